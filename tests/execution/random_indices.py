@@ -16,7 +16,8 @@ from random_copies import (FUNCTION, PRIVATE, SCALARS, STORAGE, UNIFORM, USUAL, 
                            choose_type, get, get_type, replace, round_up)
 from spirv_writer import encode, encode_text
 
-PUSH = 9
+PUSH, PHYSICAL = 9, 5349
+FIRST_ADDRESS = 0x40000000  # of physical memory; each place has a part of it
 WIDTHS = [32, 32, 32, 16, 64, 8]
 LARGEST = 2000  # that a half holds, too
 LARGEST_PUSH = 128  # bytes
@@ -31,7 +32,8 @@ class Place:
         members = [choose_type(r, 2, scalars) for _ in range(r.randint(1, 3))]
         self.type = Type('struct', [Type('array', [m] * r.randint(1, 9)) if r.random() < .7 else m for m in members])
         self.storage, self.binding = storage, binding
-        is_block = storage in (STORAGE, UNIFORM, PUSH)
+        is_block = storage in (STORAGE, UNIFORM, PUSH, PHYSICAL)
+        self.address = FIRST_ADDRESS + (binding << 16)
         self.layout = Layout(r, self.type, storage == UNIFORM, None, r.random() < .3) if is_block else None
         if storage == PUSH and self.layout.size > LARGEST_PUSH:
             self.storage = STORAGE
@@ -39,12 +41,19 @@ class Place:
         self.first = [fill(self.type) for _ in range(self.count or 1)]
         self.values = list(self.first)
 
-    def get_words(self, value):
+    def get_bytes(self, value):
         data = bytearray(round_up(self.layout.size, 16))
         self.layout.place(value, data)
+        return bytes(data)
+
+    def get_words(self, value):
+        data = self.get_bytes(value)
         return ' '.join(map(str, struct.unpack(f'<{len(data) // 4}I', data)))
 
-    def write_test(self):
+    def write_test(self, seed):
+        if self.storage == PHYSICAL:
+            yield f'memory {self.address:#x} {seed}.{self.binding}.bin\n'
+            return
         name = 'push' if self.storage == PUSH else f'0.{self.binding}'
         for i in range(self.count or 1) if self.layout else []:
             element = f'{name}[{i}]' if self.count else name
@@ -60,7 +69,8 @@ class Module(TypedWriter):
         self.locals, self.parameters, self.number, self.checks = [], [], 0, 0
         self.main, self.glsl, self.uint = self.new_id(), self.new_id(), self.declare(*SCALARS['uint'])
         self.result, self.given = self.declare_words(0), self.declare_words(1)
-        storages = r.choices([STORAGE, UNIFORM, PUSH, WORKGROUP, PRIVATE, FUNCTION], [4, 3, 1, 1, 1, 1], k=r.randint(1, 4))
+        storages = r.choices([STORAGE, UNIFORM, PUSH, PHYSICAL, WORKGROUP, PRIVATE, FUNCTION], [4, 3, 1, 1, 1, 1, 1],
+                             k=r.randint(1, 4))
         if storages.count(PUSH) > 1:  # there is only one such block
             storages = [STORAGE if s == PUSH else s for s in storages]
         scalars = r.choice([USUAL, USUAL, list(SCALARS)])
@@ -97,7 +107,9 @@ class Module(TypedWriter):
         if p.count:
             type = self.add_global(28, type, self.constant(p.count))
         pointer = self.declare(32, p.storage, type)
-        if p.storage == FUNCTION:
+        if p.storage == PHYSICAL:
+            p.variable = self.emit(120, pointer, self.read_number(p.address, 64, False))
+        elif p.storage == FUNCTION:
             p.variable = self.new_id()
             self.locals += encode(59, pointer, p.variable, p.storage)
         else:
@@ -118,6 +130,9 @@ class Module(TypedWriter):
                 n -= 1 << width
             words = [n & 0xFFFFFFFF, n >> 32][:2 if width == 64 else 1]
             return self.declare(43, *words, result=self.declare_integer(width, is_signed))
+        return self.read_number(n, width, is_signed)
+
+    def read_number(self, n, width, is_signed):
         parts = []
         for word in [n & 0xFFFFFFFF, n >> 32][:2 if width == 64 else 1]:
             self.parameters.append(word)
@@ -189,12 +204,31 @@ class Module(TypedWriter):
         """A pointer to a part. `known` is an index that is there already, by its place in the path."""
         base, indices, type, layout = p.variable, [self.make_index(copy)] if p.count else [], p.type, p.layout
         for at, n in enumerate(path):
+            # Some pointers go to another element first, and then step to the right one.
+            steps = type.form == 'array' and p.storage in (STORAGE, PHYSICAL) and not known and self.random.random() < .15
+            first, stride = (self.random.randrange(len(type.children)), layout.stride) if steps else (n, None)
             indices.append(known[at] if known and at in known else
-                           self.constant(n) if type.form == 'struct' else self.make_index(n))
+                           self.constant(n) if type.form == 'struct' else self.make_index(first))
             type, layout = type.children[n], layout.children[n] if layout and layout.children else None
-            if at == len(path) - 1 or (type.is_aggregate() and self.random.random() < .15):
-                base, indices = self.emit(65, self.declare(32, p.storage, self.id(type, layout)), base, *indices), []
+            if steps or at == len(path) - 1 or (type.is_aggregate() and self.random.random() < .15):
+                pointer = self.declare(32, p.storage, self.id(type, layout), tag=stride)
+                base, indices = self.emit(65, pointer, base, *indices), []
+            if steps:
+                self.decorate(pointer, 6, stride)
+                base = self.emit(67, pointer, base, self.make_integer(n - first, self.random.choice(WIDTHS), True))
         return base
+
+    def load(self, p, type, pointer):
+        return self.emit(61, self.id(type), pointer, *self.get_access(p, type))
+
+    def store(self, p, type, pointer, value):
+        self.body += encode(62, pointer, value, *self.get_access(p, type))
+
+    def get_access(self, p, type):
+        """Physical memory wants to know how pointers are aligned."""
+        while type.children:
+            type = type.children[0]
+        return (2, SCALARS[type.form][1] // 8) if p.storage == PHYSICAL else ()
 
     def check(self, type, found, wanted):
         """Keeps the number of this check when they differ."""
@@ -229,7 +263,7 @@ class Module(TypedWriter):
         goes_on = self.emit(r.choice([171, 173 if step < 0 else 177]), self.declare(20), i, end)
         self.body += encode(250, goes_on, body, behind) + encode(248, body)
         index = self.disguise(self.emit(ADD, index_type, i, back), *kind)
-        value = self.emit(61, self.id(type), self.chain(p, copy, path, {at: index}))
+        value = self.load(p, type, self.chain(p, copy, path, {at: index}))
         value = self.emit(124, self.uint, value) if type.form == 'int' else value
         self.body += (encode(ADD, self.uint, next_sum, sum_id, value) + encode(249, rest) + encode(248, rest) +
                       encode(ADD, index_type, next_i, i, step_id) + encode(249, head) + encode(248, behind))
@@ -238,9 +272,7 @@ class Module(TypedWriter):
     def write(self):
         r = self.random
         self.found = self.constant(0)
-        self.parameters.append(0)
-        zero = self.emit(61, self.uint, self.get_word(self.given, 0))
-        self.truth = self.emit(170, self.declare(20), zero, self.constant(0))
+        self.truth = self.emit(170, self.declare(20), self.read_number(0, 32, False), self.constant(0))
         for p in self.places:
             if not p.layout:
                 self.body += encode(62, p.variable, self.compose(p.type, p.first[0]))
@@ -251,31 +283,39 @@ class Module(TypedWriter):
                 self.add_loop(p, copy)
                 continue
             path, type = self.choose_path(p.type, True)
-            if r.random() < .3 and p.storage not in (UNIFORM, PUSH):
-                new = self.fill(type)
-                self.body += encode(62, self.chain(p, copy, path), self.compose(type, new))
-                p.values[copy] = replace(p.values[copy], path, new)
+            old = get(p.values[copy], path)
+            if r.random() > .3 or p.storage in (UNIFORM, PUSH):
+                self.check(type, self.load(p, type, self.chain(p, copy, path)), old)
+                continue
+            if type.form in ('int', 'uint') and p.storage in (STORAGE, PHYSICAL, WORKGROUP):
+                new = old + 1
+                self.check(type, self.emit(234, self.id(type), self.chain(p, copy, path), self.constant(1), self.constant(0),
+                                           self.compose(type, 1)), old)
             else:
-                self.check(type, self.emit(61, self.id(type), self.chain(p, copy, path)), get(p.values[copy], path))
+                new = self.fill(type)
+                self.store(p, type, self.chain(p, copy, path), self.compose(type, new))
+            p.values[copy] = replace(p.values[copy], path, new)
         self.body += encode(62, self.get_word(self.result, 0), self.found)
 
     def get_bytes(self):
         void = self.declare(19)
         signature = self.declare(33, void)
-        interface = [self.result, self.given, *(p.variable for p in self.places if p.storage != FUNCTION)]
-        # Shader, numbers of 8, 16 and 64 bits, buffers that hold them, arrays of blocks.
-        capabilities = 1, 9, 11, 22, 39, 4433, 4434, 4435, 28, 30
+        interface = [self.result, self.given,
+                     *(p.variable for p in self.places if p.storage not in (FUNCTION, PHYSICAL))]
+        # Shader, numbers of 8, 16 and 64 bits, buffers that hold them, arrays of blocks, pointers that move, physical memory.
+        capabilities = 1, 9, 11, 22, 39, 4433, 4434, 4435, 28, 30, 4441, 4442, 5347
         return self.pack(*(encode(17, c) for c in capabilities), encode(11, self.glsl, *encode_text('GLSL.std.450')),
-                         encode(14, 0, 1), encode(15, 5, self.main, *encode_text('main'), *interface),
+                         encode(14, 5348, 1), encode(15, 5, self.main, *encode_text('main'), *interface),
                          encode(16, self.main, 17, 1, 1, 1), self.decorations, self.globals,
                          encode(54, void, self.main, 0, signature), encode(248, self.new_id()), self.locals, self.body,
-                         encode(253), encode(56), version=0x10400)
+                         encode(253), encode(56), version=0x10500)
 
 
 def write(seed):
     module = Module(seed)
-    test = ''.join(line for p in module.places for line in p.write_test())
+    test = ''.join(line for p in module.places for line in p.write_test(seed))
     return {f'{seed}.comp.spv': module.get_bytes(),
+            **{f'{seed}.{p.binding}.bin': p.get_bytes(p.first[0]) for p in module.places if p.storage == PHYSICAL},
             f'{seed}.comp.spv.test': 'buffer 0.0 i32 0\nresult 0.0 i32 0\n'
                                      f'buffer 0.1 i32 {" ".join(map(str, module.parameters))}\n{test}'}
 

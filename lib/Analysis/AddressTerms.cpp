@@ -64,7 +64,9 @@ private:
     const APInt *C;
     if (getIntrinsicID(V) == Intrinsic::zgpu_imin &&
         match(cast<CallInst>(V)->getArgOperand(1), m_SpecificInt(INT32_MAX))) {
-      add(cast<CallInst>(V)->getArgOperand(0), Scale); // front ends keep an index whole with it
+      // Front ends keep an index whole with it.
+      Result.Log2Unit = std::min<unsigned>(Result.Log2Unit, countTrailingZeros(Scale));
+      add(cast<CallInst>(V)->getArgOperand(0), Scale);
       return true;
     }
     if (match(V, m_Add(m_Value(A), m_Value(B)))) {

@@ -19,6 +19,9 @@ namespace zgpu {
 struct AddressTerms {
   uint64_t Offset = 0;
   llvm::SmallVector<std::pair<llvm::Value *, uint64_t>, 8> Terms; ///< each value once
+  /// What divides the sizes of all elements that indices count, as a power of two. Indices wrap, so
+  /// terms that are divided by more can give another upper part than the whole sum.
+  unsigned Log2Unit = 32;
 
   bool isConstant() const { return Terms.empty(); }
   /// Do all terms move by multiples of Divisor, a power of two?

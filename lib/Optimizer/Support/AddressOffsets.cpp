@@ -41,7 +41,7 @@ Value *emitAddressOffset(IRBuilderBase &Builder, const AddressTerms &Address) {
 }
 
 Value *emitAddressInUnits(IRBuilderBase &Builder, AddressTerms Address, unsigned Log2Unit) {
-  if (!Address.moveBy(1u << Log2Unit))
+  if (!Address.moveBy(1u << Log2Unit) || Log2Unit > Address.Log2Unit)
     return Builder.CreateLShr(emitAddressOffset(Builder, Address), Log2Unit);
   // Parts may be negative, though the sum never is.
   for (auto &Term : Address.Terms)

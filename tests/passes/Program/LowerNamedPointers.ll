@@ -54,6 +54,19 @@ define float @uniforms.read(i32 %i) {
   ret float %sum
 }
 
+; 12 * (i * 0xAAAAAAAC) is a multiple of 16, but the index wraps before it is divided by 16.
+; CHECK-LABEL: define float @wrapped.row
+define float @wrapped.row(i32 %i) {
+  ; CHECK: [[ROW:%.*]] = lshr i32 {{%.*}}, 4
+  ; CHECK: call <4 x float> @llvm.zgpu.ldc.v4f32(i32 384, i32 -1, i32 2, i32 [[ROW]], i32 0, i32 192)
+  %wraps = mul i32 %i, -1431655764
+  %number = call i32 @llvm.zgpu.imin.i32(i32 %wraps, i32 2147483647)
+  %offset = mul i32 %number, 12
+  %at = inttoptr i32 %offset to float addrspace(8388608)*
+  %x = load float, float addrspace(8388608)* %at, align 4
+  ret float %x
+}
+
 ; CHECK-LABEL: define void @buffers.access
 define void @buffers.access(i32 %block, i32 %i, <2 x half> %halves) {
   ; The block of an array, and 12-byte elements.

@@ -185,7 +185,10 @@ std::string getTypeSuffix(const Type *T) {
 }
 
 std::string getName(unsigned ID, ArrayRef<Type *> Types) {
-  std::string Name = isGpuIntrinsic(ID) ? getInfo(ID).Name : llvm::Intrinsic::getBaseName(ID).str();
+  constexpr size_t UsualLength = 48;
+  std::string Name;
+  Name.reserve(UsualLength);
+  Name += isGpuIntrinsic(ID) ? getInfo(ID).Name : llvm::Intrinsic::getBaseName(ID);
   for (Type *T : Types)
     Name += getTypeSuffix(T);
   return Name;
@@ -311,8 +314,6 @@ AttributeList getAttributes(LLVMContext &Context, unsigned ID, const FunctionTyp
 }
 
 Function *getDeclaration(Module *M, unsigned ID, ArrayRef<Type *> Types) {
-  if (!isGpuIntrinsic(ID))
-    return llvm::Intrinsic::getDeclaration(M, ID, Types);
   std::string Name = getName(ID, Types);
   // Pointers to all arrays and structures have one name, and images that of bytes. One more letter
   // tells them apart.
@@ -320,6 +321,8 @@ Function *getDeclaration(Module *M, unsigned ID, ArrayRef<Type *> Types) {
   // The verifier has seen the type of each one that is called.
   if (Function *Known = M->getFunction(Name); Known && !IsAmbiguous && !Known->use_empty())
     return Known;
+  if (!isGpuIntrinsic(ID))
+    return llvm::Intrinsic::getDeclaration(M, ID, Types);
   FunctionType *Type = getType(M->getContext(), ID, Types);
   auto IsTaken = [&] {
     const Function *Known = M->getFunction(Name);

@@ -29,8 +29,6 @@ static std::string describePlace(const Instruction &I) {
   return Place + "'" + I.getFunction()->getName().str() + "' ";
 }
 
-static bool hasDouble(Type *T) { return T->getScalarType()->isDoubleTy(); }
-
 /// A group has a size of its own in each of three directions.
 static std::string checkWorkGroup(const CallInst &Call) {
   constexpr uint64_t MaxItems = 1024;
@@ -44,18 +42,26 @@ static std::string checkWorkGroup(const CallInst &Call) {
          (Items ? "more than " + std::to_string(MaxItems) : "no") + " invocations";
 }
 
-static bool isLongFloat(const Type *Ty) {
-  return Ty->isFPOrFPVectorTy() && Ty->getScalarSizeInBits() > 64;
+/// The first type in I that has floats of more than 32 bits; null without any.
+static const Type *findLongFloat(const Instruction &I) {
+  auto IsLong = [](const Type *T) {
+    T = T->getScalarType();
+    return T->isFloatingPointTy() && !T->isFloatTy() && T->getScalarSizeInBits() > 32;
+  };
+  if (IsLong(I.getType()))
+    return I.getType();
+  for (const Use &U : I.operands())
+    if (IsLong(U->getType()))
+      return U->getType();
+  return nullptr;
 }
 
 static std::string checkInstruction(const Instruction &I, const DataLayout &DL) {
   constexpr uint64_t MaxPrivateBytes = 1 << 24;
-  if (hasDouble(I.getType()) ||
-      any_of(I.operands(), [](const Use &U) { return hasDouble(U->getType()); }))
-    return describePlace(I) + "uses double, which isn't supported";
-  if (isLongFloat(I.getType()) ||
-      any_of(I.operands(), [](const Use &U) { return isLongFloat(U->getType()); }))
-    return describePlace(I) + "uses floats of more than 64 bits, which aren't supported";
+  if (const Type *Long = findLongFloat(I))
+    return describePlace(I) + (Long->getScalarType()->isDoubleTy()
+                                   ? "uses double, which isn't supported"
+                                   : "uses floats of more than 64 bits, which aren't supported");
   if (auto *Slot = dyn_cast<AllocaInst>(&I))
     if (DL.getTypeAllocSize(Slot->getAllocatedType()) > MaxPrivateBytes)
       return describePlace(I) + "has a variable of " +

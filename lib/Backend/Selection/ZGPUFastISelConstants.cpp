@@ -21,6 +21,11 @@ namespace zgpu {
 static constexpr unsigned MaxComponents = 64;
 
 EVT ZGPUFastISel::getLegalVT(Type *Ty) {
+  // Nearly all values are of these.
+  if (Ty->isFloatTy())
+    return MVT::f32;
+  if (Ty->isIntegerTy(32))
+    return MVT::i32;
   EVT VT = TLI.getValueType(DL, Ty, /*AllowUnknown=*/true);
   if (Ty->isStructTy())
     return VT;

@@ -53,21 +53,38 @@ void UniformityAnalysis::getAnalysisUsage(AnalysisUsage &AU) const {
   AU.addRequired<LoopInfoWrapperPass>();
 }
 
+void UniformityOnDemand::getAnalysisUsage(AnalysisUsage &AU) const {
+  AU.setPreservesAll();
+  AU.addRequiredTransitive<CtrlDepGraph>();
+  AU.addRequiredTransitive<PostDominatorTreeWrapperPass>();
+  AU.addRequiredTransitive<LoopInfoWrapperPass>();
+}
+
 bool UniformityAnalysis::runOnFunction(Function &Function) {
-  if (!EnableUniform || Function.isDeclaration())
+  if (!begin(Function))
     return false;
+  analyse();
+  return any_of(Levels, [](auto &Entry) { return Entry.second == Level::PerShader; });
+}
+
+bool UniformityAnalysis::begin(Function &Function) {
   Levels.clear();
   Marked.clear();
   UniformRegion.clear();
   DemotedBlocks.clear();
   UniformLoopPhis.clear();
   NotUniformByLoop.clear();
+  if (!EnableUniform || Function.isDeclaration())
+    return false;
 
   F = &Function;
   EnhancedLocalLoads = EnableEnhanceOclUniform && isKernelModule(F->getParent()) &&
                        getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_LOCAL_MEMORY_OPERANDS);
   readModuleInputs(*F->getParent());
+  return true;
+}
 
+void UniformityAnalysis::analyse() {
   collectPreamble(F->getEntryBlock());
   classifyInstructions();
   spreadAll(Level::PerWave);
@@ -95,7 +112,6 @@ bool UniformityAnalysis::runOnFunction(Function &Function) {
   CDG = nullptr;
   LI = nullptr;
   NumUniform = count_if(Levels, [](auto &Entry) { return Entry.second == Level::PerShader; });
-  return any_of(Levels, [](auto &Entry) { return Entry.second == Level::PerShader; });
 }
 
 /// V has another level from now on, so the next change to it must be spread again.
@@ -472,7 +488,10 @@ void UniformityAnalysis::computeUniformRegion() {
 }
 
 char UniformityAnalysis::ID = 0;
+char UniformityOnDemand::ID = 0;
 static PassEntry<UniformityAnalysis> Entry("UniformityAnalysis", "Uniformity analysis", false,
                                            true);
+static PassEntry<UniformityOnDemand> EntryOnDemand("UniformityOnDemand",
+                                                   "Uniformity analysis on demand", false, true);
 
 } // namespace zgpu

@@ -110,6 +110,12 @@ public:
   /// Call it before V is deleted: a new instruction can get its address.
   void forget(llvm::Value *V) { setLevel(V, UniformityLevel::NotUniform); }
 
+protected:
+  explicit UniformityAnalysis(char &ID) : UniformityAnalysisBase(ID) {}
+  /// Forgets the last function. False when this one isn't to be analysed.
+  bool begin(llvm::Function &F);
+  void analyse();
+
 private:
   class LoopWalk;
   using Worklist = llvm::SmallVector<const llvm::Value *, 32>;
@@ -148,6 +154,28 @@ private:
   llvm::SmallPtrSet<const llvm::Value *, 32> UniformLoopPhis;
   /// Values that the rule for loops has made NotUniform, without spreading it.
   llvm::SmallPtrSet<const llvm::Value *, 32> NotUniformByLoop;
+};
+
+/// The same for a pass that seldom asks, and changes no instruction: the function is analysed when
+/// the first question comes.
+class UniformityOnDemand : public UniformityAnalysis {
+public:
+  static char ID;
+  UniformityOnDemand() : UniformityAnalysis(ID) {}
+
+  void getAnalysisUsage(llvm::AnalysisUsage &AU) const override;
+  bool runOnFunction(llvm::Function &F) override {
+    IsPending = begin(F);
+    return false;
+  }
+  const UniformityAnalysis &get() {
+    if (std::exchange(IsPending, false))
+      analyse();
+    return *this;
+  }
+
+private:
+  bool IsPending = false;
 };
 
 class LazyUniformityAnalysis : public UniformityAnalysisBase {

@@ -32,7 +32,7 @@ cl::opt<unsigned> EnableIDivAlgo("enable-idiv-algo", cl::Hidden, cl::init(1),
 // enable-uniformity-transfer stands with its reader in ZGPUFastISelRegisters.cpp.
 
 ZGPUFastISel::ZGPUFastISel(FunctionLoweringInfo &FuncInfo, const TargetLibraryInfo *LibInfo,
-                           const UniformityAnalysis *Analysis, bool OwnMapMode)
+                           UniformityOnDemand *Analysis, bool OwnMapMode)
     : ZGPUFastISelBase(FuncInfo, LibInfo, /*SkipTargetIndependentISel=*/true),
       ZTM(const_cast<ZGPUTargetMachine &>(static_cast<const ZGPUTargetMachine &>(TM))),
       TII(*ZTM.getInstrInfo()), TRI(*ZTM.getRegisterInfo()), Context(FuncInfo.Fn->getContext()),

@@ -64,7 +64,7 @@ struct InputArg;
 
 namespace zgpu {
 
-class UniformityAnalysis;
+class UniformityOnDemand;
 
 /// What a pass needs of the selector besides the interface of LLVM's.
 class ZGPUFastISelBase : public llvm::FastISel {
@@ -100,7 +100,7 @@ public:
 
   /// Without an analysis all values count as varying. LibInfo is for LLVM's own selection.
   ZGPUFastISel(llvm::FunctionLoweringInfo &FuncInfo, const llvm::TargetLibraryInfo *LibInfo,
-               const UniformityAnalysis *Analysis, bool OwnMapMode);
+               UniformityOnDemand *Analysis, bool OwnMapMode);
   ~ZGPUFastISel() override;
 
   // ---- State. The lowering of intrinsics works with it as the handlers do. ----
@@ -581,7 +581,7 @@ private:
   llvm::Register finishPointerCast(const llvm::User &V, llvm::Register Src, llvm::EVT SrcVT,
                                    llvm::EVT DstVT);
 
-  const UniformityAnalysis *Analysis;
+  UniformityOnDemand *Analysis;
   llvm::DenseMap<const llvm::Instruction *, unsigned> RecordIndex;
   std::vector<SelectionRecord> Records;
   /// The module's records of its symbols. A module of many functions has thousands, so that only

@@ -276,9 +276,9 @@ bool ZGPUFastISel::emitFPExtend(const User &I, EVT VT, EVT SrcVT, const RegClass
 //===----------------------------------------------------------------------===//
 
 Uniformity ZGPUFastISel::askUniformity(const Value &V) const {
-  if (!Analysis || !Analysis->isUniform(&V))
+  if (!Analysis || !Analysis->get().isUniform(&V))
     return Varying;
-  return Analysis->isPerShaderUniform(&V) ? ShaderUniform : WaveUniform;
+  return Analysis->get().isPerShaderUniform(&V) ? ShaderUniform : WaveUniform;
 }
 
 Uniformity ZGPUFastISel::getUniformity(const Value &V) const {

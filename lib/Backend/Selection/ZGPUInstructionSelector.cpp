@@ -41,7 +41,7 @@ public:
   StringRef getPassName() const override { return "ZGPU Instruction selection"; }
 
   void getAnalysisUsage(AnalysisUsage &AU) const override {
-    AU.addRequired<UniformityAnalysis>();
+    AU.addRequired<UniformityOnDemand>();
     MachineFunctionPass::getAnalysisUsage(AU);
   }
 
@@ -194,10 +194,10 @@ bool ZGPUInstructionSelector::runOnMachineFunction(MachineFunction &MF) {
   FuncInfo.BPI = nullptr; // LLVM leaves it open
 
   // The simple pipeline runs the pass without a pass manager.
-  std::unique_ptr<UniformityAnalysis> OwnAnalysis;
-  UniformityAnalysis *Uniformity = getResolver() ? &getAnalysis<UniformityAnalysis>() : nullptr;
+  std::unique_ptr<UniformityOnDemand> OwnAnalysis;
+  UniformityOnDemand *Uniformity = getResolver() ? &getAnalysis<UniformityOnDemand>() : nullptr;
   if (!Uniformity) {
-    OwnAnalysis = std::make_unique<UniformityAnalysis>();
+    OwnAnalysis = std::make_unique<UniformityOnDemand>();
     OwnAnalysis->runOnFunction(const_cast<Function &>(F));
     Uniformity = OwnAnalysis.get();
   }

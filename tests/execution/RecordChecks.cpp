@@ -81,11 +81,13 @@ void Deeds::noteTexture(const ISAInstruction &I) {
                         isAmong(I.opcode, Opcode::SAMMUL, Opcode::SAMLDP2) ||
                         isAmong(I.opcode, Opcode::GATHER4R, Opcode::SAMGP3);
   NumSamples += IsFetch || IsSample;
-  NeedsNeighbours |= I.opcode == Opcode::SAM || I.opcode == Opcode::SAMB ||
-                     I.opcode == Opcode::SAMDP2 || I.opcode == Opcode::GETLOD ||
-                     I.opcode == Opcode::QUAD_SHUFFLE ||
-                     isAmong(I.opcode, Opcode::DSX, Opcode::DSY) ||
-                     isAmong(I.opcode, Opcode::DSXPP, Opcode::DSYPP);
+  // Samples without a result only bring descriptors into the caches.
+  const bool HasResult = I.dsts.empty() || I.dsts[0].value.reg.file != ISARegisterFile::Dummy;
+  NeedsNeighbours |= HasResult && (I.opcode == Opcode::SAM || I.opcode == Opcode::SAMB ||
+                                   I.opcode == Opcode::SAMDP2 || I.opcode == Opcode::GETLOD ||
+                                   I.opcode == Opcode::QUAD_SHUFFLE ||
+                                   isAmong(I.opcode, Opcode::DSX, Opcode::DSY) ||
+                                   isAmong(I.opcode, Opcode::DSXPP, Opcode::DSYPP));
   ReadsRows |= M.pattern == ISATexModifiers::L;
   const bool IsOfSet = M.base >= 0;
   constexpr int FirstWithNumbers = 6; // of the modes

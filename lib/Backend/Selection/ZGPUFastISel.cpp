@@ -11,6 +11,7 @@
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/ZGPUISelLowering.h"
 #include "Foundation/Chips.h"
+#include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/Recovery.h"
@@ -161,6 +162,16 @@ bool ZGPUFastISel::fastSelectInstruction(const Instruction *I) {
   return true;
 }
 
+/// Is I the address of a global that only a write of shader registers uses? That needs no address.
+static bool feedsGlobalSetReg(const Instruction &I) {
+  if (!I.hasOneUse() || !isa<GlobalVariable>(I.getOperand(0)))
+    return false;
+  const User *U = *I.user_begin();
+  const unsigned ID = getIntrinsicID(U);
+  return (ID == Intrinsic::zgpu_global_iset_reg || ID == Intrinsic::zgpu_global_fset_reg) &&
+         U->getOperand(0) == &I;
+}
+
 bool ZGPUFastISel::dispatch(const Instruction &I) {
   uint32_t Flags = getRecord(I).Flags;
   bool Saturate = Flags & SelectionRecord::Saturate;
@@ -210,7 +221,7 @@ bool ZGPUFastISel::dispatch(const Instruction &I) {
   case Instruction::Store:
     return selectStore(I);
   case Instruction::GetElementPtr:
-    return selectGetElementPtr(&I).isValid();
+    return feedsGlobalSetReg(I) || selectGetElementPtr(&I).isValid();
   case Instruction::Fence:
     return selectFence(I);
   case Instruction::AtomicCmpXchg:
@@ -236,7 +247,7 @@ bool ZGPUFastISel::dispatch(const Instruction &I) {
   case Instruction::IntToPtr:
     return selectOperator(&I, I.getOpcode()).isValid();
   case Instruction::BitCast:
-    return selectBitCast(I);
+    return feedsGlobalSetReg(I) || selectBitCast(I);
   case Instruction::AddrSpaceCast:
     return selectAddrSpaceCast(I);
   case Instruction::ICmp:

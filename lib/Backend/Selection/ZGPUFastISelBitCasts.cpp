@@ -70,19 +70,7 @@ static void joinRegisters(ZGPUFastISel &S, Register Dst, Register Src, unsigned 
   }
 }
 
-/// Does only a write of shader registers use the cast of a global?
-static bool feedsGlobalSetReg(const User &I) {
-  if (!I.hasOneUse() || !isa<GlobalVariable>(I.getOperand(0)))
-    return false;
-  const User *U = *I.user_begin();
-  const unsigned ID = getIntrinsicID(U);
-  return (ID == Intrinsic::zgpu_global_iset_reg || ID == Intrinsic::zgpu_global_fset_reg) &&
-         U->getOperand(0) == &I;
-}
-
 bool ZGPUFastISel::selectBitCast(const User &I) {
-  if (feedsGlobalSetReg(I))
-    return true;
   const Value *Operand = I.getOperand(0);
   const EVT DstVT = getLegalVT(I.getType()), SrcVT = getLegalVT(Operand->getType());
   const Register Src = getRegForValue(Operand);

@@ -20,9 +20,9 @@ SimplifyVectorAlloca SplitArrayOfStruct SplitTableLoads UnIfConv VROA ZGPUBreakC
 aggressive-demotion arraycopyelision correlated-propagation dead-stores early-cse fold-conversions gpu-adce
 gpu-choose-elements gpu-constprop gpu-id-ranges gpu-if-convert gvn indvars instcombine ir-taildup jump-threading
 kill-merge licm loop-deletion loop-reroll loop-rotate loop-unroll lower-aggregates lowerswitch mapa mat mem2reg
-merge-derivatives merge-kills mergereturn move-into-branches narrow-fetches near-variables neighbouring-accesses
+merge-blocks merge-derivatives merge-kills mergereturn move-into-branches narrow-fetches neighbouring-accesses
 plain-gvn post-inc precompute-loop-expr promote-type reassociate rotate-loops scalarvector-reassociate sccp
-select-conversion simplifycfg sroa zgpu-loop-sums zgpu-steps-last zgpu-unroll-loops'''.split()
+select-conversion simplifycfg sroa variables-to-values zgpu-loop-sums zgpu-steps-last zgpu-unroll-loops'''.split()
 
 
 def run(*command):

@@ -19,8 +19,8 @@ llvm::FunctionPass *createVROAPass(unsigned SizeLimit = 65536, bool TablesOnly =
                                    unsigned Budget = 0);
 /// Selects one of a few elements without an index; see ChosenElements.cpp.
 llvm::FunctionPass *createChosenElementsPass();
-/// In front of LLVM's `mem2reg`, for large functions; see NearVariables.cpp.
-llvm::FunctionPass *createNearVariablesPass();
+/// In the place of LLVM's `mem2reg`; see VariablesToValues.cpp.
+llvm::FunctionPass *createVariablesToValuesPass();
 /// In the place of LLVM's `adce`; see DeadCode.cpp.
 llvm::FunctionPass *createDeadCodePass();
 /// In the place of LLVM's `dse`; see DeadStores.cpp.
@@ -39,6 +39,8 @@ llvm::FunctionPass *createNarrowFetchesPass();
 
 // Branches.
 
+/// Makes functions short before they are inlined; see MergeBlocks.cpp.
+llvm::FunctionPass *createMergeBlocksPass();
 /// Short ways of a branch become selects.
 llvm::FunctionPass *createIfConversionPass();
 /// Loads and arithmetic that only some fibers need; see MoveIntoBranches.cpp.

@@ -82,11 +82,6 @@ void PassPipelineBuilder::addInstCombine(PassPlan &Plan) const {
   Plan.add([] { return createInstructionCombiningPass(/*MaxIterations=*/1); });
 }
 
-static void addPromotion(PassPlan &Plan) {
-  Plan.add(createNearVariablesPass);
-  Plan.add(createPromoteMemoryToRegisterPass);
-}
-
 void PassPipelineBuilder::addArrayReplacement(PassPlan &Plan) const {
   Plan.add([Budget = ArrayRegisters] {
     return createVROAPass(/*SizeLimit=*/65536, /*TablesOnly=*/false, Budget);
@@ -112,8 +107,9 @@ void PassPipelineBuilder::populateInitialPipeline(PassPlan &Plan) {
     if (AliasAnalysisBeforeInliner) {
       Plan.add(createTypeBasedAAWrapperPass);
       Plan.add(createBasicAAWrapperPass);
-      addPromotion(Plan);
     }
+    Plan.add(createVariablesToValuesPass);
+    Plan.add(createMergeBlocksPass);
     Plan.add(std::exchange(MakeInliner, nullptr));
   }
   Plan.add(createGlobalDCEPass);
@@ -154,7 +150,7 @@ void PassPipelineBuilder::addLoopPasses(PassPlan &Plan) const {
 void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
   if (AlwaysInlineFirst) {
     Plan.add([] { return createAlwaysInlinerLegacyPass(); });
-    addPromotion(Plan);
+    Plan.add(createVariablesToValuesPass);
     AlwaysInlineFirst = false;
   }
   if (VerifyOptimizer)
@@ -163,7 +159,7 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
   Plan.add(createSimplifyVectorAllocaPass);
   Plan.add(createTypeBasedAAWrapperPass);
   Plan.add(createBasicAAWrapperPass);
-  addPromotion(Plan);
+  Plan.add(createVariablesToValuesPass);
   addOnce(Plan, InvariantPass);
 
   const bool SimplifiesEarly = !ReducedOptimization && !LateCFGSimplification;
@@ -231,7 +227,7 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
     Plan.add(createLoopSimplifyPass); // what only a loop needs gets a place in front of it
     Plan.add(createAdvSinkPass);
   }
-  Plan.add(createPromoteMemoryToRegisterPass);
+  Plan.add(createVariablesToValuesPass);
   Plan.add(createDeadStoresPass);
   if (!DisableMergeReturn)
     Plan.add(createUnifyFunctionExitNodesPass);
@@ -258,7 +254,7 @@ void PassPipelineBuilder::populateLatePipeline(PassPlan &Plan) {
   addArrayReplacement(Plan);
   Plan.add(createDeadCodePass);
   addCFGSimplification(Plan);
-  Plan.add(createPromoteMemoryToRegisterPass);
+  Plan.add(createVariablesToValuesPass);
   if (EnableGVNBeforeLoop) {
     Plan.add(createGpuConstantPropagationPass);
     Plan.add(createPlainGVNPass);

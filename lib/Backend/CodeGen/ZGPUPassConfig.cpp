@@ -187,7 +187,7 @@ void ZGPUPassConfig::addMachineSSAOptimization() {
   bool RemoveDead = !getDisableFlags().DeadMI;
   if (RemoveDead)
     addPass(createDeadMI());
-  addPass(&EarlyMachineLICMID);
+  addPass(createLoopInvariants());
   if (!BackendSwitch::DisableMachineGCH)
     addPass(createMachineGCHPass());
   if (!getDisableFlags().MachineCSE)

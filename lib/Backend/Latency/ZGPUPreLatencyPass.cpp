@@ -22,6 +22,7 @@
 #include "Foundation/PassEntry.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
+#include "llvm/CodeGen/MachineRegisterInfo.h"
 #include "llvm/Support/CommandLine.h"
 
 using namespace llvm;
@@ -188,6 +189,8 @@ void ZGPUPreLatencyPass::markJoinPoints() {
 
 /// The hardware locks an address register until its last reader says that it is free.
 void ZGPUPreLatencyPass::markAddrRegLastUses() {
+  if (MF->getRegInfo().use_empty(ZGPU::HW_A0))
+    return;
   MachineInstr *LastUse = nullptr;
   for (MachineBasicBlock &MBB : *MF)
     for (MachineInstr &MI : MBB) {

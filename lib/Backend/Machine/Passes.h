@@ -38,6 +38,8 @@ enum class CommonScope {
   NearInBlock       ///< behind the scheduler: where no register lives longer for it
 };
 llvm::FunctionPass *createCommonInstructions(CommonScope Scope = CommonScope::Everything);
+/// Computes before a loop what doesn't change in it; see LoopInvariants.cpp.
+llvm::FunctionPass *createLoopInvariants();
 /// Computes before a branch what all its ways compute; see CodeHoisting.cpp.
 llvm::FunctionPass *createMachineGCHPass();
 

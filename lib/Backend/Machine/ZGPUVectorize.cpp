@@ -223,6 +223,14 @@ bool ZGPUVectorize::hasKnownPace(const MachineInstr &MI) {
   return !isFasterRepeated(MI) || ZGPUInstrInfo::isHalfPrecisionSrc(MI, 0);
 }
 
+/// Most neighbours have nothing in common: the opcode and the next register for the result.
+static bool mayContinue(const MachineInstr &Head, const MachineInstr &Next) {
+  if (Next.getOpcode() != Head.getOpcode() || !Head.getNumOperands())
+    return false;
+  const MachineOperand &A = Head.getOperand(0), &B = Next.getOperand(0);
+  return A.isReg() && B.isReg() && B.getReg() == A.getReg() + 1;
+}
+
 bool ZGPUVectorize::mergeNeighbours(MachineFunction &MF,
                                     function_ref<bool(const MachineInstr &)> IsWanted,
                                     uint64_t IgnoredMods) {
@@ -238,7 +246,7 @@ bool ZGPUVectorize::mergeNeighbours(MachineFunction &MF,
     for (MachineInstr &Head : MBB) {
       Hazards.pass(Head);
       auto Next = std::next(Head.getIterator());
-      if (Next == MBB.end() || Next->getOpcode() != Head.getOpcode() || !isRepeatable(Head) ||
+      if (Next == MBB.end() || !mayContinue(Head, *Next) || !isRepeatable(Head) ||
           !IsWanted(Head) || isRepeatRestricted(Head, Hazards))
         continue;
       SmallVector<MachineInstr *, VECTOR_LIMIT - 1> Others;

@@ -221,8 +221,7 @@ unsigned ZGPUInstrInfo::getOprndNumComponents(const MachineInstr &MI, unsigned T
 
 static bool isHalfRegister(const ZGPUOprndInfo &Operand) {
   return Operand.kind == ZGPUOprndInfo::Register &&
-         (ZGPURegisterInfo::classSupportsScalarType(Operand.trc, MVT::i16) ||
-          ZGPURegisterInfo::classSupportsScalarType(Operand.trc, MVT::f16));
+         ZGPURegisterInfo::isHalfPrecisionRegisterClass(Operand.trc);
 }
 
 bool ZGPUInstrInfo::isHalfPrecisionSrc(const MachineInstr &MI, unsigned Source) {

@@ -53,13 +53,6 @@ void UniformityAnalysis::getAnalysisUsage(AnalysisUsage &AU) const {
   AU.addRequired<LoopInfoWrapperPass>();
 }
 
-void UniformityOnDemand::getAnalysisUsage(AnalysisUsage &AU) const {
-  AU.setPreservesAll();
-  AU.addRequiredTransitive<CtrlDepGraph>();
-  AU.addRequiredTransitive<PostDominatorTreeWrapperPass>();
-  AU.addRequiredTransitive<LoopInfoWrapperPass>();
-}
-
 bool UniformityAnalysis::runOnFunction(Function &Function) {
   if (!begin(Function))
     return false;
@@ -485,6 +478,36 @@ void UniformityAnalysis::computeUniformRegion() {
         Targets.insert(Block);
     }
   }
+}
+
+//===----------------------------------------------------------------------===//
+// On demand
+//===----------------------------------------------------------------------===//
+
+void UniformityOnDemand::getAnalysisUsage(AnalysisUsage &AU) const {
+  AU.setPreservesAll();
+  AU.addRequiredTransitive<CtrlDepGraph>();
+  AU.addRequiredTransitive<PostDominatorTreeWrapperPass>();
+  AU.addRequiredTransitive<LoopInfoWrapperPass>();
+}
+
+/// Is V computed from what each fiber has for itself? Then no loop and no branch matters.
+bool UniformityOnDemand::dependsOnFiber(const Value *V, unsigned Depth) const {
+  auto *I = dyn_cast<Instruction>(V);
+  if (!I || !Depth)
+    return false;
+  return getOwnLevel(*I) == Level::NotUniform || any_of(I->operands(), [&](const Value *Operand) {
+           return propagatesNonUniformity(*I, Operand) && dependsOnFiber(Operand, Depth - 1);
+         });
+}
+
+Level UniformityOnDemand::ask(const Value &V) {
+  constexpr unsigned MaxDepth = 6;
+  if (IsPending && dependsOnFiber(&V, MaxDepth))
+    return Level::NotUniform;
+  if (std::exchange(IsPending, false))
+    analyse();
+  return getLevel(&V);
 }
 
 char UniformityAnalysis::ID = 0;

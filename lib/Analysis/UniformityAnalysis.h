@@ -168,13 +168,11 @@ public:
     IsPending = begin(F);
     return false;
   }
-  const UniformityAnalysis &get() {
-    if (std::exchange(IsPending, false))
-      analyse();
-    return *this;
-  }
+  UniformityLevel ask(const llvm::Value &V);
 
 private:
+  bool dependsOnFiber(const llvm::Value *V, unsigned Depth) const;
+
   bool IsPending = false;
 };
 

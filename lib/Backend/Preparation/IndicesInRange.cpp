@@ -13,6 +13,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Analysis/KnownBits.h"
 #include "Backend/Preparation/Passes.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/PassEntry.h"
@@ -58,7 +59,9 @@ bool IndicesInRange::runOnFunction(Function &F) {
       continue;
     Type *Ty = Index->get()->getType();
     const uint64_t Count = Vector->getNumElements();
+    // Bits are known at less cost than ranges.
     if (!isUIntN(Ty->getIntegerBitWidth(), Count) ||
+        gpuKnownBits(*Index, F.getParent()->getDataLayout()).getMaxValue().ult(Count) ||
         SE.isKnownPredicateAt(CmpInst::ICMP_ULT, SE.getSCEV(*Index), SE.getConstant(Ty, Count), &I))
       continue;
     Function *Min = Intrinsic::getDeclaration(F.getParent(), Intrinsic::zgpu_umin, {Ty});

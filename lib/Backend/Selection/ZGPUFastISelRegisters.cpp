@@ -276,9 +276,10 @@ bool ZGPUFastISel::emitFPExtend(const User &I, EVT VT, EVT SrcVT, const RegClass
 //===----------------------------------------------------------------------===//
 
 Uniformity ZGPUFastISel::askUniformity(const Value &V) const {
-  if (!Analysis || !Analysis->get().isUniform(&V))
-    return Varying;
-  return Analysis->get().isPerShaderUniform(&V) ? ShaderUniform : WaveUniform;
+  const UniformityLevel Level = Analysis ? Analysis->ask(V) : UniformityLevel::NotUniform;
+  return Level == UniformityLevel::PerShader ? ShaderUniform
+         : Level == UniformityLevel::PerWave ? WaveUniform
+                                             : Varying;
 }
 
 Uniformity ZGPUFastISel::getUniformity(const Value &V) const {

@@ -21,7 +21,11 @@ void CtrlDepGraph::getAnalysisUsage(AnalysisUsage &AU) const {
 }
 
 bool CtrlDepGraph::runOnFunction(Function &F) {
-  PostDominatorTree &Tree = getAnalysis<PostDominatorTreeWrapperPass>().getPostDomTree();
+  build(F, getAnalysis<PostDominatorTreeWrapperPass>().getPostDomTree());
+  return false;
+}
+
+void CtrlDepGraph::build(Function &F, const PostDominatorTree &Tree) {
   Dependents.clear();
   Controllers.clear();
   for (BasicBlock &Branch : F) {
@@ -41,7 +45,6 @@ bool CtrlDepGraph::runOnFunction(Function &F) {
       }
     }
   }
-  return false;
 }
 
 const std::vector<BasicBlock *> *

@@ -16,6 +16,10 @@
 #include "llvm/Pass.h"
 #include <vector>
 
+namespace llvm {
+class PostDominatorTree;
+} // namespace llvm
+
 namespace zgpu {
 
 class CtrlDepGraph : public llvm::FunctionPass {
@@ -25,6 +29,8 @@ public:
 
   void getAnalysisUsage(llvm::AnalysisUsage &AU) const override;
   bool runOnFunction(llvm::Function &F) override;
+  /// The same for somebody who has no pass manager.
+  void build(llvm::Function &F, const llvm::PostDominatorTree &Tree);
 
   /// The blocks that depend on the branch at the end of Branch, in the order in which they were
   /// found; null when there are none. A block can be named twice, and Branch itself in a loop.

@@ -56,7 +56,13 @@ void UniformityAnalysis::getAnalysisUsage(AnalysisUsage &AU) const {
 bool UniformityAnalysis::runOnFunction(Function &Function) {
   if (!begin(Function))
     return false;
-  analyse();
+  Flow Known;
+  if (getResolver()) {
+    Known.Loops = &getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
+    Known.Dependencies = &getAnalysis<CtrlDepGraph>();
+    Known.Joins = &getAnalysis<PostDominatorTreeWrapperPass>().getPostDomTree();
+  }
+  analyse(Known);
   return any_of(Levels, [](auto &Entry) { return Entry.second == Level::PerShader; });
 }
 
@@ -77,29 +83,27 @@ bool UniformityAnalysis::begin(Function &Function) {
   return true;
 }
 
-void UniformityAnalysis::analyse() {
+void UniformityAnalysis::analyse(const Flow &Known) {
   collectPreamble(F->getEntryBlock());
   classifyInstructions();
   spreadAll(Level::PerWave);
   spreadAll(Level::PerQuad);
 
-  bool HasPassManager = getResolver();
-  if (HasPassManager) {
-    LI = &getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
+  LI = Known.Loops;
+  CDG = Known.Dependencies;
+  if (LI) {
     BlockPositions.clear();
     for (const BasicBlock &Block : *F)
       BlockPositions[&Block] = BlockPositions.size();
     for (const Loop *L : *LI)
       processLoop(*L);
-    if (F->size() > 1)
-      CDG = &getAnalysis<CtrlDepGraph>();
   }
   buildPhiIncomingMap();
   propagateFromBranches(Level::PerWave);
   propagateFromBranches(Level::NotUniform);
-  if (HasPassManager)
+  if (LI)
     demoteResultsOfDivergentLoops();
-  computeUniformRegion();
+  computeUniformRegion(Known.Joins);
 
   // Nobody says how long the other analyses live.
   CDG = nullptr;
@@ -409,12 +413,12 @@ static SmallVector<const BasicBlock *, 16> collectRegionBlocks(const BasicBlock 
   return Region;
 }
 
-void UniformityAnalysis::computeUniformRegion() {
+void UniformityAnalysis::computeUniformRegion(const PostDominatorTree *Joins) {
   const BasicBlock *Entry = &F->getEntryBlock();
   UniformRegion.insert(Entry);
-  if (!getResolver())
+  if (!Joins)
     return;
-  const PostDominatorTree &Tree = getAnalysis<PostDominatorTreeWrapperPass>().getPostDomTree();
+  const PostDominatorTree &Tree = *Joins;
 
   SmallPtrSet<const BasicBlock *, 16> Targets; // of branches that divide the fibers
   SmallVector<const BasicBlock *, 16> DivergentBranches;
@@ -484,13 +488,6 @@ void UniformityAnalysis::computeUniformRegion() {
 // On demand
 //===----------------------------------------------------------------------===//
 
-void UniformityOnDemand::getAnalysisUsage(AnalysisUsage &AU) const {
-  AU.setPreservesAll();
-  AU.addRequiredTransitive<CtrlDepGraph>();
-  AU.addRequiredTransitive<PostDominatorTreeWrapperPass>();
-  AU.addRequiredTransitive<LoopInfoWrapperPass>();
-}
-
 /// Is V computed from what each fiber has for itself? Then no loop and no branch matters.
 bool UniformityOnDemand::dependsOnFiber(const Value *V, unsigned Depth) const {
   auto *I = dyn_cast<Instruction>(V);
@@ -499,6 +496,15 @@ bool UniformityOnDemand::dependsOnFiber(const Value *V, unsigned Depth) const {
   return getOwnLevel(*I) == Level::NotUniform || any_of(I->operands(), [&](const Value *Operand) {
            return propagatesNonUniformity(*I, Operand) && dependsOnFiber(Operand, Depth - 1);
          });
+}
+
+void UniformityOnDemand::analyse() {
+  const DominatorTree Tree(*F);
+  const LoopInfo Loops(Tree);
+  const PostDominatorTree Joins(*F);
+  CtrlDepGraph Dependencies;
+  Dependencies.build(*F, Joins);
+  UniformityAnalysis::analyse({&Loops, &Dependencies, &Joins});
 }
 
 Level UniformityOnDemand::ask(const Value &V) {

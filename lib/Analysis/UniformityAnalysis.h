@@ -22,6 +22,7 @@
 namespace llvm {
 class Loop;
 class LoopInfo;
+class PostDominatorTree;
 } // namespace llvm
 
 namespace zgpu {
@@ -114,7 +115,15 @@ protected:
   explicit UniformityAnalysis(char &ID) : UniformityAnalysisBase(ID) {}
   /// Forgets the last function. False when this one isn't to be analysed.
   bool begin(llvm::Function &F);
-  void analyse();
+  /// What tells how blocks follow one another. All null: loops and branches aren't looked at.
+  struct Flow {
+    const llvm::LoopInfo *Loops = nullptr;
+    const CtrlDepGraph *Dependencies = nullptr;
+    const llvm::PostDominatorTree *Joins = nullptr;
+  };
+  void analyse(const Flow &Known);
+
+  llvm::Function *F = nullptr;
 
 private:
   class LoopWalk;
@@ -130,7 +139,7 @@ private:
   void buildPhiIncomingMap();
   void propagateFromBranches(UniformityLevel To);
   void demoteResultsOfDivergentLoops();
-  void computeUniformRegion();
+  void computeUniformRegion(const llvm::PostDominatorTree *Joins);
 
   bool demote(const llvm::Value *V, UniformityLevel To);
   void propagateLevel(const llvm::Value *From, UniformityLevel To, Worklist &Demoted);
@@ -144,7 +153,6 @@ private:
   llvm::SmallPtrSet<const llvm::BasicBlock *, 16> UniformRegion, DemotedBlocks;
 
   // Only while a function is analysed.
-  llvm::Function *F = nullptr;
   const CtrlDepGraph *CDG = nullptr;
   const llvm::LoopInfo *LI = nullptr;
   llvm::DenseMap<const llvm::BasicBlock *, unsigned> BlockPositions; ///< in the function
@@ -163,7 +171,7 @@ public:
   static char ID;
   UniformityOnDemand() : UniformityAnalysis(ID) {}
 
-  void getAnalysisUsage(llvm::AnalysisUsage &AU) const override;
+  void getAnalysisUsage(llvm::AnalysisUsage &AU) const override { AU.setPreservesAll(); }
   bool runOnFunction(llvm::Function &F) override {
     IsPending = begin(F);
     return false;
@@ -171,6 +179,7 @@ public:
   UniformityLevel ask(const llvm::Value &V);
 
 private:
+  void analyse();
   bool dependsOnFiber(const llvm::Value *V, unsigned Depth) const;
 
   bool IsPending = false;

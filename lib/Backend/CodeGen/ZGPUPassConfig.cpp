@@ -91,11 +91,12 @@ void ZGPUPassConfig::addAllPasses() {
 void ZGPUPassConfig::addIRPasses() {
   addPass(createTypeBasedAAWrapperPass());
   addPass(createBasicAAWrapperPass());
-  addPass(createIndicesInRange()); // while loops still count as the shader does
-  if (!isOptimizing())
-    return;
-  if (!ZTM.getCompileOptions().DisableLoopStrengthReduce && !getDisableFlags().LoopStrengthReduce) {
+  const bool StepsLoops = isOptimizing() && !ZTM.getCompileOptions().DisableLoopStrengthReduce &&
+                          !getDisableFlags().LoopStrengthReduce;
+  if (StepsLoops)
     addPass(createLoopSums());
+  addPass(createIndicesInRange()); // while loops still count as the shader does
+  if (StepsLoops) {
     addPass(createCountLoops());
     addPass(createLoopStrengthReducePass());
     addPass(createShowLoops());

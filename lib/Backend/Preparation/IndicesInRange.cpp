@@ -35,6 +35,7 @@ public:
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     preserveCFG(AU);
     AU.addRequired<ScalarEvolutionWrapperPass>();
+    AU.addPreserved<ScalarEvolutionWrapperPass>(); // for the passes on loops, which come next
   }
   bool runOnFunction(Function &F) override;
 };

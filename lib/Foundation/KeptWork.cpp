@@ -17,6 +17,16 @@ static thread_local KeptWork *Current;
 KeptWork *getKeptWork() { return Current; }
 void setKeptWork(KeptWork *Work) { Current = Work; }
 
+static bool isLarge(const Module &M) {
+  unsigned Count = 0;
+  for (const Function &F : M)
+    for (const BasicBlock &Block : F)
+      for (auto I = Block.begin(), End = Block.end(); I != End; ++I)
+        if (++Count > MostInstructions)
+          return true;
+  return false;
+}
+
 std::unique_ptr<Keepable> KeptWork::take(StringRef Key) {
   auto Found = find_if(reverse(Objects), [&](const auto &Entry) { return Entry.first == Key; });
   if (Found == Objects.rend())
@@ -27,7 +37,7 @@ std::unique_ptr<Keepable> KeptWork::take(StringRef Key) {
 }
 
 void KeptWork::keep(std::string Key, std::unique_ptr<Keepable> Object, const Module &M) {
-  if (M.getInstructionCount() > MostInstructions)
+  if (isLarge(M))
     return;
   if (Objects.size() == MostObjects)
     Objects.erase(Objects.begin());

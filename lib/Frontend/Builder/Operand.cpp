@@ -39,7 +39,7 @@ static void selectFirst(uint32_t (&Swizzle)[4], int Count) {
 }
 
 Operand::Operand(const LLVMOperand &Record, int Width, bool IsInt, bool IsUint, Symbol *Sym)
-    : mSymbol(Sym), mLLVMOperand(std::make_unique<LLVMOperand>(Record)) {
+    : mSymbol(Sym), mLLVMOperand(Record) {
   setWidth(Width);
   set(OperandFlag::Int, IsInt);
   set(OperandFlag::Uint, IsUint);
@@ -55,13 +55,10 @@ Operand::Operand(const LLVMOperand &Record, uint32_t TypeFlags, Symbol *Sym)
   set(OperandFlag::Bool, TypeFlags & TypeFlag::Boolean);
 }
 
-Operand::Operand(const Operand &Other) : mSymbol(Other.mSymbol) {
+Operand::Operand(const Operand &Other)
+    : mSymbol(Other.mSymbol), mLLVMOperand(Other.mLLVMOperand), mSampler(Other.mSampler) {
   std::copy(std::begin(Other.mSwizzle), std::end(Other.mSwizzle), mSwizzle);
   mFlags = Other.mFlags & ~uint32_t(OperandFlag::DynamicComponent | OperandFlag::AdaptableWidth);
-  if (Other.mLLVMOperand)
-    mLLVMOperand = std::make_unique<LLVMOperand>(*Other.mLLVMOperand);
-  if (Other.mAuxLLVMOperand)
-    mAuxLLVMOperand = std::make_unique<LLVMOperand>(*Other.mAuxLLVMOperand);
 }
 
 uint32_t Operand::getTypeFlags() const {
@@ -93,10 +90,10 @@ void Operand::setSwizzle(const uint32_t (&Selectors)[4]) {
 }
 
 int Operand::getSize() const {
-  return std::min(isMatrix() ? mLLVMOperand->mSize : getComponentCount(), 4);
+  return std::min(isMatrix() ? mLLVMOperand.mSize : getComponentCount(), 4);
 }
 
-int Operand::getComponentCount() const { return countComponents(*mLLVMOperand); }
+int Operand::getComponentCount() const { return countComponents(mLLVMOperand); }
 
 bool isIdentitySwizzle(const uint32_t (&Swizzle)[4]) {
   for (unsigned I = 0; I < 4 && Swizzle[I] != NoComponent; ++I)

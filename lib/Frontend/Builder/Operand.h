@@ -16,7 +16,6 @@
 
 #include "Symbols/TypeFlags.h"
 #include "Symbols/Updater/LLVMOperand.h"
-#include <memory>
 
 namespace zcc {
 
@@ -60,8 +59,8 @@ enum : uint32_t {
 
 struct Operand {
   Symbol *mSymbol = nullptr;
-  std::unique_ptr<LLVMOperand> mLLVMOperand;    ///< null in an empty operand
-  std::unique_ptr<LLVMOperand> mAuxLLVMOperand; ///< the sampler of a sampled image
+  LLVMOperand mLLVMOperand;
+  const Operand *mSampler = nullptr; ///< of a sampled image
   OperandValueCache *mValueCache = nullptr;
   uint32_t mSwizzle[4] = {0, 1, 2, 3};
   uint32_t mFlags = 0; ///< OperandFlag
@@ -70,14 +69,15 @@ struct Operand {
   Operand(const LLVMOperand &Record, int Width, bool IsInt, bool IsUint, Symbol *Sym);
   /// TypeFlags is a set of TypeFlag.
   Operand(const LLVMOperand &Record, uint32_t TypeFlags, Symbol *Sym);
-  /// The copy has records of its own and no cache.
+  /// The copy has a record of its own and no cache.
   Operand(const Operand &Other);
   Operand &operator=(const Operand &) = delete;
 
   Symbol *getSymbol() const { return mSymbol; }
-  LLVMOperand *getLLVMOperand() const { return mLLVMOperand.get(); }
+  const LLVMOperand *getLLVMOperand() const { return &mLLVMOperand; }
+  LLVMOperand *getLLVMOperand() { return &mLLVMOperand; }
   /// Where the value lies; null for a value that was computed.
-  llvm::Value *getAddress() const { return mLLVMOperand ? mLLVMOperand->mAddrPointer : nullptr; }
+  llvm::Value *getAddress() const { return mLLVMOperand.mAddrPointer; }
 
   bool has(uint32_t Flags) const { return mFlags & Flags; }
   void set(uint32_t Flags, bool On = true) { mFlags = On ? mFlags | Flags : mFlags & ~Flags; }

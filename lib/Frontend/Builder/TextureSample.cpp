@@ -77,9 +77,8 @@ unsigned getArrayedSampler(unsigned TypeCode) {
 
 CallInst *createTexturePointer(CodeGenHelper &Builder, Operand *Texture, bool OfSampler) {
   constexpr uint32_t SamplerSlot = 1, TextureSlot = 2;
-  const LLVMOperand *Record = Texture->getLLVMOperand();
-  if (OfSampler && Texture->mAuxLLVMOperand)
-    Record = Texture->mAuxLLVMOperand.get();
+  const LLVMOperand *Record =
+      (OfSampler && Texture->mSampler ? Texture->mSampler : Texture)->getLLVMOperand();
   Builder.getModuleUpdater().setCurrentBlock(Builder.getCurrentBlock());
   CallInst *Slot = Builder.getModuleUpdater().createBindlessSamplerElementPointer(
       Record->mSymbolPointer, Record->mAddrPointer, SymbolKind::Sampler,

@@ -100,7 +100,7 @@ bool SPVCodegen::emitSampledImage(SPVWords operands) {
   const SPVResult R = readResultHeader(operands);
   Operand *Image = getIdOperand(operands[0]), *Sampler = getIdOperand(operands[1]);
   Operand *O = mCGHelper.createOperand(*Image->getLLVMOperand(), R.flags, Image->getSymbol());
-  O->mAuxLLVMOperand = std::make_unique<LLVMOperand>(*Sampler->getLLVMOperand());
+  O->mSampler = Sampler;
   O->mFlags |= Image->mFlags & OperandFlag::WidthMask;
   return setValue(R.id, O);
 }

@@ -136,7 +136,7 @@ Operand *Codegen::constructSampler(AggregateNode *Node) {
   SmallVector<Operand *, 8> Arguments = evaluateAll(Node);
   Operand *Result = Builder.createOperand(*Arguments[0]->getLLVMOperand(),
                                           getTypeFlags(Node->getType()), Arguments[0]->getSymbol());
-  Result->mAuxLLVMOperand = std::make_unique<LLVMOperand>(*Arguments[1]->getLLVMOperand());
+  Result->mSampler = Arguments[1];
   return Result;
 }
 

@@ -74,7 +74,7 @@ Operand *Codegen::visitSymbol(SymbolNode *Node, bool KeepRaw) {
     Sym = D.Sym;
   }
   if (Sym->getBasicType() == BasicType::AtomicCounter && Sym->binding != ~0u)
-    Builder.computeAtomicCounterAddress(*Sym->operand->mLLVMOperand, Sym);
+    Builder.computeAtomicCounterAddress(Sym->operand->mLLVMOperand, Sym);
   return Sym->operand;
 }
 

@@ -61,19 +61,21 @@ void FunctionSymbol::dump(InfoSink &Sink) const {
 // Levels
 //===----------------------------------------------------------------------===//
 
-SymbolBase *SymbolLevel::find(StringRef Name) const {
+SymbolBase *SymbolLevel::find(CachedHashStringRef Name) const {
   auto It = Symbols.find(Name);
   return It == Symbols.end() ? nullptr : It->second;
 }
 
 bool SymbolLevel::insert(SymbolBase *Symbol) {
-  auto Entry = Symbols.insert({Symbol->getName(), Symbol});
-  if (Entry.second)
-    return true;
-  VariableSymbol *Earlier = Entry.first->second->getAsVariable();
-  if (!Earlier || !Earlier->isSubstitute)
-    return false;
-  Entry.first->second = Symbol;
+  auto [Entry, IsNew] = Symbols.insert({CachedHashStringRef(Symbol->getName()), Symbol});
+  if (!IsNew) {
+    VariableSymbol *Earlier = Entry->second->getAsVariable();
+    if (!Earlier || !Earlier->isSubstitute)
+      return false;
+    Entry->second = Symbol;
+  }
+  if (FunctionSymbol *Function = Symbol->getAsFunction())
+    Functions.insert({Function->getMangledName(), Function});
   return true;
 }
 
@@ -90,13 +92,14 @@ bool SymbolTable::insert(unsigned level, SymbolBase *Symbol) {
 }
 
 SymbolBase *SymbolTable::find(StringRef Name, bool *BuiltIn, bool *SameScope) {
+  const CachedHashStringRef Key(Name);
   unsigned Level = levels.size();
   SymbolBase *Symbol = nullptr;
   while (!Symbol && Level > 0)
-    Symbol = levels[--Level]->find(Name);
+    Symbol = levels[--Level]->find(Key);
   if (!Symbol && !levels.empty() &&
       (declareBuiltinVariable(*this, Name) || lookupBuiltinFunction(*this, Name, false)))
-    Symbol = levels[0]->find(Name);
+    Symbol = levels[0]->find(Key);
   if (BuiltIn)
     *BuiltIn = Level == 0;
   if (SameScope)
@@ -129,10 +132,11 @@ void collectOverloadCandidates(PoolVector<FunctionSymbol *> &Candidates, const S
                                const FunctionSymbol &Call) {
   StringRef Key = Call.getMangledName();
   StringRef Prefix = Key.take_front(Key.find('.') + 1);
-  for (auto It = Level.lower_bound(Prefix); It != Level.end() && It->first.startswith(Prefix);
-       ++It) {
-    FunctionSymbol *Function = It->second->getAsFunction();
-    if (!Function || Function->parameters.size() != Call.parameters.size())
+  const SymbolLevel::FunctionMap &Functions = Level.getFunctions();
+  for (auto It = Functions.lower_bound(Prefix);
+       It != Functions.end() && It->first.startswith(Prefix); ++It) {
+    FunctionSymbol *Function = It->second;
+    if (Function->parameters.size() != Call.parameters.size())
       continue;
     if (all_of(zip(Function->parameters, Call.parameters),
                [](auto Pair) { return fits(*std::get<0>(Pair).type, *std::get<1>(Pair).type); }))

@@ -14,7 +14,9 @@
 #define ZCC_FRONTEND_GLSL_SEMANTICS_SYMBOLTABLE_H
 
 #include "Frontend/GLSL/Semantics/Tree.h"
+#include "llvm/ADT/CachedHashString.h"
 #include <map>
+#include <unordered_map>
 
 namespace zcc {
 
@@ -128,19 +130,29 @@ inline FunctionSymbol *SymbolBase::getAsFunction() {
 
 class SymbolLevel : public PoolObject {
 public:
-  using Map = std::map<llvm::StringRef, SymbolBase *, std::less<llvm::StringRef>,
-                       InPool<std::pair<const llvm::StringRef, SymbolBase *>>>;
-
-  SymbolBase *find(llvm::StringRef Name) const;
+  /// Name comes with its hash, which serves for all levels.
+  SymbolBase *find(llvm::CachedHashStringRef Name) const;
   /// False when the level has that name: the symbol that is there stays, unless it is a substitute.
   bool insert(SymbolBase *Symbol);
 
-  Map::const_iterator begin() const { return Symbols.begin(); }
-  Map::const_iterator end() const { return Symbols.end(); }
-  Map::const_iterator lower_bound(llvm::StringRef Name) const { return Symbols.lower_bound(Name); }
+  /// Functions by their mangled names, so that those of one name stand together.
+  using FunctionMap = std::map<llvm::StringRef, FunctionSymbol *, std::less<llvm::StringRef>,
+                               InPool<std::pair<const llvm::StringRef, FunctionSymbol *>>>;
+  const FunctionMap &getFunctions() const { return Functions; }
 
 private:
-  Map Symbols;
+  struct GetHash {
+    size_t operator()(llvm::CachedHashStringRef Name) const noexcept { return Name.hash(); }
+  };
+  struct AreEqual {
+    bool operator()(llvm::CachedHashStringRef A, llvm::CachedHashStringRef B) const {
+      return A.hash() == B.hash() && A.val() == B.val();
+    }
+  };
+  std::unordered_map<llvm::CachedHashStringRef, SymbolBase *, GetHash, AreEqual,
+                     InPool<std::pair<const llvm::CachedHashStringRef, SymbolBase *>>>
+      Symbols;
+  FunctionMap Functions;
 };
 
 class SymbolTable {

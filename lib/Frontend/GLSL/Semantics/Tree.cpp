@@ -150,7 +150,7 @@ bool IntermNode::traverse(TreeTraverser &T) {
 namespace {
 /// The last types that nodes got, each at a place that follows from what it is.
 using TypeTable = std::array<const GlslType *, 256>;
-using TypeWords = std::array<uint64_t, sizeof(GlslType) / sizeof(uint64_t)>;
+constexpr size_t TypeWords = sizeof(GlslType) / sizeof(uint64_t);
 } // namespace
 
 static thread_local TypeTable *RecentTypes = nullptr;
@@ -158,22 +158,22 @@ static thread_local TypeTable *RecentTypes = nullptr;
 TypeSharing::TypeSharing() { RecentTypes = newInPool<TypeTable>(TypeTable{}); }
 TypeSharing::~TypeSharing() { RecentTypes = nullptr; }
 
-static TypeWords getWords(const GlslType &Type) {
-  static_assert(sizeof(TypeWords) == sizeof(GlslType) && std::is_trivially_copyable_v<GlslType>);
-  TypeWords Words;
-  std::memcpy(&Words, static_cast<const void *>(&Type), sizeof(Words));
-  return Words;
+static uint64_t getWord(const void *Type, size_t Index) {
+  static_assert(TypeWords * sizeof(uint64_t) == sizeof(GlslType) &&
+                std::is_trivially_copyable_v<GlslType>);
+  uint64_t Word;
+  std::memcpy(&Word, static_cast<const char *>(Type) + Index * sizeof(Word), sizeof(Word));
+  return Word;
 }
 
 /// Ones where a type has its fields, zeros between them, where equal types can differ.
-static TypeWords findFields() {
-  TypeWords Memory[2];
+static std::array<uint64_t, TypeWords> findFields() {
+  std::array<uint64_t, TypeWords> Memory[2], Fields;
   Memory[0].fill(0);
   Memory[1].fill(~uint64_t(0));
-  for (TypeWords &M : Memory)
+  for (auto &M : Memory)
     new (static_cast<void *>(&M)) GlslType();
-  TypeWords Fields;
-  for (size_t I = 0; I != Fields.size(); ++I)
+  for (size_t I = 0; I != TypeWords; ++I)
     Fields[I] = ~(Memory[0][I] ^ Memory[1][I]);
   return Fields;
 }
@@ -181,21 +181,23 @@ static TypeWords findFields() {
 const GlslType *TypedNode::shareType(const GlslType &Type) {
   if (!RecentTypes)
     return new GlslType(Type);
-  static const TypeWords Fields = findFields();
-  const TypeWords Words = getWords(Type);
+  static const std::array<uint64_t, TypeWords> Fields = findFields();
   uint64_t Hash = 0;
-  for (size_t I = 0; I != Fields.size(); ++I)
-    Hash ^= Words[I] & Fields[I];
+  for (size_t I = 0; I != TypeWords; ++I)
+    Hash ^= getWord(&Type, I) & Fields[I];
   const GlslType *&Recent = (*RecentTypes)[Hash * 0x9E3779B97F4A7C15 >> 56];
   uint64_t Differences = !Recent;
-  if (Recent) {
-    const TypeWords Known = getWords(*Recent);
-    for (size_t I = 0; I != Fields.size(); ++I)
-      Differences |= (Words[I] ^ Known[I]) & Fields[I];
-  }
+  if (Recent)
+    for (size_t I = 0; I != TypeWords; ++I)
+      Differences |= (getWord(&Type, I) ^ getWord(Recent, I)) & Fields[I];
   if (Differences)
     Recent = new GlslType(Type);
   return Recent;
+}
+
+const GlslType *TypedNode::getOpenType() {
+  static const GlslType Type(BasicType::Float, EvqTemporary);
+  return &Type;
 }
 
 GlslType &TypedNode::makeOwnType() {

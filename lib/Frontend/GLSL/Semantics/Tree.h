@@ -181,9 +181,12 @@ public:
 protected:
   TypedNode(NodeType Kind, const GlslType &Type, uint32_t Location)
       : IntermNode(Kind, Location), type(shareType(Type)) {}
+  /// Its type follows from its operands, which it doesn't have yet.
+  TypedNode(NodeType Kind, uint32_t Location) : IntermNode(Kind, Location), type(getOpenType()) {}
 
   /// A type in the pool with the contents of Type.
   static const GlslType *shareType(const GlslType &Type);
+  static const GlslType *getOpenType();
 
   const GlslType *type; ///< never null
 };
@@ -233,8 +236,7 @@ public:
   uint32_t textureShape = 0; ///< of EOpTexture
 
 protected:
-  OperatorNode(NodeType Kind, Operator Op, uint32_t Location)
-      : TypedNode(Kind, GlslType(BasicType::Float, EvqTemporary), Location), Op(Op) {}
+  OperatorNode(NodeType Kind, Operator Op, uint32_t Location) : TypedNode(Kind, Location), Op(Op) {}
 
   Operator Op;
 };

@@ -151,8 +151,8 @@ private:
       Range = Instr.relLen;
     }
     // In an interpolation the mark of source 1 is for the slot.
-    const bool Advances = ZGPUInstrInfo::getSrcRptFlag(MI, Index) &&
-                          !(Index == 1 && MI.getOpcode() == ZGPU::BARYi);
+    const bool Advances =
+        ZGPUInstrInfo::getSrcRptFlag(MI, Index) && !(Index == 1 && MI.getOpcode() == ZGPU::BARYi);
     for (unsigned I = Source.First; I != Source.End; ++I) {
       const MachineOperand &Op = MI.getOperand(I);
       if (!Op.isReg())

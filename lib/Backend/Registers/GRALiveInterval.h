@@ -104,7 +104,8 @@ public:
   bool IsSpillableKnown = false;
   bool IsLowRange = false; ///< defined by an initial instruction, which reaches few registers
   bool IsMustUGPR = false;
-  bool IsUniform = false;      ///< when it was made; later the register can move to another class
+  bool IsUniform = false; ///< when it was made; later the register can move to another class
+  bool IsAliveBetweenBlocks = false;
   bool IsHalfRegAlias = false; ///< one of its halves is a register of its own
   uint8_t UniformState = NotInPreamble;
 

@@ -130,6 +130,13 @@ public:
   GRAIntervalUnion &get(GRAPhysReg R) { return Unions[R.RCID][R.Index]; }
   const GRAIntervalUnion &get(GRAPhysReg R) const { return Unions[R.RCID][R.Index]; }
 
+  /// The first register from R on that isn't taken in Slot, or the one with the index End.
+  unsigned findFree(GRAPhysReg R, unsigned End, GRASlot Slot) const {
+    while (R.Index < End && get(R).isLiveAt(Slot))
+      ++R.Index;
+    return R.Index;
+  }
+
   /// The registers that share storage with R, without R.
   llvm::ArrayRef<GRAPhysReg> overlaps(GRAPhysReg R) const { return Overlaps[R.RCID][R.Index]; }
 

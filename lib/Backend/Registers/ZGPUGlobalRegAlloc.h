@@ -18,7 +18,6 @@
 #ifndef ZGPU_BACKEND_REGISTERS_ZGPUGLOBALREGALLOC_H
 #define ZGPU_BACKEND_REGISTERS_ZGPUGLOBALREGALLOC_H
 
-#include "Backend/Machine/PhysRegLiveness.h"
 #include "Backend/Machine/ZGPUXfrGraph.h"
 #include "Backend/Registers/GRALiveInterval.h"
 #include "Backend/Registers/GRARegUnions.h"
@@ -198,6 +197,14 @@ private:
   void numberInstructions();
   void reserveFixedRegisters();
   void addCallClobbers();
+  /// General-purpose registers.
+  struct GPRCount {
+    unsigned Full = 0, Half = 0;
+    unsigned inFullRegs() const { return Full + (Half + 1) / 2; }
+  };
+  template <typename Predicate>
+  GPRCount countGPRs(llvm::ArrayRef<GRALiveInterval *> Intervals, Predicate IsCounted) const;
+  bool isComputedForOtherBlock(const GRALiveInterval &LI) const;
   void checkRegisterBudget();
   [[noreturn]] void failOutOfRegisters(llvm::StringRef Text);
 
@@ -217,6 +224,7 @@ private:
   /// WritesEarly: the instruction writes a result before it has read all sources.
   void scanUse(llvm::MachineInstr &MI, unsigned OpIdx, GRASlot Slot, GRABlockInfo &Info,
                bool WritesEarly);
+  void noteReads(const llvm::MachineInstr &MI, llvm::ArrayRef<unsigned> Operands);
   void scanIndexedAccess(llvm::MachineInstr &MI, unsigned OpIdx, GRASlot Slot, GRABlockInfo &Info);
   void extendOverLoop(llvm::MachineBasicBlock &Header, GRABlockInfo &Info);
   void extendPhysRegOverLoops(GRALiveInterval &LI, llvm::MachineBasicBlock &MBB);
@@ -432,7 +440,7 @@ private:
   unsigned getCombinedRegister(llvm::Register VReg, GRASlot Slot) const;
   bool partialIfConvert();
   bool canFoldSplitBlock(llvm::MachineBasicBlock &MBB, llvm::MachineBasicBlock &Pred,
-                         llvm::MachineBasicBlock &Other, std::optional<LiveInSets> &LiveIns) const;
+                         llvm::MachineBasicBlock &Other);
   void spillHalfToFull();
   bool isUnusedFullReg(unsigned PhysReg) const;
   bool tryRegisterFileRemap();
@@ -465,6 +473,7 @@ private:
   bool HasPieces = false;             ///< an interval was cut
   bool SpillInputsAndOutputs = false; ///< nothing else has helped
   unsigned LargestRegisterArray = 0;
+  unsigned MostHalvesRead = 0; ///< by one instruction; a full register is two
   unsigned RegisterBudget = 0; ///< in 32-bit components
   unsigned LargestBudget = 0;  ///< likewise; only the stress test begins with less
   unsigned RegFileMode = 0;

@@ -491,8 +491,10 @@ bool ZGPUGlobalRegAlloc::tryAssignFreeReg(PerAllocCtx &Ctx, GRALiveInterval &Cur
   // shader gets its registers in fours.
   unsigned End = Order.size();
   for (unsigned Index = Start; Index + N <= End; ++Index) {
-    if (Index + N <= FittingRegs && Unions->get({ID, Index}).isLiveAt(Begin))
-      continue;
+    if (const unsigned Known = std::min(End, FittingRegs) + 1; Index + N < Known)
+      Index = Unions->findFree({ID, Index}, Known - N, Begin);
+    if (Index + N > End)
+      break;
     Answer Result = TryStart(Index);
     if (Result == BeyondLimit)
       break;

@@ -174,6 +174,7 @@ void ZGPUGlobalRegAlloc::computeBlockLiveness(MachineBasicBlock &MBB, bool IsEar
   for (unsigned Index : Info.LiveSet) {
     GRALiveInterval *LI = getOrCreateInterval(Register::index2VirtReg(Index));
     LI->addRange(Info.StartSlot, Info.EndSlot);
+    LI->IsAliveBetweenBlocks = true;
     noteUniformBlock(*LI, MBB);
   }
 
@@ -210,6 +211,8 @@ void ZGPUGlobalRegAlloc::computeBlockLiveness(MachineBasicBlock &MBB, bool IsEar
       if (Register Reg = MI.getOperand(I).getReg(); Reg.isPhysical())
         ReadFromBefore.insert(Reg);
     }
+    if (2 * Uses.size() > MostHalvesRead)
+      noteReads(MI, Uses);
     noteDiscardedAtomic(MI);
     if (isPlainCopy(MI))
       setCopyPrefHint(MI);
@@ -329,6 +332,21 @@ void ZGPUGlobalRegAlloc::scanUse(MachineInstr &MI, unsigned OpIdx, GRASlot Slot,
   LI.addUse(Slot, (Hint == ZGPURI::RegIpMustVec || isInitialOrSymbolMove(MI) ? GRAUse::Input : 0) |
                       (Hint == ZGPURI::RegOpMustVec ? GRAUse::Output : 0) |
                       (Hint && getVectorOperandInfo(MI, OpIdx) ? GRAUse::Vector : 0));
+}
+
+/// Counts the general-purpose registers that an instruction needs at once.
+void ZGPUGlobalRegAlloc::noteReads(const MachineInstr &MI, ArrayRef<unsigned> Operands) {
+  if (ZGPUInstrInfo::isPseudoInstruction(MI))
+    return;
+  SmallSet<unsigned, 16> Seen;
+  unsigned Halves = 0;
+  for (unsigned I : Operands) {
+    const MachineOperand &MO = MI.getOperand(I);
+    const RegClass *RC = getRegClassOf(MO.getReg());
+    if (MO.readsReg() && (RC == FullGPRC || RC == HalfGPRC) && Seen.insert(MO.getReg()).second)
+      Halves += RC == FullGPRC ? 2 : 1;
+  }
+  MostHalvesRead = std::max(MostHalvesRead, Halves);
 }
 
 /// An access through a0 touches one member of the group, but nobody knows which.

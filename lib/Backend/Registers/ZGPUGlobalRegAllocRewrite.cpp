@@ -114,10 +114,9 @@ static void mergeIntoPredecessor(MachineBasicBlock &Into, MachineBasicBlock &Fro
   ++NumPartialIfConversions;
 }
 
-/// The copies of MBB would run on the way to Other, too. May they? LiveIns is made when it decides.
+/// The copies of MBB would run on the way to Other, too. May they?
 bool ZGPUGlobalRegAlloc::canFoldSplitBlock(MachineBasicBlock &MBB, MachineBasicBlock &Pred,
-                                           MachineBasicBlock &Other,
-                                           std::optional<LiveInSets> &LiveIns) const {
+                                           MachineBasicBlock &Other) {
   if (!Loops || Loops->getLoopFor(&Pred) != Loops->getLoopFor(&MBB))
     return false;
   const auto Copies = make_range(MBB.begin(), std::prev(MBB.end()));
@@ -129,10 +128,11 @@ bool ZGPUGlobalRegAlloc::canFoldSplitBlock(MachineBasicBlock &MBB, MachineBasicB
       if (Terminator.readsRegister(MI.getOperand(0).getReg(), ZRI))
         return false;
   }
-  if (!LiveIns)
-    LiveIns.emplace(*MF);
+  const GRASlot Start = getBlockInfo(Other).StartSlot;
+  auto IsTaken = [&](GRAPhysReg R) { return Unions->get(R).isLiveAt(Start); };
   return none_of(Copies, [&](const MachineInstr &MI) {
-    return LiveIns->isAnyLiveIn(Other, MI.getOperand(0).getReg());
+    const GRAPhysReg Written = Unions->decompose(MI.getOperand(0).getReg());
+    return IsTaken(Written) || any_of(Unions->overlaps(Written), IsTaken);
   });
 }
 
@@ -140,7 +140,6 @@ bool ZGPUGlobalRegAlloc::canFoldSplitBlock(MachineBasicBlock &MBB, MachineBasicB
 /// before the branch when the other way reads none of the registers that they write.
 bool ZGPUGlobalRegAlloc::partialIfConvert() {
   bool Changed = false;
-  std::optional<LiveInSets> LiveIns;
   SmallPtrSet<MachineBasicBlock *, 8> Converted;
   SmallVector<MachineBasicBlock *, 8> Emptied;
   for (auto [MBB, OnlyCopies] : SplitBlocks) {
@@ -160,7 +159,7 @@ bool ZGPUGlobalRegAlloc::partialIfConvert() {
       continue;
     MachineBasicBlock *OtherMBB = TBB == MBB ? FBB : TBB;
     assert(OtherMBB && "OtherMBB cannot be null");
-    if (OtherMBB == MBB || !canFoldSplitBlock(*MBB, *Pred, *OtherMBB, LiveIns))
+    if (OtherMBB == MBB || !canFoldSplitBlock(*MBB, *Pred, *OtherMBB))
       continue;
     mergeIntoPredecessor(*Pred, *MBB, Branch);
     Converted.insert(Pred);

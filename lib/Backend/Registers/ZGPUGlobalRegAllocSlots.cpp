@@ -70,6 +70,7 @@ GRASlot ZGPUGlobalRegAlloc::getSlot(const MachineInstr &MI) {
 void ZGPUGlobalRegAlloc::buildIntervals() {
   numberInstructions();
   VRegToInterval.assign(MRI->getNumVirtRegs() + 1, nullptr);
+  MostHalvesRead = 0;
 
   SmallPtrSet<MachineBasicBlock *, 8> EarlyPreamble;
   if (options().EnableEarlyPreamble)
@@ -184,17 +185,31 @@ void ZGPUGlobalRegAlloc::addCallClobbers() {
     }
 }
 
-/// Registers of the full and the half class, in components of full registers.
-static unsigned inFullRegs(unsigned Full, unsigned Half) { return Full + (Half + 1) / 2; }
 static constexpr unsigned inQuads(unsigned Components) { return (Components + 3) / 4; }
 
-void ZGPUGlobalRegAlloc::checkRegisterBudget() {
-  RegisterUsageRecord Census;
-  ZTM->measureRegisterFootprint(*MF, Census);
-  unsigned FullID = getAllocClassID(FullGPRC), HalfID = getAllocClassID(HalfGPRC);
-  const RegisterUsageRecord::ClassUsage &Full = Census.Classes[FullID];
-  const RegisterUsageRecord::ClassUsage &Half = Census.Classes[HalfID];
+template <typename Predicate>
+ZGPUGlobalRegAlloc::GPRCount ZGPUGlobalRegAlloc::countGPRs(ArrayRef<GRALiveInterval *> Intervals,
+                                                           Predicate IsCounted) const {
+  GPRCount Count;
+  for (const GRALiveInterval *LI : Intervals) {
+    const RegClass *RC = getRegClassOf(LI->Reg);
+    if ((RC == FullGPRC || RC == HalfGPRC) && IsCounted(*LI))
+      ++(RC == FullGPRC ? Count.Full : Count.Half);
+  }
+  return Count;
+}
 
+/// Does an instruction compute the value that LI carries from block to block? PHIs and copies
+/// mostly take the registers of their sources.
+bool ZGPUGlobalRegAlloc::isComputedForOtherBlock(const GRALiveInterval &LI) const {
+  return LI.IsAliveBetweenBlocks &&
+         any_of(MRI->def_instructions(LI.Reg), [](const MachineInstr &MI) {
+           return !MI.isPHI() && !ZGPUInstrInfo::isPseudoInstruction(MI);
+         });
+}
+
+void ZGPUGlobalRegAlloc::checkRegisterBudget() {
+  const unsigned FullID = getAllocClassID(FullGPRC), HalfID = getAllocClassID(HalfGPRC);
   Usage = RegUsageRecord();
   Usage.Second[FullID] = 2;
   Usage.Second[HalfID] = options().DisableReserveHalfRegister ? 0 : 1;
@@ -208,37 +223,33 @@ void ZGPUGlobalRegAlloc::checkRegisterBudget() {
       if (unsigned ID = getRCIDOfReg(LI->Reg); ID == FullID || ID == HalfID)
         noteUsedReg({ID, 0});
 
-  // Inputs that are still alive when outputs are written.
-  unsigned Overlap[NumRCs] = {};
-  for (GRALiveInterval *In : InputIntervals) {
-    bool IsNeeded = any_of(OutputIntervals, [&](GRALiveInterval *Out) {
-      return getRegClassOf(In->Reg) == getRegClassOf(Out->Reg) && In->overlaps(*Out);
-    });
-    if (!IsNeeded)
-      continue;
-    unsigned ID = getRCIDOfReg(In->Reg);
-    assert((ID == FullID || ID == HalfID) && "Invalid register class");
-    ++Overlap[ID];
-  }
-
-  auto DoesNotFit = [&](unsigned FullCount, unsigned HalfCount) {
+  auto All = [](const GRALiveInterval &) { return true; };
+  const GPRCount Arrays = countGPRs(AggIntervals, All), Inputs = countGPRs(InputIntervals, All),
+                 Outputs = countGPRs(OutputIntervals, All);
+  auto DoesNotFit = [&](GPRCount Count) {
     return RegisterBudget / 4 <=
-           (Full.HintedAgg + 3 + FullCount + (Half.HintedAgg + 1 + HalfCount) / 2) / 4;
+           (Arrays.Full + 3 + Count.Full + (Arrays.Half + 1 + Count.Half) / 2) / 4;
   };
-  if (DoesNotFit(Full.HintedInput, Half.HintedInput))
+  if (DoesNotFit(Inputs))
     failOutOfRegisters("Too many input registers beyond register budget");
-  if (DoesNotFit(Full.HintedOutput, Half.HintedOutput))
+  if (DoesNotFit(Outputs))
     failOutOfRegisters("Too many output registers beyond register budget");
 
-  unsigned Inputs = inFullRegs(Full.HintedInput, Half.HintedInput);
-  unsigned Outputs = inFullRegs(Full.HintedOutput, Half.HintedOutput);
-  unsigned StillNeeded = inFullRegs(Overlap[FullID], Overlap[HalfID]);
-  unsigned Reserved = inFullRegs(Usage.Second[FullID], Usage.Second[HalfID]);
-  unsigned AtOnePlace = std::max(inFullRegs(Full.maxRead, Half.maxRead),
-                                 inFullRegs(Full.maxLiveOut, Half.maxLiveOut));
-  unsigned Minimum =
-      std::max(2u, inQuads(Reserved)) + inQuads(inFullRegs(Full.HintedAgg, Half.HintedAgg)) +
-      inQuads(std::max(std::max({Inputs, Outputs, StillNeeded}) + StillNeeded, AtOnePlace));
+  const GPRCount InputsBehindOutputs = countGPRs(InputIntervals, [&](const GRALiveInterval &In) {
+    return any_of(OutputIntervals, [&](GRALiveInterval *Out) {
+      return getRegClassOf(In.Reg) == getRegClassOf(Out->Reg) && In.overlaps(*Out);
+    });
+  });
+  const GPRCount BetweenBlocks = countGPRs(
+      AllIntervals, [this](const GRALiveInterval &LI) { return isComputedForOtherBlock(LI); });
+  const unsigned StillNeeded = InputsBehindOutputs.inFullRegs();
+  const unsigned Reserved = GPRCount{Usage.Second[FullID], Usage.Second[HalfID]}.inFullRegs();
+  const unsigned AtOnePlace = std::max((MostHalvesRead + 1) / 2, BetweenBlocks.inFullRegs());
+  const unsigned Minimum =
+      std::max(2u, inQuads(Reserved)) + inQuads(Arrays.inFullRegs()) +
+      inQuads(
+          std::max(std::max({Inputs.inFullRegs(), Outputs.inFullRegs(), StillNeeded}) + StillNeeded,
+                   AtOnePlace));
   LargestBudget = RegisterBudget;
   if (StressTest)
     RegisterBudget = std::min(RegisterBudget, Minimum * 4);

@@ -307,8 +307,8 @@ bool SpillArea::canUseStackPointer() const {
   };
   for (const MachineBasicBlock &MBB : MF)
     for (const MachineInstr &MI : MBB)
-      if (AccessesStack(MI) || MI.getOpcode() == ZGPU::STACKADJUST ||
-          MI.isCall() || any_of(MI.operands(), [](const MachineOperand &MO) {
+      if (AccessesStack(MI) || MI.getOpcode() == ZGPU::STACKADJUST || MI.isCall() ||
+          any_of(MI.operands(), [](const MachineOperand &MO) {
             return MO.isFI() || (MO.isReg() && MO.getReg() == ZGPU::HW_SP);
           }))
         return false;

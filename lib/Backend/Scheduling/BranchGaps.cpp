@@ -146,8 +146,9 @@ bool BranchGaps::hasRoom(ArrayRef<const MachineBasicBlock *> Blocks, bool IsInLo
     Pressure = ZGPUMIRInterface::computeBlockPressures(*MF);
     MaxPressure = *std::max_element(Pressure.begin(), Pressure.end());
     constexpr unsigned NumRegs = 192;
-    const unsigned Waves = getUsefulWaves(*MF, MaxPressure);
-    while (MaxPressure < NumRegs && getUsefulWaves(*MF, MaxPressure + 1) == Waves)
+    const auto &Loops = getAnalysis<MachineLoopInfo>();
+    const unsigned Waves = getUsefulWaves(*MF, Loops, MaxPressure);
+    while (MaxPressure < NumRegs && getUsefulWaves(*MF, Loops, MaxPressure + 1) == Waves)
       ++MaxPressure;
   }
   return all_of(Blocks, [&](const MachineBasicBlock *MBB) {

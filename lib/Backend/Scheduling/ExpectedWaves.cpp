@@ -3,7 +3,6 @@
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/ModuleQueries.h"
-#include "llvm/CodeGen/MachineDominators.h"
 #include "llvm/CodeGen/MachineLoopInfo.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
 
@@ -26,16 +25,10 @@ unsigned getExpectedWaveMode(const MachineFunction &MF) {
 
 /// A wave takes the cycles of its instructions, and waits for each memory access that needs the
 /// result of another one. Those that don't wait together.
-static unsigned computeNeededWaves(const MachineFunction &MF) {
+static unsigned computeNeededWaves(const MachineFunction &MF, const MachineLoopInfo &Loops) {
   constexpr uint64_t SlowAccess = 400, Rounds = 8;
   constexpr unsigned Fewest = 8, MostNested = 4;
   const MachineRegisterInfo &MRI = MF.getRegInfo();
-  MachineDominatorTree Dominators;
-  MachineLoopInfo Loops;
-  if (MF.size() > 1) {
-    Dominators.calculate(const_cast<MachineFunction &>(MF));
-    Loops.getBase().analyze(Dominators.getBase());
-  }
   struct Region {
     uint64_t Work = 0, Accesses = 0; ///< Accesses: one behind the other
   };
@@ -75,10 +68,10 @@ static unsigned computeNeededWaves(const MachineFunction &MF) {
   return std::max<uint64_t>(Fewest, Work ? divideCeil(Work + Waits, Work) : 1);
 }
 
-unsigned getNeededWaves(const MachineFunction &MF) {
+unsigned getNeededWaves(const MachineFunction &MF, const MachineLoopInfo &Loops) {
   auto &Info = *const_cast<MachineFunction &>(MF).getInfo<ZGPUMachineFunctionInfo>();
   if (!Info.NeededWaves)
-    Info.NeededWaves = computeNeededWaves(MF);
+    Info.NeededWaves = computeNeededWaves(MF, Loops);
   return Info.NeededWaves;
 }
 
@@ -86,8 +79,9 @@ unsigned getWavesForPressure(const MachineFunction &MF, unsigned Pressure) {
   return getTargetMachine(MF).getNumWaves((Pressure + 3) / 4, getExpectedWaveMode(MF));
 }
 
-unsigned getUsefulWaves(const MachineFunction &MF, unsigned Pressure) {
-  return std::min(getWavesForPressure(MF, Pressure), getNeededWaves(MF));
+unsigned getUsefulWaves(const MachineFunction &MF, const MachineLoopInfo &Loops,
+                        unsigned Pressure) {
+  return std::min(getWavesForPressure(MF, Pressure), getNeededWaves(MF, Loops));
 }
 
 } // namespace zgpu

@@ -425,7 +425,7 @@ bool ZGPUGlobalTexHoist::keepsWaves(MachineBasicBlock &Target, ArrayRef<unsigned
           Way.insert(Predecessor);
     }
   }
-  auto GetWaves = [&](unsigned Pressure) { return getUsefulWaves(*MF, Pressure); };
+  auto GetWaves = [&](unsigned Pressure) { return getUsefulWaves(*MF, *Loops, Pressure); };
   const unsigned Waves = GetWaves(MaxPressure);
   return all_of(Expected,
                 [&](const auto &Block) { return GetWaves(std::max(Block.second, 0)) >= Waves; });

@@ -111,7 +111,8 @@ public:
     auto MakeDAG = [&] {
       auto DAG = std::make_unique<ZGPUScheduleDAG>(MF, getExpectedWaveMode(MF), !GivenSize,
                                                    GivenSize ? GivenSize : UsualSize, IsPostRA);
-      DAG->measurePressure(Order);
+      if (!IsPostRA)
+        DAG->measurePressure(Order, *Loops);
       return DAG;
     };
     auto DAG = MakeDAG();

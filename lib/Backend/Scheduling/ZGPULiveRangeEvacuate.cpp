@@ -68,13 +68,14 @@ static cl::opt<unsigned>
                cl::init(0), cl::Hidden);
 
 /// The registers that the function should do with, or 0 when it is well as it is.
-static unsigned chooseTarget(const MachineFunction &MF, unsigned Pressure) {
+static unsigned chooseTarget(const MachineFunction &MF, const MachineLoopInfo &Loops,
+                             unsigned Pressure) {
   if (EvacuateBy)
     return Pressure > EvacuateBy ? Pressure - EvacuateBy : 1;
   constexpr unsigned MostEvacuated = 20, FewEnough = 29;
-  const unsigned Waves = getUsefulWaves(MF, Pressure);
+  const unsigned Waves = getUsefulWaves(MF, Loops, Pressure);
   for (unsigned Target = Pressure; Target > FewEnough && Target + MostEvacuated > Pressure;)
-    if (getUsefulWaves(MF, --Target) > Waves)
+    if (getUsefulWaves(MF, Loops, --Target) > Waves)
       return Target;
   return 0;
 }
@@ -345,7 +346,7 @@ bool ZGPULiveRangeEvacuate::sink(MachineInstr &MI) {
 bool runLiveRangeEvacuation(MachineFunction &MF, const MachineLoopInfo &Loops, unsigned Pressure) {
   if (!LiveRangeEvac || !getTargetFeatureFlag(ChipFlag::ZF_ENABLE_LIVE_RANGE_EVACUATION))
     return false;
-  const unsigned FPTarget = chooseTarget(MF, Pressure);
+  const unsigned FPTarget = chooseTarget(MF, Loops, Pressure);
   return FPTarget && ZGPULiveRangeEvacuate(MF, Loops, FPTarget).run();
 }
 

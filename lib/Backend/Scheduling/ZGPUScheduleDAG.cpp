@@ -107,9 +107,8 @@ bool ZGPUScheduleDAG::keepsPlace(const MachineInstr &MI) const {
 
 /// Finds the registers that the function needs in the order that it has. Those up to the number
 /// that costs a wave are free, too, and all that only cost waves that aren't needed.
-void ZGPUScheduleDAG::measurePressure(ArrayRef<MachineBasicBlock *> Order) {
-  if (IsPostRA)
-    return;
+void ZGPUScheduleDAG::measurePressure(ArrayRef<MachineBasicBlock *> Order,
+                                      const MachineLoopInfo &Loops) {
   constexpr unsigned HighPressure = 193;
   ClockedOrder::RegCount Peak;
   BlockPressure.assign(MF.getNumBlockIDs(), 0);
@@ -140,7 +139,8 @@ void ZGPUScheduleDAG::measurePressure(ArrayRef<MachineBasicBlock *> Order) {
   const unsigned Mode = getExpectedWaveMode(MF);
   unsigned Free = TM.getFreeQuads(Quads, Mode);
   // Waves that nobody needs are given away.
-  while (Quads + Free < MostQuads && TM.getNumWaves(Quads + Free + 1, Mode) >= getNeededWaves(MF))
+  while (Quads + Free < MostQuads &&
+         TM.getNumWaves(Quads + Free + 1, Mode) >= getNeededWaves(MF, Loops))
     ++Free;
   constexpr int ManyHalves = 4;
   const int FreeHalf = Peak.Half >= ManyHalves ? Free / 2 : 0;
@@ -269,9 +269,8 @@ void ZGPUScheduleDAG::scheduleRegion() {
   if (IsPostRA)
     Grouping->bundleNotedRuns();
   else
-    Queue.GroupedLongSync =
-        (!Mode.HighPressureBlock || NumBlockAccesses > TooManyToWait) &&
-        Grouping->run(BlockPressure[BB->getNumber()], FunctionPeakPressure);
+    Queue.GroupedLongSync = (!Mode.HighPressureBlock || NumBlockAccesses > TooManyToWait) &&
+                            Grouping->run(BlockPressure[BB->getNumber()], FunctionPeakPressure);
   startGroups();
   Coloring.colorGraph(SUnits, EntrySU, NumBlockInstrs);
   Queue.startRegion(SUnits);

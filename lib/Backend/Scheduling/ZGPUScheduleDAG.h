@@ -26,6 +26,10 @@
 #include "Backend/Scheduling/ZGPUSchedMode.h"
 #include "llvm/CodeGen/MachineFunction.h"
 
+namespace llvm {
+class MachineLoopInfo;
+}
+
 namespace zgpu {
 
 class SchedGraphBuilder;
@@ -44,9 +48,9 @@ struct RegionStats {
   unsigned NumLoadStores = 0, NumLocalLoadStores = 0;
   unsigned NumStores = 0;
   unsigned NumEFU = 0;
-  unsigned NumLongSync = 0; ///< accesses to textures and memory
+  unsigned NumLongSync = 0;  ///< accesses to textures and memory
   unsigned NumCombine34 = 0; ///< vectors of three and four
-  unsigned NumGroups = 0;   ///< of long-latency units, one more than wait for one another
+  unsigned NumGroups = 0;    ///< of long-latency units, one more than wait for one another
   unsigned NumInterp = 0;
   unsigned MaxLongLatencyPreds = 0; ///< units of the transcendental unit in a row
   unsigned MaxLiveRegs = 0;         ///< that the region reads, for kernels
@@ -69,8 +73,10 @@ public:
   /// The last instruction of those that bring values into a block, or null.
   static const MachineInstr *findLastOfPrologue(const MachineBasicBlock &MBB);
 
-  /// Comes first, with all blocks in the order in which they will be scheduled.
-  void measurePressure(llvm::ArrayRef<MachineBasicBlock *> Order);
+  /// Comes first before register allocation, with all blocks in the order in which they will be
+  /// scheduled.
+  void measurePressure(llvm::ArrayRef<MachineBasicBlock *> Order,
+                       const llvm::MachineLoopInfo &Loops);
   /// Before register allocation a block's successors must have come before it, where possible.
   void scheduleBlock(MachineBasicBlock &MBB, bool IsInLoop);
 

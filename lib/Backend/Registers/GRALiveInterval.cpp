@@ -79,14 +79,14 @@ bool GRALiveInterval::overlapsFrom(const GRALiveInterval &Other, const GRASegmen
   }
 }
 
-GRALiveInterval *GRALiveInterval::splitAt(GRASlot Slot) {
+GRALiveInterval *GRALiveInterval::splitAt(GRASlot Slot, GRAArena &Arena) {
   auto *Cut = const_cast<GRASegment *>(firstEndingAfter(Segments.begin(), Segments.end(), Slot));
   if (Cut == Segments.end())
     return nullptr;
   if (Slot <= beginSlotIdx())
     return this;
 
-  auto *Piece = new (Arena->Allocate()) GRALiveInterval(Reg, *Arena);
+  auto *Piece = new (Arena.Allocate()) GRALiveInterval(Reg);
   Piece->Priority = Priority;
   Piece->Parent = root();
   Piece->Child = Child;

@@ -66,7 +66,9 @@ private:
   uint32_t Word;
 };
 
-class GRALiveInterval {
+/// Allocation goes through thousands of them, again and again, so one takes two cache lines, and
+/// what is asked most often is in the first.
+class alignas(64) GRALiveInterval {
 public:
   enum SpillState : uint8_t {
     InRegister = 0,
@@ -75,22 +77,17 @@ public:
   };
   enum Preamble : uint8_t { NotInPreamble = 0, InPreamble = 1, InEarlyPreamble = 2 };
 
-  GRALiveInterval(llvm::Register Reg, GRAArena &Arena) : Reg(Reg), Arena(&Arena) {}
+  explicit GRALiveInterval(llvm::Register Reg) : Reg(Reg) {}
 
   llvm::SmallVector<GRASegment, 2> Segments; ///< sorted; no two overlap or touch
-  /// Slots in which no other value may enter the register, though this one isn't alive there.
-  llvm::SmallVector<GRASegment, 0> LatencyWindows;
-
-  GRALiveInterval *Parent = nullptr;    ///< first piece of the register; null on the first piece
-  GRALiveInterval *Child = nullptr;     ///< next piece
-  GRALiveInterval *LastFound = nullptr; ///< of the first piece: where the last look-up ended
-  llvm::Register Reg;                   ///< virtual, or physical when the interval is fixed
-  unsigned Priority = 0;                ///< the largest is served first
-  unsigned PreferredStart = 0;          ///< physical register that a copy suggests, 0 = none
-  unsigned AssignedPhyReg = 0;
-  unsigned AssignedSubReg = 0; ///< the half of AssignedPhyReg that holds the value, 0 = all of it
+  llvm::Register Reg;                        ///< virtual, or physical when the interval is fixed
+  unsigned Priority = 0;                     ///< the largest is served first
+  llvm::MCPhysReg AssignedPhyReg = 0;
+  llvm::MCPhysReg AssignedSubReg = 0; ///< the half of AssignedPhyReg that holds the value, 0 = all
+  llvm::MCPhysReg PreferredStart = 0; ///< physical register that a copy suggests, 0 = none
+  uint8_t MinOrderPos = 0;            ///< component of the register at which it may begin
+  uint8_t SpillStatus = InRegister;
   int StackFrameIdx = InvalidFrameIndex;
-  int RootFrameIdx = InvalidFrameIndex; ///< of the first piece: the slot that all pieces share
 
   bool IsAssigned = false;         ///< has its place, from its group or from another register
   bool NeverSpill = false;         ///< fixed to its register
@@ -98,14 +95,18 @@ public:
   bool IsDeferred = false;         ///< was put back once with half its priority
   bool IsUrgent = false;           ///< no register was found for it once
   bool IsDstRelAddr = false;       ///< written through relative addressing
-  uint8_t MinOrderPos = 0;         ///< component of the register at which it may begin
-  uint8_t SpillStatus = InRegister;
   bool IsSpillable = false;
   bool IsSpillableKnown = false;
   bool IsLowRange = false; ///< defined by an initial instruction, which reaches few registers
   bool IsMustUGPR = false;
   bool IsUniform = false; ///< when it was made; later the register can move to another class
   bool IsAliveBetweenBlocks = false;
+
+  GRALiveInterval *Parent = nullptr;    ///< first piece of the register; null on the first piece
+  GRALiveInterval *Child = nullptr;     ///< next piece
+  GRALiveInterval *LastFound = nullptr; ///< of the first piece: where the last look-up ended
+  int RootFrameIdx = InvalidFrameIndex; ///< of the first piece: the slot that all pieces share
+
   bool IsHalfRegAlias = false; ///< one of its halves is a register of its own
   uint8_t UniformState = NotInPreamble;
 
@@ -134,7 +135,7 @@ public:
 
   /// Cuts the interval at Slot. Returns the new piece from Slot on, this interval when it begins
   /// there or later, and null when it ends there or earlier.
-  GRALiveInterval *splitAt(GRASlot Slot);
+  GRALiveInterval *splitAt(GRASlot Slot, GRAArena &Arena);
 
   /// Notes that the instruction at Slot touches the register. Flags of one slot add up.
   void addUse(GRASlot Slot, uint32_t Flags);
@@ -158,10 +159,10 @@ private:
   void sortUses() const;
 
   /// Intervals can be merged thousands of times, so the list is only put in order when it is read.
-  mutable llvm::SmallVector<GRAUse, 4> Uses;
   mutable bool AreUsesSorted = true;
-  GRAArena *Arena;
+  mutable llvm::SmallVector<GRAUse, 4> Uses;
 };
+static_assert(sizeof(GRALiveInterval) == 128);
 
 } // namespace zgpu
 

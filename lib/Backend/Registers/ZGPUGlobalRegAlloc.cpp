@@ -13,7 +13,6 @@
 #include "Foundation/Chips.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
-#include "llvm/CodeGen/MachineDominators.h"
 #include "llvm/CodeGen/MachineFrameInfo.h"
 #include "llvm/CodeGen/MachineLoopInfo.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
@@ -31,7 +30,6 @@ char ZGPUGlobalRegAlloc::ID = 0;
 
 void ZGPUGlobalRegAlloc::getAnalysisUsage(AnalysisUsage &AU) const {
   AU.addRequired<MachineLoopInfo>();
-  AU.addRequired<MachineDominatorTree>();
   MachineFunctionPass::getAnalysisUsage(AU);
 }
 
@@ -149,7 +147,6 @@ void ZGPUGlobalRegAlloc::initializeFunction() {
   AllowPHICoalescing = true;
   SpillInputsAndOutputs = false;
   Loops = Options.SimplePipelineActive ? nullptr : &getAnalysis<MachineLoopInfo>();
-  DomTree = getAnalysisIfAvailable<MachineDominatorTree>();
 }
 
 /// The driver fills the registers of inputs before the shader starts, so nothing may be in them
@@ -274,6 +271,7 @@ void ZGPUGlobalRegAlloc::releaseFunctionState() {
        {&AggIntervals, &FixedIntervals, &InputIntervals, &OutputIntervals, &AliasIntervals})
     List->clear();
   ExtendBlockMap.clear();
+  LatencyWindowsOf.clear();
   LatencyWindowMap.clear();
   ClobberIntervals.clear();
   CallSlots.clear();

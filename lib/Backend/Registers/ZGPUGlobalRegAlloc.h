@@ -349,6 +349,7 @@ private:
   /// The second is true when Cur waits in the queue again. The first is the register that it got,
   /// or 1 when it went to the stack.
   std::pair<unsigned, bool> allocateBySpilling(PerAllocCtx &Ctx, GRALiveInterval &Cur);
+  unsigned findSpillBound(llvm::ArrayRef<llvm::MCPhysReg> Regs, const GRALiveInterval &Cur) const;
   unsigned chooseSpillStart(llvm::SmallVectorImpl<unsigned> &SpillRegs, const PerAllocCtx &Ctx,
                             const GRALiveInterval &Cur);
   unsigned getElementSpillWeight(unsigned PhysReg, const GRALiveInterval &E, GRASlot CurBegin,
@@ -503,7 +504,9 @@ private:
   IntervalList AggIntervals, FixedIntervals, InputIntervals, OutputIntervals, AliasIntervals;
   /// For uniform intervals the first and the last block, in the layout, in which they matter.
   llvm::DenseMap<const GRALiveInterval *, std::pair<unsigned, unsigned>> ExtendBlockMap;
-  std::map<unsigned, llvm::SmallVector<GRASegment, 4>> LatencyWindowMap;
+  /// Slots in which no other value may enter the register, though this one isn't alive there.
+  llvm::DenseMap<const GRALiveInterval *, llvm::SmallVector<GRASegment, 1>> LatencyWindowsOf;
+  std::map<unsigned, llvm::SmallVector<GRASegment, 4>> LatencyWindowMap; ///< by physical register
   std::vector<GRALiveInterval *> ClobberIntervals; ///< where calls destroy physical registers
   std::vector<GRASlot> CallSlots;
   std::vector<std::pair<llvm::Register, llvm::Register>> HalfRegAliases; ///< half, full

@@ -161,10 +161,11 @@ void ZGPUGlobalRegAlloc::assignRegister(GRALiveInterval &LI, unsigned PhysReg) {
   assert(LI.StackFrameIdx == InvalidFrameIndex && "FrameIdx is already assigned");
   LI.AssignedPhyReg = PhysReg;
   Unions->assign(LI);
-  if (!LI.LatencyWindows.empty() &&
+  if (auto Windows = LatencyWindowsOf.find(&LI);
+      Windows != LatencyWindowsOf.end() &&
       (LatencyGroupingMode == 2 ||
        ZGPURegisterInfo::isUGPRRegisterClass(ZRI->getPhysRegClass(PhysReg))))
-    append_range(LatencyWindowMap[PhysReg], LI.LatencyWindows);
+    append_range(LatencyWindowMap[PhysReg], Windows->second);
 }
 
 void ZGPUGlobalRegAlloc::unassignRegister(GRALiveInterval &LI) {
@@ -576,7 +577,7 @@ void ZGPUGlobalRegAlloc::splitForVectorContext(PerAllocCtx &Ctx, GRALiveInterval
     unsigned PhysReg = LI->location();
     if (PhysReg)
       Unions->remove(*LI);
-    GRALiveInterval *Piece = LI->splitAt(SplitSlotIdx);
+    GRALiveInterval *Piece = LI->splitAt(SplitSlotIdx, Arena);
     assert(Piece && "No child interval");
     if (PhysReg)
       Unions->assign(*LI);
@@ -593,7 +594,7 @@ bool ZGPUGlobalRegAlloc::splitBeforeVectorUse(GRALiveInterval &Cur) {
     assert(isInstSlot(U.slot()) && "SlotIdx must be an instruction slot.");
     if (Cur.IsHalfRegAlias)
       Cur.IsSpillableKnown = Cur.IsSpillable = true;
-    GRALiveInterval *LI_Child = Cur.splitAt(getSplitSlotBefore(U.slot()));
+    GRALiveInterval *LI_Child = Cur.splitAt(getSplitSlotBefore(U.slot()), Arena);
     assert(LI_Child && "Result of LI split cannot be NULL");
     if (LI_Child == &Cur)
       return false;

@@ -242,7 +242,7 @@ void ZGPUGlobalRegAlloc::extendGroupSources(ArrayRef<GRASlot> Group, bool IsEarl
         continue;
       GRALiveInterval *LI = findLiveInterval(MO.getReg(), FirstPiece);
       if (LI && !LI->covers(End))
-        LI->LatencyWindows.push_back({Begin, End});
+        LatencyWindowsOf[LI].push_back({Begin, End});
     }
   }
 }

@@ -57,7 +57,7 @@ unsigned ZGPUGlobalRegAlloc::getHardwiredReg(Register VReg) const {
 }
 
 GRALiveInterval *ZGPUGlobalRegAlloc::createInterval(Register Reg) {
-  auto *LI = new (Arena.Allocate()) GRALiveInterval(Reg, Arena);
+  auto *LI = new (Arena.Allocate()) GRALiveInterval(Reg);
   LI->IsUniform = isUniform(Reg);
   if (!Reg.isVirtual()) {
     PhysRegIntervals[Reg] = LI;

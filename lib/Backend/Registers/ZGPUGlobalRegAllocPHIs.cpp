@@ -81,7 +81,7 @@ static void keepFirstOnes(MutableArrayRef<GRALiveInterval *> Slots, GRAArena &Ar
   };
   if (Result && count_if(Slots, IsInTheWay) > 1)
     Result = nullptr;
-  GRALiveInterval Together(Register(), Arena);
+  GRALiveInterval Together{Register()};
   SmallPtrSet<const GRALiveInterval *, 32> Kept;
   for (GRALiveInterval *&LI : Slots) {
     if (!LI || Kept.count(LI))
@@ -197,7 +197,7 @@ void ZGPUGlobalRegAlloc::resolveAlias(GRALiveInterval &Alias) {
        LI_Rep_Child = LI_Rep_Child->Child) {
     if (!LI_Alias->overlaps(*LI_Rep_Child))
       continue;
-    GRALiveInterval *LI_Alias_child = LI_Alias->splitAt(LI_Rep_Child->beginSlotIdx());
+    GRALiveInterval *LI_Alias_child = LI_Alias->splitAt(LI_Rep_Child->beginSlotIdx(), Arena);
     assert(LI_Alias_child && "LI_Alias_child is Null");
     if (LI_Alias_child == LI_Alias) {
       // The alias begins in this piece.

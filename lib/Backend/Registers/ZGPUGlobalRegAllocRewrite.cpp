@@ -289,7 +289,7 @@ bool ZGPUGlobalRegAlloc::tryRegisterFileRemap() {
       NewRegs.push_back(VectorRC.getRegister(Index - Limit));
     }
 
-  GRALiveInterval SwitchedOn(Register(), Arena);
+  GRALiveInterval SwitchedOn{Register()};
   for (unsigned I = 0; I < Moved.size(); ++I) {
     assert(Moved[I]->StackFrameIdx == InvalidFrameIndex && "FrameIdx is already assigned");
     Moved[I]->AssignedPhyReg = NewRegs[I];

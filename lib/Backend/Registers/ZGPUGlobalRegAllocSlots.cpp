@@ -174,7 +174,7 @@ void ZGPUGlobalRegAlloc::addCallClobbers() {
     CallSlots.push_back(Slot);
   for (unsigned ID = 0; ID < NumRCs; ++ID)
     for (MCPhysReg Reg : *getAllocClass(ID)) {
-      auto *LI = new (Arena.Allocate()) GRALiveInterval(Reg, Arena);
+      auto *LI = new (Arena.Allocate()) GRALiveInterval(Reg);
       LI->AssignedPhyReg = Reg;
       LI->NeverSpill = true;
       for (auto [Slot, Mask] : Masks)

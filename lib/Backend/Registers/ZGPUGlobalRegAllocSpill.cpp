@@ -160,6 +160,28 @@ unsigned ZGPUGlobalRegAlloc::getElementSpillWeight(unsigned PhysReg, const GRALi
   return IsPossible ? std::min<uint64_t>(Sum, NotSpillable - 1) : NotSpillable;
 }
 
+/// A price just above that of a register which is cheap to empty. Long intervals have thousands of
+/// others in their way, and with a bound most registers are refused by the first of them.
+unsigned ZGPUGlobalRegAlloc::findSpillBound(ArrayRef<MCPhysReg> Regs,
+                                            const GRALiveInterval &Cur) const {
+  const RegClass *RC = MRI->getRegClass(Cur.Reg);
+  unsigned Cheapest = 0, LeastWeight = NotSpillable;
+  for (unsigned Reg : Regs) {
+    if (isRegOutOfRange(Reg, RC, Cur))
+      break;
+    const unsigned OfFirst = getElementSpillWeight(Reg, Cur, Cur.beginSlotIdx(), /*Limit=*/1);
+    if (OfFirst < LeastWeight) {
+      LeastWeight = OfFirst;
+      Cheapest = Reg;
+    }
+  }
+  if (!Cheapest)
+    return NotSpillable;
+  const unsigned Weight =
+      getElementSpillWeight(Cheapest, Cur, Cur.beginSlotIdx(), /*Limit=*/NotSpillable);
+  return Weight == NotSpillable ? Weight : Weight + 1;
+}
+
 /// Finds the registers for Cur and its group that are cheapest to empty. SpillRegs gets those of
 /// them that aren't free.
 unsigned ZGPUGlobalRegAlloc::chooseSpillStart(SmallVectorImpl<unsigned> &SpillRegs,
@@ -175,14 +197,17 @@ unsigned ZGPUGlobalRegAlloc::chooseSpillStart(SmallVectorImpl<unsigned> &SpillRe
   else if (RC == HalfGPRC && !options().DisableReserveHalfRegister)
     End -= 1;
 
+  const unsigned Begin = std::max<unsigned>(Ctx.OrderOffset + First, Cur.MinOrderPos);
+  if (Ctx.RegLimit)
+    End = std::min(End, Ctx.RegLimit + 1 - Order[0]);
+
   unsigned Best = 0, BestWeight = NotSpillable;
+  if (N == 1 && Begin < End)
+    BestWeight = findSpillBound(Order.slice(Begin, End - Begin), Cur);
   std::vector<unsigned> &Weights = SpillWeights[getAllocClassID(RC)];
   std::fill(Weights.begin(), Weights.end(), 0);
   // None is free, so none is cheaper than 1.
-  for (unsigned Index = std::max<unsigned>(Ctx.OrderOffset + First, Cur.MinOrderPos);
-       Index + N <= End && BestWeight > 1; ++Index) {
-    if (Ctx.RegLimit && Order[Index] + N - 1 > Ctx.RegLimit)
-      break;
+  for (unsigned Index = Begin; Index + N <= End && BestWeight > 1; ++Index) {
     if (Index & AlignMask)
       continue;
     uint64_t Total = 0;
@@ -306,12 +331,12 @@ void ZGPUGlobalRegAlloc::spillInterval(GRALiveInterval &V, GRALiveInterval &Cur)
   }
 
   Unions->remove(V);
-  GRALiveInterval *ChildLI_1 = V.splitAt(SplitSlotIdx);
+  GRALiveInterval *ChildLI_1 = V.splitAt(SplitSlotIdx, Arena);
   assert(ChildLI_1 && ChildLI_1 != &V && "No child interval");
   Unions->assign(V);
 
   if (const GRAUse *Next = findNextUse(*ChildLI_1, AllocInstSlot + 1, Cur.IsUrgent)) {
-    GRALiveInterval *ChildLI_2 = ChildLI_1->splitAt(getSplitSlotBefore(Next->slot()));
+    GRALiveInterval *ChildLI_2 = ChildLI_1->splitAt(getSplitSlotBefore(Next->slot()), Arena);
     if (ChildLI_2)
       enqueue(*ChildLI_2, /*RelAddrBoost=*/true);
     if (ChildLI_2 == ChildLI_1)
@@ -330,7 +355,7 @@ void ZGPUGlobalRegAlloc::spillInterval(GRALiveInterval &V, GRALiveInterval &Cur)
 void ZGPUGlobalRegAlloc::spillPHIInterval(GRALiveInterval &LI) {
   assert(isPHIAt(LI.beginSlotIdx()) && "only a PHI can write to the stack");
   if (const GRAUse *Next = findNextUse(LI, LI.beginSlotIdx() + 1, /*IsUrgent=*/true))
-    if (GRALiveInterval *Child = LI.splitAt(getSplitSlotBefore(Next->slot())))
+    if (GRALiveInterval *Child = LI.splitAt(getSplitSlotBefore(Next->slot()), Arena))
       enqueue(*Child, /*RelAddrBoost=*/true);
   assignStackSlot(LI);
 }
@@ -352,9 +377,9 @@ bool ZGPUGlobalRegAlloc::splitAroundCall(GRALiveInterval &Cur) {
     GRASlot SplitSlotIdx = getSplitSlotBefore(Call);
     if (!Cur.covers(Call) || Cur.beginSlotIdx() >= SplitSlotIdx)
       continue;
-    GRALiveInterval *OnStack = Cur.splitAt(SplitSlotIdx);
+    GRALiveInterval *OnStack = Cur.splitAt(SplitSlotIdx, Arena);
     if (const GRAUse *Next = findNextUse(*OnStack, Call + 1, /*IsUrgent=*/true))
-      if (GRALiveInterval *Child = OnStack->splitAt(getSplitSlotBefore(Next->slot())))
+      if (GRALiveInterval *Child = OnStack->splitAt(getSplitSlotBefore(Next->slot()), Arena))
         enqueue(*Child, /*RelAddrBoost=*/true);
     assignStackSlot(*OnStack);
     return true;

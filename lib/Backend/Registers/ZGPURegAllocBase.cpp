@@ -8,7 +8,6 @@
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/ModuleQueries.h"
 #include "llvm/ADT/DepthFirstIterator.h"
-#include "llvm/CodeGen/MachineDominators.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
 #include "llvm/CodeGen/MachineLoopInfo.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
@@ -127,13 +126,6 @@ MachineBasicBlock *ZGPURegAllocBase::splitCriticalEdge(MachineBasicBlock *Pred,
       for (unsigned I = 2; I < PHI.getNumOperands(); I += 2)
         if (PHI.getOperand(I).getMBB() == Pred)
           PHI.getOperand(I).setMBB(New);
-
-  if (DomTree && DomTree->getNode(Pred)) {
-    DomTree->addNewBlock(New, Pred);
-    if (all_of(Succ->predecessors(),
-               [&](MachineBasicBlock *P) { return P == New || DomTree->dominates(Succ, P); }))
-      DomTree->changeImmediateDominator(Succ, New);
-  }
 
   MachineLoop *From = Loops ? Loops->getLoopFor(Pred) : nullptr;
   MachineLoop *To = Loops ? Loops->getLoopFor(Succ) : nullptr;

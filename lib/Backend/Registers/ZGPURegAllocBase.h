@@ -13,7 +13,6 @@
 #include "llvm/CodeGen/MachineFunctionPass.h"
 
 namespace llvm {
-class MachineDominatorTree;
 class MachineLoopInfo;
 } // namespace llvm
 
@@ -61,7 +60,6 @@ protected:
   const ZGPUInstrInfo *ZII = nullptr;
   const ZGPURegisterInfo *ZRI = nullptr;
   llvm::MachineLoopInfo *Loops = nullptr; ///< null when no loop information is used
-  llvm::MachineDominatorTree *DomTree = nullptr;
 
 private:
   void removeUnreachableBlocks(llvm::MachineFunction &MF);

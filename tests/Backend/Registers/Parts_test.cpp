@@ -30,7 +30,7 @@ struct Intervals {
   GRAArena Arena;
   /// Alive in [2,10) and [20,30), used at 2, 8, 20 and 28.
   GRALiveInterval *make() {
-    auto *LI = new (Arena.Allocate()) GRALiveInterval(Register::index2VirtReg(0), Arena);
+    auto *LI = new (Arena.Allocate()) GRALiveInterval(Register::index2VirtReg(0));
     LI->addRange(20, 30);
     LI->addRange(2, 10);
     for (GRASlot S : {28, 20, 8, 2})
@@ -82,7 +82,7 @@ TEST(GRALiveInterval, SplitsIntoPieces) {
   };
   for (auto &[At, Kept, PieceText] : Cases) {
     Intervals I;
-    GRALiveInterval *LI = I.make(), *Piece = LI->splitAt(At);
+    GRALiveInterval *LI = I.make(), *Piece = LI->splitAt(At, I.Arena);
     EXPECT_EQ(text(LI), Kept) << At;
     EXPECT_EQ(text(Piece), PieceText) << At;
     if (!Piece || Piece == LI)
@@ -90,7 +90,7 @@ TEST(GRALiveInterval, SplitsIntoPieces) {
     EXPECT_EQ(LI->Child, Piece);
     EXPECT_EQ(Piece->root(), LI);
     EXPECT_FALSE(LI->overlaps(*Piece));
-    GRALiveInterval *Last = Piece->splitAt(Piece->endSlotIdx() - 1);
+    GRALiveInterval *Last = Piece->splitAt(Piece->endSlotIdx() - 1, I.Arena);
     EXPECT_EQ(Last->root(), LI) << "all pieces know the first one";
   }
 }

@@ -115,10 +115,8 @@ public:
       }
       if (!isRedundant(MI))
         continue;
-      const MachineOperand &Result = MI.getOperand(0);
-      auto Kill = LastKill.find(Result.getReg());
-      if (!Result.isDead() && Kill != LastKill.end())
-        Kill->second->setIsKill(false); // the register lives on past it
+      if (!MI.getOperand(0).isDead())
+        liveOn(MI.getOperand(0).getReg());
       MI.eraseFromParent();
       Changed = true;
     }
@@ -146,6 +144,13 @@ private:
         ZGPUInstrInfo::getInstrModifiers(MI) & ~Plain)
       Moved = HeldValue();
     return Moved;
+  }
+
+  /// Reg is needed behind what killed it, or a part of it.
+  void liveOn(Register Reg) {
+    for (MCRegAliasIterator Other(Reg, TRI, /*IncludeSelf=*/true); Other.isValid(); ++Other)
+      if (auto Kill = LastKill.find(*Other); Kill != LastKill.end())
+        Kill->second->setIsKill(false);
   }
 
   /// Has the source of a move got its value from Reg, which still has it?

@@ -22,10 +22,10 @@ struct ArithmeticOperands {
 
   explicit ArithmeticOperands(const MachineInstr &MI)
       : Mods(ZGPUInstrInfo::getInstrModifiers(MI)), RepeatCount(ZGPUInstrInfo::getDestRptVal(MI)) {
-    ZGPUInstrInfo::getDstOprndInfo(Dst, MI, 0, true, true);
+    ZGPUInstrInfo::getDstOprndInfo(Dst, MI, 0, /*WantClass=*/true, /*WantEncoding=*/false);
     for (unsigned I = 0; I != 3; ++I) {
-      ZGPUInstrInfo::getSrcOprndInfo(Srcs[I], MI, I, true, true);
-      Repeats[I] = ZGPUInstrInfo::getSrcRptFlag(MI, I);
+      ZGPUInstrInfo::getSrcOprndInfo(Srcs[I], MI, I, /*WantClass=*/true, /*WantEncoding=*/false);
+      Repeats[I] = Mods & Mod::Source0Increments << I;
     }
     if (RepeatCount > 3)
       ENCODE_FATAL_ERROR("Instruction repeat excess 3");

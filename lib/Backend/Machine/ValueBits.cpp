@@ -441,7 +441,8 @@ static bool isWithin(const ValueBits &A, const ValueBits &B) {
 int KnownValues::findSameSource(const MachineInstr &MI) {
   const Operation Op = getOperation(MI);
   const uint64_t Mods = ZGPUInstrInfo::getInstrModifiers(MI);
-  if (Op == Operation::None ||
+  if (Op == Operation::None || Op == Operation::Compare || Op == Operation::CompareMask ||
+      Op == Operation::OneBit || Op == Operation::AndOr ||
       Mods & (Mod::RepeatCount.mask() | Mod::Saturate | Mod::ShiftRight | Mod::SwapPrecision))
     return -1;
   const ValueBits A = getSource(MI, 0), B = getSource(MI, 1);

@@ -302,7 +302,8 @@ bool ZGPUOpdSet::containsRegister(Register Reg) const {
 
 /// How often MI repeats, for opcodes that can.
 static unsigned getRepeatCount(const MachineInstr &MI) {
-  return hasFlag(MI, ZGPU::CanRepeat) ? ZGPUInstrInfo::getDestRptVal(MI) : 0;
+  return hasFlag(MI, ZGPU::CanRepeat) ? Mod::RepeatCount.get(ZGPUInstrInfo::getInstrModifiers(MI))
+                                      : 0;
 }
 
 void ZGPUInstrInfo::getDstOpdSet(ZGPUOpdSet &Set, const MachineInstr &MI, unsigned Index) {
@@ -358,9 +359,15 @@ static bool describeSingle(ZGPUOprndInfo &Info, const MachineInstr &MI, ZGPUTDOp
   return true;
 }
 
+/// A record that describes nothing is as it was made.
+static void clear(ZGPUOprndInfo &Info) {
+  if (Info.kind != ZGPUOprndInfo::None)
+    Info = ZGPUOprndInfo();
+}
+
 void ZGPUInstrInfo::getDstOprndInfo(ZGPUOprndInfo &Info, const MachineInstr &MI, unsigned Index,
                                     bool WantClass, bool WantEncoding) {
-  Info = ZGPUOprndInfo();
+  clear(Info);
   if (describeSingle(Info, MI, getDstOprnd(MI, Index), WantClass, WantEncoding))
     return;
   ZGPUOpdSet Set;
@@ -374,7 +381,7 @@ void ZGPUInstrInfo::getDstOprndInfo(ZGPUOprndInfo &Info, const MachineInstr &MI,
 
 void ZGPUInstrInfo::getSrcOprndInfo(ZGPUOprndInfo &Info, const MachineInstr &MI, unsigned Index,
                                     bool WantClass, bool WantEncoding) {
-  Info = ZGPUOprndInfo();
+  clear(Info);
   const ZGPUTDOprnd Oprnd = getSrcOprnd(MI, Index);
   if (Oprnd.isAbsent() || describeSingle(Info, MI, Oprnd, WantClass, WantEncoding))
     return;

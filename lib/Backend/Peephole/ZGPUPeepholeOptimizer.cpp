@@ -76,12 +76,16 @@ bool Peephole::runOnAll(Rule R, unsigned Subjects) {
   for (size_t I = 0, End = Listed.size(); I != End; ++I) {
     if (!(ListedSubjects[I] & Subjects))
       continue;
-    MachineInstr &MI = *Listed[I];
-    MachineBasicBlock &MBB = *MI.getParent();
-    Next = std::next(MI.getIterator());
-    const bool IsChanged = R(*this, MI);
-    if (!IsListed || IsChanged)
-      return runOnRest(MBB, R, Subjects) || IsChanged;
+    const bool IsChanged = R(*this, *Listed[I]);
+    if (IsListed && !IsChanged)
+      continue;
+    // The rule may have erased those that follow, too.
+    const auto Rest = std::find_if(Listed.begin() + I + 1, Listed.end(),
+                                   [](const MachineInstr *MI) { return MI->getParent(); });
+    if (Rest == Listed.end())
+      return IsChanged;
+    Next = (*Rest)->getIterator();
+    return runOnRest(*(*Rest)->getParent(), R, Subjects) || IsChanged;
   }
   return false;
 }

@@ -289,7 +289,7 @@ bool NeighbouringAccesses::runOnFunction(Function &F) {
     StoreRow *LastRow = nullptr;
     unsigned Distance = 0; // from the first load of the last stretch
     for (Instruction &I : Block) {
-      if (I.mayWriteToMemory() || ++Distance > FarthestNeighbour)
+      if (Last && (I.mayWriteToMemory() || ++Distance > FarthestNeighbour))
         Last = nullptr;
       auto *Store = dyn_cast<StoreInst>(&I);
       if (Store && !Store->getValueOperand()->getType()->isVectorTy() && isCandidate(*Store)) {
@@ -302,7 +302,7 @@ bool NeighbouringAccesses::runOnFunction(Function &F) {
           LastRow->Ty = Store->getValueOperand()->getType();
         }
         LastRow->Stores.push_back({P.Offset, Store});
-      } else if (I.mayReadOrWriteMemory()) {
+      } else if (LastRow && I.mayReadOrWriteMemory()) {
         LastRow = nullptr;
       }
       auto *Load = dyn_cast<LoadInst>(&I);

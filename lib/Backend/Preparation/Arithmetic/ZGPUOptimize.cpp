@@ -76,20 +76,16 @@ Value *ZGPUOptimize::optimize(Instruction &I, Builder &B) {
   }
 }
 
-bool ZGPUOptimize::visit(Instruction &I) {
+bool ZGPUOptimize::visit(Instruction &I, Builder &B) {
   if (I.getOpcode() == Instruction::FMul) {
     CombineResult Result;
     if (combineFMul(I, &Result))
       Dead.push_back(&I);
     return Result.Changed;
   }
-  SmallVector<Instruction *, 8> Made;
-  IRBuilder<ConstantFolder, IRBuilderCallbackInserter> B(
-      I.getContext(), ConstantFolder(),
-      IRBuilderCallbackInserter([&](Instruction *New) { Made.push_back(New); }));
+  Made.clear();
   B.SetInsertPoint(&I);
-  if (isa<FPMathOperator>(I))
-    B.setFastMathFlags(I.getFastMathFlags());
+  B.setFastMathFlags(isa<FPMathOperator>(I) ? I.getFastMathFlags() : FastMathFlags());
   Value *New = optimize(I, B);
   if (!New)
     return false;
@@ -109,12 +105,15 @@ bool ZGPUOptimize::runOnFunction(Function &F) {
   KeepsFloatDivisions = isOwnGraphicsModule(F.getParent()) && F.size() >= ManyBlocks &&
                         !getTargetFeatureFlag(ChipFlag::ZF_REWRITES_DIVISIONS_IN_LARGE_FUNCTIONS);
   SkipsUnsignedDivisions = keepsUnsignedDivisions(F);
+  IRBuilder<ConstantFolder, IRBuilderCallbackInserter> B(
+      F.getContext(), ConstantFolder(),
+      IRBuilderCallbackInserter([&](Instruction *New) { Made.push_back(New); }));
   bool Changed = false;
   for (BasicBlock &BB : F)
     for (Instruction &I : BB) {
       Worklist.push_back(&I);
       while (!Worklist.empty())
-        Changed |= visit(*Worklist.pop_back_val());
+        Changed |= visit(*Worklist.pop_back_val(), B);
     }
   for (WeakVH &Replaced : Dead)
     if (auto *I = dyn_cast_or_null<Instruction>(Replaced))

@@ -61,11 +61,12 @@ private:
   llvm::Value *optimizeInsertElement(llvm::Instruction &I, Builder &B);
 
   llvm::Value *optimize(llvm::Instruction &I, Builder &B);
-  bool visit(llvm::Instruction &I);
+  bool visit(llvm::Instruction &I, Builder &B);
   /// Are divisions of unsigned integers left to selection?
   bool keepsUnsignedDivisions(const llvm::Function &F) const;
 
   llvm::SmallVector<llvm::Instruction *, 16> Worklist; ///< the next one stands last
+  llvm::SmallVector<llvm::Instruction *, 8> Made;      ///< for the visited instruction
   llvm::SmallVector<llvm::WeakVH, 16> Dead;            ///< replaced; they go when the walk is over
   bool IsKernel = false;
   bool SkipsUnsignedDivisions = false;

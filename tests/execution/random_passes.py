@@ -14,7 +14,7 @@ import tempfile
 import random_modules
 
 PASSES = '''AdvSink CopyStructArguments DemoteIntegerOps EarlySimplifyInstructions IRRegisterPressureAnalysis
-IndicesInRange InstPatternMatch KnownBranches MemoryCopies MemoryFenceOptimization MoveTables OpenGLKillWorkaround
+IndicesInRange InstPatternMatch TidyBlocks MemoryCopies MemoryFenceOptimization MoveTables OpenGLKillWorkaround
 PartialDelinearization ReorderFunctionInSCCOrderPass ResourceVectorizer ScalarSizeReduction SharedCases
 SimplifyVectorAlloca SplitArrayOfStruct SplitTableLoads UnIfConv VROA ZGPUBreakComplexExpr ZGPUOptimize adce add-folds
 aggressive-demotion arraycopyelision correlated-propagation dead-stores early-cse fold-conversions gpu-adce

@@ -106,13 +106,11 @@ void ZGPUPassConfig::addIRPasses() {
 }
 
 void ZGPUPassConfig::addISelPrepare() {
-  if (isOptimizing() && !isFlagSet("disable-cgp")) {
-    addPass(createCodeGenPreparePass());
-    addPass(createUnreachableBlockEliminationPass()); // it leaves loops behind that nobody enters
+  const bool JoinsBlocks = isOptimizing() && !isFlagSet("disable-cgp");
+  addPass(createTidyBlocks(JoinsBlocks));
+  if (JoinsBlocks) {
     addPass(createStepsLast());
     addPass(createSplitPreamble());
-  } else {
-    addPass(createKnownBranches());
   }
   addPass(createSamplerFeedback());
   addPass(createSharedCases());

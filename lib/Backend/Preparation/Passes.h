@@ -42,8 +42,9 @@ llvm::ModulePass *createZGPUSortFunctionsPass();
 /// For switches of which many cases lead to one block; see SharedCases.cpp.
 llvm::FunctionPass *createSharedCases();
 
-/// Branches on constants become jumps; see KnownBranches.cpp.
-llvm::FunctionPass *createKnownBranches();
+/// Branches on constants become jumps. JoinsBlocks: no block is left that isn't needed. See
+/// TidyBlocks.cpp.
+llvm::FunctionPass *createTidyBlocks(bool JoinsBlocks);
 
 /// Keeps accesses to arrays in registers within them; see IndicesInRange.cpp.
 llvm::FunctionPass *createIndicesInRange();

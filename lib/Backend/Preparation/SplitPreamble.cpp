@@ -1,7 +1,7 @@
 //===- SplitPreamble.cpp - The shader begins in a block of its own --------===//
 //
 // All fibers but one jump around the preamble, to the block behind the one that ends
-// it. LLVM's CodeGenPrepare merges the two, so they are split again:
+// it. TidyBlocks joins the two, so they are split again:
 //
 //   call preamble.end             call preamble.end
 //   %x = fadd ...          =>     br %shader

@@ -130,6 +130,9 @@ bool ZGPUISelPrepare::visitInstruction(Instruction &I) {
   case Instruction::Call:
     return Intrinsic::isCreateMapIntrinsic(getIntrinsicID(&I)) ? visitCreateMap(cast<CallInst>(I))
                                                                : visitScalar(I) || sinkNegation(I);
+  case Instruction::ICmp:
+  case Instruction::FCmp:
+    return visitScalar(I) || copyToReaders(I); // a branch takes the result of its own block at once
   case Instruction::Store:
     return storeToUniformRegs(cast<StoreInst>(I));
   case Instruction::FAdd:

@@ -215,3 +215,20 @@ define <2 x float> @signs(float %x, float %y, float %z, i32 %i, i16 %s) {
 
 declare float @llvm.zgpu.mad.f32(float, float, float)
 declare <2 x float> @llvm.zgpu.fcreate.map2.v2f32.f32(float, float)
+
+; A branch takes a condition of its own block at once.
+; CHECK-LABEL: define {{.*}}@condition
+; CHECK-NOT:   icmp
+; CHECK:       behind:
+; CHECK-NEXT:    icmp eq i32 %x, 3
+; CHECK-NEXT:    br i1
+define i32 @condition(i32 %x, i32* %p) {
+  %c = icmp eq i32 %x, 3
+  br label %behind
+behind:
+  br i1 %c, label %yes, label %no
+yes:
+  ret i32 1
+no:
+  ret i32 0
+}

@@ -1,0 +1,56 @@
+; RUN: zgpu-run -run-pass=TidyBlocks %s | FileCheck %s
+
+; What unrolling leaves: a test with a known result, and blocks in a row.
+; CHECK-LABEL: @unrolled(
+; CHECK:         %a = add i32 %x, 1
+; CHECK-NEXT:    %b = add i32 %a, 2
+; CHECK-NEXT:    ret i32 %b
+define i32 @unrolled(i32 %x) {
+  %a = add i32 %x, 1
+  br i1 false, label %done, label %more
+more:
+  %b = add i32 %a, 2
+  br label %done
+done:
+  %sum = phi i32 [ %a, %0 ], [ %b, %more ]
+  ret i32 %sum
+}
+
+; The block in front of the loop stays, the one behind it has nothing to do.
+; CHECK-LABEL: @around_a_loop(
+; CHECK:         br i1 %c, label %before, label %end
+; CHECK:       before:
+; CHECK-NEXT:    br label %loop
+; CHECK:         br i1 %again, label %loop, label %end
+; CHECK:       end:
+; CHECK-NEXT:    phi i32 [ 0, %0 ], [ %next, %loop ]
+define i32 @around_a_loop(i1 %c, i32 %n) {
+  br i1 %c, label %before, label %end
+before:
+  br label %loop
+loop:
+  %i = phi i32 [ 0, %before ], [ %next, %loop ]
+  %next = add i32 %i, 1
+  %again = icmp ult i32 %next, %n
+  br i1 %again, label %loop, label %behind
+behind:
+  br label %end
+end:
+  %r = phi i32 [ 0, %0 ], [ %next, %behind ]
+  ret i32 %r
+}
+
+; A mark keeps the branch, and with it the block.
+; CHECK-LABEL: @marked(
+; CHECK:       empty:
+; CHECK-NEXT:    br label %end, !preserve_cfg
+define i32 @marked(i1 %c) {
+  br i1 %c, label %empty, label %end
+empty:
+  br label %end, !preserve_cfg !0
+end:
+  %r = phi i32 [ 0, %0 ], [ 1, %empty ]
+  ret i32 %r
+}
+
+!0 = !{i32 1}

@@ -188,22 +188,25 @@ private:
 
   //===--- Operands -------------------------------------------------------===//
 
+  /// Few registers have a place that they must have, so their operands are looked up from there.
   void rewriteOperands() {
-    bool IsPreallocated = MF->getName() == "__tessaly_preallocRegisterFunc";
-    for (MachineBasicBlock &MBB : *MF)
-      for (MachineInstr &MI : make_early_inc_range(MBB))
-        for (unsigned I = 0; I < MI.getNumOperands(); ++I) {
-          MachineOperand &MO = MI.getOperand(I);
-          if (!MO.isReg() || !MO.getReg().isVirtual())
-            continue;
-          auto [Type, Word] = ZGPURI::getRegAllocationHint(*MF, MO.getReg());
-          if (Type != ZGPURI::RegConst || !Word || Register::isVirtualRegister(Word))
-            continue;
-          if (isConstant(Word))
-            rewriteConstant(MI, I, Word);
-          else if (IsPreallocated)
-            MO.setReg(Word);
-        }
+    const bool IsPreallocated = MF->getName() == "__tessaly_preallocRegisterFunc";
+    SmallVector<std::pair<MachineInstr *, unsigned>, 8> Operands;
+    for (unsigned I = 0, E = MRI->getNumVirtRegs(); I != E; ++I) {
+      const Register Reg = Register::index2VirtReg(I);
+      const auto [Type, Word] = ZGPURI::getRegAllocationHint(*MF, Reg);
+      if (Type != ZGPURI::RegConst || !Word || Register::isVirtualRegister(Word) ||
+          !(isConstant(Word) || IsPreallocated))
+        continue;
+      Operands.clear();
+      for (MachineOperand &MO : MRI->reg_operands(Reg)) // a new register takes it off this list
+        Operands.push_back({MO.getParent(), MO.getParent()->getOperandNo(&MO)});
+      for (auto [MI, OpNum] : Operands)
+        if (isConstant(Word))
+          rewriteConstant(*MI, OpNum, Word);
+        else
+          MI->getOperand(OpNum).setReg(Word);
+    }
   }
 
   void rewriteConstant(MachineInstr &MI, unsigned OpNum, uint32_t Reg) {

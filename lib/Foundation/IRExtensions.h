@@ -119,6 +119,14 @@ Sync getSync(const llvm::Instruction &I);
 MemoryOrdering getMemoryOrdering(const llvm::Instruction &I);
 
 //===----------------------------------------------------------------------===//
+// Loads from constant buffers
+//===----------------------------------------------------------------------===//
+
+/// In the flags of `llvm.zgpu.ldc`, its first operand: the row counts from the start of the range
+/// that the call names, also when it becomes a number later.
+constexpr uint32_t RowsCountFromRange = 1 << 24;
+
+//===----------------------------------------------------------------------===//
 // Attributes
 //===----------------------------------------------------------------------===//
 

@@ -120,6 +120,7 @@ Value *ConstantBuffers::Reader::emitLoad(unsigned ID, Type *T, Value *Index, uns
   Value *IsOutside = nullptr;
   if (Where.PerDraw && Where.PerDraw->End)
     Index = holdInRange(Index, UnitBytes, IsOutside);
+  uint32_t Flags = uint32_t(IsBindless) | (Location.BufferSize & 0x1FFFF) << 1;
   uint32_t Start = Location.Offset, Size = Location.BufferSize;
   if (Slot == UniformBlockSlot::DefaultBlock && !Where.Block && State.Locations.mDefaultUboSize)
     Size = State.Locations.mDefaultUboSize;
@@ -138,8 +139,10 @@ Value *ConstantBuffers::Reader::emitLoad(unsigned ID, Type *T, Value *Index, uns
       Size = *RangeSize + Start % StartAlignment;
     }
     Start -= Start % StartAlignment;
-    if (Start)
+    if (Start) {
       Index = Builder.CreateSub(Index, Builder.getInt32(Start / UnitBytes));
+      Flags |= zgpu::RowsCountFromRange;
+    }
   }
 
   uint32_t Stride =
@@ -147,7 +150,6 @@ Value *ConstantBuffers::Reader::emitLoad(unsigned ID, Type *T, Value *Index, uns
   Value *Buffer = getDescriptorOfBlock(Builder, IsBindless ? Location.BindlessIndex : Slot,
                                        Where.Block, Stride);
   Function *Callee = Intrinsic::getDeclaration(&State.M, ID, {T});
-  uint32_t Flags = uint32_t(IsBindless) | (Location.BufferSize & 0x1FFFF) << 1;
   CallInst *Load = Builder.CreateCall(
       Callee, {Builder.getInt32(Flags), Builder.getInt32(IsBindless ? Location.DescriptorSet : ~0u),
                Buffer, Index, Builder.getInt32(Start), Builder.getInt32(Size)});

@@ -91,18 +91,6 @@ bool PerDrawOffsets::canPreload(const ConstantLoad &Load) const {
   return isa<ConstantInt>(Load.getBuffer()) && State.loadsInPreamble(Load.getHeap() != -1);
 }
 
-/// Computed rows of a descriptor's buffer count from the start of the part that the shader indexes,
-/// numbers from the start of the buffer.
-static Value *fromBufferStart(const CallInst &Load, Value *Row) {
-  const ConstantLoad L(Load);
-  auto *Number = dyn_cast<ConstantInt>(Row);
-  if (!Number || L.hasSlot() || !L.getRangeStart())
-    return Row;
-  const unsigned UnitBytes = L.isScalar() ? 4 : 4 * RowComponents;
-  return ConstantInt::get(Row->getType(),
-                          Number->getZExtValue() + L.getRangeStart()->getZExtValue() / UnitBytes);
-}
-
 void PerDrawOffsets::split(ArrayRef<CallInst *> Loads) {
   findDependents(Loads);
   for (CallInst *Load : Loads) {
@@ -119,7 +107,7 @@ void PerDrawOffsets::split(ArrayRef<CallInst *> Loads) {
     }
     Offsets[Load] = {*Id + 1, V};
     OwnRows[Load] = Row;
-    Load->setArgOperand(3, fromBufferStart(*Load, Copy));
+    Load->setArgOperand(3, ConstantLoad(*Load).fromBufferStart(Copy));
   }
 }
 

@@ -35,6 +35,26 @@ uint32_t ConstantLoad::getLastStaticRow() const {
   return (getStaticIndex()->getZExtValue() + Count - 1) / RowComponents;
 }
 
+Value *ConstantLoad::fromBufferStart(Value *Row) const {
+  auto *Number = dyn_cast<ConstantInt>(Row);
+  if (!Number || hasSlot() || !getRangeStart())
+    return Row;
+  const unsigned UnitBytes = isScalar() ? 4 : 4 * RowComponents;
+  return ConstantInt::get(Row->getType(),
+                          Number->getZExtValue() + getRangeStart()->getZExtValue() / UnitBytes);
+}
+
+/// Unrolled loops leave numbers where the shader computed a row.
+static void settleRow(CallInst &Load) {
+  auto *Flags = dyn_cast<ConstantInt>(Load.getArgOperand(0));
+  if (!Flags || !(Flags->getZExtValue() & RowsCountFromRange) ||
+      !isa<ConstantInt>(Load.getArgOperand(3)))
+    return;
+  Load.setArgOperand(3, ConstantLoad(Load).fromBufferStart(Load.getArgOperand(3)));
+  Load.setArgOperand(
+      0, ConstantInt::get(Flags->getType(), Flags->getZExtValue() & ~uint64_t(RowsCountFromRange)));
+}
+
 //===----------------------------------------------------------------------===//
 // The module
 //===----------------------------------------------------------------------===//
@@ -180,6 +200,7 @@ void PreloadState::beginFunction(Function &Function) {
     switch (getIntrinsicID(&I)) {
     case Intrinsic::zgpu_ldc:
     case Intrinsic::zgpu_scalar_ldc:
+      settleRow(cast<CallInst>(I));
       ConstantLoads.push_back(cast<CallInst>(&I));
       break;
     case Intrinsic::zgpu_fget_sc_reg:

@@ -51,6 +51,10 @@ public:
   }
   /// Words that don't begin a row can end in the next one.
   uint32_t getLastStaticRow() const;
+  /// Computed rows of a descriptor's buffer count from the start of the part that the shader
+  /// indexes, numbers from the start of the buffer. This is what Row is when it has become a
+  /// number.
+  llvm::Value *fromBufferStart(llvm::Value *Row) const;
   /// Bytes of the buffer that an index can reach: where they start, and their end or size.
   const llvm::ConstantInt *getRangeStart() const { return getNumber(4); }
   const llvm::ConstantInt *getRangeEnd() const { return getNumber(5); }

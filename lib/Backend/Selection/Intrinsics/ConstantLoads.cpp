@@ -11,6 +11,7 @@
 #include "Backend/Selection/Intrinsics/ResourceAccess.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Foundation/Chips.h"
+#include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
 
@@ -79,16 +80,21 @@ static Optional<LoadedRange> getLoadedRange(ZGPUFastISel &S, const CallInst &Cal
 static Row getRow(ZGPUFastISel &S, const CallInst &Call, bool IsBindless) {
   constexpr unsigned NumImmediateRows = 256, RowBytesLog2 = 4;
   const Value *Index = Call.getArgOperand(3);
-  if (auto *Number = dyn_cast<ConstantInt>(Index))
-    if (Number->getZExtValue() < NumImmediateRows)
-      return {Register(), unsigned(Number->getZExtValue())};
+  auto GetNumber = [&](unsigned Argument) {
+    return uint32_t(cast<ConstantInt>(Call.getArgOperand(Argument))->getZExtValue());
+  };
+  if (isa<ConstantInt>(Index)) {
+    const bool WasDynamic = GetNumber(0) & RowsCountFromRange;
+    const uint32_t Number = GetNumber(3) + (WasDynamic ? GetNumber(4) >> RowBytesLog2 : 0);
+    if (Number < NumImmediateRows)
+      return {Register(), Number};
+    return {S.materializeInt(MVT::i32, Number), 0};
+  }
   Register Reg = S.getRegForValue(Index);
   S.moveToGPR(Reg, S.getLegalVT(Index->getType()));
-  if (!isa<ConstantInt>(Index) && IsBindless && S.ZTM.getCompileOptions().IsVulkan) {
-    const uint64_t Start = cast<ConstantInt>(Call.getArgOperand(4))->getZExtValue();
-    if (const uint32_t FirstRow = Start >> RowBytesLog2)
+  if (IsBindless && S.ZTM.getCompileOptions().IsVulkan)
+    if (const uint32_t FirstRow = GetNumber(4) >> RowBytesLog2)
       Reg = emitAddNumber(S, Reg, FirstRow);
-  }
   return {Reg, 0};
 }
 

@@ -2,6 +2,7 @@
 #include "Foundation/IRExtensions.h"
 #include "Foundation/ModuleNames.h"
 #include "llvm/IR/Constants.h"
+#include "llvm/IR/IntrinsicInst.h"
 #include "llvm/IR/Module.h"
 #include <cassert>
 
@@ -30,6 +31,13 @@ unsigned getShaderLangFirstElement(const Module *M) {
 }
 
 unsigned getShaderKind(const Module *M) { return readShaderLang(M, 1, ShaderLanguage::None); }
+
+size_t countInstructions(const Function &F) {
+  size_t Count = 0;
+  for (const BasicBlock &BB : F)
+    Count += count_if(BB, [](const Instruction &I) { return !isa<DbgInfoIntrinsic>(I); });
+  return Count;
+}
 
 bool isKernel(const Function &F) {
   if (getIRAttribute(F, IRAttribute::kernel) || getIRAttribute(F, IRAttribute::_state_function_))

@@ -87,6 +87,9 @@ inline bool hasComputeRegisters(const llvm::Module *M) {
   return hasComputeRegisters(getShaderLangFirstElement(M), getShaderKind(M));
 }
 
+/// Without what only debuggers read. LLVM's own count takes five times as long.
+size_t countInstructions(const llvm::Function &F);
+
 /// Is F an entry of a kernel? Says so an attribute, or the list `opencl.kernels`.
 bool isKernel(const llvm::Function &F);
 

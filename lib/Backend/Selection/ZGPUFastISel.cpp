@@ -52,7 +52,7 @@ ZGPUFastISel::ZGPUFastISel(FunctionLoweringInfo &FuncInfo, const TargetLibraryIn
 
   // Symbols get registers during set-up, and the selector must know the function's instructions by
   // then.
-  RecordIndex.reserve(F.getInstructionCount());
+  RecordIndex.reserve(countInstructions(F));
   for (const BasicBlock &B : F)
     for (const Instruction &I : B)
       RecordIndex.try_emplace(&I, RecordIndex.size());

@@ -210,9 +210,10 @@ bool ZGPUInstructionSelector::runOnMachineFunction(MachineFunction &MF) {
   if (LowersCalls && !MF.getFrameInfo().hasCalls())
     MF.getFrameInfo().setHasCalls(hasCalls(MF));
 
+  const bool Forward = isKernelModule(&M);
   for (const BasicBlock &B : F)
     if (FuncInfo.MBBMap.count(&B)) {
-      bool Complete = Selector.selectPHINodes(B, /*Forward=*/isKernelModule(&M));
+      bool Complete = Selector.selectPHINodes(B, Forward);
       assert(Complete && "a value that comes into a PHI has no register");
     }
   applyRegisterFixups(FuncInfo);

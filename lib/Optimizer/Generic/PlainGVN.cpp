@@ -20,6 +20,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Generic/ConstantFolding.h"
 #include "Optimizer/Generic/LLVMNumbering.h"
@@ -454,7 +455,7 @@ bool PlainGVN::runOnFunction(Function &F) {
   const ReversePostOrderTraversal<Function *> Order(&F);
   const std::vector<BasicBlock *> Blocks(Order.begin(), Order.end());
   MemoryStates States(*DT, Blocks);
-  KnownComputations Computations(F.getInstructionCount());
+  KnownComputations Computations(countInstructions(F));
   Memory = &States;
   Known = &Computations;
   IsAlive.assign(Blocks.size(), false);

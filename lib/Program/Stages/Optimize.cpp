@@ -8,6 +8,7 @@
 #include "Foundation/Chips.h"
 #include "Foundation/Context.h"
 #include "Foundation/ModuleNames.h"
+#include "Foundation/ModuleQueries.h"
 #include "Foundation/PassTimers.h"
 #include "Foundation/Recovery.h"
 #include "Frontend/Builder/CodeGenHelper.h"
@@ -82,7 +83,7 @@ static void checkInlinedSize(Module &M) {
     const Function *F = Node->getFunction();
     if (!F || F->isDeclaration())
       continue;
-    uint64_t Size = F->getInstructionCount();
+    uint64_t Size = countInstructions(*F);
     for (const CallGraphNode::CallRecord &Call : *Node)
       Size += Sizes.lookup(Call.second->getFunction());
     Sizes[F] = Size;

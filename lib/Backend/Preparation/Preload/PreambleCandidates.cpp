@@ -114,7 +114,7 @@ bool PreambleCandidates::mayHavePreamble() const {
       return false;
     if (Blocks >= 2 && State.PreambleInserts.empty() && !IsRayTracing &&
         !State.M.getNamedMetadata(ModuleName::ForceRayTracing) &&
-        F.getInstructionCount() < SmallestShader && !repeatsWork(State))
+        countInstructions(F) < SmallestShader && !repeatsWork(State))
       return false;
   }
   if (State.IsComputeKind) {
@@ -326,7 +326,7 @@ bool PreambleCandidates::isProfitable() const {
     constexpr float MostCandidates = 0.4f;
     auto Block = std::next(State.F->begin());
     const unsigned Second = Block->size(), Third = std::next(Block)->size();
-    const unsigned All = State.F->getInstructionCount();
+    const unsigned All = countInstructions(*State.F);
     if (Third < SmallBlock || Second < SmallBlock || All > LargeShader ||
         any_of(Candidates, LoadsComponents))
       return true;

@@ -1,8 +1,9 @@
 //===- PhysRegLiveness.cpp - Which physical registers are alive -----------===//
 //
-// What a block reads before it writes it, and what it writes, is found once. With
-// these two sets the live-in lists follow without the instructions, and only then
-// are flags set, in one walk through each block.
+// A block comes behind those that it leads to. So one walk finds what it needs and
+// sets its flags. Only the blocks of a loop need two: what each of them reads before
+// it writes it, and what it writes, is found first. With these two sets their
+// live-in lists follow without the instructions.
 //
 //===----------------------------------------------------------------------===//
 
@@ -13,6 +14,7 @@
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "llvm/ADT/PostOrderIterator.h"
+#include "llvm/ADT/SCCIterator.h"
 #include "llvm/ADT/SetVector.h"
 #include "llvm/IR/Module.h"
 #include <array>
@@ -153,7 +155,7 @@ class PhysRegLiveness {
 public:
   explicit PhysRegLiveness(MachineFunction &MF)
       : MF(MF), ZTM(static_cast<const ZGPUTargetMachine &>(MF.getTarget())),
-        Registers(getPlaces(*ZTM.getRegisterInfo())) {
+        Registers(getPlaces(*ZTM.getRegisterInfo())), Blocks(MF.getNumBlockIDs()) {
     auto IsEnd = [](const MachineInstr &MI) { return MI.getOpcode() == ZGPU::END; };
     auto Exit =
         find_if(reverse(MF), [&](MachineBasicBlock &MBB) { return any_of(reverse(MBB), IsEnd); });
@@ -161,7 +163,8 @@ public:
       ExitBlock = &*Exit;
   }
 
-  void findLiveIns();
+  /// Order: the blocks that lead to one another, best those first that come last.
+  void findLiveIns(ArrayRef<MachineBasicBlock *> Order);
   void findAll();
   bool isAnyLiveIn(const MachineBasicBlock &MBB, unsigned Reg) const {
     return Blocks[MBB.getNumber()].LiveIns.isAnyLive(Registers[Reg]);
@@ -170,7 +173,7 @@ public:
 private:
   struct BlockState {
     RegisterSet LiveIns, Written;
-    bool IsReached = false;
+    bool IsSummarized = false;
   };
 
   static const Places &getPlaces(const MCRegisterInfo &RI) {
@@ -269,15 +272,13 @@ void PhysRegLiveness::summarize(MachineBasicBlock &MBB, BlockState &State) {
       });
 }
 
-void PhysRegLiveness::findLiveIns() {
-  Blocks.resize(MF.getNumBlockIDs());
-  std::deque<MachineBasicBlock *> Work;
-  for (MachineBasicBlock *MBB : post_order(&MF)) {
+void PhysRegLiveness::findLiveIns(ArrayRef<MachineBasicBlock *> Order) {
+  for (MachineBasicBlock *MBB : Order) {
     BlockState &State = Blocks[MBB->getNumber()];
-    State.IsReached = true;
+    State.IsSummarized = true;
     summarize(*MBB, State);
-    Work.push_back(MBB);
   }
+  std::deque<MachineBasicBlock *> Work(Order.begin(), Order.end());
   BitVector IsWaiting(MF.getNumBlockIDs(), true);
   while (!Work.empty()) {
     MachineBasicBlock *MBB = Work.front();
@@ -291,7 +292,7 @@ void PhysRegLiveness::findLiveIns() {
     if (!IsNew)
       continue;
     for (MachineBasicBlock *Pred : MBB->predecessors())
-      if (Blocks[Pred->getNumber()].IsReached && !IsWaiting.test(Pred->getNumber())) {
+      if (Blocks[Pred->getNumber()].IsSummarized && !IsWaiting.test(Pred->getNumber())) {
         IsWaiting.set(Pred->getNumber());
         Work.push_back(Pred);
       }
@@ -299,7 +300,6 @@ void PhysRegLiveness::findLiveIns() {
 }
 
 void PhysRegLiveness::setLiveIns(MachineBasicBlock &MBB, const RegisterSet &Live) const {
-  MBB.clearLiveIns();
   for (unsigned I = 0; I != Live.Words.size(); ++I)
     for (uint64_t Word = Live.Words[I]; Word; Word &= Word - 1)
       MBB.addLiveIn(Registers.getReg(I, countTrailingZeros(Word)));
@@ -359,26 +359,25 @@ void PhysRegLiveness::setFlags(MachineBasicBlock &MBB, RegisterSet &Live) {
 }
 
 void PhysRegLiveness::findAll() {
-  if (MF.size() == 1 && MF.front().succ_empty()) {
-    RegisterSet Live;
-    setFlags(MF.front(), Live);
-    setLiveIns(MF.front(), Live);
-    return;
-  }
-  findLiveIns();
-  for (MachineBasicBlock &MBB : MF) {
-    setLiveIns(MBB, Blocks[MBB.getNumber()].LiveIns);
-    if (!Blocks[MBB.getNumber()].IsReached)
-      continue;
-    RegisterSet Live;
-    for (MachineBasicBlock *Succ : MBB.successors())
-      Live.add(Blocks[Succ->getNumber()].LiveIns, /*Without=*/{});
-    setFlags(MBB, Live);
+  for (MachineBasicBlock &MBB : MF)
+    MBB.clearLiveIns();
+  for (auto Group = scc_begin(&MF); !Group.isAtEnd(); ++Group) {
+    if (Group.hasCycle())
+      findLiveIns(*Group);
+    for (MachineBasicBlock *MBB : *Group) {
+      RegisterSet Live;
+      for (MachineBasicBlock *Succ : MBB->successors())
+        Live.add(Blocks[Succ->getNumber()].LiveIns, /*Without=*/{});
+      setFlags(*MBB, Live);
+      setLiveIns(*MBB, Live);
+      Blocks[MBB->getNumber()].LiveIns = Live;
+    }
   }
 }
 
 LiveInSets::LiveInSets(MachineFunction &MF) : Liveness(std::make_unique<PhysRegLiveness>(MF)) {
-  Liveness->findLiveIns();
+  const SmallVector<MachineBasicBlock *, 32> Order(po_begin(&MF), po_end(&MF));
+  Liveness->findLiveIns(Order);
 }
 LiveInSets::~LiveInSets() = default;
 bool LiveInSets::isAnyLiveIn(const MachineBasicBlock &MBB, unsigned Reg) const {

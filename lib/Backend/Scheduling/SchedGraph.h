@@ -57,6 +57,11 @@ public:
   std::vector<std::pair<unsigned, llvm::MachineInstr *>> Followers;
 
   unsigned size() const { return Nodes.size(); }
+  void reserve(unsigned NumNodes) {
+    constexpr unsigned UsualEdges = 2; // of a node
+    Nodes.reserve(NumNodes);
+    Edges.reserve(UsualEdges * NumNodes);
+  }
   void clear() {
     Nodes.clear();
     Edges.clear();

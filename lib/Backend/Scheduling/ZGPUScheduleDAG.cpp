@@ -157,6 +157,7 @@ void ZGPUScheduleDAG::scheduleBlock(MachineBasicBlock &MBB, bool IsInLoop) {
   BB = &MBB;
   InLoop = IsInLoop;
   NumBlockInstrs = MBB.size();
+  Graph.reserve(NumBlockInstrs);
   if (!Clock) {
     NumBlockAccesses = count_if(
         MBB, [](const MachineInstr &MI) { return ZGPUInstrInfo::isNonLocalMemoryAccess(&MI); });

@@ -11,6 +11,7 @@
 #include "Request/Options/LLVMOptions.h"
 #include "Request/TagList.h"
 #include "zcc/StatisticsRequest.h"
+#include "llvm/IR/PrintPasses.h"
 
 using namespace llvm;
 using namespace zcc;
@@ -51,6 +52,12 @@ struct TuningRecord {
   }
 };
 
+/// Only then do instructions need names.
+static bool isShownToPeople(const CompileData &Data) {
+  return Data.ShaderDumpFlags || Data.hasSetLLVMOptions || shouldPrintBeforeSomePass() ||
+         shouldPrintAfterSomePass();
+}
+
 static uint32_t runStages(CompileData &Data) {
   Context &C = *Data.context;
   uint32_t FloatControl = zgpu::GraphicsFloatControl;
@@ -63,8 +70,7 @@ static uint32_t runStages(CompileData &Data) {
   TuningRecord Tuning(Data);
   const zgpu::ContextSlotScope TuningScope(*C.llvmContext, zgpu::ContextSlot::TuningRecord,
                                            &Tuning);
-  // Instructions have names for people who look at them.
-  C.llvmContext->setDiscardValueNames(!Data.ShaderDumpFlags && !Data.hasSetLLVMOptions);
+  C.llvmContext->setDiscardValueNames(!isShownToPeople(Data));
   return parseStage(Data);
 }
 

@@ -172,6 +172,8 @@ bool ZGPUMachineSink::runOnMachineFunction(MachineFunction &MF) {
           SawStore = true;
           continue;
         }
+        if (MBB.succ_empty()) // nobody reads anything further down
+          continue;
         SawStore |= ZGPUInstrInfo::isSyncInstruction(MI) || ZGPUInstrInfo::isAtomicInstruction(MI);
         Again |= sink(MI, SawStore);
       }
@@ -342,7 +344,7 @@ bool ZGPUMachineSink::splitEdges() {
 
 bool ZGPUMachineSink::sink(MachineInstr &MI, bool &SawStore) {
   const bool IsSafe = MI.isSafeToMove(AA, SawStore); // notes stores, too
-  if (!IsSafe || MI.getParent()->succ_empty() || !canSink(MI) || !canMoveOperands(MI))
+  if (!IsSafe || !canSink(MI) || !canMoveOperands(MI))
     return false;
   MachineBasicBlock *Target = findTarget(MI);
   if (!Target) {

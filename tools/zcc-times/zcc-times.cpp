@@ -17,7 +17,9 @@
 #include <cmath>
 #include <ctime>
 #include <malloc.h>
+#include <sys/wait.h>
 #include <thread>
+#include <unistd.h>
 
 using namespace llvm;
 using namespace zgpu;
@@ -112,6 +114,19 @@ static bool checkMemory(ArrayRef<ShaderSource> Shaders) {
   return Held <= MostBytes && Left <= LeftByFirst + LateTables;
 }
 
+/// Begins with another shader in each of the Count workers, so that not all compile the same at the
+/// same time.
+static void compileAll(ShaderDriver &Driver, ArrayRef<ShaderSource> Shaders, unsigned Worker,
+                       unsigned Count) {
+  const size_t First = Worker * Shaders.size() / Count;
+  for (size_t I = 0; I != Shaders.size(); ++I)
+    getObjects(Driver, Shaders[(First + I) % Shaders.size()]);
+}
+
+static double getSeconds(std::chrono::steady_clock::time_point Start) {
+  return std::chrono::duration<double>(std::chrono::steady_clock::now() - Start).count();
+}
+
 /// Seconds until each of these threads has compiled all shaders, in a context of its own.
 static double runThreads(unsigned Count, ArrayRef<ShaderSource> Shaders) {
   std::vector<std::unique_ptr<ShaderDriver>> Drivers;
@@ -120,28 +135,39 @@ static double runThreads(unsigned Count, ArrayRef<ShaderSource> Shaders) {
   const auto Start = std::chrono::steady_clock::now();
   std::vector<std::thread> Threads;
   for (unsigned I = 0; I != Count; ++I)
-    Threads.emplace_back([&, I] {
-      const size_t First = I * Shaders.size() / Count; // not all compile the same at the same time
-      for (size_t J = 0; J != Shaders.size(); ++J)
-        getObjects(*Drivers[I], Shaders[(First + J) % Shaders.size()]);
-    });
+    Threads.emplace_back([&, I] { compileAll(*Drivers[I], Shaders, I, Count); });
   for (std::thread &T : Threads)
     T.join();
-  return std::chrono::duration<double>(std::chrono::steady_clock::now() - Start).count();
+  return getSeconds(Start);
 }
 
-/// How much more do eight threads get done than one?
+/// The same with processes. These share nothing but the machine.
+static double runProcesses(unsigned Count, ArrayRef<ShaderSource> Shaders) {
+  const auto Start = std::chrono::steady_clock::now();
+  for (unsigned I = 0; I != Count; ++I)
+    if (fork() == 0) {
+      ShaderDriver Driver(Chip, OptLevel, "");
+      compileAll(Driver, Shaders, I, Count);
+      _exit(0);
+    }
+  while (wait(nullptr) > 0) {
+  }
+  return getSeconds(Start);
+}
+
+/// How much more do eight threads get done than one, and how much would the machine let them?
 static void measureThreads(ArrayRef<ShaderSource> Shaders) {
   constexpr unsigned Count = 8, Rounds = 3;
   runThreads(1, Shaders); // what only the first compiles need
-  double One = HUGE_VAL, All = HUGE_VAL;
+  double One = HUGE_VAL, All = HUGE_VAL, Apart = HUGE_VAL;
   for (unsigned I = 0; I != Rounds; ++I) { // in turn; what else the machine does only costs time
     One = std::min(One, runThreads(1, Shaders));
     All = std::min(All, runThreads(Count, Shaders));
+    Apart = std::min(Apart, runProcesses(Count, Shaders));
   }
   outs() << format("%.2f s for one thread, %.2f s for %u with as much work each: %.2f times the "
-                   "work\n",
-                   One, All, Count, Count * One / All);
+                   "work; as many processes do %.2f times\n",
+                   One, All, Count, Count * One / All, Count * One / Apart);
 }
 
 static void printPrograms(ArrayRef<ShaderSource> Shaders) {

@@ -8,7 +8,6 @@
 
 #include "CommandLine.h"
 #include "Foundation/ModuleReader.h"
-#include "Heap.h"
 #include "Inspection.h"
 #include "LoggedPrograms.h"
 #include "Programs.h"
@@ -19,7 +18,11 @@
 #include "Steps.h"
 #include "llvm/ADT/StringExtras.h"
 #include "llvm/Config/llvm-config.h"
+#include "llvm/Support/MathExtras.h"
 #include "llvm/Support/raw_ostream.h"
+#include <malloc.h>
+#include <sys/mman.h>
+#include <unistd.h>
 
 using namespace llvm;
 using namespace zgpu;
@@ -61,6 +64,23 @@ static bool run(const Job &Job, const CommandLine &Command) {
   if (!IsDone && !Job.Output.empty())
     removeResult(Job.Output);
   return IsDone;
+}
+
+/// A compile touches much new memory once. That takes a third less time when the kernel hands it
+/// out in large pages.
+static void useLargePages() {
+#if defined(__GLIBC__) && defined(MADV_HUGEPAGE)
+  constexpr size_t LargePage = 2 << 20, Heap = 256 << 20;
+  mallopt(M_MMAP_THRESHOLD, 32 << 20); // large arrays, too, shall come from the heap
+  mallopt(M_TRIM_THRESHOLD, Heap);
+  mallopt(M_TOP_PAD, Heap); // reserves addresses, not memory
+  void *Trigger = malloc(LargePage);
+  uintptr_t Begin = alignTo(reinterpret_cast<uintptr_t>(Trigger), LargePage);
+  uintptr_t End = reinterpret_cast<uintptr_t>(sbrk(0));
+  if (Trigger && Begin < End && End - Begin <= 2 * Heap)
+    madvise(reinterpret_cast<void *>(Begin), End - Begin, MADV_HUGEPAGE);
+  free(Trigger);
+#endif
 }
 
 /// Ends with Result, unless the output couldn't be written.

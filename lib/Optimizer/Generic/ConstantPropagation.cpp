@@ -10,7 +10,6 @@
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Generic/ConstantFolding.h"
 #include "Optimizer/Generic/Passes.h"
-#include "llvm/ADT/SetVector.h"
 #include "llvm/Analysis/ConstantFolding.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"
@@ -20,8 +19,8 @@ using namespace llvm;
 
 namespace zgpu {
 
-/// What comes out of arithmetic with NaN. Most of it is marked as free of NaNs, so LLVM would take it
-/// for undefined, and with a branch on it all that the shader writes.
+/// What comes out of arithmetic with NaN. Most of it is marked as free of NaNs, so LLVM would take
+/// it for undefined, and with a branch on it all that the shader writes.
 static Constant *foldNaN(const Instruction &I) {
   if (!isa<BinaryOperator, UnaryOperator>(I) || !I.getType()->isFPOrFPVectorTy())
     return nullptr;
@@ -31,6 +30,8 @@ static Constant *foldNaN(const Instruction &I) {
 
 /// Null unless the result is known.
 static Constant *foldInstruction(Instruction &I, const DataLayout &DL) {
+  if (none_of(I.operands(), [](const Use &U) { return isa<Constant>(U); }))
+    return nullptr;
   if (Constant *NaN = foldNaN(I))
     return NaN;
   auto GetOperand = [&](unsigned Number) { return cast<Constant>(I.getOperand(Number)); };
@@ -59,21 +60,23 @@ public:
 
   bool runOnFunction(Function &F) override {
     const DataLayout &DL = F.getParent()->getDataLayout();
-    SmallSetVector<Instruction *, 32> Worklist;
-    for (Instruction &I : instructions(F))
-      Worklist.insert(&I);
-
+    // What reads a folded value mostly comes behind it. Loops and blocks in another order need a
+    // second look.
+    SmallVector<Instruction *, 32> Readers;
     bool Changed = false;
-    while (!Worklist.empty()) {
-      Instruction *I = Worklist.pop_back_val();
-      Constant *Value = I->use_empty() ? nullptr : foldInstruction(*I, DL);
+    auto Fold = [&](Instruction &I) {
+      Constant *Value = I.use_empty() ? nullptr : foldInstruction(I, DL);
       if (!Value)
-        continue;
-      for (User *U : I->users())
-        Worklist.insert(cast<Instruction>(U));
-      I->replaceAllUsesWith(Value); // dead-code removal takes the instruction away
+        return;
+      for (User *U : I.users())
+        Readers.push_back(cast<Instruction>(U));
+      I.replaceAllUsesWith(Value); // dead-code removal takes the instruction away
       Changed = true;
-    }
+    };
+    for (Instruction &I : instructions(F))
+      Fold(I);
+    while (!Readers.empty())
+      Fold(*Readers.pop_back_val());
     return Changed;
   }
 };

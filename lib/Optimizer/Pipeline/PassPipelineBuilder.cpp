@@ -189,7 +189,7 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
     addCFGSimplification(Plan);
     Plan.add([] { return createJumpThreadingPass(); });
   }
-  if (!DisableExtraPasses)
+  if (!DisableExtraPasses && !DisableLoopPasses) // it mostly finds out how far counters get
     Plan.add(createCorrelatedValuePropagationPass);
   if (!ReducedOptimization)
     addCFGSimplification(Plan);

@@ -17,7 +17,7 @@ from random_copies import (FUNCTION, PRIVATE, SCALARS, STORAGE, UNIFORM, USUAL, 
 from spirv_writer import encode, encode_text
 
 PUSH, PHYSICAL = 9, 5349
-FIRST_ADDRESS = 0x40000000  # of physical memory; each place has a part of it
+FIRST_ADDRESS = 0x540000000  # of physical memory; each place has a part of it
 WIDTHS = [32, 32, 32, 16, 64, 8]
 LARGEST = 2000  # that a half holds, too
 LARGEST_PUSH = 128  # bytes
@@ -321,4 +321,4 @@ def write(seed):
 
 
 if __name__ == '__main__':
-    sys.exit(random_subgroups.main(write))
+    sys.exit(random_subgroups.main(write, '--option', 'Use64BitAddr=1'))

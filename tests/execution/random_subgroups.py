@@ -332,10 +332,10 @@ def write(seed):
 BATCH = 20  # how many modules have the same options
 
 
-def run_batch(write, batch):
+def run_batch(write, always, batch):
     """All in one process, which names those that are wrong."""
     number = batch[0] // BATCH
-    options = ['--chip', CHIPS[number // 4 % len(CHIPS)], f'-O{number % 4}', *choose_options(number)]
+    options = ['--chip', CHIPS[number // 4 % len(CHIPS)], f'-O{number % 4}', *choose_options(number), *always]
     with tempfile.TemporaryDirectory() as folder:
         for seed in batch:
             seeds.save(write(seed), folder)
@@ -348,10 +348,12 @@ def run_batch(write, batch):
         return [f'{" ".join(options)} {line}' for line in first.values()]
 
 
-def main(write):
+def main(write, *always):
+    """`always` are options that all modules need."""
     if sys.argv[1] == '--run':
         first, last, *processes = map(int, sys.argv[2:])
-        return bool(seeds.run_batches(functools.partial(run_batch, write), first, last, BATCH, *(processes or [2]), 'modules'))
+        run = functools.partial(run_batch, write, always)
+        return bool(seeds.run_batches(run, first, last, BATCH, *(processes or [2]), 'modules'))
     for number in range(int(sys.argv[2]), int(sys.argv[3]) + 1):
         seeds.save(write(number), sys.argv[1])
     return False

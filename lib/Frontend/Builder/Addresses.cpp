@@ -36,7 +36,9 @@ void CodeGenHelper::markNamedPointerPrecise(Value *V, bool Precise, bool Invaria
 /// The type of the integers that addresses of this space are computed with.
 IntegerType *CodeGenHelper::getAddressType(Value *Base) const {
   assert(Base->getType()->isPointerTy() && "basePtrType is NULL!");
-  return isGlobalPointerType(Base->getType()) && mUse64BitAddressing ? mInt64Ty : mInt32Ty;
+  const bool IsWide = isGlobalPointerType(Base->getType()) &&
+                      getModule()->getDataLayout().getPointerSize(zgpu::AddressSpace::Global) == 8;
+  return IsWide ? mInt64Ty : mInt32Ty;
 }
 
 /// The address in Base as an integer.

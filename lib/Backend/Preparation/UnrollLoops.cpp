@@ -84,23 +84,23 @@ static unsigned getSize(const Instruction &I) {
 unsigned UnrollLoops::countRounds(const Loop &L) const {
   if (!L.isInnermost() || !L.getLoopLatch())
     return 0;
-  // First what is cheap to know.
-  unsigned Size = 0;
-  for (const BasicBlock *BB : L.blocks())
-    for (const Instruction &I : *BB) {
-      Size += getSize(I);
-      if (Size > MostInstructions || isSubgroupIntrinsicCall(&I) || isa<IndirectBrInst>(I))
-        return 0;
-    }
   const unsigned Rounds = SE->getSmallConstantMaxTripCount(&L);
-  if (!Rounds || Rounds > MostInstructions || Size * Rounds > MostInstructions)
+  if (!Rounds || Rounds > MostInstructions)
     return 0;
   SmallVector<BasicBlock *, 4> Exits;
   L.getExitingBlocks(Exits);
-  const bool IsKnown = any_of(Exits, [&](const BasicBlock *Exit) {
-    return SE->getSmallConstantTripCount(&L, Exit) == Rounds;
-  });
-  return IsKnown ? Rounds : 0;
+  if (none_of(Exits, [&](const BasicBlock *Exit) {
+        return SE->getSmallConstantTripCount(&L, Exit) == Rounds;
+      }))
+    return 0;
+  unsigned Size = 0;
+  for (const BasicBlock *BB : L.blocks())
+    for (const Instruction &I : *BB) {
+      Size += getSize(I) * Rounds;
+      if (Size > MostInstructions || isSubgroupIntrinsicCall(&I) || isa<IndirectBrInst>(I))
+        return 0;
+    }
+  return Rounds;
 }
 
 /// Takes the time of a texture, or of memory that all groups share.

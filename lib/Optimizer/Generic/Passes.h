@@ -25,8 +25,9 @@ llvm::FunctionPass *createVariablesToValuesPass();
 llvm::FunctionPass *createDeadCodePass();
 /// In the place of LLVM's `dse`; see DeadStores.cpp.
 llvm::FunctionPass *createDeadStoresPass();
-/// In the place of LLVM's `gvn`; see PlainGVN.cpp.
-llvm::FunctionPass *createPlainGVNPass();
+/// In the place of LLVM's `gvn`; see PlainGVN.cpp. With SimplifiesAll it does the work of
+/// `early-cse`, too, behind passes that write more than is needed.
+llvm::FunctionPass *createPlainGVNPass(bool SimplifiesAll = false);
 /// Between these two, passes see a uniform as a value that nothing changes, not as memory; see
 /// UniformReads.h.
 llvm::FunctionPass *createUniformsToValuesPass();

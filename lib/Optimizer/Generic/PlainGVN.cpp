@@ -115,7 +115,7 @@ private:
 class PlainGVN : public FunctionPass {
 public:
   static char ID;
-  PlainGVN() : FunctionPass(ID) {}
+  explicit PlainGVN(bool SimplifiesAll = false) : FunctionPass(ID), SimplifiesAll(SimplifiesAll) {}
   StringRef getPassName() const override { return "Value numbering without partial redundancies"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     AU.addPreserved<DominatorTreeWrapperPass>();
@@ -141,6 +141,7 @@ private:
   void noteReaders(const Value &V);
   Optional<Computation> getComputation(Instruction &I) const;
 
+  const bool SimplifiesAll; ///< also what it gives no new operand
   DominatorTree *DT = nullptr;
   AAResults *AA = nullptr;
   MemoryStates *Memory = nullptr;
@@ -318,7 +319,7 @@ Value *PlainGVN::simplify(Instruction &I) {
   if (auto *Call = dyn_cast<CallInst>(&I))
     if (Constant *Folded = foldGpuCall(*Call))
       return Folded;
-  return HasChangedOperand || isa<ExtractElementInst>(I)
+  return HasChangedOperand || SimplifiesAll || isa<ExtractElementInst>(I)
              ? SimplifyInstruction(&I, {I.getModule()->getDataLayout(), &I})
              : nullptr;
 }
@@ -468,6 +469,6 @@ char PlainGVN::ID = 0;
 
 static PassEntry<PlainGVN> Entry("plain-gvn", "Value numbering without partial redundancies");
 
-FunctionPass *createPlainGVNPass() { return new PlainGVN(); }
+FunctionPass *createPlainGVNPass(bool SimplifiesAll) { return new PlainGVN(SimplifiesAll); }
 
 } // namespace zgpu

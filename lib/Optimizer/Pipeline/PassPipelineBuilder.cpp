@@ -129,7 +129,7 @@ void PassPipelineBuilder::addLoopPasses(PassPlan &Plan) const {
     Plan.add([] { return createLICMPass(); });
   Plan.add(createIndVarSimplifyPass);
   Plan.add(createLoopDeletionPass);
-  Plan.add(createPlainGVNPass);
+  Plan.add([] { return createPlainGVNPass(); });
   Plan.add(createValuesToUniformsPass);
   if (!DisableUnrollLoops && !SkipLoopUnroll) {
     // Before anybody asks for ScalarEvolution: it would have to forget each value that gets a PHI
@@ -203,7 +203,7 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
   if (UseEarlyCSE) {
     Plan.add([] { return createEarlyCSEPass(); });
   } else {
-    Plan.add(createPlainGVNPass);
+    Plan.add([] { return createPlainGVNPass(); });
   }
   Plan.add(createDerivativeMergingPass);
   if (!DisableLateMemCpyOpt && EarlyMemCpyOpt)
@@ -257,7 +257,7 @@ void PassPipelineBuilder::populateLatePipeline(PassPlan &Plan) {
   Plan.add(createVariablesToValuesPass);
   if (EnableGVNBeforeLoop) {
     Plan.add(createGpuConstantPropagationPass);
-    Plan.add(createPlainGVNPass);
+    Plan.add([] { return createPlainGVNPass(); });
   }
   Plan.add(createGpuConstantPropagationPass);
   Plan.add(createSCCPPass);

@@ -101,7 +101,7 @@ static void cleanUpLoweredModule(Module &M) {
   PassPlan Plan;
   Plan.add(createNarrowFetchesPass);
   Plan.add([] { return createSeparateConstOffsetFromGEPPass(); });
-  Plan.add([] { return createEarlyCSEPass(); });
+  Plan.add([] { return createPlainGVNPass(/*SimplifiesAll=*/true); });
   Plan.add(createResourceVectorizerPass);
   Plan.add(createDeadCodeEliminationPass);
   if (!M.getNamedMetadata(ModuleName::DisableOptForLargeShader))

@@ -113,12 +113,14 @@ void SPVCodegen::emitSwitch(SPVWords operands) {
   SPVWords Cases = operands.drop_front(2);
   SwitchInst *Switch =
       mCGHelper.createSwitch(Record.mValues[0], Default, Cases.size() / (LiteralWords + 1));
+  SmallPtrSet<ConstantInt *, 16> Values;
   for (; !Cases.empty(); Cases = Cases.drop_front(LiteralWords + 1)) {
     uint64_t Literal = Cases[0];
     if (LiteralWords == 2)
       Literal |= uint64_t(Cases[1]) << 32;
     auto *Value = ConstantInt::get(Ty, Literal);
-    assert(Switch->findCaseValue(Value) == Switch->case_default() && "a switch has a case twice");
+    const bool IsNew = Values.insert(Value).second;
+    assert(IsNew && "a switch has a case twice");
     Switch->addCase(Value, getLabelBlock(Cases[LiteralWords]));
   }
 }

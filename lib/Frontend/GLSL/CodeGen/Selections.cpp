@@ -131,6 +131,7 @@ static BranchNode *getLabel(IntermNode *Node) {
 void Codegen::visitSwitchBody(AggregateNode *Body, SwitchInst *Switch) {
   auto *SelectorTy = cast<IntegerType>(Switch->getCondition()->getType());
   bool IsReachable = false, IsBehindLabel = false;
+  SmallPtrSet<ConstantInt *, 16> Cases;
   for (IntermNode *Statement : Body->getSequence()) {
     if (BranchNode *Label = getLabel(Statement)) {
       if (!IsBehindLabel) {
@@ -149,7 +150,7 @@ void Codegen::visitSwitchBody(AggregateNode *Body, SwitchInst *Switch) {
       assert(Value && "case value is not integer!");
       auto *Constant = ConstantInt::get(SelectorTy, Value->getCells()->asUInt());
       // A selector of 16 bits can't tell values apart that differ in higher bits.
-      if (Switch->findCaseValue(Constant) == Switch->case_default())
+      if (Cases.insert(Constant).second)
         Switch->addCase(Constant, Block);
       continue;
     }

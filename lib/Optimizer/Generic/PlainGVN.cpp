@@ -13,7 +13,8 @@
 //      there in between, and a load is equal to what was stored; see MemoryStates.h.
 //   2. It is a PHI of one value only.
 //   3. It got another operand here, and is a constant or another value with that. Calls on
-//      constants always go: unrolled loops are full of them.
+//      constants always go: unrolled loops are full of them. Behind passes that write more than is
+//      needed, all instructions are looked at.
 //
 // Behind a branch its condition is known, and so is what that compares with a constant. Nothing is
 // computed earlier than before, so no value lives longer in registers.
@@ -450,7 +451,9 @@ bool PlainGVN::numberWithVariables(Function &F) {
 bool PlainGVN::runOnFunction(Function &F) {
   DT = &getAnalysis<DominatorTreeWrapperPass>().getDomTree();
   AA = &getAnalysis<AAResultsWrapperPass>().getAAResults();
-  if (any_of(F.getEntryBlock(), [](const Instruction &I) { return isa<AllocaInst>(I); }))
+  // Behind the last loop passes LLVM's finds little that is worth its time.
+  if (!SimplifiesAll &&
+      any_of(F.getEntryBlock(), [](const Instruction &I) { return isa<AllocaInst>(I); }))
     return numberWithVariables(F);
   HasChanged = false;
   const ReversePostOrderTraversal<Function *> Order(&F);

@@ -19,6 +19,7 @@
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/ADT/DepthFirstIterator.h"
+#include "llvm/ADT/SetVector.h"
 #include "llvm/ADT/Statistic.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/PostDominators.h"
@@ -488,14 +489,23 @@ void UniformityAnalysis::computeUniformRegion(const PostDominatorTree *Joins) {
 // On demand
 //===----------------------------------------------------------------------===//
 
-/// Is V computed from what each fiber has for itself? Then no loop and no branch matters.
-bool UniformityOnDemand::dependsOnFiber(const Value *V, unsigned Depth) const {
-  auto *I = dyn_cast<Instruction>(V);
-  if (!I || !Depth)
-    return false;
-  return getOwnLevel(*I) == Level::NotUniform || any_of(I->operands(), [&](const Value *Operand) {
-           return propagatesNonUniformity(*I, Operand) && dependsOnFiber(Operand, Depth - 1);
-         });
+/// Is V computed from what each fiber has for itself? Then no loop and no branch matters. Looks only
+/// at the values nearby.
+bool UniformityOnDemand::dependsOnFiber(const Value &V) const {
+  constexpr unsigned MostValues = 32;
+  SmallSetVector<const Value *, MostValues> Values;
+  Values.insert(&V);
+  for (unsigned Next = 0; Next != Values.size(); ++Next) {
+    auto *I = dyn_cast<Instruction>(Values[Next]);
+    if (!I)
+      continue;
+    if (getOwnLevel(*I) == Level::NotUniform)
+      return true;
+    for (const Value *Operand : I->operands())
+      if (Values.size() != MostValues && propagatesNonUniformity(*I, Operand))
+        Values.insert(Operand);
+  }
+  return false;
 }
 
 void UniformityOnDemand::analyse() {
@@ -508,8 +518,7 @@ void UniformityOnDemand::analyse() {
 }
 
 Level UniformityOnDemand::ask(const Value &V) {
-  constexpr unsigned MaxDepth = 6;
-  if (IsPending && dependsOnFiber(&V, MaxDepth))
+  if (IsPending && dependsOnFiber(V))
     return Level::NotUniform;
   if (std::exchange(IsPending, false))
     analyse();

@@ -180,7 +180,7 @@ public:
 
 private:
   void analyse();
-  bool dependsOnFiber(const llvm::Value *V, unsigned Depth) const;
+  bool dependsOnFiber(const llvm::Value &V) const;
 
   bool IsPending = false;
 };

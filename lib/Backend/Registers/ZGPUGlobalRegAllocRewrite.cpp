@@ -128,11 +128,19 @@ bool ZGPUGlobalRegAlloc::canFoldSplitBlock(MachineBasicBlock &MBB, MachineBasicB
       if (Terminator.readsRegister(MI.getOperand(0).getReg(), ZRI))
         return false;
   }
-  const GRASlot Start = getBlockInfo(Other).StartSlot;
-  auto IsTaken = [&](GRAPhysReg R) { return Unions->get(R).isLiveAt(Start); };
+  const GRABlockInfo &Info = getBlockInfo(Other);
+  if (!Info.EndSlot)
+    return false; // it has been put on its edge just now
+  auto IsTaken = [&](GRAPhysReg R) { return Unions->get(R).isLiveAt(Info.StartSlot); };
+  // Other can begin with copies, too, which read what was there before the branch.
+  const MachineInstr *First = getInstr(Info.StartSlot + 2);
+  const auto OtherCopies =
+      make_range(Other.begin(), find_if(Other, [=](auto &MI) { return &MI == First; }));
   return none_of(Copies, [&](const MachineInstr &MI) {
-    const GRAPhysReg Written = Unions->decompose(MI.getOperand(0).getReg());
-    return IsTaken(Written) || any_of(Unions->overlaps(Written), IsTaken);
+    const Register Reg = MI.getOperand(0).getReg();
+    const GRAPhysReg Written = Unions->decompose(Reg);
+    return IsTaken(Written) || any_of(Unions->overlaps(Written), IsTaken) ||
+           any_of(OtherCopies, [&](auto &Copy) { return Copy.readsRegister(Reg, ZRI); });
   });
 }
 

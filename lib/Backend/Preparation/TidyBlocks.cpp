@@ -3,7 +3,7 @@
 // Unrolled loops leave branches that always go the same way, and loops that were rewritten leave
 // blocks with nothing in them. Selection sees one block at a time, so:
 //
-//   1. a branch on a constant becomes a jump, and what nobody reaches goes;
+//   1. a branch that always goes the same way becomes a jump, and what nobody reaches goes;
 //   2. a block joins the only one in front of it when that leads nowhere else;
 //   3. a block that only jumps goes, unless it leads into a loop.
 //
@@ -35,19 +35,36 @@ public:
   explicit TidyBlocks(bool JoinsBlocks = true) : FunctionPass(ID), JoinsBlocks(JoinsBlocks) {}
 
   bool runOnFunction(Function &F) override {
-    bool Changed = false;
-    for (BasicBlock &BB : F)
-      Changed |= ConstantFoldTerminator(&BB, /*DeleteDeadConditions=*/true);
-    if (Changed)
-      removeUnreachableBlocks(F);
-    if (!JoinsBlocks || F.size() == 1)
+    if (F.size() == 1)
+      return false;
+    bool Changed = foldBranches(F);
+    Changed |= removeUnreachableBlocks(F);
+    if (!JoinsBlocks)
       return Changed;
-    for (BasicBlock &BB : make_early_inc_range(drop_begin(F)))
-      Changed |= MergeBlockIntoPredecessor(&BB);
-    return removeJumps(F) || Changed;
+    Changed |= joinBlocks(F);
+    if (!removeJumps(F))
+      return Changed;
+    // Now both ways of a branch may lead to one block.
+    if (foldBranches(F))
+      joinBlocks(F);
+    return true;
   }
 
 private:
+  static bool foldBranches(Function &F) {
+    bool Changed = false;
+    for (BasicBlock &BB : F)
+      Changed |= ConstantFoldTerminator(&BB, /*DeleteDeadConditions=*/true);
+    return Changed;
+  }
+
+  static bool joinBlocks(Function &F) {
+    bool Changed = false;
+    for (BasicBlock &BB : make_early_inc_range(drop_begin(F)))
+      Changed |= MergeBlockIntoPredecessor(&BB);
+    return Changed;
+  }
+
   static bool removeJumps(Function &F) {
     SmallVector<std::pair<const BasicBlock *, const BasicBlock *>, 32> BackEdges;
     FindFunctionBackedges(F, BackEdges);

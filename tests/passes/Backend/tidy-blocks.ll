@@ -40,6 +40,24 @@ end:
   ret i32 %r
 }
 
+; Both ways lead to one block, when the empty one between them is gone. Nobody enters the loop.
+; CHECK-LABEL: @one_way(
+; CHECK:         store i32 1, i32* %p
+; CHECK-NEXT:    store i32 2, i32* %p
+; CHECK-NEXT:    ret void
+define void @one_way(i1 %c, i32* %p) {
+  store i32 1, i32* %p
+  br i1 %c, label %empty, label %end
+empty:
+  br label %end
+end:
+  store i32 2, i32* %p
+  ret void
+unused:
+  store i32 3, i32* %p
+  br label %unused
+}
+
 ; A mark keeps the branch, and with it the block.
 ; CHECK-LABEL: @marked(
 ; CHECK:       empty:

@@ -254,7 +254,10 @@ static SmallVector<std::pair<CallInst *, bool>, 8> collectSamples(const CallInst
 static void foldMap(CallInst &Map, bool IsVulkan) {
   SmallVector<Constant *, 3> Slots;
   for (Value *Slot : Map.args()) {
-    auto *Known = dyn_cast<Constant>(Slot);
+    // In code that never runs, nobody may have said which texture it is. There any does.
+    if (isa<UndefValue>(Slot))
+      Slot = ConstantInt::get(Slot->getType(), 0);
+    auto *Known = dyn_cast<ConstantInt>(Slot);
     if (!Known)
       return;
     Slots.push_back(Known);

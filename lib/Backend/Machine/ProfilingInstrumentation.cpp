@@ -111,7 +111,7 @@ bool ProfilingInstrumentation::takeBufferAddress() {
       Address = MI.getOperand(0).getReg();
       assert(ZGPURegisterInfo::isConstantRegister(Address) &&
              "Shader profiling only supports constant base registers for the profile buffer base "
-             "ptr (StageAvailableConstLimits leaves no room for it)");
+             "ptr (not with DisableCBCaching or a small StageAvailableConstLimits)");
       assert(MI.getOperand(1).getReg() == Address + 1 &&
              "The second operand of PROFILE_BUFFER_BASE_PTR must be the next consecutive constant "
              "register");

@@ -8,6 +8,7 @@
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/ModuleQueries.h"
 #include "llvm/ADT/DepthFirstIterator.h"
+#include "llvm/ADT/SetVector.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
 #include "llvm/CodeGen/MachineLoopInfo.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
@@ -61,6 +62,7 @@ void ZGPURegAllocBase::splitCriticalEdges(MachineFunction &MF, bool DoSplit) {
   removeUnreachableBlocks(MF);
   if (!DoSplit)
     return;
+  SmallSetVector<MachineBasicBlock *, 16> Targets;
   for (MachineBasicBlock &MBB : make_early_inc_range(MF)) {
     auto Terminator = MBB.getFirstTerminator();
     if (MBB.succ_size() < 2 ||
@@ -68,9 +70,29 @@ void ZGPURegAllocBase::splitCriticalEdges(MachineFunction &MF, bool DoSplit) {
       continue;
     SmallVector<MachineBasicBlock *, 4> Successors(MBB.successors());
     for (MachineBasicBlock *Succ : Successors)
-      if (Succ->pred_size() >= 2)
-        splitCriticalEdge(&MBB, Succ);
+      if (Succ->pred_size() >= 2) {
+        insertBlockOnEdge(&MBB, Succ);
+        Targets.insert(Succ);
+      }
   }
+  for (MachineBasicBlock *Target : Targets)
+    takeOverInputs(*Target);
+}
+
+/// What a PHI gets through a split edge comes from the edge's new block. A PHI may have thousands
+/// of inputs, so this is done once for all edges to MBB.
+void ZGPURegAllocBase::takeOverInputs(MachineBasicBlock &MBB) {
+  if (MBB.phis().empty())
+    return;
+  SmallDenseMap<MachineBasicBlock *, MachineBasicBlock *, 8> OnEdge; // by where the edge begins
+  for (MachineBasicBlock *Pred : MBB.predecessors())
+    if (SplitBlocks.count(Pred))
+      OnEdge[*Pred->pred_begin()] = Pred;
+  for (MachineInstr &PHI : MBB.phis())
+    if (PHI.getOperand(0).getReg() != ZGPU::HW_NULL0)
+      for (unsigned I = 2; I < PHI.getNumOperands(); I += 2)
+        if (MachineBasicBlock *New = OnEdge.lookup(PHI.getOperand(I).getMBB()))
+          PHI.getOperand(I).setMBB(New);
 }
 
 void ZGPURegAllocBase::removeUnreachableBlocks(MachineFunction &MF) {
@@ -107,6 +129,13 @@ void ZGPURegAllocBase::eraseBlock(MachineBasicBlock *MBB) {
 
 MachineBasicBlock *ZGPURegAllocBase::splitCriticalEdge(MachineBasicBlock *Pred,
                                                        MachineBasicBlock *Succ) {
+  MachineBasicBlock *New = insertBlockOnEdge(Pred, Succ);
+  takeOverInputs(*Succ);
+  return New;
+}
+
+MachineBasicBlock *ZGPURegAllocBase::insertBlockOnEdge(MachineBasicBlock *Pred,
+                                                       MachineBasicBlock *Succ) {
   MachineFunction &MF = *Pred->getParent();
   MachineBasicBlock *FallThrough = getFallThroughSuccessor(Pred);
   MachineBasicBlock *New = MF.CreateMachineBasicBlock(Pred->getBasicBlock());
@@ -120,12 +149,6 @@ MachineBasicBlock *ZGPURegAllocBase::splitCriticalEdge(MachineBasicBlock *Pred,
   // Without an instruction the block couldn't be told from one that nobody needs.
   if (!New->isLayoutSuccessor(Succ))
     insertJump(New, Succ);
-
-  for (MachineInstr &PHI : Succ->phis())
-    if (PHI.getOperand(0).getReg() != ZGPU::HW_NULL0)
-      for (unsigned I = 2; I < PHI.getNumOperands(); I += 2)
-        if (PHI.getOperand(I).getMBB() == Pred)
-          PHI.getOperand(I).setMBB(New);
 
   MachineLoop *From = Loops ? Loops->getLoopFor(Pred) : nullptr;
   MachineLoop *To = Loops ? Loops->getLoopFor(Succ) : nullptr;

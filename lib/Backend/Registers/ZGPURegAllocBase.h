@@ -62,6 +62,10 @@ protected:
   llvm::MachineLoopInfo *Loops = nullptr; ///< null when no loop information is used
 
 private:
+  /// PHIs in Succ still name Pred.
+  llvm::MachineBasicBlock *insertBlockOnEdge(llvm::MachineBasicBlock *Pred,
+                                             llvm::MachineBasicBlock *Succ);
+  void takeOverInputs(llvm::MachineBasicBlock &MBB);
   void removeUnreachableBlocks(llvm::MachineFunction &MF);
   bool forwardJumpBlock(llvm::MachineBasicBlock *MBB);
   bool removeRedundantBranch(llvm::MachineBasicBlock *MBB);

@@ -10,7 +10,7 @@ Peephole::Peephole(MachineFunction &MF)
       Options(TM.getCompileOptions()), IsKernel(isKernelModule(MF.getFunction().getParent())),
       IsForeign(isForeignModule(MF.getFunction().getParent())),
       IsGraphics(isGraphicsModule(MF.getFunction().getParent())),
-      IsOwnGraphics(isOwnGraphicsModule(MF.getFunction().getParent())), Values(MRI) {
+      IsOwnGraphics(isOwnGraphicsModule(MF.getFunction().getParent())), Values(MRI), Kills(MRI) {
   MF.setDelegate(this);
 }
 

@@ -14,6 +14,7 @@
 #ifndef ZGPU_BACKEND_PEEPHOLE_PEEPHOLE_H
 #define ZGPU_BACKEND_PEEPHOLE_PEEPHOLE_H
 
+#include "Backend/Machine/KillFlags.h"
 #include "Backend/Machine/ValueBits.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
@@ -143,7 +144,7 @@ public:
     Source.setReg(Reg);
     Source.setIsKill(false);
     if (Reg.isVirtual())
-      MRI.clearKillFlags(Reg);
+      Kills.clear(Reg);
   }
   /// MI only computes what Source is. Its readers read that, or a copy when one of the two has a
   /// place of its own.
@@ -171,12 +172,15 @@ private:
   void MF_HandleInsertion(MachineInstr &) override { IsListed = false; }
   void MF_HandleRemoval(MachineInstr &) override { IsListed = false; }
   void listInstructions();
+  /// The instructions of these kinds, by their places in Listed.
+  const std::vector<unsigned> &findListed(unsigned Subjects);
   /// From Next on, which stands in First.
   bool runOnRest(llvm::MachineBasicBlock &First, Rule R, unsigned Subjects);
 
   llvm::Optional<uint32_t> getNumber(Register Reg, unsigned Move, unsigned MoveOfNumber,
                                      bool WantsFloat) const;
 
+  KillFlagCleaner Kills; ///< for setSource, which changes the readers one by one
   std::unique_ptr<llvm::MachineDominatorTree> Dominators;
   std::unique_ptr<llvm::MachineLoopInfo> Loops;
   mutable llvm::Optional<bool> LoadsConstants; ///< outside of the preamble
@@ -184,6 +188,8 @@ private:
   /// the instructions themselves, until one does.
   std::vector<MachineInstr *> Listed;
   std::vector<unsigned> ListedSubjects;
+  /// Many rules ask for the same kinds.
+  llvm::SmallVector<std::pair<unsigned, std::vector<unsigned>>, 0> FoundBySubjects;
   unsigned AllSubjects = 0;
   bool IsListed = false;
   llvm::MachineBasicBlock::iterator Next;

@@ -246,7 +246,7 @@ def write(seed, is_separate):
 
 def main(tool, first, count, *options):
     is_separate = '--separate' in options
-    arguments = ['--separate'] * is_separate + seeds.list_options(o for o in options if o != '--separate')
+    arguments = seeds.list_options(options)
     return seeds.run_programs(
         lambda seed: [{f'i{seed}.{stage}': text for stage, text in write(seed, is_separate).items()}],
         tool, first, count, arguments)

@@ -1,7 +1,7 @@
 #!/usr/bin/env python3
 """Writes SPIR-V shaders with many resources, and runs them.
 
-  random_resources.py ZGPU_EXEC FIRST_SEED COUNT [OPTION=VALUE ...]
+  random_resources.py ZGPU_EXEC FIRST_SEED COUNT [OPTION=VALUE ...] [--separate | --libraries | --stored]
 
 Textures, samplers, uniform and storage buffers, images, input attachments: alone and in arrays, in several descriptor
 sets, with any binding. Each holds a number of its own, and so does each push constant. Compute and fragment shaders

@@ -383,9 +383,7 @@ def write_program(seed):
 
 
 def main(tool, first, count, *options):
-    flags = [o for o in options if o.startswith('--')]
-    return seeds.run_programs(write_program, tool, first, count,
-                              flags + seeds.list_options(o for o in options if o not in flags))
+    return seeds.run_programs(write_program, tool, first, count, seeds.list_options(options))
 
 
 if __name__ == '__main__':

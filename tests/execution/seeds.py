@@ -62,5 +62,5 @@ def run_programs(write, tool, first, count, arguments):
 
 
 def list_options(options):
-    """NAME=VALUE as zgpu-exec takes it."""
-    return [word for option in options for word in ('--option', option)]
+    """NAME=VALUE as zgpu-exec takes it. Its own options, such as --separate, stay as they are."""
+    return [word for option in options for word in ([option] if option.startswith('--') else ['--option', option])]

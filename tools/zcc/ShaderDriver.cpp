@@ -445,10 +445,14 @@ ProgramResult ShaderDriver::link(ArrayRef<const ShaderSource *> Shaders,
                                  ArrayRef<MetadataRequest> Questions) {
   if (Pipelines >= Assembly::OfCode && Shaders.size() > 1 && Shaders.front()->IsSpirv)
     return linkLibraries(Shaders, Questions);
+  std::vector<const ShaderSource *> Program;
+  for (const ShaderSource &Shader : WholeProgram)
+    Program.push_back(&Shader);
+  if (Program.empty())
+    Program = Shaders.vec();
   // A driver has a place of its own for fragment shaders behind a mesh shader.
-  const bool HasMesh = IsBehindMesh || llvm::any_of(Shaders, [](const ShaderSource *Shader) {
-                         return Shader->Stage == ShaderStage::Mesh;
-                       });
+  const bool HasMesh = llvm::any_of(
+      Program, [](const ShaderSource *Shader) { return Shader->Stage == ShaderStage::Mesh; });
   auto GetStageInProgram = [&](const ShaderSource &Shader) -> uint32_t {
     return HasMesh && Shader.Stage == ShaderStage::Fragment ? ShaderStage::MeshFragment
                                                             : Shader.Stage;
@@ -480,7 +484,7 @@ ProgramResult ShaderDriver::link(ArrayRef<const ShaderSource *> Shaders,
     Request.push_back(makeEntry(CompileOption::CompilerStageOptionList, &S.List));
   }
   PipelineLayout Layout(Options);
-  for (const ShaderSource *Shader : Shaders)
+  for (const ShaderSource *Shader : Program)
     if (Shader->IsSpirv)
       Layout.addModule(Shader->Buffer->getBuffer(), Shader->Stage);
   append_range(Request, Layout.getOptions());

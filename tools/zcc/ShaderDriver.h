@@ -133,8 +133,9 @@ public:
 
   /// Of all links to come.
   void setAssembly(Assembly How) { Pipelines = How; }
-  /// A fragment shader that is linked alone runs behind a mesh shader.
-  void setBehindMesh(bool Is) { IsBehindMesh = Is; }
+  /// Links of single shaders are for this program, whose shaders must stay: all have the same
+  /// pipeline layout, and a fragment shader knows whether it runs behind a mesh shader.
+  void setProgram(llvm::ArrayRef<ShaderSource> Shaders) { WholeProgram = Shaders; }
 
   /// From now on requests have the options of this program, whose log must stay. Only shaders and
   /// the text of options are the driver's own.
@@ -173,7 +174,7 @@ private:
   bool CapturesInOneBuffer = true;
   std::map<uint32_t, std::vector<uint32_t>> Constants;
   Assembly Pipelines = Assembly::AtOnce;
-  bool IsBehindMesh = false;
+  llvm::ArrayRef<ShaderSource> WholeProgram; ///< empty when each link has all shaders
   PipelineLayout::Numbers ResourceNumbers;
   StepRecorder *Steps = nullptr;
   std::string Messages;

@@ -237,6 +237,9 @@ static const GpuCapabilities *getChip(const execution::CompileRequest &Request) 
 static bool runShaders(const std::vector<std::string> &Files,
                        ArrayRef<execution::CompileRequest> Requests, const ShaderRuns &Runs) {
   const execution::ShaderTest Test = readTestOf(Files);
+  std::vector<ShaderSource> Shaders;
+  if (!readShaders(Files, Runs.EntryPoint, Shaders)) // it says what is wrong with them
+    return false;
   bool IsRight = true;
   for (const execution::CompileRequest &Request : Requests) {
     const std::string Where = Requests.size() == 1 ? "" : describe(Request);
@@ -249,9 +252,7 @@ static bool runShaders(const std::vector<std::string> &Files,
       ShaderDriver &Driver = *Drivers.emplace_back(std::make_unique<ShaderDriver>(
           Chip->getChipId(), Request.OptLevel, Runs.Options, Runs.Record));
       Driver.setAssembly(Runs.Pipelines);
-      Driver.setBehindMesh(any_of(Files, [&](const std::string &File) {
-        return getShaderStage(File, Runs.EntryPoint) == ShaderStage::Mesh;
-      }));
+      Driver.setProgram(Shaders);
       std::vector<uint32_t> Stages;
       for (const std::string &File : Part)
         Stages.push_back(getShaderStage(File, Runs.EntryPoint));
@@ -262,11 +263,6 @@ static bool runShaders(const std::vector<std::string> &Files,
            (Stages.front() != ShaderStage::Fragment &&
             (Part.end() == ArrayRef<std::string>(Files).end() ||
              getShaderStage(*Part.end(), Runs.EntryPoint) == ShaderStage::Fragment)));
-      if (is_contained(Stages, uint32_t(ShaderStage::None))) {
-        buildProgram(Driver, Part, Runs.EntryPoint, false, {}); // says what is wrong with it
-        IsDone = false;
-        return;
-      }
       if (Captures)
         Driver.setCaptures(Test.Captures, !Test.CapturesApart);
       Driver.setConstants(Test.Constants);

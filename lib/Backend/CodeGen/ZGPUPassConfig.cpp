@@ -167,12 +167,9 @@ void ZGPUPassConfig::addMachinePasses() {
   addPostRegAlloc();
   addPass(&PrologEpilogCodeInserterID);
   addPrintPass("After PrologEpilogCodeInserter");
-  if (isOptimizing()) {
+  if (isOptimizing())
     addMachineLateOptimization();
-    addBlockPlacement();
-  }
-  addPass(createJoinsLast());
-  addPass(createExitBlockLast());
+  addBlockPlacement();
   if (!ZTM.getCompileOptions().DisablePostScheduler)
     addPass(createZGPUPostListScheduler());
   addPreEmitPass();
@@ -312,13 +309,14 @@ void ZGPUPassConfig::addMachineLateOptimization() {
   addPass(createTailMergeMarks());
   addPass(&BranchFolderPassID);
   addPass(&TailDuplicateID);
+  addPass(createMergedResources());
 }
 
+/// LLVM's placement goes by how often blocks run. Here the layout says where fibers wait for each
+/// other, and what falls through matters less.
 void ZGPUPassConfig::addBlockPlacement() {
-  const bool IsPlaced = addPass(&MachineBlockPlacementID);
-  addPass(createMergedResources()); // the placement merges equal block ends, too
-  if (!IsPlaced)
-    return;
+  addPass(createJoinsLast());
+  addPass(createExitBlockLast());
   if (isFlagSet("enable-block-placement-stats"))
     addPass(&MachineBlockPlacementStatsID);
   addPrintPass("After machine block placement.");

@@ -2,8 +2,8 @@
 //
 // Fibers that go different ways run one after the other, those at the lowest address
 // first. Where ways meet, they wait for each other only if the block stands behind all
-// ways. LLVM lays out blocks by how often they run and doesn't care, so they are put into
-// reverse post-order again, with each loop in one piece.
+// ways. Branch folding moves blocks and doesn't care, so they are put into reverse
+// post-order again, with each loop in one piece.
 //
 //===----------------------------------------------------------------------===//
 

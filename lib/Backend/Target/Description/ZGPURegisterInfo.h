@@ -153,7 +153,8 @@ public:
 
   // ---- Frame ----
   llvm::Register getFrameRegister(const llvm::MachineFunction &) const override { return 0; }
-  bool requiresRegisterScavenging(const llvm::MachineFunction &) const override { return true; }
+  /// In large frames only: the scavenger follows every instruction, and near slots need none.
+  bool requiresRegisterScavenging(const llvm::MachineFunction &MF) const override;
   void eliminateFrameIndex(llvm::MachineBasicBlock::iterator II, int SPAdj, unsigned FIOperandNum,
                            llvm::RegScavenger *RS = nullptr) const override;
   /// Replaces an ADJCALLSTACKDOWN or ADJCALLSTACKUP by code that moves HW_SP.

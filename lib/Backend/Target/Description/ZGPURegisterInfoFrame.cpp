@@ -20,6 +20,14 @@ namespace zgpu {
 // Frame indices
 //===----------------------------------------------------------------------===//
 
+static constexpr int64_t MaxMemoryOffset = 4096;
+
+/// Saved registers still make the frame larger. A slot that gets too far away nevertheless is
+/// reached without a free register.
+bool ZGPURegisterInfo::requiresRegisterScavenging(const MachineFunction &MF) const {
+  return MF.getFrameInfo().estimateStackSize(MF) > MaxMemoryOffset / 2;
+}
+
 /// Adds an offset that doesn't fit into an arithmetic instruction: it goes through the register
 /// that the instruction writes anyway.
 static void addLargeOffset(MachineInstr &MI, unsigned OffsetOpNum, int Offset,
@@ -55,7 +63,7 @@ static void moveStackPointerFor(MachineInstr &MI, int64_t Distance, const ZGPUIn
 
 void ZGPURegisterInfo::eliminateFrameIndex(MachineBasicBlock::iterator II, int SPAdj,
                                            unsigned FIOperandNum, RegScavenger *RS) const {
-  constexpr int64_t MaxArithmeticOffset = 1023, MaxMemoryOffset = 4096;
+  constexpr int64_t MaxArithmeticOffset = 1023;
   MachineInstr &MI = *II;
   const MachineFunction &MF = *MI.getMF();
   const MachineFrameInfo &Frame = MF.getFrameInfo();
@@ -86,7 +94,7 @@ void ZGPURegisterInfo::eliminateFrameIndex(MachineBasicBlock::iterator II, int S
   Register Scratch = ZGPU::HW_TREG32;
   if (IsStore && MI.readsRegister(ZGPU::HW_TREG32)) {
     const auto &TM = static_cast<const ZGPUTargetMachine &>(MF.getTarget());
-    Scratch = findScratchReg(getRFModeSpecificGPRC(TM).first, II, SPAdj, RS);
+    Scratch = RS ? findScratchReg(getRFModeSpecificGPRC(TM).first, II, SPAdj, RS) : Register();
     if (!Scratch) {
       moveStackPointerFor(MI, spOffset - MaxMemoryOffset, TII);
       Base.ChangeToRegister(ZGPU::HW_SP, /*isDef=*/false);
@@ -104,8 +112,8 @@ void ZGPURegisterInfo::eliminateFrameIndex(MachineBasicBlock::iterator II, int S
   Offset.setImm(0);
 }
 
-/// A register that holds nothing at this place, or none. HW_SP and the temporaries still have to get
-/// registers that the function doesn't use, so the last of those stay free.
+/// A register that holds nothing at this place, or none. HW_SP and the temporaries still have to
+/// get registers that the function doesn't use, so the last of those stay free.
 Register ZGPURegisterInfo::findScratchReg(const RegClass *RC, MachineBasicBlock::iterator II, int,
                                           RegScavenger *RS) const {
   assert(RS && "RegScavenger isn't available!");

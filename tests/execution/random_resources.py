@@ -22,19 +22,20 @@ ENDINGS = {VERTEX: 'vert', FRAGMENT: 'frag', COMPUTE: 'comp'}
 KINDS = {'combined': (12, 300, 'Texture', 'Sampler'), 'texture': (90, 300, 'Texture', 'Sampler'),
          'sampler': (4, 300, 'Texture', 'Sampler'), 'block': (26, 60, 'CBuffer'), 'buffer': (20, 60, 'RWBuffer'),
          'image': (8, 60, 'RWBuffer'), 'texels': (6, 60, 'Texture'), 'attachment': (8, 8), 'push': (16, 16)}
+SHARED = {'combined', 'sampler', 'block', 'buffer', 'image', 'texels'}  # what several stages may read
 LONGEST_UNSIZED = 8  # zcc's layout has as many descriptors for an array without a size
 
 
 class Resource:
-    def __init__(self, kind, place, count, is_array, variable, pointee):
-        self.kind, self.place, self.count, self.is_array = kind, place, count, is_array
+    def __init__(self, kind, place, count, is_array, variable, pointee, is_unsized=False):
+        self.kind, self.place, self.count, self.is_array, self.is_unsized = kind, place, count, is_array, is_unsized
         self.variable, self.pointee = variable, pointee
         self.values, self.biases = [], []  # of each element; the second ones are a sampler's
 
 
 class Module(ModuleWriter):
     def __init__(self, rng, stage, options, before=None, share=1):
-        """Another stage's resources can come before."""
+        """Another stage's resources can come before; this one reads some of them, too."""
         super().__init__()
         self.rng, self.options, self.test = rng, options, []
         self.value, self.bias, self.places = (before.value, before.bias, before.places) if before else (0, 0, set())
@@ -62,6 +63,9 @@ class Module(ModuleWriter):
         if 'texture' in kinds and 'sampler' not in kinds:
             kinds.append('sampler')
         resources = [r for kind in kinds for r in self.declare_resources(kind, max(1, self.get_limit(kind) // share))]
+        self.resources = list(resources)
+        resources += [self.declare_again(r) for r in (before.resources if before else [])
+                      if r.kind in SHARED and self.rng.random() < .3]
         self.samplers = [r for r in resources if r.kind == 'sampler']
         readable = [r for r in resources if r.kind != 'sampler'] or self.declare_resources('block', 3)
         for _ in range(self.rng.randint(4, 30)):
@@ -128,7 +132,6 @@ class Module(ModuleWriter):
         left, resources = self.rng.choice([1, most // 2 + 1, most, self.rng.randint(1, most)]), []
         # Blocks in an array need neighbouring slots, and each attachment has a number.
         arrays = 0 if kind == 'attachment' or kind == 'block' and 12 < left <= 26 else .5
-        storage = {'block': UNIFORM, 'buffer': STORAGE_BUFFER}.get(kind, UNIFORM_CONSTANT)
         while left:
             is_array = self.rng.random() < arrays
             count = min(left, self.rng.choice([1, 2, 3, 7, 16, 40, 100])) if is_array else 1
@@ -136,20 +139,30 @@ class Module(ModuleWriter):
             place = 0, 0
             while place in self.places or place[1] < 2:
                 place = self.rng.randrange(SETS), self.rng.choice([self.rng.randint(0, 9), self.rng.randint(0, 1000)])
-            pointee = getattr(self, kind)
-            whole = pointee
-            if is_array and self.is_bindless(kind) and count <= LONGEST_UNSIZED and self.rng.random() < .3:
-                whole = self.declare(29, pointee)
-            elif is_array:
-                whole = self.declare(28, pointee, self.constant(count))
-            new = Resource(kind, place, count, is_array, self.declare_variable(storage, whole, place),
-                           self.declare(32, storage, pointee))
+            is_unsized = is_array and self.is_bindless(kind) and count <= LONGEST_UNSIZED and self.rng.random() < .3
+            new = self.declare_resource(kind, place, count, is_array, is_unsized)
             if kind == 'attachment':
                 self.decorate(new.variable, 43, len(resources))
             for element in range(count):
                 self.describe(new, f'{place[0]}.{place[1]}' + (f'[{element}]' if is_array else ''))
             resources.append(new)
         return resources
+
+    def declare_resource(self, kind, place, count, is_array, is_unsized):
+        storage = {'block': UNIFORM, 'buffer': STORAGE_BUFFER}.get(kind, UNIFORM_CONSTANT)
+        whole = pointee = getattr(self, kind)
+        if is_unsized:
+            whole = self.declare(29, pointee)
+        elif is_array:
+            whole = self.declare(28, pointee, self.constant(count))
+        return Resource(kind, place, count, is_array, self.declare_variable(storage, whole, place),
+                        self.declare(32, storage, pointee), is_unsized)
+
+    def declare_again(self, other):
+        """What another stage has, too."""
+        new = self.declare_resource(other.kind, other.place, other.count, other.is_array, other.is_unsized)
+        new.values, new.biases = other.values, other.biases
+        return new
 
     def declare_push_constants(self, most):
         """One array of floats."""

@@ -38,6 +38,9 @@ llvm::FunctionPass *createConversionFoldingPass();
 /// Samples and loads give halves, or numbers of 16 bits, when their readers want nothing else.
 llvm::FunctionPass *createNarrowFetchesPass();
 
+/// In front of passes that count loops; see LoopsInOrder.cpp.
+llvm::FunctionPass *createLoopsInOrderPass();
+
 // Branches.
 
 /// Makes functions short before they are inlined; see MergeBlocks.cpp.

@@ -165,6 +165,8 @@ static void adaptToSize(PassPipelineBuilder &Builder, const Compiler &Shader, Mo
   unsigned Blocks = 0;
   for (const Function &F : M)
     Blocks += F.size();
+  constexpr unsigned ManyBlocks = 200;
+  Builder.HasManyBlocks = Blocks > ManyBlocks;
   if (Blocks > MostBlocks) {
     Builder.ReducedOptimization = true;
     M.getOrInsertNamedMetadata(ModuleName::DisableOptForLargeShader);

@@ -173,9 +173,14 @@ class Rewriter:
                 return run
         return None
 
+    def is_opaque(self, type_):
+        """A sampler, or a structure that has one."""
+        members = self.tree.structures.get(type_.split('[')[0], {})
+        return bool(OPAQUE.match(type_)) or any(map(self.is_opaque, members.values()))
+
     def choose_expression(self, accept=lambda node: True):
         nodes = [n for n in self.tree.expressions if n.function and n.type not in (None, 'void') and not n.type.startswith('block')
-                 and not OPAQUE.match(n.type) and not n.is_fixed
+                 and not self.is_opaque(n.type) and not n.is_fixed
                  and n.kind != 'comma' and accept(n)]
         return self.random.choice(nodes) if nodes else None
 

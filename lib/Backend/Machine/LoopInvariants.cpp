@@ -9,7 +9,8 @@
 //  1. it has the same sources in each round, and no effect but its result,
 //  2. the loop has a register for the result, or the instruction frees one. A cheap one only moves
 //     when it frees one: to compute it again costs less than a register,
-//  3. no copy comes into being because a PHI wants the result elsewhere.
+//  3. no copy comes into being because a PHI wants the result elsewhere,
+//  4. it doesn't write a predicate: there are four, and the loop's branches need them.
 //
 // Optimised IR has little of that. What is left comes from selection.
 //
@@ -196,6 +197,8 @@ bool LoopInvariants::needsCopy(const MachineInstr &MI) const {
 bool LoopInvariants::isWorthIt(const MachineInstr &MI) const {
   if (MI.isImplicitDef())
     return true;
+  if (getCost(MI).Counts[Pressure::Predicate] > 0)
+    return false;
   if (TII->isAsCheapAsAMove(MI) || MI.isCopyLike())
     return freesRegister(MI) && !needsCopy(MI);
   return hasRoom(getCost(MI));

@@ -5,7 +5,7 @@
 //
 //   1. a branch that always goes the same way becomes a jump, and what nobody reaches goes;
 //   2. a block joins the only one in front of it when that leads nowhere else;
-//   3. a block that only jumps goes, unless it leads into a loop.
+//   3. a block that only jumps goes, unless it leads into a loop from outside.
 //
 // Without optimisation only the first. Behind a branch that is never taken lies no code, but the
 // fibers would wait for each other there.
@@ -68,14 +68,16 @@ private:
   static bool removeJumps(Function &F) {
     SmallVector<std::pair<const BasicBlock *, const BasicBlock *>, 32> BackEdges;
     FindFunctionBackedges(F, BackEdges);
-    SmallPtrSet<const BasicBlock *, 32> Headers;
-    for (auto [Latch, Header] : BackEdges)
+    SmallPtrSet<const BasicBlock *, 32> Headers, Latches;
+    for (auto [Latch, Header] : BackEdges) {
       Headers.insert(Header);
+      Latches.insert(Latch);
+    }
     bool Changed = false;
     for (BasicBlock &BB : make_early_inc_range(drop_begin(F))) {
       auto *Jump = dyn_cast<BranchInst>(BB.getFirstNonPHIOrDbg());
       if (Jump && Jump->isUnconditional() && !Jump->getMetadata(ModuleName::PreserveCfg) &&
-          !Headers.count(Jump->getSuccessor(0)))
+          (!Headers.count(Jump->getSuccessor(0)) || Latches.count(&BB)))
         Changed |= TryToSimplifyUncondBranchFromEmptyBlock(&BB);
     }
     return Changed;

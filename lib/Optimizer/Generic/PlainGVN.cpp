@@ -6,7 +6,8 @@
 //   use of %b
 //
 // In the place of LLVM's `gvn`, which takes a sixth of the time of a long shader with loops to look
-// for the writes in front of each load. It still serves functions that keep variables in memory.
+// for the writes in front of each load. That one still serves functions that keep variables in
+// memory, until the last loop passes have run.
 // An instruction goes when one of these holds:
 //
 //   1. An equal one runs before it on every way. Loads are equal when nothing may have written

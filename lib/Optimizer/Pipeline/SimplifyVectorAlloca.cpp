@@ -6,7 +6,7 @@
 //     for (...) v += f(i);           =>   for (...) v += f(i);
 //     use(v.x, v.y);                      use(v, v);
 //
-// Behind mem2reg nobody finds out any more: each element goes around the loop by itself.
+// Once variables are values nobody finds out any more: each element goes around the loop by itself.
 //
 // Acts when all of these hold:
 //   1. the variable is only loaded and stored as a whole;

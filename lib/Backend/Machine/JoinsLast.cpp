@@ -82,13 +82,26 @@ static bool isTarget(MachineBasicBlock &MBB, const MachineBasicBlock &Next) {
   });
 }
 
+/// First and the blocks behind it that are parts of the same work: a spilled predicate cuts a block
+/// in pieces. The work ends where fibers meet, which is in a block that nobody may merge.
+static SmallVector<MachineBasicBlock *, 4> getPieces(MachineBasicBlock &First) {
+  SmallVector<MachineBasicBlock *, 4> Pieces = {&First};
+  for (size_t I = 0; I != Pieces.size(); ++I)
+    for (MachineBasicBlock *Next : Pieces[I]->successors())
+      if (Next->getBasicBlock() == First.getBasicBlock() && !Next->hasAddressTaken() &&
+          !is_contained(Pieces, Next) &&
+          all_of(Next->predecessors(),
+                 [&](MachineBasicBlock *Before) { return is_contained(Pieces, Before); }))
+        Pieces.push_back(Next);
+  return Pieces;
+}
+
 /// Some blocks need another one right behind them:
 ///
 /// - The fiber that `getone` lets through does its work before the others come back to ask again,
 ///   also where that leads out of the loop.
 /// - Branches that LLVM doesn't know go on with the next block. Where that has other ways in, a
-/// jump
-///   will do.
+///   jump will do.
 void JoinsLast::keepNeighbours(std::vector<MachineBasicBlock *> &Order) {
   for (size_t I = 0; I != Order.size(); ++I) {
     MachineBasicBlock *MBB = Order[I], *Next = nullptr;
@@ -102,8 +115,12 @@ void JoinsLast::keepNeighbours(std::vector<MachineBasicBlock *> &Order) {
     if (!Next || (I + 1 != Order.size() && Order[I + 1] == Next))
       continue;
     if (Next->pred_size() == 1) {
-      Order.erase(find(Order, Next));
-      Order.insert(find(Order, MBB) + 1, Next);
+      SmallVector<MachineBasicBlock *, 4> Pieces = {Next};
+      if (ZGPUInstrInfo::blockEndsWithGetOneOrLast(*MBB))
+        Pieces = getPieces(*Next);
+      std::stable_partition(Order.begin() + I + 1, Order.end(), [&](MachineBasicBlock *Block) {
+        return is_contained(Pieces, Block);
+      });
     } else if (IsUnknown) {
       Order.insert(Order.begin() + I + 1, insertJump(*MBB, *Next));
     }

@@ -664,16 +664,19 @@ class Tree:
 
     def find_behaviour(self):
         """Which functions look at neighbours, write to what others see, or end the whole invocation."""
+        # Functions with a prototype, which stand behind callers, and all that call them: they may do anything.
+        self.declared = {name for name, functions in self.functions.items() if any(f.body is None for f in functions)}
         self.together, self.effects = set(), set()
-        for function in self.bodies:  # each is declared before its callers, but for rare prototypes
+        for function in self.bodies:  # others stand before their callers
             nodes = list(function.body.walk())
+            if any(n.kind == 'call' and n.value in self.declared for n in nodes):
+                self.declared.add(function.name)
             if any(self.is_together(n) for n in nodes):
                 self.together.add(function.name)
             if any(self.has_effect(n) or n.kind == 'discard' for n in nodes):
                 self.effects.add(function.name)
             if any('out' in q or 'inout' in q for q in (p.qualifiers for p in function.parameters)):
                 self.effects.add(function.name)
-        self.declared = {name for name, functions in self.functions.items() if any(f.body is None for f in functions)}
         self.together |= self.declared
         self.effects |= self.declared
 

@@ -50,7 +50,7 @@ def numeric(type_):
 
 
 # Shaders that depend on their lines or on options, and those that would copy long arrays again and again.
-LEFT_OUT = re.compile(r'^\s*#\s*(if|undef|error|line)|__LINE__|result profile|gl_ClipDistance|\[\d{4}\]', re.M)
+LEFT_OUT = re.compile(r'^\s*#\s*(if|undef|error|line)|__LINE__|constant_id|result profile|gl_ClipDistance|capture-apart|\[\d{4}\]', re.M)
 
 
 def layout_text(tokens):

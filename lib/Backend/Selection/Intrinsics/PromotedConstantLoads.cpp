@@ -173,6 +173,8 @@ static Register emitIndex(ZGPUFastISel &S, const CallInst &Call, PromotedRange &
   const unsigned NumRows = getNumRows(S, Call, Range);
   const RowBounds Bounds = getRowBounds(S, Range, NumRows);
   const uint64_t Mods = S.getUniformityOperandFlags(Call);
+  if (!IsScalar && MustCheck && Bounds.IsKnown) // or the shift could bring it back into the range
+    Index = S.emitInst_rr(ZGPU::UMINri, Full, Index, Source::imm(NumRows), Mods);
   Register Component = Index, InRange;
   if (!IsScalar && MustCheck)
     Component = S.emitInst_rr(ZGPU::ISHLri, Full, Index, Source::imm(2), Mods);

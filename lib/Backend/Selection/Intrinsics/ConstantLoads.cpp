@@ -128,7 +128,11 @@ bool ZGPUHandleLdc(ZGPUFastISel &S, const CallInst &Call) {
   const bool IsBindless =
       S.HasBindlessCB &&
       uint32_t(cast<ConstantInt>(Call.getArgOperand(1))->getZExtValue()) != NoHeap;
-  const ResourceAccess Buffer = getResourceAccess(S, Call, IsBindless);
+  ResourceAccess Buffer = getResourceAccess(S, Call, IsBindless);
+  if (!IsBindless && !Buffer.isInRegister() &&
+      uint64_t(Buffer.Number) >=
+          getTargetFeatures().getUnsignedValue(ChipValue::ZV_MAX_CONST_BUFFER_SLOTS))
+    Buffer.Reg = S.materializeInt(MVT::i32, Buffer.Number);
   const Row At = getRow(S, Call, IsBindless);
   const bool WantsUniform = wantsUniformRegs(S, Call, Range->Dst);
   Register Result = Range->Dst;
@@ -143,11 +147,6 @@ bool ZGPUHandleLdc(ZGPUFastISel &S, const CallInst &Call) {
     MIB.addReg(At.Reg);
   else
     MIB.addImm(At.Number);
-  const unsigned maxSlotID =
-      getTargetFeatures().getUnsignedValue(ChipValue::ZV_MAX_CONST_BUFFER_SLOTS);
-  assert((IsBindless || Buffer.isInRegister() || uint64_t(Buffer.Number) < maxSlotID) &&
-         "src2(slot ID) exceeds maximum allowed index range "
-         "(what is read from that buffer must fit into constant registers)");
   Buffer.addNumber(MIB);
   MIB.addImm(Range->Count);
   Buffer.addHeapAndMode(MIB);

@@ -256,6 +256,9 @@ class Module(ModuleWriter):
     def start(self, label):
         self.body += encode(248, label)
 
+    def count_round(self, counter):
+        self.body += encode(62, counter, self.emit(128, self.int, self.load(counter), self.constant(1)))
+
     def write(self, body):
         """Returns whether anybody can come to the end."""
         for form, *what in body:
@@ -286,13 +289,17 @@ class Module(ModuleWriter):
                 self.start(test)
                 is_over = self.emit(176, self.bool, rounds, self.load(counter))
                 self.body += encode(250, is_over, end, inside)
+                counts_first = what[0] % 2  # then nothing is left between the rounds
                 self.start(inside)
+                if counts_first:
+                    self.count_round(counter)
                 self.left.append((end, following))
                 if self.write(what[2]):
                     self.body += encode(249, following)
                 self.left.pop()
                 self.start(following)
-                self.body += encode(62, counter, self.emit(128, self.int, self.load(counter), self.constant(1)))
+                if not counts_first:
+                    self.count_round(counter)
                 self.body += encode(249, head)
                 self.start(end)
             elif form == 'switch':

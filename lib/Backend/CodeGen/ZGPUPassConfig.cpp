@@ -17,6 +17,7 @@
 #include "Backend/Vectors/Passes.h"
 #include "Foundation/Context.h"
 #include "Foundation/ModuleQueries.h"
+#include "Optimizer/Generic/Passes.h"
 #include "llvm/Analysis/BasicAliasAnalysis.h"
 #include "llvm/Analysis/TypeBasedAliasAnalysis.h"
 #include "llvm/CodeGen/Passes.h"
@@ -93,11 +94,13 @@ void ZGPUPassConfig::addIRPasses() {
   addPass(createBasicAAWrapperPass());
   const bool StepsLoops = isOptimizing() && !ZTM.getCompileOptions().DisableLoopStrengthReduce &&
                           !getDisableFlags().LoopStrengthReduce;
-  if (StepsLoops)
+  if (StepsLoops) {
     addPass(createLoopSums());
+    addPass(createLoopsInOrderPass());
+  }
   addPass(createIndicesInRange()); // while loops still count as the shader does
   if (StepsLoops) {
-    addPass(createCountLoops());
+    addPass(createHideLoops());
     addPass(createLoopStrengthReducePass());
     addPass(createShowLoops());
     if (isFlagSet("print-lsr-output"))

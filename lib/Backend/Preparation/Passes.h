@@ -96,12 +96,11 @@ bool needsCopyLoop(const llvm::MemIntrinsic &I);
 /// Short loops become a row of copies; see UnrollLoops.cpp.
 llvm::FunctionPass *createUnrollLoops();
 
-/// Saves stack and time for what asks how often loops run; see CountLoops.cpp. The second pass goes
 /// For loops that count in the terms of an `or`; see LoopSums.cpp.
 llvm::FunctionPass *createLoopSums();
 
-/// behind it.
-llvm::FunctionPass *createCountLoops();
+/// Around loop passes that would take too long for some functions; see HideLoops.cpp.
+llvm::FunctionPass *createHideLoops();
 llvm::FunctionPass *createShowLoops();
 
 /// Lets loops step behind the last use of the old value; see StepsLast.cpp.

@@ -3,7 +3,7 @@
 // How often a loop runs can depend on the loops in front of it. LLVM begins with the last one, and
 // asks for one inside the question for the next, so that a long row of loops would need more stack
 // than a driver's thread has. Asked in the order of the code, each question finds the answers to
-// the others. `CountLoops` does the same for the code generator.
+// the others.
 //
 //===----------------------------------------------------------------------===//
 
@@ -29,8 +29,12 @@ public:
     AU.setPreservesAll();
   }
   bool runOnFunction(Function &) override {
+    constexpr unsigned ShortRow = 32; // any thread has the stack for it
+    const auto Loops = getAnalysis<LoopInfoWrapperPass>().getLoopInfo().getLoopsInPreorder();
+    if (Loops.size() <= ShortRow)
+      return false;
     ScalarEvolution &SE = getAnalysis<ScalarEvolutionWrapperPass>().getSE();
-    for (const Loop *L : getAnalysis<LoopInfoWrapperPass>().getLoopInfo().getLoopsInPreorder())
+    for (const Loop *L : Loops)
       SE.getBackedgeTakenCount(L);
     return false;
   }

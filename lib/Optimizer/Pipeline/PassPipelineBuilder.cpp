@@ -125,8 +125,7 @@ void PassPipelineBuilder::addLoopPasses(PassPlan &Plan) const {
   Plan.add(createRotateLoopsPass);
   Plan.add(createPrecomputeLoopPass); // while counters are compared with `<`
   Plan.add(createUniformsToValuesPass);
-  if (HasManyBlocks)
-    Plan.add(createLoopsInOrderPass);
+  Plan.add(createLoopsInOrderPass);
   if (!ReducedOptimization) // it walks back to the function's start for each load that it moves
     Plan.add([] { return createLICMPass(); });
   Plan.add(createIndVarSimplifyPass);
@@ -137,8 +136,7 @@ void PassPipelineBuilder::addLoopPasses(PassPlan &Plan) const {
     // Before anybody asks for ScalarEvolution: it would have to forget each value that gets a PHI
     // here, one by one.
     Plan.add(createLCSSAPass);
-    if (HasManyBlocks)
-      Plan.add(createLoopsInOrderPass);
+    Plan.add(createLoopsInOrderPass);
     Plan.add(createLoopInterchangePass);
     Plan.add([] { return createLoopUnrollPass(); });
     // Arrays that loops fill or copy have known indices now.

@@ -73,24 +73,33 @@ bool mergeTrailingReturnBlock(Module &M, int &InstructionCount) {
 }
 
 /// Each call becomes a copy of its function, and of what that one has taken in. With twenty
-/// functions of which each calls the one before it twice, that makes a million.
-static void checkInlinedSize(Module &M) {
+/// functions of which each calls the one before it twice, that makes a million. Returns how many
+/// blocks the largest function will have.
+static uint64_t countInlinedBlocks(Module &M) {
+  struct Size {
+    uint64_t Instructions = 0, Blocks = 0;
+  };
   CallGraph Calls(M);
-  DenseMap<const Function *, uint64_t> Sizes;
-  uint64_t Copies = 0;
+  DenseMap<const Function *, Size> Sizes;
+  uint64_t Copies = 0, MaxBlocks = 0;
   for (auto Group = scc_begin(&Calls); !Group.isAtEnd(); ++Group) {
     const CallGraphNode *Node = Group->front();
     const Function *F = Node->getFunction();
     if (!F || F->isDeclaration())
       continue;
-    uint64_t Size = countInstructions(*F);
-    for (const CallGraphNode::CallRecord &Call : *Node)
-      Size += Sizes.lookup(Call.second->getFunction());
-    Sizes[F] = Size;
-    Copies += Size;
-    if (Size > MostInstructions || Copies > MostCopies)
+    Size Sum = {countInstructions(*F), F->size()};
+    for (const CallGraphNode::CallRecord &Call : *Node) {
+      const Size Callee = Sizes.lookup(Call.second->getFunction());
+      Sum.Instructions += Callee.Instructions;
+      Sum.Blocks += Callee.Blocks;
+    }
+    Sizes[F] = Sum;
+    Copies += Sum.Instructions;
+    MaxBlocks = std::max(MaxBlocks, Sum.Blocks);
+    if (Sum.Instructions > MostInstructions || Copies > MostCopies)
       jumpToRecoveryPoint("The shader is too large: its functions call one another too often.");
   }
+  return MaxBlocks;
 }
 
 static bool hasFlag(const Module &M, StringRef Name) {
@@ -116,10 +125,8 @@ static void setUpPipeline(PassPipelineBuilder &Builder, const Compiler &Shader, 
   Builder.OptLevel = Data.OptLevel;
   Builder.SizeLevel = 1;
   Builder.HasInt64Capability = M.getModuleFlag(ModuleName::HasI64Capability);
-  if (Met & ShaderFlag::HasCall) {
-    checkInlinedSize(M);
+  if (Met & ShaderFlag::HasCall)
     Builder.MakeInliner = [] { return createFunctionInliningPass(); };
-  }
   if (!Data.DisableFastMath || Options.EnableUnSafeMath || Options.EnableFastMath) {
     Builder.HasInvariant = Met & ShaderFlag::HasInvariant;
     Builder.InvariantPass = []() -> Pass * { return createPropagateInvariantPass(false); };
@@ -162,11 +169,12 @@ static void setUpWorkarounds(WorkaroundSwitches &Workarounds, const Compiler &Sh
 
 /// Very large and very small shaders get fewer passes.
 static void adaptToSize(PassPipelineBuilder &Builder, const Compiler &Shader, Module &M) {
-  unsigned Blocks = 0;
-  for (const Function &F : M)
-    Blocks += F.size();
-  constexpr unsigned ManyBlocks = 200;
-  Builder.HasManyBlocks = Blocks > ManyBlocks;
+  uint64_t Blocks = 0;
+  if (Builder.MakeInliner)
+    Blocks = countInlinedBlocks(M);
+  else
+    for (const Function &F : M)
+      Blocks += F.size();
   if (Blocks > MostBlocks) {
     Builder.ReducedOptimization = true;
     M.getOrInsertNamedMetadata(ModuleName::DisableOptForLargeShader);

@@ -1,21 +1,15 @@
-//===- CountLoops.cpp - How often loops run, from the first to the last ---===//
+//===- HideLoops.cpp - No loop pass works for seconds ---------------------===//
 //
-// How often a loop runs can depend on the loops in front of it, and LLVM finds that out
-// by asking for one of them inside the question for the next. A long row of loops would
-// need more stack than a driver's thread has. Asked in the order of the code, each
-// question finds the answers to the others.
-//
-// Each question also looks at the ends of all loops in front. And loop strength reduction
-// tries every three terms of a sum for a register of their own. So the loops of a function
-// with very many loops, or with a very long sum, are hidden from the passes that ask, until
-// ShowLoops lets them be found again.
+// Who asks how often a loop runs looks at the ends of all loops in front of it. And loop
+// strength reduction tries every three terms of a sum for a register of their own. So the
+// loops of a function with very many loops, or with a very long sum, are hidden from the
+// passes behind, until ShowLoops lets them be found again.
 //
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Preparation/Passes.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/Analysis/LoopInfo.h"
-#include "llvm/Analysis/ScalarEvolution.h"
 #include "llvm/IR/Dominators.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/Pass.h"
@@ -43,28 +37,21 @@ static bool hasLongSum(const Function &F) {
 
 namespace {
 
-class CountLoops : public FunctionPass {
+class HideLoops : public FunctionPass {
 public:
   static char ID;
-  CountLoops() : FunctionPass(ID) {}
+  HideLoops() : FunctionPass(ID) {}
 
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     AU.addRequired<LoopInfoWrapperPass>();
-    AU.addRequired<ScalarEvolutionWrapperPass>();
     AU.setPreservesAll();
   }
 
   bool runOnFunction(Function &F) override {
     constexpr unsigned MaxLoops = 256;
     LoopInfo &LI = getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
-    const auto Loops = LI.getLoopsInPreorder();
-    if (Loops.size() > MaxLoops || (!Loops.empty() && hasLongSum(F))) {
+    if (!LI.empty() && (LI.getLoopsInPreorder().size() > MaxLoops || hasLongSum(F)))
       LI.releaseMemory();
-      return false;
-    }
-    auto &SE = getAnalysis<ScalarEvolutionWrapperPass>().getSE();
-    for (Loop *L : Loops)
-      SE.getBackedgeTakenCount(L);
     return false;
   }
 };
@@ -85,12 +72,12 @@ public:
 
 } // namespace
 
-char CountLoops::ID = 0;
+char HideLoops::ID = 0;
 char ShowLoops::ID = 0;
 
-static PassEntry<CountLoops> Entry("zgpu-count-loops", "Count the rounds of loops in order");
+static PassEntry<HideLoops> Entry("zgpu-hide-loops", "Hide loops that would take long");
 
-FunctionPass *createCountLoops() { return new CountLoops; }
+FunctionPass *createHideLoops() { return new HideLoops; }
 FunctionPass *createShowLoops() { return new ShowLoops; }
 
 } // namespace zgpu

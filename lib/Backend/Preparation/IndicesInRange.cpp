@@ -14,10 +14,10 @@
 //===----------------------------------------------------------------------===//
 
 #include "Analysis/KnownBits.h"
+#include "Analysis/LoopRounds.h"
 #include "Backend/Preparation/Passes.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/PassEntry.h"
-#include "llvm/Analysis/ScalarEvolution.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/Pass.h"
@@ -34,8 +34,7 @@ public:
   IndicesInRange() : FunctionPass(ID) {}
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     preserveCFG(AU);
-    AU.addRequired<ScalarEvolutionWrapperPass>();
-    AU.addPreserved<ScalarEvolutionWrapperPass>(); // for the passes on loops, which come next
+    AU.addRequired<ScalarEvolutionOnDemand>();
   }
   bool runOnFunction(Function &F) override;
 };
@@ -51,7 +50,7 @@ static Use *getIndex(Instruction &I) {
 }
 
 bool IndicesInRange::runOnFunction(Function &F) {
-  ScalarEvolution &SE = getAnalysis<ScalarEvolutionWrapperPass>().getSE();
+  auto &Evolution = getAnalysis<ScalarEvolutionOnDemand>();
   bool Changed = false;
   for (Instruction &I : instructions(F)) {
     Use *Index = getIndex(I);
@@ -62,8 +61,10 @@ bool IndicesInRange::runOnFunction(Function &F) {
     const uint64_t Count = Vector->getNumElements();
     // Bits are known at less cost than ranges.
     if (!isUIntN(Ty->getIntegerBitWidth(), Count) ||
-        gpuKnownBits(*Index, F.getParent()->getDataLayout()).getMaxValue().ult(Count) ||
-        SE.isKnownPredicateAt(CmpInst::ICMP_ULT, SE.getSCEV(*Index), SE.getConstant(Ty, Count), &I))
+        gpuKnownBits(*Index, F.getParent()->getDataLayout()).getMaxValue().ult(Count))
+      continue;
+    ScalarEvolution &SE = Evolution.get();
+    if (SE.isKnownPredicateAt(CmpInst::ICMP_ULT, SE.getSCEV(*Index), SE.getConstant(Ty, Count), &I))
       continue;
     Function *Min = Intrinsic::getDeclaration(F.getParent(), Intrinsic::zgpu_umin, {Ty});
     Index->set(IRBuilder<>(&I).CreateCall(Min, {*Index, ConstantInt::get(Ty, Count - 1)}));

@@ -21,6 +21,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Analysis/GpuPredicates.h"
+#include "Analysis/LoopRounds.h"
 #include "Analysis/UniformityAnalysis.h"
 #include "Backend/Preparation/Passes.h"
 #include "Foundation/IRExtensions.h"
@@ -28,7 +29,6 @@
 #include "llvm/Analysis/AssumptionCache.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/OptimizationRemarkEmitter.h"
-#include "llvm/Analysis/ScalarEvolution.h"
 #include "llvm/Analysis/ScalarEvolutionExpressions.h"
 #include "llvm/Analysis/TargetTransformInfo.h"
 #include "llvm/IR/Dominators.h"
@@ -58,7 +58,7 @@ public:
     AU.addRequired<DominatorTreeWrapperPass>();
     AU.addRequired<LazyUniformityAnalysis>();
     AU.addRequired<LoopInfoWrapperPass>();
-    AU.addRequired<ScalarEvolutionWrapperPass>();
+    AU.addRequired<ScalarEvolutionOnDemand>();
   }
   bool runOnFunction(Function &F) override;
 
@@ -68,7 +68,7 @@ private:
   bool hasUniformRounds(const Loop &L) const;
   void countInFloats(const Loop &L) const;
 
-  ScalarEvolution *SE = nullptr;
+  ScalarEvolutionOnDemand *Evolution = nullptr;
   LazyUniformityAnalysis *Uniformity = nullptr;
 };
 
@@ -84,13 +84,14 @@ static unsigned getSize(const Instruction &I) {
 unsigned UnrollLoops::countRounds(const Loop &L) const {
   if (!L.isInnermost() || !L.getLoopLatch())
     return 0;
-  const unsigned Rounds = SE->getSmallConstantMaxTripCount(&L);
-  if (!Rounds || Rounds > MostInstructions)
-    return 0;
   SmallVector<BasicBlock *, 4> Exits;
   L.getExitingBlocks(Exits);
-  if (none_of(Exits, [&](const BasicBlock *Exit) {
-        return SE->getSmallConstantTripCount(&L, Exit) == Rounds;
+  if (none_of(Exits, [&](const BasicBlock *Exit) { return mayHaveConstantRounds(L, *Exit); }))
+    return 0;
+  ScalarEvolution &SE = Evolution->get();
+  const unsigned Rounds = SE.getSmallConstantMaxTripCount(&L);
+  if (!Rounds || Rounds > MostInstructions || none_of(Exits, [&](const BasicBlock *Exit) {
+        return SE.getSmallConstantTripCount(&L, Exit) == Rounds;
       }))
     return 0;
   unsigned Size = 0;
@@ -173,7 +174,7 @@ static bool isChained(const Loop &L, ArrayRef<const Instruction *> Accesses) {
 
 /// Do all fibers run the loop equally often, whatever the number is?
 bool UnrollLoops::hasUniformRounds(const Loop &L) const {
-  const SCEV *Count = SE->getBackedgeTakenCount(&L);
+  const SCEV *Count = Evolution->get().getBackedgeTakenCount(&L);
   return !isa<SCEVCouldNotCompute>(Count) && !SCEVExprContains(Count, [&](const SCEV *Part) {
     auto *Leaf = dyn_cast<SCEVUnknown>(Part);
     return isa<SCEVAddRecExpr>(Part) || (Leaf && Uniformity->isNotUniform(Leaf->getValue()));
@@ -216,7 +217,7 @@ unsigned UnrollLoops::countCopies(const Loop &L) const {
     return 0;
   unsigned Copies = std::min({WaitsForFunctions ? 2 : MostCopies, MostInParts / Size,
                               MostAccesses / unsigned(Accesses.size())});
-  const unsigned Rounds = SE->getSmallConstantTripCount(&L);
+  const unsigned Rounds = Evolution->get().getSmallConstantTripCount(&L);
   if (!Rounds)
     return hasUniformRounds(L) ? PowerOf2Floor(std::min(MostCopiesOfUnknown, Copies)) : 0;
   while (Rounds % Copies)
@@ -225,26 +226,26 @@ unsigned UnrollLoops::countCopies(const Loop &L) const {
 }
 
 /// float(i + 1) is float(i) + 1.0, as long as floats know all numbers up to there and i doesn't go
-/// around: a byte comes to 0 behind 255. It takes one step from the first copy, not one from copy to
-/// copy and a conversion.
+/// around: a byte comes to 0 behind 255. It takes one step from the first copy, not one from copy
+/// to copy and a conversion.
 void UnrollLoops::countInFloats(const Loop &L) const {
   constexpr unsigned ExactBits = 24;
+  ScalarEvolution &SE = Evolution->get();
   SmallVector<Instruction *, 4> First;
   for (Instruction &I : make_early_inc_range(*L.getHeader())) {
     if (!isa<SIToFPInst, UIToFPInst>(I) || !I.getType()->isFloatTy())
       continue;
-    const SCEV *Count = SE->getSCEV(I.getOperand(0));
+    const SCEV *Count = SE.getSCEV(I.getOperand(0));
     // In half of the type's range, two numbers are as far apart as their difference says.
     if (!isa<SCEVAddRecExpr>(Count) ||
-        SE->getUnsignedRange(Count).getUnsignedMax().getActiveBits() >
+        SE.getUnsignedRange(Count).getUnsignedMax().getActiveBits() >
             std::min(ExactBits, Count->getType()->getIntegerBitWidth() - 1))
       continue;
     const SCEVConstant *Step = nullptr;
     auto Known = find_if(First, [&](Instruction *Other) {
-      Step =
-          Other->getOperand(0)->getType() == I.getOperand(0)->getType()
-              ? dyn_cast<SCEVConstant>(SE->getMinusSCEV(Count, SE->getSCEV(Other->getOperand(0))))
-              : nullptr;
+      Step = Other->getOperand(0)->getType() == I.getOperand(0)->getType()
+                 ? dyn_cast<SCEVConstant>(SE.getMinusSCEV(Count, SE.getSCEV(Other->getOperand(0))))
+                 : nullptr;
       return Step;
     });
     if (Known == First.end()) {
@@ -266,7 +267,7 @@ bool UnrollLoops::runOnFunction(Function &F) {
   SmallVector<Loop *, 4> Loops = LI.getLoopsInPreorder();
   if (Loops.size() > ManyLoops)
     return false;
-  SE = &getAnalysis<ScalarEvolutionWrapperPass>().getSE();
+  Evolution = &getAnalysis<ScalarEvolutionOnDemand>();
   Uniformity = &getAnalysis<LazyUniformityAnalysis>();
   auto &DT = getAnalysis<DominatorTreeWrapperPass>().getDomTree();
   auto &AC = getAnalysis<AssumptionCacheTracker>().getAssumptionCache(F);
@@ -279,6 +280,7 @@ bool UnrollLoops::runOnFunction(Function &F) {
     if (!Copies)
       continue;
     Changed = true;
+    ScalarEvolution *const SE = &Evolution->get();
     simplifyLoop(L, &DT, &LI, SE, &AC, nullptr, /*PreserveLCSSA=*/false);
     formLCSSARecursively(*L, DT, &LI, SE);
     UnrollLoopOptions Options{/*Count=*/Copies,

@@ -1,4 +1,5 @@
 #include "Backend/Preparation/ZGPUISelPrepare.h"
+#include "Analysis/LoopRounds.h"
 #include "Backend/Preparation/Passes.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Intrinsics.h"
@@ -6,7 +7,6 @@
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/Analysis/LoopInfo.h"
-#include "llvm/Analysis/ScalarEvolution.h"
 #include "llvm/IR/Dominators.h"
 #include "llvm/IR/InlineAsm.h"
 #include "llvm/IR/Module.h"
@@ -40,7 +40,7 @@ static void movePreambleToFront(BasicBlock &Entry) {
 
 void ZGPUISelPrepare::getAnalysisUsage(AnalysisUsage &AU) const {
   AU.addRequired<DominatorTreeWrapperPass>();
-  AU.addRequired<ScalarEvolutionWrapperPass>();
+  AU.addRequired<ScalarEvolutionOnDemand>();
 }
 
 bool ZGPUISelPrepare::runOnFunction(Function &F) {
@@ -49,7 +49,7 @@ bool ZGPUISelPrepare::runOnFunction(Function &F) {
   IsKernel = isKernelModule(&M);
   if (IsKernel || isOwnGraphicsModule(&M) || isForeignModule(&M)) {
     DT = &getAnalysis<DominatorTreeWrapperPass>().getDomTree();
-    SE = &getAnalysis<ScalarEvolutionWrapperPass>().getSE();
+    Evolution = &getAnalysis<ScalarEvolutionOnDemand>();
     auto *Loops = getAnalysisIfAvailable<LoopInfoWrapperPass>();
     LI = Loops ? &Loops->getLoopInfo() : nullptr;
     const CallInst *PreambleBegin = findPreambleBeginEnd(F).first;

@@ -38,11 +38,11 @@
 namespace llvm {
 class DominatorTree;
 class LoopInfo;
-class ScalarEvolution;
 } // namespace llvm
 
 namespace zgpu {
 
+class ScalarEvolutionOnDemand;
 class ZGPUTargetMachine;
 
 /// Instructions to be visited, each of them once.
@@ -145,7 +145,7 @@ private:
   const bool SplitsAtBarriers;
   llvm::DominatorTree *DT = nullptr;
   llvm::LoopInfo *LI = nullptr;
-  llvm::ScalarEvolution *SE = nullptr;
+  ScalarEvolutionOnDemand *Evolution = nullptr;
   bool IsKernel = false;   ///< otherwise a shader
   bool HasChanged = false; ///< the function, so far
 

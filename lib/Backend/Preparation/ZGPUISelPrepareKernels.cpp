@@ -8,11 +8,11 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Analysis/LoopRounds.h"
 #include "Backend/Preparation/ZGPUISelPrepare.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
-#include "llvm/Analysis/ScalarEvolution.h"
 #include "llvm/Analysis/ScalarEvolutionExpressions.h"
 #include "llvm/IR/MDBuilder.h"
 #include "llvm/IR/Module.h"
@@ -132,8 +132,9 @@ static Instruction *matchComponentLoadAddress(Instruction &V) {
 std::optional<int64_t> ZGPUISelPrepare::getIndexDifference(const Value *X, const Value *Y) {
   if (X->getType() != Y->getType())
     return std::nullopt;
+  ScalarEvolution &SE = Evolution->get();
   auto *Difference = dyn_cast<SCEVConstant>(
-      SE->getMinusSCEV(SE->getSCEV(const_cast<Value *>(X)), SE->getSCEV(const_cast<Value *>(Y))));
+      SE.getMinusSCEV(SE.getSCEV(const_cast<Value *>(X)), SE.getSCEV(const_cast<Value *>(Y))));
   if (!Difference || Difference->getAPInt().getMinSignedBits() > 32)
     return std::nullopt;
   return Difference->getAPInt().getSExtValue();

@@ -1,7 +1,7 @@
 ; RUN: zgpu-run -chip=q100v1 -run-pass=zgpu-unroll-loops %s | FileCheck %s
 
-; Three rounds become three loads in a row. How often the second loop runs is unknown, and a copy of
-; the third one would exchange values between fewer fibers.
+; Three rounds become three loads in a row, also from n to n + 3. How often the next loop runs is
+; unknown, and a copy of the last one would exchange values between fewer fibers.
 ; CHECK-LABEL: define {{.*}}@short
 ; CHECK-COUNT-3: load i32
 ; CHECK-NOT: br label %loop
@@ -17,6 +17,27 @@ loop:
   %more = add i32 %sum, %x
   %next = add nuw nsw i32 %i, 1
   %again = icmp ult i32 %next, 3
+  br i1 %again, label %loop, label %end
+end:
+  ret i32 %more
+}
+
+; CHECK-LABEL: define {{.*}}@fromN
+; CHECK-COUNT-3: load i32
+; CHECK-NOT: br label %loop
+; CHECK: ret i32
+define i32 @fromN(i32* %p, i32 %n) {
+entry:
+  %last = add nuw nsw i32 %n, 3
+  br label %loop
+loop:
+  %i = phi i32 [ %n, %entry ], [ %next, %loop ]
+  %sum = phi i32 [ 0, %entry ], [ %more, %loop ]
+  %at = getelementptr i32, i32* %p, i32 %i
+  %x = load i32, i32* %at
+  %more = add i32 %sum, %x
+  %next = add nuw nsw i32 %i, 1
+  %again = icmp ne i32 %next, %last
   br i1 %again, label %loop, label %end
 end:
   ret i32 %more

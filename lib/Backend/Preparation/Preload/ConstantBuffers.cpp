@@ -1,12 +1,12 @@
 //===- ConstantBuffers.cpp - Which parts of buffers move into registers ---===//
 
 #include "Backend/Preparation/Preload/ConstantBuffers.h"
+#include "Analysis/LoopRounds.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "llvm/Analysis/LoopInfo.h"
-#include "llvm/Analysis/ScalarEvolution.h"
 
 using namespace llvm;
 
@@ -117,7 +117,8 @@ unsigned ConstantBuffers::getWeight(const CallInst &Load, uint64_t Carried) cons
   if (!L)
     return std::min<uint64_t>(Weight, UINT32_MAX);
   uint64_t Factor = 0;
-  if (const BasicBlock *Latch = L->getLoopLatch(); Latch && State.Evolution)
+  if (const BasicBlock *Latch = L->getLoopLatch();
+      Latch && State.Evolution && mayHaveConstantRounds(*L, *Latch))
     Factor = State.Evolution->getSmallConstantTripCount(L, Latch);
   constexpr unsigned DeepestLoop = 9, RunsOfUnknownLoop = 3; // 8 times, as a shift
   if (!Factor)

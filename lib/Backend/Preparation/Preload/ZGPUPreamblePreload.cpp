@@ -67,6 +67,12 @@ private:
   UniformityAnalysis *Uniformity = nullptr;
 };
 
+/// No loop has the first block, and a load of one known row moves nowhere.
+bool mayDependOnLoops(const CallInst *Load) {
+  return !Load->getParent()->isEntryBlock() ||
+         (!ConstantLoad(*Load).getStaticIndex() && Load->getFunction()->size() > 1);
+}
+
 /// Only how often a loop reads a constant.
 class LoopAnalyses {
 public:
@@ -109,7 +115,7 @@ public:
       Optional<LoopAnalyses> Loops;
       if (needsAnalyses(State)) {
         getAnalysis<PreloadAnalyses>(F, &Changed).handOver(State);
-      } else if (!State.ConstantLoads.empty() && F.size() > 1) {
+      } else if (any_of(State.ConstantLoads, mayDependOnLoops)) {
         Loops.emplace(F);
         Loops->handOver(State);
       }

@@ -1,0 +1,72 @@
+#include "Analysis/LoopRounds.h"
+#include "Foundation/PassEntry.h"
+#include "llvm/ADT/SmallPtrSet.h"
+#include "llvm/Analysis/AssumptionCache.h"
+#include "llvm/Analysis/LoopInfo.h"
+#include "llvm/Analysis/TargetLibraryInfo.h"
+#include "llvm/IR/Dominators.h"
+#include "llvm/IR/Instructions.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+bool mayHaveConstantRounds(const Loop &L, const BasicBlock &Exit) {
+  auto *Branch = dyn_cast<BranchInst>(Exit.getTerminator());
+  if (!Branch || !Branch->isConditional())
+    return true;
+  // Two numbers from outside can have a known distance: from n to n + 4. One has none.
+  unsigned FromOutside = 0;
+  constexpr unsigned MostSteps = 16;
+  SmallPtrSet<const Value *, MostSteps> Seen;
+  SmallVector<const Value *, MostSteps> Work{Branch->getCondition()};
+  while (!Work.empty()) {
+    const Value *V = Work.pop_back_val();
+    if (isa<Constant>(V))
+      continue;
+    const bool IsNew = Seen.insert(V).second;
+    auto *I = dyn_cast<Instruction>(V);
+    if (I && L.contains(I)) {
+      if (!IsNew)
+        continue;
+    } else if (!IsNew || !isa_and_nonnull<BinaryOperator, CastInst>(I)) { // may be a constant yet
+      ++FromOutside;
+      continue;
+    }
+    if (Seen.size() == MostSteps)
+      return true;
+    append_range(Work, I->operand_values());
+  }
+  return !FromOutside || (FromOutside > 1 && !isa<FCmpInst>(Branch->getCondition()));
+}
+
+void ScalarEvolutionOnDemand::getAnalysisUsage(AnalysisUsage &AU) const {
+  AU.setPreservesAll();
+  AU.addRequiredTransitive<AssumptionCacheTracker>();
+  AU.addRequiredTransitive<DominatorTreeWrapperPass>();
+  AU.addRequiredTransitive<LoopInfoWrapperPass>();
+  AU.addRequiredTransitive<TargetLibraryInfoWrapperPass>();
+}
+
+bool ScalarEvolutionOnDemand::runOnFunction(Function &Current) {
+  F = &Current;
+  Evolution.reset();
+  return false;
+}
+
+ScalarEvolution &ScalarEvolutionOnDemand::get() {
+  if (!Evolution)
+    Evolution.emplace(*F, getAnalysis<TargetLibraryInfoWrapperPass>().getTLI(*F),
+                      getAnalysis<AssumptionCacheTracker>().getAssumptionCache(*F),
+                      getAnalysis<DominatorTreeWrapperPass>().getDomTree(),
+                      getAnalysis<LoopInfoWrapperPass>().getLoopInfo());
+  return *Evolution;
+}
+
+char ScalarEvolutionOnDemand::ID = 0;
+
+static PassEntry<ScalarEvolutionOnDemand>
+    Entry("scalar-evolution-on-demand", "Numbers that change from round to round, when asked for",
+          /*CFGOnly=*/false, /*IsAnalysis=*/true);
+
+} // namespace zgpu

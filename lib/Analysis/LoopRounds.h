@@ -1,0 +1,39 @@
+//===- LoopRounds.h - How often does a loop run? --------------------------===//
+//
+// ScalarEvolution knows, and costs more than all that a pass does with the answer. Most loops of
+// shaders end at a number that a uniform brings, which a look at the condition tells at once. So
+// passes ask here first, and make a ScalarEvolution only for the loops that are left.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef ZGPU_ANALYSIS_LOOPROUNDS_H
+#define ZGPU_ANALYSIS_LOOPROUNDS_H
+
+#include "llvm/Analysis/ScalarEvolution.h"
+#include "llvm/Pass.h"
+#include <optional>
+
+namespace zgpu {
+
+/// False when Exit surely leaves L after a number of rounds that only run time knows.
+bool mayHaveConstantRounds(const llvm::Loop &L, const llvm::BasicBlock &Exit);
+
+/// For a pass that seldom asks: ScalarEvolution is made when the first question comes.
+class ScalarEvolutionOnDemand : public llvm::FunctionPass {
+public:
+  static char ID;
+  ScalarEvolutionOnDemand() : FunctionPass(ID) {}
+
+  void getAnalysisUsage(llvm::AnalysisUsage &AU) const override;
+  bool runOnFunction(llvm::Function &F) override;
+  void releaseMemory() override { Evolution.reset(); }
+  llvm::ScalarEvolution &get();
+
+private:
+  llvm::Function *F = nullptr;
+  std::optional<llvm::ScalarEvolution> Evolution;
+};
+
+} // namespace zgpu
+
+#endif

@@ -13,6 +13,7 @@
 #define ZGPU_FOUNDATION_CONTEXT_H
 
 #include "Foundation/TargetTriple.h"
+#include "llvm/IR/Attributes.h"
 #include "llvm/IR/DiagnosticHandler.h"
 #include "llvm/IR/LLVMContext.h"
 #include <string>
@@ -71,6 +72,9 @@ enum class ContextObject : unsigned {
 };
 constexpr unsigned NumContextObjects = 6;
 
+/// Kinds of intrinsics by what they do to memory, see Intrinsics.def.
+constexpr unsigned NumAttributeClasses = 13;
+
 class ContextExt final : public llvm::DiagnosticHandler {
 public:
   explicit ContextExt(llvm::LLVMContext &Context) : Context(Context) {}
@@ -86,6 +90,8 @@ public:
   TargetTriple Triple;
   unsigned FPRoundingMode = 0; ///< counted as in FloatControlWord
   bool GPUFloatSemantics = false;
+  /// Those that are the same for each type of declaration, once they have been made.
+  llvm::AttributeList IntrinsicAttributes[NumAttributeClasses];
 
 private:
   friend void *getExtensionEntry(llvm::LLVMContext &, ContextObject);

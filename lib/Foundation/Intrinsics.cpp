@@ -10,6 +10,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/Intrinsics.h"
+#include "Foundation/Context.h"
 #include "Foundation/KernelResources.h"
 #include "llvm/IR/DerivedTypes.h"
 #include "llvm/IR/Module.h"
@@ -224,19 +225,20 @@ void splitSignature(StringRef Signature, SmallVectorImpl<StringRef> &Results,
 }
 
 Type *parseSignatureType(LLVMContext &Context, StringRef Text, ArrayRef<Type *> Types) {
-  unsigned Number = 0;
   if (Text.consume_back("*"))
     return PointerType::get(parseSignatureType(Context, Text, Types), 0);
-  if (Text.consume_front("T") && !Text.getAsInteger(10, Number))
-    return Types[Number];
-  if (Text.consume_front("i") && !Text.getAsInteger(10, Number))
-    return IntegerType::get(Context, Number);
+  const char Kind = Text.front();
+  unsigned Number = 0;
+  if (Kind == 'T' || Kind == 'i') {
+    Text.drop_front().getAsInteger(10, Number);
+    return Kind == 'T' ? Types[Number] : IntegerType::get(Context, Number);
+  }
   if (Text.consume_front("<")) {
     Text.consumeInteger(10, Number);
     Type *Element = parseSignatureType(Context, Text.drop_front(3).drop_back(), Types);
     return FixedVectorType::get(Element, Number);
   }
-  if (Text.startswith("{")) {
+  if (Kind == '{') {
     SmallVector<StringRef, 9> Elements;
     SmallVector<Type *, 9> ElementTypes;
     splitTypes(Text.drop_front().drop_back(), Elements);
@@ -283,6 +285,7 @@ static constexpr AttributeClass AttributeClasses[] = {
     {Attribute::None, {1, 2}},     {Attribute::ReadOnly, {1, 3}}, {Attribute::ReadNone, {1, 0}},
     {Attribute::ReadOnly, {1, 0}},
 };
+static_assert(std::size(AttributeClasses) == NumAttributeClasses);
 /// The only class whose calls may unwind, as far as LLVM can tell.
 static constexpr unsigned ClassWithoutAttributes = 6;
 
@@ -298,8 +301,12 @@ AttributeList getAttributes(LLVMContext &Context, unsigned ID, const FunctionTyp
   if (Number == ClassWithoutAttributes)
     return AttributeList();
 
-  // At once, since the context looks up each list, also those on the way.
   const AttributeClass &Class = AttributeClasses[Number];
+  AttributeList *const Known =
+      Class.NoCapture[0] ? nullptr : &ext(Context).IntrinsicAttributes[Number];
+  if (Known && !Known->isEmpty())
+    return *Known;
+  // At once, since the context looks up each list, also those on the way.
   SmallVector<std::pair<unsigned, Attribute>, 4> List;
   for (unsigned Position : Class.NoCapture)
     // LLVM refuses the attribute on anything but a pointer, and some classes have it on integers.
@@ -310,7 +317,10 @@ AttributeList getAttributes(LLVMContext &Context, unsigned ID, const FunctionTyp
   List.push_back({AttributeList::FunctionIndex, Attribute::get(Context, Attribute::NoUnwind)});
   if (Class.Memory != Attribute::None)
     List.push_back({AttributeList::FunctionIndex, Attribute::get(Context, Class.Memory)});
-  return AttributeList::get(Context, List);
+  const AttributeList Made = AttributeList::get(Context, List);
+  if (Known)
+    *Known = Made;
+  return Made;
 }
 
 Function *getDeclaration(Module *M, unsigned ID, ArrayRef<Type *> Types) {
@@ -318,23 +328,22 @@ Function *getDeclaration(Module *M, unsigned ID, ArrayRef<Type *> Types) {
   // Pointers to all arrays and structures have one name, and images that of bytes. One more letter
   // tells them apart.
   const bool IsAmbiguous = any_of(Types, [](const llvm::Type *T) { return T->isPointerTy(); });
+  Function *Known = M->getFunction(Name);
   // The verifier has seen the type of each one that is called.
-  if (Function *Known = M->getFunction(Name); Known && !IsAmbiguous && !Known->use_empty())
+  if (Known && !IsAmbiguous && !Known->use_empty())
     return Known;
   if (!isGpuIntrinsic(ID))
     return llvm::Intrinsic::getDeclaration(M, ID, Types);
   FunctionType *Type = getType(M->getContext(), ID, Types);
-  auto IsTaken = [&] {
-    const Function *Known = M->getFunction(Name);
-    return Known && Known->getFunctionType() != Type;
-  };
+  auto IsTaken = [&] { return Known && Known->getFunctionType() != Type; };
   if (IsAmbiguous && IsTaken())
-    for (Name += 'a'; IsTaken() && Name.back() != 'z';)
+    for (Name += 'a'; (Known = M->getFunction(Name), IsTaken()) && Name.back() != 'z';)
       ++Name.back();
-  bool IsNew = !M->getNamedValue(Name);
-  auto *F = cast<Function>(M->getOrInsertFunction(Name, Type).getCallee());
-  if (IsNew) // LLVM drops the attributes of an intrinsic that it doesn't know
-    F->setAttributes(getAttributes(M->getContext(), ID, Type));
+  if (Known || M->getNamedValue(Name))
+    return cast<Function>(M->getOrInsertFunction(Name, Type).getCallee());
+  auto *F = Function::Create(Type, GlobalValue::ExternalLinkage, Name, *M);
+  // LLVM drops the attributes of an intrinsic that it doesn't know.
+  F->setAttributes(getAttributes(M->getContext(), ID, Type));
   return F;
 }
 

@@ -206,23 +206,25 @@ private:
 
 /// The checks of the catalogue for all calls in M.
 static bool verifyCalls(Module &M, raw_ostream &OS) {
+  SmallDenseMap<const Function *, std::string> Problems;
+  for (const Function &F : M) {
+    const unsigned ID = getIntrinsicID(F);
+    if (!Intrinsic::isGpuIntrinsic(ID) || F.use_empty())
+      continue;
+    std::string Problem = F.isDeclaration() ? PrototypeCheck(F, ID).run()
+                                            : "Intrinsic functions should never be defined!\n";
+    if (!Problem.empty())
+      Problems[&F] = std::move(Problem);
+  }
   bool IsBroken = false;
-  DenseMap<const Function *, std::string> Problems; // by callee
-  for (Function &Caller : M)
-    for (Instruction &I : instructions(Caller)) {
-      unsigned ID = getIntrinsicID(&I);
-      if (!Intrinsic::isGpuIntrinsic(ID))
-        continue;
-      const Function *Callee = cast<CallBase>(I).getCalledFunction();
-      auto [Entry, IsNew] = Problems.try_emplace(Callee);
-      if (IsNew)
-        Entry->second = Callee->isDeclaration() ? PrototypeCheck(*Callee, ID).run()
-                                                : "Intrinsic functions should never be defined!\n";
-      if (Entry->second.empty())
-        continue;
-      IsBroken = true;
-      OS << Entry->second << I << '\n';
-    }
+  if (!Problems.empty())
+    for (const Function &Caller : M)
+      for (const Instruction &I : instructions(Caller))
+        if (auto *Call = dyn_cast<CallBase>(&I))
+          if (auto Entry = Problems.find(Call->getCalledFunction()); Entry != Problems.end()) {
+            IsBroken = true;
+            OS << Entry->second << I << '\n';
+          }
   return IsBroken;
 }
 

@@ -69,8 +69,9 @@ bool isMistakeInShader(StringRef Message) {
 
 static void printFailure(StringRef File, unsigned Line, const std::string &FailedCheck) {
   const std::string Words = getWordsOfCheck(FailedCheck);
-  printError(File, Line,
-             (isMistakeInShader(Words) ? "" : "a check in the compiler has failed: ") + Words);
+  StringRef Reason = Words;
+  const bool IsMistake = Reason.consume_front("the shader can't run: ") || isMistakeInShader(Words);
+  printError(File, Line, (IsMistake ? "" : "a check in the compiler has failed: ") + Reason);
 }
 
 bool runForFile(StringRef File, function_ref<void()> Work) {

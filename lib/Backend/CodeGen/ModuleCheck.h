@@ -14,7 +14,7 @@ namespace zgpu {
 /// The first instruction that asks for what no chip has, as a sentence; empty when there is none.
 std::string findImpossibleUse(const llvm::Module &M);
 
-/// The same, and before it what a module by another front end may lack.
+/// What a module by another front end may lack, as a sentence; empty when it lacks nothing.
 std::string findModuleProblem(const llvm::Module &M);
 
 } // namespace zgpu

@@ -49,7 +49,8 @@ void TypeRewriter::rewriteAll() {
   // An instruction goes only when its own turn has come.
   SmallVector<Instruction *, 0> Old;
   for (Instruction &I : instructions(F))
-    Old.push_back(&I);
+    if (!isPlainArithmetic(I))
+      Old.push_back(&I);
   for (Instruction *I : Old)
     rewrite(*I);
   for (size_t N = 0; N != Worklist.size(); ++N)
@@ -82,7 +83,7 @@ static Constant *getTableOffset(Constant &V, const DataLayout &DL) {
 /// table.
 static void markOffsetsOfPromotedLoads(Function &F) {
   const DataLayout &DL = F.getParent()->getDataLayout();
-  constexpr StringRef Mark = ModuleName::PromoteToBuffer;
+  const unsigned Mark = F.getContext().getMDKindID(ModuleName::PromoteToBuffer);
   SmallVector<Instruction *, 8> Marked;
   for (Instruction &I : instructions(F))
     if (I.getMetadata(Mark))

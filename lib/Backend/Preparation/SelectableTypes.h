@@ -107,6 +107,12 @@ private:
   static bool hasOddElements(const llvm::Type *Ty) {
     return Ty->getScalarType()->isIntegerTy(1) || isOdd(Ty->getScalarType());
   }
+  /// Most of a shader: numbers as registers hold them.
+  static bool isPlainArithmetic(const llvm::Instruction &I) {
+    const llvm::Type *Ty = I.getType();
+    return llvm::isa<llvm::BinaryOperator>(I) && !Ty->isVectorTy() && !isStrange(Ty) &&
+           !hasOddElements(Ty);
+  }
   /// The register type that holds an odd integer.
   llvm::IntegerType *getContainer(const llvm::Type *Ty) {
     return B.getIntNTy(std::max<unsigned>(8, llvm::PowerOf2Ceil(Ty->getIntegerBitWidth())));
@@ -138,7 +144,8 @@ private:
   /// Is it neither for registers nor for memory?
   static bool isStrange(const llvm::Type *Ty) {
     Ty = Ty->getScalarType();
-    return isHuge(Ty) || (Ty->isFloatingPointTy() && !Ty->isHalfTy() && !Ty->isFloatTy());
+    return Ty->isIntegerTy() ? Ty->getIntegerBitWidth() > MaxBits
+                             : Ty->isFloatingPointTy() && !Ty->isHalfTy() && !Ty->isFloatTy();
   }
   bool rewriteHuge(llvm::Instruction &I);
   llvm::Value *getBits(llvm::Value *V, int Offset, llvm::IntegerType *To);

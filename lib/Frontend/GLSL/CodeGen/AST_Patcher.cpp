@@ -3,6 +3,7 @@
 #include "Frontend/GLSL/CodeGen/AST_Patcher.h"
 #include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/GLSL/Builtins/BuiltinFunctions.h"
+#include "Frontend/GLSL/Semantics/TextureShape.h"
 
 using namespace llvm;
 
@@ -216,6 +217,14 @@ void AST_Patcher::visitBinary(BinaryNode *Node) {
   setMissingPrecision(Node, P);
 }
 
+/// All 32 bits of the result count, however precise the operand is.
+static bool givesWholeWord(Operator Op) {
+  return Op == EOpFloatBitsToInt || Op == EOpFloatBitsToUint || Op == EOpBitfieldReverse ||
+         Op == EOpPackSnorm2x16 || Op == EOpPackUnorm2x16 || Op == EOpPackHalf2x16 ||
+         Op == EOpPackSnorm4x8 || Op == EOpPackUnorm4x8 || Op == EOpUaddCarry ||
+         Op == EOpUsubBorrow || Op == EOpImageSize || Op == EOpTexture; // the size of one
+}
+
 void AST_Patcher::visitUnary(UnaryNode *Node) {
   Operator Op = Node->getOp();
   bool Forced = isForced(Op);
@@ -233,7 +242,7 @@ void AST_Patcher::visitUnary(UnaryNode *Node) {
     if (Forced)
       Node->setOperand(raiseToHighp(Node->getOperand()));
   }
-  setMissingPrecision(Node, P);
+  setMissingPrecision(Node, givesWholeWord(Op) ? unsigned(EvpqHigh) : P);
   if (Op >= EOpPostIncrement && Op <= EOpPreDecrement)
     noteWrite(Node, Node->getOperand());
   else if (Op == EOpAtomicCounterIncrement || Op == EOpAtomicCounterDecrement)
@@ -308,9 +317,8 @@ void AST_Patcher::visitAggregate(AggregateNode *Node) {
   auto [FirstOut, NumOut] = getOutArguments(Op);
   for (unsigned I = FirstOut; I != FirstOut + NumOut; ++I)
     noteWrite(Node, Children[I]->getAsTyped());
-  setMissingPrecision(Node, Op == EOpUaddCarry || Op == EOpUsubBorrow ? unsigned(EvpqHigh)
-                            : Op == EOpTexture                        ? FirstArgument
-                                                                      : P);
+  const bool IsTexel = Op == EOpTexture && !(Node->textureShape & TextureShape::Size);
+  setMissingPrecision(Node, IsTexel ? FirstArgument : givesWholeWord(Op) ? unsigned(EvpqHigh) : P);
 }
 
 /// Brings all arguments of a built-in function to one precision.

@@ -29,6 +29,26 @@ namespace zgpu {
 
 namespace {
 
+/// Removes blocks that only jump. Thousands of them may lead to one block, the end of a switch, so
+/// its PHIs are searched once and not for each.
+class JumpRemover {
+public:
+  /// Lets those who come to Block go where it jumps to, unless the PHIs there would need two values
+  /// for one of them.
+  bool remove(BasicBlock &Block);
+
+private:
+  /// Where a PHI has the value of a block in front of it.
+  using Places = DenseMap<const BasicBlock *, unsigned>;
+  enum Answer { Yes, No, Unknown };
+
+  void findPlaces(BasicBlock &Target);
+  Answer canRemove(BasicBlock &Block, BasicBlock &Target);
+  void moveValues(const BasicBlock &Block, BasicBlock &Target, ArrayRef<BasicBlock *> Before);
+
+  DenseMap<const BasicBlock *, SmallVector<Places, 2>> PlacesOf; ///< for each PHI of a block
+};
+
 class TidyBlocks : public FunctionPass {
 public:
   static char ID;
@@ -73,12 +93,13 @@ private:
       Headers.insert(Header);
       Latches.insert(Latch);
     }
+    JumpRemover Remover;
     bool Changed = false;
     for (BasicBlock &BB : make_early_inc_range(drop_begin(F))) {
       auto *Jump = dyn_cast<BranchInst>(BB.getFirstNonPHIOrDbg());
       if (Jump && Jump->isUnconditional() && !Jump->getMetadata(ModuleName::PreserveCfg) &&
           (!Headers.count(Jump->getSuccessor(0)) || Latches.count(&BB)))
-        Changed |= TryToSimplifyUncondBranchFromEmptyBlock(&BB);
+        Changed |= Remover.remove(BB);
     }
     return Changed;
   }
@@ -87,6 +108,68 @@ private:
 };
 
 } // namespace
+
+void JumpRemover::findPlaces(BasicBlock &Target) {
+  SmallVector<Places, 2> &All = PlacesOf[&Target];
+  if (!All.empty())
+    return;
+  for (const PHINode &Phi : Target.phis()) {
+    Places &New = All.emplace_back();
+    for (unsigned I = 0, E = Phi.getNumIncomingValues(); I != E; ++I)
+      New[Phi.getIncomingBlock(I)] = I;
+  }
+}
+
+JumpRemover::Answer JumpRemover::canRemove(BasicBlock &Block, BasicBlock &Target) {
+  if (isa<PHINode>(Block.front()) || !isa<PHINode>(Target.front()) || Block.hasAddressTaken() ||
+      Block.getTerminator()->getMetadata(LLVMContext::MD_loop))
+    return Unknown;
+  findPlaces(Target);
+  Answer Result = Yes;
+  for (auto [Phi, Known] : zip(Target.phis(), PlacesOf[&Target])) {
+    const Value *Own = Phi.getIncomingValue(Known.lookup(&Block));
+    for (const BasicBlock *From : predecessors(&Block)) {
+      auto Place = Known.find(From);
+      const Value *Other = Place == Known.end() ? Own : Phi.getIncomingValue(Place->second);
+      if (Own == Other)
+        continue;
+      if (!isa<UndefValue>(Own) && !isa<UndefValue>(Other))
+        return No;
+      Result = Unknown;
+    }
+  }
+  return Result;
+}
+
+void JumpRemover::moveValues(const BasicBlock &Block, BasicBlock &Target,
+                             ArrayRef<BasicBlock *> Before) {
+  for (auto [Phi, Known] : zip(Target.phis(), PlacesOf[&Target])) {
+    const unsigned Place = Known.lookup(&Block);
+    Known.erase(&Block);
+    Phi.setIncomingBlock(Place, Before.front());
+    Known[Before.front()] = Place;
+    for (BasicBlock *From : drop_begin(Before)) {
+      Known[From] = Phi.getNumIncomingValues();
+      Phi.addIncoming(Phi.getIncomingValue(Place), From);
+    }
+  }
+}
+
+bool JumpRemover::remove(BasicBlock &Block) {
+  BasicBlock &Target = *Block.getSingleSuccessor();
+  const Answer Known = &Target == &Block ? No : canRemove(Block, Target);
+  if (Known == No)
+    return false;
+  if (Known == Unknown) {
+    PlacesOf.erase(&Block);
+    PlacesOf.erase(&Target);
+    return TryToSimplifyUncondBranchFromEmptyBlock(&Block);
+  }
+  moveValues(Block, Target, SmallVector<BasicBlock *, 8>(predecessors(&Block)));
+  Block.replaceAllUsesWith(&Target);
+  Block.eraseFromParent();
+  return true;
+}
 
 char TidyBlocks::ID = 0;
 

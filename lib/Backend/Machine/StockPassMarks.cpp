@@ -238,14 +238,23 @@ public:
         }
     if (MF.size() == 1) // no end is like another one
       return true;
+    NumMarks = 0;
     markWaysIntoLoops(MF, getAnalysis<MachineLoopInfo>());
     markSharedRegisters(MF);
+    markLargeJoins(MF);
     if (getTargetFeatures().getWorkarounds().PostSchedA0Workaround())
       markIndexReaders(MF);
     return true;
   }
 
 private:
+  /// Puts an instruction there that no other block has.
+  void mark(MachineBasicBlock &MBB, MachineBasicBlock::iterator Before) {
+    BuildMI(MBB, Before, DebugLoc(),
+            MBB.getParent()->getSubtarget().getInstrInfo()->get(TargetOpcode::KILL))
+        .addImm(NumMarks++);
+  }
+
   static bool isShared(const MachineOperand &MO) {
     return MO.isReg() && MO.getReg().isPhysical() &&
            (ZGPU::UGPRCRegClass.contains(MO.getReg()) ||
@@ -259,9 +268,9 @@ private:
                   [](const MachineOperand &MO) { return isShared(MO) && MO.isDef(); });
   }
 
-  /// With instructions that no other block has: behind the last access to a shared register that is
-  /// written in several places, and before the first question to the wave on one side of a branch.
-  static void markSharedRegisters(MachineFunction &MF) {
+  /// Behind the last access to a shared register that is written in several places, and before the
+  /// first question to the wave on one side of a branch.
+  void markSharedRegisters(MachineFunction &MF) {
     DenseMap<Register, unsigned> NumWrites;
     for (const MachineBasicBlock &MBB : MF)
       for (const MachineInstr &MI : MBB)
@@ -270,8 +279,6 @@ private:
             ++NumWrites[MO.getReg()];
     if (NumWrites.empty())
       return;
-    const MCInstrDesc &Mark = MF.getSubtarget().getInstrInfo()->get(TargetOpcode::KILL);
-    int64_t Number = 0;
     for (MachineBasicBlock &MBB : MF) {
       auto Last = find_if(reverse(MBB), [&](const MachineInstr &MI) {
         return any_of(MI.operands(), [&](const MachineOperand &MO) {
@@ -279,30 +286,34 @@ private:
         });
       });
       if (Last != MBB.rend())
-        BuildMI(MBB,
-                Last->isTerminator() ? MBB.getFirstTerminator() : std::next(Last->getIterator()),
-                DebugLoc(), Mark)
-            .addImm(Number++);
+        mark(MBB, Last->isTerminator() ? MBB.getFirstTerminator() : std::next(Last->getIterator()));
       if (MBB.pred_size() != 1 || (*MBB.pred_begin())->succ_size() == 1)
         continue;
       auto First = find_if(MBB, asksWave);
       if (First != MBB.end())
-        BuildMI(MBB, First, DebugLoc(), Mark).addImm(Number++);
+        mark(MBB, First);
     }
   }
 
   /// On some chips nothing with an alias may stand between a write of a0 and its last reader, which
   /// only a look at both can tell. So they stay in one block.
-  static void markIndexReaders(MachineFunction &MF) {
-    int64_t Number = 0;
+  void markIndexReaders(MachineFunction &MF) {
     for (MachineBasicBlock &MBB : MF) {
       auto Last = find_if(reverse(MBB),
                           [](const MachineInstr &MI) { return MI.readsRegister(ZGPU::HW_A0); });
       if (Last != MBB.rend() && !Last->isTerminator())
-        BuildMI(MBB, std::next(Last->getIterator()), DebugLoc(),
-                MF.getSubtarget().getInstrInfo()->get(TargetOpcode::KILL))
-            .addImm(Number++);
+        mark(MBB, std::next(Last->getIterator()));
     }
+  }
+
+  /// Merging looks at some of the blocks before a join, and then at the whole function again. At the
+  /// end of a switch with thousands of cases that would take seconds, so only the first ones merge.
+  void markLargeJoins(MachineFunction &MF) {
+    constexpr unsigned MostMerged = 1000;
+    for (MachineBasicBlock &MBB : MF)
+      if (MBB.pred_size() > MostMerged)
+        for (MachineBasicBlock *From : drop_begin(MBB.predecessors(), MostMerged))
+          mark(*From, From->getFirstTerminator());
   }
 
   /// With an instruction that no other end has.
@@ -314,6 +325,8 @@ private:
             BuildMI(*From, From->getFirstTerminator(), DebugLoc(),
                     MF.getSubtarget().getInstrInfo()->get(TargetOpcode::KILL));
   }
+
+  int64_t NumMarks = 0;
 };
 
 /// Resources of merged instructions are given by registers that differ between lanes.

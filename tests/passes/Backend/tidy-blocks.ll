@@ -72,3 +72,34 @@ end:
 }
 
 !0 = !{i32 1}
+
+; Of two empty blocks behind a branch only one can go: the result says which way was taken. The
+; third one's value comes from both ways of the last branch.
+; CHECK-LABEL: @cases(
+; CHECK:         br i1 %a, label %second, label %first
+; CHECK:       first:
+; CHECK-NEXT:    br i1 %b, label %end, label %two
+; CHECK:       two:
+; CHECK-NEXT:    br label %end
+; CHECK:       second:
+; CHECK-NEXT:    store i32 0, i32* %p
+; CHECK-NEXT:    br label %end
+; CHECK:       end:
+; CHECK-NEXT:    phi i32 [ 1, %first ], [ 2, %two ], [ 3, %second ]
+define i32 @cases(i1 %a, i1 %b, i32* %p) {
+  br i1 %a, label %second, label %first
+first:
+  br i1 %b, label %one, label %two
+one:
+  br label %end
+two:
+  br label %end
+second:
+  store i32 0, i32* %p
+  br i1 %b, label %three, label %end
+three:
+  br label %end
+end:
+  %r = phi i32 [ 1, %one ], [ 2, %two ], [ 3, %second ], [ 3, %three ]
+  ret i32 %r
+}

@@ -10,6 +10,8 @@
 //   1. It writes to a variable of the function, and nothing behind it reads that one.
 //   2. Each way from it writes all of its bytes again, and nothing may read them before.
 //   3. It writes back what was loaded from there, and nothing wrote there in between.
+//   4. Its value is undefined. LLVM's combiner leaves such a store at address 0 for each read that
+//      must never run, but here something lies at address 0.
 //
 //===----------------------------------------------------------------------===//
 
@@ -108,10 +110,14 @@ Place DeadStores::getPlace(const StoreInst &Store) const {
 }
 
 void DeadStores::collectStores(Function &F) {
-  for (Instruction &I : instructions(F)) {
+  for (Instruction &I : make_early_inc_range(instructions(F))) {
     auto *Store = dyn_cast<StoreInst>(&I);
     if (!Store)
       continue;
+    if (Store->isSimple() && isa<UndefValue>(Store->getValueOperand())) {
+      remove(*Store);
+      continue;
+    }
     const Place Written = getPlace(*Store);
     if (!Written.Size)
       continue;

@@ -120,3 +120,11 @@ define void @back(i32 addrspace(1)* %p, i32 addrspace(1)* %q) {
   store i32 %b, i32 addrspace(1)* %q
   ret void
 }
+
+; A mark of the combiner's: this never runs.
+; CHECK-LABEL: @undefined
+; CHECK-NEXT: ret
+define void @undefined() {
+  store float poison, float addrspace(8388613)* null
+  ret void
+}

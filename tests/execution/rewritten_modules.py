@@ -33,8 +33,8 @@ CONSTRUCT, EXTRACT, COPY, SELECT, PHI, LOOP_MERGE, SELECTION_MERGE, LABEL, BRANC
 F_GREATER = 186
 UNIFORM, FUNCTION_STORAGE = 2, 7
 
-# Constants that the driver sets, and what few chips have: matrices, and values of a quad.
-LEFT_OUT = {*range(48, 53), 365, 366, 4456}
+# Constants that the driver sets, and what few chips have: matrices, values of a quad, and processed images.
+LEFT_OUT = {*range(48, 53), 365, 366, 4456, *range(4480, 4488)}
 
 # Where instructions read values: from this operand on, or these. All others keep what they read.
 READS_FROM = {**{n: 2 for n in [*range(109, 116), 124, *range(126, 149), *range(154, 192), *range(194, 206), *range(207, 216),
@@ -252,7 +252,9 @@ def find_modules(folders):
                     and os.path.basename(files[0]) not in left_out):
                 with open(f'{files[0]}.test') as test, open(files[0], 'rb') as module:
                     codes = {i[0] for i in Module(module.read()).code}
-                    if 'result' in test.read() and not codes & LEFT_OUT:
+                    text = test.read()
+                    # Separate stages have their distances elsewhere.
+                    if 'result' in text and 'result distances' not in text and not codes & LEFT_OUT:
                         found.append(files[0])
     return found
 

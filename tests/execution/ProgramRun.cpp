@@ -461,13 +461,13 @@ void ProgramRun::bindResources(const StageRecords &Records, TestCase &Low) {
     if (V && V->textureSlot != None)
       Low.Textures[V->textureSlot + Index] = Image;
     else if (Number != Program.Numbers.Textures.end())
-      Low.Textures[Number->second + Index] = Image;
+      Low.Textures[Number->second + Index * Program.Numbers.getElementSize(Whole)] = Image;
   }
   for (const auto &[Name, Added] : Test.Samplers) {
     auto [Whole, Index] = splitElement(Name);
     if (auto Number = Program.Numbers.Samplers.find(Whole);
         Number != Program.Numbers.Samplers.end())
-      Low.Samplers[Number->second + Index] = Added;
+      Low.Samplers[Number->second + Index * Program.Numbers.getElementSize(Whole)] = Added;
   }
   Low.AreScenesBound = Program.AreScenesBound;
   Low.BufferElementBytes = Program.BufferElementBytes;

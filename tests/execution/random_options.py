@@ -28,16 +28,11 @@ LEFT_OUT = {
     'results may be less exact': 'EnableUnSafeMath EnableFastMath ForceMediumpPrecision ConvertFullpToHalfp',
     'outputs change or go': 'ABOpcode HasNoColorAttachment RenderTargetDisableMask EnableSwizzleforYUVAttachement',
     'shaders write where the driver says': 'RayPipelineDebugPointerLow RayPipelineDebugPointerHigh',
-    'the pipeline layout has another form': 'EnableDeterministicBGE',
     'acceleration structures have another form': 'InstanceDescType',
     'the driver puts the data of uniform blocks elsewhere': 'EnableLDGK',
 }
 TOGETHER = 24
 VALUES = {'OptLevel': '0123', 'SubgroupSizeMode': '34'}
-
-# What a chip really can't do.
-REFUSALS = re.compile("The hardware can't (sample with|process the image)|single bindless base is not supported|"
-                      "Bindless AccelerationStructure are supported")
 
 
 def read_options():
@@ -73,7 +68,7 @@ def judge(chip, options, programs):
     """A line for each program that is right only without the options."""
     for files in programs:
         problem = run(chip, options, files)
-        if problem and not REFUSALS.search(problem) and not run(chip, [], files):
+        if problem and not seeds.REFUSALS.search(problem) and not run(chip, [], files):
             yield f'{chip} {" ".join(options)} {os.path.relpath(files[0], HERE)} {problem[:300]}'
 
 

@@ -263,6 +263,8 @@ def write(seed, folders, steps=None):
     rng = random.Random(f'module {seed}')
     extension = ['frag', 'frag', 'comp', 'frag', 'vert'][seed // rewritten_shaders.BATCH % 5]
     modules = [m for m in find_modules(folders) if m.endswith(f'{extension}.spv')] or find_modules(folders)
+    if 'IsSSO=1' in rewritten_shaders.options_of(seed):  # stages linked alone hand on their cull distances in another order
+        modules = [m for m in modules if 'distances' not in m]
     path = rng.choice(modules)
     with open(path, 'rb') as file:
         module = Module(file.read())

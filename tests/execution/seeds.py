@@ -1,8 +1,13 @@
 """Runs what the other scripts write, for one seed after the other."""
 import concurrent.futures
 import os
+import re
 import subprocess
 import tempfile
+
+# What a chip really can't do.
+REFUSALS = re.compile("The hardware can't (sample with|process the image)|single bindless base is not supported|"
+                      "Bindless AccelerationStructure are supported")
 
 
 def run_batches(run_batch, first, last, size, processes, things):
@@ -19,13 +24,16 @@ def run_batches(run_batch, first, last, size, processes, things):
 
 def run_together(options, files, folder):
     """Runs programs with the same options, all in one process. `files` has the file names of each.
-    Returns a line for each that fails."""
+    Returns a line for each that fails, unless the chip can't do what it asks for."""
     def end(programs, seconds):
         names = [name for program in programs for name in program]
         try:
             done = subprocess.run([os.environ['ZGPU_EXEC'], *options, *names], cwd=folder, capture_output=True, text=True,
                                   timeout=seconds, errors='replace')
-            return done.returncode and f'{" ".join([*options, *names])}: {(done.stdout + done.stderr)[-400:]}'
+            text = done.stdout + done.stderr
+            if not done.returncode or len(programs) == 1 and REFUSALS.search(text):
+                return ''
+            return f'{" ".join([*options, *names])}: {text[-400:]}'
         except subprocess.TimeoutExpired:
             return f'{" ".join([*options, *names])}: takes more than {seconds} seconds'
     return [report for program in files if (report := end([program], 60))] if end(files, 600) else []

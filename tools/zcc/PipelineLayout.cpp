@@ -26,7 +26,8 @@ enum SlotType : uint32_t {
   ConstantSlot,
   AccessSlot,
   SceneSlot = 10,
-  InlineSlot = 11
+  InlineSlot = 11,
+  CombinedSlot = 15
 };
 enum : uint32_t { OpTypeAccelerationStructure = 5341 };
 
@@ -37,6 +38,7 @@ PipelineLayout::PipelineLayout(StringRef DriverOptions) {
     IsBindless[I] = DriverOptions.contains(Switches[I]);
   IsBindless[AccessSlot] |= DriverOptions.contains("EnableBindlessUAV");
   HasInlineBlocks = DriverOptions.contains("EnableLDGK");
+  HasWholeSamplers = DriverOptions.contains("EnableDeterministicBGE=1");
 }
 
 void PipelineLayout::add(const Element &New) {
@@ -54,7 +56,8 @@ void PipelineLayout::add(const Element &New) {
   Elements.back().Slot = Next;
   Elements.back().Descriptor = NextInSet;
   Next += New.Count;
-  NextInSet += New.SlotType == InlineSlot ? DescriptorsOfInlineBlock : New.Count;
+  NextInSet += New.SlotType == InlineSlot ? DescriptorsOfInlineBlock
+                                          : New.Count * (New.Stride / DescriptorBytes);
 }
 
 void PipelineLayout::addModule(StringRef Module, uint32_t Stage) {
@@ -149,6 +152,11 @@ void PipelineLayout::addModule(StringRef Module, uint32_t Stage) {
       break;
     case OpTypeSampledImage:
       New.Type = CombinedSampler;
+      if (HasWholeSamplers) {
+        New.SlotType = CombinedSlot;
+        New.Stride = 2 * DescriptorBytes;
+        break;
+      }
       add(New);
       New.SlotType = SamplerSlot;
       break;
@@ -167,7 +175,11 @@ PipelineLayout::Numbers PipelineLayout::getNumbers() const {
     const std::string Name = std::to_string(E.Set) + "." + std::to_string(E.Binding);
     if (E.SlotType == SceneSlot)
       All.Scenes[Name] = getDescriptor(E.Set, E.Descriptor);
-    else if (E.SlotType != InlineSlot)
+    else if (E.SlotType == CombinedSlot) {
+      All.Textures[Name] = getDescriptor(E.Set, E.Descriptor);
+      All.Samplers[Name] = getDescriptor(E.Set, E.Descriptor + 1);
+      All.Combined.insert(Name);
+    } else if (E.SlotType != InlineSlot)
       (*Lists[E.SlotType])[Name] =
           IsBindless[E.SlotType] ? getDescriptor(E.Set, E.Descriptor) : E.Slot;
   }
@@ -192,9 +204,9 @@ bool PipelineLayout::isNeeded() const {
     return Next == NextSlot.end() ? 0 : Next->second;
   };
   const uint32_t Textures = Count(TextureSlot), Samplers = Count(SamplerSlot);
-  return is_contained(IsBindless, true) || HasBufferArrays || HasSamplers || HasScenes ||
-         (NumModules > 1 && !Elements.empty()) || Count(ConstantSlot) > FirstReserved ||
-         (HasStorageImages && Count(AccessSlot) > 1) ||
+  return is_contained(IsBindless, true) || HasWholeSamplers || HasBufferArrays || HasSamplers ||
+         HasScenes || (NumModules > 1 && !Elements.empty()) ||
+         Count(ConstantSlot) > FirstReserved || (HasStorageImages && Count(AccessSlot) > 1) ||
          (Samplers && (Samplers != Textures || Samplers > NumSamplers));
 }
 

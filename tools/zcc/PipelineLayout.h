@@ -11,6 +11,7 @@
 #include "zcc/LoadZCC.h"
 #include "llvm/ADT/StringRef.h"
 #include <map>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -19,7 +20,8 @@ namespace zgpu {
 class PipelineLayout {
 public:
   /// The driver's options say which kinds of resources are bindless. With EnableLDGK, on or off,
-  /// the data of uniform blocks lie in the place of their descriptors.
+  /// the data of uniform blocks lie in the place of their descriptors. With EnableDeterministicBGE
+  /// a combined sampler is one element of the layout, else a texture and a sampler.
   explicit PipelineLayout(llvm::StringRef DriverOptions);
 
   /// Takes in what a module uses. The stage's number is that of the driver.
@@ -39,7 +41,10 @@ public:
   /// The slots or descriptors of resources, by SET.BINDING.
   struct Numbers {
     std::map<std::string, uint32_t> Textures, Samplers, Blocks, Storage, Scenes;
-    bool AreGiven = false; ///< to the compiler
+    std::set<std::string> Combined; ///< each element has a texture's descriptor, then a sampler's
+    bool AreGiven = false;          ///< to the compiler
+
+    uint32_t getElementSize(const std::string &Name) const { return 1 + Combined.count(Name); }
   };
   Numbers getNumbers() const;
 
@@ -47,9 +52,10 @@ public:
   static std::vector<zcc::OptionTag> getRayOptions(llvm::StringRef Module);
 
 private:
+  static constexpr uint32_t DescriptorBytes = 64;
   struct Element {
     uint32_t Stages, Set, Binding, Type, Count, SlotType, Slot, Descriptor;
-    uint32_t Stride = 64; ///< bytes of a descriptor
+    uint32_t Stride = DescriptorBytes; ///< from one of Count to the next
   };
   void add(const Element &New);
   bool isNeeded() const;
@@ -61,7 +67,7 @@ private:
   unsigned NumModules = 0;
   bool IsBindless[4]; ///< by type of slot
   bool HasStorageImages = false, HasBufferArrays = false, HasSamplers = false;
-  bool HasScenes = false, HasInlineBlocks;
+  bool HasScenes = false, HasInlineBlocks, HasWholeSamplers;
 };
 
 } // namespace zgpu

@@ -499,7 +499,8 @@ uint32_t SPVCodegen::getFloatControlsMode(uint32_t id, bool useDefault) {
 
 void SPVCodegen::applyFloatControls(uint32_t resultId, ArrayRef<uint32_t> typeIds) {
   FloatPolicy &Policy = mCGHelper.mIREmitter.Policy;
-  if (isDecorated(resultId, DecoNoContraction)) { // computed as it is written
+  Policy.AsWritten = isDecorated(resultId, DecoNoContraction);
+  if (Policy.AsWritten) {
     Policy.Explicit = true;
     Policy.ExplicitFlags = 0;
     return;

@@ -240,7 +240,7 @@ bool DescriptorAssignment::reportMissingSet(const Resource &R) {
 /// in a descriptor. The hardware takes texture and sampler from the same kind of place, and older
 /// chips process only what has a slot.
 bool DescriptorAssignment::reportUnfitPlaces() {
-  if (!Data.EnableBindlessTexture && !Data.EnableBindlessSampler)
+  if (!Data.EnableBindlessTexture && !Data.EnableBindlessSampler && !Data.EnableDeterministicBGE)
     return false;
   StringMap<const GL_SYMBOL *> ByName;
   for (const GL_SYMBOL &Symbol : Context.symbols[SymbolKind::Sampler])

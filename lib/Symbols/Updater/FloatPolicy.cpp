@@ -36,7 +36,7 @@ static FastMathFlags getFlags(const FloatPolicy &Policy) {
     // LLVM takes all that an infinite constant goes into for undefined.
     Flags.setNoInfs(false);
   }
-  if (Policy.UnsafeAlgebra)
+  if (Policy.UnsafeAlgebra && !Policy.AsWritten)
     Flags.setFast();
   if (Policy.StrictZero) {
     Flags.setNoSignedZeros(false);

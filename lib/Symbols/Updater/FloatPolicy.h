@@ -26,6 +26,7 @@ struct FloatPolicy {
   /// The shader says it itself, for a single instruction.
   bool Explicit = false;
   uint32_t ExplicitFlags = 0; ///< bits as in LLVM: 1 reassoc, 2 nnan, 4 ninf, 8 nsz ...
+  bool AsWritten = false;     ///< no flags at all, also with UnsafeAlgebra
 };
 
 /// A precise or invariant instruction gets a mark that says so, any other the flags of Policy.

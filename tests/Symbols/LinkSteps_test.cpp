@@ -110,10 +110,20 @@ TEST_F(LinkSteps, ElementsOfImageArraysBecomeImages) {
 TEST_F(LinkSteps, SamplesFindTheirDescriptors) {
   auto M = make(Stage::Fragment, R"(
     @tex = external global i16
-    define <4 x float> @main() {
-      %t = call i32 @llvm.zgpu.get.sym.loc.by.enum.p0i16(i16* @tex, i32 1, i32 2)
-      %s = call i32 @llvm.zgpu.get.sym.loc.by.enum.p0i16(i16* @tex, i32 1, i32 1)
-      %slots = call <2 x i32> @llvm.zgpu.icreate.map2.v2i32.i32(i32 %t, i32 %s)
+    define <4 x float> @main(i1 %c) {
+      br i1 %c, label %yes, label %no
+    yes:
+      %t1 = call i32 @llvm.zgpu.get.sym.loc.by.enum.p0i16(i16* @tex, i32 1, i32 2)
+      %s1 = call i32 @llvm.zgpu.get.sym.loc.by.enum.p0i16(i16* @tex, i32 1, i32 1)
+      %slots1 = call <2 x i32> @llvm.zgpu.icreate.map2.v2i32.i32(i32 %t1, i32 %s1)
+      br label %end
+    no:
+      %t2 = call i32 @llvm.zgpu.get.sym.loc.by.enum.p0i16(i16* @tex, i32 1, i32 2)
+      %s2 = call i32 @llvm.zgpu.get.sym.loc.by.enum.p0i16(i16* @tex, i32 1, i32 1)
+      %slots2 = call <2 x i32> @llvm.zgpu.icreate.map2.v2i32.i32(i32 %t2, i32 %s2)
+      br label %end
+    end: ; jump threading has copied the map
+      %slots = phi <2 x i32> [ %slots1, %yes ], [ %slots2, %no ]
       %v = call <4 x float> @llvm.zgpu.fsample.v4f32.v2f32.i32(i32 32, i32 0, i32 0, <2 x i32> %slots, i32 0, <2 x float> zeroinitializer, i32 undef)
       ret <4 x float> %v
     }
@@ -144,7 +154,7 @@ TEST_F(LinkSteps, SamplesFindTheirDescriptors) {
   // Flags, both sets, and the places in them.
   expectText(getBody(*M), {"i32 65569, i32 3, i32 3, <2 x i32> <i32 21, i32 31>"});
   auto Usage = zgpu::getResourceUsageMetadata(*cast<Instruction>(
-      cast<ReturnInst>(M->getFunction("main")->getEntryBlock().getTerminator())->getReturnValue()));
+      cast<ReturnInst>(M->getFunction("main")->back().getTerminator())->getReturnValue()));
   ASSERT_EQ(Usage.size(), 1u);
   EXPECT_EQ(Usage[0].bindlessIndex, 3u);
   EXPECT_EQ(Usage[0].descriptorSetOffset, 21u);

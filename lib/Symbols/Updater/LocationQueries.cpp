@@ -127,9 +127,14 @@ static uint32_t allocateTextureSlots(Module &M, uint32_t Count) {
   return First;
 }
 
-static bool isMap(const User *U) {
-  unsigned ID = getIntrinsicID(U);
-  return ID == Intrinsic::zgpu_icreate_map2 || ID == Intrinsic::zgpu_icreate_map3;
+static bool isMap(unsigned IntrinsicID) {
+  return IntrinsicID == Intrinsic::zgpu_icreate_map2 || IntrinsicID == Intrinsic::zgpu_icreate_map3;
+}
+static bool isMap(const User *U) { return isMap(getIntrinsicID(U)); }
+
+static bool isQuery(const Value *V) {
+  auto *Call = dyn_cast<CallInst>(V);
+  return Call && getIntrinsicID(Call) == Intrinsic::zgpu_get_sym_loc_by_enum;
 }
 
 //===----------------------------------------------------------------------===//
@@ -282,9 +287,10 @@ static void foldMap(CallInst &Map, bool IsVulkan) {
 
 /// The variable whose place of this type V is.
 static const GlobalVariable *getQueriedVariable(const Value *V, uint64_t Type) {
-  auto *Query = dyn_cast<CallInst>(V);
-  if (!Query || getIntrinsicID(Query) != Intrinsic::zgpu_get_sym_loc_by_enum ||
-      cast<ConstantInt>(Query->getArgOperand(2))->getZExtValue() != Type)
+  if (!isQuery(V))
+    return nullptr;
+  auto *Query = cast<CallInst>(V);
+  if (cast<ConstantInt>(Query->getArgOperand(2))->getZExtValue() != Type)
     return nullptr;
   return dyn_cast<GlobalVariable>(Query->getArgOperand(0)->stripPointerCasts());
 }
@@ -292,8 +298,7 @@ static const GlobalVariable *getQueriedVariable(const Value *V, uint64_t Type) {
 SmallVector<SampledTexture, 8> collectSampledTextures(const Module &M) {
   SmallVector<SampledTexture, 8> Pairs;
   for (const Function &F : M) {
-    if (getIntrinsicID(F) != Intrinsic::zgpu_icreate_map2 &&
-        getIntrinsicID(F) != Intrinsic::zgpu_icreate_map3)
+    if (!isMap(getIntrinsicID(F)))
       continue;
     for (const User *Map : F.users()) {
       const SampledTexture Pair = {
@@ -309,8 +314,52 @@ SmallVector<SampledTexture, 8> collectSampledTextures(const Module &M) {
   return Pairs;
 }
 
+/// Do both hold the same places?
+static bool isSameMap(const Value *A, const Value *B) {
+  auto *One = dyn_cast<CallInst>(A), *Other = dyn_cast<CallInst>(B);
+  return One && Other && isMap(One) && isMap(Other) &&
+         One->getCalledFunction() == Other->getCalledFunction() &&
+         all_of(zip(One->args(), Other->args()), [](auto Places) {
+           const Value *X = std::get<0>(Places), *Y = std::get<1>(Places);
+           return X == Y ||
+                  (isQuery(X) && isQuery(Y) && cast<CallInst>(X)->isIdenticalTo(cast<CallInst>(Y)));
+         });
+}
+
+/// Where jump threading has copied a map, a PHI chooses among the copies. The samples behind it get
+/// a map of their own, as they must know which texture they read.
+static void repeatChosenMaps(Module &M) {
+  SmallSetVector<PHINode *, 4> Choices;
+  for (Function &F : M) {
+    if (!isMap(getIntrinsicID(F)))
+      continue;
+    for (User *Map : F.users())
+      for (User *U : Map->users())
+        if (auto *Choice = dyn_cast<PHINode>(U);
+            Choice && Choice->getIncomingValue(0) == Map && any_of(Map->operands(), isQuery))
+          Choices.insert(Choice);
+  }
+  for (PHINode *Choice : Choices) {
+    Value *First = Choice->getIncomingValue(0);
+    if (!all_of(Choice->incoming_values(), [&](Value *V) { return isSameMap(First, V); }))
+      continue;
+    Instruction *Place = &*Choice->getParent()->getFirstInsertionPt();
+    Instruction *Map = cast<Instruction>(First)->clone();
+    Map->insertBefore(Place);
+    for (Use &Slot : cast<CallInst>(Map)->args())
+      if (isQuery(Slot)) {
+        Instruction *Copy = cast<Instruction>(Slot)->clone();
+        Copy->insertBefore(Map);
+        Slot = Copy;
+      }
+    Choice->replaceAllUsesWith(Map);
+    Choice->eraseFromParent();
+  }
+}
+
 void ModuleUpdaterHelper::resolveSymbolLocations(MutableArrayRef<GL_SYMBOL> Symbols, uint32_t Kind,
                                                  ResourceLayout *Layout) {
+  repeatChosenMaps(*mLLVMModule);
   // One walk over the queries serves all symbols.
   DenseMap<const GlobalVariable *, GL_SYMBOL *> SymbolOf;
   for (GL_SYMBOL &Symbol : Symbols)

@@ -358,6 +358,16 @@ void AST_Patcher::visitCall(AggregateNode *Node) {
   }
 }
 
+/// An integer constant that would lose its value with 16 bits.
+static bool isLongConstant(IntermNode *Node) {
+  ConstantUnionNode *Constant = Node ? Node->getAsConstantUnion() : nullptr;
+  if (!Constant || !isInteger(Constant) || !Constant->isScalar())
+    return false;
+  const uint32_t Value = Constant->getCells()->asUInt();
+  return Constant->getBasicType() == BasicType::UInt ? !isUInt<16>(Value)
+                                                     : !isInt<16>(int32_t(Value));
+}
+
 void AST_Patcher::visitSelection(SelectionNode *Node) {
   // Medium floats lose digits, but integers would lose their value.
   unsigned P = isInteger(Node) ? unsigned(EvpqUndefined) : Context.options.variablePrecision;
@@ -370,7 +380,7 @@ void AST_Patcher::visitSelection(SelectionNode *Node) {
       Node->sideEffect |= Part->sideEffect;
     }
   if (!P)
-    P = getOwnOrDefaultPrecision(Node);
+    P = any_of(Parts, isLongConstant) ? unsigned(EvpqHigh) : getOwnOrDefaultPrecision(Node);
   for (IntermNode *Part : Parts)
     setMissingPrecision(Part, P);
   setMissingPrecision(Node, P);

@@ -1,6 +1,5 @@
 #include "Foundation/TargetTriple.h"
 #include "llvm/ADT/StringExtras.h"
-#include <cstdio>
 
 using namespace llvm;
 
@@ -12,18 +11,22 @@ std::string formatChipName(uint32_t ChipId, bool Pointers64) {
       Family == ChipFamily::Nightjar || Family == ChipFamily::Oriole || Family == ChipFamily::Quail;
   const unsigned FamilyByte = ChipId >> 24, Major = ChipId >> 16 & 0xFF, Minor = ChipId >> 8 & 0xFF;
   const unsigned Sub = ChipId >> 4 & 0xF, Revision = ChipId & 0xF, Patch = ChipId & 0xFF;
-  const char *Ending = Pointers64 ? "_64" : "";
 
-  char Name[16]; // longer names are cut
-  if (IsLettered && Sub && Family != ChipFamily::Quail)
-    snprintf(Name, sizeof Name, "%c%d%02dt%dv%d%s", FamilyByte | 0x20, Major, Minor, Sub,
-             Revision + 1, Ending);
-  else if (IsLettered)
-    snprintf(Name, sizeof Name, "%c%d%02dv%d%s", FamilyByte | 0x20, Major, Minor, Patch + 1,
-             Ending);
-  else
-    snprintf(Name, sizeof Name, "p%d%d%dv%d%s", FamilyByte, Major, Minor, Patch + 1, Ending);
-  return Name;
+  std::string Name(1, IsLettered ? char(FamilyByte | 0x20) : 'p');
+  if (!IsLettered)
+    Name += utostr(FamilyByte);
+  Name += utostr(Major);
+  if (IsLettered && Minor < 10)
+    Name += '0';
+  Name += utostr(Minor);
+  const bool HasSub = IsLettered && Sub && Family != ChipFamily::Quail;
+  if (HasSub)
+    Name += "t" + utostr(Sub);
+  Name += "v" + utostr((HasSub ? Revision : Patch) + 1);
+  if (Pointers64)
+    Name += "_64";
+  constexpr size_t LongestName = 15;
+  return Name.substr(0, LongestName);
 }
 
 std::string makeTargetTriple(uint32_t ChipId, bool Pointers64) {

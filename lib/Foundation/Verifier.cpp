@@ -85,10 +85,9 @@ private:
 
   bool checkType(unsigned Position, StringRef Text) {
     Type *T = Types[Position];
-    auto Require = [&](bool Condition, const Twine &Message) {
-      if (!Condition)
-        fail(Message);
-      return Condition;
+    auto Refuse = [&](const Twine &Message) {
+      fail(Message);
+      return false;
     };
 
     unsigned Number;
@@ -98,25 +97,26 @@ private:
         return checkKind(Position, Info.Kinds[Number]);
       }
       unsigned First = FirstPlaces[Number], Results = ResultTexts.size();
-      return Require(T == Types[First], First < Results
-                                            ? describe(Position) + " does not match return type."
-                                            : describe(Position) + " does not match parameter %" +
-                                                  utostr(First - Results) + ".");
+      return T == Types[First] ||
+             Refuse(First < Results ? describe(Position) + " does not match return type."
+                                    : describe(Position) + " does not match parameter %" +
+                                          utostr(First - Results) + ".");
     }
     if (Text.endswith("*"))
-      return Require(T->isPointerTy(),
-                     describe(Position) + " is not a pointer and a pointer is required.");
+      return T->isPointerTy() ||
+             Refuse(describe(Position) + " is not a pointer and a pointer is required.");
 
     Type *Expected = Intrinsic::parseSignatureType(F.getContext(), Text, {});
     if (auto *Vector = dyn_cast<FixedVectorType>(Expected)) {
       auto *Given = dyn_cast<FixedVectorType>(T);
-      return Require(T->getScalarType() == Vector->getElementType(),
-                     "Intrinsic prototype has incorrect vector element type!") &&
-             Require(Given && Given->getNumElements() == Vector->getNumElements(),
-                     "Intrinsic prototype has incorrect number of vector elements!");
+      return (T->getScalarType() == Vector->getElementType() ||
+              Refuse("Intrinsic prototype has incorrect vector element type!")) &&
+             ((Given && Given->getNumElements() == Vector->getNumElements()) ||
+              Refuse("Intrinsic prototype has incorrect number of vector elements!"));
     }
-    return Require(T->getScalarType() == Expected, describe(Position) + " is wrong!") &&
-           Require(!T->isVectorTy(), describe(Position) + " is a vector and a scalar is required.");
+    return (T->getScalarType() == Expected || Refuse(describe(Position) + " is wrong!")) &&
+           (!T->isVectorTy() ||
+            Refuse(describe(Position) + " is a vector and a scalar is required."));
   }
 
   /// Checks an open type and notes the suffix that it gives to the name.

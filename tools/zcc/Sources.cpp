@@ -136,7 +136,6 @@ static void setOptions(const LlcInterface &LLC, LlcOptions *Options, const Comma
   const uint32_t ChipId = Chip.getChipId();
   const uint8_t On = 1;
   LLC.setCompilerOption(Options, LlcOption::ChipID, &ChipId);
-  LLC.setCompilerOption(Options, LlcOption::ValidateInstructions, &On);
   LLC.setCompilerOption(Options, LlcOption::OptLevel, &Command.OptLevel);
   LLC.setCompilerOption(Options, LlcOption::MessageStream, &Messages);
   LLC.setCompilerOption(Options, LlcOption::Quiet, &On);

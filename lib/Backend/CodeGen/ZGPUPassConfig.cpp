@@ -144,6 +144,7 @@ bool ZGPUPassConfig::addInstSelector() {
     addPass(createLowerSwitchPass()); // LLVM expects one machine block for each block
     ZTM.setFastISel(true);
     addPass(createZGPUISelDag(ZTM));
+    addPass(&FinalizeISelID);
   } else {
     addPass(createZGPUISel());
   }
@@ -158,7 +159,6 @@ bool ZGPUPassConfig::addInstSelector() {
 void ZGPUPassConfig::addMachinePasses() {
   addPrintPass("After Instruction Selection");
   addPass(createZGPULocalAddrAlloc());
-  addPass(&FinalizeISelID);
   if (!ZTM.getCompileOptions().DisablePostISelOptimizations)
     addPass(createZGPUPeephole());
   if (isOptimizing())
@@ -183,8 +183,7 @@ void ZGPUPassConfig::addMachinePasses() {
 /// regard to the groups that these belong to, so they aren't here. Nor are those for the stack: no
 /// instruction says how long a slot is in use, and a frame needs no base register.
 void ZGPUPassConfig::addMachineSSAOptimization() {
-  bool RemoveDead = !getDisableFlags().DeadMI;
-  if (RemoveDead)
+  if (!getDisableFlags().DeadMI)
     addPass(createDeadMI());
   addPass(createLoopInvariants());
   if (!BackendSwitch::DisableMachineGCH)
@@ -192,8 +191,6 @@ void ZGPUPassConfig::addMachineSSAOptimization() {
   if (!getDisableFlags().MachineCSE)
     addPass(createCommonInstructions());
   addPass(createZGPUMachineSink());
-  if (RemoveDead)
-    addPass(createDeadMI());
 }
 
 unsigned ZGPUTargetMachine::getRegAllocKind() const {

@@ -55,7 +55,10 @@ static unsigned computeMaxWaves(const MachineFunction &MF) {
 }
 
 ZGPUMachineFunctionInfo::ZGPUMachineFunctionInfo(MachineFunction &MF)
-    : MF(MF), MaxWaves(computeMaxWaves(MF)) {}
+    : MF(MF), MaxWaves(computeMaxWaves(MF)) {
+  constexpr unsigned ManyRegs = 512; // few functions have more
+  VRegs.reserve(ManyRegs);
+}
 
 unsigned getZGPUFunctionMode(MachineFunction &MF) {
   return MF.getInfo<ZGPUMachineFunctionInfo>()->FunctionMode;

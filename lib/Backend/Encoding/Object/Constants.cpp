@@ -204,14 +204,20 @@ void ZGPUMachineObjWriter::writeConstantBuffer(const ZGPUSymbolRegInfo &Symbol) 
   if (Shader.Mode == 4 && Buffer == 15)
     return addRecord(SECT_CONST_BUF_DESCRIPTORS, Record); // the driver copies this one by itself
   const Constant *C = G->hasInitializer() ? G->getInitializer() : nullptr;
+  auto ToInteger = [](const APFloat &Float) -> uint32_t {
+    APSInt Value(32, /*isUnsigned=*/true);
+    bool IsExact;
+    Float.convertToInteger(Value, APFloat::rmTowardZero, &IsExact);
+    return Value.getZExtValue();
+  };
   auto Element = [&](unsigned I) -> uint32_t {
+    // Most are floats in a row. Asking for one as a constant would make that first.
+    if (const auto *Row = dyn_cast_or_null<ConstantDataVector>(C);
+        Row && Row->getElementType()->isFloatingPointTy())
+      return I < Row->getNumElements() ? ToInteger(Row->getElementAsAPFloat(I)) : 0;
     const Constant *E = C && C->getType()->isVectorTy() ? C->getAggregateElement(I) : nullptr;
-    if (auto *Float = dyn_cast_or_null<ConstantFP>(E)) {
-      APSInt Value(32, /*isUnsigned=*/true);
-      bool IsExact;
-      Float->getValueAPF().convertToInteger(Value, APFloat::rmTowardZero, &IsExact);
-      return Value.getZExtValue();
-    }
+    if (auto *Float = dyn_cast_or_null<ConstantFP>(E))
+      return ToInteger(Float->getValueAPF());
     return E ? constantToWord(E) : 0;
   };
   if (HasNumberOnly) {

@@ -126,9 +126,10 @@ void ZGPUMachineObjWriter::writeConstBufferUsage() {
 /// Instructions name the resources that they touch. One that several name has one record.
 void ZGPUMachineObjWriter::writeResourceUsage() {
   SetVector<const MDNode *> Used;
+  const unsigned Kind = M.getMDKindID(ModuleName::ResourceUsage);
   for (const Function &F : M)
     for (const Instruction &I : instructions(F))
-      if (const MDNode *List = I.getMetadata(ModuleName::ResourceUsage))
+      if (const MDNode *List = I.getMetadata(Kind))
         for (const MDOperand &Operand : List->operands()) {
           auto *Resource = dyn_cast_or_null<MDNode>(Operand);
           assert(Resource && "resource usage MD should be nested");

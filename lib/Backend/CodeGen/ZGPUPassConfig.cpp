@@ -17,7 +17,6 @@
 #include "Backend/Vectors/Passes.h"
 #include "Foundation/Context.h"
 #include "Foundation/ModuleQueries.h"
-#include "Optimizer/Generic/Passes.h"
 #include "llvm/Analysis/BasicAliasAnalysis.h"
 #include "llvm/Analysis/TypeBasedAliasAnalysis.h"
 #include "llvm/CodeGen/Passes.h"
@@ -94,15 +93,9 @@ void ZGPUPassConfig::addIRPasses() {
   addPass(createBasicAAWrapperPass());
   const bool StepsLoops = isOptimizing() && !ZTM.getCompileOptions().DisableLoopStrengthReduce &&
                           !getDisableFlags().LoopStrengthReduce;
-  if (StepsLoops) {
-    addPass(createLoopSums());
-    addPass(createLoopsInOrderPass());
-  }
   addPass(createIndicesInRange()); // while loops still count as the shader does
   if (StepsLoops) {
-    addPass(createHideLoops());
-    addPass(createLoopStrengthReducePass());
-    addPass(createShowLoops());
+    addPass(createStepLoops());
     if (isFlagSet("print-lsr-output"))
       addPass(createPrintFunctionPass(dbgs(), "\n\n*** Code after LSR ***\n"));
   }

@@ -46,6 +46,9 @@ llvm::FunctionPass *createSharedCases();
 /// TidyBlocks.cpp.
 llvm::FunctionPass *createTidyBlocks(bool JoinsBlocks);
 
+/// Loops step what they compute of their counters; see StepLoops.cpp.
+llvm::FunctionPass *createStepLoops();
+
 /// Keeps accesses to arrays in registers within them; see IndicesInRange.cpp.
 llvm::FunctionPass *createIndicesInRange();
 
@@ -95,13 +98,6 @@ bool needsCopyLoop(const llvm::MemIntrinsic &I);
 
 /// Short loops become a row of copies; see UnrollLoops.cpp.
 llvm::FunctionPass *createUnrollLoops();
-
-/// For loops that count in the terms of an `or`; see LoopSums.cpp.
-llvm::FunctionPass *createLoopSums();
-
-/// Around loop passes that would take too long for some functions; see HideLoops.cpp.
-llvm::FunctionPass *createHideLoops();
-llvm::FunctionPass *createShowLoops();
 
 /// Lets loops step behind the last use of the old value; see StepsLast.cpp.
 llvm::FunctionPass *createStepsLast();

@@ -6,8 +6,6 @@
 //   %next = lshr i32 %x, 1              %again = icmp ugt i32 %x, 1
 //   %again = icmp ugt i32 %x, 1    =>   %next = lshr i32 %x, 1
 //
-// Loop strength reduction leaves (%x + 1) - 1 where it found %x. That becomes %x again.
-//
 // A step alone between a loop's last branch and its next round comes before the branch, which
 // spares each round a jump:
 //
@@ -24,11 +22,9 @@
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/CFG.h"
 #include "llvm/IR/Instructions.h"
-#include "llvm/IR/PatternMatch.h"
 #include "llvm/Pass.h"
 
 using namespace llvm;
-using namespace llvm::PatternMatch;
 
 namespace zgpu {
 
@@ -46,11 +42,9 @@ public:
     for (BasicBlock &BB : F)
       for (PHINode &Phi : BB.phis())
         for (Value *V : Phi.incoming_values())
-          if (Instruction *Step = getStep(Phi, V)) {
-            Changed |= restoreOldValue(Phi, *Step);
+          if (Instruction *Step = getStep(Phi, V))
             if (Instruction *Last = findLastUse(Phi, *Step))
               Moves[Step] = Last;
-          }
     // Only now, because each move makes LLVM count the instructions of a block again. Behind a step
     // that moves itself, this one would come too late for its users.
     for (auto [Step, Last] : Moves)
@@ -104,22 +98,6 @@ private:
       return !I || I == &Phi || I->getParent() != Step->getParent();
     };
     return all_of(Step->operands(), LivesOn) ? Step : nullptr;
-  }
-
-  static bool restoreOldValue(PHINode &Phi, Instruction &Step) {
-    const APInt *By, *Back;
-    if (!match(&Step, m_Add(m_Specific(&Phi), m_APInt(By))))
-      return false;
-    SmallVector<Instruction *, 2> Restored;
-    for (User *U : Step.users())
-      if (match(U, m_Add(m_Specific(&Step), m_APInt(Back))) && *Back == -*By &&
-          cast<Instruction>(U)->getParent() == Step.getParent())
-        Restored.push_back(cast<Instruction>(U));
-    for (Instruction *I : Restored) {
-      I->replaceAllUsesWith(&Phi);
-      I->eraseFromParent();
-    }
-    return !Restored.empty();
   }
 
   /// The last use of the loop's value behind its step. Null when there is none, or when somebody

@@ -15,23 +15,6 @@ end:
   ret void
 }
 
-; What loop strength reduction makes of `i < 15`.
-; CHECK-LABEL: @counts(
-; CHECK:      %again = icmp ult i32 %i, 15
-; CHECK-NEXT: %next = add nuw i32 %i, 1
-; CHECK-NEXT: br
-define void @counts() {
-  br label %loop
-loop:
-  %i = phi i32 [ 0, %0 ], [ %next, %loop ]
-  %next = add nuw i32 %i, 1
-  %old = add i32 %next, -1
-  %again = icmp ult i32 %old, 15
-  br i1 %again, label %loop, label %end
-end:
-  ret void
-}
-
 ; Both values are needed at once.
 ; CHECK-LABEL: @both(
 ; CHECK:      %next = add i32 %x, 5

@@ -40,6 +40,14 @@ bool mayHaveConstantRounds(const Loop &L, const BasicBlock &Exit) {
   return !FromOutside || (FromOutside > 1 && !isa<FCmpInst>(Branch->getCondition()));
 }
 
+void countLoopsInOrder(const LoopInfo &Loops, ScalarEvolution &Evolution) {
+  constexpr unsigned ShortRow = 32; // any thread has the stack for it
+  const auto InOrder = Loops.getLoopsInPreorder();
+  if (InOrder.size() > ShortRow)
+    for (const Loop *L : InOrder)
+      Evolution.getBackedgeTakenCount(L);
+}
+
 void ScalarEvolutionOnDemand::getAnalysisUsage(AnalysisUsage &AU) const {
   AU.setPreservesAll();
   AU.addRequiredTransitive<AssumptionCacheTracker>();
@@ -55,11 +63,13 @@ bool ScalarEvolutionOnDemand::runOnFunction(Function &Current) {
 }
 
 ScalarEvolution &ScalarEvolutionOnDemand::get() {
-  if (!Evolution)
+  if (!Evolution) {
+    LoopInfo &Loops = getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
     Evolution.emplace(*F, getAnalysis<TargetLibraryInfoWrapperPass>().getTLI(*F),
                       getAnalysis<AssumptionCacheTracker>().getAssumptionCache(*F),
-                      getAnalysis<DominatorTreeWrapperPass>().getDomTree(),
-                      getAnalysis<LoopInfoWrapperPass>().getLoopInfo());
+                      getAnalysis<DominatorTreeWrapperPass>().getDomTree(), Loops);
+    countLoopsInOrder(Loops, *Evolution);
+  }
   return *Evolution;
 }
 

@@ -18,6 +18,11 @@ namespace zgpu {
 /// False when Exit surely leaves L after a number of rounds that only run time knows.
 bool mayHaveConstantRounds(const llvm::Loop &L, const llvm::BasicBlock &Exit);
 
+/// Counts the rounds of a long row of loops. Those of one can depend on the loops in front of it, and
+/// LLVM asks for one inside the question for the next, which needs more stack than a driver's thread
+/// has. Asked in the order of the code, each question finds the answers to the others.
+void countLoopsInOrder(const llvm::LoopInfo &Loops, llvm::ScalarEvolution &Evolution);
+
 /// For a pass that seldom asks: ScalarEvolution is made when the first question comes.
 class ScalarEvolutionOnDemand : public llvm::FunctionPass {
 public:

@@ -1,12 +1,10 @@
 //===- LoopsInOrder.cpp - How often loops run, from the first to the last -===//
 //
-// How often a loop runs can depend on the loops in front of it. LLVM begins with the last one, and
-// asks for one inside the question for the next, so that a long row of loops would need more stack
-// than a driver's thread has. Asked in the order of the code, each question finds the answers to
-// the others.
+// In front of LLVM's passes that ask how often loops run, from the last one to the first.
 //
 //===----------------------------------------------------------------------===//
 
+#include "Analysis/LoopRounds.h"
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Generic/Passes.h"
 #include "llvm/Analysis/LoopInfo.h"
@@ -29,13 +27,8 @@ public:
     AU.setPreservesAll();
   }
   bool runOnFunction(Function &) override {
-    constexpr unsigned ShortRow = 32; // any thread has the stack for it
-    const auto Loops = getAnalysis<LoopInfoWrapperPass>().getLoopInfo().getLoopsInPreorder();
-    if (Loops.size() <= ShortRow)
-      return false;
-    ScalarEvolution &SE = getAnalysis<ScalarEvolutionWrapperPass>().getSE();
-    for (const Loop *L : Loops)
-      SE.getBackedgeTakenCount(L);
+    countLoopsInOrder(getAnalysis<LoopInfoWrapperPass>().getLoopInfo(),
+                      getAnalysis<ScalarEvolutionWrapperPass>().getSE());
     return false;
   }
 };

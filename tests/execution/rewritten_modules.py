@@ -34,7 +34,7 @@ F_GREATER = 186
 UNIFORM, FUNCTION_STORAGE = 2, 7
 
 # Constants that the driver sets, and what few chips have: matrices, values of a quad, and processed images.
-LEFT_OUT = {*range(48, 53), 365, 366, 4456, *range(4480, 4488)}
+LEFT_OUT = {*range(48, 53), 365, 366, 4456, *range(4480, 4504)}
 
 # Where instructions read values: from this operand on, or these. All others keep what they read.
 READS_FROM = {**{n: 2 for n in [*range(109, 116), 124, *range(126, 149), *range(154, 192), *range(194, 206), *range(207, 216),

@@ -795,7 +795,8 @@ def run_batch(write, folders, batch):
         for seed in batch:
             try:
                 seeds.save(new := write(seed, folders), folder)
-                files[seed] = [name for name in new if not name.endswith('.test')]
+                if new:  # nothing when the shader can't be read
+                    files[seed] = [name for name in new if not name.endswith('.test')]
             except (NotRead, LookupError) as error:
                 reports.append(f"{seed}: can't be written: {type(error).__name__} {error}")
         if files:

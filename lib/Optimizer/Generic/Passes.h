@@ -25,8 +25,6 @@ llvm::FunctionPass *createVariablesToValuesPass();
 llvm::FunctionPass *createDeadCodePass();
 /// In the place of LLVM's `dse`; see DeadStores.cpp.
 llvm::FunctionPass *createDeadStoresPass();
-/// Goes behind LLVM's combiner; see EmptyStores.cpp.
-llvm::FunctionPass *createEmptyStoresPass();
 /// In the place of LLVM's `gvn`; see PlainGVN.cpp. With SimplifiesAll it does the work of
 /// `early-cse`, too, behind passes that write more than is needed.
 llvm::FunctionPass *createPlainGVNPass(bool SimplifiesAll = false);

@@ -80,7 +80,6 @@ void PassPipelineBuilder::addInstCombine(PassPlan &Plan) const {
   if (EarlyScalarization)
     Plan.add(createScalarizerPass);
   Plan.add([] { return createInstructionCombiningPass(/*MaxIterations=*/1); });
-  Plan.add(createEmptyStoresPass);
 }
 
 void PassPipelineBuilder::addArrayReplacement(PassPlan &Plan) const {

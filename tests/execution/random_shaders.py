@@ -358,8 +358,8 @@ def choose_options(seed):
     if any(row[0] in TOGETHER for row in chosen):
         chosen += [row for row in rows if row[0] in TOGETHER and row not in chosen]
     # With EnableLDGK the driver puts the data of uniform blocks elsewhere, with EnableDeterministicBGE it describes a
-    # texture and its sampler together.
-    return [word for name, start in chosen if name not in ('EnableLDGK', 'EnableDeterministicBGE')
+    # texture and its sampler together. ConvertFullpToHalfp gives less exact results.
+    return [word for name, start in chosen if name not in ('EnableLDGK', 'EnableDeterministicBGE', 'ConvertFullpToHalfp')
             for word in ('--option', f'{name}={int("true" not in start)}')]
 
 

@@ -108,6 +108,11 @@ static bool hasHugeTable(BitstreamCursor Stream, unsigned Block, uint64_t Bytes,
     Expected<BitstreamEntry> Entry = Stream.advance();
     if (!Entry)
       return ignore(Entry.takeError());
+    if (Entry->Kind == BitstreamEntry::Record && Block == bitc::MODULE_BLOCK_ID) {
+      if (Expected<unsigned> Code = Stream.skipRecord(Entry->ID); !Code)
+        return ignore(Code.takeError());
+      continue;
+    }
     if (Entry->Kind == BitstreamEntry::Record) {
       Record.clear();
       Expected<unsigned> Code = Stream.readRecord(Entry->ID, Record);

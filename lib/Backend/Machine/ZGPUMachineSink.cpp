@@ -25,7 +25,6 @@
 #include "Foundation/PassEntry.h"
 #include "llvm/ADT/SetVector.h"
 #include "llvm/ADT/Statistic.h"
-#include "llvm/Analysis/AliasAnalysis.h"
 #include "llvm/CodeGen/MachineDominators.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/CodeGen/MachineLoopInfo.h"
@@ -60,7 +59,6 @@ public:
   StringRef getPassName() const override { return "Machine code sinking"; }
 
   void getAnalysisUsage(AnalysisUsage &AU) const override {
-    AU.addRequired<AAResultsWrapperPass>();
     AU.addRequired<MachineDominatorTree>();
     AU.addRequired<MachineLoopInfo>();
     AU.addPreserved<MachineDominatorTree>();
@@ -95,7 +93,6 @@ private:
 
   MachineRegisterInfo *MRI = nullptr;
   Optional<KillFlagCleaner> Kills;
-  AAResults *AA = nullptr;
   MachineDominatorTree *DT = nullptr;
   MachineLoopInfo *Loops = nullptr;
   bool IsKernelModule = false;
@@ -143,7 +140,6 @@ static bool hasHighPressure(const MachineFunction &MF) {
 bool ZGPUMachineSink::runOnMachineFunction(MachineFunction &MF) {
   MRI = &MF.getRegInfo();
   Kills.emplace(*MRI);
-  AA = &getAnalysis<AAResultsWrapperPass>().getAAResults();
   DT = &getAnalysis<MachineDominatorTree>();
   Loops = &getAnalysis<MachineLoopInfo>();
   IsKernelModule = isKernelModule(MF.getFunction().getParent());
@@ -343,7 +339,7 @@ bool ZGPUMachineSink::splitEdges() {
 }
 
 bool ZGPUMachineSink::sink(MachineInstr &MI, bool &SawStore) {
-  const bool IsSafe = MI.isSafeToMove(AA, SawStore); // notes stores, too
+  const bool IsSafe = MI.isSafeToMove(/*AA=*/nullptr, SawStore); // notes stores, too
   if (!IsSafe || !canSink(MI) || !canMoveOperands(MI))
     return false;
   MachineBasicBlock *Target = findTarget(MI);

@@ -69,26 +69,6 @@ void AST_Patcher::moveGlobalDeclarations(AggregateNode *Root) {
   Parts.insert(Parts.begin() + 1, Declarations.begin(), Declarations.end());
 }
 
-void AST_Patcher::visit(IntermNode *Node) {
-  switch (Node->getNodeType()) {
-  case ENodeLoop:
-    return visitLoop(Node->getAsLoopNode());
-  case ENodeBranch:
-    return visitBranch(Node->getAsBranchNode());
-  case ENodeSymbol:
-  case ENodeConstantUnion:
-    return;
-  case ENodeBinary:
-    return visitBinary(Node->getAsBinaryNode());
-  case ENodeUnary:
-    return visitUnary(Node->getAsUnaryNode());
-  case ENodeAggregate:
-    return visitAggregate(Node->getAsAggregate());
-  case ENodeSelection:
-    return visitSelection(Node->getAsSelectionNode());
-  }
-}
-
 //===----------------------------------------------------------------------===//
 // Precision
 //===----------------------------------------------------------------------===//
@@ -122,6 +102,18 @@ static unsigned getPrecision(IntermNode *Node) {
 static bool isInteger(TypedNode *Node) {
   const unsigned Type = Node->getType().basicType;
   return Type == BasicType::Int || Type == BasicType::UInt;
+}
+
+/// Would an integer lose its value with 16 bits?
+static bool isLongConstant(IntermNode *Node) {
+  ConstantUnionNode *Constant = Node->getAsConstantUnion();
+  if (!Constant || !isInteger(Constant))
+    return false;
+  const bool IsSigned = Constant->getBasicType() == BasicType::Int;
+  const ArrayRef<ConstantUnion> Cells(Constant->getCells(), getObjectSize(Constant->getType()));
+  return any_of(Cells, [&](const ConstantUnion &Cell) {
+    return IsSigned ? !isInt<16>(Cell.asInt()) : !isUInt<16>(Cell.asUInt());
+  });
 }
 
 unsigned AST_Patcher::getOwnOrDefaultPrecision(TypedNode *Node) const {
@@ -185,6 +177,29 @@ void AST_Patcher::noteWrite(IntermNode *Node, TypedNode *Target) {
     Context.error(Target->getLine() ? Target->getLine() : Node->getLine(),
                   "Invalid Index on TCS Per-Vertex Output", Output->getSymbol());
     invalidTcsIndex = true;
+  }
+}
+
+void AST_Patcher::visit(IntermNode *Node) {
+  switch (Node->getNodeType()) {
+  case ENodeLoop:
+    return visitLoop(Node->getAsLoopNode());
+  case ENodeBranch:
+    return visitBranch(Node->getAsBranchNode());
+  case ENodeSymbol:
+    return;
+  case ENodeConstantUnion:
+    if (isLongConstant(Node))
+      setMissingPrecision(Node, EvpqHigh);
+    return;
+  case ENodeBinary:
+    return visitBinary(Node->getAsBinaryNode());
+  case ENodeUnary:
+    return visitUnary(Node->getAsUnaryNode());
+  case ENodeAggregate:
+    return visitAggregate(Node->getAsAggregate());
+  case ENodeSelection:
+    return visitSelection(Node->getAsSelectionNode());
   }
 }
 
@@ -290,10 +305,11 @@ void AST_Patcher::visitAggregate(AggregateNode *Node) {
     TypedNode *Argument = Child->getAsTyped();
     unsigned Q = Argument->getQualifier();
     BinaryNode *Swizzle = Argument->getAsBinaryNode();
-    bool IsFixed = Q == EvqConst || Q == EvqUniform ||
-                   (Swizzle && Swizzle->getOp() == EOpVectorSwizzle &&
-                    (Swizzle->getLeft()->storageKind == StorageUniform ||
-                     Swizzle->getLeft()->storageKind == StorageUniformMember));
+    bool IsFixed =
+        !isLongConstant(Child) && (Q == EvqConst || Q == EvqUniform ||
+                                   (Swizzle && Swizzle->getOp() == EOpVectorSwizzle &&
+                                    (Swizzle->getLeft()->storageKind == StorageUniform ||
+                                     Swizzle->getLeft()->storageKind == StorageUniformMember)));
     HasLow |= Own == EvpqLow || Own == EvpqMedium;
     HasHighVariable |= Own == EvpqHigh && !IsFixed;
   }
@@ -358,16 +374,6 @@ void AST_Patcher::visitCall(AggregateNode *Node) {
   }
 }
 
-/// An integer constant that would lose its value with 16 bits.
-static bool isLongConstant(IntermNode *Node) {
-  ConstantUnionNode *Constant = Node ? Node->getAsConstantUnion() : nullptr;
-  if (!Constant || !isInteger(Constant) || !Constant->isScalar())
-    return false;
-  const uint32_t Value = Constant->getCells()->asUInt();
-  return Constant->getBasicType() == BasicType::UInt ? !isUInt<16>(Value)
-                                                     : !isInt<16>(int32_t(Value));
-}
-
 void AST_Patcher::visitSelection(SelectionNode *Node) {
   // Medium floats lose digits, but integers would lose their value.
   unsigned P = isInteger(Node) ? unsigned(EvpqUndefined) : Context.options.variablePrecision;
@@ -380,10 +386,11 @@ void AST_Patcher::visitSelection(SelectionNode *Node) {
       Node->sideEffect |= Part->sideEffect;
     }
   if (!P)
-    P = any_of(Parts, isLongConstant) ? unsigned(EvpqHigh) : getOwnOrDefaultPrecision(Node);
+    P = getOwnOrDefaultPrecision(Node);
   for (IntermNode *Part : Parts)
     setMissingPrecision(Part, P);
   setMissingPrecision(Node, P);
+  Node->setNodePrecision(P); // so far it had that of the first value
 }
 
 void AST_Patcher::visitLoop(LoopNode *Node) {

@@ -209,10 +209,12 @@ void ZGPULatencyHandler::processInstr(LatencyState &State, LatencyDeps &Deps,
   const unsigned Cycles = std::max(Instr.hiddenCycles(), 1u);
   for (Type T : getMemoryEvents(Instr))
     State.addDep(0, T, Cycles);
-  const bool IsAnswered = any_of(Accesses.Writes, [&](const LatencyAccess &A) {
-    return State.getLatencyCalculator().getMaxRequirements(A.Type, A.Reg).syncs ==
-           Requirements::LongSync;
-  });
+  // Nobody waits for the sources of arithmetic.
+  const bool IsAnswered =
+      !Instr.getAs<LatencyInstrALU>() && any_of(Accesses.Writes, [&](const LatencyAccess &A) {
+        return State.getLatencyCalculator().getMaxRequirements(A.Type, A.Reg).syncs ==
+               Requirements::LongSync;
+      });
   for (const LatencyAccess &A : Accesses.Reads)
     State.recordRead(A.Reg, A.Type, Cycles - A.Cycle, IsAnswered);
   for (const LatencyAccess &A : Accesses.Writes)

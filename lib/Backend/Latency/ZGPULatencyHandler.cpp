@@ -203,11 +203,13 @@ void ZGPULatencyHandler::processBlocks() {
     State.loadEntryState(EntryStates[Number]);
     processBlock(BlockDeps[Number], State, MBB);
 
-    BlockExitState Exit = State.takeExitState();
-    if (!ExitStates[Number] || !exitStatesEqual(*ExitStates[Number], Exit))
-      for (const MachineBasicBlock *Successor : MBB.successors())
-        Worklist.insert(OrderNumbers[Successor->getNumber()]);
-    ExitStates[Number] = std::move(Exit);
+    if (!MBB.succ_empty()) {
+      BlockExitState Exit = State.takeExitState();
+      if (!ExitStates[Number] || !exitStatesEqual(*ExitStates[Number], Exit))
+        for (const MachineBasicBlock *Successor : MBB.successors())
+          Worklist.insert(OrderNumbers[Successor->getNumber()]);
+      ExitStates[Number] = std::move(Exit);
+    }
 
     const unsigned Place = GetPlace(MBB);
     if (MayComeAgain[Place])

@@ -63,6 +63,24 @@ static bool isMoveOfValue(const MachineInstr &MI) {
   }
 }
 
+/// A move is redundant when an earlier one has written the same register, or has moved the value
+/// the other way. Many functions have no two such moves.
+static bool hasRepeatedMoves(const MachineFunction &MF) {
+  SmallDenseMap<unsigned, unsigned, 32> Sources; // by result; 0 for a number
+  for (const MachineBasicBlock &MBB : MF)
+    for (const MachineInstr &MI : MBB) {
+      if (!isMoveOfValue(MI))
+        continue;
+      const unsigned Source = MI.getOperand(1).isReg() ? unsigned(MI.getOperand(1).getReg()) : 0;
+      for (const MachineOperand &MO : MI.operands())
+        if (MO.isReg() && MO.isDef() && MO.getReg() &&
+            (!Sources.insert({MO.getReg(), Source}).second ||
+             (Source && Sources.lookup(Source) == MO.getReg())))
+          return true;
+    }
+  return false;
+}
+
 /// Registers that such moves read or write, and all that overlap them.
 class MovedRegs {
 public:
@@ -71,20 +89,16 @@ public:
     Regs.resize(TRI.getNumRegs());
     for (const MachineBasicBlock &MBB : MF)
       for (const MachineInstr &MI : MBB)
-        if (isMoveOfValue(MI)) {
-          IsEmpty = false;
+        if (isMoveOfValue(MI))
           for (const MachineOperand &MO : MI.operands())
             if (MO.isReg() && MO.getReg() && !ZGPU::isConstReg(MO.getReg()))
               for (MCRegAliasIterator R(MO.getReg(), &TRI, /*IncludeSelf=*/true); R.isValid(); ++R)
                 Regs.set(*R);
-        }
   }
-  bool empty() const { return IsEmpty; }
   bool contains(Register Reg) const { return ZGPU::isConstReg(Reg) || Regs.test(Reg); }
 
 private:
   BitVector Regs;
-  bool IsEmpty = true;
 };
 
 class BlockWalk {
@@ -213,9 +227,9 @@ private:
 } // namespace
 
 bool removeRedundantMoves(MachineFunction &MF) {
-  const MovedRegs MovedOnes(MF);
-  if (MovedOnes.empty())
+  if (!hasRepeatedMoves(MF))
     return false;
+  const MovedRegs MovedOnes(MF);
   const BlockWalk Nothing(*MF.getSubtarget().getRegisterInfo(), MovedOnes);
   BlockWalk Walk = Nothing;
   bool ReachesOtherBlocks = false;

@@ -349,7 +349,12 @@ ValueBits KnownValues::calculate(const MachineInstr &MI, unsigned Width, unsigne
     return ValueBits(Width);
   const ValueBits A = getSource(MI, 0, Depth), B = getSource(MI, 1, Depth);
   const unsigned Own = A.getWidth();
-  if (A.isUnknown() && B.isUnknown() && Width <= Own && leavesNothingKnown(Op))
+  const bool IsPlainSum = (Op == Operation::Add || Op == Operation::Subtract) &&
+                          !(Mods & (Mod::Saturate | Mod::ShiftRight));
+  const bool LeavesNothingKnown = IsPlainSum
+                                      ? A.isUnknown() || B.isUnknown()
+                                      : A.isUnknown() && B.isUnknown() && leavesNothingKnown(Op);
+  if (LeavesNothingKnown && Width <= Own)
     return ValueBits(Width);
   ValueBits Result(Own);
   bool IsSigned = false, MayWiden = true;

@@ -172,8 +172,6 @@ private:
   void MF_HandleInsertion(MachineInstr &) override { IsListed = false; }
   void MF_HandleRemoval(MachineInstr &) override { IsListed = false; }
   void listInstructions();
-  /// The instructions of these kinds, by their places in Listed.
-  const std::vector<unsigned> &findListed(unsigned Subjects);
   /// From Next on, which stands in First.
   bool runOnRest(llvm::MachineBasicBlock &First, Rule R, unsigned Subjects);
 
@@ -188,8 +186,6 @@ private:
   /// the instructions themselves, until one does.
   std::vector<MachineInstr *> Listed;
   std::vector<unsigned> ListedSubjects;
-  /// Many rules ask for the same kinds.
-  llvm::SmallVector<std::pair<unsigned, std::vector<unsigned>>, 0> FoundBySubjects;
   unsigned AllSubjects = 0;
   bool IsListed = false;
   llvm::MachineBasicBlock::iterator Next;

@@ -60,7 +60,6 @@ static unsigned getSubject(const MachineInstr &MI) {
 void Peephole::listInstructions() {
   Listed.clear();
   ListedSubjects.clear();
-  FoundBySubjects.clear();
   AllSubjects = 0;
   for (MachineBasicBlock &MBB : MF)
     for (MachineInstr &MI : MBB.instrs()) { // there are no bundles
@@ -71,22 +70,12 @@ void Peephole::listInstructions() {
   IsListed = true;
 }
 
-const std::vector<unsigned> &Peephole::findListed(unsigned Subjects) {
-  for (const auto &[Known, Found] : FoundBySubjects)
-    if (Known == Subjects)
-      return Found;
-  std::vector<unsigned> Found;
-  for (unsigned I = 0; I != Listed.size(); ++I)
-    if (ListedSubjects[I] & Subjects)
-      Found.push_back(I);
-  FoundBySubjects.push_back({Subjects, std::move(Found)});
-  return FoundBySubjects.back().second;
-}
-
 bool Peephole::runOnAll(Rule R, unsigned Subjects) {
   if (!has(Subjects))
     return false;
-  for (const unsigned I : findListed(Subjects)) {
+  for (size_t I = 0; I != Listed.size(); ++I) {
+    if (!(ListedSubjects[I] & Subjects))
+      continue;
     const bool IsChanged = R(*this, *Listed[I]);
     if (IsListed && !IsChanged)
       continue;

@@ -25,7 +25,12 @@ class NodeLists {
 public:
   static constexpr unsigned None = ~0u;
 
-  void setNumPlaces(unsigned Count) { First.assign(Count, 0); }
+  void setNumPlaces(unsigned Count) {
+    constexpr unsigned UsualEntries = 256;
+    First.assign(Count, 0);
+    Entries.reserve(UsualEntries);
+    Touched.reserve(UsualEntries);
+  }
   void add(unsigned Place, unsigned Node) {
     unsigned &Head = First[Place];
     if (Head && Entries[Head - 1].Node == Node)

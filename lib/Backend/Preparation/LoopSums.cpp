@@ -35,7 +35,8 @@ bool Sum::differsByConstant(const Sum &S) const {
 
 bool isSummable(const Value &V) {
   Type *Ty = V.getType();
-  return Ty->isPointerTy() || (Ty->isIntegerTy() && Ty->getIntegerBitWidth() <= 64);
+  return Ty->isPointerTy() ||
+         (Ty->isIntegerTy() && !Ty->isIntegerTy(1) && Ty->getIntegerBitWidth() <= 64);
 }
 
 LoopSums::LoopSums(const Loop &L, const LoopInfo &LI)

@@ -30,7 +30,7 @@ struct Product {
   bool hasSameValues(const Product &P) const { return Number == P.Number && Factor == P.Factor; }
 };
 
-/// A number of up to 64 bits, or an address.
+/// A number of up to 64 bits, or an address. Truth values would step in predicates, which are few.
 struct Sum {
   llvm::SmallVector<Product, 3> Products; ///< each of other values
   uint64_t Offset = 0;

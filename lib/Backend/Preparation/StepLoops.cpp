@@ -344,7 +344,9 @@ PHINode *LoopStepper::createCounter(const Sum &S, Type *Ty) {
   Value *Step = computeStep(S, IsAddress ? DL.getIndexType(Ty) : Ty);
   PHINode *Counter = PHINode::Create(First->getType(), 2, "", &L.getHeader()->front());
   IRBuilder<> B(Latch->getTerminator()); // one that simplifies would look into the unfinished PHI
-  Counter->addIncoming(First, Start);
+  for (BasicBlock *From : predecessors(L.getHeader()))
+    if (From == Start) // several times, when it is a switch
+      Counter->addIncoming(First, Start);
   Counter->addIncoming(IsAddress ? moveAddress(B, Counter, Step) : B.CreateAdd(Counter, Step),
                        Latch);
   return Counter;

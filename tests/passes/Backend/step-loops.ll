@@ -53,6 +53,29 @@ done:
   ret void
 }
 
+; A switch can come to the loop by two ways. A truth value doesn't step.
+; CHECK-LABEL: @switches(
+; CHECK:      phi i32 [ 0, %entry ], [ 0, %entry ], [ %{{.*}}, %loop ]
+; CHECK-NOT:  phi i1
+; CHECK:      trunc i32 %i to i1
+define void @switches(i32 %s, i32 %width, i32 %n) {
+entry:
+  switch i32 %s, label %done [ i32 0, label %loop
+                               i32 1, label %loop ]
+loop:
+  %i = phi i32 [ 0, %entry ], [ 0, %entry ], [ %next, %loop ]
+  %place = mul i32 %i, %width
+  call void @use(i32 %place)
+  %isOdd = trunc i32 %i to i1
+  %chosen = select i1 %isOdd, i32 5, i32 %i
+  call void @use(i32 %chosen)
+  %next = add i32 %i, 1
+  %again = icmp ult i32 %next, %n
+  br i1 %again, label %loop, label %done
+done:
+  ret void
+}
+
 ; An extension may go around at another place. What it widens doesn't step.
 ; CHECK-LABEL: @extensions(
 ; CHECK:      %wide = zext i8 %i to i32

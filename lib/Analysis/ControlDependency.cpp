@@ -28,10 +28,13 @@ bool CtrlDepGraph::runOnFunction(Function &F) {
 void CtrlDepGraph::build(Function &F, const PostDominatorTree &Tree) {
   Dependents.clear();
   Controllers.clear();
+  Joins.clear();
   for (BasicBlock &Branch : F) {
     const DomTreeNode *BranchNode = Tree.getNode(&Branch);
     if (!BranchNode || Branch.getTerminator()->getNumSuccessors() < 2)
       continue;
+    if (const DomTreeNode *Join = BranchNode->getIDom())
+      Joins[&Branch] = Join->getBlock();
     for (BasicBlock *Successor : successors(&Branch)) {
       const DomTreeNode *Node = Tree.getNode(Successor);
       if (!Node)

@@ -39,11 +39,15 @@ public:
   /// The branch block on which Block depends, or null. Of several it is the one found last.
   llvm::BasicBlock *getControllingBlock(const llvm::BasicBlock *Block) const;
 
+  /// Where all ways from the branch at the end of Branch meet again; null when they don't.
+  llvm::BasicBlock *getJoin(const llvm::BasicBlock *Branch) const { return Joins.lookup(Branch); }
+
   void addControlDependence(llvm::BasicBlock *Branch, llvm::BasicBlock *Dependent);
 
 private:
   llvm::DenseMap<const llvm::BasicBlock *, std::vector<llvm::BasicBlock *>> Dependents;
   llvm::DenseMap<const llvm::BasicBlock *, llvm::BasicBlock *> Controllers;
+  llvm::DenseMap<const llvm::BasicBlock *, llvm::BasicBlock *> Joins;
 };
 
 } // namespace zgpu

@@ -209,6 +209,14 @@ void UniformityAnalysis::propagateLevel(const Value *From, UniformityLevel To, W
   auto *Branch = dyn_cast<Instruction>(From);
   if (!CDG || !Branch || !Branch->isTerminator() || Branch->getNumSuccessors() < 2)
     return;
+  auto DemotePhi = [&](const PHINode &Phi) {
+    if (!UniformLoopPhis.count(&Phi) && demote(&Phi, To))
+      Demoted.push_back(&Phi);
+  };
+  // The ways may come there from other branches, which all fibers on them take together.
+  if (const BasicBlock *Join = CDG->getJoin(Branch->getParent()))
+    for (const PHINode &Phi : Join->phis())
+      DemotePhi(Phi);
   const std::vector<BasicBlock *> *Dependents = CDG->getControlDependents(Branch->getParent());
   if (!Dependents)
     return;
@@ -217,8 +225,7 @@ void UniformityAnalysis::propagateLevel(const Value *From, UniformityLevel To, W
     auto Phis = PhisByIncomingBlock.find(BB);
     if (Phis != PhisByIncomingBlock.end())
       for (const PHINode *Phi : Phis->second)
-        if (!UniformLoopPhis.count(Phi) && demote(Phi, To))
-          Demoted.push_back(Phi);
+        DemotePhi(*Phi);
     if (PickAllPerShader)
       continue;
     for (const Instruction &I : *BB)

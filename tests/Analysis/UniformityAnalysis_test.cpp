@@ -134,6 +134,23 @@ TEST(UniformityAnalysis, Levels) {
           ret void
         })",
        "id:- odd:- inside:s chosen:- user:- same:s "},
+      {"also when those that took it come from a branch that they share", R"(
+        define void @main(i1 %c) {
+        entry:
+          %id = call i32 @llvm.opencl.get.local.id(i32 0)
+          %odd = trunc i32 %id to i1
+          br i1 %odd, label %then, label %join
+        then:
+          br i1 %c, label %one, label %two
+        one:
+          br label %join
+        two:
+          br label %join
+        join:
+          %chosen = phi i32 [ 1, %entry ], [ 2, %one ], [ 3, %two ]
+          ret void
+        })",
+       "id:- odd:- chosen:- "},
       {"fibers count together until they leave the loop", R"(
         define void @main() {
         entry:

@@ -4,6 +4,7 @@
 #include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/GLSL/Builtins/BuiltinFunctions.h"
 #include "Frontend/GLSL/Semantics/TextureShape.h"
+#include <cmath>
 
 using namespace llvm;
 
@@ -104,16 +105,28 @@ static bool isInteger(TypedNode *Node) {
   return Type == BasicType::Int || Type == BasicType::UInt;
 }
 
-/// Would an integer lose its value with 16 bits?
-static bool isLongConstant(IntermNode *Node) {
-  ConstantUnionNode *Constant = Node->getAsConstantUnion();
-  if (!Constant || !isInteger(Constant))
+/// Is a number too large for 16 bits? Small floats only lose digits.
+static bool isTooLarge(const ConstantUnion &Number, unsigned Type) {
+  constexpr float LargestHalf = 65504;
+  switch (Type) {
+  case BasicType::Int:
+    return !isInt<16>(Number.asInt());
+  case BasicType::UInt:
+    return !isUInt<16>(Number.asUInt());
+  case BasicType::Float:
+    return std::isfinite(Number.asFloat()) && std::fabs(Number.asFloat()) > LargestHalf;
+  default:
     return false;
-  const bool IsSigned = Constant->getBasicType() == BasicType::Int;
+  }
+}
+
+static bool isLargeConstant(IntermNode *Node) {
+  ConstantUnionNode *Constant = Node->getAsConstantUnion();
+  if (!Constant || Constant->isStruct())
+    return false;
   const ArrayRef<ConstantUnion> Cells(Constant->getCells(), getObjectSize(Constant->getType()));
-  return any_of(Cells, [&](const ConstantUnion &Cell) {
-    return IsSigned ? !isInt<16>(Cell.asInt()) : !isUInt<16>(Cell.asUInt());
-  });
+  return any_of(
+      Cells, [&](const ConstantUnion &Cell) { return isTooLarge(Cell, Constant->getBasicType()); });
 }
 
 unsigned AST_Patcher::getOwnOrDefaultPrecision(TypedNode *Node) const {
@@ -189,7 +202,7 @@ void AST_Patcher::visit(IntermNode *Node) {
   case ENodeSymbol:
     return;
   case ENodeConstantUnion:
-    if (isLongConstant(Node))
+    if (isLargeConstant(Node))
       setMissingPrecision(Node, EvpqHigh);
     return;
   case ENodeBinary:
@@ -306,10 +319,10 @@ void AST_Patcher::visitAggregate(AggregateNode *Node) {
     unsigned Q = Argument->getQualifier();
     BinaryNode *Swizzle = Argument->getAsBinaryNode();
     bool IsFixed =
-        !isLongConstant(Child) && (Q == EvqConst || Q == EvqUniform ||
-                                   (Swizzle && Swizzle->getOp() == EOpVectorSwizzle &&
-                                    (Swizzle->getLeft()->storageKind == StorageUniform ||
-                                     Swizzle->getLeft()->storageKind == StorageUniformMember)));
+        !isLargeConstant(Child) && (Q == EvqConst || Q == EvqUniform ||
+                                    (Swizzle && Swizzle->getOp() == EOpVectorSwizzle &&
+                                     (Swizzle->getLeft()->storageKind == StorageUniform ||
+                                      Swizzle->getLeft()->storageKind == StorageUniformMember)));
     HasLow |= Own == EvpqLow || Own == EvpqMedium;
     HasHighVariable |= Own == EvpqHigh && !IsFixed;
   }

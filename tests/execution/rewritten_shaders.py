@@ -222,7 +222,7 @@ class Rewriter:
         """How a new function takes these variables, or None when it can't."""
         words = []
         for v in variables:
-            if ('const' in v.qualifiers and v.role == 'local') or '[]' in v.type or OPAQUE.match(v.type) or (
+            if ('const' in v.qualifiers and v.role == 'local') or '[]' in v.type or self.is_opaque(v.type) or (
                     v.type.split('[')[0] in self.tree.local_types) or ('[' in v.type and self.tree.version < 300):
                 return None
             way = 'inout' if v in written else 'in' if 'const' in v.qualifiers or self.chance(.7) else 'inout'

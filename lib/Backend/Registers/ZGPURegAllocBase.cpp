@@ -229,8 +229,16 @@ bool ZGPURegAllocBase::simplifyCFG(MachineFunction &MF) {
   return removeEmptyBlocks(MF) || Changed;
 }
 
+/// Later passes put what a shader begins with into the first block behind the preamble. So this one
+/// stays between the preamble and a loop.
+bool ZGPURegAllocBase::isStartBeforeLoop(const MachineBasicBlock &MBB) const {
+  MachineFunction &MF = const_cast<MachineFunction &>(*MBB.getParent());
+  return Loops && Loops->getLoopFor(*MBB.succ_begin()) && !Loops->getLoopFor(&MBB) &&
+         ZTM->getPreamble(MF) && ZTM->getFirstBlockAfterPreamble(MF) == &MBB;
+}
+
 bool ZGPURegAllocBase::forwardJumpBlock(MachineBasicBlock *MBB) {
-  if (!isOnlyJump(*MBB))
+  if (!isOnlyJump(*MBB) || isStartBeforeLoop(*MBB))
     return false;
   MachineBasicBlock *Target = MBB->front().getOperand(0).getMBB();
   bool IsBackward = Target->getNumber() <= MBB->getNumber();
@@ -323,7 +331,7 @@ bool ZGPURegAllocBase::removeRedundantBranch(MachineBasicBlock *MBB) {
 bool ZGPURegAllocBase::removeEmptyBlocks(MachineFunction &MF) {
   SmallVector<MachineBasicBlock *, 8> Empty;
   for (MachineBasicBlock &MBB : MF)
-    if (MBB.empty() && !MBB.succ_empty() && !MBB.hasAddressTaken())
+    if (MBB.empty() && !MBB.succ_empty() && !MBB.hasAddressTaken() && !isStartBeforeLoop(MBB))
       Empty.push_back(&MBB);
   for (MachineBasicBlock *MBB : Empty) {
     MachineBasicBlock *Succ = *MBB->succ_begin();

@@ -70,6 +70,7 @@ private:
   bool forwardJumpBlock(llvm::MachineBasicBlock *MBB);
   bool removeRedundantBranch(llvm::MachineBasicBlock *MBB);
   bool removeEmptyBlocks(llvm::MachineFunction &MF);
+  bool isStartBeforeLoop(const llvm::MachineBasicBlock &MBB) const;
   /// Removes MBB, which nothing reaches any more, from the function and from all books.
   void eraseBlock(llvm::MachineBasicBlock *MBB);
 };

@@ -10,7 +10,7 @@ namespace zgpu {
 /// pipelines find theirs when a level loads.
 static constexpr size_t MostObjects = 7;
 /// Of a shader whose objects are kept.
-static constexpr unsigned MostInstructions = 700;
+static constexpr unsigned MostInstructions = 1500;
 
 static thread_local KeptWork *Current;
 

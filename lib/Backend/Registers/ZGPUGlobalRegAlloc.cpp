@@ -261,12 +261,12 @@ void ZGPUGlobalRegAlloc::releaseFunctionState() {
   ForwardPredecessors.clear();
   BlockInfos.clear();
   InstrToSlot.clear();
-  SlotIdxToInstr.clear();
+  SlotIdxToInstr = decltype(SlotIdxToInstr)(); // the pass may stay, and these grow with the shader
+  VRegToInterval = decltype(VRegToInterval)();
+  AllIntervals = decltype(AllIntervals)();
   Calls.clear();
   HalfExtractions.clear();
-  VRegToInterval.clear();
   PhysRegIntervals.clear();
-  AllIntervals.clear();
   for (IntervalList *List :
        {&AggIntervals, &FixedIntervals, &InputIntervals, &OutputIntervals, &AliasIntervals})
     List->clear();

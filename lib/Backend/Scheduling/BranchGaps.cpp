@@ -233,6 +233,7 @@ bool BranchGaps::runOnMachineFunction(MachineFunction &Function) {
     Changed |= Left != Idle;
   }
   Pressure.clear();
+  Values = decltype(Values)(); // the pass may stay, and this grows with the shader
   Kills.reset();
   return Changed;
 }

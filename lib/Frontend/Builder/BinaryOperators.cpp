@@ -61,6 +61,15 @@ void CodeGenHelper::convertRecord(LLVMOperand &Record, Type *Ty, bool SourceSign
   Record.mMap = Record.mCombined = nullptr;
 }
 
+/// Floats only lose digits with 16 bits, but an integer must fit.
+static bool keepsValue(const LLVMOperand &Record) {
+  return !getValueType(Record)->isIntegerTy() ||
+         all_of(makeArrayRef(Record.mValues, Record.mSize), [](const Value *V) {
+           auto *Number = dyn_cast_or_null<ConstantInt>(V);
+           return Number && Number->getValue().isSignedIntN(16);
+         });
+}
+
 int CodeGenHelper::getBinaryOperandValues(Operand *A, Operand *B, LLVMOperand &ARecord,
                                           LLVMOperand &BRecord, BasicBlock *ABlock,
                                           BasicBlock *BBlock) {
@@ -70,7 +79,8 @@ int CodeGenHelper::getBinaryOperandValues(Operand *A, Operand *B, LLVMOperand &A
   BRecord = loadForOperator(B, BBlock);
 
   Type *ATy = getValueType(ARecord), *BTy = getValueType(BRecord);
-  bool AdaptA = isAdaptable(A), AdaptB = isAdaptable(B);
+  bool AdaptA = isAdaptable(A) && keepsValue(ARecord);
+  bool AdaptB = isAdaptable(B) && keepsValue(BRecord);
   auto ConvertA = [&] { convertRecord(ARecord, BTy, A->isInt(), B->isInt(), ABlock); };
   auto ConvertB = [&] { convertRecord(BRecord, ATy, B->isInt(), A->isInt(), BBlock); };
   if (ATy != BTy && !ATy->isVectorTy() && !BTy->isVectorTy()) {

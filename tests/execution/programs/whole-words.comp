@@ -1,16 +1,18 @@
 #version 310 es
 // groups 1 1 1
-// buffer Target i32 38 * 0
+// buffer Target i32 40 * 0
+// uniform limit i32 65535
 // texture image 3x2  1 0 0 1 | 0 1 0 1 | 0 0 1 1 | 1 1 1 1 | 0 0 0 0 | 1 0 1 0
 // result Target i32 939606016 0 305419896 2147418112 -65536 305419896 305419896 759933320
 // result Target i32 939621377 1 -305419896 2147418113 0 1370773113 -1842063751 768321929
 // result Target i32 939622402 1 -305419895 2147418114 1 1379161722 1379161722 772516234
 // result Target i32 939622915 1 -305419894 2147418115 2 1383356027 -768321925 776710539
-// result Target i32 300000 131079 40000 200000 65536 100000
+// result Target i32 300000 131079 40000 200000 65536 100000 0 65535
 // What has 32 bits keeps them, also when all around is mediump.
 layout(local_size_x = 4) in;
-layout(std430, binding = 1) writeonly buffer Target { uint target[38]; };
+layout(std430, binding = 1) writeonly buffer Target { uint target[40]; };
 uniform mediump sampler2D image;
+uniform highp int limit;
 precision mediump float;
 precision mediump int;
 void main() {
@@ -35,5 +37,7 @@ void main() {
     target[36] = uint(max(small, 65536));
     highp float zero = float(one);
     target[37] = uint(zero + (x > 5.0 ? 1.0 : 100000.0));
+    target[38] = uint(min(small, limit));
+    target[39] = uint(small + limit);
   }
 }

@@ -318,11 +318,12 @@ void AST_Patcher::visitAggregate(AggregateNode *Node) {
     TypedNode *Argument = Child->getAsTyped();
     unsigned Q = Argument->getQualifier();
     BinaryNode *Swizzle = Argument->getAsBinaryNode();
-    bool IsFixed =
-        !isLargeConstant(Child) && (Q == EvqConst || Q == EvqUniform ||
-                                    (Swizzle && Swizzle->getOp() == EOpVectorSwizzle &&
-                                     (Swizzle->getLeft()->storageKind == StorageUniform ||
-                                      Swizzle->getLeft()->storageKind == StorageUniformMember)));
+    // Floats only lose digits with 16 bits.
+    bool IsFixed = !isInteger(Argument) && !isLargeConstant(Child) &&
+                   (Q == EvqConst || Q == EvqUniform ||
+                    (Swizzle && Swizzle->getOp() == EOpVectorSwizzle &&
+                     (Swizzle->getLeft()->storageKind == StorageUniform ||
+                      Swizzle->getLeft()->storageKind == StorageUniformMember)));
     HasLow |= Own == EvpqLow || Own == EvpqMedium;
     HasHighVariable |= Own == EvpqHigh && !IsFixed;
   }
@@ -334,7 +335,7 @@ void AST_Patcher::visitAggregate(AggregateNode *Node) {
     CurrentEffect = OuterEffect;
     return;
   }
-  // Constants and uniforms alone don't make a computation highp.
+  // Constants and uniforms alone don't make a computation of floats highp.
   if (isForced(Op))
     P = EvpqHigh;
   else if (isKnown(Op) && P == EvpqHigh && HasLow && !HasHighVariable)

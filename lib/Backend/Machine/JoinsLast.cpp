@@ -50,12 +50,12 @@ static bool isKnown(const TargetInstrInfo &TII, MachineBasicBlock &MBB) {
 }
 
 /// A fiber that goes back to the header from the middle of the loop would begin the next round
-/// alone.
+/// alone. So would one that comes from an inner loop in which others stay.
 bool JoinsLast::joinBackEdges(MachineLoop &Loop, MachineLoopInfo &Loops) {
   MachineBasicBlock *Header = Loop.getHeader();
   SmallVector<MachineBasicBlock *, 4> Latches;
   Loop.getLoopLatches(Latches);
-  if (Latches.size() < 2 ||
+  if ((Latches.size() == 1 && Loops.getLoopFor(Latches[0]) == &Loop) ||
       !all_of(Latches, [&](MachineBasicBlock *Latch) { return isKnown(*TII, *Latch); }))
     return false;
   MachineFunction &MF = *Header->getParent();

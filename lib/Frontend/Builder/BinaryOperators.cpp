@@ -9,6 +9,7 @@
 #include "Foundation/Intrinsics.h"
 #include "Frontend/Builder/CodeGenHelper.h"
 #include "Request/CompileData.h"
+#include <cmath>
 
 using namespace llvm;
 
@@ -61,13 +62,16 @@ void CodeGenHelper::convertRecord(LLVMOperand &Record, Type *Ty, bool SourceSign
   Record.mMap = Record.mCombined = nullptr;
 }
 
-/// Floats only lose digits with 16 bits, but an integer must fit.
+/// Does a value that takes another width stay what it is? Floats of uniforms only lose digits.
 static bool keepsValue(const LLVMOperand &Record) {
-  return !getValueType(Record)->isIntegerTy() ||
-         all_of(makeArrayRef(Record.mValues, Record.mSize), [](const Value *V) {
-           auto *Number = dyn_cast_or_null<ConstantInt>(V);
-           return Number && Number->getValue().isSignedIntN(16);
-         });
+  constexpr double LargestHalf = 65504;
+  return all_of(makeArrayRef(Record.mValues, Record.mSize), [](const Value *V) {
+    if (auto *Float = dyn_cast_or_null<ConstantFP>(V))
+      return Float->isInfinity() ||
+             std::fabs(Float->getValueAPF().convertToDouble()) <= LargestHalf;
+    auto *Number = dyn_cast_or_null<ConstantInt>(V);
+    return Number ? Number->getValue().isSignedIntN(16) : !V || !V->getType()->isIntegerTy();
+  });
 }
 
 int CodeGenHelper::getBinaryOperandValues(Operand *A, Operand *B, LLVMOperand &ARecord,

@@ -139,15 +139,16 @@ bool SPVCodegen::visitBitInst(SPVWords operands, uint32_t opcode) {
   case OpBitCount:
     return setValue(R.id, generateBitCount(mCGHelper, Base));
   case OpBitFieldInsert:
-    return setValue(R.id,
-                    generateBitfieldInsert(mCGHelper, Base, getIdOperand(operands[1]),
-                                           getIdOperand(operands[2]), getIdOperand(operands[3])));
   case OpBitFieldSExtract:
   case OpBitFieldUExtract: {
     const int Width = getWidthCode(R.flags);
     auto Convert = [&](uint32_t Id) {
       return mCGHelper.convertOperandWidth(getIdOperand(Id), Width);
     };
+    if (opcode == OpBitFieldInsert)
+      return setValue(R.id,
+                      generateBitfieldInsert(mCGHelper, Convert(operands[0]), Convert(operands[1]),
+                                             getIdOperand(operands[2]), getIdOperand(operands[3])));
     return setValue(R.id,
                     generateBitfieldExtract(mCGHelper, Convert(operands[0]), Convert(operands[1]),
                                             Convert(operands[2]), opcode == OpBitFieldUExtract));

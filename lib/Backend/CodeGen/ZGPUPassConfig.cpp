@@ -17,8 +17,6 @@
 #include "Backend/Vectors/Passes.h"
 #include "Foundation/Context.h"
 #include "Foundation/ModuleQueries.h"
-#include "llvm/Analysis/BasicAliasAnalysis.h"
-#include "llvm/Analysis/TypeBasedAliasAnalysis.h"
 #include "llvm/CodeGen/Passes.h"
 #include "llvm/IR/IRPrintingPasses.h"
 #include "llvm/Support/Debug.h"
@@ -89,8 +87,6 @@ void ZGPUPassConfig::addAllPasses() {
 //===----------------------------------------------------------------------===//
 
 void ZGPUPassConfig::addIRPasses() {
-  addPass(createTypeBasedAAWrapperPass());
-  addPass(createBasicAAWrapperPass());
   const bool StepsLoops = isOptimizing() && !ZTM.getCompileOptions().DisableLoopStrengthReduce &&
                           !getDisableFlags().LoopStrengthReduce;
   addPass(createIndicesInRange()); // while loops still count as the shader does

@@ -205,8 +205,9 @@ bool CommonInstructions::runOnMachineFunction(MachineFunction &Function) {
   auto *Dominators = IsLocal ? nullptr : &getAnalysis<MachineDominatorTree>();
   if (!IsLocal && std::next(MF->begin()) != MF->end())
     Dominators->getBase().updateDFSNumbers();
+  // Few registers are results of candidates, and a smaller table stays in the cache.
   DenseMap<uint64_t, MachineInstr *> Known(
-      Scope == CommonScope::CopiesOfUniforms ? 0 : MRI->getNumVirtRegs());
+      Scope == CommonScope::CopiesOfUniforms ? 0 : MRI->getNumVirtRegs() / 4);
   bool Changed = false;
   for (MachineBasicBlock *MBB : ReversePostOrderTraversal<MachineFunction *>(MF)) {
     const BasicBlock *BB = MBB->getBasicBlock();

@@ -62,15 +62,14 @@ void CodeGenHelper::convertRecord(LLVMOperand &Record, Type *Ty, bool SourceSign
   Record.mMap = Record.mCombined = nullptr;
 }
 
-/// Does a value that takes another width stay what it is? Floats of uniforms only lose digits.
-static bool keepsValue(const LLVMOperand &Record) {
+bool CodeGenHelper::keepsValue(const LLVMOperand &Record) {
   constexpr double LargestHalf = 65504;
   return all_of(makeArrayRef(Record.mValues, Record.mSize), [](const Value *V) {
     if (auto *Float = dyn_cast_or_null<ConstantFP>(V))
       return Float->isInfinity() ||
              std::fabs(Float->getValueAPF().convertToDouble()) <= LargestHalf;
     auto *Number = dyn_cast_or_null<ConstantInt>(V);
-    return Number ? Number->getValue().isSignedIntN(16) : !V || !V->getType()->isIntegerTy();
+    return Number ? Number->getValue().isSignedIntN(16) : !V || isa<UndefValue>(V);
   });
 }
 

@@ -362,6 +362,8 @@ public:
   /// Operator also takes the codes of compound assignments; the caller stores the result.
   Operand *generateBinaryOperator(Operand *A, Operand *B, unsigned Operator, bool Truncate = false,
                                   bool ForceUint = false, bool ForceInt = false);
+  /// Does a value that takes another width stay what it is? Nobody knows that of a uniform.
+  static bool keepsValue(const LLVMOperand &Record);
   /// Loads both operands and brings them to one type. Returns their common width.
   int getBinaryOperandValues(Operand *A, Operand *B, LLVMOperand &ARecord, LLVMOperand &BRecord,
                              llvm::BasicBlock *ABlock = nullptr,

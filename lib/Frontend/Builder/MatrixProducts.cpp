@@ -27,8 +27,9 @@ static int prepareMatrixVectorOperands(CodeGenHelper &Builder, Operand *Matrix, 
     return Matrix->getWidth();
 
   // A constant takes the precision of the other one, else the higher one wins.
-  bool IsHalf =
-      Matrix->is16Bit() ? Vector->has(OperandFlag::Constant) : Matrix->has(OperandFlag::Constant);
+  bool IsHalf = Matrix->is16Bit()
+                    ? Vector->has(OperandFlag::Constant) && Builder.keepsValue(Components)
+                    : Matrix->has(OperandFlag::Constant) && Builder.keepsValue(Elements);
   LLVMOperand &Changed = Matrix->is16Bit() != IsHalf ? Elements : Components;
   Changed =
       Builder.castOperandComponents(Changed, IsHalf ? Builder.mFloat16Ty : Builder.mFloat32Ty,

@@ -27,6 +27,8 @@ void ZGPURegRewriter::rewriteBlock(MachineBasicBlock &MBB) {
   }
   if (Opts->EnableFastColorBypass && !Opts->EnableInitialBary)
     convertInterpolations(MBB);
+  if (MBB.isEntryBlock())
+    delayInterpolations(MBB);
 }
 
 /// A repeat names its first result only. Whoever moves instructions must also see the others.
@@ -308,6 +310,45 @@ void ZGPURegRewriter::legalizeUniformSources(MachineInstr &MI) {
 // Interpolations
 //===----------------------------------------------------------------------===//
 
+/// An instruction of the shader instead of an interpolation that starts before it.
+void ZGPURegRewriter::interpolateAt(MachineBasicBlock &MBB, MachineBasicBlock::iterator At,
+                                    MachineInstr &MI) {
+  auto Interpolate = [&](unsigned Result, int64_t Slot, unsigned Modifiers) {
+    BuildMI(MBB, At, MI.getDebugLoc(), TII->get(ZGPU::BARYi), MI.getOperand(Result).getReg())
+        .addImm(Slot)
+        .addReg(MI.getOperand(2).getReg())
+        .addReg(MI.getOperand(3).getReg())
+        .addImm(MI.getOperand(Modifiers).getImm());
+  };
+  const int64_t Slot = MI.getOperand(4).getImm();
+  // The first result may take the place of a coordinate.
+  const bool IsSecondFirst = MI.readsRegister(MI.getOperand(0).getReg());
+  if (!IsSecondFirst)
+    Interpolate(0, Slot, 6);
+  if (MI.getOperand(1).getReg() != ZGPU::HW_NULL1)
+    Interpolate(1, Slot + 1, 7);
+  if (IsSecondFirst)
+    Interpolate(0, Slot, 6);
+  MI.eraseFromParent();
+  assert(TM->ITexCount > 0 && "Cannot subtract from non-positive ITexCount");
+  --TM->ITexCount;
+}
+
+/// With few registers, an earlier interpolation may have had the same one. Both would be done before
+/// the shader, so the later one waits for its place.
+void ZGPURegRewriter::delayInterpolations(MachineBasicBlock &Entry) {
+  SmallVector<Register, 16> Results;
+  for (MachineInstr &MI : make_early_inc_range(Entry)) {
+    if (MI.getOpcode() != ZGPU::IBARY)
+      continue;
+    const Register Own[] = {MI.getOperand(0).getReg(), MI.getOperand(1).getReg()};
+    if (is_contained(Results, Own[0]) ||
+        (Own[1] != ZGPU::HW_NULL1 && is_contained(Results, Own[1])))
+      interpolateAt(Entry, MI, MI);
+    Results.append(std::begin(Own), std::end(Own));
+  }
+}
+
 /// Where interpolations can't start before the shader, they are its first real instructions.
 void ZGPURegRewriter::convertInterpolations(MachineBasicBlock &MBB) {
   if (all_of(MBB, [](const MachineInstr &MI) {
@@ -323,20 +364,7 @@ void ZGPURegRewriter::convertInterpolations(MachineBasicBlock &MBB) {
              Other.readsRegister(MI.getOperand(0).getReg()) ||
              Other.readsRegister(MI.getOperand(1).getReg());
     });
-    auto Interpolate = [&](unsigned Result, int64_t Slot, unsigned Modifiers) {
-      BuildMI(Entry, At, MI.getDebugLoc(), TII->get(ZGPU::BARYi), MI.getOperand(Result).getReg())
-          .addImm(Slot)
-          .addReg(MI.getOperand(2).getReg())
-          .addReg(MI.getOperand(3).getReg())
-          .addImm(MI.getOperand(Modifiers).getImm());
-    };
-    int64_t Slot = MI.getOperand(4).getImm();
-    Interpolate(0, Slot, 6);
-    if (MI.getOperand(1).getReg() != ZGPU::HW_NULL1)
-      Interpolate(1, Slot + 1, 7);
-    MI.eraseFromParent();
-    assert(TM->ITexCount > 0 && "Cannot subtract from non-positive ITexCount");
-    --TM->ITexCount;
+    interpolateAt(Entry, At, MI);
   }
 }
 

@@ -66,6 +66,8 @@ private:
   void checkVectors(const MachineInstr &MI) const;
   void legalizeUniformSources(MachineInstr &MI);
   void convertInterpolations(MachineBasicBlock &MBB);
+  void delayInterpolations(MachineBasicBlock &Entry);
+  void interpolateAt(MachineBasicBlock &MBB, MachineBasicBlock::iterator At, MachineInstr &MI);
 
   //===--- Copies ---------------------------------------------------------===//
 

@@ -93,8 +93,9 @@ bool ZGPUHandleCombine(ZGPUFastISel &S, const CallInst &Call) {
     if (isNumber(Arg))
       return true;
     Register Reg = S.getRegForValue(Arg);
+    if (!Reg.isVirtual())
+      return true; // a uniform that has its place already
     Constants += S.TRI.isConstRegisterClass(S.getRegClass(Reg));
-    assert(Reg.isVirtual() && "Not a virtual register");
     if (!is_contained(Distinct, Reg))
       Distinct.push_back(Reg);
     unsigned Type = S.getHintType(Reg);
@@ -235,9 +236,9 @@ bool ZGPUHandleCreateMap(ZGPUFastISel &S, const CallInst &Call) {
       emitNumber(S, Dst, *cast<Constant>(Component), IsFull);
     } else {
       Register Src = Sources.Regs[I];
-      assert(Src.isVirtual() && "Not a virtual register");
       S.copyRegister(*S.FuncInfo.MBB, S.FuncInfo.InsertPt, Dst, Src);
-      hintSource(S, Sources, I, Dst);
+      if (Src.isVirtual()) // uniforms may have their places already
+        hintSource(S, Sources, I, Dst);
     }
   }
   return true;

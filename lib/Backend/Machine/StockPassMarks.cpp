@@ -11,6 +11,10 @@
 // fibers would come by the merged block, and the others wouldn't meet them there. A register
 // that all lanes share holds at the join what the last block wrote, so each block reads its own.
 //
+// Hoisting of equal block beginnings: it puts them before the comparison that a branch asks, unless
+// one of the two writes what the other names. Through a0 instructions reach registers that they
+// don't name.
+//
 // PHI elimination wants virtual registers, and our PHIs can name constant ones. And it copies old
 // values that a loop hands on in any order, which keeps two registers busy for each.
 //
@@ -238,6 +242,7 @@ public:
         }
     if (MF.size() == 1) // no end is like another one
       return true;
+    keepIndexedAccesses(MF);
     NumMarks = 0;
     markWaysIntoLoops(MF, getAnalysis<MachineLoopInfo>());
     markSharedRegisters(MF);
@@ -248,6 +253,15 @@ public:
   }
 
 private:
+  /// Nothing is hoisted across a load that may be ordered, nor is such a load.
+  static void keepIndexedAccesses(MachineFunction &MF) {
+    const ZGPUInstrInfo &TII = *getTargetMachine(MF).getInstrInfo();
+    for (MachineBasicBlock &MBB : MF)
+      for (MachineInstr &MI : MBB)
+        if (MI.readsRegister(ZGPU::HW_A0))
+          MI.setDesc(TII.twin(MI.getOpcode(), MCID::MayLoad));
+  }
+
   /// Puts an instruction there that no other block has.
   void mark(MachineBasicBlock &MBB, MachineBasicBlock::iterator Before) {
     BuildMI(MBB, Before, DebugLoc(),

@@ -432,7 +432,7 @@ public:
                            llvm::Instruction *Before = nullptr);
   /// A matrix in memory, with the shape that its type has.
   static LLVMOperand getMatrixRecord(llvm::Value *Address);
-  LLVMOperand createArrayElementRecord(Operand *Array, int Index);
+  LLVMOperand createArrayElementRecord(Operand *Array, int Index, bool IsMatrix = false);
   /// A component of a vector, a column of a matrix.
   Operand *createVectorElementOperand(Operand *O, unsigned Index);
 

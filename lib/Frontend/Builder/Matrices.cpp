@@ -79,7 +79,7 @@ LLVMOperand CodeGenHelper::getMatrixRecord(Value *Address) {
   return Result;
 }
 
-LLVMOperand CodeGenHelper::createArrayElementRecord(Operand *Array, int Index) {
+LLVMOperand CodeGenHelper::createArrayElementRecord(Operand *Array, int Index, bool IsMatrix) {
   const LLVMOperand &Source = *Array->getLLVMOperand();
   Value *IndexValue = Index < 0 ? Source.mIndexInst : ConstantInt::get(mInt32Ty, Index);
   assert(IndexValue && "Array index is missing!");
@@ -95,7 +95,8 @@ LLVMOperand CodeGenHelper::createArrayElementRecord(Operand *Array, int Index) {
 
   LLVMOperand Result = LLVMOperand::atAddress(Element);
   Result.mSymbolPointer = Source.mSymbolPointer;
-  if (Array->mSymbol && Array->mSymbol->type.isMatrix() && Element->getType()->isPointerTy()) {
+  if ((IsMatrix || (Array->mSymbol && Array->mSymbol->type.isMatrix())) &&
+      Element->getType()->isPointerTy()) {
     auto *Ty = dyn_cast<ArrayType>(Element->getType()->getPointerElementType());
     if (auto *Column = Ty ? dyn_cast<FixedVectorType>(Ty->getElementType()) : nullptr) {
       Result.mRowSize = Column->getNumElements();

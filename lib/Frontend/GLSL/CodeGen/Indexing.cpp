@@ -241,7 +241,7 @@ Operand *Codegen::indexOperandByConstant(Operand *Array, uint32_t Index, TypedNo
       markStructUsed(Element->getType(), Part->name, false);
   }
   Operand *Result =
-      Builder.createOperandWithPrecision(Builder.createArrayElementRecord(Array, Index),
+      Builder.createOperandWithPrecision(Builder.createArrayElementRecord(Array, Index, Shape.isMatrix()),
                                          Array->is16Bit(), Array->isInt(), Array->isUint(), Part);
   Result->set(Array->mFlags &
               (OperandFlag::Bool | OperandFlag::Constant | OperandFlag::ConvertAfterLoad));

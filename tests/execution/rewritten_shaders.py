@@ -49,8 +49,10 @@ def numeric(type_):
     return 'highp ' if matrix(base) or split(base)[0] in ('float', 'int', 'uint') else ''
 
 
-# Shaders that depend on their lines or on options, and those that would copy long arrays again and again.
-LEFT_OUT = re.compile(r'^\s*#\s*(if|undef|error|line)|__LINE__|constant_id|result profile|gl_ClipDistance|capture-apart|\[\d{4}\]', re.M)
+# Shaders that depend on their lines or on options, those with a variable that has the name of its type, and those that would
+# copy long arrays again and again.
+LEFT_OUT = re.compile(r'^\s*#\s*(if|undef|error|line)|__LINE__|constant_id|result profile|gl_ClipDistance|capture-apart'
+                      r'|\b(?P<type>[A-Za-z]\w*) (?P=type) =|\[\d{4}\]', re.M)
 
 
 def layout_text(tokens):

@@ -19,7 +19,9 @@ LLVMOperand CodeGenHelper::collectComponents(ArrayRef<Operand *> Sources, unsign
     for (int I = 0; I < Record.mSize && unsigned(Result.mSize) < Count; ++I) {
       Value *V = Record.mValues[I];
       // Only the width is converted here. The kind of number is the front end's business.
-      if (!Source->isBool() && V->getType()->isIntegerTy() == IsInteger &&
+      if (Source->isBool() && (TypeFlags & TypeFlag::Boolean))
+        V = convertToBool(V); // some come from memory
+      else if (!Source->isBool() && V->getType()->isIntegerTy() == IsInteger &&
           V->getType()->getScalarSizeInBits() <= 32)
         V = createImplicitCast(V, Ty, !Source->isUint(), !Source->isUint());
       Result.set(Result.mSize, V);

@@ -467,9 +467,10 @@ bool ZGPUMachineSink::hoistKill(MachineInstr &Kill) {
   if (!collectChain(Kill, Chain) || !hasFreeWay(Chain))
     return false;
   MachineBasicBlock &Target = *Chain.SinkTargetMBB;
+  // What stands for registers that the hardware has filled stays in front of all that runs.
   auto Place = Target.getFirstNonPHI();
-  for (auto I = Target.begin(); I != Target.end(); ++I)
-    if (Chain.Inputs.count(&*I) && !I->isPHI())
+  for (auto I = Place; I != Target.end(); ++I)
+    if (Chain.Inputs.count(&*I) || isSymbolMove(*I))
       Place = std::next(I);
   for (MachineInstr &MI : make_early_inc_range(*Chain.KillMBB)) {
     if (!Chain.KillChainToSink.count(&MI))

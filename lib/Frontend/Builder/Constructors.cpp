@@ -22,7 +22,7 @@ LLVMOperand CodeGenHelper::collectComponents(ArrayRef<Operand *> Sources, unsign
       if (Source->isBool() && (TypeFlags & TypeFlag::Boolean))
         V = convertToBool(V); // some come from memory
       else if (!Source->isBool() && V->getType()->isIntegerTy() == IsInteger &&
-          V->getType()->getScalarSizeInBits() <= 32)
+               V->getType()->getScalarSizeInBits() <= 32)
         V = createImplicitCast(V, Ty, !Source->isUint(), !Source->isUint());
       Result.set(Result.mSize, V);
     }

@@ -240,9 +240,9 @@ Operand *Codegen::indexOperandByConstant(Operand *Array, uint32_t Index, TypedNo
     if (Element)
       markStructUsed(Element->getType(), Part->name, false);
   }
-  Operand *Result =
-      Builder.createOperandWithPrecision(Builder.createArrayElementRecord(Array, Index, Shape.isMatrix()),
-                                         Array->is16Bit(), Array->isInt(), Array->isUint(), Part);
+  Operand *Result = Builder.createOperandWithPrecision(
+      Builder.createArrayElementRecord(Array, Index, Shape.isMatrix()), Array->is16Bit(),
+      Array->isInt(), Array->isUint(), Part);
   Result->set(Array->mFlags &
               (OperandFlag::Bool | OperandFlag::Constant | OperandFlag::ConvertAfterLoad));
   Result->set(OperandFlag::Matrix, Shape.isMatrix());

@@ -84,8 +84,9 @@ Operand *Codegen::visitBuiltInCall(AggregateNode *Node) {
     return generateModf(Builder, O[0], O[1], ~0u);
   case EOpMin:
   case EOpMax: {
-    auto IsNarrow = [](Operand *A, Operand *B) {
-      return A->is16Bit() && !B->is16Bit() && B->has(OperandFlag::AdaptableWidth);
+    auto IsNarrow = [&](Operand *A, Operand *B) {
+      return A->is16Bit() && !B->is16Bit() && B->has(OperandFlag::AdaptableWidth) &&
+             Builder.keepsValue(Builder.getOperandValue(B));
     };
     for (auto [A, B] : {std::pair(0, 1), std::pair(1, 0)})
       if (IsNarrow(O[A], O[B]))

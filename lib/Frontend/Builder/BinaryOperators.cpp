@@ -20,9 +20,10 @@ namespace zcc {
 //===----------------------------------------------------------------------===//
 
 /// Does the operand take the width of the other one? Constants do; literals only when asked to.
-bool CodeGenHelper::isAdaptable(const Operand *O) const {
-  return O->has(OperandFlag::Constant) ||
-         (O->has(OperandFlag::AdaptableWidth) && Data.ChangeLiteralConstPrecisionInBinaryOps);
+bool CodeGenHelper::isAdaptable(const Operand *O, const LLVMOperand &Record) const {
+  return (O->has(OperandFlag::Constant) ||
+          (O->has(OperandFlag::AdaptableWidth) && Data.ChangeLiteralConstPrecisionInBinaryOps)) &&
+         keepsValue(Record);
 }
 
 /// Loads an operand, in Block when one is given.
@@ -82,8 +83,8 @@ int CodeGenHelper::getBinaryOperandValues(Operand *A, Operand *B, LLVMOperand &A
   BRecord = loadForOperator(B, BBlock);
 
   Type *ATy = getValueType(ARecord), *BTy = getValueType(BRecord);
-  bool AdaptA = isAdaptable(A) && keepsValue(ARecord);
-  bool AdaptB = isAdaptable(B) && keepsValue(BRecord);
+  bool AdaptA = isAdaptable(A, ARecord);
+  bool AdaptB = isAdaptable(B, BRecord);
   auto ConvertA = [&] { convertRecord(ARecord, BTy, A->isInt(), B->isInt(), ABlock); };
   auto ConvertB = [&] { convertRecord(BRecord, ATy, B->isInt(), A->isInt(), BBlock); };
   if (ATy != BTy && !ATy->isVectorTy() && !BTy->isVectorTy()) {
@@ -246,8 +247,7 @@ Operand *CodeGenHelper::generateBinaryOperator(Operand *A, Operand *B, unsigned 
   }
 
   // GLSL leaves it open which sign the remainder has.
-  bool IsModulo =
-      Operator == EOpIntMod && Op == Instruction::SRem && (IsVulkan || Data.EnableSMod);
+  bool IsModulo = Operator == EOpIntMod && Op == Instruction::SRem && (IsVulkan || Data.EnableSMod);
   bool MayUseRsq = Operator == EOpDiv && Op == Instruction::FDiv && Data.GLAPIType == 1;
   LLVMOperand Result;
   for (int I = 0, Count = X.mSize > 1 ? X.mSize : Y.mSize; I < Count; ++I) {

@@ -809,7 +809,7 @@ private:
                       bool IsSigned = true);
 
   // BinaryOperators.cpp
-  bool isAdaptable(const Operand *O) const;
+  bool isAdaptable(const Operand *O, const LLVMOperand &Record) const;
   LLVMOperand loadForOperator(Operand *O, llvm::BasicBlock *Block);
   llvm::Value *avoidZeroDivisor(llvm::Value *Divisor);
   llvm::Value *createSignedModulo(llvm::Value *X, llvm::Value *Y);

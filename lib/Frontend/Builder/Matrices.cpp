@@ -93,16 +93,13 @@ LLVMOperand CodeGenHelper::createArrayElementRecord(Operand *Array, int Index, b
   }
   markNamedPointerPrecise(Element, isPrecise(Array), isInvariant(Array));
 
-  LLVMOperand Result = LLVMOperand::atAddress(Element);
+  IsMatrix |= Array->mSymbol && Array->mSymbol->type.isMatrix();
+  Type *Ty =
+      Element->getType()->isPointerTy() ? Element->getType()->getPointerElementType() : nullptr;
+  LLVMOperand Result = IsMatrix && Ty && Ty->isArrayTy() && Ty->getArrayElementType()->isVectorTy()
+                           ? getMatrixRecord(Element)
+                           : LLVMOperand::atAddress(Element);
   Result.mSymbolPointer = Source.mSymbolPointer;
-  if ((IsMatrix || (Array->mSymbol && Array->mSymbol->type.isMatrix())) &&
-      Element->getType()->isPointerTy()) {
-    auto *Ty = dyn_cast<ArrayType>(Element->getType()->getPointerElementType());
-    if (auto *Column = Ty ? dyn_cast<FixedVectorType>(Ty->getElementType()) : nullptr) {
-      Result.mRowSize = Column->getNumElements();
-      Result.mColSize = Ty->getNumElements();
-    }
-  }
   return Result;
 }
 

@@ -135,7 +135,7 @@ Operand *CodeGenHelper::generateFma(Operand *A, Operand *B, Operand *C) {
   assert(!A->isInteger() && "no int type for fma.");
   LLVMOperand X, Y, Z = getOperandValue(C), Result;
   int Width = getBinaryOperandValues(A, B, X, Y);
-  if (Width < C->getWidth() && !(isAdaptable(C) && keepsValue(Z))) {
+  if (Width < C->getWidth() && !isAdaptable(C, Z)) {
     Width = C->getWidth();
     convertRecord(X, mFloat32Ty, true, true);
     convertRecord(Y, mFloat32Ty, true, true);

@@ -1,10 +1,12 @@
 //===- MergeBlocks.cpp - Blocks that follow only each other become one ----===//
 //
 // The front ends give each function a block for its return. A function of one block is inlined in a
-// fraction of the time, and leaves its caller's block whole.
+// fraction of the time, and leaves its caller's block whole. `main` isn't inlined, and keeps the
+// block that vertices of a geometry shader leave by.
 //
 //===----------------------------------------------------------------------===//
 
+#include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Generic/Passes.h"
 #include "llvm/ADT/STLExtras.h"
@@ -22,6 +24,8 @@ public:
   static char ID;
   MergeBlocks() : FunctionPass(ID) {}
   bool runOnFunction(Function &F) override {
+    if (F.getName() == ModuleName::Main)
+      return false;
     bool Changed = false;
     for (BasicBlock &Block : make_early_inc_range(drop_begin(F)))
       Changed |= MergeBlockIntoPredecessor(&Block);

@@ -126,12 +126,6 @@ struct Access {
   unsigned First, Last;
 };
 
-/// Does the instruction reach the register at an operand through a0?
-bool usesRelativeAddressing(const MachineInstr &MI, const MachineOperand &MO) {
-  const MachineOperand *Next = &MO + 1;
-  return Next != MI.operands_end() && Next->isReg() && Next->getReg() == ZGPU::HW_A0;
-}
-
 /// Has a repeat an operand for each register that it touches?
 bool namesAllRuns(const MachineInstr &MI) {
   return any_of(MI.implicit_operands(), [&](const MachineOperand &MO) {
@@ -225,11 +219,11 @@ void PhysRegLiveness::visitAccesses(MachineBasicBlock &MBB, RegisterSet &Live, W
         continue;
       // A fetch writes the components in its mask only, and a write through a0 changes one register
       // of many.
-      const unsigned Component = &MO - MI.operands_begin();
+      const unsigned Component = MI.getOperandNo(&MO);
       const bool IsMasked = Component < 4 &&
                             ZGPUInstrInfo::getLatencyInstrClass(MI) == ZGPU::ZIC_TEX &&
                             !(ZGPUInstrInfo::getInstrModifiers(MI) >> Component & 1);
-      if (!IsMasked && !usesRelativeAddressing(MI, MO))
+      if (!IsMasked && !ZGPUInstrInfo::isIndexedOperand(MI, Component))
         OnWrite(Access{MO, Reg, Reg + Repeats});
     }
     for (MachineOperand &MO : MI.operands()) {
@@ -242,10 +236,11 @@ void PhysRegLiveness::visitAccesses(MachineBasicBlock &MBB, RegisterSet &Live, W
       }
       if (MO.isUndef())
         continue;
+      const unsigned OpIdx = MI.getOperandNo(&MO);
       unsigned Last = Reg;
-      if (Repeats && advancesWithRepeat(MI, &MO - MI.operands_begin()))
+      if (Repeats && advancesWithRepeat(MI, OpIdx))
         Last += Repeats;
-      if (usesRelativeAddressing(MI, MO))
+      if (ZGPUInstrInfo::isIndexedOperand(MI, OpIdx))
         if (unsigned Range = ZGPUInstrInfo::getInstrModifiers(MI) >> 37 & 0x7F)
           Last += Range - 1;
       OnRead(Access{MO, Reg, Last});

@@ -227,19 +227,13 @@ private:
       MO.setIsKill(false); // a constant stays
     if (MI.isPHI())        // reads the register at the end of the block that the operand names
       addLiveIn(*MI.getOperand(OpNum + 1).getMBB(), MO.getReg());
-    if (MO.isUse() && isRelativeRead(MI, OpNum))
+    if (MO.isUse() && ZGPUInstrInfo::isIndexedOperand(MI, OpNum))
       limitRelativeRead(MI, OpNum, Reg);
   }
 
   static void addLiveIn(MachineBasicBlock &MBB, Register Reg) {
     if (!MBB.isLiveIn(Reg))
       MBB.addLiveIn(Reg);
-  }
-
-  /// Reads of a constant at an index: the base, HW_A0, an offset.
-  static bool isRelativeRead(const MachineInstr &MI, unsigned OpNum) {
-    return OpNum + 2 < MI.getNumOperands() && MI.getOperand(OpNum + 1).isReg() &&
-           MI.getOperand(OpNum + 1).getReg() == ZGPU::HW_A0 && MI.getOperand(OpNum + 2).isImm();
   }
 
   /// The instruction word has room for the sum of base and offset up to a limit. What exceeds it

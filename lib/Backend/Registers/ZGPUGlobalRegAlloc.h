@@ -231,7 +231,6 @@ private:
   void noteDiscardedAtomic(llvm::MachineInstr &MI);
   void setCopyPrefHint(const llvm::MachineInstr &MI);
   bool getVectorOperandInfo(const llvm::MachineInstr &MI, unsigned OpIdx) const;
-  static bool isIndexedOperand(const llvm::MachineInstr &MI, unsigned OpIdx);
   /// Uniform registers stay in place over all blocks in which they matter; this notes one.
   void noteUniformBlock(GRALiveInterval &LI, const llvm::MachineBasicBlock &MBB) {
     if (LI.IsUniform)

@@ -101,15 +101,6 @@ GRALiveInterval *ZGPUGlobalRegAlloc::createInterval(Register Reg) {
 // Operands
 //===----------------------------------------------------------------------===//
 
-/// Is the register the start of an array that a0 indexes? Then the instruction may touch any
-/// member.
-bool ZGPUGlobalRegAlloc::isIndexedOperand(const MachineInstr &MI, unsigned OpIdx) {
-  if (OpIdx + 1 >= MI.getNumOperands())
-    return false;
-  const MachineOperand &Next = MI.getOperand(OpIdx + 1);
-  return Next.isReg() && Next.getReg() == ZGPU::HW_A0;
-}
-
 /// Is the operand accessed together with others of its group, which must then be in consecutive
 /// registers?
 bool ZGPUGlobalRegAlloc::getVectorOperandInfo(const MachineInstr &MI, unsigned OpIdx) const {
@@ -120,7 +111,7 @@ bool ZGPUGlobalRegAlloc::getVectorOperandInfo(const MachineInstr &MI, unsigned O
   unsigned Type = hintType(Reg);
   if (Type != ZGPURI::RegMustVec && Type != ZGPURI::RegOpMustVec && Type != ZGPURI::RegIpMustVec)
     return false;
-  if (isIndexedOperand(MI, OpIdx))
+  if (ZGPUInstrInfo::isIndexedOperand(MI, OpIdx))
     return true;
   // Of the arithmetic, only interpolations read a pair: the place of the pixel in its triangle.
   unsigned Class = ZGPUInstrInfo::getInstrClass(MI.getOpcode());
@@ -198,7 +189,7 @@ void ZGPUGlobalRegAlloc::computeBlockLiveness(MachineBasicBlock &MBB, bool IsEar
       WritesEarly |= MO.isEarlyClobber();
       if (!isAllocatable(MO.getReg()))
         continue;
-      if (!MO.isDef() || isIndexedOperand(MI, I)) {
+      if (!MO.isDef() || ZGPUInstrInfo::isIndexedOperand(MI, I)) {
         Uses.push_back(I);
         continue;
       }
@@ -297,7 +288,7 @@ void ZGPUGlobalRegAlloc::scanUse(MachineInstr &MI, unsigned OpIdx, GRASlot Slot,
                                  bool WritesEarly) {
   Register Reg = MI.getOperand(OpIdx).getReg();
   GRALiveInterval &LI = *getOrCreateInterval(Reg);
-  if (isIndexedOperand(MI, OpIdx) && Reg.isVirtual())
+  if (ZGPUInstrInfo::isIndexedOperand(MI, OpIdx) && Reg.isVirtual())
     scanIndexedAccess(MI, OpIdx, Slot, Info);
 
   const bool IsInsert = ZGPUInstrInfo::isInsert(MI);

@@ -69,9 +69,7 @@ void SchedGraphBuilder::forEachTouched(const MachineInstr &MI, unsigned OpNum,
     if (HasAliases && ZGPURI::hasRegAliasHint(MF, R))
       Visit(ZGPURI::getRegAliasHint(MF, R));
   };
-  const bool IsIndexed = OpNum + 1 < MI.getNumOperands() && MI.getOperand(OpNum + 1).isReg() &&
-                         MI.getOperand(OpNum + 1).getReg() == ZGPU::HW_A0;
-  if (IsIndexed) {
+  if (ZGPUInstrInfo::isIndexedOperand(MI, OpNum)) {
     auto [Type, Word] = ZGPURI::getRegAllocationHint(MF, Reg);
     const ZGPURI::VecRegHint Hint{ZGPURI::isMustVecHint(Type) ? Word : 0};
     for (unsigned Member = 0; Member != Hint.getNumRegs(); ++Member)

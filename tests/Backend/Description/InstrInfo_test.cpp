@@ -133,6 +133,25 @@ TEST(InstrInfo, HardwareOperands) {
   EXPECT_TRUE(TII::getSrcOprndByOpcode(ZGPU::GETBUFi, 1).isAbsent());
 }
 
+TEST(InstrInfo, IndexedOperands) {
+  const struct {
+    std::string Instr;
+    int Indexed; // -1 for none
+  } Cases[] = {
+      {"$r0_a = IMOVra $r1_a, $hw_a0, 3, 1", 1},
+      {"$r0_a = FMOVar $hw_a0, 3, $r1_a, 1", 0},
+      {"$r0_a = FMOVrl $hw_a0, 3, 1", -1},
+      {"$r0_a = FADDrl $r1_a, $hw_a0, 3, 1", -1},
+      {"$r0_a = FMOVSra $r1_a, $hw_a0, 1", -1},
+  };
+  for (const auto &Case : Cases) {
+    SCOPED_TRACE(Case.Instr);
+    MachineCode Code(Case.Instr);
+    for (int I = 0, End = Code[0].getNumOperands(); I != End; ++I)
+      EXPECT_EQ(TII::isIndexedOperand(Code[0], I), I == Case.Indexed) << I;
+  }
+}
+
 TEST(InstrInfo, ResourceOperands) {
   const std::string Results = "$r0_a, $r0_b, $r0_c, $r0_d = ",
                     Coordinates = "$r1_a, $r1_b, $hw_null0, $hw_null1, $hw_null2, 0, 0, 0, 0, ";

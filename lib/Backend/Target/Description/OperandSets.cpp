@@ -152,6 +152,11 @@ static bool hasLocalAtA0(const MachineInstr &MI) {
           hasAnyFlag(MI, ZGPU::ALU3_Source0LocalAtA0, ZGPU::ALU3_Source2LocalAtA0));
 }
 
+bool ZGPUInstrInfo::isIndexedOperand(const MachineInstr &MI, unsigned OpNum) {
+  return OpNum + 1 < MI.getNumOperands() && isA0(MI.getOperand(OpNum + 1)) && !hasLocalAtA0(MI) &&
+         !isMOVSra(MI);
+}
+
 /// Is the source that begins at machine operand OpNum in local memory at an immediate address?
 static bool isLocalAtImm(const MachineInstr &MI, unsigned OpNum) {
   if (isClass(MI, ZGPU::ZIC_MOV))

@@ -273,6 +273,9 @@ public:
   static bool isVirtualGPRCopy(const MachineInstr &MI);
   /// Moves into a0 and a1, and operands reached through a0.
   static bool isRelativeAddressing(const MachineInstr &MI);
+  /// Does a0 choose among the registers that begin at this operand? It can also choose an element
+  /// of local memory or a fiber, and then stands behind a register that it doesn't concern.
+  static bool isIndexedOperand(const MachineInstr &MI, unsigned OpNum);
   static bool hasLocalMemoryOperand(const MachineInstr &MI);
 
   // Two sources.

@@ -32,6 +32,7 @@ EQUAL, LESS = 170, 176
 
 class Program:
     """Statements are tuples: a name, and what it needs."""
+    steps = 0  # how many of them a subclass chooses
 
     def __init__(self, seed):
         r = self.r = random.Random(seed)
@@ -59,6 +60,9 @@ class Program:
     def choose_body(self, size, depth, in_loop):
         r, result = self.r, []
         for _ in range(r.randint(1, size)):
+            if self.steps and r.random() < self.steps:
+                result.append(('step', self.choose_step()))
+                continue
             form = r.random()
             if form < 0.2 and depth:
                 sides = [self.choose_body(4, depth - 1, in_loop), self.choose_body(4, depth - 1, in_loop)]
@@ -96,10 +100,12 @@ class Run:
         self.left = []  # by the loops around: who has broken out, and who goes on with the next round
         self.returned = [[]]  # by the functions around
         self.functions = program.functions
+        self.finished = []  # who has come to the end of the program
         for first in range(0, program.lanes, SUBGROUP):
-            for lane in self.run(program.body, list(range(first, min(first + SUBGROUP, program.lanes)))):
-                self.results[lane][program.notes:] = self.values[lane][:VALUES]
+            self.finished += self.run(program.body, list(range(first, min(first + SUBGROUP, program.lanes))))
             self.returned = [[]]
+        for lane in self.finished:
+            self.results[lane][program.notes:] = self.values[lane][:VALUES]
 
     def test(self, condition, lane):
         value, mask, comparison, number = condition
@@ -133,6 +139,8 @@ class Run:
             elif form == 'note':
                 for lane in active:
                     self.results[lane][what[0]] = self.values[lane][what[1]]
+            elif form == 'step':
+                what[0].run(self, active)
             elif form == 'exchange':
                 for lane, value in zip(active, self.exchange(what[1], active)):
                     self.values[lane][what[0]] = int(value)
@@ -195,6 +203,7 @@ class Module(ModuleWriter):
                                       for n in (VALUES, program.counters))
         self.left = []  # labels behind the loops around, and of their next rounds
         self.functions = [self.new_id() for _ in program.functions]
+        self.prepare()
         for function, body in zip(self.functions, program.functions):
             self.open(function)
             if self.write(body):
@@ -205,11 +214,22 @@ class Module(ModuleWriter):
         first = self.emit(132, self.int, self.load(self.lane), self.constant(VALUES))
         for n, value in enumerate(self.values):
             self.body += encode(62, value, self.load(self.element(0, first, n)))
+        self.begin()
         if self.write(program.body):
+            self.end()
             for n, value in enumerate(self.values):
                 self.note(program.notes + n, self.load(value))
             self.body += encode(253)
         self.body += encode(56)
+
+    def prepare(self):
+        """Declares what a subclass needs."""
+
+    def begin(self):
+        """What it does before the program, and..."""
+
+    def end(self):
+        """...behind it."""
 
     def open(self, function):
         void = self.declare(19)
@@ -267,6 +287,8 @@ class Module(ModuleWriter):
                 self.body += encode(62, self.values[to], self.emit(SIMPLE[how][0], self.int, self.read(a), self.read(b)))
             elif form == 'note':
                 self.note(what[0], self.read(what[1]))
+            elif form == 'step':
+                what[0].write(self)
             elif form == 'exchange':
                 self.body += encode(62, self.values[what[0]], self.exchange(what[1]))
             elif form == 'if':
@@ -339,10 +361,13 @@ def write(seed):
 BATCH = 20  # how many modules have the same options
 
 
-def run_batch(write, always, batch):
+def choose_usual_options(number):
+    return ['--chip', CHIPS[number // 4 % len(CHIPS)], f'-O{number % 4}', *choose_options(number)]
+
+
+def run_batch(write, always, choose, batch):
     """All in one process, which names those that are wrong."""
-    number = batch[0] // BATCH
-    options = ['--chip', CHIPS[number // 4 % len(CHIPS)], f'-O{number % 4}', *choose_options(number), *always]
+    options = [*choose(batch[0] // BATCH), *always]
     with tempfile.TemporaryDirectory() as folder:
         for seed in batch:
             seeds.save(write(seed), folder)
@@ -355,11 +380,11 @@ def run_batch(write, always, batch):
         return [f'{" ".join(options)} {line}' for line in first.values()]
 
 
-def main(write, *always):
-    """`always` are options that all modules need."""
+def main(write, *always, choose=choose_usual_options):
+    """`always` are options that all modules need, `choose` gives those of a batch."""
     if sys.argv[1] == '--run':
         first, last, *processes = map(int, sys.argv[2:])
-        run = functools.partial(run_batch, write, always)
+        run = functools.partial(run_batch, write, always, choose)
         return bool(seeds.run_batches(run, first, last, BATCH, *(processes or [2]), 'modules'))
     for number in range(int(sys.argv[2]), int(sys.argv[3]) + 1):
         seeds.save(write(number), sys.argv[1])

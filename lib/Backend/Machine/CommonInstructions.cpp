@@ -108,7 +108,7 @@ bool CommonInstructions::isCandidate(const MachineInstr &MI) const {
     }
     if (MO.isDef()) {
       HasResult = true;
-      if (isUGPRClass(*MRI->getRegClass(Reg)))
+      if (ZGPURegisterInfo::isUGPRRegisterClass(MRI->getRegClass(Reg)))
         return false;
     }
     // Uniforms have their constant registers by a hint, too. A copy of one is cheap to keep.

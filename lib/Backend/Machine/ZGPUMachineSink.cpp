@@ -270,7 +270,7 @@ bool ZGPUMachineSink::canMoveOperands(const MachineInstr &MI) const {
       // Constants and the null registers are the same everywhere.
       if (!ZGPU::isConstReg(Reg) && !ZGPURegisterInfo::isNullRegister(Reg))
         return false;
-    } else if (isUGPRClass(*MRI->getRegClass(Reg))) {
+    } else if (ZGPURegisterInfo::isUGPRRegisterClass(MRI->getRegClass(Reg))) {
       return false; // all fibers share it, and the other side of a branch may write it anew
     } else if (MO.isDef()) {
       HasResult = true;

@@ -47,8 +47,6 @@ unsigned getCopyComponentMask(const TargetRegisterClass &RC) {
 
 unsigned getNumPredicateRegisters() { return ZGPU::PredRCRegClass.getNumRegs(); }
 
-bool isUGPRClass(const TargetRegisterClass &RC) { return &RC == &ZGPU::UGPRCRegClass; }
-
 bool isGPROrByteRegClass(const TargetRegisterClass &RC) {
   return &RC == &ZGPU::ByteRCRegClass || ZGPURegisterInfo::isAnyGPRRegisterClass(&RC);
 }

@@ -414,7 +414,6 @@ inline bool updateRegisterBudgetFor(const llvm::MachineFunction &MF) {
 }
 
 unsigned getNumPredicateRegisters();
-bool isUGPRClass(const llvm::TargetRegisterClass &RC);
 bool isGPROrByteRegClass(const llvm::TargetRegisterClass &RC);
 
 /// The hardware instructions that a block will have.

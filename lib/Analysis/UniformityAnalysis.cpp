@@ -74,6 +74,7 @@ bool UniformityAnalysis::begin(Function &Function) {
   DemotedBlocks.clear();
   UniformLoopPhis.clear();
   NotUniformByLoop.clear();
+  LevelOfPhis = Level::PerShader;
   if (!EnableUniform || Function.isDeclaration())
     return false;
 
@@ -183,6 +184,68 @@ void UniformityAnalysis::markNotUniform(const Value *V) {
 // Levels that fall
 //===----------------------------------------------------------------------===//
 
+/// Where fibers meet that Branch has sent different ways: in the first block that two of the ways
+/// share, and in each that gets fibers from there and from elsewhere. Those that go on to the next
+/// round of a loop come to its exits later. None when there are too many blocks to look at.
+Optional<SmallSetVector<const BasicBlock *, 4>>
+UniformityAnalysis::findJoins(const BasicBlock &Branch) const {
+  constexpr unsigned MostBlocks = 500; // each branch has its own
+  const BasicBlock *Last = CDG->getJoin(&Branch);
+  auto GetNext = [&](const BasicBlock &BB) {
+    SmallVector<BasicBlock *, 4> Next;
+    if (&BB == Last)
+      return Next;
+    const Loop *L = LI->getLoopFor(&BB);
+    if (L && L->getHeader() == &BB && L->contains(&Branch))
+      L->getExitBlocks(Next);
+    else
+      append_range(Next, successors(const_cast<BasicBlock *>(&BB)));
+    return Next;
+  };
+
+  struct Visit {
+    const BasicBlock *BB;
+    SmallVector<BasicBlock *, 4> Next;
+  };
+  SmallVector<Visit, 8> Stack;
+  SmallVector<const BasicBlock *, 16> Order;                          // the last ones first
+  SmallDenseMap<const BasicBlock *, const BasicBlock *, 16> LastJoin; // or where the way began
+  auto Enter = [&](const BasicBlock *BB) {
+    if (LastJoin.insert({BB, nullptr}).second)
+      Stack.push_back({BB, GetNext(*BB)});
+  };
+  for (const BasicBlock *First : successors(&Branch)) {
+    Enter(First);
+    while (!Stack.empty()) {
+      if (LastJoin.size() > MostBlocks)
+        return None;
+      if (!Stack.back().Next.empty()) {
+        Enter(Stack.back().Next.pop_back_val());
+        continue;
+      }
+      Order.push_back(Stack.back().BB);
+      Stack.pop_back();
+    }
+  }
+
+  SmallSetVector<const BasicBlock *, 4> Joins;
+  auto Come = [&](const BasicBlock *To, const BasicBlock *From) {
+    const BasicBlock *&Known = LastJoin[To];
+    if (!Known)
+      Known = From;
+    if (Known == From)
+      return;
+    Known = To;
+    Joins.insert(To);
+  };
+  for (const BasicBlock *First : successors(&Branch))
+    Come(First, First);
+  for (const BasicBlock *BB : reverse(Order))
+    for (const BasicBlock *Next : GetNext(*BB))
+      Come(Next, LastJoin[BB]);
+  return Joins;
+}
+
 /// Returns whether that has changed something.
 bool UniformityAnalysis::demote(const Value *V, UniformityLevel To) {
   // The rule for loops leaves the users of such a value alone; here they get to know it.
@@ -214,9 +277,16 @@ void UniformityAnalysis::propagateLevel(const Value *From, UniformityLevel To, W
       Demoted.push_back(&Phi);
   };
   // The ways may come there from other branches, which all fibers on them take together.
-  if (const BasicBlock *Join = CDG->getJoin(Branch->getParent()))
-    for (const PHINode &Phi : Join->phis())
-      DemotePhi(Phi);
+  if (const auto Joins = findJoins(*Branch->getParent())) {
+    for (const BasicBlock *Join : *Joins)
+      for (const PHINode &Phi : Join->phis())
+        DemotePhi(Phi);
+  } else if (LevelOfPhis < To) {
+    LevelOfPhis = To;
+    for (const BasicBlock &BB : *F)
+      for (const PHINode &Phi : BB.phis())
+        DemotePhi(Phi);
+  }
   const std::vector<BasicBlock *> *Dependents = CDG->getControlDependents(Branch->getParent());
   if (!Dependents)
     return;

@@ -15,6 +15,7 @@
 #define ZGPU_ANALYSIS_UNIFORMITYANALYSIS_H
 
 #include "llvm/ADT/DenseMap.h"
+#include "llvm/ADT/SetVector.h"
 #include "llvm/ADT/SmallPtrSet.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/Pass.h"
@@ -142,6 +143,8 @@ private:
   void computeUniformRegion(const llvm::PostDominatorTree *Joins);
 
   bool demote(const llvm::Value *V, UniformityLevel To);
+  llvm::Optional<llvm::SmallSetVector<const llvm::BasicBlock *, 4>>
+  findJoins(const llvm::BasicBlock &Branch) const;
   void propagateLevel(const llvm::Value *From, UniformityLevel To, Worklist &Demoted);
   void spread(Worklist &List, UniformityLevel To);
   bool hasNotUniformExit(const llvm::Loop &L) const;
@@ -162,6 +165,8 @@ private:
   llvm::SmallPtrSet<const llvm::Value *, 32> UniformLoopPhis;
   /// Values that the rule for loops has made NotUniform, without spreading it.
   llvm::SmallPtrSet<const llvm::Value *, 32> NotUniformByLoop;
+  /// No PHI node is more uniform, apart from those counters.
+  UniformityLevel LevelOfPhis = UniformityLevel::PerShader;
 };
 
 /// The same for a pass that seldom asks, and changes no instruction: the function is analysed when

@@ -151,6 +151,34 @@ TEST(UniformityAnalysis, Levels) {
           ret void
         })",
        "id:- odd:- chosen:- "},
+      {"and when others have left on the way", R"(
+        define void @main(i1 %c) {
+        entry:
+          %id = call i32 @llvm.opencl.get.local.id(i32 0)
+          %odd = trunc i32 %id to i1
+          br i1 %odd, label %one, label %two
+        one:
+          br i1 %c, label %one.on, label %gone
+        one.on:
+          br label %join
+        two:
+          br i1 %c, label %two.on, label %gone
+        two.on:
+          br label %join
+        join:
+          %chosen = phi i32 [ 1, %one.on ], [ 2, %two.on ]
+          br i1 %c, label %more, label %both
+        more:
+          br label %both
+        both:
+          %same = phi i32 [ 1, %join ], [ 2, %more ]
+          br label %end
+        gone:
+          br label %end
+        end:
+          ret void
+        })",
+       "id:- odd:- chosen:- same:s "},
       {"fibers count together until they leave the loop", R"(
         define void @main() {
         entry:

@@ -138,10 +138,8 @@ TEST(InstrInfo, IndexedOperands) {
     std::string Instr;
     int Indexed; // -1 for none
   } Cases[] = {
-      {"$r0_a = IMOVra $r1_a, $hw_a0, 3, 1", 1},
-      {"$r0_a = FMOVar $hw_a0, 3, $r1_a, 1", 0},
-      {"$r0_a = FMOVrl $hw_a0, 3, 1", -1},
-      {"$r0_a = FADDrl $r1_a, $hw_a0, 3, 1", -1},
+      {"$r0_a = IMOVra $r1_a, $hw_a0, 3, 1", 1}, {"$r0_a = FMOVar $hw_a0, 3, $r1_a, 1", 0},
+      {"$r0_a = FMOVrl $hw_a0, 3, 1", -1},       {"$r0_a = FADDrl $r1_a, $hw_a0, 3, 1", -1},
       {"$r0_a = FMOVSra $r1_a, $hw_a0, 1", -1},
   };
   for (const auto &Case : Cases) {

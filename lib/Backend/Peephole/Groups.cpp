@@ -154,17 +154,19 @@ bool coalesceGroupCopies(Peephole &P, MachineInstr &Copy) {
     return false;
 
   SmallVector<MachineInstr *, 4> Copies;
-  bool IsConstant = true;
   for (unsigned I = 0; I != New.Count; ++I) {
     MachineInstr *Member = P.getDefinition(New.First + I);
     if (!Member || Member->getOpcode() != Copy.getOpcode() || !isRowCopy(*Member) ||
         Member->getOperand(1).getReg() != FirstSource + I || P.getHint(FirstSource + I) != From ||
         !canReplaceMember(P, *Member, FirstSource + I))
       return false;
-    IsConstant &= bool(traceToConstReg(P, Member->getOperand(1)));
     Copies.push_back(Member);
   }
-  if (IsConstant)
+  // An array has a long chain of copies behind each of its members, so one that isn't constant ends
+  // the search.
+  if (all_of(Copies, [&](const MachineInstr *Member) {
+        return bool(traceToConstReg(P, Member->getOperand(1)));
+      }))
     return false;
 
   for (unsigned I = 0; I != New.Count; ++I) {

@@ -558,6 +558,7 @@ void ZGPUGlobalRegAlloc::splitForVectorContext(PerAllocCtx &Ctx, GRALiveInterval
     return;
   }
 
+  const bool HasOthers = Last - First + 1 != int(Ctx.LIs.size());
   Ctx.isVectorReg = true;
   Ctx.OrderOffset += First;
   Ctx.CurIdx -= First;
@@ -583,6 +584,10 @@ void ZGPUGlobalRegAlloc::splitForVectorContext(PerAllocCtx &Ctx, GRALiveInterval
       Unions->assign(*LI);
     LI = Piece;
   }
+  // The next instruction may read the others as well, which are somewhere else now.
+  if (HasOthers)
+    for (GRALiveInterval *LI : Ctx.LIs)
+      splitBeforeVectorUse(*LI);
 }
 
 /// Later Cur will be needed together with its group. It gets a new place then. Returns whether

@@ -50,7 +50,7 @@ static Value *simplifyMultiplyAdd(CallInst &Call) {
     return BinaryOperator::CreateFMulFMF(A, B, &Call);
   }
   if (match(Factor, m_AnyZeroFP()))
-    return IgnoresZeroSign && Call.hasNoNaNs() ? C : nullptr;
+    return IgnoresZeroSign ? C : nullptr;
   if (match(Factor, m_FPOne()))
     return BinaryOperator::CreateFAddFMF(A, C, &Call);
   if (match(Factor, m_SpecificFP(-1.0)))

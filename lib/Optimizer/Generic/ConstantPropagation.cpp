@@ -16,24 +16,35 @@
 #include "llvm/IR/PatternMatch.h"
 
 using namespace llvm;
+using namespace llvm::PatternMatch;
 
 namespace zgpu {
 
-/// What comes out of arithmetic with NaN. Most of it is marked as free of NaNs, so LLVM would take
-/// it for undefined, and with a branch on it all that the shader writes.
-static Constant *foldNaN(const Instruction &I) {
+/// What comes out of arithmetic with a NaN, of a product with 0 and of `x - x`.
+static Constant *foldSpecialValues(const Instruction &I) {
   if (!isa<BinaryOperator, UnaryOperator>(I) || !I.getType()->isFPOrFPVectorTy())
     return nullptr;
-  auto IsNaN = [](const Use &U) { return match(U.get(), PatternMatch::m_NaN()); };
-  return any_of(I.operands(), IsNaN) ? ConstantFP::getNaN(I.getType()) : nullptr;
+  if (any_of(I.operands(), [](const Use &U) { return match(U.get(), m_NaN()); }))
+    return ConstantFP::getNaN(I.getType());
+  Value *X;
+  const bool IsZero = match(&I, m_c_FMul(m_Value(), m_AnyZeroFP())) ||
+                      match(&I, m_FSub(m_Value(X), m_Deferred(X)));
+  return IsZero && I.hasNoSignedZeros() ? Constant::getNullValue(I.getType()) : nullptr;
+}
+
+/// LLVM takes arithmetic for undefined that has one of these flags and such a constant, and with a
+/// branch on it all that the shader writes.
+static void allowSpecialValues(Instruction &I) {
+  if (!isa<BinaryOperator>(I) || !isa<FPMathOperator>(I))
+    return;
+  I.setHasNoNaNs(false);
+  I.setHasNoInfs(false);
 }
 
 /// Null unless the result is known.
 static Constant *foldInstruction(Instruction &I, const DataLayout &DL) {
-  if (none_of(I.operands(), [](const Use &U) { return isa<Constant>(U); }))
-    return nullptr;
-  if (Constant *NaN = foldNaN(I))
-    return NaN;
+  if (Constant *Special = foldSpecialValues(I))
+    return Special;
   auto GetOperand = [&](unsigned Number) { return cast<Constant>(I.getOperand(Number)); };
   if (isa<PHINode>(I) || !all_of(I.operands(), [](const Use &U) { return isa<Constant>(U); }))
     return nullptr;
@@ -73,8 +84,10 @@ public:
       I.replaceAllUsesWith(Value); // dead-code removal takes the instruction away
       Changed = true;
     };
-    for (Instruction &I : instructions(F))
+    for (Instruction &I : instructions(F)) {
+      allowSpecialValues(I);
       Fold(I);
+    }
     while (!Readers.empty())
       Fold(*Readers.pop_back_val());
     return Changed;

@@ -69,7 +69,7 @@ static bool matchUnitVector(Value *Factor, Term &T) {
 
 static bool ignoresSpecialValues(const Value *V) {
   auto *Operation = dyn_cast<FPMathOperator>(V);
-  return Operation && Operation->hasNoNaNs() && Operation->hasNoSignedZeros();
+  return Operation && Operation->hasNoSignedZeros(); // which products get only with "no NaNs"
 }
 
 static bool matchProduct(Value *V, Term &T) {

@@ -17,6 +17,7 @@
 #include "Analysis/UniformityAnalysis.h"
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Pipeline/Passes.h"
+#include "Optimizer/Support/FastMath.h"
 #include "llvm/ADT/SetVector.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/IRBuilder.h"
@@ -79,7 +80,7 @@ static Value *getOtherFactor(Instruction &I, const Value *V) {
   if (V->getType()->isVectorTy())
     return nullptr;
   if ((I.getOpcode() != Instruction::FMul && getIntrinsicID(&I) != Intrinsic::zgpu_mad) ||
-      !I.hasNoNaNs() || (I.getOperand(0) == V) == (I.getOperand(1) == V))
+      !ignoresNaNs(I) || (I.getOperand(0) == V) == (I.getOperand(1) == V))
     return nullptr;
   return I.getOperand(I.getOperand(0) == V);
 }

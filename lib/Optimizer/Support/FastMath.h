@@ -10,6 +10,13 @@ namespace zgpu {
 /// On conversions this metadata stands for the fast-math flag that LLVM has no place for.
 constexpr llvm::StringLiteral ConversionMark = "reassoc";
 
+/// May I give something else where a NaN or an infinity is involved, such as 0 for `x * 0.0`?
+/// Sums and products have no `nnan`, with which LLVM takes constant NaNs for undefined, so `nsz`
+/// says it, too.
+inline bool ignoresNaNs(const llvm::Instruction &I) {
+  return llvm::isa<llvm::FPMathOperator>(I) && (I.hasNoNaNs() || I.hasNoSignedZeros());
+}
+
 /// From here on I is computed as it is written.
 inline void clearFastMath(llvm::Instruction &I) {
   if (llvm::isa<llvm::FPMathOperator>(I))

@@ -32,9 +32,7 @@ static FastMathFlags getFlags(const FloatPolicy &Policy) {
   } else if (Policy.RelaxedMath) {
     Flags.setFast();
     Flags.setApproxFunc(false);
-    // `x / 0.0` is infinity, and many shaders begin a search for the nearest with it. With this flag
-    // LLVM takes all that an infinite constant goes into for undefined.
-    Flags.setNoInfs(false);
+    Flags.setNoInfs(false); // many shaders begin a search for the nearest with `x / 0.0`
   }
   if (Policy.UnsafeAlgebra && !Policy.AsWritten)
     Flags.setFast();
@@ -44,6 +42,15 @@ static FastMathFlags getFlags(const FloatPolicy &Policy) {
     Flags.setNoInfs(false);
   }
   return Flags;
+}
+
+/// LLVM takes arithmetic for undefined that has one of these flags and a NaN or an infinity as a
+/// constant operand, and with a branch on it all that the shader writes. So nothing but `nsz` says
+/// that NaNs don't matter to a sum or a product: it stays only where both are allowed.
+static void keepDefined(FastMathFlags &Flags) {
+  Flags.setNoSignedZeros(Flags.noSignedZeros() && Flags.noNaNs());
+  Flags.setNoNaNs(false);
+  Flags.setNoInfs(false);
 }
 
 void applyFloatPolicy(Instruction &I, PrecisionKind Precision, const FloatPolicy &Policy) {
@@ -64,6 +71,8 @@ void applyFloatPolicy(Instruction &I, PrecisionKind Precision, const FloatPolicy
     return;
   }
   FastMathFlags Flags = getFlags(Policy);
+  if (isa<BinaryOperator>(I))
+    keepDefined(Flags);
   if (isa<FPMathOperator>(I))
     I.setFastMathFlags(Flags);
   else if (convertsFloats(I) && Flags.allowReassoc())

@@ -50,3 +50,28 @@ define i1 @noNumber(float %x) {
   %r = fcmp une float %z, 0.0
   ret i1 %r
 }
+
+; LLVM would take all of it for undefined when it finds out later that %x is one.
+; CHECK-LABEL: @noPromise
+; CHECK-NEXT:    fadd reassoc nsz float %x, 1.000000e+00
+define float @noPromise(float %x) {
+  %r = fadd reassoc nnan ninf nsz float %x, 1.0
+  ret float %r
+}
+
+; CHECK-LABEL: @zeros
+; CHECK-NEXT:    ret float %x
+define float @zeros(float %x, float %y) {
+  %a = fmul nsz float %y, 0.0
+  %b = fsub nsz float %y, %y
+  %c = fadd nsz float %a, %x
+  %r = fadd nsz float %c, %b
+  ret float %r
+}
+
+; CHECK-LABEL: @infinity
+; CHECK-NEXT:    fmul float %x, 0.000000e+00
+define float @infinity(float %x) {
+  %r = fmul float %x, 0.0
+  ret float %r
+}

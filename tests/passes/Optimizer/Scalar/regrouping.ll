@@ -76,7 +76,7 @@ define void @sharedFactor(float %a, float %b, float %c, float %s, float* %out) {
 ; joins them again.
 ; RUN: zgpu-run -optimise %s | FileCheck %s --check-prefix=HALVES
 ; HALVES-LABEL: @alone(
-; HALVES: fadd nnan ninf nsz arcp contract afn float
+; HALVES: fadd nsz arcp contract afn float
 ; HALVES-NEXT: ret
 define float @alone(<4 x float> %a, <4 x float> %b) {
   %a0 = extractelement <4 x float> %a, i32 0

@@ -119,12 +119,8 @@ bool SPVCodegen::generateSelect(SPVWords operands) {
                     createPointerOperand(V, R.type->data2, getResultFlags(R.type->data2, R.id)));
   }
   if (R.type->kind == SPVTypeKind::Pointer || R.type->kind == SPVTypeKind::PhysicalPointer) {
-    Value *True = getPointerValue(TrueId), *False = getPointerValue(FalseId);
-    if (mCGHelper.isWorkgroupPointerType(R.type)) {
-      True = mCGHelper.castPointerToWorkgroup(True);
-      False = mCGHelper.castPointerToWorkgroup(False);
-    }
-    Value *V = mCGHelper.createSelect(getCondition(ConditionId), True, False);
+    Value *V = mCGHelper.createSelect(getCondition(ConditionId), getCarriedPointer(TrueId),
+                                      getCarriedPointer(FalseId));
     return setValue(R.id,
                     createPointerOperand(V, R.type->data2, getResultFlags(R.type->data2, R.id)));
   }

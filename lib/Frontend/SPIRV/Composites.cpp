@@ -48,7 +48,8 @@ bool SPVCodegen::generateVectorShuffle(SPVWords operands) {
   applyFloatControls(R.id, R.typeId);
 
   Operand *A = getRelaxedOperand(R, AId), *B = AId == BId ? A : getRelaxedOperand(R, BId);
-  if (A->getWidth() != B->getWidth()) { // one of them was computed in 16 bits
+  const bool IsBool = R.flags & TypeFlag::Boolean;
+  if (!IsBool && A->getWidth() != B->getWidth()) { // one of them was computed in 16 bits
     A = mCGHelper.convertOperandWidth(A, getWidthCode(R.flags));
     B = mCGHelper.convertOperandWidth(B, getWidthCode(R.flags));
   }
@@ -58,13 +59,12 @@ bool SPVCodegen::generateVectorShuffle(SPVWords operands) {
     const uint32_t Selector = Selectors[I];
     Value *V;
     if (Selector == ~0u) {
-      V = UndefValue::get(R.flags & TypeFlag::Boolean ? mCGHelper.mInt1Ty
-                                                      : AValue.mValues[0]->getType());
+      V = UndefValue::get(IsBool ? mCGHelper.mInt1Ty : AValue.mValues[0]->getType());
     } else {
       assert(Selector < AType.data2 + BType.data2 && "a shuffle selects no component");
       V = Selector < AType.data2 ? AValue.mValues[Selector]
                                  : BValue.mValues[Selector - AType.data2];
-      if (R.flags & TypeFlag::Boolean) // some come from memory
+      if (IsBool) // some come from memory
         V = mCGHelper.convertToBool(V);
     }
     Record.set(I, V);

@@ -231,10 +231,7 @@ void SPVCodegen::emitReturnValue(uint32_t valueId) {
   }
   if (Type.kind != SPVTypeKind::Pointer && Type.kind != SPVTypeKind::PhysicalPointer)
     return mCGHelper.generateReturn(getIdOperand(valueId));
-  Value *Pointer = getPointerValue(valueId);
-  if (mCGHelper.isWorkgroupPointerType(&Type))
-    Pointer = mCGHelper.castPointerToWorkgroup(Pointer);
-  mCGHelper.generateReturn(mCGHelper.createOperand(LLVMOperand(Pointer), 0));
+  mCGHelper.generateReturn(mCGHelper.createOperand(LLVMOperand(getCarriedPointer(valueId)), 0));
 }
 
 } // namespace zcc

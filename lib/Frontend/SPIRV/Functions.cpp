@@ -255,9 +255,7 @@ bool SPVCodegen::emitFunctionCall(SPVWords operands) {
       continue;
     }
     if (Type.kind == SPVTypeKind::Pointer) {
-      Value *Pointer = getPointerValue(Id);
-      if (mCGHelper.isWorkgroupPointerType(&Type))
-        Pointer = mCGHelper.castPointerToWorkgroup(Pointer);
+      Value *Pointer = getCarriedPointer(Id);
       auto *FormalTy = cast<PointerType>(GetFormalType());
       if (Pointer->getType() != FormalTy) {
         Value *Temporary = mCGHelper.createEntryAlloca(FormalTy->getPointerElementType());

@@ -286,7 +286,7 @@ void SPVCodegen::storeOperand(Operand *Destination, uint32_t typeId, const Point
       mCGHelper.storeAsVkPointer(Object, Address);
       return;
     }
-    return storeLeaf(getPointerValue(objectId), Address, Layout);
+    return storeLeaf(getCarriedPointer(objectId), Address, Layout);
   case SPVTypeKind::Array:
   case SPVTypeKind::Struct: {
     Value *V = Object->getAddress();
@@ -437,6 +437,14 @@ Value *SPVCodegen::getPointerValue(uint32_t id) {
   return SelectsComponent ? mCGHelper.extractElementAt(Address, O->mSwizzle[0]) : Address;
 }
 
+/// The same for variables, choices and functions, which no longer know what it points into.
+Value *SPVCodegen::getCarriedPointer(uint32_t id) {
+  Value *Pointer = getPointerValue(id);
+  return mCGHelper.isWorkgroupPointerType(&getTypeOf(id))
+             ? mCGHelper.castPointerToWorkgroup(Pointer)
+             : Pointer;
+}
+
 /// Field I of a descriptor, which may still be an address.
 Value *SPVCodegen::getVkPointerField(Value *Pointer, unsigned Field) {
   using namespace zgpu::Intrinsic;
@@ -461,12 +469,10 @@ bool SPVCodegen::emitPtrCompare(SPVWords operands, uint32_t opcode) {
   assert(Class == getTypeOf(operands[1]).data1 &&
          (Class == StorageClassWorkgroup || Class == StorageClassStorageBuffer) &&
          "OpPtrEqual/OpPtrNotEqual compare pointers of different types \n");
-  Value *A = getPointerValue(operands[0]), *B = getPointerValue(operands[1]);
+  Value *A = getCarriedPointer(operands[0]), *B = getCarriedPointer(operands[1]);
 
   Value *Result = nullptr;
   if (Class == StorageClassWorkgroup) {
-    A = mCGHelper.castPointerToWorkgroup(A);
-    B = mCGHelper.castPointerToWorkgroup(B);
     Result = mCGHelper.createCmp(Predicate, A, B);
   } else {
     for (unsigned Field = 0; Field != 6; ++Field) {

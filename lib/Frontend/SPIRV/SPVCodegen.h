@@ -356,6 +356,7 @@ private:
   bool emitPtrCompare(SPVWords operands, uint32_t opcode);
   bool emitPtrDiff(SPVWords operands);
   llvm::Value *getPointerValue(uint32_t id);
+  llvm::Value *getCarriedPointer(uint32_t id);
   llvm::Value *getVkPointerField(llvm::Value *Pointer, unsigned Field);
 
   // Values of any type between IR values and memory of any layout. An address is a pointer or a

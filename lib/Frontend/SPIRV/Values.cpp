@@ -64,6 +64,7 @@ Operand *SPVCodegen::createValueOperand(Value *V, uint32_t typeId, uint32_t flag
     break;
   case SPVTypeKind::Pointer:
   case SPVTypeKind::PhysicalPointer:
+    return createPointerOperand(V, Type.data2, getResultFlags(Type.data2, 0));
   case SPVTypeKind::AccelerationStructure:
     Record = LLVMOperand::atAddress(V);
     break;

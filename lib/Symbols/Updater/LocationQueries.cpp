@@ -381,6 +381,10 @@ void ModuleUpdaterHelper::resolveSymbolLocations(MutableArrayRef<GL_SYMBOL> Symb
       continue;
     auto *Type = dyn_cast<ConstantInt>(Query->getArgOperand(2));
     assert(Type && "unexpected location type operand");
+    // An index outside can stand in code that never runs. There any element does.
+    if (auto *Known = dyn_cast<ConstantInt>(Query->getArgOperand(1)); Known && !Layout)
+      if (const uint32_t Count = Symbol->getSlotCount(); Count && Known->getValue().uge(Count))
+        Query->setArgOperand(1, ConstantInt::get(Known->getType(), 0));
     bool IsImage = Kind == SymbolKind::Unknown;
     if (Kind == SymbolKind::Sampler || IsImage) {
       QueriedSymbol Queried{*Query, *Symbol, Type->getZExtValue(),
@@ -406,10 +410,6 @@ void ModuleUpdaterHelper::resolveSymbolLocations(MutableArrayRef<GL_SYMBOL> Symb
       Symbol->textureSlotForIntGather = allocateTextureSlots(*mLLVMModule, Symbol->numLocations);
 
     Value *Index = Query->getArgOperand(1);
-    // An index outside can stand in code that never runs. There any element does.
-    if (auto *Known = dyn_cast<ConstantInt>(Index); Known && !Layout)
-      if (const uint32_t Count = Symbol->getSlotCount(); Count && Known->getValue().uge(Count))
-        Index = ConstantInt::get(Known->getType(), 0);
     SymbolLocation Place =
         computeSymbolLocation(*this, *Symbol, Kind, Type->getZExtValue(), isa<Constant>(Index));
     IRBuilder<> Builder(Query);

@@ -61,10 +61,10 @@ ConstantBuffers::Fate ConstantBuffers::findBuffer(const ConstantLoad &Load, Key 
   assert(Buffer.bindlessBase <= getTargetFeatures().getValue(ChipValue::ZV_MAX_BINDLESS_BASE) &&
          "Bindless baseID too large");
   if (Number) {
-    constexpr int64_t MostDescriptors = 0x10000000;
-    if (Number->getSExtValue() >= MostDescriptors)
+    constexpr uint64_t MostDescriptors = 0x10000000;
+    if (Number->getZExtValue() >= MostDescriptors)
       return Fate::Unknown;
-    Buffer.descOffset = Number->getSExtValue();
+    Buffer.descOffset = Number->getZExtValue();
   } else if (!isa<Instruction>(Load.getBuffer())) {
     return Fate::Unknown;
   } else if (State.IsComputeKind) {

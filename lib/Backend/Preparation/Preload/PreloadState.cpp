@@ -8,6 +8,7 @@
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
+#include "Foundation/ResourceUsage.h"
 #include "Foundation/SymbolInfo.h"
 #include "Optimizer/Generic/ConstantStore.h"
 #include "llvm/IR/InstIterator.h"
@@ -53,6 +54,25 @@ static void settleRow(CallInst &Load) {
   Load.setArgOperand(3, ConstantLoad(Load).fromBufferStart(Load.getArgOperand(3)));
   Load.setArgOperand(
       0, ConstantInt::get(Flags->getType(), Flags->getZExtValue() & ~uint64_t(RowsCountFromRange)));
+}
+
+/// A block or an image that its array doesn't have can only be named where the shader never gets
+/// to, as in `if (i == 7) c = twoBlocks[i].c`. The driver would copy the block all the same: the
+/// first one is named instead.
+static void settleSlot(CallInst &Access, unsigned SlotArgument) {
+  const auto *Heap = dyn_cast<ConstantInt>(Access.getArgOperand(1));
+  const auto *Slot = dyn_cast<ConstantInt>(Access.getArgOperand(SlotArgument));
+  if (!Heap || !Heap->isMinusOne() || !Slot)
+    return;
+  const SmallVector<ResourceUsage, 1> Usage = getResourceUsageMetadata(Access);
+  if (none_of(Usage,
+              [&](const ResourceUsage &Resource) {
+                return Slot->getZExtValue() - Resource.descriptorSetOffset <
+                       std::max(Resource.descriptorCount, 1u);
+              }) &&
+      !Usage.empty())
+    Access.setArgOperand(SlotArgument,
+                         ConstantInt::get(Slot->getType(), Usage.front().descriptorSetOffset));
 }
 
 //===----------------------------------------------------------------------===//
@@ -201,7 +221,11 @@ void PreloadState::beginFunction(Function &Function) {
     case Intrinsic::zgpu_ldc:
     case Intrinsic::zgpu_scalar_ldc:
       settleRow(cast<CallInst>(I));
+      settleSlot(cast<CallInst>(I), 2);
       ConstantLoads.push_back(cast<CallInst>(&I));
+      break;
+    case Intrinsic::zgpu_isample:
+      settleSlot(cast<CallInst>(I), 3);
       break;
     case Intrinsic::zgpu_fget_sc_reg:
     case Intrinsic::zgpu_iget_sc_reg:

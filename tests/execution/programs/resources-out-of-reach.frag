@@ -1,0 +1,17 @@
+#version 320 es
+// Behind these tests, the arrays are read with numbers that they don't have. The driver mustn't
+// hear of slots that nobody binds.
+// uniform i i32 0
+// result colour f32 1 0 0 1
+precision highp float;
+uniform int i;
+layout(binding = 2) uniform Block { vec4 a, b; } blocks[2];
+uniform sampler2D textures[2];
+layout(rgba8, binding = 1) readonly uniform highp image2D images[2];
+layout(location = 0) out vec4 colour;
+void main() {
+  colour = vec4(1, 0, 0, 1);
+  if (i == -1) colour = blocks[i].b;
+  if (i == 5) colour += blocks[i].b + texelFetch(textures[i], ivec2(0), 0);
+  if (i == 7) colour += imageLoad(images[i], ivec2(0));
+}

@@ -18,7 +18,6 @@
 #include "llvm/ADT/PostOrderIterator.h"
 #include "llvm/IR/CFG.h"
 #include "llvm/IR/Constants.h"
-#include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"
 
 using namespace llvm;
@@ -72,6 +71,10 @@ static unsigned getAccess(const Instruction &I) {
   default:
     return None;
   }
+}
+
+static bool isFence(const Instruction &I) {
+  return isa<FenceInst>(I) || getIntrinsicID(&I) == Intrinsic::tessaly_barrier;
 }
 
 static bool needsOrder(unsigned Before, unsigned Behind) {
@@ -129,12 +132,20 @@ static bool releaseGlobalMemory(CallInst &Barrier) {
 
 static bool relaxFences(Function &F) {
   AccessMap Own;
-  bool HasFence = false;
-  for (Instruction &I : instructions(F)) {
-    Own[I.getParent()] |= getAccess(I);
-    HasFence |= isa<FenceInst>(I) || getIntrinsicID(&I) == Intrinsic::tessaly_barrier;
+  SmallVector<BasicBlock *, 8> WithFences;
+  for (BasicBlock &Block : F) {
+    unsigned Accesses = None;
+    bool HasFence = false;
+    for (const Instruction &I : Block) {
+      Accesses |= getAccess(I);
+      HasFence |= isFence(I);
+    }
+    if (Accesses)
+      Own[&Block] = Accesses;
+    if (HasFence)
+      WithFences.push_back(&Block);
   }
-  if (!HasFence)
+  if (WithFences.empty())
     return false;
   const unsigned Outside = F.use_empty() ? None : Reads | Writes; // what callers do
   ReversePostOrderTraversal<Function *> Traversal(&F);
@@ -144,12 +155,12 @@ static bool relaxFences(Function &F) {
   AccessMap Behind = spread(Order, Own, Outside, [](BasicBlock *B) { return successors(B); });
 
   bool Changed = false;
-  for (BasicBlock *Block : Order) {
+  for (BasicBlock *Block : WithFences) {
     // Backwards, with what the block still does behind each place.
     SmallVector<std::pair<Instruction *, unsigned>, 4> Fences;
     unsigned Rest = Behind.lookup(Block);
     for (Instruction &I : reverse(*Block)) {
-      if (isa<FenceInst>(I) || getIntrinsicID(&I) == Intrinsic::tessaly_barrier)
+      if (isFence(I))
         Fences.push_back({&I, Rest});
       Rest |= getAccess(I);
     }

@@ -232,20 +232,27 @@ public:
   bool runOnMachineFunction(MachineFunction &MF) override {
     const ZGPUInstrInfo &TII = *getTargetMachine(MF).getInstrInfo();
     int64_t Number = 0;
+    const bool HasOtherEnds = MF.size() != 1;
+    DenseMap<Register, unsigned> NumSharedWrites;
     for (MachineBasicBlock &MBB : MF)
-      for (MachineInstr &MI : MBB)
-        if (namesResource(MI)) {
+      for (MachineInstr &MI : MBB) {
+        const bool NamesResource = namesResource(MI);
+        // Nothing is hoisted across a load that may be ordered, nor is such a load.
+        if (NamesResource || (HasOtherEnds && MI.readsRegister(ZGPU::HW_A0)))
           MI.setDesc(TII.twin(MI.getOpcode(), MCID::MayLoad));
+        if (NamesResource)
           MI.addMemOperand(MF, MF.getMachineMemOperand(MachinePointerInfo(0u, Number++),
                                                        MachineMemOperand::MOLoad | ResourceMark, 1,
                                                        Align(1)));
-        }
-    if (MF.size() == 1) // no end is like another one
+        for (const MachineOperand &MO : MI.operands())
+          if (isShared(MO) && MO.isDef())
+            ++NumSharedWrites[MO.getReg()];
+      }
+    if (!HasOtherEnds)
       return true;
-    keepIndexedAccesses(MF);
     NumMarks = 0;
     markWaysIntoLoops(MF, getAnalysis<MachineLoopInfo>());
-    markSharedRegisters(MF);
+    markSharedRegisters(MF, NumSharedWrites);
     markLargeJoins(MF);
     if (getTargetFeatures().getWorkarounds().PostSchedA0Workaround())
       markIndexReaders(MF);
@@ -253,15 +260,6 @@ public:
   }
 
 private:
-  /// Nothing is hoisted across a load that may be ordered, nor is such a load.
-  static void keepIndexedAccesses(MachineFunction &MF) {
-    const ZGPUInstrInfo &TII = *getTargetMachine(MF).getInstrInfo();
-    for (MachineBasicBlock &MBB : MF)
-      for (MachineInstr &MI : MBB)
-        if (MI.readsRegister(ZGPU::HW_A0))
-          MI.setDesc(TII.twin(MI.getOpcode(), MCID::MayLoad));
-  }
-
   /// Puts an instruction there that no other block has.
   void mark(MachineBasicBlock &MBB, MachineBasicBlock::iterator Before) {
     BuildMI(MBB, Before, DebugLoc(),
@@ -284,13 +282,7 @@ private:
 
   /// Behind the last access to a shared register that is written in several places, and before the
   /// first question to the wave on one side of a branch.
-  void markSharedRegisters(MachineFunction &MF) {
-    DenseMap<Register, unsigned> NumWrites;
-    for (const MachineBasicBlock &MBB : MF)
-      for (const MachineInstr &MI : MBB)
-        for (const MachineOperand &MO : MI.operands())
-          if (isShared(MO) && MO.isDef())
-            ++NumWrites[MO.getReg()];
+  void markSharedRegisters(MachineFunction &MF, const DenseMap<Register, unsigned> &NumWrites) {
     if (NumWrites.empty())
       return;
     for (MachineBasicBlock &MBB : MF) {
@@ -320,8 +312,9 @@ private:
     }
   }
 
-  /// Merging looks at some of the blocks before a join, and then at the whole function again. At the
-  /// end of a switch with thousands of cases that would take seconds, so only the first ones merge.
+  /// Merging looks at some of the blocks before a join, and then at the whole function again. At
+  /// the end of a switch with thousands of cases that would take seconds, so only the first ones
+  /// merge.
   void markLargeJoins(MachineFunction &MF) {
     constexpr unsigned MostMerged = 1000;
     for (MachineBasicBlock &MBB : MF)

@@ -39,6 +39,14 @@ size_t countInstructions(const Function &F) {
   return Count;
 }
 
+bool hasFewerInstructions(const Function &F, size_t Limit) {
+  for (const BasicBlock &BB : F)
+    for (const Instruction &I : BB)
+      if (!isa<DbgInfoIntrinsic>(I) && !Limit--)
+        return false;
+  return Limit != 0;
+}
+
 bool isKernel(const Function &F) {
   if (getIRAttribute(F, IRAttribute::kernel) || getIRAttribute(F, IRAttribute::_state_function_))
     return true;

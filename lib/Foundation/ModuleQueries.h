@@ -89,6 +89,8 @@ inline bool hasComputeRegisters(const llvm::Module *M) {
 
 /// Without what only debuggers read. LLVM's own count takes five times as long.
 size_t countInstructions(const llvm::Function &F);
+/// Looks at no more than Limit of them.
+bool hasFewerInstructions(const llvm::Function &F, size_t Limit);
 
 /// Is F an entry of a kernel? Says so an attribute, or the list `opencl.kernels`.
 bool isKernel(const llvm::Function &F);

@@ -52,10 +52,13 @@ ZGPUFastISel::ZGPUFastISel(FunctionLoweringInfo &FuncInfo, const TargetLibraryIn
 
   // Symbols get registers during set-up, and the selector must know the function's instructions by
   // then.
-  RecordIndex.reserve(countInstructions(F));
+  std::vector<const Instruction *> Instructions;
   for (const BasicBlock &B : F)
     for (const Instruction &I : B)
-      RecordIndex.try_emplace(&I, RecordIndex.size());
+      Instructions.push_back(&I);
+  RecordIndex.reserve(Instructions.size());
+  for (const Instruction *I : Instructions)
+    RecordIndex.try_emplace(I, RecordIndex.size());
   Records.resize(RecordIndex.size());
 
   setUpFunction();

@@ -4,9 +4,7 @@
 #include "Optimizer/Generic/GpuAA.h"
 #include "llvm/ADT/DenseSet.h"
 #include "llvm/IR/Dominators.h"
-#include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"
-#include <utility>
 
 using namespace llvm;
 
@@ -14,20 +12,25 @@ namespace zgpu {
 
 MemoryStates::MemoryStates(const DominatorTree &DT, ArrayRef<BasicBlock *> Blocks)
     : DT(DT), Blocks(Blocks), Written(Blocks.size()), AtEnd(Blocks.size()) {
-  addSpaces(*Blocks.front()->getParent());
+  std::vector<Access> Accesses;
   for (unsigned Number = 0; Number != Blocks.size(); ++Number) {
     Numbers[Blocks[Number]] = Number;
-    for (const Instruction &I : *Blocks[Number])
-      Written[Number] |= getWritten(I);
+    for (const Instruction &I : *Blocks[Number]) {
+      ++InstructionCount;
+      if (I.mayReadOrWriteMemory())
+        Accesses.push_back({Number, &I});
+    }
   }
+  addSpaces(*Blocks.front()->getModule(), Accesses);
+  for (const auto &[Block, I] : Accesses)
+    Written[Block] |= getWritten(*I);
 }
 
-void MemoryStates::addSpaces(const Function &F) {
-  const Module &M = *F.getParent();
+void MemoryStates::addSpaces(const Module &M, ArrayRef<Access> Accesses) {
   const SmallSet<unsigned, 8> UniformSpaces = findUniformSpaces(M);
   SmallVector<const Type *, 8> Pointers;
-  for (const Instruction &I : instructions(F)) {
-    const Value *Pointer = getLoadStorePointerOperand(&I);
+  for (const Access &A : Accesses) {
+    const Value *Pointer = getLoadStorePointerOperand(A.second);
     if (!Pointer || GroupCount == MostGroups)
       continue;
     const Type *Type = Pointer->getType();

@@ -18,6 +18,7 @@
 #include "llvm/ADT/DenseMap.h"
 #include "llvm/ADT/SmallVector.h"
 #include <array>
+#include <utility>
 #include <vector>
 
 namespace llvm {
@@ -35,6 +36,7 @@ public:
   /// Blocks in reverse post-order.
   MemoryStates(const llvm::DominatorTree &DT, llvm::ArrayRef<llvm::BasicBlock *> Blocks);
 
+  size_t getInstructionCount() const { return InstructionCount; }
   /// The place of a block in the order.
   unsigned getNumber(const llvm::BasicBlock &Block) const { return Numbers.lookup(&Block); }
 
@@ -56,7 +58,9 @@ private:
   /// What calls read, and address spaces without a group of their own. Each write changes it.
   static constexpr unsigned All = 0;
 
-  void addSpaces(const llvm::Function &F);
+  /// A load, store or call, with the number of its block.
+  using Access = std::pair<unsigned, const llvm::Instruction *>;
+  void addSpaces(const llvm::Module &M, llvm::ArrayRef<Access> Accesses);
   unsigned getGroup(const llvm::Value &Pointer) const;
   Groups getWritten(const llvm::Instruction &I) const;
   void renew(Groups New);
@@ -65,6 +69,7 @@ private:
   const llvm::DominatorTree &DT;
   llvm::ArrayRef<llvm::BasicBlock *> Blocks;
   llvm::DenseMap<const llvm::BasicBlock *, unsigned> Numbers;
+  size_t InstructionCount = 0;
 
   llvm::DenseMap<unsigned, unsigned> Spaces;
   unsigned GroupCount = 1;

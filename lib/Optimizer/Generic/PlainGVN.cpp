@@ -22,7 +22,6 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Generic/ConstantFolding.h"
 #include "Optimizer/Generic/LLVMNumbering.h"
@@ -460,7 +459,7 @@ bool PlainGVN::runOnFunction(Function &F) {
   const ReversePostOrderTraversal<Function *> Order(&F);
   const std::vector<BasicBlock *> Blocks(Order.begin(), Order.end());
   MemoryStates States(*DT, Blocks);
-  KnownComputations Computations(countInstructions(F));
+  KnownComputations Computations(States.getInstructionCount());
   Memory = &States;
   Known = &Computations;
   IsAlive.assign(Blocks.size(), false);

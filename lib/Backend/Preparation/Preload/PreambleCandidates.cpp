@@ -114,7 +114,7 @@ bool PreambleCandidates::mayHavePreamble() const {
       return false;
     if (Blocks >= 2 && State.PreambleInserts.empty() && !IsRayTracing &&
         !State.M.getNamedMetadata(ModuleName::ForceRayTracing) &&
-        countInstructions(F) < SmallestShader && !repeatsWork(State))
+        hasFewerInstructions(F, SmallestShader) && !repeatsWork(State))
       return false;
   }
   if (State.IsComputeKind) {

@@ -481,7 +481,7 @@ std::pair<unsigned, bool> ZGPUGlobalRegAlloc::trySpillAcrossPrecision(GRALiveInt
   const RegClass *ForRC = MRI->getRegClass(Cur.Reg);
   if (ForRC == &ZGPU::ByteRCRegClass)
     ForRC = HalfGPRC;
-  if (Count != 1 || (ForRC != FullGPRC && ForRC != HalfGPRC))
+  if ((Count != 1 && !Cur.IsUrgent) || (ForRC != FullGPRC && ForRC != HalfGPRC))
     return {0, false};
   const RegClass *FromRC = ForRC == FullGPRC ? HalfGPRC : FullGPRC;
   unsigned ForSize = ZRI->getSpillSize(*ForRC), FromSize = ZRI->getSpillSize(*FromRC);
@@ -489,7 +489,10 @@ std::pair<unsigned, bool> ZGPUGlobalRegAlloc::trySpillAcrossPrecision(GRALiveInt
 
   RegUsageRecord Wanted = Usage;
   Wanted.ExtendedClass = getAllocClassID(ForRC);
-  ++Wanted.First[Wanted.ExtendedClass];
+  uint32_t &Needed = Wanted.First[Wanted.ExtendedClass];
+  ++Needed;
+  if (Cur.IsUrgent) // a group, or one of its members, which leaves room for those in front of it
+    Needed = std::max<uint32_t>(Needed, Ctx.OrderOffset + Ctx.firstElement() + Count);
   uint32_t &Footprint = Wanted.First[getAllocClassID(FromRC)];
   unsigned NumToFree = 0;
   while (!ZGPURegisterInfo::fitsRegFileLimits(Wanted, *ZTM, RegisterBudget)) {

@@ -7,8 +7,8 @@ using namespace llvm;
 namespace zgpu {
 
 /// A pass manager holds up to 200 KB, and a context at rest at most 2 MB. With seven, 11 of 12
-/// pipelines find theirs when a level loads.
-static constexpr size_t MostObjects = 7;
+/// pipelines find theirs when a level loads. The second number counts what these keep, too.
+static constexpr size_t MostObjects = 7, MostOfAll = 13;
 /// Of a shader whose objects are kept.
 static constexpr unsigned MostInstructions = 1500;
 
@@ -36,10 +36,18 @@ std::unique_ptr<Keepable> KeptWork::take(StringRef Key) {
   return Object;
 }
 
+size_t KeptWork::countObjects() const {
+  size_t Count = 0;
+  for (const auto &Entry : Objects)
+    Count += Entry.second->countObjects();
+  return Count;
+}
+
 void KeptWork::keep(std::string Key, std::unique_ptr<Keepable> Object, const Module &M) {
   if (isLarge(M))
     return;
-  if (Objects.size() == MostObjects)
+  while (!Objects.empty() &&
+         (Objects.size() == MostObjects || countObjects() + Object->countObjects() > MostOfAll))
     Objects.erase(Objects.begin());
   Objects.emplace_back(std::move(Key), std::move(Object));
 }

@@ -26,6 +26,8 @@ namespace zgpu {
 class Keepable {
 public:
   virtual ~Keepable() = default;
+  /// Itself and those that it keeps.
+  virtual size_t countObjects() const { return 1; }
 };
 
 class KeptWork {
@@ -37,10 +39,15 @@ public:
   /// memory.
   void keep(std::string Key, std::unique_ptr<Keepable> Object, const llvm::Module &M);
 
+  size_t countObjects() const;
+
 private:
   /// The last one that was used stands last.
   std::vector<std::pair<std::string, std::unique_ptr<Keepable>>> Objects;
 };
+
+/// Empties a member of a pass. Passes are kept, and clear() holds on to the memory.
+template <typename T> void release(T &Member) { Member = T(); }
 
 /// What the thread's context keeps; null where nobody will come back for it.
 KeptWork *getKeptWork();

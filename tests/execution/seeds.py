@@ -5,9 +5,10 @@ import re
 import subprocess
 import tempfile
 
-# What a chip really can't do.
+# What a chip really can't do, and options that exclude each other.
 REFUSALS = re.compile("The hardware can't (sample with|process the image)|single bindless base is not supported|"
-                      "Bindless AccelerationStructure are supported")
+                      "Bindless AccelerationStructure are supported|Shader profiling (only supports|has 1024 counters)|"
+                      "enableFSFovPatching and enableVKPreRotationPatching can't be")
 
 
 def run_batches(run_batch, first, last, size, processes, things):

@@ -97,18 +97,20 @@ static bool checkMemory(ArrayRef<ShaderSource> Shaders) {
   };
   auto CompileAll = [&](ArrayRef<ShaderSource> Some) {
     auto Driver = std::make_unique<ShaderDriver>(Chip, OptLevel, "");
-    for (const ShaderSource &Shader : Some)
+    size_t MostAtRest = 0;
+    for (const ShaderSource &Shader : Some) {
       getObjects(*Driver, Shader);
-    const size_t AtRest = GetUsed();
+      MostAtRest = std::max(MostAtRest, GetUsed());
+    }
     Driver.reset();
     const size_t Left = GetUsed();
-    return std::pair(AtRest - Left, Left);
+    return std::pair(MostAtRest - Left, Left);
   };
   // Some tables are made when a shader needs them for the first time.
   constexpr size_t First = 50, MostBytes = 2 << 20, LateTables = 64 << 10;
   const size_t LeftByFirst = CompileAll(Shaders.take_front(First)).second;
   const auto [Held, Left] = CompileAll(Shaders);
-  outs() << Held / 1024 << " KB in a context at rest; without it " << LeftByFirst / 1024
+  outs() << Held / 1024 << " KB at most in a context at rest; without it " << LeftByFirst / 1024
          << " KB in the process after " << First << " shaders, " << Left / 1024 << " KB after "
          << Shaders.size() << " more\n";
   return Held <= MostBytes && Left <= LeftByFirst + LateTables;

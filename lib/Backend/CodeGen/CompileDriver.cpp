@@ -474,6 +474,7 @@ namespace {
 struct KeptTarget : Keepable {
   std::unique_ptr<ZGPUTargetMachine> TM;
   KeptWork Managers;
+  size_t countObjects() const override { return 1 + Managers.countObjects(); }
 };
 } // namespace
 

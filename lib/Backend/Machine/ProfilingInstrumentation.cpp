@@ -27,6 +27,9 @@ namespace {
 /// Bits of ShaderProfileFlags, and the numbers of the counters that an instruction belongs to.
 enum ProfileKind : unsigned { BlockCounts = 0, CycleCounts = 1 };
 
+/// Atomics reach so far behind the address.
+constexpr size_t MostCounters = 1024;
+
 constexpr Register EndCycle = ZGPU::UR1_a, StartCycle = ZGPU::UR1_b;
 
 class ProfilingInstrumentation : public MachineFunctionPass {
@@ -93,6 +96,8 @@ bool ProfilingInstrumentation::runOnMachineFunction(MachineFunction &Function) {
   for (MachineBasicBlock &MBB : *MF)
     if (!MBB.empty() && !TM->isInPreamble(MBB))
       markBlock(MBB);
+  assert(Blocks.size() + Regions.size() + has(CycleCounts) <= MostCounters &&
+         "Shader profiling has 1024 counters, and this shader needs more");
   TM->ProfiledBlocks = std::max<unsigned>(TM->ProfiledBlocks, Blocks.size());
   TM->ProfiledCycleRegions = std::max<unsigned>(TM->ProfiledCycleRegions, Regions.size() + 1);
 

@@ -16,6 +16,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Analysis/GpuPredicates.h"
+#include "Foundation/KeptWork.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
 #include "Foundation/SymbolInfo.h"
@@ -160,7 +161,7 @@ bool DeadCode::runOnFunction(Function &F) {
     I->dropAllReferences();
   for (Instruction *I : Dead)
     I->eraseFromParent();
-  Live.clear();
+  release(Live);
   Inputs.clear();
   return !Dead.empty();
 }

@@ -15,6 +15,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Foundation/KeptWork.h"
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Generic/Passes.h"
 #include "llvm/ADT/DenseMap.h"
@@ -283,7 +284,7 @@ bool DeadStores::runOnFunction(Function &F) {
 
   RecursivelyDeleteTriviallyDeadInstructionsPermissive(Unread);
   Stores.clear();
-  WritesOfWord.clear();
+  release(WritesOfWord);
   Private.clear();
   Unread.clear();
   return HasChanged;

@@ -15,6 +15,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Foundation/KeptWork.h"
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Lowering/Passes.h"
 #include "llvm/ADT/DenseMap.h"
@@ -295,7 +296,7 @@ bool LowerAggregates::runOnFunction(Function &F) {
     I->dropAllReferences();
   for (Instruction *I : Dead)
     I->eraseFromParent();
-  PartsOf.clear();
+  release(PartsOf);
   Phis.clear();
   Dead.clear();
   return true;

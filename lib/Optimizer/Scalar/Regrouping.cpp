@@ -23,6 +23,7 @@
 #include "Analysis/UniformityAnalysis.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/KeptWork.h"
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Scalar/Passes.h"
 #include "Optimizer/Support/InstructionKinds.h"
@@ -373,7 +374,6 @@ Value *ScalarVectorReassociate::takeOutFactor(Instruction &Root) {
 bool ScalarVectorReassociate::runOnFunction(Function &F) {
   const LoopInfo &Loops = getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
   Uniformity = RegroupUniform ? &getAnalysis<UniformityAnalysis>() : nullptr;
-  Known.clear();
   bool Changed = false;
   for (BasicBlock *BB : ReversePostOrderTraversal<Function *>(&F)) {
     Around = Loops.getLoopFor(BB);
@@ -394,7 +394,7 @@ bool ScalarVectorReassociate::runOnFunction(Function &F) {
       Changed = true;
     }
   }
-  Known.clear();
+  release(Known);
   return Changed;
 }
 

@@ -227,7 +227,8 @@ private:
       MO.setIsKill(false); // a constant stays
     if (MI.isPHI())        // reads the register at the end of the block that the operand names
       addLiveIn(*MI.getOperand(OpNum + 1).getMBB(), MO.getReg());
-    if (MO.isUse() && ZGPUInstrInfo::isIndexedOperand(MI, OpNum))
+    // An insertion indexes its result, not the sources.
+    if (MO.isUse() && ZGPUInstrInfo::isIndexedOperand(MI, OpNum) && !ZGPUInstrInfo::isInsert(MI))
       limitRelativeRead(MI, OpNum, Reg);
   }
 

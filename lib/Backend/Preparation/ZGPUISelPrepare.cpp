@@ -41,6 +41,7 @@ static void movePreambleToFront(BasicBlock &Entry) {
 void ZGPUISelPrepare::getAnalysisUsage(AnalysisUsage &AU) const {
   AU.addRequired<DominatorTreeWrapperPass>();
   AU.addRequired<ScalarEvolutionOnDemand>();
+  AU.addPreserved<DominatorTreeWrapperPass>();
 }
 
 bool ZGPUISelPrepare::runOnFunction(Function &F) {

@@ -439,12 +439,7 @@ void PlainGVN::walk(ArrayRef<BasicBlock *> Blocks) {
 bool PlainGVN::numberWithVariables(Function &F) {
   if (!LLVMNumbering().run(F))
     return false;
-  // It has merged blocks.
-  DT->recalculate(F);
-  if (auto *Loops = getAnalysisIfAvailable<LoopInfoWrapperPass>()) {
-    Loops->getLoopInfo().releaseMemory();
-    Loops->getLoopInfo().analyze(*DT);
-  }
+  recalculateLoops(*this, F); // it has merged blocks
   return true;
 }
 

@@ -160,7 +160,6 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
   Plan.add(createLowerAggregatesPass);
   Plan.add(createSimplifyVectorAllocaPass);
   Plan.add(createTypeBasedAAWrapperPass);
-  Plan.add(createBasicAAWrapperPass);
   Plan.add(createVariablesToValuesPass);
   addOnce(Plan, InvariantPass);
 
@@ -244,7 +243,6 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
 void PassPipelineBuilder::populateLatePipeline(PassPlan &Plan) {
   addOnce(Plan, InvariantPass);
   Plan.add(createTypeBasedAAWrapperPass);
-  Plan.add(createBasicAAWrapperPass);
   Plan.add(createLowerAggregatesPass);
   Plan.add(createEarlySimplifyInstructionsPass);
   Plan.add(createGpuConstantPropagationPass);

@@ -15,7 +15,9 @@
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Pipeline/Passes.h"
 #include "llvm/ADT/DenseMap.h"
+#include "llvm/Analysis/LoopInfo.h"
 #include "llvm/IR/CFG.h"
+#include "llvm/IR/Dominators.h"
 #include "llvm/IR/Function.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/Support/CommandLine.h"
@@ -172,10 +174,17 @@ public:
   ReorderBlocks() : FunctionPass(ID) {}
   StringRef getPassName() const override { return "Reorder function basic block in SCC order"; }
 
+  void getAnalysisUsage(AnalysisUsage &AU) const override {
+    AU.addPreserved<DominatorTreeWrapperPass>();
+    AU.addPreserved<LoopInfoWrapperPass>();
+  }
+
   bool runOnFunction(Function &F) override {
     if (!Reorders || F.size() < 3)
       return false;
     bool Changed = removeUnreachableBlocks(F);
+    if (Changed)
+      recalculateLoops(*this, F);
     if (any_of(F, isCFGPinned))
       return Changed;
     const BlockOrder FromBehind(F);

@@ -44,7 +44,7 @@ llvm::FunctionPass *createLoopsInOrderPass();
 // Branches.
 
 /// Makes functions short before they are inlined; see MergeBlocks.cpp.
-llvm::FunctionPass *createMergeBlocksPass();
+llvm::FunctionPass *createMergeBlocksPass(bool KeepsMain);
 /// Short ways of a branch become selects.
 llvm::FunctionPass *createIfConversionPass();
 /// Loads and arithmetic that only some fibers need; see MoveIntoBranches.cpp.

@@ -109,7 +109,7 @@ void PassPipelineBuilder::populateInitialPipeline(PassPlan &Plan) {
       Plan.add(createBasicAAWrapperPass);
     }
     Plan.add(createVariablesToValuesPass);
-    Plan.add(createMergeBlocksPass);
+    Plan.add([] { return createMergeBlocksPass(/*KeepsMain=*/true); });
     Plan.add(std::exchange(MakeInliner, nullptr));
   }
   Plan.add(createGlobalDCEPass);
@@ -145,8 +145,11 @@ void PassPipelineBuilder::addLoopPasses(PassPlan &Plan) const {
       addArrayReplacement(Plan);
     }
   }
-  if (!ReducedOptimization)
+  if (!ReducedOptimization) {
+    // Jump threading moves all that it has merged so far for each further block of a row.
+    Plan.add([] { return createMergeBlocksPass(/*KeepsMain=*/false); });
     Plan.add([] { return createJumpThreadingPass(); });
+  }
 }
 
 void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {

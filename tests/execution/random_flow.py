@@ -37,6 +37,7 @@ def integer(width, signed=0):
 
 
 UINT = integer(32)
+COLOUR = 'vector', UINT, 4
 
 
 def scalar(kind):
@@ -82,6 +83,10 @@ def check(value):
     return value
 
 
+class Killed(Exception):
+    """The pixel is dropped. What its invocation still does is seen by nobody."""
+
+
 class NotHere(Exception):
     """The instruction can't stand where constants are."""
 
@@ -109,6 +114,10 @@ class Block:
 
     def __init__(self, label, target=None):
         self.label, self.target, self.words, self.steps, self.end = label, target, [], [], None
+
+
+def drop(lane, values):
+    raise Killed
 
 
 def divide(a, b):
@@ -165,10 +174,17 @@ class Module(ModuleWriter):
             self.decorate(variable, 34, 0)
             self.decorate(variable, 33, binding)
             self.buffers.append(variable)
-        vector = self.declare(23, uint, 3)
-        self.lane_variable = self.add_global(59, 1, result=self.declare(32, 1, vector))
-        self.decorate(self.lane_variable, 11, 27)
+        self.is_fragment = r.random() < 0.35
+        lane_type = self.type(('float', 32)) if self.is_fragment else self.declare(23, uint, 3)
+        self.lane_variable = self.add_global(59, 1, result=self.declare(32, 1, lane_type))
         self.interface = [self.lane_variable, *self.buffers]
+        if self.is_fragment:
+            self.colour = self.add_global(59, 3, result=self.type(('pointer', 3, COLOUR)))
+            self.interface.append(self.colour)
+            for variable in self.lane_variable, self.colour:
+                self.decorate(variable, 30, 0)
+        else:
+            self.decorate(self.lane_variable, 11, 27)
         self.input = [[r.choice([r.getrandbits(32), r.randrange(16), r.randrange(256), 2**32 - 1 - r.randrange(4)])
                        for _ in range(INPUTS)] for _ in range(LANES)]
         self.scope = []
@@ -177,8 +193,8 @@ class Module(ModuleWriter):
         self.privates = [self.variable(PRIVATE) for _ in range(r.randrange(3))]
         for _ in range(r.choice([0, 0, 1, 2, 3])):
             kinds = [self.choose_type() for _ in range(r.randrange(4))]
-            kinds = [k if r.random() < 0.7 else ('pointer', r.choice([FUNCTION, FUNCTION, PRIVATE, WORKGROUP, STORAGE]),
-                     k if r.random() < 0.5 else UINT) for k in kinds]
+            storages = [FUNCTION, FUNCTION, PRIVATE, STORAGE] + [WORKGROUP] * (not self.is_fragment)
+            kinds = [k if r.random() < 0.7 else ('pointer', r.choice(storages), k if r.random() < 0.5 else UINT) for k in kinds]
             self.write_function(kinds, self.choose_type(), r.randrange(1, 12))
         self.write_function([], None, r.choice([5, 10, 20, 40]))
 
@@ -375,7 +391,12 @@ class Module(ModuleWriter):
                 a, b = self.pick(kind), self.pick(kind)
             one = self.constant(b.kind, 1 if size == 1 else (1,) * size)
             b = self.components(197, b.kind, [b, one], lambda x, y: x | y)
-            self.components(opcode, kind, [a, b], lambda x, y: run(x, y, width), signed)
+
+            def apply(x, y):
+                if signed and y == -1 and x == -1 << width - 1:  # the quotient doesn't fit
+                    raise Undefined
+                return run(x, y, width)
+            self.components(opcode, kind, [a, b], apply, signed)
         elif way == 4:
             opcode, signed, run = r.choice(SHIFTS)
             other = resize(r.choice([s for s in self.scalars if s[0] == 'int']), size)
@@ -616,7 +637,7 @@ class Module(ModuleWriter):
     def write_pointers(self):
         """Each invocation has a place of its own in shared memory and in the buffers."""
         r, uint = self.random, self.type(UINT)
-        for _ in range(r.randrange(3)):
+        for _ in range(0 if self.is_fragment else r.randrange(3)):
             kind = self.choose_type(2)
             variable = self.add_global(59, WORKGROUP, result=self.declare(
                 32, WORKGROUP, self.declare(28, self.type(kind), self.constant(UINT, LANES).id)))
@@ -706,7 +727,7 @@ class Module(ModuleWriter):
 
     def write_atomic(self, pointer, kind):
         r, number = self.random, self.new_id()
-        scope = self.constant(UINT, r.choice([1, 1, 2, 3])).id
+        scope = self.constant(UINT, r.choice([1, 1, 3] if self.is_fragment else [1, 1, 2, 3])).id
         order = self.constant(UINT, r.choice([0, 0, 0x42, 0x44, 0x48, 0x108, 0x148])).id
         value, other = self.pick(kind), self.pick(kind)
         opcode = r.choice([229, 230, 232, 233, *range(234, 243)])
@@ -868,6 +889,10 @@ class Module(ModuleWriter):
         r = self.random
         if self.loops and r.random() < 0.35:
             target = r.choice(self.loops[-1])
+        elif self.is_fragment and self.can_end and r.random() < 0.1:
+            self.block.words += encode(r.choice([252, 252, 4416]))
+            self.finish(drop)
+            return
         elif r.random() < 0.06 and (self.returned or self.can_end):
             self.write_return()
             return
@@ -881,6 +906,13 @@ class Module(ModuleWriter):
         value = self.pick(self.returned, 8)
         self.block.words += encode(254, value.id)
         self.finish(lambda lane, values: ('return', values[value.id]))
+
+    def write_colour(self, value):
+        self.block.words += encode(62, self.colour, value.id)
+
+        def store(lane, values):
+            lane['colour'] = check(values[value.id])
+        self.block.steps.append((None, store))
 
     def write_switch(self, depth):
         r = self.random
@@ -1004,6 +1036,11 @@ class Module(ModuleWriter):
                 r.choice(ways)(depth)
             elif r.random() < 0.06:
                 self.write_call()
+            elif self.is_fragment and depth < 2 and r.random() < 0.02:
+                self.block.words += encode(5380)
+                self.block.steps.append((None, drop))
+            elif self.is_fragment and self.first_result and r.random() < 0.04:
+                self.write_colour(self.pick(COLOUR))
             elif self.first_result and r.random() < 0.08 and self.scope:
                 self.write_result(self.find(lambda v: v.kind[0] != 'pointer'))
             else:
@@ -1054,8 +1091,12 @@ class Module(ModuleWriter):
     def write_inputs(self):
         uint, zero = self.type(UINT), self.constant(UINT, 0).id
         ids, lane, first, self.first_result = (self.new_id() for _ in range(4))
-        self.block.words += [*encode(61, self.declare(23, uint, 3), ids, self.lane_variable), *encode(81, uint, lane, ids, 0),
-                             *encode(132, uint, first, lane, self.constant(UINT, INPUTS).id),
+        if self.is_fragment:
+            self.block.words += encode(61, self.type(('float', 32)), ids, self.lane_variable) + encode(109, uint, lane, ids)
+            self.write_colour(self.constant(COLOUR, self.choose_value(COLOUR)))
+        else:
+            self.block.words += encode(61, self.declare(23, uint, 3), ids, self.lane_variable) + encode(81, uint, lane, ids, 0)
+        self.block.words += [*encode(132, uint, first, lane, self.constant(UINT, INPUTS).id),
                              *encode(132, uint, self.first_result, lane, self.constant(UINT, RESULTS).id)]
         self.lane = lane
         self.block.steps.append((lane, lambda state, values: state['lane']))
@@ -1085,21 +1126,35 @@ class Module(ModuleWriter):
 
     def get_bytes(self):
         # Shader, numbers of 8, 16 and 64 bits, pointers as values.
-        capabilities = 1, 9, 11, 22, 39, 4441, 4442
-        return self.pack(*(encode(17, c) for c in capabilities), encode(11, self.extended, *encode_text('GLSL.std.450')),
-                         encode(14, 0, 1), encode(15, 5, self.main, *encode_text('main'), *self.interface),
-                         encode(16, self.main, 17, LANES, 1, 1), self.decorations, self.globals, self.words, version=0x10400)
+        capabilities = [1, 9, 11, 22, 39, 4441, 4442] + [5379] * self.is_fragment
+        extensions = ['SPV_EXT_demote_to_helper_invocation', 'SPV_KHR_terminate_invocation'] * self.is_fragment
+        mode = [7] if self.is_fragment else [17, LANES, 1, 1]  # the origin, or the size of the group
+        names = {self.lane_variable: 'v', self.colour: 'colour'} if self.is_fragment else {}
+        return self.pack(*(encode(17, c) for c in capabilities), *(encode(10, *encode_text(e)) for e in extensions),
+                         encode(11, self.extended, *encode_text('GLSL.std.450')), encode(14, 0, 1),
+                         encode(15, 4 if self.is_fragment else 5, self.main, *encode_text('main'), *self.interface),
+                         encode(16, self.main, *mode), *(encode(5, i, *encode_text(name)) for i, name in names.items()),
+                         self.decorations, self.globals, self.words, version=0x10400)
 
     def get_test(self):
-        results = []
+        results, colours = [], []
         for lane in range(LANES):
             own = {variable: values[lane] for variable, values in self.first_values.items()}
             state = {**self.memory, **own, 'lane': lane, 'result': [0] * RESULTS, 'steps': 0}
-            run_function(self.main_blocks, state, dict(self.known), self.main_locals)
+            try:
+                run_function(self.main_blocks, state, dict(self.known), self.main_locals)
+                colours.append(' '.join(str(to_signed(w, 32)) for w in state.get('colour', ())))
+            except Killed:
+                colours.append('dropped')
             results += state['result']
+        if set(colours) == {'dropped'}:  # then the compiler may leave the output out
+            raise Undefined
 
         def text(words):
             return ' '.join(str(to_signed(w, 32)) for w in words)
+        if self.is_fragment:
+            lanes = ' | '.join(map(str, range(LANES)))
+            self.test += f'input v f32 {lanes}\nresult colour i32 {" | ".join(colours)}\n'
         return (f'{self.test}buffer 0.0 i32 {text(w for row in self.input for w in row)}\n'
                 f'buffer 0.1 i32 {text([0] * LANES * RESULTS)}\nresult 0.1 i32 {text(results)}\n')
 
@@ -1135,7 +1190,8 @@ def write(seed, folders=None):
             test = module.get_test()
         except Undefined:
             continue
-        return {f'{seed}.comp.spv': module.get_bytes(), f'{seed}.comp.spv.test': test}
+        name = f'{seed}.{"frag" if module.is_fragment else "comp"}.spv'
+        return {name: module.get_bytes(), f'{name}.test': test}
     return {}
 
 

@@ -45,6 +45,8 @@ void PointerQueries::setDescriptorFlag(Instruction *Query) {
 
 Value *PointerQueries::castToWorkGroup(CallInst *Query, IRBuilder<> &Builder) {
   Value *Pointer = Query->getArgOperand(0);
+  if (isa<UndefValue>(Pointer)) // on a way that nobody takes
+    return UndefValue::get(Query->getType());
   GlobalVariable *GV = State.getBase(Pointer);
   assert(GV && "Named Variable not found");
   std::optional<uint32_t> Offset = Shared.getLocalOffset(GV);
@@ -69,7 +71,7 @@ Value *PointerQueries::getAnswer(CallInst *Query, IRBuilder<> &Builder) {
   if (auto *Cast = dyn_cast<BitCastInst>(Pointer))
     Pointer = Cast->getOperand(0);
   GlobalVariable *Buffer = State.getBase(Pointer);
-  if (!Buffer && isa<ConstantPointerNull>(Pointer))
+  if (!Buffer && isa<ConstantPointerNull, UndefValue>(Pointer))
     return UndefValue::get(Query->getType());
 
   switch (ID) {

@@ -314,6 +314,15 @@ unsigned getTexOffsetOpcode(unsigned Opcode, bool &SevenBits) {
   return Fetch ? Fetch : Opcode;
 }
 
+/// Is V the next value of what a loop carries, and are we behind that loop? To keep the old value
+/// for us would cost each round a move.
+static bool isStepBeforeUs(const ZGPUFastISel &S, const Value *V, const Value *Old) {
+  auto *Phi = dyn_cast<PHINode>(Old);
+  auto *Step = dyn_cast<Instruction>(V);
+  return Phi && Step && Step->getParent() != S.FuncInfo.MBB->getBasicBlock() &&
+         is_contained(Phi->incoming_values(), V);
+}
+
 /// Splits V into a value and a small constant that is added to it.
 static bool splitOffset(const ZGPUFastISel &S, const Value *V, uint64_t Limit, const Value *&Rest,
                         unsigned &Offset) {
@@ -326,7 +335,7 @@ static bool splitOffset(const ZGPUFastISel &S, const Value *V, uint64_t Limit, c
     Number = dyn_cast<ConstantInt>(Sum->getOperand(0));
     Other = Sum->getOperand(1);
   }
-  if (!Number || Number->isZero() || Number->getValue().ugt(Limit))
+  if (!Number || Number->isZero() || Number->getValue().ugt(Limit) || isStepBeforeUs(S, V, Other))
     return false;
   if (Sum->getOpcode() == Instruction::Or && !MaskedValueIsZero(Other, Number->getValue(), S.DL))
     return false;

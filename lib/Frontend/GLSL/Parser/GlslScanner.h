@@ -51,7 +51,7 @@ public:
 
 private:
   int lexWord(ParserValue &Value);
-  bool isCall();
+  bool isFollowedBy(char Next);
   int classifyIdentifier(ParserValue &Value);
   int lexNumber(ParserValue &Value);
   int scanIntegerConstant(ParserValue &Value);

@@ -105,8 +105,10 @@ public:
   // Expressions
   //===--------------------------------------------------------------------===//
 
-  /// A name in an expression. Symbol is what the scanner found, or null.
-  TypedNode *handleVariableReference(SymbolBase *Symbol, llvm::StringRef Name, uint32_t Location);
+  /// A name in an expression. Symbol is what the scanner found, or null. The length of an array is
+  /// constant, so IsMeasured lets initialisers of globals name any.
+  TypedNode *handleVariableReference(SymbolBase *Symbol, llvm::StringRef Name, uint32_t Location,
+                                     bool IsMeasured = false);
   TypedNode *addIndexExpression(TypedNode *Base, TypedNode *Index, uint32_t Location);
   TypedNode *addFieldSelection(TypedNode *Base, llvm::StringRef Field, uint32_t Location);
   /// A call, a constructor, or the method length(). Call has the types of the arguments.

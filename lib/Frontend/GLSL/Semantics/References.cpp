@@ -157,7 +157,7 @@ VariableSymbol *ParseContext::declareSubstitute(StringRef Name) {
 }
 
 TypedNode *ParseContext::handleVariableReference(SymbolBase *Symbol, StringRef Name,
-                                                 uint32_t Location) {
+                                                 uint32_t Location, bool IsMeasured) {
   if (!Symbol && getVersion() >= 300 && isPerVertexName(stage, Name)) {
     declarePerVertexOnDemand(Name, Location);
     Symbol = symbolTable.find(Name);
@@ -181,7 +181,8 @@ TypedNode *ParseContext::handleVariableReference(SymbolBase *Symbol, StringRef N
   checkExtension(Location, Variable->extensionMask, Name);
   if (Name == "gl_BoundingBox" && getVersion() < 320)
     error(Location, "gl_BoundingBox is only allowed in ES3.2+", "");
-  checkGlobalInitializer(Variable->type.qualifier, Name, Location);
+  if (!IsMeasured)
+    checkGlobalInitializer(Variable->type.qualifier, Name, Location);
   noteReference(Variable, Location);
 
   if (Variable->type.qualifier == EvqConst)

@@ -559,7 +559,8 @@ TEST(Assembler, InstructionsComeBackAsTheyWere) {
                          "ldc.4.mode0.base0.y r1.z, 9, 3;",
                          "atomic.add.g.gpu.u32 r1.y, g[r2.y + 4], r3.z;",
                          "atomic.inc.ln.l.u32 r1.y, l[r2.y];",
-                         "atomic.b.add.n.untyped.u32.1d.mode0.base0 r1.x, r2.y, 3;"};
+                         "atomic.b.add.n.untyped.u32.1d.mode0.base0 r1.x, r2.y, 3;",
+                         "atomic.b.add.untyped.s64.1d.mode0.base0 r1.x, r2.y, 3;"};
   AssemblerOptions Options;
   Options.analyzer.architecture = Oriole;
   for (const char *Text : Cases) {

@@ -1185,8 +1185,8 @@ def run_function(blocks, lane, values, first):
 
 def write(seed, folders=None):
     for attempt in range(100):
-        module = Module(f'{seed}.{attempt}' if attempt else seed)
         try:
+            module = Module(f'{seed}.{attempt}' if attempt else seed)
             test = module.get_test()
         except Undefined:
             continue

@@ -138,6 +138,8 @@ public:
   bool isTable() const;
   /// Does somebody read elements of several components as they are?
   bool readsWholeVectors() const;
+  /// How many stores find their element only at run time?
+  uint64_t countIndexedStores() const;
   SmallVector<Instruction *, 16> getAccesses() const;
 
   void replaceTable();
@@ -245,6 +247,10 @@ bool ArrayRewriter::readsWholeVectors() const {
     return isa<LoadInst>(A.I) && A.I->getType()->isVectorTy() &&
            !all_of(A.I->users(), [](const User *U) { return isa<ExtractElementInst>(U); });
   });
+}
+
+uint64_t ArrayRewriter::countIndexedStores() const {
+  return count_if(Accesses, [](const Access &A) { return isa<StoreInst>(A.I) && !A.Lane; });
 }
 
 SmallVector<const ArrayRewriter::Access *, 16> ArrayRewriter::getStoresInOrder() const {
@@ -438,12 +444,15 @@ bool VectorReplacement::isWorthRegisters(const ArrayRewriter &Array) {
   constexpr uint64_t MostElements = 64;       // that a register index reaches
   constexpr uint64_t MostWithWholeReads = 72; // registers, when reads copy all components
   constexpr uint64_t MostInLoop = 32;         // registers
+  constexpr uint64_t MostCopied = 8192;       // registers, when each indexed store copies the array
   const Type *Scalar = Array.Elements.T->getScalarType();
   const uint64_t Registers = Array.Elements.Count * Array.Elements.getComponents();
   if (Array.Elements.Count > MostElements || Scalar->getPrimitiveSizeInBits() > 32)
     return false;
   if (Registers > MostWithWholeReads && Array.Elements.getComponents() > 2 &&
       Array.readsWholeVectors())
+    return false;
+  if (Array.countIndexedStores() * Registers > MostCopied)
     return false;
   const LoopInfo &Loops = getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
   return Registers <= MostInLoop || none_of(Array.getAccesses(), [&](const Instruction *I) {

@@ -27,8 +27,8 @@ static Constant *foldSpecialValues(const Instruction &I) {
   if (any_of(I.operands(), [](const Use &U) { return match(U.get(), m_NaN()); }))
     return ConstantFP::getNaN(I.getType());
   Value *X;
-  const bool IsZero = match(&I, m_c_FMul(m_Value(), m_AnyZeroFP())) ||
-                      match(&I, m_FSub(m_Value(X), m_Deferred(X)));
+  const bool IsZero =
+      match(&I, m_c_FMul(m_Value(), m_AnyZeroFP())) || match(&I, m_FSub(m_Value(X), m_Deferred(X)));
   return IsZero && I.hasNoSignedZeros() ? Constant::getNullValue(I.getType()) : nullptr;
 }
 
@@ -39,6 +39,19 @@ static void allowSpecialValues(Instruction &I) {
     return;
   I.setHasNoNaNs(false);
   I.setHasNoInfs(false);
+}
+
+/// A vector that gets an element which it doesn't have stays as it is, and an element that it
+/// doesn't have is 0. LLVM would take both for undefined.
+static Value *foldMissingElement(Instruction &I) {
+  if (!isa<ExtractElementInst, InsertElementInst>(I))
+    return nullptr;
+  Value *Vector = I.getOperand(0);
+  auto *Number = dyn_cast<ConstantInt>(I.getOperand(I.getNumOperands() - 1));
+  auto *Ty = dyn_cast<FixedVectorType>(Vector->getType());
+  if (!Number || !Ty || Number->getValue().ult(Ty->getNumElements()))
+    return nullptr;
+  return isa<InsertElementInst>(I) ? Vector : Constant::getNullValue(I.getType());
 }
 
 /// Null unless the result is known.
@@ -57,7 +70,15 @@ static Constant *foldInstruction(Instruction &I, const DataLayout &DL) {
     Folded = foldFloatCast(Cast->getOpcode(), GetOperand(0), Cast->getType());
   else if (auto *Compare = dyn_cast<FCmpInst>(&I))
     Folded = foldFloatCompare(Compare->getPredicate(), GetOperand(0), GetOperand(1));
-  return Folded || isa<LoadInst>(I) ? Folded : ConstantFoldInstruction(&I, DL);
+  if (Folded || isa<LoadInst>(I))
+    return Folded;
+  Folded = ConstantFoldInstruction(&I, DL);
+  // The smallest integer divided by -1 is one. It must not spread into all that depends on it.
+  const bool IsNew =
+      Folded && isa<UndefValue>(Folded) && none_of(I.operands(), [](const Use &U) {
+        return cast<Constant>(U)->containsUndefOrPoisonElement() || isa<UndefValue>(U);
+      });
+  return IsNew ? Constant::getNullValue(I.getType()) : Folded;
 }
 
 namespace {
@@ -76,7 +97,11 @@ public:
     SmallVector<Instruction *, 32> Readers;
     bool Changed = false;
     auto Fold = [&](Instruction &I) {
-      Constant *Value = I.use_empty() ? nullptr : foldInstruction(I, DL);
+      if (I.use_empty())
+        return;
+      Value *Value = foldMissingElement(I);
+      if (!Value)
+        Value = foldInstruction(I, DL);
       if (!Value)
         return;
       for (User *U : I.users())

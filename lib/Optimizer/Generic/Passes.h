@@ -43,6 +43,8 @@ llvm::FunctionPass *createLoopsInOrderPass();
 
 // Branches.
 
+/// In front of the inliner; see ShiftDistances.cpp.
+llvm::FunctionPass *createShiftDistancesPass();
 /// Makes functions short before they are inlined; see MergeBlocks.cpp.
 llvm::FunctionPass *createMergeBlocksPass(bool KeepsMain);
 /// Short ways of a branch become selects.

@@ -109,6 +109,7 @@ void PassPipelineBuilder::populateInitialPipeline(PassPlan &Plan) {
       Plan.add(createBasicAAWrapperPass);
     }
     Plan.add(createVariablesToValuesPass);
+    Plan.add(createShiftDistancesPass);
     Plan.add([] { return createMergeBlocksPass(/*KeepsMain=*/true); });
     Plan.add(std::exchange(MakeInliner, nullptr));
   }
@@ -154,6 +155,7 @@ void PassPipelineBuilder::addLoopPasses(PassPlan &Plan) const {
 
 void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
   if (AlwaysInlineFirst) {
+    Plan.add(createShiftDistancesPass);
     Plan.add([] { return createAlwaysInlinerLegacyPass(); });
     Plan.add(createVariablesToValuesPass);
     AlwaysInlineFirst = false;

@@ -15,6 +15,8 @@ float one() {
   return sum;
 }
 
+int two() { return int(one() * 2.0); }
+
 void main() {
   colour = vec4(1.0, zero, zero + 3.0, 1.0);
   if (mod(zero, acos(1.01)) != 0.0) colour.g = 0.0;
@@ -22,4 +24,5 @@ void main() {
   if (sin(1.0 / (one() - 1.0)) + zero > 1.0) colour.g = 0.0;
   if (fract(1.0 / (one() - 1.0)) < 0.5) colour.g = 0.0;
   if (!(zero * sqrt(-one()) < 2.0)) colour.g = 0.0;
+  if ((int(zero) + 1) << (two() * 17) != 0) colour.g = 0.0;
 }

@@ -75,3 +75,19 @@ define float @infinity(float %x) {
   %r = fmul float %x, 0.0
   ret float %r
 }
+
+; CHECK-LABEL: @missingElements
+; CHECK-NEXT:    ret <2 x i32> %v
+define <2 x i32> @missingElements(<2 x i32> %v, <2 x i32> %w) {
+  %a = extractelement <2 x i32> %w, i32 2
+  %r = insertelement <2 x i32> %v, i32 %a, i32 5
+  ret <2 x i32> %r
+}
+
+; CHECK-LABEL: @overflow
+; CHECK-NEXT:    ret i1 true
+define i1 @overflow() {
+  %a = sdiv i32 -2147483648, -1
+  %r = icmp eq i32 %a, 0
+  ret i1 %r
+}

@@ -1,0 +1,56 @@
+//===- ShiftDistances.cpp - No shift is longer than its value -------------===//
+//
+//   shl i32 %x, %n   =>   shl i32 %x, (and %n, 31)
+//
+// The GPU reads no more bits of the distance. LLVM takes a shift by 32 for undefined, and all that
+// depends on it, when the distance turns out to be constant. So this comes before the inliner. The
+// back end takes the masks away.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Foundation/PassEntry.h"
+#include "Optimizer/Generic/Passes.h"
+#include "llvm/IR/IRBuilder.h"
+#include "llvm/IR/InstIterator.h"
+#include "llvm/IR/PatternMatch.h"
+
+using namespace llvm;
+using namespace llvm::PatternMatch;
+
+namespace zgpu {
+
+static bool limitDistance(Instruction &Shift) {
+  const unsigned Bits = Shift.getType()->getScalarSizeInBits();
+  Value *Distance = Shift.getOperand(1);
+  Constant *Mask = ConstantInt::get(Distance->getType(), Bits - 1);
+  const APInt *Known;
+  if (!isPowerOf2_32(Bits) || (match(Distance, m_APInt(Known)) && Known->ult(Bits)) ||
+      match(Distance, m_And(m_Value(), m_Specific(Mask))))
+    return false;
+  Shift.setOperand(1, IRBuilder<>(&Shift).CreateAnd(Distance, Mask));
+  return true;
+}
+
+namespace {
+
+class ShiftDistances : public FunctionPass {
+public:
+  static char ID;
+  ShiftDistances() : FunctionPass(ID) {}
+  void getAnalysisUsage(AnalysisUsage &AU) const override { preserveCFG(AU); }
+  bool runOnFunction(Function &F) override {
+    bool Changed = false;
+    for (Instruction &I : instructions(F))
+      Changed |= I.isShift() && limitDistance(I);
+    return Changed;
+  }
+};
+
+} // namespace
+
+char ShiftDistances::ID = 0;
+static PassEntry<ShiftDistances> Entry("shift-distances", "No shift is longer than its value");
+
+FunctionPass *createShiftDistancesPass() { return new ShiftDistances(); }
+
+} // namespace zgpu

@@ -1,0 +1,18 @@
+; RUN: zgpu-run -run-pass=shift-distances %s | FileCheck %s
+
+; CHECK-LABEL: @unknown
+; CHECK-NEXT: %[[N:.*]] = and i32 %n, 31
+; CHECK-NEXT: shl i32 %x, %[[N]]
+define i32 @unknown(i32 %x, i32 %n) {
+  %r = shl i32 %x, %n
+  ret i32 %r
+}
+
+; CHECK-LABEL: @known
+; CHECK-NEXT: %a = lshr i32 %x, 5
+; CHECK-NEXT: ashr i32 %a, 1
+define i32 @known(i32 %x) {
+  %a = lshr i32 %x, 5
+  %r = ashr i32 %a, 33
+  ret i32 %r
+}

@@ -160,7 +160,6 @@ private:
   void keepBuffers(const StageRecords &Records, const Outcome &O);
 
   unsigned countCopies(uint32_t Stage, const StageRecords &Records) const;
-  uint32_t getEmittedVertex(size_t Row) const;
   std::optional<TestValue> getHiddenInput(StringRef Name, uint32_t Stage, size_t Invocation) const;
   void passInputs(const ShaderObject &Object, uint32_t Stage, TestCase &Low) const;
   void takeOutputs(const ShaderObject &Object, bool HasInputs, const Outcome &O);
@@ -621,18 +620,18 @@ static TestValue convertForMachine(StringRef Symbol, TestValue Value) {
   return {uint32_t(int32_t(std::floor(BitsToFloat(Value.Bits) * Scale))), false};
 }
 
-/// A geometry shader runs once for each vertex that it emits.
-uint32_t ProgramRun::getEmittedVertex(size_t Row) const {
-  return Row < Test.Emitted.size() ? Test.Emitted[Row] : 0;
-}
-
 /// Which invocation of a stage that shares memory with others this is.
 std::optional<TestValue> ProgramRun::getHiddenInput(StringRef Name, uint32_t Stage,
                                                     size_t Invocation) const {
   const uint32_t Primitive = Invocation / Copies, Vertex = Invocation % Copies;
+  // A geometry shader runs once for each vertex that each of its invocations emits.
+  auto GetGiven = [&](const std::vector<uint32_t> &Rows) {
+    return Primitive < Rows.size() ? Rows[Primitive] : 0;
+  };
   if (Name == "place in wave") { // some chips have the patch behind the invocation
     return TestValue{Stage == TessControlStage ? Primitive | Vertex << 11 | Primitive << 16
-                     : Stage == GeometryStage  ? Primitive | getEmittedVertex(Primitive) << 16
+                     : Stage == GeometryStage  ? Primitive | GetGiven(Test.Invocations) << 11 |
+                                                     GetGiven(Test.Emitted) << 16
                                                : Primitive | Vertex << 6};
   }
   if (Name == "gl_ViewID_OVR")
@@ -640,7 +639,7 @@ std::optional<TestValue> ProgramRun::getHiddenInput(StringRef Name, uint32_t Sta
   if (Name == "patch")
     return TestValue{Primitive};
   if (Name == "gl_PrimitiveID")
-    return TestValue{0};
+    return TestValue{Primitive};
   if (Name.startswith("gl_TessCoord"))
     return TestValue{FloatToBits(0.25f), true};
   return std::nullopt;
@@ -664,7 +663,7 @@ void ProgramRun::passInputs(const ShaderObject &Object, uint32_t Stage, TestCase
           size_t Index = I / Copies * System->PerRow + System->First + C;
           // The middle of the first pixel, halfway to the horizon, covered. Vertices count up.
           TestValue Default{Name == "gl_VertexID"
-                                ? uint32_t(I / Copies)
+                                ? uint32_t(I)
                                 : StringRef(System->Name) == "gl_FrontFacing" ||
                                       StringRef(System->Name) == "gl_SampleMaskIn",
                             false};

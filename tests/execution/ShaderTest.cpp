@@ -62,9 +62,10 @@ static bool readLine(StringRef Line, ShaderTest &Test) {
       Test.Captures.push_back(Name.str());
     return true;
   }
-  if (Kind == "emits") {
+  if (Kind == "emits" || Kind == "invocation") {
+    std::vector<uint32_t> &Rows = Kind == "emits" ? Test.Emitted : Test.Invocations;
     for (StringRef Number : Rest)
-      if (Number.getAsInteger(10, Test.Emitted.emplace_back()))
+      if (Number.getAsInteger(10, Rows.emplace_back()))
         return false;
     return true;
   }
@@ -157,6 +158,7 @@ void ShaderTest::add(ShaderTest Other) {
   append_range(Captures, Other.Captures);
   CapturesApart |= Other.CapturesApart;
   append_range(Emitted, Other.Emitted);
+  append_range(Invocations, Other.Invocations);
   View = std::max(View, Other.View);
   Near = Other.Near ? Other.Near : Near;
   Range = Other.Range ? Other.Range : Range;

@@ -48,6 +48,7 @@ struct ShaderTest {
   std::map<uint32_t, std::vector<uint32_t>> Constants; ///< values of specialization constants
   unsigned View = 0;                                   ///< that is drawn
   std::vector<uint32_t> Emitted;                       ///< a geometry shader's vertex, for each row
+  std::vector<uint32_t> Invocations;                   ///< and which invocation emits it
   std::optional<float> Near;                           ///< how much floats may differ
   std::optional<std::pair<float, float>> Range;        ///< results are cut to this first
   /// Records of a ray pipeline's shader tables. Hits have up to three shaders: closest hit, any

@@ -72,6 +72,7 @@ static constexpr char Help[] =
     "  // capture-apart corner gl_Position           each to its own: `captured`, `captured1`...\n"
     "  // emits 0 1 2                              the vertex that a geometry shader emits, for "
     "each row\n"
+    "  // invocation 0 0 1                         and which of its invocations emits it\n"
     "  // constant 3 i32 7                         a specialization constant of SPIR-V, by its id\n"
     "  // view 1                                   which one of a multiview program is drawn\n"
     "  // memory 0x40000000 garden.bin             a file's bytes at an address of the GPU\n"

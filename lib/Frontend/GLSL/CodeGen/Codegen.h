@@ -197,7 +197,6 @@ private:
   void setQualifierFlags(SymbolDeclaration &D);
   void setMemberInfo(SymbolDeclaration &D);
   void noteStorage(const SymbolDeclaration &D, const LLVMOperand &Storage);
-  Operand *declareShadow(const SymbolDeclaration &D);
   Operand *patchInput(SymbolDeclaration &D, Operand *O, bool KeepRaw);
   llvm::BasicBlock *getMainEntry() const;
   /// Goes on where it was.

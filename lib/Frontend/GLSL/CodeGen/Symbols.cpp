@@ -621,18 +621,6 @@ void Codegen::completeSymbol(SymbolDeclaration &D, bool KeepRaw) {
         ->getOrInsertNamedMetadata(ModuleName::SymbolsUnsigned)
         ->addOperand(MDNode::get(Builder.getContext(), ConstantAsMetadata::get(GV)));
   }
-  if (Q == EvqPatchOutput && Context.stage == GlslTessControl &&
-      Context.tessLayout.outputVertices == 1)
-    S.operand = declareShadow(D);
-}
-
-/// The only invocation of a patch writes its outputs to a variable of its own. They leave it at the
-/// end of the shader.
-Operand *Codegen::declareShadow(const SymbolDeclaration &D) {
-  constexpr uint32_t ShadowId = 0x80000000;
-  GlslType Type = D.Type;
-  Type.qualifier = EvqGlobal;
-  return visitSymbol(new SymbolNode(D.Node->getId() | ShadowId, "shadowOf" + D.Sym->name, Type));
 }
 
 /// Tells the builder of storage that it has to know.

@@ -631,8 +631,8 @@ std::optional<TestValue> ProgramRun::getHiddenInput(StringRef Name, uint32_t Sta
   if (Name == "place in wave") { // some chips have the patch behind the invocation
     return TestValue{Stage == TessControlStage ? Primitive | Vertex << 11 | Primitive << 16
                      : Stage == GeometryStage  ? Primitive | GetGiven(Test.Invocations) << 11 |
-                                                     GetGiven(Test.Emitted) << 16
-                                               : Primitive | Vertex << 6};
+                                                    GetGiven(Test.Emitted) << 16
+                                              : Primitive | Vertex << 6};
   }
   if (Name == "gl_ViewID_OVR")
     return TestValue{Test.View};

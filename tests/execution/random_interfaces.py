@@ -5,8 +5,9 @@
 
 With --separate, all varyings have locations, and each stage is linked by itself.
 
-Each varying has a value of its own. The stages between copy it, and the fragment shader gives 0, or the number of a
-component that didn't arrive. Programs that go wrong stay in /tmp/failed-programs.
+Each varying has a value of its own for each vertex. The stages between copy it, in functions, loops and branches, and the
+fragment shader gives the number of the vertex, or of a component that didn't arrive. Programs that go wrong stay in
+/tmp/failed-programs.
 """
 import random
 import sys
@@ -101,11 +102,6 @@ class Varying:
         return f'struct S{self.number} {{\n{lines}}};\n'
 
 
-HEADS = {'vert': 'in vec4 one;\n', 'tesc': 'layout(vertices = 3) out;\n', 'tese': 'layout(triangles) in;\n',
-         'geom': 'layout(triangles) in;\nlayout(triangle_strip, max_vertices = 3) out;\n',
-         'frag': 'out highp float colour;\n'}
-
-
 class BuiltIns:
     """What the last stage in front of the rasteriser writes for the fragment shader. Only geometry shaders have a layer
     and a number for their primitives; else both are 0."""
@@ -136,10 +132,94 @@ class BuiltIns:
         return text
 
 
+class Shape:
+    """Which vertices the stages read and emit, one for each of three rows. Every value is SPREAD larger than that of the
+    vertex before, and the fragment shader is told whose values it gets."""
+    SPREAD = 50
+    INPUTS = {'points': 1, 'lines': 2, 'triangles': 3, 'lines_adjacency': 4, 'triangles_adjacency': 6}
+
+    def __init__(self, rng, chain):
+        self.has_corners = rng.random() < .6
+        self.control_points, self.shift, self.read = rng.randint(1, 4), rng.randint(0, 2), rng.randint(0, 3)
+        self.read %= self.control_points
+        self.domain = rng.choice(['triangles', 'triangles', 'quads', 'isolines'])
+        self.topology = (rng.choice(list(self.INPUTS)) if 'tesc' not in chain else
+                         'lines' if self.domain == 'isolines' else 'triangles')
+        self.strip = rng.choice(['points', 'line_strip', 'triangle_strip'])
+        self.invocations = rng.choice([1, 1, 1, 2, 4])
+        self.order = [rng.randrange(self.INPUTS[self.topology]) for _ in range(rng.randint(3, 5))]
+        self.emits = [rng.randrange(len(self.order)) for _ in range(3)] if 'geom' in chain else []
+        self.invoked = [rng.randrange(self.invocations) for _ in self.emits]
+        self.vertices = self.INPUTS[self.topology] if chain[1] == 'geom' else 3
+        if 'tesc' in chain:
+            self.corners = [(self.read + self.shift) % 3] * 3
+        elif 'geom' in chain:
+            self.corners = [(self.order[e] + i) % self.vertices for e, i in zip(self.emits, self.invoked)]
+        else:
+            self.corners = [0, 1, 2]
+        if not self.has_corners:
+            self.corners = [0, 0, 0]
+
+    def head(self, stage):
+        if stage == 'tesc':
+            return f'layout(vertices = {self.control_points}) out;\n'
+        if stage == 'tese':
+            return f'layout({self.domain}) in;\n'
+        if stage == 'geom':
+            return (f'layout({self.topology}, invocations = {self.invocations}) in;\n'
+                    f'layout({self.strip}, max_vertices = {len(self.order)}) out;\n')
+        return 'in vec4 one;\n' if stage == 'vert' else 'out highp float colour;\n'
+
+    def vertex(self, stage, previous):
+        """The vertex that `at` is in a stage."""
+        return {'vert': f'gl_VertexID % {self.vertices}' if self.has_corners else '0', 'tese': str(self.read),
+                'tesc': f'(gl_InvocationID + {self.shift}) % 3', 'frag': f'int(state_{previous}.x)' if self.has_corners else '0'}[stage]
+
+
+def arrange(rng, stage, previous, shape, statements):
+    """Functions and a `main` as people write them, with all statements. These see the vertex `at`; `yes` is 1."""
+    text, calls = '', []
+    while statements:
+        count = rng.choice([1, 3, 10, len(statements)])
+        part, statements = statements[:count], statements[count:]
+        if rng.random() < .3:
+            part.insert(rng.randint(0, len(part)), '  if (yes == 0) return;\n')
+        if rng.random() < .5:
+            text += f'void part{len(calls)}(int at) {{\n{"".join(part)}}}\n'
+            part = [f'  part{len(calls)}(at);\n']
+        calls.append(''.join(part))
+    body = ''.join(calls)
+    if rng.random() < .2:  # each in a round of its own
+        cases = ''.join(f'  case {n}: {{\n{call}  break; }}\n' for n, call in enumerate(calls))
+        body = f'  for (int k = 0; k < {len(calls)} * yes; ++k) switch (k) {{\n{cases}  }}\n'
+    if stage != 'geom':
+        start = '  colour = float(at);\n' if stage == 'frag' else ''
+        return f'{text}void main() {{\n  int at = {shape.vertex(stage, previous)};\n{start}{body}}}\n'
+
+    vertex = f'({{}} + gl_InvocationID) % {shape.INPUTS[shape.topology]}'
+    cut = rng.choice(['', '  EndPrimitive();\n'])
+    order, count = ', '.join(map(str, shape.order)), len(shape.order)
+    text += f'const int order[{count}] = int[]({order});\n'
+    body += '  EmitVertex();\n'
+    way = rng.choice(['straight', 'loop', 'endless', 'inside'])
+    if way == 'inside':
+        return (f'{text}void main() {{\n  for (int i = 0; i < {count}; ++i) {{\n'
+                f'  int at = {vertex.format("order[i]")};\n{body}  }}\n{cut}}}\n')
+    text += f'void emit(int at) {{\n{body}}}\nvoid main() {{\n'
+    if way == 'straight':
+        return text + ''.join(f'  emit({vertex.format(o)});\n' for o in shape.order) + cut + '}\n'
+    if way == 'loop':
+        return f'{text}  for (int i = 0; i < {count}; ++i) emit({vertex.format("order[i]")});\n{cut}}}\n'
+    return (f'{text}  int i = 0;\n  while (true) {{\n  emit({vertex.format("order[i]")});\n'
+            f'  if (++i == {count} * yes) return;\n  }}\n}}\n')
+
+
 def write(seed, is_separate):
     rng = random.Random(seed)
     chain = rng.choice(CHAINS)
     builtins = BuiltIns(random.Random(f'built-ins {seed}'), chain)
+    forms = random.Random(f'forms {seed}')
+    shape = Shape(forms, chain)
     varyings, used = [], 0
     for number in range(rng.randint(1, 9)):
         v = Varying(number, rng)
@@ -163,28 +243,33 @@ def write(seed, is_separate):
     for v in varyings:
         if rng.random() < .25 and all(is_integer(t) == with_integers for _, t, _, _ in v.members):
             captured.append(v)
+    # The vertex whose values these are, and what the evaluation shader has found wrong with those of the patch.
+    has_state = shape.has_corners or bool(patches)
+    last = f'layout(location = {MOST_LOCATIONS + 1}) ' if is_separate else ''
+    spread = shape.SPREAD * shape.has_corners
     files = {}
     for position, stage in enumerate(chain):
         text = '#version 320 es\n#extension GL_EXT_clip_cull_distance : require\n'
         if stage == 'vert':
-            text += '// input one f32 1 1 1 1 | 1 1 1 1 | 1 1 1 1\n'
+            text += '// input one f32 1 1 1 1 | 1 1 1 1 | 1 1 1 1\n// uniform yes i32 1\n'
+        if stage == 'geom':
+            text += f'// emits {" ".join(map(str, shape.emits))}\n// invocation {" ".join(map(str, shape.invoked))}\n'
         if stage == 'frag':
-            text += '// result colour f32 0 | 0 | 0\n'
+            text += f'// result colour f32 {" | ".join(map(str, shape.corners))}\n'
         if stage == chain[-2] and captured:
-            names, values = [], []
-            for v in captured:
-                names += v.capture_names(stage[0] + stage[-1])
-                values += [str(value) for _, _, _, value in v.components()]
+            names = [name for v in captured for name in v.capture_names(stage[0] + stage[-1])]
+            rows = [' '.join(str(value + spread * corner) for v in captured for _, _, _, value in v.components())
+                    for corner in shape.corners]
             text += f'// capture {" ".join(names)}\n'
-            text += f'// result captured {"i32" if with_integers else "f32"} {" | ".join([" ".join(values)] * 3)}\n'
-        text += 'precision highp float;\nprecision highp int;\n' + HEADS[stage]
+            text += f'// result captured {"i32" if with_integers else "f32"} {" | ".join(rows)}\n'
+        text += 'precision highp float;\nprecision highp int;\nuniform highp int yes;\nint wrong = 0;\n' + shape.head(stage)
         if stage == chain[-2]:
             text += builtins.declare('out')
         elif stage == 'frag' and builtins.is_read:
             text += builtins.declare('in')
         previous = chain[position - 1][0] + chain[position - 1][-1] if position else ''
         own = stage[0] + stage[-1]
-        body = ''
+        body = []
         for v in varyings:
             text += v.structure()
             is_arrayed = stage in ('tesc', 'tese', 'geom')
@@ -193,54 +278,45 @@ def write(seed, is_separate):
             if stage != 'frag':
                 text += v.declare('out', own, '[]' if stage == 'tesc' else '')
             to = '[gl_InvocationID]' if stage == 'tesc' else ''
-            source = '[gl_InvocationID]' if stage == 'tesc' else '[1]' if stage == 'tese' else '[i]' if stage == 'geom' else ''
+            source = '[at]' if is_arrayed else ''
             for number, (name, path, type_name, value) in enumerate(v.components()):
                 scalar = 'int' if type_name[0] == 'i' else 'uint' if type_name[0] == 'u' else 'float'
+                expected = f'float({value} + {spread} * at)'
                 if stage == 'frag':
                     if v.is_read:
-                        body += (f'  if (abs(float({v.access(previous, name, path)}) - {value}.0) > 0.01) '
-                                 f'colour = {100 * v.number + number + 1}.0;\n')
+                        body.append(f'  if (abs(float({v.access(previous, name, path)}) - {expected}) > 0.01) '
+                                    f'colour = {100 * v.number + number + 100}.0;\n')
                 elif stage == 'vert':
-                    body += f'  {v.access(own, name, path)} = {scalar}({value}.0 * one.x);\n'
+                    body.append(f'  {v.access(own, name, path)} = {scalar}({expected} * one.x);\n')
                 else:
-                    body += f'  {v.access(own, name, path, to)} = {v.access(previous, name, path, source)};\n'
+                    body.append(f'  {v.access(own, name, path, to)} = {v.access(previous, name, path, source)};\n')
         for p in orders.get(stage, []):
             text += f'layout(location = {places[p]}) ' if is_separate else ''
             text += f'patch {"out" if stage == "tesc" else "in"} {shapes[p]} p{p};\n'
-            for number, shape in enumerate(SHAPES[shapes[p]]):
+            writer = forms.randrange(shape.control_points)
+            for number, component in enumerate(SHAPES[shapes[p]]):
                 if stage == 'tesc':
-                    body += f'  p{p}{shape} = {p + number}.0;\n'
+                    body.append(f'  if (gl_InvocationID == {writer}) p{p}{component} = {p + number}.0;\n')
                 else:
-                    body += f'  if (p{p}{shape} != {p + number}.0) wrong = {1000 + 10 * p + number}.0;\n'
-        # What the evaluation shader has found goes on to the fragment shader.
-        if patches and stage in ('tese', 'geom'):
-            last = f'layout(location = {MOST_LOCATIONS + 1}) ' if is_separate else ''
-            text += f'{last}flat out float wrong_{own};\n'
-            if stage == 'tese':
-                body = '  float wrong = 0.0;\n' + body + f'  wrong_{own} = wrong;\n'
-            else:
-                text += f'{last}flat in float wrong_{previous}[];\n'
-                body += f'  wrong_{own} = wrong_{previous}[i];\n'
-        if patches and stage == 'frag':
-            text += f'layout(location = {MOST_LOCATIONS + 1}) ' if is_separate else ''
-            text += f'flat in float wrong_{previous};\n'
-            body += f'  if (wrong_{previous} != 0.0) colour = wrong_{previous};\n'
+                    body.append(f'  if (p{p}{component} != {p + number}.0) wrong = {1000 + 10 * p + number};\n')
+        if has_state:
+            text += f'{last}flat in vec2 state_{previous}{"[]" if is_arrayed else ""};\n' if position else ''
+            text += f'{last}flat out vec2 state_{own}{"[]" if stage == "tesc" else ""};\n' if stage != 'frag' else ''
+            body.append({'vert': f'  state_{own} = vec2(at, 0);\n',
+                         'tesc': f'  state_{own}[gl_InvocationID] = state_{previous}[at];\n',
+                         'tese': f'  state_{own} = vec2(state_{previous}[at].x, wrong);\n',
+                         'geom': f'  state_{own} = state_{previous}[at];\n',
+                         'frag': f'  if (state_{previous}.y != 0.0) colour = state_{previous}.y;\n'}[stage])
         if stage == chain[-2]:
-            body += builtins.write(stage)
-        if stage == 'vert':
-            body += '  gl_Position = one;\n'
-        elif stage == 'tesc':
-            body += ('  gl_out[gl_InvocationID].gl_Position = gl_in[gl_InvocationID].gl_Position;\n'
-                     '  gl_TessLevelOuter[0] = gl_TessLevelOuter[1] = gl_TessLevelOuter[2] = 1.0;\n'
-                     '  gl_TessLevelInner[0] = 1.0;\n')
-        elif stage == 'tese':
-            body += '  gl_Position = gl_in[0].gl_Position;\n'
-        elif stage == 'geom':
-            body = ('  for (int i = 0; i < 3; ++i) {\n' + body +
-                    '  gl_Position = gl_in[i].gl_Position;\n  EmitVertex();\n  }\n')
-        else:
-            body = '  colour = 0.0;\n' + body + builtins.check()
-        files[stage] = text + 'void main() {\n' + body + '}\n'
+            body.append(builtins.write(stage))
+        body.append({'vert': '  gl_Position = one;\n',
+                     'tesc': '  gl_out[gl_InvocationID].gl_Position = gl_in[at].gl_Position;\n'
+                             '  gl_TessLevelOuter[0] = gl_TessLevelOuter[1] = gl_TessLevelOuter[2] = 1.0;\n'
+                             '  gl_TessLevelInner[0] = 1.0;\n',
+                     'tese': '  gl_Position = gl_in[at].gl_Position;\n',
+                     'geom': '  gl_Position = gl_in[at].gl_Position;\n',
+                     'frag': builtins.check()}[stage])
+        files[stage] = text + arrange(forms, stage, previous, shape, body)
     return files
 
 

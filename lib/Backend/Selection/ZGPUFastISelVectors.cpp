@@ -180,12 +180,12 @@ static bool extractRelative(ZGPUFastISel &S, const Instruction &I) {
   const uint64_t Mods = S.getUniformityOperandFlags(I);
   const TargetRegisterClass *RC = S.getRegClass(Dst);
   S.emit(isHalfOrByte(RC) ? ZGPU::HIMOVra : ZGPU::IMOVra, Dst)
-      .addReg(Base)
+      .addReg(ZGPU::fromStableReg(Base))
       .addReg(ZGPU::HW_A0)
       .addImm(Offset)
       .addImm(Mod::RelativeRange.set(Mods, std::min(GroupSize, 127u)));
   if (!S.TRI.isConstRegisterClass(RC))
-    extendRegUses(S, Base, Count, Mods);
+    extendRegUses(S, Vector, Count, Mods);
   return true;
 }
 

@@ -275,19 +275,28 @@ def write(seed):
             w.component, w.interpolation = t[2], v.interpolation
             varyings.append(w)
     builtins = BuiltIns(random.Random(f'built-ins {seed}'), chain)
-    files = {}
+    calls, files = random.Random(f'calls {seed}'), {}
     for position, stage in enumerate(chain):
         m = Module(stage)
         void, f32, u32 = m.declare(19), m.number('f32'), m.number('u32')
         v4 = m.type(('vector', 'f32', 4))
-        main = m.new_id()
         vertices = {CONTROL: 3, EVALUATION: 32, GEOMETRY: 3}.get(stage, 0)
         ins = {n: m.varying(v, n, INPUT, vertices) for n, v in enumerate(varyings)
                if position and (v.is_read or stage != FRAGMENT)}
         outs = {n: m.varying(v, n, OUTPUT, 3 if stage == CONTROL else 0) for n, v in enumerate(varyings)
                 if stage != FRAGMENT}
-        m.body += encode(54, void, main, 0, m.declare(33, void))
-        m.do(248, m.new_id())
+        functions, are_called = [], calls.random() < .5
+
+        def begin():
+            functions.append(m.new_id())
+            m.body += encode(54, void, functions[-1], 0, m.declare(33, void))
+            m.do(248, m.new_id())
+
+        def end():
+            m.do(253)
+            m.do(56)
+
+        begin()
         one = m.constant('f32', 1.0)
 
         def point(variable, storage, type_id, *path):
@@ -337,6 +346,9 @@ def write(seed):
                     m.do(62, outs[n], m.emit(61, type_id, point(ins[n], INPUT, type_id, i)))
                 write_vertex(m.constant('u32', i))
                 m.do(218)
+                if are_called:
+                    end()
+                    begin()
             m.do(219)
             m.modes += [(22,), (29,), (26, 3), (0, 1)]
         if stage == FRAGMENT:
@@ -369,9 +381,13 @@ def write(seed):
                 wrong = m.emit(169, f32, same, wrong, m.constant('f32', 9000.0 + number))
             m.do(62, colour, wrong)
             m.modes.append((7,))
-        m.do(253)
-        m.do(56)
-        files[ENDINGS[stage]] = m.get_bytes(main)
+        end()
+        if are_called:  # a `main` without anything else
+            begin()
+            for function in functions[:-1]:
+                m.emit(57, void, function)
+            end()
+        files[ENDINGS[stage]] = m.get_bytes(functions[-1])
     return files
 
 

@@ -57,11 +57,12 @@ Operand *CodeGenHelper::castNumbers(Operand *O, unsigned Operator, int Width,
                                     : (IsUnsigned ? Instruction::FPToUI : Instruction::FPToSI);
   Type *Ty = ToFloat ? getBasicScalarType(Width != E_WIDTH_SINGLE, false)
                      : IntegerType::get(getContext(), getIntegerBitWidth(Width));
-  LLVMOperand Source = getOperandValue(O);
-  if (O->getWidth() == E_WIDTH_QUARTER)
-    mask8BitValues(O, Source, !IsUnsigned);
+  const LLVMOperand Source = getOperandValue(O);
 
   auto Convert = [&](Value *V) {
+    // The sign of the operator counts, not that of the operand.
+    if (O->getWidth() == E_WIDTH_QUARTER && V->getType() != mInt8Ty)
+      V = normalize8BitValue(V, IsUnsigned);
     V = createCast(Op, V, Ty, RoundingMode);
     return Width == E_WIDTH_QUARTER ? normalize8BitValue(V, IsUnsigned) : V;
   };

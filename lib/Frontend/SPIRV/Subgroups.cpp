@@ -432,8 +432,11 @@ Operand *SPVCodegen::emitSubgroupArithmetic(const SPVResult &R, uint32_t opcode,
     }
   }
   const bool IsByte = getScalarType(*R.type).data1 == 8 && R.flags & TypeFlag::Bits8;
+  const bool IsSigned = opcode == OpGroupNonUniformSMin || opcode == OpGroupNonUniformSMax;
   for (int I = 0; I != Record.mSize; ++I) {
     Value *&V = Record.mValues[I];
+    if (IsByte && IsSigned)
+      V = mCGHelper.normalize8BitValue(V, false);
     llvm::Type *Ty = V->getType();
     SmallVector<Value *, 4> Arguments{ConstantInt::get(mCGHelper.mInt32Ty, Row->Code),
                                       getIdentity(Row->Neutral, Ty, IsByte), V};

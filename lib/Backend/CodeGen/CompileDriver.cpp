@@ -36,6 +36,7 @@
 #include "Foundation/Verifier.h"
 #include "Optimizer/Generic/PassPlan.h"
 #include "Optimizer/Generic/PassRunner.h"
+#include "Optimizer/Generic/Passes.h"
 #include "Optimizer/Lowering/Passes.h"
 #include "Optimizer/Scalar/Passes.h"
 #include "llvm/Analysis/AssumptionCache.h"
@@ -148,6 +149,7 @@ static void runIRPasses(CompileJob &Job, ZGPUTargetMachine *TM) {
   if (HasPrivateTables)
     Plan.add([] { return createInferAddressSpacesPass(AddressSpace::Private); });
   Plan.add(createMemoryCopies);
+  Plan.add([] { return createIndicesInRangePass(/*OnlyCounters=*/true); });
   Plan.add(createUnrollLoops);
   if (!isOwnGraphicsModule(&Job.M) || Job.Options.ForceRayTracing ||
       Job.M.getModuleFlag(ModuleName::HasI64Capability))

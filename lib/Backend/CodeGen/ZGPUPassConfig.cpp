@@ -17,6 +17,7 @@
 #include "Backend/Vectors/Passes.h"
 #include "Foundation/Context.h"
 #include "Foundation/ModuleQueries.h"
+#include "Optimizer/Generic/Passes.h"
 #include "llvm/CodeGen/Passes.h"
 #include "llvm/IR/IRPrintingPasses.h"
 #include "llvm/Support/Debug.h"
@@ -89,7 +90,7 @@ void ZGPUPassConfig::addAllPasses() {
 void ZGPUPassConfig::addIRPasses() {
   const bool StepsLoops = isOptimizing() && !ZTM.getCompileOptions().DisableLoopStrengthReduce &&
                           !getDisableFlags().LoopStrengthReduce;
-  addPass(createIndicesInRange()); // while loops still count as the shader does
+  addPass(createIndicesInRangePass()); // while loops still count as the shader does
   if (StepsLoops) {
     addPass(createStepLoops());
     if (isFlagSet("print-lsr-output"))

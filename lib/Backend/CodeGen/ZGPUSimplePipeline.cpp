@@ -12,6 +12,7 @@
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "Foundation/ModuleQueries.h"
+#include "Optimizer/Generic/Passes.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/CodeGen/Passes.h"
 #include "llvm/IR/Module.h"
@@ -71,7 +72,7 @@ public:
 char BlockLimit::ID = 0;
 
 void ZGPUSimplePipeline::addAllPasses() {
-  addPass(createIndicesInRange());
+  addPass(createIndicesInRangePass());
   addPass(createNeighbouringAccesses());
   addPass(createSelectableTypes());
   addPass(createZGPUEmulatePass());

@@ -49,9 +49,6 @@ llvm::FunctionPass *createTidyBlocks(bool JoinsBlocks);
 /// Loops step what they compute of their counters; see StepLoops.cpp.
 llvm::FunctionPass *createStepLoops();
 
-/// Keeps accesses to arrays in registers within them; see IndicesInRange.cpp.
-llvm::FunctionPass *createIndicesInRange();
-
 /// Carries vectors as one value for each element.
 llvm::ModulePass *createZGPUScalarizationPass();
 

@@ -38,12 +38,15 @@ llvm::FunctionPass *createConversionFoldingPass();
 /// Samples and loads give halves, or numbers of 16 bits, when their readers want nothing else.
 llvm::FunctionPass *createNarrowFetchesPass();
 
+/// Elements that a vector doesn't have; see IndicesInRange.cpp. OnlyCounters is for loops that will
+/// be unrolled.
+llvm::FunctionPass *createIndicesInRangePass(bool OnlyCounters = false);
 /// In front of passes that count loops; see LoopsInOrder.cpp.
 llvm::FunctionPass *createLoopsInOrderPass();
 
 // Branches.
 
-/// In front of the inliner; see ShiftDistances.cpp.
+/// In front of inliner and loop passes; see ShiftDistances.cpp.
 llvm::FunctionPass *createShiftDistancesPass();
 /// Makes functions short before they are inlined; see MergeBlocks.cpp.
 llvm::FunctionPass *createMergeBlocksPass(bool KeepsMain);

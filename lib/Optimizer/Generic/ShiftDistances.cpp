@@ -3,8 +3,8 @@
 //   shl i32 %x, %n   =>   shl i32 %x, (and %n, 31)
 //
 // The GPU reads no more bits of the distance. LLVM takes a shift by 32 for undefined, and all that
-// depends on it, when the distance turns out to be constant. So this comes before the inliner. The
-// back end takes the masks away.
+// depends on it, when the distance turns out to be constant. So this comes before the inliner and the
+// loop passes. The back end takes the masks away.
 //
 //===----------------------------------------------------------------------===//
 

@@ -126,6 +126,7 @@ void PassPipelineBuilder::addLoopPasses(PassPlan &Plan) const {
   Plan.add(createRotateLoopsPass);
   Plan.add(createPrecomputeLoopPass); // while counters are compared with `<`
   Plan.add(createUniformsToValuesPass);
+  Plan.add([] { return createIndicesInRangePass(/*OnlyCounters=*/true); });
   Plan.add(createLoopsInOrderPass);
   if (!ReducedOptimization) // it walks back to the function's start for each load that it moves
     Plan.add([] { return createLICMPass(); });
@@ -154,8 +155,8 @@ void PassPipelineBuilder::addLoopPasses(PassPlan &Plan) const {
 }
 
 void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
+  Plan.add(createShiftDistancesPass);
   if (AlwaysInlineFirst) {
-    Plan.add(createShiftDistancesPass);
     Plan.add([] { return createAlwaysInlinerLegacyPass(); });
     Plan.add(createVariablesToValuesPass);
     AlwaysInlineFirst = false;

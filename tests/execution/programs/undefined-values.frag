@@ -25,4 +25,12 @@ void main() {
   if (fract(1.0 / (one() - 1.0)) < 0.5) colour.g = 0.0;
   if (!(zero * sqrt(-one()) < 2.0)) colour.g = 0.0;
   if ((int(zero) + 1) << (two() * 17) != 0) colour.g = 0.0;
+
+  float sum = 0.0;
+  int bits = 1;
+  for (int i = 0; i < 5; ++i) {
+    sum += colour[i];
+    bits += bits << (8 * i);
+  }
+  if (sum > 1000.0 || bits == 1000) colour.g = 0.0;
 }

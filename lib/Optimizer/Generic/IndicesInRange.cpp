@@ -11,13 +11,19 @@
 // So an index that may be too large becomes the last one. The ranges of loop counters and the tests
 // that are still there save most of the work.
 //
+// A loop that goes a round too far leaves the array, too. When it is unrolled, LLVM takes such an
+// element for undefined, and with a branch on it all that the shader writes. So the counters of
+// these loops get their limit before, and the last element isn't written for one that is missing.
+//
 //===----------------------------------------------------------------------===//
 
 #include "Analysis/KnownBits.h"
 #include "Analysis/LoopRounds.h"
-#include "Backend/Preparation/Passes.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/PassEntry.h"
+#include "Optimizer/Generic/Passes.h"
+#include "llvm/Analysis/LoopInfo.h"
+#include "llvm/Analysis/ScalarEvolutionExpressions.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/Pass.h"
@@ -31,25 +37,40 @@ namespace {
 class IndicesInRange : public FunctionPass {
 public:
   static char ID;
-  IndicesInRange() : FunctionPass(ID) {}
+  explicit IndicesInRange(bool OnlyCounters = false)
+      : FunctionPass(ID), OnlyCounters(OnlyCounters) {}
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     preserveCFG(AU);
+    AU.addRequired<LoopInfoWrapperPass>();
     AU.addRequired<ScalarEvolutionOnDemand>();
   }
   bool runOnFunction(Function &F) override;
+
+private:
+  Use *getIndex(Instruction &I) const;
+  const bool OnlyCounters;
 };
 
 } // namespace
 
-/// The operand with the index of an element in registers, when only run time knows it; else null.
-static Use *getIndex(Instruction &I) {
+/// The operand with the index of an element, when only run time knows it; else null. Constants
+/// don't lie in registers, but LLVM knows their elements.
+Use *IndicesInRange::getIndex(Instruction &I) const {
   const bool IsAccess =
-      isa<InsertElementInst>(I) || (isa<ExtractElementInst>(I) && !isa<Constant>(I.getOperand(0)));
+      isa<InsertElementInst>(I) ||
+      (isa<ExtractElementInst>(I) && (OnlyCounters || !isa<Constant>(I.getOperand(0))));
   Use *Index = IsAccess ? &I.getOperandUse(I.getNumOperands() - 1) : nullptr;
   return Index && !isa<Constant>(Index) ? Index : nullptr;
 }
 
+static bool isKnownWhenUnrolled(Value *Index, ScalarEvolution &SE) {
+  auto *Counter = dyn_cast<SCEVAddRecExpr>(SE.getSCEV(Index));
+  return Counter && SE.getSmallConstantMaxTripCount(Counter->getLoop());
+}
+
 bool IndicesInRange::runOnFunction(Function &F) {
+  if (OnlyCounters && getAnalysis<LoopInfoWrapperPass>().getLoopInfo().empty())
+    return false;
   auto &Evolution = getAnalysis<ScalarEvolutionOnDemand>();
   bool Changed = false;
   for (Instruction &I : instructions(F)) {
@@ -64,10 +85,19 @@ bool IndicesInRange::runOnFunction(Function &F) {
         gpuKnownBits(*Index, F.getParent()->getDataLayout()).getMaxValue().ult(Count))
       continue;
     ScalarEvolution &SE = Evolution.get();
+    if (OnlyCounters && !isKnownWhenUnrolled(*Index, SE))
+      continue;
     if (SE.isKnownPredicateAt(CmpInst::ICMP_ULT, SE.getSCEV(*Index), SE.getConstant(Ty, Count), &I))
       continue;
     Function *Min = Intrinsic::getDeclaration(F.getParent(), Intrinsic::zgpu_umin, {Ty});
-    Index->set(IRBuilder<>(&I).CreateCall(Min, {*Index, ConstantInt::get(Ty, Count - 1)}));
+    IRBuilder<> Builder(&I);
+    Value *Last = Builder.CreateCall(Min, {*Index, ConstantInt::get(Ty, Count - 1)});
+    if (OnlyCounters && isa<InsertElementInst>(I)) {
+      Value *Exists = Builder.CreateICmpULT(*Index, ConstantInt::get(Ty, Count));
+      Value *Old = Builder.CreateExtractElement(I.getOperand(0), Last);
+      I.setOperand(1, Builder.CreateSelect(Exists, I.getOperand(1), Old));
+    }
+    Index->set(Last);
     Changed = true;
   }
   return Changed;
@@ -77,6 +107,8 @@ char IndicesInRange::ID = 0;
 
 static PassEntry<IndicesInRange> Entry("IndicesInRange", "Indices of arrays in registers");
 
-FunctionPass *createIndicesInRange() { return new IndicesInRange; }
+FunctionPass *createIndicesInRangePass(bool OnlyCounters) {
+  return new IndicesInRange(OnlyCounters);
+}
 
 } // namespace zgpu

@@ -132,6 +132,9 @@ class BuiltIns:
         return text
 
 
+ADDING = ''.join(f'void add(inout {t} x, {t} y) {{ x += y; }}\n' for t in ('float', 'int', 'uint'))
+
+
 class Shape:
     """Which vertices the stages read and emit, one for each of three rows. Every value is SPREAD larger than that of the
     vertex before, and the fragment shader is told whose values it gets."""
@@ -174,6 +177,12 @@ class Shape:
         """The vertex that `at` is in a stage."""
         return {'vert': f'gl_VertexID % {self.vertices}' if self.has_corners else '0', 'tese': str(self.read),
                 'tesc': f'(gl_InvocationID + {self.shift}) % 3', 'frag': f'int(state_{previous}.x)' if self.has_corners else '0'}[stage]
+
+
+def change(rng, output, scalar):
+    """Reads an output and writes it again, which leaves its value."""
+    steps = [f'  {output} += {scalar}(yes);\n', f'  add({output}, {scalar}(yes));\n'], [f'  {output} -= {scalar}(yes);\n']
+    return ''.join(rng.choice(ways) for ways in steps)
 
 
 def arrange(rng, stage, previous, shape, statements):
@@ -262,7 +271,7 @@ def write(seed, is_separate):
                     for corner in shape.corners]
             text += f'// capture {" ".join(names)}\n'
             text += f'// result captured {"i32" if with_integers else "f32"} {" | ".join(rows)}\n'
-        text += 'precision highp float;\nprecision highp int;\nuniform highp int yes;\nint wrong = 0;\n' + shape.head(stage)
+        text += 'precision highp float;\nprecision highp int;\nuniform highp int yes;\nint wrong = 0;\n' + ADDING + shape.head(stage)
         if stage == chain[-2]:
             text += builtins.declare('out')
         elif stage == 'frag' and builtins.is_read:
@@ -270,9 +279,9 @@ def write(seed, is_separate):
         previous = chain[position - 1][0] + chain[position - 1][-1] if position else ''
         own = stage[0] + stage[-1]
         body = []
+        is_arrayed = stage in ('tesc', 'tese', 'geom')
         for v in varyings:
             text += v.structure()
-            is_arrayed = stage in ('tesc', 'tese', 'geom')
             if position and (v.is_read or stage != 'frag'):
                 text += v.declare('in', previous, '[]' if is_arrayed else '')
             if stage != 'frag':
@@ -290,13 +299,16 @@ def write(seed, is_separate):
                     body.append(f'  {v.access(own, name, path)} = {scalar}({expected} * one.x);\n')
                 else:
                     body.append(f'  {v.access(own, name, path, to)} = {v.access(previous, name, path, source)};\n')
+                if stage != 'frag' and forms.random() < .1:
+                    body.append(change(forms, v.access(own, name, path, to), scalar))
         for p in orders.get(stage, []):
             text += f'layout(location = {places[p]}) ' if is_separate else ''
             text += f'patch {"out" if stage == "tesc" else "in"} {shapes[p]} p{p};\n'
             writer = forms.randrange(shape.control_points)
             for number, component in enumerate(SHAPES[shapes[p]]):
                 if stage == 'tesc':
-                    body.append(f'  if (gl_InvocationID == {writer}) p{p}{component} = {p + number}.0;\n')
+                    again = change(forms, f'p{p}{component}', 'float') if forms.random() < .3 else ''
+                    body.append(f'  if (gl_InvocationID == {writer}) {{\n  p{p}{component} = {p + number}.0;\n{again}  }}\n')
                 else:
                     body.append(f'  if (p{p}{component} != {p + number}.0) wrong = {1000 + 10 * p + number};\n')
         if has_state:

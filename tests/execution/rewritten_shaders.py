@@ -315,6 +315,8 @@ class Rewriter:
         run = self.choose_run(lambda run: run.function.first <= target.function.first and len(run.text) < 1500)
         if not run or ('return' in run.jumps and run.function.type != target.function.type):
             return None
+        if 'return' in run.jumps and self.extension == 'tesc' and 'barrier' in self.tree.tokens:
+            return None  # no barrier may follow it
         if ('continue' in run.jumps and 'loop' not in target.around) or ('break' in run.jumps and not target.around):
             return None
         if any(u.value.role == 'global' and u.value.name in target.locals for u in run.uses(self.tree)):

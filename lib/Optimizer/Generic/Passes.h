@@ -48,6 +48,9 @@ llvm::FunctionPass *createLoopsInOrderPass();
 
 /// In front of inliner and loop passes; see ShiftDistances.cpp.
 llvm::FunctionPass *createShiftDistancesPass();
+/// Around inliner and loop passes; see FrozenConversions.cpp.
+llvm::FunctionPass *createFreezeConversionsPass();
+llvm::FunctionPass *createThawConversionsPass();
 /// Makes functions short before they are inlined; see MergeBlocks.cpp.
 llvm::FunctionPass *createMergeBlocksPass(bool KeepsMain);
 /// Short ways of a branch become selects.

@@ -110,6 +110,7 @@ void PassPipelineBuilder::populateInitialPipeline(PassPlan &Plan) {
     }
     Plan.add(createVariablesToValuesPass);
     Plan.add(createShiftDistancesPass);
+    Plan.add(createFreezeConversionsPass);
     Plan.add([] { return createMergeBlocksPass(/*KeepsMain=*/true); });
     Plan.add(std::exchange(MakeInliner, nullptr));
   }
@@ -156,6 +157,7 @@ void PassPipelineBuilder::addLoopPasses(PassPlan &Plan) const {
 
 void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
   Plan.add(createShiftDistancesPass);
+  Plan.add(createFreezeConversionsPass);
   if (AlwaysInlineFirst) {
     Plan.add([] { return createAlwaysInlinerLegacyPass(); });
     Plan.add(createVariablesToValuesPass);
@@ -215,6 +217,7 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
   Plan.add(createDerivativeMergingPass);
   if (!DisableLateMemCpyOpt && EarlyMemCpyOpt)
     Plan.add(createMemCpyOptPass);
+  Plan.add(createThawConversionsPass);
   Plan.add(createPartialDelinearizationPass);
   if (!ReducedOptimization) {
     addCFGSimplification(Plan);

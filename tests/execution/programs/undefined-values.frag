@@ -17,6 +17,8 @@ float one() {
 
 int two() { return int(one() * 2.0); }
 
+uint hash(float x) { return uint(x * 5.0) * 7u; }
+
 void main() {
   colour = vec4(1.0, zero, zero + 3.0, 1.0);
   if (mod(zero, acos(1.01)) != 0.0) colour.g = 0.0;
@@ -33,4 +35,8 @@ void main() {
     bits += bits << (8 * i);
   }
   if (sum > 1000.0 || bits == 1000) colour.g = 0.0;
+  uint noise = hash(-3.0);
+  for (int i = -2; i < 2; ++i)
+    noise += hash(float(i));
+  if (noise + uint(zero) == 1000u) colour.g = 0.0;
 }

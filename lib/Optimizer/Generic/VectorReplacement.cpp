@@ -22,6 +22,7 @@
 #include "Optimizer/Generic/AllocaPromotion.h"
 #include "Optimizer/Generic/Passes.h"
 #include "Optimizer/Support/StoredConstants.h"
+#include "llvm/Analysis/CFG.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/IR/Dominators.h"
 #include "llvm/IR/IRBuilder.h"
@@ -476,6 +477,27 @@ static AllocaPromotionSelector createSelector(uint64_t LargestCount) {
   return {Registers, LargestCount <= MediumCount ? 72 : HalfRegisters};
 }
 
+/// The vector begins without a value, and the first insertion reads it. When one block has all
+/// accesses and runs once, that is said there: else LLVM walks the block for each vector, which
+/// takes seconds for hundreds of calls with an array.
+static void startInItsBlock(AllocaInst &Vector, const DominatorTree &DT, const LoopInfo &Loops) {
+  BasicBlock *Block = nullptr;
+  for (const User *U : Vector.users()) {
+    BasicBlock *Next = const_cast<BasicBlock *>(cast<Instruction>(U)->getParent());
+    if (Block && Next != Block)
+      return;
+    Block = Next;
+  }
+  if (!Block)
+    return;
+  SmallVector<BasicBlock *, 8> Behind(successors(Block));
+  if (!Behind.empty() && isPotentiallyReachableFromMany(Behind, Block, nullptr, &DT, &Loops))
+    return;
+  Instruction *First =
+      Block == Vector.getParent() ? Vector.getNextNode() : &*Block->getFirstInsertionPt();
+  new StoreInst(UndefValue::get(Vector.getAllocatedType()), &Vector, First);
+}
+
 bool VectorReplacement::runOnFunction(Function &F) {
   if (Disable || skipFunction(F))
     return false;
@@ -527,9 +549,13 @@ bool VectorReplacement::runOnFunction(Function &F) {
   for (const auto &Array : Arrays)
     if (Selected.count(&Array->Array))
       Array->replace(Vectors);
-  if (!Vectors.empty())
-    PromoteMemToReg(Vectors, getAnalysis<DominatorTreeWrapperPass>().getDomTree());
-  return Changed || !Vectors.empty();
+  if (Vectors.empty())
+    return Changed;
+  DominatorTree &DT = getAnalysis<DominatorTreeWrapperPass>().getDomTree();
+  for (AllocaInst *Vector : Vectors)
+    startInItsBlock(*Vector, DT, getAnalysis<LoopInfoWrapperPass>().getLoopInfo());
+  PromoteMemToReg(Vectors, DT);
+  return true;
 }
 
 char VectorReplacement::ID = 0;

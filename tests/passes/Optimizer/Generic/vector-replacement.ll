@@ -152,4 +152,24 @@ next:
   %r = add i32 %s, %vt
   ret i32 %r
 }
+; The rounds of a loop hand the array on, though one block has all accesses.
+; CHECK-LABEL: define void @rounds
+; CHECK: %[[OLD:.+]] = phi <8 x i32> [ undef, %0 ], [ %[[NEW:.+]], %loop ]
+; CHECK: extractelement <8 x i32> %[[OLD]], i32 %i
+; CHECK: %[[NEW]] = insertelement <8 x i32> %[[OLD]]
+define void @rounds(i32 %i, i32 %n, i32* %out) {
+  %a = alloca [8 x i32]
+  %p = getelementptr [8 x i32], [8 x i32]* %a, i32 0, i32 %i
+  br label %loop
+loop:
+  %k = phi i32 [ 0, %0 ], [ %next, %loop ]
+  %old = load i32, i32* %p
+  store i32 %old, i32* %out
+  store i32 %k, i32* %p
+  %next = add i32 %k, 1
+  %more = icmp ult i32 %next, %n
+  br i1 %more, label %loop, label %end
+end:
+  ret void
+}
 !0 = !{i32 1}

@@ -65,6 +65,7 @@ TEST_F(LinkSteps, EachPossibleDescriptorSetGetsItsAccess) {
       }
       declare <4 x i32> @llvm.zgpu.load.uav.v4i32.i32(i32, i32, i32, i32)
       declare void @llvm.zgpu.store.uav.i32.v4i32(i32, i32, i32, i32, <4 x i32>)
+      !zgpu.bindless.uav = !{}
     )")
                             .str());
     std::string Info;

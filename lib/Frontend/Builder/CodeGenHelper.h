@@ -686,6 +686,8 @@ public:
   //===--- Types of SPIR-V: SPIRVTypes.cpp -----------------------------------===//
 
   llvm::Type *getLLVMTypeForTypeId(uint32_t TypeId, bool Relaxed);
+  /// What a variable, an element or a member of this type is: a pointer into buffers is a $VkPointer.
+  llvm::Type *getStoredType(uint32_t TypeId, bool Relaxed);
   /// Null for a kind without an IR type.
   llvm::Type *getLLVMTypeForTypeRecord(const SPVTypeRecord *Record, bool Relaxed);
   llvm::StructType *getVkPointerType();
@@ -709,6 +711,7 @@ public:
   llvm::Value *createUAVAccess(llvm::Type *Ty, uint32_t Mode, llvm::Value *BindingSet,
                                llvm::Value *BindlessOffset, llvm::Value *Offset,
                                llvm::Value *ToStore);
+  llvm::Value *makeVkPointer(Operand *Source);
   llvm::Value *storeAsVkPointer(Operand *Source, llvm::Value *Destination);
   llvm::Value *loadThroughVkPointer(llvm::Value *VkPointer, llvm::Type *ResultTy);
   llvm::Value *storeValueThroughVkPointer(llvm::Value *V, llvm::Value *VkPointer);
@@ -926,7 +929,6 @@ private:
   llvm::Value *applySwizzleToIndex(const Operand *Source, llvm::Value *Index);
 
   // BufferPointers.cpp
-  llvm::Value *makeVkPointer(Operand *Source);
   llvm::Value *getVkPointerElement(llvm::Value *VkPointer, unsigned Bits);
   llvm::Value *accessThroughVkPointer(llvm::Type *Ty, llvm::Value *VkPointer, llvm::Value *Element,
                                       llvm::Value *ToStore);

@@ -61,6 +61,13 @@ Type *CodeGenHelper::getLLVMTypeForTypeId(uint32_t Id, bool Relaxed) {
   return Ty;
 }
 
+Type *CodeGenHelper::getStoredType(uint32_t Id, bool Relaxed) {
+  if (isBufferPointerTypeId(Id))
+    return getVkPointerType();
+  return isWorkgroupPointerTypeId(Id) ? getWorkgroupPointerTypeForTypeId(Id, false)
+                                      : getLLVMTypeForTypeId(Id, Relaxed);
+}
+
 Type *CodeGenHelper::getLLVMTypeForTypeRecord(const SPVTypeRecord *Record, bool Relaxed) {
   auto GetElement = [&](bool ElementRelaxed) {
     Type *Element = getLLVMTypeForTypeId(Record->data1, ElementRelaxed);
@@ -102,12 +109,12 @@ Type *CodeGenHelper::getLLVMTypeForTypeRecord(const SPVTypeRecord *Record, bool 
     const SPVTypeRecord *Element = mTypeManager->getTypeRecord(Record->data1);
     bool KeepsWidth = Element && (Element->kind == SPVTypeKind::Struct ||
                                   isPhysicalStorageBufferPointer(Element));
-    return ArrayType::get(GetElement(Relaxed && !KeepsWidth), Record->data2);
+    return ArrayType::get(getStoredType(Record->data1, Relaxed && !KeepsWidth), Record->data2);
   }
   case SPVTypeKind::Struct: {
     SmallVector<Type *, 8> Members;
     for (const SPVStructMember &Member : Record->members)
-      Members.push_back(getLLVMTypeForTypeId(Member.typeId, Relaxed));
+      Members.push_back(getStoredType(Member.typeId, Relaxed));
     return StructType::get(getContext(), Members);
   }
   case SPVTypeKind::Pointer:

@@ -250,8 +250,8 @@ bool SPVCodegen::generateBinaryOp(SPVWords operands, uint32_t opcode) {
   Operand *A = getIdOperand(operands[0]), *B = getIdOperand(operands[1]);
   applyFloatControls(R.id, {R.typeId, getTypeIdOf(operands[0])});
   if (opcode != OpFMul || !mCGHelper.getCompileData().EnableMathHighP) {
-    A = narrowFor(R, A);
-    B = narrowFor(R, B);
+    A = fitTo(R, A);
+    B = fitTo(R, B);
   }
   const bool IsShift = opcode >= OpShiftRightLogical && opcode <= OpShiftLeftLogical;
   if (IsShift && A->getWidth() != B->getWidth())
@@ -300,8 +300,8 @@ bool SPVCodegen::emitBinaryOperation(SPVWords operands, uint32_t opcode) {
                                   R.typeId));
   }
 
-  A = narrowFor(R, A);
-  B = narrowFor(R, B);
+  A = fitTo(R, A);
+  B = fitTo(R, B);
   switch (opcode) {
   case OpFRem:
   case OpFMod:

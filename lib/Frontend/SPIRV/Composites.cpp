@@ -150,6 +150,14 @@ bool SPVCodegen::emitCompositeConstruct(SPVWords operands) {
   }
 }
 
+/// As an element or a member holds it.
+Value *SPVCodegen::getStoredValue(uint32_t id) {
+  const SPVTypeRecord &Type = getTypeOf(id);
+  if (mCGHelper.isBufferPointerType(&Type))
+    return mCGHelper.makeVkPointer(getIdOperand(id));
+  return mCGHelper.isWorkgroupPointerType(&Type) ? getCarriedPointer(id) : getWholeValue(id);
+}
+
 Value *SPVCodegen::buildAggregateValue(const SPVResult &R, SPVWords constituents) {
   const bool IsStruct = R.type->kind == SPVTypeKind::Struct;
   assert(constituents.size() == (IsStruct ? R.type->data1 : R.type->data2) &&
@@ -159,7 +167,7 @@ Value *SPVCodegen::buildAggregateValue(const SPVResult &R, SPVWords constituents
   for (unsigned I = 0; I != constituents.size(); ++I) {
     assert(getTypeIdOf(constituents[I]) == (IsStruct ? R.type->members[I].typeId : R.type->data1) &&
            "a constituent has another type than its element");
-    Value *V = getWholeValue(constituents[I]);
+    Value *V = getStoredValue(constituents[I]);
     V = castTo(V, ExtractValueInst::getIndexedType(Ty, I),
                !getIdOperand(constituents[I])->isUint());
     Result = mCGHelper.createInsertValue(Result, V, I);

@@ -167,6 +167,7 @@ private:
   llvm::Value *castTo(llvm::Value *V, llvm::Type *Ty, bool IsSigned);
   /// Both to 16 bits when the result is relaxed.
   Operand *narrowFor(const SPVResult &R, Operand *O);
+  Operand *fitTo(const SPVResult &R, Operand *O);
   Operand *getRelaxedOperand(const SPVResult &R, uint32_t id) {
     return narrowFor(R, getIdOperand(id));
   }
@@ -436,6 +437,7 @@ private:
   bool generateCompositeExtract(SPVWords operands);
   bool generateCompositeInsert(SPVWords operands);
   bool emitCompositeConstruct(SPVWords operands);
+  llvm::Value *getStoredValue(uint32_t id);
   llvm::Value *buildAggregateValue(const SPVResult &R, SPVWords constituents);
   bool emitVectorInsertDynamic(SPVWords operands);
 

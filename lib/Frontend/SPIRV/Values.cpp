@@ -150,4 +150,13 @@ Operand *SPVCodegen::narrowFor(const SPVResult &R, Operand *O) {
   return mCGHelper.convertOperandWidth(O, E_WIDTH_HALF);
 }
 
+/// An operand as wide as its operation: relaxed numbers can give a result that isn't relaxed, and
+/// that may need all its bits.
+Operand *SPVCodegen::fitTo(const SPVResult &R, Operand *O) {
+  const bool IsFull = !R.isRelaxed() && getScalarType(*R.type).data1 == 32;
+  return IsFull && O->getWidth() == E_WIDTH_HALF && !O->isBool()
+             ? mCGHelper.convertOperandWidth(O, E_WIDTH_SINGLE)
+             : narrowFor(R, O);
+}
+
 } // namespace zcc

@@ -414,14 +414,7 @@ void SPVCodegen::addTransformFeedback(const VariableInfo &Info) {
 //===----------------------------------------------------------------------===//
 
 Operand *SPVCodegen::createLocalVariable(uint32_t typeId, bool relaxed) {
-  const SPVTypeRecord &Type = getType(typeId);
-  llvm::Type *Ty;
-  if (mCGHelper.isBufferPointerType(&Type))
-    Ty = mCGHelper.getVkPointerType();
-  else if (mCGHelper.isWorkgroupPointerType(&Type))
-    Ty = mCGHelper.getWorkgroupPointerTypeForTypeId(typeId, false);
-  else
-    Ty = mCGHelper.getLLVMTypeForTypeId(typeId, relaxed);
+  llvm::Type *Ty = mCGHelper.getStoredType(typeId, relaxed);
   uint32_t Flags = 0;
   mTypeManager.getTypeFlags(typeId, Flags);
   Flags &= ~TypeFlag::Numeric;

@@ -11,6 +11,7 @@
 
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 #include "Symbols/Updater/LinkSteps.h"
 #include "llvm/ADT/SetVector.h"
 #include "llvm/IR/IRBuilder.h"
@@ -146,6 +147,16 @@ bool expandVariableDescriptorAccesses(Module &M, std::string &InfoText) {
       if (unsigned Argument = getDescriptorArgument(I))
         if (!isa<ConstantInt>(cast<CallInst>(I).getArgOperand(Argument)))
           Accesses.push_back(cast<CallInst>(&I));
+
+  // Buffers in slots of the hardware belong to no set, also when a pointer comes from memory.
+  if (!M.getNamedMetadata(ModuleName::BindlessUav)) {
+    for (CallInst *Access : Accesses) {
+      const unsigned Argument = getDescriptorArgument(*Access);
+      Access->setArgOperand(
+          Argument, ConstantInt::getSigned(Access->getArgOperand(Argument)->getType(), -1));
+    }
+    return false;
+  }
 
   // From the end, or each split would move the rest of a long block once more.
   for (CallInst *Access : reverse(Accesses)) {

@@ -23,6 +23,7 @@
 #include "Foundation/Chips.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
+#include "llvm/ADT/BitVector.h"
 #include "llvm/ADT/SetVector.h"
 #include "llvm/ADT/Statistic.h"
 #include "llvm/CodeGen/MachineDominators.h"
@@ -69,6 +70,8 @@ public:
   bool runOnMachineFunction(MachineFunction &MF) override;
 
 private:
+  void revisit(const MachineBasicBlock &MBB) { ToVisit.set(MBB.getNumber()); }
+  void revisitSources(const MachineInstr &MI);
   bool coalesceCopy(MachineInstr &Copy);
   bool sink(MachineInstr &MI, bool &SawStore);
   bool canSink(const MachineInstr &MI) const;
@@ -97,6 +100,9 @@ private:
   MachineLoopInfo *Loops = nullptr;
   bool IsKernelModule = false;
   bool IsPressureHigh = false;
+  /// By number, the blocks in which a move may have become possible since they were last seen.
+  /// Without it, each round would go through a large function as a whole.
+  BitVector ToVisit;
   /// Edges that get a block after this round. The next one moves the values there.
   SetVector<std::pair<MachineBasicBlock *, MachineBasicBlock *>> EdgesToSplit;
 };
@@ -146,10 +152,16 @@ bool ZGPUMachineSink::runOnMachineFunction(MachineFunction &MF) {
   IsPressureHigh =
       getTargetFeatureFlag(ChipFlag::ZF_LIMITS_SINKING_BY_PRESSURE) && hasHighPressure(MF);
 
+  ToVisit.clear();
+  ToVisit.resize(MF.getNumBlockIDs(), true);
+
   bool Changed = false;
   for (bool Again = true; Again; Changed |= Again) {
     Again = false;
     for (MachineBasicBlock &MBB : MF) {
+      if (!ToVisit.test(MBB.getNumber()))
+        continue;
+      ToVisit.reset(MBB.getNumber());
       if (!DT->getNode(&MBB) || MBB.succ_size() == 1)
         continue;
       bool SawStore = false;
@@ -162,9 +174,11 @@ bool ZGPUMachineSink::runOnMachineFunction(MachineFunction &MF) {
         }
         if (ZGPUInstrInfo::isKill(MI)) {
           if (hoistKill(MI)) {
+            ToVisit.set();
             Again = true;
             break; // others have gone with it
           }
+          revisit(MBB); // what is in its way can be in any block
           SawStore = true;
           continue;
         }
@@ -175,9 +189,18 @@ bool ZGPUMachineSink::runOnMachineFunction(MachineFunction &MF) {
       }
     }
     Again |= splitEdges();
+    ToVisit.resize(MF.getNumBlockIDs()); // a new block has one successor, so nothing leaves it
   }
   Kills.reset();
   return Changed;
+}
+
+/// What computes the sources of MI can follow it.
+void ZGPUMachineSink::revisitSources(const MachineInstr &MI) {
+  for (const MachineOperand &MO : MI.uses())
+    if (MO.isReg() && MO.getReg().isVirtual())
+      if (const MachineInstr *Definition = MRI->getVRegDef(MO.getReg()))
+        revisit(*Definition->getParent());
 }
 
 /// A copy whose source nobody else reads isn't needed, unless one of its registers has a place.
@@ -194,6 +217,9 @@ bool ZGPUMachineSink::coalesceCopy(MachineInstr &Copy) {
   const MachineInstr *Definition = MRI->getVRegDef(Src);
   if (!Definition || Definition->isCopy() || Definition->isSubregToReg())
     return false;
+  revisitSources(Copy);
+  for (const MachineInstr &Reader : MRI->use_nodbg_instructions(Dst))
+    revisit(*Reader.getParent());
   ZGPURI::copyRegAllocationHintIfCompatible(MF, Dst, Src);
   MRI->replaceRegWith(Dst, Src);
   MRI->clearKillFlags(Src);
@@ -329,11 +355,13 @@ MachineBasicBlock *ZGPUMachineSink::findEdge(const MachineInstr &MI) const {
 
 bool ZGPUMachineSink::splitEdges() {
   bool Changed = false;
-  for (auto [From, To] : EdgesToSplit)
+  for (auto [From, To] : EdgesToSplit) {
+    revisit(*From);
     if (From->isSuccessor(To) && From->SplitCriticalEdge(To, *this)) {
       ++NumSplit;
       Changed = true;
     }
+  }
   EdgesToSplit.clear();
   return Changed;
 }
@@ -348,6 +376,9 @@ bool ZGPUMachineSink::sink(MachineInstr &MI, bool &SawStore) {
       EdgesToSplit.insert({MI.getParent(), To});
     return false;
   }
+  revisitSources(MI);
+  revisit(*MI.getParent());
+  revisit(*Target);
   SmallVector<MachineInstr *, 2> DebugValues;
   MI.collectDebugValues(DebugValues);
   auto Place = Target->getFirstNonPHI();

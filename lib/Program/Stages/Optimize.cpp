@@ -23,7 +23,9 @@
 #include "Request/CompilerContext.h"
 #include "llvm/ADT/SCCIterator.h"
 #include "llvm/Analysis/CallGraph.h"
+#include "llvm/Analysis/LoopInfo.h"
 #include "llvm/IR/Constants.h"
+#include "llvm/IR/Dominators.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Transforms/IPO.h"
@@ -100,6 +102,24 @@ static uint64_t countInlinedBlocks(Module &M) {
       jumpToRecoveryPoint("The shader is too large: its functions call one another too often.");
   }
   return MaxBlocks;
+}
+
+/// LLVM's loop passes walk the loops in a row again for each of them, and give each value a PHI at
+/// each exit. Hundreds of loops, or thousands of breaks, would take them many seconds.
+static bool hasTooManyLoopExits(Module &M) {
+  constexpr size_t MostExits = 500;
+  return any_of(M, [](Function &F) {
+    if (F.size() <= MostExits)
+      return false;
+    size_t Exits = 0;
+    const LoopInfo Loops{DominatorTree(F)};
+    for (const Loop *L : Loops.getLoopsInPreorder()) {
+      SmallVector<BasicBlock *, 8> Exiting;
+      L->getExitingBlocks(Exiting);
+      Exits += Exiting.size();
+    }
+    return Exits > MostExits;
+  });
 }
 
 static bool hasFlag(const Module &M, StringRef Name) {
@@ -219,6 +239,10 @@ uint32_t Compiler::optimize() {
   PassPlan Initial;
   Builder.populateInitialPipeline(Initial);
   runPasses(Initial, M);
+  // Arrays stay in memory then: a loop that still begins with its condition may choose an element
+  // behind the last one before it ends, and in registers that is another value.
+  if (hasTooManyLoopExits(M))
+    Builder.DisableLoopPasses = Builder.DisableScalarRepl = true;
 
   const uint32_t Met = codeGenHelper->mShaderFlags;
   if (!isFastOptModeDisabled() && !(Met & ShaderFlag::HasAggregateAlloca) &&

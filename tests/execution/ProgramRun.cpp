@@ -640,8 +640,8 @@ std::optional<TestValue> ProgramRun::getHiddenInput(StringRef Name, uint32_t Sta
     return TestValue{Primitive};
   if (Name == "gl_PrimitiveID")
     return TestValue{Primitive};
-  if (Name.startswith("gl_TessCoord"))
-    return TestValue{FloatToBits(0.25f), true};
+  if (Name.startswith("gl_TessCoord")) // a geometry shader's vertices lie apart
+    return TestValue{FloatToBits(0.25f * float(Vertex + 1)), true};
   return std::nullopt;
 }
 

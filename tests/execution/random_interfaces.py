@@ -154,12 +154,11 @@ class Shape:
         self.emits = [rng.randrange(len(self.order)) for _ in range(3)] if 'geom' in chain else []
         self.invoked = [rng.randrange(self.invocations) for _ in self.emits]
         self.vertices = self.INPUTS[self.topology] if chain[1] == 'geom' else 3
-        if 'tesc' in chain:
-            self.corners = [(self.read + self.shift) % 3] * 3
-        elif 'geom' in chain:
-            self.corners = [(self.order[e] + i) % self.vertices for e, i in zip(self.emits, self.invoked)]
-        else:
-            self.corners = [0, 1, 2]
+        self.corners = [0, 1, 2]
+        if 'geom' in chain:
+            self.corners = [(self.order[e] + i) % self.INPUTS[self.topology] for e, i in zip(self.emits, self.invoked)]
+        if 'tesc' in chain:  # it evaluates several vertices only for a geometry shader
+            self.corners = [((self.read + v * ('geom' in chain)) % self.control_points + self.shift) % 3 for v in self.corners]
         if not self.has_corners:
             self.corners = [0, 0, 0]
 
@@ -175,8 +174,10 @@ class Shape:
 
     def vertex(self, stage, previous):
         """The vertex that `at` is in a stage."""
-        return {'vert': f'gl_VertexID % {self.vertices}' if self.has_corners else '0', 'tese': str(self.read),
-                'tesc': f'(gl_InvocationID + {self.shift}) % 3', 'frag': f'int(state_{previous}.x)' if self.has_corners else '0'}[stage]
+        return {'vert': f'gl_VertexID % {self.vertices}' if self.has_corners else '0',
+                'tese': f'({self.read} + int(gl_TessCoord.x * 4.0) - 1) % {self.control_points}',
+                'tesc': f'(gl_InvocationID + {self.shift}) % 3',
+                'frag': f'int(state_{previous}.x)' if self.has_corners else '0'}[stage]
 
 
 def change(rng, output, scalar):

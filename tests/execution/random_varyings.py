@@ -5,8 +5,8 @@
 
 They have what GLSL can't say: numbers of 16 and 64 bits, arrays of blocks and of arrays, several variables in a location,
 arrays whose size is a specialization constant. Most have clip and cull distances, a layer or other built-ins, which need
-places among the varyings. Each component has a value of its own. The stages between copy it, and the fragment shader
-gives 0, or the number of a component that didn't arrive. Programs that go wrong stay in /tmp/failed-programs.
+places among the varyings. Each component has a value of its own for each vertex. The stages between copy it, some as
+values of a patch, and the fragment shader gives 0, or the number of a component that didn't arrive. Programs that go wrong stay in /tmp/failed-programs.
 """
 import random
 import struct
@@ -19,6 +19,7 @@ VERTEX, CONTROL, EVALUATION, GEOMETRY, FRAGMENT = range(5)
 ENDINGS = ['vert', 'tesc', 'tese', 'geom', 'frag']
 CHAINS = [[VERTEX, FRAGMENT], [VERTEX, FRAGMENT], [VERTEX, GEOMETRY, FRAGMENT], [VERTEX, CONTROL, EVALUATION, FRAGMENT]]
 INPUT, OUTPUT = 1, 3
+SPREAD = 300  # between the values of two vertices; numbers of 16 bits hold all of them
 MOST_LOCATIONS = 14
 KINDS = {'f32': 32, 'i32': 32, 'u32': 32, 'f16': 16, 'i16': 16, 'u16': 16, 'i64': 64, 'u64': 64}
 
@@ -34,6 +35,13 @@ def count_locations(t):
     if t[0] == 'array':
         return t[2] * count_locations(t[1])
     return sum(count_locations(m) for m in t[1:])
+
+
+def has_long_vectors(t):
+    """Whether vectors in it take two locations."""
+    if t[0] == 'vector':
+        return count_locations(t) > 1
+    return t[0] != 'matrix' and any(map(has_long_vectors, [t[1]] if t[0] == 'array' else t[1:]))
 
 
 def get_kinds(t):
@@ -65,6 +73,7 @@ class Varying:
         is_float = get_kinds(self.type) <= {'f32', 'f16'}
         self.interpolation = r.choice([None, None, 13, 14, 16]) if is_float else 14  # noperspective, flat, centroid
         self.is_read = r.random() < .85
+        self.writer = None  # the control shader's invocation that writes it for the whole patch
 
 
 # Built-in variables by their numbers in SPIR-V.
@@ -138,6 +147,8 @@ class Module(ModuleWriter):
 
     def varying(self, v, number, storage, vertices):
         """Vertices: how many of them the stage has in an array."""
+        is_patch = v.writer is not None and (self.stage, storage) in ((CONTROL, OUTPUT), (EVALUATION, INPUT))
+        vertices = 0 if is_patch else vertices
         inner = self.type(v.type, number if v.is_block else None)
         block = self.type(v.type[1] if v.blocks else v.type, number if v.is_block else None)
         if v.is_block:
@@ -145,6 +156,8 @@ class Module(ModuleWriter):
         type_id = self.declare(28, inner, self.constant('u32', vertices)) if vertices else inner
         new = self.variable(storage, type_id, (number, storage))
         self.decorate(new, 30, v.location)
+        if is_patch:
+            self.decorate(new, 15)
         if v.component:
             self.decorate(new, 31, v.component)
         if v.interpolation and (self.stage == FRAGMENT or storage == OUTPUT) and self.stage != CONTROL:
@@ -208,13 +221,59 @@ def convert(m, value, kind):
     return m.emit(132, m.number(kind), new, m.constant(kind, 2**33 + 1)) if kind[1:] == '64' else new
 
 
-def prepare_vertex(m, builtins, one, next_stage, vertices):
+class Corners:
+    """Which vertex each stage reads, and so whose values arrive."""
+
+    def __init__(self, r, chain):
+        self.control_points, self.shift, self.read = r.randint(1, 3), r.randint(0, 2), r.randint(0, 2)
+        self.turn, self.emitted = r.randint(0, 2), r.randint(0, 2)
+        self.last = (self.emitted + self.turn) % 3 if GEOMETRY in chain else 0
+        if CONTROL in chain:
+            self.last = ((self.last + self.read) % self.control_points + self.shift) % 3
+
+    def get_value(self, v):
+        """What the values of a varying have more than those of the first vertex."""
+        return SPREAD * (self.last if v.writer is None else (v.writer + self.shift) % 3)
+
+
+def rotate(m, index, by, count):
+    """(index + by) % count"""
+    u32 = m.number('u32')
+    return m.emit(137, u32, m.emit(128, u32, index, m.constant('u32', by)), m.constant('u32', count))
+
+
+def point_at_run_time(m, variable, storage, t, path, zero, *vertex):
+    """A pointer to a component. Its indices aren't known before the shader runs, but for those of members."""
+    indices = []
+    for i in path:
+        indices.append(m.constant('u32', i))
+        if t[0] != 'struct':
+            indices[-1] = m.emit(128, m.number('u32'), indices[-1], zero)
+        t = t[1 + i] if t[0] == 'struct' else t[1] if t[0] == 'array' else ('vector', t[1], t[-1])
+    if not indices and not vertex:
+        return variable
+    return m.emit(65, m.declare(32, storage, m.number(t[1])), variable, *vertex, *indices)
+
+
+def write_patch(m, r, v, source, target, type_id, zero):
+    """Copies a varying to the patch. Then reads some components again and writes them, which leaves their values."""
+    m.do(62, target, m.emit(61, type_id, source))
+    for path, kind in visit_components(v.type):
+        if r.random() < .4:
+            number, is_float = m.number(kind), kind[0] == 'f'
+            one = m.constant(kind, 0x3C00 if kind == 'f16' else 1)
+            for opcode in (129, 131) if is_float else (128, 130):
+                place = point_at_run_time(m, target, OUTPUT, v.type, path, zero)
+                m.do(62, place, m.emit(opcode, number, m.emit(61, number, place), one))
+
+
+def prepare_vertex(m, builtins, one, next_stage, vertices, control_points=0):
     """Declares the built-in outputs. Returns what writes them: copies of an input vertex, if those have them."""
     f32, i32 = m.number('f32'), m.number('i32')
     members = builtins.get_members()
     if builtins.is_block:
         source = m.per_vertex(INPUT, builtins, vertices) if vertices else None
-        target = m.per_vertex(OUTPUT, builtins, 3 if m.stage == CONTROL else 0)
+        target = m.per_vertex(OUTPUT, builtins, control_points)
     elif m.stage == CONTROL:
         return lambda *_: None
     else:
@@ -260,6 +319,10 @@ def write(seed):
     """The modules of a program, by the endings of their names."""
     r = random.Random(seed)
     chain = r.choice(CHAINS)
+    patches = random.Random(f'patches {seed}')
+    if CONTROL in chain and patches.random() < .5:
+        chain = [*chain[:-1], GEOMETRY, FRAGMENT]
+    corners = Corners(patches, chain)
     varyings, location = [], 0
     for _ in range(r.randint(1, 8)):
         v = Varying(r, location + r.choice([0, 0, 1]))
@@ -274,6 +337,12 @@ def write(seed):
             w.type, w.is_block, w.blocks, w.size = ('vector', t[1], r.randint(1, 4 - t[2])), False, 0, 1
             w.component, w.interpolation = t[2], v.interpolation
             varyings.append(w)
+    if CONTROL in chain:
+        # Those that share a location, and vectors that need two, don't arrive yet as values of a patch.
+        locations = [v.location for v in varyings]
+        for v in varyings:
+            if locations.count(v.location) == 1 and not has_long_vectors(v.type):
+                v.writer = patches.choice([None, patches.randrange(corners.control_points)])
     builtins = BuiltIns(random.Random(f'built-ins {seed}'), chain)
     calls, files = random.Random(f'calls {seed}'), {}
     for position, stage in enumerate(chain):
@@ -283,7 +352,8 @@ def write(seed):
         vertices = {CONTROL: 3, EVALUATION: 32, GEOMETRY: 3}.get(stage, 0)
         ins = {n: m.varying(v, n, INPUT, vertices) for n, v in enumerate(varyings)
                if position and (v.is_read or stage != FRAGMENT)}
-        outs = {n: m.varying(v, n, OUTPUT, 3 if stage == CONTROL else 0) for n, v in enumerate(varyings)
+        control_points = corners.control_points if stage == CONTROL else 0
+        outs = {n: m.varying(v, n, OUTPUT, control_points) for n, v in enumerate(varyings)
                 if stage != FRAGMENT}
         functions, are_called = [], calls.random() < .5
 
@@ -306,20 +376,51 @@ def write(seed):
             attribute = m.variable(INPUT, v4, 'one')
             m.decorate(attribute, 30, 0)
             one = m.emit(81, f32, m.emit(61, v4, attribute), 0)
+            corner = m.constant('f32', 0.0)
+            if len(chain) > 2:
+                corner = m.emit(112, f32, rotate(m, m.emit(61, u32, m.builtin(INPUT, u32, 42)), 0, 3))
+            spread = m.emit(133, f32, corner, m.constant('f32', float(SPREAD)))
+        if stage == EVALUATION:  # where the vertex lies: 1/4, or 2/4 and 3/4 for more vertices of a geometry shader
+            v3 = m.type(('vector', 'f32', 3))
+            coordinate = m.emit(81, f32, m.emit(61, v3, m.builtin(INPUT, v3, 13)), 0)
+            zero = m.emit(109, u32, coordinate)
+            number = m.emit(109, u32, m.emit(133, f32, coordinate, m.constant('f32', 4.0)))
+            at = rotate(m, number, corners.read + corners.control_points - 1, corners.control_points)
         for n, v in enumerate(varyings):
             type_id = m.type(v.type, n if v.is_block else None)
             if stage == VERTEX:
                 for number, (path, kind) in enumerate(visit_components(v.type)):
                     value = m.emit(133, f32, one, m.constant('f32', 10 * n + number + 1.0))
+                    value = m.emit(129, f32, value, spread)
                     target = point(outs[n], OUTPUT, m.number(kind), *path) if path else outs[n]
                     m.do(62, target, convert(m, value, kind))
             elif stage == EVALUATION:
-                m.do(62, outs[n], m.emit(61, type_id, point(ins[n], INPUT, type_id, 1)))
+                vertex = [at] if v.writer is None else []
+                if patches.random() < .5:
+                    for path, kind in visit_components(v.type):
+                        place = point_at_run_time(m, ins[n], INPUT, v.type, path, zero, *vertex)
+                        target = point(outs[n], OUTPUT, m.number(kind), *path) if path else outs[n]
+                        m.do(62, target, m.emit(61, m.number(kind), place))
+                else:
+                    place = m.emit(65, m.declare(32, INPUT, type_id), ins[n], at) if vertex else ins[n]
+                    m.do(62, outs[n], m.emit(61, type_id, place))
         if stage == CONTROL:
             invocation = m.emit(61, u32, m.builtin(INPUT, u32, 8))
+            vertex = rotate(m, invocation, corners.shift, 3)
+            zero = m.emit(130, u32, m.emit(61, u32, m.builtin(INPUT, u32, 14)), m.constant('u32', 3))
             for n, v in enumerate(varyings):
                 type_id = m.type(v.type, n if v.is_block else None)
-                source = m.emit(65, m.declare(32, INPUT, type_id), ins[n], invocation)
+                source = m.emit(65, m.declare(32, INPUT, type_id), ins[n], vertex)
+                if v.writer is not None:
+                    then, behind = m.new_id(), m.new_id()
+                    is_writer = m.emit(170, m.declare(20), invocation, m.constant('u32', v.writer))
+                    m.do(247, behind, 0)
+                    m.do(250, is_writer, then, behind)
+                    m.do(248, then)
+                    write_patch(m, patches, v, source, outs[n], type_id, zero)
+                    m.do(249, behind)
+                    m.do(248, behind)
+                    continue
                 target = m.emit(65, m.declare(32, OUTPUT, type_id), outs[n], invocation)
                 m.do(62, target, m.emit(61, type_id, source))
             for builtin, count in ((11, 4), (12, 2)):
@@ -327,23 +428,23 @@ def write(seed):
                 m.decorate(levels, 15)
                 for i in range(count):
                     m.do(62, point(levels, OUTPUT, f32, i), one)
-            m.modes.append((26, 3))
+            m.modes.append((26, control_points))
         if stage == EVALUATION and seed % 2:  # the control shader's levels are all 1
             levels = m.builtin(INPUT, m.declare(28, f32, m.constant('u32', 2)), 12)
             m.decorate(levels, 15)
             one = m.emit(61, f32, point(levels, INPUT, f32, 1))
-        write_vertex = prepare_vertex(m, builtins, one, chain[position + 1], vertices) if stage != FRAGMENT else None
+        write_vertex = prepare_vertex(m, builtins, one, chain[position + 1], vertices, control_points) if stage != FRAGMENT else None
         if stage == CONTROL:
             write_vertex(invocation, invocation)
         if stage in (VERTEX, EVALUATION):
-            write_vertex(m.constant('u32', 1))
+            write_vertex(at if stage == EVALUATION else None)
         if stage == EVALUATION:
             m.modes += [(22,), (1,), (4,)]
         if stage == GEOMETRY:
             for i in range(3):
                 for n, v in enumerate(varyings):
                     type_id = m.type(v.type, n if v.is_block else None)
-                    m.do(62, outs[n], m.emit(61, type_id, point(ins[n], INPUT, type_id, i)))
+                    m.do(62, outs[n], m.emit(61, type_id, point(ins[n], INPUT, type_id, (i + corners.turn) % 3)))
                 write_vertex(m.constant('u32', i))
                 m.do(218)
                 if are_called:
@@ -367,7 +468,7 @@ def write(seed):
                         value = m.emit(12, f32, m.instructions, 78, place, m.declare(46, result=m.type(('vector', 'f32', 2))))
                     else:
                         value = m.emit(61, m.number(kind), place)
-                    expected = 10 * n + number + 1
+                    expected = 10 * n + number + 1 + corners.get_value(v)
                     if kind in ('f32', 'f16'):
                         value = value if kind == 'f32' else m.emit(115, f32, value)
                         difference = m.emit(131, f32, value, m.constant('f32', float(expected)))
@@ -388,13 +489,15 @@ def write(seed):
                 m.emit(57, void, function)
             end()
         files[ENDINGS[stage]] = m.get_bytes(functions[-1])
-    return files
+    return files, corners.emitted
 
 
 def write_program(seed):
-    files = {f'v{seed}.{ending}.spv': data for ending, data in write(seed).items()}
+    modules, emitted = write(seed)
+    files = {f'v{seed}.{ending}.spv': data for ending, data in modules.items()}
     lengths = ''.join(f'// constant {n} i32 {n}\n' for n in (1, 2, 3))
-    return [{**files, f'v{seed}.vert.spv.test': f'{lengths}// input v_loc0 f32 1 1 1 1 | 1 1 1 1 | 1 1 1 1\n',
+    return [{**files, f'v{seed}.vert.spv.test': f'{lengths}// emits {emitted} {emitted} {emitted}\n'
+                                        '// input v_loc0 f32 1 1 1 1 | 1 1 1 1 | 1 1 1 1\n',
              f'v{seed}.frag.spv.test': '// result colour f32 0 | 0 | 0\n'}]
 
 

@@ -121,7 +121,7 @@ void Packer::renumber(GL_SYMBOL &Symbol, bool IsSkipped, VirtualLocations &Locat
     Move.Node = Nodes.lookup(M.getNamedGlobal(Name));
     Move.Location = Location;
     Move.Component = Component;
-    Move.KeepComponent = Rules.PackVaryings || Rules.IsPreliminary;
+    Move.KeepComponent = Rules.PackVaryings || Rules.PackAny || Rules.IsPreliminary;
     Move.CheckPerVertex = IsInput && ShaderStage == Stage::Fragment;
     Move.IsPreliminary = Rules.IsPreliminary;
     MDNode *Node = updateSymbolGetRegLocations(M, Name, Move, &Updater);

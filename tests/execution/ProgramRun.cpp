@@ -641,7 +641,7 @@ std::optional<TestValue> ProgramRun::getHiddenInput(StringRef Name, uint32_t Sta
   if (Name == "gl_PrimitiveID")
     return TestValue{Primitive};
   if (Name.startswith("gl_TessCoord")) // a geometry shader's vertices lie apart
-    return TestValue{FloatToBits(0.25f * float(Vertex + 1)), true};
+    return TestValue{FloatToBits(0.125f * float(Vertex + 2)), true};
   return std::nullopt;
 }
 

@@ -175,7 +175,7 @@ class Shape:
     def vertex(self, stage, previous):
         """The vertex that `at` is in a stage."""
         return {'vert': f'gl_VertexID % {self.vertices}' if self.has_corners else '0',
-                'tese': f'({self.read} + int(gl_TessCoord.x * 4.0) - 1) % {self.control_points}',
+                'tese': f'({self.read} + int(gl_TessCoord.x * 8.0) - 2) % {self.control_points}',
                 'tesc': f'(gl_InvocationID + {self.shift}) % 3',
                 'frag': f'int(state_{previous}.x)' if self.has_corners else '0'}[stage]
 

@@ -37,13 +37,6 @@ def count_locations(t):
     return sum(count_locations(m) for m in t[1:])
 
 
-def has_long_vectors(t):
-    """Whether vectors in it take two locations."""
-    if t[0] == 'vector':
-        return count_locations(t) > 1
-    return t[0] != 'matrix' and any(map(has_long_vectors, [t[1]] if t[0] == 'array' else t[1:]))
-
-
 def get_kinds(t):
     if t[0] in ('vector', 'matrix'):
         return {t[1]}
@@ -338,11 +331,10 @@ def write(seed):
             w.component, w.interpolation = t[2], v.interpolation
             varyings.append(w)
     if CONTROL in chain:
-        # Those that share a location, and vectors that need two, don't arrive yet as values of a patch.
-        locations = [v.location for v in varyings]
-        for v in varyings:
-            if locations.count(v.location) == 1 and not has_long_vectors(v.type):
-                v.writer = patches.choice([None, patches.randrange(corners.control_points)])
+        for place in {v.location: v for v in varyings}:
+            writer = patches.choice([None, patches.randrange(corners.control_points)])
+            for v in varyings:
+                v.writer = writer if v.location == place else v.writer
     builtins = BuiltIns(random.Random(f'built-ins {seed}'), chain)
     calls, files = random.Random(f'calls {seed}'), {}
     for position, stage in enumerate(chain):
@@ -380,12 +372,12 @@ def write(seed):
             if len(chain) > 2:
                 corner = m.emit(112, f32, rotate(m, m.emit(61, u32, m.builtin(INPUT, u32, 42)), 0, 3))
             spread = m.emit(133, f32, corner, m.constant('f32', float(SPREAD)))
-        if stage == EVALUATION:  # where the vertex lies: 1/4, or 2/4 and 3/4 for more vertices of a geometry shader
+        if stage == EVALUATION:  # where the vertex lies: at 2/8, or 3/8 and 4/8 for more vertices of a geometry shader
             v3 = m.type(('vector', 'f32', 3))
             coordinate = m.emit(81, f32, m.emit(61, v3, m.builtin(INPUT, v3, 13)), 0)
             zero = m.emit(109, u32, coordinate)
-            number = m.emit(109, u32, m.emit(133, f32, coordinate, m.constant('f32', 4.0)))
-            at = rotate(m, number, corners.read + corners.control_points - 1, corners.control_points)
+            number = m.emit(109, u32, m.emit(133, f32, coordinate, m.constant('f32', 8.0)))
+            at = rotate(m, number, corners.read + 2 * corners.control_points - 2, corners.control_points)
         for n, v in enumerate(varyings):
             type_id = m.type(v.type, n if v.is_block else None)
             if stage == VERTEX:

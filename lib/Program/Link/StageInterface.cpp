@@ -62,7 +62,8 @@ uint32_t Linker::linkStage(uint32_t I, LinkedInterface &Result) {
     if (uint32_t Failure = linkPatchVaryings(I, Result.anyRemoved, PatchLocations))
       return Failure;
     if (Kind == Stage::TessControl)
-      exchangeTessellationMetaInfo(I, 16 * PatchLocations, Result.vertexSize);
+      exchangeTessellationMetaInfo(I, PatchLocations * getLocationBytes(isVulkan),
+                                   Result.vertexSize);
   }
   if (Next <= Stage::Geometry) {
     if (Next == Stage::Geometry)
@@ -135,7 +136,7 @@ uint32_t Linker::placeLastOutputs(uint32_t I, LinkedInterface &Result) {
   Result.vertexSize = Updater.getPerVertexSize(true) + Locations * getLocationBytes(isVulkan);
   Updater.setDXMetaInfoWord1(Result.vertexSize);
   if (Kind == Stage::TessControl) {
-    Updater.writeHullShaderMetaInfo(Result.vertexSize, 16 * PatchLocations);
+    Updater.writeHullShaderMetaInfo(Result.vertexSize, PatchLocations * getLocationBytes(isVulkan));
     return 0;
   }
   return PlaceBuiltIns();

@@ -288,7 +288,7 @@ bool Linker::VaryingMatcher::agreeOnPlace(GL_SYMBOL &Output, GL_SYMBOL &Input) {
   if (Status != LinkStatus::Success)
     return fail(Status, "output", Output.getName(), false);
   Input.location = Output.location;
-  const bool HasOwnLocation = IsPatch && Producer.kind != Stage::Mesh;
+  const bool HasOwnLocation = IsPatch && Producer.kind != Stage::Mesh && !L.isVulkan;
   Output.component = Input.component = HasOwnLocation ? 0 : Component;
   return true;
 }
@@ -369,7 +369,7 @@ uint32_t Linker::VaryingMatcher::pack() {
   PackingRules Rules;
   Rules.PackVaryings = MayPack && !IsMesh;
   Rules.MapInputSlots = Consumer.kind == Stage::Fragment;
-  Rules.PackAny = L.isVulkan && !IsPatch && !IsMesh;
+  Rules.PackAny = L.isVulkan && !IsMesh;
   Rules.IsPreliminary = IsMesh;
   VirtualLocations Places(MAX_VARYING_COUNT);
 

@@ -243,19 +243,19 @@ uint32_t StageMemory::getSlotOffset(GlobalVariable *Variable, Kind K) const {
   const zgpu::ZGPUSymbolInfo *Info = State.getSymbolInfo(Variable);
   assert(Info && "the variable has no record");
   uint32_t Location = Info->getLocation();
-  if (K == Kind::PatchInput || K == Kind::PatchOutput)
-    return Location * WordBytes;
+  const bool IsPatch = K == Kind::PatchInput || K == Kind::PatchOutput;
   bool IsOutput = K == Kind::VertexOutput || K == Kind::BlockOutput;
   if (K == Kind::BlockInput || K == Kind::BlockOutput)
     return State.Updater.getPerVertexOffset(Info->getId(), IsOutput);
 
   // An array of an array takes its component once for each element.
   uint32_t Elements = 1;
-  auto *Vertices = dyn_cast<ArrayType>(Variable->getValueType());
-  for (Type *T = Vertices ? Vertices->getElementType() : nullptr; T && T->isArrayTy();
-       T = T->getArrayElementType())
+  Type *T = Variable->getValueType();
+  if (!IsPatch && T->isArrayTy()) // the vertices
+    T = T->getArrayElementType();
+  for (; T->isArrayTy(); T = T->getArrayElementType())
     Elements *= T->getArrayNumElements();
-  uint32_t BuiltInSize = State.Updater.getPerVertexSize(IsOutput);
+  uint32_t BuiltInSize = IsPatch ? 0 : State.Updater.getPerVertexSize(IsOutput);
   return BuiltInSize + Location / 4 * getLocationBytes(State.Options.IsVulkan) +
          Elements * (Location & 3) * WordBytes;
 }

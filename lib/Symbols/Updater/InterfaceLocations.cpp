@@ -251,7 +251,7 @@ uint32_t ModuleUpdaterHelper::assignStageIOLocations(std::string &InfoLog, Compi
   PackingRules Rules;
   Rules.PackVaryings = MayPack;
   // In SPIR-V the shader itself can put several varyings into a location.
-  Rules.PackAny = IsVulkan && !IsPatch && (!IsInput || StageNumber == Stage::Fragment);
+  Rules.PackAny = IsVulkan && (IsPatch || !IsInput || StageNumber == Stage::Fragment);
   NumLocations = packVaryingComponents(*mLLVMModule, Kind, StageNumber, Virtual, Placed, nullptr,
                                        *this, Rules);
   return 0;

@@ -108,11 +108,14 @@ void SPVCodegen::emitSwitch(SPVWords operands) {
   assert(Record.mSize == 1 && "me->getSize() == 1");
   auto *Ty = dyn_cast<IntegerType>(Record.mValues[0]->getType());
   assert(Ty && "a switch needs an integer");
-  const unsigned LiteralWords = getTypeOf(operands[0]).data1 == 64 ? 2 : 1;
+  const SPVTypeRecord &SelectorType = getTypeOf(operands[0]);
+  Value *Chosen = Record.mValues[0];
+  if (SelectorType.data1 == 8) // cases have the sign of the type, the value may still have another
+    Chosen = mCGHelper.normalize8BitValue(Chosen, SelectorType.typeFlags & TypeFlag::Unsigned);
+  const unsigned LiteralWords = SelectorType.data1 == 64 ? 2 : 1;
   BasicBlock *Default = getLabelBlock(operands[1]);
   SPVWords Cases = operands.drop_front(2);
-  SwitchInst *Switch =
-      mCGHelper.createSwitch(Record.mValues[0], Default, Cases.size() / (LiteralWords + 1));
+  SwitchInst *Switch = mCGHelper.createSwitch(Chosen, Default, Cases.size() / (LiteralWords + 1));
   SmallPtrSet<ConstantInt *, 16> Values;
   for (; !Cases.empty(); Cases = Cases.drop_front(LiteralWords + 1)) {
     uint64_t Literal = Cases[0];

@@ -47,18 +47,15 @@ public:
   bool runOnFunction(Function &F) override;
 
 private:
-  Use *getIndex(Instruction &I) const;
   const bool OnlyCounters;
 };
 
 } // namespace
 
-/// The operand with the index of an element, when only run time knows it; else null. Constants
-/// don't lie in registers, but LLVM knows their elements.
-Use *IndicesInRange::getIndex(Instruction &I) const {
-  const bool IsAccess =
-      isa<InsertElementInst>(I) ||
-      (isa<ExtractElementInst>(I) && (OnlyCounters || !isa<Constant>(I.getOperand(0))));
+/// The operand with the index of an element, when only run time knows it; else null. The vector may
+/// be a constant: short ones are written to registers, too.
+static Use *getIndex(Instruction &I) {
+  const bool IsAccess = isa<InsertElementInst, ExtractElementInst>(I);
   Use *Index = IsAccess ? &I.getOperandUse(I.getNumOperands() - 1) : nullptr;
   return Index && !isa<Constant>(Index) ? Index : nullptr;
 }

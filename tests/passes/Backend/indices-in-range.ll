@@ -9,6 +9,15 @@ define <6 x float> @any(<6 x float> %a, float %x, i32 %i) {
   ret <6 x float> %b
 }
 
+; A short constant lies in registers, too.
+; CHECK-LABEL: @constant(
+; CHECK: %[[I:.*]] = call i32 @llvm.zgpu.umin.i32(i32 %i, i32 2)
+; CHECK: extractelement <3 x i32> <i32 5, i32 6, i32 9>, i32 %[[I]]
+define i32 @constant(i32 %i) {
+  %x = extractelement <3 x i32> <i32 5, i32 6, i32 9>, i32 %i
+  ret i32 %x
+}
+
 ; A test and a mask say it.
 ; CHECK-LABEL: @known(
 ; CHECK-NOT: call

@@ -21,7 +21,6 @@
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
 #include "Foundation/Recovery.h"
-#include "llvm/CodeGen/MachineDominators.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/CodeGen/MachineLoopInfo.h"
 #include "llvm/CodeGen/MachinePostDominators.h"
@@ -43,7 +42,6 @@ public:
   ZGPUResumeCount() : ZGPUResumeCount(ID, /*IsFinal=*/false) {}
   StringRef getPassName() const override { return "ZGPU Resume Count"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override {
-    AU.addRequired<MachineDominatorTree>();
     AU.addRequired<MachinePostDominatorTree>();
     AU.addRequired<MachineLoopInfo>();
     AU.setPreservesAll();
@@ -60,8 +58,10 @@ private:
   void countWork();
   unsigned computeStructuralLevel() const;
   unsigned computeSimtRC(bool CountsBlocks = false) const;
+  /// Does the edge lead to code that hasn't run yet, and not back to the head of a loop?
   bool isForward(const MachineBasicBlock *From, const MachineBasicBlock *To) const {
-    return !Dominators->dominates(To, From);
+    const MachineLoop *Loop = Loops->getLoopFor(To);
+    return !Loop || Loop->getHeader() != To || !Loop->contains(From);
   }
   void setLevel(unsigned Level) {
     TM->setFunctionAttribute(&MF->getFunction(), MaxRCLevel, Level);
@@ -71,7 +71,6 @@ private:
   const bool IsFinal;
   MachineFunction *MF = nullptr;
   ZGPUTargetMachine *TM = nullptr;
-  MachineDominatorTree *Dominators = nullptr;
   MachinePostDominatorTree *PostDominators = nullptr;
   MachineLoopInfo *Loops = nullptr;
 };
@@ -87,7 +86,6 @@ public:
 bool ZGPUResumeCount::runOnMachineFunction(MachineFunction &Function) {
   MF = &Function;
   TM = &getTargetMachine(*MF);
-  Dominators = &getAnalysis<MachineDominatorTree>();
   PostDominators = &getAnalysis<MachinePostDominatorTree>();
   Loops = &getAnalysis<MachineLoopInfo>();
 
@@ -224,9 +222,7 @@ unsigned ZGPUResumeCount::computeSimtRC(bool CountsBlocks) const {
     for (MachineBasicBlock *Successor : MBB.successors()) {
       if (!Seen.insert(PostDominators->findNearestCommonDominator(&MBB, Successor)).second)
         continue;
-      const MachineLoop *Loop = Loops->getLoopFor(Successor);
-      const bool ClosesLoop = Loop && Loop->getHeader() == Successor && Loop->contains(&MBB);
-      if (Visited[Successor->getNumber()] || ClosesLoop ||
+      if (Visited[Successor->getNumber()] || !isForward(&MBB, Successor) ||
           (CountsBlocks && Pending[Successor->getNumber()]))
         continue;
       ++Pending[Successor->getNumber()];

@@ -8,8 +8,10 @@
 // is given. "The same register in all lanes" can be true at the end of each of two
 // blocks and wrong behind the place where they meet, since the lanes come from both.
 // And the end of a way into a loop may not be merged with that of a way back: only some
-// fibers would come by the merged block, and the others wouldn't meet them there. A register
-// that all lanes share holds at the join what the last block wrote, so each block reads its own.
+// fibers would come by the merged block, and the others wouldn't meet them there. Two nested
+// loops would even become one, and nobody would wait behind the inner loop for the rest.
+// A register that all lanes share holds at the join what the last block wrote, so each block
+// reads its own.
 //
 // Hoisting of equal block beginnings: it puts them before the comparison that a branch asks, unless
 // one of the two writes what the other names. Through a0 instructions reach registers that they
@@ -323,14 +325,25 @@ private:
           mark(*From, From->getFirstTerminator());
   }
 
+  /// Does a round of the loop begin with this block, or with blocks that only lead to it?
+  static bool beginsRound(const MachineBasicBlock &MBB, const MachineLoop &Loop) {
+    const MachineBasicBlock *First = &MBB;
+    while (First != Loop.getHeader() && First->pred_size() == 1 &&
+           (*First->pred_begin())->succ_size() == 1)
+      First = *First->pred_begin();
+    return First == Loop.getHeader();
+  }
+
   /// With an instruction that no other end has.
   static void markWaysIntoLoops(MachineFunction &MF, MachineLoopInfo &Loops) {
     for (const MachineLoop *Loop : Loops.getBase().getLoopsInPreorder())
-      if (Loop->getNumBackEdges() > 1)
-        for (MachineBasicBlock *From : Loop->getHeader()->predecessors())
-          if (!Loop->contains(From))
-            BuildMI(*From, From->getFirstTerminator(), DebugLoc(),
-                    MF.getSubtarget().getInstrInfo()->get(TargetOpcode::KILL));
+      for (MachineBasicBlock *From : Loop->getHeader()->predecessors()) {
+        const MachineLoop *Outer = Loop->getParentLoop();
+        if (!Loop->contains(From) &&
+            (Loop->getNumBackEdges() > 1 || (Outer && beginsRound(*From, *Outer))))
+          BuildMI(*From, From->getFirstTerminator(), DebugLoc(),
+                  MF.getSubtarget().getInstrInfo()->get(TargetOpcode::KILL));
+      }
   }
 
   int64_t NumMarks = 0;

@@ -9,6 +9,7 @@
 #include "Backend/Scheduling/Passes.h"
 #include "Backend/Selection/Passes.h"
 #include "Backend/Target/BackendSwitches.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "Foundation/ModuleQueries.h"
@@ -43,7 +44,8 @@ void setupSimplePipelineOptions(LlcOptions &Options, const Module &M, CompileOpt
 
 namespace {
 
-/// The passes may add blocks for a preamble, and no others.
+/// The passes may add blocks for a preamble and for predicates that have no register, and no
+/// others.
 class BlockLimit : public MachineFunctionPass {
 public:
   static char ID;
@@ -60,6 +62,7 @@ public:
         getTargetFeatures().getWorkarounds().has(Workaround::DummySampleAfterPreamble) ? 5 : 3;
     if (isFlagSet("preamble-join-before-shpe") && TM.getPreamble(MF))
       ++SimplePipelineBBLimit;
+    SimplePipelineBBLimit += MF.getInfo<ZGPUMachineFunctionInfo>()->PredicateBlocks;
     assert((BBSize <= SimplePipelineBBLimit) &&
            "Simple Pipeline can only have multi-BB for preamble");
     TM.ModuleMaxRCLevel = 2;

@@ -16,6 +16,7 @@
 #include "Backend/Machine/ZGPURegRewriter.h"
 #include "Backend/Target/Description/FLOWInstrInfo.h"
 #include "Backend/Target/Description/ModifierWord.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
 
 using namespace llvm;
@@ -68,6 +69,7 @@ static MachineBasicBlock *insertBlockAfter(MachineBasicBlock &MBB) {
   MachineFunction &MF = *MBB.getParent();
   MachineBasicBlock *New = MF.CreateMachineBasicBlock(MBB.getBasicBlock());
   MF.insert(std::next(MBB.getIterator()), New);
+  ++MF.getInfo<ZGPUMachineFunctionInfo>()->PredicateBlocks;
   return New;
 }
 
@@ -87,10 +89,7 @@ static Diamond splitByPredicate(MachineInstr &MI, Register Predicate, const Targ
   D.True = insertBlockAfter(MBB);
   D.False = insertBlockAfter(MBB);
   moveRest(MI, *D.Join);
-  BuildMI(&MBB, Loc, TII.get(ZGPU::BRANCH))
-      .addReg(Predicate)
-      .addMBB(D.True)
-      .addImm(BranchIfTrue);
+  BuildMI(&MBB, Loc, TII.get(ZGPU::BRANCH)).addReg(Predicate).addMBB(D.True).addImm(BranchIfTrue);
   MBB.addSuccessor(D.False);
   MBB.addSuccessor(D.True);
   D.False->addSuccessor(D.Join);
@@ -153,18 +152,18 @@ ZGPURegRewriter::Outcome ZGPURegRewriter::lowerPredicateMultiMove(MachineInstr &
         .addReg(Src)
         .addMBB(Continue)
         .addImm(BranchIfFalse);
-    BlockEnd(*Set, *TII, Loc)
-        .add(T.orImm(), T.Temp)
-        .addReg(T.Temp)
-        .addImm(GetMask(Src))
-        .addImm(1);
+    BlockEnd(*Set, *TII, Loc).add(T.orImm(), T.Temp).addReg(T.Temp).addImm(GetMask(Src)).addImm(1);
     Current->addSuccessor(Set);
     Current->addSuccessor(Continue);
     Set->addSuccessor(Continue);
     Current = Continue;
   }
   for (auto [Dst, Src] : Moves)
-    BlockEnd(*Current, *TII, Loc).add(T.andImm(), Dst).addReg(T.Temp).addImm(GetMask(Src)).addImm(1);
+    BlockEnd(*Current, *TII, Loc)
+        .add(T.andImm(), Dst)
+        .addReg(T.Temp)
+        .addImm(GetMask(Src))
+        .addImm(1);
   Current->addSuccessor(Rest);
   return Split;
 }
@@ -180,7 +179,8 @@ static std::optional<bool> getKnownValue(const MachineInstr &Spill, Register Pre
   const MachineBasicBlock &MBB = *Spill.getParent();
   if (MBB.pred_size() != 1 || MBB.size() > FarAway)
     return std::nullopt;
-  for (const MachineInstr &Before : make_range(MBB.begin(), MachineBasicBlock::const_iterator(Spill)))
+  for (const MachineInstr &Before :
+       make_range(MBB.begin(), MachineBasicBlock::const_iterator(Spill)))
     if (Before.modifiesRegister(Predicate) || Before.getOpcode() == ZGPU::PREDSPILLSTORE)
       return std::nullopt;
   // The branch must be the only one, and on this predicate.
@@ -272,8 +272,8 @@ ZGPURegRewriter::Outcome ZGPURegRewriter::lowerPredicateSpill(MachineInstr &MI) 
     Register Large = TempIsFull ? ZGPU::HW_TREG32 : ZGPU::HW_TREG16;
     if (!FitsImmediate)
       BuildMI(MBB, At, Loc, TII->get(T.move()), Large).addImm(Mask).addImm(0);
-    unsigned Opcode = FitsImmediate ? (Value ? T.orImm() : T.andImm())
-                                    : (Value ? T.orReg() : T.andReg());
+    unsigned Opcode =
+        FitsImmediate ? (Value ? T.orImm() : T.andImm()) : (Value ? T.orReg() : T.andReg());
     MachineInstrBuilder Write =
         BuildMI(MBB, At, Loc, TII->get(Opcode), ReservedTemp).addReg(ReservedTemp);
     if (FitsImmediate)

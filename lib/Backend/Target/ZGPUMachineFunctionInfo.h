@@ -35,6 +35,7 @@ struct ZGPUMachineFunctionInfo : llvm::MachineFunctionInfo {
   unsigned EntryFrameBytes = 0; ///< of the stack objects that the function's entry creates: 0, 4, 8
   unsigned MaxWaves = 0;        ///< the most waves that may run the function at once
   unsigned NeededWaves = 0;     ///< see ExpectedWaves.h; 0 until somebody asks
+  unsigned PredicateBlocks = 0; ///< that moves and spills of predicates have added
   bool HasBarrierSaves = false; ///< registers are saved around barriers
   unsigned FunctionMode = 0;
   llvm::IndexedMap<VRegRecord, llvm::VirtReg2IndexFunctor> VRegs;

@@ -62,7 +62,7 @@ def to_signed(value, width):
 
 def get(value, path):
     for index in path:
-        if not 0 <= index < len(value):
+        if value is None or not 0 <= index < len(value):
             raise Undefined
         value = value[index]
     return value
@@ -71,7 +71,7 @@ def get(value, path):
 def put(value, path, new):
     if not path:
         return new
-    if not 0 <= path[0] < len(value):
+    if value is None or not 0 <= path[0] < len(value):
         raise Undefined
     return (*value[:path[0]], put(value[path[0]], path[1:], new), *value[path[0] + 1:])
 

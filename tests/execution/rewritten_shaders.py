@@ -49,9 +49,9 @@ def numeric(type_):
     return 'highp ' if matrix(base) or split(base)[0] in ('float', 'int', 'uint') else ''
 
 
-# Shaders that depend on their lines or on options, those with a variable that has the name of its type, and those that would
-# copy long arrays again and again.
-LEFT_OUT = re.compile(r'^\s*#\s*(if|undef|error|line)|__LINE__|constant_id|result profile|gl_ClipDistance|capture-apart'
+# Shaders that depend on their lines or on options, those with a variable that has the name of its type, those that would
+# copy long arrays again and again, and those with textures that no options may bring to light.
+LEFT_OUT = re.compile(r'^\s*#\s*(if|undef|error|line)|__LINE__|constant_id|result profile|gl_ClipDistance|capture-apart|out of reach'
                       r'|\b(?P<type>[A-Za-z]\w*) (?P=type) =|\[\d{4}\]', re.M)
 
 
@@ -565,8 +565,8 @@ class Rewriter:
             if base == 'float':
                 forms += ['return intBitsToFloat(floatBitsToInt(v));', 'return uintBitsToFloat(floatBitsToUint(v));']
                 if size > 1:
-                    forms += [f'mat{size} m = mat{size}(m_one); m[m_i1] = v; return m[m_i1];', f'return mat{size}(1.0) * v;',
-                              f'mat2x{size} m; m[0] = v; m[m_i1] = m[m_i0]; return transpose(transpose(m))[1];']
+                    forms += [f'highp mat{size} m = mat{size}(m_one); m[m_i1] = v; return m[m_i1];', f'return mat{size}(1.0) * v;',
+                              f'highp mat2x{size} m; m[0] = v; m[m_i1] = m[m_i0]; return transpose(transpose(m))[1];']
             if base == 'int':
                 forms.append(f'return {type_}({vector("uint", size)}(v));')
         if size > 1:

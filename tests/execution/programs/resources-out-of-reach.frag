@@ -1,6 +1,6 @@
 #version 320 es
-// Behind these tests, the arrays are read with numbers that they don't have. The driver mustn't
-// hear of slots that nobody binds.
+// Behind these tests, the arrays are read out of reach, with numbers that they don't have. The
+// driver mustn't hear of slots that nobody binds.
 // uniform i i32 0
 // result colour f32 1 0 0 1
 precision highp float;

@@ -342,6 +342,10 @@ TypedNode *TreeBuilder::makeConditionalNode(TypedNode *Condition, TypedNode *Tru
   }
   GlslType Type = TrueExpr->getType();
   Type.qualifier = EvqTemporary;
+  // What is computed of the result takes its precision over. A literal may need more than the other
+  // value has, which is found out later.
+  const unsigned Other = FalseExpr->getType().precision;
+  Type.precision = Type.precision && Other ? std::max<unsigned>(Type.precision, Other) : 0;
   return linked(new SelectionNode(Condition, TrueExpr, FalseExpr, false, Type, Location),
                 {Condition, TrueExpr, FalseExpr});
 }

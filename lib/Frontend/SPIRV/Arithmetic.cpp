@@ -249,7 +249,8 @@ bool SPVCodegen::generateBinaryOp(SPVWords operands, uint32_t opcode) {
            "the instruction is for another kind of numbers");
   Operand *A = getIdOperand(operands[0]), *B = getIdOperand(operands[1]);
   applyFloatControls(R.id, {R.typeId, getTypeIdOf(operands[0])});
-  if (opcode != OpFMul || !mCGHelper.getCompileData().EnableMathHighP) {
+  if (opcode != OpFMul || !mCGHelper.getCompileData().EnableMathHighP ||
+      !isRelaxedPrecision(R.id)) {
     A = fitTo(R, A);
     B = fitTo(R, B);
   }

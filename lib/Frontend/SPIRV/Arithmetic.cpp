@@ -190,7 +190,7 @@ bool SPVCodegen::emitUnaryOperation(SPVWords operands, uint32_t opcode) {
       A->has(OperandFlag::Constant) && isRelaxedPrecision(operands[0]) && !A->isBool();
   A = IsRelaxedConstant && A->getWidth() == E_WIDTH_SINGLE
           ? mCGHelper.convertOperandWidth(A, E_WIDTH_HALF)
-          : narrowFor(R, A);
+          : fitTo(R, A);
   switch (opcode) {
   case OpTranspose:
     return setValue(R.id, generateTranspose(mCGHelper, A));

@@ -92,6 +92,7 @@ private:
   uint64_t Count = 1;
   bool HasSize = true; ///< otherwise the application's layout knows it
   uint32_t FirstPlace, Stride = 1;
+  bool IsTexture = false;                ///< has a slot among the textures
   NamedMDNode *ReadOnlyImages = nullptr; ///< the list, when it has this one
   DenseMap<uint64_t, GlobalVariable *> Elements;
 };
@@ -111,7 +112,7 @@ ImageArray::ImageArray(const ModuleUpdaterHelper &Updater, GlobalVariable &Globa
     FirstPlace = Image.bindlessOffset;
     Stride = std::max(Image.descriptorCount / Updater.mUAVDescSize, 1u);
   } else {
-    bool IsTexture = Image.has(RecordFlag::ReadOnly) && !Image.has(RecordFlag::WriteOnly);
+    IsTexture = Image.has(RecordFlag::ReadOnly) && !Image.has(RecordFlag::WriteOnly);
     FirstPlace = IsTexture ? Image.textureSlot : Image.UAVSlot;
   }
   if (NamedMDNode *List = M.getNamedMetadata(ModuleName::ReadOnlyImage))
@@ -179,6 +180,10 @@ void ImageArray::passIndex(GEPOperator &Address, Value *Index) {
     assert(Usage.size() <= 1 && "Expects one resource usage");
     Usage.resize(1);
     Usage[0].descriptorCount = Count;
+    if (IsTexture) {
+      Usage[0].descriptorSetOffset = FirstPlace;
+      Usage[0].slotType = 1;
+    }
     setResourceUsageMetadata(*Access, Usage);
   }
 }

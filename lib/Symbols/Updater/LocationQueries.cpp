@@ -255,6 +255,28 @@ static SmallVector<std::pair<CallInst *, bool>, 8> collectSamples(const CallInst
   return Samples;
 }
 
+/// A call whose texture the shader chooses may touch the whole array.
+static void markRange(CallInst &Sample, bool IsSecond, const QueriedSymbol &Queried,
+                      const SymbolLocation &First) {
+  SmallVector<ResourceUsage, 1> Usage = getResourceUsageMetadata(Sample);
+  if (Usage.size() <= IsSecond)
+    return;
+  ResourceUsage &Range = Usage[IsSecond];
+  switch (Queried.Type) {
+  case LocationType::SamplerSlot:
+    Range.samplerSetOffset = First.Base;
+    break;
+  case LocationType::TextureSlot:
+  case LocationType::GatherSlot:
+    Range.descriptorSetOffset = First.Base;
+    Range.descriptorCount = Queried.Symbol.getSlotCount();
+    break;
+  default:
+    return;
+  }
+  setResourceUsageMetadata(Sample, Usage);
+}
+
 /// Once all slots of a map are known, the map is a constant, and the samples say what they touch.
 static void foldMap(CallInst &Map, bool IsVulkan) {
   SmallVector<Constant *, 3> Slots;
@@ -412,6 +434,9 @@ void ModuleUpdaterHelper::resolveSymbolLocations(MutableArrayRef<GL_SYMBOL> Symb
     Value *Index = Query->getArgOperand(1);
     SymbolLocation Place =
         computeSymbolLocation(*this, *Symbol, Kind, Type->getZExtValue(), isa<Constant>(Index));
+    if (Kind == SymbolKind::Sampler && !IsVulkan && !Place.IsDescriptor && !isa<Constant>(Index))
+      for (auto [Sample, IsSecond] : collectSamples(*Query))
+        markRange(*Sample, IsSecond, {*Query, *Symbol, Type->getZExtValue(), nullptr}, Place);
     IRBuilder<> Builder(Query);
     Value *Location = ConstantInt::get(Query->getType(), Place.Base);
     if (Place.AddsIndex) {

@@ -56,23 +56,63 @@ static void settleRow(CallInst &Load) {
       0, ConstantInt::get(Flags->getType(), Flags->getZExtValue() & ~uint64_t(RowsCountFromRange)));
 }
 
-/// A block or an image that its array doesn't have can only be named where the shader never gets
+/// The argument with the slot of a block or a texture; 0 when the call reads neither. A sample has
+/// it in a vector with the slot of the sampler.
+static unsigned findSlotArgument(unsigned IntrinsicID) {
+  switch (IntrinsicID) {
+  case Intrinsic::zgpu_ldc:
+  case Intrinsic::zgpu_scalar_ldc:
+  case Intrinsic::zgpu_texture_getbuf:
+  case Intrinsic::zgpu_texture_getinfo:
+  case Intrinsic::zgpu_texture_getpos:
+  case Intrinsic::zgpu_texture_getsize:
+    return 2;
+  case Intrinsic::zgpu_fsample:
+  case Intrinsic::zgpu_gather_4x:
+  case Intrinsic::zgpu_isample:
+  case Intrinsic::zgpu_texture_getlod:
+    return 3;
+  default:
+    return 0;
+  }
+}
+
+/// Does the call name a slot, and not the place of a descriptor?
+static bool namesSlot(const CallInst &Access, bool IsVulkan) {
+  if (ConstantLoad::isa(Access)) {
+    const auto *Heap = dyn_cast<ConstantInt>(Access.getArgOperand(1));
+    return Heap && Heap->isMinusOne();
+  }
+  constexpr uint64_t HasDescriptorSet = 1;
+  const auto *Flags = dyn_cast<ConstantInt>(Access.getArgOperand(0));
+  // Vulkan's marks count descriptors of a set, not slots.
+  return Flags && !(Flags->getZExtValue() & HasDescriptorSet) && !IsVulkan;
+}
+
+/// A block or a texture that its array doesn't have can only be named where the shader never gets
 /// to, as in `if (i == 7) c = twoBlocks[i].c`. The driver would copy the block all the same: the
 /// first one is named instead.
-static void settleSlot(CallInst &Access, unsigned SlotArgument) {
-  const auto *Heap = dyn_cast<ConstantInt>(Access.getArgOperand(1));
-  const auto *Slot = dyn_cast<ConstantInt>(Access.getArgOperand(SlotArgument));
-  if (!Heap || !Heap->isMinusOne() || !Slot)
+static void settleSlot(CallInst &Access, bool IsVulkan) {
+  const unsigned Argument = findSlotArgument(getIntrinsicID(&Access));
+  if (!Argument || !namesSlot(Access, IsVulkan))
     return;
   const SmallVector<ResourceUsage, 1> Usage = getResourceUsageMetadata(Access);
-  if (none_of(Usage,
-              [&](const ResourceUsage &Resource) {
-                return Slot->getZExtValue() - Resource.descriptorSetOffset <
-                       std::max(Resource.descriptorCount, 1u);
-              }) &&
-      !Usage.empty())
-    Access.setArgOperand(SlotArgument,
-                         ConstantInt::get(Slot->getType(), Usage.front().descriptorSetOffset));
+  if (Usage.size() != 1)
+    return;
+  const Value *Slots = Access.getArgOperand(Argument), *Slot = Slots;
+  if (getIntrinsicID(Slots) == Intrinsic::zgpu_icreate_map2)
+    Slot = cast<CallInst>(Slots)->getArgOperand(0);
+  else if (Slots->getType()->isVectorTy() && isa<Constant>(Slots))
+    Slot = cast<Constant>(Slots)->getAggregateElement(0u);
+  const ResourceUsage &Array = Usage.front();
+  auto *Known = dyn_cast_or_null<ConstantInt>(Slot);
+  if (!Known || uint32_t(Known->getZExtValue()) - Array.descriptorSetOffset <
+                    std::max(Array.descriptorCount, 1u))
+    return;
+  const uint32_t First[] = {Array.descriptorSetOffset, Array.samplerSetOffset};
+  Access.setArgOperand(Argument, Slots->getType()->isVectorTy()
+                                     ? ConstantDataVector::get(Access.getContext(), First)
+                                     : ConstantInt::get(Slots->getType(), First[0]));
 }
 
 //===----------------------------------------------------------------------===//
@@ -216,16 +256,14 @@ void PreloadState::beginFunction(Function &Function) {
   ConstantLoads.clear();
   SharedConstantReads.clear();
   ReadOnlyLoads.clear();
-  for (Instruction &I : instructions(Function))
+  for (Instruction &I : instructions(Function)) {
+    if (auto *Call = dyn_cast<CallInst>(&I))
+      settleSlot(*Call, Options.IsVulkan);
     switch (getIntrinsicID(&I)) {
     case Intrinsic::zgpu_ldc:
     case Intrinsic::zgpu_scalar_ldc:
       settleRow(cast<CallInst>(I));
-      settleSlot(cast<CallInst>(I), 2);
       ConstantLoads.push_back(cast<CallInst>(&I));
-      break;
-    case Intrinsic::zgpu_isample:
-      settleSlot(cast<CallInst>(I), 3);
       break;
     case Intrinsic::zgpu_fget_sc_reg:
     case Intrinsic::zgpu_iget_sc_reg:
@@ -234,6 +272,7 @@ void PreloadState::beginFunction(Function &Function) {
     case Intrinsic::zgpu_load_readonly_memory:
       ReadOnlyLoads.push_back(cast<CallInst>(&I));
     }
+  }
   HadSharedConstantReads = !SharedConstantReads.empty();
 }
 

@@ -83,6 +83,7 @@ private:
   Value *getFlatIndex(const GEPOperator &Address) const;
   GlobalVariable *getElement(uint64_t Index);
   void passIndex(GEPOperator &Address, Value *Index);
+  void markPlace(const GEPOperator &Address, uint64_t Index);
 
   const ModuleUpdaterHelper &Updater;
   Module &M;
@@ -188,6 +189,24 @@ void ImageArray::passIndex(GEPOperator &Address, Value *Index) {
   }
 }
 
+/// Where the shader computed the index, the mark names the first element, even if the index has
+/// become a number since.
+void ImageArray::markPlace(const GEPOperator &Address, uint64_t Index) {
+  if (Updater.isVulkan())
+    return;
+  for (const User *U : Address.users()) {
+    if (!getImageOperands(U).Set)
+      continue;
+    auto *Access = const_cast<CallInst *>(cast<CallInst>(U));
+    SmallVector<ResourceUsage, 1> Usage = getResourceUsageMetadata(*Access);
+    for (ResourceUsage &Resource : Usage) {
+      Resource.descriptorSetOffset = FirstPlace + Index * Stride;
+      Resource.descriptorCount = 0;
+    }
+    setResourceUsageMetadata(*Access, Usage);
+  }
+}
+
 void ImageArray::unroll() {
   SmallVector<GEPOperator *, 8> Addresses;
   for (User *U : Global.users())
@@ -202,6 +221,7 @@ void ImageArray::unroll() {
       // An index outside can stand in code that never runs. There any element does.
       if (!HasSize || Number->getValue().ult(Count))
         Element = Number->getZExtValue();
+      markPlace(*Address, Element);
     } else {
       passIndex(*Address, Index);
     }

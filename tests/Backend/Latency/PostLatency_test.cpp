@@ -79,8 +79,8 @@ const PassCase Cases[] = {
      "bb.0:\n" SCALAR_LOAD "NOP 0, 4097\nSHPE 12289\nbb.1:\nEND 1\n", makePreamble,
      "define void @main() { ret void }\n!zgpu.constant_store.used = !{!0}\n!0 = !{i32 256}"},
     {"a derivative in two steps", Quail, "$r1_a, $r1_b = DSXPP2D killed $r2_a, $r2_b, 0, 0, 3",
-     "bb.0:\n$r1_a, $r1_b = DSXPP2D $r2_a, $r2_b, 0, 0, 3\n"
-     "$r1_a, $r1_b = DSXPP2D killed $r2_a, $r2_b, 1, 0, 3\n"},
+     "bb.0:\nearly-clobber $r1_a, early-clobber $r1_b = DSXPP2D $r2_a, $r2_b, 0, 0, 3\n"
+     "early-clobber $r1_a, early-clobber $r1_b = DSXPP2D killed $r2_a, $r2_b, 1, 0, 3\n"},
     {"a constant beside a register", Quail, SAMPLE("$r2_a", "$c3_x", "4097"),
      "bb.0:\n$r2_b, $hw_null1, $hw_null2, $hw_null3 = ALIAS $c3_x, $hw_null0, $hw_null0, "
      "$hw_null0, "

@@ -205,11 +205,10 @@ bool ZGPUHandleBroadcastActive(ZGPUFastISel &S, const CallInst &Call) {
   const Register Dst = S.getRegForValue(&Call), Src = S.getRegForValue(V);
   const Register IdentityReg = IsImmediate ? Register() : S.getRegForValue(Identity);
 
-  // The identity is written first: it mustn't take the place of the value.
   MachineInstrBuilder MIB =
       S.emit(IsImmediate ? (Is32 ? ZGPU::PSEUDO_BRCSTACTIVE32i : ZGPU::PSEUDO_BRCSTACTIVE16i)
-                         : (Is32 ? ZGPU::PSEUDO_BRCSTACTIVE32 : ZGPU::PSEUDO_BRCSTACTIVE16))
-          .addDef(Dst, RegState::EarlyClobber)
+                         : (Is32 ? ZGPU::PSEUDO_BRCSTACTIVE32 : ZGPU::PSEUDO_BRCSTACTIVE16),
+             Dst)
           .addReg(Src);
   if (IsImmediate) {
     auto *Number = dyn_cast<ConstantInt>(Identity);

@@ -17,6 +17,7 @@
 // - Never set isPseudo. llvm-tblgen sorts such instructions first, and every number would move.
 // - LLVM counts results in one byte. Instructions with more have them among the sources, as
 //   "late results"; ZGPUInstrInfo::getNumDefs knows their number from the layout.
+// - Other lanes may still read the sources when a result is written. Such results are early clobbers.
 // - Nothing is commutable: the modifier word holds bits for each source, which LLVM wouldn't swap.
 //
 //===----------------------------------------------------------------------===//
@@ -812,12 +813,12 @@ def DP4ACCrrd : ALU3<29, U32, 161, [ALU3_Source2LocalAtImm, ALU3_NoSinking], (ou
 def DP4ACCrri : ALU3<29, U32, 161, [ALU3_Source2Imm, ALU3_NoSinking], (outs FullRC:$d), (ins FullRC:$a, FullRC:$b, i64imm:$c, i64imm:$mod)>;
 def DP4ACCrrl : ALU3<29, U32, 179, [ALU3_Source2ThroughA0, ALU3_Source2LocalAtA0, ALU3_NoSinking], (outs FullRC:$d), (ins FullRC:$a, FullRC:$b, HWRC:$c_a0, i64imm:$c_off, i64imm:$mod)>;
 def DP4ACCrrr : ALU3<29, U32, 161, [ALU3_NoSinking], (outs FullRC:$d), (ins FullRC:$a, FullRC:$b, FullRC:$c, i64imm:$mod)>;
-def DSXPP1D : TEX<24, F32, 11, 195, [TEX_Attributes, TEX_Derivatives, TEX_Query], (outs FullFRC:$d), (ins FullFRC:$a0, FullFRC:$a1, i64imm:$half, i64imm:$attrs, i64imm:$mod)> { let isConvergent = 1; }
-def DSXPP2D : TEX<24, F32, 12, 260, [TEX_Attributes, TEX_Derivatives, TEX_Query], (outs FullFRC:$d0, FullFRC:$d1), (ins FullFRC:$a0, FullFRC:$a1, i64imm:$half, i64imm:$attrs, i64imm:$mod)> { let isConvergent = 1; }
-def DSXPP3D : TEX<24, F32, 13, 265, [TEX_Attributes, TEX_Derivatives, TEX_Query], (outs FullFRC:$d0, FullFRC:$d1, FullFRC:$d2), (ins FullFRC:$a0, FullFRC:$a1, FullFRC:$a2, i64imm:$half, i64imm:$attrs, i64imm:$mod)> { let isConvergent = 1; }
-def DSYPP1D : TEX<25, F32, 11, 195, [TEX_Attributes, TEX_Derivatives, TEX_Query], (outs FullFRC:$d), (ins FullFRC:$a0, FullFRC:$a1, i64imm:$half, i64imm:$attrs, i64imm:$mod)> { let isConvergent = 1; }
-def DSYPP2D : TEX<25, F32, 12, 260, [TEX_Attributes, TEX_Derivatives, TEX_Query], (outs FullFRC:$d0, FullFRC:$d1), (ins FullFRC:$a0, FullFRC:$a1, i64imm:$half, i64imm:$attrs, i64imm:$mod)> { let isConvergent = 1; }
-def DSYPP3D : TEX<25, F32, 13, 265, [TEX_Attributes, TEX_Derivatives, TEX_Query], (outs FullFRC:$d0, FullFRC:$d1, FullFRC:$d2), (ins FullFRC:$a0, FullFRC:$a1, FullFRC:$a2, i64imm:$half, i64imm:$attrs, i64imm:$mod)> { let isConvergent = 1; }
+def DSXPP1D : TEX<24, F32, 11, 195, [TEX_Attributes, TEX_Derivatives, TEX_Query], (outs FullFRC:$d), (ins FullFRC:$a0, FullFRC:$a1, i64imm:$half, i64imm:$attrs, i64imm:$mod)> { let Constraints = "@earlyclobber $d"; let isConvergent = 1; }
+def DSXPP2D : TEX<24, F32, 12, 260, [TEX_Attributes, TEX_Derivatives, TEX_Query], (outs FullFRC:$d0, FullFRC:$d1), (ins FullFRC:$a0, FullFRC:$a1, i64imm:$half, i64imm:$attrs, i64imm:$mod)> { let Constraints = "@earlyclobber $d0,@earlyclobber $d1"; let isConvergent = 1; }
+def DSXPP3D : TEX<24, F32, 13, 265, [TEX_Attributes, TEX_Derivatives, TEX_Query], (outs FullFRC:$d0, FullFRC:$d1, FullFRC:$d2), (ins FullFRC:$a0, FullFRC:$a1, FullFRC:$a2, i64imm:$half, i64imm:$attrs, i64imm:$mod)> { let Constraints = "@earlyclobber $d0,@earlyclobber $d1,@earlyclobber $d2"; let isConvergent = 1; }
+def DSYPP1D : TEX<25, F32, 11, 195, [TEX_Attributes, TEX_Derivatives, TEX_Query], (outs FullFRC:$d), (ins FullFRC:$a0, FullFRC:$a1, i64imm:$half, i64imm:$attrs, i64imm:$mod)> { let Constraints = "@earlyclobber $d"; let isConvergent = 1; }
+def DSYPP2D : TEX<25, F32, 12, 260, [TEX_Attributes, TEX_Derivatives, TEX_Query], (outs FullFRC:$d0, FullFRC:$d1), (ins FullFRC:$a0, FullFRC:$a1, i64imm:$half, i64imm:$attrs, i64imm:$mod)> { let Constraints = "@earlyclobber $d0,@earlyclobber $d1"; let isConvergent = 1; }
+def DSYPP3D : TEX<25, F32, 13, 265, [TEX_Attributes, TEX_Derivatives, TEX_Query], (outs FullFRC:$d0, FullFRC:$d1, FullFRC:$d2), (ins FullFRC:$a0, FullFRC:$a1, FullFRC:$a2, i64imm:$half, i64imm:$attrs, i64imm:$mod)> { let Constraints = "@earlyclobber $d0,@earlyclobber $d1,@earlyclobber $d2"; let isConvergent = 1; }
 def DUMPALLGPRS : FAKE<0, 228, (outs), (ins FullRC:$base)> { let mayStore = 1; let hasSideEffects = 1; }
 def END : FLOW<6, 143, (outs), (ins i64imm:$mod)> { let isReturn = 1; let isTerminator = 1; let isBarrier = 1; let isNotDuplicable = 1; let hasSideEffects = 1; }
 def EXTENDREGUSE : FAKE<0, 228, (outs), (ins FullRC:$a, i64imm:$mod)> { let hasSideEffects = 1; }
@@ -917,12 +918,12 @@ def FCMPv32ra : ALU2<7, F32, 200, [ALU2_Source1ThroughA0, ALU2_Compare], (outs F
 def FCMPv32ri : ALU2<7, F32, 190, [ALU2_Source1Imm, ALU2_Compare], (outs FullFRC:$d), (ins FullFRC:$a, i64imm:$b, i64imm:$cond, i64imm:$mod)> { let isAsCheapAsAMove = 1; }
 def FCMPv32rr : ALU2<7, F32, 190, [ALU2_Compare], (outs FullFRC:$d), (ins FullFRC:$a, FullFRC:$b, i64imm:$cond, i64imm:$mod)> { let isAsCheapAsAMove = 1; }
 def FCOSr : EFU<5, 3, (outs FullFRC:$d), (ins FullFRC:$a, i64imm:$mod)> { let hasSideEffects = 1; }
-def FDSX1D : TEX<14, F32, 8, 256, [TEX_Attributes, TEX_Derivatives, TEX_Query], (outs FullFRC:$d), (ins FullFRC:$a0, FullFRC:$a1, i64imm:$attrs, i64imm:$mod)> { let isConvergent = 1; }
-def FDSX2D : TEX<14, F32, 6, 252, [TEX_Attributes, TEX_Derivatives, TEX_Query], (outs FullFRC:$d0, FullFRC:$d1), (ins FullFRC:$a0, FullFRC:$a1, i64imm:$attrs, i64imm:$mod)> { let isConvergent = 1; }
-def FDSX3D : TEX<14, F32, 7, 283, [TEX_Attributes, TEX_Derivatives, TEX_Query], (outs FullFRC:$d0, FullFRC:$d1, FullFRC:$d2), (ins FullFRC:$a0, FullFRC:$a1, FullFRC:$a2, i64imm:$attrs, i64imm:$mod)> { let isConvergent = 1; }
-def FDSY1D : TEX<15, F32, 8, 256, [TEX_Attributes, TEX_Derivatives, TEX_Query], (outs FullFRC:$d), (ins FullFRC:$a0, FullFRC:$a1, i64imm:$attrs, i64imm:$mod)> { let isConvergent = 1; }
-def FDSY2D : TEX<15, F32, 6, 252, [TEX_Attributes, TEX_Derivatives, TEX_Query], (outs FullFRC:$d0, FullFRC:$d1), (ins FullFRC:$a0, FullFRC:$a1, i64imm:$attrs, i64imm:$mod)> { let isConvergent = 1; }
-def FDSY3D : TEX<15, F32, 7, 283, [TEX_Attributes, TEX_Derivatives, TEX_Query], (outs FullFRC:$d0, FullFRC:$d1, FullFRC:$d2), (ins FullFRC:$a0, FullFRC:$a1, FullFRC:$a2, i64imm:$attrs, i64imm:$mod)> { let isConvergent = 1; }
+def FDSX1D : TEX<14, F32, 8, 256, [TEX_Attributes, TEX_Derivatives, TEX_Query], (outs FullFRC:$d), (ins FullFRC:$a0, FullFRC:$a1, i64imm:$attrs, i64imm:$mod)> { let Constraints = "@earlyclobber $d"; let isConvergent = 1; }
+def FDSX2D : TEX<14, F32, 6, 252, [TEX_Attributes, TEX_Derivatives, TEX_Query], (outs FullFRC:$d0, FullFRC:$d1), (ins FullFRC:$a0, FullFRC:$a1, i64imm:$attrs, i64imm:$mod)> { let Constraints = "@earlyclobber $d0,@earlyclobber $d1"; let isConvergent = 1; }
+def FDSX3D : TEX<14, F32, 7, 283, [TEX_Attributes, TEX_Derivatives, TEX_Query], (outs FullFRC:$d0, FullFRC:$d1, FullFRC:$d2), (ins FullFRC:$a0, FullFRC:$a1, FullFRC:$a2, i64imm:$attrs, i64imm:$mod)> { let Constraints = "@earlyclobber $d0,@earlyclobber $d1,@earlyclobber $d2"; let isConvergent = 1; }
+def FDSY1D : TEX<15, F32, 8, 256, [TEX_Attributes, TEX_Derivatives, TEX_Query], (outs FullFRC:$d), (ins FullFRC:$a0, FullFRC:$a1, i64imm:$attrs, i64imm:$mod)> { let Constraints = "@earlyclobber $d"; let isConvergent = 1; }
+def FDSY2D : TEX<15, F32, 6, 252, [TEX_Attributes, TEX_Derivatives, TEX_Query], (outs FullFRC:$d0, FullFRC:$d1), (ins FullFRC:$a0, FullFRC:$a1, i64imm:$attrs, i64imm:$mod)> { let Constraints = "@earlyclobber $d0,@earlyclobber $d1"; let isConvergent = 1; }
+def FDSY3D : TEX<15, F32, 7, 283, [TEX_Attributes, TEX_Derivatives, TEX_Query], (outs FullFRC:$d0, FullFRC:$d1, FullFRC:$d2), (ins FullFRC:$a0, FullFRC:$a1, FullFRC:$a2, i64imm:$attrs, i64imm:$mod)> { let Constraints = "@earlyclobber $d0,@earlyclobber $d1,@earlyclobber $d2"; let isConvergent = 1; }
 def FENCE : SYNC<1, 143, [SYNC_Bit14, SYNC_Bit15], (outs), (ins i64imm:$mod)> { let hasSideEffects = 1; }
 def FENCEg : SYNC<1, 143, [SYNC_Bit14, SYNC_Bit15, SYNC_Global], (outs), (ins i64imm:$mod)> { let hasSideEffects = 1; }
 def FENCEggpu : SYNC<1, 143, [SYNC_Bit14, SYNC_Bit15, SYNC_Global], (outs), (ins i64imm:$mod)> { let hasSideEffects = 1; }
@@ -1379,12 +1380,12 @@ def HFALIASi : SYNC<8, 279, [], (outs HalfFRC:$d0, HalfFRC:$d1, HalfFRC:$d2, Hal
 def HFCEILa : ALU2<10, F16, 135, [ALU2_OneSource, ALU2_Source0ThroughA0], (outs HalfFRC:$d), (ins HalfFRC:$a, HWRC:$a_a0, i64imm:$a_off, i64imm:$mod)>;
 def HFCEILi : ALU2<10, F16, 3, [ALU2_OneSource, ALU2_Source0Imm], (outs HalfFRC:$d), (ins i64imm:$a, i64imm:$mod)>;
 def HFCEILr : ALU2<10, F16, 3, [ALU2_OneSource], (outs HalfFRC:$d), (ins HalfFRC:$a, i64imm:$mod)>;
-def HFDSX1D : TEX<14, F32, 8, 256, [TEX_Attributes, TEX_Derivatives, TEX_Query], (outs FullFRC:$d), (ins FullFRC:$a0, FullFRC:$a1, i64imm:$attrs, i64imm:$mod)> { let isConvergent = 1; }
-def HFDSX2D : TEX<14, F32, 6, 252, [TEX_Attributes, TEX_Derivatives, TEX_Query], (outs FullFRC:$d0, FullFRC:$d1), (ins FullFRC:$a0, FullFRC:$a1, i64imm:$attrs, i64imm:$mod)> { let isConvergent = 1; }
-def HFDSX3D : TEX<14, F32, 7, 283, [TEX_Attributes, TEX_Derivatives, TEX_Query], (outs FullFRC:$d0, FullFRC:$d1, FullFRC:$d2), (ins FullFRC:$a0, FullFRC:$a1, FullFRC:$a2, i64imm:$attrs, i64imm:$mod)> { let isConvergent = 1; }
-def HFDSY1D : TEX<15, F32, 8, 256, [TEX_Attributes, TEX_Derivatives, TEX_Query], (outs FullFRC:$d), (ins FullFRC:$a0, FullFRC:$a1, i64imm:$attrs, i64imm:$mod)> { let isConvergent = 1; }
-def HFDSY2D : TEX<15, F32, 6, 252, [TEX_Attributes, TEX_Derivatives, TEX_Query], (outs FullFRC:$d0, FullFRC:$d1), (ins FullFRC:$a0, FullFRC:$a1, i64imm:$attrs, i64imm:$mod)> { let isConvergent = 1; }
-def HFDSY3D : TEX<15, F32, 7, 283, [TEX_Attributes, TEX_Derivatives, TEX_Query], (outs FullFRC:$d0, FullFRC:$d1, FullFRC:$d2), (ins FullFRC:$a0, FullFRC:$a1, FullFRC:$a2, i64imm:$attrs, i64imm:$mod)> { let isConvergent = 1; }
+def HFDSX1D : TEX<14, F32, 8, 256, [TEX_Attributes, TEX_Derivatives, TEX_Query], (outs FullFRC:$d), (ins FullFRC:$a0, FullFRC:$a1, i64imm:$attrs, i64imm:$mod)> { let Constraints = "@earlyclobber $d"; let isConvergent = 1; }
+def HFDSX2D : TEX<14, F32, 6, 252, [TEX_Attributes, TEX_Derivatives, TEX_Query], (outs FullFRC:$d0, FullFRC:$d1), (ins FullFRC:$a0, FullFRC:$a1, i64imm:$attrs, i64imm:$mod)> { let Constraints = "@earlyclobber $d0,@earlyclobber $d1"; let isConvergent = 1; }
+def HFDSX3D : TEX<14, F32, 7, 283, [TEX_Attributes, TEX_Derivatives, TEX_Query], (outs FullFRC:$d0, FullFRC:$d1, FullFRC:$d2), (ins FullFRC:$a0, FullFRC:$a1, FullFRC:$a2, i64imm:$attrs, i64imm:$mod)> { let Constraints = "@earlyclobber $d0,@earlyclobber $d1,@earlyclobber $d2"; let isConvergent = 1; }
+def HFDSY1D : TEX<15, F32, 8, 256, [TEX_Attributes, TEX_Derivatives, TEX_Query], (outs FullFRC:$d), (ins FullFRC:$a0, FullFRC:$a1, i64imm:$attrs, i64imm:$mod)> { let Constraints = "@earlyclobber $d"; let isConvergent = 1; }
+def HFDSY2D : TEX<15, F32, 6, 252, [TEX_Attributes, TEX_Derivatives, TEX_Query], (outs FullFRC:$d0, FullFRC:$d1), (ins FullFRC:$a0, FullFRC:$a1, i64imm:$attrs, i64imm:$mod)> { let Constraints = "@earlyclobber $d0,@earlyclobber $d1"; let isConvergent = 1; }
+def HFDSY3D : TEX<15, F32, 7, 283, [TEX_Attributes, TEX_Derivatives, TEX_Query], (outs FullFRC:$d0, FullFRC:$d1, FullFRC:$d2), (ins FullFRC:$a0, FullFRC:$a1, FullFRC:$a2, i64imm:$attrs, i64imm:$mod)> { let Constraints = "@earlyclobber $d0,@earlyclobber $d1,@earlyclobber $d2"; let isConvergent = 1; }
 def HFGATrr : MOV<2, F16, 4, 145, [CanRepeat, MOV_MultiRegister], (outs HalfFRC:$d0, HalfFRC:$d1, HalfFRC:$d2, HalfFRC:$d3), (ins HalfFRC:$a0, HalfFRC:$a1, HalfFRC:$a2, HalfFRC:$a3, i64imm:$opcode, i64imm:$mod)> { let isAsCheapAsAMove = 1; }
 def HFINSERT : FAKE<0, 143, (outs), (ins variable_ops)> { let hasSideEffects = 1; }
 def HFLDIBAMi : LDST<6, F16, 317, [LDST_Reads, LDST_Global, LDST_Buffer, LDST_Address64, LDST_A1Form, LDST_Resource, LDST_Multisample], (outs HalfFRC:$d0, HalfFRC:$d1, HalfFRC:$d2, HalfFRC:$d3), (ins FullAddr:$null0, FullAddr:$null1, OffsetImm:$off, FullRC:$c0, FullRC:$c1, FullRC:$c2, FullRC:$c3, i64imm:$id, i64imm:$mode, i64imm:$count, i64imm:$base, i64imm:$access, i64imm:$mod)> { let mayLoad = 1; let hasSideEffects = 1; }
@@ -2417,10 +2418,10 @@ def PRIORITYRESET : SYNC<12, 143, [SYNC_Bit14, SYNC_Bit15], (outs), (ins i64imm:
 def PROFILEREGIONEND : FAKE<0, 143, (outs), (ins i64imm:$mod)> { let hasSideEffects = 1; }
 def PROFILEREGIONSTART : FAKE<0, 143, (outs), (ins variable_ops)> { let hasSideEffects = 1; }
 def PROFILE_BUFFER_BASE_PTR : FAKE<0, 231, (outs), (ins FullRC:$base0, FullRC:$base1, i64imm:$mod)> { let hasSideEffects = 1; }
-def PSEUDO_BRCSTACTIVE16 : TEX<31, F32, 26, 161, [], (outs HalfRC:$d), (ins HalfRC:$a, HalfRC:$identity, i64imm:$width, i64imm:$mod)> { let isConvergent = 1; }
-def PSEUDO_BRCSTACTIVE16i : TEX<31, F32, 26, 161, [], (outs HalfRC:$d), (ins HalfRC:$a, i64imm:$identity, i64imm:$width, i64imm:$mod)> { let isConvergent = 1; }
-def PSEUDO_BRCSTACTIVE32 : TEX<31, F32, 26, 161, [], (outs FullRC:$d), (ins FullRC:$a, FullRC:$identity, i64imm:$width, i64imm:$mod)> { let isConvergent = 1; }
-def PSEUDO_BRCSTACTIVE32i : TEX<31, F32, 26, 161, [], (outs FullRC:$d), (ins FullRC:$a, i64imm:$identity, i64imm:$width, i64imm:$mod)> { let isConvergent = 1; }
+def PSEUDO_BRCSTACTIVE16 : TEX<31, F32, 26, 161, [], (outs HalfRC:$d), (ins HalfRC:$a, HalfRC:$identity, i64imm:$width, i64imm:$mod)> { let Constraints = "@earlyclobber $d"; let isConvergent = 1; }
+def PSEUDO_BRCSTACTIVE16i : TEX<31, F32, 26, 161, [], (outs HalfRC:$d), (ins HalfRC:$a, i64imm:$identity, i64imm:$width, i64imm:$mod)> { let Constraints = "@earlyclobber $d"; let isConvergent = 1; }
+def PSEUDO_BRCSTACTIVE32 : TEX<31, F32, 26, 161, [], (outs FullRC:$d), (ins FullRC:$a, FullRC:$identity, i64imm:$width, i64imm:$mod)> { let Constraints = "@earlyclobber $d"; let isConvergent = 1; }
+def PSEUDO_BRCSTACTIVE32i : TEX<31, F32, 26, 161, [], (outs FullRC:$d), (ins FullRC:$a, i64imm:$identity, i64imm:$width, i64imm:$mod)> { let Constraints = "@earlyclobber $d"; let isConvergent = 1; }
 def PSEUDO_DP2ri : FAKE<0, 190, (outs FullFRC:$d), (ins FullFRC:$a, i64imm:$b, i64imm:$mod)> { let hasSideEffects = 1; }
 def PSEUDO_DP2rr : FAKE<0, 190, (outs FullFRC:$d), (ins FullFRC:$a, FullFRC:$b, i64imm:$mod)> { let hasSideEffects = 1; }
 def PSEUDO_DP3ri : FAKE<0, 190, (outs FullFRC:$d), (ins FullFRC:$a, i64imm:$b, i64imm:$mod)> { let hasSideEffects = 1; }
@@ -2867,14 +2868,14 @@ def USAMr : TEX<3, U32, 0, 287, [TEX_Attributes, TEX_Derivatives, TEX_Resource, 
 def USAMrA1 : TEX<3, U32, 0, 287, [TEX_Attributes, TEX_Derivatives, TEX_Resource, TEX_HasPredicatedForm, TEX_A1Form], (outs FullRC:$d0, FullRC:$d1, FullRC:$d2, FullRC:$d3), (ins FullFRC:$c0, FullFRC:$c1, FullFRC:$c2, FullFRC:$c3, FullFRC:$c4, FloatOrImm:$s0, FloatOrImm:$s1, FloatOrImm:$s2, FloatOrImm:$s3, FullRC:$id0, FullRC:$id1, i64imm:$attrs, i64imm:$texbase, i64imm:$sambase, i64imm:$mode, i64imm:$a1, i64imm:$mod)> { let isConvergent = 1; }
 def USAMrA1p : TEX<3, U32, 0, 287, [TEX_Attributes, TEX_Derivatives, TEX_Resource, TEX_Predicated, TEX_A1Form], (outs FullRC:$d0, FullRC:$d1, FullRC:$d2, FullRC:$d3), (ins FullFRC:$c0, FullFRC:$c1, FullFRC:$c2, FullFRC:$c3, FullFRC:$c4, FloatOrImm:$s0, FloatOrImm:$s1, FloatOrImm:$s2, FloatOrImm:$s3, FullRC:$id0, FullRC:$id1, i64imm:$attrs, i64imm:$texbase, i64imm:$sambase, i64imm:$mode, i64imm:$a1, PredRC:$p, i64imm:$mod)> { let isConvergent = 1; }
 def USAMrp : TEX<3, U32, 0, 287, [TEX_Attributes, TEX_Derivatives, TEX_Resource, TEX_Predicated], (outs FullRC:$d0, FullRC:$d1, FullRC:$d2, FullRC:$d3), (ins FullFRC:$c0, FullFRC:$c1, FullFRC:$c2, FullFRC:$c3, FullFRC:$c4, FloatOrImm:$s0, FloatOrImm:$s1, FloatOrImm:$s2, FloatOrImm:$s3, FullRC:$id0, FullRC:$id1, i64imm:$attrs, i64imm:$texbase, i64imm:$sambase, i64imm:$mode, PredRC:$p, i64imm:$mod)> { let isConvergent = 1; }
-def USHFL16ii : LDST<27, U16, 684, [LDST_KForm], (outs HalfRC:$d), (ins HalfRC:$a, i64imm:$lane, i64imm:$control, i64imm:$other, i64imm:$mod)> { let hasSideEffects = 1; let isConvergent = 1; }
-def USHFL16ir : LDST<27, U16, 684, [LDST_KForm], (outs HalfRC:$d), (ins HalfRC:$a, i64imm:$lane, i64imm:$control, HalfRC:$other, i64imm:$mod)> { let hasSideEffects = 1; let isConvergent = 1; }
-def USHFL16ri : LDST<27, U16, 684, [LDST_KForm], (outs HalfRC:$d), (ins HalfRC:$a, HalfRC:$lane, i64imm:$control, i64imm:$other, i64imm:$mod)> { let hasSideEffects = 1; let isConvergent = 1; }
-def USHFL16rr : LDST<27, U16, 684, [LDST_KForm], (outs HalfRC:$d), (ins HalfRC:$a, HalfRC:$lane, i64imm:$control, HalfRC:$other, i64imm:$mod)> { let hasSideEffects = 1; let isConvergent = 1; }
-def USHFL32ii : LDST<27, U32, 684, [LDST_KForm], (outs FullRC:$d), (ins FullRC:$a, i64imm:$lane, i64imm:$control, i64imm:$other, i64imm:$mod)> { let hasSideEffects = 1; let isConvergent = 1; }
-def USHFL32ir : LDST<27, U32, 684, [LDST_KForm], (outs FullRC:$d), (ins FullRC:$a, i64imm:$lane, i64imm:$control, FullRC:$other, i64imm:$mod)> { let hasSideEffects = 1; let isConvergent = 1; }
-def USHFL32ri : LDST<27, U32, 684, [LDST_KForm], (outs FullRC:$d), (ins FullRC:$a, FullRC:$lane, i64imm:$control, i64imm:$other, i64imm:$mod)> { let hasSideEffects = 1; let isConvergent = 1; }
-def USHFL32rr : LDST<27, U32, 684, [LDST_KForm], (outs FullRC:$d), (ins FullRC:$a, FullRC:$lane, i64imm:$control, FullRC:$other, i64imm:$mod)> { let hasSideEffects = 1; let isConvergent = 1; }
+def USHFL16ii : LDST<27, U16, 684, [LDST_KForm], (outs HalfRC:$d), (ins HalfRC:$a, i64imm:$lane, i64imm:$control, i64imm:$other, i64imm:$mod)> { let Constraints = "@earlyclobber $d"; let hasSideEffects = 1; let isConvergent = 1; }
+def USHFL16ir : LDST<27, U16, 684, [LDST_KForm], (outs HalfRC:$d), (ins HalfRC:$a, i64imm:$lane, i64imm:$control, HalfRC:$other, i64imm:$mod)> { let Constraints = "@earlyclobber $d"; let hasSideEffects = 1; let isConvergent = 1; }
+def USHFL16ri : LDST<27, U16, 684, [LDST_KForm], (outs HalfRC:$d), (ins HalfRC:$a, HalfRC:$lane, i64imm:$control, i64imm:$other, i64imm:$mod)> { let Constraints = "@earlyclobber $d"; let hasSideEffects = 1; let isConvergent = 1; }
+def USHFL16rr : LDST<27, U16, 684, [LDST_KForm], (outs HalfRC:$d), (ins HalfRC:$a, HalfRC:$lane, i64imm:$control, HalfRC:$other, i64imm:$mod)> { let Constraints = "@earlyclobber $d"; let hasSideEffects = 1; let isConvergent = 1; }
+def USHFL32ii : LDST<27, U32, 684, [LDST_KForm], (outs FullRC:$d), (ins FullRC:$a, i64imm:$lane, i64imm:$control, i64imm:$other, i64imm:$mod)> { let Constraints = "@earlyclobber $d"; let hasSideEffects = 1; let isConvergent = 1; }
+def USHFL32ir : LDST<27, U32, 684, [LDST_KForm], (outs FullRC:$d), (ins FullRC:$a, i64imm:$lane, i64imm:$control, FullRC:$other, i64imm:$mod)> { let Constraints = "@earlyclobber $d"; let hasSideEffects = 1; let isConvergent = 1; }
+def USHFL32ri : LDST<27, U32, 684, [LDST_KForm], (outs FullRC:$d), (ins FullRC:$a, FullRC:$lane, i64imm:$control, i64imm:$other, i64imm:$mod)> { let Constraints = "@earlyclobber $d"; let hasSideEffects = 1; let isConvergent = 1; }
+def USHFL32rr : LDST<27, U32, 684, [LDST_KForm], (outs FullRC:$d), (ins FullRC:$a, FullRC:$lane, i64imm:$control, FullRC:$other, i64imm:$mod)> { let Constraints = "@earlyclobber $d"; let hasSideEffects = 1; let isConvergent = 1; }
 def USTI16i : LDST<29, U16, 300, [LDST_ImageWrite, LDST_Global, LDST_Writes], (outs), (ins HalfRC:$a0, HalfRC:$a1, HalfRC:$a2, HalfRC:$a3, HalfAddr:$base, OffsetImm:$off, i64imm:$id, i64imm:$mod)> { let mayStore = 1; let hasSideEffects = 1; }
 def USTI16r : LDST<29, U16, 300, [LDST_ImageWrite, LDST_Global, LDST_Writes], (outs), (ins HalfRC:$a0, HalfRC:$a1, HalfRC:$a2, HalfRC:$a3, HalfAddr:$base, OffsetImm:$off, HalfRC:$id, i64imm:$mod)> { let mayStore = 1; let hasSideEffects = 1; }
 def USTI32i : LDST<6, U32, 300, [LDST_ImageWrite, LDST_Global, LDST_Writes], (outs), (ins FullRC:$a0, FullRC:$a1, FullRC:$a2, FullRC:$a3, HalfAddr:$base, OffsetImm:$off, i64imm:$id, i64imm:$mod)> { let mayStore = 1; let hasSideEffects = 1; }

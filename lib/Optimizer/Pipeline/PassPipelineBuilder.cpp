@@ -129,7 +129,8 @@ void PassPipelineBuilder::addLoopPasses(PassPlan &Plan) const {
   Plan.add(createUniformsToValuesPass);
   Plan.add([] { return createIndicesInRangePass(/*OnlyCounters=*/true); });
   Plan.add(createLoopsInOrderPass);
-  if (!ReducedOptimization) // it walks back to the function's start for each load that it moves
+  // It walks back to the function's start for each load that it moves.
+  if (!ReducedOptimization && !SkipHoisting)
     Plan.add([] { return createLICMPass(); });
   Plan.add(createIndVarSimplifyPass);
   Plan.add(createLoopDeletionPass);

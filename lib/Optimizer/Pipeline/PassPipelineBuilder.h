@@ -35,6 +35,7 @@ public:
   bool DisableScalarRepl = false;
   unsigned InstCombineMaxIterations = 0; ///< what the module says; see addInstCombine
   bool DisableLoopPasses = false;
+  bool SkipHoisting = false; ///< out of loops
   bool AliasAnalysisBeforeInliner = false;
   unsigned LoopUnrollFactor = 0;
   unsigned ArrayRegisters = 0; ///< words that arrays in registers may take; 0: what is usual

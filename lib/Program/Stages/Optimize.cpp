@@ -104,13 +104,20 @@ static uint64_t countInlinedBlocks(Module &M) {
   return MaxBlocks;
 }
 
-/// LLVM's loop passes walk the loops in a row again for each of them, and give each value a PHI at
-/// each exit. Hundreds of loops, or thousands of breaks, would take them many seconds.
-static bool hasTooManyLoopExits(Module &M) {
-  constexpr size_t MostExits = 500;
-  return any_of(M, [](Function &F) {
-    if (F.size() <= MostExits)
-      return false;
+/// From here on nothing is moved out of loops: LLVM walks back over all loops in front of each load
+/// that it moves.
+constexpr size_t ManyLoopExits = 200;
+/// With hundreds of loops, or thousands of breaks, the other loop passes would take many seconds,
+/// too. They walk the loops in a row again for each of them, and give each value a PHI at each
+/// exit.
+constexpr size_t MostLoopExits = 500;
+
+/// Of the function that has most. Few aren't counted.
+static size_t countLoopExits(Module &M) {
+  size_t Most = 0;
+  for (Function &F : M) {
+    if (F.size() <= ManyLoopExits)
+      continue;
     size_t Exits = 0;
     const LoopInfo Loops{DominatorTree(F)};
     for (const Loop *L : Loops.getLoopsInPreorder()) {
@@ -118,8 +125,9 @@ static bool hasTooManyLoopExits(Module &M) {
       L->getExitingBlocks(Exiting);
       Exits += Exiting.size();
     }
-    return Exits > MostExits;
-  });
+    Most = std::max(Most, Exits);
+  }
+  return Most;
 }
 
 static bool hasFlag(const Module &M, StringRef Name) {
@@ -239,9 +247,11 @@ uint32_t Compiler::optimize() {
   PassPlan Initial;
   Builder.populateInitialPipeline(Initial);
   runPasses(Initial, M);
+  const size_t LoopExits = countLoopExits(M);
+  Builder.SkipHoisting = LoopExits > ManyLoopExits;
   // Arrays stay in memory then: a loop that still begins with its condition may choose an element
   // behind the last one before it ends, and in registers that is another value.
-  if (hasTooManyLoopExits(M))
+  if (LoopExits > MostLoopExits)
     Builder.DisableLoopPasses = Builder.DisableScalarRepl = true;
 
   const uint32_t Met = codeGenHelper->mShaderFlags;

@@ -24,7 +24,7 @@ static bool isConversion(const Value *V) { return isa<FPToSIInst, FPToUIInst>(V)
 
 static bool freeze(Instruction &Conversion) {
   if (!isConversion(&Conversion) ||
-      any_of(Conversion.users(), [](const User *U) { return isa<FreezeInst>(U); }))
+      all_of(Conversion.users(), [](const User *U) { return isa<FreezeInst>(U); }))
     return false;
   auto *Frozen = new FreezeInst(&Conversion, "", Conversion.getNextNode());
   Conversion.replaceUsesWithIf(Frozen, [&](const Use &U) { return U.getUser() != Frozen; });

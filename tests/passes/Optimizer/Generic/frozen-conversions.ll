@@ -1,6 +1,6 @@
 ; RUN: zgpu-run -run-pass=frozen-conversions %s | FileCheck %s
 
-; Once is enough, wherever the pass runs.
+; Once is enough, wherever the pass runs, unless somebody reads past it.
 ; CHECK-LABEL: @twice
 ; CHECK-NEXT: %a = fptoui float %x to i32
 ; CHECK-NEXT: %[[A:.*]] = freeze i32 %a

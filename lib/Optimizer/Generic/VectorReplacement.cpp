@@ -22,7 +22,7 @@
 #include "Optimizer/Generic/AllocaPromotion.h"
 #include "Optimizer/Generic/Passes.h"
 #include "Optimizer/Support/StoredConstants.h"
-#include "llvm/Analysis/CFG.h"
+#include "llvm/ADT/SCCIterator.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/IR/Dominators.h"
 #include "llvm/IR/IRBuilder.h"
@@ -477,10 +477,20 @@ static AllocaPromotionSelector createSelector(uint64_t LargestCount) {
   return {Registers, LargestCount <= MediumCount ? 72 : HalfRegisters};
 }
 
+/// All that may run more than once in a call.
+static SmallPtrSet<const BasicBlock *, 16> getRepeatedBlocks(const Function &F) {
+  SmallPtrSet<const BasicBlock *, 16> Repeated;
+  for (auto Cycle = scc_begin(&F); !Cycle.isAtEnd(); ++Cycle)
+    if (Cycle.hasCycle())
+      Repeated.insert(Cycle->begin(), Cycle->end());
+  return Repeated;
+}
+
 /// The vector begins without a value, and the first insertion reads it. When one block has all
 /// accesses and runs once, that is said there: else LLVM walks the block for each vector, which
 /// takes seconds for hundreds of calls with an array.
-static void startInItsBlock(AllocaInst &Vector, const DominatorTree &DT, const LoopInfo &Loops) {
+static void startInItsBlock(AllocaInst &Vector,
+                            const SmallPtrSetImpl<const BasicBlock *> &RepeatedBlocks) {
   BasicBlock *Block = nullptr;
   for (const User *U : Vector.users()) {
     BasicBlock *Next = const_cast<BasicBlock *>(cast<Instruction>(U)->getParent());
@@ -488,10 +498,7 @@ static void startInItsBlock(AllocaInst &Vector, const DominatorTree &DT, const L
       return;
     Block = Next;
   }
-  if (!Block)
-    return;
-  SmallVector<BasicBlock *, 8> Behind(successors(Block));
-  if (!Behind.empty() && isPotentiallyReachableFromMany(Behind, Block, nullptr, &DT, &Loops))
+  if (!Block || RepeatedBlocks.count(Block))
     return;
   Instruction *First =
       Block == Vector.getParent() ? Vector.getNextNode() : &*Block->getFirstInsertionPt();
@@ -551,10 +558,10 @@ bool VectorReplacement::runOnFunction(Function &F) {
       Array->replace(Vectors);
   if (Vectors.empty())
     return Changed;
-  DominatorTree &DT = getAnalysis<DominatorTreeWrapperPass>().getDomTree();
+  const auto RepeatedBlocks = getRepeatedBlocks(F);
   for (AllocaInst *Vector : Vectors)
-    startInItsBlock(*Vector, DT, getAnalysis<LoopInfoWrapperPass>().getLoopInfo());
-  PromoteMemToReg(Vectors, DT);
+    startInItsBlock(*Vector, RepeatedBlocks);
+  PromoteMemToReg(Vectors, getAnalysis<DominatorTreeWrapperPass>().getDomTree());
   return true;
 }
 

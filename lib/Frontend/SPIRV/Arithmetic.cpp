@@ -131,7 +131,7 @@ bool SPVCodegen::visitBitInst(SPVWords operands, uint32_t opcode) {
   Operand *Base = getIdOperand(operands[0]);
   switch (opcode) {
   case OpNot:
-    return setValue(R.id, mCGHelper.generateBitwiseNot(Base));
+    return setValue(R.id, mCGHelper.generateBitwiseNot(R.isRelaxed() ? Base : fitTo(R, Base)));
   case OpBitReverse:
     return setValue(
         R.id, generateBitfieldReverse(mCGHelper, Base,
@@ -278,7 +278,7 @@ bool SPVCodegen::emitBinaryOperation(SPVWords operands, uint32_t opcode) {
     B = mCGHelper.convertOperandWidth(B, E_WIDTH_SINGLE);
     return setValue(R.id, narrowFor(R, mCGHelper.generateIndexing(A, B)));
   }
-  if (opcode == OpDot && mCGHelper.getCompileData().EnableMathHighP)
+  if (opcode == OpDot && mCGHelper.getCompileData().EnableMathHighP && R.isRelaxed())
     return setValue(R.id, narrowFor(R, generateGeometricFunction(mCGHelper, A, B, EOpDot)));
 
   // The second result begins where the declared width ends, so these aren't computed in 16 bits.

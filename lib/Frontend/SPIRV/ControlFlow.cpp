@@ -104,17 +104,21 @@ void SPVCodegen::emitBranchConditional(SPVWords operands) {
 
 void SPVCodegen::emitSwitch(SPVWords operands) {
   Operand *Selector = getIdOperand(operands[0]);
+  const SPVTypeRecord &SelectorType = getTypeOf(operands[0]);
+  const unsigned LiteralWords = SelectorType.data1 == 64 ? 2 : 1;
+  BasicBlock *Default = getLabelBlock(operands[1]);
+  SPVWords Cases = operands.drop_front(2);
+  // A relaxed number has 16 bits. In them a larger case would look like another number.
+  for (size_t I = 0; SelectorType.data1 == 32 && I < Cases.size(); I += 2)
+    if (!isInt<16>(int32_t(Cases[I])))
+      Selector = widenToType(Selector, SelectorType);
   const LLVMOperand Record = mCGHelper.getOperandValue(Selector);
   assert(Record.mSize == 1 && "me->getSize() == 1");
   auto *Ty = dyn_cast<IntegerType>(Record.mValues[0]->getType());
   assert(Ty && "a switch needs an integer");
-  const SPVTypeRecord &SelectorType = getTypeOf(operands[0]);
   Value *Chosen = Record.mValues[0];
   if (SelectorType.data1 == 8) // cases have the sign of the type, the value may still have another
     Chosen = mCGHelper.normalize8BitValue(Chosen, SelectorType.typeFlags & TypeFlag::Unsigned);
-  const unsigned LiteralWords = SelectorType.data1 == 64 ? 2 : 1;
-  BasicBlock *Default = getLabelBlock(operands[1]);
-  SPVWords Cases = operands.drop_front(2);
   SwitchInst *Switch = mCGHelper.createSwitch(Chosen, Default, Cases.size() / (LiteralWords + 1));
   SmallPtrSet<ConstantInt *, 16> Values;
   for (; !Cases.empty(); Cases = Cases.drop_front(LiteralWords + 1)) {

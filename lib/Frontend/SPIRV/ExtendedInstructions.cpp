@@ -116,21 +116,17 @@ bool SPVCodegen::visitExtInst(SPVWords operands) {
   return generateGLSLStd450(R, operands[1], operands.drop_front(2));
 }
 
-/// Operands of relaxed results are computed in 16 bits, but not where the bits themselves count.
+/// Operands of relaxed results are computed in 16 bits, but not where the bits themselves count. A
+/// result that isn't relaxed can be larger than its relaxed operands.
 void SPVCodegen::adaptExtendedOperands(const SPVResult &R, uint32_t instruction, SPVWords ids,
                                        Operand *(&Operands)[3]) {
-  auto Narrow = [&](Operand *&O) {
-    if (O->getWidth() == E_WIDTH_SINGLE && !O->isBool())
-      O = mCGHelper.convertOperandWidth(O, E_WIDTH_HALF);
-  };
   const bool CountsBits = (instruction >= StdPackSnorm4x8 && instruction <= StdUnpackUnorm4x8) ||
                           (instruction >= StdFindILsb && instruction <= StdInterpolateAtOffset);
   if (CountsBits)
     return;
-  const bool IsRelaxed = isRelaxedPrecision(R.id);
 
   if (instruction == StdFma) {
-    const bool Is16Bit = IsRelaxed || getScalarType(*R.type).data1 == 16;
+    const bool Is16Bit = isRelaxedPrecision(R.id) || getScalarType(*R.type).data1 == 16;
     for (Operand *&O : Operands) {
       assert(O && "a function of GLSL lacks an operand");
       O = mCGHelper.convertOperandWidth(O, Is16Bit ? E_WIDTH_HALF : E_WIDTH_SINGLE);
@@ -140,11 +136,13 @@ void SPVCodegen::adaptExtendedOperands(const SPVResult &R, uint32_t instruction,
   // The second operand of these is an address or an exponent.
   const bool OnlyFirst =
       instruction == StdModf || instruction == StdFrexp || instruction == StdLdexp;
-  for (unsigned I = 0; I != 3 && Operands[I]; ++I) {
+  for (unsigned I = 0; I != (OnlyFirst ? 1 : 3) && Operands[I]; ++I) {
+    Operand *&O = Operands[I];
     const bool IsRelaxedConstant =
-        Operands[I]->has(OperandFlag::Constant) && isRelaxedPrecision(ids[I]);
-    if ((I == 0 || !OnlyFirst) && (IsRelaxed || (IsRelaxedConstant && !Operands[1])))
-      Narrow(Operands[I]);
+        !Operands[1] && O->has(OperandFlag::Constant) && isRelaxedPrecision(ids[I]);
+    O = IsRelaxedConstant && O->getWidth() == E_WIDTH_SINGLE
+            ? mCGHelper.convertOperandWidth(O, E_WIDTH_HALF)
+            : fitTo(R, O);
   }
 }
 

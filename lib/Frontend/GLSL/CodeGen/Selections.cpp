@@ -148,9 +148,12 @@ void Codegen::visitSwitchBody(AggregateNode *Body, SwitchInst *Switch) {
       }
       ConstantUnionNode *Value = Label->getExpression()->getAsConstantUnion();
       assert(Value && "case value is not integer!");
-      auto *Constant = ConstantInt::get(SelectorTy, Value->getCells()->asUInt());
-      // A selector of 16 bits can't tell values apart that differ in higher bits.
-      if (Cases.insert(Constant).second)
+      const uint32_t Number = Value->getCells()->asUInt();
+      auto *Constant = ConstantInt::get(SelectorTy, Number);
+      // A selector of 16 bits never has a larger value, and can't tell -1 and 65535 apart.
+      const bool IsPossible =
+          SelectorTy->getBitWidth() > 16 || isUInt<16>(Number) || isInt<16>(int32_t(Number));
+      if (IsPossible && Cases.insert(Constant).second)
         Switch->addCase(Constant, Block);
       continue;
     }

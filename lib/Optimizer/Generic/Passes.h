@@ -48,9 +48,9 @@ llvm::FunctionPass *createLoopsInOrderPass();
 
 /// In front of inliner and loop passes; see ShiftDistances.cpp.
 llvm::FunctionPass *createShiftDistancesPass();
-/// Around inliner and loop passes; see FrozenConversions.cpp.
-llvm::FunctionPass *createFreezeConversionsPass();
-llvm::FunctionPass *createThawConversionsPass();
+/// Around inliner and loop passes; see FrozenValues.cpp.
+llvm::FunctionPass *createFreezeValuesPass();
+llvm::FunctionPass *createThawValuesPass(bool OnlyDivisions = false);
 /// Makes functions short before they are inlined; see MergeBlocks.cpp.
 llvm::FunctionPass *createMergeBlocksPass(bool KeepsMain);
 /// Short ways of a branch become selects.

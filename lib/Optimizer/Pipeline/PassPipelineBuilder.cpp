@@ -110,7 +110,7 @@ void PassPipelineBuilder::populateInitialPipeline(PassPlan &Plan) {
     }
     Plan.add(createVariablesToValuesPass);
     Plan.add(createShiftDistancesPass);
-    Plan.add(createFreezeConversionsPass);
+    Plan.add(createFreezeValuesPass);
     Plan.add([] { return createMergeBlocksPass(/*KeepsMain=*/true); });
     Plan.add(std::exchange(MakeInliner, nullptr));
   }
@@ -124,6 +124,7 @@ void PassPipelineBuilder::populateInitialPipeline(PassPlan &Plan) {
 }
 
 void PassPipelineBuilder::addLoopPasses(PassPlan &Plan) const {
+  Plan.add(createFreezeValuesPass);
   Plan.add(createRotateLoopsPass);
   Plan.add(createPrecomputeLoopPass); // while counters are compared with `<`
   Plan.add(createUniformsToValuesPass);
@@ -158,7 +159,7 @@ void PassPipelineBuilder::addLoopPasses(PassPlan &Plan) const {
 
 void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
   Plan.add(createShiftDistancesPass);
-  Plan.add(createFreezeConversionsPass);
+  Plan.add(createFreezeValuesPass);
   if (AlwaysInlineFirst) {
     Plan.add([] { return createAlwaysInlinerLegacyPass(); });
     Plan.add(createVariablesToValuesPass);
@@ -178,6 +179,7 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
     Plan.add([] { return createJumpThreadingPass(); });
   }
   Plan.add(createEarlySimplifyInstructionsPass);
+  Plan.add([] { return createThawValuesPass(/*OnlyDivisions=*/true); });
   // Without loops and arrays the last combiner finds all that this one would.
   if (DisableLoopPasses && DisableScalarRepl)
     Plan.add(createGpuConstantPropagationPass);
@@ -218,7 +220,7 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
   Plan.add(createDerivativeMergingPass);
   if (!DisableLateMemCpyOpt && EarlyMemCpyOpt)
     Plan.add(createMemCpyOptPass);
-  Plan.add(createThawConversionsPass);
+  Plan.add([] { return createThawValuesPass(); });
   Plan.add(createPartialDelinearizationPass);
   if (!ReducedOptimization) {
     addCFGSimplification(Plan);

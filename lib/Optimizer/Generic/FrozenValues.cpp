@@ -1,0 +1,104 @@
+//===- FrozenValues.cpp - Floats that no integer can hold, and quotients --===//
+//
+//   %i = fptoui float %x to i32   =>   %i = fptoui float %x to i32
+//                                      %f = freeze i32 %i
+//
+// `uint(-15.0)` has any value in a shader, and many that make noise ask for it. So has the smallest
+// integer divided by -1, and a quotient with 0. LLVM takes them for undefined, and with a branch on
+// it all that the shader writes, as soon as the operands turn out to be constant. So these values
+// are frozen while functions are inlined and loops are unrolled. Behind that they thaw, since
+// nothing looks for them below a `freeze`.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Foundation/PassEntry.h"
+#include "Optimizer/Generic/Passes.h"
+#include "llvm/ADT/STLExtras.h"
+#include "llvm/IR/InstIterator.h"
+#include "llvm/IR/Instructions.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+/// Is there a result whatever is divided by V?
+static bool isSafeDivisor(const Value *V, bool IsSigned) {
+  auto *Known = dyn_cast<Constant>(V);
+  auto *Vector = dyn_cast<FixedVectorType>(V->getType());
+  auto IsSafe = [&](const Constant *Element) {
+    auto *Number = dyn_cast_or_null<ConstantInt>(Element);
+    return Number && !Number->isZero() && !(IsSigned && Number->isMinusOne());
+  };
+  if (!Known || !Vector)
+    return IsSafe(Known);
+  return all_of(seq(0u, Vector->getNumElements()),
+                [&](unsigned I) { return IsSafe(Known->getAggregateElement(I)); });
+}
+
+static bool isConversion(const Value *V) { return isa<FPToSIInst, FPToUIInst>(V); }
+
+static bool isDivision(const Value *V) {
+  auto *I = dyn_cast<Instruction>(V);
+  return I && I->isIntDivRem();
+}
+
+static bool mayBeUndefined(const Instruction &I) {
+  const bool IsSigned = I.getOpcode() == Instruction::SDiv || I.getOpcode() == Instruction::SRem;
+  return isConversion(&I) || (isDivision(&I) && !isSafeDivisor(I.getOperand(1), IsSigned));
+}
+
+static bool freeze(Instruction &I) {
+  if (!mayBeUndefined(I) || all_of(I.users(), [](const User *U) { return isa<FreezeInst>(U); }))
+    return false;
+  auto *Frozen = new FreezeInst(&I, "", I.getNextNode());
+  I.replaceUsesWithIf(Frozen, [&](const Use &U) { return U.getUser() != Frozen; });
+  return true;
+}
+
+static bool thaw(Instruction &I, bool OnlyDivisions) {
+  auto *Frozen = dyn_cast<FreezeInst>(&I);
+  if (!Frozen)
+    return false;
+  Value *V = Frozen->getOperand(0);
+  if (isa<UndefValue>(V))
+    V = Constant::getNullValue(V->getType());
+  else if (auto *Known = dyn_cast<Constant>(V))
+    V = Constant::replaceUndefsWith(Known, Constant::getNullValue(V->getType()->getScalarType()));
+  else if (!isDivision(V) && (OnlyDivisions || !isConversion(V)))
+    return false;
+  Frozen->replaceAllUsesWith(V);
+  Frozen->eraseFromParent();
+  return true;
+}
+
+namespace {
+
+enum class Step { Freeze, ThawDivisions, Thaw };
+
+class FrozenValues : public FunctionPass {
+public:
+  static char ID;
+  explicit FrozenValues(Step What = Step::Freeze) : FunctionPass(ID), What(What) {}
+  void getAnalysisUsage(AnalysisUsage &AU) const override { preserveCFG(AU); }
+  bool runOnFunction(Function &F) override {
+    bool Changed = false;
+    for (Instruction &I : make_early_inc_range(instructions(F)))
+      Changed |= What == Step::Freeze ? freeze(I) : thaw(I, What == Step::ThawDivisions);
+    return Changed;
+  }
+
+private:
+  const Step What;
+};
+
+} // namespace
+
+char FrozenValues::ID = 0;
+static PassEntry<FrozenValues> Entry("frozen-values", "What has no result has some value");
+
+FunctionPass *createFreezeValuesPass() { return new FrozenValues(); }
+FunctionPass *createThawValuesPass(bool OnlyDivisions) {
+  return new FrozenValues(OnlyDivisions ? Step::ThawDivisions : Step::Thaw);
+}
+
+} // namespace zgpu

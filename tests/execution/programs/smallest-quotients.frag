@@ -1,0 +1,19 @@
+#version 320 es
+// result colour f32 1 0 3 1
+// The smallest integer has no quotient with -1, nor any with 0. The rest of the colour is known, also
+// when the loop is unrolled.
+precision highp float;
+precision highp int;
+uniform int zero;
+layout(location = 0) out vec4 colour;
+
+void main() {
+  colour = vec4(1, zero, zero + 3, 1);
+  int sum = 0, rest = 0;
+  for (int i = -2; i < 2; ++i) {
+    sum += (-2147483647 - 1) / i;
+    rest += (-2147483647 - 1) % i;
+  }
+  if (sum == 1000 + zero || rest == 1000 + zero)
+    colour.g = 1.0;
+}

@@ -119,12 +119,16 @@ Sync getSync(const llvm::Instruction &I);
 MemoryOrdering getMemoryOrdering(const llvm::Instruction &I);
 
 //===----------------------------------------------------------------------===//
-// Loads from constant buffers
+// Flags of buffer accesses
 //===----------------------------------------------------------------------===//
 
 /// In the flags of `llvm.zgpu.ldc`, its first operand: the row counts from the start of the range
 /// that the call names, also when it becomes a number later.
 constexpr uint32_t RowsCountFromRange = 1 << 24;
+
+/// In the flags of `llvm.zgpu.uav.resinfo`, its first operand, until the shader is linked: the
+/// answer is to be in bytes. Only the link knows in which units the GPU counts.
+constexpr uint32_t AsksForBytes = 1 << 24;
 
 //===----------------------------------------------------------------------===//
 // Attributes

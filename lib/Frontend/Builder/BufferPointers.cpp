@@ -77,6 +77,15 @@ Value *CodeGenHelper::accessThroughVkPointer(Type *Ty, Value *VkPointer, Value *
                          createExtractValue(VkPointer, BindlessOffset), Element, ToStore);
 }
 
+/// Of the whole buffer, in bytes.
+Value *CodeGenHelper::getSizeThroughVkPointer(Value *VkPointer) {
+  constexpr uint32_t ByDescriptor = 2;
+  return callIntrinsic(Intrinsic::zgpu_uav_resinfo, mInt32Ty,
+                       {ConstantInt::get(mInt32Ty, ByDescriptor | zgpu::AsksForBytes),
+                        createExtractValue(VkPointer, BindingAndSet),
+                        createExtractValue(VkPointer, BindlessOffset)});
+}
+
 Value *CodeGenHelper::loadThroughVkPointer(Value *VkPointer, Type *ResultTy) {
   assert((ResultTy->isIntOrIntVectorTy() || ResultTy->isFPOrFPVectorTy()) &&
          "Unexpected result type for load from Vulkan pointer");

@@ -686,7 +686,8 @@ public:
   //===--- Types of SPIR-V: SPIRVTypes.cpp -----------------------------------===//
 
   llvm::Type *getLLVMTypeForTypeId(uint32_t TypeId, bool Relaxed);
-  /// What a variable, an element or a member of this type is: a pointer into buffers is a $VkPointer.
+  /// What a variable, an element or a member of this type is: a pointer into buffers is a
+  /// $VkPointer.
   llvm::Type *getStoredType(uint32_t TypeId, bool Relaxed);
   /// Null for a kind without an IR type.
   llvm::Type *getLLVMTypeForTypeRecord(const SPVTypeRecord *Record, bool Relaxed);
@@ -713,6 +714,7 @@ public:
                                llvm::Value *ToStore);
   llvm::Value *makeVkPointer(Operand *Source);
   llvm::Value *storeAsVkPointer(Operand *Source, llvm::Value *Destination);
+  llvm::Value *getSizeThroughVkPointer(llvm::Value *VkPointer);
   llvm::Value *loadThroughVkPointer(llvm::Value *VkPointer, llvm::Type *ResultTy);
   llvm::Value *storeValueThroughVkPointer(llvm::Value *V, llvm::Value *VkPointer);
   Operand *generateVkPointerAtomic(Operand *Address, Operand *Data, Operand *Compare,

@@ -97,6 +97,12 @@ Operand *CodeGenHelper::generateRuntimeArrayLength(Operand *Buffer, uint32_t Str
   Value *Address = Buffer ? Buffer->getAddress() : nullptr;
   assert(Address && "ssboOP && ssboOP->getLLVMOperand() && "
                     "ssboOP->getLLVMOperand()->getAddrPointer()");
+  if (isVkPointerType(Address->getType())) {
+    Term Size(*this, getSizeThroughVkPointer(Address));
+    Term Length = (Size - ArrayOffset) / Stride; // a buffer can end before its array begins
+    return createOperandWithPrecision(
+        LLVMOperand(Length.call(Intrinsic::zgpu_imax, Length.number(0))), false, true, false);
+  }
   Type *PtrTy = mInt32Ty->getPointerTo(Address->getType()->getPointerAddressSpace());
   if (Address->getType() != PtrTy)
     Address = createCast(Instruction::BitCast, Address, PtrTy);

@@ -418,8 +418,6 @@ bool SPVCodegen::emitArrayLength(SPVWords operands) {
   const SPVStructMember &Member = Struct.members[arrayIndex];
   assert(getType(Member.typeId).kind == SPVTypeKind::Array && "a member is no array");
   Operand *Buffer = getIdOperand(operands[0]);
-  assert(!mCGHelper.isVkPointerType(Buffer->getAddress()->getType()) &&
-         "the length of a buffer is asked through a pointer that may lead into several");
   return setValue(R.id, mCGHelper.generateRuntimeArrayLength(
                             Buffer, getElementStride(getType(Member.typeId)), Member.offset));
 }

@@ -112,6 +112,14 @@ static bool isPointerAtomic(const Instruction &I) {
   return Name.startswith("llvm.zgpu.atomic64.") && Name.endswith(".oob");
 }
 
+/// A front end asks for the size of a buffer through a pointer that may lead into several.
+static bool isPointerSize(const Instruction &I) {
+  if (zgpu::getIntrinsicID(&I) != Intrinsic::zgpu_uav_resinfo)
+    return false;
+  auto *Flags = dyn_cast<ConstantInt>(I.getOperand(0));
+  return Flags && Flags->getZExtValue() & zgpu::AsksForBytes;
+}
+
 void Lowering::run() {
   for (Function &F : State.M) {
     if (F.isDeclaration())
@@ -121,7 +129,8 @@ void Lowering::run() {
     SmallVector<Instruction *, 64> Accesses;
     for (Instruction &I : instructions(F)) {
       Value *Pointer = getAccessedPointer(&I);
-      if ((Pointer && State.getBase(Pointer)) || PointerQueries::isQuery(&I) || isPointerAtomic(I))
+      if ((Pointer && State.getBase(Pointer)) || PointerQueries::isQuery(&I) ||
+          isPointerAtomic(I) || isPointerSize(I))
         Accesses.push_back(&I);
     }
     for (Instruction *I : Accesses)
@@ -140,6 +149,8 @@ void Lowering::run() {
 void Lowering::lowerAccess(Instruction *I) {
   if (PointerQueries::isQuery(I))
     return Queries.lower(cast<CallInst>(I));
+  if (isPointerSize(*I))
+    return Buffers.lowerPointerSize(cast<CallInst>(I));
   GlobalVariable *Variable = State.getBase(getAccessedPointer(I));
   if (!Variable && isPointerAtomic(*I))
     return Buffers.lowerPointerAtomic(cast<CallInst>(I));

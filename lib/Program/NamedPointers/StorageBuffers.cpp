@@ -606,6 +606,29 @@ void StorageBuffers::lowerPhysicalAccess(Instruction *Access, GlobalVariable *Bu
 // Length
 //===----------------------------------------------------------------------===//
 
+/// The GPU counts elements of the view, or of the smallest one that the driver has made. In bytes.
+uint32_t StorageBuffers::getSizeUnit(unsigned Bits, bool HasPlainView) const {
+  if (Bits == 8 || State.HasByteBuffers)
+    return 1;
+  const bool CountsHalves =
+      State.Options.Has16BitStorage &&
+      (zgpu::getTargetFeatureFlag(zgpu::ChipFlag::ZF_BUFFER_SIZE_IN_FORMAT_ELEMENTS) ||
+       Bits == 16 || HasPlainView);
+  return CountsHalves ? 2 : 4;
+}
+
+void StorageBuffers::lowerPointerSize(CallInst *Query) {
+  // A driver makes the same views for all buffers that pointers lead into.
+  const bool HasPlainView = any_of(State.M.globals(), [&](GlobalVariable &Buffer) {
+    return Resources.getAuxDescriptorInfo(&Buffer, AuxDescriptor::ZGLC_AUX_DESC_TYPE_PLAIN);
+  });
+  IRBuilder<> Builder(Query);
+  auto *Size = cast<CallInst>(Query->clone());
+  Size->setArgOperand(0, Builder.getInt32(AccessFlag::Raw | uint32_t(State.HasBindlessUAV)));
+  Builder.Insert(Size);
+  State.replace(Query, Builder.CreateMul(Size, Builder.getInt32(getSizeUnit(32, HasPlainView))));
+}
+
 void StorageBuffers::lowerLengthQuery(CallInst *Query, GlobalVariable *Buffer, bool IsTexture) {
   auto *gvType = cast<StructType>(Buffer->getValueType());
   auto *elementTy = dyn_cast<ArrayType>(gvType->elements().back());
@@ -626,16 +649,9 @@ void StorageBuffers::lowerLengthQuery(CallInst *Query, GlobalVariable *Buffer, b
       Builder.CreateCall(GetSize, {Builder.getInt32(V.Flags), Builder.getInt32(V.Set), V.Binding});
   recordUsage(Size, V, Query, Buffer, 1);
 
-  // The GPU counts elements of the view, or of the smallest one that the driver has made.
-  uint32_t BytesPerElement = 4;
-  if (Bits == 8 || State.HasByteBuffers)
-    BytesPerElement = 1;
-  else if (State.Options.Has16BitStorage &&
-           (zgpu::getTargetFeatureFlag(zgpu::ChipFlag::ZF_BUFFER_SIZE_IN_FORMAT_ELEMENTS) ||
-            Bits == 16 ||
-            Resources.getAuxDescriptorInfo(Buffer, AuxDescriptor::ZGLC_AUX_DESC_TYPE_PLAIN)))
-    BytesPerElement = 2;
-
+  const uint32_t BytesPerElement = getSizeUnit(
+      Bits,
+      Resources.getAuxDescriptorInfo(Buffer, AuxDescriptor::ZGLC_AUX_DESC_TYPE_PLAIN).has_value());
   Value *Stride = Query->getArgOperand(1), *Offset = Query->getArgOperand(2);
   Value *Bytes = Builder.CreateMul(Size, Builder.getInt32(BytesPerElement));
   Value *Length = Builder.CreateSDiv(Builder.CreateSub(Bytes, Offset), Stride);

@@ -42,6 +42,8 @@ public:
   void lowerPhysicalAccess(llvm::Instruction *Access, llvm::GlobalVariable *Buffer);
   /// The length of the array at the end of a buffer, which may be bound as a texture.
   void lowerLengthQuery(llvm::CallInst *Query, llvm::GlobalVariable *Buffer, bool IsTexture);
+  /// The size of a buffer that a pointer chooses among several.
+  void lowerPointerSize(llvm::CallInst *Query);
   /// Behind the last access: lists the buffers that no other variable overlaps.
   void finish();
 
@@ -65,6 +67,7 @@ private:
                    llvm::IRBuilder<> &Builder) const;
   View getStoreView(const llvm::StoreInst *Store, llvm::GlobalVariable *Buffer,
                     llvm::IRBuilder<> &Builder) const;
+  uint32_t getSizeUnit(unsigned Bits, bool HasPlainView) const;
   llvm::Value *addBlock(llvm::IRBuilder<> &Builder, uint32_t Binding, llvm::Value *Block,
                         uint32_t StrideInBytes) const;
   bool isVec2As64Candidate(const llvm::Instruction *Access, llvm::Type *T,

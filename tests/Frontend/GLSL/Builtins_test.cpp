@@ -359,7 +359,7 @@ TEST(GlslBuiltins, ConstantValues) {
       "(true ? 3 : 4) == 3 && (true ^^ false) && !(true && false) && (false || true)",
       "float[2](1., 2.)[1] == 2.0 && float[2](1., 2.) == float[2](1., 2.) && float[](1., 2., "
       "3.).length() == 3",
-      "weights.length() == 3",
+      "weights.length() == 3 && rows[1].length() == 2 && s.c[0].length() == 4",
       "S(1.0, vec2(2, 3)).b.y == 3.0 && S(1.0, vec2(2)) == S(1.0, vec2(2)) && S(1.0, vec2(2)) != "
       "S(1.0, vec2(3))",
       "ivec3(vec3(1.9, -1.9, 3.1)) == ivec3(1, -1, 3) && vec2(ivec2(1, 2)) * 2.0 == vec2(2, 4) && "
@@ -368,11 +368,11 @@ TEST(GlslBuiltins, ConstantValues) {
       "gl_MaxDrawBuffers >= 4 && gl_MaxVertexAttribs >= 16 && gl_MaxComputeWorkGroupSize.x >= 128",
   };
   for (const char *Fact : Facts) {
-    CheckedShader S(
-        Fragment,
-        std::string("#version 320 es\nprecision highp float; precision highp int;\n"
-                    "struct S { float a; vec2 b; };\nuniform float weights[3];\nint a[(") +
-            Fact + ") ? 1 : -1];\nvoid main() { }");
+    CheckedShader S(Fragment,
+                    std::string("#version 320 es\nprecision highp float; precision highp int;\n"
+                                "struct S { float a; vec2 b; };\nuniform float weights[3], "
+                                "rows[3][2]; uniform struct { float c[5][4]; } s;\nint a[(") +
+                        Fact + ") ? 1 : -1];\nvoid main() { }");
     EXPECT_EQ(S.Log, "") << Fact;
   }
 }

@@ -34,7 +34,7 @@ void GlslActions::reportSyntaxError(const char *Message) {
 /// The parser may have read the name before a scope closed that the scanner still saw.
 TypedNode *GlslActions::reference(const ParserValue &Name) {
   return Context.handleVariableReference(Context.symbolTable.find(Name.string), Name.string,
-                                         Name.line, Name.isMeasured);
+                                         Name.line);
 }
 
 TypedNode *GlslActions::literal(ConstantUnion Cell, const ParserValue &Token) {

@@ -40,5 +40,6 @@ bool GlslGrammar::parseShaderStrings(ArrayRef<const char *> Strings, bool UserSo
     Context.getVersion() >= 300 ? glslEs3parse(Actions) : glslEs1parse(Actions);
   } catch (TextEnd) {
   }
+  Context.reportGlobalReferences();
   return Context.errorCount == 0 && !Context.errorFlag;
 }

@@ -153,7 +153,7 @@ int GlslScanner::lexWord(ParserValue &Value) {
     return Word.Token;
   case TypeWord:
     // OpenGL ES has no such type, but older shaders have functions of this name.
-    if (Word.Type && !Word.Type->vulkanMessage.empty() && !Context.isVulkan() && isFollowedBy('('))
+    if (Word.Type && !Word.Type->vulkanMessage.empty() && !Context.isVulkan() && isCall())
       return classifyIdentifier(Value);
     break;
   }
@@ -164,11 +164,11 @@ int GlslScanner::lexWord(ParserValue &Value) {
 }
 
 /// Looks at the next token, which then waits in Rest.
-bool GlslScanner::isFollowedBy(char Next) {
+bool GlslScanner::isCall() {
   TokenText = copyTokenText(TokenText);
   if (Rest.empty())
     Rest = Preprocessor.readTokenText();
-  return !Rest.empty() && Rest.front() == Next;
+  return Rest.startswith("(");
 }
 
 int GlslScanner::classifyIdentifier(ParserValue &Value) {
@@ -181,9 +181,6 @@ int GlslScanner::classifyIdentifier(ParserValue &Value) {
     if (!Es3Grammar || TokenText != "gl_PerVertex")
       return Es3Grammar ? ES3_TYPE_NAME : ES1_TYPE_NAME;
   }
-  if (Variable && Es3Grammar && !Context.currentFunction && Variable->type.isArray() &&
-      !Variable->type.isUnsizedArray())
-    Value.isMeasured = isFollowedBy('.');
   if (Es3Grammar && TokenText.size() > MaxIdentifier)
     fail("Identifiers can't be more than 1024 characters.");
   return Es3Grammar ? ES3_IDENTIFIER : ES1_IDENTIFIER;

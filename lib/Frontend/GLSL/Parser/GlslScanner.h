@@ -51,7 +51,7 @@ public:
 
 private:
   int lexWord(ParserValue &Value);
-  bool isFollowedBy(char Next);
+  bool isCall();
   int classifyIdentifier(ParserValue &Value);
   int lexNumber(ParserValue &Value);
   int scanIntegerConstant(ParserValue &Value);

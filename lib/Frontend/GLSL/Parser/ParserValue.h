@@ -40,8 +40,6 @@ struct ParserValue {
   /// The else branch; the step of a for loop.
   IntermNode *secondNode = nullptr;
   ParsedType *type = nullptr;
-  /// The name of an array outside of functions, of which only length() is asked.
-  bool isMeasured = false;
 
   TypedNode *getTyped() const { return intermNode ? intermNode->getAsTyped() : nullptr; }
 };

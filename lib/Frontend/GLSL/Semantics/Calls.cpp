@@ -76,6 +76,7 @@ TypedNode *ParseContext::addLengthCall(TypedNode *Array, uint32_t Location) {
   }
   if (Array->isSubstitute)
     return Array;
+  allowMeasuredReference(Array);
   if (uint32_t Size = Array->getType().arraySize)
     return treeBuilder.makeScalarConstant(ConstantUnion::getInt(Size), Location);
   if (getVersion() >= 300 && isRuntimeSized(Array)) {

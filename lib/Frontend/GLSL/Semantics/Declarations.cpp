@@ -613,6 +613,7 @@ bool ParseContext::executeInitializer(uint32_t Location, StringRef Name, const P
                                       VariableSymbol *Variable) {
   constexpr unsigned TypeOfInitializer = 130;
   CodeNode = nullptr;
+  reportGlobalReferences();
   if (!Initializer)
     return false;
 

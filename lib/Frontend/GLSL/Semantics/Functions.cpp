@@ -85,6 +85,7 @@ void ParseContext::checkOverloadConsistency(FunctionSymbol *Function, uint32_t L
 
 void ParseContext::beginFunctionDefinition(FunctionSymbol *Function, AggregateNode *&Parameters,
                                            uint32_t Location) {
+  reportGlobalReferences();
   SymbolBase *Found = symbolTable.find(Function->getMangledName());
   FunctionSymbol *prevDec = Found ? Found->getAsFunction() : nullptr;
   assert(prevDec && "prevDec is Null");

@@ -105,10 +105,10 @@ public:
   // Expressions
   //===--------------------------------------------------------------------===//
 
-  /// A name in an expression. Symbol is what the scanner found, or null. The length of an array is
-  /// constant, so IsMeasured lets initialisers of globals name any.
-  TypedNode *handleVariableReference(SymbolBase *Symbol, llvm::StringRef Name, uint32_t Location,
-                                     bool IsMeasured = false);
+  /// A name in an expression. Symbol is what the scanner found, or null.
+  TypedNode *handleVariableReference(SymbolBase *Symbol, llvm::StringRef Name, uint32_t Location);
+  /// Complains about variables that an expression outside of functions names, behind its end.
+  void reportGlobalReferences();
   TypedNode *addIndexExpression(TypedNode *Base, TypedNode *Index, uint32_t Location);
   TypedNode *addFieldSelection(TypedNode *Base, llvm::StringRef Field, uint32_t Location);
   /// A call, a constructor, or the method length(). Call has the types of the arguments.
@@ -319,6 +319,9 @@ public:
   // The function that is being parsed.
   const GlslType *currentReturnType = nullptr;
   FunctionSymbol *currentFunction = nullptr;
+  /// Variables in an expression outside of functions that aren't constant, unless only the length
+  /// of an array is asked.
+  llvm::SmallVector<const SymbolNode *, 4> globalReferences;
   FunctionSymbol *mainFunction = nullptr;
   /// `in`, `out` and `inout` qualify variables, not parameters.
   bool outsideFunction = true;
@@ -359,7 +362,8 @@ private:
 
   // References.
   void declarePerVertexOnDemand(llvm::StringRef Name, uint32_t Location);
-  void checkGlobalInitializer(unsigned Qualifier, llvm::StringRef Name, uint32_t Location);
+  void checkGlobalInitializer(const SymbolNode *Reference, unsigned Qualifier);
+  void allowMeasuredReference(const TypedNode *Array);
   void noteReference(VariableSymbol *Variable, uint32_t Location);
   TypedNode *foldBuiltInConstant(const VariableSymbol *Variable, uint32_t Location);
 

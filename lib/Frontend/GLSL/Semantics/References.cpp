@@ -65,7 +65,7 @@ void ParseContext::declarePerVertexOnDemand(StringRef Name, uint32_t Location) {
   clipCull.clipDeclared = clipCull.cullDeclared = HasDistances;
 }
 
-void ParseContext::checkGlobalInitializer(unsigned Qualifier, StringRef Name, uint32_t Location) {
+void ParseContext::checkGlobalInitializer(const SymbolNode *Reference, unsigned Qualifier) {
   using namespace BuiltInQualifier;
   if (currentFunction || isEnabled(GL_EXT_shader_non_constant_global_initializers_ext))
     return;
@@ -74,10 +74,25 @@ void ParseContext::checkGlobalInitializer(unsigned Qualifier, StringRef Name, ui
                     (Qualifier >= FirstShadingRateFlag && Qualifier <= LastShadingRateFlag);
   if (IsConstant || (isVulkan() && (Qualifier == EvqUniformMember || Qualifier == EvqGlobal)))
     return;
-  if (!options.allowUniformInGlobalInit)
-    error(Location, "Only consts can be used in a global initializer", Name);
-  else if (Qualifier != EvqUniform)
-    error(Location, "Only consts and uniforms can be used in a global initializer", Name);
+  if (!options.allowUniformInGlobalInit || Qualifier != EvqUniform)
+    globalReferences.push_back(Reference);
+}
+
+/// `weights[1].length()` is constant, whatever the weights are.
+void ParseContext::allowMeasuredReference(const TypedNode *Array) {
+  while (const BinaryNode *Element = const_cast<TypedNode *>(Array)->getAsBinaryNode())
+    Array = Element->getLeft();
+  erase_value(globalReferences, Array);
+}
+
+void ParseContext::reportGlobalReferences() {
+  for (const SymbolNode *Reference : globalReferences)
+    error(Reference->getLine(),
+          options.allowUniformInGlobalInit
+              ? "Only consts and uniforms can be used in a global initializer"
+              : "Only consts can be used in a global initializer",
+          Reference->getSymbol());
+  globalReferences.clear();
 }
 
 /// Counts and marks that the end of the compile and the code generator ask for.
@@ -157,7 +172,7 @@ VariableSymbol *ParseContext::declareSubstitute(StringRef Name) {
 }
 
 TypedNode *ParseContext::handleVariableReference(SymbolBase *Symbol, StringRef Name,
-                                                 uint32_t Location, bool IsMeasured) {
+                                                 uint32_t Location) {
   if (!Symbol && getVersion() >= 300 && isPerVertexName(stage, Name)) {
     declarePerVertexOnDemand(Name, Location);
     Symbol = symbolTable.find(Name);
@@ -181,16 +196,16 @@ TypedNode *ParseContext::handleVariableReference(SymbolBase *Symbol, StringRef N
   checkExtension(Location, Variable->extensionMask, Name);
   if (Name == "gl_BoundingBox" && getVersion() < 320)
     error(Location, "gl_BoundingBox is only allowed in ES3.2+", "");
-  if (!IsMeasured)
-    checkGlobalInitializer(Variable->type.qualifier, Name, Location);
   noteReference(Variable, Location);
 
   if (Variable->type.qualifier == EvqConst)
     return treeBuilder.makeConstantNode(Variable->getConstStorage(), Variable->type, Location);
   if (TypedNode *Constant = foldBuiltInConstant(Variable, Location))
     return Constant;
-  return treeBuilder.makeSymbolNode(Variable->uniqueId, Name, Variable->type, Variable->storageKind,
-                                    Location, Variable->isInout);
+  SymbolNode *Reference = treeBuilder.makeSymbolNode(
+      Variable->uniqueId, Name, Variable->type, Variable->storageKind, Location, Variable->isInout);
+  checkGlobalInitializer(Reference, Variable->type.qualifier);
+  return Reference;
 }
 
 //===----------------------------------------------------------------------===//

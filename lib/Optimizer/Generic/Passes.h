@@ -43,6 +43,8 @@ llvm::FunctionPass *createNarrowFetchesPass();
 llvm::FunctionPass *createIndicesInRangePass(bool OnlyCounters = false);
 /// In front of passes that count loops; see LoopsInOrder.cpp.
 llvm::FunctionPass *createLoopsInOrderPass();
+/// Makes the passes behind it faster; see InstructionsInOrder.cpp.
+llvm::FunctionPass *createInstructionsInOrderPass();
 
 // Branches.
 

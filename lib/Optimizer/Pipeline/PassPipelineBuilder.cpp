@@ -211,6 +211,7 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
   if (!DisableLoopPasses)
     addLoopPasses(Plan);
 
+  Plan.add(createInstructionsInOrderPass);
   Plan.add(createChosenElementsPass);
   if (UseEarlyCSE) {
     Plan.add([] { return createEarlyCSEPass(); });

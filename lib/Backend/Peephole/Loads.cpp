@@ -202,7 +202,7 @@ bool eliminateDeadLoadChannels(Peephole &P, MachineInstr &Combine) {
           return ZGPUInstrInfo::isCombineInstruction(User) && &User != &Combine;
         }))
       return false;
-    if (ZGPUInstrInfo::countCombineUses(Reg, P.MRI, /*CombineOnly=*/false))
+    if (ZGPUInstrInfo::countCombineUses(Reg, P.MRI, /*CombineOnly=*/false, /*Most=*/1))
       Read |= 1u << I;
   }
   const unsigned First = !Read || LDSTInstrInfo::isLOADlw(*Loads.front())

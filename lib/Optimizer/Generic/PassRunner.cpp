@@ -9,6 +9,7 @@
 #include "Foundation/Recovery.h"
 #include "Optimizer/Generic/GpuAA.h"
 #include "Optimizer/Generic/GpuTTI.h"
+#include "Optimizer/Generic/LargeVariables.h"
 #include "Optimizer/Generic/Marks.h"
 #include "Optimizer/Generic/WorkingAttributes.h"
 #include "llvm/ADT/SmallSet.h"
@@ -128,9 +129,11 @@ static constexpr StringLiteral AddressMark = ModuleName::NamedPtrAddr;
 
 /// The combiner gives an instruction's `annotation` to its replacement, and no other mark. So the
 /// address mark travels as one.
-static void addWithAddressMarks(legacy::PassManager &PM, Pass *P) {
+static void addCombiner(legacy::PassManager &PM, Pass *P) {
   auto Travelling = std::make_shared<SmallPtrSet<MDNode *, 4>>();
-  PM.legacy::PassManager::add(new Helper("Mirror address marks", [Travelling](Function &F) {
+  auto Hidden = std::make_shared<HiddenVariables>();
+  PM.legacy::PassManager::add(new Helper("Prepare for the combiner", [=](Function &F) {
+    *Hidden = hideLargeVariables(F);
     const unsigned Kind = F.getContext().getMDKindID(AddressMark);
     for (Instruction &I : instructions(F))
       if (MDNode *Mark = I.getMetadata(Kind)) {
@@ -139,7 +142,8 @@ static void addWithAddressMarks(legacy::PassManager &PM, Pass *P) {
       }
   }));
   PM.legacy::PassManager::add(P);
-  PM.legacy::PassManager::add(new Helper("Take address marks back", [Travelling](Function &F) {
+  PM.legacy::PassManager::add(new Helper("Clean up behind the combiner", [=](Function &F) {
+    showLargeVariables(*Hidden);
     if (Travelling->empty())
       return;
     const unsigned Kind = F.getContext().getMDKindID(AddressMark);
@@ -255,7 +259,7 @@ void GpuPassManager::add(Pass *P) {
     legacy::PassManager::add(Start);
 
   if (Name == "instcombine")
-    addWithAddressMarks(*this, P);
+    addCombiner(*this, P);
   else if (Name == "gvn" || Name == "gvn-hoist")
     addWithMarksKept(*this, P);
   else

@@ -118,7 +118,7 @@ unsigned ConstantBuffers::getWeight(const CallInst &Load, uint64_t Carried) cons
     return std::min<uint64_t>(Weight, UINT32_MAX);
   uint64_t Factor = 0;
   if (const BasicBlock *Latch = L->getLoopLatch();
-      Latch && State.Evolution && mayHaveConstantRounds(*L, *Latch))
+      Latch && State.Evolution && L->isLoopExiting(Latch) && mayHaveConstantRounds(*L, *Latch))
     Factor = State.Evolution->getSmallConstantTripCount(L, Latch);
   constexpr unsigned DeepestLoop = 9, RunsOfUnknownLoop = 3; // 8 times, as a shift
   if (!Factor)

@@ -483,9 +483,11 @@ public:
   static bool isSimpleRegCopy(const MachineInstr &MI);
   static bool isBeforeInSameBlock(const MachineInstr *A, const MachineInstr *B);
   /// Uses by COMBINEVEC and EXTENDREGUSE, or all others than COMBINEVEC.
-  static unsigned countCombineUses(Register Reg, const MachineRegisterInfo &MRI, bool CombineOnly);
+  /// Stops at Most: a register can have thousands of readers.
+  static unsigned countCombineUses(Register Reg, const MachineRegisterInfo &MRI, bool CombineOnly,
+                                   unsigned Most = ~0u);
   static bool hasSingleCombineUse(Register Reg, const MachineRegisterInfo &MRI, bool CombineOnly) {
-    return countCombineUses(Reg, MRI, CombineOnly) == 1;
+    return countCombineUses(Reg, MRI, CombineOnly, /*Most=*/2) == 1;
   }
   static bool isFreeOfExtendRegUse(Register VReg, const MachineFunction &MF);
 

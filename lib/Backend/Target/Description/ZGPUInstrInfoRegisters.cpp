@@ -163,11 +163,15 @@ bool ZGPUInstrInfo::isBeforeInSameBlock(const MachineInstr *A, const MachineInst
 //===----------------------------------------------------------------------===//
 
 unsigned ZGPUInstrInfo::countCombineUses(Register Reg, const MachineRegisterInfo &MRI,
-                                         bool CombineOnly) {
-  return count_if(MRI.use_nodbg_operands(Reg), [&](const MachineOperand &Op) {
+                                         bool CombineOnly, unsigned Most) {
+  unsigned Uses = 0;
+  for (const MachineOperand &Op : MRI.use_nodbg_operands(Reg)) {
     const MachineInstr &User = *Op.getParent();
-    return CombineOnly ? !isNotCombineOrExtendRegUse(User) : !isCombineInstruction(User);
-  });
+    Uses += CombineOnly ? !isNotCombineOrExtendRegUse(User) : !isCombineInstruction(User);
+    if (Uses >= Most)
+      break;
+  }
+  return Uses;
 }
 
 bool ZGPUInstrInfo::isFreeOfExtendRegUse(Register VReg, const MachineFunction &MF) {

@@ -84,24 +84,25 @@ static unsigned getSize(const Instruction &I) {
 unsigned UnrollLoops::countRounds(const Loop &L) const {
   if (!L.isInnermost() || !L.getLoopLatch())
     return 0;
+  unsigned Size = 0;
+  for (const BasicBlock *BB : L.blocks())
+    for (const Instruction &I : *BB) {
+      Size += getSize(I);
+      // Before anybody looks at the exits: with thousands of them that takes seconds.
+      if (Size > MostInstructions || isSubgroupIntrinsicCall(&I) || isa<IndirectBrInst>(I))
+        return 0;
+    }
   SmallVector<BasicBlock *, 4> Exits;
   L.getExitingBlocks(Exits);
   if (none_of(Exits, [&](const BasicBlock *Exit) { return mayHaveConstantRounds(L, *Exit); }))
     return 0;
   ScalarEvolution &SE = Evolution->get();
   const unsigned Rounds = SE.getSmallConstantMaxTripCount(&L);
-  if (!Rounds || Rounds > MostInstructions || none_of(Exits, [&](const BasicBlock *Exit) {
+  const bool IsCounted =
+      Rounds && Rounds <= MostInstructions && any_of(Exits, [&](const BasicBlock *Exit) {
         return SE.getSmallConstantTripCount(&L, Exit) == Rounds;
-      }))
-    return 0;
-  unsigned Size = 0;
-  for (const BasicBlock *BB : L.blocks())
-    for (const Instruction &I : *BB) {
-      Size += getSize(I) * Rounds;
-      if (Size > MostInstructions || isSubgroupIntrinsicCall(&I) || isa<IndirectBrInst>(I))
-        return 0;
-    }
-  return Rounds;
+      });
+  return IsCounted && Size * Rounds <= MostInstructions ? Rounds : 0;
 }
 
 /// Takes the time of a texture, or of memory that all groups share.

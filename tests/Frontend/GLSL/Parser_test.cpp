@@ -165,7 +165,7 @@ TEST(GlslParser, HostileTexts) {
             for (unsigned I = 0; I != 64; ++I)
               Text +=
                   "struct S" + std::to_string(I + 1) + " { S" + std::to_string(I) + " a, b; };\n";
-            return Text;
+            return Text + "uniform S64 s;";
           }(),
   };
   for (const std::string &Text : Texts)

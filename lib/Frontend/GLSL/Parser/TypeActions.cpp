@@ -132,6 +132,15 @@ void GlslActions::openStruct(uint32_t Line, StringRef Name) {
     Context.error(Line, "nested structure definition not allowed", Name);
 }
 
+/// Takes the members off Left, with those of structures in them; an array has those of one element.
+/// Returns false when there are more.
+static bool countMembers(const TypeList &Members, unsigned &Left) {
+  return Members.size() <= Left && (Left -= Members.size(), all_of(Members, [&](auto &Member) {
+                                      return !Member.type->structure ||
+                                             countMembers(*Member.type->structure, Left);
+                                    }));
+}
+
 ParsedType *GlslActions::makeStruct(const ParserValue &Keyword, StringRef Name, uint32_t NameLine,
                                     TypeList &Members) {
   uint32_t Precision = Context.getDefaultFloatPrecision();
@@ -139,8 +148,11 @@ ParsedType *GlslActions::makeStruct(const ParserValue &Keyword, StringRef Name, 
   checkMembers(Members);
   // Structures of structures grow so fast that a few lines ask for more than there is.
   constexpr unsigned MaxComponents = 0x100000;
-  if (Structure->structComponentCount() > MaxComponents)
+  unsigned MembersLeft = 0x10000;
+  if (Structure->structComponentCount() > MaxComponents || !countMembers(Members, MembersLeft)) {
     Context.error(Keyword.line, "the structure is too large", Name);
+    Members.resize(1); // or what the next lines make of it would take all memory
+  }
   if (Es3)
     Context.rejectUnsizedMembers(EvqTemporary, Members);
   if (!Name.empty()) {

@@ -279,6 +279,7 @@ void ZGPUGlobalRegAlloc::releaseFunctionState() {
   Unhandled = {};
   PendingEvictions.clear();
   EvictionHistory.clear();
+  PromisedRegs.fill(0);
   SpillSlotSet.clear();
   ReferencedSpillSlotSet.clear();
   RematInfos.clear();

@@ -354,6 +354,7 @@ private:
   unsigned getElementSpillWeight(unsigned PhysReg, const GRALiveInterval &E, GRASlot CurBegin,
                                  unsigned Limit) const;
   bool canSpillFor(const GRALiveInterval &V, const GRALiveInterval &E, GRASlot CurBegin) const;
+  bool canMoveAside(const GRALiveInterval &V, const GRALiveInterval &E, GRASlot CurBegin) const;
   unsigned getSpillWeight(const GRALiveInterval &V, const GRALiveInterval &E,
                           GRASlot CurBegin) const;
   const GRAUse *findNextUse(const GRALiveInterval &LI, GRASlot From, bool IsUrgent) const;
@@ -376,7 +377,8 @@ private:
   std::pair<unsigned, bool> trySpillAcrossPrecision(GRALiveInterval &Cur, PerAllocCtx &Ctx,
                                                     unsigned Count);
   bool freeUpRegs(const RegClass *ForRC, const RegClass *FromRC, unsigned RegCount);
-  int evictReg(unsigned PhysReg);
+  bool evictReg(unsigned PhysReg);
+  bool evictGroup(GRALiveInterval &LI);
   void collectIntervalsOnReg(unsigned PhysReg, GRAInterferences &Found) const;
   bool flushEvictions();
 
@@ -479,6 +481,8 @@ private:
   unsigned RegFileMode = 0;
   RegUsageRecord Usage; ///< UsedRegCount is its first array
   uint32_t *UsedRegCount = Usage.First;
+  /// How many registers of a class the other precision has left to values that need them.
+  std::array<uint32_t, NumRCs> PromisedRegs;
 
   GRAArena Arena;
   std::vector<llvm::MachineBasicBlock *> BlockOrder;

@@ -27,6 +27,8 @@ using namespace llvm;
 namespace zgpu {
 
 static constexpr unsigned NotSpillable = ~0u;
+/// More than any distance between two uses.
+static constexpr unsigned LastResort = 2 * GRAUse::MaxSlot;
 
 //===----------------------------------------------------------------------===//
 // Questions
@@ -111,6 +113,18 @@ bool ZGPUGlobalRegAlloc::canSpillFor(const GRALiveInterval &V, const GRALiveInte
   return VSlot < getSplitSlotBefore(E.beginSlotIdx()) && ESlot < ReloadAt;
 }
 
+/// A group needs its registers in a row. Another operand of the same instruction may lie in the
+/// middle of the only row that is long enough, though any register will do for it.
+bool ZGPUGlobalRegAlloc::canMoveAside(const GRALiveInterval &V, const GRALiveInterval &E,
+                                      GRASlot CurBegin) const {
+  const GRASlot Slot = advanceToInstSlot(CurBegin);
+  if (!E.IsUrgent || isPHIAt(Slot))
+    return false;
+  const GRAUse *OfGroup = E.firstUseFrom(Slot), *Other = V.firstUseFrom(Slot);
+  return OfGroup && OfGroup->slot() == Slot && OfGroup->has(GRAUse::Vector) && Other &&
+         Other->slot() == Slot && !Other->has(GRAUse::Vector);
+}
+
 unsigned ZGPUGlobalRegAlloc::getSpillWeight(const GRALiveInterval &V, const GRALiveInterval &E,
                                             GRASlot CurBegin) const {
   const GRAUse *Next = nullptr;
@@ -150,9 +164,11 @@ unsigned ZGPUGlobalRegAlloc::getElementSpillWeight(unsigned PhysReg, const GRALi
   uint64_t Sum = 0;
   bool IsPossible = true;
   Unions->visitInterferences(E, R, [&](GRALiveInterval &V) {
-    const unsigned Weight = isSpillable(V) && canSpillFor(V, E, CurBegin)
-                                ? getSpillWeight(V, E, CurBegin)
-                                : unsigned(NotSpillable);
+    unsigned Weight = NotSpillable;
+    if (isSpillable(V) && canSpillFor(V, E, CurBegin))
+      Weight = getSpillWeight(V, E, CurBegin);
+    else if (isSpillable(V) && canMoveAside(V, E, CurBegin))
+      Weight = LastResort;
     IsPossible = Weight != NotSpillable;
     Sum += Weight;
     return IsPossible && Sum < Limit;
@@ -335,12 +351,12 @@ void ZGPUGlobalRegAlloc::spillInterval(GRALiveInterval &V, GRALiveInterval &Cur)
   assert(ChildLI_1 && ChildLI_1 != &V && "No child interval");
   Unions->assign(V);
 
-  if (const GRAUse *Next = findNextUse(*ChildLI_1, AllocInstSlot + 1, Cur.IsUrgent)) {
+  if (const GRAUse *Next = findNextUse(*ChildLI_1, AllocInstSlot, Cur.IsUrgent)) {
     GRALiveInterval *ChildLI_2 = ChildLI_1->splitAt(getSplitSlotBefore(Next->slot()), Arena);
     if (ChildLI_2)
       enqueue(*ChildLI_2, /*RelAddrBoost=*/true);
     if (ChildLI_2 == ChildLI_1)
-      return; // V isn't alive where Cur begins
+      return; // V isn't alive where Cur begins, or moves aside
   }
   if (Mode2Output && MRI->getRegClass(V.Reg) == FullGPRC && MRI->getRegClass(Cur.Reg) == HalfGPRC) {
     ChildLI_1->SpillStatus = GRALiveInterval::RegisterOrStack;
@@ -493,7 +509,8 @@ std::pair<unsigned, bool> ZGPUGlobalRegAlloc::trySpillAcrossPrecision(GRALiveInt
   ++Needed;
   if (Cur.IsUrgent) // a group, or one of its members, which leaves room for those in front of it
     Needed = std::max<uint32_t>(Needed, Ctx.OrderOffset + Ctx.firstElement() + Count);
-  uint32_t &Footprint = Wanted.First[getAllocClassID(FromRC)];
+  const unsigned FromID = getAllocClassID(FromRC);
+  uint32_t &Footprint = Wanted.First[FromID];
   unsigned NumToFree = 0;
   while (!ZGPURegisterInfo::fitsRegFileLimits(Wanted, *ZTM, RegisterBudget)) {
     if (Footprint <= Ratio)
@@ -501,8 +518,12 @@ std::pair<unsigned, bool> ZGPUGlobalRegAlloc::trySpillAcrossPrecision(GRALiveInt
     Footprint -= Ratio;
     ++NumToFree;
   }
-  if (NumToFree && !freeUpRegs(ForRC, FromRC, NumToFree))
+  // Who can go to the stack doesn't take what others got because they can't.
+  if (NumToFree && ((!Cur.IsUrgent && Footprint < PromisedRegs[FromID]) ||
+                    !freeUpRegs(ForRC, FromRC, NumToFree)))
     return {0, false};
+  if (NumToFree && Cur.IsUrgent)
+    UsedRegCount[Wanted.ExtendedClass] = PromisedRegs[Wanted.ExtendedClass] = Needed;
   if (Ctx.LIs.size() > 1)
     return {0, NumToFree != 0};
   Ctx.RegLimit = 0;
@@ -520,40 +541,45 @@ bool ZGPUGlobalRegAlloc::freeUpRegs(const RegClass *ForRC, const RegClass *FromR
 
   ArrayRef<MCPhysReg> Order = getAllocationOrder(FromRC);
   uint32_t &Footprint = UsedRegCount[getAllocClassID(FromRC)];
+  if (NumWanted > Footprint)
+    return false;
   PendingEvictions.clear();
-  unsigned Freed = 0;
-  int Slide = 0;
-  // A group is evicted whole, so go on to the register where the last one begins.
-  while (Freed < NumWanted || Slide) {
-    if (Freed == Footprint)
+  for (unsigned I = 0; I < NumWanted; ++I)
+    if (!evictReg(Order[Footprint - 1 - I]))
       return false;
-    Slide = evictReg(Order[Footprint - 1 - Freed]);
-    if (Slide < 0)
-      return false;
-    ++Freed;
-  }
   if (!flushEvictions())
     return false;
-  Footprint -= Freed;
+  Footprint -= NumWanted;
   return true;
 }
 
-/// Marks the intervals in PhysReg for eviction. Returns how many registers below it the lowest of
-/// their groups begins, or -1 when something there can't move.
-int ZGPUGlobalRegAlloc::evictReg(unsigned PhysReg) {
+/// Marks the intervals in PhysReg for eviction. Returns false when something there can't move.
+bool ZGPUGlobalRegAlloc::evictReg(unsigned PhysReg) {
   if (Unions->isReserved(Unions->decompose(PhysReg)))
-    return -1;
+    return false;
   GRAInterferences Found;
   collectIntervalsOnReg(PhysReg, Found);
-  int Slide = 0;
-  for (GRALiveInterval *LI : Found.List) {
-    if (LI->NeverSpill)
-      return -1;
-    if (!is_contained(PendingEvictions, LI))
-      PendingEvictions.push_back(LI);
-    Slide = std::max<int>(Slide, vectorHint(LI->Reg).VecHeadDistance());
-  }
-  return Slide;
+  return all_of(Found.List, [this](GRALiveInterval *LI) { return evictGroup(*LI); });
+}
+
+/// Marks an interval, and those that lie beside it because they belong to one group.
+bool ZGPUGlobalRegAlloc::evictGroup(GRALiveInterval &LI) {
+  auto Mark = [this](GRALiveInterval &Member) {
+    if (!is_contained(PendingEvictions, &Member))
+      PendingEvictions.push_back(&Member);
+    return !Member.NeverSpill;
+  };
+  if (!Mark(LI))
+    return false;
+  if (!LI.Reg.isVirtual() || !ZGPURI::isMustVecHint(hintType(LI.Reg)))
+    return true;
+  const ZGPURI::VecRegHint Group = vectorHint(LI.Reg);
+  const unsigned Place = Group.VecHeadDistance();
+  for (unsigned K = 0; K < Group.getNumRegs(); ++K)
+    for (GRALiveInterval *M = findLiveInterval(LI.Reg - Place + K, FirstPiece); M; M = M->Child)
+      if (M->location() + Place == LI.location() + K && M->overlaps(LI) && !Mark(*M))
+        return false;
+  return true;
 }
 
 void ZGPUGlobalRegAlloc::collectIntervalsOnReg(unsigned PhysReg, GRAInterferences &Found) const {
@@ -569,7 +595,7 @@ bool ZGPUGlobalRegAlloc::flushEvictions() {
   for (GRALiveInterval *LI : PendingEvictions)
     Names.push_back(uint64_t(LI->Reg) << 32 | LI->beginSlotIdx());
   llvm::sort(Names);
-  if (!EvictionHistory.insert(std::move(Names)).second)
+  if (!Names.empty() && !EvictionHistory.insert(std::move(Names)).second)
     return false;
   for (GRALiveInterval *LI : PendingEvictions) {
     assert(LI->location() && "AssignPReg");

@@ -245,6 +245,32 @@ void ZGPURegAlloc::reserveRegisters() {
     MinFullRegs = WholeFile - SharedHalfRegs / 2;
     MinHalfRegs = SharedHalfRegs;
   }
+  leaveRoomForOperands();
+}
+
+/// No kind of register may take so much of the budget that the other one hasn't enough for the
+/// operands of a single instruction, such as an array in which a0 chooses.
+void ZGPURegAlloc::leaveRoomForOperands() {
+  unsigned MostFull = 0, MostHalf = 0;
+  for (const MachineBasicBlock &MBB : *MF)
+    for (const MachineInstr &MI : MBB) {
+      if (MI.isDebugInstr() || !ZGPUInstrInfo::isNotCombineOrExtendRegUse(MI))
+        continue;
+      SmallSet<Register, 32> Seen;
+      unsigned Full[2] = {}, Half[2] = {}; // read, written
+      for (const MachineOperand &MO : MI.operands()) {
+        if (!MO.isReg() || !MO.getReg().isVirtual() || !Seen.insert(MO.getReg()).second)
+          continue;
+        Full[MO.isDef()] += isFullClass(classOf(MO.getReg()));
+        Half[MO.isDef()] += isHalfClass(classOf(MO.getReg()));
+      }
+      MostFull = std::max({MostFull, Full[0], Full[1]});
+      MostHalf = std::max({MostHalf, Half[0], Half[1]});
+    }
+  if (MostFull)
+    MinFullRegs = std::max(MinFullRegs, MostFull + ExtraFullRegs);
+  if (MostHalf)
+    MinHalfRegs = std::max(MinHalfRegs, MostHalf + ExtraHalfRegs);
 }
 
 /// Takes the temporary registers of later passes from the top of what the budget allows.

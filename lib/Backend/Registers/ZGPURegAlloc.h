@@ -117,6 +117,7 @@ private:
   void collectSpecialValues();
   void keepInputsApart();
   void reserveRegisters();
+  void leaveRoomForOperands();
   void reserveSpecialRegs(const RegClass *RC, unsigned Count, unsigned Limit);
   void reserve(llvm::MCRegister Reg);
   void allocatePhysRegs();

@@ -482,7 +482,7 @@ private:
   RegUsageRecord Usage; ///< UsedRegCount is its first array
   uint32_t *UsedRegCount = Usage.First;
   /// How many registers of a class the other precision has left to values that need them.
-  std::array<uint32_t, NumRCs> PromisedRegs;
+  std::array<uint32_t, NumRCs> PromisedRegs{};
 
   GRAArena Arena;
   std::vector<llvm::MachineBasicBlock *> BlockOrder;

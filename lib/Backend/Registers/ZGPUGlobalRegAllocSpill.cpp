@@ -507,8 +507,12 @@ std::pair<unsigned, bool> ZGPUGlobalRegAlloc::trySpillAcrossPrecision(GRALiveInt
   Wanted.ExtendedClass = getAllocClassID(ForRC);
   uint32_t &Needed = Wanted.First[Wanted.ExtendedClass];
   ++Needed;
-  if (Cur.IsUrgent) // a group, or one of its members, which leaves room for those in front of it
+  if (Cur.IsUrgent) { // a group, or one of its members, which leaves room for those in front of it
     Needed = std::max<uint32_t>(Needed, Ctx.OrderOffset + Ctx.firstElement() + Count);
+    // No row of registers within the limit can be emptied for it.
+    if (Ctx.RegLimit)
+      Needed = std::max<uint32_t>(Needed, Ctx.RegLimit + 2 - getAllocationOrder(ForRC)[0]);
+  }
   const unsigned FromID = getAllocClassID(FromRC);
   uint32_t &Footprint = Wanted.First[FromID];
   unsigned NumToFree = 0;

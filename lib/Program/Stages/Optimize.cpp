@@ -135,12 +135,15 @@ static bool hasFlag(const Module &M, StringRef Name) {
   return Flag && Flag->getZExtValue() & 1;
 }
 
-/// Where the driver leaves few registers, arrays share one half of them. The other half is for
-/// their copies and for all other values. 0 stands for the usual number.
+/// Where the driver leaves few registers, arrays share one half of those that the code generator
+/// doesn't need itself. The other half is for their copies and for all other values. 0 stands for
+/// the usual number.
 static unsigned getArrayRegisters(const StageOptions &Options) {
-  constexpr uint32_t FewRegisters = 24, WordsInRegister = 4;
+  constexpr uint32_t FewRegisters = 24, OwnRegisters = 2, WordsInRegister = 4;
   const uint32_t Limit = Options.StageAvailableGprLimits;
-  return Limit < FewRegisters ? Limit * WordsInRegister / 2 : 0;
+  if (!Limit || Limit > FewRegisters)
+    return 0;
+  return (std::max(Limit, OwnRegisters + 1) - OwnRegisters) * WordsInRegister / 2;
 }
 
 /// What the front end has met decides which passes can find something.

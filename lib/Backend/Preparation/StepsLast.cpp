@@ -61,6 +61,13 @@ private:
     return !I.isTerminator() && !isa<InsertElementInst, ExtractElementInst, BitCastInst>(I);
   }
 
+  /// In registers, an element that an array doesn't have is another value. The branch may be all
+  /// that keeps the loop from it.
+  static bool choosesElement(const Instruction &I) {
+    return isa<InsertElementInst, ExtractElementInst>(I) &&
+           !isa<Constant>(I.getOperand(I.getNumOperands() - 1));
+  }
+
   static bool foldLatch(BasicBlock &Latch) {
     constexpr unsigned MostSteps = 2;
     BasicBlock *Last = Latch.getSinglePredecessor(), *Header = Latch.getSingleSuccessor();
@@ -69,7 +76,7 @@ private:
         !Header || Header == &Latch || isa<PHINode>(Latch.front()) ||
         count_if(Latch, isWork) > MostSteps || is_contained(successors(Last), Header) ||
         !all_of(Latch, [](const Instruction &I) {
-          return I.isTerminator() || isSafeToSpeculativelyExecute(&I);
+          return I.isTerminator() || (isSafeToSpeculativelyExecute(&I) && !choosesElement(I));
         }))
       return false;
     // Only a loop goes back to where its own value comes from.

@@ -252,10 +252,7 @@ uint32_t Compiler::optimize() {
   runPasses(Initial, M);
   const size_t LoopExits = countLoopExits(M);
   Builder.SkipHoisting = LoopExits > ManyLoopExits;
-  // Arrays stay in memory then: a loop that still begins with its condition may choose an element
-  // behind the last one before it ends, and in registers that is another value.
-  if (LoopExits > MostLoopExits)
-    Builder.DisableLoopPasses = Builder.DisableScalarRepl = true;
+  Builder.DisableLoopPasses |= LoopExits > MostLoopExits;
 
   const uint32_t Met = codeGenHelper->mShaderFlags;
   if (!isFastOptModeDisabled() && !(Met & ShaderFlag::HasAggregateAlloca) &&

@@ -73,3 +73,23 @@ step:
 end:
   ret void
 }
+
+; The branch keeps the loop from an element that the array doesn't have.
+; CHECK-LABEL: @fills(
+; CHECK:      br i1 %more, label %step, label %end
+; CHECK:      step:
+; CHECK-NEXT: insertelement
+define <4 x i32> @fills(i32 %n) {
+  br label %loop
+loop:
+  %i = phi i32 [ 0, %0 ], [ %next, %step ]
+  %a = phi <4 x i32> [ zeroinitializer, %0 ], [ %b, %step ]
+  %more = icmp ult i32 %i, 4
+  br i1 %more, label %step, label %end
+step:
+  %b = insertelement <4 x i32> %a, i32 %n, i32 %i
+  %next = add i32 %i, 1
+  br label %loop
+end:
+  ret <4 x i32> %a
+}

@@ -30,6 +30,7 @@
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/IntrinsicInst.h"
 #include "llvm/IR/Module.h"
+#include "llvm/IR/ValueHandle.h"
 
 using namespace llvm;
 
@@ -110,17 +111,21 @@ static void materialize(Use &U) {
 /// After this only instructions use G. Returns false when the initial value of another global does,
 /// too.
 static bool materializeConstantUsers(Constant &G) {
-  while (true) {
-    auto User = find_if(G.users(), [](llvm::User *U) { return !isa<Instruction>(U); });
-    if (User == G.user_end())
-      return true;
-    auto *Expression = dyn_cast<ConstantExpr>(*User);
+  SmallVector<WeakVH, 8> Constants; // one can be gone with another that it uses, too
+  for (User *U : G.users())
+    if (!isa<Instruction>(U))
+      Constants.push_back(U);
+  for (const WeakVH &Constant : Constants) {
+    if (!Constant)
+      continue;
+    auto *Expression = dyn_cast<ConstantExpr>(Constant);
     if (!Expression || !materializeConstantUsers(*Expression))
       return false;
     while (!Expression->use_empty())
       materialize(*Expression->use_begin());
     Expression->destroyConstant();
   }
+  return true;
 }
 
 void ReplaceGlobalLoadStore::storeInitializer(Value *Pointer, Constant *Value) {

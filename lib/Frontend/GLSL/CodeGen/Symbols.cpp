@@ -42,6 +42,27 @@ static bool isSpecConstant(const GlslType &Type) {
   return Type.qualifier == EvqGlobal && Type.constantId != -1;
 }
 
+/// Copies of an array name each element, and so does what hands it from stage to stage. No GPU has
+/// that much memory for each invocation.
+static unsigned getMostComponents(unsigned Qualifier) {
+  constexpr unsigned MostPrivate = 0x10000, MostInInterface = 0x2000;
+  switch (Qualifier) {
+  case EvqAttribute:
+  case EvqVaryingIn:
+  case EvqVaryingOut:
+  case EvqFragOut:
+  case EvqInput:
+  case EvqOutput:
+  case EvqFragInout:
+  case EvqPatchInput:
+  case EvqPatchOutput:
+    return MostInInterface;
+  default:
+    return Qualifier <= EvqGlobal || (Qualifier >= EvqIn && Qualifier <= EvqConstIn) ? MostPrivate
+                                                                                     : ~0u;
+  }
+}
+
 Operand *Codegen::visitSymbol(SymbolNode *Node, bool KeepRaw) {
   const GlslType &Type = Node->getType();
   unsigned Q = Type.qualifier;
@@ -57,13 +78,9 @@ Operand *Codegen::visitSymbol(SymbolNode *Node, bool KeepRaw) {
   if (Sym) {
     noteReference(Node, Sym);
   } else {
-    // Copies of an array name each element. No GPU has that much memory for each invocation.
-    constexpr unsigned MaxPrivateComponents = 0x10000;
-    bool IsPrivate = Q <= EvqGlobal || (Q >= EvqIn && Q <= EvqConstIn);
-    if (IsPrivate && getObjectSize(Type) > MaxPrivateComponents)
+    if (unsigned Most = getMostComponents(Q); getObjectSize(Type) > Most)
       reportError(("the variable '" + Node->getSymbol() + "' in line " +
-                   Twine(Node->getLineNumber()) + " has more than " + Twine(MaxPrivateComponents) +
-                   " components")
+                   Twine(Node->getLineNumber()) + " has more than " + Twine(Most) + " components")
                       .str()
                       .c_str());
     uint32_t Flags = getTypeFlags(Type);

@@ -26,12 +26,14 @@
 #include "Backend/Preparation/Passes.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/PassEntry.h"
+#include "Optimizer/Generic/Passes.h"
 #include "llvm/Analysis/AssumptionCache.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/OptimizationRemarkEmitter.h"
 #include "llvm/Analysis/ScalarEvolutionExpressions.h"
 #include "llvm/Analysis/TargetTransformInfo.h"
 #include "llvm/IR/Dominators.h"
+#include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Pass.h"
 #include "llvm/Transforms/Utils/Local.h"
@@ -281,6 +283,11 @@ bool UnrollLoops::runOnFunction(Function &F) {
     if (!Copies)
       continue;
     Changed = true;
+    // With known counters LLVM would take some values for undefined, and drop what depends on them.
+    for (BasicBlock *BB : L->blocks())
+      for (Instruction &I : make_early_inc_range(*BB))
+        if (!limitShiftDistance(I))
+          freezeValue(I);
     ScalarEvolution *const SE = &Evolution->get();
     simplifyLoop(L, &DT, &LI, SE, &AC, nullptr, /*PreserveLCSSA=*/false);
     formLCSSARecursively(*L, DT, &LI, SE);
@@ -294,6 +301,9 @@ bool UnrollLoops::runOnFunction(Function &F) {
         LoopUnrollResult::PartiallyUnrolled)
       countInFloats(*L);
   }
+  if (Changed)
+    for (Instruction &I : make_early_inc_range(instructions(F)))
+      thawValue(I);
   return Changed;
 }
 

@@ -47,7 +47,7 @@ static bool mayBeUndefined(const Instruction &I) {
   return isConversion(&I) || (isDivision(&I) && !isSafeDivisor(I.getOperand(1), IsSigned));
 }
 
-static bool freeze(Instruction &I) {
+bool freezeValue(Instruction &I) {
   if (!mayBeUndefined(I) || all_of(I.users(), [](const User *U) { return isa<FreezeInst>(U); }))
     return false;
   auto *Frozen = new FreezeInst(&I, "", I.getNextNode());
@@ -55,7 +55,7 @@ static bool freeze(Instruction &I) {
   return true;
 }
 
-static bool thaw(Instruction &I, bool OnlyDivisions) {
+bool thawValue(Instruction &I, bool OnlyDivisions) {
   auto *Frozen = dyn_cast<FreezeInst>(&I);
   if (!Frozen)
     return false;
@@ -83,7 +83,7 @@ public:
   bool runOnFunction(Function &F) override {
     bool Changed = false;
     for (Instruction &I : make_early_inc_range(instructions(F)))
-      Changed |= What == Step::Freeze ? freeze(I) : thaw(I, What == Step::ThawDivisions);
+      Changed |= What == Step::Freeze ? freezeValue(I) : thawValue(I, What == Step::ThawDivisions);
     return Changed;
   }
 

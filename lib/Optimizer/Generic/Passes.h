@@ -5,7 +5,8 @@
 
 namespace llvm {
 class FunctionPass;
-}
+class Instruction;
+} // namespace llvm
 
 namespace zgpu {
 
@@ -53,6 +54,10 @@ llvm::FunctionPass *createShiftDistancesPass();
 /// Around inliner and loop passes; see FrozenValues.cpp.
 llvm::FunctionPass *createFreezeValuesPass();
 llvm::FunctionPass *createThawValuesPass(bool OnlyDivisions = false);
+// What these passes do with each instruction, for others that unroll loops.
+bool limitShiftDistance(llvm::Instruction &I);
+bool freezeValue(llvm::Instruction &I);
+bool thawValue(llvm::Instruction &I, bool OnlyDivisions = false);
 /// Makes functions short before they are inlined; see MergeBlocks.cpp.
 llvm::FunctionPass *createMergeBlocksPass(bool KeepsMain);
 /// Short ways of a branch become selects.

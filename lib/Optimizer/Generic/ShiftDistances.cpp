@@ -3,8 +3,8 @@
 //   shl i32 %x, %n   =>   shl i32 %x, (and %n, 31)
 //
 // The GPU reads no more bits of the distance. LLVM takes a shift by 32 for undefined, and all that
-// depends on it, when the distance turns out to be constant. So this comes before the inliner and the
-// loop passes. The back end takes the masks away.
+// depends on it, when the distance turns out to be constant. So this comes before the inliner and
+// the loop passes. The back end takes the masks away.
 //
 //===----------------------------------------------------------------------===//
 
@@ -19,7 +19,9 @@ using namespace llvm::PatternMatch;
 
 namespace zgpu {
 
-static bool limitDistance(Instruction &Shift) {
+bool limitShiftDistance(Instruction &Shift) {
+  if (!Shift.isShift())
+    return false;
   const unsigned Bits = Shift.getType()->getScalarSizeInBits();
   Value *Distance = Shift.getOperand(1);
   Constant *Mask = ConstantInt::get(Distance->getType(), Bits - 1);
@@ -41,7 +43,7 @@ public:
   bool runOnFunction(Function &F) override {
     bool Changed = false;
     for (Instruction &I : instructions(F))
-      Changed |= I.isShift() && limitDistance(I);
+      Changed |= limitShiftDistance(I);
     return Changed;
   }
 };

@@ -157,7 +157,7 @@ public:
   /// The load of the profiling buffer's address, and what tells later passes where the address is.
   const llvm::Instruction *ProfileBufferBase = nullptr;
   llvm::MachineInstr *ProfileBufferMarker = nullptr;
-  unsigned ProfileBufferComponent = 0; ///< of the row that holds the address
+  unsigned ProfileBufferComponent = 0;                    ///< of the row that holds the address
   llvm::SmallVector<AllocRegInfo *, 16> SymbolRegRecords; ///< stay alive up to the exit
   llvm::SmallVector<KernelArgLoad, 8> KernelArgLoads;
   llvm::DenseMap<const llvm::Instruction *, llvm::Register> LoadComponentRegs;
@@ -360,6 +360,7 @@ public:
   bool selectFreeze(const llvm::Instruction &I);
   bool selectDiv(const llvm::Instruction &I, bool Saturate);
   bool selectRem(const llvm::Instruction &I);
+  uint64_t getIndexMark(const llvm::Value &V);
   bool selectShift(const llvm::Instruction &I, unsigned Opcode);
   bool selectLogical(const llvm::Instruction &I, unsigned Opcode);
   /// I is X and Y, combined by the opcode.
@@ -584,6 +585,7 @@ private:
   UniformityOnDemand *Analysis;
   llvm::DenseMap<const llvm::Instruction *, unsigned> RecordIndex;
   std::vector<SelectionRecord> Records;
+  llvm::DenseMap<const llvm::Value *, uint64_t> IndexMarks; ///< of values with many uses
   /// The module's records of its symbols. A module of many functions has thousands, so that only
   /// what the function asks for is read and becomes an entry.
   llvm::DenseMap<const llvm::GlobalVariable *, const llvm::MDNode *> SymbolNodes;

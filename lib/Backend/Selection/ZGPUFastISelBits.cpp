@@ -173,14 +173,23 @@ static ShiftOpcodes getShiftOpcodes(unsigned Opcode, bool IsFull) {
 }
 
 /// Marks the shift of a value that is an index of an address computation, too.
-static uint64_t getIndexMark(const Value &V) {
-  return any_of(V.uses(),
-                [](const Use &U) {
-                  return isa<GetElementPtrInst>(U.getUser()) &&
-                         (U.getOperandNo() == 1 || U.getOperandNo() == 2);
-                })
-             ? Mod::FormA
-             : 0;
+uint64_t ZGPUFastISel::getIndexMark(const Value &V) {
+  auto Find = [&] {
+    return any_of(V.uses(),
+                  [](const Use &U) {
+                    return isa<GetElementPtrInst>(U.getUser()) &&
+                           (U.getOperandNo() == 1 || U.getOperandNo() == 2);
+                  })
+               ? uint64_t(Mod::FormA)
+               : 0;
+  };
+  constexpr unsigned ManyUses = 64;
+  if (!V.hasNUsesOrMore(ManyUses))
+    return Find();
+  auto [Known, IsNew] = IndexMarks.insert({&V, 0});
+  if (IsNew)
+    Known->second = Find();
+  return Known->second;
 }
 
 bool ZGPUFastISel::selectShift(const Instruction &I, unsigned Opcode) {

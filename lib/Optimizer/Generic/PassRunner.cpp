@@ -9,7 +9,7 @@
 #include "Foundation/Recovery.h"
 #include "Optimizer/Generic/GpuAA.h"
 #include "Optimizer/Generic/GpuTTI.h"
-#include "Optimizer/Generic/LargeVariables.h"
+#include "Optimizer/Generic/ManyUses.h"
 #include "Optimizer/Generic/Marks.h"
 #include "Optimizer/Generic/WorkingAttributes.h"
 #include "llvm/ADT/SmallSet.h"
@@ -131,9 +131,9 @@ static constexpr StringLiteral AddressMark = ModuleName::NamedPtrAddr;
 /// address mark travels as one.
 static void addCombiner(legacy::PassManager &PM, Pass *P) {
   auto Travelling = std::make_shared<SmallPtrSet<MDNode *, 4>>();
-  auto Hidden = std::make_shared<HiddenVariables>();
+  auto Hidden = std::make_shared<StandIns>();
   PM.legacy::PassManager::add(new Helper("Prepare for the combiner", [=](Function &F) {
-    *Hidden = hideLargeVariables(F);
+    *Hidden = hideManyUses(F);
     const unsigned Kind = F.getContext().getMDKindID(AddressMark);
     for (Instruction &I : instructions(F))
       if (MDNode *Mark = I.getMetadata(Kind)) {
@@ -143,7 +143,7 @@ static void addCombiner(legacy::PassManager &PM, Pass *P) {
   }));
   PM.legacy::PassManager::add(P);
   PM.legacy::PassManager::add(new Helper("Clean up behind the combiner", [=](Function &F) {
-    showLargeVariables(*Hidden);
+    showManyUses(*Hidden);
     if (Travelling->empty())
       return;
     const unsigned Kind = F.getContext().getMDKindID(AddressMark);

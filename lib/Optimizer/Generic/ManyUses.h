@@ -1,0 +1,44 @@
+//===- ManyUses.h - What LLVM's combiner would count again and again ------===//
+//
+// With thousands of uses in a function, three things cost it seconds. So it finds them in another
+// form, to which these walks don't belong:
+//
+//   1. Each time when it has removed an access to a local variable, it looks at all accesses that
+//      are left, to see whether the variable can go as a whole. A call that gives memory which
+//      nobody else knows is the same to alias analysis:
+//
+//        %v = alloca %S             =>   %v = call noalias align 4 %S* @large-variable()
+//
+//   2. At each `freeze` it asks for the order of the block, and what it has inserted since then
+//   makes
+//      it count all instructions:
+//
+//        %f = freeze i32 %i         =>   %f = call i32 @frozen(i32 %i)
+//
+//   3. At each element that somebody reads of a vector it looks at all reads of that vector. So
+//      there is only one of each element, behind the vector itself.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef ZGPU_OPTIMIZER_GENERIC_MANYUSES_H
+#define ZGPU_OPTIMIZER_GENERIC_MANYUSES_H
+
+#include "llvm/ADT/SmallVector.h"
+
+namespace llvm {
+class Function;
+}
+
+namespace zgpu {
+
+/// The functions whose calls stand for variables and for `freeze`.
+using StandIns = llvm::SmallVector<llvm::Function *, 4>;
+
+/// Ordinary functions stay as they are.
+StandIns hideManyUses(llvm::Function &F);
+/// Takes the calls back.
+void showManyUses(StandIns &Hidden);
+
+} // namespace zgpu
+
+#endif

@@ -143,7 +143,8 @@ private:
   }
 
   /// `d = c; c = b; b = a` at the end of a round: each value is read before it is overwritten. The
-  /// copies get names of their own, for whoever wants the same values behind the loop.
+  /// copies get names of their own, for whoever wants the same values behind the loop, unless he
+  /// reads them as a group.
   bool handOn(MachineBasicBlock &Header, MachineBasicBlock &From) {
     MachineRegisterInfo &MRI = Header.getParent()->getRegInfo();
     DenseSet<Register> Results;
@@ -187,12 +188,14 @@ private:
     const TargetInstrInfo &TII = *Header.getParent()->getSubtarget().getInstrInfo();
     for (Register Giver : Order) {
       const Register Copy = MRI.createVirtualRegister(MRI.getRegClass(Giver));
+      const bool IsInGroup =
+          ZGPURI::isBindingHint(ZGPURI::getRegAllocationHint(*Header.getParent(), Giver).first);
       for (MachineOperand &Use : make_early_inc_range(MRI.use_operands(Giver))) {
         const MachineInstr &User = *Use.getParent();
         const MachineBasicBlock *Place =
             User.isPHI() ? User.getOperand(User.getOperandNo(&Use) + 1).getMBB() : User.getParent();
         const bool IsBehindLoop =
-            Loop && !Loop->contains(Place) && Dominators->dominates(&From, Place);
+            !IsInGroup && Loop && !Loop->contains(Place) && Dominators->dominates(&From, Place);
         if (IsBehindLoop || (User.isPHI() && Place == &From))
           Use.setReg(Copy);
       }

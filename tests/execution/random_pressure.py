@@ -508,12 +508,28 @@ FLAGS = '''EnableLMSpilling EnableUGPR EnableVGPR EnableBGPR EnableSingleRegiste
 DisableScheduler DisablePostScheduler EnableUnifiedScheduler ForcePerWavePvtMemLayout EnableLastGPRUse EnableDynamicWaveSize
 EnableLDGU EnableLDIBU EnableEFUWriteThruELR EnablePredication EnablePartialSyncQueues EnableMultiAlias EnablePreamble
 EnableEarlyPreamble EnableDynamicCBCaching'''.split()
-SWITCHES = '''zgpu-force-ra=greedy zgpu-force-ra=global dir-sched=Fwd dir-sched=Bwd coalesce-phi=0 gra-remat-ci=0 gra-bborder-tsort=1
+SWITCHES = '''dir-sched=Fwd dir-sched=Bwd coalesce-phi=0 gra-remat-ci=0 gra-bborder-tsort=1
 gra-stress-test=1 partial-if-conv=0 zgpu-globalra-max-remat-depth=0 zgpu-globalra-enable-spill-half-to-full=0
 zgpu-enable-spill-half-to-full=0 zgpu-split-spill-mode=size combine-lanes=1 combine-lanes=2 enable-swp=1
 enable-backedge-fixups=3 disable-machine-gch=0 zgpu-force-prera-ssa-destruction=1 zgpu-enable-prera-ssa-destruction=0
 uppf-default=0 force-grouping=1 enable-group=1 zgpu-sched-scenario=1 live-range-evac-by=20 global-tex-hoist=0
-disable-sp=1 pre-ra-cc-hoist=0 insert-fence=0 vectorize-mayvec=0 post-sched-sync-coloring=0 aggressive-grouping=1'''.split()
+disable-sp=1 pre-ra-cc-hoist=0 insert-fence=0 vectorize-mayvec=0 post-sched-sync-coloring=0 aggressive-grouping=1
+zgpu-split-spill-mode=speed zgpu-regalloc-avoid-short-syncs=0 regalloc-min-num-half-regs=0 regalloc-min-num-half-regs=24
+zgpu-drop-vector-until-cascade=0 zgpu-drop-vector-until-cascade=64 check-reg-hint=0 force-disable-reserve-half=1
+reuse-stack-slot=0 eanble-split-long=1 lm-spilling=0 max-reg-rename=1 no-reg-spill=1 no-sched=1 safe-mode-nop=1
+disable-pre-ra-combiner=1 disable-post-ra-combiner=1 disable-post-isel-optimizations=1 enable-cb-caching=0
+enable-new-vectorize=0 enable-auto-vec-hint=0 enable-readonly-load-vec=1 uppf-enable=0 mark-copied-loads=1 enable-be-mapa=1
+zgpu-enable-opencl-single-pool=0 zgpu-enable-unified-ra=0 size-sp=20 size-sp=5000 merge-component-fetches=1
+enable-backedge-fixups=1 enable-backedge-fixups=2 simple-a1-grouping=1 group-a1-sams=0 pressure-last-ladder=0
+remove-group-heur=0 anti-licm-ratio=5 use-tex-offset-ordering=0 use-mem-offset-ordering=0 post-sched-combining=0
+post-sched-kill-exp=0 ss=1 ss=4 max-move=9 global-code-motion=GreedyNoCostBenefit clusterize=Greedy
+cluster-prune=RPSavingOnly do-ctrl-ineq-hoist=1 dom-set-mbb-threshold=50 max-hoists=1 enable-graph-color=0
+disable-delay-texture=1 group-merging=0 merge-last-group=0 aggressive-grouping=0 enable-locality-ordering=0 live-range-evac=0
+downward-code-motion-only=1 upward-code-motion-only=1 no-cross-loop-code-motion=1 no-efu-motion=0 cluster-count=1
+sched-enable-mli=0 run-grouping-pass=0 allow-multi-instr-su=0 group-size=2 group-size=12 disable-unified=1 ss-group-size=8
+post-sched-adjust-latency=0 force-aggr-ss-group=0 force-ss-group-size=1 enable-uniformity-transfer=1
+uppf-use-distance=0 uppf-break-mayvecs=0 uppf-mustvec=0 uppf-no-scast=0 uppf-max-ugprs=4 uppf-lq=0
+uppf-propagate-uniformity=0 uppf-recompute-uniformity=0 uppf-post-isched=0 uppf-use-the-gpr-distance=40 uppf-min-live=0'''.split()
 
 
 def choose_options(number):
@@ -524,7 +540,9 @@ def choose_options(number):
     if r.random() < .2:
         flags += ['ForceWaveSize=1', f'DoubleWaveSize={r.randrange(2)}']
     options += [word for flag in [f'StageAvailableGprLimits={limit}', *flags] for word in ('--option', flag)]
-    return options + [word for s in r.sample(SWITCHES, r.choice([0, 0, 1, 1, 3])) for word in ('--switch', s)]
+    allocator = r.choice([[], [], [], ['zgpu-force-ra=greedy'], ['zgpu-force-ra=global']])
+    switches = allocator + r.sample(SWITCHES, r.choice([0, 1, 2, 3, 6]))
+    return options + [word for switch in switches for word in ('--switch', switch)]
 
 
 if __name__ == '__main__':

@@ -107,8 +107,8 @@ static bool isKnownElement(const Value *Pointer, const Type *Ty, const Value *In
   if (!isa<AllocaInst>(Pointer) && !(Element && Element->isInBounds()))
     return false;
   auto *Number = dyn_cast<ConstantInt>(Index);
-  return Number && (Ty->isStructTy() || (Ty->isArrayTy() && Number->getValue().ult(
-                                                                 Ty->getArrayNumElements())));
+  return Number && (Ty->isStructTy() ||
+                    (Ty->isArrayTy() && Number->getValue().ult(Ty->getArrayNumElements())));
 }
 
 Value *CodeGenHelper::createExtractElementDynamic(Value *Pointer, Value *Index,
@@ -180,6 +180,19 @@ void CodeGenHelper::createComponentMap(LLVMOperand &Record, Instruction *Before)
                               {FixedVectorType::get(Ty, Record.mSize), Ty}, Args, Before);
 }
 
+/// Long arrays stay as they are.
+static uint64_t countCleared(Type *Ty) {
+  constexpr uint64_t LongestCleared = 64;
+  if (!Ty->isStructTy()) {
+    uint64_t Count = countNumbers(Ty);
+    return Ty->isArrayTy() && Count > LongestCleared ? 0 : Count;
+  }
+  uint64_t Count = 0;
+  for (Type *Member : Ty->subtypes())
+    Count += countCleared(Member);
+  return Count;
+}
+
 void CodeGenHelper::zeroInitialize(Type *Ty, Value *Pointer, Instruction *Before) {
   assert(Pointer->getType()->isPointerTy() && "invalid pointer to initialize");
   assert(Pointer->getType()->getPointerElementType() == Ty && "invalid pointer type");
@@ -197,8 +210,9 @@ void CodeGenHelper::zeroInitialize(Type *Ty, Value *Pointer, Instruction *Before
     createStore(Constant::getNullValue(Ty), Pointer, Before);
     return;
   }
-  constexpr uint64_t LongestCleared = 64;
-  if (Ty->isArrayTy() && countNumbers(Ty) > LongestCleared)
+  constexpr uint64_t MostCleared = 1024;
+  const uint64_t Cleared = countCleared(Ty);
+  if (!Cleared || Cleared > MostCleared)
     return; // clearing it would take longer than most of what is done with it
   for (uint64_t I = 0; I < Members; ++I)
     zeroInitialize(GetElementPtrInst::getTypeAtIndex(Ty, I), extractElementAt(Pointer, I, Before),

@@ -376,11 +376,11 @@ private:
 
   std::pair<unsigned, bool> trySpillAcrossPrecision(GRALiveInterval &Cur, PerAllocCtx &Ctx,
                                                     unsigned Count);
-  bool freeUpRegs(const RegClass *ForRC, const RegClass *FromRC, unsigned RegCount);
+  bool freeUpRegs(const RegClass *ForRC, const RegClass *FromRC, unsigned RegCount, bool MayRepeat);
   bool evictReg(unsigned PhysReg);
   bool evictGroup(GRALiveInterval &LI);
   void collectIntervalsOnReg(unsigned PhysReg, GRAInterferences &Found) const;
-  bool flushEvictions();
+  bool flushEvictions(bool MayRepeat);
 
   //===--- Values that change place ---------------------------------------===//
 

@@ -523,11 +523,15 @@ std::pair<unsigned, bool> ZGPUGlobalRegAlloc::trySpillAcrossPrecision(GRALiveInt
     ++NumToFree;
   }
   // Who can go to the stack doesn't take what others got because they can't.
+  uint32_t &Promised = PromisedRegs[Wanted.ExtendedClass];
+  const bool IsMorePromised = Cur.IsUrgent && Needed > Promised;
   if (NumToFree && ((!Cur.IsUrgent && Footprint < PromisedRegs[FromID]) ||
-                    !freeUpRegs(ForRC, FromRC, NumToFree)))
+                    !freeUpRegs(ForRC, FromRC, NumToFree, /*MayRepeat=*/IsMorePromised)))
     return {0, false};
-  if (NumToFree && Cur.IsUrgent)
-    UsedRegCount[Wanted.ExtendedClass] = PromisedRegs[Wanted.ExtendedClass] = Needed;
+  if (NumToFree && Cur.IsUrgent) {
+    UsedRegCount[Wanted.ExtendedClass] = Needed;
+    Promised = std::max(Promised, Needed);
+  }
   if (Ctx.LIs.size() > 1)
     return {0, NumToFree != 0};
   Ctx.RegLimit = 0;
@@ -535,7 +539,7 @@ std::pair<unsigned, bool> ZGPUGlobalRegAlloc::trySpillAcrossPrecision(GRALiveInt
 }
 
 bool ZGPUGlobalRegAlloc::freeUpRegs(const RegClass *ForRC, const RegClass *FromRC,
-                                    unsigned RegCount) {
+                                    unsigned RegCount, bool MayRepeat) {
   unsigned ForRCSize = ZRI->getSpillSize(*ForRC), FromRCSize = ZRI->getSpillSize(*FromRC);
   assert(ForRC != FromRC && "expecting different rcs");
   assert(RegCount > 0 && "bad count");
@@ -551,7 +555,7 @@ bool ZGPUGlobalRegAlloc::freeUpRegs(const RegClass *ForRC, const RegClass *FromR
   for (unsigned I = 0; I < NumWanted; ++I)
     if (!evictReg(Order[Footprint - 1 - I]))
       return false;
-  if (!flushEvictions())
+  if (!flushEvictions(MayRepeat))
     return false;
   Footprint -= NumWanted;
   return true;
@@ -593,13 +597,14 @@ void ZGPUGlobalRegAlloc::collectIntervalsOnReg(unsigned PhysReg, GRAInterference
     Unions->get(O).collectAll(Found);
 }
 
-/// Sends the marked intervals back to the queue, unless exactly these have been evicted before.
-bool ZGPUGlobalRegAlloc::flushEvictions() {
+/// Sends the marked intervals back to the queue. Only for a larger promise the same ones may be
+/// evicted once more.
+bool ZGPUGlobalRegAlloc::flushEvictions(bool MayRepeat) {
   std::vector<uint64_t> Names;
   for (GRALiveInterval *LI : PendingEvictions)
     Names.push_back(uint64_t(LI->Reg) << 32 | LI->beginSlotIdx());
   llvm::sort(Names);
-  if (!Names.empty() && !EvictionHistory.insert(std::move(Names)).second)
+  if (!Names.empty() && !EvictionHistory.insert(std::move(Names)).second && !MayRepeat)
     return false;
   for (GRALiveInterval *LI : PendingEvictions) {
     assert(LI->location() && "AssignPReg");

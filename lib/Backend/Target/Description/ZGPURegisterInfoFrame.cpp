@@ -128,6 +128,8 @@ Register ZGPURegisterInfo::findScratchReg(const RegClass *RC, MachineBasicBlock:
     unsigned NumHalves = Halves->getNumRegs();
     while (NumHalves && MF.getRegInfo().reg_nodbg_empty(Halves->getRegister(NumHalves - 1)))
       --NumHalves;
+    if (!TM.getCompileOptions().DisableReserveHalfRegister)
+      ++NumHalves; // the temporary one
     KeptRegs += alignTo(divideCeil(NumHalves, 2), 4);
   }
   std::vector<uint32_t> Free;

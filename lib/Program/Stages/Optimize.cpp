@@ -21,6 +21,7 @@
 #include "Program/Stages/ModuleDumps.h"
 #include "Program/Stages/StepTimer.h"
 #include "Request/CompilerContext.h"
+#include "llvm/ADT/DenseSet.h"
 #include "llvm/ADT/SCCIterator.h"
 #include "llvm/Analysis/CallGraph.h"
 #include "llvm/Analysis/LoopInfo.h"
@@ -128,6 +129,36 @@ static size_t countLoopExits(Module &M) {
     Most = std::max(Most, Exits);
   }
   return Most;
+}
+
+/// For each value that LLVM's pass moves out of a loop it also visits all that depends on it there.
+/// With hundreds of samples in a loop that takes seconds, and the moved values would fill all
+/// registers.
+static bool hasTooManyInvariants(Module &M) {
+  constexpr uint64_t MostVisits = 2'000'000;
+  return any_of(M, [](Function &F) {
+    const uint64_t Count = countInstructions(F);
+    if (Count * Count <= MostVisits)
+      return false;
+    uint64_t Visits = 0;
+    const LoopInfo Loops{DominatorTree(F)};
+    for (const Loop *L : Loops.getLoopsInPreorder()) {
+      uint64_t Size = 0;
+      DenseSet<const Value *> Invariants;
+      for (const BasicBlock *BB : L->blocks())
+        for (const Instruction &I : *BB) {
+          ++Size;
+          if (!isa<PHINode>(I) && !I.isTerminator() && !I.mayReadOrWriteMemory() &&
+              all_of(I.operands(), [&](const Value *Operand) {
+                auto *Source = dyn_cast<Instruction>(Operand);
+                return !Source || !L->contains(Source) || Invariants.contains(Source);
+              }))
+            Invariants.insert(&I);
+        }
+      Visits += Size * Invariants.size();
+    }
+    return Visits > MostVisits;
+  });
 }
 
 static bool hasFlag(const Module &M, StringRef Name) {
@@ -251,7 +282,7 @@ uint32_t Compiler::optimize() {
   Builder.populateInitialPipeline(Initial);
   runPasses(Initial, M);
   const size_t LoopExits = countLoopExits(M);
-  Builder.SkipHoisting = LoopExits > ManyLoopExits;
+  Builder.SkipHoisting = LoopExits > ManyLoopExits || hasTooManyInvariants(M);
   Builder.DisableLoopPasses |= LoopExits > MostLoopExits;
 
   const uint32_t Met = codeGenHelper->mShaderFlags;

@@ -25,6 +25,7 @@
 #include "llvm/ADT/SCCIterator.h"
 #include "llvm/Analysis/CallGraph.h"
 #include "llvm/Analysis/LoopInfo.h"
+#include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Dominators.h"
 #include "llvm/IR/Instructions.h"
@@ -144,11 +145,19 @@ static bool hasTooManyInvariants(Module &M) {
     const LoopInfo Loops{DominatorTree(F)};
     for (const Loop *L : Loops.getLoopsInPreorder()) {
       uint64_t Size = 0;
-      DenseSet<const Value *> Invariants;
+      DenseSet<const Value *> Invariants, Written;
+      for (const BasicBlock *BB : L->blocks())
+        for (const Instruction &I : *BB)
+          if (auto *Store = dyn_cast<StoreInst>(&I))
+            Written.insert(getUnderlyingObject(Store->getPointerOperand()));
       for (const BasicBlock *BB : L->blocks())
         for (const Instruction &I : *BB) {
           ++Size;
-          if (!isa<PHINode>(I) && !I.isTerminator() && !I.mayReadOrWriteMemory() &&
+          auto *Load = dyn_cast<LoadInst>(&I); // variables aren't values yet
+          const bool IsPure =
+              Load ? !Written.contains(getUnderlyingObject(Load->getPointerOperand()))
+                   : !I.mayReadOrWriteMemory();
+          if (!isa<PHINode>(I) && !I.isTerminator() && IsPure &&
               all_of(I.operands(), [&](const Value *Operand) {
                 auto *Source = dyn_cast<Instruction>(Operand);
                 return !Source || !L->contains(Source) || Invariants.contains(Source);

@@ -111,21 +111,21 @@ static void eraseWithUsers(Instruction &I) {
   I.eraseFromParent();
 }
 
+/// Members that nobody uses get no array: structures can hold millions.
 static void split(AllocaInst &Array, ArrayRef<GetElementPtrInst *> Members,
                   SmallVectorImpl<AllocaInst *> &NewArrays) {
   auto *Whole = dyn_cast<ArrayType>(Array.getAllocatedType());
   IRBuilder<> Builder(&Array);
-  const size_t First = NewArrays.size();
+  SmallVector<AllocaInst *, 8> Arrays; // by the number of the member
   for (Type *T : getStruct(Array)->elements())
-    NewArrays.push_back(
-        Builder.CreateAlloca(Whole ? ArrayType::get(T, Whole->getNumElements()) : T));
+    Arrays.push_back(Builder.CreateAlloca(Whole ? ArrayType::get(T, Whole->getNumElements()) : T));
 
   for (GetElementPtrInst *Member : Members) {
     // Either all indices stand in one address, or those of the element in another one.
     auto *Element = dyn_cast<GetElementPtrInst>(Member->getPointerOperand());
     const unsigned MemberIndex = Element ? 1 : getMemberIndex(Array);
     SmallVector<Value *, 4> Indices(Member->idx_begin(), Member->idx_end());
-    AllocaInst *Own = NewArrays[First + cast<ConstantInt>(Indices[MemberIndex])->getZExtValue()];
+    AllocaInst *Own = Arrays[cast<ConstantInt>(Indices[MemberIndex])->getZExtValue()];
     if (Element)
       Indices[MemberIndex] = Element->getOperand(2);
     else
@@ -137,6 +137,11 @@ static void split(AllocaInst &Array, ArrayRef<GetElementPtrInst *> Members,
     Member->replaceAllUsesWith(New);
   }
   eraseWithUsers(Array);
+  for (AllocaInst *Own : Arrays)
+    if (Own->use_empty())
+      Own->eraseFromParent();
+    else
+      NewArrays.push_back(Own);
 }
 
 bool SplitArrayOfStruct::runOnFunction(Function &F) {

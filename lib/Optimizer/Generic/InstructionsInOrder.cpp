@@ -62,8 +62,7 @@ bool InstructionsInOrder::runOnFunction(Function &F) {
   if (!isLarge(F))
     return false;
   Argument Placeholder(Type::getInt32Ty(F.getContext()));
-  std::vector<Instruction *>
-      Moved; // they keep their memory until the end: copies shall get new one
+  std::vector<Instruction *> Moved; // keep their memory until the end, so that copies get new one
   for (BasicBlock &Block : F)
     for (Instruction &I : make_early_inc_range(Block)) {
       if (isa<AssumeInst>(I)) // LLVM's list of them would lose it

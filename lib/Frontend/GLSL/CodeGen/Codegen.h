@@ -117,7 +117,7 @@ private:
   Operand *visitSelection(SelectionNode *Node);
   Operand *visitConditional(SelectionNode *Node, llvm::Value *Condition);
   void visitSwitch(SelectionNode *Node);
-  void visitSwitchBody(AggregateNode *Body, llvm::SwitchInst *Switch);
+  void visitSwitchBody(AggregateNode *Body, llvm::SwitchInst *Switch, bool IsUnsigned);
   void visitBranch(BranchNode *Node);
   void visitLoop(LoopNode *Node);
   void visitTestFirstLoop(LoopNode *Node);

@@ -114,7 +114,7 @@ void Codegen::visitSwitch(SelectionNode *Node) {
   Builder.mLoopTargetStack.push_back({Exit, Continue});
   AggregateNode *Body = Node->getTrueBlock() ? Node->getTrueBlock()->getAsAggregate() : nullptr;
   assert(Body && "switch body AST type is not correct!");
-  visitSwitchBody(Body, Switch);
+  visitSwitchBody(Body, Switch, Node->getCondition()->getBasicType() == BasicType::UInt);
   Builder.mLoopTargetStack.pop_back();
   Builder.popInsertBeforeBlock();
   Builder.setInsertBlock(Exit);
@@ -128,10 +128,10 @@ static BranchNode *getLabel(IntermNode *Node) {
 
 /// Each group of labels starts a block. What stands before it falls into that block unless it has
 /// left the switch.
-void Codegen::visitSwitchBody(AggregateNode *Body, SwitchInst *Switch) {
+void Codegen::visitSwitchBody(AggregateNode *Body, SwitchInst *Switch, bool IsUnsigned) {
   auto *SelectorTy = cast<IntegerType>(Switch->getCondition()->getType());
   bool IsReachable = false, IsBehindLabel = false;
-  SmallPtrSet<ConstantInt *, 16> Cases;
+  SmallDenseMap<ConstantInt *, bool, 16> Cases; // has the selector's type this number?
   for (IntermNode *Statement : Body->getSequence()) {
     if (BranchNode *Label = getLabel(Statement)) {
       if (!IsBehindLabel) {
@@ -150,11 +150,17 @@ void Codegen::visitSwitchBody(AggregateNode *Body, SwitchInst *Switch) {
       assert(Value && "case value is not integer!");
       const uint32_t Number = Value->getCells()->asUInt();
       auto *Constant = ConstantInt::get(SelectorTy, Number);
-      // A selector of 16 bits never has a larger value, and can't tell -1 and 65535 apart.
-      const bool IsPossible =
-          SelectorTy->getBitWidth() > 16 || isUInt<16>(Number) || isInt<16>(int32_t(Number));
-      if (IsPossible && Cases.insert(Constant).second)
+      // A selector of 16 bits never has a larger value, and can't tell -1 and 65535 apart. When
+      // there are cases for both, the one that its type has counts.
+      const bool IsSmall = isInt<16>(int32_t(Number)), IsSmallUnsigned = isUInt<16>(Number);
+      if (SelectorTy->getBitWidth() == 16 && !IsSmall && !IsSmallUnsigned)
+        continue;
+      const bool IsExact = IsUnsigned ? IsSmallUnsigned : IsSmall;
+      auto [Case, IsNew] = Cases.insert({Constant, IsExact});
+      if (IsNew)
         Switch->addCase(Constant, Block);
+      else if (IsExact && !std::exchange(Case->second, true))
+        Switch->findCaseValue(Constant)->setSuccessor(Block);
       continue;
     }
     IsBehindLabel = false;

@@ -44,6 +44,7 @@ in highp vec2 place;
 layout(location = 2) out vec4 other;
 layout(location = 4) out vec4 colour;
 void main() {
+  colour = vec4(0);
   other = texture(image, place) * weights;
   if (rounds > 1) compute();
   if (rounds > 2) colour += texture(image, place.yx) * weights.x;

@@ -255,21 +255,23 @@ static SmallVector<std::pair<CallInst *, bool>, 8> collectSamples(const CallInst
   return Samples;
 }
 
-/// A call whose texture the shader chooses may touch the whole array.
+/// Notes which slots a call touches: one, or the whole array where the shader chooses.
 static void markRange(CallInst &Sample, bool IsSecond, const QueriedSymbol &Queried,
                       const SymbolLocation &First) {
   SmallVector<ResourceUsage, 1> Usage = getResourceUsageMetadata(Sample);
   if (Usage.size() <= IsSecond)
     return;
   ResourceUsage &Range = Usage[IsSecond];
+  const auto *Index = dyn_cast<ConstantInt>(Queried.Query.getArgOperand(1));
+  const uint32_t Skipped = Index && First.AddsIndex ? Index->getZExtValue() * First.Stride : 0;
   switch (Queried.Type) {
   case LocationType::SamplerSlot:
-    Range.samplerSetOffset = First.Base;
+    Range.samplerSetOffset = First.Base + Skipped;
     break;
   case LocationType::TextureSlot:
   case LocationType::GatherSlot:
-    Range.descriptorSetOffset = First.Base;
-    Range.descriptorCount = Queried.Symbol.getSlotCount();
+    Range.descriptorSetOffset = First.Base + Skipped;
+    Range.descriptorCount = Index ? 1 : Queried.Symbol.getSlotCount();
     break;
   default:
     return;
@@ -434,7 +436,7 @@ void ModuleUpdaterHelper::resolveSymbolLocations(MutableArrayRef<GL_SYMBOL> Symb
     Value *Index = Query->getArgOperand(1);
     SymbolLocation Place =
         computeSymbolLocation(*this, *Symbol, Kind, Type->getZExtValue(), isa<Constant>(Index));
-    if (Kind == SymbolKind::Sampler && !IsVulkan && !Place.IsDescriptor && !isa<Constant>(Index))
+    if (Kind == SymbolKind::Sampler && !IsVulkan && !Place.IsDescriptor)
       for (auto [Sample, IsSecond] : collectSamples(*Query))
         markRange(*Sample, IsSecond, {*Query, *Symbol, Type->getZExtValue(), nullptr}, Place);
     IRBuilder<> Builder(Query);

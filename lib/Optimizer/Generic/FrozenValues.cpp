@@ -14,10 +14,13 @@
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Generic/Passes.h"
 #include "llvm/ADT/STLExtras.h"
+#include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Instructions.h"
+#include "llvm/IR/PatternMatch.h"
 
 using namespace llvm;
+using namespace llvm::PatternMatch;
 
 namespace zgpu {
 
@@ -55,11 +58,27 @@ bool freezeValue(Instruction &I) {
   return true;
 }
 
+/// Passes may still find out that the smallest integer is divided by -1. It is divided by 1 then,
+/// which gives the same bits.
+static void avoidOverflow(Value &V) {
+  Value *Divisor;
+  if (!match(&V, m_SDiv(m_SignMask(), m_Value(Divisor))) &&
+      !match(&V, m_SRem(m_SignMask(), m_Value(Divisor))))
+    return;
+  auto &Division = cast<Instruction>(V);
+  IRBuilder<> Builder(&Division);
+  Type *Ty = V.getType();
+  Value *Overflows = Builder.CreateICmpEQ(Divisor, Constant::getAllOnesValue(Ty));
+  Division.setOperand(1, Builder.CreateSelect(Overflows, ConstantInt::get(Ty, 1), Divisor));
+}
+
 bool thawValue(Instruction &I, bool OnlyDivisions) {
   auto *Frozen = dyn_cast<FreezeInst>(&I);
   if (!Frozen)
     return false;
   Value *V = Frozen->getOperand(0);
+  if (OnlyDivisions)
+    avoidOverflow(*V);
   if (isa<UndefValue>(V))
     V = Constant::getNullValue(V->getType());
   else if (auto *Known = dyn_cast<Constant>(V))

@@ -1,14 +1,22 @@
 #version 320 es
 // result colour f32 1 0 3 1
 // The smallest integer has no quotient with -1, nor any with 0. The rest of the colour is known, also
-// when the loop is unrolled.
+// when the loop is unrolled, or when only the optimiser finds out what is divided.
 precision highp float;
 precision highp int;
 uniform int zero;
 layout(location = 0) out vec4 colour;
 
+int numbers[4];
+
+void divide(int i) {
+  if (min(-2147483647 - 1, -5) / (numbers[i & 3] + i) == 1000) colour.g = 1.0;
+}
+
 void main() {
   colour = vec4(1, zero, zero + 3, 1);
+  numbers[0] = numbers[1] = numbers[2] = numbers[3] = 0;
+  divide(-1);
   int sum = 0, rest = 0;
   for (int i = -2; i < 2; ++i) {
     sum += (-2147483647 - 1) / i;

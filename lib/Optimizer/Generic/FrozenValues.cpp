@@ -4,10 +4,10 @@
 //                                      %f = freeze i32 %i
 //
 // `uint(-15.0)` has any value in a shader, and many that make noise ask for it. So has the smallest
-// integer divided by -1, and a quotient with 0. LLVM takes them for undefined, and with a branch on
-// it all that the shader writes, as soon as the operands turn out to be constant. So these values
-// are frozen while functions are inlined and loops are unrolled. Behind that they thaw, since
-// nothing looks for them below a `freeze`.
+// integer divided by -1, a quotient with 0, and the fifth element of a vector. LLVM takes them for
+// undefined, and with a branch on it all that the shader writes, as soon as the operands turn out to
+// be constant. So these values are frozen while functions are inlined and loops are unrolled. Behind
+// that they thaw, since nothing looks for them below a `freeze`.
 //
 //===----------------------------------------------------------------------===//
 
@@ -40,6 +40,12 @@ static bool isSafeDivisor(const Value *V, bool IsSigned) {
 
 static bool isConversion(const Value *V) { return isa<FPToSIInst, FPToUIInst>(V); }
 
+/// A vector may not have this element.
+static bool isChosenElement(const Instruction &I) {
+  auto *Element = dyn_cast<ExtractElementInst>(&I);
+  return Element && !isa<Constant>(Element->getIndexOperand());
+}
+
 static bool isDivision(const Value *V) {
   auto *I = dyn_cast<Instruction>(V);
   return I && I->isIntDivRem();
@@ -50,8 +56,9 @@ static bool mayBeUndefined(const Instruction &I) {
   return isConversion(&I) || (isDivision(&I) && !isSafeDivisor(I.getOperand(1), IsSigned));
 }
 
-bool freezeValue(Instruction &I) {
-  if (!mayBeUndefined(I) || all_of(I.users(), [](const User *U) { return isa<FreezeInst>(U); }))
+bool freezeValue(Instruction &I, bool WithElements) {
+  if (!(mayBeUndefined(I) || (WithElements && isChosenElement(I))) ||
+      all_of(I.users(), [](const User *U) { return isa<FreezeInst>(U); }))
     return false;
   auto *Frozen = new FreezeInst(&I, "", I.getNextNode());
   I.replaceUsesWithIf(Frozen, [&](const Use &U) { return U.getUser() != Frozen; });
@@ -72,18 +79,18 @@ static void avoidOverflow(Value &V) {
   Division.setOperand(1, Builder.CreateSelect(Overflows, ConstantInt::get(Ty, 1), Divisor));
 }
 
-bool thawValue(Instruction &I, bool OnlyDivisions) {
+bool thawValue(Instruction &I, bool KeepsConversions) {
   auto *Frozen = dyn_cast<FreezeInst>(&I);
   if (!Frozen)
     return false;
   Value *V = Frozen->getOperand(0);
-  if (OnlyDivisions)
+  if (KeepsConversions)
     avoidOverflow(*V);
   if (isa<UndefValue>(V))
     V = Constant::getNullValue(V->getType());
   else if (auto *Known = dyn_cast<Constant>(V))
     V = Constant::replaceUndefsWith(Known, Constant::getNullValue(V->getType()->getScalarType()));
-  else if (!isDivision(V) && (OnlyDivisions || !isConversion(V)))
+  else if (!isDivision(V) && !isa<ExtractElementInst>(V) && (KeepsConversions || !isConversion(V)))
     return false;
   Frozen->replaceAllUsesWith(V);
   Frozen->eraseFromParent();
@@ -92,7 +99,7 @@ bool thawValue(Instruction &I, bool OnlyDivisions) {
 
 namespace {
 
-enum class Step { Freeze, ThawDivisions, Thaw };
+enum class Step { FreezeWithElements, Freeze, ThawFirst, Thaw };
 
 class FrozenValues : public FunctionPass {
 public:
@@ -102,7 +109,9 @@ public:
   bool runOnFunction(Function &F) override {
     bool Changed = false;
     for (Instruction &I : make_early_inc_range(instructions(F)))
-      Changed |= What == Step::Freeze ? freezeValue(I) : thawValue(I, What == Step::ThawDivisions);
+      Changed |= What == Step::FreezeWithElements || What == Step::Freeze
+                     ? freezeValue(I, What == Step::FreezeWithElements)
+                     : thawValue(I, What == Step::ThawFirst);
     return Changed;
   }
 
@@ -115,9 +124,11 @@ private:
 char FrozenValues::ID = 0;
 static PassEntry<FrozenValues> Entry("frozen-values", "What has no result has some value");
 
-FunctionPass *createFreezeValuesPass() { return new FrozenValues(); }
-FunctionPass *createThawValuesPass(bool OnlyDivisions) {
-  return new FrozenValues(OnlyDivisions ? Step::ThawDivisions : Step::Thaw);
+FunctionPass *createFreezeValuesPass(bool WithElements) {
+  return new FrozenValues(WithElements ? Step::FreezeWithElements : Step::Freeze);
+}
+FunctionPass *createThawValuesPass(bool KeepsConversions) {
+  return new FrozenValues(KeepsConversions ? Step::ThawFirst : Step::Thaw);
 }
 
 } // namespace zgpu

@@ -42,6 +42,8 @@ llvm::FunctionPass *createNarrowFetchesPass();
 /// Elements that a vector doesn't have; see IndicesInRange.cpp. OnlyCounters is for loops that will
 /// be unrolled.
 llvm::FunctionPass *createIndicesInRangePass(bool OnlyCounters = false);
+/// Behind the inliner, and again when more indices are known; see KnownIndices.cpp.
+llvm::FunctionPass *createKnownIndicesPass();
 /// In front of passes that count loops; see LoopsInOrder.cpp.
 llvm::FunctionPass *createLoopsInOrderPass();
 /// Makes the passes behind it faster; see InstructionsInOrder.cpp.
@@ -51,13 +53,14 @@ llvm::FunctionPass *createInstructionsInOrderPass();
 
 /// In front of inliner and loop passes; see ShiftDistances.cpp.
 llvm::FunctionPass *createShiftDistancesPass();
-/// Around inliner and loop passes; see FrozenValues.cpp.
-llvm::FunctionPass *createFreezeValuesPass();
-llvm::FunctionPass *createThawValuesPass(bool OnlyDivisions = false);
+/// Around inliner and loop passes; see FrozenValues.cpp. Elements of vectors that only run time
+/// chooses are frozen while functions are inlined: loops would get slower.
+llvm::FunctionPass *createFreezeValuesPass(bool WithElements = false);
+llvm::FunctionPass *createThawValuesPass(bool KeepsConversions = false);
 // What these passes do with each instruction, for others that unroll loops.
 bool limitShiftDistance(llvm::Instruction &I);
-bool freezeValue(llvm::Instruction &I);
-bool thawValue(llvm::Instruction &I, bool OnlyDivisions = false);
+bool freezeValue(llvm::Instruction &I, bool WithElements = false);
+bool thawValue(llvm::Instruction &I, bool KeepsConversions = false);
 /// Makes functions short before they are inlined; see MergeBlocks.cpp.
 llvm::FunctionPass *createMergeBlocksPass(bool KeepsMain);
 /// Short ways of a branch become selects.

@@ -110,7 +110,7 @@ void PassPipelineBuilder::populateInitialPipeline(PassPlan &Plan) {
     }
     Plan.add(createVariablesToValuesPass);
     Plan.add(createShiftDistancesPass);
-    Plan.add(createFreezeValuesPass);
+    Plan.add([] { return createFreezeValuesPass(/*WithElements=*/true); });
     Plan.add([] { return createMergeBlocksPass(/*KeepsMain=*/true); });
     Plan.add(std::exchange(MakeInliner, nullptr));
   }
@@ -121,10 +121,11 @@ void PassPipelineBuilder::populateInitialPipeline(PassPlan &Plan) {
   }
   addOnce(Plan, GeometryLoweringPass);
   Plan.add(createReplaceGlobalLoadStorePass);
+  Plan.add(createKnownIndicesPass);
 }
 
 void PassPipelineBuilder::addLoopPasses(PassPlan &Plan) const {
-  Plan.add(createFreezeValuesPass);
+  Plan.add([] { return createFreezeValuesPass(); });
   Plan.add(createRotateLoopsPass);
   Plan.add(createPrecomputeLoopPass); // while counters are compared with `<`
   Plan.add(createUniformsToValuesPass);
@@ -159,7 +160,7 @@ void PassPipelineBuilder::addLoopPasses(PassPlan &Plan) const {
 
 void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
   Plan.add(createShiftDistancesPass);
-  Plan.add(createFreezeValuesPass);
+  Plan.add([] { return createFreezeValuesPass(/*WithElements=*/true); });
   if (AlwaysInlineFirst) {
     Plan.add([] { return createAlwaysInlinerLegacyPass(); });
     Plan.add(createVariablesToValuesPass);
@@ -179,7 +180,7 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
     Plan.add([] { return createJumpThreadingPass(); });
   }
   Plan.add(createEarlySimplifyInstructionsPass);
-  Plan.add([] { return createThawValuesPass(/*OnlyDivisions=*/true); });
+  Plan.add([] { return createThawValuesPass(/*KeepsConversions=*/true); });
   // Without loops and arrays the last combiner finds all that this one would.
   if (DisableLoopPasses && DisableScalarRepl)
     Plan.add(createGpuConstantPropagationPass);
@@ -189,6 +190,7 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
   if (EarlyMemCpyOpt)
     Plan.add(createMemCpyOptPass);
   if (!DisableScalarRepl) {
+    Plan.add(createKnownIndicesPass);
     Plan.add(createArrayCopyElisionPass);
     Plan.add(createSplitArrayOfStructPass);
     Plan.add(createSROAPass);

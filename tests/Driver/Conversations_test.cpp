@@ -123,6 +123,18 @@ TEST(Conversations, EndlessCopiesAreRefused) {
   EXPECT_NE(Driver.LastLog.find("The shader is too large"), std::string::npos) << Driver.LastLog;
 }
 
+/// Only the number of calls counts, not how often a function is taken in together with its caller.
+TEST(Conversations, LongRowsOfFunctionsCompile) {
+  Client Driver;
+  std::string Text = "#version 310 es\nprecision highp float; out vec4 c; uniform vec4 u;\n"
+                     "vec4 f0(vec4 a) { return a; }\n";
+  for (int I = 1; I != 4000; ++I)
+    Text += "vec4 f" + std::to_string(I) + "(vec4 a) { return f" + std::to_string(I - 1) +
+            "(a * u) + 1.5; }\n";
+  Text += "void main() { c = f3999(u); }\n";
+  EXPECT_TRUE(Driver.compileShader(OpenGLES, Fragment, Text.data(), Text.size())) << Driver.LastLog;
+}
+
 TEST(Conversations, ThreadsGiveTheSameBytes) {
   Client Alone;
   const ComputeProgram Expected = makeComputeProgram(Alone);

@@ -63,6 +63,8 @@ bool freezeValue(llvm::Instruction &I, bool WithElements = false);
 bool thawValue(llvm::Instruction &I, bool KeepsConversions = false);
 /// Makes functions short before they are inlined; see MergeBlocks.cpp.
 llvm::FunctionPass *createMergeBlocksPass(bool KeepsMain);
+/// For functions that call one another in long rows; see InlineFromAbove.cpp.
+llvm::ModulePass *createInlineFromAbovePass();
 /// Short ways of a branch become selects.
 llvm::FunctionPass *createIfConversionPass();
 /// Loads and arithmetic that only some fibers need; see MoveIntoBranches.cpp.

@@ -14,6 +14,7 @@
 #include "Frontend/Builder/CodeGenHelper.h"
 #include "Metadata/MetadataContext.h"
 #include "Optimizer/Generic/PassPlan.h"
+#include "Optimizer/Generic/Passes.h"
 #include "Optimizer/Pipeline/OpenGLWorkarounds.h"
 #include "Optimizer/Pipeline/PassPipelineBuilder.h"
 #include "Optimizer/Pipeline/Passes.h"
@@ -28,6 +29,7 @@
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Dominators.h"
+#include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Transforms/IPO.h"
@@ -76,21 +78,41 @@ bool mergeTrailingReturnBlock(Module &M, int &InstructionCount) {
   return true;
 }
 
+namespace {
+/// What inlining makes of a module.
+struct InlinedSize {
+  uint64_t Blocks = 0; ///< of the largest function
+  /// Long rows of functions: most copies are of functions that are copied again.
+  bool IsDeep = false;
+};
+} // namespace
+
+static bool hasArrays(const Function &F) {
+  return any_of(instructions(F), [](const Instruction &I) {
+    auto *Variable = dyn_cast<AllocaInst>(&I);
+    return Variable && Variable->getAllocatedType()->isAggregateType();
+  });
+}
+
 /// Each call becomes a copy of its function, and of what that one has taken in. With twenty
-/// functions of which each calls the one before it twice, that makes a million. Returns how many
-/// blocks the largest function will have.
-static uint64_t countInlinedBlocks(Module &M) {
+/// functions of which each calls the one before it twice, that makes a million.
+static InlinedSize measureInlining(Module &M) {
+  /// From here on it matters how often functions are copied again.
+  constexpr uint64_t ManyCopies = 500'000, DeepRatio = 4;
   struct Size {
     uint64_t Instructions = 0, Blocks = 0;
   };
   CallGraph Calls(M);
   DenseMap<const Function *, Size> Sizes;
-  uint64_t Copies = 0, MaxBlocks = 0;
+  uint64_t Copies = 0;
+  Size Largest;
+  bool HasCycle = false;
   for (auto Group = scc_begin(&Calls); !Group.isAtEnd(); ++Group) {
     const CallGraphNode *Node = Group->front();
     const Function *F = Node->getFunction();
     if (!F || F->isDeclaration())
       continue;
+    HasCycle |= Group.hasCycle();
     Size Sum = {countInstructions(*F), F->size()};
     for (const CallGraphNode::CallRecord &Call : *Node) {
       const Size Callee = Sizes.lookup(Call.second->getFunction());
@@ -99,11 +121,16 @@ static uint64_t countInlinedBlocks(Module &M) {
     }
     Sizes[F] = Sum;
     Copies += Sum.Instructions;
-    MaxBlocks = std::max(MaxBlocks, Sum.Blocks);
-    if (Sum.Instructions > MostInstructions || Copies > MostCopies)
-      jumpToRecoveryPoint("The shader is too large: its functions call one another too often.");
+    Largest.Instructions = std::max(Largest.Instructions, Sum.Instructions);
+    Largest.Blocks = std::max(Largest.Blocks, Sum.Blocks);
+    if (Sum.Instructions > MostInstructions)
+      break;
   }
-  return MaxBlocks;
+  const bool IsDeep = Copies > ManyCopies && Copies / DeepRatio > Largest.Instructions &&
+                      !HasCycle && none_of(M, hasArrays);
+  if (Largest.Instructions > MostInstructions || (!IsDeep && Copies > MostCopies))
+    jumpToRecoveryPoint("The shader is too large: its functions call one another too often.");
+  return {Largest.Blocks, IsDeep};
 }
 
 /// From here on nothing is moved out of loops: LLVM walks back over all loops in front of each load
@@ -241,9 +268,12 @@ static void setUpWorkarounds(WorkaroundSwitches &Workarounds, const Compiler &Sh
 /// Very large and very small shaders get fewer passes.
 static void adaptToSize(PassPipelineBuilder &Builder, const Compiler &Shader, Module &M) {
   uint64_t Blocks = 0;
-  if (Builder.MakeInliner)
-    Blocks = countInlinedBlocks(M);
-  else
+  if (Builder.MakeInliner) {
+    const InlinedSize Inlined = measureInlining(M);
+    Blocks = Inlined.Blocks;
+    if (Inlined.IsDeep)
+      Builder.MakeInliner = []() -> Pass * { return createInlineFromAbovePass(); };
+  } else
     for (const Function &F : M)
       Blocks += F.size();
   if (Blocks > MostBlocks) {

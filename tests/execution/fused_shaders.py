@@ -23,6 +23,7 @@ ROWS = 16  # of inputs and results; shaders with fewer repeat theirs
 MOST_TOKENS = 8000
 MOST_OUTPUTS = {'frag': 8, 'vert': 14, 'comp': 10}
 MOST_INPUTS = {'frag': 14, 'vert': 14, 'comp': 10}
+MOST_BLOCKS = 8
 
 # What depends on the neighbours, on the stage, or on the whole program.
 LEFT_OUT = re.compile(r'dFd\w+|fwidth\w*|interpolateAt\w+|sample|invariant|precise|shared|buffer|[iu]?image\w+|atomic\w*')
@@ -121,6 +122,7 @@ class Program:
             new = [*parts, part]
             if (sum(len(p.outputs) for p in new) <= MOST_OUTPUTS[self.extension]
                     and sum(len(p.inputs) for p in new) <= MOST_INPUTS[self.extension]
+                    and sum(len(p.blocks) for p in new) <= MOST_BLOCKS
                     and sum(len(p.tree.tokens) for p in new) <= MOST_TOKENS):
                 parts = new
             if len(parts) == most:

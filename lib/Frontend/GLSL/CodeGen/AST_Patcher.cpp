@@ -23,17 +23,18 @@ constexpr FunctionGroup FunctionGroups[] = {
 } // namespace
 
 AST_Patcher::AST_Patcher(ParseContext &Context, const HighpFunctionMasks *Masks)
-    : Context(Context), DefaultPrecision(Context.options.defaultHighp ||
-                                                 Context.getDefaultFloatPrecision() == EvpqHigh
-                                             ? EvpqHigh
-                                             : EvpqMedium),
-      DefaultIntPrecision(Context.getDefaultIntPrecision() == EvpqHigh ? unsigned(EvpqHigh)
-                                                                       : DefaultPrecision) {
+    : Context(Context) {
+  setDefaultPrecisions(Context.getDefaultFloatPrecision(), Context.getDefaultIntPrecision());
   for (auto [Op, Known] : getBuiltinOperators())
     if (Known.Mask && Op != EOpFindMSBSigned && Op != EOpMul)
       Functions[Op] = Masks && Masks->*Known.Mask >> Known.Bit & 1;
   for (const FunctionGroup &F : FunctionGroups)
     Functions[F.Op] = Masks && Masks->*F.Mask >> F.Bit & 1;
+}
+
+void AST_Patcher::setDefaultPrecisions(unsigned Float, unsigned Int) {
+  DefaultPrecision = Context.options.defaultHighp || Float == EvpqHigh ? EvpqHigh : EvpqMedium;
+  DefaultIntPrecision = Int == EvpqHigh ? unsigned(EvpqHigh) : DefaultPrecision;
 }
 
 bool AST_Patcher::isForced(Operator Op) const {
@@ -434,6 +435,8 @@ void AST_Patcher::visitBranch(BranchNode *Node) {
 
 void AST_Patcher::beginFunction(AggregateNode *Node) {
   CurrentEffect = false;
+  // A shader can state others between its functions.
+  setDefaultPrecisions(Node->getDefaultFloatPrecision(), Node->getDefaultIntPrecision());
   if (isMain(Node) && Context.stage == GlslGeometry)
     assignGeometryDefaults(Node);
 }

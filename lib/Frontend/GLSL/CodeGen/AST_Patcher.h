@@ -39,6 +39,7 @@ private:
   void visitBranch(BranchNode *Node);
 
   void beginFunction(AggregateNode *Node);
+  void setDefaultPrecisions(unsigned Float, unsigned Int);
   void visitCall(AggregateNode *Node);
   void adaptArguments(AggregateNode *Node, unsigned Precision);
   void assignGeometryDefaults(AggregateNode *Main);

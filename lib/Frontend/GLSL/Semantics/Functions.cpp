@@ -154,6 +154,7 @@ AggregateNode *ParseContext::finishFunctionDefinition(FunctionSymbol *Function,
   if (pragmaDebug)
     funcNode->setFlagB();
   funcNode->setPragmaTable(pragmaTable);
+  funcNode->setDefaultPrecisions(getDefaultFloatPrecision(), getDefaultIntPrecision());
   outsideFunction = true;
   return funcNode;
 }

@@ -304,6 +304,14 @@ public:
   const PragmaTable *getPragmaTable() const { return Pragmas; }
   void setPragmaTable(const PragmaTable &Table);
 
+  /// The default precisions in force for a function definition.
+  unsigned getDefaultFloatPrecision() const { return DefaultFloatPrecision; }
+  unsigned getDefaultIntPrecision() const { return DefaultIntPrecision; }
+  void setDefaultPrecisions(unsigned Float, unsigned Int) {
+    DefaultFloatPrecision = Float;
+    DefaultIntPrecision = Int;
+  }
+
   /// Whether the node builds a value of its type out of its operands.
   bool isConstructor() const { return Op >= EOpConstructInt && Op <= EOpConstructStruct; }
 
@@ -312,6 +320,7 @@ private:
   PoolVector<uint32_t> ParameterQualifiers, ParameterPrecisions;
   TString Name;
   bool FlagA = false, FlagB = false;
+  uint8_t DefaultFloatPrecision = 0, DefaultIntPrecision = 0;
   PragmaTable *Pragmas = nullptr;
 };
 

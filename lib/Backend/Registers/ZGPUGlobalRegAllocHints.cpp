@@ -95,17 +95,18 @@ void ZGPUGlobalRegAlloc::demoteRegisterArray(Register First, unsigned Count) {
     Slots.push_back(getSlotLocation(createSpillSlot(RC), RC));
   }
 
-  auto CreateGroup = [&] {
+  auto CreateGroup = [&](unsigned Length) {
     Register New = MRI->createVirtualRegister(RC);
-    for (unsigned I = 1; I < Count; ++I)
+    for (unsigned I = 1; I < Length; ++I)
       MRI->createVirtualRegister(RC);
-    ZGPURI::setVectorRegHints(*MF, New, ZGPURI::RegMustVec, Count);
+    ZGPURI::setVectorRegHints(*MF, New, ZGPURI::RegMustVec, Length);
     return New;
   };
-  auto StoreGroupAfter = [&](MachineInstr &MI, Register Group) {
+  auto StoreGroupAfter = [&](MachineInstr &MI, Register Group, unsigned FirstMember,
+                             unsigned Length) {
     MBBIter Next = std::next(MI.getIterator());
-    for (unsigned I = 0; I < Count; ++I)
-      insertSpill(*MI.getParent(), Next, Slots[I], Group + I);
+    for (unsigned I = 0; I < Length; ++I)
+      insertSpill(*MI.getParent(), Next, Slots[FirstMember + I], Group + I);
   };
   auto LoadBefore = [&](MachineBasicBlock &MBB, MBBIter Pos, Register Reg, unsigned Member) {
     insertReload(MBB, Pos, Reg, Slots[Member]);
@@ -120,20 +121,25 @@ void ZGPUGlobalRegAlloc::demoteRegisterArray(Register First, unsigned Count) {
       MachineInstr &MI = *MO->getParent();
       MachineBasicBlock &MBB = *MI.getParent();
       if (getArrayOperand(MI.getOpcode()) == int(MI.getOperandNo(MO))) {
-        Register Group = CreateGroup();
+        Register Group = CreateGroup(Count);
         for (unsigned M = 0; M < Count; ++M)
           LoadBefore(MBB, MI, Group + M, M);
         MO->setReg(Group + I);
         if (MI.getOpcode() == ZGPU::IMOVar || MI.getOpcode() == ZGPU::HIMOVar)
-          StoreGroupAfter(MI, Group);
+          StoreGroupAfter(MI, Group, 0, Count);
         continue;
       }
-      if (MO->isDef() && ZGPUInstrInfo::isInsert(MI)) {
-        // The other members' definitions go with this one.
-        Register Group = CreateGroup();
-        for (unsigned M = 0; M < Count; ++M)
-          MI.getOperand(M).setReg(Group + M);
-        StoreGroupAfter(MI, Group);
+      if (MO->isDef() && MI.getNumExplicitDefs() > 1) {
+        // Inserts and loads write several members, and these must stay together.
+        const unsigned FirstDef = MI.getOperandNo(MO);
+        unsigned Length = 1;
+        while (FirstDef + Length < MI.getNumExplicitDefs() && I + Length < Count &&
+               MI.getOperand(FirstDef + Length).getReg() == First + I + Length)
+          ++Length;
+        Register Group = CreateGroup(Length);
+        for (unsigned M = 0; M < Length; ++M)
+          MI.getOperand(FirstDef + M).setReg(Group + M);
+        StoreGroupAfter(MI, Group, I, Length);
         continue;
       }
       if (MO->isDef()) {

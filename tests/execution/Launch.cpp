@@ -33,6 +33,7 @@ static Texture makeTexture(const TestImage &Image) {
   Texture T;
   T.Width = Image.Width;
   T.Height = Image.Height;
+  T.Form = Image.Form;
   T.Texels.resize(Image.Values.size() / 4);
   for (size_t I = 0; I < T.Texels.size() * 4; ++I)
     T.Texels[I / 4][I % 4] = BitsToFloat(Image.Values[I].Bits);

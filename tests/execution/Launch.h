@@ -38,9 +38,17 @@ using TestValues = std::vector<TestValue>;
 /// Adds what the words of a line say. `28 * 0` means 28 zeros; `|` is only for the reader.
 bool readTestValues(llvm::ArrayRef<llvm::StringRef> Words, bool IsFloat, TestValues &Values);
 
+/// What a texture is beside rows of texels.
+struct TextureForm {
+  bool IsCube = false;  ///< six layers are its sides
+  unsigned Samples = 1; ///< of a pixel, as layers in a row
+  float LevelAdds = 0;  ///< what the texels of each level have more than those of the last one
+};
+
 struct TestImage {
   unsigned Width = 0, Height = 0;
   TestValues Values;
+  TextureForm Form = {};
 };
 
 /// Memory that lives longer than a stage.

@@ -21,6 +21,7 @@
 
 #include "Assembly/Disassembler/ISAInstruction.h"
 #include "Foundation/Chips.h"
+#include "Launch.h"
 #include "ShaderObject/Records.h"
 #include "ShaderObject/ShaderObject.h"
 #include <array>
@@ -56,6 +57,7 @@ struct Program {
 
 struct Texture {
   unsigned Width = 0, Height = 0, Layers = 0;
+  TextureForm Form;
   std::vector<std::array<float, 4>> Texels;
 
   /// Null outside.
@@ -289,6 +291,7 @@ private:
   Texture &getTexture(const ISAInstruction &I, Lane &L);
   uint32_t getSamplerNumber(const ISAInstruction &I, Lane &L);
   float getSampler(const ISAInstruction &I, Lane &L);
+  float getLevel(const ISAInstruction &I, Lane &L, const Texture &T);
 
   //===--- Operands (Operands.cpp) ----------------------------------------===//
 

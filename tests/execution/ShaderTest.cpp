@@ -92,7 +92,15 @@ static bool readLine(StringRef Line, ShaderTest &Test) {
     if (Rest.size() < 3)
       return true;
     TestImage &Image = (Kind == "texture" ? Test.Textures : Test.Images)[Rest[0].str()];
-    auto [Width, Height] = Rest[1].split('x');
+    StringRef Size = Rest[1], Number;
+    Image.Form.IsCube = Size.consume_front("cube");
+    std::tie(Size, Number) = Size.split('+');
+    if (!Number.empty() && !readFloat(Number, Image.Form.LevelAdds))
+      return false;
+    std::tie(Size, Number) = Size.split('*');
+    if (!Number.empty() && (Number.getAsInteger(10, Image.Form.Samples) || !Image.Form.Samples))
+      return false;
+    auto [Width, Height] = Size.split('x');
     return !Width.getAsInteger(10, Image.Width) && !Height.getAsInteger(10, Image.Height) &&
            readTestValues(Rest.drop_front(2), /*IsFloat=*/true, Image.Values);
   }

@@ -1,7 +1,7 @@
 //===- TextureAccess.cpp - Samples, fetches and derivatives ---------------===//
 //
-// Textures have one level and are read without a filter, beyond their edges with
-// the texel at the edge.
+// Textures are read without a filter, beyond their edges with the texel at the edge.
+// Each level has as many texels as the first one, with other values if the test asks for it.
 //
 //===----------------------------------------------------------------------===//
 
@@ -129,15 +129,63 @@ static int64_t getTexels(const ISATexModifiers &M, uint32_t Number, unsigned Ind
   return SignExtend64(Number >> Index * Width, Width);
 }
 
-/// The order of coordinates is x, y, the value to compare with, the layer. The last ones may stand
-/// in the second source, behind the level.
+/// The level that a sample asks for, or its bias: all pixels read the same place, at level 0.
+float Machine::getLevel(const ISAInstruction &I, Lane &L, const Texture &T) {
+  const auto &M = std::get<ISATexModifiers>(I.modifiers);
+  if (M.lodz)
+    return 0;
+  auto Read = [&](unsigned Operand, unsigned N) {
+    ISASrcOperand S = I.srcs[Operand];
+    S.value.reg.number += N;
+    return readFloat(L, S);
+  };
+  switch (I.opcode) {
+  case Opcode::SAML:
+    return M.ilod ? I.srcs[1].value.bits : Read(1, M.o ? 2 + M.threeD : 0);
+  case Opcode::SAMB:
+    return std::max(0.0f, Read(1, M.o ? 2 + M.threeD : 0));
+  case Opcode::SAMGQ:
+  case Opcode::SAMGP0:
+  case Opcode::SAMGP1:
+  case Opcode::SAMGP2:
+  case Opcode::SAMGP3: {
+    if (T.Form.IsCube)
+      cannotRun("gradients of a cube have no level here");
+    const float Sizes[] = {float(T.Width), float(T.Height), float(T.Layers)};
+    float Longest = 0;
+    for (unsigned Way : {0, 1}) { // behind four coordinates
+      float Square = 0;
+      for (unsigned N = 0; N < 2u + M.threeD; ++N)
+        Square += std::pow(Read(0, 4 + Way * (2 + M.threeD) + N) * Sizes[N], 2);
+      Longest = std::max(Longest, std::sqrt(Square));
+    }
+    return std::max(0.0f, std::log2(Longest));
+  }
+  default:
+    return 0;
+  }
+}
+
+/// Which side of a cube a direction meets, and where.
+static std::array<float, 3> findSide(float X, float Y, float Z) {
+  const float Ax = std::fabs(X), Ay = std::fabs(Y), Az = std::fabs(Z);
+  const bool IsX = Ax >= Ay && Ax >= Az, IsY = !IsX && Ay >= Az;
+  const float Longest = IsX ? Ax : IsY ? Ay : Az;
+  const float Right = IsX ? (X < 0 ? Z : -Z) : IsY || Z >= 0 ? X : -X;
+  const float Down = !IsY ? -Y : Y < 0 ? -Z : Z;
+  const unsigned Side = IsX ? X < 0 : IsY ? 2 + (Y < 0) : 4 + (Z < 0);
+  return {(Right / Longest + 1) / 2, (Down / Longest + 1) / 2, float(Side)};
+}
+
+/// The order of coordinates is x, y, z, the value to compare with, the layer. The last ones may
+/// stand in the second source, behind the level.
 void Machine::sample(const ISAInstruction &I, Lane &L) {
   const auto &M = std::get<ISATexModifiers>(I.modifiers);
   if (M.pattern == ISATexModifiers::L)
     return gatherRow(I, L);
-  if (M.threeD || M.iloda || M.clp || M.pattern)
-    cannotRun();
   Texture &T = getTexture(I, L);
+  if (M.iloda || M.clp || M.pattern || (M.threeD && M.so) || (T.Form.IsCube && !M.threeD))
+    cannotRun();
   const unsigned NumInFirst = 2 - M.oneD + M.s + M.a - (M.so ? 1 + (M.a && M.s) : 0);
   const bool HasLevel = (I.opcode == Opcode::SAML || I.opcode == Opcode::ISAML) && !M.lodz;
   auto Source = [&](unsigned Operand, unsigned N) {
@@ -157,28 +205,47 @@ void Machine::sample(const ISAInstruction &I, Lane &L) {
     OffsetX = int32_t(readInteger(L, Source(1, 0), true));
     OffsetY = int32_t(readInteger(L, Source(1, 1), true));
   }
+  const int64_t OffsetZ = M.o && M.threeD ? int32_t(readInteger(L, Source(1, 2), true)) : 0;
   const ISADstOperand &D = I.dsts[0];
 
   if (I.opcode == Opcode::ISAM || I.opcode == Opcode::ISAML || I.opcode == Opcode::ISAMM) {
     const int64_t X = int32_t(readInteger(L, Source(0, 0), true)) + std::max(M.offset, 0);
     const int64_t Y = M.oneD ? 0 : int32_t(readInteger(L, Source(0, 1), true));
-    const int64_t Layer = M.a ? readInteger(L, Source(0, 2), true) : 0;
-    if (I.opcode == Opcode::ISAMM && readInteger(L, Source(0, 2 + M.a), true))
-      cannotRun("a texel has one sample here");
+    int64_t Layer = M.a || M.threeD ? int32_t(readInteger(L, Source(0, 2), true)) + OffsetZ : 0;
+    if (I.opcode == Opcode::ISAMM) {
+      const uint32_t Sample = readInteger(L, Source(0, 2 + M.a), true);
+      if (Sample >= T.Form.Samples)
+        cannotRun("a texel has no sample " + std::to_string(Sample) + " here");
+      Layer = Layer * T.Form.Samples + Sample;
+    }
+    float Level = 0;
+    if (HasLevel && T.Form.LevelAdds)
+      Level = M.ilod ? I.srcs[1].value.bits
+                     : int32_t(readInteger(L, Source(1, M.o ? 2 + M.threeD : 0), true));
     const std::array<float, 4> *Texel = T.at(X + OffsetX, Y + OffsetY, Layer);
     for (unsigned N = 0; N < 4; ++N)
       if (isWritten(D, N))
-        write(L, D, toResult(D, Texel ? (*Texel)[N] : 0), N);
+        write(L, D, toResult(D, Texel ? (*Texel)[N] + Level * T.Form.LevelAdds : 0), N);
     return;
   }
 
   const bool IsGather = I.opcode >= Opcode::GATHER4R && I.opcode <= Opcode::GATHER4A;
   const float Middle = IsGather ? 0.5f : 0; // between four texels, or in one
-  const int64_t X = std::floor(readFloat(L, Source(0, 0)) * T.Width - Middle) + OffsetX;
-  const int64_t Y = std::floor(readFloat(L, Source(0, 1)) * T.Height - Middle) + OffsetY;
+  std::array<float, 3> Place = {readFloat(L, Source(0, 0)), readFloat(L, Source(0, 1))};
+  if (M.threeD)
+    Place[2] = readFloat(L, Source(0, 2));
+  if (T.Form.IsCube)
+    Place = findSide(Place[0], Place[1], Place[2]);
+  const int64_t X = std::floor(Place[0] * T.Width - Middle) + OffsetX;
+  const int64_t Y = std::floor(Place[1] * T.Height - Middle) + OffsetY;
   const float Added = Mem.Samplers.empty() ? 0 : getSampler(I, L);
-  const float Reference = M.s ? readFloat(L, Source(0, 2)) : 0;
-  const int64_t Layer = M.a ? int64_t(std::floor(readFloat(L, Source(0, 2 + M.s)))) : 0;
+  const float Reference = M.s ? readFloat(L, Source(0, 2 + M.threeD)) : 0;
+  int64_t Layer = M.a ? int64_t(std::floor(readFloat(L, Source(0, 2 + M.threeD + M.s)))) : 0;
+  if (T.Form.IsCube)
+    Layer = std::clamp<int64_t>(Layer, 0, T.Layers / 6 - 1) * 6 + int64_t(Place[2]);
+  else if (M.threeD)
+    Layer = std::floor(Place[2] * T.Layers) + OffsetZ;
+  const float OfLevel = T.Form.LevelAdds ? getLevel(I, L, T) * T.Form.LevelAdds : 0;
   for (unsigned N = 0; N < 4; ++N) {
     if (!isWritten(D, N))
       continue;
@@ -187,7 +254,8 @@ void Machine::sample(const ISAInstruction &I, Lane &L) {
     const unsigned Component = IsGather ? unsigned(I.opcode) - unsigned(Opcode::GATHER4R) : N;
     float Value = (*T.at(std::clamp<int64_t>(X + Right, 0, T.Width - 1),
                          std::clamp<int64_t>(Y + Down, 0, T.Height - 1),
-                         std::clamp<int64_t>(Layer, 0, T.Layers - 1)))[Component];
+                         std::clamp<int64_t>(Layer, 0, T.Layers - 1)))[Component] +
+                  OfLevel;
     if (M.s)
       Value = Reference <= Value;
     write(L, D, toResult(D, Value + Added), N);
@@ -303,8 +371,10 @@ void Machine::processImage(const ISAInstruction &I, Lane &L) {
 
 void Machine::queryTexture(const ISAInstruction &I, Lane &L) {
   Texture &T = getTexture(I, L);
-  const uint32_t Levels = 1, Samples = 1;
-  std::array<uint32_t, 4> Values = {T.Width, T.Height, 0, T.Layers};
+  const uint32_t Levels = 1, Samples = T.Form.Samples;
+  const uint32_t Layers = T.Layers / (T.Form.IsCube ? 6 : Samples);
+  const bool IsFlat = std::get<ISATexModifiers>(I.modifiers).a || T.Form.IsCube;
+  std::array<uint32_t, 4> Values = {T.Width, T.Height, IsFlat ? 0 : Layers, Layers};
   if (I.opcode == Opcode::GETINFO)
     Values = {0, 0, Levels, Samples};
   for (unsigned N = 0; N < 4; ++N)

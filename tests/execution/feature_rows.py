@@ -208,6 +208,27 @@ def list_samples(shown):
         ('textureGather({0}, vec2(0.5), 2)', gather(2))]]
 
 
+def list_volume(shown):
+    return [(text, shown, find) for text, find in [
+        ('texelFetch({0}, ivec3(0, 0, {1}), 0)', lambda texels, i: texels[i]),
+        ('texelFetchOffset({0}, ivec3(1, 0, {1} + 1), 0, ivec3(-1, 0, -1))', lambda texels, i: texels[i]),
+        ('texture({0}, vec3(0.5, 0.5, float({1}) * 0.5 + 0.25))', lambda texels, i: texels[i]),
+        ('textureLod({0}, vec3(0.5, 0.5, float({1}) * 0.5 + 0.25), 0.0)', lambda texels, i: texels[i]),
+        ('textureLodOffset({0}, vec3(0.5, 0.5, 0.25), 0.0, ivec3(0, 0, 1))', lambda texels, i: texels[1]),
+        ('textureGrad({0}, vec3(0.5, 0.5, float({1}) * 0.5 + 0.25), vec3(0.0), vec3(0.0))', lambda texels, i: texels[i]),
+        ('textureProjLod({0}, vec4(1.0, 1.0, float({1}) + 0.5, 2.0), 0.0)', lambda texels, i: texels[i])]] + [
+        ('ivec4(textureSize({0}, 0), {1})', 'int', lambda texels, i: [1, 1, 2, i])]
+
+
+def list_cube(shown):
+    """Sides of negative directions have the second texel."""
+    return [(text, shown, lambda texels, i: texels[i]) for text in [
+        'texture({0}, vec3(1.0 - 2.0 * float({1}), 0.25, -0.5))',
+        'textureLod({0}, vec3(-0.25, 1.0 - 2.0 * float({1}), 0.5), 0.0)',
+        'textureGrad({0}, vec3(-0.25, 0.5, 1.0 - 2.0 * float({1})), vec3(0.0), vec3(0.0))']] + [
+        ('ivec4(textureSize({0}, 0), {1}, 0)', 'int', lambda texels, i: [1, 1, i, 0])]
+
+
 def compare(texels, i):
     return [float(texels[i][0] >= 1), 0.0, 0.0, 1.0]
 
@@ -227,6 +248,30 @@ READS = {
     'highp sampler2DShadow': [
         ('vec4(textureLod({0}, vec3(float({1}) * 0.5 + 0.25, 0.5, 1.0), 0.0), 0.0, 0.0, 1.0)', 'float', compare),
         ('vec4(texture({0}, vec3(float({1}) * 0.5 + 0.25, 0.5, 1.0)), 0.0, 0.0, 1.0)', 'float', compare)],
+    'highp usampler2DArray': [
+        ('texelFetchOffset({0}, ivec3(1, 0, {1}), 0, ivec2(-1, 0))', 'uint', IMAGE),
+        ('texture({0}, vec3(0.5, 0.5, float({1})))', 'uint', IMAGE),
+        ('uvec4(textureSize({0}, 0), {1})', 'uint', lambda texels, i: [1, 1, 2, i])],
+    'highp sampler2DArrayShadow': [
+        ('vec4(texture({0}, vec4(0.5, 0.5, float({1}), 1.0)), 0.0, 0.0, 1.0)', 'float', compare),
+        ('vec4(textureGrad({0}, vec4(0.5, 0.5, float({1}), 1.0), vec2(0.0), vec2(0.0)), 0.0, 0.0, 1.0)', 'float', compare)],
+    'highp sampler3D': list_volume('float'),
+    'highp isampler3D': list_volume('int'),
+    'highp samplerCube': list_cube('float'),
+    'highp usamplerCube': list_cube('uint'),
+    'highp samplerCubeArray': [
+        ('texture({0}, vec4(0.5, -1.0, 0.25, float({1})))', 'float', IMAGE),
+        ('textureLod({0}, vec4(0.5, 0.25, 1.0, float({1})), 0.0)', 'float', IMAGE),
+        ('textureGrad({0}, vec4(-2.0, 0.25, 1.0, float({1})), vec3(0.0), vec3(0.0))', 'float', IMAGE),
+        ('vec4(textureSize({0}, 0), {1})', 'float', lambda texels, i: [1.0, 1.0, 2.0, float(i)])],
+    'highp samplerCubeShadow': [
+        ('vec4(texture({0}, vec4(0.5, 1.0 - 2.0 * float({1}), -0.25, 1.0)), 0.0, 0.0, 1.0)', 'float', compare),
+        ('vec4(textureGrad({0}, vec4(1.0 - 2.0 * float({1}), 0.5, -0.25, 1.0), vec3(0.0), vec3(0.0)), 0.0, 0.0, 1.0)',
+         'float', compare)],
+    'highp samplerCubeArrayShadow': [
+        ('vec4(texture({0}, vec4(0.5, -1.0, 0.25, float({1})), 1.0), 0.0, 0.0, 1.0)', 'float', compare)],
+    'highp isampler2DMS': [('texelFetch({0}, ivec2(0), {1})', 'int', IMAGE)],
+    'highp sampler2DMSArray': [('texelFetch({0}, ivec3(0), {1})', 'float', IMAGE)],
     'highp sampler2DMS': [('texelFetch({0}, ivec2({1}, 0), 0)', 'float', IMAGE)],
     'highp samplerBuffer': [('texelFetch({0}, {1})', 'float', IMAGE)],
     'readonly highp image2D': [('imageLoad({0}, ivec2({1}, 0))', 'float', IMAGE), *IMAGE_SIZE],
@@ -234,4 +279,18 @@ READS = {
     'readonly highp uimage2D': [('imageLoad({0}, ivec2({1}, 0))', 'uint', IMAGE), *IMAGE_SIZE],
     'readonly highp image2DArray': [('imageLoad({0}, ivec3(0, 0, {1}))', 'float', IMAGE)],
     'readonly highp imageBuffer': [('imageLoad({0}, {1})', 'float', IMAGE)],
+    'readonly highp image3D': [
+        ('imageLoad({0}, ivec3(0, 0, {1}))', 'float', IMAGE),
+        ('vec4(imageSize({0}), {1})', 'float', lambda texels, i: [1.0, 1.0, 2.0, float(i)])],
+    'readonly highp iimageCube': [('imageLoad({0}, ivec3(0, 0, {1}))', 'int', IMAGE)],
+    'readonly highp uimageCubeArray': [('imageLoad({0}, ivec3(0, 0, {1} + 6))', 'uint', IMAGE)],
 }
+# How the two texels lie there, if not in a row.
+SIDES, LAYERS = [0, 1] * 3, [0] * 6 + [1] * 6
+TEXEL_PLACES = {name: place for names, place in [
+    ('sampler2DArray usampler2DArray sampler2DArrayShadow sampler3D isampler3D', ('1x1', [0, 1])),
+    ('samplerCube usamplerCube samplerCubeShadow', ('cube1x1', SIDES)),
+    ('samplerCubeArray samplerCubeArrayShadow', ('cube1x1', LAYERS)),
+    ('isampler2DMS sampler2DMSArray', ('1x1*2', [0, 1])),
+    ('image2DArray image3D', ('1x1', [0, 1])),
+    ('iimageCube uimageCubeArray', ('1x1', SIDES * 2))] for name in names.split()}

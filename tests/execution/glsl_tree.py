@@ -32,7 +32,7 @@ GL_VARIABLES = {'gl_FragCoord': 'vec4', 'gl_Position': 'vec4', 'gl_PointSize': '
 TOGETHER = re.compile(r'dFd\w+|fwidth\w*|barrier|memoryBarrier\w*|groupMemoryBarrier|texture(Proj)?(Offset)?|texture(2D|Cube|3D)\w*')
 EFFECTS = re.compile(r'atomic\w*|image(Store|Atomic\w*)|Emit\w*|End\w*|.*[bB]arrier\w*')
 # Functions that take variables, constants or opaque things at some places, so that these must stay what they are.
-BOUND = re.compile(r'interpolateAt\w+|atomic\w*|image\w+|textureGather\w*|texture\w*Offset\w*|frexp|modf|uaddCarry|usubBorrow|.mulExtended')
+BOUND = re.compile(r'interpolateAt\w+|atomic\w*|image\w+|textureGather\w*|tex\w*Offset\w*|frexp|modf|uaddCarry|usubBorrow|.mulExtended')
 
 
 class NotRead(Exception):

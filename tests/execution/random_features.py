@@ -13,6 +13,7 @@ import tempfile
 
 import random_blocks
 import seeds
+from feature_rows import TEXEL_PLACES
 from feature_statements import LANES, Statements
 from feature_types import TEXELS, Place, Type, find, is_vector, make_array, make_value, make_vector, to_word
 from random_fragments import Dropped, Ended
@@ -79,9 +80,9 @@ class Program(Statements):
             yield name, t, value
 
     def write_texels(self, name, t, value):
-        size = '1x1' if 'Array' in t.base else '2x1'
+        size, order = TEXEL_PLACES.get(t.base.split()[-1], ('2x1', [0, 1]))
         texels = ' | '.join(' '.join(repr(v if isinstance(v, float) else struct.unpack('<f', struct.pack('<I', v))[0])
-                                     for v in texel) for texel in value)
+                                     for v in value[n]) for n in order)
         self.tests.append(f'{"image" if "image" in t.base else "texture"} {name} {size} {texels}')
 
     def add_uniform(self):

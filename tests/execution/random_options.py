@@ -29,6 +29,7 @@ LEFT_OUT = {
     'outputs change or go': 'ABOpcode HasNoColorAttachment RenderTargetDisableMask EnableSwizzleforYUVAttachement',
     'shaders write where the driver says': 'RayPipelineDebugPointerLow RayPipelineDebugPointerHigh',
     'acceleration structures have another form': 'InstanceDescType',
+    'texel buffers have no descriptors here': 'EmulateTypedBufAsTexture',
     'the driver puts the data of uniform blocks elsewhere': 'EnableLDGK',
 }
 TOGETHER = 24

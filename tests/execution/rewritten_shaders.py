@@ -362,7 +362,8 @@ class Rewriter:
         members = {m for s in donor.structures.values() for m in s or ()}
         if ((donor.version == 100) != (self.tree.version == 100) or donor.version > self.tree.version or names & members
                 or not set(donor.directives[1:]) <= set(self.tree.directives[1:])
-                or any(t == 'gl_FragData' or t.startswith('interpolateAt') for t in donor.tokens)
+                # Its textures have no texels, and a preamble may fetch what the shader never asks for.
+                or any(t == 'gl_FragData' or t.startswith(('interpolateAt', 'texelFetch')) for t in donor.tokens)
                 or any(v.type.startswith('block') or 'buffer' in v.qualifiers or 'image' in v.type or '[]' in v.type
                        or 'atomic' in v.type for v in donor.globals.values())):
             return None

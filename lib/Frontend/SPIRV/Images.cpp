@@ -235,6 +235,10 @@ bool SPVCodegen::emitImageSample(SPVWords operands, uint32_t opcode, uint32_t fl
   if (flags & Compares && Info.depth == UnknownDepth)
     makeShadowType(Sym->type);
 
+  // Five coordinates and two gradients are more than the instruction has places for.
+  if (Sym->type.dimension == ShadowCubeArray && flags & HasGradients)
+    return reportLimit("the GPU has no comparisons in arrays of cubes with gradients");
+
   const bool KeepLayer = mCGHelper.getCompileData().DisableArrayRounding;
   if (flags & Gathers) {
     Sym->flags |= SymbolFlag::isSamplerForGather;

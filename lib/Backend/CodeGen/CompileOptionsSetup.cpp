@@ -74,12 +74,15 @@ void setupPrivateRegisterFiles(const LlcOptions &Options, const Module &M, Compi
   if (!getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_PRIVATE_GPRS))
     return;
   unsigned Samples = 0, Instructions = 0;
-  for (const Function &F : M)
-    for (const Instruction &I : instructions(F)) {
-      ++Instructions;
-      unsigned ID = getIntrinsicID(&I);
-      Samples += ID == Intrinsic::zgpu_fsample ? 1 : ID == Intrinsic::zgpu_fsample16_packed ? 2 : 0;
-    }
+  if (isCalled(M, {Intrinsic::zgpu_fsample, Intrinsic::zgpu_fsample16_packed}))
+    for (const Function &F : M)
+      for (const Instruction &I : instructions(F)) {
+        ++Instructions;
+        unsigned ID = getIntrinsicID(&I);
+        Samples += ID == Intrinsic::zgpu_fsample            ? 1
+                   : ID == Intrinsic::zgpu_fsample16_packed ? 2
+                                                            : 0;
+      }
   constexpr unsigned MinSamples = 8;
   Opts.EnableBGPR = Options.EnableBGPR && Samples >= MinSamples && Samples <= MaxSamples &&
                     Instructions <= MaxInstructions;

@@ -106,11 +106,12 @@ static void joinReads(Instruction &Vector) {
   }
 }
 
-StandIns hideManyUses(Function &F) {
+StandIns hideManyUses(Function &F, function_ref<void(Instruction &)> Visit) {
   StandIns Hidden;
   SmallVector<FreezeInst *, 16> Freezes;
   SmallVector<Instruction *, 4> Vectors; // their reads can be the next instructions
   for (Instruction &I : make_early_inc_range(instructions(F))) {
+    Visit(I);
     if (auto *Freeze = dyn_cast<FreezeInst>(&I))
       Freezes.push_back(Freeze);
     else if (auto *Variable = dyn_cast<AllocaInst>(&I); Variable && Variable->isStaticAlloca() &&

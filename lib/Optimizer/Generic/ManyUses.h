@@ -23,19 +23,22 @@
 #ifndef ZGPU_OPTIMIZER_GENERIC_MANYUSES_H
 #define ZGPU_OPTIMIZER_GENERIC_MANYUSES_H
 
+#include "llvm/ADT/STLFunctionalExtras.h"
 #include "llvm/ADT/SmallVector.h"
 
 namespace llvm {
 class Function;
-}
+class Instruction;
+} // namespace llvm
 
 namespace zgpu {
 
 /// The functions whose calls stand for variables and for `freeze`.
 using StandIns = llvm::SmallVector<llvm::Function *, 4>;
 
-/// Ordinary functions stay as they are.
-StandIns hideManyUses(llvm::Function &F);
+/// Ordinary functions stay as they are. Visit sees each instruction first: a walk through a large
+/// function takes its time.
+StandIns hideManyUses(llvm::Function &F, llvm::function_ref<void(llvm::Instruction &)> Visit);
 /// Takes the calls back.
 void showManyUses(StandIns &Hidden);
 

@@ -133,13 +133,13 @@ static void addCombiner(legacy::PassManager &PM, Pass *P) {
   auto Travelling = std::make_shared<SmallPtrSet<MDNode *, 4>>();
   auto Hidden = std::make_shared<StandIns>();
   PM.legacy::PassManager::add(new Helper("Prepare for the combiner", [=](Function &F) {
-    *Hidden = hideManyUses(F);
     const unsigned Kind = F.getContext().getMDKindID(AddressMark);
-    for (Instruction &I : instructions(F))
+    *Hidden = hideManyUses(F, [&](Instruction &I) {
       if (MDNode *Mark = I.getMetadata(Kind)) {
         Travelling->insert(Mark);
         I.setMetadata(LLVMContext::MD_annotation, Mark);
       }
+    });
   }));
   PM.legacy::PassManager::add(P);
   PM.legacy::PassManager::add(new Helper("Clean up behind the combiner", [=](Function &F) {

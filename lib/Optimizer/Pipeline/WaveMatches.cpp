@@ -79,6 +79,9 @@ static CallInst *join(const WaveMatch &First, const WaveMatch &Second) {
 }
 
 bool joinWaveMatches(Function &F) {
+  if (!isCalled(*F.getParent(),
+                {Intrinsic::zgpu_subgroup_wavematch_int, Intrinsic::zgpu_subgroup_wavematch_float}))
+    return false;
   bool Changed = false;
   for (BasicBlock &Block : F) {
     SmallVector<WaveMatch, 8> Matches; // that wait for a partner

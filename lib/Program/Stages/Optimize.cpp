@@ -320,9 +320,11 @@ uint32_t Compiler::optimize() {
   PassPlan Initial;
   Builder.populateInitialPipeline(Initial);
   runPasses(Initial, M);
-  const size_t LoopExits = countLoopExits(M);
-  Builder.SkipHoisting = LoopExits > ManyLoopExits || hasTooManyInvariants(M);
-  Builder.DisableLoopPasses |= LoopExits > MostLoopExits;
+  if (!Builder.DisableLoopPasses) {
+    const size_t LoopExits = countLoopExits(M);
+    Builder.DisableLoopPasses = LoopExits > MostLoopExits;
+    Builder.SkipHoisting = LoopExits > ManyLoopExits || hasTooManyInvariants(M);
+  }
 
   const uint32_t Met = codeGenHelper->mShaderFlags;
   if (!isFastOptModeDisabled() && !(Met & ShaderFlag::HasAggregateAlloca) &&

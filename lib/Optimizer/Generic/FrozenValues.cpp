@@ -5,9 +5,9 @@
 //
 // `uint(-15.0)` has any value in a shader, and many that make noise ask for it. So has the smallest
 // integer divided by -1, a quotient with 0, and the fifth element of a vector. LLVM takes them for
-// undefined, and with a branch on it all that the shader writes, as soon as the operands turn out to
-// be constant. So these values are frozen while functions are inlined and loops are unrolled. Behind
-// that they thaw, since nothing looks for them below a `freeze`.
+// undefined, and with a branch on it all that the shader writes, as soon as the operands turn out
+// to be constant. So these values are frozen while functions are inlined and loops are unrolled.
+// Behind that they thaw, since nothing looks for them below a `freeze`.
 //
 //===----------------------------------------------------------------------===//
 

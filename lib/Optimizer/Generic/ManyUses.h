@@ -10,8 +10,7 @@
 //        %v = alloca %S             =>   %v = call noalias align 4 %S* @large-variable()
 //
 //   2. At each `freeze` it asks for the order of the block, and what it has inserted since then
-//   makes
-//      it count all instructions:
+//      makes it count all instructions:
 //
 //        %f = freeze i32 %i         =>   %f = call i32 @frozen(i32 %i)
 //

@@ -175,10 +175,10 @@ class Rewriter:
                 return run
         return None
 
-    def is_opaque(self, type_):
+    def is_opaque(self, type_, tree=None):
         """A sampler, or a structure that has one."""
-        members = self.tree.structures.get(type_.split('[')[0], {})
-        return bool(OPAQUE.match(type_)) or any(map(self.is_opaque, members.values()))
+        members = (tree or self.tree).structures.get(type_.split('[')[0], {})
+        return bool(OPAQUE.match(type_)) or any(self.is_opaque(member, tree) for member in members.values())
 
     def choose_expression(self, accept=lambda node: True):
         nodes = [n for n in self.tree.expressions if n.function and n.type not in (None, 'void') and not n.type.startswith('block')
@@ -379,7 +379,7 @@ class Rewriter:
             if kind == 'variables':
                 while tokens[0] == 'layout':
                     del tokens[:tokens.index(')') + 1]
-                if more and not OPAQUE.match(more[0].type):
+                if more and not self.is_opaque(more[0].type, donor):
                     tokens = [t for t in tokens if t not in ('uniform', 'in', 'out', 'attribute', 'varying', 'flat', 'smooth',
                                                              'centroid', 'sample', 'patch', 'invariant', 'shared')]
             text += ' '.join(prefix + t if t in names and (not i or tokens[i - 1] != '.') else t

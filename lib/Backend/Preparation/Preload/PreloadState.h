@@ -41,7 +41,7 @@ public:
   /// Of the buffer, in bytes, in the form in which ranges of it are given.
   uint32_t getDeclaredSize() const { return getFlags() >> 1 & 0x1FFFF; }
   /// The heap of the buffer's descriptor; -1 when it has a slot of its own.
-  int32_t getHeap() const { return getNumber(1)->getSExtValue(); }
+  int32_t getHeap() const { return getKnown(1).getSExtValue(); }
   llvm::Value *getBuffer() const { return Call.getArgOperand(2); }
   llvm::Value *getIndex() const { return Call.getArgOperand(3); }
   const llvm::ConstantInt *getStaticIndex() const { return getNumber(3); }
@@ -60,7 +60,12 @@ public:
   const llvm::ConstantInt *getRangeEnd() const { return getNumber(5); }
 
 private:
-  uint32_t getFlags() const { return getNumber(0)->getZExtValue(); }
+  uint32_t getFlags() const { return getKnown(0).getZExtValue(); }
+  const llvm::ConstantInt &getKnown(unsigned Argument) const {
+    const llvm::ConstantInt *Number = getNumber(Argument);
+    assert(Number && "the flags and the heap of a constant load must be numbers");
+    return *Number;
+  }
   const llvm::ConstantInt *getNumber(unsigned Argument) const {
     return llvm::dyn_cast<llvm::ConstantInt>(Call.getArgOperand(Argument));
   }

@@ -99,32 +99,38 @@ void AllocaPromotionSelector::computeLiveRanges(Function &F) {
 /// The place where arrays take the most registers. One of them begins to live there.
 AllocaPromotionSelector::Peak AllocaPromotionSelector::findPeak() const {
   Peak Highest;
-  SmallVector<LiveRange, 8> Live;
+  ArrayRef<LiveRange> UpToPeak;
+  // In a loop hundreds of arrays may live through hundreds of blocks. So nobody looks at all that
+  // are alive for each that begins: the next one to end is on top.
+  auto EndsLater = [](const LiveRange &A, const LiveRange &B) { return A.Last > B.Last; };
+  std::vector<LiveRange> Live;
   for (const auto &Ranges : RangesByBlock) {
     Live.clear();
     unsigned Full = 0, Half = 0;
-    for (size_t I = 0; I != Ranges.size(); ++I) {
-      const LiveRange &Next = Ranges[I];
-      if (Candidates[Next.Candidate].IsExcluded)
+    for (const LiveRange &Next : Ranges) {
+      const Candidate &New = Candidates[Next.Candidate];
+      if (New.IsExcluded)
         continue;
-      erase_if(Live, [&](const LiveRange &Old) {
-        const bool IsOver = Old.Last < Next.First;
-        Full -= IsOver ? Candidates[Old.Candidate].Full : 0;
-        Half -= IsOver ? Candidates[Old.Candidate].Half : 0;
-        return IsOver;
-      });
+      for (; !Live.empty() && Live.front().Last < Next.First; Live.pop_back()) {
+        const Candidate &Old = Candidates[Live.front().Candidate];
+        Full -= Old.Full;
+        Half -= Old.Half;
+        std::pop_heap(Live.begin(), Live.end(), EndsLater);
+      }
       Live.push_back(Next);
-      Full += Candidates[Next.Candidate].Full;
-      Half += Candidates[Next.Candidate].Half;
+      std::push_heap(Live.begin(), Live.end(), EndsLater);
+      Full += New.Full;
+      Half += New.Half;
       if (std::tie(Full, Half) <= std::tie(Highest.Full, Highest.Half))
         continue;
       Highest.Full = Full;
       Highest.Half = Half;
-      Highest.Candidates.clear();
-      for (const LiveRange &Range : Live)
-        Highest.Candidates.push_back(Range.Candidate);
+      UpToPeak = makeArrayRef(Ranges.data(), &Next + 1);
     }
   }
+  for (const LiveRange &Range : UpToPeak)
+    if (!Candidates[Range.Candidate].IsExcluded && Range.Last >= UpToPeak.back().First)
+      Highest.Candidates.push_back(Range.Candidate);
   return Highest;
 }
 

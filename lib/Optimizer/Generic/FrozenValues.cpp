@@ -9,6 +9,9 @@
 // to be constant. So these values are frozen while functions are inlined and loops are unrolled.
 // Behind that they thaw, since nothing looks for them below a `freeze`.
 //
+// A vector without a fifth element stays as it is when somebody writes that. LLVM would lose it
+// all, so a `select` keeps the old one meanwhile.
+//
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/PassEntry.h"
@@ -18,6 +21,7 @@
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/PatternMatch.h"
+#include "llvm/Transforms/Utils/Local.h"
 
 using namespace llvm;
 using namespace llvm::PatternMatch;
@@ -97,6 +101,59 @@ bool thawValue(Instruction &I, bool KeepsConversions) {
   return true;
 }
 
+static bool isChosenWrite(const Value &V) {
+  return isa<InsertElementInst>(V) && !isa<Constant>(cast<Instruction>(V).getOperand(2));
+}
+
+/// Without the `freeze` it would be a comparison of the shader's own, which must stay: behind it
+/// the index is limited to the last element.
+static bool isGuard(const SelectInst &Choice) {
+  auto *Write = dyn_cast<InsertElementInst>(Choice.getTrueValue());
+  if (!Write || !isChosenWrite(*Write) || Choice.getFalseValue() != Write->getOperand(0))
+    return false;
+  const auto Index = m_Specific(Write->getOperand(2));
+  ICmpInst::Predicate Predicate;
+  return match(Choice.getCondition(), m_ICmp(Predicate, m_Freeze(Index), m_ConstantInt())) &&
+         Predicate == ICmpInst::ICMP_ULT;
+}
+
+/// Only for functions that are called: nobody else's indices become constant that early, and the
+/// comparison hinders jump threading.
+static bool guardWrite(Instruction &I) {
+  auto *Vector = dyn_cast<FixedVectorType>(I.getType());
+  if (!Vector || !isChosenWrite(I) || I.getFunction()->use_empty() ||
+      all_of(I.users(), [](const User *U) {
+        auto *Choice = dyn_cast<SelectInst>(U);
+        return Choice && isGuard(*Choice);
+      }))
+    return false;
+  Value *Index = I.getOperand(2);
+  if (!isUIntN(Index->getType()->getIntegerBitWidth(), Vector->getNumElements()))
+    return false;
+  IRBuilder<> Builder(I.getNextNode());
+  Value *Exists = Builder.CreateICmpULT(
+      Builder.CreateFreeze(Index), ConstantInt::get(Index->getType(), Vector->getNumElements()));
+  Value *Guard = Builder.CreateSelect(Exists, &I, I.getOperand(0));
+  I.replaceUsesWithIf(Guard, [&](const Use &U) { return U.getUser() != Guard; });
+  return true;
+}
+
+/// Before anything thaws: a guard is known by its `freeze`.
+static bool removeGuards(Function &F) {
+  bool Changed = false;
+  for (Instruction &I : make_early_inc_range(instructions(F))) {
+    auto *Choice = dyn_cast<SelectInst>(&I);
+    if (!Choice || !isGuard(*Choice))
+      continue;
+    Value *Exists = Choice->getCondition();
+    Choice->replaceAllUsesWith(Choice->getTrueValue());
+    Choice->eraseFromParent();
+    RecursivelyDeleteTriviallyDeadInstructions(Exists);
+    Changed = true;
+  }
+  return Changed;
+}
+
 namespace {
 
 enum class Step { FreezeWithElements, Freeze, ThawFirst, Thaw };
@@ -107,11 +164,14 @@ public:
   explicit FrozenValues(Step What = Step::Freeze) : FunctionPass(ID), What(What) {}
   void getAnalysisUsage(AnalysisUsage &AU) const override { preserveCFG(AU); }
   bool runOnFunction(Function &F) override {
-    bool Changed = false;
+    bool Changed = What == Step::ThawFirst && removeGuards(F);
     for (Instruction &I : make_early_inc_range(instructions(F)))
-      Changed |= What == Step::FreezeWithElements || What == Step::Freeze
-                     ? freezeValue(I, What == Step::FreezeWithElements)
-                     : thawValue(I, What == Step::ThawFirst);
+      if (What == Step::FreezeWithElements)
+        Changed |= freezeValue(I, /*WithElements=*/true) || guardWrite(I);
+      else if (What == Step::Freeze)
+        Changed |= freezeValue(I);
+      else
+        Changed |= thawValue(I, What == Step::ThawFirst);
     return Changed;
   }
 

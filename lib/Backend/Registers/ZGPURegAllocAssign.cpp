@@ -77,6 +77,16 @@ int ZGPURegAlloc::checkPhysRegConstraints(MCRegister PhysReg, Register Reg) cons
       ZGPURegisterInfo::isGeneralPurposeRegisterClass(classOf(Reg)) &&
       ZRI->getEncodingValue(PhysReg) >= FirstOutOfReach)
     return -1;
+  // Nor do the instructions that run before the shader.
+  constexpr unsigned FirstOutOfInitialReach = 64;
+  auto StartsEarly = [&](Register Value) {
+    return any_of(MRI->def_instructions(Value), [](const MachineInstr &Def) {
+      return ZGPUInstrInfo::isInitialInstruction(Def.getOpcode());
+    });
+  };
+  if (ZRI->getEncodingValue(PhysReg) >= FirstOutOfInitialReach &&
+      (StartsEarly(Reg) || any_of(getAliasMembers(Reg), StartsEarly)))
+    return 0;
   if (!hasPartInAsm(Reg))
     return 1;
   // A half has a full register when it lies at its start, and then its group does.
@@ -315,7 +325,8 @@ MCRegister ZGPURegAlloc::tryAssign(Register Reg, ArrayRef<MCPhysReg> Order) {
 
   if (Hint && Type == ZGPURI::RegNone) {
     EvictionCost OneHint{1, 0};
-    if (!exceedsRegisterBudget(classOf(Reg), Hint) && canEvictForTree(Reg, Hint, true, OneHint)) {
+    if (!exceedsRegisterBudget(classOf(Reg), Hint) && checkPhysRegConstraints(Hint, Reg) == 1 &&
+        canEvictForTree(Reg, Hint, true, OneHint)) {
       evictInterference(Reg, Hint);
       return Hint;
     }

@@ -328,7 +328,8 @@ TEST(GlslBuiltins, ConstantValues) {
       "mat4(0.5)",
       "outerProduct(vec2(1, 2), vec2(3, 4)) == mat2(3, 6, 4, 8) && matrixCompMult(mat2(1, 2, 3, "
       "4), mat2(2)) == mat2(2, 0, 0, 8)",
-      "abs(-3) == 3 && abs(vec2(-1, 2)) == vec2(1, 2) && sign(-2.0) == -1.0 && sign(0) == 0",
+      "abs(-3) == 3 && abs(vec2(-1, 2)) == vec2(1, 2) && sign(-2.0) == -1.0 && sign(0) == 0 && "
+      "sign(7u) == 1u",
       "floor(-1.5) == -2.0 && ceil(1.2) == 2.0 && trunc(-1.5) == -1.0 && fract(1.25) == 0.25 && "
       "roundEven(2.5) == 2.0 && round(1.2) == 1.0",
       "mod(5.5, 2.0) == 1.5 && mod(-1.0, 3.0) == 2.0 && mod(vec2(3, 4), 2.0) == vec2(1, 0)",

@@ -128,7 +128,9 @@ static bool foldComponent(Operator Op, ConstantUnion X, ConstantUnion &Result, b
   case EOpSign:
     if (IsFloat)
       return Give(ConstantUnion::getFloat(X.asFloat() > 0 ? 1 : X.asFloat() == 0 ? 0 : -1));
-    return IsInt && Give(ConstantUnion::getInt((X.asInt() > 0) - (X.asInt() < 0)));
+    if (IsInt)
+      return Give(ConstantUnion::getInt((X.asInt() > 0) - (X.asInt() < 0)));
+    return IsInteger && Give({X.value != 0, X.type});
   case EOpIsInf:
     return IsFloat && Give(ConstantUnion::getBool(std::isinf(X.asFloat())));
   case EOpIsNan:

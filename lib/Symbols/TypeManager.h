@@ -61,15 +61,17 @@ struct SPVTypeRecord {
   SPVTypeKind kind = SPVTypeKind::Void;
   uint32_t typeFlags = 0; ///< TypeFlag
   uint32_t size = 4;      ///< in bytes
-  /// The element of a vector, matrix, array or cooperative matrix; the sampled type of an image; the
-  /// image of a sampled image; the width of a number; the member count; the storage class of a
+  /// The element of a vector, matrix, array or cooperative matrix; the sampled type of an image;
+  /// the image of a sampled image; the width of a number; the member count; the storage class of a
   /// pointer; the result of a function.
   uint32_t data1 = 0;
   /// The length of a vector, matrix or array, 0 without one; whether an integer is signed; what a
   /// pointer points to; the parameter count.
   uint32_t data2 = 0;
   uint32_t data3[2] = {}; ///< rows of a matrix; row and column ids of a cooperative one
-  uint32_t data4 = 0;     ///< the use of a cooperative matrix
+  /// The use of a cooperative matrix; the stride of an array; where the last member of a structure
+  /// ends.
+  uint32_t data4 = 0;
   /// What follows the sampled type of an image; the parameter types of a function.
   std::vector<uint32_t> operands;
   std::vector<SPVStructMember> members;

@@ -336,9 +336,18 @@ void SPVCodegen::computeStructLayout(uint32_t structId, SPVTypeRecord &Record) {
     Member.offset = Info ? Info->Offset : DecorationInfo::None;
     Member.matrixStride = Info ? Info->MatrixStride : -1;
     Member.rowMajor = Info && Info->has(DecoRowMajor);
-    const uint64_t Start = Member.offset != DecorationInfo::None ? Member.offset : End;
-    End = std::max(End, Start + getMemorySize(Member.typeId, Member.matrixStride, Member.rowMajor));
+    if (Member.offset == DecorationInfo::None) {
+      End += getMemorySize(Member.typeId, Member.matrixStride, Member.rowMajor);
+      continue;
+    }
+    // What fills up an inner structure can lie behind the end of the whole.
+    const SPVTypeRecord *Type = mTypeManager.getTypeRecord(Member.typeId);
+    const uint64_t Size = Type && Type->kind == SPVTypeKind::Struct
+                              ? Type->data4
+                              : getMemorySize(Member.typeId, Member.matrixStride, Member.rowMajor);
+    End = std::max(End, Member.offset + Size);
   }
+  Record.data4 = std::min<uint64_t>(End, MaxTypeSize);
   End = alignTo(End, 16);
   assert(End <= MaxTypeSize && "a structure is too large");
   Record.size = End;

@@ -16,9 +16,11 @@ using metadata::PAVONA_CBCACHE_ENTRY;
 PAVONA_CBCACHE_ENTRY makeCacheEntry(const ConstBufferDescriptor &From) {
   PAVONA_CBCACHE_ENTRY Entry = {From.numComponents / 4, From.firstRegister / 4, From.buffer,
                                 From.byteOffset / 16};
-  // Push constants have the end of the file to themselves.
+  // Push constants have the end of the file to themselves. They are copied from the first row on,
+  // also when the shader only reads later ones.
   constexpr uint32_t PushConstants = 19, First = 2016, Last = 2047;
   if (From.buffer == PushConstants && From.firstRegister >= First && From.firstRegister <= Last) {
+    Entry.numVec4Regs += Entry.targetVecReg - First / 4;
     Entry.targetVecReg = First / 4;
     Entry.sourceVec4Offset = 0;
   }

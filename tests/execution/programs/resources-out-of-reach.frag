@@ -2,6 +2,8 @@
 // Behind these tests, the arrays are read out of reach, with numbers that they don't have. The
 // driver mustn't hear of slots that nobody binds.
 // uniform i i32 0
+// uniform Block[0] f32 0 0 0 0 0 0 0 0
+// uniform Block[1] f32 0 0 0 0 0 0 0 0
 // texture textures[0] 1x1 0 0 0 0
 // texture textures[1] 1x1 0 0 0 0
 // result colour f32 1 0 0 1

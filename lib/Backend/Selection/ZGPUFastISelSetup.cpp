@@ -21,6 +21,7 @@ namespace zgpu {
 
 void ZGPUFastISel::setUpFunction() {
   const Function &F = *FuncInfo.Fn;
+  FuncInfo.MBB = nullptr; // there are no blocks yet
   if (!(ShaderKindFlags & OpenCLModule))
     ZTM.registerFunction(F, nullptr);
   decidePrivateMemoryMode();

@@ -135,6 +135,7 @@ Register ZGPUFastISel::createRegForValue(const Value *V, const RegClass *RC, boo
   if (Alloca || isa<Constant>(V)) {
     if (NoLocalValueArea)
       return materializeRegForValue(V);
+    assert(FuncInfo.MBB && "a variable of the program can't be made by instructions");
     SavePoint Saved = enterLocalValueArea();
     Register Reg = materializeRegForValue(V);
     leaveLocalValueArea(Saved);

@@ -8,6 +8,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Generic/Passes.h"
 #include "llvm/ADT/STLExtras.h"
@@ -22,14 +23,6 @@ namespace zgpu {
 
 /// What a core's cache holds needs no order: the move would cost as much as it brings.
 static constexpr size_t LeastInstructions = 6000;
-
-static bool isLarge(const Function &F) {
-  size_t Count = 0;
-  return any_of(F, [&](const BasicBlock &Block) {
-    Count += Block.size();
-    return Count >= LeastInstructions;
-  });
-}
 
 /// Gives Copy the place of I in the lists of users that its operands have.
 static void takeOperands(Instruction &Copy, Instruction &I, Value &Placeholder) {
@@ -59,7 +52,7 @@ public:
 } // namespace
 
 bool InstructionsInOrder::runOnFunction(Function &F) {
-  if (!isLarge(F))
+  if (countInstructions(F) < LeastInstructions)
     return false;
   Argument Placeholder(Type::getInt32Ty(F.getContext()));
   std::vector<Instruction *> Moved; // keep their memory until the end, so that copies get new one

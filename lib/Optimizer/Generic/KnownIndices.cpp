@@ -1,4 +1,4 @@
-//===- KnownIndices.cpp - Reads of elements that a variable doesn't have --===//
+//===- KnownIndices.cpp - Accesses to elements that don't exist --------===//
 //
 //   load (getelementptr [8 x i32], %a, 0, 9)   =>   load (getelementptr [8 x i32], %a, 0, 7)
 //
@@ -132,7 +132,7 @@ bool KnownIndices::runOnFunction(Function &F) {
 }
 
 char KnownIndices::ID = 0;
-static PassEntry<KnownIndices> Entry("known-indices", "Reads stay inside of variables");
+static PassEntry<KnownIndices> Entry("known-indices", "Accesses stay inside of variables");
 
 FunctionPass *createKnownIndicesPass() { return new KnownIndices; }
 

@@ -96,7 +96,7 @@ void Deeds::noteTexture(const ISAInstruction &I) {
         return S.value.tag == ISAOperandValue::Texture;
       });
   ChoosesTexture |= M.s2en && !(IsOfSet && IsNumbered);
-  if (IsOfSet)
+  if (IsOfSet || !HasResult) // some chips need a sample in front that never runs
     return;
   for (const ISASrcOperand &S : I.srcs) {
     if (S.value.tag == ISAOperandValue::Texture)

@@ -42,6 +42,8 @@ Register ZGPUFastISel::lookUpRegForValue(const Value *V) {
 }
 
 void ZGPUFastISel::UpdateValueMap(const Value *V, Register Reg, unsigned NumRegs) {
+  assert((!Reg.isVirtual() || Register::virtReg2Index(Reg) + NumRegs <= MRI.getNumVirtRegs()) &&
+         "a value beyond the registers of a global");
   if (!OwnMapMode)
     return updateValueMap(V, Reg, NumRegs);
   auto *I = dyn_cast<Instruction>(V);

@@ -1,7 +1,7 @@
 #version 320 es
 // result colour f32 1 0 3 1
-// Only behind the inliner an index is known to be outside. The element has any value, what is written
-// to it is lost, and the rest of the colour is known.
+// Only behind the inliner an index turns out to be out of reach. The element has any value, what is
+// written to it is lost, and the rest of the colour is known.
 precision highp float;
 precision highp int;
 uniform int zero;

@@ -290,7 +290,7 @@ bool ZGPUHandleGlobalSetReg(ZGPUFastISel &S, const CallInst &Call) {
     S.emitConstRegLoad(To.Index, nullptr, &To.Offset, S.getUniformity(*Call.getArgOperand(2)),
                        /*LongForm=*/false, 0, 0);
   // Nothing lies there. The shader may find any value in the symbol.
-  const bool OutOfRange = To.Offset >= int(Symbol.numComponents);
+  const bool OutOfRange = To.Offset >= int(Symbol.numComponents) || (To.Offset < 0 && !To.Index);
   if (OutOfRange)
     To.Offset = 0;
 
@@ -334,8 +334,8 @@ bool ZGPUHandleGlobalSetReg(ZGPUFastISel &S, const CallInst &Call) {
     for (auto [C, At] : Numbers) {
       bool IsNumber = (isa<ConstantData>(C) && !isa<UndefValue>(C)) || isa<ConstantAggregate>(C);
       auto *Number = IsNumber ? cast<Constant>(C) : Constant::getNullValue(C->getType());
-      Writer.addConstant(
-          *Number, std::min(getNumRegComponents(S.getLegalVT(C->getType())), Count - At), At);
+      Writer.addConstant(*Number,
+                         std::min(getNumRegComponents(S.getLegalVT(C->getType())), Count - At), At);
     }
   }
 

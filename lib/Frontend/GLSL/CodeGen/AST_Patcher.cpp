@@ -4,6 +4,7 @@
 #include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/GLSL/Builtins/BuiltinFunctions.h"
 #include "Frontend/GLSL/Semantics/TextureShape.h"
+#include "llvm/Support/SaveAndRestore.h"
 #include <cmath>
 
 using namespace llvm;
@@ -299,6 +300,9 @@ void AST_Patcher::visitAggregate(AggregateNode *Node) {
   bool OuterEffect = CurrentEffect;
   if (Op == EOpFunction)
     beginFunction(Node);
+  SaveAndRestore<unsigned> OuterPrecision(DefaultPrecision), OuterIntPrecision(DefaultIntPrecision);
+  if (unsigned Int = Node->getDefaultIntPrecision())
+    setDefaultPrecisions(Node->getDefaultFloatPrecision(), Int);
 
   auto &Children = Node->getSequence();
   unsigned P = getOwnOrDefaultPrecision(Node);
@@ -435,8 +439,6 @@ void AST_Patcher::visitBranch(BranchNode *Node) {
 
 void AST_Patcher::beginFunction(AggregateNode *Node) {
   CurrentEffect = false;
-  // A shader can state others between its functions.
-  setDefaultPrecisions(Node->getDefaultFloatPrecision(), Node->getDefaultIntPrecision());
   if (isMain(Node) && Context.stage == GlslGeometry)
     assignGeometryDefaults(Node);
 }

@@ -84,8 +84,16 @@ static bool isLabel(IntermNode *Node) {
   return Branch && (Branch->getFlowOp() == EOpCase || Branch->getFlowOp() == EOpDefault);
 }
 
+/// `precision` is for what follows it in the same braces. The higher one serves them all.
+AggregateNode *GlslActions::keepPrecisions(AggregateNode *Statements) {
+  if (Statements)
+    Statements->raiseDefaultPrecisions(Context.getDefaultFloatPrecision(),
+                                       Context.getDefaultIntPrecision());
+  return Statements;
+}
+
 IntermNode *GlslActions::beginStatements(const ParserValue &First) {
-  return Builder.wrapInAggregate(First.intermNode, 0);
+  return keepPrecisions(Builder.wrapInAggregate(First.intermNode, 0));
 }
 
 IntermNode *GlslActions::appendStatement(const ParserValue &List, const ParserValue &Statement) {
@@ -94,7 +102,7 @@ IntermNode *GlslActions::appendStatement(const ParserValue &List, const ParserVa
   // An empty statement counts behind a label: `default: ;` ends a switch.
   if (!Node && Statements && isLabel(Statements->getSequence().back()))
     Node = new AggregateNode(EOpSequence, Statements->getSequence().back()->getLine());
-  return Builder.appendToAggregate(List.intermNode, Node, 0);
+  return keepPrecisions(Builder.appendToAggregate(List.intermNode, Node, 0));
 }
 
 void GlslActions::finishSequence(ParserValue &List) {

@@ -154,7 +154,6 @@ AggregateNode *ParseContext::finishFunctionDefinition(FunctionSymbol *Function,
   if (pragmaDebug)
     funcNode->setFlagB();
   funcNode->setPragmaTable(pragmaTable);
-  funcNode->setDefaultPrecisions(getDefaultFloatPrecision(), getDefaultIntPrecision());
   outsideFunction = true;
   return funcNode;
 }

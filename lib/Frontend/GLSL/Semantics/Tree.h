@@ -304,12 +304,12 @@ public:
   const PragmaTable *getPragmaTable() const { return Pragmas; }
   void setPragmaTable(const PragmaTable &Table);
 
-  /// The default precisions in force for a function definition.
+  /// The default precisions in force for statements in braces; 0 for other nodes.
   unsigned getDefaultFloatPrecision() const { return DefaultFloatPrecision; }
   unsigned getDefaultIntPrecision() const { return DefaultIntPrecision; }
-  void setDefaultPrecisions(unsigned Float, unsigned Int) {
-    DefaultFloatPrecision = Float;
-    DefaultIntPrecision = Int;
+  void raiseDefaultPrecisions(unsigned Float, unsigned Int) {
+    DefaultFloatPrecision = std::max<uint8_t>(DefaultFloatPrecision, Float);
+    DefaultIntPrecision = std::max<uint8_t>(DefaultIntPrecision, Int);
   }
 
   /// Whether the node builds a value of its type out of its operands.

@@ -256,6 +256,7 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
 }
 
 void PassPipelineBuilder::populateLatePipeline(PassPlan &Plan) {
+  Plan.add(createShiftDistancesPass);
   addOnce(Plan, InvariantPass);
   Plan.add(createTypeBasedAAWrapperPass);
   Plan.add(createLowerAggregatesPass);

@@ -150,8 +150,11 @@ void GpuTTI::getUnrollingPreferences(Loop *L, ScalarEvolution &,
   const Module &M = *L->getHeader()->getModule();
   const unsigned Language = getShaderKind(&M);
   // A loop over lights reads its uniforms by an index: without the loop they are constants.
-  if (Language == ShaderLanguage::Graphics)
+  if (Language == ShaderLanguage::Graphics) {
     Preferences.Threshold = 600;
+    // So do short loops that a `break` may leave: its condition has become one with the counter's.
+    Preferences.UpperBound = true;
+  }
   if (Language == 7 || Language == 14) {
     Preferences.Threshold = 300;
     Preferences.Count = 0;

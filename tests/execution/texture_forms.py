@@ -174,7 +174,8 @@ def write_module(texture, places, form, is_relaxed):
         value = get(p, ref, level if has_levels else 0)
         expected.append([value, 0, 0, 1] if is_scalar else value)
         given.append([2 * v for v in p[:size - 1]] + [2, 0, 0, 0][:5 - size] if 'Proj' in instruction else p)
-    text = HEAD.format(shape=f'{texture.shape} 2 {int(texture.is_array)} 0',
+    depth = 1 if is_relaxed else 2  # a depth texture, or one that may be
+    text = HEAD.format(shape=f'{texture.shape} {depth} {int(texture.is_array)} 0',
                        decoration='OpDecorate %result RelaxedPrecision' if is_relaxed else '')
     text += ('%p = OpCompositeExtract %f %places 0\n' if size == 1 else '%p = OpCopyObject %f4 %places\n' if size == 4 else
              f'%p = OpVectorShuffle %f{size} %places %places {" ".join(map(str, range(size)))}\n')

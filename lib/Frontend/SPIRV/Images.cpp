@@ -236,7 +236,7 @@ bool SPVCodegen::emitImageSample(SPVWords operands, uint32_t opcode, uint32_t fl
     makeShadowType(Sym->type);
 
   // Five coordinates and two gradients are more than the instruction has places for.
-  if (Sym->type.dimension == ShadowCubeArray && flags & HasGradients)
+  if (Sym->type.dimension == ShadowCubeArray && flags & Compares && flags & HasGradients)
     return reportLimit("the GPU has no comparisons in arrays of cubes with gradients");
 
   const bool KeepLayer = mCGHelper.getCompileData().DisableArrayRounding;

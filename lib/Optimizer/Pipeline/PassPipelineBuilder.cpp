@@ -257,9 +257,11 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
 
 void PassPipelineBuilder::populateLatePipeline(PassPlan &Plan) {
   Plan.add(createShiftDistancesPass);
+  Plan.add([] { return createFreezeValuesPass(/*WithElements=*/true); });
   addOnce(Plan, InvariantPass);
   Plan.add(createTypeBasedAAWrapperPass);
   Plan.add(createLowerAggregatesPass);
+  Plan.add(createVariablesToValuesPass);
   Plan.add(createEarlySimplifyInstructionsPass);
   Plan.add(createGpuConstantPropagationPass);
   addCFGSimplification(Plan);
@@ -279,6 +281,7 @@ void PassPipelineBuilder::populateLatePipeline(PassPlan &Plan) {
   Plan.add(createSCCPPass);
   addInstCombine(Plan);
   Plan.add([] { return createJumpThreadingPass(); });
+  Plan.add([] { return createThawValuesPass(); });
   Plan.add(createDeadStoresPass);
   if (EnableAccessPatterns)
     Plan.add([] { return new MemoryAccessPatternAnalysis; });

@@ -376,6 +376,12 @@ TEST_F(Command, SaysWhatIsWrongInShaders) {
   EXPECT_EQ(run("a.comp"), 1);
   EXPECT_EQ(read("err"), "a.comp: error: Compute shader work group size exceed limit\n"
                          "a.comp: note: its sizes multiplied are at most 2048\n");
+  // Each type has its own line.
+  write("a.frag", "#version 310 es\nin vec3 n;\nuniform sampler3D s; void main() {}");
+  EXPECT_EQ(run("a.frag"), 1);
+  for (const char *Note :
+       {"precision highp float; defines it", "precision highp sampler3D; defines it"})
+    EXPECT_NE(read("err").find(Note), std::string::npos) << read("err");
 }
 
 TEST_F(Command, DumpsFinishedShaders) {

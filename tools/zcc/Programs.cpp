@@ -11,6 +11,7 @@
 #include "llvm/Support/Endian.h"
 #include "llvm/Support/FileSystem.h"
 #include "llvm/Support/Path.h"
+#include "llvm/Support/Regex.h"
 #include "llvm/Support/raw_ostream.h"
 
 using namespace llvm;
@@ -184,8 +185,6 @@ static constexpr struct {
     {"in pack/unpack shaders only", "integers have this operator since #version 300 es"},
     {"unsupported format on read/write image",
      "r32f, r32i and r32ui can be both read and written; others are readonly or writeonly"},
-    {"a default precision should be defined",
-     "a line like precision highp image2D; defines it for all images of this type"},
     {"specify fixed local group size", "its size is missing, like layout(local_size_x = 64) in;"},
     {"work group size exceed", "its sizes multiplied are at most",
      MAX_COMPUTE_WORK_GROUP_INVOCATIONS},
@@ -198,7 +197,23 @@ static constexpr struct {
     {"invalid out vertices number", "a shader says how many it makes: layout(vertices = 3) out;"},
 };
 
-static void suggestRemedy(const ShaderSource &Shader, StringRef Message) {
+/// Samplers and images have their own lines, all else that lacks a precision is made of floats.
+static void suggestPrecision(const ShaderSource &Shader, unsigned Line) {
+  SmallVector<StringRef, 0> Lines;
+  Shader.Buffer->getBuffer().split(Lines, '\n');
+  const StringRef Declaration = Line && Line <= Lines.size() ? Lines[Line - 1] : "";
+  SmallVector<StringRef, 2> Type;
+  const bool IsOpaque = Regex("[iu]?(sampler|image)[1-3BC][A-Za-z0-9]+").match(Declaration, &Type);
+  printShaderFinding(
+      Shader.File, "", 0, "note",
+      IsOpaque
+          ? ("a line like precision highp " + Type[0] + "; defines it for all of this type").str()
+          : "a line like precision highp float; defines it for all floats and their vectors");
+}
+
+static void suggestRemedy(const ShaderSource &Shader, unsigned Line, StringRef Message) {
+  if (Message.contains("a default precision should be defined"))
+    suggestPrecision(Shader, Line);
   for (const auto &[Complaint, Remedy, Limit] : Remedies)
     if (Message.contains(Complaint))
       printShaderFinding(Shader.File, "", 0, "note",
@@ -227,7 +242,7 @@ static void printLogLine(const ShaderSource &Shader, StringRef Line) {
     Number = 0;
   printShaderFinding(Shader.File, Shader.IsSpirv ? "" : Shader.Buffer->getBuffer(), Number,
                      Severity, Line.trim());
-  suggestRemedy(Shader, Line);
+  suggestRemedy(Shader, Number, Line);
   if (Number && Line.contains("syntax error") && !suggestVersion(Shader, Number, Line))
     suggestSemicolon(Shader, Number);
 }

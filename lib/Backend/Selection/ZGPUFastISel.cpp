@@ -277,25 +277,17 @@ bool ZGPUFastISel::dispatch(const Instruction &I) {
 // Emitting
 //===----------------------------------------------------------------------===//
 
-MachineInstrBuilder ZGPUFastISel::emit(unsigned Opcode) {
-  return BuildMI(*FuncInfo.MBB, FuncInfo.InsertPt, DbgLoc, TII.get(Opcode));
+InstrBuilder ZGPUFastISel::emit(unsigned Opcode) {
+  return emitAt(*FuncInfo.MBB, FuncInfo.InsertPt, Opcode);
 }
 
-MachineInstrBuilder ZGPUFastISel::emit(unsigned Opcode, Register Def) {
-  assert((!Def.isVirtual() || Register::virtReg2Index(Def) < MRI.getNumVirtRegs()) &&
-         "a write beyond the registers of a value");
-  return BuildMI(*FuncInfo.MBB, FuncInfo.InsertPt, DbgLoc, TII.get(Opcode), Def);
-}
+InstrBuilder ZGPUFastISel::emit(unsigned Opcode, Register Def) { return emit(Opcode).addDef(Def); }
 
-static void addSources(MachineInstrBuilder MIB, ArrayRef<ZGPUFastISel::Source> Sources,
+static void addSources(const InstrBuilder &MIB, ArrayRef<ZGPUFastISel::Source> Sources,
                        uint64_t Mods) {
-  [[maybe_unused]] const MachineRegisterInfo &MRI = MIB->getMF()->getRegInfo();
   for (const ZGPUFastISel::Source &S : Sources)
     switch (S.K) {
     case ZGPUFastISel::Source::Reg:
-      assert((!Register::isVirtualRegister(S.Value) ||
-              Register::virtReg2Index(S.Value) < MRI.getNumVirtRegs()) &&
-             "a read beyond the registers of a value");
       MIB.addReg(S.Value);
       break;
     case ZGPUFastISel::Source::Imm:

@@ -43,6 +43,7 @@
 #ifndef ZGPU_BACKEND_SELECTION_ZGPUFASTISEL_H
 #define ZGPU_BACKEND_SELECTION_ZGPUFASTISEL_H
 
+#include "Backend/Selection/InstrBuilder.h"
 #include "Backend/Selection/SelectionRecords.h"
 #include "Backend/Target/Description/Opcodes.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
@@ -52,7 +53,6 @@
 #include "llvm/ADT/MapVector.h"
 #include "llvm/CodeGen/FastISel.h"
 #include "llvm/CodeGen/FunctionLoweringInfo.h"
-#include "llvm/CodeGen/MachineInstrBuilder.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/Support/Allocator.h"
@@ -189,9 +189,14 @@ public:
 
   // ---- Emitting ----
 
+  /// Starts an instruction in front of Position.
+  InstrBuilder emitAt(llvm::MachineBasicBlock &MBB, llvm::MachineBasicBlock::iterator Position,
+                      unsigned Opcode) {
+    return {BuildMI(MBB, Position, DbgLoc, TII.get(Opcode)), MRI};
+  }
   /// Starts an instruction at the insertion point.
-  llvm::MachineInstrBuilder emit(unsigned Opcode);
-  llvm::MachineInstrBuilder emit(unsigned Opcode, llvm::Register Def);
+  InstrBuilder emit(unsigned Opcode);
+  InstrBuilder emit(unsigned Opcode, llvm::Register Def);
 
   // Instructions with one to three sources, each a register or an immediate, and the modifiers
   // behind them. The first three write a new register of the class.
@@ -284,7 +289,7 @@ public:
   void clearRegAllocationHintRange(llvm::Register Reg, unsigned Count);
   /// Adds the results of an instruction that writes Count components from Reg on. Those outside
   /// Mask go to null registers. Returns the end of the kept components.
-  unsigned trimVectorHintsToMask(llvm::MachineInstrBuilder &MIB, llvm::Register Reg, unsigned Count,
+  unsigned trimVectorHintsToMask(InstrBuilder &MIB, llvm::Register Reg, unsigned Count,
                                  unsigned Mask, bool KeepLow);
   /// The components of V that its users read.
   static unsigned getUsedComponentMask(const llvm::Value *V);
@@ -450,8 +455,7 @@ public:
   llvm::Register selectGetElementPtr(const llvm::Value *V);
   llvm::Register TargetMaterializeAlloca(const llvm::AllocaInst *Alloca);
   void widenAddressTo64(ZGPUAddressMode &AM);
-  llvm::MachineInstrBuilder &addAddressOperands(llvm::MachineInstrBuilder &MIB,
-                                                const ZGPUAddressMode &AM, bool Is64);
+  InstrBuilder &addAddressOperands(InstrBuilder &MIB, const ZGPUAddressMode &AM, bool Is64);
   /// Turns an address in local memory into one in global memory, where the function keeps it there.
   void redirectLocalAddress(ZGPUAddressMode &AM);
   /// Adds a displacement that instructions have no room for to the base.

@@ -458,8 +458,8 @@ void ZGPUFastISel::widenAddressTo64(ZGPUAddressMode &AM) {
   AM.BaseReg = Pair;
 }
 
-MachineInstrBuilder &ZGPUFastISel::addAddressOperands(MachineInstrBuilder &MIB,
-                                                      const ZGPUAddressMode &AM, bool Is64) {
+InstrBuilder &ZGPUFastISel::addAddressOperands(InstrBuilder &MIB, const ZGPUAddressMode &AM,
+                                               bool Is64) {
   switch (AM.BaseType) {
   case ZGPUAddressMode::ImmediateAddress:
     MIB.addImm(AM.Immediate);

@@ -49,7 +49,7 @@ struct ConstantSource {
   const ConstantFP *FP = nullptr;
   int64_t Int = 0;
 
-  void addTo(MachineInstrBuilder &MIB) const {
+  void addTo(InstrBuilder &MIB) const {
     if (Reg)
       MIB.addReg(Reg);
     else if (FP)
@@ -113,7 +113,7 @@ bool ZGPUFastISel::emitBinaryOp(const Instruction &I, const BinaryOpcodes &Table
   if (IsNumber(A1)) {
     Register R0 = GetOtherSource(A0);
     ConstantSource C = makeConstantSource(*this, I, A1, NegateSource1, Mods);
-    MachineInstrBuilder MIB = emit(C.Reg ? Table.rr : Table.ri, Dst).addReg(R0);
+    InstrBuilder MIB = emit(C.Reg ? Table.rr : Table.ri, Dst).addReg(R0);
     C.addTo(MIB);
     MIB.addImm(Mods);
     return true;
@@ -121,7 +121,7 @@ bool ZGPUFastISel::emitBinaryOp(const Instruction &I, const BinaryOpcodes &Table
   if (IsNumber(A0)) {
     Register R1 = GetOtherSource(A1);
     ConstantSource C = makeConstantSource(*this, I, A0, NegateSource0, Mods);
-    MachineInstrBuilder MIB = emit(C.Reg ? Table.rr : Table.ir, Dst);
+    InstrBuilder MIB = emit(C.Reg ? Table.rr : Table.ir, Dst);
     C.addTo(MIB);
     MIB.addReg(R1).addImm(Mods);
     return true;

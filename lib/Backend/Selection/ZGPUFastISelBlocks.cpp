@@ -92,7 +92,7 @@ bool ZGPUFastISel::selectPHINodes(const BasicBlock &B, bool Forward) {
       if (Reg.isPhysical()) // a PHI reads virtual registers only
         moveToGPR(Reg, getLegalVT(V->getType()), /*Force=*/true);
       for (unsigned C = 0, E = getNumRegComponents(getLegalVT(In.Phi->getType())); C != E; ++C)
-        MachineInstrBuilder(*MF, *NextPhi++).addReg(Reg + C).addMBB(P);
+        InstrBuilder({*MF, *NextPhi++}, MRI).addReg(Reg + C).addMBB(P);
     }
   }
 

@@ -139,7 +139,7 @@ Register ZGPUFastISel::TargetMaterializeConstant(const Constant *C) {
   unsigned Opcode = TII.getMoveOpcodeForVT(ComponentVT, true, false, false);
   Register First = createResultRegs(RC, Elements.size(), ZGPURI::RegMustVec);
   for (unsigned I = 0; I != Elements.size(); ++I) {
-    MachineInstrBuilder Move = emit(Opcode, First + I);
+    InstrBuilder Move = emit(Opcode, First + I);
     if (auto *FP = dyn_cast<ConstantFP>(Elements[I]))
       Move.addFPImm(FP);
     else if (auto *Int = dyn_cast<ConstantInt>(Elements[I]))

@@ -120,6 +120,7 @@ void ZGPUFastISel::lowerFormalArguments(const Function &F, ArrayRef<ISD::InputAr
   for (const Argument &A : F.args()) {
     unsigned Count = getNumRegComponents(getLegalVT(A.getType()));
     Register First;
+    assert(Count <= Locations.end() - Location && "an argument of a type that can't be passed");
     for (unsigned C = 0; C != Count; ++C, ++Location) {
       MVT VT = Location->getLocVT();
       bool Full = VT == MVT::i32 || VT == MVT::f32;
@@ -236,6 +237,8 @@ void ZGPUFastISel::lowerKernelArguments(const Function &F, ArrayRef<ISD::InputAr
   auto Piece = Pieces.begin();
   for (const Argument &A : F.args()) {
     unsigned Components = getNumRegComponents(getLegalVT(A.getType()));
+    assert(Components && Components <= Pieces.end() - Piece &&
+           "an argument of a type that can't be passed");
     bool HasPipeSize = A.getType()->isPointerTy() && getIRAttribute(A, IRAttribute::_pipe_);
     Align();
     ZGPUKernelArgInfo Record;

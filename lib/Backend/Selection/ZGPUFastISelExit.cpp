@@ -69,7 +69,7 @@ bool ZGPUFastISel::selectRet(const Instruction &I) {
     assert(!LastBBInfo.EndInsertPt && "a shader returns in one place only");
     LastBBInfo.EndInsertPt = emit(ZGPU::END).addImm(0);
   } else {
-    MachineInstrBuilder Return = emit(ZGPU::RETn).addImm(0);
+    InstrBuilder Return = emit(ZGPU::RETn).addImm(0);
     for (Register Reg : LiveOut)
       Return.addReg(Reg, RegState::Implicit);
   }
@@ -191,7 +191,7 @@ void ZGPUFastISel::emitExtendRegUses(MachineBasicBlock &MBB, MachineBasicBlock::
                                          ZGPU::EXTENDREGUSE3, ZGPU::EXTENDREGUSE4};
   for (; !Regs.empty(); Regs = Regs.drop_front(std::min<size_t>(4, Regs.size()))) {
     ArrayRef<Register> Group = Regs.take_front(4);
-    MachineInstrBuilder MIB = BuildMI(MBB, Position, DbgLoc, TII.get(Opcodes[Group.size() - 1]));
+    InstrBuilder MIB = emitAt(MBB, Position, Opcodes[Group.size() - 1]);
     for (Register Reg : Group)
       MIB.addReg(Reg);
     MIB.addImm(0);
@@ -221,7 +221,7 @@ void ZGPUFastISel::emitSymbolFakeMoves(MachineBasicBlock &MBB, MachineBasicBlock
       continue;
     while (End < Symbol.numComponents && End - Begin < 4 && !Info.DefinedComponents.test(End))
       ++End;
-    MachineInstrBuilder MIB = BuildMI(MBB, Position, DbgLoc, TII.get(Opcodes[End - Begin - 1]));
+    InstrBuilder MIB = emitAt(MBB, Position, Opcodes[End - Begin - 1]);
     for (unsigned C = Begin; C != End; ++C) {
       releaseConstLoad(Info.VirtualReg + C);
       MIB.addDef(Info.VirtualReg + C);
@@ -242,8 +242,9 @@ void ZGPUFastISel::defineUnwrittenComponents(AllocRegInfo &Info, ZGPUSymbolRegIn
   }
   for (unsigned C = 0; C != Symbol.numComponents; ++C)
     if (!Info.DefinedComponents.test(C))
-      BuildMI(*LastBBInfo.EndInsertPt->getParent(), LastBBInfo.EndInsertPt, DbgLoc,
-              TII.get(TargetOpcode::IMPLICIT_DEF), Info.VirtualReg + C);
+      emitAt(*LastBBInfo.EndInsertPt->getParent(), LastBBInfo.EndInsertPt,
+             TargetOpcode::IMPLICIT_DEF)
+          .addDef(Info.VirtualReg + C);
 }
 
 /// A killed fiber reaches the end without outputs. There a PHI defines the symbol's registers, and
@@ -296,8 +297,8 @@ void ZGPUFastISel::emitFakeStores(AllocRegInfo &Info) {
                                          ZGPU::FAKESTOREv4};
   for (unsigned Offset = 0; Offset < Count; Offset += 4) {
     unsigned Size = std::min(4u, Count - Offset);
-    MachineInstrBuilder MIB = BuildMI(*LastBBInfo.EndInsertPt->getParent(), LastBBInfo.EndInsertPt,
-                                      DbgLoc, TII.get(Opcodes[Size - 1]));
+    InstrBuilder MIB =
+        emitAt(*LastBBInfo.EndInsertPt->getParent(), LastBBInfo.EndInsertPt, Opcodes[Size - 1]);
     for (unsigned C = 0; C != Size; ++C)
       MIB.addReg(First + Offset + C);
     MIB.addGlobalAddress(cast<GlobalValue>(Symbol.value)).addImm(Offset).addImm(1);
@@ -308,9 +309,8 @@ void ZGPUFastISel::emitFakeStores(AllocRegInfo &Info) {
 void ZGPUFastISel::emitRawFakeStores() {
   for (ArrayRef<Register> Left = RawFakeStoreRegs; !Left.empty();) {
     unsigned Size = Left.size() > 2 ? 4 : 2;
-    MachineInstrBuilder MIB =
-        BuildMI(*LastBBInfo.EndInsertPt->getParent(), LastBBInfo.EndInsertPt, DbgLoc,
-                TII.get(Size == 4 ? ZGPU::FAKESTORE4 : ZGPU::FAKESTORE));
+    InstrBuilder MIB = emitAt(*LastBBInfo.EndInsertPt->getParent(), LastBBInfo.EndInsertPt,
+                              Size == 4 ? ZGPU::FAKESTORE4 : ZGPU::FAKESTORE);
     for (unsigned I = 0; I != Size; ++I)
       MIB.addReg(I < Left.size() ? Left[I] : RawFakeStoreRegs.back());
     MIB.addImm(0);
@@ -349,7 +349,8 @@ void ZGPUFastISel::decideWaveSize() {
       Items > Chip.getUnsignedValue(ChipValue::MaxWaves) * ZTM.getWaveSize(Wavesize_Single)) {
     ZTM.setWaveMode(Wavesize_Double);
     if (Hint)
-      messages() << "[Warning] double wavesize mode is used since HW limitation, FE hint is ignored.\n";
+      messages()
+          << "[Warning] double wavesize mode is used since HW limitation, FE hint is ignored.\n";
     return;
   }
   unsigned Mode =

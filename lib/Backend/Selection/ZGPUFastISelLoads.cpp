@@ -189,7 +189,7 @@ bool ZGPUFastISel::emitLoad(const Value *V, EVT VT, ZGPUAddressMode &AM, unsigne
   uint64_t Mods = Mod::ComponentX;
   if (AM.AddressSpace == AddressSpace::Local && AM.BaseType == ZGPUAddressMode::RegBase)
     Mods = getLocalLoadMods(*this, V);
-  MachineInstrBuilder MIB = emit(Opcode, Dst);
+  InstrBuilder MIB = emit(Opcode, Dst);
   addAddressOperands(MIB, AM, Is64Bit).addImm(Count).addImm(Mods);
 
   unsigned Alignment = 1;
@@ -214,7 +214,7 @@ bool ZGPUFastISel::emitCombineVec(ArrayRef<Register> Regs, bool Volatile) {
     return false;
   if (Regs.size() > 4)
     assert(false && "wrong NumRetEles !");
-  MachineInstrBuilder MIB = emit(Opcodes[Regs.size() - 2]);
+  InstrBuilder MIB = emit(Opcodes[Regs.size() - 2]);
   for (Register Reg : Regs)
     MIB.addReg(Reg);
   MIB.addImm(Mod::AllComponents);
@@ -261,7 +261,7 @@ static bool loadGroup(ZGPUFastISel &S, const LoadInst &Load, EVT VT, ZGPUAddress
   const uint64_t Mods = IsLocal && AM.BaseType == ZGPUAddressMode::RegBase
                             ? getLocalLoadMods(S, &Load)
                             : uint64_t(Mod::ComponentX);
-  MachineInstrBuilder MIB = S.emit(Opcode);
+  InstrBuilder MIB = S.emit(Opcode);
   addResults(MIB, First, Count);
   S.addAddressOperands(MIB, AM, S.Is64Bit).addImm(Count).addImm(Mods);
   S.setVectorRegHints(First, ZGPURI::RegMustVec, Count, 0);

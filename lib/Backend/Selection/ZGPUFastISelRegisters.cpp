@@ -74,7 +74,7 @@ void ZGPUFastISel::clearRegAllocationHintRange(Register Reg, unsigned Count) {
     setRegAllocationHint(Reg + I, ZGPURI::RegNone, 0);
 }
 
-unsigned ZGPUFastISel::trimVectorHintsToMask(MachineInstrBuilder &MIB, Register Reg, unsigned Count,
+unsigned ZGPUFastISel::trimVectorHintsToMask(InstrBuilder &MIB, Register Reg, unsigned Count,
                                              unsigned Mask, bool KeepLow) {
   assert(Count >= 1 && Count <= NumNullRegs && "no null registers for so many components");
   Mask &= (1u << Count) - 1;
@@ -186,7 +186,7 @@ void ZGPUFastISel::moveToGPR(Register &Reg, EVT VT, bool Force,
   unsigned Opcode = TII.getMoveOpcodeForVT(getRegComponentVT(VT), false, false, false);
   MachineBasicBlock::iterator Where = Position ? *Position : FuncInfo.InsertPt;
   for (unsigned I = 0; I != Count; ++I)
-    BuildMI(*FuncInfo.MBB, Where, DbgLoc, TII.get(Opcode), New + I).addReg(Reg + I).addImm(0);
+    emitAt(*FuncInfo.MBB, Where, Opcode).addDef(New + I).addReg(Reg + I).addImm(0);
   Reg = New;
 }
 

@@ -60,7 +60,7 @@ void ZGPUFastISel::storeRegsToRegArray(const RegArrayAccess &Access, unsigned Of
   unsigned Opcode = Count == 1 ? Move : (Access.IsRelative ? Relative : Direct)[Count - 2];
   ArrayDestination To = chooseDestination(*this, Access, Offset, Count);
 
-  MachineInstrBuilder MIB = emit(Opcode);
+  InstrBuilder MIB = emit(Opcode);
   for (unsigned I = 0; I != Count; ++I)
     MIB.addDef(To.First + I);
   if (Access.IsRelative)
@@ -95,7 +95,7 @@ void ZGPUFastISel::storeConstToRegArray(const RegArrayAccess &Access, unsigned O
     Register Dst = To.First + I;
     if (Access.IsRelative)
       Dst = MRI.createVirtualRegister(Access.RC);
-    MachineInstrBuilder MIB = emit(Opcode, Dst);
+    InstrBuilder MIB = emit(Opcode, Dst);
     if (auto *FP = dyn_cast<ConstantFP>(Element))
       MIB.addFPImm(FP);
     else
@@ -118,7 +118,7 @@ void ZGPUFastISel::emitRegArrayFakeStore(const RegArrayAccess &Access, Register 
                                          ZGPU::FAKESTOREv4};
   if (Count < 1 || Count > 4)
     assert(false && "# of regs is > 4");
-  MachineInstrBuilder MIB = emit(Opcodes[Count - 1]);
+  InstrBuilder MIB = emit(Opcodes[Count - 1]);
   for (unsigned I = 0; I != Count; ++I) {
     MIB.addReg(First + I);
     DeferredRegHints[First + I] = ArrayReg + I;

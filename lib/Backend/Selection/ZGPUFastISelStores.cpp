@@ -122,7 +122,7 @@ bool ZGPUFastISel::emitStore(EVT VT, Register Src, ZGPUAddressMode &AM, bool Cle
   const unsigned Step = OneByOne ? 1 : MaxGroup;
   for (unsigned First = 0; First < Count; First += Step) {
     const unsigned Size = std::min(Count - First, Step);
-    MachineInstrBuilder MIB;
+    InstrBuilder MIB;
     if (IntoConstants) {
       Register Dst = getConstDestination(*this, I, ComponentVT.getSizeInBits());
       MIB = emit(Opcode);

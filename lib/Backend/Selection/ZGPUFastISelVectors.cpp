@@ -148,7 +148,7 @@ static void extendRegUses(ZGPUFastISel &S, Register First, unsigned Count, uint6
                                          ZGPU::EXTENDREGUSE3, ZGPU::EXTENDREGUSE4};
   for (unsigned Begin = 0; Begin < Count; Begin += 4) {
     const unsigned Size = std::min(Count - Begin, 4u);
-    MachineInstrBuilder MIB = S.emit(Opcodes[Size - 1]);
+    InstrBuilder MIB = S.emit(Opcodes[Size - 1]);
     for (unsigned C = 0; C != Size; ++C)
       MIB.addReg(First + Begin + C);
     MIB.addImm(Mods);
@@ -251,7 +251,7 @@ bool ZGPUFastISel::selectInsertElement(const Instruction &I) {
   emitConstRegLoad(getRegForValue(I.getOperand(2)), &BaseReg, &Offset, getUniformity(I),
                    /*LongForm=*/false, 0, 0);
   assert(BaseReg == ResultReg && "BaseReg should not be changed");
-  MachineInstrBuilder MIB = emit(isHalfOrByte(getRegClass(Dst)) ? ZGPU::HIINSERT : ZGPU::IINSERT);
+  InstrBuilder MIB = emit(isHalfOrByte(getRegClass(Dst)) ? ZGPU::HIINSERT : ZGPU::IINSERT);
   for (unsigned C = 0; C != Count; ++C)
     MIB.addDef(Dst + C);
   for (unsigned C = 0; C != Count; ++C)

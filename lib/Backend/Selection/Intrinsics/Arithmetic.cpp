@@ -335,7 +335,7 @@ bool ZGPUHandleScale(ZGPUFastISel &S, const CallInst &Call) {
   }
 
   S.setVectorRegHints(Dst, ZGPURI::RegMustVec, Count, 0);
-  MachineInstrBuilder MIB = S.emit(ZGPU::VECTORr);
+  InstrBuilder MIB = S.emit(ZGPU::VECTORr);
   for (unsigned I = 0; I != Count; ++I)
     MIB.addDef(Dst + I);
   MIB.addDef(ZGPU::HW_NULL0, RegState::Dead);

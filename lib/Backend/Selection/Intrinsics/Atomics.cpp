@@ -180,7 +180,7 @@ static bool emitAtomicOp(ZGPUFastISel &S, const Atomic &A) {
   if (Size > 1)
     S.setVectorRegHints(A.Result, ZGPURI::RegMustVec, Size, 0);
 
-  MachineInstrBuilder MIB = S.emit(Opcode);
+  InstrBuilder MIB = S.emit(Opcode);
   for (unsigned I = 0; I != Size; ++I)
     MIB.addDef(A.Result + I);
   MIB.addReg(AM.BaseReg);

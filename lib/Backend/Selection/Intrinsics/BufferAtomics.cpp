@@ -149,8 +149,7 @@ bool ZGPUHandleAtomicOpUAV(ZGPUFastISel &S, const CallInst &Call) {
   const ResourceAccess Resource = getResourceAccess(S, Call, S.HasBindlessUAV);
   const TexelCoordinates At = getPlace(S, Call, Row, Descriptor);
 
-  MachineInstrBuilder MIB =
-      S.emit(getOpcodes(Row, Descriptor, Size == 2).get(Resource, IsMultisampled));
+  InstrBuilder MIB = S.emit(getOpcodes(Row, Descriptor, Size == 2).get(Resource, IsMultisampled));
   addResults(MIB, Group, Size, Size);
   MIB.addReg(ZGPU::HW_NULL0).addReg(ZGPU::HW_NULL0);
   addSources(MIB, At.First, At.Count, IsMultisampled ? 4 : 3);

@@ -64,7 +64,7 @@ struct Place {
     NumCoordinates = S.getNumRegsForValue(Coordinate);
   }
 
-  void addCoordinates(MachineInstrBuilder &MIB, unsigned Places) const {
+  void addCoordinates(InstrBuilder &MIB, unsigned Places) const {
     addSources(MIB, First, NumCoordinates, Places);
   }
 };
@@ -131,7 +131,7 @@ bool ZGPUHandleLoadUAV(ZGPUFastISel &S, const CallInst &Call) {
         S.createResultRegs(S.isHalfPrecisionReg(Dst) ? &ZGPU::HUGPRCRegClass : &ZGPU::UGPRCRegClass,
                            Count, ZGPURI::RegMustVec);
 
-  MachineInstrBuilder MIB = S.emit(Opcode);
+  InstrBuilder MIB = S.emit(Opcode);
   addResults(MIB, Result, Count);
   MIB.addReg(ZGPU::HW_NULL0).addReg(ZGPU::HW_NULL0).addImm(0);
   At.addCoordinates(MIB, IsMultisampled ? 4 : 3);
@@ -177,7 +177,7 @@ bool ZGPUHandleStoreUAV(ZGPUFastISel &S, const CallInst &Call) {
   const unsigned Count = S.getNumRegsForValue(Data);
   const Register Src = getValueGroup(S, Data);
 
-  MachineInstrBuilder MIB = S.emit(Opcode);
+  InstrBuilder MIB = S.emit(Opcode);
   MIB.addReg(ZGPU::HW_NULL0).addReg(ZGPU::HW_NULL0).addImm(Descriptor.getKind());
   addSources(MIB, Src, Count, 4);
   At.addCoordinates(MIB, IsMultisampled ? 4 : 3);
@@ -215,9 +215,9 @@ bool ZGPUHandleUAVResInfo(ZGPUFastISel &S, const CallInst &Call) {
 
   const Register Dst = S.getRegForValue(&Call);
   const unsigned NumAnswers = IsSize ? 3 : 2;
-  MachineInstrBuilder MIB = S.emit(Resource.isInRegister() ? IsSize ? ZGPU::RESINFOr : ZGPU::RESFMTr
-                                   : IsSize                ? ZGPU::RESINFOi
-                                                           : ZGPU::RESFMTi);
+  InstrBuilder MIB = S.emit(Resource.isInRegister() ? IsSize ? ZGPU::RESINFOr : ZGPU::RESFMTr
+                            : IsSize                ? ZGPU::RESINFOi
+                                                    : ZGPU::RESFMTi);
   addResults(MIB, Dst, std::min(NumAnswers, S.getNumRegsForValue(&Call)), 3);
   Resource.addNumber(MIB);
   MIB.addImm(getQueryShape(Descriptor)).addImm(NumAnswers);

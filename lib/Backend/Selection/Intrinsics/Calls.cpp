@@ -136,7 +136,7 @@ bool ZGPUFastISel::ZGPUSelectCall(const Instruction &I, bool Saturate, bool Conv
 
   if (StackSize)
     emit(ZGPU::ADJCALLSTACKDOWN).addImm(StackSize).addImm(0);
-  MachineInstrBuilder MIB = emit(ZGPU::CALL).addGlobalAddress(Fn);
+  InstrBuilder MIB = emit(ZGPU::CALL).addGlobalAddress(Fn);
   for (unsigned C = 0; C != NumResults; ++C)
     MIB.addReg(FirstResult + C, RegState::Define);
   for (Register Reg : UsedRegs)

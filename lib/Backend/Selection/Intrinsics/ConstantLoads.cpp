@@ -139,7 +139,7 @@ bool ZGPUHandleLdc(ZGPUFastISel &S, const CallInst &Call) {
   if (WantsUniform && S.getRegClass(Result) != &ZGPU::UGPRCRegClass)
     Result = S.createResultRegs(&ZGPU::UGPRCRegClass, Range->Count, ZGPURI::RegMustVec);
 
-  MachineInstrBuilder MIB =
+  InstrBuilder MIB =
       S.emit((WantsUniform ? Uniform : General)[At.Reg.isValid()][Buffer.isInRegister()]);
   addResults(MIB, Result, Range->Count);
   MIB.addImm(Range->First);

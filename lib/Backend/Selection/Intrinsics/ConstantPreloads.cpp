@@ -124,7 +124,7 @@ static Register getSourceRow(ZGPUFastISel &S, const CallInst &Call, uint64_t &Nu
   return Reg;
 }
 
-static void addRow(MachineInstrBuilder &MIB, Register Reg, uint64_t Number) {
+static void addRow(InstrBuilder &MIB, Register Reg, uint64_t Number) {
   if (Reg)
     MIB.addReg(Reg);
   else
@@ -146,7 +146,7 @@ static void emitBufferPreload(ZGPUFastISel &S, const CallInst &Call, unsigned Le
   setPreloadDestination(S, getNumber(Call, 0) * NUM_CHANNELS, Call.getArgOperand(3));
 
   const Register First = S.getRegForValue(&GV) + getNumber(Call, 3) * NUM_CHANNELS;
-  MachineInstrBuilder MIB = S.emit(Size.Opcodes[RowReg.isValid()][Buffer.isInRegister()]);
+  InstrBuilder MIB = S.emit(Size.Opcodes[RowReg.isValid()][Buffer.isInRegister()]);
   for (unsigned I = 0; I != Size.LDCKSize; ++I)
     if (I < LenVal * NUM_CHANNELS)
       MIB.addDef(First + I);
@@ -228,12 +228,12 @@ static bool lowerLdckThroughMemory(ZGPUFastISel &S, const CallInst &Call, unsign
   for (unsigned Row = 0; Row != NumRows; ++Row) {
     Register Data = S.createResultRegs(Op.RC, NUM_CHANNELS, ZGPURI::RegMustVec);
     S.rebaseDisplacement(Src);
-    MachineInstrBuilder Load = S.emit(Op.Load[S.Is64Bit]);
+    InstrBuilder Load = S.emit(Op.Load[S.Is64Bit]);
     addResults(Load, Data, NUM_CHANNELS);
     S.addAddressOperands(Load, Src, S.Is64Bit).addImm(NUM_CHANNELS).addImm(Mod::ComponentX);
 
     S.rebaseDisplacement(Dst);
-    MachineInstrBuilder Store = S.emit(Op.Store[S.Is64Bit]);
+    InstrBuilder Store = S.emit(Op.Store[S.Is64Bit]);
     S.addAddressOperands(Store, Dst, S.Is64Bit);
     addSources(Store, Data, NUM_CHANNELS, NUM_CHANNELS);
     Store.addImm(NUM_CHANNELS).addImm(Mod::ComponentX);
@@ -261,7 +261,7 @@ static bool emitArgumentPreload(ZGPUFastISel &S, const CallInst &Call, unsigned 
   uint64_t Row = 0;
   const Register RowReg = getSourceRow(S, Call, Row);
   setPreloadDestination(S, getConstBaseOfArgument(S, Call), Call.getArgOperand(3));
-  MachineInstrBuilder MIB = S.emit(RowReg ? ZGPU::LDCKri : ZGPU::LDCKii).addReg(ZGPU::HW_A1);
+  InstrBuilder MIB = S.emit(RowReg ? ZGPU::LDCKri : ZGPU::LDCKii).addReg(ZGPU::HW_A1);
   addRow(MIB, RowReg, Row);
   ResourceAccess Buffer;
   Buffer.Number = Slot;

@@ -100,7 +100,7 @@ bool ZGPUHandleConversion(ZGPUFastISel &S, const CallInst &Call) {
     return true;
   }
 
-  MachineInstrBuilder MIB = S.emit(IsImm ? Opcodes->Imm : Opcodes->Reg, Dst);
+  InstrBuilder MIB = S.emit(IsImm ? Opcodes->Imm : Opcodes->Reg, Dst);
   if (!IsImm)
     MIB.addReg(Src);
   else if (auto *FP = dyn_cast<ConstantFP>(V))

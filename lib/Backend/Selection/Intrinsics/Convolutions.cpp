@@ -89,7 +89,7 @@ bool ZGPUHandleConv(ZGPUFastISel &S, const CallInst &Call) {
   const Register Numbers = getNumbers(S, TexID, Call.getArgOperand(1));
 
   S.setVectorRegHints(Dst, ZGPURI::RegMustVec, NumChannels, 0);
-  MachineInstrBuilder MIB = S.emit(ZGPU::CONVr);
+  InstrBuilder MIB = S.emit(ZGPU::CONVr);
   addResults(MIB, Dst, NumChannels);
   addSources(MIB, Coord, 2, 2);
   addSources(MIB, Packed, 3, 3);
@@ -116,7 +116,7 @@ bool ZGPUHandleRBI(ZGPUFastISel &S, const CallInst &Call) {
 
   const Register At = getValueGroup(S, Call.getArgOperand(3)), Dst = S.getRegForValue(&Call);
   S.setVectorRegHints(Dst, ZGPURI::RegMustVec, NumChannels, 0);
-  MachineInstrBuilder MIB = S.emit(ZGPU::RBI);
+  InstrBuilder MIB = S.emit(ZGPU::RBI);
   addResults(MIB, Dst, NumChannels);
   MIB.addReg(At);
   addSources(MIB, Packed, NumChannels, NumChannels);
@@ -156,7 +156,7 @@ bool ZGPUHandleAcclUtility(ZGPUFastISel &S, const CallInst &Call) {
     S.emit(ZGPU::HIMOVri, Numbers + I).addImm(Known[I]).addImm(0);
 
   const Register Dst = S.getRegForValue(&Call);
-  MachineInstrBuilder MIB = S.emit(IsProduct ? ZGPU::IMGmm : ZGPU::IMGconv);
+  InstrBuilder MIB = S.emit(IsProduct ? ZGPU::IMGmm : ZGPU::IMGconv);
   S.trimVectorHintsToMask(MIB, Dst, NumChannels, Mask, /*KeepLow=*/false);
   addSources(MIB, First, IsProduct ? 0 : 2, 2);
   addSources(MIB, Scales, NumChannels, NumChannels);

@@ -157,8 +157,8 @@ static constexpr CopyOpcodes LocalToGlobal[] = {
     {ZGPU::L2G8, ZGPU::L2G16, ZGPU::L2G32, ZGPU::L2Gf32, ZGPU::L2Gf16},
     {ZGPU::L2G64B8, ZGPU::L2G64B16, ZGPU::L2G64B32, ZGPU::L2G64Bf32, ZGPU::L2G64Bf16}};
 
-/// Operands: destination and source pointer, number of elements. The instructions have the number in
-/// them, so it must be known.
+/// Operands: destination and source pointer, number of elements. The instructions have the number
+/// in them, so it must be known.
 static bool lowerGlobalLocalCopy(ZGPUFastISel &S, const CallInst &Call) {
   if (S.ZTM.isLocalMemoryInGlobal(*S.FuncInfo.Fn))
     return ZGPUHandleGlobalLocalCopy(S, Call);
@@ -186,7 +186,7 @@ static bool lowerGlobalLocalCopy(ZGPUFastISel &S, const CallInst &Call) {
     }
   }
 
-  MachineInstrBuilder MIB = S.emit((ToLocal ? GlobalToLocal : LocalToGlobal)[S.Is64Bit].get(VT));
+  InstrBuilder MIB = S.emit((ToLocal ? GlobalToLocal : LocalToGlobal)[S.Is64Bit].get(VT));
   MIB.addReg(DstReg);
   if (S.Is64Bit && !ToLocal)
     MIB.addReg(DstReg + 1);

@@ -61,7 +61,7 @@ static bool emitLoad(ZGPUFastISel &S, const CallInst &Call, const LoadOpcodes &O
   const Register Dst = S.getRegForValue(&Call);
   if (Count > 1)
     S.setVectorRegHints(Dst, ZGPURI::RegMustVec, Count, 0);
-  MachineInstrBuilder MIB = S.emit((Count > 1 ? Opcodes.Vector : Opcodes.Scalar)[S.Is64Bit]);
+  InstrBuilder MIB = S.emit((Count > 1 ? Opcodes.Vector : Opcodes.Scalar)[S.Is64Bit]);
   addResults(MIB, Dst, Count, Count > 1 ? NumVectorResults : 1);
   S.addAddressOperands(MIB, AM, S.Is64Bit).addImm(Count).addImm(Mod::ComponentX);
   return true;
@@ -88,8 +88,8 @@ void emitStoreExclusiveWorkaroundFence(ZGPUFastISel &S) {
 }
 
 /// Address, data and what follows them.
-static void addStore(ZGPUFastISel &S, MachineInstrBuilder &MIB, const ZGPUAddressMode &AM,
-                     Register Data, unsigned Count, uint64_t Mods) {
+static void addStore(ZGPUFastISel &S, InstrBuilder &MIB, const ZGPUAddressMode &AM, Register Data,
+                     unsigned Count, uint64_t Mods) {
   constexpr unsigned NumSources = 4;
   S.addAddressOperands(MIB, AM, S.Is64Bit);
   addSources(MIB, Data, Count, NumSources);
@@ -125,7 +125,7 @@ bool ZGPUHandleStx(ZGPUFastISel &S, const CallInst &Call) {
   AM.BaseReg = Group;
   const Register Status = Group + AddressSize, Data = getValueGroup(S, V);
 
-  MachineInstrBuilder MIB = S.emit(S.Is64Bit ? ZGPU::ISTOREXg64 : ZGPU::ISTOREXg, Status);
+  InstrBuilder MIB = S.emit(S.Is64Bit ? ZGPU::ISTOREXg64 : ZGPU::ISTOREXg, Status);
   addStore(S, MIB, AM, Data, Count,
            Mod::ComponentX | Mod::LongSync | (Count > 1 ? Mod::Source0Increments : 0) |
                (Call.use_empty() ? StatusIsUnused : 0));
@@ -149,7 +149,7 @@ bool ZGPUHandleStthr(ZGPUFastISel &S, const CallInst &Call) {
   const unsigned Ordering = Order->getZExtValue();
   if (Ordering)
     emitAtomicStoreLeadingFence(S, AM.AddressSpace, Ordering, Scope->getZExtValue());
-  MachineInstrBuilder MIB = S.emit(S.Is64Bit ? ZGPU::ISTORETHRg64 : ZGPU::ISTORETHRg);
+  InstrBuilder MIB = S.emit(S.Is64Bit ? ZGPU::ISTORETHRg64 : ZGPU::ISTORETHRg);
   addStore(S, MIB, AM, Data, getNumRegComponents(VT), Mod::ComponentX);
   if (Ordering)
     emitAtomicStoreTrailingFence(S, AM.AddressSpace, Ordering, Scope->getZExtValue());

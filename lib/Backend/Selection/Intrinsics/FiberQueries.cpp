@@ -40,7 +40,7 @@ static bool emitLocalVaryingLoad(ZGPUFastISel &S, const CallInst &Call, const Va
   if (Count > 1)
     S.setVectorRegHints(Result, ZGPURI::RegMustVec, Count, 0);
 
-  MachineInstrBuilder MIB = S.emit(IsImmediate ? ZGPU::LDLVi : ZGPU::LDLVm);
+  InstrBuilder MIB = S.emit(IsImmediate ? ZGPU::LDLVi : ZGPU::LDLVm);
   addResults(MIB, Result, Count, NumCorners);
   if (IsImmediate)
     MIB.addImm(Number->getZExtValue());

@@ -42,9 +42,8 @@ static TexelCoordinates getTexel(ZGPUFastISel &S, const CallInst &Call,
 }
 
 /// Everything behind the data, which is the same for loads and stores.
-static void addTexel(MachineInstrBuilder &MIB, BufferDescriptor Descriptor,
-                     const ResourceAccess &Resource, const TexelCoordinates &At, unsigned Count,
-                     bool IsTwoDimensional) {
+static void addTexel(InstrBuilder &MIB, BufferDescriptor Descriptor, const ResourceAccess &Resource,
+                     const TexelCoordinates &At, unsigned Count, bool IsTwoDimensional) {
   constexpr uint64_t TwoDimensional = 1ull << 35;
   addSources(MIB, At.First, At.Count, Descriptor.has(BufferDescriptor::Multisampled) ? 4 : 3);
   Resource.addNumber(MIB);
@@ -66,8 +65,7 @@ static void emitTexelLoad(ZGPUFastISel &S, const CallInst &Call, BufferDescripto
   constexpr unsigned NumResults = 4, Plane = 2;
   const ResourceAccess Image = getImage(S, Call, Descriptor);
   const TexelCoordinates At = getTexel(S, Call, Descriptor);
-  MachineInstrBuilder MIB =
-      S.emit(Opcodes.get(Image, Descriptor.has(BufferDescriptor::Multisampled)));
+  InstrBuilder MIB = S.emit(Opcodes.get(Image, Descriptor.has(BufferDescriptor::Multisampled)));
   addResults(MIB, Result, Count);
   MIB.addReg(ZGPU::HW_NULL0).addReg(ZGPU::HW_NULL0).addImm(0);
   addTexel(MIB, Descriptor, Image, At, NumResults, Descriptor.getDimensions() == Plane);
@@ -96,7 +94,7 @@ bool ZGPUHandleTypedUAVLoad(ZGPUFastISel &S, const CallInst &Call) {
 /// Sets a component that the image doesn't have to 0 or 1.
 static void setMissingComponent(ZGPUFastISel &S, Register Dst, Type *Element, unsigned Value) {
   const unsigned Move = S.TII.getMoveOpcodeForVT(S.getLegalVT(Element), true, false, false);
-  MachineInstrBuilder MIB = S.emit(Move, Dst);
+  InstrBuilder MIB = S.emit(Move, Dst);
   if (Element->isFloatingPointTy())
     MIB.addFPImm(cast<ConstantFP>(ConstantFP::get(Element, Value)));
   else
@@ -212,7 +210,7 @@ bool ZGPUHandleTypedUAVStore(ZGPUFastISel &S, const CallInst &Call) {
 
   const ResourceAccess Image = getImage(S, Call, Descriptor);
   const TexelCoordinates At = getTexel(S, Call, Descriptor);
-  MachineInstrBuilder MIB = S.emit(
+  InstrBuilder MIB = S.emit(
       getTypedStore(Descriptor, IsHalf).get(Image, Descriptor.has(BufferDescriptor::Multisampled)));
   MIB.addReg(ZGPU::HW_NULL0).addReg(ZGPU::HW_NULL0).addImm(0);
   addSources(MIB, Src, Count, 4);

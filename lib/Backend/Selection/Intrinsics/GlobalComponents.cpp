@@ -44,8 +44,8 @@ public:
   ZGPUAddressMode getAddress() const;
   /// Prepares an instruction that begins at a component.
   void moveTo(unsigned Component);
-  void addBase(MachineInstrBuilder &MIB) const;
-  void addIndex(MachineInstrBuilder &MIB) const {
+  void addBase(InstrBuilder &MIB) const;
+  void addIndex(InstrBuilder &MIB) const {
     MIB.addReg(GroupIndex).addImm(GroupOffset).addImm(GroupComponent);
   }
 
@@ -142,7 +142,7 @@ void ComponentAccess::moveTo(unsigned Component) {
   GroupComponent = CompIdx + Component - Vectors * VecSize;
 }
 
-void ComponentAccess::addBase(MachineInstrBuilder &MIB) const {
+void ComponentAccess::addBase(InstrBuilder &MIB) const {
   MIB.addReg(Base).addReg(S.Is64Bit ? Register(Base + 1) : Base);
 }
 
@@ -218,7 +218,7 @@ bool ZGPUHandleLdga(ZGPUFastISel &S, const CallInst &Call) {
     const Register Result =
         Uniform ? S.createResultRegs(UniformRC, Size, ZGPURI::RegMustVec) : Register(Dst + First);
     Access.moveTo(First);
-    MachineInstrBuilder MIB = S.emit(Opcode);
+    InstrBuilder MIB = S.emit(Opcode);
     addResults(MIB, Result, Size);
     Access.addBase(MIB);
     Access.addIndex(MIB);
@@ -266,7 +266,7 @@ bool ZGPUHandleStga(ZGPUFastISel &S, const CallInst &Call) {
   for (unsigned First = 0; First < Access.Count; First += GroupSize) {
     const unsigned Size = std::min(GroupSize, Access.Count - First);
     Access.moveTo(First);
-    MachineInstrBuilder MIB = S.emit(Opcode);
+    InstrBuilder MIB = S.emit(Opcode);
     Access.addBase(MIB);
     addSources(MIB, Src + First, Size, GroupSize);
     Access.addIndex(MIB);

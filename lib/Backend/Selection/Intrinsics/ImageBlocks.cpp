@@ -102,7 +102,7 @@ static Register copyBlockDescriptor(ZGPUFastISel &S, Register Group, const Value
 }
 
 /// What all accesses to images end with.
-static void addImage(MachineInstrBuilder &MIB, const ResourceAccess &Image) {
+static void addImage(InstrBuilder &MIB, const ResourceAccess &Image) {
   Image.addHeapAndMode(MIB);
   MIB.addImm(Mod::ComponentX);
 }
@@ -131,7 +131,7 @@ bool ZGPUHandleLdibBlockLM(ZGPUFastISel &S, const CallInst &Call) {
 
   static constexpr unsigned Opcodes[2][2] = {{ZGPU::FLDIB_BLK_LMi, ZGPU::FLDIB_BLK_LMr},
                                              {ZGPU::HFLDIB_BLK_LMi, ZGPU::HFLDIB_BLK_LMr}};
-  MachineInstrBuilder MIB = S.emit(Opcodes[Attrs.IsHalf][Image.isInRegister()]);
+  InstrBuilder MIB = S.emit(Opcodes[Attrs.IsHalf][Image.isInRegister()]);
   addSources(MIB, To, Size, 3);
   addSources(MIB, At, Size, 3);
   Image.addNumber(MIB);
@@ -169,7 +169,7 @@ bool ZGPUHandleLdibBlockGPR(ZGPUFastISel &S, const CallInst &Call) {
 
   static constexpr unsigned Opcodes[2][2] = {{ZGPU::FLDIB_BLK_GPRi, ZGPU::FLDIB_BLK_GPRr},
                                              {ZGPU::HFLDIB_BLK_GPRi, ZGPU::HFLDIB_BLK_GPRr}};
-  MachineInstrBuilder MIB = S.emit(Opcodes[Attrs.IsHalf][Image.isInRegister()]);
+  InstrBuilder MIB = S.emit(Opcodes[Attrs.IsHalf][Image.isInRegister()]);
   addSources(MIB, To, Size, 3);
   addSources(MIB, At, Size, 3);
   Image.addNumber(MIB);
@@ -230,7 +230,7 @@ bool ZGPUHandleLdibBlockConst(ZGPUFastISel &S, const CallInst &Call) {
 
   static constexpr unsigned Opcodes[2][2] = {{ZGPU::FLDIB_BLK_Ci, ZGPU::FLDIB_BLK_Cr},
                                              {ZGPU::HFLDIB_BLK_Ci, ZGPU::HFLDIB_BLK_Cr}};
-  MachineInstrBuilder MIB = S.emit(Opcodes[Attrs.IsHalf][Image.isInRegister()]).addReg(Block);
+  InstrBuilder MIB = S.emit(Opcodes[Attrs.IsHalf][Image.isInRegister()]).addReg(Block);
   addSources(MIB, At, Attrs.hasThreeCoordinates() ? 3 : 2, 3);
   Image.addNumber(MIB);
   MIB.addReg(ZGPU::HW_A1);
@@ -265,7 +265,7 @@ bool ZGPUHandleLdlBlock(ZGPUFastISel &S, const CallInst &Call) {
     S.emitCopy(Words[I], S.getRegForValue(Call.getArgOperand(I)));
     S.emitCopy(Words[I + 1], S.getRegForValue(Call.getArgOperand(I + 1)));
   }
-  MachineInstrBuilder MIB = S.emit(IsHalf ? ZGPU::HFLDL_BLKr : ZGPU::FLDL_BLKr);
+  InstrBuilder MIB = S.emit(IsHalf ? ZGPU::HFLDL_BLKr : ZGPU::FLDL_BLKr);
   for (unsigned I = 0; I != NumResults; ++I)
     if (I < GroupSize)
       MIB.addDef(Result + I);
@@ -299,7 +299,7 @@ bool ZGPUHandleStibBlock(ZGPUFastISel &S, const CallInst &Call) {
 
   static constexpr unsigned Opcodes[2][2] = {{ZGPU::FSTIB_BLKi, ZGPU::FSTIB_BLKr},
                                              {ZGPU::HFSTIB_BLKi, ZGPU::HFSTIB_BLKr}};
-  MachineInstrBuilder MIB = S.emit(Opcodes[Attrs.IsHalf][Image.isInRegister()]);
+  InstrBuilder MIB = S.emit(Opcodes[Attrs.IsHalf][Image.isInRegister()]);
   addSources(MIB, Src, NumSrcs, NumSources);
   addSources(MIB, Group, Attrs.hasThreeCoordinates() ? 4 : 3, 4);
   Image.addNumber(MIB);

@@ -54,7 +54,7 @@ private:
   Register getOperand(unsigned Index, EVT &VT);
   Register getCoordinate();
   Register getScales();
-  void emitResults(MachineInstrBuilder &MIB);
+  void emitResults(InstrBuilder &MIB);
   void convertResults();
   int64_t getAttributes() const;
   bool isUniform() const;
@@ -167,7 +167,7 @@ int64_t ImageProcessing::getAttributes() const {
 //===----------------------------------------------------------------------===//
 
 /// The instruction writes floats.
-void ImageProcessing::emitResults(MachineInstrBuilder &MIB) {
+void ImageProcessing::emitResults(InstrBuilder &MIB) {
   constexpr unsigned NumResults = 4;
   Results = Call.getType()->isFPOrFPVectorTy()
                 ? S.getRegForValue(&Call)
@@ -211,7 +211,7 @@ void ImageProcessing::run() {
   if (HasA1)
     S.emit(ZGPU::IFAKEMOVA1, ZGPU::HW_A1).addImm(0);
 
-  MachineInstrBuilder MIB = S.emit(Row.Opcode);
+  InstrBuilder MIB = S.emit(Row.Opcode);
   emitResults(MIB);
   addSources(MIB, Coordinate, Coordinate ? 2 : 0, 2);
   if (HasNumbersInRegs) {
@@ -285,7 +285,7 @@ void ImageProcessing::runBindless() {
   if (A1Word)
     S.emit(ZGPU::IMOVA1i, ZGPU::HW_A1).addImm(*A1Word).addImm(1);
 
-  MachineInstrBuilder MIB = S.emit(ZGPU::IMG_BINDLESS);
+  InstrBuilder MIB = S.emit(ZGPU::IMG_BINDLESS);
   emitResults(MIB);
   addSources(MIB, Coordinate, Coordinate ? 2 : 0, 2);
   addSources(MIB, Scales, Row.NumScales, NumScales);

@@ -233,7 +233,7 @@ private:
   const CallInst &Call;
   const StringRef Text;
   const bool IsTraversal;
-  const MachineInstrBuilder MIB; ///< enters the block when its operands are complete
+  const InstrBuilder MIB; ///< enters the block when its operands are complete
   unsigned NumArguments = 0, NumOutputs = 0, NumResultRegs = 0;
   SmallVector<RegisterGroup, 8> Groups; ///< one for each constraint
   RegisterGroup KeptAlive;
@@ -245,7 +245,7 @@ private:
 AssemblyOperands::AssemblyOperands(ZGPUFastISel &S, const CallInst &Call, unsigned ExtraInfo)
     : S(S), Call(Call), Text(cast<InlineAsm>(Call.getCalledOperand())->getAsmString()),
       IsTraversal(Text.contains("tree_traversal")),
-      MIB(BuildMI(*S.MF, S.DbgLoc, S.TII.get(TargetOpcode::INLINEASM))) {
+      MIB(BuildMI(*S.MF, S.DbgLoc, S.TII.get(TargetOpcode::INLINEASM)), S.MRI) {
   MIB.addExternalSymbol(S.MF->createExternalSymbolName(Text)).addImm(ExtraInfo);
 }
 
@@ -434,6 +434,8 @@ bool ZGPUFastISel::ZGPUSelectInlineAsm(const CallInst &Call) {
                        (Call.mayWriteToMemory() ? InlineAsm::Extra_MayStore : 0) |
                        (Call.isConvergent() ? InlineAsm::Extra_IsConvergent : 0);
   const auto Constraints = TLI.ParseConstraints(DL, &TRI, Call);
+  assert(none_of(Constraints, [](const Constraint &C) { return C.Codes.empty(); }) &&
+         "an operand of inline assembly doesn't say what it is");
   if (isNeeded(*this, Constraints, ExtraInfo))
     AssemblyOperands(*this, Call, ExtraInfo).run(Constraints);
   else if (!Call.getType()->isVoidTy()) // whoever reads the result can take any value

@@ -181,7 +181,7 @@ static void emitDerivative(ZGPUFastISel &S, const DerivativeRow &Row, Register D
     S.buildInstr_r(IsHalf ? ZGPU::HIMOVri : ZGPU::IMOVri, Src + 1, Source::imm(0), 0);
   }
   const unsigned Sources = std::max(Count, 2u);
-  MachineInstrBuilder MIB = S.emit((IsHalf ? Row.Half : Row.Full)[Count - 1]);
+  InstrBuilder MIB = S.emit((IsHalf ? Row.Half : Row.Full)[Count - 1]);
   for (unsigned I = 0; I != Count; ++I)
     MIB.addDef(Dst + I);
   for (unsigned I = 0; I != Sources; ++I)

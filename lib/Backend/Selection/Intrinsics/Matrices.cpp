@@ -53,7 +53,7 @@ static unsigned emitConstantPlace(ZGPUFastISel &S, const Value *Src0, bool IsHal
 }
 
 /// Count registers, then null ones.
-static void addPadded(MachineInstrBuilder &MIB, Register First, unsigned Count, unsigned Places,
+static void addPadded(InstrBuilder &MIB, Register First, unsigned Count, unsigned Places,
                       unsigned Flags = 0) {
   for (unsigned I = 0; I != Places; ++I)
     if (I < Count)
@@ -97,7 +97,7 @@ bool ZGPUHandleWMM(ZGPUFastISel &S, const CallInst &Call) {
   const unsigned Place = emitConstantPlace(S, Call.getArgOperand(0), HasHalfSource);
   static constexpr unsigned Opcodes[2][2] = {{ZGPU::FWMM, ZGPU::FWMMaccu},
                                              {ZGPU::HFWMM, ZGPU::HFWMMaccu}};
-  MachineInstrBuilder MIB = S.emit(Opcodes[IsHalf][IsAccu]);
+  InstrBuilder MIB = S.emit(Opcodes[IsHalf][IsAccu]);
   addPadded(MIB, Dst, NumResults, MaxResults, RegState::Define);
   MIB.addReg(HasHalfSource ? ZGPU::HPWC0_a : ZGPU::PWC0_a).addReg(ZGPU::HW_A0).addImm(Place);
   addPadded(MIB, Matrix, Sizes.MatSizeK, MaxSources);

@@ -21,8 +21,7 @@ namespace zgpu {
 static constexpr unsigned NUM_CHANNELS = 4;
 
 /// Adds Size results: Count constant registers, and null registers for the rest.
-static void addConstResults(MachineInstrBuilder &MIB, Register First, unsigned Count,
-                            unsigned Size) {
+static void addConstResults(InstrBuilder &MIB, Register First, unsigned Count, unsigned Size) {
   for (unsigned I = 0; I != Size; ++I)
     if (I < Count)
       MIB.addDef(First + I);
@@ -80,7 +79,7 @@ bool ZGPUHandleLdgk(ZGPUFastISel &S, const CallInst &Call) {
   if (NeedsA1)
     setPreloadDestination(S, ConstBaseReg, DstOffsetCI);
   const Register First = S.getRegForValue(GV) + DstOffsetCI->getZExtValue() * NUM_CHANNELS;
-  MachineInstrBuilder MIB = S.emit(Row->Opcode);
+  InstrBuilder MIB = S.emit(Row->Opcode);
   addConstResults(MIB, First, Length * NUM_CHANNELS, Row->LDGKSize);
   MIB.addReg(Address)
       .addReg(Address + 1)
@@ -136,7 +135,7 @@ bool ZGPUHandleLdibk(ZGPUFastISel &S, const CallInst &Call) {
   ResourceAccess Image;
   Image.Number = S.getImageResourceId(Call.getArgOperand(1));
   Image.IsBindless = S.HasBindlessUAV;
-  MachineInstrBuilder MIB = S.emit(Opcode).addReg(ZGPU::HW_A1);
+  InstrBuilder MIB = S.emit(Opcode).addReg(ZGPU::HW_A1);
   addSources(MIB, At.First, At.Count, 3);
   Image.addNumber(MIB);
   MIB.addImm(ImageType == BufferType ? BufferDimension : 0).addImm(Count->getZExtValue());
@@ -159,7 +158,7 @@ bool ZGPUHandleStsc(ZGPUFastISel &S, const CallInst &Call) {
          getTargetFeatures().getUnsignedValue(ChipValue::ZV_MAX_HW_SHARED_CONSTANTS_SIZE_IN_BYTES) /
              sizeof(uint32_t));
   const Register First = S.getRegForValue(GV);
-  MachineInstrBuilder MIB = S.emit(ZGPU::FSTOREsc);
+  InstrBuilder MIB = S.emit(ZGPU::FSTOREsc);
   addConstResults(MIB, First, SizeCI->getZExtValue(), NumResults);
   MIB.addImm(Offset->getZExtValue()).addImm(SizeCI->getZExtValue()).addImm(Mod::ComponentX);
   if (!is_contained(S.ZTM.SharedConstantFunctions, S.FuncInfo.Fn))

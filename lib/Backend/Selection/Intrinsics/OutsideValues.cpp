@@ -30,7 +30,7 @@ bool ZGPUHandleGetCycle(ZGPUFastISel &S, const CallInst &Call) {
   const unsigned Count = getNumRegComponents(VT);
   const Register Dst = S.getRegForValue(&Call);
   const Register Clock = S.createResultRegs(&ZGPU::UGPRCRegClass, Count, ZGPURI::RegMustVec);
-  MachineInstrBuilder MIB = S.emit(Count == 1 ? ZGPU::GETCYCLE32 : ZGPU::GETCYCLE64);
+  InstrBuilder MIB = S.emit(Count == 1 ? ZGPU::GETCYCLE32 : ZGPU::GETCYCLE64);
   for (unsigned C = 0; C != Count; ++C)
     MIB.addReg(Clock + C, RegState::Define);
   MIB.addImm(Mod::ComponentX);

@@ -40,7 +40,7 @@ bool ZGPUHandlePackedSample(ZGPUFastISel &S, const CallInst &Call) {
   const unsigned Opcode = Opcodes[HasDerivatives][Info.IDsInRegs];
   assert(getNumRegComponents(ExtraVT) == ZGPUInstrInfo::getSrcOprndByOpcode(Opcode, 1).size() &&
          "as many weights as the instruction reads");
-  MachineInstrBuilder MIB = S.emit(Opcode);
+  InstrBuilder MIB = S.emit(Opcode);
   addSampleResults(S, MIB, Call, Mask);
   for (unsigned I = 0; I != NumCoordinates; ++I)
     MIB.addReg(First + I);

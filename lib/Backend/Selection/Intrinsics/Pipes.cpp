@@ -56,7 +56,7 @@ bool ZGPUHandlePipeReserve(ZGPUFastISel &S, const CallInst &Call) {
   const Register Count = getValueGroup(S, Call.getArgOperand(1));
   const Register Dst = S.getRegForValue(&Call);
   S.setVectorRegHints(Dst, ZGPURI::RegMustVec, PipeSize, 0);
-  MachineInstrBuilder MIB = S.emit(IsWrite->isZero() ? ZGPU::PIPRr : ZGPU::PIPRw);
+  InstrBuilder MIB = S.emit(IsWrite->isZero() ? ZGPU::PIPRr : ZGPU::PIPRw);
   addResults(MIB, Dst, PipeSize);
   addSources(MIB, Pipe, PipeSize, PipeSize);
   MIB.addReg(Count).addImm(Mod::ComponentX);
@@ -67,7 +67,7 @@ bool ZGPUHandlePipeCommit(ZGPUFastISel &S, const CallInst &Call) {
   notePipe(S);
   auto *IsWrite = cast<ConstantInt>(Call.getArgOperand(1));
   const Register ID = getValueGroup(S, Call.getArgOperand(0));
-  MachineInstrBuilder MIB = S.emit(IsWrite->isZero() ? ZGPU::PIPCr : ZGPU::PIPCw);
+  InstrBuilder MIB = S.emit(IsWrite->isZero() ? ZGPU::PIPCr : ZGPU::PIPCw);
   addSources(MIB, ID, PipeSize, PipeSize);
   MIB.addImm(Mod::ComponentX);
   return true;

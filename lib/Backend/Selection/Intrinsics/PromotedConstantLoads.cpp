@@ -52,8 +52,9 @@ struct RowBounds {
 
 } // namespace
 
+/// The load's record must have a number there.
 static const ConstantInt *getNodeInt(const MDNode *Node, unsigned Operand) {
-  return mdconst::dyn_extract_or_null<ConstantInt>(Node->getOperand(Operand));
+  return mdconst::extract<ConstantInt>(Node->getOperand(Operand));
 }
 
 static bool isScalarLoad(const CallInst &Call) {
@@ -83,9 +84,10 @@ static PromotedRange getPromotedRange(ZGPUFastISel &S, const CallInst &Call) {
   const MDNode *Placed = Call.getMetadata(ModuleName::PromoteLdcScs);
   const MDNode *Node = Placed ? Placed : Call.getMetadata(ModuleName::PromoteLdc);
   const ConstantInt *OffsetVal = getNodeInt(Node, 0);
-  assert(OffsetVal && "Wrong LDC metadata!");
   // An index that has become a number since then counts from the start of the range, as before.
-  const ConstantInt *IsOriginallyDynCI = Node->getNumOperands() > 3 ? getNodeInt(Node, 3) : nullptr;
+  auto *IsOriginallyDynCI = Node->getNumOperands() > 3
+                                ? mdconst::dyn_extract_or_null<ConstantInt>(Node->getOperand(3))
+                                : nullptr;
   if (auto *Index = dyn_cast<ConstantInt>(Call.getArgOperand(3));
       Index && IsOriginallyDynCI && IsOriginallyDynCI->isOne())
     OffsetVal = Index;
@@ -226,10 +228,10 @@ void emitIndexedConstReads(ZGPUFastISel &S, const CallInst &Call, uint32_t First
   for (unsigned C = 0; Mask >> C; ++C) {
     if (!(Mask >> C & 1))
       continue;
-    MachineInstrBuilder MIB = S.emit(Move, Dst + C)
-                                  .addReg(ZGPU::fromStableReg(First))
-                                  .addReg(ZGPU::HW_A0)
-                                  .addImm(Offset + int(C));
+    InstrBuilder MIB = S.emit(Move, Dst + C)
+                           .addReg(ZGPU::fromStableReg(First))
+                           .addReg(ZGPU::HW_A0)
+                           .addImm(Offset + int(C));
     if (InRange)
       MIB.addReg(InRange).addReg(InRange);
     MIB.addImm(S.addUniformityFlags(Call, Mod::ComponentX));

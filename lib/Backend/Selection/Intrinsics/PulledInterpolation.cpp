@@ -38,7 +38,7 @@ static bool isPerspective(const Value *V) {
 static void emitChanges(ZGPUFastISel &S, unsigned Opcode, Register Dst, Register Src,
                         unsigned Count) {
   S.setVectorRegHints(Dst, ZGPURI::RegMustVec, Count, 0);
-  MachineInstrBuilder MIB = S.emit(Opcode);
+  InstrBuilder MIB = S.emit(Opcode);
   for (unsigned I = 0; I != Count; ++I)
     MIB.addDef(Dst + I);
   for (unsigned I = 0; I != Count; ++I)
@@ -137,7 +137,7 @@ void emitFromCorners(ZGPUFastISel &S, const CallInst &Call, const Value *Locatio
     Index = S.getRegForValue(Location);
     S.moveToGPR(Index, S.getLegalVT(Location->getType()));
   }
-  MachineInstrBuilder Load = S.emit(Slot ? ZGPU::LDLVi : ZGPU::LDLVm);
+  InstrBuilder Load = S.emit(Slot ? ZGPU::LDLVi : ZGPU::LDLVm);
   for (unsigned K = 0; K != Corners; ++K)
     Load.addDef(First + K);
   if (Slot)
@@ -176,7 +176,7 @@ bool ZGPUHandleGetResBase(ZGPUFastISel &S, const CallInst &Call) {
     Access = UniformIndex;
   }
 
-  MachineInstrBuilder MIB = S.emit(IndexReg ? ZGPU::RESBASEr : ZGPU::RESBASEi);
+  InstrBuilder MIB = S.emit(IndexReg ? ZGPU::RESBASEr : ZGPU::RESBASEi);
   const unsigned Count = S.getNumRegsForValue(&Call);
   for (unsigned I = 0, Null = ZGPU::HW_NULL0; I != NumResults; ++I)
     if (I < Count)

@@ -61,7 +61,7 @@ bool ZGPUHandleRTU(ZGPUFastISel &S, const CallInst &Call) {
 
   const Register Dst = S.getRegForValue(&Call);
   S.setVectorRegHints(Dst, ZGPURI::RegMustVec, NumUnitResults, 0);
-  MachineInstrBuilder MIB = S.emit(ZGPU::RAY_INTERSECTION);
+  InstrBuilder MIB = S.emit(ZGPU::RAY_INTERSECTION);
   for (unsigned I = 0; I != NumUnitResults; ++I)
     MIB.addDef(Dst + I, I < 3 ? 0 : unsigned(RegState::EarlyClobber));
   for (Register Reg : Sources)
@@ -103,7 +103,7 @@ bool ZGPUHandleTTU(ZGPUFastISel &S, const CallInst &Call) {
   const Register Result = S.getRegForValue(&Call);
   for (unsigned I = 0; I != Values.size(); ++I)
     S.emit(ZGPU::IMOVrr, Block + I).addReg(Values[I]).addImm(Mod::ComponentX);
-  MachineInstrBuilder MIB = S.emit(ZGPU::TREE_TRAVERSAL, Result + Values.size());
+  InstrBuilder MIB = S.emit(ZGPU::TREE_TRAVERSAL, Result + Values.size());
   for (unsigned I = 0; I != Values.size(); ++I)
     MIB.addReg(Block + I);
   for (unsigned I = 0; I != NumParameters; ++I)

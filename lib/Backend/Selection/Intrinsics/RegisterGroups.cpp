@@ -112,7 +112,7 @@ bool ZGPUHandleCombine(ZGPUFastISel &S, const CallInst &Call) {
     return true;
 
   static constexpr unsigned Opcodes[] = {ZGPU::COMBINEVEC2, ZGPU::COMBINEVEC3, ZGPU::COMBINEVEC4};
-  MachineInstrBuilder MIB = S.emit(Opcodes[Distinct.size() - 2]);
+  InstrBuilder MIB = S.emit(Opcodes[Distinct.size() - 2]);
   for (Register Reg : Distinct)
     MIB.addReg(Reg);
   MIB.addImm(Mod::AllComponents);
@@ -187,7 +187,7 @@ Register ZGPUAssignCreateMapRegs(ZGPUFastISel &S, const CallInst &Call,
 static void emitNumber(ZGPUFastISel &S, Register Dst, const Constant &C, bool IsFull) {
   const bool IsFloat = isa<ConstantFP>(C);
   MVT VT = IsFloat ? (IsFull ? MVT::f32 : MVT::f16) : (IsFull ? MVT::i32 : MVT::i16);
-  MachineInstrBuilder Move = S.emit(S.TII.getMoveOpcodeForVT(VT, true, false, false), Dst);
+  InstrBuilder Move = S.emit(S.TII.getMoveOpcodeForVT(VT, true, false, false), Dst);
   if (IsFloat) {
     Move.addFPImm(cast<ConstantFP>(&C));
   } else {

@@ -35,14 +35,14 @@ ResourceAccess getResourceAccess(ZGPUFastISel &S, const CallInst &Call, bool IsB
   return Resource;
 }
 
-void ResourceAccess::addNumber(MachineInstrBuilder &MIB) const {
+void ResourceAccess::addNumber(InstrBuilder &MIB) const {
   if (isInRegister())
     MIB.addReg(Reg);
   else
     MIB.addImm(Number);
 }
 
-void ResourceAccess::addHeapAndMode(MachineInstrBuilder &MIB) const {
+void ResourceAccess::addHeapAndMode(InstrBuilder &MIB) const {
   enum { NumberIsImmediate = 0, NumberIsUniform = 1, NumberVaries = 2, InHeap = 4 };
   const unsigned Mode = !isInRegister() ? NumberIsImmediate
                         : IsUniform     ? NumberIsUniform
@@ -120,12 +120,12 @@ TexelCoordinates getTexelCoordinates(ZGPUFastISel &S, const Value *V, unsigned C
   return At;
 }
 
-void addSources(MachineInstrBuilder &MIB, Register First, unsigned Count, unsigned Places) {
+void addSources(InstrBuilder &MIB, Register First, unsigned Count, unsigned Places) {
   for (unsigned I = 0; I != Places; ++I)
     MIB.addReg(I < Count ? unsigned(First + I) : unsigned(ZGPU::HW_NULL0));
 }
 
-void addResults(MachineInstrBuilder &MIB, Register First, unsigned Count, unsigned Places) {
+void addResults(InstrBuilder &MIB, Register First, unsigned Count, unsigned Places) {
   for (unsigned I = 0, Null = ZGPU::HW_NULL0; I != Places; ++I)
     if (I < Count)
       MIB.addDef(First + I);

@@ -18,12 +18,12 @@
 
 namespace llvm {
 class CallInst;
-class MachineInstrBuilder;
 class Value;
 } // namespace llvm
 
 namespace zgpu {
 
+class InstrBuilder;
 class ZGPUFastISel;
 
 struct ResourceAccess {
@@ -34,9 +34,9 @@ struct ResourceAccess {
   uint32_t Heap = 0;
 
   bool isInRegister() const { return Reg.isValid(); }
-  void addNumber(llvm::MachineInstrBuilder &MIB) const;
+  void addNumber(InstrBuilder &MIB) const;
   /// The two operands behind which only the modifiers follow.
-  void addHeapAndMode(llvm::MachineInstrBuilder &MIB) const;
+  void addHeapAndMode(InstrBuilder &MIB) const;
 };
 
 /// Finds the resource of a call. What the instruction has no room for is moved into a register.
@@ -104,11 +104,9 @@ struct TexelCoordinates {
 TexelCoordinates getTexelCoordinates(ZGPUFastISel &S, const llvm::Value *V, unsigned Count);
 
 /// Adds Count registers from First on, and null registers in the remaining places.
-void addSources(llvm::MachineInstrBuilder &MIB, llvm::Register First, unsigned Count,
-                unsigned Places);
+void addSources(InstrBuilder &MIB, llvm::Register First, unsigned Count, unsigned Places);
 /// The same for results. Each one that nobody wants has a null register of its own.
-void addResults(llvm::MachineInstrBuilder &MIB, llvm::Register First, unsigned Count,
-                unsigned Places = 4);
+void addResults(InstrBuilder &MIB, llvm::Register First, unsigned Count, unsigned Places = 4);
 
 // ---- Accesses that know the format of an image (FormattedImages.cpp) ----
 

@@ -115,8 +115,8 @@ private:
   RegRun getCoordinates(unsigned Opcode, const Value *Coordinate, bool HasOffset);
   void changeDimensions(RegRun &Coordinates, EVT VT);
   void packGradients(RegRun &Coordinates, RegRun &Source1, EVT VT);
-  void addSources(MachineInstrBuilder &MIB, RegRun Run, unsigned Places, unsigned Null);
-  void addNumbers(MachineInstrBuilder &MIB, unsigned Opcode, const TexSrc2Info &Info);
+  void addSources(InstrBuilder &MIB, RegRun Run, unsigned Places, unsigned Null);
+  void addNumbers(InstrBuilder &MIB, unsigned Opcode, const TexSrc2Info &Info);
   void extendCoordinates(RegRun Coordinates);
 
   ZGPUFastISel &S;
@@ -195,16 +195,14 @@ void SampleLowering::packGradients(RegRun &Coordinates, RegRun &Source1, EVT VT)
 // Operands
 //===----------------------------------------------------------------------===//
 
-void SampleLowering::addSources(MachineInstrBuilder &MIB, RegRun Run, unsigned Places,
-                                unsigned Null) {
+void SampleLowering::addSources(InstrBuilder &MIB, RegRun Run, unsigned Places, unsigned Null) {
   for (unsigned I = 0; I != Places; ++I)
     MIB.addReg(I < Run.Count ? unsigned(Run.First + I) : Null);
   if (Run.Count > 1)
     S.setVectorRegHints(Run.First, ZGPURI::RegMustVec, Run.Count, 0);
 }
 
-void SampleLowering::addNumbers(MachineInstrBuilder &MIB, unsigned Opcode,
-                                const TexSrc2Info &Info) {
+void SampleLowering::addNumbers(InstrBuilder &MIB, unsigned Opcode, const TexSrc2Info &Info) {
   const bool NeedsSampler =
       !TEXInstrInfo::isISAMOorISAMA1(Opcode) || (S.ShaderKindFlags & ZGPUFastISel::OpenCLModule);
   if (!Info.IDsInRegs || NeedsSampler)
@@ -232,7 +230,7 @@ void SampleLowering::extendCoordinates(RegRun Coordinates) {
   assert(Coordinates.Count <= 64 && "Coord more than 64!");
   for (unsigned I = 0, Size; I != Coordinates.Count; I += Size) {
     Size = std::min(4u, Coordinates.Count - I);
-    MachineInstrBuilder MIB = S.emit(Opcodes[Size - 1]);
+    InstrBuilder MIB = S.emit(Opcodes[Size - 1]);
     for (unsigned K = 0; K != Size; ++K)
       MIB.addReg(Coordinates.First + I + K);
     MIB.addImm(Mod::ComponentX);
@@ -285,7 +283,7 @@ void SampleLowering::run() {
   }
 
   constexpr unsigned CoordinatePlaces = 5, GradientPlaces = 10;
-  MachineInstrBuilder MIB = S.emit(Opcode);
+  InstrBuilder MIB = S.emit(Opcode);
   if (MIB->mayLoad()) {
     auto Flags = MachineMemOperand::MOLoad;
     if (!readsImageAsTexture(&Call))

@@ -39,7 +39,7 @@ static Register compareWithZero(ZGPUFastISel &S, Register Condition, EVT VT) {
   Register Result = S.MRI.createVirtualRegister(S.getRegClassForScalarVT(VT));
   unsigned Opcode = VT.isFloatingPoint() ? (IsFull ? ZGPU::FCMP32ri : ZGPU::FCMP16ri)
                                          : (IsFull ? ZGPU::ICMP32ri : ZGPU::ICMP16ri);
-  MachineInstrBuilder Compare = S.emit(Opcode, Result).addReg(Condition);
+  InstrBuilder Compare = S.emit(Opcode, Result).addReg(Condition);
   if (VT.isFloatingPoint())
     Compare.addFPImm(cast<ConstantFP>(Constant::getNullValue(VT.getTypeForEVT(S.Context))));
   else
@@ -136,7 +136,7 @@ bool ZGPUHandleLastUse(ZGPUFastISel &S, const CallInst &Call) {
   Register First = S.getRegForValue(V);
   unsigned Count = S.getNumRegsForValue(V);
   assert(Count >= 1 && Count <= 4 && "Unexpected number of regs");
-  MachineInstrBuilder MIB = S.emit(Opcodes[Count - 1]);
+  InstrBuilder MIB = S.emit(Opcodes[Count - 1]);
   for (unsigned I = 0; I != Count; ++I)
     MIB.addReg(First + I);
   MIB.addImm(0);

@@ -96,7 +96,7 @@ bool ZGPUHandleSubgroupArith(ZGPUFastISel &S, const CallInst &Call) {
   if (isLongType)
     S.setVectorRegHints(Dst, ZGPURI::RegMustVec, 2, 0);
 
-  MachineInstrBuilder MIB =
+  InstrBuilder MIB =
       S.emit(isLongType ? ZGPU::LPSEUDO_SUBG_ARITH
              : IsFloat  ? (IsHalf ? ZGPU::HFPSEUDO_SUBG_ARITH : ZGPU::FPSEUDO_SUBG_ARITH)
                         : (IsHalf ? ZGPU::HIPSEUDO_SUBG_ARITH : ZGPU::IPSEUDO_SUBG_ARITH));
@@ -119,7 +119,7 @@ bool ZGPUHandleSubgroupActiveMask(ZGPUFastISel &S, const CallInst &Call) {
   const unsigned regs = Ty->getNumElements();
   assert(regs > 0 && regs <= 4 && "unexpected #regs for movmsk");
   const Register Mask = S.createResultRegs(&ZGPU::UGPRCRegClass, regs, ZGPURI::RegMustVec);
-  MachineInstrBuilder MIB = S.emit(ZGPU::MOVMSK);
+  InstrBuilder MIB = S.emit(ZGPU::MOVMSK);
   addResults(MIB, Mask, regs);
   MIB.addImm(Mod::ComponentX);
   // Nobody may merge the block with one in which other fibers are active.
@@ -141,7 +141,7 @@ struct ShuffleOperand {
   Register Reg;
   const Constant *Number = nullptr;
 
-  void addTo(MachineInstrBuilder &MIB) const {
+  void addTo(InstrBuilder &MIB) const {
     if (Reg)
       MIB.addReg(Reg);
     else if (auto *FP = dyn_cast<ConstantFP>(Number))
@@ -209,7 +209,7 @@ bool ZGPUHandleShuffle(ZGPUFastISel &S, const CallInst &Call) {
   const unsigned Control = getShuffleControl(Call);
 
   const bool Is32 = Call.getType()->getScalarSizeInBits() >= 32;
-  MachineInstrBuilder MIB =
+  InstrBuilder MIB =
       S.emit(Opcodes[Is32][Offset.Reg.isValid()][Default.Reg.isValid()], Dst).addReg(Src);
   Offset.addTo(MIB);
   MIB.addImm(Control);

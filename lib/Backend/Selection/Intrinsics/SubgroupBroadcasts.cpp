@@ -205,7 +205,7 @@ bool ZGPUHandleBroadcastActive(ZGPUFastISel &S, const CallInst &Call) {
   const Register Dst = S.getRegForValue(&Call), Src = S.getRegForValue(V);
   const Register IdentityReg = IsImmediate ? Register() : S.getRegForValue(Identity);
 
-  MachineInstrBuilder MIB =
+  InstrBuilder MIB =
       S.emit(IsImmediate ? (Is32 ? ZGPU::PSEUDO_BRCSTACTIVE32i : ZGPU::PSEUDO_BRCSTACTIVE16i)
                          : (Is32 ? ZGPU::PSEUDO_BRCSTACTIVE32 : ZGPU::PSEUDO_BRCSTACTIVE16),
              Dst)

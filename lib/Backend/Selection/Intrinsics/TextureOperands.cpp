@@ -224,7 +224,7 @@ TexSrc2Info getTexSrc2Info(ZGPUFastISel &S, const CallInst &Call, bool IsBindles
   return Info;
 }
 
-void TexSrc2Info::addIDs(MachineInstrBuilder &MIB, bool TextureOnly) const {
+void TexSrc2Info::addIDs(InstrBuilder &MIB, bool TextureOnly) const {
   if (IDsInRegs)
     MIB.addReg(TexID).addReg(TexID + 1);
   else if (TextureOnly)
@@ -233,7 +233,7 @@ void TexSrc2Info::addIDs(MachineInstrBuilder &MIB, bool TextureOnly) const {
     MIB.addImm(TexID).addImm(SamID);
 }
 
-void TexSrc2Info::addBasesAndMode(MachineInstrBuilder &MIB) const {
+void TexSrc2Info::addBasesAndMode(InstrBuilder &MIB) const {
   MIB.addImm(TexBaseID == -1 ? 0 : TexBaseID)
       .addImm(SamBaseID == -1 ? 0 : SamBaseID)
       .addImm(Src2Mode);
@@ -255,8 +255,7 @@ uint64_t getSampleAttributes(uint32_t D) {
          (D >> 24 & 1 ? Move(24, 4, 28) : 0); // notes on texels, and which part of them
 }
 
-unsigned addSampleResults(ZGPUFastISel &S, MachineInstrBuilder &MIB, const CallInst &Call,
-                          unsigned Mask) {
+unsigned addSampleResults(ZGPUFastISel &S, InstrBuilder &MIB, const CallInst &Call, unsigned Mask) {
   constexpr unsigned NumResults = 4;
   Register First = S.getRegForValue(&Call);
   const unsigned Count = S.getNumRegsForValue(&Call);

@@ -18,12 +18,12 @@
 namespace llvm {
 class CallInst;
 class MachineInstr;
-class MachineInstrBuilder;
 class Value;
 } // namespace llvm
 
 namespace zgpu {
 
+class InstrBuilder;
 class ZGPUFastISel;
 
 /// Bits of the descriptor word, which says what kind of access it is.
@@ -53,8 +53,8 @@ struct TexSrc2Info {
 
   llvm::Register getRegister() const { return TexID; }
   /// Adds both numbers; with TextureOnly, an immediate one stands alone.
-  void addIDs(llvm::MachineInstrBuilder &MIB, bool TextureOnly = false) const;
-  void addBasesAndMode(llvm::MachineInstrBuilder &MIB) const;
+  void addIDs(InstrBuilder &MIB, bool TextureOnly = false) const;
+  void addBasesAndMode(InstrBuilder &MIB) const;
   /// a1 must keep its value up to here.
   void keepA1Alive(ZGPUFastISel &S) const;
 };
@@ -67,8 +67,8 @@ bool getTexSamIDs(ZGPUFastISel &S, const llvm::CallInst &Call, unsigned ID, unsi
 uint64_t getSampleAttributes(uint32_t Descriptor);
 
 /// Adds the four results, those outside Mask as null registers. Returns the next null register.
-unsigned addSampleResults(ZGPUFastISel &S, llvm::MachineInstrBuilder &MIB,
-                          const llvm::CallInst &Call, unsigned Mask);
+unsigned addSampleResults(ZGPUFastISel &S, InstrBuilder &MIB, const llvm::CallInst &Call,
+                          unsigned Mask);
 
 /// A new pair of full registers with copies of both.
 llvm::Register copyToRegPair(ZGPUFastISel &S, llvm::Register First, llvm::Register Second);

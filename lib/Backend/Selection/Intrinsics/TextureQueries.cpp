@@ -38,8 +38,8 @@ public:
   }
 
   /// The instruction with its NumDefs results.
-  MachineInstrBuilder begin(unsigned Opcode, unsigned NumDefs) {
-    MachineInstrBuilder MIB = S.emit(Opcode);
+  InstrBuilder begin(unsigned Opcode, unsigned NumDefs) {
+    InstrBuilder MIB = S.emit(Opcode);
     for (unsigned I = 0, Null = ZGPU::HW_NULL0; I != NumDefs; ++I)
       if (I < Count)
         MIB.addDef(Result + I);
@@ -49,7 +49,7 @@ public:
   }
 
   /// What follows the numbers of the texture, and what follows the instruction.
-  void end(MachineInstrBuilder &MIB, const TexSrc2Info *Info) {
+  void end(InstrBuilder &MIB, const TexSrc2Info *Info) {
     if (Info)
       Info->addBasesAndMode(MIB);
     MIB.addImm(Mask);
@@ -79,12 +79,12 @@ bool ZGPUHandleRGetPos(ZGPUFastISel &S, const CallInst &Call) {
   Register Sample = getSelector(S, Call.getArgOperand(0));
   Query Q(S, Call, /*GivesShorts=*/false);
   if (Call.arg_size() == 1) {
-    MachineInstrBuilder MIB = Q.begin(ZGPU::RGETPOS, 4).addReg(Sample);
+    InstrBuilder MIB = Q.begin(ZGPU::RGETPOS, 4).addReg(Sample);
     Q.end(MIB, nullptr);
     return true;
   }
   TexSrc2Info Info = getTexSrc2Info(S, Call, /*IsBindless=*/false);
-  MachineInstrBuilder MIB = Q.begin(Info.IDsInRegs ? ZGPU::GETPOSr : ZGPU::GETPOSi, 4);
+  InstrBuilder MIB = Q.begin(Info.IDsInRegs ? ZGPU::GETPOSr : ZGPU::GETPOSi, 4);
   MIB.addReg(Sample).addReg(ZGPU::HW_NULL0);
   Info.addIDs(MIB, /*TextureOnly=*/true);
   Q.end(MIB, &Info);
@@ -94,12 +94,12 @@ bool ZGPUHandleRGetPos(ZGPUFastISel &S, const CallInst &Call) {
 bool SelectGetInfo(ZGPUFastISel &S, const CallInst &Call) {
   Query Q(S, Call, /*GivesShorts=*/true);
   if (Call.arg_empty()) {
-    MachineInstrBuilder MIB = Q.begin(ZGPU::RGETINFO, 4);
+    InstrBuilder MIB = Q.begin(ZGPU::RGETINFO, 4);
     Q.end(MIB, nullptr);
     return true;
   }
   TexSrc2Info Info = getTexSrc2Info(S, Call, /*IsBindless=*/false);
-  MachineInstrBuilder MIB = Q.begin(Info.IDsInRegs ? ZGPU::GETINFOr : ZGPU::GETINFOi, 4);
+  InstrBuilder MIB = Q.begin(Info.IDsInRegs ? ZGPU::GETINFOr : ZGPU::GETINFOi, 4);
   Info.addIDs(MIB, /*TextureOnly=*/true);
   Q.end(MIB, &Info);
   return true;
@@ -128,7 +128,7 @@ static void emitGetLod(ZGPUFastISel &S, const CallInst &Call, uint32_t Descripto
   const bool IsHalf = getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_HALF_LOD_RESULT);
   Register Fixed =
       S.createResultRegs(IsHalf ? &ZGPU::HalfRCRegClass : Full, End, ZGPURI::RegMustVec);
-  MachineInstrBuilder MIB = S.emit(Info.IDsInRegs ? ZGPU::GETLODr : ZGPU::GETLODi);
+  InstrBuilder MIB = S.emit(Info.IDsInRegs ? ZGPU::GETLODr : ZGPU::GETLODi);
   for (unsigned I = 0, Null = ZGPU::HW_NULL0; I != NumResults; ++I)
     if (I < End)
       MIB.addDef(Fixed + I, I < Begin ? RegState::Dead : 0);
@@ -176,7 +176,7 @@ bool ZGPUHandleTextureQuery(ZGPUFastISel &S, const CallInst &Call) {
   if (ID == Intrinsic::zgpu_texture_getsize || ID == Intrinsic::zgpu_texture_getpos)
     Selector = getSelector(S, Call.getArgOperand(3));
   Query Q(S, Call, GivesShorts);
-  MachineInstrBuilder MIB;
+  InstrBuilder MIB;
   switch (ID) {
   case Intrinsic::zgpu_texture_getbuf:
     MIB = Q.begin(InRegs ? ZGPU::GETBUFr : ZGPU::GETBUFi, 1);

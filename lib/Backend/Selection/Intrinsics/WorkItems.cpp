@@ -86,7 +86,7 @@ static void keepAlive(ZGPUFastISel &S, const SystemValueRegs &Regs) {
                         {Regs.First, Regs.First + 1, Regs.First + 2});
 }
 
-static void addIndexed(MachineInstrBuilder &MIB, const SystemValueRegs &Regs) {
+static void addIndexed(InstrBuilder &MIB, const SystemValueRegs &Regs) {
   MIB.addReg(Regs.First).addReg(ZGPU::HW_A0).addImm(Regs.Offset);
 }
 
@@ -106,7 +106,7 @@ static bool readValue(ZGPUFastISel &S, const CallInst &Call, StringRef Name,
   }
   makeIndexable(S, *From);
   setIndex(S, Call, D, *From);
-  MachineInstrBuilder MIB = S.emit(ZGPU::IMOVra, Dst);
+  InstrBuilder MIB = S.emit(ZGPU::IMOVra, Dst);
   addIndexed(MIB, *From);
   MIB.addImm(IndexedMods);
   keepAlive(S, *From);
@@ -131,7 +131,7 @@ static bool readGlobalId(ZGPUFastISel &S, const CallInst &Call, StringRef Offset
   }
   makeIndexable(S, *Offset);
   setIndex(S, Call, D, *Offset);
-  MachineInstrBuilder MIB = S.emit(ZGPU::IADDaa, Dst);
+  InstrBuilder MIB = S.emit(ZGPU::IADDaa, Dst);
   addIndexed(MIB, *Offset);
   addIndexed(MIB, *Local);
   MIB.addImm(IndexedMods);
@@ -156,10 +156,10 @@ static bool readDividedGroupId(ZGPUFastISel &S, const CallInst &Call) {
   }
   makeIndexable(S, *Group);
   setIndex(S, Call, D, *Offset);
-  MachineInstrBuilder Move = S.emit(ZGPU::IMOVra, Part);
+  InstrBuilder Move = S.emit(ZGPU::IMOVra, Part);
   addIndexed(Move, *Offset);
   Move.addImm(0);
-  MachineInstrBuilder Add = S.emit(ZGPU::IADDra, Dst).addReg(Part);
+  InstrBuilder Add = S.emit(ZGPU::IADDra, Dst).addReg(Part);
   addIndexed(Add, *Group);
   Add.addImm(IndexedMods);
   keepAlive(S, *Group);

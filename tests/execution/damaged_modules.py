@@ -6,9 +6,11 @@ or compile it, but it must not crash, hang or take more than 2 GB.
   damaged_modules.py --run FIRST COUNT [PROCESSES]   compiles them, for four chips at all levels;
                                                      keeps the bad ones in damaged/ and says why
 
-The modules are those of examples/, modules/ and random_modules.py. ZCC names another compiler.
+The modules are those of examples/, modules/ and random_modules.py, and what the compiler makes of the shaders in
+programs/. ZCC names another compiler.
 """
 
+import concurrent.futures
 import glob
 import os
 import random
@@ -29,6 +31,7 @@ NUMBERS = [0, 1, 2, 3, 4, 7, 8, 15, 16, 31, 32, 33, 63, 64, 100, 127, 128, 191, 
 TYPES = ["i1", "i7", "i8", "i16", "i32", "i64", "i128", "half", "float", "double", "<2 x i32>", "<3 x float>",
          "<4 x half>", "<16 x i8>", "i8*", "i32 addrspace(1)*", "i32 addrspace(3)*", "[4 x i32]", "{i32, float}"]
 VALUE = r"(?:%[\w.]+|@[\w.]+|-?\d+\.\d+(?:e[+-]?\d+)?|0x[0-9A-F]+|-?\d+|undef|zeroinitializer|null|true|false)"
+TYPE = r"(?:<\d+ x \w+>|i\d+|half|float|double|\[[^@=]*?\]+|%[\w.]+|%\"[^\"]*\")"
 OPERAND = re.compile(rf"((?:<\d+ x \w+>|i\d+|half|float|double)(?: addrspace\(\d+\))?\**) ({VALUE})")
 CALL = re.compile(r"call ([^@]+?) @([\w.]+)\(")
 WORDS = {
@@ -111,12 +114,30 @@ def read_catalogue():
     return [row for row in rows if not re.search(r"(combine|map)(1\d|[235]\d?|[4-9]|4\d|6[0-3])$", row[0])]
 
 
+def find_compiler():
+    return os.environ.get("ZCC") or next(
+        p for p in (f"{ROOT}/build/{kind}/zcc" for kind in ("release", "dev")) if os.path.exists(p))
+
+
+def read_steps(name):
+    """What the compiler makes of a shader: behind the front end, and behind the linker."""
+    texts = []
+    with tempfile.TemporaryDirectory() as folder:
+        subprocess.run([find_compiler(), name, "--steps", folder], stdin=subprocess.DEVNULL, capture_output=True)
+        for step in sorted(glob.glob(f"{folder}/*-optimised.ll") + glob.glob(f"{folder}/*-linked.ll")):
+            with open(step) as file:
+                texts.append(file.read())
+    return texts
+
+
 def read_sources():
     texts = []
     for name in sorted(glob.glob(f"{ROOT}/examples/*.ll") + glob.glob(f"{HERE}/modules/*.ll")):
         with open(name) as file:
             texts.append(file.read())
-    return texts
+    # These have far more records than a module that somebody wrote by hand.
+    with concurrent.futures.ThreadPoolExecutor(4) as pool:
+        return texts + sum(pool.map(read_steps, sorted(glob.glob(f"{HERE}/programs/*.*"))), [])
 
 
 def short_name(kind):
@@ -316,7 +337,74 @@ class Damage:
             types = ", ".join(re.sub(r" \S+$", "", part) for part in re.split(r", (?=[i<f])", called[3]) if part)
             self.lines.append(f"declare {called[1]} @{called[2]}({types})")
 
-    KINDS = [operand] * 4 + [number, argument, argument, argument, word, word, type, drop, swap, label, attribute, node,
+    def call(self):
+        """Changes operands of a call that the module has: others of the same type, and no value at all."""
+        n = self.any_line(r"call .*@llvm\.(zgpu|opencl|tessaly)")
+        if n is None:
+            return
+        start = self.lines[n].index("@llvm.")
+        for _ in range(self.r.choice([1, 1, 2, 3])):
+            places = [place for place in OPERAND.finditer(self.lines[n]) if place.start() >= start]
+            if places:
+                place = self.r.choice(places)
+                value = self.pointer(place[1]) if place[1].endswith("*") else self.value(place[1], n)
+                self.lines[n] = self.lines[n][:place.start(2)] + value + self.lines[n][place.end(2):]
+
+    def pointer(self, kind):
+        """Another variable, as a pointer of this type."""
+        found = [(m[1], m[2] or "", m[3]) for m in re.finditer(
+            rf"^(@\S+) = .*?(?:(addrspace\(\d+\)) )?(?:global|constant) ({TYPE})", "\n".join(self.lines), re.M)]
+        if not found or self.r.random() < 0.2:
+            return self.r.choice(["null", "undef", f"inttoptr (i32 {self.r.choice(NUMBERS)} to {kind})"])
+        name, space, pointee = self.r.choice(found)
+        own = f"{pointee} {space}*" if space else f"{pointee}*"
+        same_space = space == (re.search(r"addrspace\(\d+\)(?=\*$)", kind) or [""])[0]
+        return name if own == kind else f"{'bitcast' if same_space else 'addrspacecast'} ({own} {name} to {kind})"
+
+    def row(self):
+        """Damages a record of a variable: numbers, order, or which variable it is of."""
+        rows = [n for n, line in enumerate(self.lines) if re.match(r"!\d+ = !\{.*[@<]", line)]
+        if not rows:
+            return
+        n, what = self.r.choice(rows), self.r.randrange(8)
+        if what <= 3:
+            numbers = list(re.finditer(r"(?<=i32 |i64 )-?\d+|(?<=i32 )undef", self.lines[n]))
+            for place in sorted(self.r.sample(numbers, min(len(numbers), self.r.choice([1, 1, 2, 8]))),
+                                key=lambda place: -place.start()):
+                number = str(self.r.choice(NUMBERS + [5, 6, 9, 10, 11, 12, 13, 17, 20, 28, 36]))
+                self.lines[n] = self.lines[n][:place.start()] + number + self.lines[n][place.end():]
+        elif what == 4:  # one that another node has
+            other = self.r.choice(rows)
+            self.lines[n] = self.lines[n].split(" = ")[0] + " = " + self.lines[other].split(" = ")[1]
+        elif what == 5:  # in another order
+            head, _, rest = self.lines[n].partition("{")
+            parts = re.split(r", (?=[^,]*(?:@|<\d+ x i32> <|i32|i64|!))(?![^<]*>)", rest[:-1])
+            self.r.shuffle(parts)
+            self.lines[n] = head + "{" + ", ".join(parts) + "}"
+        elif what == 6:  # without a record, as no list has the node
+            name = self.lines[n].split(" ")[0]
+            for m, line in enumerate(self.lines):
+                if re.match(r"![a-z]", line):
+                    nodes = [node for node in line[line.index("{") + 1:-1].split(", ") if node and node != name]
+                    self.lines[m] = line[:line.index("{") + 1] + ", ".join(nodes) + "}"
+        else:  # without a variable
+            self.lines[n] = re.sub(rf"{TYPE}(?: addrspace\(\d+\))?\* @[^,}}]+", "null", self.lines[n], 1)
+
+    def newcomer(self):
+        """The code uses a variable of the same type that no record knows."""
+        found = [line for line in self.lines if re.match(r"@\S+ = .*(global|constant).*[^\[]$", line)]
+        if not found:
+            return
+        line = self.r.choice(found)
+        name = line.split(" ")[0]
+        self.count += 1
+        first, last = self.body()
+        for n in range(first, last):
+            if self.r.random() < 0.7:
+                self.lines[n] = re.sub(re.escape(name) + r"(?![\w.$\"])", f"@newcomer{self.count}", self.lines[n])
+        self.lines.insert(self.lines.index(line), line.replace(name, f"@newcomer{self.count}", 1))
+
+    KINDS = [call] * 6 + [row] * 5 + [newcomer] * 2 + [operand] * 4 + [number, argument, argument, argument, word, word, type, drop, swap, label, attribute, node,
                              node, node, list, list, mark, variable] + [intrinsic] * 5 + [stranger] * 2
 
     def run(self):
@@ -341,6 +429,7 @@ def once(function):
     return lambda: results[0] if results else results.append(function()) or results[0]
 
 
+sources = once(read_sources)
 # What the compiler asks modules for.
 known_lists = once(lambda: [n for n in names_in_sources(r'"([a-z][\w]*[._][\w.]+)"') if not n.startswith("llvm.")])
 known_marks = once(lambda: names_in_sources(r'getMetadata\("([\w.]+)"') + ["range", "tbaa", "prof", "unpredictable"])
@@ -375,10 +464,10 @@ def damage_bitcode(text, r):
 
 def write(folder, first, count):
     """Returns the files' names."""
-    catalogue, sources, names = read_catalogue(), read_sources(), []
+    catalogue, texts, names = read_catalogue(), sources(), []
     for seed in range(first, first + count):
         r = random.Random(seed)
-        text = r.choice(sources) if r.random() < 0.7 else random_modules.Module(seed).build()
+        text = r.choice(texts) if r.random() < 0.7 else random_modules.Module(seed).build()
         data = damage_bitcode(text, r) if seed % 4 == 0 else None
         names.append(f"{folder}/{seed}.{'bc' if data else 'll'}")
         with open(names[-1], "wb") as file:
@@ -388,10 +477,8 @@ def write(folder, first, count):
 
 def compile_files(files, options):
     """How the compiler ends, or nothing when all is well."""
-    zcc = os.environ.get("ZCC") or next(
-        p for p in (f"{ROOT}/build/{kind}/zcc" for kind in ("release", "dev")) if os.path.exists(p))
     limits = f"ulimit -c 0 -t {SECONDS} -v {BYTES >> 10}; exec \"$@\""
-    done = subprocess.run(["bash", "-c", limits, "bash", zcc, *options, *files],
+    done = subprocess.run(["bash", "-c", limits, "bash", find_compiler(), *options, *files],
                           stdout=subprocess.DEVNULL, stderr=subprocess.PIPE)
     return "" if done.returncode in (0, 1) else \
         f"ended with {done.returncode} {done.stderr.decode(errors='replace')[-300:]}"
@@ -419,6 +506,7 @@ def run_batch(batch):
 
 
 def run(first, count, processes=2):
+    sources()  # before there are threads
     return bool(seeds.run_batches(run_batch, first, first + count - 1, BATCH, processes, "modules"))
 
 

@@ -342,8 +342,9 @@ private:
     for (const MachineLoop *Loop : Loops.getBase().getLoopsInPreorder())
       for (MachineBasicBlock *From : Loop->getHeader()->predecessors()) {
         const MachineLoop *Outer = Loop->getParentLoop();
+        // With one way in and one back, the merged block is just where rounds begin from now on.
         if (!Loop->contains(From) &&
-            (Loop->getNumBackEdges() > 1 || (Outer && beginsRound(*From, *Outer))))
+            (Loop->getHeader()->pred_size() > 2 || (Outer && beginsRound(*From, *Outer))))
           BuildMI(*From, From->getFirstTerminator(), DebugLoc(),
                   MF.getSubtarget().getInstrInfo()->get(TargetOpcode::KILL));
       }

@@ -580,6 +580,7 @@ TEST_F(Command, ShowsWhatACompilerTells) {
   EXPECT_EQ(run(Rays + " --records"), 0) << read("err");
   EXPECT_TRUE(StringRef(read("out")).contains("(ClosestHit)\n"));
   EXPECT_EQ(run(Rays + " a.zgo --compare"), 2);
+  EXPECT_EQ(run(Rays + " -o x.zgo"), 2);
 
   // The same while a shader is compiled.
   EXPECT_EQ(run("a.frag --option ShaderDumpFlags=1024 --option DumpObjToDebug=1"), 0);

@@ -343,6 +343,11 @@ static Error checkSteps(const CommandLine &Command) {
 
 /// Some actions only print.
 static Error checkAction(const CommandLine &Command) {
+  for (const Job &Current : Command.Jobs)
+    if (!Current.Output.empty() && !Current.Inputs.empty() &&
+        isRayShaderFile(Current.Inputs.front()))
+      return makeError("-o " + Current.Output +
+                       ": a ray pipeline has several objects, and they are only printed");
   if (Command.Action == CommandLine::Compile)
     return Error::success();
   for (const Job &Current : Command.Jobs)

@@ -52,6 +52,10 @@ bool replayPrograms(const Job &Job, const CommandLine &Command) {
   if (Job.Inputs.empty())
     for (const LoggedRequest &Request : Requests)
       if (Request.getNumber("ClientID") == zcc::RequestKind::ShaderCollection) {
+        if (!Job.Output.empty()) {
+          printError(File, 0, "-o takes one program, and this log has a ray pipeline");
+          return false;
+        }
         HasRays = true;
         AreDone &= replayRayPipeline(Request, Command);
       }

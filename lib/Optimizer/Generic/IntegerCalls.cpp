@@ -6,6 +6,7 @@
 //   umull16(x & 65535, y)  =>  umull16(x, y)
 //   umul16(trunc x, trunc y)  =>  umull16(x, y)
 //   umin(x, -1)               =>  x
+//   ubfe(4, 8, x)             =>  x >> 8 & 15
 //
 // New instructions go in front of the call.
 //
@@ -123,6 +124,26 @@ static Value *simplifyLimit(CallInst &Call, bool IsMin) {
   return nullptr;
 }
 
+/// A field of known bits is what LLVM makes of it: masks and shifts that merge with others.
+static Value *extractKnownBits(CallInst &Call, bool IsSigned) {
+  const APInt *Count, *Offset;
+  if (!match(Call.getArgOperand(0), m_APInt(Count)) ||
+      !match(Call.getArgOperand(1), m_APInt(Offset)))
+    return nullptr;
+  Type *Ty = Call.getType();
+  const uint64_t Width = Ty->getScalarSizeInBits(), Bits = Count->getLimitedValue(Width),
+                 First = Offset->getLimitedValue(Width);
+  if (Bits == 0 || Bits == Width || First + Bits > Width)
+    return nullptr;
+  IRBuilder<> Builder(&Call);
+  Value *X = Call.getArgOperand(2);
+  if (IsSigned)
+    return BinaryOperator::CreateAShr(Builder.CreateShl(X, Width - Bits - First),
+                                      ConstantInt::get(Ty, Width - Bits));
+  return BinaryOperator::CreateAnd(Builder.CreateLShr(X, First),
+                                   ConstantInt::get(Ty, maskTrailingOnes<uint64_t>(Bits)));
+}
+
 Value *simplifyIntegerCall(CallInst &Call) {
   const unsigned ID = getIntrinsicID(&Call);
   switch (ID) {
@@ -156,6 +177,9 @@ Value *simplifyIntegerCall(CallInst &Call) {
   case Intrinsic::zgpu_umax:
   case Intrinsic::zgpu_umin:
     return simplifyLimit(Call, ID == Intrinsic::zgpu_umin);
+  case Intrinsic::zgpu_ibfe:
+  case Intrinsic::zgpu_ubfe:
+    return extractKnownBits(Call, ID == Intrinsic::zgpu_ibfe);
   case Intrinsic::zgpu_uadd_shr:
     for (unsigned I = 0; I != 2; ++I)
       if (match(Call.getArgOperand(I), m_Zero()))

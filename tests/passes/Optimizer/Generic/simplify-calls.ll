@@ -208,3 +208,22 @@ define i32 @single.row(i32* %p) {
 }
 declare i32 @llvm.opencl.get.local.id(i32)
 declare void @llvm.opencl.reqd.work.group.size(i32, i32, i32)
+
+declare i32 @llvm.zgpu.ubfe.i32(i32, i32, i32)
+declare i32 @llvm.zgpu.ibfe.i32(i32, i32, i32)
+
+; The GPU takes 32 bits for none.
+; CHECK-LABEL: define i32 @fields
+; CHECK-NEXT: %[[HIGH:.*]] = lshr i32 %x, 8
+; CHECK-NEXT: %[[FIELD:.*]] = and i32 %[[HIGH]], 15
+; CHECK-NEXT: %[[LEFT:.*]] = shl i32 %x, 5
+; CHECK-NEXT: %[[SIGNED:.*]] = ashr i32 %[[LEFT]], 29
+; CHECK-NEXT: %[[ALL:.*]] = call i32 @llvm.zgpu.ubfe.i32(i32 32, i32 0, i32 %x)
+define i32 @fields(i32 %x) {
+  %a = call i32 @llvm.zgpu.ubfe.i32(i32 4, i32 8, i32 %x)
+  %b = call i32 @llvm.zgpu.ibfe.i32(i32 3, i32 24, i32 %x)
+  %c = call i32 @llvm.zgpu.ubfe.i32(i32 32, i32 0, i32 %x)
+  %d = mul i32 %a, %b
+  %e = mul i32 %d, %c
+  ret i32 %e
+}

@@ -250,6 +250,7 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
   if (FinalMemCpyOpt)
     Plan.add(createMemCpyOptPass);
   // The back end compares with one case after the other. A tree needs three compares for eight.
+  Plan.add(createWideSwitchesPass);
   Plan.add(createLowerSwitchPass);
   if (EnableAccessPatterns)
     Plan.add([] { return new MemoryAccessPatternAnalysis; });

@@ -24,6 +24,9 @@ llvm::FunctionPass *createFuseProductsPass();
 /// Vector variables with equal elements become scalar ones.
 llvm::FunctionPass *createSimplifyVectorAllocaPass();
 
+/// Conditions of switches in registers that can be compared.
+llvm::FunctionPass *createWideSwitchesPass();
+
 /// Discarded and ended invocations: `kill`, and a return where nothing may follow.
 llvm::FunctionPass *createLowerToKillPass();
 

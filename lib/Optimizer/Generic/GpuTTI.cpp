@@ -131,8 +131,8 @@ InstructionCost GpuTTI::getUserCost(const User *U, ArrayRef<const Value *> Opera
 /// Values of the module flag `loopunroll.unroll.factor`.
 enum UnrollFactor : unsigned { CompilerDecides = 0, NoUnrolling = 1, FullUnrolling = 31 };
 
-/// How large a factor may make a loop. Without an end, each loop around others would double them all
-/// again.
+/// How large a factor may make a loop. Without an end, each loop around others would double them
+/// all again.
 constexpr unsigned LargestUnrolled = 1 << 14;
 
 /// Copies of a call that exchanges values between fibers would exchange them between fewer.
@@ -142,6 +142,18 @@ static bool mustStayRolled(const Loop &L) {
       if (isSubgroupIntrinsicCall(&I))
         return true;
   return false;
+}
+
+/// A search for a free place ends in one of the first rounds, as a rule. The copies of the rest
+/// would only fill the instruction cache.
+constexpr unsigned MostTries = 8;
+
+static bool isSearchWithAtomics(const Loop &L) {
+  return !L.getExitingBlock() && any_of(L.blocks(), [](const BasicBlock *Block) {
+    return any_of(*Block, [](const Instruction &I) {
+      return isa<AtomicCmpXchgInst, AtomicRMWInst>(I) || isAtomicIntrinsicCall(&I);
+    });
+  });
 }
 
 void GpuTTI::getUnrollingPreferences(Loop *L, ScalarEvolution &,
@@ -154,6 +166,8 @@ void GpuTTI::getUnrollingPreferences(Loop *L, ScalarEvolution &,
     Preferences.Threshold = 600;
     // So do short loops that a `break` may leave: its condition has become one with the counter's.
     Preferences.UpperBound = true;
+    if (isSearchWithAtomics(*L))
+      Preferences.FullUnrollMaxCount = MostTries;
   }
   if (Language == 7 || Language == 14) {
     Preferences.Threshold = 300;

@@ -53,3 +53,23 @@ loop:
 end:
   ret void
 }
+
+; Nearly all fibers find a place at once.
+; CHECK-LABEL: @claim
+; CHECK:     cmpxchg
+; CHECK-NOT: cmpxchg
+define i32 @claim(i32 addrspace(3)* %table, i32 %key) {
+  br label %loop
+loop:
+  %i = phi i32 [ 0, %0 ], [ %next, %goes_on ]
+  %place = getelementptr i32, i32 addrspace(3)* %table, i32 %i
+  %pair = cmpxchg i32 addrspace(3)* %place, i32 0, i32 %key monotonic monotonic
+  %is_mine = extractvalue { i32, i1 } %pair, 1
+  br i1 %is_mine, label %end, label %goes_on
+goes_on:
+  %next = add i32 %i, 1
+  %more = icmp ult i32 %next, 16
+  br i1 %more, label %loop, label %end
+end:
+  ret i32 %i
+}

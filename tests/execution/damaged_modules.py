@@ -3,7 +3,7 @@
 or compile it, but it must not crash, hang or take more than 2 GB.
 
   damaged_modules.py FOLDER FIRST COUNT              writes damaged modules, text and bitcode
-  damaged_modules.py --run FIRST COUNT [PROCESSES]   compiles them, for four chips at all levels;
+  damaged_modules.py --run FIRST COUNT [PROCESSES]   compiles them, for all kinds of chips at all levels;
                                                      keeps the bad ones in damaged/ and says why
 
 The modules are those of examples/, modules/ and random_modules.py, and what the compiler makes of the shaders in
@@ -277,6 +277,42 @@ class Damage:
         if nodes and n is not None:
             self.lines[n] += f", !{self.r.choice(known_marks())} {self.r.choice(nodes)}"
 
+    def record(self):
+        """A new node with operands that a list or mark of this name has, but any values."""
+        kind, name, letters = self.r.choice(known_records())
+        variables = [f"{m[2]}{m[1] or ''}* {m[0]}" for m in self.variables()]
+        nodes = re.findall(r"^!\d+(?= = )", "\n".join(self.lines), re.M)
+
+        def operand(letter):
+            if letter in "Gg" and variables:
+                return "null" if letter == "G" and self.r.random() < 0.2 else self.r.choice(variables)
+            if letter in "Ff":
+                return "void ()* @main"
+            if letter == "m" and nodes:
+                return self.r.choice(nodes)
+            if letter == "d":
+                numbers = [f"i32 {self.r.choice(NUMBERS)}" for _ in range(self.r.choice([1, 2, 3, 4, 5, 8, 13]))]
+                return f"<{len(numbers)} x i32> <{', '.join(numbers)}>"
+            return "float 2.0" if letter == "r" else f"i32 {self.r.choice(NUMBERS)}"
+
+        added = []
+        for _ in range(self.r.choice([1, 1, 2, 3])):
+            own = letters.strip("*") * (self.r.randrange(4) if letters[:1] == "*" else 1) or \
+                "".join(self.r.choice("nnnngdm") for _ in range(self.r.randrange(5)))
+            self.count += 1
+            added.append(f"!{100000 + self.count}")
+            self.lines.append(f"{added[-1]} = !{{{', '.join(map(operand, own + 'n' * self.r.choice([0, 0, 1, 8])))}}}")
+        if kind == "MODULE_LIST":
+            self.lines = [line for line in self.lines if not line.startswith(f"!{name} = ")]
+            self.lines.append(f"!{name} = !{{{', '.join(added)}}}")
+        elif kind == "MODULE_FLAG":
+            self.lines[-1] = f'{added[-1]} = !{{i32 1, !"{name}", i32 {self.r.choice(NUMBERS)}}}'
+            self.replace(r"(?<=^!llvm\.module\.flags = !\{)", lambda _: f"{added[-1]}, ")
+        else:
+            n = self.any_line(r"^  (.* = )?(call|load|store|br|phi|add) ")
+            if n is not None:
+                self.lines[n] += f", !{name} {added[0]}"
+
     def variable(self):
         what = self.r.choice(["external", "internal", "weak", "thread_local", "unnamed_addr", "private", "appending"])
         self.replace(r"(?<=^)@[\w.]+ = ", lambda m: f"{m[0]}{what} ")
@@ -350,15 +386,19 @@ class Damage:
                 value = self.pointer(place[1]) if place[1].endswith("*") else self.value(place[1], n)
                 self.lines[n] = self.lines[n][:place.start(2)] + value + self.lines[n][place.end(2):]
 
+    def variables(self):
+        """Names, address spaces and types."""
+        return [(m[1], f" {m[2]}" if m[2] else "", m[3]) for m in re.finditer(
+            rf"^(@\S+) = .*?(?:(addrspace\(\d+\)) )?(?:global|constant) ({TYPE})", "\n".join(self.lines), re.M)]
+
     def pointer(self, kind):
         """Another variable, as a pointer of this type."""
-        found = [(m[1], m[2] or "", m[3]) for m in re.finditer(
-            rf"^(@\S+) = .*?(?:(addrspace\(\d+\)) )?(?:global|constant) ({TYPE})", "\n".join(self.lines), re.M)]
+        found = self.variables()
         if not found or self.r.random() < 0.2:
             return self.r.choice(["null", "undef", f"inttoptr (i32 {self.r.choice(NUMBERS)} to {kind})"])
         name, space, pointee = self.r.choice(found)
-        own = f"{pointee} {space}*" if space else f"{pointee}*"
-        same_space = space == (re.search(r"addrspace\(\d+\)(?=\*$)", kind) or [""])[0]
+        own = f"{pointee}{space}*"
+        same_space = space == (re.search(r" addrspace\(\d+\)(?=\*$)", kind) or [""])[0]
         return name if own == kind else f"{'bitcast' if same_space else 'addrspacecast'} ({own} {name} to {kind})"
 
     def row(self):
@@ -404,7 +444,7 @@ class Damage:
                 self.lines[n] = re.sub(re.escape(name) + r"(?![\w.$\"])", f"@newcomer{self.count}", self.lines[n])
         self.lines.insert(self.lines.index(line), line.replace(name, f"@newcomer{self.count}", 1))
 
-    KINDS = [call] * 6 + [row] * 5 + [newcomer] * 2 + [operand] * 4 + [number, argument, argument, argument, word, word, type, drop, swap, label, attribute, node,
+    KINDS = [record] * 6 + [call] * 6 + [row] * 5 + [newcomer] * 2 + [operand] * 4 + [number, argument, argument, argument, word, word, type, drop, swap, label, attribute, node,
                              node, node, list, list, mark, variable] + [intrinsic] * 5 + [stranger] * 2
 
     def run(self):
@@ -433,6 +473,13 @@ sources = once(read_sources)
 # What the compiler asks modules for.
 known_lists = once(lambda: [n for n in names_in_sources(r'"([a-z][\w]*[._][\w.]+)"') if not n.startswith("llvm.")])
 known_marks = once(lambda: names_in_sources(r'getMetadata\("([\w.]+)"') + ["range", "tbaa", "prof", "unpredictable"])
+
+
+@once
+def known_records():
+    """Kind, name and operands of what modules tell; ModuleNames.def says what the letters mean."""
+    with open(f"{ROOT}/lib/Foundation/ModuleNames.def") as file:
+        return re.findall(r'^(MODULE_LIST|MODULE_FLAG|INSTRUCTION_MARK)\(\w+,\s*"([^"]+)"(?:,\s*"([^"]*)")?', file.read(), re.M)
 
 
 def damage_bitcode(text, r):
@@ -489,7 +536,10 @@ BATCH = 20  # how many modules have the same options
 
 def run_batch(batch):
     number = batch[0] // BATCH
-    options = ["--chip", random_modules.CHIPS[number % 4], f"-O{number // 4 % 4}"]
+    chips = random_modules.CHIPS
+    options = ["--chip", chips[number % len(chips)], f"-O{number // len(chips) % 4}"]
+    for _, _, name, value in map(str.split, random_modules.choose_options(number).splitlines()):
+        options += ["--option", f"{name}={value}"]
     reports = []
     with tempfile.TemporaryDirectory() as folder:
         files = write(folder, batch[0], len(batch))

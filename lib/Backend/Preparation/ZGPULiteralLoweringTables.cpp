@@ -17,6 +17,7 @@
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
+#include "Foundation/Recovery.h"
 #include "Foundation/SymbolInfo.h"
 #include "llvm/Analysis/ConstantFolding.h"
 #include "llvm/IR/InstIterator.h"
@@ -70,9 +71,15 @@ Constant &ZGPULiteralLowering::flatten(const GlobalVariable &G, Type *Scalar) {
   const DataLayout &DL = m_module->getDataLayout();
   const unsigned Bytes = DL.getTypeStoreSize(Scalar);
   const unsigned Width = DL.getIndexTypeSizeInBits(G.getType());
+  const uint64_t End = DL.getTypeAllocSize(G.getValueType());
+  constexpr uint64_t MostElements = 1 << 24; // a damaged module can name any number
+  if (End / Bytes > MostElements)
+    jumpToRecoveryPoint(("the table '" + G.getName() + "' has " + Twine(End / Bytes) +
+                         " elements and may have " + Twine(MostElements))
+                            .str()
+                            .c_str());
   SmallVector<Constant *, 64> Elements;
-  for (uint64_t Offset = 0, End = DL.getTypeAllocSize(G.getValueType()); Offset + Bytes <= End;
-       Offset += Bytes) {
+  for (uint64_t Offset = 0; Offset + Bytes <= End; Offset += Bytes) {
     Constant *Element = ConstantFoldLoadFromConst(const_cast<Constant *>(G.getInitializer()),
                                                   Scalar, APInt(Width, Offset), DL);
     const bool IsGap = !Element || isa<UndefValue>(Element);

@@ -265,9 +265,10 @@ static void getWrittenComponents(ZGPUFastISel &S, const CallInst &Call,
 bool ZGPUHandleGlobalSetReg(ZGPUFastISel &S, const CallInst &Call) {
   auto *G = dyn_cast<GlobalVariable>(Call.getArgOperand(0)->stripPointerCasts());
   assert(G && "No alloc.reg");
-  const unsigned Count = getNumber(Call.getArgOperand(3));
+  const unsigned Count = std::min<uint64_t>(getNumber(Call.getArgOperand(3)), UINT32_MAX);
   if (!Count)
     return false;
+  assert(Count <= ZGPU::NUM_CONST_FULL && "a write of more components than any variable has");
 
   Register Shared = findSharableRegs(S, Call), SymbolReg;
   ZGPUSymbolRegInfo Symbol;

@@ -170,6 +170,16 @@ static bool isLocalVariable(TypedNode *Node) {
   return Q == EvqTemporary || (Q >= EvqIn && Q <= EvqConstIn);
 }
 
+/// `i > 0 && a[i - 1] < x`: in front of an array lies the memory of others, or nothing at all.
+/// Buffers, uniforms and vectors know how long they are.
+static bool mayLeaveArray(BinaryNode &Node) {
+  if (Node.getOp() != EOpIndexIndirect || !Node.getLeft()->isArray())
+    return false;
+  SymbolNode *Variable = getVariable(&Node);
+  unsigned Q = Variable ? Variable->getQualifier() : unsigned(EvqTemporary);
+  return Q == EvqTemporary || Q == EvqGlobal || Q == EvqShared || (Q >= EvqIn && Q <= EvqConstIn);
+}
+
 void AST_Patcher::noteEffect(IntermNode *Node, bool IsLocal) {
   Node->sideEffect = true;
   CurrentEffect |= !IsLocal;
@@ -243,6 +253,8 @@ void AST_Patcher::visitBinary(BinaryNode *Node) {
       Node->setRight(raiseToHighp(Node->getRight()));
     }
     Node->sideEffect |= Node->getLeft()->sideEffect || Node->getRight()->sideEffect;
+    if (mayLeaveArray(*Node))
+      noteEffect(Node, false);
   }
   setMissingPrecision(Node, P);
 }

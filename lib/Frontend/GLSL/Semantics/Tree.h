@@ -107,7 +107,8 @@ public:
   /// A copy of this node with the same children.
   IntermNode *copyNode();
 
-  /// Set when evaluating the node changes something, so that it can't be left out.
+  /// Set when evaluating the node changes something or may touch memory of others, so that it happens
+  /// only where the shader asks for it.
   bool sideEffect = false;
   /// Levels below this node, itself included. TreeBuilder keeps it, so that a shader can't exhaust
   /// the stack of those that walk the tree.

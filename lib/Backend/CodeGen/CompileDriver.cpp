@@ -149,7 +149,7 @@ static void runIRPasses(CompileJob &Job, ZGPUTargetMachine *TM) {
   if (HasPrivateTables)
     Plan.add([] { return createInferAddressSpacesPass(AddressSpace::Private); });
   Plan.add(createMemoryCopies);
-  Plan.add([] { return createIndicesInRangePass(/*OnlyCounters=*/true); });
+  Plan.add([] { return createIndicesInRangePass(IndexLimits::Early); });
   Plan.add(createUnrollLoops);
   if (!isOwnGraphicsModule(&Job.M) || Job.Options.ForceRayTracing ||
       Job.M.getModuleFlag(ModuleName::HasI64Capability))

@@ -75,8 +75,18 @@ private:
 
 } // namespace
 
-static unsigned getCount(const Instruction &Access) {
-  return cast<FixedVectorType>(Access.getOperand(0)->getType())->getNumElements();
+static unsigned getCount(const Value *Vector) {
+  return cast<FixedVectorType>(Vector->getType())->getNumElements();
+}
+static unsigned getCount(const Instruction &Access) { return getCount(Access.getOperand(0)); }
+
+/// The index without the limit from IndicesInRange.cpp: the selects end with the last element.
+static Value *getIndex(const Instruction &Access) {
+  Value *Index = Access.getOperand(Access.getNumOperands() - 1), *Unlimited;
+  return match(Index, m_Intrinsic<Intrinsic::umin>(m_Value(Unlimited),
+                                                   m_SpecificInt(getCount(Access) - 1)))
+             ? Unlimited
+             : Index;
 }
 
 //===----------------------------------------------------------------------===//
@@ -87,9 +97,10 @@ void ChosenElements::collectAccesses(Function &F) {
   for (Instruction &I : instructions(F)) {
     if (!isa<ExtractElementInst, InsertElementInst>(I))
       continue;
-    const Value *Index = I.getOperand(I.getNumOperands() - 1);
-    if (isa<Constant>(Index) || !isa<FixedVectorType>(I.getOperand(0)->getType()))
+    if (isa<Constant>(I.getOperand(I.getNumOperands() - 1)) ||
+        !isa<FixedVectorType>(I.getOperand(0)->getType()))
       continue;
+    const Value *Index = getIndex(I);
     Accesses.push_back({&I, Index});
     ++ByIndex[Index].Accesses;
     ByIndex[Index].Inserts += isa<InsertElementInst>(I);
@@ -141,8 +152,9 @@ unsigned ChosenElements::countConditions(Value *Vector, Value *Index, unsigned L
 }
 
 Value *ChosenElements::chooseByConditions(IRBuilder<> &Builder, Value *Vector, Value *Index) const {
-  if (isa<ConstantInt>(Index))
-    return Builder.CreateExtractElement(Vector, Index);
+  if (auto *Fixed = dyn_cast<ConstantInt>(Index))
+    return Builder.CreateExtractElement(Vector,
+                                        Fixed->getValue().getLimitedValue(getCount(Vector) - 1));
   if (Value *Element = Known.lookup({Vector, Index}))
     return Element;
   auto *I = cast<Instruction>(Index);
@@ -154,38 +166,33 @@ Value *ChosenElements::chooseByConditions(IRBuilder<> &Builder, Value *Vector, V
                               chooseByConditions(Builder, Vector, I->getOperand(2)));
 }
 
-/// Each bit of the index halves the number of elements that are left.
-static Value *chooseByBits(IRBuilder<> &Builder, Value *Vector, Value *Index, unsigned Count) {
-  SmallVector<Value *, 4> Elements;
-  for (uint64_t I = 0; I != Count; ++I)
-    Elements.push_back(Builder.CreateExtractElement(Vector, I));
-  for (uint64_t Bit = 1; Elements.size() > 1; Bit *= 2) {
-    Value *IsSet = Builder.CreateIsNotNull(
-        Count == 2 ? Index : Builder.CreateAnd(Index, ConstantInt::get(Index->getType(), Bit)));
-    const unsigned Half = Elements.size() / 2;
-    for (unsigned I = 0; I != Half; ++I)
-      Elements[I] = Builder.CreateSelect(IsSet, Elements[2 * I + 1], Elements[2 * I]);
-    if (Elements.size() % 2)
-      Elements[Half] = Elements.back();
-    Elements.resize((Elements.size() + 1) / 2);
-  }
-  return Elements.front();
+/// Each comparison halves the number of elements that are left, from First to Last.
+static Value *chooseByOrder(IRBuilder<> &Builder, Value *Vector, Value *Index, uint64_t First,
+                            uint64_t Last) {
+  if (First == Last)
+    return Builder.CreateExtractElement(Vector, First);
+  const uint64_t Middle = (First + Last + 1) / 2;
+  Value *IsBefore = Builder.CreateICmpULT(Index, ConstantInt::get(Index->getType(), Middle));
+  Value *Before = chooseByOrder(Builder, Vector, Index, First, Middle - 1);
+  return Builder.CreateSelect(IsBefore, Before,
+                              chooseByOrder(Builder, Vector, Index, Middle, Last));
 }
 
 Value *ChosenElements::replaceExtract(ExtractElementInst &Extract, const Value *FirstIndex) const {
-  Value *Vector = Extract.getVectorOperand(), *Index = Extract.getIndexOperand();
+  Value *Vector = Extract.getVectorOperand(), *Index = getIndex(Extract);
   const unsigned NumAccesses = ByIndex.lookup(FirstIndex).Accesses;
   const unsigned MostConditions = (WorkOfIndex + NumAccesses + MostExtraWork) / NumAccesses;
   IRBuilder<> Builder(&Extract);
   if (countConditions(Vector, Index, MostConditions) <= MostConditions)
     return chooseByConditions(Builder, Vector, Index);
-  return areSelectsCheap(FirstIndex) ? chooseByBits(Builder, Vector, Index, getCount(Extract))
-                                     : nullptr;
+  return areSelectsCheap(FirstIndex)
+             ? chooseByOrder(Builder, Vector, Index, 0, getCount(Extract) - 1)
+             : nullptr;
 }
 
 /// All elements are written, but only the one at the index changes.
 static Value *replaceInsert(InsertElementInst &Insert) {
-  Value *Vector = Insert.getOperand(0), *New = Insert.getOperand(1), *Index = Insert.getOperand(2);
+  Value *Vector = Insert.getOperand(0), *New = Insert.getOperand(1), *Index = getIndex(Insert);
   const unsigned Count = getCount(Insert);
   IRBuilder<> Builder(&Insert);
   Value *IsSecond = Count == 2 ? Builder.CreateIsNotNull(Index) : nullptr;
@@ -193,9 +200,10 @@ static Value *replaceInsert(InsertElementInst &Insert) {
   for (uint64_t I = 0; I != Count; ++I) {
     Value *Old = Builder.CreateExtractElement(Vector, I);
     Value *Element =
-        !IsSecond
-            ? Builder.CreateSelect(
-                  Builder.CreateICmpEQ(Index, ConstantInt::get(Index->getType(), I)), New, Old)
+        !IsSecond ? Builder.CreateSelect(
+                        Builder.CreateICmp(I + 1 == Count ? CmpInst::ICMP_UGE : CmpInst::ICMP_EQ,
+                                           Index, ConstantInt::get(Index->getType(), I)),
+                        New, Old)
         : I ? Builder.CreateSelect(IsSecond, New, Old)
             : Builder.CreateSelect(IsSecond, Old, New);
     Result = Builder.CreateInsertElement(Result, Element, I);
@@ -218,7 +226,9 @@ bool ChosenElements::runOnFunction(Function &F) {
     Value *New = nullptr;
     if (auto *Extract = dyn_cast<ExtractElementInst>(I)) {
       New = replaceExtract(*Extract, Index);
-      Known[{Extract->getVectorOperand(), Extract->getIndexOperand()}] = New ? New : I;
+      Value *Vector = Extract->getVectorOperand();
+      if (New || !isa<Constant>(Vector)) // tables are also read beyond their last element
+        Known[{Vector, getIndex(*Extract)}] = New ? New : I;
     } else if (areSelectsCheap(Index)) {
       New = replaceInsert(cast<InsertElementInst>(*I));
     }

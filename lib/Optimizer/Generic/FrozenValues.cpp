@@ -101,6 +101,11 @@ bool thawValue(Instruction &I, bool KeepsConversions) {
   return true;
 }
 
+/// The combiner knows how exact `float(int(x))` is.
+static bool isOnlyRounded(const Instruction &Conversion) {
+  return all_of(Conversion.users(), [](const User *U) { return isa<SIToFPInst, UIToFPInst>(U); });
+}
+
 static bool isChosenWrite(const Value &V) {
   return isa<InsertElementInst>(V) && !isa<Constant>(cast<Instruction>(V).getOperand(2));
 }
@@ -156,7 +161,7 @@ static bool removeGuards(Function &F) {
 
 namespace {
 
-enum class Step { FreezeWithElements, Freeze, ThawFirst, Thaw };
+enum class Step { FreezeWithElements, Freeze, FreezeConversions, ThawFirst, Thaw };
 
 class FrozenValues : public FunctionPass {
 public:
@@ -170,6 +175,8 @@ public:
         Changed |= freezeValue(I, /*WithElements=*/true) || guardWrite(I);
       else if (What == Step::Freeze)
         Changed |= freezeValue(I);
+      else if (What == Step::FreezeConversions)
+        Changed |= isConversion(&I) && !isOnlyRounded(I) && freezeValue(I);
       else
         Changed |= thawValue(I, What == Step::ThawFirst);
     return Changed;
@@ -187,6 +194,7 @@ static PassEntry<FrozenValues> Entry("frozen-values", "What has no result has so
 FunctionPass *createFreezeValuesPass(bool WithElements) {
   return new FrozenValues(WithElements ? Step::FreezeWithElements : Step::Freeze);
 }
+FunctionPass *createFreezeConversionsPass() { return new FrozenValues(Step::FreezeConversions); }
 FunctionPass *createThawValuesPass(bool KeepsConversions) {
   return new FrozenValues(KeepsConversions ? Step::ThawFirst : Step::Thaw);
 }

@@ -11,24 +11,29 @@
 // So an index that may be too large becomes the last one. The ranges of loop counters and the tests
 // that are still there save most of the work.
 //
-// A loop that goes a round too far leaves the array, too. When it is unrolled, LLVM takes such an
-// element for undefined, and with a branch on it all that the shader writes. So the counters of
-// these loops get their limit before, and the last element isn't written for one that is missing.
+// Optimisers may still find out which element is meant: when they unroll a loop, or when an array
+// that held the index lies in registers. LLVM takes an element that isn't there for undefined, and
+// with a branch on it all that the shader writes. So the limits are there before, and those that
+// weren't needed go in the end. A loop that goes a round too far doesn't write the last element.
 //
 //===----------------------------------------------------------------------===//
 
 #include "Analysis/KnownBits.h"
 #include "Analysis/LoopRounds.h"
+#include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Generic/Passes.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/ScalarEvolutionExpressions.h"
+#include "llvm/IR/ConstantRange.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
+#include "llvm/IR/PatternMatch.h"
 #include "llvm/Pass.h"
 
 using namespace llvm;
+using namespace llvm::PatternMatch;
 
 namespace zgpu {
 
@@ -37,8 +42,8 @@ namespace {
 class IndicesInRange : public FunctionPass {
 public:
   static char ID;
-  explicit IndicesInRange(bool OnlyCounters = false)
-      : FunctionPass(ID), OnlyCounters(OnlyCounters) {}
+  explicit IndicesInRange(IndexLimits Which = IndexLimits::All)
+      : FunctionPass(ID), Which(Which), IsEarly(Which != IndexLimits::All) {}
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     preserveCFG(AU);
     AU.addRequired<LoopInfoWrapperPass>();
@@ -47,7 +52,8 @@ public:
   bool runOnFunction(Function &F) override;
 
 private:
-  const bool OnlyCounters;
+  const IndexLimits Which;
+  const bool IsEarly;
 };
 
 } // namespace
@@ -60,36 +66,94 @@ static Use *getIndex(Instruction &I) {
   return Index && !isa<Constant>(Index) ? Index : nullptr;
 }
 
+/// Shaders limit many an index themselves, or choose it from a few.
+static ConstantRange getRange(Value *V, const DataLayout &DL, unsigned Depth = 0) {
+  constexpr unsigned MostSteps = 4;
+  if (auto *Known = dyn_cast<ConstantInt>(V))
+    return Known->getValue();
+  auto GetRange = [&](unsigned Operand) {
+    return getRange(cast<Instruction>(V)->getOperand(Operand), DL, Depth + 1);
+  };
+  if (Depth != MostSteps) {
+    if (isa<SelectInst>(V))
+      return GetRange(1).unionWith(GetRange(2));
+    switch (getIntrinsicID(V)) {
+    case Intrinsic::zgpu_imin:
+      return GetRange(0).smin(GetRange(1));
+    case Intrinsic::zgpu_imax:
+      return GetRange(0).smax(GetRange(1));
+    case Intrinsic::zgpu_umin:
+    case llvm::Intrinsic::umin:
+      return GetRange(0).umin(GetRange(1));
+    }
+  }
+  return ConstantRange::fromKnownBits(gpuKnownBits(V, DL), /*IsSigned=*/false);
+}
+
+/// Nobody ever finds out what a shader is given.
+static bool isInput(const Value *V) {
+  for (unsigned Steps = 0; Steps != 4; ++Steps) {
+    auto *I = dyn_cast<Instruction>(V);
+    if (!I || !(isa<CastInst, ExtractElementInst>(I) ||
+                (isa<BinaryOperator>(I) && isa<Constant>(I->getOperand(1)))))
+      break;
+    V = I->getOperand(0);
+  }
+  auto *Load = dyn_cast<LoadInst>(V);
+  return Load && Load->getPointerAddressSpace() != AddressSpace::Private;
+}
+
 static bool isKnownWhenUnrolled(Value *Index, ScalarEvolution &SE) {
   auto *Counter = dyn_cast<SCEVAddRecExpr>(SE.getSCEV(Index));
   return Counter && SE.getSmallConstantMaxTripCount(Counter->getLoop());
 }
 
+/// The index without a limit that is there already.
+static Value *getUnlimited(Value *Index, uint64_t Last) {
+  Value *Unlimited;
+  return match(Index, m_Intrinsic<llvm::Intrinsic::umin>(m_Value(Unlimited), m_SpecificInt(Last)))
+             ? Unlimited
+             : Index;
+}
+
 bool IndicesInRange::runOnFunction(Function &F) {
-  if (OnlyCounters && getAnalysis<LoopInfoWrapperPass>().getLoopInfo().empty())
-    return false;
+  const DataLayout &DL = F.getParent()->getDataLayout();
+  const LoopInfo &Loops = getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
   auto &Evolution = getAnalysis<ScalarEvolutionOnDemand>();
   bool Changed = false;
   for (Instruction &I : instructions(F)) {
     Use *Index = getIndex(I);
     auto *Vector = Index ? dyn_cast<FixedVectorType>(I.getOperand(0)->getType()) : nullptr;
-    if (!Vector)
+    // Beyond a table lies nothing that a shader mustn't read.
+    if (!Vector || (IsEarly && isa<Constant>(I.getOperand(0)) && isInput(*Index)))
       continue;
     Type *Ty = Index->get()->getType();
     const uint64_t Count = Vector->getNumElements();
-    // Bits are known at less cost than ranges.
-    if (!isUIntN(Ty->getIntegerBitWidth(), Count) ||
-        gpuKnownBits(*Index, F.getParent()->getDataLayout()).getMaxValue().ult(Count))
+    if (!isUIntN(Ty->getIntegerBitWidth(), Count))
       continue;
-    ScalarEvolution &SE = Evolution.get();
-    if (OnlyCounters && !isKnownWhenUnrolled(*Index, SE))
+    Value *Unlimited = IsEarly ? Index->get() : getUnlimited(*Index, Count - 1);
+    if (getRange(Unlimited, DL).getUnsignedMax().ult(Count)) {
+      Changed |= Unlimited != *Index;
+      Index->set(Unlimited);
       continue;
-    if (SE.isKnownPredicateAt(CmpInst::ICMP_ULT, SE.getSCEV(*Index), SE.getConstant(Ty, Count), &I))
+    }
+    const bool IsInLoop = Loops.getLoopFor(I.getParent());
+    if (IsInLoop && Which == IndexLimits::OutsideLoops)
       continue;
-    Function *Min = Intrinsic::getDeclaration(F.getParent(), Intrinsic::zgpu_umin, {Ty});
+    // It takes a while, and behind the loop passes it is asked anyway.
+    ScalarEvolution *SE = IsEarly && !IsInLoop ? nullptr : &Evolution.get();
+    if (SE && SE->isKnownPredicateAt(CmpInst::ICMP_ULT, SE->getSCEV(Unlimited),
+                                     SE->getConstant(Ty, Count), &I)) {
+      Changed |= Unlimited != *Index;
+      Index->set(Unlimited);
+      continue;
+    }
+    if (Unlimited != *Index)
+      continue;
+    Function *Min = llvm::Intrinsic::getDeclaration(F.getParent(), llvm::Intrinsic::umin, {Ty});
     IRBuilder<> Builder(&I);
     Value *Last = Builder.CreateCall(Min, {*Index, ConstantInt::get(Ty, Count - 1)});
-    if (OnlyCounters && isa<InsertElementInst>(I)) {
+    if (IsEarly && SE && isa<InsertElementInst>(I) && isKnownWhenUnrolled(*Index, *SE)) {
       Value *Exists = Builder.CreateICmpULT(*Index, ConstantInt::get(Ty, Count));
       Value *Old = Builder.CreateExtractElement(I.getOperand(0), Last);
       I.setOperand(1, Builder.CreateSelect(Exists, I.getOperand(1), Old));
@@ -104,8 +168,6 @@ char IndicesInRange::ID = 0;
 
 static PassEntry<IndicesInRange> Entry("IndicesInRange", "Indices of arrays in registers");
 
-FunctionPass *createIndicesInRangePass(bool OnlyCounters) {
-  return new IndicesInRange(OnlyCounters);
-}
+FunctionPass *createIndicesInRangePass(IndexLimits Which) { return new IndicesInRange(Which); }
 
 } // namespace zgpu

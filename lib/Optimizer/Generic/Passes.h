@@ -39,9 +39,10 @@ llvm::FunctionPass *createConversionFoldingPass();
 /// Samples and loads give halves, or numbers of 16 bits, when their readers want nothing else.
 llvm::FunctionPass *createNarrowFetchesPass();
 
-/// Elements that a vector doesn't have; see IndicesInRange.cpp. OnlyCounters is for loops that will
-/// be unrolled.
-llvm::FunctionPass *createIndicesInRangePass(bool OnlyCounters = false);
+/// Elements that a vector doesn't have; see IndicesInRange.cpp. Limits are Early while optimisers
+/// may still find out the index, and All in the end. OutsideLoops takes the least work.
+enum class IndexLimits { OutsideLoops, Early, All };
+llvm::FunctionPass *createIndicesInRangePass(IndexLimits Which = IndexLimits::All);
 /// Behind the inliner, and again when more indices are known; see KnownIndices.cpp.
 llvm::FunctionPass *createKnownIndicesPass();
 /// In front of passes that count loops; see LoopsInOrder.cpp.
@@ -56,6 +57,8 @@ llvm::FunctionPass *createShiftDistancesPass();
 /// Around inliner and loop passes; see FrozenValues.cpp. Elements of vectors that only run time
 /// chooses are frozen while functions are inlined: loops would get slower.
 llvm::FunctionPass *createFreezeValuesPass(bool WithElements = false);
+/// Around the last combiner, which finds few quotients.
+llvm::FunctionPass *createFreezeConversionsPass();
 llvm::FunctionPass *createThawValuesPass(bool KeepsConversions = false);
 // What these passes do with each instruction, for others that unroll loops.
 bool limitShiftDistance(llvm::Instruction &I);

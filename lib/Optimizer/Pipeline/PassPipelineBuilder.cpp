@@ -129,7 +129,6 @@ void PassPipelineBuilder::addLoopPasses(PassPlan &Plan) const {
   Plan.add(createRotateLoopsPass);
   Plan.add(createPrecomputeLoopPass); // while counters are compared with `<`
   Plan.add(createUniformsToValuesPass);
-  Plan.add([] { return createIndicesInRangePass(/*OnlyCounters=*/true); });
   Plan.add(createLoopsInOrderPass);
   // It walks back to the function's start for each load that it moves.
   if (!ReducedOptimization && !SkipHoisting)
@@ -149,6 +148,7 @@ void PassPipelineBuilder::addLoopPasses(PassPlan &Plan) const {
     if (!DisableScalarRepl) {
       Plan.add(createArrayCopyElisionPass);
       addArrayReplacement(Plan);
+      Plan.add([] { return createIndicesInRangePass(IndexLimits::Early); });
     }
   }
   if (!ReducedOptimization) {
@@ -181,6 +181,7 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
   }
   Plan.add(createEarlySimplifyInstructionsPass);
   Plan.add([] { return createThawValuesPass(/*KeepsConversions=*/true); });
+  Plan.add([] { return createIndicesInRangePass(IndexLimits::OutsideLoops); });
   // Without loops and arrays the last combiner finds all that this one would.
   if (DisableLoopPasses && DisableScalarRepl)
     Plan.add(createGpuConstantPropagationPass);
@@ -199,6 +200,7 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
     else
       addArrayReplacement(Plan);
   }
+  Plan.add([] { return createIndicesInRangePass(IndexLimits::Early); });
   if (!ReducedOptimization && LateCFGSimplification) {
     addCFGSimplification(Plan);
     Plan.add([] { return createJumpThreadingPass(); });
@@ -233,7 +235,9 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
   if (ConvertFSOutputsToHalf)
     Plan.add(createFSOutFullpToHalfpPass);
   Plan.add(createConversionFoldingPass);
+  Plan.add(createFreezeConversionsPass);
   addInstCombine(Plan);
+  Plan.add([] { return createThawValuesPass(); });
   Plan.add(createReorderFunctionInSCCOrderPass);
   if (!DisableExtraPasses && !DisableLoopPasses) // unrolled loops have new sums
     Plan.add([] { return createScalarVectorReassociatePass(/*LeavesLoops=*/false); });
@@ -271,6 +275,7 @@ void PassPipelineBuilder::populateLatePipeline(PassPlan &Plan) {
   Plan.add(createSplitArrayOfStructPass);
   Plan.add(createSROAPass);
   addArrayReplacement(Plan);
+  Plan.add([] { return createIndicesInRangePass(IndexLimits::Early); });
   Plan.add(createDeadCodePass);
   addCFGSimplification(Plan);
   Plan.add(createVariablesToValuesPass);

@@ -2,7 +2,7 @@
 
 ; Nobody knows how large the index is.
 ; CHECK-LABEL: @any(
-; CHECK: %[[I:.*]] = call i32 @llvm.zgpu.umin.i32(i32 %i, i32 5)
+; CHECK: %[[I:.*]] = call i32 @llvm.umin.i32(i32 %i, i32 5)
 ; CHECK: insertelement <6 x float> %a, float %x, i32 %[[I]]
 define <6 x float> @any(<6 x float> %a, float %x, i32 %i) {
   %b = insertelement <6 x float> %a, float %x, i32 %i
@@ -11,7 +11,7 @@ define <6 x float> @any(<6 x float> %a, float %x, i32 %i) {
 
 ; A short constant lies in registers, too.
 ; CHECK-LABEL: @constant(
-; CHECK: %[[I:.*]] = call i32 @llvm.zgpu.umin.i32(i32 %i, i32 2)
+; CHECK: %[[I:.*]] = call i32 @llvm.umin.i32(i32 %i, i32 2)
 ; CHECK: extractelement <3 x i32> <i32 5, i32 6, i32 9>, i32 %[[I]]
 define i32 @constant(i32 %i) {
   %x = extractelement <3 x i32> <i32 5, i32 6, i32 9>, i32 %i
@@ -32,3 +32,18 @@ in:
 out:
   ret float %x
 }
+
+; What was limited early is so no longer when that wasn't needed.
+; CHECK-LABEL: @tested(
+; CHECK: extractelement <9 x float> %a, i32 %i
+define float @tested(<9 x float> %a, i32 %i) {
+  %c = icmp ult i32 %i, 9
+  br i1 %c, label %in, label %out
+in:
+  %m = call i32 @llvm.umin.i32(i32 %i, i32 8)
+  %x = extractelement <9 x float> %a, i32 %m
+  ret float %x
+out:
+  ret float 0.0
+}
+declare i32 @llvm.umin.i32(i32, i32)

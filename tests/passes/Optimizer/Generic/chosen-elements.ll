@@ -19,7 +19,7 @@ define float @nearest(float %a, float %b, float %c) {
   ret float %smallest
 }
 
-; A bit of the index decides between halves of the elements.
+; A comparison decides between halves of the elements.
 ; CHECK-LABEL: define float @bits
 ; CHECK-NOT: extractelement <4 x float> %v, i32 %i
 ; CHECK-COUNT-3: select
@@ -47,3 +47,17 @@ define float @long(<16 x float> %v, i32 %i) {
   %x = extractelement <16 x float> %v, i32 %i
   ret float %x
 }
+
+; Selects end with the last element, so nothing else limits the index.
+; CHECK-LABEL: define <3 x float> @limited
+; CHECK-NOT: umin
+; CHECK: icmp ugt i32 %i, 1
+; CHECK: ret
+define <3 x float> @limited(<3 x float> %v, i32 %i) {
+  %last = call i32 @llvm.umin.i32(i32 %i, i32 2)
+  %x = extractelement <3 x float> %v, i32 %last
+  %y = fneg float %x
+  %new = insertelement <3 x float> %v, float %y, i32 %last
+  ret <3 x float> %new
+}
+declare i32 @llvm.umin.i32(i32, i32)

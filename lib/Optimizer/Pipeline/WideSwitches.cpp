@@ -26,7 +26,7 @@ public:
   static char ID;
   WideSwitches() : FunctionPass(ID) {}
   StringRef getPassName() const override { return "Wide switches"; }
-  void getAnalysisUsage(AnalysisUsage &AU) const override { AU.setPreservesCFG(); }
+  void getAnalysisUsage(AnalysisUsage &AU) const override { preserveCFG(AU); }
   bool runOnFunction(Function &F) override;
 };
 

@@ -63,8 +63,11 @@ void ZGPUSymbolInfo::readFromMDNode(const MDNode *md, ZGPUSymbolInfo &Info) {
 
   Info.Elements.clear();
   auto *Elements = mdconst::dyn_extract_or_null<Constant>(Operand(ElementsOperand));
-  for (unsigned I = 0; auto Element = getConstantElement(Elements, I); ++I)
+  constexpr unsigned MostElements = 1 << 20; // a damaged record can have any number of zeros
+  for (unsigned I = 0; auto Element = getConstantElement(Elements, I); ++I) {
+    assert(I != MostElements && "a variable's record lists more elements than any has");
     Info.Elements.push_back(*Element);
+  }
 }
 
 StringRef ZGPUSymbolInfo::getListName(uint32_t Category) {

@@ -75,6 +75,10 @@ TEST_F(Command, SaysWhatIsWrong) {
   write("inline.ll", Kernel + "  call void asm sideeffect \"mvo;\", \"\"()\n  ret void\n}");
   write("space.ll", Kernel + "  store i32 1, i32 addrspace(12)* null\n  ret void\n}");
   write("private.ll", Kernel + "  %x = alloca [1000000000 x i8]\n  ret void\n}");
+  write("vector.ll",
+        Kernel + "  %x = add <1000000000 x i32> zeroinitializer, zeroinitializer\n  ret void\n}");
+  write("array.ll", Kernel + "  store [1000000000 x i8] zeroinitializer, "
+                             "[1000000000 x i8] addrspace(1)* null\n  ret void\n}");
   write("group.ll", Kernel +
                         "  call void @llvm.opencl.reqd.work.group.size(i32 1024, i32 2, i32 1)\n"
                         "  ret void\n}");
@@ -116,6 +120,8 @@ TEST_F(Command, SaysWhatIsWrong) {
        "inline.ll: error: <INLINE_ASSEMBLY>:1 error BadMnemonic: 'mvo' is not a valid mnemonic"},
       {"space.ll", 1, "space.ll: error: 'k' uses address space 12"},
       {"private.ll", 1, "private.ll: error: 'k' has a variable of 1000000000 bytes"},
+      {"vector.ll", 1, "vector.ll: error: 'k' computes a vector of 1000000000 elements"},
+      {"array.ll", 1, "array.ll: error: 'k' reads or writes 1000000000 bytes at once"},
       {"group.ll", 1, "group.ll: error: 'k' has a work group of more than 1024 invocations"},
       {"", 2, "zcc: no file to compile"},
       {"--chip o999 a.ll", 2, "zcc: there is no chip o999"},

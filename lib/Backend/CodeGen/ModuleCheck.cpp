@@ -61,6 +61,12 @@ static const Type *findLongFloat(const Instruction &I) {
 
 static std::string checkInstruction(const Instruction &I, const DataLayout &DL) {
   constexpr uint64_t MaxPrivateBytes = 1 << 24;
+  constexpr unsigned MaxElements =
+      4096; // passes go over all of them long before one lacks registers
+  if (auto *Vector = dyn_cast<FixedVectorType>(I.getType());
+      Vector && Vector->getNumElements() > MaxElements)
+    return describePlace(I) + "computes a vector of " + std::to_string(Vector->getNumElements()) +
+           " elements, which no registers can hold";
   if (const Type *Long = findLongFloat(I))
     return describePlace(I) + (Long->getScalarType()->isDoubleTy()
                                    ? "uses double, which isn't supported"
@@ -71,6 +77,12 @@ static std::string checkInstruction(const Instruction &I, const DataLayout &DL) 
              std::to_string(DL.getTypeAllocSize(Slot->getAllocatedType()).getFixedSize()) +
              " bytes; private memory isn't that large";
   if (const Value *Pointer = getLoadStorePointerOperand(&I)) {
+    constexpr uint64_t MaxAggregateBytes = 1 << 18; // each element has an access of its own
+    Type *Accessed = getLoadStoreType(const_cast<Instruction *>(&I));
+    if (Accessed->isAggregateType() && DL.getTypeAllocSize(Accessed) > MaxAggregateBytes)
+      return describePlace(I) + "reads or writes " +
+             std::to_string(DL.getTypeAllocSize(Accessed).getFixedSize()) +
+             " bytes at once, which takes a copy of memory";
     const unsigned Space = Pointer->getType()->getPointerAddressSpace();
     if (Space > AddressSpace::SRV && !isNamedAddressSpace(Space))
       return describePlace(I) + "uses address space " + std::to_string(Space) +

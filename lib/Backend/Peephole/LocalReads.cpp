@@ -96,6 +96,17 @@ static bool readsTheSame(const MachineInstr &Load, const MachineInstr &Reader) {
   return false;
 }
 
+/// Does an instruction behind the load read what somebody has put into a0 before it?
+static bool isIndexInUse(const MachineInstr &Load) {
+  for (auto I = std::next(Load.getIterator()), End = Load.getParent()->instr_end(); I != End; ++I) {
+    if (I->readsRegister(ZGPU::HW_A0))
+      return true;
+    if (I->modifiesRegister(ZGPU::HW_A0))
+      return false;
+  }
+  return false;
+}
+
 /// Brings what the instruction can't say into a0.
 static void setIndex(Peephole &P, MachineInstr &Anchor, const Element &E) {
   auto Build = [&](unsigned Opcode, const TargetRegisterClass &RC) {
@@ -226,7 +237,7 @@ bool readLocalInPlace(Peephole &P, MachineInstr &Load) {
     return false;
   if (readInPlace(P, Load, *E))
     return noteBroadcast(P);
-  if (!PeepholeOption::EnableMoveLmBroadcast)
+  if (!PeepholeOption::EnableMoveLmBroadcast || (E->isRelative() && isIndexInUse(Load)))
     return false;
 
   if (E->isRelative())

@@ -10,6 +10,7 @@
 #include "Optimizer/Scalar/SplitArrayOfStruct.h"
 #include "llvm/Analysis/BasicAliasAnalysis.h"
 #include "llvm/Analysis/TypeBasedAliasAnalysis.h"
+#include "llvm/CodeGen/Passes.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Support/CommandLine.h"
 #include "llvm/Transforms/IPO.h"
@@ -76,6 +77,9 @@ void PassPipelineBuilder::applyTuningOptions(Module &M, unsigned IfConvertThresh
 /// the whole shader again and again until it finds nothing, but hardly ever finds much behind the
 /// first round.
 void PassPipelineBuilder::addInstCombine(PassPlan &Plan) const {
+  // LLVM's combiner asks for the dominator of each reader of what it changes, and blocks that
+  // nobody enters have none.
+  Plan.add(createUnreachableBlockEliminationPass);
   Plan.add(createGpuConstantPropagationPass);
   if (EarlyScalarization)
     Plan.add(createScalarizerPass);

@@ -436,16 +436,16 @@ class Damage:
         if not found:
             return
         line = self.r.choice(found)
-        name = line.split(" ")[0]
+        name, place = line.split(" ")[0], self.lines.index(line)
         self.count += 1
         first, last = self.body()
         for n in range(first, last):
             if self.r.random() < 0.7:
                 self.lines[n] = re.sub(re.escape(name) + r"(?![\w.$\"])", f"@newcomer{self.count}", self.lines[n])
-        self.lines.insert(self.lines.index(line), line.replace(name, f"@newcomer{self.count}", 1))
+        self.lines.insert(place, line.replace(name, f"@newcomer{self.count}", 1))
 
-    KINDS = [record] * 6 + [call] * 6 + [row] * 5 + [newcomer] * 2 + [operand] * 4 + [number, argument, argument, argument, word, word, type, drop, swap, label, attribute, node,
-                             node, node, list, list, mark, variable] + [intrinsic] * 5 + [stranger] * 2
+    KINDS = [record] * 6 + [call] * 6 + [row] * 5 + [intrinsic] * 5 + [operand] * 4 + [argument, node] * 3 + [
+        newcomer, newcomer, stranger, stranger, word, word, list, list, number, type, drop, swap, label, attribute, mark, variable]
 
     def run(self):
         for _ in range(self.r.choice([1, 1, 1, 2, 3, 5])):

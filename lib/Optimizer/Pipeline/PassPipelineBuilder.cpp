@@ -242,6 +242,8 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
   Plan.add(createFreezeConversionsPass);
   addInstCombine(Plan);
   Plan.add([] { return createThawValuesPass(); });
+  if (!DisableLoopPasses || !DisableScalarRepl) // arrays may lie in memory
+    Plan.add(createKnownIndicesPass);
   Plan.add(createReorderFunctionInSCCOrderPass);
   if (!DisableExtraPasses && !DisableLoopPasses) // unrolled loops have new sums
     Plan.add([] { return createScalarVectorReassociatePass(/*LeavesLoops=*/false); });

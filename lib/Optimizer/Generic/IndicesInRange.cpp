@@ -142,8 +142,10 @@ bool IndicesInRange::runOnFunction(Function &F) {
       continue;
     // It takes a while, and behind the loop passes it is asked anyway.
     ScalarEvolution *SE = IsEarly && !IsInLoop ? nullptr : &Evolution.get();
-    if (SE && SE->isKnownPredicateAt(CmpInst::ICMP_ULT, SE->getSCEV(Unlimited),
-                                     SE->getConstant(Ty, Count), &I)) {
+    // Early on, only what is counted is worth the question: unneeded limits go in the end.
+    const SCEV *Counted = SE ? SE->getSCEV(Unlimited) : nullptr;
+    if (SE && !(IsEarly && isa<SCEVUnknown>(Counted)) &&
+        SE->isKnownPredicateAt(CmpInst::ICMP_ULT, Counted, SE->getConstant(Ty, Count), &I)) {
       Changed |= Unlimited != *Index;
       Index->set(Unlimited);
       continue;

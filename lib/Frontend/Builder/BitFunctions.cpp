@@ -144,10 +144,6 @@ Operand *generateAddCarrySubBorrow(CodeGenHelper &Builder, Operand *X, Operand *
   LLVMOperand Xs, Ys, Sums, Carries;
   int Width = Builder.getBinaryOperandValues(X, Y, Xs, Ys);
   bool IsAdd = Operator == EOpUaddCarry;
-  if (Width == E_WIDTH_QUARTER) {
-    Builder.mask8BitValues(X, Xs, false);
-    Builder.mask8BitValues(Y, Ys, false);
-  }
   for (int I = 0; I < Xs.mSize; ++I) {
     Term A(Builder, Xs.mValues[I]), B(Builder, Ys.mValues[Ys.mSize > 1 ? I : 0]);
     if (Widen && Width != E_WIDTH_DOUBLE) {
@@ -156,7 +152,10 @@ Operand *generateAddCarrySubBorrow(CodeGenHelper &Builder, Operand *X, Operand *
     }
     Type *Ty = A.getType();
     if (Width == E_WIDTH_QUARTER) {
-      // The sum has more bits than its operands, and keeps the carry.
+      // The sum has more bits than its operands, and keeps the carry. They count without a sign,
+      // also when they were made with one.
+      A = {Builder, Builder.normalize8BitValue(A, /*IsUnsigned=*/true)};
+      B = {Builder, Builder.normalize8BitValue(B, /*IsUnsigned=*/true)};
       Term Sum = IsAdd ? A + B : A - B;
       Sums.set(I, Sum & 255);
       Carries.set(I, Sum.shiftRight(8) & 1);

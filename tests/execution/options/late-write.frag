@@ -1,7 +1,7 @@
 #version 320 es
 // result colour f32 0 0 0 1
-// Once loops are unrolled it turns out that a write is beyond the array, which lies in memory. It is
-// lost and reaches nothing of others.
+// Once loops are unrolled it turns out that an element is out of reach, in an array that lies in
+// memory. The write is lost and reaches nothing of others.
 precision highp float;
 precision highp int;
 uniform int zero;

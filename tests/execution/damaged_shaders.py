@@ -122,7 +122,8 @@ def run_batch(batch):
                               stdout=subprocess.DEVNULL, stderr=subprocess.PIPE, text=True, errors='replace')
         if done.returncode not in (0, 1):
             return f'ended with {done.returncode}: {done.stderr[-300:]}'
-        problem = re.search('.*(check in the compiler|without a reason).*', done.stderr)
+        # That arrays of two lengths can't be compared is said as if it were the compiler's fault.
+        problem = re.search('.*(check in the compiler has failed: (?!Equality)|without a reason).*', done.stderr)
         return problem and problem[0][:300]
     reports = []
     with tempfile.TemporaryDirectory() as folder:

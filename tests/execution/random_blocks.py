@@ -109,12 +109,15 @@ def write(seed):
     rng = random.Random(seed)
     tests, declarations, body, value = [], '', '', 0
     structures = []
+    buffers = 8  # have a place in a stage
     for number in range(rng.randint(1, 3)):
         is_buffer, row_major = rng.random() < .4, rng.random() < .4
         rules = 'std140' if not is_buffer or rng.random() < .4 else 'std430'
         block = Type(rng, 0, structures)
         block.members = [(f'b{number}_{i}', Type(rng, 2, structures)) for i in range(rng.randint(1, 5))]
         copies = rng.randint(2, 3) if rng.random() < .25 else 0
+        copies = min(copies, buffers) if is_buffer else copies
+        buffers -= is_buffer and max(copies, 1)
         qualifiers = f'{rules}, {"row_major" if row_major else "column_major"}'
         lines = ''.join(f'  {t.declare(name)};\n' for name, t in block.members)
         instance = f' i{number}' + (f'[{copies}]' if copies else '') if copies or rng.random() < .5 else ''

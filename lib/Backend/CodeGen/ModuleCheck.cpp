@@ -61,8 +61,8 @@ static const Type *findLongFloat(const Instruction &I) {
 
 static std::string checkInstruction(const Instruction &I, const DataLayout &DL) {
   constexpr uint64_t MaxPrivateBytes = 1 << 24;
-  constexpr unsigned MaxElements =
-      4096; // passes go over all of them long before one lacks registers
+  // Passes go over all elements of a vector long before one lacks registers.
+  constexpr unsigned MaxElements = 4096;
   if (auto *Vector = dyn_cast<FixedVectorType>(I.getType());
       Vector && Vector->getNumElements() > MaxElements)
     return describePlace(I) + "computes a vector of " + std::to_string(Vector->getNumElements()) +

@@ -1,4 +1,4 @@
-//===- KnownIndices.cpp - Accesses to elements that don't exist --------===//
+//===- KnownIndices.cpp - Accesses to elements that don't exist -----------===//
 //
 //   load (getelementptr [8 x i32], %a, 0, 9)   =>   load (getelementptr [8 x i32], %a, 0, 7)
 //

@@ -259,8 +259,8 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
     Plan.add(createUnifyFunctionExitNodesPass);
   if (FinalMemCpyOpt)
     Plan.add(createMemCpyOptPass);
-  // The back end compares with one case after the other. A tree needs three compares for eight.
   Plan.add(createWideSwitchesPass);
+  // The back end compares with one case after the other. A tree needs three compares for eight.
   Plan.add(createLowerSwitchPass);
   if (EnableAccessPatterns)
     Plan.add([] { return new MemoryAccessPatternAnalysis; });

@@ -90,8 +90,16 @@ static ConstantRange getRange(Value *V, const DataLayout &DL, unsigned Depth = 0
   return ConstantRange::fromKnownBits(gpuKnownBits(V, DL), /*IsSigned=*/false);
 }
 
-/// Nobody ever finds out what a shader is given.
-static bool isInput(const Value *V) {
+static DenseSet<unsigned> getWrittenSpaces(Function &F) {
+  DenseSet<unsigned> Spaces;
+  for (const Instruction &I : instructions(F))
+    if (auto *Store = dyn_cast<StoreInst>(&I))
+      Spaces.insert(Store->getPointerAddressSpace());
+  return Spaces;
+}
+
+/// Nobody ever finds out what a shader is given, but what it writes itself.
+static bool isInput(const Value *V, const DenseSet<unsigned> &WrittenSpaces) {
   for (unsigned Steps = 0; Steps != 4; ++Steps) {
     auto *I = dyn_cast<Instruction>(V);
     if (!I || !(isa<CastInst, ExtractElementInst>(I) ||
@@ -100,7 +108,8 @@ static bool isInput(const Value *V) {
     V = I->getOperand(0);
   }
   auto *Load = dyn_cast<LoadInst>(V);
-  return Load && Load->getPointerAddressSpace() != AddressSpace::Private;
+  return Load && isNamedAddressSpace(Load->getPointerAddressSpace()) &&
+         !WrittenSpaces.contains(Load->getPointerAddressSpace());
 }
 
 static bool isKnownWhenUnrolled(Value *Index, ScalarEvolution &SE) {
@@ -120,12 +129,13 @@ bool IndicesInRange::runOnFunction(Function &F) {
   const DataLayout &DL = F.getParent()->getDataLayout();
   const LoopInfo &Loops = getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
   auto &Evolution = getAnalysis<ScalarEvolutionOnDemand>();
+  const DenseSet<unsigned> WrittenSpaces = IsEarly ? getWrittenSpaces(F) : DenseSet<unsigned>();
   bool Changed = false;
   for (Instruction &I : instructions(F)) {
     Use *Index = getIndex(I);
     auto *Vector = Index ? dyn_cast<FixedVectorType>(I.getOperand(0)->getType()) : nullptr;
     // Beyond a table lies nothing that a shader mustn't read.
-    if (!Vector || (IsEarly && isa<Constant>(I.getOperand(0)) && isInput(*Index)))
+    if (!Vector || (IsEarly && isa<Constant>(I.getOperand(0)) && isInput(*Index, WrittenSpaces)))
       continue;
     Type *Ty = Index->get()->getType();
     const uint64_t Count = Vector->getNumElements();

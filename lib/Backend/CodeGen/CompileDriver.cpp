@@ -19,6 +19,7 @@
 #include "Backend/CodeGen/ZGPUSimplePipeline.h"
 #include "Backend/Encoding/Object/ObjectWriter.h"
 #include "Backend/Machine/Passes.h"
+#include "Backend/Machine/PreRAVerifier.h"
 #include "Backend/Preparation/Passes.h"
 #include "Backend/Target/BackendSwitches.h"
 #include "Backend/Target/Description/ZGPUTarget.h"
@@ -553,7 +554,7 @@ static uint32_t compile(CompileJob &Job, ZGPUTargetMachine &TM, OverheadTimer &O
     jumpToRecoveryPoint("theTriple.isZGPUArch()");
   M.setDataLayout(TM.createDataLayout());
   checkDataLayout(M.getDataLayout());
-  if (!Job.Options.DisableVerify) {
+  if (!Job.Options.DisableVerify || VerifyMIR) {
     std::string Problem;
     raw_string_ostream OS(Problem);
     if (verifyModule(M, &OS))

@@ -3,6 +3,7 @@
 #include "Metadata/Containers/ShaderContainer.h"
 #include "Foundation/Context.h"
 #include "Foundation/ModuleReader.h"
+#include "Foundation/Verifier.h"
 #include "Metadata/Containers/Container.h"
 #include "Metadata/MetadataContext.h"
 #include "Metadata/ModuleCache.h"
@@ -97,6 +98,14 @@ std::unique_ptr<Module> parseModule(StringRef Bitcode, CompileData &Data) {
       InfoSink(Data.infoLog).message(InfoSink::Error, "the module is damaged: a block has no end");
       return nullptr;
     }
+  std::string Damage;
+  raw_string_ostream OS(Damage);
+  if (zgpu::verifyModule(*M, &OS)) {
+    InfoSink(Data.infoLog)
+        .message(InfoSink::Error,
+                 ("the module is damaged: " + StringRef(OS.str()).rtrim()).str().c_str());
+    return nullptr;
+  }
   return M;
 }
 

@@ -182,6 +182,8 @@ uint32_t Compiler::generateCode() {
   std::string Chip = formatChipName(getTargetFeatures().getChipId(), hasWideAddresses(M));
   OptionsOwner Options{LLC, LLC.createCompiler(Chip.c_str())};
   setBackendCompileOptions(LLC, Options.Options, describeStage(*this, M), mCompileData);
+  const uint8_t On = 1; // we have made the module, or verified it when we read it
+  LLC.setCompilerOption(Options.Options, LlcOption::DisableVerify, &On);
   uint32_t Result;
   {
     StepTimer Timing(mCompileData.slots[getResultSlot()].compileStatistics);

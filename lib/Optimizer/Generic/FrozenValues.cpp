@@ -60,6 +60,23 @@ static bool mayBeUndefined(const Instruction &I) {
   return isConversion(&I) || (isDivision(&I) && !isSafeDivisor(I.getOperand(1), IsSigned));
 }
 
+/// May the combiner still find out that V is the smallest integer divided by -1? It finds more in
+/// quotients that aren't frozen.
+static bool mayOverflow(const Value *V) {
+  Value *Dividend, *Divisor;
+  if (!match(V, m_SDiv(m_Value(Dividend), m_Value(Divisor))) &&
+      !match(V, m_SRem(m_Value(Dividend), m_Value(Divisor))))
+    return false;
+  match(Divisor, m_Select(m_Value(), m_One(), m_Value(Divisor))); // what isn't 0
+  auto IsComputed = [](const Value *Operand) {
+    return isa<BinaryOperator, SelectInst, TruncInst>(Operand);
+  };
+  return match(Dividend, m_SignMask()) ||
+         (IsComputed(Dividend) && (IsComputed(Divisor) || match(Divisor, m_AllOnes())));
+}
+
+static bool isFrozenForCombiner(const Value *V) { return isConversion(V) || mayOverflow(V); }
+
 bool freezeValue(Instruction &I, bool WithElements) {
   if (!(mayBeUndefined(I) || (WithElements && isChosenElement(I))) ||
       all_of(I.users(), [](const User *U) { return isa<FreezeInst>(U); }))
@@ -69,32 +86,17 @@ bool freezeValue(Instruction &I, bool WithElements) {
   return true;
 }
 
-/// Passes may still find out that the smallest integer is divided by -1. It is divided by 1 then,
-/// which gives the same bits.
-static void avoidOverflow(Value &V) {
-  Value *Divisor;
-  if (!match(&V, m_SDiv(m_SignMask(), m_Value(Divisor))) &&
-      !match(&V, m_SRem(m_SignMask(), m_Value(Divisor))))
-    return;
-  auto &Division = cast<Instruction>(V);
-  IRBuilder<> Builder(&Division);
-  Type *Ty = V.getType();
-  Value *Overflows = Builder.CreateICmpEQ(Divisor, Constant::getAllOnesValue(Ty));
-  Division.setOperand(1, Builder.CreateSelect(Overflows, ConstantInt::get(Ty, 1), Divisor));
-}
-
-bool thawValue(Instruction &I, bool KeepsConversions) {
+bool thawValue(Instruction &I, bool ForCombiner) {
   auto *Frozen = dyn_cast<FreezeInst>(&I);
   if (!Frozen)
     return false;
   Value *V = Frozen->getOperand(0);
-  if (KeepsConversions)
-    avoidOverflow(*V);
   if (isa<UndefValue>(V))
     V = Constant::getNullValue(V->getType());
   else if (auto *Known = dyn_cast<Constant>(V))
     V = Constant::replaceUndefsWith(Known, Constant::getNullValue(V->getType()->getScalarType()));
-  else if (!isDivision(V) && !isa<ExtractElementInst>(V) && (KeepsConversions || !isConversion(V)))
+  else if (!(isa<ExtractElementInst>(V) || isDivision(V) || isConversion(V)) ||
+           (ForCombiner && isFrozenForCombiner(V)))
     return false;
   Frozen->replaceAllUsesWith(V);
   Frozen->eraseFromParent();
@@ -102,8 +104,9 @@ bool thawValue(Instruction &I, bool KeepsConversions) {
 }
 
 /// The combiner knows how exact `float(int(x))` is.
-static bool isOnlyRounded(const Instruction &Conversion) {
-  return all_of(Conversion.users(), [](const User *U) { return isa<SIToFPInst, UIToFPInst>(U); });
+static bool isOnlyRounded(const Instruction &I) {
+  return isConversion(&I) &&
+         all_of(I.users(), [](const User *U) { return isa<SIToFPInst, UIToFPInst>(U); });
 }
 
 static bool isChosenWrite(const Value &V) {
@@ -161,7 +164,7 @@ static bool removeGuards(Function &F) {
 
 namespace {
 
-enum class Step { FreezeWithElements, Freeze, FreezeConversions, ThawFirst, Thaw };
+enum class Step { FreezeWithElements, Freeze, FreezeForCombiner, ThawForCombiner, Thaw };
 
 class FrozenValues : public FunctionPass {
 public:
@@ -169,16 +172,16 @@ public:
   explicit FrozenValues(Step What = Step::Freeze) : FunctionPass(ID), What(What) {}
   void getAnalysisUsage(AnalysisUsage &AU) const override { preserveCFG(AU); }
   bool runOnFunction(Function &F) override {
-    bool Changed = What == Step::ThawFirst && removeGuards(F);
+    bool Changed = What == Step::ThawForCombiner && removeGuards(F);
     for (Instruction &I : make_early_inc_range(instructions(F)))
       if (What == Step::FreezeWithElements)
         Changed |= freezeValue(I, /*WithElements=*/true) || guardWrite(I);
       else if (What == Step::Freeze)
         Changed |= freezeValue(I);
-      else if (What == Step::FreezeConversions)
-        Changed |= isConversion(&I) && !isOnlyRounded(I) && freezeValue(I);
+      else if (What == Step::FreezeForCombiner)
+        Changed |= isFrozenForCombiner(&I) && !isOnlyRounded(I) && freezeValue(I);
       else
-        Changed |= thawValue(I, What == Step::ThawFirst);
+        Changed |= thawValue(I, What == Step::ThawForCombiner);
     return Changed;
   }
 
@@ -194,9 +197,9 @@ static PassEntry<FrozenValues> Entry("frozen-values", "What has no result has so
 FunctionPass *createFreezeValuesPass(bool WithElements) {
   return new FrozenValues(WithElements ? Step::FreezeWithElements : Step::Freeze);
 }
-FunctionPass *createFreezeConversionsPass() { return new FrozenValues(Step::FreezeConversions); }
-FunctionPass *createThawValuesPass(bool KeepsConversions) {
-  return new FrozenValues(KeepsConversions ? Step::ThawFirst : Step::Thaw);
+FunctionPass *createFreezeForCombinerPass() { return new FrozenValues(Step::FreezeForCombiner); }
+FunctionPass *createThawValuesPass(bool ForCombiner) {
+  return new FrozenValues(ForCombiner ? Step::ThawForCombiner : Step::Thaw);
 }
 
 } // namespace zgpu

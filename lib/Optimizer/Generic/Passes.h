@@ -57,13 +57,13 @@ llvm::FunctionPass *createShiftDistancesPass();
 /// Around inliner and loop passes; see FrozenValues.cpp. Elements of vectors that only run time
 /// chooses are frozen while functions are inlined: loops would get slower.
 llvm::FunctionPass *createFreezeValuesPass(bool WithElements = false);
-/// Around the last combiner, which finds few quotients.
-llvm::FunctionPass *createFreezeConversionsPass();
-llvm::FunctionPass *createThawValuesPass(bool KeepsConversions = false);
+/// Around LLVM's combiner, only what it may find out to be undefined stays frozen.
+llvm::FunctionPass *createFreezeForCombinerPass();
+llvm::FunctionPass *createThawValuesPass(bool ForCombiner = false);
 // What these passes do with each instruction, for others that unroll loops.
 bool limitShiftDistance(llvm::Instruction &I);
 bool freezeValue(llvm::Instruction &I, bool WithElements = false);
-bool thawValue(llvm::Instruction &I, bool KeepsConversions = false);
+bool thawValue(llvm::Instruction &I, bool ForCombiner = false);
 /// Makes functions short before they are inlined; see MergeBlocks.cpp.
 llvm::FunctionPass *createMergeBlocksPass(bool KeepsMain);
 /// For functions that call one another in long rows; see InlineFromAbove.cpp.

@@ -184,7 +184,7 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
     Plan.add([] { return createJumpThreadingPass(); });
   }
   Plan.add(createEarlySimplifyInstructionsPass);
-  Plan.add([] { return createThawValuesPass(/*KeepsConversions=*/true); });
+  Plan.add([] { return createThawValuesPass(/*ForCombiner=*/true); });
   Plan.add([] { return createIndicesInRangePass(IndexLimits::OutsideLoops); });
   // Without loops and arrays the last combiner finds all that this one would.
   if (DisableLoopPasses && DisableScalarRepl)
@@ -239,7 +239,7 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
   if (ConvertFSOutputsToHalf)
     Plan.add(createFSOutFullpToHalfpPass);
   Plan.add(createConversionFoldingPass);
-  Plan.add(createFreezeConversionsPass);
+  Plan.add(createFreezeForCombinerPass);
   addInstCombine(Plan);
   Plan.add([] { return createThawValuesPass(); });
   if (!DisableLoopPasses || !DisableScalarRepl) // arrays may lie in memory

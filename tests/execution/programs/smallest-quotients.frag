@@ -1,7 +1,7 @@
 #version 320 es
 // result colour f32 1 0 3 1
 // The smallest integer has no quotient with -1, nor any with 0. The rest of the colour is known, also
-// when the loop is unrolled, or when only the optimiser finds out what is divided.
+// when the loop is unrolled, or when only the optimiser finds out what is divided by what.
 precision highp float;
 precision highp int;
 uniform int zero;
@@ -22,6 +22,9 @@ void main() {
     sum += (-2147483647 - 1) / i;
     rest += (-2147483647 - 1) % i;
   }
+  int smallest = (zero + 2147483647) - (zero - 1), minusOne = (zero + 5) - (zero + 6);
+  if (smallest / minusOne == 1000 || smallest % minusOne == 1000)
+    colour.g = 1.0;
   if (sum == 1000 + zero || rest == 1000 + zero)
     colour.g = 1.0;
 }

@@ -42,7 +42,7 @@ struct CreateMapSources {
   bool Consecutive = false;
 };
 
-/// One for each instruction of the function.
+/// What an instruction needs beside its registers, small because there is one for each.
 struct SelectionRecord {
   enum : uint32_t {
     FoldedUses = 0xFFFF, ///< how many uses other instructions have taken into themselves
@@ -53,10 +53,7 @@ struct SelectionRecord {
   };
 
   uint32_t Flags = 0;
-  llvm::Register Reg;    ///< the first register of the result, 0 as long as there is none
-  bool Exported = false; ///< used in another block or by a PHI
-  AllocRegInfo *TempRegs = nullptr;
-  std::unique_ptr<CreateMapSources> MapSources; ///< null until the vector has registers
+  llvm::Register Reg; ///< the first register of the result, 0 as long as there is none
 };
 
 /// What the selector knows about a shader symbol.

@@ -50,24 +50,7 @@ ZGPUFastISel::ZGPUFastISel(FunctionLoweringInfo &FuncInfo, const TargetLibraryIn
   HasBindlessUAV = M.getNamedMetadata(ModuleName::BindlessUav);
   readShaderKind();
 
-  // Symbols get registers during set-up, and the selector must know the function's instructions by
-  // then.
-  std::vector<const Instruction *> Instructions;
-  for (const BasicBlock &B : F)
-    for (const Instruction &I : B)
-      Instructions.push_back(&I);
-  RecordIndex.reserve(Instructions.size());
-  for (const Instruction *I : Instructions)
-    RecordIndex.try_emplace(I, RecordIndex.size());
-  Records.resize(RecordIndex.size());
-
   setUpFunction();
-
-  if (OwnMapMode)
-    for (const BasicBlock &B : F)
-      for (const Instruction &I : B)
-        if (auto *Alloca = dyn_cast<AllocaInst>(&I))
-          createAllocaFrameIndex(*Alloca);
 }
 
 /// LLVM's selection pass doesn't say when a function is complete. It lets go of the selector then.
@@ -113,12 +96,6 @@ FastISel *ZGPUTargetLowering::createFastISel(FunctionLoweringInfo &FuncInfo,
 //===----------------------------------------------------------------------===//
 // Selecting one instruction
 //===----------------------------------------------------------------------===//
-
-SelectionRecord &ZGPUFastISel::getRecord(const Instruction &I) {
-  auto It = RecordIndex.find(&I);
-  assert(It != RecordIndex.end() && "instruction of another function");
-  return Records[It->second];
-}
 
 /// Where V stands: `line 12, 'blur', %x = frem float %a, %b`. The line is there if the module names
 /// it.
@@ -176,7 +153,7 @@ static bool feedsGlobalSetReg(const Instruction &I) {
 }
 
 bool ZGPUFastISel::dispatch(const Instruction &I) {
-  uint32_t Flags = getRecord(I).Flags;
+  uint32_t Flags = lookUpRecord(I).Flags;
   bool Saturate = Flags & SelectionRecord::Saturate;
   bool Converted = Flags & SelectionRecord::Converted;
 

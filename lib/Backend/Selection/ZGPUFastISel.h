@@ -161,6 +161,10 @@ public:
   llvm::SmallVector<AllocRegInfo *, 16> SymbolRegRecords; ///< stay alive up to the exit
   llvm::SmallVector<KernelArgLoad, 8> KernelArgLoads;
   llvm::DenseMap<const llvm::Instruction *, llvm::Register> LoadComponentRegs;
+  /// Of calls that allocate temporary registers.
+  llvm::DenseMap<const llvm::Instruction *, AllocRegInfo *> TempRegs;
+  /// Of create-map calls whose vector has registers.
+  llvm::DenseMap<const llvm::Instruction *, std::unique_ptr<CreateMapSources>> MapSources;
   /// Register and the one it wants to share its place with; hinted at the end of the function.
   llvm::MapVector<unsigned, unsigned> DeferredRegHints;
   /// Globals in local memory by the way in which they are broadcast.
@@ -178,9 +182,9 @@ public:
   /// Ends the compile.
   [[noreturn]] void reportUnsupported(const llvm::Value &V) const;
 
-  SelectionRecord &getRecord(const llvm::Instruction &I);
-  void markExported(const llvm::Instruction &I) { getRecord(I).Exported = true; }
-  bool isExported(const llvm::Instruction &I) { return getRecord(I).Exported; }
+  /// Valid until another instruction gets its record.
+  SelectionRecord &getRecord(const llvm::Instruction &I) { return Records[&I]; }
+  SelectionRecord lookUpRecord(const llvm::Instruction &I) const { return Records.lookup(&I); }
 
   void startNewBlock();
   bool selectFunctionEntry(const llvm::Function &F) override;
@@ -543,7 +547,7 @@ private:
 
   // The steps before the first block.
   void setUpFunction();
-  void decidePrivateMemoryMode();
+  void setUpPrivateMemory();
   void createPromotedGlobalSymbols();
   void createSystemValueSymbols();
   void markLocalMemoryKernels();
@@ -587,8 +591,7 @@ private:
                                    llvm::EVT DstVT);
 
   UniformityOnDemand *Analysis;
-  llvm::DenseMap<const llvm::Instruction *, unsigned> RecordIndex;
-  std::vector<SelectionRecord> Records;
+  llvm::DenseMap<const llvm::Instruction *, SelectionRecord> Records;
   llvm::DenseMap<const llvm::Value *, uint64_t> IndexMarks; ///< of values with many uses
   /// The module's records of its symbols. A module of many functions has thousands, so that only
   /// what the function asks for is read and becomes an entry.
@@ -596,6 +599,9 @@ private:
   std::unordered_map<const llvm::GlobalVariable *, SymbolEntry> Symbols; ///< entries stay in place
   llvm::SpecificBumpPtrAllocator<AllocRegInfo> RegInfoPool;
 };
+
+/// Is the value needed outside its block, or by a PHI?
+bool leavesBlock(const llvm::Instruction &I);
 
 /// Replaces registers that a value had before it got others.
 void applyRegisterFixups(llvm::FunctionLoweringInfo &FuncInfo);

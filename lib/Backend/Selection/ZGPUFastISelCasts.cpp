@@ -82,15 +82,14 @@ bool ZGPUFastISel::foldDestConversion(const Instruction &Cast) {
     if (auto *Clamped = dyn_cast<Instruction>(Operand->getOperand(0)))
       if (canFoldResultModifier(*Clamped) && Clamped->hasOneUse())
         Def = Clamped;
-  SelectionRecord &Record = getRecord(*Def);
-  if (Record.Flags & SelectionRecord::Converted)
+  if (lookUpRecord(*Def).Flags & SelectionRecord::Converted)
     return true;
   const unsigned From = Def->getType()->getScalarSizeInBits(),
                  To = Cast.getType()->getScalarSizeInBits();
   if (!canFoldDestConversion(*Def, Cast) || std::min(From, To) != 16 || std::max(From, To) != 32)
     return false;
   UpdateValueMap(Operand, getRegForValue(&Cast), 1);
-  Record.Flags |= SelectionRecord::Converted;
+  getRecord(*Def).Flags |= SelectionRecord::Converted;
   return true;
 }
 

@@ -129,7 +129,7 @@ void ZGPUFastISel::checkResults() {
     if (MRI.reg_nodbg_empty(Reg) || !MRI.def_empty(Reg))
       continue;
     for (const Instruction &I : instructions(*FuncInfo.Fn)) {
-      const Register First = getRecord(I).Reg;
+      const Register First = lookUpRecord(I).Reg;
       if (First.isVirtual() && Reg >= First && Reg < First + getNumRegsForValue(&I))
         reportUnsupported(I);
     }

@@ -24,7 +24,7 @@ void ZGPUFastISel::setUpFunction() {
   FuncInfo.MBB = nullptr; // there are no blocks yet
   if (!(ShaderKindFlags & OpenCLModule))
     ZTM.registerFunction(F, nullptr);
-  decidePrivateMemoryMode();
+  setUpPrivateMemory();
   initSymbolRegs(*F.getParent());
   createPromotedGlobalSymbols();
   createSystemValueSymbols();
@@ -60,11 +60,18 @@ static bool needsPerFiberLayout(const Instruction &I) {
           getLoadStoreAlignment(const_cast<Instruction *>(&I)) < Align(4));
 }
 
-void ZGPUFastISel::decidePrivateMemoryMode() {
+/// Gives variables their places, and chooses the layout of all of them.
+void ZGPUFastISel::setUpPrivateMemory() {
   const Function &F = *FuncInfo.Fn;
   const CompileOptions &Opts = ZTM.getCompileOptions();
+  bool NeedsPerFiberLayout = Opts.PrivateMemLayout == ForcedPerFiber;
+  for (const Instruction &I : instructions(F)) {
+    NeedsPerFiberLayout = NeedsPerFiberLayout || needsPerFiberLayout(I);
+    if (auto *Alloca = dyn_cast<AllocaInst>(&I); Alloca && OwnMapMode)
+      createAllocaFrameIndex(*Alloca);
+  }
   auto UsePerWaveLayout = [&] {
-    if (Opts.PrivateMemLayout == ForcedPerFiber || any_of(instructions(F), needsPerFiberLayout))
+    if (NeedsPerFiberLayout)
       return false;
     // It is that of double waves.
     if (Opts.WaveSizeHint == Wavesize_Single && !(ShaderKindFlags & OpenCLModule))

@@ -329,7 +329,7 @@ bool ZGPUFastISel::getRegNeedsCopy(const Instruction &I) {
   const Value *Source = I.getOperand(0)->stripPointerCasts();
   const AllocRegInfo *Info = nullptr;
   if (auto *Def = dyn_cast<Instruction>(Source)) {
-    Info = getRecord(*Def).TempRegs;
+    Info = TempRegs.lookup(Def);
   } else {
     auto *G = dyn_cast<GlobalVariable>(Source);
     assert(G && "Unexpected instruction feeding into get_reg intrinsic");
@@ -360,10 +360,10 @@ bool ZGPUFastISel::feedsInterpolation(const Instruction &I) {
 }
 
 Register ZGPUFastISel::getAllocTempRegs(const Instruction &I) {
-  SelectionRecord &Record = getRecord(I);
-  if (!Record.TempRegs)
-    Record.TempRegs = newAllocRegInfo();
-  Register &First = Record.TempRegs->VirtualReg;
+  AllocRegInfo *&Info = TempRegs[&I];
+  if (!Info)
+    Info = newAllocRegInfo();
+  Register &First = Info->VirtualReg;
   if (First)
     return First;
   static const RegClass *const Classes[] = {&ZGPU::FullRCRegClass, &ZGPU::HalfRCRegClass,

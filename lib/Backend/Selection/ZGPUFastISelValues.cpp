@@ -26,6 +26,14 @@ bool ZGPUFastISel::isCombineCall(const Value *V) {
   return Intrinsic::isCombineIntrinsic(getIntrinsicID(V));
 }
 
+bool leavesBlock(const Instruction &I) {
+  if (isa<PHINode>(I))
+    return !I.use_empty();
+  return !isa<AllocaInst>(I) && any_of(I.users(), [&](const User *U) {
+    return isa<PHINode>(U) || cast<Instruction>(U)->getParent() != I.getParent();
+  });
+}
+
 //===----------------------------------------------------------------------===//
 // Looking up and recording
 //===----------------------------------------------------------------------===//
@@ -37,7 +45,7 @@ Register ZGPUFastISel::lookUpRegForValue(const Value *V) {
   if (Exported != FuncInfo.ValueMap.end())
     return Exported->second;
   if (auto *I = dyn_cast<Instruction>(V))
-    return getRecord(*I).Reg;
+    return lookUpRecord(*I).Reg;
   return LocalValueMap.lookup(V);
 }
 
@@ -115,7 +123,7 @@ unsigned ZGPUFastISel::addFoldedUses(const Instruction &I, int Delta) {
 
 bool ZGPUFastISel::useCountDiffers(const Instruction &I, bool CountAll) {
   unsigned Uses = count_if(I.users(), [&](const User *U) { return CountAll || !isCombineCall(U); });
-  return (getRecord(I).Flags & SelectionRecord::FoldedUses) != Uses;
+  return (lookUpRecord(I).Flags & SelectionRecord::FoldedUses) != Uses;
 }
 
 //===----------------------------------------------------------------------===//

@@ -48,7 +48,6 @@ public:
   bool runOnMachineFunction(MachineFunction &MF) override;
 
 private:
-  void createBlocks(MachineFunction &MF, FunctionLoweringInfo &FuncInfo, ZGPUFastISel &Selector);
   void selectBlock(const BasicBlock &B, bool IsEntry, FunctionLoweringInfo &FuncInfo,
                    ZGPUFastISel &Selector);
 
@@ -81,17 +80,7 @@ static bool mustKeepBlock(const BasicBlock &B) {
          (Phi && Phi->getNumIncomingValues() == 2 && endsInWaveBranch(*Phi->getIncomingBlock(1)));
 }
 
-/// Is the value needed outside its block, or by a PHI?
-static bool leavesBlock(const Instruction &I) {
-  if (isa<PHINode>(I))
-    return !I.use_empty();
-  return !isa<AllocaInst>(I) && any_of(I.users(), [&](const User *U) {
-    return isa<PHINode>(U) || cast<Instruction>(U)->getParent() != I.getParent();
-  });
-}
-
-void ZGPUInstructionSelector::createBlocks(MachineFunction &MF, FunctionLoweringInfo &FuncInfo,
-                                           ZGPUFastISel &Selector) {
+static void createBlocks(MachineFunction &MF, FunctionLoweringInfo &FuncInfo) {
   const Function &F = MF.getFunction();
   SmallPtrSet<const BasicBlock *, 32> Reachable;
   for (const BasicBlock *B : depth_first(&F))
@@ -104,9 +93,6 @@ void ZGPUInstructionSelector::createBlocks(MachineFunction &MF, FunctionLowering
     MF.push_back(MBB);
     if (mustKeepBlock(B) || B.hasAddressTaken())
       MBB->setHasAddressTaken();
-    for (const Instruction &I : B)
-      if (leavesBlock(I))
-        Selector.markExported(I);
   }
 }
 
@@ -135,8 +121,7 @@ void ZGPUInstructionSelector::selectBlock(const BasicBlock &B, bool IsEntry,
     if (isa<PHINode>(I))
       break;
     bool IsDead = SkipDeadCode && !I.mayWriteToMemory() && !I.isTerminator() &&
-                  !isa<DbgInfoIntrinsic>(I) && !Selector.lookUpRegForValue(&I) &&
-                  !Selector.isExported(I);
+                  !isa<DbgInfoIntrinsic>(I) && !Selector.lookUpRegForValue(&I) && !leavesBlock(I);
     if (IsDead)
       continue;
     Selector.recomputeInsertPt();
@@ -203,7 +188,7 @@ bool ZGPUInstructionSelector::runOnMachineFunction(MachineFunction &MF) {
   }
 
   ZGPUFastISel Selector(FuncInfo, nullptr, Uniformity, /*OwnMapMode=*/true);
-  createBlocks(MF, FuncInfo, Selector);
+  createBlocks(MF, FuncInfo);
   const BasicBlock *ArgumentBlock = getArgumentBlock(F);
   for (const BasicBlock *B : ReversePostOrderTraversal<const Function *>(&F))
     selectBlock(*B, B == ArgumentBlock, FuncInfo, Selector);

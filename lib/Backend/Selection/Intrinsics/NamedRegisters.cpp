@@ -53,7 +53,7 @@ static RegOffset getRegOffset(ZGPUFastISel &S, const Value *V) {
 static bool keepAlive(ZGPUFastISel &S, const Value *Source, Register Base, Register Reg) {
   const AllocRegInfo *Info = nullptr;
   if (auto *Def = dyn_cast<Instruction>(Source)) {
-    Info = S.getRecord(*Def).TempRegs;
+    Info = S.TempRegs.lookup(Def);
   } else {
     auto *G = dyn_cast<GlobalVariable>(Source);
     assert(G && "Unexpected instruction feeding into get_reg intrinsic");

@@ -143,11 +143,11 @@ static const Value *getComponent(ZGPUFastISel &S, const Value *V) {
 
 Register ZGPUAssignCreateMapRegs(ZGPUFastISel &S, const CallInst &Call,
                                  const TargetRegisterClass *RC, Register Suggested) {
-  SelectionRecord &Record = S.getRecord(Call);
-  if (Record.MapSources)
+  auto [Known, IsNew] = S.MapSources.try_emplace(&Call);
+  if (!IsNew)
     return S.lookUpRegForValue(&Call);
-  Record.MapSources = std::make_unique<CreateMapSources>();
-  CreateMapSources &Sources = *Record.MapSources;
+  Known->second = std::make_unique<CreateMapSources>();
+  CreateMapSources &Sources = *Known->second;
 
   unsigned Size = cast<FixedVectorType>(Call.getType())->getNumElements();
   if (Size == 0 || Size > 64)
@@ -215,8 +215,8 @@ static void hintSource(ZGPUFastISel &S, const CreateMapSources &Sources, unsigne
 
 bool ZGPUHandleCreateMap(ZGPUFastISel &S, const CallInst &Call) {
   // Some users read the components instead of the vector. When all did, it needs no registers.
-  const bool UsersAreSelected = S.OwnMapMode && !S.isExported(Call);
-  if (UsersAreSelected && !S.getRecord(Call).MapSources && !S.lookUpRegForValue(&Call))
+  const bool UsersAreSelected = S.OwnMapMode && !leavesBlock(Call);
+  if (UsersAreSelected && !S.MapSources.count(&Call) && !S.lookUpRegForValue(&Call))
     return true;
 
   Register First = ZGPUAssignCreateMapRegs(S, Call, nullptr, Register());
@@ -224,7 +224,7 @@ bool ZGPUHandleCreateMap(ZGPUFastISel &S, const CallInst &Call) {
     return false;
   const TargetRegisterClass *RC = S.getRegClass(First);
   const bool IsFull = RC == &ZGPU::FullRCRegClass;
-  const CreateMapSources &Sources = *S.getRecord(Call).MapSources;
+  const CreateMapSources &Sources = *S.MapSources.find(&Call)->second;
   for (unsigned I = 0; I != Sources.Regs.size(); ++I) {
     const Value *Component = Call.getArgOperand(I);
     Register Dst = First + I;

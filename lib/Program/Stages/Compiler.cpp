@@ -48,7 +48,23 @@ void Compiler::reportInternalError(const char *Text) {
   mCompileData.infoLog += std::string("Internal compiler error: ") + Text + "\n";
 }
 
-void Compiler::setModule(std::unique_ptr<Module> M) { module = std::move(M); }
+/// LLVM goes over the instructions of a module three times to delete it. From the last one to the
+/// first, they go at once: hardly any has users left.
+static void eraseInstructions(Module &M) {
+  for (Function &F : M)
+    for (BasicBlock &BB : reverse(F))
+      for (Instruction &I : make_early_inc_range(reverse(BB))) {
+        if (!I.use_empty())
+          I.replaceAllUsesWith(UndefValue::get(I.getType()));
+        I.eraseFromParent();
+      }
+}
+
+void Compiler::setModule(std::unique_ptr<Module> M) {
+  if (module)
+    eraseInstructions(*module);
+  module = std::move(M);
+}
 std::unique_ptr<Module> Compiler::takeModule() { return std::move(module); }
 
 bool Compiler::isFastMathAllowed() const { return !mCompileData.DisableFastMath; }
@@ -129,17 +145,16 @@ bool Compiler::hasWideAddresses(const Module &M) const {
 
 void Compiler::createCodeGenHelper(bool WideAddresses) {
   WideAddresses |= mCompileData.Use64BitAddr;
-  ShaderSetup Setup{
-      getGlobalContext(),
-      mCompileData,
-      context.getTriple(WideAddresses),
-      StringRef(context.getDataLayoutString(WideAddresses, isVulkanShader())),
-      shaderType,
-      mStage,
-      isVulkanShader(),
-      !mCompileData.ForceHighpTempVariables,
-      false,
-      context.getShaderLimits()};
+  ShaderSetup Setup{getGlobalContext(),
+                    mCompileData,
+                    context.getTriple(WideAddresses),
+                    StringRef(context.getDataLayoutString(WideAddresses, isVulkanShader())),
+                    shaderType,
+                    mStage,
+                    isVulkanShader(),
+                    !mCompileData.ForceHighpTempVariables,
+                    false,
+                    context.getShaderLimits()};
   codeGenHelper = std::make_unique<CodeGenHelper>(Setup, getStageShaderName(mCompileData, mStage));
 }
 

@@ -99,7 +99,7 @@ static DenseSet<unsigned> getWrittenSpaces(Function &F) {
 }
 
 /// Nobody ever finds out what a shader is given, but what it writes itself.
-static bool isInput(const Value *V, const DenseSet<unsigned> &WrittenSpaces) {
+static bool isInput(const Value *V, function_ref<bool(unsigned)> IsWritten) {
   for (unsigned Steps = 0; Steps != 4; ++Steps) {
     auto *I = dyn_cast<Instruction>(V);
     if (!I || !(isa<CastInst, ExtractElementInst>(I) ||
@@ -109,7 +109,7 @@ static bool isInput(const Value *V, const DenseSet<unsigned> &WrittenSpaces) {
   }
   auto *Load = dyn_cast<LoadInst>(V);
   return Load && isNamedAddressSpace(Load->getPointerAddressSpace()) &&
-         !WrittenSpaces.contains(Load->getPointerAddressSpace());
+         !IsWritten(Load->getPointerAddressSpace());
 }
 
 static bool isKnownWhenUnrolled(Value *Index, ScalarEvolution &SE) {
@@ -129,13 +129,18 @@ bool IndicesInRange::runOnFunction(Function &F) {
   const DataLayout &DL = F.getParent()->getDataLayout();
   const LoopInfo &Loops = getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
   auto &Evolution = getAnalysis<ScalarEvolutionOnDemand>();
-  const DenseSet<unsigned> WrittenSpaces = IsEarly ? getWrittenSpaces(F) : DenseSet<unsigned>();
+  Optional<DenseSet<unsigned>> WrittenSpaces; // few shaders ask for them
+  auto IsWritten = [&](unsigned Space) {
+    if (!WrittenSpaces)
+      WrittenSpaces = getWrittenSpaces(F);
+    return WrittenSpaces->contains(Space);
+  };
   bool Changed = false;
   for (Instruction &I : instructions(F)) {
     Use *Index = getIndex(I);
     auto *Vector = Index ? dyn_cast<FixedVectorType>(I.getOperand(0)->getType()) : nullptr;
     // Beyond a table lies nothing that a shader mustn't read.
-    if (!Vector || (IsEarly && isa<Constant>(I.getOperand(0)) && isInput(*Index, WrittenSpaces)))
+    if (!Vector || (IsEarly && isa<Constant>(I.getOperand(0)) && isInput(*Index, IsWritten)))
       continue;
     Type *Ty = Index->get()->getType();
     const uint64_t Count = Vector->getNumElements();

@@ -79,6 +79,9 @@ TEST_F(Command, SaysWhatIsWrong) {
         Kernel + "  %x = add <1000000000 x i32> zeroinitializer, zeroinitializer\n  ret void\n}");
   write("array.ll", Kernel + "  store [1000000000 x i8] zeroinitializer, "
                              "[1000000000 x i8] addrspace(1)* null\n  ret void\n}");
+  write("wrap.ll", Kernel + "  %x = alloca [4611686018427387904 x i32]\n  ret void\n}");
+  write("argument.ll", "define void @f([1000000000 x i8] %a) {\n  ret void\n}\n" + Kernel +
+                           "  call void @f([1000000000 x i8] zeroinitializer)\n  ret void\n}");
   write("group.ll", Kernel +
                         "  call void @llvm.opencl.reqd.work.group.size(i32 1024, i32 2, i32 1)\n"
                         "  ret void\n}");
@@ -122,6 +125,8 @@ TEST_F(Command, SaysWhatIsWrong) {
       {"private.ll", 1, "private.ll: error: 'k' has a variable of 1000000000 bytes"},
       {"vector.ll", 1, "vector.ll: error: 'k' computes a vector of 1000000000 elements"},
       {"array.ll", 1, "array.ll: error: 'k' reads or writes 1000000000 bytes at once"},
+      {"wrap.ll", 1, "wrap.ll: error: 'k' has a variable of 18446744073709551615 bytes"},
+      {"argument.ll", 1, "argument.ll: error: 'f' has an argument of 1000000000 bytes"},
       {"group.ll", 1, "group.ll: error: 'k' has a work group of more than 1024 invocations"},
       {"", 2, "zcc: no file to compile"},
       {"--chip o999 a.ll", 2, "zcc: there is no chip o999"},

@@ -16,6 +16,7 @@
 #include "llvm/IR/DebugInfoMetadata.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"
+#include "llvm/Support/MathExtras.h"
 
 using namespace llvm;
 
@@ -59,6 +60,23 @@ static const Type *findLongFloat(const Instruction &I) {
   return nullptr;
 }
 
+/// Also of arrays that are larger than any memory.
+static uint64_t countBytes(Type *Ty, const DataLayout &DL) {
+  auto *Array = dyn_cast<ArrayType>(Ty);
+  return Array
+             ? SaturatingMultiply(Array->getNumElements(), countBytes(Array->getElementType(), DL))
+             : DL.getTypeAllocSize(Ty).getFixedSize();
+}
+
+/// How large is what no registers can hold? 0 for all else.
+static uint64_t getExcessiveSize(Type *Ty, const DataLayout &DL) {
+  constexpr uint64_t MaxBytes = 1 << 18; // each element has an access or a register of its own
+  if (!Ty->isAggregateType() && !isa<FixedVectorType>(Ty))
+    return 0;
+  const uint64_t Bytes = countBytes(Ty, DL);
+  return Bytes > MaxBytes ? Bytes : 0;
+}
+
 static std::string checkInstruction(const Instruction &I, const DataLayout &DL) {
   constexpr uint64_t MaxPrivateBytes = 1 << 24;
   // Passes go over all elements of a vector long before one lacks registers.
@@ -72,16 +90,13 @@ static std::string checkInstruction(const Instruction &I, const DataLayout &DL) 
                                    ? "uses double, which isn't supported"
                                    : "uses floats of more than 64 bits, which aren't supported");
   if (auto *Slot = dyn_cast<AllocaInst>(&I))
-    if (DL.getTypeAllocSize(Slot->getAllocatedType()) > MaxPrivateBytes)
-      return describePlace(I) + "has a variable of " +
-             std::to_string(DL.getTypeAllocSize(Slot->getAllocatedType()).getFixedSize()) +
+    if (const uint64_t Bytes = countBytes(Slot->getAllocatedType(), DL); Bytes > MaxPrivateBytes)
+      return describePlace(I) + "has a variable of " + std::to_string(Bytes) +
              " bytes; private memory isn't that large";
   if (const Value *Pointer = getLoadStorePointerOperand(&I)) {
-    constexpr uint64_t MaxAggregateBytes = 1 << 18; // each element has an access of its own
-    Type *Accessed = getLoadStoreType(const_cast<Instruction *>(&I));
-    if (Accessed->isAggregateType() && DL.getTypeAllocSize(Accessed) > MaxAggregateBytes)
-      return describePlace(I) + "reads or writes " +
-             std::to_string(DL.getTypeAllocSize(Accessed).getFixedSize()) +
+    if (const uint64_t Bytes =
+            getExcessiveSize(getLoadStoreType(const_cast<Instruction *>(&I)), DL))
+      return describePlace(I) + "reads or writes " + std::to_string(Bytes) +
              " bytes at once, which takes a copy of memory";
     const unsigned Space = Pointer->getType()->getPointerAddressSpace();
     if (Space > AddressSpace::SRV && !isNamedAddressSpace(Space))
@@ -97,6 +112,10 @@ std::string findImpossibleUse(const Module &M) {
   for (const Function &F : M) {
     if (F.hasLocalLinkage() && F.use_empty())
       continue; // it is left out
+    for (const Argument &A : F.args())
+      if (const uint64_t Bytes = getExcessiveSize(A.getType(), M.getDataLayout()))
+        return "'" + F.getName().str() + "' has an argument of " + std::to_string(Bytes) +
+               " bytes, which no registers can hold";
     for (const Instruction &I : instructions(F))
       if (std::string Problem = checkInstruction(I, M.getDataLayout()); !Problem.empty())
         return Problem;

@@ -49,6 +49,7 @@ llvm::FunctionPass *createKnownIndicesPass();
 llvm::FunctionPass *createLoopsInOrderPass();
 /// Makes the passes behind it faster; see InstructionsInOrder.cpp.
 llvm::FunctionPass *createInstructionsInOrderPass();
+llvm::FunctionPass *createUnreachedBlocksPass();
 
 // Branches.
 

@@ -79,7 +79,7 @@ void PassPipelineBuilder::applyTuningOptions(Module &M, unsigned IfConvertThresh
 void PassPipelineBuilder::addInstCombine(PassPlan &Plan) const {
   // LLVM's combiner asks for the dominator of each reader of what it changes, and blocks that
   // nobody enters have none.
-  Plan.add(createUnreachableBlockEliminationPass);
+  Plan.add(createUnreachedBlocksPass);
   Plan.add(createGpuConstantPropagationPass);
   if (EarlyScalarization)
     Plan.add(createScalarizerPass);
@@ -160,6 +160,7 @@ void PassPipelineBuilder::addLoopPasses(PassPlan &Plan) const {
     Plan.add([] { return createMergeBlocksPass(/*KeepsMain=*/false); });
     Plan.add([] { return createJumpThreadingPass(); });
   }
+  Plan.add(createInstructionsInOrderPass);
 }
 
 void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
@@ -219,7 +220,6 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
   if (!DisableLoopPasses)
     addLoopPasses(Plan);
 
-  Plan.add(createInstructionsInOrderPass);
   Plan.add(createChosenElementsPass);
   if (UseEarlyCSE) {
     Plan.add([] { return createEarlyCSEPass(); });

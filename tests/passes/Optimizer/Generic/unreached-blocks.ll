@@ -1,0 +1,17 @@
+; RUN: zgpu-run -run-pass=unreached-blocks %s | FileCheck %s
+
+; Nobody enters the two blocks, so the PHI has one value.
+; CHECK-LABEL: @lost
+; CHECK-NEXT:  br label %end
+; CHECK:     end:
+; CHECK-NEXT:  ret i32 %n
+define i32 @lost(i32 %n) {
+  br label %end
+first:
+  br label %second
+second:
+  br i1 undef, label %first, label %end
+end:
+  %result = phi i32 [ %n, %0 ], [ 1, %second ]
+  ret i32 %result
+}

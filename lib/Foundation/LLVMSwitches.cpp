@@ -55,6 +55,9 @@ struct Switches {
   /// How far value numbering looks back for each load. What lies further back than this is hardly
   /// ever found, and in a shader of many loops the search would take half of the whole compile.
   Switch<unsigned> BlocksToSearch{"memdep-block-number-limit", 200};
+  /// The combiner would look through each function for variables that a debugger knows. Those that
+  /// become values are told to it then.
+  Switch<bool> LowerDeclarations{"instcombine-lower-dbg-declare", false};
   /// Machine code that leaves loops asks only a profile how often blocks run. No shader has one,
   /// but the frequencies would be computed.
   ChoiceSwitch AskFrequencies{"disable-hoisting-to-hotter-blocks", "pgo", "none"};
@@ -63,12 +66,14 @@ struct Switches {
     SpeculateExpensive.set();
     DuplicateTails.set();
     BlocksToSearch.set(/*UnlessGiven=*/true);
+    LowerDeclarations.set();
     AskFrequencies.set();
   }
   void restore() {
     SpeculateExpensive.restore();
     DuplicateTails.restore();
     BlocksToSearch.restore();
+    LowerDeclarations.restore();
     AskFrequencies.restore();
   }
 };

@@ -21,6 +21,7 @@
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/PatternMatch.h"
+#include "llvm/IR/ValueHandle.h"
 #include "llvm/Transforms/Utils/Local.h"
 
 using namespace llvm;
@@ -146,19 +147,28 @@ static bool guardWrite(Instruction &I) {
   return true;
 }
 
-/// Before anything thaws: a guard is known by its `freeze`.
-static bool removeGuards(Function &F) {
-  bool Changed = false;
-  for (Instruction &I : make_early_inc_range(instructions(F))) {
-    auto *Choice = dyn_cast<SelectInst>(&I);
-    if (!Choice || !isGuard(*Choice))
-      continue;
-    Value *Exists = Choice->getCondition();
-    Choice->replaceAllUsesWith(Choice->getTrueValue());
-    Choice->eraseFromParent();
-    RecursivelyDeleteTriviallyDeadInstructions(Exists);
-    Changed = true;
-  }
+static void removeGuard(SelectInst &Guard) {
+  Value *Exists = Guard.getCondition();
+  Guard.replaceAllUsesWith(Guard.getTrueValue());
+  Guard.eraseFromParent();
+  RecursivelyDeleteTriviallyDeadInstructions(Exists);
+}
+
+static bool thawValues(Function &F, bool ForCombiner) {
+  // Guards go before anything thaws: they are known by their `freeze`.
+  SmallVector<SelectInst *, 4> Guards;
+  SmallVector<WeakVH, 16> Frozen;
+  for (Instruction &I : instructions(F))
+    if (isa<FreezeInst>(I))
+      Frozen.push_back(&I);
+    else if (auto *Choice = dyn_cast<SelectInst>(&I);
+             Choice && ForCombiner && isGuard(*Choice))
+      Guards.push_back(Choice);
+  for (SelectInst *Guard : Guards)
+    removeGuard(*Guard);
+  bool Changed = !Guards.empty();
+  for (Value *V : Frozen)
+    Changed |= V && thawValue(*cast<Instruction>(V), ForCombiner);
   return Changed;
 }
 
@@ -172,16 +182,16 @@ public:
   explicit FrozenValues(Step What = Step::Freeze) : FunctionPass(ID), What(What) {}
   void getAnalysisUsage(AnalysisUsage &AU) const override { preserveCFG(AU); }
   bool runOnFunction(Function &F) override {
-    bool Changed = What == Step::ThawForCombiner && removeGuards(F);
+    if (What == Step::ThawForCombiner || What == Step::Thaw)
+      return thawValues(F, /*ForCombiner=*/What == Step::ThawForCombiner);
+    bool Changed = false;
     for (Instruction &I : make_early_inc_range(instructions(F)))
       if (What == Step::FreezeWithElements)
         Changed |= freezeValue(I, /*WithElements=*/true) || guardWrite(I);
       else if (What == Step::Freeze)
         Changed |= freezeValue(I);
-      else if (What == Step::FreezeForCombiner)
-        Changed |= isFrozenForCombiner(&I) && !isOnlyRounded(I) && freezeValue(I);
       else
-        Changed |= thawValue(I, What == Step::ThawForCombiner);
+        Changed |= isFrozenForCombiner(&I) && !isOnlyRounded(I) && freezeValue(I);
     return Changed;
   }
 

@@ -47,6 +47,8 @@ namespace zgpu {
 enum Latency : unsigned { ArithmeticLatency = 3, FunctionLatency = 10, MemoryLatency = 48 };
 /// Differences below this don't count.
 static constexpr unsigned Late = 16;
+/// Two are always in the best order.
+static constexpr unsigned FewestParts = 3;
 
 namespace {
 
@@ -84,8 +86,8 @@ private:
   void noteReadiness(const Instruction &I);
   void describe(Part &P, const Instruction &Root) const;
   bool isAlone(const Instruction &Root, size_t NumParts) const;
-  Value *regroup(Instruction &Root);
-  Value *takeOutFactor(Instruction &Root);
+  Value *regroup(SmallVector<Part, 8> Parts, Instruction &Root, FastMathFlags Flags);
+  Value *takeOutFactor(SmallVector<Part, 8> Parts, Instruction &Root, FastMathFlags Flags);
   Value *note(Value *V);
   Value *emit(ArrayRef<Part> Parts, Instruction &Root, FastMathFlags Flags);
   Value *emitHalves(ArrayRef<Part> Parts, Instruction &Root, FastMathFlags Flags);
@@ -261,8 +263,8 @@ Value *ScalarVectorReassociate::emit(ArrayRef<Part> Parts, Instruction &Root, Fa
 
 /// Is a long sum the only one in its block? Then each addition waits for the one before.
 bool ScalarVectorReassociate::isAlone(const Instruction &Root, size_t NumParts) const {
-  constexpr size_t FewestParts = 8;
-  if (LeavesLoops || !isSum(Root) || NumParts < FewestParts)
+  constexpr size_t LongSum = 8;
+  if (LeavesLoops || !isSum(Root) || NumParts < LongSum)
     return false;
   const auto NumSums = count_if(make_range(Root.getParent()->begin(), Root.getIterator()),
                                 [](const Instruction &I) { return isSum(I); });
@@ -284,11 +286,8 @@ Value *ScalarVectorReassociate::emitHalves(ArrayRef<Part> Parts, Instruction &Ro
 }
 
 /// What takes Root's place; null when its order is the best one.
-Value *ScalarVectorReassociate::regroup(Instruction &Root) {
-  FastMathFlags Flags;
-  SmallVector<Part, 8> Parts = flatten(Root, Flags);
-  if (Parts.size() < 3)
-    return nullptr;
+Value *ScalarVectorReassociate::regroup(SmallVector<Part, 8> Parts, Instruction &Root,
+                                        FastMathFlags Flags) {
   for (Part &P : Parts)
     describe(P, Root);
   // A single one has nobody to be joined with.
@@ -336,11 +335,10 @@ static SmallVector<Value *, 4> getFactors(const Part &P, const Instruction &Root
 }
 
 /// a.x * s * b.x + a.y * s * b.y = (a.x * b.x + a.y * b.y) * s
-Value *ScalarVectorReassociate::takeOutFactor(Instruction &Root) {
-  constexpr unsigned FewestFactors = 3, FewestProducts = 3; // others save too little
-  FastMathFlags Flags;
-  SmallVector<Part, 8> Parts = flatten(Root, Flags);
-  if (!isSum(Root) || Parts.size() < FewestProducts)
+Value *ScalarVectorReassociate::takeOutFactor(SmallVector<Part, 8> Parts, Instruction &Root,
+                                              FastMathFlags Flags) {
+  constexpr unsigned FewestFactors = 3; // others save too little
+  if (!isSum(Root))
     return nullptr;
   SmallVector<SmallVector<Value *, 4>, 8> Factors;
   for (const Part &P : Parts) {
@@ -384,9 +382,13 @@ bool ScalarVectorReassociate::runOnFunction(Function &F) {
           mayRegroup(I) && !(I.hasOneUse() && isPartOf(&I, *cast<Instruction>(I.user_back())));
       if (!IsRoot)
         continue;
-      Value *New = takeOutFactor(I);
+      FastMathFlags Flags;
+      const SmallVector<Part, 8> Parts = flatten(I, Flags);
+      if (Parts.size() < FewestParts)
+        continue;
+      Value *New = takeOutFactor(Parts, I, Flags);
       if (!New)
-        New = regroup(I);
+        New = regroup(Parts, I, Flags);
       if (!New)
         continue;
       I.replaceAllUsesWith(New);

@@ -141,6 +141,8 @@ std::unique_ptr<Module> CodeGenHelper::releaseModule() {
     mDebugInfo->finish();
   mIREmitter.EmitDebugLines = false;
   forgetDetachedBlocks();
+  Operands.clear();
+  Caches.DestroyAll();
   return mIREmitter.releaseModule();
 }
 
@@ -149,12 +151,12 @@ std::unique_ptr<Module> CodeGenHelper::releaseModule() {
 //===----------------------------------------------------------------------===//
 
 Operand *CodeGenHelper::createOperand(const LLVMOperand &Record, uint32_t TypeFlags, Symbol *Sym) {
-  return new (Operands.Allocate()) Operand(Record, TypeFlags, Sym);
+  return Operands.create(Record, TypeFlags, Sym);
 }
 
 Operand *CodeGenHelper::createOperandWithWidth(const LLVMOperand &Record, int Width, bool IsInt,
                                                bool IsUint, Symbol *Sym) {
-  return new (Operands.Allocate()) Operand(Record, Width, IsInt, IsUint, Sym);
+  return Operands.create(Record, Width, IsInt, IsUint, Sym);
 }
 
 Operand *CodeGenHelper::createOperandWithPrecision(const LLVMOperand &Record, bool Is16Bit,
@@ -163,8 +165,15 @@ Operand *CodeGenHelper::createOperandWithPrecision(const LLVMOperand &Record, bo
                                 Sym);
 }
 
-Operand *CodeGenHelper::cloneOperand(const Operand *O) {
-  return new (Operands.Allocate()) Operand(*O);
+Operand *CodeGenHelper::cloneOperand(const Operand *O) { return Operands.create(*O); }
+
+void CodeGenHelper::buildStatement(function_ref<void()> Build) {
+  const size_t OldSize = Operands.size();
+  Build();
+  if (mKeepsOperands)
+    Operands.keep();
+  mKeepsOperands = false;
+  Operands.shrink(OldSize);
 }
 
 OperandValueCache *CodeGenHelper::createValueCache() {

@@ -110,6 +110,11 @@ public:
   Operand *cloneOperand(const Operand *O);
   /// For the operands of one variable.
   OperandValueCache *createValueCache();
+  /// Runs Build for a statement. Nobody may use its operands afterwards, but for those of variables
+  /// that it declared.
+  void buildStatement(llvm::function_ref<void()> Build);
+  /// The operands of the current statement stay in use behind it.
+  void keepOperands() { mKeepsOperands = true; }
   /// To be called whenever another block becomes the current one.
   void invalidateValueCaches();
 
@@ -962,7 +967,8 @@ private:
   bool IsVulkan;
   llvm::ArrayRef<uint32_t> Limits = {};
 
-  llvm::SpecificBumpPtrAllocator<Operand> Operands;
+  OperandStack Operands;
+  bool mKeepsOperands = false; ///< those of the current statement
   llvm::SpecificBumpPtrAllocator<OperandValueCache> Caches;
   /// Counts the stretches of code in which a value that was loaded stays known.
   uint32_t mCodeStretch = 1;

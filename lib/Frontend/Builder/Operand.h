@@ -7,7 +7,7 @@
 //   Operand *Sum = Builder.generateBinaryOperator(A, B, EOpAdd);
 //   Builder.generateAssignment(Variable, Sum);
 //
-// The builder owns all operands.
+// The builder owns all operands. Those of a GLSL statement last until it is built.
 //
 //===----------------------------------------------------------------------===//
 
@@ -16,6 +16,8 @@
 
 #include "Symbols/TypeFlags.h"
 #include "Symbols/Updater/LLVMOperand.h"
+#include <memory>
+#include <vector>
 
 namespace zcc {
 
@@ -102,6 +104,37 @@ struct Operand {
   int getSize() const;
   /// The same without the limit: 9 for a mat3.
   int getComponentCount() const;
+};
+
+/// The operands of a builder, in the order in which they were made. The newest ones can be given
+/// back together, so that a large shader needs no more memory for them than its largest statement.
+class OperandStack {
+public:
+  template <typename... Args> Operand *create(Args &&...A) {
+    if (Size == Chunks.size() * ChunkSize)
+      Chunks.emplace_back(new Chunk);
+    void *Place = Chunks[Size / ChunkSize]->Operands[Size % ChunkSize];
+    ++Size;
+    return new (Place) Operand(std::forward<Args>(A)...);
+  }
+
+  size_t size() const { return Size; }
+  /// What has been made until now stays.
+  void keep() { Kept = Size; }
+  /// Gives back those that were made since there were OldSize, but for those that stay.
+  void shrink(size_t OldSize) { Size = std::max(OldSize, Kept); }
+  void clear() {
+    Chunks.clear();
+    Size = Kept = 0;
+  }
+
+private:
+  static constexpr size_t ChunkSize = 64;
+  struct Chunk {
+    alignas(Operand) char Operands[ChunkSize][sizeof(Operand)];
+  };
+  std::vector<std::unique_ptr<Chunk>> Chunks;
+  size_t Size = 0, Kept = 0;
 };
 
 /// Are the selected components the first ones, in their order?

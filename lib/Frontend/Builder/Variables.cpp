@@ -74,6 +74,7 @@ GlobalVariable *CodeGenHelper::getOrInsertSymbolGlobal(StringRef Name, bool Smal
 LLVMOperand CodeGenHelper::declareVariable(StringRef Name, Type *ElementTy, Symbol *Sym,
                                            Type *ExplicitTy, bool Widen, Constant *Initializer) {
   assert(Sym && "Symbol sym is Null");
+  keepOperands(); // the symbol gets one
   return Sym->category == FunctionCategory
              ? declareLocal(*Sym, ElementTy, ExplicitTy)
              : declareGlobal(Name, *Sym, ElementTy, ExplicitTy, Widen, Initializer);

@@ -104,8 +104,10 @@ Operand *Codegen::visitInternalConstant(unsigned Qualifier, int32_t SpecId) {
     return Result;
   }
   Operand *&Known = InternalConstants[Qualifier];
-  if (!Known)
+  if (!Known) {
     Known = Create();
+    Builder.keepOperands();
+  }
   return Known;
 }
 

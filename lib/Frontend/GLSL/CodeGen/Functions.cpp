@@ -54,7 +54,8 @@ void Codegen::visitSequence(AggregateNode *Node) {
       MainDefinition = Main = Function;
       continue;
     }
-    traverseNode(Child);
+    Builder.buildStatement([&] { traverseNode(Child); });
+    ColumnAddresses.clear(); // its operands are gone
     if (findTerminatingBranch(Child, /*FirstOnly=*/false))
       break;
   }

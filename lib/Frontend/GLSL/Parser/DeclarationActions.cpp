@@ -284,9 +284,12 @@ void GlslActions::declarePrecision(const ParserValue &PrecisionValue,
     if (IsOpaque && Context.getVersion() < 310)
       return;
     if (IsSampler || (IsOpaque && Type.basicType >= BasicType::FirstImage)) {
-      auto Stack = Context.opaquePrecisions.find(Type.basicType);
-      if (Stack != Context.opaquePrecisions.end())
-        Stack->second.back() = Precision;
+      auto Default = Context.opaquePrecisions.find(Type.basicType);
+      if (Default != Context.opaquePrecisions.end()) {
+        Context.replacedPrecisions.push_back(
+            {Context.intPrecision.size(), Type.basicType, Default->second});
+        Default->second = Precision;
+      }
       return;
     }
   }

@@ -13,15 +13,15 @@ namespace zcc {
 void GlslActions::pushPrecisions() {
   Context.intPrecision.push_back(Context.intPrecision.back());
   Context.floatPrecision.push_back(Context.floatPrecision.back());
-  for (auto &Entry : Context.opaquePrecisions)
-    Entry.second.push_back(Entry.second.back());
 }
 
 void GlslActions::popPrecisions() {
+  auto &Replaced = Context.replacedPrecisions;
+  for (; !Replaced.empty() && Replaced.back().Depth == Context.intPrecision.size();
+       Replaced.pop_back())
+    Context.opaquePrecisions[Replaced.back().Type] = Replaced.back().Precision;
   Context.intPrecision.pop_back();
   Context.floatPrecision.pop_back();
-  for (auto &Entry : Context.opaquePrecisions)
-    Entry.second.pop_back();
 }
 
 void GlslActions::openScope() {

@@ -47,12 +47,12 @@ ParseContext::ParseContext(SymbolTable &Symbols, TreeBuilder &Builder, uint32_t 
   floatPrecision.push_back(Stage == GlslFragment ? EvpqUndefined : EvpqHigh);
   for (unsigned Type = BasicType::FirstSampler; Type <= BasicType::AtomicCounter; ++Type)
     if (Type <= BasicType::LastSampler || Type >= BasicType::FirstImage)
-      opaquePrecisions[Type] = {EvpqUndefined};
+      opaquePrecisions[Type] = EvpqUndefined;
   constexpr unsigned Sampler2D = 13, SamplerCube = 15, SamplerExternalY2Y = 41,
                      SamplerExternal = 42;
   for (unsigned Type : {Sampler2D, SamplerCube, SamplerExternalY2Y, SamplerExternal})
-    opaquePrecisions[Type] = {EvpqLow};
-  opaquePrecisions[BasicType::AtomicCounter] = {EvpqHigh};
+    opaquePrecisions[Type] = EvpqLow;
+  opaquePrecisions[BasicType::AtomicCounter] = EvpqHigh;
 }
 
 void ParseContext::error(uint32_t Location, const char *Reason, StringRef Token,
@@ -148,9 +148,8 @@ uint32_t ParseContext::getDefaultIntPrecision() const {
 
 uint32_t ParseContext::getDefaultOpaquePrecision(unsigned Type) const {
   auto i = opaquePrecisions.find(Type);
-  assert(i != opaquePrecisions.end() && i->second.size() > 0 &&
-         "this type has no default precision");
-  return i->second.back();
+  assert(i != opaquePrecisions.end() && "this type has no default precision");
+  return i->second;
 }
 
 uint32_t ParseContext::getForcedPrecision(unsigned Qualifier, uint32_t Fallback) const {

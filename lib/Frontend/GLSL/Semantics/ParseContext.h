@@ -296,7 +296,14 @@ public:
   /// A fragment shader that doesn't say how large its integers are gets 32 bits, though 16 would be
   /// allowed: many hash, pack bits, or count pixels, and rely on all of them.
   bool declaresIntPrecision = false;
-  std::map<unsigned, PrecisionStack> opaquePrecisions; ///< by basic type; from version 310 on
+  std::map<unsigned, uint32_t> opaquePrecisions; ///< by basic type; from version 310 on
+  /// What `precision` statements have replaced there, to be put back where their braces end.
+  struct ReplacedPrecision {
+    size_t Depth; ///< of the statement, as intPrecision counts it
+    unsigned Type;
+    uint32_t Precision;
+  };
+  llvm::SmallVector<ReplacedPrecision, 4> replacedPrecisions;
 
   // Default layouts of uniform and storage blocks.
   BlockLayout defaultUniformLayout = BlockLayout::Shared;

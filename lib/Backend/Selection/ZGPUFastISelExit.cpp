@@ -281,11 +281,11 @@ void ZGPUFastISel::emitFakeStores(AllocRegInfo &Info) {
 
   // When the registers only pass on a copy, its source is stored.
   Register First = Info.VirtualReg;
-  ArrayRef<uint32_t> Words = ZGPURI::getRegAllocationHintWords(*MF, First);
+  const Register Alias = ZGPURI::getRegAliasHint(*MF, First);
   MachineInstr *Def = MRI.getVRegDef(First);
-  if (Words.size() >= 2 && MRI.use_nodbg_empty(First) && Def && Def->isCopy() &&
-      Def->getOperand(1).getReg() == Register(Words[1])) {
-    First = Words[1];
+  if (Alias && MRI.use_nodbg_empty(First) && Def && Def->isCopy() &&
+      Def->getOperand(1).getReg() == Alias) {
+    First = Alias;
     Def->eraseFromParent();
   }
   if (First == Info.VirtualReg && getHintType(First) == ZGPURI::RegMustVec) {

@@ -77,41 +77,26 @@ VRegRecord &getVRegRecord(MachineFunction &MF, Register VReg) {
   return VRegs[VReg];
 }
 
-ArrayRef<uint32_t> getRegAllocationHintWords(const MachineFunction &MF, Register VReg) {
-  const VRegRecord *Record = findVRegRecord(MF, VReg);
-  return Record ? ArrayRef<uint32_t>(Record->HintWords) : None;
-}
-
 void setRegAllocationHint(MachineFunction &MF, Register VReg, unsigned Type, uint32_t Word,
                           bool Force) {
   VRegRecord &Record = getVRegRecord(MF, VReg);
   if (!Force && Type && Word)
-    assert(Record.HintWords.size() <= 1 && "More than one hint is unexpected in set hint.");
+    assert(!Record.Alias && "More than one hint is unexpected in set hint.");
   Record.HintType = Type;
-  Record.HintWords.assign(1, Word);
+  Record.HintWord = Word;
+  Record.Alias = Register();
 }
 
-void addRegAllocationHint(MachineFunction &MF, Register VReg, uint32_t Word) {
-  VRegRecord &Record = getVRegRecord(MF, VReg);
-  Record.HintWords.resize(1);
-  Record.HintWords.push_back(Word);
-}
-
-bool hasRegAliasHint(const MachineFunction &MF, Register VReg) {
-  return getRegAllocationHintWords(MF, VReg).size() >= 2;
-}
-
-Register getRegAliasHint(const MachineFunction &MF, Register VReg) {
-  assert(hasRegAliasHint(MF, VReg) && "the register has no alias");
-  return getRegAllocationHintWords(MF, VReg)[1];
+void addRegAllocationHint(MachineFunction &MF, Register VReg, Register Alias) {
+  getVRegRecord(MF, VReg).Alias = Alias;
 }
 
 void copyRegAllocationHint(MachineFunction &MF, Register From, Register To) {
-  VRegRecord Source = getVRegRecord(MF, From); // a copy: the next line may move the records
+  const VRegRecord Source = getVRegRecord(MF, From); // a copy: the next line may move the records
   VRegRecord &Target = getVRegRecord(MF, To);
-  Target.HintType = Source.HintType;
-  Target.HintWords = Source.HintWords;
-  Target.HintWords.resize(std::clamp<size_t>(Source.HintWords.size(), 1, 2));
+  const uint8_t Uniformity = Target.Uniformity;
+  Target = Source;
+  Target.Uniformity = Uniformity;
 }
 
 bool copyRegAllocationHintIfCompatible(MachineFunction &MF, Register From, Register To) {
@@ -183,18 +168,19 @@ ZGPUMachineFunctionInfoYAML::ZGPUMachineFunctionInfoYAML(const ZGPUMachineFuncti
   for (unsigned I = 0; I != Count; ++I) {
     Register VReg = Register::index2VirtReg(I);
     const VRegRecord &Record = Info.VRegs[VReg];
-    if (!Record.HintType && !Record.Uniformity &&
-        all_of(Record.HintWords, [](uint32_t Word) { return !Word; }))
+    if (!Record.HintType && !Record.Uniformity && !Record.HintWord && !Record.Alias)
       continue;
     VRegRecordYAML Entry;
     Entry.Reg = printVReg(VReg);
     Entry.Type = Record.HintType;
     Entry.Uniformity = Record.Uniformity;
-    for (uint32_t Word : Record.HintWords)
-      Entry.Words.push_back(
-          Register::isVirtualRegister(Word)
-              ? printVReg(Word)
-              : "0x" + utohexstr(Word, /*LowerCase=*/false, /*Width=*/Word > 0xFFFF ? 8 : 4));
+    const uint32_t Word = Record.HintWord;
+    Entry.Words.push_back(
+        Register::isVirtualRegister(Word)
+            ? printVReg(Word)
+            : "0x" + utohexstr(Word, /*LowerCase=*/false, /*Width=*/Word > 0xFFFF ? 8 : 4));
+    if (Record.Alias)
+      Entry.Words.push_back(printVReg(Record.Alias));
     Hints.push_back(std::move(Entry));
   }
 }
@@ -222,22 +208,26 @@ bool ZGPUMachineFunctionInfoYAML::read(PerFunctionMIParsingState &PFS, SMDiagnos
     VRegRecord Record;
     Record.HintType = Entry.Type;
     Record.Uniformity = Entry.Uniformity;
-    for (const yaml::FlowStringValue &Text : Entry.Words) {
+    auto Fail = [&](const yaml::StringValue &Text, const Twine &Message) {
+      SourceRange = Text.SourceRange;
+      Error = SMDiagnostic(PFS.MF.getName(), SourceMgr::DK_Error, Message.str());
+      return true;
+    };
+    if (Entry.Words.size() > 2)
+      return Fail(Entry.Words[2], "a hint has a word and an alias");
+    if (!Entry.Words.empty()) {
+      const yaml::StringValue &Text = Entry.Words[0];
       Register Word;
-      uint32_t Number;
       if (StringRef(Text.Value).startswith("%")) {
         if (ParseVReg(Text, Word))
           return true;
-        Record.HintWords.push_back(Word);
-      } else if (StringRef(Text.Value).getAsInteger(0, Number)) {
-        SourceRange = Text.SourceRange;
-        Error = SMDiagnostic(PFS.MF.getName(), SourceMgr::DK_Error,
-                             "expected a number or a virtual register, not '" + Text.Value + "'");
-        return true;
-      } else {
-        Record.HintWords.push_back(Number);
+        Record.HintWord = Word;
+      } else if (StringRef(Text.Value).getAsInteger(0, Record.HintWord)) {
+        return Fail(Text, "expected a number or a virtual register, not '" + Text.Value + "'");
       }
     }
+    if (Entry.Words.size() == 2 && ParseVReg(Entry.Words[1], Record.Alias))
+      return true;
     ZGPURI::getVRegRecord(PFS.MF, VReg) = Record;
   }
   return false;

@@ -7,9 +7,9 @@
 // It also keeps a record for each virtual register: the allocation hint and the uniformity. LLVM's
 // own hint lists stay empty, because its passes append to them. All access goes through ZGPURI.
 //
-// A hint has a type and a list of words. For a group of registers that must or may get consecutive
-// numbers, the first word is the register's place in the group; the second one, when there is one,
-// is another virtual register that shares the register.
+// A hint has a type and a word. For a group of registers that must or may get consecutive numbers,
+// the word is the register's place in the group. Besides, a register can have an alias: another
+// virtual register that shares its place.
 //
 //===----------------------------------------------------------------------===//
 
@@ -24,10 +24,12 @@
 
 namespace zgpu {
 
+/// Large functions have thousands, and passes ask for them all the time.
 struct VRegRecord {
-  unsigned HintType = 0;
-  llvm::SmallVector<uint32_t, 2> HintWords;
-  unsigned Uniformity = 0;
+  uint32_t HintWord = 0;
+  llvm::Register Alias;
+  uint8_t HintType = 0;
+  uint8_t Uniformity = 0;
 };
 
 struct ZGPUMachineFunctionInfo : llvm::MachineFunctionInfo {
@@ -72,7 +74,7 @@ inline bool isMustVecHint(unsigned Type) {
 /// Hints that a register must keep, so that it can't become one with another.
 inline bool isBindingHint(unsigned Type) { return Type >= RegAgg && Type <= RegIpMustVec; }
 
-/// The first word of a group's hint.
+/// The word of a group's hint.
 struct VecRegHint {
   uint32_t Word;
   unsigned VecTailDistance() const { return Word & 0xFF; }      ///< members behind this one
@@ -95,27 +97,29 @@ inline const VRegRecord *findVRegRecord(const llvm::MachineFunction &MF, llvm::R
   return Info && Info->VRegs.inBounds(VReg) ? &Info->VRegs[VReg] : nullptr;
 }
 
-/// The type and the first word; 0 where there is none.
+/// The type and the word; 0 where there is none.
 inline std::pair<unsigned, uint32_t> getRegAllocationHint(const llvm::MachineFunction &MF,
                                                           llvm::Register VReg) {
   const VRegRecord *Record = findVRegRecord(MF, VReg);
   if (!Record)
     return {0, 0};
-  return {Record->HintType, Record->HintWords.empty() ? 0 : Record->HintWords[0]};
+  return {Record->HintType, Record->HintWord};
 }
-llvm::ArrayRef<uint32_t> getRegAllocationHintWords(const llvm::MachineFunction &MF,
-                                                   llvm::Register VReg);
-/// Makes Word the only one. Unless Force is set, replacing a list of several words by a real hint
-/// is a failed check: the alias would be lost.
+/// Takes the alias away. Unless Force is set, replacing one by a real hint is a failed check.
 void setRegAllocationHint(llvm::MachineFunction &MF, llvm::Register VReg, unsigned Type,
                           uint32_t Word, bool Force = false);
-/// Makes Word the second one.
-void addRegAllocationHint(llvm::MachineFunction &MF, llvm::Register VReg, uint32_t Word);
+/// Gives VReg an alias.
+void addRegAllocationHint(llvm::MachineFunction &MF, llvm::Register VReg, llvm::Register Alias);
+/// The alias, or none.
+inline llvm::Register getRegAliasHint(const llvm::MachineFunction &MF, llvm::Register VReg) {
+  const VRegRecord *Record = findVRegRecord(MF, VReg);
+  return Record ? Record->Alias : llvm::Register();
+}
+inline bool hasRegAliasHint(const llvm::MachineFunction &MF, llvm::Register VReg) {
+  return getRegAliasHint(MF, VReg).isValid();
+}
 
-bool hasRegAliasHint(const llvm::MachineFunction &MF, llvm::Register VReg);
-llvm::Register getRegAliasHint(const llvm::MachineFunction &MF, llvm::Register VReg);
-
-/// To gets From's type, first word and alias.
+/// To gets From's type, word and alias.
 void copyRegAllocationHint(llvm::MachineFunction &MF, llvm::Register From, llvm::Register To);
 /// Returns false when From's hint binds it, so that To can't take its place. Copies other hints
 /// unless To has one of its own.

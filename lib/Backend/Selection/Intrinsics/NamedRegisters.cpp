@@ -178,9 +178,7 @@ static void shareGroupOfSymbol(ZGPUFastISel &S, Register Own, Register Other, un
   const unsigned Type = S.getHintType(Other);
   if (Type != ZGPURI::RegOpMustVec && Type != ZGPURI::RegIpMustVec)
     return;
-  auto HasAlias = [&](Register Reg) {
-    return ZGPURI::getRegAllocationHintWords(*S.MF, Reg).size() > 1;
-  };
+  auto HasAlias = [&](Register Reg) { return ZGPURI::hasRegAliasHint(*S.MF, Reg); };
   const bool Aliased = HasAlias(Other);
   for (unsigned I = 0; I != Count && S.getHintType(Other + I) == Type; ++I) {
     if (HasAlias(Other + I) != Aliased)

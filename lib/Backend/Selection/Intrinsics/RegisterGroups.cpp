@@ -101,7 +101,7 @@ bool ZGPUHandleCombine(ZGPUFastISel &S, const CallInst &Call) {
     unsigned Type = S.getHintType(Reg);
     bool Hinted = ReadOnly ? Type >= ZGPURI::RegAgg && Type <= ZGPURI::RegIpMustVec : Type != 0;
     if ((Previous && Reg != Previous + 1) || Hinted ||
-        ZGPURI::getRegAllocationHintWords(*S.MF, Reg).size() > 1)
+        ZGPURI::hasRegAliasHint(*S.MF, Reg))
       Regular = false;
     Previous = Reg;
   }

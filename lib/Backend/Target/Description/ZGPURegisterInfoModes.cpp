@@ -62,7 +62,7 @@ static void changeVirtualRegs(MachineFunction &MF, const RegFileChange &Change) 
     const bool NamesRegister =
         Type == ZGPURI::RegNone || Type == ZGPURI::RegConst || Type == ZGPURI::RegPref;
     if (NamesRegister && Word && Word < ZGPU::NUM_TABLE_REGS)
-      ZGPURI::getVRegRecord(MF, VReg).HintWords[0] = Change.map(Register(Word));
+      ZGPURI::getVRegRecord(MF, VReg).HintWord = Change.map(Register(Word));
   }
 }
 

@@ -53,6 +53,7 @@ public:
     Input = 1u << 26,     ///< an input of the shader
     Output = 1u << 27,    ///< an output of the shader
     Coalesced = 1u << 28, ///< through another register that shares its place
+    Move = 1u << 29,      ///< moves values from register to register
   };
   static constexpr uint32_t MaxSlot = (1u << 24) - 1;
 
@@ -89,9 +90,18 @@ public:
   uint8_t SpillStatus = InRegister;
   int StackFrameIdx = InvalidFrameIndex;
 
-  bool IsAssigned = false;         ///< has its place, from its group or from another register
-  bool NeverSpill = false;         ///< fixed to its register
+  bool IsAssigned = false; ///< has its place, from its group or from another register
+  bool NeverSpill = false; ///< fixed to its register
+  bool IsUniform = false;  ///< when it was made; later the register can move to another class
+  bool IsAliveBetweenBlocks = false; ///< of the first piece; so is the result of a PHI
+
+  GRALiveInterval *Child = nullptr;     ///< next piece
+  GRALiveInterval *Parent = nullptr;    ///< first piece of the register; null on the first piece
+  GRALiveInterval *LastFound = nullptr; ///< of the first piece: where the last look-up ended
+  int RootFrameIdx = InvalidFrameIndex; ///< of the first piece: the slot that all pieces share
+
   bool IsReadInOtherBlock = false; ///< of a physical register: not only in the block that writes it
+  bool IsComputed = false;         ///< by an instruction that runs, not by a PHI
   bool IsDeferred = false;         ///< was put back once with half its priority
   bool IsUrgent = false;           ///< no register was found for it once
   bool IsDstRelAddr = false;       ///< written through relative addressing
@@ -99,14 +109,6 @@ public:
   bool IsSpillableKnown = false;
   bool IsLowRange = false; ///< defined by an initial instruction, which reaches few registers
   bool IsMustUGPR = false;
-  bool IsUniform = false; ///< when it was made; later the register can move to another class
-  bool IsAliveBetweenBlocks = false;
-
-  GRALiveInterval *Parent = nullptr;    ///< first piece of the register; null on the first piece
-  GRALiveInterval *Child = nullptr;     ///< next piece
-  GRALiveInterval *LastFound = nullptr; ///< of the first piece: where the last look-up ended
-  int RootFrameIdx = InvalidFrameIndex; ///< of the first piece: the slot that all pieces share
-
   bool IsHalfRegAlias = false; ///< one of its halves is a register of its own
   uint8_t UniformState = NotInPreamble;
 

@@ -146,6 +146,7 @@ void ZGPUGlobalRegAlloc::initializeFunction() {
   IsGenerousBudget = true;
   AllowPHICoalescing = true;
   SpillInputsAndOutputs = false;
+  HasPieces = false;
   Loops = Options.SimplePipelineActive ? nullptr : &getAnalysis<MachineLoopInfo>();
 }
 
@@ -266,6 +267,8 @@ void ZGPUGlobalRegAlloc::releaseFunctionState() {
   AllIntervals = decltype(AllIntervals)();
   Calls.clear();
   HalfExtractions.clear();
+  UniformPHIs.clear();
+  UniformIntervals.clear();
   PhysRegIntervals.clear();
   for (IntervalList *List :
        {&AggIntervals, &FixedIntervals, &InputIntervals, &OutputIntervals, &AliasIntervals})

@@ -204,7 +204,6 @@ private:
   };
   template <typename Predicate>
   GPRCount countGPRs(llvm::ArrayRef<GRALiveInterval *> Intervals, Predicate IsCounted) const;
-  bool isComputedForOtherBlock(const GRALiveInterval &LI) const;
   void checkRegisterBudget();
   [[noreturn]] void failOutOfRegisters(llvm::StringRef Text);
 
@@ -365,6 +364,12 @@ private:
   void spillPHIInterval(GRALiveInterval &LI);
   bool splitGroup(const PerAllocCtx &Ctx);
   bool splitAroundCall(GRALiveInterval &Cur);
+  /// Cuts LI and returns what its own function does.
+  GRALiveInterval *splitAt(GRALiveInterval &LI, GRASlot Slot) {
+    GRALiveInterval *Piece = LI.splitAt(Slot, Arena);
+    HasPieces |= Piece && Piece != &LI;
+    return Piece;
+  }
   bool isSpillable(GRALiveInterval &LI) const;
   bool isPHIAt(GRASlot Slot) const;
   int createSpillSlot(const RegClass *RC);
@@ -500,10 +505,13 @@ private:
   std::vector<llvm::MachineInstr *> SlotIdxToInstr;                ///< by half the slot
   GRASlot FunctionEndSlot = 0;
   std::vector<llvm::MachineInstr *> Calls, HalfExtractions; ///< in the order of the slots
+  /// PHIs of uniform registers, with the number of those before them in their block.
+  llvm::SmallVector<std::pair<llvm::MachineInstr *, unsigned>, 0> UniformPHIs;
 
   std::vector<GRALiveInterval *> VRegToInterval; ///< first pieces
   llvm::DenseMap<unsigned, GRALiveInterval *> PhysRegIntervals;
   std::vector<GRALiveInterval *> AllIntervals;
+  IntervalList UniformIntervals; ///< some of AllIntervals
   IntervalList AggIntervals, FixedIntervals, InputIntervals, OutputIntervals, AliasIntervals;
   /// For uniform intervals the first and the last block, in the layout, in which they matter.
   llvm::DenseMap<const GRALiveInterval *, std::pair<unsigned, unsigned>> ExtendBlockMap;

@@ -254,10 +254,9 @@ void ZGPUGlobalRegAlloc::computeCopyHint(const PerAllocCtx &Ctx, GRALiveInterval
     for (GRAUse U : E.uses()) {
       if (++Seen > MaxUses)
         break;
-      const MachineInstr *MI = getInstr(U.slot());
-      if (!MI)
+      if (!U.has(GRAUse::Move))
         continue;
-      auto [Dst, Src] = FindPair(*MI, E.Reg);
+      auto [Dst, Src] = FindPair(*getInstr(U.slot()), E.Reg);
       if (!Dst || !Src)
         continue;
       if (IsHintless(Dst) || IsHintless(Src))
@@ -286,6 +285,8 @@ void ZGPUGlobalRegAlloc::computeCopyHint(const PerAllocCtx &Ctx, GRALiveInterval
 /// that meets Cur at a PHI, or at others that have no place yet, where Cur can be as well, or 0.
 unsigned ZGPUGlobalRegAlloc::findPHIPartner(const GRALiveInterval &Cur) const {
   constexpr unsigned MaxUses = 64, MaxPartners = 16;
+  if (!Cur.root()->IsAliveBetweenBlocks)
+    return 0;
   unsigned Seen = 0;
   SmallVector<Register, MaxPartners> Partners = {Cur.Reg};
   for (unsigned I = 0; I != Partners.size(); ++I) {
@@ -578,7 +579,7 @@ void ZGPUGlobalRegAlloc::splitForVectorContext(PerAllocCtx &Ctx, GRALiveInterval
     unsigned PhysReg = LI->location();
     if (PhysReg)
       Unions->remove(*LI);
-    GRALiveInterval *Piece = LI->splitAt(SplitSlotIdx, Arena);
+    GRALiveInterval *Piece = splitAt(*LI, SplitSlotIdx);
     assert(Piece && "No child interval");
     if (PhysReg)
       Unions->assign(*LI);
@@ -599,7 +600,7 @@ bool ZGPUGlobalRegAlloc::splitBeforeVectorUse(GRALiveInterval &Cur) {
     assert(isInstSlot(U.slot()) && "SlotIdx must be an instruction slot.");
     if (Cur.IsHalfRegAlias)
       Cur.IsSpillableKnown = Cur.IsSpillable = true;
-    GRALiveInterval *LI_Child = Cur.splitAt(getSplitSlotBefore(U.slot()), Arena);
+    GRALiveInterval *LI_Child = splitAt(Cur, getSplitSlotBefore(U.slot()));
     assert(LI_Child && "Result of LI split cannot be NULL");
     if (LI_Child == &Cur)
       return false;

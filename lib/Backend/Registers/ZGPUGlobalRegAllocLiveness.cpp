@@ -33,6 +33,8 @@ unsigned ZGPUGlobalRegAlloc::getRCIDOfReg(Register Reg) const {
 }
 
 GRALiveInterval *ZGPUGlobalRegAlloc::findPiece(GRALiveInterval *Root, GRASlot Slot) {
+  if (!Root->Child)
+    return Root->Segments.empty() || Root->endSlotIdx() < Slot ? nullptr : Root;
   // Most questions go up in slots. The piece of the last one is a good place to start from.
   GRALiveInterval *LI = Root;
   if (Root->LastFound && Root->LastFound->beginSlotIdx() <= Slot)
@@ -94,6 +96,8 @@ GRALiveInterval *ZGPUGlobalRegAlloc::createInterval(Register Reg) {
     break;
   }
   AllIntervals.push_back(LI);
+  if (LI->IsUniform)
+    UniformIntervals.push_back(LI);
   return LI;
 }
 
@@ -211,7 +215,9 @@ void ZGPUGlobalRegAlloc::computeBlockLiveness(MachineBasicBlock &MBB, bool IsEar
   for (unsigned Reg : ReadFromBefore)
     extendPhysRegOverLoops(*getOrCreateInterval(Reg), MBB);
 
+  unsigned NumPHIs = 0;
   for (MachineInstr &PHI : MBB.phis()) {
+    const unsigned Place = NumPHIs++;
     Register Result = PHI.getOperand(0).getReg();
     if (!Result.isVirtual())
       continue;
@@ -221,10 +227,18 @@ void ZGPUGlobalRegAlloc::computeBlockLiveness(MachineBasicBlock &MBB, bool IsEar
     if (!LI->covers(Info.StartSlot))
       LI->addRange(Info.StartSlot, Info.StartSlot + 1);
     LI->addUse(Info.StartSlot, GRAUse::Def);
+    LI->IsAliveBetweenBlocks = true;
+    if (LI->IsUniform)
+      UniformPHIs.push_back({&PHI, Place});
   }
   // After early SSA destruction a scan until nothing changes is exact, so the loops add nothing.
   if (!IsReversePostOrder || !IsPreRASSAD)
     extendOverLoop(MBB, Info);
+}
+
+/// computeCopyHint looks for these.
+static uint32_t getMoveFlag(const MachineInstr &MI) {
+  return isPlainCopy(MI) || ZGPUInstrInfo::isInsert(MI) ? GRAUse::Move : 0;
 }
 
 void ZGPUGlobalRegAlloc::scanDefinition(MachineInstr &MI, unsigned OpIdx, GRASlot Slot,
@@ -233,6 +247,7 @@ void ZGPUGlobalRegAlloc::scanDefinition(MachineInstr &MI, unsigned OpIdx, GRASlo
   Register Reg = MI.getOperand(OpIdx).getReg();
   GRALiveInterval &LI = *getOrCreateInterval(Reg);
   noteUniformBlock(LI, *MI.getParent());
+  LI.IsComputed |= !ZGPUInstrInfo::isPseudoInstruction(MI);
   if (!Reg.isVirtual()) {
     // What was found so far began at the block's start. A register that is written again before it
     // is read is free until then.
@@ -277,7 +292,8 @@ void ZGPUGlobalRegAlloc::scanDefinition(MachineInstr &MI, unsigned OpIdx, GRASlo
   LI.IsLowRange = IsInitial;
   if (IsInput || IsInitial)
     InPlaceMark = std::max(InPlaceMark, Slot);
-  LI.addUse(Slot, GRAUse::Def | (IsInput || isInitialOrSymbolMove(MI) ? GRAUse::Input : 0) |
+  LI.addUse(Slot, GRAUse::Def | getMoveFlag(MI) |
+                      (IsInput || isInitialOrSymbolMove(MI) ? GRAUse::Input : 0) |
                       (Hint == ZGPURI::RegOpMustVec ? GRAUse::Output : 0) |
                       (Hint && getVectorOperandInfo(MI, OpIdx) ? GRAUse::Vector : 0));
   if (PreambleKind)
@@ -312,17 +328,24 @@ void ZGPUGlobalRegAlloc::scanUse(MachineInstr &MI, unsigned OpIdx, GRASlot Slot,
   const bool IsReadLate =
       WritesEarly || (IsInsert && OpIdx == InsertedValue) || MI.getOperand(OpIdx).isDef();
   LI.addRange(Info.StartSlot, IsReadLate ? Slot + 1 : Slot);
+  LI.IsComputed |= MI.getOperand(OpIdx).isDef() && !ZGPUInstrInfo::isPseudoInstruction(MI);
   noteUniformBlock(LI, *MI.getParent());
   if (!Reg.isVirtual())
     return;
 
   unsigned Hint = hintType(Reg);
   Info.LiveSet.set(Register::virtReg2Index(Reg));
-  if (isOutputInstruction(MI.getOpcode()))
-    Slot = getSlot(*getPlaceBeforeOutputs(*MI.getParent(), MI));
-  LI.addUse(Slot, (Hint == ZGPURI::RegIpMustVec || isInitialOrSymbolMove(MI) ? GRAUse::Input : 0) |
-                      (Hint == ZGPURI::RegOpMustVec ? GRAUse::Output : 0) |
-                      (Hint && getVectorOperandInfo(MI, OpIdx) ? GRAUse::Vector : 0));
+  uint32_t MoveFlag = getMoveFlag(MI);
+  if (isOutputInstruction(MI.getOpcode())) {
+    const MachineInstr &Place = *getPlaceBeforeOutputs(*MI.getParent(), MI);
+    Slot = getSlot(Place);
+    MoveFlag = getMoveFlag(Place);
+  }
+  LI.addUse(Slot,
+            MoveFlag |
+                (Hint == ZGPURI::RegIpMustVec || isInitialOrSymbolMove(MI) ? GRAUse::Input : 0) |
+                (Hint == ZGPURI::RegOpMustVec ? GRAUse::Output : 0) |
+                (Hint && getVectorOperandInfo(MI, OpIdx) ? GRAUse::Vector : 0));
 }
 
 /// Counts the general-purpose registers that an instruction needs at once.
@@ -355,7 +378,7 @@ void ZGPUGlobalRegAlloc::scanIndexedAccess(MachineInstr &MI, unsigned OpIdx, GRA
     if (Member == Reg)
       continue;
     LI.addRange(Info.StartSlot, IsWritten ? Slot + 1 : Slot);
-    LI.addUse(Slot, GRAUse::Vector);
+    LI.addUse(Slot, GRAUse::Vector | getMoveFlag(MI));
     Info.LiveSet.set(Register::virtReg2Index(Member));
   }
 }
@@ -449,31 +472,25 @@ void ZGPUGlobalRegAlloc::extendUniformBlocks(GRALiveInterval &LI, const MachineB
 /// it stays in place over all blocks that lie, in the layout, between those in which it matters.
 void ZGPUGlobalRegAlloc::extendUniformRanges() {
   constexpr unsigned ManyPHIs = 33;
-  for (MachineBasicBlock &MBB : *MF) {
-    unsigned Count = 0;
-    for (MachineInstr &PHI : MBB.phis()) {
-      unsigned Before = Count++;
-      Register Result = PHI.getOperand(0).getReg();
-      if (!Result.isVirtual() || !isUniform(Result))
+  for (auto [PHI, Place] : UniformPHIs) {
+    const MachineBasicBlock &MBB = *PHI->getParent();
+    for (unsigned I = 1; I + 1 < PHI->getNumOperands(); I += 2) {
+      const MachineOperand &Input = PHI->getOperand(I);
+      MachineBasicBlock *From = PHI->getOperand(I + 1).getMBB();
+      if (!Input.isReg())
         continue;
-      for (unsigned I = 1; I + 1 < PHI.getNumOperands(); I += 2) {
-        const MachineOperand &Input = PHI.getOperand(I);
-        MachineBasicBlock *From = PHI.getOperand(I + 1).getMBB();
-        if (!Input.isReg())
-          continue;
-        bool IsConst = ZGPURegisterInfo::isConstRegisterClass(getRegClassOf(Input.getReg()));
-        if (!IsConst && !isUniform(Input.getReg()))
-          break;
-        if (From->getNumber() + 1 >= MBB.getNumber() && Before < ManyPHIs)
-          continue;
-        if (!IsConst)
-          noteUniformBlock(*getOrCreateInterval(Input.getReg()), MBB);
-        noteUniformBlock(*getOrCreateInterval(Result), *From);
-      }
+      bool IsConst = ZGPURegisterInfo::isConstRegisterClass(getRegClassOf(Input.getReg()));
+      if (!IsConst && !isUniform(Input.getReg()))
+        break;
+      if (From->getNumber() + 1 >= MBB.getNumber() && Place < ManyPHIs)
+        continue;
+      if (!IsConst)
+        noteUniformBlock(*getOrCreateInterval(Input.getReg()), MBB);
+      noteUniformBlock(*getOrCreateInterval(PHI->getOperand(0).getReg()), *From);
     }
   }
 
-  for (GRALiveInterval *LI : AllIntervals) {
+  for (GRALiveInterval *LI : UniformIntervals) {
     auto It = ExtendBlockMap.find(LI);
     if (It == ExtendBlockMap.end() || LI->Segments.empty())
       continue;

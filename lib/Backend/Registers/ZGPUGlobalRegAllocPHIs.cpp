@@ -142,7 +142,7 @@ void ZGPUGlobalRegAlloc::coalescePHI(MachineInstr &PHI,
     ZGPURI::addRegAllocationHint(*MF, LI->Reg, LI_Earliest->Reg);
     for (GRASegment G : LI->Segments)
       LI_Earliest->addRange(G.Begin, G.End);
-    LI_Earliest->addUses(*LI, /*Keep=*/0, GRAUse::Coalesced);
+    LI_Earliest->addUses(*LI, /*Keep=*/GRAUse::Move, GRAUse::Coalesced);
     if (LI == LI_Result)
       LI_Earliest->addUse(getSlot(PHI), GRAUse::Coalesced);
   }
@@ -197,7 +197,7 @@ void ZGPUGlobalRegAlloc::resolveAlias(GRALiveInterval &Alias) {
        LI_Rep_Child = LI_Rep_Child->Child) {
     if (!LI_Alias->overlaps(*LI_Rep_Child))
       continue;
-    GRALiveInterval *LI_Alias_child = LI_Alias->splitAt(LI_Rep_Child->beginSlotIdx(), Arena);
+    GRALiveInterval *LI_Alias_child = splitAt(*LI_Alias, LI_Rep_Child->beginSlotIdx());
     assert(LI_Alias_child && "LI_Alias_child is Null");
     if (LI_Alias_child == LI_Alias) {
       // The alias begins in this piece.
@@ -218,6 +218,8 @@ void ZGPUGlobalRegAlloc::takePlaceOf(GRALiveInterval &Alias, const GRALiveInterv
   }
   Alias.AssignedPhyReg = AssignedPhyReg;
 
+  if (HalfExtractions.empty())
+    return;
   MachineInstr *Definition = MRI->getUniqueVRegDef(Alias.Reg);
   if (!Definition || Definition->getOpcode() != ZGPU::EXTRACT_HALFREG)
     return;

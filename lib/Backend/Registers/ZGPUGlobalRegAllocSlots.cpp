@@ -199,15 +199,6 @@ ZGPUGlobalRegAlloc::GPRCount ZGPUGlobalRegAlloc::countGPRs(ArrayRef<GRALiveInter
   return Count;
 }
 
-/// Does an instruction compute the value that LI carries from block to block? PHIs and copies
-/// mostly take the registers of their sources.
-bool ZGPUGlobalRegAlloc::isComputedForOtherBlock(const GRALiveInterval &LI) const {
-  return LI.IsAliveBetweenBlocks &&
-         any_of(MRI->def_instructions(LI.Reg), [](const MachineInstr &MI) {
-           return !MI.isPHI() && !ZGPUInstrInfo::isPseudoInstruction(MI);
-         });
-}
-
 void ZGPUGlobalRegAlloc::checkRegisterBudget() {
   const unsigned FullID = getAllocClassID(FullGPRC), HalfID = getAllocClassID(HalfGPRC);
   Usage = RegUsageRecord();
@@ -240,8 +231,10 @@ void ZGPUGlobalRegAlloc::checkRegisterBudget() {
       return getRegClassOf(In.Reg) == getRegClassOf(Out->Reg) && In.overlaps(*Out);
     });
   });
-  const GPRCount BetweenBlocks = countGPRs(
-      AllIntervals, [this](const GRALiveInterval &LI) { return isComputedForOtherBlock(LI); });
+  // PHIs and copies mostly take the registers of their sources.
+  const GPRCount BetweenBlocks = countGPRs(AllIntervals, [](const GRALiveInterval &LI) {
+    return LI.IsAliveBetweenBlocks && LI.IsComputed;
+  });
   const unsigned StillNeeded = InputsBehindOutputs.inFullRegs();
   const unsigned Reserved = GPRCount{Usage.Second[FullID], Usage.Second[HalfID]}.inFullRegs();
   const unsigned AtOnePlace = std::max((MostHalvesRead + 1) / 2, BetweenBlocks.inFullRegs());

@@ -347,12 +347,12 @@ void ZGPUGlobalRegAlloc::spillInterval(GRALiveInterval &V, GRALiveInterval &Cur)
   }
 
   Unions->remove(V);
-  GRALiveInterval *ChildLI_1 = V.splitAt(SplitSlotIdx, Arena);
+  GRALiveInterval *ChildLI_1 = splitAt(V, SplitSlotIdx);
   assert(ChildLI_1 && ChildLI_1 != &V && "No child interval");
   Unions->assign(V);
 
   if (const GRAUse *Next = findNextUse(*ChildLI_1, AllocInstSlot, Cur.IsUrgent)) {
-    GRALiveInterval *ChildLI_2 = ChildLI_1->splitAt(getSplitSlotBefore(Next->slot()), Arena);
+    GRALiveInterval *ChildLI_2 = splitAt(*ChildLI_1, getSplitSlotBefore(Next->slot()));
     if (ChildLI_2)
       enqueue(*ChildLI_2, /*RelAddrBoost=*/true);
     if (ChildLI_2 == ChildLI_1)
@@ -371,7 +371,7 @@ void ZGPUGlobalRegAlloc::spillInterval(GRALiveInterval &V, GRALiveInterval &Cur)
 void ZGPUGlobalRegAlloc::spillPHIInterval(GRALiveInterval &LI) {
   assert(isPHIAt(LI.beginSlotIdx()) && "only a PHI can write to the stack");
   if (const GRAUse *Next = findNextUse(LI, LI.beginSlotIdx() + 1, /*IsUrgent=*/true))
-    if (GRALiveInterval *Child = LI.splitAt(getSplitSlotBefore(Next->slot()), Arena))
+    if (GRALiveInterval *Child = splitAt(LI, getSplitSlotBefore(Next->slot())))
       enqueue(*Child, /*RelAddrBoost=*/true);
   assignStackSlot(LI);
 }
@@ -393,9 +393,9 @@ bool ZGPUGlobalRegAlloc::splitAroundCall(GRALiveInterval &Cur) {
     GRASlot SplitSlotIdx = getSplitSlotBefore(Call);
     if (!Cur.covers(Call) || Cur.beginSlotIdx() >= SplitSlotIdx)
       continue;
-    GRALiveInterval *OnStack = Cur.splitAt(SplitSlotIdx, Arena);
+    GRALiveInterval *OnStack = splitAt(Cur, SplitSlotIdx);
     if (const GRAUse *Next = findNextUse(*OnStack, Call + 1, /*IsUrgent=*/true))
-      if (GRALiveInterval *Child = OnStack->splitAt(getSplitSlotBefore(Next->slot()), Arena))
+      if (GRALiveInterval *Child = splitAt(*OnStack, getSplitSlotBefore(Next->slot())))
         enqueue(*Child, /*RelAddrBoost=*/true);
     assignStackSlot(*OnStack);
     return true;

@@ -57,7 +57,6 @@ unsigned ZGPUGlobalRegAlloc::getTemporary(const RegClass *RC) const {
 //===----------------------------------------------------------------------===//
 
 void ZGPUGlobalRegAlloc::resolveEdgeTransfers() {
-  HasPieces = any_of(VRegToInterval, [](GRALiveInterval *LI) { return LI && LI->Child; });
   // Blocks that are put on edges here are not in the order, and need nothing themselves.
   for (MachineBasicBlock *Succ : BlockOrder) {
     SmallVector<MachineBasicBlock *, 8> Predecessors(Succ->predecessors());
@@ -145,15 +144,14 @@ void ZGPUGlobalRegAlloc::addPHIEdges(GRAXfrGraph &G, ImmediateInputs &Immediates
       Src = getRegLocation(Input.getReg());
     } else if (unsigned Fixed = getHardwiredReg(Input.getReg())) {
       Src = getRegLocation(Fixed);
-    } else if (isUndefined(Input.getReg())) {
-      continue;
     } else {
       const GRALiveInterval *SrcLI = findLiveInterval(Input.getReg(), End - 1);
       assert(SrcLI && "findLiveInterval fails");
       Src = getLocation(*SrcLI);
     }
-    if (!(Src == Dst))
-      G.addEdge(G.getNode(Src), G.getNode(Dst));
+    if (Src == Dst || (Input.getReg().isVirtual() && isUndefined(Input.getReg())))
+      continue;
+    G.addEdge(G.getNode(Src), G.getNode(Dst));
   }
 }
 

@@ -40,7 +40,8 @@ static void movePreambleToFront(BasicBlock &Entry) {
 
 void ZGPUISelPrepare::getAnalysisUsage(AnalysisUsage &AU) const {
   AU.addRequired<DominatorTreeWrapperPass>();
-  AU.addRequired<ScalarEvolutionOnDemand>();
+  if (!TM || !isOwnGraphicsModule(TM->getCompileOptions().ShaderKind)) // those have no arguments
+    AU.addRequired<ScalarEvolutionOnDemand>();
   AU.addPreserved<DominatorTreeWrapperPass>();
 }
 
@@ -50,7 +51,7 @@ bool ZGPUISelPrepare::runOnFunction(Function &F) {
   IsKernel = isKernelModule(&M);
   if (IsKernel || isOwnGraphicsModule(&M) || isForeignModule(&M)) {
     DT = &getAnalysis<DominatorTreeWrapperPass>().getDomTree();
-    Evolution = &getAnalysis<ScalarEvolutionOnDemand>();
+    Evolution = getAnalysisIfAvailable<ScalarEvolutionOnDemand>();
     auto *Loops = getAnalysisIfAvailable<LoopInfoWrapperPass>();
     LI = Loops ? &Loops->getLoopInfo() : nullptr;
     const CallInst *PreambleBegin = findPreambleBeginEnd(F).first;
@@ -58,7 +59,9 @@ bool ZGPUISelPrepare::runOnFunction(Function &F) {
     Addresses.clear();
     RematCandidates.clear();
     UniformGlobals.clear();
-    findBlockwiseArguments(F);
+    BlockwiseArguments.clear();
+    if (Evolution)
+      findBlockwiseArguments(F);
     const bool IsSplit = SplitsAtBarriers && splitAtBarriers(F);
     for (BasicBlock &BB : F) // a block that is split goes on in the next one
       HasChanged |= visitBlock(BB);

@@ -145,7 +145,7 @@ private:
   const bool SplitsAtBarriers;
   llvm::DominatorTree *DT = nullptr;
   llvm::LoopInfo *LI = nullptr;
-  ScalarEvolutionOnDemand *Evolution = nullptr;
+  ScalarEvolutionOnDemand *Evolution = nullptr; ///< null in shaders
   bool IsKernel = false;   ///< otherwise a shader
   bool HasChanged = false; ///< the function, so far
 

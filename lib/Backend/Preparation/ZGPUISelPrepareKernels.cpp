@@ -96,7 +96,6 @@ Value *ZGPUISelPrepare::visitWorkItemID(CallInst &I, IRBuilder<> &B) {
 
 /// Arguments from which some instruction reads a whole block of constants.
 void ZGPUISelPrepare::findBlockwiseArguments(Function &F) {
-  BlockwiseArguments.clear();
   for (Argument &A : F.args())
     if (any_of(A.users(), [](const User *U) { return getIntrinsicID(U) == Intrinsic::zgpu_ldck; }))
       BlockwiseArguments.insert(&A);

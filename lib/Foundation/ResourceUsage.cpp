@@ -24,11 +24,13 @@ void setResourceUsageMetadata(Instruction &I, ArrayRef<ResourceUsage> Usage) {
     return;
   LLVMContext &Context = I.getContext();
   Type *Int32 = Type::getInt32Ty(Context);
+  auto GetNumber = [&](uint32_t N) { return ConstantAsMetadata::get(ConstantInt::get(Int32, N)); };
+  Metadata *const Zero = GetNumber(0); // as most words are
   SmallVector<Metadata *, 4> Nodes;
   for (const ResourceUsage &Record : Usage) {
     SmallVector<Metadata *, array_lengthof(Fields)> Words;
     for (auto Field : Fields)
-      Words.push_back(ConstantAsMetadata::get(ConstantInt::get(Int32, Record.*Field)));
+      Words.push_back(Record.*Field ? GetNumber(Record.*Field) : Zero);
     Nodes.push_back(MDNode::get(Context, Words));
   }
   I.setMetadata(Mark, MDNode::get(Context, Nodes));

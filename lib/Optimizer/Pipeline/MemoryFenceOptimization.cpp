@@ -87,24 +87,31 @@ static bool needsOrder(unsigned Before, unsigned Behind) {
 
 using AccessMap = DenseMap<const BasicBlock *, unsigned>;
 
-/// Joins what the neighbours of each block do, and what lies behind those.
+/// What all neighbours do together. Outside counts where there are none.
+template <typename RangeT>
+static unsigned join(const AccessMap &Accesses, RangeT Neighbours, unsigned Outside) {
+  unsigned Sum = Neighbours.begin() == Neighbours.end() ? Outside : None;
+  for (const BasicBlock *Neighbour : Neighbours)
+    Sum |= Accesses.lookup(Neighbour);
+  return Sum;
+}
+
+/// Adds to what each block does all that its neighbours do, and what lies behind those.
 template <typename NeighboursT>
-static AccessMap spread(ArrayRef<BasicBlock *> Order, const AccessMap &Own, unsigned Outside,
-                        NeighboursT Neighbours) {
-  AccessMap Result;
+static AccessMap spread(ArrayRef<BasicBlock *> Order, AccessMap Accesses, unsigned Outside,
+                        NeighboursT GetNeighbours) {
   for (bool Changed = true; Changed;) { // two bits grow at most twice
     Changed = false;
     for (BasicBlock *Block : Order) {
-      auto Range = Neighbours(Block);
-      unsigned Sum = Range.begin() == Range.end() ? Outside : None;
-      for (BasicBlock *Neighbour : Range)
-        Sum |= Result.lookup(Neighbour) | Own.lookup(Neighbour);
-      unsigned &Known = Result[Block];
-      Changed |= Known != (Known | Sum);
-      Known |= Sum;
+      unsigned &Known = Accesses[Block];
+      if (Known == (Reads | Writes))
+        continue;
+      const unsigned Sum = Known | join(Accesses, GetNeighbours(Block), Outside);
+      Changed |= Known != Sum;
+      Known = Sum;
     }
   }
-  return Result;
+  return Accesses;
 }
 
 //===----------------------------------------------------------------------===//
@@ -158,13 +165,13 @@ static bool relaxFences(Function &F) {
   for (BasicBlock *Block : WithFences) {
     // Backwards, with what the block still does behind each place.
     SmallVector<std::pair<Instruction *, unsigned>, 4> Fences;
-    unsigned Rest = Behind.lookup(Block);
+    unsigned Rest = join(Behind, successors(Block), Outside);
     for (Instruction &I : reverse(*Block)) {
       if (isFence(I))
         Fences.push_back({&I, Rest});
       Rest |= getAccess(I);
     }
-    unsigned Done = Before.lookup(Block);
+    unsigned Done = join(Before, predecessors(Block), Outside);
     for (Instruction &I : make_early_inc_range(*Block)) {
       if (Fences.empty())
         break;

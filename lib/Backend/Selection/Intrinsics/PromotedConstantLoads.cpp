@@ -242,8 +242,8 @@ void emitIndexedConstReads(ZGPUFastISel &S, const CallInst &Call, uint32_t First
 /// Is the call to read registers, and not memory?
 static bool isPromoted(const CallInst &Call) {
   enum { IsBindless = 1 };
-  if (Call.getMetadata(ModuleName::UniformLoad) ||
-      (!Call.getMetadata(ModuleName::PromoteLdcScs) && !Call.getMetadata(ModuleName::PromoteLdc)))
+  if ((!Call.getMetadata(ModuleName::PromoteLdc) && !Call.getMetadata(ModuleName::PromoteLdcScs)) ||
+      Call.getMetadata(ModuleName::UniformLoad))
     return false;
   const uint64_t Flags = cast<ConstantInt>(Call.getArgOperand(0))->getZExtValue();
   return isa<ConstantInt>(Call.getArgOperand(2)) || Flags & IsBindless;

@@ -152,15 +152,16 @@ unsigned ChosenElements::countConditions(Value *Vector, Value *Index, unsigned L
 }
 
 Value *ChosenElements::chooseByConditions(IRBuilder<> &Builder, Value *Vector, Value *Index) const {
+  auto ExtractElement = [&](uint64_t Number) {
+    return Builder.CreateExtractElement(Vector, std::min<uint64_t>(Number, getCount(Vector) - 1));
+  };
   if (auto *Fixed = dyn_cast<ConstantInt>(Index))
-    return Builder.CreateExtractElement(Vector,
-                                        Fixed->getValue().getLimitedValue(getCount(Vector) - 1));
+    return ExtractElement(Fixed->getLimitedValue());
   if (Value *Element = Known.lookup({Vector, Index}))
     return Element;
   auto *I = cast<Instruction>(Index);
   if (isa<ZExtInst>(I))
-    return Builder.CreateSelect(I->getOperand(0), Builder.CreateExtractElement(Vector, 1),
-                                Builder.CreateExtractElement(Vector, uint64_t(0)));
+    return Builder.CreateSelect(I->getOperand(0), ExtractElement(1), ExtractElement(0));
   Value *IfTrue = chooseByConditions(Builder, Vector, I->getOperand(1));
   return Builder.CreateSelect(I->getOperand(0), IfTrue,
                               chooseByConditions(Builder, Vector, I->getOperand(2)));

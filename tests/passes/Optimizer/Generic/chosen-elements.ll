@@ -60,4 +60,15 @@ define <3 x float> @limited(<3 x float> %v, i32 %i) {
   %new = insertelement <3 x float> %v, float %y, i32 %last
   ret <3 x float> %new
 }
+
+; There is no second element.
+; CHECK-LABEL: define float @single
+; CHECK-NOT: i64 1
+; CHECK: ret
+define float @single(<1 x float> %v, i1 %c) {
+  %i = zext i1 %c to i32
+  %last = call i32 @llvm.umin.i32(i32 %i, i32 0)
+  %x = extractelement <1 x float> %v, i32 %last
+  ret float %x
+}
 declare i32 @llvm.umin.i32(i32, i32)

@@ -352,7 +352,7 @@ bool lookupBuiltinFunction(SymbolTable &Table, StringRef Name, bool TestOnly) {
     if (isForced(Row.Forced, Table.highpMasks)) {
       Function->returnType.setPrecision(EvpqHigh);
       for (FunctionParameter &Parameter : Function->parameters)
-        Parameter.type->setPrecision(EvpqHigh);
+        Parameter.setPrecision(EvpqHigh);
     }
     Table.insert(0, Function);
   }

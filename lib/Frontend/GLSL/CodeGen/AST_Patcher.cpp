@@ -51,7 +51,7 @@ void AST_Patcher::run(IntermNode *Root) {
 }
 
 static bool isMain(AggregateNode *Function) {
-  return toStringRef(Function->getName()).split('.').first == "main";
+  return Function->getName().split('.').first == "main";
 }
 
 /// They run before the body, in their order.
@@ -348,7 +348,7 @@ void AST_Patcher::visitAggregate(AggregateNode *Node) {
   if (Op == EOpFunctionCall)
     return visitCall(Node);
   if (Op == EOpFunction) {
-    FunctionEffects[toStringRef(Node->getName())] = CurrentEffect;
+    FunctionEffects[Node->getName()] = CurrentEffect;
     CurrentEffect = OuterEffect;
     return;
   }
@@ -392,7 +392,7 @@ void AST_Patcher::adaptArguments(AggregateNode *Node, unsigned Precision) {
 }
 
 void AST_Patcher::visitCall(AggregateNode *Node) {
-  auto Callee = FunctionEffects.find(toStringRef(Node->getName()));
+  auto Callee = FunctionEffects.find(Node->getName());
   if (Callee == FunctionEffects.end() || Callee->second)
     noteEffect(Node, false);
   auto &Children = Node->getSequence();

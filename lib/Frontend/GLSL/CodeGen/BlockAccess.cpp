@@ -132,9 +132,9 @@ Operand *Codegen::visitBlockIndex(BinaryNode *Node) {
     // Each element was declared as a block of its own.
     SymbolNode *Array = Container->getAsSymbolNode();
     assert(Array && "baseNode->getNodeType() == ENodeSymbol");
+    const std::string Name = (Type.getTypeName() + "[" + Twine(Index) + "]").str();
     return visitSymbol(new SymbolNode(Array->getId() + Index + 1,
-                                      (Type.getTypeName() + "[" + Twine(Index) + "]").str(),
-                                      Node->getType()));
+                                      toStringRef(*NewPoolTString(Name)), Node->getType()));
   }
 
   Operand *Base = evaluate(Container);

@@ -108,7 +108,7 @@ void Codegen::declareBlock(VariableSymbol &Variable) {
   const GlslType &Type = Variable.type;
   std::string Name = Type.getTypeName().str();
   auto Declare = [&](uint32_t Id, const Twine &BlockName, const GlslType &BlockType) {
-    auto *Node = new SymbolNode(Id, BlockName.str(), BlockType);
+    auto *Node = new SymbolNode(Id, toStringRef(*NewPoolTString(BlockName.str())), BlockType);
     Node->storageKind = Variable.storageKind;
     return visitSymbol(Node)->getSymbol();
   };

@@ -15,7 +15,7 @@ using namespace llvm;
 namespace zcc {
 
 static bool isMain(AggregateNode *Function) {
-  return toStringRef(Function->getName()).split('.').first == "main";
+  return Function->getName().split('.').first == "main";
 }
 
 static bool isReturnedByPointer(const GlslType &Type) {
@@ -105,8 +105,8 @@ void Codegen::visitFunctionDefinition(AggregateNode *Node) {
   bool IsMain = isMain(Node);
   FunctionType *Signature = getFunctionSignature(Result, Types);
   Function *F =
-      Builder.createFunction(IsMain ? "main" : toStringRef(Node->getName()),
-                             Signature->getReturnType(), Signature->params(), Names, IsMain);
+      Builder.createFunction(IsMain ? "main" : Node->getName(), Signature->getReturnType(),
+                             Signature->params(), Names, IsMain);
   assert(F->getFunctionType() == Signature && "a call has declared another function");
   markResultPointer(*F, Result);
   if (Builder.mReturnValue)
@@ -159,7 +159,7 @@ static SymbolNode *getVariable(TypedNode *Node) {
 
 Operand *Codegen::visitFunctionCall(AggregateNode *Node) {
   bool IsBuiltIn = false;
-  SymbolBase *Found = Context.symbolTable.find(toStringRef(Node->getName()), &IsBuiltIn);
+  SymbolBase *Found = Context.symbolTable.find(Node->getName(), &IsBuiltIn);
   FunctionSymbol *Callee = Found ? Found->getAsFunction() : nullptr;
   assert(Callee && Callee->name != "main" && "!isMain");
   const GlslType &ResultType = Callee->returnType;
@@ -168,7 +168,7 @@ Operand *Codegen::visitFunctionCall(AggregateNode *Node) {
     Parameters.push_back(Parameter.type);
 
   FunctionType *Signature = getFunctionSignature(ResultType, Parameters);
-  StringRef Name = toStringRef(Node->getName());
+  StringRef Name = Node->getName();
   Function *F = Builder.getModule()->getFunction(Name);
   if (!F) {
     F = Builder.createFunctionDeclaration(Signature, Name);

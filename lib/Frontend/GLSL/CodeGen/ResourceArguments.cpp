@@ -37,7 +37,7 @@ bool ResourceArguments::run(AggregateNode &Root) {
         any_of(getParameters(*Function), [](IntermNode *Parameter) {
           return holdsResource(Parameter->getAsTyped()->getType());
         }))
-      Functions[toStringRef(Function->getName())] = Function;
+      Functions[Function->getName()] = Function;
     else
       Rest.push_back(Child);
   }
@@ -92,11 +92,11 @@ struct ResourceArguments::Call {
 };
 
 void ResourceArguments::passResources(AggregateNode &Node) {
-  AggregateNode *Function = Functions.lookup(toStringRef(Node.getName()));
+  AggregateNode *Function = Functions.lookup(Node.getName());
   if (!Function)
     return;
   Call C;
-  C.Text = toStringRef(Node.getName()).str();
+  C.Text = Node.getName().str();
   for (auto [Argument, Parameter] : zip(Node.getSequence(), getParameters(*Function)))
     addArgument(C, Argument->getAsTyped(), Parameter->getAsSymbolNode());
   Node.getSequence().assign(C.Kept.begin(), C.Kept.end());
@@ -104,13 +104,13 @@ void ResourceArguments::passResources(AggregateNode &Node) {
 
   auto [Known, IsNew] = Copies.try_emplace(C.Text);
   if (IsNew) {
-    StringRef Name = toStringRef(Node.getName()).split('.').first;
+    StringRef Name = Node.getName().split('.').first;
     Known->second = toStringRef(*NewPoolTString((Name + "$" + Twine(Copies.size())).str()));
   }
   const StringRef CopyName = Known->second;
   if (IsNew && CopiedNodes < MaxCopiedNodes)
     makeCopy(*Function, C, CopyName);
-  Node.setName((CopyName + ".").str());
+  Node.setName(toStringRef(*NewPoolTString((CopyName + ".").str())));
 }
 
 void ResourceArguments::addArgument(Call &C, TypedNode *Argument, SymbolNode *Parameter) {
@@ -163,8 +163,7 @@ SymbolNode *ResourceArguments::makeVariable(StringRef Name, const GlslType &Type
 }
 
 void ResourceArguments::makeCopy(AggregateNode &Function, const Call &C, StringRef Name) {
-  FunctionSymbol *Original =
-      Context.symbolTable.find(toStringRef(Function.getName()))->getAsFunction();
+  FunctionSymbol *Original = Context.symbolTable.find(Function.getName())->getAsFunction();
   auto *Symbol = new FunctionSymbol(Name, Original->returnType);
   DenseMap<uint32_t, uint32_t> NewIds;
   AggregateNode *Copy = copy(&Function, &NewIds)->getAsAggregate();

@@ -209,11 +209,13 @@ TypedNode *GlslActions::comma(const ParserValue &LeftValue, const ParserValue &R
 // Calls
 //===----------------------------------------------------------------------===//
 
-static ParserValue makeCallee(StringRef Name, const GlslType &ReturnType, Operator Op,
-                              uint32_t Line) {
+ParserValue GlslActions::makeCallee(StringRef Name, const GlslType &ReturnType, Operator Op,
+                                    uint32_t Line) {
   ParserValue Callee;
   Callee.line = Line;
-  Callee.function = new FunctionSymbol(Name, ReturnType, Op);
+  Callee.function = FreeCallees.empty() ? new FunctionSymbol(Name, ReturnType, Op)
+                                        : new (FreeCallees.pop_back_val())
+                                              FunctionSymbol(Name, ReturnType, Op);
   return Callee;
 }
 
@@ -275,7 +277,7 @@ void GlslActions::addArgument(ParserValue &Call, const ParserValue &Argument, ui
   if (Node->getType().isUnsizedArray())
     Context.error(Node->getLine(), "arrays used as function arguments must be declared with a size",
                   "Error");
-  Call.function->addParameter({"", new GlslType(Node->getType())});
+  Call.function->addParameter({"", &Node->getType()});
   Call.intermNode = Call.intermNode ? Builder.appendToAggregate(Call.intermNode, Node, Line) : Node;
 }
 
@@ -296,7 +298,9 @@ ParserValue GlslActions::method(const ParserValue &Object, const ParserValue &Ca
 TypedNode *GlslActions::call(const ParserValue &Call) {
   if (!Call.function)
     return nullptr;
-  return Context.handleFunctionCall(Call.function, Call.intermNode, Call.line);
+  TypedNode *Node = Context.handleFunctionCall(Call.function, Call.intermNode, Call.line);
+  FreeCallees.push_back(Call.function);
+  return Node;
 }
 
 } // namespace zcc

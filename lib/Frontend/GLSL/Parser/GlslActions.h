@@ -212,6 +212,8 @@ public:
   ParseContext &Context;
 
 private:
+  ParserValue makeCallee(llvm::StringRef Name, const GlslType &ReturnType, Operator Op,
+                         uint32_t Line);
   ParsedType *makeType(unsigned BasicType, uint32_t Line);
   void setOpaquePrecision(ParsedType &Type, TypePrecision Precision, bool HasDefault);
   ParsedType *makeExternalType(const ParserValue &Format, uint32_t Line, unsigned FirstType);
@@ -230,6 +232,8 @@ private:
   GlslScanner &Scanner;
   CppStruct &Preprocessor;
   bool Es3;
+  /// Those of finished calls. The next ones take their memory.
+  llvm::SmallVector<FunctionSymbol *, 8> FreeCallees;
 };
 
 } // namespace zcc

@@ -172,9 +172,9 @@ bool GlslScanner::isCall() {
 }
 
 int GlslScanner::classifyIdentifier(ParserValue &Value) {
-  Value.string = copyTokenText(TokenText);
-  Value.symbol = Context.symbolTable.find(Value.string);
+  Value.symbol = Context.symbolTable.find(TokenText);
   VariableSymbol *Variable = Value.symbol ? Value.symbol->getAsVariable() : nullptr;
+  Value.string = Variable ? Variable->name : copyTokenText(TokenText);
   if (Variable && Variable->isTypeName && !Context.lexAfterType) {
     Context.lexAfterType = true;
     // A shader may declare this block once more.

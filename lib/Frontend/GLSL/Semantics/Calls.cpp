@@ -259,8 +259,7 @@ TypedNode *ParseContext::addUserCall(FunctionSymbol *Match, bool BuiltIn, Aggreg
     const FunctionParameter &Parameter = Match->parameters[I];
     if (Parameter.type->isImage())
       checkImageArgument(getArgument(Arguments, I), Parameter, Location);
-    Call->getParameterQualifiers().push_back(Parameter.type->qualifier);
-    Call->getParameterPrecisions().push_back(Parameter.type->precision);
+    Call->addParameter(Parameter.type->qualifier, Parameter.type->precision);
   }
   return Call;
 }

@@ -95,7 +95,7 @@ void ParseContext::beginFunctionDefinition(FunctionSymbol *Function, AggregateNo
   // since.
   Function->returnType.precision = prevDec->returnType.precision;
   for (auto [Declared, Own] : zip(prevDec->parameters, Function->parameters))
-    Own.type->precision = Declared.type->precision;
+    Own.setPrecision(Declared.type->precision);
   prevDec->defined = true;
   currentFunction = prevDec;
   currentReturnType = &Function->returnType;

@@ -62,6 +62,8 @@ void FunctionSymbol::dump(InfoSink &Sink) const {
 //===----------------------------------------------------------------------===//
 
 SymbolBase *SymbolLevel::find(CachedHashStringRef Name) const {
+  if (Symbols.empty())
+    return nullptr;
   auto It = Symbols.find(Name);
   return It == Symbols.end() ? nullptr : It->second;
 }
@@ -83,15 +85,27 @@ void SymbolTable::popLevel() {
   auto &table = levels;
   assert(!table.empty());
   table.pop_back();
+  Recent = {};
 }
 
 bool SymbolTable::insert(unsigned level, SymbolBase *Symbol) {
   assert(level <= currentLevel());
   Symbol->uniqueId = ++idCounter;
+  Recent = {};
   return levels[level]->insert(Symbol);
 }
 
 SymbolBase *SymbolTable::find(StringRef Name, bool *BuiltIn, bool *SameScope) {
+  if (!Recent.Symbol || Recent.Name != Name)
+    Recent = search(Name);
+  if (BuiltIn)
+    *BuiltIn = Recent.Level == 0;
+  if (SameScope)
+    *SameScope = Recent.Symbol && Recent.Level == currentLevel();
+  return Recent.Symbol;
+}
+
+SymbolTable::FoundSymbol SymbolTable::search(StringRef Name) {
   const CachedHashStringRef Key(Name);
   unsigned Level = levels.size();
   SymbolBase *Symbol = nullptr;
@@ -100,11 +114,7 @@ SymbolBase *SymbolTable::find(StringRef Name, bool *BuiltIn, bool *SameScope) {
   if (!Symbol && !levels.empty() &&
       (declareBuiltinVariable(*this, Name) || lookupBuiltinFunction(*this, Name, false)))
     Symbol = levels[0]->find(Key);
-  if (BuiltIn)
-    *BuiltIn = Level == 0;
-  if (SameScope)
-    *SameScope = Symbol && Level == currentLevel();
-  return Symbol;
+  return {Symbol, Symbol ? Symbol->getName() : StringRef(), Level};
 }
 
 //===----------------------------------------------------------------------===//

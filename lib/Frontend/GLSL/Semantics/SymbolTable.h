@@ -86,7 +86,13 @@ public:
 
 struct FunctionParameter {
   llvm::StringRef name; ///< empty when the parameter has none
-  GlslType *type;
+  const GlslType *type; ///< arguments and parameters can share it
+
+  void setPrecision(unsigned Precision) {
+    auto *Own = new GlslType(*type);
+    Own->precision = Precision;
+    type = Own;
+  }
 };
 
 class FunctionSymbol final : public SymbolBase {
@@ -218,7 +224,16 @@ public:
   VariableSymbol *perVertexOutputBlock = nullptr;
 
 private:
+  struct FoundSymbol {
+    SymbolBase *Symbol = nullptr;
+    llvm::StringRef Name;
+    unsigned Level = 0;
+  };
+  FoundSymbol search(llvm::StringRef Name);
+
   PoolVector<SymbolLevel *> levels;
+  /// The scanner and the parser ask for the same name one after the other.
+  FoundSymbol Recent;
 };
 
 /// Whether Name belongs to the interface that each vertex has in the stage.

@@ -274,8 +274,31 @@ void IntermNode::replaceChildren(function_ref<IntermNode *(IntermNode *)> Replac
   }
 }
 
+//===----------------------------------------------------------------------===//
+// Functions
+//===----------------------------------------------------------------------===//
+
+/// A copy of a node gets a record of its own with its own name.
+void AggregateNode::setName(StringRef Name) {
+  Function = Function ? newInPool<FunctionRecord>(*Function) : newInPool<FunctionRecord>();
+  Function->name = Name;
+}
+
+ArrayRef<uint32_t> AggregateNode::getParameterQualifiers() const {
+  return Function ? ArrayRef<uint32_t>(Function->parameterQualifiers) : None;
+}
+
+ArrayRef<uint32_t> AggregateNode::getParameterPrecisions() const {
+  return Function ? ArrayRef<uint32_t>(Function->parameterPrecisions) : None;
+}
+
+void AggregateNode::addParameter(uint32_t Qualifier, uint32_t Precision) {
+  Function->parameterQualifiers.push_back(Qualifier);
+  Function->parameterPrecisions.push_back(Precision);
+}
+
 void AggregateNode::setPragmaTable(const PragmaTable &Table) {
-  PragmaTable *&pragmaTable = Pragmas;
+  const PragmaTable *&pragmaTable = Function->pragmas;
   assert(!pragmaTable);
   pragmaTable = newInPool<PragmaTable>(Table);
 }

@@ -56,7 +56,7 @@ struct ConstantUnion {
 /// N cells in the pool.
 ConstantUnion *newConstantCells(unsigned N);
 
-enum NodeType : uint32_t {
+enum NodeType : uint8_t {
   ENodeLoop = 1,
   ENodeBranch,
   ENodeSymbol,
@@ -68,7 +68,7 @@ enum NodeType : uint32_t {
 };
 
 /// Where the storage of a variable lies. Nodes have it from the variable that they read.
-enum StorageKind : uint32_t {
+enum StorageKind : uint8_t {
   StorageNone,
   StorageUniform,       ///< a uniform outside blocks
   StorageUniformMember, ///< in a uniform block
@@ -107,19 +107,21 @@ public:
   /// A copy of this node with the same children.
   IntermNode *copyNode();
 
-  /// Set when evaluating the node changes something or may touch memory of others, so that it happens
-  /// only where the shader asks for it.
-  bool sideEffect = false;
   /// Levels below this node, itself included. TreeBuilder keeps it, so that a shader can't exhaust
   /// the stack of those that walk the tree.
   uint32_t depth = 1;
 
 protected:
-  IntermNode(NodeType Kind, uint32_t Location) : Kind(Kind), Location(Location) {}
+  IntermNode(NodeType Kind, uint32_t Location) : Location(Location), Kind(Kind) {}
 
 private:
-  NodeType Kind;
   uint32_t Location;
+  NodeType Kind;
+
+public:
+  /// Set when evaluating the node changes something or may touch memory of others, so that it
+  /// happens only where the shader asks for it.
+  bool sideEffect = false;
 };
 
 /// While this exists, nodes that this thread makes share equal types.
@@ -194,13 +196,14 @@ protected:
 
 class SymbolNode : public TypedNode {
 public:
+  /// Name is constant text, or text in the pool.
   SymbolNode(uint32_t Id, llvm::StringRef Name, const GlslType &Type, uint32_t Location = 0)
-      : TypedNode(ENodeSymbol, Type, Location), Id(Id), Name(Name.data(), Name.size()) {}
+      : TypedNode(ENodeSymbol, Type, Location), Id(Id), Name(Name) {}
 
   /// The unique id of the variable; 0 for a parameter without a name.
   uint32_t getId() const { return Id; }
   void setId(uint32_t NewId) { Id = NewId; }
-  llvm::StringRef getSymbol() const { return toStringRef(Name); }
+  llvm::StringRef getSymbol() const { return Name; }
 
   /// An output of a fragment shader that can be read.
   bool isInout = false;
@@ -211,7 +214,7 @@ public:
 
 private:
   uint32_t Id;
-  TString Name;
+  llvm::StringRef Name;
 };
 
 class ConstantUnionNode : public TypedNode {
@@ -278,6 +281,13 @@ private:
 using PragmaTable =
     std::map<TString, TString, std::less<TString>, InPool<std::pair<const TString, TString>>>;
 
+/// What definitions and calls of functions have beside their parts.
+struct FunctionRecord {
+  llvm::StringRef name; ///< mangled
+  PoolVector<uint32_t> parameterQualifiers, parameterPrecisions;
+  const PragmaTable *pragmas = nullptr;
+};
+
 class AggregateNode : public OperatorNode {
 public:
   explicit AggregateNode(Operator Op = EOpNull, uint32_t Location = 0)
@@ -286,13 +296,14 @@ public:
   PoolVector<IntermNode *> &getSequence() { return Sequence; }
   const PoolVector<IntermNode *> &getSequence() const { return Sequence; }
 
-  /// Of a function or call: the mangled name.
-  const TString &getName() const { return Name; }
-  void setName(llvm::StringRef N) { Name.assign(N.data(), N.size()); }
+  /// Of a function or call: the mangled name, which is text in the pool.
+  llvm::StringRef getName() const { return Function ? Function->name : llvm::StringRef(); }
+  void setName(llvm::StringRef Name);
 
   /// Of the called function's parameters, in order.
-  PoolVector<uint32_t> &getParameterQualifiers() { return ParameterQualifiers; }
-  PoolVector<uint32_t> &getParameterPrecisions() { return ParameterPrecisions; }
+  llvm::ArrayRef<uint32_t> getParameterQualifiers() const;
+  llvm::ArrayRef<uint32_t> getParameterPrecisions() const;
+  void addParameter(uint32_t Qualifier, uint32_t Precision);
 
   /// A call of a function of the shader; a definition behind `#pragma optimize(on)`.
   bool getFlagA() const { return FlagA; }
@@ -302,7 +313,7 @@ public:
   void setFlagB() { FlagB = true; }
 
   /// The pragmas in force for a function definition, or null.
-  const PragmaTable *getPragmaTable() const { return Pragmas; }
+  const PragmaTable *getPragmaTable() const { return Function ? Function->pragmas : nullptr; }
   void setPragmaTable(const PragmaTable &Table);
 
   /// The default precisions in force for statements in braces; 0 for other nodes.
@@ -318,11 +329,9 @@ public:
 
 private:
   PoolVector<IntermNode *> Sequence;
-  PoolVector<uint32_t> ParameterQualifiers, ParameterPrecisions;
-  TString Name;
+  FunctionRecord *Function = nullptr; ///< null for what has no name
   bool FlagA = false, FlagB = false;
   uint8_t DefaultFloatPrecision = 0, DefaultIntPrecision = 0;
-  PragmaTable *Pragmas = nullptr;
 };
 
 /// `if`, `?:` and `switch`, whose body is the true block.

@@ -155,10 +155,10 @@ private:
       return true;
     case EOpFunction:
       begin(Node) << "Function - " << getBasicTypeName(Node->getBasicType()) << ' '
-                  << toStringRef(Node->getName()) << "\n";
+                  << Node->getName() << "\n";
       return true;
     case EOpFunctionCall:
-      return dumpOperator(Node, "Function Call: " + toStringRef(Node->getName()));
+      return dumpOperator(Node, "Function Call: " + Node->getName());
     case EOpParameters:
       begin(Node) << "Function Parameters:  (" << getPrecisionWord(Node) << ")\n";
       return true;

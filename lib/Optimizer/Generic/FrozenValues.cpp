@@ -70,7 +70,7 @@ static bool mayOverflow(const Value *V) {
     return false;
   match(Divisor, m_Select(m_Value(), m_One(), m_Value(Divisor))); // what isn't 0
   auto IsComputed = [](const Value *Operand) {
-    return isa<BinaryOperator, SelectInst, TruncInst>(Operand);
+    return isa<Instruction>(Operand) && !isa<LoadInst, PHINode>(Operand);
   };
   return match(Dividend, m_SignMask()) ||
          (IsComputed(Dividend) && (IsComputed(Divisor) || match(Divisor, m_AllOnes())));
@@ -161,8 +161,7 @@ static bool thawValues(Function &F, bool ForCombiner) {
   for (Instruction &I : instructions(F))
     if (isa<FreezeInst>(I))
       Frozen.push_back(&I);
-    else if (auto *Choice = dyn_cast<SelectInst>(&I);
-             Choice && ForCombiner && isGuard(*Choice))
+    else if (auto *Choice = dyn_cast<SelectInst>(&I); Choice && ForCombiner && isGuard(*Choice))
       Guards.push_back(Choice);
   for (SelectInst *Guard : Guards)
     removeGuard(*Guard);

@@ -23,7 +23,7 @@ void main() {
     rest += (-2147483647 - 1) % i;
   }
   int smallest = (zero + 2147483647) - (zero - 1), minusOne = (zero + 5) - (zero + 6);
-  if (smallest / minusOne == 1000 || smallest % minusOne == 1000)
+  if (smallest / minusOne == 1000 || abs(smallest) % min(minusOne, -1) == 1000)
     colour.g = 1.0;
   if (sum == 1000 + zero || rest == 1000 + zero)
     colour.g = 1.0;

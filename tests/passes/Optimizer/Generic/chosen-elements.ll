@@ -63,8 +63,8 @@ define <3 x float> @limited(<3 x float> %v, i32 %i) {
 
 ; There is no second element.
 ; CHECK-LABEL: define float @single
-; CHECK-NOT: i64 1
-; CHECK: ret
+; CHECK-NEXT: extractelement <1 x float> %v, i64 0
+; CHECK-NEXT: extractelement <1 x float> %v, i64 0
 define float @single(<1 x float> %v, i1 %c) {
   %i = zext i1 %c to i32
   %last = call i32 @llvm.umin.i32(i32 %i, i32 0)

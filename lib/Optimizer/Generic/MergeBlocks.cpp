@@ -10,6 +10,7 @@
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Generic/Passes.h"
 #include "llvm/ADT/STLExtras.h"
+#include "llvm/IR/Dominators.h"
 #include "llvm/IR/Function.h"
 #include "llvm/Transforms/Utils/BasicBlockUtils.h"
 
@@ -17,18 +18,39 @@ using namespace llvm;
 
 namespace zgpu {
 
+/// What the merged block has dominated. The block itself is gone.
+static void moveToPredecessor(DominatorTree &Dominators, BasicBlock *Merged,
+                              const BasicBlock *Before) {
+  DomTreeNode *Node = Dominators.getNode(Merged), *Above = Dominators.getNode(Before);
+  if (!Node)
+    return; // nobody entered it
+  while (!Node->isLeaf())
+    Dominators.changeImmediateDominator(Node->back(), Above);
+  Dominators.eraseNode(Merged);
+}
+
 namespace {
 
 class MergeBlocks : public FunctionPass {
 public:
   static char ID;
   explicit MergeBlocks(bool KeepsMain = true) : FunctionPass(ID), KeepsMain(KeepsMain) {}
+  void getAnalysisUsage(AnalysisUsage &AU) const override {
+    AU.addPreserved<DominatorTreeWrapperPass>();
+  }
   bool runOnFunction(Function &F) override {
     if (KeepsMain && F.getName() == ModuleName::Main)
       return false;
+    auto *Dominators = getAnalysisIfAvailable<DominatorTreeWrapperPass>();
     bool Changed = false;
-    for (BasicBlock &Block : make_early_inc_range(drop_begin(F)))
-      Changed |= MergeBlockIntoPredecessor(&Block);
+    for (BasicBlock &Block : make_early_inc_range(drop_begin(F))) {
+      const BasicBlock *Before = Block.getSinglePredecessor();
+      if (!MergeBlockIntoPredecessor(&Block))
+        continue;
+      if (Dominators)
+        moveToPredecessor(Dominators->getDomTree(), &Block, Before);
+      Changed = true;
+    }
     return Changed;
   }
 

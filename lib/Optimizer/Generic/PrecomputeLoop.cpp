@@ -64,7 +64,7 @@ public:
   StringRef getPassName() const override { return "Precomputing Loop Expressions"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     AU.addRequired<LoopInfoWrapperPass>();
-    preserveCFG(AU);
+    preserveLoopForms(AU);
   }
   bool runOnFunction(Function &F) override;
 

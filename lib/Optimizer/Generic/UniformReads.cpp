@@ -78,7 +78,7 @@ public:
   static char ID;
   UniformsToValues() : FunctionPass(ID) {}
   StringRef getPassName() const override { return "Uniforms to values"; }
-  void getAnalysisUsage(AnalysisUsage &AU) const override { preserveCFG(AU); }
+  void getAnalysisUsage(AnalysisUsage &AU) const override { preserveLoopForms(AU); }
 
   bool runOnFunction(Function &F) override { return turnUniformsToValues(F); }
 };
@@ -88,7 +88,7 @@ public:
   static char ID;
   ValuesToUniforms() : FunctionPass(ID) {}
   StringRef getPassName() const override { return "Values to uniforms"; }
-  void getAnalysisUsage(AnalysisUsage &AU) const override { preserveCFG(AU); }
+  void getAnalysisUsage(AnalysisUsage &AU) const override { preserveLoopForms(AU); }
 
   bool runOnFunction(Function &F) override { return turnValuesToUniforms(F); }
 };

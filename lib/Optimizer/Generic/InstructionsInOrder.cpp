@@ -52,7 +52,7 @@ public:
 } // namespace
 
 bool InstructionsInOrder::runOnFunction(Function &F) {
-  if (countInstructions(F) < LeastInstructions)
+  if (hasFewerInstructions(F, LeastInstructions))
     return false;
   Argument Placeholder(Type::getInt32Ty(F.getContext()));
   std::vector<Instruction *> Moved; // keep their memory until the end, so that copies get new one

@@ -11,7 +11,7 @@ using namespace llvm;
 namespace zgpu {
 
 MemoryStates::MemoryStates(const DominatorTree &DT, ArrayRef<BasicBlock *> Blocks)
-    : DT(DT), Blocks(Blocks), Written(Blocks.size()), AtEnd(Blocks.size()) {
+    : DT(DT), Blocks(Blocks), Written(Blocks.size()) {
   std::vector<Access> Accesses;
   for (unsigned Number = 0; Number != Blocks.size(); ++Number) {
     Numbers[Blocks[Number]] = Number;
@@ -22,6 +22,7 @@ MemoryStates::MemoryStates(const DominatorTree &DT, ArrayRef<BasicBlock *> Block
     }
   }
   addSpaces(*Blocks.front()->getModule(), Accesses);
+  AtEnd.resize(Blocks.size() * GroupCount);
   for (const auto &[Block, I] : Accesses)
     Written[Block] |= getWritten(*I);
 }
@@ -121,9 +122,9 @@ void MemoryStates::enter(unsigned Block) {
       IsLoop = true;
       continue;
     }
-    const State &Other = AtEnd[Found->second];
+    const ArrayRef<unsigned> Other = getAtEnd(Found->second);
     if (std::exchange(IsFirst, false))
-      Now = Other;
+      copy(Other, Now.begin());
     for (unsigned Group = 0; Group != GroupCount; ++Group)
       Different |= Groups(Now[Group] != Other[Group]) << Group;
   }

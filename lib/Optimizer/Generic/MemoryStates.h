@@ -16,6 +16,7 @@
 
 #include "llvm/ADT/ArrayRef.h"
 #include "llvm/ADT/DenseMap.h"
+#include "llvm/ADT/STLExtras.h"
 #include "llvm/ADT/SmallVector.h"
 #include <array>
 #include <utility>
@@ -43,7 +44,7 @@ public:
   /// Goes to the begin of a block. All blocks before it in the order that lead to it are left.
   void enter(unsigned Block);
   /// Goes on from the end of a block.
-  void leave(unsigned Block) { AtEnd[Block] = Now; }
+  void leave(unsigned Block) { llvm::copy(getNow(), getAtEnd(Block).begin()); }
   /// Takes account of what I may write.
   void pass(const llvm::Instruction &I);
   /// What a load from Pointer finds.
@@ -76,12 +77,15 @@ private:
   /// What a write to a group changes; at All, what one to an unknown place changes.
   std::array<Groups, MostGroups> Changed = {1 << All};
 
-  using State = std::array<unsigned, MostGroups>;
-  State Now = {};
+  /// The states of all groups.
+  llvm::MutableArrayRef<unsigned> getNow() { return {Now.data(), GroupCount}; }
+  llvm::MutableArrayRef<unsigned> getAtEnd(unsigned Block) {
+    return {&AtEnd[Block * GroupCount], GroupCount};
+  }
+  std::array<unsigned, MostGroups> Now = {};
   unsigned NewestState = 0;
-  // Of each block:
-  std::vector<Groups> Written;
-  std::vector<State> AtEnd;
+  std::vector<Groups> Written; ///< in each block
+  std::vector<unsigned> AtEnd; ///< of each block, a state for each group
 };
 
 } // namespace zgpu

@@ -123,18 +123,24 @@ void DeadCode::markPinnedInputs(const Module &M) {
 }
 
 void DeadCode::findLiveInstructions(Function &F) {
+  SmallVector<Instruction *, 64> Roots;
+  size_t Count = 0;
   for (Instruction &I : instructions(F)) {
+    ++Count;
     if (readsRegister(I)) {
       if (const GlobalVariable *Variable = getRegisterVariable(I))
         Inputs[getArrayName(*Variable)].Reads.push_back(&I);
       else
-        markLive(&I);
+        Roots.push_back(&I);
     } else if (I.isTerminator() || I.isEHPad() || isa<DbgInfoIntrinsic>(I) ||
                ((I.mayWriteToMemory() || I.mayThrow()) && !isRemovableIntrinsicCall(&I) &&
                 !isIdleKill(I))) {
-      markLive(&I);
+      Roots.push_back(&I);
     }
   }
+  Live.reserve(Count);
+  for (Instruction *Root : Roots)
+    markLive(Root);
   if (!Inputs.empty())
     markPinnedInputs(*F.getParent());
   while (!Worklist.empty()) {

@@ -8,6 +8,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Analysis/GpuPredicates.h"
+#include "Foundation/Intrinsics.h"
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Pipeline/Passes.h"
 #include "llvm/ADT/Hashing.h"
@@ -41,7 +42,17 @@ public:
 
 } // namespace
 
+/// Do some calls of F compare neighbours?
+static bool mayCompare(const Function &F) {
+  const unsigned ID = getIntrinsicID(F);
+  return !F.use_empty() &&
+         (ID == Intrinsic::zgpu_fsample || ID == Intrinsic::zgpu_fsample16_packed ||
+          Intrinsic::hasTrait(ID, Intrinsic::Derivative));
+}
+
 bool DerivativeMerging::runOnFunction(Function &F) {
+  if (none_of(*F.getParent(), mayCompare))
+    return false;
   const DominatorTree &Tree = getAnalysis<DominatorTreeWrapperPass>().getDomTree();
   std::optional<LoopInfo> Loops; // made when somebody asks
   auto IsBehindLoop = [&](const CallInst *Other, const CallInst *Call) {

@@ -168,8 +168,8 @@ void ConstantBuffers::moveToUsers(CallInst &Load) const {
       Target = I->getParent();
     }
   }
-  if (!Target || Target == Load.getParent() || !State.Loops ||
-      State.Loops->getLoopFor(Target) != State.Loops->getLoopFor(Load.getParent()))
+  if (!Target || Target == Load.getParent() ||
+      State.getLoops().getLoopFor(Target) != State.getLoops().getLoopFor(Load.getParent()))
     return;
   Load.moveBefore(&*const_cast<BasicBlock *>(Target)->getFirstInsertionPt());
   for (User *U : make_early_inc_range(Load.users()))

@@ -113,12 +113,12 @@ unsigned ConstantBuffers::getWeight(const CallInst &Load, uint64_t Carried) cons
   if (auto *Vector = dyn_cast<FixedVectorType>(Load.getType()))
     Weight *= Vector->getNumElements();
   Weight += Carried;
-  const Loop *L = State.Loops ? State.Loops->getLoopFor(Load.getParent()) : nullptr;
+  const Loop *L = State.getLoops().getLoopFor(Load.getParent());
   if (!L)
     return std::min<uint64_t>(Weight, UINT32_MAX);
   uint64_t Factor = 0;
   if (const BasicBlock *Latch = L->getLoopLatch();
-      Latch && State.Evolution && L->isLoopExiting(Latch) && mayHaveConstantRounds(*L, *Latch))
+      Latch && L->isLoopExiting(Latch) && mayHaveConstantRounds(*L, *Latch))
     Factor = State.Evolution->getSmallConstantTripCount(L, Latch);
   constexpr unsigned DeepestLoop = 9, RunsOfUnknownLoop = 3; // 8 times, as a shift
   if (!Factor)
@@ -129,18 +129,15 @@ unsigned ConstantBuffers::getWeight(const CallInst &Load, uint64_t Carried) cons
 
 /// The first load that indexes the buffer takes all that others read. Returns false when that
 /// doesn't fit; then the others keep their places.
-bool ConstantBuffers::joinWhole(CBInfo &Info, Access &Reads, uint64_t &Weight,
-                                SmallVectorImpl<CallInst *> &Loads) {
+bool ConstantBuffers::joinWhole(CBInfo &Info, Access &Reads, SmallVectorImpl<CallInst *> &Loads) {
   for (const auto &[Unit, C] : Info.Candidates)
     Reads.LastRow = std::max(Reads.LastRow, C.maxIndex);
   Reads.Components = alignTo(
       std::max(Reads.Components, (uint64_t(Reads.LastRow) + 1) * RowComponents), State.Unit);
   if (Reads.Components >= State.ConstLimit)
     return false;
-  for (const auto &[Unit, C] : Info.Candidates) {
-    Weight += C.weight;
+  for (const auto &[Unit, C] : Info.Candidates)
     append_range(Loads, C.Loads);
-  }
   Info.Candidates.clear();
   Info.HasDynIndex = true;
   return true;
@@ -159,11 +156,10 @@ ConstantBuffers::Fate ConstantBuffers::classify(CallInst &Load, Key &Buffer, uin
 
   CBInfo &Info = Buffers[Buffer];
   SmallVector<CallInst *, 4> Loads;
-  uint64_t Weight = 0;
   if (Reads.IsPart)
     Info.SizeMismatch = Info.HasDynIndex = true;
   if (Reads.IsIndexed && !Info.HasDynIndex) {
-    const bool Fits = joinWhole(Info, Reads, Weight, Loads);
+    const bool Fits = joinWhole(Info, Reads, Loads);
     Components = Reads.Components;
     if (!Fits)
       return Fate::StaysInBuffer;
@@ -193,20 +189,12 @@ ConstantBuffers::Fate ConstantBuffers::classify(CallInst &Load, Key &Buffer, uin
     C.dynOffsetId = Buffer.dynOffsetId;
     C.isDynBindlessOffset = Buffer.dynOffsetId;
     C.PerDraw = PerDraw.get(Load);
+    C.NumJoined = Loads.size();
   }
   C.lastUnit = std::max<unsigned>(C.lastUnit, Reads.StartUnit + Reads.Components / State.Unit - 1);
   C.maxIndex = std::max(C.maxIndex, Reads.LastRow);
   C.hasDynIndex |= Reads.IsIndexed;
-  C.weight = SaturatingAdd(C.weight, getWeight(Load, Weight));
-  constexpr unsigned LastBlock = 14; // behind it are loose uniforms and the driver's own
-  if (Buffer.slot > LastBlock)
-    C.weight /= 2;
-  // Profiling code can only use an address in registers.
-  if (any_of(Load.users(), [](const User *U) {
-        return getIntrinsicID(U) == Intrinsic::zgpu_get_profile_buffer_base;
-      }))
-    C.weight = UINT32_MAX;
-  if (Buffer.slot == SharedConstantsSlot && (State.IsGraphicsKind || State.HasSharedConstants))
+  if (isSharedByStages(Buffer.slot))
     setSharedSize(C, Load);
   else
     C.size = std::max<unsigned>(C.size, Reads.Components);
@@ -215,10 +203,13 @@ ConstantBuffers::Fate ConstantBuffers::classify(CallInst &Load, Key &Buffer, uin
   return Fate::MayMove;
 }
 
+bool ConstantBuffers::isSharedByStages(unsigned Slot) const {
+  return Slot == SharedConstantsSlot && (State.IsGraphicsKind || State.HasSharedConstants);
+}
+
 /// Of constants that stages share only those rows are copied that somebody reads.
 void ConstantBuffers::setSharedSize(Candidate &C, const CallInst &Load) {
   const ConstantLoad L(Load);
-  C.weight = UINT32_MAX;
   const unsigned UnitRows = State.Unit / RowComponents;
   uint32_t FirstRow;
   if (L.getStaticIndex()) {
@@ -276,25 +267,67 @@ void ConstantBuffers::reject(Candidate &C) {
   State.NumComponentsLeft += C.size;
 }
 
+/// Loads that an index has joined keep the weights of their units.
+unsigned ConstantBuffers::getWeight(const Candidate &C) const {
+  auto Add = [&](unsigned &Weight, const CallInst &Load, uint64_t Carried) {
+    Weight = SaturatingAdd(Weight, getWeight(Load, Carried));
+    constexpr unsigned LastBlock = 14; // behind it are loose uniforms and the driver's own
+    if (C.slot > LastBlock)
+      Weight /= 2;
+    // Profiling code can only use an address in registers.
+    if (isSharedByStages(C.slot) || any_of(Load.users(), [](const User *U) {
+          return getIntrinsicID(U) == Intrinsic::zgpu_get_profile_buffer_base;
+        }))
+      Weight = UINT32_MAX;
+  };
+  const ArrayRef<CallInst *> Loads = C.Loads;
+  std::map<unsigned, unsigned> Units;
+  for (const CallInst *Load : Loads.take_front(C.NumJoined))
+    Add(Units[ConstantLoad(*Load).getStaticRow() / (State.Unit / RowComponents)], *Load, 0);
+  uint64_t Carried = 0;
+  for (auto [Unit, Weight] : Units)
+    Carried += Weight;
+  unsigned Weight = 0;
+  for (const CallInst *Load : Loads.drop_front(C.NumJoined))
+    Add(Weight, *Load, std::exchange(Carried, 0));
+  return Weight;
+}
+
+/// The driver's limit doesn't count for what the preamble loads.
+uint64_t ConstantBuffers::getLimit(const Candidate &C) const {
+  const std::optional<uint32_t> Rows = getNamedInt(State.M, ModuleName::HlsqPreloadConstantLimit);
+  if (!Rows || (C.isBindless() && State.loadsInPreamble(/*IsBindless=*/true)))
+    return State.ConstLimit;
+  return std::min<uint64_t>(uint64_t(*Rows) * RowComponents, State.ConstLimit);
+}
+
+/// Then nobody needs to know which are the best, and how often loops run.
+bool ConstantBuffers::haveAllRoom(ArrayRef<Candidate> All) const {
+  uint64_t Taken = State.Cursor.next, SharedTaken = 0;
+  for (const Candidate &C : All)
+    (isSharedRange(C) ? SharedTaken : Taken) += alignTo(C.size, State.Unit);
+  return all_of(All, [&](const Candidate &C) {
+    return (isSharedRange(C) ? SharedTaken : Taken) <= getLimit(C);
+  });
+}
+
 void ConstantBuffers::select() {
   std::vector<Candidate> All;
   for (auto &[Buffer, Info] : Buffers)
     for (auto &[Unit, C] : Info.Candidates)
       All.push_back(std::move(C));
   Buffers.clear();
-  llvm::stable_sort(All, hasPriority);
+  if (!haveAllRoom(All)) {
+    for (Candidate &C : All)
+      C.weight = getWeight(C);
+    llvm::stable_sort(All, hasPriority);
+  }
 
-  const std::optional<uint32_t> Rows = getNamedInt(State.M, ModuleName::HlsqPreloadConstantLimit);
-  const uint64_t DriverLimit = Rows ? uint64_t(*Rows) * RowComponents : State.ConstLimit;
   uint64_t Taken = State.Cursor.next, SharedTaken = 0;
   for (Candidate &C : All) {
     uint64_t &End = isSharedRange(C) ? SharedTaken : Taken;
-    // The driver's limit doesn't count for what the preamble loads.
-    const uint64_t Limit = C.isBindless() && State.loadsInPreamble(/*IsBindless=*/true)
-                               ? State.ConstLimit
-                               : std::min<uint64_t>(DriverLimit, State.ConstLimit);
     const uint64_t NewEnd = End + alignTo(C.size, State.Unit);
-    if (NewEnd > Limit) {
+    if (NewEnd > getLimit(C)) {
       reject(C);
       continue;
     }
@@ -311,7 +344,6 @@ void ConstantBuffers::select() {
       continue;
     }
     Candidate &Before = Merged.back();
-    Before.weight = SaturatingAdd(Before.weight, C.weight);
     append_range(Before.Loads, C.Loads);
     Before.size = alignTo(Before.size, State.Unit) + C.size;
     Before.lastUnit = C.lastUnit;

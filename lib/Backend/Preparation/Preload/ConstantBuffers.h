@@ -25,7 +25,7 @@ namespace zgpu {
 struct Candidate {
   unsigned size = 0;     ///< components to load
   unsigned maxIndex = 0; ///< the last row that is read
-  unsigned weight = 0;   ///< how often it is read
+  unsigned weight = 0;   ///< how often it is read; known when not all candidates fit
   unsigned slot = 0;
   unsigned startUnit = 0, lastUnit = 0;
   int32_t bindlessBase = -1; ///< the heap of the descriptor
@@ -35,6 +35,7 @@ struct Candidate {
   bool hasDynIndex = false;
   PerDrawOffsets::Offset PerDraw;
   llvm::SmallVector<llvm::CallInst *, 4> Loads;
+  unsigned NumJoined = 0; ///< the first loads, which were candidates until an index took them all
 
   bool isBindless() const { return bindlessBase != -1; }
 };
@@ -79,11 +80,14 @@ private:
   Fate classify(llvm::CallInst &Load, Key &Buffer, uint64_t &Components);
   Fate findBuffer(const ConstantLoad &Load, Key &Buffer);
   bool findAccess(const ConstantLoad &Load, const Key &Buffer, Access &Reads);
-  bool joinWhole(CBInfo &Info, Access &Reads, uint64_t &Weight,
-                 llvm::SmallVectorImpl<llvm::CallInst *> &Loads);
+  bool joinWhole(CBInfo &Info, Access &Reads, llvm::SmallVectorImpl<llvm::CallInst *> &Loads);
   unsigned getWeight(const llvm::CallInst &Load, uint64_t Carried) const;
+  unsigned getWeight(const Candidate &C) const;
+  bool isSharedByStages(unsigned Slot) const;
   void setSharedSize(Candidate &C, const llvm::CallInst &Load);
   void stayInBuffer(const llvm::CallInst &Load, const Key &Buffer, uint64_t Components);
+  uint64_t getLimit(const Candidate &C) const;
+  bool haveAllRoom(llvm::ArrayRef<Candidate> All) const;
   void reject(Candidate &C);
 
   bool isSharedRange(const Candidate &C) const;

@@ -11,6 +11,10 @@
 #include "Foundation/ResourceUsage.h"
 #include "Foundation/SymbolInfo.h"
 #include "Optimizer/Generic/ConstantStore.h"
+#include "llvm/Analysis/AssumptionCache.h"
+#include "llvm/Analysis/LoopInfo.h"
+#include "llvm/Analysis/ScalarEvolution.h"
+#include "llvm/Analysis/TargetLibraryInfo.h"
 #include "llvm/IR/InstIterator.h"
 
 using namespace llvm;
@@ -245,12 +249,35 @@ bool PreloadState::loadsInPreamble(bool IsBindless) const {
 // Functions
 //===----------------------------------------------------------------------===//
 
+struct PreloadState::LoopAnalyses {
+  explicit LoopAnalyses(Function &F)
+      : Library(NoLibrary, &F), Assumptions(F), Dominators(F), Loops(Dominators),
+        Evolution(F, Library, Assumptions, Dominators, Loops) {}
+
+  TargetLibraryInfoImpl NoLibrary;
+  TargetLibraryInfo Library;
+  AssumptionCache Assumptions;
+  DominatorTree Dominators;
+  LoopInfo Loops;
+  ScalarEvolution Evolution;
+};
+
+const LoopInfo &PreloadState::getLoops() {
+  if (!Loops) {
+    OwnAnalyses = std::make_shared<LoopAnalyses>(*F);
+    Loops = &OwnAnalyses->Loops;
+    Evolution = &OwnAnalyses->Evolution;
+  }
+  return *Loops;
+}
+
 void PreloadState::beginFunction(Function &Function) {
   F = &Function;
   Uniformity = nullptr;
   PostDominators = nullptr;
   Loops = nullptr;
   Evolution = nullptr;
+  OwnAnalyses = nullptr;
   PreambleInserts.clear();
   NonPromotableLoads.clear();
   ConstantLoads.clear();

@@ -126,6 +126,8 @@ struct PreloadState {
   const llvm::PostDominatorTree *PostDominators = nullptr;
   const llvm::LoopInfo *Loops = nullptr;
   llvm::ScalarEvolution *Evolution = nullptr;
+  /// Makes both when the function doesn't have them yet.
+  const llvm::LoopInfo &getLoops();
 
   /// Made for the preamble, which gets copies; the originals then go.
   llvm::SmallSetVector<llvm::Instruction *, 8> PreambleInserts;
@@ -150,6 +152,9 @@ struct PreloadState {
   }
 
 private:
+  struct LoopAnalyses;
+  std::shared_ptr<LoopAnalyses> OwnAnalyses;
+
   void readPromotionRules();
   void reserveConstants();
   void reserveDrawConstants();

@@ -19,11 +19,9 @@
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
-#include "llvm/Analysis/AssumptionCache.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/PostDominators.h"
 #include "llvm/Analysis/ScalarEvolution.h"
-#include "llvm/Analysis/TargetLibraryInfo.h"
 #include "llvm/MC/TargetRegistry.h"
 
 using namespace llvm;
@@ -67,33 +65,6 @@ private:
   UniformityAnalysis *Uniformity = nullptr;
 };
 
-/// No loop has the first block, and a load of one known row moves nowhere.
-bool mayDependOnLoops(const CallInst *Load) {
-  return !Load->getParent()->isEntryBlock() ||
-         (!ConstantLoad(*Load).getStaticIndex() && Load->getFunction()->size() > 1);
-}
-
-/// Only how often a loop reads a constant.
-class LoopAnalyses {
-public:
-  explicit LoopAnalyses(Function &F)
-      : Library(NoLibrary, &F), Assumptions(F), Dominators(F), Loops(Dominators),
-        Evolution(F, Library, Assumptions, Dominators, Loops) {}
-
-  void handOver(PreloadState &State) {
-    State.Loops = &Loops;
-    State.Evolution = &Evolution;
-  }
-
-private:
-  TargetLibraryInfoImpl NoLibrary;
-  TargetLibraryInfo Library;
-  AssumptionCache Assumptions;
-  DominatorTree Dominators;
-  LoopInfo Loops;
-  ScalarEvolution Evolution;
-};
-
 class ZGPUPreamblePreload : public ModulePass {
 public:
   static char ID;
@@ -112,13 +83,8 @@ public:
         continue;
       State.beginFunction(F);
       bool Changed = false; // some analyses report findings as changes
-      Optional<LoopAnalyses> Loops;
-      if (needsAnalyses(State)) {
+      if (needsAnalyses(State))
         getAnalysis<PreloadAnalyses>(F, &Changed).handOver(State);
-      } else if (any_of(State.ConstantLoads, mayDependOnLoops)) {
-        Loops.emplace(F);
-        Loops->handOver(State);
-      }
       PerDrawOffsets PerDraw(State);
       promoteLoads(State, PerDraw);
       const unsigned Before = State.Cursor.next;

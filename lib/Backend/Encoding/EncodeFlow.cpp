@@ -79,18 +79,14 @@ unsigned getClusterWidthCode(const MachineInstr &MI) {
 // Labels
 //===----------------------------------------------------------------------===//
 
-std::string ZGPUMachineEncoder::getLabel(const MachineBasicBlock &MBB) const {
-  const MachineFunction &MF = *MBB.getParent();
-  const MachineBasicBlock *First = TM.getFunctionValue(MF.getName());
-  std::string Label = MF.getName().str();
-  if (&MBB != (First ? First : &MF.front()))
-    Label += "_BB" + std::to_string(MBB.getNumber());
-  return Label;
-}
-
 void ZGPUMachineEncoder::buildLabelMap(const MachineFunction &MF) {
+  const MachineBasicBlock *First = TM.getFunctionValue(MF.getName());
+  if (!First)
+    First = &MF.front();
   for (const MachineBasicBlock &MBB : MF) {
-    Labels[getLabel(MBB)] = NumLabelledWords;
+    BlockStarts[&MBB] = NumLabelledWords;
+    if (&MBB == First)
+      Labels[MF.getName().str()] = NumLabelledWords;
     for (const MachineInstr &MI : MBB)
       NumLabelledWords += ZGPUInstrInfo::getNumISAInstrs(MI);
   }
@@ -141,9 +137,9 @@ int32_t ZGPUMachineEncoder::getTargetOffset(const MachineInstr &MI) const {
   const MachineBasicBlock *Target = getTargetBlock(MI);
   if (!Target)
     return 0;
-  auto Label = Labels.find(getLabel(*Target));
-  assert(Label != Labels.end() && "A branch leaves the code that is encoded");
-  return Label->second - Here;
+  auto Start = BlockStarts.find(Target);
+  assert(Start != BlockStarts.end() && "A branch leaves the code that is encoded");
+  return Start->second - Here;
 }
 
 //===----------------------------------------------------------------------===//

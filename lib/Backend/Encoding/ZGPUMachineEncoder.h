@@ -18,6 +18,7 @@
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/StageRecords.h"
+#include "llvm/ADT/DenseMap.h"
 #include "llvm/Support/GenericDomTree.h"
 #include <set>
 
@@ -41,9 +42,7 @@ public:
   void buildLabelMap(const llvm::MachineFunction &MF);
   void encodeFunction(llvm::MachineFunction &MF);
 
-  /// The name of a block's label.
-  std::string getLabel(const llvm::MachineBasicBlock &MBB) const;
-  /// By name, the word at each label. Functions bear their own names.
+  /// By name, the word at which each function begins.
   const std::map<std::string, uint32_t> &getLabels() const { return Labels; }
   /// How many words the functions will have.
   uint32_t getNumLabelledWords() const { return NumLabelledWords; }
@@ -148,7 +147,8 @@ private:
 
   ZGPUTargetMachine &TM;
   EncodedShader Shader;
-  std::map<std::string, uint32_t> Labels; ///< word index of functions and blocks
+  std::map<std::string, uint32_t> Labels;
+  llvm::DenseMap<const llvm::MachineBasicBlock *, uint32_t> BlockStarts; ///< likewise
   uint32_t NumLabelledWords = 0;
 
   // The function and the block at hand

@@ -27,7 +27,6 @@
 #include "llvm/ADT/SetVector.h"
 #include "llvm/ADT/SparseBitVector.h"
 #include <array>
-#include <deque>
 #include <map>
 #include <optional>
 #include <set>
@@ -211,7 +210,13 @@ private:
   GRASlot getSlot(const llvm::MachineInstr &MI);
   /// The instruction at an instruction slot; null where it has been removed.
   llvm::MachineInstr *getInstr(GRASlot Slot) const;
-  GRABlockInfo &getBlockInfo(const llvm::MachineBasicBlock &MBB);
+  /// The reference dies when a block is asked for that has been made since.
+  GRABlockInfo &getBlockInfo(const llvm::MachineBasicBlock &MBB) {
+    const unsigned Number = MBB.getNumber();
+    if (Number >= BlockInfos.size())
+      BlockInfos.resize(MF->getNumBlockIDs());
+    return BlockInfos[Number];
+  }
 
   //===--- Liveness -------------------------------------------------------===//
 
@@ -500,7 +505,7 @@ private:
   std::vector<unsigned> ForwardPredecessors;
   unsigned MaxLoopDepth = 0;
 
-  std::deque<GRABlockInfo> BlockInfos;                             ///< by block number
+  std::vector<GRABlockInfo> BlockInfos;                            ///< by block number
   llvm::DenseMap<const llvm::MachineInstr *, GRASlot> InstrToSlot; ///< filled by getSlot
   std::vector<llvm::MachineInstr *> SlotIdxToInstr;                ///< by half the slot
   GRASlot FunctionEndSlot = 0;

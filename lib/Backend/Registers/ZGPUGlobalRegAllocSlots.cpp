@@ -45,13 +45,6 @@ unsigned ZGPUGlobalRegAlloc::getMaxPHIsPerBlock(bool &HasHalfPHI) const {
   return Max;
 }
 
-GRABlockInfo &ZGPUGlobalRegAlloc::getBlockInfo(const MachineBasicBlock &MBB) {
-  unsigned Number = MBB.getNumber();
-  while (BlockInfos.size() <= Number)
-    BlockInfos.emplace_back();
-  return BlockInfos[Number];
-}
-
 MachineInstr *ZGPUGlobalRegAlloc::getInstr(GRASlot Slot) const {
   assert(isInstSlot(Slot) && "SlotIdx must be an instruction slot.");
   assert(Slot / 2 < SlotIdxToInstr.size() && "Out of index");

@@ -102,8 +102,8 @@ void ZGPUGlobalRegAlloc::addLiveInEdges(GRAXfrGraph &G, MachineBasicBlock &Succ,
                                         MachineBasicBlock &Pred) {
   if (!HasPieces)
     return; // every value is in one place all the time
-  const GRABlockInfo &SuccInfo = getBlockInfo(Succ);
   GRASlot End = getBlockInfo(Pred).EndSlot;
+  const GRABlockInfo &SuccInfo = getBlockInfo(Succ);
   for (unsigned Index : SuccInfo.LiveSet) {
     Register Reg = Register::index2VirtReg(Index);
     const GRALiveInterval *DstLI = findLiveInterval(Reg, SuccInfo.StartSlot);

@@ -78,15 +78,6 @@ static bool mayOverflow(const Value *V) {
 
 static bool isFrozenForCombiner(const Value *V) { return isConversion(V) || mayOverflow(V); }
 
-bool freezeValue(Instruction &I, bool WithElements) {
-  if (!(mayBeUndefined(I) || (WithElements && isChosenElement(I))) ||
-      all_of(I.users(), [](const User *U) { return isa<FreezeInst>(U); }))
-    return false;
-  auto *Frozen = new FreezeInst(&I, "", I.getNextNode());
-  I.replaceUsesWithIf(Frozen, [&](const Use &U) { return U.getUser() != Frozen; });
-  return true;
-}
-
 bool thawValue(Instruction &I, bool ForCombiner) {
   auto *Frozen = dyn_cast<FreezeInst>(&I);
   if (!Frozen)
@@ -147,6 +138,17 @@ static bool guardWrite(Instruction &I) {
   return true;
 }
 
+bool freezeValue(Instruction &I, bool WithElements) {
+  if (WithElements && guardWrite(I))
+    return true;
+  if (!(mayBeUndefined(I) || (WithElements && isChosenElement(I))) ||
+      all_of(I.users(), [](const User *U) { return isa<FreezeInst>(U); }))
+    return false;
+  auto *Frozen = new FreezeInst(&I, "", I.getNextNode());
+  I.replaceUsesWithIf(Frozen, [&](const Use &U) { return U.getUser() != Frozen; });
+  return true;
+}
+
 static void removeGuard(SelectInst &Guard) {
   Value *Exists = Guard.getCondition();
   Guard.replaceAllUsesWith(Guard.getTrueValue());
@@ -173,7 +175,7 @@ static bool thawValues(Function &F, bool ForCombiner) {
 
 namespace {
 
-enum class Step { FreezeWithElements, Freeze, FreezeForCombiner, ThawForCombiner, Thaw };
+enum class Step { Freeze, FreezeForCombiner, ThawForCombiner, Thaw };
 
 class FrozenValues : public FunctionPass {
 public:
@@ -185,9 +187,7 @@ public:
       return thawValues(F, /*ForCombiner=*/What == Step::ThawForCombiner);
     bool Changed = false;
     for (Instruction &I : make_early_inc_range(instructions(F)))
-      if (What == Step::FreezeWithElements)
-        Changed |= freezeValue(I, /*WithElements=*/true) || guardWrite(I);
-      else if (What == Step::Freeze)
+      if (What == Step::Freeze)
         Changed |= freezeValue(I);
       else
         Changed |= isFrozenForCombiner(&I) && !isOnlyRounded(I) && freezeValue(I);
@@ -203,9 +203,7 @@ private:
 char FrozenValues::ID = 0;
 static PassEntry<FrozenValues> Entry("frozen-values", "What has no result has some value");
 
-FunctionPass *createFreezeValuesPass(bool WithElements) {
-  return new FrozenValues(WithElements ? Step::FreezeWithElements : Step::Freeze);
-}
+FunctionPass *createFreezeValuesPass() { return new FrozenValues; }
 FunctionPass *createFreezeForCombinerPass() { return new FrozenValues(Step::FreezeForCombiner); }
 FunctionPass *createThawValuesPass(bool ForCombiner) {
   return new FrozenValues(ForCombiner ? Step::ThawForCombiner : Step::Thaw);

@@ -53,16 +53,17 @@ llvm::FunctionPass *createUnreachedBlocksPass();
 
 // Branches.
 
-/// In front of inliner and loop passes; see ShiftDistances.cpp.
-llvm::FunctionPass *createShiftDistancesPass();
-/// Around inliner and loop passes; see FrozenValues.cpp. Elements of vectors that only run time
-/// chooses are frozen while functions are inlined: loops would get slower.
-llvm::FunctionPass *createFreezeValuesPass(bool WithElements = false);
+/// In front of the inliner and in the beginning; see DefinedResults.cpp.
+llvm::FunctionPass *createDefinedResultsPass();
+/// Around loop passes; see FrozenValues.cpp.
+llvm::FunctionPass *createFreezeValuesPass();
 /// Around LLVM's combiner, only what it may find out to be undefined stays frozen.
 llvm::FunctionPass *createFreezeForCombinerPass();
 llvm::FunctionPass *createThawValuesPass(bool ForCombiner = false);
 // What these passes do with each instruction, for others that unroll loops.
 bool limitShiftDistance(llvm::Instruction &I);
+/// Elements of vectors that only run time chooses are frozen while functions are inlined: loops
+/// would get slower.
 bool freezeValue(llvm::Instruction &I, bool WithElements = false);
 bool thawValue(llvm::Instruction &I, bool ForCombiner = false);
 /// Makes functions short before they are inlined; see MergeBlocks.cpp.

@@ -113,8 +113,7 @@ void PassPipelineBuilder::populateInitialPipeline(PassPlan &Plan) {
       Plan.add(createBasicAAWrapperPass);
     }
     Plan.add(createVariablesToValuesPass);
-    Plan.add(createShiftDistancesPass);
-    Plan.add([] { return createFreezeValuesPass(/*WithElements=*/true); });
+    Plan.add(createDefinedResultsPass);
     Plan.add([] { return createMergeBlocksPass(/*KeepsMain=*/true); });
     Plan.add(std::exchange(MakeInliner, nullptr));
   }
@@ -129,7 +128,7 @@ void PassPipelineBuilder::populateInitialPipeline(PassPlan &Plan) {
 }
 
 void PassPipelineBuilder::addLoopPasses(PassPlan &Plan) const {
-  Plan.add([] { return createFreezeValuesPass(); });
+  Plan.add(createFreezeValuesPass);
   Plan.add(createRotateLoopsPass);
   Plan.add(createPrecomputeLoopPass); // while counters are compared with `<`
   Plan.add(createUniformsToValuesPass);
@@ -164,8 +163,7 @@ void PassPipelineBuilder::addLoopPasses(PassPlan &Plan) const {
 }
 
 void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
-  Plan.add(createShiftDistancesPass);
-  Plan.add([] { return createFreezeValuesPass(/*WithElements=*/true); });
+  Plan.add(createDefinedResultsPass);
   if (AlwaysInlineFirst) {
     Plan.add([] { return createAlwaysInlinerLegacyPass(); });
     Plan.add(createVariablesToValuesPass);
@@ -267,8 +265,7 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
 }
 
 void PassPipelineBuilder::populateLatePipeline(PassPlan &Plan) {
-  Plan.add(createShiftDistancesPass);
-  Plan.add([] { return createFreezeValuesPass(/*WithElements=*/true); });
+  Plan.add(createDefinedResultsPass);
   addOnce(Plan, InvariantPass);
   Plan.add(createTypeBasedAAWrapperPass);
   Plan.add(createLowerAggregatesPass);

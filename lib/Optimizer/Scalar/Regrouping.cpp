@@ -47,8 +47,6 @@ namespace zgpu {
 enum Latency : unsigned { ArithmeticLatency = 3, FunctionLatency = 10, MemoryLatency = 48 };
 /// Differences below this don't count.
 static constexpr unsigned Late = 16;
-/// Two are always in the best order.
-static constexpr unsigned FewestParts = 3;
 
 namespace {
 
@@ -176,6 +174,11 @@ static bool isPartOf(const Value *V, const Instruction &Outer) {
   return Inner && Inner->hasOneUse() && Inner->getParent() == Outer.getParent() &&
          mayRegroup(*Inner) && mayRegroup(Outer) && isSum(*Inner) == isSum(Outer) &&
          (!isMultiplyAdd(Outer) || Outer.getOperand(2) == V);
+}
+
+/// Two parts are always in the best order.
+static bool hasManyParts(const Instruction &Root) {
+  return any_of(Root.operands(), [&](const Use &Operand) { return isPartOf(Operand, Root); });
 }
 
 /// In the order of the source.
@@ -380,12 +383,10 @@ bool ScalarVectorReassociate::runOnFunction(Function &F) {
       noteReadiness(I);
       const bool IsRoot =
           mayRegroup(I) && !(I.hasOneUse() && isPartOf(&I, *cast<Instruction>(I.user_back())));
-      if (!IsRoot)
+      if (!IsRoot || !hasManyParts(I))
         continue;
       FastMathFlags Flags;
       const SmallVector<Part, 8> Parts = flatten(I, Flags);
-      if (Parts.size() < FewestParts)
-        continue;
       Value *New = takeOutFactor(Parts, I, Flags);
       if (!New)
         New = regroup(Parts, I, Flags);

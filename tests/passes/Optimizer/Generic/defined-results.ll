@@ -1,4 +1,4 @@
-; RUN: zgpu-run -run-pass=shift-distances %s | FileCheck %s
+; RUN: zgpu-run -run-pass=defined-results %s | FileCheck %s
 
 ; CHECK-LABEL: @unknown
 ; CHECK-NEXT: %[[N:.*]] = and i32 %n, 31

@@ -1,10 +1,12 @@
-//===- ShiftDistances.cpp - No shift is longer than its value -------------===//
+//===- DefinedResults.cpp - What LLVM takes for undefined has a result ----===//
 //
 //   shl i32 %x, %n   =>   shl i32 %x, (and %n, 31)
 //
 // The GPU reads no more bits of the distance. LLVM takes a shift by 32 for undefined, and all that
 // depends on it, when the distance turns out to be constant. So this comes before the inliner and
 // the loop passes. The back end takes the masks away.
+//
+// The same walk freezes other results of that kind; see FrozenValues.cpp.
 //
 //===----------------------------------------------------------------------===//
 
@@ -35,24 +37,25 @@ bool limitShiftDistance(Instruction &Shift) {
 
 namespace {
 
-class ShiftDistances : public FunctionPass {
+class DefinedResults : public FunctionPass {
 public:
   static char ID;
-  ShiftDistances() : FunctionPass(ID) {}
+  DefinedResults() : FunctionPass(ID) {}
   void getAnalysisUsage(AnalysisUsage &AU) const override { preserveCFG(AU); }
   bool runOnFunction(Function &F) override {
     bool Changed = false;
     for (Instruction &I : instructions(F))
-      Changed |= limitShiftDistance(I);
+      Changed |= limitShiftDistance(I) || freezeValue(I, /*WithElements=*/true);
     return Changed;
   }
 };
 
 } // namespace
 
-char ShiftDistances::ID = 0;
-static PassEntry<ShiftDistances> Entry("shift-distances", "No shift is longer than its value");
+char DefinedResults::ID = 0;
+static PassEntry<DefinedResults> Entry("defined-results",
+                                       "Shifts, quotients and conversions have a result");
 
-FunctionPass *createShiftDistancesPass() { return new ShiftDistances(); }
+FunctionPass *createDefinedResultsPass() { return new DefinedResults(); }
 
 } // namespace zgpu

@@ -52,7 +52,7 @@ struct IncomingValues {
 
 bool ZGPUFastISel::selectPHINodes(const BasicBlock &B, bool Forward) {
   MachineBasicBlock &M = *FuncInfo.MBBMap[&B];
-  std::vector<IncomingValues> Phis;
+  SmallVector<IncomingValues, 8> Phis;
   for (const PHINode &Phi : B.phis())
     Phis.emplace_back(Phi);
   if (Phis.empty())
@@ -60,7 +60,7 @@ bool ZGPUFastISel::selectPHINodes(const BasicBlock &B, bool Forward) {
   if (!Forward)
     std::reverse(Phis.begin(), Phis.end());
 
-  MapVector<MachineBasicBlock *, unsigned> Predecessors; // how often each one leads here
+  SmallMapVector<MachineBasicBlock *, unsigned, 8> Predecessors; // how often each one leads here
   for (MachineBasicBlock *P : M.predecessors())
     ++Predecessors[P];
 

@@ -193,10 +193,12 @@ void LoopStepper::startAhead(PHINode &Counter) {
 }
 
 void LoopStepper::restoreBehind(PHINode &Counter) {
+  auto IsBehind = [&](const Use &U) { return !L.contains(cast<Instruction>(U.getUser())); };
+  if (none_of(Counter.uses(), IsBehind))
+    return;
   BasicBlock *Exit = L.getExitBlock();
   Value *Step = Exit && Exit->getSinglePredecessor() == Latch ? findStep(Counter) : nullptr;
-  auto IsBehind = [&](const Use &U) { return !L.contains(cast<Instruction>(U.getUser())); };
-  if (!Step || none_of(Counter.uses(), IsBehind) ||
+  if (!Step ||
       any_of(Exit->phis(), [&](const PHINode &Phi) { return Phi.getIncomingValue(0) == &Counter; }))
     return;
   auto *Next = cast<Instruction>(Counter.getIncomingValueForBlock(Latch));

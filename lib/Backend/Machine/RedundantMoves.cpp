@@ -35,6 +35,7 @@ struct HeldValue {
   const MachineOperand *Value = nullptr;
   Register Source; ///< of a copy, with the version that it had then
   unsigned SourceVersion = 0;
+  MachineBasicBlock *Since = nullptr; ///< where it was written
 
   bool holdsSameAs(const HeldValue &Other) const {
     if (Kind != Other.Kind || Kind == Unknown)
@@ -121,6 +122,7 @@ public:
 
   /// Returns whether a move was removed.
   bool run(MachineBasicBlock &MBB) {
+    Block = &MBB;
     bool Changed = false;
     for (MachineInstr &MI : make_early_inc_range(MBB)) {
       if (ZGPUInstrInfo::isMoveToAddrReg(MI) || ZGPUInstrInfo::isMovRelativeDst(MI)) {
@@ -167,6 +169,21 @@ private:
         Kill->second->setIsKill(false);
   }
 
+  /// Reg has its value in all blocks from First to this one.
+  void keepSince(const MachineBasicBlock *First, Register Reg) {
+    const bool IsFull =
+        ZGPURegisterInfo::isFullPrecisionRegisterClass(ZGPURegisterInfo::getPhysRegClass(Reg));
+    for (MachineBasicBlock *MBB = Block; MBB != First; MBB = MBB->getPrevNode()) {
+      if (MBB->isLiveIn(Reg))
+        continue;
+      MBB->addLiveIn(Reg);
+      for (MCRegAliasIterator Part(Reg, TRI, /*IncludeSelf=*/false); IsFull && Part.isValid();
+           ++Part)
+        MBB->addLiveIn(*Part);
+      MBB->sortUniqueLiveIns();
+    }
+  }
+
   /// Has the source of a move got its value from Reg, which still has it?
   bool isMovedBack(const HeldValue &Moved, Register Reg) {
     if (Moved.Kind != HeldValue::Copy || isClobbered(Moved.Source) || isClobbered(Reg) ||
@@ -191,8 +208,12 @@ private:
         auto Old = Held.find(Reg);
         if (!MO.isDead() && Old != Held.end() &&
             (Old->second.holdsSameAs(Moved) || isMovedBack(Moved, Reg))) {
-          if (!isClobbered(Reg))
+          if (!isClobbered(Reg)) {
+            keepSince(Old->second.holdsSameAs(Moved) ? Old->second.Since
+                                                     : Held.lookup(Moved.Source).Since,
+                      Reg);
             return true;
+          }
           Clobbered.reset(Reg);
         }
         recordRegValue(Reg, MO.isDead() ? HeldValue() : Moved);
@@ -206,6 +227,7 @@ private:
   void replaceValue(unsigned Reg, HeldValue New) {
     const auto [Old, IsNew] = Held.try_emplace(Reg);
     New.Version = IsNew ? 0 : Old->second.Version + 1;
+    New.Since = Block;
     Old->second = New;
   }
 
@@ -222,17 +244,17 @@ private:
   DenseMap<unsigned, HeldValue> Held;
   BitVector Clobbered; ///< by calls; empty before the first one
   DenseMap<unsigned, MachineOperand *> LastKill;
+  MachineBasicBlock *Block = nullptr;
 };
 
 } // namespace
 
-bool removeRedundantMoves(MachineFunction &MF) {
+void removeRedundantMoves(MachineFunction &MF) {
   if (!hasRepeatedMoves(MF))
-    return false;
+    return;
   const MovedRegs MovedOnes(MF);
   const BlockWalk Nothing(*MF.getSubtarget().getRegisterInfo(), MovedOnes);
   BlockWalk Walk = Nothing;
-  bool ReachesOtherBlocks = false;
   for (MachineBasicBlock &MBB : MF) {
     const bool GoesOn = MBB.pred_size() == 1 && *MBB.pred_begin() == MBB.getPrevNode();
     std::optional<BlockWalk> Start;
@@ -243,12 +265,9 @@ bool removeRedundantMoves(MachineFunction &MF) {
       Walk = Nothing;
     }
     // A move less can make another one redundant.
-    while (Walk.run(MBB)) {
+    while (Walk.run(MBB))
       Walk = Start ? *Start : Nothing;
-      ReachesOtherBlocks |= GoesOn;
-    }
   }
-  return ReachesOtherBlocks;
 }
 
 //===----------------------------------------------------------------------===//

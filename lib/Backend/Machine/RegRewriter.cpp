@@ -21,7 +21,7 @@ bool ZGPURegRewriter::runOnMachineFunction(MachineFunction &Function) {
   start(Function);
   reserveTemporary();
   lowerRegisterNumbers();
-  const bool LivesLonger = removeRedundantMoves(*MF);
+  removeRedundantMoves(*MF);
   if (HasStackSlots && !(IsForeign && Opts->RegAllocKind == GlobalAllocator) &&
       TM->getRegFileMode() != RegFile_Merged)
     clusterPrivateAccesses(*MF);
@@ -42,7 +42,7 @@ bool ZGPURegRewriter::runOnMachineFunction(MachineFunction &Function) {
   if (TempUsed)
     initializeTemporary();
 
-  if ((LivesLonger || MF->size() != NumBlocks || TempUsed) && MRI->tracksLiveness())
+  if ((MF->size() != NumBlocks || TempUsed) && MRI->tracksLiveness())
     recomputeLiveIns(*MF);
 
   MRI->clearVirtRegs();

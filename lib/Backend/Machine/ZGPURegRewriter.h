@@ -139,9 +139,8 @@ private:
   bool IsForeign = false;   ///< the module's front end is one of those that lay out registers
 };
 
-/// Removes moves that write what the register already holds. Returns whether a value now lives on
-/// from one block into the next.
-bool removeRedundantMoves(llvm::MachineFunction &MF);
+/// Removes moves that write what the register already holds.
+void removeRedundantMoves(llvm::MachineFunction &MF);
 /// Brings accesses to private memory of the same kind together, so that they can become one.
 void clusterPrivateAccesses(llvm::MachineFunction &MF);
 

@@ -140,61 +140,61 @@ constexpr size_t ManyLoopExits = 200;
 /// too. They walk the loops in a row again for each of them, and give each value a PHI at each
 /// exit.
 constexpr size_t MostLoopExits = 500;
+/// From here on nothing is moved out of loops either: for each value that LLVM's pass moves it also
+/// visits all that depends on it there. With hundreds of samples in a loop that takes seconds, and
+/// the moved values would fill all registers.
+constexpr uint64_t MostVisits = 2'000'000;
+/// Fewer never need so many.
+constexpr size_t LeastInstructions = 1415;
 
-/// Of the function that has most. Few aren't counted.
-static size_t countLoopExits(Module &M) {
-  size_t Most = 0;
-  for (Function &F : M) {
-    if (F.size() <= ManyLoopExits)
-      continue;
-    size_t Exits = 0;
-    const LoopInfo Loops{DominatorTree(F)};
-    for (const Loop *L : Loops.getLoopsInPreorder()) {
-      SmallVector<BasicBlock *, 8> Exiting;
-      L->getExitingBlocks(Exiting);
-      Exits += Exiting.size();
-    }
-    Most = std::max(Most, Exits);
+static size_t countExits(const LoopInfo &Loops) {
+  size_t Exits = 0;
+  for (const Loop *L : Loops.getLoopsInPreorder()) {
+    SmallVector<BasicBlock *, 8> Exiting;
+    L->getExitingBlocks(Exiting);
+    Exits += Exiting.size();
   }
-  return Most;
+  return Exits;
 }
 
-/// For each value that LLVM's pass moves out of a loop it also visits all that depends on it there.
-/// With hundreds of samples in a loop that takes seconds, and the moved values would fill all
-/// registers.
-static bool hasTooManyInvariants(Module &M) {
-  constexpr uint64_t MostVisits = 2'000'000;
-  return any_of(M, [](Function &F) {
-    const uint64_t Count = countInstructions(F);
-    if (Count * Count <= MostVisits)
-      return false;
-    uint64_t Visits = 0;
+static bool hasTooManyInvariants(const LoopInfo &Loops) {
+  uint64_t Visits = 0;
+  for (const Loop *L : Loops.getLoopsInPreorder()) {
+    uint64_t Size = 0;
+    DenseSet<const Value *> Invariants, Written;
+    for (const BasicBlock *BB : L->blocks())
+      for (const Instruction &I : *BB)
+        if (auto *Store = dyn_cast<StoreInst>(&I))
+          Written.insert(getUnderlyingObject(Store->getPointerOperand()));
+    for (const BasicBlock *BB : L->blocks())
+      for (const Instruction &I : *BB) {
+        ++Size;
+        auto *Load = dyn_cast<LoadInst>(&I); // variables aren't values yet
+        const bool IsPure = Load ? !Written.contains(getUnderlyingObject(Load->getPointerOperand()))
+                                 : !I.mayReadOrWriteMemory();
+        if (!isa<PHINode>(I) && !I.isTerminator() && IsPure &&
+            all_of(I.operands(), [&](const Value *Operand) {
+              auto *Source = dyn_cast<Instruction>(Operand);
+              return !Source || !L->contains(Source) || Invariants.contains(Source);
+            }))
+          Invariants.insert(&I);
+      }
+    Visits += Size * Invariants.size();
+  }
+  return Visits > MostVisits;
+}
+
+static void limitLoopPasses(PassPipelineBuilder &Builder, Module &M) {
+  for (Function &F : M) {
+    const bool HasManyBlocks = F.size() > ManyLoopExits;
+    const bool IsLarge = !hasFewerInstructions(F, LeastInstructions);
+    if (!HasManyBlocks && !IsLarge)
+      continue;
     const LoopInfo Loops{DominatorTree(F)};
-    for (const Loop *L : Loops.getLoopsInPreorder()) {
-      uint64_t Size = 0;
-      DenseSet<const Value *> Invariants, Written;
-      for (const BasicBlock *BB : L->blocks())
-        for (const Instruction &I : *BB)
-          if (auto *Store = dyn_cast<StoreInst>(&I))
-            Written.insert(getUnderlyingObject(Store->getPointerOperand()));
-      for (const BasicBlock *BB : L->blocks())
-        for (const Instruction &I : *BB) {
-          ++Size;
-          auto *Load = dyn_cast<LoadInst>(&I); // variables aren't values yet
-          const bool IsPure =
-              Load ? !Written.contains(getUnderlyingObject(Load->getPointerOperand()))
-                   : !I.mayReadOrWriteMemory();
-          if (!isa<PHINode>(I) && !I.isTerminator() && IsPure &&
-              all_of(I.operands(), [&](const Value *Operand) {
-                auto *Source = dyn_cast<Instruction>(Operand);
-                return !Source || !L->contains(Source) || Invariants.contains(Source);
-              }))
-            Invariants.insert(&I);
-        }
-      Visits += Size * Invariants.size();
-    }
-    return Visits > MostVisits;
-  });
+    const size_t Exits = HasManyBlocks ? countExits(Loops) : 0;
+    Builder.DisableLoopPasses |= Exits > MostLoopExits;
+    Builder.SkipHoisting |= Exits > ManyLoopExits || (IsLarge && hasTooManyInvariants(Loops));
+  }
 }
 
 static bool hasFlag(const Module &M, StringRef Name) {
@@ -320,11 +320,8 @@ uint32_t Compiler::optimize() {
   PassPlan Initial;
   Builder.populateInitialPipeline(Initial);
   runPasses(Initial, M);
-  if (!Builder.DisableLoopPasses) {
-    const size_t LoopExits = countLoopExits(M);
-    Builder.DisableLoopPasses = LoopExits > MostLoopExits;
-    Builder.SkipHoisting = LoopExits > ManyLoopExits || hasTooManyInvariants(M);
-  }
+  if (!Builder.DisableLoopPasses)
+    limitLoopPasses(Builder, M);
 
   const uint32_t Met = codeGenHelper->mShaderFlags;
   if (!isFastOptModeDisabled() && !(Met & ShaderFlag::HasAggregateAlloca) &&

@@ -83,15 +83,9 @@ void PoolAllocator::releaseFreePages() {
   }
 }
 
-void *PoolAllocator::allocate(size_t Size) {
+void *PoolAllocator::allocateInNewPage(size_t Size) {
   const std::vector<Mark> &stack = Marks;
   assert(!stack.empty());
-
-  if (Size <= PageSize - std::min(Offset, PageSize) && Offset < PageSize) {
-    void *Block = reinterpret_cast<char *>(InUseList) + Offset;
-    Offset = alignTo(Offset + Size, Alignment);
-    return Block;
-  }
 
   if (Size > SIZE_MAX - HeaderSkip - PageSize)
     return nullptr;

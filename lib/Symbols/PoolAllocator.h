@@ -32,7 +32,13 @@ public:
 
   /// Memory that isn't cleared; null when there is none left. Whoever makes objects of it throws
   /// then.
-  void *allocate(size_t Size);
+  void *allocate(size_t Size) {
+    if (Offset >= PageSize || Size > PageSize - Offset)
+      return allocateInNewPage(Size);
+    void *Block = reinterpret_cast<char *>(InUseList) + Offset;
+    Offset = (Offset + Size + Alignment - 1) & -Alignment;
+    return Block;
+  }
 
   /// Sets a mark. What is allocated from now on goes away with the pop of this mark.
   void push();
@@ -59,7 +65,10 @@ private:
     PageHeader *InUse;
   };
 
-  uint64_t PageSize, Alignment;
+  void *allocateInNewPage(size_t Size);
+
+  uint64_t PageSize;
+  uint64_t Alignment;  ///< a power of two
   uint64_t HeaderSkip; ///< where the first block of a page begins
   uint64_t Offset;     ///< of the next block; PageSize when the next block needs a new page
   PageHeader *FreeList = nullptr;

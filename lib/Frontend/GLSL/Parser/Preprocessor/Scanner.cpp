@@ -8,6 +8,7 @@
 
 #include "Frontend/GLSL/Parser/Preprocessor/CppStruct.h"
 #include "llvm/ADT/StringExtras.h"
+#include <array>
 
 using namespace llvm;
 using namespace zcc;
@@ -30,11 +31,21 @@ constexpr LongToken LongTokens[] = {
 #define PP_TOKEN(Code, Name, Spelling) {Code, Spelling},
 #include "Frontend/GLSL/Parser/Preprocessor/PpTokens.def"
 };
+
+/// Whether a character is the second one of some token.
+std::array<bool, 256> findSecondCharacters() {
+  std::array<bool, 256> Found{};
+  for (const LongToken &Op : LongTokens)
+    if (Op.Spelling.size() > 1)
+      Found[static_cast<unsigned char>(Op.Spelling[1])] = true;
+  return Found;
+}
 } // namespace
 
 PpOperator zcc::matchOperator(const char *Text) {
   PpOperator Longest = {static_cast<unsigned char>(*Text), 1};
-  if (isAlnum(Text[1]) || isSpace(Text[1]))
+  static const std::array<bool, 256> SecondCharacters = findSecondCharacters();
+  if (!SecondCharacters[static_cast<unsigned char>(Text[1])])
     return Longest;
   for (const LongToken &Op : LongTokens)
     if (Op.Spelling.size() > Longest.Length && Op.Spelling[0] == *Text &&
@@ -131,8 +142,8 @@ int CppStruct::scanText(PpTokenValue &Value) {
   if (C == '"')
     return scanString(Value);
   PpOperator Op = matchOperator(data);
-  Value.text = StringRef(data, Op.Length);
-  data += Op.Length;
+  for (unsigned I = 0; I != Op.Length; ++I)
+    Value.text.push_back(*data++);
   return Op.Token;
 }
 

@@ -17,15 +17,19 @@ bool mayHaveConstantRounds(const Loop &L, const BasicBlock &Exit) {
     return true;
   // Two numbers from outside can have a known distance: from n to n + 4. One has none.
   unsigned FromOutside = 0;
-  constexpr unsigned MostSteps = 16;
-  SmallPtrSet<const Value *, MostSteps> Seen;
-  SmallVector<const Value *, MostSteps> Work{Branch->getCondition()};
+  const bool IsFloat = isa<FCmpInst>(Branch->getCondition());
+  constexpr unsigned MostSteps = 64;
+  SmallPtrSet<const Value *, 16> Seen;
+  SmallVector<const Value *, 16> Work{Branch->getCondition()};
   while (!Work.empty()) {
     const Value *V = Work.pop_back_val();
     if (isa<Constant>(V))
       continue;
     const bool IsNew = Seen.insert(V).second;
     auto *I = dyn_cast<Instruction>(V);
+    // Floats aren't counted, but tried out, from numbers in the header on.
+    if (IsFloat && isa<PHINode>(V) && L.contains(I) && I->getParent() != L.getHeader())
+      return false;
     if (I && L.contains(I)) {
       if (!IsNew)
         continue;
@@ -37,7 +41,7 @@ bool mayHaveConstantRounds(const Loop &L, const BasicBlock &Exit) {
       return true;
     append_range(Work, I->operand_values());
   }
-  return !FromOutside || (FromOutside > 1 && !isa<FCmpInst>(Branch->getCondition()));
+  return !FromOutside || (FromOutside > 1 && !IsFloat);
 }
 
 void countLoopsInOrder(const LoopInfo &Loops, ScalarEvolution &Evolution) {

@@ -68,7 +68,7 @@ private:
 };
 
 /// Allocation goes through thousands of them, again and again, so one takes two cache lines, and
-/// what is asked most often is in the first.
+/// what is asked most often is in the first. So is all that its end has to look at.
 class alignas(64) GRALiveInterval {
 public:
   enum SpillState : uint8_t {
@@ -95,6 +95,11 @@ public:
   bool IsUniform = false;  ///< when it was made; later the register can move to another class
   bool IsAliveBetweenBlocks = false; ///< of the first piece; so is the result of a PHI
 
+private:
+  /// From the last slot to the first: liveness is found backwards, and so adding is cheap.
+  mutable llvm::SmallVector<GRAUse, 4> Uses;
+
+public:
   GRALiveInterval *Child = nullptr;     ///< next piece
   GRALiveInterval *Parent = nullptr;    ///< first piece of the register; null on the first piece
   GRALiveInterval *LastFound = nullptr; ///< of the first piece: where the last look-up ended
@@ -152,7 +157,6 @@ public:
   void dump(llvm::raw_ostream &OS, const llvm::TargetRegisterInfo &TRI) const;
 
 private:
-  /// From the last slot to the first: liveness is found backwards, and so adding is cheap.
   llvm::ArrayRef<GRAUse> sortedUses() const {
     if (!AreUsesSorted)
       sortUses();
@@ -162,7 +166,6 @@ private:
 
   /// Intervals can be merged thousands of times, so the list is only put in order when it is read.
   mutable bool AreUsesSorted = true;
-  mutable llvm::SmallVector<GRAUse, 4> Uses;
 };
 static_assert(sizeof(GRALiveInterval) == 128);
 

@@ -249,7 +249,7 @@ private:
     return !LI || Slot == FirstPiece ? LI : findPiece(LI, Slot);
   }
   /// The piece of a register that is alive at Slot, or null. Root is the first one.
-  static GRALiveInterval *findPiece(GRALiveInterval *Root, GRASlot Slot);
+  GRALiveInterval *findPiece(GRALiveInterval *Root, GRASlot Slot) const;
   GRALiveInterval *getOrCreateInterval(llvm::Register Reg) {
     GRALiveInterval *LI = findLiveInterval(Reg, FirstPiece);
     return LI ? LI : createInterval(Reg);

@@ -32,8 +32,8 @@ unsigned ZGPUGlobalRegAlloc::getRCIDOfReg(Register Reg) const {
   return getAllocClassID(getRegClassOf(Reg));
 }
 
-GRALiveInterval *ZGPUGlobalRegAlloc::findPiece(GRALiveInterval *Root, GRASlot Slot) {
-  if (!Root->Child)
+GRALiveInterval *ZGPUGlobalRegAlloc::findPiece(GRALiveInterval *Root, GRASlot Slot) const {
+  if (!HasPieces)
     return Root->Segments.empty() || Root->endSlotIdx() < Slot ? nullptr : Root;
   // Most questions go up in slots. The piece of the last one is a good place to start from.
   GRALiveInterval *LI = Root;

@@ -43,7 +43,7 @@ class IndicesInRange : public FunctionPass {
 public:
   static char ID;
   explicit IndicesInRange(IndexLimits Which = IndexLimits::All)
-      : FunctionPass(ID), Which(Which), IsEarly(Which != IndexLimits::All) {}
+      : FunctionPass(ID), IsEarly(Which == IndexLimits::Early) {}
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     preserveCFG(AU);
     AU.addRequired<LoopInfoWrapperPass>();
@@ -52,7 +52,6 @@ public:
   bool runOnFunction(Function &F) override;
 
 private:
-  const IndexLimits Which;
   const bool IsEarly;
 };
 
@@ -153,8 +152,6 @@ bool IndicesInRange::runOnFunction(Function &F) {
       continue;
     }
     const bool IsInLoop = Loops.getLoopFor(I.getParent());
-    if (IsInLoop && Which == IndexLimits::OutsideLoops)
-      continue;
     // It takes a while, and behind the loop passes it is asked anyway.
     ScalarEvolution *SE = IsEarly && !IsInLoop ? nullptr : &Evolution.get();
     // Early on, only what is counted is worth the question: unneeded limits go in the end.

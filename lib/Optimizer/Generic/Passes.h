@@ -40,8 +40,8 @@ llvm::FunctionPass *createConversionFoldingPass();
 llvm::FunctionPass *createNarrowFetchesPass();
 
 /// Elements that a vector doesn't have; see IndicesInRange.cpp. Limits are Early while optimisers
-/// may still find out the index, and All in the end. OutsideLoops takes the least work.
-enum class IndexLimits { OutsideLoops, Early, All };
+/// may still find out the index, and All in the end.
+enum class IndexLimits { Early, All };
 llvm::FunctionPass *createIndicesInRangePass(IndexLimits Which = IndexLimits::All);
 /// Behind the inliner, and again when more indices are known; see KnownIndices.cpp.
 llvm::FunctionPass *createKnownIndicesPass();

@@ -184,7 +184,7 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
   }
   Plan.add(createEarlySimplifyInstructionsPass);
   Plan.add([] { return createThawValuesPass(/*ForCombiner=*/true); });
-  Plan.add([] { return createIndicesInRangePass(IndexLimits::OutsideLoops); });
+  Plan.add([] { return createIndicesInRangePass(IndexLimits::Early); });
   // Without loops and arrays the last combiner finds all that this one would.
   if (DisableLoopPasses && DisableScalarRepl)
     Plan.add(createGpuConstantPropagationPass);
@@ -271,6 +271,7 @@ void PassPipelineBuilder::populateLatePipeline(PassPlan &Plan) {
   Plan.add(createLowerAggregatesPass);
   Plan.add(createVariablesToValuesPass);
   Plan.add(createEarlySimplifyInstructionsPass);
+  Plan.add([] { return createIndicesInRangePass(IndexLimits::Early); }); // of vectors
   Plan.add(createGpuConstantPropagationPass);
   addCFGSimplification(Plan);
   Plan.add([] { return createEarlyCSEPass(); });
@@ -278,7 +279,7 @@ void PassPipelineBuilder::populateLatePipeline(PassPlan &Plan) {
   Plan.add(createSplitArrayOfStructPass);
   Plan.add(createSROAPass);
   addArrayReplacement(Plan);
-  Plan.add([] { return createIndicesInRangePass(IndexLimits::Early); });
+  Plan.add([] { return createIndicesInRangePass(IndexLimits::Early); }); // of arrays
   Plan.add(createDeadCodePass);
   addCFGSimplification(Plan);
   Plan.add(createVariablesToValuesPass);

@@ -93,6 +93,8 @@ TEST(GlslChecks, Refuse) {
       {Fragment, "in int a; void main() { }", "'Int type Varying input' : must be declared flat"},
       {Fragment, "out mat4 a; void main() { }", "'out' : cannot be a matrix"},
       {Fragment, "in sampler2D a; void main() { }", "'sampler2D' : samplers must be uniform"},
+      {Fragment, "layout(r32f) highp image2D a; void main() { }",
+       "'image2D' : images and atomic counters must be uniform"},
       {Fragment, "uniform sampler2D t; void main() { sampler2D a = t; texture(a, vec2(0)); }",
        "'sampler2D' : samplers must be uniform"},
       {Fragment, "void main() { int a[][3] = int[2][2](int[2](1, 2), int[2](3, 4)); }",

@@ -76,8 +76,13 @@ bool ParseContext::checkDeclarationQualifier(uint32_t Location, const ParsedType
     error(Location, "cannot be used with a structure", getQualifierName(Type.qualifier));
     return true;
   }
-  return Type.qualifier != EvqUniform &&
-         rejectSamplerType(Location, Type, "samplers must be uniform");
+  if (Type.qualifier == EvqUniform)
+    return false;
+  if (Type.basicType >= BasicType::FirstImage && Type.basicType <= BasicType::AtomicCounter) {
+    error(Location, "images and atomic counters must be uniform", getBasicTypeName(Type.basicType));
+    return true;
+  }
+  return rejectSamplerType(Location, Type, "samplers must be uniform");
 }
 
 bool ParseContext::rejectSamplerOutParameter(uint32_t Location, unsigned ParameterQualifier,

@@ -51,11 +51,13 @@ static SymbolType makeType(unsigned Dimension, unsigned BasicType, unsigned Qual
   return Ty;
 }
 
+/// Of a coordinate's symbol: it is the one of the fragment's center.
+static constexpr uint64_t AtCenter = 4ull << zgpu::LocationField::Interpolation;
+
 Symbol *CodeGenHelper::getFragCoordSymbol() {
   const bool IsNew = !mFragCoordSymbol;
   Symbol *Sym = getBuiltInInput(mFragCoordSymbol, *mSymbolManager, "gl_FragCoord",
                                 makeType(ST_VEC4, BasicType::Float, EvqFragCoord), mFloat32Ty, 0);
-  constexpr uint64_t AtCenter = 4ull << zgpu::LocationField::Interpolation;
   if (IsNew)
     Sym->locationWord |= AtCenter;
   return Sym;
@@ -69,9 +71,13 @@ bool CodeGenHelper::usePackedFragCoord() const {
 }
 
 Symbol *CodeGenHelper::getPackedFragCoordSymbol(SymbolManager &Symbols) {
-  return getBuiltInInput(mPackedFragCoordSymbol, Symbols, "packedFragCoord",
-                         makeType(ST_IVEC2, BasicType::Int, EvqPackedFragCoord, EvpqMedium),
-                         mInt16Ty, TypeFlag::Bits16 | TypeFlag::Integer);
+  const bool IsNew = !mPackedFragCoordSymbol;
+  Symbol *Sym = getBuiltInInput(mPackedFragCoordSymbol, Symbols, "packedFragCoord",
+                                makeType(ST_IVEC2, BasicType::Int, EvqPackedFragCoord, EvpqMedium),
+                                mInt16Ty, TypeFlag::Bits16 | TypeFlag::Integer);
+  if (IsNew)
+    Sym->locationWord |= AtCenter;
+  return Sym;
 }
 
 Operand *CodeGenHelper::declareFragCoordUnpatched() {

@@ -57,7 +57,7 @@ struct Switches {
   Switch<unsigned> BlocksToSearch{"memdep-block-number-limit", 200};
   /// The combiner would look through each function for variables that a debugger knows. Those that
   /// become values are told to it then.
-  Switch<bool> LowerDeclarations{"instcombine-lower-dbg-declare", false};
+  Switch<unsigned> LowerDeclarations{"instcombine-lower-dbg-declare", 0};
   /// Machine code that leaves loops asks only a profile how often blocks run. No shader has one,
   /// but the frequencies would be computed.
   ChoiceSwitch AskFrequencies{"disable-hoisting-to-hotter-blocks", "pgo", "none"};

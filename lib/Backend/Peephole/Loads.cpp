@@ -119,12 +119,14 @@ static bool shortenSample(Peephole &P, MachineInstr &Sample) {
     if (!P.MRI.use_nodbg_empty(Reg))
       Read |= 1u << I;
   }
+  if (!Read)
+    return false;
   const bool DropsAll = PeepholeOption::EnableDcheAllowDeadInTheMiddle;
   const unsigned Kept =
       DropsAll ? Read : Defined & maskTrailingOnes<unsigned>(32 - countLeadingZeros(Read));
   const uint64_t Mods = ZGPUInstrInfo::getInstrModifiers(Sample),
                  NewMods = Mod::Components.set(Mods, Read | 1u << countTrailingZeros(Kept));
-  if (!Read || (Kept == Defined && Mods == NewMods))
+  if (Kept == Defined && Mods == NewMods)
     return false;
   const unsigned First = countTrailingZeros(Defined),
                  Count = 32 - countLeadingZeros(Defined) - First,

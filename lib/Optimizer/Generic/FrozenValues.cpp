@@ -14,6 +14,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Foundation/IRExtensions.h"
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Generic/Passes.h"
 #include "llvm/ADT/STLExtras.h"
@@ -70,7 +71,9 @@ static bool mayOverflow(const Value *V) {
     return false;
   match(Divisor, m_Select(m_Value(), m_One(), m_Value(Divisor))); // what isn't 0
   auto IsComputed = [](const Value *Operand) {
-    return isa<Instruction>(Operand) && !isa<LoadInst, PHINode>(Operand);
+    if (auto *Load = dyn_cast<LoadInst>(Operand)) // of what the shader has stored itself
+      return Load->getPointerAddressSpace() == AddressSpace::Private;
+    return isa<Instruction>(Operand) && !isa<PHINode>(Operand);
   };
   return match(Dividend, m_SignMask()) ||
          (IsComputed(Dividend) && (IsComputed(Divisor) || match(Divisor, m_AllOnes())));

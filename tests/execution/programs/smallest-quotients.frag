@@ -25,6 +25,9 @@ void main() {
   int smallest = (zero + 2147483647) - (zero - 1), minusOne = (zero + 5) - (zero + 6);
   if (smallest / minusOne == 1000 || abs(smallest) % min(minusOne, -1) == 1000)
     colour.g = 1.0;
+  int kept[3];
+  kept[1] = smallest;
+  if (kept[1] / minusOne == 1000) colour.g = 1.0;
   if (sum == 1000 + zero || rest == 1000 + zero)
     colour.g = 1.0;
 }

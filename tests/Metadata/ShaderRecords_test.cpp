@@ -1,4 +1,4 @@
-// What a driver learns about compiled shaders. The executor (tests/execution) proves that the
+// What a driver learns about compiled shaders. The executor (tools/executor) proves that the
 // records are right; here are those that it doesn't need, and what only damaged objects do.
 
 #include "FakeDriver.h"

@@ -20,8 +20,8 @@ std::map<std::string, uint32_t> getColors(Assembly How, StringRef Locations) {
                           Locations.str() +
                           "</colorAttachmentLocations></ColorAttachmentLocations>");
   Driver.setAssembly(How);
-  const BuiltProgram Program = buildProgram(
-      Driver, std::vector<std::string>{PROGRAMS_DIR "/blocks.frag.spv"}, "", false);
+  const BuiltProgram Program =
+      buildProgram(Driver, std::vector<std::string>{PROGRAMS_DIR "/blocks.frag.spv"}, "", false);
   EXPECT_TRUE(Program.IsDone);
   std::map<std::string, uint32_t> Colors;
   for (const auto &[Stage, Bytes] : Program.Objects) {

@@ -1,10 +1,10 @@
 // Runs the examples by what a driver learns about them, and by nothing else. Their variables have
 // no linker, so the table of their names is made here.
 
+#include "../../tools/executor/ShaderTest.h"
 #include "Metadata/MetadataContext.h"
 #include "Request/Context.h"
 #include "ShaderObject/Records.h"
-#include "ShaderTest.h"
 #include "Symbols/SymbolTables.h"
 #include "llvm/Support/MemoryBuffer.h"
 #include <gtest/gtest.h>

@@ -1,6 +1,6 @@
 //===- Examples_test.cpp - Compiled shaders compute the right values ------===//
 
-#include "Launch.h"
+#include "../../tools/executor/Launch.h"
 #include "llvm/Support/FileSystem.h"
 #include "llvm/Support/MemoryBuffer.h"
 #include "llvm/Support/Path.h"

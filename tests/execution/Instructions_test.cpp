@@ -6,9 +6,9 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "../../tools/executor/Machine.h"
 #include "Assembly/Assembler/Assembler.h"
 #include "Foundation/MathEmulation.h"
-#include "Machine.h"
 #include "ShaderObject/InstructionWord.h"
 #include "llvm/ADT/StringExtras.h"
 #include <gtest/gtest.h>

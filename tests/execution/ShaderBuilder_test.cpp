@@ -5,12 +5,12 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "../../tools/executor/Launch.h"
 #include "../Frontend/Builder/TestShader.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ResourceUsage.h"
 #include "Frontend/Builder/BuiltInFunctions.h"
 #include "Frontend/Builder/MatrixFunctions.h"
-#include "Launch.h"
 #include "Optimizer/Generic/PassRunner.h"
 #include "Optimizer/Pipeline/PassPipelineBuilder.h"
 #include "llvm/Support/MathExtras.h"

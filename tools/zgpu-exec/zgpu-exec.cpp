@@ -5,10 +5,10 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "../../tests/execution/Cycles.h"
-#include "../../tests/execution/Launch.h"
-#include "../../tests/execution/RayRun.h"
-#include "../../tests/execution/ShaderTest.h"
+#include "../executor/Cycles.h"
+#include "../executor/Launch.h"
+#include "../executor/RayRun.h"
+#include "../executor/ShaderTest.h"
 #include "../zcc/Inspection.h"
 #include "../zcc/Programs.h"
 #include "Foundation/Chips.h"

@@ -5,7 +5,7 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "../../tools/zcc/ShaderDriver.h"
+#include "../zcc/ShaderDriver.h"
 #include "Foundation/MathEmulation.h"
 #include "Machine.h"
 #include "MeshRun.h"

@@ -1,7 +1,7 @@
 //===- ShaderTest.cpp - Reading the test of a shader ----------------------===//
 
 #include "ShaderTest.h"
-#include "../../tools/zcc/SpirvInstructions.h"
+#include "../zcc/SpirvInstructions.h"
 #include "llvm/ADT/StringExtras.h"
 #include "llvm/Support/Endian.h"
 #include <cstdlib>

@@ -1,6 +1,6 @@
 //===- MemoryAccess.cpp - Loads, stores and atomics -----------------------===//
 
-#include "../../tools/zcc/PipelineLayout.h"
+#include "../zcc/PipelineLayout.h"
 #include "Foundation/MathEmulation.h"
 #include "Machine.h"
 #include "ShaderObject/InstructionWord.h"

@@ -152,7 +152,7 @@ struct Lane {
   std::bitset<NumPlaces> IsSet;
   std::array<uint16_t, 2> Address = {};
   std::array<uint32_t, 2> ConstantRows = {0, ~0u}; ///< the first and last that a0 may lead to
-  std::array<bool, 8> Predicates = {}; ///< four, then the preamble's four
+  std::array<bool, 8> Predicates = {};             ///< four, then the preamble's four
 
   uint32_t At = 0;
   Status State = Running;

@@ -5,8 +5,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "../../tools/zcc/PipelineLayout.h"
-#include "../../tools/zcc/ShaderDriver.h"
+#include "../zcc/PipelineLayout.h"
+#include "../zcc/ShaderDriver.h"
 #include "Foundation/Chips.h"
 #include "Foundation/MathEmulation.h"
 #include "Machine.h"

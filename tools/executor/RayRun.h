@@ -8,7 +8,7 @@
 #ifndef ZGPU_TESTS_EXECUTION_RAYRUN_H
 #define ZGPU_TESTS_EXECUTION_RAYRUN_H
 
-#include "../../tools/zcc/RayPrograms.h"
+#include "../zcc/RayPrograms.h"
 #include "ShaderTest.h"
 
 namespace zgpu::execution {

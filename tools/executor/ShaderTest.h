@@ -29,7 +29,7 @@
 #ifndef ZGPU_TESTS_EXECUTION_SHADERTEST_H
 #define ZGPU_TESTS_EXECUTION_SHADERTEST_H
 
-#include "../../tools/zcc/PipelineLayout.h"
+#include "../zcc/PipelineLayout.h"
 #include "DriverView.h"
 #include "Launch.h"
 #include <optional>

@@ -1,5 +1,6 @@
 //===- Command_test.cpp - zcc as somebody at a terminal sees it -----------===//
 
+#include "../Clone.h"
 #include "llvm/ADT/SmallString.h"
 #include "llvm/Support/FileSystem.h"
 #include "llvm/Support/MemoryBuffer.h"
@@ -292,7 +293,7 @@ TEST_F(Command, SaysWhatIsWrongInAssembly) {
 TEST_F(Command, ListingsAssembleToTheSameObject) {
   std::error_code Error;
   unsigned NumExamples = 0;
-  for (sys::fs::directory_iterator At(EXAMPLES_DIR, Error), End; At != End && !Error;
+  for (sys::fs::directory_iterator At(zgpu::inClone("examples"), Error), End; At != End && !Error;
        At.increment(Error)) {
     const std::string File = At->path();
     if (!StringRef(File).endswith(".ll"))
@@ -317,7 +318,8 @@ TEST_F(Command, ListingsAssembleToTheSameObject) {
 
 /// A program of two stages, with what goes in and out of it by name.
 TEST_F(Command, CompilesShaders) {
-  const std::string Vertex = EXAMPLES_DIR "/phong.vert", Fragment = EXAMPLES_DIR "/phong.frag";
+  const std::string Vertex = zgpu::inClone("examples/phong.vert"),
+                    Fragment = zgpu::inClone("examples/phong.frag");
   EXPECT_EQ(run(Vertex + " " + Fragment), 0) << read("err");
   const std::string Text = read("out");
   for (const char *Part :
@@ -587,7 +589,8 @@ TEST_F(Command, ShowsWhatACompilerTells) {
   EXPECT_EQ(read("err"), "zcc: --compare needs two programs, and here is one\n");
   EXPECT_EQ(run("a.zgo --records -o x"), 2);
 
-  const std::string Rays = EXAMPLES_DIR "/mirror.rgen.spv " EXAMPLES_DIR "/mirror.rchit.spv";
+  const std::string Rays =
+      zgpu::inClone("examples/mirror.rgen.spv ") + zgpu::inClone("examples/mirror.rchit.spv");
   EXPECT_EQ(run(Rays + " --records"), 0) << read("err");
   EXPECT_TRUE(StringRef(read("out")).contains("(ClosestHit)\n"));
   EXPECT_EQ(run(Rays + " a.zgo --compare"), 2);

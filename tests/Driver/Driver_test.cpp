@@ -5,6 +5,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "../Clone.h"
 #include "zcc/LoadLLC.h"
 #include "gtest/gtest.h"
 #include <dlfcn.h>
@@ -83,7 +84,7 @@ TEST_F(Driver, GetsTheSameBytesOnEachThreadAndInEachOrder) {
     std::string Text, Expected;
   };
   std::vector<Example> Examples;
-  for (const auto &Entry : std::filesystem::directory_iterator(EXAMPLES_DIR)) {
+  for (const auto &Entry : std::filesystem::directory_iterator(inClone("examples"))) {
     if (Entry.path().extension() != ".ll")
       continue;
     std::stringstream Text;

@@ -1,6 +1,7 @@
 // What a driver learns about compiled shaders. The executor (tools/executor) proves that the
 // records are right; here are those that it doesn't need, and what only damaged objects do.
 
+#include "../Clone.h"
 #include "FakeDriver.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Context.h"
@@ -32,7 +33,7 @@ std::string compileExample(const std::string &Name) {
   llvm::LLVMContext Context;
   ext(Context);
   llvm::SMDiagnostic Problem;
-  auto M = llvm::parseAssemblyFile(EXAMPLES_DIR "/" + Name, Problem, Context);
+  auto M = llvm::parseAssemblyFile(inClone("examples/" + Name), Problem, Context);
   EXPECT_TRUE(M) << Problem.getMessage().str();
   restoreIntrinsicAttributes(*M);
   setTargetTriple(Context, M->getTargetTriple());

@@ -1,6 +1,7 @@
 // What a driver learns about the shaders of a ray pipeline, and whether it can keep them.
 
 #include "../../tools/zcc/RayPrograms.h"
+#include "../Clone.h"
 #include "Foundation/RayStages.h"
 #include "Foundation/StageRecords.h"
 #include "Metadata/Containers/ObjectBinary.h"
@@ -42,7 +43,7 @@ struct Collections : testing::Test {
   BuiltRayPipeline build(std::vector<std::string> Shaders, StringRef Options) {
     std::vector<std::string> Files;
     for (const std::string &Name : Shaders)
-      Files.push_back(RAYS_DIR "/" + Name + ".spv");
+      Files.push_back(inClone("tests/execution/rays/" + Name + ".spv"));
     BuiltRayPipeline Pipeline =
         buildRayPipeline(Driver, Files, Options,
                          {makeEntry(CompileOption::OutputMetadata, Question),
@@ -142,8 +143,9 @@ TEST(RayStatistics, HaveARecordForEachShader) {
   ShaderDriver Driver(
       findChip("q100v1")->getChipId(), 2, "", Recording::None,
       {{ContextOption::GetShaderStatsStorageCallback, 0, reinterpret_cast<uintptr_t>(Find)}});
-  const std::vector<std::string> Files = {RAYS_DIR "/place.rgen.spv", RAYS_DIR "/sky.rmiss.spv",
-                                          RAYS_DIR "/place.rchit.spv"};
+  const std::vector<std::string> Files = {inClone("tests/execution/rays/place.rgen.spv"),
+                                          inClone("tests/execution/rays/sky.rmiss.spv"),
+                                          inClone("tests/execution/rays/place.rchit.spv")};
   const BuiltRayPipeline Pipeline =
       buildRayPipeline(Driver, Files, "EnablePerPipelineTraversal=1 EnableRPInlining=1");
   ASSERT_TRUE(Pipeline.IsDone) << Pipeline.Log << Pipeline.Messages;

@@ -1,6 +1,7 @@
 // A pipeline that orders its colour attachments anew, linked in each of the ways that drivers have.
 
 #include "../../tools/zcc/Programs.h"
+#include "../Clone.h"
 #include "Foundation/Chips.h"
 #include "Metadata/Records/SystemValues.h"
 #include "ShaderObject/ShaderObject.h"
@@ -20,8 +21,9 @@ std::map<std::string, uint32_t> getColors(Assembly How, StringRef Locations) {
                           Locations.str() +
                           "</colorAttachmentLocations></ColorAttachmentLocations>");
   Driver.setAssembly(How);
-  const BuiltProgram Program =
-      buildProgram(Driver, std::vector<std::string>{PROGRAMS_DIR "/blocks.frag.spv"}, "", false);
+  const BuiltProgram Program = buildProgram(
+      Driver, std::vector<std::string>{inClone("tests/execution/programs/blocks.frag.spv")}, "",
+      false);
   EXPECT_TRUE(Program.IsDone);
   std::map<std::string, uint32_t> Colors;
   for (const auto &[Stage, Bytes] : Program.Objects) {

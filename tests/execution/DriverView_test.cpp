@@ -2,6 +2,7 @@
 // no linker, so the table of their names is made here.
 
 #include "../../tools/executor/ShaderTest.h"
+#include "../Clone.h"
 #include "Metadata/MetadataContext.h"
 #include "Request/Context.h"
 #include "ShaderObject/Records.h"
@@ -130,7 +131,7 @@ std::vector<std::string> runExample(StringRef Source, const std::string &Name,
 TEST(DriverView, IsAllThatExamplesNeed) {
   for (const char *Name : {"01-saxpy", "02-loop", "03-branch", "04-shared", "05-integer", "06-math",
                            "07-atomic", "08-vertex", "09-fragment", "10-discard"}) {
-    std::string File = std::string(EXAMPLES_DIR "/") + Name + ".ll";
+    std::string File = inClone("examples/") + Name + ".ll";
     auto Buffer = MemoryBuffer::getFile(File);
     ASSERT_TRUE(bool(Buffer)) << File;
     for (const char *Chip : {"p1100v1", "p240v1", "o100v1", "q100v1"})

@@ -1,6 +1,7 @@
 //===- Examples_test.cpp - Compiled shaders compute the right values ------===//
 
 #include "../../tools/executor/Launch.h"
+#include "../Clone.h"
 #include "llvm/Support/FileSystem.h"
 #include "llvm/Support/MemoryBuffer.h"
 #include "llvm/Support/Path.h"
@@ -20,8 +21,8 @@ static void addModules(StringRef Folder, std::vector<std::string> &Files) {
 /// What the interpreter takes from the IR is what the comment says.
 TEST(Execution, Reference) {
   std::vector<std::string> Files;
-  addModules(EXAMPLES_DIR, Files);
-  addModules(MODULES_DIR, Files);
+  addModules(inClone("examples"), Files);
+  addModules(inClone("tests/execution/modules"), Files);
   for (const std::string &File : Files) {
     auto Buffer = MemoryBuffer::getFile(File);
     ASSERT_TRUE(bool(Buffer)) << File;
@@ -54,13 +55,13 @@ TEST_P(ExecutionOn, Modules) {
   const StringRef Chip = GetParam();
   verifyMachineCode();
   std::vector<std::string> Files;
-  addModules(EXAMPLES_DIR, Files);
+  addModules(inClone("examples"), Files);
   ASSERT_GE(Files.size(), 12u);
-  addModules(MODULES_DIR, Files);
+  addModules(inClone("tests/execution/modules"), Files);
   if (Chip != "p1100v1")
-    addModules(MODULES_DIR "/since-loon", Files);
+    addModules(inClone("tests/execution/modules/since-loon"), Files);
   if (Chip == "q100v1")
-    addModules(MODULES_DIR "/with-traversal-unit", Files);
+    addModules(inClone("tests/execution/modules/with-traversal-unit"), Files);
   llvm::sort(Files);
   for (const std::string &File : Files) {
     auto Buffer = MemoryBuffer::getFile(File);

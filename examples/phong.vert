@@ -2,6 +2,9 @@
 // Phong shading. The vertex shader moves positions and normals into the view, where the camera is at 0;
 // examples/phong.frag lights each pixel. `scripts/zcc examples/phong.vert examples/phong.frag`
 //
+// run
+// run --all --option EnableStateCacheWarmInPreamble=1 --option EnableEarlyPreamble=1
+// run --option EnableLiteralPreloadViaPreamble=1
 //   input position f32 1 0.5 -2
 //   input normal f32 0 1 1
 //   input coordinates f32 0.5 0.5

@@ -2,6 +2,8 @@
 """Keeps the rooms of lib/ in order: who may include whom, and that every pass has somebody who makes it.
 
   house.py      prints what breaks a rule
+
+  ctest house:
 """
 import pathlib
 import re

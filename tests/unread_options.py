@@ -7,6 +7,8 @@ listings and dumps of options don't count.
   unread_options.py           prints the marks that are wrong. Only a missing one is a failure: who makes an option work
                               shouldn't have to know of this, though the mark can go then
   unread_options.py --list    prints all options that need one
+
+  ctest unread_options:
 """
 import os
 import re

@@ -7,7 +7,7 @@ or compile it, but it must not crash, hang or take more than 2 GB.
                                                      keeps the bad ones in damaged/ and says why
 
 The modules are those of examples/, modules/ and random_modules.py, and what the compiler makes of the shaders in
-programs/. ZCC names another compiler.
+programs/.
 """
 
 import concurrent.futures
@@ -114,16 +114,11 @@ def read_catalogue():
     return [row for row in rows if not re.search(r"(combine|map)(1\d|[235]\d?|[4-9]|4\d|6[0-3])$", row[0])]
 
 
-def find_compiler():
-    return os.environ.get("ZCC") or next(
-        p for p in (f"{ROOT}/build/{kind}/zcc" for kind in ("release", "dev")) if os.path.exists(p))
-
-
 def read_steps(name):
     """What the compiler makes of a shader: behind the front end, and behind the linker."""
     texts = []
     with tempfile.TemporaryDirectory() as folder:
-        subprocess.run([find_compiler(), name, "--steps", folder], stdin=subprocess.DEVNULL, capture_output=True)
+        subprocess.run([seeds.find_tool("zcc"), name, "--steps", folder], stdin=subprocess.DEVNULL, capture_output=True)
         for step in sorted(glob.glob(f"{folder}/*-optimised.ll") + glob.glob(f"{folder}/*-linked.ll")):
             with open(step) as file:
                 texts.append(file.read())
@@ -525,7 +520,7 @@ def write(folder, first, count):
 def compile_files(files, options):
     """How the compiler ends, or nothing when all is well."""
     limits = f"ulimit -c 0 -t {SECONDS} -v {BYTES >> 10}; exec \"$@\""
-    done = subprocess.run(["bash", "-c", limits, "bash", find_compiler(), *options, *files],
+    done = subprocess.run(["bash", "-c", limits, "bash", seeds.find_tool("zcc"), *options, *files],
                           stdout=subprocess.DEVNULL, stderr=subprocess.PIPE)
     return "" if done.returncode in (0, 1) else \
         f"ended with {done.returncode} {done.stderr.decode(errors='replace')[-300:]}"

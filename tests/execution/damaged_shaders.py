@@ -3,7 +3,7 @@
 but it must not crash, hang, take more than 4 GB, or answer with a failed check of its own.
 
   damaged_shaders.py 17                              prints the shader of seed 17
-  damaged_shaders.py --run FIRST LAST [PROCESSES]    compiles these seeds with $ZCC; keeps the bad ones in damaged/
+  damaged_shaders.py --run FIRST LAST [PROCESSES]    compiles these seeds; keeps the bad ones in damaged/
 
 The shaders are those of examples/, programs/, shaders/ and random_fragments.py.
 """
@@ -114,7 +114,7 @@ def write(seed):
 def run_batch(batch):
     """All in one process; when that ends badly, each by itself."""
     options = ['--chip', random_fragments.random_shaders.CHIPS[batch[0] // BATCH % 9], f'-O{batch[0] // BATCH % 4}']
-    compiler = os.environ['ZCC']
+    compiler = seeds.find_tool('zcc')
     memory = 'unlimited' if 'asan' in compiler else 4 << 20  # the sanitizer reserves much that it doesn't use
 
     def end(files, seconds):

@@ -2,17 +2,19 @@
 """Compares functions and operators whose results are exact, those of integers and of bits: in GLSL with highp and
 mediump, in SPIR-V with 8 to 64 bits.
 
-  exact_values.py                runs all of them with $ZGPU_EXEC; prints those that are wrong
+  exact_values.py                runs all of them; prints those that are wrong
   exact_values.py findMSB        runs these
+
+  ctest exact_values:
 """
 import itertools
 import math
-import os
 import struct
 import subprocess
 import sys
 import tempfile
 
+import seeds
 from value_modules import Module, count_components, get_bits, split_words, write_module
 
 FLOAT_FORMS = {16: '<e', 32: '<f'}
@@ -334,7 +336,7 @@ def main(*names):
             if is_medium:
                 paths += [write_shader(folder, name, is_medium=True), write_spirv(folder, name, 32, is_relaxed=True)]
             paths += [write_spirv(folder, name, bits) for bits in FUNCTIONS[name][-1]]
-        done = subprocess.run([os.environ['ZGPU_EXEC'], *paths], stderr=subprocess.PIPE, text=True)
+        done = subprocess.run([seeds.find_tool(), *paths], stderr=subprocess.PIPE, text=True)
         print(done.stderr.replace(folder + '/', ''), end='')
         print(f'{len(paths)} functions ran' + (', not all of them right' if done.returncode else ''))
         return bool(done.returncode)

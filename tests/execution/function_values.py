@@ -2,12 +2,14 @@
 """Compares the built-in functions of GLSL and SPIR-V with exact values, over all that they are defined for: with 32
 bits, in medium precision, and in SPIR-V also with numbers that have 16 bits.
 
-  function_values.py             runs all of them with $ZGPU_EXEC; prints those that are wrong
+  function_values.py             runs all of them; prints those that are wrong
   function_values.py atan tanh   runs these
   function_values.py --print X   prints the shader of X
 
 A shader gets the arguments together with the lowest and the highest result that the language allows,
 and writes the bits of a result that is outside.
+
+  ctest function_values:
 """
 import math
 import os
@@ -16,6 +18,7 @@ import subprocess
 import sys
 import tempfile
 
+import seeds
 import value_modules
 
 INF = math.inf
@@ -274,7 +277,7 @@ def main(*names):
         rows = dict(write_glsl(folder, name, is_half) for name in names for is_half in (False, True))
         rows.update(write_spirv(folder, name, precision) for name in names if name in INSTRUCTIONS
                     for precision in ('f32', 'relaxed', 'f16'))
-        done = subprocess.run([os.environ['ZGPU_EXEC'], *rows], stderr=subprocess.PIPE, text=True)
+        done = subprocess.run([seeds.find_tool(), *rows], stderr=subprocess.PIPE, text=True)
         for line in done.stderr.splitlines():
             path, _, problem = line.partition(': ')
             words = problem.replace(',', '').split()

@@ -2,13 +2,15 @@
 """Fuses several real shaders into one, in which each must compute what it computes alone, and runs that.
 
   fused_shaders.py 17                          prints the program of seed 17
-  fused_shaders.py --run 1 200 [PROCESSES]     runs these seeds with $ZGPU_EXEC, with options of the driver by chance;
+  fused_shaders.py --run 1 200 [PROCESSES]     runs these seeds, with options of the driver by chance;
                                                prints those that fail
   --from FOLDER                                takes the shaders there, too
 
 Whole shaders become functions, which run one after the other, in loops and in branches that differ from pixel to pixel.
 So many more values live at once than in any of them. What is neither a matter of pixels nor of vertices also runs in
 other stages: inputs and outputs then are attributes, varyings or buffers.
+
+  ctest fused_shaders: --run 1 40
 """
 import functools
 import random

@@ -3,10 +3,12 @@
 in any order. What comes out must give the same as before.
 
   optimised_modules.py 17 FOLDER                   writes the module of seed 17 into FOLDER, and names its passes
-  optimised_modules.py --run 1 200 [PROCESSES]     runs these seeds with $ZGPU_EXEC; prints those that fail
+  optimised_modules.py --run 1 200 [PROCESSES]     runs these seeds; prints those that fail
   --from FOLDER                                    takes the modules there, too
 
 Without spirv-opt (Debian: spirv-tools) it does nothing.
+
+  ctest optimised_modules: --run 1 80
 """
 import os
 import random

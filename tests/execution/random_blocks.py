@@ -6,6 +6,8 @@
 Each seed gives a fragment shader with blocks laid out as std140 and std430, and a SPIR-V module that has scalar ones
 too. Each number in a block has a value of its own, at the place that the layout gives it. The shader gives 0, or the
 value that it didn't find. Shaders that go wrong stay in /tmp/failed-programs.
+
+  ctest blocks: ZGPU_EXEC 1 6
 """
 import random
 import struct

@@ -13,7 +13,8 @@ import re
 import subprocess
 import sys
 
-EXEC = os.environ.get("ZGPU_EXEC", "build/dev/zgpu-exec")
+import seeds
+
 FOLDER = "/tmp/random-c"
 SHAPE = ("--no-global-variables --no-longlong --no-argc --no-volatiles --no-volatile-pointers --no-packed-struct "
          "--no-bitfields --max-funcs 5 --max-block-depth 3").split()
@@ -99,7 +100,7 @@ def run(seed):
     with open(f"{name}.ll", "w") as file:
         file.write(MODULE.format(host.stdout) + re.sub("optnone|noinline", "", module))
     try:
-        done = subprocess.run([EXEC, f"-O{seed // 2 % 4}", f"{name}.ll"], capture_output=True, text=True, timeout=200)
+        done = subprocess.run([seeds.find_tool(), f"-O{seed // 2 % 4}", f"{name}.ll"], capture_output=True, text=True, timeout=200)
     except subprocess.TimeoutExpired:
         return "takes too long"
     if "Infinite loop is not allowed" in done.stderr:  # undefined in C: clang chose another value for the GPU

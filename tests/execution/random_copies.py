@@ -3,7 +3,9 @@
 whole and in parts, through variables, functions, phis and selections, with different layouts on both sides.
 
   random_copies.py FOLDER 1 200              writes the modules of these seeds with their tests
-  random_copies.py --run 1 200 [PROCESSES]   runs them with $ZGPU_EXEC; prints those that fail
+  random_copies.py --run 1 200 [PROCESSES]   runs them; prints those that fail
+
+  ctest random_copies: --run 1 24
 """
 import os
 import random
@@ -375,7 +377,7 @@ def run(seed):
     with tempfile.TemporaryDirectory() as folder:
         path = write(folder, seed)
         try:
-            done = subprocess.run([os.environ['ZGPU_EXEC'], path], capture_output=True, text=True, timeout=100)
+            done = subprocess.run([seeds.find_tool(), path], capture_output=True, text=True, timeout=100)
         except subprocess.TimeoutExpired:
             return f'{seed}: takes too long'
         text = (done.stdout + done.stderr).replace(folder + '/', '').strip()

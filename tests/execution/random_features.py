@@ -4,7 +4,9 @@ textures, images, blocks and their arrays, shared and global variables. Whatever
 and handed to a function; whatever asks for a number gets it from anywhere.
 
   random_features.py 17                          prints the program of seed 17
-  random_features.py --run 1 200 [PROCESSES]     runs these seeds with $ZGPU_EXEC; prints those that fail
+  random_features.py --run 1 200 [PROCESSES]     runs these seeds; prints those that fail
+
+  ctest random_features: --run 1 40
 """
 import copy
 import struct

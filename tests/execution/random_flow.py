@@ -4,7 +4,9 @@ from anywhere, switches that fall through, variables and calls. What the module 
 by running its blocks here.
 
   random_flow.py FOLDER 1 200              writes the modules of these seeds with their tests
-  random_flow.py --run 1 200 [PROCESSES]   runs them with $ZGPU_EXEC; prints those that fail
+  random_flow.py --run 1 200 [PROCESSES]   runs them; prints those that fail
+
+  ctest random_flow: --run 1 40
 """
 import contextlib
 import random

@@ -3,10 +3,12 @@
 matrices, `inout`, constant tables, derivatives, `discard`, early ends, all kinds of loops, and all precisions.
 
   random_fragments.py 17                          prints the shader of seed 17
-  random_fragments.py --run 1 200 [PROCESSES]     runs these seeds with $ZGPU_EXEC; prints those that fail
+  random_fragments.py --run 1 200 [PROCESSES]     runs these seeds; prints those that fail
 
 Each shader draws four pixels that lie together. Statements in main() run for all of them before the next one does, since
 derivatives look at the neighbours.
+
+  ctest random_fragments: --run 1 40
 """
 import copy
 

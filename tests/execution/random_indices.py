@@ -2,10 +2,12 @@
 """Writes SPIR-V modules that find numbers in blocks, arrays of blocks and variables by indices of 8 to 64 bits, and runs them.
 
   random_indices.py FOLDER 1 200              writes the modules of these seeds with their tests
-  random_indices.py --run 1 200 [PROCESSES]   runs them with $ZGPU_EXEC; prints those that fail
+  random_indices.py --run 1 200 [PROCESSES]   runs them; prints those that fail
 
 Indices come out of arithmetic that wraps, and out of loops that go up or down. Each number has a value of its own. The module
 gives 0, or which of its reads found another one; what it writes shows in the buffers.
+
+  ctest random_indices: --run 1 40
 """
 import random
 import struct

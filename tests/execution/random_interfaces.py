@@ -8,6 +8,9 @@ With --separate, all varyings have locations, and each stage is linked by itself
 Each varying has a value of its own for each vertex. The stages between copy it, in functions, loops and branches, and the
 fragment shader gives the number of the vertex, or of a component that didn't arrive. Programs that go wrong stay in
 /tmp/failed-programs.
+
+  ctest random_interfaces: ZGPU_EXEC 1 24 ForceBinningShader=1 EnableBinningShader=1 EnableTessellationBinning=1
+  ctest separate_stages: ZGPU_EXEC 1 16 --separate
 """
 import random
 import sys

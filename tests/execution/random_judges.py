@@ -5,6 +5,8 @@
 
 What each ray must find comes from rays/trace.py. Boxes hold three hits each, which their shader reports in a loop, the
 farthest first. Some records lack a shader. In some pipelines a ray ends at its first hit: then it only says that it has one.
+
+  ctest random_judges: ZGPU_EXEC 1 6
 """
 import random
 import sys

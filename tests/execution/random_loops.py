@@ -5,6 +5,8 @@ and behind.
 
   random_loops.py FOLDER FIRST COUNT              writes FOLDER/FIRST.ll and so on
   random_loops.py --run FIRST COUNT [PROCESSES]   runs them, as random_modules.py does
+
+  ctest random_loops: --run 1 16
 """
 
 import sys

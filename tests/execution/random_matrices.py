@@ -6,6 +6,8 @@
 On their way the matrices are changed as a whole or in loops over their elements, go through functions and shared
 memory, and become other kinds of numbers. All values are whole, so each result is exact. Modules that go wrong stay in
 /tmp/failed-programs.
+
+  ctest random_matrices: ZGPU_EXEC 1 16
 """
 import random
 import struct

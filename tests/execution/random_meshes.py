@@ -6,6 +6,10 @@
 Vertices and primitives have outputs of all types, written whole, in parts or by variable indices. Each component has a
 number of its own, which grows with the vertex or primitive, the work-group, the view and the payload. Fragments show
 some of them. Some outputs have initial values, which half of the vertices or primitives keep. Programs that go wrong stay in /tmp/failed-programs.
+
+  ctest random_meshes: ZGPU_EXEC 1 16
+  ctest mesh_libraries: ZGPU_EXEC 1 8 --libraries
+  ctest separate_meshes: ZGPU_EXEC 1 12 --separate
 """
 import random
 import struct

@@ -11,15 +11,18 @@ Each module has random options of the code generator.
   random_modules.py --run-all FIRST COUNT [PROCESSES]   runs each for four chips at all levels
 
 The results are left open ("?"): zgpu-exec computes them by interpreting the module.
+
+  ctest random_modules: --run 1 32
 """
 
 import concurrent.futures
-import os
 import random
 import struct
 import subprocess
 import sys
 import tempfile
+
+import seeds
 
 GROUPS = 2
 INPUTS = 32
@@ -1171,11 +1174,6 @@ CHIPS = "p1100v1", "p240v1", "o100v1", "q100v1", "n100v1", "p310v1", "p110v1", "
 
 def run_batch(first, count, how, batch):
     """What zgpu-exec says about some modules."""
-    root = os.path.join(os.path.dirname(os.path.realpath(__file__)), "../..")
-    programs = [os.path.join(root, "build", kind, "zgpu-exec") for kind in ("release", "dev")]
-    program = os.environ.get("ZGPU_EXEC") or next((p for p in programs if os.path.exists(p)), None)
-    if not program:
-        sys.exit("build zgpu-exec first: cmake --build --preset release -- zgpu-exec")
     if how == "--run-all":
         options = ["--all"]
     else:
@@ -1184,7 +1182,7 @@ def run_batch(first, count, how, batch):
     with tempfile.TemporaryDirectory() as folder:
         write(folder, first, count)
         files = [f"{seed}.ll" for seed in range(first, first + count)]
-        done = subprocess.run([program, "--verify", *options, *files], cwd=folder, capture_output=True, text=True)
+        done = subprocess.run([seeds.find_tool(), "--verify", *options, *files], cwd=folder, capture_output=True, text=True)
     text = done.stderr
     if done.returncode not in (0, 1):
         text += f"ended with {done.returncode} in modules {first} to {first + count - 1}\n"

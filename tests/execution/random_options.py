@@ -5,6 +5,8 @@
   random_options.py --each CHIP [NAME...]            each option, or those of these names, with all programs
 
 The options come from Options.def. Beside them stands which ones are left out, and why.
+
+  ctest random_options: --run 1 5
 """
 import os
 import random
@@ -12,11 +14,10 @@ import re
 import subprocess
 import sys
 
-import run_shaders
 import seeds
+import shader_files
 
 HERE = os.path.dirname(os.path.abspath(__file__))
-TOOL = os.environ.get('ZGPU_EXEC', 'build/release/zgpu-exec')
 CHIPS = ['p1100v1', 'p250v1', 'p310v1', 'n100v1', 'o100v1', 'q100v1', 'q1500v1']
 
 LEFT_OUT = {
@@ -50,13 +51,13 @@ def read_options():
 def find_programs():
     """Without the one that OptLevel=0 makes write to memory of others."""
     return [program for folder in ('programs', 'effects', 'options', 'shaders')
-            for program in run_shaders.find_programs(os.path.join(HERE, folder)) if not program[0].endswith('late-write.frag')]
+            for program in shader_files.find_programs(os.path.join(HERE, folder)) if not program[0].endswith('late-write.frag')]
 
 
 def run(chip, options, files):
     """What is wrong, or nothing."""
     try:
-        done = subprocess.run([TOOL, '--chip', chip, *seeds.list_options(options), *files], capture_output=True,
+        done = subprocess.run([seeds.find_tool(), '--chip', chip, *seeds.list_options(options), *files], capture_output=True,
                               text=True, errors='replace', timeout=120 + 2 * len(files))
     except subprocess.TimeoutExpired:
         return 'hangs'
@@ -113,7 +114,7 @@ def judge_each(chip, options, programs):
 def run_each(chip, *names):
     groups, bad = {}, 0
     for files in find_programs():
-        groups.setdefault(run_shaders.SHADER.fullmatch(files[0])[2], []).append(files)
+        groups.setdefault(shader_files.SHADER.fullmatch(files[0])[2], []).append(files)
     options = {name: values for name, values in read_options().items() if not names or name in names}
     for programs in groups.values():
         unfit = find_bad(chip, [], programs)

@@ -3,9 +3,10 @@
 modules still compute what they did.
 
   random_passes.py FOLDER_OF_TOOLS FIRST COUNT [PASSES]   the modules of these seeds, 6 passes on each
+
+  ctest random_passes: TOOLS 1 8
 """
 import concurrent.futures
-import os
 import random
 import subprocess
 import sys

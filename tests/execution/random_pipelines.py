@@ -7,6 +7,8 @@ Shaders compute with integers: in variables, arrays, branches and loops, in payl
 what stands in their records and in push constants. Each may call those before it in the list, and some begin by calling
 themselves, up to three deep. All rays go the same way: what a trace reaches is
 chosen by its hit record, or by its miss record when the ray has no length. So the script knows what comes out.
+
+  ctest random_pipelines: ZGPU_EXEC 1 9
 """
 import os
 import random

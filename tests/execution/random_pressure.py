@@ -5,7 +5,9 @@ while textures, buffers and atomic operations are on their way. They run with fe
 of the allocators and schedulers.
 
   random_pressure.py FOLDER 1 200              writes the modules of these seeds with their tests
-  random_pressure.py --run 1 200 [PROCESSES]   runs them with $ZGPU_EXEC; prints those that fail
+  random_pressure.py --run 1 200 [PROCESSES]   runs them; prints those that fail
+
+  ctest random_pressure: --run 1340 1419
 """
 import operator
 import random

@@ -6,6 +6,8 @@
 
 What each ray must find comes from rays/trace.py, which tries every primitive. Rays that pass too near to an edge are left
 out. Shaders that go wrong stay in /tmp/failed-programs, with their scenes.
+
+  ctest random_rays: ZGPU_EXEC 1 12
 """
 import os
 import random

@@ -7,6 +7,13 @@ Textures, samplers, uniform and storage buffers, images, input attachments: alon
 sets, with any binding. Each holds a number of its own, and so does each push constant. Compute and fragment shaders
 read them, and programs with a vertex shader in front: by constants, by numbers that are the same for all invocations
 and by others, in branches and in loops. With options that make resources bindless, there are more of them.
+
+  ctest many_resources: ZGPU_EXEC 1 12
+  ctest separate_resources: ZGPU_EXEC 1 10 --separate
+  ctest many_descriptors: ZGPU_EXEC 13 12 EnableBindlessCBuffer=1 EnableBindlessTexture=1 EnableBindlessSampler=1 EnableBindlessRWBuffer=1
+  ctest buffers_by_address: ZGPU_EXEC 25 8 EnableBindlessUAV=1 EnableDirectSSBOViaPhyAddr=1
+  ctest balanced_fetches: ZGPU_EXEC 33 12 IntrBalancingMode=1 EnableUseTextureForROSSBO=1
+  ctest balanced_descriptors: ZGPU_EXEC 33 12 IntrBalancingMode=1 EnableUseTextureForROImage=1 EnableBindlessTexture=1 EnableBindlessSampler=1 EnableBindlessRWBuffer=1 EnableBindlessImage=1
 """
 import random
 import sys

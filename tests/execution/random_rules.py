@@ -2,7 +2,7 @@
 """Runs random programs with some peephole rules only: each rule alone, then random sets of them. A rule that is right only
 because another one follows it, or that hides what another does, shows itself here.
 
-  random_rules.py FIRST COUNT [PROCESSES]   batches of 20 programs each, with $ZGPU_EXEC; prints what is wrong
+  random_rules.py FIRST COUNT [PROCESSES]   batches of 20 programs each; prints what is wrong
 
 A batch's number decides its rules, its kind of program and its seeds, so it can be run again by itself.
 """
@@ -14,6 +14,8 @@ import re
 import subprocess
 import sys
 import tempfile
+
+import seeds
 
 HERE = pathlib.Path(__file__).resolve().parent
 ROOT = HERE.parent.parent
@@ -53,7 +55,7 @@ def run(generator, first, words):
     """What the generator says of these seeds when all are run with these words; nothing when they are right."""
     with tempfile.TemporaryDirectory() as folder:
         tool = pathlib.Path(folder) / 'zgpu-exec'
-        tool.write_text(f'#!/bin/sh\nexec {os.environ["ZGPU_EXEC"]} {" ".join(words)} "$@"\n')
+        tool.write_text(f'#!/bin/sh\nexec {seeds.find_tool()} {" ".join(words)} "$@"\n')
         tool.chmod(0o755)
         last = SIZE if generator == 'random_modules' else first + SIZE - 1
         done = subprocess.run([sys.executable, HERE / f'{generator}.py', '--run', str(first), str(last), '1'],

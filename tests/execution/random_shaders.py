@@ -2,12 +2,14 @@
 """Writes random compute shaders in GLSL together with what they must compute, and runs them.
 
   random_shaders.py 17             prints the shader of seed 17
-  random_shaders.py --run 1 200 [PROCESSES]    runs these seeds with $ZGPU_EXEC, with options of the driver by chance;
+  random_shaders.py --run 1 200 [PROCESSES]    runs these seeds, with options of the driver by chance;
                                                prints those that fail
 
 Every piece of a shader is a pair: its text, and a function that does the same in Python, on a
 dictionary of variables. Floats are kept small and whole enough to be exact, so that no order of
 operations changes a result.
+
+  ctest random_shaders: --run 1 40
 """
 import math
 import os

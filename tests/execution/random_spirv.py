@@ -3,10 +3,12 @@
 runs them. It can damage them too: then the compiler may refuse them, but not crash, hang or eat the memory.
 
   random_spirv.py FOLDER 1 200               writes the modules of these seeds with their tests
-  random_spirv.py --run 1 200 [PROCESSES]    runs them with $ZGPU_EXEC; prints those that fail
+  random_spirv.py --run 1 200 [PROCESSES]    runs them; prints those that fail
   random_spirv.py --damage 1 200 [PROCESSES] [MODULE...]
-                                             compiles damaged ones with $ZCC, or damaged copies of
+                                             compiles damaged ones, or damaged copies of
                                              other modules; keeps the bad ones in damaged/
+
+  ctest random_spirv: --run 1 40
 """
 import os
 import random
@@ -451,7 +453,7 @@ def run_batch(batch, damaged, modules):
     number = batch[0] // BATCH
     options = ['--chip', random_modules.CHIPS[number // 4 % len(random_modules.CHIPS)], f'-O{number % 4}',
                *random_shaders.choose_options(number)]
-    compiler = os.environ['ZCC' if damaged else 'ZGPU_EXEC']
+    compiler = seeds.find_tool('zcc' if damaged else 'zgpu-exec')
     memory = 'unlimited' if 'asan' in compiler else 4000000  # the sanitizer reserves much that it doesn't use
     call = ['bash', '-c', f'ulimit -c 0 -t "$0" -v {memory}; exec "$@"']
 

@@ -3,11 +3,12 @@
 rounds, in functions and behind returns, together with what they must compute: whoever takes the same way, takes part.
 
   random_subgroups.py FOLDER 1 200              writes the modules of these seeds with their tests
-  random_subgroups.py --run 1 200 [PROCESSES]   runs them with $ZGPU_EXEC; prints those that fail
+  random_subgroups.py --run 1 200 [PROCESSES]   runs them; prints those that fail
+
+  ctest random_subgroups: --run 1 80
 """
 import functools
 import operator
-import os
 import random
 import subprocess
 import sys
@@ -371,7 +372,7 @@ def run_batch(write, always, choose, batch):
     with tempfile.TemporaryDirectory() as folder:
         for seed in batch:
             seeds.save(write(seed), folder)
-        done = subprocess.run([os.environ['ZGPU_EXEC'], *options, *(f'{seed}.comp.spv' for seed in batch)], cwd=folder,
+        done = subprocess.run([seeds.find_tool(), *options, *(f'{seed}.comp.spv' for seed in batch)], cwd=folder,
                               capture_output=True, text=True, errors='replace')
         text = done.stdout + done.stderr
         if done.returncode not in (0, 1):

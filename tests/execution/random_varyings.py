@@ -7,6 +7,14 @@ They have what GLSL can't say: numbers of 16 and 64 bits, arrays of blocks and o
 arrays whose size is a specialization constant. Most have clip and cull distances, a layer or other built-ins, which need
 places among the varyings. Each component has a value of its own for each vertex. The stages between copy it, some as
 values of a patch, and the fragment shader gives 0, or the number of a component that didn't arrive. Programs that go wrong stay in /tmp/failed-programs.
+
+  ctest random_varyings: ZGPU_EXEC 1 32
+  ctest random_varyings_separate: ZGPU_EXEC 1 12 --separate
+  ctest random_varyings_libraries: ZGPU_EXEC 1 12 --libraries
+  ctest random_varyings_stored: ZGPU_EXEC 1 12 --stored
+  ctest nested_long_varyings: ZGPU_EXEC 70054 1 --separate    # three 64-bit integers in an array of an array of blocks
+  ctest shared_patches: ZGPU_EXEC 41 1 --separate    # outputs of a patch that share a location
+  ctest long_patches: ZGPU_EXEC 500437 1    # outputs of a patch with 64 bits, which need two locations
 """
 import random
 import struct

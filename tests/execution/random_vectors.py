@@ -7,15 +7,17 @@ components that change their places, loops, and many vectors that live at once. 
                                                     level; prints what is wrong
 
 The results are left open ("?"): zgpu-exec computes them by interpreting the module.
+
+  ctest random_vectors: --run 1 50 --switch combine-lanes=2
 """
-import os
 import random
 import subprocess
 import sys
 import tempfile
 
+import seeds
+
 CHIPS = "p1100v1", "p240v1", "o100v1", "q100v1", "n100v1", "p310v1", "p110v1", "o3700v1", "q1500v1"
-ROOT = os.path.join(os.path.dirname(os.path.realpath(__file__)), "../..")
 TYPES = {"i32": ["add", "sub", "xor", "and", "or", "mul"], "float": ["fadd", "fsub", "fmul"],
          "half": ["fadd", "fsub", "fmul"]}
 
@@ -110,14 +112,13 @@ def write(folder, first, count):
 
 
 def run(first, count, options):
-    program = os.environ.get("ZGPU_EXEC") or os.path.join(ROOT, "build/release/zgpu-exec")
     wrong = set()
     for start in range(first, first + count, 25):
         size = min(25, first + count - start)
         how = ["--verify", "--chip", CHIPS[start // 25 % len(CHIPS)], f"-O{start // 25 % 3 + 1}", *options]
         with tempfile.TemporaryDirectory() as folder:
             write(folder, start, size)
-            done = subprocess.run([program, *how, *(f"{seed}.ll" for seed in range(start, start + size))], cwd=folder,
+            done = subprocess.run([seeds.find_tool(), *how, *(f"{seed}.ll" for seed in range(start, start + size))], cwd=folder,
                                   capture_output=True, text=True)
         for line in done.stderr.splitlines():
             print(*how, line)

@@ -5,6 +5,8 @@
 
 A view's number reaches the shaders as a constant or from the hardware, and the vertex shader runs for each view or once
 for all of them. In every mode the fragment shader gives 0, or the number of a varying that isn't that of its view.
+
+  ctest random_views: ZGPU_EXEC 1 20
 """
 import random
 import sys

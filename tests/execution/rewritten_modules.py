@@ -2,11 +2,13 @@
 """Does to SPIR-V what rewritten_shaders.py does to GLSL: the modules that are here must give the same after each rewrite.
 
   rewritten_modules.py 17 FOLDER                   writes the module of seed 17 into FOLDER
-  rewritten_modules.py --run 1 200 [PROCESSES]     runs these seeds with $ZGPU_EXEC; prints those that fail
+  rewritten_modules.py --run 1 200 [PROCESSES]     runs these seeds; prints those that fail
   --from FOLDER                                    takes the modules there, too
 
 After an instruction its value takes a detour: through arithmetic that changes nothing, through memory, a function, or a PHI
 whose other side never runs. What comes behind reads what is left of it.
+
+  ctest rewritten_modules: --run 1 50
 """
 import functools
 import os
@@ -15,7 +17,7 @@ import struct
 import sys
 
 import rewritten_shaders
-import run_shaders
+import shader_files
 from seeds import save
 from spirv_writer import encode
 
@@ -247,7 +249,7 @@ def find_modules(folders):
                 'uint_umulextended.comp.spv')
     found = []
     for folder in folders:
-        for files in run_shaders.find_programs(folder):
+        for files in shader_files.find_programs(folder):
             if (len(files) == 1 and files[0].endswith('.spv') and os.path.exists(f'{files[0]}.test')
                     and os.path.basename(files[0]) not in left_out):
                 with open(f'{files[0]}.test') as test, open(files[0], 'rb') as module:

@@ -2,12 +2,14 @@
 """Rewrites real shaders at random in ways that can't change what they compute, and runs them.
 
   rewritten_shaders.py 17                          prints the program of seed 17
-  rewritten_shaders.py --run 1 200 [PROCESSES]     runs these seeds with $ZGPU_EXEC, with options of the driver by chance;
+  rewritten_shaders.py --run 1 200 [PROCESSES]     runs these seeds, with options of the driver by chance;
                                                    prints those that fail
   --from FOLDER                                    takes the shaders there, too
 
 A rewrite changes one place. Up to thirty stand on top of each other: code moves into conditions, loops, functions and
 arrays, uniforms hide constants, and code of other shaders stands where it never runs.
+
+  ctest rewritten_shaders: --run 100 169
 """
 import functools
 import math
@@ -18,7 +20,7 @@ import struct
 import sys
 import tempfile
 
-import run_shaders
+import shader_files
 import seeds
 from glsl_tree import BASES, NotRead, OPAQUE, Tree, element, matrix, split, vector
 from random_modules import CHIPS
@@ -708,7 +710,7 @@ def find_programs(folders):
     """Those with results to compare, by their stages: [(files, weight)]."""
     found = {}
     for folder in folders:
-        for files in run_shaders.find_programs(folder):
+        for files in shader_files.find_programs(folder):
             if any(f.endswith('.spv') for f in files):
                 continue
             text = ''

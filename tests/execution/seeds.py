@@ -3,12 +3,26 @@ import concurrent.futures
 import os
 import re
 import subprocess
+import sys
 import tempfile
+
+BUILD = os.path.join(os.path.dirname(os.path.realpath(__file__)), '../../build/release')
 
 # What a chip really can't do, and options that exclude each other.
 REFUSALS = re.compile("The hardware can't (sample with|process the image)|single bindless base is not supported|"
                       "Bindless AccelerationStructure are supported|Shader profiling (only supports|has 1024 counters)|"
                       "enableFSFovPatching and enableVKPreRotationPatching can't be")
+
+
+def find_tool(name='zgpu-exec'):
+    """The release build's, or what $ZGPU_EXEC and $ZCC say."""
+    variable = name.upper().replace('-', '_')
+    tool = os.path.abspath(os.environ.get(variable) or os.path.join(BUILD, name))
+    if not os.access(tool, os.X_OK):
+        print(f'{tool} is missing. Build it, or set ${variable}:\n'
+              '  cmake --preset release && cmake --build --preset release --target zgpu-exec zcc-command', file=sys.stderr)
+        os._exit(2)  # also from a thread
+    return tool
 
 
 def run_batches(run_batch, first, last, size, processes, things):
@@ -29,7 +43,7 @@ def run_together(options, files, folder):
     def end(programs, seconds):
         names = [name for program in programs for name in program]
         try:
-            done = subprocess.run([os.environ['ZGPU_EXEC'], *options, *names], cwd=folder, capture_output=True, text=True,
+            done = subprocess.run([find_tool(), *options, *names], cwd=folder, capture_output=True, text=True,
                                   timeout=seconds, errors='replace')
             text = done.stdout + done.stderr
             if not done.returncode or len(programs) == 1 and REFUSALS.search(text):

@@ -5,6 +5,8 @@
   texture_forms.py FOLDER/            writes them into a folder
 
 Without spirv-as (Debian: spirv-tools) it does nothing.
+
+  ctest texture_forms: ZGPU_EXEC
 """
 import itertools
 import math

@@ -13,21 +13,28 @@
 #include "../zcc/Programs.h"
 #include "Foundation/Chips.h"
 #include "Picture.h"
+#include "TestRuns.h"
 #include "llvm/ADT/StringExtras.h"
+#include "llvm/Support/FileSystem.h"
 #include "llvm/Support/MathExtras.h"
 #include "llvm/Support/MemoryBuffer.h"
 #include "llvm/Support/Path.h"
 #include <set>
+#include <sys/resource.h>
+#include <thread>
 
 using namespace llvm;
 using namespace zgpu;
 
 static constexpr char Help[] =
-    "zgpu-exec FILE...   compiles each file, runs it and compares the results\n"
+    "zgpu-exec FILE...     compiles each file, runs it and compares the results\n"
+    "zgpu-exec FOLDER...   does so with all programs in it, several at a time\n"
     "\n"
     "A FILE is a module (.ll) or a shader (.vert .tesc .tese .geom .frag .comp .spv). Shaders "
     "that\n"
-    "follow one another make one program, until a stage that is there already.\n"
+    "follow one another make one program, until a stage that is there already. In a folder those "
+    "do\n"
+    "that differ only in their stage, such as a.vert and a.frag.\n"
     "\n"
     "  --chip NAME   for this chip, not the module's (zcc --list-chips)\n"
     "  -O0 to -O3    how much to optimise; 2 without it\n"
@@ -38,7 +45,14 @@ static constexpr char Help[] =
     "  --libraries   SPIR-V becomes two pipeline libraries with their code, which are then linked\n"
     "  --libraries=modules   they get their code when they are linked\n"
     "  --replayed    each request is played back from its log, and must bring the same\n"
-    "  --all         for a chip of each generation, at all levels\n"
+    "  --all         for a chip of each generation, at all levels; or all levels of the --chip, "
+    "or\n"
+    "                all chips at the level that is given\n"
+    "  --seconds N   end the process when it has worked so long\n"
+    "  --stack N     with a stack of so many KB, since a driver's thread has less than a process\n"
+    "  --jobs N      so many processes at a time; one for each core without it\n"
+    "  --plain       only the runs of a folder that have no options of their own\n"
+    "  --list        print the runs of a folder, and start none\n"
     "  --verify      check the machine code behind each pass\n"
     "  --interpret   print the results that the module's IR gives, and compile nothing\n"
     "  --entry NAME  run this entry point of a SPIR-V module\n"
@@ -52,7 +66,16 @@ static constexpr char Help[] =
     "                first result, in groups of 8 x 8 pixels with four floats each\n"
     "  -v            print each instruction with the values that it writes\n"
     "\n"
-    "The first comment of a file says what its buffers and inputs hold and what comes out:\n"
+    "The first comment of a file is its test. How it runs stands there, too, a line for each "
+    "time:\n"
+    "\n"
+    "  // run --all --option EnableAliasRT=1   just so, whatever the command line says\n"
+    "  // run                                  with the options of the command line\n"
+    "\n"
+    "The second line is meant when there is none. They count for folders, and for files that are\n"
+    "called without options. A new file in one of the folders of tests/execution is a test.\n"
+    "\n"
+    "The comment says what buffers and inputs hold and what comes out:\n"
     "\n"
     "  ; groups 1 1 1\n"
     "  ; buffer 0 f32  1 2 3 4\n"
@@ -372,48 +395,78 @@ static bool runRays(const std::vector<std::string> &Files,
   return IsRight;
 }
 
-int main(int NumWords, char **Words) {
+//===----------------------------------------------------------------------===//
+// The command line
+//===----------------------------------------------------------------------===//
+
+struct Call {
+  Words Options, Files;
   execution::CompileRequest Request;
   ShaderRuns Runs;
-  SmallVector<StringRef, 8> Files;
-  bool IsVerbose = false, IsForAll = false, IsInterpreted = false;
-  for (int I = 1; I < NumWords; ++I) {
-    const StringRef Word = Words[I];
-    if (Word == "--help" || Word == "-h") {
-      outs() << Help;
-      return 0;
+  Words Switches;
+  bool IsForAll = false, IsVerified = false, IsInterpreted = false, IsPlain = false,
+       IsListed = false;
+  bool HasLevel = false;
+  unsigned NumProcesses = std::max(1u, std::thread::hardware_concurrency());
+  uint32_t Seconds = 0, StackKB = 0; ///< 0: as the process has them
+  std::string Problem;
+};
+
+/// Only reads them: what holds for the whole process is set when programs run.
+static Call readCall(const Words &Line) {
+  Call Command;
+  execution::CompileRequest &Request = Command.Request;
+  ShaderRuns &Runs = Command.Runs;
+  for (size_t I = 0; I != Line.size(); ++I) {
+    const size_t First = I;
+    const StringRef Word = Line[I];
+    auto Fail = [&](const Twine &Text) { Command.Problem = (Word + Text).str(); };
+    auto TakesValue = [&](StringRef Name, size_t NumValues = 1) {
+      if (Word != Name || I + NumValues >= Line.size())
+        return false;
+      I += NumValues;
+      return true;
+    };
+    auto TakesNumber = [&](StringRef Name, uint32_t &Number) {
+      if (!TakesValue(Name))
+        return false;
+      if (StringRef(Line[I]).getAsInteger(10, Number) || !Number)
+        Fail(" " + Line[I] + ": write a number");
+      return true;
+    };
+    if (!Word.startswith("-")) {
+      Command.Files.push_back(Word.str());
+      continue;
     }
-    if (Word == "--chip" && I + 1 < NumWords) {
-      Request.Chip = Words[++I];
-    } else if (Word == "--picture" && I + 2 < NumWords) {
-      Runs.Picture = Words[++I];
-      const auto [Width, Height] = StringRef(Words[++I]).split('x');
+    if (Word == "--plain" || Word == "--list") {
+      (Word == "--plain" ? Command.IsPlain : Command.IsListed) = true;
+      continue;
+    }
+    if (TakesNumber("--jobs", Command.NumProcesses))
+      continue;
+    if (TakesValue("--chip")) {
+      Request.Chip = Line[I];
+      if (!findChip(Request.Chip))
+        Fail(" " + Line[I] + ": there is none; zcc --list-chips prints them");
+    } else if (TakesValue("--picture", 2)) {
+      Runs.Picture = Line[I - 1];
+      const auto [Width, Height] = StringRef(Line[I]).split('x');
       if (Width.getAsInteger(10, Runs.Width) || Height.getAsInteger(10, Runs.Height) ||
-          Runs.Width % 8 || Runs.Height % 8 || !Runs.Width || !Runs.Height) {
-        errs() << "zgpu-exec: --picture " << Words[I]
-               << ": write its size in multiples of 8, such as 320x192\n";
-        return 2;
-      }
+          Runs.Width % 8 || Runs.Height % 8 || !Runs.Width || !Runs.Height)
+        Fail(" " + Line[I] + ": write its size in multiples of 8, such as 320x192");
     } else if (Word == "--separate") {
       Runs.Pipelines = Assembly::Separate;
-    } else if (Word == "--option" && I + 1 < NumWords) {
-      auto [Number, Value] = StringRef(Words[++I]).split('=');
+    } else if (TakesValue("--option")) {
+      const auto [Number, Value] = StringRef(Line[I]).split('=');
       uint32_t N, V;
-      if (!Number.empty() && isAlpha(Number[0])) { // the driver's, for shaders
-        Runs.Options += (Words[I] + StringRef(" ")).str();
-        continue;
-      }
-      if (Number.getAsInteger(10, N) || Value.getAsInteger(0, V)) {
-        errs() << "zgpu-exec: --option " << Words[I] << ": write two numbers, such as 35=1\n";
-        return 2;
-      }
-      Request.Options[N] = V;
-    } else if (Word == "--switch" && I + 1 < NumWords) {
-      if (!execution::setSwitch(Words[++I])) {
-        errs() << "zgpu-exec: --switch " << Words[I]
-               << ": there is none, or it can't have this value\n";
-        return 2;
-      }
+      if (!Number.empty() && isAlpha(Number[0])) // the driver's, for shaders
+        Runs.Options += Line[I] + " ";
+      else if (Number.getAsInteger(10, N) || Value.getAsInteger(0, V))
+        Fail(" " + Line[I] + ": write two numbers, such as 35=1");
+      else
+        Request.Options[N] = V;
+    } else if (TakesValue("--switch")) {
+      Command.Switches.push_back(Line[I]);
     } else if (Word == "--stored") {
       Runs.Pipelines = Assembly::Stored;
     } else if (Word == "--libraries") {
@@ -423,13 +476,13 @@ int main(int NumWords, char **Words) {
     } else if (Word == "--replayed") {
       Runs.Record = Recording::Checked;
     } else if (Word == "--all") {
-      IsForAll = true;
+      Command.IsForAll = true;
     } else if (Word == "--verify") {
-      execution::verifyMachineCode();
+      Command.IsVerified = true;
     } else if (Word == "--interpret") {
-      IsInterpreted = true;
-    } else if (Word == "--entry" && I + 1 < NumWords) {
-      Runs.EntryPoint = Words[++I];
+      Command.IsInterpreted = true;
+    } else if (TakesValue("--entry")) {
+      Runs.EntryPoint = Line[I];
     } else if (Word == "--cycles") {
       Runs.CyclesAs = CycleReport::Summary;
     } else if (Word == "--cycles=words") {
@@ -437,58 +490,170 @@ int main(int NumWords, char **Words) {
     } else if (Word == "--cycles=table") {
       Runs.CyclesAs = CycleReport::Table;
     } else if (Word == "-v") {
-      IsVerbose = Runs.IsVerbose = true;
+      Runs.IsVerbose = true;
     } else if (Word.size() == 3 && Word.startswith("-O") && Word[2] >= '0' && Word[2] <= '3') {
       Request.OptLevel = Word[2] - '0';
-    } else if (Word.startswith("-")) {
-      errs() << "zgpu-exec: " << Word << " isn't known here; see --help\n";
-      return 2;
+      Command.HasLevel = true;
+    } else if (!TakesNumber("--seconds", Command.Seconds) &&
+               !TakesNumber("--stack", Command.StackKB)) {
+      Fail(" isn't known here, or lacks its value; see --help");
+    }
+    Command.Options.insert(Command.Options.end(), Line.begin() + First, Line.begin() + I + 1);
+  }
+  return Command;
+}
+
+/// Sets what holds for all that this process does from now on.
+static bool setProcess(const Call &Command) {
+  auto Limit = [](auto Resource, rlim_t Value) {
+    rlimit Limits;
+    getrlimit(Resource, &Limits);
+    Limits.rlim_cur = std::min(Value, Limits.rlim_max);
+    setrlimit(Resource, &Limits);
+  };
+  if (Command.Seconds)
+    Limit(RLIMIT_CPU, Command.Seconds);
+  if (Command.StackKB)
+    Limit(RLIMIT_STACK, rlim_t(Command.StackKB) * 1024);
+  if (Command.IsVerified)
+    execution::verifyMachineCode();
+  for (const std::string &Switch : Command.Switches)
+    if (!execution::setSwitch(Switch)) {
+      errs() << "zgpu-exec: --switch " << Switch
+             << ": there is none, or it can't have this value\n";
+      return false;
+    }
+  return true;
+}
+
+static std::vector<execution::CompileRequest> getRequests(const Call &Command) {
+  const execution::CompileRequest &Own = Command.Request;
+  if (!Command.IsForAll)
+    return {Own};
+  std::vector<execution::CompileRequest> Requests;
+  for (std::string Chip : {"p1100v1", "p240v1", "o100v1", "q100v1"}) {
+    if (!Own.Chip.empty() && !Requests.empty())
+      break;
+    for (unsigned Level = 0; Level <= 3; ++Level)
+      if (!Command.HasLevel || Level == Own.OptLevel)
+        Requests.push_back({Own.Chip.empty() ? Chip : Own.Chip, Level, Own.Options});
+  }
+  return Requests;
+}
+
+/// Shaders that can follow one another belong together.
+static std::vector<Words> splitIntoPrograms(const Words &Files, StringRef EntryPoint) {
+  std::vector<Words> Programs;
+  std::set<uint32_t> Stages;
+  bool IsOpen = false; // may the next file belong to the last program?
+  for (const std::string &File : Files) {
+    bool IsNext = false;
+    if (!isShaderFile(File)) {
+      IsOpen = false;
+    } else if (isRayShaderFile(File)) { // a pipeline begins with its ray-generation shader
+      IsNext = IsOpen && !StringRef(File).endswith(".rgen.spv") &&
+               isRayShaderFile(Programs.back().front());
+      IsOpen = true;
     } else {
-      Files.push_back(Word);
+      const uint32_t Stage = getShaderStage(File, EntryPoint);
+      IsNext = IsOpen && !isRayShaderFile(Programs.back().front()) && !Stages.count(Stage) &&
+               Stage != ShaderStage::Compute;
+      if (!IsNext)
+        Stages.clear();
+      Stages.insert(Stage);
+      IsOpen = Stage != ShaderStage::Compute;
+    }
+    if (!IsNext)
+      Programs.emplace_back();
+    Programs.back().push_back(File);
+  }
+  return Programs;
+}
+
+static bool runPrograms(const Call &Command, ArrayRef<Words> Programs) {
+  const std::vector<execution::CompileRequest> Requests = getRequests(Command);
+  bool IsRight = true;
+  for (const Words &Files : Programs) {
+    const std::string &First = Files.front();
+    if (isRayShaderFile(First))
+      IsRight &= runRays(Files, Requests, Command.Runs);
+    else if (isShaderFile(First))
+      IsRight &= runShaders(Files, Requests, Command.Runs);
+    else if (Command.IsInterpreted)
+      IsRight &= interpretFile(First);
+    else
+      IsRight &= runFile(First, Requests, Command.Runs.IsVerbose, Command.Runs.CyclesAs);
+  }
+  return IsRight;
+}
+
+/// All runs of these programs, as their tests and the command line want them.
+static std::vector<TestRun> findRuns(const Call &Command, ArrayRef<Words> Programs) {
+  constexpr size_t MostTogether = 8;
+  std::vector<TestRun> Runs, Together;
+  for (const Words &Program : Programs) {
+    std::vector<Words> Lines = readRunLines(Program);
+    if (Lines.empty())
+      Lines.emplace_back();
+    for (const Words &Line : Lines) {
+      if (!Line.empty() && !Command.IsPlain)
+        Runs.push_back({Line, {Program}});
+      if (!Line.empty())
+        continue;
+      if (Together.empty() || Together.back().Programs.size() == MostTogether || Command.IsForAll)
+        Together.push_back({Command.Options, {}});
+      Together.back().Programs.push_back(Program);
     }
   }
-  if (Files.empty() || (!Request.Chip.empty() && !findChip(Request.Chip))) {
-    errs() << "zgpu-exec: " << (Files.empty() ? "which files?" : "there is no chip " + Request.Chip)
-           << " See --help\n";
+  append_range(Runs, Together);
+  return Runs;
+}
+
+int main(int NumWords, char **Line) {
+  const Call Command = readCall({Line + 1, Line + NumWords});
+  if (NumWords > 1 && (StringRef(Line[1]) == "--help" || StringRef(Line[1]) == "-h")) {
+    outs() << Help;
+    return 0;
+  }
+  if (Command.Files.empty() || !Command.Problem.empty()) {
+    errs() << "zgpu-exec: "
+           << (Command.Problem.empty() ? "which files? See --help" : Command.Problem) << '\n';
     return 2;
   }
-  SmallVector<execution::CompileRequest, 16> Requests = {Request};
-  if (IsForAll) {
-    Requests.clear();
-    for (const char *Chip : {"p1100v1", "p240v1", "o100v1", "q100v1"})
-      for (unsigned Level = 0; Level <= 3; ++Level)
-        Requests.push_back({Chip, Level, Request.Options});
-  }
-  bool IsRight = true;
-  std::vector<std::string> Program; // shaders that belong together
-  std::set<uint32_t> Stages;
-  auto finishProgram = [&] {
-    if (!Program.empty())
-      IsRight &= (isRayShaderFile(Program.front()) ? runRays : runShaders)(Program, Requests, Runs);
-    Program.clear();
-    Stages.clear();
-  };
-  for (StringRef File : Files) {
-    if (!isShaderFile(File)) {
-      finishProgram();
-      IsRight &=
-          IsInterpreted ? interpretFile(File) : runFile(File, Requests, IsVerbose, Runs.CyclesAs);
+  bool HasFolder = false, HasRunLines = false;
+  std::vector<Words> Programs;
+  Words Files;
+  for (const std::string &File : Command.Files) {
+    if (!sys::fs::is_directory(File)) {
+      Files.push_back(File);
       continue;
     }
-    if (isRayShaderFile(File)) { // a pipeline begins with its ray-generation shader
-      if (File.endswith(".rgen.spv") || Program.empty() || !isRayShaderFile(Program.front()))
-        finishProgram();
-      Program.push_back(File.str());
-      continue;
-    }
-    const uint32_t Stage = getShaderStage(File.str(), Runs.EntryPoint);
-    if (!Program.empty() && isRayShaderFile(Program.front()))
-      finishProgram();
-    if (Stages.count(Stage) || Stages.count(ShaderStage::Compute) || Stage == ShaderStage::Compute)
-      finishProgram();
-    Stages.insert(Stage);
-    Program.push_back(File.str());
+    HasFolder = true;
+    append_range(Programs, findPrograms(File));
   }
-  finishProgram();
-  return IsRight ? 0 : 1;
+  for (const Words &Program : splitIntoPrograms(Files, Command.Runs.EntryPoint)) {
+    HasRunLines |= !readRunLines(Program).empty();
+    Programs.push_back(Program);
+  }
+  // Who gives options for a file wants these, not those of its test.
+  if (!HasFolder && !Command.IsListed && (!HasRunLines || !Command.Options.empty()))
+    return setProcess(Command) ? !runPrograms(Command, Programs) : 2;
+  const std::vector<TestRun> Runs = findRuns(Command, Programs);
+  if (Runs.empty()) {
+    errs() << "zgpu-exec: there are no programs in " << join(Command.Files, " ") << '\n';
+    return 2;
+  }
+  if (Command.IsListed) {
+    for (const TestRun &Run : Runs)
+      for (const Words &Program : Run.Programs)
+        outs() << printCall(Run.Options, Program) << '\n';
+    return 0;
+  }
+  const bool IsRight = runAll(Runs, Command.NumProcesses, [](const TestRun &Run) {
+    const Call Own = readCall(Run.Options);
+    if (!Own.Problem.empty())
+      errs() << "a `run` line of the test can't be read: " << Own.Problem << '\n';
+    return Own.Problem.empty() && setProcess(Own) && runPrograms(Own, Run.Programs);
+  });
+  return !IsRight;
 }

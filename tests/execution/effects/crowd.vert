@@ -1,4 +1,7 @@
 #version 320 es
+// run
+// gl_BoundingBox takes no place among the outputs of a patch.
+// run --separate
 // input p f32 1 2 3 | -9 2 3
 // buffer Bones f32 1 0 0 0 0 1 0 0 0 0 1 0 0 0 0 1  1 0 0 0 0 1 0 0 0 0 1 0 10 20 30 1
 precision highp float;

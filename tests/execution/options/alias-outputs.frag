@@ -1,4 +1,5 @@
 #version 310 es
+// run --all --option EnableAliasRT=1 --option EnableEarlyPreamble=1 --option EnableLegacyCBPreloadViaPreamble=1 --option EnablePreambleForGLWhenHLSQPreloadOn=1
 // input a f32  0.1 0.1 | 0.6 0.1 | 0.1 0.6 | 0.6 0.6
 // texture t 2x2  1 0 0 1 | 0 1 0 1 | 0 0 1 1 | 1 1 1 1
 // uniform u f32 2 3

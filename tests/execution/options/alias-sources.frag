@@ -1,4 +1,6 @@
 #version 310 es
+// run --all --option EnableLoonplusAlias=1 --option EnableMultiAlias=1
+// run --all --option EnableStateCacheWarmInPreamble=1 --option EnableEarlyPreamble=1
 // input a f32  0.1 0.1 | 0.6 0.1 | 0.1 0.6 | 0.6 0.6
 // texture t 2x2  1 0 0 1 | 0 1 0 1 | 0 0 1 1 | 1 1 1 1
 // uniform u f32 0.75

@@ -1,4 +1,5 @@
 #version 320 es
+// run --all --option EnableUseTextureForROSSBO=1
 // texture texels 2x1 1 2 3 4 | 5 6 7 8
 // buffer Parts[0] i32 0 10
 // buffer Parts[1] i32 0 20

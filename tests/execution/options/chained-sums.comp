@@ -1,4 +1,5 @@
 #version 310 es
+// run --option OptimizeMulMadAddToMadMad=1
 // buffer A f32 1073741824 -1073741824 1 0.5 1 0.25 1
 // buffer R f32 9
 // result R f32 0.75

@@ -1,5 +1,6 @@
 #version 310 es
 // Pixels that only help their neighbours don't count.
+// run --chip q100v1 --option Convert32BitAtomicAddByOneToAggregatedAtomicInc=1
 // input gl_SampleMaskIn u32 1 | 0 | 1 | 1
 // input a f32 0.5 | 0.5 | 0.5 | 0.25
 // buffer Counters u32 5 9

@@ -1,5 +1,6 @@
 #version 320 es
 // With an invocation for each sample, those of samples that the triangle doesn't cover don't count.
+// run --chip q100v1 --option Convert32BitAtomicAddByOneToAggregatedAtomicInc=1
 // input gl_SampleMaskIn u32 3 | 1 | 2 | 1
 // input gl_SampleID i32 0 | 1 | 1 | 0
 // buffer Counters u32 5

@@ -1,5 +1,6 @@
 #version 310 es
 // Some leave the loop between the branch and the place where the others meet again: these count at two places.
+// run --chip q100v1 --option Convert32BitAtomicAddByOneToAggregatedAtomicInc=1
 // uniform P i32 1 1 5 2
 // buffer Out i32 64 * 0
 // result Out i32 0 0 0 0 0 0 0 0 4 4 4 0 0 0 0 0 0 0 0 12 12 12 12 12 4 4 4 0 0 0 0 0 0 0 0 20 20 20 20 20 0 0 15 0 0 25 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0

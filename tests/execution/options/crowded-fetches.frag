@@ -1,5 +1,6 @@
 #version 320 es
 // More texels live at once than the fetch that starts before the shader can reach registers.
+// run --chip n100v1 --option EnableInitialTexture=1 --switch zgpu-force-ra=greedy
 // input uv f32 0.25 0.25 | 0.75 0.25
 // input rounds i32 1 | 2
 // texture image 2x2  1 0 0 1 | 0 1 0 1 | 0 0 1 1 | 1 1 1 1

@@ -1,4 +1,5 @@
 #version 310 es
+// run --chip n100v1 --option EnableInitialTexture=1 --option EnableConstMulTexture=1 --option EnableConstColorBypass=1 --option Enable3rdCoordForInitTex=1
 // input a f32  0.1 0.1 | 0.6 0.1 | 0.1 0.6 | 0.6 0.6
 // texture t 2x2  1 0 0 1 | 0 1 0 1 | 0 0 1 1 | 1 1 1 1
 // uniform u f32 2 3 4 5

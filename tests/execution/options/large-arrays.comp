@@ -1,5 +1,6 @@
 #version 310 es
 // Both arrays together need more registers than the driver leaves.
+// run --all --option StageAvailableGprLimits=8
 // uniform one i32 1
 // buffer R i32 7 7
 // result R i32 19 61

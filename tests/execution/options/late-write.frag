@@ -1,4 +1,5 @@
 #version 320 es
+// run -O2
 // result colour f32 0 0 0 1
 // Once loops are unrolled it turns out that an element is out of reach, in an array that lies in
 // memory. The write is lost and reaches nothing of others.

@@ -1,5 +1,6 @@
 #version 310 es
 // Registers and local memory are both reached through a0, by turns.
+// run --all --option EnableSPMLMode=1
 // uniform one i32 1
 // uniform count i32 6
 // buffer Depths f32 5 3 4 1 2 6

@@ -1,4 +1,5 @@
 #version 310 es
+// run --all --option EnableSPMLMode=1
 // buffer A f32 1 2 3 4
 // buffer R f32 20 * 9
 // result R f32 4 8 12 16  3 4 5 6  4 5 6 7  10 20 30 40  4 4 4 5

@@ -1,5 +1,6 @@
 #version 320 es
 // More blocks than an instruction can name, and none of them is kept in registers.
+// run --all --option GLAPIType=1 --option DisableCBCaching=1
 // uniform B[0] f32 1 2 3 4
 // uniform B[17] f32 5 6 7 8
 // uniform B[23] f32 9 10 11 12

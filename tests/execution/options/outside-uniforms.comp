@@ -1,5 +1,7 @@
 #version 310 es
 // What lies outside of an array of uniforms is 0, and never a number of another block.
+// run --all --option EnableRobustBufferAccess2=1
+// run --all --option EnableRobustBufferAccess=1 --option EnableOOBCheckForRelConstMem=1
 // uniform index i32 3 4 5 8 1073741824 4096 65536 268435456 1073741823 2147483647 -1 -2 -5 -4096 -65536 -1000000
 // uniform A f32 1 2 3 4  5 6 7 8  9 10 11 12  13 14 15 16
 // uniform B f32 128 * 99

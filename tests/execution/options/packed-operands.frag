@@ -1,4 +1,5 @@
 #version 310 es
+// run --all --option EnableLoonplusAlias=1 --option EnableSrc1ImmSAM=1
 // input a f32  0.1 0.1 | 0.6 0.1 | 0.1 0.6 | 0.6 0.6
 // texture t 2x2  1 0 0 1 | 0 1 0 1 | 0 0 1 1 | 1 1 1 1
 // result c f32  49 4 74 127 | 98 87 74 127 | 0 36 91 127 | 83 119 91 127

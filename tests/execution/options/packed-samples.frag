@@ -1,4 +1,5 @@
 #version 310 es
+// run --all --option EnablePackedSampleInst=1
 // input a f32  0.125 0.125 | 0.625 0.125 | 0.125 0.625 | 0.625 0.625
 // input b f32  0.625 0.75 | 0.125 0.75 | 0.625 0.25 | 0.125 0.25
 // texture image 2x2  1 0 0 1 | 0 1 0 1 | 0 0 1 1 | 1 1 1 1

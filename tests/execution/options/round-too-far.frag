@@ -1,4 +1,5 @@
 #version 320 es
+// run --all
 // uniform zero i32 0
 // result colour f32 1 2 3 4
 // The fifth element is written nowhere. GLSL leaves that open, so no rewritten variant has to do it.

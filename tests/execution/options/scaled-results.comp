@@ -1,4 +1,5 @@
 #version 310 es
+// run --option EnableMul2Div2FloatDestMod=1
 // buffer A f32 3 0.75 5
 // buffer R f32 9 9 9 9 9
 // result R f32 7.5 7.5 -11.5 14.5 -3.375

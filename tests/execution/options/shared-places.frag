@@ -1,5 +1,6 @@
 #version 310 es
 // The first sample is in no sum, but reads at the same place as the last one.
+// run --all --option EnablePackedSampleInst=1
 // input a f32  0.125 0.125 | 0.625 0.125 | 0.125 0.625 | 0.625 0.625
 // input b f32  0.625 0.75 | 0.125 0.75 | 0.625 0.25 | 0.125 0.25
 // texture image 2x2  1 0 0 1 | 0 1 0 1 | 0 0 1 1 | 1 1 1 1

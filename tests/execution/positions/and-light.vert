@@ -1,5 +1,7 @@
 #version 310 es
 // The depth is drawn with alone.vert first: one other bit, and pixels of this pass are missing.
+// Exact bits, which a chip with other multiply-adds wouldn't give.
+// run --chip q100v1
 // input p f32 0.3687051 0.725361 0.8855807 | 1.327351 0.7196957 1.266975
 // input w f32 0.3713 0.6287 | 0.1731 0.8269
 // input ix i32 0 1 | 1 0

@@ -1,4 +1,6 @@
 #version 310 es
+// run
+// run --all --option EnableLegacyCBPreloadViaPreamble=1
 // groups 2 1 1
 // uniform weight f32 0.5 2 1
 // uniform taps i32 3

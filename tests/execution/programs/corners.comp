@@ -1,5 +1,6 @@
 #version 320 es
 // Corners of the language: the order of effects, aliases, scopes, shapes of matrices, bits.
+// run --chip q100v1
 // uniform n i32 2
 // uniform f f32 1.5
 // buffer Out i32 200 * 0

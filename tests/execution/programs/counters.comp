@@ -1,4 +1,5 @@
 #version 310 es
+// run --all --option Convert32BitAtomicAddByOneToAggregatedAtomicInc=1
 // groups 2 1 1
 // buffer B i32 100 5 0 0 0 0 0 0
 // buffer C i32 80 * 0

@@ -1,5 +1,6 @@
 #version 320 es
 // Full registers fill the whole file when a texture's colour wants half ones, a group for each operand.
+// run --chip q100v1
 // input v f32 1 2 | 0.5 3
 // input place f32 0.1 0.1 | 0.9 0.1
 // texture image 2x2 1 0.5 0.25 1 | 1 1 1 0.125 | 0 0.5 1 0.5 | 1 1 1 1

@@ -1,6 +1,7 @@
 #version 310 es
 // A loop carries 1216 numbers, so most of them go from one place in memory to another. An index takes a
 // half register when all full ones are in use.
+// run --chip q100v1
 // input v f32 1 2 | 0.5 3
 // uniform rounds i32 3
 // near 0.0001

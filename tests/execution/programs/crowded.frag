@@ -1,5 +1,8 @@
 #version 320 es
 // More values at a time than there are registers, and an array that needs half registers for its index.
+// run
+// Registers for no more than the shader needs at one place.
+// run --switch gra-stress-test=1
 // input at f32 1 2 3 4
 // uniform k i32 1
 // result sum f32 10

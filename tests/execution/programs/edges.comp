@@ -1,4 +1,7 @@
 #version 310 es
+// run
+// Registers for no more than the shader needs at one place.
+// run --switch gra-stress-test=1
 // buffer Components f32 0 0 0 0
 // result Components f32 1 2 0 0
 // buffer Guarded i32 8 0 10 11 12 13 14 15 16 17

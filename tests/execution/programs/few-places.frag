@@ -1,6 +1,8 @@
 #version 320 es
 #extension GL_NV_shader_noperspective_interpolation : enable
 // The place of the pixel in its triangle takes two registers side by side, also after the stack.
+// Registers for no more than the shader needs at one place.
+// run --switch gra-stress-test=1
 // input xy f32 1 2 | 1 2 | 1 2 | 1 2
 // input z f32 3 | 3 | 3 | 3
 // input w f32 4 | 4 | 4 | 4

@@ -1,4 +1,5 @@
 #version 320 es
+// run --all --option EnablePreambleForGLWhenHLSQPreloadOn=1
 // uniform which i32 1 2
 // uniform Light[0] f32 1 2 3 4
 // uniform Light[1] f32 5 6 7 8

@@ -1,4 +1,6 @@
 #version 320 es
+// run
+// run --all --option EnableLegacyCBPreloadViaPreamble=1
 // input v f32 1.5 -2.0 3.25 0.5 | -0.5 2.0 1.0 4.0 | 2 3 4 5
 // input k i32 0 1 2 3 | 3 2 1 0 | 1 -7 9 2
 // uniform n f32 1 2 3 4 5 6

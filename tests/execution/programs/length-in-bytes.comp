@@ -1,4 +1,5 @@
 #version 310 es
+// run --option EnableNative8bSSBO=1
 // buffer A i32 1 2 3 4 5
 // buffer R i32 0
 // result R i32 5

@@ -1,6 +1,7 @@
 #version 310 es
 // Long arrays are copied in loops: into variables, arguments and structures, also in a branch.
 //
+// run --chip q100v1
 // groups 1 1 1
 // uniform k i32 1500
 // buffer Results i32 0 0 0 0 0

@@ -1,5 +1,6 @@
 #version 310 es
 // Long arrays of structures go out of uniform and storage blocks, through functions, and back.
+// run --chip q100v1
 // uniform k i32 3
 // buffer Out f32 8 * 0
 // buffer All f32 2640 * 0

@@ -1,6 +1,7 @@
 #version 310 es
 // So many calls take an array by value, with branches behind them, that each copy may be looked at
 // but once.
+// run --chip q100v1 --seconds 60
 // groups 1
 // buffer In i32 8 * 3
 // result Out i32 -12

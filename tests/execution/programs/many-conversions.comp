@@ -1,5 +1,6 @@
 #version 310 es
 // Hundreds of floats become indices, and all conditions read the same element of a vector.
+// run --chip q100v1
 // groups 1
 // buffer In f32 0.5 1.25 2.5 3.75
 // result Out f32 231.0

@@ -1,5 +1,6 @@
 #version 310 es
 // A structure that hundreds of calls take and give by value has thousands of accesses.
+// run --chip q100v1
 // groups 1
 // buffer In i32 3
 // result Out i32 138

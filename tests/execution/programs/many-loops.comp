@@ -1,5 +1,6 @@
 #version 310 es
 // So many loops in a row that the passes for loops would take seconds.
+// run --chip q100v1
 // groups 1
 // buffer In i32 9
 // result Out u32 3585269769 3302518848 2722432161 3266650172 4000943289 3212229984 680783001 675450204

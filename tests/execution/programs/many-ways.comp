@@ -1,4 +1,5 @@
 #version 310 es
+// run --chip q100v1
 // groups 1 1 1
 // uniform ways i32 3 0 150 2 1
 // uniform start i32 7

@@ -1,4 +1,5 @@
 #version 310 es
+// run --chip q100v1
 // buffer Target i32 70000000 0 0 0 0 0 0
 // result Target i32 70000000 70000 210000 70 4 21 654
 precision mediump float;

@@ -1,4 +1,5 @@
 #version 310 es
+// run --option ShaderProfileFlags=1
 // uniform steps i32 5
 // result B i32 58 155 188 285
 // result profile i32 4 20 4 0

@@ -1,6 +1,8 @@
 #version 320 es
 // Behind these tests, the arrays are read out of reach, with numbers that they don't have. The
 // driver mustn't hear of slots that nobody binds.
+// run
+// run --option StageAvailableConstLimits=1
 // uniform i i32 0
 // uniform Block[0] f32 0 0 0 0 0 0 0 0
 // uniform Block[1] f32 0 0 0 0 0 0 0 0

@@ -1,4 +1,5 @@
 #version 310 es
+// run --chip q100v1
 // buffer Source f32 1 2 3 0  4 5 6 0  7 8 0 0
 // buffer Target i32 2 0 0 0
 // result Source f32 1 2 3 0  4 6 11 0  7 18 11 0

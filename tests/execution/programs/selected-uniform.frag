@@ -1,4 +1,5 @@
 #version 320 es
+// run --all --option EnablePreambleForGLWhenHLSQPreloadOn=1
 // uniform n i32 2
 // uniform t f32 3 4 5 6 7 8
 // result o f32 5

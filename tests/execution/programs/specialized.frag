@@ -1,4 +1,5 @@
 #version 320 es
+// run --all --option GLAPIType=1
 // constant 3 i32 7
 // constant 5 f32 9.0
 // result o f32 14 9 7 1

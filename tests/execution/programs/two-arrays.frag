@@ -1,4 +1,7 @@
 #version 310 es
+// run
+// Registers for no more than the shader needs at one place.
+// run --switch gra-stress-test=1
 // input v f32 0 | 1 | 2 | 3
 // result o f32 2 | 5 | 8 | 11
 precision highp float; precision highp int;

@@ -1,5 +1,6 @@
 #version 310 es
 // An array of arrays outside of a block: the driver is told of all dimensions.
+// run --chip q100v1
 // uniform w f32 1 2 3 4 5 6
 // uniform v[1] f32 7 8
 // uniform i i32 1

@@ -1,0 +1,61 @@
+#!/usr/bin/env python3
+"""Does zgpu-exec find what is wrong with a folder of tests, and say where?
+
+  wrong_tests.py    runs each folder of the table; prints what zgpu-exec doesn't say
+
+  ctest wrong_tests:
+"""
+import subprocess
+import sys
+import tempfile
+
+import seeds
+
+HEAD = '#version 310 es\n'
+DOUBLE = '''layout (local_size_x = 1) in;
+layout (std430, binding = 0) buffer B { int b[]; };
+void main() { b[0] *= 2; }
+'''
+RIGHT = '// buffer B i32 3\n// result B i32 6\n'
+VERTEX = '// input a f32 1\nin float a; out float v; void main() { v = a; gl_Position = vec4(a); }'
+FRAGMENT = '// result o f32 2\nprecision highp float; in float v; out float o; void main() { o = v + 1.; }'
+
+# What stands in the folder, and what zgpu-exec says about it. Nothing is wrong when that ends with "0 wrong".
+FOLDERS = [
+    ({'a.comp': HEAD + RIGHT + DOUBLE, 'b/a.comp': HEAD + RIGHT + DOUBLE}, ['2 runs, 0 wrong']),
+    ({'a.vert': HEAD + VERTEX, 'a.frag': HEAD + FRAGMENT}, ['1 runs, 0 wrong']),
+    ({'a.comp': HEAD + '// run\n// run --chip p110v1 -O0\n' + RIGHT + DOUBLE}, ['2 runs, 0 wrong']),
+    ({'a.comp': HEAD + RIGHT.replace('6', '7') + DOUBLE, 'b.comp': HEAD + RIGHT + DOUBLE},
+     ['wrong: zgpu-exec a.comp\n', '2 runs, 1 wrong']),
+    ({'a.comp': HEAD + '// run --chip q999v1\n' + RIGHT + DOUBLE}, ['wrong: zgpu-exec --chip q999v1 a.comp\n', 'there is none']),
+    ({'a.comp': HEAD + '// run --switch none=1\n' + RIGHT + DOUBLE}, ['--switch none=1: there is none', '1 wrong']),
+    ({'a.comp': HEAD + '// run --seconds 1\n' + '// buffer B i32 0 0\n// result B i32 0\n' + DOUBLE.replace('b[0] *= 2', 'while (b[0] >= 0) b[1]++')},
+     ['1 wrong']),
+    ({'a.txt': 'text'}, ['no programs']),
+]
+
+
+def run(files):
+    with tempfile.TemporaryDirectory() as folder:
+        for name, text in files.items():
+            if '/' in name:
+                subprocess.run(['mkdir', '-p', f'{folder}/{name.split("/")[0]}'], check=True)
+            with open(f'{folder}/{name}', 'w', encoding='utf-8') as file:
+                file.write(text)
+        done = subprocess.run([seeds.find_tool(), folder], capture_output=True, text=True)
+    return done.returncode, (done.stderr + done.stdout).replace(folder + '/', '')
+
+
+def main():
+    is_wrong = False
+    for files, expected in FOLDERS:
+        code, text = run(files)
+        missing = [part for part in expected if part not in text]
+        if missing or bool(code) != (not expected[-1].endswith(' 0 wrong')):
+            print(f'{files}\nends with {code} and lacks {missing}:\n{text}')
+            is_wrong = True
+    return is_wrong
+
+
+if __name__ == '__main__':
+    sys.exit(main())

@@ -1,0 +1,193 @@
+//===- TestRuns.cpp - Which programs a folder has, and how each runs ------===//
+//
+// A test says in its comment how it runs, a line for each time:
+//
+//   // run --all --option EnableAliasRT=1
+//
+// Each line is a process of its own. Programs without such a line share one, eight at a time,
+// because a new process takes longer than most shaders.
+//
+//===----------------------------------------------------------------------===//
+
+#include "TestRuns.h"
+#include "../executor/ShaderTest.h"
+#include "llvm/ADT/StringExtras.h"
+#include "llvm/Support/FileSystem.h"
+#include "llvm/Support/MemoryBuffer.h"
+#include "llvm/Support/Path.h"
+#include "llvm/Support/raw_ostream.h"
+#include <cstring>
+#include <map>
+#include <sys/wait.h>
+#include <unistd.h>
+
+using namespace llvm;
+
+namespace zgpu {
+
+//===----------------------------------------------------------------------===//
+// What there is to run
+//===----------------------------------------------------------------------===//
+
+/// Where a stage stands in its program, by the last part of its file's name.
+static int getPlace(StringRef Stage) {
+  static constexpr StringLiteral InOrder[] = {"vert", "tesc", "tese", "geom",
+                                              "task", "mesh", "frag", "comp"};
+  const auto *At = find(InOrder, Stage);
+  return At == std::end(InOrder) ? -1 : At - InOrder;
+}
+
+static Words findRayShaders(const std::string &First) {
+  Words Files = {First};
+  auto Lines = MemoryBuffer::getFile(First + ".test");
+  if (!Lines)
+    return Files;
+  const execution::ShaderTest Test = execution::readShaderTest((*Lines)->getBuffer());
+  for (auto *Table : {&Test.MissRecords, &Test.HitRecords, &Test.CallableRecords})
+    for (const execution::ShaderTest::RayRecord &Record : *Table)
+      for (const std::string &Shader : Record.Shaders) {
+        const std::string File = (sys::path::parent_path(First) + "/" + Shader + ".spv").str();
+        if (Shader != "-" && !is_contained(Files, File))
+          Files.push_back(File);
+      }
+  return Files;
+}
+
+std::vector<Words> findPrograms(StringRef Folder) {
+  // By what the files' names have in common. GLSL and SPIR-V never meet in a program.
+  std::map<std::string, std::map<int, std::string>> Stages;
+  std::vector<Words> Programs;
+  std::error_code Error;
+  for (sys::fs::recursive_directory_iterator At(Folder, Error), End; At != End && !Error;
+       At.increment(Error)) {
+    StringRef Name = At->path();
+    const StringRef Kind = Name.consume_back(".spv") ? ".spv" : "";
+    const auto [Stem, Stage] = Name.rsplit('.');
+    if (const int Place = getPlace(Stage); Place >= 0)
+      Stages[(Stem + Kind).str()][Place] = At->path();
+    else if (Stage == "rgen" && !Kind.empty())
+      Programs.push_back(findRayShaders(At->path()));
+    else if (Stage == "ll")
+      Programs.push_back({At->path()});
+  }
+  for (auto &[Stem, Files] : Stages) {
+    Words &Program = Programs.emplace_back();
+    for (auto &[Place, File] : Files)
+      Program.push_back(File);
+  }
+  llvm::sort(Programs);
+  return Programs;
+}
+
+std::vector<Words> readRunLines(const Words &Files) {
+  std::vector<Words> Runs;
+  for (const std::string &File : Files) {
+    auto Lines = MemoryBuffer::getFile(File + ".test");
+    const bool IsBeside = bool(Lines); // only lines of the test, with or without slashes
+    if (!Lines && !StringRef(File).endswith(".spv"))
+      Lines = MemoryBuffer::getFile(File);
+    if (!Lines)
+      continue;
+    StringRef Text = (*Lines)->getBuffer();
+    while (!Text.empty()) {
+      StringRef Line;
+      std::tie(Line, Text) = Text.split('\n');
+      Line = Line.trim();
+      if (Line.empty() || Line.startswith("#"))
+        continue;
+      if (!Line.consume_front("//") && !Line.consume_front(";") && !IsBeside)
+        break; // the comment is over
+      SmallVector<StringRef, 8> Parts;
+      SplitString(Line, Parts, " \t");
+      if (!Parts.empty() && Parts[0] == "run" && (Parts.size() == 1 || Parts[1].startswith("-")))
+        Runs.push_back({Parts.begin() + 1, Parts.end()});
+    }
+  }
+  return Runs;
+}
+
+std::string printCall(const Words &Options, const Words &Files) {
+  Words Call = {"zgpu-exec"};
+  append_range(Call, Options);
+  append_range(Call, Files);
+  return join(Call, " ");
+}
+
+//===----------------------------------------------------------------------===//
+// Several at a time
+//===----------------------------------------------------------------------===//
+
+namespace {
+
+struct Child {
+  TestRun Run;
+  std::FILE *Output, *Messages;
+};
+
+} // namespace
+
+static Child start(TestRun Run, function_ref<bool(const TestRun &)> Work, pid_t &Id) {
+  std::FILE *Output = std::tmpfile(), *Messages = std::tmpfile();
+  if (!Output || !Messages || (Id = fork()) < 0)
+    report_fatal_error("no process can be started");
+  if (Id)
+    return {std::move(Run), Output, Messages};
+  dup2(fileno(Output), STDOUT_FILENO);
+  dup2(fileno(Messages), STDERR_FILENO);
+  const bool IsRight = Work(Run);
+  outs().flush();
+  std::exit(!IsRight);
+}
+
+static std::string readAll(std::FILE *File) {
+  std::string Text;
+  char Part[4096];
+  std::rewind(File);
+  while (const size_t Size = std::fread(Part, 1, sizeof Part, File))
+    Text.append(Part, Size);
+  std::fclose(File);
+  return Text;
+}
+
+bool runAll(std::vector<TestRun> Runs, unsigned NumProcesses,
+            function_ref<bool(const TestRun &)> Work) {
+  std::map<pid_t, Child> Children;
+  unsigned NumRuns = 0, NumWrong = 0;
+  std::reverse(Runs.begin(), Runs.end());
+  while (!Runs.empty() || !Children.empty()) {
+    if (!Runs.empty() && Children.size() < NumProcesses) {
+      pid_t Id;
+      Child Started = start(std::move(Runs.back()), Work, Id);
+      Children.emplace(Id, std::move(Started));
+      Runs.pop_back();
+      continue;
+    }
+    int Status;
+    const auto At = Children.find(wait(&Status));
+    if (At == Children.end())
+      continue;
+    const TestRun Run = std::move(At->second.Run);
+    const std::string Output = readAll(At->second.Output), Messages = readAll(At->second.Messages);
+    Children.erase(At);
+    if (Status && Run.Programs.size() > 1) { // which of them is it?
+      for (const Words &Program : Run.Programs)
+        Runs.push_back({Run.Options, {Program}});
+      continue;
+    }
+    NumRuns += Run.Programs.size();
+    if (Status) {
+      ++NumWrong;
+      errs() << "wrong: " << printCall(Run.Options, Run.Programs.front()) << '\n';
+      if (WIFSIGNALED(Status))
+        errs() << "it ends by signal " << WTERMSIG(Status) << ": " << strsignal(WTERMSIG(Status))
+               << '\n';
+      errs() << Messages;
+    }
+    outs() << Output;
+    outs().flush();
+  }
+  outs() << NumRuns << " runs, " << NumWrong << " wrong\n";
+  return !NumWrong;
+}
+
+} // namespace zgpu

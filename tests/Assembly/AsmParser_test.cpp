@@ -39,6 +39,8 @@ TEST(AsmParser, Mistakes) {
       {"nop /* a /* b */", 1, 5, 2, "UnclosedBlockComment: Block comment is missing closing */"},
       {"/* /*", 1, 4, 2, "UnclosedBlockComment: Block comment is missing closing */"},
       {"nop", 1, 4, 1, "MissingSemicolon: Expecting semicolon (;) after instruction"},
+      {"mov r0, r1 // x\n  end;", 1, 11, 1,
+       "MissingSemicolon: Expecting semicolon (;) after instruction"},
       {"mov r0, r1 x", 1, 12, 1, "MissingSemicolon: Expecting semicolon (;) after instruction"},
       // Prefixes and modifiers
       {"(xx) mov", 1, 2, 1, "BadPrefix: Expecting an instruction prefix"},

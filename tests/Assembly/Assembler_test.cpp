@@ -141,7 +141,7 @@ TEST(Assembler, Mistakes) {
       {"dp2acc r1.x, (signed)(low)r2.x, (high)r3.x, r4.x;",
        "1:23-25 error MismatchedHighLowFlag: dp2acc expects source 0 to have (high) or (low) flag "
        "that matches source 1\n"},
-      {"mad32.f16 r1.x, hr2.x, hr3.x, r4.x;",
+      {"mad32.f16 r1.x, hr2.x, hr3.x, r4.x; end;",
        "1:1-9 warning DeprecatedOpcode: mad32.f16 is accepted on Kite for backwards compatibility, "
        "but its encoding is only valid from Loon on\n"},
       {"dcl_archtype Quail; saml (f32)(xyzw)r1.x, r2.x, c128.x, s#1, t#2;",
@@ -167,7 +167,7 @@ TEST(Assembler, Mistakes) {
        "1:5-10 error UnsupportedConversion: mov does not support type conversions\n"},
       {"cov.u8u32 r0.x, hr1.x;",
        "1:5-9 error UnsupportedConversion: cov does not support type conversions\n"},
-      {"mov.s16s16 hr0.x, 7;",
+      {"mov.s16s16 hr0.x, 7; end;",
        "1:19-19 warning IgnoredOperandPrecision: Source 0 of mov will be interpreted as half "
        "precision\n"},
       // Flow
@@ -187,9 +187,14 @@ TEST(Assembler, Mistakes) {
        "1:22-27 error OutOfRangeImmediate: Immediate offset must be a 13-bit signed integer\n"},
       {"ldg.f32 r1.x, g[r2.x], 5;", "1:24-24 error OutOfRangeImmediate: Immediate source 1 of ldg "
                                     "must have a value of 1, 2, 3, or 4\n"},
-      {"ldg.f32 r47.y, g[r2.x], 4;",
+      {"ldg.f32 r47.y, g[r2.x], 4; end;",
        "1:9-13 warning MaxGPRCountExceeded: Maximum number of available full GPRs exceeded (index "
        "189 + element count of 3 > max of 192)\n"},
+      // The whole program
+      {"dcl_num_full_scalar_regs 3;\nmov.f32f32 r9.x, r0.y;",
+       "2:1-3 warning EndOfStream: The program has no 'end'\n"
+       "1:1-24 warning FullGPRFootprintExceeded: The program uses 37 components of full registers, "
+       "but declares 3\n"},
       // Declarations
       {"dcl_chip_id 1, 2;", "1:1-16 error IncorrectOperandCount: DCL_CHIP_ID expects 1 integer "
                             "operand but 2 were provided\n"},
@@ -259,7 +264,7 @@ TEST(Assembler, Mistakes) {
        "g, or gen)\n"},
       {"atomic.add.g.soc.u32 dr63.x, g[r2.x], r3.x;",
        "1:22-27 error IllegalDestination: atomic.add destination must be a GPR\n"},
-      {"dcl_attributes_addr 64; atomic.add.g.gpu.u32 r1.x, g[r47.w], r3.x;",
+      {"dcl_attributes_addr 64; atomic.add.g.gpu.u32 r1.x, g[r47.w], r3.x; end;",
        "1:54-58 warning MaxGPRCountExceeded: Maximum number of available full GPRs exceeded (index "
        "191 + additional count of 1 > max of 192)\n"},
       {"atomic.b.add.untyped.1d r1.x, r2.x, 1;",

@@ -270,6 +270,7 @@ bool AsmLexer::consumeIf(char C) {
 }
 
 std::optional<SourceLocation> AsmLexer::skipWhitespaceAndComments() {
+  const SourceLocation Begin = here();
   while (!atEnd()) {
     if (isSpace(peek())) {
       consume();
@@ -298,6 +299,10 @@ std::optional<SourceLocation> AsmLexer::skipWhitespaceAndComments() {
     } while (!OpenComments.empty() && !atEnd());
     if (!OpenComments.empty())
       return OpenComments.back();
+  }
+  if (Cursor != Begin.offset) {
+    EndOfText = Begin;
+    BehindText = Cursor;
   }
   return std::nullopt;
 }

@@ -73,6 +73,12 @@ public:
   /// The next byte as a location; at the end of the text the place behind the last one.
   SourceLocation here() const { return {Cursor, 1, Line, Column}; }
 
+  /// Where something is missing that should have come next: the next byte, or the end of the text
+  /// before it when that is in an earlier line.
+  SourceLocation whereTextIsMissing() const {
+    return EndOfText.line < Line && BehindText == Cursor ? EndOfText : here();
+  }
+
   void consume(size_t Count = 1);
   bool consumeIf(char C);
 
@@ -91,6 +97,8 @@ private:
   size_t Cursor = 0;
   uint64_t Line = 1;
   uint64_t Column = 1;
+  SourceLocation EndOfText; ///< where the last white space began, which reached up to BehindText
+  size_t BehindText = 0;
 };
 
 } // namespace zgpu::assembly

@@ -56,9 +56,8 @@ MaybeError AsmParser::parseStatements(StatementConsumer Take) {
     return Error;
   AsmStatement Statement;
   while (!Lexer.atEnd()) {
-    if (MaybeError Error = Lexer.isNext('(')
-                               ? parsePrefixedInstruction(beginInstruction(Statement))
-                               : parseLabelOrInstruction(Statement))
+    if (MaybeError Error = Lexer.isNext('(') ? parsePrefixedInstruction(beginInstruction(Statement))
+                                             : parseLabelOrInstruction(Statement))
       return Error;
     Take(Statement);
     if (MaybeError Error = skip())
@@ -144,9 +143,8 @@ MaybeError AsmParser::parseInstructionBody(AsmInstruction &Instruction) {
     return Error;
   if (MaybeError Error = parseOperandList(Instruction.operands))
     return Error;
-  SourceLocation End = Lexer.here();
   if (!Lexer.consumeIf(';'))
-    return makeError(DiagnosticKind::MissingSemicolon, End,
+    return makeError(DiagnosticKind::MissingSemicolon, Lexer.whereTextIsMissing(),
                      "Expecting semicolon (;) after instruction");
   return std::nullopt;
 }

@@ -51,12 +51,13 @@ struct DeclaredWord {
   SectionType section;
   uint32_t word;
   std::variant<uint32_t, std::string> value;
+  SourceLocation location = {}; ///< of its declaration
 };
 
 struct AsmProgram {
   uint32_t architecture = Kite;
   std::deque<CheckedInstruction> instructions; ///< large records, which stay where they are
-  llvm::StringMap<size_t> labels; ///< the index of the instruction behind each label
+  llvm::StringMap<size_t> labels;              ///< the index of the instruction behind each label
 
   // Header
   std::optional<ShaderMode> shaderMode;
@@ -68,7 +69,7 @@ struct AsmProgram {
   // Sections
   std::optional<std::string> baseObject; ///< the bytes of the object that this one changes
   std::vector<DeclaredWord> declaredWords;
-  ShaderObject addedRecords; ///< only its sections
+  ShaderObject addedRecords;                   ///< only its sections
   std::map<uint32_t, uint32_t> constantValues; ///< by component
   bool erratumWorkaround = false;
 

@@ -28,6 +28,10 @@ void SemanticAnalyzer::analyzeStatement(const AsmStatement &Statement) {
 
 AnalysisResult SemanticAnalyzer::finish() {
   checkUndefinedLabels();
+  if (errors.empty()) {
+    checkEnd();
+    checkDeclaredRegisters();
+  }
   completeProgram();
   return {std::move(program), std::move(warnings), std::move(errors)};
 }
@@ -41,14 +45,42 @@ void SemanticAnalyzer::defineLabel(const AsmLabel &Label) {
 void SemanticAnalyzer::checkInstruction(const AsmInstruction &Instruction) {
   CheckedInstruction Checked;
   if (dispatchInstructionCheck(*this, Checked, Instruction) &&
-      MnemonicTable[Instruction.mnemonic].opcode)
+      MnemonicTable[Instruction.mnemonic].opcode) {
     program.instructions.push_back(std::move(Checked));
+    lastInstruction = Instruction.location;
+  }
 }
 
 void SemanticAnalyzer::checkUndefinedLabels() {
   for (const LabelUse &Use : labelUses)
     if (!program.labels.count(Use.name))
       error(DiagnosticKind::UndefinedLabel, Use.location, "Label '", Use.name, "' is undefined");
+}
+
+/// Without an instruction that leaves the program the GPU runs on behind it.
+void SemanticAnalyzer::checkEnd() {
+  auto Leaves = [](const CheckedInstruction &Instruction) {
+    return is_contained(
+        std::initializer_list<Opcode>{Opcode::END, Opcode::CHSH, Opcode::RET, Opcode::JUMP},
+        Instruction.opcode);
+  };
+  if (!program.instructions.empty() && none_of(program.instructions, Leaves))
+    add(Diagnostic(lastInstruction, DiagnosticSeverity::Warning, DiagnosticKind::EndOfStream,
+                   "The program has no 'end'"));
+}
+
+/// The driver gives a program as many registers as it declares.
+void SemanticAnalyzer::checkDeclaredRegisters() {
+  auto Check = [&](uint32_t Word, uint32_t Needed, DiagnosticKind Kind, const char *Registers) {
+    for (const DeclaredWord &Declared : program.declaredWords)
+      if (Declared.section == SECT_SHADER_INFO && Declared.word == Word)
+        if (const auto *Number = std::get_if<uint32_t>(&Declared.value); *Number < Needed)
+          report(Kind, Declared.location, "The program uses ", Needed, " components of ", Registers,
+                 " registers, but declares ", *Number);
+  };
+  using namespace shader_info;
+  Check(FullScalarRegs, footprint.gprFull, DiagnosticKind::FullGPRFootprintExceeded, "full");
+  Check(HalfScalarRegs, footprint.gprHalf, DiagnosticKind::HalfGPRFootprintExceeded, "half");
 }
 
 /// A base object has them already. It can be declared behind the code, as listings do it.

@@ -140,6 +140,8 @@ private:
   void defineLabel(const AsmLabel &Label);
   void checkInstruction(const AsmInstruction &Instruction);
   void checkUndefinedLabels();
+  void checkEnd();
+  void checkDeclaredRegisters();
   void withdrawImpliedOutputs();
   void completeProgram();
   void addArchitectureNotes(llvm::ArrayRef<ArchitectureRange> Architectures,
@@ -148,6 +150,7 @@ private:
   DiagnosticList warnings;
   DiagnosticList errors;
   std::vector<LabelUse> labelUses;
+  SourceLocation lastInstruction;
 };
 
 } // namespace zgpu::assembly

@@ -50,7 +50,8 @@ bool checkBaseObjectDeclaration(SemanticAnalyzer &A, CheckedInstruction &,
   if (!Bytes.empty() && !readShaderObject(Bytes, Object))
     return A.error(DiagnosticKind::BadBaseObjectString, String->openingDelimiter,
                    "The base object is damaged or incomplete");
-  A.program.baseObject = std::move(Bytes);
+  if (!Bytes.empty()) // an empty one is as good as none
+    A.program.baseObject = std::move(Bytes);
   return true;
 }
 

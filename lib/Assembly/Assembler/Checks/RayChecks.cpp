@@ -128,8 +128,10 @@ bool checkRayInstruction(SemanticAnalyzer &A, CheckedInstruction &Checked,
     return A.error(DiagnosticKind::IllegalModifier, Instruction.modifiers.front().location,
                    Mnemonic, " does not support any modifiers");
   RayCheck Check(A, *Fields, Instruction, Mnemonic);
-  const auto &Form =
-      getInstructionDescriptor(Checked.opcode).get<LDSTAttributes>().rayIntersectionForm;
+  const auto &Attributes = getInstructionDescriptor(Checked.opcode).get<LDSTAttributes>();
+  if (Attributes.impliedDatatype)
+    Fields->datatype = *Attributes.impliedDatatype;
+  const auto &Form = Attributes.rayIntersectionForm;
   return Form ? Check.checkIntersection(*Form == 1) : Check.checkTraversal();
 }
 

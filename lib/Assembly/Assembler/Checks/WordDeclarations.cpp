@@ -46,9 +46,9 @@ std::optional<uint32_t> getDecimalUInt32(const AsmOperand &Operand) {
   return getUInt32Literal(Operand);
 }
 
-static void declareWord(SemanticAnalyzer &A, SectionType Section, uint32_t Word,
-                        std::variant<uint32_t, std::string> Value) {
-  A.program.declaredWords.push_back({Section, Word, std::move(Value)});
+static void declareWord(SemanticAnalyzer &A, const AsmInstruction &Instruction, SectionType Section,
+                        uint32_t Word, std::variant<uint32_t, std::string> Value) {
+  A.program.declaredWords.push_back({Section, Word, std::move(Value), Instruction.location});
 }
 
 //===----------------------------------------------------------------------===//
@@ -128,7 +128,7 @@ bool checkWordDeclaration(SemanticAnalyzer &A, CheckedInstruction &,
                       getStageName(Rows[0]->Stage), " and ", getStageName(Rows[1]->Stage), ")");
     Row = *Fitting;
   }
-  declareWord(A, Row->Section, Row->Word, *Value);
+  declareWord(A, Instruction, Row->Section, Row->Word, *Value);
   return true;
 }
 
@@ -143,7 +143,7 @@ bool checkConstantRamModeDeclaration(SemanticAnalyzer &A, CheckedInstruction &,
   std::optional<uint32_t> Mode = getDecimalUInt32(Instruction.operands.front());
   if (!Mode || *Mode > 3)
     return refuseOperand(A, Instruction, " must be 0, 1, 2, or 3");
-  declareWord(A, SECT_SHADER_INFO, shader_info::ConstantRamMode, *Mode);
+  declareWord(A, Instruction, SECT_SHADER_INFO, shader_info::ConstantRamMode, *Mode);
   return true;
 }
 
@@ -156,7 +156,7 @@ bool checkTextureDatatypeDeclaration(SemanticAnalyzer &A, CheckedInstruction &,
     return refuseOperand(A, Instruction,
                          " must be one of: 0 (F16), 1 (F32), 2 (U16), 3 (U32), 4 (I16), or 5 (I32)",
                          DiagnosticKind::IllegalInitalTexDataType);
-  declareWord(A, SECT_INITIAL_TEXTURES, 5, *Datatype);
+  declareWord(A, Instruction, SECT_INITIAL_TEXTURES, 5, *Datatype);
   return true;
 }
 
@@ -172,7 +172,7 @@ bool checkMaxTessFactorDeclaration(SemanticAnalyzer &A, CheckedInstruction &,
   if (!Factor)
     return refuseOperand(A, Instruction, " must be full precision floating point value",
                          DiagnosticKind::IllegalMaxTessFactor);
-  declareWord(A, SECT_HULL_STAGE, 0, uint32_t(Factor->bits));
+  declareWord(A, Instruction, SECT_HULL_STAGE, 0, uint32_t(Factor->bits));
   return true;
 }
 
@@ -191,7 +191,7 @@ bool checkGroupDimensionsDeclaration(SemanticAnalyzer &A, CheckedInstruction &,
   if (!Count)
     return refuseOperand(A, Instruction,
                          " must be one of LocalSizeDim_1D, LocalSizeDim_2D, or LocalSizeDim_3D");
-  declareWord(A, SECT_COMPUTE_STAGE, compute_stage::LocalDimensionCount, *Count);
+  declareWord(A, Instruction, SECT_COMPUTE_STAGE, compute_stage::LocalDimensionCount, *Count);
   return true;
 }
 
@@ -213,11 +213,11 @@ bool checkAddressDeclaration(SemanticAnalyzer &A, CheckedInstruction &,
                          IsStart ? " must be a 32-bit unsigned integer or label" : MustBeNumber);
   }
   if (IsStart) {
-    declareWord(A, SECT_SHADER_INFO, shader_info::ProgramStart, std::move(Address));
+    declareWord(A, Instruction, SECT_SHADER_INFO, shader_info::ProgramStart, std::move(Address));
     return true;
   }
-  declareWord(A, SECT_COMPUTE_STAGE, compute_stage::HasOffsetYield, 1u);
-  declareWord(A, SECT_COMPUTE_STAGE, compute_stage::OffsetYield, std::move(Address));
+  declareWord(A, Instruction, SECT_COMPUTE_STAGE, compute_stage::HasOffsetYield, 1u);
+  declareWord(A, Instruction, SECT_COMPUTE_STAGE, compute_stage::OffsetYield, std::move(Address));
   return true;
 }
 

@@ -137,8 +137,7 @@ static void encodeStatistics(ShaderObject &Object, const AsmProgram &Program) {
 /// Readers expect one record in some sections. Kernels have none, so a base object without it is
 /// left as it is.
 static bool needsRecord(const ShaderObject &Object, const AsmProgram &Program, SectionType Type) {
-  bool HasBase = Program.baseObject && !Program.baseObject->empty();
-  return !HasBase || !Object.sections[Type].bytes.empty();
+  return !Program.baseObject || !Object.sections[Type].bytes.empty();
 }
 
 static void encodeStageRecord(ShaderObject &Object, const AsmProgram &Program) {

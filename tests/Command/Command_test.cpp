@@ -316,6 +316,15 @@ TEST_F(Command, ListingsAssembleToTheSameObject) {
   EXPECT_EQ(read("out").find("checksum"), std::string::npos) << read("out");
 }
 
+/// The README shows the program of an example. Who changes it puts the new one there.
+TEST_F(Command, MakesWhatTheReadmeShows) {
+  EXPECT_EQ(run(zgpu::inClone("examples/01-saxpy.ll")), 0) << read("err");
+  const std::string Program = StringRef(read("out")).split("\n\n").first.str();
+  EXPECT_TRUE(StringRef(read(zgpu::inClone("README.md"))).contains("```\n" + Program + "\n```"))
+      << "README.md has another program than this one:\n"
+      << Program;
+}
+
 /// A program of two stages, with what goes in and out of it by name.
 TEST_F(Command, CompilesShaders) {
   const std::string Vertex = zgpu::inClone("examples/phong.vert"),

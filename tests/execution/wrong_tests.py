@@ -31,6 +31,7 @@ FOLDERS = [
     ({'a.comp': HEAD + '// run --switch none=1\n' + RIGHT + DOUBLE}, ['--switch none=1: there is none', '1 wrong']),
     ({'a.comp': HEAD + '// run --seconds 1\n' + '// buffer B i32 0 0\n// result B i32 0\n' + DOUBLE.replace('b[0] *= 2', 'while (b[0] >= 0) b[1]++')},
      ['1 wrong']),
+    ({'a.comp': HEAD + RIGHT + '// uniform tmie f32 1\n' + DOUBLE}, ['its test names tmie', '1 wrong']),
     ({'a.txt': 'text'}, ['no programs']),
 ]
 

@@ -240,6 +240,7 @@ void ObjectMaker::addInfo(const GpuCapabilities &Chip) {
   Info.fullRegs = (R.registers.numFullScalarRegsUsed + 3) / 4;
   Info.halfRegs = (R.registers.numHalfScalarRegsUsed + 3) / 4;
   Info.stackSize = R.registers.scratchSizeInDWORDs * 4;
+  Info.privateRegs = R.registers.vGPREn;
   Info.constRegs = R.constants.numFullConstRegistersUsed;
   Info.preambleEnd = R.hardware.SHPEOffset;
   Info.flags = R.registers.usesSingleRegisterPool ? ShaderHasSingleRegisterPool : 0;

@@ -11,6 +11,7 @@
 #include "Foundation/MathEmulation.h"
 #include "Machine.h"
 #include "llvm/ADT/StringExtras.h"
+#include "llvm/Support/Endian.h"
 #include "llvm/Support/Format.h"
 #include "llvm/Support/MathExtras.h"
 #include <cmath>
@@ -19,8 +20,9 @@ using namespace llvm;
 
 namespace zgpu::execution {
 
-/// Regions of global memory lie far apart, so that an access outside one hits nothing.
-static constexpr uint64_t RegionDistance = 1 << 24;
+/// Regions of global memory lie far apart, so that an access outside one hits nothing. All must end
+/// below the addresses that local memory has for generic pointers.
+static constexpr uint64_t RegionDistance = 1 << 20;
 
 static std::vector<uint32_t> getWords(const TestValues &Values) {
   std::vector<uint32_t> Words;
@@ -222,6 +224,8 @@ void Launch::fillLiterals() {
 void Launch::fillConstants() {
   for (size_t I = 0; I != Test.Registers.size(); ++I)
     setConstant(I, Test.Registers[I].Bits);
+  for (auto &[Component, Value] : Test.Constants)
+    setConstant(Component, Value);
   // Parts of constant buffers that the driver copies into registers
   for (const auto &Record : Object.records<ConstBufferDescriptor>(SECT_CONST_BUF_DESCRIPTORS)) {
     auto Buffer = Mem.Uniforms.find(Record.buffer);
@@ -462,15 +466,23 @@ void Launch::runKernel() {
       Words = {uint32_t(Pointer->second), uint32_t(Pointer->second >> 32)};
     else if (auto Value = Test.Arguments.find(Argument.ArgIdx); Value != Test.Arguments.end())
       Words = getWords(Value->second);
+    constexpr uint32_t ContentInConstants = 2;
+    if (Argument.placementFlags == ContentInConstants && PointerRegions.count(Argument.ArgIdx)) {
+      const std::vector<uint8_t> &Bytes = Mem.Global[PointerRegions[Argument.ArgIdx]];
+      for (uint32_t N = 0; N != Bytes.size() / 4; ++N)
+        setConstant(Argument.secondRegister + N, support::endian::read32le(&Bytes[4 * N]));
+    }
+    const bool IsHalf =
+        Argument.placementClass == SymbolInHalfConst || Argument.placementClass == SymbolInHalfGPR;
     Words.resize(std::max(1u, Argument.sizeInBits / 32));
-    for (uint32_t N = 0; N < Words.size(); ++N) {
+    for (uint32_t N = 0; N < std::max(1u, Argument.sizeInBits / (IsHalf ? 16 : 32)); ++N) {
+      const uint32_t Word = IsHalf ? Words[N / 2] >> N % 2 * 16 & 0xFFFF : Words[N];
       if (Argument.placementClass == SymbolInConst)
-        setConstant(Argument.placement + N, Words[N]);
+        setConstant(Argument.placement + N, Word);
       else if (Argument.placementClass == SymbolInHalfConst)
-        setHalfConstant(Argument.placement + N, Words[N]);
-      else if (Argument.placementClass == SymbolInGPR || Argument.placementClass == SymbolInHalfGPR)
-        ArgumentRegisters[Argument.placement + N] = {Words[N],
-                                                     Argument.placementClass == SymbolInHalfGPR};
+        setHalfConstant(Argument.placement + N, Word);
+      else if (Argument.placementClass == SymbolInGPR || IsHalf)
+        ArgumentRegisters[Argument.placement + N] = {Word, IsHalf};
     }
   }
 
@@ -679,14 +691,15 @@ void Launch::runInvocations() {
   if (!Count)
     Count = 1;
 
-  std::vector<Wave> Waves(divideCeil(Count, P.WaveSize));
+  const size_t InWave = std::max<size_t>(1, P.WaveSize / Test.PatchSize) * Test.PatchSize;
+  std::vector<Wave> Waves(divideCeil(Count, InWave));
   for (size_t I = 0; I < Count; ++I) {
-    Wave &W = Waves[I / P.WaveSize];
+    Wave &W = Waves[I / InWave];
     if (W.Lanes.empty()) {
       W.First = I;
-      W.Lanes.resize(std::min<size_t>(P.WaveSize, Count - I));
+      W.Lanes.resize(std::min<size_t>(InWave, Count - I));
     }
-    Lane &L = W.Lanes[I % P.WaveSize];
+    Lane &L = W.Lanes[I % InWave];
     L.At = P.Entry;
     L.Pixel = getPixelInTriangle(I);
     setBarycentrics(W, L);

@@ -77,9 +77,11 @@ struct TestCase {
   std::map<std::string, TestValues> Results; ///< by slot, argument or variable
   std::map<uint32_t, uint32_t> Options;      ///< of the code generator, by number
   StageMemory Memory;                        ///< as the stages before have left it
-  TestValues Registers;             ///< constants that the driver puts into the first registers
-  bool ReadsUnsetVariables = false; ///< a source may do so, where it doesn't matter
-  std::string Error;                ///< a line that can't be read
+  TestValues Registers; ///< constants that the driver puts into the first registers
+  std::map<unsigned, uint32_t> Constants; ///< others of its constants, by component
+  unsigned PatchSize = 1;                 ///< so many invocations never lie in several waves
+  bool ReadsUnsetVariables = false;       ///< a source may do so, where it doesn't matter
+  std::string Error;                      ///< a line that can't be read
 };
 
 /// Reads the lines from the top that begin with a semicolon.

@@ -19,8 +19,11 @@ unsigned Machine::getPlace(const ISARegisterRef &Reg, bool IsHalf) const {
   case ISARegisterFile::Gpr:
     if (!IsHalf && N < Lane::NumFull)
       return 2 * N;
-    if (IsHalf && P.HasMergedRegisters && N < Lane::NumFull)
-      return N;
+    if (IsHalf && P.HasMergedRegisters && N < Lane::NumFull) {
+      // A private half register lies in the full one of its number.
+      constexpr unsigned FirstPrivate = 32 * 4;
+      return N < FirstPrivate || !P.HasPrivateRegisters ? N : 2 * N;
+    }
     if (IsHalf && N < Lane::NumFull)
       return Lane::HalfFile + N;
     break;

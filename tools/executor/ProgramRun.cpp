@@ -856,6 +856,14 @@ void ProgramRun::runStage(uint32_t Stage, const StageRecords &Records, bool IsFi
   Low.Memory = std::move(Memory);
   Low.ReadsUnsetVariables = true;
   Low.Registers = Values.Registers;
+  if (Stage == TessControlStage)
+    Low.PatchSize = Copies;
+  const bool HasView =
+      Stage == FragmentStage ? Records.pixelInputs.needsViewID : Records.views.needsViewID;
+  const uint32_t View = Stage == FragmentStage ? Records.pixelInputs.viewIDConstRamLocation
+                                               : Records.views.viewIDConstRamLocation;
+  if (HasView && View != ~0u)
+    Low.Constants[4 * View] = Test.View;
   if (Stage == FragmentStage) {
     // The middle of the point, unless the test says more.
     const TestValue Half = {FloatToBits(0.5f), true};

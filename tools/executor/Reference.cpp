@@ -96,6 +96,25 @@ static uint64_t update(AtomicRMWInst::BinOp Operation, uint64_t Old, uint64_t X,
   }
 }
 
+/// Calls Visit for all scalars of a type in their order, with the place in memory and the bits.
+static void visitScalars(const DataLayout &Layout, Type *T, uint64_t Offset,
+                         function_ref<void(uint64_t, unsigned)> Visit) {
+  if (auto *Struct = dyn_cast<StructType>(T)) {
+    for (unsigned N = 0; N != Struct->getNumElements(); ++N)
+      visitScalars(Layout, Struct->getElementType(N),
+                   Offset + Layout.getStructLayout(Struct)->getElementOffset(N), Visit);
+  } else if (auto *Array = dyn_cast<ArrayType>(T)) {
+    Type *const Element = Array->getElementType();
+    for (uint64_t N = 0; N != Array->getNumElements(); ++N)
+      visitScalars(Layout, Element, Offset + N * Layout.getTypeAllocSize(Element), Visit);
+  } else {
+    const unsigned Bits = Layout.getTypeSizeInBits(T->getScalarType());
+    const auto *Vector = dyn_cast<FixedVectorType>(T);
+    for (unsigned N = 0; N != (Vector ? Vector->getNumElements() : 1); ++N)
+      Visit(Offset + N * divideCeil(Bits, 8), Bits);
+  }
+}
+
 void Interpreter::runInvocation(Invocation &L) {
   while (L.State == Invocation::Running) {
     Frame &F = L.Stack.back();
@@ -144,6 +163,18 @@ void Interpreter::runInvocation(Invocation &L) {
       break;
     }
     case Instruction::Load: {
+      if (S.I->getType()->isAggregateType()) {
+        Type *const T = S.I->getType();
+        const uint8_t *From = findBytes(L, S.I->getOperand(0)->getType()->getPointerAddressSpace(),
+                                        *Get(0), Layout.getTypeStoreSize(T));
+        visitScalars(Layout, T, 0, [&](uint64_t Offset, unsigned Bits) {
+          *Out = 0;
+          memcpy(Out, From + Offset, divideCeil(Bits, 8));
+          *Out = cut(*Out, Bits);
+          ++Out;
+        });
+        break;
+      }
       const unsigned Bytes = divideCeil(S.Bits, 8);
       const uint8_t *From = findBytes(L, S.I->getOperand(0)->getType()->getPointerAddressSpace(),
                                       *Get(0), Bytes * S.Count);
@@ -155,6 +186,16 @@ void Interpreter::runInvocation(Invocation &L) {
       break;
     }
     case Instruction::Store: {
+      if (Type *const T = S.I->getOperand(0)->getType(); T->isAggregateType()) {
+        uint8_t *To = findBytes(L, S.I->getOperand(1)->getType()->getPointerAddressSpace(), *Get(1),
+                                Layout.getTypeStoreSize(T));
+        const uint64_t *Value = Get(0);
+        if (!L.IsKilled || *Get(1) >= PrivateBase)
+          visitScalars(Layout, T, 0, [&](uint64_t Offset, unsigned Bits) {
+            memcpy(To + Offset, Value++, divideCeil(Bits, 8));
+          });
+        break;
+      }
       const unsigned Bytes = divideCeil(S.SourceBits, 8);
       const unsigned Count = countElements(S.I->getOperand(0)->getType());
       uint8_t *To = findBytes(L, S.I->getOperand(1)->getType()->getPointerAddressSpace(), *Get(1),
@@ -175,6 +216,9 @@ void Interpreter::runInvocation(Invocation &L) {
       break;
     }
     case Instruction::Fence:
+      break;
+    case Instruction::Freeze:
+      std::copy(Get(0), Get(0) + S.Count, Out);
       break;
     case Instruction::GetElementPtr: {
       auto *Address = cast<GEPOperator>(S.I);
@@ -363,8 +407,16 @@ void Interpreter::run() {
         memcpy(&Bytes[I * 4], &Pointer->second[I].Bits, 4);
       Arguments.push_back((N + 1) * RegionSize);
     } else if (auto Value = Test.Arguments.find(N); Value != Test.Arguments.end()) {
-      const unsigned Bits = Entry->getArg(N)->getType()->getPrimitiveSizeInBits();
-      Arguments.push_back(Value->second[0].Bits & maskTrailingOnes<uint64_t>(std::min(Bits, 64u)));
+      Type *const T = Entry->getArg(N)->getType();
+      std::vector<uint32_t> Words;
+      for (const TestValue &Word : Value->second)
+        Words.push_back(Word.Bits);
+      Words.resize(std::max<size_t>(Words.size(), divideCeil(Layout.getTypeAllocSize(T), 4)));
+      visitScalars(Layout, T, 0, [&](uint64_t Offset, unsigned Bits) {
+        uint64_t Element = 0;
+        memcpy(&Element, reinterpret_cast<char *>(Words.data()) + Offset, divideCeil(Bits, 8));
+        Arguments.push_back(cut(Element, Bits));
+      });
     } else if (isImagePointer(Entry->getArg(N)->getType())) {
       Arguments.push_back(0); // what reads it finds it by its slot
     } else {

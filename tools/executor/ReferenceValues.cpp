@@ -199,7 +199,6 @@ void Interpreter::computeElement(Frame &F, const Step &S, unsigned N) {
     return;
   case Instruction::PtrToInt:
   case Instruction::IntToPtr:
-  case Instruction::Freeze:
     Out = cut(A, Bits);
     return;
   case Instruction::Call:

@@ -173,6 +173,40 @@ void ShaderTest::add(ShaderTest Other) {
   Error = Error.empty() ? Other.Error : Error;
 }
 
+std::vector<std::string> findStrangeNames(const ShaderTest &Test, ArrayRef<StringRef> Shaders) {
+  std::set<std::string> Known = {"captured", "counters", "emission", "profile"}, Strange;
+  for (StringRef Text : Shaders) {
+    SmallVector<StringRef, 0> Lines;
+    Text.split(Lines, '\n');
+    for (StringRef Line : Lines) {
+      Line = Line.take_front(Line.find("//"));
+      while (!Line.empty()) {
+        Line = Line.drop_until([](char C) { return isAlnum(C) || C == '_'; });
+        const StringRef Word = Line.take_while([](char C) { return isAlnum(C) || C == '_'; });
+        Known.insert(Word.str());
+        Line = Line.drop_front(Word.size());
+      }
+    }
+  }
+  auto Check = [&](const auto &Values) {
+    for (const auto &[Name, Value] : Values) {
+      const StringRef First =
+          StringRef(Name).take_until([](char C) { return StringRef(".[$").contains(C); });
+      if (!First.empty() && !First.startswith("gl_") && !First.startswith("captured") &&
+          !First.startswith("inoutSampler") && !Known.count(First.str()))
+        Strange.insert(Name);
+    }
+  };
+  Check(Test.Inputs);
+  Check(Test.Uniforms);
+  Check(Test.Buffers);
+  Check(Test.Textures);
+  Check(Test.Images);
+  Check(Test.Samplers);
+  Check(Test.Results);
+  return {Strange.begin(), Strange.end()};
+}
+
 void ProgramView::add(const ProgramView &Other) {
   Stages.insert(Other.Stages.begin(), Other.Stages.end());
   BinningStages.insert(Other.BinningStages.begin(), Other.BinningStages.end());

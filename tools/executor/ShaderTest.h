@@ -68,6 +68,11 @@ struct ShaderTest {
 /// Reads the lines of a .test file, or those of a shader's first comment.
 ShaderTest readShaderTest(llvm::StringRef Text);
 
+/// The names in a test that its GLSL shaders don't have, so that nobody looks for a wrong result
+/// when only a name is misspelt.
+std::vector<std::string> findStrangeNames(const ShaderTest &Test,
+                                          llvm::ArrayRef<llvm::StringRef> Shaders);
+
 /// A linked program: the records of its stages, by the driver's numbers.
 struct ProgramView {
   std::map<uint32_t, const StageRecords *> Stages;

@@ -31,7 +31,9 @@ enum SlotType : uint32_t {
 };
 enum : uint32_t { OpTypeAccelerationStructure = 5341 };
 
-PipelineLayout::PipelineLayout(StringRef DriverOptions) {
+PipelineLayout::PipelineLayout(StringRef DriverOptions,
+                               const std::map<uint32_t, std::vector<uint32_t>> &Constants)
+    : Constants(Constants) {
   static constexpr const char *Switches[] = {"EnableBindlessTexture", "EnableBindlessSampler",
                                              "EnableBindlessCBuffer", "EnableBindlessRWBuffer"};
   for (size_t I = 0; I != std::size(Switches); ++I)
@@ -71,10 +73,11 @@ void PipelineLayout::addModule(StringRef Module, uint32_t Stage) {
     OpTypeStruct = 30,
     OpTypePointer = 32,
     OpConstant = 43,
+    OpSpecConstant = 50,
     OpVariable = 59,
     OpDecorate = 71
   };
-  enum Decoration : uint32_t { BufferBlock = 3, Binding = 33, DescriptorSet = 34 };
+  enum Decoration : uint32_t { SpecId = 1, BufferBlock = 3, Binding = 33, DescriptorSet = 34 };
   enum StorageClass : uint32_t { UniformConstant = 0, Uniform = 2, StorageBufferClass = 12 };
 
   // What is known of an id: the words of its instruction, and its decorations.
@@ -91,7 +94,7 @@ void PipelineLayout::addModule(StringRef Module, uint32_t Stage) {
               Code == OpTypeAccelerationStructure) &&
              Length >= 2)
       Definitions[Instruction[1]] = Instruction;
-    else if (Code == OpConstant && Length >= 4)
+    else if ((Code == OpConstant || Code == OpSpecConstant) && Length >= 4)
       Definitions[Instruction[2]] = Instruction;
     else if (Code == OpVariable && Length >= 4)
       Variables.push_back(Instruction);
@@ -100,6 +103,11 @@ void PipelineLayout::addModule(StringRef Module, uint32_t Stage) {
   auto getWord = [&](uint32_t Id, size_t Index) {
     const ArrayRef<uint32_t> Instruction = Definitions[Id];
     return Index < Instruction.size() ? Instruction[Index] : 0;
+  };
+  auto getLength = [&](uint32_t Id) {
+    const auto Name = Decorations.find({Id, SpecId});
+    const auto Given = Name == Decorations.end() ? Constants.end() : Constants.find(Name->second);
+    return std::max(1u, Given == Constants.end() ? getWord(Id, 3) : Given->second.front());
   };
   auto getCode = [&](uint32_t Id) { return getWord(Id, 0) & 0xFFFF; };
   for (const ArrayRef<uint32_t> Variable : Variables) {
@@ -110,7 +118,7 @@ void PipelineLayout::addModule(StringRef Module, uint32_t Stage) {
     while (getCode(Type) == OpTypeArray || getCode(Type) == OpTypeRuntimeArray) {
       constexpr uint32_t SizeOfUnsized = 8; // the application's layout would tell
       const bool HasSize = getCode(Type) == OpTypeArray;
-      Count *= HasSize ? std::max(1u, getWord(getWord(Type, 3), 3)) : SizeOfUnsized;
+      Count *= HasSize ? getLength(getWord(Type, 3)) : SizeOfUnsized;
       Type = getWord(Type, 2);
     }
     Element New = {1u << Stage,

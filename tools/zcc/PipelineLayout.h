@@ -21,8 +21,10 @@ class PipelineLayout {
 public:
   /// The driver's options say which kinds of resources are bindless. With EnableLDGK, on or off,
   /// the data of uniform blocks lie in the place of their descriptors. With EnableDeterministicBGE
-  /// a combined sampler is one element of the layout, else a texture and a sampler.
-  explicit PipelineLayout(llvm::StringRef DriverOptions);
+  /// a combined sampler is one element of the layout, else a texture and a sampler. Constants are
+  /// the values of specialization constants, which lengths of arrays may be.
+  PipelineLayout(llvm::StringRef DriverOptions,
+                 const std::map<uint32_t, std::vector<uint32_t>> &Constants);
 
   /// Takes in what a module uses. The stage's number is that of the driver.
   void addModule(llvm::StringRef Module, uint32_t Stage);
@@ -60,6 +62,7 @@ private:
   void add(const Element &New);
   bool isNeeded() const;
 
+  const std::map<uint32_t, std::vector<uint32_t>> Constants;
   std::vector<Element> Elements;
   zcc::CSizedBuf Data = {};
   std::map<uint32_t, uint32_t> NextSlot;       ///< by type of slot

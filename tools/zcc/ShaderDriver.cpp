@@ -352,30 +352,44 @@ RequestResult ShaderDriver::compile(const ShaderSource &Shader, CompiledShader &
 
 namespace {
 
-/// The names of captured outputs as the compiler takes them: records that refer to texts behind
-/// them, all in one buffer.
+/// What lists refer to. A request has one such buffer for all of them.
+class SerializedData {
+public:
+  template <typename T> BufferRef add(const T *Data, size_t Count) {
+    Bytes.resize(alignTo(Bytes.size(), 8)); // as the compiler wants its records
+    const BufferRef Place = {Bytes.size(), Count * sizeof(T)};
+    Bytes.append(reinterpret_cast<const char *>(Data), Place.size);
+    return Place;
+  }
+  /// Nothing may be added behind this.
+  std::vector<OptionTag> getOptions() {
+    if (Bytes.empty())
+      return {};
+    Buffer = {Bytes.data(), Bytes.size()};
+    return {makeEntry(CompileOption::GLSerializedBuffer, &Buffer)};
+  }
+
+private:
+  std::string Bytes;
+  CSizedBuf Buffer;
+};
+
+/// The names of captured outputs as the compiler takes them: records that refer to texts.
 class CaptureList {
 public:
-  CaptureList(ArrayRef<std::string> Names, bool InOneBuffer)
+  CaptureList(ArrayRef<std::string> Names, bool InOneBuffer, SerializedData &Data)
       : Count(Names.size()), InOneBuffer(InOneBuffer) {
-    uint64_t Place = Count * sizeof(BufferRef);
-    for (const std::string &Name : Names) {
-      const BufferRef Record = {Place, Name.size() + 1};
-      Bytes.append(reinterpret_cast<const char *>(&Record), sizeof(Record));
-      Place += Record.size;
-    }
+    std::vector<BufferRef> Texts;
     for (const std::string &Name : Names)
-      Bytes.append(Name.c_str(), Name.size() + 1);
-    Buffer = {Bytes.data(), Bytes.size()};
-    Records = {0, Count * sizeof(BufferRef)};
+      Texts.push_back(Data.add(Name.c_str(), Name.size() + 1));
+    Records = Data.add(Texts.data(), Texts.size());
   }
   CaptureList(const CaptureList &) = delete;
 
   std::vector<OptionTag> getOptions() const {
     if (!Count)
       return {};
-    return {makeEntry(CompileOption::GLSerializedBuffer, &Buffer),
-            makeEntry(CompileOption::TFDataVaryings, &Records),
+    return {makeEntry(CompileOption::TFDataVaryings, &Records),
             makeEntry(CompileOption::TFDataNamePtr, &NameOffset),
             {CompileOption::TFDataVaryingCount, 0, Count},
             {CompileOption::TFDataSize, 0, sizeof(BufferRef)},
@@ -385,35 +399,25 @@ public:
 private:
   const uint64_t Count, NameOffset = 0;
   const bool InOneBuffer;
-  std::string Bytes;
-  CSizedBuf Buffer;
   BufferRef Records;
 };
 
-/// The values of specialization constants, as records with the values behind them.
+/// The values of specialization constants, as records that refer to them.
 class ConstantList {
 public:
-  explicit ConstantList(const std::map<uint32_t, std::vector<uint32_t>> &Values)
+  ConstantList(const std::map<uint32_t, std::vector<uint32_t>> &Values, SerializedData &Data)
       : Count(Values.size()) {
-    uint64_t Place = Count * sizeof(Record);
-    for (const auto &[Id, Words] : Values) {
-      const uint64_t Size = Words.size() * sizeof(uint32_t);
-      const Record New = {~0u, 0, ById, Id, {Place, Size}};
-      Bytes.append(reinterpret_cast<const char *>(&New), sizeof(New));
-      Place += Size;
-    }
+    std::vector<Record> All;
     for (const auto &[Id, Words] : Values)
-      Bytes.append(reinterpret_cast<const char *>(Words.data()), Words.size() * sizeof(uint32_t));
-    Buffer = {Bytes.data(), Bytes.size()};
-    Records = {0, Count * sizeof(Record)};
+      All.push_back({~0u, 0, ById, Id, Data.add(Words.data(), Words.size())});
+    Records = Data.add(All.data(), All.size());
   }
   ConstantList(const ConstantList &) = delete;
 
   std::vector<OptionTag> getOptions() const {
     if (!Count)
       return {};
-    return {makeEntry(CompileOption::GLSerializedBuffer, &Buffer),
-            makeEntry(CompileOption::SpecializationInfoBufferRef, &Records),
+    return {makeEntry(CompileOption::SpecializationInfoBufferRef, &Records),
             {CompileOption::SpecializationInfoCount, 0, Count},
             {CompileOption::SpecializationSize, 0, sizeof(Record)},
             makeEntry(CompileOption::SpecializationStageMaskPtr, &Offsets[0]),
@@ -433,8 +437,6 @@ private:
                                          offsetof(Record, Identity), offsetof(Record, Id),
                                          offsetof(Record, Value)};
   const uint64_t Count;
-  std::string Bytes;
-  CSizedBuf Buffer;
   BufferRef Records;
 };
 
@@ -483,7 +485,7 @@ ProgramResult ShaderDriver::link(ArrayRef<const ShaderSource *> Shaders,
     S.List = TagList{S.Entries, StageOptions.empty() ? 3u : 4u, GetStageInProgram(*Shaders[I])};
     Request.push_back(makeEntry(CompileOption::CompilerStageOptionList, &S.List));
   }
-  PipelineLayout Layout(Options);
+  PipelineLayout Layout(Options, Constants);
   for (const ShaderSource *Shader : Program)
     if (Shader->IsSpirv)
       Layout.addModule(Shader->Buffer->getBuffer(), Shader->Stage);
@@ -492,9 +494,11 @@ ProgramResult ShaderDriver::link(ArrayRef<const ShaderSource *> Shaders,
     if (Shader->IsSpirv)
       append_range(Request, PipelineLayout::getRayOptions(Shader->Buffer->getBuffer()));
   ResourceNumbers = Layout.getNumbers();
-  const CaptureList Captured(Captures, CapturesInOneBuffer);
+  SerializedData Data;
+  const CaptureList Captured(Captures, CapturesInOneBuffer, Data);
+  const ConstantList Specialized(Constants, Data);
+  append_range(Request, Data.getOptions()); // in front of what refers to it
   append_range(Request, Captured.getOptions());
-  const ConstantList Specialized(Constants);
   append_range(Request, Specialized.getOptions());
   OutputRecord Binary = {};
   const bool IsStored = Pipelines == Assembly::Stored;
@@ -522,7 +526,7 @@ ProgramResult ShaderDriver::link(ArrayRef<const ShaderSource *> Shaders,
 
 RequestResult ShaderDriver::compileRayPipeline(ArrayRef<ShaderSource> Shaders,
                                                const std::string &Text, ArrayRef<OptionTag> More) {
-  PipelineLayout Layout(Options);
+  PipelineLayout Layout(Options, Constants);
   for (const ShaderSource &Shader : Shaders)
     Layout.addModule(Shader.Buffer->getBuffer(), Shader.Stage);
   constexpr uint32_t RayPipelineObject = 3;
@@ -557,7 +561,7 @@ void ShaderDriver::load(StringRef Binary, bool IsSpirv, ArrayRef<MetadataRequest
 ProgramResult ShaderDriver::linkLibraries(ArrayRef<const ShaderSource *> Shaders,
                                           ArrayRef<MetadataRequest> Questions) {
   const bool HasCode = Pipelines == Assembly::OfCode;
-  PipelineLayout Layout(Options);
+  PipelineLayout Layout(Options, Constants);
   for (const ShaderSource *Shader : Shaders)
     Layout.addModule(Shader->Buffer->getBuffer(), Shader->Stage);
   std::vector<OptionTag> LayoutOptions = Layout.getOptions();
@@ -565,7 +569,8 @@ ProgramResult ShaderDriver::linkLibraries(ArrayRef<const ShaderSource *> Shaders
     append_range(LayoutOptions, PipelineLayout::getRayOptions(Shader->Buffer->getBuffer()));
   ResourceNumbers = Layout.getNumbers();
 
-  const ConstantList Specialized(Constants);
+  SerializedData Data;
+  const ConstantList Specialized(Constants, Data);
   ProgramResult Result;
   std::vector<std::string> Libraries;
   const size_t NumBefore = Shaders.size() - (Shaders.back()->Stage == ShaderStage::Fragment);
@@ -599,6 +604,7 @@ ProgramResult ShaderDriver::linkLibraries(ArrayRef<const ShaderSource *> Shaders
       Request.push_back(makeEntry(CompileOption::CompilerStageOptionList, &S.List));
     }
     append_range(Request, LayoutOptions);
+    append_range(Request, Data.getOptions());
     append_range(Request, Specialized.getOptions());
     static_cast<RequestResult &>(Result) = run(std::move(Request));
     Result.IsDone &= Library != nullptr;

@@ -268,6 +268,15 @@ static bool runShaders(const std::vector<std::string> &Files,
   if (!readShaders(Files, Runs.EntryPoint, Shaders)) // it says what is wrong with them
     return false;
   bool IsRight = true;
+  if (none_of(Shaders, [](const ShaderSource &Shader) { return Shader.IsSpirv; })) {
+    std::vector<StringRef> Texts;
+    for (const ShaderSource &Shader : Shaders)
+      Texts.push_back(Shader.Buffer->getBuffer());
+    for (const std::string &Name : execution::findStrangeNames(Test, Texts)) {
+      errs() << Files.front() << ": its test names " << Name << ", which isn't in the shader\n";
+      IsRight = false;
+    }
+  }
   for (const execution::CompileRequest &Request : Requests) {
     const std::string Where = Requests.size() == 1 ? "" : describe(Request);
     const GpuCapabilities *Chip = getChip(Request);

@@ -50,7 +50,7 @@ def read_options():
 
 def find_programs():
     """Without the one that OptLevel=0 makes write to memory of others."""
-    return [program for folder in ('programs', 'effects', 'options', 'shaders')
+    return [program for folder in ('programs', 'effects', 'frames', 'options', 'shaders')
             for program in shader_files.find_programs(os.path.join(HERE, folder)) if not program[0].endswith('late-write.frag')]
 
 

@@ -27,7 +27,7 @@ from random_modules import CHIPS
 from random_shaders import choose_options
 
 HERE = os.path.dirname(os.path.realpath(__file__))
-FOLDERS = [f'{HERE}/effects', f'{HERE}/shaders', f'{HERE}/programs', f'{HERE}/../../examples']
+FOLDERS = [f'{HERE}/effects', f'{HERE}/frames', f'{HERE}/shaders', f'{HERE}/programs', f'{HERE}/../../examples']
 MOST_TOKENS = 8000
 MOST_COPIED = 200  # tokens of code that is written twice
 MOST_COMPONENTS = 1 << 16  # that a variable can have

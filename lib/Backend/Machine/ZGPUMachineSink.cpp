@@ -75,6 +75,7 @@ private:
   bool coalesceCopy(MachineInstr &Copy);
   bool sink(MachineInstr &MI, bool &SawStore);
   bool canSink(const MachineInstr &MI) const;
+  bool isExit(const MachineBasicBlock &From) const;
   MachineBasicBlock *findTarget(const MachineInstr &MI) const;
   bool isOnlyReadBelow(Register Reg, const MachineBasicBlock &Target,
                        const MachineBasicBlock &From) const;
@@ -305,13 +306,22 @@ bool ZGPUMachineSink::canMoveOperands(const MachineInstr &MI) const {
   return HasResult;
 }
 
+/// Does From end a loop or go on in it? A loop ends once. Until then, what takes long is on its way
+/// while the condition is computed.
+bool ZGPUMachineSink::isExit(const MachineBasicBlock &From) const {
+  const MachineLoop *Loop = Loops->getLoopFor(&From);
+  return Loop && Loop->isLoopExiting(&From);
+}
+
 /// The successor to which MI can go, or null.
 MachineBasicBlock *ZGPUMachineSink::findTarget(const MachineInstr &MI) const {
   const MachineBasicBlock &From = *MI.getParent();
+  const bool StaysInLoop = ZGPUInstrInfo::isTextureInstruction(MI) && isExit(From);
   for (MachineBasicBlock *Target : From.successors()) {
     // With one way in, the value is computed no more often than before.
     if (Target->pred_size() != 1 || isMarker(*Target) ||
-        Loops->getLoopDepth(Target) > Loops->getLoopDepth(&From))
+        Loops->getLoopDepth(Target) > Loops->getLoopDepth(&From) ||
+        (StaysInLoop && Loops->getLoopFor(Target) == Loops->getLoopFor(&From)))
       continue;
     if (all_of(MI.defs(), [&](const MachineOperand &MO) {
           return MO.getReg().isPhysical() || isOnlyReadBelow(MO.getReg(), *Target, From);

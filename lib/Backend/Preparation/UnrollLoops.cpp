@@ -18,6 +18,15 @@
 // they wait once for all copies. When the rounds can't be counted, a second loop runs those that
 // are left over.
 //
+// A march through a texture ends where it meets something, so nobody knows which round is the last
+// one. But the places of the next samples are known, and these are read together, some of them in
+// vain:
+//
+//   for (;; p += ray)                   for (;; p = r + ray) {
+//     if (depth(p) < p.z)                 q = p + ray; r = q + ray; a = depth(p); b = depth(q); ...
+//       break;                    =>      if (a < p.z) break;
+//                                         if (b < q.z) break; ...
+//
 //===----------------------------------------------------------------------===//
 
 #include "Analysis/GpuPredicates.h"
@@ -29,12 +38,15 @@
 #include "Optimizer/Generic/Passes.h"
 #include "llvm/Analysis/AssumptionCache.h"
 #include "llvm/Analysis/LoopInfo.h"
+#include "llvm/Analysis/LoopIterator.h"
 #include "llvm/Analysis/OptimizationRemarkEmitter.h"
 #include "llvm/Analysis/ScalarEvolutionExpressions.h"
 #include "llvm/Analysis/TargetTransformInfo.h"
+#include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/Dominators.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"
+#include "llvm/IR/PatternMatch.h"
 #include "llvm/Pass.h"
 #include "llvm/Transforms/Utils/Local.h"
 #include "llvm/Transforms/Utils/LoopSimplify.h"
@@ -42,6 +54,7 @@
 #include "llvm/Transforms/Utils/UnrollLoop.h"
 
 using namespace llvm;
+using namespace llvm::PatternMatch;
 
 namespace zgpu {
 
@@ -68,6 +81,7 @@ private:
   unsigned countRounds(const Loop &L) const;
   unsigned countCopies(const Loop &L) const;
   bool hasUniformRounds(const Loop &L) const;
+  void compareOldCounter(const Loop &L) const;
   void countInFloats(const Loop &L) const;
 
   ScalarEvolutionOnDemand *Evolution = nullptr;
@@ -127,6 +141,19 @@ static bool waitsForMemory(const Instruction &I) {
                   Load->getPointerAddressSpace() == AddressSpace::Constant);
 }
 
+/// A sample that any fiber can take at any time. Others find their level by a look at their
+/// neighbours, or read what the shader may have written.
+static bool isSampleOfAnyTime(const Instruction &I) {
+  switch (getIntrinsicID(&I)) {
+  case Intrinsic::zgpu_fsample:
+  case Intrinsic::zgpu_fsample16_packed:
+  case Intrinsic::zgpu_isample:
+    return !isDerivativeIntrinsicCall(&I) && !readsImageAsTexture(&I);
+  default:
+    return false;
+  }
+}
+
 /// Takes the time of an elementary function.
 static bool waitsForFunction(const Instruction &I) {
   switch (getIntrinsicID(&I)) {
@@ -175,6 +202,35 @@ static bool isChained(const Loop &L, ArrayRef<const Instruction *> Accesses) {
   return any_of(Accesses, [&](const Instruction *I) { return Seen.count(I); });
 }
 
+/// for (i = 1; i <= n; ++i) ends when ++i > n. LLVM can't count its rounds: when n is the largest
+/// number, the counter goes around and the loop never ends. With i >= n it does.
+void UnrollLoops::compareOldCounter(const Loop &L) const {
+  auto *Branch = dyn_cast<BranchInst>(L.getLoopLatch()->getTerminator());
+  auto *End =
+      Branch && Branch->isConditional() ? dyn_cast<ICmpInst>(Branch->getCondition()) : nullptr;
+  if (!End || !End->hasOneUse() || !End->isRelational())
+    return;
+  const unsigned Side = L.isLoopInvariant(End->getOperand(0));
+  Value *const Next = End->getOperand(Side), *const Limit = End->getOperand(1 - Side);
+  auto Stays = Side ? End->getSwappedPredicate() : End->getPredicate(); // Next <= Limit
+  if (!L.contains(Branch->getSuccessor(0)))
+    Stays = CmpInst::getInversePredicate(Stays);
+  Value *Counter = nullptr;
+  const bool IsStep = ICmpInst::isLE(Stays)   ? match(Next, m_Add(m_Value(Counter), m_One()))
+                      : ICmpInst::isGE(Stays) ? match(Next, m_Add(m_Value(Counter), m_AllOnes()))
+                                              : false;
+  if (!IsStep || !L.isLoopInvariant(Limit) || Uniformity->isNotUniform(Limit))
+    return;
+  ScalarEvolution &SE = Evolution->get();
+  auto *Count = dyn_cast<SCEVAddRecExpr>(SE.getSCEV(Counter));
+  if (!Count || Count->getLoop() != &L ||
+      !SE.isLoopEntryGuardedByCond(&L, Stays, Count->getStart(), SE.getSCEV(Limit)))
+    return;
+  End->setPredicate(CmpInst::getFlippedStrictnessPredicate(End->getPredicate()));
+  End->setOperand(Side, Counter);
+  SE.forgetLoop(&L);
+}
+
 /// Do all fibers run the loop equally often, whatever the number is?
 bool UnrollLoops::hasUniformRounds(const Loop &L) const {
   const SCEV *Count = Evolution->get().getBackedgeTakenCount(&L);
@@ -189,10 +245,11 @@ unsigned UnrollLoops::countCopies(const Loop &L) const {
   // Results of all copies are alive together, and more registers would cost waves that are needed.
   constexpr unsigned MostCopies = 8, MostAccesses = 16;
   constexpr unsigned MostCopiesOfUnknown = 4; // the rounds that are left over are slow ones
-  constexpr unsigned MostInParts = 160;       // instructions
-  if (!L.isInnermost() || !L.getLoopLatch() || L.getExitingBlock() != L.getLoopLatch() ||
-      hasUnrollTransformation(&L) == TM_Disable)
+  constexpr unsigned MostReadAhead = 4;       // a march may end with the first of them
+  constexpr unsigned MostInParts = 480;       // instructions
+  if (!L.isInnermost() || !L.getLoopLatch() || hasUnrollTransformation(&L) == TM_Disable)
     return 0;
+  const bool MayEndEarly = L.getExitingBlock() != L.getLoopLatch();
   unsigned Size = 0;
   SmallVector<const Instruction *, 8> Accesses, Functions, Stores;
   for (const BasicBlock *BB : L.blocks())
@@ -208,8 +265,12 @@ unsigned UnrollLoops::countCopies(const Loop &L) const {
       if (waitsForFunction(I))
         Functions.push_back(&I);
     }
+  if (MayEndEarly && (!Stores.empty() || !all_of(Accesses, [](const Instruction *Access) {
+        return isSampleOfAnyTime(*Access);
+      })))
+    return 0;
   // Elementary functions take less time: two rounds fill it.
-  const bool WaitsForFunctions = Accesses.empty() && Functions.size() > 1;
+  const bool WaitsForFunctions = Accesses.empty() && Functions.size() > 1 && !MayEndEarly;
   if (WaitsForFunctions)
     Accesses = std::move(Functions);
   if (Accesses.empty() || Accesses.size() > MostAccesses / 2 || isChained(L, Accesses) ||
@@ -220,7 +281,14 @@ unsigned UnrollLoops::countCopies(const Loop &L) const {
     return 0;
   unsigned Copies = std::min({WaitsForFunctions ? 2 : MostCopies, MostInParts / Size,
                               MostAccesses / unsigned(Accesses.size())});
-  const unsigned Rounds = Evolution->get().getSmallConstantTripCount(&L);
+  const unsigned Rounds = Evolution->get().getSmallConstantTripCount(&L, L.getLoopLatch());
+  if (MayEndEarly) {
+    Copies = std::min(Copies, MostReadAhead);
+    if (!Rounds)
+      return Copies > 1 ? Copies : 0;
+  }
+  if (!Rounds && isa<SCEVCouldNotCompute>(Evolution->get().getBackedgeTakenCount(&L)))
+    compareOldCounter(L);
   if (!Rounds)
     return hasUniformRounds(L) ? PowerOf2Floor(std::min(MostCopiesOfUnknown, Copies)) : 0;
   while (Rounds % Copies)
@@ -262,6 +330,41 @@ void UnrollLoops::countInFloats(const Loop &L) const {
   }
 }
 
+/// Arithmetic: it gives the same in front of a branch.
+static bool isComputedAnywhere(const Instruction &I) {
+  if (isa<CallInst>(I))
+    return getIntrinsicID(&I) && cast<CallInst>(I).doesNotAccessMemory() &&
+           !isDerivativeIntrinsicCall(&I) && !isSubgroupIntrinsicCall(&I);
+  return isa<FreezeInst>(I) || (!isa<PHINode>(I) && isSafeToSpeculativelyExecute(&I));
+}
+
+/// Moves the samples of all copies in front of the first exit, with what computes their places.
+static void readAhead(Loop &L, LoopInfo &LI) {
+  LoopBlocksRPO Blocks(&L);
+  Blocks.perform(&LI);
+  SmallPtrSet<const Instruction *, 32> Moving;
+  for (BasicBlock *BB : Blocks)
+    for (Instruction &I : *BB) {
+      if (BB == L.getHeader() || !isSampleOfAnyTime(I))
+        continue;
+      SmallSetVector<const Instruction *, 32> Chain;
+      Chain.insert(&I);
+      for (unsigned Next = 0; Next != Chain.size(); ++Next)
+        for (const Value *Operand : Chain[Next]->operands())
+          if (auto *Source = dyn_cast<Instruction>(Operand);
+              Source && L.contains(Source) && Source->getParent() != L.getHeader())
+            Chain.insert(Source);
+      if (all_of(Chain, [](const Instruction *Source) {
+            return isSampleOfAnyTime(*Source) || isComputedAnywhere(*Source);
+          }))
+        Moving.insert(Chain.begin(), Chain.end());
+    }
+  for (BasicBlock *BB : Blocks)
+    for (Instruction &I : make_early_inc_range(*BB))
+      if (Moving.count(&I))
+        I.moveBefore(L.getHeader()->getTerminator());
+}
+
 bool UnrollLoops::runOnFunction(Function &F) {
   LoopInfo &LI = getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
   if (LI.empty())
@@ -280,6 +383,7 @@ bool UnrollLoops::runOnFunction(Function &F) {
   for (Loop *L : reverse(Loops)) { // inner ones first
     const unsigned Rounds = countRounds(*L);
     const unsigned Copies = Rounds ? Rounds : countCopies(*L);
+    const bool MayEndEarly = L->getExitingBlock() != L->getLoopLatch();
     if (!Copies)
       continue;
     Changed = true;
@@ -293,13 +397,17 @@ bool UnrollLoops::runOnFunction(Function &F) {
     formLCSSARecursively(*L, DT, &LI, SE);
     UnrollLoopOptions Options{/*Count=*/Copies,
                               /*Force=*/true,
-                              /*Runtime=*/!Rounds && !SE->getSmallConstantTripCount(L),
+                              /*Runtime=*/!Rounds && !MayEndEarly &&
+                                  !SE->getSmallConstantTripCount(L),
                               /*AllowExpensiveTripCount=*/false,
                               /*UnrollRemainder=*/false,
                               /*ForgetAllSCEV=*/false};
     if (UnrollLoop(L, Options, &LI, SE, &DT, &AC, &TTI, &Remarks, /*PreserveLCSSA=*/!Rounds) ==
-        LoopUnrollResult::PartiallyUnrolled)
+        LoopUnrollResult::PartiallyUnrolled) {
       countInFloats(*L);
+      if (MayEndEarly)
+        readAhead(*L, LI);
+    }
   }
   if (Changed)
     for (Instruction &I : make_early_inc_range(instructions(F)))

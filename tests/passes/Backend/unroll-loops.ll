@@ -189,3 +189,100 @@ loop:
 end:
   ret <4 x float> %more
 }
+
+; A loop that includes its last number is counted, too, when it doesn't begin behind it.
+; CHECK-LABEL: define {{.*}}@upTo
+; CHECK-COUNT-5: call <4 x float> @llvm.zgpu.fsample
+; CHECK: ret
+; CHECK-LABEL: define {{.*}}@mayBeginBehind
+; CHECK-COUNT-1: call <4 x float> @llvm.zgpu.fsample
+; CHECK-NOT: call
+; CHECK: ret
+define <4 x float> @upTo() {
+entry:
+  %n = load i32, i32 addrspace(2)* null
+  %none = icmp slt i32 %n, 1
+  br i1 %none, label %end, label %loop
+loop:
+  %i = phi i32 [ 1, %entry ], [ %next, %loop ]
+  %sum = phi <4 x float> [ zeroinitializer, %entry ], [ %more, %loop ]
+  %x = sitofp i32 %i to float
+  %at = insertelement <2 x float> zeroinitializer, float %x, i32 0
+  %s = call <4 x float> @llvm.zgpu.fsample.v4f32.v2f32.i32(i32 32, i32 0, i32 0, <2 x i32> zeroinitializer, i32 0, <2 x float> %at, i32 undef)
+  %more = fadd <4 x float> %sum, %s
+  %next = add i32 %i, 1
+  %over = icmp sgt i32 %next, %n
+  br i1 %over, label %end, label %loop
+end:
+  %all = phi <4 x float> [ zeroinitializer, %entry ], [ %more, %loop ]
+  ret <4 x float> %all
+}
+
+define <4 x float> @mayBeginBehind(i32 %first) {
+entry:
+  %n = load i32, i32 addrspace(2)* null
+  br label %loop
+loop:
+  %i = phi i32 [ %first, %entry ], [ %next, %loop ]
+  %sum = phi <4 x float> [ zeroinitializer, %entry ], [ %more, %loop ]
+  %x = sitofp i32 %i to float
+  %at = insertelement <2 x float> zeroinitializer, float %x, i32 0
+  %s = call <4 x float> @llvm.zgpu.fsample.v4f32.v2f32.i32(i32 32, i32 0, i32 0, <2 x i32> zeroinitializer, i32 0, <2 x float> %at, i32 undef)
+  %more = fadd <4 x float> %sum, %s
+  %next = add i32 %i, 1
+  %over = icmp sgt i32 %next, %n
+  br i1 %over, label %end, label %loop
+end:
+  ret <4 x float> %more
+}
+
+; A march reads four samples before it asks for the end. Those that look at their neighbours stay behind
+; it.
+; CHECK-LABEL: define {{.*}}@march
+; CHECK-COUNT-4: call <4 x float> @llvm.zgpu.fsample
+; CHECK: br
+; CHECK-NOT: call
+; CHECK: ret
+; CHECK-LABEL: define {{.*}}@asksNeighbours
+; CHECK-COUNT-1: call <4 x float> @llvm.zgpu.fsample
+; CHECK-NOT: call
+; CHECK: ret
+define float @march() {
+entry:
+  br label %loop
+loop:
+  %i = phi i32 [ 0, %entry ], [ %next, %more ]
+  %x = phi float [ 0.0, %entry ], [ %there, %more ]
+  %at = insertelement <2 x float> zeroinitializer, float %x, i32 0
+  %s = call <4 x float> @llvm.zgpu.fsample.v4f32.v2f32.i32(i32 32, i32 0, i32 0, <2 x i32> zeroinitializer, i32 2, <2 x float> %at, i32 0)
+  %depth = extractelement <4 x float> %s, i32 0
+  %hit = fcmp olt float %depth, %x
+  br i1 %hit, label %end, label %more
+more:
+  %there = fadd float %x, 0.125
+  %next = add nuw nsw i32 %i, 1
+  %again = icmp ult i32 %next, 64
+  br i1 %again, label %loop, label %end
+end:
+  ret float %x
+}
+
+define float @asksNeighbours() {
+entry:
+  br label %loop
+loop:
+  %i = phi i32 [ 0, %entry ], [ %next, %more ]
+  %x = phi float [ 0.0, %entry ], [ %there, %more ]
+  %at = insertelement <2 x float> zeroinitializer, float %x, i32 0
+  %s = call <4 x float> @llvm.zgpu.fsample.v4f32.v2f32.i32(i32 32, i32 0, i32 0, <2 x i32> zeroinitializer, i32 0, <2 x float> %at, i32 0)
+  %depth = extractelement <4 x float> %s, i32 0
+  %hit = fcmp olt float %depth, %x
+  br i1 %hit, label %end, label %more
+more:
+  %there = fadd float %x, 0.125
+  %next = add nuw nsw i32 %i, 1
+  %again = icmp ult i32 %next, 64
+  br i1 %again, label %loop, label %end
+end:
+  ret float %x
+}

@@ -50,9 +50,10 @@ std::vector<SummaryLine> summarize(StringRef Object) {
       {"registers",
        (Twine(Info.fullRegs) + " full, " + Twine(Info.halfRegs) + " half, of four components each")
            .str()}};
+  const unsigned Fibers = (Info.waveSize & 0xFFFF) * (Info.flags & ShaderRunsDoubleWaves ? 2 : 1);
   if (Info.chipMaxWaves) // nobody counts them for a program that was written by hand
     Lines.push_back({"waves", (Twine(Info.maxWaves) + " of " + Twine(Info.chipMaxWaves) +
-                               " at a time, with " + Twine(Info.waveSize & 0xFFFF) + " fibers each")
+                               " at a time, with " + Twine(Fibers) + " fibers each")
                                   .str()});
   Lines.push_back({"local memory", (Twine(getSharedBytes(Object)) + " bytes shared, " +
                                     Twine(Info.stackSize) + " bytes for each fiber")

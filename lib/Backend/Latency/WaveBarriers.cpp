@@ -1,7 +1,7 @@
 //===- WaveBarriers.cpp - A wave doesn't wait for itself ------------------===//
 //
-// A small work group is one wave. Its fibers get to a barrier together, and local memory answers a
-// wave in order:
+// A small work group is one wave, which may be a doubled one. Its fibers get to a barrier together,
+// and local memory answers a wave in order:
 //
 //   STL a; FENCEl; FENCEg; BARl; b = LDL       =>      STL a; FENCEg; b = LDL
 //
@@ -12,7 +12,9 @@
 
 #include "Backend/Latency/Passes.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
+#include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
+#include "llvm/CodeGen/MachineFrameInfo.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/IR/Module.h"
 
@@ -20,10 +22,31 @@ using namespace llvm;
 
 namespace zgpu {
 
-static bool isOneWave(const ZGPUTargetMachine &TM, const Function &F) {
-  const auto [X, Y, Z] = TM.getWorkGroupSize(F);
+/// Two waves together are as fast as two alone, and run more fibers at a time when the number of
+/// waves is what limits them. Then each work group of MF gets a doubled one: the size is decided
+/// here, as if the front end had asked for it. Returns whether it is.
+static bool runsAsDoubledWave(const MachineFunction &MF, ZGPUTargetMachine &TM, uint64_t Items) {
+  const Module &M = *MF.getFunction().getParent();
+  CompileOptions &Opts = TM.getCompileOptions();
+  if (Items > TM.getWaveSize(Wavesize_Double) || !isOwnGraphicsModule(&M) ||
+      getShaderLangFirstElement(&M) != ShaderType::Compute || Opts.WaveSizeHint ||
+      Opts.EnableDynamicWaveSize || MF.getFrameInfo().hasCalls())
+    return false;
+  const unsigned Registers =
+      std::max(1u, ZGPURegisterInfo::getRegFootprint(MF, TM.getRegFileMode() == RegFile_Merged));
+  if (getForcedWaveSize(ShaderType::Compute, Registers, Items, TM.HasBarrier, TM.ShareMode) ==
+          Wavesize_Single ||
+      2 * TM.getNumWaves(Registers, Wavesize_Double) <= TM.getNumWaves(Registers, Wavesize_Single))
+    return false;
+  Opts.WaveSizeHint = TM.WSizeModePerFiberMode = Wavesize_Double;
+  TM.setWaveMode(Wavesize_Double);
+  return true;
+}
+
+static bool isOneWave(const MachineFunction &MF, ZGPUTargetMachine &TM) {
+  const auto [X, Y, Z] = TM.getWorkGroupSize(MF.getFunction());
   const uint64_t Items = uint64_t(X) * Y * Z;
-  return Items && Items <= TM.getWaveSize(Wavesize_Single);
+  return Items && (Items <= TM.getWaveSize(Wavesize_Single) || runsAsDoubledWave(MF, TM, Items));
 }
 
 namespace {
@@ -37,7 +60,7 @@ public:
   bool runOnMachineFunction(MachineFunction &MF) override {
     ZGPUTargetMachine &TM = getTargetMachine(MF);
     const Function &F = MF.getFunction();
-    if (!TM.HasBarrier || !isOneWave(TM, F))
+    if (!TM.HasBarrier || !isOneWave(MF, TM))
       return false;
     for (MachineBasicBlock &MBB : MF)
       for (MachineInstr &MI : make_early_inc_range(MBB))

@@ -142,16 +142,11 @@ static bool waitsForMemory(const Instruction &I) {
 }
 
 /// A sample that any fiber can take at any time. Others find their level by a look at their
-/// neighbours, or read what the shader may have written.
+/// neighbours, and what reads a single texel may name one that isn't there.
 static bool isSampleOfAnyTime(const Instruction &I) {
-  switch (getIntrinsicID(&I)) {
-  case Intrinsic::zgpu_fsample:
-  case Intrinsic::zgpu_fsample16_packed:
-  case Intrinsic::zgpu_isample:
-    return !isDerivativeIntrinsicCall(&I) && !readsImageAsTexture(&I);
-  default:
-    return false;
-  }
+  const unsigned ID = getIntrinsicID(&I);
+  return (ID == Intrinsic::zgpu_fsample || ID == Intrinsic::zgpu_fsample16_packed) &&
+         !isDerivativeIntrinsicCall(&I);
 }
 
 /// Takes the time of an elementary function.

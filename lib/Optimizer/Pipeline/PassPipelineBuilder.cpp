@@ -128,6 +128,8 @@ void PassPipelineBuilder::populateInitialPipeline(PassPlan &Plan) {
 }
 
 void PassPipelineBuilder::addLoopPasses(PassPlan &Plan) const {
+  if (!LeavesArrays && !DisableUnrollLoops && !SkipLoopUnroll)
+    Plan.add(createRoundsOfArraysPass);
   Plan.add(createFreezeValuesPass);
   Plan.add(createRotateLoopsPass);
   Plan.add(createPrecomputeLoopPass); // while counters are compared with `<`

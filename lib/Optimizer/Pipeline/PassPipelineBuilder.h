@@ -50,6 +50,7 @@ public:
   bool AlwaysInlineFirst = false;
   bool IsForRays = false;
   bool ConvertFSOutputsToHalf = false;
+  bool LeavesArrays = false;     ///< the driver allows indices behind the end
   bool BranchOnSwitches = false; ///< samples that a uniform multiplies with 0 aren't taken
 
   /// Writes the settings that LLVM's passes find in the module. A threshold of 0 stands for the

@@ -16,6 +16,10 @@ llvm::ModulePass *createReplaceIDIVPass();
 /// Copies of shared arrays go when nobody writes to them; see ArrayCopies.cpp.
 llvm::FunctionPass *createArrayCopyElisionPass();
 
+/// A loop over a short array gets its number of rounds from it; see RoundsOfArrays.cpp. Not for
+/// shaders that may use indices behind the end.
+llvm::FunctionPass *createRoundsOfArraysPass();
+
 /// Sums and products begin with what is there early; see Regrouping.cpp. LeavesLoops: LLVM's licm
 /// follows.
 llvm::FunctionPass *createScalarVectorReassociatePass(bool LeavesLoops);

@@ -83,12 +83,12 @@ private:
   Readiness getReadiness(const Value *V) const;
   void noteReadiness(const Instruction &I);
   void describe(Part &P, const Instruction &Root) const;
-  bool isAlone(const Instruction &Root, size_t NumParts) const;
+  bool isAlone(const Instruction &Root, ArrayRef<Part> Parts) const;
   Value *regroup(SmallVector<Part, 8> Parts, Instruction &Root, FastMathFlags Flags);
   Value *takeOutFactor(SmallVector<Part, 8> Parts, Instruction &Root, FastMathFlags Flags);
   Value *note(Value *V);
   Value *emit(ArrayRef<Part> Parts, Instruction &Root, FastMathFlags Flags);
-  Value *emitHalves(ArrayRef<Part> Parts, Instruction &Root, FastMathFlags Flags);
+  Value *emitSideBySide(ArrayRef<Part> Parts, Instruction &Root, FastMathFlags Flags);
 
   const bool LeavesLoops; ///< somebody moves what a loop doesn't change
   DenseMap<const Value *, Readiness> Known;
@@ -264,28 +264,37 @@ Value *ScalarVectorReassociate::emit(ArrayRef<Part> Parts, Instruction &Root, Fa
   return Result;
 }
 
-/// Is a long sum the only one in its block? Then each addition waits for the one before.
-bool ScalarVectorReassociate::isAlone(const Instruction &Root, size_t NumParts) const {
-  constexpr size_t LongSum = 8;
-  if (LeavesLoops || !isSum(Root) || NumParts < LongSum)
+/// Is nothing else to be added when the last parts of a long sum arrive? Then each addition waits
+/// for the one before.
+bool ScalarVectorReassociate::isAlone(const Instruction &Root, ArrayRef<Part> Parts) const {
+  constexpr size_t LongSum = 8, FewOthers = 3;
+  if (LeavesLoops || !isSum(Root) || Parts.size() < LongSum)
     return false;
-  const auto NumSums = count_if(make_range(Root.getParent()->begin(), Root.getIterator()),
-                                [](const Instruction &I) { return isSum(I); });
-  return size_t(NumSums) < 2 * NumParts;
+  unsigned Last = 0;
+  for (const Part &P : Parts)
+    Last = std::max(Last, P.Wait);
+  const auto NumSums = count_if(
+      make_range(Root.getParent()->begin(), Root.getIterator()),
+      [&](const Instruction &I) { return isSum(I) && getReadiness(&I).Cycle / Late >= Last; });
+  return size_t(NumSums) < FewOthers * Parts.size();
 }
 
-/// Two sums that run side by side. Later passes would make a single one of them again, if they
+/// Four sums that run side by side. Later passes would make a single one of them again, if they
 /// could.
-Value *ScalarVectorReassociate::emitHalves(ArrayRef<Part> Parts, Instruction &Root,
-                                           FastMathFlags Flags) {
-  SmallVector<Part, 8> Halves[2];
+Value *ScalarVectorReassociate::emitSideBySide(ArrayRef<Part> Parts, Instruction &Root,
+                                               FastMathFlags Flags) {
+  constexpr unsigned NumSums = 4;
+  SmallVector<Part, 8> Shares[NumSums];
   for (const auto &P : enumerate(Parts))
-    Halves[P.index() % 2].push_back(P.value());
-  Value *First = emit(Halves[0], Root, Flags), *Second = emit(Halves[1], Root, Flags);
+    Shares[P.index() % NumSums].push_back(P.value());
+  Value *Sums[NumSums];
+  for (unsigned I = 0; I != NumSums; ++I)
+    Sums[I] = emit(Shares[I], Root, Flags);
   IRBuilder<> B(&Root);
   Flags.setAllowReassoc(false);
   B.setFastMathFlags(Flags);
-  return note(B.CreateFAdd(First, Second));
+  auto Add = [&](Value *First, Value *Second) { return note(B.CreateFAdd(First, Second)); };
+  return Add(Add(Sums[0], Sums[1]), Add(Sums[2], Sums[3]));
 }
 
 /// What takes Root's place; null when its order is the best one.
@@ -300,7 +309,7 @@ Value *ScalarVectorReassociate::regroup(SmallVector<Part, 8> Parts, Instruction 
   auto GetKey = [](const Part &P) { return std::make_pair(P.IsVarying, P.Wait); };
   auto IsEarlier = [&](const Part &A, const Part &B) { return GetKey(A) < GetKey(B); };
   if (is_sorted(Parts, IsEarlier))
-    return isAlone(Root, Parts.size()) ? emitHalves(Parts, Root, Flags) : nullptr;
+    return isAlone(Root, Parts) ? emitSideBySide(Parts, Root, Flags) : nullptr;
   stable_sort(Parts, IsEarlier);
   // The sum begins with what is no product: then all products are a part of an addition.
   auto First = find_if(Parts, [&](const Part &P) {
@@ -308,7 +317,7 @@ Value *ScalarVectorReassociate::regroup(SmallVector<Part, 8> Parts, Instruction 
   });
   if (First != Parts.end() && !IsEarlier(Parts[0], *First))
     std::rotate(Parts.begin(), First, First + 1);
-  return isAlone(Root, Parts.size()) ? emitHalves(Parts, Root, Flags) : emit(Parts, Root, Flags);
+  return isAlone(Root, Parts) ? emitSideBySide(Parts, Root, Flags) : emit(Parts, Root, Flags);
 }
 
 /// Is a product read by one product at most? Sums take it into themselves.

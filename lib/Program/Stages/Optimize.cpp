@@ -236,6 +236,8 @@ static void setUpPipeline(PassPipelineBuilder &Builder, const Compiler &Shader, 
   Builder.DisableUnrollLoops = M.getNamedMetadata(ModuleName::HasCoopMat);
   Builder.LoopUnrollFactor = Options.LoopUnrollFactor;
   Builder.ArrayRegisters = getArrayRegisters(Options);
+  Builder.LeavesArrays = Options.EnableRobustBufferAccess || Options.EnableRobustBufferAccess2 ||
+                         Data.EnableOOBCheckForRelConstMem || Data.EnableLMOOBCheck;
   Builder.LateCFGSimplification = getTargetFeatureFlag(ChipFlag::ZF_LATE_CFG_SIMPLIFICATION);
   Builder.DisableLoopPasses = !(Met & ShaderFlag::HasLoop);
   Builder.EarlyMemCpyOpt = Met & HasMemoryCopy;

@@ -1,7 +1,8 @@
 ; RUN: zgpu-run -chip=o100v1 -codegen -O=2 %s | FileCheck %s
-; RUN: sed 's/size(i32 8/size(i32 128/' %s | zgpu-run -chip=o100v1 -codegen -O=2 - | FileCheck %s --check-prefix=WAVES
+; RUN: sed 's/size(i32 8/size(i32 128/' %s | zgpu-run -chip=o100v1 -codegen -O=2 - | FileCheck %s
+; RUN: sed 's/size(i32 8/size(i32 256/' %s | zgpu-run -chip=o100v1 -codegen -O=2 - | FileCheck %s --check-prefix=WAVES
 
-; Eight fibers are one wave, where the driver can't ask for smaller ones. Nobody waits for them, and local
+; Eight fibers are one wave, where the driver can't ask for smaller ones, and 128 are a doubled one. Nobody waits for them, and local
 ; memory keeps their order. Other groups see what they have written to buffers.
 ; CHECK-NOT: {{ BAR|FENCEl}}
 ; CHECK: FENCEg

@@ -72,12 +72,12 @@ define void @sharedFactor(float %a, float %b, float %c, float %s, float* %out) {
   ret void
 }
 
-; A long sum that is alone becomes two, which don't wait for each other. That comes last, so that no pass
+; A long sum that is alone becomes four, which don't wait for each other. That comes last, so that no pass
 ; joins them again.
-; RUN: zgpu-run -optimise %s | FileCheck %s --check-prefix=HALVES
-; HALVES-LABEL: @alone(
-; HALVES: fadd nsz arcp contract afn float
-; HALVES-NEXT: ret
+; RUN: zgpu-run -optimise %s | FileCheck %s --check-prefix=SIDES
+; SIDES-LABEL: @alone(
+; SIDES-COUNT-3: fadd nsz arcp contract afn float
+; SIDES-NEXT: ret
 define float @alone(<4 x float> %a, <4 x float> %b) {
   %a0 = extractelement <4 x float> %a, i32 0
   %a1 = extractelement <4 x float> %a, i32 1

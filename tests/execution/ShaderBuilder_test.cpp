@@ -9,8 +9,13 @@
 #include "../Frontend/Builder/TestShader.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ResourceUsage.h"
+#include "Frontend/Builder/Assignment.h"
 #include "Frontend/Builder/BuiltInFunctions.h"
+#include "Frontend/Builder/Conversions.h"
+#include "Frontend/Builder/Indexing.h"
+#include "Frontend/Builder/InterfaceCopies.h"
 #include "Frontend/Builder/MatrixFunctions.h"
+#include "Frontend/Builder/Operations.h"
 #include "Optimizer/Generic/PassRunner.h"
 #include "Optimizer/Pipeline/PassPipelineBuilder.h"
 #include "llvm/Support/MathExtras.h"
@@ -205,8 +210,8 @@ TEST(ShaderBuilder, BuiltInFunctions) {
   S.expect("exponent", Exponent, {4, 0, 0, 10});
   S.expect("modf", generateModf(B, F({-2.5, 7}), Whole), {-0.5, 0});
   S.expect("whole", Whole, {-2, 7});
-  S.expect("isnan", B.generateIsNan(F({NaN, Inf})), {1, 0});
-  S.expect("isinf", B.generateIsInf(F({NaN, -Inf})), {0, 1});
+  S.expect("isnan", generateIsNan(B, F({NaN, Inf})), {1, 0});
+  S.expect("isinf", generateIsInf(B, F({NaN, -Inf})), {0, 1});
 
   auto Matrix = [&](std::initializer_list<double> V, unsigned Columns) {
     Operand *O = F(V);
@@ -262,17 +267,17 @@ TEST(ShaderBuilder, VariablesAndFlow) {
   // What is known of a variable is forgotten where another path comes in.
   Operand *V = S.variable(ST_VEC4);
   V->mValueCache = B.createValueCache();
-  B.generateAssignment(V, F({1, 2, 3, 4}));
-  B.generateAssignment(Part(V, {1, 0}), Part(V, {2, 3}));
+  generateAssignment(B, V, F({1, 2, 3, 4}));
+  generateAssignment(B, Part(V, {1, 0}), Part(V, {2, 3}));
   S.expect("v.yx = v.zw", V, {4, 3, 3, 4});
-  If(I({1}), [&] { B.generateAssignment(Part(V, {0}), F({10})); });
-  If(I({0}), [&] { B.generateAssignment(Part(V, {3}), F({99})); });
+  If(I({1}), [&] { generateAssignment(B, Part(V, {0}), F({10})); });
+  If(I({0}), [&] { generateAssignment(B, Part(V, {3}), F({99})); });
   S.expect("if", V, {10, 3, 3, 4});
   S.expect("v.wzyx", Part(V, {3, 2, 1, 0}), {4, 3, 3, 10});
-  S.expect("v.wzyx[i]", B.generateIndexing(Part(V, {3, 2, 1, 0}), I({3})), {10});
-  B.generateAssignment(B.generateIndexing(V, I({1})), F({7}));
+  S.expect("v.wzyx[i]", generateIndexing(B, Part(V, {3, 2, 1, 0}), I({3})), {10});
+  generateAssignment(B, generateIndexing(B, V, I({1})), F({7}));
   S.expect("v[i] = ...", V, {10, 7, 3, 4});
-  S.expect("v.x++", B.generateIncDec(Part(V, {0}), EOpPostIncrement), {10});
+  S.expect("v.x++", generateIncDec(B, Part(V, {0}), EOpPostIncrement), {10});
   S.expect("v.x++", Part(V, {0}), {11});
 
   // A loop: for (i = 0; i < 5; ++i) sum += i;
@@ -280,32 +285,32 @@ TEST(ShaderBuilder, VariablesAndFlow) {
   Operand *Sum = S.variable(ST_SCALAR, BasicType::Int);
   Counter->mValueCache = B.createValueCache();
   Sum->mValueCache = B.createValueCache();
-  B.generateAssignment(Counter, I({0}));
-  B.generateAssignment(Sum, I({0}));
+  generateAssignment(B, Counter, I({0}));
+  generateAssignment(B, Sum, I({0}));
   BasicBlock *Head = B.createBasicBlock(), *Body = B.createBasicBlock();
   BasicBlock *After = B.createBasicBlock();
   B.createBranchAndSetInsertBlock(Head);
-  Operand *Goes = B.generateCompare(EOpLessThan, Counter, nullptr, I({5}), nullptr);
+  Operand *Goes = generateCompare(B, EOpLessThan, Counter, nullptr, I({5}), nullptr);
   B.createCondBranchFromCurrent(Body, After, B.convertToBool(B.getOperandValue(Goes).mValues[0]));
   B.setInsertBlock(Body);
-  B.generateAssignment(Sum, B.generateBinaryOperator(Sum, Counter, EOpAdd));
-  B.generateIncDec(Counter, EOpPreIncrement);
+  generateAssignment(B, Sum, generateBinaryOperator(B, Sum, Counter, EOpAdd));
+  generateIncDec(B, Counter, EOpPreIncrement);
   B.createBranch(Head);
   B.setInsertBlock(After);
   S.expect("loop", Sum, {10});
 
   // Numbers of different kinds.
   Operand *Half = S.variable(ST_VEC2, BasicType::Float, EvpqMedium);
-  B.generateAssignment(Half, F({1.0 / 3, 2048.7}));
+  generateAssignment(B, Half, F({1.0 / 3, 2048.7}));
   S.expect("mediump", Half, {0.333251953125, 2048});
-  S.expect("mediump * highp", B.generateBinaryOperator(Half, F({3}), EOpMul),
+  S.expect("mediump * highp", generateBinaryOperator(B, Half, F({3}), EOpMul),
            {0.999755859375, 6144});
-  S.expect("int(x)", B.generateConversion(F({-2.7, 3.9}), EOpConvFloatToInt, E_WIDTH_SINGLE),
+  S.expect("int(x)", generateConversion(B, F({-2.7, 3.9}), EOpConvFloatToInt, E_WIDTH_SINGLE),
            {-2, 3});
-  S.expect("a / 0", B.generateBinaryOperator(I({-7, 9}), I({2, 2}), EOpDiv), {-3, 4});
+  S.expect("a / 0", generateBinaryOperator(B, I({-7, 9}), I({2, 2}), EOpDiv), {-3, 4});
   S.expect("select",
-           B.selectComponents(B.generateVectorCompare(F({1, 5}), F({3, 3}), EOpLessThan),
-                              F({10, 20}), F({30, 40})),
+           selectComponents(B, generateVectorCompare(B, F({1, 5}), F({3, 3}), EOpLessThan),
+                            F({10, 20}), F({30, 40})),
            {10, 40});
 
   // Matrices in variables, by columns.
@@ -313,9 +318,9 @@ TEST(ShaderBuilder, VariablesAndFlow) {
   LLVMOperand Values = *F({1, 2, 3, 4, 5, 6})->getLLVMOperand();
   Values.mColSize = 2;
   Values.mRowSize = 3;
-  B.generateAssignment(M, B.createOperand(Values, 0));
-  S.expect("m[i]", B.generateIndexing(M, I({1})), {4, 5, 6});
-  B.generateAssignment(B.generateIndexing(M, I({0})), F({7, 8, 9}));
+  generateAssignment(B, M, B.createOperand(Values, 0));
+  S.expect("m[i]", generateIndexing(B, M, I({1})), {4, 5, 6});
+  generateAssignment(B, generateIndexing(B, M, I({0})), F({7, 8, 9}));
   S.expect("m * v", generateMatrixTimesVector(B, M, F({1, 10})), {47, 58, 69});
   S.expect("m * 2", generateMatrixTimesScalar(B, M, F({2})), {14, 16, 18, 8, 10, 12});
   S.run(0);
@@ -331,8 +336,8 @@ TEST(ShaderBuilder, BlendEquations) {
   CodeGenHelper &B = *S;
   for (unsigned I = 0; I < array_lengthof(Expected); ++I) {
     Operand *Result =
-        B.generateBlendEquation(S.value({0.4, 0.2, 0, 0.5}), S.value({0.5, 0.25, 1, 1}),
-                                B.getOperandValue(S.whole({double(I)})).mValues[0], 0xFFFF);
+        generateBlendEquation(B, S.value({0.4, 0.2, 0, 0.5}), S.value({0.5, 0.25, 1, 1}),
+                              B.getOperandValue(S.whole({double(I)})).mValues[0], 0xFFFF);
     LLVMOperand Colour = B.getOperandValue(Result);
     Colour.mSize = 3;
     S.expect(("equation " + std::to_string(I)).c_str(), B.createOperand(Colour, 0),

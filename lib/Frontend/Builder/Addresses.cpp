@@ -19,26 +19,29 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/Addresses.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
-#include "Frontend/Builder/CodeGenHelper.h"
+#include "Frontend/Builder/Types.h"
+#include "Request/CompileData.h"
 
 using namespace llvm;
 
 namespace zcc {
 
-void CodeGenHelper::markNamedPointerPrecise(Value *V, bool Precise, bool Invariant) {
+void markNamedPointerPrecise(CodeGenHelper &Builder, Value *V, bool Precise, bool Invariant) {
   Type *Ty = V->getType();
   if (Ty->isPointerTy() && zgpu::isNamedAddressSpace(Ty->getPointerAddressSpace()))
-    setPreciseInvariant(V, Precise, Invariant);
+    Builder.setPreciseInvariant(V, Precise, Invariant);
 }
 
 /// The type of the integers that addresses of this space are computed with.
-IntegerType *CodeGenHelper::getAddressType(Value *Base) const {
+static IntegerType *getAddressType(const CodeGenHelper &Builder, Value *Base) {
   assert(Base->getType()->isPointerTy() && "basePtrType is NULL!");
-  const bool IsWide = isGlobalPointerType(Base->getType()) &&
-                      getModule()->getDataLayout().getPointerSize(zgpu::AddressSpace::Global) == 8;
-  return IsWide ? mInt64Ty : mInt32Ty;
+  const bool IsWide =
+      isGlobalPointerType(Base->getType()) &&
+      Builder.getModule()->getDataLayout().getPointerSize(zgpu::AddressSpace::Global) == 8;
+  return IsWide ? Builder.mInt64Ty : Builder.mInt32Ty;
 }
 
 /// The address in Base as an integer.
@@ -53,10 +56,11 @@ static Value *createInteger(CodeGenHelper &Builder, Value *Base, IntegerType *In
 }
 
 /// Base + Offset + DynamicOffset, in bytes, as a pointer to Ty.
-Value *CodeGenHelper::createAddress(Value *Base, uint32_t Offset, Value *DynamicOffset, Type *Ty,
-                                    bool Precise, bool Invariant, Instruction *Before) {
-  IntegerType *IntTy = getAddressType(Base);
-  Value *Address = createInteger(*this, Base, IntTy, Before);
+static Value *createAddress(CodeGenHelper &Builder, Value *Base, uint32_t Offset,
+                            Value *DynamicOffset, Type *Ty, bool Precise, bool Invariant,
+                            Instruction *Before) {
+  IntegerType *IntTy = getAddressType(Builder, Base);
+  Value *Address = createInteger(Builder, Base, IntTy, Before);
   auto Add = [&](Value *Distance) {
     auto *Known = dyn_cast<ConstantInt>(Address), *More = dyn_cast<ConstantInt>(Distance);
     if (Known && More)
@@ -64,13 +68,13 @@ Value *CodeGenHelper::createAddress(Value *Base, uint32_t Offset, Value *Dynamic
     else if (Known && Known->isZero())
       Address = Distance;
     else if (!More || !More->isZero())
-      Address = createBinaryOp(Instruction::Add, Address, Distance, "", Before);
+      Address = Builder.createBinaryOp(Instruction::Add, Address, Distance, "", Before);
   };
   Add(ConstantInt::get(IntTy, Offset));
   if (DynamicOffset)
     Add(DynamicOffset->getType() == IntTy
             ? DynamicOffset
-            : createCast(Instruction::ZExt, DynamicOffset, IntTy, 0, "", Before));
+            : Builder.createCast(Instruction::ZExt, DynamicOffset, IntTy, 0, "", Before));
   Type *PtrTy = Ty->getPointerTo(Base->getType()->getPointerAddressSpace());
   // Only an instruction can carry a mark.
   auto *BaseInstruction = dyn_cast<Instruction>(Base);
@@ -78,32 +82,32 @@ Value *CodeGenHelper::createAddress(Value *Base, uint32_t Offset, Value *Dynamic
       Precise || Invariant || (BaseInstruction && BaseInstruction->hasMetadataOtherThanDebugLoc());
   if (isa<ConstantInt>(Address) && !IsMarked)
     return ConstantExpr::getIntToPtr(cast<Constant>(Address), PtrTy);
-  Value *Pointer = createCast(Instruction::IntToPtr, Address, PtrTy, 0, "", Before);
-  setPreciseInvariant(Pointer, Precise, Invariant);
+  Value *Pointer = Builder.createCast(Instruction::IntToPtr, Address, PtrTy, 0, "", Before);
+  Builder.setPreciseInvariant(Pointer, Precise, Invariant);
   return Pointer;
 }
 
-Value *CodeGenHelper::createByteOffsetPointer(Value *Base, Value *Offset, Type *PtrTy, bool Precise,
-                                              bool Invariant) {
-  IntegerType *IntTy = getAddressType(Base);
+Value *createByteOffsetPointer(CodeGenHelper &Builder, Value *Base, Value *Offset, Type *PtrTy,
+                               bool Precise, bool Invariant) {
+  IntegerType *IntTy = getAddressType(Builder, Base);
   if (Offset->getType() != IntTy)
-    Offset = createCast(Instruction::ZExt, Offset, IntTy);
-  Value *Address =
-      createBinaryOp(Instruction::Add, createCast(Instruction::PtrToInt, Base, IntTy), Offset);
-  Value *Pointer = createCast(Instruction::IntToPtr, Address, PtrTy);
-  setPreciseInvariant(Pointer, Precise, Invariant);
+    Offset = Builder.createCast(Instruction::ZExt, Offset, IntTy);
+  Value *Address = Builder.createBinaryOp(
+      Instruction::Add, Builder.createCast(Instruction::PtrToInt, Base, IntTy), Offset);
+  Value *Pointer = Builder.createCast(Instruction::IntToPtr, Address, PtrTy);
+  Builder.setPreciseInvariant(Pointer, Precise, Invariant);
   return Pointer;
 }
 
-Value *CodeGenHelper::createOffsetAddress(Value *Base, uint32_t Offset, int Member, bool Precise,
-                                          bool Invariant, Instruction *Before) {
+Value *createOffsetAddress(CodeGenHelper &Builder, Value *Base, uint32_t Offset, int Member,
+                           bool Precise, bool Invariant, Instruction *Before) {
   Type *Aggregate = Base->getType()->getPointerElementType();
   assert((Member < 0 ? Aggregate->isArrayTy() : Aggregate->isStructTy()) && "baseType is NULL!");
   assert((Member < 0 || unsigned(Member) < Aggregate->getStructNumElements()) &&
          "Element number out of range!");
   Type *Ty =
       Member < 0 ? Aggregate->getArrayElementType() : Aggregate->getStructElementType(Member);
-  Value *Pointer = createAddress(Base, Offset, nullptr, Ty, Precise, Invariant, Before);
+  Value *Pointer = createAddress(Builder, Base, Offset, nullptr, Ty, Precise, Invariant, Before);
   // The place and size of the array around it, for blocks that are chosen at run time.
   if (auto *BaseInstruction = dyn_cast<Instruction>(Base))
     if (MDNode *Range = BaseInstruction->getMetadata("range_info"))
@@ -112,68 +116,106 @@ Value *CodeGenHelper::createOffsetAddress(Value *Base, uint32_t Offset, int Memb
 }
 
 /// An operand for what lies at Address.
-Operand *CodeGenHelper::createAddressOperand(Value *Address) {
+static Operand *createAddressOperand(CodeGenHelper &Builder, Value *Address) {
   LLVMOperand Record = LLVMOperand::atAddress(Address);
   if (auto *Vector = dyn_cast<FixedVectorType>(Address->getType()->getPointerElementType()))
     Record.mSize = std::min(Vector->getNumElements(), MaxComponents);
-  return createOperand(Record, 0);
+  return Builder.createOperand(Record, 0);
 }
 
-Operand *CodeGenHelper::createOffsetAddressOperand(Value *Base, uint32_t Offset, int Member,
-                                                   bool Precise, bool Invariant,
-                                                   Instruction *Before) {
+Operand *createOffsetAddressOperand(CodeGenHelper &Builder, Value *Base, uint32_t Offset,
+                                    int Member, bool Precise, bool Invariant, Instruction *Before) {
   return createAddressOperand(
-      createOffsetAddress(Base, Offset, Member, Precise, Invariant, Before));
+      Builder, createOffsetAddress(Builder, Base, Offset, Member, Precise, Invariant, Before));
 }
 
-Value *CodeGenHelper::createStridedElementAddress(Value *Base, bool IsVector, uint32_t Offset,
-                                                  Value *DynamicOffset, bool Precise,
-                                                  bool Invariant) {
+Value *createStridedElementAddress(CodeGenHelper &Builder, Value *Base, bool IsVector,
+                                   uint32_t Offset, Value *DynamicOffset, bool Precise,
+                                   bool Invariant) {
   Type *Ty = getMatrixVectorType(Base->getType()->getPointerElementType(), IsVector);
-  return createAddress(Base, Offset, DynamicOffset, Ty, Precise, Invariant, nullptr);
+  return createAddress(Builder, Base, Offset, DynamicOffset, Ty, Precise, Invariant, nullptr);
 }
 
-Value *CodeGenHelper::createElementAddress(Value *Base, uint32_t Offset, Value *DynamicOffset,
-                                           bool Precise, bool Invariant, Instruction *Before) {
+Value *createElementAddress(CodeGenHelper &Builder, Value *Base, uint32_t Offset,
+                            Value *DynamicOffset, bool Precise, bool Invariant,
+                            Instruction *Before) {
   Type *Ty = getMatrixColumnType(Base->getType()->getPointerElementType())->getScalarType();
-  return createAddress(Base, Offset, DynamicOffset, Ty, Precise, Invariant, Before);
+  return createAddress(Builder, Base, Offset, DynamicOffset, Ty, Precise, Invariant, Before);
 }
 
-Value *CodeGenHelper::createIndexedLoad(Value *Base, uint32_t Offset, Value *DynamicOffset,
-                                        bool Precise, bool Invariant, Instruction *Before) {
-  return createLoad(createElementAddress(Base, Offset, DynamicOffset, Precise, Invariant, Before),
-                    "", Before);
+Value *createIndexedLoad(CodeGenHelper &Builder, Value *Base, uint32_t Offset, Value *DynamicOffset,
+                         bool Precise, bool Invariant, Instruction *Before) {
+  return Builder.createLoad(
+      createElementAddress(Builder, Base, Offset, DynamicOffset, Precise, Invariant, Before), "",
+      Before);
 }
 
 /// The distance between Base and the element Index, in bytes.
-Instruction *CodeGenHelper::createElementDistance(Value *Base, Value *Index, uint32_t Stride,
-                                                  Instruction *Before) {
+Instruction *createElementDistance(CodeGenHelper &Builder, Value *Base, Value *Index,
+                                   uint32_t Stride, Instruction *Before) {
   const Type *Ty = Base->getType();
   if (Ty->isPointerTy() && zgpu::isNamedAddressSpace(Ty->getPointerAddressSpace()))
-    Index = callIntrinsic(zgpu::Intrinsic::zgpu_imin, mInt32Ty,
-                          {Index, ConstantInt::get(mInt32Ty, INT32_MAX)}, Before);
-  return createBinaryOp(Instruction::Mul, Index, ConstantInt::get(mInt32Ty, Stride), "", Before);
+    Index = Builder.callIntrinsic(zgpu::Intrinsic::zgpu_imin, Builder.mInt32Ty,
+                                  {Index, ConstantInt::get(Builder.mInt32Ty, INT32_MAX)}, Before);
+  return Builder.createBinaryOp(Instruction::Mul, Index, ConstantInt::get(Builder.mInt32Ty, Stride),
+                                "", Before);
 }
 
-Value *CodeGenHelper::createDynamicElementAddress(Value *Base, Value *Index, uint32_t Stride,
-                                                  bool Precise, bool Invariant,
-                                                  Instruction *Before) {
+Value *createDynamicElementAddress(CodeGenHelper &Builder, Value *Base, Value *Index,
+                                   uint32_t Stride, bool Precise, bool Invariant,
+                                   Instruction *Before) {
   assert(Index->getType()->isIntegerTy() && "index->getType()->isIntegerTy()");
   Type *Array = Base->getType()->getPointerElementType();
   assert(Array->isArrayTy() && "dynamic indexing a non-array type");
-  if (Index->getType() != mInt32Ty)
-    Index = createCast(Index->getType()->getIntegerBitWidth() > 32 ? Instruction::Trunc
-                                                                   : Instruction::SExt,
-                       Index, mInt32Ty, 0, "", Before);
-  return createAddress(Base, 0, createElementDistance(Base, Index, Stride, Before),
+  if (Index->getType() != Builder.mInt32Ty)
+    Index = Builder.createCast(Index->getType()->getIntegerBitWidth() > 32 ? Instruction::Trunc
+                                                                           : Instruction::SExt,
+                               Index, Builder.mInt32Ty, 0, "", Before);
+  return createAddress(Builder, Base, 0,
+                       createElementDistance(Builder, Base, Index, Stride, Before),
                        Array->getArrayElementType(), Precise, Invariant, Before);
 }
 
-Operand *CodeGenHelper::createDynamicElementAddressOperand(Value *Base, Value *Index,
-                                                           uint32_t Stride, bool Precise,
-                                                           bool Invariant, Instruction *Before) {
-  return createAddressOperand(
-      createDynamicElementAddress(Base, Index, Stride, Precise, Invariant, Before));
+Operand *createDynamicElementAddressOperand(CodeGenHelper &Builder, Value *Base, Value *Index,
+                                            uint32_t Stride, bool Precise, bool Invariant,
+                                            Instruction *Before) {
+  return createAddressOperand(Builder, createDynamicElementAddress(Builder, Base, Index, Stride,
+                                                                   Precise, Invariant, Before));
+}
+
+bool isGlobalPointerType(const Type *Ty) {
+  return Ty->isPointerTy() && Ty->getPointerAddressSpace() == zgpu::AddressSpace::Global;
+}
+
+bool isVulkanWorkgroupPointer(const CodeGenHelper &Builder, const Type *Ty) {
+  return Builder.isVulkanShader() && Ty->isPointerTy() &&
+         Ty->getPointerAddressSpace() == zgpu::AddressSpace::Local;
+}
+
+static Value *createResourceIndexCall(CodeGenHelper &Builder, Value *Base, Value *Index,
+                                      unsigned IntrinsicID,
+                                      ArrayRef<zgpu::ResourceUsage> Resources) {
+  assert(Index->getType()->isIntegerTy() && "the index of a resource is an integer");
+  auto *ResultTy = dyn_cast<PointerType>(Base->getType());
+  assert(ResultTy && "dyn_cast to basePtrType is Null");
+  Value *BaseNumber = Builder.insertInstruction(new PtrToIntInst(Base, Builder.mInt32Ty));
+  if (Index->getType() != Builder.mInt32Ty)
+    Index = Builder.createCast(Instruction::SExt, Index, Builder.mInt32Ty);
+  Value *Space = ConstantInt::get(Builder.mInt32Ty, ResultTy->getAddressSpace());
+  CallInst *Call = Builder.callIntrinsic(IntrinsicID, {}, {BaseNumber, Index, Space});
+  if (Builder.getCompileData().GLAPIType != 1)
+    zgpu::setResourceUsageMetadata(*Call, Resources);
+  return Builder.insertInstruction(new IntToPtrInst(Call, ResultTy));
+}
+
+Value *createUboIndex(CodeGenHelper &Builder, Value *Base, Value *Index,
+                      ArrayRef<zgpu::ResourceUsage> Resources) {
+  return createResourceIndexCall(Builder, Base, Index, zgpu::Intrinsic::zgpu_ubo_index, Resources);
+}
+
+Value *createSsboIndex(CodeGenHelper &Builder, Value *Base, Value *Index,
+                       ArrayRef<zgpu::ResourceUsage> Resources) {
+  return createResourceIndexCall(Builder, Base, Index, zgpu::Intrinsic::zgpu_ssbo_index, Resources);
 }
 
 } // namespace zcc

@@ -10,7 +10,10 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/Assignment.h"
 #include "Frontend/Builder/BuiltInFunctions.h"
+#include "Frontend/Builder/BuiltInInputs.h"
+#include "Frontend/Builder/InterfaceCopies.h"
 #include "Frontend/Builder/Term.h"
 #include "Frontend/Builder/TextureForms.h"
 #include "Frontend/Builder/Textures.h"
@@ -152,12 +155,14 @@ Colour blend(const BlendInputs &In, unsigned Equation) {
 
 } // namespace
 
-Operand *CodeGenHelper::generateBlendEquation(Operand *Source, Operand *Destination,
-                                              Value *Equation, uint32_t Equations) {
+Operand *generateBlendEquation(CodeGenHelper &Builder, Operand *Source, Operand *Destination,
+                               Value *Equation, uint32_t Equations) {
   BlendInputs In;
   auto Divide = [&](Operand *O, Colour &Plain, Colour &IsFull) {
-    LLVMOperand Record = getOperandValue(O);
-    auto Get = [&](unsigned I) { return Term(*this, Record.mValues[I]).toFloat(mFloat32Ty); };
+    LLVMOperand Record = Builder.getOperandValue(O);
+    auto Get = [&](unsigned I) {
+      return Term(Builder, Record.mValues[I]).toFloat(Builder.mFloat32Ty);
+    };
     Term Alpha = Get(3), IsClear = Alpha.compare(CmpInst::FCMP_OEQ, 0);
     Term IsVisible = Alpha.compare(CmpInst::FCMP_UNE, 0);
     for (unsigned I = 0; I < 3; ++I) {
@@ -170,66 +175,68 @@ Operand *CodeGenHelper::generateBlendEquation(Operand *Source, Operand *Destinat
   Term SourceAlpha = Divide(Source, In.Source, In.IsSourceFull);
   Term DestinationAlpha = Divide(Destination, In.Destination, In.IsDestinationFull);
 
-  BasicBlock *Start = getCurrentBlock(), *Join = createBasicBlock();
-  pushInsertBeforeBlock(Join);
-  SwitchInst *Switch = createSwitch(Equation, Join, NumEquations);
+  BasicBlock *Start = Builder.getCurrentBlock(), *Join = Builder.createBasicBlock();
+  Builder.pushInsertBeforeBlock(Join);
+  SwitchInst *Switch = Builder.createSwitch(Equation, Join, NumEquations);
   PHINode *Both[3]; // where both colours cover the pixel
   for (unsigned C = 0; C < 3; ++C) {
-    Both[C] = PHINode::Create(mFloat32Ty, NumEquations, "", Join);
+    Both[C] = PHINode::Create(Builder.mFloat32Ty, NumEquations, "", Join);
     Both[C]->addIncoming(In.Source[C], Start);
   }
   for (unsigned I = 0; I < NumEquations; ++I) {
     if (!(Equations >> I & 1))
       continue;
-    BasicBlock *Case = createBasicBlock();
-    Switch->addCase(ConstantInt::get(mInt32Ty, I), Case);
-    setInsertBlock(Case);
+    BasicBlock *Case = Builder.createBasicBlock();
+    Switch->addCase(ConstantInt::get(Builder.mInt32Ty, I), Case);
+    Builder.setInsertBlock(Case);
     Colour Blended = blend(In, I);
     for (unsigned C = 0; C < 3; ++C)
       Both[C]->addIncoming(Blended[C], Case);
-    createBranch(Join);
+    Builder.createBranch(Join);
   }
-  popInsertBeforeBlock();
+  Builder.popInsertBeforeBlock();
 
-  setInsertBlock(Join);
+  Builder.setInsertBlock(Join);
   Term Uncovered = 1 - SourceAlpha;
   LLVMOperand Result;
   for (unsigned I = 0; I < 3; ++I) {
-    Term Over = In.Source[I] * (1 - DestinationAlpha) + Term(*this, Both[I]) * DestinationAlpha;
+    Term Over = In.Source[I] * (1 - DestinationAlpha) + Term(Builder, Both[I]) * DestinationAlpha;
     Term Under = Uncovered * In.Destination[I] * DestinationAlpha;
     Result.set(I, SourceAlpha * Over + Under);
   }
   Result.set(3, SourceAlpha + DestinationAlpha * Uncovered);
-  return createOperand(Result, 0);
+  return Builder.createOperand(Result, 0);
 }
 
-void CodeGenHelper::generateAdvancedBlend(Value *Output, const AdvancedBlendInfo &Info,
-                                          Instruction *Before) {
-  BasicBlock *Resumed = getCurrentBlock(), *Head = Before->getParent();
+void generateAdvancedBlend(CodeGenHelper &Builder, Value *Output, const AdvancedBlendInfo &Info,
+                           Instruction *Before) {
+  BasicBlock *Resumed = Builder.getCurrentBlock(), *Head = Before->getParent();
   BasicBlock *Tail = Head->splitBasicBlock(Before);
   Head->getTerminator()->eraseFromParent();
-  pushInsertBeforeBlock(Tail);
+  Builder.pushInsertBeforeBlock(Tail);
 
-  setInsertBlock(Head);
-  Term Equation(
-      *this, getOperandValue(generateFindLsbMsb(*this, Info.mEquationMask, EOpFindMSB)).mValues[0]);
-  BasicBlock *Check = createBasicBlock(), *Blend = createBasicBlock();
-  createCondBranchFromCurrent(Check, Tail, Equation.compare(CmpInst::ICMP_NE, -1));
-  setInsertBlock(Check);
+  Builder.setInsertBlock(Head);
+  Term Equation(Builder,
+                Builder.getOperandValue(generateFindLsbMsb(Builder, Info.mEquationMask, EOpFindMSB))
+                    .mValues[0]);
+  BasicBlock *Check = Builder.createBasicBlock(), *Blend = Builder.createBasicBlock();
+  Builder.createCondBranchFromCurrent(Check, Tail, Equation.compare(CmpInst::ICMP_NE, -1));
+  Builder.setInsertBlock(Check);
   Term Allowed = (Equation.number(1) << Equation) &
                  (Info.mEquations & maskTrailingOnes<uint32_t>(NumEquations));
-  createCondBranchFromCurrent(Blend, Tail, Allowed.compare(CmpInst::ICMP_NE, 0));
+  Builder.createCondBranchFromCurrent(Blend, Tail, Allowed.compare(CmpInst::ICMP_NE, 0));
 
-  setInsertBlock(Blend);
-  Operand *Colour = createOperand(LLVMOperand::atAddress(Output), 0);
+  Builder.setInsertBlock(Blend);
+  Operand *Colour = Builder.createOperand(LLVMOperand::atAddress(Output), 0);
   Operand *Pixel = generateTextureSample(
-      *this, Info.mDestination, getIntegerFragCoord(Info.mFragCoord, nullptr, true), Info.mSampleID,
-      nullptr, nullptr, nullptr, false, TextureForm::SampleIndex, Data.DisableArrayRounding,
-      nullptr);
-  generateAssignment(Colour, generateBlendEquation(Colour, Pixel, Equation, Info.mEquations));
-  createBranch(Tail);
-  popInsertBeforeBlock();
-  setInsertBlock(Resumed == Head ? Tail : Resumed);
+      Builder, Info.mDestination, getIntegerFragCoord(Builder, Info.mFragCoord, nullptr, true),
+      Info.mSampleID, nullptr, nullptr, nullptr, false, TextureForm::SampleIndex,
+      Builder.getCompileData().DisableArrayRounding, nullptr);
+  generateAssignment(Builder, Colour,
+                     generateBlendEquation(Builder, Colour, Pixel, Equation, Info.mEquations));
+  Builder.createBranch(Tail);
+  Builder.popInsertBeforeBlock();
+  Builder.setInsertBlock(Resumed == Head ? Tail : Resumed);
 }
 
 } // namespace zcc

@@ -6,7 +6,9 @@
 //===----------------------------------------------------------------------===//
 
 #include "Frontend/Builder/AggregateCopies.h"
-#include "Frontend/Builder/CodeGenHelper.h"
+#include "Frontend/Builder/Addresses.h"
+#include "Frontend/Builder/Conversions.h"
+#include "Frontend/Builder/Types.h"
 #include "Request/CompileData.h"
 #include "Request/InfoSink.h"
 
@@ -31,30 +33,32 @@ uint64_t countNumbers(Type *Ty) {
   return Sum;
 }
 
-void CodeGenHelper::copyWithConversion(Value *Source, Value *Destination, bool Precise,
-                                       bool Invariant, bool IsSigned) {
+/// Destination and its type can be null.
+static void copyWithConversion(CodeGenHelper &Builder, Value *Source, Value *Destination,
+                               bool Precise, bool Invariant, bool IsSigned = true) {
   assert(Source->getType()->isPointerTy() && Destination->getType()->isPointerTy() &&
          "only what lies in memory is copied");
   Type *Ty = Destination->getType()->getPointerElementType();
   if (!Ty->isAggregateType()) {
-    Value *V = createLoad(Source);
-    StoreInst *Store = createStore(castAggregateValue(Ty, V, IsSigned, IsSigned), Destination);
-    setPreciseInvariant(Store, Precise, Invariant);
+    Value *V = Builder.createLoad(Source);
+    StoreInst *Store =
+        Builder.createStore(castAggregateValue(Builder, Ty, V, IsSigned, IsSigned), Destination);
+    Builder.setPreciseInvariant(Store, Precise, Invariant);
     return;
   }
   uint64_t Count = countMembers(Ty), First = 0;
   assert(countMembers(Source->getType()->getPointerElementType()) == Count &&
          "incompatible casting in passing argument variable");
   auto CopyMember = [&](Value *Index) {
-    Value *From = createExtractElementDynamic(Source, Index);
-    Value *To = createExtractElementDynamic(Destination, Index);
-    setPreciseInvariant(To, Precise, Invariant);
-    copyWithConversion(From, To, Precise, Invariant, IsSigned);
+    Value *From = Builder.createExtractElementDynamic(Source, Index);
+    Value *To = Builder.createExtractElementDynamic(Destination, Index);
+    Builder.setPreciseInvariant(To, Precise, Invariant);
+    copyWithConversion(Builder, From, To, Precise, Invariant, IsSigned);
   };
-  if (isCopiedInLoop(*this, Ty))
-    First = copyInLoop(*this, Count, countNumbers(Ty->getArrayElementType()), CopyMember);
+  if (isCopiedInLoop(Builder, Ty))
+    First = copyInLoop(Builder, Count, countNumbers(Ty->getArrayElementType()), CopyMember);
   for (; First < Count; ++First)
-    CopyMember(ConstantInt::get(mInt32Ty, First));
+    CopyMember(ConstantInt::get(Builder.mInt32Ty, First));
 }
 
 bool isCopiedInLoop(const CodeGenHelper &Builder, Type *Ty) {
@@ -88,35 +92,37 @@ uint64_t copyInLoop(CodeGenHelper &Builder, uint64_t Count, uint64_t ElementSize
 }
 
 /// The members of a value go to memory one by one.
-void CodeGenHelper::storeAggregate(Value *V, Value *Destination, bool Precise, bool Invariant,
-                                   bool IsSigned) {
+static void storeAggregate(CodeGenHelper &Builder, Value *V, Value *Destination, bool Precise,
+                           bool Invariant, bool IsSigned = true) {
   Type *Ty = Destination->getType()->getPointerElementType();
   if (!Ty->isAggregateType()) {
-    setPreciseInvariant(createStore(castAggregateValue(Ty, V, IsSigned, IsSigned), Destination),
-                        Precise, Invariant);
+    Builder.setPreciseInvariant(
+        Builder.createStore(castAggregateValue(Builder, Ty, V, IsSigned, IsSigned), Destination),
+        Precise, Invariant);
     return;
   }
   assert(V->getType()->isAggregateType() && countMembers(V->getType()) == countMembers(Ty) &&
          "incompatible casting in assigning variable");
   for (unsigned I = 0; I < countMembers(Ty); ++I)
-    storeAggregate(createExtractValue(V, I), extractElementAt(Destination, I), Precise, Invariant,
-                   IsSigned);
+    storeAggregate(Builder, Builder.createExtractValue(V, I),
+                   Builder.extractElementAt(Destination, I), Precise, Invariant, IsSigned);
 }
 
-void CodeGenHelper::assignArray(Value *Destination, Value *Source, bool Precise, bool Invariant,
-                                bool IsSigned) {
+void assignArray(CodeGenHelper &Builder, Value *Destination, Value *Source, bool Precise,
+                 bool Invariant, bool IsSigned) {
   if (!Source->getType()->isPointerTy())
-    return storeAggregate(Source, Destination, Precise, Invariant, IsSigned);
+    return storeAggregate(Builder, Source, Destination, Precise, Invariant, IsSigned);
   assert(Source->getType()->getPointerElementType()->isArrayTy() && "isRhsPtr2Array");
-  copyWithConversion(Source, Destination, Precise, Invariant, IsSigned);
+  copyWithConversion(Builder, Source, Destination, Precise, Invariant, IsSigned);
 }
 
-void CodeGenHelper::assignStruct(Value *Destination, Value *Source, bool Precise, bool Invariant) {
+void assignStruct(CodeGenHelper &Builder, Value *Destination, Value *Source, bool Precise,
+                  bool Invariant) {
   assert(Destination->getType()->getPointerElementType()->isStructTy() && "isLhsPtr2Struct");
   if (Source->getType()->isPointerTy())
-    return copyWithConversion(Source, Destination, Precise, Invariant);
+    return copyWithConversion(Builder, Source, Destination, Precise, Invariant);
   assert(Source->getType()->isStructTy() && "RHS is not struct type");
-  storeAggregate(Source, Destination, Precise, Invariant);
+  storeAggregate(Builder, Source, Destination, Precise, Invariant);
 }
 
 //===----------------------------------------------------------------------===//
@@ -132,10 +138,10 @@ static bool hasBlockLayout(const Symbol *Sym, unsigned Rows) {
          (Sym->type.blockLayout == BlockLayout::Std430 && Rows == 3);
 }
 
-void CodeGenHelper::assignMatrix(const LLVMOperand &Destination, Symbol *Sym,
-                                 const LLVMOperand &Source, bool Precise, bool Invariant) {
+void assignMatrix(CodeGenHelper &Builder, const LLVMOperand &Destination, Symbol *Sym,
+                  const LLVMOperand &Source, bool Precise, bool Invariant) {
   if (Destination.mIndexInst) {
-    InfoSink(Data.infoLog) << "dynamic indexing case unhandled for matrices";
+    InfoSink(Builder.getCompileData().infoLog) << "dynamic indexing case unhandled for matrices";
     llvm_unreachable("dynamic indexing case unhandled for matrices");
   }
   Value *Address = Destination.mAddrPointer;
@@ -153,37 +159,40 @@ void CodeGenHelper::assignMatrix(const LLVMOperand &Destination, Symbol *Sym,
     LLVMOperand Vector;
     for (unsigned K = 0; K < Length; ++K) {
       Value *V = Source.mValues[ByRows ? K * Rows + I : I * Rows + K];
-      Vector.set(K, createImplicitCast(V, ElementTy, true, true));
+      Vector.set(K, Builder.createImplicitCast(V, ElementTy, true, true));
     }
     Value *Place;
     if (IsStrided) {
       unsigned Space = Address->getType()->getPointerAddressSpace();
       Type *PtrTy = FixedVectorType::get(ElementTy, Length)->getPointerTo(Space);
-      Place = createByteOffsetPointer(Address,
-                                      ConstantInt::get(mInt32Ty, I * Sym->type.getMatrixStride()),
-                                      PtrTy, Precise, Invariant);
+      Place = createByteOffsetPointer(
+          Builder, Address, ConstantInt::get(Builder.mInt32Ty, I * Sym->type.getMatrixStride()),
+          PtrTy, Precise, Invariant);
     } else {
-      Place = extractElementAt(Address, I);
+      Place = Builder.extractElementAt(Address, I);
     }
-    setPreciseInvariant(createStore(gatherVector(Vector, Length), Place), Precise, Invariant);
+    Builder.setPreciseInvariant(Builder.createStore(Builder.gatherVector(Vector, Length), Place),
+                                Precise, Invariant);
   }
 }
 
-Value *CodeGenHelper::storeMatrixColumns(Value *Destination, Type *Ty, const LLVMOperand &Matrix) {
+Value *storeMatrixColumns(CodeGenHelper &Builder, Value *Destination, Type *Ty,
+                          const LLVMOperand &Matrix) {
   assert(!Destination != !Ty && "either a place or a type");
   if (Destination)
     Ty = Destination->getType()->getPointerElementType();
   else
-    Destination = createEntryAlloca(Ty);
+    Destination = Builder.createEntryAlloca(Ty);
   auto *Column = cast<FixedVectorType>(getMatrixColumnType(Ty));
   assert(Ty->getArrayNumElements() == Matrix.mColSize && "dstNumCols == srcNumCols");
   assert(Column->getNumElements() == Matrix.mRowSize && "dstNumRows == srcNumRows");
   for (unsigned C = 0; C < Matrix.mColSize; ++C) {
     LLVMOperand Vector;
     for (unsigned R = 0; R < Matrix.mRowSize; ++R)
-      Vector.set(R, createImplicitCast(Matrix.mValues[C * Matrix.mRowSize + R],
-                                       Column->getElementType(), true, true));
-    createStore(gatherVector(Vector, Matrix.mRowSize), extractElementAt(Destination, C));
+      Vector.set(R, Builder.createImplicitCast(Matrix.mValues[C * Matrix.mRowSize + R],
+                                               Column->getElementType(), true, true));
+    Builder.createStore(Builder.gatherVector(Vector, Matrix.mRowSize),
+                        Builder.extractElementAt(Destination, C));
   }
   return Destination;
 }

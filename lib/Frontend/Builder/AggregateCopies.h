@@ -7,16 +7,9 @@
 
 #pragma once
 
-#include "llvm/ADT/STLFunctionalExtras.h"
-#include <cstdint>
-
-namespace llvm {
-class Type;
-class Value;
-} // namespace llvm
+#include "Frontend/Builder/CodeGenHelper.h"
 
 namespace zcc {
-class CodeGenHelper;
 
 /// How many numbers a value consists of.
 uint64_t countNumbers(llvm::Type *Ty);
@@ -29,5 +22,14 @@ bool isCopiedInLoop(const CodeGenHelper &Builder, llvm::Type *Ty);
 /// another. Returns how many are done; the few behind them are the caller's.
 uint64_t copyInLoop(CodeGenHelper &Builder, uint64_t Count, uint64_t ElementSize,
                     llvm::function_ref<void(llvm::Value *)> CopyElement);
+
+void assignArray(CodeGenHelper &Builder, llvm::Value *Destination, llvm::Value *Source,
+                 bool Precise, bool Invariant, bool IsSigned = true);
+void assignStruct(CodeGenHelper &Builder, llvm::Value *Destination, llvm::Value *Source,
+                  bool Precise, bool Invariant);
+void assignMatrix(CodeGenHelper &Builder, const LLVMOperand &Destination, Symbol *Sym,
+                  const LLVMOperand &Source, bool Precise, bool Invariant);
+llvm::Value *storeMatrixColumns(CodeGenHelper &Builder, llvm::Value *Destination, llvm::Type *Ty,
+                                const LLVMOperand &Matrix);
 
 } // namespace zcc

@@ -9,19 +9,24 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/Assignment.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/SymbolInfo.h"
-#include "Frontend/Builder/CodeGenHelper.h"
+#include "Frontend/Builder/AggregateCopies.h"
+#include "Frontend/Builder/Conversions.h"
+#include "Frontend/Builder/OperandValues.h"
+#include "Frontend/Builder/SPIRVTypes.h"
+#include "Frontend/Builder/Types.h"
 
 using namespace llvm;
 
 namespace zcc {
 
 /// The whole value of an operand as a constant of type Ty, if it is one.
-Constant *CodeGenHelper::getConstantValue(const Operand *O, Type *Ty) {
+static Constant *getConstantValue(CodeGenHelper &Builder, const Operand *O, Type *Ty) {
   const LLVMOperand &Record = *O->getLLVMOperand();
   if (auto *C = dyn_cast_or_null<Constant>(Record.mAddrPointer))
-    return C->getType()->isPointerTy() ? nullptr : convertAggregate(C, Ty, O->isInt());
+    return C->getType()->isPointerTy() ? nullptr : convertAggregate(Builder, C, Ty, O->isInt());
 
   auto *Vector = dyn_cast<FixedVectorType>(Ty);
   int Count = Vector ? Vector->getNumElements() : 1;
@@ -33,7 +38,8 @@ Constant *CodeGenHelper::getConstantValue(const Operand *O, Type *Ty) {
     if (!C || C->getType()->isPointerTy())
       return nullptr;
     if (C->getType() != Ty->getScalarType())
-      C = cast<Constant>(createImplicitCast(C, Ty->getScalarType(), O->isInt(), O->isInt()));
+      C = cast<Constant>(
+          Builder.createImplicitCast(C, Ty->getScalarType(), O->isInt(), O->isInt()));
     Components.push_back(C);
   }
   return Vector ? ConstantVector::get(Components) : Components.front();
@@ -53,8 +59,9 @@ static bool isSeenByOthers(const Operand *Variable) {
   };
   // Members of a block have symbols of their own, which look like plain variables.
   const Symbol *Block = Sym->m_containingUBO;
-  return (Block && Block->type.dimension == ST_BUFFER_BLOCK) || IsShared(Sym->qualifier) || IsShared(Sym->type.qualifier) ||
-         Sym->category == zgpu::LGT_STORAGE_BUFFER || Sym->category == zgpu::LGT_SHARED;
+  return (Block && Block->type.dimension == ST_BUFFER_BLOCK) || IsShared(Sym->qualifier) ||
+         IsShared(Sym->type.qualifier) || Sym->category == zgpu::LGT_STORAGE_BUFFER ||
+         Sym->category == zgpu::LGT_SHARED;
 }
 
 /// An aggregate that is copied in memory, without loading it as a whole.
@@ -67,110 +74,20 @@ static Value *getAggregateInMemory(const Operand *O) {
   return Ty->isAggregateType() && !IsMatrix ? Address : nullptr;
 }
 
-Value *CodeGenHelper::generateAssignment(Operand *Left, Operand *Right, bool Volatile,
-                                         Value *KnownValue) {
-  Symbol *Sym = Left->mSymbol;
-  Value *Address = Left->getAddress();
-  if (mGlobalScopeCode && Sym && Sym->category != FunctionCategory)
-    if (auto *GV = dyn_cast_or_null<GlobalVariable>(Address))
-      if (Constant *Initializer = getConstantValue(Right, GV->getValueType())) {
-        GV->setInitializer(Initializer);
-        return nullptr;
-      }
-
-  bool Precise = Sym && Sym->has(SymbolFlag::isPrecise);
-  bool Invariant = Sym && Sym->has(SymbolFlag::isInvariant);
-  assert(Address && Address->getType()->isPointerTy() && "a value can't be assigned to a value");
-  unsigned Space = Address->getType()->getPointerAddressSpace();
-  if (mShaderType >= ZGLC_SHADERTYPE_TessellationControl &&
-      mShaderType <= ZGLC_SHADERTYPE_Geometry && zgpu::isNamedAddressSpace(Space))
-    mAssignedNamedSpaces.insert(Space);
-
-  Type *Ty = Address->getType()->getPointerElementType();
-  Value *Aggregate = getAggregateInMemory(Right);
-  LLVMOperand Source = Aggregate ? LLVMOperand(Aggregate) : getOperandValue(Right);
-  if (Left->isMatrix() && !Aggregate && Source.mSize > 1) {
-    assignMatrix(*Left->getLLVMOperand(), Sym, Source, Precise, Invariant);
-    return nullptr;
-  }
-  if (Ty->isArrayTy()) {
-    assignArray(Address, Source.mValues[0], Precise, Invariant, !Right->isUint());
-    return nullptr;
-  }
-  if (Ty->isStructTy() && !isVkPointerType(Ty)) {
-    assignStruct(Address, Source.mValues[0], Precise, Invariant);
-    return nullptr;
-  }
-
-  Value *Stored;
-  if (isVkPointerType(Ty) || Ty->isPointerTy())
-    Stored = Source.mValues[0];
-  else if (Right->has(OperandFlag::VectorForm))
-    Stored = castAggregateValue(Ty, Source.mMap ? Source.mMap : Source.mValues[0], Right->isInt(),
-                                Left->isInt());
-  else if (KnownValue && Sym && Sym->has(SymbolFlag::takeKnownValue) && KnownValue->getType() == Ty)
-    Stored = KnownValue;
-  else if (auto *Vector = dyn_cast<FixedVectorType>(Ty))
-    return assignVector(Left, Vector, Right, Source, Volatile);
-  else
-    Stored = createImplicitCast(Source.mValues[0], Ty, Right->isInt(), Left->isInt());
-
-  // One component of a private vector goes back with the whole, so that the variable can become a
-  // value even when the index is computed.
-  Value *Vector, *Index;
-  if (!isSeenByOthers(Left) && splitVectorElementAddress(Address, Vector, Index)) {
-    Stored = createInsertElement(createLoad(Vector), Stored, Index);
-    Address = Vector;
-  }
-  storeMarked(Stored, Address, Sym, Volatile);
-  rememberStore(Left, {Stored}, nullptr);
-  return Stored;
-}
-
-Value *CodeGenHelper::assignVector(Operand *Left, FixedVectorType *Ty, Operand *Right,
-                                   const LLVMOperand &Source, bool Volatile) {
-  unsigned Size = Ty->getNumElements();
-  Value *Address = Left->getAddress();
-  unsigned Count = std::find(Left->mSwizzle, Left->mSwizzle + 4, NoComponent) - Left->mSwizzle;
-  Count = std::min(Count, Size);
-  bool IsWhole = Count == Size && isIdentitySwizzle(Left->mSwizzle);
-  if (IsWhole && Source.mMap && Source.mMap->getType() == Ty) {
-    storeMarked(Source.mMap, Address, Left->mSymbol, Volatile);
-    rememberStore(Left, ArrayRef<Value *>(Source.mValues, Source.mSize), Source.mMap);
-    return Source.mMap;
-  }
-
-  SmallVector<Value *, 4> Components;
-  for (unsigned I = 0; I < Count; ++I)
-    Components.push_back(createImplicitCast(Source.mValues[Source.mSize == 1 ? 0 : I],
-                                            Ty->getElementType(), Right->isInt(), Left->isInt()));
-  if (Count < Size && isSeenByOthers(Left)) {
-    for (unsigned I = 0; I < Count; ++I)
-      storeMarked(Components[I], extractElementAt(Address, Left->mSwizzle[I]), Left->mSymbol,
-                  Volatile);
-    rememberStore(Left, Components, nullptr);
-    return Components.back();
-  }
-
-  Value *Vector = Count == Size ? UndefValue::get(Ty) : static_cast<Value *>(createLoad(Address));
-  for (unsigned I = 0; I < Count; ++I)
-    Vector = insertElementAt(Vector, Components[I], Left->mSwizzle[I]);
-  storeMarked(Vector, Address, Left->mSymbol, Volatile);
-  rememberStore(Left, Components, IsWhole ? Vector : nullptr);
-  return Vector;
-}
-
-void CodeGenHelper::storeMarked(Value *V, Value *Address, const Symbol *Sym, bool Volatile) {
-  StoreInst *Store = createStore(V, Address);
+static void storeMarked(CodeGenHelper &Builder, Value *V, Value *Address, const Symbol *Sym,
+                        bool Volatile) {
+  StoreInst *Store = Builder.createStore(V, Address);
   Store->setVolatile(Volatile);
   if (Sym)
-    setPreciseInvariant(Store, Sym->has(SymbolFlag::isPrecise), Sym->has(SymbolFlag::isInvariant));
+    Builder.setPreciseInvariant(Store, Sym->has(SymbolFlag::isPrecise),
+                                Sym->has(SymbolFlag::isInvariant));
 }
 
 /// Enters what was stored into the variable's cache. Whole is the vector, when all of it was
 /// written in order.
-void CodeGenHelper::rememberStore(Operand *Variable, ArrayRef<Value *> Components, Value *Whole) {
-  OperandValueCache *Cache = getValueCache(Variable);
+static void rememberStore(CodeGenHelper &Builder, Operand *Variable, ArrayRef<Value *> Components,
+                          Value *Whole) {
+  OperandValueCache *Cache = getValueCache(Builder, Variable);
   if (!Cache)
     return;
   Cache->AllValid = false;
@@ -180,7 +97,7 @@ void CodeGenHelper::rememberStore(Operand *Variable, ArrayRef<Value *> Component
     return;
   }
   // Memory can be wider than the operand. Then the next read converts what it loads.
-  Type *Ty = getScalarType(Variable->getTypeFlags());
+  Type *Ty = getScalarType(Builder, Variable->getTypeFlags());
   for (unsigned I = 0; I < Components.size() && I < 4; ++I) {
     uint32_t Selector = Variable->mSwizzle[I];
     if (Selector == NoComponent)
@@ -194,6 +111,101 @@ void CodeGenHelper::rememberStore(Operand *Variable, ArrayRef<Value *> Component
     Cache->mSize = cast<FixedVectorType>(Whole->getType())->getNumElements();
     Cache->AllValid = true;
   }
+}
+
+static Value *assignVector(CodeGenHelper &Builder, Operand *Left, FixedVectorType *Ty,
+                           Operand *Right, const LLVMOperand &Source, bool Volatile) {
+  unsigned Size = Ty->getNumElements();
+  Value *Address = Left->getAddress();
+  unsigned Count = std::find(Left->mSwizzle, Left->mSwizzle + 4, NoComponent) - Left->mSwizzle;
+  Count = std::min(Count, Size);
+  bool IsWhole = Count == Size && isIdentitySwizzle(Left->mSwizzle);
+  if (IsWhole && Source.mMap && Source.mMap->getType() == Ty) {
+    storeMarked(Builder, Source.mMap, Address, Left->mSymbol, Volatile);
+    rememberStore(Builder, Left, ArrayRef<Value *>(Source.mValues, Source.mSize), Source.mMap);
+    return Source.mMap;
+  }
+
+  SmallVector<Value *, 4> Components;
+  for (unsigned I = 0; I < Count; ++I)
+    Components.push_back(Builder.createImplicitCast(Source.mValues[Source.mSize == 1 ? 0 : I],
+                                                    Ty->getElementType(), Right->isInt(),
+                                                    Left->isInt()));
+  if (Count < Size && isSeenByOthers(Left)) {
+    for (unsigned I = 0; I < Count; ++I)
+      storeMarked(Builder, Components[I], Builder.extractElementAt(Address, Left->mSwizzle[I]),
+                  Left->mSymbol, Volatile);
+    rememberStore(Builder, Left, Components, nullptr);
+    return Components.back();
+  }
+
+  Value *Vector =
+      Count == Size ? UndefValue::get(Ty) : static_cast<Value *>(Builder.createLoad(Address));
+  for (unsigned I = 0; I < Count; ++I)
+    Vector = Builder.insertElementAt(Vector, Components[I], Left->mSwizzle[I]);
+  storeMarked(Builder, Vector, Address, Left->mSymbol, Volatile);
+  rememberStore(Builder, Left, Components, IsWhole ? Vector : nullptr);
+  return Vector;
+}
+
+Value *generateAssignment(CodeGenHelper &Builder, Operand *Left, Operand *Right, bool Volatile,
+                          Value *KnownValue) {
+  Symbol *Sym = Left->mSymbol;
+  Value *Address = Left->getAddress();
+  if (Builder.mGlobalScopeCode && Sym && Sym->category != FunctionCategory)
+    if (auto *GV = dyn_cast_or_null<GlobalVariable>(Address))
+      if (Constant *Initializer = getConstantValue(Builder, Right, GV->getValueType())) {
+        GV->setInitializer(Initializer);
+        return nullptr;
+      }
+
+  bool Precise = Sym && Sym->has(SymbolFlag::isPrecise);
+  bool Invariant = Sym && Sym->has(SymbolFlag::isInvariant);
+  assert(Address && Address->getType()->isPointerTy() && "a value can't be assigned to a value");
+  unsigned Space = Address->getType()->getPointerAddressSpace();
+  if (Builder.mShaderType >= ZGLC_SHADERTYPE_TessellationControl &&
+      Builder.mShaderType <= ZGLC_SHADERTYPE_Geometry && zgpu::isNamedAddressSpace(Space))
+    Builder.mAssignedNamedSpaces.insert(Space);
+
+  Type *Ty = Address->getType()->getPointerElementType();
+  Value *Aggregate = getAggregateInMemory(Right);
+  LLVMOperand Source = Aggregate ? LLVMOperand(Aggregate) : Builder.getOperandValue(Right);
+  if (Left->isMatrix() && !Aggregate && Source.mSize > 1) {
+    assignMatrix(Builder, *Left->getLLVMOperand(), Sym, Source, Precise, Invariant);
+    return nullptr;
+  }
+  if (Ty->isArrayTy()) {
+    assignArray(Builder, Address, Source.mValues[0], Precise, Invariant, !Right->isUint());
+    return nullptr;
+  }
+  if (Ty->isStructTy() && !isVkPointerType(Builder, Ty)) {
+    assignStruct(Builder, Address, Source.mValues[0], Precise, Invariant);
+    return nullptr;
+  }
+
+  Value *Stored;
+  if (isVkPointerType(Builder, Ty) || Ty->isPointerTy())
+    Stored = Source.mValues[0];
+  else if (Right->has(OperandFlag::VectorForm))
+    Stored = castAggregateValue(Builder, Ty, Source.mMap ? Source.mMap : Source.mValues[0],
+                                Right->isInt(), Left->isInt());
+  else if (KnownValue && Sym && Sym->has(SymbolFlag::takeKnownValue) && KnownValue->getType() == Ty)
+    Stored = KnownValue;
+  else if (auto *Vector = dyn_cast<FixedVectorType>(Ty))
+    return assignVector(Builder, Left, Vector, Right, Source, Volatile);
+  else
+    Stored = Builder.createImplicitCast(Source.mValues[0], Ty, Right->isInt(), Left->isInt());
+
+  // One component of a private vector goes back with the whole, so that the variable can become a
+  // value even when the index is computed.
+  Value *Vector, *Index;
+  if (!isSeenByOthers(Left) && splitVectorElementAddress(Builder, Address, Vector, Index)) {
+    Stored = Builder.createInsertElement(Builder.createLoad(Vector), Stored, Index);
+    Address = Vector;
+  }
+  storeMarked(Builder, Stored, Address, Sym, Volatile);
+  rememberStore(Builder, Left, {Stored}, nullptr);
+  return Stored;
 }
 
 } // namespace zcc

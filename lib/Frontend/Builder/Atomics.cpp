@@ -6,8 +6,12 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/Atomics.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/ModuleNames.h"
+#include "Frontend/Builder/Addresses.h"
+#include "Frontend/Builder/BufferPointers.h"
+#include "Frontend/Builder/NamedConstants.h"
 #include "Frontend/Builder/Term.h"
 
 using namespace llvm;
@@ -17,19 +21,19 @@ namespace zcc {
 namespace Intrinsic = zgpu::Intrinsic;
 
 /// The operand's first component as an integer of 32 or 64 bits.
-Value *CodeGenHelper::getAtomicWord(Operand *O) {
-  LLVMOperand Record = getOperandValue(O);
+static Value *getAtomicWord(CodeGenHelper &Builder, Operand *O) {
+  LLVMOperand Record = Builder.getOperandValue(O);
   assert(Record.mValues[0] && "data is NULL.");
-  Term V(*this, Record.mValues[0]);
+  Term V(Builder, Record.mValues[0]);
   if (V.getType()->isFloatingPointTy())
-    return V.toFloat(mFloat32Ty).asBits();
+    return V.toFloat(Builder.mFloat32Ty).asBits();
   return V.getType()->getIntegerBitWidth() < 32
-             ? V.cast(O->isUint() ? Instruction::ZExt : Instruction::SExt, mInt32Ty)
+             ? V.cast(O->isUint() ? Instruction::ZExt : Instruction::SExt, Builder.mInt32Ty)
              : V;
 }
 
 /// Where the operand lies in memory: its own address, or that of the load that it comes from.
-Value *CodeGenHelper::getAtomicAddress(Operand *O, Type *WordTy) {
+static Value *getAtomicAddress(CodeGenHelper &Builder, Operand *O, Type *WordTy) {
   const LLVMOperand *Record = O->getLLVMOperand();
   assert(Record && "Address operand must be an instruction");
   Value *Address = Record->mAddrPointer;
@@ -47,16 +51,18 @@ Value *CodeGenHelper::getAtomicAddress(Operand *O, Type *WordTy) {
   Type *PtrTy = WordTy->getPointerTo(Space);
   if (IsInVector && Component && Component < 4) {
     uint32_t Bytes = WordTy->getScalarSizeInBits() / 8;
-    return createByteOffsetPointer(Address, ConstantInt::get(mInt32Ty, Component * Bytes), PtrTy);
+    return createByteOffsetPointer(Builder, Address,
+                                   ConstantInt::get(Builder.mInt32Ty, Component * Bytes), PtrTy);
   }
-  return Address->getType() == PtrTy ? Address : createCast(Instruction::BitCast, Address, PtrTy);
+  return Address->getType() == PtrTy ? Address
+                                     : Builder.createCast(Instruction::BitCast, Address, PtrTy);
 }
 
 /// Other invocations may have changed what was known of the memory.
-Operand *CodeGenHelper::makeAtomicResult(Value *Old, bool IsUnsigned) {
+static Operand *makeAtomicResult(CodeGenHelper &Builder, Value *Old, bool IsUnsigned) {
   int Width = Old->getType()->isIntegerTy(64) ? E_WIDTH_DOUBLE : E_WIDTH_SINGLE;
-  invalidateValueCaches();
-  return createOperandWithWidth(LLVMOperand(Old), Width, !IsUnsigned, IsUnsigned);
+  Builder.invalidateValueCaches();
+  return Builder.createOperandWithWidth(LLVMOperand(Old), Width, !IsUnsigned, IsUnsigned);
 }
 
 static unsigned getBufferAtomic(unsigned Operator, bool IsUnsigned, bool Is64Bit) {
@@ -81,60 +87,62 @@ static unsigned getBufferAtomic(unsigned Operator, bool IsUnsigned, bool Is64Bit
   llvm_unreachable("not an atomic operation on a buffer");
 }
 
-Operand *CodeGenHelper::generateBufferAtomic(Operand *Address, Operand *Data, Operand *Compare,
-                                             unsigned Operator, bool ForceUint, bool ForceInt,
-                                             uint32_t Semantics) {
+Operand *generateBufferAtomic(CodeGenHelper &Builder, Operand *Address, Operand *Data,
+                              Operand *Compare, unsigned Operator, bool ForceUint, bool ForceInt,
+                              uint32_t Semantics) {
   bool IsUnsigned = ForceUint || ForceInt ? ForceUint && !ForceInt : Data->isUint();
-  Value *Word = getAtomicWord(Data), *Expected = Compare ? getAtomicWord(Compare) : nullptr;
+  Value *Word = getAtomicWord(Builder, Data),
+        *Expected = Compare ? getAtomicWord(Builder, Compare) : nullptr;
   Type *WordTy = Word->getType();
-  bool Is64Bit = WordTy == mInt64Ty;
+  bool Is64Bit = WordTy == Builder.mInt64Ty;
 
   unsigned ID = getBufferAtomic(Operator, IsUnsigned, Is64Bit);
-  Value *Pointer = getAtomicAddress(Address, mInt32Ty);
+  Value *Pointer = getAtomicAddress(Builder, Address, Builder.mInt32Ty);
   SmallVector<Value *, 10> Args{Pointer, Word};
   if (Expected)
     Args.push_back(Expected);
-  Args.append({mConstI32Zero, mConstI32Zero, mConstI32One});
+  Args.append({Builder.mConstI32Zero, Builder.mConstI32Zero, Builder.mConstI32One});
   if (Is64Bit)
-    Args.append(3, mConstI32Zero);
-  Args.push_back(ConstantInt::get(mInt32Ty, Semantics));
+    Args.append(3, Builder.mConstI32Zero);
+  Args.push_back(ConstantInt::get(Builder.mInt32Ty, Semantics));
   SmallVector<Type *, 5> Types{Pointer->getType()};
   if (Is64Bit) {
-    Types = {mInt64Ty, Pointer->getType(), mInt64Ty};
+    Types = {Builder.mInt64Ty, Pointer->getType(), Builder.mInt64Ty};
     if (Expected)
-      Types.push_back(mInt64Ty);
+      Types.push_back(Builder.mInt64Ty);
   }
-  Types.push_back(mInt32Ty);
-  Value *Old = callIntrinsic(ID, Types, Args);
-  getModule()->getOrInsertNamedMetadata(zgpu::ModuleName::HasAtomic);
-  return makeAtomicResult(Old, IsUnsigned);
+  Types.push_back(Builder.mInt32Ty);
+  Value *Old = Builder.callIntrinsic(ID, Types, Args);
+  Builder.getModule()->getOrInsertNamedMetadata(zgpu::ModuleName::HasAtomic);
+  return makeAtomicResult(Builder, Old, IsUnsigned);
 }
 
-Operand *CodeGenHelper::generateVkPointerAtomic(Operand *Address, Operand *Data, Operand *Compare,
-                                                unsigned Operator, Type *ElementTy,
-                                                uint32_t Semantics) {
+Operand *generateVkPointerAtomic(CodeGenHelper &Builder, Operand *Address, Operand *Data,
+                                 Operand *Compare, unsigned Operator, Type *ElementTy,
+                                 uint32_t Semantics) {
   assert(Address->getLLVMOperand() && "Address operand must be an instruction");
   Value *Pointer = Address->getAddress();
   if (uint32_t Component = Address->mSwizzle[0]; Component && Component < 4)
     Pointer = offsetVkPointer(
-        Pointer,
-        ConstantInt::get(mInt32Ty, Component * getModule()->getDataLayout().getTypeAllocSize(
-                                                   ElementTy->getScalarType())));
-  auto Member = [&](unsigned I) { return createExtractValue(Pointer, I); };
-  Value *Word = getAtomicWord(Data);
+        Builder, Pointer,
+        ConstantInt::get(Builder.mInt32Ty,
+                         Component * Builder.getModule()->getDataLayout().getTypeAllocSize(
+                                         ElementTy->getScalarType())));
+  auto Member = [&](unsigned I) { return Builder.createExtractValue(Pointer, I); };
+  Value *Word = getAtomicWord(Builder, Data);
   Type *WordTy = Word->getType();
   SmallVector<Value *, 10> Args{Member(4), Word};
   if (Compare)
-    Args.push_back(getAtomicWord(Compare));
-  Args.append({Member(0), Member(2), mConstI32One, Member(3), mConstI32Zero, Member(1),
-               ConstantInt::get(mInt32Ty, Semantics)});
-  SmallVector<Type *, 5> Types{WordTy, mInt32Ty->getPointerTo(), WordTy};
+    Args.push_back(getAtomicWord(Builder, Compare));
+  Args.append({Member(0), Member(2), Builder.mConstI32One, Member(3), Builder.mConstI32Zero,
+               Member(1), ConstantInt::get(Builder.mInt32Ty, Semantics)});
+  SmallVector<Type *, 5> Types{WordTy, Builder.mInt32Ty->getPointerTo(), WordTy};
   if (Compare)
     Types.push_back(WordTy);
-  Types.push_back(mInt32Ty);
-  Value *Old = callIntrinsic(getBufferAtomic(Operator, Data->isUint(), true), Types, Args);
-  getModule()->getOrInsertNamedMetadata(zgpu::ModuleName::HasAtomic);
-  return makeAtomicResult(Old, Data->isUint());
+  Types.push_back(Builder.mInt32Ty);
+  Value *Old = Builder.callIntrinsic(getBufferAtomic(Operator, Data->isUint(), true), Types, Args);
+  Builder.getModule()->getOrInsertNamedMetadata(zgpu::ModuleName::HasAtomic);
+  return makeAtomicResult(Builder, Old, Data->isUint());
 }
 
 static AtomicRMWInst::BinOp getMemoryOperation(unsigned Operator, bool IsUnsigned) {
@@ -157,31 +165,31 @@ static AtomicRMWInst::BinOp getMemoryOperation(unsigned Operator, bool IsUnsigne
   llvm_unreachable("not an atomic operation");
 }
 
-Operand *CodeGenHelper::generateAtomicRMW(Operand *Address, Operand *Data, Operand *Compare,
-                                          unsigned Operator, bool ForceUint, bool ForceInt,
-                                          uint32_t Semantics) {
+Operand *generateAtomicRMW(CodeGenHelper &Builder, Operand *Address, Operand *Data,
+                           Operand *Compare, unsigned Operator, bool ForceUint, bool ForceInt,
+                           uint32_t Semantics) {
   bool IsUnsigned = ForceUint || ForceInt ? ForceUint && !ForceInt : Data->isUint();
-  Value *Word = getAtomicWord(Data);
-  Value *Pointer = getAtomicAddress(Address, Word->getType());
+  Value *Word = getAtomicWord(Builder, Data);
+  Value *Pointer = getAtomicAddress(Builder, Address, Word->getType());
   Align WordAlign(Word->getType()->getScalarSizeInBits() / 8);
   zgpu::MemoryOrdering Ordering;
   zgpu::Sync Sync = decodeSemantics(Semantics, Ordering);
   AtomicOrdering InIR = zgpu::getIROrdering(Ordering, Sync, false);
   if (Operator == EOpAtomicCompSwap) {
     assert(Compare && "Compare can't be null for AtomicCmpXchgInst");
-    Value *Exchange = insertInstruction(
-        new AtomicCmpXchgInst(Pointer, getAtomicWord(Compare), Word, WordAlign, InIR,
+    Value *Exchange = Builder.insertInstruction(
+        new AtomicCmpXchgInst(Pointer, getAtomicWord(Builder, Compare), Word, WordAlign, InIR,
                               AtomicCmpXchgInst::getStrongestFailureOrdering(InIR),
-                              zgpu::encodeSync(getContext(), Sync)));
-    return makeAtomicResult(createExtractValue(Exchange, 0), IsUnsigned);
+                              zgpu::encodeSync(Builder.getContext(), Sync)));
+    return makeAtomicResult(Builder, Builder.createExtractValue(Exchange, 0), IsUnsigned);
   }
   constexpr uint32_t Reads = 1 << 18, Writes = 1 << 19;
   Sync.HasRead = Semantics & Reads;
   Sync.HasWrite = Semantics & Writes;
-  Value *Old =
-      insertInstruction(new AtomicRMWInst(getMemoryOperation(Operator, IsUnsigned), Pointer, Word,
-                                          WordAlign, InIR, zgpu::encodeSync(getContext(), Sync)));
-  return makeAtomicResult(Old, IsUnsigned);
+  Value *Old = Builder.insertInstruction(
+      new AtomicRMWInst(getMemoryOperation(Operator, IsUnsigned), Pointer, Word, WordAlign, InIR,
+                        zgpu::encodeSync(Builder.getContext(), Sync)));
+  return makeAtomicResult(Builder, Old, IsUnsigned);
 }
 
 //===----------------------------------------------------------------------===//
@@ -193,60 +201,67 @@ Operand *CodeGenHelper::generateAtomicRMW(Operand *Address, Operand *Data, Opera
 constexpr unsigned CounterBases32 = 29, CounterBases64 = 30, CounterStride = 31;
 constexpr unsigned CounterBindings = 8;
 
-Operand *CodeGenHelper::getCounterConstant(unsigned Number) {
-  if (Symbol *Known = findNamedConstantSymbol(Number); Known && Known->operand)
+static Operand *getCounterConstant(CodeGenHelper &Builder, unsigned Number) {
+  if (Symbol *Known = findNamedConstantSymbol(Builder, Number); Known && Known->operand)
     return Known->operand;
   bool IsArray = Number != CounterStride, IsPair = Number == CounterBases64;
   SymbolType Ty(IsPair ? ST_VEC2 : ST_SCALAR, EvpqHigh, IsArray, EvqUniform,
                 IsArray ? CounterBindings : 0);
   Ty.basicType = BasicType::UInt;
-  Symbol *Sym = getOrCreateNamedConstantSymbol(Number, Ty);
-  return IsArray ? declareNamedConstantArray(Sym, IsPair ? 2 : 1, CounterBindings, false, true)
-                 : declareWithOperand(Sym, mInt32Ty, mConstI32Zero,
-                                      TypeFlag::Integer | TypeFlag::Unsigned);
+  Symbol *Sym = getOrCreateNamedConstantSymbol(Builder, Number, Ty);
+  return IsArray
+             ? declareNamedConstantArray(Builder, Sym, IsPair ? 2 : 1, CounterBindings, false, true)
+             : declareWithOperand(Builder, Sym, Builder.mInt32Ty, Builder.mConstI32Zero,
+                                  TypeFlag::Integer | TypeFlag::Unsigned);
 }
 
-void CodeGenHelper::computeAtomicCounterAddress(LLVMOperand &Counter, Symbol *Sym) {
+void computeAtomicCounterAddress(CodeGenHelper &Builder, LLVMOperand &Counter, Symbol *Sym) {
   assert(Sym->binding < CounterBindings && "invalid atomic counter binding");
   Value *Bases =
-      getCounterConstant(mUse64BitAddressing ? CounterBases64 : CounterBases32)->getAddress();
-  Value *BaseWord = createLoad(extractElementAt(Bases, Sym->binding));
-  if (mUse64BitAddressing)
-    BaseWord = createCast(Instruction::BitCast, BaseWord, mInt64Ty);
-  Term Base(*this, BaseWord);
-  Term Stride(*this, getOperandValue(getCounterConstant(CounterStride)).mValues[0]);
+      getCounterConstant(Builder, Builder.mUse64BitAddressing ? CounterBases64 : CounterBases32)
+          ->getAddress();
+  Value *BaseWord = Builder.createLoad(Builder.extractElementAt(Bases, Sym->binding));
+  if (Builder.mUse64BitAddressing)
+    BaseWord = Builder.createCast(Instruction::BitCast, BaseWord, Builder.mInt64Ty);
+  Term Base(Builder, BaseWord);
+  Term Stride(Builder,
+              Builder.getOperandValue(getCounterConstant(Builder, CounterStride)).mValues[0]);
   Term Offset = Stride * Sym->layoutOffset;
-  if (mUse64BitAddressing)
-    Offset = Offset.cast(Instruction::ZExt, mInt64Ty);
+  if (Builder.mUse64BitAddressing)
+    Offset = Offset.cast(Instruction::ZExt, Builder.mInt64Ty);
   Counter.mAddrPointer =
       (Base + Offset)
-          .cast(Instruction::IntToPtr, mInt32Ty->getPointerTo(zgpu::AddressSpace::Global));
+          .cast(Instruction::IntToPtr, Builder.mInt32Ty->getPointerTo(zgpu::AddressSpace::Global));
 }
 
-Operand *CodeGenHelper::computeAtomicCounterElementAddress(Operand *Counter, Value *Index) {
+Operand *computeAtomicCounterElementAddress(CodeGenHelper &Builder, Operand *Counter,
+                                            Value *Index) {
   Value *Base = Counter->getAddress();
   assert(Base && Index && "baseVal && idxVal");
   if (Index->getType()->isPointerTy())
-    Index = createLoad(Index);
-  Term Distance = Term(*this, createImplicitCast(Index, mInt32Ty, true, true)) * 4;
-  Term Stride(*this, getOperandValue(getCounterConstant(CounterStride)).mValues[0]);
-  Value *Address = createByteOffsetPointer(Base, Distance * Stride, Base->getType());
-  return createOperand(LLVMOperand::atAddress(Address), TypeFlag::Integer | TypeFlag::Unsigned,
-                       Counter->mSymbol);
+    Index = Builder.createLoad(Index);
+  Term Distance =
+      Term(Builder, Builder.createImplicitCast(Index, Builder.mInt32Ty, true, true)) * 4;
+  Term Stride(Builder,
+              Builder.getOperandValue(getCounterConstant(Builder, CounterStride)).mValues[0]);
+  Value *Address = createByteOffsetPointer(Builder, Base, Distance * Stride, Base->getType());
+  return Builder.createOperand(LLVMOperand::atAddress(Address),
+                               TypeFlag::Integer | TypeFlag::Unsigned, Counter->mSymbol);
 }
 
-Operand *CodeGenHelper::generateAtomicCounterOp(Operand *Counter, unsigned Operator) {
+Operand *generateAtomicCounterOp(CodeGenHelper &Builder, Operand *Counter, unsigned Operator) {
   bool IsQuery = Operator == EOpAtomicCounter, IsDecrement = Operator == EOpAtomicCounterDecrement;
   zgpu::Sync Sync;
   Sync.Scope = zgpu::MemoryScope::Device;
   Sync.MemoryTypes = zgpu::MemoryType::AtomicCounter;
   Sync.HasRead = true;
   Sync.HasWrite = !IsQuery;
-  Term Old(*this, insertInstruction(new AtomicRMWInst(
-                      IsDecrement ? AtomicRMWInst::Sub : AtomicRMWInst::Add, Counter->getAddress(),
-                      IsQuery ? mConstI32Zero : mConstI32One, Align(4), AtomicOrdering::Monotonic,
-                      zgpu::encodeSync(getContext(), Sync))));
-  return makeAtomicResult(IsDecrement ? Old - 1 : Old, true);
+  Term Old(Builder,
+           Builder.insertInstruction(new AtomicRMWInst(
+               IsDecrement ? AtomicRMWInst::Sub : AtomicRMWInst::Add, Counter->getAddress(),
+               IsQuery ? Builder.mConstI32Zero : Builder.mConstI32One, Align(4),
+               AtomicOrdering::Monotonic, zgpu::encodeSync(Builder.getContext(), Sync))));
+  return makeAtomicResult(Builder, IsDecrement ? Old - 1 : Old, true);
 }
 
 } // namespace zcc

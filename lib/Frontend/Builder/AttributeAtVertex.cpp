@@ -10,14 +10,16 @@
 
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
-#include "Frontend/Builder/CodeGenHelper.h"
+#include "Frontend/Builder/InterfaceCopies.h"
+#include "Frontend/Builder/Interpolation.h"
+#include "Frontend/Builder/OperandValues.h"
 #include "llvm/Analysis/ValueTracking.h"
 
 using namespace llvm;
 
 namespace zcc {
 
-Value *CodeGenHelper::readAttributeAtVertex(Value *Address, Value *Vertex) {
+Value *readAttributeAtVertex(CodeGenHelper &Builder, Value *Address, Value *Vertex) {
   assert(Address && "ptrOperand cannot be null");
   assert(Vertex && "Vertex ID val is Null");
   Type *Ty = Address->getType()->getPointerElementType();
@@ -25,52 +27,55 @@ Value *CodeGenHelper::readAttributeAtVertex(Value *Address, Value *Vertex) {
     Value *Result = UndefValue::get(Ty);
     const uint64_t Count = Ty->isArrayTy() ? Ty->getArrayNumElements() : Ty->getStructNumElements();
     for (unsigned I = 0; I != Count; ++I)
-      Result =
-          createInsertValue(Result, readAttributeAtVertex(extractElementAt(Address, I), Vertex), I);
+      Result = Builder.createInsertValue(
+          Result, readAttributeAtVertex(Builder, Builder.extractElementAt(Address, I), Vertex), I);
     return Result;
   }
 
   Value *Vector = Address, *First = nullptr;
-  splitVectorElementAddress(Address, Vector, First);
-  Value *Location = getInputLocation(Vector, zgpu::ModuleName::SymbolsPervertexKHR);
+  splitVectorElementAddress(Builder, Address, Vector, First);
+  Value *Location = getInputLocation(Builder, Vector, zgpu::ModuleName::SymbolsPervertexKHR);
   // The intrinsic wants the input's address space, not an address.
   auto *Input = cast<GlobalVariable>(getUnderlyingObject(Vector));
-  PointerType *SpaceTy = mInt32Ty->getPointerTo(getNamedAddressSpace(Input));
+  PointerType *SpaceTy = Builder.mInt32Ty->getPointerTo(getNamedAddressSpace(Builder, Input));
 
   // Attributes have 32 bits, larger numbers take two.
   Type *ScalarTy = Ty->getScalarType();
   const bool IsLong = ScalarTy->getPrimitiveSizeInBits() == 64;
   const bool IsFloat = ScalarTy->isFloatingPointTy() && !IsLong;
-  Type *AttributeTy = IsFloat ? mFloat32Ty : mInt32Ty;
+  Type *AttributeTy = IsFloat ? Builder.mFloat32Ty : Builder.mInt32Ty;
   auto ReadWord = [&](Value *Component) -> Value * {
     Value *Attribute =
-        callIntrinsic(zgpu::Intrinsic::zgpu_get_attr_at_vertex,
-                      {FixedVectorType::get(AttributeTy, 1), SpaceTy, Vertex->getType()},
-                      {ConstantPointerNull::get(SpaceTy), Vertex,
-                       createBinaryOp(Instruction::Add, Location, Component)});
-    return createExtractElement(Attribute, 0);
+        Builder.callIntrinsic(zgpu::Intrinsic::zgpu_get_attr_at_vertex,
+                              {FixedVectorType::get(AttributeTy, 1), SpaceTy, Vertex->getType()},
+                              {ConstantPointerNull::get(SpaceTy), Vertex,
+                               Builder.createBinaryOp(Instruction::Add, Location, Component)});
+    return Builder.createExtractElement(Attribute, 0);
   };
   auto Read = [&](Value *Component) -> Value * {
     if (IsLong) {
-      Component = createBinaryOp(Instruction::Mul, Component, ConstantInt::get(mInt32Ty, 2));
-      Value *Words = UndefValue::get(FixedVectorType::get(mInt32Ty, 2));
+      Component = Builder.createBinaryOp(Instruction::Mul, Component,
+                                         ConstantInt::get(Builder.mInt32Ty, 2));
+      Value *Words = UndefValue::get(FixedVectorType::get(Builder.mInt32Ty, 2));
       for (unsigned I = 0; I != 2; ++I)
-        Words = insertElementAt(
+        Words = Builder.insertElementAt(
             Words,
-            ReadWord(createBinaryOp(Instruction::Add, Component, ConstantInt::get(mInt32Ty, I))),
+            ReadWord(Builder.createBinaryOp(Instruction::Add, Component,
+                                            ConstantInt::get(Builder.mInt32Ty, I))),
             I);
-      return createCast(Instruction::BitCast, Words, ScalarTy);
+      return Builder.createCast(Instruction::BitCast, Words, ScalarTy);
     }
     Value *Attribute = ReadWord(Component);
-    return ScalarTy == AttributeTy ? Attribute
-                                   : createCast(IsFloat ? Instruction::FPTrunc : Instruction::Trunc,
-                                                Attribute, ScalarTy);
+    return ScalarTy == AttributeTy
+               ? Attribute
+               : Builder.createCast(IsFloat ? Instruction::FPTrunc : Instruction::Trunc, Attribute,
+                                    ScalarTy);
   };
   if (!Ty->isVectorTy())
-    return Read(First ? First : mConstI32Zero);
+    return Read(First ? First : Builder.mConstI32Zero);
   Value *Result = UndefValue::get(Ty);
   for (unsigned I = 0; I != cast<FixedVectorType>(Ty)->getNumElements(); ++I)
-    Result = insertElementAt(Result, Read(ConstantInt::get(mInt32Ty, I)), I);
+    Result = Builder.insertElementAt(Result, Read(ConstantInt::get(Builder.mInt32Ty, I)), I);
   return Result;
 }
 

@@ -10,7 +10,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/Intrinsics.h"
-#include "Frontend/Builder/CodeGenHelper.h"
+#include "Frontend/Builder/Atomics.h"
 
 using namespace llvm;
 using namespace zgpu;
@@ -40,7 +40,7 @@ static MemoryOrdering decodeOrdering(uint32_t Semantics) {
                     : MemoryOrdering::None;
 }
 
-Sync CodeGenHelper::decodeSemantics(uint32_t Semantics, MemoryOrdering &Ordering) {
+Sync decodeSemantics(uint32_t Semantics, MemoryOrdering &Ordering) {
   constexpr unsigned KeptTypes =
       MemoryType::Uniform | MemoryType::WorkGroup | MemoryType::CrossWorkGroup | MemoryType::Image;
   Sync S;
@@ -62,15 +62,17 @@ Sync CodeGenHelper::decodeSemantics(uint32_t Semantics, MemoryOrdering &Ordering
   return S;
 }
 
-Instruction *CodeGenHelper::generateBarrier(unsigned Operator, uint32_t Semantics, bool NeedSync,
-                                            bool CrossWorkgroup) {
+Instruction *generateBarrier(CodeGenHelper &Builder, unsigned Operator, uint32_t Semantics,
+                             bool NeedSync, bool CrossWorkgroup) {
   Instruction *Barrier;
   if (Operator == EOpBarrier) {
     constexpr unsigned WorkGroup = 3;
-    Barrier = mCSData ? callIntrinsic(zgpu::Intrinsic::tessaly_barrier, {},
-                                      ConstantInt::get(mInt32Ty, WorkGroup))
-                      : callIntrinsic(zgpu::Intrinsic::zgpu_nop_with_sync, {},
-                                      {mConstI16One, ConstantInt::get(mInt16Ty, 2)});
+    Barrier =
+        Builder.mCSData
+            ? Builder.callIntrinsic(zgpu::Intrinsic::tessaly_barrier, {},
+                                    ConstantInt::get(Builder.mInt32Ty, WorkGroup))
+            : Builder.callIntrinsic(zgpu::Intrinsic::zgpu_nop_with_sync, {},
+                                    {Builder.mConstI16One, ConstantInt::get(Builder.mInt16Ty, 2)});
   } else {
     MemoryOrdering Ordering;
     Sync S = decodeSemantics(Semantics, Ordering);
@@ -87,13 +89,15 @@ Instruction *CodeGenHelper::generateBarrier(unsigned Operator, uint32_t Semantic
       S.MemoryTypes = MemoryType::CrossWorkGroup;
     }
     AtomicOrdering InIR = getIROrdering(Ordering, S, true);
-    Barrier = insertInstruction(new FenceInst(getContext(), InIR, encodeSync(getContext(), S)));
+    Barrier = Builder.insertInstruction(
+        new FenceInst(Builder.getContext(), InIR, encodeSync(Builder.getContext(), S)));
   }
   if (NeedSync)
-    Barrier->setMetadata("need.sync.for.global.fence",
-                         MDNode::get(getContext(), ConstantAsMetadata::get(mConstI32Zero)));
+    Barrier->setMetadata(
+        "need.sync.for.global.fence",
+        MDNode::get(Builder.getContext(), ConstantAsMetadata::get(Builder.mConstI32Zero)));
   // Other invocations may have written.
-  invalidateValueCaches();
+  Builder.invalidateValueCaches();
   return Barrier;
 }
 

@@ -7,7 +7,8 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/Intrinsics.h"
-#include "Frontend/Builder/CodeGenHelper.h"
+#include "Frontend/Builder/OperandValues.h"
+#include "Frontend/Builder/Operations.h"
 #include "Request/CompileData.h"
 #include <cmath>
 
@@ -20,27 +21,28 @@ namespace zcc {
 //===----------------------------------------------------------------------===//
 
 /// Does the operand take the width of the other one? Constants do; literals only when asked to.
-bool CodeGenHelper::isAdaptable(const Operand *O, const LLVMOperand &Record) const {
+bool isAdaptable(const CodeGenHelper &Builder, const Operand *O, const LLVMOperand &Record) {
   return (O->has(OperandFlag::Constant) ||
-          (O->has(OperandFlag::AdaptableWidth) && Data.ChangeLiteralConstPrecisionInBinaryOps)) &&
+          (O->has(OperandFlag::AdaptableWidth) &&
+           Builder.getCompileData().ChangeLiteralConstPrecisionInBinaryOps)) &&
          keepsValue(Record);
 }
 
 /// Loads an operand, in Block when one is given.
-LLVMOperand CodeGenHelper::loadForOperator(Operand *O, BasicBlock *Block) {
-  BasicBlock *Current = getCurrentBlock();
+static LLVMOperand loadForOperator(CodeGenHelper &Builder, Operand *O, BasicBlock *Block) {
+  BasicBlock *Current = Builder.getCurrentBlock();
   if (Block && Block != Current)
-    setInsertBlock(Block);
-  LLVMOperand Record = getOperandValue(O);
+    Builder.setInsertBlock(Block);
+  LLVMOperand Record = Builder.getOperandValue(O);
   if (O->isBool()) {
     for (int I = 0; I < Record.mSize; ++I)
       if (Record.mValues[I])
-        Record.mValues[I] = convertToBool(Record.mValues[I]);
+        Record.mValues[I] = Builder.convertToBool(Record.mValues[I]);
     Record.mMap = nullptr;
     O->set(OperandFlag::Int);
   }
   if (Block && Block != Current)
-    setInsertBlock(Current);
+    Builder.setInsertBlock(Current);
   return Record;
 }
 
@@ -48,14 +50,14 @@ static Type *getValueType(const LLVMOperand &Record) {
   return (Record.mValues[0] ? Record.mValues[0] : Record.mMap)->getType();
 }
 
-void CodeGenHelper::convertRecord(LLVMOperand &Record, Type *Ty, bool SourceSigned,
-                                  bool DestinationSigned, BasicBlock *Block) {
+void convertRecord(CodeGenHelper &Builder, LLVMOperand &Record, Type *Ty, bool SourceSigned,
+                   bool DestinationSigned, BasicBlock *Block) {
   for (int I = 0; I < Record.mSize; ++I)
     // A scalar that was repeated is converted once.
     if (I && Record.mValues[I] == Record.mValues[0])
       continue;
     else if (Value *Old = Record.mValues[I]) {
-      Value *New = createImplicitCast(Old, Ty, SourceSigned, DestinationSigned, Block);
+      Value *New = Builder.createImplicitCast(Old, Ty, SourceSigned, DestinationSigned, Block);
       for (int K = Record.mSize - 1; K >= I; --K)
         if (Record.mValues[K] == Old)
           Record.mValues[K] = New;
@@ -63,7 +65,7 @@ void CodeGenHelper::convertRecord(LLVMOperand &Record, Type *Ty, bool SourceSign
   Record.mMap = Record.mCombined = nullptr;
 }
 
-bool CodeGenHelper::keepsValue(const LLVMOperand &Record) {
+bool keepsValue(const LLVMOperand &Record) {
   constexpr double LargestHalf = 65504;
   return all_of(makeArrayRef(Record.mValues, Record.mSize), [](const Value *V) {
     if (auto *Float = dyn_cast_or_null<ConstantFP>(V))
@@ -74,24 +76,23 @@ bool CodeGenHelper::keepsValue(const LLVMOperand &Record) {
   });
 }
 
-int CodeGenHelper::getBinaryOperandValues(Operand *A, Operand *B, LLVMOperand &ARecord,
-                                          LLVMOperand &BRecord, BasicBlock *ABlock,
-                                          BasicBlock *BBlock) {
+int getBinaryOperandValues(CodeGenHelper &Builder, Operand *A, Operand *B, LLVMOperand &ARecord,
+                           LLVMOperand &BRecord, BasicBlock *ABlock, BasicBlock *BBlock) {
   if (!BBlock)
     BBlock = ABlock;
-  ARecord = loadForOperator(A, ABlock);
-  BRecord = loadForOperator(B, BBlock);
+  ARecord = loadForOperator(Builder, A, ABlock);
+  BRecord = loadForOperator(Builder, B, BBlock);
 
   Type *ATy = getValueType(ARecord), *BTy = getValueType(BRecord);
-  bool AdaptA = isAdaptable(A, ARecord);
-  bool AdaptB = isAdaptable(B, BRecord);
-  auto ConvertA = [&] { convertRecord(ARecord, BTy, A->isInt(), B->isInt(), ABlock); };
-  auto ConvertB = [&] { convertRecord(BRecord, ATy, B->isInt(), A->isInt(), BBlock); };
+  bool AdaptA = isAdaptable(Builder, A, ARecord);
+  bool AdaptB = isAdaptable(Builder, B, BRecord);
+  auto ConvertA = [&] { convertRecord(Builder, ARecord, BTy, A->isInt(), B->isInt(), ABlock); };
+  auto ConvertB = [&] { convertRecord(Builder, BRecord, ATy, B->isInt(), A->isInt(), BBlock); };
   if (ATy != BTy && !ATy->isVectorTy() && !BTy->isVectorTy()) {
     if (ATy->isFloatingPointTy() != BTy->isFloatingPointTy())
       ATy->isFloatingPointTy() ? ConvertB() : ConvertA();
-    else if (ATy == mInt1Ty || BTy == mInt1Ty)
-      ATy == mInt1Ty ? ConvertA() : ConvertB();
+    else if (ATy == Builder.mInt1Ty || BTy == Builder.mInt1Ty)
+      ATy == Builder.mInt1Ty ? ConvertA() : ConvertB();
     else if (ATy->getScalarSizeInBits() < BTy->getScalarSizeInBits())
       AdaptB && !AdaptA ? ConvertB() : ConvertA();
     else
@@ -185,42 +186,45 @@ static bool invertDivisors(LLVMOperand &Divisor) {
 
 /// Dividing by 0 gives any value, but LLVM takes a division as proof that its divisor isn't 0, and
 /// would change what the shader does before it.
-Value *CodeGenHelper::avoidZeroDivisor(Value *Divisor) {
+static Value *avoidZeroDivisor(CodeGenHelper &Builder, Value *Divisor) {
   Constant *One = ConstantInt::get(Divisor->getType(), 1);
   if (auto *C = dyn_cast<ConstantInt>(Divisor))
     return C->isZero() ? One : Divisor;
-  Value *IsZero = createCmp(CmpInst::ICMP_EQ, Divisor, Constant::getNullValue(Divisor->getType()));
-  return createSelect(IsZero, One, Divisor);
+  Value *IsZero =
+      Builder.createCmp(CmpInst::ICMP_EQ, Divisor, Constant::getNullValue(Divisor->getType()));
+  return Builder.createSelect(IsZero, One, Divisor);
 }
 
 /// A remainder with the sign of the divisor.
-Value *CodeGenHelper::createSignedModulo(Value *X, Value *Y) {
+static Value *createSignedModulo(CodeGenHelper &Builder, Value *X, Value *Y) {
   Value *SignBit = ConstantInt::get(X->getType(), X->getType()->getIntegerBitWidth() - 1);
-  Value *Quotient = createBinaryOp(Instruction::SDiv, X, Y);
-  Value *Rest = createBinaryOp(Instruction::Sub, X, createBinaryOp(Instruction::Mul, Quotient, Y));
+  Value *Quotient = Builder.createBinaryOp(Instruction::SDiv, X, Y);
+  Value *Rest = Builder.createBinaryOp(Instruction::Sub, X,
+                                       Builder.createBinaryOp(Instruction::Mul, Quotient, Y));
   // All ones where rest and divisor have different signs, and where the rest isn't 0.
-  Value *Differs =
-      createBinaryOp(Instruction::AShr, createBinaryOp(Instruction::Xor, Rest, Y), SignBit);
-  Value *Negated = createBinaryOp(Instruction::Sub, Constant::getNullValue(X->getType()), Rest);
-  Value *IsNotZero =
-      createBinaryOp(Instruction::AShr, createBinaryOp(Instruction::Xor, Rest, Negated), SignBit);
-  Value *Correction =
-      createBinaryOp(Instruction::And, createBinaryOp(Instruction::And, Differs, IsNotZero), Y);
-  return createBinaryOp(Instruction::Add, Rest, Correction);
+  Value *Differs = Builder.createBinaryOp(
+      Instruction::AShr, Builder.createBinaryOp(Instruction::Xor, Rest, Y), SignBit);
+  Value *Negated =
+      Builder.createBinaryOp(Instruction::Sub, Constant::getNullValue(X->getType()), Rest);
+  Value *IsNotZero = Builder.createBinaryOp(
+      Instruction::AShr, Builder.createBinaryOp(Instruction::Xor, Rest, Negated), SignBit);
+  Value *Correction = Builder.createBinaryOp(
+      Instruction::And, Builder.createBinaryOp(Instruction::And, Differs, IsNotZero), Y);
+  return Builder.createBinaryOp(Instruction::Add, Rest, Correction);
 }
 
-Operand *CodeGenHelper::generateBinaryOperator(Operand *A, Operand *B, unsigned Operator,
-                                               bool Truncate, bool ForceUint, bool ForceInt) {
+Operand *generateBinaryOperator(CodeGenHelper &Builder, Operand *A, Operand *B, unsigned Operator,
+                                bool Truncate, bool ForceUint, bool ForceInt) {
   LLVMOperand X, Y;
-  int Width = getBinaryOperandValues(A, B, X, Y);
+  int Width = getBinaryOperandValues(Builder, A, B, X, Y);
   bool IsForced = ForceUint || ForceInt;
   bool IsUint = IsForced ? ForceUint : A->isUint(), IsInt = IsForced ? ForceInt : A->isInt();
   Instruction::BinaryOps Op = findOperation(Operator, IsInt, IsUint);
 
   if (A->has(OperandFlag::VectorForm) && B->has(OperandFlag::VectorForm)) {
-    Operand *Result = createOperandWithWidth(
-        combineVectors(Op, X.mMap ? X.mMap : X.mValues[0], Y.mMap ? Y.mMap : Y.mValues[0]), Width,
-        IsInt, IsUint);
+    Operand *Result = Builder.createOperandWithWidth(
+        combineVectors(Builder, Op, X.mMap ? X.mMap : X.mValues[0], Y.mMap ? Y.mMap : Y.mValues[0]),
+        Width, IsInt, IsUint);
     Result->set(OperandFlag::VectorForm);
     return Result;
   }
@@ -231,66 +235,71 @@ Operand *CodeGenHelper::generateBinaryOperator(Operand *A, Operand *B, unsigned 
   bool Is8Bit = A->getWidth() == E_WIDTH_QUARTER;
   if (Is8Bit && (isIntegerDivision(Op) || Op == Instruction::AShr || Op == Instruction::LShr))
     for (int I = 0; I < X.mSize; ++I)
-      X.mValues[I] =
-          normalize8BitValue(X.mValues[I], Op == Instruction::LShr || Op == Instruction::UDiv ||
-                                               Op == Instruction::URem);
+      X.mValues[I] = normalize8BitValue(Builder, X.mValues[I],
+                                        Op == Instruction::LShr || Op == Instruction::UDiv ||
+                                            Op == Instruction::URem);
   if (B->getWidth() == E_WIDTH_QUARTER && (isIntegerDivision(Op) || isShift(Op)))
     for (int I = 0; I < Y.mSize; ++I)
-      Y.mValues[I] = normalize8BitValue(Y.mValues[I], isShift(Op) || Op == Instruction::UDiv ||
-                                                          Op == Instruction::URem);
+      Y.mValues[I] = normalize8BitValue(
+          Builder, Y.mValues[I], isShift(Op) || Op == Instruction::UDiv || Op == Instruction::URem);
 
   // The GPU has no remainder of 16 signed bits.
-  bool IsWidened = Op == Instruction::SRem && X.mValues[0]->getType() == mInt16Ty;
+  bool IsWidened = Op == Instruction::SRem && X.mValues[0]->getType() == Builder.mInt16Ty;
   if (IsWidened) {
-    convertRecord(X, mInt32Ty, true, true);
-    convertRecord(Y, mInt32Ty, true, true);
+    convertRecord(Builder, X, Builder.mInt32Ty, true, true);
+    convertRecord(Builder, Y, Builder.mInt32Ty, true, true);
   }
 
   // GLSL leaves it open which sign the remainder has.
-  bool IsModulo = Operator == EOpIntMod && Op == Instruction::SRem && (IsVulkan || Data.EnableSMod);
-  bool MayUseRsq = Operator == EOpDiv && Op == Instruction::FDiv && Data.GLAPIType == 1;
+  bool IsModulo = Operator == EOpIntMod && Op == Instruction::SRem &&
+                  (Builder.isVulkanShader() || Builder.getCompileData().EnableSMod);
+  bool MayUseRsq =
+      Operator == EOpDiv && Op == Instruction::FDiv && Builder.getCompileData().GLAPIType == 1;
   LLVMOperand Result;
   for (int I = 0, Count = X.mSize > 1 ? X.mSize : Y.mSize; I < Count; ++I) {
     Value *L = X.mValues[X.mSize > 1 ? I : 0], *R = Y.mValues[Y.mSize > 1 ? I : 0], *V;
     if (isIntegerDivision(Op))
-      R = avoidZeroDivisor(R);
+      R = avoidZeroDivisor(Builder, R);
     if (MayUseRsq && zgpu::getIntrinsicID(R) == zgpu::Intrinsic::sqrt) {
       Value *Argument = cast<CallInst>(R)->getArgOperand(0);
-      V = createBinaryOp(Instruction::FMul, L,
-                         callIntrinsic(zgpu::Intrinsic::zgpu_rsq, Argument->getType(), Argument));
+      V = Builder.createBinaryOp(
+          Instruction::FMul, L,
+          Builder.callIntrinsic(zgpu::Intrinsic::zgpu_rsq, Argument->getType(), Argument));
     } else if (IsModulo) {
-      V = createSignedModulo(L, R);
+      V = createSignedModulo(Builder, L, R);
     } else {
-      V = createBinaryOp(Op, L, R);
+      V = Builder.createBinaryOp(Op, L, R);
     }
-    if (Truncate && !mBuiltinDeclMode && (Operator == EOpDiv || Operator == EOpDivAssign) &&
+    if (Truncate && !Builder.mBuiltinDeclMode && (Operator == EOpDiv || Operator == EOpDivAssign) &&
         V->getType()->isFloatingPointTy())
-      V = callIntrinsic(zgpu::Intrinsic::zgpu_trunc, V->getType(), V);
+      V = Builder.callIntrinsic(zgpu::Intrinsic::zgpu_trunc, V->getType(), V);
     if (IsWidened)
-      V = createCast(Instruction::Trunc, V, mInt16Ty);
+      V = Builder.createCast(Instruction::Trunc, V, Builder.mInt16Ty);
     Result.set(I, V);
   }
 
-  Operand *O = createOperandWithWidth(Result, Width, IsInt, IsUint);
+  Operand *O = Builder.createOperandWithWidth(Result, Width, IsInt, IsUint);
   if (A->isMatrix() || B->isMatrix())
     makeMatrix(O, A->isMatrix() ? X : Y);
   return O;
 }
 
-LLVMOperand CodeGenHelper::combineVectors(Instruction::BinaryOps Op, Value *L, Value *R) {
+LLVMOperand combineVectors(CodeGenHelper &Builder, Instruction::BinaryOps Op, Value *L, Value *R) {
   assert(L->getType() == R->getType() && "lhsVal->getType() == rhsVal->getType()");
   assert(L->getType()->isVectorTy() && "lhsVal->getType()->isVectorTy()");
   Value *Vector = UndefValue::get(L->getType());
   for (unsigned I = 0; I < cast<FixedVectorType>(L->getType())->getNumElements(); ++I)
-    Vector = insertElementAt(
-        Vector, createBinaryOp(Op, createExtractElement(L, I), createExtractElement(R, I)), I);
+    Vector = Builder.insertElementAt(Vector,
+                                     Builder.createBinaryOp(Op, Builder.createExtractElement(L, I),
+                                                            Builder.createExtractElement(R, I)),
+                                     I);
   LLVMOperand Result(Vector);
   Result.mMap = Vector;
   return Result;
 }
 
 /// The operand's components are a matrix of the same shape as Shape.
-void CodeGenHelper::makeMatrix(Operand *O, const LLVMOperand &Shape) {
+void makeMatrix(Operand *O, const LLVMOperand &Shape) {
   assert(Shape.mRowSize <= ZGLC_NUM_CHANNELS && Shape.mColSize <= ZGLC_NUM_CHANNELS &&
          "rowSize <= ZGLC_NUM_CHANNELS && colSize <= ZGLC_NUM_CHANNELS");
   O->getLLVMOperand()->mRowSize = Shape.mRowSize;
@@ -298,8 +307,8 @@ void CodeGenHelper::makeMatrix(Operand *O, const LLVMOperand &Shape) {
   O->set(OperandFlag::Matrix);
 }
 
-Operand *CodeGenHelper::createMatrixOperand(Value *const (&Elements)[4][4], unsigned Columns,
-                                            unsigned Rows, int Width) {
+Operand *createMatrixOperand(CodeGenHelper &Builder, Value *const (&Elements)[4][4],
+                             unsigned Columns, unsigned Rows, int Width) {
   assert(Rows <= ZGLC_NUM_CHANNELS && Columns <= ZGLC_NUM_CHANNELS &&
          "rowSize <= ZGLC_NUM_CHANNELS && colSize <= ZGLC_NUM_CHANNELS");
   LLVMOperand Record;
@@ -309,32 +318,32 @@ Operand *CodeGenHelper::createMatrixOperand(Value *const (&Elements)[4][4], unsi
         Record.set(C * Rows + R, Elements[C][R]);
   Record.mRowSize = Rows;
   Record.mColSize = Columns;
-  Operand *O =
-      createOperandWithWidth(Record, Width == E_WIDTH_HALF ? Width : E_WIDTH_SINGLE, false, false);
+  Operand *O = Builder.createOperandWithWidth(
+      Record, Width == E_WIDTH_HALF ? Width : E_WIDTH_SINGLE, false, false);
   O->set(OperandFlag::Matrix);
   return O;
 }
 
-Operand *CodeGenHelper::generateNegate(Operand *O) {
+Operand *generateNegate(CodeGenHelper &Builder, Operand *O) {
   auto Negate = [&](Value *V) -> Value * {
     Type *Ty = V->getType();
     if (Ty->isFloatingPointTy())
-      return createBinaryOp(Instruction::FSub, ConstantFP::getNegativeZero(Ty), V);
-    return createBinaryOp(Instruction::Sub, Constant::getNullValue(Ty), V);
+      return Builder.createBinaryOp(Instruction::FSub, ConstantFP::getNegativeZero(Ty), V);
+    return Builder.createBinaryOp(Instruction::Sub, Constant::getNullValue(Ty), V);
   };
-  LLVMOperand Source = getOperandValue(O), Result;
+  LLVMOperand Source = Builder.getOperandValue(O), Result;
   if (O->has(OperandFlag::VectorForm)) {
     Value *Vector = Source.mMap ? Source.mMap : Source.mValues[0];
     assert(Vector->getType()->isVectorTy() && "value->getType()->isVectorTy()");
     for (unsigned I = 0; I < cast<FixedVectorType>(Vector->getType())->getNumElements(); ++I)
-      Vector = insertElementAt(Vector, Negate(createExtractElement(Vector, I)), I);
+      Vector = Builder.insertElementAt(Vector, Negate(Builder.createExtractElement(Vector, I)), I);
     Result = LLVMOperand(Vector);
     Result.mMap = Vector;
   } else {
     for (int I = 0; I < Source.mSize; ++I)
       Result.set(I, Negate(Source.mValues[I]));
   }
-  Operand *Negated = createOperandWithWidth(Result, O->getWidth(), O->isInt(), O->isUint());
+  Operand *Negated = Builder.createOperandWithWidth(Result, O->getWidth(), O->isInt(), O->isUint());
   Negated->set(OperandFlag::VectorForm, O->has(OperandFlag::VectorForm));
   if (O->isMatrix())
     makeMatrix(Negated, Source);

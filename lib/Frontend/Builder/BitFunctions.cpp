@@ -5,7 +5,10 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/Assignment.h"
 #include "Frontend/Builder/BuiltInFunctions.h"
+#include "Frontend/Builder/OperandValues.h"
+#include "Frontend/Builder/Operations.h"
 #include "Frontend/Builder/Term.h"
 
 using namespace llvm;
@@ -37,7 +40,7 @@ Operand *generateBitfieldExtract(CodeGenHelper &Builder, Operand *V, Operand *Of
   Type *Ty = Is64Bit ? Builder.mInt64Ty : Builder.mInt32Ty;
   Term Start = resize({Builder, Builder.getOperandValue(Offset).mValues[0]}, Ty);
   Term Count = resize({Builder, Builder.getOperandValue(Bits).mValues[0]}, Ty);
-  return Builder.mapTerms(V, [&](Term Source) {
+  return mapTerms(Builder, V, [&](Term Source) {
     Term Wide = resize(Source, Ty);
     Term Field(Builder,
                Builder.callIntrinsic(IsUnsigned ? Intrinsic::zgpu_ubfe : Intrinsic::zgpu_ibfe, Ty,
@@ -57,7 +60,7 @@ Operand *generateBitfieldInsert(CodeGenHelper &Builder, Operand *Base, Operand *
   Term Start = resize({Builder, Builder.getOperandValue(Offset).mValues[0]}, Ty);
   Term Count = resize({Builder, Builder.getOperandValue(Bits).mValues[0]}, Ty);
   int Index = 0;
-  Operand *Result = Builder.mapTerms(Base, [&](Term Source) {
+  Operand *Result = mapTerms(Builder, Base, [&](Term Source) {
     assert(Index < Inserts.mSize && "Operand size mismatched");
     Term Wide = resize(Source, Ty), New = resize({Builder, Inserts.mValues[Index++]}, Ty);
     Term Merged(Builder, Builder.callIntrinsic(Intrinsic::zgpu_bfi, Ty, {Count, Start, New, Wide}));
@@ -72,7 +75,7 @@ Operand *generateBitfieldInsert(CodeGenHelper &Builder, Operand *Base, Operand *
 Operand *generateBitfieldReverse(CodeGenHelper &Builder, Operand *O, bool Result32Bit) {
   const int Width = O->getWidth();
   const bool IsNarrow = Width < E_WIDTH_SINGLE;
-  Operand *Result = Builder.mapTerms(O, [&](Term V) {
+  Operand *Result = mapTerms(Builder, O, [&](Term V) {
     Type *Ty = V.getType();
     if (IsNarrow)
       V = V.cast(O->isUint() ? Instruction::ZExt : Instruction::SExt, Builder.mInt32Ty);
@@ -86,7 +89,7 @@ Operand *generateBitfieldReverse(CodeGenHelper &Builder, Operand *O, bool Result
 
 Operand *generateBitCount(CodeGenHelper &Builder, Operand *O) {
   int Width = O->getWidth();
-  Operand *Result = Builder.mapTerms(O, [&](Term V) {
+  Operand *Result = mapTerms(Builder, O, [&](Term V) {
     if (Width == E_WIDTH_QUARTER)
       V = V & 255;
     V = V.call(Intrinsic::ctpop);
@@ -102,10 +105,10 @@ Operand *generateBitCount(CodeGenHelper &Builder, Operand *O) {
 Operand *generateFindLsbMsb(CodeGenHelper &Builder, Operand *O, unsigned Operator) {
   assert(O->getWidth() != E_WIDTH_DOUBLE && "findLSB and findMSB take integers of 32 bits");
   bool IsByte = O->getWidth() == E_WIDTH_QUARTER;
-  Operand *Result = Builder.mapTerms(O, [&](Term V) -> Term {
+  Operand *Result = mapTerms(Builder, O, [&](Term V) -> Term {
     Type *Ty = V.getType();
     if (IsByte)
-      V = {Builder, Builder.normalize8BitValue(V, Operator != EOpFindMSBSigned)};
+      V = {Builder, normalize8BitValue(Builder, V, Operator != EOpFindMSBSigned)};
     // All three give -1 for a value without such a bit.
     if (Operator == EOpFindLSB)
       return V.call(Intrinsic::zgpu_ctz);
@@ -134,15 +137,16 @@ static void assignIntegers(CodeGenHelper &Builder, Operand *Out, LLVMOperand V) 
                                                  : Builder.mInt16Ty;
   for (int I = 0; I < V.mSize; ++I)
     V.mValues[I] = resize({Builder, V.mValues[I]}, Ty);
-  Builder.generateAssignment(
-      Out, Builder.createOperandWithWidth(V, Out->getWidth(), Out->isInt(), Out->isUint()));
+  generateAssignment(
+      Builder, Out,
+      Builder.createOperandWithWidth(V, Out->getWidth(), Out->isInt(), Out->isUint()));
 }
 
 Operand *generateAddCarrySubBorrow(CodeGenHelper &Builder, Operand *X, Operand *Y,
                                    Operand *CarryOut, unsigned Operator, uint32_t StructTypeId,
                                    bool Widen) {
   LLVMOperand Xs, Ys, Sums, Carries;
-  int Width = Builder.getBinaryOperandValues(X, Y, Xs, Ys);
+  int Width = getBinaryOperandValues(Builder, X, Y, Xs, Ys);
   bool IsAdd = Operator == EOpUaddCarry;
   for (int I = 0; I < Xs.mSize; ++I) {
     Term A(Builder, Xs.mValues[I]), B(Builder, Ys.mValues[Ys.mSize > 1 ? I : 0]);
@@ -154,8 +158,8 @@ Operand *generateAddCarrySubBorrow(CodeGenHelper &Builder, Operand *X, Operand *
     if (Width == E_WIDTH_QUARTER) {
       // The sum has more bits than its operands, and keeps the carry. They count without a sign,
       // also when they were made with one.
-      A = {Builder, Builder.normalize8BitValue(A, /*IsUnsigned=*/true)};
-      B = {Builder, Builder.normalize8BitValue(B, /*IsUnsigned=*/true)};
+      A = {Builder, normalize8BitValue(Builder, A, /*IsUnsigned=*/true)};
+      B = {Builder, normalize8BitValue(Builder, B, /*IsUnsigned=*/true)};
       Term Sum = IsAdd ? A + B : A - B;
       Sums.set(I, Sum & 255);
       Carries.set(I, Sum.shiftRight(8) & 1);
@@ -167,7 +171,7 @@ Operand *generateAddCarrySubBorrow(CodeGenHelper &Builder, Operand *X, Operand *
     Carries.set(I, Builder.createCast(Instruction::ZExt, Builder.createExtractValue(Pair, 1), Ty));
   }
   if (!CarryOut)
-    return Builder.buildStructResult(StructTypeId, {Sums, Carries}, Width);
+    return buildStructResult(Builder, StructTypeId, {Sums, Carries}, Width);
   assignIntegers(Builder, CarryOut, Carries);
   return Builder.createOperandWithWidth(Sums, Widen ? std::max<int>(Width, E_WIDTH_SINGLE) : Width,
                                         false, true);
@@ -176,7 +180,7 @@ Operand *generateAddCarrySubBorrow(CodeGenHelper &Builder, Operand *X, Operand *
 Operand *generateMulExtended(CodeGenHelper &Builder, Operand *X, Operand *Y, Operand *MsbOut,
                              Operand *LsbOut, unsigned Operator, uint32_t StructTypeId) {
   LLVMOperand Xs, Ys, High, Low;
-  int Width = Builder.getBinaryOperandValues(X, Y, Xs, Ys);
+  int Width = getBinaryOperandValues(Builder, X, Y, Xs, Ys);
   bool IsSigned = Operator == EOpImulExtended;
   for (int I = 0; I < Xs.mSize; ++I) {
     Term A(Builder, Xs.mValues[I]), B(Builder, Ys.mValues[Ys.mSize > 1 ? I : 0]);
@@ -185,7 +189,7 @@ Operand *generateMulExtended(CodeGenHelper &Builder, Operand *X, Operand *Y, Ope
       bool IsByte = Width == E_WIDTH_QUARTER;
       auto Extend = [&](Term V) {
         if (IsByte)
-          V = {Builder, Builder.normalize8BitValue(V, !IsSigned)};
+          V = {Builder, normalize8BitValue(Builder, V, !IsSigned)};
         return V.cast(IsSigned ? Instruction::SExt : Instruction::ZExt, Builder.mInt32Ty);
       };
       Term Product = Extend(A) * Extend(B);
@@ -202,7 +206,7 @@ Operand *generateMulExtended(CodeGenHelper &Builder, Operand *X, Operand *Y, Ope
     Low.set(I, A * B);
   }
   if (!MsbOut || !LsbOut)
-    return Builder.buildStructResult(StructTypeId, {Low, High}, Width);
+    return buildStructResult(Builder, StructTypeId, {Low, High}, Width);
   assignIntegers(Builder, MsbOut, High);
   assignIntegers(Builder, LsbOut, Low);
   return nullptr;

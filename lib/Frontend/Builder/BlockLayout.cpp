@@ -5,7 +5,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Frontend/Builder/CodeGenHelper.h"
+#include "Frontend/Builder/BlockLayout.h"
+#include "Frontend/Builder/Types.h"
 
 using namespace llvm;
 
@@ -43,10 +44,11 @@ static unsigned getDimension(const GlslType &Ty, bool NativeIntegers) {
 static bool isOpaque(unsigned Dimension) { return Dimension >= 44 && Dimension <= 157; }
 
 /// The types of all members. A structure's own type needs them three times over.
-SmallVector<SymbolType, 8> CodeGenHelper::getFieldTypes(const TypeList &Fields) const {
+static SmallVector<SymbolType, 8> getFieldTypes(const CodeGenHelper &Builder,
+                                                const TypeList &Fields) {
   SmallVector<SymbolType, 8> Types;
   for (const TypeListEntry &Field : Fields)
-    Types.push_back(getSymbolTypeForGlslType(*Field.type));
+    Types.push_back(getSymbolTypeForGlslType(Builder, *Field.type));
   return Types;
 }
 
@@ -107,17 +109,17 @@ static std::vector<uint32_t> computeOffsets(const GlslType &Struct, ArrayRef<Sym
   return Offsets;
 }
 
-SymbolType CodeGenHelper::getSymbolTypeForGlslType(const GlslType &Ty) const {
+SymbolType getSymbolTypeForGlslType(const CodeGenHelper &Builder, const GlslType &Ty) {
   uint32_t Vectors = 0, Locations = 0, Size = 0;
   if (Ty.structure && !Ty.structure->empty()) {
-    SmallVector<SymbolType, 8> Types = getFieldTypes(*Ty.structure);
+    SmallVector<SymbolType, 8> Types = getFieldTypes(Builder, *Ty.structure);
     Vectors = countVectors(Types);
     Locations = countLocations(Types);
     Size = hasLayout(Ty) ? computeOffsets(Ty, Types).back()
-                         : uint32_t(getModule()->getDataLayout().getTypeAllocSize(
-                               getStructTypeForFields(*Ty.structure, false)));
+                         : uint32_t(Builder.getModule()->getDataLayout().getTypeAllocSize(
+                               getStructTypeForFields(Builder, *Ty.structure, false)));
   }
-  SymbolType Result(getDimension(Ty, mBuiltinDeclMode),
+  SymbolType Result(getDimension(Ty, Builder.mBuiltinDeclMode),
                     Ty.precision == EvpqUndefined ? EvpqHigh : Ty.precision, // bools have none
                     Ty.isArray(), Ty.qualifier, Ty.isArray() ? Ty.arraySize : 0, Vectors, Locations,
                     Ty.structure, Ty.isArray() ? Ty.arrayDimensions : nullptr, Ty.basicType,
@@ -135,14 +137,15 @@ SymbolType CodeGenHelper::getSymbolTypeForGlslType(const GlslType &Ty) const {
 // The first members of a structure
 //===----------------------------------------------------------------------===//
 
-uint32_t CodeGenHelper::getStructMemberOffset(const GlslType &Struct, unsigned Member) const {
+uint32_t getStructMemberOffset(const CodeGenHelper &Builder, const GlslType &Struct,
+                               unsigned Member) {
   assert(Struct.structure && !Struct.structure->empty() && Member <= Struct.structure->size() &&
          "fieldCount <= typeListSize");
   // A shader asks for each member of a block, which can have thousands.
-  std::vector<uint32_t> &Offsets = mMemberOffsets[{Struct.structure, Struct.blockLayout,
-                                                   Struct.explicitOffsets, Struct.structAlignment}];
+  std::vector<uint32_t> &Offsets = Builder.mMemberOffsets[{
+      Struct.structure, Struct.blockLayout, Struct.explicitOffsets, Struct.structAlignment}];
   if (Offsets.empty())
-    Offsets = computeOffsets(Struct, getFieldTypes(*Struct.structure));
+    Offsets = computeOffsets(Struct, getFieldTypes(Builder, *Struct.structure));
   return Offsets[Member];
 }
 
@@ -150,26 +153,27 @@ uint32_t CodeGenHelper::getStructMemberOffset(const GlslType &Struct, unsigned M
 // Arrays and matrices
 //===----------------------------------------------------------------------===//
 
-uint32_t CodeGenHelper::getArrayStrideForGlslType(const GlslType &Array) const {
+uint32_t getArrayStrideForGlslType(const CodeGenHelper &Builder, const GlslType &Array) {
   assert(Array.isArray() && "arrayType->isArray()");
-  return getSymbolTypeForGlslType(Array).getArrayStride();
+  return getSymbolTypeForGlslType(Builder, Array).getArrayStride();
 }
 
-uint32_t CodeGenHelper::getMatrixStrideForGlslType(const GlslType &Matrix) const {
+uint32_t getMatrixStrideForGlslType(const CodeGenHelper &Builder, const GlslType &Matrix) {
   assert(Matrix.isMatrix() && "matrixType->isMatrix()");
-  return getSymbolTypeForGlslType(Matrix).getMatrixStride();
+  return getSymbolTypeForGlslType(Builder, Matrix).getMatrixStride();
 }
 
-uint32_t CodeGenHelper::getMatrixElementOffsetForGlslType(const GlslType &Matrix, unsigned Column,
-                                                          unsigned Row) const {
+uint32_t getMatrixElementOffsetForGlslType(const CodeGenHelper &Builder, const GlslType &Matrix,
+                                           unsigned Column, unsigned Row) {
   assert(Matrix.isMatrix() && "matrixType->isMatrix()");
-  return getSymbolTypeForGlslType(Matrix).getMatrixElementOffset(Column, Row);
+  return getSymbolTypeForGlslType(Builder, Matrix).getMatrixElementOffset(Column, Row);
 }
 
-uint64_t CodeGenHelper::getMemberByteOffset(const GlslType &Ty, int Index) const {
+uint64_t getMemberByteOffset(const CodeGenHelper &Builder, const GlslType &Ty, int Index) {
   assert(Index >= 0 && "index >= 0");
-  const DataLayout &DL = getModule()->getDataLayout();
-  Type *IRTy = getLLVMTypeForGlslType(Ty, /*Widen=*/true); // as variables of the default block are
+  const DataLayout &DL = Builder.getModule()->getDataLayout();
+  Type *IRTy =
+      getLLVMTypeForGlslType(Builder, Ty, /*Widen=*/true); // as variables of the default block are
   if (auto *Array = dyn_cast<ArrayType>(IRTy)) {
     assert(uint64_t(Index) < Array->getNumElements() && "index < objSize");
     return Index * DL.getTypeAllocSize(Array->getElementType());
@@ -205,7 +209,7 @@ uint32_t countSamplerUnits(const GlslType &Ty) {
   return std::min<uint64_t>(Units, UINT32_MAX);
 }
 
-uint32_t CodeGenHelper::getStructSamplerCount(const GlslType &Struct, unsigned Count) const {
+uint32_t getStructSamplerCount(const GlslType &Struct, unsigned Count) {
   assert(Struct.structure && Count <= Struct.structure->size() && "fieldCount <= typeListSize");
   uint32_t Units = 0;
   for (unsigned I = 0; I < Count; ++I)

@@ -6,29 +6,30 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Frontend/Builder/CodeGenHelper.h"
+#include "Frontend/Builder/Slots.h"
 #include "Symbols/SPIRVSymbolType.h"
 
 using namespace llvm;
 
 namespace zcc {
 
-Symbol *CodeGenHelper::declareBlockSymbol(StringRef Name, const SPVTypeRecord *Record,
-                                          const SymbolType &Ty, bool IsPushConstant) {
+Symbol *declareBlockSymbol(CodeGenHelper &Builder, StringRef Name, const SPVTypeRecord *Record,
+                           const SymbolType &Ty, bool IsPushConstant) {
   bool IsArray = Record->kind == SPVTypeKind::Array;
-  Symbol *Block = mSymbolManager->createSymbol(Ty, takeBlockNumber(IsPushConstant, IsArray));
+  Symbol *Block =
+      Builder.mSymbolManager->createSymbol(Ty, takeBlockNumber(Builder, IsPushConstant, IsArray));
   Block->name = Name.str();
   Block->m_containingUBO = Block;
   Block->offsetInBytes = 0;
   // In an array of blocks the size is that of one.
   const SPVTypeRecord *Element = Record;
   while (Element->kind == SPVTypeKind::Array)
-    Element = mTypeManager->getTypeRecord(Element->data1);
+    Element = Builder.mTypeManager->getTypeRecord(Element->data1);
   Block->type.structSize = Element->size;
   if (IsArray)
-    mSymbolManager->addUniformBlockArraySymbol(Block);
+    Builder.mSymbolManager->addUniformBlockArraySymbol(Block);
   else
-    mSymbolManager->addUniformBlockSymbol(Block);
+    Builder.mSymbolManager->addUniformBlockSymbol(Block);
   return Block;
 }
 
@@ -36,81 +37,18 @@ static bool isRuntimeArray(const SPVTypeRecord &Record) {
   return Record.kind == SPVTypeKind::Array && !Record.data2;
 }
 
-Symbol *CodeGenHelper::declareBlockMemberSymbols(uint32_t TypeId, StringRef Prefix,
-                                                 StringRef TypePath, uint32_t Offset, Symbol *Block,
-                                                 uint32_t &MemberCounter, uint32_t &SamplerCounter,
-                                                 bool Flatten) {
-  assert(Block && "parentSym != NULL");
-  assert((Block->type.qualifier == EvqUniformBuffer || Block->type.qualifier == EvqStorageBuffer) &&
-         "(qualifier == EvqUniformBuffer) || (qualifier == EvqStorageBuffer)");
-  uint32_t ElementId = TypeId;
-  const SPVTypeRecord *Element = mTypeManager->getTypeRecord(TypeId);
-  while (Element && Element->kind == SPVTypeKind::Array)
-    Element = mTypeManager->getTypeRecord(ElementId = Element->data1);
-  if (!Element)
-    return nullptr;
-
-  if (Element->typeFlags & TypeFlag::Numeric) {
-    Symbol *Leaf = declareBlockMemberSymbol(TypeId, Prefix, TypePath, Offset, Block, MemberCounter,
-                                            SamplerCounter);
-    if (Block->type.qualifier == EvqStorageBuffer)
-      mSymbolManager->addBufferSubElementSymbol(Leaf);
-    else
-      mSymbolManager->addUniformSubElementSymbol(Leaf);
-    return Leaf;
-  }
-  if (Element->kind != SPVTypeKind::Struct)
-    return nullptr;
-
-  for (unsigned I = 0; I < Element->members.size(); ++I) {
-    const SPVStructMember &Member = Element->members[I];
-    const SPVTypeRecord *MemberType = mTypeManager->getTypeRecord(Member.typeId);
-    const std::string *Given = mTypeManager->getMemberName(ElementId, I);
-    std::string Name = Given ? *Given : "$member" + std::to_string(I);
-    if (!Prefix.empty())
-      Name = (Prefix + "." + Name).str();
-    uint32_t Place = Offset + Member.offset;
-
-    bool IsStruct = MemberType->kind == SPVTypeKind::Struct;
-    std::string Path = TypePath.str();
-    if (IsStruct) {
-      if (Flatten) {
-        uint32_t Number = MemberCounter;
-        Symbol *Sym =
-            declareBlockMemberSymbol(Member.typeId, Name, TypePath, Place, Block, Number, Number);
-        Sym->flags |= SymbolFlag::isUsed | SymbolFlag::isSSBOTopLevel | SymbolFlag::isActive;
-        mSymbolManager->addBufferSubElementSymbol(Sym);
-      }
-      const std::string *TypeName = mTypeManager->getTypeName(Member.typeId);
-      Path += "." + (TypeName ? *TypeName : "$type" + std::to_string(Member.typeId));
-    }
-    Symbol *Leaf = declareBlockMemberSymbols(Member.typeId, Name, Path, Place, Block, MemberCounter,
-                                             SamplerCounter, Flatten);
-    if (!Flatten)
-      continue;
-    if (Leaf)
-      Leaf->flags |= SymbolFlag::isSSBOTopLevel;
-    if (isRuntimeArray(*MemberType)) {
-      Block->flags |= SymbolFlag::hasUnsizedArray;
-      Block->unsizedArrayOffset = Member.offset;
-      Block->unsizedArrayStride = MemberType->data3[0];
-    }
-  }
-  return nullptr;
-}
-
-Symbol *CodeGenHelper::declareBlockMemberSymbol(uint32_t TypeId, StringRef Name, StringRef TypePath,
-                                                uint32_t Offset, Symbol *Block,
-                                                uint32_t &MemberCounter, uint32_t &SamplerCounter) {
+static Symbol *declareBlockMemberSymbol(CodeGenHelper &Builder, uint32_t TypeId, StringRef Name,
+                                        StringRef TypePath, uint32_t Offset, Symbol *Block,
+                                        uint32_t &MemberCounter, uint32_t &SamplerCounter) {
   assert(Block && "parentSym is Null");
-  const SPVTypeRecord *Record = mTypeManager->getTypeRecord(TypeId);
-  SymbolType Ty = makeSymbolTypeFromTypeId(*mTypeManager, TypeId, EvqUniform, EvpqHigh);
+  const SPVTypeRecord *Record = Builder.mTypeManager->getTypeRecord(TypeId);
+  SymbolType Ty = makeSymbolTypeFromTypeId(*Builder.mTypeManager, TypeId, EvqUniform, EvpqHigh);
   uint32_t Slot = Block->symbolID;
   if (Record->kind == SPVTypeKind::Sampler) {
     Slot = SamplerCounter;
     SamplerCounter += Ty.getLocationCount();
   }
-  Symbol *Sym = mSymbolManager->createSymbol(Ty, Slot);
+  Symbol *Sym = Builder.mSymbolManager->createSymbol(Ty, Slot);
   Sym->name = Name.str();
   Sym->structName = TypePath.str();
   Sym->offsetInBytes = Offset;
@@ -132,10 +70,72 @@ Symbol *CodeGenHelper::declareBlockMemberSymbol(uint32_t TypeId, StringRef Name,
 
   uint32_t Count = 1;
   for (; Record && Record->kind == SPVTypeKind::Array;
-       Record = mTypeManager->getTypeRecord(Record->data1))
+       Record = Builder.mTypeManager->getTypeRecord(Record->data1))
     Count *= std::max(Record->data2, 1u);
   MemberCounter += Count;
   return Sym;
+}
+
+Symbol *declareBlockMemberSymbols(CodeGenHelper &Builder, uint32_t TypeId, StringRef Prefix,
+                                  StringRef TypePath, uint32_t Offset, Symbol *Block,
+                                  uint32_t &MemberCounter, uint32_t &SamplerCounter, bool Flatten) {
+  assert(Block && "parentSym != NULL");
+  assert((Block->type.qualifier == EvqUniformBuffer || Block->type.qualifier == EvqStorageBuffer) &&
+         "(qualifier == EvqUniformBuffer) || (qualifier == EvqStorageBuffer)");
+  uint32_t ElementId = TypeId;
+  const SPVTypeRecord *Element = Builder.mTypeManager->getTypeRecord(TypeId);
+  while (Element && Element->kind == SPVTypeKind::Array)
+    Element = Builder.mTypeManager->getTypeRecord(ElementId = Element->data1);
+  if (!Element)
+    return nullptr;
+
+  if (Element->typeFlags & TypeFlag::Numeric) {
+    Symbol *Leaf = declareBlockMemberSymbol(Builder, TypeId, Prefix, TypePath, Offset, Block,
+                                            MemberCounter, SamplerCounter);
+    if (Block->type.qualifier == EvqStorageBuffer)
+      Builder.mSymbolManager->addBufferSubElementSymbol(Leaf);
+    else
+      Builder.mSymbolManager->addUniformSubElementSymbol(Leaf);
+    return Leaf;
+  }
+  if (Element->kind != SPVTypeKind::Struct)
+    return nullptr;
+
+  for (unsigned I = 0; I < Element->members.size(); ++I) {
+    const SPVStructMember &Member = Element->members[I];
+    const SPVTypeRecord *MemberType = Builder.mTypeManager->getTypeRecord(Member.typeId);
+    const std::string *Given = Builder.mTypeManager->getMemberName(ElementId, I);
+    std::string Name = Given ? *Given : "$member" + std::to_string(I);
+    if (!Prefix.empty())
+      Name = (Prefix + "." + Name).str();
+    uint32_t Place = Offset + Member.offset;
+
+    bool IsStruct = MemberType->kind == SPVTypeKind::Struct;
+    std::string Path = TypePath.str();
+    if (IsStruct) {
+      if (Flatten) {
+        uint32_t Number = MemberCounter;
+        Symbol *Sym = declareBlockMemberSymbol(Builder, Member.typeId, Name, TypePath, Place, Block,
+                                               Number, Number);
+        Sym->flags |= SymbolFlag::isUsed | SymbolFlag::isSSBOTopLevel | SymbolFlag::isActive;
+        Builder.mSymbolManager->addBufferSubElementSymbol(Sym);
+      }
+      const std::string *TypeName = Builder.mTypeManager->getTypeName(Member.typeId);
+      Path += "." + (TypeName ? *TypeName : "$type" + std::to_string(Member.typeId));
+    }
+    Symbol *Leaf = declareBlockMemberSymbols(Builder, Member.typeId, Name, Path, Place, Block,
+                                             MemberCounter, SamplerCounter, Flatten);
+    if (!Flatten)
+      continue;
+    if (Leaf)
+      Leaf->flags |= SymbolFlag::isSSBOTopLevel;
+    if (isRuntimeArray(*MemberType)) {
+      Block->flags |= SymbolFlag::hasUnsizedArray;
+      Block->unsizedArrayOffset = Member.offset;
+      Block->unsizedArrayStride = MemberType->data3[0];
+    }
+  }
+  return nullptr;
 }
 
 } // namespace zcc

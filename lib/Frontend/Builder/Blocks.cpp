@@ -5,7 +5,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Frontend/Builder/CodeGenHelper.h"
+#include "Frontend/Builder/Assignment.h"
+#include "Frontend/Builder/Marks.h"
 
 using namespace llvm;
 
@@ -88,7 +89,7 @@ void CodeGenHelper::generateReturn(Operand *Value) {
         createOperandWithWidth(Record, Value->getWidth(), Value->isInt(), Value->isUint());
     Destination->set(OperandFlag::Matrix, Value->isMatrix());
   }
-  generateAssignment(Destination, Value);
+  generateAssignment(*this, Destination, Value);
   createBranch(mCurrentExitBB);
 }
 
@@ -118,27 +119,27 @@ void CodeGenHelper::pushMergeBlock(BasicBlock *Block) {
 }
 void CodeGenHelper::popMergeBlock() { pop(mMergeBlockStack, mCurrentMergeBB); }
 
-Value *CodeGenHelper::createPreservedCondition(Value *Condition) {
-  mShaderFlags |= ShaderFlag::HasPreservedCondition;
-  BasicBlock *From = getCurrentBlock();
-  BasicBlock *True = createBasicBlock(), *Join = createBasicBlock();
-  createCondBranch(From, True, Join, Condition);
-  setPreserveCfg(From->getTerminator());
+Value *createPreservedCondition(CodeGenHelper &Builder, Value *Condition) {
+  Builder.mShaderFlags |= ShaderFlag::HasPreservedCondition;
+  BasicBlock *From = Builder.getCurrentBlock();
+  BasicBlock *True = Builder.createBasicBlock(), *Join = Builder.createBasicBlock();
+  Builder.createCondBranch(From, True, Join, Condition);
+  setPreserveCfg(Builder, From->getTerminator());
   BranchInst *ToJoin = BranchInst::Create(Join, True);
-  setDebugLineInfo(ToJoin);
-  setPreserveCfg(ToJoin);
+  Builder.setDebugLineInfo(ToJoin);
+  setPreserveCfg(Builder, ToJoin);
 
-  setInsertBlock(Join);
-  PHINode *Result = PHINode::Create(mInt1Ty, 2);
-  Result->addIncoming(ConstantInt::getTrue(getContext()), True);
-  Result->addIncoming(ConstantInt::getFalse(getContext()), From);
-  return insertInstruction(Result);
+  Builder.setInsertBlock(Join);
+  PHINode *Result = PHINode::Create(Builder.mInt1Ty, 2);
+  Result->addIncoming(ConstantInt::getTrue(Builder.getContext()), True);
+  Result->addIncoming(ConstantInt::getFalse(Builder.getContext()), From);
+  return Builder.insertInstruction(Result);
 }
 
-void CodeGenHelper::setPreserveCfg(Value *V) {
+void setPreserveCfg(CodeGenHelper &Builder, Value *V) {
   if (auto *I = dyn_cast<Instruction>(V))
-    I->setMetadata("preserve_cfg",
-                   MDNode::get(getContext(), ConstantAsMetadata::get(mConstI32One)));
+    I->setMetadata("preserve_cfg", MDNode::get(Builder.getContext(),
+                                               ConstantAsMetadata::get(Builder.mConstI32One)));
 }
 
 } // namespace zcc

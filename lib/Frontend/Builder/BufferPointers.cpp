@@ -6,7 +6,10 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/BufferPointers.h"
 #include "Foundation/IRExtensions.h"
+#include "Frontend/Builder/Addresses.h"
+#include "Frontend/Builder/SPIRVTypes.h"
 #include "Frontend/Builder/Term.h"
 
 using namespace llvm;
@@ -21,155 +24,185 @@ enum : unsigned { WordOffset, BindingAndSet, BindlessOffset, ByteOffset, BaseAdd
 /// What one access can carry.
 static constexpr unsigned MostWords = 4;
 
-Operand *CodeGenHelper::createVkPointerVariable() {
-  return createOperand(LLVMOperand::atAddress(createEntryAlloca(getVkPointerType())), 0);
+Operand *createVkPointerVariable(CodeGenHelper &Builder) {
+  return Builder.createOperand(
+      LLVMOperand::atAddress(Builder.createEntryAlloca(getVkPointerType(Builder))), 0);
 }
 
 /// The operand's address as a $VkPointer.
-Value *CodeGenHelper::makeVkPointer(Operand *Source) {
+Value *makeVkPointer(CodeGenHelper &Builder, Operand *Source) {
   Value *Address = Source->getAddress();
-  if (isVkPointerType(Address->getType()))
+  if (isVkPointerType(Builder, Address->getType()))
     return Address;
   if (!isIdentitySwizzle(Source->mSwizzle)) {
     Type *ElementTy =
         GetElementPtrInst::getTypeAtIndex(Address->getType()->getPointerElementType(), uint64_t(0));
-    uint64_t Size = getModule()->getDataLayout().getTypeAllocSize(ElementTy);
+    uint64_t Size = Builder.getModule()->getDataLayout().getTypeAllocSize(ElementTy);
     Address = createByteOffsetPointer(
-        Address, ConstantInt::get(mInt32Ty, Source->mSwizzle[0] * Size),
+        Builder, Address, ConstantInt::get(Builder.mInt32Ty, Source->mSwizzle[0] * Size),
         ElementTy->getPointerTo(Address->getType()->getPointerAddressSpace()));
   }
   if (Address->getType()->getPointerElementType()->isAggregateType())
-    Address = createCast(Instruction::BitCast, Address,
-                         mInt32Ty->getPointerTo(Address->getType()->getPointerAddressSpace()));
+    Address = Builder.createCast(
+        Instruction::BitCast, Address,
+        Builder.mInt32Ty->getPointerTo(Address->getType()->getPointerAddressSpace()));
 
   static constexpr unsigned Members[] = {
       Intrinsic::zgpu_vkptr_get_ssbo_offset,     Intrinsic::zgpu_vkptr_get_binding_set,
       Intrinsic::zgpu_vkptr_get_bindless_offset, Intrinsic::zgpu_vkptr_get_offset,
       Intrinsic::zgpu_vkptr_get_base_address,    Intrinsic::zgpu_vkptr_get_stride};
-  Value *Pointer = UndefValue::get(getVkPointerType());
+  Value *Pointer = UndefValue::get(getVkPointerType(Builder));
   for (unsigned I = 0; I < array_lengthof(Members); ++I)
-    Pointer = createInsertValue(Pointer, callIntrinsic(Members[I], Address->getType(), Address), I);
+    Pointer = Builder.createInsertValue(
+        Pointer, Builder.callIntrinsic(Members[I], Address->getType(), Address), I);
   return Pointer;
 }
 
 /// Member by member: a whole structure would become one PHI where a loop moves the pointer, and
 /// nobody takes that apart again.
-Value *CodeGenHelper::storeAsVkPointer(Operand *Source, Value *Destination) {
-  Value *Pointer = makeVkPointer(Source), *Store = nullptr;
-  for (unsigned I = 0; I < getVkPointerType()->getNumElements(); ++I)
-    Store = createStore(createExtractValue(Pointer, I), extractElementAt(Destination, I));
+Value *storeAsVkPointer(CodeGenHelper &Builder, Operand *Source, Value *Destination) {
+  Value *Pointer = makeVkPointer(Builder, Source), *Store = nullptr;
+  for (unsigned I = 0; I < getVkPointerType(Builder)->getNumElements(); ++I)
+    Store = Builder.createStore(Builder.createExtractValue(Pointer, I),
+                                Builder.extractElementAt(Destination, I));
   return Store;
 }
 
 /// Where a buffer's elements of this size begin to count: bytes and 16 bits have places of their
 /// own, everything else is words.
-Value *CodeGenHelper::getVkPointerElement(Value *VkPointer, unsigned Bits) {
+static Value *getVkPointerElement(CodeGenHelper &Builder, Value *VkPointer, unsigned Bits) {
   if (Bits >= 32)
-    return createExtractValue(VkPointer, WordOffset);
-  Value *Bytes = createExtractValue(VkPointer, ByteOffset);
-  return Bits == 8 ? Bytes : createBinaryOp(Instruction::LShr, Bytes, mConstI32One);
+    return Builder.createExtractValue(VkPointer, WordOffset);
+  Value *Bytes = Builder.createExtractValue(VkPointer, ByteOffset);
+  return Bits == 8 ? Bytes : Builder.createBinaryOp(Instruction::LShr, Bytes, Builder.mConstI32One);
 }
 
-Value *CodeGenHelper::accessThroughVkPointer(Type *Ty, Value *VkPointer, Value *Element,
-                                             Value *ToStore) {
+static Value *accessThroughVkPointer(CodeGenHelper &Builder, Type *Ty, Value *VkPointer,
+                                     Value *Element, Value *ToStore) {
   constexpr uint32_t ByDescriptor = 2;
-  return createUAVAccess(Ty, ByDescriptor, createExtractValue(VkPointer, BindingAndSet),
-                         createExtractValue(VkPointer, BindlessOffset), Element, ToStore);
+  return createUAVAccess(Builder, Ty, ByDescriptor,
+                         Builder.createExtractValue(VkPointer, BindingAndSet),
+                         Builder.createExtractValue(VkPointer, BindlessOffset), Element, ToStore);
 }
 
 /// Of the whole buffer, in bytes.
-Value *CodeGenHelper::getSizeThroughVkPointer(Value *VkPointer) {
+Value *getSizeThroughVkPointer(CodeGenHelper &Builder, Value *VkPointer) {
   constexpr uint32_t ByDescriptor = 2;
-  return callIntrinsic(Intrinsic::zgpu_uav_resinfo, mInt32Ty,
-                       {ConstantInt::get(mInt32Ty, ByDescriptor | zgpu::AsksForBytes),
-                        createExtractValue(VkPointer, BindingAndSet),
-                        createExtractValue(VkPointer, BindlessOffset)});
+  return Builder.callIntrinsic(
+      Intrinsic::zgpu_uav_resinfo, Builder.mInt32Ty,
+      {ConstantInt::get(Builder.mInt32Ty, ByDescriptor | zgpu::AsksForBytes),
+       Builder.createExtractValue(VkPointer, BindingAndSet),
+       Builder.createExtractValue(VkPointer, BindlessOffset)});
 }
 
-Value *CodeGenHelper::loadThroughVkPointer(Value *VkPointer, Type *ResultTy) {
+Value *loadThroughVkPointer(CodeGenHelper &Builder, Value *VkPointer, Type *ResultTy) {
   assert((ResultTy->isIntOrIntVectorTy() || ResultTy->isFPOrFPVectorTy()) &&
          "Unexpected result type for load from Vulkan pointer");
   unsigned Bits = ResultTy->getScalarSizeInBits();
-  Value *Element = getVkPointerElement(VkPointer, Bits);
+  Value *Element = getVkPointerElement(Builder, VkPointer, Bits);
   if (Bits != 64)
-    return accessThroughVkPointer(ResultTy, VkPointer, Element, nullptr);
+    return accessThroughVkPointer(Builder, ResultTy, VkPointer, Element, nullptr);
 
   // 64 bits are two words, and one access has place for two of them.
   unsigned Count = ResultTy->getPrimitiveSizeInBits() / 32;
-  Value *Words = UndefValue::get(FixedVectorType::get(mInt32Ty, Count));
+  Value *Words = UndefValue::get(FixedVectorType::get(Builder.mInt32Ty, Count));
   for (unsigned First = 0; First < Count; First += MostWords) {
     unsigned Some = std::min(Count - First, MostWords);
-    Value *Part = accessThroughVkPointer(
-        FixedVectorType::get(mInt32Ty, Some), VkPointer,
-        createBinaryOp(Instruction::Add, Element, ConstantInt::get(mInt32Ty, First)), nullptr);
+    Value *Part =
+        accessThroughVkPointer(Builder, FixedVectorType::get(Builder.mInt32Ty, Some), VkPointer,
+                               Builder.createBinaryOp(Instruction::Add, Element,
+                                                      ConstantInt::get(Builder.mInt32Ty, First)),
+                               nullptr);
     for (unsigned I = 0; I < Some; ++I)
-      Words = insertElementAt(Words, createExtractElement(Part, I), First + I);
+      Words = Builder.insertElementAt(Words, Builder.createExtractElement(Part, I), First + I);
   }
-  return createCast(Instruction::BitCast, Words, ResultTy);
+  return Builder.createCast(Instruction::BitCast, Words, ResultTy);
 }
 
-Value *CodeGenHelper::storeValueThroughVkPointer(Value *V, Value *VkPointer) {
+Value *storeValueThroughVkPointer(CodeGenHelper &Builder, Value *V, Value *VkPointer) {
   // Only the bits count.
   unsigned Bits = V->getType()->getScalarSizeInBits();
-  Type *PartTy = Type::getIntNTy(getContext(), std::min(Bits, 32u));
+  Type *PartTy = Type::getIntNTy(Builder.getContext(), std::min(Bits, 32u));
   unsigned Count = V->getType()->getPrimitiveSizeInBits() / PartTy->getPrimitiveSizeInBits();
-  Value *Parts = createCast(Instruction::BitCast, V, FixedVectorType::get(PartTy, Count));
-  Value *Element = getVkPointerElement(VkPointer, Bits);
+  Value *Parts = Builder.createCast(Instruction::BitCast, V, FixedVectorType::get(PartTy, Count));
+  Value *Element = getVkPointerElement(Builder, VkPointer, Bits);
   if (Count <= MostWords)
-    return accessThroughVkPointer(Parts->getType(), VkPointer, Element, Parts);
+    return accessThroughVkPointer(Builder, Parts->getType(), VkPointer, Element, Parts);
 
   Value *Store = nullptr;
   for (unsigned First = 0; First < Count; First += MostWords) {
     unsigned Some = std::min(Count - First, MostWords);
     Value *Part = UndefValue::get(FixedVectorType::get(PartTy, Some));
     for (unsigned I = 0; I < Some; ++I)
-      Part = insertElementAt(Part, createExtractElement(Parts, First + I), I);
-    Store = accessThroughVkPointer(
-        Part->getType(), VkPointer,
-        createBinaryOp(Instruction::Add, Element, ConstantInt::get(mInt32Ty, First)), Part);
+      Part = Builder.insertElementAt(Part, Builder.createExtractElement(Parts, First + I), I);
+    Store =
+        accessThroughVkPointer(Builder, Part->getType(), VkPointer,
+                               Builder.createBinaryOp(Instruction::Add, Element,
+                                                      ConstantInt::get(Builder.mInt32Ty, First)),
+                               Part);
   }
   return Store;
 }
 
-Value *CodeGenHelper::offsetVkPointer(Value *VkPointer, Value *Bytes) {
+Value *offsetVkPointer(CodeGenHelper &Builder, Value *VkPointer, Value *Bytes) {
   auto Move = [&](unsigned Member, Value *Distance) {
-    Value *Moved =
-        createBinaryOp(Instruction::Add, createExtractValue(VkPointer, Member), Distance);
-    VkPointer = createInsertValue(VkPointer, Moved, Member);
+    Value *Moved = Builder.createBinaryOp(Instruction::Add,
+                                          Builder.createExtractValue(VkPointer, Member), Distance);
+    VkPointer = Builder.createInsertValue(VkPointer, Moved, Member);
   };
   // A pointer can also go backwards.
-  Move(WordOffset, createBinaryOp(Instruction::AShr, Bytes, mConstI32Two));
+  Move(WordOffset, Builder.createBinaryOp(Instruction::AShr, Bytes, Builder.mConstI32Two));
   Move(ByteOffset, Bytes);
   return VkPointer;
 }
 
-Value *CodeGenHelper::indexVkPointerArray(Value *VkPointer, Value *Index) {
-  Term Descriptor(*this, createExtractValue(VkPointer, BindlessOffset));
-  Term Distance(*this, createExtractValue(VkPointer, Stride));
-  return createInsertValue(VkPointer, Descriptor + Distance * Term(*this, Index), BindlessOffset);
+Value *indexVkPointerArray(CodeGenHelper &Builder, Value *VkPointer, Value *Index) {
+  Term Descriptor(Builder, Builder.createExtractValue(VkPointer, BindlessOffset));
+  Term Distance(Builder, Builder.createExtractValue(VkPointer, Stride));
+  return Builder.createInsertValue(VkPointer, Descriptor + Distance * Term(Builder, Index),
+                                   BindlessOffset);
 }
 
-Value *CodeGenHelper::selectVkPointer(Value *Condition, Operand *A, Operand *B) {
-  Value *First = makeVkPointer(A), *Second = makeVkPointer(B);
-  Value *Pointer = UndefValue::get(getVkPointerType());
-  for (unsigned I = 0; I < getVkPointerType()->getNumElements(); ++I)
-    Pointer = createInsertValue(
-        Pointer,
-        createSelect(Condition, createExtractValue(First, I), createExtractValue(Second, I)), I);
+Value *selectVkPointer(CodeGenHelper &Builder, Value *Condition, Operand *A, Operand *B) {
+  Value *First = makeVkPointer(Builder, A), *Second = makeVkPointer(Builder, B);
+  Value *Pointer = UndefValue::get(getVkPointerType(Builder));
+  for (unsigned I = 0; I < getVkPointerType(Builder)->getNumElements(); ++I)
+    Pointer = Builder.createInsertValue(Pointer,
+                                        Builder.createSelect(Condition,
+                                                             Builder.createExtractValue(First, I),
+                                                             Builder.createExtractValue(Second, I)),
+                                        I);
   return Pointer;
 }
 
-Value *CodeGenHelper::castPointerToWorkgroup(Value *Pointer) {
-  if (isVulkanWorkgroupPointer(Pointer->getType()))
+Value *castPointerToWorkgroup(CodeGenHelper &Builder, Value *Pointer) {
+  if (isVulkanWorkgroupPointer(Builder, Pointer->getType()))
     return Pointer;
-  Type *BytePtr = mInt8Ty->getPointerTo(Pointer->getType()->getPointerAddressSpace());
-  Type *LocalBytePtr = mInt8Ty->getPointerTo(zgpu::AddressSpace::Local);
-  Value *Bytes = createCast(Instruction::BitCast, Pointer, BytePtr);
-  Value *Local =
-      callIntrinsic(Intrinsic::zgpu_vkptr_cast_to_workgroup, {LocalBytePtr, BytePtr}, Bytes);
-  return createCast(
+  Type *BytePtr = Builder.mInt8Ty->getPointerTo(Pointer->getType()->getPointerAddressSpace());
+  Type *LocalBytePtr = Builder.mInt8Ty->getPointerTo(zgpu::AddressSpace::Local);
+  Value *Bytes = Builder.createCast(Instruction::BitCast, Pointer, BytePtr);
+  Value *Local = Builder.callIntrinsic(Intrinsic::zgpu_vkptr_cast_to_workgroup,
+                                       {LocalBytePtr, BytePtr}, Bytes);
+  return Builder.createCast(
       Instruction::BitCast, Local,
       Pointer->getType()->getPointerElementType()->getPointerTo(zgpu::AddressSpace::Local));
+}
+
+/// Loads from the memory behind a descriptor, or stores V there.
+Value *createUAVAccess(CodeGenHelper &Builder, Type *Ty, uint32_t Mode, Value *BindingSet,
+                       Value *BindlessOffset, Value *Offset, Value *V) {
+  Type *VectorTy = Ty->isVectorTy() ? Ty : FixedVectorType::get(Ty, 1);
+  Value *ModeWord = ConstantInt::get(Builder.mInt32Ty, Mode);
+  if (V) {
+    if (!Ty->isVectorTy())
+      V = Builder.insertElementAt(UndefValue::get(VectorTy), V, 0);
+    return Builder.callIntrinsic(zgpu::Intrinsic::zgpu_store_uav, {Offset->getType(), VectorTy},
+                                 {ModeWord, BindingSet, BindlessOffset, Offset, V});
+  }
+  Value *Loaded =
+      Builder.callIntrinsic(zgpu::Intrinsic::zgpu_load_uav, {VectorTy, Offset->getType()},
+                            {ModeWord, BindingSet, BindlessOffset, Offset});
+  return Ty->isVectorTy() ? Loaded : Builder.createExtractElement(Loaded, 0);
 }
 
 } // namespace zcc

@@ -10,6 +10,7 @@
 
 #include "Foundation/StageRecords.h"
 #include "Frontend/Builder/Operand.h"
+#include "Symbols/GlslType.h"
 #include "llvm/ADT/DenseMap.h"
 #include "llvm/ADT/DenseSet.h"
 #include "llvm/ADT/MapVector.h"
@@ -18,9 +19,13 @@
 #include "llvm/ADT/StringMap.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Instructions.h"
+#include "llvm/IR/ValueHandle.h"
 #include <map>
+#include <optional>
 
 namespace zcc {
+
+struct StageSymbolTable;
 
 /// The kinds of shader that a builder builds for.
 enum ShaderType : unsigned {
@@ -77,6 +82,10 @@ struct BlockState {
   /// Set outside of functions: assignments of constants to globals become initialisers.
   bool mGlobalScopeCode = true;
   Operand *mReturnValue = nullptr;
+  /// What declareVariable gives a parameter that is passed by pointer.
+  llvm::Argument *mCurrentArgument = nullptr;
+  /// Counts the stretches of code in which a value that was loaded stays known.
+  uint32_t mCodeStretch = 1;
   llvm::BasicBlock *mMainEntryBB = nullptr; ///< the first block of `main`, also before it exists
 
   /// New blocks are placed in front of the top one; without one at the end of the function.
@@ -170,6 +179,33 @@ struct BuiltInState {
   llvm::StringMap<Symbol *> mUniformBlocks;
 };
 
+/// Where the members of blocks are.
+struct PlacementState {
+  /// The members' places in a structure, by what decides on them.
+  mutable std::map<std::tuple<const TypeList *, BlockLayout, bool, uint32_t>, std::vector<uint32_t>>
+      mMemberOffsets;
+  std::optional<uint32_t> mNextConstRamSlot;
+  /// Uniforms whose pairs of 32 bits may be read at once, and those where that can't be.
+  llvm::MapVector<llvm::GlobalVariable *, bool> mVec2x32Candidates;
+  llvm::DenseMap<llvm::GlobalVariable *, bool> mVec2x32Blocked;
+};
+
+/// Of task and mesh shaders.
+struct MeshState {
+  std::map<std::pair<llvm::Function *, uint32_t>, llvm::Value *> mSemanticValues;
+  std::vector<llvm::GlobalVariable *> mMeshPayloads;
+  std::vector<llvm::BasicBlock *> mMeshExitBlocks;
+};
+
+/// Barycentric coordinates, by mode, and what they change by from pixel to pixel.
+struct InterpolationState {
+  static constexpr unsigned NumBaryDerivatives = 9;
+  llvm::WeakTrackingVH mBaryCoordinates[6];
+  llvm::Value *mBaryComponents[6][2] = {};
+  llvm::Value *mBaryDerivatives[2][NumBaryDerivatives] = {}; ///< without and with perspective
+  llvm::AllocaInst *mMainStart = nullptr;
+};
+
 /// What a fragment shader needs that blends its own colour.
 struct AdvancedBlendInfo {
   Operand *mEquationMask; ///< the driver's constant; it has the bit of the equation that is set
@@ -198,6 +234,8 @@ struct InterfaceState {
   bool mBaryPreloaded = false;
   llvm::LoadInst *mSampleIDLoad = nullptr;
   llvm::StoreInst *mSampleIDStore = nullptr;
+  /// The symbols of the stage before this one, when the driver has passed it in.
+  const StageSymbolTable *mPreviousStage = nullptr;
 };
 
 /// Invocations that have been killed, but must run on for their neighbours.

@@ -63,6 +63,10 @@ Operand *generateLdexp(CodeGenHelper &Builder, Operand *X, Operand *Exponent);
 Operand *generateModf(CodeGenHelper &Builder, Operand *X, Operand *Whole,
                       uint32_t StructTypeId = 0);
 
+/// The structure that SPIR-V's functions with two results give.
+Operand *buildStructResult(CodeGenHelper &Builder, uint32_t StructTypeId,
+                           llvm::ArrayRef<LLVMOperand> Members, int Width, bool IsSigned = false);
+
 } // namespace zcc
 
 #endif

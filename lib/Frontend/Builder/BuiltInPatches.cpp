@@ -9,9 +9,14 @@
 #include "Foundation/Intrinsics.h"
 #include "Foundation/LocationField.h"
 #include "Foundation/SymbolInfo.h"
+#include "Frontend/Builder/BuiltInInputs.h"
 #include "Frontend/Builder/BuiltInQualifiers.h"
-#include "Frontend/Builder/CodeGenHelper.h"
+#include "Frontend/Builder/Conversions.h"
+#include "Frontend/Builder/InterfaceCopies.h"
 #include "Frontend/Builder/MatrixFunctions.h"
+#include "Frontend/Builder/NamedConstants.h"
+#include "Frontend/Builder/OperandValues.h"
+#include "Frontend/Builder/Variables.h"
 #include "Request/CompileData.h"
 #include "Symbols/DriverSymbols.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
@@ -43,79 +48,22 @@ SymbolType makeUniformType(unsigned Dimension, unsigned ArraySize = 0,
 
 } // namespace
 
-Value *CodeGenHelper::patchBuiltinInput(LoadInst *Loaded, const Symbol &Sym) {
-  Type *Ty = Loaded->getType();
-  Instruction *Before = mEntryInsertPoint;
-  switch (Sym.type.qualifier) {
-  case EvqDrawID:
-  case EvqBaseVertex:
-  case EvqBaseInstance:
-    return patchDrawParameter(Loaded, Sym.type.qualifier);
-  case EvqInstanceIndex:
-    return addBaseInstance(Loaded, Sym);
-  case EvqFace:
-  case EvqFragCoord:
-    if ((Sym.type.qualifier == EvqFace || mFragCoordUsed) && !mBaryPreloaded &&
-        !Data.DisableDummyNonperspectiveIJPatching)
-      preloadBarycentrics(Sym.locationWord >> zgpu::LocationField::Interpolation & 0xF, Before);
-    return Loaded;
-  case EvqNumSamples:
-    return loadSampleCount(Ty);
-  case EvqSamplePosition:
-    return computeSamplePosition(Ty, Sym);
-  case EvqSampleMaskIn: {
-    // Under per-sample shading an invocation covers its own sample only.
-    if (!mSampleIdDeclared || mSampleIdFromMask)
-      return Loaded;
-    Value *Id = loadSampleID();
-    if (Id->getType() != mInt32Ty)
-      Id = createCast(Instruction::ZExt, Id, mInt32Ty, 0, "", Before);
-    Value *Bit = createBinaryOp(Instruction::Shl, mConstI32One, Id, "", Before);
-    return createBinaryOp(Instruction::And, Loaded, Bit, "", Before);
-  }
-  case EvqShadingRate:
-    return convertShadingRateInput(Loaded);
-  case EvqFramebufferClock: {
-    GlobalVariable *Time = getModule()->getGlobalVariable("$constRam_framebufferTime");
-    if (!Time)
-      return Loaded;
-    LLVMOperand Words = mModuleUpdater->createAddressOperand(Time, 2, Before);
-    return gatherVector(Words, 2, {}, Before);
-  }
-  case EvqFragSize:
-    return computeFragmentSize(Loaded);
-  case EvqFragInvocationCount:
-    return loadInvocationCount(Ty);
-  case EvqPointSize:
-    if (Data.EnableFSFovPatching)
-      return scalePointSizeForFoveation(Loaded, Before);
-    break;
-  }
-  if (!Sym.has(SymbolFlag::isSpecConstant))
-    return Loaded;
-  Constant *Default = mSpecConstDefaults.lookup({Sym.type.specConstantId, &Sym});
-  if (!Default)
-    Default = Constant::getNullValue(Ty);
-  return createSpecConstQuery(Sym.type.specConstantId,
-                              cast<Constant>(createImplicitCast(Default, Ty, true, true)), Before);
-}
-
 /// The value of a named constant, from the start of its storage.
-LoadInst *CodeGenHelper::loadNamedConstant(unsigned Number, Instruction *Before) {
-  GlobalVariable *GV = getModule()->getGlobalVariable(getNamedConstantName(Number));
+LoadInst *loadNamedConstant(CodeGenHelper &Builder, unsigned Number, Instruction *Before) {
+  GlobalVariable *GV = Builder.getModule()->getGlobalVariable(getNamedConstantName(Number));
   assert(GV && "namedConstant doesn't exist");
-  return createLoad(getNullPointerInAddressSpace(GV, GV->getAddressSpace()), "", Before);
+  return Builder.createLoad(getNullPointerInAddressSpace(GV, GV->getAddressSpace()), "", Before);
 }
 
 /// V as an integer of Ty, before the insertion point of start-up code.
-Value *CodeGenHelper::resizeAtEntry(Value *V, Type *Ty, bool IsSigned) {
+static Value *resizeAtEntry(CodeGenHelper &Builder, Value *V, Type *Ty, bool IsSigned) {
   unsigned From = V->getType()->getIntegerBitWidth(), To = Ty->getScalarSizeInBits();
   if (From == To)
     return V;
   Instruction::CastOps Op = From > To  ? Instruction::Trunc
                             : IsSigned ? Instruction::SExt
                                        : Instruction::ZExt;
-  return createCast(Op, V, Ty->getScalarType(), 0, "", mEntryInsertPoint);
+  return Builder.createCast(Op, V, Ty->getScalarType(), 0, "", Builder.mEntryInsertPoint);
 }
 
 //===----------------------------------------------------------------------===//
@@ -123,52 +71,61 @@ Value *CodeGenHelper::resizeAtEntry(Value *V, Type *Ty, bool IsSigned) {
 //===----------------------------------------------------------------------===//
 
 /// One load serves all that ask for the sample in start-up code.
-Value *CodeGenHelper::loadSampleID() {
-  if (!mSampleIDLoad) {
-    GlobalVariable *GV =
-        mSampleIDSymbol ? getModule()->getGlobalVariable(mSampleIDSymbol->name) : nullptr;
+static Value *loadSampleID(CodeGenHelper &Builder) {
+  if (!Builder.mSampleIDLoad) {
+    GlobalVariable *GV = Builder.mSampleIDSymbol
+                             ? Builder.getModule()->getGlobalVariable(Builder.mSampleIDSymbol->name)
+                             : nullptr;
     assert(GV && "Unable to find SampleID symbol for patching Sample Position");
-    mSampleIDLoad = createLoad(getNullPointerInAddressSpace(GV, getNamedAddressSpace(GV)), "",
-                               mEntryInsertPoint);
+    Builder.mSampleIDLoad =
+        Builder.createLoad(getNullPointerInAddressSpace(GV, getNamedAddressSpace(Builder, GV)), "",
+                           Builder.mEntryInsertPoint);
   }
-  return mSampleIDLoad;
+  return Builder.mSampleIDLoad;
 }
 
-Value *CodeGenHelper::loadSampleCount(Type *Ty) {
-  Operand *Count = createRGetInfoOperand(mEntryInsertPoint);
-  return resizeAtEntry(Count->getLLVMOperand()->mValues[0], Ty, true);
+static Value *loadSampleCount(CodeGenHelper &Builder, Type *Ty) {
+  Operand *Count = createRGetInfoOperand(Builder, Builder.mEntryInsertPoint);
+  return resizeAtEntry(Builder, Count->getLLVMOperand()->mValues[0], Ty, true);
 }
 
-Value *CodeGenHelper::loadInvocationCount(Type *Ty) {
-  if (Data.GLAPIType != 1)
-    return resizeAtEntry(loadNamedConstant(FragmentInvocationCount, mEntryInsertPoint), Ty, false);
-  return Data.EnableSampleShading ? loadSampleCount(Ty) : ConstantInt::get(Ty, 1);
+static Value *loadInvocationCount(CodeGenHelper &Builder, Type *Ty) {
+  if (Builder.getCompileData().GLAPIType != 1)
+    return resizeAtEntry(
+        Builder, loadNamedConstant(Builder, FragmentInvocationCount, Builder.mEntryInsertPoint), Ty,
+        false);
+  return Builder.getCompileData().EnableSampleShading ? loadSampleCount(Builder, Ty)
+                                                      : ConstantInt::get(Ty, 1);
 }
 
-Value *CodeGenHelper::computeSamplePosition(Type *Ty, const Symbol &Sym) {
-  Instruction *Before = mEntryInsertPoint;
-  Value *Id = resizeAtEntry(loadSampleID(), mInt32Ty, true);
-  Value *Place = callIntrinsic(zgpu::Intrinsic::zgpu_rgetpos, {}, Id, Before);
+static Value *computeSamplePosition(CodeGenHelper &Builder, Type *Ty, const Symbol &Sym) {
+  Instruction *Before = Builder.mEntryInsertPoint;
+  Value *Id = resizeAtEntry(Builder, loadSampleID(Builder), Builder.mInt32Ty, true);
+  Value *Place = Builder.callIntrinsic(zgpu::Intrinsic::zgpu_rgetpos, {}, Id, Before);
   LLVMOperand Offset;
   for (unsigned I = 0; I < 2; ++I) {
-    Value *V = createExtractElement(Place, I, Before);
-    Offset.set(I, V->getType() == mFloat32Ty
-                      ? V
-                      : createCast(Instruction::FPExt, V, mFloat32Ty, 0, "", Before));
+    Value *V = Builder.createExtractElement(Place, I, Before);
+    Offset.set(I,
+               V->getType() == Builder.mFloat32Ty
+                   ? V
+                   : Builder.createCast(Instruction::FPExt, V, Builder.mFloat32Ty, 0, "", Before));
   }
   // The GPU counts from the middle of the pixel, on the screen as it is turned.
   Operand *Rotation = loadRotationMatrixConstant(
-      getOrCreateNamedConstantSymbol(FragCoordRotation, makeUniformType(ST_MAT2)), true, Before);
+      Builder, getOrCreateNamedConstantSymbol(Builder, FragCoordRotation, makeUniformType(ST_MAT2)),
+      true, Before);
   LLVMOperand Position =
-      *generateVectorTimesMatrix(*this, createOperand(Offset, 0), Rotation, Before)
+      *generateVectorTimesMatrix(Builder, Builder.createOperand(Offset, 0), Rotation, Before)
            ->getLLVMOperand();
   for (unsigned I = 0; I < 2; ++I)
-    Position.mValues[I] = createBinaryOp(Instruction::FAdd, Position.mValues[I],
-                                         ConstantFP::get(mFloat32Ty, 0.5), "", Before);
-  if (Ty->getScalarType() == mFloat16Ty)
-    Position = castOperandComponents(Position, mFloat16Ty, Instruction::FPTrunc, 0, Before);
+    Position.mValues[I] =
+        Builder.createBinaryOp(Instruction::FAdd, Position.mValues[I],
+                               ConstantFP::get(Builder.mFloat32Ty, 0.5), "", Before);
+  if (Ty->getScalarType() == Builder.mFloat16Ty)
+    Position = castOperandComponents(Builder, Position, Builder.mFloat16Ty, Instruction::FPTrunc, 0,
+                                     Before);
   Position.mMap = nullptr;
-  return gatherVector(Position, 2, {}, Before);
+  return Builder.gatherVector(Position, 2, {}, Before);
 }
 
 //===----------------------------------------------------------------------===//
@@ -176,42 +133,25 @@ Value *CodeGenHelper::computeSamplePosition(Type *Ty, const Symbol &Sym) {
 //===----------------------------------------------------------------------===//
 
 /// How finely the part of the picture is drawn, where that varies.
-GlobalVariable *CodeGenHelper::getFovQualityInput() {
-  if (!mFovQualityInput) {
-    mFovQualityInput = getOrInsertSymbolGlobal("vFovQualityRegId", true, mInt32Ty,
-                                               LGT_BUILTIN_INPUT, nullptr, true);
+static GlobalVariable *getFovQualityInput(CodeGenHelper &Builder) {
+  if (!Builder.mFovQualityInput) {
+    Builder.mFovQualityInput = getOrInsertSymbolGlobal(
+        Builder, "vFovQualityRegId", true, Builder.mInt32Ty, LGT_BUILTIN_INPUT, nullptr, true);
     constexpr uint32_t FovQuality = 0x4D604; // an int, semantic 214
-    mModuleUpdater->addSymbolInfo(getModule(), mFovQualityInput, 0, FovQuality, 1,
-                                  LGT_BUILTIN_INPUT);
+    Builder.getModuleUpdater().addSymbolInfo(Builder.getModule(), Builder.mFovQualityInput, 0,
+                                             FovQuality, 1, LGT_BUILTIN_INPUT);
   }
-  return mFovQualityInput;
+  return Builder.mFovQualityInput;
 }
 
-bool CodeGenHelper::convertsShadingRates() const {
-  return getTargetFeatureFlag(ChipFlag::SupportVRS) && getStageOptions().UseVRSFoveationQuality;
-}
-
-Value *CodeGenHelper::convertShadingRateInput(LoadInst *Loaded) {
-  if (!convertsShadingRates())
-    return Loaded;
-  Value *Rate =
-      mModuleUpdater->createAddressOperand(getFovQualityInput(), 1, mEntryInsertPoint).mValues[0];
-  return resizeAtEntry(generateShadingRate(true, Rate, mEntryInsertPoint), Loaded->getType(),
-                       false);
-}
-
-Value *CodeGenHelper::convertShadingRateOutput(Value *V) {
-  if (!convertsShadingRates() ||
-      !getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_PRIMITIVE_SHADING_RATE))
-    return V;
-  Value *Rate = generateShadingRate(false, V, mExitInsertPoint);
-  return Rate->getType() == V->getType()
-             ? Rate
-             : createCast(Instruction::Trunc, Rate, V->getType(), 0, "", mExitInsertPoint);
+static bool convertsShadingRates(const CodeGenHelper &Builder) {
+  return getTargetFeatureFlag(ChipFlag::SupportVRS) &&
+         Builder.getStageOptions().UseVRSFoveationQuality;
 }
 
 /// Between the codes of the API and those of the hardware.
-Value *CodeGenHelper::generateShadingRate(bool IsInput, Value *Rate, Instruction *Before) {
+static Value *generateShadingRate(CodeGenHelper &Builder, bool IsInput, Value *Rate,
+                                  Instruction *Before) {
   if (getTargetFeatureFlag(ChipFlag::ZF_SHADING_RATE_AS_IS))
     return Rate;
   static constexpr uint32_t Input1[] = {0, 4, 8, 0, 1, 5, 9, 0, 2, 6, 10, 11, 11, 11, 11, 11,
@@ -227,63 +167,96 @@ Value *CodeGenHelper::generateShadingRate(bool IsInput, Value *Rate, Instruction
                                      : (IsInput ? makeArrayRef(Input2) : makeArrayRef(Output2));
 
   auto Resize = [&](Value *V) -> Value * {
-    return V->getType() == mInt32Ty ? V : createCast(Instruction::ZExt, V, mInt32Ty, 0, "", Before);
+    return V->getType() == Builder.mInt32Ty
+               ? V
+               : Builder.createCast(Instruction::ZExt, V, Builder.mInt32Ty, 0, "", Before);
   };
   Value *Index = Resize(Rate);
-  if (Data.GLAPIType == 1 && Data.EnableVKPreRotationPatching) {
+  if (Builder.getCompileData().GLAPIType == 1 &&
+      Builder.getCompileData().EnableVKPreRotationPatching) {
     // A turned screen exchanges width and height: the other half of the table.
     Symbol *Rotation = getOrCreateNamedConstantSymbol(
-        ShadingRateRotation, makeUniformType(ST_SCALAR, 0, BasicType::UInt));
-    declareNamedConstantVariable(Rotation, mConstI32Zero);
-    Value *Turned = createLoad(Rotation->operand->getAddress(), "", Before);
-    if (Turned->getType() != mInt32Ty)
-      Turned = createCast(Instruction::BitCast, Turned, mInt32Ty, 0, "", Before);
-    Value *Half =
-        createBinaryOp(Instruction::Shl, Turned,
-                       ConstantInt::get(mInt32Ty, IsInput && !IsKind1 ? 2 : 4), "", Before);
-    Index = createBinaryOp(Instruction::Add, Index, Half, "", Before);
+        Builder, ShadingRateRotation, makeUniformType(ST_SCALAR, 0, BasicType::UInt));
+    declareNamedConstantVariable(Builder, Rotation, Builder.mConstI32Zero);
+    Value *Turned = Builder.createLoad(Rotation->operand->getAddress(), "", Before);
+    if (Turned->getType() != Builder.mInt32Ty)
+      Turned = Builder.createCast(Instruction::BitCast, Turned, Builder.mInt32Ty, 0, "", Before);
+    Value *Half = Builder.createBinaryOp(
+        Instruction::Shl, Turned, ConstantInt::get(Builder.mInt32Ty, IsInput && !IsKind1 ? 2 : 4),
+        "", Before);
+    Index = Builder.createBinaryOp(Instruction::Add, Index, Half, "", Before);
   }
   // What lies beyond the table would be undefined.
-  Index = createBinaryOp(Instruction::And, Index, ConstantInt::get(mInt32Ty, Table.size() - 1), "",
-                         Before);
-  return createExtractElementAt(ConstantDataVector::get(getContext(), Table), Index, Before);
+  Index = Builder.createBinaryOp(Instruction::And, Index,
+                                 ConstantInt::get(Builder.mInt32Ty, Table.size() - 1), "", Before);
+  return Builder.createExtractElementAt(ConstantDataVector::get(Builder.getContext(), Table), Index,
+                                        Before);
 }
 
-Value *CodeGenHelper::computeFragmentSize(LoadInst *Loaded) {
-  Instruction *Before = mEntryInsertPoint;
-  Symbol *Sizes = findNamedConstantSymbol(FragmentSize);
-  Operand *Array = declareNamedConstantArray(Sizes, 2, std::max(Data.NumViews, 1u), false, true);
-  Value *Size = createLoad(extractElementAt(Array->getAddress(), 0, Before), "", Before);
+static Value *convertShadingRateInput(CodeGenHelper &Builder, LoadInst *Loaded) {
+  if (!convertsShadingRates(Builder))
+    return Loaded;
+  Value *Rate = Builder.getModuleUpdater()
+                    .createAddressOperand(getFovQualityInput(Builder), 1, Builder.mEntryInsertPoint)
+                    .mValues[0];
+  return resizeAtEntry(Builder, generateShadingRate(Builder, true, Rate, Builder.mEntryInsertPoint),
+                       Loaded->getType(), false);
+}
+
+Value *convertShadingRateOutput(CodeGenHelper &Builder, Value *V) {
+  if (!convertsShadingRates(Builder) ||
+      !getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_PRIMITIVE_SHADING_RATE))
+    return V;
+  Value *Rate = generateShadingRate(Builder, false, V, Builder.mExitInsertPoint);
+  return Rate->getType() == V->getType()
+             ? Rate
+             : Builder.createCast(Instruction::Trunc, Rate, V->getType(), 0, "",
+                                  Builder.mExitInsertPoint);
+}
+
+static Value *computeFragmentSize(CodeGenHelper &Builder, LoadInst *Loaded) {
+  Instruction *Before = Builder.mEntryInsertPoint;
+  Symbol *Sizes = findNamedConstantSymbol(Builder, FragmentSize);
+  Operand *Array = declareNamedConstantArray(
+      Builder, Sizes, 2, std::max(Builder.getCompileData().NumViews, 1u), false, true);
+  Value *Size =
+      Builder.createLoad(Builder.extractElementAt(Array->getAddress(), 0, Before), "", Before);
   Value *Sides[2];
   for (unsigned I = 0; I < 2; ++I)
-    Sides[I] = createExtractElement(Size, I, Before);
+    Sides[I] = Builder.createExtractElement(Size, I, Before);
 
   Type *Ty = Loaded->getType()->getScalarType();
-  if (convertsShadingRates()) {
-    Value *Quality = resizeAtEntry(
-        mModuleUpdater->createAddressOperand(getFovQualityInput(), 1, Before).mValues[0], mInt16Ty,
-        false);
+  if (convertsShadingRates(Builder)) {
+    Value *Quality = resizeAtEntry(Builder,
+                                   Builder.getModuleUpdater()
+                                       .createAddressOperand(getFovQualityInput(Builder), 1, Before)
+                                       .mValues[0],
+                                   Builder.mInt16Ty, false);
     unsigned Width = getTargetFeatures().getValue(ChipValue::ZV_SHADING_RATE_WIDTH);
-    Value *Mask = ConstantInt::get(mInt16Ty, (1u << Width) - 1);
+    Value *Mask = ConstantInt::get(Builder.mInt16Ty, (1u << Width) - 1);
     Value *Logs[2];
-    Logs[0] = createBinaryOp(Instruction::And, Quality, Mask, "", Before);
-    Logs[1] = createBinaryOp(
+    Logs[0] = Builder.createBinaryOp(Instruction::And, Quality, Mask, "", Before);
+    Logs[1] = Builder.createBinaryOp(
         Instruction::And,
-        createBinaryOp(Instruction::LShr, Quality, ConstantInt::get(mInt16Ty, Width), "", Before),
+        Builder.createBinaryOp(Instruction::LShr, Quality,
+                               ConstantInt::get(Builder.mInt16Ty, Width), "", Before),
         Mask, "", Before);
     if (Width == 1)
-      Logs[0] = createBinaryOp(Instruction::Add, Logs[0], Logs[1], "", Before);
+      Logs[0] = Builder.createBinaryOp(Instruction::Add, Logs[0], Logs[1], "", Before);
     for (unsigned I = 0; I < 2; ++I) {
-      Value *Factor = createBinaryOp(Instruction::Shl, mConstI16One, Logs[I], "", Before);
-      Sides[I] = createBinaryOp(Instruction::Mul, resizeAtEntry(Factor, mInt32Ty, false),
-                                resizeAtEntry(Sides[I], mInt32Ty, false), "", Before);
+      Value *Factor =
+          Builder.createBinaryOp(Instruction::Shl, Builder.mConstI16One, Logs[I], "", Before);
+      Sides[I] = Builder.createBinaryOp(
+          Instruction::Mul, resizeAtEntry(Builder, Factor, Builder.mInt32Ty, false),
+          resizeAtEntry(Builder, Sides[I], Builder.mInt32Ty, false), "", Before);
     }
     if (getTargetFeatureFlag(ChipFlag::ZF_FRAGMENT_SIZE_SWAPPED))
       std::swap(Sides[0], Sides[1]);
   }
   Value *Result = Loaded;
   for (unsigned I = 0; I < 2; ++I)
-    Result = insertElementAt(Result, resizeAtEntry(Sides[I], Ty, false), I, Before);
+    Result =
+        Builder.insertElementAt(Result, resizeAtEntry(Builder, Sides[I], Ty, false), I, Before);
   return Result;
 }
 
@@ -291,84 +264,154 @@ Value *CodeGenHelper::computeFragmentSize(LoadInst *Loaded) {
 // Draw parameters
 //===----------------------------------------------------------------------===//
 
-Value *CodeGenHelper::patchDrawParameter(LoadInst *Loaded, unsigned Qualifier) {
-  Instruction *Before = mEntryInsertPoint;
-  if (Qualifier == EvqDrawID &&
-      (mShaderType == ZGLC_SHADERTYPE_Task || mShaderType == ZGLC_SHADERTYPE_Mesh)) {
-    GlobalVariable *GV = getModule()->getGlobalVariable("gl_DrawID");
+static Value *patchDrawParameter(CodeGenHelper &Builder, LoadInst *Loaded, unsigned Qualifier) {
+  Instruction *Before = Builder.mEntryInsertPoint;
+  if (Qualifier == EvqDrawID && (Builder.mShaderType == ZGLC_SHADERTYPE_Task ||
+                                 Builder.mShaderType == ZGLC_SHADERTYPE_Mesh)) {
+    GlobalVariable *GV = Builder.getModule()->getGlobalVariable("gl_DrawID");
     assert(GV && "the draw's number has a variable");
-    return callIntrinsic(zgpu::Intrinsic::zgpu_get_mesh_draw_index, GV->getType(), GV, Before);
+    return Builder.callIntrinsic(zgpu::Intrinsic::zgpu_get_mesh_draw_index, GV->getType(), GV,
+                                 Before);
   }
 
   unsigned Component = Qualifier - EvqDrawID;
-  mSystemValueFlags |= zgpu::StageFlag::NeedsDrawId << Component;
-  GlobalVariable *GV = getModule()->getGlobalVariable("$drawParameters");
+  Builder.mSystemValueFlags |= zgpu::StageFlag::NeedsDrawId << Component;
+  GlobalVariable *GV = Builder.getModule()->getGlobalVariable("$drawParameters");
   Value *V = Loaded;
   if (getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_DRAW_PARAMETERS) &&
-      getStageOptions().EnablePCUnrollsMultiDraw) {
+      Builder.getStageOptions().EnablePCUnrollsMultiDraw) {
     if (!GV)
       return V;
   } else {
     assert(GV && "drawParamGV != NULL");
-    V = mModuleUpdater->createAddressOperand(GV, 4, Before).mValues[Component];
+    V = Builder.getModuleUpdater().createAddressOperand(GV, 4, Before).mValues[Component];
   }
-  if (!getStageOptions().EnablePreloadDrawParam)
+  if (!Builder.getStageOptions().EnablePreloadDrawParam)
     return V;
-  Value *Preloaded = loadNamedConstant(DrawParameters, Before);
-  Value *IsValid = createCast(Instruction::Trunc, createExtractElement(Preloaded, 3, Before),
-                              mInt1Ty, 0, "", Before);
-  return createSelect(IsValid, createExtractElement(Preloaded, Component, Before), V, "", Before);
+  Value *Preloaded = loadNamedConstant(Builder, DrawParameters, Before);
+  Value *IsValid =
+      Builder.createCast(Instruction::Trunc, Builder.createExtractElement(Preloaded, 3, Before),
+                         Builder.mInt1Ty, 0, "", Before);
+  return Builder.createSelect(IsValid, Builder.createExtractElement(Preloaded, Component, Before),
+                              V, "", Before);
 }
 
-Value *CodeGenHelper::addBaseInstance(LoadInst *Loaded, const Symbol &Sym) {
+static Value *addBaseInstance(CodeGenHelper &Builder, LoadInst *Loaded, const Symbol &Sym) {
   if (getTargetFeatureFlag(ChipFlag::SupportOffsetInstanceIDInVFD) ||
-      (IsVulkan && !Sym.has(SymbolFlag::isUsed)))
+      (Builder.isVulkanShader() && !Sym.has(SymbolFlag::isUsed)))
     return Loaded;
-  GlobalVariable *GV = getModule()->getGlobalVariable(getNamedConstantName(BaseInstance));
+  GlobalVariable *GV = Builder.getModule()->getGlobalVariable(getNamedConstantName(BaseInstance));
   if (!GV) {
-    Symbol *First = getOrCreateNamedConstantSymbol(BaseInstance,
+    Symbol *First = getOrCreateNamedConstantSymbol(Builder, BaseInstance,
                                                    makeUniformType(ST_SCALAR, 0, BasicType::UInt));
-    declareScalarSymbol(0, First, true, true);
-    GV = getModule()->getGlobalVariable(First->name);
+    declareScalarSymbol(Builder, 0, First, true, true);
+    GV = Builder.getModule()->getGlobalVariable(First->name);
     assert(GV && "Can't find named constant global variable!");
   }
-  Value *First =
-      createLoad(getNullPointerInAddressSpace(GV, GV->getAddressSpace()), "", mEntryInsertPoint);
-  return createBinaryOp(Instruction::Add, resizeAtEntry(First, Loaded->getType(), false), Loaded,
-                        "", mEntryInsertPoint);
+  Value *First = Builder.createLoad(getNullPointerInAddressSpace(GV, GV->getAddressSpace()), "",
+                                    Builder.mEntryInsertPoint);
+  return Builder.createBinaryOp(Instruction::Add,
+                                resizeAtEntry(Builder, First, Loaded->getType(), false), Loaded, "",
+                                Builder.mEntryInsertPoint);
 }
 
 //===----------------------------------------------------------------------===//
 // Positions and points
 //===----------------------------------------------------------------------===//
 
-Value *CodeGenHelper::rotatePosition(Value *Position) {
+Value *rotatePosition(CodeGenHelper &Builder, Value *Position) {
   auto *Ty = cast<FixedVectorType>(Position->getType());
   if (Ty->getNumElements() < 3)
     return Position;
-  BasicBlock *Current = getCurrentBlock();
-  setInsertBlock(mExitInsertPoint->getParent());
+  BasicBlock *Current = Builder.getCurrentBlock();
+  Builder.setInsertBlock(Builder.mExitInsertPoint->getParent());
   LLVMOperand Plane;
   for (unsigned I = 0; I < 2; ++I)
-    Plane.set(I, createExtractElement(Position, I));
-  LLVMOperand Turned = *generateMatrixTimesVector(*this, mPositionRotation, createOperand(Plane, 0))
+    Plane.set(I, Builder.createExtractElement(Position, I));
+  LLVMOperand Turned = *generateMatrixTimesVector(Builder, Builder.mPositionRotation,
+                                                  Builder.createOperand(Plane, 0))
                             ->getLLVMOperand();
   for (unsigned I = 0; I < 2; ++I)
-    Position = insertElementAt(
-        Position, createImplicitCast(Turned.mValues[I], Ty->getElementType(), true, true), I);
-  setInsertBlock(Current);
+    Position = Builder.insertElementAt(
+        Position, Builder.createImplicitCast(Turned.mValues[I], Ty->getElementType(), true, true),
+        I);
+  Builder.setInsertBlock(Current);
   return Position;
 }
 
-Value *CodeGenHelper::scalePointSizeForFoveation(Value *V, Instruction *Before) {
-  unsigned Views = std::max(Data.NumViews, 1u);
+Value *scalePointSizeForFoveation(CodeGenHelper &Builder, Value *V, Instruction *Before) {
+  unsigned Views = std::max(Builder.getCompileData().NumViews, 1u);
   Symbol *Scale =
-      getOrCreateNamedConstantSymbol(PointSizeFovScale, makeUniformType(ST_SCALAR, Views));
-  Operand *Array = declareNamedConstantArray(Scale, 1, Views, false, false);
-  Value *Factor = createLoad(extractElementAt(Array->getAddress(), 0, Before), "", Before);
+      getOrCreateNamedConstantSymbol(Builder, PointSizeFovScale, makeUniformType(ST_SCALAR, Views));
+  Operand *Array = declareNamedConstantArray(Builder, Scale, 1, Views, false, false);
+  Value *Factor =
+      Builder.createLoad(Builder.extractElementAt(Array->getAddress(), 0, Before), "", Before);
   if (Factor->getType() != V->getType())
-    Factor = createCast(Instruction::FPTrunc, Factor, V->getType(), 0, "", Before);
-  return createBinaryOp(Instruction::FMul, V, Factor, "", Before);
+    Factor = Builder.createCast(Instruction::FPTrunc, Factor, V->getType(), 0, "", Before);
+  return Builder.createBinaryOp(Instruction::FMul, V, Factor, "", Before);
+}
+
+//===----------------------------------------------------------------------===//
+// Which variable needs what
+//===----------------------------------------------------------------------===//
+
+Value *patchBuiltinInput(CodeGenHelper &Builder, LoadInst *Loaded, const Symbol &Sym) {
+  Type *Ty = Loaded->getType();
+  Instruction *Before = Builder.mEntryInsertPoint;
+  switch (Sym.type.qualifier) {
+  case EvqDrawID:
+  case EvqBaseVertex:
+  case EvqBaseInstance:
+    return patchDrawParameter(Builder, Loaded, Sym.type.qualifier);
+  case EvqInstanceIndex:
+    return addBaseInstance(Builder, Loaded, Sym);
+  case EvqFace:
+  case EvqFragCoord:
+    if ((Sym.type.qualifier == EvqFace || Builder.mFragCoordUsed) && !Builder.mBaryPreloaded &&
+        !Builder.getCompileData().DisableDummyNonperspectiveIJPatching)
+      preloadBarycentrics(Builder, Sym.locationWord >> zgpu::LocationField::Interpolation & 0xF,
+                          Before);
+    return Loaded;
+  case EvqNumSamples:
+    return loadSampleCount(Builder, Ty);
+  case EvqSamplePosition:
+    return computeSamplePosition(Builder, Ty, Sym);
+  case EvqSampleMaskIn: {
+    // Under per-sample shading an invocation covers its own sample only.
+    if (!Builder.mSampleIdDeclared || Builder.mSampleIdFromMask)
+      return Loaded;
+    Value *Id = loadSampleID(Builder);
+    if (Id->getType() != Builder.mInt32Ty)
+      Id = Builder.createCast(Instruction::ZExt, Id, Builder.mInt32Ty, 0, "", Before);
+    Value *Bit = Builder.createBinaryOp(Instruction::Shl, Builder.mConstI32One, Id, "", Before);
+    return Builder.createBinaryOp(Instruction::And, Loaded, Bit, "", Before);
+  }
+  case EvqShadingRate:
+    return convertShadingRateInput(Builder, Loaded);
+  case EvqFramebufferClock: {
+    GlobalVariable *Time = Builder.getModule()->getGlobalVariable("$constRam_framebufferTime");
+    if (!Time)
+      return Loaded;
+    LLVMOperand Words = Builder.getModuleUpdater().createAddressOperand(Time, 2, Before);
+    return Builder.gatherVector(Words, 2, {}, Before);
+  }
+  case EvqFragSize:
+    return computeFragmentSize(Builder, Loaded);
+  case EvqFragInvocationCount:
+    return loadInvocationCount(Builder, Ty);
+  case EvqPointSize:
+    if (Builder.getCompileData().EnableFSFovPatching)
+      return scalePointSizeForFoveation(Builder, Loaded, Before);
+    break;
+  }
+  if (!Sym.has(SymbolFlag::isSpecConstant))
+    return Loaded;
+  Constant *Default = Builder.mSpecConstDefaults.lookup({Sym.type.specConstantId, &Sym});
+  if (!Default)
+    Default = Constant::getNullValue(Ty);
+  return createSpecConstQuery(Builder, Sym.type.specConstantId,
+                              cast<Constant>(Builder.createImplicitCast(Default, Ty, true, true)),
+                              Before);
 }
 
 } // namespace zcc

@@ -1,7 +1,7 @@
 //===- Casts.cpp - Values in other types ------------------------------------===//
 
 #include "Foundation/Intrinsics.h"
-#include "Frontend/Builder/CodeGenHelper.h"
+#include "Frontend/Builder/Conversions.h"
 
 using namespace llvm;
 
@@ -53,10 +53,10 @@ Value *CodeGenHelper::createImplicitCast(Value *V, Type *Ty, bool SourceSigned,
   SourceSigned &= !V->getType()->isIntOrIntVectorTy(1);
   DestinationSigned &= !Ty->isIntOrIntVectorTy(1);
   auto *C = dyn_cast<Constant>(V);
-  if (Constant *Converted = C ? convertAggregate(C, Ty, SourceSigned) : nullptr)
+  if (Constant *Converted = C ? convertAggregate(*this, C, Ty, SourceSigned) : nullptr)
     return Converted;
   if (V->getType()->isAggregateType())
-    return castAggregateValue(Ty, V, SourceSigned, DestinationSigned);
+    return castAggregateValue(*this, Ty, V, SourceSigned, DestinationSigned);
   assert(isCastable(V->getType(), Ty) && "invalid implicit casting");
   auto Op = CastInst::getCastOpcode(V, SourceSigned, Ty, DestinationSigned);
   if (C)
@@ -76,15 +76,15 @@ Value *CodeGenHelper::convertToBool(Value *V, bool Invert) {
   return createCmp(Invert ? CmpInst::FCMP_OEQ : CmpInst::FCMP_UNE, V, Zero);
 }
 
-LLVMOperand CodeGenHelper::castOperandComponents(const LLVMOperand &Source, Type *Ty,
-                                                 Instruction::CastOps Op, unsigned RoundingMode,
-                                                 Instruction *Before) {
+LLVMOperand castOperandComponents(CodeGenHelper &Builder, const LLVMOperand &Source, Type *Ty,
+                                  Instruction::CastOps Op, unsigned RoundingMode,
+                                  Instruction *Before) {
   LLVMOperand Result;
   for (int I = 0; I < Source.mSize && Source.mValues[I]; ++I) {
     Value *V = Source.mValues[I];
     auto *C = dyn_cast<Constant>(V);
     if (!C || RoundingMode == 1)
-      V = createCast(Op, V, Ty, RoundingMode, "", Before);
+      V = Builder.createCast(Op, V, Ty, RoundingMode, "", Before);
     else if (C->getType() != Ty)
       V = ConstantExpr::getCast(Op, C, Ty);
     Result.set(I, V);
@@ -94,8 +94,8 @@ LLVMOperand CodeGenHelper::castOperandComponents(const LLVMOperand &Source, Type
   return Result;
 }
 
-Value *CodeGenHelper::castAggregateValue(Type *Ty, Value *V, bool SourceSigned,
-                                         bool DestinationSigned) {
+Value *castAggregateValue(CodeGenHelper &Builder, Type *Ty, Value *V, bool SourceSigned,
+                          bool DestinationSigned) {
   Type *From = V->getType();
   assert(!From->isPointerTy() && !Ty->isPointerTy() && "pointers aren't converted");
   if (From == Ty)
@@ -106,16 +106,16 @@ Value *CodeGenHelper::castAggregateValue(Type *Ty, Value *V, bool SourceSigned,
            "vectors of different length");
     Value *Result = UndefValue::get(Ty);
     for (unsigned I = 0; I < Vector->getNumElements(); ++I)
-      Result =
-          insertElementAt(Result,
-                          castAggregateValue(Vector->getElementType(), createExtractElement(V, I),
-                                             SourceSigned, DestinationSigned),
-                          I);
+      Result = Builder.insertElementAt(Result,
+                                       castAggregateValue(Builder, Vector->getElementType(),
+                                                          Builder.createExtractElement(V, I),
+                                                          SourceSigned, DestinationSigned),
+                                       I);
     return Result;
   }
   if (!Ty->isAggregateType()) {
     assert(!From->isAggregateType() && "an aggregate becomes no number");
-    return createImplicitCast(V, Ty, SourceSigned, DestinationSigned);
+    return Builder.createImplicitCast(V, Ty, SourceSigned, DestinationSigned);
   }
 
   assert(From->isArrayTy() == Ty->isArrayTy() && From->isStructTy() == Ty->isStructTy() &&
@@ -127,18 +127,18 @@ Value *CodeGenHelper::castAggregateValue(Type *Ty, Value *V, bool SourceSigned,
   assert(CountMembers(From) == Count && "aggregates of different length");
   Value *Result = UndefValue::get(Ty);
   for (unsigned I = 0; I < Count; ++I)
-    Result = createInsertValue(Result,
-                               castAggregateValue(GetElementPtrInst::getTypeAtIndex(Ty, I),
-                                                  createExtractValue(V, I), SourceSigned,
-                                                  DestinationSigned),
-                               I);
+    Result = Builder.createInsertValue(
+        Result,
+        castAggregateValue(Builder, GetElementPtrInst::getTypeAtIndex(Ty, I),
+                           Builder.createExtractValue(V, I), SourceSigned, DestinationSigned),
+        I);
   return Result;
 }
 
 /// The largest number that a half holds.
 static constexpr float LargestHalf = 65504;
 
-Constant *CodeGenHelper::convertAggregate(Constant *C, Type *Ty, bool IsSigned) {
+Constant *convertAggregate(CodeGenHelper &Builder, Constant *C, Type *Ty, bool IsSigned) {
   if (C->getType() == Ty)
     return C;
   if (isa<ConstantAggregateZero>(C) || isa<UndefValue>(C))
@@ -150,10 +150,10 @@ Constant *CodeGenHelper::convertAggregate(Constant *C, Type *Ty, bool IsSigned) 
     APFloat V = Float->getValueAPF();
     bool LosesInfo;
     V.convert(APFloat::IEEEsingle(), APFloat::rmNearestTiesToEven, &LosesInfo);
-    if (Ty == mFloat16Ty && !V.isNaN())
+    if (Ty == Builder.mFloat16Ty && !V.isNaN())
       V = APFloat(std::clamp(V.convertToFloat(), -LargestHalf, LargestHalf));
     V.convert(Ty->getFltSemantics(), APFloat::rmNearestTiesToEven, &LosesInfo);
-    return ConstantFP::get(getContext(), V);
+    return ConstantFP::get(Builder.getContext(), V);
   }
   if (isa<ConstantInt>(C) || isa<ConstantDataVector>(C)) {
     if (C->getType()->isIntOrIntVectorTy() && Ty->isIntOrIntVectorTy())
@@ -169,7 +169,7 @@ Constant *CodeGenHelper::convertAggregate(Constant *C, Type *Ty, bool IsSigned) 
   SmallVector<Constant *, 16> Elements;
   for (unsigned I = 0; Type *ElementTy = ExtractValueInst::getIndexedType(Ty, I); ++I) {
     Constant *Element = C->getAggregateElement(I);
-    Element = Element ? convertAggregate(Element, ElementTy, IsSigned) : nullptr;
+    Element = Element ? convertAggregate(Builder, Element, ElementTy, IsSigned) : nullptr;
     if (!Element)
       return nullptr;
     Elements.push_back(Element);

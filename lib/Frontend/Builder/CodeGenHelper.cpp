@@ -56,7 +56,8 @@ static unsigned getEmitterShaderType(unsigned ShaderType) {
   }
 }
 
-void setModuleShaderStage(Module &M, unsigned Stage) {
+/// Writes the stage into the module, in place of another one.
+static void setModuleShaderStage(Module &M, unsigned Stage) {
   NamedMDNode *List = M.getOrInsertNamedMetadata("zgpu.module.shader.stage");
   if (List->getNumOperands()) {
     const MDNode *Node = List->getOperand(0);

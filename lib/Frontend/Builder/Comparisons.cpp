@@ -5,7 +5,10 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Frontend/Builder/CodeGenHelper.h"
+#include "Frontend/Builder/Conversions.h"
+#include "Frontend/Builder/OperandValues.h"
+#include "Frontend/Builder/Operations.h"
+#include "Frontend/Builder/Types.h"
 
 using namespace llvm;
 
@@ -47,20 +50,95 @@ Instruction::BinaryOps getCombination(unsigned Operator) {
 } // namespace
 
 /// The result of a comparison.
-Operand *CodeGenHelper::createBool(Value *V, int Width) {
-  Operand *Result = createOperandWithWidth(LLVMOperand(V), Width, true, true);
+Operand *createBool(CodeGenHelper &Builder, Value *V, int Width) {
+  Operand *Result = Builder.createOperandWithWidth(LLVMOperand(V), Width, true, true);
   Result->set(OperandFlag::Bool);
   return Result;
 }
 
-Operand *CodeGenHelper::generateCompare(unsigned Operator, Operand *A, const GlslType *AType,
-                                        Operand *B, const GlslType *BType) {
+/// An operand for a part of O's aggregate, in memory or as a value.
+static Operand *createElementOperand(CodeGenHelper &Builder, const Operand *O, Value *Part,
+                                     const GlslType &Ty) {
+  LLVMOperand Record;
+  if (Part->getType()->isPointerTy() || Ty.isMatrix())
+    Record = LLVMOperand::atAddress(Part);
+  else
+    Record = Builder.scatterVector(Part);
+  if (Ty.isMatrix()) {
+    Record.mRowSize = Ty.matrixRows;
+    Record.mColSize = Ty.nominalSize;
+  }
+  uint32_t Flags;
+  getTypeFlagsForNode(Builder, Ty, Flags);
+  Operand *Element = Builder.createOperand(Record, O ? O->getTypeFlags() : Flags);
+  Element->set(OperandFlag::Matrix, Ty.isMatrix() && !Ty.isArray());
+  return Element;
+}
+
+static Operand *compareComponents(CodeGenHelper &Builder, ArrayRef<Value *> A, ArrayRef<Value *> B,
+                                  unsigned Operator, int Width, bool IsInteger) {
+  assert(!A.empty() && A.size() == B.size() && "array must contain at least one element");
+  Value *Result = nullptr;
+  for (auto [X, Y] : zip(A, B)) {
+    Value *L = X, *R = Y;
+    if (Width == E_WIDTH_QUARTER) {
+      L = normalize8BitValue(Builder, L, true);
+      R = normalize8BitValue(Builder, R, true);
+    }
+    Value *IsEqual = Builder.createCmp(findPredicate(Operator, L, true), L, R);
+    Result = Result ? Builder.createBinaryOp(getCombination(Operator), Result, IsEqual) : IsEqual;
+  }
+  return createBool(Builder, Result, Width);
+}
+
+static Operand *compareMatrices(CodeGenHelper &Builder, Operand *A, Operand *B, unsigned Operator) {
+  assert(A->isMatrix() && " matrix is expected ");
+  LLVMOperand X = loadMatrixIntoRecord(Builder, A), Y = loadMatrixIntoRecord(Builder, B);
+  if (A->getWidth() != B->getWidth())
+    convertOperandPrecision(Builder, A->getWidth() < B->getWidth() ? X : Y, false, A->isInteger());
+  return compareComponents(Builder, {X.mValues, size_t(X.mSize)}, {Y.mValues, size_t(Y.mSize)},
+                           Operator, std::max(A->getWidth(), B->getWidth()), A->isInteger());
+}
+
+static Value *compareMembers(CodeGenHelper &Builder, unsigned Operator, Value *A,
+                             const GlslType &AType, Value *B, const GlslType &BType);
+
+static Operand *compareStructs(CodeGenHelper &Builder, unsigned Operator, Value *A,
+                               const GlslType *AType, Value *B, const GlslType *BType) {
+  assert(AType && AType->structure && "lhsTType is NULL");
+  assert(BType && BType->structure && "rhsTType is NULL");
+  Value *Result = nullptr;
+  for (unsigned I = 0; I < A->getType()->getStructNumElements(); ++I) {
+    Value *IsEqual = compareMembers(Builder, Operator, Builder.createExtractValue(A, I),
+                                    *(*AType->structure)[I].type, Builder.createExtractValue(B, I),
+                                    *(*BType->structure)[I].type);
+    Result = Result ? Builder.createBinaryOp(getCombination(Operator), Result, IsEqual) : IsEqual;
+  }
+  return createBool(Builder,
+                    Result ? Result : ConstantInt::get(Builder.mInt1Ty, Operator == EOpEqual));
+}
+
+static Value *generateArrayCompare(CodeGenHelper &Builder, unsigned Operator, Value *A,
+                                   const GlslType *AType, bool ASigned, Value *B,
+                                   const GlslType *BType, bool BSigned) {
+  GlslType AElement = AType->getArrayElementType(), BElement = BType->getArrayElementType();
+  Value *Result = nullptr;
+  for (unsigned I = 0; I < A->getType()->getArrayNumElements(); ++I) {
+    Value *IsEqual = compareMembers(Builder, Operator, Builder.createExtractValue(A, I), AElement,
+                                    Builder.createExtractValue(B, I), BElement);
+    Result = Result ? Builder.createBinaryOp(getCombination(Operator), Result, IsEqual) : IsEqual;
+  }
+  return Result ? Result : ConstantInt::get(Builder.mInt1Ty, Operator == EOpEqual);
+}
+
+Operand *generateCompare(CodeGenHelper &Builder, unsigned Operator, Operand *A,
+                         const GlslType *AType, Operand *B, const GlslType *BType) {
   Value *AAddress = A->getAddress(), *BAddress = B->getAddress();
   Type *Ty = AAddress && AAddress->getType()->isPointerTy()
                  ? AAddress->getType()->getPointerElementType()
                  : nullptr;
   if (A->isMatrix() && (!Ty || !Ty->isArrayTy() || Ty->getArrayElementType()->isVectorTy()))
-    return compareMatrices(A, B, Operator);
+    return compareMatrices(Builder, A, B, Operator);
   if (Ty && Ty->isArrayTy()) {
     assert(AType && "lhsTType is NULL");
     assert(BType && "rhsTType is NULL");
@@ -70,131 +148,65 @@ Operand *CodeGenHelper::generateCompare(unsigned Operator, Operand *A, const Gls
     for (uint64_t I = 0; I < Ty->getArrayNumElements(); ++I) {
       Value *IsEqual =
           generateCompare(
-              Operator, createElementOperand(A, extractElementAt(AAddress, I), AElement), &AElement,
-              createElementOperand(B, extractElementAt(BAddress, I), BElement), &BElement)
+              Builder, Operator,
+              createElementOperand(Builder, A, Builder.extractElementAt(AAddress, I), AElement),
+              &AElement,
+              createElementOperand(Builder, B, Builder.extractElementAt(BAddress, I), BElement),
+              &BElement)
               ->getLLVMOperand()
               ->mValues[0];
-      Result = Result ? createBinaryOp(getCombination(Operator), Result, IsEqual) : IsEqual;
+      Result = Result ? Builder.createBinaryOp(getCombination(Operator), Result, IsEqual) : IsEqual;
     }
-    return createBool(Result ? Result : ConstantInt::get(mInt1Ty, Operator == EOpEqual));
+    return createBool(Builder,
+                      Result ? Result : ConstantInt::get(Builder.mInt1Ty, Operator == EOpEqual));
   }
 
   LLVMOperand X, Y;
-  int Width = getBinaryOperandValues(A, B, X, Y);
+  int Width = getBinaryOperandValues(Builder, A, B, X, Y);
   if (X.mSize == 1 && X.mValues[0]->getType()->isStructTy())
-    return compareStructs(Operator, X.mValues[0], AType, Y.mValues[0], BType);
+    return compareStructs(Builder, Operator, X.mValues[0], AType, Y.mValues[0], BType);
   if (X.mSize == 1 && X.mValues[0]->getType()->isArrayTy())
-    return createBool(generateArrayCompare(Operator, X.mValues[0], AType, A->isInt(), Y.mValues[0],
-                                           BType, B->isInt()));
+    return createBool(Builder, generateArrayCompare(Builder, Operator, X.mValues[0], AType,
+                                                    A->isInt(), Y.mValues[0], BType, B->isInt()));
   bool IsUnsigned = (A->isUint() || A->isBool()) && (B->isUint() || B->isBool());
   if (X.mSize > 1)
-    return compareComponents({X.mValues, size_t(X.mSize)}, {Y.mValues, size_t(Y.mSize)}, Operator,
-                             Width, X.mValues[0]->getType()->isIntegerTy());
+    return compareComponents(Builder, {X.mValues, size_t(X.mSize)}, {Y.mValues, size_t(Y.mSize)},
+                             Operator, Width, X.mValues[0]->getType()->isIntegerTy());
   if (Width == E_WIDTH_QUARTER)
     for (LLVMOperand *Record : {&X, &Y})
-      Record->mValues[0] = normalize8BitValue(Record->mValues[0], IsUnsigned);
-  return createBool(
-      createCmp(findPredicate(Operator, X.mValues[0], IsUnsigned), X.mValues[0], Y.mValues[0]));
-}
-
-/// An operand for a part of O's aggregate, in memory or as a value.
-Operand *CodeGenHelper::createElementOperand(const Operand *O, Value *Part, const GlslType &Ty) {
-  LLVMOperand Record;
-  if (Part->getType()->isPointerTy() || Ty.isMatrix())
-    Record = LLVMOperand::atAddress(Part);
-  else
-    Record = scatterVector(Part);
-  if (Ty.isMatrix()) {
-    Record.mRowSize = Ty.matrixRows;
-    Record.mColSize = Ty.nominalSize;
-  }
-  uint32_t Flags;
-  getTypeFlagsForNode(Ty, Flags);
-  Operand *Element = createOperand(Record, O ? O->getTypeFlags() : Flags);
-  Element->set(OperandFlag::Matrix, Ty.isMatrix() && !Ty.isArray());
-  return Element;
-}
-
-Operand *CodeGenHelper::compareComponents(ArrayRef<Value *> A, ArrayRef<Value *> B,
-                                          unsigned Operator, int Width, bool IsInteger) {
-  assert(!A.empty() && A.size() == B.size() && "array must contain at least one element");
-  Value *Result = nullptr;
-  for (auto [X, Y] : zip(A, B)) {
-    Value *L = X, *R = Y;
-    if (Width == E_WIDTH_QUARTER) {
-      L = normalize8BitValue(L, true);
-      R = normalize8BitValue(R, true);
-    }
-    Value *IsEqual = createCmp(findPredicate(Operator, L, true), L, R);
-    Result = Result ? createBinaryOp(getCombination(Operator), Result, IsEqual) : IsEqual;
-  }
-  return createBool(Result, Width);
-}
-
-Operand *CodeGenHelper::compareMatrices(Operand *A, Operand *B, unsigned Operator) {
-  assert(A->isMatrix() && " matrix is expected ");
-  LLVMOperand X = loadMatrixIntoRecord(A), Y = loadMatrixIntoRecord(B);
-  if (A->getWidth() != B->getWidth())
-    convertOperandPrecision(A->getWidth() < B->getWidth() ? X : Y, false, A->isInteger());
-  return compareComponents({X.mValues, size_t(X.mSize)}, {Y.mValues, size_t(Y.mSize)}, Operator,
-                           std::max(A->getWidth(), B->getWidth()), A->isInteger());
-}
-
-Operand *CodeGenHelper::compareStructs(unsigned Operator, Value *A, const GlslType *AType, Value *B,
-                                       const GlslType *BType) {
-  assert(AType && AType->structure && "lhsTType is NULL");
-  assert(BType && BType->structure && "rhsTType is NULL");
-  Value *Result = nullptr;
-  for (unsigned I = 0; I < A->getType()->getStructNumElements(); ++I) {
-    Value *IsEqual =
-        compareMembers(Operator, createExtractValue(A, I), *(*AType->structure)[I].type,
-                       createExtractValue(B, I), *(*BType->structure)[I].type);
-    Result = Result ? createBinaryOp(getCombination(Operator), Result, IsEqual) : IsEqual;
-  }
-  return createBool(Result ? Result : ConstantInt::get(mInt1Ty, Operator == EOpEqual));
+      Record->mValues[0] = normalize8BitValue(Builder, Record->mValues[0], IsUnsigned);
+  return createBool(Builder, Builder.createCmp(findPredicate(Operator, X.mValues[0], IsUnsigned),
+                                               X.mValues[0], Y.mValues[0]));
 }
 
 /// Compares two parts of aggregates that are there as values.
-Value *CodeGenHelper::compareMembers(unsigned Operator, Value *A, const GlslType &AType, Value *B,
-                                     const GlslType &BType) {
+static Value *compareMembers(CodeGenHelper &Builder, unsigned Operator, Value *A,
+                             const GlslType &AType, Value *B, const GlslType &BType) {
   if (AType.isArray())
-    return generateArrayCompare(Operator, A, &AType, true, B, &BType, true);
+    return generateArrayCompare(Builder, Operator, A, &AType, true, B, &BType, true);
   if (AType.structure)
-    return compareStructs(Operator, A, &AType, B, &BType)->getLLVMOperand()->mValues[0];
-  return generateCompare(Operator, createElementOperand(nullptr, A, AType), &AType,
-                         createElementOperand(nullptr, B, BType), &BType)
+    return compareStructs(Builder, Operator, A, &AType, B, &BType)->getLLVMOperand()->mValues[0];
+  return generateCompare(Builder, Operator, createElementOperand(Builder, nullptr, A, AType),
+                         &AType, createElementOperand(Builder, nullptr, B, BType), &BType)
       ->getLLVMOperand()
       ->mValues[0];
 }
 
-Value *CodeGenHelper::generateArrayCompare(unsigned Operator, Value *A, const GlslType *AType,
-                                           bool ASigned, Value *B, const GlslType *BType,
-                                           bool BSigned) {
-  GlslType AElement = AType->getArrayElementType(), BElement = BType->getArrayElementType();
-  Value *Result = nullptr;
-  for (unsigned I = 0; I < A->getType()->getArrayNumElements(); ++I) {
-    Value *IsEqual = compareMembers(Operator, createExtractValue(A, I), AElement,
-                                    createExtractValue(B, I), BElement);
-    Result = Result ? createBinaryOp(getCombination(Operator), Result, IsEqual) : IsEqual;
-  }
-  return Result ? Result : ConstantInt::get(mInt1Ty, Operator == EOpEqual);
-}
-
-Operand *CodeGenHelper::generateVectorCompare(Operand *A, Operand *B, unsigned Operator,
-                                              bool IsOrdered, bool ExplicitSign, bool IsUnsigned) {
+Operand *generateVectorCompare(CodeGenHelper &Builder, Operand *A, Operand *B, unsigned Operator,
+                               bool IsOrdered, bool ExplicitSign, bool IsUnsigned) {
   LLVMOperand X, Y, Result;
-  int Width = getBinaryOperandValues(A, B, X, Y);
+  int Width = getBinaryOperandValues(Builder, A, B, X, Y);
   assert(X.mSize == Y.mSize && "operands are expected to have the same number of components");
   if (!ExplicitSign)
     IsUnsigned = A->isUint();
   for (int I = 0; I < X.mSize; ++I) {
     Value *L = X.mValues[I], *R = Y.mValues[I];
     if (A->isBool() || B->isBool()) {
-      L = convertToBool(L);
-      R = convertToBool(R);
+      L = Builder.convertToBool(L);
+      R = Builder.convertToBool(R);
     } else if (Width == E_WIDTH_QUARTER) {
-      L = normalize8BitValue(L, IsUnsigned);
-      R = normalize8BitValue(R, IsUnsigned);
+      L = normalize8BitValue(Builder, L, IsUnsigned);
+      R = normalize8BitValue(Builder, R, IsUnsigned);
     }
     CmpInst::Predicate Predicate = findPredicate(Operator, L, IsUnsigned);
     if (CmpInst::isFPPredicate(Predicate)) {
@@ -205,9 +217,9 @@ Operand *CodeGenHelper::generateVectorCompare(Operand *A, Operand *B, unsigned O
       else if (!IsOrdered && !IsNotEqual)
         Predicate = CmpInst::Predicate(Predicate | CmpInst::FCMP_UNO);
     }
-    Result.set(I, createCmp(Predicate, L, R));
+    Result.set(I, Builder.createCmp(Predicate, L, R));
   }
-  Operand *O = createOperandWithWidth(Result, Width, true, true);
+  Operand *O = Builder.createOperandWithWidth(Result, Width, true, true);
   O->set(OperandFlag::Bool);
   return O;
 }

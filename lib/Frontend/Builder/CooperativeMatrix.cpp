@@ -8,7 +8,7 @@
 
 #include "Frontend/Builder/CooperativeMatrix.h"
 #include "Foundation/Intrinsics.h"
-#include "Frontend/Builder/CodeGenHelper.h"
+#include "Frontend/Builder/SPIRVTypes.h"
 #include "Symbols/TypeManager.h"
 
 using namespace llvm;
@@ -33,7 +33,7 @@ Value *generateCoopMatLoad(CodeGenHelper &Builder, uint64_t AccessWord, Operand 
   Value *Address = getMatrixAddress(Pointer);
   return Builder.callIntrinsic(
       zgpu::Intrinsic::zgpu_coopmat_load,
-      {Builder.getCoopMatVectorType(ComponentTy), Address->getType()},
+      {getCoopMatVectorType(Builder, ComponentTy), Address->getType()},
       {ConstantInt::get(Builder.mInt64Ty, AccessWord), Address,
        Stride ? getFirstComponent(Builder, Stride) : UndefValue::get(Builder.mInt32Ty),
        getFirstComponent(Builder, Layout)});
@@ -54,7 +54,7 @@ Value *generateCoopMatMulAdd(CodeGenHelper &Builder, uint64_t OperandsMask, Valu
                              Value *Acc, Type *ComponentTy) {
   return Builder.callIntrinsic(
       zgpu::Intrinsic::zgpu_coopmat_muladd,
-      {Builder.getCoopMatVectorType(ComponentTy), A->getType(), B->getType(), Acc->getType()},
+      {getCoopMatVectorType(Builder, ComponentTy), A->getType(), B->getType(), Acc->getType()},
       {ConstantInt::get(Builder.mInt64Ty, OperandsMask), A, B, Acc});
 }
 

@@ -1,6 +1,10 @@
 //===- Derivatives.cpp - How a value changes from pixel to pixel ---------------===//
 
 #include "Foundation/Chips.h"
+#include "Frontend/Builder/Conversions.h"
+#include "Frontend/Builder/Interpolation.h"
+#include "Frontend/Builder/OperandValues.h"
+#include "Frontend/Builder/Operations.h"
 #include "Frontend/Builder/Term.h"
 #include "Request/CompileData.h"
 
@@ -10,25 +14,26 @@ namespace zcc {
 
 namespace Intrinsic = zgpu::Intrinsic;
 
-bool CodeGenHelper::turnsDerivatives() const {
+bool turnsDerivatives(const CodeGenHelper &Builder) {
   const zgpu::GpuCapabilities &Chip = zgpu::getTargetFeatures();
-  return !IsVulkan && (!Chip.getFlag(zgpu::ChipFlag::SupportRotationModeInTP) ||
-                       Chip.getWorkarounds().has(zgpu::Workaround::RotationLeavesDerivatives));
+  return !Builder.isVulkanShader() &&
+         (!Chip.getFlag(zgpu::ChipFlag::SupportRotationModeInTP) ||
+          Chip.getWorkarounds().has(zgpu::Workaround::RotationLeavesDerivatives));
 }
 
-Operand *CodeGenHelper::generateDerivative(Operand *O, Operand *YFactor, unsigned Operator,
-                                           bool Fine) {
+Operand *generateDerivative(CodeGenHelper &Builder, Operand *O, Operand *YFactor, unsigned Operator,
+                            bool Fine) {
   bool IsVertical = Operator == EOpDFdy;
-  LLVMOperand Source = getOperandValue(O), Result;
+  LLVMOperand Source = Builder.getOperandValue(O), Result;
   Type *Ty = Source.mValues[0]->getType();
   bool Is16Bit = O->is16Bit();
   if (Is16Bit)
-    convertOperandPrecision(Source, false, O->isInteger());
+    convertOperandPrecision(Builder, Source, false, O->isInteger());
   Optional<Term> Factor;
-  if (IsVertical && YFactor && turnsDerivatives())
-    Factor.emplace(*this, getOperandValue(YFactor).mValues[0]);
+  if (IsVertical && YFactor && turnsDerivatives(Builder))
+    Factor.emplace(Builder, Builder.getOperandValue(YFactor).mValues[0]);
 
-  Fine |= Data.UsePerPixelDerivative;
+  Fine |= Builder.getCompileData().UsePerPixelDerivative;
   unsigned ID = IsVertical ? (Fine ? Intrinsic::zgpu_dsypp : Intrinsic::zgpu_dsy)
                            : (Fine ? Intrinsic::zgpu_dsxpp : Intrinsic::zgpu_dsx);
   // One call differentiates up to three components; four go in pairs.
@@ -38,22 +43,24 @@ Operand *CodeGenHelper::generateDerivative(Operand *O, Operand *YFactor, unsigne
     for (int I = 0; I < Step; ++I)
       Pack.set(I, Source.mValues[First + I]);
     if (Step > 1)
-      createComponentMap(Pack);
+      createComponentMap(Builder, Pack);
     Value *Packed = Step > 1 ? Pack.mMap : Pack.mValues[0];
-    LLVMOperand Part = scatterVector(callIntrinsic(ID, Packed->getType(), Packed));
+    LLVMOperand Part = Builder.scatterVector(Builder.callIntrinsic(ID, Packed->getType(), Packed));
     for (int I = 0; I < Step; ++I)
-      Result.set(First + I,
-                 Factor ? Term(*this, Part.mValues[I]) * *Factor : Term(*this, Part.mValues[I]));
+      Result.set(First + I, Factor ? Term(Builder, Part.mValues[I]) * *Factor
+                                   : Term(Builder, Part.mValues[I]));
   }
   if (Is16Bit)
-    convertOperandPrecision(Result, true, Ty->isIntegerTy());
-  return createOperandWithPrecision(Result, Is16Bit, O->isInt(), O->isUint());
+    convertOperandPrecision(Builder, Result, true, Ty->isIntegerTy());
+  return Builder.createOperandWithPrecision(Result, Is16Bit, O->isInt(), O->isUint());
 }
 
-Operand *CodeGenHelper::generateFwidth(Operand *O, Operand *YFactor, bool Fine) {
-  Operand *X = generateOneOpndIntrinsic(generateDerivative(O, nullptr, EOpDFdx, Fine), EOpAbs);
-  Operand *Y = generateOneOpndIntrinsic(generateDerivative(O, YFactor, EOpDFdy, Fine), EOpAbs);
-  return generateBinaryOperator(X, Y, EOpAdd);
+Operand *generateFwidth(CodeGenHelper &Builder, Operand *O, Operand *YFactor, bool Fine) {
+  Operand *X = generateOneOpndIntrinsic(
+      Builder, generateDerivative(Builder, O, nullptr, EOpDFdx, Fine), EOpAbs);
+  Operand *Y = generateOneOpndIntrinsic(
+      Builder, generateDerivative(Builder, O, YFactor, EOpDFdy, Fine), EOpAbs);
+  return generateBinaryOperator(Builder, X, Y, EOpAdd);
 }
 
 } // namespace zcc

@@ -9,7 +9,7 @@
 #include "Foundation/Chips.h"
 #include "Foundation/LocationField.h"
 #include "Foundation/SymbolInfo.h"
-#include "Frontend/Builder/CodeGenHelper.h"
+#include "Frontend/Builder/NamedConstants.h"
 #include "Request/CompileData.h"
 
 using namespace llvm;
@@ -17,43 +17,46 @@ using namespace zgpu;
 
 namespace zcc {
 
-void CodeGenHelper::declareConstRamGlobal(StringRef Name, FixedVectorType *Ty, uint32_t TypeWord) {
-  if (getModule()->getGlobalVariable(Name))
+static void declareConstRamGlobal(CodeGenHelper &Builder, StringRef Name, FixedVectorType *Ty,
+                                  uint32_t TypeWord) {
+  if (Builder.getModule()->getGlobalVariable(Name))
     return;
-  std::optional<uint32_t> &Next = mNextConstRamSlot;
+  std::optional<uint32_t> &Next = Builder.mNextConstRamSlot;
   if (!Next)
-    Next = getTargetFeatures().getUnsignedValue(Data.GLAPIType == 1
+    Next = getTargetFeatures().getUnsignedValue(Builder.getCompileData().GLAPIType == 1
                                                     ? ChipValue::ZV_FIRST_CONST_RAM_SLOT
                                                     : ChipValue::ZV_FIRST_CONST_RAM_SLOT_ALT);
   ZGPUSymbolInfo Info;
-  Info.Var =
-      new GlobalVariable(*getModule(), Ty, true, GlobalValue::ExternalLinkage, nullptr, Name);
+  Info.Var = new GlobalVariable(*Builder.getModule(), Ty, true, GlobalValue::ExternalLinkage,
+                                nullptr, Name);
   Info.Category = LGT_UNIFORM;
   Info.ElementCount = Ty->getNumElements();
   Info.LocationWord = uint64_t((*Next)++ & 0x3FFFF) << 2 | LocationField::IsPlaced;
   Info.IdWord = TypeWord;
-  getModule()
+  Builder.getModule()
       ->getOrInsertNamedMetadata(ZGPUSymbolInfo::getListName(Info.Category))
-      ->addOperand(ZGPUSymbolInfo::writeToMDNode(getContext(), Info));
+      ->addOperand(ZGPUSymbolInfo::writeToMDNode(Builder.getContext(), Info));
 }
 
-void CodeGenHelper::declareDrawParameters() {
+void declareDrawParameters(CodeGenHelper &Builder) {
   if (getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_DRAW_PARAMETERS) &&
-      getStageOptions().EnablePCUnrollsMultiDraw)
+      Builder.getStageOptions().EnablePCUnrollsMultiDraw)
     return;
-  declareConstRamGlobal("$drawParameters", mInt32x4Ty, 54296);
-  if (!getStageOptions().EnablePreloadDrawParam)
+  declareConstRamGlobal(Builder, "$drawParameters", Builder.mInt32x4Ty, 54296);
+  if (!Builder.getStageOptions().EnablePreloadDrawParam)
     return;
   constexpr unsigned DrawParameters = 48, IVec4 = ST_IVEC2 + 2;
   SymbolType Ty(IVec4, EvpqHigh, false, EvqUniform, 1);
   Ty.basicType = BasicType::Int;
-  declareVectorConstantZero(getOrCreateNamedConstantSymbol(DrawParameters, Ty), 4, true, false);
+  declareVectorConstantZero(Builder, getOrCreateNamedConstantSymbol(Builder, DrawParameters, Ty), 4,
+                            true, false);
 }
 
-void CodeGenHelper::declareFramebufferTime() {
-  declareConstRamGlobal("$constRam_framebufferTime",
-                        mBuiltinDeclMode ? mInt32x2Ty : FixedVectorType::get(mFloat32Ty, 2),
-                        mBuiltinDeclMode ? 840982 : 840995);
+void declareFramebufferTime(CodeGenHelper &Builder) {
+  declareConstRamGlobal(Builder, "$constRam_framebufferTime",
+                        Builder.mBuiltinDeclMode ? Builder.mInt32x2Ty
+                                                 : FixedVectorType::get(Builder.mFloat32Ty, 2),
+                        Builder.mBuiltinDeclMode ? 840982 : 840995);
 }
 
 } // namespace zcc

@@ -2,8 +2,9 @@
 
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
+#include "Frontend/Builder/Addresses.h"
 #include "Frontend/Builder/AggregateCopies.h"
-#include "Frontend/Builder/CodeGenHelper.h"
+#include "Frontend/Builder/OperandValues.h"
 #include "Request/CompileData.h"
 
 using namespace llvm;
@@ -14,7 +15,29 @@ namespace zcc {
 // Loads and stores
 //===----------------------------------------------------------------------===//
 
-void CodeGenHelper::propagateAlignment(Instruction *I) {
+static void trackVec2x32Alignment(CodeGenHelper &Builder, Type *ElementTy, uint64_t Alignment,
+                                  unsigned Space) {
+  auto *Vector = dyn_cast<FixedVectorType>(ElementTy);
+  if (!Alignment || !Vector || Vector->getNumElements() != 2 ||
+      Vector->getScalarSizeInBits() != 32 || !zgpu::isNamedAddressSpace(Space))
+    return;
+  const NamedMDNode *Bases = Builder.mIREmitter.getNamedAddrSpaceList();
+  unsigned Number = zgpu::getNamedAddressSpaceNumber(Space);
+  if (Number >= Bases->getNumOperands())
+    return;
+  auto *GV = mdconst::dyn_extract_or_null<GlobalVariable>(Bases->getOperand(Number)->getOperand(0));
+  if (!GV || GV->getAddressSpace() != Space)
+    return;
+  if (Alignment % 8 == 0 && !Builder.mVec2x32Blocked.lookup(GV)) {
+    Builder.mVec2x32Candidates[GV] = true;
+  } else {
+    Builder.mVec2x32Candidates[GV] = false;
+    Builder.mVec2x32Blocked[GV] = true;
+  }
+}
+
+/// Gives a load or store the alignment that its address is marked with.
+static void propagateAlignment(CodeGenHelper &Builder, Instruction *I) {
   Value *Address = getLoadStorePointerOperand(I);
   auto *Cast = dyn_cast_or_null<IntToPtrInst>(Address);
   const MDNode *Mark = Cast ? Cast->getMetadata("alignment") : nullptr;
@@ -23,8 +46,8 @@ void CodeGenHelper::propagateAlignment(Instruction *I) {
   auto *Bytes = mdconst::dyn_extract_or_null<ConstantInt>(Mark->getOperand(0));
   assert(Bytes && "Metadata cannot be Null");
   uint64_t Alignment = Bytes->getZExtValue();
-  if (Data.EnableVec2RawAccessAsTyped)
-    trackVec2x32Alignment(Address->getType()->getPointerElementType(), Alignment,
+  if (Builder.getCompileData().EnableVec2RawAccessAsTyped)
+    trackVec2x32Alignment(Builder, Address->getType()->getPointerElementType(), Alignment,
                           Address->getType()->getPointerAddressSpace());
   if (!isPowerOf2_64(Alignment))
     return;
@@ -36,40 +59,20 @@ void CodeGenHelper::propagateAlignment(Instruction *I) {
 
 LoadInst *CodeGenHelper::createLoad(Value *Pointer, const Twine &Name, Instruction *Before) {
   LoadInst *Load = mIREmitter.createLoad(Pointer, Name, Before);
-  propagateAlignment(Load);
+  propagateAlignment(*this, Load);
   return Load;
 }
 
 StoreInst *CodeGenHelper::createStore(Value *V, Value *Pointer, Instruction *Before) {
   auto *Store = new StoreInst(V, Pointer, false, mIREmitter.getAccessAlign(Pointer, V->getType()));
   insertAt(Store, Before);
-  propagateAlignment(Store);
+  propagateAlignment(*this, Store);
   return Store;
 }
 
-void CodeGenHelper::trackVec2x32Alignment(Type *ElementTy, uint64_t Alignment, unsigned Space) {
-  auto *Vector = dyn_cast<FixedVectorType>(ElementTy);
-  if (!Alignment || !Vector || Vector->getNumElements() != 2 ||
-      Vector->getScalarSizeInBits() != 32 || !zgpu::isNamedAddressSpace(Space))
-    return;
-  const NamedMDNode *Bases = mIREmitter.getNamedAddrSpaceList();
-  unsigned Number = zgpu::getNamedAddressSpaceNumber(Space);
-  if (Number >= Bases->getNumOperands())
-    return;
-  auto *GV = mdconst::dyn_extract_or_null<GlobalVariable>(Bases->getOperand(Number)->getOperand(0));
-  if (!GV || GV->getAddressSpace() != Space)
-    return;
-  if (Alignment % 8 == 0 && !mVec2x32Blocked.lookup(GV)) {
-    mVec2x32Candidates[GV] = true;
-  } else {
-    mVec2x32Candidates[GV] = false;
-    mVec2x32Blocked[GV] = true;
-  }
-}
-
-void CodeGenHelper::setVec2x32PromotionBlocked(StringRef GlobalName, bool Allowed) {
-  if (GlobalVariable *GV = getModule()->getGlobalVariable(GlobalName))
-    mVec2x32Blocked[GV] = !Allowed;
+void setVec2x32PromotionBlocked(CodeGenHelper &Builder, StringRef GlobalName, bool Allowed) {
+  if (GlobalVariable *GV = Builder.getModule()->getGlobalVariable(GlobalName))
+    Builder.mVec2x32Blocked[GV] = !Allowed;
 }
 
 //===----------------------------------------------------------------------===//
@@ -165,7 +168,7 @@ Value *CodeGenHelper::gatherVector(const LLVMOperand &Record, unsigned Count,
   return Vector;
 }
 
-void CodeGenHelper::createComponentMap(LLVMOperand &Record, Instruction *Before) {
+void createComponentMap(CodeGenHelper &Builder, LLVMOperand &Record, Instruction *Before) {
   if (Record.mSize <= 1)
     return;
   using namespace zgpu::Intrinsic;
@@ -176,8 +179,8 @@ void CodeGenHelper::createComponentMap(LLVMOperand &Record, Instruction *Before)
   SmallVector<Value *, 4> Args;
   for (int I = 0; I < Record.mSize; ++I)
     Args.push_back(Record.mValues[I] ? Record.mValues[I] : UndefValue::get(Ty));
-  Record.mMap = callIntrinsic(IDs[Ty->isIntegerTy()][Record.mSize - 2],
-                              {FixedVectorType::get(Ty, Record.mSize), Ty}, Args, Before);
+  Record.mMap = Builder.callIntrinsic(IDs[Ty->isIntegerTy()][Record.mSize - 2],
+                                      {FixedVectorType::get(Ty, Record.mSize), Ty}, Args, Before);
 }
 
 /// Long arrays stay as they are.
@@ -193,21 +196,22 @@ static uint64_t countCleared(Type *Ty) {
   return Count;
 }
 
-void CodeGenHelper::zeroInitialize(Type *Ty, Value *Pointer, Instruction *Before) {
+void zeroInitialize(CodeGenHelper &Builder, Type *Ty, Value *Pointer, Instruction *Before) {
   assert(Pointer->getType()->isPointerTy() && "invalid pointer to initialize");
   assert(Pointer->getType()->getPointerElementType() == Ty && "invalid pointer type");
-  if (!Before && mCurrentFunction && getCurrentBlock() != &mCurrentFunction->getEntryBlock()) {
-    BasicBlock *Current = getCurrentBlock();
-    mIREmitter.setCurrentBlock(&mCurrentFunction->getEntryBlock());
-    zeroInitialize(Ty, Pointer);
-    mIREmitter.setCurrentBlock(Current);
+  if (!Before && Builder.mCurrentFunction &&
+      Builder.getCurrentBlock() != &Builder.mCurrentFunction->getEntryBlock()) {
+    BasicBlock *Current = Builder.getCurrentBlock();
+    Builder.mIREmitter.setCurrentBlock(&Builder.mCurrentFunction->getEntryBlock());
+    zeroInitialize(Builder, Ty, Pointer);
+    Builder.mIREmitter.setCurrentBlock(Current);
     return;
   }
   uint64_t Members = Ty->isStructTy()  ? Ty->getStructNumElements()
                      : Ty->isArrayTy() ? Ty->getArrayNumElements()
                                        : 0;
   if (!Ty->isAggregateType()) {
-    createStore(Constant::getNullValue(Ty), Pointer, Before);
+    Builder.createStore(Constant::getNullValue(Ty), Pointer, Before);
     return;
   }
   constexpr uint64_t MostCleared = 1024;
@@ -215,16 +219,16 @@ void CodeGenHelper::zeroInitialize(Type *Ty, Value *Pointer, Instruction *Before
   if (!Cleared || Cleared > MostCleared)
     return; // clearing it would take longer than most of what is done with it
   for (uint64_t I = 0; I < Members; ++I)
-    zeroInitialize(GetElementPtrInst::getTypeAtIndex(Ty, I), extractElementAt(Pointer, I, Before),
-                   Before);
+    zeroInitialize(Builder, GetElementPtrInst::getTypeAtIndex(Ty, I),
+                   Builder.extractElementAt(Pointer, I, Before), Before);
 }
 
-Constant *CodeGenHelper::getNullPointerInAddressSpace(const GlobalVariable *GV,
-                                                      unsigned Space) const {
+Constant *getNullPointerInAddressSpace(const GlobalVariable *GV, unsigned Space) {
   return ConstantPointerNull::get(PointerType::get(GV->getValueType(), Space));
 }
 
-bool CodeGenHelper::splitVectorElementAddress(Value *Address, Value *&Vector, Value *&Index) {
+bool splitVectorElementAddress(CodeGenHelper &Builder, Value *Address, Value *&Vector,
+                               Value *&Index) {
   auto *Element = dyn_cast<GEPOperator>(Address);
   if (!Element || Element->getNumIndices() < 2 ||
       zgpu::isNamedAddressSpace(Element->getPointerAddressSpace()) ||
@@ -240,9 +244,39 @@ bool CodeGenHelper::splitVectorElementAddress(Value *Address, Value *&Vector, Va
   Vector = Element->getPointerOperand();
   auto *First = dyn_cast<ConstantInt>(Indices.front());
   if (Indices.size() > 1 || !First || !First->isZero())
-    Vector = insertInstruction(
+    Vector = Builder.insertInstruction(
         GetElementPtrInst::Create(Element->getSourceElementType(), Vector, Indices));
   return true;
+}
+
+/// One value for one or more components, made by a map intrinsic of their number.
+Value *packComponents(CodeGenHelper &Builder, ArrayRef<Value *> Components) {
+  if (Components.size() == 1)
+    return Components.front();
+  Type *Ty = Components.front()->getType();
+  bool IsInteger = Ty->isIntegerTy();
+  unsigned ID;
+  switch (Components.size()) {
+  case 2:
+    ID = IsInteger ? zgpu::Intrinsic::zgpu_icreate_map2 : zgpu::Intrinsic::zgpu_fcreate_map2;
+    break;
+  case 3:
+    ID = IsInteger ? zgpu::Intrinsic::zgpu_icreate_map3 : zgpu::Intrinsic::zgpu_fcreate_map3;
+    break;
+  case 4:
+    ID = IsInteger ? zgpu::Intrinsic::zgpu_icreate_map4 : zgpu::Intrinsic::zgpu_fcreate_map4;
+    break;
+  case 5:
+    ID = IsInteger ? zgpu::Intrinsic::zgpu_icreate_map5 : zgpu::Intrinsic::zgpu_fcreate_map5;
+    break;
+  case 8:
+    ID = zgpu::Intrinsic::zgpu_fcreate_map8;
+    break;
+  default:
+    assert(Components.size() == 10 && "vec8/10 is expected");
+    ID = zgpu::Intrinsic::zgpu_fcreate_map10;
+  }
+  return Builder.callIntrinsic(ID, {FixedVectorType::get(Ty, Components.size()), Ty}, Components);
 }
 
 } // namespace zcc

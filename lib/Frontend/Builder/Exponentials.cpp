@@ -5,6 +5,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Frontend/Builder/BuiltInFunctions.h"
+#include "Frontend/Builder/Operations.h"
 #include "Frontend/Builder/Term.h"
 #include "llvm/Analysis/ConstantFolding.h"
 
@@ -16,21 +17,21 @@ namespace Intrinsic = zgpu::Intrinsic;
 
 constexpr float Log2OfE = 1.4426950216293335f, LnOf2 = 0.6931471824645996f;
 
-Operand *CodeGenHelper::mapTerms(Operand *O, function_ref<Term(Term)> Change) {
-  return mapComponents(O, [&](Value *V) -> Value * { return Change(Term(*this, V)); });
+Operand *mapTerms(CodeGenHelper &Builder, Operand *O, function_ref<Term(Term)> Change) {
+  return mapComponents(Builder, O, [&](Value *V) -> Value * { return Change(Term(Builder, V)); });
 }
 
 Operand *generateExp(CodeGenHelper &Builder, Operand *O) {
-  return Builder.mapTerms(O, [](Term X) { return (X * Log2OfE).call(Intrinsic::exp2); });
+  return mapTerms(Builder, O, [](Term X) { return (X * Log2OfE).call(Intrinsic::exp2); });
 }
 
 Operand *generateLog(CodeGenHelper &Builder, Operand *O) {
-  return Builder.mapTerms(O, [](Term X) { return X.call(Intrinsic::log2) * LnOf2; });
+  return mapTerms(Builder, O, [](Term X) { return X.call(Intrinsic::log2) * LnOf2; });
 }
 
 Operand *generateRadiansDegrees(CodeGenHelper &Builder, Operand *O, unsigned Operator) {
   float Factor = Operator == EOpRadians ? 0.01745329238474369f : 57.295780181884766f;
-  return Builder.mapTerms(O, [=](Term X) { return X * Factor; });
+  return mapTerms(Builder, O, [=](Term X) { return X * Factor; });
 }
 
 /// Looks through conversions and parts of constants.
@@ -62,7 +63,7 @@ static Optional<double> getKnownNumber(Value *V, const DataLayout &DL) {
 Operand *generatePow(CodeGenHelper &Builder, Operand *X, Operand *Y) {
   assert((!Y->isInt() && !X->isInt()) && "Spec only allows FPs for pow()");
   LLVMOperand Bases, Exponents, Result;
-  int Width = Builder.getBinaryOperandValues(X, Y, Bases, Exponents);
+  int Width = getBinaryOperandValues(Builder, X, Y, Bases, Exponents);
   assert((Exponents.mSize == 1 || Bases.mSize == Exponents.mSize) &&
          "Pow code generation failure: size not equal.");
   const DataLayout &DL = Builder.getModule()->getDataLayout();

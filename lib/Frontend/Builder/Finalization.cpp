@@ -6,13 +6,20 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/Finalization.h"
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/SymbolInfo.h"
 #include "Frontend/Builder/BuiltInQualifiers.h"
-#include "Frontend/Builder/CodeGenHelper.h"
+#include "Frontend/Builder/InterfaceCopies.h"
+#include "Frontend/Builder/Kill.h"
+#include "Frontend/Builder/MetaInfo.h"
+#include "Frontend/Builder/OperandValues.h"
+#include "Frontend/Builder/RayQueries.h"
+#include "Frontend/Builder/StageVariables.h"
+#include "Frontend/Builder/Variables.h"
 #include "Request/CompileData.h"
 #include "Symbols/DriverSymbols.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
@@ -21,34 +28,6 @@ using namespace llvm;
 using namespace zgpu;
 
 namespace zcc {
-
-void CodeGenHelper::finalizeShader(SymbolManager &Symbols, Operand *PositionRotation,
-                                   AdvancedBlendInfo *Blend, bool PatchTcsOutputs,
-                                   bool DropSampleRate) {
-  initKillFlags();
-  initInterfacePatching(PositionRotation, Blend);
-  if (mFragCoordOperand && mFragCoordOperand->getAddress())
-    if (auto *GV = dyn_cast<GlobalVariable>(mFragCoordOperand->getAddress()))
-      mFragCoordUsed |= isGlobalReadByIntrinsic(GV);
-  if (mCSData) {
-    if (Data.EnablePackSmallWorkGroup)
-      setupWorkgroupPacking(Symbols);
-    generateComputeBuiltin(EvqWorkGroupSetup, nullptr, mEntryInsertPoint, true);
-  }
-  emitGlobalKill();
-
-  // Built-in variables can add symbols of driver constants, so the list grows.
-  SubgroupGlobals Subgroup;
-  for (size_t I = 0; I != Symbols.getAllSymbols().size(); ++I)
-    if (Symbol &Sym = *Symbols.getAllSymbols()[I]; isInterfaceSymbol(Sym))
-      finalizeSymbol(Sym, PatchTcsOutputs, DropSampleRate, Subgroup);
-  storeSubgroupValues(Subgroup);
-
-  if (getTargetFeatureFlag(ChipFlag::SupportVRS) && getStageOptions().EnableVRS &&
-      getTargetFeatureFlag(ChipFlag::ZF_NEEDS_DUMMY_SAMPLE_MASK) && !mSampleIdDeclared &&
-      !mSampleMaskInSymbol)
-    getModule()->getOrInsertNamedMetadata(ModuleName::DummySamplemaskin);
-}
 
 //===----------------------------------------------------------------------===//
 // Which symbols the outside sees
@@ -65,7 +44,7 @@ static bool isRayAllocation(unsigned Category) {
          Category == LGT_CALLABLE_DATA || Category == LGT_INCOMING_CALLABLE_DATA;
 }
 
-bool CodeGenHelper::isInterfaceSymbol(const Symbol &Sym) {
+static bool isInterfaceSymbol(CodeGenHelper &Builder, const Symbol &Sym) {
   unsigned Qualifier = Sym.qualifier;
   if (!Sym.has(SymbolFlag::isSpecConstant)) {
     if ((Sym.has(SymbolFlag::isInterpolatedInput) && !Sym.has(SymbolFlag::isUsed)) ||
@@ -86,18 +65,18 @@ bool CodeGenHelper::isInterfaceSymbol(const Symbol &Sym) {
     if (isRayAllocation(Sym.category) || Sym.name == "gl_LastFragData" || !Sym.operand ||
         !Sym.operand->getAddress())
       return false;
-    if (!IsVulkan && (Qualifier == EvqVaryingIn || Qualifier == EvqVaryingOut) &&
+    if (!Builder.isVulkanShader() && (Qualifier == EvqVaryingIn || Qualifier == EvqVaryingOut) &&
         Sym.type.dimension == ST_STRUCT)
       return false;
-    if ((mShaderType == ZGLC_SHADERTYPE_TessellationEval ||
-         mShaderType == ZGLC_SHADERTYPE_Geometry) &&
+    if ((Builder.mShaderType == ZGLC_SHADERTYPE_TessellationEval ||
+         Builder.mShaderType == ZGLC_SHADERTYPE_Geometry) &&
         Qualifier == EvqOutput && Sym.type.fields)
       return false;
     if (Sym.has(SymbolFlag::isArray) && Sym.m_containingUBO == &Sym)
       return false;
   }
   // A mesh shader writes what belongs to a primitive at once.
-  if (mShaderType == ZGLC_SHADERTYPE_Mesh &&
+  if (Builder.mShaderType == ZGLC_SHADERTYPE_Mesh &&
       (Qualifier == EvqPrimitiveShadingRate || Qualifier == EvqLayer ||
        Qualifier == EvqViewportIndex || Qualifier == EvqCullPrimitive))
     return false;
@@ -105,13 +84,15 @@ bool CodeGenHelper::isInterfaceSymbol(const Symbol &Sym) {
   unsigned TypeQualifier = Sym.type.qualifier;
   if (!Sym.has(SymbolFlag::isUsed) && (TypeQualifier == EvqInput || TypeQualifier == EvqOutput ||
                                        isRayPipelineBuiltinQualifier(TypeQualifier))) {
-    if (GlobalVariable *GV = getModule()->getGlobalVariable(Sym.name, true); GV && GV->use_empty())
+    if (GlobalVariable *GV = Builder.getModule()->getGlobalVariable(Sym.name, true);
+        GV && GV->use_empty())
       GV->eraseFromParent();
     return false;
   }
-  if (IsVulkan && ((Qualifier == EvqCullDistanceOut && !mCullDistanceWritten) ||
-                   (Qualifier == EvqClipDistanceOut && !mClipDistanceWritten) ||
-                   (Qualifier == EvqPointSize && !mPointSizeWritten)))
+  if (Builder.isVulkanShader() &&
+      ((Qualifier == EvqCullDistanceOut && !Builder.mCullDistanceWritten) ||
+       (Qualifier == EvqClipDistanceOut && !Builder.mClipDistanceWritten) ||
+       (Qualifier == EvqPointSize && !Builder.mPointSizeWritten)))
     return false;
   return Sym.operand && Sym.operand->getAddress();
 }
@@ -120,72 +101,42 @@ bool CodeGenHelper::isInterfaceSymbol(const Symbol &Sym) {
 // One symbol
 //===----------------------------------------------------------------------===//
 
-void CodeGenHelper::finalizeSymbol(Symbol &Sym, bool PatchTcsOutputs, bool DropSampleRate,
-                                   SubgroupGlobals &Subgroup) {
-  uint32_t Semantic = Sym.mSemantic;
-  bool ReadOnly = true;
-  mapBuiltinSemantic(Sym.type.qualifier, Semantic, ReadOnly);
-  constexpr uint32_t SampleBary = 13, SampleBaryNoPerspective = 14, SampleID = 144;
-  if (DropSampleRate &&
-      (Semantic == SampleBary || Semantic == SampleBaryNoPerspective || Semantic == SampleID))
-    Semantic = 0;
-  GlobalVariable *GV = getModule()->getGlobalVariable(Sym.name);
-  assert(GV && "GV != NULL");
-
-  if (storeKnownBuiltin(Sym, *GV, Semantic, Subgroup))
-    return;
-  registerSymbol(Sym, *GV, Semantic);
-  unsigned Dimension = Sym.type.dimension;
-  if ((Dimension >= 58 && Dimension <= 103) || (Dimension >= 105 && Dimension <= 152) ||
-      (Dimension >= 160 && Dimension <= 214) || Dimension == ST_ACCELERATION_STRUCTURE ||
-      Sym.type.basicType == BasicType::AtomicCounter)
-    return; // the driver binds them
-
-  if (isNamedAddressSpace(GV->getAddressSpace()))
-    return finalizeNamedSymbol(Sym, *GV, ReadOnly);
-  unsigned Space = GV->getAddressSpace();
-  if (PatchTcsOutputs && Sym.qualifier == EvqPatchOutput)
-    addTcsIoMetadata(&Sym, GV, Sym.category);
-  else
-    Space = getNamedAddressSpace(GV);
-  patchInterfaceVariable(Sym, ReadOnly, GV, getNullPointerInAddressSpace(GV, Space),
-                         GV->hasInitializer() ? GV->getInitializer() : nullptr);
-}
-
 /// Built-in variables that start-up code computes, or that are known already. Returns whether the
 /// symbol is done.
-bool CodeGenHelper::storeKnownBuiltin(const Symbol &Sym, GlobalVariable &GV, uint32_t Semantic,
-                                      SubgroupGlobals &Subgroup) {
+static bool storeKnownBuiltin(CodeGenHelper &Builder, const Symbol &Sym, GlobalVariable &GV,
+                              uint32_t Semantic, SubgroupGlobals &Subgroup) {
   unsigned Qualifier = Sym.type.qualifier;
   auto Store = [&](uint64_t V) {
-    mEntryInsertPoint = createStore(ConstantInt::get(GV.getValueType(), V), &GV, mEntryInsertPoint);
+    Builder.mEntryInsertPoint =
+        Builder.createStore(ConstantInt::get(GV.getValueType(), V), &GV, Builder.mEntryInsertPoint);
     return true;
   };
   if (Qualifier == EvqDeviceIndex)
     return Store(0);
   if (Qualifier >= EvqSubgroupInvocationID && Qualifier <= EvqSubgroupLtMask)
-    getModule()->getOrInsertNamedMetadata(ModuleName::HasSubgroup);
+    Builder.getModule()->getOrInsertNamedMetadata(ModuleName::HasSubgroup);
 
   constexpr uint32_t ViewIndex = 206;
-  if (IsVulkan && Semantic == ViewIndex) {
-    uint32_t Mask = getStageOptions().GLViewMask;
-    if (Data.EnableDeviceIndexAsViewIndex || Data.NumViews < 2 || !Mask)
+  if (Builder.isVulkanShader() && Semantic == ViewIndex) {
+    uint32_t Mask = Builder.getStageOptions().GLViewMask;
+    if (Builder.getCompileData().EnableDeviceIndexAsViewIndex ||
+        Builder.getCompileData().NumViews < 2 || !Mask)
       return Store(0);
     if (isPowerOf2_32(Mask))
       return Store(Log2_32(Mask));
   }
   if (Qualifier == EvqSubgroupSize)
-    return Store(getSubgroupSize());
+    return Store(getSubgroupSize(Builder));
 
-  if (mShaderType >= ZGLC_SHADERTYPE_RayGeneration && Qualifier >= EvqLaunchID &&
+  if (Builder.mShaderType >= ZGLC_SHADERTYPE_RayGeneration && Qualifier >= EvqLaunchID &&
       Qualifier <= EvqCullMask) {
-    mEntryInsertPoint = storeRayBuiltIn(Qualifier, GV, mEntryInsertPoint);
+    Builder.mEntryInsertPoint = storeRayBuiltIn(Builder, Qualifier, GV, Builder.mEntryInsertPoint);
     return true;
   }
-  if (mCSData) {
+  if (Builder.mCSData) {
     if (Qualifier != EvqLocalGroupSize && Qualifier >= EvqNumWorkGroups &&
         Qualifier <= EvqSubgroupLtMask) {
-      generateComputeBuiltin(Qualifier, &GV, mEntryInsertPoint, true);
+      generateComputeBuiltin(Builder, Qualifier, &GV, Builder.mEntryInsertPoint, true);
       return true;
     }
   } else if (Qualifier == EvqSubgroupInvocationID) {
@@ -197,14 +148,15 @@ bool CodeGenHelper::storeKnownBuiltin(const Symbol &Sym, GlobalVariable &GV, uin
   }
 
   if (Qualifier == EvqSampleID)
-    mSampleRateRequested ? mSystemValueFlags |= zgpu::StageFlag::RunsPerSample
-                         : mPSMetaInfo.flags |= zgpu::PixelNeedsSampleId;
+    Builder.mSampleRateRequested ? Builder.mSystemValueFlags |= zgpu::StageFlag::RunsPerSample
+                                 : Builder.mPSMetaInfo.flags |= zgpu::PixelNeedsSampleId;
   if (Qualifier == EvqPrimitiveIDIn)
-    mSystemValueFlags |= zgpu::StageFlag::NeedsPrimitiveId;
+    Builder.mSystemValueFlags |= zgpu::StageFlag::NeedsPrimitiveId;
   return false;
 }
 
-void CodeGenHelper::registerSymbol(const Symbol &Sym, GlobalVariable &GV, uint32_t Semantic) {
+static void registerSymbol(CodeGenHelper &Builder, const Symbol &Sym, GlobalVariable &GV,
+                           uint32_t Semantic) {
   Type *Ty = GV.getValueType();
   while (Ty->isArrayTy())
     Ty = Ty->getArrayElementType();
@@ -212,16 +164,16 @@ void CodeGenHelper::registerSymbol(const Symbol &Sym, GlobalVariable &GV, uint32
   // A matrix is a register for each column.
   unsigned Count = Vector ? Vector->getNumElements() : 1;
   Type *Element = Ty->getScalarType();
-  bool Is16Bit = Element == mFloat16Ty || Element == mInt16Ty;
+  bool Is16Bit = Element == Builder.mFloat16Ty || Element == Builder.mInt16Ty;
   uint32_t TypeWord = getSymbolDataTypeCode(Count, Is16Bit, Element->isIntegerTy()) |
                       (Semantic & 0xFF) << 8 | ((1u << Count) - 1) << 18;
-  mModuleUpdater->addSymbolInfo(getModule(), &GV, Sym.locationWord, TypeWord, Count, Sym.category,
-                                uint32_t(int32_t(Sym.bindingSet)), Sym.binding,
-                                getOutputPrecision(Sym));
+  Builder.getModuleUpdater().addSymbolInfo(Builder.getModule(), &GV, Sym.locationWord, TypeWord,
+                                           Count, Sym.category, uint32_t(int32_t(Sym.bindingSet)),
+                                           Sym.binding, getOutputPrecision(Builder, Sym));
 }
 
 /// Where a member of a uniform block lies.
-void CodeGenHelper::addMemberLocation(const Symbol &Sym, GlobalVariable &GV) {
+static void addMemberLocation(CodeGenHelper &Builder, const Symbol &Sym, GlobalVariable &GV) {
   const Symbol &Block = *Sym.m_containingUBO;
   CBLocation Location;
   Location.Global = &GV;
@@ -233,58 +185,124 @@ void CodeGenHelper::addMemberLocation(const Symbol &Sym, GlobalVariable &GV) {
   Location.DescriptorSet = uint32_t(int32_t(Block.bindingSet));
   Location.DescriptorStride = DescriptorBytes;
   Location.DynamicOffset = Location.LastDynamicOffset = ~0u;
-  mModuleUpdater->addConstantBufferLocation(getModule(), Location);
+  Builder.getModuleUpdater().addConstantBufferLocation(Builder.getModule(), Location);
 }
 
-void CodeGenHelper::finalizeNamedSymbol(Symbol &Sym, GlobalVariable &GV, bool ReadOnly) {
-  const Symbol *Block = Sym.m_containingUBO;
-  if (Sym.category != LGT_HIT_ATTRIBUTE && Block && Block->qualifier == EvqUniformBuffer) {
-    if (Block == &Sym && Sym.has(SymbolFlag::isArray))
-      return;
-    addMemberLocation(Sym, GV);
-  }
-  if (mShaderType == ZGLC_SHADERTYPE_Geometry)
-    addGsIoMetadata(&Sym, &GV, Sym.category);
-  else if (mShaderType == ZGLC_SHADERTYPE_TessellationEval)
-    addTesIoMetadata(&Sym, &GV, Sym.category);
-  else if (mShaderType == ZGLC_SHADERTYPE_TessellationControl) {
-    addTcsIoMetadata(&Sym, &GV, Sym.category);
-    if (Sym.type.qualifier == EvqOutput)
-      return;
-  }
-  if (!ReadOnly && GV.hasInitializer() && !mAssignedNamedSpaces.count(GV.getAddressSpace()))
-    storeInitializer(getNullPointerInAddressSpace(&GV, GV.getAddressSpace()), GV.getInitializer());
-}
-
-void CodeGenHelper::storeInitializer(Constant *Pointer, Constant *Initializer) {
+static void storeInitializer(CodeGenHelper &Builder, Constant *Pointer, Constant *Initializer) {
   Type *Ty = Pointer->getType()->getPointerElementType();
   if (!Ty->isAggregateType()) {
-    mEntryInsertPoint = createStore(Initializer ? Initializer : Constant::getNullValue(Ty), Pointer,
-                                    mEntryInsertPoint);
+    Builder.mEntryInsertPoint = Builder.createStore(
+        Initializer ? Initializer : Constant::getNullValue(Ty), Pointer, Builder.mEntryInsertPoint);
     return;
   }
   uint64_t Members = Ty->isArrayTy() ? Ty->getArrayNumElements() : Ty->getStructNumElements();
   for (uint64_t I = 0; I < Members; ++I) {
-    Constant *Indices[] = {mConstI32Zero, ConstantInt::get(mInt32Ty, I)};
-    storeInitializer(ConstantExpr::getGetElementPtr(Ty, Pointer, Indices),
+    Constant *Indices[] = {Builder.mConstI32Zero, ConstantInt::get(Builder.mInt32Ty, I)};
+    storeInitializer(Builder, ConstantExpr::getGetElementPtr(Ty, Pointer, Indices),
                      Initializer ? Initializer->getAggregateElement(I) : nullptr);
   }
 }
 
+static void finalizeNamedSymbol(CodeGenHelper &Builder, Symbol &Sym, GlobalVariable &GV,
+                                bool ReadOnly) {
+  const Symbol *Block = Sym.m_containingUBO;
+  if (Sym.category != LGT_HIT_ATTRIBUTE && Block && Block->qualifier == EvqUniformBuffer) {
+    if (Block == &Sym && Sym.has(SymbolFlag::isArray))
+      return;
+    addMemberLocation(Builder, Sym, GV);
+  }
+  if (Builder.mShaderType == ZGLC_SHADERTYPE_Geometry)
+    addGsIoMetadata(Builder, &Sym, &GV, Sym.category);
+  else if (Builder.mShaderType == ZGLC_SHADERTYPE_TessellationEval)
+    addTesIoMetadata(Builder, &Sym, &GV, Sym.category);
+  else if (Builder.mShaderType == ZGLC_SHADERTYPE_TessellationControl) {
+    addTcsIoMetadata(Builder, &Sym, &GV, Sym.category);
+    if (Sym.type.qualifier == EvqOutput)
+      return;
+  }
+  if (!ReadOnly && GV.hasInitializer() && !Builder.mAssignedNamedSpaces.count(GV.getAddressSpace()))
+    storeInitializer(Builder, getNullPointerInAddressSpace(&GV, GV.getAddressSpace()),
+                     GV.getInitializer());
+}
+
+static void finalizeSymbol(CodeGenHelper &Builder, Symbol &Sym, bool PatchTcsOutputs,
+                           bool DropSampleRate, SubgroupGlobals &Subgroup) {
+  uint32_t Semantic = Sym.mSemantic;
+  bool ReadOnly = true;
+  mapBuiltinSemantic(Builder, Sym.type.qualifier, Semantic, ReadOnly);
+  constexpr uint32_t SampleBary = 13, SampleBaryNoPerspective = 14, SampleID = 144;
+  if (DropSampleRate &&
+      (Semantic == SampleBary || Semantic == SampleBaryNoPerspective || Semantic == SampleID))
+    Semantic = 0;
+  GlobalVariable *GV = Builder.getModule()->getGlobalVariable(Sym.name);
+  assert(GV && "GV != NULL");
+
+  if (storeKnownBuiltin(Builder, Sym, *GV, Semantic, Subgroup))
+    return;
+  registerSymbol(Builder, Sym, *GV, Semantic);
+  unsigned Dimension = Sym.type.dimension;
+  if ((Dimension >= 58 && Dimension <= 103) || (Dimension >= 105 && Dimension <= 152) ||
+      (Dimension >= 160 && Dimension <= 214) || Dimension == ST_ACCELERATION_STRUCTURE ||
+      Sym.type.basicType == BasicType::AtomicCounter)
+    return; // the driver binds them
+
+  if (isNamedAddressSpace(GV->getAddressSpace()))
+    return finalizeNamedSymbol(Builder, Sym, *GV, ReadOnly);
+  unsigned Space = GV->getAddressSpace();
+  if (PatchTcsOutputs && Sym.qualifier == EvqPatchOutput)
+    addTcsIoMetadata(Builder, &Sym, GV, Sym.category);
+  else
+    Space = getNamedAddressSpace(Builder, GV);
+  patchInterfaceVariable(Builder, Sym, ReadOnly, GV, getNullPointerInAddressSpace(GV, Space),
+                         GV->hasInitializer() ? GV->getInitializer() : nullptr);
+}
+
 /// Outside of compute shaders the invocations of a subgroup are counted here.
-void CodeGenHelper::storeSubgroupValues(const SubgroupGlobals &Subgroup) {
+static void storeSubgroupValues(CodeGenHelper &Builder, const SubgroupGlobals &Subgroup) {
   if (!Subgroup.InvocationID)
     return;
   Value *Id = getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_FIBER_ID)
-                  ? callIntrinsic(zgpu::Intrinsic::zgpu_get_fiber_id, {}, {}, mEntryInsertPoint)
-                  : generateElectedSequence(mConstI32Zero, Instruction::Add, mConstI32One,
-                                            mEntryInsertPoint);
-  storeScalar(Id, Subgroup.InvocationID, mEntryInsertPoint);
+                  ? Builder.callIntrinsic(zgpu::Intrinsic::zgpu_get_fiber_id, {}, {},
+                                          Builder.mEntryInsertPoint)
+                  : generateElectedSequence(Builder, Builder.mConstI32Zero, Instruction::Add,
+                                            Builder.mConstI32One, Builder.mEntryInsertPoint);
+  storeScalar(Builder, Id, Subgroup.InvocationID, Builder.mEntryInsertPoint);
   for (unsigned I = 0; I < array_lengthof(Subgroup.Masks); ++I)
     if (GlobalVariable *Mask = Subgroup.Masks[I])
-      createStore(
-          generateSubgroupMask(Id, getSubgroupSize(), mEntryInsertPoint, EvqSubgroupEqMask + I),
-          Mask, mEntryInsertPoint);
+      Builder.createStore(generateSubgroupMask(Builder, Id, getSubgroupSize(Builder),
+                                               Builder.mEntryInsertPoint, EvqSubgroupEqMask + I),
+                          Mask, Builder.mEntryInsertPoint);
+}
+
+//===----------------------------------------------------------------------===//
+// All steps
+//===----------------------------------------------------------------------===//
+
+void finalizeShader(CodeGenHelper &Builder, SymbolManager &Symbols, Operand *PositionRotation,
+                    AdvancedBlendInfo *Blend, bool PatchTcsOutputs, bool DropSampleRate) {
+  initKillFlags(Builder);
+  initInterfacePatching(Builder, PositionRotation, Blend);
+  if (Builder.mFragCoordOperand && Builder.mFragCoordOperand->getAddress())
+    if (auto *GV = dyn_cast<GlobalVariable>(Builder.mFragCoordOperand->getAddress()))
+      Builder.mFragCoordUsed |= isGlobalReadByIntrinsic(GV);
+  if (Builder.mCSData) {
+    if (Builder.getCompileData().EnablePackSmallWorkGroup)
+      setupWorkgroupPacking(Builder, Symbols);
+    generateComputeBuiltin(Builder, EvqWorkGroupSetup, nullptr, Builder.mEntryInsertPoint, true);
+  }
+  emitGlobalKill(Builder);
+
+  // Built-in variables can add symbols of driver constants, so the list grows.
+  SubgroupGlobals Subgroup;
+  for (size_t I = 0; I != Symbols.getAllSymbols().size(); ++I)
+    if (Symbol &Sym = *Symbols.getAllSymbols()[I]; isInterfaceSymbol(Builder, Sym))
+      finalizeSymbol(Builder, Sym, PatchTcsOutputs, DropSampleRate, Subgroup);
+  storeSubgroupValues(Builder, Subgroup);
+
+  if (getTargetFeatureFlag(ChipFlag::SupportVRS) && Builder.getStageOptions().EnableVRS &&
+      getTargetFeatureFlag(ChipFlag::ZF_NEEDS_DUMMY_SAMPLE_MASK) && !Builder.mSampleIdDeclared &&
+      !Builder.mSampleMaskInSymbol)
+    Builder.getModule()->getOrInsertNamedMetadata(ModuleName::DummySamplemaskin);
 }
 
 } // namespace zcc

@@ -6,7 +6,10 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/Assignment.h"
 #include "Frontend/Builder/BuiltInFunctions.h"
+#include "Frontend/Builder/OperandValues.h"
+#include "Frontend/Builder/SPIRVTypes.h"
 #include "Frontend/Builder/Term.h"
 
 using namespace llvm;
@@ -17,10 +20,10 @@ namespace Intrinsic = zgpu::Intrinsic;
 
 constexpr uint32_t NoTypeId = ~0u;
 
-Operand *CodeGenHelper::buildStructResult(uint32_t StructTypeId, ArrayRef<LLVMOperand> Members,
-                                          int Width, bool IsSigned) {
+Operand *buildStructResult(CodeGenHelper &Builder, uint32_t StructTypeId,
+                           ArrayRef<LLVMOperand> Members, int Width, bool IsSigned) {
   assert((StructTypeId != NoTypeId) && "struct type return is expected");
-  auto *Ty = cast<StructType>(getLLVMTypeForTypeId(StructTypeId, false));
+  auto *Ty = cast<StructType>(getLLVMTypeForTypeId(Builder, StructTypeId, false));
   assert(Ty->getNumElements() == Members.size() && "missing struct member value");
   Value *Result = UndefValue::get(Ty);
   for (unsigned I = 0; I < Members.size(); ++I) {
@@ -28,10 +31,11 @@ Operand *CodeGenHelper::buildStructResult(uint32_t StructTypeId, ArrayRef<LLVMOp
     LLVMOperand Member = Members[I];
     for (int K = 0; K < Member.mSize; ++K)
       if (Member.mValues[K]->getType() != ScalarTy)
-        Member.mValues[K] = createImplicitCast(Member.mValues[K], ScalarTy, IsSigned, IsSigned);
-    Result = createInsertValue(Result, gatherVector(Member, Member.mSize), I);
+        Member.mValues[K] =
+            Builder.createImplicitCast(Member.mValues[K], ScalarTy, IsSigned, IsSigned);
+    Result = Builder.createInsertValue(Result, Builder.gatherVector(Member, Member.mSize), I);
   }
-  return createOperandWithWidth(LLVMOperand::atAddress(Result), Width, false, false);
+  return Builder.createOperandWithWidth(LLVMOperand::atAddress(Result), Width, false, false);
 }
 
 Operand *generateFrexp(CodeGenHelper &Builder, Operand *X, Operand *Exponent,
@@ -66,9 +70,9 @@ Operand *generateFrexp(CodeGenHelper &Builder, Operand *X, Operand *Exponent,
     Significands.set(I, Significand);
   }
   if (!Exponent)
-    return Builder.buildStructResult(StructTypeId, {Significands, Exponents}, X->getWidth(), true);
-  Builder.generateAssignment(Exponent,
-                             Builder.createOperandWithWidth(Exponents, X->getWidth(), true, false));
+    return buildStructResult(Builder, StructTypeId, {Significands, Exponents}, X->getWidth(), true);
+  generateAssignment(Builder, Exponent,
+                     Builder.createOperandWithWidth(Exponents, X->getWidth(), true, false));
   return Builder.createOperandWithWidth(Significands, X->getWidth(), false, false);
 }
 
@@ -129,11 +133,11 @@ Operand *generateModf(CodeGenHelper &Builder, Operand *X, Operand *Whole, uint32
     Fractions.set(I, IsNegativeZero.select(V.number(-0.0), Fraction));
   }
   if (Fractions.mSize > 1)
-    Builder.createComponentMap(Fractions);
+    createComponentMap(Builder, Fractions);
   if (!Whole)
-    return Builder.buildStructResult(StructTypeId, {Fractions, Wholes}, X->getWidth(), true);
-  Builder.generateAssignment(Whole,
-                             Builder.createOperandWithWidth(Wholes, X->getWidth(), false, false));
+    return buildStructResult(Builder, StructTypeId, {Fractions, Wholes}, X->getWidth(), true);
+  generateAssignment(Builder, Whole,
+                     Builder.createOperandWithWidth(Wholes, X->getWidth(), false, false));
   return Builder.createOperandWithWidth(Fractions, X->getWidth(), false, false);
 }
 

@@ -9,9 +9,15 @@
 
 #include "Foundation/Chips.h"
 #include "Foundation/LocationField.h"
+#include "Frontend/Builder/Assignment.h"
+#include "Frontend/Builder/BuiltInInputs.h"
 #include "Frontend/Builder/BuiltInQualifiers.h"
+#include "Frontend/Builder/Indexing.h"
 #include "Frontend/Builder/MatrixFunctions.h"
+#include "Frontend/Builder/NamedConstants.h"
+#include "Frontend/Builder/Operations.h"
 #include "Frontend/Builder/Term.h"
+#include "Frontend/Builder/Variables.h"
 #include "Request/CompileData.h"
 
 using namespace llvm;
@@ -33,12 +39,14 @@ enum : unsigned {
 //===----------------------------------------------------------------------===//
 
 /// Declares a built-in input the first time that it is asked for.
-Symbol *CodeGenHelper::getBuiltInInput(Symbol *&Known, SymbolManager &Symbols, StringRef Name,
-                                       const SymbolType &Ty, Type *ElementTy, uint32_t TypeFlags) {
+static Symbol *getBuiltInInput(CodeGenHelper &Builder, Symbol *&Known, SymbolManager &Symbols,
+                               StringRef Name, const SymbolType &Ty, Type *ElementTy,
+                               uint32_t TypeFlags) {
   if (Known)
     return Known;
   Known = createBuiltInSymbol(Symbols, Name, Ty);
-  Known->operand = createOperand(declareVariable(Name, ElementTy, Known), TypeFlags, Known);
+  Known->operand =
+      Builder.createOperand(declareVariable(Builder, Name, ElementTy, Known), TypeFlags, Known);
   // It is read as it lies there, whatever the precision of its symbol.
   Known->operand->set(OperandFlag::ConvertAfterLoad, false);
   return Known;
@@ -54,60 +62,63 @@ static SymbolType makeType(unsigned Dimension, unsigned BasicType, unsigned Qual
 /// Of a coordinate's symbol: it is the one of the fragment's center.
 static constexpr uint64_t AtCenter = 4ull << zgpu::LocationField::Interpolation;
 
-Symbol *CodeGenHelper::getFragCoordSymbol() {
-  const bool IsNew = !mFragCoordSymbol;
-  Symbol *Sym = getBuiltInInput(mFragCoordSymbol, *mSymbolManager, "gl_FragCoord",
-                                makeType(ST_VEC4, BasicType::Float, EvqFragCoord), mFloat32Ty, 0);
+Symbol *getFragCoordSymbol(CodeGenHelper &Builder) {
+  const bool IsNew = !Builder.mFragCoordSymbol;
+  Symbol *Sym =
+      getBuiltInInput(Builder, Builder.mFragCoordSymbol, *Builder.mSymbolManager, "gl_FragCoord",
+                      makeType(ST_VEC4, BasicType::Float, EvqFragCoord), Builder.mFloat32Ty, 0);
   if (IsNew)
     Sym->locationWord |= AtCenter;
   return Sym;
 }
 
-bool CodeGenHelper::usePackedFragCoord() const {
-  const StageOptions &Options = getStageOptions();
+bool usePackedFragCoord(const CodeGenHelper &Builder) {
+  const StageOptions &Options = Builder.getStageOptions();
   return zgpu::getTargetFeatureFlag(zgpu::ChipFlag::ZF_SUPPORTS_PACKED_FRAGCOORD) &&
          Options.EnablePackedFragCoordXY &&
          (Options.EnableSingleRegisterPoolSingleBB || Options.EnableSingleRegisterPoolMultipleBB);
 }
 
-Symbol *CodeGenHelper::getPackedFragCoordSymbol(SymbolManager &Symbols) {
-  const bool IsNew = !mPackedFragCoordSymbol;
-  Symbol *Sym = getBuiltInInput(mPackedFragCoordSymbol, Symbols, "packedFragCoord",
+Symbol *getPackedFragCoordSymbol(CodeGenHelper &Builder, SymbolManager &Symbols) {
+  const bool IsNew = !Builder.mPackedFragCoordSymbol;
+  Symbol *Sym = getBuiltInInput(Builder, Builder.mPackedFragCoordSymbol, Symbols, "packedFragCoord",
                                 makeType(ST_IVEC2, BasicType::Int, EvqPackedFragCoord, EvpqMedium),
-                                mInt16Ty, TypeFlag::Bits16 | TypeFlag::Integer);
+                                Builder.mInt16Ty, TypeFlag::Bits16 | TypeFlag::Integer);
   if (IsNew)
     Sym->locationWord |= AtCenter;
   return Sym;
 }
 
-Operand *CodeGenHelper::declareFragCoordUnpatched() {
-  return getBuiltInInput(mFragCoordUnpatchedSymbol, *mSymbolManager, "gl_FragCoordUnpatched",
-                         makeType(ST_VEC4, BasicType::Float, EvqTemporary), mFloat32Ty, 0)
+Operand *declareFragCoordUnpatched(CodeGenHelper &Builder) {
+  return getBuiltInInput(Builder, Builder.mFragCoordUnpatchedSymbol, *Builder.mSymbolManager,
+                         "gl_FragCoordUnpatched", makeType(ST_VEC4, BasicType::Float, EvqTemporary),
+                         Builder.mFloat32Ty, 0)
       ->operand;
 }
 
-Symbol *CodeGenHelper::declareSubgroupLocalInvocationId(SymbolManager &Symbols) {
-  return getBuiltInInput(mSubgroupLocalInvocationIdSymbol, Symbols, "gl_SubgroupLocalInvocationId",
-                         makeType(ST_SCALAR, BasicType::Int, EvqSubgroupInvocationID), mInt16Ty,
-                         TypeFlag::Bits16 | TypeFlag::Integer);
+Symbol *declareSubgroupLocalInvocationId(CodeGenHelper &Builder, SymbolManager &Symbols) {
+  return getBuiltInInput(Builder, Builder.mSubgroupLocalInvocationIdSymbol, Symbols,
+                         "gl_SubgroupLocalInvocationId",
+                         makeType(ST_SCALAR, BasicType::Int, EvqSubgroupInvocationID),
+                         Builder.mInt16Ty, TypeFlag::Bits16 | TypeFlag::Integer);
 }
 
-Symbol *CodeGenHelper::declareSubgroupMask(SymbolManager &Symbols, unsigned Qualifier) {
+Symbol *declareSubgroupMask(CodeGenHelper &Builder, SymbolManager &Symbols, unsigned Qualifier) {
   static constexpr StringLiteral Names[] = {"gl_SubgroupEqMask", "gl_SubgroupGeMask",
                                             "gl_SubgroupGtMask", "gl_SubgroupLeMask",
                                             "gl_SubgroupLtMask"};
   assert(Qualifier >= EvqSubgroupEqMask && Qualifier <= EvqSubgroupLtMask && "not a mask");
   unsigned Index = Qualifier - EvqSubgroupEqMask;
   // The masks are computed from it.
-  declareSubgroupLocalInvocationId(Symbols);
-  return getBuiltInInput(mSubgroupMaskSymbols[Index], Symbols, Names[Index],
-                         makeType(ST_UVEC4, BasicType::UInt, Qualifier), mInt32Ty,
+  declareSubgroupLocalInvocationId(Builder, Symbols);
+  return getBuiltInInput(Builder, Builder.mSubgroupMaskSymbols[Index], Symbols, Names[Index],
+                         makeType(ST_UVEC4, BasicType::UInt, Qualifier), Builder.mInt32Ty,
                          TypeFlag::Integer | TypeFlag::Unsigned);
 }
 
-Symbol *CodeGenHelper::declareViewIdOVR(SymbolManager &Symbols) {
-  return getBuiltInInput(mViewIdSymbol, Symbols, "gl_ViewID_OVR",
-                         makeType(ST_SCALAR, BasicType::Int, EvqViewID), mInt32Ty,
+Symbol *declareViewIdOVR(CodeGenHelper &Builder, SymbolManager &Symbols) {
+  return getBuiltInInput(Builder, Builder.mViewIdSymbol, Symbols, "gl_ViewID_OVR",
+                         makeType(ST_SCALAR, BasicType::Int, EvqViewID), Builder.mInt32Ty,
                          TypeFlag::Integer);
 }
 
@@ -121,59 +132,63 @@ static Operand *getFirstTwo(CodeGenHelper &Builder, Operand *O) {
   return Part;
 }
 
-void CodeGenHelper::patchFragCoord(Operand *FragCoord, bool Rotate, bool Foveate) {
-  Operand *Target = getFirstTwo(*this, FragCoord);
-  Operand *Position = mapTerms(
-      Target, [&](Term V) { return V.asBits().cast(Instruction::SIToFP, mFloat32Ty) * 0.0625; });
-  if (!mFragCoordUnpatchedAssigned) {
-    mFragCoordUnpatchedAssigned = true;
-    generateAssignment(getFirstTwo(*this, declareFragCoordUnpatched()), Position);
+void patchFragCoord(CodeGenHelper &Builder, Operand *FragCoord, bool Rotate, bool Foveate) {
+  Operand *Target = getFirstTwo(Builder, FragCoord);
+  Operand *Position = mapTerms(Builder, Target, [&](Term V) {
+    return V.asBits().cast(Instruction::SIToFP, Builder.mFloat32Ty) * 0.0625;
+  });
+  if (!Builder.mFragCoordUnpatchedAssigned) {
+    Builder.mFragCoordUnpatchedAssigned = true;
+    generateAssignment(Builder, getFirstTwo(Builder, declareFragCoordUnpatched(Builder)), Position);
   }
 
   if (Rotate) {
     SymbolType VectorTy(ST_VEC2, EvpqHigh, false, EvqUniform, 0);
     SymbolType MatrixTy(ST_MAT2, EvpqHigh, false, EvqUniform, 0);
-    Symbol *Rotation = getOrCreateNamedConstantSymbol(FragCoordRotation, MatrixTy);
-    Symbol *Corner = getOrCreateNamedConstantSymbol(FragCoordBottomLeft, VectorTy);
+    Symbol *Rotation = getOrCreateNamedConstantSymbol(Builder, FragCoordRotation, MatrixTy);
+    Symbol *Corner = getOrCreateNamedConstantSymbol(Builder, FragCoordBottomLeft, VectorTy);
+    Position = generateMatrixTimesVector(
+        Builder, loadRotationMatrixConstant(Builder, Rotation, false), Position);
     Position =
-        generateMatrixTimesVector(*this, loadRotationMatrixConstant(Rotation, false), Position);
-    Position = generateBinaryOperator(Position, declareVec2ConstantZero(Corner), EOpAdd);
+        generateBinaryOperator(Builder, Position, declareVec2ConstantZero(Builder, Corner), EOpAdd);
   }
   if (Foveate) {
     // One of each for every view. The first one holds for all.
-    unsigned Views = std::max(Data.NumViews, 1u);
+    unsigned Views = std::max(Builder.getCompileData().NumViews, 1u);
     SymbolType Ty(ST_VEC2, EvpqHigh, true, EvqUniform, Views);
     auto GetFirst = [&](unsigned Number) {
-      Operand *Array = declareNamedConstantArray(getOrCreateNamedConstantSymbol(Number, Ty), 2,
-                                                 Views, false, false);
-      return createOperand(createArrayElementRecord(Array, 0), 0);
+      Operand *Array = declareNamedConstantArray(
+          Builder, getOrCreateNamedConstantSymbol(Builder, Number, Ty), 2, Views, false, false);
+      return Builder.createOperand(createArrayElementRecord(Builder, Array, 0), 0);
     };
     Operand *Scale = GetFirst(FoveationScale);
-    Position = generateFma(Position, Scale, GetFirst(FoveationOffset));
+    Position = generateFma(Builder, Position, Scale, GetFirst(FoveationOffset));
   }
-  mFoveatedFragCoord = Foveate;
-  generateAssignment(Target, Position);
+  Builder.mFoveatedFragCoord = Foveate;
+  generateAssignment(Builder, Target, Position);
 }
 
-void CodeGenHelper::patchPointCoord(Operand *PointCoord) {
+void patchPointCoord(CodeGenHelper &Builder, Operand *PointCoord) {
   Symbol *Rotation = getOrCreateNamedConstantSymbol(
-      PointCoordRotation, SymbolType(ST_MAT2, EvpqHigh, false, EvqUniform, 0));
+      Builder, PointCoordRotation, SymbolType(ST_MAT2, EvpqHigh, false, EvqUniform, 0));
   Symbol *Center = getOrCreateNamedConstantSymbol(
-      PointCoordCenter, SymbolType(ST_VEC2, EvpqHigh, false, EvqUniform, 0));
-  Operand *Turned =
-      generateMatrixTimesVector(*this, loadRotationMatrixConstant(Rotation, false), PointCoord);
+      Builder, PointCoordCenter, SymbolType(ST_VEC2, EvpqHigh, false, EvqUniform, 0));
+  Operand *Turned = generateMatrixTimesVector(
+      Builder, loadRotationMatrixConstant(Builder, Rotation, false), PointCoord);
   generateAssignment(
-      PointCoord,
-      generateBinaryOperator(Turned, declareVectorConstantZero(Center, 2, false, false), EOpAdd));
+      Builder, PointCoord,
+      generateBinaryOperator(Builder, Turned,
+                             declareVectorConstantZero(Builder, Center, 2, false, false), EOpAdd));
 }
 
 /// The GPU says it by the sign.
-Operand *CodeGenHelper::storeFrontFacing(Operand *FrontFacing) {
-  LLVMOperand Face = getOperandValue(FrontFacing);
+Operand *storeFrontFacing(CodeGenHelper &Builder, Operand *FrontFacing) {
+  LLVMOperand Face = Builder.getOperandValue(FrontFacing);
   assert(Face.mSize == 1 && "gl_FrontFacing should be scalar!");
-  Term Sign(*this, Face.mValues[0]);
+  Term Sign(Builder, Face.mValues[0]);
   Term IsFront = Sign.compare(CmpInst::ICMP_SGE, 0).select(Sign.number(1), Sign.number(0));
-  generateAssignment(FrontFacing, createOperand(LLVMOperand(IsFront), FrontFacing->getTypeFlags()));
+  generateAssignment(Builder, FrontFacing,
+                     Builder.createOperand(LLVMOperand(IsFront), FrontFacing->getTypeFlags()));
   return FrontFacing;
 }
 
@@ -181,25 +196,26 @@ Operand *CodeGenHelper::storeFrontFacing(Operand *FrontFacing) {
 // Pixels
 //===----------------------------------------------------------------------===//
 
-Operand *CodeGenHelper::getIntegerFragCoord(Operand *Coordinate, Operand *Offset,
-                                            bool InSixteenths) {
+Operand *getIntegerFragCoord(CodeGenHelper &Builder, Operand *Coordinate, Operand *Offset,
+                             bool InSixteenths) {
   bool IsPacked = Coordinate->mSymbol && Coordinate->mSymbol->type.qualifier == EvqPackedFragCoord;
-  LLVMOperand Position = getOperandValue(Coordinate), Distance, Result;
+  LLVMOperand Position = Builder.getOperandValue(Coordinate), Distance, Result;
   if (Offset)
-    Distance = getOperandValue(Offset);
+    Distance = Builder.getOperandValue(Offset);
   for (unsigned I = 0; I < 2; ++I) {
-    Term V(*this, Position.mValues[I]);
+    Term V(Builder, Position.mValues[I]);
     if (IsPacked)
-      V = {*this, createImplicitCast(V, mInt32Ty, true, true)};
+      V = {Builder, Builder.createImplicitCast(V, Builder.mInt32Ty, true, true)};
     else if (InSixteenths)
       V = V.asBits().shiftRight(4, /*IsSigned=*/true);
     else
-      V = V.cast(Instruction::FPToSI, mInt32Ty);
+      V = V.cast(Instruction::FPToSI, Builder.mInt32Ty);
     if (Offset)
-      V = V + Term(*this, createImplicitCast(Distance.mValues[I], mInt32Ty, true, true));
+      V = V + Term(Builder,
+                   Builder.createImplicitCast(Distance.mValues[I], Builder.mInt32Ty, true, true));
     Result.set(I, V);
   }
-  return createOperand(Result, TypeFlag::Integer);
+  return Builder.createOperand(Result, TypeFlag::Integer);
 }
 
 } // namespace zcc

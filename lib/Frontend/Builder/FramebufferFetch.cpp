@@ -1,8 +1,9 @@
 //===- FramebufferFetch.cpp - What the fragment's pixel holds already ----------===//
 
-#include "Frontend/Builder/CodeGenHelper.h"
+#include "Frontend/Builder/BuiltInInputs.h"
 #include "Frontend/Builder/TextureForms.h"
 #include "Frontend/Builder/Textures.h"
+#include "Frontend/Builder/Types.h"
 #include "Request/CompileData.h"
 
 using namespace llvm;
@@ -13,16 +14,17 @@ Operand *generateFramebufferFetch(CodeGenHelper &Builder, Operand *Sampler, Oper
                                   Operand *SampleIndex, const GlslType &ResultTy) {
   constexpr uint32_t FromFramebuffer = 0x40000;
   uint32_t TypeFlags = 0, Flags = FromFramebuffer | TextureForm::SampleIndex;
-  Builder.getTypeFlagsForNode(ResultTy, TypeFlags);
+  getTypeFlagsForNode(Builder, ResultTy, TypeFlags);
   if (TypeFlags & TypeFlag::Bits16)
     Flags |= TextureForm::Result16Bit;
   if (TypeFlags & TypeFlag::Unsigned)
     Flags |= TextureForm::ResultUint;
   else if (TypeFlags & TypeFlag::Integer)
     Flags |= TextureForm::ResultInt;
-  return generateTextureSample(
-      Builder, Sampler, Builder.getIntegerFragCoord(FragCoord, nullptr, true), SampleIndex, nullptr,
-      nullptr, nullptr, false, Flags, Builder.getCompileData().DisableArrayRounding, nullptr);
+  return generateTextureSample(Builder, Sampler,
+                               getIntegerFragCoord(Builder, FragCoord, nullptr, true), SampleIndex,
+                               nullptr, nullptr, nullptr, false, Flags,
+                               Builder.getCompileData().DisableArrayRounding, nullptr);
 }
 
 } // namespace zcc

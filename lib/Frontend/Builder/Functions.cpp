@@ -10,8 +10,8 @@
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ResourceUsage.h"
-#include "Frontend/Builder/CodeGenHelper.h"
 #include "Frontend/Builder/DebugInfoSetup.h"
+#include "Frontend/Builder/StageVariables.h"
 #include "Request/CompileData.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
 
@@ -76,48 +76,15 @@ void CodeGenHelper::setupFunction(Function &F, ArrayRef<std::string> ParameterNa
   ReturnInst::Create(getContext(), Result, mCurrentExitBB);
 
   if (mShaderType == ZGLC_SHADERTYPE_Geometry)
-    declareGeometryGlobals();
+    declareGeometryGlobals(*this);
   if (!IsEntry)
     return;
   if (mShaderType == ZGLC_SHADERTYPE_TessellationControl)
-    setupTessControlEntry();
+    setupTessControlEntry(*this);
   else if (mShaderType == ZGLC_SHADERTYPE_TessellationEval)
-    setupTessEvalEntry();
+    setupTessEvalEntry(*this);
   else if (mShaderType == ZGLC_SHADERTYPE_Geometry)
-    setupGeometryEntry();
-}
-
-Value *CodeGenHelper::createResourceIndexCall(Value *Base, Value *Index, unsigned IntrinsicID,
-                                              ArrayRef<zgpu::ResourceUsage> Resources) {
-  assert(Index->getType()->isIntegerTy() && "the index of a resource is an integer");
-  auto *ResultTy = dyn_cast<PointerType>(Base->getType());
-  assert(ResultTy && "dyn_cast to basePtrType is Null");
-  Value *BaseNumber = insertInstruction(new PtrToIntInst(Base, mInt32Ty));
-  if (Index->getType() != mInt32Ty)
-    Index = createCast(Instruction::SExt, Index, mInt32Ty);
-  Value *Space = ConstantInt::get(mInt32Ty, ResultTy->getAddressSpace());
-  CallInst *Call = callIntrinsic(IntrinsicID, {}, {BaseNumber, Index, Space});
-  if (Data.GLAPIType != 1)
-    zgpu::setResourceUsageMetadata(*Call, Resources);
-  return insertInstruction(new IntToPtrInst(Call, ResultTy));
-}
-
-Value *CodeGenHelper::createUboIndex(Value *Base, Value *Index,
-                                     ArrayRef<zgpu::ResourceUsage> Resources) {
-  return createResourceIndexCall(Base, Index, zgpu::Intrinsic::zgpu_ubo_index, Resources);
-}
-
-Value *CodeGenHelper::createSsboIndex(Value *Base, Value *Index,
-                                      ArrayRef<zgpu::ResourceUsage> Resources) {
-  return createResourceIndexCall(Base, Index, zgpu::Intrinsic::zgpu_ssbo_index, Resources);
-}
-
-bool CodeGenHelper::isGlobalPointerType(const Type *Ty) const {
-  return Ty->isPointerTy() && Ty->getPointerAddressSpace() == zgpu::AddressSpace::Global;
-}
-
-bool CodeGenHelper::isVulkanWorkgroupPointer(const Type *Ty) const {
-  return IsVulkan && Ty->isPointerTy() && Ty->getPointerAddressSpace() == zgpu::AddressSpace::Local;
+    setupGeometryEntry(*this);
 }
 
 } // namespace zcc

@@ -6,6 +6,8 @@
 //===----------------------------------------------------------------------===//
 
 #include "Frontend/Builder/BuiltInFunctions.h"
+#include "Frontend/Builder/Conversions.h"
+#include "Frontend/Builder/Operations.h"
 #include "Frontend/Builder/Term.h"
 #include "Request/CompileData.h"
 
@@ -49,7 +51,7 @@ Operand *generateGeometricFunction(CodeGenHelper &Builder, Operand *X, Operand *
       Builder.getCompileData().EnableSafeNormalize)
     prescaleForSafeNormalize(Builder, A);
   if (Y)
-    Width = Builder.getBinaryOperandValues(X, Y, A, B);
+    Width = getBinaryOperandValues(Builder, X, Y, A, B);
   if (Operator == EOpDistance)
     for (int I = 0; I < A.mSize; ++I)
       A.mValues[I] = Term(Builder, A.mValues[I]) - Term(Builder, pick(B, I));
@@ -72,7 +74,7 @@ Operand *generateGeometricFunction(CodeGenHelper &Builder, Operand *X, Operand *
 
 Operand *generateCross(CodeGenHelper &Builder, Operand *X, Operand *Y) {
   LLVMOperand A, B, Result;
-  int Width = Builder.getBinaryOperandValues(X, Y, A, B);
+  int Width = getBinaryOperandValues(Builder, X, Y, A, B);
   assert(A.mSize == 3 && "lhs Vector size is not 3!");
   assert(B.mSize == 3 && "rhs Vector size is not 3!");
   auto V = [&](const LLVMOperand &Record, int I) { return Term(Builder, Record.mValues[I % 3]); };
@@ -83,7 +85,7 @@ Operand *generateCross(CodeGenHelper &Builder, Operand *X, Operand *Y) {
 
 Operand *generateFloatMod(CodeGenHelper &Builder, Operand *X, Operand *Y, bool Truncate) {
   LLVMOperand A, B, Result;
-  int Width = Builder.getBinaryOperandValues(X, Y, A, B);
+  int Width = getBinaryOperandValues(Builder, X, Y, A, B);
   for (int I = 0; I < A.mSize; ++I) {
     Term Dividend(Builder, A.mValues[I]), Divisor(Builder, pick(B, I));
     Term Quotient =
@@ -100,12 +102,13 @@ Operand *generateFloatMod(CodeGenHelper &Builder, Operand *X, Operand *Y, bool T
 Operand *generateFaceForward(CodeGenHelper &Builder, Operand *N, Operand *I, Operand *Nref) {
   Operand *Dot = generateGeometricFunction(Builder, Nref, I, EOpDot);
   Term Cosine(Builder, Builder.getOperandValue(Dot).mValues[0]);
-  return Builder.generateSelect(Cosine.compare(CmpInst::FCMP_OLT, 0), N, Builder.generateNegate(N));
+  return generateSelect(Builder, Cosine.compare(CmpInst::FCMP_OLT, 0), N,
+                        generateNegate(Builder, N));
 }
 
 Operand *generateReflect(CodeGenHelper &Builder, Operand *I, Operand *N, Operand *Dot) {
   LLVMOperand Incident, Normal, Result;
-  int Width = Builder.getBinaryOperandValues(I, N, Incident, Normal);
+  int Width = getBinaryOperandValues(Builder, I, N, Incident, Normal);
   Term Cosine = Term(Builder, Builder.getOperandValue(Dot).mValues[0])
                     .toFloat(Incident.mValues[0]->getType());
   if (Builder.isVulkanShader())
@@ -120,7 +123,7 @@ Operand *generateReflect(CodeGenHelper &Builder, Operand *I, Operand *N, Operand
 
 Operand *generateRefract(CodeGenHelper &Builder, Operand *I, Operand *N, Operand *Eta) {
   LLVMOperand Incident, Normal, Result;
-  int Width = Builder.getBinaryOperandValues(I, N, Incident, Normal);
+  int Width = getBinaryOperandValues(Builder, I, N, Incident, Normal);
   Term Cosine(Builder,
               Builder.getOperandValue(generateGeometricFunction(Builder, N, I, EOpDot)).mValues[0]);
   Term Ratio = Term(Builder, Builder.getOperandValue(Eta).mValues[0]).toFloat(Cosine.getType());
@@ -159,17 +162,17 @@ static void unifyFloats(CodeGenHelper &B, LLVMOperand &X, LLVMOperand &Y, bool A
 Operand *generateMix(CodeGenHelper &Builder, Operand *X, Operand *Y, Operand *Weight,
                      unsigned Operator) {
   if (Operator == EOpMixSelect)
-    return Builder.selectComponents(Weight, Y, X);
+    return selectComponents(Builder, Weight, Y, X);
 
   LLVMOperand A, B, W = Builder.getOperandValue(Weight), Result;
-  Builder.getBinaryOperandValues(X, Y, A, B);
+  getBinaryOperandValues(Builder, X, Y, A, B);
   Type *SourceTy = A.mValues[0]->getType();
   if (SourceTy->isIntegerTy() && !Weight->isInteger()) {
     // Blended as floats.
     Type *FloatTy = SourceTy->isIntegerTy(16) ? Builder.mFloat16Ty : Builder.mFloat32Ty;
     Instruction::CastOps Op = X->isUint() ? Instruction::UIToFP : Instruction::SIToFP;
-    A = Builder.castOperandComponents(A, FloatTy, Op);
-    B = Builder.castOperandComponents(B, FloatTy, Op);
+    A = castOperandComponents(Builder, A, FloatTy, Op);
+    B = castOperandComponents(Builder, B, FloatTy, Op);
   }
   if (!Weight->isInteger())
     unifyFloats(Builder, A, B, X->has(OperandFlag::Constant) && Y->has(OperandFlag::Constant), W,
@@ -181,14 +184,14 @@ Operand *generateMix(CodeGenHelper &Builder, Operand *X, Operand *Y, Operand *We
   }
   bool Is16Bit = Result.mValues[0]->getType()->getScalarSizeInBits() == 16;
   if (SourceTy->isIntegerTy() && !Weight->isInteger())
-    Result = Builder.castOperandComponents(Result, Is16Bit ? Builder.mInt16Ty : Builder.mInt32Ty,
-                                           X->isUint() ? Instruction::FPToUI : Instruction::FPToSI);
+    Result = castOperandComponents(Builder, Result, Is16Bit ? Builder.mInt16Ty : Builder.mInt32Ty,
+                                   X->isUint() ? Instruction::FPToUI : Instruction::FPToSI);
   return Builder.createOperandWithPrecision(Result, Is16Bit, X->isInt(), X->isUint());
 }
 
 Operand *generateStep(CodeGenHelper &Builder, Operand *Edge, Operand *X) {
   LLVMOperand Edges, Xs, Result;
-  int Width = Builder.getBinaryOperandValues(Edge, X, Edges, Xs);
+  int Width = getBinaryOperandValues(Builder, Edge, X, Edges, Xs);
   for (int I = 0; I < Xs.mSize; ++I) {
     Term V(Builder, Xs.mValues[I]);
     Result.set(I, V.compare(CmpInst::FCMP_OLT, Term(Builder, pick(Edges, I)))
@@ -199,7 +202,7 @@ Operand *generateStep(CodeGenHelper &Builder, Operand *Edge, Operand *X) {
 
 Operand *generateSmoothstep(CodeGenHelper &Builder, Operand *Edge0, Operand *Edge1, Operand *X) {
   LLVMOperand Low, High, Xs = Builder.getOperandValue(X), Result;
-  Builder.getBinaryOperandValues(Edge0, Edge1, Low, High);
+  getBinaryOperandValues(Builder, Edge0, Edge1, Low, High);
   unifyFloats(Builder, Low, High,
               Edge0->has(OperandFlag::Constant) && Edge1->has(OperandFlag::Constant), Xs,
               X->has(OperandFlag::Constant));

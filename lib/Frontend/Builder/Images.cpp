@@ -7,9 +7,13 @@
 
 #include "Foundation/Chips.h"
 #include "Foundation/ModuleNames.h"
+#include "Foundation/ResourceUsage.h"
+#include "Frontend/Builder/OperandValues.h"
+#include "Frontend/Builder/Slots.h"
 #include "Frontend/Builder/Term.h"
 #include "Frontend/Builder/TextureForms.h"
 #include "Frontend/Builder/Textures.h"
+#include "Frontend/Builder/Types.h"
 #include "Request/CompileData.h"
 
 using namespace llvm;
@@ -81,7 +85,7 @@ static Value *packImageCoordinates(CodeGenHelper &Builder, Operand *Coordinates,
             !Coordinates->isUint(), true);
   if (C.size() == 1)
     C.push_back(Constant::getNullValue(C[0]->getType()));
-  return Builder.packComponents(C);
+  return packComponents(Builder, C);
 }
 
 static Value *getSampleNumber(CodeGenHelper &Builder, Operand *Sample, Value *Default) {
@@ -103,8 +107,8 @@ Operand *generateImageLoadStore(CodeGenHelper &Builder, Operand *Image, Operand 
     Is16Bit = Texel->getWidth() == E_WIDTH_HALF;
     Is64Bit = Texel->getWidth() == E_WIDTH_DOUBLE;
   }
-  Type *ElementTy = Kind == FloatTexels ? Builder.getBasicScalarType(Is16Bit, false)
-                                        : Builder.getBasicScalarType(Is16Bit, true, Is64Bit);
+  Type *ElementTy = Kind == FloatTexels ? getBasicScalarType(Builder, Is16Bit, false)
+                                        : getBasicScalarType(Builder, Is16Bit, true, Is64Bit);
 
   static constexpr uint8_t Dimensions[] = {1, 2, 3, 6, 7, 8, 9, 10, 11, 13, 14};
   uint32_t Dimension = Dimensions[(Operator - EOpImageLoad1D) % array_lengthof(Dimensions)];
@@ -124,7 +128,7 @@ Operand *generateImageLoadStore(CodeGenHelper &Builder, Operand *Image, Operand 
     Access |= PlainTexels;
   bool IsTexture = isReadOnly(Sym) && !Builder.isVulkanShader();
   if (IsTexture)
-    Builder.markTextureSlot(Sym->symbolID);
+    markTextureSlot(Builder, Sym->symbolID);
 
   Value *Address = Image->getAddress();
   Value *Where = packImageCoordinates(
@@ -145,7 +149,7 @@ Operand *generateImageLoadStore(CodeGenHelper &Builder, Operand *Image, Operand 
           MDNode::get(Builder.getContext(), ConstantAsMetadata::get(Builder.mConstI32Zero)));
   } else {
     LLVMOperand Data = Builder.getOperandValue(Texel);
-    Value *Packed = Builder.packComponents({Data.mValues, size_t(Data.mSize)});
+    Value *Packed = packComponents(Builder, {Data.mValues, size_t(Data.mSize)});
     Call = Builder.callIntrinsic(
         Intrinsic::zgpu_image_store, {Address->getType(), Where->getType(), Packed->getType()},
         {Address, Where, Number, Packed, Words, Set, Builder.mConstI32Zero});
@@ -174,7 +178,7 @@ Operand *generateImageSizeQuery(CodeGenHelper &Builder, Operand *Image, bool IsL
   enum : uint32_t { SizeOfImage = 4, SizeOfTexture = 8, Levels = 9, Samples = 10 };
   uint32_t Question = SizeOfImage, Access = Sym->has(SymbolFlag::isReadOnly) ? AsTexture : 0;
   if (isReadOnly(Sym)) {
-    Builder.markTextureSlot(Sym->symbolID);
+    markTextureSlot(Builder, Sym->symbolID);
     Question = SizeOfTexture;
   }
   if (Sym->has(SymbolFlag::isWriteOnly))

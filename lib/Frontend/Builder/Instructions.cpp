@@ -1,7 +1,7 @@
 //===- Instructions.cpp - How instructions and calls get into a block -------===//
 
 #include "Foundation/Intrinsics.h"
-#include "Frontend/Builder/CodeGenHelper.h"
+#include "Frontend/Builder/Marks.h"
 
 using namespace llvm;
 
@@ -91,32 +91,32 @@ CallInst *CodeGenHelper::callIntrinsic(unsigned ID, ArrayRef<Type *> Types, Arra
 // How exact an instruction is
 //===----------------------------------------------------------------------===//
 
-void CodeGenHelper::markPrecise(Value *V, bool Precise) {
+void markPrecise(CodeGenHelper &Builder, Value *V, bool Precise) {
   if (auto *I = dyn_cast<Instruction>(V); I && Precise)
-    mIREmitter.applyPrecision(I, PrecisePrecision);
+    Builder.mIREmitter.applyPrecision(I, PrecisePrecision);
 }
 
-void CodeGenHelper::markInvariant(Value *V, bool Invariant) {
+static void markInvariant(CodeGenHelper &Builder, Value *V, bool Invariant) {
   if (auto *I = dyn_cast<Instruction>(V); I && Invariant)
-    mIREmitter.applyPrecision(I, InvariantPrecision);
+    Builder.mIREmitter.applyPrecision(I, InvariantPrecision);
 }
 
 void CodeGenHelper::setPreciseInvariant(Value *V, bool Precise, bool Invariant) {
-  markPrecise(V, Precise);
-  markInvariant(V, Invariant);
+  markPrecise(*this, V, Precise);
+  markInvariant(*this, V, Invariant);
 }
 
-void CodeGenHelper::clearUnsafeAlgebra(Operand *O) {
+void clearUnsafeAlgebra(Operand *O) {
   const LLVMOperand &Record = *O->getLLVMOperand();
   for (int Index = 0; Index < Record.mSize; ++Index)
     if (auto *I = dyn_cast_or_null<Instruction>(Record.mValues[Index]))
       clearFloatFlags(*I);
 }
 
-void CodeGenHelper::markLastRegisterUse(Value *V) {
-  Instruction *Export = mCurrentFunction->getEntryBlock().getTerminator();
+void markLastRegisterUse(CodeGenHelper &Builder, Value *V) {
+  Instruction *Export = Builder.mCurrentFunction->getEntryBlock().getTerminator();
   assert(Export && "EntryBB has NULL terminator.");
-  callIntrinsic(zgpu::Intrinsic::zgpu_global_last_reg_vuse, {}, V, Export);
+  Builder.callIntrinsic(zgpu::Intrinsic::zgpu_global_last_reg_vuse, {}, V, Export);
 }
 
 //===----------------------------------------------------------------------===//

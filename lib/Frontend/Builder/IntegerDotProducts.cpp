@@ -6,6 +6,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Frontend/Builder/BuiltInFunctions.h"
+#include "Frontend/Builder/Conversions.h"
 #include "Frontend/Builder/Term.h"
 
 using namespace llvm;
@@ -18,7 +19,7 @@ Operand *generateIntDotProductMad(CodeGenHelper &Builder, Operand *A, Operand *B
                                   Operand *Accumulator, bool Saturate, bool IsSigned, int Width) {
   assert(A->getWidth() != E_WIDTH_QUARTER && "i8 vec should go to generateIntDotProduct?");
   LLVMOperand X = Builder.getOperandValue(A), Y = Builder.getOperandValue(B);
-  Type *Ty = IntegerType::get(Builder.getContext(), Builder.getIntegerBitWidth(Width));
+  Type *Ty = IntegerType::get(Builder.getContext(), getIntegerBitWidth(Width));
   Term Sum(Builder, Constant::getNullValue(Ty));
   for (int I = 0; I < X.mSize; ++I)
     Sum = {Builder,
@@ -55,7 +56,7 @@ Operand *generateIntDotProduct(CodeGenHelper &Builder, Operand *A, Operand *B, O
   bool Is64Bit = Width == E_WIDTH_DOUBLE;
   Value *Start = Builder.mConstI32Zero;
   if (Accumulator && !Is64Bit)
-    Start = Builder.getOperandValue(Builder.convertOperandWidth(Accumulator, E_WIDTH_SINGLE))
+    Start = Builder.getOperandValue(convertOperandWidth(Builder, Accumulator, E_WIDTH_SINGLE))
                 .mValues[0];
   Term Sum(Builder,
            Builder.callIntrinsic(Intrinsic::zgpu_dot_product_acc, {},

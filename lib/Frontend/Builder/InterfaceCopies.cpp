@@ -13,12 +13,15 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/InterfaceCopies.h"
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/SymbolInfo.h"
 #include "Frontend/Builder/BuiltInQualifiers.h"
-#include "Frontend/Builder/CodeGenHelper.h"
+#include "Frontend/Builder/Interpolation.h"
+#include "Frontend/Builder/Marks.h"
+#include "Frontend/Builder/OperandValues.h"
 #include "Request/CompileData.h"
 #include "Symbols/DriverSymbols.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
@@ -28,49 +31,55 @@ using namespace zgpu;
 
 namespace zcc {
 
+/// Which word of the driver's limits it is.
+static constexpr unsigned MaxSamplesLimit = 74;
+
 //===----------------------------------------------------------------------===//
 // Where start-up and output code goes
 //===----------------------------------------------------------------------===//
 
 /// Variables, and what the function reads from the hardware once, stand before it.
-Instruction *CodeGenHelper::getFirstNonAllocaInstruction() const {
+Instruction *getFirstNonAllocaInstruction(const CodeGenHelper &Builder) {
   auto IsSemantic = [&](const Instruction &I) {
-    return any_of(mSemanticValues, [&](const auto &Known) { return Known.second == &I; });
+    return any_of(Builder.mSemanticValues, [&](const auto &Known) { return Known.second == &I; });
   };
-  for (Instruction &I : mCurrentFunction->getEntryBlock())
+  for (Instruction &I : Builder.mCurrentFunction->getEntryBlock())
     if (!isa<AllocaInst>(I) && !IsSemantic(I))
       return &I;
   return nullptr;
 }
 
-void CodeGenHelper::initInterfacePatching(Operand *PositionRotation, AdvancedBlendInfo *Blend) {
-  BasicBlock *Output = mHasReturned ? mCurrentExitBB : getCurrentBlock();
-  if (mShaderType == ZGLC_SHADERTYPE_TessellationEval)
-    Output = mTESExitBlock;
-  else if (mShaderType == ZGLC_SHADERTYPE_Geometry)
-    Output = mGSData->ExitBlock;
-  mEntryInsertPoint = mEntryInitPoint ? mEntryInitPoint : getFirstNonAllocaInstruction();
-  mExitInsertPoint = Output->getTerminator();
-  assert(mEntryInsertPoint && mExitInsertPoint && "the entry function isn't finished");
-  mPositionRotation = PositionRotation;
-  mAdvancedBlendInfo = Blend;
+void initInterfacePatching(CodeGenHelper &Builder, Operand *PositionRotation,
+                           AdvancedBlendInfo *Blend) {
+  BasicBlock *Output = Builder.mHasReturned ? Builder.mCurrentExitBB : Builder.getCurrentBlock();
+  if (Builder.mShaderType == ZGLC_SHADERTYPE_TessellationEval)
+    Output = Builder.mTESExitBlock;
+  else if (Builder.mShaderType == ZGLC_SHADERTYPE_Geometry)
+    Output = Builder.mGSData->ExitBlock;
+  Builder.mEntryInsertPoint =
+      Builder.mEntryInitPoint ? Builder.mEntryInitPoint : getFirstNonAllocaInstruction(Builder);
+  Builder.mExitInsertPoint = Output->getTerminator();
+  assert(Builder.mEntryInsertPoint && Builder.mExitInsertPoint &&
+         "the entry function isn't finished");
+  Builder.mPositionRotation = PositionRotation;
+  Builder.mAdvancedBlendInfo = Blend;
 
-  mNamedSpaceOfGlobal.clear();
-  const NamedMDNode *Bases = mIREmitter.getNamedAddrSpaceList();
+  Builder.mNamedSpaceOfGlobal.clear();
+  const NamedMDNode *Bases = Builder.mIREmitter.getNamedAddrSpaceList();
   for (unsigned I = 0; I < Bases->getNumOperands(); ++I)
     if (auto *GV =
             mdconst::dyn_extract_or_null<GlobalVariable>(Bases->getOperand(I)->getOperand(0)))
-      mNamedSpaceOfGlobal[GV] = zgpu::getNamedAddressSpace(I);
+      Builder.mNamedSpaceOfGlobal[GV] = zgpu::getNamedAddressSpace(I);
 }
 
-uint32_t CodeGenHelper::getNamedAddressSpace(GlobalVariable *GV) {
-  auto [Known, IsNew] = mNamedSpaceOfGlobal.insert({GV, 0});
+uint32_t getNamedAddressSpace(CodeGenHelper &Builder, GlobalVariable *GV) {
+  auto [Known, IsNew] = Builder.mNamedSpaceOfGlobal.insert({GV, 0});
   if (!IsNew)
     return Known->second;
-  NamedMDNode *Bases = mIREmitter.getNamedAddrSpaceList();
+  NamedMDNode *Bases = Builder.mIREmitter.getNamedAddrSpaceList();
   unsigned Number = Bases->getNumOperands();
   assert(Number < NamedAddressSpaceBit && "Too many named variables defined");
-  Bases->addOperand(MDNode::get(getContext(), ValueAsMetadata::get(GV)));
+  Bases->addOperand(MDNode::get(Builder.getContext(), ValueAsMetadata::get(GV)));
   return Known->second = zgpu::getNamedAddressSpace(Number);
 }
 
@@ -78,7 +87,8 @@ uint32_t CodeGenHelper::getNamedAddressSpace(GlobalVariable *GV) {
 // What a built-in variable is for the hardware
 //===----------------------------------------------------------------------===//
 
-void CodeGenHelper::mapBuiltinSemantic(unsigned Qualifier, uint32_t &Semantic, bool &ReadOnly) {
+void mapBuiltinSemantic(CodeGenHelper &Builder, unsigned Qualifier, uint32_t &Semantic,
+                        bool &ReadOnly) {
   auto Input = [&](uint32_t Code) { Semantic = Code; };
   auto Output = [&](uint32_t Code) {
     Semantic = Code;
@@ -86,7 +96,7 @@ void CodeGenHelper::mapBuiltinSemantic(unsigned Qualifier, uint32_t &Semantic, b
   };
   auto IsDrawParameterInput = [&] {
     return getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_DRAW_PARAMETERS) &&
-           getStageOptions().EnablePCUnrollsMultiDraw;
+           Builder.getStageOptions().EnablePCUnrollsMultiDraw;
   };
   switch (Qualifier) {
   case EvqTemporary:
@@ -173,9 +183,9 @@ void CodeGenHelper::mapBuiltinSemantic(unsigned Qualifier, uint32_t &Semantic, b
   case EvqTessLevelInner: {
     // The inner levels lie behind the four outer ones.
     uint32_t Bytes = Qualifier == EvqTessLevelOuter ? 16 : 24;
-    if (mShaderType == ZGLC_SHADERTYPE_TessellationEval)
-      mTessFactorReadSize = std::max(mTessFactorReadSize, Bytes);
-    if (mShaderType == ZGLC_SHADERTYPE_TessellationControl)
+    if (Builder.mShaderType == ZGLC_SHADERTYPE_TessellationEval)
+      Builder.mTessFactorReadSize = std::max(Builder.mTessFactorReadSize, Bytes);
+    if (Builder.mShaderType == ZGLC_SHADERTYPE_TessellationControl)
       ReadOnly = false;
     return;
   }
@@ -199,36 +209,11 @@ void CodeGenHelper::mapBuiltinSemantic(unsigned Qualifier, uint32_t &Semantic, b
 //===----------------------------------------------------------------------===//
 
 /// gl_Position is the same in all shaders that compute it alike, unless the driver says otherwise.
-PrecisionKind CodeGenHelper::getOutputPrecision(const Symbol &Sym) const {
+PrecisionKind getOutputPrecision(const CodeGenHelper &Builder, const Symbol &Sym) {
   if (Sym.has(SymbolFlag::isInvariant) ||
-      (Sym.type.qualifier == EvqPosition && !Data.RelaxGLPositionFastMath))
+      (Sym.type.qualifier == EvqPosition && !Builder.getCompileData().RelaxGLPositionFastMath))
     return InvariantPrecision;
   return Sym.has(SymbolFlag::isPrecise) ? PrecisePrecision : DefaultPrecision;
-}
-
-void CodeGenHelper::patchInterfaceVariable(const Symbol &Sym, bool ReadOnly, Constant *Private,
-                                           Constant *Interface, Constant *Initializer) {
-  if (Sym.dualSrcBlendingIndex)
-    getModule()->getOrInsertNamedMetadata(ModuleName::HasDualSrcBlending);
-
-  Type *Ty = Interface->getType()->getPointerElementType();
-  if (!Ty->isAggregateType()) {
-    if (ReadOnly || Sym.has(SymbolFlag::isSpecConstant))
-      copyInterfaceIn(Sym, Private, Interface);
-    else
-      copyInterfaceOut(Sym, Private, Interface, Initializer);
-    return;
-  }
-  uint64_t Members = Ty->isArrayTy() ? Ty->getArrayNumElements() : Ty->getStructNumElements();
-  for (uint64_t I = 0; I < Members; ++I) {
-    Constant *Indices[] = {mConstI32Zero, ConstantInt::get(mInt32Ty, I)};
-    auto Member = [&](Constant *Pointer) {
-      return ConstantExpr::getGetElementPtr(Pointer->getType()->getPointerElementType(), Pointer,
-                                            Indices);
-    };
-    patchInterfaceVariable(Sym, ReadOnly, Member(Private), Member(Interface),
-                           Initializer ? Initializer->getAggregateElement(I) : nullptr);
-  }
 }
 
 /// The number of the element that a constant address selects; 0 for the variable itself.
@@ -238,91 +223,121 @@ static uint64_t getLastIndex(const Constant *Pointer) {
   return Index ? Index->getZExtValue() : 0;
 }
 
-void CodeGenHelper::copyInterfaceIn(const Symbol &Sym, Constant *Private, Constant *Interface) {
+static void copyInterfaceIn(CodeGenHelper &Builder, const Symbol &Sym, Constant *Private,
+                            Constant *Interface) {
   unsigned Qualifier = Sym.type.qualifier;
   constexpr unsigned SamplesOfWord = 32;
-  unsigned MaskWords = (getShaderLimit(MaxSamplesWord) + SamplesOfWord - 1) / SamplesOfWord;
+  unsigned MaskWords =
+      (Builder.getShaderLimit(MaxSamplesLimit) + SamplesOfWord - 1) / SamplesOfWord;
   Value *V;
   if (Qualifier == EvqSampleMaskIn && getLastIndex(Interface) >= std::max(MaskWords, 1u)) {
     V = Constant::getNullValue(Interface->getType()->getPointerElementType());
   } else {
-    LoadInst *Load = createLoad(Interface, "", mEntryInsertPoint);
+    LoadInst *Load = Builder.createLoad(Interface, "", Builder.mEntryInsertPoint);
     Load->setVolatile(Sym.type.isMatrix());
     if (Qualifier == EvqSampleID)
-      mSampleIDLoad = Load;
-    V = patchBuiltinInput(Load, Sym);
+      Builder.mSampleIDLoad = Load;
+    V = patchBuiltinInput(Builder, Load, Sym);
   }
-  StoreInst *Store = createStore(V, Private, mEntryInsertPoint);
-  mEntryInsertPoint = Store;
+  StoreInst *Store = Builder.createStore(V, Private, Builder.mEntryInsertPoint);
+  Builder.mEntryInsertPoint = Store;
   if (Qualifier == EvqSampleID)
-    mSampleIDStore = Store;
+    Builder.mSampleIDStore = Store;
 }
 
-void CodeGenHelper::copyInterfaceOut(const Symbol &Sym, Constant *Private, Constant *Interface,
-                                     Constant *Initializer) {
-  unsigned Qualifier = Sym.type.qualifier;
-  if (Qualifier != EvqPrimitiveShadingRate) {
-    Type *Ty = Private->getType()->getPointerElementType();
-    mEntryInsertPoint = createStore(Initializer ? Initializer : Constant::getNullValue(Ty), Private,
-                                    mEntryInsertPoint);
-  }
-
-  if (Qualifier == EvqFragOut && mAdvancedBlendInfo && !mAdvancedBlendDone &&
-      (Sym.location == 0 || Sym.location == NoLocation)) {
-    mAdvancedBlendDone = true;
-    generateAdvancedBlend(Private, *mAdvancedBlendInfo, mExitInsertPoint);
-  }
-
-  PrecisionKind Precision = getOutputPrecision(Sym);
-  LoadInst *Load = createLoad(Private, "", mExitInsertPoint);
-  mIREmitter.applyPrecision(Load, Precision);
-  Value *V = patchBuiltinOutput(Load, Qualifier);
-  mIREmitter.applyPrecision(createStore(V, Interface, mExitInsertPoint), Precision);
-}
-
-Value *CodeGenHelper::patchBuiltinOutput(Value *V, unsigned Qualifier) {
+static Value *patchBuiltinOutput(CodeGenHelper &Builder, Value *V, unsigned Qualifier) {
   switch (Qualifier) {
   case EvqPosition:
-    return mPositionRotation && V->getType()->isVectorTy() ? rotatePosition(V) : V;
+    return Builder.mPositionRotation && V->getType()->isVectorTy() ? rotatePosition(Builder, V) : V;
   case EvqPointSize:
-    if (Data.EnableFSFovPatching)
-      return scalePointSizeForFoveation(V, mExitInsertPoint);
-    if (mScalePointSize) {
+    if (Builder.getCompileData().EnableFSFovPatching)
+      return scalePointSizeForFoveation(Builder, V, Builder.mExitInsertPoint);
+    if (Builder.mScalePointSize) {
       constexpr unsigned PointSizeScale = 49;
-      GlobalVariable *GV = getModule()->getGlobalVariable(getNamedConstantName(PointSizeScale));
+      GlobalVariable *GV =
+          Builder.getModule()->getGlobalVariable(getNamedConstantName(PointSizeScale));
       assert(GV && "point size scal factor named const is expected");
-      Value *Scale =
-          createLoad(getNullPointerInAddressSpace(GV, GV->getAddressSpace()), "", mExitInsertPoint);
+      Value *Scale = Builder.createLoad(getNullPointerInAddressSpace(GV, GV->getAddressSpace()), "",
+                                        Builder.mExitInsertPoint);
       if (Scale->getType() != V->getType())
-        Scale = createCast(Instruction::FPTrunc, Scale, V->getType(), 0, "", mExitInsertPoint);
-      return createBinaryOp(Instruction::FMul, Scale, V, "", mExitInsertPoint);
+        Scale = Builder.createCast(Instruction::FPTrunc, Scale, V->getType(), 0, "",
+                                   Builder.mExitInsertPoint);
+      return Builder.createBinaryOp(Instruction::FMul, Scale, V, "", Builder.mExitInsertPoint);
     }
     return V;
   case EvqPrimitiveShadingRate:
-    assert((mShaderType == ZGLC_SHADERTYPE_Vertex ||
-            mShaderType == ZGLC_SHADERTYPE_TessellationEval ||
-            mShaderType == ZGLC_SHADERTYPE_Geometry) &&
+    assert((Builder.mShaderType == ZGLC_SHADERTYPE_Vertex ||
+            Builder.mShaderType == ZGLC_SHADERTYPE_TessellationEval ||
+            Builder.mShaderType == ZGLC_SHADERTYPE_Geometry) &&
            "only these stages set the shading rate of a primitive");
-    return convertShadingRateOutput(V);
+    return convertShadingRateOutput(Builder, V);
   default:
     return V;
   }
 }
 
-void CodeGenHelper::preloadBarycentrics(unsigned InterpolationKind, Instruction *Before) {
+static void copyInterfaceOut(CodeGenHelper &Builder, const Symbol &Sym, Constant *Private,
+                             Constant *Interface, Constant *Initializer) {
+  unsigned Qualifier = Sym.type.qualifier;
+  if (Qualifier != EvqPrimitiveShadingRate) {
+    Type *Ty = Private->getType()->getPointerElementType();
+    Builder.mEntryInsertPoint = Builder.createStore(
+        Initializer ? Initializer : Constant::getNullValue(Ty), Private, Builder.mEntryInsertPoint);
+  }
+
+  if (Qualifier == EvqFragOut && Builder.mAdvancedBlendInfo && !Builder.mAdvancedBlendDone &&
+      (Sym.location == 0 || Sym.location == NoLocation)) {
+    Builder.mAdvancedBlendDone = true;
+    generateAdvancedBlend(Builder, Private, *Builder.mAdvancedBlendInfo, Builder.mExitInsertPoint);
+  }
+
+  PrecisionKind Precision = getOutputPrecision(Builder, Sym);
+  LoadInst *Load = Builder.createLoad(Private, "", Builder.mExitInsertPoint);
+  Builder.mIREmitter.applyPrecision(Load, Precision);
+  Value *V = patchBuiltinOutput(Builder, Load, Qualifier);
+  Builder.mIREmitter.applyPrecision(Builder.createStore(V, Interface, Builder.mExitInsertPoint),
+                                    Precision);
+}
+
+void patchInterfaceVariable(CodeGenHelper &Builder, const Symbol &Sym, bool ReadOnly,
+                            Constant *Private, Constant *Interface, Constant *Initializer) {
+  if (Sym.dualSrcBlendingIndex)
+    Builder.getModule()->getOrInsertNamedMetadata(ModuleName::HasDualSrcBlending);
+
+  Type *Ty = Interface->getType()->getPointerElementType();
+  if (!Ty->isAggregateType()) {
+    if (ReadOnly || Sym.has(SymbolFlag::isSpecConstant))
+      copyInterfaceIn(Builder, Sym, Private, Interface);
+    else
+      copyInterfaceOut(Builder, Sym, Private, Interface, Initializer);
+    return;
+  }
+  uint64_t Members = Ty->isArrayTy() ? Ty->getArrayNumElements() : Ty->getStructNumElements();
+  for (uint64_t I = 0; I < Members; ++I) {
+    Constant *Indices[] = {Builder.mConstI32Zero, ConstantInt::get(Builder.mInt32Ty, I)};
+    auto Member = [&](Constant *Pointer) {
+      return ConstantExpr::getGetElementPtr(Pointer->getType()->getPointerElementType(), Pointer,
+                                            Indices);
+    };
+    patchInterfaceVariable(Builder, Sym, ReadOnly, Member(Private), Member(Interface),
+                           Initializer ? Initializer->getAggregateElement(I) : nullptr);
+  }
+}
+
+void preloadBarycentrics(CodeGenHelper &Builder, unsigned InterpolationKind, Instruction *Before) {
   // By the interpolation of a varying: center, centroid and sample, each also without perspective.
   static constexpr uint8_t Modes[] = {0, 0, 0, 2, 1, 3, 4, 5};
   unsigned Mode = InterpolationKind < array_lengthof(Modes) ? Modes[InterpolationKind] : 0;
-  Value *Coordinate = getBaryCoordinate(Mode, Before);
+  Value *Coordinate = getBaryCoordinate(Builder, Mode, Before);
   for (unsigned I = 0; I < 2; ++I)
-    markLastRegisterUse(createExtractElement(Coordinate, I, Before));
-  mBaryPreloaded = true;
+    markLastRegisterUse(Builder, Builder.createExtractElement(Coordinate, I, Before));
+  Builder.mBaryPreloaded = true;
 }
 
-const GL_SYMBOL *CodeGenHelper::findReferenceSymbolRecord(uint32_t Location) const {
-  if (!mPreviousStage)
+const GL_SYMBOL *findReferenceSymbolRecord(const CodeGenHelper &Builder, uint32_t Location) {
+  if (!Builder.mPreviousStage)
     return nullptr;
-  ArrayRef<GL_SYMBOL> Outputs = (*mPreviousStage)[SymbolKind::Output];
+  ArrayRef<GL_SYMBOL> Outputs = (*Builder.mPreviousStage)[SymbolKind::Output];
   auto *Found = find_if(Outputs, [&](const GL_SYMBOL &S) { return S.location == int(Location); });
   return Found == Outputs.end() ? nullptr : Found;
 }

@@ -11,10 +11,17 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/Interpolation.h"
 #include "Foundation/LocationField.h"
 #include "Foundation/ModuleNames.h"
+#include "Frontend/Builder/InterfaceCopies.h"
 #include "Frontend/Builder/MatrixFunctions.h"
+#include "Frontend/Builder/NamedConstants.h"
+#include "Frontend/Builder/OperandValues.h"
+#include "Frontend/Builder/StageVariables.h"
 #include "Frontend/Builder/Term.h"
+#include "Frontend/Builder/Types.h"
+#include "Frontend/Builder/Variables.h"
 #include "Symbols/DriverSymbols.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
 
@@ -29,17 +36,17 @@ namespace Intrinsic = zgpu::Intrinsic;
 //===----------------------------------------------------------------------===//
 
 /// Code that belongs in front of everything else goes before this instruction, in its order.
-Instruction *CodeGenHelper::getMainStart() {
-  if (!mMainStart) {
-    BasicBlock *Entry = getMainEntryBB();
+static Instruction *getMainStart(CodeGenHelper &Builder) {
+  if (!Builder.mMainStart) {
+    BasicBlock *Entry = Builder.mMainEntryBB;
     auto First = find_if(*Entry, [](const Instruction &I) { return !isa<AllocaInst>(I); });
-    mMainStart = createAlloca(mInt32Ty);
-    Entry->getInstList().insert(First, mMainStart);
+    Builder.mMainStart = Builder.createAlloca(Builder.mInt32Ty);
+    Entry->getInstList().insert(First, Builder.mMainStart);
   }
-  return mMainStart;
+  return Builder.mMainStart;
 }
 
-Value *CodeGenHelper::getBaryCoordinate(unsigned Mode, Instruction *Before) {
+Value *getBaryCoordinate(CodeGenHelper &Builder, unsigned Mode, Instruction *Before) {
   static constexpr struct {
     StringLiteral Name;
     uint32_t Semantic;
@@ -51,56 +58,58 @@ Value *CodeGenHelper::getBaryCoordinate(unsigned Mode, Instruction *Before) {
                {"__tessaly_BARY_Coordinate_sample_non_persp", 14}};
   if (Mode >= array_lengthof(Modes))
     Mode = 0;
-  if (mBaryCoordinates[Mode])
-    return mBaryCoordinates[Mode];
+  if (Builder.mBaryCoordinates[Mode])
+    return Builder.mBaryCoordinates[Mode];
   const auto &[Name, Semantic] = Modes[Mode];
   constexpr unsigned ModeShift = 53;
   constexpr uint32_t TwoFloats = 0xC0023;
-  GlobalVariable *GV = getOrInsertSymbolGlobal(Name, false, FixedVectorType::get(mFloat32Ty, 2),
-                                               zgpu::LGT_SPECIAL_INPUT, nullptr, true);
-  mModuleUpdater->addSymbolInfo(getModule(), GV, uint64_t(Mode) << ModeShift,
-                                TwoFloats | Semantic << 8, 2, zgpu::LGT_SPECIAL_INPUT);
-  LLVMOperand Coordinate = mModuleUpdater->createAddressOperand(GV, 2, Before);
-  createComponentMap(Coordinate, Before);
+  GlobalVariable *GV =
+      getOrInsertSymbolGlobal(Builder, Name, false, FixedVectorType::get(Builder.mFloat32Ty, 2),
+                              zgpu::LGT_SPECIAL_INPUT, nullptr, true);
+  Builder.getModuleUpdater().addSymbolInfo(Builder.getModule(), GV, uint64_t(Mode) << ModeShift,
+                                           TwoFloats | Semantic << 8, 2, zgpu::LGT_SPECIAL_INPUT);
+  LLVMOperand Coordinate = Builder.getModuleUpdater().createAddressOperand(GV, 2, Before);
+  createComponentMap(Builder, Coordinate, Before);
   // Other functions than `main` find them here.
-  mBaryComponents[Mode][0] = declareFloatGlobal((Name + "_i").str());
-  mBaryComponents[Mode][1] = declareFloatGlobal((Name + "_j").str());
+  Builder.mBaryComponents[Mode][0] = declareFloatGlobal(Builder, (Name + "_i").str());
+  Builder.mBaryComponents[Mode][1] = declareFloatGlobal(Builder, (Name + "_j").str());
   for (unsigned I = 0; I < 2; ++I)
-    createStore(Coordinate.mValues[I], mBaryComponents[Mode][I], Before);
-  mBaryCoordinates[Mode] = Coordinate.mMap;
+    Builder.createStore(Coordinate.mValues[I], Builder.mBaryComponents[Mode][I], Before);
+  Builder.mBaryCoordinates[Mode] = Coordinate.mMap;
   return Coordinate.mMap;
 }
 
 /// The nine values that tell how the coordinates change, computed when `main` begins.
-LLVMOperand CodeGenHelper::loadBaryDerivatives(bool HasPerspective) {
-  static constexpr StringLiteral Parts[NumBaryDerivatives] = {
+static LLVMOperand loadBaryDerivatives(CodeGenHelper &Builder, bool HasPerspective) {
+  static constexpr StringLiteral Parts[InterpolationState::NumBaryDerivatives] = {
       "i_slope_dx", "j_slope_dx", "w_slope_dx", "i_slope_dy", "j_slope_dy",
       "w_slope_dy", "i_over_w",   "j_over_w",   "one_over_w"};
-  auto &Globals = mBaryDerivatives[HasPerspective];
+  auto &Globals = Builder.mBaryDerivatives[HasPerspective];
   if (!Globals[0]) {
-    Instruction *Start = getMainStart();
+    Instruction *Start = getMainStart(Builder);
     unsigned Mode = !HasPerspective;
-    Value *Center = getBaryCoordinate(Mode, Start), *W = mConstF32Zero;
+    Value *Center = getBaryCoordinate(Builder, Mode, Start), *W = Builder.mConstF32Zero;
     if (HasPerspective) {
       constexpr uint64_t AtPoint = 2ull << zgpu::LocationField::Interpolation;
       constexpr uint32_t CenterW = 0x4B504;
-      W = createCast(Instruction::BitCast, readHiddenInput("vCenterW", AtPoint, CenterW, Start),
-                     mFloat32Ty, 0, "", Start);
+      W = Builder.createCast(Instruction::BitCast,
+                             readHiddenInput(Builder, "vCenterW", AtPoint, CenterW, Start),
+                             Builder.mFloat32Ty, 0, "", Start);
     }
-    Value *Derivatives = callIntrinsic(Intrinsic::zgpu_setup_bary_derivatives, {},
-                                       {W, createExtractElement(Center, 0, Start),
-                                        createExtractElement(Center, 1, Start),
-                                        ConstantInt::get(mInt1Ty, HasPerspective)},
-                                       Start);
-    for (unsigned I = 0; I < NumBaryDerivatives; ++I) {
+    Value *Derivatives = Builder.callIntrinsic(Intrinsic::zgpu_setup_bary_derivatives, {},
+                                               {W, Builder.createExtractElement(Center, 0, Start),
+                                                Builder.createExtractElement(Center, 1, Start),
+                                                ConstantInt::get(Builder.mInt1Ty, HasPerspective)},
+                                               Start);
+    for (unsigned I = 0; I < InterpolationState::NumBaryDerivatives; ++I) {
       Globals[I] = declareFloatGlobal(
-          (Twine("$setupBary") + (HasPerspective ? "P_" : "N_") + Parts[I]).str());
-      createStore(createExtractValue(Derivatives, I, "", Start), Globals[I], Start);
+          Builder, (Twine("$setupBary") + (HasPerspective ? "P_" : "N_") + Parts[I]).str());
+      Builder.createStore(Builder.createExtractValue(Derivatives, I, "", Start), Globals[I], Start);
     }
   }
   LLVMOperand Record;
-  for (unsigned I = 0; I < NumBaryDerivatives; ++I)
-    Record.set(I, createLoad(Globals[I]));
+  for (unsigned I = 0; I < InterpolationState::NumBaryDerivatives; ++I)
+    Record.set(I, Builder.createLoad(Globals[I]));
   return Record;
 }
 
@@ -122,104 +131,112 @@ static Value *rebaseAddressOnNull(CodeGenHelper &Builder, Value *Address, Global
 
 /// The number of an input's first component among all inputs. The input is entered in List, so that
 /// the linker keeps it.
-Value *CodeGenHelper::getInputLocation(Value *Address, StringRef List) {
+Value *getInputLocation(CodeGenHelper &Builder, Value *Address, StringRef List) {
   GlobalVariable *GV;
-  Value *Offset =
-      createCast(Instruction::PtrToInt, rebaseAddressOnNull(*this, Address, GV), mInt32Ty);
+  Value *Offset = Builder.createCast(Instruction::PtrToInt,
+                                     rebaseAddressOnNull(Builder, Address, GV), Builder.mInt32Ty);
   Type *PlaceTy =
-      Address->getType()->getPointerElementType()->getPointerTo(getNamedAddressSpace(GV));
-  Value *Place = createCast(Instruction::IntToPtr, Offset, PlaceTy);
+      Address->getType()->getPointerElementType()->getPointerTo(getNamedAddressSpace(Builder, GV));
+  Value *Place = Builder.createCast(Instruction::IntToPtr, Offset, PlaceTy);
   constexpr unsigned LocationOfInput = 8;
-  Value *Location =
-      callIntrinsic(Intrinsic::zgpu_get_sym_loc_by_enum, {mInt32Ty, PlaceTy, mInt32Ty},
-                    {Place, mConstI32Zero, ConstantInt::get(mInt32Ty, LocationOfInput)});
-  getModule()->getOrInsertNamedMetadata(List)->addOperand(
-      MDNode::get(getContext(), ValueAsMetadata::get(GV)));
+  Value *Location = Builder.callIntrinsic(
+      Intrinsic::zgpu_get_sym_loc_by_enum, {Builder.mInt32Ty, PlaceTy, Builder.mInt32Ty},
+      {Place, Builder.mConstI32Zero, ConstantInt::get(Builder.mInt32Ty, LocationOfInput)});
+  Builder.getModule()->getOrInsertNamedMetadata(List)->addOperand(
+      MDNode::get(Builder.getContext(), ValueAsMetadata::get(GV)));
   return Location;
 }
 
-Operand *CodeGenHelper::interpolateInputAt(Operand *Interpolant, Value *Coordinate,
-                                           unsigned Interpolation) {
+static Operand *interpolateInputAt(CodeGenHelper &Builder, Operand *Interpolant, Value *Coordinate,
+                                   unsigned Interpolation) {
   Value *Variable = Interpolant->getAddress(), *Chosen = nullptr;
   assert(Variable && "an interpolant is an input of the shader");
-  splitVectorElementAddress(Interpolant->getAddress(), Variable, Chosen);
-  Term Location(*this, getInputLocation(Variable, zgpu::ModuleName::SymbolsInterpolateAt));
-  Value *Mode = ConstantInt::get(mInt32Ty, getBaryModeOfInterpolation(Interpolation));
-  Type *Ty = getScalarType(Interpolant->getTypeFlags());
+  splitVectorElementAddress(Builder, Interpolant->getAddress(), Variable, Chosen);
+  Term Location(Builder,
+                getInputLocation(Builder, Variable, zgpu::ModuleName::SymbolsInterpolateAt));
+  Value *Mode = ConstantInt::get(Builder.mInt32Ty, getBaryModeOfInterpolation(Interpolation));
+  Type *Ty = getScalarType(Builder, Interpolant->getTypeFlags());
   LLVMOperand Result;
   for (int I = 0, Count = Chosen ? 1 : Interpolant->getSize(); I < Count; ++I) {
     if (!Chosen && Interpolant->mSwizzle[I] == NoComponent)
       break;
-    Value *Component = Chosen ? Chosen : ConstantInt::get(mInt32Ty, Interpolant->mSwizzle[I]);
-    CallInst *Part =
-        callIntrinsic(Intrinsic::zgpu_interp, mFloat32Ty,
-                      {Mode, Location + Term(*this, Component), mConstI32Two, Coordinate});
-    Part->setMetadata("origin_from_interpolateAt",
-                      MDNode::get(getContext(), ConstantAsMetadata::get(mConstI32One)));
-    Result.set(I, Term(*this, Part).toFloat(Ty));
+    Value *Component =
+        Chosen ? Chosen : ConstantInt::get(Builder.mInt32Ty, Interpolant->mSwizzle[I]);
+    CallInst *Part = Builder.callIntrinsic(
+        Intrinsic::zgpu_interp, Builder.mFloat32Ty,
+        {Mode, Location + Term(Builder, Component), Builder.mConstI32Two, Coordinate});
+    Part->setMetadata(
+        "origin_from_interpolateAt",
+        MDNode::get(Builder.getContext(), ConstantAsMetadata::get(Builder.mConstI32One)));
+    Result.set(I, Term(Builder, Part).toFloat(Ty));
   }
-  return createOperand(Result, Interpolant->getTypeFlags());
+  return Builder.createOperand(Result, Interpolant->getTypeFlags());
 }
 
 /// Interpolation codes: the next one means the centroid.
 static unsigned getInterpolation(bool HasPerspective) { return HasPerspective ? 2 : 4; }
 
-Operand *CodeGenHelper::generateInterpolateAtCentroid(Operand *Interpolant) {
+Operand *generateInterpolateAtCentroid(CodeGenHelper &Builder, Operand *Interpolant) {
   const Symbol *Sym = Interpolant->mSymbol;
   assert(Sym && "symbol is expected");
   if (Sym->has(SymbolFlag::isFlat | SymbolFlag::isCentroid))
-    return createOperand(getOperandValue(Interpolant), Interpolant->getTypeFlags());
+    return Builder.createOperand(Builder.getOperandValue(Interpolant), Interpolant->getTypeFlags());
   bool HasPerspective = !Sym->has(SymbolFlag::isNoPerspective);
   unsigned Mode = HasPerspective ? 2 : 3;
-  getBaryCoordinate(Mode, getMainStart());
-  Value *Parts[] = {createLoad(mBaryComponents[Mode][0]), createLoad(mBaryComponents[Mode][1])};
-  return interpolateInputAt(Interpolant, packComponents(Parts),
+  getBaryCoordinate(Builder, Mode, getMainStart(Builder));
+  Value *Parts[] = {Builder.createLoad(Builder.mBaryComponents[Mode][0]),
+                    Builder.createLoad(Builder.mBaryComponents[Mode][1])};
+  return interpolateInputAt(Builder, Interpolant, packComponents(Builder, Parts),
                             getInterpolation(HasPerspective) + 1);
 }
 
-Operand *CodeGenHelper::generateInterpolateAtSampleOffset(Operand *Interpolant,
-                                                          Operand *SampleOrOffset,
-                                                          unsigned Operator) {
+Operand *generateInterpolateAtSampleOffset(CodeGenHelper &Builder, Operand *Interpolant,
+                                           Operand *SampleOrOffset, unsigned Operator) {
   const Symbol *Sym = Interpolant->mSymbol;
   assert(Sym && "symbol is expected");
   if (Sym->has(SymbolFlag::isFlat))
-    return createOperand(getOperandValue(Interpolant), Interpolant->getTypeFlags());
+    return Builder.createOperand(Builder.getOperandValue(Interpolant), Interpolant->getTypeFlags());
 
-  LLVMOperand Position = getOperandValue(SampleOrOffset);
+  LLVMOperand Position = Builder.getOperandValue(SampleOrOffset);
   if (Operator == EOpInterpolateAtSample) {
-    Value *Sample =
-        createImplicitCast(Position.mValues[0], mInt32Ty, !SampleOrOffset->isUint(), true);
-    Value *Place = callIntrinsic(Intrinsic::zgpu_rgetpos, {}, Sample);
+    Value *Sample = Builder.createImplicitCast(Position.mValues[0], Builder.mInt32Ty,
+                                               !SampleOrOffset->isUint(), true);
+    Value *Place = Builder.callIntrinsic(Intrinsic::zgpu_rgetpos, {}, Sample);
     LLVMOperand Pixel;
     for (unsigned I = 0; I < 2; ++I)
-      Pixel.set(I, createCast(Instruction::FPExt, createExtractElement(Place, I), mFloat32Ty));
-    Symbol *Rotation =
-        getOrCreateNamedConstantSymbol(0, SymbolType(ST_MAT2, EvpqHigh, false, EvqUniform, 0));
-    Position = getOperandValue(generateVectorTimesMatrix(
-        *this, createOperand(Pixel, 0), loadRotationMatrixConstant(Rotation, true)));
+      Pixel.set(I, Builder.createCast(Instruction::FPExt, Builder.createExtractElement(Place, I),
+                                      Builder.mFloat32Ty));
+    Symbol *Rotation = getOrCreateNamedConstantSymbol(
+        Builder, 0, SymbolType(ST_MAT2, EvpqHigh, false, EvqUniform, 0));
+    Position = Builder.getOperandValue(
+        generateVectorTimesMatrix(Builder, Builder.createOperand(Pixel, 0),
+                                  loadRotationMatrixConstant(Builder, Rotation, true)));
   }
-  Term X = Term(*this, Position.mValues[0]).toFloat(mFloat32Ty);
-  Term Y = Term(*this, Position.mValues[1]).toFloat(mFloat32Ty);
-  if (turnsDerivatives()) {
+  Term X = Term(Builder, Position.mValues[0]).toFloat(Builder.mFloat32Ty);
+  Term Y = Term(Builder, Position.mValues[1]).toFloat(Builder.mFloat32Ty);
+  if (turnsDerivatives(Builder)) {
     constexpr unsigned VerticalFlip = 39;
     Symbol *Flip = getOrCreateNamedConstantSymbol(
-        VerticalFlip, SymbolType(ST_SCALAR, EvpqHigh, false, EvqUniform, 0));
-    Y = Y * Term(*this, getOperandValue(declareFloatConstantOne(Flip)).mValues[0]);
+        Builder, VerticalFlip, SymbolType(ST_SCALAR, EvpqHigh, false, EvqUniform, 0));
+    Y = Y *
+        Term(Builder, Builder.getOperandValue(declareFloatConstantOne(Builder, Flip)).mValues[0]);
   }
 
   bool HasPerspective = !Sym->has(SymbolFlag::isNoPerspective);
-  LLVMOperand D = loadBaryDerivatives(HasPerspective);
+  LLVMOperand D = loadBaryDerivatives(Builder, HasPerspective);
   SmallVector<Value *, 12> Args(D.mValues, D.mValues + 6);
   Args.append({X, Y});
   if (HasPerspective)
-    Args.append(D.mValues + 6, D.mValues + NumBaryDerivatives);
+    Args.append(D.mValues + 6, D.mValues + InterpolationState::NumBaryDerivatives);
   else
-    Args.append(
-        {createLoad(mBaryComponents[1][0]), createLoad(mBaryComponents[1][1]), mConstF32Zero});
-  Args.push_back(ConstantInt::get(mInt1Ty, HasPerspective));
-  Value *Coordinate = callIntrinsic(Intrinsic::zgpu_calc_offset_bary_coords, {}, Args);
-  Value *Parts[] = {createExtractValue(Coordinate, 0), createExtractValue(Coordinate, 1)};
-  return interpolateInputAt(Interpolant, packComponents(Parts), getInterpolation(HasPerspective));
+    Args.append({Builder.createLoad(Builder.mBaryComponents[1][0]),
+                 Builder.createLoad(Builder.mBaryComponents[1][1]), Builder.mConstF32Zero});
+  Args.push_back(ConstantInt::get(Builder.mInt1Ty, HasPerspective));
+  Value *Coordinate = Builder.callIntrinsic(Intrinsic::zgpu_calc_offset_bary_coords, {}, Args);
+  Value *Parts[] = {Builder.createExtractValue(Coordinate, 0),
+                    Builder.createExtractValue(Coordinate, 1)};
+  return interpolateInputAt(Builder, Interpolant, packComponents(Builder, Parts),
+                            getInterpolation(HasPerspective));
 }
 
 } // namespace zcc

@@ -1,53 +1,57 @@
 //===- Kill.cpp - Fragments that end early -----------------------------------===//
 
+#include "Frontend/Builder/Kill.h"
 #include "Foundation/Intrinsics.h"
-#include "Frontend/Builder/CodeGenHelper.h"
+#include "Frontend/Builder/InterfaceCopies.h"
 
 using namespace llvm;
 using namespace zgpu;
 
 namespace zcc {
 
-CallInst *CodeGenHelper::generateKill(Value *Condition) {
-  return callIntrinsic(zgpu::Intrinsic::zgpu_kill, {}, Condition);
+CallInst *generateKill(CodeGenHelper &Builder, Value *Condition) {
+  return Builder.callIntrinsic(zgpu::Intrinsic::zgpu_kill, {}, Condition);
 }
 
-void CodeGenHelper::generateDiscard() {
-  mDiscardOutsideMain |= !mInMainFunction;
-  generateKill(ConstantInt::getTrue(getContext()));
+void generateDiscard(CodeGenHelper &Builder) {
+  Builder.mDiscardOutsideMain |= !Builder.mInMainFunction;
+  generateKill(Builder, ConstantInt::getTrue(Builder.getContext()));
 }
 
-CallInst *CodeGenHelper::generateDemote(Value *HelperFlag) {
-  mHasDemote = true;
-  createStore(ConstantInt::getTrue(getContext()), HelperFlag);
-  return callIntrinsic(zgpu::Intrinsic::zgpu_demote_to_helper_invocation, {}, {});
+CallInst *generateDemote(CodeGenHelper &Builder, Value *HelperFlag) {
+  Builder.mHasDemote = true;
+  Builder.createStore(ConstantInt::getTrue(Builder.getContext()), HelperFlag);
+  return Builder.callIntrinsic(zgpu::Intrinsic::zgpu_demote_to_helper_invocation, {}, {});
 }
 
-CallInst *CodeGenHelper::generateTerminateInvocation() {
-  mHasTerminate = true;
-  return callIntrinsic(zgpu::Intrinsic::zgpu_terminate_invocation, {}, {});
+CallInst *generateTerminateInvocation(CodeGenHelper &Builder) {
+  Builder.mHasTerminate = true;
+  return Builder.callIntrinsic(zgpu::Intrinsic::zgpu_terminate_invocation, {}, {});
 }
 
 //===----------------------------------------------------------------------===//
 // Kills that wait for the end of the shader
 //===----------------------------------------------------------------------===//
 
-void CodeGenHelper::initKillFlags() {
-  if (mGlobalKill)
-    createStore(ConstantInt::getFalse(getContext()), mGlobalKill, getFirstNonAllocaInstruction());
+void initKillFlags(CodeGenHelper &Builder) {
+  if (Builder.mGlobalKill)
+    Builder.createStore(ConstantInt::getFalse(Builder.getContext()), Builder.mGlobalKill,
+                        getFirstNonAllocaInstruction(Builder));
 }
 
-void CodeGenHelper::emitGlobalKill() {
-  if (!mGlobalKill)
+void emitGlobalKill(CodeGenHelper &Builder) {
+  if (!Builder.mGlobalKill)
     return;
-  if (mDiscardOutsideMain || mHasReturned) {
-    callIntrinsic(zgpu::Intrinsic::zgpu_kill, {}, createLoad(mGlobalKill, "", mExitInsertPoint),
-                  mExitInsertPoint);
+  if (Builder.mDiscardOutsideMain || Builder.mHasReturned) {
+    Builder.callIntrinsic(zgpu::Intrinsic::zgpu_kill, {},
+                          Builder.createLoad(Builder.mGlobalKill, "", Builder.mExitInsertPoint),
+                          Builder.mExitInsertPoint);
     return;
   }
-  for (BasicBlock *Block : mKillBlocks) {
+  for (BasicBlock *Block : Builder.mKillBlocks) {
     Instruction *First = &*Block->getFirstInsertionPt();
-    callIntrinsic(zgpu::Intrinsic::zgpu_kill, {}, createLoad(mGlobalKill, "", First), First);
+    Builder.callIntrinsic(zgpu::Intrinsic::zgpu_kill, {},
+                          Builder.createLoad(Builder.mGlobalKill, "", First), First);
   }
 }
 

@@ -6,7 +6,9 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Frontend/Builder/CodeGenHelper.h"
+#include "Frontend/Builder/Addresses.h"
+#include "Frontend/Builder/Indexing.h"
+#include "Frontend/Builder/OperandValues.h"
 
 using namespace llvm;
 
@@ -19,16 +21,16 @@ static bool isInvariant(const Operand *O) {
   return O->mSymbol && O->mSymbol->has(SymbolFlag::isInvariant);
 }
 
-void CodeGenHelper::getMatrixComponents(Operand *Matrix, MatrixElements &Elements,
-                                        Instruction *Before) {
+void getMatrixComponents(CodeGenHelper &Builder, Operand *Matrix, MatrixElements &Elements,
+                         Instruction *Before) {
   const LLVMOperand &Record = *Matrix->getLLVMOperand();
   unsigned Rows = Record.mRowSize, Columns = Record.mColSize;
   assert(Rows * Columns <= MaxComponents && "a matrix has at most 16 components");
   auto SplitColumn = [&](unsigned C, Value *Column) {
     assert(Column && "VecVal cannot be Null");
     for (unsigned R = 0; R < Rows; ++R)
-      Elements[C * Rows + R] =
-          convertLoadedScalar(Matrix, createExtractElement(Column, R, Before), Before);
+      Elements[C * Rows + R] = convertLoadedScalar(
+          Builder, Matrix, Builder.createExtractElement(Column, R, Before), Before);
   };
 
   Value *Address = Record.mAddrPointer;
@@ -40,7 +42,8 @@ void CodeGenHelper::getMatrixComponents(Operand *Matrix, MatrixElements &Element
     bool AreColumns = !Address && unsigned(Record.mSize) == Columns && Columns > 1;
     Value *Aggregate = Address ? Address : Record.mValues[0];
     for (unsigned C = 0; C < Columns; ++C)
-      SplitColumn(C, AreColumns ? Record.mValues[C] : createExtractValue(Aggregate, C, "", Before));
+      SplitColumn(C, AreColumns ? Record.mValues[C]
+                                : Builder.createExtractValue(Aggregate, C, "", Before));
     return;
   }
 
@@ -49,11 +52,11 @@ void CodeGenHelper::getMatrixComponents(Operand *Matrix, MatrixElements &Element
   if (Ty && Ty->matrixLayout == MatrixLayout::RowMajor && Ty->isMatrix()) {
     for (unsigned C = 0; C < Columns; ++C)
       for (unsigned R = 0; R < Rows; ++R)
-        Elements[C * Rows + R] =
-            convertLoadedScalar(Matrix,
-                                createIndexedLoad(Address, Ty->getMatrixElementOffset(C, R),
-                                                  nullptr, Precise, Invariant, Before),
-                                Before);
+        Elements[C * Rows + R] = convertLoadedScalar(
+            Builder, Matrix,
+            createIndexedLoad(Builder, Address, Ty->getMatrixElementOffset(C, R), nullptr, Precise,
+                              Invariant, Before),
+            Before);
     return;
   }
   bool IsPadded = Ty && (Ty->blockLayout == BlockLayout::Std140 ||
@@ -62,16 +65,17 @@ void CodeGenHelper::getMatrixComponents(Operand *Matrix, MatrixElements &Element
   for (unsigned C = 0; C < Columns; ++C) {
     Value *Column;
     if (IsPadded) {
-      Column = createOffsetAddress(Address, C * PaddedColumn, -1, Precise, Invariant, Before);
+      Column =
+          createOffsetAddress(Builder, Address, C * PaddedColumn, -1, Precise, Invariant, Before);
     } else {
-      Column = extractElementAt(Address, C, Before);
-      setPreciseInvariant(Column, Precise, Invariant);
+      Column = Builder.extractElementAt(Address, C, Before);
+      Builder.setPreciseInvariant(Column, Precise, Invariant);
     }
-    SplitColumn(C, createLoad(Column, "", Before));
+    SplitColumn(C, Builder.createLoad(Column, "", Before));
   }
 }
 
-LLVMOperand CodeGenHelper::getMatrixRecord(Value *Address) {
+LLVMOperand getMatrixRecord(Value *Address) {
   Type *Ty = Address->getType()->getPointerElementType();
   LLVMOperand Result = LLVMOperand::atAddress(Address);
   Result.mRowSize = cast<FixedVectorType>(Ty->getArrayElementType())->getNumElements();
@@ -79,19 +83,22 @@ LLVMOperand CodeGenHelper::getMatrixRecord(Value *Address) {
   return Result;
 }
 
-LLVMOperand CodeGenHelper::createArrayElementRecord(Operand *Array, int Index, bool IsMatrix) {
+LLVMOperand createArrayElementRecord(CodeGenHelper &Builder, Operand *Array, int Index,
+                                     bool IsMatrix) {
   const LLVMOperand &Source = *Array->getLLVMOperand();
-  Value *IndexValue = Index < 0 ? Source.mIndexInst : ConstantInt::get(mInt32Ty, Index);
+  Value *IndexValue = Index < 0 ? Source.mIndexInst : ConstantInt::get(Builder.mInt32Ty, Index);
   assert(IndexValue && "Array index is missing!");
   Value *Base = Source.mAddrPointer, *Element;
   if (Base->getType()->isPointerTy()) {
     Type *Ty = Base->getType()->getPointerElementType();
-    Element = Ty->isArrayTy() ? createExtractElementDynamic(Base, IndexValue)
-                              : insertInstruction(GetElementPtrInst::Create(Ty, Base, IndexValue));
+    Element = Ty->isArrayTy()
+                  ? Builder.createExtractElementDynamic(Base, IndexValue)
+                  : Builder.insertInstruction(GetElementPtrInst::Create(Ty, Base, IndexValue));
   } else {
-    Element = createExtractValue(Base, unsigned(cast<ConstantInt>(IndexValue)->getZExtValue()));
+    Element =
+        Builder.createExtractValue(Base, unsigned(cast<ConstantInt>(IndexValue)->getZExtValue()));
   }
-  markNamedPointerPrecise(Element, isPrecise(Array), isInvariant(Array));
+  markNamedPointerPrecise(Builder, Element, isPrecise(Array), isInvariant(Array));
 
   IsMatrix |= Array->mSymbol && Array->mSymbol->type.isMatrix();
   Type *Ty =
@@ -103,7 +110,7 @@ LLVMOperand CodeGenHelper::createArrayElementRecord(Operand *Array, int Index, b
   return Result;
 }
 
-Operand *CodeGenHelper::createVectorElementOperand(Operand *O, unsigned Index) {
+Operand *createVectorElementOperand(CodeGenHelper &Builder, Operand *O, unsigned Index) {
   const LLVMOperand &Source = *O->getLLVMOperand();
   Type *Ty = Source.mAddrPointer->getType()->getPointerElementType();
   LLVMOperand Record;
@@ -112,11 +119,11 @@ Operand *CodeGenHelper::createVectorElementOperand(Operand *O, unsigned Index) {
     Record = LLVMOperand::atAddress(Source.mAddrPointer);
     Record.mSize = std::min(Vector->getNumElements(), MaxComponents);
   } else if (Ty->isArrayTy()) {
-    Record = LLVMOperand::atAddress(extractElementAt(Source.mAddrPointer, Index));
+    Record = LLVMOperand::atAddress(Builder.extractElementAt(Source.mAddrPointer, Index));
     if (Ty->getArrayElementType()->isVectorTy())
       Record.mSize = std::min(Source.mRowSize, MaxComponents);
   }
-  Operand *Element = createOperandWithWidth(Record, O->getWidth(), O->isInt(), O->isUint());
+  Operand *Element = Builder.createOperandWithWidth(Record, O->getWidth(), O->isInt(), O->isUint());
   Element->mSymbol = O->mSymbol;
   Element->setSwizzle(O->mSwizzle);
   return Element;

@@ -6,6 +6,8 @@
 //===----------------------------------------------------------------------===//
 
 #include "Frontend/Builder/MatrixFunctions.h"
+#include "Frontend/Builder/OperandValues.h"
+#include "Frontend/Builder/Operations.h"
 #include "Frontend/Builder/Term.h"
 
 using namespace llvm;
@@ -21,18 +23,18 @@ Operand *buildMatrix(CodeGenHelper &Builder, unsigned Columns, unsigned Rows, in
   for (unsigned C = 0; C < Columns; ++C)
     for (unsigned R = 0; R < Rows; ++R)
       Elements[C][R] = Compute(C, R);
-  return Builder.createMatrixOperand(Elements, Columns, Rows, Width);
+  return createMatrixOperand(Builder, Elements, Columns, Rows, Width);
 }
 
 Operand *generateTranspose(CodeGenHelper &Builder, Operand *Matrix) {
-  LLVMOperand M = Builder.loadMatrixIntoRecord(Matrix);
+  LLVMOperand M = loadMatrixIntoRecord(Builder, Matrix);
   return buildMatrix(Builder, M.mRowSize, M.mColSize, Matrix->getWidth(),
                      [&](unsigned C, unsigned R) { return M.mValues[R * M.mRowSize + C]; });
 }
 
 Operand *generateOuterProduct(CodeGenHelper &Builder, Operand *A, Operand *B) {
   LLVMOperand X, Y;
-  int Width = Builder.getBinaryOperandValues(A, B, X, Y);
+  int Width = getBinaryOperandValues(Builder, A, B, X, Y);
   return buildMatrix(Builder, Y.mSize, X.mSize, Width, [&](unsigned C, unsigned R) {
     return Builder.createBinaryOp(Instruction::FMul, X.mValues[R], Y.mValues[C]);
   });
@@ -43,7 +45,7 @@ Operand *generateMatrixTimesScalar(CodeGenHelper &Builder, Operand *A, Operand *
   if (B->has(OperandFlag::Matrix | OperandFlag::VectorForm))
     std::swap(Matrix, Scalar);
   if (!Matrix->has(OperandFlag::VectorForm))
-    return Builder.generateBinaryOperator(Matrix, Scalar, EOpMul);
+    return generateBinaryOperator(Builder, Matrix, Scalar, EOpMul);
   Value *Vector = Matrix->getLLVMOperand()->mMap;
   Value *Factor = Builder.getOperandValue(Scalar).mValues[0];
   unsigned Count = cast<FixedVectorType>(Vector->getType())->getNumElements();
@@ -51,9 +53,9 @@ Operand *generateMatrixTimesScalar(CodeGenHelper &Builder, Operand *A, Operand *
   for (unsigned I = 0; I < Count; ++I)
     Factors = Builder.insertElementAt(Factors, Factor, I);
   Operand *Result = Builder.createOperandWithWidth(
-      Builder.combineVectors(Factor->getType()->isFloatingPointTy() ? Instruction::FMul
-                                                                    : Instruction::Mul,
-                             Vector, Factors),
+      combineVectors(Builder,
+                     Factor->getType()->isFloatingPointTy() ? Instruction::FMul : Instruction::Mul,
+                     Vector, Factors),
       Matrix->getWidth(), Matrix->isInt(), Matrix->isUint());
   Result->set(OperandFlag::VectorForm);
   return Result;
@@ -63,13 +65,13 @@ Operand *generateMatrixCompMult(CodeGenHelper &Builder, Operand *A, Operand *B) 
   assert(A->getLLVMOperand()->mColSize == B->getLLVMOperand()->mColSize &&
          A->getLLVMOperand()->mRowSize == B->getLLVMOperand()->mRowSize &&
          "two objects of matrix multiply have mismatch sizes!");
-  return Builder.generateBinaryOperator(A, B, EOpMul);
+  return generateBinaryOperator(Builder, A, B, EOpMul);
 }
 
 Operand *generateMatrixTimesMatrix(CodeGenHelper &Builder, Operand *A, Operand *B) {
   assert(!A->isInteger() && !B->isInteger() && "matrix cannot have int types");
   LLVMOperand X, Y;
-  int Width = Builder.getBinaryOperandValues(A, B, X, Y);
+  int Width = getBinaryOperandValues(Builder, A, B, X, Y);
   assert(X.mColSize == Y.mRowSize && "two objects of matrix multiply have mismatch sizes!");
   return buildMatrix(Builder, Y.mColSize, X.mRowSize, Width,
                      [&](unsigned C, unsigned R) -> Value * {
@@ -128,7 +130,7 @@ static Term getDeterminant(const PairMinors &First, const PairMinors &Second) {
 }
 
 Operand *generateDeterminant(CodeGenHelper &Builder, Operand *Matrix) {
-  LLVMOperand Record = Builder.loadMatrixIntoRecord(Matrix);
+  LLVMOperand Record = loadMatrixIntoRecord(Builder, Matrix);
   assert(Record.mRowSize == Record.mColSize && "Invalid determinant matrix size");
   SquareMatrix M{Builder, Record};
   Value *Result;
@@ -150,7 +152,7 @@ Operand *generateDeterminant(CodeGenHelper &Builder, Operand *Matrix) {
 }
 
 Operand *generateInverse2x2(CodeGenHelper &Builder, Operand *Matrix) {
-  LLVMOperand Record = Builder.loadMatrixIntoRecord(Matrix);
+  LLVMOperand Record = loadMatrixIntoRecord(Builder, Matrix);
   assert(Record.mRowSize == 2 && Record.mColSize == 2 && "matrix column/row size is not two!");
   SquareMatrix M{Builder, Record};
   Term Factor = M.getMinor(0, 1, 0, 1).reciprocal();
@@ -160,7 +162,7 @@ Operand *generateInverse2x2(CodeGenHelper &Builder, Operand *Matrix) {
 }
 
 Operand *generateInverse3x3(CodeGenHelper &Builder, Operand *Matrix) {
-  LLVMOperand Record = Builder.loadMatrixIntoRecord(Matrix);
+  LLVMOperand Record = loadMatrixIntoRecord(Builder, Matrix);
   assert(Record.mRowSize == 3 && Record.mColSize == 3 && "matrix column/row size is not three!");
   SquareMatrix M{Builder, Record};
   // Going around the rows and columns gives each minor its sign.
@@ -176,7 +178,7 @@ Operand *generateInverse3x3(CodeGenHelper &Builder, Operand *Matrix) {
 }
 
 Operand *generateInverse4x4(CodeGenHelper &Builder, Operand *Matrix) {
-  LLVMOperand Record = Builder.loadMatrixIntoRecord(Matrix);
+  LLVMOperand Record = loadMatrixIntoRecord(Builder, Matrix);
   assert(Record.mRowSize == 4 && Record.mColSize == 4 && "matrix column/row size is not four!");
   SquareMatrix M{Builder, Record};
   PairMinors Upper(M, 0, 1), Lower(M, 2, 3);

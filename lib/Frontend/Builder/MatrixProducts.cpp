@@ -6,8 +6,10 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/Intrinsics.h"
-#include "Frontend/Builder/CodeGenHelper.h"
+#include "Frontend/Builder/Conversions.h"
 #include "Frontend/Builder/MatrixFunctions.h"
+#include "Frontend/Builder/OperandValues.h"
+#include "Frontend/Builder/Operations.h"
 
 using namespace llvm;
 
@@ -18,22 +20,21 @@ static int prepareMatrixVectorOperands(CodeGenHelper &Builder, Operand *Matrix, 
                                        LLVMOperand &Elements, LLVMOperand &Components,
                                        Instruction *Before = nullptr) {
   assert(!Matrix->isInteger() && "matrix cannot have int types");
-  Elements = Builder.loadMatrixIntoRecord(Matrix, Before);
+  Elements = loadMatrixIntoRecord(Builder, Matrix, Before);
   Components = Builder.getOperandValue(Vector);
   if (Vector->isInteger())
-    Builder.convertRecord(Components, Vector->is16Bit() ? Builder.mFloat16Ty : Builder.mFloat32Ty,
-                          Vector->isInt(), true);
+    convertRecord(Builder, Components, Vector->is16Bit() ? Builder.mFloat16Ty : Builder.mFloat32Ty,
+                  Vector->isInt(), true);
   if (Matrix->getWidth() == Vector->getWidth())
     return Matrix->getWidth();
 
   // A constant takes the precision of the other one, else the higher one wins.
-  bool IsHalf = Matrix->is16Bit()
-                    ? Vector->has(OperandFlag::Constant) && Builder.keepsValue(Components)
-                    : Matrix->has(OperandFlag::Constant) && Builder.keepsValue(Elements);
+  bool IsHalf = Matrix->is16Bit() ? Vector->has(OperandFlag::Constant) && keepsValue(Components)
+                                  : Matrix->has(OperandFlag::Constant) && keepsValue(Elements);
   LLVMOperand &Changed = Matrix->is16Bit() != IsHalf ? Elements : Components;
   Changed =
-      Builder.castOperandComponents(Changed, IsHalf ? Builder.mFloat16Ty : Builder.mFloat32Ty,
-                                    IsHalf ? Instruction::FPTrunc : Instruction::FPExt, 0, Before);
+      castOperandComponents(Builder, Changed, IsHalf ? Builder.mFloat16Ty : Builder.mFloat32Ty,
+                            IsHalf ? Instruction::FPTrunc : Instruction::FPExt, 0, Before);
   return IsHalf ? E_WIDTH_HALF : E_WIDTH_SINGLE;
 }
 

@@ -6,10 +6,13 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/MeshShaders.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
 #include "Frontend/Builder/BuiltInQualifiers.h"
-#include "Frontend/Builder/CodeGenHelper.h"
+#include "Frontend/Builder/InterfaceCopies.h"
+#include "Frontend/Builder/Marks.h"
+#include "Frontend/Builder/OperandValues.h"
 #include "Request/CompileData.h"
 
 using namespace llvm;
@@ -26,94 +29,98 @@ enum SystemSemantic : uint32_t {
 } // namespace
 
 /// A value of the hardware, read once at the start of the current function.
-Value *CodeGenHelper::getSemanticValue(uint32_t Semantic) {
-  Value *&V = mSemanticValues[{mCurrentFunction, Semantic}];
+Value *getSemanticValue(CodeGenHelper &Builder, uint32_t Semantic) {
+  Value *&V = Builder.mSemanticValues[{Builder.mCurrentFunction, Semantic}];
   if (!V) {
     Function *Read = zgpu::Intrinsic::getDeclaration(
-        getModule(), zgpu::Intrinsic::zgpu_iget_system_semantic, mInt32Ty);
-    auto *Call = CallInst::Create(Read, ConstantInt::get(mInt32Ty, Semantic));
+        Builder.getModule(), zgpu::Intrinsic::zgpu_iget_system_semantic, Builder.mInt32Ty);
+    auto *Call = CallInst::Create(Read, ConstantInt::get(Builder.mInt32Ty, Semantic));
     Call->setDoesNotThrow();
-    V = insertInEntryBlock(Call);
+    V = Builder.insertInEntryBlock(Call);
   }
   return V;
 }
 
-void CodeGenHelper::storeNumWorkGroupsFromSemantics(Value *Destination, bool IsTask) {
+void storeNumWorkGroupsFromSemantics(CodeGenHelper &Builder, Value *Destination, bool IsTask) {
   const uint32_t First = IsTask ? 223 : 236;
-  Instruction *Before = mCurrentFunction->getEntryBlock().getTerminator();
-  Value *Counts = UndefValue::get(mInt32x3Ty);
+  Instruction *Before = Builder.mCurrentFunction->getEntryBlock().getTerminator();
+  Value *Counts = UndefValue::get(Builder.mInt32x3Ty);
   for (unsigned D = 0; D < 3; ++D)
-    Counts = insertElementAt(Counts,
-                             callIntrinsic(zgpu::Intrinsic::zgpu_iget_system_semantic, mInt32Ty,
-                                           ConstantInt::get(mInt32Ty, First + D), Before),
-                             D, Before);
-  createStore(Counts, Destination, Before);
+    Counts = Builder.insertElementAt(
+        Counts,
+        Builder.callIntrinsic(zgpu::Intrinsic::zgpu_iget_system_semantic, Builder.mInt32Ty,
+                              ConstantInt::get(Builder.mInt32Ty, First + D), Before),
+        D, Before);
+  Builder.createStore(Counts, Destination, Before);
 }
 
 /// The number of the work group, for code in front of the start-up code that would set it.
-Value *CodeGenHelper::loadWorkGroupId() {
-  auto *GV = cast<GlobalVariable>(getModule()->getOrInsertGlobal("gl_WorkGroupID", mInt32x3Ty));
+Value *loadWorkGroupId(CodeGenHelper &Builder) {
+  auto *GV = cast<GlobalVariable>(
+      Builder.getModule()->getOrInsertGlobal("gl_WorkGroupID", Builder.mInt32x3Ty));
   if (!GV->hasInitializer())
     GV->setInitializer(Constant::getNullValue(GV->getValueType()));
-  Value *(&Ids)[3] = mCSData->GroupIds;
-  generateComputeBuiltin(EvqWorkGroupID, GV, nullptr, false);
+  Value *(&Ids)[3] = Builder.mCSData->GroupIds;
+  generateComputeBuiltin(Builder, EvqWorkGroupID, GV, nullptr, false);
   // They may stand in a function that `main` calls last.
   std::fill(std::begin(Ids), std::end(Ids), nullptr);
-  return createLoad(GV);
+  return Builder.createLoad(GV);
 }
 
-void CodeGenHelper::emitInFirstInvocation(StringRef Name, Instruction *Action, bool Multiview,
-                                          bool RecordFooter) {
-  BasicBlock *Body = createBasicBlock(Name + "_body"), *Footer = createBasicBlock(Name + "_footer");
+void emitInFirstInvocation(CodeGenHelper &Builder, StringRef Name, Instruction *Action,
+                           bool Multiview, bool RecordFooter) {
+  BasicBlock *Body = Builder.createBasicBlock(Name + "_body"),
+             *Footer = Builder.createBasicBlock(Name + "_footer");
   auto IsZero = [&](uint32_t Semantic) {
-    return createCmp(CmpInst::ICMP_EQ, mConstI32Zero, getSemanticValue(Semantic));
+    return Builder.createCmp(CmpInst::ICMP_EQ, Builder.mConstI32Zero,
+                             getSemanticValue(Builder, Semantic));
   };
   Value *Condition = IsZero(LocalInvocationIndex);
-  if (Multiview && Data.NumViews >= 2)
-    Condition = createBinaryOp(Instruction::And, Condition, IsZero(ViewIndex));
-  BasicBlock *From = getCurrentBlock();
-  createCondBranch(From, Body, Footer, Condition);
-  setPreserveCfg(From->getTerminator());
+  if (Multiview && Builder.getCompileData().NumViews >= 2)
+    Condition = Builder.createBinaryOp(Instruction::And, Condition, IsZero(ViewIndex));
+  BasicBlock *From = Builder.getCurrentBlock();
+  Builder.createCondBranch(From, Body, Footer, Condition);
+  setPreserveCfg(Builder, From->getTerminator());
 
-  setInsertBlock(Body);
-  insertInstruction(Action);
-  createBranch(Footer);
-  setPreserveCfg(Body->getTerminator());
-  setInsertBlock(Footer);
+  Builder.setInsertBlock(Body);
+  Builder.insertInstruction(Action);
+  Builder.createBranch(Footer);
+  setPreserveCfg(Builder, Body->getTerminator());
+  Builder.setInsertBlock(Footer);
   if (RecordFooter)
-    mMeshExitBlocks.push_back(Footer);
+    Builder.mMeshExitBlocks.push_back(Footer);
 }
 
 //===----------------------------------------------------------------------===//
 // Outputs
 //===----------------------------------------------------------------------===//
 
-void CodeGenHelper::emitMeshPrimitiveIndices(Operand *Indices, Operand *PrimitiveIndex) {
+void emitMeshPrimitiveIndices(CodeGenHelper &Builder, Operand *Indices, Operand *PrimitiveIndex) {
   static constexpr unsigned NumIndices[] = {0, 2, 3, 1}; // nothing, lines, triangles, points
-  LLVMOperand Record = getOperandValue(Indices);
-  Value *Arguments[6] = {getOperandValue(PrimitiveIndex).mValues[0]};
-  const unsigned Count = NumIndices[mMSMetaInfo.topology];
+  LLVMOperand Record = Builder.getOperandValue(Indices);
+  Value *Arguments[6] = {Builder.getOperandValue(PrimitiveIndex).mValues[0]};
+  const unsigned Count = NumIndices[Builder.mMSMetaInfo.topology];
   for (unsigned I = 0; I < 3; ++I)
-    Arguments[1 + I] = I < Count ? Record.mValues[I] : mConstI32Zero;
-  Arguments[4] = getSemanticValue(MeshInvocation);
-  Arguments[5] = mConstI32Zero;
-  callIntrinsic(zgpu::Intrinsic::zgpu_mesh_emit_indices, {}, Arguments);
+    Arguments[1 + I] = I < Count ? Record.mValues[I] : Builder.mConstI32Zero;
+  Arguments[4] = getSemanticValue(Builder, MeshInvocation);
+  Arguments[5] = Builder.mConstI32Zero;
+  Builder.callIntrinsic(zgpu::Intrinsic::zgpu_mesh_emit_indices, {}, Arguments);
 }
 
-void CodeGenHelper::setMeshPrimitiveSpecialAttribute(Operand *V, Operand *PrimitiveIndex,
-                                                     uint32_t Semantic) {
-  LLVMOperand Record = getOperandValue(V);
+void setMeshPrimitiveSpecialAttribute(CodeGenHelper &Builder, Operand *V, Operand *PrimitiveIndex,
+                                      uint32_t Semantic) {
+  LLVMOperand Record = Builder.getOperandValue(V);
   assert(Record.mSize == 1 && "rti/vpi/vrs/vis should all be scalars");
   Value *Attribute = Record.mValues[0];
   if (Attribute->getType()->isIntegerTy(1))
-    Attribute = createCast(Instruction::ZExt, Attribute, mInt32Ty);
+    Attribute = Builder.createCast(Instruction::ZExt, Attribute, Builder.mInt32Ty);
   if (Semantic == PrimitiveShadingRate)
-    Attribute = convertShadingRateOutput(Attribute);
-  Value *Index = getOperandValue(PrimitiveIndex).mValues[0];
-  callIntrinsic(zgpu::Intrinsic::zgpu_set_mesh_special_attr,
-                {Attribute->getType(), Index->getType()},
-                {ConstantInt::get(mInt32Ty, Semantic), Attribute, Index,
-                 getSemanticValue(MeshInvocation), mConstI32Zero});
+    Attribute = convertShadingRateOutput(Builder, Attribute);
+  Value *Index = Builder.getOperandValue(PrimitiveIndex).mValues[0];
+  Builder.callIntrinsic(zgpu::Intrinsic::zgpu_set_mesh_special_attr,
+                        {Attribute->getType(), Index->getType()},
+                        {ConstantInt::get(Builder.mInt32Ty, Semantic), Attribute, Index,
+                         getSemanticValue(Builder, MeshInvocation), Builder.mConstI32Zero});
 }
 
 static uint64_t countMeshElements(const Type *Ty) {
@@ -125,8 +132,8 @@ static uint64_t countMeshElements(const Type *Ty) {
 
 /// Which element an address chooses in a variable. They are counted as they lie in memory; a matrix
 /// has one for each column.
-Value *CodeGenHelper::getMeshElementOffset(Value *Address) {
-  Value *Offset = mConstI32Zero;
+static Value *getMeshElementOffset(CodeGenHelper &Builder, Value *Address) {
+  Value *Offset = Builder.mConstI32Zero;
   for (auto *Step = dyn_cast<GEPOperator>(Address); Step;
        Step = dyn_cast<GEPOperator>(Step->getPointerOperand())) {
     Type *Ty = Step->getSourceElementType();
@@ -137,39 +144,43 @@ Value *CodeGenHelper::getMeshElementOffset(Value *Address) {
       Ty = Ty->getArrayElementType();
       if (auto *Known = dyn_cast<Constant>(Index); Known && Known->isZeroValue())
         continue;
-      Index = createImplicitCast(Index, mInt32Ty, true, true);
+      Index = Builder.createImplicitCast(Index, Builder.mInt32Ty, true, true);
       if (uint64_t Count = countMeshElements(Ty); Count != 1)
-        Index = createBinaryOp(Instruction::Mul, Index, ConstantInt::get(mInt32Ty, Count));
-      Offset = Offset == mConstI32Zero ? Index : createBinaryOp(Instruction::Add, Offset, Index);
+        Index = Builder.createBinaryOp(Instruction::Mul, Index,
+                                       ConstantInt::get(Builder.mInt32Ty, Count));
+      Offset = Offset == Builder.mConstI32Zero
+                   ? Index
+                   : Builder.createBinaryOp(Instruction::Add, Offset, Index);
     }
   }
   return Offset;
 }
 
-void CodeGenHelper::storeMeshOutputAttribute(Operand *Destination, Operand *V, Operand *Index,
-                                             bool IsPerVertex) {
-  LLVMOperand Record = getOperandValue(V);
+void storeMeshOutputAttribute(CodeGenHelper &Builder, Operand *Destination, Operand *V,
+                              Operand *Index, bool IsPerVertex) {
+  LLVMOperand Record = Builder.getOperandValue(V);
   Value *Address = Destination->getAddress();
   Value *Vector = Address, *Component = nullptr; // one that a variable index chooses
-  splitVectorElementAddress(Address, Vector, Component);
+  splitVectorElementAddress(Builder, Address, Vector, Component);
   Address = Vector;
-  Value *Element = getMeshElementOffset(Address);
-  Value *Number = getOperandValue(Index).mValues[0];
+  Value *Element = getMeshElementOffset(Builder, Address);
+  Value *Number = Builder.getOperandValue(Index).mValues[0];
   const unsigned Columns = V->isMatrix() ? Record.mColSize : 1;
   const unsigned Rows = V->isMatrix() ? Record.mRowSize : std::max(Record.mSize, 1);
   for (unsigned I = 0; I < Columns * Rows; ++I) {
     const unsigned Row = I % Rows;
     const uint32_t Selector = V->isMatrix() ? NoComponent : Destination->mSwizzle[Row];
-    Value *Column =
-        I < Rows ? Element
-                 : createBinaryOp(Instruction::Add, Element, ConstantInt::get(mInt32Ty, I / Rows));
-    callIntrinsic(zgpu::Intrinsic::zgpu_set_mesh_attr,
-                  {Address->getType(), Record.mValues[I]->getType(), Number->getType()},
-                  {Address, Record.mValues[I], Number, Column,
-                   Component ? Component
-                             : ConstantInt::get(mInt32Ty, Selector == NoComponent ? Row : Selector),
-                   getSemanticValue(MeshInvocation), ConstantInt::get(mInt32Ty, IsPerVertex),
-                   mConstI32Zero});
+    Value *Column = I < Rows ? Element
+                             : Builder.createBinaryOp(Instruction::Add, Element,
+                                                      ConstantInt::get(Builder.mInt32Ty, I / Rows));
+    Builder.callIntrinsic(
+        zgpu::Intrinsic::zgpu_set_mesh_attr,
+        {Address->getType(), Record.mValues[I]->getType(), Number->getType()},
+        {Address, Record.mValues[I], Number, Column,
+         Component ? Component
+                   : ConstantInt::get(Builder.mInt32Ty, Selector == NoComponent ? Row : Selector),
+         getSemanticValue(Builder, MeshInvocation), ConstantInt::get(Builder.mInt32Ty, IsPerVertex),
+         Builder.mConstI32Zero});
   }
 }
 
@@ -177,13 +188,13 @@ void CodeGenHelper::storeMeshOutputAttribute(Operand *Destination, Operand *V, O
 // Payload
 //===----------------------------------------------------------------------===//
 
-GlobalVariable *CodeGenHelper::createMeshPayloadGlobal(PointerType *Ty) {
+GlobalVariable *createMeshPayloadGlobal(CodeGenHelper &Builder, PointerType *Ty) {
   Type *PayloadTy = Ty->getPointerElementType();
-  mMeshPayloads.push_back(new GlobalVariable(
-      *getModule(), PayloadTy, false, GlobalValue::PrivateLinkage,
-      Constant::getNullValue(PayloadTy), "MeshPayLoad" + Twine(mMeshPayloads.size()), nullptr,
-      GlobalValue::NotThreadLocal, zgpu::AddressSpace::Global));
-  return mMeshPayloads.back();
+  Builder.mMeshPayloads.push_back(new GlobalVariable(
+      *Builder.getModule(), PayloadTy, false, GlobalValue::PrivateLinkage,
+      Constant::getNullValue(PayloadTy), "MeshPayLoad" + Twine(Builder.mMeshPayloads.size()),
+      nullptr, GlobalValue::NotThreadLocal, zgpu::AddressSpace::Global));
+  return Builder.mMeshPayloads.back();
 }
 
 /// Marks loads of what the task shader wrote: it is the same for all invocations.
@@ -220,43 +231,44 @@ static void expandConstantUsers(Constant &C) {
   }
 }
 
-void CodeGenHelper::lowerMeshPayload(GlobalVariable *Payload, bool IsMesh) {
+static void lowerMeshPayload(CodeGenHelper &Builder, GlobalVariable *Payload, bool IsMesh) {
   if (IsMesh)
     markPayloadLoads(Payload);
   expandConstantUsers(*Payload);
-  const DataLayout &DL = getModule()->getDataLayout();
-  Constant *Size = ConstantInt::get(mInt32Ty, DL.getTypeAllocSize(Payload->getValueType()));
+  const DataLayout &DL = Builder.getModule()->getDataLayout();
+  Constant *Size = ConstantInt::get(Builder.mInt32Ty, DL.getTypeAllocSize(Payload->getValueType()));
   DenseMap<Function *, Value *> Buffers;
   for (Use &U : make_early_inc_range(Payload->uses())) {
     auto *I = dyn_cast<Instruction>(U.getUser());
     assert(I && "this should be instruction");
-    mCurrentFunction = I->getFunction();
-    Value *&Buffer = Buffers[mCurrentFunction];
+    Builder.mCurrentFunction = I->getFunction();
+    Value *&Buffer = Buffers[Builder.mCurrentFunction];
     if (!Buffer) {
-      Type *BytePtrTy = mInt8Ty->getPointerTo(zgpu::AddressSpace::Global);
-      Value *Invocation = IsMesh ? nullptr : getSemanticValue(MeshInvocation);
-      Instruction *Before = mCurrentFunction->getEntryBlock().getFirstNonPHIOrDbg();
+      Type *BytePtrTy = Builder.mInt8Ty->getPointerTo(zgpu::AddressSpace::Global);
+      Value *Invocation = IsMesh ? nullptr : getSemanticValue(Builder, MeshInvocation);
+      Instruction *Before = Builder.mCurrentFunction->getEntryBlock().getFirstNonPHIOrDbg();
       if (Invocation)
         Before = cast<Instruction>(Invocation)->getNextNode();
-      CallInst *Call = IsMesh ? callIntrinsic(zgpu::Intrinsic::zgpu_get_ms_mesh_payload_buffer,
-                                              BytePtrTy, Size, Before)
-                              : callIntrinsic(zgpu::Intrinsic::zgpu_get_as_mesh_payload_buffer,
-                                              BytePtrTy, {Size, Invocation}, Before);
+      CallInst *Call = IsMesh
+                           ? Builder.callIntrinsic(zgpu::Intrinsic::zgpu_get_ms_mesh_payload_buffer,
+                                                   BytePtrTy, Size, Before)
+                           : Builder.callIntrinsic(zgpu::Intrinsic::zgpu_get_as_mesh_payload_buffer,
+                                                   BytePtrTy, {Size, Invocation}, Before);
       Call->setDoesNotAccessMemory();
-      Buffer = createCast(Instruction::BitCast, Call, Payload->getType(), 0, "", Before);
+      Buffer = Builder.createCast(Instruction::BitCast, Call, Payload->getType(), 0, "", Before);
     }
     U.set(Buffer);
   }
   Payload->eraseFromParent();
 }
 
-void CodeGenHelper::finalizeMeshShader(bool IsMesh) {
-  for (BasicBlock *Footer : mMeshExitBlocks)
+void finalizeMeshShader(CodeGenHelper &Builder, bool IsMesh) {
+  for (BasicBlock *Footer : Builder.mMeshExitBlocks)
     if (!Footer->getTerminator())
       BranchInst::Create(&Footer->getParent()->back(), Footer);
-  for (GlobalVariable *Payload : mMeshPayloads)
-    lowerMeshPayload(Payload, IsMesh);
-  mMeshPayloads.clear();
+  for (GlobalVariable *Payload : Builder.mMeshPayloads)
+    lowerMeshPayload(Builder, Payload, IsMesh);
+  Builder.mMeshPayloads.clear();
 }
 
 } // namespace zcc

@@ -6,10 +6,10 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/MetaInfo.h"
 #include "Foundation/Chips.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
-#include "Frontend/Builder/CodeGenHelper.h"
 #include "Request/CompileData.h"
 
 using namespace llvm;
@@ -21,7 +21,7 @@ namespace zcc {
 // What a shader's layouts say
 //===----------------------------------------------------------------------===//
 
-void CodeGenHelper::setTessellationMetaInfo(const TessInfo &Info) {
+void setTessellationMetaInfo(CodeGenHelper &Builder, const TessInfo &Info) {
   enum : uint32_t { Point = 1, Line, ClockwiseTriangle, CounterClockwiseTriangle, AnyTriangle };
   uint32_t Domain = 0, Primitive = 0;
   if (Info.primitiveMode == TessInfo::Isolines) {
@@ -42,109 +42,111 @@ void CodeGenHelper::setTessellationMetaInfo(const TessInfo &Info) {
       Info.ordering == TessInfo::Clockwise || Info.ordering == TessInfo::NoOrdering ? Info.ordering
                                                                                     : 1;
 
-  if (mShaderType == ZGLC_SHADERTYPE_TessellationEval) {
-    mDSMetaInfo.domain = Domain;
-    mDSMetaInfo.outputPrimitive = Primitive;
-    mDSMetaInfo.partitioning = Partitioning;
-    mDSMetaInfo.orientation = Orientation;
-  } else if (mShaderType == ZGLC_SHADERTYPE_TessellationControl) {
-    mHSMetaInfo.reserved0 = 64;
-    mHSMetaInfo.outputPoints = Info.outputVertices;
-    mHSMetaInfo.tessFactorBytes = 24;
-    mHSMetaInfo.outputPrimitive = Primitive;
-    mHSMetaInfo.domain = Domain;
-    mHSMetaInfo.partitioning = Partitioning;
-    mHSMetaInfo.orientation = Orientation;
+  if (Builder.mShaderType == ZGLC_SHADERTYPE_TessellationEval) {
+    Builder.mDSMetaInfo.domain = Domain;
+    Builder.mDSMetaInfo.outputPrimitive = Primitive;
+    Builder.mDSMetaInfo.partitioning = Partitioning;
+    Builder.mDSMetaInfo.orientation = Orientation;
+  } else if (Builder.mShaderType == ZGLC_SHADERTYPE_TessellationControl) {
+    Builder.mHSMetaInfo.reserved0 = 64;
+    Builder.mHSMetaInfo.outputPoints = Info.outputVertices;
+    Builder.mHSMetaInfo.tessFactorBytes = 24;
+    Builder.mHSMetaInfo.outputPrimitive = Primitive;
+    Builder.mHSMetaInfo.domain = Domain;
+    Builder.mHSMetaInfo.partitioning = Partitioning;
+    Builder.mHSMetaInfo.orientation = Orientation;
   }
 }
 
-void CodeGenHelper::setGeometryInfo(const GSInfo &Info) {
+void setGeometryInfo(CodeGenHelper &Builder, const GSInfo &Info) {
   static constexpr uint32_t Vertices[] = {0, 1, 2, 4, 3, 6}, Inputs[] = {0, 1, 2, 4, 3, 5};
   static constexpr uint32_t Outputs[] = {0, 1, 0, 0, 0, 0, 2, 3};
   uint32_t In = Info.inputPrimitive < array_lengthof(Inputs) ? Info.inputPrimitive : 0;
   uint32_t Out = Info.outputPrimitive < array_lengthof(Outputs) ? Info.outputPrimitive : 0;
-  mGSMetaInfo.instances = Info.invocations;
-  mGSMetaInfo.inputVertices = Vertices[In];
-  mGSMetaInfo.inputPrimitive = Inputs[In];
-  mGSMetaInfo.outputPrimitive = Outputs[Out];
-  mGSMetaInfo.maxOutputVertices = Info.maxVertices;
+  Builder.mGSMetaInfo.instances = Info.invocations;
+  Builder.mGSMetaInfo.inputVertices = Vertices[In];
+  Builder.mGSMetaInfo.inputPrimitive = Inputs[In];
+  Builder.mGSMetaInfo.outputPrimitive = Outputs[Out];
+  Builder.mGSMetaInfo.maxOutputVertices = Info.maxVertices;
 }
 
-void CodeGenHelper::setFragmentExecutionModes(const FSInfo &Info) {
-  mPSMetaInfo.flags |= (Info.earlyFragmentTests ? PixelTestsDepthEarly : 0) |
-                       (Info.postDepthCoverage ? PixelHasPostDepthCoverage : 0) |
-                       (Info.reserved ? PixelReadsDepthAttachment : 0);
+void setFragmentExecutionModes(CodeGenHelper &Builder, const FSInfo &Info) {
+  Builder.mPSMetaInfo.flags |= (Info.earlyFragmentTests ? PixelTestsDepthEarly : 0) |
+                               (Info.postDepthCoverage ? PixelHasPostDepthCoverage : 0) |
+                               (Info.reserved ? PixelReadsDepthAttachment : 0);
 }
 
-void CodeGenHelper::setComputeShaderInfo(const ComputeInfo &Info) {
+void setComputeShaderInfo(CodeGenHelper &Builder, const ComputeInfo &Info) {
   for (unsigned D = 0; D < 3; ++D) {
-    mCSData->workGroupSize[D] = Info.localSize[D];
-    mCSData->workGroupSizeIds[D] = uint32_t(Info.localSizeId[D]);
+    Builder.mCSData->workGroupSize[D] = Info.localSize[D];
+    Builder.mCSData->workGroupSizeIds[D] = uint32_t(Info.localSizeId[D]);
   }
   if (Info.sharedMemorySize)
-    addCountNode(ModuleName::LocalScratchMemUsed, Info.sharedMemorySize);
+    addCountNode(Builder, ModuleName::LocalScratchMemUsed, Info.sharedMemorySize);
 }
 
 //===----------------------------------------------------------------------===//
 // The records
 //===----------------------------------------------------------------------===//
 
-void CodeGenHelper::emitRecord(StringRef Name, ArrayRef<uint32_t> Words) {
-  Constant *Record = ConstantDataArray::get(getContext(), Words);
-  auto *GV = new GlobalVariable(*getModule(), Record->getType(), true, GlobalValue::ExternalLinkage,
-                                Record, Name);
+static void emitRecord(CodeGenHelper &Builder, StringRef Name, ArrayRef<uint32_t> Words) {
+  Constant *Record = ConstantDataArray::get(Builder.getContext(), Words);
+  auto *GV = new GlobalVariable(*Builder.getModule(), Record->getType(), true,
+                                GlobalValue::ExternalLinkage, Record, Name);
   GV->setAlignment(Align(16));
 }
 
-void CodeGenHelper::addVectorNode(StringRef List, ArrayRef<uint32_t> Words) {
-  Constant *Vector = ConstantDataVector::get(getContext(), Words);
-  getModule()->getOrInsertNamedMetadata(List)->addOperand(
-      MDNode::get(getContext(), ConstantAsMetadata::get(Vector)));
+static void addVectorNode(CodeGenHelper &Builder, StringRef List, ArrayRef<uint32_t> Words) {
+  Constant *Vector = ConstantDataVector::get(Builder.getContext(), Words);
+  Builder.getModule()->getOrInsertNamedMetadata(List)->addOperand(
+      MDNode::get(Builder.getContext(), ConstantAsMetadata::get(Vector)));
 }
 
-void CodeGenHelper::emitShaderMetaInfo(uint32_t OutputSlotCount, uint32_t NumViews) {
-  mDXMetaInfo.sourceChecksum = getStageOptions().ShaderCRC;
-  if (mShaderType <= ZGLC_SHADERTYPE_TessellationEval) {
-    mDXMetaInfo.outputBytes = ~0u; // the linker decides
+void emitShaderMetaInfo(CodeGenHelper &Builder, uint32_t OutputSlotCount, uint32_t NumViews) {
+  Builder.mDXMetaInfo.sourceChecksum = Builder.getStageOptions().ShaderCRC;
+  if (Builder.mShaderType <= ZGLC_SHADERTYPE_TessellationEval) {
+    Builder.mDXMetaInfo.outputBytes = ~0u; // the linker decides
   } else {
-    mDXMetaInfo.outputBytes = OutputSlotCount * 16;
-    if (NumViews >= 2 && mShaderType == ZGLC_SHADERTYPE_Mesh)
-      mSystemValueFlags |= StageFlag::HasStereoRendering;
+    Builder.mDXMetaInfo.outputBytes = OutputSlotCount * 16;
+    if (NumViews >= 2 && Builder.mShaderType == ZGLC_SHADERTYPE_Mesh)
+      Builder.mSystemValueFlags |= StageFlag::HasStereoRendering;
   }
-  mDXMetaInfo.numViews = NumViews;
-  if (Data.EnableSampleShading && Data.GLAPIType == 1)
-    mSystemValueFlags |= StageFlag::RunsPerSample;
-  emitRecord(ModuleName::DXMetaInfo, getMetaWords(mDXMetaInfo));
+  Builder.mDXMetaInfo.numViews = NumViews;
+  if (Builder.getCompileData().EnableSampleShading && Builder.getCompileData().GLAPIType == 1)
+    Builder.mSystemValueFlags |= StageFlag::RunsPerSample;
+  emitRecord(Builder, ModuleName::DXMetaInfo, getMetaWords(Builder.mDXMetaInfo));
 
-  Module &M = *getModule();
-  if (getStageOptions().EnableBGPR)
+  Module &M = *Builder.getModule();
+  if (Builder.getStageOptions().EnableBGPR)
     M.getOrInsertNamedMetadata(ModuleName::EnableBgpr);
-  if (mCSData && any_of(mCSData->packFactor, [](uint32_t Factor) { return Factor != 1; }))
-    addCountNode(ModuleName::SmallWorkgroupuPackfactor, mCSData->packFactor);
-  if (Data.GLAPIType != 1 || (IsVulkan && !M.getNamedMetadata(ModuleName::HasHalfpSymbols)))
+  if (Builder.mCSData &&
+      any_of(Builder.mCSData->packFactor, [](uint32_t Factor) { return Factor != 1; }))
+    addCountNode(Builder, ModuleName::SmallWorkgroupuPackfactor, Builder.mCSData->packFactor);
+  if (Builder.getCompileData().GLAPIType != 1 ||
+      (Builder.isVulkanShader() && !M.getNamedMetadata(ModuleName::HasHalfpSymbols)))
     M.getOrInsertNamedMetadata(ModuleName::AllowFpConvFolding);
 }
 
-void CodeGenHelper::emitGSMetaInfo() {
-  mGSMetaInfo.writesViewport = mViewportIndexWritten;
-  mGSMetaInfo.writesLayer = mLayerWritten;
-  emitRecord(ModuleName::GSMetaInfo, getMetaWords(mGSMetaInfo));
+void emitGSMetaInfo(CodeGenHelper &Builder) {
+  Builder.mGSMetaInfo.writesViewport = Builder.mViewportIndexWritten;
+  Builder.mGSMetaInfo.writesLayer = Builder.mLayerWritten;
+  emitRecord(Builder, ModuleName::GSMetaInfo, getMetaWords(Builder.mGSMetaInfo));
 }
-void CodeGenHelper::emitHSMetaInfo() {
-  emitRecord(ModuleName::HSMetaInfo, getMetaWords(mHSMetaInfo));
-}
-
-void CodeGenHelper::emitDSMetaInfo() {
-  emitRecord(ModuleName::DSMetaInfo, getMetaWords(mDSMetaInfo));
-  addCountNode("zgpu.glsl.tes.read.tessfactor.size", mTessFactorReadSize);
+void emitHSMetaInfo(CodeGenHelper &Builder) {
+  emitRecord(Builder, ModuleName::HSMetaInfo, getMetaWords(Builder.mHSMetaInfo));
 }
 
-void CodeGenHelper::emitPSMetaInfo() {
-  if (getModule()->getNamedMetadata(ModuleName::HasDualSrcBlending))
-    mPSMetaInfo.flags |= PixelBlendsTwoSources;
-  if (getModule()->getNamedMetadata(ModuleName::ForceFragmentFrequency))
-    mPSMetaInfo.flags |= PixelRunsPerFragment;
-  emitRecord(ModuleName::PSMetaInfo, getMetaWords(mPSMetaInfo));
+void emitDSMetaInfo(CodeGenHelper &Builder) {
+  emitRecord(Builder, ModuleName::DSMetaInfo, getMetaWords(Builder.mDSMetaInfo));
+  addCountNode(Builder, "zgpu.glsl.tes.read.tessfactor.size", Builder.mTessFactorReadSize);
+}
+
+void emitPSMetaInfo(CodeGenHelper &Builder) {
+  if (Builder.getModule()->getNamedMetadata(ModuleName::HasDualSrcBlending))
+    Builder.mPSMetaInfo.flags |= PixelBlendsTwoSources;
+  if (Builder.getModule()->getNamedMetadata(ModuleName::ForceFragmentFrequency))
+    Builder.mPSMetaInfo.flags |= PixelRunsPerFragment;
+  emitRecord(Builder, ModuleName::PSMetaInfo, getMetaWords(Builder.mPSMetaInfo));
 }
 
 /// The driver makes room for so many bytes for each work group of the task shader.
@@ -155,93 +157,94 @@ static uint32_t getPayloadSize(const DataLayout &DL, ArrayRef<GlobalVariable *> 
   return Size;
 }
 
-void CodeGenHelper::emitASMetaInfo() {
-  getModule()->addModuleFlag(Module::Override, ModuleName::AmplificatilonShader, 1);
-  mASMetaInfo.payloadBytes = getPayloadSize(getModule()->getDataLayout(), mMeshPayloads);
-  addVectorNode(ModuleName::AsMetadata, getMetaWords(mASMetaInfo));
+void emitASMetaInfo(CodeGenHelper &Builder) {
+  Builder.getModule()->addModuleFlag(Module::Override, ModuleName::AmplificatilonShader, 1);
+  Builder.mASMetaInfo.payloadBytes =
+      getPayloadSize(Builder.getModule()->getDataLayout(), Builder.mMeshPayloads);
+  addVectorNode(Builder, ModuleName::AsMetadata, getMetaWords(Builder.mASMetaInfo));
 }
 
-void CodeGenHelper::emitMSMetaInfo() {
-  getModule()->addModuleFlag(Module::Override, ModuleName::MeshShader, 1);
-  mMSMetaInfo.payloadBytes = getPayloadSize(getModule()->getDataLayout(), mMeshPayloads);
-  addVectorNode(ModuleName::MsMetadata, getMetaWords(mMSMetaInfo));
-  if (Data.EnableDeviceIndexAsViewIndex)
-    getModule()->addModuleFlag(Module::Override, ModuleName::HasDeviceIndexAsViewIndex, 1);
+void emitMSMetaInfo(CodeGenHelper &Builder) {
+  Builder.getModule()->addModuleFlag(Module::Override, ModuleName::MeshShader, 1);
+  Builder.mMSMetaInfo.payloadBytes =
+      getPayloadSize(Builder.getModule()->getDataLayout(), Builder.mMeshPayloads);
+  addVectorNode(Builder, ModuleName::MsMetadata, getMetaWords(Builder.mMSMetaInfo));
+  if (Builder.getCompileData().EnableDeviceIndexAsViewIndex)
+    Builder.getModule()->addModuleFlag(Module::Override, ModuleName::HasDeviceIndexAsViewIndex, 1);
 }
 
-void CodeGenHelper::emitMSPrimAttrEnabled() {
-  addVectorNode(ModuleName::MsPrimAttrEnabled, getMetaWords(mMSPrimAttrEnabled));
+void emitMSPrimAttrEnabled(CodeGenHelper &Builder) {
+  addVectorNode(Builder, ModuleName::MsPrimAttrEnabled, getMetaWords(Builder.mMSPrimAttrEnabled));
 }
 
 //===----------------------------------------------------------------------===//
 // Lists
 //===----------------------------------------------------------------------===//
 
-void CodeGenHelper::emitLinkErrors(ArrayRef<uint32_t> Codes) {
+void emitLinkErrors(CodeGenHelper &Builder, ArrayRef<uint32_t> Codes) {
   if (!Codes.empty())
-    addCountNode(ModuleName::GlslLinkError, Codes);
+    addCountNode(Builder, ModuleName::GlslLinkError, Codes);
 }
 
-void CodeGenHelper::emitAddressSpaceSets(ArrayRef<uint32_t> Alias,
-                                         ArrayRef<uint32_t> CoherentVolatile,
-                                         ArrayRef<uint32_t> Coherent) {
+void emitAddressSpaceSets(CodeGenHelper &Builder, ArrayRef<uint32_t> Alias,
+                          ArrayRef<uint32_t> CoherentVolatile, ArrayRef<uint32_t> Coherent) {
   auto Emit = [&](StringRef List, ArrayRef<uint32_t> Spaces) {
     if (Spaces.size() >= 2)
-      addCountNode(List, Spaces);
+      addCountNode(Builder, List, Spaces);
   };
   Emit(ModuleName::GlslAddrspaceAliasSet, Alias);
   Emit(ModuleName::GlslAddrspaceCoherentVolatileSet, CoherentVolatile);
   Emit(ModuleName::GlslAddrspaceCoherentSet, Coherent);
 }
 
-void CodeGenHelper::emitImageAliasSet(ArrayRef<Value *> Images) {
+void emitImageAliasSet(CodeGenHelper &Builder, ArrayRef<Value *> Images) {
   if (Images.empty())
     return;
   SmallVector<Metadata *, 8> Operands;
   for (Value *Image : Images)
     Operands.push_back(ValueAsMetadata::get(Image));
-  getModule()
+  Builder.getModule()
       ->getOrInsertNamedMetadata(ModuleName::GlslImageAliasSet)
-      ->addOperand(MDNode::get(getContext(), Operands));
+      ->addOperand(MDNode::get(Builder.getContext(), Operands));
 }
 
-void CodeGenHelper::emitDisableTiledWorkItemRasterization() {
+void emitDisableTiledWorkItemRasterization(CodeGenHelper &Builder) {
   if (getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_TILED_RASTERIZATION))
-    getModule()->getOrInsertNamedMetadata(ModuleName::DisableTiledWiRasterization);
+    Builder.getModule()->getOrInsertNamedMetadata(ModuleName::DisableTiledWiRasterization);
 }
 
-void CodeGenHelper::emitPromotionCandidates() {
-  for (auto [GV, IsCandidate] : mVec2x32Candidates)
+void emitPromotionCandidates(CodeGenHelper &Builder) {
+  for (auto [GV, IsCandidate] : Builder.mVec2x32Candidates)
     if (IsCandidate)
-      getModule()
+      Builder.getModule()
           ->getOrInsertNamedMetadata(ModuleName::R32G32PromoCandidate)
-          ->addOperand(MDNode::get(getContext(), ValueAsMetadata::get(GV)));
+          ->addOperand(MDNode::get(Builder.getContext(), ValueAsMetadata::get(GV)));
 }
 
-void CodeGenHelper::addOutputTopologyVertexCount(int32_t Count) {
-  addCountNode(ModuleName::OutputTopologyVertexCount, uint32_t(Count));
+void addOutputTopologyVertexCount(CodeGenHelper &Builder, int32_t Count) {
+  addCountNode(Builder, ModuleName::OutputTopologyVertexCount, uint32_t(Count));
 }
-void CodeGenHelper::setTileShadingRateX(uint32_t Rate) {
-  addCountNode(ModuleName::TileshadingShadingrateX, Rate);
+void setTileShadingRateX(CodeGenHelper &Builder, uint32_t Rate) {
+  addCountNode(Builder, ModuleName::TileshadingShadingrateX, Rate);
 }
-void CodeGenHelper::setTileShadingRateY(uint32_t Rate) {
-  addCountNode(ModuleName::TileshadingShadingrateY, Rate);
+void setTileShadingRateY(CodeGenHelper &Builder, uint32_t Rate) {
+  addCountNode(Builder, ModuleName::TileshadingShadingrateY, Rate);
 }
-void CodeGenHelper::setTileShadingRateZ(uint32_t Rate) {
-  addCountNode(ModuleName::TileshadingShadingrateZ, Rate);
+void setTileShadingRateZ(CodeGenHelper &Builder, uint32_t Rate) {
+  addCountNode(Builder, ModuleName::TileshadingShadingrateZ, Rate);
 }
 
-void CodeGenHelper::markHalfPrecisionSymbols() {
-  getModule()->getOrInsertNamedMetadata(ModuleName::HasHalfpSymbols);
+void markHalfPrecisionSymbols(CodeGenHelper &Builder) {
+  Builder.getModule()->getOrInsertNamedMetadata(ModuleName::HasHalfpSymbols);
 }
 
 //===----------------------------------------------------------------------===//
 // The size of a subgroup
 //===----------------------------------------------------------------------===//
 
-void CodeGenHelper::initSubgroupSizeMetadata() {
+void initSubgroupSizeMetadata(CodeGenHelper &Builder) {
   const GpuCapabilities &Chip = getTargetFeatures();
-  int32_t Mode = Data.SubgroupSizeMode;
+  int32_t Mode = Builder.getCompileData().SubgroupSizeMode;
   uint32_t Log2 = std::clamp(Mode, 1, 4) + 3;
   uint32_t Size = 1u << Log2;
   if (!Mode || Chip.getFlag(ChipFlag::ZF_HAS_FIXED_SUBGROUP_SIZE)) {
@@ -249,26 +252,26 @@ void CodeGenHelper::initSubgroupSizeMetadata() {
     Log2 = Chip.getUnsignedValue(ChipValue::ZV_SUBGROUP_SIZE_LOG2);
   }
   if (!Mode)
-    getModule()->getOrInsertNamedMetadata(ModuleName::SubgroupsizeIsCompilerchoice);
+    Builder.getModule()->getOrInsertNamedMetadata(ModuleName::SubgroupsizeIsCompilerchoice);
   auto Set = [&](StringRef Name, uint32_t V) {
-    getModule()->getOrInsertNamedMetadata(Name)->clearOperands();
-    addCountNode(Name, V);
+    Builder.getModule()->getOrInsertNamedMetadata(Name)->clearOperands();
+    addCountNode(Builder, Name, V);
   };
   Set(ModuleName::Subgroupsize, Size);
   Set(ModuleName::SubgroupsizeLog2, Log2);
 }
 
-uint32_t CodeGenHelper::readSubgroupSizeMetadata(StringRef Name) {
-  if (!getModule()->getNamedMetadata(Name))
-    initSubgroupSizeMetadata();
-  const NamedMDNode *List = getModule()->getNamedMetadata(Name);
+static uint32_t readSubgroupSizeMetadata(CodeGenHelper &Builder, StringRef Name) {
+  if (!Builder.getModule()->getNamedMetadata(Name))
+    initSubgroupSizeMetadata(Builder);
+  const NamedMDNode *List = Builder.getModule()->getNamedMetadata(Name);
   if (!List || !List->getNumOperands())
     return 0;
   return mdconst::extract<ConstantInt>(List->getOperand(0)->getOperand(0))->getZExtValue();
 }
 
-uint32_t CodeGenHelper::getSubgroupSize() {
-  return readSubgroupSizeMetadata(ModuleName::Subgroupsize);
+uint32_t getSubgroupSize(CodeGenHelper &Builder) {
+  return readSubgroupSizeMetadata(Builder, ModuleName::Subgroupsize);
 }
 
 } // namespace zcc

@@ -6,8 +6,13 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/NamedConstants.h"
 #include "Foundation/SymbolInfo.h"
-#include "Frontend/Builder/CodeGenHelper.h"
+#include "Frontend/Builder/BuiltInInputs.h"
+#include "Frontend/Builder/OperandValues.h"
+#include "Frontend/Builder/Slots.h"
+#include "Frontend/Builder/Types.h"
+#include "Frontend/Builder/Variables.h"
 #include "Request/CompileData.h"
 #include "Symbols/DriverSymbols.h"
 
@@ -15,36 +20,40 @@ using namespace llvm;
 
 namespace zcc {
 
-Symbol *CodeGenHelper::findNamedConstantSymbol(unsigned Number) const {
-  return Number < mNamedConstantSymbols.size() ? mNamedConstantSymbols[Number] : nullptr;
+Symbol *findNamedConstantSymbol(const CodeGenHelper &Builder, unsigned Number) {
+  return Number < Builder.mNamedConstantSymbols.size() ? Builder.mNamedConstantSymbols[Number]
+                                                       : nullptr;
 }
 
-Symbol *CodeGenHelper::getOrCreateNamedConstantSymbol(unsigned Number, const SymbolType &Ty) {
-  if (Symbol *Known = findNamedConstantSymbol(Number)) {
+Symbol *getOrCreateNamedConstantSymbol(CodeGenHelper &Builder, unsigned Number,
+                                       const SymbolType &Ty) {
+  if (Symbol *Known = findNamedConstantSymbol(Builder, Number)) {
     assert(Known->type.dimension == Ty.dimension &&
            "prevType.GetDimension() == type.GetDimension()");
     assert(Known->type.precision == Ty.precision &&
            "prevType.GetPrecision() == type.GetPrecision()");
     return Known;
   }
-  if (mNamedConstantSymbols.size() <= Number)
-    mNamedConstantSymbols.resize(Number + 1);
+  if (Builder.mNamedConstantSymbols.size() <= Number)
+    Builder.mNamedConstantSymbols.resize(Number + 1);
 
   constexpr uint32_t NamedConstantBlock = 14;
-  Symbol *Block = getOrCreateUniformBlock("$NamedConstantUBO", nullptr, NamedConstantBlock);
-  Symbol *Sym = mNamedConstantSymbols[Number] = mSymbolManager->createSymbol(Ty, Number);
+  Symbol *Block =
+      getOrCreateUniformBlock(Builder, "$NamedConstantUBO", nullptr, NamedConstantBlock);
+  Symbol *Sym = Builder.mNamedConstantSymbols[Number] =
+      Builder.mSymbolManager->createSymbol(Ty, Number);
   Sym->name = getNamedConstantName(Number);
   Sym->category = zgpu::LGT_UNIFORM;
   Sym->numLocations = 1;
   Sym->m_containingUBO = Block;
 
   // The size of the block, in words.
-  uint32_t &Size = mSymbolManager->mNextConstantSlot;
+  uint32_t &Size = Builder.mSymbolManager->mNextConstantSlot;
   Size = alignTo(Size, std::max(Ty.getBaseAlignment() / 4, 1u));
   Sym->offsetInBytes = Size * 4;
   Size += Ty.getSize() / 4;
   Block->type.setArraySize(Size);
-  mSymbolManager->addNamedConstantSymbol(Sym);
+  Builder.mSymbolManager->addNamedConstantSymbol(Sym);
   return Sym;
 }
 
@@ -53,10 +62,11 @@ Symbol *CodeGenHelper::getOrCreateNamedConstantSymbol(unsigned Number, const Sym
 //===----------------------------------------------------------------------===//
 
 /// Binds a new operand to the symbol, for storage that begins with Initializer.
-Operand *CodeGenHelper::declareWithOperand(Symbol *Sym, Type *ElementTy, Constant *Initializer,
-                                           uint32_t TypeFlags) {
-  LLVMOperand Record = declareVariable(Sym->name, ElementTy, Sym, nullptr, false, Initializer);
-  Sym->operand = createOperand(Record, TypeFlags, Sym);
+Operand *declareWithOperand(CodeGenHelper &Builder, Symbol *Sym, Type *ElementTy,
+                            Constant *Initializer, uint32_t TypeFlags) {
+  LLVMOperand Record =
+      declareVariable(Builder, Sym->name, ElementTy, Sym, nullptr, false, Initializer);
+  Sym->operand = Builder.createOperand(Record, TypeFlags, Sym);
   Sym->operand->set(OperandFlag::Matrix, Sym->type.isMatrix());
   return Sym->operand;
 }
@@ -65,95 +75,102 @@ static uint32_t makeIntegerFlags(bool IsInt, bool IsUint) {
   return (IsInt ? TypeFlag::Integer : 0) | (IsUint ? TypeFlag::Unsigned : 0);
 }
 
-Operand *CodeGenHelper::declareNamedConstantVariable(Symbol *Sym, Constant *Default) {
+Operand *declareNamedConstantVariable(CodeGenHelper &Builder, Symbol *Sym, Constant *Default) {
   assert(Default && "Default valued is expected.");
   Type *Ty = Default->getType();
-  bool IsInteger = Ty->isIntegerTy() && mBuiltinDeclMode;
-  bool Is16Bit = Ty == mFloat16Ty || Ty == mInt16Ty;
-  assert((IsInteger || Ty != mInt64Ty) && "isInt");
-  return declareWithOperand(Sym, getBasicScalarType(Is16Bit, IsInteger, Ty == mInt64Ty), Default,
-                            makeIntegerFlags(IsInteger, false) | (Is16Bit ? TypeFlag::Bits16 : 0));
+  bool IsInteger = Ty->isIntegerTy() && Builder.mBuiltinDeclMode;
+  bool Is16Bit = Ty == Builder.mFloat16Ty || Ty == Builder.mInt16Ty;
+  assert((IsInteger || Ty != Builder.mInt64Ty) && "isInt");
+  return declareWithOperand(
+      Builder, Sym, getBasicScalarType(Builder, Is16Bit, IsInteger, Ty == Builder.mInt64Ty),
+      Default, makeIntegerFlags(IsInteger, false) | (Is16Bit ? TypeFlag::Bits16 : 0));
 }
 
-Operand *CodeGenHelper::declareScalarSymbol(uint32_t Semantic, Symbol *Sym, bool IsInt, bool IsUint,
-                                            Constant *Initializer) {
-  Type *Ty = IsInt ? mInt32Ty : mFloat32Ty;
+Operand *declareScalarSymbol(CodeGenHelper &Builder, uint32_t Semantic, Symbol *Sym, bool IsInt,
+                             bool IsUint, Constant *Initializer) {
+  Type *Ty = IsInt ? Builder.mInt32Ty : Builder.mFloat32Ty;
   if (!Initializer)
     Initializer = Constant::getNullValue(Ty);
   Sym->mSemantic = Semantic;
-  return declareWithOperand(Sym, Ty, Initializer, makeIntegerFlags(IsInt, IsUint));
+  return declareWithOperand(Builder, Sym, Ty, Initializer, makeIntegerFlags(IsInt, IsUint));
 }
 
-Operand *CodeGenHelper::declareNamedConstantArray(Symbol *Sym, unsigned VectorSize,
-                                                  unsigned ArraySize, bool IsInt, bool IsUint) {
-  Type *Scalar = IsInt || IsUint ? mInt32Ty : mFloat32Ty;
+Operand *declareNamedConstantArray(CodeGenHelper &Builder, Symbol *Sym, unsigned VectorSize,
+                                   unsigned ArraySize, bool IsInt, bool IsUint) {
+  Type *Scalar = IsInt || IsUint ? Builder.mInt32Ty : Builder.mFloat32Ty;
   Type *Element = VectorSize >= 2 ? FixedVectorType::get(Scalar, VectorSize) : Scalar;
   return declareWithOperand(
-      Sym, Scalar, Constant::getNullValue(ArrayType::get(Element, std::max(ArraySize, 1u))),
+      Builder, Sym, Scalar,
+      Constant::getNullValue(ArrayType::get(Element, std::max(ArraySize, 1u))),
       makeIntegerFlags(IsInt, IsUint));
 }
 
-Operand *CodeGenHelper::declareFloatConstantOne(Symbol *Sym) {
-  return declareWithOperand(Sym, mFloat32Ty, mConstF32One, 0);
+Operand *declareFloatConstantOne(CodeGenHelper &Builder, Symbol *Sym) {
+  return declareWithOperand(Builder, Sym, Builder.mFloat32Ty, Builder.mConstF32One, 0);
 }
 
-Operand *CodeGenHelper::declareVec2ConstantZero(Symbol *Sym) {
-  return declareVectorConstantZero(Sym, 2, false, false);
+Operand *declareVec2ConstantZero(CodeGenHelper &Builder, Symbol *Sym) {
+  return declareVectorConstantZero(Builder, Sym, 2, false, false);
 }
 
-Operand *CodeGenHelper::declareVectorConstantZero(Symbol *Sym, unsigned Count, bool IsInt,
-                                                  bool IsUint) {
-  Type *Ty = IsInt || IsUint ? mInt32Ty : mFloat32Ty;
-  return declareWithOperand(Sym, Ty, Constant::getNullValue(FixedVectorType::get(Ty, Count)),
+Operand *declareVectorConstantZero(CodeGenHelper &Builder, Symbol *Sym, unsigned Count, bool IsInt,
+                                   bool IsUint) {
+  Type *Ty = IsInt || IsUint ? Builder.mInt32Ty : Builder.mFloat32Ty;
+  return declareWithOperand(Builder, Sym, Ty,
+                            Constant::getNullValue(FixedVectorType::get(Ty, Count)),
                             makeIntegerFlags(IsInt, IsUint));
 }
 
-Operand *CodeGenHelper::declareYUVMatrixArray(Symbol *Sym) {
+Operand *declareYUVMatrixArray(CodeGenHelper &Builder, Symbol *Sym) {
   SmallVector<Constant *, 4> Columns;
   for (unsigned C = 0; C < 4; ++C) {
     float Column[4] = {};
     Column[C] = 1;
-    Columns.push_back(ConstantDataVector::get(getContext(), Column));
+    Columns.push_back(ConstantDataVector::get(Builder.getContext(), Column));
   }
   auto *MatrixTy = ArrayType::get(Columns.front()->getType(), 4);
   Constant *Identity = ConstantArray::get(MatrixTy, Columns);
   unsigned Count = std::max(Sym->type.arraySize, 1u);
   SmallVector<Constant *, 4> Matrices(Count, Identity);
-  return declareWithOperand(Sym, mFloat32Ty,
+  return declareWithOperand(Builder, Sym, Builder.mFloat32Ty,
                             ConstantArray::get(ArrayType::get(MatrixTy, Count), Matrices), 0);
 }
 
-Operand *CodeGenHelper::loadRotationMatrixConstant(Symbol *Sym, bool Negate, Instruction *Before) {
+Operand *loadRotationMatrixConstant(CodeGenHelper &Builder, Symbol *Sym, bool Negate,
+                                    Instruction *Before) {
   float Rows[2][2] = {{1, 0}, {0, -1}};
-  Constant *Columns[] = {ConstantDataVector::get(getContext(), Rows[0]),
-                         ConstantDataVector::get(getContext(), Rows[1])};
+  Constant *Columns[] = {ConstantDataVector::get(Builder.getContext(), Rows[0]),
+                         ConstantDataVector::get(Builder.getContext(), Rows[1])};
   Constant *Flip = ConstantArray::get(ArrayType::get(Columns[0]->getType(), 2), Columns);
-  Operand *Matrix = declareWithOperand(Sym, mFloat32Ty, Flip, 0);
-  LLVMOperand Record = loadMatrixIntoRecord(Matrix, Before);
+  Operand *Matrix = declareWithOperand(Builder, Sym, Builder.mFloat32Ty, Flip, 0);
+  LLVMOperand Record = loadMatrixIntoRecord(Builder, Matrix, Before);
   if (Negate)
     for (unsigned C = 0; C < Record.mColSize; ++C) {
       Value *&V = Record.mValues[C * Record.mRowSize + 1];
-      V = createBinaryOp(Instruction::FSub, mConstF32NegZero, V, "", Before);
+      V = Builder.createBinaryOp(Instruction::FSub, Builder.mConstF32NegZero, V, "", Before);
     }
-  Operand *Result = createOperand(Record, 0);
+  Operand *Result = Builder.createOperand(Record, 0);
   Result->set(OperandFlag::Matrix);
   return Result;
 }
 
-Value *CodeGenHelper::selectSampleIdForConditionalMsaa(Value *SampleIndex) {
-  if (Data.GLAPIType == 1 || !getStageOptions().EnableConditionalMsaaForFbFetch)
+Value *selectSampleIdForConditionalMsaa(CodeGenHelper &Builder, Value *SampleIndex) {
+  if (Builder.getCompileData().GLAPIType == 1 ||
+      !Builder.getStageOptions().EnableConditionalMsaaForFbFetch)
     return SampleIndex;
   constexpr unsigned SampleFrequencyControl = 44;
   SymbolType Ty(ST_SCALAR, EvpqHigh, false, EvqUniform, 0);
   Ty.basicType = BasicType::UInt;
-  Symbol *Control = getOrCreateNamedConstantSymbol(SampleFrequencyControl, Ty);
-  Value *First =
-      createCast(Instruction::Trunc,
-                 getFirstCoveredSample(*mSymbolManager)->getLLVMOperand()->mValues[0], mInt16Ty);
-  declareWithOperand(Control, mInt32Ty, mConstI32Zero, TypeFlag::Integer | TypeFlag::Unsigned);
-  Value *Word = createLoad(Control->operand->getAddress());
-  Value *PerSample = createCmp(CmpInst::ICMP_EQ, Word, mConstI32One);
-  return createSelect(PerSample, SampleIndex, First);
+  Symbol *Control = getOrCreateNamedConstantSymbol(Builder, SampleFrequencyControl, Ty);
+  Value *First = Builder.createCast(
+      Instruction::Trunc,
+      getFirstCoveredSample(Builder, *Builder.mSymbolManager)->getLLVMOperand()->mValues[0],
+      Builder.mInt16Ty);
+  declareWithOperand(Builder, Control, Builder.mInt32Ty, Builder.mConstI32Zero,
+                     TypeFlag::Integer | TypeFlag::Unsigned);
+  Value *Word = Builder.createLoad(Control->operand->getAddress());
+  Value *PerSample = Builder.createCmp(CmpInst::ICMP_EQ, Word, Builder.mConstI32One);
+  return Builder.createSelect(PerSample, SampleIndex, First);
 }
 
 } // namespace zcc

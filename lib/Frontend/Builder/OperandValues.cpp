@@ -7,7 +7,9 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Frontend/Builder/CodeGenHelper.h"
+#include "Frontend/Builder/OperandValues.h"
+#include "Frontend/Builder/Addresses.h"
+#include "Frontend/Builder/Indexing.h"
 #include "Request/CompileData.h"
 #include "Request/InfoSink.h"
 
@@ -17,16 +19,62 @@ namespace zcc {
 
 void CodeGenHelper::invalidateValueCaches() { ++mCodeStretch; }
 
-OperandValueCache *CodeGenHelper::getValueCache(const Operand *O) const {
+OperandValueCache *getValueCache(const CodeGenHelper &Builder, const Operand *O) {
   OperandValueCache *Cache = O->mValueCache;
   // A matrix has more components than selectors, and an element of an array isn't the variable.
   if (!Cache || O->isMatrix() || (O->mSymbol && O->mSymbol->has(SymbolFlag::isArray)))
     return nullptr;
-  if (Cache->CodeStretch != mCodeStretch) {
+  if (Cache->CodeStretch != Builder.mCodeStretch) {
     Cache->clear();
-    Cache->CodeStretch = mCodeStretch;
+    Cache->CodeStretch = Builder.mCodeStretch;
   }
   return Cache;
+}
+
+//===----------------------------------------------------------------------===//
+// The cache of a variable
+//===----------------------------------------------------------------------===//
+
+static bool knowsComponents(const OperandValueCache &Cache, const Operand *O) {
+  if (O->mSwizzle[0] == NoComponent)
+    return false;
+  for (uint32_t Selector : O->mSwizzle) {
+    if (Selector == NoComponent)
+      break;
+    bool InVector = Cache.AllValid && Selector < uint32_t(Cache.mSize);
+    if (!InVector && !(Cache.Mask >> Selector & 1))
+      return false;
+  }
+  return true;
+}
+
+static LLVMOperand readFromValueCache(CodeGenHelper &Builder, OperandValueCache &Cache,
+                                      const Operand *O) {
+  LLVMOperand Result;
+  for (unsigned I = 0; I < 4 && O->mSwizzle[I] != NoComponent; ++I) {
+    uint32_t Selector = O->mSwizzle[I];
+    if (!(Cache.Mask >> Selector & 1)) {
+      Cache.mValues[Selector] = Builder.createExtractElement(Cache.mMap, Selector);
+      Cache.Mask |= 1u << Selector;
+    }
+    Result.set(I, Cache.mValues[Selector]);
+  }
+  if (Cache.AllValid && Result.mSize == Cache.mSize && isIdentitySwizzle(O->mSwizzle))
+    Result.mMap = Cache.mMap;
+  Result.mRowSize = O->getLLVMOperand()->mRowSize;
+  Result.mColSize = O->getLLVMOperand()->mColSize;
+  return Result;
+}
+
+static void updateValueCache(CodeGenHelper &Builder, Operand *O, const LLVMOperand &Record) {
+  OperandValueCache *Cache = getValueCache(Builder, O);
+  if (!Cache)
+    return;
+  for (unsigned I = 0; I < 4 && O->mSwizzle[I] != NoComponent; ++I)
+    if (Value *V = Record.mValues[I]) {
+      Cache->mValues[O->mSwizzle[I]] = V;
+      Cache->Mask |= 1u << O->mSwizzle[I];
+    }
 }
 
 //===----------------------------------------------------------------------===//
@@ -61,32 +109,28 @@ void CodeGenHelper::reportMistake(const char *Message, StringRef Name) {
       << ("ERROR: 0:" + Twine(Line) + ": '" + Name + "' : " + Message + "\n").str();
 }
 
-LLVMOperand CodeGenHelper::getOperandValue(Operand *O) {
-  assert(O && "operand to getOperandValue is Null");
-  const LLVMOperand &Source = *O->getLLVMOperand();
-  if (O->mSymbol && O->mSymbol->type.isWriteOnly() && Source.mAddrPointer)
-    reportMistake("accessing a write-only variable", O->mSymbol->name);
+/// Constants take the width of their operand. A literal was made before anybody knew it.
+static Value *convertConstant(const CodeGenHelper &Builder, const Operand *O, Value *V) {
+  if (!O->is16Bit() || V->getType() == Builder.mInt1Ty)
+    return V;
+  if (auto *Integer = dyn_cast<ConstantInt>(V); Integer && O->isInteger())
+    return ConstantInt::get(Builder.mInt16Ty, Integer->getValue().sextOrTrunc(16));
+  if (auto *Float = dyn_cast<ConstantFP>(V); Float && !O->isInteger())
+    return ConstantExpr::getFPCast(Float, Builder.mFloat16Ty);
+  return V;
+}
 
-  OperandValueCache *Cache = O->has(OperandFlag::DynamicComponent) ? nullptr : getValueCache(O);
-  if (Cache && knowsComponents(*Cache, O))
-    return readFromValueCache(*Cache, O);
-
-  LLVMOperand Result;
-  if (isMatrixInMemory(O))
-    Result = loadMatrixIntoRecord(O);
-  else if (Source.mAddrPointer)
-    Result = loadValue(O);
-  else
-    Result = pickComponents(O);
-  Result.mRowSize = Source.mRowSize;
-  Result.mColSize = Source.mColSize;
-  if (Cache)
-    updateValueCache(O, Result);
-  return Result;
+static Value *getComponentValue(CodeGenHelper &Builder, const Operand *O, unsigned Index) {
+  Value *V = O->getLLVMOperand()->mValues[Index];
+  auto *Variable = dyn_cast_or_null<AllocaInst>(V);
+  if (!Variable)
+    return V;
+  assert(!Variable->getAllocatedType()->isVectorTy() && "vector alloc need to be scattered");
+  return Builder.createLoad(Variable);
 }
 
 /// The components of a value that is already there.
-LLVMOperand CodeGenHelper::pickComponents(const Operand *O) {
+static LLVMOperand pickComponents(CodeGenHelper &Builder, const Operand *O) {
   const LLVMOperand &Source = *O->getLLVMOperand();
   if (O->has(OperandFlag::VectorForm))
     return Source;
@@ -94,12 +138,12 @@ LLVMOperand CodeGenHelper::pickComponents(const Operand *O) {
   LLVMOperand Result;
   if (Source.mSize > 4) {
     for (int I = 0; I < Source.mSize; ++I)
-      Result.set(I, getComponentValue(O, I));
+      Result.set(I, getComponentValue(Builder, O, I));
     return Result;
   }
   for (unsigned I = 0; I < 4 && O->mSwizzle[I] != NoComponent; ++I)
-    if (Value *V = getComponentValue(O, O->mSwizzle[I]))
-      Result.set(I, convertConstant(O, V));
+    if (Value *V = getComponentValue(Builder, O, O->mSwizzle[I]))
+      Result.set(I, convertConstant(Builder, O, V));
   if (isIdentitySwizzle(O->mSwizzle) && Result.mSize == Source.mSize) {
     Result.mMap = Source.mMap;
     Result.mCombined = Source.mCombined;
@@ -107,19 +151,36 @@ LLVMOperand CodeGenHelper::pickComponents(const Operand *O) {
   return Result;
 }
 
-/// Constants take the width of their operand. A literal was made before anybody knew it.
-Value *CodeGenHelper::convertConstant(const Operand *O, Value *V) const {
-  if (!O->is16Bit() || V->getType() == mInt1Ty)
-    return V;
-  if (auto *Integer = dyn_cast<ConstantInt>(V); Integer && O->isInteger())
-    return ConstantInt::get(mInt16Ty, Integer->getValue().sextOrTrunc(16));
-  if (auto *Float = dyn_cast<ConstantFP>(V); Float && !O->isInteger())
-    return ConstantExpr::getFPCast(Float, mFloat16Ty);
-  return V;
+static Value *extractComponent(CodeGenHelper &Builder, const Operand *O, Value *Vector,
+                               unsigned Index) {
+  Value *V = Builder.createExtractElement(Vector, Index);
+  if (V->getType()->isPointerTy())
+    V = Builder.createLoad(V);
+  return convertLoadedScalar(Builder, O, V);
+}
+
+static LLVMOperand splitVectorBySwizzle(CodeGenHelper &Builder, Operand *O, Value *Vector,
+                                        const uint32_t (&Swizzle)[4]) {
+  unsigned Size = cast<FixedVectorType>(Vector->getType())->getNumElements();
+  LLVMOperand Result;
+  for (unsigned I = 0; I < 4 && Swizzle[I] < Size; ++I)
+    Result.set(I, extractComponent(Builder, O, Vector, Swizzle[I]));
+  // The vector stands for the value only while nothing was converted.
+  if (!Result.mSize || Result.mValues[0]->getType() != Vector->getType()->getScalarType())
+    return Result;
+  if (unsigned(Result.mSize) == Size && isIdentitySwizzle(Swizzle))
+    Result.mMap = Vector;
+  if (OperandValueCache *Cache = getValueCache(Builder, O);
+      Cache && !O->has(OperandFlag::DynamicComponent)) {
+    Cache->mMap = Vector;
+    Cache->mSize = Size;
+    Cache->AllValid = true;
+  }
+  return Result;
 }
 
 /// The value behind the operand's address.
-LLVMOperand CodeGenHelper::loadValue(Operand *O) {
+static LLVMOperand loadValue(CodeGenHelper &Builder, Operand *O) {
   Value *Address = O->getAddress();
   Type *Pointee = getPointee(Address);
   Value *Vector, *Index;
@@ -128,74 +189,65 @@ LLVMOperand CodeGenHelper::loadValue(Operand *O) {
     V = Address; // an aggregate that was computed
   } else if (isGlobalPointerType(Pointee)) {
     unsigned Space = Address->getType()->getPointerAddressSpace();
-    Value *Words = insertInstruction(new BitCastInst(Address, mInt32x2Ty->getPointerTo(Space)));
-    V = insertInstruction(new BitCastInst(createLoad(Words), mInt64Ty));
-  } else if (splitVectorElementAddress(Address, Vector, Index)) {
-    V = createExtractElementAt(createLoad(Vector), Index);
+    Value *Words = Builder.insertInstruction(
+        new BitCastInst(Address, Builder.mInt32x2Ty->getPointerTo(Space)));
+    V = Builder.insertInstruction(new BitCastInst(Builder.createLoad(Words), Builder.mInt64Ty));
+  } else if (splitVectorElementAddress(Builder, Address, Vector, Index)) {
+    V = Builder.createExtractElementAt(Builder.createLoad(Vector), Index);
   } else {
-    V = createLoad(Address);
+    V = Builder.createLoad(Address);
   }
   if (V->getType()->isVectorTy() && !O->has(OperandFlag::VectorForm))
-    return splitVectorBySwizzle(O, V, O->mSwizzle);
-  LLVMOperand Result(convertLoadedScalar(O, V));
+    return splitVectorBySwizzle(Builder, O, V, O->mSwizzle);
+  LLVMOperand Result(convertLoadedScalar(Builder, O, V));
   if (V->getType()->isVectorTy())
     Result.mMap = V;
   return Result;
 }
 
-Value *CodeGenHelper::getComponentValue(const Operand *O, unsigned Index) {
-  Value *V = O->getLLVMOperand()->mValues[Index];
-  auto *Variable = dyn_cast_or_null<AllocaInst>(V);
-  if (!Variable)
-    return V;
-  assert(!Variable->getAllocatedType()->isVectorTy() && "vector alloc need to be scattered");
-  return createLoad(Variable);
+LLVMOperand CodeGenHelper::getOperandValue(Operand *O) {
+  assert(O && "operand to getOperandValue is Null");
+  const LLVMOperand &Source = *O->getLLVMOperand();
+  if (O->mSymbol && O->mSymbol->type.isWriteOnly() && Source.mAddrPointer)
+    reportMistake("accessing a write-only variable", O->mSymbol->name);
+
+  OperandValueCache *Cache =
+      O->has(OperandFlag::DynamicComponent) ? nullptr : getValueCache(*this, O);
+  if (Cache && knowsComponents(*Cache, O))
+    return readFromValueCache(*this, *Cache, O);
+
+  LLVMOperand Result;
+  if (isMatrixInMemory(O))
+    Result = loadMatrixIntoRecord(*this, O);
+  else if (Source.mAddrPointer)
+    Result = loadValue(*this, O);
+  else
+    Result = pickComponents(*this, O);
+  Result.mRowSize = Source.mRowSize;
+  Result.mColSize = Source.mColSize;
+  if (Cache)
+    updateValueCache(*this, O, Result);
+  return Result;
 }
 
-Value *CodeGenHelper::convertLoadedScalar(const Operand *O, Value *V, Instruction *Before) {
+Value *convertLoadedScalar(CodeGenHelper &Builder, const Operand *O, Value *V,
+                           Instruction *Before) {
   Type *Ty = V->getType();
   if (Ty->isAggregateType() || Ty->isPointerTy() || Ty->isVectorTy())
     return V;
   Type *Wanted = nullptr;
   if (O->is16Bit() && Ty->getScalarSizeInBits() > 16)
-    Wanted = Ty->isIntegerTy() ? mInt16Ty : mFloat16Ty;
-  else if (O->getWidth() == E_WIDTH_QUARTER && Ty == mInt8Ty)
-    Wanted = mInt16Ty; // where values of 8 bits are computed
+    Wanted = Ty->isIntegerTy() ? Builder.mInt16Ty : Builder.mFloat16Ty;
+  else if (O->getWidth() == E_WIDTH_QUARTER && Ty == Builder.mInt8Ty)
+    Wanted = Builder.mInt16Ty; // where values of 8 bits are computed
   else if (O->has(OperandFlag::ConvertAfterLoad) && O->isInteger() && !Ty->isIntegerTy())
-    Wanted = IntegerType::get(getContext(), Ty->getScalarSizeInBits());
+    Wanted = IntegerType::get(Builder.getContext(), Ty->getScalarSizeInBits());
   if (!Wanted || Wanted == Ty)
     return V;
   Instruction::CastOps Op = Ty->isIntegerTy() == Wanted->isIntegerTy()
                                 ? CastInst::getCastOpcode(V, !O->isUint(), Wanted, !O->isUint())
                                 : Instruction::BitCast;
-  return createCast(Op, V, Wanted, 0, "", Before);
-}
-
-Value *CodeGenHelper::extractComponent(const Operand *O, Value *Vector, unsigned Index) {
-  Value *V = createExtractElement(Vector, Index);
-  if (V->getType()->isPointerTy())
-    V = createLoad(V);
-  return convertLoadedScalar(O, V);
-}
-
-LLVMOperand CodeGenHelper::splitVectorBySwizzle(Operand *O, Value *Vector,
-                                                const uint32_t (&Swizzle)[4]) {
-  unsigned Size = cast<FixedVectorType>(Vector->getType())->getNumElements();
-  LLVMOperand Result;
-  for (unsigned I = 0; I < 4 && Swizzle[I] < Size; ++I)
-    Result.set(I, extractComponent(O, Vector, Swizzle[I]));
-  // The vector stands for the value only while nothing was converted.
-  if (!Result.mSize || Result.mValues[0]->getType() != Vector->getType()->getScalarType())
-    return Result;
-  if (unsigned(Result.mSize) == Size && isIdentitySwizzle(Swizzle))
-    Result.mMap = Vector;
-  if (OperandValueCache *Cache = getValueCache(O);
-      Cache && !O->has(OperandFlag::DynamicComponent)) {
-    Cache->mMap = Vector;
-    Cache->mSize = Size;
-    Cache->AllValid = true;
-  }
-  return Result;
+  return Builder.createCast(Op, V, Wanted, 0, "", Before);
 }
 
 Value *CodeGenHelper::getOperandAsValue(Operand *O) {
@@ -206,11 +258,11 @@ Value *CodeGenHelper::getOperandAsValue(Operand *O) {
   return gatherVector(Record, Record.mSize);
 }
 
-LLVMOperand CodeGenHelper::loadMatrixIntoRecord(Operand *Matrix, Instruction *Before) {
+LLVMOperand loadMatrixIntoRecord(CodeGenHelper &Builder, Operand *Matrix, Instruction *Before) {
   const LLVMOperand &Source = *Matrix->getLLVMOperand();
   assert(!Source.mIndexInst && "not implemented yet!");
   MatrixElements Elements = {};
-  getMatrixComponents(Matrix, Elements, Before);
+  getMatrixComponents(Builder, Matrix, Elements, Before);
   LLVMOperand Result;
   for (unsigned I = 0; I < MaxComponents; ++I)
     if (Elements[I])
@@ -221,79 +273,37 @@ LLVMOperand CodeGenHelper::loadMatrixIntoRecord(Operand *Matrix, Instruction *Be
 }
 
 //===----------------------------------------------------------------------===//
-// The cache of a variable
-//===----------------------------------------------------------------------===//
-
-bool CodeGenHelper::knowsComponents(const OperandValueCache &Cache, const Operand *O) const {
-  if (O->mSwizzle[0] == NoComponent)
-    return false;
-  for (uint32_t Selector : O->mSwizzle) {
-    if (Selector == NoComponent)
-      break;
-    bool InVector = Cache.AllValid && Selector < uint32_t(Cache.mSize);
-    if (!InVector && !(Cache.Mask >> Selector & 1))
-      return false;
-  }
-  return true;
-}
-
-LLVMOperand CodeGenHelper::readFromValueCache(OperandValueCache &Cache, const Operand *O) {
-  LLVMOperand Result;
-  for (unsigned I = 0; I < 4 && O->mSwizzle[I] != NoComponent; ++I) {
-    uint32_t Selector = O->mSwizzle[I];
-    if (!(Cache.Mask >> Selector & 1)) {
-      Cache.mValues[Selector] = createExtractElement(Cache.mMap, Selector);
-      Cache.Mask |= 1u << Selector;
-    }
-    Result.set(I, Cache.mValues[Selector]);
-  }
-  if (Cache.AllValid && Result.mSize == Cache.mSize && isIdentitySwizzle(O->mSwizzle))
-    Result.mMap = Cache.mMap;
-  Result.mRowSize = O->getLLVMOperand()->mRowSize;
-  Result.mColSize = O->getLLVMOperand()->mColSize;
-  return Result;
-}
-
-void CodeGenHelper::updateValueCache(Operand *O, const LLVMOperand &Record) {
-  OperandValueCache *Cache = getValueCache(O);
-  if (!Cache)
-    return;
-  for (unsigned I = 0; I < 4 && O->mSwizzle[I] != NoComponent; ++I)
-    if (Value *V = Record.mValues[I]) {
-      Cache->mValues[O->mSwizzle[I]] = V;
-      Cache->Mask |= 1u << O->mSwizzle[I];
-    }
-}
-
-//===----------------------------------------------------------------------===//
 // Values of 8 bits
 //===----------------------------------------------------------------------===//
 
-void CodeGenHelper::mask8BitValues(const Operand *O, LLVMOperand &Record, bool SignExtend) {
+void mask8BitValues(CodeGenHelper &Builder, const Operand *O, LLVMOperand &Record,
+                    bool SignExtend) {
   bool Is8Bit = O->getWidth() == E_WIDTH_QUARTER;
   for (int I = 0; I < Record.mSize; ++I) {
     Value *&V = Record.mValues[I];
-    if (!V || (Is8Bit && V->getType() == mInt8Ty))
+    if (!V || (Is8Bit && V->getType() == Builder.mInt8Ty))
       continue;
-    V = normalize8BitValue(V, !(Is8Bit && (SignExtend || O->isInt())));
+    V = normalize8BitValue(Builder, V, !(Is8Bit && (SignExtend || O->isInt())));
   }
 }
 
-Value *CodeGenHelper::signExtend8BitValue(Value *V) {
+Value *signExtend8BitValue(CodeGenHelper &Builder, Value *V) {
   Type *Ty = V->getType();
-  if (Ty == mInt8Ty)
+  if (Ty == Builder.mInt8Ty)
     return V;
-  assert((Ty == mInt16Ty || Ty == mInt32Ty) && "sign extend 8-bit");
+  assert((Ty == Builder.mInt16Ty || Ty == Builder.mInt32Ty) && "sign extend 8-bit");
   Value *Distance = ConstantInt::get(Ty, Ty->getIntegerBitWidth() - 8);
-  return createBinaryOp(Instruction::AShr, createBinaryOp(Instruction::Shl, V, Distance), Distance);
+  return Builder.createBinaryOp(Instruction::AShr,
+                                Builder.createBinaryOp(Instruction::Shl, V, Distance), Distance);
 }
 
-Value *CodeGenHelper::normalize8BitValue(Value *V, bool IsUnsigned) {
+Value *normalize8BitValue(CodeGenHelper &Builder, Value *V, bool IsUnsigned) {
   if (!IsUnsigned)
-    return signExtend8BitValue(V);
+    return signExtend8BitValue(Builder, V);
   Type *Ty = V->getType();
-  assert((Ty == mInt16Ty || Ty == mInt32Ty || Ty == mInt64Ty) && "mask 8-bit");
-  return createBinaryOp(Instruction::And, V, ConstantInt::get(Ty, 255));
+  assert((Ty == Builder.mInt16Ty || Ty == Builder.mInt32Ty || Ty == Builder.mInt64Ty) &&
+         "mask 8-bit");
+  return Builder.createBinaryOp(Instruction::And, V, ConstantInt::get(Ty, 255));
 }
 
 } // namespace zcc

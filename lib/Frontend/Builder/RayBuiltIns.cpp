@@ -2,7 +2,7 @@
 
 #include "Foundation/RayStages.h"
 #include "Frontend/Builder/BuiltInQualifiers.h"
-#include "Frontend/Builder/CodeGenHelper.h"
+#include "Frontend/Builder/RayQueries.h"
 #include "Frontend/Rays/StageCalls.h"
 #include "Request/CompileData.h"
 
@@ -10,19 +10,19 @@ using namespace llvm;
 
 namespace zcc {
 
-Instruction *CodeGenHelper::storeRayBuiltIn(unsigned Qualifier, GlobalVariable &GV,
-                                            Instruction *Before) {
-  IRBuilder<> Builder(Before);
-  Value *V = createRayBuiltIn(Builder, Qualifier, zgpu::getRayStageOfShaderType(mShaderType),
+Instruction *storeRayBuiltIn(CodeGenHelper &Builder, unsigned Qualifier, GlobalVariable &GV,
+                             Instruction *Before) {
+  IRBuilder<> Code(Before);
+  Value *V = createRayBuiltIn(Code, Qualifier, zgpu::getRayStageOfShaderType(Builder.mShaderType),
                               GV.getValueType());
   assert(V && "Ray pipeline builtin input call cannot be null");
   // A variable of medium precision has 16 bits.
   if (V->getType()->isIntOrIntVectorTy())
-    V = Builder.CreateZExtOrTrunc(V, GV.getValueType());
+    V = Code.CreateZExtOrTrunc(V, GV.getValueType());
   else if (V->getType()->isFPOrFPVectorTy())
-    V = Builder.CreateFPCast(V, GV.getValueType());
-  mShaderFlags |= ShaderFlag::HasCall;
-  return Builder.CreateStore(V, &GV);
+    V = Code.CreateFPCast(V, GV.getValueType());
+  Builder.mShaderFlags |= ShaderFlag::HasCall;
+  return Code.CreateStore(V, &GV);
 }
 
 } // namespace zcc

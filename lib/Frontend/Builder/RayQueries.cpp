@@ -8,9 +8,10 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/RayQueries.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
-#include "Frontend/Builder/CodeGenHelper.h"
+#include "Frontend/Builder/Operations.h"
 #include "Frontend/Builder/Term.h"
 #include "Frontend/Rays/RTCodeGenHelper.h"
 #include "Request/CompileData.h"
@@ -23,92 +24,97 @@ namespace zcc {
 
 namespace Intrinsic = zgpu::Intrinsic;
 
-RTCodeGenHelper &CodeGenHelper::getRays() {
-  if (!mRTHelper) {
-    mRTHelper = std::make_unique<RTCodeGenHelper>(*getModule(), Data);
-    mRTHelper->UseRestartTraceVariant = Data.UseRayQueryProceedWithRestartTrace;
-    mRTHelper->UseTTUVariant = Data.EnableTTU;
-    mRTHelper->UseIndirectASharp = Data.UseIndirectASharp;
+/// The functions that are linked into shaders with rays, ready to build at the end of the current
+/// block.
+static RTCodeGenHelper &getRays(CodeGenHelper &Builder) {
+  if (!Builder.mRTHelper) {
+    Builder.mRTHelper =
+        std::make_unique<RTCodeGenHelper>(*Builder.getModule(), Builder.getCompileData());
+    Builder.mRTHelper->UseRestartTraceVariant =
+        Builder.getCompileData().UseRayQueryProceedWithRestartTrace;
+    Builder.mRTHelper->UseTTUVariant = Builder.getCompileData().EnableTTU;
+    Builder.mRTHelper->UseIndirectASharp = Builder.getCompileData().UseIndirectASharp;
   }
-  BasicBlock *Block = getCurrentBlock();
+  BasicBlock *Block = Builder.getCurrentBlock();
   if (Instruction *End = Block->getTerminator())
-    mRTHelper->setInsertPoint(End);
+    Builder.mRTHelper->setInsertPoint(End);
   else
-    mRTHelper->setInsertPoint(Block);
-  return *mRTHelper;
+    Builder.mRTHelper->setInsertPoint(Block);
+  return *Builder.mRTHelper;
 }
 
-void CodeGenHelper::finishRays() {
-  if (mRTHelper)
-    mRTHelper->linkImportedFunctions();
+void finishRays(CodeGenHelper &Builder) {
+  if (Builder.mRTHelper)
+    Builder.mRTHelper->linkImportedFunctions();
 }
 
-Type *CodeGenHelper::getRayQueryTy() {
-  if (!mRayQueryTy)
-    mRayQueryTy = getRays().getRayQueryType();
-  assert(mRayQueryTy && "OpTypeRayQueryProceedKHR is not supported");
-  return mRayQueryTy;
+Type *getRayQueryTy(CodeGenHelper &Builder) {
+  if (!Builder.mRayQueryTy)
+    Builder.mRayQueryTy = getRays(Builder).getRayQueryType();
+  assert(Builder.mRayQueryTy && "OpTypeRayQueryProceedKHR is not supported");
+  return Builder.mRayQueryTy;
 }
 
-void CodeGenHelper::disableTTURayQuery() {
-  RTCodeGenHelper &Rays = getRays();
+void disableTTURayQuery(CodeGenHelper &Builder) {
+  RTCodeGenHelper &Rays = getRays(Builder);
   if (!Rays.UseTTUVariant || !zgpu::getTargetFeatureFlag(zgpu::ChipFlag::ZF_SUPPORTS_RAY_TRAVERSAL))
     return;
   Rays.UseTTUVariant = false;
-  if (std::exchange(mRayQueryTy, nullptr))
-    getRayQueryTy();
+  if (std::exchange(Builder.mRayQueryTy, nullptr))
+    getRayQueryTy(Builder);
 }
 
 //===----------------------------------------------------------------------===//
 // Calls
 //===----------------------------------------------------------------------===//
 
-void CodeGenHelper::generateRayQueryInitialize(ArrayRef<Operand *> Operands) {
+void generateRayQueryInitialize(CodeGenHelper &Builder, ArrayRef<Operand *> Operands) {
   assert(Operands.size() == 8 && "Index < Length && \"Invalid index!\"");
-  const LLVMOperand Structure = getOperandValue(Operands[1]);
+  const LLVMOperand Structure = Builder.getOperandValue(Operands[1]);
   assert(Structure.mSize == 3 && "a ray query needs an acceleration structure");
-  Function *Initialize = getRays().getRayQueryInitialize();
+  Function *Initialize = getRays(Builder).getRayQueryInitialize();
   FunctionType *Ty = Initialize->getFunctionType();
   auto Get = [&](unsigned I, unsigned Parameter) {
-    Value *V = getOperandAsValue(Operands[I]);
+    Value *V = Builder.getOperandAsValue(Operands[I]);
     Type *Wanted = Ty->getParamType(Parameter);
     return V->getType() == Wanted
                ? V
-               : createCast(CastInst::getCastOpcode(V, false, Wanted, false), V, Wanted);
+               : Builder.createCast(CastInst::getCastOpcode(V, false, Wanted, false), V, Wanted);
   };
   Value *Flags = Get(2, 2), *Mask = Get(3, 3), *Origin = Get(4, 4), *Nearest = Get(5, 5);
   Value *Direction = Get(6, 6), *Farthest = Get(7, 7);
 
   RTCodeGenHelper::ResolvedStructure Scene;
-  BasicBlock *Next = getRays().resolveAccelStruct(Scene, Structure.mValues[0], Structure.mValues[1],
-                                                  Structure.mValues[2]);
-  setInsertBlock(Next);
-  getRays().createCall(Initialize, {Operands[0]->getAddress(), Scene.root, Flags, Mask, Origin,
-                                    Nearest, Direction, Farthest, Scene.word0, Scene.word1,
-                                    Scene.structure, Scene.isAddress});
-  mShaderFlags |= ShaderFlag::HasCall;
-  invalidateValueCaches();
+  BasicBlock *Next = getRays(Builder).resolveAccelStruct(
+      Scene, Structure.mValues[0], Structure.mValues[1], Structure.mValues[2]);
+  Builder.setInsertBlock(Next);
+  getRays(Builder).createCall(Initialize, {Operands[0]->getAddress(), Scene.root, Flags, Mask,
+                                           Origin, Nearest, Direction, Farthest, Scene.word0,
+                                           Scene.word1, Scene.structure, Scene.isAddress});
+  Builder.mShaderFlags |= ShaderFlag::HasCall;
+  Builder.invalidateValueCaches();
 }
 
-Value *CodeGenHelper::callRayQueryFunction(StringRef Name, Operand *Query, Operand *Extra) {
-  Value *Argument = Extra ? getOperandAsValue(Extra) : nullptr;
-  Value *Result = getRays().createRayQueryCall(Name, Query->getAddress(), Argument);
-  mShaderFlags |= ShaderFlag::HasCall;
-  invalidateValueCaches();
+Value *callRayQueryFunction(CodeGenHelper &Builder, StringRef Name, Operand *Query,
+                            Operand *Extra) {
+  Value *Argument = Extra ? Builder.getOperandAsValue(Extra) : nullptr;
+  Value *Result = getRays(Builder).createRayQueryCall(Name, Query->getAddress(), Argument);
+  Builder.mShaderFlags |= ShaderFlag::HasCall;
+  Builder.invalidateValueCaches();
   return Result;
 }
 
-Value *CodeGenHelper::generateRayQueryProceed(Operand *Query) {
-  Value *Result = getRays().createRayQueryProceed(Query->getAddress());
-  mShaderFlags |= ShaderFlag::HasCall;
-  invalidateValueCaches();
+Value *generateRayQueryProceed(CodeGenHelper &Builder, Operand *Query) {
+  Value *Result = getRays(Builder).createRayQueryProceed(Query->getAddress());
+  Builder.mShaderFlags |= ShaderFlag::HasCall;
+  Builder.invalidateValueCaches();
   return Result;
 }
 
-void CodeGenHelper::generateRayQueryTerminate(Operand *Query) {
-  getRays().createRayQueryTerminate(Query->getAddress());
-  mShaderFlags |= ShaderFlag::HasCall;
-  invalidateValueCaches();
+void generateRayQueryTerminate(CodeGenHelper &Builder, Operand *Query) {
+  getRays(Builder).createRayQueryTerminate(Query->getAddress());
+  Builder.mShaderFlags |= ShaderFlag::HasCall;
+  Builder.invalidateValueCaches();
 }
 
 //===----------------------------------------------------------------------===//
@@ -118,22 +124,24 @@ void CodeGenHelper::generateRayQueryTerminate(Operand *Query) {
 static constexpr unsigned TransformColumns = 4, TransformRows = 3;
 
 /// The function leaves three rows of four.
-Operand *CodeGenHelper::getRayQueryTransformMatrix(StringRef Name, Operand *Query, Operand *Hit) {
-  Value *Rows = callRayQueryFunction(Name, Query, Hit);
+Operand *getRayQueryTransformMatrix(CodeGenHelper &Builder, StringRef Name, Operand *Query,
+                                    Operand *Hit) {
+  Value *Rows = callRayQueryFunction(Builder, Name, Query, Hit);
   Value *Elements[4][4] = {};
   for (unsigned Row = 0; Row != TransformRows; ++Row) {
     Type *Ty = Rows->getType()->getPointerElementType();
-    Value *Vector = createLoad(
-        insertInstruction(GetElementPtrInst::Create(Ty, Rows, ConstantInt::get(mInt32Ty, Row))));
+    Value *Vector = Builder.createLoad(Builder.insertInstruction(
+        GetElementPtrInst::Create(Ty, Rows, ConstantInt::get(Builder.mInt32Ty, Row))));
     for (unsigned Column = 0; Column != TransformColumns; ++Column)
-      Elements[Column][Row] = createExtractElement(Vector, Column);
+      Elements[Column][Row] = Builder.createExtractElement(Vector, Column);
   }
-  return createMatrixOperand(Elements, TransformColumns, TransformRows, E_WIDTH_SINGLE);
+  return createMatrixOperand(Builder, Elements, TransformColumns, TransformRows, E_WIDTH_SINGLE);
 }
 
-Value *CodeGenHelper::subtractRootAABBDelta(Value *Position, Operand *Query, Operand *Hit) {
-  Value *Delta = callRayQueryFunction("get_delta_root_aabb", Query, Hit);
-  return createBinaryOp(Instruction::FSub, Position, Delta);
+Value *subtractRootAABBDelta(CodeGenHelper &Builder, Value *Position, Operand *Query,
+                             Operand *Hit) {
+  Value *Delta = callRayQueryFunction(Builder, "get_delta_root_aabb", Query, Hit);
+  return Builder.createBinaryOp(Instruction::FSub, Position, Delta);
 }
 
 static void checkTransform(const Operand *Matrix) {
@@ -144,26 +152,29 @@ static void checkTransform(const Operand *Matrix) {
   (void)Record;
 }
 
-void CodeGenHelper::adjustObjectToWorldByRootDelta(Operand *Matrix, Operand *Query, Operand *Hit) {
+void adjustObjectToWorldByRootDelta(CodeGenHelper &Builder, Operand *Matrix, Operand *Query,
+                                    Operand *Hit) {
   checkTransform(Matrix);
-  Value *Delta = callRayQueryFunction("get_delta_root_aabb", Query, Hit);
+  Value *Delta = callRayQueryFunction(Builder, "get_delta_root_aabb", Query, Hit);
   LLVMOperand &Record = *Matrix->getLLVMOperand();
   for (unsigned Row = 0; Row != TransformRows; ++Row) {
     Value *&Moved = Record.mValues[3 * TransformRows + Row];
     for (unsigned Column = TransformRows; Column-- != 0;)
-      Moved = callIntrinsic(Intrinsic::zgpu_mad, mFloat32Ty,
-                            {Record.mValues[Column * TransformRows + Row],
-                             createExtractElement(Delta, Column), Moved});
+      Moved = Builder.callIntrinsic(Intrinsic::zgpu_mad, Builder.mFloat32Ty,
+                                    {Record.mValues[Column * TransformRows + Row],
+                                     Builder.createExtractElement(Delta, Column), Moved});
   }
 }
 
-void CodeGenHelper::adjustWorldToObjectByRootDelta(Operand *Matrix, Operand *Query, Operand *Hit) {
+void adjustWorldToObjectByRootDelta(CodeGenHelper &Builder, Operand *Matrix, Operand *Query,
+                                    Operand *Hit) {
   checkTransform(Matrix);
-  Value *Delta = callRayQueryFunction("get_delta_root_aabb", Query, Hit);
+  Value *Delta = callRayQueryFunction(Builder, "get_delta_root_aabb", Query, Hit);
   LLVMOperand &Record = *Matrix->getLLVMOperand();
   for (unsigned Row = 0; Row != TransformRows; ++Row) {
     Value *&Moved = Record.mValues[3 * TransformRows + Row];
-    Moved = createBinaryOp(Instruction::FSub, Moved, createExtractElement(Delta, Row));
+    Moved =
+        Builder.createBinaryOp(Instruction::FSub, Moved, Builder.createExtractElement(Delta, Row));
   }
 }
 
@@ -171,16 +182,19 @@ void CodeGenHelper::adjustWorldToObjectByRootDelta(Operand *Matrix, Operand *Que
 // Scenes
 //===----------------------------------------------------------------------===//
 
-Operand *CodeGenHelper::convertToAccelerationStructure(Operand *Address) {
-  LLVMOperand Source = getOperandValue(Address);
-  if (Source.mSize == 1 && Source.mValues[0]->getType() == mInt64Ty) {
-    Type *Words = FixedVectorType::get(mInt32Ty, 2);
-    Source = scatterVector(createCast(Instruction::BitCast, Source.mValues[0], Words));
+Operand *convertToAccelerationStructure(CodeGenHelper &Builder, Operand *Address) {
+  LLVMOperand Source = Builder.getOperandValue(Address);
+  if (Source.mSize == 1 && Source.mValues[0]->getType() == Builder.mInt64Ty) {
+    Type *Words = FixedVectorType::get(Builder.mInt32Ty, 2);
+    Source =
+        Builder.scatterVector(Builder.createCast(Instruction::BitCast, Source.mValues[0], Words));
   }
   assert(Source.mSize == 2 && "Wrong vector type for physical AS ptr");
-  Value *Handle = callIntrinsic(Intrinsic::zgpu_icreate_map3, {mAccelStructTy, mInt32Ty},
-                                {Source.mValues[0], Source.mValues[1], mConstI32One});
-  return createOperand(scatterVector(Handle), TypeFlag::Integer | TypeFlag::Unsigned);
+  Value *Handle = Builder.callIntrinsic(
+      Intrinsic::zgpu_icreate_map3, {Builder.mAccelStructTy, Builder.mInt32Ty},
+      {Source.mValues[0], Source.mValues[1], Builder.mConstI32One});
+  return Builder.createOperand(Builder.scatterVector(Handle),
+                               TypeFlag::Integer | TypeFlag::Unsigned);
 }
 
 /// The handle of an element, given by its address in an array of words at 0.
@@ -195,15 +209,15 @@ static Value *createHandle(CodeGenHelper &Builder, const Symbol &Sym, GlobalVari
       {ConstantInt::get(Int32, Sym.bindingSet), Place, Builder.mConstI32Zero}, Before);
 }
 
-void CodeGenHelper::lowerAccelerationStructureArrays(ArrayRef<Symbol *> Symbols) {
+void lowerAccelerationStructureArrays(CodeGenHelper &Builder, ArrayRef<Symbol *> Symbols) {
   for (const Symbol *Sym : Symbols) {
-    GlobalVariable *Variable = getModule()->getNamedGlobal(Sym->name);
+    GlobalVariable *Variable = Builder.getModule()->getNamedGlobal(Sym->name);
     if (!Variable || !Sym->has(SymbolFlag::isUsed))
       continue;
     if (!Variable->getValueType()->isArrayTy()) {
-      Value *First = ConstantPointerNull::get(mInt32Ty->getPointerTo());
-      createStore(createHandle(*this, *Sym, Variable, First, mEntryInsertPoint), Variable,
-                  mEntryInsertPoint);
+      Value *First = ConstantPointerNull::get(Builder.mInt32Ty->getPointerTo());
+      Builder.createStore(createHandle(Builder, *Sym, Variable, First, Builder.mEntryInsertPoint),
+                          Variable, Builder.mEntryInsertPoint);
       continue;
     }
     // Each access writes what it is about to read.
@@ -213,7 +227,7 @@ void CodeGenHelper::lowerAccelerationStructureArrays(ArrayRef<Symbol *> Symbols)
     for (GetElementPtrInst *Access : Accesses) {
       Value *Element = RTCodeGenHelper::createAccelStructIndexGep(Access);
       Instruction *Next = Access->getNextNode();
-      createStore(createHandle(*this, *Sym, Variable, Element, Next), Access, Next);
+      Builder.createStore(createHandle(Builder, *Sym, Variable, Element, Next), Access, Next);
     }
   }
 }

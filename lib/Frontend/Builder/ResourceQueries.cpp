@@ -1,9 +1,13 @@
 //===- ResourceQueries.cpp - Questions about textures and buffers --------------===//
 
 #include "Foundation/Chips.h"
+#include "Frontend/Builder/BufferPointers.h"
+#include "Frontend/Builder/OperandValues.h"
+#include "Frontend/Builder/SPIRVTypes.h"
 #include "Frontend/Builder/Term.h"
 #include "Frontend/Builder/TextureForms.h"
 #include "Frontend/Builder/Textures.h"
+#include "Frontend/Builder/Types.h"
 #include "Request/CompileData.h"
 
 using namespace llvm;
@@ -22,7 +26,7 @@ Operand *generateTextureSizeQuery(CodeGenHelper &Builder, Operand *Sampler, Oper
   constexpr uint32_t OfBuffer = 0x1000;
   constexpr unsigned CubeDimension = 4;
   bool Is16Bit = Flags & Result16Bit;
-  Type *Ty = Builder.getBasicScalarType(Is16Bit, true);
+  Type *Ty = getBasicScalarType(Builder, Is16Bit, true);
   Value *Texture = createTexturePointer(Builder, Sampler, false);
   CallInst *Size;
   if (Flags & OfBuffer) {
@@ -49,7 +53,7 @@ Operand *generateTextureQueryLevelsOrSamples(CodeGenHelper &Builder, Operand *Sa
                                              uint32_t Flags) {
   Builder.mShaderFlags |= ShaderFlag::HasTextureSample;
   bool Is16Bit = Flags & Result16Bit;
-  Type *Ty = FixedVectorType::get(Builder.getBasicScalarType(Is16Bit, true), 4);
+  Type *Ty = FixedVectorType::get(getBasicScalarType(Builder, Is16Bit, true), 4);
   CallInst *Info = Builder.callIntrinsic(Intrinsic::zgpu_texture_getinfo, Ty,
                                          {Builder.mConstI32Zero, Builder.mConstI32Zero,
                                           createTexturePointer(Builder, Sampler, false)});
@@ -81,9 +85,9 @@ Operand *generateTextureQueryLod(CodeGenHelper &Builder, Operand *Sampler, Opera
   if (Kind.Arrayed)
     C.resize(std::max<size_t>(C.size(), std::max<unsigned>(Kind.Coordinates, 2) + 1),
              Constant::getNullValue(Ty));
-  Value *Packed = Builder.packComponents(C);
+  Value *Packed = packComponents(Builder, C);
   bool Is16Bit = Flags & Result16Bit;
-  Type *ResultTy = FixedVectorType::get(Builder.getBasicScalarType(Is16Bit, false), 2);
+  Type *ResultTy = FixedVectorType::get(getBasicScalarType(Builder, Is16Bit, false), 2);
   CallInst *Level = Builder.callIntrinsic(
       Intrinsic::zgpu_texture_getlod, {ResultTy, Packed->getType()},
       {ConstantInt::get(Builder.mInt32Ty, getDescriptor(Kind)), Builder.mConstI32Zero,
@@ -92,24 +96,25 @@ Operand *generateTextureQueryLod(CodeGenHelper &Builder, Operand *Sampler, Opera
   return Builder.createOperandWithPrecision(Builder.scatterVector(Level), Is16Bit, false, false);
 }
 
-Operand *CodeGenHelper::generateRuntimeArrayLength(Operand *Buffer, uint32_t Stride,
-                                                   uint32_t ArrayOffset) {
+Operand *generateRuntimeArrayLength(CodeGenHelper &Builder, Operand *Buffer, uint32_t Stride,
+                                    uint32_t ArrayOffset) {
   Value *Address = Buffer ? Buffer->getAddress() : nullptr;
   assert(Address && "ssboOP && ssboOP->getLLVMOperand() && "
                     "ssboOP->getLLVMOperand()->getAddrPointer()");
-  if (isVkPointerType(Address->getType())) {
-    Term Size(*this, getSizeThroughVkPointer(Address));
+  if (isVkPointerType(Builder, Address->getType())) {
+    Term Size(Builder, getSizeThroughVkPointer(Builder, Address));
     Term Length = (Size - ArrayOffset) / Stride; // a buffer can end before its array begins
-    return createOperandWithPrecision(
+    return Builder.createOperandWithPrecision(
         LLVMOperand(Length.call(Intrinsic::zgpu_imax, Length.number(0))), false, true, false);
   }
-  Type *PtrTy = mInt32Ty->getPointerTo(Address->getType()->getPointerAddressSpace());
+  Type *PtrTy = Builder.mInt32Ty->getPointerTo(Address->getType()->getPointerAddressSpace());
   if (Address->getType() != PtrTy)
-    Address = createCast(Instruction::BitCast, Address, PtrTy);
-  Value *Length = callIntrinsic(
-      Intrinsic::zgpu_get_ssbo_unsized_array_length, {mInt32Ty, PtrTy},
-      {Address, ConstantInt::get(mInt32Ty, Stride), ConstantInt::get(mInt32Ty, ArrayOffset)});
-  return createOperandWithPrecision(LLVMOperand(Length), false, true, false);
+    Address = Builder.createCast(Instruction::BitCast, Address, PtrTy);
+  Value *Length = Builder.callIntrinsic(Intrinsic::zgpu_get_ssbo_unsized_array_length,
+                                        {Builder.mInt32Ty, PtrTy},
+                                        {Address, ConstantInt::get(Builder.mInt32Ty, Stride),
+                                         ConstantInt::get(Builder.mInt32Ty, ArrayOffset)});
+  return Builder.createOperandWithPrecision(LLVMOperand(Length), false, true, false);
 }
 
 bool isFormatSupported(CodeGenHelper &Builder, unsigned Format) {

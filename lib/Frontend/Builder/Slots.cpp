@@ -1,7 +1,9 @@
 //===- Slots.cpp - Numbers of textures and implicit blocks ------------------===//
 
+#include "Frontend/Builder/Slots.h"
 #include "Foundation/SymbolInfo.h"
-#include "Frontend/Builder/CodeGenHelper.h"
+#include "Frontend/Builder/BlockLayout.h"
+#include "Frontend/Builder/Variables.h"
 
 using namespace llvm;
 
@@ -14,59 +16,59 @@ constexpr uint32_t NamedConstantBlock = 14, DefaultBlock = 15, PushConstantBlock
 } // namespace
 
 /// Notes a texture slot as used, if the mask has a bit for it.
-void CodeGenHelper::markTextureSlot(uint32_t Slot) {
-  if (Slot / 32 < array_lengthof(mDXMetaInfo.textures))
-    mDXMetaInfo.textures[Slot / 32] |= 1u << Slot % 32;
+void markTextureSlot(CodeGenHelper &Builder, uint32_t Slot) {
+  if (Slot / 32 < array_lengthof(Builder.mDXMetaInfo.textures))
+    Builder.mDXMetaInfo.textures[Slot / 32] |= 1u << Slot % 32;
 }
 
-uint32_t CodeGenHelper::allocateTextureSlots(uint32_t Count, bool NoMark) {
-  uint32_t First = mSymbolManager->mNextTextureSlot;
+uint32_t allocateTextureSlots(CodeGenHelper &Builder, uint32_t Count, bool NoMark) {
+  uint32_t First = Builder.mSymbolManager->mNextTextureSlot;
   for (uint32_t I = 0; I < std::min<uint32_t>(Count, 1024); ++I) {
-    mDXMetaInfo.samplers |= 1u << (First + I) % 32;
+    Builder.mDXMetaInfo.samplers |= 1u << (First + I) % 32;
     if (!NoMark)
-      markTextureSlot(First + I);
+      markTextureSlot(Builder, First + I);
   }
-  mSymbolManager->mNextTextureSlot += Count;
+  Builder.mSymbolManager->mNextTextureSlot += Count;
   if (!NoMark)
-    mSymbolManager->mMarkedTextureSlotCount += Count;
+    Builder.mSymbolManager->mMarkedTextureSlotCount += Count;
   return First;
 }
 
-uint32_t CodeGenHelper::assignTextureSlots(const Symbol *Sym, uint32_t &RunningSlot) {
+uint32_t assignTextureSlots(CodeGenHelper &Builder, const Symbol *Sym, uint32_t &RunningSlot) {
   uint32_t First = RunningSlot;
   uint32_t Count = Sym->type.getLocationCount();
   for (uint32_t I = 0; I < std::min<uint32_t>(Count, 1024); ++I)
-    markTextureSlot(First + I);
+    markTextureSlot(Builder, First + I);
   RunningSlot += Count;
   return First;
 }
 
-uint32_t CodeGenHelper::takeBlockNumber(bool IsReserved, bool IsArray) {
+uint32_t takeBlockNumber(CodeGenHelper &Builder, bool IsReserved, bool IsArray) {
   if (IsReserved)
     return PushConstantBlock;
-  uint32_t &Counter = mSymbolManager->mUniformBlockCount;
+  uint32_t &Counter = Builder.mSymbolManager->mUniformBlockCount;
   if (Counter == NamedConstantBlock)
     Counter = FirstFreeBlockBehind;
   return IsArray ? Counter : Counter++;
 }
 
-Symbol *CodeGenHelper::getOrCreateUniformBlock(StringRef Name, const GlslType *BlockType,
-                                               uint32_t Index, const SymbolType *Ty) {
-  Symbol *&Block = mUniformBlocks[Name];
+Symbol *getOrCreateUniformBlock(CodeGenHelper &Builder, StringRef Name, const GlslType *BlockType,
+                                uint32_t Index, const SymbolType *Ty) {
+  Symbol *&Block = Builder.mUniformBlocks[Name];
   if (Block)
     return Block;
 
   bool IsArray = BlockType && BlockType->isArray();
   if (BlockType)
-    Index = takeBlockNumber(BlockType->pushConstant, IsArray);
+    Index = takeBlockNumber(Builder, BlockType->pushConstant, IsArray);
   else
     assert((Index == NamedConstantBlock || Index == DefaultBlock) &&
            "can only be default UBO or named constant UBO");
   SymbolType BlockSymbolType = Ty ? *Ty
                                : BlockType
-                                   ? getSymbolTypeForGlslType(*BlockType)
+                                   ? getSymbolTypeForGlslType(Builder, *BlockType)
                                    : SymbolType(ST_SCALAR, EvpqHigh, true, EvqUniformBuffer, 1);
-  Block = mSymbolManager->createSymbol(BlockSymbolType, Index);
+  Block = Builder.mSymbolManager->createSymbol(BlockSymbolType, Index);
   Block->name = Name.str();
   Block->m_containingUBO = Block;
   Block->offsetInBytes = 0;
@@ -75,11 +77,12 @@ Symbol *CodeGenHelper::getOrCreateUniformBlock(StringRef Name, const GlslType *B
     Block->bindingSet = BlockType->set;
   }
   if (IsArray)
-    mSymbolManager->addUniformBlockArraySymbol(Block);
+    Builder.mSymbolManager->addUniformBlockArraySymbol(Block);
   else
-    mSymbolManager->addUniformBlockSymbol(Block);
+    Builder.mSymbolManager->addUniformBlockSymbol(Block);
   if (!BlockType) {
-    getOrInsertSymbolGlobal(Name, true, mInt32Ty, zgpu::LGT_UNIFORM, nullptr, false);
+    getOrInsertSymbolGlobal(Builder, Name, true, Builder.mInt32Ty, zgpu::LGT_UNIFORM, nullptr,
+                            false);
     Block->flags |= SymbolFlag::isUsed | SymbolFlag::isActive;
   }
   return Block;

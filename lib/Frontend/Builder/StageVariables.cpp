@@ -11,10 +11,12 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/StageVariables.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/LocationField.h"
-#include "Frontend/Builder/CodeGenHelper.h"
+#include "Frontend/Builder/Variables.h"
+#include "Frontend/Builder/VertexEmission.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
 
 using namespace llvm;
@@ -57,34 +59,35 @@ const IoCode *findIoCode(const Symbol &Sym) {
 
 } // namespace
 
-void CodeGenHelper::addIoRecord(StringRef List, Value *V, int Code) {
+static void addIoRecord(CodeGenHelper &Builder, StringRef List, Value *V, int Code) {
   if (Code == IoCode::None)
     return;
   const uint32_t Word[] = {uint32_t(Code)};
-  Metadata *Operands[] = {ValueAsMetadata::get(V),
-                          ConstantAsMetadata::get(ConstantDataVector::get(getContext(), Word))};
-  getModule()->getOrInsertNamedMetadata(List)->addOperand(MDNode::get(getContext(), Operands));
+  Metadata *Operands[] = {ValueAsMetadata::get(V), ConstantAsMetadata::get(ConstantDataVector::get(
+                                                       Builder.getContext(), Word))};
+  Builder.getModule()->getOrInsertNamedMetadata(List)->addOperand(
+      MDNode::get(Builder.getContext(), Operands));
 }
 
-void CodeGenHelper::addTcsIoMetadata(Symbol *Sym, Value *V, unsigned Category) {
-  if (mShaderType != ZGLC_SHADERTYPE_TessellationControl || Category == zgpu::LGT_UNIFORM ||
+void addTcsIoMetadata(CodeGenHelper &Builder, Symbol *Sym, Value *V, unsigned Category) {
+  if (Builder.mShaderType != ZGLC_SHADERTYPE_TessellationControl || Category == zgpu::LGT_UNIFORM ||
       Category == zgpu::LGT_UNIFORM_BLOCK || Category == zgpu::LGT_STORAGE_BUFFER)
     return;
   const IoCode *Code = findIoCode(*Sym);
   assert(Code && Code->Tcs != IoCode::None && "TCS I/O with unhandled qualifier");
-  addIoRecord("zrodeza_tcs_io", V, Code->Tcs);
+  addIoRecord(Builder, "zrodeza_tcs_io", V, Code->Tcs);
 }
 
-void CodeGenHelper::addTesIoMetadata(Symbol *Sym, Value *V, unsigned Category) {
+void addTesIoMetadata(CodeGenHelper &Builder, Symbol *Sym, Value *V, unsigned Category) {
   const IoCode *Code = findIoCode(*Sym);
   if (Code && Category != zgpu::LGT_UNIFORM && Category != zgpu::LGT_STORAGE_BUFFER)
-    addIoRecord("zrodeza_tes_io", V, Code->Tes);
+    addIoRecord(Builder, "zrodeza_tes_io", V, Code->Tes);
 }
 
-void CodeGenHelper::addGsIoMetadata(Symbol *Sym, Value *V, unsigned Category) {
+void addGsIoMetadata(CodeGenHelper &Builder, Symbol *Sym, Value *V, unsigned Category) {
   const IoCode *Code = findIoCode(*Sym);
   if (Code && Category != zgpu::LGT_UNIFORM && Category != zgpu::LGT_STORAGE_BUFFER)
-    addIoRecord("zrodeza_gs_io", V, Code->Gs);
+    addIoRecord(Builder, "zrodeza_gs_io", V, Code->Gs);
 }
 
 //===----------------------------------------------------------------------===//
@@ -92,116 +95,123 @@ void CodeGenHelper::addGsIoMetadata(Symbol *Sym, Value *V, unsigned Category) {
 //===----------------------------------------------------------------------===//
 
 /// An input that no shader declares. Returns its value.
-Value *CodeGenHelper::readHiddenInput(StringRef Name, uint64_t Location, uint32_t TypeWord,
-                                      Instruction *Before) {
-  GlobalVariable *GV = getModule()->getGlobalVariable(Name);
+Value *readHiddenInput(CodeGenHelper &Builder, StringRef Name, uint64_t Location, uint32_t TypeWord,
+                       Instruction *Before) {
+  GlobalVariable *GV = Builder.getModule()->getGlobalVariable(Name);
   if (!GV) {
-    GV = getOrInsertSymbolGlobal(Name, true, mInt32Ty, zgpu::LGT_BUILTIN_INPUT, nullptr, true);
-    mModuleUpdater->addSymbolInfo(getModule(), GV, Location, TypeWord, 1, zgpu::LGT_BUILTIN_INPUT);
+    GV = getOrInsertSymbolGlobal(Builder, Name, true, Builder.mInt32Ty, zgpu::LGT_BUILTIN_INPUT,
+                                 nullptr, true);
+    Builder.getModuleUpdater().addSymbolInfo(Builder.getModule(), GV, Location, TypeWord, 1,
+                                             zgpu::LGT_BUILTIN_INPUT);
   }
-  return mModuleUpdater->createAddressOperand(GV, 1, Before).mValues[0];
+  return Builder.getModuleUpdater().createAddressOperand(GV, 1, Before).mValues[0];
 }
 
 /// The body goes into a block of its own, so that start-up code can grow in front of it.
-Instruction *CodeGenHelper::splitOffBody() {
-  BasicBlock *Entry = getCurrentBlock();
-  BasicBlock *Body = BasicBlock::Create(getContext(), "", mCurrentFunction);
+static Instruction *splitOffBody(CodeGenHelper &Builder) {
+  BasicBlock *Entry = Builder.getCurrentBlock();
+  BasicBlock *Body = BasicBlock::Create(Builder.getContext(), "", Builder.mCurrentFunction);
   BranchInst *Branch = BranchInst::Create(Body, Entry);
-  setDebugLineInfo(Branch);
-  setInsertBlock(Body);
+  Builder.setDebugLineInfo(Branch);
+  Builder.setInsertBlock(Body);
   return Branch;
 }
 
-void CodeGenHelper::setupTessControlEntry() {
-  Instruction *EntryEnd = splitOffBody();
-  readHiddenInput("vMisc", zgpu::LocationField::IsPlaced, 0x4A604, EntryEnd);
-  readHiddenInput("vRelPatchId", 0x10000000000001, 0x4A204, EntryEnd);
+void setupTessControlEntry(CodeGenHelper &Builder) {
+  Instruction *EntryEnd = splitOffBody(Builder);
+  readHiddenInput(Builder, "vMisc", zgpu::LocationField::IsPlaced, 0x4A604, EntryEnd);
+  readHiddenInput(Builder, "vRelPatchId", 0x10000000000001, 0x4A204, EntryEnd);
 }
 
-void CodeGenHelper::setupTessEvalEntry() {
-  Instruction *EntryEnd = splitOffBody();
-  mTESExitBlock = mCurrentExitBB;
-  readHiddenInput("vMisc", zgpu::LocationField::SystemSlot, 0x4A604, EntryEnd);
-  readHiddenInput("vRelPatchId", 0x10000000000001, 0x4A204, EntryEnd);
+void setupTessEvalEntry(CodeGenHelper &Builder) {
+  Instruction *EntryEnd = splitOffBody(Builder);
+  Builder.mTESExitBlock = Builder.mCurrentExitBB;
+  readHiddenInput(Builder, "vMisc", zgpu::LocationField::SystemSlot, 0x4A604, EntryEnd);
+  readHiddenInput(Builder, "vRelPatchId", 0x10000000000001, 0x4A204, EntryEnd);
 }
 
-void CodeGenHelper::setGeometryStreamActive(unsigned Stream, bool Enable) {
+void setGeometryStreamActive(CodeGenHelper &Builder, unsigned Stream, bool Enable) {
   assert(Stream < GeometryRecord::NumStreams && "a geometry shader has four streams");
-  mStreamMask = Enable ? mStreamMask | 1u << Stream : mStreamMask & ~(1u << Stream);
-  if (Enable && mGSData)
-    mGSData->HighestStream = std::max(mGSData->HighestStream, Stream);
+  Builder.mStreamMask =
+      Enable ? Builder.mStreamMask | 1u << Stream : Builder.mStreamMask & ~(1u << Stream);
+  if (Enable && Builder.mGSData)
+    Builder.mGSData->HighestStream = std::max(Builder.mGSData->HighestStream, Stream);
 }
 
-GlobalVariable *CodeGenHelper::getOrInsertIntGlobal(const Twine &Name) {
+static GlobalVariable *getOrInsertIntGlobal(CodeGenHelper &Builder, const Twine &Name) {
   SmallString<32> Buffer;
-  return cast<GlobalVariable>(getModule()->getOrInsertGlobal(Name.toStringRef(Buffer), mInt32Ty));
+  return cast<GlobalVariable>(
+      Builder.getModule()->getOrInsertGlobal(Name.toStringRef(Buffer), Builder.mInt32Ty));
 }
 
-void CodeGenHelper::declareGeometryGlobals() {
-  GeometryRecord &GS = *mGSData;
+void declareGeometryGlobals(CodeGenHelper &Builder) {
+  GeometryRecord &GS = *Builder.mGSData;
   if (GS.HasGlobals)
     return;
   GS.HasGlobals = true;
   for (unsigned Stream = 0; Stream < GeometryRecord::NumStreams; ++Stream) {
-    if (mStreamMask >> Stream & 1)
+    if (Builder.mStreamMask >> Stream & 1)
       GS.HighestStream = Stream;
-    GS.CutStatus[Stream] = getOrInsertIntGlobal("cut_status_" + Twine(Stream));
+    GS.CutStatus[Stream] = getOrInsertIntGlobal(Builder, "cut_status_" + Twine(Stream));
     // The shader may have declared its own already.
     if (!GS.Layer[Stream])
-      GS.Layer[Stream] = getOrInsertIntGlobal("rt_array_" + Twine(Stream));
+      GS.Layer[Stream] = getOrInsertIntGlobal(Builder, "rt_array_" + Twine(Stream));
     if (!GS.ViewportIndex[Stream])
-      GS.ViewportIndex[Stream] = getOrInsertIntGlobal("view_port_" + Twine(Stream));
+      GS.ViewportIndex[Stream] = getOrInsertIntGlobal(Builder, "view_port_" + Twine(Stream));
   }
-  GS.emit_counter = getOrInsertIntGlobal("emit_counter");
-  if (mBoundedEmit)
-    GS.emit_flag = getOrInsertIntGlobal("emit_flag");
-  GS.gs_fiber_id = getOrInsertIntGlobal("gs_fiber_id");
-  GS.gs_instance_id = getOrInsertIntGlobal("gs_instance_id");
+  GS.emit_counter = getOrInsertIntGlobal(Builder, "emit_counter");
+  if (Builder.mBoundedEmit)
+    GS.emit_flag = getOrInsertIntGlobal(Builder, "emit_flag");
+  GS.gs_fiber_id = getOrInsertIntGlobal(Builder, "gs_fiber_id");
+  GS.gs_instance_id = getOrInsertIntGlobal(Builder, "gs_instance_id");
 }
 
-void CodeGenHelper::setupGeometryEntry() {
-  GeometryRecord &GS = *mGSData;
-  Instruction *EntryEnd = splitOffBody();
-  GS.ExitBlock = mCurrentExitBB;
-  Instruction *Exit = mCurrentExitBB->getTerminator();
+void setupGeometryEntry(CodeGenHelper &Builder) {
+  GeometryRecord &GS = *Builder.mGSData;
+  Instruction *EntryEnd = splitOffBody(Builder);
+  GS.ExitBlock = Builder.mCurrentExitBB;
+  Instruction *Exit = Builder.mCurrentExitBB->getTerminator();
   assert(Exit && "ExitBB has NULL terminator.");
 
-  GS.vMisc = readHiddenInput("vMisc", zgpu::LocationField::IsPlaced, 0x4A604, EntryEnd);
+  GS.vMisc = readHiddenInput(Builder, "vMisc", zgpu::LocationField::IsPlaced, 0x4A604, EntryEnd);
   for (unsigned Stream = 0; Stream < GeometryRecord::NumStreams; ++Stream) {
-    createStore(mConstI32Four, GS.CutStatus[Stream], EntryEnd);
-    createStore(mConstI32Zero, GS.Layer[Stream], EntryEnd);
-    createStore(mConstI32Zero, GS.ViewportIndex[Stream], EntryEnd);
+    Builder.createStore(Builder.mConstI32Four, GS.CutStatus[Stream], EntryEnd);
+    Builder.createStore(Builder.mConstI32Zero, GS.Layer[Stream], EntryEnd);
+    Builder.createStore(Builder.mConstI32Zero, GS.ViewportIndex[Stream], EntryEnd);
   }
-  createStore(mConstI32Zero, GS.emit_counter, EntryEnd);
+  Builder.createStore(Builder.mConstI32Zero, GS.emit_counter, EntryEnd);
   if (GS.emit_flag)
-    createStore(mConstI32Zero, GS.emit_flag, EntryEnd);
+    Builder.createStore(Builder.mConstI32Zero, GS.emit_flag, EntryEnd);
 
   // The matching emission has set the counter so far that no other one can match.
-  Value *Emitted = createLoad(GS.emit_flag ? GS.emit_flag : GS.emit_counter, "", Exit);
-  Value *Missed = createCmp(CmpInst::ICMP_NE, Emitted,
-                            ConstantInt::get(mInt32Ty, GeometryRecord::EmittedMark), "", Exit);
-  callIntrinsic(zgpu::Intrinsic::zgpu_kill, {}, Missed, Exit);
+  Value *Emitted = Builder.createLoad(GS.emit_flag ? GS.emit_flag : GS.emit_counter, "", Exit);
+  Value *Missed =
+      Builder.createCmp(CmpInst::ICMP_NE, Emitted,
+                        ConstantInt::get(Builder.mInt32Ty, GeometryRecord::EmittedMark), "", Exit);
+  Builder.callIntrinsic(zgpu::Intrinsic::zgpu_kill, {}, Missed, Exit);
 
-  Symbol *Misc = mSymbolManager->createSymbol(SymbolType(ST_SCALAR, EvpqHigh, false, EvqVaryingOut,
-                                                         0, 0, 0, nullptr, nullptr, BasicType::Int),
-                                              0);
+  Symbol *Misc =
+      Builder.mSymbolManager->createSymbol(SymbolType(ST_SCALAR, EvpqHigh, false, EvqVaryingOut, 0,
+                                                      0, 0, nullptr, nullptr, BasicType::Int),
+                                           0);
   Misc->name = "oMisc";
   constexpr uint32_t GeometryFlags = 167; // the driver finds it by this code
   Misc->mSemantic = GeometryFlags;
   Misc->category = zgpu::LGT_BUILTIN_OUTPUT;
-  Misc->operand = createOperand(declareVariable("oMisc", mInt32Ty, Misc), TypeFlag::Integer, Misc);
+  Misc->operand = Builder.createOperand(declareVariable(Builder, "oMisc", Builder.mInt32Ty, Misc),
+                                        TypeFlag::Integer, Misc);
   GS.oMisc = cast<GlobalVariable>(Misc->operand->getAddress());
 
-  createStore(createLoad(GS.oMisc, "", EntryEnd), GS.gs_instance_id, EntryEnd);
+  Builder.createStore(Builder.createLoad(GS.oMisc, "", EntryEnd), GS.gs_instance_id, EntryEnd);
   const zgpu::GpuCapabilities &Chip = zgpu::getTargetFeatures();
   unsigned Shift = Chip.getValue(zgpu::ChipValue::ZV_GS_FIBER_SHIFT);
   unsigned Width = Chip.getValue(zgpu::ChipValue::ZV_GS_FIBER_WIDTH);
   uint32_t Mask = Width ? ~0u >> (32 - Width) : ~0u;
-  Value *FiberId =
-      createBinaryOp(Instruction::LShr, GS.vMisc, ConstantInt::get(mInt32Ty, Shift), "", EntryEnd);
-  FiberId =
-      createBinaryOp(Instruction::And, FiberId, ConstantInt::get(mInt32Ty, Mask), "", EntryEnd);
-  createStore(FiberId, GS.gs_fiber_id, EntryEnd);
+  Value *FiberId = Builder.createBinaryOp(Instruction::LShr, GS.vMisc,
+                                          ConstantInt::get(Builder.mInt32Ty, Shift), "", EntryEnd);
+  FiberId = Builder.createBinaryOp(Instruction::And, FiberId,
+                                   ConstantInt::get(Builder.mInt32Ty, Mask), "", EntryEnd);
+  Builder.createStore(FiberId, GS.gs_fiber_id, EntryEnd);
 }
 
 } // namespace zcc

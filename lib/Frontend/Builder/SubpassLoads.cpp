@@ -1,9 +1,12 @@
 //===- SubpassLoads.cpp - Input attachments at the fragment's place ---------===//
 
 #include "Foundation/Intrinsics.h"
-#include "Frontend/Builder/CodeGenHelper.h"
+#include "Frontend/Builder/BufferPointers.h"
+#include "Frontend/Builder/BuiltInInputs.h"
+#include "Frontend/Builder/NamedConstants.h"
 #include "Frontend/Builder/TextureForms.h"
 #include "Frontend/Builder/Textures.h"
+#include "Frontend/Builder/Types.h"
 #include "Request/CompileData.h"
 
 using namespace llvm;
@@ -16,8 +19,8 @@ static Operand *foveateSubpassCoordinate(CodeGenHelper &Builder, Operand *Coordi
   const uint32_t Views = std::max(Builder.getCompileData().NumViews, 1u);
   auto GetFirst = [&](unsigned Number) {
     const SymbolType Ty(ST_VEC2, EvpqHigh, true, EvqUniform, Views);
-    Operand *Array = Builder.declareNamedConstantArray(
-        Builder.getOrCreateNamedConstantSymbol(Number, Ty), 2, Views, false, false);
+    Operand *Array = declareNamedConstantArray(
+        Builder, getOrCreateNamedConstantSymbol(Builder, Number, Ty), 2, Views, false, false);
     return Builder.createLoad(Builder.extractElementAt(Array->getAddress(), 0));
   };
   Value *Scale = GetFirst(Scales), *Offset = GetFirst(Offsets);
@@ -36,7 +39,7 @@ static Operand *foveateSubpassCoordinate(CodeGenHelper &Builder, Operand *Coordi
 Operand *generateSubpassLoad(CodeGenHelper &Builder, Operand *Image, Operand *FragCoord,
                              Operand *Offset, Operand *SampleIndex, uint32_t Flags,
                              bool ConvertFixedPoint, bool DirectLoad, uint32_t Format) {
-  Operand *Coordinate = Builder.getIntegerFragCoord(FragCoord, Offset, ConvertFixedPoint);
+  Operand *Coordinate = getIntegerFragCoord(Builder, FragCoord, Offset, ConvertFixedPoint);
   if (Builder.getCompileData().EnableFSFovPatching)
     Coordinate = foveateSubpassCoordinate(Builder, Coordinate);
 
@@ -45,7 +48,7 @@ Operand *generateSubpassLoad(CodeGenHelper &Builder, Operand *Image, Operand *Fr
     if (Builder.getCompileData().NumViews >= 2 &&
         !Builder.getCompileData().EnableDeviceIndexAsViewIndex)
       Layer = Builder.createImplicitCast(
-          Builder.getOperandValue(Builder.declareViewIdOVR(*Builder.mSymbolManager)->operand)
+          Builder.getOperandValue(declareViewIdOVR(Builder, *Builder.mSymbolManager)->operand)
               .mValues[0],
           Builder.mInt32Ty, false, false);
     LLVMOperand Place = Builder.getOperandValue(Coordinate);
@@ -85,28 +88,12 @@ Operand *generateSubpassLoadUAV(CodeGenHelper &Builder, Operand *Image, Operand 
   constexpr uint32_t AttachmentAccess = 65, UnsignedBit = 64, MultisampledBit = 0x1000;
   const uint32_t Mode =
       AttachmentAccess ^ ((IsUint ? UnsignedBit : 0) | (IsMultisampled ? MultisampledBit : 0));
-  Value *Texel = Builder.createUAVAccess(
-      FixedVectorType::get(Builder.getBasicScalarType(Is16Bit, IsInt || IsUint), 4), Mode,
+  Value *Texel = createUAVAccess(
+      Builder, FixedVectorType::get(getBasicScalarType(Builder, Is16Bit, IsInt || IsUint), 4), Mode,
       ConstantInt::get(Builder.mInt32Ty, Image->mSymbol->inputAttachmentIndex),
       createTexturePointer(Builder, Image, false), Builder.gatherVector(Place, Place.mSize),
       nullptr);
   return Builder.createOperandWithPrecision(Builder.scatterVector(Texel), Is16Bit, IsInt, IsUint);
-}
-
-/// Loads from the memory behind a descriptor, or stores V there.
-Value *CodeGenHelper::createUAVAccess(Type *Ty, uint32_t Mode, Value *BindingSet,
-                                      Value *BindlessOffset, Value *Offset, Value *V) {
-  Type *VectorTy = Ty->isVectorTy() ? Ty : FixedVectorType::get(Ty, 1);
-  Value *ModeWord = ConstantInt::get(mInt32Ty, Mode);
-  if (V) {
-    if (!Ty->isVectorTy())
-      V = insertElementAt(UndefValue::get(VectorTy), V, 0);
-    return callIntrinsic(zgpu::Intrinsic::zgpu_store_uav, {Offset->getType(), VectorTy},
-                         {ModeWord, BindingSet, BindlessOffset, Offset, V});
-  }
-  Value *Loaded = callIntrinsic(zgpu::Intrinsic::zgpu_load_uav, {VectorTy, Offset->getType()},
-                                {ModeWord, BindingSet, BindlessOffset, Offset});
-  return Ty->isVectorTy() ? Loaded : createExtractElement(Loaded, 0);
 }
 
 } // namespace zcc

@@ -107,6 +107,9 @@ private:
   llvm::Value *V;
 };
 
+/// What Change makes of each component.
+Operand *mapTerms(CodeGenHelper &Builder, Operand *O, llvm::function_ref<Term(Term)> Change);
+
 } // namespace zcc
 
 #endif

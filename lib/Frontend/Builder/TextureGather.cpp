@@ -1,8 +1,10 @@
 //===- TextureGather.cpp - One component of four texels --------------------------===//
 
+#include "Frontend/Builder/OperandValues.h"
 #include "Frontend/Builder/Term.h"
 #include "Frontend/Builder/TextureForms.h"
 #include "Frontend/Builder/Textures.h"
+#include "Frontend/Builder/Types.h"
 
 using namespace llvm;
 
@@ -42,11 +44,11 @@ Operand *generateTextureGather(CodeGenHelper &Builder, Operand *Sampler, Operand
                            ? Builder.createExtractValue(Array, I)
                            : Builder.createLoad(Builder.extractElementAt(Array, I));
       Offsets.push_back(
-          Builder.packComponents(getTexelOffset(Builder, Builder.scatterVector(Element), Ty)));
+          packComponents(Builder, getTexelOffset(Builder, Builder.scatterVector(Element), Ty)));
     }
   } else if (Offset) {
     Offsets.push_back(
-        Builder.packComponents(getTexelOffset(Builder, Builder.getOperandValue(Offset), Ty)));
+        packComponents(Builder, getTexelOffset(Builder, Builder.getOperandValue(Offset), Ty)));
   } else {
     Offsets.push_back(
         UndefValue::get(IntegerType::get(Builder.getContext(), Ty->getScalarSizeInBits())));
@@ -67,8 +69,8 @@ Operand *generateTextureGather(CodeGenHelper &Builder, Operand *Sampler, Operand
                         (Flags & Shadow ? 0x800 : 0) | (Flags & Mode0x100 ? 0x10000 : 0) |
                         (Offset ? 0x200 : 0);
   bool Is16Bit = Flags & Result16Bit, IsInt = Flags & ResultInt, IsUint = Flags & ResultUint;
-  Type *ResultTy = FixedVectorType::get(Builder.getBasicScalarType(Is16Bit, IsInt || IsUint), 4);
-  Value *Packed = Builder.packComponents(C), *Slots = createTextureSamplerPair(Builder, Sampler);
+  Type *ResultTy = FixedVectorType::get(getBasicScalarType(Builder, Is16Bit, IsInt || IsUint), 4);
+  Value *Packed = packComponents(Builder, C), *Slots = createTextureSamplerPair(Builder, Sampler);
   LLVMOperand Result;
   for (unsigned I = 0; I < Offsets.size(); ++I) {
     CallInst *Texels = Builder.callIntrinsic(

@@ -13,9 +13,11 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/Intrinsics.h"
-#include "Frontend/Builder/CodeGenHelper.h"
+#include "Foundation/ResourceUsage.h"
+#include "Frontend/Builder/OperandValues.h"
 #include "Frontend/Builder/TextureForms.h"
 #include "Frontend/Builder/Textures.h"
+#include "Frontend/Builder/Types.h"
 #include "Request/CompileData.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
 
@@ -117,37 +119,7 @@ Value *resizeNumber(CodeGenHelper &Builder, Value *V, Type *Ty) {
     return Builder.createCast(Narrows ? Instruction::Trunc : Instruction::SExt, V,
                               IntegerType::get(Builder.getContext(), Ty->getScalarSizeInBits()));
   return Builder.createCast(Narrows ? Instruction::FPTrunc : Instruction::FPExt, V,
-                            Builder.getBasicScalarType(Ty->getScalarSizeInBits() == 16, false));
-}
-
-/// One value for one or more components, made by a map intrinsic of their number.
-Value *CodeGenHelper::packComponents(ArrayRef<Value *> Components) {
-  if (Components.size() == 1)
-    return Components.front();
-  Type *Ty = Components.front()->getType();
-  bool IsInteger = Ty->isIntegerTy();
-  unsigned ID;
-  switch (Components.size()) {
-  case 2:
-    ID = IsInteger ? Intrinsic::zgpu_icreate_map2 : Intrinsic::zgpu_fcreate_map2;
-    break;
-  case 3:
-    ID = IsInteger ? Intrinsic::zgpu_icreate_map3 : Intrinsic::zgpu_fcreate_map3;
-    break;
-  case 4:
-    ID = IsInteger ? Intrinsic::zgpu_icreate_map4 : Intrinsic::zgpu_fcreate_map4;
-    break;
-  case 5:
-    ID = IsInteger ? Intrinsic::zgpu_icreate_map5 : Intrinsic::zgpu_fcreate_map5;
-    break;
-  case 8:
-    ID = Intrinsic::zgpu_fcreate_map8;
-    break;
-  default:
-    assert(Components.size() == 10 && "vec8/10 is expected");
-    ID = Intrinsic::zgpu_fcreate_map10;
-  }
-  return callIntrinsic(ID, {FixedVectorType::get(Ty, Components.size()), Ty}, Components);
+                            getBasicScalarType(Builder, Ty->getScalarSizeInBits() == 16, false));
 }
 
 /// The components of an offset in texels, as integers that are as wide as the coordinates.
@@ -282,15 +254,15 @@ static void markBalanceCandidate(CodeGenHelper &Builder, Instruction &I, uint32_
 }
 
 static Operand *emitLookup(CodeGenHelper &Builder, const TextureLookup &L, Operand *Sampler) {
-  Value *Where = Builder.packComponents(L.Coordinates);
-  Value *Last = L.Rest.empty() ? UndefValue::get(L.IntTy) : Builder.packComponents(L.Rest);
+  Value *Where = packComponents(Builder, L.Coordinates);
+  Value *Last = L.Rest.empty() ? UndefValue::get(L.IntTy) : packComponents(Builder, L.Rest);
   uint32_t Mode = L.Mode | (L.has(Shadow) ? 8 : 0) | (L.Kind.Arrayed ? 4 : 0) |
                   (L.has(0x20000) ? 0x100 : 0) | (L.has(0x40000) ? 0x400 : 0);
   uint32_t Descriptor =
       (L.has(0x1000) ? 0xC : 0) | L.Kind.Dimension << 4 | L.Kind.Signed << 7 | Mode << 8;
 
   bool Is16Bit = L.has(Result16Bit), IsInt = L.has(ResultInt), IsUint = L.has(ResultUint);
-  Type *TexelTy = FixedVectorType::get(Builder.getBasicScalarType(Is16Bit, IsInt || IsUint), 4);
+  Type *TexelTy = FixedVectorType::get(getBasicScalarType(Builder, Is16Bit, IsInt || IsUint), 4);
   Value *Base =
       ConstantInt::get(Builder.mInt32Ty, Builder.getCompileData().EnableBlendShaderGenReqs ? 7 : 0);
   Value *Args[] = {ConstantInt::get(Builder.mInt32Ty, Descriptor),

@@ -71,6 +71,9 @@ llvm::Value *resizeNumber(CodeGenHelper &Builder, llvm::Value *V, llvm::Type *Ty
 llvm::SmallVector<llvm::Value *, 5>
 getTexelOffset(CodeGenHelper &Builder, const LLVMOperand &Offset, llvm::Type *CoordinateTy);
 
+/// Which slot an external texture has that the GPU converts itself.
+void setYuvConversionStandard(CodeGenHelper &Builder, uint32_t Slot);
+
 } // namespace zcc
 
 #endif

@@ -6,6 +6,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Frontend/Builder/BuiltInFunctions.h"
+#include "Frontend/Builder/Operations.h"
 #include "Frontend/Builder/Term.h"
 
 using namespace llvm;
@@ -30,7 +31,7 @@ static Term getSignOne(Term X) {
 //===----------------------------------------------------------------------===//
 
 Operand *generateAsinAcos(CodeGenHelper &Builder, Operand *O, unsigned Operator) {
-  return Builder.mapTerms(O, [&](Term X) {
+  return mapTerms(Builder, O, [&](Term X) {
     Type *Ty = X.getType();
     Term Size = X.magnitude();
     Term Inside = Size.call(Intrinsic::zgpu_min, X.number(1));
@@ -56,9 +57,10 @@ Operand *generateAsinAcos(CodeGenHelper &Builder, Operand *O, unsigned Operator)
 }
 
 Operand *generateAsinAcosByAtan(CodeGenHelper &Builder, Operand *O, unsigned Operator) {
-  Operand *Cosine = Builder.mapTerms(O, [](Term X) { return ((X * X).negate() + 1).squareRoot(); });
+  Operand *Cosine =
+      mapTerms(Builder, O, [](Term X) { return ((X * X).negate() + 1).squareRoot(); });
   Operand *Arc = generateAtan(Builder, O, Cosine);
-  return Operator == EOpAsin ? Arc : Builder.mapTerms(Arc, [](Term X) { return HalfPi - X; });
+  return Operator == EOpAsin ? Arc : mapTerms(Builder, Arc, [](Term X) { return HalfPi - X; });
 }
 
 //===----------------------------------------------------------------------===//
@@ -135,7 +137,7 @@ static Term computeExactAtan(Term Y, Optional<Term> X) {
 
 Operand *generateAtan(CodeGenHelper &Builder, Operand *Y, Operand *X) {
   LLVMOperand Ys = Builder.getOperandValue(Y), Xs, Result;
-  int Width = X ? Builder.getBinaryOperandValues(Y, X, Ys, Xs) : Y->getWidth();
+  int Width = X ? getBinaryOperandValues(Builder, Y, X, Ys, Xs) : Y->getWidth();
   for (int I = 0; I < Ys.mSize; ++I) {
     Term V(Builder, Ys.mValues[I]);
     Optional<Term> Other;
@@ -153,14 +155,14 @@ Operand *generateAtan(CodeGenHelper &Builder, Operand *Y, Operand *X) {
 constexpr float Log2OfE = 1.4426950216293335f, LnOf2 = 0.6931471824645996f;
 
 Operand *generateTan(CodeGenHelper &Builder, Operand *O) {
-  return Builder.mapTerms(O, [](Term X) {
+  return mapTerms(Builder, O, [](Term X) {
     Term Sine = X.call(Intrinsic::sin);
     return Sine * X.call(Intrinsic::cos).reciprocal();
   });
 }
 
 Operand *generateHyperbolic(CodeGenHelper &Builder, Operand *O, unsigned Operator) {
-  return Builder.mapTerms(O, [&](Term X) {
+  return mapTerms(Builder, O, [&](Term X) {
     // Half of each power: a result can fit into a number where a whole power doesn't.
     Term Growing = (X * Log2OfE - 1).call(Intrinsic::exp2);
     Term Falling = (X * -Log2OfE - 1).call(Intrinsic::exp2);
@@ -178,7 +180,7 @@ Operand *generateHyperbolic(CodeGenHelper &Builder, Operand *O, unsigned Operato
 
 Operand *generateInverseHyperbolic(CodeGenHelper &Builder, Operand *O, unsigned Operator) {
   auto TakeLogarithm = [](Term A) { return A.call(Intrinsic::log2) * LnOf2; };
-  return Builder.mapTerms(O, [&](Term X) {
+  return mapTerms(Builder, O, [&](Term X) {
     if (Operator == EOpAtanh) {
       Term Ratio = (X + 1) * (X.negate() + 1).reciprocal();
       return X.call(Intrinsic::fabs)

@@ -5,31 +5,33 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Frontend/Builder/CodeGenHelper.h"
+#include "Frontend/Builder/Types.h"
 
 using namespace llvm;
 
 namespace zcc {
 
-void CodeGenHelper::classifyBasicType(unsigned Ty, bool &IsInt, bool &IsUint) const {
+static void classifyBasicType(const CodeGenHelper &Builder, unsigned Ty, bool &IsInt,
+                              bool &IsUint) {
   bool IsImage = Ty >= BasicType::FirstImage && Ty <= BasicType::LastImage;
   bool IsTexture = Ty >= BasicType::FirstSampler && Ty <= BasicType::LastTexture;
   IsInt = IsTexture || IsImage;
   IsUint = Ty == BasicType::AtomicCounter;
-  if (mBuiltinDeclMode) {
+  if (Builder.mBuiltinDeclMode) {
     IsInt |= Ty == BasicType::Int || Ty == BasicType::Bool;
     IsUint |= Ty == BasicType::UInt;
   }
 }
 
-uint32_t CodeGenHelper::makeFlags(unsigned Ty, unsigned Precision, unsigned Qualifier) const {
+static uint32_t makeFlags(const CodeGenHelper &Builder, unsigned Ty, unsigned Precision,
+                          unsigned Qualifier) {
   bool IsInt, IsUint;
-  classifyBasicType(Ty, IsInt, IsUint);
+  classifyBasicType(Builder, Ty, IsInt, IsUint);
   bool IsTexture = Ty >= BasicType::FirstSampler && Ty <= BasicType::LastTexture;
   bool IsNarrow = Precision != EvpqHigh && Qualifier != EvqUniform &&
                   Qualifier != EvqUniformMember && Qualifier != EvqUniformBuffer;
   uint32_t Flags = 0;
-  if (IsNarrow || (IsTexture && mSamplerHandleTy == mInt16Ty))
+  if (IsNarrow || (IsTexture && Builder.mSamplerHandleTy == Builder.mInt16Ty))
     Flags |= TypeFlag::Bits16;
   if (IsInt)
     Flags |= TypeFlag::Integer;
@@ -40,56 +42,63 @@ uint32_t CodeGenHelper::makeFlags(unsigned Ty, unsigned Precision, unsigned Qual
   return Flags;
 }
 
-unsigned CodeGenHelper::getTypeFlagsForNode(const GlslType &Ty, uint32_t &Flags) const {
-  Flags = makeFlags(Ty.basicType, Ty.precision, Ty.qualifier);
+unsigned getTypeFlagsForNode(const CodeGenHelper &Builder, const GlslType &Ty, uint32_t &Flags) {
+  Flags = makeFlags(Builder, Ty.basicType, Ty.precision, Ty.qualifier);
   return Ty.qualifier;
 }
 
-void CodeGenHelper::getTypeFlagsForSymbolType(const SymbolType &Ty, uint32_t &Flags) const {
-  Flags = makeFlags(Ty.basicType, Ty.precision, Ty.qualifier);
+void getTypeFlagsForSymbolType(const CodeGenHelper &Builder, const SymbolType &Ty,
+                               uint32_t &Flags) {
+  Flags = makeFlags(Builder, Ty.basicType, Ty.precision, Ty.qualifier);
 }
 
 //===----------------------------------------------------------------------===//
 // From flags
 //===----------------------------------------------------------------------===//
 
-Type *CodeGenHelper::getScalarType(uint32_t Flags) const {
+Type *getScalarType(const CodeGenHelper &Builder, uint32_t Flags) {
   bool IsInteger = Flags & (TypeFlag::Integer | TypeFlag::Unsigned);
   WidthCode Width = getWidthCode(Flags);
   assert((IsInteger || Width == E_WIDTH_SINGLE || Width == E_WIDTH_HALF) && "isInt");
   switch (Width) {
   case E_WIDTH_SINGLE:
-    return IsInteger ? mInt32Ty : mFloat32Ty;
+    return IsInteger ? Builder.mInt32Ty : Builder.mFloat32Ty;
   case E_WIDTH_HALF:
-    return IsInteger ? mInt16Ty : mFloat16Ty;
+    return IsInteger ? Builder.mInt16Ty : Builder.mFloat16Ty;
   case E_WIDTH_QUARTER:
-    return mInt16Ty;
+    return Builder.mInt16Ty;
   case E_WIDTH_DOUBLE:
-    return mInt64Ty;
+    return Builder.mInt64Ty;
   }
   llvm_unreachable("a width that no data has");
 }
 
-Type *CodeGenHelper::getBasicScalarType(bool Is16Bit, bool IsInteger, bool Is64Bit) const {
+Type *getBasicScalarType(const CodeGenHelper &Builder, bool Is16Bit, bool IsInteger, bool Is64Bit) {
   if (IsInteger)
-    return Is64Bit ? mInt64Ty : Is16Bit ? mInt16Ty : mInt32Ty;
-  return Is16Bit ? mFloat16Ty : mFloat32Ty;
+    return Is64Bit ? Builder.mInt64Ty : Is16Bit ? Builder.mInt16Ty : Builder.mInt32Ty;
+  return Is16Bit ? Builder.mFloat16Ty : Builder.mFloat32Ty;
 }
 
-Type *CodeGenHelper::getMatrixType(uint32_t Flags, unsigned Columns, unsigned Rows) const {
-  return ArrayType::get(FixedVectorType::get(getScalarType(Flags), Rows), Columns);
+// Widen makes data of medium precision 32 bits wide.
+static Type *getMatrixType(const CodeGenHelper &Builder, uint32_t Flags, unsigned Columns,
+                           unsigned Rows) {
+  return ArrayType::get(FixedVectorType::get(getScalarType(Builder, Flags), Rows), Columns);
 }
 
-Type *CodeGenHelper::getMatrixTypeForSymbolType(const SymbolType &Ty, bool Widen) const {
+static Type *getMatrixTypeForSymbolType(const CodeGenHelper &Builder, const SymbolType &Ty,
+                                        bool Widen) {
   uint32_t Flags;
-  getTypeFlagsForSymbolType(Ty, Flags);
-  return getMatrixType(Widen ? Flags & ~TypeFlag::Bits16 : Flags, Ty.getNumCols(), Ty.getNumRows());
+  getTypeFlagsForSymbolType(Builder, Ty, Flags);
+  return getMatrixType(Builder, Widen ? Flags & ~TypeFlag::Bits16 : Flags, Ty.getNumCols(),
+                       Ty.getNumRows());
 }
 
-Type *CodeGenHelper::getMatrixTypeForGlslType(const GlslType &Ty, bool Widen) const {
+static Type *getMatrixTypeForGlslType(const CodeGenHelper &Builder, const GlslType &Ty,
+                                      bool Widen) {
   uint32_t Flags;
-  getTypeFlagsForNode(Ty, Flags);
-  return getMatrixType(Widen ? Flags & ~TypeFlag::Bits16 : Flags, Ty.nominalSize, Ty.matrixRows);
+  getTypeFlagsForNode(Builder, Ty, Flags);
+  return getMatrixType(Builder, Widen ? Flags & ~TypeFlag::Bits16 : Flags, Ty.nominalSize,
+                       Ty.matrixRows);
 }
 
 //===----------------------------------------------------------------------===//
@@ -104,58 +113,61 @@ static Type *addDimensions(Type *Ty, const PoolUIntVector *Dimensions) {
   return Ty;
 }
 
-Type *CodeGenHelper::getLLVMTypeForSymbolType(const PoolUIntVector *Dimensions,
-                                              const SymbolType &Ty, bool Widen) const {
+Type *getLLVMTypeForSymbolType(const CodeGenHelper &Builder, const PoolUIntVector *Dimensions,
+                               const SymbolType &Ty, bool Widen) {
   Type *Result;
   if (Ty.fields) {
-    Result = getStructTypeForFields(*Ty.fields, Widen);
+    Result = getStructTypeForFields(Builder, *Ty.fields, Widen);
   } else if (Ty.isMatrix()) {
-    Result = getMatrixTypeForSymbolType(Ty, Widen);
+    Result = getMatrixTypeForSymbolType(Builder, Ty, Widen);
   } else {
     uint32_t Flags;
-    getTypeFlagsForSymbolType(Ty, Flags);
-    Result = getScalarType(Widen ? Flags & ~TypeFlag::Bits16 : Flags);
+    getTypeFlagsForSymbolType(Builder, Ty, Flags);
+    Result = getScalarType(Builder, Widen ? Flags & ~TypeFlag::Bits16 : Flags);
     if (Ty.isVector())
       Result = FixedVectorType::get(Result, Ty.getVectorSize());
   }
   return addDimensions(Result, Dimensions);
 }
 
-Type *CodeGenHelper::getLLVMTypeForGlslTypeWithDims(const PoolUIntVector *Dimensions,
-                                                    const GlslType &Ty, bool Widen) const {
+static Type *getLLVMTypeForGlslTypeWithDims(const CodeGenHelper &Builder,
+                                            const PoolUIntVector *Dimensions, const GlslType &Ty,
+                                            bool Widen) {
   Type *Result;
   if (Ty.structure) {
-    Result = getStructTypeForFields(*Ty.structure, Widen);
+    Result = getStructTypeForFields(Builder, *Ty.structure, Widen);
   } else if (Ty.isMatrix()) {
-    Result = getMatrixTypeForGlslType(Ty, Widen);
+    Result = getMatrixTypeForGlslType(Builder, Ty, Widen);
   } else {
     uint32_t Flags;
-    getTypeFlagsForNode(Ty, Flags);
-    Result = getScalarType(Widen ? Flags & ~TypeFlag::Bits16 : Flags);
+    getTypeFlagsForNode(Builder, Ty, Flags);
+    Result = getScalarType(Builder, Widen ? Flags & ~TypeFlag::Bits16 : Flags);
     if (Ty.isVector())
       Result = FixedVectorType::get(Result, Ty.nominalSize);
   }
   return addDimensions(Result, Dimensions);
 }
 
-Type *CodeGenHelper::getLLVMTypeForGlslType(const GlslType &Ty, bool Widen) const {
+Type *getLLVMTypeForGlslType(const CodeGenHelper &Builder, const GlslType &Ty, bool Widen) {
   if (!Ty.isArray() || Ty.arrayDimensions)
-    return getLLVMTypeForGlslTypeWithDims(Ty.isArray() ? Ty.arrayDimensions : nullptr, Ty, Widen);
-  return ArrayType::get(getLLVMTypeForGlslTypeWithDims(nullptr, Ty, Widen), Ty.arraySize);
+    return getLLVMTypeForGlslTypeWithDims(Builder, Ty.isArray() ? Ty.arrayDimensions : nullptr, Ty,
+                                          Widen);
+  return ArrayType::get(getLLVMTypeForGlslTypeWithDims(Builder, nullptr, Ty, Widen), Ty.arraySize);
 }
 
-StructType *CodeGenHelper::getStructTypeForFields(const TypeList &Fields, bool Widen) const {
+StructType *getStructTypeForFields(const CodeGenHelper &Builder, const TypeList &Fields,
+                                   bool Widen) {
   SmallVector<Type *, 8> Members;
   for (const TypeListEntry &Field : Fields)
-    Members.push_back(getLLVMTypeForGlslType(*Field.type, Widen));
-  return StructType::get(getContext(), Members);
+    Members.push_back(getLLVMTypeForGlslType(Builder, *Field.type, Widen));
+  return StructType::get(Builder.getContext(), Members);
 }
 
 //===----------------------------------------------------------------------===//
 // Parts and variants of IR types
 //===----------------------------------------------------------------------===//
 
-Type *CodeGenHelper::getInnermostElementType(Type *Ty, unsigned Index) const {
+Type *getInnermostElementType(Type *Ty, unsigned Index) {
   for (;; Index = 0) {
     if (auto *Struct = dyn_cast<StructType>(Ty))
       Ty = Struct->getElementType(Index);
@@ -168,44 +180,47 @@ Type *CodeGenHelper::getInnermostElementType(Type *Ty, unsigned Index) const {
   }
 }
 
-Type *CodeGenHelper::getTypeWithPrecision(Type *Ty, unsigned Precision) const {
+Type *getTypeWithPrecision(const CodeGenHelper &Builder, Type *Ty, unsigned Precision) {
   assert(!Ty->isPointerTy() && "a pointer has no precision");
   if (auto *Vector = dyn_cast<FixedVectorType>(Ty))
-    return FixedVectorType::get(getTypeWithPrecision(Vector->getElementType(), Precision),
+    return FixedVectorType::get(getTypeWithPrecision(Builder, Vector->getElementType(), Precision),
                                 Vector->getNumElements());
   if (auto *Array = dyn_cast<ArrayType>(Ty))
-    return ArrayType::get(getTypeWithPrecision(Array->getElementType(), Precision),
+    return ArrayType::get(getTypeWithPrecision(Builder, Array->getElementType(), Precision),
                           Array->getNumElements());
   if (auto *Struct = dyn_cast<StructType>(Ty)) {
     SmallVector<Type *, 8> Members;
     for (Type *Member : Struct->elements())
-      Members.push_back(getTypeWithPrecision(Member, Precision));
-    return StructType::get(getContext(), Members);
+      Members.push_back(getTypeWithPrecision(Builder, Member, Precision));
+    return StructType::get(Builder.getContext(), Members);
   }
-  return getBasicScalarType(Precision != EvpqHigh, Ty->isIntegerTy());
+  return getBasicScalarType(Builder, Precision != EvpqHigh, Ty->isIntegerTy());
 }
 
-Type *CodeGenHelper::getMatrixColumnType(Type *MatrixTy) const {
+Type *getMatrixColumnType(Type *MatrixTy) {
   assert(MatrixTy->isArrayTy() && "a matrix is an array of its columns");
   return MatrixTy->getArrayElementType();
 }
 
-Type *CodeGenHelper::getMatrixVectorType(Type *MatrixTy, bool Row) const {
+Type *getMatrixVectorType(Type *MatrixTy, bool Row) {
   Type *Column = getMatrixColumnType(MatrixTy);
   return Row ? FixedVectorType::get(Column->getScalarType(), MatrixTy->getArrayNumElements())
              : Column;
 }
 
-Constant *CodeGenHelper::getScalarConstant(bool IsInteger, uint32_t V, unsigned Precision) const {
+Constant *getScalarConstant(const CodeGenHelper &Builder, bool IsInteger, uint32_t V,
+                            unsigned Precision) {
   bool IsHigh = Precision == EvpqHigh;
   if (IsInteger)
-    return IsHigh ? ConstantInt::get(mInt32Ty, V) : ConstantInt::get(mInt16Ty, V & 0xFFFF);
+    return IsHigh ? ConstantInt::get(Builder.mInt32Ty, V)
+                  : ConstantInt::get(Builder.mInt16Ty, V & 0xFFFF);
   float Number = BitsToFloat(V);
   if (IsHigh)
-    return ConstantFP::get(getContext(), APFloat(Number));
+    return ConstantFP::get(Builder.getContext(), APFloat(Number));
   constexpr float LargestHalf = 65504;
-  return ConstantFP::get(
-      mFloat16Ty, std::isnan(Number) ? Number : std::clamp(Number, -LargestHalf, LargestHalf));
+  return ConstantFP::get(Builder.mFloat16Ty, std::isnan(Number)
+                                                 ? Number
+                                                 : std::clamp(Number, -LargestHalf, LargestHalf));
 }
 
 } // namespace zcc

@@ -8,9 +8,12 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/Variables.h"
 #include "Foundation/IRExtensions.h"
 #include "Frontend/Builder/BuiltInQualifiers.h"
-#include "Frontend/Builder/CodeGenHelper.h"
+#include "Frontend/Builder/Marks.h"
+#include "Frontend/Builder/OperandValues.h"
+#include "Frontend/Builder/Types.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
 
 using namespace llvm;
@@ -40,44 +43,37 @@ static bool comesInRegister(const Symbol &Sym, unsigned ShaderType) {
 }
 
 /// The type of the symbol's storage. ElementTy is that of a scalar.
-Type *CodeGenHelper::getStorageType(const Symbol &Sym, Type *ElementTy, bool Widen) const {
+static Type *getStorageType(const CodeGenHelper &Builder, const Symbol &Sym, Type *ElementTy,
+                            bool Widen) {
   const SymbolType &Ty = Sym.type;
-  if (Widen && ElementTy == mFloat16Ty)
-    ElementTy = mFloat32Ty;
-  else if (Widen && ElementTy == mInt16Ty)
-    ElementTy = mInt32Ty;
+  if (Widen && ElementTy == Builder.mFloat16Ty)
+    ElementTy = Builder.mFloat32Ty;
+  else if (Widen && ElementTy == Builder.mInt16Ty)
+    ElementTy = Builder.mInt32Ty;
   if (Ty.basicType == BasicType::UInt64 && Ty.dimension == ST_SCALAR)
-    ElementTy = mInt64Ty;
+    ElementTy = Builder.mInt64Ty;
 
   if (Sym.has(SymbolFlag::isArray) && Ty.arrayDimensions) {
     if (Ty.fields || Ty.isMatrix())
-      return getLLVMTypeForSymbolType(Ty.arrayDimensions, Ty, Widen);
+      return getLLVMTypeForSymbolType(Builder, Ty.arrayDimensions, Ty, Widen);
     Type *Result = Ty.isVector() ? FixedVectorType::get(ElementTy, Ty.getVectorSize()) : ElementTy;
     for (uint32_t Length : reverse(*Ty.arrayDimensions))
       Result = ArrayType::get(Result, Length);
     return Result;
   }
   if (Ty.fields)
-    return getStructTypeForFields(*Ty.fields, Widen);
+    return getStructTypeForFields(Builder, *Ty.fields, Widen);
   if (Ty.isMatrix())
     return ArrayType::get(FixedVectorType::get(ElementTy, Ty.getNumRows()), Ty.getNumCols());
   return Ty.isVector() ? FixedVectorType::get(ElementTy, Ty.getVectorSize()) : ElementTy;
 }
 
-GlobalVariable *CodeGenHelper::getOrInsertSymbolGlobal(StringRef Name, bool SmallAlignment,
-                                                       Type *Ty, unsigned Category,
-                                                       Constant *Initializer, bool NoNamedSpace) {
-  return mModuleUpdater->getOrInsertSymbolGlobal(getModule(), mShaderType, Name, SmallAlignment, Ty,
-                                                 Category, Initializer, NoNamedSpace);
-}
-
-LLVMOperand CodeGenHelper::declareVariable(StringRef Name, Type *ElementTy, Symbol *Sym,
-                                           Type *ExplicitTy, bool Widen, Constant *Initializer) {
-  assert(Sym && "Symbol sym is Null");
-  keepOperands(); // the symbol gets one
-  return Sym->category == FunctionCategory
-             ? declareLocal(*Sym, ElementTy, ExplicitTy)
-             : declareGlobal(Name, *Sym, ElementTy, ExplicitTy, Widen, Initializer);
+GlobalVariable *getOrInsertSymbolGlobal(CodeGenHelper &Builder, StringRef Name, bool SmallAlignment,
+                                        Type *Ty, unsigned Category, Constant *Initializer,
+                                        bool NoNamedSpace) {
+  return Builder.getModuleUpdater().getOrInsertSymbolGlobal(
+      Builder.getModule(), Builder.mShaderType, Name, SmallAlignment, Ty, Category, Initializer,
+      NoNamedSpace);
 }
 
 static void setMatrixShape(LLVMOperand &Record, const SymbolType &Ty) {
@@ -87,25 +83,26 @@ static void setMatrixShape(LLVMOperand &Record, const SymbolType &Ty) {
   }
 }
 
-LLVMOperand CodeGenHelper::declareGlobal(StringRef Name, Symbol &Sym, Type *ElementTy,
-                                         Type *ExplicitTy, bool Widen, Constant *Initializer) {
-  GlobalVariable *GV = getModule()->getGlobalVariable(Name, true);
+static LLVMOperand declareGlobal(CodeGenHelper &Builder, StringRef Name, Symbol &Sym,
+                                 Type *ElementTy, Type *ExplicitTy, bool Widen,
+                                 Constant *Initializer) {
+  GlobalVariable *GV = Builder.getModule()->getGlobalVariable(Name, true);
   if (!GV && Sym.category == zgpu::LGT_ACCELERATION_STRUCTURE) {
     // The shader stores a handle in it before it is read.
-    GV = new GlobalVariable(*getModule(), ExplicitTy, false, GlobalValue::ExternalLinkage,
+    GV = new GlobalVariable(*Builder.getModule(), ExplicitTy, false, GlobalValue::ExternalLinkage,
                             UndefValue::get(ExplicitTy), Name);
   } else if (!GV) {
     // What the driver fills, and memory of a work group, has 32 bits whatever its precision.
     Widen |= Sym.category == zgpu::LGT_UNIFORM || Sym.category == zgpu::LGT_STORAGE_BUFFER ||
              Sym.category == zgpu::LGT_SHARED;
-    Type *Ty = ExplicitTy ? ExplicitTy : getStorageType(Sym, ElementTy, Widen);
+    Type *Ty = ExplicitTy ? ExplicitTy : getStorageType(Builder, Sym, ElementTy, Widen);
     if (Initializer && !ExplicitTy && Initializer->getType()->isArrayTy())
       Ty = Initializer->getType();
     if (Initializer)
-      Initializer = cast<Constant>(createImplicitCast(Initializer, Ty, true, true));
+      Initializer = cast<Constant>(Builder.createImplicitCast(Initializer, Ty, true, true));
     bool IsScalar = !Sym.type.isVector();
-    GV = getOrInsertSymbolGlobal(Name, IsScalar, Ty, Sym.category, Initializer,
-                                 comesInRegister(Sym, mShaderType));
+    GV = getOrInsertSymbolGlobal(Builder, Name, IsScalar, Ty, Sym.category, Initializer,
+                                 comesInRegister(Sym, Builder.mShaderType));
   }
   assert(GV && "GlobalVariable should not be Null here");
   assert((!ExplicitTy || GV->getValueType() == ExplicitTy) &&
@@ -123,46 +120,57 @@ LLVMOperand CodeGenHelper::declareGlobal(StringRef Name, Symbol &Sym, Type *Elem
   return Record;
 }
 
-LLVMOperand CodeGenHelper::declareLocal(Symbol &Sym, Type *ElementTy, Type *ExplicitTy) {
+static LLVMOperand declareLocal(CodeGenHelper &Builder, Symbol &Sym, Type *ElementTy,
+                                Type *ExplicitTy) {
   const SymbolType &Ty = Sym.type;
   bool IsParameter = Sym.has(SymbolFlag::isParameter);
   bool IsAggregate = Sym.has(SymbolFlag::isArray) || Ty.dimension == ST_STRUCT || Ty.isMatrix();
   LLVMOperand Record;
   if (Sym.has(SymbolFlag::isOutParameter) || (IsParameter && IsAggregate)) {
-    assert(mCurrentArgument && !mCurrentArgument->hasStructRetAttr() && "!arg->hasStructRetAttr()");
-    Record = LLVMOperand::atAddress(mCurrentArgument);
+    assert(Builder.mCurrentArgument && !Builder.mCurrentArgument->hasStructRetAttr() &&
+           "!arg->hasStructRetAttr()");
+    Record = LLVMOperand::atAddress(Builder.mCurrentArgument);
   } else {
-    Type *StorageTy = ExplicitTy ? ExplicitTy : getStorageType(Sym, ElementTy, false);
-    AllocaInst *Variable = createEntryAlloca(StorageTy);
-    markPrecise(Variable, Sym.has(SymbolFlag::isPrecise));
+    Type *StorageTy = ExplicitTy ? ExplicitTy : getStorageType(Builder, Sym, ElementTy, false);
+    AllocaInst *Variable = Builder.createEntryAlloca(StorageTy);
+    markPrecise(Builder, Variable, Sym.has(SymbolFlag::isPrecise));
     // Reading a variable before it is set gives zeros, so that a shader's fault shows the same
     // picture each time. Arrays are left out for their size.
     if (!StorageTy->isArrayTy() || Ty.isMatrix())
-      zeroInitialize(StorageTy, Variable);
+      zeroInitialize(Builder, StorageTy, Variable);
     Record = LLVMOperand::atAddress(Variable);
   }
   setMatrixShape(Record, Ty);
   return Record;
 }
 
-Value *CodeGenHelper::declareFloatGlobal(StringRef Name) {
-  Symbol *Sym =
-      mSymbolManager->createSymbol(SymbolType(ST_SCALAR, EvpqHigh, false, EvqGlobal, 0), 0);
-  Sym->name = Name.str();
-  Sym->category = zgpu::LGT_INPUT_8;
-  return declareVariable(Name, mFloat32Ty, Sym).mAddrPointer;
+LLVMOperand declareVariable(CodeGenHelper &Builder, StringRef Name, Type *ElementTy, Symbol *Sym,
+                            Type *ExplicitTy, bool Widen, Constant *Initializer) {
+  assert(Sym && "Symbol sym is Null");
+  Builder.keepOperands(); // the symbol gets one
+  return Sym->category == FunctionCategory
+             ? declareLocal(Builder, *Sym, ElementTy, ExplicitTy)
+             : declareGlobal(Builder, Name, *Sym, ElementTy, ExplicitTy, Widen, Initializer);
 }
 
-LLVMOperand CodeGenHelper::declarePlainGlobal(StringRef Name, Symbol *Sym, Type *Ty) {
-  GlobalVariable *GV = getModule()->getGlobalVariable(Name, true);
+Value *declareFloatGlobal(CodeGenHelper &Builder, StringRef Name) {
+  Symbol *Sym =
+      Builder.mSymbolManager->createSymbol(SymbolType(ST_SCALAR, EvpqHigh, false, EvqGlobal, 0), 0);
+  Sym->name = Name.str();
+  Sym->category = zgpu::LGT_INPUT_8;
+  return declareVariable(Builder, Name, Builder.mFloat32Ty, Sym).mAddrPointer;
+}
+
+LLVMOperand declarePlainGlobal(CodeGenHelper &Builder, StringRef Name, Symbol *Sym, Type *Ty) {
+  GlobalVariable *GV = Builder.getModule()->getGlobalVariable(Name, true);
   if (!GV)
-    GV = getOrInsertSymbolGlobal(Name, false, Ty, Sym->category, nullptr, false);
+    GV = getOrInsertSymbolGlobal(Builder, Name, false, Ty, Sym->category, nullptr, false);
   GV->setAlignment(Align(4));
   return LLVMOperand::atAddress(getNullPointerInAddressSpace(GV, GV->getAddressSpace()));
 }
 
-void CodeGenHelper::addSymbolConstantBufferLocation(Symbol *Sym) {
-  GlobalVariable *GV = getModule()->getGlobalVariable(Sym->name);
+void addSymbolConstantBufferLocation(CodeGenHelper &Builder, Symbol *Sym) {
+  GlobalVariable *GV = Builder.getModule()->getGlobalVariable(Sym->name);
   assert(GV && "GV != __null");
   zgpu::CBLocation Location;
   Location.Global = GV;
@@ -173,7 +181,7 @@ void CodeGenHelper::addSymbolConstantBufferLocation(Symbol *Sym) {
   Location.Binding = Sym->binding;
   Location.DescriptorStride = DescriptorBytes;
   Location.DynamicOffset = Location.LastDynamicOffset = ~0u;
-  mModuleUpdater->addConstantBufferLocation(getModule(), Location);
+  Builder.getModuleUpdater().addConstantBufferLocation(Builder.getModule(), Location);
 }
 
 } // namespace zcc

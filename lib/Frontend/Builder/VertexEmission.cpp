@@ -9,88 +9,94 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/VertexEmission.h"
 #include "Frontend/Builder/Term.h"
 
 using namespace llvm;
 
 namespace zcc {
 
-bool CodeGenHelper::beginBoundedEmit(BasicBlock *&EmitBlock, BasicBlock *&JoinBlock) {
-  if (!mBoundedEmit)
+static uint32_t getMaxVertexCount(const CodeGenHelper &Builder) {
+  return Builder.mGSMetaInfo.maxOutputVertices;
+}
+
+bool beginBoundedEmit(CodeGenHelper &Builder, BasicBlock *&EmitBlock, BasicBlock *&JoinBlock) {
+  if (!Builder.mBoundedEmit)
     return false;
-  Term Count(*this, createLoad(mGSData->emit_counter));
-  Term IsFull = Count.compare(CmpInst::ICMP_UGE, getMaxVertexCount());
-  BasicBlock *Current = getCurrentBlock();
-  EmitBlock = BasicBlock::Create(getContext(), "", mCurrentFunction, Current->getNextNode());
-  JoinBlock = BasicBlock::Create(getContext(), "", mCurrentFunction, EmitBlock->getNextNode());
-  createCondBranchFromCurrent(JoinBlock, EmitBlock, IsFull);
-  setInsertBlock(EmitBlock);
+  Term Count(Builder, Builder.createLoad(Builder.mGSData->emit_counter));
+  Term IsFull = Count.compare(CmpInst::ICMP_UGE, getMaxVertexCount(Builder));
+  BasicBlock *Current = Builder.getCurrentBlock();
+  EmitBlock = BasicBlock::Create(Builder.getContext(), "", Builder.mCurrentFunction,
+                                 Current->getNextNode());
+  JoinBlock = BasicBlock::Create(Builder.getContext(), "", Builder.mCurrentFunction,
+                                 EmitBlock->getNextNode());
+  Builder.createCondBranchFromCurrent(JoinBlock, EmitBlock, IsFull);
+  Builder.setInsertBlock(EmitBlock);
   return true;
 }
 
-uint32_t CodeGenHelper::getMaxVertexCount() const { return mGSMetaInfo.maxOutputVertices; }
-
 /// The stream, whether a primitive ends here, and where the vertex is drawn.
-Value *CodeGenHelper::buildEmitControlWord(unsigned Stream) {
+static Value *buildEmitControlWord(CodeGenHelper &Builder, unsigned Stream) {
   constexpr unsigned NumLayers = 2048, NumViewports = 16;
-  Term Layer(*this, createLoad(mGSData->Layer[Stream]));
-  Term Viewport(*this, createLoad(mGSData->ViewportIndex[Stream]));
-  Term Cut(*this, createLoad(mGSData->CutStatus[Stream]));
+  Term Layer(Builder, Builder.createLoad(Builder.mGSData->Layer[Stream]));
+  Term Viewport(Builder, Builder.createLoad(Builder.mGSData->ViewportIndex[Stream]));
+  Term Cut(Builder, Builder.createLoad(Builder.mGSData->CutStatus[Stream]));
   auto LimitTo = [](Term V, unsigned Count) {
     return V.compare(CmpInst::ICMP_ULT, Count).select(V, V.number(0));
   };
   return Stream | Cut | LimitTo(Layer, NumLayers) << 7 | LimitTo(Viewport, NumViewports) << 3;
 }
 
-void CodeGenHelper::generateEmitVertex(unsigned Stream) {
+void generateEmitVertex(CodeGenHelper &Builder, unsigned Stream) {
   assert(Stream < GeometryRecord::NumStreams && "a geometry shader has four streams");
-  if (mCurrentFunction->getName() != "main") {
-    callIntrinsic(zgpu::Intrinsic::zgpu_emit_vertex, {}, {});
-    mShaderFlags |= ShaderFlag::EmitsInFunctions;
+  if (Builder.mCurrentFunction->getName() != "main") {
+    Builder.callIntrinsic(zgpu::Intrinsic::zgpu_emit_vertex, {}, {});
+    Builder.mShaderFlags |= ShaderFlag::EmitsInFunctions;
     return;
   }
-  GeometryRecord &GS = *mGSData;
+  GeometryRecord &GS = *Builder.mGSData;
   BasicBlock *EmitBlock = nullptr, *JoinBlock = nullptr;
-  bool IsBounded = beginBoundedEmit(EmitBlock, JoinBlock);
-  Term Count(*this, createLoad(GS.emit_counter)), Wanted(*this, createLoad(GS.gs_fiber_id));
+  bool IsBounded = beginBoundedEmit(Builder, EmitBlock, JoinBlock);
+  Term Count(Builder, Builder.createLoad(GS.emit_counter)),
+      Wanted(Builder, Builder.createLoad(GS.gs_fiber_id));
   Term IsWanted = Count.compare(CmpInst::ICMP_EQ, Wanted);
-  createStore(buildEmitControlWord(Stream), GS.oMisc);
-  Value *Emitted = ConstantInt::get(mInt32Ty, GeometryRecord::EmittedMark);
+  Builder.createStore(buildEmitControlWord(Builder, Stream), GS.oMisc);
+  Value *Emitted = ConstantInt::get(Builder.mInt32Ty, GeometryRecord::EmittedMark);
   Term Next = Count + 1;
-  createStore(IsBounded ? static_cast<Value *>(Next) : Emitted, GS.emit_counter);
+  Builder.createStore(IsBounded ? static_cast<Value *>(Next) : Emitted, GS.emit_counter);
 
-  BasicBlock *Current = getCurrentBlock(), *Rest;
+  BasicBlock *Current = Builder.getCurrentBlock(), *Rest;
   if (Instruction *Terminator = Current->getTerminator()) {
     Rest = Current->splitBasicBlock(Terminator);
     Current->getTerminator()->eraseFromParent();
   } else {
-    Rest = createBasicBlock();
+    Rest = Builder.createBasicBlock();
   }
   BasicBlock *Target = GS.ExitBlock;
   if (IsBounded)
-    Target = BasicBlock::Create(getContext(), "", mCurrentFunction, Rest);
-  createCondBranch(Current, Target, Rest, IsWanted);
+    Target = BasicBlock::Create(Builder.getContext(), "", Builder.mCurrentFunction, Rest);
+  Builder.createCondBranch(Current, Target, Rest, IsWanted);
   if (IsBounded) {
-    setInsertBlock(Target);
-    createStore(Emitted, GS.emit_flag);
-    createCondBranchFromCurrent(JoinBlock, GS.ExitBlock,
-                                Wanted.compare(CmpInst::ICMP_EQ, getMaxVertexCount() - 1));
+    Builder.setInsertBlock(Target);
+    Builder.createStore(Emitted, GS.emit_flag);
+    Builder.createCondBranchFromCurrent(
+        JoinBlock, GS.ExitBlock, Wanted.compare(CmpInst::ICMP_EQ, getMaxVertexCount(Builder) - 1));
   }
 
-  setInsertBlock(Rest);
+  Builder.setInsertBlock(Rest);
   if (!IsBounded)
-    createStore(Next, GS.emit_counter);
+    Builder.createStore(Next, GS.emit_counter);
   // Layer and viewport stay as they are, like all other outputs: many shaders set them once for a
   // whole primitive.
   for (GlobalVariable *GV : {GS.oMisc, GS.CutStatus[Stream]})
-    createStore(mConstI32Zero, GV);
+    Builder.createStore(Builder.mConstI32Zero, GV);
   if (IsBounded)
-    createBranchAndSetInsertBlock(JoinBlock);
+    Builder.createBranchAndSetInsertBlock(JoinBlock);
 }
 
-void CodeGenHelper::generateEndPrimitive(unsigned Stream) {
+void generateEndPrimitive(CodeGenHelper &Builder, unsigned Stream) {
   assert(Stream < GeometryRecord::NumStreams && "a geometry shader has four streams");
-  createStore(mConstI32Four, mGSData->CutStatus[Stream]);
+  Builder.createStore(Builder.mConstI32Four, Builder.mGSData->CutStatus[Stream]);
 }
 
 } // namespace zcc

@@ -1,12 +1,15 @@
 //===- Widths.cpp - Values of 8, 16, 32 and 64 bits --------------------------===//
 
-#include "Frontend/Builder/CodeGenHelper.h"
+#include "Frontend/Builder/Conversions.h"
+#include "Frontend/Builder/OperandValues.h"
+#include "Frontend/Builder/Operations.h"
+#include "Frontend/Builder/Types.h"
 
 using namespace llvm;
 
 namespace zcc {
 
-unsigned CodeGenHelper::getIntegerBitWidth(int Width) const {
+unsigned getIntegerBitWidth(int Width) {
   switch (Width) {
   case E_WIDTH_QUARTER: // in registers of 16 bits
   case E_WIDTH_HALF:
@@ -19,16 +22,16 @@ unsigned CodeGenHelper::getIntegerBitWidth(int Width) const {
   llvm_unreachable("invalid integer width");
 }
 
-Operand *CodeGenHelper::convertOperandWidth(Operand *O, int Width, unsigned RoundingMode) {
+Operand *convertOperandWidth(CodeGenHelper &Builder, Operand *O, int Width, unsigned RoundingMode) {
   if (O->getWidth() == Width)
     return O;
-  LLVMOperand Source = getOperandValue(O);
+  LLVMOperand Source = Builder.getOperandValue(O);
   bool IsInteger = O->isInteger();
   assert((IsInteger || Width == E_WIDTH_HALF || Width == E_WIDTH_SINGLE) && "isInt");
   if (Width == E_WIDTH_QUARTER || O->getWidth() == E_WIDTH_QUARTER)
-    mask8BitValues(O, Source, false);
-  Type *Ty = IsInteger ? IntegerType::get(getContext(), getIntegerBitWidth(Width))
-                       : getBasicScalarType(Width == E_WIDTH_HALF, false);
+    mask8BitValues(Builder, O, Source, false);
+  Type *Ty = IsInteger ? IntegerType::get(Builder.getContext(), getIntegerBitWidth(Width))
+                       : getBasicScalarType(Builder, Width == E_WIDTH_HALF, false);
 
   auto Convert = [&](Value *V) -> Value * {
     Type *From = V->getType();
@@ -38,12 +41,12 @@ Operand *CodeGenHelper::convertOperandWidth(Operand *O, int Width, unsigned Roun
     if (From->getScalarSizeInBits() > Ty->getScalarSizeInBits())
       Op = From->isIntegerTy() ? Instruction::Trunc : Instruction::FPTrunc;
     else if (From->isIntegerTy())
-      Op = O->isUint() || From == mInt1Ty ? Instruction::ZExt : Instruction::SExt;
+      Op = O->isUint() || From == Builder.mInt1Ty ? Instruction::ZExt : Instruction::SExt;
     else
       Op = Instruction::FPExt;
     auto *C = dyn_cast<Constant>(V);
     return C && RoundingMode != 1 ? ConstantExpr::getCast(Op, C, Ty)
-                                  : createCast(Op, V, Ty, RoundingMode);
+                                  : Builder.createCast(Op, V, Ty, RoundingMode);
   };
 
   LLVMOperand Result;
@@ -52,7 +55,8 @@ Operand *CodeGenHelper::convertOperandWidth(Operand *O, int Width, unsigned Roun
     unsigned Count = cast<FixedVectorType>(Vector->getType())->getNumElements();
     Value *Converted = UndefValue::get(FixedVectorType::get(Ty, Count));
     for (unsigned I = 0; I < Count; ++I)
-      Converted = insertElementAt(Converted, Convert(createExtractElement(Vector, I)), I);
+      Converted =
+          Builder.insertElementAt(Converted, Convert(Builder.createExtractElement(Vector, I)), I);
     Result = LLVMOperand(Converted);
     Result.mMap = Converted;
   } else {
@@ -60,12 +64,13 @@ Operand *CodeGenHelper::convertOperandWidth(Operand *O, int Width, unsigned Roun
       if (Value *V = Source.mValues[I])
         Result.set(I, V->getType()->isAggregateType()
                           ? castAggregateValue(
-                                getTypeWithPrecision(V->getType(),
+                                Builder,
+                                getTypeWithPrecision(Builder, V->getType(),
                                                      Width == E_WIDTH_HALF ? EvpqMedium : EvpqHigh),
                                 V, !O->isUint(), !O->isUint())
                           : Convert(V));
   }
-  Operand *Converted = createOperandWithWidth(Result, Width, O->isInt(), O->isUint());
+  Operand *Converted = Builder.createOperandWithWidth(Result, Width, O->isInt(), O->isUint());
   Converted->set(OperandFlag::VectorForm, O->has(OperandFlag::VectorForm));
   Converted->set(OperandFlag::Bool, O->isBool());
   if (O->isMatrix())
@@ -73,14 +78,14 @@ Operand *CodeGenHelper::convertOperandWidth(Operand *O, int Width, unsigned Roun
   return Converted;
 }
 
-void CodeGenHelper::convertOperandPrecision(LLVMOperand &Record, bool To16Bit, bool IsInteger,
-                                            unsigned RoundingMode, Instruction *Before) {
-  Type *Ty = getBasicScalarType(To16Bit, IsInteger);
+void convertOperandPrecision(CodeGenHelper &Builder, LLVMOperand &Record, bool To16Bit,
+                             bool IsInteger, unsigned RoundingMode, Instruction *Before) {
+  Type *Ty = getBasicScalarType(Builder, To16Bit, IsInteger);
   Instruction::CastOps Op = To16Bit ? (IsInteger ? Instruction::Trunc : Instruction::FPTrunc)
                                     : (IsInteger ? Instruction::SExt : Instruction::FPExt);
   for (int I = 0; I < Record.mSize; ++I)
     if (Value *&V = Record.mValues[I]; V && V->getType() != Ty)
-      V = createCast(Op, V, Ty, RoundingMode, "", Before);
+      V = Builder.createCast(Op, V, Ty, RoundingMode, "", Before);
   Record.mMap = Record.mCombined = nullptr;
 }
 

@@ -5,18 +5,22 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/Assignment.h"
+#include "Frontend/Builder/Conversions.h"
 #include "Frontend/Builder/MatrixFunctions.h"
+#include "Frontend/Builder/NamedConstants.h"
 #include "Frontend/Builder/Term.h"
 #include "Frontend/Builder/TextureForms.h"
 #include "Frontend/Builder/Textures.h"
+#include "Frontend/Builder/Types.h"
 
 using namespace llvm;
 
 namespace zcc {
 
-void CodeGenHelper::setYuvConversionStandard(uint32_t Slot) {
-  mDXMetaInfo.externalSampler = Slot;
-  mSystemValueFlags |= zgpu::StageFlag::ConvertsExternalSampler;
+void setYuvConversionStandard(CodeGenHelper &Builder, uint32_t Slot) {
+  Builder.mDXMetaInfo.externalSampler = Slot;
+  Builder.mSystemValueFlags |= zgpu::StageFlag::ConvertsExternalSampler;
 }
 
 /// The columns of a colour space. Unknown ones are ITU-R 709.
@@ -49,7 +53,7 @@ Operand *generateYuvRgbConversion(CodeGenHelper &Builder, Operand *Colour, Opera
     Vector.set(I, Term(Builder, Source.mValues[I]).toFloat(Builder.mFloat32Ty));
   Vector.set(3, Builder.mConstF32One);
   Operand *Result = generateMatrixTimesVector(Builder, Matrix, Builder.createOperand(Vector, 0));
-  return Builder.convertOperandWidth(Result, Colour->getWidth());
+  return convertOperandWidth(Builder, Result, Colour->getWidth());
 }
 
 /// The sample as an opaque colour.
@@ -74,7 +78,7 @@ Operand *convertYUVSample(CodeGenHelper &Builder, Operand *Sampler, Operand *Sam
   Operand *Control = Builder.mYUVControlSymbol->operand;
   if (!Control)
     Control =
-        Builder.declareScalarSymbol(0, Builder.mYUVControlSymbol, Builder.mBuiltinDeclMode, false);
+        declareScalarSymbol(Builder, 0, Builder.mYUVControlSymbol, Builder.mBuiltinDeclMode, false);
   Term Word(Builder, Builder.getOperandValue(Control).mValues[0]);
   if (!Word.getType()->isIntegerTy())
     Word = Word.asBits();
@@ -84,7 +88,7 @@ Operand *convertYUVSample(CodeGenHelper &Builder, Operand *Sampler, Operand *Sam
                                                   ConstantAsMetadata::get(Builder.mConstI32One)));
 
   bool IsInteger = Flags & (TextureForm::ResultInt | TextureForm::ResultUint);
-  Type *ElementTy = Builder.getBasicScalarType(Flags & TextureForm::Result16Bit, IsInteger);
+  Type *ElementTy = getBasicScalarType(Builder, Flags & TextureForm::Result16Bit, IsInteger);
   Operand *Result = Builder.createOperand(
       LLVMOperand::atAddress(Builder.createEntryAlloca(FixedVectorType::get(ElementTy, 4))),
       Sample->getTypeFlags());
@@ -95,10 +99,10 @@ Operand *convertYUVSample(CodeGenHelper &Builder, Operand *Sampler, Operand *Sam
   BasicBlock *Footer = Builder.createBasicBlock("yuv_test_footer");
   Builder.createCondBranchFromCurrent(True, False, Condition);
   Builder.setInsertBlock(True);
-  Builder.generateAssignment(Result, applyYUVMatrix(Builder, Sample));
+  generateAssignment(Builder, Result, applyYUVMatrix(Builder, Sample));
   Builder.createBranch(Footer);
   Builder.setInsertBlock(False);
-  Builder.generateAssignment(Result, Sample);
+  generateAssignment(Builder, Result, Sample);
   Builder.createBranch(Footer);
   Builder.setInsertBlock(Footer);
   return Builder.createOperand(Builder.getOperandValue(Result), Result->getTypeFlags());

@@ -14,7 +14,11 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/Addresses.h"
+#include "Frontend/Builder/BufferPointers.h"
 #include "Frontend/Builder/BuiltInQualifiers.h"
+#include "Frontend/Builder/Conversions.h"
+#include "Frontend/Builder/SPIRVTypes.h"
 #include "Frontend/SPIRV/SPVCodegen.h"
 #include "llvm/Support/MathExtras.h"
 
@@ -142,7 +146,7 @@ PointerLayout SPVCodegen::getDefaultLayout(uint32_t pointerTypeId) const {
 Value *SPVCodegen::getIndexValue(uint32_t id) {
   if (const Optional<int64_t> Known = getConstantIndex(id))
     return ConstantInt::get(mCGHelper.mInt32Ty, *Known);
-  Operand *Index = mCGHelper.convertOperandWidth(getIdOperand(id), E_WIDTH_SINGLE);
+  Operand *Index = convertOperandWidth(mCGHelper, getIdOperand(id), E_WIDTH_SINGLE);
   Value *V = mCGHelper.getOperandValue(Index).mValues[0];
   assert(V && V->getType()->isIntegerTy(32) && "an index is no integer");
   return V;
@@ -337,7 +341,7 @@ public:
     if (Known)
       return add(*Known * Stride);
     DynamicStrides |= Stride;
-    LastProduct = Builder.createElementDistance(Base, Index, Stride);
+    LastProduct = createElementDistance(Builder, Base, Index, Stride);
     Sum = Sum ? Builder.createBinaryOp(Instruction::Add, Sum, LastProduct) : LastProduct;
   }
 
@@ -388,8 +392,8 @@ void SPVCodegen::enterBlockArray(Chain &C) {
   auto Blocks = mBlockArraySymbols.find(C.baseId);
   if (Blocks != mBlockArraySymbols.end())
     C.address = indexBlockArray(Blocks->second, Index)->getAddress();
-  else if (mCGHelper.isVkPointerType(C.address->getType()))
-    C.address = mCGHelper.indexVkPointerArray(C.address, Index);
+  else if (isVkPointerType(mCGHelper, C.address->getType()))
+    C.address = indexVkPointerArray(mCGHelper, C.address, Index);
   else
     assert(0 && "an array of blocks has no address");
 }
@@ -438,7 +442,7 @@ void SPVCodegen::addIndexOffset(Chain &C, ByteOffset &Offset) {
       Offset.add(Clamped(), Dynamic(), C.layout.matrixStride);
       C.layout.rowMajor = false;
     } else if (Constant && C.base->has(OperandFlag::Constant) &&
-               !mCGHelper.isVkPointerType(C.address->getType())) {
+               !isVkPointerType(mCGHelper, C.address->getType())) {
       C.component = *Clamped();
     } else {
       Offset.add(Clamped(), Dynamic(), getComponentSize(Type));
@@ -482,8 +486,8 @@ void SPVCodegen::emitByteOffsetAccessChain(Chain &C) {
   auto Word = [&](uint32_t Value) -> Metadata * {
     return ConstantAsMetadata::get(ConstantInt::get(mCGHelper.mInt32Ty, Value));
   };
-  if (mCGHelper.isVkPointerType(C.address->getType())) {
-    Address = mCGHelper.offsetVkPointer(C.address, Offset.get());
+  if (isVkPointerType(mCGHelper, C.address->getType())) {
+    Address = offsetVkPointer(mCGHelper, C.address, Offset.get());
   } else {
     if (Instruction *Product = Offset.getLastProduct())
       if (C.address->getType()->getPointerAddressSpace())
@@ -499,7 +503,7 @@ void SPVCodegen::emitByteOffsetAccessChain(Chain &C) {
       Value *Base = mCGHelper.createCast(Instruction::PtrToInt, C.address, IntTy);
       Bytes = mCGHelper.createBinaryOp(Instruction::Add, Base, Bytes);
     }
-    llvm::Type *Ty = mCGHelper.getLLVMTypeForTypeId(AddressTypeId, false);
+    llvm::Type *Ty = getLLVMTypeForTypeId(mCGHelper, AddressTypeId, false);
     Address =
         mCGHelper.createCast(Instruction::IntToPtr, Bytes,
                              PointerType::get(Ty, C.address->getType()->getPointerAddressSpace()));

@@ -6,7 +6,11 @@
 //===----------------------------------------------------------------------===//
 
 #include "Frontend/Builder/BuiltInFunctions.h"
+#include "Frontend/Builder/Conversions.h"
+#include "Frontend/Builder/Indexing.h"
+#include "Frontend/Builder/Interpolation.h"
 #include "Frontend/Builder/MatrixFunctions.h"
+#include "Frontend/Builder/Operations.h"
 #include "Frontend/SPIRV/SPVCodegen.h"
 #include "Request/CompileData.h"
 
@@ -131,7 +135,7 @@ bool SPVCodegen::visitBitInst(SPVWords operands, uint32_t opcode) {
   Operand *Base = getIdOperand(operands[0]);
   switch (opcode) {
   case OpNot:
-    return setValue(R.id, mCGHelper.generateBitwiseNot(R.isRelaxed() ? Base : fitTo(R, Base)));
+    return setValue(R.id, generateBitwiseNot(mCGHelper, R.isRelaxed() ? Base : fitTo(R, Base)));
   case OpBitReverse:
     return setValue(
         R.id, generateBitfieldReverse(mCGHelper, Base,
@@ -143,7 +147,7 @@ bool SPVCodegen::visitBitInst(SPVWords operands, uint32_t opcode) {
   case OpBitFieldUExtract: {
     const int Width = getWidthCode(R.flags);
     auto Convert = [&](uint32_t Id) {
-      return mCGHelper.convertOperandWidth(getIdOperand(Id), Width);
+      return convertOperandWidth(mCGHelper, getIdOperand(Id), Width);
     };
     if (opcode == OpBitFieldInsert)
       return setValue(R.id,
@@ -168,13 +172,13 @@ bool SPVCodegen::visitDerivativeInst(SPVWords operands, uint32_t opcode) {
   case OpDPdx:
   case OpDPdxFine:
   case OpDPdxCoarse:
-    return setValue(R.id, mCGHelper.generateDerivative(P, nullptr, EOpDFdx, IsFine));
+    return setValue(R.id, generateDerivative(mCGHelper, P, nullptr, EOpDFdx, IsFine));
   case OpDPdy:
   case OpDPdyFine:
   case OpDPdyCoarse:
-    return setValue(R.id, mCGHelper.generateDerivative(P, nullptr, EOpDFdy, IsFine));
+    return setValue(R.id, generateDerivative(mCGHelper, P, nullptr, EOpDFdy, IsFine));
   default:
-    return setValue(R.id, mCGHelper.generateFwidth(P, nullptr, IsFine));
+    return setValue(R.id, generateFwidth(mCGHelper, P, nullptr, IsFine));
   }
 }
 
@@ -189,15 +193,15 @@ bool SPVCodegen::emitUnaryOperation(SPVWords operands, uint32_t opcode) {
   const bool IsRelaxedConstant =
       A->has(OperandFlag::Constant) && isRelaxedPrecision(operands[0]) && !A->isBool();
   A = IsRelaxedConstant && A->getWidth() == E_WIDTH_SINGLE
-          ? mCGHelper.convertOperandWidth(A, E_WIDTH_HALF)
+          ? convertOperandWidth(mCGHelper, A, E_WIDTH_HALF)
           : fitTo(R, A);
   switch (opcode) {
   case OpTranspose:
     return setValue(R.id, generateTranspose(mCGHelper, A));
   case OpLogicalNot:
-    return setValue(R.id, mCGHelper.generateLogicalNot(A));
+    return setValue(R.id, generateLogicalNot(mCGHelper, A));
   default:
-    return setValue(R.id, mCGHelper.generateNegate(A));
+    return setValue(R.id, generateNegate(mCGHelper, A));
   }
 }
 
@@ -256,11 +260,11 @@ bool SPVCodegen::generateBinaryOp(SPVWords operands, uint32_t opcode) {
   }
   const bool IsShift = opcode >= OpShiftRightLogical && opcode <= OpShiftLeftLogical;
   if (IsShift && A->getWidth() != B->getWidth())
-    B = mCGHelper.convertOperandWidth(B, A->getWidth());
+    B = convertOperandWidth(mCGHelper, B, A->getWidth());
 
   const bool IsInteger = R.flags & (TypeFlag::Integer | TypeFlag::Unsigned);
   Operand *Result =
-      mCGHelper.generateBinaryOperator(A, B, Row->Code, IsInteger, Row->IsUnsigned, Row->IsSigned);
+      generateBinaryOperator(mCGHelper, A, B, Row->Code, IsInteger, Row->IsUnsigned, Row->IsSigned);
   if (IsInteger) {
     Result->set(OperandFlag::Int, R.flags & TypeFlag::Integer);
     Result->set(OperandFlag::Uint, R.flags & TypeFlag::Unsigned);
@@ -275,8 +279,8 @@ bool SPVCodegen::emitBinaryOperation(SPVWords operands, uint32_t opcode) {
   applyFloatControls(R.id, {R.typeId, getTypeIdOf(AId), getTypeIdOf(BId)});
 
   if (opcode == OpVectorExtractDynamic) {
-    B = mCGHelper.convertOperandWidth(B, E_WIDTH_SINGLE);
-    return setValue(R.id, narrowFor(R, mCGHelper.generateIndexing(A, B)));
+    B = convertOperandWidth(mCGHelper, B, E_WIDTH_SINGLE);
+    return setValue(R.id, narrowFor(R, generateIndexing(mCGHelper, A, B)));
   }
   if (opcode == OpDot && mCGHelper.getCompileData().EnableMathHighP && R.isRelaxed())
     return setValue(R.id, narrowFor(R, generateGeometricFunction(mCGHelper, A, B, EOpDot)));

@@ -1,9 +1,14 @@
 //===- Atomics.cpp - Atomic operations, barriers, emitted vertices ----------===//
 
+#include "Frontend/Builder/Atomics.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/SymbolInfo.h"
+#include "Frontend/Builder/Conversions.h"
+#include "Frontend/Builder/Operations.h"
+#include "Frontend/Builder/SPIRVTypes.h"
 #include "Frontend/Builder/Textures.h"
+#include "Frontend/Builder/VertexEmission.h"
 #include "Frontend/SPIRV/SPVCodegen.h"
 
 using namespace llvm;
@@ -114,13 +119,13 @@ bool SPVCodegen::visitAtomicInst(SPVWords operands, uint32_t opcode) {
   } else {
     Data = getIdOperand(operands[3]);
     if (Row->Data == AtomicRow::TakesNegated)
-      Data = mCGHelper.generateNegate(Data);
+      Data = generateNegate(mCGHelper, Data);
   }
   // Memory has the declared width, whatever the value was computed in.
   if (Data->getWidth() != Width)
-    Data = mCGHelper.convertOperandWidth(Data, Width);
+    Data = convertOperandWidth(mCGHelper, Data, Width);
   if (Compare && Compare->getWidth() != Width)
-    Compare = mCGHelper.convertOperandWidth(Compare, Width);
+    Compare = convertOperandWidth(mCGHelper, Compare, Width);
   if (Row->IsSigned || Row->IsUnsigned) { // the sign of the instruction counts
     Data = mCGHelper.cloneOperand(Data);
     Data->set(OperandFlag::Int, Row->IsSigned);
@@ -149,18 +154,17 @@ bool SPVCodegen::visitAtomicInst(SPVWords operands, uint32_t opcode) {
       if (!IsLoad)
         getModule()->getOrInsertNamedMetadata("zgpu.has.physsbowrite");
     }
-    if (mCGHelper.isVkPointerType(Pointer->getType()))
-      Result =
-          mCGHelper.generateVkPointerAtomic(Address, Data, Compare, Row->Code,
-                                            mCGHelper.getLLVMTypeForTypeId(PointeeId, false), Word);
+    if (isVkPointerType(mCGHelper, Pointer->getType()))
+      Result = generateVkPointerAtomic(mCGHelper, Address, Data, Compare, Row->Code,
+                                       getLLVMTypeForTypeId(mCGHelper, PointeeId, false), Word);
     else if (PointerType.kind == SPVTypeKind::PhysicalPointer ||
              PointerType.data1 == StorageClassWorkgroup ||
              PointerType.data1 == StorageClassTaskPayloadWorkgroupEXT)
-      Result = mCGHelper.generateAtomicRMW(Address, Data, Compare, Row->Code, Row->IsUnsigned,
-                                           Row->IsSigned, Word);
+      Result = generateAtomicRMW(mCGHelper, Address, Data, Compare, Row->Code, Row->IsUnsigned,
+                                 Row->IsSigned, Word);
     else
-      Result = mCGHelper.generateBufferAtomic(Address, Data, Compare, Row->Code, Row->IsUnsigned,
-                                              Row->IsSigned, Word);
+      Result = generateBufferAtomic(mCGHelper, Address, Data, Compare, Row->Code, Row->IsUnsigned,
+                                    Row->IsSigned, Word);
   }
 
   if (!IsLoad && Semantics & OrdersWrites) {
@@ -173,7 +177,7 @@ bool SPVCodegen::visitAtomicInst(SPVWords operands, uint32_t opcode) {
   if (IsStore)
     return true;
   if (Type.kind == SPVTypeKind::Float)
-    return setValue(R.id, mCGHelper.generateBitcastOperation(Result, EOpIntBitsToFloat));
+    return setValue(R.id, generateBitcastOperation(mCGHelper, Result, EOpIntBitsToFloat));
   Result->set(OperandFlag::Int, Type.data2);
   Result->set(OperandFlag::Uint, !Type.data2);
   return setValue(R.id, narrowFor(R, Result));
@@ -197,7 +201,7 @@ bool SPVCodegen::visitBarrierInst(SPVWords operands, uint32_t opcode) {
   const bool HasWorkgroups = mExecutionModel == ModelGLCompute || mExecutionModel == ModelTaskEXT ||
                              mExecutionModel == ModelMeshEXT;
   if (ExecutionScope < Subgroup || !HasWorkgroups)
-    mCGHelper.generateBarrier(EOpBarrier);
+    generateBarrier(mCGHelper, EOpBarrier);
   return true;
 }
 
@@ -205,7 +209,7 @@ void SPVCodegen::emitMemoryBarrier(uint32_t scope, uint32_t semantics) {
   const uint32_t Word = convertMemorySemantics(semantics, scope, false, false);
   const bool Orders = semantics & OrdersWrites;
   if (scope == Device && semantics & CrossWorkgroupMemory) {
-    mCGHelper.generateBarrier(EOpMemoryBarrier, Word, Orders, true);
+    generateBarrier(mCGHelper, EOpMemoryBarrier, Word, Orders, true);
   } else if (scope == Subgroup && semantics & WorkgroupMemory) {
     mCGHelper.callIntrinsic(zgpu::Intrinsic::zgpu_sub_group_barrier, {},
                             {mCGHelper.mConstI32One, ConstantInt::get(mCGHelper.mInt32Ty, 5)});
@@ -214,7 +218,7 @@ void SPVCodegen::emitMemoryBarrier(uint32_t scope, uint32_t semantics) {
     const bool NeedsSync =
         scope != CrossDevice &&
         (semantics & (CrossWorkgroupMemory | ImageMemory) || (Orders && semantics & UniformMemory));
-    mCGHelper.generateBarrier(EOpMemoryBarrier, Word, NeedsSync, false);
+    generateBarrier(mCGHelper, EOpMemoryBarrier, Word, NeedsSync, false);
   }
 }
 
@@ -227,9 +231,9 @@ bool SPVCodegen::visitPrimitiveInst(SPVWords operands, uint32_t opcode) {
   const uint64_t Stream = HasStream ? getConstantValue(operands[0]) : 0;
   assert(Stream < GeometryRecord::NumStreams && "a vertex stream that isn't there");
   if (opcode == OpEmitVertex || opcode == OpEmitStreamVertex)
-    mCGHelper.generateEmitVertex(Stream);
+    generateEmitVertex(mCGHelper, Stream);
   else
-    mCGHelper.generateEndPrimitive(Stream);
+    generateEndPrimitive(mCGHelper, Stream);
   noteCurrentBlock();
   return true;
 }

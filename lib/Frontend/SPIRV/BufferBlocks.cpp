@@ -1,5 +1,10 @@
 //===- BufferBlocks.cpp - Uniform, push-constant and storage blocks --------===//
 
+#include "Frontend/Builder/Addresses.h"
+#include "Frontend/Builder/OperandValues.h"
+#include "Frontend/Builder/SPIRVTypes.h"
+#include "Frontend/Builder/Slots.h"
+#include "Frontend/Builder/Variables.h"
 #include "Frontend/SPIRV/VariableInfo.h"
 #include "Symbols/SPIRVSymbolType.h"
 
@@ -44,9 +49,9 @@ bool SPVCodegen::declareBufferBlockVariable(const SPVResult &R, uint32_t storage
 
   uint32_t MemberCounter = 0, SamplerCounter = 0;
   checkMemberCount(BlockId);
-  mCGHelper.declareBlockMemberSymbols(BlockId, Prefix, "", 0, Block, MemberCounter, SamplerCounter,
-                                      IsStorageBlock);
-  mCGHelper.setVec2x32PromotionBlocked(Block->name, IsStorageBlock);
+  declareBlockMemberSymbols(mCGHelper, BlockId, Prefix, "", 0, Block, MemberCounter, SamplerCounter,
+                            IsStorageBlock);
+  setVec2x32PromotionBlocked(mCGHelper, Block->name, IsStorageBlock);
   mSymbols[R.id] = Block;
   if (IsArray)
     mBlockArraySymbols[R.id] = Block;
@@ -80,8 +85,8 @@ Symbol *SPVCodegen::createBufferBlockSymbol(uint32_t variableId, uint32_t typeId
     else
       mSymbolManager.addStorageBuffer(Sym);
   } else {
-    Sym =
-        mCGHelper.declareBlockSymbol(name, &Record, Type, storageClass == StorageClassPushConstant);
+    Sym = declareBlockSymbol(mCGHelper, name, &Record, Type,
+                             storageClass == StorageClassPushConstant);
     if (Decoration)
       Sym->blockMemberIndex = 0;
     Sym->category = zgpu::LGT_UNIFORM;
@@ -96,7 +101,7 @@ Symbol *SPVCodegen::createBufferBlockSymbol(uint32_t variableId, uint32_t typeId
   Sym->locationWord = uint64_t(Qualifier) << LocationField::Qualifier;
 
   LLVMOperand Storage =
-      mCGHelper.declarePlainGlobal(name, Sym, mCGHelper.getLLVMTypeForTypeId(typeId, false));
+      declarePlainGlobal(mCGHelper, name, Sym, getLLVMTypeForTypeId(mCGHelper, typeId, false));
   if (isStorageBlock && Decoration) {
     const uint32_t Space = Storage.mAddrPointer->getType()->getPointerAddressSpace();
     if (Decoration->has(DecoAliased))
@@ -118,8 +123,8 @@ Operand *SPVCodegen::indexBlockArray(Symbol *Block, Value *Index) {
   Range.bindlessIndex = Block->bindingSet;
   Range.descriptorCount = Block->type.arraySize;
   Value *Address = Block->qualifier == EvqStorageBuffer
-                       ? mCGHelper.createSsboIndex(baseAddr, Index, Range)
-                       : mCGHelper.createUboIndex(baseAddr, Index, Range);
+                       ? createSsboIndex(mCGHelper, baseAddr, Index, Range)
+                       : createUboIndex(mCGHelper, baseAddr, Index, Range);
   Operand *O = mCGHelper.createOperand(LLVMOperand::atAddress(Address), 0, Block);
   O->set(OperandFlag::Constant, Block->qualifier != EvqStorageBuffer);
   return O;

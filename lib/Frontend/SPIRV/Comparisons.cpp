@@ -1,5 +1,8 @@
 //===- Comparisons.cpp - Relations, truth values and selections -------------===//
 
+#include "Frontend/Builder/BufferPointers.h"
+#include "Frontend/Builder/Operations.h"
+#include "Frontend/Builder/SPIRVTypes.h"
 #include "Frontend/SPIRV/SPVCodegen.h"
 
 using namespace llvm;
@@ -13,8 +16,8 @@ bool SPVCodegen::visitRelationalInst(SPVWords operands, uint32_t opcode) {
   case OpAny:
   case OpAll: {
     const SPVResult R = readResultHeader(operands);
-    return setValue(R.id, mCGHelper.generateAnyAll(getIdOperand(operands[0]),
-                                                   opcode == OpAny ? EOpAny : EOpAll));
+    return setValue(R.id, generateAnyAll(mCGHelper, getIdOperand(operands[0]),
+                                         opcode == OpAny ? EOpAny : EOpAll));
   }
   case OpIsNan:
   case OpIsInf: {
@@ -22,7 +25,7 @@ bool SPVCodegen::visitRelationalInst(SPVWords operands, uint32_t opcode) {
     Operand *A = getIdOperand(operands[0]);
     applyFloatControls(R.id, getTypeIdOf(operands[0]));
     return setValue(R.id,
-                    opcode == OpIsNan ? mCGHelper.generateIsNan(A) : mCGHelper.generateIsInf(A));
+                    opcode == OpIsNan ? generateIsNan(mCGHelper, A) : generateIsInf(mCGHelper, A));
   }
   case OpLogicalOr:
   case OpLogicalAnd:
@@ -81,9 +84,9 @@ bool SPVCodegen::generateComparison(SPVWords operands, uint32_t opcode) {
   const SPVResult R = readResultHeader(operands);
   Operand *A = getRelaxedOperand(R, operands[0]), *B = getRelaxedOperand(R, operands[1]);
   applyFloatControls(R.id, {getTypeIdOf(operands[0]), getTypeIdOf(operands[1])});
-  return setValue(R.id, mCGHelper.generateVectorCompare(A, B, Row->Code, Row->IsOrdered,
-                                                        Row->Signedness != OfOperands,
-                                                        Row->Signedness == Unsigned));
+  return setValue(R.id, generateVectorCompare(mCGHelper, A, B, Row->Code, Row->IsOrdered,
+                                              Row->Signedness != OfOperands,
+                                              Row->Signedness == Unsigned));
 }
 
 /// Truth values come as i1 from comparisons and as i32 from memory.
@@ -112,9 +115,9 @@ bool SPVCodegen::generateSelect(SPVWords operands) {
          isSameInMemory(getTypeIdOf(FalseId), R.typeId) && "a choice between other types");
   applyFloatControls(R.id, R.typeId);
 
-  if (mCGHelper.isBufferPointerTypeId(R.typeId)) {
-    Value *V = mCGHelper.selectVkPointer(getCondition(ConditionId), getIdOperand(TrueId),
-                                         getIdOperand(FalseId));
+  if (isBufferPointerTypeId(mCGHelper, R.typeId)) {
+    Value *V = selectVkPointer(mCGHelper, getCondition(ConditionId), getIdOperand(TrueId),
+                               getIdOperand(FalseId));
     return setValue(R.id,
                     createPointerOperand(V, R.type->data2, getResultFlags(R.type->data2, R.id)));
   }
@@ -125,7 +128,7 @@ bool SPVCodegen::generateSelect(SPVWords operands) {
                     createPointerOperand(V, R.type->data2, getResultFlags(R.type->data2, R.id)));
   }
   if (isAggregate(*R.type) || R.type->kind == SPVTypeKind::Matrix) {
-    llvm::Type *Ty = mCGHelper.getLLVMTypeForTypeId(R.typeId, false);
+    llvm::Type *Ty = getLLVMTypeForTypeId(mCGHelper, R.typeId, false);
     Value *True = getWholeValue(TrueId), *False = getWholeValue(FalseId);
     return setValue(
         R.id, createValueOperand(createSelectValue(Ty, getCondition(ConditionId), True, False), R));
@@ -138,8 +141,8 @@ bool SPVCodegen::generateSelect(SPVWords operands) {
   LLVMOperand Truth;
   for (int I = 0; I != Condition.mSize; ++I)
     Truth.set(I, mCGHelper.convertToBool(Condition.mValues[I]));
-  Operand *O = mCGHelper.selectComponents(
-      mCGHelper.createOperand(Truth, TypeFlag::Integer | TypeFlag::Boolean),
+  Operand *O = selectComponents(
+      mCGHelper, mCGHelper.createOperand(Truth, TypeFlag::Integer | TypeFlag::Boolean),
       getRelaxedOperand(R, TrueId), getRelaxedOperand(R, FalseId));
   O->set(OperandFlag::Constant, false);
   return setValue(R.id, O);

@@ -1,6 +1,10 @@
 //===- Composites.cpp - Building values and taking them apart --------------===//
 
+#include "Frontend/Builder/Assignment.h"
+#include "Frontend/Builder/BufferPointers.h"
 #include "Frontend/Builder/BuiltInQualifiers.h"
+#include "Frontend/Builder/Conversions.h"
+#include "Frontend/Builder/SPIRVTypes.h"
 #include "Frontend/SPIRV/SPVCodegen.h"
 
 using namespace llvm;
@@ -50,8 +54,8 @@ bool SPVCodegen::generateVectorShuffle(SPVWords operands) {
   Operand *A = getRelaxedOperand(R, AId), *B = AId == BId ? A : getRelaxedOperand(R, BId);
   const bool IsBool = R.flags & TypeFlag::Boolean;
   if (!IsBool && A->getWidth() != B->getWidth()) { // one of them was computed in 16 bits
-    A = mCGHelper.convertOperandWidth(A, getWidthCode(R.flags));
-    B = mCGHelper.convertOperandWidth(B, getWidthCode(R.flags));
+    A = convertOperandWidth(mCGHelper, A, getWidthCode(R.flags));
+    B = convertOperandWidth(mCGHelper, B, getWidthCode(R.flags));
   }
   const LLVMOperand AValue = mCGHelper.getOperandValue(A), BValue = mCGHelper.getOperandValue(B);
   LLVMOperand Record;
@@ -84,7 +88,7 @@ bool SPVCodegen::emitVectorInsertDynamic(SPVWords operands) {
   const int Width = getWidthCode(R.flags);
   auto Convert = [&](uint32_t Id) {
     Operand *O = getIdOperand(Id);
-    return O->getWidth() == Width || O->isBool() ? O : mCGHelper.convertOperandWidth(O, Width);
+    return O->getWidth() == Width || O->isBool() ? O : convertOperandWidth(mCGHelper, O, Width);
   };
   Value *Vector = mCGHelper.getOperandAsValue(Convert(operands[0]));
   Value *Component = mCGHelper.getOperandAsValue(Convert(operands[1]));
@@ -112,7 +116,7 @@ bool SPVCodegen::emitCompositeConstruct(SPVWords operands) {
       Sources.push_back(getIdOperand(Id));
       IsConstant &= Sources.back()->has(OperandFlag::Constant);
     }
-    const LLVMOperand Record = mCGHelper.collectComponents(Sources, R.type->data2, R.flags);
+    const LLVMOperand Record = collectComponents(mCGHelper, Sources, R.type->data2, R.flags);
     Operand *O = mCGHelper.createOperand(Record, R.flags);
     O->set(OperandFlag::Constant, IsConstant);
     return setValue(R.id, O);
@@ -124,7 +128,7 @@ bool SPVCodegen::emitCompositeConstruct(SPVWords operands) {
     for (uint32_t Column = 0; Column != operands.size(); ++Column) {
       Operand *O = getIdOperand(operands[Column]);
       if (O->is16Bit() != R.isRelaxed())
-        O = mCGHelper.convertOperandWidth(O, getWidthCode(R.flags));
+        O = convertOperandWidth(mCGHelper, O, getWidthCode(R.flags));
       const LLVMOperand Values = mCGHelper.getOperandValue(O);
       assert(uint32_t(Values.mSize) == Rows && "a column of another length");
       for (uint32_t Row = 0; Row != Rows; ++Row)
@@ -138,7 +142,7 @@ bool SPVCodegen::emitCompositeConstruct(SPVWords operands) {
   case SPVTypeKind::Struct:
     return setValue(R.id, createValueOperand(buildAggregateValue(R, operands), R));
   case SPVTypeKind::CooperativeMatrix: {
-    llvm::Type *Ty = mCGHelper.getLLVMTypeForTypeId(R.typeId, R.isRelaxed());
+    llvm::Type *Ty = getLLVMTypeForTypeId(mCGHelper, R.typeId, R.isRelaxed());
     Value *Element = castTo(getWholeValue(operands[0]), Ty->getScalarType(), true);
     Value *Matrix = UndefValue::get(Ty);
     for (unsigned I = 0; I != cast<FixedVectorType>(Ty)->getNumElements(); ++I)
@@ -153,16 +157,16 @@ bool SPVCodegen::emitCompositeConstruct(SPVWords operands) {
 /// As an element or a member holds it.
 Value *SPVCodegen::getStoredValue(uint32_t id) {
   const SPVTypeRecord &Type = getTypeOf(id);
-  if (mCGHelper.isBufferPointerType(&Type))
-    return mCGHelper.makeVkPointer(getIdOperand(id));
-  return mCGHelper.isWorkgroupPointerType(&Type) ? getCarriedPointer(id) : getWholeValue(id);
+  if (isBufferPointerType(&Type))
+    return makeVkPointer(mCGHelper, getIdOperand(id));
+  return isWorkgroupPointerType(mCGHelper, &Type) ? getCarriedPointer(id) : getWholeValue(id);
 }
 
 Value *SPVCodegen::buildAggregateValue(const SPVResult &R, SPVWords constituents) {
   const bool IsStruct = R.type->kind == SPVTypeKind::Struct;
   assert(constituents.size() == (IsStruct ? R.type->data1 : R.type->data2) &&
          "a composite needs a constituent for each element");
-  llvm::Type *Ty = mCGHelper.getLLVMTypeForTypeId(R.typeId, mRelaxedPrecision);
+  llvm::Type *Ty = getLLVMTypeForTypeId(mCGHelper, R.typeId, mRelaxedPrecision);
   Value *Result = UndefValue::get(Ty);
   for (unsigned I = 0; I != constituents.size(); ++I) {
     assert(getTypeIdOf(constituents[I]) == (IsStruct ? R.type->members[I].typeId : R.type->data1) &&

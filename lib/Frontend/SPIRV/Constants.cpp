@@ -7,6 +7,10 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/Conversions.h"
+#include "Frontend/Builder/SPIRVTypes.h"
+#include "Frontend/Builder/Types.h"
+#include "Frontend/Builder/Variables.h"
 #include "Frontend/SPIRV/SPVCodegen.h"
 #include "Symbols/SPIRVSymbolType.h"
 #include "llvm/Support/MathExtras.h"
@@ -78,14 +82,14 @@ bool SPVCodegen::generateScalarConstant(SPVWords operands, uint32_t opcode, bool
   } else {
     Constant *C;
     if (IsBool) {
-      C = mCGHelper.getScalarConstant(true, Literal, EvpqHigh);
+      C = getScalarConstant(mCGHelper, true, Literal, EvpqHigh);
     } else if (Type.kind == SPVTypeKind::Float) {
       // The literal has the type's width, whatever the result is decorated with.
       APFloat Value(Type.data1 == 16 ? APFloat::IEEEhalf() : APFloat::IEEEsingle(),
                     APInt(Type.data1, Literal));
       C = ConstantFP::get(mCGHelper.getContext(), Value);
       if (mRelaxedPrecision)
-        C = mCGHelper.convertAggregate(C, mCGHelper.mFloat16Ty, true);
+        C = convertAggregate(mCGHelper, C, mCGHelper.mFloat16Ty, true);
     } else if (Type.data1 == 64) {
       C = ConstantInt::get(mCGHelper.mInt64Ty, Literal);
     } else {
@@ -121,7 +125,7 @@ Operand *SPVCodegen::createSpecConstantVariable(const SPVResult &R, Symbol *&Sym
   Sym->name = "$specConst_" + std::to_string(R.id);
   markUsed(Sym);
 
-  LLVMOperand Record = mCGHelper.declareVariable(Sym->name, Ty->getScalarType(), Sym, Ty);
+  LLVMOperand Record = declareVariable(mCGHelper, Sym->name, Ty->getScalarType(), Sym, Ty);
   uint32_t Flags = R.flags & ~TypeFlag::Bits16;
   if (Ty->getScalarSizeInBits() == 16 && !(Flags & TypeFlag::Bits8))
     Flags |= TypeFlag::Bits16;
@@ -175,19 +179,19 @@ void SPVCodegen::noteLocalSize(uint32_t id, uint32_t specId) {
 bool SPVCodegen::generateNullConstant(SPVWords operands) {
   const SPVResult R = readResultHeader(operands);
   Value *Null;
-  if (mCGHelper.isWorkgroupPointerTypeId(R.typeId)) {
+  if (isWorkgroupPointerTypeId(mCGHelper, R.typeId)) {
     // Address 0 is a variable.
-    llvm::Type *Ty = mCGHelper.getWorkgroupPointerTypeForTypeId(R.typeId, false);
+    llvm::Type *Ty = getWorkgroupPointerTypeForTypeId(mCGHelper, R.typeId, false);
     Null = ConstantExpr::getIntToPtr(ConstantInt::getSigned(mCGHelper.mInt32Ty, -1), Ty);
-  } else if (mCGHelper.isBufferPointerTypeId(R.typeId)) {
-    StructType *structTy = mCGHelper.getVkPointerType();
+  } else if (isBufferPointerTypeId(mCGHelper, R.typeId)) {
+    StructType *structTy = getVkPointerType(mCGHelper);
     assert(structTy && "structTy is NULL!");
     Constant *None = ConstantInt::getSigned(mCGHelper.mInt32Ty, -1);
     Null = ConstantStruct::get(
         structTy, {None, None, None, None,
                    ConstantExpr::getIntToPtr(None, structTy->getElementType(4)), None});
   } else {
-    Null = Constant::getNullValue(mCGHelper.getLLVMTypeForTypeId(R.typeId, R.isRelaxed()));
+    Null = Constant::getNullValue(getLLVMTypeForTypeId(mCGHelper, R.typeId, R.isRelaxed()));
   }
   if (R.type->kind == SPVTypeKind::Int || R.type->kind == SPVTypeKind::Bool) {
     mConstantValues[R.id] = 0;
@@ -210,7 +214,7 @@ bool SPVCodegen::generateNullConstant(SPVWords operands) {
 
 bool SPVCodegen::generateConstantComposite(SPVWords operands) {
   const SPVResult R = readResultHeader(operands);
-  llvm::Type *Ty = mCGHelper.getLLVMTypeForTypeId(R.typeId, mRelaxedPrecision);
+  llvm::Type *Ty = getLLVMTypeForTypeId(mCGHelper, R.typeId, mRelaxedPrecision);
   const bool IsMatrix = R.type->kind == SPVTypeKind::CooperativeMatrix;
   const uint32_t Count = R.type->kind == SPVTypeKind::Struct ? R.type->data1
                          : IsMatrix                          ? 1
@@ -228,7 +232,7 @@ bool SPVCodegen::generateConstantComposite(SPVWords operands) {
     assert(ElementTy && "the type of a composite has no elements");
     if (C->getType() != ElementTy)
       C = isa<UndefValue>(C) ? UndefValue::get(ElementTy)
-                             : mCGHelper.convertAggregate(C, ElementTy, !O->isUint());
+                             : convertAggregate(mCGHelper, C, ElementTy, !O->isUint());
     assert(C && C->getType() == ElementTy && "a constituent doesn't fit the type of its element");
     Elements.push_back(C);
   }

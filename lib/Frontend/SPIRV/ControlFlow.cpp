@@ -1,6 +1,11 @@
 //===- ControlFlow.cpp - Labels, branches, merges and phis -----------------===//
 
 #include "Foundation/Chips.h"
+#include "Frontend/Builder/BufferPointers.h"
+#include "Frontend/Builder/BuiltInInputs.h"
+#include "Frontend/Builder/Kill.h"
+#include "Frontend/Builder/OperandValues.h"
+#include "Frontend/Builder/SPIRVTypes.h"
 #include "Frontend/SPIRV/SPVCodegen.h"
 
 using namespace llvm;
@@ -33,7 +38,7 @@ bool SPVCodegen::visitControlFlowInst(SPVWords operands, uint32_t opcode) {
     emitKill();
     break;
   case OpTerminateInvocation:
-    mCGHelper.generateTerminateInvocation();
+    generateTerminateInvocation(mCGHelper);
     mCGHelper.createBranch(mCGHelper.mCurrentExitBB);
     break;
   case OpReturn:
@@ -99,7 +104,7 @@ void SPVCodegen::emitBranchConditional(SPVWords operands) {
   if (Hints == mLoopControlMap.end())
     Hints = mLoopControlMap.find(operands[2]);
   if (Hints != mLoopControlMap.end())
-    mCGHelper.setLoopControl(Block->getTerminator(), Hints->second);
+    mCGHelper.mIREmitter.setLoopHints(Block->getTerminator(), Hints->second);
 }
 
 void SPVCodegen::emitSwitch(SPVWords operands) {
@@ -118,7 +123,7 @@ void SPVCodegen::emitSwitch(SPVWords operands) {
   assert(Ty && "a switch needs an integer");
   Value *Chosen = Record.mValues[0];
   if (SelectorType.data1 == 8) // cases have the sign of the type, the value may still have another
-    Chosen = mCGHelper.normalize8BitValue(Chosen, SelectorType.typeFlags & TypeFlag::Unsigned);
+    Chosen = normalize8BitValue(mCGHelper, Chosen, SelectorType.typeFlags & TypeFlag::Unsigned);
   SwitchInst *Switch = mCGHelper.createSwitch(Chosen, Default, Cases.size() / (LiteralWords + 1));
   SmallPtrSet<ConstantInt *, 16> Values;
   for (; !Cases.empty(); Cases = Cases.drop_front(LiteralWords + 1)) {
@@ -216,9 +221,9 @@ bool SPVCodegen::emitPhi(SPVWords operands) {
 
 void SPVCodegen::emitKill() {
   if (zgpu::getTargetFeatureFlag(zgpu::ChipFlag::ZF_SUPPORTS_DEMOTE))
-    mCGHelper.generateDemote(mCGHelper.getHelperInvocationGlobal());
+    generateDemote(mCGHelper, getHelperInvocationGlobal(mCGHelper));
   else
-    mCGHelper.generateKill(ConstantInt::getTrue(mCGHelper.getContext()));
+    generateKill(mCGHelper, ConstantInt::getTrue(mCGHelper.getContext()));
   BasicBlock *Merge = mCGHelper.mCurrentMergeBB;
   mKillsJoin |= Merge != nullptr;
   mCGHelper.createBranch(Merge ? Merge : mCGHelper.mCurrentExitBB);
@@ -230,8 +235,8 @@ void SPVCodegen::emitReturnValue(uint32_t valueId) {
   assert(TypeId == getTypeIdOf(valueId) && "a function returns a value of another type");
   if (returnsThroughPointer(Type)) {
     Value *Result = mCGHelper.mCurrentFunction->getArg(0);
-    if (mCGHelper.isBufferPointerType(&Type))
-      mCGHelper.storeAsVkPointer(getIdOperand(valueId), Result);
+    if (isBufferPointerType(&Type))
+      storeAsVkPointer(mCGHelper, getIdOperand(valueId), Result);
     else
       storeTypedValue(TypeId, Result, getWholeValue(valueId), PointerLayout());
     return mCGHelper.createBranch(mCGHelper.mCurrentExitBB);

@@ -1,5 +1,8 @@
 //===- Conversions.cpp - Other widths, other kinds, the same bits ----------===//
 
+#include "Frontend/Builder/Conversions.h"
+#include "Frontend/Builder/Marks.h"
+#include "Frontend/Builder/SPIRVTypes.h"
 #include "Frontend/SPIRV/SPVCodegen.h"
 
 using namespace llvm;
@@ -29,12 +32,12 @@ bool SPVCodegen::visitConversionInst(SPVWords operands, uint32_t opcode) {
     const bool GivesFloat = Code == EOpConvIntToFloat || Code == EOpConvUintToFloat;
     assert(getScalarType(*R.type).kind == (GivesFloat ? SPVTypeKind::Float : SPVTypeKind::Int) &&
            "a conversion to another type than its result has");
-    return setValue(R.id, mCGHelper.generateConversion(getIdOperand(SourceId), Code, Width, Mode));
+    return setValue(R.id, generateConversion(mCGHelper, getIdOperand(SourceId), Code, Width, Mode));
   };
   auto ChangeWidth = [&](Operand *Source) {
     const bool IsWider = Width > Source->getWidth();
-    Operand *Result = mCGHelper.convertOperandWidth(Source, Width, IsWider ? 0 : Rounding);
-    mCGHelper.clearUnsafeAlgebra(Result);
+    Operand *Result = convertOperandWidth(mCGHelper, Source, Width, IsWider ? 0 : Rounding);
+    clearUnsafeAlgebra(Result);
     return setValue(R.id, Result);
   };
 
@@ -54,15 +57,15 @@ bool SPVCodegen::visitConversionInst(SPVWords operands, uint32_t opcode) {
     const bool ToUnsigned = opcode == OpUConvert;
     if (Source->isUint() != ToUnsigned) {
       Source = widenToType(Source, getScalarType(getTypeOf(SourceId)));
-      Source = mCGHelper.generateConversion(
-          Source, ToUnsigned ? EOpConvIntToUint : EOpConvUintToInt, Source->getWidth());
+      Source = generateConversion(
+          mCGHelper, Source, ToUnsigned ? EOpConvIntToUint : EOpConvUintToInt, Source->getWidth());
     }
     return ChangeWidth(Source);
   }
   case OpFConvert:
     return ChangeWidth(getIdOperand(SourceId));
   case OpQuantizeToF16:
-    return setValue(R.id, mCGHelper.generateQuantizeToF16(getIdOperand(SourceId)));
+    return setValue(R.id, generateQuantizeToF16(mCGHelper, getIdOperand(SourceId)));
   case OpConvertPtrToU:
     return setValue(R.id, convertPointerInteger(R, getIdOperand(SourceId), false));
   case OpConvertUToPtr:
@@ -74,13 +77,14 @@ bool SPVCodegen::visitConversionInst(SPVWords operands, uint32_t opcode) {
   }
 }
 
-/// The bits of a number are those of its declared width, so what was computed in 16 bits is widened.
+/// The bits of a number are those of its declared width, so what was computed in 16 bits is
+/// widened.
 Operand *SPVCodegen::widenToType(Operand *O, const SPVTypeRecord &scalar) {
   const int Width = scalar.data1 == 16   ? E_WIDTH_HALF
                     : scalar.data1 == 64 ? E_WIDTH_DOUBLE
                     : scalar.data1 == 8  ? E_WIDTH_QUARTER
                                          : E_WIDTH_SINGLE;
-  return O->getWidth() == Width ? O : mCGHelper.convertOperandWidth(O, Width);
+  return O->getWidth() == Width ? O : convertOperandWidth(mCGHelper, O, Width);
 }
 
 bool SPVCodegen::emitBitcast(const SPVResult &R, uint32_t sourceId) {
@@ -88,7 +92,7 @@ bool SPVCodegen::emitBitcast(const SPVResult &R, uint32_t sourceId) {
   const SPVTypeRecord &SourceType = getTypeOf(sourceId);
   if (R.type->kind == SPVTypeKind::PhysicalPointer && SourceType.kind == R.type->kind) {
     Value *V = mCGHelper.createCast(Instruction::BitCast, Source->getAddress(),
-                                    mCGHelper.getLLVMTypeForTypeId(R.typeId, false));
+                                    getLLVMTypeForTypeId(mCGHelper, R.typeId, false));
     return setValue(R.id,
                     createPointerOperand(V, R.type->data2, getResultFlags(R.type->data2, R.id)));
   }
@@ -106,8 +110,8 @@ bool SPVCodegen::emitBitcast(const SPVResult &R, uint32_t sourceId) {
   const bool FromInteger = From.kind == SPVTypeKind::Int, ToInteger = To.kind == SPVTypeKind::Int;
   if (FromInteger && ToInteger && Count(SourceType) == Count(*R.type)) {
     const bool KeepsSign = !From.data2 == !To.data2;
-    Operand *O = mCGHelper.cloneOperand(KeepsSign || R.isRelaxed() ? Source
-                                                                   : widenToType(Source, From));
+    Operand *O =
+        mCGHelper.cloneOperand(KeepsSign || R.isRelaxed() ? Source : widenToType(Source, From));
     O->set(OperandFlag::Int, To.data2);
     O->set(OperandFlag::Uint, !To.data2);
     return setValue(R.id, O);
@@ -121,7 +125,7 @@ bool SPVCodegen::emitBitcast(const SPVResult &R, uint32_t sourceId) {
   uint32_t Flags = 0;
   mTypeManager.getTypeFlags(R.typeId, Flags);
   Operand *Result =
-      mCGHelper.generateBitConversion(Source, Code, getWidthCode(Flags), Count(*R.type));
+      generateBitConversion(mCGHelper, Source, Code, getWidthCode(Flags), Count(*R.type));
   if (ToInteger) {
     Result->set(OperandFlag::Int, To.data2);
     Result->set(OperandFlag::Uint, !To.data2);
@@ -131,7 +135,7 @@ bool SPVCodegen::emitBitcast(const SPVResult &R, uint32_t sourceId) {
 
 /// Pointers to physical memory are numbers of 64 bits, or two of 32.
 Operand *SPVCodegen::convertPointerInteger(const SPVResult &R, Operand *Source, bool toPointer) {
-  llvm::Type *Ty = mCGHelper.getLLVMTypeForTypeId(R.typeId, false);
+  llvm::Type *Ty = getLLVMTypeForTypeId(mCGHelper, R.typeId, false);
   if (toPointer) {
     Value *Bits = mCGHelper.getOperandAsValue(Source);
     if (Bits->getType()->isVectorTy())

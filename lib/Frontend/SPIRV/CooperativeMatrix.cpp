@@ -7,6 +7,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Frontend/Builder/CooperativeMatrix.h"
+#include "Frontend/Builder/SPIRVTypes.h"
 #include "Frontend/SPIRV/SPVCodegen.h"
 
 using namespace llvm;
@@ -124,10 +125,10 @@ bool SPVCodegen::emitCoopMatLoad(SPVWords operands) {
   const SPVResult R = readResultHeader(operands);
   const uint64_t Access =
       getCoopMatAccess(operands[0], operands.drop_front(std::min<size_t>(operands.size(), 3)));
-  Value *Matrix = generateCoopMatLoad(mCGHelper, Access, getIdOperand(operands[0]),
-                                      operands.size() > 2 ? getIdOperand(operands[2]) : nullptr,
-                                      getIdOperand(operands[1]),
-                                      mCGHelper.getLLVMTypeForTypeId(R.type->data1, R.isRelaxed()));
+  Value *Matrix = generateCoopMatLoad(
+      mCGHelper, Access, getIdOperand(operands[0]),
+      operands.size() > 2 ? getIdOperand(operands[2]) : nullptr, getIdOperand(operands[1]),
+      getLLVMTypeForTypeId(mCGHelper, R.type->data1, R.isRelaxed()));
   return setCoopMatValue(R, annotateCoopMat(Matrix, *R.type));
 }
 
@@ -147,7 +148,7 @@ bool SPVCodegen::emitCoopMatMulAdd(SPVWords operands) {
     Values[I] = getAnnotatedCoopMatValue(operands[I]);
   Value *Matrix = generateCoopMatMulAdd(
       mCGHelper, operands.size() > 3 ? operands[3] & 31 : 0, Values[0], Values[1], Values[2],
-      mCGHelper.getLLVMTypeForTypeId(R.type->data1, R.isRelaxed()));
+      getLLVMTypeForTypeId(mCGHelper, R.type->data1, R.isRelaxed()));
   getModule()->getOrInsertNamedMetadata("zgpu.has.coop.mat.muladd");
   return setCoopMatValue(R, annotateCoopMat(Matrix, *R.type));
 }
@@ -241,7 +242,7 @@ Value *SPVCodegen::makeArray(Value *Vector, llvm::Type *ArrayTy) {
 bool SPVCodegen::emitBitCastArray(SPVWords operands) {
   const SPVResult R = readResultHeader(operands);
   Value *Source = getWholeValue(operands[0]);
-  llvm::Type *Ty = mCGHelper.getLLVMTypeForTypeId(R.typeId, R.isRelaxed());
+  llvm::Type *Ty = getLLVMTypeForTypeId(mCGHelper, R.typeId, R.isRelaxed());
   const DataLayout &DL = getModule()->getDataLayout();
   if (!Ty->isArrayTy() || !Source->getType()->isArrayTy() ||
       DL.getTypeAllocSize(Ty) != DL.getTypeAllocSize(Source->getType()))
@@ -253,13 +254,13 @@ bool SPVCodegen::emitBitCastArray(SPVWords operands) {
 bool SPVCodegen::emitCompositeConstructCoopMat(SPVWords operands) {
   const SPVResult R = readResultHeader(operands);
   assert(R.type->kind == SPVTypeKind::CooperativeMatrix && "dataType->isCooperativeMatrix()");
-  llvm::Type *ComponentTy = mCGHelper.getLLVMTypeForTypeId(R.type->data1, R.isRelaxed());
+  llvm::Type *ComponentTy = getLLVMTypeForTypeId(mCGHelper, R.type->data1, R.isRelaxed());
   Value *Vector = castArrayToVector(getWholeValue(operands[0]), ComponentTy);
   Vector = generateCoopMatLayoutConvert(mCGHelper, getLayoutConversionCode(*R.type),
                                         UndefValue::get(mCGHelper.mInt32Ty), Vector);
   Vector = annotateCoopMat(Vector, *R.type);
 
-  auto *MatrixTy = cast<FixedVectorType>(mCGHelper.getCoopMatVectorType(ComponentTy));
+  auto *MatrixTy = cast<FixedVectorType>(getCoopMatVectorType(mCGHelper, ComponentTy));
   const unsigned Lanes = std::min(MatrixTy->getNumElements(),
                                   cast<FixedVectorType>(Vector->getType())->getNumElements());
   Value *Matrix = UndefValue::get(MatrixTy);
@@ -277,7 +278,7 @@ bool SPVCodegen::emitCompositeExtractCoopMat(SPVWords operands) {
   Value *Vector = generateCoopMatLayoutConvert(mCGHelper, UndefValue::get(mCGHelper.mInt32Ty),
                                                getLayoutConversionCode(Type),
                                                getAnnotatedCoopMatValue(operands[0]));
-  llvm::Type *Ty = mCGHelper.getLLVMTypeForTypeId(R.typeId, R.isRelaxed());
+  llvm::Type *Ty = getLLVMTypeForTypeId(mCGHelper, R.typeId, R.isRelaxed());
   assert(Ty->isArrayTy() && "the elements of a matrix go into an array");
   Vector = castVectorElements(Vector, Ty->getArrayElementType());
   return setValue(R.id, createValueOperand(makeArray(Vector, Ty), R));
@@ -286,7 +287,7 @@ bool SPVCodegen::emitCompositeExtractCoopMat(SPVWords operands) {
 bool SPVCodegen::emitExtractSubArray(SPVWords operands) {
   const SPVResult R = readResultHeader(operands);
   Value *Source = getWholeValue(operands[0]);
-  llvm::Type *Ty = mCGHelper.getLLVMTypeForTypeId(R.typeId, R.isRelaxed());
+  llvm::Type *Ty = getLLVMTypeForTypeId(mCGHelper, R.typeId, R.isRelaxed());
   assert(Ty->isArrayTy() && Source->getType()->isArrayTy() && "a part of an array is an array");
   AllocaInst *Variable = mCGHelper.createEntryAlloca(Source->getType());
   mCGHelper.createStore(Source, Variable);

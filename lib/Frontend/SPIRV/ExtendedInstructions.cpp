@@ -1,7 +1,10 @@
 //===- ExtendedInstructions.cpp - The functions of GLSL.std.450 ------------===//
 
 #include "Frontend/Builder/BuiltInFunctions.h"
+#include "Frontend/Builder/Conversions.h"
+#include "Frontend/Builder/Interpolation.h"
 #include "Frontend/Builder/MatrixFunctions.h"
+#include "Frontend/Builder/Operations.h"
 #include "Frontend/SPIRV/SPVCodegen.h"
 #include "Request/CompileData.h"
 
@@ -129,7 +132,7 @@ void SPVCodegen::adaptExtendedOperands(const SPVResult &R, uint32_t instruction,
     const bool Is16Bit = isRelaxedPrecision(R.id) || getScalarType(*R.type).data1 == 16;
     for (Operand *&O : Operands) {
       assert(O && "a function of GLSL lacks an operand");
-      O = mCGHelper.convertOperandWidth(O, Is16Bit ? E_WIDTH_HALF : E_WIDTH_SINGLE);
+      O = convertOperandWidth(mCGHelper, O, Is16Bit ? E_WIDTH_HALF : E_WIDTH_SINGLE);
     }
     return;
   }
@@ -141,7 +144,7 @@ void SPVCodegen::adaptExtendedOperands(const SPVResult &R, uint32_t instruction,
     const bool IsRelaxedConstant =
         !Operands[1] && O->has(OperandFlag::Constant) && isRelaxedPrecision(ids[I]);
     O = IsRelaxedConstant && O->getWidth() == E_WIDTH_SINGLE
-            ? mCGHelper.convertOperandWidth(O, E_WIDTH_HALF)
+            ? convertOperandWidth(mCGHelper, O, E_WIDTH_HALF)
             : fitTo(R, O);
   }
 }
@@ -174,7 +177,7 @@ bool SPVCodegen::generateGLSLStd450(const SPVResult &R, uint32_t instruction, SP
   auto Binary = [&] { assert(Y && "a function of GLSL lacks an operand"); };
   auto Ternary = [&] { assert(Z && "a function of GLSL lacks an operand"); };
   auto TakeAbs = [&] {
-    return B.getCompileData().WAMathFunctionAbs ? B.generateOneOpndIntrinsic(X, EOpAbs) : X;
+    return B.getCompileData().WAMathFunctionAbs ? generateOneOpndIntrinsic(B, X, EOpAbs) : X;
   };
   auto WithSignOfType = [&](Operand *O) {
     O->set(OperandFlag::Int, R.flags & TypeFlag::Integer);
@@ -186,15 +189,15 @@ bool SPVCodegen::generateGLSLStd450(const SPVResult &R, uint32_t instruction, SP
   const PlainRow *Row =
       find_if(PlainFunctions, [&](const PlainRow &P) { return P.Instruction == instruction; });
   if (Row != std::end(PlainFunctions))
-    return setValue(R.id, B.generateOneOpndIntrinsic(X, Row->Code));
+    return setValue(R.id, generateOneOpndIntrinsic(B, X, Row->Code));
 
   switch (instruction) {
   case StdFAbs:
   case StdSAbs:
-    Result = B.generateAbs(X);
+    Result = generateAbs(B, X);
     break;
   case StdSSign:
-    Result = WithSignOfType(B.generateOneOpndIntrinsic(X, EOpSign, false, true));
+    Result = WithSignOfType(generateOneOpndIntrinsic(B, X, EOpSign, false, true));
     break;
   case StdRadians:
   case StdDegrees:
@@ -237,7 +240,7 @@ bool SPVCodegen::generateGLSLStd450(const SPVResult &R, uint32_t instruction, SP
   case StdLog2:
   case StdSqrt:
   case StdInverseSqrt:
-    Result = B.generateOneOpndIntrinsic(TakeAbs(), EOpLog2 + (instruction - StdLog2));
+    Result = generateOneOpndIntrinsic(B, TakeAbs(), EOpLog2 + (instruction - StdLog2));
     break;
   case StdDeterminant:
     Result = generateDeterminant(B, X);
@@ -265,8 +268,8 @@ bool SPVCodegen::generateGLSLStd450(const SPVResult &R, uint32_t instruction, SP
     Binary();
     const bool IsUnsigned = instruction == StdUMin || instruction == StdUMax;
     const bool IsSigned = instruction == StdSMin || instruction == StdSMax;
-    Result = B.generateTwoOpndIntrinsic(X, Y, instruction <= StdSMin ? EOpMin : EOpMax, false,
-                                        IsUnsigned, IsSigned);
+    Result = generateTwoOpndIntrinsic(B, X, Y, instruction <= StdSMin ? EOpMin : EOpMax, false,
+                                      IsUnsigned, IsSigned);
     if (IsUnsigned || IsSigned)
       WithSignOfType(Result);
     break;
@@ -274,15 +277,15 @@ bool SPVCodegen::generateGLSLStd450(const SPVResult &R, uint32_t instruction, SP
   case StdNMin:
   case StdNMax:
     Binary();
-    Result = B.generateTwoOpndIntrinsic(X, Y, instruction == StdNMin ? EOpMin : EOpMax, true);
+    Result = generateTwoOpndIntrinsic(B, X, Y, instruction == StdNMin ? EOpMin : EOpMax, true);
     break;
   case StdFClamp:
   case StdUClamp:
   case StdSClamp:
   case StdNClamp:
     Ternary();
-    Result = B.generateClamp(X, Y, Z, instruction == StdNClamp, instruction == StdUClamp,
-                             instruction == StdSClamp);
+    Result = generateClamp(B, X, Y, Z, instruction == StdNClamp, instruction == StdUClamp,
+                           instruction == StdSClamp);
     if (instruction == StdUClamp || instruction == StdSClamp)
       WithSignOfType(Result);
     break;
@@ -301,7 +304,7 @@ bool SPVCodegen::generateGLSLStd450(const SPVResult &R, uint32_t instruction, SP
     break;
   case StdFma:
     Ternary();
-    Result = B.generateFma(X, Y, Z);
+    Result = generateFma(B, X, Y, Z);
     break;
   case StdFrexp:
     Binary();
@@ -338,7 +341,7 @@ bool SPVCodegen::generateGLSLStd450(const SPVResult &R, uint32_t instruction, SP
   case StdUnpackHalf2x16:
     Result = generateUnpack(B, X, EOpUnpackHalf2x16);
     if (!isRelaxedPrecision(R.id))
-      Result = B.convertOperandWidth(Result, E_WIDTH_SINGLE);
+      Result = convertOperandWidth(B, Result, E_WIDTH_SINGLE);
     break;
   case StdUnpackSnorm4x8:
     Result = generateUnpack(B, X, EOpUnpackSnorm4x8);
@@ -386,13 +389,13 @@ bool SPVCodegen::generateGLSLStd450(const SPVResult &R, uint32_t instruction, SP
     Result = generateFindLsbMsb(B, X, EOpFindMSB);
     break;
   case StdInterpolateAtCentroid:
-    Result = B.generateInterpolateAtCentroid(X);
+    Result = generateInterpolateAtCentroid(B, X);
     break;
   case StdInterpolateAtSample:
   case StdInterpolateAtOffset:
     Binary();
-    Result = B.generateInterpolateAtSampleOffset(
-        X, Y,
+    Result = generateInterpolateAtSampleOffset(
+        B, X, Y,
         instruction == StdInterpolateAtSample ? EOpInterpolateAtSample : EOpInterpolateAtOffset);
     break;
   default:

@@ -7,6 +7,10 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/Intrinsics.h"
+#include "Frontend/Builder/BufferPointers.h"
+#include "Frontend/Builder/Marks.h"
+#include "Frontend/Builder/SPIRVTypes.h"
+#include "Frontend/Builder/Types.h"
 #include "Frontend/SPIRV/SPVCodegen.h"
 #include "Symbols/SPIRVSymbolType.h"
 #include "llvm/IR/Dominators.h"
@@ -53,8 +57,7 @@ std::string SPVCodegen::getFunctionName(uint32_t functionId) const {
 }
 
 bool SPVCodegen::returnsThroughPointer(const SPVTypeRecord &Result) const {
-  return isAggregate(Result) || Result.kind == SPVTypeKind::Matrix ||
-         mCGHelper.isBufferPointerType(&Result);
+  return isAggregate(Result) || Result.kind == SPVTypeKind::Matrix || isBufferPointerType(&Result);
 }
 
 FunctionType *SPVCodegen::getFunctionType(uint32_t functionId) {
@@ -72,7 +75,7 @@ FunctionType *SPVCodegen::getFunctionType(uint32_t functionId) {
            "a function has other parameters than its type");
     Relaxed.push_back(isRelaxedPrecision(Parameters[I].id));
   }
-  return mCGHelper.getLLVMFunctionType(&Type, isRelaxedPrecision(functionId), Relaxed);
+  return getLLVMFunctionType(mCGHelper, &Type, isRelaxedPrecision(functionId), Relaxed);
 }
 
 SPVCodegen::ResourceKind SPVCodegen::getResourceKind(uint32_t parameterTypeId) const {
@@ -148,12 +151,11 @@ void SPVCodegen::bindParameter(const SPVModuleScan::Parameter &Parameter,
     return;
   }
   // A pointer into a buffer comes as the address of its descriptor.
-  Value *Address = mCGHelper.isBufferPointerType(&Type) ? mCGHelper.createLoad(Own) : (Value *)Own;
+  Value *Address = isBufferPointerType(&Type) ? mCGHelper.createLoad(Own) : (Value *)Own;
   uint32_t Flags = getResultFlags(Type.data2, Parameter.id);
   if (Address->getType()->isPointerTy() && !(Flags & TypeFlag::Bits8)) {
     const unsigned Bits =
-        mCGHelper.getInnermostElementType(Address->getType()->getPointerElementType())
-            ->getScalarSizeInBits();
+        getInnermostElementType(Address->getType()->getPointerElementType())->getScalarSizeInBits();
     Flags = Bits == 16 ? Flags | TypeFlag::Bits16 : Flags & ~TypeFlag::Bits16;
   }
   mPointerLayouts[Parameter.id] = getDefaultLayout(Parameter.typeId);
@@ -248,9 +250,9 @@ bool SPVCodegen::emitFunctionCall(SPVWords operands) {
       Pass(Record.mAddrPointer);
       continue;
     }
-    if (mCGHelper.isBufferPointerType(&Type)) {
-      Operand *Variable = mCGHelper.createVkPointerVariable();
-      mCGHelper.storeAsVkPointer(getIdOperand(Id), Variable->getAddress());
+    if (isBufferPointerType(&Type)) {
+      Operand *Variable = createVkPointerVariable(mCGHelper);
+      storeAsVkPointer(mCGHelper, getIdOperand(Id), Variable->getAddress());
       Arguments.push_back(Variable->getAddress());
       continue;
     }
@@ -281,9 +283,8 @@ bool SPVCodegen::emitFunctionCall(SPVWords operands) {
     return true;
   Value *Result = Call;
   if (ResultPointer)
-    Result = mCGHelper.isBufferPointerType(R.type)
-                 ? mCGHelper.createLoad(ResultPointer)
-                 : loadComposite(R.typeId, ResultPointer, PointerLayout());
+    Result = isBufferPointerType(R.type) ? mCGHelper.createLoad(ResultPointer)
+                                         : loadComposite(R.typeId, ResultPointer, PointerLayout());
   return setValue(R.id, narrowFor(R, createValueOperand(Result, R)));
 }
 
@@ -327,12 +328,12 @@ void SPVCodegen::markStructuredBranches() {
   if (mCGHelper.mShaderFlags & ShaderFlag::HasPreservedCondition)
     for (const IdMap<BasicBlock *> *Merges : {&mLoopMergeMap, &mSelectionMergeMap})
       for (const auto &Merge : *Merges) {
-        mCGHelper.setPreserveCfg(Merge.second->getTerminator());
+        setPreserveCfg(mCGHelper, Merge.second->getTerminator());
         for (BasicBlock *Predecessor : predecessors(Merge.second))
-          mCGHelper.setPreserveCfg(Predecessor->getTerminator());
+          setPreserveCfg(mCGHelper, Predecessor->getTerminator());
       }
   for (CallInst *Ballot : mBallotCalls)
-    mCGHelper.setPreserveCfg(Ballot->getParent()->getTerminator());
+    setPreserveCfg(mCGHelper, Ballot->getParent()->getTerminator());
   mBallotCalls.clear();
 }
 
@@ -412,7 +413,7 @@ void SPVCodegen::expandPerWaveStores() {
   for (CallInst *Call : mPerWaveStores) {
     BasicBlock *Head = Call->getParent();
     for (BasicBlock *Predecessor : predecessors(Head))
-      mCGHelper.setPreserveCfg(Predecessor->getTerminator());
+      setPreserveCfg(mCGHelper, Predecessor->getTerminator());
     Instruction *terminator = Head->getTerminator();
     assert(terminator && "terminator for the basic block is NULL.");
     (void)terminator;

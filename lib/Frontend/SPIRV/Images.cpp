@@ -1,6 +1,8 @@
 //===- Images.cpp - Textures, samplers, storage images, attachments ---------===//
 
 #include "Foundation/Chips.h"
+#include "Frontend/Builder/BuiltInInputs.h"
+#include "Frontend/Builder/Conversions.h"
 #include "Frontend/Builder/Textures.h"
 #include "Frontend/SPIRV/SPVCodegen.h"
 #include "Request/CompileData.h"
@@ -302,7 +304,7 @@ bool SPVCodegen::emitImageReadWrite(SPVWords operands, uint32_t opcode) {
   if (Extra.offset) {
     LLVMOperand Sum = mCGHelper.getOperandValue(Coordinate);
     const LLVMOperand Offset = mCGHelper.getOperandValue(
-        mCGHelper.convertOperandWidth(Extra.offset, Coordinate->getWidth()));
+        convertOperandWidth(mCGHelper, Extra.offset, Coordinate->getWidth()));
     for (int I = 0; I != std::min(Sum.mSize, Offset.mSize); ++I)
       Sum.mValues[I] =
           mCGHelper.createBinaryOp(Instruction::Add, Sum.mValues[I], Offset.mValues[I]);
@@ -362,12 +364,12 @@ bool SPVCodegen::emitSubpassRead(const SPVResult &R, Operand *Image, uint32_t im
   Operand *Sample = Extra.level;
   if (!Sample && !Fetches) {
     if (mSampleShading || Data.EnableSampleShading) {
-      Symbol *SampleId = mCGHelper.declareSampleID(mSymbolManager, true);
+      Symbol *SampleId = declareSampleID(mCGHelper, mSymbolManager, true);
       if (!SampleId)
         return false;
       Sample = SampleId->operand;
     } else if (IsMultisampled) {
-      Sample = mCGHelper.getFirstCoveredSample(mSymbolManager);
+      Sample = getFirstCoveredSample(mCGHelper, mSymbolManager);
     } else {
       Sample = mCGHelper.createOperand(LLVMOperand(mCGHelper.mConstI32Zero), TypeFlag::Integer);
     }
@@ -375,10 +377,10 @@ bool SPVCodegen::emitSubpassRead(const SPVResult &R, Operand *Image, uint32_t im
 
   // The variable of the shader may be turned with the screen. The attachment isn't.
   const bool HasOwnCoordinate = mCGHelper.mFragCoordOperand != nullptr;
-  Operand *Coordinate = HasOwnCoordinate ? mCGHelper.declareFragCoordUnpatched()
-                        : mCGHelper.usePackedFragCoord()
-                            ? mCGHelper.getPackedFragCoordSymbol(mSymbolManager)->operand
-                            : mCGHelper.getFragCoordSymbol()->operand;
+  Operand *Coordinate = HasOwnCoordinate ? declareFragCoordUnpatched(mCGHelper)
+                        : usePackedFragCoord(mCGHelper)
+                            ? getPackedFragCoordSymbol(mCGHelper, mSymbolManager)->operand
+                            : getFragCoordSymbol(mCGHelper)->operand;
   assert(Coordinate && "fragcoordSym is missing.");
   return setValue(R.id, generateSubpassLoad(mCGHelper, Image, Coordinate, Extra.offset, Sample,
                                             Flags, !HasOwnCoordinate, Fetches, Format));

@@ -12,6 +12,10 @@
 
 #include "Foundation/Chips.h"
 #include "Frontend/Builder/BuiltInQualifiers.h"
+#include "Frontend/Builder/Interpolation.h"
+#include "Frontend/Builder/SPIRVTypes.h"
+#include "Frontend/Builder/Types.h"
+#include "Frontend/Builder/Variables.h"
 #include "Frontend/SPIRV/VariableInfo.h"
 #include "Request/InfoSink.h"
 #include "Symbols/SPIRVSymbolType.h"
@@ -215,11 +219,11 @@ bool SPVCodegen::declareBlockMember(BlockWalk &Walk, uint32_t structId, uint32_t
   const SymbolType Type =
       makeSymbolTypeFromTypeId(mTypeManager, TypeId, Qualifier, Precision, 0, Walk.Dimensions);
   uint32_t Flags = 0;
-  mCGHelper.getTypeFlagsForSymbolType(Type, Flags);
+  getTypeFlagsForSymbolType(mCGHelper, Type, Flags);
   const bool IsFragmentInput =
       mExecutionModel == ModelFragment && Walk.storageClass == StorageClassInput;
-  llvm::Type *Ty = mCGHelper.getLLVMTypeForTypeId(
-      TypeId, Flags & TypeFlag::Bits16 && !IsFragmentInput && !mScan.mHasAtomics);
+  llvm::Type *Ty = getLLVMTypeForTypeId(
+      mCGHelper, TypeId, Flags & TypeFlag::Bits16 && !IsFragmentInput && !mScan.mHasAtomics);
   for (uint32_t Dimension : reverse(Walk.Dimensions))
     Ty = ArrayType::get(Ty, Dimension);
 
@@ -454,9 +458,9 @@ Symbol *SPVCodegen::createInterfaceSymbol(uint32_t qualifier, uint32_t storageCl
   }
 
   uint32_t Flags = 0;
-  mCGHelper.getTypeFlagsForSymbolType(Sym->type, Flags);
-  const LLVMOperand Record = mCGHelper.declareVariable(Sym->name, mCGHelper.getScalarType(Flags),
-                                                       Sym, irType, IsInterpolated);
+  getTypeFlagsForSymbolType(mCGHelper, Sym->type, Flags);
+  const LLVMOperand Record = declareVariable(
+      mCGHelper, Sym->name, zcc::getScalarType(mCGHelper, Flags), Sym, irType, IsInterpolated);
   Operand *O = mCGHelper.createOperand(Record, Flags, Sym);
   O->set(OperandFlag::ConvertAfterLoad, IsInterpolated);
   if (Sym->type.isMatrix() && !Sym->type.isArray()) {
@@ -500,7 +504,7 @@ Value *SPVCodegen::getPartAddress(const BlockParts &Parts) {
 
 Value *SPVCodegen::loadBlockParts(const BlockParts &Parts, uint32_t typeId, Value *Vertex) {
   const SPVTypeRecord &Type = getType(typeId);
-  llvm::Type *Ty = mCGHelper.getLLVMTypeForTypeId(typeId, false);
+  llvm::Type *Ty = getLLVMTypeForTypeId(mCGHelper, typeId, false);
   Value *Result = UndefValue::get(Ty);
   if (Type.kind == SPVTypeKind::Struct) {
     for (uint32_t I = 0; I != Type.members.size(); ++I) {
@@ -524,7 +528,7 @@ Value *SPVCodegen::loadBlockParts(const BlockParts &Parts, uint32_t typeId, Valu
     return Result;
   }
   Value *Address = getPartAddress(Parts);
-  return castTo(Vertex ? mCGHelper.readAttributeAtVertex(Address, Vertex)
+  return castTo(Vertex ? readAttributeAtVertex(mCGHelper, Address, Vertex)
                        : loadComposite(typeId, Address, PointerLayout()),
                 Ty, true);
 }

@@ -7,7 +7,9 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/Chips.h"
+#include "Frontend/Builder/BuiltInInputs.h"
 #include "Frontend/Builder/BuiltInQualifiers.h"
+#include "Frontend/Builder/NamedConstants.h"
 #include "Frontend/SPIRV/VariableInfo.h"
 #include "Request/CompileData.h"
 
@@ -33,13 +35,13 @@ static SymbolType makeUIntVectorType(unsigned Count) {
 }
 
 void SPVCodegen::requestNamedConstant(unsigned Number, unsigned Count) {
-  if (mCGHelper.findNamedConstantSymbol(Number))
+  if (findNamedConstantSymbol(mCGHelper, Number))
     return;
-  Symbol *Sym = mCGHelper.getOrCreateNamedConstantSymbol(Number, makeUIntVectorType(Count));
+  Symbol *Sym = getOrCreateNamedConstantSymbol(mCGHelper, Number, makeUIntVectorType(Count));
   if (Count == 1)
-    mCGHelper.declareScalarSymbol(0, Sym, true, false);
+    declareScalarSymbol(mCGHelper, 0, Sym, true, false);
   else
-    mCGHelper.declareVectorConstantZero(Sym, Count, true, false);
+    declareVectorConstantZero(mCGHelper, Sym, Count, true, false);
 }
 
 /// The driver may turn the screen, and rates with it.
@@ -96,7 +98,7 @@ bool SPVCodegen::createInputSymbol(VariableInfo &Info) {
   case EvqBaseVertex:
   case EvqBaseInstance:
     if (mCGHelper.mShaderType < ZGLC_SHADERTYPE_Task)
-      mCGHelper.declareDrawParameters();
+      declareDrawParameters(mCGHelper);
     Plain(System);
     break;
   case EvqFace:
@@ -165,7 +167,7 @@ bool SPVCodegen::createInputSymbol(VariableInfo &Info) {
     Plain(System);
     mCGHelper.mSamplePositionSymbol = Info.symbol;
     const SymbolType Matrix(ST_MAT2, EvpqHigh, false, EvqUniform, 1);
-    Symbol *Rotation = mCGHelper.getOrCreateNamedConstantSymbol(ScreenRotationMatrix, Matrix);
+    Symbol *Rotation = getOrCreateNamedConstantSymbol(mCGHelper, ScreenRotationMatrix, Matrix);
     assert(Rotation && "the rotation of the screen can't be had");
     break;
   }
@@ -214,12 +216,13 @@ bool SPVCodegen::createInputSymbol(VariableInfo &Info) {
     Info.category = System;
     break;
   case EvqFragSize:
-    if (!mCGHelper.findNamedConstantSymbol(FragmentSizes)) {
+    if (!findNamedConstantSymbol(mCGHelper, FragmentSizes)) {
       const unsigned Views = std::max(Data.NumViews, 1u);
       SymbolType Ty = makeUIntVectorType(2);
       Ty.setArraySize(Views);
-      mCGHelper.declareNamedConstantArray(
-          mCGHelper.getOrCreateNamedConstantSymbol(FragmentSizes, Ty), 2, Views, true, false);
+      declareNamedConstantArray(mCGHelper,
+                                getOrCreateNamedConstantSymbol(mCGHelper, FragmentSizes, Ty), 2,
+                                Views, true, false);
     }
     Plain(System);
     break;
@@ -308,7 +311,7 @@ void SPVCodegen::patchFragCoordInput(Operand *O) {
   assert((!(fovPatch == rotationPatch && fovPatch)) &&
          "enableFSFovPatching and enableVKPreRotationPatching can't be simultaneously on");
   if (!rotationPatch)
-    mCGHelper.patchFragCoord(O, false, fovPatch);
+    patchFragCoord(mCGHelper, O, false, fovPatch);
   mCGHelper.mFragCoordOperand = O;
 }
 

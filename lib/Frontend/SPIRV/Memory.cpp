@@ -2,7 +2,16 @@
 
 #include "Foundation/Intrinsics.h"
 #include "Frontend/Builder/AggregateCopies.h"
+#include "Frontend/Builder/Assignment.h"
+#include "Frontend/Builder/BufferPointers.h"
+#include "Frontend/Builder/BuiltInInputs.h"
 #include "Frontend/Builder/BuiltInQualifiers.h"
+#include "Frontend/Builder/Conversions.h"
+#include "Frontend/Builder/Interpolation.h"
+#include "Frontend/Builder/MeshShaders.h"
+#include "Frontend/Builder/RayQueries.h"
+#include "Frontend/Builder/SPIRVTypes.h"
+#include "Frontend/Builder/VertexEmission.h"
 #include "Frontend/SPIRV/VariableInfo.h"
 
 using namespace llvm;
@@ -41,7 +50,7 @@ bool SPVCodegen::visitMemoryInst(SPVWords operands, uint32_t opcode) {
   case OpRayQueryInitializeKHR:
     return emitRayQueryInitialize(operands);
   case OpRayQueryConfirmIntersectionKHR:
-    mCGHelper.callRayQueryFunction("confirm_intersection", getRayQuery(operands[0]), nullptr);
+    callRayQueryFunction(mCGHelper, "confirm_intersection", getRayQuery(operands[0]), nullptr);
     return true;
   default:
     return reportUnsupportedInstruction(opcode);
@@ -98,7 +107,7 @@ bool SPVCodegen::emitLoad(SPVWords operands) {
     const bool IsCopied = Pointer.kind != SPVTypeKind::PhysicalPointer &&
                           mTypeManager.getLeafElementCount(R.typeId) > LongestUnrolledCopy &&
                           isOnlyStored(R.id, SPVWords(operands.end(), mSpirvWords.end()));
-    if (!IsCopied && (!IsConstant || mCGHelper.isVkPointerType(Source->getAddress()->getType())))
+    if (!IsCopied && (!IsConstant || isVkPointerType(mCGHelper, Source->getAddress()->getType())))
       return setValue(R.id,
                       createValueOperand(loadComposite(R.typeId, Source->getAddress(), Layout), R));
     mPointerLayouts[R.id] = Layout;
@@ -125,12 +134,12 @@ bool SPVCodegen::emitLoad(SPVWords operands) {
 /// Built-in variables whose value isn't in their storage.
 Operand *SPVCodegen::loadSpecialInput(const SPVResult &R, Symbol *Sym) {
   if (Sym->qualifier == EvqHelperInvocation) { // are we a helper invocation?
-    LLVMOperand Record(mCGHelper.loadHelperInvocation());
+    LLVMOperand Record(loadHelperInvocation(mCGHelper));
     return mCGHelper.createOperand(Record, R.flags);
   }
   constexpr uint32_t ViewIndexSemantic = 206;
   if (Sym->qualifier == EvqViewID && mExecutionModel == ModelMeshEXT)
-    return mCGHelper.createOperand(LLVMOperand(mCGHelper.getSemanticValue(ViewIndexSemantic)),
+    return mCGHelper.createOperand(LLVMOperand(getSemanticValue(mCGHelper, ViewIndexSemantic)),
                                    R.flags);
   return nullptr;
 }
@@ -145,12 +154,12 @@ Operand *SPVCodegen::loadScalarOrVector(const SPVResult &R, Operand *Source,
                                         const PointerLayout &Layout) {
   uint32_t Flags = R.flags;
   LLVMOperand Record;
-  if (mCGHelper.isVkPointerType(Source->getAddress()->getType())) {
+  if (isVkPointerType(mCGHelper, Source->getAddress()->getType())) {
     Record = mCGHelper.scatterVector(loadComposite(R.typeId, Source->getAddress(), Layout));
   } else if (Layout.rowMajor && R.type->kind == SPVTypeKind::Vector) {
     // A column whose components lie in different rows.
     for (uint32_t Row = 0; Row != R.type->data2; ++Row) {
-      llvm::Type *Ty = mCGHelper.getLLVMTypeForTypeId(R.type->data1, false);
+      llvm::Type *Ty = getLLVMTypeForTypeId(mCGHelper, R.type->data1, false);
       Value *Address = createAddress(Source->getAddress(), Row * Layout.matrixStride, Ty);
       Record.set(Row, loadLeaf(Address, Ty, Layout));
     }
@@ -192,7 +201,7 @@ Operand *SPVCodegen::loadScalarOrVector(const SPVResult &R, Operand *Source,
         Load->setMetadata("relaxed", MDNode::get(getModule()->getContext(), {nullptr}));
       Flags &= ~TypeFlag::Bits16;
     } else {
-      mCGHelper.convertOperandPrecision(Record, true, IsInteger);
+      convertOperandPrecision(mCGHelper, Record, true, IsInteger);
     }
   }
 
@@ -208,7 +217,7 @@ Operand *SPVCodegen::loadScalarOrVector(const SPVResult &R, Operand *Source,
 /// A pointer that the shader keeps in a variable or buffer.
 Operand *SPVCodegen::loadPointer(const SPVResult &R, Operand *Source, const PointerLayout &Layout) {
   Value *V =
-      loadLeaf(Source->getAddress(), mCGHelper.getLLVMTypeForTypeId(R.typeId, false), Layout);
+      loadLeaf(Source->getAddress(), getLLVMTypeForTypeId(mCGHelper, R.typeId, false), Layout);
   return createPointerOperand(V, R.type->data2, getResultFlags(R.type->data2, R.id));
 }
 
@@ -219,7 +228,7 @@ bool SPVCodegen::emitLoadAtVertex(const SPVResult &R, uint32_t pointerId) {
   if (Parts != mBlockParts.end())
     return setValue(R.id, createValueOperand(loadBlockParts(Parts->second, R.typeId, Vertex), R));
   const Operand *Pointer = getIdOperand(pointerId);
-  Value *V = mCGHelper.readAttributeAtVertex(Pointer->getAddress(), Vertex);
+  Value *V = readAttributeAtVertex(mCGHelper, Pointer->getAddress(), Vertex);
   if (V->getType()->isVectorTy() && R.type->kind != SPVTypeKind::Vector)
     V = mCGHelper.createExtractElement(V, Pointer->mSwizzle[0]);
   return setValue(R.id, createValueOperand(V, R));
@@ -247,7 +256,7 @@ bool SPVCodegen::emitStore(SPVWords operands) {
   // A geometry shader writes outputs only for the vertex that this invocation is for.
   BasicBlock *EmitBlock = nullptr, *JoinBlock = nullptr;
   const bool IsGuarded =
-      Pointer.data1 == StorageClassOutput && mCGHelper.beginBoundedEmit(EmitBlock, JoinBlock);
+      Pointer.data1 == StorageClassOutput && beginBoundedEmit(mCGHelper, EmitBlock, JoinBlock);
   auto Parts = mBlockParts.find(PointerId);
   if (Parts != mBlockParts.end()) {
     storeBlockParts(Parts->second, PointeeId, getWholeValue(ObjectId));
@@ -270,7 +279,7 @@ void SPVCodegen::storeOperand(Operand *Destination, uint32_t typeId, const Point
   const SPVTypeRecord &Type = getType(typeId);
   Value *Address = Destination->getAddress();
   assert(Address && "Pointer type not supported");
-  const bool IsDescriptor = mCGHelper.isVkPointerType(Address->getType());
+  const bool IsDescriptor = isVkPointerType(mCGHelper, Address->getType());
 
   switch (Type.kind) {
   case SPVTypeKind::Image:
@@ -282,15 +291,15 @@ void SPVCodegen::storeOperand(Operand *Destination, uint32_t typeId, const Point
     return;
   case SPVTypeKind::Pointer:
   case SPVTypeKind::PhysicalPointer:
-    if (mCGHelper.isBufferPointerType(&Type)) {
-      mCGHelper.storeAsVkPointer(Object, Address);
+    if (isBufferPointerType(&Type)) {
+      storeAsVkPointer(mCGHelper, Object, Address);
       return;
     }
     return storeLeaf(getCarriedPointer(objectId), Address, Layout);
   case SPVTypeKind::Array:
   case SPVTypeKind::Struct: {
     Value *V = Object->getAddress();
-    if (V && (V->getType()->isPointerTy() || mCGHelper.isVkPointerType(V->getType())))
+    if (V && (V->getType()->isPointerTy() || isVkPointerType(mCGHelper, V->getType())))
       return copyTypedMemory(typeId, Address, Layout, getTypeIdOf(objectId), V,
                              mPointerLayouts.lookup(objectId));
     return storeTypedValue(typeId, Address, getWholeValue(objectId), Layout);
@@ -303,17 +312,17 @@ void SPVCodegen::storeOperand(Operand *Destination, uint32_t typeId, const Point
 
   if (IsDescriptor) {
     // Relaxed values have 16 bits, memory has what the type says.
-    llvm::Type *Ty = mCGHelper.getLLVMTypeForTypeId(typeId, false);
+    llvm::Type *Ty = getLLVMTypeForTypeId(mCGHelper, typeId, false);
     return storeLeaf(castTo(getWholeValue(objectId), Ty, !Object->isUint()), Address, Layout);
   }
   if (Layout.rowMajor && Type.kind == SPVTypeKind::Vector) {
     const LLVMOperand Record = mCGHelper.getOperandValue(Object);
-    llvm::Type *Ty = mCGHelper.getLLVMTypeForTypeId(Type.data1, false);
+    llvm::Type *Ty = getLLVMTypeForTypeId(mCGHelper, Type.data1, false);
     for (uint32_t Row = 0; Row != Type.data2; ++Row)
       storeLeaf(Record.mValues[Row], createAddress(Address, Row * Layout.matrixStride, Ty), Layout);
     return;
   }
-  mCGHelper.generateAssignment(Destination, Object, Layout.isVolatile);
+  generateAssignment(mCGHelper, Destination, Object, Layout.isVolatile);
 }
 
 //===----------------------------------------------------------------------===//
@@ -384,7 +393,7 @@ bool SPVCodegen::emitCopyMemory(SPVWords operands) {
   assert(!isMeshOutput(SourceId) && "a mesh shader can't read its outputs");
   auto TargetParts = mBlockParts.find(TargetId), SourceParts = mBlockParts.find(SourceId);
   if (TargetParts == mBlockParts.end() && SourceParts == mBlockParts.end() &&
-      !isMeshOutput(TargetId) && !mCGHelper.isBufferPointerTypeId(TypeId)) {
+      !isMeshOutput(TargetId) && !isBufferPointerTypeId(mCGHelper, TypeId)) {
     copyTypedMemory(TypeId, getPointerValue(TargetId), getPointerLayout(TargetId), SourceTypeId,
                     getPointerValue(SourceId), getPointerLayout(SourceId));
     return true;
@@ -418,8 +427,9 @@ bool SPVCodegen::emitArrayLength(SPVWords operands) {
   const SPVStructMember &Member = Struct.members[arrayIndex];
   assert(getType(Member.typeId).kind == SPVTypeKind::Array && "a member is no array");
   Operand *Buffer = getIdOperand(operands[0]);
-  return setValue(R.id, mCGHelper.generateRuntimeArrayLength(
-                            Buffer, getElementStride(getType(Member.typeId)), Member.offset));
+  return setValue(R.id, generateRuntimeArrayLength(mCGHelper, Buffer,
+                                                   getElementStride(getType(Member.typeId)),
+                                                   Member.offset));
 }
 
 /// A pointer as a value. One that selects a component of a vector gets its address.
@@ -438,8 +448,8 @@ Value *SPVCodegen::getPointerValue(uint32_t id) {
 /// The same for variables, choices and functions, which no longer know what it points into.
 Value *SPVCodegen::getCarriedPointer(uint32_t id) {
   Value *Pointer = getPointerValue(id);
-  return mCGHelper.isWorkgroupPointerType(&getTypeOf(id))
-             ? mCGHelper.castPointerToWorkgroup(Pointer)
+  return isWorkgroupPointerType(mCGHelper, &getTypeOf(id))
+             ? castPointerToWorkgroup(mCGHelper, Pointer)
              : Pointer;
 }
 
@@ -449,7 +459,7 @@ Value *SPVCodegen::getVkPointerField(Value *Pointer, unsigned Field) {
   static constexpr unsigned Getters[] = {zgpu_vkptr_get_ssbo_offset,     zgpu_vkptr_get_binding_set,
                                          zgpu_vkptr_get_bindless_offset, zgpu_vkptr_get_offset,
                                          zgpu_vkptr_get_base_address,    zgpu_vkptr_get_stride};
-  if (mCGHelper.isVkPointerType(Pointer->getType()))
+  if (isVkPointerType(mCGHelper, Pointer->getType()))
     return mCGHelper.createExtractValue(Pointer, Field);
   llvm::Type *Pointee = Pointer->getType()->getPointerElementType();
   if (Pointee->isAggregateType())
@@ -502,7 +512,7 @@ bool SPVCodegen::emitPtrDiff(SPVWords operands) {
   const uint64_t Size = HasLayout
                             ? getArrayStride(TypeId)
                             : uint64_t(getModule()->getDataLayout().getTypeAllocSize(
-                                  mCGHelper.getLLVMTypeForTypeId(getPointeeId(TypeId), false)));
+                                  getLLVMTypeForTypeId(mCGHelper, getPointeeId(TypeId), false)));
   assert(Size > 0 && "elements without a size");
   Value *Count = mCGHelper.createBinaryOp(Instruction::SDiv, Bytes,
                                           ConstantInt::get(mCGHelper.mInt32Ty, Size));

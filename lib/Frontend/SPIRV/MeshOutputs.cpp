@@ -5,7 +5,9 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/Atomics.h"
 #include "Frontend/Builder/BuiltInQualifiers.h"
+#include "Frontend/Builder/MeshShaders.h"
 #include "Frontend/SPIRV/VariableInfo.h"
 
 using namespace llvm;
@@ -17,7 +19,7 @@ bool SPVCodegen::storeMeshOutput(uint32_t pointerId, uint32_t objectId) {
   Operand *Index = getIdOperand(mMeshOutputIndices.lookup(pointerId));
   const uint32_t TypeId = getPointeeId(getTypeIdOf(pointerId));
   if (mMeshOutputClasses.lookup(pointerId) == PrimitiveIndices)
-    mCGHelper.emitMeshPrimitiveIndices(getPrimitiveIndices(pointerId, objectId), Index);
+    emitMeshPrimitiveIndices(mCGHelper, getPrimitiveIndices(pointerId, objectId), Index);
   else if (mBlockParts.count(pointerId) || isAggregate(getType(TypeId)))
     storeMeshElement(pointerId, TypeId, getWholeValue(objectId), Index);
   else
@@ -115,8 +117,8 @@ void SPVCodegen::storeMeshOutputAt(uint32_t variableId, Value *Number, Value *V)
   Record.set(0, Number);
   Operand *Index = mCGHelper.createOperand(Record, TypeFlag::Integer | TypeFlag::Unsigned);
   if (mMeshOutputClasses.lookup(variableId) == PrimitiveIndices)
-    mCGHelper.emitMeshPrimitiveIndices(createValueOperand(V, TypeId, getResultFlags(TypeId, 0)),
-                                       Index);
+    emitMeshPrimitiveIndices(mCGHelper, createValueOperand(V, TypeId, getResultFlags(TypeId, 0)),
+                             Index);
   else
     storeMeshElement(variableId, TypeId, V, Index);
 }
@@ -139,7 +141,7 @@ void SPVCodegen::storeMeshInitialValues() {
   constexpr uint32_t LocalInvocationIndex = 149;
   const bool HasFixedSize = all_of(mLocalSizeSpecIds, [](uint32_t Id) { return Id == NoId; });
   const uint32_t Size = std::max(mLocalSize[0] * mLocalSize[1] * mLocalSize[2], 1u);
-  Value *Invocation = mCGHelper.getSemanticValue(LocalInvocationIndex);
+  Value *Invocation = getSemanticValue(mCGHelper, LocalInvocationIndex);
   for (auto [VariableId, ValueId] : mMeshInitialValues) {
     if (!mSymbols.count(VariableId) && !mBlockParts.count(VariableId))
       continue; // an unsupported built-in
@@ -151,7 +153,7 @@ void SPVCodegen::storeMeshInitialValues() {
     else // the first invocation alone
       emitCountingLoop(mCGHelper, Invocation, 1, 1, [&](Value *) { storeMeshOutputs(Id, All); });
   }
-  mCGHelper.generateBarrier(EOpBarrier);
+  generateBarrier(mCGHelper, EOpBarrier);
 }
 
 /// The elements of an array go one by one.
@@ -176,22 +178,22 @@ void SPVCodegen::storeMeshAttribute(uint32_t qualifier, Operand *Destination, Op
   switch (qualifier) {
   case EvqPrimitiveOutput:
   case EvqPrimitiveID:
-    return mCGHelper.storeMeshOutputAttribute(Destination, Object, Index, false);
+    return storeMeshOutputAttribute(mCGHelper, Destination, Object, Index, false);
   case EvqPrimitiveShadingRate:
     mCGHelper.mMSPrimAttrEnabled.shadingRate = 1;
-    return mCGHelper.setMeshPrimitiveSpecialAttribute(Object, Index, 217);
+    return setMeshPrimitiveSpecialAttribute(mCGHelper, Object, Index, 217);
   case EvqLayer:
     mCGHelper.mMSPrimAttrEnabled.layer = 1;
-    return mCGHelper.setMeshPrimitiveSpecialAttribute(Object, Index, 153);
+    return setMeshPrimitiveSpecialAttribute(mCGHelper, Object, Index, 153);
   case EvqViewportIndex:
     mCGHelper.mMSPrimAttrEnabled.viewport = 1;
-    return mCGHelper.setMeshPrimitiveSpecialAttribute(Object, Index, 154);
+    return setMeshPrimitiveSpecialAttribute(mCGHelper, Object, Index, 154);
   case EvqCullPrimitive:
     mCGHelper.mMSMetaInfo.writesVisibility = 1;
     mCGHelper.mMSMetaInfo.visibilityBytes = 32;
-    return mCGHelper.setMeshPrimitiveSpecialAttribute(Object, Index, 218);
+    return setMeshPrimitiveSpecialAttribute(mCGHelper, Object, Index, 218);
   default:
-    return mCGHelper.storeMeshOutputAttribute(Destination, Object, Index, true);
+    return storeMeshOutputAttribute(mCGHelper, Destination, Object, Index, true);
   }
 }
 

@@ -1,7 +1,12 @@
 //===- Miscellaneous.cpp - Undefined values, helpers, mesh tasks ------------===//
 
 #include "Foundation/Intrinsics.h"
+#include "Frontend/Builder/BuiltInInputs.h"
+#include "Frontend/Builder/Kill.h"
+#include "Frontend/Builder/MeshShaders.h"
+#include "Frontend/Builder/SPIRVTypes.h"
 #include "Frontend/Builder/Textures.h"
+#include "Frontend/Builder/Variables.h"
 #include "Frontend/SPIRV/VariableInfo.h"
 #include "Symbols/SPIRVSymbolType.h"
 
@@ -17,12 +22,12 @@ bool SPVCodegen::visitMiscellaneous(SPVWords operands, uint32_t opcode) {
   case OpUndef:
     return emitUndef(operands);
   case OpDemoteToHelperInvocationEXT:
-    mCGHelper.generateDemote(mCGHelper.getHelperInvocationGlobal());
+    generateDemote(mCGHelper, getHelperInvocationGlobal(mCGHelper));
     return true;
   case OpIsHelperInvocationEXT: {
     const SPVResult R = readResultHeader(operands);
-    return setValue(
-        R.id, mCGHelper.createOperand(LLVMOperand(mCGHelper.loadHelperInvocation()), R.flags));
+    return setValue(R.id,
+                    mCGHelper.createOperand(LLVMOperand(loadHelperInvocation(mCGHelper)), R.flags));
   }
   case OpExpectKHR: {
     const SPVResult R = readResultHeader(operands);
@@ -61,8 +66,8 @@ bool SPVCodegen::emitUndef(SPVWords operands) {
     Sym->category = 8;
     Sym->name = (R.type->kind == SPVTypeKind::Sampler ? "$DummySamplerV" : "$DummyImageV") +
                 std::to_string(R.id);
-    llvm::Type *Ty = mCGHelper.getLLVMTypeForTypeId(R.typeId, false);
-    const LLVMOperand Record = mCGHelper.declareVariable(Sym->name, Ty, Sym, Ty);
+    llvm::Type *Ty = getLLVMTypeForTypeId(mCGHelper, R.typeId, false);
+    const LLVMOperand Record = declareVariable(mCGHelper, Sym->name, Ty, Sym, Ty);
     Sym->operand = mCGHelper.createOperand(Record, R.flags, Sym);
     getModule()
         ->getOrInsertNamedMetadata("rodeza.dummy.globals")
@@ -71,7 +76,7 @@ bool SPVCodegen::emitUndef(SPVWords operands) {
     mSymbols[R.id] = Sym;
     return true;
   }
-  llvm::Type *Ty = mCGHelper.getLLVMTypeForTypeId(R.typeId, mRelaxedPrecision);
+  llvm::Type *Ty = getLLVMTypeForTypeId(mCGHelper, R.typeId, mRelaxedPrecision);
   Operand *O = createValueOperand(UndefValue::get(Ty), R);
   O->set(OperandFlag::Constant);
   return setValue(R.id, O);
@@ -89,15 +94,15 @@ void SPVCodegen::emitMeshTasks(SPVWords operands) {
   SmallVector<Value *, 8> Arguments;
   for (unsigned I = 0; I != 3; ++I)
     Arguments.push_back(mCGHelper.getOperandAsValue(getIdOperand(operands[I])));
-  Arguments.push_back(mCGHelper.getSemanticValue(MeshInvocation));
-  Value *Group = mCGHelper.loadWorkGroupId();
+  Arguments.push_back(getSemanticValue(mCGHelper, MeshInvocation));
+  Value *Group = loadWorkGroupId(mCGHelper);
   for (unsigned I = 0; I != 3; ++I)
     Arguments.push_back(mCGHelper.createExtractElement(Group, I));
 
   Function *Store = zgpu::Intrinsic::getDeclaration(
       getModule(), zgpu::Intrinsic::zgpu_store_ms_payload_counters, {});
-  mCGHelper.emitInFirstInvocation("mesh_emit_task", CallInst::Create(Store, Arguments),
-                                  mExecutionModel == ModelMeshEXT, true);
+  emitInFirstInvocation(mCGHelper, "mesh_emit_task", CallInst::Create(Store, Arguments),
+                        mExecutionModel == ModelMeshEXT, true);
   noteCurrentBlock();
   // The instruction ends the invocation, and with it its block.
   mCGHelper.createBranch(mCGHelper.mCurrentExitBB);
@@ -109,9 +114,9 @@ void SPVCodegen::setMeshOutputs(SPVWords operands) {
   Function *Set = zgpu::Intrinsic::getDeclaration(
       getModule(), zgpu::Intrinsic::zgpu_set_mesh_primitives_vertices_counts,
       {Vertices->getType(), Primitives->getType()});
-  mCGHelper.emitInFirstInvocation(
-      "mesh_set_output",
-      CallInst::Create(Set, {Vertices, Primitives, mCGHelper.getSemanticValue(MeshInvocation)}),
+  emitInFirstInvocation(
+      mCGHelper, "mesh_set_output",
+      CallInst::Create(Set, {Vertices, Primitives, getSemanticValue(mCGHelper, MeshInvocation)}),
       mExecutionModel == ModelMeshEXT, false);
   noteCurrentBlock();
 }
@@ -125,8 +130,9 @@ bool SPVCodegen::visitReservedInst(SPVWords operands, uint32_t opcode) {
   if (opcode == OpReadClockKHR) {
     const uint64_t Scope = getConstantValue(operands[0]);
     assert((Scope == 1 || Scope == 3) && "unsupported clock scope");
-    return setValue(R.id, mCGHelper.readShaderClock(mCGHelper.getLLVMTypeForTypeId(R.typeId, false),
-                                                    Scope == 1 ? 1 : 4));
+    return setValue(R.id,
+                    readShaderClock(mCGHelper, getLLVMTypeForTypeId(mCGHelper, R.typeId, false),
+                                    Scope == 1 ? 1 : 4));
   }
   constexpr unsigned SampleOrFilter = 570;
   auto Get = [&](unsigned I) { return getIdOperand(operands[I]); };

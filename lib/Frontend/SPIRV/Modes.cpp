@@ -2,6 +2,7 @@
 
 #include "Foundation/Chips.h"
 #include "Foundation/Context.h"
+#include "Frontend/Builder/MetaInfo.h"
 #include "Frontend/SPIRV/SPVCodegen.h"
 #include "Request/CompileData.h"
 #include "Request/CompilerContext.h"
@@ -257,15 +258,15 @@ bool SPVCodegen::setTessellationMode(uint32_t mode, SPVWords literals) {
     return true;
   case ModeTriangles:
     mTessInfo.primitiveMode = TessInfo::Triangles;
-    mCGHelper.addOutputTopologyVertexCount(3);
+    addOutputTopologyVertexCount(mCGHelper, 3);
     return true;
   case ModeQuads:
     mTessInfo.primitiveMode = TessInfo::Quads;
-    mCGHelper.addOutputTopologyVertexCount(3);
+    addOutputTopologyVertexCount(mCGHelper, 3);
     return true;
   case ModeIsolines:
     mTessInfo.primitiveMode = TessInfo::Isolines;
-    mCGHelper.addOutputTopologyVertexCount(2);
+    addOutputTopologyVertexCount(mCGHelper, 2);
     return true;
   case ModeOutputVertices:
     mTessInfo.outputVertices = literals[0];
@@ -285,7 +286,7 @@ bool SPVCodegen::setGeometryMode(uint32_t mode, SPVWords literals) {
   // The code of an output primitive is the number of its vertices.
   auto SetOutput = [&](uint32_t Primitive) {
     Record.outputPrimitive = Primitive;
-    mCGHelper.addOutputTopologyVertexCount(Primitive);
+    addOutputTopologyVertexCount(mCGHelper, Primitive);
     return true;
   };
   switch (mode) {
@@ -366,9 +367,9 @@ bool SPVCodegen::setTileShadingRate(SPVWords literals) {
     mLocalSize[I] = Area[I] / literals[I];
   }
   mHasTileShadingRate = true;
-  mCGHelper.setTileShadingRateX(literals[0]);
-  mCGHelper.setTileShadingRateY(literals[1]);
-  mCGHelper.setTileShadingRateZ(literals[2]);
+  setTileShadingRateX(mCGHelper, literals[0]);
+  setTileShadingRateY(mCGHelper, literals[1]);
+  setTileShadingRateZ(mCGHelper, literals[2]);
   return true;
 }
 
@@ -405,7 +406,7 @@ bool SPVCodegen::setDerivativeGroupLinear() {
     reportError("invalid workgroup size of compute shader linear layout");
   mDerivativeGroup = LinearDerivatives;
   if (getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_TILED_RASTERIZATION))
-    mCGHelper.emitDisableTiledWorkItemRasterization();
+    emitDisableTiledWorkItemRasterization(mCGHelper);
   return true;
 }
 

@@ -1,5 +1,11 @@
 //===- ModuleFinish.cpp - What comes behind the last function --------------===//
 
+#include "Frontend/Builder/BuiltInInputs.h"
+#include "Frontend/Builder/Finalization.h"
+#include "Frontend/Builder/MeshShaders.h"
+#include "Frontend/Builder/MetaInfo.h"
+#include "Frontend/Builder/NamedConstants.h"
+#include "Frontend/Builder/RayQueries.h"
 #include "Frontend/SPIRV/VariableInfo.h"
 #include "Request/CompileData.h"
 
@@ -17,7 +23,7 @@ void SPVCodegen::finishModule() {
   const bool IsPerSample = mSampleShading || mCGHelper.mSampleRateRequested;
   if (!mCGHelper.mSampleIDSymbol &&
       (mCGHelper.mSamplePositionSymbol || (mCGHelper.mSampleMaskInSymbol && IsPerSample)))
-    mCGHelper.declareSampleID(mSymbolManager, true);
+    declareSampleID(mCGHelper, mSymbolManager, true);
   if (IsPerSample && mCGHelper.mFragCoordSymbol) {
     constexpr uint64_t PerSample = 7;
     mCGHelper.mFragCoordSymbol->locationWord |= PerSample << LocationField::Interpolation;
@@ -28,39 +34,39 @@ void SPVCodegen::finishModule() {
     BasicBlock *Former = mCGHelper.getCurrentBlock();
     assert(mCGHelper.mCurrentFunction && "The main entryBB does not exist!");
     mCGHelper.setInsertBlock(&mCGHelper.mCurrentFunction->getEntryBlock());
-    mCGHelper.patchFragCoord(mCGHelper.mFragCoordOperand, true, false);
+    patchFragCoord(mCGHelper, mCGHelper.mFragCoordOperand, true, false);
     mCGHelper.setInsertBlock(Former);
   }
   if (mCGHelper.mPointSizeWritten && Data.EnableFSFovPatching) {
     constexpr unsigned PointSizeScales = 63;
-    mCGHelper.getOrCreateNamedConstantSymbol(
-        PointSizeScales,
+    getOrCreateNamedConstantSymbol(
+        mCGHelper, PointSizeScales,
         SymbolType(ST_SCALAR, EvpqHigh, true, EvqUniform, std::max(Data.NumViews, 1u)));
   }
 
   setStageInfo();
   // Outputs leave where all returns meet, not where the module's last block stands.
   mCGHelper.setInsertBlock(mCGHelper.mCurrentExitBB);
-  mCGHelper.finalizeShader(mSymbolManager);
-  mCGHelper.lowerAccelerationStructureArrays(mSymbolManager.getSymbolList(SymbolKind::Unknown));
-  mCGHelper.emitShaderMetaInfo(mSymbolManager.mOutputSlotCount, Data.NumViews);
-  mCGHelper.emitAddressSpaceSets(mAliasedAddressSpaces, mCoherentVolatileAddressSpaces,
-                                 mCoherentAddressSpaces);
-  mCGHelper.emitImageAliasSet(mAliasedImages);
+  finalizeShader(mCGHelper, mSymbolManager);
+  lowerAccelerationStructureArrays(mCGHelper, mSymbolManager.getSymbolList(SymbolKind::Unknown));
+  emitShaderMetaInfo(mCGHelper, mSymbolManager.mOutputSlotCount, Data.NumViews);
+  emitAddressSpaceSets(mCGHelper, mAliasedAddressSpaces, mCoherentVolatileAddressSpaces,
+                       mCoherentAddressSpaces);
+  emitImageAliasSet(mCGHelper, mAliasedImages);
   emitStageRecords();
-  mCGHelper.finishRays();
-  mCGHelper.emitPromotionCandidates();
+  finishRays(mCGHelper);
+  emitPromotionCandidates(mCGHelper);
 }
 
 void SPVCodegen::setStageInfo() {
   switch (mExecutionModel) {
   case ModelTessellationControl:
   case ModelTessellationEvaluation:
-    return mCGHelper.setTessellationMetaInfo(mTessInfo);
+    return setTessellationMetaInfo(mCGHelper, mTessInfo);
   case ModelFragment: {
     FSInfo Info;
     Info.earlyFragmentTests = mEarlyFragmentTests;
-    return mCGHelper.setFragmentExecutionModes(Info);
+    return setFragmentExecutionModes(mCGHelper, Info);
   }
   case ModelTaskEXT:
   case ModelMeshEXT:
@@ -74,7 +80,7 @@ void SPVCodegen::setStageInfo() {
       Info.localSizeId[I] = mLocalSizeSpecIds[I];
     }
     Info.sharedMemorySize = mWorkgroupBlockSize;
-    return mCGHelper.setComputeShaderInfo(Info);
+    return setComputeShaderInfo(mCGHelper, Info);
   }
   }
 }
@@ -82,20 +88,20 @@ void SPVCodegen::setStageInfo() {
 void SPVCodegen::emitStageRecords() {
   switch (mExecutionModel) {
   case ModelTessellationControl:
-    return mCGHelper.emitHSMetaInfo();
+    return emitHSMetaInfo(mCGHelper);
   case ModelTessellationEvaluation:
-    return mCGHelper.emitDSMetaInfo();
+    return emitDSMetaInfo(mCGHelper);
   case ModelGeometry:
-    return mCGHelper.emitGSMetaInfo();
+    return emitGSMetaInfo(mCGHelper);
   case ModelFragment:
-    return mCGHelper.emitPSMetaInfo();
+    return emitPSMetaInfo(mCGHelper);
   case ModelTaskEXT:
-    mCGHelper.emitASMetaInfo();
-    return mCGHelper.finalizeMeshShader(false);
+    emitASMetaInfo(mCGHelper);
+    return finalizeMeshShader(mCGHelper, false);
   case ModelMeshEXT:
-    mCGHelper.emitMSMetaInfo();
-    mCGHelper.emitMSPrimAttrEnabled();
-    return mCGHelper.finalizeMeshShader(true);
+    emitMSMetaInfo(mCGHelper);
+    emitMSPrimAttrEnabled(mCGHelper);
+    return finalizeMeshShader(mCGHelper, true);
   }
 }
 

@@ -12,6 +12,8 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/RayStages.h"
+#include "Frontend/Builder/SPIRVTypes.h"
+#include "Frontend/Builder/Variables.h"
 #include "Frontend/Rays/StageCalls.h"
 #include "Frontend/SPIRV/VariableInfo.h"
 #include "Symbols/SPIRVSymbolType.h"
@@ -64,7 +66,7 @@ bool SPVCodegen::declareRayTracingVariable(const SPVResult &R, uint32_t storageC
 
 void SPVCodegen::bindRayVariables(bool inMain) {
   for (const RayVariable &Variable : mRayVariables) {
-    llvm::Type *Ty = mCGHelper.getLLVMTypeForTypeId(Variable.PointeeId, false);
+    llvm::Type *Ty = getLLVMTypeForTypeId(mCGHelper, Variable.PointeeId, false);
     IRBuilder<> Builder(mCGHelper.getCurrentBlock());
     Value *Address, *Place;
     if (!Variable.Offset) {
@@ -103,7 +105,7 @@ void SPVCodegen::createRayTracingSymbol(const SPVResult &R, uint32_t category, S
     Sym->binding = Decoration->Binding;
   }
   const LLVMOperand Storage =
-      mCGHelper.declarePlainGlobal(name, Sym, mCGHelper.getLLVMTypeForTypeId(PointeeId, false));
+      declarePlainGlobal(mCGHelper, name, Sym, getLLVMTypeForTypeId(mCGHelper, PointeeId, false));
   Sym->operand = mCGHelper.createOperand(Storage, 0, Sym);
   mSymbols[R.id] = Sym;
 }

@@ -5,6 +5,8 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/RayQueries.h"
+#include "Frontend/Builder/Conversions.h"
 #include "Frontend/SPIRV/SPVCodegen.h"
 #include "Request/CompileData.h"
 
@@ -51,20 +53,20 @@ static constexpr RayQuestion Questions[] = {
 bool SPVCodegen::visitRayTracingInst(SPVWords operands, uint32_t opcode) {
   switch (opcode) {
   case OpRayQueryTerminateKHR:
-    mCGHelper.generateRayQueryTerminate(getRayQuery(operands[0]));
+    generateRayQueryTerminate(mCGHelper, getRayQuery(operands[0]));
     return true;
   case OpRayQueryGenerateIntersectionKHR:
-    mCGHelper.callRayQueryFunction("generate_intersection", getRayQuery(operands[0]),
-                                   getIdOperand(operands[1]));
+    callRayQueryFunction(mCGHelper, "generate_intersection", getRayQuery(operands[0]),
+                         getIdOperand(operands[1]));
     return true;
   case OpRayQueryProceedKHR: {
     const SPVResult R = readResultHeader(operands);
-    Value *V = mCGHelper.generateRayQueryProceed(getRayQuery(operands[0]));
+    Value *V = generateRayQueryProceed(mCGHelper, getRayQuery(operands[0]));
     return setValue(R.id, mCGHelper.createOperand(LLVMOperand(V), R.flags));
   }
   case OpConvertUToAccelerationStructureKHR: {
     const SPVResult R = readResultHeader(operands);
-    return setValue(R.id, mCGHelper.convertToAccelerationStructure(getIdOperand(operands[0])));
+    return setValue(R.id, convertToAccelerationStructure(mCGHelper, getIdOperand(operands[0])));
   }
   case OpTraceRayKHR:
   case OpExecuteCallableKHR:
@@ -91,7 +93,7 @@ bool SPVCodegen::emitRayQueryInitialize(SPVWords operands) {
          "a ray query searches an acceleration structure");
   for (uint32_t Id : operands.drop_front())
     Operands.push_back(getIdOperand(Id));
-  mCGHelper.generateRayQueryInitialize(Operands);
+  generateRayQueryInitialize(mCGHelper, Operands);
   noteCurrentBlock();
   return true;
 }
@@ -109,15 +111,15 @@ bool SPVCodegen::emitRayQuestion(SPVWords operands, uint32_t opcode) {
   switch (opcode) {
   case OpRayQueryGetIntersectionObjectToWorldKHR:
   case OpRayQueryGetIntersectionWorldToObjectKHR: {
-    Operand *Matrix = mCGHelper.getRayQueryTransformMatrix(Question->Function, Query, Hit);
+    Operand *Matrix = getRayQueryTransformMatrix(mCGHelper, Question->Function, Query, Hit);
     if (IsShifted && opcode == OpRayQueryGetIntersectionObjectToWorldKHR)
-      mCGHelper.adjustObjectToWorldByRootDelta(Matrix, Query, Hit);
+      adjustObjectToWorldByRootDelta(mCGHelper, Matrix, Query, Hit);
     else if (IsShifted)
-      mCGHelper.adjustWorldToObjectByRootDelta(Matrix, Query, Hit);
+      adjustWorldToObjectByRootDelta(mCGHelper, Matrix, Query, Hit);
     return setValue(R.id, Matrix);
   }
   case OpRayQueryGetIntersectionTriangleVertexPositionsKHR: {
-    Value *Corners = mCGHelper.callRayQueryFunction(Question->Function, Query, Hit);
+    Value *Corners = callRayQueryFunction(mCGHelper, Question->Function, Query, Hit);
     llvm::Type *CornerTy = Corners->getType()->getPointerElementType();
     Value *Positions[3];
     for (unsigned I = 0; I != 3; ++I)
@@ -126,20 +128,20 @@ bool SPVCodegen::emitRayQuestion(SPVWords operands, uint32_t opcode) {
     Value *All = UndefValue::get(ArrayType::get(CornerTy, 3));
     for (unsigned I = 0; I != 3; ++I)
       All = mCGHelper.createInsertValue(
-          All, IsShifted ? mCGHelper.subtractRootAABBDelta(Positions[I], Query, Hit) : Positions[I],
-          I);
+          All,
+          IsShifted ? subtractRootAABBDelta(mCGHelper, Positions[I], Query, Hit) : Positions[I], I);
     return setValue(R.id, createValueOperand(All, R));
   }
   default:
     break;
   }
 
-  Value *V = mCGHelper.callRayQueryFunction(Question->Function, Query, Hit);
+  Value *V = callRayQueryFunction(mCGHelper, Question->Function, Query, Hit);
   if (IsShifted && opcode == OpRayQueryGetIntersectionObjectRayOriginKHR)
-    V = mCGHelper.subtractRootAABBDelta(V, Query, Hit);
+    V = subtractRootAABBDelta(mCGHelper, V, Query, Hit);
   LLVMOperand Record = mCGHelper.scatterVector(V);
   if (R.isRelaxed() && !V->getType()->isIntegerTy(1))
-    mCGHelper.convertOperandPrecision(Record, true, V->getType()->isIntOrIntVectorTy());
+    convertOperandPrecision(mCGHelper, Record, true, V->getType()->isIntOrIntVectorTy());
   return setValue(R.id, mCGHelper.createOperand(Record, R.flags));
 }
 

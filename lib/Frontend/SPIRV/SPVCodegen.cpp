@@ -1,4 +1,5 @@
 #include "Frontend/SPIRV/SPVCodegen.h"
+#include "Frontend/Builder/VertexEmission.h"
 #include "Request/CompileData.h"
 #include "Request/InfoSink.h"
 #include "llvm/ADT/Twine.h"
@@ -257,7 +258,7 @@ bool SPVCodegen::visitAnnotation(SPVWords operands, uint32_t opcode) {
     if (!Record.apply(Decoration, Words.size() > 1 ? Words[1] : 1))
       return;
     if (Decoration == 29) // a stream
-      mCGHelper.setGeometryStreamActive(Record.Stream, true);
+      setGeometryStreamActive(mCGHelper, Record.Stream, true);
     assert((Decoration != 40 || capabilityFlags.floatControls2) &&
            "Need floatControls2 capability!");
   };

@@ -12,6 +12,8 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/InterfaceCopies.h"
+#include "Frontend/Builder/OperandValues.h"
 #include "Frontend/SPIRV/SPVCodegen.h"
 #include "Request/CompileData.h"
 #include "Symbols/DriverSymbols.h"
@@ -183,7 +185,7 @@ void SPVCodegen::widenStageInput(Symbol &Sym, GlobalVariable *Old, uint32_t Coun
 
   Value *Address = New;
   if (isa<ConstantPointerNull>(Sym.operand->getAddress()))
-    Address = mCGHelper.getNullPointerInAddressSpace(New, New->getAddressSpace());
+    Address = getNullPointerInAddressSpace(New, New->getAddressSpace());
   InputAccesses Accesses(Old, Address);
   for (Function &F : *getModule())
     for (Instruction &I : make_early_inc_range(instructions(F)))
@@ -218,7 +220,7 @@ void SPVCodegen::widenStageInputs() {
       mStopMissingStageInfo = true;
       return;
     }
-    const GL_SYMBOL *Output = mCGHelper.findReferenceSymbolRecord(Sym->location);
+    const GL_SYMBOL *Output = findReferenceSymbolRecord(mCGHelper, Sym->location);
     const uint32_t Count = Output ? getSymbolRecordComponentCount(*Output) : 0;
     if (Count < 3 || Count == Sym->type.getVectorSize())
       continue;

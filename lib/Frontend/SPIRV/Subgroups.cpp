@@ -7,6 +7,11 @@
 
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
+#include "Frontend/Builder/BuiltInInputs.h"
+#include "Frontend/Builder/Conversions.h"
+#include "Frontend/Builder/Marks.h"
+#include "Frontend/Builder/MetaInfo.h"
+#include "Frontend/Builder/OperandValues.h"
 #include "Frontend/SPIRV/SPVCodegen.h"
 
 using namespace llvm;
@@ -31,7 +36,7 @@ bool SPVCodegen::visitSubgroupInst(SPVWords operands, uint32_t opcode) {
     operands = operands.drop_front();
   }
   if (zgpu::getTargetFeatureFlag(zgpu::ChipFlag::ZF_SUPPORTS_TILED_RASTERIZATION))
-    mCGHelper.emitDisableTiledWorkItemRasterization();
+    emitDisableTiledWorkItemRasterization(mCGHelper);
   applyFloatControls(R.id, R.typeId);
   mSubgroupBlocks.insert(mCGHelper.getCurrentBlock());
   Operand *Result = emitSubgroupOperation(R, opcode, operands);
@@ -102,7 +107,7 @@ LLVMOperand SPVCodegen::getSubgroupValue(uint32_t id) {
   LLVMOperand Record = mCGHelper.getOperandValue(O);
   assert(Record.mSize > 0 && "src operand is expected");
   if (O->getWidth() == E_WIDTH_QUARTER)
-    mCGHelper.mask8BitValues(O, Record, O->isInt());
+    mask8BitValues(mCGHelper, O, Record, O->isInt());
   if (getScalarType(getTypeOf(id)).kind == SPVTypeKind::Bool)
     for (int I = 0; I != Record.mSize; ++I)
       Record.mValues[I] = mCGHelper.createCast(
@@ -121,12 +126,12 @@ Operand *SPVCodegen::createSubgroupResult(const SPVResult &R, LLVMOperand Record
   const bool HasRightWidth = Scalar.kind == SPVTypeKind::Bool || Scalar.data1 == 8 || Bits == 64 ||
                              (Bits == 16) == R.isRelaxed();
   if (!HasRightWidth)
-    mCGHelper.convertOperandPrecision(Record, R.isRelaxed(), Scalar.kind == SPVTypeKind::Int);
+    convertOperandPrecision(mCGHelper, Record, R.isRelaxed(), Scalar.kind == SPVTypeKind::Int);
   return mCGHelper.createOperand(Record, R.flags);
 }
 
 Value *SPVCodegen::getSubgroupInvocation() {
-  Symbol *Sym = mCGHelper.declareSubgroupLocalInvocationId(mSymbolManager);
+  Symbol *Sym = declareSubgroupLocalInvocationId(mCGHelper, mSymbolManager);
   markUsed(Sym);
   Value *V = mCGHelper.getOperandAsValue(Sym->operand);
   return V->getType()->isIntegerTy(32)
@@ -149,10 +154,10 @@ Operand *SPVCodegen::emitSubgroupAllEqual(const SPVResult &R, uint32_t valueId) 
 
   if (Scalar.kind == SPVTypeKind::Bool) {
     for (int I = 0; I != Record.mSize; ++I) {
-      Value *All = mCGHelper.createPreservedCondition(
-          mCGHelper.callIntrinsic(zgpu_ball, {}, Record.mValues[I]));
-      Value *AnyOne = mCGHelper.createPreservedCondition(
-          mCGHelper.callIntrinsic(zgpu_bany, {}, Record.mValues[I]));
+      Value *All = createPreservedCondition(
+          mCGHelper, mCGHelper.callIntrinsic(zgpu_ball, {}, Record.mValues[I]));
+      Value *AnyOne = createPreservedCondition(
+          mCGHelper, mCGHelper.callIntrinsic(zgpu_bany, {}, Record.mValues[I]));
       And(mCGHelper.createBinaryOp(Instruction::Or, All, mCGHelper.convertToBool(AnyOne, true)));
     }
     noteCurrentBlock();
@@ -194,7 +199,7 @@ Operand *SPVCodegen::emitSubgroupAllEqual(const SPVResult &R, uint32_t valueId) 
                               First.mValues[I]));
   }
   Result = mCGHelper.createCast(Instruction::ZExt, Result, mCGHelper.mInt32Ty);
-  Result = mCGHelper.createPreservedCondition(mCGHelper.callIntrinsic(zgpu_ball, {}, Result));
+  Result = createPreservedCondition(mCGHelper, mCGHelper.callIntrinsic(zgpu_ball, {}, Result));
   noteCurrentBlock();
   return mCGHelper.createOperand(LLVMOperand(Result), R.flags);
 }
@@ -234,15 +239,15 @@ Operand *SPVCodegen::emitSubgroupBallotBitCount(const SPVResult &R, SPVWords ope
   Value *Mask = UndefValue::get(mCGHelper.mInt32x4Ty);
   if (Operation == InclusiveScan || Operation == ExclusiveScan) {
     constexpr unsigned LeMask = 58, LtMask = 59;
-    Symbol *Sym =
-        mCGHelper.declareSubgroupMask(mSymbolManager, Operation == InclusiveScan ? LeMask : LtMask);
+    Symbol *Sym = declareSubgroupMask(mCGHelper, mSymbolManager,
+                                      Operation == InclusiveScan ? LeMask : LtMask);
     markUsed(Sym);
     Mask = mCGHelper.getOperandAsValue(Sym->operand);
   }
   Value *Count = mCGHelper.callIntrinsic(
       zgpu_sub_group_ballot_bit_count, {},
       {getBallot(operands[1]), ConstantInt::get(mCGHelper.mInt32Ty, Operation),
-       ConstantInt::get(mCGHelper.mInt32Ty, mCGHelper.getSubgroupSize()), Mask});
+       ConstantInt::get(mCGHelper.mInt32Ty, getSubgroupSize(mCGHelper)), Mask});
   return createSubgroupResult(R, LLVMOperand(Count));
 }
 
@@ -250,7 +255,7 @@ Operand *SPVCodegen::emitSubgroupBallotFind(const SPVResult &R, uint32_t opcode,
   Value *Bit = mCGHelper.callIntrinsic(
       opcode == OpGroupNonUniformBallotFindLSB ? zgpu_sub_group_ballot_lsb
                                                : zgpu_sub_group_ballot_msb,
-      {}, {getBallot(valueId), ConstantInt::get(mCGHelper.mInt32Ty, mCGHelper.getSubgroupSize())});
+      {}, {getBallot(valueId), ConstantInt::get(mCGHelper.mInt32Ty, getSubgroupSize(mCGHelper))});
   return createSubgroupResult(R, LLVMOperand(Bit));
 }
 
@@ -436,7 +441,7 @@ Operand *SPVCodegen::emitSubgroupArithmetic(const SPVResult &R, uint32_t opcode,
   for (int I = 0; I != Record.mSize; ++I) {
     Value *&V = Record.mValues[I];
     if (IsByte && IsSigned)
-      V = mCGHelper.normalize8BitValue(V, false);
+      V = normalize8BitValue(mCGHelper, V, false);
     llvm::Type *Ty = V->getType();
     SmallVector<Value *, 4> Arguments{ConstantInt::get(mCGHelper.mInt32Ty, Row->Code),
                                       getIdentity(Row->Neutral, Ty, IsByte), V};
@@ -444,7 +449,7 @@ Operand *SPVCodegen::emitSubgroupArithmetic(const SPVResult &R, uint32_t opcode,
       Arguments.push_back(getIndexValue(operands[2]));
     V = mCGHelper.callIntrinsic(Calls[Operation][Ty->isFloatingPointTy()], Ty, Arguments);
     if (IsByte)
-      V = mCGHelper.normalize8BitValue(V, R.flags & TypeFlag::Unsigned);
+      V = normalize8BitValue(mCGHelper, V, R.flags & TypeFlag::Unsigned);
   }
   return createSubgroupResult(R, Record);
 }

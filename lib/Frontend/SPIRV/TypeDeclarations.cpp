@@ -9,6 +9,9 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/Chips.h"
+#include "Frontend/Builder/MetaInfo.h"
+#include "Frontend/Builder/RayQueries.h"
+#include "Frontend/Builder/SPIRVTypes.h"
 #include "Frontend/SPIRV/SPVCodegen.h"
 #include "llvm/Support/MathExtras.h"
 
@@ -109,7 +112,7 @@ bool SPVCodegen::visitTypeDeclaration(SPVWords operands, uint32_t opcode) {
     assert(Length > 0 && Length < MaxTypeSize && "the length of an array is out of bounds");
     if (const SPVTypeRecord *Element = mTypeManager.getTypeRecord(Words[0]);
         Element && Element->kind == SPVTypeKind::RayQuery && Length > 1)
-      mCGHelper.disableTTURayQuery();
+      disableTTURayQuery(mCGHelper);
     declareArrayType(Record, Id, Words[0], Length);
     break;
   }
@@ -187,7 +190,7 @@ void SPVCodegen::declareNumberType(SPVTypeRecord &Record, uint32_t opcode, SPVWo
     Record.kind = SPVTypeKind::Float;
     if (Width == 16) {
       Record.typeFlags |= TypeFlag::Bits16;
-      mCGHelper.markHalfPrecisionSymbols();
+      markHalfPrecisionSymbols(mCGHelper);
     }
     return;
   }
@@ -277,23 +280,23 @@ void SPVCodegen::buildLLVMType(uint32_t id, const SPVTypeRecord &Record) {
     // Pointers to functions' own types have none.
     if (!mTypeManager.getCachedLLVMType(Record.data2, false))
       return;
-    Ty = mCGHelper.isWorkgroupPointerType(&Record)
-             ? mCGHelper.getWorkgroupPointerTypeForTypeId(id, false)
-             : mCGHelper.getPointerTypeForTypeRecord(&Record, false);
+    Ty = isWorkgroupPointerType(mCGHelper, &Record)
+             ? getWorkgroupPointerTypeForTypeId(mCGHelper, id, false)
+             : getPointerTypeForTypeRecord(mCGHelper, &Record, false);
     break;
   case SPVTypeKind::PhysicalPointer:
-    Ty = mCGHelper.getPhysicalStorageBufferPointerType(id, &Record);
+    Ty = getPhysicalStorageBufferPointerType(mCGHelper, id, &Record);
     // Its memory has the declared widths, whoever asks. That also ends the circle.
     mTypeManager.cacheLLVMType(id, Ty, true);
     break;
   case SPVTypeKind::RayQuery:
-    Ty = mCGHelper.getRayQueryTy();
+    Ty = getRayQueryTy(mCGHelper);
     break;
   case SPVTypeKind::Opaque:
   case SPVTypeKind::Function:
     return;
   default:
-    Ty = mCGHelper.getLLVMTypeForTypeRecord(&Record, false);
+    Ty = getLLVMTypeForTypeRecord(mCGHelper, &Record, false);
   }
   assert(Ty && "a type has no form in the module");
   mTypeManager.cacheLLVMType(id, Ty, false);

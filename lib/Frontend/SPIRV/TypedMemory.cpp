@@ -6,7 +6,10 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/Addresses.h"
 #include "Frontend/Builder/AggregateCopies.h"
+#include "Frontend/Builder/BufferPointers.h"
+#include "Frontend/Builder/SPIRVTypes.h"
 #include "Frontend/SPIRV/SPVCodegen.h"
 
 using namespace llvm;
@@ -27,14 +30,14 @@ void SPVCodegen::checkElementCount(uint32_t typeId) const {
 
 /// A pointer to Type at an offset from the base, which may be a descriptor.
 Value *SPVCodegen::createAddress(Value *base, uint32_t offset, llvm::Type *type) {
-  if (mCGHelper.isVkPointerType(base->getType()))
-    return offset ? mCGHelper.offsetVkPointer(base, ConstantInt::get(mCGHelper.mInt32Ty, offset))
+  if (isVkPointerType(mCGHelper, base->getType()))
+    return offset ? offsetVkPointer(mCGHelper, base, ConstantInt::get(mCGHelper.mInt32Ty, offset))
                   : base;
   auto *Ty = PointerType::get(type, base->getType()->getPointerAddressSpace());
   return offset == 0 && base->getType() == Ty
              ? base
-             : mCGHelper.createByteOffsetPointer(base, ConstantInt::get(mCGHelper.mInt32Ty, offset),
-                                                 Ty);
+             : createByteOffsetPointer(mCGHelper, base,
+                                       ConstantInt::get(mCGHelper.mInt32Ty, offset), Ty);
 }
 
 /// How a member or an element lies. Matrices bring their own layout.
@@ -58,7 +61,7 @@ Value *SPVCodegen::getElementAddress(uint32_t typeId, Value *address, uint32_t i
   const uint32_t ElementId = IsStruct ? Type.members[index].typeId : Type.data1;
   const uint32_t Offset = IsStruct ? Type.members[index].offset : index * getElementStride(Type);
   assert(Offset != DecorationInfo::None && "a member of a buffer has no offset");
-  return createAddress(address, Offset, mCGHelper.getLLVMTypeForTypeId(ElementId, false));
+  return createAddress(address, Offset, getLLVMTypeForTypeId(mCGHelper, ElementId, false));
 }
 
 Value *SPVCodegen::getMatrixElementAddress(const SPVTypeRecord &Matrix, Value *address,
@@ -69,7 +72,7 @@ Value *SPVCodegen::getMatrixElementAddress(const SPVTypeRecord &Matrix, Value *a
   const uint32_t Offset = layout.rowMajor ? row * layout.matrixStride + column * Size
                                           : column * layout.matrixStride + row * Size;
   return createAddress(address, Offset,
-                       mCGHelper.getLLVMTypeForTypeId(getType(Matrix.data1).data1, false));
+                       getLLVMTypeForTypeId(mCGHelper, getType(Matrix.data1).data1, false));
 }
 
 //===----------------------------------------------------------------------===//
@@ -82,8 +85,8 @@ Value *SPVCodegen::loadLeaf(Value *address, llvm::Type *type, const PointerLayou
     return mCGHelper.createCast(
         Instruction::IntToPtr,
         loadLeaf(createAddress(address, 0, mCGHelper.mInt64Ty), mCGHelper.mInt64Ty, layout), type);
-  if (mCGHelper.isVkPointerType(address->getType()))
-    return mCGHelper.loadThroughVkPointer(address, type);
+  if (isVkPointerType(mCGHelper, address->getType()))
+    return loadThroughVkPointer(mCGHelper, address, type);
   LoadInst *Load = mCGHelper.createLoad(address);
   Load->setVolatile(layout.isVolatile);
   return Load;
@@ -94,8 +97,8 @@ void SPVCodegen::storeLeaf(Value *value, Value *address, const PointerLayout &la
     value = mCGHelper.createCast(Instruction::PtrToInt, value, mCGHelper.mInt64Ty);
     address = createAddress(address, 0, mCGHelper.mInt64Ty);
   }
-  if (mCGHelper.isVkPointerType(address->getType())) {
-    mCGHelper.storeValueThroughVkPointer(value, address);
+  if (isVkPointerType(mCGHelper, address->getType())) {
+    storeValueThroughVkPointer(mCGHelper, value, address);
     return;
   }
   value = castTo(value, address->getType()->getPointerElementType(), true);
@@ -108,10 +111,10 @@ void SPVCodegen::storeLeaf(Value *value, Value *address, const PointerLayout &la
 
 Value *SPVCodegen::loadComposite(uint32_t typeId, Value *address, const PointerLayout &layout) {
   const SPVTypeRecord &Type = getType(typeId);
-  const bool IsDescriptor = mCGHelper.isVkPointerType(address->getType());
+  const bool IsDescriptor = isVkPointerType(mCGHelper, address->getType());
   assert((IsDescriptor || address->getType()->isPointerTy()) &&
          "load src operand is not pointerType!");
-  llvm::Type *Ty = layout.byteOffsets ? mCGHelper.getLLVMTypeForTypeId(typeId, false)
+  llvm::Type *Ty = layout.byteOffsets ? getLLVMTypeForTypeId(mCGHelper, typeId, false)
                                       : address->getType()->getPointerElementType();
 
   if (Type.kind == SPVTypeKind::Matrix && layout.byteOffsets) {
@@ -155,13 +158,13 @@ Value *SPVCodegen::loadComposite(uint32_t typeId, Value *address, const PointerL
 void SPVCodegen::storeTypedValue(uint32_t typeId, Value *address, Value *value,
                                  const PointerLayout &layout) {
   const SPVTypeRecord &Type = getType(typeId);
-  assert((mCGHelper.isVkPointerType(address->getType()) || address->getType()->isPointerTy()) &&
+  assert((isVkPointerType(mCGHelper, address->getType()) || address->getType()->isPointerTy()) &&
          "base pointer type is expected");
 
   if (Type.kind == SPVTypeKind::Matrix && layout.byteOffsets) {
     assert(layout.matrixStride > 0 && "a matrix in a buffer has no stride");
     // What lies together is one store: a column, or a row with a component of each column.
-    llvm::Type *ColumnTy = mCGHelper.getLLVMTypeForTypeId(Type.data1, false);
+    llvm::Type *ColumnTy = getLLVMTypeForTypeId(mCGHelper, Type.data1, false);
     const uint32_t Columns = Type.data2, Rows = Type.data3[0];
     SmallVector<Value *, 4> Parts;
     for (uint32_t Column = 0; Column != Columns; ++Column)
@@ -224,12 +227,12 @@ void SPVCodegen::copyTypedMemory(uint32_t toTypeId, Value *to, const PointerLayo
                           Value *Index) -> Value * {
       if (!Layout.byteOffsets)
         return mCGHelper.createExtractElementDynamic(Base, Index);
-      Value *Offset = mCGHelper.createElementDistance(Base, Index, getElementStride(Array));
-      if (mCGHelper.isVkPointerType(Base->getType()))
-        return mCGHelper.offsetVkPointer(Base, Offset);
-      llvm::Type *Ty = mCGHelper.getLLVMTypeForTypeId(Array.data1, false);
-      return mCGHelper.createByteOffsetPointer(
-          Base, Offset, PointerType::get(Ty, Base->getType()->getPointerAddressSpace()));
+      Value *Offset = createElementDistance(mCGHelper, Base, Index, getElementStride(Array));
+      if (isVkPointerType(mCGHelper, Base->getType()))
+        return offsetVkPointer(mCGHelper, Base, Offset);
+      llvm::Type *Ty = getLLVMTypeForTypeId(mCGHelper, Array.data1, false);
+      return createByteOffsetPointer(
+          mCGHelper, Base, Offset, PointerType::get(Ty, Base->getType()->getPointerAddressSpace()));
     };
     const uint64_t ElementSize = mTypeManager.getLeafElementCount(Type.data1);
     First = copyInLoop(mCGHelper, Count, ElementSize, [&](Value *Index) {

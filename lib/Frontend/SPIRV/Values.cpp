@@ -5,6 +5,9 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/Conversions.h"
+#include "Frontend/Builder/Operations.h"
+#include "Frontend/Builder/SPIRVTypes.h"
 #include "Frontend/SPIRV/SPVCodegen.h"
 
 using namespace llvm;
@@ -24,7 +27,7 @@ Value *SPVCodegen::getWholeValue(Operand *O, uint32_t typeId, const PointerLayou
     // The builder's functions with two results give them as a component.
     Value *V = O->getAddress() ? O->getAddress() : O->getLLVMOperand()->mValues[0];
     assert(V && "a structure or array has no value");
-    const bool InMemory = V->getType()->isPointerTy() || mCGHelper.isVkPointerType(V->getType());
+    const bool InMemory = V->getType()->isPointerTy() || isVkPointerType(mCGHelper, V->getType());
     return InMemory ? loadComposite(typeId, V, Layout ? *Layout : PointerLayout()) : V;
   }
   case SPVTypeKind::Matrix: {
@@ -91,7 +94,7 @@ Operand *SPVCodegen::createValueOperand(Value *V, uint32_t typeId, uint32_t flag
     const unsigned Bits = Record.mValues[0]->getType()->getScalarSizeInBits();
     const bool IsSigned = !(flags & TypeFlag::Unsigned);
     if (Bits == 8) // computed with 16
-      mCGHelper.convertRecord(Record, mCGHelper.mInt16Ty, IsSigned, IsSigned);
+      convertRecord(mCGHelper, Record, mCGHelper.mInt16Ty, IsSigned, IsSigned);
     else if (!(flags & TypeFlag::Bits8)) // the width of an operand is that of its values
       flags = Bits == 16 ? flags | TypeFlag::Bits16 : flags & ~TypeFlag::Bits16;
   }
@@ -127,7 +130,7 @@ Value *SPVCodegen::castTo(Value *V, llvm::Type *Ty, bool IsSigned) {
   if (V->getType() == Ty)
     return V;
   if (V->getType()->isAggregateType())
-    return mCGHelper.castAggregateValue(Ty, V, IsSigned, IsSigned);
+    return castAggregateValue(mCGHelper, Ty, V, IsSigned, IsSigned);
   if (!V->getType()->isVectorTy() || !Ty->isVectorTy())
     return mCGHelper.createImplicitCast(V, Ty, IsSigned, IsSigned);
 
@@ -147,7 +150,7 @@ Value *SPVCodegen::castTo(Value *V, llvm::Type *Ty, bool IsSigned) {
 Operand *SPVCodegen::narrowFor(const SPVResult &R, Operand *O) {
   if (!isRelaxedPrecision(R.id) || O->getWidth() != E_WIDTH_SINGLE || O->isBool())
     return O;
-  return mCGHelper.convertOperandWidth(O, E_WIDTH_HALF);
+  return convertOperandWidth(mCGHelper, O, E_WIDTH_HALF);
 }
 
 /// An operand as wide as its operation: relaxed numbers can give a result that isn't relaxed, and
@@ -155,7 +158,7 @@ Operand *SPVCodegen::narrowFor(const SPVResult &R, Operand *O) {
 Operand *SPVCodegen::fitTo(const SPVResult &R, Operand *O) {
   const bool IsFull = !R.isRelaxed() && getScalarType(*R.type).data1 == 32;
   return IsFull && O->getWidth() == E_WIDTH_HALF && !O->isBool()
-             ? mCGHelper.convertOperandWidth(O, E_WIDTH_SINGLE)
+             ? convertOperandWidth(mCGHelper, O, E_WIDTH_SINGLE)
              : narrowFor(R, O);
 }
 

@@ -6,7 +6,15 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/Variables.h"
+#include "Frontend/Builder/Atomics.h"
+#include "Frontend/Builder/BuiltInInputs.h"
 #include "Frontend/Builder/BuiltInQualifiers.h"
+#include "Frontend/Builder/Conversions.h"
+#include "Frontend/Builder/MeshShaders.h"
+#include "Frontend/Builder/SPIRVTypes.h"
+#include "Frontend/Builder/Slots.h"
+#include "Frontend/Builder/Types.h"
 #include "Frontend/SPIRV/VariableInfo.h"
 #include "Request/CompileData.h"
 #include "Symbols/SPIRVSymbolType.h"
@@ -122,11 +130,11 @@ bool SPVCodegen::declareVariableSymbol(const SPVResult &R, uint32_t storageClass
                     makeSymbolTypeFromTypeId(mTypeManager, PointeeId, Qualifier, Precision),
                     0,
                     {}};
-  mCGHelper.getTypeFlagsForSymbolType(Info.type, Info.flags);
+  getTypeFlagsForSymbolType(mCGHelper, Info.type, Info.flags);
   uint32_t WidthFlags = 0;
   mTypeManager.getTypeFlags(PointeeId, WidthFlags);
   Info.flags |= WidthFlags & (TypeFlag::Bits16 | TypeFlag::Bits8 | TypeFlag::Bits64);
-  Info.scalarType = mCGHelper.getScalarType(Info.flags);
+  Info.scalarType = zcc::getScalarType(mCGHelper, Info.flags);
   Info.narrow = Info.flags & (TypeFlag::Bits16 | TypeFlag::Bits8);
   Info.name = getVariableName(Info);
 
@@ -154,7 +162,7 @@ bool SPVCodegen::declareVariableSymbol(const SPVResult &R, uint32_t storageClass
     Info.type.qualifier = Info.qualifier;
     Symbol *Sym =
         createInterfaceSymbol(Info.qualifier, storageClass, Info.name, Info.type, Decoration,
-                              IsPerVertexArray, mCGHelper.getLLVMTypeForTypeId(PointeeId, false));
+                              IsPerVertexArray, getLLVMTypeForTypeId(mCGHelper, PointeeId, false));
     if (!Sym)
       return false;
     if (IsPerVertexArray) { // as if it were a member of gl_in or gl_out
@@ -248,9 +256,9 @@ bool SPVCodegen::createResourceSymbol(VariableInfo &Info) {
                                                            : mSymbolManager.mNextTextureSlot;
     Info.symbol = mSymbolManager.createSymbol(Info.type, Slot);
     if (Info.getDimension() > ST_SAMPLER) {
-      Info.slot = mCGHelper.assignTextureSlots(Info.symbol, mSymbolManager.mNextSampler);
+      Info.slot = assignTextureSlots(mCGHelper, Info.symbol, mSymbolManager.mNextSampler);
     } else {
-      Info.slot = mCGHelper.allocateTextureSlots(Info.type.getLocationCount(), false);
+      Info.slot = allocateTextureSlots(mCGHelper, Info.type.getLocationCount(), false);
     }
     mSymbolManager.addSampler(Info.symbol);
     Info.category =
@@ -293,7 +301,7 @@ bool SPVCodegen::createResourceSymbol(VariableInfo &Info) {
   }
 
   Info.symbol = mSymbolManager.createSymbol(Info.type, 15);
-  Info.symbol->m_containingUBO = mCGHelper.getOrCreateUniformBlock("$DefaultUBO", nullptr, 15);
+  Info.symbol->m_containingUBO = getOrCreateUniformBlock(mCGHelper, "$DefaultUBO", nullptr, 15);
   Info.symbol->setLocation(int16_t(Decoration.Location), int8_t(Decoration.Component));
   Info.symbol->numLocations = Info.symbol->numSubelements =
       mTypeManager.getLeafElementCount(Info.pointeeId);
@@ -333,16 +341,16 @@ bool SPVCodegen::declareStorage(VariableInfo &Info, SPVWords initializer) {
   llvm::Type *Ty =
       Info.qualifier == EvqFace // the face is a register of 16 bits
           ? mCGHelper.mInt16Ty
-          : mCGHelper.getLLVMTypeForTypeId(Info.pointeeId, Info.narrow && !NeedsFullWidth);
+          : getLLVMTypeForTypeId(mCGHelper, Info.pointeeId, Info.narrow && !NeedsFullWidth);
 
   // A constant becomes the initial value of the global. Anything else is stored.
   Constant *InitialValue = nullptr;
   if (!initializer.empty())
     if (auto *C = dyn_cast<Constant>(getWholeValue(initializer[0])))
-      InitialValue = C->getType() == Ty ? C : mCGHelper.convertAggregate(C, Ty, true);
+      InitialValue = C->getType() == Ty ? C : convertAggregate(mCGHelper, C, Ty, true);
 
-  LLVMOperand Record = mCGHelper.declareVariable(Info.name, Info.scalarType, Sym, Ty,
-                                                 Info.interpolated, InitialValue);
+  LLVMOperand Record = declareVariable(mCGHelper, Info.name, Info.scalarType, Sym, Ty,
+                                       Info.interpolated, InitialValue);
   if (Info.isOpaque()) {
     Info.flags &= ~TypeFlag::Bits16;
     if (Info.decoration.has(DecoRelaxedPrecision))
@@ -357,7 +365,7 @@ bool SPVCodegen::declareStorage(VariableInfo &Info, SPVWords initializer) {
                       (IsPlainSlot ? Info.slot : Info.slot * 4);
 
   if (Info.qualifier == EvqFace)
-    Sym->operand = O = mCGHelper.storeFrontFacing(O);
+    Sym->operand = O = storeFrontFacing(mCGHelper, O);
   else if (Info.qualifier == EvqFragCoord)
     patchFragCoordInput(O);
   O->set(OperandFlag::Constant, Info.category == zgpu::LGT_UNIFORM);
@@ -414,7 +422,7 @@ void SPVCodegen::addTransformFeedback(const VariableInfo &Info) {
 //===----------------------------------------------------------------------===//
 
 Operand *SPVCodegen::createLocalVariable(uint32_t typeId, bool relaxed) {
-  llvm::Type *Ty = mCGHelper.getStoredType(typeId, relaxed);
+  llvm::Type *Ty = getStoredType(mCGHelper, typeId, relaxed);
   uint32_t Flags = 0;
   mTypeManager.getTypeFlags(typeId, Flags);
   Flags &= ~TypeFlag::Numeric;
@@ -439,7 +447,7 @@ void SPVCodegen::declareWorkgroupBlock(const SPVResult &R, SPVWords initializer)
   mPointerLayouts[R.id].byteOffsets = true;
   mWorkgroupBlockSize = std::max(mWorkgroupBlockSize, getMemorySize(BlockId));
   Value *Address =
-      Constant::getNullValue(mCGHelper.getWorkgroupPointerTypeForTypeId(R.typeId, false));
+      Constant::getNullValue(getWorkgroupPointerTypeForTypeId(mCGHelper, R.typeId, false));
   setValue(R.id, createPointerOperand(Address, BlockId, 0));
   if (initializer.empty())
     return;
@@ -447,14 +455,14 @@ void SPVCodegen::declareWorkgroupBlock(const SPVResult &R, SPVWords initializer)
   assert(initConst && "WGBlockVariable's initializer isn't llvm const?");
   storeTypedValue(BlockId, Address, initConst, mPointerLayouts[R.id]);
   // Every invocation stores. Nobody may write before the last one has.
-  mCGHelper.generateBarrier(EOpBarrier);
+  generateBarrier(mCGHelper, EOpBarrier);
 }
 
 void SPVCodegen::declareTaskPayload(const SPVResult &R) {
-  auto *blkPointerTy = dyn_cast<PointerType>(mCGHelper.getLLVMTypeForTypeId(R.typeId, false));
+  auto *blkPointerTy = dyn_cast<PointerType>(getLLVMTypeForTypeId(mCGHelper, R.typeId, false));
   assert(blkPointerTy && "blkTy must be pointer type");
-  setValue(R.id,
-           createPointerOperand(mCGHelper.createMeshPayloadGlobal(blkPointerTy), R.type->data2, 0));
+  setValue(R.id, createPointerOperand(createMeshPayloadGlobal(mCGHelper, blkPointerTy),
+                                      R.type->data2, 0));
 }
 
 } // namespace zcc

@@ -3,6 +3,7 @@
 #include "Program/Vulkan/ZGLCompiler.h"
 #include "Foundation/Context.h"
 #include "Foundation/PassTimers.h"
+#include "Frontend/Builder/MetaInfo.h"
 #include "Frontend/SPIRV/SPVCodegen.h"
 #include "Frontend/SPIRV/SPVDecoder.h"
 #include "Metadata/MetadataContext.h"
@@ -46,7 +47,7 @@ uint32_t ZGLCompiler::parse(bool IsPipelineCompile) {
     return Failed;
   createCodeGenHelper(hasPhysicalAddresses(
       {static_cast<const uint32_t *>(Source->data), size_t(Source->size) / sizeof(uint32_t)}));
-  codeGenHelper->initSubgroupSizeMetadata();
+  initSubgroupSizeMetadata(*codeGenHelper);
   codeGenHelper->mPreviousStage = mCompileData.slots[PreviousStageSlot].symbols;
   InfoSink Log(mCompileData.infoLog);
   spvCodegen =

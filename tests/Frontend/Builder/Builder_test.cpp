@@ -6,7 +6,11 @@
 
 #include "Foundation/Recovery.h"
 #include "Foundation/SymbolInfo.h"
+#include "Frontend/Builder/Assignment.h"
+#include "Frontend/Builder/BlockLayout.h"
 #include "Frontend/Builder/MatrixFunctions.h"
+#include "Frontend/Builder/Operations.h"
+#include "Frontend/Builder/VertexEmission.h"
 #include "TestShader.h"
 #include "gtest/gtest.h"
 
@@ -25,10 +29,10 @@ TEST(Builder, EveryStageGivesAValidModule) {
           S.declare("in", SymbolType(ST_VEC4, EvpqHigh, false, EvqInput, 0), zgpu::LGT_ATTRIBUTE);
       Operand *Out =
           S.declare("out", SymbolType(ST_VEC4, EvpqHigh, false, EvqOutput, 0), zgpu::LGT_VARYING);
-      S->generateAssignment(Out, In);
+      generateAssignment(*S, Out, In);
       if (Type == ZGLC_SHADERTYPE_Geometry) {
-        S->generateEmitVertex(0);
-        S->generateEndPrimitive(0);
+        generateEmitVertex(*S, 0);
+        generateEndPrimitive(*S, 0);
       }
       EXPECT_EQ(S.finish().substr(0, 12), "; ModuleID =");
     }
@@ -42,7 +46,7 @@ TEST(Builder, FailedCheckLeavesNothingBehind) {
     BasicBlock *Nowhere = S->createDetachedBasicBlock();
     S->setInsertBlock(Nowhere);
     Operand *V = S.variable(ST_VEC2);
-    S->generateAssignment(V, S->generateBinaryOperator(V, S.constant({1}), EOpAdd));
+    generateAssignment(*S, V, generateBinaryOperator(*S, V, S.constant({1}), EOpAdd));
     S->createBranch(S->createDetachedBasicBlock());
     generateMatrixTimesMatrix(*S, V, S.constant({1}, TypeFlag::Integer));
   });
@@ -75,7 +79,7 @@ TEST(Builder, BlockLayouts) {
     Block.structAlignment = 16;
     std::vector<uint32_t> Offsets;
     for (unsigned I = 0; I <= Fields->size(); ++I)
-      Offsets.push_back(S->getStructMemberOffset(Block, I));
+      Offsets.push_back(getStructMemberOffset(*S, Block, I));
     return Offsets;
   };
   // float, vec3, float, mat2x3, float[3], struct { float, vec2 }, float; the size.

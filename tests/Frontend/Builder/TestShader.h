@@ -4,7 +4,10 @@
 #define ZCC_TESTS_FRONTEND_BUILDER_TESTSHADER_H
 
 #include "Foundation/Chips.h"
-#include "Frontend/Builder/CodeGenHelper.h"
+#include "Frontend/Builder/Finalization.h"
+#include "Frontend/Builder/MetaInfo.h"
+#include "Frontend/Builder/Types.h"
+#include "Frontend/Builder/Variables.h"
 #include "Request/CompileData.h"
 #include "llvm/IR/Verifier.h"
 #include "llvm/Support/raw_ostream.h"
@@ -45,9 +48,9 @@ public:
     Sym->category = Category;
     Sym->flags = Flags;
     uint32_t TypeFlags = 0;
-    Builder.getTypeFlagsForSymbolType(Type, TypeFlags);
+    getTypeFlagsForSymbolType(Builder, Type, TypeFlags);
     Sym->operand = Builder.createOperand(
-        Builder.declareVariable(Name, Builder.getScalarType(TypeFlags), Sym), TypeFlags, Sym);
+        declareVariable(Builder, Name, getScalarType(Builder, TypeFlags), Sym), TypeFlags, Sym);
     return Sym->operand;
   }
   Operand *variable(unsigned Dimension, unsigned BasicType = BasicType::Float,
@@ -68,8 +71,8 @@ public:
   /// Ends the shader and returns its text; in front of it what LLVM's verifier finds.
   std::string finish() {
     Builder.continueInBlock(Builder.mCurrentExitBB);
-    Builder.finalizeShader(Symbols);
-    Builder.emitShaderMetaInfo(0, 0);
+    finalizeShader(Builder, Symbols);
+    emitShaderMetaInfo(Builder, 0, 0);
     Module = Builder.releaseModule();
     std::string Text;
     llvm::raw_string_ostream OS(Text);

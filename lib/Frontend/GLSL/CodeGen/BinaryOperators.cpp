@@ -1,7 +1,10 @@
 //===- BinaryOperators.cpp - Operators of two operands, and assignments ---===//
 
 #include "Foundation/Chips.h"
+#include "Frontend/Builder/Addresses.h"
+#include "Frontend/Builder/BlockLayout.h"
 #include "Frontend/Builder/MatrixFunctions.h"
+#include "Frontend/Builder/Operations.h"
 #include "Frontend/GLSL/CodeGen/Codegen.h"
 #include "Frontend/GLSL/Semantics/TextureShape.h"
 
@@ -76,9 +79,9 @@ Operand *Codegen::visitBinary(BinaryNode *Node) {
   case EOpLessThanEqual:
   case EOpGreaterThanEqual:
     Left = copyOutOfBlock(Node->getLeft(), Left);
-    return Builder.generateCompare(Op, Left, &Node->getLeft()->getType(),
-                                   copyOutOfBlock(Node->getRight(), evaluate(Node->getRight())),
-                                   &Node->getRight()->getType());
+    return generateCompare(Builder, Op, Left, &Node->getLeft()->getType(),
+                           copyOutOfBlock(Node->getRight(), evaluate(Node->getRight())),
+                           &Node->getRight()->getType());
   case EOpVectorTimesMatrix:
     return generateVectorTimesMatrix(Builder, Left, evaluate(Node->getRight()));
   case EOpMatrixTimesVector:
@@ -107,10 +110,10 @@ Operand *Codegen::visitBinary(BinaryNode *Node) {
   case EOpExclusiveOrAssign:
   case EOpLeftShiftAssign:
   case EOpRightShiftAssign:
-    Result = Builder.generateBinaryOperator(Left, evaluate(Node->getRight()), Op);
+    Result = generateBinaryOperator(Builder, Left, evaluate(Node->getRight()), Op);
     break;
   default:
-    return Builder.generateBinaryOperator(Left, evaluate(Node->getRight()), Op, IsInteger);
+    return generateBinaryOperator(Builder, Left, evaluate(Node->getRight()), Op, IsInteger);
   }
   assign(Left, Result);
   return Result;
@@ -225,14 +228,14 @@ void Codegen::storeConstantMatrixToSSBO(BinaryNode *Node) {
   bool ByRows = Type.isRowMajor();
   unsigned Columns = Type.nominalSize, Rows = Type.matrixRows;
   unsigned Vectors = ByRows ? Rows : Columns, Length = ByRows ? Columns : Rows;
-  uint32_t Stride = Builder.getMatrixStrideForGlslType(Type);
+  uint32_t Stride = getMatrixStrideForGlslType(Builder, Type);
   for (unsigned V = 0; V != Vectors; ++V) {
     SmallVector<Constant *, 4> Elements;
     for (unsigned E = 0; E != Length; ++E)
       Elements.push_back(ConstantFP::get(Builder.mFloat32Ty,
                                          Cells[ByRows ? V + E * Rows : V * Rows + E].asFloat()));
-    Value *Place = Builder.createStridedElementAddress(Address, ByRows, V * Stride, nullptr,
-                                                       Type.precise, Type.invariant);
+    Value *Place = createStridedElementAddress(Builder, Address, ByRows, V * Stride, nullptr,
+                                               Type.precise, Type.invariant);
     Builder.createStore(ConstantVector::get(Elements), Place);
   }
 }

@@ -6,6 +6,10 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/Addresses.h"
+#include "Frontend/Builder/Assignment.h"
+#include "Frontend/Builder/BlockLayout.h"
+#include "Frontend/Builder/Indexing.h"
 #include "Frontend/GLSL/CodeGen/Codegen.h"
 
 using namespace llvm;
@@ -22,7 +26,7 @@ Symbol *Codegen::getBlockPart(TypedNode *Node, const GlslType &Container, const 
   if (IsLeaf && !Base->has(SymbolFlag::isUboArrayAccess))
     return useMember(Name, InBuffer);
 
-  Symbol *Part = makePartSymbol(Builder.getSymbolTypeForGlslType(Type), Name, Base);
+  Symbol *Part = makePartSymbol(getSymbolTypeForGlslType(Builder, Type), Name, Base);
   Part->m_containingUBO = Base->m_containingUBO;
   if (IsLeaf)
     markMembersUsed(Name, InBuffer, /*Prefix=*/false);
@@ -47,9 +51,9 @@ Operand *Codegen::visitBlockMemberSymbol(SymbolNode *Node) {
   Symbol *S = Block->getSymbol();
   assert(S->m_containingUBO && "(containerDim == ST_UNIFORM_BUFFER) || (containerDim == "
                                "ST_STORAGE_BUFFER)");
-  Operand *Member = Builder.createOffsetAddressOperand(
-      Block->getAddress(), Builder.getStructMemberOffset(Variable.type, Type.blockMemberIndex),
-      Type.blockMemberIndex);
+  Operand *Member = createOffsetAddressOperand(
+      Builder, Block->getAddress(),
+      getStructMemberOffset(Builder, Variable.type, Type.blockMemberIndex), Type.blockMemberIndex);
   Symbol *Part = getBlockPart(Node, Variable.type, Node->getSymbol().str(), S);
   --AccessDepth;
   return finishBlockOperand(Member, Type, Part, Block->has(OperandFlag::Constant));
@@ -61,20 +65,20 @@ Operand *Codegen::loadRowMajorColumn(BinaryNode *Node, Operand *Matrix, Value *I
   Value *Address = Matrix->getAddress();
   assert(Address && "matrix doesn't have a base address");
   constexpr uint32_t ComponentSize = 4;
-  uint32_t Stride = Builder.getMatrixStrideForGlslType(Type), Offset = 0;
+  uint32_t Stride = getMatrixStrideForGlslType(Builder, Type), Offset = 0;
   if (auto *Constant = dyn_cast<ConstantInt>(Index)) {
     Offset = Constant->getZExtValue() * ComponentSize;
     Index = nullptr;
   } else {
-    Index = Builder.createElementDistance(Address, Index, ComponentSize);
+    Index = createElementDistance(Builder, Address, Index, ComponentSize);
     Builder.setPreciseInvariant(Index, Type.precise, Type.invariant);
   }
 
   LLVMOperand Column;
   std::array<Value *, 4> Addresses{};
   for (unsigned Row = 0; Row != Type.matrixRows; ++Row) {
-    Addresses[Row] = Builder.createElementAddress(Address, Row * Stride + Offset, Index,
-                                                  Type.precise, Type.invariant);
+    Addresses[Row] = createElementAddress(Builder, Address, Row * Stride + Offset, Index,
+                                          Type.precise, Type.invariant);
     Column.set(Row, Builder.createLoad(Addresses[Row]));
   }
   Operand *Result = Builder.createOperand(Column, getTypeFlags(Node->getType()));
@@ -92,21 +96,21 @@ Operand *Codegen::indexRowMajorColumn(Operand *Column, Operand *Index, const Gls
     LLVMOperand Table;
     for (unsigned I = 0; I != 4 && Column->mSwizzle[I] != NoComponent; ++I)
       Table.set(I, ConstantInt::get(Builder.mInt32Ty, Column->mSwizzle[I]));
-    Index = Builder.generateIndexing(Builder.createOperand(Table, TypeFlag::Integer), Index);
+    Index = generateIndexing(Builder, Builder.createOperand(Table, TypeFlag::Integer), Index);
   }
   Value *Row = Builder.createImplicitCast(Builder.getOperandValue(Index).mValues[0],
                                           Builder.mInt32Ty, !Index->isUint(), !Index->isUint());
-  Value *Offset = Builder.createElementDistance(Place.Matrix, Row, Place.Stride);
+  Value *Offset = createElementDistance(Builder, Place.Matrix, Row, Place.Stride);
   if (Place.DynamicOffset)
     Offset = Builder.createBinaryOp(Instruction::Add, Offset, Place.DynamicOffset);
-  return makeVariable(Builder.createElementAddress(Place.Matrix, Place.Offset, Offset), Component);
+  return makeVariable(createElementAddress(Builder, Place.Matrix, Place.Offset, Offset), Component);
 }
 
 /// Left = Right, also for columns whose components lie apart.
 void Codegen::assign(Operand *Left, Operand *Right) {
   auto Column = ColumnAddresses.find(Left);
   if (Column == ColumnAddresses.end()) {
-    Builder.generateAssignment(Left, Right);
+    generateAssignment(Builder, Left, Right);
     return;
   }
   LLVMOperand Source = Builder.getOperandValue(Right);
@@ -148,8 +152,8 @@ Operand *Codegen::visitBlockIndex(BinaryNode *Node) {
   uint32_t Offset;
   int Member = -1;
   if (Type.isArray() || Type.isMatrix()) {
-    uint32_t Stride = Type.isArray() ? Builder.getArrayStrideForGlslType(Type)
-                                     : Builder.getMatrixStrideForGlslType(Type);
+    uint32_t Stride = Type.isArray() ? getArrayStrideForGlslType(Builder, Type)
+                                     : getMatrixStrideForGlslType(Builder, Type);
     Name = S->name + "[" + std::to_string(Type.isUnsizedArray() ? 0 : Index) + "]";
     Offset = Index * Stride;
   } else {
@@ -157,11 +161,11 @@ Operand *Codegen::visitBlockIndex(BinaryNode *Node) {
     Name = S->name + "." + Field.getFieldName().str();
     if (S->has(SymbolFlag::isAnonymousBlock) && S == S->m_containingUBO)
       Name = Field.getFieldName().str();
-    Offset = Builder.getStructMemberOffset(Type, Index);
+    Offset = getStructMemberOffset(Builder, Type, Index);
     Member = Index;
   }
   Operand *Part =
-      Builder.createOffsetAddressOperand(Address, Offset, Member, Type.precise, Type.invariant);
+      createOffsetAddressOperand(Builder, Address, Offset, Member, Type.precise, Type.invariant);
   return finishBlockOperand(Part, Node->getType(), getBlockPart(Node, Type, Name, S),
                             !Node->isInSSBO());
 }
@@ -184,10 +188,11 @@ Operand *Codegen::visitBlockIndirectIndex(BinaryNode *Node) {
   Symbol *S = Base->getSymbol();
   Value *Address = Base->getAddress();
   assert(S && Address && "indexing a null pointer");
-  uint32_t Stride = Type.isArray() ? Builder.getArrayStrideForGlslType(Type)
-                                   : Builder.getMatrixStrideForGlslType(Type);
-  Operand *Part = Builder.createDynamicElementAddressOperand(Address, Index, Stride);
-  Symbol *M = makePartSymbol(Builder.getSymbolTypeForGlslType(Node->getType()), S->name + "[*]", S);
+  uint32_t Stride = Type.isArray() ? getArrayStrideForGlslType(Builder, Type)
+                                   : getMatrixStrideForGlslType(Builder, Type);
+  Operand *Part = createDynamicElementAddressOperand(Builder, Address, Index, Stride);
+  Symbol *M =
+      makePartSymbol(getSymbolTypeForGlslType(Builder, Node->getType()), S->name + "[*]", S);
   M->flags |= SymbolFlag::isUboArrayAccess;
   M->m_containingUBO = S->m_containingUBO;
   markStructUsed(Node->getType(), M->name, Node->isInSSBO());

@@ -1,9 +1,16 @@
 //===- Calls.cpp - Lists of operands: statements, calls, built-ins --------===//
 
 #include "Foundation/SymbolInfo.h"
+#include "Frontend/Builder/Atomics.h"
+#include "Frontend/Builder/BlockLayout.h"
+#include "Frontend/Builder/BufferPointers.h"
 #include "Frontend/Builder/BuiltInFunctions.h"
+#include "Frontend/Builder/Conversions.h"
+#include "Frontend/Builder/Interpolation.h"
 #include "Frontend/Builder/MatrixFunctions.h"
+#include "Frontend/Builder/Operations.h"
 #include "Frontend/Builder/Textures.h"
+#include "Frontend/Builder/VertexEmission.h"
 #include "Frontend/GLSL/CodeGen/Codegen.h"
 
 using namespace llvm;
@@ -73,7 +80,7 @@ Operand *Codegen::visitBuiltInCall(AggregateNode *Node) {
   case EOpGreaterThan:
   case EOpLessThanEqual:
   case EOpGreaterThanEqual:
-    return Builder.generateVectorCompare(O[0], O[1], Op, Op != EOpVectorNotEqual);
+    return generateVectorCompare(Builder, O[0], O[1], Op, Op != EOpVectorNotEqual);
   case EOpAtan:
     return generateAtan(Builder, O[0], O[1]);
   case EOpPow:
@@ -86,15 +93,15 @@ Operand *Codegen::visitBuiltInCall(AggregateNode *Node) {
   case EOpMax: {
     auto IsNarrow = [&](Operand *A, Operand *B) {
       return A->is16Bit() && !B->is16Bit() && B->has(OperandFlag::AdaptableWidth) &&
-             Builder.keepsValue(Builder.getOperandValue(B));
+             keepsValue(Builder.getOperandValue(B));
     };
     for (auto [A, B] : {std::pair(0, 1), std::pair(1, 0)})
       if (IsNarrow(O[A], O[B]))
-        O[B] = Builder.convertOperandWidth(O[B], E_WIDTH_HALF);
-    return Builder.generateTwoOpndIntrinsic(O[0], O[1], Op);
+        O[B] = convertOperandWidth(Builder, O[B], E_WIDTH_HALF);
+    return generateTwoOpndIntrinsic(Builder, O[0], O[1], Op);
   }
   case EOpClamp:
-    return Builder.generateClamp(O[0], O[1], O[2], false, O[0]->isUint(), O[0]->isInt());
+    return generateClamp(Builder, O[0], O[1], O[2], false, O[0]->isUint(), O[0]->isInt());
   case EOpMix:
   case EOpMixSelect:
     return generateMix(Builder, O[0], O[1], O[2], Op);
@@ -107,7 +114,7 @@ Operand *Codegen::visitBuiltInCall(AggregateNode *Node) {
   case EOpLdexp:
     return generateLdexp(Builder, O[0], O[1]);
   case EOpFma:
-    return Builder.generateFma(O[0], O[1], O[2]);
+    return generateFma(Builder, O[0], O[1], O[2]);
   case EOpBitfieldInsert:
     return generateBitfieldInsert(Builder, O[0], O[1], O[2], O[3]);
   case EOpBitfieldExtract:
@@ -135,7 +142,7 @@ Operand *Codegen::visitBuiltInCall(AggregateNode *Node) {
     return generateOuterProduct(Builder, O[0], O[1]);
   case EOpInterpolateAtSample:
   case EOpInterpolateAtOffset:
-    return Builder.generateInterpolateAtSampleOffset(O[0], O[1], Op);
+    return generateInterpolateAtSampleOffset(Builder, O[0], O[1], Op);
   case EOpImageLoadBuffer:
   case EOpImageLoad2D:
   case EOpImageLoad2DArray:
@@ -177,8 +184,8 @@ Operand *Codegen::visitBuiltInCall(AggregateNode *Node) {
   case EOpAtomicCompSwap: {
     Operand *Compare = Op == EOpAtomicCompSwap ? O[1] : nullptr;
     bool IsShared = O[0]->getSymbol() && O[0]->getSymbol()->category == zgpu::LGT_SHARED;
-    return IsShared ? Builder.generateAtomicRMW(O[0], O.back(), Compare, Op, false, false, 0)
-                    : Builder.generateBufferAtomic(O[0], O.back(), Compare, Op, false, false, 0);
+    return IsShared ? generateAtomicRMW(Builder, O[0], O.back(), Compare, Op, false, false, 0)
+                    : generateBufferAtomic(Builder, O[0], O.back(), Compare, Op, false, false, 0);
   }
   case EOpBlockMatchSAD:
   case EOpBlockMatchSSD:
@@ -194,10 +201,10 @@ Operand *Codegen::visitBuiltInCall(AggregateNode *Node) {
   case EOpRgbToYuv:
     return generateYuvRgbConversion(Builder, O[0], O[1], Op);
   case EOpEmitVertex:
-    Builder.generateEmitVertex(0);
+    generateEmitVertex(Builder, 0);
     return nullptr;
   case EOpEndPrimitive:
-    Builder.generateEndPrimitive(0);
+    generateEndPrimitive(Builder, 0);
     return nullptr;
   case EOpMemoryBarrier:
   case EOpMemoryBarrierAtomicCounter:
@@ -206,10 +213,10 @@ Operand *Codegen::visitBuiltInCall(AggregateNode *Node) {
   case EOpMemoryBarrierShared:
   case EOpGroupMemoryBarrier:
   case EOpBarrier:
-    Builder.generateBarrier(Op);
+    generateBarrier(Builder, Op);
     return nullptr;
   case EOpIntMod:
-    return Builder.generateBinaryOperator(O[0], O[1], Op, true, false, true);
+    return generateBinaryOperator(Builder, O[0], O[1], Op, true, false, true);
   default:
     assert(false && "operator not handled yet");
   }
@@ -230,9 +237,9 @@ Operand *Codegen::visitArrayLength(AggregateNode *Node) {
   }
   assert(Block && "baseType is invalid.");
   Operand *Address = evaluate(Array);
-  return Builder.generateRuntimeArrayLength(Address,
-                                            Builder.getArrayStrideForGlslType(Array->getType()),
-                                            Builder.getStructMemberOffset(*Block, Member));
+  return generateRuntimeArrayLength(Builder, Address,
+                                    getArrayStrideForGlslType(Builder, Array->getType()),
+                                    getStructMemberOffset(Builder, *Block, Member));
 }
 
 } // namespace zcc

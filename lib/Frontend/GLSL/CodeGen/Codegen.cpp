@@ -1,9 +1,11 @@
 //===- Codegen.cpp - The tree of a GLSL shader to IR ----------------------===//
 
 #include "Frontend/GLSL/CodeGen/Codegen.h"
+#include "Frontend/Builder/MetaInfo.h"
+#include "Frontend/Builder/Types.h"
 #include "Frontend/GLSL/CodeGen/ResourceArguments.h"
-#include "Request/InfoSink.h"
 #include "Request/CompileData.h"
+#include "Request/InfoSink.h"
 
 using namespace llvm;
 
@@ -35,19 +37,19 @@ static void setStageInfo(CodeGenHelper &Builder, const ParseContext &Context) {
     break;
   case GlslTessControl:
   case GlslTessEvaluation:
-    Builder.setTessellationMetaInfo(Context.tessLayout);
+    setTessellationMetaInfo(Builder, Context.tessLayout);
     break;
   case GlslGeometry:
-    Builder.setGeometryInfo(Context.geometryLayout);
+    setGeometryInfo(Builder, Context.geometryLayout);
     break;
   case GlslFragment:
-    Builder.setFragmentExecutionModes(Context.fragmentLayout);
+    setFragmentExecutionModes(Builder, Context.fragmentLayout);
     break;
   case GlslCompute: {
     // The link lays out shared variables; nothing else is in their memory.
     ComputeInfo Info = Context.computeLayout;
     Info.sharedMemorySize = 0;
-    Builder.setComputeShaderInfo(Info);
+    setComputeShaderInfo(Builder, Info);
     break;
   }
   }
@@ -65,9 +67,9 @@ bool Codegen::compile(IntermNode *Root) {
   }
   if (Builder.mMistakeLine)
     return false;
-  Builder.emitShaderMetaInfo(mSymbolManager.mOutputSlotCount, Context.numViews);
-  Builder.emitLinkErrors(Context.deferredErrors);
-  Builder.emitAddressSpaceSets(AliasSpaces, CoherentSpaces, {});
+  emitShaderMetaInfo(Builder, mSymbolManager.mOutputSlotCount, Context.numViews);
+  emitLinkErrors(Builder, Context.deferredErrors);
+  emitAddressSpaceSets(Builder, AliasSpaces, CoherentSpaces, {});
   emitStageMetaInfo();
   return true;
 }
@@ -75,17 +77,17 @@ bool Codegen::compile(IntermNode *Root) {
 void Codegen::emitStageMetaInfo() {
   switch (Context.stage) {
   case GlslTessControl:
-    return Builder.emitHSMetaInfo();
+    return emitHSMetaInfo(Builder);
   case GlslTessEvaluation:
-    return Builder.emitDSMetaInfo();
+    return emitDSMetaInfo(Builder);
   case GlslGeometry:
-    return Builder.emitGSMetaInfo();
+    return emitGSMetaInfo(Builder);
   case GlslFragment:
     if (Context.fragmentLayout.dualSourceBlending)
       Builder.getModule()->getOrInsertNamedMetadata("zrodeza_has_dual_src_blending");
     if (Context.fragmentLayout.forceSampleFrequency)
       Builder.getModule()->getOrInsertNamedMetadata("zrodeza_force_fragment_frequency");
-    return Builder.emitPSMetaInfo();
+    return emitPSMetaInfo(Builder);
   default:
     return;
   }
@@ -182,7 +184,7 @@ bool Codegen::isBlendCandidate(IntermNode *Node) const {
 
 uint32_t Codegen::getTypeFlags(const GlslType &Type) const {
   uint32_t Flags = 0;
-  Builder.getTypeFlagsForNode(Type, Flags);
+  getTypeFlagsForNode(Builder, Type, Flags);
   return Flags;
 }
 

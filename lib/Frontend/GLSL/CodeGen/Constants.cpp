@@ -1,5 +1,7 @@
 //===- Constants.cpp - Literals, and built-in variables without storage ---===//
 
+#include "Frontend/Builder/BuiltInInputs.h"
+#include "Frontend/Builder/Types.h"
 #include "Frontend/GLSL/CodeGen/Codegen.h"
 
 using namespace llvm;
@@ -43,7 +45,7 @@ Operand *Codegen::visitConstant(ConstantUnionNode *Node) {
 }
 
 Constant *Codegen::createScalarConstant(const ConstantUnion *&Cells, const GlslType &Type) {
-  llvm::Type *Ty = Builder.getScalarType(getTypeFlags(Type));
+  llvm::Type *Ty = getScalarType(Builder, getTypeFlags(Type));
   uint32_t Bits = Type.basicType == BasicType::Bool ? Cells->asBool() : Cells->asUInt();
   ++Cells;
   if (Ty->isIntegerTy())
@@ -61,12 +63,12 @@ Constant *Codegen::createConstant(const ConstantUnion *&Cells, const GlslType &T
     for (uint32_t I = 0, N = getDimensions(Type).front(); I != N; ++I)
       Elements.push_back(createConstant(Cells, Element));
     return ConstantArray::get(
-        ArrayType::get(Builder.getLLVMTypeForGlslType(Element), Elements.size()), Elements);
+        ArrayType::get(getLLVMTypeForGlslType(Builder, Element), Elements.size()), Elements);
   }
   if (Type.structure) {
     for (const TypeListEntry &Member : *Type.structure)
       Elements.push_back(createConstant(Cells, *Member.type));
-    return ConstantStruct::get(cast<StructType>(Builder.getLLVMTypeForGlslType(Type)), Elements);
+    return ConstantStruct::get(cast<StructType>(getLLVMTypeForGlslType(Builder, Type)), Elements);
   }
   if (Type.isMatrix()) {
     GlslType Column = Type.getColumnType();
@@ -84,21 +86,21 @@ Constant *Codegen::createConstant(const ConstantUnion *&Cells, const GlslType &T
 /// The limits of the driver, the size of a work group, and gl_HelperInvocation.
 Operand *Codegen::visitInternalConstant(unsigned Qualifier, int32_t SpecId) {
   if (Qualifier == EvqHelperInvocation) {
-    Symbol *Sample = Builder.declareSampleID(mSymbolManager, /*SampleRate=*/true);
-    Symbol *Mask = Builder.declareSampleMaskIn(mSymbolManager);
-    return Builder.createOperandFromLoad(Builder.getHelperInvocationFlag(Sample, Mask), false);
+    Symbol *Sample = declareSampleID(Builder, mSymbolManager, /*SampleRate=*/true);
+    Symbol *Mask = declareSampleMaskIn(Builder, mSymbolManager);
+    return createOperandFromLoad(Builder, getHelperInvocationFlag(Builder, Sample, Mask), false);
   }
   // A value that the driver can replace is asked for in the block that needs it.
   auto Create = [&] {
-    return Qualifier == EvqWorkGroupSize ? Builder.createWorkGroupSizeOperand(false)
-                                         : Builder.createBuiltinConstant(Qualifier, false);
+    return Qualifier == EvqWorkGroupSize ? createWorkGroupSizeOperand(Builder, false)
+                                         : createBuiltinConstant(Builder, Qualifier, false);
   };
   bool IsReplaceable = SpecId != -1 || (Qualifier == EvqWorkGroupSize && Context.isVulkan());
   if (IsReplaceable) {
     Operand *Result = Create();
     if (SpecId != -1) {
       LLVMOperand &Record = *Result->getLLVMOperand();
-      Record.set(0, Builder.createSpecConstQuery(SpecId, cast<Constant>(Record.mValues[0])));
+      Record.set(0, createSpecConstQuery(Builder, SpecId, cast<Constant>(Record.mValues[0])));
       Record.mMap = nullptr;
     }
     return Result;

@@ -1,5 +1,8 @@
 //===- Constructors.cpp - Values that a shader puts together --------------===//
 
+#include "Frontend/Builder/Assignment.h"
+#include "Frontend/Builder/Operations.h"
+#include "Frontend/Builder/Types.h"
 #include "Frontend/GLSL/CodeGen/Codegen.h"
 
 using namespace llvm;
@@ -12,8 +15,8 @@ Operand *Codegen::constructArray(AggregateNode *Node, uint32_t TypeFlags) {
   auto *Dimensions = GlslType::newArrayDimensions();
   for (uint32_t Length : getDimensions(Type))
     Dimensions->push_back(Length);
-  LLVMOperand Record = Builder.constructArray(*Dimensions, Builder.getLLVMTypeForGlslType(Type),
-                                              evaluateAll(Node), TypeFlags);
+  LLVMOperand Record = zcc::constructArray(
+      Builder, *Dimensions, getLLVMTypeForGlslType(Builder, Type), evaluateAll(Node), TypeFlags);
   Builder.setPreciseInvariant(Record.mAddrPointer, Type.precise, Type.invariant);
   Operand *Result = Builder.createOperand(Record, TypeFlags);
   Result->set(OperandFlag::Matrix, Type.isMatrix());
@@ -32,9 +35,9 @@ Operand *Codegen::constructScalarOrVector(AggregateNode *Node) {
   SmallVector<Operand *, 8> Arguments = evaluateAll(Node);
   bool AllConstant = all_of(Arguments, [](Operand *O) { return O->has(OperandFlag::Constant); });
   Operand *Result =
-      Builder.createOperand(Builder.collectComponents(Arguments, Type.nominalSize, Flags), Flags);
+      Builder.createOperand(collectComponents(Builder, Arguments, Type.nominalSize, Flags), Flags);
   Result->set(OperandFlag::Constant, AllConstant);
-  return IsBool ? Builder.convertToBoolVector(Result) : Result;
+  return IsBool ? convertToBoolVector(Builder, Result) : Result;
 }
 
 Operand *Codegen::constructMatrix(AggregateNode *Node) {
@@ -44,7 +47,7 @@ Operand *Codegen::constructMatrix(AggregateNode *Node) {
     return constructArray(Node, Flags);
 
   unsigned Columns = Type.nominalSize, Rows = Type.matrixRows;
-  llvm::Type *ScalarTy = Builder.getScalarType(Flags);
+  llvm::Type *ScalarTy = getScalarType(Builder, Flags);
   Constant *Zero = Constant::getNullValue(ScalarTy), *One = ConstantFP::get(ScalarTy, 1);
   SmallVector<Operand *, 8> Arguments = evaluateAll(Node);
   TypedNode *First = Node->getSequence().front()->getAsTyped();
@@ -77,7 +80,7 @@ Operand *Codegen::constructMatrix(AggregateNode *Node) {
     assert(unsigned(Record.mSize) == Columns * Rows && "a matrix lacks components");
   }
 
-  AllocaInst *Matrix = Builder.createEntryAlloca(Builder.getLLVMTypeForGlslType(Type));
+  AllocaInst *Matrix = Builder.createEntryAlloca(getLLVMTypeForGlslType(Builder, Type));
   Builder.setPreciseInvariant(Matrix, Type.precise, Type.invariant);
   for (unsigned C = 0; C != Columns; ++C) {
     LLVMOperand Column;
@@ -98,14 +101,15 @@ Operand *Codegen::constructStruct(AggregateNode *Node) {
   uint32_t Flags = getTypeFlags(Type);
   if (Type.isArray())
     return constructArray(Node, Flags);
-  AllocaInst *Variable = Builder.createEntryAlloca(Builder.getLLVMTypeForGlslType(Type));
+  AllocaInst *Variable = Builder.createEntryAlloca(getLLVMTypeForGlslType(Builder, Type));
   Builder.setPreciseInvariant(Variable, Type.precise, Type.invariant);
   for (unsigned I = 0; I != Node->getSequence().size(); ++I) {
     TypedNode *Child = Node->getSequence()[I]->getAsTyped();
     Operand *Source = copyOutOfBlock(Child, evaluate(Child));
     // The member's own precision may differ from that of its value.
     const GlslType &Member = *(*Type.structure)[I].type;
-    Builder.generateAssignment(makeVariable(Builder.extractElementAt(Variable, I), Member), Source);
+    generateAssignment(Builder, makeVariable(Builder.extractElementAt(Variable, I), Member),
+                       Source);
   }
   return Builder.createOperand(LLVMOperand::atAddress(Variable), Flags);
 }

@@ -10,6 +10,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/BlockLayout.h"
 #include "Frontend/GLSL/CodeGen/Codegen.h"
 
 using namespace llvm;
@@ -154,10 +155,10 @@ Symbol *Codegen::declareMembers(const GlslType &Type, const std::string &Name,
 
   if (Type.isArray()) {
     GlslType Element = Type.getArrayElementType();
-    uint32_t Stride = IsRootUniform ? 0 : Builder.getArrayStrideForGlslType(Type);
+    uint32_t Stride = IsRootUniform ? 0 : getArrayStrideForGlslType(Builder, Type);
     for (uint32_t I = 0; I != std::max(Type.arraySize, 1u); ++I)
       declareMembers(Element, Name + "[" + std::to_string(I) + "]", TypePath,
-                     Offset + (IsRootUniform ? Builder.getMemberByteOffset(Type, I) : I * Stride),
+                     Offset + (IsRootUniform ? getMemberByteOffset(Builder, Type, I) : I * Stride),
                      Parent, Walk);
     return nullptr;
   }
@@ -165,8 +166,8 @@ Symbol *Codegen::declareMembers(const GlslType &Type, const std::string &Name,
   bool IsStorageBlock = Type.basicType == BasicType::Buffer;
   for (unsigned I = 0; I != Type.structure->size(); ++I) {
     const GlslType &Field = *(*Type.structure)[I].type;
-    uint32_t FieldOffset = Offset + (IsRootUniform ? Builder.getMemberByteOffset(Type, I)
-                                                   : Builder.getStructMemberOffset(Type, I));
+    uint32_t FieldOffset = Offset + (IsRootUniform ? getMemberByteOffset(Builder, Type, I)
+                                                   : getStructMemberOffset(Builder, Type, I));
     std::string FieldName = (Name.empty() ? "" : Name + ".") + Field.getFieldName().str();
     if (!IsStorageBlock && Field.getFieldName().endswith("FogEnable"))
       Builder.mShaderFlags |= ShaderFlag::HasFogEnable;
@@ -185,7 +186,7 @@ Symbol *Codegen::declareMembers(const GlslType &Type, const std::string &Name,
       Member->flags |= SymbolFlag::isSSBOTopLevel;
     if (IsStorageBlock && Field.isUnsizedArray()) {
       Parent->unsizedArrayOffset = FieldOffset;
-      Parent->unsizedArrayStride = Builder.getArrayStrideForGlslType(Field);
+      Parent->unsizedArrayStride = getArrayStrideForGlslType(Builder, Field);
       Parent->flags |= SymbolFlag::hasUnsizedArray;
     }
   }
@@ -208,7 +209,7 @@ void Codegen::enterMember(Symbol *Member, bool InStorageBlock) {
 Symbol *Codegen::createMemberSymbol(const GlslType &Type, const std::string &Name,
                                     const std::string &TypePath, uint32_t Offset, Symbol *Parent,
                                     MemberWalk &Walk) {
-  SymbolType Shape = Builder.getSymbolTypeForGlslType(Type);
+  SymbolType Shape = getSymbolTypeForGlslType(Builder, Type);
   uint32_t Slot = Parent->symbolID;
   if (Type.isSampler()) {
     Slot = Walk.SamplerSlot;

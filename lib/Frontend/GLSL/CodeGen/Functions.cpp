@@ -8,6 +8,8 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/Assignment.h"
+#include "Frontend/Builder/Types.h"
 #include "Frontend/GLSL/CodeGen/Codegen.h"
 
 using namespace llvm;
@@ -67,13 +69,13 @@ FunctionType *Codegen::getFunctionSignature(const GlslType &Result,
                                             ArrayRef<const GlslType *> Parameters) {
   SmallVector<Type *, 8> Types;
   Type *ResultTy = Result.basicType == BasicType::Void ? Builder.mVoidTy
-                                                       : Builder.getLLVMTypeForGlslType(Result);
+                                                       : getLLVMTypeForGlslType(Builder, Result);
   if (isReturnedByPointer(Result)) {
     Types.push_back(ResultTy->getPointerTo());
     ResultTy = Builder.mVoidTy;
   }
   for (const GlslType *Parameter : Parameters) {
-    Type *Ty = Builder.getLLVMTypeForGlslType(*Parameter);
+    Type *Ty = getLLVMTypeForGlslType(Builder, *Parameter);
     Types.push_back(isPassedByPointer(*Parameter) ? Ty->getPointerTo() : Ty);
   }
   return FunctionType::get(ResultTy, Types, false);
@@ -190,7 +192,7 @@ Operand *Codegen::visitFunctionCall(AggregateNode *Node) {
   SmallVector<Value *, 8> Values;
   AllocaInst *ResultSlot = nullptr;
   if (isReturnedByPointer(ResultType)) {
-    ResultSlot = Builder.createEntryAlloca(Builder.getLLVMTypeForGlslType(ResultType));
+    ResultSlot = Builder.createEntryAlloca(getLLVMTypeForGlslType(Builder, ResultType));
     Values.push_back(ResultSlot);
   }
   for (auto [Argument, Parameter] : zip(Arguments, Parameters))
@@ -226,7 +228,7 @@ bool Codegen::canPassAddress(const CallArgument &Argument, const GlslType &Param
   Value *Address = Argument.Value->getAddress();
   return IsLocal && Address && isIdentitySwizzle(Argument.Value->mSwizzle) &&
          !Argument.Value->has(OperandFlag::DynamicComponent) &&
-         Address->getType() == Builder.getLLVMTypeForGlslType(Parameter)->getPointerTo();
+         Address->getType() == getLLVMTypeForGlslType(Builder, Parameter)->getPointerTo();
 }
 
 Value *Codegen::passArgument(CallArgument &Argument, const GlslType &Parameter) {
@@ -241,10 +243,10 @@ Value *Codegen::passArgument(CallArgument &Argument, const GlslType &Parameter) 
     return Argument.Value->getAddress();
 
   // A copy, which the function may change.
-  AllocaInst *Copy = Builder.createEntryAlloca(Builder.getLLVMTypeForGlslType(Parameter));
+  AllocaInst *Copy = Builder.createEntryAlloca(getLLVMTypeForGlslType(Builder, Parameter));
   Operand *Variable = makeVariable(Copy, Parameter);
   if (Parameter.qualifier != EvqOut)
-    Builder.generateAssignment(Variable, copyOutOfBlock(Argument.Node, Argument.Value));
+    generateAssignment(Builder, Variable, copyOutOfBlock(Argument.Node, Argument.Value));
   if (isWritten(Parameter))
     Argument.CopyBack = Variable;
   return Copy;
@@ -260,7 +262,7 @@ void Codegen::copyBack(CallArgument &Argument) {
 }
 
 Value *Codegen::passByValue(Operand *Source, const GlslType &Parameter) {
-  Type *Ty = Builder.getLLVMTypeForGlslType(Parameter);
+  Type *Ty = getLLVMTypeForGlslType(Builder, Parameter);
   Type *ElementTy = Ty->getScalarType();
   LLVMOperand Record = Builder.getOperandValue(Source);
   for (int I = 0; I < Record.mSize; ++I)

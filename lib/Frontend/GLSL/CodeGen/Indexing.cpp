@@ -7,6 +7,9 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/Indexing.h"
+#include "Frontend/Builder/Atomics.h"
+#include "Frontend/Builder/BlockLayout.h"
 #include "Frontend/GLSL/CodeGen/Codegen.h"
 #include "llvm/ADT/ScopeExit.h"
 #include "llvm/Support/SaveAndRestore.h"
@@ -172,8 +175,8 @@ Operand *Codegen::visitDirectIndex(BinaryNode *Node) {
   if (S) {
     S->addAccessedIndex(Index);
     if (S->getBasicType() == BasicType::AtomicCounter)
-      return Builder.computeAtomicCounterElementAddress(Base,
-                                                        ConstantInt::get(Builder.mInt32Ty, Index));
+      return computeAtomicCounterElementAddress(Builder, Base,
+                                                ConstantInt::get(Builder.mInt32Ty, Index));
   }
   if (Base->getAddress() && (Container->isArray() || Container->isMatrix()))
     return indexOperandByConstant(Base, Index, Container, Node);
@@ -218,19 +221,19 @@ Operand *Codegen::indexOperandByConstant(Operand *Array, uint32_t Index, TypedNo
   Symbol *S = Array->getSymbol();
   bool IsArray = S ? S->type.isArray() : Container && Container->isArray();
   if (!IsArray) {
-    Operand *Column = Builder.createVectorElementOperand(Array, Index);
+    Operand *Column = createVectorElementOperand(Builder, Array, Index);
     setIdentitySwizzle(*Column, Column->getComponentCount());
     Column->set(OperandFlag::Bool, Array->isBool());
     Column->set(Array->mFlags & (OperandFlag::Constant | OperandFlag::ConvertAfterLoad));
     return Column;
   }
 
-  SymbolType Shape = S ? S->type : Builder.getSymbolTypeForGlslType(Container->getType());
+  SymbolType Shape = S ? S->type : getSymbolTypeForGlslType(Builder, Container->getType());
   uint32_t Length = Shape.arrayDimensions->front();
   if (Length && Index >= Length)
     reportError("Error: array indexing out of boundary");
   if (Element && Element->isSampler() && Element->getBasicType() != Shape.basicType)
-    Shape = Builder.getSymbolTypeForGlslType(Element->getType());
+    Shape = getSymbolTypeForGlslType(Builder, Element->getType());
   else
     Shape.setArrayDimensions(dropOuterDimension(Shape.arrayDimensions));
 
@@ -241,7 +244,7 @@ Operand *Codegen::indexOperandByConstant(Operand *Array, uint32_t Index, TypedNo
       markStructUsed(Element->getType(), Part->name, false);
   }
   Operand *Result = Builder.createOperandWithPrecision(
-      Builder.createArrayElementRecord(Array, Index, Shape.isMatrix()), Array->is16Bit(),
+      createArrayElementRecord(Builder, Array, Index, Shape.isMatrix()), Array->is16Bit(),
       Array->isInt(), Array->isUint(), Part);
   Result->set(Array->mFlags &
               (OperandFlag::Bool | OperandFlag::Constant | OperandFlag::ConvertAfterLoad));
@@ -266,10 +269,10 @@ Operand *Codegen::visitIndirectIndex(BinaryNode *Node) {
   if (S && S->type.isArray())
     markAllElements(*S);
   if (S && S->getBasicType() == BasicType::AtomicCounter)
-    return Builder.computeAtomicCounterElementAddress(Base,
-                                                      Builder.getOperandValue(Index).mValues[0]);
+    return computeAtomicCounterElementAddress(Builder, Base,
+                                              Builder.getOperandValue(Index).mValues[0]);
 
-  Operand *Result = Builder.generateIndexing(Base, Index);
+  Operand *Result = generateIndexing(Builder, Base, Index);
   assert(Result && "dest is Null");
   if (Base->has(OperandFlag::Constant | OperandFlag::AdaptableWidth))
     Result->set(OperandFlag::Constant);
@@ -282,7 +285,7 @@ Operand *Codegen::visitIndirectIndex(BinaryNode *Node) {
     if (IsBuiltInBlock)
       Shape.setArrayDimensions(dropOuterDimension(Shape.arrayDimensions));
     else
-      Shape = Builder.getSymbolTypeForGlslType(Node->getType());
+      Shape = getSymbolTypeForGlslType(Builder, Node->getType());
     Symbol *Part = makePartSymbol(Shape, S->name + "[*]", S);
     Part->flags |= SymbolFlag::isUboArrayAccess;
     Result->mSymbol = Part;
@@ -316,7 +319,7 @@ Operand *Codegen::visitStructMember(BinaryNode *Node) {
   if (IsUniform && IsLeaf && !S->has(SymbolFlag::isUboArrayAccess)) {
     Part = useMember(Name, false);
   } else {
-    Part = makePartSymbol(Builder.getSymbolTypeForGlslType(Type), Name, S);
+    Part = makePartSymbol(getSymbolTypeForGlslType(Builder, Type), Name, S);
     if (IsUniform && IsLeaf)
       markMembersUsed(Name, false, /*Prefix=*/false);
     if (IsUniform)

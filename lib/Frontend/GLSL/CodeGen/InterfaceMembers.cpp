@@ -10,6 +10,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/BlockLayout.h"
 #include "Frontend/GLSL/CodeGen/Codegen.h"
 
 using namespace llvm;
@@ -57,7 +58,7 @@ void Codegen::declareBlockMembers(SymbolNode *Node, Symbol *Block) {
       Location = Member.location;
     declareBlockMember(Block, Member, I, List, Location);
     if (Location != -1)
-      Location += Builder.getSymbolTypeForGlslType(Member).getLocationCount();
+      Location += getSymbolTypeForGlslType(Builder, Member).getLocationCount();
   }
 }
 
@@ -75,7 +76,7 @@ void Codegen::declareBlockMember(Symbol *Parent, const GlslType &Type, unsigned 
   }
 
   StringRef Field = Type.getFieldName();
-  Symbol *S = mSymbolManager.createSymbol(Builder.getSymbolTypeForGlslType(Member), 0);
+  Symbol *S = mSymbolManager.createSymbol(getSymbolTypeForGlslType(Builder, Member), 0);
   S->name = Parent->name + "." + Field.str();
   bool IsNested = Parent->has(SymbolFlag::isInsideStruct);
   if (!Parent->has(SymbolFlag::isIOBlock)) {
@@ -108,7 +109,7 @@ void Codegen::declareBlockMember(Symbol *Parent, const GlslType &Type, unsigned 
     const GlslType &Sub = *(*Type.structure)[I].type;
     declareBlockMember(S, Sub, I, List, Location);
     if (Location != -1)
-      Location += Builder.getSymbolTypeForGlslType(Sub).getLocationCount();
+      Location += getSymbolTypeForGlslType(Builder, Sub).getLocationCount();
   }
 }
 

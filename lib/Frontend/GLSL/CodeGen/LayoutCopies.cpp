@@ -6,7 +6,10 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/IRExtensions.h"
+#include "Frontend/Builder/Addresses.h"
 #include "Frontend/Builder/AggregateCopies.h"
+#include "Frontend/Builder/BlockLayout.h"
+#include "Frontend/Builder/Types.h"
 #include "Frontend/GLSL/CodeGen/Codegen.h"
 
 using namespace llvm;
@@ -16,7 +19,7 @@ namespace zcc {
 Value *LayoutPlace::getElement(CodeGenHelper &B, uint32_t Offset, int Member,
                                unsigned Index) const {
   if (InBlock)
-    return B.createOffsetAddress(Address, Offset, Member, Type.precise, Type.invariant);
+    return createOffsetAddress(B, Address, Offset, Member, Type.precise, Type.invariant);
   Value *Element = B.extractElementAt(Address, Index);
   B.setPreciseInvariant(Element, Type.precise, Type.invariant);
   return Element;
@@ -25,14 +28,15 @@ Value *LayoutPlace::getElement(CodeGenHelper &B, uint32_t Offset, int Member,
 /// The address of a component of a matrix in a block.
 static Value *getComponentAddress(CodeGenHelper &B, const LayoutPlace &P, unsigned Column,
                                   unsigned Row) {
-  return B.createElementAddress(P.Address, B.getMatrixElementOffsetForGlslType(P.Type, Column, Row),
-                                nullptr, P.Type.precise, P.Type.invariant);
+  return createElementAddress(B, P.Address,
+                              getMatrixElementOffsetForGlslType(B, P.Type, Column, Row), nullptr,
+                              P.Type.precise, P.Type.invariant);
 }
 
 void Codegen::copyMatrix(const LayoutPlace &To, const LayoutPlace &From) {
   auto GetColumn = [&](const LayoutPlace &P, unsigned Column) {
     return LayoutPlace{
-        P.getElement(Builder, Column * Builder.getMatrixStrideForGlslType(P.Type), -1, Column),
+        P.getElement(Builder, Column * getMatrixStrideForGlslType(Builder, P.Type), -1, Column),
         P.Type.getColumnType(), P.InBlock};
   };
   bool SourceByRows = From.InBlock && From.Type.isRowMajor();
@@ -67,15 +71,15 @@ void Codegen::copyBetweenLayouts(const LayoutPlace &To, const LayoutPlace &From)
   if (To.Type.isArray()) {
     GlslType ToElement = To.Type.getArrayElementType();
     GlslType FromElement = From.Type.getArrayElementType();
-    uint32_t ToStride = To.InBlock ? Builder.getArrayStrideForGlslType(To.Type) : 0;
-    uint32_t FromStride = From.InBlock ? Builder.getArrayStrideForGlslType(From.Type) : 0;
+    uint32_t ToStride = To.InBlock ? getArrayStrideForGlslType(Builder, To.Type) : 0;
+    uint32_t FromStride = From.InBlock ? getArrayStrideForGlslType(Builder, From.Type) : 0;
     constexpr uint32_t Limit = 0x10000;
     // What can be kept in registers is copied without a loop.
     uint32_t First = 0;
-    if (Type *Ty = Builder.getLLVMTypeForGlslType(To.Type); isCopiedInLoop(Builder, Ty)) {
+    if (Type *Ty = getLLVMTypeForGlslType(Builder, To.Type); isCopiedInLoop(Builder, Ty)) {
       auto GetElement = [&](const LayoutPlace &P, Value *Index, uint32_t Stride) {
-        return P.InBlock ? Builder.createDynamicElementAddress(P.Address, Index, Stride,
-                                                               P.Type.precise, P.Type.invariant)
+        return P.InBlock ? createDynamicElementAddress(Builder, P.Address, Index, Stride,
+                                                       P.Type.precise, P.Type.invariant)
                          : Builder.createExtractElementDynamic(P.Address, Index);
       };
       First = copyInLoop(
@@ -95,7 +99,7 @@ void Codegen::copyBetweenLayouts(const LayoutPlace &To, const LayoutPlace &From)
   }
   if (To.Type.structure) {
     auto GetMember = [&](const LayoutPlace &P, unsigned I) {
-      uint32_t Offset = P.InBlock ? Builder.getStructMemberOffset(P.Type, I) : 0;
+      uint32_t Offset = P.InBlock ? getStructMemberOffset(Builder, P.Type, I) : 0;
       return LayoutPlace{P.getElement(Builder, Offset, I, I), *(*P.Type.structure)[I].type,
                          P.InBlock};
     };
@@ -128,7 +132,7 @@ Operand *Codegen::copyOutOfBlock(TypedNode *Node, Operand *Value) {
   bool IsAggregate = Type.isArray() || Type.structure || Type.isMatrix();
   if (!Node->isInBlockObject() || !IsAggregate || !Value->getAddress())
     return Value;
-  AllocaInst *Copy = Builder.createEntryAlloca(Builder.getLLVMTypeForGlslType(Type));
+  AllocaInst *Copy = Builder.createEntryAlloca(getLLVMTypeForGlslType(Builder, Type));
   copyBetweenLayouts({Copy, Type, false}, {Value->getAddress(), Type, true});
   return makeVariable(Copy, Type);
 }

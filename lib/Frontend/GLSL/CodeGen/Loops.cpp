@@ -1,5 +1,6 @@
 //===- Loops.cpp - Loops and jumps ----------------------------------------===//
 
+#include "Frontend/Builder/Kill.h"
 #include "Frontend/GLSL/CodeGen/Codegen.h"
 
 using namespace llvm;
@@ -9,7 +10,7 @@ namespace zcc {
 void Codegen::visitBranch(BranchNode *Node) {
   switch (Node->getFlowOp()) {
   case EOpKill:
-    return Builder.generateDiscard();
+    return generateDiscard(Builder);
   case EOpBreak:
     return Builder.generateLoopBranch(/*IsBreak=*/true);
   case EOpContinue:

@@ -1,6 +1,11 @@
 //===- MainFunction.cpp - What `main` has beside the shader's statements --===//
 
 #include "Foundation/Chips.h"
+#include "Frontend/Builder/Assignment.h"
+#include "Frontend/Builder/BlockLayout.h"
+#include "Frontend/Builder/BuiltInInputs.h"
+#include "Frontend/Builder/Finalization.h"
+#include "Frontend/Builder/NamedConstants.h"
 #include "Frontend/GLSL/CodeGen/Codegen.h"
 #include "Request/CompileData.h"
 #include "Request/CompilerContext.h"
@@ -29,12 +34,12 @@ void Codegen::finishMain() {
     GlslType Type = makeType(BasicType::Float, EvqUniform);
     Type.matrix = true;
     Type.nominalSize = Type.matrixRows = 2;
-    Symbol *S = Builder.getOrCreateNamedConstantSymbol(PositionRotation,
-                                                       Builder.getSymbolTypeForGlslType(Type));
-    buildAtMainStart([&] { Rotation = Builder.loadRotationMatrixConstant(S, /*Negate=*/false); });
+    Symbol *S = getOrCreateNamedConstantSymbol(Builder, PositionRotation,
+                                               getSymbolTypeForGlslType(Builder, Type));
+    buildAtMainStart([&] { Rotation = loadRotationMatrixConstant(Builder, S, /*Negate=*/false); });
   }
   if (Builder.mSampleMaskInSymbol && !Builder.mSampleIDSymbol && Builder.mSampleRateRequested)
-    Builder.declareSampleID(mSymbolManager, /*SampleRate=*/true);
+    declareSampleID(Builder, mSymbolManager, /*SampleRate=*/true);
   AdvancedBlendInfo Blend = makeBlendInfo();
   fetchBlendCandidates();
   if (Context.stage == GlslFragment)
@@ -45,10 +50,9 @@ void Codegen::finishMain() {
   if (mSymbolManager.mAtomicCounterCount > Context.compilerContext.getLimit(ShaderLimit(Limit)))
     Context.addDeferredError(DeferredError::TooManyAtomicCounters);
 
-  Builder.finalizeShader(mSymbolManager, Rotation, Blend.mEquations ? &Blend : nullptr,
-                         Context.stage == GlslTessControl && Context.tessLayout.outputVertices == 1,
-                         Context.stage == GlslFragment &&
-                             Context.fragmentLayout.framebufferFetchRate);
+  finalizeShader(Builder, mSymbolManager, Rotation, Blend.mEquations ? &Blend : nullptr,
+                 Context.stage == GlslTessControl && Context.tessLayout.outputVertices == 1,
+                 Context.stage == GlslFragment && Context.fragmentLayout.framebufferFetchRate);
 }
 
 /// For shaders that blend by `blend_support` equations. Empty for others.
@@ -58,11 +62,13 @@ AdvancedBlendInfo Codegen::makeBlendInfo() {
   if (!Blend.mEquations)
     return Blend;
   constexpr unsigned EquationsMask = 33, NoEquation = 8, Sampler2D = 13;
-  Blend.mEquationMask = Builder.declareNamedConstantVariable(
-      Builder.getOrCreateNamedConstantSymbol(
-          EquationsMask, Builder.getSymbolTypeForGlslType(makeType(BasicType::UInt, EvqUniform))),
+  Blend.mEquationMask = declareNamedConstantVariable(
+      Builder,
+      getOrCreateNamedConstantSymbol(
+          Builder, EquationsMask,
+          getSymbolTypeForGlslType(Builder, makeType(BasicType::UInt, EvqUniform))),
       ConstantInt::get(Builder.mInt32Ty, NoEquation));
-  Blend.mSampleID = Builder.declareSampleID(mSymbolManager, /*SampleRate=*/true)->operand;
+  Blend.mSampleID = declareSampleID(Builder, mSymbolManager, /*SampleRate=*/true)->operand;
   Blend.mDestination = visitSymbol(
       new SymbolNode(0, "$reservedSampler4AdvancedBlending", makeType(Sampler2D, EvqUniform)));
   Blend.mDestination->getSymbol()->flags |= SymbolFlag::isSamplerForBlending;
@@ -80,7 +86,7 @@ void Codegen::fetchBlendCandidates() {
     std::swap(Candidates, BlendCandidates);
     auto Fetch = [&](TypedNode *Output) {
       Operand *Value = visitLastFragData(Output);
-      Builder.generateAssignment(evaluate(Output), Value);
+      generateAssignment(Builder, evaluate(Output), Value);
     };
     for (TypedNode *Candidate : Candidates) {
       BinaryNode *Element = Candidate->getAsBinaryNode();
@@ -114,9 +120,9 @@ void Codegen::finishFragCoord() {
     return;
   buildAtMainStart([&] {
     if (RawFragCoord)
-      Builder.generateAssignment(RawFragCoord, FragCoord);
+      generateAssignment(Builder, RawFragCoord, FragCoord);
     if (patchFragCoordAtMainEntry)
-      Builder.patchFragCoord(FragCoord, /*Rotate=*/true, /*Foveate=*/false);
+      patchFragCoord(Builder, FragCoord, /*Rotate=*/true, /*Foveate=*/false);
   });
 }
 

@@ -9,6 +9,10 @@
 
 #include "Foundation/ResourceUsage.h"
 #include "Foundation/SymbolInfo.h"
+#include "Frontend/Builder/Addresses.h"
+#include "Frontend/Builder/BlockLayout.h"
+#include "Frontend/Builder/Types.h"
+#include "Frontend/Builder/Variables.h"
 #include "Frontend/GLSL/CodeGen/Codegen.h"
 #include "Symbols/DriverSymbols.h"
 
@@ -120,7 +124,7 @@ Operand *Codegen::visitSamplerMember(BinaryNode *Node) {
     if (Part->getOp() == EOpIndexDirectStruct) {
       const GlslType &Struct = Part->getLeft()->getType();
       const uint32_t Member = getConstantIndex(Part);
-      Offset += Builder.getStructSamplerCount(Struct, Member);
+      Offset += getStructSamplerCount(Struct, Member);
       for (uint32_t I = 0; I != Member; ++I)
         ExternalsBefore += countExternalTextures(*(*Struct.structure)[I].type);
       Name += "." + Type.getFieldName().str();
@@ -158,7 +162,7 @@ Operand *Codegen::indexUniformBlockArray(BinaryNode *Node) {
   Operand *IndexOperand = evaluateIndex(Node);
   Value *Index = Builder.getOperandValue(IndexOperand).mValues[0];
 
-  Symbol *S = mSymbolManager.createSymbol(Builder.getSymbolTypeForGlslType(Node->getType()),
+  Symbol *S = mSymbolManager.createSymbol(getSymbolTypeForGlslType(Builder, Node->getType()),
                                           Array->symbolID);
   S->name = Array->name + ChosenBlockMark.str() + std::to_string(DynamicBlockAccesses++);
   S->m_containingUBO = S;
@@ -170,13 +174,13 @@ Operand *Codegen::indexUniformBlockArray(BinaryNode *Node) {
   mSymbolManager.addUniformBlockSymbol(S);
 
   uint32_t Flags = getTypeFlags(Node->getType());
-  Value *Base = Builder.declareVariable(S->name, Builder.getScalarType(Flags), S).mAddrPointer;
-  Builder.addSymbolConstantBufferLocation(S);
+  Value *Base = declareVariable(Builder, S->name, getScalarType(Builder, Flags), S).mAddrPointer;
+  addSymbolConstantBufferLocation(Builder, S);
   zgpu::ResourceUsage Usage;
   Usage.slotType = 2;
   Usage.descriptorSetOffset = Array->symbolID;
   Usage.descriptorCount = Array->type.arraySize;
-  return Builder.createOperand(LLVMOperand::atAddress(Builder.createUboIndex(Base, Index, Usage)),
+  return Builder.createOperand(LLVMOperand::atAddress(createUboIndex(Builder, Base, Index, Usage)),
                                Flags, S);
 }
 

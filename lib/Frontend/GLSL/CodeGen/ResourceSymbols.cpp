@@ -6,6 +6,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/SymbolInfo.h"
+#include "Frontend/Builder/Slots.h"
 #include "Frontend/GLSL/CodeGen/Codegen.h"
 #include "Request/CompileData.h"
 #include "Request/CompilerContext.h"
@@ -55,7 +56,7 @@ void Codegen::describeUniform(SymbolDeclaration &D) {
   constexpr unsigned DefaultBlock = 15;
   create(D, LGT_UNIFORM, SymbolFlag::isRootUniform, DefaultBlock);
   Symbol &S = *D.Sym;
-  S.m_containingUBO = Builder.getOrCreateUniformBlock("$DefaultUBO", nullptr, DefaultBlock);
+  S.m_containingUBO = getOrCreateUniformBlock(Builder, "$DefaultUBO", nullptr, DefaultBlock);
   S.setLocation(D.Type.location, D.Type.component);
   S.numSubelements = S.numLocations = getNumSubelements(D.Type);
   S.structMemberIndex = S.blockMemberIndex = mSymbolManager.mDefaultMemberCount++;
@@ -69,7 +70,7 @@ void Codegen::describeImage(SymbolDeclaration &D) {
   Symbol &S = *D.Sym;
   // What is only read is a texture.
   if (IsReadOnly && !IsWriteOnly && !Context.isVulkan())
-    D.Register = Builder.assignTextureSlots(&S, NextImageTexture);
+    D.Register = assignTextureSlots(Builder, &S, NextImageTexture);
   else
     S.flags |= SymbolFlag::useUAVSlot;
   S.symbolID = D.Register;
@@ -91,14 +92,14 @@ void Codegen::describeSampler(SymbolDeclaration &D) {
   uint32_t Slots = D.Shape.getLocationCount();
   if (isTextureCode(Code)) {
     create(D, LGT_SAMPLER, UsedFlags, M.mNextTextureSlot);
-    D.Register = Builder.assignTextureSlots(D.Sym, M.mNextTextureSlot);
+    D.Register = assignTextureSlots(Builder, D.Sym, M.mNextTextureSlot);
     D.CountsComponents = true;
   } else {
     create(D, LGT_SAMPLER, UsedFlags, M.mNextSampler);
     M.mNextSampler += Slots;
     // One that is only a name for others has no texture of its own.
     if (!D.Type.assignedMark)
-      D.Register = Builder.allocateTextureSlots(Slots, /*NoMark=*/Code == ST_SAMPLER);
+      D.Register = allocateTextureSlots(Builder, Slots, /*NoMark=*/Code == ST_SAMPLER);
   }
 
   Symbol &S = *D.Sym;
@@ -147,7 +148,7 @@ void Codegen::describeFragmentOutput(SymbolDeclaration &D) {
 }
 
 void Codegen::describeUniformBlock(SymbolDeclaration &D) {
-  D.Sym = Builder.getOrCreateUniformBlock(D.Node->getSymbol(), &D.Type, ~0u);
+  D.Sym = getOrCreateUniformBlock(Builder, D.Node->getSymbol(), &D.Type, ~0u);
   D.Category = LGT_UNIFORM;
   uint32_t Limit = Context.compilerContext.getLimit(ShaderLimit::MAX_UNIFORM_BLOCK_SIZE);
   // A driver that has no callback gives no limit.

@@ -1,5 +1,8 @@
 //===- Selections.cpp - `if`, `?:` and `switch` ---------------------------===//
 
+#include "Frontend/Builder/Assignment.h"
+#include "Frontend/Builder/Operations.h"
+#include "Frontend/Builder/Types.h"
 #include "Frontend/GLSL/CodeGen/Codegen.h"
 
 using namespace llvm;
@@ -47,7 +50,7 @@ static bool isReady(IntermNode *Node) {
 Operand *Codegen::visitConditional(SelectionNode *Node, Value *Condition) {
   if (isReady(Node->getTrueBlock()) && isReady(Node->getFalseBlock())) {
     Operand *True = evaluate(Node->getTrueBlock());
-    return Builder.generateSelect(Condition, True, evaluate(Node->getFalseBlock()));
+    return generateSelect(Builder, Condition, True, evaluate(Node->getFalseBlock()));
   }
 
   BasicBlock *From = Builder.ensureOpenBlock();
@@ -61,14 +64,14 @@ Operand *Codegen::visitConditional(SelectionNode *Node, Value *Condition) {
   // An aggregate is copied into one variable by both branches.
   Operand *Variable = nullptr;
   if (IsAggregate) {
-    AllocaInst *Slot = Builder.createEntryAlloca(Builder.getLLVMTypeForGlslType(Type));
+    AllocaInst *Slot = Builder.createEntryAlloca(getLLVMTypeForGlslType(Builder, Type));
     Variable = Builder.createOperand(LLVMOperand::atAddress(Slot), getTypeFlags(Type));
   }
   auto Branch = [&](BasicBlock *Block, IntermNode *Side) {
     Builder.setInsertBlock(Block);
     Operand *Result = evaluate(Side);
     if (IsAggregate)
-      Builder.generateAssignment(Variable, copyOutOfBlock(Side->getAsTyped(), Result));
+      generateAssignment(Builder, Variable, copyOutOfBlock(Side->getAsTyped(), Result));
     return Result;
   };
   Operand *A = Branch(True, Node->getTrueBlock());
@@ -83,7 +86,7 @@ Operand *Codegen::visitConditional(SelectionNode *Node, Value *Condition) {
     return Variable;
 
   LLVMOperand AValue, BValue;
-  int Width = Builder.getBinaryOperandValues(A, B, AValue, BValue, TrueEnd, FalseEnd);
+  int Width = getBinaryOperandValues(Builder, A, B, AValue, BValue, TrueEnd, FalseEnd);
   assert(AValue.mSize == BValue.mSize && "the branches of ?: have different sizes");
   LLVMOperand Record;
   for (int I = 0; I < AValue.mSize; ++I) {

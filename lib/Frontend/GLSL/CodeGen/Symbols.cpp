@@ -10,6 +10,12 @@
 #include "Foundation/LocationField.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/SymbolInfo.h"
+#include "Frontend/Builder/Atomics.h"
+#include "Frontend/Builder/BlockLayout.h"
+#include "Frontend/Builder/BuiltInInputs.h"
+#include "Frontend/Builder/NamedConstants.h"
+#include "Frontend/Builder/Types.h"
+#include "Frontend/Builder/Variables.h"
 #include "Frontend/GLSL/CodeGen/Codegen.h"
 #include "Request/CompileData.h"
 
@@ -84,14 +90,18 @@ Operand *Codegen::visitSymbol(SymbolNode *Node, bool KeepRaw) {
                       .str()
                       .c_str());
     uint32_t Flags = getTypeFlags(Type);
-    SymbolDeclaration D{
-        Node, Type, Q, Flags, Builder.getScalarType(Flags), Builder.getSymbolTypeForGlslType(Type)};
+    SymbolDeclaration D{Node,
+                        Type,
+                        Q,
+                        Flags,
+                        getScalarType(Builder, Flags),
+                        getSymbolTypeForGlslType(Builder, Type)};
     describeSymbol(D);
     completeSymbol(D, KeepRaw);
     Sym = D.Sym;
   }
   if (Sym->getBasicType() == BasicType::AtomicCounter && Sym->binding != ~0u)
-    Builder.computeAtomicCounterAddress(Sym->operand->mLLVMOperand, Sym);
+    computeAtomicCounterAddress(Builder, Sym->operand->mLLVMOperand, Sym);
   return Sym->operand;
 }
 
@@ -245,7 +255,7 @@ void Codegen::describeSymbol(SymbolDeclaration &D) {
   case EvqDrawID:
   case EvqBaseVertex:
   case EvqBaseInstance:
-    Builder.declareDrawParameters();
+    declareDrawParameters(Builder);
     return create(D, LGT_BUILTIN_INPUT);
   case EvqFace:
     setScalarType(D.ScalarTy, D.Flags, Builder.mInt16Ty, TypeFlag::Bits16 | TypeFlag::Integer);
@@ -262,12 +272,13 @@ void Codegen::describeSymbol(SymbolDeclaration &D) {
   case EvqLineCoord:
     return create(D, LGT_BUILTIN_INPUT);
   case EvqNumWorkGroups:
-    if (!Builder.findNamedConstantSymbol(NamedConstant::NumWorkGroups)) {
+    if (!findNamedConstantSymbol(Builder, NamedConstant::NumWorkGroups)) {
       GlslType Sizes = makeType(BasicType::UInt, EvqUniform);
       Sizes.nominalSize = 3;
-      Builder.declareVectorConstantZero(
-          Builder.getOrCreateNamedConstantSymbol(NamedConstant::NumWorkGroups,
-                                                 Builder.getSymbolTypeForGlslType(Sizes)),
+      declareVectorConstantZero(
+          Builder,
+          getOrCreateNamedConstantSymbol(Builder, NamedConstant::NumWorkGroups,
+                                         getSymbolTypeForGlslType(Builder, Sizes)),
           3, true, false);
     }
     return create(D, LGT_CONST_7);
@@ -285,7 +296,7 @@ void Codegen::describeSymbol(SymbolDeclaration &D) {
     Builder.mSampleIdDeclared = Builder.mSampleRateRequested = true;
     return;
   case EvqSamplePosition:
-    Builder.declareSampleID(M, /*SampleRate=*/true);
+    declareSampleID(Builder, M, /*SampleRate=*/true);
     create(D, LGT_BUILTIN_INPUT);
     Builder.mSamplePositionSymbol = D.Sym;
     return;
@@ -300,7 +311,7 @@ void Codegen::describeSymbol(SymbolDeclaration &D) {
   case EvqViewportIndexIn:
     return describeBypassInput(D);
   case EvqFramebufferClock:
-    Builder.declareFramebufferTime();
+    declareFramebufferTime(Builder);
     return create(D, LGT_BUILTIN_INPUT);
   case EvqViewID:
     UseInt32();
@@ -309,13 +320,14 @@ void Codegen::describeSymbol(SymbolDeclaration &D) {
     D.CountsComponents = true;
     return;
   case EvqFragSize:
-    if (!Builder.findNamedConstantSymbol(NamedConstant::FragmentSize)) {
+    if (!findNamedConstantSymbol(Builder, NamedConstant::FragmentSize)) {
       GlslType Sizes = Type;
       Sizes.precision = EvpqHigh;
       setDimensions(Sizes, 1);
-      Builder.declareNamedConstantArray(
-          Builder.getOrCreateNamedConstantSymbol(NamedConstant::FragmentSize,
-                                                 Builder.getSymbolTypeForGlslType(Sizes)),
+      declareNamedConstantArray(
+          Builder,
+          getOrCreateNamedConstantSymbol(Builder, NamedConstant::FragmentSize,
+                                         getSymbolTypeForGlslType(Builder, Sizes)),
           2, 1, true, false);
     }
     return create(D, LGT_BUILTIN_INPUT);
@@ -485,14 +497,15 @@ void Codegen::describeBuiltInBlock(SymbolDeclaration &D) {
       uint32_t Member = Access->getRight()->getAsConstantUnion()->getCells()->asUInt();
       Access->setRight(makeIndexConstant(Member - 1));
     }
-  D.Shape = Builder.getSymbolTypeForGlslType(Block);
+  D.Shape = getSymbolTypeForGlslType(Builder, Block);
   create(D, IsInput ? LGT_BUILTIN_INPUT : LGT_BUILTIN_OUTPUT);
 }
 
 void Codegen::declareNamedConstant(unsigned Number, const GlslType &Type, Constant *Default) {
-  if (!Builder.findNamedConstantSymbol(Number))
-    Builder.declareNamedConstantVariable(
-        Builder.getOrCreateNamedConstantSymbol(Number, Builder.getSymbolTypeForGlslType(Type)),
+  if (!findNamedConstantSymbol(Builder, Number))
+    declareNamedConstantVariable(
+        Builder,
+        getOrCreateNamedConstantSymbol(Builder, Number, getSymbolTypeForGlslType(Builder, Type)),
         Default);
 }
 
@@ -615,7 +628,7 @@ void Codegen::completeSymbol(SymbolDeclaration &D, bool KeepRaw) {
   S.category = D.Category;
 
   LLVMOperand Storage =
-      Builder.declareVariable(S.name, D.ScalarTy, &S, nullptr, /*Widen=*/D.IsInterpolated);
+      declareVariable(Builder, S.name, D.ScalarTy, &S, nullptr, /*Widen=*/D.IsInterpolated);
   noteStorage(D, Storage);
   Operand *O = Builder.createOperand(Storage, D.Flags, &S);
   O->set(OperandFlag::Bool, D.Type.basicType == BasicType::Bool);
@@ -689,7 +702,7 @@ Operand *Codegen::patchInput(SymbolDeclaration &D, Operand *O, bool KeepRaw) {
     BasicBlock *Place = patchFrontFacingAtMainEntry ? getMainEntry()
                         : LoopDepth                 ? &Builder.mCurrentFunction->getEntryBlock()
                                                     : Builder.getCurrentBlock();
-    buildIn(Place, [&] { O = Builder.storeFrontFacing(O); });
+    buildIn(Place, [&] { O = storeFrontFacing(Builder, O); });
     return O;
   }
   case EvqFragCoord: {
@@ -698,19 +711,19 @@ Operand *Codegen::patchInput(SymbolDeclaration &D, Operand *O, bool KeepRaw) {
       return O;
     bool IsHere = Builder.mInMainFunction && !LoopDepth;
     buildIn(IsHere ? Builder.getCurrentBlock() : getMainEntry(),
-            [&] { Builder.patchFragCoord(O, /*Rotate=*/true, /*Foveate=*/false); });
+            [&] { patchFragCoord(Builder, O, /*Rotate=*/true, /*Foveate=*/false); });
     return O;
   }
   case EvqPointCoord:
     if (Options.rotationShaderPatching && Options.forceRotationAll)
-      Builder.patchPointCoord(O);
+      patchPointCoord(Builder, O);
     return O;
   case EvqSamplePosition: {
     GlslType Rotation = makeType(BasicType::Float, EvqUniform);
     Rotation.matrix = true;
     Rotation.nominalSize = Rotation.matrixRows = 2;
-    Builder.getOrCreateNamedConstantSymbol(NamedConstant::FragCoordRotation,
-                                           Builder.getSymbolTypeForGlslType(Rotation));
+    getOrCreateNamedConstantSymbol(Builder, NamedConstant::FragCoordRotation,
+                                   getSymbolTypeForGlslType(Builder, Rotation));
     return O;
   }
   default:

@@ -7,6 +7,11 @@
 
 #include "Frontend/Builder/Textures.h"
 #include "Foundation/SymbolInfo.h"
+#include "Frontend/Builder/BlockLayout.h"
+#include "Frontend/Builder/BuiltInInputs.h"
+#include "Frontend/Builder/Indexing.h"
+#include "Frontend/Builder/NamedConstants.h"
+#include "Frontend/Builder/Variables.h"
 #include "Frontend/GLSL/CodeGen/Codegen.h"
 #include "Frontend/GLSL/Semantics/TextureShape.h"
 
@@ -96,7 +101,7 @@ Operand *Codegen::visitTextureCall(TypedNode *Node, uint32_t Shape, bool DirectO
                   Input->type.qualifier == EvqVaryingIn &&
                   Coordinate->mSwizzle[1] == Coordinate->mSwizzle[0] + 1;
   if (Converts && IsDirect)
-    Builder.setYuvConversionStandard(Texture->YUVIndex);
+    setYuvConversionStandard(Builder, Texture->YUVIndex);
   else if (Converts)
     selectYuvMatrix(Texture);
   Operand *Result = generateTextureSample(Builder, Sampler, Coordinate, Extra, Offset, DPdx, DPdy,
@@ -127,18 +132,20 @@ void Codegen::selectYuvMatrix(Symbol *Sampler) {
     Type.nominalSize = Type.matrixRows = 4;
     Type.array = true;
     Type.arraySize = Context.externalSamplerCount;
-    YuvMatrices = Builder.declareYUVMatrixArray(
-        Builder.getOrCreateNamedConstantSymbol(YuvMatrix, Builder.getSymbolTypeForGlslType(Type)));
+    YuvMatrices = declareYUVMatrixArray(
+        Builder, getOrCreateNamedConstantSymbol(Builder, YuvMatrix,
+                                                getSymbolTypeForGlslType(Builder, Type)));
   }
   Operand *Index = YuvIndices.lookup(Sampler);
   Builder.mYUVMatrix =
-      Index ? Builder.generateIndexing(YuvMatrices, Index)
+      Index ? generateIndexing(Builder, YuvMatrices, Index)
             : indexOperandByConstant(YuvMatrices, Sampler->YUVIndex, nullptr, nullptr);
   Builder.mYUVMatrix->set(OperandFlag::Constant);
   Builder.mYUVControlSymbol =
       Sampler->type.dimension == FirstExternal
-          ? Builder.getOrCreateNamedConstantSymbol(
-                YuvControl, Builder.getSymbolTypeForGlslType(makeType(BasicType::Int, EvqUniform)))
+          ? getOrCreateNamedConstantSymbol(
+                Builder, YuvControl,
+                getSymbolTypeForGlslType(Builder, makeType(BasicType::Int, EvqUniform)))
           : nullptr;
 }
 
@@ -148,8 +155,8 @@ void Codegen::selectYuvMatrix(Symbol *Sampler) {
 
 /// Where the fragment lies in sixteenths of a pixel, whatever the shader is told in gl_FragCoord.
 Operand *Codegen::getFetchCoordinate() {
-  if (Builder.usePackedFragCoord() && !Builder.mFoveatedFragCoord)
-    return Builder.getPackedFragCoordSymbol(mSymbolManager)->operand;
+  if (usePackedFragCoord(Builder) && !Builder.mFoveatedFragCoord)
+    return getPackedFragCoordSymbol(Builder, mSymbolManager)->operand;
   if (RawFragCoord)
     return RawFragCoord;
   Symbol *S = mSymbolManager.createSymbol(SymbolType(ST_VEC4, EvpqHigh, false, EvqGlobal, 0), 0);
@@ -158,7 +165,7 @@ Operand *Codegen::getFetchCoordinate() {
   constexpr unsigned QualifierShift = 28;
   S->locationWord = uint64_t(EvqGlobal) << QualifierShift;
   return S->operand = RawFragCoord =
-             Builder.createOperand(Builder.declareVariable(S->name, Builder.mFloat32Ty, S), 0, S);
+             Builder.createOperand(declareVariable(Builder, S->name, Builder.mFloat32Ty, S), 0, S);
 }
 
 Operand *Codegen::visitSubpassLoad(TypedNode *Node, bool HasCoordinate, bool HasSample) {
@@ -175,15 +182,15 @@ Operand *Codegen::visitSubpassLoad(TypedNode *Node, bool HasCoordinate, bool Has
 }
 
 Operand *Codegen::getSampleIndex() {
-  Symbol *Sample = Builder.declareSampleID(mSymbolManager, /*SampleRate=*/false);
-  Value *Index =
-      Builder.selectSampleIdForConditionalMsaa(Builder.getOperandValue(Sample->operand).mValues[0]);
+  Symbol *Sample = declareSampleID(Builder, mSymbolManager, /*SampleRate=*/false);
+  Value *Index = selectSampleIdForConditionalMsaa(
+      Builder, Builder.getOperandValue(Sample->operand).mValues[0]);
   return Builder.createOperand(LLVMOperand(Index), TypeFlag::Integer);
 }
 
 Operand *Codegen::fetchFramebufferAtSample(Operand *Sampler, const GlslType &Type) {
   Operand *Sample = Context.fragmentLayout.framebufferFetchRate
-                        ? Builder.getFirstCoveredSample(mSymbolManager)
+                        ? getFirstCoveredSample(Builder, mSymbolManager)
                         : getSampleIndex();
   return generateFramebufferFetch(Builder, Sampler, getFetchCoordinate(), Sample, Type);
 }

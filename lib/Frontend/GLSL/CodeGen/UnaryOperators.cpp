@@ -1,9 +1,17 @@
 //===- UnaryOperators.cpp - Operators and functions of one operand --------===//
 
 #include "Foundation/Chips.h"
+#include "Frontend/Builder/Assignment.h"
+#include "Frontend/Builder/Atomics.h"
+#include "Frontend/Builder/BlockLayout.h"
 #include "Frontend/Builder/BuiltInFunctions.h"
+#include "Frontend/Builder/Conversions.h"
+#include "Frontend/Builder/Interpolation.h"
 #include "Frontend/Builder/MatrixFunctions.h"
+#include "Frontend/Builder/NamedConstants.h"
+#include "Frontend/Builder/Operations.h"
 #include "Frontend/Builder/Textures.h"
+#include "Frontend/Builder/Types.h"
 #include "Frontend/GLSL/CodeGen/Codegen.h"
 #include "Request/CompileData.h"
 
@@ -24,33 +32,33 @@ Operand *Codegen::visitUnary(UnaryNode *Node) {
   Operand *X = evaluate(Node->getOperand());
   switch (Op) {
   case EOpNegative:
-    return Builder.generateNegate(X);
+    return generateNegate(Builder, X);
   case EOpLogicalNot:
   case EOpVectorLogicalNot:
-    return Builder.generateLogicalNot(X);
+    return generateLogicalNot(Builder, X);
   case EOpBitwiseNot:
-    return Builder.generateBitwiseNot(X);
+    return generateBitwiseNot(Builder, X);
   case EOpPostIncrement:
   case EOpPostDecrement:
   case EOpPreIncrement:
   case EOpPreDecrement: {
     if (!ColumnAddresses.count(X))
-      return Builder.generateIncDec(X, Op);
+      return generateIncDec(Builder, X, Op);
     // A column whose components lie apart is counted in a copy.
     const GlslType &Type = Node->getOperand()->getType();
     Operand *Copy =
-        makeVariable(Builder.createEntryAlloca(Builder.getLLVMTypeForGlslType(Type)), Type);
-    Builder.generateAssignment(Copy, X);
-    Operand *Result = Builder.generateIncDec(Copy, Op);
+        makeVariable(Builder.createEntryAlloca(getLLVMTypeForGlslType(Builder, Type)), Type);
+    generateAssignment(Builder, Copy, X);
+    Operand *Result = generateIncDec(Builder, Copy, Op);
     assign(X, Copy);
     return Result;
   }
   case EOpConvIntToBool:
   case EOpConvFloatToBool:
-    return Builder.convertToBoolVector(X);
+    return convertToBoolVector(Builder, X);
   case EOpConvBoolToInt: { // int or uint
     Operand *Result =
-        Builder.generateConversionWithPrecision(X, Op, Node->getNodePrecision() != EvpqHigh);
+        generateConversionWithPrecision(Builder, X, Op, Node->getNodePrecision() != EvpqHigh);
     Result->set(OperandFlag::Uint, Node->getBasicType() == BasicType::UInt);
     return Result;
   }
@@ -61,11 +69,11 @@ Operand *Codegen::visitUnary(UnaryNode *Node) {
   case EOpConvFloatToUint:
   case EOpConvIntToUint:
   case EOpConvUintToInt:
-    return Builder.generateConversionWithPrecision(X, Op, Node->getNodePrecision() != EvpqHigh);
+    return generateConversionWithPrecision(Builder, X, Op, Node->getNodePrecision() != EvpqHigh);
   case EOpConvToHighp:
-    return Builder.convertOperandWidth(X, E_WIDTH_SINGLE);
+    return convertOperandWidth(Builder, X, E_WIDTH_SINGLE);
   case EOpConvFromHighp:
-    return Builder.convertOperandWidth(X, E_WIDTH_HALF);
+    return convertOperandWidth(Builder, X, E_WIDTH_HALF);
   case EOpRadians:
   case EOpDegrees:
     return generateRadiansDegrees(Builder, X, Op);
@@ -91,7 +99,7 @@ Operand *Codegen::visitUnary(UnaryNode *Node) {
   case EOpLog2:
   case EOpSqrt:
   case EOpInverseSqrt:
-    return Builder.generateOneOpndIntrinsic(guardAgainstNegative(X), Op);
+    return generateOneOpndIntrinsic(Builder, guardAgainstNegative(X), Op);
   case EOpSin:
   case EOpCos:
   case EOpExp2:
@@ -102,18 +110,18 @@ Operand *Codegen::visitUnary(UnaryNode *Node) {
   case EOpRoundEven:
   case EOpCeil:
   case EOpFract:
-    return Builder.generateOneOpndIntrinsic(X, Op);
+    return generateOneOpndIntrinsic(Builder, X, Op);
   case EOpIsInf:
-    return Builder.generateIsInf(X);
+    return generateIsInf(Builder, X);
   case EOpIsNan:
-    return Builder.generateIsNan(X);
+    return generateIsNan(Builder, X);
   case EOpAbs:
-    return Builder.generateAbs(X);
+    return generateAbs(Builder, X);
   case EOpFloatBitsToInt:
   case EOpFloatBitsToUint:
   case EOpIntBitsToFloat:
   case EOpUintBitsToFloat:
-    return Builder.generateBitcastOperation(X, Op);
+    return generateBitcastOperation(Builder, X, Op);
   case EOpBitCount:
     return generateBitCount(Builder, X);
   case EOpBitfieldReverse:
@@ -143,20 +151,20 @@ Operand *Codegen::visitUnary(UnaryNode *Node) {
     return generateDeterminant(Builder, X);
   case EOpDFdx:
   case EOpDFdy:
-    return Builder.generateDerivative(X, getDerivativeFlip(), Op, 0);
+    return generateDerivative(Builder, X, getDerivativeFlip(), Op, 0);
   case EOpFwidth:
-    return Builder.generateFwidth(X, getDerivativeFlip(), 0);
+    return generateFwidth(Builder, X, getDerivativeFlip(), 0);
   case EOpAny:
   case EOpAll:
-    return Builder.generateAnyAll(X, Op);
+    return generateAnyAll(Builder, X, Op);
   case EOpInterpolateAtCentroid:
-    return Builder.generateInterpolateAtCentroid(X);
+    return generateInterpolateAtCentroid(Builder, X);
   case EOpImageSize:
     return generateImageSizeQuery(Builder, X, false, 0);
   case EOpAtomicCounterIncrement:
   case EOpAtomicCounterDecrement:
   case EOpAtomicCounter:
-    return Builder.generateAtomicCounterOp(X, Op);
+    return generateAtomicCounterOp(Builder, X, Op);
   default:
     assert(false && "unary operator not handled yet");
   }
@@ -167,7 +175,7 @@ Operand *Codegen::visitUnary(UnaryNode *Node) {
 Operand *Codegen::guardAgainstNegative(Operand *X) {
   return Builder.getStageOptions().RemoveEdgeCaseCheck
              ? X
-             : Builder.generateOneOpndIntrinsic(X, EOpAbs);
+             : generateOneOpndIntrinsic(Builder, X, EOpAbs);
 }
 
 Operand *Codegen::visitMatrixInverse(UnaryNode *Node) {
@@ -193,9 +201,10 @@ Operand *Codegen::getDerivativeFlip() {
       !getTargetFeatures().getWorkarounds().has(Workaround::RotationLeavesDerivatives);
   if (Context.isVulkan() || TurnedByGpu)
     return nullptr;
-  Symbol *Flip = Builder.getOrCreateNamedConstantSymbol(
-      DSYFlipPatching, Builder.getSymbolTypeForGlslType(makeType(BasicType::Float, EvqUniform)));
-  return Builder.declareFloatConstantOne(Flip);
+  Symbol *Flip = getOrCreateNamedConstantSymbol(
+      Builder, DSYFlipPatching,
+      getSymbolTypeForGlslType(Builder, makeType(BasicType::Float, EvqUniform)));
+  return declareFloatConstantOne(Builder, Flip);
 }
 
 } // namespace zcc

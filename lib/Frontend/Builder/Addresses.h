@@ -1,0 +1,60 @@
+//===- Addresses.h - Addresses of elements and members --------------------===//
+//
+// An offset is in bytes. What it leads to is an operand or a pointer.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef ZCC_FRONTEND_BUILDER_ADDRESSES_H
+#define ZCC_FRONTEND_BUILDER_ADDRESSES_H
+
+#include "Foundation/ResourceUsage.h"
+#include "Frontend/Builder/CodeGenHelper.h"
+
+namespace zcc {
+
+/// The address of an element of an array of blocks, chosen at run time.
+llvm::Value *createUboIndex(CodeGenHelper &Builder, llvm::Value *Base, llvm::Value *Index,
+                            llvm::ArrayRef<zgpu::ResourceUsage> Resources);
+llvm::Value *createSsboIndex(CodeGenHelper &Builder, llvm::Value *Base, llvm::Value *Index,
+                             llvm::ArrayRef<zgpu::ResourceUsage> Resources);
+
+llvm::Value *createByteOffsetPointer(CodeGenHelper &Builder, llvm::Value *Base, llvm::Value *Offset,
+                                     llvm::Type *PtrTy, bool Precise = false,
+                                     bool Invariant = false);
+llvm::Value *createOffsetAddress(CodeGenHelper &Builder, llvm::Value *Base, uint32_t Offset,
+                                 int Member = -1, bool Precise = false, bool Invariant = false,
+                                 llvm::Instruction *Before = nullptr);
+Operand *createOffsetAddressOperand(CodeGenHelper &Builder, llvm::Value *Base, uint32_t Offset,
+                                    int Member = -1, bool Precise = false, bool Invariant = false,
+                                    llvm::Instruction *Before = nullptr);
+llvm::Value *createStridedElementAddress(CodeGenHelper &Builder, llvm::Value *Base, bool IsVector,
+                                         uint32_t Offset, llvm::Value *DynamicOffset = nullptr,
+                                         bool Precise = false, bool Invariant = false);
+llvm::Value *createElementAddress(CodeGenHelper &Builder, llvm::Value *Base, uint32_t Offset,
+                                  llvm::Value *DynamicOffset = nullptr, bool Precise = false,
+                                  bool Invariant = false, llvm::Instruction *Before = nullptr);
+llvm::Instruction *createElementDistance(CodeGenHelper &Builder, llvm::Value *Base,
+                                         llvm::Value *Index, uint32_t Stride,
+                                         llvm::Instruction *Before = nullptr);
+llvm::Value *createDynamicElementAddress(CodeGenHelper &Builder, llvm::Value *Base,
+                                         llvm::Value *Index, uint32_t Stride, bool Precise = false,
+                                         bool Invariant = false,
+                                         llvm::Instruction *Before = nullptr);
+Operand *createDynamicElementAddressOperand(CodeGenHelper &Builder, llvm::Value *Base,
+                                            llvm::Value *Index, uint32_t Stride,
+                                            bool Precise = false, bool Invariant = false,
+                                            llvm::Instruction *Before = nullptr);
+
+//===--- What several of the builder's files need ----------------------------===//
+
+bool isGlobalPointerType(const llvm::Type *Ty);
+bool isVulkanWorkgroupPointer(const CodeGenHelper &Builder, const llvm::Type *Ty);
+
+void markNamedPointerPrecise(CodeGenHelper &Builder, llvm::Value *V, bool Precise, bool Invariant);
+llvm::Value *createIndexedLoad(CodeGenHelper &Builder, llvm::Value *Base, uint32_t Offset,
+                               llvm::Value *DynamicOffset = nullptr, bool Precise = false,
+                               bool Invariant = false, llvm::Instruction *Before = nullptr);
+
+} // namespace zcc
+
+#endif

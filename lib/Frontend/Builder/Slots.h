@@ -1,0 +1,35 @@
+//===- Slots.h - Which blocks and textures have which slots ---------------===//
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef ZCC_FRONTEND_BUILDER_SLOTS_H
+#define ZCC_FRONTEND_BUILDER_SLOTS_H
+
+#include "Frontend/Builder/CodeGenHelper.h"
+
+namespace zcc {
+
+uint32_t allocateTextureSlots(CodeGenHelper &Builder, uint32_t Count, bool NoMark);
+uint32_t assignTextureSlots(CodeGenHelper &Builder, const Symbol *Sym, uint32_t &RunningSlot);
+/// Without a type it is one of the two blocks that no shader declares.
+Symbol *getOrCreateUniformBlock(CodeGenHelper &Builder, llvm::StringRef Name,
+                                const GlslType *BlockType, uint32_t Index,
+                                const SymbolType *Ty = nullptr);
+
+/// The symbol of a block of a SPIR-V module.
+Symbol *declareBlockSymbol(CodeGenHelper &Builder, llvm::StringRef Name,
+                           const SPVTypeRecord *Record, const SymbolType &Ty, bool IsPushConstant);
+/// Symbols for the members that hold data. Flatten also makes some for structures.
+Symbol *declareBlockMemberSymbols(CodeGenHelper &Builder, uint32_t TypeId, llvm::StringRef Prefix,
+                                  llvm::StringRef TypePath, uint32_t Offset, Symbol *Block,
+                                  uint32_t &MemberCounter, uint32_t &SamplerCounter, bool Flatten);
+
+//===--- What several of the builder's files need ----------------------------===//
+
+/// The shader reads the texture of this slot.
+void markTextureSlot(CodeGenHelper &Builder, uint32_t Slot);
+uint32_t takeBlockNumber(CodeGenHelper &Builder, bool IsReserved, bool IsArray);
+
+} // namespace zcc
+
+#endif

@@ -76,6 +76,11 @@ TEST_F(Command, SaysWhatIsWrong) {
   write("inline.ll", Kernel + "  call void asm sideeffect \"mvo;\", \"\"()\n  ret void\n}");
   write("space.ll", Kernel + "  store i32 1, i32 addrspace(12)* null\n  ret void\n}");
   write("private.ll", Kernel + "  %x = alloca [1000000000 x i8]\n  ret void\n}");
+  write("length.ll", Kernel + "  %n = call i32 @llvm.opencl.get.local.id(i32 0)\n"
+                              "  %x = alloca i32, i32 %n\n  ret void\n}\n"
+                              "declare i32 @llvm.opencl.get.local.id(i32)");
+  write("fma.ll", Kernel + "  %x = call float @llvm.fma.f32(float 1.0, float 1.0, float 1.0)\n"
+                           "  ret void\n}\ndeclare float @llvm.fma.f32(float, float, float)");
   write("vector.ll",
         Kernel + "  %x = add <1000000000 x i32> zeroinitializer, zeroinitializer\n  ret void\n}");
   write("array.ll", Kernel + "  store [1000000000 x i8] zeroinitializer, "
@@ -124,6 +129,8 @@ TEST_F(Command, SaysWhatIsWrong) {
        "inline.ll: error: <INLINE_ASSEMBLY>:1 error BadMnemonic: 'mvo' is not a valid mnemonic"},
       {"space.ll", 1, "space.ll: error: 'k' uses address space 12"},
       {"private.ll", 1, "private.ll: error: 'k' has a variable of 1000000000 bytes"},
+      {"length.ll", 1, "length.ll: error: 'k' has an array whose size only run time knows"},
+      {"--chip p250v1 fma.ll", 1, "fma.ll: error: 'k' calls fma, which this chip can't compute"},
       {"vector.ll", 1, "vector.ll: error: 'k' computes a vector of 1000000000 elements"},
       {"array.ll", 1, "array.ll: error: 'k' reads or writes 1000000000 bytes at once"},
       {"wrap.ll", 1, "wrap.ll: error: 'k' has a variable of 18446744073709551615 bytes"},

@@ -1,26 +1,42 @@
 #!/usr/bin/env python3
-"""Compiles random C programs for this computer and, as kernels, for the GPU, and compares what their
-first function returns.
+"""Compiles random C programs for this computer and, as kernels, for the GPU, and compares what they compute.
 
   random_c.py FIRST COUNT [PROCESSES]     programs FIRST to FIRST + COUNT - 1
+  ctest random_c: 1 60
 
-Needs clang-14 and the Debian packages csmith and libcsmith-dev. Programs that fail stay in /tmp/random-c.
+Those with odd numbers are written by kernel_parts.py, the others by csmith, if the Debian packages csmith and
+libcsmith-dev are installed. Programs that fail stay in /tmp/random-c.
 """
 
 import concurrent.futures
 import os
+import random
 import re
+import shutil
 import subprocess
 import sys
+import tempfile
 
 import seeds
+from kernel_parts import INPUTS, Parts
 
-FOLDER = "/tmp/random-c"
-SHAPE = ("--no-global-variables --no-longlong --no-argc --no-volatiles --no-volatile-pointers --no-packed-struct "
-         "--no-bitfields --max-funcs 5 --max-block-depth 3").split()
+FOLDER, FAILED = tempfile.mkdtemp(), "/tmp/random-c"
+SHAPE = "--no-argc --no-volatiles --no-volatile-pointers --no-packed-struct --max-funcs 5 --max-block-depth 3".split()
 
 # In place of the generator's own header, which needs a C library.
-HEADER = """#include <stdint.h>
+HEADER = """#ifdef GPU
+#pragma OPENCL EXTENSION __cl_clang_bitfields : enable
+// In OpenCL C, long has 64 bits and long long 128.
+#undef __INT64_TYPE__
+#undef __UINT64_TYPE__
+#undef __INT64_C_SUFFIX__
+#undef __UINT64_C_SUFFIX__
+#define __INT64_TYPE__ long
+#define __UINT64_TYPE__ unsigned long
+#define __INT64_C_SUFFIX__ L
+#define __UINT64_C_SUFFIX__ UL
+#endif
+#include <stdint.h>
 #include <limits.h>
 #include <float.h>
 #define fabsf __builtin_fabsf
@@ -30,34 +46,67 @@ HEADER = """#include <stdint.h>
 #define LOG_INDEX
 #define LOG_EXEC
 #define FUNC_NAME(x) (safe_##x)
+#if __has_include("/usr/include/csmith/safe_math.h")
 #include "/usr/include/csmith/safe_math.h"
+#endif
 static void platform_main_begin(void) {}
 static void platform_main_end(uint32_t crc, int flag) {}
 static void crc32_gentab(void) {}
-static void transparent_crc(uint32_t value, const char *name, int flag) {}
+#define transparent_crc(...)
 static uint32_t crc32_context = 0;
 """
 
+# `run` computes the results of an invocation, INPUTS numbers for each.
 MAIN = """
 #ifdef GPU
 void size(int, int, int) __asm__("llvm.opencl.reqd.work.group.size");
-void k(__attribute__((address_space(1))) int *out) { size(1, 1, 1); *out = (int)func_1(); }
+int id(int) __asm__("llvm.opencl.get.local.id");
+#ifdef GIVEN
+kernel void k(global uint32_t *out, global const uint32_t *in, struct Given given) {
+#else
+kernel void k(global uint32_t *out, global const uint32_t *in) {
+#endif
+  size(INVOCATIONS, 1, 1);
+  out += id(0) * RESULTS, in += id(0) * INPUTS;
+  run(out, in);
+#ifdef GIVEN
+  out[0] += read_given(given, in);
+#endif
+}
 #else
 // A program of too many steps for the executor fails here.
 _Noreturn void exit(int);
 __attribute__((no_sanitize("coverage"))) void __sanitizer_cov_trace_pc(void) {
   static int blocks;
-  if (++blocks > 50000) exit(1);
+  if (++blocks > 20000) exit(1);
 }
 int printf(const char *, ...);
-int main(void) { return printf("%d", (int)func_1()) < 0; }
+int main(void) {
+  static const uint32_t in[] = {NUMBERS};
+  uint32_t out[RESULTS];
+#ifdef GIVEN
+  static const union { struct Given all; int words[sizeof(struct Given) / 4]; } given = {GIVEN};
+  for (int i = 0; i < sizeof(given) / 4; ++i) printf(" %d", given.words[i]);
+#endif
+  printf("\\n");
+  for (int i = 0; i < INVOCATIONS; ++i) {
+    run(out, in + i * INPUTS);
+#ifdef GIVEN
+    out[0] += read_given(given.all, in + i * INPUTS);
+#endif
+    for (int r = 0; r < RESULTS; ++r) printf(" %d", out[r]);
+  }
+  return 0;
+}
 #endif
 """
 
 MODULE = """; kernel k
 ; groups 1 1 1
-; pointer 0 i32 0
-; result 0 i32 {}
+; padding
+; pointer 0 i32 {} * 0
+; pointer 1 i32 {}{}
+; result 0 i32{}
 
 target datalayout = "e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-n8:16:32-v96:32:32-v64:64:64"
 target triple = "q100v1-mobile-win32"
@@ -65,64 +114,98 @@ target triple = "q100v1-mobile-win32"
 """
 
 
+def write_by_csmith(seed):
+    """A program with one result; None when that isn't a number."""
+    program = subprocess.run(["csmith", "--seed", str(seed), *SHAPE], cwd=FOLDER, capture_output=True, text=True).stdout
+    if not re.search(r"^static (const )?u?int\d+_t +func_1\(void\);", program, re.M):
+        return None
+    program = re.sub(r"LL\b", "L", program.replace("int main (void)", "static int other_main(void)"))
+    return program + "\n#define run(out, in) (*(out) = (uint32_t)func_1())\n", 1, 1
+
+
+def write_parts(choices):
+    """A program with some results for each invocation."""
+    invocations, results = choices.choice([1, 1, 4, 40]), choices.randint(1, 3)
+    parts = Parts(choices)
+    program = '#include "csmith.h"\n' + parts.write(results, invocations == 1) + parts.pick("", parts.given_structure())
+    calls = " ".join(f"out[{n}] = part{n}(in);" for n in range(results))
+    return program + f"static void run(GLOBAL uint32_t *out, GLOBAL const uint32_t *in) {{ {calls} }}\n", invocations, results
+
+
 def clang(*words):
-    subprocess.run(["clang-14", "-w", "-fwrapv", "-fno-strict-aliasing", f"-I{FOLDER}", *words], check=True,
-                   capture_output=True)
-
-
-def discard(name):
-    for path in (name, f"{name}.c", f"{name}.ll"):
-        if os.path.exists(path):
-            os.remove(path)
+    return subprocess.run(["clang-14", "-w", "-fwrapv", "-fno-strict-aliasing", f"-I{FOLDER}", *words], capture_output=True,
+                          text=True)
 
 
 def run(seed):
     """What is wrong with the program; an empty text when all is right, None when it can't be compared."""
-    name = f"{FOLDER}/{seed}"
-    program = subprocess.run(["csmith", "--seed", str(seed), *SHAPE], cwd=FOLDER, capture_output=True, text=True).stdout
-    if not re.search(r"^static (const )?u?int\d+_t +func_1\(void\);", program, re.M):
+    choices, name = random.Random(seed), f"{FOLDER}/{seed}"
+    written = write_parts(choices) if seed % 2 else write_by_csmith(seed) if shutil.which("csmith") else None
+    if not written:
         return None
+    program, invocations, results = written
+    numbers = [choices.getrandbits(choices.choice([3, 8, 32])) for _ in range(INPUTS * invocations)]
     with open(f"{name}.c", "w") as file:
-        file.write(program.replace("int main (void)", "static int other_main(void)") + MAIN)
-    level = f"-O{seed % 2}"
-    clang(level, "-fsanitize-coverage=trace-pc", f"{name}.c", "-o", name)
+        file.write(f"#define INVOCATIONS {invocations}\n#define RESULTS {results}\n#define INPUTS {INPUTS}\n"
+                   f"#define NUMBERS {', '.join(f'{n}u' for n in numbers)}\n{program}{MAIN}")
+    problem = clang("-O1", "-fsanitize-coverage=trace-pc", f"{name}.c", "-o", name).stderr
+    if problem:
+        return "isn't valid C: " + problem.split("\n")[0]
     try:
         host = subprocess.run([name], capture_output=True, text=True, timeout=5)
     except subprocess.TimeoutExpired:
-        return discard(name)
+        return None
     if host.returncode:
-        return discard(name)
-    clang("-DGPU", "--target=i386-pc-linux-gnu", "-ffreestanding", level, "-fno-vectorize", "-fno-slp-vectorize",
-          "-S", "-emit-llvm", f"{name}.c", "-o", f"{name}.ll")
+        return None
+
+    # OpenCL C for a computer whose types lie in memory as the GPU's do. What it knows of vectors is for the vectorisers.
+    vectors = choices.choice([["-fno-vectorize", "-fno-slp-vectorize"], ["-msse4.1"], ["-mavx2"]])
+    options = [choices.choice(["-O0", "-O1", "-O2", "-O3", "-Os"]), *vectors]
+    problem = clang("-DGPU", "-xcl", "-cl-std=CL2.0", "-Xclang", "-ffake-address-space-map", "--target=i386-pc-linux-gnu",
+                    "-ffreestanding", *options, "-S", "-emit-llvm", f"{name}.c", "-o", f"{name}.ll").stderr
+    if "non-overlapping address spaces" in problem:  # csmith compares a variable's address with a parameter's
+        return None
+    if problem:
+        return "isn't valid OpenCL C: " + problem.split("\n")[0]
     with open(f"{name}.ll") as file:
         module = re.sub(r"^(target|source_filename) .*\n", "", file.read(), flags=re.M)
-    module = re.sub(r"^(define [^\n]*@k\([^\n]*)\{", r'\1"kernel" {', module, count=1, flags=re.M)
+    module = re.sub(r"^(define [^\n]*@k\([^\n]*?)( #\d| !|\{)", r'\1 "kernel" \2', module, count=1, flags=re.M)
+    given, expected = host.stdout.split("\n")
     with open(f"{name}.ll", "w") as file:
-        file.write(MODULE.format(host.stdout) + re.sub("optnone|noinline", "", module))
+        file.write(MODULE.format(invocations * results, " ".join(map(str, numbers)),
+                                 given and f"\n; pointer 2 i32{given}", expected)
+                   + re.sub("optnone|noinline", "", module))
+    level = f"-O{choices.randrange(4)}"
     try:
-        done = subprocess.run([seeds.find_tool(), f"-O{seed // 2 % 4}", f"{name}.ll"], capture_output=True, text=True, timeout=200)
+        done = subprocess.run([seeds.find_tool(), level, f"{name}.ll"], capture_output=True, text=True, timeout=200)
     except subprocess.TimeoutExpired:
         return "takes too long"
-    if "Infinite loop is not allowed" in done.stderr:  # undefined in C: clang chose another value for the GPU
-        return discard(name)
+    # Undefined in C, where clang chose another value for the GPU; or more instructions than the blocks promised.
+    if re.search(r"Infinite loop is not allowed|still runs after \d+ steps", done.stderr + done.stdout):
+        return None
     if done.returncode:
-        return (done.stdout + done.stderr).split("\n")[0]
-    discard(name)
+        return f"{level} {' '.join(options)}: " + (done.stdout + done.stderr).split("\n")[0]
     return ""
 
 
 def main():
     first, count = int(sys.argv[1]), int(sys.argv[2])
-    os.makedirs(FOLDER, exist_ok=True)
     with open(f"{FOLDER}/csmith.h", "w") as file:
         file.write(HEADER)
     right = wrong = 0
     with concurrent.futures.ThreadPoolExecutor(int(sys.argv[3]) if len(sys.argv) > 3 else 2) as pool:
         for seed, problem in zip(range(first, first + count), pool.map(run, range(first, first + count))):
             right += problem == ""
+            files = [path for path in (f"{FOLDER}/{seed}{end}" for end in ("", ".c", ".ll")) if os.path.exists(path)]
             if problem:
                 wrong += 1
                 print(f"{seed}: {problem}", flush=True)
+                os.makedirs(FAILED, exist_ok=True)
+            for path in files:
+                if problem:
+                    shutil.copy(path, FAILED)
+                os.remove(path)
+    shutil.rmtree(FOLDER)
     print(f"{right} programs are right, {wrong} wrong")
     return wrong != 0
 

@@ -20,8 +20,7 @@ using namespace llvm;
 
 namespace zgpu::execution {
 
-/// Regions of global memory lie far apart, so that an access outside one hits nothing. All must end
-/// below the addresses that local memory has for generic pointers.
+/// Regions of global memory lie far apart, so that an access outside one hits nothing.
 static constexpr uint64_t RegionDistance = 1 << 20;
 
 static std::vector<uint32_t> getWords(const TestValues &Values) {
@@ -136,8 +135,13 @@ private:
 //===----------------------------------------------------------------------===//
 
 uint64_t Launch::addRegion(std::vector<uint8_t> Bytes) {
+  const uint64_t Size = alignTo(Bytes.size() + 1, RegionDistance);
+  // Generic pointers have local and private memory in the middle.
+  constexpr uint64_t WindowsEnd = Memory::PrivateWindow + Memory::WindowSize;
+  if (NextRegion < WindowsEnd && NextRegion + Size > Memory::LocalWindow)
+    NextRegion = WindowsEnd;
   const uint64_t Address = NextRegion;
-  NextRegion += alignTo(Bytes.size() + 1, RegionDistance);
+  NextRegion += Size;
   Mem.Global[Address] = std::move(Bytes);
   return Address;
 }
@@ -466,7 +470,7 @@ void Launch::runKernel() {
       Words = {uint32_t(Pointer->second), uint32_t(Pointer->second >> 32)};
     else if (auto Value = Test.Arguments.find(Argument.ArgIdx); Value != Test.Arguments.end())
       Words = getWords(Value->second);
-    constexpr uint32_t ContentInConstants = 2;
+    constexpr uint32_t ContentInConstants = 2, StructureByValue = 11;
     if (Argument.placementFlags == ContentInConstants && PointerRegions.count(Argument.ArgIdx)) {
       const std::vector<uint8_t> &Bytes = Mem.Global[PointerRegions[Argument.ArgIdx]];
       for (uint32_t N = 0; N != Bytes.size() / 4; ++N)
@@ -474,8 +478,10 @@ void Launch::runKernel() {
     }
     const bool IsHalf =
         Argument.placementClass == SymbolInHalfConst || Argument.placementClass == SymbolInHalfGPR;
-    Words.resize(std::max(1u, Argument.sizeInBits / 32));
-    for (uint32_t N = 0; N < std::max(1u, Argument.sizeInBits / (IsHalf ? 16 : 32)); ++N) {
+    // Of a structure, the kernel gets the address.
+    const uint32_t Bits = Argument.kind == StructureByValue ? 32 : Argument.sizeInBits;
+    Words.resize(std::max(1u, Bits / 32));
+    for (uint32_t N = 0; N < std::max(1u, Bits / (IsHalf ? 16 : 32)); ++N) {
       const uint32_t Word = IsHalf ? Words[N / 2] >> N % 2 * 16 & 0xFFFF : Words[N];
       if (Argument.placementClass == SymbolInConst)
         setConstant(Argument.placement + N, Word);

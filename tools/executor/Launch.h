@@ -80,8 +80,9 @@ struct TestCase {
   TestValues Registers; ///< constants that the driver puts into the first registers
   std::map<unsigned, uint32_t> Constants; ///< others of its constants, by component
   unsigned PatchSize = 1;                 ///< so many invocations never lie in several waves
-  bool ReadsUnsetVariables = false;       ///< a source may do so, where it doesn't matter
-  std::string Error;                      ///< a line that can't be read
+  /// A source may do so where it doesn't matter, such as between the members of a structure.
+  bool ReadsUnsetVariables = false;
+  std::string Error; ///< a line that can't be read
 };
 
 /// Reads the lines from the top that begin with a semicolon.

@@ -83,6 +83,10 @@ TestCase readTestCase(StringRef Source) {
       Test.Kernel = Rest[0].str();
       continue;
     }
+    if (Kind == "padding" && Rest.empty()) {
+      Test.ReadsUnsetVariables = true;
+      continue;
+    }
     if (Kind == "scene") {
       unsigned Slot;
       if (Rest.size() != 2 || Rest[0].getAsInteger(10, Slot) ||

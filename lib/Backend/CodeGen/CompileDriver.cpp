@@ -130,6 +130,11 @@ static bool isBalanced(const CompileJob &Job) {
          Job.M.getNamedMetadata(ModuleName::HasBalanceCandidate);
 }
 
+/// LLVM's vectorisers write accesses that leave out some elements.
+static bool hasMaskedAccesses(const Module &M) {
+  return any_of(M, [](const Function &F) { return F.getName().startswith("llvm.masked."); });
+}
+
 static void runIRPasses(CompileJob &Job, ZGPUTargetMachine *TM) {
   PassPlan Plan;
   if (isKernelModule(&Job.M)) { // graphics modules are lowered when they are linked
@@ -141,13 +146,15 @@ static void runIRPasses(CompileJob &Job, ZGPUTargetMachine *TM) {
     Plan.add([] { return createAlwaysInlinerLegacyPass(/*InsertLifetime=*/false); });
   // Where nothing is reached, an instruction may be its own operand, which no later pass expects.
   Plan.add(createUnreachableBlockEliminationPass);
+  if (hasMaskedAccesses(Job.M))
+    Plan.add(createScalarizeMaskedMemIntrinLegacyPass);
   Plan.add(createCopyStructArguments);
   Plan.add(createReplaceIDIVPass);
   Plan.add(createExpandAtomics);
   Plan.add(createSplitTableLoads);
-  const bool HasPrivateTables = hasPrivateTables(Job.M);
+  const bool HasCasts = hasPrivateTables(Job.M) || hasStructArguments(Job.M);
   Plan.add(createMoveTables);
-  if (HasPrivateTables)
+  if (HasCasts)
     Plan.add([] { return createInferAddressSpacesPass(AddressSpace::Private); });
   Plan.add(createMemoryCopies);
   Plan.add([] { return createIndicesInRangePass(IndexLimits::Early); });

@@ -8,6 +8,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/CodeGen/ModuleCheck.h"
+#include "Backend/Preparation/Passes.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
@@ -89,6 +90,9 @@ static std::string checkInstruction(const Instruction &I, const DataLayout &DL) 
     return describePlace(I) + (Long->getScalarType()->isDoubleTy()
                                    ? "uses double, which isn't supported"
                                    : "uses floats of more than 64 bits, which aren't supported");
+  if (auto *Slot = dyn_cast<AllocaInst>(&I); Slot && !isa<ConstantInt>(Slot->getArraySize()))
+    return describePlace(I) + "has an array whose size only run time knows; private memory is "
+                              "divided before";
   if (auto *Slot = dyn_cast<AllocaInst>(&I))
     if (const uint64_t Bytes = countBytes(Slot->getAllocatedType(), DL); Bytes > MaxPrivateBytes)
       return describePlace(I) + "has a variable of " + std::to_string(Bytes) +
@@ -103,6 +107,10 @@ static std::string checkInstruction(const Instruction &I, const DataLayout &DL) 
       return describePlace(I) + "uses address space " + std::to_string(Space) +
              "; there are 0 to " + std::to_string(AddressSpace::SRV);
   }
+  if (getIntrinsicID(&I) == Intrinsic::fma && !roundsProductsWithSums())
+    return describePlace(I) +
+           "calls fma, which this chip can't compute, as it rounds each product; "
+           "fmuladd allows that";
   if (getIntrinsicID(&I) == Intrinsic::opencl_reqd_work_group_size)
     return checkWorkGroup(cast<CallInst>(I));
   return "";

@@ -73,14 +73,24 @@ Value *ZGPUEmulate::getWhole(Value *V) {
 // The walk
 //===----------------------------------------------------------------------===//
 
+/// Is V a constant that is computed with wide integers, if only somewhere inside? The constant
+/// indices of an address don't count.
+static bool hasWideExpression(const Value *V) {
+  if (!isa<ConstantExpr, ConstantVector>(V))
+    return false;
+  const bool IsAddress = isa<GEPOperator>(V);
+  return isWideInteger(V->getType()) ||
+         any_of(cast<Constant>(V)->operands(), [IsAddress](const Use &U) {
+           return (!IsAddress && isWideInteger(U->getType())) || hasWideExpression(U);
+         });
+}
+
 /// Most shaders have none.
 static bool needsEmulation(const Function &F) {
   if (any_of(F.args(), [](const Argument &A) { return isWideInteger(A.getType()); }))
     return true;
   return any_of(instructions(F), [](const Instruction &I) {
-    if (isWideInteger(I.getType()) || any_of(I.operands(), [](const Use &U) {
-          return isa<ConstantExpr>(U) && isWideInteger(U->getType());
-        }))
+    if (isWideInteger(I.getType()) || any_of(I.operands(), hasWideExpression))
       return true;
     switch (getIntrinsicID(&I)) {
     case Intrinsic::zgpu_dp2:
@@ -100,9 +110,7 @@ static void breakWideExpressions(Function &F) {
   KnownAddresses Known;
   std::vector<Instruction *> Worklist;
   for (Instruction &I : instructions(F))
-    if (any_of(I.operands(), [](const Use &U) {
-          return isa<ConstantExpr, ConstantVector>(U) && isWideInteger(U->getType());
-        }))
+    if (any_of(I.operands(), hasWideExpression))
       Worklist.push_back(&I);
   while (!Worklist.empty()) {
     Instruction *I = Worklist.back();

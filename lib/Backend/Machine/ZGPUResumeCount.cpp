@@ -53,8 +53,8 @@ protected:
   ZGPUResumeCount(char &PassID, bool IsFinal) : MachineFunctionPass(PassID), IsFinal(IsFinal) {}
 
 private:
-  /// Does a single fiber run the function?
-  bool hasSingleFiber() const;
+  /// How many fibers of a wave run the function, at most?
+  unsigned countFibers() const;
   void countWork();
   unsigned computeStructuralLevel() const;
   unsigned computeSimtRC(bool CountsBlocks = false) const;
@@ -89,7 +89,7 @@ bool ZGPUResumeCount::runOnMachineFunction(MachineFunction &Function) {
   PostDominators = &getAnalysis<MachinePostDominatorTree>();
   Loops = &getAnalysis<MachineLoopInfo>();
 
-  if (hasSingleFiber()) {
+  if (hasComputeRegisters(MF->getFunction().getParent()) && countFibers() == 1) {
     TM->ModuleMaxRCLevel = 0;
     TM->setFunctionAttribute(&MF->getFunction(), MaxRCLevel, 0);
     return true;
@@ -101,9 +101,7 @@ bool ZGPUResumeCount::runOnMachineFunction(MachineFunction &Function) {
     if (SimtRC > RCLIMIT_MAX) {
       // That counts each branch to a block, but those who wait for one block wait together, and a
       // wave has no more groups than fibers.
-      const unsigned Fibers = getTargetFeatures().getUnsignedValue(ChipValue::FibersPerWave)
-                              << (TM->getWaveMode() == Wavesize_Double);
-      SimtRC = std::min({SimtRC, Fibers, computeSimtRC(/*CountsBlocks=*/true)});
+      SimtRC = std::min({SimtRC, countFibers(), computeSimtRC(/*CountsBlocks=*/true)});
       if (SimtRC > RCLIMIT_MAX)
         jumpToRecoveryPoint(("the branches of '" + MF->getName() +
                              "' lie too deep in one another: " + Twine(SimtRC) +
@@ -131,21 +129,22 @@ bool ZGPUResumeCount::runOnMachineFunction(MachineFunction &Function) {
   return true;
 }
 
-bool ZGPUResumeCount::hasSingleFiber() const {
+unsigned ZGPUResumeCount::countFibers() const {
   const Module &M = *MF->getFunction().getParent();
-  if (!hasComputeRegisters(&M))
-    return false;
+  const uint64_t Wave = uint64_t(getTargetFeatures().getUnsignedValue(ChipValue::FibersPerWave))
+                        << (TM->getWaveMode() == Wavesize_Double);
+  if (!hasComputeRegisters(&M) && !isKernelModule(&M))
+    return Wave;
   auto [X, Y, Z] = TM->getWorkGroupSize(MF->getFunction());
-  if (X * Y * Z != 1)
-    return false;
+  uint64_t Fibers = uint64_t(X) * Y * Z;
+  if (!Fibers) // only the driver knows
+    return Wave;
   // Several small work groups can share a wave.
   const NamedMDNode *Factor = M.getNamedMetadata(ModuleName::SmallWorkgroupuPackfactor);
-  if (!Factor || !Factor->getNumOperands())
-    return true;
-  uint64_t Groups = 1;
-  for (const MDOperand &Op : Factor->getOperand(0)->operands())
-    Groups *= mdconst::extract<ConstantInt>(Op)->getZExtValue();
-  return Groups == 1;
+  if (Factor && Factor->getNumOperands())
+    for (const MDOperand &Op : Factor->getOperand(0)->operands())
+      Fibers *= mdconst::extract<ConstantInt>(Op)->getZExtValue();
+  return std::min(Fibers, Wave);
 }
 
 /// What a kernel does, for the driver's statistics. A loop counts as ten turns.

@@ -45,17 +45,20 @@ bool hasPrivateTables(const Module &M) {
   return isKernelModule(&M) && any_of(M.globals(), isPrivateTable);
 }
 
-/// The constants whose addresses are in C.
-static void findAddressed(const Constant &C, SetVector<GlobalVariable *> &Found) {
+/// What C has the addresses of.
+static SetVector<GlobalVariable *> findAddressed(const Constant &C) {
+  SetVector<GlobalVariable *> Found;
   SmallSetVector<const Constant *, 16> Parts;
   Parts.insert(&C);
   for (unsigned I = 0; I != Parts.size(); ++I) {
-    if (auto *G = dyn_cast<GlobalVariable>(Parts[I]); G && G->isConstant() && G->hasInitializer())
+    auto *G = dyn_cast<GlobalVariable>(Parts[I]);
+    if (G && G->hasInitializer() && G->getAddressSpace() != AddressSpace::Local)
       Found.insert(const_cast<GlobalVariable *>(G));
     else if (!isa<GlobalValue>(Parts[I]))
       for (const Use &U : Parts[I]->operands())
         Parts.insert(cast<Constant>(U));
   }
+  return Found;
 }
 
 /// Tables of addresses and what these lead to.
@@ -64,22 +67,25 @@ static SetVector<GlobalVariable *> findAddressTables(const Module &M) {
   if (isKernelModule(&M))
     for (const GlobalVariable &G : M.globals())
       if (G.hasInitializer() && !G.use_empty() && !G.getName().startswith("llvm.")) {
-        const size_t Before = Found.size();
-        findAddressed(*G.getInitializer(), Found);
-        if (Found.size() != Before && G.isConstant())
+        const SetVector<GlobalVariable *> Targets = findAddressed(*G.getInitializer());
+        Found.insert(Targets.begin(), Targets.end());
+        if (!Targets.empty())
           Found.insert(const_cast<GlobalVariable *>(&G));
       }
   return Found;
 }
 
-static void moveTable(GlobalVariable &G, unsigned Space) {
+static bool moveTable(GlobalVariable &G, unsigned Space) {
   const bool IsConstant = Space == AddressSpace::Constant;
+  if (G.getAddressSpace() == Space && G.isConstant() == IsConstant)
+    return false;
   auto *Moved = new GlobalVariable(*G.getParent(), G.getValueType(), IsConstant, G.getLinkage(),
                                    G.getInitializer(), "", &G, GlobalValue::NotThreadLocal, Space);
   Moved->copyAttributesFrom(&G);
   Moved->takeName(&G);
-  G.replaceAllUsesWith(ConstantExpr::getAddrSpaceCast(Moved, G.getType()));
+  G.replaceAllUsesWith(ConstantExpr::getPointerBitCastOrAddrSpaceCast(Moved, G.getType()));
   G.eraseFromParent();
+  return true;
 }
 
 namespace {
@@ -93,14 +99,10 @@ public:
     bool Changed = false;
     if (hasPrivateTables(M))
       for (GlobalVariable &G : make_early_inc_range(M.globals()))
-        if (isPrivateTable(G)) {
-          moveTable(G, AddressSpace::Constant);
-          Changed = true;
-        }
-    for (GlobalVariable *G : findAddressTables(M)) {
-      moveTable(*G, AddressSpace::Global);
-      Changed = true;
-    }
+        if (isPrivateTable(G))
+          Changed |= moveTable(G, AddressSpace::Constant);
+    for (GlobalVariable *G : findAddressTables(M))
+      Changed |= moveTable(*G, AddressSpace::Global);
     return Changed;
   }
 };

@@ -124,6 +124,8 @@ bool TypeRewriter::run() {
     for (PHINode &Phi : make_early_inc_range(Block.phis()))
       if (Phi.getType()->isVectorTy() && hasOddElements(Phi.getType()))
         splitPhi(Phi);
+  if (any_of(instructions(F), [](const Instruction &I) { return isHuge(I.getType()); }))
+    splitHugeArithmetic();
   rewriteAll();
   for (const WeakTrackingVH &V : MayBeDead)
     RecursivelyDeleteTriviallyDeadInstructions(V);

@@ -11,7 +11,7 @@
 //                 with the sign where it matters
 //   33 to 63 bits i64, which ZGPUEmulate takes apart
 //   wider ones    LLVM moves vectors through them; whoever reads bits gets them from the
-//                 vector
+//                 vector. What is computed is such a vector, too
 //
 //   lshr i24 %x, %n   =>   %c = and i32 (zext %x), 0xFFFFFF
 //                          %s = lshr i32 %c, %n
@@ -122,6 +122,7 @@ private:
   llvm::IntegerType *chooseContainer(const llvm::User &I);
   llvm::Value *extend(llvm::Value *V, llvm::Type *To, bool IsSigned);
   llvm::Value *rewriteOdd(llvm::BinaryOperator &I);
+  llvm::Value *castToGeneric(llvm::Value *V);
   void cutSwitch(llvm::SwitchInst &I);
   llvm::Value *rewriteBool(llvm::BinaryOperator &I);
 
@@ -147,6 +148,16 @@ private:
     return Ty->isIntegerTy() ? Ty->getIntegerBitWidth() > MaxBits
                              : Ty->isFloatingPointTy() && !Ty->isHalfTy() && !Ty->isFloatTy();
   }
+  using WordList = llvm::SmallVector<llvm::Value *, 4>;
+  WordList getWords(llvm::Value *V, bool IsSigned);
+  llvm::Value *joinWords(llvm::ArrayRef<llvm::Value *> Words, llvm::Type *To);
+  WordList addWords(llvm::ArrayRef<llvm::Value *> X, llvm::ArrayRef<llvm::Value *> Y,
+                    bool IsDifference);
+  WordList multiplyWords(llvm::ArrayRef<llvm::Value *> X, llvm::ArrayRef<llvm::Value *> Y);
+  WordList shiftWords(WordList Words, llvm::Value *By, llvm::Instruction::BinaryOps Opcode);
+  WordList computeWords(llvm::Instruction &I);
+  llvm::Value *compareWords(llvm::ICmpInst &I);
+  void splitHugeArithmetic();
   bool rewriteHuge(llvm::Instruction &I);
   llvm::Value *getBits(llvm::Value *V, int Offset, llvm::IntegerType *To);
   [[noreturn]] void reportHuge(const llvm::Value &V) const;

@@ -8,6 +8,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Preparation/SelectableTypes.h"
+#include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
 #include "llvm/ADT/SetVector.h"
@@ -110,10 +111,28 @@ Value *TypeRewriter::visitBinaryOperator(BinaryOperator &I) {
   return isOdd(I.getType()) ? rewriteOdd(I) : nullptr;
 }
 
+/// LLVM leaves out the way through the generic space, which has a place for each of these.
+static bool isCastBetweenSpaces(const Value *V) {
+  auto *Cast = dyn_cast<AddrSpaceCastOperator>(V);
+  auto HasWindow = [](unsigned Space) {
+    return Space == AddressSpace::Private || Space == AddressSpace::Global ||
+           Space == AddressSpace::Local;
+  };
+  return Cast && HasWindow(Cast->getSrcAddressSpace()) && HasWindow(Cast->getDestAddressSpace());
+}
+
+Value *TypeRewriter::castToGeneric(Value *V) {
+  if (isCastBetweenSpaces(V))
+    V = cast<Operator>(V)->getOperand(0);
+  return B.CreateAddrSpaceCast(V, B.getInt8PtrTy(AddressSpace::Generic));
+}
+
 Value *TypeRewriter::visitICmpInst(ICmpInst &I) {
   if (Value *New = splitVector(I))
     return New;
   Value *X = I.getOperand(0), *Y = I.getOperand(1);
+  if (isCastBetweenSpaces(X) || isCastBetweenSpaces(Y))
+    return B.CreateICmp(I.getPredicate(), castToGeneric(X), castToGeneric(Y));
   if (isOdd(X->getType())) {
     IntegerType *Container = chooseContainer(I);
     return B.CreateICmp(I.getPredicate(), extend(X, Container, I.isSigned()),
@@ -186,6 +205,8 @@ Value *TypeRewriter::visitCastInst(CastInst &I) {
     Type *Int = DL.getIntPtrType(From);
     return To == Int ? nullptr : B.CreateZExtOrTrunc(B.CreatePtrToInt(V, Int), To);
   }
+  case Instruction::AddrSpaceCast:
+    return isCastBetweenSpaces(&I) ? B.CreateAddrSpaceCast(castToGeneric(&I), To) : nullptr;
   default:
     return nullptr;
   }

@@ -44,11 +44,12 @@ Value *TypeRewriter::expandCopy(MemIntrinsic &I) {
   auto *Copy = cast<MemTransferInst>(&I);
   if (auto *Move = dyn_cast<MemMoveInst>(Copy)) {
     // The loop compares the two places, which takes pointers of one type. Only generic pointers
-    // can reach what is also in another address space.
+    // can reach what is also in another address space, and nobody writes to constants.
     Type *To = Move->getRawDest()->getType(), *From = Move->getRawSource()->getType();
     if (From != To && From->getPointerAddressSpace() == AddressSpace::Generic)
       Move->setArgOperand(0, B.CreateAddrSpaceCast(Move->getRawDest(), From));
-    else if (From != To && To->getPointerAddressSpace() == AddressSpace::Generic)
+    else if (From != To && To->getPointerAddressSpace() == AddressSpace::Generic &&
+             From->getPointerAddressSpace() != AddressSpace::Constant)
       Move->setArgOperand(1, B.CreateAddrSpaceCast(Move->getRawSource(), To));
     if (Move->getRawDest()->getType() == Move->getRawSource()->getType()) {
       expandMemMoveAsLoop(Move);
@@ -311,8 +312,7 @@ Value *TypeRewriter::expandSaturation(IntrinsicInst &I) {
   return B.CreateSelect(B.CreateFCmpUNO(X, X), Constant::getNullValue(Ty), Result);
 }
 
-/// Does the chip's multiply-add round only once? Others can't compute an fma.
-static bool roundsProductsWithSums() {
+bool roundsProductsWithSums() {
   const Architecture Arch = getArchitecture(getTargetFeatures());
   return Arch == Quail || Arch == Oriole1;
 }

@@ -96,6 +96,8 @@ SmallVector<Instruction *, 8> collectPromotableUses(Value &V) {
         return {};
     }
     for (User *U : W->users()) {
+      if (isa<GlobalVariable, ConstantAggregate>(U)) // somebody may find the address there
+        return {};
       if (!isa<Instruction>(U) && !isa<ConstantExpr>(U))
         continue;
       auto *GEP = dyn_cast<GEPOperator>(U);
@@ -107,6 +109,18 @@ SmallVector<Instruction *, 8> collectPromotableUses(Value &V) {
     if (any_of(Phi->incoming_values(), [&](Value *In) { return !Visited.count(In); }))
       return {};
   return Result;
+}
+
+/// Do all reads take numbers of so many bits? 0: of any but bytes, which registers can't be read
+/// by.
+static bool readInWidth(ArrayRef<Instruction *> Uses, unsigned Bits) {
+  return all_of(Uses, [Bits](const Instruction *I) {
+    if (classifyUse(*I) != AddressUse::Reads || I->getType()->isVoidTy())
+      return true; // the latter fill registers
+    const unsigned Read =
+        I->getModule()->getDataLayout().getTypeSizeInBits(I->getType()->getScalarType());
+    return Bits ? Read == Bits : Read >= 16;
+  });
 }
 
 void ZGPULiteralLowering::markPromotedUses(ArrayRef<Instruction *> Uses, unsigned Count,
@@ -169,7 +183,7 @@ int ZGPULiteralLowering::promoteGlobal(GlobalVariable &G, int64_t &Budget, unsig
 
   const SmallVector<Instruction *, 8> Uses =
       Fits ? collectPromotableUses(G) : SmallVector<Instruction *, 8>();
-  if (!Uses.empty()) {
+  if (!Uses.empty() && readInWidth(Uses, Bits)) {
     const unsigned First = NextSlot * (32 / Bits);
     markPromotedUses(Uses, Count, First, /*Mode=*/0);
     m_targetMachine->addPromotedGlobal(G, Count, Bits | uint64_t(First) << 32);
@@ -211,7 +225,7 @@ unsigned ZGPULiteralLowering::promoteKernelArguments() {
   std::vector<KernelArgConstInfo> Records;
   const unsigned ArgumentEnd = placeKernelArguments(Records);
   const unsigned Total = TM.computeConstRegBudget(*m_module);
-  m_pointerAlign = 4;
+  m_pointerAlign = std::min(4u, TM.getConstsPerGlobal(*m_module, Total));
 
   const bool SharesRegisters = usesEnqueueOrSubroutines(*m_module);
   const unsigned Granule = std::max(m_slotGranule, 1u), Base = alignTo(ArgumentEnd, Granule);
@@ -230,7 +244,7 @@ unsigned ZGPULiteralLowering::promoteKernelArguments() {
     SmallVector<Instruction *, 8> Uses;
     if (Budget >= int64_t(Need))
       Uses = collectPromotableUses(const_cast<llvm::Argument &>(*Record.arg));
-    if (Uses.empty()) {
+    if (Uses.empty() || !readInWidth(Uses, /*Bits=*/0)) {
       ++NumOtherArgs;
       continue;
     }

@@ -155,6 +155,10 @@ bool ZGPUFastISel::emitMul24(const Instruction &Call, bool Saturate, bool Signed
 
 bool ZGPUFastISel::selectFence(const Instruction &I) {
   Sync S = getSync(I);
+  if (S.Scope == MemoryScope::SingleThread) // it was for the optimiser
+    return true;
+  if (!S.MemoryTypes) // one of LLVM's own is about all memory
+    S.MemoryTypes = MemoryType::WorkGroup | MemoryType::CrossWorkGroup;
   unsigned Ordering = unsigned(getMemoryOrdering(I));
   bool ReadOnlyImage = Ordering == unsigned(MemoryOrdering::AcquireReleaseMakeVisible) &&
                        I.getModule()->getNamedMetadata(ModuleName::ReadOnlyImage);

@@ -233,6 +233,8 @@ public:
   static unsigned getArgConstComponents(const llvm::Argument &A);
   /// In constant components.
   unsigned computeConstRegBudget(const llvm::Module &M);
+  /// How many components the address of a global takes. Budget: those of the module.
+  unsigned getConstsPerGlobal(const llvm::Module &M, int Budget) const;
   /// Lays out the arguments of all kernels behind the constant globals. Returns how many components
   /// are left over. FirstOut: start of the addresses; BaseOut: start of the arguments; UsedOut:
   /// their end. EstimateOnly only adds up the constant buffers that could move into registers.

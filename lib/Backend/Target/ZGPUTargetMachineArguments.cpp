@@ -244,6 +244,22 @@ unsigned ZGPUTargetMachine::computeConstRegBudget(const Module &M) {
   return Extended;
 }
 
+/// An address may take a whole register of four components. Where the variables are so many that
+/// the arguments have no room then, their addresses stand side by side.
+unsigned ZGPUTargetMachine::getConstsPerGlobal(const Module &M, int Budget) const {
+  unsigned Arguments = 0;
+  for (const Function &F : M) {
+    unsigned Components = 0;
+    for (const Argument &A : F.args())
+      if (isKernel(F) && !F.isDeclaration())
+        Components += alignTo(getArgConstComponents(A), is64Bit() ? 2 : 1);
+    Arguments = std::max(Arguments, Components);
+  }
+  const unsigned Ordinary = getTargetFeatures().getUnsignedValue(ChipValue::ZV_CONSTS_PER_GLOBAL);
+  const int Needed = ReservedComponents + countConstantGlobals(M) * Ordinary + Arguments;
+  return Needed < Budget ? Ordinary : std::min(Ordinary, is64Bit() ? 2u : 1u);
+}
+
 int ZGPUTargetMachine::planKernelArgConstants(const Module &M, unsigned &FirstOut,
                                               unsigned &BaseOut, unsigned &UsedOut,
                                               std::vector<KernelArgConstInfo> *Placements,
@@ -253,8 +269,7 @@ int ZGPUTargetMachine::planKernelArgConstants(const Module &M, unsigned &FirstOu
   const GpuCapabilities &Chip = getTargetFeatures();
   int Budget = computeConstRegBudget(M);
   unsigned Granule = std::max(Chip.getValue(ChipValue::ZV_CONST_GRANULE), 1);
-  unsigned Globals =
-      countConstantGlobals(M) * Chip.getUnsignedValue(ChipValue::ZV_CONSTS_PER_GLOBAL);
+  unsigned Globals = countConstantGlobals(M) * getConstsPerGlobal(M, Budget);
   if (Budget - int(ReservedComponents) <= int(Globals))
     assert(false && "Not enough constant registers for kernel arguments!");
   FirstOut = ReservedComponents;

@@ -21,6 +21,7 @@
 #include "Foundation/GpuFolder.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
+#include "Foundation/ModuleQueries.h"
 #include "Foundation/TargetTriple.h"
 #include "Optimizer/Support/CallBuilder.h"
 #include "llvm/IR/Constants.h"
@@ -49,8 +50,11 @@ static Value *simplifyMultiplyAdd(CallInst &Call) {
       return nullptr;
     return BinaryOperator::CreateFMulFMF(A, B, &Call);
   }
-  if (match(Factor, m_AnyZeroFP()))
-    return IgnoresZeroSign ? C : nullptr;
+  if (match(Factor, m_AnyZeroFP())) {
+    // Infinity times 0 is no number. Our own front ends write `nsz` only where that doesn't matter.
+    const bool IgnoresNaNs = Call.hasNoNaNs() || isOwnGraphicsModule(Call.getModule());
+    return IgnoresZeroSign && IgnoresNaNs ? C : nullptr;
+  }
   if (match(Factor, m_FPOne()))
     return BinaryOperator::CreateFAddFMF(A, C, &Call);
   if (match(Factor, m_SpecificFP(-1.0)))

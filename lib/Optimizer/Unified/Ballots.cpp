@@ -13,15 +13,33 @@ using namespace llvm;
 
 namespace zgpu {
 
+/// Word I of a mask that has the lanes below Lane.
+static Value *makeLanesBelow(IRBuilder<> &Builder, Value *Lane, unsigned I) {
+  Value *Ones = Builder.getInt32(~0u);
+  Value *Bits = Builder.CreateSub(Lane, Builder.getInt32(32 * I));
+  Value *Partial = Builder.CreateNot(Builder.CreateShl(Ones, Builder.CreateAnd(Bits, 31)));
+  Value *Word =
+      Builder.CreateSelect(Builder.CreateICmpSGE(Bits, Builder.getInt32(32)), Ones, Partial);
+  return Builder.CreateSelect(Builder.CreateICmpSLE(Bits, Builder.getInt32(0)), Builder.getInt32(0),
+                              Word);
+}
+
+/// The size of the largest subgroup, which stands for one that only run time knows.
+static constexpr unsigned MaxLanes = 128;
+
 namespace {
 
 /// The words of a ballot that a subgroup fills.
 struct BallotWords {
   Type *Word;
   unsigned Count, Bits;
+  Value *Lanes = nullptr; ///< how many there are, when only run time knows
 
-  BallotWords(IRBuilder<> &Builder, const Value *SubgroupSize) {
-    const uint64_t Size = cast<ConstantInt>(SubgroupSize)->getZExtValue();
+  BallotWords(IRBuilder<> &Builder, Value *SubgroupSize) {
+    auto *Known = dyn_cast<ConstantInt>(SubgroupSize);
+    const uint64_t Size = Known ? Known->getZExtValue() : MaxLanes;
+    if (!Known)
+      Lanes = Builder.CreateZExtOrTrunc(SubgroupSize, Builder.getInt32Ty());
     assert((Size == 16 || Size == 32 || Size == 64 || Size == 128) &&
            "Only Subgroupsizes of 16 32 64 128 are supported");
     Bits = std::min<uint64_t>(Size, 32);
@@ -29,7 +47,9 @@ struct BallotWords {
     Word = Builder.getIntNTy(Bits);
   }
   Value *get(IRBuilder<> &Builder, Value *Ballot, unsigned I) const {
-    return Builder.CreateTrunc(Builder.CreateExtractElement(Ballot, I), Word);
+    Value *Whole = Builder.CreateExtractElement(Ballot, I);
+    return Lanes ? Builder.CreateAnd(Whole, makeLanesBelow(Builder, Lanes, I))
+                 : Builder.CreateTrunc(Whole, Word);
   }
 };
 
@@ -37,8 +57,6 @@ struct BallotWords {
 
 /// Operands: ballot, size of the subgroup.
 Value *Expander::expandBallotLsbMsb(CallInst &Call, bool IsLowest) {
-  if (!isa<ConstantInt>(Call.getArgOperand(1)))
-    return nullptr;
   IRBuilder<> Builder(&Call);
   const BallotWords Words(Builder, Call.getArgOperand(1));
   Value *Zero = ConstantInt::get(Words.Word, 0);
@@ -59,7 +77,7 @@ Value *Expander::expandBallotLsbMsb(CallInst &Call, bool IsLowest) {
 /// Operands: ballot, 0 for all lanes or else only those of the mask, size of the subgroup, mask.
 Value *Expander::expandBallotBitCount(CallInst &Call) {
   auto *Operation = dyn_cast<ConstantInt>(Call.getArgOperand(1));
-  if (!Operation || !isa<ConstantInt>(Call.getArgOperand(2)))
+  if (!Operation)
     return nullptr;
   assert(Operation->getValue().ult(3) && "Invalid groupOperation Specified");
   IRBuilder<> Builder(&Call);
@@ -102,22 +120,17 @@ Value *Expander::expandSubgroupEqMask(CallInst &Call) {
 /// The lanes below one, or from it on. Operands: lane, size of the subgroup.
 Value *Expander::expandSubgroupRelativeMask(CallInst &Call, bool IsGreater, bool IsIncluded) {
   IRBuilder<> Builder(&Call);
-  const uint64_t Size = cast<ConstantInt>(Call.getArgOperand(1))->getZExtValue();
+  auto *Known = dyn_cast<ConstantInt>(Call.getArgOperand(1));
+  const uint64_t Size = Known ? Known->getZExtValue() : MaxLanes;
   Value *Lane = Builder.CreateZExtOrTrunc(Call.getArgOperand(0), Builder.getInt32Ty());
+  Value *Lanes = Builder.CreateZExtOrTrunc(Call.getArgOperand(1), Builder.getInt32Ty());
   if (IsGreater != IsIncluded) // the lane itself is one of those below
     Lane = Builder.CreateAdd(Lane, Builder.getInt32(1));
   Value *Mask = Constant::getNullValue(Call.getType());
-  Value *Ones = Builder.getInt32(~0u);
   for (unsigned I = 0; I * 32 < Size; ++I) {
-    // Of word I, the bits below Lane - 32 * I.
-    Value *Bits = Builder.CreateSub(Lane, Builder.getInt32(32 * I));
-    Value *Partial = Builder.CreateNot(Builder.CreateShl(Ones, Builder.CreateAnd(Bits, 31)));
-    Value *Word =
-        Builder.CreateSelect(Builder.CreateICmpSGE(Bits, Builder.getInt32(32)), Ones, Partial);
-    Word = Builder.CreateSelect(Builder.CreateICmpSLE(Bits, Builder.getInt32(0)),
-                                Builder.getInt32(0), Word);
+    Value *Word = makeLanesBelow(Builder, Lane, I);
     if (IsGreater)
-      Word = Builder.CreateXor(Word, Builder.getInt32(Size == 16 ? 0xFFFF : ~0u));
+      Word = Builder.CreateXor(Word, makeLanesBelow(Builder, Lanes, I));
     Mask = Builder.CreateInsertElement(Mask, Word, I);
   }
   return Mask;

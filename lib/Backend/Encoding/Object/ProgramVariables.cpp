@@ -21,6 +21,13 @@ namespace zgpu {
 
 namespace {
 
+/// Lists often end with such a pointer: `inttoptr (i32 -1)`.
+const Constant *getPointersNumber(const Constant &C) {
+  auto *Cast = dyn_cast<ConstantExpr>(&C);
+  const bool IsNumber = Cast && Cast->getOpcode() == Instruction::IntToPtr;
+  return IsNumber ? dyn_cast<ConstantInt>(Cast->getOperand(0)) : nullptr;
+}
+
 struct Serializer {
   const DataLayout &Layout;
   std::vector<uint8_t> &Bytes;
@@ -52,6 +59,8 @@ struct Serializer {
       const uint64_t Distance = Layout.getTypeAllocSize(T->getContainedType(0));
       for (unsigned I = 0; I < Count; ++I)
         write(*C.getAggregateElement(I), Offset + I * Distance);
+    } else if (const Constant *Number = getPointersNumber(C)) {
+      write(*Number, Offset);
     } else {
       APInt Inner(
           Layout.getIndexTypeSizeInBits(T->isPointerTy() ? T : Type::getInt8PtrTy(T->getContext())),

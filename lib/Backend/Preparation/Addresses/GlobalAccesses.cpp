@@ -32,17 +32,19 @@ struct MovedAddress {
 
 } // namespace
 
-/// A number of 32 bits that was made longer, or null.
-static Value *getShortNumber(Value *V) {
+/// A number of 32 bits that was made longer, or null. Distances are signed, so an unsigned one of 2
+/// GB and more isn't short.
+static Value *getShortNumber(Value *V, const DataLayout &DL) {
   Value *Short;
   if (V->getType()->isIntegerTy(32))
     return V;
-  return match(V, m_ZExtOrSExt(m_Value(Short))) && Short->getType()->isIntegerTy(32) ? Short
-                                                                                     : nullptr;
+  if (!match(V, m_ZExtOrSExt(m_Value(Short))) || !Short->getType()->isIntegerTy(32))
+    return nullptr;
+  return match(V, m_SExt(m_Value())) || gpuKnownBits(Short, DL).isNonNegative() ? Short : nullptr;
 }
 
 /// The two summands of V, the one that may be short last.
-static bool matchSum(Value *V, Value *&Base, Value *&Distance) {
+static bool matchSum(Value *V, Value *&Base, Value *&Distance, const DataLayout &DL) {
   const unsigned ID = getIntrinsicID(V);
   if (ID == Intrinsic::zgpu_calc_addr || ID == Intrinsic::zgpu_add64) {
     Base = cast<CallInst>(V)->getArgOperand(0);
@@ -51,7 +53,7 @@ static bool matchSum(Value *V, Value *&Base, Value *&Distance) {
   }
   if (!match(V, m_Add(m_Value(Base), m_Value(Distance))))
     return false;
-  if (!isa<ConstantInt>(Distance) && !getShortNumber(Distance))
+  if (!isa<ConstantInt>(Distance) && !getShortNumber(Distance, DL))
     std::swap(Base, Distance);
   return true;
 }
@@ -75,11 +77,11 @@ static bool splitBase(MovedAddress &Address, const DataLayout &DL) {
     Address.Base = Base;
     return true;
   }
-  if (!matchSum(V, Base, Distance))
+  if (!matchSum(V, Base, Distance, DL))
     return false;
   if (auto *Number = dyn_cast<ConstantInt>(Distance); Number && Number->getValue().isSignedIntN(32))
     Address.Distance.Offset += uint32_t(Number->getSExtValue());
-  else if (Value *Short = getShortNumber(Distance))
+  else if (Value *Short = getShortNumber(Distance, DL))
     Address.Distance.Terms.push_back({Short, 1});
   else
     return false;

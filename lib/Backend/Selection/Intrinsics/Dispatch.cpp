@@ -233,6 +233,7 @@ static bool lowerIntrinsic(ZGPUFastISel &S, const CallInst &Call, unsigned ID, b
   case Intrinsic::lifetime_start:
   case Intrinsic::opencl_kernel_argument_samplert_fake_use:
   case Intrinsic::opencl_kernel_argument_type_hint:
+  case Intrinsic::prefetch:
   case Intrinsic::trap:
   case Intrinsic::zgpu_get_offset:
   case Intrinsic::zgpu_straystk:

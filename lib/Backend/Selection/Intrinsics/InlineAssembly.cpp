@@ -145,12 +145,15 @@ static uint32_t getConstRegOfArgument(ZGPUFastISel &S, const Argument &A) {
                                                            : Record.reg;
 }
 
-/// The number of an element behind Pointer, which must be known, in components.
+/// The number of an element behind an argument, which must be known, in components. Null when
+/// Pointer leads elsewhere: what isn't an argument's has a register of its own.
 static const Value *stripConstantIndex(const Value *Pointer, int64_t &Component) {
   Component = 0;
   auto *GEP = dyn_cast<GEPOperator>(Pointer->stripPointerCasts());
   if (!GEP)
     return Pointer->stripPointerCasts();
+  if (!isa<Argument>(GEP->getPointerOperand()->stripPointerCasts()))
+    return nullptr;
   auto *Index = dyn_cast<ConstantInt>(GEP->getOperand(1));
   if (!Index || GEP->getNumIndices() != 1)
     assert(false && "only imm offset GEP");

@@ -94,12 +94,13 @@ bool ZGPUHandleLoadLocalWord(ZGPUFastISel &S, const CallInst &Call, unsigned ID)
 // Components
 //===----------------------------------------------------------------------===//
 
-/// Data in constant registers is found by components. Behind an index that isn't known the register
-/// of the pointer has the rest of the way.
+/// Data in constant registers is found by components. Where a table is the base and the index isn't
+/// known, the register of the pointer has the whole way to it already.
 static void countInComponents(ZGPUFastISel &S, const Value *Pointer, EVT VT, unsigned Component,
                               ZGPUAddressMode &AM) {
   const unsigned Bytes = VT.getSizeInBits() / 8;
-  const int Before = Bytes && S.isStaticConstAddress(Pointer) ? AM.Disp / int(Bytes) : 0;
+  const bool HasDistance = Bytes && (!AM.GV || S.isStaticConstAddress(Pointer));
+  const int Before = HasDistance ? AM.Disp / int(Bytes) : 0;
   AM.Disp = Before + int(Component);
 }
 

@@ -17,11 +17,11 @@ define float @row(float %x, float %y, float %z, float %t) {
   ret float %c
 }
 
-; Without the flags an infinite x gives no number.
+; Without `nnan` an infinite x gives no number.
 ; CHECK-LABEL: define float @exact
-; CHECK-NEXT: call float @llvm.zgpu.mad
+; CHECK-NEXT: call nsz float @llvm.zgpu.mad
 define float @exact(float %x, float %y) {
-  %a = call float @llvm.zgpu.mad.f32(float %x, float 0.0, float %y)
+  %a = call nsz float @llvm.zgpu.mad.f32(float %x, float 0.0, float %y)
   ret float %a
 }
 

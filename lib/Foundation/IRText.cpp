@@ -13,6 +13,7 @@
 #include "Foundation/IRText.h"
 #include "Foundation/Context.h"
 #include "Foundation/IRExtensions.h"
+#include "Foundation/MadeOnce.h"
 #include "llvm/ADT/StringExtras.h"
 #include "llvm/AsmParser/Parser.h"
 #include "llvm/Support/FormattedStream.h"
@@ -129,7 +130,8 @@ protected:
 
   /// `@v = unnamed_addr ` and so on, up to the keyword. Empty for an alias and the like.
   StringRef takeVariableHead() {
-    static const Regex Head("^@(\"[^\"]*\"|[^ ]*) = ([a-z0-9_() ]* )?(global|constant) ");
+    const Regex &Head = madeOnce(
+        [] { return Regex("^@(\"[^\"]*\"|[^ ]*) = ([a-z0-9_() ]* )?(global|constant) "); });
     SmallVector<StringRef, 4> Parts;
     return Head.match(Rest, &Parts) ? take(Parts[3].data() - Rest.data()) : "";
   }
@@ -295,7 +297,8 @@ public:
 private:
   /// The address space goes behind `unnamed_addr`, to the end of the head.
   void translateVariable() override {
-    static const Regex Form(" +((addrspace|named_ptr)\\([^)]*\\)|__[a-z]+) +");
+    const Regex &Form =
+        madeOnce([] { return Regex(" +((addrspace|named_ptr)\\([^)]*\\)|__[a-z]+) +"); });
     static constexpr StringLiteral Initialized = "externally_initialized ";
     std::string Head = takeVariableHead().str();
     SmallVector<StringRef, 3> Parts;
@@ -327,9 +330,11 @@ private:
 
   /// Only what LLVM can't read needs a translation.
   bool beginsAtomicSuffix(StringRef Text) const {
-    static const Regex Atomic("(atomic|cmpxchg|fence )");
-    static const Regex Suffix("^(singlethread|memory_scope_|(unordered|monotonic|acquire|release|"
-                              "acq_rel|seq_cst|none|<bad ordering 12>)( |,|$))");
+    const Regex &Atomic = madeOnce([] { return Regex("(atomic|cmpxchg|fence )"); });
+    const Regex &Suffix = madeOnce([] {
+      return Regex("^(singlethread|memory_scope_|(unordered|monotonic|acquire|release|"
+                   "acq_rel|seq_cst|none|<bad ordering 12>)( |,|$))");
+    });
     return Suffix.match(Text) && Atomic.match(StringRef(Out).drop_front(LineStart));
   }
 

@@ -1,8 +1,8 @@
 //===- LLVMErrors.cpp - Errors that LLVM can't report to its caller -------===//
 //
 // LLVM has one handler for fatal errors and one for failed allocations, and ends the
-// process when there is none. An application that uses LLVM itself shares them with us.
-// So ours pass on what happens on its threads to the handlers that were there before.
+// process when there is none. `new` has one, too. An application shares them with us. So
+// ours pass on what happens on its threads to the handlers that were there before.
 //
 // LLVM doesn't say which these are: it can only replace them. But its variables can be
 // found. They are the place where our handler stands after it was installed, and a copy of
@@ -11,12 +11,17 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/LLVMErrors.h"
+#include "Foundation/Entry.h"
 #include "Foundation/Recovery.h"
 #include "llvm/ADT/ArrayRef.h"
 #include "llvm/Support/ErrorHandling.h"
+#include "llvm/Support/SaveAndRestore.h"
 #include "llvm/Support/raw_ostream.h"
+#include <atomic>
+#include <cstdlib>
 #include <link.h>
 #include <mutex>
+#include <new>
 #include <unistd.h>
 
 using namespace llvm;
@@ -47,12 +52,25 @@ void handleFatalError(void *, const char *Reason, bool WithDiagnostics) {
 
 void handleFailedAllocation(void *, const char *Reason, bool WithDiagnostics) {
   if (isInsideOfEntry())
-    throw std::bad_alloc();
+    failAllocation();
   if (const Handler Former = FailedAllocations.Former; Former.Call)
     Former.Call(Former.UserData, Reason, WithDiagnostics);
   constexpr char Text[] = "LLVM ERROR: out of memory\n";
   (void)!write(STDERR_FILENO, Text, sizeof Text - 1);
   abort();
+}
+
+/// What `new` calls when it has found no memory, and before it tries again.
+std::atomic<std::new_handler> FormerNewHandler;
+thread_local bool IsPassedOn;
+
+void handleFailedNew() {
+  // An application that has installed its own handler behind ours passes on to ours.
+  const std::new_handler Former = FormerNewHandler;
+  if (isInsideOfEntry() || !Former || IsPassedOn)
+    failAllocation();
+  const SaveAndRestore<bool> Mark(IsPassedOn, true);
+  Former();
 }
 
 const Handler OurFatalError = {handleFatalError, &FatalErrors};
@@ -95,10 +113,10 @@ ArrayRef<void *> findVariables(const void *Code) {
 /// Puts Ours into its place for the first time. Without memory the next call does it.
 void install(void (*Install)(fatal_error_handler_t, void *), const Handler &Ours, Place &P) {
   const ArrayRef<void *> Variables = findVariables(reinterpret_cast<void *>(Install));
-  const std::unique_ptr<void *[]> Before(new (std::nothrow) void *[Variables.size()]);
+  auto *Before = static_cast<void **>(std::malloc(Variables.size() * sizeof(void *)));
   if (!Before)
     return;
-  copy(Variables, Before.get());
+  copy(Variables, Before);
   Install(Ours.Call, Ours.UserData);
   for (size_t I = 0; I + 1 < Variables.size(); ++I) {
     auto *Here = reinterpret_cast<Handler *>(const_cast<void **>(&Variables[I]));
@@ -106,8 +124,9 @@ void install(void (*Install)(fatal_error_handler_t, void *), const Handler &Ours
       continue;
     P.Former = {reinterpret_cast<fatal_error_handler_t>(Before[I]), Before[I + 1]};
     P.Current = Here;
-    return;
+    break;
   }
+  std::free(Before);
 }
 
 /// The application may have installed another one since.
@@ -122,7 +141,8 @@ void ensure(void (*Install)(fatal_error_handler_t, void *), const Handler &Ours,
 
 bool areInstalled() {
   return FatalErrors.Current && *FatalErrors.Current == OurFatalError &&
-         FailedAllocations.Current && *FailedAllocations.Current == OurFailedAllocation;
+         FailedAllocations.Current && *FailedAllocations.Current == OurFailedAllocation &&
+         std::get_new_handler() == handleFailedNew;
 }
 
 } // namespace
@@ -134,6 +154,8 @@ void hearOfLLVMErrors() {
   const std::lock_guard<std::mutex> Guard(Lock);
   ensure(install_fatal_error_handler, OurFatalError, FatalErrors);
   ensure(install_bad_alloc_error_handler, OurFailedAllocation, FailedAllocations);
+  if (std::get_new_handler() != handleFailedNew)
+    FormerNewHandler = std::set_new_handler(handleFailedNew);
 }
 
 } // namespace zgpu

@@ -83,6 +83,7 @@ unsigned NumThreads;
 thread_local unsigned Depth;
 std::atomic<uint64_t> NumChanges;
 
+/// Made before the first request.
 Switches &getSwitches() {
   static Switches All;
   return All;
@@ -98,7 +99,7 @@ WorkingSwitches::WorkingSwitches() {
   IsMade = true;
   if (Depth++)
     return;
-  const std::lock_guard<std::mutex> Guard(Lock);
+  const HeldLock<std::mutex> Guard(Lock);
   if (!NumThreads++)
     All.set();
 }
@@ -106,7 +107,7 @@ WorkingSwitches::WorkingSwitches() {
 void WorkingSwitches::giveBack() {
   if (!IsMade || --Depth)
     return;
-  const std::lock_guard<std::mutex> Guard(Lock);
+  const HeldLock<std::mutex> Guard(Lock);
   if (!--NumThreads)
     getSwitches().restore();
 }

@@ -8,7 +8,7 @@
 #ifndef ZGPU_FOUNDATION_LLVMSWITCHES_H
 #define ZGPU_FOUNDATION_LLVMSWITCHES_H
 
-#include "Foundation/Recovery.h"
+#include "Foundation/Entry.h"
 #include <cstdint>
 
 namespace zgpu {

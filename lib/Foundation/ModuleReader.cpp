@@ -42,7 +42,7 @@ void leaveReader(int Signal) {
 }
 
 /// While one lives, a bad access of its thread jumps to Buffer.
-class FaultGuard {
+class FaultGuard final : Hold {
 public:
   FaultGuard() {
     // The handler needs a stack of its own when that of the thread is full.
@@ -52,19 +52,20 @@ public:
     sigaltstack(&Own, &FormerStack);
     WayOut = &Buffer;
   }
-  ~FaultGuard() {
-    WayOut = nullptr;
-    sigaltstack(&FormerStack, nullptr);
-  }
+  ~FaultGuard() { giveBack(); }
   FaultGuard(const FaultGuard &) = delete;
   FaultGuard &operator=(const FaultGuard &) = delete;
 
   sigjmp_buf Buffer;
 
 private:
+  void giveBack() override {
+    WayOut = nullptr;
+    sigaltstack(&FormerStack, nullptr);
+  }
   static constexpr size_t StackSize = 64 << 10;
+  stack_t FormerStack = {};
   std::unique_ptr<char[]> Stack{new char[StackSize]};
-  stack_t FormerStack;
 };
 
 bool HasHandlers = false;
@@ -195,11 +196,13 @@ std::unique_ptr<Module> readModule(MemoryBufferRef Bytes, std::unique_ptr<LLVMCo
   // LLVM's reader wants a zero behind the text.
   auto Buffer = MemoryBuffer::getMemBufferCopy(Bytes.getBuffer(), File);
   const void *PrettyStack = SavePrettyStackState();
+  RecoveryPoint *const Point = RecoveryPoint::getCurrent();
   std::optional<FaultGuard> Guard;
   if (HasHandlers)
     Guard.emplace();
   if (Guard && sigsetjmp(Guard->Buffer, /*savemask=*/1)) {
     RestorePrettyStackState(PrettyStack);
+    RecoveryPoint::setCurrent(Point);
     Context.release(); // what is in it can't be trusted
     return Refuse("the module is damaged: it names things that it doesn't have, or it nests too "
                   "deeply");

@@ -15,6 +15,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/TranscendentalUnit.h"
+#include "Foundation/MadeOnce.h"
 #include "Foundation/MathEmulation.h"
 #include "llvm/ADT/bit.h"
 #include "llvm/Support/ErrorHandling.h"
@@ -85,8 +86,7 @@ struct Tables {
 };
 
 const Tables &getTables() {
-  static const Tables T;
-  return T;
+  return madeOnce([] { return Tables(); });
 }
 
 //===----------------------------------------------------------------------===//

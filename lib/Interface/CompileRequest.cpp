@@ -153,20 +153,25 @@ static uint32_t handleRequest(Context &C, const TagList *Request,
   return Code;
 }
 
-/// A request that finds less than this isn't begun. Where memory runs out all the same, the modules
-/// that are being made can't even be freed.
-static bool hasMemoryToBegin() {
-  constexpr size_t Needed = 8 << 20;
-  void *Memory = std::malloc(Needed);
-  std::free(Memory);
-  return Memory;
+/// Memory has run out. All that the request has given to the driver is taken back.
+static void withdrawRequest(Context &C, CompileData &Data) {
+  clearOutputs(Data);
+  for (CompileSlot &Slot : Data.slots) {
+    C.takeBack(Slot.objectResult);
+    for (const MetadataRequest &Wanted : Slot.metadataRequests)
+      if (Wanted.destination)
+        *Wanted.destination = nullptr;
+  }
+  if (Data.OutputPassTimers)
+    *Data.OutputPassTimers = 0;
+  C.releaseAll();
 }
 
 uint32_t zcc::compileRequest(void *Handle, const TagList *Request) {
   auto *C = static_cast<Context *>(Handle);
   if (!C)
     return Result::Missing;
-  if (!hasMemoryToBegin())
+  if (!zgpu::hasMemoryToBegin())
     return Result::Failed;
   const InterruptedRequest Interrupted;
   const zgpu::ChipSelectionScope Chip; // the thread gets its former one back
@@ -174,14 +179,15 @@ uint32_t zcc::compileRequest(void *Handle, const TagList *Request) {
   uint32_t Code = Result::Failed;
   const zgpu::Ending End = zgpu::runEntry([&] { Code = handleRequest(*C, Request, Data); });
   if (Data && Data->ClientID != RequestKind::CommandLineOpts) // these are for all that follow
-    releaseLLVMOptions(*Data);
+    zgpu::runEntry([&] { releaseLLVMOptions(*Data); });
   if (End.Kind == zgpu::Ending::Done)
     return Code;
 
-  if (getCurrentContext() == C)
-    abandonWork(*C);
+  if (getCurrentContext() != C)
+    return Result::Failed; // it hadn't begun
   if (Data)
-    clearOutputs(*Data);
-  (void)Data.release();
+    withdrawRequest(*C, *Data);
+  (void)Data.release(); // half-made
+  abandonWork(*C);
   return Result::Failed;
 }

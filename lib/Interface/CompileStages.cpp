@@ -24,8 +24,7 @@ using namespace zcc;
 
 void zcc::clearOutputs(const CompileData &Data) {
   for (OutputRecord *Output : {Data.ProgramBinaryResult, Data.DriverDataResult})
-    if (Output)
-      *Output = {};
+    Data.context->takeBack(Output);
 }
 
 /// A step of the graphics compiler.

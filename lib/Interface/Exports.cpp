@@ -35,13 +35,10 @@ void CompilerContext::exportMetadata(MetadataContext *Metadata) {
 }
 
 /// Copies an object for tools that want to look at it.
-static bool exportObject(const MetadataContext &Metadata, const ZGPUCompiler::Context &Driver,
+static bool exportObject(const MetadataContext &Metadata, ZGPUCompiler::Context &Driver,
                          CompileSlot &Slot) {
-  void *Memory = nullptr;
   uint64_t Allocation = 0;
-  if (Driver.AllocateShaderMemoryCallback)
-    Memory = Driver.AllocateShaderMemoryCallback(Driver.CallbackHandle, Slot.objectSize,
-                                                 AllocateMetadata, Slot.object, &Allocation);
+  void *Memory = Driver.allocate(Slot.objectSize, AllocateMetadata, Slot.object, Allocation);
   if (!Memory) {
     Metadata.report("Unable to allocate object pointer via callback.\n");
     return false;

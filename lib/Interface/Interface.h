@@ -36,7 +36,8 @@ private:
 /// Deletes the context's LLVM context. The next binding makes another one.
 void deleteLLVMContext(ZGPUCompiler::Context &Context);
 
-/// Frees a context whose work ended without memory. What was being made can't be used, nor destroyed.
+/// Frees a context whose work ended without memory. What was being made can't be used, nor
+/// destroyed.
 void abandonWork(ZGPUCompiler::Context &Context);
 
 uint32_t createContext(const TagList *Options, void **Created);
@@ -50,7 +51,7 @@ void printRayState(CompileData &Data);
 uint32_t parseStage(CompileData &Data);
 /// Runs whatever has happened before. After a failed check nothing of the request is kept.
 uint32_t cleanupStage(CompileData &Data, bool CheckFailed);
-/// What a failed request has written lay in memory that the driver has back.
+/// A failed request has no results. The driver gets their memory back.
 void clearOutputs(const CompileData &Data);
 
 } // namespace zcc

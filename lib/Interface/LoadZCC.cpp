@@ -69,6 +69,7 @@ uint32_t zcc::unbindThreadFromContext(Context *C) {
   if (C->llvmContext)
     zgpu::setContextSlot(*C->llvmContext, zgpu::ContextSlot::CompilerContext, nullptr);
   zgpu::setReplacementGlobalContext(nullptr);
+  C->givenBlocks.clear(); // what is left belongs to the driver
   C->bound = false;
   return Result::Success;
 }
@@ -230,14 +231,15 @@ static uint32_t answerDumpRequest(const TagList *Request) {
   return End.Kind == zgpu::Ending::Done ? Code : uint32_t(Result::Failed);
 }
 
-/// LLVM fills its registries of passes and of switches in steps that can't be left half-way. So
-/// that is done before the first request. A process that hasn't even the memory for this gets no
-/// compiler.
+/// LLVM fills its registries in steps that can't be left half-way, and under locks that we can't
+/// open. So that is done before the first request. A process that hasn't even the memory for this
+/// gets no compiler.
 static bool prepareProcess() {
-  static const bool IsReady = zgpu::runEntry([] {
-                                zgpu::registerPasses();
-                                const zgpu::WorkingSwitches Switches;
-                              }).Kind == zgpu::Ending::Done;
+  static const bool IsReady = zgpu::hasMemoryToBegin() && zgpu::runEntry([] {
+                                                            zgpu::registerPasses();
+                                                            const zgpu::WorkingSwitches Switches;
+                                                            LLVMContext().getOptPassGate();
+                                                          }).Kind == zgpu::Ending::Done;
   return IsReady;
 }
 

@@ -3,6 +3,7 @@
 #include "Metadata/DeviceMemory.h"
 #include "Foundation/Chips.h"
 #include "Metadata/MetadataContext.h"
+#include "Request/Context.h"
 #include "llvm/Support/MathExtras.h"
 
 using namespace llvm;
@@ -56,12 +57,11 @@ uint32_t allocate(MetadataContext &Context, StringRef Source, uint64_t Size, uin
       }
       Size = avoidFullCodeSize(Context, alignTo(Size, CodeAlignment));
     }
-    if (!Context.Driver->allocate) {
+    if (!Context.Driver->AllocateShaderMemoryCallback) {
       Context.report(NoCallback);
       return MetadataResult::NoData;
     }
-    Memory = Context.Driver->allocate(Context.Driver->handle, Size, Kind, Source.data(),
-                                      &Allocation.allocationHandle);
+    Memory = Context.Driver->allocate(Size, Kind, Source.data(), Allocation.allocationHandle);
     if (!Memory) {
       Context.report("Unable to allocate shader device memory via callback.\n");
       return MetadataResult::NoMemory;

@@ -25,26 +25,23 @@ MetadataContext::MetadataContext(StringRef Object, std::optional<MutableArrayRef
     addObject(StageSlot::Default, Object, 0);
 }
 
-MetadataContext::~MetadataContext() { giveBack(); }
-
-void MetadataContext::giveBack() {
+MetadataContext::~MetadataContext() {
   // What the answers tell of is gone, too.
   for (const AnswerBlock &Answer : Answers)
     if (*Answer.Destination == Answer.Block)
       *Answer.Destination = nullptr;
-  if (!Driver || !Driver->release)
+  if (!Driver)
     return;
   for (const AnswerBlock &Answer : Answers)
-    Driver->release(Driver->handle, AllocateMetadata, Answer.Allocation);
+    Driver->release(AllocateMetadata, Answer.Allocation);
   for (const DeviceAllocation &Allocation : Allocations)
-    Driver->release(Driver->handle, Allocation.kind, Allocation.allocationHandle);
+    Driver->release(Allocation.kind, Allocation.allocationHandle);
 }
 
 void MetadataContext::attach(ZGPUCompiler::Context &DriverContext) {
   MessageHandle = DriverContext.CallbackHandle;
   Print = DriverContext.DebugStringCallback;
-  Driver = {DriverContext.CallbackHandle, DriverContext.AllocateShaderMemoryCallback,
-            DriverContext.FreeShaderMemoryCallback};
+  Driver = &DriverContext;
   Compile = DriverContext.compile;
   if (!Compile)
     return;

@@ -19,7 +19,7 @@
 #ifndef ZCC_METADATA_METADATACONTEXT_H
 #define ZCC_METADATA_METADATACONTEXT_H
 
-#include "Foundation/Recovery.h"
+#include "Foundation/Entry.h"
 #include "Metadata/DeviceMemory.h"
 #include "ShaderObject/ObjectFormat.h"
 #include "zcc/LoadZCC.h"
@@ -117,14 +117,7 @@ struct MetadataObject {
   DeviceAllocation code, defaultConstants, immediateConstants;
 };
 
-/// Who gives the memory.
-struct MetadataDriver {
-  uint64_t handle;
-  AllocateCallback *allocate;
-  FreeCallback *release;
-};
-
-class MetadataContext final : zgpu::Hold {
+class MetadataContext {
 public:
   /// Object becomes key 0, slot 0. Answers go into Output when there is one.
   explicit MetadataContext(llvm::StringRef Object = {},
@@ -216,13 +209,13 @@ public:
     uint64_t Allocation;
   };
   std::vector<AnswerBlock> Answers;
-  std::optional<MetadataDriver> Driver;              ///< none: all memory is the arena's
+  ZGPUCompiler::Context *Driver = nullptr;           ///< null: all memory is the arena's
   std::optional<llvm::MutableArrayRef<char>> Output; ///< where answers go
   uint64_t answerSize = 0;                           ///< of the last answer
   CompileData *Compile = nullptr;
 
   uint64_t MessageHandle = 0;
-  PrintCallback *Print = nullptr;
+  zgpu::DriverFunction<PrintCallback> Print;
 
   bool strictMetadata = true;    ///< check what the compiler has written
   bool checksVPCIndices = false; ///< of Direct3D requests
@@ -231,8 +224,6 @@ public:
   bool IsPipelineCollection = false;
 
 private:
-  void giveBack() override;
-
   uint32_t addDerivedMeshView(uint32_t Slot, uint32_t Key, MetadataObject &Source);
   uint32_t getObjectSection(MetadataObject &Of, uint32_t Type, ObjectSection &Section);
   uint32_t getSingleSection(MetadataObject *Of, uint32_t Type, ObjectSection &Section);

@@ -9,6 +9,7 @@
 #ifndef ZCC_REQUEST_CONTEXT_H
 #define ZCC_REQUEST_CONTEXT_H
 
+#include "Foundation/Entry.h"
 #include "Foundation/KeptWork.h"
 #include "Request/CompileData.h"
 #include "zcc/LoadZCC.h"
@@ -26,7 +27,7 @@ class InputStructureBindings;
 /// The driver's settings, by the names that they have in zcc/ContextOptions.def.
 struct ContextOptions {
 #define CONTEXT_OPTION(Tag, Name, Kind, Type, Handling, ...) ZCC_CONTEXT_##Handling(Type, Name)
-#define ZCC_CONTEXT_Stored(Type, Name) Type Name = {};
+#define ZCC_CONTEXT_Stored(Type, Name) zgpu::DriverValue<Type> Name = {};
 #define ZCC_CONTEXT_Special(Type, Name)
 #define ZCC_CONTEXT_Unknown(Type, Name)
 #include "zcc/ContextOptions.def"
@@ -80,6 +81,23 @@ struct Context : ContextOptions {
 
   /// For the next request.
   zgpu::KeptWork kept;
+
+  /// Blocks that the driver has given to the running request, as its callbacks name them. Some are
+  /// in answers that the driver has already.
+  struct GivenBlock {
+    void *address;
+    uint32_t kind;
+    uint64_t allocation;
+  };
+  std::vector<GivenBlock> givenBlocks;
+
+  /// Memory of the driver's for the running request. Null when it has none, or no callback.
+  void *allocate(uint64_t Size, uint32_t Kind, const void *Source, uint64_t &Allocation);
+  void release(uint32_t Kind, uint64_t Allocation);
+  /// Gives back what a record tells of, if the running request has filled it, and empties it.
+  void takeBack(OutputRecord *Output);
+  /// Nothing that the running request has got stays with the driver.
+  void releaseAll();
 
   /// Memory for settings that came as text.
   llvm::BumpPtrAllocator arena;

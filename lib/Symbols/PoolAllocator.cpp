@@ -109,7 +109,7 @@ TString *NewPoolTString(StringRef Text) {
   void *Memory = GetThreadPoolAllocator()->allocate(sizeof(TString));
   if (!Memory) {
     zgpu::messages() << "Could not allocate pool memory for a TString\n";
-    throw std::bad_alloc();
+    zgpu::failAllocation();
   }
   return new (Memory) TString(Text.data(), Text.size());
 }

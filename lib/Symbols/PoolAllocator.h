@@ -10,11 +10,11 @@
 #ifndef ZCC_SYMBOLS_POOLALLOCATOR_H
 #define ZCC_SYMBOLS_POOLALLOCATOR_H
 
+#include "Foundation/Entry.h"
 #include "llvm/ADT/StringRef.h"
 #include <cassert>
 #include <cstddef>
 #include <cstdint>
-#include <new>
 #include <string>
 #include <utility>
 #include <vector>
@@ -30,8 +30,7 @@ public:
   PoolAllocator(const PoolAllocator &) = delete;
   PoolAllocator &operator=(const PoolAllocator &) = delete;
 
-  /// Memory that isn't cleared; null when there is none left. Whoever makes objects of it throws
-  /// then.
+  /// Memory that isn't cleared; null when there is none left.
   void *allocate(size_t Size) {
     if (Offset >= PageSize || Size > PageSize - Offset)
       return allocateInNewPage(Size);
@@ -86,7 +85,7 @@ struct PoolObject {
   static void *operator new(size_t Size) {
     if (void *Memory = GetThreadPoolAllocator()->allocate(Size))
       return Memory;
-    throw std::bad_alloc();
+    zgpu::failAllocation();
   }
   static void *operator new(size_t, void *Place) noexcept { return Place; }
   static void operator delete(void *) noexcept {}
@@ -103,7 +102,7 @@ template <typename T> struct InPool {
   T *allocate(size_t N) {
     void *Memory = N > SIZE_MAX / sizeof(T) ? nullptr : Pool->allocate(N * sizeof(T));
     if (!Memory)
-      throw std::bad_alloc();
+      zgpu::failAllocation();
     return static_cast<T *>(Memory);
   }
   void deallocate(T *, size_t) noexcept {}
@@ -126,7 +125,7 @@ inline llvm::StringRef toStringRef(const TString &S) { return {S.data(), S.size(
 template <typename T, typename... Args> T *newInPool(Args &&...A) {
   if (void *Memory = GetThreadPoolAllocator()->allocate(sizeof(T)))
     return new (Memory) T(std::forward<Args>(A)...);
-  throw std::bad_alloc();
+  zgpu::failAllocation();
 }
 
 /// A copy of Text in the thread's pool.

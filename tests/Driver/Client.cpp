@@ -9,6 +9,13 @@
 
 using namespace zcc;
 
+// The way into the library, or out of it.
+struct Crossing {
+  explicit Crossing(bool IsIn) { Client::IsInLibrary = IsIn; }
+  ~Crossing() { Client::IsInLibrary = Former; }
+  const bool Former = Client::IsInLibrary;
+};
+
 Client::Client() {
   // The library is loaded once and never goes.
   void *Library = dlopen("./libzcc.so", RTLD_NOW | RTLD_LOCAL);
@@ -31,17 +38,19 @@ Client::Client() {
       pointer(context::AllocateShaderMemoryCallback, allocate),
       pointer(context::FreeShaderMemoryCallback, free),
       pointer(context::GetGLShaderLimits, getLimit),
+      pointer(context::InstrumentationCallback, writeLog),
       pointer(context::InputStructureLayouts, &Layouts),
       number(context::ASICCHIPID, QuailChip),
       number(context::EnableRODezaSupport, 1),
   };
   const TagList List = list(Options);
+  const Crossing In(true);
   if (Compiler.createContext(&List, &Context) & Failed)
     throw std::runtime_error("The compiler made no context.");
 }
 
 Client::~Client() {
-  Compiler.destroyContext(Context, nullptr);
+  close();
   releaseAll();
 }
 
@@ -78,15 +87,26 @@ bool Client::compile(const TagList &Request) {
 
   Recent.clear();
   Messages.clear();
-  Result = Compiler.compile(Context, &List);
+  NumLost = 0;
+  {
+    const Crossing In(true);
+    Result = Compiler.compile(Context, &List);
+  }
   LastLog = Log ? Log->text : "";
   if (!(Result & Failed))
     return true;
 
   // What the compiler has handed over before it failed is ours to free.
-  for (uint64_t Handle : Recent)
+  for (uint64_t Handle : Recent) {
+    NumLost += Blocks.count(Handle) && !(Log && Log->handle == Handle);
     release(Handle);
+  }
   return false;
+}
+
+uint32_t Client::close() {
+  const Crossing In(true);
+  return Compiler.destroyContext(Context, nullptr);
 }
 
 uint32_t Client::dump(std::vector<Entry> Request) {
@@ -94,10 +114,12 @@ uint32_t Client::dump(std::vector<Entry> Request) {
   Request.insert(Request.begin(),
                  {pointer(dump::textCallback, print), pointer(dump::handle, this)});
   const TagList List = {Request.data(), uint32_t(Request.size()), 0};
+  const Crossing In(true);
   return Compiler.processDumpRequest(&List);
 }
 
 void Client::tryContext(const TagList &Options) {
+  const Crossing In(true);
   void *Other = nullptr;
   if (!(Compiler.createContext(&Options, &Other) & Failed))
     Compiler.destroyContext(Other, nullptr);
@@ -122,21 +144,15 @@ const IRShader *Client::compileShader(Api Language, Stage Type, const void *Sour
 
 // ---- Callbacks ----
 
-struct Called {
-  Called() { Client::IsCalled = true; }
-  ~Called() { Client::IsCalled = Former; }
-  const bool Former = Client::IsCalled;
-};
-
 void Client::print(void *Driver, const char *Text) {
-  const Called Now;
+  const Crossing Out(false);
   static_cast<Client *>(Driver)->Messages += Text;
 }
 
 // The compiler writes its data into the memory itself. Don't read the source here: it may be
 // shorter than the size.
 void *Client::allocate(void *Driver, uint64_t Size, uint32_t, const void *, uint64_t *Handle) {
-  const Called Now;
+  const Crossing Out(false);
   Client &This = *static_cast<Client *>(Driver);
   if (const auto Interrupt = std::exchange(This.Interruption, nullptr))
     Interrupt();
@@ -155,8 +171,15 @@ void *Client::allocate(void *Driver, uint64_t Size, uint32_t, const void *, uint
 }
 
 void Client::free(void *Driver, uint32_t, uint64_t Handle) {
-  const Called Now;
+  const Crossing Out(false);
   static_cast<Client *>(Driver)->release(Handle);
+}
+
+uint32_t Client::writeLog(void *Driver, uint64_t, uint32_t, uint8_t, const void *Data,
+                          uint64_t Size) {
+  const Crossing Out(false);
+  static_cast<Client *>(Driver)->WrittenLog.append(static_cast<const char *>(Data), Size);
+  return 0;
 }
 
 // A driver answers with the limits that it reports to applications.

@@ -42,13 +42,19 @@ public:
   uint32_t Result = 0;
   std::string LastLog, Messages;
 
-  uint32_t close() { return Compiler.destroyContext(Context, nullptr); }
+  uint32_t close();
 
   // Called once, in the middle of the next request that needs memory.
   std::function<void()> Interruption;
 
-  // Is the thread in one of the callbacks?
-  inline static thread_local bool IsCalled = false;
+  // Does the thread run code of the library? Not while one of the callbacks runs.
+  inline static thread_local bool IsInLibrary = false;
+
+  // How many blocks a failed request has kept that no answer tells of.
+  size_t NumLost = 0;
+
+  // The compile log, for requests that ask for it.
+  std::string WrittenLog;
 
   // There is no memory for one of the next blocks: 0 is the next one. Negative when it's over.
   int64_t RefusedBlock = -1;
@@ -58,6 +64,7 @@ private:
   static zcc::AllocateCallback allocate;
   static zcc::FreeCallback free;
   static zcc::GetLimitCallback getLimit;
+  static zcc::WriteLogCallback writeLog;
 
   struct Memory {
     std::unique_ptr<uint8_t, decltype(&::free)> bytes;

@@ -214,6 +214,9 @@ TEST(Dumps, RefuseWrongRequests) {
   const SizedBuffer *const Bad[] = {&Short};
   const ObjectList Empty = {}, Damaged = {Bad, 1};
   const MetadataReturn NoTree = {}, NoMemory = {RegistersTree, nullptr, 0};
+  Entry Itself;
+  const TagList Endless = {&Itself, 1, 0};
+  Itself = pointer(OptionList, &Endless);
   const Descriptor Unknown[] = {structure(130, 1, 0, 4), {}};
   const struct {
     std::vector<Entry> Request;
@@ -221,6 +224,9 @@ TEST(Dumps, RefuseWrongRequests) {
     const char *Text;
   } Cases[] = {
       {{}, 0, ""},
+      {{pointer(OptionList, &Endless)},
+       5,
+       "Dump request: a list is nested too deeply, or in itself\n"},
       {{number(4711, 0)}, 2, "Dump request: unknown tag '4711' ignored.\n"},
       {{number(dump::verifyDescriptor, 1), pointer(dump::objectFile, &Short)},
        5,

@@ -11,6 +11,7 @@
 
 #include "RightRequests.h"
 #include "Shaders.h"
+#include "Signing.h"
 #include "gtest/gtest.h"
 #include <cstring>
 #include <functional>
@@ -294,20 +295,6 @@ void damage(std::string &File, size_t From, Chance &C) {
   if (C.below(8) == 0)
     return File.resize(At);
   File[At] = C.below(2) ? File[At] ^ 1 << C.below(8) : C.number();
-}
-
-/// The checksum of a file whose writer knows the format.
-void sign(std::string &File) {
-  constexpr size_t Place = 36;
-  if (File.size() < Place + 4)
-    return;
-  std::memset(&File[Place], 0, 4);
-  uint32_t Hash = 0;
-  for (uint8_t Byte : File) {
-    Hash ^= Byte;
-    Hash = Hash << 7 | Hash >> 25;
-  }
-  std::memcpy(&File[Place], &Hash, 4);
 }
 
 TEST(HardTries, DamagedFiles) {

@@ -1,37 +1,24 @@
 //===- NoMemory_test.cpp - Requests in a process without memory -----------===//
 //
-// Lets an allocation fail that the library makes, or all from one on. Each request must be
-// answered, and a later one must bring what it always brings, in the same context and in others.
+// Lets an allocation fail that the library makes, or all from one on. The request must be answered,
+// no block of the driver's may be lost, and the next request must bring what it always brings, in
+// the same context and in others.
 //
 // Each try is a process of its own that has never compiled before: what is made once, at the first
 // compile, is the most delicate.
 //
-//   no-memory.sh BUILD        tries a thousand places, each in both ways
+//   no-memory.sh BUILD        tries 3,000 places of each kind of request
 //
 //===----------------------------------------------------------------------===//
 
-#include "RightRequests.h"
+#include "EveryRequest.h"
 #include <cerrno>
-#include <csignal>
-#include <sys/wait.h>
-#include <unistd.h>
 
-#ifndef __SANITIZE_ADDRESS__
-#if __has_feature(address_sanitizer)
-#define __SANITIZE_ADDRESS__
-#endif
-#endif
+using namespace every;
 
-#ifndef __SANITIZE_ADDRESS__ // it has allocation functions of its own
-
-using namespace right;
-
-extern "C" {
-void *__libc_malloc(size_t);
-void *__libc_calloc(size_t, size_t);
-void *__libc_realloc(void *, size_t);
-void *__libc_memalign(size_t, size_t);
-}
+//===----------------------------------------------------------------------===//
+// Memory that runs out
+//===----------------------------------------------------------------------===//
 
 namespace {
 
@@ -42,7 +29,7 @@ struct {
 } Memory;
 
 bool fails() {
-  if (!Memory.IsWatched || Client::IsCalled)
+  if (!Memory.IsWatched || !Client::IsInLibrary)
     return false;
   const long Number = Memory.Count++;
   if (Memory.FailsOn ? Number < Memory.FailAt : Number != Memory.FailAt)
@@ -53,7 +40,36 @@ bool fails() {
 
 } // namespace
 
+#ifndef __SANITIZE_ADDRESS__
+#if __has_feature(address_sanitizer)
+#define __SANITIZE_ADDRESS__
+#endif
+#endif
+
+#ifdef __SANITIZE_ADDRESS__
+// It has allocation functions of its own. Those of C++ call ours, and ask their handler as always.
+#include <new>
+void *operator new(size_t Size) {
+  for (;;) {
+    if (void *New = fails() ? nullptr : malloc(Size))
+      return New;
+    if (!std::get_new_handler())
+      throw std::bad_alloc();
+    std::get_new_handler()();
+  }
+}
+void *operator new[](size_t Size) { return operator new(Size); }
+void operator delete(void *Old) noexcept { free(Old); }
+void operator delete[](void *Old) noexcept { free(Old); }
+void operator delete(void *Old, size_t) noexcept { free(Old); }
+void operator delete[](void *Old, size_t) noexcept { free(Old); }
+#else
 extern "C" {
+void *__libc_malloc(size_t);
+void *__libc_calloc(size_t, size_t);
+void *__libc_realloc(void *, size_t);
+void *__libc_memalign(size_t, size_t);
+
 void *malloc(size_t Size) { return fails() ? nullptr : __libc_malloc(Size); }
 void *calloc(size_t Count, size_t Size) { return fails() ? nullptr : __libc_calloc(Count, Size); }
 void *realloc(void *Old, size_t Size) { return fails() ? nullptr : __libc_realloc(Old, Size); }
@@ -61,92 +77,55 @@ void *aligned_alloc(size_t Alignment, size_t Size) {
   return fails() ? nullptr : __libc_memalign(Alignment, Size);
 }
 }
+#endif
+
+//===----------------------------------------------------------------------===//
+// The judge
+//===----------------------------------------------------------------------===//
 
 namespace {
 
-size_t hash(const Files &Made) {
-  const std::hash<std::string> Hash;
-  return Hash(Made.Shaders[0]) ^ 3 * Hash(Made.Shaders[1]) ^ 5 * Hash(Made.Program);
-}
+class NoMemory : public testing::TestWithParam<Kind> {};
 
-/// What a process finds out.
-struct Finding {
-  long Count = 0;
-  size_t SameContext = 0, OtherContext = 0;
-};
-
-/// Compiles in a context whose library has no memory at one place, then twice with memory.
-Finding compileWithout(long FailAt, bool FailsOn) {
-  Finding F;
-  Memory = {false, FailsOn, 0, FailAt};
-  Client Driver;
-  auto tryRequest = [&](const Request &R) {
-    Memory.IsWatched = true;
-    const bool IsDone = Driver.compile(R.get());
-    Memory.IsWatched = false;
-    return IsDone;
+TEST_P(NoMemory, RequestsFailAndNothingElse) {
+  const Kind &K = GetParam();
+  const std::string Input = prepareInput(K);
+  struct Usual {
+    long Count;
+    size_t Result;
   };
-  std::string Shaders[2];
-  for (int I = 0; I != 2; ++I)
-    if (const auto R = makeShaderRequest(I); tryRequest(*R) && R->Answer) {
-      auto *Shader = static_cast<const IRShader *>(R->Answer);
-      Shaders[I].assign(static_cast<const char *>(Shader->container), Shader->containerSize);
-    }
-  if (!Shaders[0].empty() && !Shaders[1].empty())
-    tryRequest(*makeLinkRequest(Shaders));
-  Memory.IsWatched = true;
-  Driver.tryContext({});
-  Memory.IsWatched = false;
-  F.Count = Memory.Count;
-  F.SameContext = hash(makeFiles(Driver));
-  Client New;
-  F.OtherContext = hash(makeFiles(New));
-  return F;
-}
-
-/// Runs it in a new process. Nothing when that dies.
-std::optional<Finding> tryIt(long FailAt, bool FailsOn) {
-  int Pipe[2];
-  if (pipe(Pipe))
-    return std::nullopt;
-  const pid_t Child = fork();
-  if (!Child) {
-    alarm(120);
-    const Finding F = compileWithout(FailAt, FailsOn);
-    _exit(write(Pipe[1], &F, sizeof F) != sizeof F);
-  }
-  close(Pipe[1]);
-  Finding F;
-  const bool IsRead = read(Pipe[0], &F, sizeof F) == sizeof F;
-  close(Pipe[0]);
-  int Status;
-  waitpid(Child, &Status, 0);
-  return IsRead && !Status ? std::optional(F) : std::nullopt;
-}
-
-TEST(NoMemory, RequestsFailAndNothingElse) {
-  constexpr long Never = -1;
-  const auto Usual = tryIt(Never, false);
-  ASSERT_TRUE(Usual);
-  ASSERT_EQ(Usual->SameContext, Usual->OtherContext);
-  ASSERT_GT(Usual->Count, 1000);
+  static Usual &Known = share<Usual>();
+  const std::hash<std::string> Hash;
+  ASSERT_TRUE(runApart([&] {
+    Client Driver;
+    Memory = {true, false, 0, -1};
+    const std::string Made = K.Run(Driver, Input);
+    Known = {Memory.Count, Hash(Made)};
+    EXPECT_FALSE(Made.empty()) << Driver.LastLog << Driver.Messages;
+  }));
 
   const char *Asked = getenv("PLACES"), *First = getenv("FIRST_PLACE"),
              *Step = getenv("PLACE_STEP");
-  const long Places = Asked ? atol(Asked) : 12;
+  const long Places = std::min(Asked ? atol(Asked) : 4, Known.Count);
   for (long Place = First ? atol(First) : 0; Place < Places; Place += Step ? atol(Step) : 1)
     for (bool FailsOn : {false, true}) {
-      const long FailAt = Usual->Count * Place / Places;
+      const long FailAt = Known.Count * Place / Places;
       SCOPED_TRACE("allocation " + std::to_string(FailAt) + (FailsOn ? " and all behind it" : ""));
-      const auto F = tryIt(FailAt, FailsOn);
-      EXPECT_TRUE(F) << "the process died";
-      if (!F)
-        continue;
-      EXPECT_EQ(F->SameContext, Usual->SameContext);
-      EXPECT_EQ(F->OtherContext, Usual->SameContext);
+      runApart([&] {
+        Client Driver;
+        Memory = {true, FailsOn, 0, FailAt};
+        const std::string Made = K.Run(Driver, Input);
+        Memory.IsWatched = false;
+        EXPECT_TRUE(Made.empty() || Hash(Made) == Known.Result) << "another result";
+        EXPECT_EQ(Driver.NumLost, 0) << "blocks of the driver's are lost";
+        EXPECT_EQ(Hash(K.Run(Driver, Input)), Known.Result) << "the next request is wrong";
+        Client New;
+        EXPECT_EQ(Hash(K.Run(New, Input)), Known.Result) << "another context is wrong";
+      });
     }
 }
 
-} // namespace
+INSTANTIATE_TEST_SUITE_P(Requests, NoMemory, testing::ValuesIn(Kinds),
+                         [](const auto &Info) { return std::string(Info.param.Name); });
 
-#endif
+} // namespace

@@ -32,12 +32,13 @@ struct FakeDriver {
     Context.FreeShaderMemoryCallback = release;
   }
   void attachTo(zcc::MetadataContext &Metadata) {
-    zcc::ZGPUCompiler::Context Context;
-    attachTo(Context);
-    Metadata.attach(Context);
+    attachTo(Own);
+    Metadata.attach(Own);
   }
 
 private:
+  zcc::ZGPUCompiler::Context Own;
+
   static FakeDriver &get(uint64_t Handle) { return *reinterpret_cast<FakeDriver *>(Handle); }
 };
 

@@ -7,6 +7,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Assembly/Assembler/AsmLexer.h"
+#include "Foundation/MadeOnce.h"
 #include "llvm/ADT/StringExtras.h"
 
 using namespace llvm;
@@ -247,8 +248,7 @@ Patterns::Patterns() {
 
 /// Made for the first text that is assembled, then only read.
 static const Patterns &getPatterns() {
-  static const Patterns ThePatterns;
-  return ThePatterns;
+  return madeOnce([] { return Patterns(); });
 }
 
 void AsmLexer::consume(size_t Count) {

@@ -1,4 +1,5 @@
 #include "Backend/Latency/LatencyState.h"
+#include "Foundation/MadeOnce.h"
 #include <tuple>
 
 using namespace llvm;
@@ -35,8 +36,7 @@ static AliasTable makeAliases(const ZGPURegisterInfo &TRI) {
 }
 
 static const AliasTable &getAliasTable(const ZGPURegisterInfo &TRI) {
-  static const AliasTable Table = makeAliases(TRI);
-  return Table;
+  return madeOnce([&] { return makeAliases(TRI); });
 }
 
 LatencyState::LatencyState(const ZGPURegisterInfo &TRI, bool HalvesAreApart)

@@ -11,6 +11,7 @@
 #include "Backend/Machine/InstrQueries.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
+#include "Foundation/MadeOnce.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "llvm/ADT/PostOrderIterator.h"
@@ -171,8 +172,7 @@ private:
   };
 
   static const Places &getPlaces(const MCRegisterInfo &RI) {
-    static const Places Registers(RI);
-    return Registers;
+    return madeOnce([&] { return Places(RI); });
   }
 
   void summarize(MachineBasicBlock &MBB, BlockState &State);

@@ -2,6 +2,7 @@
 
 #include "Backend/Registers/GRARegUnions.h"
 #include "Backend/Target/Description/ZGPURegisterInfo.h"
+#include "Foundation/MadeOnce.h"
 
 using namespace llvm;
 
@@ -135,8 +136,7 @@ static std::array<OverlapLists, NumRCs> makeOverlaps(const ZGPURegisterInfo &ZRI
 }
 
 GRARegUnions::GRARegUnions(const ZGPURegisterInfo &ZRI) : ZRI(ZRI) {
-  static const std::array<OverlapLists, NumRCs> Table = makeOverlaps(ZRI);
-  Overlaps = Table.data();
+  Overlaps = madeOnce([&] { return makeOverlaps(ZRI); }).data();
   Alloc.emplace();
   for (unsigned ID = 0; ID < NumRCs; ++ID) {
     const TargetRegisterClass *RC = getAllocClass(ID);

@@ -1,8 +1,10 @@
 //===- Container.cpp - The form of all containers that a driver keeps -----===//
 
 #include "Metadata/Containers/Container.h"
+#include "Foundation/Crc32.h"
 #include "Request/CompilerVersion.h"
 #include "ShaderObject/ObjectFormat.h"
+#include "llvm/ADT/StringExtras.h"
 #include <cstring>
 
 using namespace llvm;
@@ -10,12 +12,24 @@ using namespace llvm;
 namespace zcc {
 namespace {
 
-constexpr size_t ChecksumOffset = offsetof(ContainerHeader, checksum);
+constexpr size_t ChecksumOffset = offsetof(ContainerHeader, checksum),
+                 CrcOffset = offsetof(ContainerHeader, crc);
 
 uint32_t computeChecksum(StringRef Bytes) {
   uint32_t Hash = blobHash(Bytes.take_front(ChecksumOffset));
   Hash = blobHash(StringRef("\0\0\0\0", sizeof(uint32_t)), Hash);
   return blobHash(Bytes.drop_front(ChecksumOffset + sizeof(uint32_t)), Hash);
+}
+
+/// Of the container with 0 in the places of both checksums. Never 0.
+uint32_t computeCrc(StringRef Bytes) {
+  uint8_t Header[sizeof(ContainerHeader)];
+  std::memcpy(Header, Bytes.data(), sizeof(Header));
+  for (const size_t Offset : {ChecksumOffset, CrcOffset})
+    std::memset(Header + Offset, 0, sizeof(uint32_t));
+  const uint32_t Crc = zgpu::crc32Update(arrayRefFromStringRef(Bytes.drop_front(sizeof(Header))),
+                                         zgpu::crc32Update(Header));
+  return Crc ? Crc : 1;
 }
 
 } // namespace
@@ -41,7 +55,9 @@ void finishContainer(MutableArrayRef<char> Bytes, const ContainerHeader &Header,
   std::memcpy(Bytes.data(), &Header, sizeof(Header));
   std::memcpy(Bytes.data() + sizeof(Header), Sections.data(),
               Sections.size() * sizeof(ContainerSection));
-  uint32_t Checksum = computeChecksum({Bytes.data(), Bytes.size()});
+  const uint32_t Crc = computeCrc({Bytes.data(), Bytes.size()});
+  std::memcpy(Bytes.data() + CrcOffset, &Crc, sizeof(Crc));
+  const uint32_t Checksum = computeChecksum({Bytes.data(), Bytes.size()});
   std::memcpy(Bytes.data() + ChecksumOffset, &Checksum, sizeof(Checksum));
 }
 
@@ -54,7 +70,7 @@ std::optional<Container> Container::read(StringRef Bytes) {
   std::memcpy(&Header, Bytes.data(), sizeof(Header));
   if (Header.version != ContainerVersion || Header.sizeToCheck != Bytes.size() ||
       Header.compilerChecksum != blobHash(CompilerVersion) ||
-      Header.checksum != computeChecksum(Bytes))
+      Header.checksum != computeChecksum(Bytes) || (Header.crc && Header.crc != computeCrc(Bytes)))
     return std::nullopt;
 
   auto contains = [&](uint64_t Offset, uint64_t Size) {

@@ -4,8 +4,8 @@
 // There are three kinds: a module with its symbols, a source, and a program (ShaderContainer.h,
 // ProgramContainer.h).
 //
-// Everything comes back from outside. A Container is whole: its checksum is right, and all sections
-// lie within it.
+// Everything comes back from outside. A Container is whole: its checksums are right, and all
+// sections lie within it.
 //
 //===----------------------------------------------------------------------===//
 
@@ -44,7 +44,10 @@ struct ContainerHeader {
   uint32_t options; ///< ContainerOptions
   uint32_t signature;
   uint32_t hasTransformFeedback;
-  uint32_t reserved68[3];
+  /// A second checksum, that of zip files. The other one misses equal changes of bytes that are a
+  /// multiple of 32 apart. 0 in containers of earlier versions, which have none.
+  uint32_t crc;
+  uint32_t reserved72[2];
 };
 static_assert(sizeof(ContainerHeader) == 80);
 
@@ -98,7 +101,7 @@ inline uint32_t blobHash(llvm::StringRef Bytes, uint32_t Hash = 0) {
 /// A header with all that doesn't depend on the shader.
 ContainerHeader makeContainerHeader(uint32_t Magic, uint32_t NumSections, uint32_t Size);
 
-/// Writes header and section table to the beginning of Bytes, and the checksum.
+/// Writes header and section table to the beginning of Bytes, and the checksums.
 void finishContainer(llvm::MutableArrayRef<char> Bytes, const ContainerHeader &Header,
                      llvm::ArrayRef<ContainerSection> Sections);
 

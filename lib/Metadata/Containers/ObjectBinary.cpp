@@ -156,8 +156,16 @@ private:
     return Place.offset <= Binary.size() && Place.size <= Binary.size() - Place.offset;
   }
   StringRef get(Range Place) const { return Binary.substr(Place.offset, Place.size); }
+  /// The pieces of a file lie side by side. Where they overlap, a small file would fill the memory.
+  /// Returns false when it has been read up.
+  bool take(uint64_t Size) {
+    if (Size > Unread)
+      return false;
+    Unread -= Size;
+    return true;
+  }
   /// Returns false for places outside of the file.
-  template <typename T> bool readElement(const FileEntry &Entry, uint64_t Index, T &Element) const;
+  template <typename T> bool readElement(const FileEntry &Entry, uint64_t Index, T &Element);
 
   uint32_t readStages(const FileEntry &Entry);
   uint32_t readRayShaders(const FileEntry &Entry);
@@ -167,6 +175,7 @@ private:
 
   CompileData &Data;
   const StringRef Binary;
+  uint64_t Unread = Binary.size();
   MetadataContext Metadata; ///< gives the driver's memory back after a failure
 };
 
@@ -187,9 +196,8 @@ void Reader::dump(StringRef Object, const Twine &What, StringRef Ending) const {
   File.clear_error();
 }
 
-template <typename T>
-bool Reader::readElement(const FileEntry &Entry, uint64_t Index, T &Element) const {
-  if (Entry.elementSize < sizeof(T) || !contains({Entry.offset, sizeof(T)}) ||
+template <typename T> bool Reader::readElement(const FileEntry &Entry, uint64_t Index, T &Element) {
+  if (!take(sizeof(T)) || Entry.elementSize < sizeof(T) || !contains({Entry.offset, sizeof(T)}) ||
       Index > (Binary.size() - sizeof(T) - Entry.offset) / Entry.elementSize)
     return false;
   std::memcpy(&Element, Binary.data() + Entry.offset + Index * Entry.elementSize, sizeof(T));
@@ -228,7 +236,7 @@ uint32_t Reader::returnDriverData(const FileEntry &Entry) {
 
 uint32_t Reader::readRayShader(const RayElement &Element, RayPipelineShaderRecord &Shader) {
   for (const Range &Object : {Element.object, Element.uberObject})
-    if (Object.size && !contains(Object))
+    if (Object.size && (!contains(Object) || !take(Object.size)))
       return Damaged;
   Shader = {};
   Shader.stageKind = Element.kind;
@@ -246,6 +254,8 @@ uint32_t Reader::readRayShader(const RayElement &Element, RayPipelineShaderRecor
   for (uint32_t I = 0; I != Element.numNames; ++I) {
     Range Name;
     std::memcpy(&Name, Binary.data() + Element.names.offset + I * sizeof(Range), sizeof(Range));
+    if (!take(sizeof(Range)) || !take(Name.size))
+      return Damaged;
     Shader.exportNames.push_back(readWideStringAt(Binary, Name.offset, Name.size));
     if (Shader.exportNames.back().empty() && (Name.offset || Name.size))
       return Damaged;

@@ -27,6 +27,7 @@ bool StoredProgram::readStage(const Container &C, const ContainerSection &Sectio
 }
 
 bool StoredProgram::read(const Container &C, CompileData &Data) {
+  bool HasLog = false;
   for (const ContainerSection &Section : C.sections)
     switch (Section.type) {
     case SO_SECTION_ISA:
@@ -41,6 +42,8 @@ bool StoredProgram::read(const Container &C, CompileData &Data) {
       break;
     case SO_SECTION_INFO_LOG: {
       StoredLog Log = {};
+      if (std::exchange(HasLog, true))
+        return false; // a small file of many logs would fill the memory
       std::memcpy(&Log, C.getData(Section).data(), std::min<size_t>(Section.length, sizeof(Log)));
       if (Log.offset > C.bytes.size() || Log.length > C.bytes.size() - Log.offset)
         return false;

@@ -174,9 +174,19 @@ private:
     if (!Stored)
       return true;
     std::optional<StringRef> Found = From.getText(getOffset(Stored));
-    if (Found)
-      Text = duplicateString(*Found);
-    return Found.has_value();
+    if (!Found || !take(Found->size()))
+      return false;
+    Text = duplicateString(*Found);
+    return true;
+  }
+
+  /// Each record has texts and dimensions of its own. Where they overlap, a small container would
+  /// fill the memory. Returns false when it has been read up.
+  bool take(uint64_t Size) {
+    if (Size > Unread)
+      return false;
+    Unread -= Size;
+    return true;
   }
 
   bool contains(uint64_t Offset, uint64_t Size) const {
@@ -185,7 +195,7 @@ private:
 
   bool ownDimensions(GL_SYMBOL &Symbol, uint64_t Offset) {
     uint64_t Size = Symbol.numDimensions * sizeof(uint32_t);
-    if (!Offset || !contains(Offset, Size)) {
+    if (!Offset || !contains(Offset, Size) || !take(Size)) {
       bool IsMissing = !Offset;
       if (!IsMissing)
         Symbol.numDimensions = 0;
@@ -226,6 +236,7 @@ private:
   StageSymbolTable &Table;
   uint64_t Records;
   uint32_t NumSymbols;
+  uint64_t Unread = From.bytes.size();
 };
 
 } // namespace

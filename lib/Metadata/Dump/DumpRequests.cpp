@@ -4,6 +4,7 @@
 #include "Foundation/Recovery.h"
 #include "Metadata/Dump/DumpedObjects.h"
 #include "Metadata/MetadataContext.h"
+#include "Request/Options/OptionTable.h"
 #include "Request/TagList.h"
 
 using namespace llvm;
@@ -22,10 +23,18 @@ void setField(uint8_t &Field, uint64_t Value) { Field = Value; }
 template <typename T> void setField(T *&Field, uint64_t Value) {
   Field = reinterpret_cast<T *>(Value);
 }
+template <typename T> void setField(zgpu::DriverFunction<T> &Field, uint64_t Value) {
+  Field = reinterpret_cast<T *>(Value);
+}
 
 } // namespace
 
 uint32_t readDumpRequestTags(DumpRequest &Request, const TagList *List) {
+  const NestedOptions Nested(Request.openLists, List);
+  if (!Nested.isAllowed()) {
+    Request.print("Dump request: a list is nested too deeply, or in itself\n");
+    return Result::InvalidRequest;
+  }
   uint32_t Result = Result::Success;
   for (const OptionTag &Entry : getEntries(List)) {
     switch (Entry.tag) {
@@ -121,6 +130,8 @@ static void runSteps(DumpRequest &Request, uint32_t &Result) {
 uint32_t processDumpRequest(const TagList *List) {
   DumpRequest Request;
   uint32_t Result = readDumpRequestTags(Request, List);
+  if (Result::failed(Result))
+    return Result;
   if (const auto Failure = zgpu::runProtected([&] { runSteps(Request, Result); }))
     Result |= reportFailedCheck(Request, *Failure);
   return Result;

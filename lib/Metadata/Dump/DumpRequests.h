@@ -8,7 +8,9 @@
 #ifndef ZCC_METADATA_DUMP_DUMPREQUESTS_H
 #define ZCC_METADATA_DUMP_DUMPREQUESTS_H
 
+#include "Foundation/Entry.h"
 #include "zcc/DumpRequest.h"
+#include "llvm/ADT/SmallVector.h"
 #include "llvm/ADT/StringRef.h"
 #include <string>
 
@@ -17,13 +19,16 @@ namespace zcc {
 struct ShaderStatistics;
 
 struct DumpRequest {
-#define DUMP_TAG(Tag, Name, Type) Type Name = {};
+#define DUMP_TAG(Tag, Name, Type) zgpu::DriverValue<Type> Name = {};
 #include "zcc/DumpTags.def"
 
   // What the steps find out about the objects.
   bool glRecords = false;    ///< they are from OpenGL ES or Vulkan
   bool plainRecords = false; ///< they are from Direct3D
   uint32_t architecture = 0; ///< of the instructions
+
+  /// The lists that are being read, from the outermost on.
+  llvm::SmallVector<const void *, 8> openLists;
 
   void print(const std::string &Text) const {
     if (textCallback)

@@ -1,6 +1,7 @@
 //===- Fields.cpp - The fields of the driver's structures, as data --------===//
 
 #include "Metadata/Records/Fields.h"
+#include "Foundation/MadeOnce.h"
 #include "llvm/ADT/STLExtras.h"
 #include "llvm/ADT/StringExtras.h"
 #include <array>
@@ -102,7 +103,7 @@ private:
 
 const StructureRow *getStructure(uint32_t Id) {
   // Drivers keep pointers to the names, also while the process ends.
-  static const StructureTable &Table = *new StructureTable;
+  const StructureTable &Table = zgpu::madeOnce([] { return StructureTable(); });
   return Id < Table.Rows.size() && Table.Rows[Id].name ? &Table.Rows[Id] : nullptr;
 }
 

@@ -11,6 +11,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Request/Context.h"
 #include "Metadata/Records/Filling.h"
 #include "Metadata/Records/StructureCatalogue.h"
 #include "Request/CompileData.h"
@@ -133,12 +134,12 @@ uint32_t MetadataAnswer::obtainBlock(uint64_t Size, char *&Block) {
     AllocationHandle = reinterpret_cast<uintptr_t>(Block);
     return MetadataResult::Success;
   }
-  if (!Context.Driver->allocate) {
+  if (!Context.Driver->AllocateShaderMemoryCallback) {
     Context.report("Unable to allocate metadata, no callback available.\n");
     return MetadataResult::NoMemory;
   }
-  Block = static_cast<char *>(Context.Driver->allocate(
-      Context.Driver->handle, Size, AllocateMetadata, nullptr, &AllocationHandle));
+  Block = static_cast<char *>(
+      Context.Driver->allocate(Size, AllocateMetadata, nullptr, AllocationHandle));
   if (Block)
     return MetadataResult::Success;
   Context.report("Unable to allocate metadata via callback.\n");

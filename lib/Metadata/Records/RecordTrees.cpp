@@ -1,5 +1,6 @@
 //===- RecordTrees.cpp - How to ask for a whole shader or program ---------===//
 
+#include "Foundation/MadeOnce.h"
 #include "Metadata/Records/StructureTrees.h"
 #include <array>
 #include <vector>
@@ -65,7 +66,7 @@ private:
 } // namespace
 
 const MetadataDescriptor *getRecordTree(StandardRecord Record) {
-  static const RecordTrees &Trees = *new RecordTrees;
+  const RecordTrees &Trees = zgpu::madeOnce([] { return RecordTrees(); });
   return Trees.Lists[size_t(Record)].data();
 }
 

@@ -1,6 +1,7 @@
 //===- StructureCatalogue.cpp - Which structures there are ----------------===//
 
 #include "Metadata/Records/StructureCatalogue.h"
+#include "Foundation/MadeOnce.h"
 #include "Metadata/Records/Fields.h"
 #include "llvm/ADT/StringExtras.h"
 #include <array>
@@ -48,7 +49,7 @@ struct Catalogue {
 
 VERSIONED_STRUCTURE_INFO lookupStructureInfo(uint32_t Id) {
   // Drivers keep pointers to the texts, also while the process ends.
-  static const Catalogue &All = *new Catalogue;
+  const Catalogue &All = zgpu::madeOnce([] { return Catalogue(); });
   return Id < All.Infos.size() ? All.Infos[Id] : VERSIONED_STRUCTURE_INFO();
 }
 

@@ -1,6 +1,7 @@
 //===- StructureTrees.cpp - How to ask for a structure --------------------===//
 
 #include "Metadata/Records/StructureTrees.h"
+#include "Foundation/MadeOnce.h"
 #include "Metadata/Records/Fields.h"
 #include <array>
 #include <vector>
@@ -50,7 +51,7 @@ private:
 } // namespace
 
 const MetadataDescriptor *getStructureTree(uint32_t StructureId) {
-  static const StructureTrees &Trees = *new StructureTrees;
+  const StructureTrees &Trees = zgpu::madeOnce([] { return StructureTrees(); });
   if (StructureId >= Trees.Lists.size() || Trees.Lists[StructureId].empty())
     return nullptr;
   return Trees.Lists[StructureId].data();

@@ -7,6 +7,7 @@
 
 #include "Program/Stages/BackendOptions.h"
 #include "Foundation/Chips.h"
+#include "Foundation/MadeOnce.h"
 #include "Foundation/MetaWords.h"
 #include "Request/Options/OptionTable.h"
 #include "Symbols/DriverSymbols.h"
@@ -87,8 +88,7 @@ uint32_t setBackendCompileOptions(const LlcInterface &LLC, LlcOptions *Options,
   };
 
   // What the chip can't do, the code generator leaves out itself.
-  static const std::vector<HandedOnOption> HandedOn = findHandedOnOptions();
-  for (const HandedOnOption &Option : HandedOn)
+  for (const HandedOnOption &Option : zgpu::madeOnce([] { return findHandedOnOptions(); }))
     LLC.setCompilerOption(Options, Option.Number, getOptionField(Data, *Option.Row, Info.stage));
 
   // What follows from several things is set on all ways through here, or the driver's value stays.

@@ -54,16 +54,13 @@ public:
 
 private:
   void handOverReport() const {
-    const ZGPUCompiler::Context &Driver = *Data.context;
+    ZGPUCompiler::Context &Driver = *Data.context;
     std::string Report;
     raw_string_ostream OS(Report);
     zgpu::printPassTimers(*Driver.llvmContext, OS);
     OS.flush();
-    if (!Driver.AllocateShaderMemoryCallback)
-      return;
     uint64_t Allocation = 0;
-    void *Memory = Driver.AllocateShaderMemoryCallback(Driver.CallbackHandle, Report.size() + 1,
-                                                       AllocateMetadata, nullptr, &Allocation);
+    void *Memory = Driver.allocate(Report.size() + 1, AllocateMetadata, nullptr, Allocation);
     if (!Memory)
       return;
     std::memcpy(Memory, Report.c_str(), Report.size() + 1);
@@ -223,11 +220,11 @@ uint32_t CompilerContext::compileShader() {
   Data.currentStage = Data.GLShaderStage;
   if (!agreesOnStage(Data)) {
     InfoSink(Data.infoLog)
-        .message(InfoSink::Error, ("GLShaderType " + Twine(Data.GLShaderType) +
-                                   " and GLShaderStage " + Twine(Data.GLShaderStage) +
-                                   " aren't the same stage")
-                                      .str()
-                                      .c_str());
+        .message(InfoSink::Error,
+                 ("GLShaderType " + Twine(Data.GLShaderType) + " and GLShaderStage " +
+                  Twine(Data.GLShaderStage) + " aren't the same stage")
+                     .str()
+                     .c_str());
     exportMetadata();
     return StepResult::CheckFailed;
   }

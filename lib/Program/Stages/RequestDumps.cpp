@@ -1,6 +1,7 @@
 //===- RequestDumps.cpp - What the graphics compiler was given ------------===//
 
 #include "Program/Stages/RequestDumps.h"
+#include "Foundation/MadeOnce.h"
 #include "Program/Stages/ModuleDumps.h"
 #include "Symbols/DriverSymbols.h"
 #include "llvm/ADT/StringExtras.h"
@@ -82,7 +83,7 @@ void zcc::dumpShaderConstants(CompilerContext &Context) {
     const char *Name;
     int Order;
   };
-  static const std::vector<Row> Rows = [] {
+  const std::vector<Row> &Rows = zgpu::madeOnce([] {
     std::vector<Row> Rows = {
 #define SHADER_LIMIT(Name, QueryId, Default, GLSLName, Qualifier, DumpName, DumpOrder)             \
   {ShaderLimit::Name, DumpName, DumpOrder},
@@ -91,7 +92,7 @@ void zcc::dumpShaderConstants(CompilerContext &Context) {
     erase_if(Rows, [](const Row &R) { return R.Order < 0; });
     sort(Rows, [](const Row &A, const Row &B) { return A.Order < B.Order; });
     return Rows;
-  }();
+  });
 
   dump(Context, "============ Constants ============\n");
   for (const Row &R : Rows) {

@@ -1,8 +1,8 @@
 //===- LLVMOptions.cpp - Switches of LLVM's own ---------------------------===//
 
 #include "Request/Options/LLVMOptions.h"
+#include "Foundation/Entry.h"
 #include "Foundation/LLVMSwitches.h"
-#include "Foundation/Recovery.h"
 #include "Request/CompileData.h"
 #include "llvm/ADT/StringRef.h"
 #include "llvm/ADT/StringSwitch.h"
@@ -104,7 +104,7 @@ void zcc::applyLLVMOptions(ArrayRef<const char *> Arguments, CompileData &Data) 
         !isValid(*Option, Equals != StringRef::npos, Value))
       continue;
     if (!std::exchange(Data.hasSetLLVMOptions, true)) {
-      const std::lock_guard<std::mutex> Guard(Lock);
+      const zgpu::HeldLock<std::mutex> Guard(Lock);
       ++NumRequests;
     }
     set(*Option, Name, Value);
@@ -114,7 +114,7 @@ void zcc::applyLLVMOptions(ArrayRef<const char *> Arguments, CompileData &Data) 
 void zcc::releaseLLVMOptions(CompileData &Data) {
   if (!std::exchange(Data.hasSetLLVMOptions, false))
     return;
-  const std::lock_guard<std::mutex> Guard(Lock);
+  const zgpu::HeldLock<std::mutex> Guard(Lock);
   if (--NumRequests)
     return;
   for (FormerValue &Former : FormerValues)

@@ -1,6 +1,7 @@
 //===- OptionTable.cpp - All options of requests and contexts -------------===//
 
 #include "Request/Options/OptionTable.h"
+#include "Foundation/MadeOnce.h"
 #include "llvm/ADT/StringMap.h"
 #include <array>
 #include <cstddef>
@@ -83,8 +84,7 @@ ArrayRef<OptionRow> zcc::getOptionTable() { return Options; }
 const OptionRow *zcc::findOption(uint32_t Tag) { return findRow(Options, OptionIndex, Tag); }
 
 const OptionRow *zcc::findOption(StringRef Name) {
-  static const StringMap<const OptionRow *> Index = makeNameIndex();
-  return Index.lookup(Name);
+  return zgpu::madeOnce([] { return makeNameIndex(); }).lookup(Name);
 }
 
 StringRef zcc::getCompileOptionName(uint32_t Tag) {

@@ -10,6 +10,7 @@
 #include "Backend/Target/Description/AsmText.h"
 #include "Backend/Target/Description/ZGPUInstPrinter.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Foundation/MadeOnce.h"
 #include "llvm/ADT/StringExtras.h"
 #include "llvm/ADT/StringMap.h"
 #include "llvm/MC/MCAsmInfo.h"
@@ -41,12 +42,12 @@ static unsigned matchConstRegister(StringRef Name) {
 }
 
 unsigned matchRegisterName(StringRef Name) {
-  static const StringMap<unsigned> Registers = [] {
+  const StringMap<unsigned> &Registers = madeOnce([] {
     StringMap<unsigned> Map;
     for (unsigned Reg = 1; Reg != ZGPU::NUM_TABLE_REGS; ++Reg)
       Map[StringRef(ZGPUInstPrinter::getRegisterName(Reg)).lower()] = Reg;
     return Map;
-  }();
+  });
   const std::string Lower = Name.lower();
   // The table's own C0 and HC0 only stand for the file.
   if (unsigned Constant = matchConstRegister(Lower))
@@ -66,16 +67,15 @@ static std::pair<unsigned, unsigned> matchRegisterGroup(StringRef Name) {
 }
 
 /// The opcodes that a mnemonic can be.
-static const std::vector<unsigned> &getOpcodes(StringRef Mnemonic) {
-  static const StringMap<std::vector<unsigned>> Opcodes = [] {
+static ArrayRef<unsigned> getOpcodes(StringRef Mnemonic) {
+  const StringMap<std::vector<unsigned>> &Opcodes = madeOnce([] {
     StringMap<std::vector<unsigned>> Map;
     for (unsigned Opcode = ZGPU::AADDBAs32Mi; Opcode != ZGPU::INSTRUCTION_LIST_END; ++Opcode)
       Map[getAsmText(Opcode).Mnemonic].push_back(Opcode);
     return Map;
-  }();
-  static const std::vector<unsigned> None;
+  });
   auto It = Opcodes.find(Mnemonic);
-  return It == Opcodes.end() ? None : It->second;
+  return It == Opcodes.end() ? ArrayRef<unsigned>() : makeArrayRef(It->second);
 }
 
 //===----------------------------------------------------------------------===//

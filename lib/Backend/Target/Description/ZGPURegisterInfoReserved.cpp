@@ -8,6 +8,7 @@
 #include "Backend/Target/Description/ZGPURegisterInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
+#include "Foundation/MadeOnce.h"
 #include "Foundation/ModuleQueries.h"
 #include "llvm/CodeGen/MachineFunction.h"
 #include "llvm/CodeGen/TargetLowering.h"
@@ -164,8 +165,8 @@ private:
 } // namespace
 
 static const PreservedRegs &getPreservedRegs(bool IsMerged) {
-  static const PreservedRegs Merged(true), Separate(false);
-  return IsMerged ? Merged : Separate;
+  return IsMerged ? madeOnce([] { return PreservedRegs(true); })
+                  : madeOnce([] { return PreservedRegs(false); });
 }
 
 /// The decision is made once for a module, by whoever asks first.
@@ -190,10 +191,8 @@ const MCPhysReg *ZGPURegisterInfo::getCalleeSavedRegs(const MachineFunction *MF)
 
 const uint32_t *ZGPURegisterInfo::getReturnRegList(const Function &F,
                                                    const ZGPUTargetMachine &TM) const {
-  if (TM.getCompileOptions().EnableFunctionCallMode) {
-    static const std::vector<uint32_t> OnlyConstants = PreservedRegs::getMask({0});
-    return OnlyConstants.data();
-  }
+  if (TM.getCompileOptions().EnableFunctionCallMode) // only the constants
+    return madeOnce([] { return PreservedRegs::getMask({0}); }).data();
   const unsigned NumElements =
       F.hasInternalLinkage() ? getNumReturnElements(F, *TM.getSubtarget().getTargetLowering()) : 0;
   assert(NumElements <= MaxReturnElements && "Incorrect number of return elements detected");

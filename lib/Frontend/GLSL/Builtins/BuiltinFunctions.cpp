@@ -10,6 +10,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Frontend/GLSL/Builtins/BuiltinFunctions.h"
+#include "Foundation/MadeOnce.h"
 #include "Frontend/GLSL/Semantics/CodegenOptions.h"
 #include "Frontend/GLSL/Semantics/FrontEndState.h"
 #include "Frontend/GLSL/Semantics/SymbolTable.h"
@@ -306,7 +307,7 @@ bool isReservedFunction(StringRef Name, int32_t Version) {
 } // namespace
 
 const DenseMap<uint32_t, BuiltinOperator> &getBuiltinOperators() {
-  static const DenseMap<uint32_t, BuiltinOperator> Operators = [] {
+  return zgpu::madeOnce([] {
     DenseMap<uint32_t, BuiltinOperator> Result;
     for (const Prototype &Row : Prototypes) {
       BuiltinOperator &Op = Result[Row.Op];
@@ -319,8 +320,7 @@ const DenseMap<uint32_t, BuiltinOperator> &getBuiltinOperators() {
           Op.FirstOut = I;
     }
     return Result;
-  }();
-  return Operators;
+  });
 }
 
 bool lookupBuiltinFunction(SymbolTable &Table, StringRef Name, bool TestOnly) {

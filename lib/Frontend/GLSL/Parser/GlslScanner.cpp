@@ -1,6 +1,7 @@
 //===- GlslScanner.cpp - Preprocessed text to tokens of the grammars ------===//
 
 #include "Frontend/GLSL/Parser/GlslScanner.h"
+#include "Foundation/MadeOnce.h"
 #include "Frontend/GLSL/Parser/GlslEs1Tokens.h"
 #include "Frontend/GLSL/Parser/GlslEs3Tokens.h"
 #include "Frontend/GLSL/Parser/Preprocessor/CppStruct.h"
@@ -127,9 +128,10 @@ int GlslScanner::lex(ParserValue &Value) {
 }
 
 int GlslScanner::lexWord(ParserValue &Value) {
-  static const WordTable Words[] = {makeWords(false), makeWords(true)};
-  auto Found = Words[Es3Grammar].find(TokenText);
-  if (Found == Words[Es3Grammar].end())
+  const WordTable &Words = Es3Grammar ? zgpu::madeOnce([] { return makeWords(true); })
+                                      : zgpu::madeOnce([] { return makeWords(false); });
+  auto Found = Words.find(TokenText);
+  if (Found == Words.end())
     return classifyIdentifier(Value);
 
   const Keyword &Word = Found->second;
@@ -251,7 +253,7 @@ int GlslScanner::scanIntegerConstant(ParserValue &Value) {
 }
 
 int GlslScanner::lexOperator(ParserValue &Value) {
-  static const OperatorTable Table = sortOperators();
+  const OperatorTable &Table = zgpu::madeOnce([] { return sortOperators(); });
   const OperatorToken *Longest = nullptr;
   for (const OperatorToken *Op : Table[static_cast<unsigned char>(Rest[0])])
     if (Rest.startswith(Op->Spelling) &&

@@ -54,9 +54,7 @@ struct Pattern {
   constexpr bool matches(uint64_t Word) const { return (Word & Mask) == Bits; }
 };
 
-constexpr Pattern is(isa::BitField Field, uint32_t Value) {
-  return {Field.mask(), Field.put(Value)};
-}
+constexpr Pattern is(BitField Field, uint32_t Value) { return {Field.mask(), Field.put(Value)}; }
 
 /// The first row that fits the word on this architecture, else Unknown.
 template <class Row, size_t N>

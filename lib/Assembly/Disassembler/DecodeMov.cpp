@@ -102,7 +102,7 @@ static assembly::Opcode classifyMove(ISAInstruction &Instruction, ISAMovModifier
       Modifiers.first = Types.first;
     if (!RelativeDst.get(Word))
       return IsUnsigned ? Opcode::MOVA_U : Opcode::MOVA;
-    for (isa::BitField Bound : {LowerBound, UpperBound})
+    for (BitField Bound : {LowerBound, UpperBound})
       Instruction.srcs.push_back(source({ISAOperandValue::Integer, Bound.get(Word)}));
     return IsUnsigned ? Opcode::MOVA_U_R : Opcode::MOVA_R;
   }
@@ -137,7 +137,7 @@ static void decodeMove(ISAInstruction &Instruction, ISAMovModifiers &Modifiers) 
   Result.sat = Sat.get(Word);
   Instruction.dsts.push_back(Result);
 
-  isa::BitField Field = HasBounds ? SrcOfBounded : Src;
+  BitField Field = HasBounds ? SrcOfBounded : Src;
   ISASrcOperand Operand = decodeMovSource(Arch, Field.get(Word), Field.Width,
                                           isa::SourceKind(SrcKind.get(Word)), SrcType.get(Word));
   Operand.r = !IsAddressMove && SrcRepeat.get(Word);
@@ -158,11 +158,11 @@ static void decodeMove(ISAInstruction &Instruction, ISAMovModifiers &Modifiers) 
 
 static void decodeRegisterList(ISAInstruction &Instruction) {
   uint64_t Word = Instruction.word;
-  auto AddDst = [&](isa::BitField Field) {
+  auto AddDst = [&](BitField Field) {
     Instruction.dsts.push_back(
         destination(decodeRegisterCode(Field.get(Word)), typePrecision(DstType.get(Word))));
   };
-  auto AddSrc = [&](isa::BitField Field) {
+  auto AddSrc = [&](BitField Field) {
     Instruction.srcs.push_back(
         source(decodeSourceCode(Field.get(Word)), typePrecision(SrcType.get(Word))));
   };
@@ -180,12 +180,12 @@ static void decodeRegisterList(ISAInstruction &Instruction) {
     break;
   case 1:
     Instruction.opcode = assembly::Opcode::GAT;
-    for (isa::BitField Field : {Register1, Register2, Register3})
+    for (BitField Field : {Register1, Register2, Register3})
       AddSrc(Field);
     break;
   case 2:
     Instruction.opcode = assembly::Opcode::SCT;
-    for (isa::BitField Field : {Register1, Register2, Register3})
+    for (BitField Field : {Register1, Register2, Register3})
       AddDst(Field);
     break;
   }

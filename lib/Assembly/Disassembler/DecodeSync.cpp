@@ -106,8 +106,8 @@ static ISAOperandValue decodeAliasImmediate(uint64_t Word, ISAType Type) {
 
 /// One to four registers, one or two constants, or an immediate.
 static void decodeAliasSources(ISAInstruction &Instruction, ISAType Type, ISAPrecision Precision) {
-  static constexpr isa::BitField Registers[] = {Src0, Src1, Src2, Src3};
-  static constexpr isa::BitField Constants[] = {Constant0, Constant1};
+  static constexpr BitField Registers[] = {Src0, Src1, Src2, Src3};
+  static constexpr BitField Constants[] = {Constant0, Constant1};
   uint64_t Word = Instruction.word;
   unsigned Further = SrcCount.get(Word);
   auto &Srcs = Instruction.srcs;

@@ -80,7 +80,7 @@ static ISASrcOperand decodeImmediateField(uint32_t Field, unsigned Width, ISAPre
 static ISARegisterRef decodeRelativeRegister(uint32_t Arch, uint32_t Field) {
   bool IsConst = isa::source::RelativeToConst.get(Field);
   bool HasLocal = isSince(Arch, Oriole);
-  isa::BitField Offset = HasLocal && !IsConst ? isa::source::ShortOffset : isa::source::Offset;
+  BitField Offset = HasLocal && !IsConst ? isa::source::ShortOffset : isa::source::Offset;
 
   ISARegisterRef Reg;
   Reg.relative = true;

@@ -11,8 +11,6 @@ namespace zgpu {
 
 namespace {
 
-constexpr uint64_t EndOfInterpolation = 1ull << 31; ///< "(ei)" in the modifier word
-
 /// What all arithmetic encoders read first. Repeats: whether a source advances with each repeat.
 struct ArithmeticOperands {
   ZGPUOprndInfo Dst, Srcs[3];
@@ -162,11 +160,11 @@ uint64_t ZGPUMachineEncoder::encodeALU2(const MachineInstr &MI) {
             isa::Ul.put(bool(Ops.Mods & Mod::UnlockRegion)) | Condition.put(getCondition(MI));
   } else {
     Word |= Src0Repeat.put(Ops.RepeatCount != 0) | Flat.put(ZGPUInstrInfo::isFLAT(MI)) |
-            ShrOrEi.put(bool(Ops.Mods & EndOfInterpolation));
+            ShrOrEi.put(bool(Ops.Mods & Mod::EndOfInput));
     Facts.UsesLocalMemory = true;
     Facts.Interpolations += !ZGPUInstrInfo::isFLAT(MI); // which need no barycentrics
-    assert(!(HasBaryEI && Ops.Mods & EndOfInterpolation) && "!hasBaryEI");
-    HasBaryEI |= bool(Ops.Mods & EndOfInterpolation);
+    assert(!(HasBaryEI && Ops.Mods & Mod::EndOfInput) && "!hasBaryEI");
+    HasBaryEI |= bool(Ops.Mods & Mod::EndOfInput);
     if (!InPreamble)
       Facts.InterpolationOutside += Ops.RepeatCount + 1;
   }

@@ -17,12 +17,6 @@ namespace zgpu {
 
 namespace {
 
-// Bits of the modifier word that mean something else in a NOP.
-constexpr uint64_t NopEq = 1ull << 28;
-constexpr uint64_t NopEolm = 1ull << 29;
-constexpr uint64_t NopEogm = 1ull << 30;
-constexpr uint64_t NopEostsc = 1ull << 47;
-
 constexpr unsigned MaxNops = 6;
 
 bool readsTwoPredicates(const MachineInstr &MI) {
@@ -202,10 +196,10 @@ uint64_t ZGPUMachineEncoder::encodeFlow(const MachineInstr &MI) {
       ENCODE_FATAL_ERROR("number of nops exceed max of 6!");
     Facts.Counts[NopSlots] += Count + 1;
     Facts.Counts[FlowInstructions] += Count;
-    Word |= Repeat.put(Count) | Eq.put(bool(Mods & NopEq)) |
-            Eolm.put(Options.EnableEndOfLocalMem && Mods & NopEolm) |
-            Eogm.put(Options.EnableEndOfGlobalMem && Mods & NopEogm) |
-            Eostsc.put(Options.EnableEOSTSC && Mods & NopEostsc);
+    Word |= Repeat.put(Count) | Eq.put(bool(Mods & Mod::EndOfHelpers)) |
+            Eolm.put(Options.EnableEndOfLocalMem && Mods & Mod::EndOfLocalMemory) |
+            Eogm.put(Options.EnableEndOfGlobalMem && Mods & Mod::EndOfGlobalMemory) |
+            Eostsc.put(Options.EnableEOSTSC && Mods & Mod::EndOfSharedStores);
     break;
   }
   case ZGPU::GETLAST:

@@ -80,7 +80,7 @@ unsigned getCacheMode(const MachineInstr &MI) {
 
 uint64_t ZGPUMachineEncoder::encodeAddress(const MachineInstr &MI, const ZGPUOprndInfo &Info,
                                            bool IsDst) {
-  const isa::BitField Low = IsDst ? Dst : Src;
+  const BitField Low = IsDst ? Dst : Src;
   const int64_t Offset = isImmediate(Info) ? Info.Imm : Info.Offset;
   const uint64_t Word = Low.put(Offset) | High.put(Offset >> Low.Width);
   if (Info.Reg && !ZGPURegisterInfo::isNullRegister(Info.Reg)) {
@@ -154,8 +154,7 @@ uint64_t ZGPUMachineEncoder::encodeIndexedAccess(const MachineInstr &MI) {
 }
 
 uint64_t ZGPUMachineEncoder::encodeAddressAtomic(const MachineInstr &MI, unsigned Kind) {
-  constexpr uint64_t GpuScope = 1 << 10; ///< in the modifier word
-  const bool IsGpuScope = !Kind || ZGPUInstrInfo::getInstrModifiers(MI) & GpuScope;
+  const bool IsGpuScope = !Kind || ZGPUInstrInfo::getInstrModifiers(MI) & Mod::GpuLayer;
   uint64_t Word = encodeAddress(MI, getSource(MI, 0), false) | MemorySpace.put(Kind) |
                   Dst.put(encodeMemoryRegister(MI, getResult(MI))) | HasLimit.put(hasWrapLimit(MI));
   // The address of an atomic always has a base, so the flag for one is free.
@@ -227,12 +226,11 @@ uint64_t ZGPUMachineEncoder::encodeUnitAccess(const MachineInstr &MI) {
 
 /// Notes what the driver must know about accesses to images and buffers.
 void ZGPUMachineEncoder::markResourceAccess(const MachineInstr &MI) {
-  constexpr uint64_t TouchesStage = 1ull << 35; ///< in the modifier word
   const bool IsAtomic = ZGPUInstrInfo::isAtomicInstruction(MI);
   const bool IsLoad = LDSTInstrInfo::isLDGB(MI) || LDSTInstrInfo::isLDIB(MI);
   const bool IsStore = LDSTInstrInfo::isSTGB(MI) || LDSTInstrInfo::isSTIB(MI);
   const bool IsMarked = LDSTInstrInfo::isTypedResourceStoreOrQuery(MI) &&
-                        ZGPUInstrInfo::getInstrModifiers(MI) & TouchesStage;
+                        ZGPUInstrInfo::getInstrModifiers(MI) & Mod::TwoDimensional;
   if (Shader.Kind == uint32_t(ObjectShaderType::Hull) &&
       getTargetFeatureFlag(ChipFlag::ZF_HAS_KITE_ENCODING)) {
     Facts.HullReadsImages |= IsAtomic || (IsLoad && IsMarked);
@@ -357,7 +355,7 @@ uint64_t ZGPUMachineEncoder::encodeResource(const MachineInstr &MI) {
   if (IsStoreBlock)
     Word |= VectorLength.put(Components / 4);
   if (LDSTInstrInfo::isLDIB(MI) || LDSTInstrInfo::isLDGB(MI))
-    Word |= Rck.put(bool(ZGPUInstrInfo::getInstrModifiers(MI) & Mod::FormB));
+    Word |= Rck.put(bool(ZGPUInstrInfo::getInstrModifiers(MI) & Mod::ChecksRange));
 
   const bool MarksPrecision = LDSTInstrInfo::isSTIB(MI) || LDSTInstrInfo::isSTGB(MI) ||
                               getTargetFeatureFlag(ChipFlag::ZF_IMAGE_LOADS_MARK_PRECISION);

@@ -92,11 +92,10 @@ uint32_t ZGPUMachineEncoder::getHWNumber(Register Reg) const {
 }
 
 bool ZGPUMachineEncoder::isFull(const MachineInstr &MI, const ZGPUOprndInfo &Info) {
-  constexpr uint64_t LocalMemoryIsFull = 1ull << 44;
   if (Info.kind == ZGPUOprndInfo::Register)
     return !ZGPURegisterInfo::isHalfPrecisionRegisterClass(Info.trc);
   return Info.kind == ZGPUOprndInfo::LocalMemory &&
-         ZGPUInstrInfo::getInstrModifiers(MI) & LocalMemoryIsFull;
+         ZGPUInstrInfo::getInstrModifiers(MI) & Mod::FullLocal;
 }
 
 static bool isRelative(const ZGPUOprndInfo &Info) {

@@ -37,7 +37,6 @@ static uint64_t encodeImmediateSource(const MachineInstr &MI) {
 
 uint64_t ZGPUMachineEncoder::encodeAlias(const MachineInstr &MI) {
   using namespace isa::sync;
-  constexpr Mod::Field CountOfAliases{37, 4};
   const uint64_t Mods = ZGPUInstrInfo::getInstrModifiers(MI);
 
   SmallVector<unsigned, 4> Dsts;
@@ -71,8 +70,8 @@ uint64_t ZGPUMachineEncoder::encodeAlias(const MachineInstr &MI) {
   uint64_t Word =
       isa::CategoryCode.put(uint64_t(isa::Category::Sync)) |
       Opcode.put(ZGPUInstrInfo::getISAOpcode(MI)) | Dst.put(getHWNumber(Dsts[0])) |
-      AliasCount.put(CountOfAliases.get(Mods)) |
-      AliasKind.put(unsigned(bool(Mods & Mod::FormB)) | unsigned(IsRT) << 1) |
+      AliasCount.put(Mod::AliasesBehind.get(Mods)) |
+      AliasKind.put(unsigned(bool(Mods & Mod::ForMemory)) | unsigned(IsRT) << 1) |
       SrcCount.put(Count - 1) | SrcKind.put(uint64_t(Kind)) | Full.put(!IsHalf) |
       Integer.put(IsInteger) |
       NoHelper.put(getTargetFeatureFlag(ChipFlag::ZF_ALIAS_MARKS_STORES) && isInFrontOfStore(MI));

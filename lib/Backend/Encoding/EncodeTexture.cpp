@@ -163,7 +163,7 @@ uint64_t ZGPUMachineEncoder::encodeBindlessSource(const MachineInstr &MI, unsign
     Facts.ChoosesSampler |= !isFamily(MI, GETBUF, GETINFO, GETPOS, GETSIZE);
     Word |= BindlessSrc.put(encodeSrcOperand(MI, Source, 0, InTexture));
   } else if (Type == 6) {
-    constexpr isa::BitField ShortTextureID{25, 4};
+    constexpr BitField ShortTextureID{25, 4};
     if (isImm(SamplerID))
       Word |= Sampler.put(SamplerID->getImm());
     if (isImm(TextureID))
@@ -284,7 +284,7 @@ bool ZGPUMachineEncoder::applyTexSrc1Mode(const MachineInstr &MI, uint64_t &Word
     assert(MI.getOperand(First + I).isImm() && "The second source of this mode is a number");
     return MI.getOperand(First + I).getImm();
   };
-  constexpr isa::BitField Low4{9, 4}, High4{13, 4}, Low6{9, 6}, High6{15, 6};
+  constexpr BitField Low4{9, 4}, High4{13, 4}, Low6{9, 6}, High6{15, 6};
 
   if (Class == LevelClass) {
     assert(Mode != 2 && "invalid mode for SAML class");
@@ -361,7 +361,7 @@ uint64_t ZGPUMachineEncoder::encodeTexInstr(const MachineInstr &MI) {
     Word |= Dst.put(getHWNumber(Result.Reg)) | WriteMask.put(1);
   } else if (isRegister(Result)) {
     const unsigned Mask = Mod::Components.get(Mods);
-    const bool HasCount = Mods & Mod::FormA;
+    const bool HasCount = Mods & Mod::BytesInHalf;
     const unsigned Part = 8 | (Attributes >> FeedbackPart & 7);
     Word |= Dst.put(encodeMaskedRegister(MI, Result.Reg, IsDiscarded ? 1 : Mask)) |
             WriteMask.put(has(Attributes, GivesFeedback)

@@ -50,7 +50,7 @@ static bool mergeNopsIntoALU(MachineInstr &MI, unsigned Nops) {
   const unsigned Sum = Mod::NopCount.get(Mods) + Nops;
   if (Sum > MaxNops)
     return false;
-  ZGPUInstrInfo::setInstrModifiers(MI, Mod::NopCount.set(Mods, Sum));
+  ZGPUInstrInfo::setInstrModifiers(MI, Mod::NopCount.with(Mods, Sum));
   return true;
 }
 

@@ -42,13 +42,12 @@ static TypeList getMemoryEvents(const LatencyInstr &Instr) {
 
 /// Those that wait for others and that nobody waits for.
 static TypeList getMemoryChecks(const LatencyInstr &Instr) {
-  constexpr uint64_t EndOfInterpolation = 1ull << 31;
   const MachineInstr &MI = Instr.MI();
   TypeList Checks = getMemoryEvents(Instr);
   if (MI.getOpcode() == ZGPU::ALIAS)
     Checks.push_back(Type::CONSTANT_RAM_LOCK);
   if ((MI.getOpcode() == ZGPU::FLATi || MI.getOpcode() == ZGPU::BARYi) &&
-      ZGPUInstrInfo::getInstrModifiers(MI) & EndOfInterpolation)
+      ZGPUInstrInfo::getInstrModifiers(MI) & Mod::EndOfInput)
     Checks.push_back(Type::INTERP_VARYING);
   if (ZGPUInstrInfo::hasLocalMemoryOperand(MI))
     Checks.push_back(Type::LM_OPERAND);
@@ -115,7 +114,6 @@ void ZGPULatencyHandler::checkRegister(LatencyState &State, LatencyDeps &Deps, L
 /// What an instruction needs whatever came before it.
 Requirements ZGPULatencyHandler::getFixedRequirements(const LatencyInstr &Instr,
                                                       bool InEarlyPreamble) const {
-  constexpr uint64_t EndOfSTSC = 1ull << 47;
   const MachineInstr &MI = Instr.MI();
   const Requirements Short{0, Requirements::ShortSync}, Both{0, Requirements::BothSyncs};
   switch (MI.getOpcode()) {
@@ -128,7 +126,8 @@ Requirements ZGPULatencyHandler::getFixedRequirements(const LatencyInstr &Instr,
   case ZGPU::BARl:
     return Both;
   case ZGPU::NOP:
-    return ZGPUInstrInfo::getInstrModifiers(MI) & EndOfSTSC && TM->getCompileOptions().EnableEOSTSC
+    return ZGPUInstrInfo::getInstrModifiers(MI) & Mod::EndOfSharedStores &&
+                   TM->getCompileOptions().EnableEOSTSC
                ? Short
                : Requirements();
   case ZGPU::RETn:
@@ -174,7 +173,6 @@ bool ZGPULatencyHandler::needsNopForSyncs(const MachineInstr &MI, Requirements R
 
 void ZGPULatencyHandler::processInstr(LatencyState &State, LatencyDeps &Deps,
                                       const MachineInstr &MI, bool InEarlyPreamble) {
-  constexpr uint64_t LongSyncBehind = 1ull << 32;
   const LatencyInstr Instr(MI, InEarlyPreamble);
   const uint64_t Mods = MI.isInlineAsm() ? 0 : ZGPUInstrInfo::getInstrModifiers(MI);
   if (Mods & Mod::Jump)
@@ -222,7 +220,7 @@ void ZGPULatencyHandler::processInstr(LatencyState &State, LatencyDeps &Deps,
 
   assert(State.currentSlot < 0xFFFFFFFF && "_index < 0xffffffffu");
   ++State.currentSlot;
-  if (Mods & LongSyncBehind) {
+  if (Mods & Mod::LongSyncBehind) {
     State.markSyncs(Requirements::LongSync);
     Deps.push_back({State.currentSlot, {0, Requirements::LongSync}});
   }

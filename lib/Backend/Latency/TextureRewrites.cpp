@@ -303,7 +303,6 @@ static bool needsEmptyAlias(const MachineInstr &Last, const MachineInstr &MI) {
 }
 
 void ZGPUPostLatencyPass::aliasTextureSources(MachineInstr &MI) {
-  constexpr uint64_t ForMemory = 1 << 30;
   bool HasFull = false, HasHalf = false;
   ZGPUInstrInfo::getSrcPrecisionMix(MI, HasFull, HasHalf);
   if (HasFull && HasHalf)
@@ -311,7 +310,7 @@ void ZGPUPostLatencyPass::aliasTextureSources(MachineInstr &MI) {
 
   MachineBasicBlock &MBB = *MI.getParent();
   const uint64_t Mods =
-      Mod::ComponentX | (ZGPUInstrInfo::isLoadStoreInstruction(MI) ? ForMemory : 0);
+      Mod::ComponentX | (ZGPUInstrInfo::isLoadStoreInstruction(MI) ? Mod::ForMemory : 0);
   SmallVector<MachineInstr *, 8> Made;
   SourceNames Names(MI, HasHalf);
   for (unsigned I = 0; I != ZGPUInstrInfo::getNumISASrcOpds(MI.getOpcode()); ++I)
@@ -354,7 +353,7 @@ void ZGPUPostLatencyPass::aliasTextureSources(MachineInstr &MI) {
   constexpr uint64_t Moved = Mod::LongSync | Mod::ShortSync | Mod::Jump;
   const uint64_t Own = ZGPUInstrInfo::getInstrModifiers(MI);
   ZGPUInstrInfo::setInstrModifiers(*Aliases.front(),
-                                   Mod::RelativeRange.set(Mods | (Own & Moved), Slots - 1));
+                                   Mod::AliasesBehind.with(Mods | (Own & Moved), Slots - 1));
   ZGPUInstrInfo::setInstrModifiers(MI, Own & ~Moved);
 }
 

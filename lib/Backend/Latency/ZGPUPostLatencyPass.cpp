@@ -40,11 +40,10 @@ bool ZGPUPostLatencyPass::runOnMachineFunction(MachineFunction &Function) {
 
 /// With a single initial fetch, some outputs force it into the shader's own instructions.
 void ZGPUPostLatencyPass::checkInitialOutputs() {
-  constexpr Mod::Field SymbolID{8, 8};
   if (!TM->InitialInstrsOutOfStream || TM->ITexCount != 1)
     return;
   for (const ZGPUSymbolRegInfo &Symbol : make_range(TM->symbolRegs_begin(), TM->symbolRegs_end())) {
-    const unsigned ID = SymbolID.get(Symbol.componentMask);
+    const unsigned ID = Symbol.SymbolID.get(Symbol.componentMask);
     if (ID == 132 || ID == 133 || ID == 155 || ID == 156) {
       TM->InitialInstrsOutOfStream = false;
       return;

@@ -78,7 +78,7 @@ bool AliasOutputs::alias(Component C, const MachineOperand &Value, unsigned Opco
                  .add(Value);
   if (Value.isReg())
     New.addReg(ZGPU::HW_NULL0).addReg(ZGPU::HW_NULL0).addReg(ZGPU::HW_NULL0);
-  New.addImm(Mod::ComponentX | Mod::FormA);
+  New.addImm(Mod::ComponentX | Mod::NamesOutput);
   Aliases.push_back(New);
   Symbol.aliasMask |= 1u << C.Index;
   TM.addSymbolReg(Symbol.vreg, Symbol);

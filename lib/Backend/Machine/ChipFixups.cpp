@@ -113,24 +113,22 @@ void ChipFixups::cacheOpsOnWholeCache() {
 }
 
 void ChipFixups::lockAtEnd() {
-  constexpr int64_t WholeShader = 0x3001;
   for (MachineBasicBlock &MBB : MF)
     for (MachineInstr &MI : MBB)
       if (MI.getOpcode() == ZGPU::END) {
-        build(MI, ZGPU::LOCK).addImm(WholeShader);
+        build(MI, ZGPU::LOCK).addImm(Mod::ComponentX | Mod::LongSync | Mod::ShortSync);
         build(MI, ZGPU::UNLOCK).addImm(Mod::ComponentX);
       }
 }
 
 void ChipFixups::padAVGS() {
-  constexpr int64_t BeforeAVGS = 0x40000000;
   for (MachineBasicBlock &MBB : MF)
     for (MachineInstr &MI : MBB) {
       if (MI.getOpcode() != ZGPU::AVGS)
         continue;
       if (MI.getOperand(0).getImm())
         ZGPUInstrInfo::setInstrModifiers(MI, ZGPUInstrInfo::getInstrModifiers(MI) | Mod::ShortSync);
-      build(MI, ZGPU::NOP).addImm(0).addImm(BeforeAVGS);
+      build(MI, ZGPU::NOP).addImm(0).addImm(Mod::EndOfGlobalMemory);
     }
 }
 
@@ -282,7 +280,7 @@ bool ChipFixups::readThroughA0(MachineInstr &MI) {
       New.addReg(ZGPU::HW_A0).addImm(0);
   }
   const uint64_t Mods = ZGPUInstrInfo::getInstrModifiers(MI);
-  ZGPUInstrInfo::setInstrModifiers(*New, Mod::RelativeRange.set(Mods, 1));
+  ZGPUInstrInfo::setInstrModifiers(*New, Mod::RelativeRange.with(Mods, 1));
   MI.eraseFromParent();
   return true;
 }

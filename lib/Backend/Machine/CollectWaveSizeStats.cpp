@@ -23,9 +23,6 @@ namespace zgpu {
 
 using Stats = WaveSizeStats;
 
-/// Bit of the modifier word: the last instruction that reads the shader's input.
-static constexpr uint64_t EndOfInput = 1u << 31;
-
 /// These counters say something about places, not about amounts.
 static constexpr Stats::Counter NotWeighted[] = {Stats::BaryExtent, Stats::Branches,
                                                  Stats::LastEndOfInput};
@@ -106,7 +103,7 @@ private:
 
   static void countWaits(const MachineInstr &MI, Stats &S) {
     uint64_t Word = ZGPUInstrInfo::getInstrModifiers(MI);
-    if (Word & EndOfInput)
+    if (Word & Mod::EndOfInput)
       S[Stats::LastEndOfInput] = S[Stats::Instructions];
     if (Word & Mod::LongSync)
       ++S[Stats::LongSyncs];
@@ -152,8 +149,8 @@ private:
     if (Executions == 1)
       S[Stats::NopCycles] += Mod::NopCount.get(ZGPUInstrInfo::getInstrModifiers(MI));
     if (MI.getOpcode() == ZGPU::BARYi && MI.getOperand(1).isImm())
-      S[Stats::BaryExtent] = std::max(S[Stats::BaryExtent],
-                                      uint32_t(Executions - 1 + MI.getOperand(1).getImm()));
+      S[Stats::BaryExtent] =
+          std::max(S[Stats::BaryExtent], uint32_t(Executions - 1 + MI.getOperand(1).getImm()));
   }
 
   static constexpr int64_t NoTexture = -1;

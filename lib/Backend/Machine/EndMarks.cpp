@@ -111,15 +111,6 @@ private:
 
 } // namespace
 
-/// Of the modifier word of an interpolation.
-static constexpr uint64_t EndOfInput = 1u << 31;
-
-// Of the modifier word of a NOP.
-static constexpr uint64_t EndOfHelpers = 1u << 28;
-static constexpr uint64_t EndOfLocalMemory = 1u << 29;
-static constexpr uint64_t EndOfGlobalMemory = 1u << 30;
-static constexpr uint64_t EndOfSharedStores = 1ull << 47;
-
 //===----------------------------------------------------------------------===//
 // Who needs what
 //===----------------------------------------------------------------------===//
@@ -350,7 +341,7 @@ void ZGPUAttrInserter::markEndOfInput() {
                               Mod::ShortSync | Mod::ComponentX);
   }
   assert(ZGPUInstrInfo::isInterpolationInstr(*Last) && "EI attached to non interp instr");
-  uint64_t Mods = ZGPUInstrInfo::getInstrModifiers(*Last) | EndOfInput;
+  uint64_t Mods = ZGPUInstrInfo::getInstrModifiers(*Last) | Mod::EndOfInput;
   if (HasLDLV)
     Mods = (Mods & ~Mod::LongSync) | Mod::ShortSync;
   ZGPUInstrInfo::setInstrModifiers(*Last, Mods);
@@ -363,8 +354,9 @@ void ZGPUAttrInserter::markEndOfInput() {
 void ZGPUAttrInserter::markLast(const LastUsers &Users, uint64_t Flag) {
   if (Users.empty())
     return;
-  MachineBasicBlock *End =
-      Flag == EndOfSharedStores ? TM->getPreamble(*MF) : findEnd(Users, /*IsAboutHelpers=*/false);
+  MachineBasicBlock *End = Flag == Mod::EndOfSharedStores
+                               ? TM->getPreamble(*MF)
+                               : findEnd(Users, /*IsAboutHelpers=*/false);
   if (!End || End->empty())
     return;
   MachineInstr *Last = Users.lookup(End);
@@ -415,16 +407,16 @@ void ZGPUAttrInserter::markEndOfHelpers() {
     return;
   MachineInstr *Last = Helpers.lookup(End);
   if (!Last) {
-    Marks[&End->front()].Before |= EndOfHelpers;
+    Marks[&End->front()].Before |= Mod::EndOfHelpers;
   } else if (needsHelperLanes(*Last)) {
-    Marks[Last].Behind |= EndOfHelpers;
+    Marks[Last].Behind |= Mod::EndOfHelpers;
   } else {
     bool IsBetween;
     MachineInstr *Coordinate = findLastCoordinate(*Last, IsBetween);
     if (Coordinate && !IsBetween)
-      Marks[Coordinate].Behind |= EndOfHelpers;
+      Marks[Coordinate].Behind |= Mod::EndOfHelpers;
     else
-      Marks[Last].Before |= EndOfHelpers;
+      Marks[Last].Before |= Mod::EndOfHelpers;
   }
 }
 
@@ -514,7 +506,7 @@ void ZGPUAttrInserter::hintWaveSize() {
                                                      : TakenSide | OtherSide;
   MachineInstr &Branch = Fork->back();
   ZGPUInstrInfo::setInstrModifiers(Branch, ZGPUInstrInfo::getInstrModifiers(Branch) |
-                                               Mod::BranchMode.set(0, Sides));
+                                               Mod::BranchMode.put(Sides));
 }
 
 //===----------------------------------------------------------------------===//
@@ -537,11 +529,11 @@ bool ZGPUAttrInserter::runOnMachineFunction(MachineFunction &Function) {
   if (!IsAllInitial) {
     markEndOfHelpers();
     if (Stage == ShaderType::Compute && Options.EnableEndOfLocalMem)
-      markLast(LocalAccesses, EndOfLocalMemory);
+      markLast(LocalAccesses, Mod::EndOfLocalMemory);
     else if (Stage != ShaderType::Compute && Options.EnableEndOfGlobalMem)
-      markLast(GlobalAccesses, EndOfGlobalMemory);
+      markLast(GlobalAccesses, Mod::EndOfGlobalMemory);
     if (Options.EnableEOSTSC && TM->getPreamble(Function))
-      markLast(SharedStores, EndOfSharedStores);
+      markLast(SharedStores, Mod::EndOfSharedStores);
   }
   insertNops();
   if (Options.EnableDynamicWaveSize)

@@ -199,7 +199,7 @@ unsigned ZGPUPixelInterpolatorOptimizer::startPair(MachineInstr &First, MachineI
       MRI->createVirtualRegister(RC);
     ZGPURI::setVectorRegHints(*MF, Result, ZGPURI::RegIpMustVec, Second ? 2 : 1);
   }
-  constexpr int64_t OneComponent = 1, TwoComponents = 0x20003; // one more repeat, and its component
+  constexpr uint64_t TwoComponents = Mod::RepeatCount.put(1) | Mod::Components.put(0b11);
   buildFirst(ZGPU::IBARY, First.getDebugLoc())
       .addDef(Result)
       .addDef(Second ? Register(Result + 1) : Register(ZGPU::HW_NULL1))
@@ -209,7 +209,7 @@ unsigned ZGPUPixelInterpolatorOptimizer::startPair(MachineInstr &First, MachineI
       .addImm(ZGPURegisterInfo::isFullPrecisionRegisterClass(RC))
       .addImm(ZGPUInstrInfo::getInstrModifiers(First))
       .addImm(Second ? ZGPUInstrInfo::getInstrModifiers(*Second) : 0)
-      .addImm(Second ? TwoComponents : OneComponent);
+      .addImm(Second ? TwoComponents : Mod::ComponentX);
   ++TM->ITexCount;
   startAt(First, Result);
   if (Second)
@@ -280,8 +280,8 @@ bool ZGPUPixelInterpolatorOptimizer::bypassWithConstant() {
   unsigned Outputs = 0;
   for (const ZGPUSymbolRegInfo &Symbol : make_range(TM->symbolRegs_begin(), TM->symbolRegs_end()))
     if (Symbol.category == Output || Symbol.category == LaterOutput) {
-      constexpr Mod::Field Slot{0, 20}, SymbolID{8, 8};
-      if (++Outputs > 1 || Slot.get(Symbol.location) || SymbolID.get(Symbol.componentMask))
+      if (++Outputs > 1 || Symbol.Slot.get(Symbol.location) ||
+          Symbol.SymbolID.get(Symbol.componentMask))
         return false;
     }
 

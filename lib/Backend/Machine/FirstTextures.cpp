@@ -193,7 +193,7 @@ bool ZGPUPixelInterpolatorOptimizer::startFetch(MachineInstr &Sample) {
   const uint64_t Mods = ZGPUInstrInfo::getInstrModifiers(Sample);
   if (!(TEXInstrInfo::isSAM(Sample) || TEXInstrInfo::isSAMB(Sample) ||
         TEXInstrInfo::isSAML(Sample)) ||
-      Attributes & (Offset | OtherLayouts) || Mods & (Mod::FormA | Mod::FormB) ||
+      Attributes & (Offset | OtherLayouts) || Mods & (Mod::BytesInHalf | Mod::BytesInFull) ||
       TEXInstrInfo::isPredicated(Sample) ||
       (Attributes & Array &&
        getTargetFeatures().getWorkarounds().has(Workaround::NoArrayInitialFetch)))

@@ -217,7 +217,7 @@ bool groupMoves(MachineFunction &MF) {
 static bool isPair(const Move &A, const Move &B, const TargetRegisterInfo &TRI) {
   const uint64_t Different =
       ZGPUInstrInfo::getInstrModifiers(*A.MI) ^ ZGPUInstrInfo::getInstrModifiers(*B.MI);
-  return A.MI->getOpcode() == B.MI->getOpcode() && !(Different & ~uint64_t(Mod::ComponentX)) &&
+  return A.MI->getOpcode() == B.MI->getOpcode() && !(Different & ~Mod::ComponentX) &&
          !TRI.regsOverlap(A.Result, B.Result);
 }
 

@@ -62,7 +62,7 @@ void splitMAD(MachineInstr &MAD, const TargetRegisterClass &Full, const TargetRe
   AddSource(Add, 2);
   const uint64_t Kept = Mod::ShiftRight | Mod::Saturate |
                         (Split.KeepsPrecisionSwap ? uint64_t(Mod::SwapPrecision) : 0);
-  Add.addImm(Mod::source(1).set(Mods & Kept, Mod::source(2).get(Mods)) | Mod::ComponentX);
+  Add.addImm(Mod::source(1).with(Mods & Kept, Mod::source(2).get(Mods)) | Mod::ComponentX);
   MAD.eraseFromParent();
 }
 

@@ -241,7 +241,7 @@ void PhysRegLiveness::visitAccesses(MachineBasicBlock &MBB, RegisterSet &Live, W
       if (Repeats && advancesWithRepeat(MI, OpIdx))
         Last += Repeats;
       if (ZGPUInstrInfo::isIndexedOperand(MI, OpIdx))
-        if (unsigned Range = ZGPUInstrInfo::getInstrModifiers(MI) >> 37 & 0x7F)
+        if (unsigned Range = Mod::RelativeRange.get(ZGPUInstrInfo::getInstrModifiers(MI)))
           Last += Range - 1;
       OnRead(Access{MO, Reg, Last});
     }

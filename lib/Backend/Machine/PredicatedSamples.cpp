@@ -46,7 +46,7 @@ static void branchAround(MachineInstr &First, const ZGPUInstrInfo &TII) {
   BuildMI(&MBB, Place, TII.get(ZGPU::BRANCH))
       .addReg(Predicate)
       .addMBB(Rest)
-      .addImm(Mod::source(0).set(Mod::ComponentX, IsIfFalse ? NoSourceModifier : Negate));
+      .addImm(Mod::source(0).with(Mod::ComponentX, IsIfFalse ? NoSourceModifier : Negate));
   for (MachineInstr &MI : make_early_inc_range(*Run)) {
     MachineInstr *Plain = TII.buildUnpredicatedInstr(MF, MI, nullptr);
     Plain->setMemRefs(MF, MI.memoperands());

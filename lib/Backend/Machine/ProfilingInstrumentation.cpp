@@ -177,7 +177,7 @@ void ProfilingInstrumentation::count(MachineBasicBlock &MBB, Place At, unsigned 
   constexpr unsigned AtomicMods = 1025;
   Register Base = Address;
   if (MayCopyAddress && CopiesAddress) {
-    const uint64_t Pair = Mod::RepeatCount.set(0, 1) | Mod::Source0Increments;
+    const uint64_t Pair = Mod::RepeatCount.put(1) | Mod::Source0Increments;
     insert(MBB, At, ZGPU::IMOVrr)
         .addReg(StartCycle, RegState::Define)
         .addReg(Address)

@@ -113,7 +113,7 @@ void ZGPURegRewriter::lowerRegisterNumbers() {
         assert(RC == FGPRC || RC == HGPRC);
         build(MI, ZGPU::IMOVri, MI.getOperand(0).getReg())
             .addImm(First - RC->getRegister(0))
-            .addImm(1);
+            .addImm(Mod::ComponentX);
       }
     }
 }

@@ -10,9 +10,6 @@ using namespace llvm;
 
 namespace zgpu {
 
-/// Bit of the modifier word: a move into an output register.
-static constexpr uint64_t OutputMove = 1u << 27;
-
 void ZGPURegRewriter::rewriteBlock(MachineBasicBlock &MBB) {
   // Instructions that a rewrite puts in are final and aren't visited.
   for (auto I = MBB.begin(); I != MBB.end();) {
@@ -89,13 +86,13 @@ ZGPURegRewriter::Outcome ZGPURegRewriter::rewrite(MachineInstr &MI) {
     MachineInstrBuilder Scale = build(MI, ZGPU::SCALErrr, MI.getOperand(0).getReg());
     for (unsigned Source : {4, 8, 12})
       Scale.addReg(MI.getOperand(Source).getReg());
-    Scale.addImm(Mod::ComponentX | Mod::RepeatCount.set(0, 2));
+    Scale.addImm(Mod::ComponentX | Mod::RepeatCount.put(2));
     nameRepeatedResults(Scale, MI, 3);
     return Erase;
   }
   case ZGPU::VBARY: {
     uint64_t Word = ZGPUInstrInfo::getInstrModifiers(MI);
-    Word = Mod::RepeatCount.set(Word & ~Mod::Source0Increments, MI.getOperand(10).getImm() - 1);
+    Word = Mod::RepeatCount.with(Word & ~Mod::Source0Increments, MI.getOperand(10).getImm() - 1);
     if (MI.getOperand(4).getImm() != MI.getOperand(5).getImm())
       Word |= Mod::Source0Increments;
     MachineInstrBuilder Interpolation = build(MI, ZGPU::BARYi, MI.getOperand(0).getReg())
@@ -117,7 +114,7 @@ ZGPURegRewriter::Outcome ZGPURegRewriter::rewrite(MachineInstr &MI) {
         Mask |= 1 << I;
     }
     ZGPUInstrInfo::setInstrModifiers(
-        MI, Mod::Components.set(ZGPUInstrInfo::getInstrModifiers(MI), Mask));
+        MI, Mod::Components.with(ZGPUInstrInfo::getInstrModifiers(MI), Mask));
     return Keep;
   }
   }
@@ -170,7 +167,7 @@ ZGPURegRewriter::Outcome ZGPURegRewriter::rewriteMove(MachineInstr &MI) {
     TII->buildHWRegMove(MBB, MI, Dst, MI.getOperand(1), MI.getOperand(2).getImm());
     return Erase;
   }
-  if (ZGPUInstrInfo::getInstrModifiers(MI) & OutputMove) {
+  if (ZGPUInstrInfo::getInstrModifiers(MI) & Mod::IntoOutput) {
     OutputMoves.insert(&MI);
     return Keep;
   }
@@ -269,7 +266,9 @@ void ZGPURegRewriter::legalizeUniformSources(MachineInstr &MI) {
           .addImm((Kind + !IsHalf) << 8 | (Kind + !ReadsHalf))
           .addImm(0);
     } else {
-      build(MI, IsHalf ? ZGPU::HIMOVrr : ZGPU::IMOVrr, Temp).addReg(Source.getReg()).addImm(1);
+      build(MI, IsHalf ? ZGPU::HIMOVrr : ZGPU::IMOVrr, Temp)
+          .addReg(Source.getReg())
+          .addImm(Mod::ComponentX);
     }
     Source.setReg(Temp);
     return;
@@ -303,7 +302,7 @@ void ZGPURegRewriter::legalizeUniformSources(MachineInstr &MI) {
   BuildMI(MBB, std::next(MI.getIterator()), MI.getDebugLoc(),
           TII->get(IsHalf ? ZGPU::HIMOVrr : ZGPU::IMOVrr), Dst)
       .addReg(Temp, RegState::Kill)
-      .addImm(1);
+      .addImm(Mod::ComponentX);
 }
 
 //===----------------------------------------------------------------------===//
@@ -334,8 +333,8 @@ void ZGPURegRewriter::interpolateAt(MachineBasicBlock &MBB, MachineBasicBlock::i
   --TM->ITexCount;
 }
 
-/// With few registers, an earlier interpolation may have had the same one. Both would be done before
-/// the shader, so the later one waits for its place.
+/// With few registers, an earlier interpolation may have had the same one. Both would be done
+/// before the shader, so the later one waits for its place.
 void ZGPURegRewriter::delayInterpolations(MachineBasicBlock &Entry) {
   SmallVector<Register, 16> Results;
   for (MachineInstr &MI : make_early_inc_range(Entry)) {

@@ -59,9 +59,7 @@ bool ZGPURegRewriter::buildGatherOrSwizzle(MachineInstr &MI) {
         (IsGather && Dst != MI.getOperand(0).getReg() + I))
       return false;
   }
-  unsigned Opcode = !IsGather             ? ZGPU::ISWZrr
-                    : Move == ZGPU::FMOVrr ? ZGPU::FGATrr
-                                           : ZGPU::IGATrr;
+  unsigned Opcode = !IsGather ? ZGPU::ISWZrr : Move == ZGPU::FMOVrr ? ZGPU::FGATrr : ZGPU::IGATrr;
   MachineInstrBuilder New = BuildMI(*MI.getParent(), MI, MI.getDebugLoc(), TII->get(Opcode));
   for (unsigned I = 0; I < Count; ++I)
     New.addReg(MI.getOperand(I).getReg(), RegState::Define);
@@ -82,7 +80,7 @@ ZGPURegRewriter::Outcome ZGPURegRewriter::rewriteFixedMove(MachineInstr &MI) {
   if (Dst != Src || !Increments)
     build(MI, ZGPUInstrInfo::getUnderlyingOpcode(MI), Dst)
         .addReg(Src)
-        .addImm(Mod::RepeatCount.set(Mod::ComponentX, Count - 1) |
+        .addImm(Mod::RepeatCount.with(Mod::ComponentX, Count - 1) |
                 (Increments ? Mod::Source0Increments : 0));
   return Erase;
 }
@@ -126,7 +124,7 @@ ZGPURegRewriter::Outcome ZGPURegRewriter::lowerInsert(MachineInstr &MI) {
       .add(Index)
       .add(MI.getOperand(2 * Count + 2))
       .add(Value)
-      .addImm(Mod::RelativeRange.set(Word, Count));
+      .addImm(Mod::RelativeRange.with(Word, Count));
   return Erase;
 }
 
@@ -136,8 +134,7 @@ void ZGPURegRewriter::emitTransferCopies(ZGPUXfrGraph &Graph, MachineInstr &MI, 
   bool NoHalfTemp = Opts->DisableReserveHalfRegister;
   SmallVector<XfrEdge *, 8> Copies;
   bool UsedTemp = false;
-  Graph.sequentialize(Copies, UsedTemp,
-                      IsMultiCopy && NoHalfTemp ? 0 : unsigned(ZGPU::HW_TREG16));
+  Graph.sequentialize(Copies, UsedTemp, IsMultiCopy && NoHalfTemp ? 0 : unsigned(ZGPU::HW_TREG16));
   for (XfrEdge *Copy : Copies) {
     assert(!Copy->SrcNode->IsMem && !Copy->DstNode->IsMem && "Invalid transfer graph node");
     Register Src = Copy->SrcNode->Reg, Dst = Copy->DstNode->Reg;
@@ -150,7 +147,7 @@ void ZGPURegRewriter::emitTransferCopies(ZGPUXfrGraph &Graph, MachineInstr &MI, 
           .addReg(Src)
           .addReg(Dst)
           .addImm(MoveOpcode)
-          .addImm(1);
+          .addImm(Mod::ComponentX);
     } else if (NoHalfTemp && (Src == ZGPU::HW_TREG16 || Dst == ZGPU::HW_TREG16)) {
       TII->buildTREG16Move(MBB, MI, Dst, Src, ZGPU::CVTr);
     } else {

@@ -18,9 +18,6 @@ using namespace llvm;
 
 namespace zgpu {
 
-/// Bit of the modifier word: a move into an output register.
-static constexpr uint64_t OutputMove = 1u << 27;
-
 static bool isFakeStore(const MachineInstr &MI) {
   switch (MI.getOpcode()) {
   case ZGPU::FAKESTORE:
@@ -87,7 +84,7 @@ static OutputSources collectSources(MachineBasicBlock &Exit, const ZGPURegisterI
     if (isFakeStore(*MI))
       continue;
     if (!ZGPUInstrInfo::hasInstrModifiers(*MI) ||
-        !(ZGPUInstrInfo::getInstrModifiers(*MI) & OutputMove))
+        !(ZGPUInstrInfo::getInstrModifiers(*MI) & Mod::IntoOutput))
       break;
     assert(ZGPUInstrInfo::isMovInstruction(*MI) && "only moves write output registers");
     if (ZGPUInstrInfo::isMovRelativeDst(*MI))

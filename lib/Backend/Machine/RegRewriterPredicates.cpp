@@ -141,7 +141,7 @@ ZGPURegRewriter::Outcome ZGPURegRewriter::lowerPredicateMultiMove(MachineInstr &
   DebugLoc Loc = MI.getDebugLoc();
   MachineBasicBlock *Current = MI.getParent(), *Rest = insertBlockAfter(*Current);
   moveRest(MI, *Rest);
-  BlockEnd(*Current, *TII, Loc).add(T.move(), T.Temp).addImm(0).addImm(1);
+  BlockEnd(*Current, *TII, Loc).add(T.move(), T.Temp).addImm(0).addImm(Mod::ComponentX);
   SmallSet<Register, MaxMoves> Collected;
   for (auto [Dst, Src] : Moves) {
     if (!Collected.insert(Src).second)
@@ -152,7 +152,11 @@ ZGPURegRewriter::Outcome ZGPURegRewriter::lowerPredicateMultiMove(MachineInstr &
         .addReg(Src)
         .addMBB(Continue)
         .addImm(BranchIfFalse);
-    BlockEnd(*Set, *TII, Loc).add(T.orImm(), T.Temp).addReg(T.Temp).addImm(GetMask(Src)).addImm(1);
+    BlockEnd(*Set, *TII, Loc)
+        .add(T.orImm(), T.Temp)
+        .addReg(T.Temp)
+        .addImm(GetMask(Src))
+        .addImm(Mod::ComponentX);
     Current->addSuccessor(Set);
     Current->addSuccessor(Continue);
     Set->addSuccessor(Continue);
@@ -163,7 +167,7 @@ ZGPURegRewriter::Outcome ZGPURegRewriter::lowerPredicateMultiMove(MachineInstr &
         .add(T.andImm(), Dst)
         .addReg(T.Temp)
         .addImm(GetMask(Src))
-        .addImm(1);
+        .addImm(Mod::ComponentX);
   Current->addSuccessor(Rest);
   return Split;
 }
@@ -205,7 +209,7 @@ static std::optional<bool> getKnownValue(const MachineInstr &Spill, Register Pre
   default:
     return std::nullopt;
   }
-  const bool IsInverted = ZGPUInstrInfo::getInstrModifiers(*Branch) >> 4 & 1;
+  const bool IsInverted = ZGPUInstrInfo::getSrcModifier(*Branch, 0) & Negate;
   return IsTarget != IsInverted;
 }
 

@@ -57,7 +57,7 @@ ZGPURegRewriter::Outcome ZGPURegRewriter::lowerPseudo(MachineInstr &MI) {
     for (unsigned I = 0; I < NumVec4; ++I)
       build(MI, ZGPU::IMOVri, FGPRC->getRegister(4 * I))
           .addImm(0)
-          .addImm(Mod::RepeatCount.set(Mod::ComponentX, 3));
+          .addImm(Mod::RepeatCount.with(Mod::ComponentX, 3));
     return Erase;
   case ZGPU::EXTRACT_HALFREG: {
     Register Dst = MI.getOperand(0).getReg(), Src = MI.getOperand(1).getReg();
@@ -93,7 +93,7 @@ void ZGPURegRewriter::dumpAllGPRs(MachineInstr &MI) {
     I.addReg(Base).addImm(16 * Vec4);
     for (unsigned C = 0; C < 4; ++C)
       I.addReg(FGPRC->getRegister(4 * Vec4 + C));
-    I.addImm(4).addImm(1);
+    I.addImm(4).addImm(Mod::ComponentX);
   };
   int Slot = MF->getFrameInfo().CreateSpillStackObject(4, Align(4));
   TII->storeRegToStackSlot(MBB, MI, Address, /*IsKill=*/true, Slot, FGPRC, TRI);
@@ -106,7 +106,7 @@ void ZGPURegRewriter::dumpAllGPRs(MachineInstr &MI) {
   }
   TII->loadRegFromStackSlot(MBB, MI, Address, Slot, FGPRC, TRI);
   Register Base = FGPRC->getRegister(AddressVec4 == 0 ? 4 : 0);
-  build(MI, ZGPU::FMOVrr, Base).addReg(Origin).addImm(1);
+  build(MI, ZGPU::FMOVrr, Base).addReg(Origin).addImm(Mod::ComponentX);
   Store(Base, AddressVec4);
 }
 
@@ -118,14 +118,14 @@ void ZGPURegRewriter::lowerYieldReturn(MachineInstr &MI) {
   GlobalVariable *Targets = M.getNamedGlobal(Name);
   if (!Targets) {
     auto *Type = FixedVectorType::get(Type::getInt32Ty(M.getContext()), 8);
-    Targets = new GlobalVariable(M, Type, /*isConstant=*/true, GlobalValue::ExternalLinkage, nullptr,
-                                 Name);
+    Targets = new GlobalVariable(M, Type, /*isConstant=*/true, GlobalValue::ExternalLinkage,
+                                 nullptr, Name);
     Targets->addAttribute("zgpu.system.value");
   }
-  BuildMI(MBB, MI, MI.getDebugLoc(), TII->get(ZGPU::NOP)).addImm(5).addImm(1);
+  BuildMI(MBB, MI, MI.getDebugLoc(), TII->get(ZGPU::NOP)).addImm(5).addImm(Mod::ComponentX);
   BuildMI(MBB, MI, MI.getDebugLoc(), TII->get(ZGPU::JUMP_IMM))
       .addGlobalAddress(Targets, MI.getOperand(1).getImm())
-      .addImm(1);
+      .addImm(Mod::ComponentX);
 }
 
 /// The address register a1 holds the numbers of an instruction's last two source registers. It is
@@ -149,7 +149,7 @@ void ZGPURegRewriter::lowerFakeMoveToA1(MachineInstr &MI) {
           Value += (Src4.getRegister(0) - Base) << 8;
       }
       if (Current != Value)
-        build(Current ? *J : MI, ZGPU::IMOVA1i, ZGPU::HW_A1).addImm(Value).addImm(1);
+        build(Current ? *J : MI, ZGPU::IMOVA1i, ZGPU::HW_A1).addImm(Value).addImm(Mod::ComponentX);
       Current = Value;
     }
     if (J->definesRegister(ZGPU::HW_A1) || (Use >= 0 && J->getOperand(Use).isKill()))
@@ -159,8 +159,8 @@ void ZGPURegRewriter::lowerFakeMoveToA1(MachineInstr &MI) {
 
 /// Lanes that take no part give the identity value.
 ZGPURegRewriter::Outcome ZGPURegRewriter::lowerBroadcast(MachineInstr &MI) {
-  bool IsHalf = MI.getOpcode() == ZGPU::PSEUDO_BRCSTACTIVE16 ||
-                MI.getOpcode() == ZGPU::PSEUDO_BRCSTACTIVE16i;
+  bool IsHalf =
+      MI.getOpcode() == ZGPU::PSEUDO_BRCSTACTIVE16 || MI.getOpcode() == ZGPU::PSEUDO_BRCSTACTIVE16i;
   Register Dst = MI.getOperand(0).getReg();
   const MachineOperand &Identity = MI.getOperand(2);
   constexpr uint64_t Modifiers = Mod::Keep | Mod::ComponentX;
@@ -194,7 +194,7 @@ void ZGPURegRewriter::buildShuffleDefault(MachineInstr &MI) {
   Register Dst = MI.getOperand(0).getReg();
   const MachineOperand &Default = MI.getOperand(4);
   bool IsHalf = ZGPURegisterInfo::isHalfPrecisionRegisterClass(TRI->getPhysRegClass(Dst));
-  unsigned Move = Default.isFPImm()  ? (IsHalf ? ZGPU::HFMOVri : ZGPU::FMOVri)
+  unsigned Move = Default.isFPImm() ? (IsHalf ? ZGPU::HFMOVri : ZGPU::FMOVri)
                   : Default.isImm() ? (IsHalf ? ZGPU::HIMOVri : ZGPU::IMOVri)
                                     : (IsHalf ? ZGPU::HIMOVrr : ZGPU::IMOVrr);
   TII->buildHWRegMove(*MI.getParent(), MI, Dst, Default, Move);
@@ -210,7 +210,7 @@ void ZGPURegRewriter::initializeEarlyResults(MachineInstr &MI) {
     if (MO.isDead())
       continue;
     Register Reg = MO.getReg();
-    build(MI, ZGPU::IMOVri, Reg).addImm(0).addImm(1);
+    build(MI, ZGPU::IMOVri, Reg).addImm(0).addImm(Mod::ComponentX);
     MI.addOperand(MachineOperand::CreateReg(Reg, /*isDef=*/false, /*isImp=*/true, /*isKill=*/true));
   }
 }

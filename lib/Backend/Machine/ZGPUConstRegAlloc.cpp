@@ -261,10 +261,10 @@ private:
     DebugLoc Loc = MI.getDebugLoc();
     unsigned Excess = alignTo(unsigned(Sum - Most), 4);
     BuildMI(MBB, MI, Loc, TII.get(ZGPU::HIADDri), Larger).addReg(Index).addImm(Excess).addImm(0);
-    BuildMI(MBB, MI, Loc, SetIndex->getDesc(), ZGPU::HW_A0).addReg(Larger).addImm(1);
+    BuildMI(MBB, MI, Loc, SetIndex->getDesc(), ZGPU::HW_A0).addReg(Larger).addImm(Mod::ComponentX);
     BuildMI(MBB, std::next(MI.getIterator()), Loc, SetIndex->getDesc(), ZGPU::HW_A0)
         .addReg(Index)
-        .addImm(1);
+        .addImm(Mod::ComponentX);
     // The base moves down as far as it can, the offset takes the rest.
     unsigned Moved = std::min(Base, Excess);
     MI.getOperand(OpNum).setReg(IsHalf ? ZGPU::constHalf(Base - Moved)

@@ -100,7 +100,6 @@ private:
 /// The driver places inputs in units of four components, so a larger one becomes several.
 void ZGPUPreEmit::splitSymbolRegisters() {
   constexpr unsigned GroupSize = 4, AllComponents = 15;
-  constexpr Mod::Field Slot{0, 20}, ComponentMask{18, 4};
   SmallVector<ZGPUSymbolRegInfo, 4> Large;
   for (const ZGPUSymbolRegInfo &Symbol : make_range(TM->symbolRegs_begin(), TM->symbolRegs_end()))
     if (Symbol.category == LGT_INTERPOLATED_VARYING && Symbol.numComponents > GroupSize &&
@@ -114,9 +113,8 @@ void ZGPUPreEmit::splitSymbolRegisters() {
     for (unsigned C = 0; C < Old.numComponents; C += GroupSize) {
       ZGPUSymbolRegInfo New = Old;
       New.numComponents = std::min(Old.numComponents - C, GroupSize);
-      New.location = Slot.set(Old.location, Slot.get(Old.location) + C);
-      New.componentMask =
-          ComponentMask.set(Old.componentMask, AllComponents >> (GroupSize - New.numComponents));
+      New.Slot.set(New.location, New.Slot.get(New.location) + C);
+      New.ComponentMask.set(New.componentMask, AllComponents >> (GroupSize - New.numComponents));
       for (uint32_t *Reg : {&New.hwReg, &New.hwReg2})
         if (*Reg != ZGPUSymbolRegInfo::NoRegister)
           *Reg += C;
@@ -179,8 +177,8 @@ static void swapSources(MachineInstr &MI) {
 
   const uint64_t Old = ZGPUInstrInfo::getInstrModifiers(MI);
   constexpr uint64_t Increments = Mod::Source0Increments | Mod::Source1Increments;
-  uint64_t New = Mod::source(0).set(Old, Mod::source(1).get(Old));
-  New = Mod::source(1).set(New, Mod::source(0).get(Old)) & ~Increments;
+  uint64_t New = Mod::source(0).with(Old, Mod::source(1).get(Old));
+  New = Mod::source(1).with(New, Mod::source(0).get(Old)) & ~Increments;
   New |= Old & Mod::Source0Increments ? Mod::Source1Increments : 0;
   New |= Old & Mod::Source1Increments ? Mod::Source0Increments : 0;
   ZGPUInstrInfo::setInstrModifiers(MI, New);
@@ -334,10 +332,9 @@ bool ZGPUPreEmit::moveConstantStoresUp() {
 /// the others.
 void ZGPUPreEmit::narrowFragmentPosition() {
   constexpr unsigned FragmentPosition = 0x98;
-  constexpr Mod::Field Kind{8, 8}, ComponentMask{18, 4};
   SmallVector<ZGPUSymbolRegInfo, 1> Positions;
   for (const ZGPUSymbolRegInfo &Symbol : make_range(TM->symbolRegs_begin(), TM->symbolRegs_end()))
-    if (Kind.get(Symbol.componentMask) == FragmentPosition && Symbol.hwReg &&
+    if (Symbol.SymbolID.get(Symbol.componentMask) == FragmentPosition && Symbol.hwReg &&
         Symbol.hwReg != ZGPUSymbolRegInfo::NoRegister)
       Positions.push_back(Symbol);
   if (Positions.empty())
@@ -348,7 +345,7 @@ void ZGPUPreEmit::narrowFragmentPosition() {
     for (unsigned C = 0; C != Symbol.numComponents; ++C)
       if (LiveIns.isAnyLiveIn(MF->front(), ZGPU::fromStableReg(Symbol.hwReg + C)))
         Mask |= 1ull << C;
-    Symbol.componentMask = ComponentMask.set(Symbol.componentMask, Mask);
+    Symbol.ComponentMask.set(Symbol.componentMask, Mask);
     TM->addSymbolReg(Symbol.vreg, Symbol);
   }
 }

@@ -37,7 +37,7 @@ static const TargetRegisterClass *getRegClass(const MachineInstr &MI, Register R
 static bool isRepeated(const MachineInstr &MI) {
   uint64_t Mods = ZGPUInstrInfo::getInstrModifiers(MI);
   if (MI.getOpcode() == ZGPU::BARYi) // always reads a pair of coordinates
-    Mods &= ~uint64_t(Mod::Source1Increments);
+    Mods &= ~Mod::Source1Increments;
   return Mod::RepeatBits.get(Mods);
 }
 
@@ -275,11 +275,10 @@ RepeatHazards::RepeatHazards(const MachineFunction &MF) {
 }
 
 void RepeatHazards::pass(const MachineInstr &MI) {
-  constexpr Mod::Field IsUniform{34, 1};
   if (MI.getOpcode() == ZGPU::KILLFIBER)
     FiberKilled = true;
   else if (ZGPUInstrInfo::isMoveToAddrReg(MI))
-    AddressMoved = !IsUniform.get(ZGPUInstrInfo::getInstrModifiers(MI));
+    AddressMoved = !Mod::isUniform(ZGPUInstrInfo::getInstrModifiers(MI));
 }
 
 bool ZGPUVectorize::isRepeatRestricted(const MachineInstr &MI, const RepeatHazards &Hazards) {

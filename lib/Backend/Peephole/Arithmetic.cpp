@@ -348,8 +348,8 @@ bool multiplyByShifted(Peephole &P, MachineInstr &Product) {
 
 /// The modifiers of a sum, product or multiply-add whose result is negated.
 static uint64_t negateResult(const MachineInstr &MI, uint64_t Mods) {
-  const uint64_t Sign[] = {Mod::source(0).set(0, Negate), Mod::source(1).set(0, Negate),
-                           Mod::source(2).set(0, Negate)};
+  const uint64_t Sign[] = {Mod::source(0).put(Negate), Mod::source(1).put(Negate),
+                           Mod::source(2).put(Negate)};
   if (isFamily(MI, ZGPU::Family::FADD))
     return Mods ^ Sign[0] ^ Sign[1];
   Mods ^= Mods & Sign[0] ? Sign[0] : Sign[1];

@@ -101,8 +101,7 @@ static Producer findProducer(Peephole &P, const MachineOperand &Condition, bool 
 static void writePredicate(Peephole &P, MachineInstr &MI, Register Predicate) {
   MI.getOperand(0).setReg(Predicate);
   ZGPUInstrInfo::setInstrModifiers(
-      MI, (ZGPUInstrInfo::getInstrModifiers(MI) & ~uint64_t(Mod::SwapPrecision)) |
-              Mod::PredicateResult);
+      MI, (ZGPUInstrInfo::getInstrModifiers(MI) & ~Mod::SwapPrecision) | Mod::PredicateResult);
 }
 
 bool foldTwoOperandBRA(Peephole &P, MachineInstr &Branch) {
@@ -140,7 +139,7 @@ bool foldTwoOperandBRA(Peephole &P, MachineInstr &Branch) {
     Predicates[I] = P.MRI.createVirtualRegister(&ZGPU::PredRCRegClass);
     const Register Old = Logic->getOperand(I + 1).getReg();
     writePredicate(P, *Sources[I].MI, Predicates[I]);
-    NewMods = Mod::source(I).set(NewMods, Sources[I].IsNegated != IsOpposite ? Negate : 0);
+    NewMods = Mod::source(I).with(NewMods, Sources[I].IsNegated != IsOpposite ? Negate : 0);
     // Moves between the producer and here have lost their source.
     for (MachineInstr *Move = P.getDefinition(Old); Move;) {
       MachineInstr *Next = P.getDefinition(Move->getOperand(1));

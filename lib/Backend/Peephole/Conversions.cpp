@@ -470,7 +470,7 @@ bool fuseAbsNegAndConversion(Peephole &P, MachineInstr &Last) {
   const Constant *Zero =
       ConstantFP::get(From == ZGPU::F16 ? Type::getHalfTy(Context) : Type::getFloatTy(Context), 0);
   const uint64_t Mods = (ZGPUInstrInfo::getInstrModifiers(Sign) & Kept) | Mod::ComponentX |
-                        Mod::source(1).set(0, Negate) | Mod::SwapPrecision;
+                        Mod::source(1).put(Negate) | Mod::SwapPrecision;
   P.buildBefore(Last, From == ZGPU::F16 ? ZGPU::HFADDri : ZGPU::FADDri, Last.getOperand(0).getReg())
       .addReg(Source)
       .addFPImm(cast<ConstantFP>(Zero))
@@ -590,8 +590,7 @@ static MixedMAD getMixedForm(const Peephole &P, const MachineInstr &MI, Register
   const bool IsSum = MI.getOpcode() == ZGPU::FADDrr, IsProduct = MI.getOpcode() == ZGPU::FMULrr;
   unsigned Halves = getHalves(MI);
   if (IsSum || IsProduct) {
-    constexpr uint64_t Absolutes =
-        Mod::source(0).set(0, Absolute) | Mod::source(1).set(0, Absolute);
+    constexpr uint64_t Absolutes = Mod::source(0).put(Absolute) | Mod::source(1).put(Absolute);
     if (!P.Options.EnableSignedImmInALU3 || ZGPUInstrInfo::getInstrModifiers(MI) & Absolutes ||
         P.isShared(MI.getOperand(1).getReg()) || P.isShared(MI.getOperand(2).getReg()))
       return {};
@@ -614,7 +613,6 @@ static MixedMAD getMixedForm(const Peephole &P, const MachineInstr &MI, Register
 static void readHalf(Peephole &P, MachineInstr &MI, MixedMAD New, Register Full, Register Half) {
   const bool IsSum = MI.getOpcode() == ZGPU::FADDrr, IsProduct = MI.getOpcode() == ZGPU::FMULrr;
   uint64_t Mods = ZGPUInstrInfo::getInstrModifiers(MI);
-  const unsigned Mod0 = Mod::source(0).get(Mods), Mod1 = Mod::source(1).get(Mods);
   const Type *Float = Type::getFloatTy(P.MF.getFunction().getContext());
   auto GetNumber = [&](double Value) {
     return cast<ConstantFP>(ConstantFP::get(const_cast<Type *>(Float), Value));
@@ -638,12 +636,13 @@ static void readHalf(Peephole &P, MachineInstr &MI, MixedMAD New, Register Full,
   if (IsProduct)
     Built.addFPImm(GetNumber(0));
   if (IsSum) {
-    Mods = Mod::source(2).set(Mod::source(1).set(Mod::source(0).set(Mods, 0), Mod0), Mod1);
+    // 1 is the first source now.
+    Mods = Mod::SourceModifiers.with(Mods, Mod::SourceModifiers.get(Mods) << 2);
   } else {
     if (New.IsSwapped)
-      Mods = Mod::source(1).set(Mod::source(0).set(Mods, Mod1), Mod0);
+      Mods = Mod::swapSources(Mods);
     if (IsProduct) // minus 0 keeps the sign of a product that is 0
-      Mods = Mod::source(2).set(Mods, Negate);
+      Mods = Mod::source(2).with(Mods, Negate);
   }
   Built.addImm(Mods);
   P.erase(MI);

@@ -103,7 +103,7 @@ static bool shortenSample(Peephole &P, MachineInstr &Sample) {
   constexpr unsigned Components = 4;
   if (!(PeepholeOption::EnableDche & OfTextures) || !TEXInstrInfo::isSampleInst(Sample) ||
       Sample.getNumExplicitDefs() != Components ||
-      ZGPUInstrInfo::getInstrModifiers(Sample) & (Mod::FormA | Mod::FormB))
+      ZGPUInstrInfo::getInstrModifiers(Sample) & (Mod::BytesInHalf | Mod::BytesInFull))
     return false;
   Register Row;
   unsigned Defined = 0, Read = 0;
@@ -125,7 +125,7 @@ static bool shortenSample(Peephole &P, MachineInstr &Sample) {
   const unsigned Kept =
       DropsAll ? Read : Defined & maskTrailingOnes<unsigned>(32 - countLeadingZeros(Read));
   const uint64_t Mods = ZGPUInstrInfo::getInstrModifiers(Sample),
-                 NewMods = Mod::Components.set(Mods, Read | 1u << countTrailingZeros(Kept));
+                 NewMods = Mod::Components.with(Mods, Read | 1u << countTrailingZeros(Kept));
   if (Kept == Defined && Mods == NewMods)
     return false;
   const unsigned First = countTrailingZeros(Defined),

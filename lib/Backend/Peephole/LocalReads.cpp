@@ -23,9 +23,6 @@ using namespace llvm;
 
 namespace zgpu {
 
-/// Of the modifier word.
-constexpr uint64_t IsSameInAllFibers = 1ull << 34, ReadsFullLocal = 1ull << 44;
-
 namespace {
 
 /// Where a load reads, in elements.
@@ -201,8 +198,8 @@ static bool readInPlace(Peephole &P, MachineInstr &Load, const Element &E) {
         Form.addImm(E.getOffset());
       else
         Form.add(Op);
-    const uint64_t Own = ZGPUInstrInfo::getInstrModifiers(Reader) & ~ReadsFullLocal;
-    ZGPUInstrInfo::setInstrModifiers(*Form, Own | (E.IsHalf ? 0 : ReadsFullLocal));
+    const uint64_t Own = ZGPUInstrInfo::getInstrModifiers(Reader) & ~Mod::FullLocal;
+    ZGPUInstrInfo::setInstrModifiers(*Form, Own | (E.IsHalf ? 0 : Mod::FullLocal));
     markAsLoad(P, *Form);
     P.erase(Reader);
   }
@@ -219,7 +216,6 @@ static bool noteBroadcast(Peephole &P) {
 }
 
 bool readLocalInPlace(Peephole &P, MachineInstr &Load) {
-  constexpr Mod::Field Broadcast{45, 2};
   constexpr unsigned Forbidden = 3, LargestGroup = 512;
   if (!getLocalMove(Load.getOpcode(), false) || !Load.getOperand(0).getReg().isVirtual())
     return false;
@@ -228,7 +224,7 @@ bool readLocalInPlace(Peephole &P, MachineInstr &Load) {
   const Function &F = P.MF.getFunction();
   const auto Group = P.TM.getWorkGroupSize(F);
   const Register Result = Load.getOperand(0).getReg();
-  if (!E || Broadcast.get(Mods) == Forbidden || (E->Base && !(Mods & IsSameInAllFibers)) ||
+  if (!E || Mod::Broadcast.get(Mods) == Forbidden || (E->Base && !Mod::isUniform(Mods)) ||
       (E->isRelative() && PeepholeOption::DisableRelativeLmBroadcast) ||
       !(P.isFree(Result) || P.getHint(Result) == ZGPURI::RegMayVec) ||
       P.TM.getLocalMemSize(F.getName()) >
@@ -245,7 +241,7 @@ bool readLocalInPlace(Peephole &P, MachineInstr &Load) {
   auto Move = P.buildBefore(Load, getLocalMove(Load.getOpcode(), E->isRelative()), Result);
   if (E->isRelative())
     Move.addReg(ZGPU::HW_A0);
-  Move.addImm(E->getOffset()).addImm(Mod::ComponentX | (E->IsHalf ? 0 : ReadsFullLocal));
+  Move.addImm(E->getOffset()).addImm(Mod::ComponentX | (E->IsHalf ? 0 : Mod::FullLocal));
   markAsLoad(P, *Move);
   P.erase(Load);
   return noteBroadcast(P);

@@ -150,8 +150,8 @@ static MaskKind getMaskKind(const MachineInstr &MI) {
       ZGPUInstrInfo::hasInstrModifiers(MI) ? ZGPUInstrInfo::getInstrModifiers(MI) : ~0ull;
   const uint64_t Others = Mods & ~(Mod::Components.mask() | Mod::Uniformity.mask());
   if (isFamily(MI, ZGPU::Family::IABSNEG, ZGPU::Family::HIABSNEG))
-    return Others == Mod::source(0).set(0, Negate) && MI.getOperand(1).isReg() ? MaskKind::Same
-                                                                               : MaskKind::None;
+    return Others == Mod::source(0).put(Negate) && MI.getOperand(1).isReg() ? MaskKind::Same
+                                                                            : MaskKind::None;
   const StringRef Form = ZGPU::getForm(MI.getOpcode());
   if (Others || (Form != "ir" && Form != "ri"))
     return MaskKind::None;
@@ -193,7 +193,7 @@ bool foldCompareIntoVectorCompare(Peephole &P, MachineInstr &Compare) {
   if (!Mask.isVirtual() || !ZGPURegisterInfo::haveSamePrecision(MaskRC, P.getClass(Result)))
     return false;
   const bool IsHalf = ZGPUInstrInfo::isHalfPrecisionOpcode(Compare.getOpcode());
-  uint64_t Mods = ZGPUInstrInfo::getInstrModifiers(Compare) & ~uint64_t(Mod::SwapPrecision);
+  uint64_t Mods = ZGPUInstrInfo::getInstrModifiers(Compare) & ~Mod::SwapPrecision;
   if (IsHalf == ZGPURegisterInfo::isFullPrecisionRegisterClass(MaskRC))
     Mods |= Mod::SwapPrecision;
   // Where the mask was: the compare's sources may live on, but the result has its place there.

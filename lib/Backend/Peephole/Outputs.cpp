@@ -21,8 +21,6 @@ using namespace llvm;
 
 namespace zgpu {
 
-static constexpr uint64_t IsOutputMove = 1u << 27; ///< modifier of a move into an output
-
 //===----------------------------------------------------------------------===//
 // Outputs that are inputs
 //===----------------------------------------------------------------------===//
@@ -91,7 +89,7 @@ static const MachineOperand *findSymbol(const MachineInstr &MI) {
 
 static std::vector<OverlapRecord> collectOverlapRecords(const Peephole &P,
                                                         const MachineBasicBlock &Exit) {
-  constexpr uint64_t Plain = Mod::Components.mask() | Mod::Uniformity.mask() | IsOutputMove;
+  constexpr uint64_t Plain = Mod::Components.mask() | Mod::Uniformity.mask() | Mod::IntoOutput;
   std::vector<OverlapRecord> Records;
   for (const MachineInstr &Copy : Exit) {
     if (!isPlainMoveGroup(Copy) || ZGPUInstrInfo::getInstrModifiers(Copy) & ~Plain)
@@ -192,7 +190,8 @@ bool applyOverlapHints(Peephole &P) {
 //===----------------------------------------------------------------------===//
 
 static bool isOutputMove(const MachineInstr &MI) {
-  return ZGPUInstrInfo::isMovInstruction(MI) && ZGPUInstrInfo::getInstrModifiers(MI) & IsOutputMove;
+  return ZGPUInstrInfo::isMovInstruction(MI) &&
+         ZGPUInstrInfo::getInstrModifiers(MI) & Mod::IntoOutput;
 }
 
 /// The registers wait for the end of the shader for as short a time as possible.

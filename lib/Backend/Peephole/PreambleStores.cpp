@@ -17,7 +17,6 @@ using namespace llvm;
 namespace zgpu {
 
 static constexpr unsigned MostValues = 4;
-static constexpr uint64_t HasSeveralValues = 1 << 14; ///< modifier of a store
 
 static bool isSimpleConstStore(const MachineInstr &MI) {
   if (MI.getOpcode() != ZGPU::FSTOREc && MI.getOpcode() != ZGPU::ISTOREc)
@@ -53,7 +52,7 @@ static void mergeStores(Peephole &P, ArrayRef<MachineInstr *> Stores) {
         P.MRI.createVirtualRegister(P.getClass(Store->getOperand(MostValues).getReg())));
   for (unsigned I = 0; I != MostValues; ++I)
     New.addReg(I < Count ? Values[I] : Register(ZGPU::HW_NULL0));
-  New.addImm(Count).addImm(ZGPUInstrInfo::getInstrModifiers(Last) | HasSeveralValues);
+  New.addImm(Count).addImm(ZGPUInstrInfo::getInstrModifiers(Last) | Mod::Source0Increments);
   for (unsigned I = 0; I != Count; ++I) {
     const Register Old = Stores[I]->getOperand(MostValues).getReg();
     P.erase(*Stores[I]);

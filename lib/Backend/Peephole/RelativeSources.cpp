@@ -151,13 +151,11 @@ static void readAtIndex(Peephole &P, MachineInstr &Reader, unsigned OpNum, const
                         unsigned Opcode, const MachineInstr &Move) {
   const unsigned Place = Slot.SwapTo ? Slot.SwapTo : OpNum;
   uint64_t Mods = ZGPUInstrInfo::getInstrModifiers(Reader);
-  Mods = Mod::RelativeRange.set(
+  Mods = Mod::RelativeRange.with(
       Mods, std::max(Mod::RelativeRange.get(Mods),
                      Mod::RelativeRange.get(ZGPUInstrInfo::getInstrModifiers(Move))));
-  if (Slot.SwapTo) {
-    const unsigned Mod0 = Mod::source(0).get(Mods), Mod1 = Mod::source(1).get(Mods);
-    Mods = Mod::source(0).set(Mod::source(1).set(Mods, Mod0), Mod1);
-  }
+  if (Slot.SwapTo)
+    Mods = Mod::swapSources(Mods);
   MachineInstrBuilder New =
       P.build(*Reader.getParent(), Reader.getIterator(), Reader.getDebugLoc(), Opcode);
   for (unsigned I = 0; I != Reader.getNumOperands(); ++I)

@@ -227,8 +227,8 @@ void MIROptimizer::emitSubgroupArithOp(MachineBasicBlock &MBB, const SubgroupAri
 void MIROptimizer::emitSubgroupArithOp64(MachineBasicBlock &MBB, const SubgroupArithmetic &S,
                                          Register Dst, Register A, Register B) {
   constexpr unsigned Less = 0, Greater = 2, Equal = 4;
-  constexpr uint64_t X = Mod::ComponentX, High0 = Mod::source(0).set(0, 1),
-                     High1 = Mod::source(1).set(0, 1), High2 = Mod::source(2).set(0, 1);
+  constexpr uint64_t X = Mod::ComponentX, High0 = Mod::source(0).put(1),
+                     High1 = Mod::source(1).put(1), High2 = Mod::source(2).put(1);
   auto EmitTo = [&](Register To, unsigned Opcode, std::initializer_list<Register> Sources,
                     uint64_t Modifiers = X) {
     MachineInstrBuilder MIB = append(MBB, S, Opcode, To);

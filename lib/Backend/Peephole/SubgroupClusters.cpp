@@ -29,7 +29,7 @@ MIROptimizer::ClusterCounter MIROptimizer::emitClusterCounter(const SubgroupArit
                                                               MachineBasicBlock &Head,
                                                               MachineBasicBlock &Latch) {
   constexpr unsigned Less = 0;
-  constexpr uint64_t IfNot = Mod::source(0).set(Mod::ComponentX, Negate);
+  constexpr uint64_t IfNot = Mod::source(0).with(Mod::ComponentX, Negate);
   const Register Lane = MRI.createVirtualRegister(&ZGPU::FullRCRegClass);
   append(Before, S, ZGPU::GETFIBERID, Lane).addImm(0).addImm(0);
   const ClusterCounter Counter = {MRI.createVirtualRegister(&ZGPU::FullRCRegClass),
@@ -82,7 +82,7 @@ void MIROptimizer::lowerClusteredSubgroupReduce(const SubgroupArithmetic &S) {
   append(*Latch, S, ZGPU::BRANCH)
       .addReg(Counter.IsServed)
       .addMBB(Head)
-      .addImm(Mod::source(0).set(Mod::ComponentX, Negate));
+      .addImm(Mod::source(0).with(Mod::ComponentX, Negate));
 }
 
 void MIROptimizer::lowerClusteredSubgroupReduceByLoop(SubgroupArithmetic S) {
@@ -97,7 +97,7 @@ void MIROptimizer::lowerClusteredSubgroupReduceByLoop(SubgroupArithmetic S) {
   append(*Latch, S, ZGPU::BRANCH)
       .addReg(Counter.IsServed)
       .addMBB(Head)
-      .addImm(Mod::source(0).set(Mod::ComponentX, Negate));
+      .addImm(Mod::source(0).with(Mod::ComponentX, Negate));
   S.Mode = SubgroupArithmetic::Reduce;
   lowerSubgroupArithmeticWithBroadcast(S, Head, Latch);
 }

@@ -760,8 +760,7 @@ void ZGPUGlobalRegAlloc::demoteUniformInterval(GRALiveInterval &L) {
     GRALiveInterval *LI = Worklist.pop_back_val();
     for (MachineInstr &MI : MRI->reg_nodbg_instructions(LI->Reg)) {
       if (uint64_t Word = ZGPUInstrInfo::getInstrModifiers(MI); Word & Mod::UniformPredicate) {
-        MI.getOperand(MI.getNumExplicitOperands() - 1)
-            .setImm(Word & ~uint64_t(Mod::UniformPredicate));
+        MI.getOperand(MI.getNumExplicitOperands() - 1).setImm(Word & ~Mod::UniformPredicate);
         continue;
       }
       bool IsDefinition = MI.definesRegister(LI->Reg);

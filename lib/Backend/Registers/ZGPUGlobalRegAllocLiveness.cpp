@@ -261,11 +261,9 @@ void ZGPUGlobalRegAlloc::scanDefinition(MachineInstr &MI, unsigned OpIdx, GRASlo
   }
 
   // A fetch of a single component writes the register as if it were in its place of a vector.
-  if (ZGPUInstrInfo::getLatencyInstrClass(MI) == ZGPU::ZIC_TEX &&
-      !(ZGPUInstrInfo::getInstrModifiers(MI) & 1))
-    LI.MinOrderPos = ZGPUInstrInfo::getInstrModifiers(MI) & 0xF
-                         ? countTrailingZeros(ZGPUInstrInfo::getInstrModifiers(MI) & 0xF)
-                         : 0;
+  const unsigned Written = Mod::Components.get(ZGPUInstrInfo::getInstrModifiers(MI));
+  if (ZGPUInstrInfo::getLatencyInstrClass(MI) == ZGPU::ZIC_TEX && !(Written & Mod::ComponentX))
+    LI.MinOrderPos = Written ? countTrailingZeros(Written) : 0;
   if ((PreambleKind == GRALiveInterval::InEarlyPreamble && isUniform(Reg)) ||
       MI.getOpcode() == ZGPU::CREATE_REGi || MI.getOpcode() == ZGPU::CREATE_REGr)
     LI.IsMustUGPR = true;

@@ -132,7 +132,7 @@ MachineInstr *ZGPUGlobalRegAlloc::insertBlockHeadMarker(MachineBasicBlock &MBB) 
   return BuildMI(MBB, MBB.begin(), DebugLoc(), ZII->get(TargetOpcode::PHI), ZGPU::HW_NULL0)
       .addReg(ZGPU::HW_NULL0)
       .addMBB(&MBB)
-      .addImm(1);
+      .addImm(Mod::ComponentX);
 }
 
 } // namespace zgpu

@@ -242,7 +242,7 @@ void ZGPUGlobalRegAlloc::spillHalfToFull() {
             IsStore ? Full : unsigned(Half))
         .addReg(IsStore ? unsigned(Half) : Full)
         .addImm(IsStore ? HalfToFull : FullToHalf)
-        .addImm(1);
+        .addImm(Mod::ComponentX);
     MI->eraseFromParent();
   }
   LMSpiller->releaseSpillObjects(HalfGPRC, NumPromoted);
@@ -305,7 +305,11 @@ bool ZGPUGlobalRegAlloc::tryRegisterFileRemap() {
     SwitchedOn.addRange(Moved[I]->beginSlotIdx(), Moved[I]->endSlotIdx());
   }
   auto Switch = [this](MachineBasicBlock &MBB, MBBIter Pos, unsigned Edge) {
-    BuildMI(MBB, Pos, DebugLoc(), ZII->get(ZGPU::UVGS)).addImm(Edge).addImm(0).addImm(0).addImm(1);
+    BuildMI(MBB, Pos, DebugLoc(), ZII->get(ZGPU::UVGS))
+        .addImm(Edge)
+        .addImm(0)
+        .addImm(0)
+        .addImm(Mod::ComponentX);
   };
   for (GRASegment G : SwitchedOn.Segments) {
     MachineInstr *First = getInstr(advanceToInstSlot(G.Begin)), *Last = getInstr(G.End & ~1u);

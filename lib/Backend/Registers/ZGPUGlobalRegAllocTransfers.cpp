@@ -328,7 +328,7 @@ MachineInstr *ZGPUGlobalRegAlloc::emitMoveToReg(MachineBasicBlock &MBB, MBBIter 
     New.addReg(Value.getReg());
   else
     New.add(Value);
-  return New.addImm(1);
+  return New.addImm(Mod::ComponentX);
 }
 
 void ZGPUGlobalRegAlloc::insertCopy(MachineBasicBlock &MBB, MBBIter Pos, Register Dst,
@@ -336,7 +336,7 @@ void ZGPUGlobalRegAlloc::insertCopy(MachineBasicBlock &MBB, MBBIter Pos, Registe
   unsigned Opcode = ZGPURegisterInfo::isPredRegisterClass(getRegClassOf(Dst)) ? ZGPU::PREDMOVE
                     : isHalfRegister(*ZRI, *MRI, Dst)                         ? ZGPU::HFMOVrr
                                                                               : ZGPU::FMOVrr;
-  BuildMI(MBB, Pos, DebugLoc(), ZII->get(Opcode), Dst).addReg(Src).addImm(1);
+  BuildMI(MBB, Pos, DebugLoc(), ZII->get(Opcode), Dst).addReg(Src).addImm(Mod::ComponentX);
 }
 
 void ZGPUGlobalRegAlloc::insertSpill(MachineBasicBlock &MBB, MBBIter Pos, const GRALocation &Slot,
@@ -351,7 +351,7 @@ void ZGPUGlobalRegAlloc::insertSpill(MachineBasicBlock &MBB, MBBIter Pos, const 
       BuildMI(MBB, Pos, DebugLoc(), ZII->get(ZGPU::CVTr), ZGPU::HW_TREG32)
           .addReg(Reg)
           .addImm(HalfToFull)
-          .addImm(1);
+          .addImm(Mod::ComponentX);
       Reg = ZGPU::HW_TREG32;
     }
     BuildMI(MBB, Pos, DebugLoc(), ZII->get(ZGPU::ISTOREc), getUGPRSpillConstReg(Slot.Number))
@@ -363,7 +363,7 @@ void ZGPUGlobalRegAlloc::insertSpill(MachineBasicBlock &MBB, MBBIter Pos, const 
         .addReg(ZGPU::HW_NULL1)
         .addReg(ZGPU::HW_NULL2)
         .addImm(1)
-        .addImm(1);
+        .addImm(Mod::ComponentX);
     return;
   }
 
@@ -391,9 +391,11 @@ void ZGPUGlobalRegAlloc::insertReload(MachineBasicBlock &MBB, MBBIter Pos, Regis
       BuildMI(MBB, Pos, DebugLoc(), ZII->get(ZGPU::CVTr), Reg)
           .addReg(Const)
           .addImm(FullToHalf)
-          .addImm(1);
+          .addImm(Mod::ComponentX);
     else
-      BuildMI(MBB, Pos, DebugLoc(), ZII->get(ZGPU::IMOVrr), Reg).addReg(Const).addImm(1);
+      BuildMI(MBB, Pos, DebugLoc(), ZII->get(ZGPU::IMOVrr), Reg)
+          .addReg(Const)
+          .addImm(Mod::ComponentX);
   } else if (Slot.Kind == GRALocation::FrameObject) {
     ZII->loadRegFromStackSlot(MBB, Pos, Reg, Slot.Number, Slot.RC, ZRI);
     ReferencedSpillSlotSet.insert(Slot.Number);

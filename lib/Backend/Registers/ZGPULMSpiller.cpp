@@ -70,7 +70,7 @@ void ZGPULMSpiller::emitSpillStore(MachineBasicBlock &MBB, MachineBasicBlock::it
       .addReg(ZGPU::HW_NULL0)
       .addReg(ZGPU::HW_NULL1)
       .addReg(ZGPU::HW_NULL2)
-      .addImm(1);
+      .addImm(Mod::ComponentX);
 }
 
 void ZGPULMSpiller::emitSpillLoad(MachineBasicBlock &MBB, MachineBasicBlock::iterator Before,
@@ -84,7 +84,7 @@ void ZGPULMSpiller::emitSpillLoad(MachineBasicBlock &MBB, MachineBasicBlock::ite
       ZTM.getRegisterInfo()->getSpillSize(*RC) == 4 ? ZGPU::SPILLBUFLOAD32 : ZGPU::SPILLBUFLOAD16;
   BuildMI(MBB, Before, getDebugLoc(MBB, Before), ZTM.getInstrInfo()->get(Opcode), Reg)
       .addImm(Index)
-      .addImm(1);
+      .addImm(Mod::ComponentX);
 }
 
 void ZGPULMSpiller::releaseSpillObjects(const RegClass *RC, unsigned SizeToRemove) {

@@ -34,7 +34,7 @@ using namespace llvm;
 namespace zgpu {
 
 /// The modifier word of a memory access that spills or reloads.
-static constexpr int64_t SpillAccess = Mod::SpillReload | 1;
+static constexpr int64_t SpillAccess = Mod::SpillReload | Mod::ComponentX;
 /// Fibers are padded to whole waves of this many.
 static constexpr unsigned InvocationPadding = 64;
 
@@ -216,7 +216,7 @@ bool SpillArea::tryPerWaveLayout(unsigned Available) {
   BuildMI(*Setup, Setup->begin(), DL, ZII.get(ZGPU::ISHLri), ZGPU::HW_TREG32)
       .addReg(Fiber)
       .addImm(2)
-      .addImm(1);
+      .addImm(Mod::ComponentX);
   replaceAccesses([&](MachineInstr &MI, unsigned Object, bool IsStore) {
     int64_t Offset = SlotOffset[SlotOfObject[Object]] * Scale;
     assert(fitsAddressImmediate(Offset) && "Should use Per-Fiber LM Spilling");
@@ -244,25 +244,25 @@ bool SpillArea::tryPerFiberLayout(unsigned Available) {
   constexpr unsigned SP = ZGPU::HW_SP, T = ZGPU::HW_TREG32, MaxMoveImmediate = 1024;
   auto Multiply = [&](Register From, unsigned Factor) {
     if (isUInt<10>(Factor)) {
-      Emit(ZGPU::IMUL24ri, SP).addReg(From).addImm(Factor).addImm(1);
+      Emit(ZGPU::IMUL24ri, SP).addReg(From).addImm(Factor).addImm(Mod::ComponentX);
       return;
     }
-    Emit(ZGPU::IMOVri, T).addImm(Factor).addImm(1);
-    Emit(ZGPU::IMUL24rr, SP).addReg(From).addReg(T).addImm(1);
+    Emit(ZGPU::IMOVri, T).addImm(Factor).addImm(Mod::ComponentX);
+    Emit(ZGPU::IMUL24rr, SP).addReg(From).addReg(T).addImm(Mod::ComponentX);
   };
   Multiply(LocalId, Y * Z);
   if (Y >= 2)
-    Emit(ZGPU::IADDrr, SP).addReg(LocalId + 1).addReg(SP).addImm(1);
+    Emit(ZGPU::IADDrr, SP).addReg(LocalId + 1).addReg(SP).addImm(Mod::ComponentX);
   Multiply(SP, SpillBytesPerFiber);
   if (UsedBytes > MaxMoveImmediate) {
-    Emit(ZGPU::IMOVri, T).addImm(UsedBytes >> 6).addImm(1);
-    Emit(ZGPU::IMUL24ri, T).addReg(T).addImm(64).addImm(1);
-    Emit(ZGPU::IADDri, T).addReg(T).addImm(UsedBytes & 63).addImm(1);
+    Emit(ZGPU::IMOVri, T).addImm(UsedBytes >> 6).addImm(Mod::ComponentX);
+    Emit(ZGPU::IMUL24ri, T).addReg(T).addImm(64).addImm(Mod::ComponentX);
+    Emit(ZGPU::IADDri, T).addReg(T).addImm(UsedBytes & 63).addImm(Mod::ComponentX);
   } else if (UsedBytes) {
-    Emit(ZGPU::IMOVri, T).addImm(UsedBytes).addImm(1);
+    Emit(ZGPU::IMOVri, T).addImm(UsedBytes).addImm(Mod::ComponentX);
   }
   if (UsedBytes)
-    Emit(ZGPU::IADDrr, SP).addReg(SP).addReg(T).addImm(1);
+    Emit(ZGPU::IADDrr, SP).addReg(SP).addReg(T).addImm(Mod::ComponentX);
 
   replaceAccesses([&](MachineInstr &MI, unsigned Object, bool IsStore) {
     unsigned Offset = SlotOffset[SlotOfObject[Object]];
@@ -271,7 +271,7 @@ bool SpillArea::tryPerFiberLayout(unsigned Available) {
     BuildMI(*MI.getParent(), MI, MI.getDebugLoc(), ZII.get(ZGPU::IADDri), T)
         .addReg(SP)
         .addImm(Offset)
-        .addImm(1);
+        .addImm(Mod::ComponentX);
     accessLocalMemory(MI, IsStore, T, 0);
   });
   return true;

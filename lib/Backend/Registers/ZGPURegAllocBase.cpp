@@ -51,7 +51,7 @@ MachineBasicBlock *ZGPURegAllocBase::getFallThroughSuccessor(MachineBasicBlock *
 }
 
 void ZGPURegAllocBase::insertJump(MachineBasicBlock *MBB, MachineBasicBlock *To) {
-  BuildMI(MBB, DebugLoc(), ZII->get(ZGPU::JUMP)).addMBB(To).addImm(1);
+  BuildMI(MBB, DebugLoc(), ZII->get(ZGPU::JUMP)).addMBB(To).addImm(Mod::ComponentX);
 }
 
 //===----------------------------------------------------------------------===//

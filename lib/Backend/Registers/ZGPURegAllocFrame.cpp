@@ -48,7 +48,8 @@ struct ZGPUIndexedUses : MachineFunctionPass {
             MI.addOperand(MF, MachineOperand::CreateReg(Member, false, /*isImp=*/true));
         MachineOperand &Modifiers = MI.getOperand(MI.getNumExplicitOperands() - 1);
         if (!Mod::RelativeRange.get(Modifiers.getImm()))
-          Modifiers.setImm(Mod::RelativeRange.set(Modifiers.getImm(), Place.VecTailDistance() + 1));
+          Modifiers.setImm(
+              Mod::RelativeRange.with(Modifiers.getImm(), Place.VecTailDistance() + 1));
       }
     return true;
   }

@@ -63,7 +63,7 @@ void ZGPURegAlloc::spillHalfToFull() {
                                       IsLoad ? MI->getOperand(0).getReg() : Free)
                                   .addReg(IsLoad ? Free : MI->getOperand(2).getReg())
                                   .addImm(IsLoad ? FullToHalf : HalfToFull)
-                                  .addImm(1);
+                                  .addImm(Mod::ComponentX);
       LIS->ReplaceMachineInstrInMaps(*MI, *Convert);
       MI->eraseFromParent();
     }

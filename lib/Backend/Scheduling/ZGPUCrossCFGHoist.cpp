@@ -410,7 +410,7 @@ bool ZGPUCrossCFGHoist::convertBranch(Candidate Found) {
   if (Found.Other)
     removeBlock(*Found.Other);
   if (!From.isLayoutSuccessor(&Join))
-    BuildMI(&From, Place, TII->get(ZGPU::JUMP)).addMBB(&Join).addImm(1);
+    BuildMI(&From, Place, TII->get(ZGPU::JUMP)).addMBB(&Join).addImm(Mod::ComponentX);
   HoistTargets.insert(&From);
   ++NumConverted;
   return true;
@@ -450,7 +450,7 @@ bool ZGPUCrossCFGHoist::convertArm(MachineBasicBlock &Arm) {
   const DebugLoc Place = Branch->getDebugLoc();
   removeBlock(Arm);
   if (FellThrough && !From.isLayoutSuccessor(&Join))
-    BuildMI(&From, Place, TII->get(ZGPU::JUMP)).addMBB(&Join).addImm(1);
+    BuildMI(&From, Place, TII->get(ZGPU::JUMP)).addMBB(&Join).addImm(Mod::ComponentX);
   // A constant isn't a value that the allocator could place for a PHI.
   for (MachineInstr &PHI : Join.phis())
     for (unsigned I = 1; I + 1 < PHI.getNumOperands(); I += 2) {
@@ -528,7 +528,7 @@ bool ZGPUCrossCFGHoist::mergeBlocks() {
       From.transferSuccessorsAndUpdatePHIs(&MBB);
       removeBlock(MBB);
       if (Next && !From.isLayoutSuccessor(Next))
-        BuildMI(&From, DebugLoc(), TII->get(ZGPU::JUMP)).addMBB(Next).addImm(1);
+        BuildMI(&From, DebugLoc(), TII->get(ZGPU::JUMP)).addMBB(Next).addImm(Mod::ComponentX);
       Changed = true;
     }
   return Changed;

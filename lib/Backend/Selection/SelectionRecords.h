@@ -109,13 +109,6 @@ struct LastBlockInfo {
   llvm::SmallSetVector<AllocRegInfo *, 8> PendingFakeStores;
 };
 
-/// Is a value the same for all fibers that work on it together?
-enum Uniformity : unsigned {
-  Varying = 0,
-  WaveUniform = 2,  ///< for a wave
-  ShaderUniform = 3 ///< for the whole draw or dispatch
-};
-
 } // namespace zgpu
 
 #endif

@@ -203,7 +203,8 @@ public:
   InstrBuilder emit(unsigned Opcode, llvm::Register Def);
 
   // Instructions with one to three sources, each a register or an immediate, and the modifiers
-  // behind them. The first three write a new register of the class.
+  // behind them: without any the result has one component. The first three write a new register of
+  // the class.
   struct Source {
     enum Kind { Reg, Imm, Frame } K;
     int64_t Value;
@@ -214,15 +215,17 @@ public:
   private:
     Source(Kind K, int64_t Value) : K(K), Value(Value) {}
   };
-  llvm::Register emitInst_r(unsigned Opcode, const RegClass *RC, Source A, uint64_t Mods);
+  llvm::Register emitInst_r(unsigned Opcode, const RegClass *RC, Source A,
+                            uint64_t Mods = Mod::ComponentX);
   llvm::Register emitInst_rr(unsigned Opcode, const RegClass *RC, Source A, Source B,
-                             uint64_t Mods);
+                             uint64_t Mods = Mod::ComponentX);
   llvm::Register emitInst_rrr(unsigned Opcode, const RegClass *RC, Source A, Source B, Source C,
-                              uint64_t Mods);
-  void buildInstr_r(unsigned Opcode, llvm::Register Dst, Source A, uint64_t Mods);
-  void buildInstr(unsigned Opcode, llvm::Register Dst, Source A, Source B, uint64_t Mods);
+                              uint64_t Mods = Mod::ComponentX);
+  void buildInstr_r(unsigned Opcode, llvm::Register Dst, Source A, uint64_t Mods = Mod::ComponentX);
+  void buildInstr(unsigned Opcode, llvm::Register Dst, Source A, Source B,
+                  uint64_t Mods = Mod::ComponentX);
   void buildInstr_rrr(unsigned Opcode, llvm::Register Dst, Source A, Source B, Source C,
-                      uint64_t Mods);
+                      uint64_t Mods = Mod::ComponentX);
 
   // ---- Registers of values ----
 

@@ -37,14 +37,14 @@ static Register getWindowBound(ZGPUFastISel &S, StringRef Name) {
 }
 
 static Register emitFull(ZGPUFastISel &S, unsigned Opcode, Source A, Source B) {
-  return S.emitInst_rr(Opcode, &ZGPU::FullRCRegClass, A, B, 1);
+  return S.emitInst_rr(Opcode, &ZGPU::FullRCRegClass, A, B);
 }
 static Register emitCompareOf(ZGPUFastISel &S, unsigned Opcode, Register A, Register B,
                               unsigned Condition) {
-  return S.emitInst_rrr(Opcode, &ZGPU::FullRCRegClass, A, B, Source::imm(Condition), 1);
+  return S.emitInst_rrr(Opcode, &ZGPU::FullRCRegClass, A, B, Source::imm(Condition));
 }
 static Register emitImm(ZGPUFastISel &S, int64_t Value) {
-  return S.emitInst_r(ZGPU::IMOVri, &ZGPU::FullRCRegClass, Source::imm(Value), 1);
+  return S.emitInst_r(ZGPU::IMOVri, &ZGPU::FullRCRegClass, Source::imm(Value));
 }
 
 /// Is the address P of Count words greater than or less than Bound, or equal to it?
@@ -71,7 +71,7 @@ static Register emitWindowTest(ZGPUFastISel &S, Register P, Register Base, Regis
 /// Sum = A + B in two words; A has only one.
 static void addCarry(ZGPUFastISel &S, Register Sum, Register A, Register B) {
   Register Carry = emitCompareOf(S, ZGPU::UCMP32rr, Sum, A, Less);
-  S.buildInstr(ZGPU::IADDrr, Sum + 1, Register(B + 1), Carry, 1);
+  S.buildInstr(ZGPU::IADDrr, Sum + 1, Register(B + 1), Carry);
 }
 
 static bool convertToGeneric(ZGPUFastISel &S, const User &I, Register Base) {
@@ -85,12 +85,12 @@ static bool convertToGeneric(ZGPUFastISel &S, const User &I, Register Base) {
 
   Register NotNull = emitCompareOf(S, ZGPU::ICMP32rr, P, emitImm(S, -1), NotEqual);
   Register Sum = S.createResultRegs(Full, Count, ZGPURI::RegMustVec);
-  S.buildInstr(ZGPU::IADDrr, Sum, P, Base, 1);
+  S.buildInstr(ZGPU::IADDrr, Sum, P, Base);
   if (Count > 1)
     addCarry(S, Sum, P, Base);
   Register Zero = emitImm(S, 0);
   for (unsigned C = 0; C != Count; ++C)
-    S.buildInstr_rrr(ZGPU::BSELECTrrr, Result + C, Register(Sum + C), NotNull, Zero, 1);
+    S.buildInstr_rrr(ZGPU::BSELECTrrr, Result + C, Register(Sum + C), NotNull, Zero);
   return true;
 }
 
@@ -104,9 +104,9 @@ static bool convertFromGeneric(ZGPUFastISel &S, const User &I, Register Base, Re
   Register Inside = emitWindowTest(S, P, Base, End, getNumRegComponents(VT));
   Register Offset = emitFull(S, ZGPU::ISUBrr, P, Base);
   Register Null = emitImm(S, -1);
-  S.buildInstr_rrr(ZGPU::BSELECTrrr, Result, Offset, Inside, Null, 1);
+  S.buildInstr_rrr(ZGPU::BSELECTrrr, Result, Offset, Inside, Null);
   if (S.getNumRegsForValue(&I) > 1)
-    S.buildInstr_rrr(ZGPU::BSELECTrrr, Result + 1, emitImm(S, 0), Inside, Null, 1);
+    S.buildInstr_rrr(ZGPU::BSELECTrrr, Result + 1, emitImm(S, 0), Inside, Null);
   return true;
 }
 
@@ -145,7 +145,7 @@ bool ZGPUFastISel::convertGenericToLocal(const User &I) {
     const unsigned Count = getNumRegsForValue(I.getOperand(0));
     Base = ScratchLMBaseReg;
     End = createResultRegs(&ZGPU::FullRCRegClass, Count, ZGPURI::RegMustVec);
-    buildInstr(ZGPU::IADDrr, End, Base, emitImm(*this, RelocatedBytes), 1);
+    buildInstr(ZGPU::IADDrr, End, Base, emitImm(*this, RelocatedBytes));
     if (Count > 1)
       addCarry(*this, End, Base, Base);
   }
@@ -172,8 +172,8 @@ bool ZGPUFastISel::convertGenericToGlobal(const User &I) {
   Register Zero = emitImm(*this, 0);
   for (unsigned C = 0; C != Count; ++C) {
     Register NotLocal =
-        emitInst_rrr(ZGPU::BSELECTrrr, &ZGPU::FullRCRegClass, Zero, IsLocal, Register(P + C), 1);
-    buildInstr_rrr(ZGPU::BSELECTrrr, Result + C, Zero, IsPrivate, NotLocal, 1);
+        emitInst_rrr(ZGPU::BSELECTrrr, &ZGPU::FullRCRegClass, Zero, IsLocal, Register(P + C));
+    buildInstr_rrr(ZGPU::BSELECTrrr, Result + C, Zero, IsPrivate, NotLocal);
   }
   return true;
 }

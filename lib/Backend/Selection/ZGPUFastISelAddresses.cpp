@@ -242,9 +242,9 @@ bool ZGPUFastISel::useGlobalAsBase(const GlobalValue &GV, ZGPUAddressMode &AM) {
   unsigned Count = getNumRegComponents(getLegalVT(GV.getType()));
   AM.BaseType = ZGPUAddressMode::RegBase;
   AM.BaseReg = createResultRegs(&ZGPU::FullRCRegClass, Count, ZGPURI::RegMustVec);
-  emit(ZGPU::IMOVri, AM.BaseReg).addGlobalAddress(&GV).addImm(1);
+  emit(ZGPU::IMOVri, AM.BaseReg).addGlobalAddress(&GV).addImm(Mod::ComponentX);
   if (Count > 1)
-    emit(ZGPU::IMOVri, AM.BaseReg + 1).addImm(0).addImm(1);
+    emit(ZGPU::IMOVri, AM.BaseReg + 1).addImm(0).addImm(Mod::ComponentX);
   return true;
 }
 
@@ -387,9 +387,9 @@ Register ZGPUFastISel::TargetMaterializeAlloca(const AllocaInst *Alloca) {
     return Register();
   const unsigned Count = getNumRegsForValue(Alloca);
   Register Reg = createResultRegs(&ZGPU::FullRCRegClass, Count, ZGPURI::RegMustVec);
-  emit(ZGPU::IADDri, Reg).addFrameIndex(AM.FrameIndex).addImm(0).addImm(1);
+  emit(ZGPU::IADDri, Reg).addFrameIndex(AM.FrameIndex).addImm(0).addImm(Mod::ComponentX);
   if (Count > 1)
-    emit(ZGPU::IMOVri, Reg + 1).addImm(0).addImm(1);
+    emit(ZGPU::IMOVri, Reg + 1).addImm(0).addImm(Mod::ComponentX);
   return Reg;
 }
 

@@ -23,18 +23,11 @@ static constexpr Opcodes FADD = ZGPU_BINARY_OPCODES(FADD), HFADD = ZGPU_BINARY_O
                          FMUL = ZGPU_BINARY_OPCODES(FMUL), HFMUL = ZGPU_BINARY_OPCODES(HFMUL),
                          IMUL16 = ZGPU_BINARY_OPCODES(IMUL16), UMULL = ZGPU_BINARY_OPCODES(UMULL);
 
-/// Bits of the modifiers.
-enum : uint64_t {
-  WriteOne = 1,
-  NegateSource0 = 1 << 4,
-  NegateSource1 = 1 << 6,
-  SaturateShift = 11,
-  ConvertedShift = 23,
-  AddressArithmetic = 1 << 29
-};
+static constexpr uint64_t NegateSource0 = Mod::source(0).put(Negate),
+                          NegateSource1 = Mod::source(1).put(Negate);
 
 static uint64_t getModifiers(bool Saturate, bool Converted) {
-  return WriteOne | uint64_t(Saturate) << SaturateShift | uint64_t(Converted) << ConvertedShift;
+  return Mod::ComponentX | (Saturate ? Mod::Saturate : 0) | (Converted ? Mod::SwapPrecision : 0);
 }
 
 //===----------------------------------------------------------------------===//
@@ -83,10 +76,6 @@ static ConstantSource makeConstantSource(ZGPUFastISel &S, const Instruction &I, 
   return Source;
 }
 
-static uint64_t swapSourceModifiers(uint64_t Mods) {
-  return (Mods & ~0xF0ull) | (Mods & 0xC0) >> 2 | (Mods & 0x30) << 2;
-}
-
 bool ZGPUFastISel::emitBinaryOp(const Instruction &I, const BinaryOpcodes &Table, Register Dst,
                                 uint64_t &Mods) {
   auto IsNumber = [](const Value *V) { return isa<ConstantInt>(V) || isa<ConstantFP>(V); };
@@ -101,7 +90,7 @@ bool ZGPUFastISel::emitBinaryOp(const Instruction &I, const BinaryOpcodes &Table
                              Table.rr != ZGPU::USUBrr && Table.rr != ZGPU::HUSUBrr;
   if (IsNumber(A0) && !IsNumber(A1) && IsCommutative) {
     std::swap(A0, A1);
-    Mods = swapSourceModifiers(Mods);
+    Mods = Mod::swapSources(Mods);
   }
   auto GetOtherSource = [&](const Value *V) {
     Register Reg = getRegForValue(V);
@@ -132,7 +121,7 @@ bool ZGPUFastISel::emitBinaryOp(const Instruction &I, const BinaryOpcodes &Table
   if (TRI.isConstRegisterClass(getRegClass(R0)) && TRI.isConstRegisterClass(getRegClass(R1))) {
     EVT VT = getLegalVT(A1->getType()); // a product can be wider
     R1 = emitInst_r(TII.getMoveOpcodeForVT(getRegComponentVT(VT), false, false, false),
-                    getRegClassForScalarVT(VT), R1, WriteOne);
+                    getRegClassForScalarVT(VT), R1);
   }
   buildInstr(Table.rr, Dst, R0, R1, addUniformityFlags(I, Mods));
   return true;
@@ -211,12 +200,12 @@ bool ZGPUFastISel::selectFreeze(const Instruction &I) {
   Register Dst = getRegForValue(&I), Src = getRegForValue(I.getOperand(0));
   const unsigned Move = TII.getMoveOpcodeForVT(getRegComponentVT(VT), false, false, false);
   for (unsigned C = 0, Count = getNumRegsForValue(&I); C != Count; ++C)
-    buildInstr_r(Move, Dst + C, Register(Src + C), WriteOne);
+    buildInstr_r(Move, Dst + C, Register(Src + C));
   return Dst.isValid();
 }
 
 void ZGPUFastISel::emitMulAddImm(Register Dst, Register Addend, Register Index, uint64_t Factor) {
-  constexpr uint64_t Mods = WriteOne | AddressArithmetic;
+  constexpr uint64_t Mods = Mod::ComponentX | Mod::ComputesIndex;
   const RegClass *Full = &ZGPU::FullRCRegClass;
   if (!isPowerOf2_64(Factor)) {
     Register K = materializeInt(MVT::i32, Factor);
@@ -252,7 +241,7 @@ static bool emitFRem(ZGPUFastISel &S, const Instruction &I, const TargetRegister
   Register Inverse = S.emitInst_r(Reciprocal, RC, B, 0);
   Register Quotient = S.emitInst_rr(Multiply, RC, Inverse, A, 0);
   Register Whole = S.emitInst_r(Truncate, RC, Quotient, 0);
-  S.buildInstr_rrr(MultiplyAdd, Dst, Whole, B, A, WriteOne | NegateSource0);
+  S.buildInstr_rrr(MultiplyAdd, Dst, Whole, B, A, Mod::ComponentX | NegateSource0);
   return true;
 }
 

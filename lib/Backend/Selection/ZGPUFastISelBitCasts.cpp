@@ -30,13 +30,12 @@ static void splitRegisters(ZGPUFastISel &S, Register Dst, Register Src, unsigned
     for (unsigned Shift = 0; Shift != SrcBits; Shift += DstBits, Dst = Dst + 1) {
       Register Piece = Src;
       if (Shift)
-        Piece =
-            S.emitInst_rr(FromFull ? ZGPU::ISHRri : ZGPU::HISHRri, RC, Src, Source::imm(Shift), 1);
+        Piece = S.emitInst_rr(FromFull ? ZGPU::ISHRri : ZGPU::HISHRri, RC, Src, Source::imm(Shift));
       if (FromFull)
         S.buildInstr(ZGPU::CVTr, Dst, Piece,
-                     Source::imm(DstBits == 16 ? conversion(ZGPU::U32, ZGPU::U16) : IntToShort), 1);
+                     Source::imm(DstBits == 16 ? conversion(ZGPU::U32, ZGPU::U16) : IntToShort));
       else
-        S.buildInstr_r(ZGPU::HIMOVrr, Dst, Piece, 1);
+        S.buildInstr_r(ZGPU::HIMOVrr, Dst, Piece);
     }
 }
 
@@ -53,19 +52,18 @@ static void joinRegisters(ZGPUFastISel &S, Register Dst, Register Src, unsigned 
   for (unsigned E = 0; E != Count; ++E, Dst = Dst + 1) {
     Register Sum;
     for (unsigned Place = 0; Place != DstBits; Place += SrcBits, Src = Src + 1) {
-      Register Piece = IntoFull
-                           ? S.emitInst_rr(ZGPU::CVTr, RC, Src, Source::imm(ZeroExtendShort), 1)
-                           : S.emitInst_r(ZGPU::HIMOVrr, RC, Src, 1);
+      Register Piece = IntoFull ? S.emitInst_rr(ZGPU::CVTr, RC, Src, Source::imm(ZeroExtendShort))
+                                : S.emitInst_r(ZGPU::HIMOVrr, RC, Src);
       // Through the top, where everything above a byte is lost.
       const unsigned Up = SrcBits == 8 ? DstBits - SrcBits : Place, Down = Up - Place;
       if (Up)
-        Piece = S.emitInst_rr(ShiftLeft, RC, Piece, Source::imm(Up), 1);
+        Piece = S.emitInst_rr(ShiftLeft, RC, Piece, Source::imm(Up));
       if (Down)
-        Piece = S.emitInst_rr(ShiftRight, RC, Piece, Source::imm(Down), 1);
+        Piece = S.emitInst_rr(ShiftRight, RC, Piece, Source::imm(Down));
       if (Place + SrcBits == DstBits)
-        S.buildInstr(Or, Dst, Sum, Piece, 1);
+        S.buildInstr(Or, Dst, Sum, Piece);
       else
-        Sum = Sum ? S.emitInst_rr(Or, RC, Sum, Piece, 1) : Piece;
+        Sum = Sum ? S.emitInst_rr(Or, RC, Sum, Piece) : Piece;
     }
   }
 }
@@ -109,7 +107,7 @@ bool ZGPUFastISel::selectBitCast(const User &I) {
       if (SameClass)
         emitCopy(Dst + C, Src + C, true, true);
       else
-        buildInstr_r(Move, Dst + C, Register(Src + C), 1);
+        buildInstr_r(Move, Dst + C, Register(Src + C));
   }
   return true;
 }

@@ -124,7 +124,7 @@ bool ZGPUFastISel::emitLogical(const Instruction &I, unsigned Opcode, const Valu
       Imm = Value.getZExtValue();
     } else if ((~Value).isIntN(ImmBits)) {
       Imm = (~Value).getZExtValue();
-      Mods |= Mod::source(1).set(0, Negate);
+      Mods |= Mod::source(1).put(Negate);
     } else if (!IsNot) {
       B = materializeInt(getLegalVT(K->getType()), K->getSExtValue());
     }
@@ -146,8 +146,7 @@ bool ZGPUFastISel::emitLogical(const Instruction &I, unsigned Opcode, const Valu
   emitConvert(WorkVT, B);
   // Only one source may be a constant register.
   if (TRI.isConstRegisterClass(getRegClass(A)) && TRI.isConstRegisterClass(getRegClass(B)))
-    B = emitInst_r(TII.getMoveOpcodeForVT(getRegComponentVT(VT), false, false, false), RC, B,
-                   Mod::ComponentX);
+    B = emitInst_r(TII.getMoveOpcodeForVT(getRegComponentVT(VT), false, false, false), RC, B);
   buildInstr(Table.rr, Dst, A, B, Mods);
   return Dst.isValid();
 }
@@ -180,7 +179,7 @@ uint64_t ZGPUFastISel::getIndexMark(const Value &V) {
                     return isa<GetElementPtrInst>(U.getUser()) &&
                            (U.getOperandNo() == 1 || U.getOperandNo() == 2);
                   })
-               ? uint64_t(Mod::FormA)
+               ? uint64_t(Mod::ComputesIndex)
                : 0;
   };
   constexpr unsigned ManyUses = 64;

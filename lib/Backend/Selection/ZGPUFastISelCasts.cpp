@@ -107,23 +107,23 @@ bool ZGPUFastISel::emitZeroExtend(const User &I, EVT VT, EVT SrcVT, const RegCla
   const bool IsFull = isFullClass(*this, Src);
   if (SrcVT == MVT::i8) {
     moveToGPR(Src, SrcVT);
-    Src = emitInst_rr(ZGPU::HANDri, &ZGPU::HalfRCRegClass, Src, Source::imm(255), 1);
+    Src = emitInst_rr(ZGPU::HANDri, &ZGPU::HalfRCRegClass, Src, Source::imm(255));
   }
   assert(SrcVT.getSizeInBits() <= MAX_SRC_VT_BITS && "Unsupported src type in ZERO/ANY_EXTENED");
   if (VT == MVT::i8) {
-    buildInstr_r(ZGPU::HIMOVrr, Dst, Src, 1);
+    buildInstr_r(ZGPU::HIMOVrr, Dst, Src);
   } else if (VT == MVT::i16) {
     if (IsFull)
-      buildInstr(ZGPU::CVTr, Dst, Src, Source::imm(IntToShort), 1);
+      buildInstr(ZGPU::CVTr, Dst, Src, Source::imm(IntToShort));
     else
       emit(TargetOpcode::COPY, Dst).addReg(Src);
   } else if (VT == MVT::i32 || VT == MVT::i64) {
     if (IsFull)
-      buildInstr_r(ZGPU::IMOVrr, Dst, Src, 1);
+      buildInstr_r(ZGPU::IMOVrr, Dst, Src);
     else
-      buildInstr(ZGPU::CVTr, Dst, Src, Source::imm(ZeroExtendShort), 1);
+      buildInstr(ZGPU::CVTr, Dst, Src, Source::imm(ZeroExtendShort));
     if (VT == MVT::i64)
-      buildInstr_r(ZGPU::IMOVri, Dst + 1, Source::imm(0), 1);
+      buildInstr_r(ZGPU::IMOVri, Dst + 1, Source::imm(0));
   } else {
     assert(false && "Unsupported zero extend \n");
   }
@@ -136,34 +136,34 @@ static void extendBool(ZGPUFastISel &S, EVT VT, Register Dst, Register Src) {
   const bool IsFull = isFullClass(S, Src);
   const TargetRegisterClass *RC = IsFull ? &ZGPU::FullRCRegClass : &ZGPU::HalfRCRegClass;
   const unsigned Move = IsFull ? ZGPU::IMOVri : ZGPU::HIMOVri;
-  Register Zero = S.emitInst_r(Move, RC, Source::imm(0), 1);
-  Register Ones = S.emitInst_r(Move, RC, Source::imm(IsFull ? -1 : 65535), 1);
+  Register Zero = S.emitInst_r(Move, RC, Source::imm(0));
+  Register Ones = S.emitInst_r(Move, RC, Source::imm(IsFull ? -1 : 65535));
   const bool Fits = IsFull == (VT == MVT::i32);
   Register Result = Fits ? Dst : S.MRI.createVirtualRegister(RC);
   S.moveToGPR(Src, IsFull ? MVT::i32 : MVT::i16);
-  S.buildInstr_rrr(IsFull ? ZGPU::BSELECTrrr : ZGPU::HBSELECTrrr, Result, Ones, Src, Zero, 1);
+  S.buildInstr_rrr(IsFull ? ZGPU::BSELECTrrr : ZGPU::HBSELECTrrr, Result, Ones, Src, Zero);
   if (!Fits)
-    S.buildInstr(ZGPU::CVTr, Dst, Result, Source::imm(IsFull ? IntToShort : SignExtendShort), 1);
+    S.buildInstr(ZGPU::CVTr, Dst, Result, Source::imm(IsFull ? IntToShort : SignExtendShort));
 }
 
 bool ZGPUFastISel::emitSignExtend(const User &I, EVT VT, EVT SrcVT, const RegClass *RC,
                                   Register Dst, Register Src) {
   if (VT == MVT::i64) {
     if (SrcVT == MVT::i32)
-      buildInstr_r(ZGPU::IMOVrr, Dst, Src, 1);
+      buildInstr_r(ZGPU::IMOVrr, Dst, Src);
     else
       emitSignExtend(I, MVT::i32, SrcVT, RC, Dst, Src);
-    buildInstr(ZGPU::ASHRri, Dst + 1, Dst, Source::imm(31), 1);
+    buildInstr(ZGPU::ASHRri, Dst + 1, Dst, Source::imm(31));
   } else if (SrcVT == MVT::i1 && (VT == MVT::i8 || VT == MVT::i16 || VT == MVT::i32)) {
     extendBool(*this, VT, Dst, Src);
   } else if (SrcVT == MVT::i8 && VT == MVT::i16) {
-    buildInstr(ZGPU::CVTr, Dst, Src, Source::imm(SignExtendByte), 1);
+    buildInstr(ZGPU::CVTr, Dst, Src, Source::imm(SignExtendByte));
   } else if (SrcVT == MVT::i8 && VT == MVT::i32) {
     Register Short =
-        emitInst_rr(ZGPU::CVTr, &ZGPU::HalfRCRegClass, Src, Source::imm(SignExtendByte), 1);
-    buildInstr(ZGPU::CVTr, Dst, Short, Source::imm(SignExtendShort), 1);
+        emitInst_rr(ZGPU::CVTr, &ZGPU::HalfRCRegClass, Src, Source::imm(SignExtendByte));
+    buildInstr(ZGPU::CVTr, Dst, Short, Source::imm(SignExtendShort));
   } else if (SrcVT == MVT::i16 && VT == MVT::i32) {
-    buildInstr(ZGPU::CVTr, Dst, Src, Source::imm(SignExtendShort), 1);
+    buildInstr(ZGPU::CVTr, Dst, Src, Source::imm(SignExtendShort));
   } else {
     assert(false && "Unsupported sign extend \n");
   }
@@ -204,7 +204,7 @@ bool ZGPUFastISel::emitTruncate(const User &I, EVT VT, EVT SrcVT, const RegClass
     buildInstr(ZGPU::CVTr, Dst, Src, Source::imm(IntToShort), Mods);
     return true;
   }
-  return MaskInto(emitInst_rr(ZGPU::CVTr, &ZGPU::HalfRCRegClass, Src, Source::imm(IntToShort), 1));
+  return MaskInto(emitInst_rr(ZGPU::CVTr, &ZGPU::HalfRCRegClass, Src, Source::imm(IntToShort)));
 }
 
 //===----------------------------------------------------------------------===//
@@ -224,12 +224,12 @@ bool ZGPUFastISel::emitFPRound(const User &I, EVT VT, EVT SrcVT, const RegClass 
     const uint64_t Which = cast<ConstantInt>(Call->getArgOperand(1))->getZExtValue();
     assert(Which < array_lengthof(Modifiers) && "no such change of the sign");
     buildInstr_r(ZGPU::HFABSNEGr, Dst, getRegForValue(Call->getArgOperand(0)),
-                 Mod::source(0).set(Mods, Modifiers[Which]));
+                 Mod::source(0).with(Mods, Modifiers[Which]));
     return true;
   }
   const unsigned Mode = getContextFPRoundingMode(Context);
   if ((ShaderKindFlags & OpenCLModule) && Mode < NumRoundingModifiers)
-    Mods = Mod::Output.set(Mods, Mode + 1);
+    Mods = Mod::Output.with(Mods, Mode + 1);
   buildInstr(ZGPU::CVTr, Dst, Src, Source::imm(FloatToHalf), Mods);
   return true;
 }
@@ -312,7 +312,7 @@ bool ZGPUFastISel::selectIntToFP(const Instruction &I) {
   else if (SrcVT != MVT::i8)
     WorkVT = MVT::i16;
 
-  const uint64_t NearestEven = Mod::Output.set(getUniformityOperandFlags(I), OutputEven);
+  const uint64_t NearestEven = Mod::Output.with(getUniformityOperandFlags(I), OutputEven);
   uint64_t Mods = NearestEven;
   if (SrcVT == MVT::i1 && IsSigned) {
     Register Extended = MRI.createVirtualRegister(getRegClassForScalarVT(WorkVT));
@@ -322,7 +322,7 @@ bool ZGPUFastISel::selectIntToFP(const Instruction &I) {
     moveToGPR(Src, WorkVT);
     Src = IsSigned ? emitInst_rr(ZGPU::CVTr, &ZGPU::HalfRCRegClass, Src,
                                  Source::imm(SignExtendByte), Mods)
-                   : emitInst_rr(ZGPU::HANDri, &ZGPU::HalfRCRegClass, Src, Source::imm(255), 1);
+                   : emitInst_rr(ZGPU::HANDri, &ZGPU::HalfRCRegClass, Src, Source::imm(255));
   }
   const bool IsWide = WorkVT == MVT::i32;
   if (IsWide && VT == MVT::f16 && !(ShaderKindFlags & OpenCLModule))

@@ -188,10 +188,10 @@ void CompareBuilder::writeConstant(bool Truth) {
   const int64_t Value = !Truth ? 0 : BoolResult ? 1 : -1;
   if (!IsPredicate) {
     bool IsFull = S.getRegClass(Dst) == &ZGPU::FullRCRegClass;
-    S.emit(IsFull ? ZGPU::IMOVri : ZGPU::HIMOVri, Dst).addImm(Value).addImm(1);
+    S.emit(IsFull ? ZGPU::IMOVri : ZGPU::HIMOVri, Dst).addImm(Value).addImm(Mod::ComponentX);
     return;
   }
-  Register Half = S.emitInst_r(ZGPU::HIMOVri, &ZGPU::HalfRCRegClass, Source::imm(Truth), 1);
+  Register Half = S.emitInst_r(ZGPU::HIMOVri, &ZGPU::HalfRCRegClass, Source::imm(Truth));
   S.copyRegister(*S.FuncInfo.MBB, S.FuncInfo.InsertPt, Dst, Half);
 }
 
@@ -233,7 +233,7 @@ bool CompareBuilder::tryFloat(const ConstantFP &C, Register L) {
   uint64_t M = Mods;
   if (C.isNegative()) {
     Magnitude = ConstantFP::get(S.Context, abs(C.getValueAPF()));
-    M |= Mod::source(1).set(0, Negate);
+    M |= Mod::source(1).put(Negate);
   }
   S.moveToGPR(L, VT);
   if (isNaNCombined(Pred))
@@ -327,7 +327,7 @@ void CompareBuilder::compareWords(const Value *LHS, const Value *RHS) {
   const Condition Strict = C == Less || C == LessEqual ? Less : Greater;
   Register Low = Compare(Unsigned, C, 0), Same = Compare(SignedOrEquality, Equal, 1);
   Register High = Compare(getFamily(), Strict, 1);
-  Register LowDecides = S.emitInst_rr(ZGPU::ANDrr, Full, Low, Same, 1);
+  Register LowDecides = S.emitInst_rr(ZGPU::ANDrr, Full, Low, Same);
   S.buildInstr(ZGPU::ORrr, Dst, LowDecides, High, 1 | getResultMods());
 }
 

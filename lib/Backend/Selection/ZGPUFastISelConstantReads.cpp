@@ -126,7 +126,7 @@ bool ZGPUFastISel::emitPromotedConstLoad(const Value *V, ZGPUAddressMode &AM, in
       if (ElementBits == 8)
         emit(ZGPU::CVTr, First + C)
             .addReg(Constant)
-            .addImm(0x604)
+            .addImm(SignExtendByte)
             .addImm(getUniformityOperandFlags(*V));
       else
         emitCopy(First + C, Constant, true, true);
@@ -179,7 +179,7 @@ bool ZGPUFastISel::emitPromotedConstLoad(const Value *V, ZGPUAddressMode &AM, in
     Base = FirstConstant + Component;
     if (Component > MaxBase) {
       Register K = materializeInt(MVT::i32, Component);
-      Index = emitInst_rr(ZGPU::IADDrr, &ZGPU::FullRCRegClass, Index, K, Mods & ~uint64_t(1));
+      Index = emitInst_rr(ZGPU::IADDrr, &ZGPU::FullRCRegClass, Index, K, Mods & ~Mod::ComponentX);
       Base = FirstConstant;
     }
   }
@@ -241,7 +241,7 @@ static void foldOffset(ZGPUFastISel &S, Register &Index, int &Offset) {
 
 void ZGPUFastISel::emitConstRegLoad(Register Index, uint32_t *ConstBase, int *RelativeOffset,
                                     Uniformity U, bool LongForm, uint64_t Imm1, uint64_t Imm2) {
-  const uint64_t Mods = Mod::Uniformity.set(Mod::ComponentX, U);
+  const uint64_t Mods = Mod::Uniformity.with(Mod::ComponentX, U);
   const uint64_t LongMods = Mods | (LongForm ? Mod::Saturate : 0);
   auto IsInRange = [&](int Offset) {
     return Offset >= ZTM.getMinConstOffset() && Offset <= ZTM.getMaxConstOffset();

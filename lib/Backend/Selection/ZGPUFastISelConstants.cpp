@@ -150,7 +150,7 @@ Register ZGPUFastISel::TargetMaterializeConstant(const Constant *C) {
       Move.addImm(0);
     else
       assert(false && "Unsupported constant kind!");
-    Move.addImm(1);
+    Move.addImm(Mod::ComponentX);
   }
   if (Elements.size() > 4)
     setVectorRegHints(First, ZGPURI::RegMustVec, Elements.size(), 0);

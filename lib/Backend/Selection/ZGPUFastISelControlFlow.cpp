@@ -21,7 +21,8 @@ using namespace llvm::PatternMatch;
 
 namespace zgpu {
 
-enum : uint64_t { BranchOnFalse = 1 << 4, IntoPredicate = Mod::ComponentX | Mod::PredicateResult };
+static constexpr uint64_t BranchOnFalse = Mod::source(0).put(Negate),
+                          IntoPredicate = Mod::ComponentX | Mod::PredicateResult;
 
 //===----------------------------------------------------------------------===//
 // Branches
@@ -114,7 +115,7 @@ void ZGPUFastISel::emitGetOne(const BasicBlock *TrueBlock, const BasicBlock *Fal
     } else {
       MachineBasicBlock *Way = MF->CreateMachineBasicBlock(Current.getBasicBlock());
       MF->insert(std::next(Current.getIterator()), Way);
-      BuildMI(Way, DbgLoc, TII.get(ZGPU::JUMP)).addMBB(TrueMBB).addImm(1);
+      BuildMI(Way, DbgLoc, TII.get(ZGPU::JUMP)).addMBB(TrueMBB).addImm(Mod::ComponentX);
       Way->addSuccessorWithoutProb(TrueMBB);
       TrueMBB = Way;
     }
@@ -127,7 +128,7 @@ void ZGPUFastISel::emitGetOne(const BasicBlock *TrueBlock, const BasicBlock *Fal
     for (MachineBasicBlock *MBB : {&Current, TrueMBB, FalseMBB})
       MBB->setHasAddressTaken();
   }
-  emit(ZGPU::GETONE).addMBB(FalseMBB).addImm(1);
+  emit(ZGPU::GETONE).addMBB(FalseMBB).addImm(Mod::ComponentX);
 }
 
 //===----------------------------------------------------------------------===//
@@ -155,7 +156,7 @@ static void appendCase(ZGPUFastISel &S, MachineBasicBlock &MBB, Register X, cons
     Append(IsFull ? ZGPU::IMOVri : ZGPU::HIMOVri)
         .addDef(Case)
         .addImm(Value.getSExtValue())
-        .addImm(1);
+        .addImm(Mod::ComponentX);
     Append(IsFull ? ZGPU::ICMP32rr : ZGPU::ICMP16rr)
         .addDef(Predicate)
         .addReg(X)
@@ -175,7 +176,7 @@ bool ZGPUFastISel::selectSwitch(const Instruction &I) {
   Register X = getRegForValue(CondV);
   moveToGPR(X, VT);
   if (VT == MVT::i8) // anything may stand above the lowest byte
-    X = emitInst_rr(ZGPU::HANDri, &ZGPU::HalfRCRegClass, X, Source::imm(255), 1);
+    X = emitInst_rr(ZGPU::HANDri, &ZGPU::HalfRCRegClass, X, Source::imm(255));
   ZTM.SwitchLoweredFlag = true;
 
   MachineBasicBlock *Last = FuncInfo.MBB;
@@ -196,7 +197,7 @@ bool ZGPUFastISel::selectSwitch(const Instruction &I) {
   MachineBasicBlock *Default = FuncInfo.MBBMap[Switch.getDefaultDest()];
   if (!Last->isLayoutSuccessor(Default)) {
     AppendBlock();
-    BuildMI(Last, DbgLoc, TII.get(ZGPU::JUMP)).addMBB(Default).addImm(1);
+    BuildMI(Last, DbgLoc, TII.get(ZGPU::JUMP)).addMBB(Default).addImm(Mod::ComponentX);
   }
   if (!Last->isSuccessor(Default))
     Last->addSuccessorWithoutProb(Default);

@@ -27,11 +27,11 @@ enum : unsigned { Less, LessEqual, Greater, GreaterEqual };
 
 /// Modifiers of the sequences. The result of a conversion is rounded up or down.
 enum : uint64_t {
-  RoundUp = Mod::ComponentX | uint64_t(OutputPositive) << 25,
-  RoundDown = Mod::ComponentX | uint64_t(OutputNegative) << 25,
-  AbsoluteSource = Mod::ComponentX | Absolute << 4,
-  NegatedSource = Mod::ComponentX | Negate << 4,
-  NegatedSource2 = Mod::ComponentX | Negate << 8,
+  RoundUp = Mod::Output.with(Mod::ComponentX, OutputPositive),
+  RoundDown = Mod::Output.with(Mod::ComponentX, OutputNegative),
+  AbsoluteSource = Mod::source(0).with(Mod::ComponentX, Absolute),
+  NegatedSource = Mod::source(0).with(Mod::ComponentX, Negate),
+  NegatedSource2 = Mod::source(2).with(Mod::ComponentX, Negate),
   Saturated = Mod::ComponentX | Mod::Saturate
 };
 
@@ -110,7 +110,7 @@ bool ZGPUFastISel::emitUDiv16(const Instruction &I) {
   // Clamped to [0, 1]: 1 when the product is larger than the dividend.
   Register TooLarge =
       Q.three(ZGPU::FMAD32rrr, FD, Rounded, FN, Mask | NegatedSource2 | Mod::Saturate);
-  Register Result = Q.two(ZGPU::FADDrr, Rounded, TooLarge, Mod::source(1).set(Mask, Negate));
+  Register Result = Q.two(ZGPU::FADDrr, Rounded, TooLarge, Mod::source(1).with(Mask, Negate));
   buildInstr(ZGPU::CVTr, Dst, Result, Source::imm(conversion(ZGPU::F32, ZGPU::U16)), 0);
   return true;
 }
@@ -128,9 +128,9 @@ bool ZGPUFastISel::emitSDiv16(const Instruction &I) {
   // |product| - |dividend|, clamped to [0, 1].
   Register TooLarge = Q.two(
       ZGPU::FADDrr, Product, FN,
-      Mod::source(1).set(Mod::source(0).set(Mask, Absolute), NegatedAbsolute) | Mod::Saturate);
+      Mod::source(1).with(Mod::source(0).with(Mask, Absolute), NegatedAbsolute) | Mod::Saturate);
   Register Result =
-      Q.three(ZGPU::FMAD32rrr, TooLarge, Sign, Rounded, Mod::source(0).set(Mask, Negate));
+      Q.three(ZGPU::FMAD32rrr, TooLarge, Sign, Rounded, Mod::source(0).with(Mask, Negate));
   buildInstr(ZGPU::CVTr, Dst, Result, Source::imm(conversion(ZGPU::F32, ZGPU::S16)), 0);
   return true;
 }
@@ -364,7 +364,7 @@ bool ZGPUFastISel::selectDiv(const Instruction &I, bool Saturate) {
   Register One = Q.two(ZGPU::HFMULrr, Inverse, FB, Mods);
   Register Error = Q.three(ZGPU::FMAD16rrr, One, Quotient, Quotient, NegatedSource2 | Uniformity);
   Register Corrected = Q.two(ZGPU::HFADDrr, Quotient, Error,
-                             Mod::source(1).set(Mod::ComponentX | Uniformity, Negate));
+                             Mod::source(1).with(Mod::ComponentX | Uniformity, Negate));
   buildInstr(ZGPU::CVTr, Dst, Corrected, Source::imm(conversion(ZGPU::F16, Type)), Mods);
   return true;
 }

@@ -149,7 +149,7 @@ void ZGPUFastISel::lowerFormalArguments(const Function &F, ArrayRef<ISD::InputAr
             .addFrameIndex(Slot)
             .addImm(0)
             .addImm(1)
-            .addImm(1);
+            .addImm(Mod::ComponentX);
       }
       ZTM.addKernelArgInfo(Record, Count - C, 0);
     }
@@ -262,7 +262,9 @@ void ZGPUFastISel::lowerKernelArguments(const Function &F, ArrayRef<ISD::InputAr
       Register Slot = createResultRegs(Full, 3, ZGPURI::RegNone);
       clearRegAllocationHintRange(Slot, 3);
       LocalValueMap[&A] = Slot + 1;
-      BuildMI(Entry, Start, DbgLoc, TII.get(ZGPU::IMOVri), Slot).addImm(Record.reg).addImm(1);
+      BuildMI(Entry, Start, DbgLoc, TII.get(ZGPU::IMOVri), Slot)
+          .addImm(Record.reg)
+          .addImm(Mod::ComponentX);
       for (unsigned I : {1, 2})
         BuildMI(Entry, Start, DbgLoc, TII.get(TargetOpcode::COPY), Slot + I).addReg(Slot);
       Piece += Components;
@@ -348,9 +350,9 @@ void ZGPUFastISel::emitKernelArgCopy(const KernelArgLoad &Load, MachineBasicBloc
   auto ConstReg = [&](unsigned I) { return ZGPU::fromStableReg(Load.ConstReg + I); };
 
   if (Load.IsPlaced) {
-    emit(ZGPU::IMOVri, First).addImm(0).addImm(1);
+    emit(ZGPU::IMOVri, First).addImm(0).addImm(Mod::ComponentX);
     if (Load.IsPointerPair)
-      emit(ZGPU::IMOVri, First + 1).addImm(0).addImm(1);
+      emit(ZGPU::IMOVri, First + 1).addImm(0).addImm(Mod::ComponentX);
     return;
   }
   switch (Load.LocationType.SimpleTy) {
@@ -381,11 +383,11 @@ void ZGPUFastISel::emitKernelArgCopy(const KernelArgLoad &Load, MachineBasicBloc
   for (unsigned I = 0; I < Load.NumRegs; I += 2) {
     Register Pair = MRI.createVirtualRegister(RC);
     emit(TargetOpcode::COPY, Pair).addReg(ConstReg(I / 2));
-    buildInstr(ZGPU::HANDri, First + I, Pair, Source::imm(255), 1);
+    buildInstr(ZGPU::HANDri, First + I, Pair, Source::imm(255));
     if (I + 1 == Load.NumRegs)
       break;
-    Register High = emitInst_rr(ZGPU::HISHRri, RC, Pair, Source::imm(8), 1);
-    buildInstr(ZGPU::HANDri, First + I + 1, High, Source::imm(255), 1);
+    Register High = emitInst_rr(ZGPU::HISHRri, RC, Pair, Source::imm(8));
+    buildInstr(ZGPU::HANDri, First + I + 1, High, Source::imm(255));
   }
 }
 

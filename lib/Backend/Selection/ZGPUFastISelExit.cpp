@@ -62,7 +62,7 @@ bool ZGPUFastISel::selectRet(const Instruction &I) {
 
   StringRef Name = F.getName();
   if (Name == "__tessaly_internal_yield_restore") {
-    emit(ZGPU::NOP).addImm(0).addImm(4097);
+    emit(ZGPU::NOP).addImm(0).addImm(Mod::ComponentX | Mod::LongSync);
   } else if (LastBBInfo.IsBeforeReturn) {
     // The shader has its end.
   } else if (Name == "main" || Name == "__tessaly_internal_yield_save" || isKernel(F)) {
@@ -301,7 +301,7 @@ void ZGPUFastISel::emitFakeStores(AllocRegInfo &Info) {
         emitAt(*LastBBInfo.EndInsertPt->getParent(), LastBBInfo.EndInsertPt, Opcodes[Size - 1]);
     for (unsigned C = 0; C != Size; ++C)
       MIB.addReg(First + Offset + C);
-    MIB.addGlobalAddress(cast<GlobalValue>(Symbol.value)).addImm(Offset).addImm(1);
+    MIB.addGlobalAddress(cast<GlobalValue>(Symbol.value)).addImm(Offset).addImm(Mod::ComponentX);
   }
 }
 

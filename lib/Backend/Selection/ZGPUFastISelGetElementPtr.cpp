@@ -76,7 +76,7 @@ static Optional<PointerBase> findBase(ZGPUFastISel &S, const GEPOperator &GEP) {
   if (AM.BaseType == ZGPUAddressMode::FrameIndexBase) {
     Base.Low = S.emitInst_rr(ZGPU::IADDri, &ZGPU::FullRCRegClass,
                              ZGPUFastISel::Source::frameIndex(AM.FrameIndex),
-                             ZGPUFastISel::Source::imm(0), 1);
+                             ZGPUFastISel::Source::imm(0));
     return Base;
   }
   Base.Low = AM.BaseType == ZGPUAddressMode::RegBase ? AM.BaseReg : S.getRegForValue(P);
@@ -94,14 +94,14 @@ static Register addOffset(ZGPUFastISel &S, Register Reg, int64_t Offset) {
   const TargetRegisterClass *Full = &ZGPU::FullRCRegClass;
   using Source = ZGPUFastISel::Source;
   if (!Reg)
-    return S.emitInst_r(ZGPU::IMOVri, Full, Source::imm(int32_t(Offset)), 1);
+    return S.emitInst_r(ZGPU::IMOVri, Full, Source::imm(int32_t(Offset)));
   if (Offset == 0)
     return Reg;
   S.moveToGPR(Reg, MVT::i32);
   if (Offset >= MinImm && Offset <= MaxImm)
-    return S.emitInst_rr(ZGPU::IADDri, Full, Reg, Source::imm(Offset), 1);
-  Register K = S.emitInst_r(ZGPU::IMOVri, Full, Source::imm(int32_t(Offset)), 1);
-  return S.emitInst_rr(ZGPU::IADDrr, Full, Reg, K, 1);
+    return S.emitInst_rr(ZGPU::IADDri, Full, Reg, Source::imm(Offset));
+  Register K = S.emitInst_r(ZGPU::IMOVri, Full, Source::imm(int32_t(Offset)));
+  return S.emitInst_rr(ZGPU::IADDrr, Full, Reg, K);
 }
 
 /// The high word of an address that has moved by less than 2 GB, from its old and new low word.
@@ -112,11 +112,11 @@ static Register getHighWord(ZGPUFastISel &S, const PointerBase &Base, Register N
   Register OldLow = Base.Low, OldHigh = Base.High;
   S.moveToGPR(OldLow, MVT::i32);
   S.moveToGPR(OldHigh, MVT::i32);
-  Register Distance = S.emitInst_rr(ZGPU::ISUBrr, Full, NewLow, OldLow, 1);
-  Register Sign = S.emitInst_rr(ZGPU::ASHRri, Full, Distance, Source::imm(31), 1);
-  Register Carry = S.emitInst_rrr(ZGPU::UCMP32rr, Full, NewLow, OldLow, Source::imm(Less), 1);
-  Register High = S.emitInst_rr(ZGPU::IADDrr, Full, OldHigh, Carry, 1);
-  return S.emitInst_rr(ZGPU::IADDrr, Full, High, Sign, 1);
+  Register Distance = S.emitInst_rr(ZGPU::ISUBrr, Full, NewLow, OldLow);
+  Register Sign = S.emitInst_rr(ZGPU::ASHRri, Full, Distance, Source::imm(31));
+  Register Carry = S.emitInst_rrr(ZGPU::UCMP32rr, Full, NewLow, OldLow, Source::imm(Less));
+  Register High = S.emitInst_rr(ZGPU::IADDrr, Full, OldHigh, Carry);
+  return S.emitInst_rr(ZGPU::IADDrr, Full, High, Sign);
 }
 
 Register ZGPUFastISel::selectGetElementPtr(const Value *V) {

@@ -127,14 +127,13 @@ static const Value *getLoadedPointer(const Value *V) {
 
 /// How a load from local memory may be shared by the fibers of a wave.
 static uint64_t getLocalLoadMods(ZGPUFastISel &S, const Value *V) {
-  constexpr Mod::Field Broadcast{45, 2};
   const Value *Pointer = getLoadedPointer(V);
-  uint64_t Mods = Mod::Uniformity.set(Mod::ComponentX,
-                                      S.askUniformity(isa<Instruction>(Pointer) ? *Pointer : *V));
+  uint64_t Mods = Mod::Uniformity.with(Mod::ComponentX,
+                                       S.askUniformity(isa<Instruction>(Pointer) ? *Pointer : *V));
   if (const GlobalVariable *G = findLocalGlobal(Pointer))
     for (unsigned Way = 0; Way != array_lengthof(S.LMBroadcastSets); ++Way)
       if (S.LMBroadcastSets[Way].count(G))
-        Mods = Broadcast.set(Mods, Way + 1);
+        Mods = Mod::Broadcast.with(Mods, Way + 1);
   return Mods;
 }
 
@@ -146,10 +145,10 @@ static void prepareBase(ZGPUFastISel &S, ZGPUAddressMode &AM) {
   const TargetRegisterClass *RC = S.getRegClass(AM.BaseReg);
   if (RC == &ZGPU::ByteRCRegClass)
     AM.BaseReg = S.emitInst_rr(ZGPU::HANDri, &ZGPU::HalfRCRegClass, AM.BaseReg,
-                               ZGPUFastISel::Source::imm(255), 1);
+                               ZGPUFastISel::Source::imm(255));
   if (RC == &ZGPU::ByteRCRegClass || RC == &ZGPU::HalfRCRegClass)
     AM.BaseReg = S.emitInst_rr(ZGPU::CVTr, &ZGPU::FullRCRegClass, AM.BaseReg,
-                               ZGPUFastISel::Source::imm(ShortToWord), 1);
+                               ZGPUFastISel::Source::imm(ShortToWord));
   else
     S.moveToGPR(AM.BaseReg, S.TLI.getPointerTy(S.DL, AM.AddressSpace));
 }

@@ -198,7 +198,7 @@ bool ZGPUFastISel::enforceEFUArgument(Register &Reg) {
   if (!Full && RC != &ZGPU::HalfCCRegClass)
     assert(0 && "RegClass not handled in EFU argument enforcement");
   Reg = emitInst_r(Full ? ZGPU::FMOVrr : ZGPU::HFMOVrr,
-                   Full ? &ZGPU::FullRCRegClass : &ZGPU::HalfRCRegClass, Reg, 1);
+                   Full ? &ZGPU::FullRCRegClass : &ZGPU::HalfRCRegClass, Reg);
   return false;
 }
 
@@ -245,11 +245,11 @@ void ZGPUFastISel::emitConvert(EVT VT, Register &Reg, EVT SrcVT) {
   bool FromFull = RC == &ZGPU::FullRCRegClass || RC == &ZGPU::FullCCRegClass;
   bool FromHalf = RC == &ZGPU::HalfRCRegClass || RC == &ZGPU::HalfCCRegClass;
   auto Convert = [&](const RegClass *NewRC, unsigned How) {
-    Reg = emitInst_rr(ZGPU::CVTr, NewRC, Reg, Source::imm(How), 1);
+    Reg = emitInst_rr(ZGPU::CVTr, NewRC, Reg, Source::imm(How));
   };
 
   if (VT == MVT::i8 && !FromFull)
-    Reg = emitInst_rr(ZGPU::HANDri, &ZGPU::ByteRCRegClass, Reg, Source::imm(255), 1);
+    Reg = emitInst_rr(ZGPU::HANDri, &ZGPU::ByteRCRegClass, Reg, Source::imm(255));
   else if (VT == MVT::i8)
     Convert(&ZGPU::ByteRCRegClass, IntToShort);
   else if (VT == MVT::i16 && FromFull)
@@ -287,9 +287,7 @@ Uniformity ZGPUFastISel::getUniformity(const Value &V) const {
 }
 
 void ZGPUFastISel::setUniformityFlags(const Value &V, uint64_t &Mods, bool Force) const {
-  constexpr unsigned Shift = 33;
-  uint64_t Code = Force ? askUniformity(V) : getUniformity(V);
-  Mods = (Mods & ~(3ull << Shift)) | Code << Shift;
+  Mod::Uniformity.set(Mods, Force ? askUniformity(V) : getUniformity(V));
 }
 
 uint64_t ZGPUFastISel::addUniformityFlags(const Value &V, uint64_t Mods) const {

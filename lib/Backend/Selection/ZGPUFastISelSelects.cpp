@@ -57,7 +57,7 @@ bool ZGPUFastISel::selectSelect(const Instruction &I) {
     if (!IntoPredicate)
       return true;
     constexpr unsigned Equal = 4;
-    Register Bit = emitInst_rr(ZGPU::HANDri, &ZGPU::HalfRCRegClass, Dst, Source::imm(1), 1);
+    Register Bit = emitInst_rr(ZGPU::HANDri, &ZGPU::HalfRCRegClass, Dst, Source::imm(1));
     emit(ZGPU::ICMP16ri, Result)
         .addReg(Bit)
         .addImm(1)
@@ -80,7 +80,7 @@ bool ZGPUFastISel::selectSelect(const Instruction &I) {
     Register Src = getRegForValue(Bool);
     emitConvert(IsHalf ? MVT::i16 : MVT::i32, Src, MVT::i32);
     moveToGPR(Src, IsHalf ? MVT::i16 : MVT::i32);
-    buildInstr_rrr(IsHalf ? ZGPU::HBSELECTrrr : ZGPU::BSELECTrrr, Dst, RA, Src, RB, 1);
+    buildInstr_rrr(IsHalf ? ZGPU::HBSELECTrrr : ZGPU::BSELECTrrr, Dst, RA, Src, RB);
     return true;
   }
 
@@ -119,7 +119,7 @@ bool ZGPUFastISel::selectSelect(const Instruction &I) {
     assert(false && "Unsupported type in select \n");
   }
   for (unsigned N = 0; N != Count; ++N)
-    buildInstr_rrr(Opcode, Dst + N, Register(RA + N), RCond, Register(RB + N), 1);
+    buildInstr_rrr(Opcode, Dst + N, Register(RA + N), RCond, Register(RB + N));
   return Finish();
 }
 

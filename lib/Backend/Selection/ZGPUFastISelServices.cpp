@@ -134,18 +134,18 @@ void ZGPUFastISel::emitFract(EVT VT, Register Dst, Register Src, bool Saturate) 
   EVT ComponentVT = VT.getScalarType();
   if (ComponentVT != MVT::f16 && ComponentVT != MVT::f32)
     return;
-  constexpr uint64_t NegateSource1 = 1 << 6;
   bool Full = ComponentVT == MVT::f32;
-  uint64_t Mods = getWriteMaskForVT(VT) | uint64_t(Saturate) << 11;
+  uint64_t Mods = getWriteMaskForVT(VT) | (Saturate ? Mod::Saturate : 0);
   Register Floor = emitInst_r(Full ? ZGPU::FLOORr : ZGPU::HFLOORr,
                               getRegClassForScalarVT(ComponentVT), Src, Mods);
-  buildInstr(Full ? ZGPU::FADDrr : ZGPU::HFADDrr, Dst, Src, Floor, Mods | NegateSource1);
+  buildInstr(Full ? ZGPU::FADDrr : ZGPU::HFADDrr, Dst, Src, Floor,
+             Mods | Mod::source(1).put(Negate));
 }
 
 bool ZGPUFastISel::emitMul24(const Instruction &Call, bool Saturate, bool Signed) {
   static constexpr BinaryOpcodes SignedMul = ZGPU_BINARY_OPCODES(IMUL24);
   static constexpr BinaryOpcodes UnsignedMul = ZGPU_BINARY_OPCODES(UMUL24);
-  uint64_t Mods = addUniformityFlags(Call, 1 | uint64_t(Saturate) << 11);
+  uint64_t Mods = addUniformityFlags(Call, Mod::ComponentX | (Saturate ? Mod::Saturate : 0));
   return emitBinaryOp(Call, Signed ? SignedMul : UnsignedMul, getRegForValue(&Call), Mods);
 }
 

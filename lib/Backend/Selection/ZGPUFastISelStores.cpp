@@ -171,7 +171,7 @@ Register ZGPUFastISel::emitUniformLoad(EVT VT, const Value *V, ZGPUAddressMode &
     if (VT == MVT::i64)
       return materializeInt(VT, Int->getZExtValue());
     return emitInst_r(TII.getMoveOpcodeForVT(ComponentVT, true, false, false), RC,
-                      Source::imm(Int->getZExtValue()), 1);
+                      Source::imm(Int->getZExtValue()));
   }
   if (auto *FP = dyn_cast<ConstantFP>(V)) {
     if (ComponentVT == MVT::f16 && !FP->getType()->isHalfTy()) {
@@ -181,7 +181,9 @@ Register ZGPUFastISel::emitUniformLoad(EVT VT, const Value *V, ZGPUAddressMode &
       FP = ConstantFP::get(Context, Half);
     }
     Register Reg = MRI.createVirtualRegister(RC);
-    emit(TII.getMoveOpcodeForVT(ComponentVT, true, false, false), Reg).addFPImm(FP).addImm(1);
+    emit(TII.getMoveOpcodeForVT(ComponentVT, true, false, false), Reg)
+        .addFPImm(FP)
+        .addImm(Mod::ComponentX);
     return Reg;
   }
   if (isa<GlobalValue>(V)) {

@@ -183,7 +183,7 @@ static bool extractRelative(ZGPUFastISel &S, const Instruction &I) {
       .addReg(ZGPU::fromStableReg(Base))
       .addReg(ZGPU::HW_A0)
       .addImm(Offset)
-      .addImm(Mod::RelativeRange.set(Mods, std::min(GroupSize, 127u)));
+      .addImm(Mod::RelativeRange.with(Mods, std::min(GroupSize, 127u)));
   if (!S.TRI.isConstRegisterClass(RC))
     extendRegUses(S, Vector, Count, Mods);
   return true;
@@ -289,8 +289,7 @@ bool ZGPUFastISel::selectShuffleVector(const Instruction &I) {
     const Register Source = MaskVal < 0 ? Register() : Sources[MaskVal >= LHSVWidth];
     for (unsigned C = 0; C != ElementRegs; ++C, ++Element)
       if (Source)
-        buildInstr_r(Move, Dst + Element, Register(Source + MaskVal % LHSVWidth * ElementRegs + C),
-                     1);
+        buildInstr_r(Move, Dst + Element, Register(Source + MaskVal % LHSVWidth * ElementRegs + C));
       else
         TII.buildZeroInit(*FuncInfo.MBB, FuncInfo.InsertPt, Dst + Element, MoveVT);
   }

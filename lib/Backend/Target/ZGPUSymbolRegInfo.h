@@ -9,7 +9,7 @@
 #ifndef ZGPU_BACKEND_TARGET_ZGPUSYMBOLREGINFO_H
 #define ZGPU_BACKEND_TARGET_ZGPUSYMBOLREGINFO_H
 
-#include <cstdint>
+#include "ShaderObject/BitField.h"
 
 namespace llvm {
 class Value;
@@ -27,19 +27,24 @@ struct ZGPUSymbolRegInfo {
     TakesNoSlot = 4 ///< of a category-17 symbol
   };
 
-  uint64_t location = 0;      ///< bits 0 to 19 are the slot, the others the kind of location
-  uint64_t componentMask = 0; ///< bits 8 to 15 are the symbol's id, 18 to 21 the component mask
+  /// Parts of location. The others are the kind of location.
+  static constexpr BitField Slot{0, 20};
+  /// Parts of componentMask.
+  static constexpr BitField SymbolID{8, 8}, ComponentMask{18, 4};
+
+  uint64_t location = 0;
+  uint64_t componentMask = 0;
   llvm::Value *value = nullptr; ///< the symbol's global; without one the record is no symbol
   uint64_t aux = 0;
-  uint32_t category = 0;           ///< an LGT_ category of ZGPUSymbolInfo
-  uint32_t hwReg = NoRegister;     ///< stable number of the first component's register
+  uint32_t category = 0;       ///< an LGT_ category of ZGPUSymbolInfo
+  uint32_t hwReg = NoRegister; ///< stable number of the first component's register
   uint32_t hwReg2 = NoRegister;
   uint32_t numComponents = 0;
   uint32_t vreg = 0;  ///< the first of its virtual registers
   uint32_t extra = 0; ///< the exit registers of an output
   uint32_t flags = 0;
   bool SkipAliasPromotion = false; ///< the output stays an ordinary register
-  uint32_t aliasMask = 0; ///< components of an output that an alias instruction delivers
+  uint32_t aliasMask = 0;          ///< components of an output that an alias instruction delivers
 };
 
 } // namespace zgpu

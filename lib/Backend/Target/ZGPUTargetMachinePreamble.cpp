@@ -33,9 +33,9 @@ MachineBasicBlock *ZGPUTargetMachine::createPreambleBlocks(MachineFunction &MF) 
   MF.push_front(Start);
 
   const ZGPUInstrInfo &TII = *getInstrInfo();
-  BuildMI(Start, Loc, TII.get(ZGPU::SHPS)).addMBB(Shader).addImm(1);
-  BuildMI(Start, Loc, TII.get(ZGPU::GETONE)).addMBB(Shader).addImm(1);
-  BuildMI(End, Loc, TII.get(ZGPU::SHPE)).addImm(1);
+  BuildMI(Start, Loc, TII.get(ZGPU::SHPS)).addMBB(Shader).addImm(Mod::ComponentX);
+  BuildMI(Start, Loc, TII.get(ZGPU::GETONE)).addMBB(Shader).addImm(Mod::ComponentX);
+  BuildMI(End, Loc, TII.get(ZGPU::SHPE)).addImm(Mod::ComponentX);
   Start->addSuccessor(End);
   Start->addSuccessor(Shader);
   End->addSuccessor(Shader);

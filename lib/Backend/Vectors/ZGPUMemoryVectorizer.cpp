@@ -158,7 +158,7 @@ bool ZGPUMemoryVectorizer::mergeFetches() {
 bool ZGPUMemoryVectorizer::isComponent(const MachineInstr &First, const MachineInstr &Fetch,
                                        unsigned Component) const {
   constexpr unsigned AttributeKind = 2;
-  constexpr Mod::Field Kind{19, 2};
+  constexpr BitField Kind{19, 2};
   if (TEXInstrInfo::isISAMInst(Fetch) &&
       Kind.get(TEXInstrInfo::getSamplerAttrs(Fetch)) == AttributeKind)
     return false;

@@ -6,8 +6,8 @@
 #include "Assembly/Disassembler/Decoder.h"
 #include "Assembly/Disassembler/TextWriter.h"
 #include "Backend/Encoding/Validator/InstructionValidator.h"
-#include "Backend/Target/Description/ArithmeticRules.h"
 #include "Backend/Encoding/ZGPUMachineEncoder.h"
+#include "Backend/Target/Description/ArithmeticRules.h"
 #include "Backend/Target/Description/ModifierWord.h"
 #include "Foundation/Architecture.h"
 #include "Foundation/Chips.h"
@@ -145,7 +145,7 @@ void checkModifiers(MachineCode &Code, uint32_t Arch) {
   const unsigned NumSources = std::min(3u, ZGPUInstrInfo::getNumISASrcOpds(MI.getOpcode()));
   for (unsigned I = 0; IsArithmetic && I != NumSources; ++I) {
     Allowed[I] = getAllowedMods(MI, I);
-    Mods |= uint64_t(Allowed[I]) << Mod::source(I).Position;
+    Mods |= Mod::source(I).put(Allowed[I]);
   }
   ZGPUInstrInfo::setInstrModifiers(MI, Mods);
 

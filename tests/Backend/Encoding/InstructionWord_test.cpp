@@ -5,7 +5,7 @@
 using namespace zgpu;
 
 TEST(InstructionWord, FieldsKeepToTheirBits) {
-  constexpr isa::BitField Wide = isa::mov::Src, Top = isa::CategoryCode;
+  constexpr BitField Wide = isa::mov::Src, Top = isa::CategoryCode;
   uint64_t Word = ~0ull;
   Wide.set(Word, 0x1'2345'6789); // the excess is dropped
   Top.set(Word, 2);

@@ -290,7 +290,7 @@ std::string findNeedlessWaits(MachineFunction &MF) {
       Try(MI, "a cycle", MI.getOperand(0), MI.getOperand(0).getImm() - 1);
     else if (unsigned Nops = Mod::NopCount.get(Mods.getImm());
              Nops && !ZGPUInstrInfo::getDestRptVal(MI) && !isClass(MI, ZGPU::ZIC_MOV))
-      Try(MI, "a cycle", Mods, Mod::NopCount.set(Mods.getImm(), Nops - 1));
+      Try(MI, "a cycle", Mods, Mod::NopCount.with(Mods.getImm(), Nops - 1));
   }
   return OS.str();
 }

@@ -40,7 +40,7 @@ static uint64_t encodeAluSource(const EncoderContext &Context, const SourceOpera
 
 static uint64_t encodeAlu2Source(const EncoderContext &Context, const Alu2Source &Source) {
   // (high) has the bit of the negation.
-  uint64_t High = Source.high.value_or(false) ? isa::BitField{14}.mask() : 0;
+  uint64_t High = Source.high.value_or(false) ? BitField{14}.mask() : 0;
   return encodeAluSource(Context, Source, Source.modifier) | High;
 }
 

@@ -23,8 +23,7 @@ static uint64_t encodeDatatype(LDSTDatatype Datatype) {
 
 /// base + index + offset. The two sides of the word have the parts in different places.
 static uint64_t encodeIndexedAddress(const EncoderContext &Context, const MemoryAddress &Address,
-                                     isa::BitField Base, isa::BitField Index,
-                                     isa::BitField Offset) {
+                                     BitField Base, BitField Index, BitField Offset) {
   uint32_t BaseNumber = encodeRegisterNumber(*Address.base);
   uint64_t Word = Base.put(BaseNumber);
   if (!Address.offsetRegister) // an old spelling on Kite
@@ -183,7 +182,7 @@ static uint64_t encodeShuffle(const ShuffleAccess &Access) {
 
 /// Ray instructions begin with the address of a node, whose base can be a constant.
 static uint64_t encodeRay(const RegisterAccess &Access) {
-  static constexpr isa::BitField Places[] = {SrcBase, Src, Src1, DstBase};
+  static constexpr BitField Places[] = {SrcBase, Src, Src1, DstBase};
   uint64_t Word = ConstantBase.put(Access.sources.front().file == RegisterFile::Constant) |
                   Dst.put(encodeRegisterNumber(Access.destinations.front()));
   for (size_t I = 0; I < Access.sources.size(); ++I)
@@ -194,7 +193,7 @@ static uint64_t encodeRay(const RegisterAccess &Access) {
 static uint64_t encodeRegisters(const LDSTAttributes &Attributes, const RegisterAccess &Access) {
   if (Attributes.rayIntersectionForm)
     return encodeRay(Access);
-  static constexpr isa::BitField DestinationPlaces[] = {Dst, DstBase}, SourcePlaces[] = {Src, Src1};
+  static constexpr BitField DestinationPlaces[] = {Dst, DstBase}, SourcePlaces[] = {Src, Src1};
   uint64_t Word = Variant.put(Attributes.writeVariant);
   for (size_t I = 0; I < Access.destinations.size(); ++I)
     Word |= DestinationPlaces[I].put(encodeRegisterNumber(Access.destinations[I]));

@@ -21,7 +21,7 @@ static uint64_t encodeAliasSources(const SyncFields &Fields) {
   SmallVector<RegisterRef, 4> Sources = {std::get<RegisterRef>(Fields.source)};
   Sources.append(Fields.furtherSources.begin(), Fields.furtherSources.end());
   bool AreConstants = Sources.front().file == RegisterFile::Constant;
-  isa::BitField Place = AreConstants ? Constant0 : Src0;
+  BitField Place = AreConstants ? Constant0 : Src0;
   uint64_t Word =
       SrcKind.put(uint64_t(AreConstants ? isa::SourceKind::Constant : isa::SourceKind::Register));
   for (const RegisterRef &Source : Sources) {

@@ -80,7 +80,7 @@ static uint64_t encodeDestination(const TexFields &Fields) {
   uint64_t Word =
       Dst.put(encodeRegisterNumber(*Fields.dst)) | DstType.put(TypeCodes[unsigned(Fields.dstType)]);
   if (Fields.dstType == TEXDstType::SamplerFeedback && Fields.feedbackIndex)
-    return Word | Fb.put(*Fields.feedbackIndex) | isa::BitField{43}.mask();
+    return Word | Fb.put(*Fields.feedbackIndex) | BitField{43}.mask();
   return Word | WriteMask.put(Fields.dstMask);
 }
 

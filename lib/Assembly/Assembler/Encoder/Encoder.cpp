@@ -91,7 +91,7 @@ uint32_t encodeRegisterOperand(const EncoderContext &Context, const RegisterRef 
            (Register.relative ? Relative.mask() | RelativeToLocal.mask() : Local.mask());
   if (!Register.relative)
     return encodeRegisterNumber(Register);
-  isa::BitField Distance = Context.isSince(Oriole) ? ShortOffset : Offset;
+  BitField Distance = Context.isSince(Oriole) ? ShortOffset : Offset;
   return Distance.put(Register.number) | Relative.mask();
 }
 

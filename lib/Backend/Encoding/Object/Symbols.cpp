@@ -116,9 +116,9 @@ ZGPUObjSymbol ZGPUMachineObjWriter::makeSymbol(const ZGPUSymbolRegInfo &Symbol) 
   if (!isa<GlobalVariable>(Symbol.value))
     return Record;
 
-  Record.type = Symbol.componentMask >> 8 & 0xFF;
+  Record.type = Symbol.SymbolID.get(Symbol.componentMask);
   if (!isKernelModule()) {
-    Record.componentMask = Symbol.componentMask >> 18 & 0xF;
+    Record.componentMask = Symbol.ComponentMask.get(Symbol.componentMask);
     if (IsPacked && IsPackedInterface)
       Record.componentMask = Record.componentMask << (Symbol.location & 3) & 0xFF;
   }

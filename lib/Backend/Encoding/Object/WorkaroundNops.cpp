@@ -60,7 +60,7 @@ static void insertNops(MachineInstr &MI, unsigned Count) {
         .addImm(0)
         .addImm(Mod::ComponentX | (I ? 0 : Mods & Mod::Jump));
   if (Count && Mods & Mod::Jump)
-    ZGPUInstrInfo::setInstrModifiers(MI, Mods & ~uint64_t(Mod::Jump));
+    ZGPUInstrInfo::setInstrModifiers(MI, Mods & ~Mod::Jump);
 }
 
 /// Some instructions of fragment shaders must not stand at certain places of a fetched line.

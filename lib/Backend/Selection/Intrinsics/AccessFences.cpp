@@ -42,7 +42,7 @@ static void emitAccessFence(ZGPUFastISel &S, ArrayRef<FenceRule> Rules, unsigned
     return;
   for (const FenceRule &Rule : Rules)
     if ((Rule.Orderings >> Ordering & 1) && (Rule.Scopes >> Scope & 1)) {
-      S.emit(Rule.Opcode).addImm(1);
+      S.emit(Rule.Opcode).addImm(Mod::ComponentX);
       return;
     }
 }

@@ -49,15 +49,14 @@ static void emitHighSum(ZGPUFastISel &S, const CallInst &Call, Register Dst, Reg
                         Register Offset, Register Carry) {
   const Value *OffsetOp = Call.getArgOperand(1);
   if (OffsetOp->getType()->isIntegerTy(64)) {
-    S.buildInstr_rrr(ZGPU::ISAD32rrr, Dst, Register(Base + 1), Register(Offset + 1), Carry,
-                     Mod::ComponentX);
+    S.buildInstr_rrr(ZGPU::ISAD32rrr, Dst, Register(Base + 1), Register(Offset + 1), Carry);
   } else if (Call.getModule()->getNamedMetadata(ModuleName::NonnegativeOffsetEnable) ||
              !(S.ShaderKindFlags & ZGPUFastISel::OpenCLModule) || isForwards(OffsetOp, S.DL)) {
     S.buildInstr(ZGPU::IADDrr, Dst, Carry, Register(Base + 1), 0);
   } else {
     Register Sign = S.emitInst_rr(ZGPU::ISHRri, Full, Offset, Source::imm(31), 0);
     S.buildInstr_rrr(ZGPU::ISAD32rrr, Dst, Register(Base + 1), Sign, Carry,
-                     Mod::source(1).set(Mod::ComponentX, Negate));
+                     Mod::source(1).with(Mod::ComponentX, Negate));
   }
 }
 

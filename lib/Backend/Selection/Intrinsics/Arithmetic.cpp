@@ -142,7 +142,7 @@ static bool emitAbsNeg(ZGPUFastISel &S, const CallInst &Call, EVT VT, SourceModi
   assert((Opcode || getIntrinsicID(&Call) != Intrinsic::iabs) && "Abs not supported for type");
   assert(Opcode && "Absneg not supported for type");
   Register Dst = S.getRegForValue(&Call);
-  S.buildInstr_r(Opcode, Dst, getSource(S, Call, 0), Mod::source(0).set(Mods, Modifier));
+  S.buildInstr_r(Opcode, Dst, getSource(S, Call, 0), Mod::source(0).with(Mods, Modifier));
   return Dst.isValid();
 }
 

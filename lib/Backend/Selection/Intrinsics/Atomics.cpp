@@ -143,14 +143,13 @@ static Register getExchangeGroup(ZGPUFastISel &S, Register New, Register Compare
   }
   Register Group = S.createResultRegs(Full, 2 * Size, ZGPURI::RegMustVec);
   for (unsigned I = 0; I != Size; ++I) {
-    S.buildInstr_r(ZGPU::FMOVrr, Group + I, Register(New + I), Mod::ComponentX);
-    S.buildInstr_r(ZGPU::FMOVrr, Group + Size + I, Register(Compare + I), Mod::ComponentX);
+    S.buildInstr_r(ZGPU::FMOVrr, Group + I, Register(New + I));
+    S.buildInstr_r(ZGPU::FMOVrr, Group + Size + I, Register(Compare + I));
   }
   return Group;
 }
 
 static bool emitAtomicOp(ZGPUFastISel &S, const Atomic &A) {
-  constexpr uint64_t InGPULayer = 1 << 10;
   const Function *F = S.FuncInfo.Fn;
   assert((getRegComponentVT(A.VT) == MVT::i32 || A.VT == MVT::f32) &&
          "Full register only atomic instruction");
@@ -170,8 +169,8 @@ static bool emitAtomicOp(ZGPUFastISel &S, const Atomic &A) {
 
   const unsigned Opcode = getOpcode(A.Op, AM.AddressSpace, A.VT.getSizeInBits());
   const unsigned Size = getNumRegComponents(A.VT);
-  const uint64_t Mods = Mod::Components.set(0, S.getWriteMaskForVT(A.VT)) |
-                        (A.Layer == MemLayer::GPU ? InGPULayer : 0);
+  const uint64_t Mods = Mod::Components.put(S.getWriteMaskForVT(A.VT)) |
+                        (A.Layer == MemLayer::GPU ? Mod::GpuLayer : 0);
   Register Operand = A.Operand;
   if (NumSources == 2)
     Operand = getExchangeGroup(S, A.NewValue, A.Operand, Size);
@@ -281,7 +280,7 @@ static void emitExchangeSuccess(ZGPUFastISel &S, const AtomicCmpXchgInst &I, con
   Register Low = S.MRI.createVirtualRegister(Full), High = S.MRI.createVirtualRegister(Full);
   Compare(Low, 0);
   Compare(High, 1);
-  S.buildInstr(ZGPU::ANDrr, Success, Low, High, Mod::ComponentX);
+  S.buildInstr(ZGPU::ANDrr, Success, Low, High);
 }
 
 bool ZGPUFastISel::selectAtomicInstruction(const Instruction &I) {

@@ -105,11 +105,11 @@ bool ZGPUHandlePopCount(ZGPUFastISel &S, const CallInst &Call, bool Saturate) {
 static Register widenByte(ZGPUFastISel &S, Register Byte, bool Trailing) {
   S.moveToGPR(Byte, MVT::i8);
   if (Trailing) {
-    Register Ones = S.emitInst_r(ZGPU::HIMOVri, Half, Source::imm(0xFF00), Mod::ComponentX);
-    return S.emitInst_rr(ZGPU::HORrr, Half, Byte, Ones, Mod::ComponentX);
+    Register Ones = S.emitInst_r(ZGPU::HIMOVri, Half, Source::imm(0xFF00));
+    return S.emitInst_rr(ZGPU::HORrr, Half, Byte, Ones);
   }
-  Byte = S.emitInst_rr(ZGPU::HISHLri, Half, Byte, Source::imm(8), Mod::ComponentX);
-  return S.emitInst_rr(ZGPU::HIADDri, Half, Byte, Source::imm(255), Mod::ComponentX);
+  Byte = S.emitInst_rr(ZGPU::HISHLri, Half, Byte, Source::imm(8));
+  return S.emitInst_rr(ZGPU::HIADDri, Half, Byte, Source::imm(255));
 }
 
 bool ZGPUHandleCountZeros(ZGPUFastISel &S, const CallInst &Call, bool Saturate) {
@@ -184,8 +184,7 @@ bool ZGPUHandleShiftMaskMerge(ZGPUFastISel &S, const CallInst &Call) {
   const unsigned Bits = Shifted->getType()->getScalarSizeInBits();
   const bool MovesRight = ID == Intrinsic::zgpu_shrg || ID == Intrinsic::zgpu_shrm;
   if (MovesRight && Bits < 16) // nobody cares what a byte has above it
-    B = S.emitInst_rr(ZGPU::HANDri, S.getRegClass(B), B, Source::imm((1u << Bits) - 1),
-                      Mod::ComponentX);
+    B = S.emitInst_rr(ZGPU::HANDri, S.getRegClass(B), B, Source::imm((1u << Bits) - 1));
 
   const char Form[] = {A.K == Source::Imm ? 'i' : 'r', 'r', C.K == Source::Imm ? 'i' : 'r'};
   unsigned Opcode = ZGPU::getOpcode(getShiftFamily(ID, IsHalf), StringRef(Form, 3));

@@ -131,9 +131,10 @@ static Register fillGroup(ZGPUFastISel &S, const CallInst &Call, unsigned NumSou
 }
 
 static uint64_t getDimensionMods(unsigned Dimensions) {
-  constexpr uint64_t TwoDimensional = 1ull << 35;
   constexpr unsigned Buffer = 0, Plane = 2;
-  return Dimensions == Buffer ? 0 : Mod::AllComponents | (Dimensions == Plane ? TwoDimensional : 0);
+  return Dimensions == Buffer
+             ? 0
+             : Mod::AllComponents | (Dimensions == Plane ? Mod::TwoDimensional : 0);
 }
 
 bool ZGPUHandleAtomicOpUAV(ZGPUFastISel &S, const CallInst &Call) {

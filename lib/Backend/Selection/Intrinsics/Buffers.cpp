@@ -19,9 +19,6 @@ using namespace llvm;
 
 namespace zgpu {
 
-/// Modifiers that only loads of resources have.
-enum LoadModifier : uint64_t { CheckRange = 1 << 30, SameForShader = 1ull << 49 };
-
 static void checkHeap(const CallInst &Call, BufferDescriptor Descriptor) {
   const uint64_t Heap = cast<ConstantInt>(Call.getArgOperand(1))->getZExtValue();
   assert((!Descriptor.has(BufferDescriptor::Bindless) ||
@@ -140,8 +137,8 @@ bool ZGPUHandleLoadUAV(ZGPUFastISel &S, const CallInst &Call) {
     MIB.addImm(At.Offset);
   MIB.addImm(Descriptor.getKind()).addImm(Count);
   Resource.addHeapAndMode(MIB);
-  MIB.addImm(Mod::ComponentX | (ChecksRange ? CheckRange : 0) |
-             (Descriptor.has(BufferDescriptor::SameForShader) ? SameForShader : 0));
+  MIB.addImm(Mod::ComponentX | (ChecksRange ? Mod::ChecksRange : 0) |
+             (Descriptor.has(BufferDescriptor::SameForShader) ? Mod::SharedLoad : 0));
   for (unsigned I = 0; I != Count && Result != Dst; ++I)
     S.emitCopy(Dst + I, Result + I);
   return true;

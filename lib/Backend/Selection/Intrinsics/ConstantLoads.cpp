@@ -25,9 +25,9 @@ static const TargetRegisterClass *const Full = &ZGPU::FullRCRegClass;
 
 Register emitAddNumber(ZGPUFastISel &S, Register Reg, uint32_t Number) {
   if (ZGPUInstrInfo::isUnder1024(Number))
-    return S.emitInst_rr(ZGPU::IADDri, Full, Reg, Source::imm(Number), Mod::ComponentX);
-  Register Large = S.emitInst_r(ZGPU::IMOVri, Full, Source::imm(Number), Mod::ComponentX);
-  return S.emitInst_rr(ZGPU::IADDrr, Full, Reg, Large, Mod::ComponentX);
+    return S.emitInst_rr(ZGPU::IADDri, Full, Reg, Source::imm(Number));
+  Register Large = S.emitInst_r(ZGPU::IMOVri, Full, Source::imm(Number));
+  return S.emitInst_rr(ZGPU::IADDrr, Full, Reg, Large);
 }
 
 //===----------------------------------------------------------------------===//

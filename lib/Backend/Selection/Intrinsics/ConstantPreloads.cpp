@@ -54,11 +54,9 @@ void setPreloadDestination(ZGPUFastISel &S, uint32_t Base, const Value *Row) {
         .addImm(Mod::ComponentX);
     return;
   }
-  Register Component =
-      S.emitInst_rr(ZGPU::ISHLri, Full, S.getRegForValue(Row), Source::imm(2), Mod::ComponentX);
+  Register Component = S.emitInst_rr(ZGPU::ISHLri, Full, S.getRegForValue(Row), Source::imm(2));
   Component = emitAddNumber(S, Component, Base);
-  Component = S.emitInst_rr(ZGPU::CVTr, &ZGPU::HalfRCRegClass, Component, Source::imm(IntToShort),
-                            Mod::ComponentX);
+  Component = S.emitInst_rr(ZGPU::CVTr, &ZGPU::HalfRCRegClass, Component, Source::imm(IntToShort));
   S.emit(ZGPU::IMOVA1r, ZGPU::HW_A1).addReg(Component).addImm(Mod::ComponentX);
 }
 
@@ -116,7 +114,7 @@ static Register getSourceRow(ZGPUFastISel &S, const CallInst &Call, uint64_t &Nu
   if (auto *Constant = dyn_cast<ConstantInt>(Row)) {
     Number = Constant->getZExtValue();
     if (Number >= NumImmediateRows)
-      Reg = S.emitInst_r(ZGPU::IMOVri, Full, Source::imm(Number), Mod::ComponentX);
+      Reg = S.emitInst_r(ZGPU::IMOVri, Full, Source::imm(Number));
     return Reg;
   }
   Reg = S.getRegForValue(Row);

@@ -109,7 +109,7 @@ bool ZGPUHandleConversion(ZGPUFastISel &S, const CallInst &Call) {
     MIB.addImm(cast<ConstantInt>(V)->getSExtValue());
   if (Row->From != Row->To)
     MIB.addImm(Row->From << 8 | Row->To);
-  MIB.addImm(Mod::Output.set(Mod::ComponentX | (Saturate ? Mod::Saturate : 0), Mode & 3));
+  MIB.addImm(Mod::Output.with(Mod::ComponentX | (Saturate ? Mod::Saturate : 0), Mode & 3));
   return true;
 }
 
@@ -131,7 +131,7 @@ static bool emitRounding(ZGPUFastISel &S, const CallInst &Call, RoundingMode Mod
   }
   Register Src = S.getRegForValue(V);
   S.emitConvert(VT, Src, S.getLegalVT(V->getType()));
-  S.buildInstr_r(Opcodes.Reg, Dst, Src, Mod::ComponentX);
+  S.buildInstr_r(Opcodes.Reg, Dst, Src);
   return true;
 }
 
@@ -145,7 +145,6 @@ bool ZGPUHandleRoundNE(ZGPUFastISel &S, const CallInst &Call) {
 
 /// The same angle between -pi and pi: fract(x / 2pi + 0.5) * 2pi - pi
 bool ZGPUHandlePiReduce(ZGPUFastISel &S, const CallInst &Call, bool Saturate) {
-  constexpr uint64_t NegateSource1 = 1 << 6;
   constexpr float Pi = 3.1415927410125732f, TwoPi = 6.2831854820251465f;
   constexpr float OneByTwoPi = 0.15915493667125702f;
   EVT VT = S.getLegalVT(Call.getType());
@@ -172,7 +171,7 @@ bool ZGPUHandlePiReduce(ZGPUFastISel &S, const CallInst &Call, bool Saturate) {
   Turns = Add(S.MRI.createVirtualRegister(RC), Turns, 0.5, Mods);
   Register Fraction = S.MRI.createVirtualRegister(RC);
   S.emitFract(VT, Fraction, Turns, Saturate);
-  Add(Dst, MultiplyBy(Fraction, TwoPi), Pi, Mods | NegateSource1);
+  Add(Dst, MultiplyBy(Fraction, TwoPi), Pi, Mods | Mod::source(1).put(Negate));
   return Dst.isValid();
 }
 

@@ -31,7 +31,7 @@ static bool lowerDumpAllGPRs(ZGPUFastISel &S, const CallInst &Call) {
 }
 
 static bool lowerGetSubgroupSize(ZGPUFastISel &S, const CallInst &Call) {
-  S.emit(ZGPU::PSEUDO_SUBGROUP_WAVESIZE, S.getRegForValue(&Call)).addImm(0).addImm(1);
+  S.emit(ZGPU::PSEUDO_SUBGROUP_WAVESIZE, S.getRegForValue(&Call)).addImm(0).addImm(Mod::ComponentX);
   return true;
 }
 

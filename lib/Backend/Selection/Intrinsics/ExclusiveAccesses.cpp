@@ -106,12 +106,11 @@ static void emitStatus(ZGPUFastISel &S, Register Dst, Register Status) {
   else if (RC == Full)
     S.emitCopy(Dst, Status);
   else
-    S.buildInstr(ZGPU::CVTr, Dst, Status, Source::imm(IntToShort), Mod::ComponentX);
+    S.buildInstr(ZGPU::CVTr, Dst, Status, Source::imm(IntToShort));
 }
 
 /// The status comes back in the register behind the address.
 bool ZGPUHandleStx(ZGPUFastISel &S, const CallInst &Call) {
-  constexpr uint64_t StatusIsUnused = 1ull << 32;
   const Value *V = Call.getArgOperand(1);
   const EVT VT = S.getLegalVT(V->getType());
   assert(isWordOrPair(VT) && "Unsupported data type in Stx");
@@ -128,7 +127,7 @@ bool ZGPUHandleStx(ZGPUFastISel &S, const CallInst &Call) {
   InstrBuilder MIB = S.emit(S.Is64Bit ? ZGPU::ISTOREXg64 : ZGPU::ISTOREXg, Status);
   addStore(S, MIB, AM, Data, Count,
            Mod::ComponentX | Mod::LongSync | (Count > 1 ? Mod::Source0Increments : 0) |
-               (Call.use_empty() ? StatusIsUnused : 0));
+               (Call.use_empty() ? Mod::LongSyncBehind : 0));
   if (!Call.use_empty())
     emitStatus(S, S.getRegForValue(&Call), Status);
   emitStoreExclusiveWorkaroundFence(S);

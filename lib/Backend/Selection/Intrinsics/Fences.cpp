@@ -17,9 +17,6 @@ using namespace llvm;
 
 namespace zgpu {
 
-/// The fence waits until the accesses are done.
-static constexpr uint64_t FenceSyncs = 1ull << 32;
-
 static constexpr unsigned bit(MemoryOrdering O) { return 1u << unsigned(O); }
 
 static constexpr unsigned AcquireAndRelease =
@@ -78,7 +75,7 @@ bool emitWorkItemFence(ZGPUFastISel &S, unsigned Flags, unsigned Scope, unsigned
   if (InvalidatesCache && WithCache) {
     S.emit(ZGPU::DCCLNall).addImm(Mod::ComponentX);
     S.emit(ZGPU::CCINV).addImm(Mod::ComponentX);
-    S.emit(Opcode).addImm(Mod::ComponentX | FenceSyncs | Mod::GlobalScope);
+    S.emit(Opcode).addImm(Mod::ComponentX | Mod::LongSyncBehind | Mod::GlobalScope);
     return true;
   }
   S.emit(Opcode).addImm(Mod::ComponentX);
@@ -114,7 +111,7 @@ static void emitSplitFence(ZGPUFastISel &S, unsigned ID, bool HasImage, bool Syn
     std::swap(First, Second);
   }
   S.emit(First).addImm(Mod::ComponentX);
-  S.emit(Second).addImm(Mod::ComponentX | (Syncs && HasImage ? FenceSyncs : 0));
+  S.emit(Second).addImm(Mod::ComponentX | (Syncs && HasImage ? Mod::LongSyncBehind : 0));
 }
 
 void emitFence(ZGPUFastISel &S, bool NeedSync, unsigned ID, unsigned Opcode, bool Split,
@@ -124,7 +121,7 @@ void emitFence(ZGPUFastISel &S, bool NeedSync, unsigned ID, unsigned Opcode, boo
   if (Split && (Flags & Pair) == Pair)
     emitSplitFence(S, ID, Flags & ImageFence, Syncs);
   else
-    S.emit(Opcode).addImm(Mod::ComponentX | (Syncs ? FenceSyncs : 0));
+    S.emit(Opcode).addImm(Mod::ComponentX | (Syncs ? Mod::LongSyncBehind : 0));
 }
 
 /// Writes back what the caches hold.

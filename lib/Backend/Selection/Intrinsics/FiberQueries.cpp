@@ -77,12 +77,11 @@ bool ZGPUHandleGetGprBase(ZGPUFastISel &S, const CallInst &Call) {
   const Register Dst = S.getRegForValue(&Call, Uniform);
   Register Base;
   if (auto *Number = dyn_cast<ConstantInt>(Operand)) {
-    Base = S.emitInst_r(ZGPU::GETGPRBASEi, Uniform, Source::imm(Number->getZExtValue()),
-                        Mod::ComponentX);
+    Base = S.emitInst_r(ZGPU::GETGPRBASEi, Uniform, Source::imm(Number->getZExtValue()));
   } else {
     Register Src = S.MRI.createVirtualRegister(Uniform);
     S.emitCopy(Src, S.getRegForValue(Operand));
-    Base = S.emitInst_r(ZGPU::GETGPRBASEr, Uniform, Src, Mod::ComponentX);
+    Base = S.emitInst_r(ZGPU::GETGPRBASEr, Uniform, Src);
   }
   S.emitCopy(Dst, Base);
   S.ZTM.UsesGPRBase = true;
@@ -91,7 +90,7 @@ bool ZGPUHandleGetGprBase(ZGPUFastISel &S, const CallInst &Call) {
 
 bool ZGPUHandleGetWid(ZGPUFastISel &S, const CallInst &Call) {
   S.ZTM.MayShareRegisters = false;
-  S.buildInstr_r(ZGPU::GETWID, S.getRegForValue(&Call), Source::imm(0), Mod::ComponentX);
+  S.buildInstr_r(ZGPU::GETWID, S.getRegForValue(&Call), Source::imm(0));
   return true;
 }
 
@@ -100,7 +99,7 @@ bool ZGPUHandleGetFiberId(ZGPUFastISel &S, const CallInst &Call) {
   if (VT != MVT::i32 && VT != MVT::i16)
     assert(0 && "Non-supported GetFiberID Type.");
   S.buildInstr_r(VT == MVT::i32 ? ZGPU::GETFIBERID : ZGPU::GETFIBERID16, S.getRegForValue(&Call),
-                 Source::imm(0), Mod::ComponentX);
+                 Source::imm(0));
   return true;
 }
 
@@ -120,7 +119,7 @@ bool ZGPUHandleF2Hpd(ZGPUFastISel &S, const CallInst &Call) {
   assert((DstVT == MVT::f16 && SrcVT == MVT::f32) && "Wrong data types in F2Hpd instructions");
   const uint64_t Mode = cast<ConstantInt>(Call.getArgOperand(1))->getZExtValue();
   S.buildInstr(ZGPU::F2HPDr, S.getRegForValue(&Call), S.getRegForValue(V), Source::imm(FloatToHalf),
-               Mod::Output.set(Mod::ComponentX, Mode));
+               Mod::Output.with(Mod::ComponentX, Mode));
   return true;
 }
 

@@ -44,12 +44,11 @@ static TexelCoordinates getTexel(ZGPUFastISel &S, const CallInst &Call,
 /// Everything behind the data, which is the same for loads and stores.
 static void addTexel(InstrBuilder &MIB, BufferDescriptor Descriptor, const ResourceAccess &Resource,
                      const TexelCoordinates &At, unsigned Count, bool IsTwoDimensional) {
-  constexpr uint64_t TwoDimensional = 1ull << 35;
   addSources(MIB, At.First, At.Count, Descriptor.has(BufferDescriptor::Multisampled) ? 4 : 3);
   Resource.addNumber(MIB);
   MIB.addImm(Descriptor.getKind()).addImm(Count);
   Resource.addHeapAndMode(MIB);
-  MIB.addImm(Mod::AllComponents | (IsTwoDimensional ? TwoDimensional : 0));
+  MIB.addImm(Mod::AllComponents | (IsTwoDimensional ? Mod::TwoDimensional : 0));
 }
 
 static ResourceAccess getImage(ZGPUFastISel &S, const CallInst &Call, BufferDescriptor Descriptor) {

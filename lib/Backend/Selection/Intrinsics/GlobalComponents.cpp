@@ -187,7 +187,7 @@ static void emitKnownLoad(ZGPUFastISel &S, const CallInst &Call, const Component
     ZGPUAddressMode ComponentAM = AM;
     S.emitLoad(&Call, VT, ComponentAM, 0, Reg, {});
     if (IsUnsignedByte) // bytes come with their sign
-      S.buildInstr(ZGPU::HANDri, Dst + I, Reg, Source::imm(255), Mod::ComponentX);
+      S.buildInstr(ZGPU::HANDri, Dst + I, Reg, Source::imm(255));
     Group.push_back(Dst + I);
     AM.Disp += Access.ElementBytes;
   }

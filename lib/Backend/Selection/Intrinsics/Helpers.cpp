@@ -157,8 +157,7 @@ bool ZGPUHandleClamp(ZGPUFastISel &S, const CallInst &Clamp) {
     return true;
 
   // max(x, x), saturated
-  constexpr uint64_t WriteAndSaturate = 1 | 1 << 11;
-  uint64_t Mods = S.addUniformityFlags(Clamp, WriteAndSaturate);
+  uint64_t Mods = S.addUniformityFlags(Clamp, Mod::ComponentX | Mod::Saturate);
   const Value *Opnd = Clamp.getArgOperand(0);
   Register Src = S.getRegForValue(Opnd);
   EVT VT = S.getLegalVT(Opnd->getType());

@@ -283,7 +283,7 @@ void ImageProcessing::runBindless() {
       A1Word = BaseWord;
   }
   if (A1Word)
-    S.emit(ZGPU::IMOVA1i, ZGPU::HW_A1).addImm(*A1Word).addImm(1);
+    S.emit(ZGPU::IMOVA1i, ZGPU::HW_A1).addImm(*A1Word).addImm(Mod::ComponentX);
 
   InstrBuilder MIB = S.emit(ZGPU::IMG_BINDLESS);
   emitResults(MIB);

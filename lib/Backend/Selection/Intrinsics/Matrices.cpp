@@ -63,7 +63,6 @@ static void addPadded(InstrBuilder &MIB, Register First, unsigned Count, unsigne
 }
 
 bool ZGPUHandleWMM(ZGPUFastISel &S, const CallInst &Call) {
-  constexpr uint64_t WholeResult = 1ull << 37 | Mod::ComponentX;
   const TargetRegisterClass *Half = &ZGPU::HalfRCRegClass, *Full = &ZGPU::FullRCRegClass;
   const bool IsAccu = getIntrinsicID(&Call) == Intrinsic::zgpu_wmm_mad;
   const Value *LMatrix = Call.getArgOperand(1), *AccuDst = IsAccu ? Call.getArgOperand(2) : nullptr;
@@ -104,7 +103,7 @@ bool ZGPUHandleWMM(ZGPUFastISel &S, const CallInst &Call) {
   MIB.addImm(MatSizes->getZExtValue());
   if (IsAccu)
     addPadded(MIB, Accumulator, Sizes.MatSizeN, MaxResults);
-  MIB.addImm(WholeResult);
+  MIB.addImm(Mod::RelativeRange.with(Mod::ComponentX, 1));
   S.ZTM.setFunctionAttribute(S.FuncInfo.Fn, FuncUsesWaveMatrix, 1);
   return true;
 }

@@ -25,7 +25,7 @@ static const TargetRegisterClass *const Full = &ZGPU::FullRCRegClass;
 
 /// Modifiers of the instructions that multiply 16 bits: which halves of the sources they take.
 static uint64_t takeHighHalves(uint64_t Mods, bool A, bool B, bool C) {
-  return Mod::source(2).set(Mod::source(1).set(Mod::source(0).set(Mods, A), B), C);
+  return Mod::source(2).with(Mod::source(1).with(Mod::source(0).with(Mods, A), B), C);
 }
 
 //===----------------------------------------------------------------------===//
@@ -75,8 +75,8 @@ bool ZGPUHandleMad(ZGPUFastISel &S, const CallInst &Call, bool Saturate, bool Co
     V0 = takeNegation(Call, V0, NegatesProduct);
     V1 = takeNegation(Call, V1, NegatesProduct);
     Addend = takeNegation(Call, Addend, NegatesAddend);
-    Mods = Mod::source(0).set(Mods, NegatesProduct ? Negate : 0);
-    Mods = Mod::source(2).set(Mods, NegatesAddend ? Negate : 0);
+    Mods = Mod::source(0).with(Mods, NegatesProduct ? Negate : 0);
+    Mods = Mod::source(2).with(Mods, NegatesAddend ? Negate : 0);
   }
   Register A = S.getRegForValue(V0), B = S.getRegForValue(V1);
   Register C = S.getRegForValue(Addend);
@@ -158,7 +158,7 @@ bool ZGPUHandleMulSHi(ZGPUFastISel &S, const CallInst &Call) {
   ZGPUEmitUnsignedMulHi(S, High, F.A, F.B, F.Mods);
   auto GetExcess = [&](Register Factor, Register Other) {
     return S.emitInst_rrr(ZGPU::ISELECTrrr, Full, Zero, Factor, Other,
-                          Mod::source(2).set(F.Mods, Negate));
+                          Mod::source(2).with(F.Mods, Negate));
   };
   Register ExcessA = GetExcess(F.A, F.B), ExcessB = GetExcess(F.B, F.A);
   S.buildInstr_rrr(ZGPU::ISAD32rrr, F.Dst, ExcessA, ExcessB, High, F.Mods);
@@ -249,7 +249,7 @@ static void emitByPairs(ZGPUFastISel &S, const DotProduct &P) {
   uint64_t Mods = takeHighHalves(Mod::ComponentX, P.SignedA, false, false);
   Register Zero = S.emitInst_r(ZGPU::IMOVri, Full, Source::imm(0), 0);
   Register Low = S.emitInst_rrr(ZGPU::DP2ACCrrr, Full, P.A, P.B, Zero, Mods);
-  Register Sum = S.emitInst_rrr(ZGPU::DP2ACCrrr, Full, P.A, P.B, Low, Mod::source(1).set(Mods, 1));
+  Register Sum = S.emitInst_rrr(ZGPU::DP2ACCrrr, Full, P.A, P.B, Low, Mod::source(1).with(Mods, 1));
   emitAccumulation(S, P, Sum);
 }
 
@@ -261,7 +261,7 @@ static void ZGPUEmitDP4AccUnsignedFallback(ZGPUFastISel &S, const DotProduct &P)
   auto AddProducts = [&](Register A, Register B) {
     Register High = S.emitInst_rrr(ZGPU::MAD32U16rrr, Full, A, B, Zero,
                                    takeHighHalves(Mod::ComponentX, true, true, false));
-    return S.emitInst_rrr(ZGPU::UMAD16rrr, Full, A, B, High, Mod::ComponentX);
+    return S.emitInst_rrr(ZGPU::UMAD16rrr, Full, A, B, High);
   };
   auto GetOddBytes = [&](Register Reg) {
     return S.emitInst_rrr(ZGPU::SHRM32irr, Full, Source::imm(8), Reg, Mask, 0);
@@ -271,20 +271,20 @@ static void ZGPUEmitDP4AccUnsignedFallback(ZGPUFastISel &S, const DotProduct &P)
   Register Even = AddProducts(EvenA, EvenB);
   Register OddA = GetOddBytes(P.A), OddB = GetOddBytes(P.B);
   Register Odd = AddProducts(OddA, OddB);
-  emitAccumulation(S, P, S.emitInst_rr(ZGPU::UADDrr, Full, Even, Odd, Mod::ComponentX));
+  emitAccumulation(S, P, S.emitInst_rr(ZGPU::UADDrr, Full, Even, Odd));
 }
 
 /// Byte by byte: those of A are signed.
 static void ZGPUEmitDP4AccSignedFallback(ZGPUFastISel &S, const DotProduct &P) {
   constexpr unsigned SignedByteToInt = conversion(ZGPU::S8_32, ZGPU::S32);
-  Register Sum = S.emitInst_r(ZGPU::IMOVri, Full, Source::imm(0), 1);
-  Register Mask = S.emitInst_r(ZGPU::IMOVri, Full, Source::imm(255), 1);
+  Register Sum = S.emitInst_r(ZGPU::IMOVri, Full, Source::imm(0));
+  Register Mask = S.emitInst_r(ZGPU::IMOVri, Full, Source::imm(255));
   for (unsigned Shift = 0; Shift != 32; Shift += 8) {
-    Register A = Shift ? S.emitInst_rr(ZGPU::ISHRri, Full, P.A, Source::imm(Shift), 1) : P.A;
-    A = S.emitInst_rr(ZGPU::CVTr, Full, A, Source::imm(SignedByteToInt), 1);
-    Register B = Shift ? S.emitInst_rrr(ZGPU::SHRM32irr, Full, Source::imm(Shift), P.B, Mask, 1)
-                       : S.emitInst_rr(ZGPU::ANDrr, Full, P.B, Mask, 1);
-    Sum = S.emitInst_rrr(ZGPU::IMAD16rrr, Full, A, B, Sum, 1);
+    Register A = Shift ? S.emitInst_rr(ZGPU::ISHRri, Full, P.A, Source::imm(Shift)) : P.A;
+    A = S.emitInst_rr(ZGPU::CVTr, Full, A, Source::imm(SignedByteToInt));
+    Register B = Shift ? S.emitInst_rrr(ZGPU::SHRM32irr, Full, Source::imm(Shift), P.B, Mask)
+                       : S.emitInst_rr(ZGPU::ANDrr, Full, P.B, Mask);
+    Sum = S.emitInst_rrr(ZGPU::IMAD16rrr, Full, A, B, Sum);
   }
   emitAccumulation(S, P, Sum);
 }

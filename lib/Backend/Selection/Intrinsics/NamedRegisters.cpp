@@ -121,7 +121,7 @@ bool ZGPUHandleGlobalGetReg(ZGPUFastISel &S, const CallInst &Call) {
         .addReg(ZGPU::fromStableReg(FirstReg))
         .addReg(ZGPU::HW_A0)
         .addImm(From.Offset + I)
-        .addImm(Mod::RelativeRange.set(Mod::ComponentX, std::min(GroupSize, 127u)));
+        .addImm(Mod::RelativeRange.with(Mod::ComponentX, std::min(GroupSize, 127u)));
   if (!S.TRI.isConstRegisterClass(S.getRegClass(Base))) {
     // Nobody sees which register the index picks: all must keep their value up to here.
     SmallVector<Register, 16> Group;
@@ -293,7 +293,6 @@ bool ZGPUHandleGlobalSetReg(ZGPUFastISel &S, const CallInst &Call) {
   if (OutOfRange)
     To.Offset = 0;
 
-  constexpr uint64_t WritesSymbol = 1 << 27;
   RegArrayAccess Access;
   Access.FirstReg = Base;
   Access.BaseComponent = To.Offset;
@@ -301,10 +300,10 @@ bool ZGPUHandleGlobalSetReg(ZGPUFastISel &S, const CallInst &Call) {
   Access.Global = G;
   Access.ComponentType = getComponentType(S, *G);
   Access.RC = S.getRegClass(Base);
-  Access.Modifiers = Mod::ComponentX | WritesSymbol;
+  Access.Modifiers = Mod::ComponentX | Mod::IntoOutput;
   if (Access.IsRelative)
     Access.Modifiers =
-        Mod::RelativeRange.set(Access.Modifiers, std::min(Symbol.numComponents, 127u));
+        Mod::RelativeRange.with(Access.Modifiers, std::min(Symbol.numComponents, 127u));
   Access.Group = Info;
 
   if (!Shared || Base != Shared) {

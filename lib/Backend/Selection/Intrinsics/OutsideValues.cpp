@@ -35,7 +35,7 @@ bool ZGPUHandleGetCycle(ZGPUFastISel &S, const CallInst &Call) {
     MIB.addReg(Clock + C, RegState::Define);
   MIB.addImm(Mod::ComponentX);
   for (unsigned C = 0; C != Count; ++C)
-    S.buildInstr_r(ZGPU::IMOVrr, Dst + C, Register(Clock + C), Mod::ComponentX);
+    S.buildInstr_r(ZGPU::IMOVrr, Dst + C, Register(Clock + C));
   return true;
 }
 

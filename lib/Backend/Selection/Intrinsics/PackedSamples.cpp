@@ -49,7 +49,7 @@ bool ZGPUHandlePackedSample(ZGPUFastISel &S, const CallInst &Call) {
   Info.addIDs(MIB);
   MIB.addImm(getSampleAttributes(Descriptor));
   Info.addBasesAndMode(MIB);
-  MIB.addImm(Mod::Components.set(S.getUniformityOperandFlags(Call), Mask));
+  MIB.addImm(Mod::Components.with(S.getUniformityOperandFlags(Call), Mask));
   Info.keepA1Alive(S);
   return true;
 }

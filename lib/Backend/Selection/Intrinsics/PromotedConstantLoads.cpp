@@ -185,18 +185,14 @@ static Register emitIndex(ZGPUFastISel &S, const CallInst &Call, PromotedRange &
                               Mods | Mod::SwapPrecision);
   if (MustCheck && !Bounds.IsKnown) {
     constexpr unsigned LessThan = 0;
-    Register Row = IsScalar
-                       ? S.emitInst_rr(ZGPU::ISHRri, Full, Index, Source::imm(2), Mod::ComponentX)
-                       : Index;
+    Register Row = IsScalar ? S.emitInst_rr(ZGPU::ISHRri, Full, Index, Source::imm(2)) : Index;
     InRange = S.MRI.createVirtualRegister(Full);
     if (ZGPUInstrInfo::isUnder1024(NumRows))
-      S.buildInstr_rrr(ZGPU::UCMP32ri, InRange, Row, Source::imm(NumRows), Source::imm(LessThan),
-                       Mod::ComponentX);
+      S.buildInstr_rrr(ZGPU::UCMP32ri, InRange, Row, Source::imm(NumRows), Source::imm(LessThan));
     else
       S.buildInstr_rrr(ZGPU::UCMP32rr, InRange, Row, S.materializeInt(MVT::i32, NumRows),
-                       Source::imm(LessThan), Mod::ComponentX);
-    Component =
-        S.emitInst_rrr(ZGPU::BSELECTrrr, Full, Component, InRange, InRange, Mod::ComponentX);
+                       Source::imm(LessThan));
+    Component = S.emitInst_rrr(ZGPU::BSELECTrrr, Full, Component, InRange, InRange);
   }
   S.emitConstRegLoad(Component, &Range.First, &Range.Offset,
                      S.getConstIndexUniformity(Call, /*Force=*/false), Bounds.IsKnown, Bounds.First,

@@ -100,8 +100,7 @@ bool ZGPUHandleCombine(ZGPUFastISel &S, const CallInst &Call) {
       Distinct.push_back(Reg);
     unsigned Type = S.getHintType(Reg);
     bool Hinted = ReadOnly ? Type >= ZGPURI::RegAgg && Type <= ZGPURI::RegIpMustVec : Type != 0;
-    if ((Previous && Reg != Previous + 1) || Hinted ||
-        ZGPURI::hasRegAliasHint(*S.MF, Reg))
+    if ((Previous && Reg != Previous + 1) || Hinted || ZGPURI::hasRegAliasHint(*S.MF, Reg))
       Regular = false;
     Previous = Reg;
   }
@@ -304,9 +303,9 @@ bool ZGPUHandleConcat(ZGPUFastISel &S, const CallInst &Call) {
   assert((!IsHalf || !Bits) && "Op2 for UCAT16rr must be 0");
   if (S.TRI.isConstRegisterClass(S.getRegClass(A)) && S.TRI.isConstRegisterClass(S.getRegClass(B)))
     S.moveToGPR(A, S.getLegalVT(Call.getArgOperand(0)->getType()));
-  uint64_t Mods = Mod::source(0).set(Mod::ComponentX, Bits & 1);
+  uint64_t Mods = Mod::source(0).with(Mod::ComponentX, Bits & 1);
   S.buildInstr(IsHalf ? ZGPU::UCAT16rr : ZGPU::UCAT32rr, Dst, A, B,
-               Mod::source(1).set(Mods, Bits >> 1 & 1));
+               Mod::source(1).with(Mods, Bits >> 1 & 1));
   return true;
 }
 

@@ -303,8 +303,8 @@ void SampleLowering::run() {
   Info.addBasesAndMode(MIB);
   if (IsA1Form)
     MIB.addImm(A1Word);
-  uint64_t Mods = Mod::Components.set(S.getUniformityOperandFlags(Call), Mask);
-  MIB.addImm(Mods | (D & DescriptorBits::FirstComponentOnly ? Mod::FormB : 0));
+  uint64_t Mods = Mod::Components.with(S.getUniformityOperandFlags(Call), Mask);
+  MIB.addImm(Mods | (D & DescriptorBits::FirstComponentOnly ? Mod::BytesInFull : 0));
 
   Info.keepA1Alive(S);
   extendCoordinates(Coordinates);

@@ -89,7 +89,7 @@ bool ZGPUHandleSelect(ZGPUFastISel &S, const CallInst &Call) {
 
 /// Replaces some bits of the base: (Insert << Offset) & Mask | Base & ~Mask
 bool ZGPUHandleBFI(ZGPUFastISel &S, const CallInst &Call) {
-  constexpr uint64_t InvertSource1 = Mod::ComponentX | 1 << 6;
+  constexpr uint64_t InvertSource1 = Mod::source(1).with(Mod::ComponentX, Negate);
   constexpr unsigned ImmediateLimit = 1024;
   assert(Call.getType()->isIntegerTy(32) && "bit fields are inserted into 32 bits");
   auto *Width = dyn_cast<ConstantInt>(Call.getArgOperand(0));
@@ -147,10 +147,10 @@ bool ZGPUHandleNopWithSync(ZGPUFastISel &S, const CallInst &Call) {
   auto *Repeat = dyn_cast<ConstantInt>(Call.getArgOperand(0));
   auto *SyncBits = dyn_cast<ConstantInt>(Call.getArgOperand(1));
   assert(Repeat && SyncBits && "both operands should be immediates");
-  constexpr unsigned FirstSyncBit = 12; // Mod::LongSync, Mod::ShortSync
+  constexpr BitField Syncs{12, 2}; // Mod::LongSync, Mod::ShortSync
   S.emit(ZGPU::NOP)
       .addImm(Repeat->getZExtValue())
-      .addImm((SyncBits->getZExtValue() & 3) << FirstSyncBit | Mod::ComponentX);
+      .addImm(Syncs.put(SyncBits->getZExtValue()) | Mod::ComponentX);
   return true;
 }
 
@@ -167,9 +167,8 @@ static Register emitElementAddress(ZGPUFastISel &S, const Value *Pointer, const 
   S.emitMulAddImm(Address, Start, Position, Stride);
   if (IsPair) {
     constexpr unsigned LessThan = 0;
-    Register Carry = S.emitInst_rrr(ZGPU::UCMP32rr, Full, Address, Start, Source::imm(LessThan),
-                                    Mod::ComponentX);
-    S.buildInstr(ZGPU::IADDrr, Address + 1, Register(Start + 1), Carry, Mod::ComponentX);
+    Register Carry = S.emitInst_rrr(ZGPU::UCMP32rr, Full, Address, Start, Source::imm(LessThan));
+    S.buildInstr(ZGPU::IADDrr, Address + 1, Register(Start + 1), Carry);
   }
   return Address;
 }

@@ -44,15 +44,15 @@ bool ZGPUHandleBitReverse(ZGPUFastISel &S, const CallInst &Call) {
   const unsigned Bits = Call.getType()->getIntegerBitWidth();
   Register Dst = S.getRegForValue(&Call), Src = S.getRegForValue(Call.getArgOperand(0));
   if (Bits == 32) {
-    S.buildInstr_r(ZGPU::BFREVr, Dst, Src, Mod::ComponentX);
+    S.buildInstr_r(ZGPU::BFREVr, Dst, Src);
     return true;
   }
   if (Bits > 32)
     return false;
-  Src = S.emitInst_rr(ZGPU::CVTr, Full, Src, Source::imm(ZeroExtendShort), Mod::ComponentX);
-  Src = S.emitInst_r(ZGPU::BFREVr, Full, Src, Mod::ComponentX);
-  Src = S.emitInst_rr(ZGPU::ISHRri, Full, Src, Source::imm(32 - Bits), Mod::ComponentX);
-  S.buildInstr(ZGPU::CVTr, Dst, Src, Source::imm(IntToShort), Mod::ComponentX);
+  Src = S.emitInst_rr(ZGPU::CVTr, Full, Src, Source::imm(ZeroExtendShort));
+  Src = S.emitInst_r(ZGPU::BFREVr, Full, Src);
+  Src = S.emitInst_rr(ZGPU::ISHRri, Full, Src, Source::imm(32 - Bits));
+  S.buildInstr(ZGPU::CVTr, Dst, Src, Source::imm(IntToShort));
   return true;
 }
 
@@ -63,11 +63,10 @@ bool ZGPUHandleCopySign(ZGPUFastISel &S, const CallInst &Call) {
   Register Dst = S.getRegForValue(&Call), Size = S.getRegForValue(Call.getArgOperand(0));
   Register Sign = S.getRegForValue(Call.getArgOperand(1));
   Size = S.emitInst_r(IsFull ? ZGPU::FABSNEGr : ZGPU::HFABSNEGr, Op.RC, Size,
-                      Mod::source(0).set(Mod::ComponentX, Absolute));
-  Register Mask =
-      S.emitInst_r(Op.Move, Op.RC, Source::imm(IsFull ? 0x80000000 : 0x8000), Mod::ComponentX);
-  Sign = S.emitInst_rr(Op.And, Op.RC, Sign, Mask, Mod::ComponentX);
-  S.buildInstr(Op.Or, Dst, Size, Sign, Mod::ComponentX);
+                      Mod::source(0).with(Mod::ComponentX, Absolute));
+  Register Mask = S.emitInst_r(Op.Move, Op.RC, Source::imm(IsFull ? 0x80000000 : 0x8000));
+  Sign = S.emitInst_rr(Op.And, Op.RC, Sign, Mask);
+  S.buildInstr(Op.Or, Dst, Size, Sign);
   return true;
 }
 
@@ -82,7 +81,7 @@ bool ZGPUHandleFunnelShift(ZGPUFastISel &S, const CallInst &Call, bool Left) {
   Register High = S.getRegForValue(Call.getArgOperand(0));
   Register Low = S.getRegForValue(Call.getArgOperand(1));
   auto Emit = [&](unsigned Opcode, Register A, Source B) {
-    return S.emitInst_rr(Opcode, Op.RC, A, B, Mod::ComponentX);
+    return S.emitInst_rr(Opcode, Op.RC, A, B);
   };
 
   if (auto *Constant = dyn_cast<ConstantInt>(Call.getArgOperand(2))) {
@@ -106,7 +105,7 @@ bool ZGPUHandleFunnelShift(ZGPUFastISel &S, const CallInst &Call, bool Left) {
     High = Emit(Op.ShiftLeft, High, Left ? Distance : Rest);
     Low = Emit(Op.ShiftRight, Low, Left ? Rest : Distance);
   }
-  S.buildInstr(Op.Or, Dst, High, Low, Mod::ComponentX);
+  S.buildInstr(Op.Or, Dst, High, Low);
   return true;
 }
 
@@ -122,10 +121,10 @@ bool ZGPUHandleSAddWithOverflow(ZGPUFastISel &S, const CallInst &Call) {
   Register Dst = S.getRegForValue(&Call), A = S.getRegForValue(Call.getArgOperand(0));
   Register B = S.getRegForValue(Call.getArgOperand(1));
   S.moveToGPR(B, MVT::i32);
-  S.buildInstr(ZGPU::IADDrr, Dst, A, B, Mod::ComponentX);
-  Register ChangesA = S.emitInst_rr(ZGPU::XORrr, Full, A, Dst, Mod::ComponentX);
-  Register ChangesB = S.emitInst_rr(ZGPU::XORrr, Full, B, Dst, Mod::ComponentX);
-  Register Both = S.emitInst_rr(ZGPU::ANDrr, Full, ChangesA, ChangesB, Mod::ComponentX);
+  S.buildInstr(ZGPU::IADDrr, Dst, A, B);
+  Register ChangesA = S.emitInst_rr(ZGPU::XORrr, Full, A, Dst);
+  Register ChangesB = S.emitInst_rr(ZGPU::XORrr, Full, B, Dst);
+  Register Both = S.emitInst_rr(ZGPU::ANDrr, Full, ChangesA, ChangesB);
   emitTruth(S, Dst + 1, Both, MachineOperand::CreateImm(0), LessThan);
   return true;
 }
@@ -139,9 +138,9 @@ bool ZGPUHandleUMulWithOverflow(ZGPUFastISel &S, const CallInst &Call) {
   Register B = S.getRegForValue(Call.getArgOperand(1));
   S.moveToGPR(A, MVT::i32);
   S.moveToGPR(B, MVT::i32);
-  Register Low = S.emitInst_rr(ZGPU::UMULLrr, Full, A, B, Mod::ComponentX);
-  Register Sum = S.emitInst_rrr(ZGPU::IMADSH16rrr, Full, A, B, Low, Mod::ComponentX);
-  S.buildInstr_rrr(ZGPU::IMADSH16rrr, Dst, B, A, Sum, Mod::ComponentX);
+  Register Low = S.emitInst_rr(ZGPU::UMULLrr, Full, A, B);
+  Register Sum = S.emitInst_rrr(ZGPU::IMADSH16rrr, Full, A, B, Low);
+  S.buildInstr_rrr(ZGPU::IMADSH16rrr, Dst, B, A, Sum);
   Register High = S.MRI.createVirtualRegister(Full);
   ZGPUEmitUnsignedMulHi(S, High, A, B, Mod::ComponentX);
   emitTruth(S, Dst + 1, High, MachineOperand::CreateImm(0), NotEqual);

@@ -112,7 +112,7 @@ static void emitMovesFromFiber(UniformTransfer &T, const Value *LocalID, bool Is
   } else {
     assert(!S.isHalfType(LocalID->getType()) && "Local ID should be i32");
     Register Fiber = S.emitInst_rr(ZGPU::CVTr, &ZGPU::HUGPRCRegClass, S.getRegForValue(LocalID),
-                                   Source::imm(FullToHalf), Mod::ComponentX);
+                                   Source::imm(FullToHalf));
     S.emit(ZGPU::HIMOVAr, ZGPU::HW_A0).addReg(Fiber).addImm(Mod::ComponentX);
     const unsigned Opcode = T.IsHalf ? (IsFloat ? ZGPU::HFMOVSra : ZGPU::HIMOVSra)
                                      : (IsFloat ? ZGPU::FMOVSra : ZGPU::IMOVSra);
@@ -159,7 +159,7 @@ static void emitWriteByFiber(UniformTransfer &T, const Value *OwnID, const Value
 
   S.FuncInfo.InsertPt = Block.end();
   for (Register U : T.Uniform)
-    S.buildInstr_r(ZGPU::IMOVri, U, Source::imm(0), Mod::ComponentX);
+    S.buildInstr_r(ZGPU::IMOVri, U, Source::imm(0));
   S.emit(ZGPU::BRANCH).addReg(IsOther).addMBB(Join).addImm(Mod::ComponentX);
 
   S.FuncInfo.MBB = Write;
@@ -232,13 +232,13 @@ bool ZGPUHandleSubgroupCopy(ZGPUFastISel &S, const CallInst &Call, bool IsFloat)
          "TODO: Support more type for ZGPUHandleSubgroupCopy.");
   const Register Dst = S.getRegForValue(&Call), Src = S.getRegForValue(Call.getArgOperand(0));
   Register Index = S.emitInst_rr(ZGPU::CVTr, Half, S.getRegForValue(Call.getArgOperand(1)),
-                                 Source::imm(FullToHalf), Mod::ComponentX);
+                                 Source::imm(FullToHalf));
   S.emit(ZGPU::HIMOVAr, ZGPU::HW_A0).addReg(Index).addImm(Mod::ComponentX);
   S.emit(IsFloat ? ZGPU::FMOVra : ZGPU::IMOVra, Dst)
       .addReg(Src)
       .addReg(ZGPU::HW_A0)
       .addImm(0)
-      .addImm(Mod::RelativeRange.set(Mod::ComponentX, 1));
+      .addImm(Mod::RelativeRange.with(Mod::ComponentX, 1));
   return true;
 }
 
@@ -249,8 +249,7 @@ static Register getQuadIndex(ZGPUFastISel &S, const Value *Index, bool IsHalf) {
     return S.emitInst_r(IsHalf ? ZGPU::HIMOVri : ZGPU::IMOVri, IsHalf ? Half : Full,
                         Source::imm(Number->getZExtValue()), 0);
   Register Reg = S.getRegForValue(Index);
-  return IsHalf ? S.emitInst_rr(ZGPU::CVTr, Half, Reg, Source::imm(FullToHalf), Mod::ComponentX)
-                : Reg;
+  return IsHalf ? S.emitInst_rr(ZGPU::CVTr, Half, Reg, Source::imm(FullToHalf)) : Reg;
 }
 
 bool ZGPUHandleSubgroupQuad(ZGPUFastISel &S, const CallInst &Call) {
@@ -264,13 +263,12 @@ bool ZGPUHandleSubgroupQuad(ZGPUFastISel &S, const CallInst &Call) {
   if (ID == Intrinsic::zgpu_subgroup_fquadbroadcast ||
       ID == Intrinsic::zgpu_subgroup_iquadbroadcast) {
     Register Index = getQuadIndex(S, Operand, S.isHalfType(Call.getType()));
-    S.buildInstr_rrr(ZGPU::QUADBRCST, Dst, Src, Index, Source::imm(0), Mod::ComponentX);
+    S.buildInstr_rrr(ZGPU::QUADBRCST, Dst, Src, Index, Source::imm(0));
     return true;
   }
   auto *SwapTypeCI = dyn_cast<ConstantInt>(Operand);
   assert(SwapTypeCI && "Constant int expected");
-  S.buildInstr(ZGPU::QUADSHFL, Dst, Src, Source::imm(SwapTypeCI->getZExtValue() + 1),
-               Mod::ComponentX);
+  S.buildInstr(ZGPU::QUADSHFL, Dst, Src, Source::imm(SwapTypeCI->getZExtValue() + 1));
   return true;
 }
 

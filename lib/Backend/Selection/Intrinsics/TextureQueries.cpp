@@ -56,8 +56,7 @@ public:
     if (Info)
       Info->keepA1Alive(S);
     for (unsigned I = 0; I != Count && Result != Dst; ++I)
-      S.buildInstr(ZGPU::CVTr, Dst + I, Register(Result + I), Source::imm(ZeroExtendShort),
-                   Mod::ComponentX);
+      S.buildInstr(ZGPU::CVTr, Dst + I, Register(Result + I), Source::imm(ZeroExtendShort));
   }
 
 private:
@@ -151,8 +150,8 @@ static void emitGetLod(ZGPUFastISel &S, const CallInst &Call, uint32_t Descripto
       .addImm(Mod::ComponentX);
   for (unsigned I = Begin; I != End; ++I) {
     Register Float = S.emitInst_rr(ZGPU::CVTr, Full, Register(Fixed + I), Source::imm(FixedToFloat),
-                                   Mod::Output.set(Mod::ComponentX, OutputEven));
-    S.buildInstr(ZGPU::FMULrr, Dst + I, Float, Unit, Mod::ComponentX);
+                                   Mod::Output.with(Mod::ComponentX, OutputEven));
+    S.buildInstr(ZGPU::FMULrr, Dst + I, Float, Unit);
   }
 }
 

@@ -138,7 +138,7 @@ bool isGetOneOfBranch(const Value &V) {
 bool ZGPUHandlePreamble(ZGPUFastISel &S, const CallInst &Call) {
   if (getIntrinsicID(&Call) == Intrinsic::zgpu_preamble_end) {
     S.ZTM.setPreamble(*S.MF, S.FuncInfo.MBB);
-    S.emit(ZGPU::SHPE).addImm(1);
+    S.emit(ZGPU::SHPE).addImm(Mod::ComponentX);
     return true;
   }
   assert(getIntrinsicID(&Call) == Intrinsic::zgpu_preamble_begin && "no marker of the preamble");
@@ -153,12 +153,12 @@ bool ZGPUHandlePreamble(ZGPUFastISel &S, const CallInst &Call) {
   MachineBasicBlock &Block = *S.FuncInfo.MBB;
   MachineBasicBlock::iterator Start = Block.getFirstNonPHI();
   MachineInstr *Jump =
-      BuildMI(Block, Start, S.DbgLoc, S.TII.get(ZGPU::SHPS)).addMBB(Shader).addImm(1);
+      BuildMI(Block, Start, S.DbgLoc, S.TII.get(ZGPU::SHPS)).addMBB(Shader).addImm(Mod::ComponentX);
   MachineBasicBlock *Preamble = splitMachineBasicBlockAt(Block, Start);
   if (End == Call.getParent())
     S.ZTM.setPreamble(*S.MF, Preamble);
   Block.addSuccessorWithoutProb(Shader);
-  BuildMI(&Block, S.DbgLoc, S.TII.get(ZGPU::GETONE)).addMBB(Shader).addImm(1);
+  BuildMI(&Block, S.DbgLoc, S.TII.get(ZGPU::GETONE)).addMBB(Shader).addImm(Mod::ComponentX);
   S.FuncInfo.InsertPt = Jump;
   S.startNewBlock();
   return true;
@@ -167,15 +167,15 @@ bool ZGPUHandlePreamble(ZGPUFastISel &S, const CallInst &Call) {
 bool ZGPUHandleFakePreamble(ZGPUFastISel &S, const CallInst &Call) {
   switch (getIntrinsicID(&Call)) {
   case Intrinsic::zgpu_fake_preamble_begin:
-    S.emit(ZGPU::LOCK).addImm(1);
+    S.emit(ZGPU::LOCK).addImm(Mod::ComponentX);
     return true;
   case Intrinsic::zgpu_fake_preamble_rejoin:
-    S.emit(ZGPU::REJOIN).addImm(1);
+    S.emit(ZGPU::REJOIN).addImm(Mod::ComponentX);
     return true;
   default:
     break;
   }
-  S.emit(ZGPU::UNLOCK).addImm(1);
+  S.emit(ZGPU::UNLOCK).addImm(Mod::ComponentX);
   // The marker ends the last of the four blocks.
   constexpr unsigned NumBlocks = 4;
   MachineFunction::iterator MBB = S.FuncInfo.MBB->getIterator();

@@ -90,7 +90,7 @@ static void addIndexed(InstrBuilder &MIB, const SystemValueRegs &Regs) {
   MIB.addReg(Regs.First).addReg(ZGPU::HW_A0).addImm(Regs.Offset);
 }
 
-static constexpr uint64_t IndexedMods = Mod::RelativeRange.set(Mod::ComponentX, NumDimensions);
+static constexpr uint64_t IndexedMods = Mod::RelativeRange.with(Mod::ComponentX, NumDimensions);
 
 static bool readValue(ZGPUFastISel &S, const CallInst &Call, StringRef Name,
                       Uniformity U = Varying) {
@@ -290,7 +290,7 @@ bool ZGPUHandleSPLockPointer(ZGPUFastISel &S, const CallInst &Call) {
   const Register Dst = S.getRegForValue(&Call);
   S.emit(ZGPU::IMOVri, Dst).addGlobalAddress(Lock).addImm(Mod::ComponentX);
   if (S.getNumRegsForValue(&Call) >= 2)
-    S.buildInstr_r(ZGPU::IMOVri, Dst + 1, Source::imm(0), Mod::ComponentX);
+    S.buildInstr_r(ZGPU::IMOVri, Dst + 1, Source::imm(0));
   return true;
 }
 

@@ -2,69 +2,56 @@
 //
 // The last explicit operand of nearly every instruction is an immediate of 64 bits, the modifier
 // word: modifiers of the sources and the result, repeats, waits, jump marks, and notes that passes
-// leave for one another. 0 means none. ZGPUInstrInfo reads and writes the fields of an instruction.
+// leave for one another. 0 means none. ZGPUInstrInfo reads and writes that of an instruction.
 //
-// A new instruction that writes one component has at least Mod::ComponentX.
+//   Mod::ComponentX | Mod::LongSync | Mod::RepeatCount.put(2)
+//
+// ModifierBits.def says what each bit means. A new instruction that writes one component has at
+// least Mod::ComponentX.
 //
 //===----------------------------------------------------------------------===//
 
 #ifndef ZGPU_BACKEND_TARGET_DESCRIPTION_MODIFIERWORD_H
 #define ZGPU_BACKEND_TARGET_DESCRIPTION_MODIFIERWORD_H
 
-#include <cstdint>
+#include "ShaderObject/BitField.h"
 
 namespace zgpu {
 
-/// Modifier of a source. In branches Negate inverts the condition.
+/// Modifier of a source. In branches Negate inverts the condition, in logic the bits.
 enum SourceModifier : unsigned { NoSourceModifier, Negate, Absolute, NegatedAbsolute };
 /// Modifier of a result.
 enum OutputModifier : unsigned { NoOutputModifier, OutputEven, OutputPositive, OutputNegative };
 
+/// Is a value the same for all fibers that work on it together?
+enum Uniformity : unsigned {
+  Varying = 0,
+  WaveUniform = 2,  ///< for a wave
+  ShaderUniform = 3 ///< for the whole draw or dispatch
+};
+
 namespace Mod {
 
 enum : uint64_t {
-  ComponentX = 1, ///< bits 0 to 3: the components that are written
-  AllComponents = 15,
-  ShiftRight = 1 << 10, ///< "(shr)"; in an addition: the result may lose its lowest bit
-  Saturate = 1 << 11,
-  LongSync = 1 << 12,          ///< "(sy)": waits for textures and memory
-  ShortSync = 1 << 13,         ///< "(ss)": waits for the transcendental unit and local memory
-  Source0Increments = 1 << 14, ///< source 0 advances with each repetition; source 1 and 2 follow
-  Source1Increments = 1 << 15,
-  Source2Increments = 1 << 16,
-  UnlockRegion = 1 << 20,  ///< "(ul)": ends a region in which an address register is locked
-  Jump = 1 << 21,          ///< "(jp)": a jump may come here
-  Keep = 1 << 22,          ///< never dead
-  SwapPrecision = 1 << 23, ///< the result has the other precision
-  PredicateResult = 1 << 24,
-  FormA = 1 << 29,               ///< aliases: the alias-rt form; samples: bytes in half registers
-  FormB = 1 << 30,               ///< samples: bytes in full registers
-  NotFolded = 1ull << 36,        ///< a move that must stay
-  UniformPredicate = 1ull << 47, ///< its predicates don't make it non-uniform
-  PredicateSense = 1ull << 48,
-  SharedLoad = 1ull << 49, ///< a buffer load that gives all fibers the same
-  GlobalScope = 1ull << 50, ///< a fence also covers global memory
-  SpillReload = 1ull << 51, ///< saves or restores a register
+#define FLAG(Bit, Instructions, Name) Name = 1ull << Bit,
+#include "Backend/Target/Description/ModifierBits.def"
+  ComponentX = 1, ///< the first one of Components
+  AllComponents = 15
 };
 
-/// Fields of more than one bit.
-struct Field {
-  unsigned Position, Width;
-  constexpr uint64_t mask() const { return ((1ull << Width) - 1) << Position; }
-  constexpr unsigned get(uint64_t Word) const { return (Word & mask()) >> Position; }
-  constexpr uint64_t set(uint64_t Word, uint64_t Value) const {
-    return (Word & ~mask()) | (Value << Position & mask());
-  }
-};
-constexpr Field Components{0, 4};
-constexpr Field source(unsigned Index) { return {4 + 2 * Index, 2}; } ///< a SourceModifier
-constexpr Field NopCount{14, 2};    ///< ALU2 and ALU3 without a repeat: empty slots behind it
-constexpr Field RepeatBits{14, 6};  ///< the increments and the count
-constexpr Field RepeatCount{17, 3}; ///< further executions with the next registers
-constexpr Field Output{25, 2};      ///< an OutputModifier
-constexpr Field BranchMode{29, 2};
-constexpr Field Uniformity{33, 2};
-constexpr Field RelativeRange{37, 7}; ///< registers that an access through a0 may reach
+#define FIELD(First, Width, Instructions, Name) constexpr BitField Name{First, Width};
+#include "Backend/Target/Description/ModifierBits.def"
+
+constexpr BitField source(unsigned Index) { return {uint8_t(4 + 2 * Index), 2}; }
+/// Sources 0 and 1 have changed places.
+constexpr uint64_t swapSources(uint64_t Word) {
+  return source(0).with(source(1).with(Word, source(0).get(Word)), source(1).get(Word));
+}
+constexpr BitField RepeatBits{14, 6}; ///< the increments and the count
+constexpr BitField NopCount{14, 2};   ///< ALU2 and ALU3 without a repeat: empty slots behind it
+
+/// Was the value the same for a whole wave when the instruction was selected?
+constexpr bool isUniform(uint64_t Word) { return Uniformity.get(Word) >= WaveUniform; }
 
 } // namespace Mod
 } // namespace zgpu

@@ -171,9 +171,9 @@ uint64_t TEXInstrInfo::getSamplerAttrs(const MachineInstr &MI) {
 
 unsigned TEXInstrInfo::getSamplerDstType(const MachineInstr &MI) {
   const uint64_t Word = ZGPUInstrInfo::getInstrModifiers(MI);
-  if (Word & Mod::FormB)
+  if (Word & Mod::BytesInFull)
     return ZGPU::S8_32;
-  if (Word & Mod::FormA)
+  if (Word & Mod::BytesInHalf)
     return ZGPU::S8_16;
   const unsigned Type = ZGPU::getFlagsField(getTSFlags(MI), 20, 3);
   const unsigned Written = Mod::Components.get(Word);
@@ -197,7 +197,7 @@ bool ZGPUInstrInfo::isCoordSample(const MachineInstr &MI) {
   return isTextureInstruction(MI) && hasISAOpcode(MI, 0, 1, 2, 3, 4, 5, 6, 8);
 }
 bool TEXInstrInfo::isSampleWithByteDst(const MachineInstr &MI) {
-  return isSampleInst(MI) && ZGPUInstrInfo::getInstrModifiers(MI) & Mod::FormA;
+  return isSampleInst(MI) && ZGPUInstrInfo::getInstrModifiers(MI) & Mod::BytesInHalf;
 }
 
 /// Forms with an immediate or register ID and nothing else.

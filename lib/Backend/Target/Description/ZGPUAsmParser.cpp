@@ -431,7 +431,7 @@ bool Attempt::readModifier(unsigned Role, StringRef Name) {
                                 .Case("neg", OutputNegative)
                                 .Default(NoOutputModifier);
     if (Output)
-      Word = Mod::Output.set(Word, Output);
+      Word = Mod::Output.with(Word, Output);
     else if (Name == "sat")
       Word |= Mod::Saturate;
     else if (Name == "shr")
@@ -448,7 +448,7 @@ bool Attempt::readModifier(unsigned Role, StringRef Name) {
   if (Role > 3 || (!Source && Name != "r"))
     return fail("a modifier of sources: neg, abs, absneg or r");
   if (Source)
-    Word = Mod::source(Role - 1).set(Word, Source);
+    Word = Mod::source(Role - 1).with(Word, Source);
   else
     Word |= Mod::Source0Increments << (Role - 1);
   return true;
@@ -625,11 +625,11 @@ static std::string readInstFlags(ArrayRef<AsmToken> Tokens, unsigned &Next, uint
                             .Default(0)) {
       Word |= Flag;
     } else if (Name.startswith("rpt") || Name.startswith("nop")) {
-      const Mod::Field Field = Name.startswith("rpt") ? Mod::RepeatCount : Mod::NopCount;
+      const BitField Field = Name.startswith("rpt") ? Mod::RepeatCount : Mod::NopCount;
       if (Name.drop_front(3).getAsInteger(10, Number) || Number >> Field.Width)
         return ("a number below " + Twine(1 << Field.Width) + " behind " + Name.take_front(3))
             .str();
-      Word = Field.set(Word, Number);
+      Field.set(Word, Number);
     } else {
       return "sy, ss, ul, jp, rpt or nop";
     }
@@ -666,7 +666,7 @@ std::optional<AsmError> parseAsmInstruction(StringRef Line, MCContext &Context, 
   if (Mnemonic == "nop") { // its repeats are an operand
     Inst.setOpcode(ZGPU::NOP);
     Inst.addOperand(MCOperand::createImm(Mod::RepeatCount.get(Word)));
-    Inst.addOperand(MCOperand::createImm(Mod::RepeatCount.set(Word, 0)));
+    Inst.addOperand(MCOperand::createImm(Mod::RepeatCount.with(Word, 0)));
     return std::nullopt;
   }
 

@@ -207,7 +207,7 @@ unsigned ZGPUInstrInfo::insertBranch(MachineBasicBlock &MBB, MachineBasicBlock *
                                      const DebugLoc &DL, int *BytesAdded) const {
   unsigned Count = 1;
   if (Cond.empty()) {
-    BuildMI(&MBB, DL, get(ZGPU::JUMP)).addMBB(TBB).addImm(1);
+    BuildMI(&MBB, DL, get(ZGPU::JUMP)).addMBB(TBB).addImm(Mod::ComponentX);
   } else {
     unsigned Opcode = Cond[0].getImm();
     switch (Opcode) {
@@ -225,7 +225,7 @@ unsigned ZGPUInstrInfo::insertBranch(MachineBasicBlock &MBB, MachineBasicBlock *
       Branch.add(Op);
     Branch.addMBB(TBB).addImm(Cond.back().getImm());
     if (FBB) {
-      BuildMI(&MBB, DL, get(ZGPU::JUMP)).addMBB(FBB).addImm(1);
+      BuildMI(&MBB, DL, get(ZGPU::JUMP)).addMBB(FBB).addImm(Mod::ComponentX);
       ++Count;
     }
   }

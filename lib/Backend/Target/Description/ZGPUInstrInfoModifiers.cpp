@@ -9,6 +9,54 @@ using namespace llvm;
 
 namespace zgpu {
 
+//===----------------------------------------------------------------------===//
+// Its bits
+//===----------------------------------------------------------------------===//
+
+namespace {
+
+/// Instructions that a row of ModifierBits.def is about.
+enum InstructionGroup : unsigned {
+  Moves = 1,
+  Interpolations = 2,
+  OtherArithmetic = 4,
+  Arithmetic = Moves | Interpolations | OtherArithmetic,
+  Nops = 8,
+  Branches = 16,
+  Samples = 32,
+  Memory = 64,
+  Predicated = Samples | Memory, ///< with a predicated form
+  Aliases = 128,
+  Fences = 256,
+  All = ~0u
+};
+
+struct ModifierRow {
+  uint64_t Bits;
+  InstructionGroup Instructions;
+};
+
+constexpr ModifierRow Rows[] = {
+#define FLAG(Bit, Instructions, Name) {Mod::Name, Instructions},
+#define FIELD(First, Width, Instructions, Name) {Mod::Name.mask(), Instructions},
+#include "Backend/Target/Description/ModifierBits.def"
+};
+
+constexpr bool hasOneMeaningPerBit() {
+  for (const ModifierRow &A : Rows)
+    for (const ModifierRow &B : Rows)
+      if (&A != &B && A.Bits & B.Bits && A.Instructions & B.Instructions)
+        return false;
+  return true;
+}
+static_assert(hasOneMeaningPerBit(), "two modifiers of the same instructions share a bit");
+
+} // namespace
+
+//===----------------------------------------------------------------------===//
+// The word of an instruction
+//===----------------------------------------------------------------------===//
+
 /// The modifier word, or null when the last explicit operand is none.
 static MachineOperand *findWord(MachineInstr &MI) {
   if (!MI.getNumExplicitOperands())
@@ -31,7 +79,7 @@ void ZGPUInstrInfo::setInstrModifiers(MachineInstr &MI, uint64_t Word) {
 
 void ZGPUInstrInfo::setSrcModifier(MachineInstr &MI, unsigned Source, unsigned Value) {
   assert(Source < 3 && "bad src index");
-  setInstrModifiers(MI, Mod::source(Source).set(getInstrModifiers(MI), Value));
+  setInstrModifiers(MI, Mod::source(Source).with(getInstrModifiers(MI), Value));
 }
 
 void ZGPUInstrInfo::setModFlag20(MachineInstr &MI) {
@@ -78,7 +126,7 @@ void ZGPUInstrInfo::setRepeat(MachineInstr &MI, const unsigned (&Increments)[3],
   MachineOperand *Operand = findWord(MI);
   if (!Operand || !Operand->getImm())
     return;
-  uint64_t Word = Mod::RepeatCount.set(Operand->getImm() & ~Mod::RepeatBits.mask(), Count);
+  uint64_t Word = Mod::RepeatCount.with(Operand->getImm() & ~Mod::RepeatBits.mask(), Count);
   for (unsigned I = 0; I != 3; ++I)
     if (Increments[I] == 1)
       Word |= Mod::Source0Increments << I;
@@ -96,7 +144,7 @@ unsigned ZGPUInstrInfo::getNumDstRegs(const MachineInstr &MI) {
 }
 
 bool ZGPUInstrInfo::isAliasRt(const MachineInstr &MI) {
-  return isAliasInstruction(MI) && getInstrModifiers(MI) & Mod::FormA;
+  return isAliasInstruction(MI) && getInstrModifiers(MI) & Mod::NamesOutput;
 }
 
 bool ZGPUInstrInfo::hasBranchModeFlags(const MachineInstr &MI) {

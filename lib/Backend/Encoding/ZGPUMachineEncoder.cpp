@@ -6,6 +6,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Encoding/ZGPUMachineEncoder.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Messages.h"
 #include "Foundation/Recovery.h"
@@ -155,7 +156,8 @@ void ZGPUMachineEncoder::encodeBlock(MachineBasicBlock &MBB) {
   if (Shader.Mode == 4 || Shader.Mode == 6)
     HasBaryEI = false;
   InPreamble = TM.isInPreamble(MBB);
-  InSpecialBlock = TM.FakePreambleMBBs.count(&MBB);
+  InSpecialBlock =
+      MBB.getParent()->getInfo<ZGPUMachineFunctionInfo>()->FakePreambleMBBs.count(&MBB);
   if (!InPreamble)
     Facts.Instructions += MBB.size();
 

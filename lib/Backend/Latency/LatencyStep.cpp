@@ -7,6 +7,7 @@
 
 #include "Backend/Latency/LatencyAccesses.h"
 #include "Backend/Latency/ZGPULatencyHandler.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 
@@ -117,9 +118,6 @@ Requirements ZGPULatencyHandler::getFixedRequirements(const LatencyInstr &Instr,
   const MachineInstr &MI = Instr.MI();
   const Requirements Short{0, Requirements::ShortSync}, Both{0, Requirements::BothSyncs};
   switch (MI.getOpcode()) {
-  case ZGPU::UNLOCK:
-    return TM->UnlockMBBs.count(const_cast<MachineBasicBlock *>(MI.getParent())) ? Short
-                                                                                 : Requirements();
   case ZGPU::SHPE:
   case ZGPU::BAR:
   case ZGPU::BARg:
@@ -144,8 +142,9 @@ Requirements ZGPULatencyHandler::getFixedRequirements(const LatencyInstr &Instr,
 bool ZGPULatencyHandler::isLeftToItsAuthor(const MachineInstr &MI) const {
   if (!MI.isInlineAsm())
     return false;
-  auto It = TM->InlineAsmOperands.find(&MI);
-  return It != TM->InlineAsmOperands.end() &&
+  const auto &Operands = MI.getMF()->getInfo<ZGPUMachineFunctionInfo>()->InlineAsmOperands;
+  auto It = Operands.find(&MI);
+  return It != Operands.end() &&
          any_of(It->second, [](const auto &Operand) { return Operand.second.DisableLatencyFill; });
 }
 

@@ -15,6 +15,7 @@
 #include "Backend/Machine/InstrQueries.h"
 #include "Backend/Machine/PreEmitSteps.h"
 #include "Backend/Target/Description/ModifierWord.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
 #include "llvm/Support/CommandLine.h"
@@ -154,7 +155,8 @@ bool AliasOutputs::run() {
   const CompileOptions &Options = TM.getCompileOptions();
   MachineBasicBlock *Preamble = TM.getPreamble(MF);
   auto End = find_if(MF, hasEndInstruction);
-  if (!Options.EnableEarlyPreamble || !Options.EnableAliasRT || !TM.FakePreambleMBBs.empty() ||
+  if (!Options.EnableEarlyPreamble || !Options.EnableAliasRT ||
+      !MF.getInfo<ZGPUMachineFunctionInfo>()->FakePreambleMBBs.empty() ||
       (!Preamble && !TM.isPreambleRequested()) || End == MF.end())
     return false;
   for (MachineInstr &MI : make_early_inc_range(reverse(*End))) {

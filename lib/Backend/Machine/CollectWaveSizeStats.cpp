@@ -11,11 +11,11 @@
 #include "Backend/Target/Description/ModifierWord.h"
 #include "Backend/Target/Description/TEXInstrInfo.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/CodeGen/MachineLoopInfo.h"
-#include "llvm/CodeGen/MachineRegisterInfo.h"
 
 using namespace llvm;
 
@@ -42,17 +42,15 @@ public:
 
   bool runOnMachineFunction(MachineFunction &MF) override {
     ZGPUTargetMachine &TM = getTargetMachine(MF);
-    auto [Full, Half] = ZGPURegisterInfo::getRFModeSpecificGPRC(TM);
-    noteUsedRegisters(MF.getRegInfo(), *Full, TM.UsedFullRegs, TM.HighestFullReg);
-    noteUsedRegisters(MF.getRegInfo(), *Half, TM.UsedHalfRegs, TM.HighestHalfReg);
     if (TM.getCompileOptions().DisableOptForLargeShader)
       return false;
 
     const MachineLoopInfo &Loops = getAnalysis<MachineLoopInfo>();
+    const auto &FakePreamble = MF.getInfo<ZGPUMachineFunctionInfo>()->FakePreambleMBBs;
     Stats Total;
     LastTexture = NoTexture;
     for (const MachineBasicBlock &MBB : MF) {
-      if ((TM.isInPreamble(MBB) && &MBB != &MF.front()) || TM.FakePreambleMBBs.count(&MBB))
+      if ((TM.isInPreamble(MBB) && &MBB != &MF.front()) || FakePreamble.count(&MBB))
         continue;
       Stats Block = collect(MBB);
       const MachineLoop *Loop = Loops.getLoopFor(&MBB);
@@ -72,16 +70,6 @@ public:
   }
 
 private:
-  static void noteUsedRegisters(const MachineRegisterInfo &MRI, const TargetRegisterClass &RC,
-                                BitVector &Used, unsigned &Highest) {
-    Used.resize(std::max<unsigned>(Used.size(), RC.getNumRegs()));
-    for (unsigned I = 0; I < RC.getNumRegs(); ++I)
-      if (!MRI.reg_nodbg_empty(RC.getRegister(I))) {
-        Used.set(I);
-        Highest = std::max(Highest, I);
-      }
-  }
-
   Stats collect(const MachineBasicBlock &MBB) {
     Stats S;
     for (const MachineInstr &MI : MBB) {

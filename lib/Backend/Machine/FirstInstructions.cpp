@@ -44,7 +44,8 @@ bool ZGPUPixelInterpolatorOptimizer::runOnMachineFunction(MachineFunction &Funct
   if (getShaderLangFirstElement(M) != ShaderType::Fragment || TM->GroupingApplied)
     return false;
   Main = TM->getFirstBlockAfterPreamble(*MF);
-  while (TM->FakePreambleMBBs.count(Main) && Main->getNextNode())
+  const auto &FakePreamble = MF->getInfo<ZGPUMachineFunctionInfo>()->FakePreambleMBBs;
+  while (FakePreamble.count(Main) && Main->getNextNode())
     Main = Main->getNextNode();
   Coordinates = nullptr;
   FetchedSlots.clear();

@@ -137,7 +137,7 @@ private:
     constexpr unsigned Uniform = 0, Other = 1;
     uint32_t Next =
         IsKernelModule ? TM->KernelArgConstEnd : getComponent(TM->getMaxConstRegUsed() + 1);
-    bool IsAligned = TM->ConstantsAligned;
+    bool IsAligned = false;
     unsigned Count = TM->getConstRegCount(), Halves = 0;
     for (auto &[Key, Symbol] : getWaiting({&ZGPU::FullCCRegClass}, false)) {
       if (Symbol.category != Uniform && Symbol.category != Other)

@@ -80,6 +80,9 @@ public:
   unsigned getHint(Register Reg) const { return ZGPURI::getRegAllocationHint(MF, Reg).first; }
   /// Has the virtual register no place that it wants or must have?
   bool isFree(Register Reg) const { return getHint(Reg) == ZGPURI::RegNone; }
+  bool hasInlineAsm() const {
+    return !MF.getInfo<ZGPUMachineFunctionInfo>()->InlineAsmOperands.empty();
+  }
   /// Does an instruction define the register?
   bool isWritten(Register Reg) const { return !MRI.def_empty(Reg); }
   /// COMBINEVECs only say where registers lie, so they don't count.

@@ -85,10 +85,11 @@ bool foldConstRegIntoInlineAsm(Peephole &P, MachineInstr &Move) {
   if (!Constant || !ZGPURegisterInfo::haveSamePrecision(P.getClass(Result), P.getClass(Constant)))
     return false;
 
+  const auto &AsmOperands = P.MF.getInfo<ZGPUMachineFunctionInfo>()->InlineAsmOperands;
   auto TakesConstant = [&](const MachineOperand &Use) {
     const MachineInstr *Asm = Use.getParent();
-    const auto Known = P.TM.InlineAsmOperands.find(Asm);
-    return Known != P.TM.InlineAsmOperands.end() && P.isConstantSame(Constant, Move, *Asm) &&
+    const auto Known = AsmOperands.find(Asm);
+    return Known != AsmOperands.end() && P.isConstantSame(Constant, Move, *Asm) &&
            any_of(Known->second, [&](const auto &Entry) {
              const InlineAsmOperandInfo &Info = Entry.second;
              return Info.NumOperands == 1 && Info.Codes.front() == "c" &&

@@ -2,6 +2,7 @@
 
 #include "Backend/Registers/ZGPULMSpiller.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/ModuleQueries.h"
 #include "llvm/CodeGen/MachineFrameInfo.h"
@@ -24,17 +25,17 @@ ZGPULMSpiller::ZGPULMSpiller(MachineFunction &MF) : MF(MF) {
 }
 
 ZGPULMSpiller *ZGPULMSpiller::get(MachineFunction &MF, bool Create) {
-  ZGPUTargetMachine &ZTM = getTargetMachine(MF);
-  ZGPULMSpiller *Spiller = ZTM.getRAFunctionInfo(MF);
+  ZGPULMSpiller *&Spiller = MF.getInfo<ZGPUMachineFunctionInfo>()->LMSpiller;
   if (!Spiller && Create) {
     static_assert(std::is_trivially_destructible<ZGPULMSpiller>::value, "nobody destroys it");
     Spiller = new (MF.getContext().allocate(sizeof(ZGPULMSpiller))) ZGPULMSpiller(MF);
-    ZTM.addRAFunctionInfo(MF, Spiller);
   }
   return Spiller;
 }
 
-void ZGPULMSpiller::remove(MachineFunction &MF) { getTargetMachine(MF).removeRAFunctionInfo(MF); }
+void ZGPULMSpiller::remove(MachineFunction &MF) {
+  MF.getInfo<ZGPUMachineFunctionInfo>()->LMSpiller = nullptr;
+}
 
 bool ZGPULMSpiller::usesSpillObjects(const RegClass *RC) const {
   return IsEnabled && !ZGPURegisterInfo::isUGPRRegisterClass(RC) &&

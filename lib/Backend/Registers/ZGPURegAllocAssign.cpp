@@ -58,11 +58,12 @@ SmallVector<MCPhysReg, 64> ZGPURegAlloc::getOrder(Register Reg, unsigned Start) 
 
 /// Does inline assembly name a part of the value, as in $0.lo?
 bool ZGPURegAlloc::hasPartInAsm(Register Reg) const {
-  if (ZTM->InlineAsmOperands.empty())
+  const auto &AsmOperands = MF->getInfo<ZGPUMachineFunctionInfo>()->InlineAsmOperands;
+  if (AsmOperands.empty())
     return false;
   return any_of(MRI->reg_nodbg_operands(Reg), [&](const MachineOperand &MO) {
-    auto Asm = ZTM->InlineAsmOperands.find(MO.getParent());
-    return Asm != ZTM->InlineAsmOperands.end() && any_of(Asm->second, [&](auto &Entry) {
+    auto Asm = AsmOperands.find(MO.getParent());
+    return Asm != AsmOperands.end() && any_of(Asm->second, [&](auto &Entry) {
              const InlineAsmOperandInfo &Info = Entry.second;
              return Info.PartSelect &&
                     MO.getParent()->getOperandNo(&MO) - Info.FirstOperand < Info.NumOperands;

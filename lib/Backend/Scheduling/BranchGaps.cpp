@@ -200,8 +200,8 @@ bool BranchGaps::runOnMachineFunction(MachineFunction &Function) {
   MRI = &MF->getRegInfo();
   Kills.emplace(*MRI);
   Values.assign(MRI->getNumVirtRegs(), Value());
-  SmallPtrSet<const MachineBasicBlock *, 8> Preamble(TM.FakePreambleMBBs.begin(),
-                                                     TM.FakePreambleMBBs.end());
+  const auto &Fake = MF->getInfo<ZGPUMachineFunctionInfo>()->FakePreambleMBBs;
+  SmallPtrSet<const MachineBasicBlock *, 8> Preamble(Fake.begin(), Fake.end());
   if (MachineBasicBlock *End = TM.getPreamble(*MF))
     Preamble.insert(idf_begin(End), idf_end(End));
 

@@ -504,9 +504,8 @@ static bool isContinued(const MachineBasicBlock &From, const MachineBasicBlock &
 bool ZGPUCrossCFGHoist::mergeBlocks() {
   // Others know the blocks of a preamble.
   const ZGPUTargetMachine &TM = getTargetMachine(*MF);
-  SmallPtrSet<const MachineBasicBlock *, 8> Known(TM.FakePreambleMBBs.begin(),
-                                                  TM.FakePreambleMBBs.end());
-  Known.insert(TM.UnlockMBBs.begin(), TM.UnlockMBBs.end());
+  const auto &Fake = MF->getInfo<ZGPUMachineFunctionInfo>()->FakePreambleMBBs;
+  SmallPtrSet<const MachineBasicBlock *, 8> Known(Fake.begin(), Fake.end());
   if (MachineBasicBlock *End = TM.getPreamble(*MF))
     Known.insert(idf_begin(End), idf_end(End));
 

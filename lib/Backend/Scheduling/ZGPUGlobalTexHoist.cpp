@@ -34,6 +34,7 @@
 #include "Backend/Target/Description/FLOWInstrInfo.h"
 #include "Backend/Target/Description/TEXInstrInfo.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "Foundation/PassEntry.h"
@@ -519,7 +520,8 @@ bool ZGPUGlobalTexHoist::runOnMachineFunction(MachineFunction &Function) {
   DomTree = &getAnalysis<MachineDominatorTree>();
   PostDomTree = std::make_unique<MachinePostDominatorTree>();
   PostDomTree->runOnMachineFunction(*MF);
-  Preamble.insert(TM->FakePreambleMBBs.begin(), TM->FakePreambleMBBs.end());
+  const auto &Fake = MF->getInfo<ZGPUMachineFunctionInfo>()->FakePreambleMBBs;
+  Preamble.insert(Fake.begin(), Fake.end());
   if (MachineBasicBlock *End = TM->getPreamble(*MF))
     Preamble.insert(idf_begin(End), idf_end(End));
 

@@ -5,6 +5,7 @@
 #include "Backend/Scheduling/SchedulerOptions.h"
 #include "Backend/Scheduling/ZGPUGrouping.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "Foundation/ModuleQueries.h"
@@ -162,7 +163,7 @@ void ZGPUScheduleDAG::scheduleBlock(MachineBasicBlock &MBB, bool IsInLoop) {
     NumBlockAccesses = count_if(
         MBB, [](const MachineInstr &MI) { return ZGPUInstrInfo::isNonLocalMemoryAccess(&MI); });
     Queue.InPreamble = PreambleBlocks.count(BB);
-    Queue.MarkedBlock = TM.FakePreambleMBBs.count(BB);
+    Queue.MarkedBlock = MF.getInfo<ZGPUMachineFunctionInfo>()->FakePreambleMBBs.count(BB);
   }
   scheduleFromBelow();
 }

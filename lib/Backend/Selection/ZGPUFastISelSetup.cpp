@@ -215,16 +215,14 @@ void ZGPUFastISel::createSystemValueSymbols() {
     if (!RC)
       assert(0 && "cannot infer Register class from global");
     bool IsConst = TRI.isConstRegisterClass(RC);
-    bool Alternate = ZTM.UsesSharedRegisterInputs && !IsConst;
 
     ZGPUSymbolRegInfo Symbol;
-    Symbol.location = Row.Index | (Alternate ? LocationField::SystemSlot : LocationField::IsPlaced);
+    Symbol.location = Row.Index | LocationField::IsPlaced;
     Symbol.category = Row.Kind;
     Symbol.value = G;
     Symbol.hwReg = IsConst ? 0x20000000 + Row.Index : unsigned(RC->getRegister(Row.Index));
     Symbol.numComponents = Count;
     Symbol.vreg = MRI.createVirtualRegister(RC);
-    Symbol.flags = Alternate ? 8 : 0;
     ZTM.addSymbolReg(Symbol.vreg, Symbol);
 
     ZGPUSymbolInfo &Info = getSymbol(G).Info;

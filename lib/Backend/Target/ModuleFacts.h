@@ -2,8 +2,9 @@
 //
 // Plain values of the module that is being compiled, members of the target machine.
 // A pass that finds something out writes it here; passes behind it and the writer of
-// the shader object read it. What needs more than a line of code to keep right has
-// operations of its own in ZGPUTargetMachine.h.
+// the shader object read it. What is about one function stands in ZGPUMachineFunctionInfo.h.
+// What needs more than a line of code to keep right has operations of its own in
+// ZGPUTargetMachine.h.
 //
 //===----------------------------------------------------------------------===//
 
@@ -11,31 +12,18 @@
 #define ZGPU_BACKEND_TARGET_MODULEFACTS_H
 
 #include "llvm/ADT/BitVector.h"
-#include "llvm/ADT/SmallPtrSet.h"
 #include "llvm/CodeGen/MachineOperand.h"
 #include <cstdint>
 #include <map>
-#include <string>
 #include <vector>
 
 namespace llvm {
 class Function;
-class MachineBasicBlock;
-class MachineInstr;
 } // namespace llvm
 
 namespace zgpu {
 
 constexpr uint32_t Unset = 0xFFFFFFFF;
-
-/// The machine operands of one constraint of an INLINEASM instruction.
-struct InlineAsmOperandInfo {
-  unsigned FirstOperand = 0;
-  unsigned NumOperands = 0;
-  std::vector<std::string> Codes;
-  bool DisableLatencyFill = false;
-  bool PartSelect = false; ///< the text names a part of the register, as in $0.lo
-};
 
 struct ModuleFacts {
   // From instruction selection.
@@ -45,16 +33,10 @@ struct ModuleFacts {
   bool HasBarrier = false; ///< all waves of a work group must be there at once
   bool UsesBarycentrics = false;
   bool HasErrata70InlineAsm = false;
-  bool UsesSharedRegisterInputs = false; ///< system values come in the alternate places
-  bool MayShareRegisters = true;         ///< a large work group may use ShareMode
-  unsigned HintedRegisterBudget = 0;     ///< in quads, from the hint about the work group's size
+  bool MayShareRegisters = true;     ///< a large work group may use ShareMode
+  unsigned HintedRegisterBudget = 0; ///< in quads, from the hint about the work group's size
   unsigned NumIMGInstructions = 0;
   uint64_t LiteralLoweringArgument = 0; ///< the caller's, stored unless it is 0
-  std::map<const llvm::MachineInstr *, std::map<unsigned, InlineAsmOperandInfo>> InlineAsmOperands;
-  /// Blocks that keep their place: those of the fake preamble.
-  llvm::SmallPtrSet<llvm::MachineBasicBlock *, 4> FakePreambleMBBs;
-  /// Blocks in which an UNLOCK waits for short operations.
-  llvm::SmallPtrSet<llvm::MachineBasicBlock *, 4> UnlockMBBs;
   std::vector<const llvm::Function *> SharedConstantFunctions; ///< those with STSC, in order
 
   // From the call graph.
@@ -77,8 +59,6 @@ struct ModuleFacts {
   bool ConstColorBypass = false;
   bool InitialIJWriteDis = false;
   unsigned ITexCount = 0;
-  unsigned InitialConstCount = 0;
-  unsigned TexSamplesInLoopCount = 0;
   uint32_t ConstSlotID4Coord = Unset; ///< constant register of the third coordinate or the level
 
   // From the last passes.
@@ -95,13 +75,8 @@ struct ModuleFacts {
   // From literal lowering and the allocation of constants, in components.
   unsigned KernelSymbolConstStart = 0;
   unsigned KernelArgConstEnd = 0;
-  bool ConstantsAligned = false;
   unsigned ConstPadding = 0;
   unsigned ConstPaddingEncoding = 0; ///< hardware number of the last register of the padding
-
-  // Registers in use, by their place in the classes of the register-file mode.
-  llvm::BitVector UsedFullRegs, UsedHalfRegs;
-  unsigned HighestFullReg = 0, HighestHalfReg = 0;
 };
 
 } // namespace zgpu

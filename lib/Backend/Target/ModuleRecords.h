@@ -33,8 +33,6 @@ class MachineLoop;
 
 namespace zgpu {
 
-class ZGPULMSpiller;
-
 struct ModuleRecords {
   using Dimensions = std::array<unsigned, 3>;
   using SymbolRegs = llvm::SmallVector<ZGPUSymbolRegInfo, 32>;
@@ -92,10 +90,8 @@ struct ModuleRecords {
   PromotedGlobals Promoted;
   std::map<const llvm::Function *, std::array<uint32_t, NumSamplerSlots>> SamplerLiterals;
   int HighestSamplerSlot = -1;
-  std::map<const llvm::MachineFunction *, ZGPULMSpiller *> LMSpillers;
   std::map<std::string, const llvm::MachineBasicBlock *, std::less<>> FunctionValues;
 
-  std::map<const llvm::MachineFunction *, llvm::MachineBasicBlock *> PreambleEnds;
   bool HasPreamble = false;
   bool PreambleRequested = false;
 

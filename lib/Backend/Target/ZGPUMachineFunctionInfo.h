@@ -17,12 +17,18 @@
 #define ZGPU_BACKEND_TARGET_ZGPUMACHINEFUNCTIONINFO_H
 
 #include "llvm/ADT/IndexedMap.h"
+#include "llvm/ADT/SmallPtrSet.h"
 #include "llvm/ADT/SmallVector.h"
 #include "llvm/CodeGen/MIRYamlMapping.h"
 #include "llvm/CodeGen/MachineFunction.h"
 #include "llvm/CodeGen/TargetRegisterInfo.h"
+#include <map>
+#include <string>
+#include <vector>
 
 namespace zgpu {
+
+class ZGPULMSpiller;
 
 /// Large functions have thousands, and passes ask for them all the time.
 struct VRegRecord {
@@ -30,6 +36,15 @@ struct VRegRecord {
   llvm::Register Alias;
   uint8_t HintType = 0;
   uint8_t Uniformity = 0;
+};
+
+/// The machine operands of one constraint of an INLINEASM instruction.
+struct InlineAsmOperandInfo {
+  unsigned FirstOperand = 0;
+  unsigned NumOperands = 0;
+  std::vector<std::string> Codes;
+  bool DisableLatencyFill = false;
+  bool PartSelect = false; ///< the text names a part of the register, as in $0.lo
 };
 
 struct ZGPUMachineFunctionInfo : llvm::MachineFunctionInfo {
@@ -41,6 +56,13 @@ struct ZGPUMachineFunctionInfo : llvm::MachineFunctionInfo {
   bool HasBarrierSaves = false; ///< registers are saved around barriers
   unsigned FunctionMode = 0;
   llvm::IndexedMap<VRegRecord, llvm::VirtReg2IndexFunctor> VRegs;
+
+  llvm::MachineBasicBlock *PreambleEnd = nullptr; ///< null without a preamble
+  /// Blocks of the fake preamble, which keep their place.
+  llvm::SmallPtrSet<llvm::MachineBasicBlock *, 4> FakePreambleMBBs;
+  /// What selection knows of the operands of inline assembly, by the number of the constraint.
+  std::map<const llvm::MachineInstr *, std::map<unsigned, InlineAsmOperandInfo>> InlineAsmOperands;
+  ZGPULMSpiller *LMSpiller = nullptr; ///< while registers are allocated
 
   explicit ZGPUMachineFunctionInfo(llvm::MachineFunction &MF);
 };

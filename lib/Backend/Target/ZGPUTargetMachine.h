@@ -50,8 +50,6 @@ class TargetRegisterClass;
 
 namespace zgpu {
 
-class ZGPULMSpiller;
-
 /// Why the back end gave up, though it came to its end. The values are known to callers.
 enum CompileFailureKind : unsigned {
   NoFailure = 0,
@@ -300,11 +298,6 @@ public:
   int getHighestSamplerSlot() const { return HighestSamplerSlot; }
   void noteSamplerSlot(int Slot) { HighestSamplerSlot = std::max(HighestSamplerSlot, Slot); }
 
-  /// The spiller to local memory of a machine function; the first one that is added stays.
-  void addRAFunctionInfo(const llvm::MachineFunction &MF, ZGPULMSpiller *Info);
-  ZGPULMSpiller *getRAFunctionInfo(const llvm::MachineFunction &MF) const;
-  void removeRAFunctionInfo(const llvm::MachineFunction &MF) { LMSpillers.erase(&MF); }
-
   /// The first block of a function's final layout, by the function's name.
   void recordFunctionValue(const llvm::MachineFunction &MF, const llvm::MachineBasicBlock *First);
   const llvm::MachineBasicBlock *getFunctionValue(llvm::StringRef Name) const;
@@ -317,7 +310,7 @@ public:
   llvm::MachineBasicBlock *createPreambleBlocks(llvm::MachineFunction &MF);
   /// The block that ends the preamble, or null.
   llvm::MachineBasicBlock *getPreamble(const llvm::MachineFunction &MF) const;
-  void setPreamble(const llvm::MachineFunction &MF, llvm::MachineBasicBlock *End);
+  void setPreamble(llvm::MachineFunction &MF, llvm::MachineBasicBlock *End);
   llvm::MachineBasicBlock *getFirstBlockAfterPreamble(llvm::MachineFunction &MF) const;
   bool isInPreamble(const llvm::MachineBasicBlock &MBB) const;
   bool usesQuadDerivativesOutsidePreamble(const llvm::Module &M) const;

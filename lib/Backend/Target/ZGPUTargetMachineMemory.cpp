@@ -106,17 +106,4 @@ const uint32_t *ZGPUTargetMachine::samplerLiterals_end(const Function &F) const 
   return Begin ? Begin + NumSamplerSlots : nullptr;
 }
 
-//===----------------------------------------------------------------------===//
-// Spillers
-//===----------------------------------------------------------------------===//
-
-void ZGPUTargetMachine::addRAFunctionInfo(const MachineFunction &MF, ZGPULMSpiller *Info) {
-  LMSpillers.insert({&MF, Info});
-}
-
-ZGPULMSpiller *ZGPUTargetMachine::getRAFunctionInfo(const MachineFunction &MF) const {
-  auto It = LMSpillers.find(&MF);
-  return It == LMSpillers.end() ? nullptr : It->second;
-}
-
 } // namespace zgpu

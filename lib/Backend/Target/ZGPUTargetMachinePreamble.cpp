@@ -13,6 +13,7 @@
 
 #include "Backend/Target/Description/TEXInstrInfo.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Intrinsics.h"
 #include "llvm/ADT/DepthFirstIterator.h"
@@ -46,12 +47,11 @@ MachineBasicBlock *ZGPUTargetMachine::createPreambleBlocks(MachineFunction &MF) 
 }
 
 MachineBasicBlock *ZGPUTargetMachine::getPreamble(const MachineFunction &MF) const {
-  auto It = PreambleEnds.find(&MF);
-  return It == PreambleEnds.end() ? nullptr : It->second;
+  return MF.getInfo<ZGPUMachineFunctionInfo>()->PreambleEnd;
 }
 
-void ZGPUTargetMachine::setPreamble(const MachineFunction &MF, MachineBasicBlock *End) {
-  PreambleEnds[&MF] = End;
+void ZGPUTargetMachine::setPreamble(MachineFunction &MF, MachineBasicBlock *End) {
+  MF.getInfo<ZGPUMachineFunctionInfo>()->PreambleEnd = End;
 }
 
 MachineBasicBlock *ZGPUTargetMachine::getFirstBlockAfterPreamble(MachineFunction &MF) const {

@@ -3,6 +3,7 @@
 
 #include "Backend/Registers/Passes.h"
 #include "Backend/Target/Description/ZGPUTarget.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Context.h"
@@ -97,7 +98,8 @@ TEST(GreedyRegAlloc, InlineAssemblyGetsHalvesThatBeginAFullRegister) {
                                  .addExternalSymbol("mov.f32f32 r0.x, $0.full")
                                  .addImm(1)
                                  .addReg(Register::index2VirtReg(1));
-                         TM.InlineAsmOperands[Asm][0] = {2, 1, {"r"}, false, NamesPart};
+                         MF.getInfo<ZGPUMachineFunctionInfo>()->InlineAsmOperands[Asm][0] = {
+                             2, 1, {"r"}, false, NamesPart};
                        }),
               NamesPart ? "HR0_a HR0_c" : "HR0_a HR0_b");
 }

@@ -32,7 +32,7 @@ void ZGPUMachineObjWriter::startInitialTextures() {
     assert(Count == 0 && "Illegal PI usage on unsupported HW");
     return;
   }
-  if (TM.ITexCount || TM.InitialConstCount || TM.ConstColorBypass)
+  if (TM.ITexCount || TM.ConstColorBypass)
     getRecord<Data>(SECT_INITIAL_TEXTURE_DATA).flags = InitialNeedsNoHelperPixels;
 }
 

@@ -180,8 +180,7 @@ void ZGPUMachineObjWriter::writeMemoryPatternHints() {
   auto &Counts = getRecord<std::array<uint32_t, NumInstructionCounts>>(SECT_STATISTICS);
   Counts[6] = sumNamedInts(M, ModuleName::TexSamInLoop);
   Counts[5] = sumNamedInts(M, ModuleName::TexSamInLoopUnrollIfPossible) -
-              sumNamedInts(M, ModuleName::TexSamInLoopIfNotUnroll) + Counts[6] +
-              TM.TexSamplesInLoopCount;
+              sumNamedInts(M, ModuleName::TexSamInLoopIfNotUnroll) + Counts[6];
 
   static constexpr StringRef Patterns[] = {ModuleName::MemPatternPoint,
                                            ModuleName::MemPatternPointInLoop,

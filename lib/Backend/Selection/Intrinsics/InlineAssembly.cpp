@@ -375,7 +375,8 @@ void AssemblyOperands::addClobber(const Constraint &C) {
 }
 
 void AssemblyOperands::run(const TargetLowering::AsmOperandInfoVector &Constraints) {
-  std::map<unsigned, InlineAsmOperandInfo> &Table = S.ZTM.InlineAsmOperands[MIB];
+  std::map<unsigned, InlineAsmOperandInfo> &Table =
+      S.MF->getInfo<ZGPUMachineFunctionInfo>()->InlineAsmOperands[MIB];
   Table.clear();
   const SmallSet<int, 8> Parts = findPartReferences(Text);
   for (unsigned I = 0; I != Constraints.size(); ++I) {

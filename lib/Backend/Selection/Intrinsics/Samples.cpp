@@ -221,7 +221,8 @@ void SampleLowering::extendCoordinates(RegRun Coordinates) {
       First == Intrinsic::zgpu_interpolate || First == Intrinsic::zgpu_interp;
   MachineBasicBlock &MBB = *S.FuncInfo.MBB;
   const bool FollowsFakePreamble =
-      &MBB != &S.MF->front() && S.ZTM.FakePreambleMBBs.count(&*std::prev(MBB.getIterator()));
+      &MBB != &S.MF->front() &&
+      S.MF->getInfo<ZGPUMachineFunctionInfo>()->FakePreambleMBBs.count(MBB.getPrevNode());
   const bool IsGradientOfPixel = isGradient() && Kind == 4;
   if (!IsGradientOfPixel &&
       (!IsInterpolated || S.isMainShaderEntryBlock(MBB) || FollowsFakePreamble))

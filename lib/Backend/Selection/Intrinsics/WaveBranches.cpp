@@ -180,7 +180,7 @@ bool ZGPUHandleFakePreamble(ZGPUFastISel &S, const CallInst &Call) {
   constexpr unsigned NumBlocks = 4;
   MachineFunction::iterator MBB = S.FuncInfo.MBB->getIterator();
   for (unsigned I = 0; I != NumBlocks; ++I) {
-    S.ZTM.FakePreambleMBBs.insert(&*MBB);
+    S.MF->getInfo<ZGPUMachineFunctionInfo>()->FakePreambleMBBs.insert(&*MBB);
     if (MBB == S.MF->begin())
       break;
     --MBB;

@@ -118,6 +118,10 @@ Requirements ZGPULatencyHandler::getFixedRequirements(const LatencyInstr &Instr,
   const MachineInstr &MI = Instr.MI();
   const Requirements Short{0, Requirements::ShortSync}, Both{0, Requirements::BothSyncs};
   switch (MI.getOpcode()) {
+  case ZGPU::UNLOCK: // others now read what the fake preamble has computed for them
+    return MI.getMF()->getInfo<ZGPUMachineFunctionInfo>()->FakePreambleMBBs.count(MI.getParent())
+               ? Short
+               : Requirements();
   case ZGPU::SHPE:
   case ZGPU::BAR:
   case ZGPU::BARg:

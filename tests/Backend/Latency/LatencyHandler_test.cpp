@@ -4,6 +4,7 @@
 #include "../MachineCode.h"
 #include "Backend/Latency/ZGPULatencyHandler.h"
 #include "Backend/Latency/ZGPUPostLatencyPass.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Foundation/Chips.h"
 #include "HazardChecker.h"
 #include "llvm/CodeGen/MachineDominators.h"
@@ -160,6 +161,16 @@ TEST_F(LatencyHandler, Pairs) {
     MachineCode Code((Twine(Case.First) + "\n" + Case.Second).str());
     placeWaits(*Code.MF);
     EXPECT_EQ(getWaits(*Code.MF), Case.Waits) << Case.First << "\n" << Case.Second;
+  }
+}
+
+TEST_F(LatencyHandler, FakePreambleIsDoneBeforeItsUnlock) {
+  for (bool IsFakePreamble : {false, true}) {
+    MachineCode Code("LOCK 1\nUNLOCK 1");
+    if (IsFakePreamble)
+      Code.MF->getInfo<ZGPUMachineFunctionInfo>()->FakePreambleMBBs.insert(&Code.MF->front());
+    placeWaits(*Code.MF);
+    EXPECT_EQ(getWaits(*Code.MF), IsFakePreamble ? "(ss)" : "");
   }
 }
 

@@ -17,6 +17,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Machine/InstrQueries.h"
 #include "Backend/Machine/Passes.h"
 #include "Backend/Target/Description/FLOWInstrInfo.h"
 #include "Backend/Target/Description/LDSTInstrInfo.h"
@@ -119,12 +120,6 @@ private:
 static bool isInitial(const MachineInstr &MI) {
   switch (MI.getOpcode()) {
   case ZGPU::END:
-  case ZGPU::FAKESTORE:
-  case ZGPU::FAKESTORE4:
-  case ZGPU::FAKESTOREv1:
-  case ZGPU::FAKESTOREv2:
-  case ZGPU::FAKESTOREv3:
-  case ZGPU::FAKESTOREv4:
   case ZGPU::IBARY:
   case ZGPU::ICONST:
   case ZGPU::IFAKEMOVri:
@@ -135,7 +130,7 @@ static bool isInitial(const MachineInstr &MI) {
   case ZGPU::ITEXMUL:
     return true;
   default:
-    return false;
+    return isOutputInstruction(MI.getOpcode());
   }
 }
 

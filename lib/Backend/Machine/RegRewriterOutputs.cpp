@@ -8,6 +8,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Machine/InstrQueries.h"
 #include "Backend/Machine/ZGPURegRewriter.h"
 #include "Backend/Target/Description/OpcodeFlags.h"
 #include "Foundation/ModuleNames.h"
@@ -17,20 +18,6 @@
 using namespace llvm;
 
 namespace zgpu {
-
-static bool isFakeStore(const MachineInstr &MI) {
-  switch (MI.getOpcode()) {
-  case ZGPU::FAKESTORE:
-  case ZGPU::FAKESTORE4:
-  case ZGPU::FAKESTOREv1:
-  case ZGPU::FAKESTOREv2:
-  case ZGPU::FAKESTOREv3:
-  case ZGPU::FAKESTOREv4:
-    return true;
-  default:
-    return false;
-  }
-}
 
 static bool movesImmediate(const MachineInstr &MI) { return hasFlag(MI, ZGPU::MOV_ImmSource); }
 
@@ -81,7 +68,7 @@ static OutputSources collectSources(MachineBasicBlock &Exit, const ZGPURegisterI
   if (End == Exit.end() || End->getOpcode() != ZGPU::END)
     return Sources;
   for (MachineInstr *MI = End->getPrevNode(); MI; MI = MI->getPrevNode()) {
-    if (isFakeStore(*MI))
+    if (isOutputInstruction(MI->getOpcode()))
       continue;
     if (!ZGPUInstrInfo::hasInstrModifiers(*MI) ||
         !(ZGPUInstrInfo::getInstrModifiers(*MI) & Mod::IntoOutput))

@@ -233,7 +233,8 @@ static uint32_t answerDumpRequest(const TagList *Request) {
 
 /// LLVM fills its registries in steps that can't be left half-way, and under locks that we can't
 /// open. So that is done before the first request. A process that hasn't even the memory for this
-/// gets no compiler.
+/// gets no compiler. Behind it one lock can stay: that of the registry of passes, for readers. Only
+/// who registers further passes would wait for it.
 static bool prepareProcess() {
   static const bool IsReady = zgpu::hasMemoryToBegin() && zgpu::runEntry([] {
                                                             zgpu::registerPasses();

@@ -12,6 +12,7 @@
 #include "Signing.h"
 #include <random>
 #include <sys/resource.h>
+#include <sys/time.h>
 
 using namespace every;
 
@@ -114,9 +115,11 @@ TEST_P(Damaged, InputIsAnswered) {
       Client Driver;
       ASSERT_FALSE(K.Run(Driver, Input).empty());
       constexpr long MostMegabytes = 200;
+      constexpr itimerval MostTime = {{}, {10, 0}}; // seconds of the processor
       const long Usual = getMostMemory();
       for (const uint32_t Last = std::min(End, Number + 200); Number != Last; ++Number) {
-        alarm(20);
+        alarm(300); // nobody waits for ever
+        setitimer(ITIMER_VIRTUAL, &MostTime, nullptr);
         K.Run(Driver, changeInput(K, Input, Number));
         Driver.releaseAll();
         ASSERT_LT(getMostMemory(), Usual + MostMegabytes) << "megabytes";

@@ -234,7 +234,7 @@ inline constexpr Kind Kinds[] = {
 template <typename WorkT> bool runApart(WorkT Work) {
   const pid_t Child = fork();
   if (!Child) {
-    alarm(120);
+    alarm(300);
     Work();
     _exit(testing::Test::HasFailure());
   }

@@ -416,10 +416,56 @@ private:
   SmallVector<Step, 32> Steps;
 };
 
+using BlockSet = SmallSetVector<const BasicBlock *, 16>;
+
+/// What a fiber can come to in the same round of L, from First on and up to Last.
+static BlockSet collectRestOfRound(const BasicBlock *First, const BasicBlock *Last, const Loop &L,
+                                   const BlockSet &Without = {}) {
+  BlockSet Rest;
+  auto Add = [&](const BasicBlock *Block) {
+    if (Block != L.getHeader() && L.contains(Block) && !Without.count(Block))
+      Rest.insert(Block);
+  };
+  Add(First);
+  for (unsigned N = 0; N != Rest.size(); ++N)
+    if (Rest[N] != Last)
+      for (const BasicBlock *Next : successors(Rest[N]))
+        Add(Next);
+  return Rest;
+}
+
+/// Do only some of the fibers that divide behind Branch come to Exit in this round? Not when they
+/// meet before.
+static bool separatesFromExit(const BasicBlock *Branch, const BasicBlock *Exit, const Loop &L) {
+  bool CanMiss = false;
+  BlockSet Common;
+  for (const BasicBlock *Next : successors(Branch)) {
+    const BlockSet Side = collectRestOfRound(Next, Exit, L);
+    CanMiss |= Next == L.getHeader() || any_of(Side, [&](const BasicBlock *Block) {
+                 return Block != Exit && is_contained(successors(Block), L.getHeader());
+               });
+    if (Next == *succ_begin(Branch))
+      Common = Side;
+    else
+      Common.remove_if([&](const BasicBlock *Block) { return !Side.count(Block); });
+  }
+  Common.remove(Exit);
+  return CanMiss && any_of(successors(Branch), [&](const BasicBlock *Next) {
+           return collectRestOfRound(Next, Exit, L, Common).count(Exit);
+         });
+}
+
+/// Do fibers leave the loop in different rounds? They do when a branch that leads out divides them,
+/// and also when not all of them come to one.
 bool UniformityAnalysis::hasNotUniformExit(const Loop &L) const {
   SmallVector<BasicBlock *, 4> Exiting;
   L.getExitingBlocks(Exiting);
-  return any_of(Exiting, [&](BasicBlock *B) { return isNotUniform(B->getTerminator()); });
+  auto Divides = [&](const BasicBlock *B) { return isNotUniform(B->getTerminator()); };
+  return any_of(Exiting, Divides) || any_of(L.blocks(), [&](const BasicBlock *B) {
+           return B->getTerminator()->getNumSuccessors() > 1 && Divides(B) &&
+                  any_of(Exiting,
+                         [&](const BasicBlock *Exit) { return separatesFromExit(B, Exit, L); });
+         });
 }
 
 void UniformityAnalysis::processLoop(const Loop &L) {
@@ -566,8 +612,8 @@ void UniformityAnalysis::computeUniformRegion(const PostDominatorTree *Joins) {
 // On demand
 //===----------------------------------------------------------------------===//
 
-/// Is V computed from what each fiber has for itself? Then no loop and no branch matters. Looks only
-/// at the values nearby.
+/// Is V computed from what each fiber has for itself? Then no loop and no branch matters. Looks
+/// only at the values nearby.
 bool UniformityOnDemand::dependsOnFiber(const Value &V) const {
   constexpr unsigned MostValues = 32;
   SmallSetVector<const Value *, MostValues> Values;

@@ -94,6 +94,7 @@ class Program:
 
 class Run:
     """What a program computes. All that are active do a statement together."""
+    together = SUBGROUP  # how many invocations are played at once
 
     def __init__(self, program):
         self.values = [[*v, lane, 5] for lane, v in enumerate(program.inputs)]
@@ -102,8 +103,8 @@ class Run:
         self.returned = [[]]  # by the functions around
         self.functions = program.functions
         self.finished = []  # who has come to the end of the program
-        for first in range(0, program.lanes, SUBGROUP):
-            self.finished += self.run(program.body, list(range(first, min(first + SUBGROUP, program.lanes))))
+        for first in range(0, program.lanes, self.together):
+            self.finished += self.run(program.body, list(range(first, min(first + self.together, program.lanes))))
             self.returned = [[]]
         for lane in self.finished:
             self.results[lane][program.notes:] = self.values[lane][:VALUES]
@@ -141,7 +142,8 @@ class Run:
                 for lane in active:
                     self.results[lane][what[0]] = self.values[lane][what[1]]
             elif form == 'step':
-                what[0].run(self, active)
+                left = what[0].run(self, active)
+                active = active if left is None else left
             elif form == 'exchange':
                 for lane, value in zip(active, self.exchange(what[1], active)):
                     self.values[lane][what[0]] = int(value)
@@ -191,8 +193,8 @@ class Module(ModuleWriter):
         self.decorate(array, 6, 4)
         self.decorate(block, 2)
         self.decorate_member(block, 0, 35, 0)
-        storage = self.declare(32, 12, block)
-        self.buffers = [self.add_global(59, 12, result=storage) for _ in range(2)]
+        self.storage = self.declare(32, 12, block)
+        self.buffers = [self.add_global(59, 12, result=self.storage) for _ in range(2)]
         for binding, buffer in enumerate(self.buffers):
             self.decorate(buffer, 34, 0)
             self.decorate(buffer, 33, binding)

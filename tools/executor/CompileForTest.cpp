@@ -16,7 +16,7 @@ using namespace llvm;
 namespace zgpu::execution {
 
 void verifyMachineCode() {
-  for (const char *Name : {"verify-machineinstrs", "mirverifier"})
+  for (const char *Name : {"verify-machineinstrs", "mirverifier", "verify-rounds"})
     if (cl::getRegisteredOptions()[Name]->addOccurrence(0, Name, "true"))
       report_fatal_error("a verifier can't be switched on");
 }

@@ -1,10 +1,12 @@
 #include "Backend/CodeGen/ZGPUPassConfig.h"
+#include "Analysis/RoundsCheck.h"
 #include "Backend/Encoding/Validator/InstructionValidator.h"
 #include "Backend/Int64/Passes.h"
 #include "Backend/Latency/Passes.h"
 #include "Backend/Machine/KeptLoops.h"
 #include "Backend/Machine/Passes.h"
 #include "Backend/Machine/PreRAVerifier.h"
+#include "Backend/Machine/WaysOut.h"
 #include "Backend/Peephole/Passes.h"
 #include "Backend/Preparation/Passes.h"
 #include "Backend/Registers/Passes.h"
@@ -62,6 +64,8 @@ void ZGPUPassConfig::addPass(Pass *P) {
 }
 
 void ZGPUPassConfig::addChecks(StringRef PassName) {
+  if (VerifyRounds && IsIR)
+    TargetPassConfig::addPass(createRoundsCheck(PassName));
   if (!IsVerifiable)
     return;
   addVerifyPass(("After " + PassName).str());
@@ -129,6 +133,7 @@ bool ZGPUPassConfig::addPreISel() {
 }
 
 bool ZGPUPassConfig::addInstSelector() {
+  IsIR = false;
   constexpr unsigned WithLLVMsPass = 2;
   if (BackendSwitch::EnableZGPUISel == WithLLVMsPass && !ZTM.getCompileOptions().EnableZGPUISel) {
     addPass(createLowerSwitchPass()); // LLVM expects one machine block for each block
@@ -318,6 +323,7 @@ void ZGPUPassConfig::addPreEmitPass() {
   if (Opts.ShaderProfileFlags)
     addPass(createProfilingInstrumentation());
   addPass(createZGPUAttrInserter());
+  addPass(createWaysOut());
   if (!getDisableFlags().WaveBarriers)
     addPass(createWaveBarriers());
   addPass(createZGPUPreLatencyPass());

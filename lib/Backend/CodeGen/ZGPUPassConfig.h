@@ -46,6 +46,7 @@ protected:
   bool isVerifiableInSSA() const;
 
   ZGPUTargetMachine &ZTM;
+  bool IsIR = true;          ///< until instructions are selected
   bool IsVerifiable = false; ///< is there machine code behind the next pass that is added?
 };
 

@@ -19,6 +19,7 @@
 
 #include "Backend/Machine/InstrQueries.h"
 #include "Backend/Machine/Passes.h"
+#include "Backend/Machine/WaysOut.h"
 #include "Backend/Target/Description/FLOWInstrInfo.h"
 #include "Backend/Target/Description/LDSTInstrInfo.h"
 #include "Backend/Target/Description/ModifierWord.h"
@@ -151,8 +152,9 @@ bool ZGPUAttrInserter::needsHelperLanes(const MachineInstr &MI) const {
   case ZGPU::IMGsad:
   case ZGPU::IMGssd:
     return getTargetFeatureFlag(ChipFlag::ZF_IMG_DIFFERENCES_NEED_HELPER_LANES);
-  case ZGPU::BALL:
   case ZGPU::BANY:
+    return WaveOpsNeedHelpers && !isWayOut(MI);
+  case ZGPU::BALL:
   case ZGPU::GETONE:
   case ZGPU::IPSEUDO_SUBG_ARITH:
   case ZGPU::LPSEUDO_SUBG_ARITH:

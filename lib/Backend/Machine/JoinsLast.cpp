@@ -8,6 +8,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Machine/Passes.h"
+#include "Backend/Machine/WaysOut.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/ADT/BitVector.h"
@@ -32,7 +33,8 @@ public:
   bool runOnMachineFunction(MachineFunction &MF) override;
 
 private:
-  bool joinBackEdges(MachineLoop &Loop, MachineLoopInfo &Loops);
+  bool joinBackEdges(MachineLoop &Loop, MachineLoopInfo &Loops,
+                     ArrayRef<MachineBasicBlock *> Order);
   void keepNeighbours(std::vector<MachineBasicBlock *> &Order);
   MachineBasicBlock *insertJump(MachineBasicBlock &MBB, MachineBasicBlock &Next);
 
@@ -49,14 +51,31 @@ static bool isKnown(const TargetInstrInfo &TII, MachineBasicBlock &MBB) {
   return !TII.analyzeBranch(MBB, True, False, Condition);
 }
 
+static bool endsInWayOut(MachineBasicBlock *MBB) { return any_of(MBB->terminators(), isWayOut); }
+
+/// Is this the way back that nobody takes?
+static bool comesFromWayOut(MachineBasicBlock *Latch) {
+  return endsInWayOut(Latch) || (Latch->pred_size() == 1 && endsInWayOut(*Latch->pred_begin()));
+}
+
 /// A fiber that goes back to the header from the middle of the loop would begin the next round
-/// alone. So would one that comes from an inner loop in which others stay.
-bool JoinsLast::joinBackEdges(MachineLoop &Loop, MachineLoopInfo &Loops) {
+/// alone. So would one that comes from an inner loop in which others stay. Who is on his way out
+/// is still in the middle.
+bool JoinsLast::joinBackEdges(MachineLoop &Loop, MachineLoopInfo &Loops,
+                              ArrayRef<MachineBasicBlock *> Order) {
   MachineBasicBlock *Header = Loop.getHeader();
-  SmallVector<MachineBasicBlock *, 4> Latches;
+  SmallVector<MachineBasicBlock *, 4> Latches, Taken;
   Loop.getLoopLatches(Latches);
-  if ((Latches.size() == 1 && Loops.getLoopFor(Latches[0]) == &Loop) ||
-      !all_of(Latches, [&](MachineBasicBlock *Latch) { return isKnown(*TII, *Latch); }))
+  copy_if(Latches, std::back_inserter(Taken),
+          [](MachineBasicBlock *Latch) { return !comesFromWayOut(Latch); });
+  const bool IsLast =
+      Taken.size() == Latches.size() || Taken.empty() ||
+      none_of(make_range(find(Order, Taken.front()), Order.end()),
+              [&](MachineBasicBlock *MBB) { return Loop.contains(MBB) && endsInWayOut(MBB); });
+  if ((Taken.size() <= 1 && IsLast && (Taken.empty() || Loops.getLoopFor(Taken[0]) == &Loop)) ||
+      !all_of(Latches, [&](MachineBasicBlock *Latch) {
+        return isKnown(*TII, *Latch) || endsInWayOut(Latch);
+      }))
     return false;
   MachineFunction &MF = *Header->getParent();
   MachineBasicBlock *Turn = MF.CreateMachineBasicBlock(Header->getBasicBlock());
@@ -118,9 +137,8 @@ void JoinsLast::keepNeighbours(std::vector<MachineBasicBlock *> &Order) {
       SmallVector<MachineBasicBlock *, 4> Pieces = {Next};
       if (ZGPUInstrInfo::blockEndsWithGetOneOrLast(*MBB))
         Pieces = getPieces(*Next);
-      std::stable_partition(Order.begin() + I + 1, Order.end(), [&](MachineBasicBlock *Block) {
-        return is_contained(Pieces, Block);
-      });
+      std::stable_partition(Order.begin() + I + 1, Order.end(),
+                            [&](MachineBasicBlock *Block) { return is_contained(Pieces, Block); });
     } else if (IsUnknown) {
       Order.insert(Order.begin() + I + 1, insertJump(*MBB, *Next));
     }
@@ -221,7 +239,7 @@ bool JoinsLast::runOnMachineFunction(MachineFunction &MF) {
   std::vector<MachineBasicBlock *> Order = getOrder(MF, Loops);
   bool HasNewBlocks = false;
   for (MachineLoop *Loop : Loops.getBase().getLoopsInPreorder())
-    HasNewBlocks |= joinBackEdges(*Loop, Loops);
+    HasNewBlocks |= joinBackEdges(*Loop, Loops, Order);
   if (HasNewBlocks)
     Order = getOrder(MF, Loops);
   keepNeighbours(Order);

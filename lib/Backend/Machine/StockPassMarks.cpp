@@ -23,6 +23,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Machine/Passes.h"
+#include "Backend/Machine/WaysOut.h"
 #include "Backend/Target/Description/LDSTInstrInfo.h"
 #include "Backend/Target/Description/TEXInstrInfo.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
@@ -256,6 +257,7 @@ public:
     if (!HasOtherEnds)
       return true;
     NumMarks = 0;
+    keepFirstBlocks(getAnalysis<MachineLoopInfo>());
     markWaysIntoLoops(MF, getAnalysis<MachineLoopInfo>());
     markSharedRegisters(MF, NumSharedWrites);
     markLargeJoins(MF);

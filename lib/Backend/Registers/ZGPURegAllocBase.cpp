@@ -2,6 +2,7 @@
 
 #include "Backend/Registers/ZGPURegAllocBase.h"
 #include "Backend/Machine/InstrQueries.h"
+#include "Backend/Machine/WaysOut.h"
 #include "Backend/Target/Description/FLOWInstrInfo.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
@@ -212,6 +213,8 @@ bool ZGPURegAllocBase::tryCoalesceCopy(MachineInstr &MI) {
 //===----------------------------------------------------------------------===//
 
 bool ZGPURegAllocBase::simplifyCFG(MachineFunction &MF) {
+  if (Loops)
+    keepFirstBlocks(*Loops);
   bool Changed = false;
   for (bool ChangedNow = true; ChangedNow; Changed |= ChangedNow) {
     MF.RenumberBlocks();

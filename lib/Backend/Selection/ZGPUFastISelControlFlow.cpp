@@ -14,6 +14,7 @@
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/Description/ModifierWord.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/Meetings.h"
 #include "llvm/IR/PatternMatch.h"
 
 using namespace llvm;
@@ -77,6 +78,14 @@ bool ZGPUFastISel::selectBr(const Instruction &I) {
   const Value *Cond = Branch.getCondition();
   if (isGetOneOfBranch(*Cond)) {
     emitGetOne(Branch.getSuccessor(0), Branch.getSuccessor(1));
+    return true;
+  }
+
+  if (isWayOut(*I.getParent())) {
+    emit(ZGPU::BANY).addReg(Register()).addMBB(TrueMBB).addImm(1);
+    emit(ZGPU::JUMP).addMBB(FalseMBB).addImm(1);
+    FuncInfo.MBB->addSuccessorWithoutProb(TrueMBB);
+    FuncInfo.MBB->addSuccessorWithoutProb(FalseMBB);
     return true;
   }
 

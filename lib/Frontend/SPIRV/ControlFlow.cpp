@@ -185,7 +185,7 @@ void SPVCodegen::emitLoopMerge(SPVWords operands) {
 
   BasicBlock *Merge = getLabelBlock(operands[0]);
   mLoopMergeMap[operands[0]] = Merge;
-  mLoops.push_back({getLabelBlock(mCurrentLabelId), Merge});
+  mLoops.push_back({getLabelBlock(mCurrentLabelId), Merge, mCGHelper.mCurrentExitBB});
   mCGHelper.pushMergeBlock(Merge);
   mCGHelper.mShaderFlags |= ShaderFlag::HasLoop;
   mLoopControlMap[operands[0]] = std::move(Hints);

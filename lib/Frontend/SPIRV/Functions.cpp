@@ -273,8 +273,6 @@ bool SPVCodegen::emitFunctionCall(SPVWords operands) {
     Arguments.push_back(castTo(getWholeValue(Id), GetFormalType(), !getIdOperand(Id)->isUint()));
   }
 
-  if (capabilityFlags.subgroups)
-    mSubgroupBlocks.insert(mCGHelper.getCurrentBlock());
   CallInst *Call = mCGHelper.createCall(Callee, Arguments);
   for (const Copy &C : Copies)
     copyTypedMemory(C.TypeId, getPointerValue(C.Id), getPointerLayout(C.Id), C.TypeId, C.Temporary,
@@ -304,7 +302,6 @@ bool SPVCodegen::emitFunctionEnd() {
 
   markStructuredBranches();
   resolvePhiIncomings();
-  keepGroupsApart();
   expandPerWaveStores();
   if (mKillsJoin)
     repairDominance();
@@ -315,8 +312,6 @@ bool SPVCodegen::emitFunctionEnd() {
   mLoopMergeMap.clear();
   mSelectionMergeMap.clear();
   mLoopControlMap.clear();
-  mLoops.clear();
-  mSubgroupBlocks.clear();
   mKillsJoin = false;
   mCurrentFunctionId = mCurrentLabelId = NoId;
   mCGHelper.mGlobalScopeCode = true;
@@ -353,59 +348,6 @@ void SPVCodegen::resolvePhiIncomings() {
     }
   }
   mPhis.clear();
-}
-
-/// Invocations can leave a loop in groups, one in each round, and ask their subgroup on the way
-/// out:
-///
-///     while (true) { if (subgroupBroadcastFirst(key) == key) { n = subgroupAdd(1); break; } }
-///
-/// For LLVM only blocks that lead back belong to a loop. The others stand behind it, and there all
-/// groups would meet before one of them asks. So the way out gets a branch back that nobody takes,
-/// also where the block leads back by now: a pass may find out that it never does. A return leaves
-/// inner loops first.
-void SPVCodegen::keepGroupsApart() {
-  if (mSubgroupBlocks.empty() || mLoops.empty())
-    return;
-  const DominatorTree Tree(*mCGHelper.mCurrentFunction);
-  for (const auto [Header, Merge] : reverse(mLoops)) {
-    BasicBlock *const Outside[] = {Merge, mCGHelper.mCurrentExitBB};
-    using BlockSet = SmallSetVector<BasicBlock *, 16>;
-    BlockSet Body;
-    Body.insert(Header);
-    for (unsigned I = 0; I != Body.size(); ++I)
-      for (BasicBlock *Next : successors(Body[I]))
-        if (!is_contained(Outside, Next) && Tree.dominates(Header, Next))
-          Body.insert(Next);
-
-    SmallVector<BasicBlock *, 2> Latches;
-    for (BasicBlock *From : predecessors(Header))
-      if (Body.count(From))
-        Latches.push_back(From);
-    if (Latches.empty())
-      continue; // it has one round
-
-    BlockSet Leaving; // maybe from somewhere that not all rounds come by
-    for (BasicBlock *Block : mSubgroupBlocks)
-      if (Body.count(Block) &&
-          !all_of(Latches, [&](BasicBlock *Latch) { return Tree.dominates(Block, Latch); }))
-        Leaving.insert(Block);
-    for (unsigned I = 0; I != Leaving.size(); ++I)
-      for (BasicBlock *Next : successors(Leaving[I]))
-        if (Next != Header && Body.count(Next))
-          Leaving.insert(Next);
-    for (BasicBlock *Block : Leaving)
-      for (BasicBlock *Next : Outside) {
-        if (!is_contained(successors(Block), Next))
-          continue;
-        BasicBlock *WayOut = mCGHelper.createBasicBlock();
-        Block->getTerminator()->replaceSuccessorWith(Next, WayOut);
-        mCGHelper.setInsertBlock(WayOut);
-        Value *IsAnyoneHere = mCGHelper.callIntrinsic(zgpu::Intrinsic::zgpu_subgroup_bany, {},
-                                                      ConstantInt::getTrue(mCGHelper.getContext()));
-        mCGHelper.createCondBranch(WayOut, Next, Header, IsAnyoneHere);
-      }
-  }
 }
 
 /// A value that one invocation stores for its whole wave.

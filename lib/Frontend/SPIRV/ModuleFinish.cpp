@@ -14,6 +14,7 @@ using namespace llvm;
 namespace zcc {
 
 void SPVCodegen::finishModule() {
+  keepRoundsInside(*getModule(), mLoops);
   const CompileData &Data = mCGHelper.getCompileData();
   mCGHelper.mCurrentFunction = mFunctionMap.lookup(mEntryPointId);
   mCGHelper.mGlobalScopeCode = true;

@@ -20,6 +20,7 @@
 #define ZCC_FRONTEND_SPIRV_SPVCODEGEN_H
 
 #include "Frontend/Builder/CodeGenHelper.h"
+#include "Frontend/Builder/Rounds.h"
 #include "Frontend/SPIRV/DecorationInfo.h"
 #include "Frontend/SPIRV/ModuleScan.h"
 #include "Frontend/SPIRV/SPVVisitor.h"
@@ -398,7 +399,6 @@ private:
   void resolvePhiIncomings();
   void storePhiIncoming(uint32_t phiId, uint32_t valueId);
   void markStructuredBranches();
-  void keepGroupsApart();
   void expandPerWaveStores();
   void repairDominance();
 
@@ -635,11 +635,7 @@ private:
   IdMap<llvm::BasicBlock *> mBlockEndMap; ///< where a block of the module ends
   IdMap<llvm::BasicBlock *> mLoopMergeMap, mSelectionMergeMap;
   IdMap<llvm::SmallVector<LoopHint, 2>> mLoopControlMap;
-  struct StructuredLoop {
-    llvm::BasicBlock *Header, *Merge;
-  };
-  std::vector<StructuredLoop> mLoops;
-  llvm::SmallSetVector<llvm::BasicBlock *, 8> mSubgroupBlocks; ///< whose fibers ask one another
+  std::vector<SourceLoop> mLoops; ///< of all functions
   struct Phi {
     uint32_t Id;
     Operand *Variable;

@@ -38,7 +38,6 @@ bool SPVCodegen::visitSubgroupInst(SPVWords operands, uint32_t opcode) {
   if (zgpu::getTargetFeatureFlag(zgpu::ChipFlag::ZF_SUPPORTS_TILED_RASTERIZATION))
     emitDisableTiledWorkItemRasterization(mCGHelper);
   applyFloatControls(R.id, R.typeId);
-  mSubgroupBlocks.insert(mCGHelper.getCurrentBlock());
   Operand *Result = emitSubgroupOperation(R, opcode, operands);
   if (!Result)
     return reportUnsupportedInstruction(opcode);

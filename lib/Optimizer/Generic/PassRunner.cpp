@@ -1,5 +1,6 @@
 #include "Optimizer/Generic/PassRunner.h"
 #include "Analysis/RegisterPressure.h"
+#include "Analysis/RoundsCheck.h"
 #include "Foundation/Context.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/LLVMSwitches.h"
@@ -258,6 +259,8 @@ void GpuPassManager::add(Pass *P) {
   if (Pass *Start = T ? createTick(Kind, [T] { T->startTimer(); }) : nullptr)
     legacy::PassManager::add(Start);
 
+  const bool Changes = !P->getAsImmutablePass() && !(Info && Info->isAnalysis());
+  const std::string PassName = P->getPassName().str(); // the manager may delete the pass
   if (Name == "instcombine")
     addCombiner(*this, P);
   else if (Name == "gvn" || Name == "gvn-hoist")
@@ -265,6 +268,8 @@ void GpuPassManager::add(Pass *P) {
   else
     legacy::PassManager::add(P);
 
+  if (VerifyRounds && Changes)
+    legacy::PassManager::add(createRoundsCheck(PassName));
   if (Pass *Stop = T ? createTick(Kind, [T] { T->stopTimer(); }) : nullptr)
     legacy::PassManager::add(Stop);
   if (Info && !Info->isAnalysis() && is_contained(PressureAfter, Name))

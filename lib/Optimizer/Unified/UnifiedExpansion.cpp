@@ -10,6 +10,7 @@
 #include "Analysis/UniformityAnalysis.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/Meetings.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
@@ -113,7 +114,8 @@ Value *Expander::expandCall(CallInst &Call, unsigned ID) {
   case Intrinsic::zgpu_subgroup_ball:
     return expandSubgroupVote(Call.getArgOperand(0), Intrinsic::zgpu_ball, Call);
   case Intrinsic::zgpu_subgroup_bany:
-    return expandSubgroupVote(Call.getArgOperand(0), Intrinsic::zgpu_bany, Call);
+    return isWayOut(Call) ? nullptr // selection wants to see it
+                          : expandSubgroupVote(Call.getArgOperand(0), Intrinsic::zgpu_bany, Call);
   case Intrinsic::zgpu_subgroup_getone:
     return expandSubgroupGetOne(Call);
   case Intrinsic::zgpu_subgroup_iallequal:
@@ -252,7 +254,7 @@ bool UnifiedExpansion::expandFunction(Function &F, bool PacksWorkGroups) {
     if (!Intrinsic::isGpuIntrinsic(ID))
       continue;
     NeedsUniformity |= needsUniformity(ID, Options);
-    UsesSubgroups |= IsFragment && isSubgroupIntrinsicCall(&I);
+    UsesSubgroups |= IsFragment && isSubgroupIntrinsicCall(&I) && !isWayOut(I);
     auto *Call = cast<CallInst>(&I);
     if (HasCandidates && isHoistCandidate(*Call, ID))
       HoistCandidates.push_back(Call);

@@ -9,6 +9,7 @@
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/Meetings.h"
 #include "Foundation/Recovery.h"
 #include "llvm/CodeGen/MachineModuleInfo.h"
 #include "llvm/IR/IntrinsicInst.h"

@@ -67,6 +67,7 @@ bool Codegen::compile(IntermNode *Root) {
   }
   if (Builder.mMistakeLine)
     return false;
+  keepRoundsInside(*Builder.getModule(), Loops);
   emitShaderMetaInfo(Builder, mSymbolManager.mOutputSlotCount, Context.numViews);
   emitLinkErrors(Builder, Context.deferredErrors);
   emitAddressSpaceSets(Builder, AliasSpaces, CoherentSpaces, {});

@@ -16,6 +16,7 @@
 
 #include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/Builder/CodeGenHelper.h"
+#include "Frontend/Builder/Rounds.h"
 #include "Frontend/GLSL/Semantics/ParseContext.h"
 #include "llvm/ADT/STLFunctionalExtras.h"
 #include "llvm/ADT/StringMap.h"
@@ -294,6 +295,7 @@ private:
   AggregateNode *MainDefinition = nullptr;
   const GlslType *CurrentReturnType = nullptr;
   unsigned LoopDepth = 0;
+  std::vector<SourceLoop> Loops; ///< of all functions
   /// How many accesses are open around a variable. The outermost one names what the shader uses.
   unsigned AccessDepth = 0;
   uint32_t DynamicBlockAccesses = 0;

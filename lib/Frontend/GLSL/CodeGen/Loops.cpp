@@ -48,6 +48,7 @@ void Codegen::visitLoop(LoopNode *Node) {
   Builder.pushInsertBeforeBlock(Test);
   Builder.createBranch(Body);
   Builder.mLoopTargetStack.push_back({Exit, Test});
+  Loops.push_back({Body, Exit, Builder.mCurrentExitBB});
   ++LoopDepth;
   Builder.setInsertBlock(Body);
   if (Node->getBody())
@@ -83,6 +84,7 @@ void Codegen::visitTestFirstLoop(LoopNode *Node) {
   if (Continue)
     Builder.pushInsertBeforeBlock(Continue);
   Builder.mLoopTargetStack.push_back({Exit, Continue ? Continue : Test});
+  Loops.push_back({Test, Exit, Builder.mCurrentExitBB});
   BasicBlock *Body = Builder.createBasicBlock();
   Builder.createCondBranch(TestEnd, Body, Exit, Condition);
 

@@ -1,0 +1,37 @@
+//===- WaysOut.h - What keeps the loops of machine code apart -------------===//
+//
+// Foundation/Meetings.h has the rule by which fibers meet behind loops. LLVM's passes on machine
+// code don't know it, so what a loop needs is in the code until all blocks have their places.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef ZGPU_BACKEND_MACHINE_WAYSOUT_H
+#define ZGPU_BACKEND_MACHINE_WAYSOUT_H
+
+#include "Backend/Target/Description/Opcodes.h"
+#include "llvm/CodeGen/MachineInstr.h"
+
+namespace llvm {
+class FunctionPass;
+class MachineLoopInfo;
+} // namespace llvm
+
+namespace zgpu {
+
+/// A BANY without a condition is a way out of a loop. Everybody takes it, though the block has
+/// another successor, where the loop's rounds begin.
+inline bool isWayOut(const llvm::MachineInstr &MI) {
+  return MI.getOpcode() == llvm::ZGPU::BANY && !MI.getOperand(0).getReg();
+}
+
+/// Makes jumps of them.
+llvm::FunctionPass *createWaysOut();
+
+/// When an inner loop begins the rounds of an outer one, the outer one's first block is often
+/// empty. Without it both loops would be one, and who leaves the inner one wouldn't wait there for
+/// the rest. So it gets a mark that keeps it, if something behind the inner loop needs all of them.
+void keepFirstBlocks(llvm::MachineLoopInfo &Loops);
+
+} // namespace zgpu
+
+#endif

@@ -1,0 +1,49 @@
+#include "Foundation/Meetings.h"
+#include "Foundation/Intrinsics.h"
+#include "llvm/IR/Instructions.h"
+#include "llvm/IR/PatternMatch.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+bool isMeeting(const Instruction &I) {
+  if (isWayOut(I))
+    return false;
+  if (I.isAtomic() || I.isVolatile())
+    return true;
+  const unsigned ID = getIntrinsicID(&I);
+  switch (ID) {
+  case Intrinsic::tessaly_barrier:
+  case Intrinsic::zgpu_work_group_barrier:
+  case Intrinsic::zgpu_sub_group_barrier:
+    return true;
+  default:
+    return Intrinsic::hasTrait(ID, Intrinsic::Subgroup) ||
+           Intrinsic::hasTrait(ID, Intrinsic::Atomic);
+  }
+}
+
+bool isWayOut(const BasicBlock &Block) {
+  auto *Branch = dyn_cast_or_null<BranchInst>(Block.getTerminator());
+  if (!Branch || !Branch->isConditional() ||
+      getIntrinsicID(Branch->getCondition()) != Intrinsic::zgpu_subgroup_bany)
+    return false;
+  auto *Question = cast<CallInst>(Branch->getCondition());
+  return Question->getParent() == &Block && Question->hasOneUse() &&
+         match(Question->getArgOperand(0), PatternMatch::m_One());
+}
+
+bool isWayOut(const Instruction &I) {
+  const Instruction *Branch = I.getParent()->getTerminator();
+  return isWayOut(*I.getParent()) &&
+         (&I == Branch || &I == cast<BranchInst>(Branch)->getCondition());
+}
+
+BranchInst *createWayOut(BasicBlock &Block, BasicBlock &Behind, BasicBlock &First) {
+  Function *Any = Intrinsic::getDeclaration(Block.getModule(), Intrinsic::zgpu_subgroup_bany);
+  auto *Here = CallInst::Create(Any, ConstantInt::getTrue(Block.getContext()), "", &Block);
+  return BranchInst::Create(&Behind, &First, Here, &Block);
+}
+
+} // namespace zgpu

@@ -1,0 +1,49 @@
+//===- Meetings.h - When invocations meet ---------------------------------===//
+//
+// The invocations of a wave, its fibers, run in step until a branch divides them. Then one side
+// runs after the other, and they go on together where the sides meet. For loops that means:
+//
+// 1. What a round does stays in the loop as the source has it, the last round's work included. Who
+//    has a lock gives it back before the others try again.
+// 2. Who leaves a loop waits behind it for those who stay. A barrier, a derivative or a vote behind
+//    a loop has all that came into it, also where another round of an outer loop begins.
+// 3. What is the same for all in a round differs behind the loop, as they leave in different
+// rounds.
+//    It may be computed in front of the loop when it is the same in all rounds.
+//
+// For LLVM only blocks that lead back belong to a loop, and passes take out what doesn't. So each
+// way out of a loop in which invocations meet asks whether anybody is there, and leads back if not:
+//
+//   if (atomicCompSwap(lock, 0u, 1u) == 0u) {    ...     release the lock
+//     ...                                        %here = call i1 @llvm.zgpu.subgroup.bany(i1 true)
+//     break;                                     br i1 %here, label %behind, label %first
+//   }
+//
+// The answer is always yes, which no pass knows. The front ends write it
+// (Frontend/Builder/Rounds.h), and the back end makes a jump of it when all blocks have their
+// places (Backend/Machine/WaysOut.cpp).
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef ZGPU_FOUNDATION_MEETINGS_H
+#define ZGPU_FOUNDATION_MEETINGS_H
+
+#include "llvm/IR/Instructions.h"
+
+namespace zgpu {
+
+/// Does I exchange something with other invocations, or tell them something? A vote, a barrier, an
+/// atomic operation, a volatile access. False for calls of functions that do so.
+bool isMeeting(const llvm::Instruction &I);
+
+/// Does the block end in a way out of a loop?
+bool isWayOut(const llvm::BasicBlock &Block);
+/// Is this the question or the branch of such a block?
+bool isWayOut(const llvm::Instruction &I);
+/// Ends Block that way.
+llvm::BranchInst *createWayOut(llvm::BasicBlock &Block, llvm::BasicBlock &Behind,
+                               llvm::BasicBlock &First);
+
+} // namespace zgpu
+
+#endif

@@ -1,0 +1,98 @@
+#include "Frontend/Builder/Rounds.h"
+#include "Foundation/Meetings.h"
+#include "llvm/ADT/SetVector.h"
+#include "llvm/ADT/SmallPtrSet.h"
+#include "llvm/IR/CFG.h"
+#include "llvm/IR/Dominators.h"
+#include "llvm/IR/InstIterator.h"
+#include "llvm/IR/Instructions.h"
+#include "llvm/IR/Module.h"
+
+using namespace llvm;
+
+namespace zcc {
+
+using BlockSet = SmallSetVector<BasicBlock *, 16>;
+
+/// Blocks in which invocations meet, by themselves or in a function that is called there.
+static SmallPtrSet<const BasicBlock *, 16> findMeetings(const Module &M) {
+  SmallPtrSet<const BasicBlock *, 16> Blocks;
+  SmallSetVector<const Function *, 8> Functions;
+  auto Add = [&](const Instruction &I) {
+    Blocks.insert(I.getParent());
+    Functions.insert(I.getFunction());
+  };
+  for (const Function &F : M)
+    for (const Instruction &I : instructions(F))
+      if (zgpu::isMeeting(I))
+        Add(I);
+  for (unsigned N = 0; N != Functions.size(); ++N)
+    for (const User *U : Functions[N]->users())
+      if (auto *Call = dyn_cast<CallBase>(U))
+        Add(*Call);
+  return Blocks;
+}
+
+/// All that the source has in the loop, also what doesn't lead back.
+static BlockSet collectBody(const SourceLoop &L, const DominatorTree &Tree) {
+  auto *First = cast<BasicBlock>(L.First);
+  BlockSet Body;
+  Body.insert(First);
+  for (unsigned N = 0; N != Body.size(); ++N)
+    for (BasicBlock *Next : successors(Body[N]))
+      if (Next != L.Behind && Next != L.End && Tree.dominates(First, Next))
+        Body.insert(Next);
+  return Body;
+}
+
+/// Is there something that not all rounds do? Only that can end up behind the loop.
+static bool hasMeetingOfSomeRounds(const BlockSet &Body, const DominatorTree &Tree,
+                                   const SmallPtrSetImpl<const BasicBlock *> &Meetings) {
+  SmallVector<BasicBlock *, 2> Latches;
+  for (BasicBlock *From : predecessors(Body[0]))
+    if (Body.count(From))
+      Latches.push_back(From);
+  return !Latches.empty() && any_of(Body, [&](const BasicBlock *Block) {
+    return Meetings.count(Block) &&
+           !all_of(Latches, [&](const BasicBlock *Latch) { return Tree.dominates(Block, Latch); });
+  });
+}
+
+static void closeWaysOut(const SourceLoop &L, const BlockSet &Body) {
+  for (BasicBlock *Block : Body)
+    for (Value *Outside : {static_cast<Value *>(L.Behind), static_cast<Value *>(L.End)}) {
+      auto *Next = cast_or_null<BasicBlock>(Outside);
+      if (!Next || !is_contained(successors(Block), Next))
+        continue;
+      BasicBlock *WayOut = BasicBlock::Create(Next->getContext(), "", Next->getParent(), Next);
+      Block->getTerminator()->replaceSuccessorWith(Next, WayOut);
+      Next->replacePhiUsesWith(Block, WayOut);
+      zgpu::createWayOut(*WayOut, *Next, *Body[0]);
+    }
+}
+
+/// A return leaves inner loops first.
+void keepRoundsInside(Module &M, ArrayRef<SourceLoop> Loops) {
+  if (Loops.empty())
+    return;
+  SmallPtrSet<const BasicBlock *, 16> Meetings = findMeetings(M);
+  if (Meetings.empty())
+    return;
+  const Function *Known = nullptr;
+  DominatorTree Tree;
+  for (const SourceLoop &L : reverse(Loops)) {
+    if (!L.First)
+      continue;
+    Function *F = cast<BasicBlock>(L.First)->getParent();
+    if (F != std::exchange(Known, F))
+      Tree.recalculate(*F);
+    const BlockSet Body = collectBody(L, Tree);
+    if (hasMeetingOfSomeRounds(Body, Tree, Meetings))
+      closeWaysOut(L, Body);
+    // For a loop around, all of this is one step of its round.
+    if (llvm::count_if(Body, [&](const BasicBlock *Block) { return Meetings.erase(Block); }))
+      Meetings.insert(Body[0]);
+  }
+}
+
+} // namespace zcc

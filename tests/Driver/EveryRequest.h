@@ -84,8 +84,8 @@ inline std::string loadProgram(Client &Driver, const std::string &Program) {
   if (!Driver.compile(R->get()) || !R->Answer)
     return "";
   const auto *Made = static_cast<const zcc::Program *>(R->Answer);
-  return std::to_string(Made->block.size) + " " +
-         std::to_string(Made->fragment->common.handles.code.size);
+  const uint64_t CodeSize = Made->fragment ? Made->fragment->common.handles.code.size : 0;
+  return std::to_string(Made->block.size) + " " + std::to_string(CodeSize);
 }
 
 /// A request that shows all its steps, and writes all that the log can hold.
@@ -232,11 +232,15 @@ inline constexpr Kind Kinds[] = {
 
 /// Runs Work in a process of its own. False when that dies, or a check fails in it.
 template <typename WorkT> bool runApart(WorkT Work) {
+  const auto countParts = [] {
+    return testing::UnitTest::GetInstance()->current_test_info()->result()->total_part_count();
+  };
+  const int Before = countParts();
   const pid_t Child = fork();
   if (!Child) {
     alarm(300);
     Work();
-    _exit(testing::Test::HasFailure());
+    _exit(countParts() != Before);
   }
   int Status;
   waitpid(Child, &Status, 0);

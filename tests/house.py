@@ -1,5 +1,6 @@
 #!/usr/bin/env python3
-"""Keeps the rooms of lib/ in order: who may include whom, and that every pass has somebody who makes it.
+"""Keeps the rooms of lib/ in order: who may include whom, that every pass has somebody who makes it, and that
+nobody writes the name of a module's mark by hand.
 
   house.py      prints what breaks a rule
 
@@ -38,6 +39,20 @@ def may_include_in_backend(room, path):
     return room in ('CodeGen', other) or other in BACKEND.get(room, ['Target', 'Machine'])
 
 
+def find_written_names():
+    """What stands in a module has one name, a constant. A mistake in a second text would be silent."""
+    table = (LIB / 'Foundation/ModuleNames.def').read_text()
+    names = re.findall(r'^(?:MODULE|INSTRUCTION)_\w+\(\w+, "([^"]+)"', table, re.M)
+    # Words like "uniform" are also words of the languages; there only who writes and reads marks counts.
+    words = '|'.join(name for name in names if name.isalpha())
+    written = re.compile('"(' + '|'.join(re.escape(name) for name in names if not name.isalpha()) + ')"'
+                         rf'|(?:etMetadata|getFunction)\("({words})"|getName\(\) [!=]= "({words})"')
+    for file in sorted([*LIB.rglob('*.cpp'), *LIB.rglob('*.h'), *LIB.rglob('*.def')]):
+        if file.name != 'ModuleNames.def':
+            for found in written.finditer(re.sub(r'//.*', '', file.read_text())):
+                yield f'{file.relative_to(LIB)} writes {found[0]}: take the constant of ModuleNames.def'
+
+
 def main():
     faults, created, used = [], {}, ''
     for file in sorted([*LIB.rglob('*.cpp'), *LIB.rglob('*.h')]):
@@ -53,6 +68,7 @@ def main():
                 created[function] = name
         else:
             used += re.sub(r'Pass \*create\w+\(', '', text)
+    faults += find_written_names()
     calls = set(re.findall(r'\bcreate\w+', used))
     faults += [f'{name} has {function}, and nobody calls it' for function, name in created.items()
                if function not in calls]

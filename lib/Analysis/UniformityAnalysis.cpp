@@ -16,6 +16,7 @@
 #include "Analysis/ControlDependency.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/ADT/DepthFirstIterator.h"
@@ -148,7 +149,7 @@ void UniformityAnalysis::collectPreamble(const BasicBlock &Entry) {
 
 void UniformityAnalysis::classifyInstructions() {
   // Callers of an ordinary function pass what they like, each fiber another value.
-  if (F->getName() != "main" && !isKernel(*F))
+  if (F->getName() != ModuleName::Main && !isKernel(*F))
     for (const Argument &A : F->args())
       markNotUniform(&A);
 

@@ -1,6 +1,7 @@
 //===- RayStages.cpp - Which shader of a ray pipeline a module is ----------===//
 
 #include "Foundation/RayStages.h"
+#include "Foundation/ModuleNames.h"
 #include "llvm/IR/Module.h"
 
 using namespace llvm;
@@ -10,7 +11,8 @@ namespace zgpu {
 namespace {
 struct Row {
   uint32_t Kind, ShaderType;
-  const char *ModuleFlag, *Name;
+  StringLiteral ModuleFlag; ///< empty when no module has one
+  const char *Name;
 };
 constexpr Row Rows[] = {
 #define RAY_STAGE(Id, Kind, ShaderType, ModuleFlag, Name) {Kind, ShaderType, ModuleFlag, Name},
@@ -21,7 +23,7 @@ constexpr uint32_t NoShaderType = 14;
 
 uint32_t getRayStageKind(const Module &M) {
   for (const Row &Row : Rows)
-    if (Row.ModuleFlag && M.getModuleFlag(Row.ModuleFlag))
+    if (!Row.ModuleFlag.empty() && M.getModuleFlag(Row.ModuleFlag))
       return Row.Kind;
   assert(false && "Unknown ray pipeline stage");
   return RayStage::None;

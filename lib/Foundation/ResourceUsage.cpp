@@ -1,6 +1,7 @@
 //===- ResourceUsage.cpp - Which descriptors an instruction may touch -------===//
 
 #include "Foundation/ResourceUsage.h"
+#include "Foundation/ModuleNames.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Instruction.h"
 #include "llvm/IR/Metadata.h"
@@ -9,7 +10,7 @@ using namespace llvm;
 
 namespace zgpu {
 
-static constexpr StringLiteral Mark = "resource_usage";
+static constexpr StringLiteral Mark = ModuleName::ResourceUsage;
 
 /// The fields in the order of a node's operands. In memory the stride stands elsewhere.
 static constexpr uint32_t ResourceUsage::*const Fields[] = {

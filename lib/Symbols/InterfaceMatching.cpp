@@ -6,6 +6,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Symbols/InterfaceMatching.h"
+#include "Foundation/ModuleNames.h"
 #include "Request/CompilerContext.h"
 #include "llvm/ADT/SmallVector.h"
 #include "llvm/ADT/StringMap.h"
@@ -305,8 +306,9 @@ LinkStatus checkBuiltInInvariance(const Module &Producer, const Module &Consumer
   auto IsMissing = [&](StringRef Read, StringRef Written) {
     return Consumer.getNamedMetadata(Read) && !Producer.getNamedMetadata(Written);
   };
-  bool Differ = IsMissing("zgpu.invariant.fragcoord", "zgpu.invariant.position") ||
-                IsMissing("zgpu.invariant.pointcoord", "zgpu.invariant.pointsize");
+  bool Differ =
+      IsMissing(zgpu::ModuleName::InvariantFragcoord, zgpu::ModuleName::InvariantPosition) ||
+      IsMissing(zgpu::ModuleName::InvariantPointcoord, zgpu::ModuleName::InvariantPointsize);
   return Differ ? LinkStatus::BuiltInInvarianceMismatch : LinkStatus::Success;
 }
 

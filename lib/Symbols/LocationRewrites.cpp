@@ -221,7 +221,7 @@ MDNode *updateSymbolGetRegLocations(Module &M, StringRef Name, const SymbolMove 
   if (Move.Stride != 1) {
     LLVMContext &C = M.getContext();
     Constant *Stride = ConstantInt::get(Type::getInt32Ty(C), Move.Stride);
-    M.getOrInsertNamedMetadata("zgpu.vkptr.stride")
+    M.getOrInsertNamedMetadata(ModuleName::VkptrStride)
         ->addOperand(
             MDNode::get(C, {ConstantAsMetadata::get(Global), ConstantAsMetadata::get(Stride)}));
   }

@@ -2,6 +2,7 @@
 
 #include "Symbols/ShaderMetaInfo.h"
 #include "Foundation/MetaWords.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/SymbolInfo.h"
 #include "Foundation/SymbolLookups.h"
 #include "Symbols/Updater/LinkSteps.h"
@@ -12,9 +13,9 @@ using namespace llvm;
 
 namespace zcc {
 
-GlobalVariable *findDXMetaInfo(Module &M) { return M.getNamedGlobal("__tessaly_DXMetaInfo"); }
+GlobalVariable *findDXMetaInfo(Module &M) { return M.getNamedGlobal(zgpu::ModuleName::DXMetaInfo); }
 const GlobalVariable *findDXMetaInfo(const Module &M) {
-  return M.getNamedGlobal("__tessaly_DXMetaInfo");
+  return M.getNamedGlobal(zgpu::ModuleName::DXMetaInfo);
 }
 
 StageSummary readDXMetaInfoGlobal(const GlobalVariable *Global) {
@@ -26,6 +27,10 @@ StageSummary readDXMetaInfoGlobal(const GlobalVariable *Global) {
 
 void writeDXMetaInfoGlobal(GlobalVariable &Global, const StageSummary &Info) {
   Global.setInitializer(ConstantDataArray::get(Global.getContext(), zgpu::getMetaWords(Info)));
+}
+
+void setModuleShaderStage(Module &M, uint32_t Stage) {
+  zgpu::setNamedInt(M, zgpu::ModuleName::ModuleShaderStage, Stage);
 }
 
 //===----------------------------------------------------------------------===//
@@ -90,7 +95,7 @@ private:
     uint32_t Count = Symbol.getSlotCount();
     if (Count > MaxTextures - Symbol.textureSlot) {
       Constant *TooManyTextures = ConstantInt::get(Type::getInt32Ty(M.getContext()), 1);
-      M.getOrInsertNamedMetadata("zgpu.warnings")
+      M.getOrInsertNamedMetadata(zgpu::ModuleName::Warnings)
           ->addOperand(MDNode::get(M.getContext(), ConstantAsMetadata::get(TooManyTextures)));
       return;
     }

@@ -30,6 +30,9 @@ const llvm::GlobalVariable *findDXMetaInfo(const llvm::Module &M);
 StageSummary readDXMetaInfoGlobal(const llvm::GlobalVariable *Global);
 void writeDXMetaInfoGlobal(llvm::GlobalVariable &Global, const StageSummary &Info);
 
+/// Says which stage of the pipeline the module is, in place of what it said before.
+void setModuleShaderStage(llvm::Module &M, uint32_t Stage);
+
 class DescriptorBindings;
 
 /// Adds the slots of a stage's images, storage buffers, textures and samplers to its record.

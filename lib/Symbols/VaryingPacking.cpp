@@ -151,8 +151,8 @@ bool Packer::isPackingWanted() const {
   bool IsVarying = IsInput || Kind == SymbolKind::Output;
   if (!(Rules.PackVaryings && BetweenVertexAndFragment) && !(Rules.PackAny && IsVarying))
     return false;
-  return !Target.getNamedMetadata(IsInput ? "rodeza.disable.in.comp.packing"
-                                          : "rodeza.disable.out.comp.packing");
+  return !Target.getNamedMetadata(IsInput ? ModuleName::DisableInCompPacking
+                                          : ModuleName::DisableOutCompPacking);
 }
 
 /// The variables and gaps of a location. Gaps behind the last variable don't count. Empty when the
@@ -247,7 +247,7 @@ void Packer::pack(uint32_t Location) {
     if (Part.What.Symbol)
       Part.What.Symbol->flags |= RecordFlag::Packed;
   }
-  Target.getOrInsertNamedMetadata("zgpu.symbols.packed")->addOperand(MDNode::get(C, Operands));
+  Target.getOrInsertNamedMetadata(ModuleName::SymbolsPacked)->addOperand(MDNode::get(C, Operands));
   for (const Member &Part : Members)
     if (Part.Global) {
       Part.Global->removeDeadConstantUsers();

@@ -184,8 +184,8 @@ static void eraseUnusedFunctions(Module &M) {
       if (!F.isDeclaration())
         EliminateUnreachableBlocks(F);
   auto IsUnused = [](const Function &F) {
-    return F.hasLocalLinkage() && F.use_empty() && F.getName() != "main" && !isKernel(F) &&
-           !F.getName().startswith("__tessaly_");
+    return F.hasLocalLinkage() && F.use_empty() && F.getName() != ModuleName::Main &&
+           !isKernel(F) && !F.getName().startswith("__tessaly_");
   };
   bool Changed;
   do {

@@ -55,7 +55,7 @@ static bool preferOpenCLSinglePool(const LlcOptions &Options, const Module &M) {
     if (F.isDeclaration())
       continue;
     if (!isKernel(F)) {
-      if (F.getName() != "__tessaly_preallocRegisterFunc")
+      if (F.getName() != ModuleName::PreallocRegisterFunc)
         return false;
       continue;
     }

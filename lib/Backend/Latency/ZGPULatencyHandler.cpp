@@ -2,6 +2,7 @@
 #include "Backend/Latency/Passes.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Messages.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/ADT/DepthFirstIterator.h"
@@ -42,11 +43,11 @@ void ZGPULatencyHandler::setUp(MachineFunction &Function) {
 
   const llvm::Function &F = MF->getFunction();
   const unsigned Type = getShaderLangFirstElement(F.getParent());
-  isSpecialMain = F.getName() == "main" &&
+  isSpecialMain = F.getName() == ModuleName::Main &&
                   (Type == ShaderType::Geometry || Type == ShaderType::TessellationControl ||
                    (Type == 4 && getShaderKind(F.getParent()) == 12));
   isKernel = zgpu::isKernel(F);
-  isEntryFunction = isKernel || F.getName() == "main";
+  isEntryFunction = isKernel || F.getName() == ModuleName::Main;
 
   BlockDeps.assign(MF->size(), {});
   CyclesAtEnd.assign(MF->size(), 0);

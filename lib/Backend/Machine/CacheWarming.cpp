@@ -19,6 +19,7 @@
 #include "Backend/Target/Description/ModifierWord.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
 #include <set>
@@ -252,11 +253,11 @@ bool CacheWarming::run() {
   Preamble = TM.getPreamble(MF);
   if (isTrivial(MF) ||
       (!Preamble && (Stage == ShaderType::Geometry || Stage == ShaderType::TessellationControl ||
-                     !(MF.getName() == "main" || isKernel(MF.getFunction())))))
+                     !(MF.getName() == ModuleName::Main || isKernel(MF.getFunction())))))
     return false;
-  WarmsSamples =
-      Stage > ShaderType::TessellationEvaluation || Stage == 3 || Stage == 5 || Stage == 6 ||
-      !getTargetFeatures().getWorkarounds().has(Workaround::NoWarmupInVertexStages);
+  WarmsSamples = Stage > ShaderType::TessellationEvaluation || Stage == 3 || Stage == 5 ||
+                 Stage == 6 ||
+                 !getTargetFeatures().getWorkarounds().has(Workaround::NoWarmupInVertexStages);
   for (MachineBasicBlock &MBB : MF)
     for (MachineInstr &MI : MBB)
       collect(MI);

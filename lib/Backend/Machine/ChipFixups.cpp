@@ -11,6 +11,7 @@
 #include "Backend/Machine/ZGPUVectorize.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
@@ -91,7 +92,7 @@ bool ChipFixups::run() {
 
 /// The first of two equal stores may get lost.
 void ChipFixups::storeConstantsTwice() {
-  if (!isKernel(MF.getFunction()) && MF.getName() != "main")
+  if (!isKernel(MF.getFunction()) && MF.getName() != ModuleName::Main)
     return;
   for (MachineBasicBlock &MBB : MF)
     for (MachineInstr &MI : MBB)

@@ -11,6 +11,7 @@
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
 #include "Foundation/Recovery.h"
@@ -80,7 +81,7 @@ public:
   }
 
 private:
-  static bool isEntry(const Function &F) { return F.getName() == "main" || isKernel(F); }
+  static bool isEntry(const Function &F) { return F.getName() == ModuleName::Main || isKernel(F); }
 
   static unsigned getUse(unsigned IntrinsicID) {
     switch (IntrinsicID) {

@@ -190,7 +190,7 @@ private:
 
   /// Few registers have a place that they must have, so their operands are looked up from there.
   void rewriteOperands() {
-    const bool IsPreallocated = MF->getName() == "__tessaly_preallocRegisterFunc";
+    const bool IsPreallocated = MF->getName() == ModuleName::PreallocRegisterFunc;
     SmallVector<std::pair<MachineInstr *, unsigned>, 8> Operands;
     for (unsigned I = 0, E = MRI->getNumVirtRegs(); I != E; ++I) {
       const Register Reg = Register::index2VirtReg(I);

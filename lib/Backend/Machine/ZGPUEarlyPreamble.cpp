@@ -18,7 +18,7 @@ namespace zgpu {
 bool ZGPUEarlyPreamble::runOnMachineFunction(MachineFunction &Function) {
   initialise(Function);
   checkBinning();
-  if (MF->getName() == "__tessaly_preallocRegisterFunc")
+  if (MF->getName() == ModuleName::PreallocRegisterFunc)
     return false;
   if (!isEligible(/*Apply=*/true, /*CountFreeConstants=*/true))
     return true;

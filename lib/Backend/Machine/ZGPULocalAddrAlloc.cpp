@@ -51,7 +51,7 @@ public:
     unsigned End = Offset;
     allocateOfFunctions(End);
     for (const Function &F : M)
-      if (!F.isDeclaration() && (isKernel(F) || F.getName() == "main"))
+      if (!F.isDeclaration() && (isKernel(F) || F.getName() == ModuleName::Main))
         chargeEntry(F, End);
   }
 
@@ -124,7 +124,7 @@ private:
   /// Variables without users, and those of unrelated functions, belong to the module.
   void findOwners() {
     bool IsKernelModule = isKernelModule(&M);
-    const Function *Main = M.getFunction("main");
+    const Function *Main = M.getFunction(ModuleName::Main);
     for (const GlobalVariable &G : M.globals()) {
       if (G.getAddressSpace() != AddressSpace::Local || is_contained(LockPointers, G.getName()) ||
           G.getName() == ExtraMemory)
@@ -205,7 +205,7 @@ public:
           markCallers(TM, F);
     // The front end has laid out the shared memory itself and says how much it is.
     if (isOwnGraphicsModule(&M))
-      TM.addLocalMemSize("main", getScratchBytes(M));
+      TM.addLocalMemSize(ModuleName::Main, getScratchBytes(M));
     else if (!M.global_empty())
       LocalMemoryLayout(TM, M).run();
     return false;

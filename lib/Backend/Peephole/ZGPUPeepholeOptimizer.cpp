@@ -7,6 +7,7 @@
 #include "Backend/Peephole/PeepholeOptions.h"
 #include "Backend/Target/BackendSwitches.h"
 #include "Foundation/Chips.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/ADT/StringExtras.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
@@ -152,7 +153,7 @@ public:
   bool runOnMachineFunction(MachineFunction &MF) override {
     if (VerifyMIR)
       verifyPreRAMIR(MF, SSAChecks);
-    if (MF.getName() == "__tessaly_preallocRegisterFunc")
+    if (MF.getName() == ModuleName::PreallocRegisterFunc)
       return false;
     if (Stage != PeepholeStage::AfterScheduling)
       return runPeepholes(Stage, MF);

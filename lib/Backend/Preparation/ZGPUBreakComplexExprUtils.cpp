@@ -105,7 +105,7 @@ void replaceValue(Instruction &I, Value *New) {
   if (!I.getModule()->getNamedMetadata(ModuleName::IselprepareDone))
     I.replaceUsesWithIf(UndefValue::get(I.getType()), [](const Use &U) {
       return Intrinsic::isCombineIntrinsic(getIntrinsicID(U.getUser())) &&
-             !cast<Instruction>(U.getUser())->getMetadata("preserve");
+             !cast<Instruction>(U.getUser())->getMetadata(ModuleName::Preserve);
     });
   I.replaceAllUsesWith(New);
 }

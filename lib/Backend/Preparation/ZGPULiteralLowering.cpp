@@ -12,6 +12,7 @@
 #include "Backend/Target/Description/ZGPUTarget.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
@@ -205,11 +206,7 @@ void ZGPULiteralLowering::recordConstantStoreUse(unsigned UsedConstRegBefore) {
       getTargetFeatures().getWorkarounds().has(Workaround::ReserveConstRegister))
     numConstUsedVec4 = 4;
 
-  LLVMContext &Context = m_module->getContext();
-  NamedMDNode *Used = m_module->getOrInsertNamedMetadata(ModuleName::ConstantStoreUsed);
-  Used->clearOperands();
-  Used->addOperand(
-      MDNode::get(Context, ConstantAsMetadata::get(ConstantInt::get(m_i32Ty, numConstUsedVec4))));
+  setNamedInt(*m_module, ModuleName::ConstantStoreUsed, numConstUsedVec4);
 }
 
 //===----------------------------------------------------------------------===//

@@ -129,7 +129,7 @@ Instruction *storeLiteralInPreamble(Constant *V, GlobalVariable *G, Instruction 
   constexpr unsigned UniformStore = 4;
   auto *Store = new StoreInst(V, G, Place.getNextNode());
   LLVMContext &Context = G->getContext();
-  Store->setMetadata("uniform",
+  Store->setMetadata(ModuleName::Uniform,
                      MDNode::get(Context, ConstantAsMetadata::get(ConstantInt::get(
                                               Type::getInt32Ty(Context), UniformStore))));
   return Store;

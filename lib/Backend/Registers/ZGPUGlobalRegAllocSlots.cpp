@@ -11,6 +11,7 @@
 #include "Backend/Registers/ZGPUGlobalRegAlloc.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/Recovery.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
@@ -134,7 +135,7 @@ void ZGPUGlobalRegAlloc::reserveFixedRegisters() {
   }
 
   const Function &F = MF->getFunction();
-  bool IsCalled = !isKernel(F) && F.getName() != "main";
+  bool IsCalled = !isKernel(F) && F.getName() != ModuleName::Main;
   unsigned InputReg = 0;
   if (ZTM->CallReturnReg) // the stack pointer of functions that call others
     InputReg = ZRI->getRegForRegFileMode(ZTM->CallReturnReg, *ZTM, /*AllowVGPR=*/false);

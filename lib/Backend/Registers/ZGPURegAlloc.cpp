@@ -57,7 +57,7 @@ bool ZGPURegAlloc::runOnMachineFunction(MachineFunction &Function) {
   if (getZGPUFunctionMode(Function) == NotAllocatedHere)
     return false;
   assert(needsPreRASSADestruction(Function) && "ZGPU Greedy RA must enable Pre-RA SSAD");
-  if (Function.getName() == "__tessaly_preallocRegisterFunc")
+  if (Function.getName() == ModuleName::PreallocRegisterFunc)
     return true;
 
   MF = &Function;

@@ -19,6 +19,7 @@
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/ADT/DepthFirstIterator.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
@@ -195,7 +196,7 @@ bool BranchGaps::runOnMachineFunction(MachineFunction &Function) {
   MF = &Function;
   const ZGPUTargetMachine &TM = getTargetMachine(*MF);
   if (MF->size() < 2 || TM.getCompileOptions().DisableOptForLargeShader ||
-      MF->getName() == "__tessaly_preallocRegisterFunc")
+      MF->getName() == ModuleName::PreallocRegisterFunc)
     return false;
   MRI = &MF->getRegInfo();
   Kills.emplace(*MRI);

@@ -23,6 +23,7 @@
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/ADT/DepthFirstIterator.h"
 #include "llvm/ADT/PostOrderIterator.h"
@@ -537,7 +538,7 @@ bool ZGPUCrossCFGHoist::runOnMachineFunction(MachineFunction &Function) {
   MF = &Function;
   const CompileOptions &Opts = getTargetMachine(*MF).getCompileOptions();
   if (!PreRACCHoist || MF->size() < 2 || Opts.DisableOptForLargeShader ||
-      MF->getName() == "__tessaly_preallocRegisterFunc")
+      MF->getName() == ModuleName::PreallocRegisterFunc)
     return false;
   TII = MF->getSubtarget<ZGPUSubtarget>().getInstrInfo();
   MRI = &MF->getRegInfo();

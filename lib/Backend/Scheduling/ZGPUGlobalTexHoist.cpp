@@ -37,6 +37,7 @@
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/ADT/DepthFirstIterator.h"
 #include "llvm/ADT/MapVector.h"
@@ -508,7 +509,7 @@ void ZGPUGlobalTexHoist::hoist(MachineBasicBlock &Target, ArrayRef<unsigned> Can
 bool ZGPUGlobalTexHoist::runOnMachineFunction(MachineFunction &Function) {
   MF = &Function;
   TM = &getTargetMachine(*MF);
-  if (!GlobalTexHoist || MF->size() < 3 || MF->getName() == "__tessaly_preallocRegisterFunc" ||
+  if (!GlobalTexHoist || MF->size() < 3 || MF->getName() == ModuleName::PreallocRegisterFunc ||
       TM->getCompileOptions().DisableOptForLargeShader)
     return false;
   if (none_of(*MF, [&](const MachineBasicBlock &MBB) {

@@ -9,6 +9,7 @@
 #include "Backend/Scheduling/ZGPULiveRangeEvacuate.h"
 #include "Backend/Scheduling/ZGPUScheduleDAG.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/ADT/PostOrderIterator.h"
@@ -81,7 +82,7 @@ public:
 
   bool runOnMachineFunction(MachineFunction &MF) override {
     ZGPUTargetMachine &TM = getTargetMachine(MF);
-    if (MF.getName() == "__tessaly_preallocRegisterFunc")
+    if (MF.getName() == ModuleName::PreallocRegisterFunc)
       return false;
     if (DisableScheduling) {
       TM.updateRegisterBudget(MF);

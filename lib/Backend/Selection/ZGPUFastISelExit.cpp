@@ -16,6 +16,7 @@
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Messages.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/Recovery.h"
 #include "llvm/CodeGen/CallingConvLower.h"
@@ -61,11 +62,11 @@ bool ZGPUFastISel::selectRet(const Instruction &I) {
   }
 
   StringRef Name = F.getName();
-  if (Name == "__tessaly_internal_yield_restore") {
+  if (Name == ModuleName::InternalYieldRestore) {
     emit(ZGPU::NOP).addImm(0).addImm(Mod::ComponentX | Mod::LongSync);
   } else if (LastBBInfo.IsBeforeReturn) {
     // The shader has its end.
-  } else if (Name == "main" || Name == "__tessaly_internal_yield_save" || isKernel(F)) {
+  } else if (Name == ModuleName::Main || Name == ModuleName::InternalYieldSave || isKernel(F)) {
     assert(!LastBBInfo.EndInsertPt && "a shader returns in one place only");
     LastBBInfo.EndInsertPt = emit(ZGPU::END).addImm(0);
   } else {

@@ -2,6 +2,7 @@
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "llvm/CodeGen/MachineFrameInfo.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
@@ -11,10 +12,10 @@ using namespace llvm;
 namespace zgpu {
 
 static bool isEntry(const MachineFunction &MF) {
-  return MF.getName() == "main" || isKernel(MF.getFunction());
+  return MF.getName() == ModuleName::Main || isKernel(MF.getFunction());
 }
 static bool isYieldRestore(const MachineFunction &MF) {
-  return MF.getName() == "__tessaly_internal_yield_restore";
+  return MF.getName() == ModuleName::InternalYieldRestore;
 }
 
 /// Is there nothing in the frame but the words for the caller's temporaries, which nobody needs?

@@ -7,6 +7,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Target/ZGPUTargetMachine.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "llvm/CodeGen/MachineFunction.h"
 #include "llvm/CodeGen/MachineModuleInfo.h"
@@ -16,7 +17,7 @@ using namespace llvm;
 
 namespace zgpu {
 
-static bool isEntry(const Function &F) { return F.getName() == "main" || isKernel(F); }
+static bool isEntry(const Function &F) { return F.getName() == ModuleName::Main || isKernel(F); }
 
 MachineFunction *ZGPUTargetMachine::getMachineFunction(const Function &F) const {
   return MMI ? MMI->getMachineFunction(F) : nullptr;
@@ -208,7 +209,8 @@ void ZGPUTargetMachine::addLocalMemSize(StringRef Name, unsigned Bytes) {
   LocalMemSizes[Name.str()] += Bytes;
 }
 
-template <typename MapT> static typename MapT::mapped_type getOrZero(const MapT &Map, const Function &F) {
+template <typename MapT>
+static typename MapT::mapped_type getOrZero(const MapT &Map, const Function &F) {
   auto It = Map.find(&F);
   return It == Map.end() ? typename MapT::mapped_type() : It->second;
 }

@@ -15,6 +15,7 @@
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "llvm/CodeGen/MachineLoopInfo.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
@@ -44,7 +45,7 @@ void ZGPUTargetMachine::setRegFileMode(unsigned M) {
 static bool allowsSinglePool(const ZGPUTargetMachine &TM, const Function &F) {
   SmallVector<const Function *, 4> Callers;
   TM.getCallers(F, Callers);
-  return (isKernel(F) || F.getName() == "__tessaly_preallocRegisterFunc") && Callers.empty() &&
+  return (isKernel(F) || F.getName() == ModuleName::PreallocRegisterFunc) && Callers.empty() &&
          !TM.getFunctionAttribute(&F, FuncIsEnqueuedBlock) &&
          !TM.getFunctionAttribute(&F, FuncUsesDeviceQueue);
 }

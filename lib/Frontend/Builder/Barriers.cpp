@@ -10,6 +10,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 #include "Frontend/Builder/Atomics.h"
 
 using namespace llvm;
@@ -94,7 +95,7 @@ Instruction *generateBarrier(CodeGenHelper &Builder, unsigned Operator, uint32_t
   }
   if (NeedSync)
     Barrier->setMetadata(
-        "need.sync.for.global.fence",
+        ModuleName::NeedSyncForGlobalFence,
         MDNode::get(Builder.getContext(), ConstantAsMetadata::get(Builder.mConstI32Zero)));
   // Other invocations may have written.
   Builder.invalidateValueCaches();

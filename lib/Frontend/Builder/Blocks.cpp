@@ -5,6 +5,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Foundation/ModuleNames.h"
 #include "Frontend/Builder/Assignment.h"
 #include "Frontend/Builder/Marks.h"
 
@@ -138,8 +139,9 @@ Value *createPreservedCondition(CodeGenHelper &Builder, Value *Condition) {
 
 void setPreserveCfg(CodeGenHelper &Builder, Value *V) {
   if (auto *I = dyn_cast<Instruction>(V))
-    I->setMetadata("preserve_cfg", MDNode::get(Builder.getContext(),
-                                               ConstantAsMetadata::get(Builder.mConstI32One)));
+    I->setMetadata(
+        zgpu::ModuleName::PreserveCfg,
+        MDNode::get(Builder.getContext(), ConstantAsMetadata::get(Builder.mConstI32One)));
 }
 
 } // namespace zcc

@@ -7,9 +7,11 @@
 //===----------------------------------------------------------------------===//
 
 #include "Frontend/Builder/CodeGenHelper.h"
+#include "Foundation/ModuleNames.h"
 #include "Frontend/Builder/DebugInfoSetup.h"
 #include "Frontend/Rays/RTCodeGenHelper.h"
 #include "Request/CompileData.h"
+#include "Symbols/ShaderMetaInfo.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
 
 using namespace llvm;
@@ -56,21 +58,6 @@ static unsigned getEmitterShaderType(unsigned ShaderType) {
   }
 }
 
-/// Writes the stage into the module, in place of another one.
-static void setModuleShaderStage(Module &M, unsigned Stage) {
-  NamedMDNode *List = M.getOrInsertNamedMetadata("zgpu.module.shader.stage");
-  if (List->getNumOperands()) {
-    const MDNode *Node = List->getOperand(0);
-    auto *Old =
-        Node->getNumOperands() ? mdconst::dyn_extract<ConstantInt>(Node->getOperand(0)) : nullptr;
-    if (!Old || Old->getZExtValue() == Stage)
-      return;
-    List->clearOperands();
-  }
-  Constant *Value = ConstantInt::get(Type::getInt32Ty(M.getContext()), Stage);
-  List->addOperand(MDNode::get(M.getContext(), ConstantAsMetadata::get(Value)));
-}
-
 CodeGenHelper::CodeGenHelper(const ShaderSetup &Setup, StringRef ModuleName)
     : BuilderTypes(Setup.Context, Setup.Data.EnableBindlessTexture),
       mIREmitter(Setup.Context, ModuleName, Setup.Triple, Setup.DataLayout),
@@ -87,9 +74,9 @@ CodeGenHelper::CodeGenHelper(const ShaderSetup &Setup, StringRef ModuleName)
 
   setModuleShaderStage(M, Stage);
   if (Setup.Mediump)
-    M.getOrInsertNamedMetadata("zgpu_mediump");
+    M.getOrInsertNamedMetadata(zgpu::ModuleName::Mediump);
   if (mSamplerHandleTy == mInt32Ty)
-    M.getOrInsertNamedMetadata("zgpu.bindless.sampler");
+    M.getOrInsertNamedMetadata(zgpu::ModuleName::BindlessSampler);
 
   mModuleUpdater->initialize(&M, &Data, mShaderType, Stage, Data.GLAPIType == 1);
   mModuleUpdater->mFloatPolicy = mIREmitter.Policy;
@@ -99,7 +86,7 @@ CodeGenHelper::CodeGenHelper(const ShaderSetup &Setup, StringRef ModuleName)
 
   mIREmitter.initLang(getEmitterShaderType(mShaderType));
   if (mShaderType <= ZGLC_SHADERTYPE_TessellationEval)
-    M.getOrInsertNamedMetadata("zgpu.need.reserve.primitiveID");
+    M.getOrInsertNamedMetadata(zgpu::ModuleName::NeedReservePrimitiveID);
 
   if (mShaderType == ZGLC_SHADERTYPE_Geometry) {
     mGSData = std::make_unique<GeometryRecord>();

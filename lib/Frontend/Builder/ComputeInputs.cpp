@@ -327,9 +327,9 @@ void generateComputeBuiltin(CodeGenHelper &Builder, unsigned Qualifier, GlobalVa
   if (Result)
     storeScalar(Builder, Result, GV, Before);
 
-  static constexpr const char *Flags[] = {"llvm.workgroup_count_limit_x",
-                                          "llvm.workgroup_count_limit_y",
-                                          "llvm.workgroup_count_limit_z"};
+  static constexpr StringLiteral Flags[] = {ModuleName::WorkgroupCountLimitX,
+                                            ModuleName::WorkgroupCountLimitY,
+                                            ModuleName::WorkgroupCountLimitZ};
   for (unsigned D = 0; D < 3; ++D)
     Builder.getModule()->setModuleFlag(
         Module::Error, Flags[D],

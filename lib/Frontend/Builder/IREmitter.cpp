@@ -3,6 +3,7 @@
 #include "Frontend/Builder/IREmitter.h"
 #include "Foundation/Context.h"
 #include "Foundation/IRExtensions.h"
+#include "Foundation/ModuleNames.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/DebugInfoMetadata.h"
@@ -18,19 +19,19 @@ namespace {
 /// apart.
 struct LanguageOfShader {
   uint32_t StageCode;
-  const char *ModuleFlag;
+  StringLiteral ModuleFlag;
 };
 
 constexpr LanguageOfShader Languages[] = {
-    {0, nullptr},
-    {8, nullptr},
-    {9, nullptr},
-    {2, nullptr},
-    {1, nullptr},
-    {7, nullptr},
-    {10, nullptr},
-    {11, nullptr},
-    {12, "zgpu.raygen.shader"},
+    {0, ""},
+    {8, ""},
+    {9, ""},
+    {2, ""},
+    {1, ""},
+    {7, ""},
+    {10, ""},
+    {11, ""},
+    {12, zgpu::ModuleName::RaygenShader},
     {12, "zgpu.intersection.shader"},
     {12, "zgpu.anyhit.shader"},
     {12, "zgpu.closesthit.shader"},
@@ -64,9 +65,9 @@ void IREmitter::initLang(unsigned ShaderType) {
   const uint32_t Words[] = {Language.StageCode, GraphicsLanguage, 0, 0};
   Constant *Record = ConstantDataVector::get(Context, Words);
   auto *GV = new GlobalVariable(*Module, Record->getType(), true, GlobalValue::ExternalLinkage,
-                                Record, "__tessaly_gShaderLang");
+                                Record, zgpu::ModuleName::ShaderLang);
   GV->setAlignment(Align(16));
-  if (Language.ModuleFlag)
+  if (!Language.ModuleFlag.empty())
     Module->addModuleFlag(llvm::Module::Error, Language.ModuleFlag, 1);
 }
 
@@ -82,7 +83,7 @@ BasicBlock *IREmitter::createDetachedBlock(const Twine &Name) {
 
 NamedMDNode *IREmitter::getNamedAddrSpaceList() {
   if (!NamedAddrSpaceList)
-    NamedAddrSpaceList = Module->getOrInsertNamedMetadata("zgpu.named_addrspace.bases");
+    NamedAddrSpaceList = Module->getOrInsertNamedMetadata(zgpu::ModuleName::NamedAddrspaceBases);
   return NamedAddrSpaceList;
 }
 

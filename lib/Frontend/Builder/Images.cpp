@@ -145,7 +145,7 @@ Operand *generateImageLoadStore(CodeGenHelper &Builder, Operand *Image, Operand 
                                  {Address, Where, Number, Words, Set, Builder.mConstI32Zero});
     if (IsLayered && Builder.isVulkanShader() && !isReadOnly(Sym))
       Call->setMetadata(
-          "is_2d_array_type_for_vk_ro_image",
+          zgpu::ModuleName::Is2dArrayTypeForVkRoImage,
           MDNode::get(Builder.getContext(), ConstantAsMetadata::get(Builder.mConstI32Zero)));
   } else {
     LLVMOperand Data = Builder.getOperandValue(Texel);

@@ -166,7 +166,7 @@ static Operand *interpolateInputAt(CodeGenHelper &Builder, Operand *Interpolant,
         Intrinsic::zgpu_interp, Builder.mFloat32Ty,
         {Mode, Location + Term(Builder, Component), Builder.mConstI32Two, Coordinate});
     Part->setMetadata(
-        "origin_from_interpolateAt",
+        zgpu::ModuleName::OriginFromInterpolateAt,
         MDNode::get(Builder.getContext(), ConstantAsMetadata::get(Builder.mConstI32One)));
     Result.set(I, Term(Builder, Part).toFloat(Ty));
   }

@@ -9,6 +9,7 @@
 #include "Frontend/Builder/MeshShaders.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 #include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/Builder/InterfaceCopies.h"
 #include "Frontend/Builder/Marks.h"
@@ -209,7 +210,7 @@ static void markPayloadLoads(Value *Address) {
         if (!Mark)
           Mark = MDNode::get(U->getContext(), ConstantAsMetadata::get(ConstantInt::get(
                                                   Type::getInt32Ty(U->getContext()), 0)));
-        Load->setMetadata("read_only_global_uniform_load", Mark);
+        Load->setMetadata(zgpu::ModuleName::ReadOnlyGlobalUniformLoad, Mark);
       }
     }
 }

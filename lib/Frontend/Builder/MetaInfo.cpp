@@ -138,7 +138,7 @@ void emitHSMetaInfo(CodeGenHelper &Builder) {
 
 void emitDSMetaInfo(CodeGenHelper &Builder) {
   emitRecord(Builder, ModuleName::DSMetaInfo, getMetaWords(Builder.mDSMetaInfo));
-  addCountNode(Builder, "zgpu.glsl.tes.read.tessfactor.size", Builder.mTessFactorReadSize);
+  addCountNode(Builder, ModuleName::GlslTesReadTessfactorSize, Builder.mTessFactorReadSize);
 }
 
 void emitPSMetaInfo(CodeGenHelper &Builder) {
@@ -253,12 +253,8 @@ void initSubgroupSizeMetadata(CodeGenHelper &Builder) {
   }
   if (!Mode)
     Builder.getModule()->getOrInsertNamedMetadata(ModuleName::SubgroupsizeIsCompilerchoice);
-  auto Set = [&](StringRef Name, uint32_t V) {
-    Builder.getModule()->getOrInsertNamedMetadata(Name)->clearOperands();
-    addCountNode(Builder, Name, V);
-  };
-  Set(ModuleName::Subgroupsize, Size);
-  Set(ModuleName::SubgroupsizeLog2, Log2);
+  setNamedInt(*Builder.getModule(), ModuleName::Subgroupsize, Size);
+  setNamedInt(*Builder.getModule(), ModuleName::SubgroupsizeLog2, Log2);
 }
 
 static uint32_t readSubgroupSizeMetadata(CodeGenHelper &Builder, StringRef Name) {

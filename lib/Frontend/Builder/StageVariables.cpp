@@ -15,6 +15,7 @@
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/LocationField.h"
+#include "Foundation/ModuleNames.h"
 #include "Frontend/Builder/Variables.h"
 #include "Frontend/Builder/VertexEmission.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
@@ -75,19 +76,19 @@ void addTcsIoMetadata(CodeGenHelper &Builder, Symbol *Sym, Value *V, unsigned Ca
     return;
   const IoCode *Code = findIoCode(*Sym);
   assert(Code && Code->Tcs != IoCode::None && "TCS I/O with unhandled qualifier");
-  addIoRecord(Builder, "zrodeza_tcs_io", V, Code->Tcs);
+  addIoRecord(Builder, zgpu::ModuleName::TcsIo, V, Code->Tcs);
 }
 
 void addTesIoMetadata(CodeGenHelper &Builder, Symbol *Sym, Value *V, unsigned Category) {
   const IoCode *Code = findIoCode(*Sym);
   if (Code && Category != zgpu::LGT_UNIFORM && Category != zgpu::LGT_STORAGE_BUFFER)
-    addIoRecord(Builder, "zrodeza_tes_io", V, Code->Tes);
+    addIoRecord(Builder, zgpu::ModuleName::TesIo, V, Code->Tes);
 }
 
 void addGsIoMetadata(CodeGenHelper &Builder, Symbol *Sym, Value *V, unsigned Category) {
   const IoCode *Code = findIoCode(*Sym);
   if (Code && Category != zgpu::LGT_UNIFORM && Category != zgpu::LGT_STORAGE_BUFFER)
-    addIoRecord(Builder, "zrodeza_gs_io", V, Code->Gs);
+    addIoRecord(Builder, zgpu::ModuleName::GsIo, V, Code->Gs);
 }
 
 //===----------------------------------------------------------------------===//

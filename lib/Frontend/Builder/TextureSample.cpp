@@ -13,6 +13,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/ResourceUsage.h"
 #include "Frontend/Builder/OperandValues.h"
 #include "Frontend/Builder/TextureForms.h"
@@ -249,8 +250,8 @@ static void addOffsetAndLevel(CodeGenHelper &Builder, TextureLookup &L, Operand 
 static void markBalanceCandidate(CodeGenHelper &Builder, Instruction &I, uint32_t Kind, bool Flag) {
   Metadata *Operands[] = {ConstantAsMetadata::get(ConstantInt::get(Builder.mInt32Ty, Kind)),
                           ConstantAsMetadata::get(ConstantInt::get(Builder.mInt32Ty, Flag))};
-  I.setMetadata("zgpu.balance.candidate", MDNode::get(Builder.getContext(), Operands));
-  Builder.getModule()->getOrInsertNamedMetadata("zgpu.has.balance.candidate");
+  I.setMetadata(zgpu::ModuleName::BalanceCandidate, MDNode::get(Builder.getContext(), Operands));
+  Builder.getModule()->getOrInsertNamedMetadata(zgpu::ModuleName::HasBalanceCandidate);
 }
 
 static Operand *emitLookup(CodeGenHelper &Builder, const TextureLookup &L, Operand *Sampler) {

@@ -10,6 +10,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Frontend/Builder/VertexEmission.h"
+#include "Foundation/ModuleNames.h"
 #include "Frontend/Builder/Term.h"
 
 using namespace llvm;
@@ -49,7 +50,7 @@ static Value *buildEmitControlWord(CodeGenHelper &Builder, unsigned Stream) {
 
 void generateEmitVertex(CodeGenHelper &Builder, unsigned Stream) {
   assert(Stream < GeometryRecord::NumStreams && "a geometry shader has four streams");
-  if (Builder.mCurrentFunction->getName() != "main") {
+  if (Builder.mCurrentFunction->getName() != zgpu::ModuleName::Main) {
     Builder.callIntrinsic(zgpu::Intrinsic::zgpu_emit_vertex, {}, {});
     Builder.mShaderFlags |= ShaderFlag::EmitsInFunctions;
     return;

@@ -2,6 +2,7 @@
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/Recovery.h"
 #include "Frontend/Rays/BCTool.h"
 #include "Frontend/Rays/RayLibrary.h"
@@ -109,7 +110,7 @@ CallInst *RTCodeGenHelper::createRayQueryCall(StringRef Name, Value *Query, Valu
 }
 
 CallInst *RTCodeGenHelper::createRayQueryProceed(Value *Query) {
-  ShaderModule.getOrInsertNamedMetadata("zgpu.force.ray.tracing");
+  ShaderModule.getOrInsertNamedMetadata(zgpu::ModuleName::ForceRayTracing);
   return callQueryFunction("proceed", Query, "srcFn && \"RayQueryProceed is not supported\"");
 }
 

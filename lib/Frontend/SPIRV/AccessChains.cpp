@@ -14,6 +14,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Foundation/ModuleNames.h"
 #include "Frontend/Builder/Addresses.h"
 #include "Frontend/Builder/BufferPointers.h"
 #include "Frontend/Builder/BuiltInQualifiers.h"
@@ -491,7 +492,7 @@ void SPVCodegen::emitByteOffsetAccessChain(Chain &C) {
   } else {
     if (Instruction *Product = Offset.getLastProduct())
       if (C.address->getType()->getPointerAddressSpace())
-        Product->setMetadata("zgpu.named.ptr.addr", MDNode::get(Context, {nullptr}));
+        Product->setMetadata(zgpu::ModuleName::NamedPtrAddr, MDNode::get(Context, {nullptr}));
     Value *Bytes = Offset.get();
     const bool Is64Bit = C.storageClass == StorageClassPhysicalStorageBuffer;
     llvm::Type *IntTy = Is64Bit ? mCGHelper.mInt64Ty : mCGHelper.mInt32Ty;

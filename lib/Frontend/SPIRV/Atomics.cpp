@@ -3,6 +3,7 @@
 #include "Frontend/Builder/Atomics.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/SymbolInfo.h"
 #include "Frontend/Builder/Conversions.h"
 #include "Frontend/Builder/Operations.h"
@@ -150,9 +151,9 @@ bool SPVCodegen::visitAtomicInst(SPVWords operands, uint32_t opcode) {
     const SPVTypeRecord &PointerType = getTypeOf(PointerId);
     if (PointerType.kind == SPVTypeKind::PhysicalPointer) {
       if (!IsStore)
-        getModule()->getOrInsertNamedMetadata("zgpu.has.physsboread");
+        getModule()->getOrInsertNamedMetadata(zgpu::ModuleName::HasPhyssboread);
       if (!IsLoad)
-        getModule()->getOrInsertNamedMetadata("zgpu.has.physsbowrite");
+        getModule()->getOrInsertNamedMetadata(zgpu::ModuleName::HasPhyssbowrite);
     }
     if (isVkPointerType(mCGHelper, Pointer->getType()))
       Result = generateVkPointerAtomic(mCGHelper, Address, Data, Compare, Row->Code,

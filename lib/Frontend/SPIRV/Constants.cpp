@@ -7,6 +7,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Foundation/ModuleNames.h"
 #include "Frontend/Builder/Conversions.h"
 #include "Frontend/Builder/SPIRVTypes.h"
 #include "Frontend/Builder/Types.h"
@@ -32,7 +33,7 @@ bool SPVCodegen::visitConstantInst(SPVWords operands, uint32_t opcode) {
   case OpSpecConstantTrue:
   case OpSpecConstantFalse:
   case OpSpecConstant:
-    mCGHelper.getModule()->getOrInsertNamedMetadata("zrodeza_has_spec_const");
+    mCGHelper.getModule()->getOrInsertNamedMetadata(zgpu::ModuleName::HasSpecConst);
     return generateScalarConstant(operands, opcode, true);
   case OpSpecConstantComposite:
     return handleSpecCompositeConstruct(operands);

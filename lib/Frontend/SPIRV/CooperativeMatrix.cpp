@@ -7,6 +7,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Frontend/Builder/CooperativeMatrix.h"
+#include "Foundation/ModuleNames.h"
 #include "Frontend/Builder/SPIRVTypes.h"
 #include "Frontend/SPIRV/SPVCodegen.h"
 
@@ -27,7 +28,7 @@ enum MatrixAccess : uint64_t {
 } // namespace
 
 bool SPVCodegen::visitCooperativeMatrixInst(SPVWords operands, uint32_t opcode) {
-  getModule()->getOrInsertNamedMetadata("zgpu.has.coop.mat");
+  getModule()->getOrInsertNamedMetadata(zgpu::ModuleName::HasCoopMat);
   switch (opcode) {
   case OpCooperativeMatrixLengthKHR:
     return emitCoopMatLength(operands);
@@ -149,7 +150,7 @@ bool SPVCodegen::emitCoopMatMulAdd(SPVWords operands) {
   Value *Matrix = generateCoopMatMulAdd(
       mCGHelper, operands.size() > 3 ? operands[3] & 31 : 0, Values[0], Values[1], Values[2],
       getLLVMTypeForTypeId(mCGHelper, R.type->data1, R.isRelaxed()));
-  getModule()->getOrInsertNamedMetadata("zgpu.has.coop.mat.muladd");
+  getModule()->getOrInsertNamedMetadata(zgpu::ModuleName::HasCoopMatMuladd);
   return setCoopMatValue(R, annotateCoopMat(Matrix, *R.type));
 }
 

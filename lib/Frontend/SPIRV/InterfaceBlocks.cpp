@@ -11,6 +11,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/Chips.h"
+#include "Foundation/ModuleNames.h"
 #include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/Builder/Interpolation.h"
 #include "Frontend/Builder/SPIRVTypes.h"
@@ -147,8 +148,8 @@ bool SPVCodegen::flattenIoBlockMembers(BlockWalk &Walk, uint32_t structId,
     Decoration.flags |= Base.flags & Inherited;
     if (IsTessellationOrGeometry && Decoration.Component < 4)
       getModule()->getOrInsertNamedMetadata(Walk.storageClass == StorageClassInput
-                                                ? "rodeza.gs.tes.tcs.in.comp"
-                                                : "rodeza.gs.tes.tcs.out.comp");
+                                                ? zgpu::ModuleName::GsTesTcsInComp
+                                                : zgpu::ModuleName::GsTesTcsOutComp);
 
     const size_t OuterDimensions = Walk.Dimensions.size();
     uint32_t ElementId = Struct.members[I].typeId, Count = 1;
@@ -261,7 +262,7 @@ bool SPVCodegen::declareBlockMember(BlockWalk &Walk, uint32_t structId, uint32_t
 /// Records where transform feedback writes the member. Without a place of its own it follows the
 /// last one.
 void SPVCodegen::addMemberFeedback(BlockWalk &Walk, Symbol *Sym, const DecorationInfo &Decoration) {
-  NamedMDNode *Feedback = getModule()->getNamedMetadata("rodeza.transform.feedback");
+  NamedMDNode *Feedback = getModule()->getNamedMetadata(zgpu::ModuleName::TransformFeedback);
   if (!Feedback || Walk.storageClass != StorageClassOutput)
     return;
   auto Choose = [](uint32_t Own, uint32_t Inherited) {
@@ -428,9 +429,9 @@ Symbol *SPVCodegen::createInterfaceSymbol(uint32_t qualifier, uint32_t storageCl
   if (decoration.has(DecoInvariant)) {
     Sym->flags |= SymbolFlag::isInvariant;
     if (OwnQualifier == EvqPosition)
-      getModule()->getOrInsertNamedMetadata("zgpu.invariant.position");
+      getModule()->getOrInsertNamedMetadata(zgpu::ModuleName::InvariantPosition);
     else if (OwnQualifier == EvqPointSize)
-      getModule()->getOrInsertNamedMetadata("zgpu.invariant.pointsize");
+      getModule()->getOrInsertNamedMetadata(zgpu::ModuleName::InvariantPointsize);
   }
   if (decoration.has(DecoFlat))
     Sym->flags |= SymbolFlag::isFlat;

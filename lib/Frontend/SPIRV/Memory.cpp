@@ -1,6 +1,7 @@
 //===- Memory.cpp - Loads, stores and copies -------------------------------===//
 
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 #include "Frontend/Builder/AggregateCopies.h"
 #include "Frontend/Builder/Assignment.h"
 #include "Frontend/Builder/BufferPointers.h"
@@ -90,7 +91,7 @@ bool SPVCodegen::emitLoad(SPVWords operands) {
   Operand *Source = getIdOperand(PointerId);
   const SPVTypeRecord &Pointer = getTypeOf(PointerId);
   if (Pointer.kind == SPVTypeKind::PhysicalPointer)
-    getModule()->getOrInsertNamedMetadata("zgpu.has.physsboread");
+    getModule()->getOrInsertNamedMetadata(zgpu::ModuleName::HasPhyssboread);
 
   switch (R.type->kind) {
   case SPVTypeKind::Image:
@@ -168,7 +169,7 @@ Operand *SPVCodegen::loadScalarOrVector(const SPVResult &R, Operand *Source,
     if (LoadInst *Load = findLoad(Record.mValues[0])) {
       Load->setVolatile(Layout.isVolatile);
       if (Layout.readOnly && !Layout.isVolatile)
-        Load->setMetadata("read_only_global_uniform_load",
+        Load->setMetadata(zgpu::ModuleName::ReadOnlyGlobalUniformLoad,
                           MDNode::get(getModule()->getContext(), {nullptr}));
     }
   }
@@ -269,7 +270,7 @@ bool SPVCodegen::emitStore(SPVWords operands) {
     noteCurrentBlock();
   }
   if (Pointer.kind == SPVTypeKind::PhysicalPointer)
-    getModule()->getOrInsertNamedMetadata("zgpu.has.physsbowrite");
+    getModule()->getOrInsertNamedMetadata(zgpu::ModuleName::HasPhyssbowrite);
   return true;
 }
 

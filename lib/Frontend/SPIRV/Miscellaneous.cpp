@@ -1,6 +1,7 @@
 //===- Miscellaneous.cpp - Undefined values, helpers, mesh tasks ------------===//
 
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 #include "Frontend/Builder/BuiltInInputs.h"
 #include "Frontend/Builder/Kill.h"
 #include "Frontend/Builder/MeshShaders.h"
@@ -70,7 +71,7 @@ bool SPVCodegen::emitUndef(SPVWords operands) {
     const LLVMOperand Record = declareVariable(mCGHelper, Sym->name, Ty, Sym, Ty);
     Sym->operand = mCGHelper.createOperand(Record, R.flags, Sym);
     getModule()
-        ->getOrInsertNamedMetadata("rodeza.dummy.globals")
+        ->getOrInsertNamedMetadata(zgpu::ModuleName::DummyGlobals)
         ->addOperand(MDNode::get(getModule()->getContext(),
                                  ValueAsMetadata::get(getModule()->getNamedValue(Sym->name))));
     mSymbols[R.id] = Sym;

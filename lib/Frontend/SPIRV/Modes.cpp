@@ -2,6 +2,7 @@
 
 #include "Foundation/Chips.h"
 #include "Foundation/Context.h"
+#include "Foundation/ModuleNames.h"
 #include "Frontend/Builder/MetaInfo.h"
 #include "Frontend/SPIRV/SPVCodegen.h"
 #include "Request/CompileData.h"
@@ -182,7 +183,7 @@ bool SPVCodegen::visitExecutionMode(SPVWords operands) {
 
   switch (Mode) {
   case ModeXfb:
-    M.getOrInsertNamedMetadata("rodeza.transform.feedback");
+    M.getOrInsertNamedMetadata(zgpu::ModuleName::TransformFeedback);
     return true;
   case ModeSubgroupUniformControlFlow:
     mCGHelper.mShaderFlags |= ShaderFlag::HasPreservedCondition;
@@ -192,7 +193,7 @@ bool SPVCodegen::visitExecutionMode(SPVWords operands) {
       return reportError("only 16 bit denorm preserve is supported");
     if (!getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_HALF_DENORMALS))
       return reportError("16 bit denorm preserve not supported on current HW");
-    M.setModuleFlag(Module::Error, "zrodeza_preserve_16bit_denorm",
+    M.setModuleFlag(Module::Error, zgpu::ModuleName::Preserve16bitDenorm,
                     ConstantAsMetadata::get(mCGHelper.mConstI32One));
     auto *fpControl = static_cast<uint32_t *>(
         zgpu::getContextSlot(M.getContext(), zgpu::ContextSlot::FloatControl));
@@ -213,14 +214,14 @@ bool SPVCodegen::visitExecutionMode(SPVWords operands) {
   case ModeRoundingModeRTZ:
     return reportError("ExecutionModeRoundingModeRTZ not supported");
   case ModeNonCoherentTile:
-    M.getOrInsertNamedMetadata("zgpu.non.coherent.mode");
+    M.getOrInsertNamedMetadata(zgpu::ModuleName::NonCoherentMode);
     return true;
   case ModeRoundingModeRTE:
   case ModeQuadDerivatives:
   case ModeRequireFullQuads:
     return true;
   case ModeMaximallyReconverges:
-    M.getOrInsertNamedMetadata("zrodeza_maximal_reconvergence");
+    M.getOrInsertNamedMetadata(zgpu::ModuleName::MaximalReconvergence);
     return true;
   }
 
@@ -416,7 +417,8 @@ bool SPVCodegen::setDerivativeGroupQuads() {
   if (mLocalSize[0] % 2 || mLocalSize[1] % 2)
     reportError("invalid workgroup size of compute shader quads layout");
   mDerivativeGroup = QuadDerivatives;
-  NamedMDNode *Tiling = mCGHelper.getModule()->getOrInsertNamedMetadata("zgpu.needs.tiling");
+  NamedMDNode *Tiling =
+      mCGHelper.getModule()->getOrInsertNamedMetadata(zgpu::ModuleName::NeedsTiling);
   if (Tiling->getNumOperands() == 0)
     Tiling->addOperand(
         MDNode::get(mCGHelper.getContext(), ConstantAsMetadata::get(mCGHelper.mConstI32One)));
@@ -454,8 +456,8 @@ bool SPVCodegen::visitCapability(uint32_t capability) {
   case CapabilityInt64:
   case CapabilityInt64Atomics:
   case CapabilityInt64Image:
-    if (!M.getModuleFlag("zgpu.has.i64.capability"))
-      M.addModuleFlag(Module::Error, "zgpu.has.i64.capability", 1);
+    if (!M.getModuleFlag(zgpu::ModuleName::HasI64Capability))
+      M.addModuleFlag(Module::Error, zgpu::ModuleName::HasI64Capability, 1);
     return true;
   case CapabilityGroupNonUniform:
     capabilityFlags.subgroups = true;

@@ -1,5 +1,6 @@
 //===- ModuleFinish.cpp - What comes behind the last function --------------===//
 
+#include "Foundation/ModuleNames.h"
 #include "Frontend/Builder/BuiltInInputs.h"
 #include "Frontend/Builder/Finalization.h"
 #include "Frontend/Builder/MeshShaders.h"
@@ -71,8 +72,8 @@ void SPVCodegen::setStageInfo() {
   }
   case ModelTaskEXT:
   case ModelMeshEXT:
-    if (!getModule()->getModuleFlag("zgpu.has.i64.capability"))
-      getModule()->addModuleFlag(Module::Error, "zgpu.has.i64.capability", 1);
+    if (!getModule()->getModuleFlag(zgpu::ModuleName::HasI64Capability))
+      getModule()->addModuleFlag(Module::Error, zgpu::ModuleName::HasI64Capability, 1);
     LLVM_FALLTHROUGH;
   case ModelGLCompute: {
     ComputeInfo Info;

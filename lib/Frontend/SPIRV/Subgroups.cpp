@@ -7,6 +7,7 @@
 
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 #include "Frontend/Builder/BuiltInInputs.h"
 #include "Frontend/Builder/Conversions.h"
 #include "Frontend/Builder/Marks.h"
@@ -41,7 +42,7 @@ bool SPVCodegen::visitSubgroupInst(SPVWords operands, uint32_t opcode) {
   Operand *Result = emitSubgroupOperation(R, opcode, operands);
   if (!Result)
     return reportUnsupportedInstruction(opcode);
-  getModule()->getOrInsertNamedMetadata("zrodeza_has_subgroup");
+  getModule()->getOrInsertNamedMetadata(zgpu::ModuleName::HasSubgroup);
   return setValue(R.id, Result);
 }
 

@@ -7,6 +7,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Frontend/Builder/Variables.h"
+#include "Foundation/ModuleNames.h"
 #include "Frontend/Builder/Atomics.h"
 #include "Frontend/Builder/BuiltInInputs.h"
 #include "Frontend/Builder/BuiltInQualifiers.h"
@@ -142,9 +143,9 @@ bool SPVCodegen::declareVariableSymbol(const SPVResult &R, uint32_t storageClass
       mExecutionModel >= ModelTessellationControl && mExecutionModel <= ModelGeometry;
   if (IsTessellationOrGeometry && Decoration.Component < 4) {
     if (storageClass == StorageClassInput)
-      getModule()->getOrInsertNamedMetadata("rodeza.gs.tes.tcs.in.comp");
+      getModule()->getOrInsertNamedMetadata(zgpu::ModuleName::GsTesTcsInComp);
     else if (storageClass == StorageClassOutput)
-      getModule()->getOrInsertNamedMetadata("rodeza.gs.tes.tcs.out.comp");
+      getModule()->getOrInsertNamedMetadata(zgpu::ModuleName::GsTesTcsOutComp);
   }
 
   // Arrays over the vertices of a patch or primitive, and what belongs to the whole patch.
@@ -380,7 +381,7 @@ bool SPVCodegen::declareStorage(VariableInfo &Info, SPVWords initializer) {
 
   if (Info.qualifier == EvqFragOut && Info.flags & TypeFlag::Unsigned)
     getModule()
-        ->getOrInsertNamedMetadata("zgpu.symbols.unsigned")
+        ->getOrInsertNamedMetadata(zgpu::ModuleName::SymbolsUnsigned)
         ->addOperand(MDNode::get(getModule()->getContext(),
                                  ValueAsMetadata::get(getModule()->getNamedValue(Info.name))));
   addTransformFeedback(Info);
@@ -401,7 +402,7 @@ void SPVCodegen::noteStreamOutput(const Symbol *Sym, uint32_t stream) {
 }
 
 void SPVCodegen::addTransformFeedback(const VariableInfo &Info) {
-  NamedMDNode *Feedback = getModule()->getNamedMetadata("rodeza.transform.feedback");
+  NamedMDNode *Feedback = getModule()->getNamedMetadata(zgpu::ModuleName::TransformFeedback);
   if (!Feedback || Info.storageClass != StorageClassOutput ||
       Info.decoration.Offset == DecorationInfo::None)
     return;

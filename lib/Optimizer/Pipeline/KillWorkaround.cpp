@@ -17,6 +17,7 @@
 
 #include "Analysis/GpuPredicates.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/ADT/DenseMap.h"
 #include "llvm/Analysis/LoopInfo.h"
@@ -140,13 +141,14 @@ static GlobalVariable *createDiscardFlag(Function &F) {
                                   GlobalValue::PrivateLinkage, Builder.getFalse(), DiscardFlagName);
   Flag->setAlignment(Align(4));
   BasicBlock &Entry = F.getEntryBlock();
-  Builder.SetInsertPoint(&*find_if(Entry, [](const Instruction &I) { return !isa<AllocaInst>(I); }));
+  Builder.SetInsertPoint(
+      &*find_if(Entry, [](const Instruction &I) { return !isa<AllocaInst>(I); }));
   Builder.CreateStore(Builder.getFalse(), Flag);
   return Flag;
 }
 
 bool OpenGLKillWorkaround::runOnFunction(Function &F) {
-  if (F.getName() != "main" || !F.getParent()->getFunction("llvm.zgpu.kill"))
+  if (F.getName() != ModuleName::Main || !F.getParent()->getFunction("llvm.zgpu.kill"))
     return false;
   PostDominators = &getAnalysis<PostDominatorTreeWrapperPass>().getPostDomTree();
   Loops = &getAnalysis<LoopInfoWrapperPass>().getLoopInfo();

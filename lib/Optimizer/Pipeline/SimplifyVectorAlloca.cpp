@@ -15,6 +15,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Pipeline/Passes.h"
 #include "llvm/IR/IRBuilder.h"
@@ -161,7 +162,7 @@ void SimplifyVectorAlloca::makeScalar(AllocaInst &Variable, const Accesses &Foun
 }
 
 bool SimplifyVectorAlloca::runOnFunction(Function &F) {
-  if (F.getName() != "main") // all others have been inlined
+  if (F.getName() != ModuleName::Main) // all others have been inlined
     return false;
   SmallVector<WeakVH, 16> Variables; // one can go with the last load of another one
   for (Instruction &I : F.getEntryBlock())

@@ -13,6 +13,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/ADT/EquivalenceClasses.h"
 #include "llvm/ADT/MapVector.h"
@@ -430,7 +431,7 @@ bool ScalarSizeReduction::runOnFunction(Function &F) {
   Reduced.clear();
   Conversions.clear();
 
-  const bool Has64Bits = F.getParent()->getModuleFlag("zgpu.has.i64.capability");
+  const bool Has64Bits = F.getParent()->getModuleFlag(ModuleName::HasI64Capability);
   for (BasicBlock *Block : ReversePostOrderTraversal<Function *>(&F))
     for (Instruction &I : *Block)
       collectCandidate(I, Has64Bits);

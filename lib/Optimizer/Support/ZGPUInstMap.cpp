@@ -132,7 +132,7 @@ void combineComponents(IRBuilderBase &B, ArrayRef<Value *> Components, unsigned 
     const unsigned ID = Intrinsic::lookupIntrinsicID(Name + std::to_string(GroupSize) + ".");
     CallInst *Call = B.CreateCall(Intrinsic::getDeclaration(M, ID, {Element}), Group);
     Call->setDoesNotThrow();
-    setMark(*Call, "preserve", 1);
+    setMark(*Call, ModuleName::Preserve, 1);
     if (ReadOnlyUniform && Components.size() == GroupSize)
       setMark(*Call, ModuleName::ReadOnlyGlobalUniformLoad, 0);
   }

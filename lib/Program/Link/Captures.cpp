@@ -19,7 +19,7 @@ using namespace zgpu;
 namespace zcc {
 
 bool Linker::isTransformFeedbackStage(const Module &M, uint32_t I) const {
-  bool IsWanted = isVulkan ? M.getNamedMetadata("rodeza.transform.feedback") != nullptr
+  bool IsWanted = isVulkan ? M.getNamedMetadata(ModuleName::TransformFeedback) != nullptr
                            : mCompileData.TFDataVaryingCount != 0;
   uint32_t Kind = stages[I].kind;
   if (!IsWanted || (Kind != Stage::Vertex && Kind != Stage::TessEval && Kind != Stage::Geometry))

@@ -240,7 +240,7 @@ void Linker::forgetChosenLocations(uint32_t I) {
 
 /// Does `main` have a loop that the clean-up could delete?
 static bool mainHasLoop(const Module &M) {
-  const Function *Main = M.getFunction("main");
+  const Function *Main = M.getFunction(ModuleName::Main);
   assert(Main && "No Main Function Exist");
   SmallVector<std::pair<const BasicBlock *, const BasicBlock *>, 8> BackEdges;
   FindFunctionBackedges(*Main, BackEdges);
@@ -286,7 +286,7 @@ void Linker::finishStages() {
 }
 
 void Linker::dropUnneededPrimitiveIdReservation(uint32_t I) {
-  constexpr const char *Reservation = "zgpu.need.reserve.primitiveID";
+  constexpr StringLiteral Reservation = ModuleName::NeedReservePrimitiveID;
   Module &M = *stages[I].module;
   uint32_t Kind = stages[I].kind, Next = getNextKind(I);
   if (Kind > Stage::TessEval || I + 1 == mNumInShaders || pipelineLibraryPart ||

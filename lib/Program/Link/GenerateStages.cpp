@@ -20,20 +20,12 @@ using namespace zgpu;
 
 namespace zcc {
 
-/// Replaces a list of the module by one number.
-static void setNumber(Module &M, StringRef List, uint32_t Number) {
-  NamedMDNode *Nodes = M.getOrInsertNamedMetadata(List);
-  Nodes->clearOperands();
-  Constant *Value = ConstantInt::get(Type::getInt32Ty(M.getContext()), Number);
-  Nodes->addOperand(MDNode::get(M.getContext(), ConstantAsMetadata::get(Value)));
-}
-
 constexpr uint32_t MostConstants = 512;
 void setConstantStoreLimit(Module &M, uint32_t Limit) {
-  setNumber(M, ModuleName::ConstantStoreLimits, std::min(Limit, MostConstants));
+  setNamedInt(M, ModuleName::ConstantStoreLimits, std::min(Limit, MostConstants));
 }
 void setPreloadConstantLimit(Module &M, uint32_t Limit) {
-  setNumber(M, ModuleName::HlsqPreloadConstantLimit, std::min(Limit, MostConstants));
+  setNamedInt(M, ModuleName::HlsqPreloadConstantLimit, std::min(Limit, MostConstants));
 }
 
 uint32_t Linker::generateStages() {
@@ -106,7 +98,7 @@ uint32_t Linker::generateStage(uint32_t I, bool IsBinning, ConstantBudgets &Budg
     if (uint32_t Failure = Shader->setupTransformFeedback(&transformFeedbackRecord))
       return Failure;
   }
-  if (M.getNamedMetadata("zgpu.has.image.vectorization.via.gather4x"))
+  if (M.getNamedMetadata(ModuleName::HasImageVectorizationViaGather4x))
     mCompileData.program.vectorizesImagesViaGather4x = true;
   collectResourceUsage(M, IsBinning);
   if (!inputAttachments.empty()) {
@@ -116,7 +108,7 @@ uint32_t Linker::generateStage(uint32_t I, bool IsBinning, ConstantBudgets &Budg
           M.getContext(), ConstantAsMetadata::get(ConstantDataVector::get(M.getContext(), Place))));
     inputAttachments.clear();
   }
-  setNumber(M, ModuleName::BalanceMode, mCompileData.IntrBalancingMode);
+  setNamedInt(M, ModuleName::BalanceMode, mCompileData.IntrBalancingMode);
   if (mCompileData.EnableAggressiveUgprPromotion)
     M.addModuleFlag(Module::Override, ModuleName::PromotesAggressively, 1);
 

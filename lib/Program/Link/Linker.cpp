@@ -17,6 +17,7 @@
 #include "Metadata/ModuleCache.h"
 #include "Program/Stages/ModuleDumps.h"
 #include "Request/CompilerContext.h"
+#include "Symbols/ShaderMetaInfo.h"
 #include "Symbols/SymbolTables.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Module.h"
@@ -136,7 +137,7 @@ uint32_t Linker::link() {
   // How floats behave in constants that passes fold.
   uint32_t FloatControl = FloatControlWord::GraphicsFloatControl;
   for (uint32_t I = 0; I != mNumInShaders; ++I)
-    if (stages[I].module->getModuleFlag("zrodeza_preserve_16bit_denorm"))
+    if (stages[I].module->getModuleFlag(ModuleName::Preserve16bitDenorm))
       FloatControl |= FloatControlWord::KeepHalfDenormals;
   if (mCompileData.OptimizeMulMadAddToMadMad)
     FloatControl |= FloatControlWord::JoinChainedSums;
@@ -179,10 +180,7 @@ uint32_t Linker::link() {
 bool Linker::addModule(uint32_t I, std::unique_ptr<Module> M) {
   LinkedStage &Entry = stages[I];
   M->setModuleIdentifier(getStageShaderName(mCompileData, Entry.stage));
-  NamedMDNode *List = M->getOrInsertNamedMetadata(ModuleName::ModuleShaderStage);
-  List->clearOperands();
-  Constant *Number = ConstantInt::get(Type::getInt32Ty(M->getContext()), Entry.stage);
-  List->addOperand(MDNode::get(M->getContext(), ConstantAsMetadata::get(Number)));
+  setModuleShaderStage(*M, Entry.stage);
   Entry.module = M.get();
   modules.push_back(std::move(M));
   return !ModuleUpdaterHelper::readLinkErrors(*Entry.module, mCompileData.infoLog);

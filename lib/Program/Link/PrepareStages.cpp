@@ -67,24 +67,24 @@ void Linker::setControlPointCounts() {
 void Linker::adjustComponentPacking() {
   if (!isVulkan)
     return;
-  constexpr const char *ReadsComponents = "rodeza.gs.tes.tcs.in.comp";
-  constexpr const char *WritesComponents = "rodeza.gs.tes.tcs.out.comp";
+  constexpr StringLiteral ReadsComponents = ModuleName::GsTesTcsInComp;
+  constexpr StringLiteral WritesComponents = ModuleName::GsTesTcsOutComp;
   auto Erase = [](Module &M, StringRef List) {
     if (NamedMDNode *Node = M.getNamedMetadata(List))
       M.eraseNamedMetadata(Node);
   };
   auto StopPacking = [&](Module &Producer, Module &Consumer) {
-    Producer.getOrInsertNamedMetadata("rodeza.disable.out.comp.packing");
-    Consumer.getOrInsertNamedMetadata("rodeza.disable.in.comp.packing");
-    Producer.getOrInsertNamedMetadata("rodeza.allocsize_vec3_12");
-    Consumer.getOrInsertNamedMetadata("rodeza.allocsize_vec3_12");
+    Producer.getOrInsertNamedMetadata(ModuleName::DisableOutCompPacking);
+    Consumer.getOrInsertNamedMetadata(ModuleName::DisableInCompPacking);
+    Producer.getOrInsertNamedMetadata(ModuleName::AllocsizeVec312);
+    Consumer.getOrInsertNamedMetadata(ModuleName::AllocsizeVec312);
     componentPackingAdjusted = true;
   };
 
   // The neighbours of a separate stage may do so.
   if (separateStages)
     for (uint32_t I = 0; I != mNumInShaders; ++I)
-      stages[I].module->getOrInsertNamedMetadata("rodeza.allocsize_vec3_12");
+      stages[I].module->getOrInsertNamedMetadata(ModuleName::AllocsizeVec312);
   uint32_t Last = mNumInShaders - 1;
   if (Last && stages[Last].kind == Stage::Fragment)
     Erase(*stages[Last - 1].module, WritesComponents);

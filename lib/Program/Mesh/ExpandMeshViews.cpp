@@ -77,7 +77,7 @@ std::optional<unsigned> PerViewOutputs::getViewOperand(const CallInst &Call) con
 }
 
 bool MeshMultiViewExpansion::runOnModule(Module &M) {
-  Function *Main = M.getFunction("main");
+  Function *Main = M.getFunction(ModuleName::Main);
   assert(Main && !Main->isDeclaration() && "function 'main' should be available");
   const PerViewOutputs PerView(M);
   SmallVector<CallInst *, 2> ViewReads;

@@ -73,10 +73,7 @@ MeshStage::MeshStage(ModuleUpdaterHelper &Updater)
     Globals[Row.Id] = Global;
     NumRegisters = std::max(NumRegisters, Register + (Row.IsAddress ? 2 : 1));
   }
-  NamedMDNode *Reserved = M.getOrInsertNamedMetadata(ModuleName::ConstantStoreReserved);
-  Reserved->clearOperands();
-  Reserved->addOperand(MDNode::get(
-      M.getContext(), ConstantAsMetadata::get(ConstantInt::get(Int32, alignTo(NumRegisters, 4)))));
+  setNamedInt(M, ModuleName::ConstantStoreReserved, alignTo(NumRegisters, 4));
 }
 
 Instruction *MeshStage::getEntryInsertPoint() const {

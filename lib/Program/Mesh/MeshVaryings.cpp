@@ -80,7 +80,7 @@ private:
   uint32_t checkFixedPlace(uint32_t Component, StringRef Name);
   void moveDistanceInputs(uint16_t Id, uint32_t Mask, ArrayRef<uint32_t> Places);
   void addSpecialInput(StringRef Name, uint32_t Semantic, uint32_t Component);
-  void placeSystemValue(const char *Name, uint32_t Semantic, uint16_t Id, unsigned EnabledWord);
+  void placeSystemValue(StringRef Name, uint32_t Semantic, uint16_t Id, unsigned EnabledWord);
 
   MeshInterface Mesh, Fragment;
   FragmentInputs Inputs;
@@ -368,7 +368,7 @@ void MeshLayout::addSpecialInput(StringRef Name, uint32_t Semantic, uint32_t Com
 
 /// Layer, viewport and shading rate go with the indices; the hardware passes them on. Reading one
 /// that the mesh shader doesn't write gives 0.
-void MeshLayout::placeSystemValue(const char *Name, uint32_t Semantic, uint16_t Id,
+void MeshLayout::placeSystemValue(StringRef Name, uint32_t Semantic, uint16_t Id,
                                   unsigned EnabledWord) {
   GL_SYMBOL *Input = Inputs.findBuiltIn(Id);
   if (!Input && !IsSeparate)
@@ -412,9 +412,9 @@ void MeshLayout::placePrimitiveBuiltIns() {
 }
 
 void MeshLayout::placeSystemValues() {
-  placeSystemValue("zgpu.rtai", 153, BuiltInIndex::Layer, 1);
-  placeSystemValue("zgpu.vpi", 154, BuiltInIndex::Viewport, 0);
-  placeSystemValue("zgpu.shadingrate", 217, BuiltInIndex::ShadingRate, 2);
+  placeSystemValue(ModuleName::LayerOutput, 153, BuiltInIndex::Layer, 1);
+  placeSystemValue(ModuleName::ViewportOutput, 154, BuiltInIndex::Viewport, 0);
+  placeSystemValue(ModuleName::ShadingRateOutput, 217, BuiltInIndex::ShadingRate, 2);
 }
 
 void MeshLayout::placePrimitiveAttributes() {

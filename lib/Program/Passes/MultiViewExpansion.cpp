@@ -305,7 +305,7 @@ static void expandPosition(const ViewDependence &Views, ArrayRef<OutputRecord> O
 //===----------------------------------------------------------------------===//
 
 bool MultiViewExpansion::runOnModule(Module &M) {
-  Function *Main = M.getFunction("main");
+  Function *Main = M.getFunction(ModuleName::Main);
   assert(Main && !Main->isDeclaration() && "function 'main' should be available");
   if (!Options.NumViews)
     return false;

@@ -9,6 +9,7 @@
 #include "Foundation/Chips.h"
 #include "Foundation/MadeOnce.h"
 #include "Foundation/MetaWords.h"
+#include "Foundation/ModuleNames.h"
 #include "Request/Options/OptionTable.h"
 #include "Symbols/DriverSymbols.h"
 #include "llvm/IR/Module.h"
@@ -39,7 +40,7 @@ static uint32_t getGprLimit(const CompileData &Data, const StageOptions &Own,
 /// 0 when the stage doesn't say it.
 static uint32_t getWorkgroupSize(const BackendStageInfo &Info) {
   const NamedMDNode *List =
-      Info.module ? Info.module->getNamedMetadata("zgpu.workgroup.size") : nullptr;
+      Info.module ? Info.module->getNamedMetadata(ModuleName::WorkgroupSize) : nullptr;
   return List && List->getNumOperands() == 1 ? getIntOperand(List->getOperand(0), 0).value_or(0)
                                              : 0;
 }

@@ -92,7 +92,7 @@ static BackendStageInfo describeStage(const Compiler &Shader, const Module &M) {
   Info.largeShader = M.getNamedMetadata(ModuleName::DisableOptForLargeShader);
   Info.forceWaveSize = Options.ForceWaveSize;
   Info.forcePreamble = M.getNamedMetadata(ModuleName::ForcePreamble);
-  Info.forceRayTracing = M.getNamedMetadata("zgpu.force.ray.tracing");
+  Info.forceRayTracing = M.getNamedMetadata(ModuleName::ForceRayTracing);
   Info.sampleGroupSize = Options.SampleGroupSize;
   Info.sampleGroupSizeInSameTexture = Options.SampleGroupSizeInSameTexture;
   Info.waveSizeMode = getWaveSizeMode(M, Options);
@@ -166,7 +166,7 @@ uint32_t Compiler::generateCode() {
 
   if (getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_INSTANCE_PACKING) &&
       mCompileData.EnableKiteInstancePacking)
-    M.addModuleFlag(Module::Error, "zgpu.enable_fsinstance_packing", 1);
+    M.addModuleFlag(Module::Error, ModuleName::EnableFsinstancePacking, 1);
   if (mCompileData.EnablePreambleForGLWhenHLSQPreloadOn && !mCompileData.isVulkan())
     M.getOrInsertNamedMetadata(ModuleName::ForcePreamble);
   if (mCompileData.EnableRegRenamer)

@@ -157,7 +157,8 @@ static SmallVector<uint32_t, 4> getArrayOperand(const MDNode &Node, unsigned I) 
 }
 
 uint32_t ZGLLinker::linkTransformFeedback(uint32_t I) {
-  const NamedMDNode *pTFMetadata = stages[I].module->getNamedMetadata("rodeza.transform.feedback");
+  const NamedMDNode *pTFMetadata =
+      stages[I].module->getNamedMetadata(ModuleName::TransformFeedback);
   assert(pTFMetadata);
   StringMap<GL_SYMBOL *> Outputs;
   for (uint32_t Kind : {SymbolKind::Output, SymbolKind::BuiltInOutput})

@@ -180,7 +180,8 @@ bool stripOutputsUnreadByTCS(ModuleUpdaterHelper &Updater, const ModuleUpdaterHe
   SmallVector<Instruction *, 32> Unneeded;
   for (Function &F : M)
     for (Instruction &I : instructions(F))
-      if (std::optional<uint32_t> Location = getIntOperand(I.getMetadata("zgpu.vs.stlw.hint"), 0);
+      if (std::optional<uint32_t> Location =
+              getIntOperand(I.getMetadata(ModuleName::VsStlwHint), 0);
           Location && !Read.contains(*Location / ZGLC_NUM_CHANNELS))
         Unneeded.push_back(&I);
   for (Instruction *I : Unneeded)

@@ -1,6 +1,7 @@
 //===- FloatPolicy.cpp - How freely float arithmetic may be changed ---------===//
 
 #include "Symbols/Updater/FloatPolicy.h"
+#include "Foundation/ModuleNames.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/Operator.h"
 
@@ -55,9 +56,9 @@ static void keepDefined(FastMathFlags &Flags) {
 
 void applyFloatPolicy(Instruction &I, PrecisionKind Precision, const FloatPolicy &Policy) {
   if (Precision == PrecisePrecision)
-    return mark(I, "precise");
+    return mark(I, zgpu::ModuleName::Precise);
   if (Precision == InvariantPrecision)
-    return mark(I, "invariant");
+    return mark(I, zgpu::ModuleName::Invariant);
 
   if (isa<FCmpInst>(I)) {
     // A comparison looks at NaNs and infinities, so it only says that its operands may be

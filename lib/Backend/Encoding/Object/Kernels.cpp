@@ -133,7 +133,7 @@ void ZGPUMachineObjWriter::appendKernel(std::vector<uint8_t> &Section, Function 
   K.matrixAccumulators = Attribute(FuncMatrixAccumulators);
   K.hasYield = Attribute(FuncHasYield) != 0;
   if (K.hasYield)
-    K.yieldRestoreEntry = getLabelAddress("__tessaly_internal_yield_restore");
+    K.yieldRestoreEntry = getLabelAddress(ModuleName::InternalYieldRestore);
 
   auto Flags = [](std::initializer_list<std::pair<unsigned, uint32_t>> Bits) {
     uint32_t Word = 0;
@@ -449,8 +449,8 @@ void ZGPUMachineObjWriter::updateKernelWaves(const Function &F, unsigned FullReg
     constexpr uint32_t SafeForCompareSwaps = 8;
     if (getTargetFeatures().getWorkarounds().has(Workaround::LocalCompareSwapWaveLimit) &&
         TM.getFunctionAttribute(&F, FuncUsesScopedAtomics))
-      ReqdMaxSubgroups = ReqdMaxSubgroups ? std::min(ReqdMaxSubgroups, SafeForCompareSwaps)
-                                          : SafeForCompareSwaps;
+      ReqdMaxSubgroups =
+          ReqdMaxSubgroups ? std::min(ReqdMaxSubgroups, SafeForCompareSwaps) : SafeForCompareSwaps;
     if (ReqdMaxSubgroups && ReqdMaxSubgroups < NumWaves) {
       const uint32_t PerProcessor = ReqdMaxSubgroups / chipValue(ChipValue::ProcessorCount);
       const uint32_t ReqdMinFootPrint = PerProcessor ? (Capacity >> (Mode - 1)) / PerProcessor : 0;

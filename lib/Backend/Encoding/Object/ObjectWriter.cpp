@@ -24,10 +24,10 @@ static cl::opt<bool> YieldSaveRunsOn("enable-jacana-yield-tamsin-hack", cl::Hidd
 
 namespace zgpu {
 
-static constexpr StringLiteral YieldSave = "__tessaly_internal_yield_save";
-static constexpr StringLiteral YieldRestore = "__tessaly_internal_yield_restore";
+static constexpr StringLiteral YieldSave = ModuleName::InternalYieldSave;
+static constexpr StringLiteral YieldRestore = ModuleName::InternalYieldRestore;
 /// Only gives later passes registers to look at. The object doesn't have its code.
-static constexpr StringLiteral PreallocRegisters = "__tessaly_preallocRegisterFunc";
+static constexpr StringLiteral PreallocRegisters = ModuleName::PreallocRegisterFunc;
 
 //===----------------------------------------------------------------------===//
 // What kind of object
@@ -421,7 +421,7 @@ void ZGPUMachineObjWriter::countSymbol(StringRef Name) {
 
 Function *ZGPUMachineObjWriter::getComputeEntry() const {
   for (Function &F : M)
-    if (!F.isDeclaration() && (isKernel(F) || F.getName() == "main"))
+    if (!F.isDeclaration() && (isKernel(F) || F.getName() == ModuleName::Main))
       return &F;
   return nullptr;
 }

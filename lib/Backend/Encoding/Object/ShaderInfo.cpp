@@ -64,7 +64,7 @@ uint32_t ZGPUMachineObjWriter::computePerfHintMask(unsigned Footprint) const {
 
 uint32_t ZGPUMachineObjWriter::getShaderFlags() {
   const CodeFacts &Facts = Encoder.Facts;
-  const Function *Main = M.getFunction("main");
+  const Function *Main = M.getFunction(ModuleName::Main);
   auto HasAttribute = [&](FunctionAttribute Kind) {
     return Main && TM.getFunctionAttribute(Main, Kind);
   };
@@ -115,7 +115,7 @@ void ZGPUMachineObjWriter::writeStageFlags() {
       {StageFlag::SharesConstants,
        getTargetFeatureFlag(ChipFlag::ZF_NEEDS_STSC) &&
            any_of(TM.SharedConstantFunctions,
-                  [](const Function *F) { return F->getName() == "main"; })},
+                  [](const Function *F) { return F->getName() == ModuleName::Main; })},
       {StageFlag::IndexesConstantBuffers, Facts.ChoosesConstantBuffer},
       {StageFlag::IndexesSamplers, Facts.ChoosesSampler},
       {StageFlag::IndexesTextures, Facts.ChoosesTexture},
@@ -228,8 +228,8 @@ void ZGPUMachineObjWriter::writeShaderInfo() {
   if (const uint32_t Limit = chipValue(ChipValue::ZV_CONST_REGS_CLASS3) * 4;
       Info.constComponents > Limit) {
     const Function *Entry = getComputeEntry();
-    jumpToRecoveryPoint(("the shader '" + (Entry ? Entry->getName() : "main") + "' needs " +
-                         Twine(Info.constComponents) +
+    jumpToRecoveryPoint(("the shader '" + (Entry ? Entry->getName() : StringRef(ModuleName::Main)) +
+                         "' needs " + Twine(Info.constComponents) +
                          " components of constant registers, and the chip has " + Twine(Limit))
                             .str()
                             .c_str());
@@ -252,7 +252,7 @@ void ZGPUMachineObjWriter::writeShaderInfo() {
 
   // Code
   if (Shader.Mode != 1 && !isKernelModule() && !isKind(ObjectShaderType::Stage12))
-    Info.mainEntry = getLabelAddress("main");
+    Info.mainEntry = getLabelAddress(ModuleName::Main);
   Info.stackSize = TM.get_stack_size();
   Info.usesBarycentrics = Facts.Interpolations != 0;
   Info.killCount = Facts.Kills;

@@ -47,9 +47,9 @@ void ZGPUMachineObjWriter::writeStageRecords() {
 //===----------------------------------------------------------------------===//
 
 void ZGPUMachineObjWriter::writeComputeInfo() {
-  if (isOwnGraphicsModule(&M) && !TM.getLocalMemSize("main")) {
+  if (isOwnGraphicsModule(&M) && !TM.getLocalMemSize(ModuleName::Main)) {
     if (std::optional<uint32_t> Scratch = getNamedInt(M, ModuleName::LocalScratchMemUsed))
-      TM.addLocalMemSize("main", *Scratch);
+      TM.addLocalMemSize(ModuleName::Main, *Scratch);
     TM.setLocalAddrAllocDone();
   }
 
@@ -68,7 +68,7 @@ void ZGPUMachineObjWriter::writeComputeInfo() {
     Record.localMemoryBytes = TM.getLocalMemSize(Kernel->getName());
     Record.hasYield = TM.getFunctionAttribute(Kernel, FuncHasYield);
     if (Record.hasYield)
-      Record.yieldRestoreEntry = getLabelAddress("__tessaly_internal_yield_restore");
+      Record.yieldRestoreEntry = getLabelAddress(ModuleName::InternalYieldRestore);
     Record.readsLocalId = TM.getFunctionAttribute(Kernel, FuncReadsLocalId);
     if (TM.NeedsLocalLinearId) {
       Record.localLinearId = getSymbolHWReg("_CL_local_linear_id");

@@ -13,6 +13,7 @@
 #include "Backend/Preparation/Arithmetic/ZGPUOptimize.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/GetElementPtrTypeIterator.h"
 #include "llvm/IR/Module.h"
@@ -115,10 +116,10 @@ Value *ZGPUOptimize::optimizeGEP(Instruction &I, Builder &B) {
   if (Offset)
     Addends.push_back(B.getInt32(Offset));
 
-  MDNode *Uniformity = I.getMetadata("uniform");
+  MDNode *Uniformity = I.getMetadata(ModuleName::Uniform);
   auto Mark = [&](Value *V) {
     if (auto *New = dyn_cast<Instruction>(V))
-      New->setMetadata("uniform", Uniformity);
+      New->setMetadata(ModuleName::Uniform, Uniformity);
     return reuse(V);
   };
   Value *Sum =

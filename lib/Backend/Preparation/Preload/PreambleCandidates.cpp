@@ -104,7 +104,8 @@ bool PreambleCandidates::mayHavePreamble() const {
   const bool IsRayTracing = State.Stage == ShaderType::RayTracing;
   if (!State.AllowsPreamble || (Blocks >= 2 && !EnableCFGPreamble))
     return false;
-  if (IsRayTracing ? !F.getName().startswith("main") : F.getName() != "main" && !isKernel(F))
+  if (IsRayTracing ? !F.getName().startswith(ModuleName::Main)
+                   : F.getName() != ModuleName::Main && !isKernel(F))
     return false;
 
   if ((State.Language == 1 || State.IsGraphicsKind) &&

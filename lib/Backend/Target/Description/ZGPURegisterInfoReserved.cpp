@@ -9,6 +9,7 @@
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "Foundation/MadeOnce.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "llvm/CodeGen/MachineFunction.h"
 #include "llvm/CodeGen/TargetLowering.h"
@@ -61,7 +62,7 @@ BitVector ZGPURegisterInfo::computeReservedRegs(const MachineFunction &MF,
   // With several functions, the work item's IDs stay where all of them look for them.
   const unsigned Stage = getShaderLangFirstElement(MF.getFunction().getParent());
   const bool IsCompute = Stage == ShaderType::Compute || Stage == ShaderType::RayTracing;
-  const bool KeepsIDs = TM.CallGraphMultiFunc && (IsCompute || MF.getName() != "main");
+  const bool KeepsIDs = TM.CallGraphMultiFunc && (IsCompute || MF.getName() != ModuleName::Main);
   if (KeepsIDs)
     Reserve(ZGPU::R0_a, 3);
   if (TM.NeedsLocalLinearId && (KeepsIDs || IsCompute))
@@ -178,7 +179,8 @@ const MCPhysReg *ZGPURegisterInfo::getCalleeSavedRegs(const MachineFunction *MF)
   static const MCPhysReg None[] = {0};
   const ZGPUTargetMachine &TM = getTM(*MF);
   const Function &F = MF->getFunction();
-  if (TM.getCompileOptions().EnableFunctionCallMode || isKernel(F) || F.getName() == "main")
+  if (TM.getCompileOptions().EnableFunctionCallMode || isKernel(F) ||
+      F.getName() == ModuleName::Main)
     return None;
   const bool IsMerged = TM.getRegAllocKind() == GlobalAllocator
                             ? decideRegFileModeForFunction(*MF)

@@ -1,6 +1,7 @@
 //===- Codegen.cpp - The tree of a GLSL shader to IR ----------------------===//
 
 #include "Frontend/GLSL/CodeGen/Codegen.h"
+#include "Foundation/ModuleNames.h"
 #include "Frontend/Builder/MetaInfo.h"
 #include "Frontend/Builder/Types.h"
 #include "Frontend/GLSL/CodeGen/ResourceArguments.h"
@@ -85,9 +86,9 @@ void Codegen::emitStageMetaInfo() {
     return emitGSMetaInfo(Builder);
   case GlslFragment:
     if (Context.fragmentLayout.dualSourceBlending)
-      Builder.getModule()->getOrInsertNamedMetadata("zrodeza_has_dual_src_blending");
+      Builder.getModule()->getOrInsertNamedMetadata(zgpu::ModuleName::HasDualSrcBlending);
     if (Context.fragmentLayout.forceSampleFrequency)
-      Builder.getModule()->getOrInsertNamedMetadata("zrodeza_force_fragment_frequency");
+      Builder.getModule()->getOrInsertNamedMetadata(zgpu::ModuleName::ForceFragmentFrequency);
     return emitPSMetaInfo(Builder);
   default:
     return;

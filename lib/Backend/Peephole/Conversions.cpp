@@ -19,6 +19,10 @@
 //     %1:halfrc = CVTr %0, s32 to s16            %2 is %0
 //     %2:fullrc = CVTr %1, s16 to s32       =>
 //
+//   roundInConversion
+//     %1:fullfrc = FRNDNEr %0                    %2:fullrc = CVTr %0, f32 to s32  (even)
+//     %2:fullrc = CVTr %1, f32 to s32       =>
+//
 //   dropByteMask
 //     %1:halfrc = HANDri %0, 255            HISTORE8g %2, %0
 //     HISTORE8g %2, %1                =>
@@ -278,6 +282,26 @@ bool foldDstConversion(Peephole &P, MachineInstr &Conversion) {
 //===----------------------------------------------------------------------===//
 // Conversions of conversions
 //===----------------------------------------------------------------------===//
+
+/// A conversion to an integer drops what is behind the point, or rounds to the nearest one.
+bool roundInConversion(Peephole &P, MachineInstr &Conversion) {
+  if (Conversion.getOpcode() != ZGPU::CVTr || !hasNoModifiers(Conversion) ||
+      !isFloatType(ZGPUInstrInfo::getMovSrcType(Conversion)) ||
+      isFloatType(ZGPUInstrInfo::getMovDstType(Conversion)))
+    return false;
+  const MachineInstr *Rounding = P.getDefinition(Conversion.getOperand(1));
+  if (!Rounding ||
+      (Rounding->getOpcode() != ZGPU::FRNDNEr && Rounding->getOpcode() != ZGPU::HFRNDNEr) ||
+      !hasNoModifiers(*Rounding) || !Rounding->getOperand(1).isReg() ||
+      !Rounding->getOperand(1).getReg().isVirtual())
+    return false;
+  const Register Rounded = Conversion.getOperand(1).getReg();
+  P.setSource(Conversion.getOperand(1), Rounding->getOperand(1).getReg());
+  ZGPUInstrInfo::setInstrModifiers(
+      Conversion, Mod::Output.set(ZGPUInstrInfo::getInstrModifiers(Conversion), OutputEven));
+  P.eraseUnread(Rounded);
+  return true;
+}
 
 /// The value of a store of bytes, which isn't an address.
 static bool isStoredByte(const Peephole &P, const MachineOperand &Use) {

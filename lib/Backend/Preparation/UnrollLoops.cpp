@@ -226,10 +226,19 @@ void UnrollLoops::compareOldCounter(const Loop &L) const {
   SE.forgetLoop(&L);
 }
 
-/// Do all fibers run the loop equally often, whatever the number is?
+/// Do all fibers run the loop equally often, whatever the number is? Those that begin at their own
+/// places, and share the last one, as a rule do.
 bool UnrollLoops::hasUniformRounds(const Loop &L) const {
   const SCEV *Count = Evolution->get().getBackedgeTakenCount(&L);
-  return !isa<SCEVCouldNotCompute>(Count) && !SCEVExprContains(Count, [&](const SCEV *Part) {
+  if (isa<SCEVCouldNotCompute>(Count))
+    return false;
+  auto *Branch = dyn_cast<BranchInst>(L.getLoopLatch()->getTerminator());
+  if (auto *End = Branch ? dyn_cast<ICmpInst>(Branch->getCondition()) : nullptr;
+      End && End->isRelational() && any_of(End->operands(), [&](const Value *Last) {
+        return L.isLoopInvariant(Last) && !Uniformity->isNotUniform(Last);
+      }))
+    return true;
+  return !SCEVExprContains(Count, [&](const SCEV *Part) {
     auto *Leaf = dyn_cast<SCEVUnknown>(Part);
     return isa<SCEVAddRecExpr>(Part) || (Leaf && Uniformity->isNotUniform(Leaf->getValue()));
   });
@@ -333,6 +342,15 @@ static bool isComputedAnywhere(const Instruction &I) {
   return isa<FreezeInst>(I) || (!isa<PHINode>(I) && isSafeToSpeculativelyExecute(&I));
 }
 
+/// Does the number of rounds need a division? A shift and a comparison cost little.
+static bool countsByQuotient(const SCEV *Count) {
+  return isa<SCEVCouldNotCompute>(Count) || SCEVExprContains(Count, [](const SCEV *Part) {
+           auto *Quotient = dyn_cast<SCEVUDivExpr>(Part);
+           auto *Divisor = Quotient ? dyn_cast<SCEVConstant>(Quotient->getRHS()) : nullptr;
+           return Quotient && !(Divisor && Divisor->getAPInt().isPowerOf2());
+         });
+}
+
 /// Moves the samples of all copies in front of the first exit, with what computes their places.
 static void readAhead(Loop &L, LoopInfo &LI) {
   LoopBlocksRPO Blocks(&L);
@@ -368,6 +386,9 @@ bool UnrollLoops::runOnFunction(Function &F) {
   SmallVector<Loop *, 4> Loops = LI.getLoopsInPreorder();
   if (Loops.size() > ManyLoops)
     return false;
+  // A counter that goes around by steps of 2, 4, 8... never ends its loop. Shaders do end.
+  const bool IsMarked = F.hasFnAttribute(Attribute::WillReturn);
+  F.addFnAttr(Attribute::WillReturn);
   Evolution = &getAnalysis<ScalarEvolutionOnDemand>();
   Uniformity = &getAnalysis<LazyUniformityAnalysis>();
   auto &DT = getAnalysis<DominatorTreeWrapperPass>().getDomTree();
@@ -390,13 +411,13 @@ bool UnrollLoops::runOnFunction(Function &F) {
     ScalarEvolution *const SE = &Evolution->get();
     simplifyLoop(L, &DT, &LI, SE, &AC, nullptr, /*PreserveLCSSA=*/false);
     formLCSSARecursively(*L, DT, &LI, SE);
-    UnrollLoopOptions Options{/*Count=*/Copies,
-                              /*Force=*/true,
-                              /*Runtime=*/!Rounds && !MayEndEarly &&
-                                  !SE->getSmallConstantTripCount(L),
-                              /*AllowExpensiveTripCount=*/false,
-                              /*UnrollRemainder=*/false,
-                              /*ForgetAllSCEV=*/false};
+    UnrollLoopOptions Options{
+        /*Count=*/Copies,
+        /*Force=*/true,
+        /*Runtime=*/!Rounds && !MayEndEarly && !SE->getSmallConstantTripCount(L),
+        /*AllowExpensiveTripCount=*/!countsByQuotient(SE->getBackedgeTakenCount(L)),
+        /*UnrollRemainder=*/false,
+        /*ForgetAllSCEV=*/false};
     if (UnrollLoop(L, Options, &LI, SE, &DT, &AC, &TTI, &Remarks, /*PreserveLCSSA=*/!Rounds) ==
         LoopUnrollResult::PartiallyUnrolled) {
       countInFloats(*L);
@@ -404,6 +425,8 @@ bool UnrollLoops::runOnFunction(Function &F) {
         readAhead(*L, LI);
     }
   }
+  if (!IsMarked)
+    F.removeFnAttr(Attribute::WillReturn);
   if (Changed)
     for (Instruction &I : make_early_inc_range(instructions(F)))
       thawValue(I);

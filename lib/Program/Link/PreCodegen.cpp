@@ -96,12 +96,21 @@ static void nameRowSampler(Module &M, const ZGPUCompiler::Context &Driver) {
                                                      Type::getInt32Ty(M.getContext()), Number))));
 }
 
+static bool hasVariables(const Module &M) {
+  return any_of(M, [](const Function &F) {
+    return !F.isDeclaration() &&
+           any_of(F.getEntryBlock(), [](const Instruction &I) { return isa<AllocaInst>(I); });
+  });
+}
+
 /// What lowering leaves behind in every stage.
 static void cleanUpLoweredModule(Module &M) {
   PassPlan Plan;
   Plan.add(createNarrowFetchesPass);
   Plan.add([] { return createSeparateConstOffsetFromGEPPass(); });
   Plan.add([] { return createPlainGVNPass(/*SimplifiesAll=*/true); });
+  if (hasVariables(M)) // the last reads of some may be gone
+    Plan.add(createDeadStoresPass);
   Plan.add(createResourceVectorizerPass);
   Plan.add(createDeadCodeEliminationPass);
   if (!M.getNamedMetadata(ModuleName::DisableOptForLargeShader))

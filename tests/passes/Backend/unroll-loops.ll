@@ -286,3 +286,29 @@ more:
 end:
   ret float %x
 }
+
+; Each fiber begins at its own place and goes on by 64. All end at the same number, so they run as often.
+; CHECK-LABEL: define {{.*}}@strided
+; CHECK: lshr i32 {{.*}}, 6
+; CHECK-COUNT-5: call <1 x float> @llvm.zgpu.load.uav
+; CHECK: ret
+define float @strided(i32 %fiber) {
+entry:
+  %id = and i32 %fiber, 63
+  %n = load i32, i32 addrspace(2)* null
+  %any = icmp slt i32 %id, %n
+  br i1 %any, label %loop, label %end
+loop:
+  %i = phi i32 [ %id, %entry ], [ %next, %loop ]
+  %sum = phi float [ 0.0, %entry ], [ %more, %loop ]
+  %v = call <1 x float> @llvm.zgpu.load.uav.v1f32.i32(i32 2, i32 -1, i32 0, i32 %i)
+  %x = extractelement <1 x float> %v, i32 0
+  %more = fadd float %sum, %x
+  %next = add i32 %i, 64
+  %again = icmp slt i32 %next, %n
+  br i1 %again, label %loop, label %end
+end:
+  %all = phi float [ 0.0, %entry ], [ %more, %loop ]
+  ret float %all
+}
+declare <1 x float> @llvm.zgpu.load.uav.v1f32.i32(i32, i32, i32, i32)

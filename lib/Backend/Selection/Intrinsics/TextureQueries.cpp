@@ -33,6 +33,7 @@ public:
       : S(S), Dst(S.getRegForValue(&Call)), Count(S.getNumRegsForValue(&Call)),
         Mask(S.getWriteMaskForVT(S.getLegalVT(Call.getType()))) {
     Result = Dst;
+    leaveOutUnread(Call);
     if (GivesShorts && !S.isHalfPrecisionReg(Dst))
       Result = S.createResultRegs(&ZGPU::HalfRCRegClass, Count, ZGPURI::RegMustVec);
   }
@@ -60,6 +61,19 @@ public:
   }
 
 private:
+  /// Whoever wrote their registers next would wait for the texture.
+  void leaveOutUnread(const CallInst &Call) {
+    const unsigned Used = S.getUsedComponentMask(&Call);
+    const unsigned End = Used ? Log2_32(Used) + 1 : Count;
+    if (End >= Count)
+      return;
+    S.clearRegAllocationHintRange(Dst, Count);
+    Count = End;
+    Mask &= maskTrailingOnes<unsigned>(End);
+    if (Count > 1)
+      S.setVectorRegHints(Dst, ZGPURI::RegMustVec, Count, 0);
+  }
+
   ZGPUFastISel &S;
   Register Dst, Result;
   unsigned Count, Mask;

@@ -298,7 +298,7 @@ bool roundInConversion(Peephole &P, MachineInstr &Conversion) {
   const Register Rounded = Conversion.getOperand(1).getReg();
   P.setSource(Conversion.getOperand(1), Rounding->getOperand(1).getReg());
   ZGPUInstrInfo::setInstrModifiers(
-      Conversion, Mod::Output.set(ZGPUInstrInfo::getInstrModifiers(Conversion), OutputEven));
+      Conversion, Mod::Output.with(ZGPUInstrInfo::getInstrModifiers(Conversion), OutputEven));
   P.eraseUnread(Rounded);
   return true;
 }

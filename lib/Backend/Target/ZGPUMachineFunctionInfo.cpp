@@ -38,12 +38,14 @@ static unsigned computeMaxWaves(const MachineFunction &MF) {
   const unsigned ChipWaves = getTargetFeatures().getUnsignedValue(ChipValue::MaxWaves);
   const Module &M = *MF.getFunction().getParent();
   const unsigned Kind = getShaderKind(&M);
+  // Where any stage may follow, most vertices go to none that needs the buffer.
+  const NamedMDNode *Glue = M.getNamedMetadata(ModuleName::Gluecode);
   unsigned VertexSize = 0;
   switch (getShaderLangFirstElement(&M)) {
   case ShaderType::Vertex:
   case ShaderType::TessellationEvaluation:
     if ((isOwnGraphicsModule(Kind) || isForeignModule(Kind)) &&
-        M.getNamedMetadata(ModuleName::Gluecode))
+        Glue && !Glue->getNumOperands())
       VertexSize = getOutputVertexSize(M);
     break;
   case ShaderType::Geometry:

@@ -5,7 +5,12 @@
 //
 //   a * b + texture(t, p) * c + d     =>   (d + a * b) + texture(t, p) * c
 //
-// A factor that all products of a sum have is multiplied once. In a loop, parts that the loop
+// A product costs nothing when it is added to something, so sums are rows, not trees:
+//
+//   s + (a * b + c * d)               =>   (s + a * b) + c * d
+//
+// A factor that all products of a sum have is multiplied once, and so is one that a few uniforms
+// have. In a loop, parts that the loop
 // doesn't change are joined with each other, and leave it:
 //
 //   for (...) s += ray.x * t * 0.5    =>   for (...) s += (ray.x * 0.5) * t
@@ -27,6 +32,7 @@
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Scalar/Passes.h"
 #include "Optimizer/Support/InstructionKinds.h"
+#include "llvm/ADT/MapVector.h"
 #include "llvm/ADT/PostOrderIterator.h"
 #include "llvm/ADT/SmallPtrSet.h"
 #include "llvm/Analysis/LoopInfo.h"
@@ -84,6 +90,7 @@ private:
   void noteReadiness(const Instruction &I);
   void describe(Part &P, const Instruction &Root) const;
   bool isAlone(const Instruction &Root, ArrayRef<Part> Parts) const;
+  bool joinEqual(SmallVectorImpl<Part> &Parts, const Instruction &Root, IRBuilder<> &B);
   Value *regroup(SmallVector<Part, 8> Parts, Instruction &Root, FastMathFlags Flags);
   Value *takeOutFactor(SmallVector<Part, 8> Parts, Instruction &Root, FastMathFlags Flags);
   Value *note(Value *V);
@@ -297,29 +304,6 @@ Value *ScalarVectorReassociate::emitSideBySide(ArrayRef<Part> Parts, Instruction
   return Add(Add(Sums[0], Sums[1]), Add(Sums[2], Sums[3]));
 }
 
-/// What takes Root's place; null when its order is the best one.
-Value *ScalarVectorReassociate::regroup(SmallVector<Part, 8> Parts, Instruction &Root,
-                                        FastMathFlags Flags) {
-  for (Part &P : Parts)
-    describe(P, Root);
-  // A single one has nobody to be joined with.
-  if (count_if(Parts, [](const Part &P) { return !P.IsVarying; }) < 2)
-    for (Part &P : Parts)
-      P.IsVarying = true;
-  auto GetKey = [](const Part &P) { return std::make_pair(P.IsVarying, P.Wait); };
-  auto IsEarlier = [&](const Part &A, const Part &B) { return GetKey(A) < GetKey(B); };
-  if (is_sorted(Parts, IsEarlier))
-    return isAlone(Root, Parts) ? emitSideBySide(Parts, Root, Flags) : nullptr;
-  stable_sort(Parts, IsEarlier);
-  // The sum begins with what is no product: then all products are a part of an addition.
-  auto First = find_if(Parts, [&](const Part &P) {
-    return IsEarlier(Parts[0], P) || (!P.IsProduct && !P.IsNegated);
-  });
-  if (First != Parts.end() && !IsEarlier(Parts[0], *First))
-    std::rotate(Parts.begin(), First, First + 1);
-  return isAlone(Root, Parts) ? emitSideBySide(Parts, Root, Flags) : emit(Parts, Root, Flags);
-}
-
 /// Is a product read by one product at most? Sums take it into themselves.
 static bool isMultipliedOnce(const Instruction &Product) {
   return count_if(Product.users(), [](const User *U) {
@@ -344,6 +328,111 @@ static SmallVector<Value *, 4> getFactors(const Part &P, const Instruction &Root
       Factors.push_back(V);
   }
   return Factors;
+}
+
+/// Does a sum stand on the right of another one, and begin with a product? That costs an addition.
+static bool addsProducts(const Instruction &Root) {
+  SmallVector<const Instruction *, 8> Stack = {&Root};
+  while (!Stack.empty()) {
+    const Instruction *Sum = Stack.pop_back_val();
+    for (const Use &Operand : Sum->operands())
+      if (isPartOf(Operand, *Sum))
+        Stack.push_back(cast<Instruction>(Operand));
+    if (isMultiplyAdd(*Sum) || !isPartOf(Sum->getOperand(1), *Sum))
+      continue;
+    const Value *First = Sum->getOperand(1);
+    while (isPartOf(First, *Sum))
+      First = cast<Instruction>(First)->getOperand(isMultiplyAdd(*First) ? 2 : 0);
+    if (match(First, m_OneUse(m_FMul(m_Value(), m_Value()))))
+      return true;
+  }
+  return false;
+}
+
+static bool isUniformRead(const Value *V) {
+  if (auto *Element = dyn_cast<ExtractElementInst>(V))
+    V = Element->getVectorOperand();
+  auto *Load = dyn_cast<LoadInst>(V);
+  return Load && readsVariable(*Load);
+}
+
+/// a * b + a * c + a * d + a * e + x + x + x = a * (b + c + d + e) + 3 * x. For uniforms only: an
+/// addition can read two of them, and a product that is added only one.
+bool ScalarVectorReassociate::joinEqual(SmallVectorImpl<Part> &Parts, const Instruction &Root,
+                                        IRBuilder<> &B) {
+  constexpr unsigned Few = 3;
+  if (LeavesLoops || !isSum(Root) || Parts.size() <= Few)
+    return false;
+  SmallVector<Part, 8> Joined;
+  SmallVector<SmallVector<Value *, 4>, 8> Factors;
+  MapVector<Value *, unsigned> Counts;
+  for (const Part &P : Parts) {
+    Factors.push_back(P.IsNegated ? SmallVector<Value *, 4>() : getFactors(P, Root));
+    const bool IsJoined = Factors.back().size() == 1 ||
+                          (Factors.back().size() == 2 && all_of(Factors.back(), isUniformRead));
+    if (!IsJoined)
+      Factors.back().clear();
+    for (Value *V : Factors.back())
+      ++Counts[V];
+  }
+  for (const auto &[Shared, Count] : Counts) {
+    if (Count <= Few || isa<Constant>(Shared))
+      continue;
+    Value *Sum = nullptr;
+    unsigned Single = 0;
+    for (SmallVector<Value *, 4> &Row : Factors) {
+      if (!is_contained(Row, Shared))
+        continue;
+      Value *Other = Row.size() == 1 ? nullptr : Row[0] == Shared ? Row[1] : Row[0];
+      Single += !Other;
+      if (Other)
+        Sum = Sum ? note(B.CreateFAdd(Sum, Other)) : Other;
+      Row = {nullptr};
+    }
+    if (Single) {
+      Value *Times = ConstantFP::get(Root.getType(), Single);
+      Sum = Sum ? note(B.CreateFAdd(Sum, Times)) : Times;
+    }
+    Joined.push_back({Shared, false, Sum});
+  }
+  if (Joined.empty())
+    return false;
+  for (unsigned N = 0; N != Parts.size(); ++N)
+    if (Factors[N].size() != 1 || Factors[N][0])
+      Joined.push_back(Parts[N]);
+  Parts.assign(Joined.begin(), Joined.end());
+  return true;
+}
+
+/// What takes Root's place; null when its order is the best one.
+Value *ScalarVectorReassociate::regroup(SmallVector<Part, 8> Parts, Instruction &Root,
+                                        FastMathFlags Flags) {
+  IRBuilder<> B(&Root);
+  B.setFastMathFlags(Flags);
+  const bool HasJoined = joinEqual(Parts, Root, B);
+  for (Part &P : Parts)
+    describe(P, Root);
+  // A single one has nobody to be joined with.
+  if (count_if(Parts, [](const Part &P) { return !P.IsVarying; }) < 2)
+    for (Part &P : Parts)
+      P.IsVarying = true;
+  auto GetKey = [](const Part &P) { return std::make_pair(P.IsVarying, P.Wait); };
+  auto IsEarlier = [&](const Part &A, const Part &B) { return GetKey(A) < GetKey(B); };
+  bool IsBest = !HasJoined && is_sorted(Parts, IsEarlier);
+  stable_sort(Parts, IsEarlier);
+  // The sum begins with what is no product: then all products are a part of an addition.
+  auto First = find_if(Parts, [&](const Part &P) {
+    return IsEarlier(Parts[0], P) || (!P.IsProduct && !P.IsNegated);
+  });
+  const bool BeginsLater = First != Parts.end() && !IsEarlier(Parts[0], *First);
+  // Equal sums are joined before the last run of this pass. Taken apart, they would differ.
+  if (!LeavesLoops && isSum(Root))
+    IsBest &= (!BeginsLater || First == Parts.begin()) && !addsProducts(Root);
+  if (IsBest)
+    return isAlone(Root, Parts) ? emitSideBySide(Parts, Root, Flags) : nullptr;
+  if (BeginsLater)
+    std::rotate(Parts.begin(), First, First + 1);
+  return isAlone(Root, Parts) ? emitSideBySide(Parts, Root, Flags) : emit(Parts, Root, Flags);
 }
 
 /// a.x * s * b.x + a.y * s * b.y = (a.x * b.x + a.y * b.y) * s

@@ -53,7 +53,9 @@ uint32_t ModuleUpdaterHelper::insertGlueCode(StageSymbolTable &Symbols, uint32_t
       NextKind == Stage::Fragment || (NextKind == NoNextStage && !IsSeparate))
     return 0;
 
-  mLLVMModule->getOrInsertNamedMetadata(ModuleName::Gluecode);
+  NamedMDNode *Mark = mLLVMModule->getOrInsertNamedMetadata(ModuleName::Gluecode);
+  if (NextKind == NoNextStage && !Mark->getNumOperands()) // or none that reads this memory
+    Mark->addOperand(MDNode::get(getContext(), None));
   CurrentBlock = getReturnBlock(*Main);
   emitIntrinsicCall(Intrinsic::zgpu_endvs, {}, {}, "", nullptr);
   emitOutputsToLocalMemory(Symbols, NextKind, VertexSize, IsSeparate, InputsInLocalMemory);

@@ -158,7 +158,8 @@ void ZGPUMachineObjWriter::writeWaves(ZGPUShaderInfo &Info, unsigned Footprint) 
   } else if (isKind(ObjectShaderType::Vertex) || isKind(ObjectShaderType::Domain)) {
     auto *Stage = findRecord<StageSummary>(SECT_STAGE_META_INFO);
     uint32_t Unit = (Stage ? Stage->outputBytes : 1) * WaveSize;
-    if (hasMetadata(ModuleName::Gluecode) && Unit && Unit <= Limit)
+    const NamedMDNode *Glue = M.getNamedMetadata(ModuleName::Gluecode);
+    if (Glue && !Glue->getNumOperands() && Unit && Unit <= Limit)
       Info.maxWaves = std::min(Info.maxWaves, Limit / Unit);
   }
   if (uint32_t Processors = chipValue(ChipValue::ProcessorCount); Processors && Info.maxWaves)

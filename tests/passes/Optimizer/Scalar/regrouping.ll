@@ -96,3 +96,16 @@ define float @alone(<4 x float> %a, <4 x float> %b) {
   %s7 = fadd fast float %s6, %b3
   ret float %s7
 }
+
+; A product that is added to something costs nothing, so a sum of products isn't computed by itself.
+; SIDES-LABEL: @row(
+; SIDES: fadd {{.*}} %s
+; SIDES-NEXT: fadd
+; SIDES: ret
+define float @row(float %s, float %a, float %b, float %c, float %d) {
+  %x = fmul reassoc nsz float %a, %b
+  %y = fmul reassoc nsz float %c, %d
+  %xy = fadd reassoc nsz float %x, %y
+  %r = fadd reassoc nsz float %s, %xy
+  ret float %r
+}

@@ -30,7 +30,7 @@ class Program(random_subgroups.Program):
         self.language, self.steps = language, r.choice([.15, .3])
         self.undefined, self.depth = set(), 0
         super().__init__(seed)
-        self.lanes = {13: 12, 100: 96}.get(self.lanes, self.lanes)
+        self.lanes = min({13: 12, 100: 96}.get(self.lanes, self.lanes), 32 if language == 'frag' else 96)  # in one wave
         self.inputs = (self.inputs * 2)[:self.lanes]
 
     def choose_step(self):

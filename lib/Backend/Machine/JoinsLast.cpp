@@ -53,9 +53,15 @@ static bool isKnown(const TargetInstrInfo &TII, MachineBasicBlock &MBB) {
 
 static bool endsInWayOut(MachineBasicBlock *MBB) { return any_of(MBB->terminators(), isWayOut); }
 
-/// Is this the way back that nobody takes?
-static bool comesFromWayOut(MachineBasicBlock *Latch) {
-  return endsInWayOut(Latch) || (Latch->pred_size() == 1 && endsInWayOut(*Latch->pred_begin()));
+/// Is this the way back that nobody takes? For a loop around, the other way can lead back.
+static bool isUntaken(MachineBasicBlock &From, const MachineBasicBlock &To) {
+  auto WayOut = find_if(From.terminators(), isWayOut);
+  return WayOut != From.end() && FLOWInstrInfo::getBranchTargetMBB(*WayOut) != &To;
+}
+
+static bool comesFromWayOut(MachineBasicBlock &Latch, const MachineBasicBlock &Header) {
+  return isUntaken(Latch, Header) ||
+         (Latch.pred_size() == 1 && isUntaken(**Latch.pred_begin(), Latch));
 }
 
 /// A fiber that goes back to the header from the middle of the loop would begin the next round
@@ -67,7 +73,7 @@ bool JoinsLast::joinBackEdges(MachineLoop &Loop, MachineLoopInfo &Loops,
   SmallVector<MachineBasicBlock *, 4> Latches, Taken;
   Loop.getLoopLatches(Latches);
   copy_if(Latches, std::back_inserter(Taken),
-          [](MachineBasicBlock *Latch) { return !comesFromWayOut(Latch); });
+          [&](MachineBasicBlock *Latch) { return !comesFromWayOut(*Latch, *Header); });
   const bool IsLast =
       Taken.size() == Latches.size() || Taken.empty() ||
       none_of(make_range(find(Order, Taken.front()), Order.end()),

@@ -33,15 +33,16 @@ TABLE, OWN_WORDS = 64, 4
 
 class Program(random_subgroups.Program):
     """Expressions are pairs: one function writes them and returns the id, the other gives the components."""
+    WORDS, LENGTHS = [10, 30, 60, 100, 160], [2, 4, 8, 16]  # of all variables together, of arrays
 
     def __init__(self, seed):
         r = random.Random(f'variables of {seed}')
         self.kinds = r.choice([['uint'], ['uint', 'float'], ['uint', 'half', 'float'], ['half', 'ushort'], ['uint', 'long'], list(KINDS)])
-        words, self.variables = r.choice([10, 30, 60, 100, 160]), []  # (kind, size, length of the array or 0)
+        words, self.variables = r.choice(self.WORDS), []  # (kind, size, length of the array or 0)
         self.steps = r.choice([.3, .6, .8])
         while words > 0:
             kind, size = r.choice(self.kinds), r.choice([1, 1, 2, 3, 4])
-            length = r.choice([2, 4, 8, 16]) if r.random() < .08 else 0
+            length = r.choice(self.LENGTHS) if r.random() < .08 else 0
             self.variables.append((kind, size, length))
             words -= size * (length or 1)
         self.variables += [('bool', 1, 0)] * r.choice([0, 2, 6])
@@ -481,7 +482,7 @@ class Module(random_subgroups.Module):
         return self.pack(head, self.decorations, self.globals, self.body)
 
 
-def write(seed):
+def write(seed, Program=Program):
     program = Program(seed)
     name, run, module = f'{seed}.comp.spv', Run(program), Module(program)
     line = lambda rows: ' '.join(str(x) for row in rows for x in row)

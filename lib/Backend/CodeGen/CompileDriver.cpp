@@ -48,6 +48,7 @@
 #include "llvm/Transforms/IPO/AlwaysInliner.h"
 #include "llvm/Transforms/Scalar.h"
 #include "llvm/Transforms/Utils/BasicBlockUtils.h"
+#include "llvm/Transforms/Utils/Cloning.h"
 
 using namespace llvm;
 
@@ -405,7 +406,8 @@ static void runFullPipeline(CompileJob &Job, ZGPUTargetMachine &TM, OverheadTime
 
 static bool takesSimplePipeline(const CompileJob &Job, ZGPUTargetMachine &TM) {
   const Module &M = Job.M;
-  if (Job.Options.SkipMachineCode || (!isOwnGraphicsModule(&M) && !isForeignModule(&M)))
+  if (Job.Options.SkipMachineCode || Job.TakesOtherAllocator ||
+      (!isOwnGraphicsModule(&M) && !isForeignModule(&M)))
     return false;
   // The test also finds the shader that the scheduler knows, so it always runs.
   return isSimplePipelineCandidate(M, TM.getCompileOptions()) &&
@@ -547,6 +549,12 @@ uint32_t compile(CompileJob &Job) {
   return Result;
 }
 
+static void takeOtherAllocator(CompileJob &Job, CompileOptions &Opts) {
+  const bool WasGreedy = Opts.RegAllocKind == GreedyAllocator && isKernelModule(&Job.M);
+  Opts.RegAllocKind = WasGreedy ? GlobalAllocator : GreedyAllocator;
+  Opts.PreRASSADestruction = Job.Disable.GlobalAllocator = !WasGreedy;
+}
+
 static uint32_t compile(CompileJob &Job, ZGPUTargetMachine &TM, OverheadTimer &Overhead) {
   Module &M = Job.M;
   LLVMContext &Context = M.getContext();
@@ -579,6 +587,8 @@ static uint32_t compile(CompileJob &Job, ZGPUTargetMachine &TM, OverheadTimer &O
   ContextSlotScope OptionsSlot(Context, ContextSlot::CompileOptions, &Opts);
   ContextSlotScope SwitchesSlot(Context, ContextSlot::PassSwitches, &Job.Disable);
   setupFullPipelineOptions(Job.Options, M, Opts, Job.Disable);
+  if (Job.TakesOtherAllocator)
+    takeOtherAllocator(Job, Opts);
   if (isKernelModule(&M))
     reorderKernelsByIndex(M);
   if (takesSimplePipeline(Job, TM))
@@ -586,6 +596,46 @@ static uint32_t compile(CompileJob &Job, ZGPUTargetMachine &TM, OverheadTimer &O
   else
     runFullPipeline(Job, TM, Overhead);
   return reportResult(Job);
+}
+
+//===----------------------------------------------------------------------===//
+// A second try
+//===----------------------------------------------------------------------===//
+
+/// Functions that call each other have to agree on registers, which only one allocator does.
+static bool hasOtherAllocator(const CompileJob &Job) {
+  return BackendSwitch::ForceRA == BackendSwitch::NoAllocatorForced &&
+         !Job.Options.SkipMachineCode && ZGPUTargetMachine::countDefinedFunctions(Job.M) == 1;
+}
+
+/// What callers want to know of the module behind a compile.
+static void copyUsage(const Module &From, Module &To) {
+  for (StringRef List : {ModuleName::ConstantStoreUsed, ModuleName::ConstantStoreStscUsed})
+    if (std::optional<uint32_t> Number = getNamedInt(From, List))
+      setNamedInt(To, List, *Number);
+}
+
+uint32_t compileWithEitherAllocator(CompileJob &Job) {
+  if (!hasOtherAllocator(Job))
+    return compile(Job);
+  // A failed compile leaves a module that nobody can compile again.
+  std::unique_ptr<Module> Copy = CloneModule(Job.M);
+  uint32_t Result = LlcFailedCheck;
+  std::optional<std::string> FailedCheck = runProtected([&] { Result = compile(Job); });
+  if (FailedCheck && Job.Status == OutOfRegisters) {
+    CompileJob Second{Job.Options,        *Copy,          Job.Allocate,
+                      Job.Object,         Job.ObjectSize, Job.EmissionState,
+                      Job.LiteralArgument};
+    Second.TakesOtherAllocator = true;
+    if (!runProtected([&] { Result = compile(Second); }) && Result == LlcSuccess) {
+      copyUsage(*Copy, Job.M);
+      Job.Status = NoFailure;
+      return LlcSuccess;
+    }
+  }
+  if (FailedCheck) // the first allocator's reason says more
+    jumpToRecoveryPoint(FailedCheck->c_str());
+  return Result;
 }
 
 } // namespace zgpu

@@ -27,12 +27,19 @@ struct CompileJob {
   /// Looks at the finished machine functions; for tests.
   std::function<void(ZGPUTargetMachine &)> Inspect = nullptr;
 
+  /// The register allocator that this shader usually gets has given up.
+  bool TakesOtherAllocator = false;
+
   unsigned Status = 0; ///< a CompileFailureKind
   PassDisableFlags Disable = {};
 };
 
 /// Returns an LlcResult. A failed check leaves through the caller's recovery point.
 uint32_t compile(CompileJob &Job);
+
+/// The same, but a shader is refused for its registers only when both allocators give up. What the
+/// module's lists say about constants is there in either case.
+uint32_t compileWithEitherAllocator(CompileJob &Job);
 
 /// The processor that the target machine is made for.
 llvm::StringRef getDefaultCPU(llvm::StringRef TripleText);

@@ -72,7 +72,7 @@ static uint32_t runCompile(bool IsNested, LlcOptions *Options, Module *M, LlcAll
   *ObjectSize = 0;
   ThreadContextScope Thread(M->getContext());
   CompileJob Job{*Options, *M, Allocate, Object, ObjectSize, EmissionState, LiteralArgument};
-  uint32_t Result = protect(*Options, Job.Status, IsNested, [&] { return compile(Job); });
+  uint32_t Result = protect(*Options, Job.Status, IsNested, [&] { return compileWithEitherAllocator(Job); });
   if (Result != LlcSuccess) {
     delete[] * Object;
     *Object = nullptr;

@@ -198,7 +198,7 @@ unsigned ZGPUTargetMachine::getRegAllocKind() const {
 /// one, which takes the code that the greedy one needs, too.
 static bool usesGreedyAllocator(const ZGPUTargetMachine &ZTM) {
   const CompileOptions &Opts = ZTM.getCompileOptions();
-  return BackendSwitch::ForceRA == GreedyAllocator ||
+  return BackendSwitch::ForceRA == GreedyAllocator || getDisableFlags().GlobalAllocator ||
          (ZTM.getRegAllocKind() == GreedyAllocator &&
           isKernelModule(Opts.ShaderLangElement0, Opts.ShaderKind));
 }

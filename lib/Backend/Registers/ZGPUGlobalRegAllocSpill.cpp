@@ -14,6 +14,7 @@
 
 #include "Backend/Registers/ZGPUGlobalRegAlloc.h"
 #include "Backend/Registers/ZGPULMSpiller.h"
+#include "Backend/Target/BackendSwitches.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
@@ -313,8 +314,10 @@ std::pair<unsigned, bool> ZGPUGlobalRegAlloc::allocateBySpilling(PerAllocCtx &Ct
     RegisterBudget += 4;
     return {0, true};
   }
-  dbgs() << "Dump for spill weights\n";
-  dumpPhysRegCosts(RC);
+  if (BackendSwitch::ForceRA == GlobalAllocator) { // else the other allocator may manage it
+    dbgs() << "Dump for spill weights\n";
+    dumpPhysRegCosts(RC);
+  }
   failOutOfRegisters("No spillable register?");
 }
 

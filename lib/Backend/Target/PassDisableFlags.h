@@ -16,6 +16,7 @@ struct PassDisableFlags {
   uint8_t TailDuplicate = 0;
   uint8_t StackSlotColoring = 0;
   uint8_t WaveBarriers = 0;
+  uint8_t GlobalAllocator = 0; ///< the greedy one takes its place
 };
 
 } // namespace zgpu

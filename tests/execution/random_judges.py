@@ -4,7 +4,7 @@
   random_judges.py ZGPU_EXEC FIRST_SEED COUNT [OPTION=VALUE ...]
 
 What each ray must find comes from rays/trace.py. Boxes hold three hits each, which their shader reports in a loop, the
-farthest first. Some records lack a shader. In some pipelines a ray ends at its first hit: then it only says that it has one.
+farthest first, with attributes of random types. Some records lack a shader. In some pipelines a ray ends at its first hit: then it only says that it has one.
 
   ctest random_judges: ZGPU_EXEC 1 6
 """
@@ -21,7 +21,7 @@ from spirv_writer import ModuleWriter, encode, encode_text
 MODELS = {'rgen': 5313, 'rint': 5314, 'rahit': 5315, 'rchit': 5316, 'rmiss': 5317}
 UNIFORM_CONSTANT, INPUT, STORAGE, FUNCTION = 0, 1, 12, 7
 PAYLOAD, ATTRIBUTES, INCOMING_PAYLOAD, RECORD = 5338, 5339, 5342, 5343
-PRIMITIVE, INSTANCE, LAUNCH, T_MAX, CUSTOM, HIT_KIND, GEOMETRY = 7, 6, 5319, 5326, 5327, 5333, 5352
+PRIMITIVE, INSTANCE, LAUNCH, T_MAX, CUSTOM, HIT_KIND, FLAGS, GEOMETRY = 7, 6, 5319, 5326, 5327, 5333, 5351, 5352
 ADDRESS, NUM_RAYS, NUM_RECORDS = 0x40000000, 48, 11
 
 RULES = {
@@ -39,6 +39,62 @@ def get_record(hit):
 
 def get_data(hit):
     return get_record(hit) * 5 + 1
+
+
+def count_numbers(tree):
+    kind, size = tree
+    return {'matrix': lambda: size[0] * size[1], 'struct': lambda: sum(map(count_numbers, size))}.get(kind, lambda: size)()
+
+
+def random_attributes(R):
+    """The type of a hit's attributes: a tree of up to eight numbers. The first two are a triangle's place."""
+    def random_tree(most):
+        trees = [('vector', 1), ('number', 1), ('vector', R.randint(2, 4)), ('array', R.randint(2, 8)),
+                 ('matrix', (R.randint(2, 4), R.randint(2, 4))), ('struct', [('number', 1), ('vector', R.randint(2, 3))])]
+        return R.choice([tree for tree in trees if count_numbers(tree) <= most])
+    if R.random() < 0.4:
+        return 'vector', 2
+    if R.random() < 0.4:
+        return R.choice([('vector', R.randint(3, 4)), ('array', R.randint(2, 8)), ('matrix', (R.randint(2, 4), 2))])
+    members = [('vector', 2)]
+    while count_numbers(('struct', members)) < 8 and R.random() < 0.8:
+        members.append(random_tree(8 - count_numbers(('struct', members))))
+    return 'struct', members
+
+
+def list_numbers(tree):
+    """The indices that lead to each number, and whether it is a whole one."""
+    kind, size = tree
+    if kind == 'struct':
+        return [((i, *path), whole) for i, member in enumerate(size) for path, whole in list_numbers(member)]
+    if kind == 'matrix':
+        return [((column, row), False) for column in range(size[0]) for row in range(size[1])]
+    return [((i,) if size > 1 else (), kind == 'number') for i in range(size)]
+
+
+def get_attribute(number, k):
+    """What the shader of a box writes there for its hit k."""
+    return k + 2 * number + 1
+
+
+def get_sum(tree, k, primitive):
+    """What a closest-hit shader makes of all attributes of a box."""
+    numbers = list_numbers(tree)
+    total = sum(n * get_attribute(n, k) for n in range(2, len(numbers)))
+    for first, size in list_arrays(tree):
+        at = first + primitive % size
+        total += get_attribute(at, k) if at > 1 else 0
+    return total
+
+
+def list_arrays(tree):
+    """The number of each array's first element, and how many it has. They are read by an index, too."""
+    if tree[0] == 'array':
+        return [(0, tree[1])]
+    if tree[0] != 'struct':
+        return []
+    starts = [sum(map(count_numbers, tree[1][:i])) for i in range(len(tree[1]))]
+    return [(start, member[1]) for start, member in zip(starts, tree[1]) if member[0] == 'array']
 
 
 def get_box_hits(hit):
@@ -94,6 +150,58 @@ class Shader(ModuleWriter):
         value = self.emit(80, self.vec[4], *numbers)
         self.body += encode(62, self.get_payload(INCOMING_PAYLOAD, part), value)
 
+    def declare_attributes(self, tree):
+        self.tree, self.attributes = tree, self.add_variable(ATTRIBUTES, self.type_of(tree))
+
+    def type_of(self, tree):
+        kind, size = tree
+        if kind == 'struct':
+            return self.declare(30, *map(self.type_of, size))
+        if kind == 'matrix':
+            return self.declare(24, self.vec[size[1]], size[0])
+        if kind == 'array':
+            return self.declare(28, self.float, self.get_uint(size))
+        return self.uint if kind == 'number' else self.float if size == 1 else self.vec[size]
+
+    def find_attribute(self, path, whole=False):
+        """An index may be known at run time only."""
+        type_id = self.uint if whole else self.float
+        indices = [i if is_id else self.get_uint(i) for i, is_id in path]
+        return self.point(ATTRIBUTES, type_id, self.attributes, *indices) if indices else self.attributes
+
+    def read_attributes(self, count=None, at_once=False):
+        """As floats."""
+        if at_once:
+            value = self.emit(61, self.type_of(self.tree), self.attributes)
+        numbers = []
+        for path, whole in list_numbers(self.tree)[:count]:
+            type_id = self.uint if whole else self.float
+            number = self.emit(81, type_id, value, *path) if at_once else self.emit(
+                61, type_id, self.find_attribute([(i, False) for i in path], whole))
+            numbers.append(self.to_float(number) if whole else number)
+        return numbers
+
+    def write_attributes(self, numbers, at_once):
+        numbers = [self.emit(109, self.uint, number) if whole else number
+                   for number, (_, whole) in zip(numbers, list_numbers(self.tree))]
+        if not at_once:
+            for number, (path, whole) in zip(numbers, list_numbers(self.tree)):
+                self.body += encode(62, self.find_attribute([(i, False) for i in path], whole), number)
+            return
+
+        def build(tree):
+            kind, size = tree
+            if count_numbers(tree) == 1 and kind != 'struct':
+                return numbers.pop(0)
+            if kind == 'struct':
+                parts = [build(member) for member in size]
+            elif kind == 'matrix':
+                parts = [build(('vector', size[1])) for _ in range(size[0])]
+            else:
+                parts = [numbers.pop(0) for _ in range(size)]
+            return self.emit(80, self.type_of(tree), *parts)
+        self.body += encode(62, self.attributes, build(self.tree))
+
     def finish(self):
         main, label = self.new_id(), self.new_id()
         function_type = self.declare(33, self.void)
@@ -133,11 +241,11 @@ def write_start():
 
 def write_miss():
     S = Shader('rmiss')
-    S.write_payload(0, S.get_float(-1), S.to_float(S.get_record_data()), *[S.get_float(0)] * 2)
+    S.write_payload(0, S.get_float(-1), S.to_float(S.get_record_data()), S.to_float(S.ask(FLAGS)), S.get_float(0))
     return S
 
 
-def write_hit(only_says_so):
+def write_hit(only_says_so, tree, at_once):
     S = Shader('rchit')
     if only_says_so:
         S.write_payload(0, *[S.get_float(1)] * 4)
@@ -145,18 +253,35 @@ def write_hit(only_says_so):
     custom = S.emit(199, S.uint, S.ask(CUSTOM), S.get_uint(255))
     names = S.emit(128, S.uint, S.emit(132, S.uint, custom, S.get_uint(16)), S.ask(INSTANCE))
     S.write_payload(0, S.ask(T_MAX, S.float), *map(S.to_float, (S.ask(PRIMITIVE), names, S.ask(GEOMETRY))))
-    place = S.emit(61, S.vec[2], S.add_variable(ATTRIBUTES, S.vec[2]))
-    S.write_payload(1, S.to_float(S.ask(HIT_KIND)), *(S.emit(81, S.float, place, n) for n in range(2)),
-                    S.to_float(S.get_record_data()))
+    S.declare_attributes(tree)
+    kind = S.ask(HIT_KIND)
+    if tree == ('vector', 2):
+        place = S.emit(61, S.vec[2], S.attributes)
+        u, v = (S.emit(81, S.float, place, n) for n in range(2))
+    else:
+        u, v, *more = S.read_attributes(at_once=at_once)
+        total = zero = S.get_float(0)
+        for n, number in enumerate(more):
+            total = S.emit(129, S.float, total, S.emit(133, S.float, number, S.get_float(n + 2)))
+        for first, size in list_arrays(tree):
+            index = S.emit(137, S.uint, S.ask(PRIMITIVE), S.get_uint(size))
+            path = [*((i, False) for i in list_numbers(tree)[first][0][:-1]), (index, True)]
+            number = S.emit(61, S.float, S.find_attribute(path))
+            if first < 2:
+                number = S.emit(169, S.float, S.emit(172, S.bool, index, S.get_uint(1 - first)), number, zero)
+            total = S.emit(129, S.float, total, number)
+        is_box = S.emit(176, S.bool, kind, S.get_uint(254))
+        v = S.emit(129, S.float, v, S.emit(169, S.float, is_box, total, zero))
+    S.write_payload(1, S.to_float(kind), u, v, S.to_float(S.get_record_data()))
     return S
 
 
-def write_judge(rule, is_nested, ends):
+def write_judge(rule, is_nested, ends, tree):
     """Ignores the hit, or accepts it, in a function of its own or in main."""
     S = Shader('rahit')
     if rule == 'place':
-        place = S.emit(61, S.vec[2], S.add_variable(ATTRIBUTES, S.vec[2]))
-        wrong = S.emit(188, S.bool, *(S.emit(81, S.float, place, n) for n in range(2)))
+        S.declare_attributes(tree)
+        wrong = S.emit(188, S.bool, *S.read_attributes(2))
     elif rule in ('number', 'record'):
         number = S.get_record_data() if rule == 'record' else S.emit(
             128, S.uint, S.emit(128, S.uint, S.ask(PRIMITIVE), S.ask(INSTANCE)), S.ask(HIT_KIND))
@@ -184,14 +309,14 @@ def write_judge(rule, is_nested, ends):
     return S
 
 
-def write_box():
+def write_box(tree, at_once):
     S = Shader('rint')
     primitive = S.to_float(S.ask(PRIMITIVE))
     t = S.get_float(2)
     for number, factor in ((primitive, 0.03), (S.to_float(S.ask(INSTANCE)), 0.37), (S.to_float(S.ask(GEOMETRY)), 0.011)):
         t = S.emit(129, S.float, t, S.emit(133, S.float, number, S.get_float(factor)))
     place = S.emit(133, S.float, primitive, S.get_float(0.25))
-    attributes = S.add_variable(ATTRIBUTES, S.vec[2])
+    S.declare_attributes(tree)
     counter = S.new_id()
     S.locals += encode(59, S.declare(32, FUNCTION, S.uint), counter, FUNCTION)
     head, test, body, go_on, end = (S.new_id() for _ in range(5))
@@ -201,7 +326,8 @@ def write_box():
     S.body += [*encode(250, S.emit(171, S.bool, left, S.get_uint(0)), body, end), *encode(248, body)]
     k = S.emit(130, S.uint, left, S.get_uint(1))
     number = S.to_float(k)
-    S.body += encode(62, attributes, S.emit(80, S.vec[2], place, number))
+    more = [S.emit(129, S.float, number, S.get_float(get_attribute(n, 0))) for n in range(2, count_numbers(tree))]
+    S.write_attributes([place, number, *more], at_once)
     kind = S.emit(128, S.uint, S.emit(132, S.uint, k, S.get_uint(2)), S.get_uint(1))
     S.emit(5334, S.bool, S.emit(129, S.float, t, S.emit(133, S.float, number, S.get_float(0.4))), kind)
     S.body += [*encode(62, counter, k), *encode(249, go_on), *encode(248, go_on), *encode(249, head), *encode(248, end)]
@@ -217,8 +343,12 @@ class Pipeline:
         self.skipped = R.choice([0, 0, 0, SKIP_TRIANGLES, SKIP_BOXES])  # by the pipeline, for all its rays
         lacks = [R.choice(['', '', '', '', 'rchit', 'rahit', 'rint']) for _ in range(NUM_RECORDS)]
         self.lacks = lacks if R.random() < 0.5 else [''] * NUM_RECORDS
-        self.shaders = {'a.rgen': write_start(), 'b.rmiss': write_miss(), 'c.rchit': write_hit(self.ends),
-                        'd.rahit': write_judge(self.rule, R.random() < 0.5, self.ends), 'e.rint': write_box()}
+        more = random.Random(f'attributes {seed}')
+        self.attributes = tree = random_attributes(more)
+        self.shaders = {'a.rgen': write_start(), 'b.rmiss': write_miss(),
+                        'c.rchit': write_hit(self.ends, tree, more.random() < 0.5),
+                        'd.rahit': write_judge(self.rule, R.random() < 0.5, self.ends, tree),
+                        'e.rint': write_box(tree, more.random() < 0.5)}
         self.options = [f'EnablePackingTlas={self.form & 1}', f'InstanceDescType={self.form >> 1}',
                         f'PipelineCreateFlags={self.skipped << 4}', f'UseIndirectASharp={int(not self.is_bound)}',
                         'EnablePerPipelineTraversal=1', *(f'{name}={R.randrange(2)}' for name in (
@@ -257,13 +387,14 @@ class Pipeline:
             return None
         ray = [*origin, t_min, *direction, t_max, flags, mask, miss, 0]
         if not hit:
-            return ray, [-1, 3 + miss, *[0] * 6]
+            return ray, [-1, 3 + miss, flags, *[0] * 5]
         if self.ends:
             return None if 'rchit' in self.lacks else (ray, [1] * 4 + [0] * 4)
         if self.lacks[get_record(hit)] == 'rchit':
             return ray, [0] * 8
+        more = get_sum(self.attributes, hit['v'], hit['primitive']) if hit['box'] else 0
         return ray, [hit['t'], hit['primitive'], (hit['custom'] & 255) * 16 + hit['instance'], hit['geometry'],
-                     hit['kind'], hit['u'], hit['v'], get_data(hit)]
+                     hit['kind'], hit['u'], hit['v'] + more, get_data(hit)]
 
     def write(self, seed):
         found = []

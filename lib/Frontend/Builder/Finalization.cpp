@@ -72,7 +72,8 @@ static bool isInterfaceSymbol(CodeGenHelper &Builder, const Symbol &Sym) {
          Builder.mShaderType == ZGLC_SHADERTYPE_Geometry) &&
         Qualifier == EvqOutput && Sym.type.fields)
       return false;
-    if (Sym.has(SymbolFlag::isArray) && Sym.m_containingUBO == &Sym)
+    if (Sym.has(SymbolFlag::isArray) && Sym.m_containingUBO == &Sym &&
+        Sym.category != LGT_HIT_ATTRIBUTE)
       return false;
   }
   // A mesh shader writes what belongs to a primitive at once.

@@ -105,8 +105,6 @@ static void storePLCDOffset(IRBuilderBase &Builder, Value *Offset, uint32_t Cate
 
 void createTraceRay(IRBuilderBase &Builder, TraceRayOperands Operands, CompileData &Data) {
   applyTraceRayOverrides(Builder, Operands, Data);
-  if (const uint32_t Skipped = getSkippedGeometry(Data))
-    Operands.RayFlags = Builder.CreateOr(Operands.RayFlags, Skipped);
   Type *Void = Builder.getVoidTy();
   callRayFunction(Builder, "StoreRayInfo", Void,
                   {Operands.Structure, Operands.RayFlags, Operands.CullMask, Operands.SBTOffset,
@@ -189,6 +187,57 @@ Value *createShaderRecordLoad(IRBuilderBase &Builder, Value *ByteOffset, Type *T
                                    "shader.record.load");
   Call->getCalledFunction()->setDoesNotAccessMemory();
   return Call;
+}
+
+/// The type with its numbers one behind the other: arrays aren't aligned as vectors are.
+static Type *getPackedType(Type *Ty) {
+  if (auto *Vector = dyn_cast<FixedVectorType>(Ty))
+    return ArrayType::get(Vector->getElementType(), Vector->getNumElements());
+  if (auto *Array = dyn_cast<ArrayType>(Ty))
+    return ArrayType::get(getPackedType(Array->getElementType()), Array->getNumElements());
+  auto *Struct = dyn_cast<StructType>(Ty);
+  if (!Struct)
+    return Ty;
+  SmallVector<Type *, 8> Members;
+  for (Type *Member : Struct->elements())
+    Members.push_back(getPackedType(Member));
+  return StructType::get(Ty->getContext(), Members);
+}
+
+uint64_t getHitAttributeBytes(const DataLayout &DL, Type *Ty) {
+  return DL.getTypeAllocSize(getPackedType(Ty));
+}
+
+/// What is at Place in a value of type From is there in one of type To.
+static Value *movePlace(IRBuilderBase &Builder, const DataLayout &DL, Type *From, Type *To,
+                        Value *Place) {
+  if (auto *Array = dyn_cast<ArrayType>(From)) {
+    Type *Element = Array->getElementType(), *New = To->getArrayElementType();
+    Value *Size = Builder.getInt32(DL.getTypeAllocSize(Element));
+    Value *Start = Builder.CreateMul(Builder.CreateUDiv(Place, Size),
+                                     Builder.getInt32(DL.getTypeAllocSize(New)));
+    return Builder.CreateAdd(Start,
+                             movePlace(Builder, DL, Element, New, Builder.CreateURem(Place, Size)));
+  }
+  auto *Struct = dyn_cast<StructType>(From);
+  if (!Struct)
+    return Place;
+  const StructLayout *Old = DL.getStructLayout(Struct);
+  const StructLayout *New = DL.getStructLayout(cast<StructType>(To));
+  Value *Result = Place;
+  for (unsigned I = 0; I != Struct->getNumElements(); ++I) {
+    Value *First = Builder.getInt32(Old->getElementOffset(I));
+    Value *Inside = movePlace(Builder, DL, Struct->getElementType(I), To->getStructElementType(I),
+                              Builder.CreateSub(Place, First));
+    Inside = Builder.CreateAdd(Inside, Builder.getInt32(New->getElementOffset(I)));
+    Result = Builder.CreateSelect(Builder.CreateICmpUGE(Place, First), Inside, Result);
+  }
+  return Result;
+}
+
+Value *packHitAttributeOffset(IRBuilderBase &Builder, const DataLayout &DL, Type *Ty,
+                              Value *Offset) {
+  return movePlace(Builder, DL, Ty, getPackedType(Ty), Offset);
 }
 
 /// Attributes go as vectors, also single numbers.

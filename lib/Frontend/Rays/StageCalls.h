@@ -71,6 +71,13 @@ llvm::Value *createRayPipelinePointer(llvm::IRBuilderBase &Builder, llvm::Type *
                                       uint32_t Category, uint32_t Stage);
 llvm::Value *createShaderRecordLoad(llvm::IRBuilderBase &Builder, llvm::Value *ByteOffset,
                                     llvm::Type *Ty, uint32_t Stage);
+
+/// The numbers of hit attributes lie one behind the other, as the limit of their size counts them.
+constexpr uint64_t MostHitAttributeBytes = 32;
+uint64_t getHitAttributeBytes(const llvm::DataLayout &DL, llvm::Type *Ty);
+/// Where something is that has this offset in LLVM's layout of the type.
+llvm::Value *packHitAttributeOffset(llvm::IRBuilderBase &Builder, const llvm::DataLayout &DL,
+                                    llvm::Type *Ty, llvm::Value *Offset);
 llvm::Value *createHitAttrLoad(llvm::IRBuilderBase &Builder, llvm::Value *ByteOffset,
                                llvm::Type *Ty);
 void createHitAttrStore(llvm::IRBuilderBase &Builder, llvm::Value *V, llvm::Value *ByteOffset);

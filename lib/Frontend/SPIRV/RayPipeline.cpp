@@ -48,6 +48,13 @@ bool SPVCodegen::declareRayTracingVariable(const SPVResult &R, uint32_t storageC
   const std::string Name =
       "$RT_" + std::to_string(R.id) + (GivenName ? "." + std::string(GivenName) : "");
   const uint32_t Category = getRayCategory(storageClass), PointeeId = R.type->data2;
+  if (Category == zgpu::LGT_HIT_ATTRIBUTE) {
+    const uint64_t Bytes = getHitAttributeBytes(getModule()->getDataLayout(),
+                                                getLLVMTypeForTypeId(mCGHelper, PointeeId, false));
+    if (Bytes > MostHitAttributeBytes)
+      return reportLimit("hit attributes have " + Twine(Bytes) + " bytes, and " +
+                         Twine(MostHitAttributeBytes) + " is the most that a ray keeps");
+  }
   if (Category == zgpu::LGT_HIT_ATTRIBUTE || Category == zgpu::LGT_SHADER_RECORD_BUFFER) {
     createRayTracingSymbol(R, Category, Name);
     return true;
@@ -107,6 +114,7 @@ void SPVCodegen::createRayTracingSymbol(const SPVResult &R, uint32_t category, S
   const LLVMOperand Storage =
       declarePlainGlobal(mCGHelper, name, Sym, getLLVMTypeForTypeId(mCGHelper, PointeeId, false));
   Sym->operand = mCGHelper.createOperand(Storage, 0, Sym);
+  setMatrixShape(Sym->operand, getType(PointeeId));
   mSymbols[R.id] = Sym;
 }
 

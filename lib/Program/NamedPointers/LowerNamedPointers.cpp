@@ -60,7 +60,7 @@ private:
 
   void lowerAccess(Instruction *I);
   void lowerInputLoad(LoadInst *Load, const ZGPUSymbolInfo &Info);
-  void lowerRayAccess(Instruction *I, uint32_t Category);
+  void lowerRayAccess(Instruction *I, const ZGPUSymbolInfo &Info);
   void emitProfileBufferBase();
   void lowerBufferAccess(Instruction *I, GlobalVariable *Buffer);
   void markCoherentBuffers(Function &F);
@@ -168,7 +168,7 @@ void Lowering::lowerAccess(Instruction *I) {
   if (const ZGPUSymbolInfo *Info = State.getSymbolInfo(Variable);
       Info && (Info->Category == zgpu::LGT_HIT_ATTRIBUTE ||
                Info->Category == zgpu::LGT_SHADER_RECORD_BUFFER))
-    return lowerRayAccess(I, Info->Category);
+    return lowerRayAccess(I, *Info);
   if (State.isBuffer(Variable))
     return lowerBufferAccess(I, Variable);
   if (State.isShared(Variable))
@@ -200,21 +200,23 @@ void Lowering::lowerInputLoad(LoadInst *Load, const ZGPUSymbolInfo &Info) {
 }
 
 /// Hit attributes and the record of a ray shader. The pipeline knows where they are.
-void Lowering::lowerRayAccess(Instruction *I, uint32_t Category) {
+void Lowering::lowerRayAccess(Instruction *I, const ZGPUSymbolInfo &Info) {
+  const bool IsAttribute = Info.Category == zgpu::LGT_HIT_ATTRIBUTE;
   IRBuilder<> Builder(I);
   Value *Offset = Builder.CreatePtrToInt(getAccessedPointer(I), Builder.getInt32Ty());
   if (auto *Known = dyn_cast<Constant>(Offset))
     Offset = ConstantFoldConstant(Known, State.DL);
+  if (IsAttribute)
+    Offset = packHitAttributeOffset(Builder, State.DL, Info.Var->getValueType(), Offset);
   if (auto *Store = dyn_cast<StoreInst>(I)) {
-    assert(Category == zgpu::LGT_HIT_ATTRIBUTE && "a shader writes to its record");
+    assert(IsAttribute && "a shader writes to its record");
     createHitAttrStore(Builder, Store->getValueOperand(), Offset);
     return State.replace(Store, nullptr);
   }
   assert(isa<LoadInst>(I) && "hit attributes and shader records have no atomics");
-  State.replace(I, Category == zgpu::LGT_HIT_ATTRIBUTE
-                       ? createHitAttrLoad(Builder, Offset, I->getType())
-                       : createShaderRecordLoad(Builder, Offset, I->getType(),
-                                                zgpu::getRayStageKind(State.M)));
+  State.replace(I, IsAttribute ? createHitAttrLoad(Builder, Offset, I->getType())
+                               : createShaderRecordLoad(Builder, Offset, I->getType(),
+                                                        zgpu::getRayStageKind(State.M)));
 }
 
 /// Where an instrumented shader counts.

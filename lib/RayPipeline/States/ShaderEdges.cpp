@@ -199,6 +199,12 @@ void ShaderEdges::lowerHandedOverData() {
   });
 }
 
+/// Attributes lie one behind the other.
+static Align getPackedAlign(Type *Ty) {
+  constexpr uint64_t Word = 4;
+  return Align(std::min<uint64_t>(Ty->getScalarSizeInBits() / 8, Word));
+}
+
 /// A closest-hit shader has the hit's attributes, the others those of the candidate.
 void ShaderEdges::lowerAttributes() {
   constexpr uint32_t CommittedAttributes = 200;
@@ -226,19 +232,20 @@ void ShaderEdges::lowerAttributes() {
     Value *Offset = Call.getArgOperand(0);
     Type *Ty = Call.getType();
     if (!mustReadFirst())
-      return Builder.CreateAlignedLoad(Ty, GetAddress(Builder, Offset, Ty), Align(4));
+      return Builder.CreateAlignedLoad(Ty, GetAddress(Builder, Offset, Ty), getPackedAlign(Ty));
     if (isa<ConstantInt>(Offset)) {
       IRBuilder<> First(getEntry());
-      return First.CreateAlignedLoad(Ty, GetAddress(First, Offset, Ty), Align(4));
+      return First.CreateAlignedLoad(Ty, GetAddress(First, Offset, Ty), getPackedAlign(Ty));
     }
     Value *At = Builder.CreateGEP(Builder.getInt8Ty(),
                                   Builder.CreateBitCast(GetCopy(), Builder.getInt8PtrTy()), Offset);
-    return Builder.CreateAlignedLoad(Ty, Builder.CreateBitCast(At, Ty->getPointerTo()), Align(4));
+    return Builder.CreateAlignedLoad(Ty, Builder.CreateBitCast(At, Ty->getPointerTo()),
+                                     getPackedAlign(Ty));
   });
   replaceTypedCalls(M, "storeHitAttr", [&](CallInst &Call, IRBuilder<> &Builder) -> Value * {
     Value *V = Call.getArgOperand(1);
     Builder.CreateAlignedStore(V, GetAddress(Builder, Call.getArgOperand(0), V->getType()),
-                               Align(4));
+                               getPackedAlign(V->getType()));
     return nullptr;
   });
 }

@@ -9,7 +9,7 @@
 //
 // A shader is taken when
 //   1. it is a closest-hit or miss shader and traces no rays itself;
-//   2. it reads hit attributes only as a pair of floats, which all triangles have;
+//   2. it reads hit attributes only as the pair of floats at their start, which all triangles have;
 //   3. it has up to 64 blocks and 4000 instructions, unless the request says that size doesn't
 //   count;
 //   4. it calls nothing but intrinsics and questions about its ray, and reads no global variable;
@@ -51,6 +51,11 @@ static bool isPairOfFloats(const Type *Ty) {
   return Vector && Vector->getNumElements() == 2 && Vector->getElementType()->isFloatTy();
 }
 
+static bool isZero(const Value *V) {
+  auto *Known = dyn_cast<Constant>(V);
+  return Known && Known->isNullValue();
+}
+
 /// Calls that the traversal can answer.
 static bool isAllowedCall(const CallInst &Call) {
   const Function *Callee = Call.getCalledFunction();
@@ -64,7 +69,7 @@ static bool isAllowedCall(const CallInst &Call) {
       "getWorldRayDir", "getWorldRayOri", "getInstCustomIdx", "loadAccelStructPtr"};
   const StringRef Name = Callee->getName();
   if (Name.startswith("loadHitAttr"))
-    return isPairOfFloats(Call.getType());
+    return isPairOfFloats(Call.getType()) && isZero(Call.getArgOperand(0));
   return is_contained(Questions, Name) || Name.startswith("getRayPipelinePointer") ||
          Name.startswith("LoadSRB");
 }

@@ -241,7 +241,8 @@ bool ZGPURegAllocBase::isStartBeforeLoop(const MachineBasicBlock &MBB) const {
 }
 
 bool ZGPURegAllocBase::forwardJumpBlock(MachineBasicBlock *MBB) {
-  if (!isOnlyJump(*MBB) || isStartBeforeLoop(*MBB))
+  const bool KeepsLoop = Loops && MBB->hasAddressTaken() && Loops->isLoopHeader(MBB);
+  if (!isOnlyJump(*MBB) || isStartBeforeLoop(*MBB) || KeepsLoop)
     return false;
   MachineBasicBlock *Target = MBB->front().getOperand(0).getMBB();
   bool IsBackward = Target->getNumber() <= MBB->getNumber();

@@ -99,12 +99,18 @@ void ClockedOrder::order(const SchedGraph &Region, std::vector<unsigned> &Order,
   }
   findHeights();
   LooksAhead = false;
-  UnitsForRegister = 8;
+  // Fetches go far up: copies of a loop's body that stand far apart wait together.
+  constexpr int Near = 8, Far = 32;
+  UnitsForRegister =
+      any_of(Graph->Nodes,
+             [](const SchedNode &Unit) { return Unit.IsTexture || Unit.IsGlobalLoad; })
+          ? Far
+          : Near;
   if (!tryOrder(Order, Budget)) {
     LooksAhead = true;
     Order.clear();
     unsigned End = ~0u;
-    for (int Units : {8, 2}) {
+    for (int Units : {Near, 2}) {
       UnitsForRegister = Units;
       if (std::vector<unsigned> Other; tryOrder(Other, Budget) && Now < End) {
         End = Now;

@@ -189,10 +189,11 @@ void emitLinkErrors(CodeGenHelper &Builder, ArrayRef<uint32_t> Codes) {
 void emitAddressSpaceSets(CodeGenHelper &Builder, ArrayRef<uint32_t> Alias,
                           ArrayRef<uint32_t> CoherentVolatile, ArrayRef<uint32_t> Coherent) {
   auto Emit = [&](StringRef List, ArrayRef<uint32_t> Spaces) {
-    if (Spaces.size() >= 2)
+    if (!Spaces.empty())
       addCountNode(Builder, List, Spaces);
   };
-  Emit(ModuleName::GlslAddrspaceAliasSet, Alias);
+  if (Alias.size() >= 2) // nothing aliases itself
+    Emit(ModuleName::GlslAddrspaceAliasSet, Alias);
   Emit(ModuleName::GlslAddrspaceCoherentVolatileSet, CoherentVolatile);
   Emit(ModuleName::GlslAddrspaceCoherentSet, Coherent);
 }

@@ -58,6 +58,17 @@ bool SPVCodegen::declareBufferBlockVariable(const SPVResult &R, uint32_t storage
   return true;
 }
 
+/// GLSL's compilers mark the members of a buffer, not the buffer itself.
+uint32_t SPVCodegen::getMarksOfMembers(uint32_t typeId) {
+  while (getType(typeId).kind == SPVTypeKind::Array)
+    typeId = getType(typeId).data1;
+  uint32_t Marks = 0;
+  if (const DecorationInfo *Block = findDecoration(typeId))
+    for (const auto &Member : Block->members)
+      Marks |= Member.second->flags;
+  return Marks;
+}
+
 Symbol *SPVCodegen::createBufferBlockSymbol(uint32_t variableId, uint32_t typeId,
                                             uint32_t storageClass, bool isStorageBlock,
                                             StringRef name) {
@@ -106,9 +117,10 @@ Symbol *SPVCodegen::createBufferBlockSymbol(uint32_t variableId, uint32_t typeId
     const uint32_t Space = Storage.mAddrPointer->getType()->getPointerAddressSpace();
     if (Decoration->has(DecoAliased))
       mAliasedAddressSpaces.push_back(Space);
-    if (Decoration->has(DecoVolatile | DecoCoherent))
+    const uint32_t Marks = Decoration->flags | getMarksOfMembers(typeId);
+    if (Marks & (DecoVolatile | DecoCoherent))
       mCoherentVolatileAddressSpaces.push_back(Space);
-    if (Decoration->has(DecoCoherent))
+    if (Marks & DecoCoherent)
       mCoherentAddressSpaces.push_back(Space);
   }
   Sym->operand = mCGHelper.createOperand(Storage, 0, Sym);

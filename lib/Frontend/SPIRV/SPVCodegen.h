@@ -299,6 +299,7 @@ private:
   //===--- Uniform and storage blocks: BufferBlocks.cpp --------------------------===//
 
   bool declareBufferBlockVariable(const SPVResult &R, uint32_t storageClass);
+  uint32_t getMarksOfMembers(uint32_t typeId);
   Symbol *createBufferBlockSymbol(uint32_t variableId, uint32_t typeId, uint32_t storageClass,
                                   bool isStorageBlock, llvm::StringRef name);
   bool isTileAttachmentStorageBlock(const SPVResult &R, uint32_t storageClass) const;

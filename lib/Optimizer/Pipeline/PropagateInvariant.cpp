@@ -8,7 +8,8 @@
 //   %a = fmul fast float %x, %y             =>  %a = fmul nnan ninf nsz float %x, %y
 //   %p = fadd fast float %a, %z, !invariant     %p = fadd nnan ninf nsz float %a, %z, !invariant
 //
-// A `precise` value loses all of them.
+// A `precise` value loses all of them. And who reads one takes it as a whole: `c - e` mustn't
+// become `c - b + (s - a)`, where e is what s has lost.
 //
 // Values are followed through operands, through the private memory in which they were
 // kept, and, for `invariant`, through the conditions that decide whether they are computed.
@@ -103,6 +104,95 @@ private:
   SmallPtrSet<Value *, 32> Visited, SeenPointers;
 };
 
+/// The instructions that read precise values, found from these forwards.
+class PreciseReaders {
+public:
+  /// Starts at an instruction with the mark. A variable has it, too, and what is stored there.
+  void seed(Instruction &I) {
+    if (isa<AllocaInst>(I))
+      return followMemory(I);
+    auto *Store = dyn_cast<StoreInst>(&I);
+    Value *Precise = Store ? Store->getValueOperand() : &I;
+    if (isa<Instruction>(Precise))
+      follow(*Precise);
+  }
+
+  void follow(Value &V) {
+    if (Seen.insert(&V).second)
+      Worklist.push_back(&V);
+  }
+
+  void run() {
+    while (!Worklist.empty()) {
+      Value *V = Worklist.pop_back_val();
+      for (Use &U : V->uses())
+        visit(U);
+    }
+  }
+
+private:
+  void visit(Use &U) {
+    auto *Reader = dyn_cast<Instruction>(U.getUser());
+    if (!Reader)
+      return;
+    if (auto *Store = dyn_cast<StoreInst>(Reader)) {
+      if (Store->getValueOperand() == U)
+        followMemory(*Store->getPointerOperand());
+    } else if (isa<ReturnInst>(Reader)) {
+      for (User *Caller : Reader->getFunction()->users())
+        follow(*Caller);
+    } else if (Function *Callee = getShaderFunction(Reader)) {
+      if (U.getOperandNo() < Callee->arg_size())
+        follow(*Callee->getArg(U.getOperandNo()));
+    } else {
+      keepFiniteMath(*Reader);
+      if (handsOn(*Reader))
+        follow(*Reader);
+    }
+  }
+
+  static Function *getShaderFunction(Instruction *I) {
+    auto *Call = dyn_cast<CallInst>(I);
+    Function *Callee = Call ? Call->getCalledFunction() : nullptr;
+    return Callee && !Callee->isDeclaration() ? Callee : nullptr;
+  }
+
+  /// Does the result hold the value itself, perhaps with another sign or width?
+  static bool handsOn(Instruction &I) {
+    using namespace PatternMatch;
+    if (const unsigned ID = getIntrinsicID(&I))
+      return ID == Intrinsic::fabs || ID == Intrinsic::zgpu_absneg;
+    return isa<PHINode, SelectInst, CastInst, ExtractElementInst, InsertElementInst,
+               ShuffleVectorInst, ExtractValueInst, InsertValueInst, FreezeInst>(I) ||
+           match(&I, m_FNeg(m_Value()));
+  }
+
+  /// Whoever reads from a variable may read what was stored there.
+  void followMemory(Value &Pointer) {
+    Value *Variable = &Pointer;
+    while (auto *Address = dyn_cast<GetElementPtrInst>(Variable))
+      Variable = Address->getPointerOperand();
+    if (!isa<AllocaInst, Argument>(Variable) || !Variables.insert(Variable).second)
+      return;
+    if (auto *Parameter = dyn_cast<Argument>(Variable)) // `out`
+      for (User *Caller : Parameter->getParent()->users())
+        if (auto *Call = dyn_cast<CallInst>(Caller);
+            Call && Call->getCalledFunction() == Parameter->getParent())
+          followMemory(*Call->getArgOperand(Parameter->getArgNo()));
+    SmallVector<Value *, 8> Addresses = {Variable};
+    while (!Addresses.empty())
+      for (User *U : Addresses.pop_back_val()->users()) {
+        if (isa<GetElementPtrInst, BitCastInst>(U))
+          Addresses.push_back(U);
+        else if (isa<LoadInst>(U))
+          follow(*U);
+      }
+  }
+
+  SmallVector<Value *, 32> Worklist;
+  SmallPtrSet<Value *, 32> Seen, Variables;
+};
+
 class PropagateInvariant : public FunctionPass {
 public:
   static char ID;
@@ -185,14 +275,17 @@ bool PropagateInvariant::runOnFunction(Function &F) {
 
 bool PropagatePrecise::runOnModule(Module &M) {
   ExactValues Exact(clearFastMath);
+  PreciseReaders Readers;
   bool Found = false;
   for (Function &F : M)
     for (Instruction &I : instructions(F))
       if (I.hasMetadataOtherThanDebugLoc() && I.getMetadata(ModuleName::Precise) &&
           !I.getMetadata(ModuleName::Invariant)) {
         Exact.seed(I);
+        Readers.seed(I);
         Found = true;
       }
+  Readers.run();
   Exact.run([](Instruction &) {});
   return Found;
 }

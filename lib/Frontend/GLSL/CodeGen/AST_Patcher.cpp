@@ -131,10 +131,30 @@ static bool isLargeConstant(IntermNode *Node) {
       Cells, [&](const ConstantUnion &Cell) { return isTooLarge(Cell, Constant->getBasicType()); });
 }
 
+/// A constant of floats that are the same with 16 bits.
+static bool isExactHalf(IntermNode *Node) {
+  ConstantUnionNode *Constant = Node->getAsConstantUnion();
+  if (!Constant || Constant->isStruct() || Constant->getBasicType() != BasicType::Float)
+    return false;
+  const ArrayRef<ConstantUnion> Cells(Constant->getCells(), getObjectSize(Constant->getType()));
+  return all_of(Cells, [](const ConstantUnion &Cell) {
+    APFloat Number(Cell.asFloat());
+    bool LosesDigits = false;
+    Number.convert(APFloat::IEEEhalf(), APFloat::rmNearestTiesToEven, &LosesDigits);
+    return !LosesDigits;
+  });
+}
+
 unsigned AST_Patcher::getOwnOrDefaultPrecision(TypedNode *Node) const {
   if (unsigned Own = Node->getNodePrecision())
     return Own;
   return isInteger(Node) ? DefaultIntPrecision : DefaultPrecision;
+}
+
+/// Evaluating a node evaluates its parts.
+static void takeMarks(IntermNode &Node, const IntermNode &Part) {
+  Node.sideEffect |= Part.sideEffect;
+  Node.isDear |= Part.isDear;
 }
 
 static TypedNode *convert(TypedNode *Node, unsigned Precision) {
@@ -143,7 +163,7 @@ static TypedNode *convert(TypedNode *Node, unsigned Precision) {
   Conversion->setOperand(Node);
   Conversion->setType(Node->getType());
   Conversion->setNodePrecision(Precision);
-  Conversion->sideEffect = Node->sideEffect;
+  takeMarks(*Conversion, *Node);
   Conversion->depth = Node->depth + 1;
   return Conversion;
 }
@@ -180,6 +200,13 @@ static bool mayLeaveArray(BinaryNode &Node) {
   return Q == EvqTemporary || Q == EvqGlobal || Q == EvqShared || (Q >= EvqIn && Q <= EvqConstIn);
 }
 
+/// Arrays lie in memory, or have a register that is chosen at run time.
+static bool hasUnknownIndex(const BinaryNode &Node) {
+  const Operator Op = Node.getOp();
+  return (Op == EOpIndexIndirect || Op == EOpIndexUniformBuffer || Op == EOpIndexStorageBuffer) &&
+         !Node.getRight()->getAsConstantUnion();
+}
+
 void AST_Patcher::noteEffect(IntermNode *Node, bool IsLocal) {
   Node->sideEffect = true;
   CurrentEffect |= !IsLocal;
@@ -206,6 +233,8 @@ void AST_Patcher::noteWrite(IntermNode *Node, TypedNode *Target) {
 }
 
 void AST_Patcher::visit(IntermNode *Node) {
+  if (TypedNode *Typed = Node->getAsTyped())
+    Node->isDear |= Typed->isInSSBO();
   switch (Node->getNodeType()) {
   case ENodeLoop:
     return visitLoop(Node->getAsLoopNode());
@@ -252,7 +281,9 @@ void AST_Patcher::visitBinary(BinaryNode *Node) {
       Node->setLeft(raiseToHighp(Node->getLeft()));
       Node->setRight(raiseToHighp(Node->getRight()));
     }
-    Node->sideEffect |= Node->getLeft()->sideEffect || Node->getRight()->sideEffect;
+    takeMarks(*Node, *Node->getLeft());
+    takeMarks(*Node, *Node->getRight());
+    Node->isDear |= hasUnknownIndex(*Node);
     if (mayLeaveArray(*Node))
       noteEffect(Node, false);
   }
@@ -289,8 +320,8 @@ void AST_Patcher::visitUnary(UnaryNode *Node) {
     noteWrite(Node, Node->getOperand());
   else if (Op == EOpAtomicCounterIncrement || Op == EOpAtomicCounterDecrement)
     noteEffect(Node, false);
-  else
-    Node->sideEffect = Node->getOperand()->sideEffect;
+  takeMarks(*Node, *Node->getOperand());
+  Node->isDear |= Op == EOpAtomicCounter;
 }
 
 /// Changes something, or lets others change it.
@@ -319,30 +350,21 @@ void AST_Patcher::visitAggregate(AggregateNode *Node) {
   auto &Children = Node->getSequence();
   unsigned P = getOwnOrDefaultPrecision(Node);
   unsigned FirstArgument = P;
-  bool HasLow = false, HasHighVariable = false;
+  bool HasLow = false, NeedsHigh = false;
   for (size_t I = 0; I != Children.size(); ++I) {
     IntermNode *Child = Children[I];
     if (!Child)
       continue;
     visit(Child);
-    Node->sideEffect |= Child->sideEffect;
+    takeMarks(*Node, *Child);
     unsigned Own = getPrecision(Child);
     P = std::max(P, Own);
     if (I == 0)
       FirstArgument = P;
     if (!isKnown(Op))
       continue;
-    TypedNode *Argument = Child->getAsTyped();
-    unsigned Q = Argument->getQualifier();
-    BinaryNode *Swizzle = Argument->getAsBinaryNode();
-    // Floats only lose digits with 16 bits.
-    bool IsFixed = !isInteger(Argument) && !isLargeConstant(Child) &&
-                   (Q == EvqConst || Q == EvqUniform ||
-                    (Swizzle && Swizzle->getOp() == EOpVectorSwizzle &&
-                     (Swizzle->getLeft()->storageKind == StorageUniform ||
-                      Swizzle->getLeft()->storageKind == StorageUniformMember)));
     HasLow |= Own == EvpqLow || Own == EvpqMedium;
-    HasHighVariable |= Own == EvpqHigh && !IsFixed;
+    NeedsHigh |= Own == EvpqHigh && !isExactHalf(Child);
   }
 
   if (Op == EOpFunctionCall)
@@ -352,10 +374,10 @@ void AST_Patcher::visitAggregate(AggregateNode *Node) {
     CurrentEffect = OuterEffect;
     return;
   }
-  // Constants and uniforms alone don't make a computation of floats highp.
+  // Constants that lose nothing don't make a computation of floats highp.
   if (isForced(Op))
     P = EvpqHigh;
-  else if (isKnown(Op) && P == EvpqHigh && HasLow && !HasHighVariable)
+  else if (isKnown(Op) && P == EvpqHigh && HasLow && !NeedsHigh)
     P = EvpqMedium;
   adaptArguments(Node, P);
 
@@ -365,6 +387,7 @@ void AST_Patcher::visitAggregate(AggregateNode *Node) {
   for (unsigned I = FirstOut; I != FirstOut + NumOut; ++I)
     noteWrite(Node, Children[I]->getAsTyped());
   const bool IsTexel = Op == EOpTexture && !(Node->textureShape & TextureShape::Size);
+  Node->isDear |= IsTexel || (Op >= EOpImageLoad1D && Op <= EOpImageLoadCubeArray);
   setMissingPrecision(Node, IsTexel ? FirstArgument : givesWholeWord(Op) ? unsigned(EvpqHigh) : P);
 }
 
@@ -392,6 +415,7 @@ void AST_Patcher::adaptArguments(AggregateNode *Node, unsigned Precision) {
 }
 
 void AST_Patcher::visitCall(AggregateNode *Node) {
+  Node->isDear = true;
   auto Callee = FunctionEffects.find(Node->getName());
   if (Callee == FunctionEffects.end() || Callee->second)
     noteEffect(Node, false);
@@ -414,7 +438,7 @@ void AST_Patcher::visitSelection(SelectionNode *Node) {
     if (Part) {
       visit(Part);
       P = std::max(P, getPrecision(Part));
-      Node->sideEffect |= Part->sideEffect;
+      takeMarks(*Node, *Part);
     }
   if (!P)
     P = getOwnOrDefaultPrecision(Node);

@@ -244,14 +244,15 @@ void Codegen::storeConstantMatrixToSSBO(BinaryNode *Node) {
 // Logic
 //===----------------------------------------------------------------------===//
 
-/// The right side is evaluated only when it decides, unless that makes no difference.
+/// The right side is evaluated only when it decides, unless nobody sees a difference and it is
+/// cheap.
 Operand *Codegen::visitLogicalOp(BinaryNode *Node) {
   Operator Op = Node->getOp();
   Value *Left = evaluateCondition(Node->getLeft());
   Value *Result;
   if (Op == EOpLogicalXor) {
     Result = Builder.createBinaryOp(Instruction::Xor, Left, evaluateCondition(Node->getRight()));
-  } else if (!Node->getRight()->sideEffect) {
+  } else if (!Node->getRight()->sideEffect && !Node->getRight()->isDear) {
     // A select hides what an `and` would show: a right side that has no value when the left one
     // decides.
     Value *Right = evaluateCondition(Node->getRight());

@@ -7,6 +7,7 @@
 #include "Frontend/GLSL/CodeGen/ResourceArguments.h"
 #include "Request/CompileData.h"
 #include "Request/InfoSink.h"
+#include "llvm/IR/InstIterator.h"
 
 using namespace llvm;
 
@@ -56,6 +57,25 @@ static void setStageInfo(CodeGenHelper &Builder, const ParseContext &Context) {
   }
 }
 
+/// Others may write to a coherent or volatile buffer while an invocation waits for them. So each
+/// read is one, and so is each write.
+void Codegen::markVolatileAccesses() {
+  if (CoherentSpaces.empty())
+    return;
+  for (Function &F : *Builder.getModule())
+    for (Instruction &I : instructions(F)) {
+      const Value *Address = getLoadStorePointerOperand(&I);
+      if (!Address || !is_contained(CoherentSpaces, Address->getType()->getPointerAddressSpace()))
+        continue;
+      if (auto *Load = dyn_cast<LoadInst>(&I)) {
+        Load->setVolatile(true);
+        Load->setMetadata(LLVMContext::MD_invariant_load, nullptr);
+      } else {
+        cast<StoreInst>(I).setVolatile(true);
+      }
+    }
+}
+
 bool Codegen::compile(IntermNode *Root) {
   setStageInfo(Builder, Context);
   try {
@@ -68,6 +88,7 @@ bool Codegen::compile(IntermNode *Root) {
   }
   if (Builder.mMistakeLine)
     return false;
+  markVolatileAccesses();
   keepRoundsInside(*Builder.getModule(), Loops);
   emitShaderMetaInfo(Builder, mSymbolManager.mOutputSlotCount, Context.numViews);
   emitLinkErrors(Builder, Context.deferredErrors);

@@ -86,6 +86,7 @@ private:
   llvm::Value *evaluateScalar(IntermNode *Node);
   llvm::Value *evaluateCondition(IntermNode *Node);
   bool isBlendCandidate(IntermNode *Node) const;
+  void markVolatileAccesses();
   void emitStageMetaInfo();
   GlslType makeType(unsigned BasicType, unsigned Qualifier = EvqTemporary) const;
   ConstantUnionNode *makeIndexConstant(uint32_t Index);

@@ -653,14 +653,22 @@ void Codegen::completeSymbol(SymbolDeclaration &D, bool KeepRaw) {
   }
 }
 
+/// A buffer that is coherent or volatile, or has such a member.
+static bool isSharedWithOthers(const GlslType &Type) {
+  return Type.hasMemoryQualifier(MemoryQualifier::Coherent) ||
+         Type.hasMemoryQualifier(MemoryQualifier::Volatile) ||
+         (Type.structure && any_of(*Type.structure, [](const TypeListEntry &Member) {
+            return isSharedWithOthers(*Member.type);
+          }));
+}
+
 /// Tells the builder of storage that it has to know.
 void Codegen::noteStorage(const SymbolDeclaration &D, const LLVMOperand &Storage) {
   if (D.Category == LGT_STORAGE_BUFFER) {
     uint32_t Space = Storage.mAddrPointer->getType()->getPointerAddressSpace();
     if (!D.Type.hasMemoryQualifier(MemoryQualifier::Restrict))
       AliasSpaces.push_back(Space);
-    if (D.Type.hasMemoryQualifier(MemoryQualifier::Coherent) ||
-        D.Type.hasMemoryQualifier(MemoryQualifier::Volatile))
+    if (isSharedWithOthers(D.Type))
       CoherentSpaces.push_back(Space);
   }
   if (!Builder.mGSData)

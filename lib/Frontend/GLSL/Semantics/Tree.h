@@ -122,6 +122,9 @@ public:
   /// Set when evaluating the node changes something or may touch memory of others, so that it
   /// happens only where the shader asks for it.
   bool sideEffect = false;
+  /// Set when evaluating the node may not end, may cost much, or reads memory. Then it mustn't
+  /// happen where the shader doesn't ask for it, though nobody would see a result.
+  bool isDear = false;
 };
 
 /// While this exists, nodes that this thread makes share equal types.

@@ -228,10 +228,12 @@ void generateAdvancedBlend(CodeGenHelper &Builder, Value *Output, const Advanced
 
   Builder.setInsertBlock(Blend);
   Operand *Colour = Builder.createOperand(LLVMOperand::atAddress(Output), 0);
-  Operand *Pixel = generateTextureSample(
-      Builder, Info.mDestination, getIntegerFragCoord(Builder, Info.mFragCoord, nullptr, true),
-      Info.mSampleID, nullptr, nullptr, nullptr, false, TextureForm::SampleIndex,
-      Builder.getCompileData().DisableArrayRounding, nullptr);
+  SampleOperands Sample{Info.mDestination,
+                        getIntegerFragCoord(Builder, Info.mFragCoord, nullptr, true),
+                        Info.mSampleID};
+  Sample.Flags = TextureForm::SampleIndex;
+  Sample.KeepLayer = Builder.getCompileData().DisableArrayRounding;
+  Operand *Pixel = generateTextureSample(Builder, Sample);
   generateAssignment(Builder, Colour,
                      generateBlendEquation(Builder, Colour, Pixel, Equation, Info.mEquations));
   Builder.createBranch(Tail);

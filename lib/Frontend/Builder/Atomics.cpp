@@ -87,16 +87,21 @@ static unsigned getBufferAtomic(unsigned Operator, bool IsUnsigned, bool Is64Bit
   llvm_unreachable("not an atomic operation on a buffer");
 }
 
-Operand *generateBufferAtomic(CodeGenHelper &Builder, Operand *Address, Operand *Data,
-                              Operand *Compare, unsigned Operator, bool ForceUint, bool ForceInt,
-                              uint32_t Semantics) {
-  bool IsUnsigned = ForceUint || ForceInt ? ForceUint && !ForceInt : Data->isUint();
-  Value *Word = getAtomicWord(Builder, Data),
-        *Expected = Compare ? getAtomicWord(Builder, Compare) : nullptr;
+/// Is the word in memory unsigned?
+static bool isUnsigned(const AtomicOperation &Operation) {
+  return Operation.ForceUint || Operation.ForceInt ? Operation.ForceUint && !Operation.ForceInt
+                                                   : Operation.Data->isUint();
+}
+
+Operand *generateBufferAtomic(CodeGenHelper &Builder, Operand *Address,
+                              const AtomicOperation &Operation) {
+  bool IsUnsigned = isUnsigned(Operation);
+  Value *Word = getAtomicWord(Builder, Operation.Data),
+        *Expected = Operation.Compare ? getAtomicWord(Builder, Operation.Compare) : nullptr;
   Type *WordTy = Word->getType();
   bool Is64Bit = WordTy == Builder.mInt64Ty;
 
-  unsigned ID = getBufferAtomic(Operator, IsUnsigned, Is64Bit);
+  unsigned ID = getBufferAtomic(Operation.Operator, IsUnsigned, Is64Bit);
   Value *Pointer = getAtomicAddress(Builder, Address, Builder.mInt32Ty);
   SmallVector<Value *, 10> Args{Pointer, Word};
   if (Expected)
@@ -104,7 +109,7 @@ Operand *generateBufferAtomic(CodeGenHelper &Builder, Operand *Address, Operand 
   Args.append({Builder.mConstI32Zero, Builder.mConstI32Zero, Builder.mConstI32One});
   if (Is64Bit)
     Args.append(3, Builder.mConstI32Zero);
-  Args.push_back(ConstantInt::get(Builder.mInt32Ty, Semantics));
+  Args.push_back(ConstantInt::get(Builder.mInt32Ty, Operation.Semantics));
   SmallVector<Type *, 5> Types{Pointer->getType()};
   if (Is64Bit) {
     Types = {Builder.mInt64Ty, Pointer->getType(), Builder.mInt64Ty};
@@ -117,9 +122,8 @@ Operand *generateBufferAtomic(CodeGenHelper &Builder, Operand *Address, Operand 
   return makeAtomicResult(Builder, Old, IsUnsigned);
 }
 
-Operand *generateVkPointerAtomic(CodeGenHelper &Builder, Operand *Address, Operand *Data,
-                                 Operand *Compare, unsigned Operator, Type *ElementTy,
-                                 uint32_t Semantics) {
+Operand *generateVkPointerAtomic(CodeGenHelper &Builder, Operand *Address,
+                                 const AtomicOperation &Operation, Type *ElementTy) {
   assert(Address->getLLVMOperand() && "Address operand must be an instruction");
   Value *Pointer = Address->getAddress();
   if (uint32_t Component = Address->mSwizzle[0]; Component && Component < 4)
@@ -129,20 +133,21 @@ Operand *generateVkPointerAtomic(CodeGenHelper &Builder, Operand *Address, Opera
                          Component * Builder.getModule()->getDataLayout().getTypeAllocSize(
                                          ElementTy->getScalarType())));
   auto Member = [&](unsigned I) { return Builder.createExtractValue(Pointer, I); };
-  Value *Word = getAtomicWord(Builder, Data);
+  Value *Word = getAtomicWord(Builder, Operation.Data);
   Type *WordTy = Word->getType();
   SmallVector<Value *, 10> Args{Member(4), Word};
-  if (Compare)
-    Args.push_back(getAtomicWord(Builder, Compare));
+  if (Operation.Compare)
+    Args.push_back(getAtomicWord(Builder, Operation.Compare));
   Args.append({Member(0), Member(2), Builder.mConstI32One, Member(3), Builder.mConstI32Zero,
-               Member(1), ConstantInt::get(Builder.mInt32Ty, Semantics)});
+               Member(1), ConstantInt::get(Builder.mInt32Ty, Operation.Semantics)});
   SmallVector<Type *, 5> Types{WordTy, Builder.mInt32Ty->getPointerTo(), WordTy};
-  if (Compare)
+  if (Operation.Compare)
     Types.push_back(WordTy);
   Types.push_back(Builder.mInt32Ty);
-  Value *Old = Builder.callIntrinsic(getBufferAtomic(Operator, Data->isUint(), true), Types, Args);
+  Value *Old = Builder.callIntrinsic(
+      getBufferAtomic(Operation.Operator, Operation.Data->isUint(), true), Types, Args);
   Builder.getModule()->getOrInsertNamedMetadata(zgpu::ModuleName::HasAtomic);
-  return makeAtomicResult(Builder, Old, Data->isUint());
+  return makeAtomicResult(Builder, Old, Operation.Data->isUint());
 }
 
 static AtomicRMWInst::BinOp getMemoryOperation(unsigned Operator, bool IsUnsigned) {
@@ -165,30 +170,29 @@ static AtomicRMWInst::BinOp getMemoryOperation(unsigned Operator, bool IsUnsigne
   llvm_unreachable("not an atomic operation");
 }
 
-Operand *generateAtomicRMW(CodeGenHelper &Builder, Operand *Address, Operand *Data,
-                           Operand *Compare, unsigned Operator, bool ForceUint, bool ForceInt,
-                           uint32_t Semantics) {
-  bool IsUnsigned = ForceUint || ForceInt ? ForceUint && !ForceInt : Data->isUint();
-  Value *Word = getAtomicWord(Builder, Data);
+Operand *generateAtomicRMW(CodeGenHelper &Builder, Operand *Address,
+                           const AtomicOperation &Operation) {
+  bool IsUnsigned = isUnsigned(Operation);
+  Value *Word = getAtomicWord(Builder, Operation.Data);
   Value *Pointer = getAtomicAddress(Builder, Address, Word->getType());
   Align WordAlign(Word->getType()->getScalarSizeInBits() / 8);
   zgpu::MemoryOrdering Ordering;
-  zgpu::Sync Sync = decodeSemantics(Semantics, Ordering);
+  zgpu::Sync Sync = decodeSemantics(Operation.Semantics, Ordering);
   AtomicOrdering InIR = zgpu::getIROrdering(Ordering, Sync, false);
-  if (Operator == EOpAtomicCompSwap) {
-    assert(Compare && "Compare can't be null for AtomicCmpXchgInst");
+  if (Operation.Operator == EOpAtomicCompSwap) {
+    assert(Operation.Compare && "Compare can't be null for AtomicCmpXchgInst");
     Value *Exchange = Builder.insertInstruction(
-        new AtomicCmpXchgInst(Pointer, getAtomicWord(Builder, Compare), Word, WordAlign, InIR,
-                              AtomicCmpXchgInst::getStrongestFailureOrdering(InIR),
+        new AtomicCmpXchgInst(Pointer, getAtomicWord(Builder, Operation.Compare), Word, WordAlign,
+                              InIR, AtomicCmpXchgInst::getStrongestFailureOrdering(InIR),
                               zgpu::encodeSync(Builder.getContext(), Sync)));
     return makeAtomicResult(Builder, Builder.createExtractValue(Exchange, 0), IsUnsigned);
   }
   constexpr uint32_t Reads = 1 << 18, Writes = 1 << 19;
-  Sync.HasRead = Semantics & Reads;
-  Sync.HasWrite = Semantics & Writes;
+  Sync.HasRead = Operation.Semantics & Reads;
+  Sync.HasWrite = Operation.Semantics & Writes;
   Value *Old = Builder.insertInstruction(
-      new AtomicRMWInst(getMemoryOperation(Operator, IsUnsigned), Pointer, Word, WordAlign, InIR,
-                        zgpu::encodeSync(Builder.getContext(), Sync)));
+      new AtomicRMWInst(getMemoryOperation(Operation.Operator, IsUnsigned), Pointer, Word,
+                        WordAlign, InIR, zgpu::encodeSync(Builder.getContext(), Sync)));
   return makeAtomicResult(Builder, Old, IsUnsigned);
 }
 

@@ -37,22 +37,22 @@ static bool isRuntimeArray(const SPVTypeRecord &Record) {
   return Record.kind == SPVTypeKind::Array && !Record.data2;
 }
 
-static Symbol *declareBlockMemberSymbol(CodeGenHelper &Builder, uint32_t TypeId, StringRef Name,
-                                        StringRef TypePath, uint32_t Offset, Symbol *Block,
-                                        uint32_t &MemberCounter, uint32_t &SamplerCounter) {
+static Symbol *declareBlockMemberSymbol(CodeGenHelper &Builder, const BlockMember &Member,
+                                        Symbol *Block, MemberNumbers &Next) {
   assert(Block && "parentSym is Null");
-  const SPVTypeRecord *Record = Builder.mTypeManager->getTypeRecord(TypeId);
-  SymbolType Ty = makeSymbolTypeFromTypeId(*Builder.mTypeManager, TypeId, EvqUniform, EvpqHigh);
+  const SPVTypeRecord *Record = Builder.mTypeManager->getTypeRecord(Member.TypeId);
+  SymbolType Ty =
+      makeSymbolTypeFromTypeId(*Builder.mTypeManager, Member.TypeId, EvqUniform, EvpqHigh);
   uint32_t Slot = Block->symbolID;
   if (Record->kind == SPVTypeKind::Sampler) {
-    Slot = SamplerCounter;
-    SamplerCounter += Ty.getLocationCount();
+    Slot = Next.Sampler;
+    Next.Sampler += Ty.getLocationCount();
   }
   Symbol *Sym = Builder.mSymbolManager->createSymbol(Ty, Slot);
-  Sym->name = Name.str();
-  Sym->structName = TypePath.str();
-  Sym->offsetInBytes = Offset;
-  Sym->blockMemberIndex = MemberCounter;
+  Sym->name = Member.Name.str();
+  Sym->structName = Member.TypePath.str();
+  Sym->offsetInBytes = Member.Offset;
+  Sym->blockMemberIndex = Next.Member;
   if (isRuntimeArray(*Record)) {
     assert(Block->type.qualifier == EvqStorageBuffer && "parentSym->isSymbolSSBO()");
     Sym->flags |= SymbolFlag::isUsed | SymbolFlag::hasUnsizedArray | SymbolFlag::isActive;
@@ -72,26 +72,24 @@ static Symbol *declareBlockMemberSymbol(CodeGenHelper &Builder, uint32_t TypeId,
   for (; Record && Record->kind == SPVTypeKind::Array;
        Record = Builder.mTypeManager->getTypeRecord(Record->data1))
     Count *= std::max(Record->data2, 1u);
-  MemberCounter += Count;
+  Next.Member += Count;
   return Sym;
 }
 
-Symbol *declareBlockMemberSymbols(CodeGenHelper &Builder, uint32_t TypeId, StringRef Prefix,
-                                  StringRef TypePath, uint32_t Offset, Symbol *Block,
-                                  uint32_t &MemberCounter, uint32_t &SamplerCounter, bool Flatten) {
+Symbol *declareBlockMemberSymbols(CodeGenHelper &Builder, const BlockMember &Outer, Symbol *Block,
+                                  MemberNumbers &Next, bool Flatten) {
   assert(Block && "parentSym != NULL");
   assert((Block->type.qualifier == EvqUniformBuffer || Block->type.qualifier == EvqStorageBuffer) &&
          "(qualifier == EvqUniformBuffer) || (qualifier == EvqStorageBuffer)");
-  uint32_t ElementId = TypeId;
-  const SPVTypeRecord *Element = Builder.mTypeManager->getTypeRecord(TypeId);
+  uint32_t ElementId = Outer.TypeId;
+  const SPVTypeRecord *Element = Builder.mTypeManager->getTypeRecord(Outer.TypeId);
   while (Element && Element->kind == SPVTypeKind::Array)
     Element = Builder.mTypeManager->getTypeRecord(ElementId = Element->data1);
   if (!Element)
     return nullptr;
 
   if (Element->typeFlags & TypeFlag::Numeric) {
-    Symbol *Leaf = declareBlockMemberSymbol(Builder, TypeId, Prefix, TypePath, Offset, Block,
-                                            MemberCounter, SamplerCounter);
+    Symbol *Leaf = declareBlockMemberSymbol(Builder, Outer, Block, Next);
     if (Block->type.qualifier == EvqStorageBuffer)
       Builder.mSymbolManager->addBufferSubElementSymbol(Leaf);
     else
@@ -106,25 +104,25 @@ Symbol *declareBlockMemberSymbols(CodeGenHelper &Builder, uint32_t TypeId, Strin
     const SPVTypeRecord *MemberType = Builder.mTypeManager->getTypeRecord(Member.typeId);
     const std::string *Given = Builder.mTypeManager->getMemberName(ElementId, I);
     std::string Name = Given ? *Given : "$member" + std::to_string(I);
-    if (!Prefix.empty())
-      Name = (Prefix + "." + Name).str();
-    uint32_t Place = Offset + Member.offset;
+    if (!Outer.Name.empty())
+      Name = (Outer.Name + "." + Name).str();
+    uint32_t Place = Outer.Offset + Member.offset;
 
     bool IsStruct = MemberType->kind == SPVTypeKind::Struct;
-    std::string Path = TypePath.str();
+    std::string Path = Outer.TypePath.str();
     if (IsStruct) {
       if (Flatten) {
-        uint32_t Number = MemberCounter;
-        Symbol *Sym = declareBlockMemberSymbol(Builder, Member.typeId, Name, TypePath, Place, Block,
-                                               Number, Number);
+        MemberNumbers Same = Next; // its own members start with the same one
+        Symbol *Sym = declareBlockMemberSymbol(
+            Builder, {Member.typeId, Name, Outer.TypePath, Place}, Block, Same);
         Sym->flags |= SymbolFlag::isUsed | SymbolFlag::isSSBOTopLevel | SymbolFlag::isActive;
         Builder.mSymbolManager->addBufferSubElementSymbol(Sym);
       }
       const std::string *TypeName = Builder.mTypeManager->getTypeName(Member.typeId);
       Path += "." + (TypeName ? *TypeName : "$type" + std::to_string(Member.typeId));
     }
-    Symbol *Leaf = declareBlockMemberSymbols(Builder, Member.typeId, Name, Path, Place, Block,
-                                             MemberCounter, SamplerCounter, Flatten);
+    Symbol *Leaf = declareBlockMemberSymbols(Builder, {Member.typeId, Name, Path, Place}, Block,
+                                             Next, Flatten);
     if (!Flatten)
       continue;
     if (Leaf)

@@ -119,8 +119,7 @@ static Operand *compareStructs(CodeGenHelper &Builder, unsigned Operator, Value 
 }
 
 static Value *generateArrayCompare(CodeGenHelper &Builder, unsigned Operator, Value *A,
-                                   const GlslType *AType, bool ASigned, Value *B,
-                                   const GlslType *BType, bool BSigned) {
+                                   const GlslType *AType, Value *B, const GlslType *BType) {
   GlslType AElement = AType->getArrayElementType(), BElement = BType->getArrayElementType();
   Value *Result = nullptr;
   for (unsigned I = 0; I < A->getType()->getArrayNumElements(); ++I) {
@@ -166,8 +165,8 @@ Operand *generateCompare(CodeGenHelper &Builder, unsigned Operator, Operand *A,
   if (X.mSize == 1 && X.mValues[0]->getType()->isStructTy())
     return compareStructs(Builder, Operator, X.mValues[0], AType, Y.mValues[0], BType);
   if (X.mSize == 1 && X.mValues[0]->getType()->isArrayTy())
-    return createBool(Builder, generateArrayCompare(Builder, Operator, X.mValues[0], AType,
-                                                    A->isInt(), Y.mValues[0], BType, B->isInt()));
+    return createBool(
+        Builder, generateArrayCompare(Builder, Operator, X.mValues[0], AType, Y.mValues[0], BType));
   bool IsUnsigned = (A->isUint() || A->isBool()) && (B->isUint() || B->isBool());
   if (X.mSize > 1)
     return compareComponents(Builder, {X.mValues, size_t(X.mSize)}, {Y.mValues, size_t(Y.mSize)},
@@ -183,7 +182,7 @@ Operand *generateCompare(CodeGenHelper &Builder, unsigned Operator, Operand *A,
 static Value *compareMembers(CodeGenHelper &Builder, unsigned Operator, Value *A,
                              const GlslType &AType, Value *B, const GlslType &BType) {
   if (AType.isArray())
-    return generateArrayCompare(Builder, Operator, A, &AType, true, B, &BType, true);
+    return generateArrayCompare(Builder, Operator, A, &AType, B, &BType);
   if (AType.structure)
     return compareStructs(Builder, Operator, A, &AType, B, &BType)->getLLVMOperand()->mValues[0];
   return generateCompare(Builder, Operator, createElementOperand(Builder, nullptr, A, AType),

@@ -21,10 +21,11 @@ Operand *generateFramebufferFetch(CodeGenHelper &Builder, Operand *Sampler, Oper
     Flags |= TextureForm::ResultUint;
   else if (TypeFlags & TypeFlag::Integer)
     Flags |= TextureForm::ResultInt;
-  return generateTextureSample(Builder, Sampler,
-                               getIntegerFragCoord(Builder, FragCoord, nullptr, true), SampleIndex,
-                               nullptr, nullptr, nullptr, false, Flags,
-                               Builder.getCompileData().DisableArrayRounding, nullptr);
+  SampleOperands Pixel{Sampler, getIntegerFragCoord(Builder, FragCoord, nullptr, true),
+                       SampleIndex};
+  Pixel.Flags = Flags;
+  Pixel.KeepLayer = Builder.getCompileData().DisableArrayRounding;
+  return generateTextureSample(Builder, Pixel);
 }
 
 } // namespace zcc

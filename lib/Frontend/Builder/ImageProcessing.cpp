@@ -65,9 +65,9 @@ static Value *packFilterScale(CodeGenHelper &Builder, Operand *Scale) {
       Builder.insertElementAt(UndefValue::get(Builder.mInt32x2Ty), Size, 0), Weight, 1);
 }
 
-Operand *generateImageProcessing(CodeGenHelper &Builder, Operand *Texture, Operand *Coordinate,
-                                 Operand *Texture2, Operand *Block, Operand *FilterOrBlock2,
+Operand *generateImageProcessing(CodeGenHelper &Builder, const ProcessingOperands &O,
                                  unsigned Operator, bool Is16Bit) {
+  Operand *const Block = O.Block, *const FilterOrBlock2 = O.FilterOrBlock2;
   uint32_t Mode;
   switch (Operator) {
   case EOpBlockMatchSAD:
@@ -93,13 +93,13 @@ Operand *generateImageProcessing(CodeGenHelper &Builder, Operand *Texture, Opera
     Mode = FilterOrBlock2 ? 1 : 0;
   }
   const bool IsMacroBlock = Mode >= 6, ReturnsPlace = Mode == 6 || Mode == 7;
-  for (Operand *Source : {Texture, Texture2})
+  for (Operand *Source : {O.Texture, O.Texture2})
     if (Source && Source->mSymbol)
       Source->mSymbol->flags |=
           IsMacroBlock ? SymbolFlag::isSamplerForBlockMacro : SymbolFlag::isSamplerForBlockMatch;
 
   Type *ElementTy = Is16Bit ? Builder.mFloat16Ty : Builder.mFloat32Ty;
-  LLVMOperand Place = Builder.getOperandValue(Coordinate);
+  LLVMOperand Place = Builder.getOperandValue(O.Coordinate);
   for (int I = 0; I < Place.mSize; ++I)
     if (Place.mValues[I]->getType()->getScalarSizeInBits() == 16)
       Place.mValues[I] = Builder.createImplicitCast(
@@ -109,14 +109,15 @@ Operand *generateImageProcessing(CodeGenHelper &Builder, Operand *Texture, Opera
   Place.mMap = nullptr;
   Value *Where = Builder.gatherVector(Place, Place.mSize);
 
-  const SamplerKind Kind = getSamplerDimensionInfo(Texture->mSymbol->type.dimension);
+  const SamplerKind Kind = getSamplerDimensionInfo(O.Texture->mSymbol->type.dimension);
   const uint32_t Descriptor = Kind.Dimension << 4 | Kind.Signed << 7 | (Kind.Arrayed ? 1024 : 0);
   auto *MapTy = Builder.mInt32x3Ty;
-  Value *Second = Texture2 ? static_cast<Value *>(createTexturePointer(Builder, Texture2, false))
-                           : UndefValue::get(Builder.mInt32Ty);
+  Value *Second = O.Texture2
+                      ? static_cast<Value *>(createTexturePointer(Builder, O.Texture2, false))
+                      : UndefValue::get(Builder.mInt32Ty);
   Value *Map = Builder.callIntrinsic(zgpu::Intrinsic::zgpu_icreate_map3, {MapTy, Builder.mInt32Ty},
-                                     {createTexturePointer(Builder, Texture, false),
-                                      createTexturePointer(Builder, Texture, true), Second});
+                                     {createTexturePointer(Builder, O.Texture, false),
+                                      createTexturePointer(Builder, O.Texture, true), Second});
 
   Value *Extra = UndefValue::get(Builder.mInt32x2Ty);
   if (Block && FilterOrBlock2)
@@ -151,7 +152,7 @@ Operand *generateImageProcessing(CodeGenHelper &Builder, Operand *Texture, Opera
                              ElementTy);
     Result.mMap = nullptr;
   }
-  const unsigned Type = Texture->mSymbol->type.dimension;
+  const unsigned Type = O.Texture->mSymbol->type.dimension;
   return Builder.createOperandWithPrecision(Result, Is16Bit, Type >= 171 && Type <= 181,
                                             Type >= 182 && Type <= 192);
 }

@@ -94,24 +94,21 @@ static Value *getSampleNumber(CodeGenHelper &Builder, Operand *Sample, Value *De
                 : Default;
 }
 
-Operand *generateImageLoadStore(CodeGenHelper &Builder, Operand *Image, Operand *Coordinate,
-                                Operand *Sample, Operand *Texel, unsigned Operator, bool IsLoad,
-                                bool Is16Bit, bool Is64Bit, bool UnsignedAsSigned) {
-  const Symbol *Sym = Image->mSymbol;
+Operand *generateImageLoadStore(CodeGenHelper &Builder, const TexelOperands &O) {
+  const bool IsLoad = O.Operator < EOpImageStore1D;
+  assert((IsLoad || O.Stored) && "dataME");
+  const bool Is16Bit = IsLoad ? O.Is16Bit : O.Stored->getWidth() == E_WIDTH_HALF;
+  const bool Is64Bit = IsLoad ? O.Is64Bit : O.Stored->getWidth() == E_WIDTH_DOUBLE;
+  const Symbol *Sym = O.Image->mSymbol;
   assert(Sym && "imageSym Null");
   uint32_t Kind = getTexelKind(Sym);
-  if (Kind == UintTexels && UnsignedAsSigned)
+  if (Kind == UintTexels && O.UnsignedAsSigned)
     Kind = IntTexels;
-  if (!IsLoad) {
-    assert(Texel && "dataME");
-    Is16Bit = Texel->getWidth() == E_WIDTH_HALF;
-    Is64Bit = Texel->getWidth() == E_WIDTH_DOUBLE;
-  }
   Type *ElementTy = Kind == FloatTexels ? getBasicScalarType(Builder, Is16Bit, false)
                                         : getBasicScalarType(Builder, Is16Bit, true, Is64Bit);
 
   static constexpr uint8_t Dimensions[] = {1, 2, 3, 6, 7, 8, 9, 10, 11, 13, 14};
-  uint32_t Dimension = Dimensions[(Operator - EOpImageLoad1D) % array_lengthof(Dimensions)];
+  uint32_t Dimension = Dimensions[(O.Operator - EOpImageLoad1D) % array_lengthof(Dimensions)];
   bool IsLayered = Dimension == Image2DArray || Dimension == ImageCube;
   if (IsLayered)
     Dimension = isReadOnly(Sym) ? Image2DArray : Image3D;
@@ -130,11 +127,11 @@ Operand *generateImageLoadStore(CodeGenHelper &Builder, Operand *Image, Operand 
   if (IsTexture)
     markTextureSlot(Builder, Sym->symbolID);
 
-  Value *Address = Image->getAddress();
+  Value *Address = O.Image->getAddress();
   Value *Where = packImageCoordinates(
-      Builder, Coordinate,
+      Builder, O.Coordinate,
       zgpu::getTargetFeatureFlag(zgpu::ChipFlag::ZF_SUPPORTS_NARROW_IMAGE_COORDINATES));
-  Value *Number = getSampleNumber(Builder, Sample, UndefValue::get(Builder.mInt32Ty));
+  Value *Number = getSampleNumber(Builder, O.Sample, UndefValue::get(Builder.mInt32Ty));
   Value *Words = createWordPair(Builder, Dimension, Access);
   Value *Set = ConstantInt::getSigned(Builder.mInt32Ty, Sym->bindingSet);
   CallInst *Call;
@@ -148,7 +145,7 @@ Operand *generateImageLoadStore(CodeGenHelper &Builder, Operand *Image, Operand 
           zgpu::ModuleName::Is2dArrayTypeForVkRoImage,
           MDNode::get(Builder.getContext(), ConstantAsMetadata::get(Builder.mConstI32Zero)));
   } else {
-    LLVMOperand Data = Builder.getOperandValue(Texel);
+    LLVMOperand Data = Builder.getOperandValue(O.Stored);
     Value *Packed = packComponents(Builder, {Data.mValues, size_t(Data.mSize)});
     Call = Builder.callIntrinsic(
         Intrinsic::zgpu_image_store, {Address->getType(), Where->getType(), Packed->getType()},
@@ -203,14 +200,13 @@ Operand *generateImageSizeQuery(CodeGenHelper &Builder, Operand *Image, bool IsL
 }
 
 Operand *generateImageAtomic(CodeGenHelper &Builder, Operand *Image, Operand *Coordinate,
-                             Operand *Sample, Operand *Data, Operand *Compare, unsigned Operator,
-                             bool ForceUint, bool ForceInt, uint32_t Semantics, bool Force64Bit) {
+                             Operand *Sample, const AtomicOperation &Operation) {
   const Symbol *Sym = Image->mSymbol;
   Value *Address = Image->getAddress();
-  bool Is64Bit = Force64Bit || Address->getType()->getPointerElementType()->isIntegerTy(64);
-  uint32_t Kind = ForceInt    ? uint32_t(IntTexels)
-                  : ForceUint ? uint32_t(UintTexels)
-                              : getTexelKind(Sym);
+  bool Is64Bit = Address->getType()->getPointerElementType()->isIntegerTy(64);
+  uint32_t Kind = Operation.ForceInt    ? uint32_t(IntTexels)
+                  : Operation.ForceUint ? uint32_t(UintTexels)
+                                        : getTexelKind(Sym);
   Type *WordTy = Is64Bit ? Builder.mInt64Ty : Builder.mInt32Ty;
   bool IsFloat = false;
   auto GetBits = [&](Operand *O) -> Value * {
@@ -226,10 +222,11 @@ Operand *generateImageAtomic(CodeGenHelper &Builder, Operand *Image, Operand *Co
   };
   // Signed and unsigned ones differ by the kind of texels.
   static constexpr uint8_t Operations[] = {3, 10, 11, 7, 8, 9, 5, 6};
-  Value *Operation = ConstantInt::get(Builder.mInt32Ty, Operations[Operator - EOpImageAtomicAdd]);
+  Value *Code =
+      ConstantInt::get(Builder.mInt32Ty, Operations[Operation.Operator - EOpImageAtomicAdd]);
 
   Value *Where = packImageCoordinates(Builder, Coordinate, true);
-  Value *Bits = GetBits(Data), *Expected = GetBits(Compare);
+  Value *Bits = GetBits(Operation.Data), *Expected = GetBits(Operation.Compare);
   Value *Number = getSampleNumber(Builder, Sample, Builder.mConstI32Zero);
   ImageKind Shape = Sym ? getImageKind(Sym->type.dimension) : ImageKind();
   SmallVector<Value *, 10> Args{Address, Where, Number};
@@ -237,11 +234,11 @@ Operand *generateImageAtomic(CodeGenHelper &Builder, Operand *Image, Operand *Co
     Args.append({Bits, Expected});
   } else {
     Value *Pair = Builder.insertElementAt(Constant::getNullValue(Builder.mInt32x2Ty), Bits, 0);
-    Args.push_back(Compare ? Builder.insertElementAt(Pair, Expected, 1) : Pair);
+    Args.push_back(Operation.Compare ? Builder.insertElementAt(Pair, Expected, 1) : Pair);
   }
-  Args.append({createWordPair(Builder, Shape.Dimension, Kind), Operation,
+  Args.append({createWordPair(Builder, Shape.Dimension, Kind), Code,
                ConstantInt::getSigned(Builder.mInt32Ty, Sym ? Sym->bindingSet : 0),
-               Builder.mConstI32Zero, ConstantInt::get(Builder.mInt32Ty, Semantics)});
+               Builder.mConstI32Zero, ConstantInt::get(Builder.mInt32Ty, Operation.Semantics)});
   Value *Old = Builder.callIntrinsic(Is64Bit ? Intrinsic::zgpu_image_atomics64
                                              : Intrinsic::zgpu_image_atomics,
                                      {Address->getType(), Where->getType()}, Args);

@@ -19,10 +19,19 @@ Symbol *getOrCreateUniformBlock(CodeGenHelper &Builder, llvm::StringRef Name,
 /// The symbol of a block of a SPIR-V module.
 Symbol *declareBlockSymbol(CodeGenHelper &Builder, llvm::StringRef Name,
                            const SPVTypeRecord *Record, const SymbolType &Ty, bool IsPushConstant);
+/// A member, or the whole block, by its full name. TypePath names the structures around it.
+struct BlockMember {
+  uint32_t TypeId;
+  llvm::StringRef Name, TypePath = {};
+  uint32_t Offset = 0;
+};
+/// The numbers that the next ones in a block get.
+struct MemberNumbers {
+  uint32_t Member = 0, Sampler = 0;
+};
 /// Symbols for the members that hold data. Flatten also makes some for structures.
-Symbol *declareBlockMemberSymbols(CodeGenHelper &Builder, uint32_t TypeId, llvm::StringRef Prefix,
-                                  llvm::StringRef TypePath, uint32_t Offset, Symbol *Block,
-                                  uint32_t &MemberCounter, uint32_t &SamplerCounter, bool Flatten);
+Symbol *declareBlockMemberSymbols(CodeGenHelper &Builder, const BlockMember &Outer, Symbol *Block,
+                                  MemberNumbers &Next, bool Flatten);
 
 //===--- What several of the builder's files need ----------------------------===//
 

@@ -36,10 +36,8 @@ static Operand *foveateSubpassCoordinate(CodeGenHelper &Builder, Operand *Coordi
   return Builder.createOperand(Result, TypeFlag::Integer);
 }
 
-Operand *generateSubpassLoad(CodeGenHelper &Builder, Operand *Image, Operand *FragCoord,
-                             Operand *Offset, Operand *SampleIndex, uint32_t Flags,
-                             bool ConvertFixedPoint, bool DirectLoad, uint32_t Format) {
-  Operand *Coordinate = getIntegerFragCoord(Builder, FragCoord, Offset, ConvertFixedPoint);
+Operand *generateSubpassLoad(CodeGenHelper &Builder, const SubpassOperands &O) {
+  Operand *Coordinate = getIntegerFragCoord(Builder, O.FragCoord, O.Offset, O.ConvertFixedPoint);
   if (Builder.getCompileData().EnableFSFovPatching)
     Coordinate = foveateSubpassCoordinate(Builder, Coordinate);
 
@@ -57,15 +55,18 @@ Operand *generateSubpassLoad(CodeGenHelper &Builder, Operand *Image, Operand *Fr
     Coordinate = Builder.createOperand(Place, TypeFlag::Integer);
   }
 
-  if (!DirectLoad && !SampleIndex)
-    SampleIndex = Builder.createOperand(LLVMOperand(Builder.mConstI32Zero), TypeFlag::Integer);
-  if (!DirectLoad)
-    return generateTextureSample(Builder, Image, Coordinate, SampleIndex, nullptr, nullptr, nullptr,
-                                 false, Flags | TextureForm::SampleIndex,
-                                 Builder.getCompileData().DisableArrayRounding, nullptr);
-  Operand *Result = generateSubpassLoadUAV(Builder, Image, Coordinate, SampleIndex, Flags);
+  if (!O.DirectLoad) {
+    SampleOperands Sample{O.Image, Coordinate, O.SampleIndex};
+    if (!Sample.LodBiasOrSample)
+      Sample.LodBiasOrSample =
+          Builder.createOperand(LLVMOperand(Builder.mConstI32Zero), TypeFlag::Integer);
+    Sample.Flags = O.Flags | TextureForm::SampleIndex;
+    Sample.KeepLayer = Builder.getCompileData().DisableArrayRounding;
+    return generateTextureSample(Builder, Sample);
+  }
+  Operand *Result = generateSubpassLoadUAV(Builder, O.Image, Coordinate, O.SampleIndex, O.Flags);
   constexpr uint32_t StencilFormat = 47; // comes in the second component
-  if (Format == StencilFormat)
+  if (O.Format == StencilFormat)
     Result->setSwizzle({1, NoComponent, NoComponent, NoComponent});
   return Result;
 }

@@ -136,11 +136,10 @@ SmallVector<Value *, 5> getTexelOffset(CodeGenHelper &Builder, const LLVMOperand
   return Texels;
 }
 
-static TextureLookup beginLookup(CodeGenHelper &Builder, Operand *Sampler, Operand *Coordinate,
-                                 uint32_t Flags, bool KeepLayer) {
+static TextureLookup beginLookup(CodeGenHelper &Builder, const SampleOperands &O) {
   TextureLookup L;
-  L.Flags = Flags;
-  LLVMOperand P = Builder.getOperandValue(Coordinate);
+  L.Flags = O.Flags;
+  LLVMOperand P = Builder.getOperandValue(O.Coordinate);
   L.Coordinates.append(P.mValues, P.mValues + P.mSize);
   if (L.has(WideCoordinates) && !L.has(Projective))
     for (Value *&V : L.Coordinates)
@@ -148,7 +147,7 @@ static TextureLookup beginLookup(CodeGenHelper &Builder, Operand *Sampler, Opera
   L.Ty = L.Coordinates[0]->getType();
   L.IntTy = IntegerType::get(Builder.getContext(), L.Ty->getScalarSizeInBits());
 
-  L.TypeCode = Sampler->mSymbol->type.dimension;
+  L.TypeCode = O.Sampler->mSymbol->type.dimension;
   // Only attachments have a layer for each view, and a coordinate that says which one.
   if (L.has(SampleIndex) && Builder.getCompileData().NumViews >= 2 &&
       L.Coordinates.size() > getSamplerDimensionInfo(L.TypeCode).Coordinates)
@@ -160,7 +159,7 @@ static TextureLookup beginLookup(CodeGenHelper &Builder, Operand *Sampler, Opera
 
   // The GPU rounds down to a layer.
   unsigned Layer = L.Kind.Coordinates;
-  if (!L.isFetch() && L.Kind.Arrayed && !KeepLayer && L.Coordinates.size() > Layer)
+  if (!L.isFetch() && L.Kind.Arrayed && !O.KeepLayer && L.Coordinates.size() > Layer)
     L.Coordinates[Layer] =
         Builder.createBinaryOp(Instruction::FAdd, L.Coordinates[Layer], ConstantFP::get(L.Ty, 0.5));
   return L;
@@ -295,32 +294,29 @@ static Operand *emitLookup(CodeGenHelper &Builder, const TextureLookup &L, Opera
   return Builder.createOperandWithPrecision(Result, Is16Bit, IsInt, IsUint);
 }
 
-Operand *generateTextureSample(CodeGenHelper &Builder, Operand *Sampler, Operand *Coordinate,
-                               Operand *LodBiasOrSample, Operand *Offset, Operand *DPdx,
-                               Operand *DPdy, bool ShadowCubeArray, uint32_t Flags, bool KeepLayer,
-                               Operand *Reference) {
+Operand *generateTextureSample(CodeGenHelper &Builder, const SampleOperands &O) {
   Builder.mShaderFlags |= ShaderFlag::HasTextureSample;
-  TextureLookup L = beginLookup(Builder, Sampler, Coordinate, Flags, KeepLayer);
+  TextureLookup L = beginLookup(Builder, O);
   auto &C = L.Coordinates;
-  projectLookup(Builder, L, Reference);
+  projectLookup(Builder, L, O.Reference);
 
   LLVMOperand Extra;
-  if (LodBiasOrSample)
-    Extra = Builder.getOperandValue(LodBiasOrSample);
+  if (O.LodBiasOrSample)
+    Extra = Builder.getOperandValue(O.LodBiasOrSample);
   if (L.has(Shadow) && L.Kind.Arrayed) {
-    if (!ShadowCubeArray) {
+    if (!O.IsShadowCubeArray) {
       std::swap(C.back(), C[C.size() - 2]); // the layer comes last
-    } else if (Builder.isVulkanShader() && Reference) {
+    } else if (Builder.isVulkanShader() && O.Reference) {
       std::swap(C[3], C[4]);
     } else {
-      assert(LodBiasOrSample && "GLSL expect shadeow cube array Dref in biasOrLodOP");
+      assert(O.LodBiasOrSample && "GLSL expect shadeow cube array Dref in biasOrLodOP");
       C.insert(C.begin() + 3, resizeNumber(Builder, Extra.mValues[0], L.Ty));
       Extra = LLVMOperand();
     }
   }
   if (L.has(Gradient))
-    addGradients(Builder, L, DPdx, DPdy);
-  addOffsetAndLevel(Builder, L, Offset, L.has(SampleIndex) ? LLVMOperand() : Extra);
+    addGradients(Builder, L, O.DPdx, O.DPdy);
+  addOffsetAndLevel(Builder, L, O.Offset, L.has(SampleIndex) ? LLVMOperand() : Extra);
   if (L.has(SampleIndex)) {
     C.insert(C.begin() + std::min<size_t>(C.size(), L.Kind.Arrayed ? 3 : 2),
              resizeNumber(Builder, Extra.mValues[0], L.Ty));
@@ -331,7 +327,7 @@ Operand *generateTextureSample(CodeGenHelper &Builder, Operand *Sampler, Operand
     C.insert(C.begin() + 1, Builder.getCompileData().EnableFilterCubicPatching && !L.isFetch()
                                 ? ConstantFP::get(L.Ty, 0.5)
                                 : Constant::getNullValue(L.Ty));
-  return emitLookup(Builder, L, Sampler);
+  return emitLookup(Builder, L, O.Sampler);
 }
 
 } // namespace zcc

@@ -7,14 +7,21 @@
 #ifndef ZCC_FRONTEND_BUILDER_TEXTURES_H
 #define ZCC_FRONTEND_BUILDER_TEXTURES_H
 
-#include "Frontend/Builder/CodeGenHelper.h"
+#include "Frontend/Builder/Atomics.h"
 
 namespace zcc {
 
-Operand *generateTextureSample(CodeGenHelper &Builder, Operand *Sampler, Operand *Coordinate,
-                               Operand *LodBiasOrSample, Operand *Offset, Operand *DPdx,
-                               Operand *DPdy, bool ShadowCubeArray, uint32_t Flags, bool KeepLayer,
-                               Operand *Reference);
+/// A sample or fetch. What it doesn't need is null.
+struct SampleOperands {
+  Operand *Sampler, *Coordinate;
+  Operand *LodBiasOrSample = nullptr, *Offset = nullptr;
+  Operand *DPdx = nullptr, *DPdy = nullptr;
+  Operand *Reference = nullptr; ///< GLSL has it among the coordinates
+  uint32_t Flags = 0;           ///< TextureForm
+  bool IsShadowCubeArray = false;
+  bool KeepLayer = false; ///< otherwise it is rounded to the nearest one
+};
+Operand *generateTextureSample(CodeGenHelper &Builder, const SampleOperands &Operands);
 Operand *generateTextureGather(CodeGenHelper &Builder, Operand *Sampler, Operand *Coordinate,
                                Operand *ComponentOrReference, Operand *Offset, uint32_t Flags,
                                bool KeepLayer);
@@ -28,20 +35,30 @@ Operand *generateTextureQueryLod(CodeGenHelper &Builder, Operand *Sampler, Opera
 /// Can an input attachment of this format be read directly?
 bool isFormatSupported(CodeGenHelper &Builder, unsigned Format);
 
+struct TexelOperands {
+  unsigned Operator;
+  Operand *Image, *Coordinate, *Sample = nullptr;
+  Operand *Stored = nullptr; ///< null for a load
+  // What a load gives.
+  bool Is16Bit = false, Is64Bit = false;
+  bool UnsignedAsSigned = false;
+};
 /// Null for a store.
-Operand *generateImageLoadStore(CodeGenHelper &Builder, Operand *Image, Operand *Coordinate,
-                                Operand *Sample, Operand *Data, unsigned Operator, bool IsLoad,
-                                bool Is16Bit, bool Is64Bit, bool UnsignedAsSigned);
+Operand *generateImageLoadStore(CodeGenHelper &Builder, const TexelOperands &Operands);
 Operand *generateImageSizeQuery(CodeGenHelper &Builder, Operand *Image, bool LevelsOrSamples,
                                 uint32_t Flags);
+/// The operator is one of those for images.
 Operand *generateImageAtomic(CodeGenHelper &Builder, Operand *Image, Operand *Coordinate,
-                             Operand *Sample, Operand *Data, Operand *Compare, unsigned Operator,
-                             bool ForceUint, bool ForceInt, uint32_t Semantics, bool Force64Bit);
+                             Operand *Sample, const AtomicOperation &Operation);
 
-/// Weighted and box-filtered samples, and comparisons of blocks. FilterOrBlock2 is the filter's
-/// size, or with Block the place in the second texture.
-Operand *generateImageProcessing(CodeGenHelper &Builder, Operand *Texture, Operand *Coordinate,
-                                 Operand *Texture2, Operand *Block, Operand *FilterOrBlock2,
+struct ProcessingOperands {
+  Operand *Texture, *Coordinate;
+  Operand *Texture2 = nullptr, *Block = nullptr;
+  /// The filter's size, or with Block the place in the second texture.
+  Operand *FilterOrBlock2 = nullptr;
+};
+/// Weighted and box-filtered samples, and comparisons of blocks.
+Operand *generateImageProcessing(CodeGenHelper &Builder, const ProcessingOperands &Operands,
                                  unsigned Operator, bool Is16Bit);
 /// Two places in a texture, packed for the functions that compare blocks.
 Operand *generateCalculateBlockInfo(CodeGenHelper &Builder, Operand *A, Operand *B);
@@ -55,10 +72,15 @@ Operand *convertYUVSample(CodeGenHelper &Builder, Operand *Sampler, Operand *Sam
 /// What the fragment's own pixel holds.
 Operand *generateFramebufferFetch(CodeGenHelper &Builder, Operand *Sampler, Operand *FragCoord,
                                   Operand *SampleIndex, const GlslType &ResultTy);
-/// Reads an input attachment at the fragment's own place. DirectLoad goes past the texture unit.
-Operand *generateSubpassLoad(CodeGenHelper &Builder, Operand *Image, Operand *FragCoord,
-                             Operand *Offset, Operand *SampleIndex, uint32_t Flags,
-                             bool ConvertFixedPoint, bool DirectLoad, uint32_t Format);
+struct SubpassOperands {
+  Operand *Image, *FragCoord, *Offset = nullptr, *SampleIndex = nullptr;
+  uint32_t Flags = 0;            ///< TextureForm
+  bool ConvertFixedPoint = true; ///< the coordinate is in sixteenths of a pixel
+  bool DirectLoad = false;       ///< goes past the texture unit
+  uint32_t Format = 0;
+};
+/// Reads an input attachment at the fragment's own place.
+Operand *generateSubpassLoad(CodeGenHelper &Builder, const SubpassOperands &Operands);
 Operand *generateSubpassLoadUAV(CodeGenHelper &Builder, Operand *Image, Operand *Coordinate,
                                 Operand *SampleIndex, uint32_t Flags);
 

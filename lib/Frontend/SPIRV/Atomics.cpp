@@ -136,13 +136,14 @@ bool SPVCodegen::visitAtomicInst(SPVWords operands, uint32_t opcode) {
     applyFloatControls(R.id, R.typeId);
 
   const uint32_t Word = convertMemorySemantics(Semantics, Scope, !IsStore, !IsLoad);
+  AtomicOperation Operation{Row->Code, Data, Compare, Row->IsUnsigned, Row->IsSigned, Word};
   Operand *Result;
   auto Texel = mImageTexelPointers.find(PointerId);
   if (Texel != mImageTexelPointers.end()) {
     auto [ImageId, CoordinateId, SampleId] = Texel->second;
+    Operation.Operator = Row->ImageCode;
     Result = generateImageAtomic(mCGHelper, getIdOperand(ImageId), getIdOperand(CoordinateId),
-                                 getIdOperand(SampleId), Data, Compare, Row->ImageCode,
-                                 Row->IsUnsigned, Row->IsSigned, Word, false);
+                                 getIdOperand(SampleId), Operation);
   } else {
     Operand *Address = getIdOperand(PointerId);
     Value *Pointer = getPointerValue(PointerId);
@@ -156,16 +157,14 @@ bool SPVCodegen::visitAtomicInst(SPVWords operands, uint32_t opcode) {
         getModule()->getOrInsertNamedMetadata(zgpu::ModuleName::HasPhyssbowrite);
     }
     if (isVkPointerType(mCGHelper, Pointer->getType()))
-      Result = generateVkPointerAtomic(mCGHelper, Address, Data, Compare, Row->Code,
-                                       getLLVMTypeForTypeId(mCGHelper, PointeeId, false), Word);
+      Result = generateVkPointerAtomic(mCGHelper, Address, Operation,
+                                       getLLVMTypeForTypeId(mCGHelper, PointeeId, false));
     else if (PointerType.kind == SPVTypeKind::PhysicalPointer ||
              PointerType.data1 == StorageClassWorkgroup ||
              PointerType.data1 == StorageClassTaskPayloadWorkgroupEXT)
-      Result = generateAtomicRMW(mCGHelper, Address, Data, Compare, Row->Code, Row->IsUnsigned,
-                                 Row->IsSigned, Word);
+      Result = generateAtomicRMW(mCGHelper, Address, Operation);
     else
-      Result = generateBufferAtomic(mCGHelper, Address, Data, Compare, Row->Code, Row->IsUnsigned,
-                                    Row->IsSigned, Word);
+      Result = generateBufferAtomic(mCGHelper, Address, Operation);
   }
 
   if (!IsLoad && Semantics & OrdersWrites) {

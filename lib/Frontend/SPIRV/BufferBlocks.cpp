@@ -47,10 +47,9 @@ bool SPVCodegen::declareBufferBlockVariable(const SPVResult &R, uint32_t storage
   if (Prefix.empty())
     Block->flags |= SymbolFlag::isAnonymousBlock;
 
-  uint32_t MemberCounter = 0, SamplerCounter = 0;
   checkMemberCount(BlockId);
-  declareBlockMemberSymbols(mCGHelper, BlockId, Prefix, "", 0, Block, MemberCounter, SamplerCounter,
-                            IsStorageBlock);
+  MemberNumbers Next;
+  declareBlockMemberSymbols(mCGHelper, {BlockId, Prefix}, Block, Next, IsStorageBlock);
   setVec2x32PromotionBlocked(mCGHelper, Block->name, IsStorageBlock);
   mSymbols[R.id] = Block;
   if (IsArray)

@@ -247,10 +247,11 @@ bool SPVCodegen::emitImageSample(SPVWords operands, uint32_t opcode, uint32_t fl
     return setValue(R.id, generateTextureGather(mCGHelper, Image, Coordinate, Reference,
                                                 Extra.offset, flags, KeepLayer));
   }
-  return setValue(R.id, generateTextureSample(mCGHelper, Image, Coordinate, Extra.level,
-                                              Extra.offset, Extra.dPdx, Extra.dPdy,
-                                              Sym->type.dimension == ShadowCubeArray, flags,
-                                              KeepLayer, Reference));
+  SampleOperands Sample{Image,      Coordinate, Extra.level, Extra.offset,
+                        Extra.dPdx, Extra.dPdy, Reference,   flags};
+  Sample.IsShadowCubeArray = Sym->type.dimension == ShadowCubeArray;
+  Sample.KeepLayer = KeepLayer;
+  return setValue(R.id, generateTextureSample(mCGHelper, Sample));
 }
 
 //===----------------------------------------------------------------------===//
@@ -324,9 +325,9 @@ bool SPVCodegen::emitImageReadWrite(SPVWords operands, uint32_t opcode) {
   const unsigned Code =
       getImageLoadOperator(Info) + (IsRead ? 0 : EOpImageStore1D - EOpImageLoad1D);
   const bool Is64Bit = getScalarType(getType(getTypeOf(ImageId).data1)).data1 == 64;
-  Operand *Result =
-      generateImageLoadStore(mCGHelper, Image, Coordinate, Extra.level, Texel, Code, IsRead,
-                             Image->is16Bit(), Is64Bit, Extra.mask & OperandSignExtend);
+  Operand *Result = generateImageLoadStore(mCGHelper, {Code, Image, Coordinate, Extra.level, Texel,
+                                                       Image->is16Bit(), Is64Bit,
+                                                       bool(Extra.mask & OperandSignExtend)});
   return !IsRead || setValue(R.id, Result);
 }
 
@@ -382,8 +383,9 @@ bool SPVCodegen::emitSubpassRead(const SPVResult &R, Operand *Image, uint32_t im
                             ? getPackedFragCoordSymbol(mCGHelper, mSymbolManager)->operand
                             : getFragCoordSymbol(mCGHelper)->operand;
   assert(Coordinate && "fragcoordSym is missing.");
-  return setValue(R.id, generateSubpassLoad(mCGHelper, Image, Coordinate, Extra.offset, Sample,
-                                            Flags, !HasOwnCoordinate, Fetches, Format));
+  return setValue(R.id,
+                  generateSubpassLoad(mCGHelper, {Image, Coordinate, Extra.offset, Sample, Flags,
+                                                  !HasOwnCoordinate, Fetches, Format}));
 }
 
 } // namespace zcc

@@ -140,11 +140,12 @@ bool SPVCodegen::visitReservedInst(SPVWords operands, uint32_t opcode) {
   unsigned Code = 0;
   switch (opcode) {
   case OpImageSampleWeightedTESSALY:
-    return setValue(R.id, generateImageProcessing(mCGHelper, Get(0), Get(1), Get(2), nullptr,
-                                                  nullptr, SampleOrFilter, R.isRelaxed()));
+    return setValue(R.id, generateImageProcessing(mCGHelper, {Get(0), Get(1), Get(2)},
+                                                  SampleOrFilter, R.isRelaxed()));
   case OpImageBoxFilterTESSALY:
-    return setValue(R.id, generateImageProcessing(mCGHelper, Get(0), Get(1), nullptr, nullptr,
-                                                  Get(2), SampleOrFilter, R.isRelaxed()));
+    return setValue(R.id,
+                    generateImageProcessing(mCGHelper, {Get(0), Get(1), nullptr, nullptr, Get(2)},
+                                            SampleOrFilter, R.isRelaxed()));
   case OpImageBlockMatchSADTESSALY:
     Code = EOpBlockMatchSAD;
     break;
@@ -166,7 +167,7 @@ bool SPVCodegen::visitReservedInst(SPVWords operands, uint32_t opcode) {
   default:
     return reportUnsupportedInstruction(opcode);
   }
-  return setValue(R.id, generateImageProcessing(mCGHelper, Get(0), Get(1), Get(2), Get(3), Get(4),
+  return setValue(R.id, generateImageProcessing(mCGHelper, {Get(0), Get(1), Get(2), Get(3), Get(4)},
                                                 Code, R.isRelaxed()));
 }
 

@@ -149,16 +149,14 @@ Operand *Codegen::visitBuiltInCall(AggregateNode *Node) {
   case EOpImageLoad3D:
   case EOpImageLoadCube:
   case EOpImageLoadCubeArray:
-    return generateImageLoadStore(Builder, O[0], O[1], nullptr, nullptr, Op, /*IsLoad=*/true,
-                                  Is16Bit, false, false);
+    return generateImageLoadStore(Builder, {Op, O[0], O[1], nullptr, nullptr, Is16Bit});
   case EOpImageStoreBuffer:
   case EOpImageStore2D:
   case EOpImageStore2DArray:
   case EOpImageStore3D:
   case EOpImageStoreCube:
   case EOpImageStoreCubeArray:
-    generateImageLoadStore(Builder, O[0], O[1], nullptr, O[2], Op, /*IsLoad=*/false, Is16Bit, false,
-                           false);
+    generateImageLoadStore(Builder, {Op, O[0], O[1], nullptr, O[2]});
     return nullptr;
   case EOpImageAtomicAdd:
   case EOpImageAtomicMin:
@@ -171,8 +169,8 @@ Operand *Codegen::visitBuiltInCall(AggregateNode *Node) {
     // A sample index stands behind the coordinate, the compared value in front of the data.
     Operand *Data = O.pop_back_val();
     Operand *Compare = Op == EOpImageAtomicCompSwap ? O.pop_back_val() : nullptr;
-    return generateImageAtomic(Builder, O[0], O[1], O.size() > 2 ? O[2] : nullptr, Data, Compare,
-                               Op, false, false, 0, false);
+    return generateImageAtomic(Builder, O[0], O[1], O.size() > 2 ? O[2] : nullptr,
+                               {Op, Data, Compare});
   }
   case EOpAtomicAdd:
   case EOpAtomicMin:
@@ -182,10 +180,10 @@ Operand *Codegen::visitBuiltInCall(AggregateNode *Node) {
   case EOpAtomicXor:
   case EOpAtomicExchange:
   case EOpAtomicCompSwap: {
-    Operand *Compare = Op == EOpAtomicCompSwap ? O[1] : nullptr;
+    const AtomicOperation Operation{Op, O.back(), Op == EOpAtomicCompSwap ? O[1] : nullptr};
     bool IsShared = O[0]->getSymbol() && O[0]->getSymbol()->category == zgpu::LGT_SHARED;
-    return IsShared ? generateAtomicRMW(Builder, O[0], O.back(), Compare, Op, false, false, 0)
-                    : generateBufferAtomic(Builder, O[0], O.back(), Compare, Op, false, false, 0);
+    return IsShared ? generateAtomicRMW(Builder, O[0], Operation)
+                    : generateBufferAtomic(Builder, O[0], Operation);
   }
   case EOpBlockMatchSAD:
   case EOpBlockMatchSSD:
@@ -193,7 +191,7 @@ Operand *Codegen::visitBuiltInCall(AggregateNode *Node) {
   case EOpMacroSSD:
   case EOpPack4SAD:
   case EOpPack4SSD:
-    return generateImageProcessing(Builder, O[0], O[1], O[2], O[3], O.size() > 4 ? O[4] : nullptr,
+    return generateImageProcessing(Builder, {O[0], O[1], O[2], O[3], O.size() > 4 ? O[4] : nullptr},
                                    Op, Is16Bit);
   case EOpCalcBlockInfo:
     return generateCalculateBlockInfo(Builder, O[0], O[1]);

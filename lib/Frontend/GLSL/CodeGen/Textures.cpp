@@ -104,9 +104,11 @@ Operand *Codegen::visitTextureCall(TypedNode *Node, uint32_t Shape, bool DirectO
     setYuvConversionStandard(Builder, Texture->YUVIndex);
   else if (Converts)
     selectYuvMatrix(Texture);
-  Operand *Result = generateTextureSample(Builder, Sampler, Coordinate, Extra, Offset, DPdx, DPdy,
-                                          Texture && Texture->type.dimension == CubeArrayShadow,
-                                          Shape, Context.options.disableArrayRounding, nullptr);
+  SampleOperands Sample{Sampler, Coordinate, Extra, Offset, DPdx, DPdy};
+  Sample.Flags = Shape;
+  Sample.IsShadowCubeArray = Texture && Texture->type.dimension == CubeArrayShadow;
+  Sample.KeepLayer = Context.options.disableArrayRounding;
+  Operand *Result = generateTextureSample(Builder, Sample);
   return Converts && !IsDirect ? convertYUVSample(Builder, Sampler, Result, Shape) : Result;
 }
 
@@ -176,9 +178,8 @@ Operand *Codegen::visitSubpassLoad(TypedNode *Node, bool HasCoordinate, bool Has
     O.push_back(evaluate(Node->getAsUnaryNode()->getOperand()));
   Operand *Coordinate = HasCoordinate ? O.pop_back_val() : nullptr;
   Operand *Sample = HasSample ? O.pop_back_val() : getSampleIndex();
-  return generateSubpassLoad(Builder, O[0], getFetchCoordinate(), Coordinate, Sample,
-                             getResultShape(Node->getType()), /*ConvertFixedPoint=*/true,
-                             /*DirectLoad=*/false, /*Format=*/0);
+  return generateSubpassLoad(
+      Builder, {O[0], getFetchCoordinate(), Coordinate, Sample, getResultShape(Node->getType())});
 }
 
 Operand *Codegen::getSampleIndex() {

@@ -32,11 +32,11 @@ constexpr LanguageOfShader Languages[] = {
     {10, ""},
     {11, ""},
     {12, zgpu::ModuleName::RaygenShader},
-    {12, "zgpu.intersection.shader"},
-    {12, "zgpu.anyhit.shader"},
-    {12, "zgpu.closesthit.shader"},
-    {12, "zgpu.miss.shader"},
-    {12, "zgpu.callable.shader"},
+    {12, zgpu::ModuleName::IntersectionShader},
+    {12, zgpu::ModuleName::AnyhitShader},
+    {12, zgpu::ModuleName::ClosesthitShader},
+    {12, zgpu::ModuleName::MissShader},
+    {12, zgpu::ModuleName::CallableShader},
 };
 
 /// The language of graphics shaders, in the same record.

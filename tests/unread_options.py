@@ -4,8 +4,7 @@
 An option counts as read when a line of lib/ takes its field. What is handed on to the code generator must be read there, too;
 listings and dumps of options don't count.
 
-  unread_options.py           prints the marks that are wrong. Only a missing one is a failure: who makes an option work
-                              shouldn't have to know of this, though the mark can go then
+  unread_options.py           prints the marks that are missing or wrong, and fails when there are some
   unread_options.py --list    prints all options that need one
 
   ctest unread_options:
@@ -17,7 +16,8 @@ import sys
 ROOT = os.path.dirname(os.path.dirname(os.path.abspath(__file__)))
 DUMPS = ['Program/Stages/ListedOptions.def', 'Program/Stages/RequestDumps.cpp']
 HANDING_ON = 'Program/Stages/BackendOptions.cpp'
-COPYING = 'Backend/Target/CompileOptions.def'
+COPYING = 'Backend/CodeGen/CompileOptionsSetup.cpp'
+FIELD = r'(?:\.|->)\s*(\w+)'
 
 
 def read(path):
@@ -36,21 +36,30 @@ def read_sources():
     return '\n'.join(texts[True]), '\n'.join(texts[False])
 
 
+def find_backend_reads(text):
+    """The fields that the code generator reads. One that is only copied counts when its copy is read."""
+    taken = set(re.findall(FIELD, text))
+    copying = read('lib/' + COPYING)
+    copy = re.compile(r'\b(?:Cpl)?Opts\.(\w+) =([^=;][^;]*);')
+    taken |= set(re.findall(FIELD, copy.sub('', copying)))
+    for field, value in copy.findall(copying):
+        if field in taken:
+            taken |= set(re.findall(FIELD, value))
+    return taken
+
+
 def find_unread():
     backend, others = read_sources()
-    # The code generator copies most of its options into fields with names of their own.
-    copies = {option: field for field, option in
-              re.findall(r'^(?:COPIED|GATED)\(\w+, (\w+), [^,]+, (\w+)', read('lib/' + COPYING), re.M)}
-    backend_options = re.findall(r'^OPTION\(\d+, [^,]+, (\w+)', read('include/zcc/LlcOptions.def'), re.M)
-    taken = set(re.findall(r'(?:\.|->)(\w+)', backend))
-    named = set(re.findall(r'LlcOption::(\w+)', backend))
-    backend_reads = {name for name in backend_options if copies.get(name, name) in taken or name in named}
+    options = re.findall(r'^\w*OPTION\(\d+, [^,]+, (\w+)', read('include/zcc/LlcOptions.def'), re.M)
+    options += re.findall(r'^DIRECT_OPTION\(\d+, \d+, \w+, (\w+)', read('include/zcc/DirectOptions.def'), re.M)
+    backend_reads = find_backend_reads(backend) & set(options)
 
-    reads = set(re.findall(r'(?:\.|->)\s*(\w+)', others))
+    reads = set(re.findall(FIELD, others))
     reads |= set(re.findall(r'STRUCTURE_(?:LIST_)?OPTION\((\w+)', others))
     reads |= set(re.findall(r'== CompileOption::(\w+)', others)) - {'VMShaderName'}
-    reads |= backend_reads
+    # An option is handed on by its name, unless something else is always sent in its place.
     handing_on = read('lib/' + HANDING_ON)
+    reads |= backend_reads - set(re.findall(r'^  (?:flag|count)\(LlcOption::(\w+)', handing_on, re.M))
     call = re.compile(r'(?:flag|count)\(LlcOption::(\w+),(.*?)\);', re.S)
     for option, value in call.findall(handing_on):
         if option in backend_reads:
@@ -58,6 +67,8 @@ def find_unread():
     reads |= set(re.findall(r'(?:Own|Data)\.(\w+)', call.sub('', handing_on)))
 
     rows = re.findall(r'^OPTION\((\d+), (\w+), \w+, (\w+)', read('include/zcc/Options.def'), re.M)
+    rows += [(tag, name, '') for tag, name in
+             re.findall(r'^DIRECT_OPTION\((\d+), \d+, \w+, (\w+)', read('include/zcc/DirectOptions.def'), re.M)]
     return [(int(tag), name) for tag, name, scope in rows if scope != 'NoField' and name not in reads]
 
 
@@ -69,10 +80,10 @@ def main(arguments):
     marked = set(re.findall(r'^OPTION_UNREAD\(\d+, (\w+)\)', read('include/zcc/Options.def'), re.M))
     names = {name for _, name in unread}
     for name in sorted(marked - names):
-        print(f'{name} is read now: its OPTION_UNREAD can go out of Options.def')
+        print(f'{name} is read: take its OPTION_UNREAD out of Options.def')
     for name in sorted(names - marked):
         print(f'nobody reads {name}: mark it in Options.def')
-    return int(not names <= marked)
+    return int(names != marked)
 
 
 if __name__ == '__main__':

@@ -33,6 +33,7 @@ struct LlcOptions;
 namespace LlcOption {
 enum Number : uint32_t {
 #define OPTION(Number, Type, Name, Default) Name = Number,
+#include "zcc/DirectOptions.def"
 #include "zcc/LlcOptions.def"
 };
 } // namespace LlcOption

@@ -15,7 +15,7 @@
 #define ZCC_REQUEST_COMPILEDATA_H
 
 #include "Request/ElementLists.h"
-#include "zcc/LoadZCC.h"
+#include "zcc/Requests.h"
 #include "llvm/ADT/SmallVector.h"
 #include "llvm/ADT/StringMap.h"
 #include "llvm/ADT/StringRef.h"
@@ -64,6 +64,10 @@ struct StageOptions {
 #define ZCC_OPTION_Global ZCC_NO_FIELD
 #define ZCC_OPTION_Stage ZCC_FIELD
 #include "zcc/Options.def"
+
+  /// The options of zcc/DirectOptions.def. They have no names here, so that a new one doesn't
+  /// compile everybody who knows a request.
+  uint32_t directOptions[64] = {};
 #undef ZCC_OPTION_Global
 #undef ZCC_OPTION_Stage
 #undef ZCC_OPTION_NoField
@@ -122,8 +126,8 @@ struct CompileSlot {
 struct RayPipelineShaderRecord {
   uint32_t stageKind = 0; ///< a kind of RayStages.def
   std::vector<char> object;
-  std::vector<char> uberObject; ///< the whole pipeline as one compute shader
-  std::string name;             ///< of the shader's file; can be empty
+  std::vector<char> uberObject;            ///< the whole pipeline as one compute shader
+  std::string name;                        ///< of the shader's file; can be empty
   std::vector<std::u32string> exportNames; ///< of shaders from a program binary
   uint32_t shaderId = 0; ///< InlinedId and a number: the shader has become a part of others
   uint32_t shaderCRC = 0, requestShaderCRC = 0;
@@ -195,7 +199,7 @@ struct CompileData : GlobalOptions {
   bool isCompileLogged = false;  ///< the log has the start of the request
   bool areOptionsLogged = false; ///< and its options
   bool hasSetLLVMOptions = false;
-  bool canBeCancelled = false;  ///< by the driver's answer to the log
+  bool canBeCancelled = false; ///< by the driver's answer to the log
   /// A check has ended one of the steps.
   bool checkFailed = false;
   ProgramInfo program;

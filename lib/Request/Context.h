@@ -12,7 +12,7 @@
 #include "Foundation/Entry.h"
 #include "Foundation/KeptWork.h"
 #include "Request/CompileData.h"
-#include "zcc/LoadZCC.h"
+#include "zcc/Requests.h"
 #include "llvm/ADT/Twine.h"
 #include "llvm/IR/LLVMContext.h"
 #include <atomic>

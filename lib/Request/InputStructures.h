@@ -11,7 +11,7 @@
 #ifndef ZCC_REQUEST_INPUTSTRUCTURES_H
 #define ZCC_REQUEST_INPUTSTRUCTURES_H
 
-#include "zcc/LoadZCC.h"
+#include "zcc/Requests.h"
 #include "llvm/ADT/ArrayRef.h"
 #include "llvm/ADT/StringRef.h"
 #include <memory>

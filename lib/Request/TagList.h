@@ -8,7 +8,7 @@
 #define ZCC_REQUEST_TAGLIST_H
 
 #include "Request/CompileData.h"
-#include "zcc/LoadZCC.h"
+#include "zcc/Requests.h"
 #include "llvm/ADT/ArrayRef.h"
 
 namespace zcc {

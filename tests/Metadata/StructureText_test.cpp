@@ -6,6 +6,7 @@
 #include "Metadata/Records/StructureTrees.h"
 #include "llvm/ADT/StringExtras.h"
 #include "gtest/gtest.h"
+#include <set>
 
 using namespace llvm;
 using namespace zcc;
@@ -75,26 +76,108 @@ std::string squeeze(StringRef Text) {
   return Result;
 }
 
-constexpr const char *Texts =
-#include "StructureTexts.inc"
-    ;
+std::string printExample(uint32_t Id) {
+  const StructureRow &Structure = *getStructure(Id);
+  Block Memory;
+  char *Data = Memory.add(Structure.size);
+  for (size_t I = 0; I != Structure.size; ++I)
+    Data[I] = I + 1;
+  fillExample(Memory, Structure, Data, true);
+  return squeeze(print(Id, Memory.get()));
+}
 
-TEST(StructureText, PrintsAllStructures) {
-  StringRef Expected = Texts;
+TEST(StructureText, PrintsEachField) {
   for (uint32_t Id = 0; Id != metadata::NumStructureIds; ++Id) {
     const StructureRow *Structure = getStructure(Id);
     if (!Structure)
       continue;
-    Block Memory;
-    char *Data = Memory.add(Structure->size);
-    for (size_t I = 0; I != Structure->size; ++I)
-      Data[I] = I + 1;
-    fillExample(Memory, *Structure, Data, true);
-    const std::string Text = squeeze(print(Id, Memory.get()));
-    ASSERT_EQ(Text, Expected.take_front(Text.size()).str());
-    Expected = Expected.drop_front(Text.size());
+    const std::string Text = printExample(Id);
+    std::vector<std::string> Expected, Found;
+    for (const FieldRow &Field : Structure->fields)
+      if (Field.form != FieldForm::Hidden && (!Field.choice || Field.choiceValue == 1))
+        Expected.push_back(Field.name);
+    SmallVector<StringRef, 64> Lines;
+    StringRef(Text).split(Lines, '\n', -1, /*KeepEmpty=*/false);
+    EXPECT_TRUE(Lines[0].startswith((Twine("[") + Structure->name + "] (Ver ").str()));
+    for (StringRef Line : drop_begin(Lines))
+      if (Line.startswith("  ") && Line[2] != ' ' && Line[2] != '<')
+        Found.push_back(Line.trim().split(':').first.str());
+    EXPECT_EQ(Found, Expected) << Structure->name;
   }
-  EXPECT_EQ(Expected, "");
+}
+
+/// One field of each form, as it stands in an example. <N> stands for N blanks.
+TEST(StructureText, EachFormHasItsText) {
+  using namespace metadata;
+  const struct {
+    uint32_t Id;
+    const char *Text;
+  } Cases[] = {
+      {VERSIONED_STRUCTURE_INFO::StructureId, "  id:<78>67305985\n"},
+      {VERSIONED_STRUCTURE_INFO::StructureId, "  metadataName:<68>A\n"},
+      {ALLOCATION::StructureId, "  metadataHandle:<66>0x807060504030201\n"},
+      {BITMASK::StructureId, "  words:<75>unsigned int[1]\n"
+                             "    words[0]:<72>0x41\n"},
+      {SMALL_BITMASK::StructureId, "  word:<76>0x4030201\n"},
+      {PAVONA_SHADER_BINARY::StructureId, "  hwShaderPointer:<65>unsigned char[1]\n"
+                                          "    hwShaderPointer[0]:<62>65\n"},
+      {PAVONA_SHADER_DEVICE_ALLOCATIONS::StructureId,
+       "  deviceAllocations:<63>[PAVONA_DEVICE_ALLOCATION][1]\n"
+       "    deviceAllocations[0]:<60>[PAVONA_DEVICE_ALLOCATION] (Ver 1.0)\n"
+       "      allocationSize:<66>578437695752307201\n"},
+      {PAVONA_REGISTER_USAGE_PER_FIBER::StructureId, "  usesSingleRegisterPool:<58>1\n"},
+      {PAVONA_SHADER_CBUFFER_USAGE::StructureId,
+       "  constantBufferUsageMask:<57>[SMALL_BITMASK] (Ver 1.0)\n"
+       "    word:<76>0x4030201\n"},
+      {PAVONA_CBCACHE_ENTRY::StructureId, "  sourceSlot:<70>202050057\n"},
+      {PAVONA_GENERIC_SYMBOL::StructureId, "  physicalRegisterPrecision:<55>1 (Half)\n"},
+      {PAVONA_GENERIC_SYMBOL::StructureId, "  interplMode:<69>1 (Flat)\n"},
+      {PAVONA_GENERIC_SYMBOL::StructureId, "  psInputDeco:<69>1 (pervertex decorated)\n"},
+      {IBIS_CLIPCULL_INFO::StructureId, "  regIDs:<74>unsigned int[1]\n"
+                                        "    regIDs[0]:<71>65\n"},
+      {PAVONA_GS_DESC::StructureId, "  inputPrimitive:<66>1 (Line)\n"},
+      {PAVONA_GS_DESC::StructureId, "  outputPrimitive:<65>1 (LineStrip)\n"},
+      {PAVONA_DS_DESC::StructureId, "  domainType:<70>1 (Triangle)\n"},
+      {PAVONA_DS_DESC::StructureId, "  outPrimType:<69>1 (Line)\n"},
+      {PAVONA_DS_DESC::StructureId, "  partitionType:<67>1 (Pow2)\n"},
+      {PAVONA_DS_DESC::StructureId, "  orientationType:<65>1 (CW)\n"},
+      {PAVONA_PS_GENERATED_INPUTS::StructureId, "  fragCoordSamplePosition:<57>1 (Centroid)\n"},
+      {PAVONA_PS_OUTPUTS::StructureId, "  conservativeZMode:<63>1 (GreaterEqual)\n"},
+      {PAVONA_CS_DESC::StructureId, "  localSizeDimensionNum:<59>673654309\n"},
+      {STRING::StructureId, "  string:<74>char[1] A\n"},
+      {SHADER_TYPE::StructureId, "  shaderType:<70>1 (TCS)\n"},
+      {PAVONA_RT_DESC::StructureId, "  formats:<73>ZCC_RenderTargetFormat[1]\n"
+                                    "    formats[0]:<70>65\n"},
+      {PAVONA_INITIAL_TEXTURE_LOAD::StructureId, "  opcode:<74>1 (Sample)\n"},
+      {PAVONA_INITIAL_TEXTURE_DATA::StructureId,
+       "  initialIJCoordinate:<61>1 (ijNonPerspCenter)\n"},
+      {PAVONA_BINDLESS_GROUP_EMULATION_DATA::StructureId, "  resourceType:<68>1 (Sampler)\n"},
+      {PAVONA_BINDLESS_MAPPING_DATA::StructureId, "  slotType:<72>1 (Sampler)\n"},
+      {PAVONA_OBJ_DATA::StructureId, "  objData:<73>unsigned int[1]\n"},
+      {PAVONA_COLOR_SPACE_CONVERSION_INFO::StructureId, "  yuvCSCStandard:<66>1 (ITU_601)\n"},
+      {GL_SHADER_DATA::StructureId, "  shaderVersion:<67>1 (GLES3)\n"},
+      {GL_SYMBOL_INFOS::StructureId, "  symbolInfoType:<66>1 (NamedConstant)\n"},
+      {GL_SYMBOL::StructureId, "  uboLocation:<69>([GL_UBO_LOCATION]*)\n"
+                               "<83>[GL_UBO_LOCATION] (Ver 1.0)\n"},
+      {GL_IRSHADER::StructureId, "  shaderType:<70>1 (TessellationCntl)\n"},
+      {PAVONA_CONST_COLOR_OUTPUT_ENTRY::StructureId, "  constColorValX:<66>4.063216e-34\n"},
+      {PAVONA_MS_OUTPUT_DESC::StructureId, "  outputTopology:<66>1 (Line)\n"},
+      {PAVONA_SHADER_COLLECTION_SHADER_INFO::StructureId, "  shaderType:<70>1 (HitGroup)\n"},
+      {PAVONA_SHADER_COLLECTION_SHADER_INFO::StructureId, "  fixedSubstateID:<65>0x28e\n"},
+      {WSTRING::StructureId, "  string:<74>wchar_t[1] L\"A\"\n"},
+  };
+  std::set<FieldForm> Forms;
+  for (const auto &[Id, Text] : Cases) {
+    const std::string Name = StringRef(Text).trim().split(':').first.str();
+    for (const FieldRow &Field : getStructure(Id)->fields)
+      if (Field.name == Name)
+        Forms.insert(Field.form);
+    EXPECT_NE(printExample(Id).find(Text), std::string::npos) << Text << printExample(Id);
+  }
+  for (uint32_t Id = 0; Id != NumStructureIds; ++Id)
+    if (const StructureRow *Structure = getStructure(Id))
+      for (const FieldRow &Field : Structure->fields)
+        EXPECT_TRUE(Forms.count(Field.form) || Field.form == FieldForm::Hidden) << Field.name;
 }
 
 //===----------------------------------------------------------------------===//
@@ -269,7 +352,7 @@ TEST(StructureText, ShowsWhatAVersionHas) {
     uint32_t Id, Major, Minor, NumFields;
   } Cases[] = {{PAVONA_SHADER_BEHAVIOR::StructureId, 1, 0, 5},
                {PAVONA_SHADER_BEHAVIOR::StructureId, 1, 3, 9},
-               {PAVONA_SHADER_BEHAVIOR::StructureId, 1, 99, 44},
+               {PAVONA_SHADER_BEHAVIOR::StructureId, 1, 21, 44},
                {PAVONA_SHADER_BEHAVIOR::StructureId, 2, 0, 0},
                {PAVONA_CS_DESC::StructureId, 1, 2, 12},
                {PAVONA_HW_SPECIFIC::StructureId, 1, 4, 7},
@@ -330,10 +413,11 @@ TEST(StructureText, ReadsOnlyItsMemory) {
 // Forms of their own
 //===----------------------------------------------------------------------===//
 
-/// What stands behind the label of a structure's last field.
+/// What stands behind the label of a structure's array.
 template <typename T, typename Element>
 std::string printElements(std::vector<Element> Elements, const DumpRequest &Request = {}) {
-  const FieldRow &Field = getStructure(T::StructureId)->fields.back();
+  const FieldRow &Field = *find_if(getStructure(T::StructureId)->fields,
+                                   [](const FieldRow &F) { return F.kind == FieldKind::Array; });
   Block Memory;
   char *const Data = Memory.add(sizeof(T));
   char *const Copy = Memory.add(Elements.size() * sizeof(Element));

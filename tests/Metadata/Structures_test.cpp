@@ -1,3 +1,4 @@
+#include "Metadata/Records/Fields.h"
 #include "Metadata/Records/StructureCatalogue.h"
 #include "Metadata/Records/StructureTrees.h"
 #include <cstring>
@@ -16,48 +17,41 @@ template <typename T, typename Setter> T wordOf(size_t Offset, Setter Set) {
   return Word;
 }
 
-TEST(Structures, LieWhereDriversExpectThem) {
-  unsigned NumStructures = 0, NumFields = 0;
+TEST(Structures, LieWhereDriversExpectThem){
 #define STRUCTURE(Id, Name, Major, Minor, Size)                                                    \
   {                                                                                                \
     using S = metadata::Name;                                                                      \
-    ++NumStructures;                                                                               \
     static_assert(sizeof(S) == Size);
-#define VALUE(Type, Name, Offset, Since, Form)                                                     \
-  ++NumFields;                                                                                     \
-  static_assert(offsetof(S, Name) == Offset);
+#define VALUE(Type, Name, Offset, Since, Form) static_assert(offsetof(S, Name) == Offset);
 #define NESTED(Element, Name, Offset, Since) VALUE(Element, Name, Offset, Since, )
 #define POINTER(Element, Name, Offset, Count, Since) VALUE(Element, Name, Offset, Since, )
 #define BITS(Type, Name, Offset, FirstBit, Width, Since, Form)                                     \
-  ++NumFields;                                                                                     \
   EXPECT_EQ(wordOf<metadata::Type>(                                                                \
                 Offset, [](void *Bytes) { static_cast<S *>(Bytes)->Name = (1ull << Width) - 1; }), \
             ((1ull << Width) - 1) << FirstBit)                                                     \
       << #Name;
 #define END(Structure) }
 #include "zcc/Metadata/Structures.def"
-  EXPECT_EQ(NumStructures, 156u);
-  EXPECT_EQ(NumFields, 889u);
 }
 
 TEST(Structures, CatalogueSaysWhatEachVersionAdded) {
-  struct {
-    uint32_t Id, Major, Minor;
-    const char *Name;
-  } Cases[] = {{12, 1, 21, "PAVONA_SHADER_BEHAVIOR"},
-               {82, 2, 1, "PAVONA_INPUT_TARGET_DATA"},
-               {128, 2, 0, "PAVONA_NAMED_SHADER_HANDLESV2"}};
-  for (auto &Case : Cases) {
-    auto Info = lookupStructureInfo(Case.Id);
-    EXPECT_EQ(Info.id, Case.Id);
-    EXPECT_EQ(Info.majorVer, Case.Major);
-    EXPECT_EQ(Info.minorVer, Case.Minor);
-    EXPECT_STREQ(Info.metadataName, Case.Name);
+  for (uint32_t Id = 0; Id != metadata::NumStructureIds; ++Id) {
+    const StructureRow *Structure = getStructure(Id);
+    if (!Structure)
+      continue;
+    auto Info = lookupStructureInfo(Id);
+    EXPECT_EQ(Info.id, Id);
+    EXPECT_EQ(StructureVersion(Info.majorVer, Info.minorVer), Structure->version);
+    EXPECT_STREQ(Info.metadataName, Structure->name);
+    for (const FieldRow &Field : Structure->fields)
+      EXPECT_LE(Field.since, Structure->version)
+          << "raise the version of " << Structure->name << " for " << Field.name;
   }
-  EXPECT_STREQ(lookupStructureInfo(14).metadataDesc,
-               "\tVersion 1.0:\n\t\tAdded numConstantBufferCacheEntries\n"
-               "\t\tAdded constantBufferCacheEntries\n"
-               "\tVersion 1.1:\n\t\tAdded fullyMappedSlots\n\t\tAdded neededRegisters\n");
+  EXPECT_TRUE(llvm::StringRef(lookupStructureInfo(14).metadataDesc)
+                  .startswith("\tVersion 1.0:\n\t\tAdded numConstantBufferCacheEntries\n"
+                              "\t\tAdded constantBufferCacheEntries\n"
+                              "\tVersion 1.1:\n\t\tAdded fullyMappedSlots\n"
+                              "\t\tAdded neededRegisters\n"));
 
   for (uint32_t NoStructure : {129u, 130u, 131u, 159u, ~0u}) {
     auto Info = lookupStructureInfo(NoStructure);

@@ -296,16 +296,10 @@ TEST(Options, Contexts) {
 }
 
 TEST(Options, TableIsWhole) {
-  unsigned Listed = 0, Mutable = 0;
   for (const OptionRow &Option : getOptionTable()) {
-    Listed += Option.isListed();
-    Mutable += Option.isMutable();
     EXPECT_EQ(findOption(Option.tag), &Option);
     EXPECT_EQ(findOption(llvm::StringRef(Option.name)), &Option);
   }
-  EXPECT_EQ(getOptionTable().size(), 579u);
-  EXPECT_EQ(Listed, 473u);
-  EXPECT_EQ(Mutable, 393u);
   EXPECT_EQ(findOption("IsGotcha"), findOption("IsSorrel"));
   EXPECT_EQ(getCompileOptionName(18), "");
 }

@@ -27,7 +27,8 @@ GENERATORS = ['random_modules', 'random_shaders', 'random_modules', 'random_frag
 def read_rules():
     """The names, each with the options that its condition asks for."""
     text = (ROOT / 'lib/Backend/Peephole/Rules.def').read_text()
-    copied = dict(re.findall(r'^(?:COPIED|GATED)\(\w+, (\w+), \w+, (\w+)', (ROOT / 'lib/Backend/Target/CompileOptions.def').read_text(), re.M))
+    copied = {name: name for name in re.findall(r'^(?:PASS|CHIP)_OPTION\(\d+, \w+, (\w+)', (ROOT / 'include/zcc/LlcOptions.def').read_text(), re.M)}
+    copied |= dict(re.findall(r'CplOpts\.(\w+) =\s+Options\.(\w+)', (ROOT / 'lib/Backend/CodeGen/CompileOptionsSetup.cpp').read_text()))
     rules = {}
     for name, condition in re.findall(r'^(?:RULE|STEP)\(\w+, (\w+),(.*?)\)$', text, re.M | re.S):
         fields = re.findall(r'(?<!!)P\.Options\.(\w+)', condition) + ['EnableSPMLMode'] * ('mayReadLocalInPlace' in condition)
@@ -46,7 +47,7 @@ def choose(number, rules):
 
 def write_options(names, rules, is_module):
     """Each option in every second batch that could have it; modules want its number."""
-    numbers = {name: number for number, name in re.findall(r'^OPTION\((\d+), \w+, (\w+)', (ROOT / 'include/zcc/LlcOptions.def').read_text(), re.M)}
+    numbers = {name: number for number, name in re.findall(r'^\w*OPTION\((\d+), \w+, (\w+)', (ROOT / 'include/zcc/LlcOptions.def').read_text(), re.M)}
     options = sorted(set().union(*(rules[name] for name in names)))
     return [f'--option {numbers[option] if is_module else option}=1' for option in options if option in numbers]
 

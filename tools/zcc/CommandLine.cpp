@@ -94,6 +94,7 @@ struct OptionRow {
 
 static constexpr OptionRow OptionRows[] = {
 #define OPTION(Number, Type, Name, Default) {Number, KindOf<Type>, #Name},
+#include "zcc/DirectOptions.def"
 #include "zcc/LlcOptions.def"
 };
 
@@ -135,6 +136,9 @@ static std::vector<DriverOptionRow> getDriverOptions() {
   if (*Default)                                                                                    \
     Rows.push_back({#Name, #Kind, Help, StringRef(#Section) != "Fixed"});
 #include "zcc/Options.def"
+#define DIRECT_OPTION(Tag, Number, Type, Name, Help)                                               \
+  Rows.push_back({#Name, KindOf<Type> == OptionKind::Flag ? "Flag" : "Number", Help, true});
+#include "zcc/DirectOptions.def"
   return Rows;
 }
 

@@ -8,7 +8,7 @@
 #ifndef ZCC_TOOL_PIPELINELAYOUT_H
 #define ZCC_TOOL_PIPELINELAYOUT_H
 
-#include "zcc/LoadZCC.h"
+#include "zcc/Requests.h"
 #include "llvm/ADT/StringRef.h"
 #include <map>
 #include <set>

@@ -7,8 +7,8 @@
 #ifndef ZCC_TOOL_VARIABLES_H
 #define ZCC_TOOL_VARIABLES_H
 
-#include "zcc/LoadZCC.h"
 #include "zcc/Metadata/Records.h"
+#include "zcc/Requests.h"
 #include "llvm/Support/raw_ostream.h"
 
 namespace zgpu {

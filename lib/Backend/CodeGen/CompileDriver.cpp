@@ -351,6 +351,8 @@ static std::string describePasses(const CompileJob &Job, ZGPUTargetMachine &TM) 
   Add(Job.Disable);
 #define FIELD(Type, Name, Default) Add(Opts.Name);
 #include "Backend/Target/CompileOptions.def"
+#define DIRECT_OPTION(Tag, Number, Type, Name, Help) Add(TM.getDirectOptions().Name);
+#include "zcc/DirectOptions.def"
   OS.flush();
   return Text;
 }
@@ -583,6 +585,7 @@ static uint32_t compile(CompileJob &Job, ZGPUTargetMachine &TM, OverheadTimer &O
   eraseUnusedFunctions(M);
   CompileOptions &Opts = TM.getCompileOptions();
   fillCompileOptionsFromCommandLine(TM, M, Job.Options.ChipID);
+  TM.getDirectOptions() = Job.Options;
   TM.checkChipID(Job.Options.ChipID);
   ContextSlotScope OptionsSlot(Context, ContextSlot::CompileOptions, &Opts);
   ContextSlotScope SwitchesSlot(Context, ContextSlot::PassSwitches, &Job.Disable);

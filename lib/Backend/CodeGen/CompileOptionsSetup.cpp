@@ -97,11 +97,20 @@ void setupPrivateRegisterFiles(const LlcOptions &Options, const Module &M, Compi
 void copyCompileOptionsFromLlcOptions(const LlcOptions &Options, const Module &M,
                                       CompileOptions &CplOpts) {
   const GpuCapabilities &Chip = getTargetFeatures();
-#define FIELD(Type, Name, Default)
-#define COPIED(Type, Name, Default, Option) CplOpts.Name = Options.Option;
-#define GATED(Type, Name, Default, Option, Flag)                                                   \
-  CplOpts.Name = Chip.getFlag(ChipFlag::Flag) ? Options.Option : Type();
-#include "Backend/Target/CompileOptions.def"
+#define OPTION(Number, Type, Name, Default)
+#define PASS_OPTION(Number, Type, Name, Default) CplOpts.Name = Options.Name;
+#define CHIP_OPTION(Number, Type, Name, Default, Flag)                                             \
+  CplOpts.Name = Chip.getFlag(ChipFlag::Flag) ? Options.Name : Type();
+#include "zcc/LlcOptions.def"
+
+  // These have names of their own here.
+  CplOpts.EnableAliasTP =
+      Options.EnableLoonplusAlias && Chip.getFlag(ChipFlag::ZF_SUPPORTS_ALIAS_TP);
+  CplOpts.EnableLDSTAlias =
+      Options.EnableAliasForLDST && Chip.getFlag(ChipFlag::ZF_SUPPORTS_LDST_ALIAS);
+  CplOpts.Enable3rdCoordForInitialTexture =
+      Options.Enable3rdCoordForInitTex &&
+      Chip.getFlag(ChipFlag::ZF_SUPPORTS_INITIAL_THIRD_COORDINATE);
 
   CplOpts.EnableSingleRegisterPoolSingleBB =
       Options.EnableSingleRegisterPoolSingleBB || Options.ForceKiteRegFileLayout;
@@ -113,6 +122,7 @@ void copyCompileOptionsFromLlcOptions(const LlcOptions &Options, const Module &M
   CplOpts.EnableBindlessCBPreloadViaPreamble = Options.EnableBindlessCBPreloadViaPreamble;
   CplOpts.EnableMultiView =
       Options.EnableMultiView && !Chip.getFlag(ChipFlag::ZF_SUPPORTS_ONE_COORDINATE_FETCH);
+  CplOpts.EnableCBCaching = Options.EnableCBCaching;
   CplOpts.LlcOption125 = Options.LlcOption125;
   CplOpts.ChipFlag203 = Chip.getFlag(ChipFlag::ChipFlag203);
   unsigned Type = CplOpts.ShaderLangElement0;

@@ -37,6 +37,7 @@ bool LlcOptions::set(uint32_t Number, const void *Value) {
   case Number:                                                                                     \
     store(Name, Value);                                                                            \
     return true;
+#include "zcc/DirectOptions.def"
 #include "zcc/LlcOptions.def"
   default:
     return false;

@@ -3,6 +3,7 @@
 #ifndef ZGPU_BACKEND_CODEGEN_LLCOPTIONS_H
 #define ZGPU_BACKEND_CODEGEN_LLCOPTIONS_H
 
+#include "Backend/Target/DirectOptions.h"
 #include "Foundation/Messages.h"
 #include "llvm/Support/raw_ostream.h"
 #include <cstdint>
@@ -10,9 +11,9 @@
 
 namespace zgpu {
 
-/// A caller keeps one for many compiles. Each compile works on a copy, so that none changes what the
-/// next one does.
-struct LlcOptions {
+/// A caller keeps one for many compiles. Each compile works on a copy, so that none changes what
+/// the next one does.
+struct LlcOptions : DirectOptions {
 #define OPTION(Number, Type, Name, Default) Type Name = Default;
 #include "zcc/LlcOptions.def"
 

@@ -191,7 +191,7 @@ void ZGPUPassConfig::addMachineSSAOptimization() {
 unsigned ZGPUTargetMachine::getRegAllocKind() const {
   return BackendSwitch::ForceRA != BackendSwitch::NoAllocatorForced
              ? unsigned(BackendSwitch::ForceRA.getValue())
-             : Opts.RegAllocKind;
+             : Opts->RegAllocKind;
 }
 
 /// Kernels get the greedy allocator. Other shaders that ask for it are as well off with the global

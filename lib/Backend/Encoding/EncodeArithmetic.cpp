@@ -1,6 +1,7 @@
 //===- EncodeArithmetic.cpp - Moves, arithmetic, elementary functions -----===//
 
 #include "Backend/Encoding/ZGPUMachineEncoder.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Foundation/Chips.h"
 #include "ShaderObject/InstructionWord.h"
 

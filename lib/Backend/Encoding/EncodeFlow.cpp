@@ -6,6 +6,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Encoding/ZGPUMachineEncoder.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Foundation/Chips.h"
 #include "Foundation/ModuleQueries.h"
 #include "ShaderObject/InstructionWord.h"

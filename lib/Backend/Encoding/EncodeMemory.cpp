@@ -7,6 +7,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Encoding/ZGPUMachineEncoder.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Foundation/Chips.h"
 #include "ShaderObject/InstructionWord.h"
 #include "ShaderObject/ObjectFormat.h"

@@ -1,6 +1,7 @@
 //===- EncodeSync.cpp - Barriers, fences, aliases, pseudo instructions ----===//
 
 #include "Backend/Encoding/ZGPUMachineEncoder.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Foundation/Chips.h"
 #include "Foundation/MathEmulation.h"
 #include "ShaderObject/InstructionWord.h"

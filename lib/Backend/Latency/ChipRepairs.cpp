@@ -5,6 +5,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Latency/ZGPUPostLatencyPass.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/SymbolInfo.h"

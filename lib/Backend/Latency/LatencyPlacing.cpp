@@ -10,6 +10,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Latency/ZGPULatencyHandler.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
 

@@ -7,6 +7,7 @@
 
 #include "Backend/Latency/LatencyAccesses.h"
 #include "Backend/Latency/ZGPULatencyHandler.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"

@@ -20,6 +20,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Latency/ZGPUPostLatencyPass.h"
+#include "Backend/Target/CompileOptions.h"
 #include "llvm/ADT/Statistic.h"
 #include "llvm/CodeGen/LiveRegUnits.h"
 

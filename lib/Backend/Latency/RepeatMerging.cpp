@@ -9,6 +9,7 @@
 #include "Backend/Latency/Passes.h"
 #include "Backend/Latency/ZGPUPostLatencyPass.h"
 #include "Backend/Machine/ZGPUVectorize.h"
+#include "Backend/Target/CompileOptions.h"
 
 using namespace llvm;
 

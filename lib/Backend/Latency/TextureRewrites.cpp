@@ -15,6 +15,7 @@
 
 #include "Backend/Latency/ZGPUPostLatencyPass.h"
 #include "Backend/Machine/AliasLiterals.h"
+#include "Backend/Target/CompileOptions.h"
 #include "llvm/ADT/Sequence.h"
 
 using namespace llvm;

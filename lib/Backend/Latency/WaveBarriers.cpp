@@ -11,6 +11,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Latency/Passes.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"

@@ -1,5 +1,6 @@
 #include "Backend/Latency/ZGPULatencyHandler.h"
 #include "Backend/Latency/Passes.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Messages.h"
 #include "Foundation/ModuleNames.h"

@@ -14,6 +14,7 @@
 
 #include "Backend/Machine/InstrQueries.h"
 #include "Backend/Machine/PreEmitSteps.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/ModifierWord.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"

@@ -9,6 +9,7 @@
 #include "Backend/Machine/BlockSplitting.h"
 #include "Backend/Machine/PreEmitSteps.h"
 #include "Backend/Machine/ZGPUVectorize.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "Foundation/ModuleNames.h"

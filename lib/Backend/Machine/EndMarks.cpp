@@ -20,6 +20,7 @@
 #include "Backend/Machine/InstrQueries.h"
 #include "Backend/Machine/Passes.h"
 #include "Backend/Machine/WaysOut.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/FLOWInstrInfo.h"
 #include "Backend/Target/Description/LDSTInstrInfo.h"
 #include "Backend/Target/Description/ModifierWord.h"

@@ -13,6 +13,7 @@
 
 #include "Backend/Machine/FirstInstructions.h"
 #include "Backend/Machine/InstrQueries.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/TEXInstrInfo.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Foundation/Chips.h"

@@ -13,6 +13,7 @@
 
 #include "Backend/Machine/Passes.h"
 #include "Backend/Machine/ProfilingRegisters.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"

@@ -3,6 +3,7 @@
 #ifndef ZGPU_BACKEND_MACHINE_PROFILINGREGISTERS_H
 #define ZGPU_BACKEND_MACHINE_PROFILINGREGISTERS_H
 
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 

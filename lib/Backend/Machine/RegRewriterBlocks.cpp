@@ -1,6 +1,7 @@
 //===- RegRewriterBlocks.cpp - Which instruction is rewritten how ---------===//
 
 #include "Backend/Machine/ZGPURegRewriter.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/LDSTInstrInfo.h"
 #include "Backend/Target/Description/ModifierWord.h"
 #include "Backend/Target/Description/TEXInstrInfo.h"

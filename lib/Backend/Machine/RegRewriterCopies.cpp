@@ -6,6 +6,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Machine/ZGPURegRewriter.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/ModifierWord.h"
 
 using namespace llvm;

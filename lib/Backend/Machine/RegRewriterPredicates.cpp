@@ -14,6 +14,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Machine/ZGPURegRewriter.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/FLOWInstrInfo.h"
 #include "Backend/Target/Description/ModifierWord.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"

@@ -1,6 +1,7 @@
 #include "Backend/Machine/ZGPUEarlyPreamble.h"
 #include "Backend/Machine/MADSplits.h"
 #include "Backend/Machine/Passes.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Foundation/Chips.h"
 #include "Foundation/ModuleNames.h"

@@ -11,6 +11,7 @@
 #include "Backend/Machine/PhysRegLiveness.h"
 #include "Backend/Machine/PreEmitSteps.h"
 #include "Backend/Machine/ZGPUVectorize.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "Foundation/ModuleQueries.h"

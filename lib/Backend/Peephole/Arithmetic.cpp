@@ -36,6 +36,7 @@
 
 #include "Backend/Machine/InstrQueries.h"
 #include "Backend/Peephole/SourceSlots.h"
+#include "Backend/Target/CompileOptions.h"
 
 using namespace llvm;
 

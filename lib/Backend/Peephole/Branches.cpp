@@ -23,6 +23,7 @@
 
 #include "Backend/Machine/InstrQueries.h"
 #include "Backend/Peephole/Peephole.h"
+#include "Backend/Target/CompileOptions.h"
 
 using namespace llvm;
 

@@ -56,6 +56,7 @@
 
 #include "Backend/Peephole/Peephole.h"
 #include "Backend/Peephole/PeepholeOptions.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/ConversionCodes.h"
 
 using namespace llvm;

@@ -24,6 +24,7 @@
 
 #include "Backend/Machine/InstrQueries.h"
 #include "Backend/Peephole/Peephole.h"
+#include "Backend/Target/CompileOptions.h"
 
 using namespace llvm;
 

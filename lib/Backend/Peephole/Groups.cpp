@@ -33,6 +33,7 @@
 #include "Backend/Machine/InstrQueries.h"
 #include "Backend/Peephole/PeepholeOptions.h"
 #include "Backend/Peephole/SourceSlots.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Foundation/ModuleNames.h"
 #include "llvm/ADT/SetVector.h"
 

@@ -14,6 +14,7 @@
 
 #include "Backend/Peephole/PeepholeOptions.h"
 #include "Backend/Peephole/SourceSlots.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/ConversionCodes.h"
 #include "Foundation/Chips.h"
 #include "Foundation/ModuleNames.h"

@@ -14,6 +14,7 @@
 
 #include "Backend/Machine/InstrQueries.h"
 #include "Backend/Peephole/Peephole.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/OpcodeFlags.h"
 #include "llvm/ADT/SetVector.h"
 

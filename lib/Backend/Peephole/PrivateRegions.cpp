@@ -17,6 +17,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Peephole/Peephole.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/TEXInstrInfo.h"
 
 using namespace llvm;

@@ -1,5 +1,6 @@
 #include "Backend/Peephole/SourceSlots.h"
 #include "Backend/Machine/InstrQueries.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/ArithmeticRules.h"
 #include "Foundation/Chips.h"
 #include "llvm/CodeGen/TargetLowering.h"

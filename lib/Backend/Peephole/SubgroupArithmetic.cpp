@@ -11,6 +11,7 @@
 #include "Backend/Machine/InstrQueries.h"
 #include "Backend/Peephole/MIROptimizer.h"
 #include "Backend/Peephole/Peephole.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/ConversionCodes.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"

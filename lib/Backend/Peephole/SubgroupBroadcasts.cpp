@@ -18,6 +18,7 @@
 #include "Backend/Machine/BlockSplitting.h"
 #include "Backend/Peephole/MIROptimizer.h"
 #include "Backend/Peephole/SubgroupArithmetic.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 

@@ -1,6 +1,7 @@
 #include "Backend/Preparation/ZGPUISelPrepare.h"
 #include "Analysis/LoopRounds.h"
 #include "Backend/Preparation/Passes.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"

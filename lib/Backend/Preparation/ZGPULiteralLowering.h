@@ -23,6 +23,7 @@
 #ifndef ZGPU_BACKEND_PREPARATION_ZGPULITERALLOWERING_H
 #define ZGPU_BACKEND_PREPARATION_ZGPULITERALLOWERING_H
 
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "llvm/ADT/DenseMap.h"
 #include "llvm/ADT/MapVector.h"

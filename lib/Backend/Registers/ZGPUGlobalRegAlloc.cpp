@@ -8,6 +8,7 @@
 #include "Backend/Registers/GlobalAllocatorOptions.h"
 #include "Backend/Registers/Passes.h"
 #include "Backend/Registers/ZGPULMSpiller.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"

@@ -11,6 +11,7 @@
 
 #include "Backend/Machine/InstrQueries.h"
 #include "Backend/Registers/ZGPUGlobalRegAlloc.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"

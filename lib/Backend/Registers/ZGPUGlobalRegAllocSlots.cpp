@@ -9,6 +9,7 @@
 #include "Backend/Machine/InstrQueries.h"
 #include "Backend/Registers/GlobalAllocatorOptions.h"
 #include "Backend/Registers/ZGPUGlobalRegAlloc.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/ModuleNames.h"

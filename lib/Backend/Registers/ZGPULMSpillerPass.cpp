@@ -15,6 +15,7 @@
 #include "Backend/Machine/PhysRegLiveness.h"
 #include "Backend/Registers/Passes.h"
 #include "Backend/Registers/ZGPULMSpiller.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/AllocationClasses.h"
 #include "Backend/Target/Description/ModifierWord.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"

@@ -5,6 +5,7 @@
 #include "Backend/Machine/ProfilingRegisters.h"
 #include "Backend/Registers/GreedyAllocatorOptions.h"
 #include "Backend/Registers/Passes.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"

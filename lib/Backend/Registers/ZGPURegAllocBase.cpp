@@ -3,6 +3,7 @@
 #include "Backend/Registers/ZGPURegAllocBase.h"
 #include "Backend/Machine/InstrQueries.h"
 #include "Backend/Machine/WaysOut.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/FLOWInstrInfo.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"

@@ -14,6 +14,7 @@
 #include "Backend/Registers/GreedyAllocatorOptions.h"
 #include "Backend/Registers/RangeEditor.h"
 #include "Backend/Registers/ZGPURegAlloc.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/ModuleQueries.h"
 

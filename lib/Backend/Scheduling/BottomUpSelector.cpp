@@ -1,5 +1,6 @@
 #include "Backend/Scheduling/BottomUpSelector.h"
 #include "Backend/Machine/InstrQueries.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 
 using namespace llvm;

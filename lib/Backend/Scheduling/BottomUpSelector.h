@@ -22,6 +22,7 @@
 
 #include "Backend/Scheduling/ZGPUGraphColoring.h"
 #include "Backend/Scheduling/ZGPUReadyQueue.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 
 namespace zgpu {

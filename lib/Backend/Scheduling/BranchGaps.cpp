@@ -16,6 +16,7 @@
 #include "Backend/Scheduling/ExpectedWaves.h"
 #include "Backend/Scheduling/Passes.h"
 #include "Backend/Scheduling/Speculation.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"

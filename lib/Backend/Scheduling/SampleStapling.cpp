@@ -7,6 +7,7 @@
 
 #include "Backend/Scheduling/ZGPUGrouping.h"
 #include "Backend/Scheduling/ZGPUScheduleDAG.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"

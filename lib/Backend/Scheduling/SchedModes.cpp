@@ -7,6 +7,7 @@
 
 #include "Backend/Scheduling/SchedulerOptions.h"
 #include "Backend/Scheduling/ZGPUScheduleDAG.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "Foundation/ModuleNames.h"

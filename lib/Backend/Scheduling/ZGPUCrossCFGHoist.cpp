@@ -19,6 +19,7 @@
 #include "Backend/Machine/ZGPUMIRInterface.h"
 #include "Backend/Scheduling/Passes.h"
 #include "Backend/Scheduling/Speculation.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/FLOWInstrInfo.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"

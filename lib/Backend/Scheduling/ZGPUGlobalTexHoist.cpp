@@ -31,6 +31,7 @@
 #include "Backend/Scheduling/ExpectedWaves.h"
 #include "Backend/Scheduling/Passes.h"
 #include "Backend/Scheduling/Speculation.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/FLOWInstrInfo.h"
 #include "Backend/Target/Description/TEXInstrInfo.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"

@@ -8,6 +8,7 @@
 #include "Backend/Scheduling/ZGPUFenceInsertion.h"
 #include "Backend/Scheduling/ZGPULiveRangeEvacuate.h"
 #include "Backend/Scheduling/ZGPUScheduleDAG.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"

@@ -1,5 +1,6 @@
 #include "Backend/Scheduling/ZGPUReadyQueue.h"
 #include "Backend/Scheduling/SchedulerOptions.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"

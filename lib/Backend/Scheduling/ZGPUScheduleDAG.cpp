@@ -4,6 +4,7 @@
 #include "Backend/Scheduling/SchedGraphBuilder.h"
 #include "Backend/Scheduling/SchedulerOptions.h"
 #include "Backend/Scheduling/ZGPUGrouping.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"

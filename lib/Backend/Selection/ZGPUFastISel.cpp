@@ -9,6 +9,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/ZGPUISelLowering.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"

@@ -14,6 +14,7 @@
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/Intrinsics/ResourceAccess.h"
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/ModifierWord.h"
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"

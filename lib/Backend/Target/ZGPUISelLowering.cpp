@@ -1,6 +1,7 @@
 //===- ZGPUISelLowering.cpp - Types, immediates and calling conventions ---===//
 
 #include "Backend/Target/ZGPUISelLowering.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/ZGPURegisterInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 

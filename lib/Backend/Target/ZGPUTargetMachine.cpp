@@ -1,4 +1,6 @@
 #include "Backend/Target/ZGPUTargetMachine.h"
+#include "Backend/Target/CompileOptions.h"
+#include "Backend/Target/DirectOptions.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Foundation/TargetTriple.h"
 #include "llvm/CodeGen/TargetLoweringObjectFileImpl.h"
@@ -20,6 +22,7 @@ ZGPUTargetMachine::ZGPUTargetMachine(const Target &T, const Triple &TT, StringRe
                                      CodeGenOpt::Level Level, bool)
     : LLVMTargetMachine(T, getDataLayout(Options), TT, CPU, Features, Options,
                         RM.getValueOr(Reloc::Static), CM.getValueOr(CodeModel::Small), Level),
+      Opts(std::make_unique<CompileOptions>()), Direct(std::make_unique<DirectOptions>()),
       Subtarget(*this), ObjectFile(std::make_unique<TargetLoweringObjectFileELF>()),
       Is64Bit(zgpu::TargetTriple(TT.str()).is64Bit()) {
   initAsmInfo();
@@ -31,7 +34,8 @@ ZGPUTargetMachine::~ZGPUTargetMachine() = default;
 void ZGPUTargetMachine::reset() {
   static_cast<ModuleFacts &>(*this) = ModuleFacts();
   static_cast<ModuleRecords &>(*this) = ModuleRecords();
-  Opts = CompileOptions();
+  *Opts = CompileOptions();
+  *Direct = DirectOptions();
   Options = GivenOptions;
   MMI = nullptr;
   LIS = nullptr;
@@ -40,6 +44,9 @@ void ZGPUTargetMachine::reset() {
   Status = &OwnStatus;
   Subtarget.reset();
 }
+
+void ZGPUTargetMachine::checkChipID(unsigned ID) const { Opts->checkChipID(ID); }
+bool ZGPUTargetMachine::usesPGPRs() const { return Opts->EnableVGPR || Opts->EnableBGPR; }
 
 const ZGPUSubtarget *ZGPUTargetMachine::getSubtargetImpl(const Function &) const {
   return &Subtarget;

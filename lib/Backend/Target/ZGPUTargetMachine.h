@@ -13,7 +13,6 @@
 #ifndef ZGPU_BACKEND_TARGET_ZGPUTARGETMACHINE_H
 #define ZGPU_BACKEND_TARGET_ZGPUTARGETMACHINE_H
 
-#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/ConstSlotCursor.h"
 #include "Backend/Target/Description/ZGPURegisterInfo.h"
 #include "Backend/Target/Description/ZGPUSubtarget.h"
@@ -31,6 +30,7 @@
 #include "llvm/Target/TargetMachine.h"
 #include <array>
 #include <map>
+#include <memory>
 #include <optional>
 
 namespace llvm {
@@ -49,6 +49,9 @@ class TargetRegisterClass;
 } // namespace llvm
 
 namespace zgpu {
+
+struct CompileOptions;
+struct DirectOptions;
 
 /// Why the back end gave up, though it came to its end. The values are known to callers.
 enum CompileFailureKind : unsigned {
@@ -108,13 +111,16 @@ public:
                                 llvm::PerFunctionMIParsingState &PFS, llvm::SMDiagnostic &Error,
                                 llvm::SMRange &SourceRange) const override;
 
-  CompileOptions &getCompileOptions() { return Opts; }
-  const CompileOptions &getCompileOptions() const { return Opts; }
-  void checkChipID(unsigned ID) const { Opts.checkChipID(ID); }
+  /// Who reads options includes their file, CompileOptions.h or DirectOptions.h.
+  CompileOptions &getCompileOptions() { return *Opts; }
+  const CompileOptions &getCompileOptions() const { return *Opts; }
+  DirectOptions &getDirectOptions() { return *Direct; }
+  const DirectOptions &getDirectOptions() const { return *Direct; }
+  void checkChipID(unsigned ID) const;
   unsigned getRegAllocKind() const;
   bool is64Bit() const { return Is64Bit; }
   /// Whether registers lie in the private files, FPGPRRC and HPGPRRC.
-  bool usesPGPRs() const { return Opts.EnableVGPR || Opts.EnableBGPR; }
+  bool usesPGPRs() const;
 
   /// The status outlives a target machine that a failed check destroys, when its caller keeps it.
   void keepStatusIn(unsigned &Word) { Status = &Word; }
@@ -382,7 +388,8 @@ private:
     return It == Map.end() ? Unset : It->second;
   }
 
-  CompileOptions Opts;
+  const std::unique_ptr<CompileOptions> Opts;
+  const std::unique_ptr<DirectOptions> Direct;
   llvm::TargetOptions GivenOptions;
   ZGPUSubtarget Subtarget;
   std::unique_ptr<llvm::TargetLoweringObjectFile> ObjectFile;

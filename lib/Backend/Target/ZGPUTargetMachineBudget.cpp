@@ -6,6 +6,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
@@ -312,7 +313,7 @@ bool ZGPUTargetMachine::decideRegisterBudget(const Function &F, unsigned Footpri
     }
   }
 
-  unsigned &Budget = Opts.MinRegisterFootprint;
+  unsigned &Budget = Opts->MinRegisterFootprint;
   unsigned Default = MaxQuads;
   if (IsCompute && getFunctionAttribute(&F, FuncBudgetMode) == 1) {
     Default = std::min(chipValue(ChipValue::ZV_REGISTER_CAPACITY) / 2, MaxQuads);
@@ -342,7 +343,7 @@ bool ZGPUTargetMachine::decideRegisterBudget(const Function &F, unsigned Footpri
 bool ZGPUTargetMachine::decideBudgetWithFrontEndLimits(const Function &F, unsigned Footprint,
                                                        unsigned Extra) {
   const Module &M = *F.getParent();
-  unsigned &Budget = Opts.MinRegisterFootprint;
+  unsigned &Budget = Opts->MinRegisterFootprint;
   unsigned Capacity = chipValue(ChipValue::ZV_REGISTER_CAPACITY);
   unsigned Cap = std::min(WaveMode == Wavesize_Double ? Capacity / 2 : Capacity, MaxQuads);
   if (!getFunctionAttribute(&F, FuncHasBarrier) || !hasComputeRegisters(&M)) {
@@ -369,8 +370,8 @@ bool ZGPUTargetMachine::decideBudgetWithFrontEndLimits(const Function &F, unsign
   // More than a fifth above what the group allows: the shader rather keeps its registers.
   bool Keep = Extra >= GroupBudget && 5 * uint64_t(Extra - GroupBudget) > GroupBudget;
   constexpr unsigned SmallRegisterFile = 6144, SmallBlock = 1024;
-  Opts.SmallShader = !Keep && chipValue(ChipValue::ZV_REGISTER_FILE_SIZE) <= SmallRegisterFile &&
-                     all_of(F, [](const BasicBlock &BB) { return BB.size() <= SmallBlock; });
+  Opts->SmallShader = !Keep && chipValue(ChipValue::ZV_REGISTER_FILE_SIZE) <= SmallRegisterFile &&
+                      all_of(F, [](const BasicBlock &BB) { return BB.size() <= SmallBlock; });
   if (!Keep)
     Budget = std::min(GroupBudget, Limit);
   return true;

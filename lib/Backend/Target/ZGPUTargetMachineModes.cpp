@@ -53,8 +53,8 @@ static bool allowsSinglePool(const ZGPUTargetMachine &TM, const Function &F) {
 bool ZGPUTargetMachine::decideRegFileMode(const Module &M) {
   if (RegFileMode != RegFile_NotDecided)
     return RegFileMode == RegFile_Merged;
-  bool Single = Opts.ForceSingleRegisterPool || Opts.EnableSingleRegisterPoolSingleBB;
-  if (!Opts.ForceSingleRegisterPool && Single && isKernelModule(&M))
+  bool Single = Opts->ForceSingleRegisterPool || Opts->EnableSingleRegisterPoolSingleBB;
+  if (!Opts->ForceSingleRegisterPool && Single && isKernelModule(&M))
     Single = all_of(
         M, [&](const Function &F) { return F.isDeclaration() || allowsSinglePool(*this, F); });
   setRegFileMode(Single ? RegFile_Merged : RegFile_Separate);
@@ -178,12 +178,12 @@ unsigned ZGPUTargetMachine::finalizeWaveSizeMode(unsigned Registers, const Modul
     return WaveMode;
 
   unsigned Forced = getForcedWaveSize(In.Stage, Registers, In.Items, HasBarrier, ShareMode);
-  if (Registers && Opts.EnableWaveSizeStats) {
+  if (Registers && Opts->EnableWaveSizeStats) {
     if (Forced)
       WaveMode = Forced;
     else
       decideWaveSizeByCost(In);
-  } else if (IsGraphics && !Opts.IsVulkan) {
+  } else if (IsGraphics && !Opts->IsVulkan) {
     applyGraphicsWorkGroupWaveRule(In);
   } else if (Forced) {
     WaveMode = Forced;
@@ -224,7 +224,7 @@ void ZGPUTargetMachine::applyGraphicsWorkGroupWaveRule(const WaveRuleInput &In) 
 }
 
 void ZGPUTargetMachine::applyFrontEndWaveRule(const WaveRuleInput &In) {
-  if (Opts.WaveSizeHint && WaveMode)
+  if (Opts->WaveSizeHint && WaveMode)
     return;
   constexpr unsigned LargestGroupOfSingleWaves = 512;
   bool TooManyRegisters = In.Registers > divide(In.Capacity, divide(In.MaxWaves, In.Processors));
@@ -263,7 +263,7 @@ static bool waitsForInterpolation(const WaveSizeStats &Stats, unsigned SingleWav
 }
 
 void ZGPUTargetMachine::decideWaveSizeByCost(const WaveRuleInput &In) {
-  if (Opts.WaveSizeHint && WaveMode)
+  if (Opts->WaveSizeHint && WaveMode)
     return;
   if (In.isCompute() && In.Items <= In.WaveSize) { // also when the size isn't known
     WaveMode = Wavesize_Single;
@@ -285,7 +285,7 @@ void ZGPUTargetMachine::decideWaveSizeByCost(const WaveRuleInput &In) {
   }
 
   float WavesPerProcessor = divide(In.MaxWaves, In.Processors);
-  if (Opts.EnableMultiView) {
+  if (Opts->EnableMultiView) {
     bool FrontEnd = In.frontEndSetsWaveSize();
     double Single = estimateWaveSizeTime(Stats, *this, SingleWaves, Wavesize_Single, FrontEnd);
     double Double = estimateWaveSizeTime(Stats, *this, DoubleWaves, Wavesize_Double, FrontEnd);
@@ -303,7 +303,7 @@ void ZGPUTargetMachine::decideWaveSizeByCost(const WaveRuleInput &In) {
     SingleTime *= ratio(DoubleWaves, WavesPerProcessor) + 1;
   else if (Single.RepeatedSampleShare > MostlyOneTexture &&
            Double.RepeatedSampleShare > MostlyOneTexture)
-    SingleTime *= Opts.EnableStateCacheWarmInPreamble ? 1.5f : 1.6f;
+    SingleTime *= Opts->EnableStateCacheWarmInPreamble ? 1.5f : 1.6f;
   else if (Stats[WaveSizeStats::Samples] >= 4 && Single.ALUToMemory < 1 && Double.ALUToMemory < 1)
     DoubleTime *= ratio(SingleWaves, WavesPerProcessor) + 1;
   WaveMode = SingleTime >= DoubleTime ? Wavesize_Double : Wavesize_Single;

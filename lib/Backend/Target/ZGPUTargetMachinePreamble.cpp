@@ -11,6 +11,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/TEXInstrInfo.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
@@ -76,7 +77,7 @@ bool ZGPUTargetMachine::usesQuadDerivativesOutsidePreamble(const Module &M) cons
     if (!MF)
       continue;
     // Only an early preamble runs by itself, so that its derivatives don't concern the shader.
-    bool IsEarly = Opts.EnableEarlyPreamble && getPreamble(*MF);
+    bool IsEarly = Opts->EnableEarlyPreamble && getPreamble(*MF);
     for (const MachineBasicBlock &MBB : *MF)
       if (any_of(MBB, UsesDerivative) && !(IsEarly && isInPreamble(MBB)))
         return true;

@@ -1,4 +1,5 @@
 #include "Backend/Uniform/ZGPUUGPRPromote.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Uniform/Passes.h"
 #include "Backend/Uniform/PromotionOptions.h"
 #include "Foundation/Chips.h"

@@ -1,4 +1,5 @@
 #include "Backend/Vectors/LaneScheduler.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/ModifierWord.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "llvm/CodeGen/MachineFrameInfo.h"

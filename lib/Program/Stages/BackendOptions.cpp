@@ -62,6 +62,7 @@ std::vector<HandedOnOption> findHandedOnOptions() {
   };
 #define OPTION(Number, Type, Name, Default)                                                        \
   add(Number, #Name, std::is_same_v<Type, bool> || std::is_same_v<Type, unsigned>);
+#include "zcc/DirectOptions.def"
 #include "zcc/LlcOptions.def"
   return Options;
 }

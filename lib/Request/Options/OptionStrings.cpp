@@ -17,6 +17,7 @@
 #include "llvm/ADT/StringExtras.h"
 #include "llvm/ADT/StringSwitch.h"
 #include "llvm/Support/FormatVariadic.h"
+#include <atomic>
 
 using namespace llvm;
 using namespace zcc;
@@ -125,16 +126,16 @@ static std::pair<StringRef, StringRef> splitAssignment(StringRef Element) {
 }
 
 static void applyOptionList(CompileData &Data, StringRef Text, ArrayRef<uint32_t> Stages) {
-  // The listing comes once in the life of the process. The lock guards this, too.
-  static bool HasListedOptions = false;
+  // The listing comes once in the life of the process, whichever thread asks for it. No lock is
+  // held while the driver prints: it may use the compiler.
+  static std::atomic<bool> HasListedOptions = false;
   while (!Text.empty()) {
     const auto [Name, Value] = splitAssignment(takeElement(Text, ','));
     const OptionRow *Option = findOption(Name);
     if (!Option || !Option->isMutable()) {
-      if (Name == "PrintMutableOptions" && Value.equals_insensitive("True") && !HasListedOptions) {
+      if (Name == "PrintMutableOptions" && Value.equals_insensitive("True") &&
+          !HasListedOptions.exchange(true))
         printMutableOptions(*Data.context);
-        HasListedOptions = true;
-      }
       continue;
     }
     if (Option->kind == OptionKind::Flag)

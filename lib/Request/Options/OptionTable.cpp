@@ -20,6 +20,35 @@ namespace {
 #define FIELD_Stage(Type, Name) sizeof(StageOptions::Name), offsetof(StageOptions, Name)
 #define FIELD_NoField(Type, Name) 0, 0
 
+/// The places of the options in StageOptions::directOptions.
+namespace DirectPlace {
+enum : size_t {
+#define DIRECT_OPTION(Tag, Number, Type, Name, Help) Name,
+#include "zcc/DirectOptions.def"
+  Count
+};
+} // namespace DirectPlace
+static_assert(DirectPlace::Count <= std::extent_v<decltype(StageOptions::directOptions)>,
+              "StageOptions::directOptions needs more places");
+
+template <typename T>
+constexpr OptionRow makeDirectRow(uint32_t Tag, StringLiteral Name, size_t Place,
+                                  StringLiteral Help) {
+  constexpr bool IsFlag = std::is_same_v<T, bool>;
+  static_assert(IsFlag || std::is_same_v<T, unsigned>, "Drivers set flags and numbers");
+  return {Tag,
+          Name,
+          IsFlag ? OptionKind::Flag : OptionKind::Number,
+          OptionScope::Stage,
+          OptionHandling::Stored,
+          OptionSection::Driver,
+          IsFlag ? LogForm::Boolean : LogForm::Number,
+          sizeof(T),
+          uint16_t(offsetof(StageOptions, directOptions) + Place * sizeof(uint32_t)),
+          IsFlag ? StringLiteral("false") : StringLiteral("0"),
+          Help};
+}
+
 constexpr OptionRow Options[] = {
 #define OPTION(Tag, Name, Kind, Scope, Type, Handling, Section, Log, Default, Help)                \
   {Tag,                                                                                            \
@@ -33,6 +62,9 @@ constexpr OptionRow Options[] = {
    Default,                                                                                        \
    Help},
 #include "zcc/Options.def"
+#define DIRECT_OPTION(Tag, Number, Type, Name, Help)                                               \
+  makeDirectRow<Type>(Tag, #Name, DirectPlace::Name, Help),
+#include "zcc/DirectOptions.def"
 };
 
 #define CONTEXT_FIELD_Stored(Name) sizeof(ContextOptions::Name), offsetof(ContextOptions, Name)
@@ -46,7 +78,13 @@ constexpr ContextOptionRow ContextRows[] = {
 #include "zcc/ContextOptions.def"
 };
 
-constexpr uint32_t LastTag = 3923;
+template <typename Row, size_t N> constexpr uint32_t findLastTag(const Row (&Rows)[N]) {
+  uint32_t Last = 0;
+  for (const Row &R : Rows)
+    Last = std::max(Last, R.tag);
+  return Last;
+}
+constexpr uint32_t LastTag = std::max(findLastTag(Options), findLastTag(ContextRows));
 
 /// The row of each tag, counted from 1.
 using TagIndex = std::array<uint16_t, LastTag + 1>;

@@ -1,6 +1,7 @@
 #include "Backend/CodeGen/CompileDriver.h"
 #include "Backend/CodeGen/CompileOptionsSetup.h"
 #include "Backend/CodeGen/ZGPUSimplePipeline.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Context.h"

@@ -1,3 +1,4 @@
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/ZGPUTarget.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"

@@ -1,4 +1,5 @@
 #include "../MachineCode.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Foundation/Recovery.h"
 #include "llvm/CodeGen/MachineFrameInfo.h"

@@ -4,6 +4,7 @@
 #include "Assembly/Disassembler/ObjectListing.h"
 #include "Backend/CodeGen/LlcOptions.h"
 #include "Backend/Encoding/Object/ObjectWriter.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Context.h"
 #include "ShaderObject/ShaderObject.h"

@@ -4,6 +4,7 @@
 #include "../MachineCode.h"
 #include "Backend/Latency/ZGPULatencyHandler.h"
 #include "Backend/Latency/ZGPUPostLatencyPass.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Foundation/Chips.h"
 #include "HazardChecker.h"

@@ -2,6 +2,7 @@
 
 #include "../MachineCode.h"
 #include "Backend/Latency/ZGPUPostLatencyPass.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Foundation/Chips.h"
 
 using namespace llvm;

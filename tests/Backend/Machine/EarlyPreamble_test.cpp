@@ -3,6 +3,7 @@
 #include "../MachineCode.h"
 #include "Backend/CodeGen/CompileDriver.h"
 #include "Backend/Machine/ZGPUEarlyPreamble.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Context.h"
 #include "Foundation/Recovery.h"

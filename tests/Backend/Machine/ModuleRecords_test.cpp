@@ -1,6 +1,7 @@
 // The passes that record facts about a whole module in the target machine.
 
 #include "Backend/Machine/Passes.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/ZGPUTarget.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"

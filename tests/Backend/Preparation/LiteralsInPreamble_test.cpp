@@ -1,6 +1,7 @@
 // Literals that the shader's preamble writes, because the driver can't.
 
 #include "Backend/Preparation/Passes.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/ZGPUTarget.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"

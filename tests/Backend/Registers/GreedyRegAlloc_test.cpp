@@ -2,6 +2,7 @@
 // are in tests/passes.
 
 #include "Backend/Registers/Passes.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/ZGPUTarget.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"

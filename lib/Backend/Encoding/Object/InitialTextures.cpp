@@ -7,6 +7,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Encoding/Object/ObjectWriter.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/TEXInstrInfo.h"
 #include "Foundation/Chips.h"
 

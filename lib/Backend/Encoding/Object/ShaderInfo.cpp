@@ -1,6 +1,7 @@
 //===- ShaderInfo.cpp - What the shader needs of the hardware -------------===//
 
 #include "Backend/Encoding/Object/ObjectWriter.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Foundation/Architecture.h"
 #include "Foundation/Chips.h"
 #include "Foundation/ModuleNames.h"

@@ -1,6 +1,7 @@
 //===- StageRecords.cpp - What holds for one stage only -------------------===//
 
 #include "Backend/Encoding/Object/ObjectWriter.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "llvm/IR/Constants.h"

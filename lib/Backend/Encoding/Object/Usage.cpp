@@ -6,6 +6,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Encoding/Object/ObjectWriter.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Foundation/Chips.h"
 #include "Foundation/ModuleNames.h"
 #include "llvm/ADT/SetVector.h"

@@ -7,6 +7,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Encoding/Validator/InstructionChecker.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/ArithmeticRules.h"
 #include "Foundation/Chips.h"
 #include "Foundation/MathEmulation.h"

@@ -1,6 +1,7 @@
 //===- CheckMemory.cpp - Rules for loads, stores and atomics --------------===//
 
 #include "Backend/Encoding/Validator/InstructionChecker.h"
+#include "Backend/Target/CompileOptions.h"
 
 using namespace llvm;
 

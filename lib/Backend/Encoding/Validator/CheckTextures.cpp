@@ -1,6 +1,7 @@
 //===- CheckTextures.cpp - Rules for texture instructions -----------------===//
 
 #include "Backend/Encoding/Validator/InstructionChecker.h"
+#include "Backend/Target/CompileOptions.h"
 
 using namespace llvm;
 

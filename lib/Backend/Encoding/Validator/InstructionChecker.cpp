@@ -2,6 +2,7 @@
 
 #include "Backend/Encoding/Validator/InstructionChecker.h"
 #include "Backend/Encoding/Validator/InstructionValidator.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Foundation/Messages.h"
 #include "Foundation/ModuleQueries.h"

@@ -2,6 +2,7 @@
 
 #include "Backend/Preparation/Preload/ConstantBuffers.h"
 #include "Analysis/LoopRounds.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/MetaWords.h"

@@ -8,6 +8,7 @@
 
 #include "Backend/Preparation/Preload/PerDrawOffsets.h"
 #include "Backend/Preparation/Preload/Preamble.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"

@@ -1,6 +1,7 @@
 //===- PreloadState.cpp - What the steps of the preload share -------------===//
 
 #include "Backend/Preparation/Preload/PreloadState.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/ZGPUKernelArgInfo.h"
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"

@@ -9,6 +9,7 @@
 #define ZGPU_BACKEND_PREPARATION_PRELOAD_PRELOADSTATE_H
 
 #include "Analysis/UniformityAnalysis.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "llvm/ADT/DenseMap.h"
 #include "llvm/ADT/MapVector.h"

@@ -11,6 +11,7 @@
 
 #include "Backend/Preparation/Preload/Preamble.h"
 #include "Backend/Preparation/Preload/Steps.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"

@@ -15,6 +15,7 @@
 #include "Backend/Preparation/Passes.h"
 #include "Backend/Preparation/Preload/ConstantBuffers.h"
 #include "Backend/Preparation/Preload/Steps.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/ZGPUTarget.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"

@@ -11,6 +11,7 @@
 
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/ZGPUISelLowering.h"
 #include "Foundation/Intrinsics.h"
 #include "llvm/CodeGen/CallingConvLower.h"

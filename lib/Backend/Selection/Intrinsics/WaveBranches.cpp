@@ -16,6 +16,7 @@
 #include "Backend/Machine/BlockSplitting.h"
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Foundation/Intrinsics.h"
 
 using namespace llvm;

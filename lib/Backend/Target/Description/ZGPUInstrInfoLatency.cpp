@@ -1,5 +1,6 @@
 //===- ZGPUInstrInfoLatency.cpp - Size and latency ------------------------===//
 
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"

@@ -1,5 +1,6 @@
 //===- ZGPUInstrInfoModifiers.cpp - The modifier word of an instruction ---===//
 
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "llvm/CodeGen/MachineFunction.h"

@@ -248,13 +248,8 @@ void ZGPURegisterInfo::collectSubRegs(std::vector<SubRegEntry> &Out, Register Re
 // Forms of the register file
 //===----------------------------------------------------------------------===//
 
-/// Do the module's shaders keep their registers in the PGPR classes?
-static bool usesPGPRs(const ZGPUTargetMachine &TM) {
-  return TM.getCompileOptions().EnableBGPR || TM.getCompileOptions().EnableVGPR;
-}
-
 ZGPURegisterInfo::ClassPair ZGPURegisterInfo::getRFModeSpecificGPRC(const ZGPUTargetMachine &TM) {
-  if (usesPGPRs(TM))
+  if (TM.usesPGPRs())
     return {&ZGPU::FPGPRRCRegClass, &ZGPU::HPGPRRCRegClass};
   if (TM.getRegFileMode() == RegFile_Separate)
     return {&ZGPU::DPFullRCRegClass, &ZGPU::DPHalfRCRegClass};
@@ -266,7 +261,7 @@ Register ZGPURegisterInfo::getRFModeGPRByIndex(unsigned Index, bool Half,
   assert(TM.getRegFileMode() != RegFile_NotDecided);
   auto [FullClass, HalfClass] = getRFModeSpecificGPRC(TM);
   if (unsigned NumPGPRs = ZGPU::FPGPRRCRegClass.getNumRegs();
-      usesPGPRs(TM) && AllowVGPR && Index >= NumPGPRs) {
+      TM.usesPGPRs() && AllowVGPR && Index >= NumPGPRs) {
     FullClass = &ZGPU::FVGPRRCRegClass;
     HalfClass = &ZGPU::HVGPRRCRegClass;
     Index -= NumPGPRs;

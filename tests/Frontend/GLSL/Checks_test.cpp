@@ -35,10 +35,9 @@ TEST(GlslChecks, Refuse) {
        "'constructor' : not enough data provided for construction"},
       {Fragment, "void main() { vec3 a = vec3(1, 2, 3, 4); }",
        "'constructor' : too many arguments"},
-      {Fragment, "void main() { int a = 1.0; }",
-       "'=' :  cannot convert from 'const float' to 'int'"},
+      {Fragment, "void main() { int a = 1.0; }", "'=' :  cannot convert from 'float' to 'int'"},
       {Fragment, "void main() { bool a = !1; }",
-       "'!' :  wrong operand type no operation '!' exists that takes an operand of type const int "
+       "'!' :  wrong operand type no operation '!' exists that takes an operand of type int "
        "(or "
        "there is no acceptable conversion)"},
       {Fragment, "struct S { float f; }; void main() { S s = S(true); }",
@@ -98,7 +97,7 @@ TEST(GlslChecks, Refuse) {
       {Fragment, "uniform sampler2D t; void main() { sampler2D a = t; texture(a, vec2(0)); }",
        "'sampler2D' : samplers must be uniform"},
       {Fragment, "void main() { int a[][3] = int[2][2](int[2](1, 2), int[2](3, 4)); }",
-       "'=' :  cannot convert from 'const array of int[2][2]' to 'array of int[2][3]'"},
+       "'=' :  cannot convert from 'array of int[2][2]' to 'array of int[2][3]'"},
       {Fragment, "void main() { struct { float a[]; float b; } s; }",
        "'a' : Invalide unsized array declaration!"},
       {Fragment, "uniform B { vec4 a; } b; void main() { B c; c.a; }", "'B' : a block is no type"},
@@ -121,6 +120,11 @@ TEST(GlslChecks, Refuse) {
       {Fragment, "shared float a; void main() { }",
        "'shared' :  supported in compute shaders only"},
       {Fragment, "const uniform float a; void main() { }", "'' : Unexpected storage qualifier!"},
+      {Fragment, "struct S { highp int i; }; in S s; void main() { }",
+       "'Int type Varying input' : must be declared flat"},
+      {Geometry, "layout(triangles, invocations = 33) in; void main() { }",
+       "'invocations' : too many invocations"},
+      {Vertex, "int f(int k) { int k = 3; return k; } void main() { }", "'k' : redefinition"},
       {Vertex, "in vec4 a[2]; void main() { }",
        "'attribute 4-component vector of float' : cannot declare arrays of this qualifier"},
       {Geometry,

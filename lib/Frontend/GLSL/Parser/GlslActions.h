@@ -177,6 +177,8 @@ public:
   void openScope();
   void closeScope();
   void openBraces();
+  void openBody();
+  void closeBody();
   void closeBraces();
   void pushPrecisions();
   void popPrecisions();

@@ -786,8 +786,14 @@ external_declaration
   ;
 
 function_definition
-  : function_prototype { Actions.beginFunction($1); } compound_statement
+  : function_prototype { Actions.beginFunction($1); } function_body
       { $$.intermNode = Actions.finishFunction($1, $3); }
+  ;
+
+function_body
+  : LEFT_BRACE RIGHT_BRACE  { $$.intermNode = nullptr; }
+  | LEFT_BRACE { Actions.openBody(); } statement_list { Actions.closeBody(); } RIGHT_BRACE
+      { $$.intermNode = $3.intermNode; Actions.finishSequence($$); }
   ;
 
 %%

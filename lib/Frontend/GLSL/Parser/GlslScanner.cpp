@@ -23,7 +23,9 @@ enum KeywordClass : uint8_t {
   PlainWord,
   TypeWord,
   ReservedWord,
-  WordSince310,     ///< reserved before
+  WordSince310, ///< reserved before
+  NameBefore310,
+  WordBeforeParen,  ///< a name where no list in parentheses follows
   VulkanTypeWord,   ///< reserved in OpenGL ES
   VulkanTypeOrName, ///< a name in OpenGL ES
 };
@@ -150,12 +152,17 @@ int GlslScanner::lexWord(ParserValue &Value) {
     break;
   case ReservedWord:
     return fail("Reserved word.");
+  case NameBefore310:
+    return Context.getVersion() < 310 ? classifyIdentifier(Value) : Word.Token;
+  case WordBeforeParen:
+    return Context.lexAfterType || !isCall() ? classifyIdentifier(Value) : Word.Token;
   case PlainWord:
     Value.i = TokenText == "true";
     return Word.Token;
   case TypeWord:
-    // OpenGL ES has no such type, but older shaders have functions of this name.
-    if (Word.Type && !Word.Type->vulkanMessage.empty() && !Context.isVulkan() && isCall())
+    // OpenGL ES has no such type, but older shaders have functions and variables of this name.
+    if (Word.Type && !Word.Type->vulkanMessage.empty() && !Context.isVulkan() &&
+        (Context.lexAfterType || Context.symbolTable.find(TokenText) || isCall()))
       return classifyIdentifier(Value);
     break;
   }

@@ -278,6 +278,13 @@ static bool isOpaque(unsigned Type) {
   return Type >= BasicType::FirstSampler && Type <= BasicType::AtomicCounter;
 }
 
+static bool hasInteger(const GlslType &Type) {
+  if (Type.structure)
+    return any_of(*Type.structure,
+                  [](const TypeListEntry &Member) { return hasInteger(*Member.type); });
+  return Type.basicType == BasicType::Int || Type.basicType == BasicType::UInt;
+}
+
 /// Combinations that the language doesn't have.
 void GlslActions::checkQualifiedType(const ParsedType &Q, const ParsedType &Type,
                                      unsigned Storage) {
@@ -303,7 +310,8 @@ void GlslActions::checkQualifiedType(const ParsedType &Q, const ParsedType &Type
     if (IsBool)
       Context.error(Q.line, "cannot be bool", "attribute");
   } else if (Storage == EvqVaryingIn || Storage == EvqVaryingOut) {
-    if (Storage == EvqVaryingIn && IsInteger && !Q.flat)
+    if (Storage == EvqVaryingIn && !Q.flat &&
+        (IsInteger || (Type.structType && hasInteger(*Type.structType))))
       Context.error(Q.line, "must be declared flat", "Int type Varying input");
     if (IsBool)
       Context.error(Q.line, "cannot be bool", "varying");

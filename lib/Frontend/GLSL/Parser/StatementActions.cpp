@@ -45,6 +45,17 @@ void GlslActions::closeBraces() {
   closeScope();
 }
 
+/// Its variables stand beside the parameters.
+void GlslActions::openBody() {
+  pushPrecisions();
+  Context.caseAllowedStack.push_back(false);
+}
+
+void GlslActions::closeBody() {
+  Context.caseAllowedStack.pop_back();
+  popPrecisions();
+}
+
 void GlslActions::enterIf() {
   openScope();
   Context.caseAllowedStack.push_back(false);

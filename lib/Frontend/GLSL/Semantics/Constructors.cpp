@@ -158,9 +158,8 @@ TypedNode *ParseContext::convertStructOrArrayArgument(TypedNode *Argument, const
   if (Converted && Converted->getType() == Expected)
     return Converted;
   error(Argument->getLine(), "", "constructor",
-        "cannot convert parameter " + Twine(Number) + " from '" +
-            getBasicTypeName(Argument->getBasicType()) + "' to '" +
-            getBasicTypeName(Expected.basicType) + "'");
+        "cannot convert parameter " + Twine(Number) + " from '" + getNodeTypeString(Argument) +
+            "' to '" + getValueTypeString(Expected) + "'");
   return nullptr;
 }
 

@@ -670,7 +670,7 @@ bool ParseContext::executeInitializer(uint32_t Location, StringRef Name, const P
   CodeNode = treeBuilder.makeAssignment(EOpAssign, Target, Initializer, Location, isVulkan());
   if (CodeNode)
     return false;
-  reportConversionError(Location, "=", getCompleteTypeString(T), getNodeTypeString(Initializer));
+  reportConversionError(Location, "=", getValueTypeString(T), getNodeTypeString(Initializer));
   return true;
 }
 

@@ -20,8 +20,14 @@ void messageAt(InfoSink &Sink, int32_t Severity, const Twine &Text, uint32_t Loc
   Sink << getLocationText(Location) << Text.str() << "\n";
 }
 
+std::string getValueTypeString(const GlslType &Type) {
+  GlslType Value = Type;
+  Value.qualifier = EvqTemporary;
+  return getCompleteTypeString(Value);
+}
+
 std::string getNodeTypeString(TypedNode *Node) {
-  return Node ? getCompleteTypeString(Node->getType()) : std::string();
+  return Node ? getValueTypeString(Node->getType()) : std::string();
 }
 
 //===----------------------------------------------------------------------===//

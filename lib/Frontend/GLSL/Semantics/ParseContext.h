@@ -500,6 +500,8 @@ private:
 extern ParseContext *currentParseContext;
 
 /// What messages call the type of a node; empty for null.
+/// What a message says of a value: where it is stored doesn't matter to an operator.
+std::string getValueTypeString(const GlslType &Type);
 std::string getNodeTypeString(TypedNode *Node);
 /// The dimensions of a declarator, then those of the type.
 PoolUIntVector *concatArrayDimensions(PoolUIntVector *TypeDimensions,

@@ -108,6 +108,9 @@ bool ParseContext::setStageLayoutId(ParsedType &Type, StringRef Name, uint32_t L
       mergeLayoutInt(geometryLayout.pendingInvocations, Value, Location);
       if (Value <= 0)
         error(Location, "number of invocations should be a non-zero value", "");
+      const uint32_t Most = compilerContext.getLimit(ShaderLimit::MAX_GEOMETRY_SHADER_INVOCATIONS);
+      if (Most && Value > 0 && uint32_t(Value) > Most)
+        error(Location, "too many invocations", Name);
       return true;
     }
     if (Name != "max_vertices")

@@ -86,7 +86,7 @@ bool CppStruct::skipToDirective() {
   for (;;) {
     skipLine();
     for (;;) {
-      while (*data == ' ' || *data == '\t')
+      while (isBlank(*data))
         ++data;
       if (data[0] != '/' || data[1] != '*')
         break;

@@ -38,6 +38,9 @@ struct MacroRecord {
   bool busy = false;
 };
 
+/// White space within a line.
+inline bool isBlank(char C) { return C == ' ' || C == '\t' || C == '\v' || C == '\f'; }
+
 struct CppStruct {
   /// precisionHigh: fragment shaders have highp.
   CppStruct(ParseContext &Context, bool Es3Grammar, bool PrecisionHigh);

@@ -199,7 +199,7 @@ bool CppStruct::findOpeningParenthesis() {
   unsigned OldString = stringIndex;
   bool OldLineStart = AtLineStart;
   const char *At = data;
-  while (*At == ' ' || *At == '\t')
+  while (isBlank(*At))
     ++At;
   // Most names that aren't called are found out by a look at the next character.
   if (*At != '(' && *At != '/' && *At != '\\' && *At != '\n' && *At != '\r')

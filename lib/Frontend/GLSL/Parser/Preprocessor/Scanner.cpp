@@ -13,7 +13,6 @@
 using namespace llvm;
 using namespace zcc;
 
-static constexpr unsigned MaxStarsInComment = 1023;
 static constexpr unsigned MaxCarriageReturns = 1023;
 /// Ends texts like `#define A B B`, `#define B C C` and so on, which double with each line.
 static constexpr unsigned MaxReplayedTokens = 1 << 20;
@@ -110,7 +109,7 @@ int CppStruct::scanText(PpTokenValue &Value) {
       location = (++stringIndex << 16) | 1;
 
     char C = *data;
-    if (C == ' ' || C == '\t') {
+    if (isBlank(C)) {
       ++data;
     } else if (C == '\\' && isLineEnd(data[1])) {
       ++data;
@@ -149,7 +148,6 @@ int CppStruct::scanText(PpTokenValue &Value) {
 
 void CppStruct::skipBlockComment() {
   data += 2;
-  unsigned Stars = 0;
   for (;;) {
     if (*data == 0) {
       CPPErrorToInfoLog("EOF found inside comment");
@@ -165,15 +163,6 @@ void CppStruct::skipBlockComment() {
       ++data;
       return;
     }
-    if (++Stars > MaxStarsInComment) {
-      CPPErrorToInfoLog("Comment is too long");
-      // One message is enough: the rest of the comment isn't read as text.
-      while (*data && !(data[0] == '*' && data[1] == '/'))
-        isLineEnd(*data) ? takeLineEnd(getLineEnd(data)) : void(++data);
-      if (*data)
-        data += 2;
-      return;
-    }
   }
 }
 
@@ -183,7 +172,7 @@ void CppStruct::skipLineComment() {
     if (*data++ != '\\' || !Es3Grammar)
       continue;
     const char *At = data;
-    while (*At == ' ' || *At == '\t' || *At == '\v' || *At == '\f')
+    while (isBlank(*At))
       ++At;
     if (isLineEnd(*At)) {
       data = At;

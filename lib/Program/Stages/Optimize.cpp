@@ -242,8 +242,10 @@ static void setUpPipeline(PassPipelineBuilder &Builder, const Compiler &Shader, 
   Builder.DisableLoopPasses = !(Met & ShaderFlag::HasLoop);
   Builder.EarlyMemCpyOpt = Met & HasMemoryCopy;
 
+  const bool DropsPixels = M.getFunction("llvm.zgpu.kill");
   Builder.LowerDemoteAndTerminate =
-      Shader.isVulkanShader() && (FrontEnd.mHasDemote || FrontEnd.mHasTerminate);
+      (Shader.isVulkanShader() && (FrontEnd.mHasDemote || FrontEnd.mHasTerminate)) ||
+      (DropsPixels && Met & ShaderFlag::HasLoop);
   if (Shader.isLargeVulkanShader(M)) {
     Builder.AliasAnalysisBeforeInliner = true;
     Builder.InstCombineMaxIterations = 2;

@@ -17,6 +17,7 @@
 #include "Program/NamedPointers/Passes.h"
 #include "RayPipeline/States/StateFunctions.h"
 #include "Request/CompilerContext.h"
+#include "Request/Trust.h"
 #include "llvm/Transforms/Scalar.h"
 #include "llvm/Transforms/Utils/UnifyFunctionExitNodes.h"
 
@@ -70,6 +71,7 @@ void addRayOptimizationPasses(const CompileData &Data, PassPlan &Plan) {
   Builder.OptLevel = Data.OptLevel;
   Builder.AlwaysInlineFirst = true;
   Builder.IsForRays = Data.IsRayPipeline;
+  Builder.IsUntrusted = isUntrusted(Data, Data.stages[OptionStage]);
   Builder.SkipLoopUnroll = true;
   Builder.DisableLateMemCpyOpt = true;
   Builder.populateOptimizationPipeline(Plan);

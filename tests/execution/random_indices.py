@@ -65,14 +65,15 @@ class Place:
 
 
 class Module(TypedWriter):
+    storages = {STORAGE: 4, UNIFORM: 3, PUSH: 1, PHYSICAL: 1, WORKGROUP: 1, PRIVATE: 1, FUNCTION: 1}  # how often
+
     def __init__(self, seed):
         r = random.Random(seed)
         super().__init__(r, 0)
         self.locals, self.parameters, self.number, self.checks = [], [], 0, 0
         self.main, self.glsl, self.uint = self.new_id(), self.new_id(), self.declare(*SCALARS['uint'])
         self.result, self.given = self.declare_words(0), self.declare_words(1)
-        storages = r.choices([STORAGE, UNIFORM, PUSH, PHYSICAL, WORKGROUP, PRIVATE, FUNCTION], [4, 3, 1, 1, 1, 1, 1],
-                             k=r.randint(1, 4))
+        storages = r.choices(list(self.storages), self.storages.values(), k=r.randint(1, 4))
         if storages.count(PUSH) > 1:  # there is only one such block
             storages = [STORAGE if s == PUSH else s for s in storages]
         scalars = r.choice([USUAL, USUAL, list(SCALARS)])
@@ -243,6 +244,9 @@ class Module(TypedWriter):
         differs = self.emit(183 if type.form in ('float', 'half') else 171, self.declare(20), found, self.compose(type, wanted))
         self.found = self.emit(SELECT, self.uint, differs, self.constant(self.checks), self.found)
 
+    def fill_variable(self, p):
+        self.body += encode(62, p.variable, self.compose(p.type, p.first[0]))
+
     def add_loop(self, p, copy):
         """Adds the numbers of an array, from its end to its beginning or the other way."""
         r = self.random
@@ -277,7 +281,7 @@ class Module(TypedWriter):
         self.truth = self.emit(170, self.declare(20), self.read_number(0, 32, False), self.constant(0))
         for p in self.places:
             if not p.layout:
-                self.body += encode(62, p.variable, self.compose(p.type, p.first[0]))
+                self.fill_variable(p)
         for _ in range(r.randint(3, 14)):
             p = r.choice(self.places)
             copy = r.randrange(p.count or 1)

@@ -176,6 +176,7 @@ void Launch::fillMemory() {
   Mem.Scenes = Test.Scenes;
   Mem.AreScenesBound = Test.AreScenesBound;
   Mem.BufferElementBytes = Test.BufferElementBytes;
+  Mem.HasRobustBuffers = Test.HasRobustBuffers;
   for (auto &[Number, Values] : Test.Pointers) {
     const std::vector<uint32_t> Words = getWords(Values);
     auto *Begin = reinterpret_cast<const uint8_t *>(Words.data());

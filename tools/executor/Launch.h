@@ -73,6 +73,7 @@ struct TestCase {
   std::map<unsigned, uint64_t> Scenes; ///< addresses, by slot or descriptor
   bool AreScenesBound = false;         ///< see Memory
   unsigned BufferElementBytes = 4;     ///< likewise
+  bool HasRobustBuffers = false;       ///< likewise
   std::map<std::string, TestValues> Inputs;
   std::map<std::string, TestValues> Results; ///< by slot, argument or variable
   std::map<uint32_t, uint32_t> Options;      ///< of the code generator, by number

@@ -80,6 +80,7 @@ struct Memory {
   /// Bytes of a scene's descriptor. The stride of instances is in words.
   static constexpr unsigned SceneStride = 8, SceneInstances = 16, SceneTree = 24;
   unsigned BufferElementBytes = 4; ///< as the driver describes all buffers
+  bool HasRobustBuffers = false;   ///< shaders may read behind their ends, and write there in vain
   bool AreScenesBound = false; ///< what is found there are trees, and instances come as a buffer
 
   /// Regions of the global address space. Each begins at the address that is its key.

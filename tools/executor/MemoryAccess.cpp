@@ -272,7 +272,7 @@ void Machine::accessBuffer(const ISAInstruction &I, Lane &L) {
     ISARegisterRef Reg = Data.Value->reg;
     Reg.number += N;
     const bool IsInside = Index + N < Count;
-    if (!IsInside)
+    if (!IsInside && !Mem.HasRobustBuffers)
       fault("accesses element " + std::to_string(Index + N) + " of buffer " + std::to_string(Slot) +
             ", which has " + std::to_string(Count));
     uint8_t *Element = IsInside ? Bytes + (Index + N) * Size : nullptr;
@@ -473,8 +473,9 @@ void Machine::updateAtomically(const ISAInstruction &I, Lane &L) {
     const uint32_t Index = ReadPlace(0) / (IsLong && Mem.BufferElementBytes == 1 ? 4 : 1);
     if (Index < Buffer->second.size())
       return reinterpret_cast<uint8_t *>(&Buffer->second[Index]);
-    fault("accesses element " + std::to_string(Index) + " of buffer " + std::to_string(Slot) +
-          ", which has " + std::to_string(Buffer->second.size()));
+    if (!Mem.HasRobustBuffers)
+      fault("accesses element " + std::to_string(Index) + " of buffer " + std::to_string(Slot) +
+            ", which has " + std::to_string(Buffer->second.size()));
     return nullptr;
   };
 

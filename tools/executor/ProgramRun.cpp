@@ -470,6 +470,7 @@ void ProgramRun::bindResources(const StageRecords &Records, TestCase &Low) {
   }
   Low.AreScenesBound = Program.AreScenesBound;
   Low.BufferElementBytes = Program.BufferElementBytes;
+  Low.HasRobustBuffers = Program.HasRobustBuffers;
   for (const auto &[Name, Address] : Test.Scenes) {
     auto [Whole, Index] = splitElement(Name);
     if (auto Number = Program.Numbers.Scenes.find(Whole); Number != Program.Numbers.Scenes.end())

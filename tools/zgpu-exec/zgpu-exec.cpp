@@ -316,6 +316,7 @@ static bool runShaders(const std::vector<std::string> &Files,
         IsDone = false;
       View.Numbers = Driver.getResourceNumbers();
       View.HasWideAddresses = StringRef(Runs.Options).contains("Use64BitAddr=1");
+      View.HasRobustBuffers = StringRef(Runs.Options).contains("EnableRobustBufferAccess");
       View.AreScenesBound = StringRef(Runs.Options).contains("UseIndirectASharp=0");
       if (StringRef(Runs.Options).contains("EnableNative8bSSBO=1") &&
           Chip->getFlag(ChipFlag::ZF_SUPPORTS_NATIVE_BYTE_BUFFERS))

@@ -23,7 +23,7 @@
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
 #include "Frontend/Builder/Types.h"
-#include "Request/CompileData.h"
+#include "Request/Trust.h"
 
 using namespace llvm;
 
@@ -201,6 +201,11 @@ static Value *createResourceIndexCall(CodeGenHelper &Builder, Value *Base, Value
   Value *BaseNumber = Builder.insertInstruction(new PtrToIntInst(Base, Builder.mInt32Ty));
   if (Index->getType() != Builder.mInt32Ty)
     Index = Builder.createCast(Instruction::SExt, Index, Builder.mInt32Ty);
+  // Behind the last block lie the descriptors of others. Only the driver knows the length of some.
+  const uint32_t Count = Resources.front().descriptorCount;
+  if (Count && isUntrusted(Builder.getCompileData(), Builder.getStageOptions()))
+    Index = Builder.callIntrinsic(zgpu::Intrinsic::zgpu_umin, Builder.mInt32Ty,
+                                  {Index, ConstantInt::get(Builder.mInt32Ty, Count - 1)});
   Value *Space = ConstantInt::get(Builder.mInt32Ty, ResultTy->getAddressSpace());
   CallInst *Call = Builder.callIntrinsic(IntrinsicID, {}, {BaseNumber, Index, Space});
   if (Builder.getCompileData().GLAPIType != 1)

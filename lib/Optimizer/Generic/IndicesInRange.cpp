@@ -16,6 +16,9 @@
 // with a branch on it all that the shader writes. So the limits are there before, and those that
 // weren't needed go in the end. A loop that goes a round too far doesn't write the last element.
 //
+// Shaders that nobody trusts get limits for arrays in memory, too, and for those of textures and
+// samplers. Buffers need none: their descriptors say how far they go.
+//
 //===----------------------------------------------------------------------===//
 
 #include "Analysis/KnownBits.h"
@@ -23,6 +26,7 @@
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/PassEntry.h"
+#include "Optimizer/Generic/GpuAA.h"
 #include "Optimizer/Generic/Passes.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/ScalarEvolutionExpressions.h"
@@ -43,7 +47,8 @@ class IndicesInRange : public FunctionPass {
 public:
   static char ID;
   explicit IndicesInRange(IndexLimits Which = IndexLimits::All)
-      : FunctionPass(ID), IsEarly(Which == IndexLimits::Early) {}
+      : FunctionPass(ID), IsEarly(Which != IndexLimits::All),
+        IsForMemory(Which == IndexLimits::EarlyAndInMemory) {}
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     preserveCFG(AU);
     AU.addRequired<LoopInfoWrapperPass>();
@@ -52,7 +57,12 @@ public:
   bool runOnFunction(Function &F) override;
 
 private:
-  const bool IsEarly;
+  bool limit(Use &Index, uint64_t Count, Instruction &I);
+
+  const bool IsEarly, IsForMemory;
+  const DataLayout *DL = nullptr;
+  const LoopInfo *Loops = nullptr;
+  ScalarEvolutionOnDemand *Evolution = nullptr;
 };
 
 } // namespace
@@ -124,10 +134,71 @@ static Value *getUnlimited(Value *Index, uint64_t Last) {
              : Index;
 }
 
+/// An index may be too large for Count elements; then it becomes the last one. I uses it.
+bool IndicesInRange::limit(Use &Index, uint64_t Count, Instruction &I) {
+  Type *Ty = Index->getType();
+  Value *Unlimited = IsEarly ? Index.get() : getUnlimited(Index, Count - 1);
+  auto SetUnlimited = [&] {
+    const bool Changes = Unlimited != Index;
+    Index.set(Unlimited);
+    return Changes;
+  };
+  if (getRange(Unlimited, *DL).getUnsignedMax().ult(Count))
+    return SetUnlimited();
+  const bool IsInLoop = Loops->getLoopFor(I.getParent());
+  // It takes a while, and behind the loop passes it is asked anyway.
+  ScalarEvolution *SE = IsEarly && !IsInLoop ? nullptr : &Evolution->get();
+  // Early on, only what is counted is worth the question: unneeded limits go in the end.
+  const SCEV *Counted = SE ? SE->getSCEV(Unlimited) : nullptr;
+  if (SE && !(IsEarly && isa<SCEVUnknown>(Counted)) &&
+      SE->isKnownPredicateAt(CmpInst::ICMP_ULT, Counted, SE->getConstant(Ty, Count), &I))
+    return SetUnlimited();
+  if (Unlimited != Index)
+    return false;
+  Function *Min = llvm::Intrinsic::getDeclaration(I.getModule(), llvm::Intrinsic::umin, {Ty});
+  IRBuilder<> Builder(&I);
+  Value *Last = Builder.CreateCall(Min, {Index, ConstantInt::get(Ty, Count - 1)});
+  if (IsEarly && SE && isa<InsertElementInst>(I) && isKnownWhenUnrolled(Index, *SE)) {
+    Value *Exists = Builder.CreateICmpULT(Index, ConstantInt::get(Ty, Count));
+    Value *Old = Builder.CreateExtractElement(I.getOperand(0), Last);
+    I.setOperand(1, Builder.CreateSelect(Exists, I.getOperand(1), Old));
+  }
+  Index.set(Last);
+  return true;
+}
+
+/// Memory where nothing but the type says how far an array goes. Handles have addresses there, too.
+static bool isLimitedByType(const GetElementPtrInst &Address) {
+  const unsigned Space = Address.getPointerAddressSpace();
+  if (isNamedAddressSpace(Space))
+    return isSharedSymbol(*Address.getModule(), Address.getPointerOperandType());
+  return Space == AddressSpace::Private || Space == AddressSpace::Local ||
+         Space == AddressSpace::Constant;
+}
+
+/// Calls Visit for each index that only run time knows, with the number of elements.
+static void visitIndices(GetElementPtrInst &Address,
+                         function_ref<void(Use &Index, uint64_t Count)> Visit) {
+  Type *Ty = Address.getSourceElementType();
+  for (Use &Index : drop_begin(Address.operands(), 2)) {
+    auto *Vector = dyn_cast<FixedVectorType>(Ty);
+    uint64_t Count = Vector            ? Vector->getNumElements()
+                     : Ty->isArrayTy() ? Ty->getArrayNumElements()
+                                       : 0;
+    Ty = GetElementPtrInst::getTypeAtIndex(Ty, Index);
+    auto *IndexTy = dyn_cast<IntegerType>(Index->getType());
+    if (!Count || !IndexTy || isa<Constant>(Index)) // of some only the driver knows the length
+      continue;
+    if (IndexTy->getBitWidth() < 64) // a short index has a sign
+      Count = std::min(Count, uint64_t(1) << (IndexTy->getBitWidth() - 1));
+    Visit(Index, Count);
+  }
+}
+
 bool IndicesInRange::runOnFunction(Function &F) {
-  const DataLayout &DL = F.getParent()->getDataLayout();
-  const LoopInfo &Loops = getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
-  auto &Evolution = getAnalysis<ScalarEvolutionOnDemand>();
+  DL = &F.getParent()->getDataLayout();
+  Loops = &getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
+  Evolution = &getAnalysis<ScalarEvolutionOnDemand>();
   Optional<DenseSet<unsigned>> WrittenSpaces; // few shaders ask for them
   auto IsWritten = [&](unsigned Space) {
     if (!WrittenSpaces)
@@ -136,44 +207,21 @@ bool IndicesInRange::runOnFunction(Function &F) {
   };
   bool Changed = false;
   for (Instruction &I : instructions(F)) {
+    if (auto *Address = dyn_cast<GetElementPtrInst>(&I)) {
+      if (IsForMemory && isLimitedByType(*Address))
+        visitIndices(*Address,
+                     [&](Use &Index, uint64_t Count) { Changed |= limit(Index, Count, I); });
+      continue;
+    }
     Use *Index = getIndex(I);
     auto *Vector = Index ? dyn_cast<FixedVectorType>(I.getOperand(0)->getType()) : nullptr;
-    // Beyond a table lies nothing that a shader mustn't read.
-    if (!Vector || (IsEarly && isa<Constant>(I.getOperand(0)) && isInput(*Index, IsWritten)))
+    // Beyond a table lies what earlier shaders have left there. Most have nothing to hide.
+    if (!Vector ||
+        (IsEarly && !IsForMemory && isa<Constant>(I.getOperand(0)) && isInput(*Index, IsWritten)))
       continue;
-    Type *Ty = Index->get()->getType();
     const uint64_t Count = Vector->getNumElements();
-    if (!isUIntN(Ty->getIntegerBitWidth(), Count))
-      continue;
-    Value *Unlimited = IsEarly ? Index->get() : getUnlimited(*Index, Count - 1);
-    if (getRange(Unlimited, DL).getUnsignedMax().ult(Count)) {
-      Changed |= Unlimited != *Index;
-      Index->set(Unlimited);
-      continue;
-    }
-    const bool IsInLoop = Loops.getLoopFor(I.getParent());
-    // It takes a while, and behind the loop passes it is asked anyway.
-    ScalarEvolution *SE = IsEarly && !IsInLoop ? nullptr : &Evolution.get();
-    // Early on, only what is counted is worth the question: unneeded limits go in the end.
-    const SCEV *Counted = SE ? SE->getSCEV(Unlimited) : nullptr;
-    if (SE && !(IsEarly && isa<SCEVUnknown>(Counted)) &&
-        SE->isKnownPredicateAt(CmpInst::ICMP_ULT, Counted, SE->getConstant(Ty, Count), &I)) {
-      Changed |= Unlimited != *Index;
-      Index->set(Unlimited);
-      continue;
-    }
-    if (Unlimited != *Index)
-      continue;
-    Function *Min = llvm::Intrinsic::getDeclaration(F.getParent(), llvm::Intrinsic::umin, {Ty});
-    IRBuilder<> Builder(&I);
-    Value *Last = Builder.CreateCall(Min, {*Index, ConstantInt::get(Ty, Count - 1)});
-    if (IsEarly && SE && isa<InsertElementInst>(I) && isKnownWhenUnrolled(*Index, *SE)) {
-      Value *Exists = Builder.CreateICmpULT(*Index, ConstantInt::get(Ty, Count));
-      Value *Old = Builder.CreateExtractElement(I.getOperand(0), Last);
-      I.setOperand(1, Builder.CreateSelect(Exists, I.getOperand(1), Old));
-    }
-    Index->set(Last);
-    Changed = true;
+    if (isUIntN(Index->get()->getType()->getIntegerBitWidth(), Count))
+      Changed |= limit(*Index, Count, I);
   }
   return Changed;
 }

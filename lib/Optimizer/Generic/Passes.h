@@ -40,9 +40,12 @@ llvm::FunctionPass *createConversionFoldingPass();
 llvm::FunctionPass *createNarrowFetchesPass();
 
 /// Elements that a vector doesn't have; see IndicesInRange.cpp. Limits are Early while optimisers
-/// may still find out the index, and All in the end.
-enum class IndexLimits { Early, All };
+/// may still find out the index, and All in the end. EarlyAndInMemory is for shaders that nobody
+/// trusts.
+enum class IndexLimits { Early, EarlyAndInMemory, All };
 llvm::FunctionPass *createIndicesInRangePass(IndexLimits Which = IndexLimits::All);
+/// Arrays that are left in memory begin with zeros; see ClearedArrays.cpp.
+llvm::FunctionPass *createClearedArraysPass();
 /// Behind the inliner, and again when more indices are known; see KnownIndices.cpp.
 llvm::FunctionPass *createKnownIndicesPass();
 /// In front of passes that count loops; see LoopsInOrder.cpp.

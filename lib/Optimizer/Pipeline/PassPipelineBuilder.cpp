@@ -92,6 +92,12 @@ void PassPipelineBuilder::addArrayReplacement(PassPlan &Plan) const {
   });
 }
 
+void PassPipelineBuilder::addIndexLimits(PassPlan &Plan) const {
+  Plan.add([Which = IsUntrusted ? IndexLimits::EarlyAndInMemory : IndexLimits::Early] {
+    return createIndicesInRangePass(Which);
+  });
+}
+
 void PassPipelineBuilder::addCFGSimplification(PassPlan &Plan) const {
   Plan.add(createKillFoldingPass);
   Plan.add([] { return createCFGSimplificationPass(SimplifyCFGOptions()); });
@@ -153,7 +159,7 @@ void PassPipelineBuilder::addLoopPasses(PassPlan &Plan) const {
     if (!DisableScalarRepl) {
       Plan.add(createArrayCopyElisionPass);
       addArrayReplacement(Plan);
-      Plan.add([] { return createIndicesInRangePass(IndexLimits::Early); });
+      addIndexLimits(Plan);
     }
   }
   if (!ReducedOptimization) {
@@ -186,7 +192,7 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
   }
   Plan.add(createEarlySimplifyInstructionsPass);
   Plan.add([] { return createThawValuesPass(/*ForCombiner=*/true); });
-  Plan.add([] { return createIndicesInRangePass(IndexLimits::Early); });
+  addIndexLimits(Plan);
   // Without loops and arrays the last combiner finds all that this one would.
   if (DisableLoopPasses && DisableScalarRepl)
     Plan.add(createGpuConstantPropagationPass);
@@ -205,7 +211,7 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
     else
       addArrayReplacement(Plan);
   }
-  Plan.add([] { return createIndicesInRangePass(IndexLimits::Early); });
+  addIndexLimits(Plan);
   if (!ReducedOptimization && LateCFGSimplification) {
     addCFGSimplification(Plan);
     Plan.add([] { return createJumpThreadingPass(); });
@@ -254,6 +260,8 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
     Plan.add(createAdvSinkPass);
   }
   Plan.add(createVariablesToValuesPass);
+  if (IsUntrusted)
+    Plan.add(createClearedArraysPass);
   Plan.add(createDeadStoresPass);
   if (!DisableMergeReturn)
     Plan.add(createUnifyFunctionExitNodesPass);
@@ -273,7 +281,7 @@ void PassPipelineBuilder::populateLatePipeline(PassPlan &Plan) {
   Plan.add(createLowerAggregatesPass);
   Plan.add(createVariablesToValuesPass);
   Plan.add(createEarlySimplifyInstructionsPass);
-  Plan.add([] { return createIndicesInRangePass(IndexLimits::Early); }); // of vectors
+  addIndexLimits(Plan); // of vectors
   Plan.add(createGpuConstantPropagationPass);
   addCFGSimplification(Plan);
   Plan.add([] { return createEarlyCSEPass(); });
@@ -281,7 +289,7 @@ void PassPipelineBuilder::populateLatePipeline(PassPlan &Plan) {
   Plan.add(createSplitArrayOfStructPass);
   Plan.add(createSROAPass);
   addArrayReplacement(Plan);
-  Plan.add([] { return createIndicesInRangePass(IndexLimits::Early); }); // of arrays
+  addIndexLimits(Plan); // of arrays
   Plan.add(createDeadCodePass);
   addCFGSimplification(Plan);
   Plan.add(createVariablesToValuesPass);
@@ -294,6 +302,8 @@ void PassPipelineBuilder::populateLatePipeline(PassPlan &Plan) {
   addInstCombine(Plan);
   Plan.add([] { return createJumpThreadingPass(); });
   Plan.add([] { return createThawValuesPass(); });
+  if (IsUntrusted)
+    Plan.add(createClearedArraysPass);
   Plan.add(createDeadStoresPass);
   if (EnableAccessPatterns)
     Plan.add([] { return new MemoryAccessPatternAnalysis; });

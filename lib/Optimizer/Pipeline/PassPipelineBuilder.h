@@ -51,6 +51,7 @@ public:
   bool IsForRays = false;
   bool ConvertFSOutputsToHalf = false;
   bool LeavesArrays = false;     ///< the driver allows indices behind the end
+  bool IsUntrusted = false;      ///< the shader mustn't see or change what others have in memory
   bool BranchOnSwitches = false; ///< samples that a uniform multiplies with 0 aren't taken
 
   /// Writes the settings that LLVM's passes find in the module. A threshold of 0 stands for the
@@ -66,6 +67,7 @@ public:
 private:
   void addInstCombine(PassPlan &Plan) const;
   void addArrayReplacement(PassPlan &Plan) const;
+  void addIndexLimits(PassPlan &Plan) const;
   void addCFGSimplification(PassPlan &Plan) const;
   void addLoopPasses(PassPlan &Plan) const;
 };

@@ -24,7 +24,7 @@
 #include "Program/NamedPointers/StageMemory.h"
 #include "Program/NamedPointers/StorageBuffers.h"
 #include "Program/NamedPointers/WholeWords.h"
-#include "Request/CompileData.h"
+#include "Request/Trust.h"
 #include "Symbols/Updater/LinkSteps.h"
 #include "llvm/Analysis/ConstantFolding.h"
 #include "llvm/Analysis/LoopInfo.h"
@@ -408,6 +408,7 @@ NamedPointerOptions getNamedPointerOptions(const CompileData &Data, uint32_t Sta
   Options.DeterministicAuxBindings = Data.EnableDeterministicBGE;
   Options.RobustBufferAccess =
       OfStage.EnableRobustBufferAccess || OfStage.EnableRobustBufferAccess2;
+  Options.ClearsSharedMemory = isUntrusted(Data, OfStage);
   Options.ReadsZerosOutside = OfStage.EnableRobustBufferAccess2;
   Options.PhysicalBuffers = OfStage.EnableDirectSSBOViaPhyAddr && describesAddresses();
   Options.NativeByteBuffers = Data.EnableNative8bSSBO;

@@ -61,6 +61,9 @@ SharedVariables::SharedVariables(LoweringState &State, ConstantBuffers &Constant
     for (const MDNode *Node : List->operands())
       if (auto *Variable = mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0)))
         Zeroed.insert(Variable);
+  if (State.Options.ClearsSharedMemory)
+    for (const auto &Variable : Accesses)
+      Zeroed.insert(Variable.first);
   for (auto &[Variable, Users] : Accesses)
     if (!Zeroed.contains(Variable))
       place(Variable, canBe16Bit(Variable, Users));

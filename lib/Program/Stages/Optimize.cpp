@@ -22,6 +22,7 @@
 #include "Program/Stages/ModuleDumps.h"
 #include "Program/Stages/StepTimer.h"
 #include "Request/CompilerContext.h"
+#include "Request/Trust.h"
 #include "llvm/ADT/DenseSet.h"
 #include "llvm/ADT/SCCIterator.h"
 #include "llvm/Analysis/CallGraph.h"
@@ -236,8 +237,8 @@ static void setUpPipeline(PassPipelineBuilder &Builder, const Compiler &Shader, 
   Builder.DisableUnrollLoops = M.getNamedMetadata(ModuleName::HasCoopMat);
   Builder.LoopUnrollFactor = Options.LoopUnrollFactor;
   Builder.ArrayRegisters = getArrayRegisters(Options);
-  Builder.LeavesArrays = Options.EnableRobustBufferAccess || Options.EnableRobustBufferAccess2 ||
-                         Data.EnableOOBCheckForRelConstMem || Data.EnableLMOOBCheck;
+  Builder.IsUntrusted = isUntrusted(Data, Options);
+  Builder.LeavesArrays = Builder.IsUntrusted || Data.EnableOOBCheckForRelConstMem;
   Builder.LateCFGSimplification = getTargetFeatureFlag(ChipFlag::ZF_LATE_CFG_SIMPLIFICATION);
   Builder.DisableLoopPasses = !(Met & ShaderFlag::HasLoop);
   Builder.EarlyMemCpyOpt = Met & HasMemoryCopy;

@@ -1,8 +1,8 @@
 //===- raytracing.cl - Functions that are linked into shaders with rays ----===//
 //
 // Ray queries and the traces of pipelines. The endings of the names say how a scene is searched:
-// __RT begins at the root again after each candidate, __RT_TTU lets the traversal unit go from node
-// to node, __PHY knows that the structure has an address.
+// __RT begins at the root again after each candidate, in __RT_TTU the traversal unit helps, __PHY
+// knows that the structure has an address. The others know the last nodes on their way.
 //
 //===----------------------------------------------------------------------===//
 

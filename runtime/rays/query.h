@@ -20,6 +20,10 @@
 
 uint8 lookAt(const __global char *tree, uint node, float8 ray,
              uint flagsAndMasks) __asm__("llvm.zgpu.rtu.p1i8");
+/// Tree and node, ray, flags, and where the way through the tree is kept: at 0 nowhere. Gives the
+/// same with the leaf's node, and then the first word that lookAt gives for it.
+uint16 findLeaf(uint3 start, uint4 origin, uint4 direction, uint flagsAndMasks, uint low, uint high,
+                uint level) __asm__("llvm.zgpu.ttu");
 
 enum {
   // Flags of a ray.
@@ -80,7 +84,10 @@ struct rayQuery_rt_ {
   struct Hit committed, candidate;
   uint instance, topLevel;
   Trail trail, topTrail;
-  float4 rows[3]; ///< what a question gives that has more than one vector
+  uint hasWholeTree;     ///< whether nothing of the instance's tree has been visited
+  uint level, firstKept; ///< where the search goes on, and from which level on nodes are kept
+  uint4 nodes;           ///< the last inner nodes on the way
+  float4 rows[3];        ///< what a question gives that has more than one vector
 };
 typedef struct rayQuery_rt_ RayQuery;
 
@@ -171,7 +178,26 @@ SHARED static Trail setAsked(Trail trail, uint level, uint asked) {
   return trail;
 }
 
+/// In another tree.
+static void forgetNodes(RayQuery *q) { q->firstKept = ~0u; }
+
+static void keepNode(RayQuery *q, uint level, uint node) {
+  const uint at = level & 3;
+  q->nodes.x = at == 0 ? node : q->nodes.x;
+  q->nodes.y = at == 1 ? node : q->nodes.y;
+  q->nodes.z = at == 2 ? node : q->nodes.z;
+  q->nodes.w = at == 3 ? node : q->nodes.w;
+  if (level > q->firstKept + 3)
+    q->firstKept = level - 3;
+}
+
+static uint getKeptNode(const RayQuery *q, uint level) {
+  const uint at = level & 3;
+  return at == 0 ? q->nodes.x : at == 1 ? q->nodes.y : at == 2 ? q->nodes.z : q->nodes.w;
+}
+
 SHARED static void useTopTree(RayQuery *q) {
+  forgetNodes(q);
   q->isInside = false;
   q->tree = q->topTree;
   q->ray.origin = q->world.origin;
@@ -182,7 +208,8 @@ SHARED static void useTopTree(RayQuery *q) {
 SHARED static void useInstance(RayQuery *q, uint index) {
   float4 rows[3];
   loadTransform(q, index, true, rows);
-  q->isInside = true;
+  forgetNodes(q);
+  q->isInside = q->hasWholeTree = true;
   q->instance = index;
   q->instanceFlags = loadInstanceWord(q, index, FLAGS_AT);
   q->tree = loadBottomTree(q, index);
@@ -214,8 +241,10 @@ SHARED static void leave(RayQuery *q, uint level) {
     uint asked = getAsked(q->trail, --level);
     asked &= asked - 1;
     q->trail = setAsked(q->trail, level, asked);
-    if (asked)
+    if (asked) {
+      q->level = level;
       return;
+    }
   }
 }
 
@@ -236,70 +265,59 @@ SHARED static void commit(RayQuery *q, uint status) {
 
 static uint getFirst(uint hits) { return hits & 1 ? 0 : hits & 2 ? 1 : hits & 4 ? 2 : 3; }
 
-/// Goes on to the next candidate that the shader must judge.
-SHARED static bool findCandidate(RayQuery *q) {
-  while (!q->isDone) {
-    // From the root along the trail. The children of the last inner node are looked at in turn.
-    uint node = 0, level = 0, hits = 0;
-    uint4 children = 0;
-    for (;;) {
-      const uint asked = getAsked(q->trail, level);
-      const uint8 answer =
-          lookAt(toPointer(q->tree), node, (float8)(q->ray.origin, q->ray.direction),
-                 asked | q->flagsAndMasks);
-      if (!(answer.s0 & IsResult) && answer.s0 & 0xF0) {
-        hits = answer.s0 >> 4 & 15;
-        children = answer.s1234;
-        const uint skipped = asked & ((hits & -hits) - 1); // the ray doesn't meet these
-        if (skipped)
-          q->trail = setAsked(q->trail, level, asked ^ skipped);
-        ++level;
-      } else {
-        if (answer.s0 & IsResult) {
-          if (answer.s0 & IsInstance) {
-            const uint index = HAS_PACKED_LEAVES && answer.s1 & PackedInstance
-                                   ? answer.s1 >> 6 & 0xFFFFFF
-                                   : answer.s1;
-            if (isVisible(q, loadInstanceWord(q, index, FLAGS_AT))) {
-              q->topTrail = q->trail;
-              q->topLevel = level;
-              q->trail = ~0u;
-              useInstance(q, index);
-              break;
-            }
-          } else {
-            struct Hit *hit = &q->candidate;
-            hit->word = answer.s1;
-            hit->t = __builtin_astype(answer.s2, float);
-            hit->u = __builtin_astype(answer.s3, float);
-            hit->v = __builtin_astype(answer.s4, float);
-            hit->node = node;
-            hit->instance = q->instance;
-            hit->flags = q->instanceFlags & FlipFacing ? answer.s0 ^ IsBack : answer.s0;
-            if (answer.s0 & (IsBox | IsNotOpaque)) {
-              leave(q, level);
-              return true;
-            }
-            commit(q, 1);
-          }
-        }
-        hits &= hits - 1;
-        if (!hits || q->isDone) {
-          leave(q, level ? level - 1 : 0); // the ray meets no other child of the parent
-          break;
-        }
-        const uint rest = getAsked(q->trail, level - 1);
-        q->trail = setAsked(q->trail, level - 1, rest & -(hits & -hits));
-      }
-      const uint child = getFirst(hits);
-      node = child == 0   ? children.x
-             : child == 1 ? children.y
-             : child == 2 ? children.z
-                          : children.w;
-    }
-  }
-  return false;
+static void takeCandidate(RayQuery *q, uint node, uint8 answer) {
+  struct Hit *hit = &q->candidate;
+  hit->word = answer.s1;
+  hit->t = __builtin_astype(answer.s2, float);
+  hit->u = __builtin_astype(answer.s3, float);
+  hit->v = __builtin_astype(answer.s4, float);
+  hit->node = node;
+  hit->instance = q->instance;
+  hit->flags = q->instanceFlags & FlipFacing ? answer.s0 ^ IsBack : answer.s0;
 }
+
+static uint4 getWords(float4 v) { return __builtin_astype(v, uint4); }
+
+/// The traversal unit finds a leaf of the instance's tree. Each opaque triangle makes the ray
+/// shorter, so the next search finds others. Gives whether nothing else is in the tree. If there
+/// is, the search must go step by step: what the shader refuses would be found again and again.
+static bool searchTree(RayQuery *q) {
+  for (;;) {
+    const uint3 root = (uint3)((uint)q->tree, (uint)(q->tree >> 32), 0);
+    const uint flags = 15 | q->flagsAndMasks;
+    const uint16 found =
+        findLeaf(root, getWords(q->ray.origin), getWords(q->ray.direction), flags, 0, 0, 0);
+    if (!found.sc)
+      return true;
+    if (found.sc & (IsBox | IsNotOpaque))
+      return false;
+    takeCandidate(
+        q, found.s2,
+        lookAt(toPointer(q->tree), found.s2, (float8)(q->ray.origin, q->ray.direction), flags));
+    if (!(q->candidate.t < q->ray.direction.w)) // it would be found for ever
+      return false;
+    commit(q, 1);
+    if (q->isDone)
+      return true;
+  }
+}
+
+#define SEARCH findCandidate
+#define KEEPS_NODES 1
+#define HAS_UNIT 0
+#include "search.h"
+
+#undef SEARCH
+#undef KEEPS_NODES
+#define SEARCH findCandidate__RT
+#define KEEPS_NODES 0
+#include "search.h"
+
+#undef SEARCH
+#undef HAS_UNIT
+#define SEARCH findCandidate__RT_TTU
+#define HAS_UNIT 1
+#include "search.h"
 
 SHARED static void begin(RayQuery *q, uint2 root, uint flags, uint usedFlags, uint mask,
                          const struct RayDesc *ray, uint set, uint slot, uint2 structure,
@@ -319,6 +337,7 @@ SHARED static void begin(RayQuery *q, uint2 root, uint flags, uint usedFlags, ui
   q->isDone = false;
   q->committedStatus = 0;
   q->committed.t = ray->direction.w;
+  q->level = 0;
   q->instance = q->instanceFlags = q->topLevel = 0;
   q->trail = q->topTrail = ~0u;
   useTopTree(q);

@@ -13,7 +13,7 @@ void NAME(ray_initialize)(RayQuery *q, uint2 root, uint flags, uint mask, float3
   begin(q, root, flags, dropContradictions(flags), mask, &ray, set, slot, structure, isPhysical);
 }
 
-bool PROCEED(RayQuery *q, uint unused) { return findCandidate(q); }
+bool PROCEED(RayQuery *q, uint unused) { return NAME(findCandidate)(q); }
 bool NAME(proceed)(RayQuery *q) { return PROCEED(q, 0); }
 void NAME(terminate)(RayQuery *q) { q->isDone = true; }
 void NAME(confirm_intersection)(RayQuery *q) { commit(q, 1); }

@@ -106,7 +106,6 @@ uint getInstanceGeomBitCount__Physical(Instance instance) {
 //===----------------------------------------------------------------------===//
 
 typedef uint uint1 __attribute__((ext_vector_type(1)));
-typedef uint uint3 __attribute__((ext_vector_type(3)));
 uint1 loadWord(uint kind, uint set, uint slot,
                uint2 place) __asm__("llvm.zgpu.load.uav.v1i32.v2i32");
 uint2 loadPair(uint kind, uint set, uint slot,

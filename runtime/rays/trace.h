@@ -227,7 +227,7 @@ SHARED static uint traceRay(uint specialization, bool mayResume, TRACE_PARAMETER
     kind = WORD(words + CommittedKindAt);
   }
 
-  while (findCandidate(&q)) {
+  while (mayResume ? findCandidate__RT(&q) : findCandidate__RT_TTU(&q)) {
     const struct Hit *hit = &q.candidate;
     const bool isBox = (hit->flags & IsBox) != 0;
     const struct HitNumbers numbers = getNumbers(&q, hit, hitOffset, hitStride);

@@ -5,7 +5,7 @@
   random_rays.py --rays N ZGPU_EXEC ...          N rays for each shader, 64 without it
 
 What each ray must find comes from rays/trace.py, which tries every primitive. Rays that pass too near to an edge are left
-out. Shaders that go wrong stay in /tmp/failed-programs, with their scenes.
+out. There are three ways to search, which must find the same. Shaders that go wrong stay in /tmp/failed-programs, with their scenes.
 
   ctest random_rays: ZGPU_EXEC 1 12
 """
@@ -366,11 +366,12 @@ def main(tool, first, count, *options, num_rays=64):
         module, written[seed] = write(seed, num_rays)
         R = random.Random(seed)
         words = ['--chip', R.choice(CHIPS), f'-O{R.randrange(4)}']
+        search = random.Random(f'search {seed}').choice([[], ['UseRayQueryProceedWithRestartTrace=1'], ['EnableTTU=1']])
         return words + seeds.list_options([f'EnablePackingTlas={module.form & 1}', f'InstanceDescType={module.form >> 1}',
                                            f'Use64BitAddr={int(module.is_wide)}',
                                            f'EnableBlasObjShift={int(any(module.shift))}',
                                            f'EnableDriverControledASharpInstDescSize={int(module.stride != 128)}',
-                                           f'UseIndirectASharp={int(not module.is_bound)}', *options])
+                                           f'UseIndirectASharp={int(not module.is_bound)}', *search, *options])
     return seeds.run_programs(lambda seed: [written.pop(seed)], tool, first, count, get_arguments)
 
 

@@ -131,7 +131,7 @@ static RayAnswer lookAtPrimitive(const uint8_t *Node, NodeKind Kind, const Ray &
   if (Volume == 0 || Flags & (Volume > 0 ? CullFront : CullBack))
     return {};
   const double U = dot(ToOrigin, P) / Volume, V = dot(R.Direction, Q) / Volume;
-  const double T = dot(C, Q) / Volume;
+  const double T = float(dot(C, Q) / Volume); // a ray that ends here doesn't meet it again
   if (!(U >= 0 && V >= 0 && U + V <= 1 && T > R.Near && T < R.Far))
     return {};
   return {Found | (Volume < 0 ? IsBack : 0), Number, FloatToBits(T), FloatToBits(U),
@@ -186,7 +186,7 @@ void Machine::intersectRay(const ISAInstruction &I, Lane &L) {
 //===----------------------------------------------------------------------===//
 
 /// Finds the next leaf. The children that are still to be visited come from memory: four bits for
-/// each level, from the root on.
+/// each level, from the root on. Without an address these are all.
 void Machine::findLeaf(const ISAInstruction &I, Lane &L) {
   ISARegisterRef Reg = I.dsts[0].value.reg;
   std::array<uint32_t, 12> Block; // tree, root, ray, flags
@@ -196,12 +196,15 @@ void Machine::findLeaf(const ISAInstruction &I, Lane &L) {
   }
   ISARegisterRef Place = I.srcs[1].value.reg, High = Place;
   ++High.number;
-  const uint8_t *Given = Mem.findGlobal(
-      readRegister(L, Place, false) | uint64_t(readRegister(L, High, false)) << 32, 16);
-  if (!Given)
-    return fault("has no memory for the way through a scene");
   std::array<uint8_t, 16> Trail;
-  memcpy(Trail.data(), Given, Trail.size());
+  Trail.fill(0xFF);
+  if (const uint64_t Way = readRegister(L, Place, false) | uint64_t(readRegister(L, High, false))
+                                                               << 32) {
+    const uint8_t *Given = Mem.findGlobal(Way, Trail.size());
+    if (!Given)
+      return fault("has no memory for the way through a scene");
+    memcpy(Trail.data(), Given, Trail.size());
+  }
   auto isOpen = [&](unsigned Level) { return Trail[Level / 2] >> Level % 2 * 4 & 15; };
   auto setOpen = [&](unsigned Level, unsigned Children) {
     for (unsigned Below = Level; Below != 32; ++Below) {
@@ -224,7 +227,8 @@ void Machine::findLeaf(const ISAInstruction &I, Lane &L) {
       if (!Seen[0] || Seen[0] & IsResult)
         break;
       const unsigned Child = countTrailingZeros(Seen[0] / Met);
-      setOpen(Level, Asked >> Child << Child);
+      if (const unsigned Left = Asked >> Child << Child; Left != Asked)
+        setOpen(Level, Left); // which also opens all below
       Node = Seen[1 + Child];
     }
     if (Level) {

@@ -5,6 +5,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
@@ -35,9 +36,31 @@ std::unique_ptr<Module> readModuleFor(const Module &M, ArrayRef<uint8_t> Bitcode
   return Read;
 }
 
+/// Calls of Name go to Variant.
+static void redirectCalls(Module &M, StringRef Name, StringRef Variant) {
+  Function *F = M.getFunction(Name);
+  if (!F)
+    return;
+  if (Function *Other = M.getFunction(Variant))
+    F->replaceAllUsesWith(Other);
+  else
+    F->setName(Variant);
+}
+
 void linkTraceRay(RayPipeline &Pipeline, Module &M, TraversalKind Kind) {
   CompileData &Data = Pipeline.Data;
   std::unique_ptr<Module> Library = readModuleFor(M, getRayLibrary(Data));
+  // Without a traversal of its own the pipeline's shaders may come from others, too.
+  const bool KnowsAll = !Data.DisablePipelineSpecialization &&
+                        (Data.EnablePerPipelineTraversal || !Pipeline.usesStateFunctions);
+  const bool HasProcedural = !KnowsAll || Pipeline.hasStage(RayStage::Intersection);
+  const bool HasNonOpaque = !KnowsAll || Pipeline.hasStage(RayStage::AnyHit);
+  // A search that no shader interrupts can use the traversal unit.
+  constexpr StringLiteral ByUnit = "TraceRayImpl__TTU_NoResume";
+  if (Data.EnableTTU && !HasProcedural && !HasNonOpaque && Library->getFunction(ByUnit) &&
+      getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_RAY_TRAVERSAL))
+    for (Module *Caller : {&M, Library.get()})
+      redirectCalls(*Caller, "TraceRayImpl", ByUnit);
   // What the pipeline answers stays a question.
   for (StringRef Name :
        {"pipelineHasProceduralGeometry", "pipelineHasNonProceduralGeometry",
@@ -49,17 +72,14 @@ void linkTraceRay(RayPipeline &Pipeline, Module &M, TraversalKind Kind) {
   if (Linker::linkModules(M, std::move(Library), Linker::LinkOnlyNeeded))
     jumpToRecoveryPoint("the functions for rays can't be linked");
 
-  // Without a traversal of its own the pipeline's shaders may come from others, too.
-  const bool KnowsAll = !Data.DisablePipelineSpecialization &&
-                        (Data.EnablePerPipelineTraversal || !Pipeline.usesStateFunctions);
   auto Answer = [&](StringRef Question, uint32_t V) {
     replaceCalls(M, Question, [&](CallInst &Call, IRBuilder<> &) -> Value * {
       return ConstantInt::get(Call.getType(), V);
     });
   };
-  Answer("pipelineHasProceduralGeometry", !KnowsAll || Pipeline.hasStage(RayStage::Intersection));
+  Answer("pipelineHasProceduralGeometry", HasProcedural);
   Answer("pipelineHasNonProceduralGeometry", true);
-  Answer("pipelineHasNonOpaqueGeometry", !KnowsAll || Pipeline.hasStage(RayStage::AnyHit));
+  Answer("pipelineHasNonOpaqueGeometry", HasNonOpaque);
   for (StringRef Question : {"getSpecializationIndex", "noteSpecialization"})
     Answer(Question, Kind - TraverseAll);
   Answer("useIndirectASharp", Data.UseIndirectASharp);

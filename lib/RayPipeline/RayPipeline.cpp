@@ -116,6 +116,7 @@ uint32_t RayPipeline::lowerStageResources() {
     }
     CBLocInfo Uniforms;
     Updater.layoutDefaultUniformBlock(Uniforms);
+    Updater.setDynamicDescriptorConstants(Uniforms);
     dump(M, Kind, "res", Entry.subState);
 
     GpuPassManager PM;

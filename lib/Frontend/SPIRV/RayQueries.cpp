@@ -6,6 +6,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Frontend/Builder/RayQueries.h"
+#include "Foundation/ModuleNames.h"
 #include "Frontend/Builder/Conversions.h"
 #include "Frontend/SPIRV/SPVCodegen.h"
 #include "Request/CompileData.h"
@@ -66,6 +67,7 @@ bool SPVCodegen::visitRayTracingInst(SPVWords operands, uint32_t opcode) {
   }
   case OpConvertUToAccelerationStructureKHR: {
     const SPVResult R = readResultHeader(operands);
+    getModule()->getOrInsertNamedMetadata(zgpu::ModuleName::HasPhyasharpread);
     return setValue(R.id, convertToAccelerationStructure(mCGHelper, getIdOperand(operands[0])));
   }
   case OpTraceRayKHR:

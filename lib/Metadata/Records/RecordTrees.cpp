@@ -30,8 +30,9 @@ public:
   addStructure<metadata::Structure>(DescriptorStage, #Name, Offset, Selector);
 #define OBJECTS(Record, Name, Offset, Selector)                                                    \
   addObjects(StandardRecord::Record, #Name, Offset, Selector);
-#define POINTERS(Record, Name, Offset, Selector)                                                   \
+#define POINTERS(Record, Name, Offset, Selector, Count)                                            \
   addObjects(StandardRecord::Record, #Name, Offset, Selector);                                     \
+  List->back().m_CountOffset = Count;                                                              \
   List->back().m_IsPointerArray = PointerToPointers;
 #define END List->emplace_back();
 #include "Metadata/Records/StandardRecords.def"

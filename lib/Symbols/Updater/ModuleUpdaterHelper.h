@@ -152,6 +152,8 @@ public:
   void readConstantBufferLocations(CBLocInfo &Info) const;
   /// Places the uniforms outside of any block, in the order in which the shader first reads them.
   void layoutDefaultUniformBlock(CBLocInfo &Info);
+  /// The offsets of buffers that each draw or launch binds elsewhere are where the request says.
+  void setDynamicDescriptorConstants(CBLocInfo &Info) const;
 
   /// The variable of a value that the driver gives. Number is that of the driver.
   llvm::GlobalVariable *getOrCreateNamedConstantGlobal(uint32_t Number, StageSymbolTable &Symbols,

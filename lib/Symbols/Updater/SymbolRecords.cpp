@@ -8,6 +8,7 @@
 #include "Foundation/IRExtensions.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/NamedPointer.h"
+#include "Request/CompileData.h"
 #include "Symbols/SymbolTables.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
 #include "llvm/IR/InstIterator.h"
@@ -116,6 +117,18 @@ void ModuleUpdaterHelper::readConstantBufferLocations(CBLocInfo &Info) const {
   const NamedMDNode *defaultUboSizeMD = mLLVMModule->getNamedMetadata(ModuleName::DefaultUboSize);
   assert((defaultUboSizeMD != NULL) && (defaultUboSizeMD->getNumOperands() > 0));
   readNamedMDInteger(*mLLVMModule, ModuleName::DefaultUboSize, Info.mDefaultUboSize);
+}
+
+void ModuleUpdaterHelper::setDynamicDescriptorConstants(CBLocInfo &Info) const {
+  enum : uint32_t { DynamicDescriptorOffsets = 76, DynamicDescriptorUpperBound = 77 };
+  const std::pair<uint32_t, uint32_t> Places[] = {
+      {DynamicDescriptorOffsets, Data->OffsetOfDynUboOffsetsInNamedConstantUBO},
+      {DynamicDescriptorUpperBound, Data->OffsetOfDynUboUpperboundsInNamedConstantUBO}};
+  for (auto [Constant, Bytes] : Places)
+    if (auto Location =
+            Info.mCBLocationMap.find(mLLVMModule->getNamedGlobal(getNamedConstantName(Constant)));
+        Bytes && Location != Info.mCBLocationMap.end())
+      Location->second.Offset = Bytes;
 }
 
 void ModuleUpdaterHelper::layoutDefaultUniformBlock(CBLocInfo &CBLocInfo) {

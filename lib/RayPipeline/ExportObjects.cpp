@@ -19,6 +19,23 @@ using namespace zgpu;
 
 namespace zcc {
 
+std::string RayPipeline::getShaderName() const {
+  const char *Given = Data.stages[Stage::Compute].ShaderName;
+  return Given ? Given : "Compile-" + std::to_string(Data.context->compileCount);
+}
+
+void RayPipeline::dumpSource(const Module &M, StringRef Source, StringRef Ending) const {
+  if (!(Data.ShaderDumpFlags & DumpFlag::Source))
+    return;
+  std::error_code Problem;
+  raw_fd_ostream File(M.getModuleIdentifier() + Ending.str(), Problem);
+  if (Problem)
+    return;
+  File << Source;
+  File.close();
+  File.clear_error();
+}
+
 void RayPipeline::dump(const Module &M, uint32_t Kind, StringRef Tag, uint32_t SubState) const {
   if (Data.DumpBCFile)
     dumpModuleBitcode(M, (Data.RepeatIndex ? "-repeat-" + std::to_string(Data.RepeatIndex) : "") +

@@ -72,23 +72,15 @@ static uint32_t compileStage(RayPipeline &Pipeline, const RayShaderStage &Source
 
 /// Names the module and says in its record whose it is.
 static void prepareModule(const RayPipeline &Pipeline, unsigned Index, StringRef Source) {
-  const CompileData &Data = Pipeline.Data;
-  const RayPipelineShaderRecord &Shader = Data.rayShaders[Index];
+  const RayPipelineShaderRecord &Shader = Pipeline.Data.rayShaders[Index];
   const RayModule &Entry = Pipeline.modules[Index];
   Module &M = *Entry.module;
-  const char *Given = Data.stages[Stage::Compute].ShaderName;
   std::string Name = Shader.name;
   if (Name.empty())
-    Name = (Given ? Given : "Compile-" + std::to_string(Data.context->compileCount)) + "-stage-" +
-           std::to_string(Index);
+    Name = Pipeline.getShaderName() + "-stage-" + std::to_string(Index);
   M.setModuleIdentifier(Name + "-ss-" + std::to_string(Entry.subState));
+  Pipeline.dumpSource(M, Source, ".spv");
 
-  if (Data.ShaderDumpFlags & DumpFlag::Source) {
-    std::error_code Problem;
-    raw_fd_ostream File(M.getModuleIdentifier() + ".spv", Problem);
-    if (!Problem)
-      File << Source;
-  }
   GlobalVariable *Record = findDXMetaInfo(M);
   assert(Record && "a module of the front end has no record");
   StageSummary Info = readDXMetaInfoGlobal(Record);

@@ -63,6 +63,11 @@ public:
   bool hasStage(uint32_t Kind) const;
   /// The traversal that leaves out what the pipeline doesn't have.
   TraversalKind getTraversalKind() const;
+  /// What shaders are called that the request gives no file.
+  std::string getShaderName() const;
+  /// What a shader is compiled from goes to a file behind its module's name, when the request asks
+  /// for that.
+  void dumpSource(const llvm::Module &M, llvm::StringRef Source, llvm::StringRef Ending) const;
   /// A module after the step Tag, for those who look for a fault.
   void dump(const llvm::Module &M, uint32_t Kind, llvm::StringRef Tag, uint32_t SubState = 0) const;
 

@@ -43,6 +43,9 @@ uint32_t RayPipeline::transformStages() {
         return Code;
     }
 
+  for (const InlinedShader &Shader : inlinedShaders)
+    dump(*Shader.module, RayStage::None, "init");
+
   bool needsTraversal = usesStateFunctions;
   for (unsigned I : Starts) {
     const bool HasTraversal = !usesStateFunctions && tryInlineTraversal(*this, I);

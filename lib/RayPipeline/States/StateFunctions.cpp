@@ -12,6 +12,7 @@
 #include "RayPipeline/Traversal/Traversal.h"
 #include "Request/CompilerContext.h"
 #include "Symbols/ShaderMetaInfo.h"
+#include "llvm/ADT/StringExtras.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/Transforms/IPO.h"
 #include "llvm/Transforms/InstCombine/InstCombine.h"
@@ -172,12 +173,15 @@ static SmallVector<std::string, 8> declareRuntime(Module &M) {
 }
 
 /// Gives the module all functions that it calls.
-static void linkRuntime(RayPipeline &Pipeline, RayMemory &Memory, TraversalKind Kind) {
+static void linkRuntime(RayPipeline &Pipeline, RayMemory &Memory, TraversalKind Kind,
+                        bool IsSearch) {
   Module &M = Memory.M;
   linkTraceRay(Pipeline, M, Kind);
   lowerShaderIds(M, [](IRBuilder<> &Builder, Value *Index) {
     callRayFunction(Builder, "noteRecord", Builder.getVoidTy(), Index);
   });
+  if (IsSearch)
+    Pipeline.dump(M, RayStage::Traversal, "exp", Kind);
   specializeForInlinedShaders(Pipeline, M, AddressSpace::Global);
   // These shaders ask for their ray as all others do.
   if (!Pipeline.inlinedShaders.empty())
@@ -203,8 +207,8 @@ static void runCleanup(Module &M) {
   runPasses(PM, M);
 }
 
-static void finishModule(RayMemory &Memory, ArrayRef<Function *> States, uint32_t Kind,
-                         uint32_t SubState, const RayFrame &Frame) {
+static void finishModule(RayPipeline &Pipeline, RayMemory &Memory, ArrayRef<Function *> States,
+                         uint32_t Kind, uint32_t SubState, const RayFrame &Frame) {
   Module &M = Memory.M;
   NamedMDNode *List = M.getOrInsertNamedMetadata(ModuleName::SubstateList);
   for (Function *F : States) {
@@ -212,6 +216,8 @@ static void finishModule(RayMemory &Memory, ArrayRef<Function *> States, uint32_
     List->addOperand(MDNode::get(M.getContext(), ConstantAsMetadata::get(F)));
   }
   finishStates(Memory, States, Kind, Frame);
+  if (Kind == RayStage::Traversal)
+    Pipeline.dump(M, Kind, "tt", SubState);
   runCleanup(M);
 
   RayPipelineRecord Record = readRayPipelineRecord(M);
@@ -236,7 +242,9 @@ uint32_t buildStateFunctions(RayPipeline &Pipeline, unsigned Index) {
   inlineAllInto(M, Main);
   lowerShaderEdges(Memory, *Main, Kind, Frame);
   const SmallVector<std::string, 8> Later = declareRuntime(M);
-  linkRuntime(Pipeline, Memory, TraversalKind(Entry.subState));
+  linkRuntime(Pipeline, Memory, TraversalKind(Entry.subState), /*IsSearch=*/false);
+  if (Kind == RayStage::AnyHit || Kind == RayStage::Intersection)
+    Pipeline.dump(M, Kind, "st", Entry.subState);
   SmallVector<Function *, 8> Kept = {Main};
   for (const std::string &Name : Later)
     Kept.push_back(M.getFunction(Name));
@@ -245,7 +253,7 @@ uint32_t buildStateFunctions(RayPipeline &Pipeline, unsigned Index) {
 
   SmallVector<Function *, 4> States = cutIntoStates(*Main, Kind, Frame);
   Pipeline.dump(M, Kind, "cut", Entry.subState);
-  finishModule(Memory, States, Kind, 0, Frame);
+  finishModule(Pipeline, Memory, States, Kind, 0, Frame);
   Pipeline.dump(M, Kind, "rpt", Entry.subState);
   if (Data.stages[Stage::Compute].DumpMetadataToDebug) {
     std::string Text;
@@ -274,8 +282,10 @@ uint32_t buildTraversal(RayPipeline &Pipeline, TraversalKind Kind) {
   Model.setDataLayout(Pipeline.Context.getDataLayoutString(Data.Use64BitAddr, Data.isVulkan()));
   std::unique_ptr<Module> Own = readModuleFor(Model, getTraversal());
   Module &M = *Own;
-  const std::string First = Data.rayShaders.empty() ? "" : Data.rayShaders.front().name;
-  M.setModuleIdentifier(First + "-traversal-" + std::to_string(Kind));
+  const bool IsNamed = !Data.rayShaders.empty() && !Data.rayShaders.front().name.empty();
+  M.setModuleIdentifier((IsNamed ? Data.rayShaders.front().name : Pipeline.getShaderName()) +
+                        "-traversal-" + std::to_string(Kind));
+  Pipeline.dumpSource(M, toStringRef(getTraversal()), "-traceray.bc");
 
   RayPipelineShaderRecord &Shader = Data.rayShaders.emplace_back();
   Shader.stageKind = RayStage::Traversal;
@@ -296,16 +306,16 @@ uint32_t buildTraversal(RayPipeline &Pipeline, TraversalKind Kind) {
     return Code;
 
   declareRuntime(M);
-  linkRuntime(Pipeline, Memory, Kind);
-  Pipeline.dump(M, RayStage::Traversal, "tr", Kind);
+  linkRuntime(Pipeline, Memory, Kind, /*IsSearch=*/true);
+  Pipeline.dump(M, RayStage::Traversal, "inl", Kind);
 
   const RayFrame Frame(false);
   Function *Main = M.getFunction(ModuleName::Main);
   Main->setName("main.ss_0");
   // A pipeline's own search is the only one that its shaders know.
   const uint32_t SubState = Pipeline.wantedTraversals ? Kind : TraverseAll;
-  finishModule(Memory, Main, RayStage::Traversal, SubState, Frame);
-  Pipeline.dump(M, RayStage::Traversal, "tt", Kind);
+  finishModule(Pipeline, Memory, Main, RayStage::Traversal, SubState, Frame);
+  Pipeline.dump(M, RayStage::Traversal, "tt-opt", SubState);
   return Result::Success;
 }
 

@@ -86,6 +86,7 @@ bool tryInlineTraversal(RayPipeline &Pipeline, unsigned Index) {
     jumpToRecoveryPoint("the traversal can't be linked into a shader");
   replaceRayStack(M, *Main);
   M.getOrInsertNamedMetadata(ModuleName::ForceRayTracing);
+  Pipeline.dump(M, Data.rayShaders[Index].stageKind, "itp");
   linkTraceRay(Pipeline, M, TraversalKind(Entry.subState));
   lowerShaderIds(M);
   Pipeline.dump(M, Data.rayShaders[Index].stageKind, "ite");
@@ -93,6 +94,7 @@ bool tryInlineTraversal(RayPipeline &Pipeline, unsigned Index) {
   // TraceRayImpl must be there before the shaders that it calls, and they before the functions
   // that they ask.
   specializeForInlinedShaders(Pipeline, M, AddressSpace::Private);
+  Pipeline.dump(M, Data.rayShaders[Index].stageKind, "sti", Entry.subState);
   inlineAllInto(M, Main);
   GpuPassManager PM;
   // Payloads have left the ray's stack; their addresses follow.

@@ -351,7 +351,7 @@ class Pipeline:
                         'e.rint': write_box(tree, more.random() < 0.5)}
         self.options = [f'EnablePackingTlas={self.form & 1}', f'InstanceDescType={self.form >> 1}',
                         f'PipelineCreateFlags={self.skipped << 4}', f'UseIndirectASharp={int(not self.is_bound)}',
-                        'EnablePerPipelineTraversal=1', *(f'{name}={R.randrange(2)}' for name in (
+                        f'EnablePerPipelineTraversal={int(more.random() < 0.7)}', *(f'{name}={R.randrange(2)}' for name in (
                             'EnableRPInlining', 'DisableRPCooperativeAtomics', 'DisableRayIdLoadCoalescing'))]
 
     def shoot(self):

@@ -4,7 +4,7 @@
   random_pipelines.py ZGPU_EXEC FIRST_SEED COUNT [OPTION=VALUE ...]
 
 Shaders compute with integers: in variables, arrays, branches and loops, in payloads and callable data of all types, and in
-what stands in their records and in push constants. Each may call those before it in the list, and some begin by calling
+what stands in their records, in push constants, a uniform block and a texture. Each may call those before it in the list, and some begin by calling
 themselves, up to three deep. All rays go the same way: what a trace reaches is
 chosen by its hit record, or by its miss record when the ray has no length. So the script knows what comes out.
 
@@ -22,10 +22,11 @@ SCENE = os.path.join(os.path.dirname(os.path.abspath(__file__)), 'programs', 'tr
 CHIPS = 'p310v1', 'o100v1', 'q100v1'
 MODELS = {'rgen': 5313, 'rchit': 5316, 'rmiss': 5317, 'rcall': 5318}
 # Storage classes.
-UNIFORM_CONSTANT, INPUT, FUNCTION, PUSH, STORAGE, RECORD = 0, 1, 7, 9, 12, 5343
+UNIFORM_CONSTANT, INPUT, UNIFORM, FUNCTION, PUSH, STORAGE, RECORD = 0, 1, 2, 7, 9, 12, 5343
 PAYLOAD, INCOMING_PAYLOAD, DATA, INCOMING_DATA = 5338, 5342, 5328, 5329
 WIDTH, HEIGHT, RESULTS = 7, 3, 4
 PUSHED = [5, -7, 11, 0, 1, -1, 1 << 20, 99]
+BLOCK, TEXELS = [17, -3, 1 << 16, 6], [9, -20, 300, 4]
 OPERATIONS = {'+': 128, '-': 130, '*': 132, '&': 199, '|': 198 - 1, '^': 198}
 
 
@@ -77,6 +78,7 @@ class Shader:
         self.R = R
         self.loops = 0
         self.has_push = R.random() < 0.4
+        self.resources = [name for name in ('block', 'texture') if R.random() < 0.3]
         counters = [path for path, bits in list_places(self.incoming) if bits == 32] if self.incoming is not None else []
         again = []
         if counters and R.random() < 0.3:
@@ -99,6 +101,7 @@ class Shader:
                 places.append(Place('record', (R.randrange(len(self.record)),)))
             if self.has_push:
                 places.append(Place('push', (R.randrange(len(PUSHED)),)))
+            places += [Place(name, (R.randrange(4),)) for name in self.resources]
             if self.stage == 'rchit':
                 places.append(Place('custom'))
         return R.choice(places)
@@ -145,6 +148,7 @@ class Run:
                   'in': incoming, 'launch': {(i,): v for i, v in enumerate(self.launch)}, 'custom': {(): 3},
                   'record': {(i,): v for i, v in enumerate(shader.record)},
                   'push': {(i,): v for i, v in enumerate(PUSHED)},
+                  'block': {(i,): v for i, v in enumerate(BLOCK)}, 'texture': {(i,): v for i, v in enumerate(TEXELS)},
                   **{s: make_zero(callee.incoming) for s, callee in shader.outgoing.items()}}
 
         def find(place):
@@ -237,15 +241,19 @@ class Module(ModuleWriter):
         self.functions += encode(59, self.declare(32, FUNCTION, type_id), new, FUNCTION)
         return new
 
-    def add_block(self, storage, name, element, *words):
+    def add_block(self, storage, name, element, stride=4):
         """A structure in memory, of numbers one behind the other."""
         array = self.add_global(29, element) if storage == STORAGE else self.add_global(28, element, self.constant(8))
         block = self.add_global(30, array)
-        self.decorate(array, 6, 4)
+        self.decorate(array, 6, stride)
         self.decorate(block, 2)
         self.decorate_member(block, 0, 35, 0)
         variable = self.variables[name] = storage, self.add_variable(storage, block)
         return variable[1]
+
+    def bind(self, variable, binding):
+        self.decorate(variable, 34, 0)
+        self.decorate(variable, 33, binding)
 
     def declare_variables(self):
         shader = self.shader
@@ -267,16 +275,20 @@ class Module(ModuleWriter):
             self.add_block(RECORD, 'record', self.int)
         if shader.has_push:
             self.add_block(PUSH, 'push', self.int)
+        if 'block' in shader.resources:
+            self.bind(self.add_block(UNIFORM, 'block', self.int, 16), 2)
+        if 'texture' in shader.resources:
+            self.image = self.declare(25, self.float, 1, 0, 0, 0, 1, 0)
+            self.variables['texture'] = UNIFORM_CONSTANT, self.add_variable(UNIFORM_CONSTANT, self.image)
+            self.bind(self.variables['texture'][1], 3)
         if any(callee.stage != 'rcall' for callee in shader.outgoing.values()):
             self.structure = self.declare(5341)
             scene = self.add_variable(UNIFORM_CONSTANT, self.structure)
-            self.decorate(scene, 34, 0)
-            self.decorate(scene, 33, 0)
+            self.bind(scene, 0)
             self.variables['scene'] = UNIFORM_CONSTANT, scene
         if shader.stage == 'rgen':
             result = self.add_block(STORAGE, 'result', self.int)
-            self.decorate(result, 34, 0)
-            self.decorate(result, 33, 1)
+            self.bind(result, 1)
         self.numbers = [self.add_local(self.int) for _ in range(shader.numbers)]
         self.counters = [self.add_local(self.int) for _ in range(shader.loops)]
         for i, variable in enumerate(self.numbers):
@@ -304,7 +316,7 @@ class Module(ModuleWriter):
             return self.point(FUNCTION, self.array, [index], type_id)
         storage, base = self.variables[place.variable]
         indices = [self.constant(i) for i in place.path]
-        if place.variable in ('record', 'push'):
+        if place.variable in ('record', 'push', 'block'):
             indices.insert(0, self.constant(0))
         return self.point(storage, base, indices, self.uint if place.variable == 'launch' else type_id)
 
@@ -317,6 +329,11 @@ class Module(ModuleWriter):
             return self.constant(place.path[0])
         if place.variable == 'launch':
             return self.emit(124, self.int, self.emit(61, self.uint, self.find(place)))
+        if place.variable == 'texture':
+            image = self.emit(61, self.image, self.variables['texture'][1])
+            texel = self.declare(44, self.constant(place.path[0]), self.constant(0), result=self.declare(23, self.int, 2))
+            texel = self.emit(95, self.declare(23, self.float, 4), image, texel, 2, self.constant(0))
+            return self.emit(110, self.int, self.emit(81, self.float, texel, 0))
         value = self.emit(61, self.int if place.bits == 32 else self.short, self.find(place))
         return value if place.bits == 32 else self.emit(114, self.int, value)
 
@@ -422,7 +439,9 @@ class Pipeline:
             for x in range(WIDTH):
                 results += Run((x, y)).run(self.start, {})
         lines = [f'launch {WIDTH} {HEIGHT}', f'memory 0x40000000 {SCENE}', 'scene 0.0 0x40000000',
-                 'uniform push i32 ' + ' '.join(map(str, PUSHED))]
+                 'uniform push i32 ' + ' '.join(map(str, PUSHED)),
+                 'uniform 0.2 i32 ' + ' '.join(f'{v} 0 0 0' for v in BLOCK),
+                 'texture 0.3 4x1 ' + ' '.join(f'{v} 0 0 0' for v in TEXELS)]
         for shader in [*self.shaders, self.start]:
             table = {'rchit': 'hit', 'rmiss': 'miss', 'rcall': 'callable', 'rgen': 'start'}[shader.stage]
             data = ' i32 ' + ' '.join(map(str, shader.record)) if shader.record else ''
@@ -446,7 +465,9 @@ def main():
 
     def choose(seed):
         words = ['--chip', CHIPS[seed % len(CHIPS)], f'-O{seed // 3 % 4}', *seeds.list_options(options)]
-        return [*words, *seeds.list_options(['EnablePerPipelineTraversal=1', f'EnableRPInlining={seed % 2}'])]
+        R = random.Random(f'search {seed}')
+        return [*words, *seeds.list_options([f'EnablePerPipelineTraversal={int(R.random() < 0.7)}',
+                                             f'EnableTTU={R.randrange(2)}', f'EnableRPInlining={seed % 2}'])]
     sys.exit(seeds.run_programs(write, tool, first, count, choose))
 
 

@@ -201,15 +201,6 @@ void ProgramRun::store(TestCase &Low, uint32_t Slot, uint64_t Offset, const Test
   Block[Offset / 4] = Value;
 }
 
-/// An element of an array goes by its number: a[1] is {a, 1}.
-static std::pair<std::string, uint32_t> splitElement(StringRef Name) {
-  auto [Array, Rest] = Name.rsplit('[');
-  uint32_t Index = 0;
-  if (Rest.consumeInteger(10, Index) || Rest != "]")
-    return {Name.str(), 0};
-  return {Array.str(), Index};
-}
-
 /// Tests give the words of a block as std140 has them. Without that, the compiler packs the
 /// members.
 void ProgramRun::bindBlock(const StageRecords &Records, const Variable &Block,

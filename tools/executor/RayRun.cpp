@@ -157,11 +157,25 @@ void RayLaunch::fillMemory() {
       if (auto Number = Numbers.Storage.find(Name); Number != Numbers.Storage.end())
         Low.Buffers[Number->second] =
             Values == &Test.Buffers ? Content : TestValues(Content.size());
-  constexpr uint32_t PushConstants = 19, WordsOfRow = 4;
-  if (auto Given = Test.Uniforms.find("push"); Given != Test.Uniforms.end()) {
-    Low.Uniforms[PushConstants] = Given->second;
-    Low.Uniforms[PushConstants].resize(alignTo(Given->second.size(), WordsOfRow));
+  for (const auto &[Name, Given] : Test.Uniforms) {
+    constexpr uint32_t PushConstants = 19, WordsOfRow = 4;
+    const auto [Whole, Element] = splitElement(Name);
+    const auto Number = Numbers.Blocks.find(Whole);
+    if (Name != "push" && Number == Numbers.Blocks.end())
+      continue;
+    TestValues &Block = Low.Uniforms[Name == "push" ? PushConstants : Number->second + Element];
+    Block = Given;
+    Block.resize(alignTo(Given.size(), WordsOfRow));
   }
+  auto Bind = [&](const auto &Given, const std::map<std::string, uint32_t> &Slots, auto &Bound) {
+    for (const auto &[Name, Content] : Given) {
+      const auto [Whole, Element] = splitElement(Name);
+      if (auto Number = Slots.find(Whole); Number != Slots.end())
+        Bound[Number->second + Element * Numbers.getElementSize(Whole)] = Content;
+    }
+  };
+  Bind(Test.Textures, Numbers.Textures, Low.Textures);
+  Bind(Test.Samplers, Numbers.Samplers, Low.Samplers);
   for (unsigned D = 0; D != 3; ++D)
     setRegister(DispatchState, 1 + D, Test.Launch[D]);
   fillTables();

@@ -283,6 +283,14 @@ ProgramQuestion::ProgramQuestion(ArrayRef<uint32_t> Stages, bool HasCaptures)
   Tree.emplace_back();
 }
 
+std::pair<std::string, uint32_t> splitElement(StringRef Name) {
+  auto [Array, Rest] = Name.rsplit('[');
+  uint32_t Index = 0;
+  if (Rest.consumeInteger(10, Index) || Rest != "]")
+    return {Name.str(), 0};
+  return {Array.str(), Index};
+}
+
 ProgramView ProgramQuestion::read(const void *Answer, uint32_t ChipId) const {
   ProgramView Program;
   Program.ChipId = ChipId;

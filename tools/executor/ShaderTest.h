@@ -68,6 +68,9 @@ struct ShaderTest {
 /// Reads the lines of a .test file, or those of a shader's first comment.
 ShaderTest readShaderTest(llvm::StringRef Text);
 
+/// An element of an array goes by its number: a[1] is {a, 1}.
+std::pair<std::string, uint32_t> splitElement(llvm::StringRef Name);
+
 /// The names in a test that its GLSL shaders don't have, so that nobody looks for a wrong result
 /// when only a name is misspelt.
 std::vector<std::string> findStrangeNames(const ShaderTest &Test,

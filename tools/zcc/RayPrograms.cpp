@@ -1,6 +1,7 @@
 #include "RayPrograms.h"
 #include "Findings.h"
 #include "Foundation/Chips.h"
+#include "Foundation/RayPipelineRecord.h"
 #include "Foundation/RayStages.h"
 #include "Foundation/StageRecords.h"
 #include "Inspection.h"
@@ -50,6 +51,14 @@ ArrayRef<RayRegisters> getRayRegisters() {
   return Registers;
 }
 
+static void describeRegisters(raw_ostream &OS) {
+  OS << "<HardwareBufferList numBuffers=\"" << getRayRegisters().size() << "\">";
+  for (const RayRegisters &R : getRayRegisters())
+    OS << "<Buffer bufferType=\"" << R.Buffer << "\" bufferLocation=\"20\" bufferOffset=\""
+       << R.First << "\" bufferSize=\"" << R.Count << "\"/>";
+  OS << "</HardwareBufferList>";
+}
+
 /// The request's structures as text.
 static std::string describePipeline(ArrayRef<ShaderSource> Shaders, StringRef Folder) {
   std::string Text;
@@ -64,12 +73,8 @@ static std::string describePipeline(ArrayRef<ShaderSource> Shaders, StringRef Fo
       OS << (Byte ? "," : "") << support::endian::read32le(Words.data() + Byte);
     OS << "</shaderSource></Stage>";
   }
-  OS << "</RayShaderStagesVk><HardwareBufferList numBuffers=\"" << getRayRegisters().size()
-     << "\">";
-  for (const RayRegisters &R : getRayRegisters())
-    OS << "<Buffer bufferType=\"" << R.Buffer << "\" bufferLocation=\"20\" bufferOffset=\""
-       << R.First << "\" bufferSize=\"" << R.Count << "\"/>";
-  OS << "</HardwareBufferList>";
+  OS << "</RayShaderStagesVk>";
+  describeRegisters(OS);
   return OS.str();
 }
 
@@ -108,6 +113,15 @@ static std::string takeFile(const Twine &Path) {
   return (*Buffer)->getBuffer().str();
 }
 
+/// Takes the searches for hits that the compiler has written.
+static void takeSearches(BuiltRayPipeline &Pipeline, StringRef Folder) {
+  for (uint32_t SubState = 1; SubState <= 3; ++SubState)
+    if (std::string Object = takeFile(Folder + "/0-traversal-" + Twine(SubState) + ".o");
+        !Object.empty())
+      Pipeline.Traversals.push_back({"", RayStage::Traversal, std::move(Object), ""});
+  sys::fs::remove(Folder);
+}
+
 /// Takes the objects that the compiler has written for the pipeline's shaders.
 static void takeObjects(BuiltRayPipeline &Pipeline, StringRef Folder) {
   for (size_t I = 0; I != Pipeline.Shaders.size(); ++I) {
@@ -115,11 +129,7 @@ static void takeObjects(BuiltRayPipeline &Pipeline, StringRef Folder) {
     Pipeline.Shaders[I].Object = takeFile(Name + ".o");
     Pipeline.Shaders[I].ComputeObject = takeFile(Name + ".uber.o");
   }
-  for (uint32_t SubState = 1; SubState <= 3; ++SubState)
-    if (std::string Object = takeFile(Folder + "/0-traversal-" + Twine(SubState) + ".o");
-        !Object.empty())
-      Pipeline.Traversals.push_back({"", RayStage::Traversal, std::move(Object), ""});
-  sys::fs::remove(Folder);
+  takeSearches(Pipeline, Folder);
   // Other shaders may have moved into this one. Messages say why there is none.
   Pipeline.IsDone &= none_of(Pipeline.Shaders, [](const RayObjects &Shader) {
     return Shader.Kind == RayStage::RayGeneration && Shader.Object.empty();
@@ -148,6 +158,38 @@ BuiltRayPipeline buildRayPipeline(ShaderDriver &Driver, ArrayRef<std::string> Fi
       Shaders, (Options + " " + describePipeline(Shaders, Folder)).str(), More);
   takeObjects(Pipeline, Folder);
   return Pipeline;
+}
+
+/// The searches leave out what pipelines may leave out: 2 triangles, 3 boxes.
+static uint32_t getSearchKind(const BuiltRayPipeline &Pipeline) {
+  for (const RayObjects &Shader : Pipeline.Shaders) {
+    ShaderObject Object;
+    if (Shader.Object.empty() || !readShaderObject(Shader.Object, Object))
+      continue;
+    for (const RayPipelineRecord &Record : Object.records<RayPipelineRecord>(SECT_RAY_PIPELINE))
+      return Record.skippedGeometry & 0x200 ? 3 : Record.skippedGeometry & 0x100 ? 2 : 1;
+  }
+  return 1;
+}
+
+bool BuiltRayPipeline::needsSearch() const {
+  return IsDone && Traversals.empty() &&
+         none_of(Shaders, [](const RayObjects &Shader) { return !Shader.ComputeObject.empty(); });
+}
+
+void addSharedSearch(ShaderDriver &Driver, BuiltRayPipeline &Pipeline) {
+  SmallString<64> Folder;
+  if (sys::fs::createUniqueDirectory("zcc-rays", Folder))
+    return;
+  std::string Text;
+  raw_string_ostream OS(Text);
+  OS << "ShaderName=" << Folder << "/0 <RayShaderStagesVk numStages=\"1\"><Stage stage=\""
+     << (getSearchKind(Pipeline) << 16 | RayStage::Traversal)
+     << "\" shaderSize=\"0\" pName=\"main\" shaderCRC=\"0\"/></RayShaderStagesVk>";
+  describeRegisters(OS);
+  const RequestResult Result = Driver.compileRayPipeline({}, OS.str(), {});
+  Pipeline.Messages += Result.Log + Result.Messages;
+  takeSearches(Pipeline, Folder);
 }
 
 //===----------------------------------------------------------------------===//

@@ -23,6 +23,9 @@ struct BuiltRayPipeline : RequestResult {
   std::vector<RayObjects> Shaders;
   std::vector<RayObjects> Traversals;
   bool AreScenesBound = false; ///< structures have no address, only a place in a descriptor set
+
+  /// Whether rays wait for a search that the pipeline doesn't have.
+  bool needsSearch() const;
 };
 
 /// Constant registers that zcc gives to a ray pipeline: the first component of each buffer.
@@ -35,6 +38,10 @@ llvm::ArrayRef<RayRegisters> getRayRegisters();
 BuiltRayPipeline buildRayPipeline(ShaderDriver &Driver, llvm::ArrayRef<std::string> Files,
                                   llvm::StringRef Options = "",
                                   llvm::ArrayRef<zcc::OptionTag> More = {});
+
+/// Compiles the search that a driver has for all pipelines without one of their own, as this
+/// pipeline needs it.
+void addSharedSearch(ShaderDriver &Driver, BuiltRayPipeline &Pipeline);
 
 /// Compiles the pipeline of a job and prints its programs. Returns false when that wasn't possible;
 /// the reason has been printed.

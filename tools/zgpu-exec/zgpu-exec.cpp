@@ -391,15 +391,18 @@ static bool runRays(const std::vector<std::string> &Files,
     const GpuCapabilities *Chip = getChip(Request);
     ShaderDriver Driver(Chip->getChipId(), Request.OptLevel, Runs.Options, Runs.Record);
     BuiltRayPipeline Pipeline = buildRayPipeline(Driver, Files);
+    const PipelineLayout::Numbers Numbers = Driver.getResourceNumbers();
+    if (Pipeline.needsSearch())
+      addSharedSearch(Driver, Pipeline);
     Pipeline.AreScenesBound = StringRef(Runs.Options).contains("UseIndirectASharp=0");
     std::vector<std::string> Problems;
     if (!Pipeline.IsDone)
       Problems = {"doesn't compile: " + Pipeline.Log + Pipeline.Messages};
     else if (!Runs.Picture.empty())
-      Problems = drawRays(Pipeline, Driver.getResourceNumbers(), Test, Runs);
+      Problems = drawRays(Pipeline, Numbers, Test, Runs);
     else if (Test.Launch[0])
-      Problems = execution::runRayPipeline(Pipeline, Driver.getResourceNumbers(), Test,
-                                           Runs.IsVerbose ? &outs() : nullptr);
+      Problems =
+          execution::runRayPipeline(Pipeline, Numbers, Test, Runs.IsVerbose ? &outs() : nullptr);
     if (Pipeline.IsDone && !Problems.empty() && !Pipeline.Messages.empty())
       Problems.push_back(Pipeline.Messages);
     for (const std::string &Problem : Problems)

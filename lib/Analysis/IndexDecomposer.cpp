@@ -47,8 +47,19 @@ const SCEV *IndexDecomposer::upperBound(const SCEV *S, unsigned Depth) {
   return Bounds[S] = Bound;
 }
 
+/// Does Part make a sum smaller, or turn the order of a product's values round?
+static bool isNegative(const SCEV *Part) {
+  if (auto *Product = dyn_cast<SCEVMulExpr>(Part))
+    Part = Product->getOperand(0); // where its constant stands
+  const APInt *Factor = getConstant(Part);
+  return Factor && Factor->isNegative();
+}
+
+/// What may fall below 0 on the way has no bound: its index would reach into the row before.
 const SCEV *IndexDecomposer::computeUpperBound(const SCEV *S, unsigned Depth) {
   if (isa<SCEVAddExpr, SCEVMulExpr>(S)) {
+    if (any_of(cast<SCEVNAryExpr>(S)->operands(), isNegative))
+      return S;
     SmallVector<const SCEV *, 4> Operands;
     for (const SCEV *Operand : cast<SCEVNAryExpr>(S)->operands())
       Operands.push_back(upperBound(Operand, Depth + 1));
@@ -56,11 +67,12 @@ const SCEV *IndexDecomposer::computeUpperBound(const SCEV *S, unsigned Depth) {
   }
   if (auto *Recurrence = dyn_cast<SCEVAddRecExpr>(S)) {
     const SCEV *Rounds = Evolution.getBackedgeTakenCount(Recurrence->getLoop());
-    if (!Recurrence->isAffine() || !isValid(Rounds) || Rounds->getType() != S->getType())
+    const SCEV *Step = Recurrence->getStepRecurrence(Evolution);
+    if (!Recurrence->isAffine() || !isValid(Rounds) || Rounds->getType() != S->getType() ||
+        !getConstant(Step) || isNegative(Step))
       return S;
-    return Evolution.getAddExpr(
-        upperBound(Recurrence->getStart(), Depth + 1),
-        Evolution.getMulExpr(Rounds, Recurrence->getStepRecurrence(Evolution)));
+    return Evolution.getAddExpr(upperBound(Recurrence->getStart(), Depth + 1),
+                                Evolution.getMulExpr(Rounds, Step));
   }
   if (auto *Quotient = dyn_cast<SCEVUDivExpr>(S))
     return isa<SCEVConstant>(Quotient->getRHS())

@@ -145,6 +145,10 @@ void SPVCodegen::declareSpecConstant(const SPVResult &R, uint32_t opcode, uint64
   Sym->type.specConstantId = SpecId;
   mSymbols[R.id] = Sym;
 
+  // A library keeps the values that it was made with, as the link doesn't bring them again.
+  if (auto Given = mSpecConstantMap.find(SpecId); Given != mSpecConstantMap.end())
+    literal =
+        extend(readSpecialization(*Given->second, R.type->kind == SPVTypeKind::Bool), *R.type);
   Constant *Default;
   if (R.type->kind == SPVTypeKind::Float) {
     const bool IsHalf = R.type->data1 == 16;
@@ -157,14 +161,8 @@ void SPVCodegen::declareSpecConstant(const SPVResult &R, uint32_t opcode, uint64
   }
   mCGHelper.mSpecConstDefaults[{SpecId, Sym}] = Default;
 
-  if (R.type->kind == SPVTypeKind::Float)
-    return;
-  auto Override = mSpecConstantMap.find(SpecId);
-  mConstantValues[R.id] =
-      Override == mSpecConstantMap.end()
-          ? literal
-          : extend(readSpecialization(*Override->second, R.type->kind == SPVTypeKind::Bool),
-                   *R.type);
+  if (R.type->kind != SPVTypeKind::Float)
+    mConstantValues[R.id] = literal;
 }
 
 /// The constant may be one side of the work group.
@@ -198,12 +196,7 @@ bool SPVCodegen::generateNullConstant(SPVWords operands) {
     mConstantValues[R.id] = 0;
     noteLocalSize(R.id, NoId);
   }
-  if (R.type->kind == SPVTypeKind::Vector) {
-    const SPVTypeRecord &Component = getType(R.type->data1);
-    if (Component.kind != SPVTypeKind::Float)
-      mFoldedVectors[R.id].assign(
-          R.type->data2, APInt(Component.kind == SPVTypeKind::Int ? Component.data1 : 1, 0));
-  }
+  mNullConstants.insert(R.id);
   Operand *O = createValueOperand(Null, R);
   O->set(OperandFlag::Constant);
   return setValue(R.id, O);
@@ -261,9 +254,15 @@ void SPVCodegen::noteWorkgroupSize(uint32_t id, ArrayRef<uint32_t> constituents)
   const DecorationInfo *Decoration = findDecoration(id);
   if (!Decoration || Decoration->BuiltIn != BuiltInWorkgroupSize || mHasTileShadingRate)
     return;
+  const SPVTypeRecord &Type = getTypeOf(id);
+  assert(Type.kind == SPVTypeKind::Vector && Type.data2 == 3 &&
+         "the size of a work-group has three sides");
+  const FoldedParts Sides = getFoldedParts(id);
   for (unsigned I = 0; I != 3; ++I) {
-    const DecorationInfo *Constituent = findDecoration(constituents[I]);
-    mLocalSize[I] = getConstantValue(constituents[I]);
+    const DecorationInfo *Constituent =
+        constituents.empty() ? nullptr : findDecoration(constituents[I]);
+    assert(Sides[I] && "the size of a work-group isn't known");
+    mLocalSize[I] = *Sides[I];
     mLocalSizeSpecIds[I] = Constituent ? Constituent->SpecId : NoId;
   }
 }

@@ -59,6 +59,7 @@ bool SPVCodegen::visitMiscellaneous(SPVWords operands, uint32_t opcode) {
 
 bool SPVCodegen::emitUndef(SPVWords operands) {
   const SPVResult R = readResultHeader(operands);
+  mNullConstants.insert(R.id); // any value will do
   if (R.type->kind == SPVTypeKind::Image || R.type->kind == SPVTypeKind::Sampler ||
       R.type->kind == SPVTypeKind::SampledImage) {
     // Accesses to a resource that nobody binds go away with the link.

@@ -7,6 +7,8 @@ namespace zcc {
 
 namespace {
 
+constexpr uint32_t DecorationBuiltIn = 11;
+
 /// One pass over the words.
 class Scanner {
 public:
@@ -18,9 +20,14 @@ public:
 private:
   void visit(const SPVOpcodeInfo &Info, SPVWords Operands, uint32_t WordIndex);
   void visitEntryPoint(SPVWords Operands);
+  void visitConstant(uint32_t Opcode, SPVWords Operands);
   void visitType(uint32_t Opcode, SPVWords Operands);
   void visitMemory(uint32_t Opcode, SPVWords Operands);
   void visitFunction(uint32_t Opcode, SPVWords Operands, uint32_t WordIndex);
+  /// The front end must know the constant. The driver may give it another value with the link.
+  void require(uint32_t Constant) {
+    Scan.stopSpecArray |= Visitor.mDeferralCheck && Scan.mSpecConstantIds.count(Constant);
+  }
   /// A result of a buffer pointer type is a buffer pointer.
   void propagate(SPVWords Operands);
 
@@ -38,6 +45,8 @@ private:
   DenseSet<uint32_t> SubpassImageTypes;
   DenseSet<uint32_t> BufferPointerTypes;
   DenseSet<uint32_t> BufferPointers;
+  DenseSet<uint32_t> WorkgroupSizes; ///< the vector with all sides, or a constant for each
+  DenseSet<uint32_t> ComputedConstants;
 };
 
 void Scanner::run() {
@@ -61,13 +70,21 @@ void Scanner::visit(const SPVOpcodeInfo &Info, SPVWords Operands, uint32_t WordI
   case SPVOpcodeCategory::ModeSetting:
     if (Info.opcode == OpEntryPoint)
       visitEntryPoint(Operands);
+    if (Info.opcode == OpExecutionModeId)
+      WorkgroupSizes.insert(Operands.begin() + 2, Operands.end());
+    return;
+  case SPVOpcodeCategory::Annotation:
+    if (Info.opcode == OpDecorate && Operands.size() > 2 && Operands[1] == DecorationBuiltIn &&
+        Operands[2] == BuiltInWorkgroupSize)
+      WorkgroupSizes.insert(Operands[0]);
     return;
   case SPVOpcodeCategory::TypeDeclaration:
     return visitType(Info.opcode, Operands);
   case SPVOpcodeCategory::ConstantCreation:
-    if (Info.opcode >= OpSpecConstantTrue && Info.opcode <= OpSpecConstantOp &&
-        Info.opcode != OpSpecConstantComposite)
-      Scan.mSpecConstantIds.insert(Operands[1]);
+    return visitConstant(Info.opcode, Operands);
+  case SPVOpcodeCategory::NonUniform:
+    if (Info.opcode == OpGroupNonUniformRotateKHR && Operands.size() > 5) // the size of a cluster
+      require(Operands[5]);
     return;
   case SPVOpcodeCategory::Memory:
     return visitMemory(Info.opcode, Operands);
@@ -103,6 +120,22 @@ void Scanner::visitEntryPoint(SPVWords Operands) {
                       StringRef(readText(Operands.drop_front(2))) == Visitor.mEntryPointName;
 }
 
+void Scanner::visitConstant(uint32_t Opcode, SPVWords Operands) {
+  const uint32_t Id = Operands[1];
+  if (Opcode >= OpSpecConstantTrue && Opcode <= OpSpecConstantOp &&
+      Opcode != OpSpecConstantComposite)
+    Scan.mSpecConstantIds.insert(Id);
+  if (Opcode == OpSpecConstantOp)
+    ComputedConstants.insert(Id);
+  if (!WorkgroupSizes.count(Id))
+    return;
+  // The link finds the sides by the numbers of their constants, which computed ones don't have.
+  const bool IsComposite = Opcode == OpConstantComposite || Opcode == OpSpecConstantComposite;
+  for (uint32_t Side : IsComposite ? Operands.drop_front(2) : SPVWords(Id))
+    if (ComputedConstants.count(Side))
+      require(Side);
+}
+
 void Scanner::visitType(uint32_t Opcode, SPVWords Operands) {
   switch (Opcode) {
   case OpTypeImage: { // result, sampled type, dimension, depth, arrayed, multisampled ...
@@ -116,7 +149,10 @@ void Scanner::visitType(uint32_t Opcode, SPVWords Operands) {
     Scan.mHasMsOrSampledImage = true;
     return;
   case OpTypeArray:
-    Scan.stopSpecArray |= Visitor.mDeferralCheck && Scan.mSpecConstantIds.count(Operands[2]);
+    return require(Operands[2]);
+  case OpTypeCooperativeMatrixKHR: // result, component, scope, rows, columns, use
+    for (uint32_t Constant : Operands.drop_front(2))
+      require(Constant);
     return;
   case OpTypePointer:
     if (Operands[1] == StorageClassUniform || Operands[1] == StorageClassStorageBuffer ||

@@ -232,11 +232,14 @@ private:
   bool generateSpecConstantOp(SPVWords operands);
   bool generateInnerOperation(uint32_t opcode, SPVWords operands);
   Operand *createSpecConstantVariable(const SPVResult &R, Symbol *&Sym);
-  /// The value of an operation on integer or boolean constants, when it is known.
-  using FoldedComponents = llvm::SmallVector<llvm::APInt, 4>;
-  FoldedComponents foldConstantOp(uint32_t opcode, const SPVResult &R, SPVWords operands);
-  FoldedComponents foldCompositeOp(uint32_t opcode, const SPVResult &R, SPVWords operands);
-  FoldedComponents getFoldedComponents(uint32_t id) const;
+  /// All numbers in a constant, one after the other, each extended by its type. Those of floats
+  /// aren't known, except for 0.
+  using FoldedParts = llvm::SmallVector<llvm::Optional<uint64_t>, 4>;
+  FoldedParts getFoldedParts(uint32_t id) const;
+  uint32_t countParts(uint32_t typeId) const;
+  uint32_t countPartsBefore(uint32_t typeId, SPVWords indices) const;
+  /// Empty when the result isn't known.
+  FoldedParts foldConstantOp(uint32_t opcode, const SPVResult &R, SPVWords operands);
 
   //===--- Variables: Variables.cpp, InterfaceVariables.cpp ----------------------===//
 
@@ -570,7 +573,8 @@ private:
   IdMap<Operand *> mValues;
   IdMap<uint64_t> mConstantValues; ///< integers and booleans, specialized
   IdMap<llvm::SmallVector<uint32_t, 4>> mConstituents;
-  IdMap<FoldedComponents> mFoldedVectors; ///< that have no constituents
+  IdMap<FoldedParts> mFoldedComposites;    ///< that have no constituents
+  llvm::DenseSet<uint32_t> mNullConstants; ///< and undefined ones
   IdMap<PointerLayout> mPointerLayouts;
   IdMap<BlockParts> mBlockParts;
   IdMap<Symbol *> mBlockArraySymbols; ///< arrays of uniform or storage blocks

@@ -31,15 +31,16 @@ bool SPVCodegen::generateSpecConstantOp(SPVWords operands) {
   storeTypedValue(R.typeId, Variable->getAddress(), getWholeValue(R.id), PointerLayout());
   setValue(R.id, Variable);
 
-  const FoldedComponents Value = foldConstantOp(Inner, R, Rest);
-  if (Value.empty())
+  const FoldedParts Parts = foldConstantOp(Inner, R, Rest);
+  if (Parts.empty())
     return true;
-  if (R.type->kind == SPVTypeKind::Vector) {
-    mFoldedVectors[R.id] = Value;
-    return true;
+  if (R.type->kind != SPVTypeKind::Int && R.type->kind != SPVTypeKind::Bool) {
+    mFoldedComposites[R.id] = Parts;
+    noteWorkgroupSize(R.id, {});
+  } else if (Parts[0]) {
+    mConstantValues[R.id] = *Parts[0];
+    noteLocalSize(R.id, NoId);
   }
-  mConstantValues[R.id] = extendByType(Value[0], *R.type);
-  noteLocalSize(R.id, NoId);
   return true;
 }
 
@@ -163,102 +164,111 @@ static Optional<APInt> foldComponent(uint32_t opcode, const SPVTypeRecord &Type,
   }
 }
 
-/// The components of a known integer, boolean or vector of them, each in the width of its type.
-/// Nothing when one of them isn't known.
-SPVCodegen::FoldedComponents SPVCodegen::getFoldedComponents(uint32_t id) const {
-  const SPVTypeRecord &Type = getTypeOf(id);
-  auto Vector = mFoldedVectors.find(id);
-  if (Vector != mFoldedVectors.end())
-    return Vector->second;
-  FoldedComponents Result;
-  if (Type.kind != SPVTypeKind::Vector) {
-    auto Known = mConstantValues.find(id);
-    if (Known != mConstantValues.end())
-      Result.push_back(APInt(Type.kind == SPVTypeKind::Int ? Type.data1 : 1, Known->second));
+/// How many numbers a value of the type has. Its elements have been counted: they aren't too many.
+uint32_t SPVCodegen::countParts(uint32_t typeId) const {
+  if (!mTypeManager.getLeafElementCount(typeId)) // empty structures may nest in any number
+    return 0;
+  const SPVTypeRecord &Type = getType(typeId);
+  if (Type.kind == SPVTypeKind::Vector || Type.kind == SPVTypeKind::Matrix ||
+      Type.kind == SPVTypeKind::Array)
+    return Type.data2 * countParts(Type.data1);
+  uint32_t Count = Type.kind != SPVTypeKind::Struct;
+  for (const SPVStructMember &Member : Type.members)
+    Count += countParts(Member.typeId);
+  return Count;
+}
+
+SPVCodegen::FoldedParts SPVCodegen::getFoldedParts(uint32_t id) const {
+  const uint32_t Count = countParts(getTypeIdOf(id));
+  auto Folded = mFoldedComposites.find(id);
+  if (Folded != mFoldedComposites.end())
+    return Folded->second;
+  auto Known = mConstantValues.find(id);
+  if (Known != mConstantValues.end())
+    return {Known->second};
+  auto Constituents = mConstituents.find(id);
+  if (!Count || Constituents == mConstituents.end())
+    return FoldedParts(Count, mNullConstants.count(id) ? Optional<uint64_t>(0) : None);
+  FoldedParts Result;
+  for (uint32_t Constituent : Constituents->second)
+    Result.append(getFoldedParts(Constituent));
+  return Result;
+}
+
+/// How many numbers stand in front of the part that the indices lead to.
+uint32_t SPVCodegen::countPartsBefore(uint32_t typeId, SPVWords indices) const {
+  uint32_t Count = 0;
+  for (uint32_t Index : indices) {
+    const SPVTypeRecord &Type = getType(typeId);
+    if (Type.kind != SPVTypeKind::Struct) {
+      typeId = Type.data1;
+      Count += Index * countParts(typeId);
+      continue;
+    }
+    for (uint32_t I = 0; I != Index; ++I)
+      Count += countParts(Type.members[I].typeId);
+    typeId = Type.members[Index].typeId;
+  }
+  return Count;
+}
+
+SPVCodegen::FoldedParts SPVCodegen::foldConstantOp(uint32_t opcode, const SPVResult &R,
+                                                   SPVWords operands) {
+  constexpr uint32_t MostParts = 1 << 16; // nobody takes a length out of a longer table
+  // Behind what these read there are literals.
+  const size_t NumIds = opcode == OpCompositeExtract ? 1
+                        : opcode == OpCompositeInsert || opcode == OpVectorShuffle
+                            ? 2
+                            : operands.size();
+  SmallVector<FoldedParts, 3> Values;
+  for (uint32_t Id : operands.take_front(NumIds)) {
+    if (mTypeManager.getLeafElementCount(getTypeIdOf(Id)) > MostParts)
+      return {};
+    Values.push_back(getFoldedParts(Id));
+  }
+
+  FoldedParts Result;
+  switch (opcode) {
+  case OpCompositeExtract: {
+    const auto *First =
+        Values[0].begin() + countPartsBefore(getTypeIdOf(operands[0]), operands.drop_front());
+    Result.append(First, First + countParts(R.typeId));
     return Result;
   }
-  for (uint32_t Constituent : mConstituents.lookup(id)) {
-    const FoldedComponents Component = getFoldedComponents(Constituent);
-    if (Component.empty())
-      return {};
-    Result.append(Component);
-  }
-  return Result;
-}
-
-/// What an instruction takes from a composite, or the composite that it makes of another one.
-SPVCodegen::FoldedComponents SPVCodegen::foldCompositeOp(uint32_t opcode, const SPVResult &R,
-                                                         SPVWords operands) {
-  if (opcode == OpCompositeExtract) {
-    uint32_t Id = operands[0];
-    for (SPVWords Indices = operands.drop_front(); !Indices.empty();
-         Indices = Indices.drop_front()) {
-      if (getTypeOf(Id).kind == SPVTypeKind::Vector) {
-        const FoldedComponents Vector = getFoldedComponents(Id);
-        return Vector.empty() ? Vector : FoldedComponents{Vector[Indices[0]]};
-      }
-      auto Constituents = mConstituents.find(Id);
-      if (Constituents == mConstituents.end())
-        return {};
-      Id = Constituents->second[Indices[0]];
-    }
-    if (R.type->kind != SPVTypeKind::Vector && mConstituents.count(Id))
-      mConstituents[R.id] = SmallVector<uint32_t, 4>(mConstituents.lookup(Id));
-    return getFoldedComponents(Id);
+  case OpCompositeInsert:
+    copy(Values[0], Values[1].begin() + countPartsBefore(R.typeId, operands.drop_front(2)));
+    return Values[1];
+  case OpVectorShuffle:
+    Values[0].append(Values[1]);
+    for (uint32_t Selector : operands.drop_front(2))
+      Result.push_back(Selector == ~0u ? Optional<uint64_t>(0) : Values[0][Selector]);
+    return Result;
+  case OpSelect:
+    if (Values[0].size() > 1) // component by component
+      break;
+    return Values[0][0] ? Values[*Values[0][0] ? 1 : 2] : Result;
   }
 
-  if (opcode == OpCompositeInsert) {
-    const uint32_t ObjectId = operands[0], CompositeId = operands[1], Index = operands[2];
-    if (R.type->kind != SPVTypeKind::Vector) {
-      if (operands.size() == 3 && mConstituents.count(CompositeId)) {
-        SmallVector<uint32_t, 4> Constituents = mConstituents.lookup(CompositeId);
-        Constituents[Index] = ObjectId;
-        mConstituents[R.id] = std::move(Constituents);
-      }
-      return {};
-    }
-    FoldedComponents Vector = getFoldedComponents(CompositeId);
-    const FoldedComponents Object = getFoldedComponents(ObjectId);
-    if (Vector.empty() || Object.empty())
-      return {};
-    Vector[Index] = Object[0];
-    return Vector;
-  }
-
-  FoldedComponents Sources = getFoldedComponents(operands[0]), Result;
-  const FoldedComponents Others = getFoldedComponents(operands[1]);
-  if (Sources.empty() || Others.empty())
-    return {};
-  Sources.append(Others);
-  for (uint32_t Selector : operands.drop_front(2))
-    Result.push_back(Sources[Selector == ~0u ? 0 : Selector]);
-  return Result;
-}
-
-SPVCodegen::FoldedComponents SPVCodegen::foldConstantOp(uint32_t opcode, const SPVResult &R,
-                                                        SPVWords operands) {
-  if (opcode == OpCompositeExtract || opcode == OpCompositeInsert || opcode == OpVectorShuffle)
-    return foldCompositeOp(opcode, R, operands);
-  const SPVTypeRecord &Type =
-      R.type->kind == SPVTypeKind::Vector ? getType(R.type->data1) : *R.type;
+  auto GetScalar = [&](uint32_t TypeId) -> const SPVTypeRecord & {
+    const SPVTypeRecord &Type = getType(TypeId);
+    return Type.kind == SPVTypeKind::Vector ? getType(Type.data1) : Type;
+  };
+  const SPVTypeRecord &Type = GetScalar(R.typeId);
   if (Type.kind != SPVTypeKind::Bool && Type.kind != SPVTypeKind::Int)
     return {};
-  SmallVector<FoldedComponents, 3> Operands;
-  for (uint32_t Id : operands) {
-    Operands.push_back(getFoldedComponents(Id));
-    if (Operands.back().empty())
-      return {};
-  }
-  FoldedComponents Result;
-  for (uint32_t I = 0, Count = R.type->kind == SPVTypeKind::Vector ? R.type->data2 : 1; I != Count;
-       ++I) {
+  for (uint32_t I = 0, Count = countParts(R.typeId); I != Count; ++I) {
     SmallVector<APInt, 3> Components;
-    for (const FoldedComponents &Operand : Operands)
-      Components.push_back(Operand[Operand.size() > 1 ? I : 0]);
+    for (auto [Id, Parts] : zip(operands, Values)) {
+      const Optional<uint64_t> Part = Parts[Parts.size() > 1 ? I : 0];
+      if (!Part)
+        return {};
+      const SPVTypeRecord &Source = GetScalar(getTypeIdOf(Id));
+      Components.push_back(APInt(Source.kind == SPVTypeKind::Bool ? 1 : Source.data1, *Part));
+    }
     const Optional<APInt> Value = foldComponent(opcode, Type, Components);
     if (!Value)
       return {};
-    Result.push_back(*Value);
+    Result.push_back(extendByType(*Value, Type));
   }
   return Result;
 }

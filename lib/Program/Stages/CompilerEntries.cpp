@@ -162,7 +162,7 @@ static uint32_t exportSource(CompilerContext &Context) {
   const std::unique_ptr<Compiler> Exporter = createCompiler(Context, /*IsVulkan=*/true);
   Exporter->sourceText = {static_cast<const char *>(Data.GLSLShader->data),
                           size_t(Data.GLSLShader->size)};
-  Exporter->entryPointName = Data.EntryPointName ? Data.EntryPointName : "";
+  Exporter->entryPointName = Data.EntryPointName ? Data.EntryPointName : "main";
   return Exporter->exportIR(/*FromSource=*/true, /*Quiet=*/false);
 }
 

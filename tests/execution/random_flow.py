@@ -441,6 +441,33 @@ class Module(ModuleWriter):
                                tuple(zip(*[one(p, q) for p, q in zip(check(x), check(y))])))
             self.extract(result, [r.randrange(2)])
 
+    def write_dot_product(self):
+        """Of integers, which have the signs of the instruction, not those of their types."""
+        r, integers = self.random, [s for s in self.scalars if s[0] == 'int']
+        width = r.choice(integers)[1]
+        is_packed = width == 32 and r.random() < 0.5  # four bytes in a word
+        lane, size = (8, 1) if is_packed else (width, r.choice([2, 3, 4]))
+        opcode = r.choice([4450, 4451, 4452])
+        signs = opcode != 4451, opcode == 4450
+        a, b = (self.pick(resize(integer(width, r.randrange(2) if sign else 0), size)) for sign in signs)
+        to = r.choice([s for s in integers if s[1] >= lane])
+        to = (*to[:2], to[2] if signs[0] else 0)
+        # Only the last sum may leave the range.
+        sums = [self.pick(to)] if to[1] > 2 * lane + 1 and r.random() < 0.5 else []
+        low, high = (-1 << to[1] - 1, (1 << to[1] - 1) - 1) if signs[0] else (0, (1 << to[1]) - 1)
+
+        def split(x, sign):
+            parts = [x >> i & 255 for i in range(0, 32, 8)] if is_packed else x
+            return [to_signed(check(p), lane) if sign else check(p) for p in parts]
+
+        def run(x, y, *known):
+            total = sum(p * q for p, q in zip(split(check(x), signs[0]), split(check(y), signs[1])))
+            for k in known:
+                total = min(max(total + (to_signed(check(k), to[1]) if signs[0] else check(k)), low), high)
+            return total & (1 << to[1]) - 1
+        operands = [a, b, *sums]
+        self.step(opcode + 3 * len(sums), to, operands, run, [o.id for o in operands] + [0] * is_packed)
+
     def write_comparison(self):
         r, way = self.random, self.random.randrange(4)
         if way == 0:
@@ -1022,8 +1049,8 @@ class Module(ModuleWriter):
         del self.scope[size:]
         self.continue_behind(merge)
 
-    PLAIN = [write_integers, write_integers, write_integers, write_comparison, write_floats, write_conversion, write_composite,
-             write_composite, write_selection_of_values, write_access, write_access]
+    PLAIN = [write_integers, write_integers, write_integers, write_dot_product, write_comparison, write_floats, write_conversion,
+             write_composite, write_composite, write_selection_of_values, write_access, write_access]
 
     def write_plain(self):
         self.random.choice(self.PLAIN)(self)
@@ -1127,9 +1154,10 @@ class Module(ModuleWriter):
     # The module, and what it gives
 
     def get_bytes(self):
-        # Shader, numbers of 8, 16 and 64 bits, pointers as values.
-        capabilities = [1, 9, 11, 22, 39, 4441, 4442] + [5379] * self.is_fragment
-        extensions = ['SPV_EXT_demote_to_helper_invocation', 'SPV_KHR_terminate_invocation'] * self.is_fragment
+        # Shader, numbers of 8, 16 and 64 bits, pointers as values, dot products.
+        capabilities = [1, 9, 11, 22, 39, 4441, 4442, 6016, 6017, 6018, 6019] + [5379] * self.is_fragment
+        extensions = ['SPV_KHR_integer_dot_product'] + [
+            'SPV_EXT_demote_to_helper_invocation', 'SPV_KHR_terminate_invocation'] * self.is_fragment
         mode = [7] if self.is_fragment else [17, LANES, 1, 1]  # the origin, or the size of the group
         names = {self.lane_variable: 'v', self.colour: 'colour'} if self.is_fragment else {}
         return self.pack(*(encode(17, c) for c in capabilities), *(encode(10, *encode_text(e)) for e in extensions),

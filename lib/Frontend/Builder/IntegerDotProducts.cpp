@@ -15,6 +15,18 @@ namespace zcc {
 
 namespace Intrinsic = zgpu::Intrinsic;
 
+/// Stays at the type's limits. No instruction does so with 64 bits.
+static Term addSaturated(Term A, Term B, bool IsSigned) {
+  if (!A.getType()->isIntegerTy(64))
+    return A.call(IsSigned ? Intrinsic::zgpu_iadd_sat : Intrinsic::zgpu_uadd_sat, B);
+  Term Sum = A + B;
+  if (!IsSigned)
+    return Sum.compare(CmpInst::ICMP_ULT, A).select(A.number(-1), Sum);
+  Term IsLess = Sum.compare(CmpInst::ICMP_SLT, A), IsNegative = B.compare(CmpInst::ICMP_SLT, 0);
+  Term Smallest = A.number(-0x1p63), Limit = IsNegative.select(Smallest, Smallest - 1);
+  return IsLess.compare(CmpInst::ICMP_NE, IsNegative).select(Limit, Sum);
+}
+
 Operand *generateIntDotProductMad(CodeGenHelper &Builder, Operand *A, Operand *B,
                                   Operand *Accumulator, bool Saturate, bool IsSigned, int Width) {
   assert(A->getWidth() != E_WIDTH_QUARTER && "i8 vec should go to generateIntDotProduct?");
@@ -22,14 +34,15 @@ Operand *generateIntDotProductMad(CodeGenHelper &Builder, Operand *A, Operand *B
   Type *Ty = IntegerType::get(Builder.getContext(), getIntegerBitWidth(Width));
   Term Sum(Builder, Constant::getNullValue(Ty));
   for (int I = 0; I < X.mSize; ++I)
-    Sum = {Builder,
-           Builder.callIntrinsic(
-               IsSigned ? Intrinsic::zgpu_dp_imad : Intrinsic::zgpu_dp_umad,
-               {Ty, X.mValues[I]->getType()},
-               {X.mValues[I], Y.mValues[I], Sum, ConstantInt::get(Builder.mInt1Ty, Saturate)})};
+    Sum = Width == E_WIDTH_DOUBLE
+              ? Sum + Term(Builder, X.mValues[I]) * Term(Builder, Y.mValues[I])
+              : Term(Builder, Builder.callIntrinsic(IsSigned ? Intrinsic::zgpu_dp_imad
+                                                             : Intrinsic::zgpu_dp_umad,
+                                                    {Ty, X.mValues[I]->getType()},
+                                                    {X.mValues[I], Y.mValues[I], Sum,
+                                                     ConstantInt::get(Builder.mInt1Ty, Saturate)}));
   if (Accumulator)
-    Sum = Sum.call(IsSigned ? Intrinsic::zgpu_iadd_sat : Intrinsic::zgpu_uadd_sat,
-                   Builder.getOperandValue(Accumulator).mValues[0]);
+    Sum = addSaturated(Sum, {Builder, Builder.getOperandValue(Accumulator).mValues[0]}, IsSigned);
   return Builder.createOperandWithWidth(LLVMOperand(Sum), Width, IsSigned, !IsSigned);
 }
 
@@ -65,9 +78,7 @@ Operand *generateIntDotProduct(CodeGenHelper &Builder, Operand *A, Operand *B, O
     Sum = Sum.cast(IsSigned ? Instruction::SExt : Instruction::ZExt, Builder.mInt64Ty);
     if (Accumulator) {
       Term Addend(Builder, Builder.getOperandValue(Accumulator).mValues[0]);
-      Sum = Saturate
-                ? Sum.call(IsSigned ? Intrinsic::zgpu_iadd_sat : Intrinsic::zgpu_uadd_sat, Addend)
-                : Sum + Addend;
+      Sum = Saturate ? addSaturated(Sum, Addend, IsSigned) : Sum + Addend;
     }
   } else if (Width != E_WIDTH_SINGLE) {
     if (Accumulator && Saturate) {

@@ -348,6 +348,10 @@ bool SPVCodegen::emitIntegerDotProduct(SPVWords operands, uint32_t opcode) {
   if (IsPacked || A->getWidth() == E_WIDTH_QUARTER)
     return setValue(
         R.id, generateIntDotProduct(mCGHelper, A, B, Accumulator, IsPacked, Saturates, Width));
+  if (IsMixed || Width == E_WIDTH_DOUBLE) { // then no instruction widens the factors
+    A = convertOperandWidth(mCGHelper, A, Width);
+    B = convertOperandWidth(mCGHelper, B, Width);
+  }
   return setValue(
       R.id, generateIntDotProductMad(mCGHelper, A, B, Accumulator, Saturates, !IsUnsigned, Width));
 }

@@ -574,6 +574,16 @@ TEST_F(Command, RecordsCountSamplesInLoops) {
   }
 }
 
+TEST_F(Command, OneStageSpeaksForTheProgram) {
+  const std::string Program = zgpu::inClone("tests/execution/programs/vertices-of-patch.");
+  std::string Files;
+  for (const char *Stage : {"vert", "tesc", "tese", "frag"})
+    Files += Program + Stage + ".spv ";
+  ASSERT_EQ(run(Files + "--records"), 0) << read("err");
+  EXPECT_TRUE(Regex("outPrimType: +0 \\(Point\\)").match(read("out")));
+  EXPECT_TRUE(Regex("outputControlPointCount: +3").match(read("out")));
+}
+
 TEST_F(Command, ShowsWhatACompilerTells) {
   write("a.frag", "#version 300 es\nprecision highp float; in vec4 v; out vec4 c;\n"
                   "void main() { c = v * 0.3; }");

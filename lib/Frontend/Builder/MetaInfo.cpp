@@ -43,6 +43,7 @@ void setTessellationMetaInfo(CodeGenHelper &Builder, const TessInfo &Info) {
                                                                                     : 1;
 
   if (Builder.mShaderType == ZGLC_SHADERTYPE_TessellationEval) {
+    Builder.mDSMetaInfo.inputPoints = Info.outputVertices;
     Builder.mDSMetaInfo.domain = Domain;
     Builder.mDSMetaInfo.outputPrimitive = Primitive;
     Builder.mDSMetaInfo.partitioning = Partitioning;

@@ -34,7 +34,7 @@ struct TessInfo {
   uint32_t spacing = NoSpacing;
   uint32_t ordering = NoOrdering;
   bool pointMode = false;
-  /// Of a control shader's output patch; 0 until the shader says it.
+  /// Of the control shader's output patch; 0 until the shader says it.
   uint32_t outputVertices = 0;
 };
 

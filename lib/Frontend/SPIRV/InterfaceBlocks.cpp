@@ -151,6 +151,10 @@ bool SPVCodegen::flattenIoBlockMembers(BlockWalk &Walk, uint32_t structId,
                                                 ? zgpu::ModuleName::GsTesTcsInComp
                                                 : zgpu::ModuleName::GsTesTcsOutComp);
 
+    // A member of the block is captured when it has a place of its own; what is inside of it
+    // follows.
+    if (Walk.isBlock && Walk.Path.empty() && Base.Offset == DecorationInfo::None)
+      Walk.xfbOffset = DecorationInfo::None;
     const size_t OuterDimensions = Walk.Dimensions.size();
     uint32_t ElementId = Struct.members[I].typeId, Count = 1;
     for (; getType(ElementId).kind == SPVTypeKind::Array; ElementId = getType(ElementId).data1) {
@@ -259,8 +263,8 @@ bool SPVCodegen::declareBlockMember(BlockWalk &Walk, uint32_t structId, uint32_t
   return true;
 }
 
-/// Records where transform feedback writes the member. Without a place of its own it follows the
-/// last one.
+/// Records where transform feedback writes the member: at its own place, or behind the last member
+/// of the same structure.
 void SPVCodegen::addMemberFeedback(BlockWalk &Walk, Symbol *Sym, const DecorationInfo &Decoration) {
   NamedMDNode *Feedback = getModule()->getNamedMetadata(zgpu::ModuleName::TransformFeedback);
   if (!Feedback || Walk.storageClass != StorageClassOutput)

@@ -480,6 +480,7 @@ bool LibraryLink::readLibraries() {
              " enableSingleCommandStream mismatch");
       Program.advancedBlendMask |= Header.advancedBlendMask << NumShaders;
       Program.hasTransformFeedback |= Header.hasTransformFeedback;
+      Program.numViews = std::max(Program.numViews, Header.numViews);
       Program.options |= Header.options & (ContainerSharesLocations | ContainerReadsImageRows);
     }
     NumShaders += Header.numShaders;
@@ -500,7 +501,8 @@ bool LibraryLink::restoreStages() {
     }
   Data.program.castUniformsToFloat = Program.castUniformsToFloat;
   Data.program.numViews = Program.numViews;
-  Data.program.hasSingleCommandStream = Program.options & ContainerHasSingleCommandStream;
+  Data.program.hasSingleCommandStream = Data.EnableSingleCommandStreamBinning =
+      Program.options & ContainerHasSingleCommandStream;
   return true;
 }
 

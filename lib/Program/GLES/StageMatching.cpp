@@ -73,6 +73,20 @@ struct InterfaceNames {
 };
 } // namespace
 
+/// A shader has records of those members of a patch's block that it names.
+static void keepCommonMembers(SmallVectorImpl<const GL_SYMBOL *> &A,
+                              SmallVectorImpl<const GL_SYMBOL *> &B) {
+  auto KeepThoseOf = [](ArrayRef<const GL_SYMBOL *> Other, auto &List) {
+    llvm::erase_if(List, [&](const GL_SYMBOL *Member) {
+      return llvm::none_of(Other, [&](const GL_SYMBOL *Known) {
+        return Known->blockMemberIndex == Member->blockMemberIndex;
+      });
+    });
+  };
+  KeepThoseOf(A, B);
+  KeepThoseOf(B, A);
+}
+
 bool RidgeLinker::matchStageInterface(uint32_t I, uint32_t InputKind, uint32_t OutputKind) {
   const LinkedStage &Producer = stages[I], &Consumer = stages[I + 1];
   const bool IsPatch = Consumer.kind == Stage::TessEval && InputKind != SymbolKind::SubElementInput;
@@ -96,6 +110,8 @@ bool RidgeLinker::matchStageInterface(uint32_t I, uint32_t InputKind, uint32_t O
     auto &Written = Found->second;
     llvm::stable_sort(Members, compareByMemberIndex);
     llvm::stable_sort(Written, compareByMemberIndex);
+    if (IsPatch)
+      keepCommonMembers(Members, Written);
     if (Members.size() != Written.size())
       return Accept(LinkStatus::TypeMismatch, Name);
     for (size_t M = 0; M != Members.size(); ++M) {

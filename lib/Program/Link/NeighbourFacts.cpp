@@ -6,9 +6,9 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Foundation/StageRecords.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
+#include "Foundation/StageRecords.h"
 #include "Program/Link/Linker.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Module.h"
@@ -72,8 +72,9 @@ void Linker::recordPreviousVertexSize(uint32_t I, uint32_t VertexSize, uint32_t 
     replaceNamedMDInteger(M, ModuleName::InputGlPervertexSize, BuiltInSize);
 }
 
+/// What one of the two tessellation stages says counts for both.
 void Linker::completeDomainMetaInfo(uint32_t I) {
-  enum { NoOrientation = 2, FirstTriangles = 3, EqualSpacing = 1 };
+  enum { NoOrientation = 2, Points = 1, FirstTriangles = 3, EqualSpacing = 1 };
   GlobalVariable *tesDSGV = stages[I].module->getNamedGlobal(ModuleName::DSMetaInfo);
   assert(tesDSGV != NULL);
   if (separateStages || !I || stages[I - 1].kind != Stage::TessControl)
@@ -89,6 +90,8 @@ void Linker::completeDomainMetaInfo(uint32_t I) {
   };
   Complete(Domain.domain, Hull.domain, 0);
   Complete(Domain.outputPrimitive, Hull.outputPrimitive, 0);
+  if (Hull.outputPrimitive == Points) // a mode of its own, beside the shape of the patch
+    Domain.outputPrimitive = Points;
   Complete(Domain.partitioning, Hull.partitioning, 0);
   Complete(Domain.orientation, Hull.orientation, NoOrientation);
   if (!Domain.partitioning) {
@@ -98,6 +101,11 @@ void Linker::completeDomainMetaInfo(uint32_t I) {
   if (Domain.outputPrimitive == DomainStageRecord::UnknownTriangles)
     Domain.outputPrimitive = FirstTriangles + (Domain.orientation ? 1 : 0);
   tesDSGV->setInitializer(ConstantDataArray::get(tesDSGV->getContext(), getMetaWords(Domain)));
+
+  if (!Hull.outputPoints && Domain.inputPoints) {
+    Hull.outputPoints = Domain.inputPoints;
+    tcsHSGV->setInitializer(ConstantDataArray::get(tcsHSGV->getContext(), getMetaWords(Hull)));
+  }
 }
 
 } // namespace zcc

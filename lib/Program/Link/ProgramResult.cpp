@@ -52,7 +52,10 @@ uint32_t Linker::writeBinary() {
   const ShaderData &First = shaders.front()->shaderData;
   Program.shaderVersion = First.shaderVersion;
   Program.castUniformsToFloat = First.castUniformsToFloat;
-  Program.numViews = isVulkan && !First.numViews ? mCompileData.NumViews : First.numViews;
+  for (const std::unique_ptr<Compiler> &Shader : shaders) // only one of them may say it
+    Program.numViews = std::max(Program.numViews, Shader->shaderData.numViews);
+  if (isVulkan && !Program.numViews)
+    Program.numViews = mCompileData.NumViews;
   Program.enableSingleCommandStream = mCompileData.EnableSingleCommandStreamBinning;
   Program.isVulkan = isVulkan;
   Program.hasTransformFeedback = tfBuffers.BufferCount != 0;

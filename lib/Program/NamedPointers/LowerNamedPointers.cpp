@@ -184,6 +184,8 @@ void Lowering::lowerAccess(Instruction *I) {
 void Lowering::lowerInputLoad(LoadInst *Load, const ZGPUSymbolInfo &Info) {
   constexpr uint32_t ViewIndex = 206, GLViewID = 42;
   if (Info.getId() != ViewIndex || State.Options.InputsInMemory) {
+    if (State.EntryPoint == Load) // which goes now
+      State.EntryPoint = Load->getNextNode();
     State.Updater.clearDeadInstructions();
     State.Updater.lowerInputLoad(Load, Info, false);
     return State.Updater.eraseDeadInstructions();

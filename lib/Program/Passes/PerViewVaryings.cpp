@@ -212,7 +212,6 @@ void ViewVaryings::assignSlots() {
     Next += LocationComponents;
   }
 
-  constexpr unsigned ComponentMask = 0xF << 18;
   for (VertexOutput *Output : Order) {
     if (!Output->IsPerView) {
       place(M, Output->Node, Output->Info, Output->Slot, false);
@@ -232,10 +231,12 @@ void ViewVaryings::assignSlots() {
       Info.Var = Copy;
       if (Row.Id) {
         Type *Element = Output->getType()->getScalarType();
-        Info.IdWord = getSymbolDataTypeCode(getVectorLength(Output->getType()),
-                                            ModuleUpdaterHelper::isHalfPrecisionType(Element),
-                                            Element->isIntegerTy()) |
-                      Row.CopyId << 8 | ComponentMask;
+        const unsigned Length = getVectorLength(Output->getType());
+        const unsigned ComponentMask = ((1u << Length) - 1) << 18;
+        Info.IdWord =
+            getSymbolDataTypeCode(Length, ModuleUpdaterHelper::isHalfPrecisionType(Element),
+                                  Element->isIntegerTy()) |
+            Row.CopyId << 8 | ComponentMask;
       }
       place(M, nullptr, Info, Output->Slot + ViewStride * View, false);
     }

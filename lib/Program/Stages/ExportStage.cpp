@@ -94,7 +94,7 @@ uint32_t Compiler::exportStageResult(StageSymbolTable *Tables, uint32_t SlotNumb
 
   ProgramInfo &Program = mCompileData.program;
   Program.castUniformsToFloat = shaderData.castUniformsToFloat;
-  Program.numViews = shaderData.numViews;
+  Program.numViews = std::max(Program.numViews, shaderData.numViews);
   if (SlotNumber == stageSlot(Stage::Fragment))
     Program.isAdvancedBlendingEnabled = shaderData.isAdvancedBlendingEnabled;
   return 0;

@@ -150,7 +150,7 @@ template <typename Key> void BufferClassifier<Key>::collectAccesses() {
       WritesAny |= Access.Kind != Access::Read && (Buffer || !Access.Pointer);
       if (!Buffer)
         continue;
-      if (Access.Kind != Access::Write)
+      if (Access.Kind != Access::Write || isa<LoadInst>(I)) // a load that counts as a write is both
         Read.insert(Buffer);
       if (Access.Kind != Access::Read)
         Written.insert(Buffer);

@@ -93,8 +93,7 @@ static void prepareModule(const RayPipeline &Pipeline, unsigned Index, StringRef
 static void specialize(const RayPipeline &Pipeline, uint32_t Kind,
                        ArrayRef<SpecializationElement> Specializations, const RayModule &Entry) {
   GpuPassManager PM;
-  PM.add(createOpenGLSpecializationPass(Specializations, SpecializeBy::ConstantId,
-                                        Pipeline.Data.isVulkan()));
+  addConstantSpecialization(PM, Specializations, Pipeline.Data.isVulkan());
   PM.add(createInstructionCombiningPass());
   runPasses(PM, *Entry.module);
   Pipeline.dump(*Entry.module, Kind, "spec", Entry.subState);

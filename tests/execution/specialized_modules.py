@@ -31,6 +31,9 @@ ADD, SUBTRACT, XOR = 128, 130, 198
 EXECUTION_MODE, LOCAL_SIZE, WORKGROUP_SIZE = 16, 17, 25
 WAYS = [[], [], ['--stored'], ['--libraries'], ['--libraries=modules'], ['--replayed']]
 
+# Where the mask of an image operation stands. Behind it are levels, offsets and samples.
+IMAGE_MASKS = {**{n: 5 for n in (87, 88, 91, 92, 95, 98)}, **{n: 6 for n in (89, 90, 93, 94, 96, 97)}}
+GATHER = 96
 # Operands of subgroup operations that may be constants: values, other invocations, sizes of clusters.
 GROUP_READS = {**{n: [4, 5] for n in (337, 345, 346, 347, 348, 365, 366)}, **{n: [5, 6] for n in range(349, 365)}, 4431: [4, 5, 6]}
 
@@ -49,7 +52,9 @@ class Specializer:
         for instruction in list(self.module.code):
             for place in self.list_places(instruction):
                 if instruction[place] in self.constants and self.random.random() < share:
-                    instruction[place] = self.specialize(instruction[place])
+                    # Drivers count resources themselves, and ours computes nothing.
+                    may_compute = instruction[0] != TYPE_ARRAY or self.types[instruction[2]][0] <= TYPE_VECTOR
+                    instruction[place] = self.specialize(instruction[place], may_compute)
         # What holds such a constant is one itself.
         special = set()
         for i in self.module.code:
@@ -67,6 +72,9 @@ class Specializer:
             return range(3, len(instruction))
         if opcode in GROUP_READS:
             return [p for p in GROUP_READS[opcode] if p < len(instruction)]
+        if opcode in IMAGE_MASKS:
+            mask = IMAGE_MASKS[opcode]
+            return [mask - 1] * (opcode == GATHER) + list(range(mask + 1, len(instruction)))
         if opcode in (CHAIN, CHAIN + 1):
             return self.list_indices(instruction)
         if opcode == 12:
@@ -108,7 +116,7 @@ class Specializer:
             self.lines.append(f'constant {self.spec_id} i32 {" ".join(map(str, value))}')
         return new
 
-    def specialize(self, number):
+    def specialize(self, number, may_compute=True):
         """Returns a constant of the same value that the compiler learns with the link."""
         r, original = self.random, self.constants[number]
         kind, words = original[1], original[3:] or [int(original[0] == TRUE)]
@@ -119,7 +127,7 @@ class Specializer:
             return self.declare_special(number, kind, words, r.choice([words, [0x3C00] if form[1] == 16 else [0x40A00000]]))
         # Lengths and sizes need more than 0, and clusters a power of 2.
         default = r.choice([words, [r.choice([1, 2, 4, 8])] + [0] * (len(words) - 1)])
-        if form[1] != 32 or r.random() < 0.6:
+        if form[1] != 32 or not may_compute or r.random() < 0.6:
             return self.declare_special(number, kind, words, default)
         other = r.choice([1, 2, 3, 64, 1 << 31])
         opcode = r.choice([ADD, SUBTRACT, XOR])
@@ -202,13 +210,19 @@ BATCH = 10
 
 def run_batch(batch):
     """All in one process, with the same options."""
-    options = [*rewritten_shaders.options_of(batch[0]), *WAYS[batch[0] // BATCH % len(WAYS)]]
+    way = WAYS[batch[0] // BATCH % len(WAYS)]
+    options = rewritten_shaders.options_of(batch[0])
+    if '--libraries' in ' '.join(way):  # the driver has its own options for these
+        options = options[:3]
     with tempfile.TemporaryDirectory() as folder:
         files = []
         for seed in batch:
             seeds.save(program := write(seed), folder)
             files.append([name for name in program if not name.endswith('.test')])
-        return seeds.run_together(options, files, folder)
+        # In this order none of them is taken for the next stage of the one before.
+        lone = {'vert': 0, 'comp': 2, 'frag': 3}
+        files.sort(key=lambda names: 1 if len(names) > 1 else lone.get(names[0].split('.')[-2], 1))
+        return seeds.run_together([*options, *way], files, folder)
 
 
 if __name__ == '__main__':

@@ -154,6 +154,9 @@ Value *SPVCodegen::getIndexValue(uint32_t id) {
 }
 
 Optional<int64_t> SPVCodegen::getConstantIndex(uint32_t id) const {
+  if (!mDeferralCheck) // constants that the driver can change have their last values
+    if (auto Known = mConstantValues.find(id); Known != mConstantValues.end())
+      return Known->second;
   Operand *O = mValues.lookup(id);
   if (!O || mSymbols.count(id) || !O->getLLVMOperand())
     return None;

@@ -168,6 +168,12 @@ void Scanner::visitMemory(uint32_t Opcode, SPVWords Operands) {
   case OpStore:
     Scan.writesMemoryInGeometry |= isGeometry() && BufferPointers.count(Operands[0]);
     return;
+  case OpAccessChain:
+  case OpInBoundsAccessChain:
+    if (Scan.mExecutionModel == ModelMeshEXT) // it may lead to one corner of a primitive
+      for (uint32_t Index : Operands.drop_front(3))
+        require(Index);
+    return propagate(Operands);
   case OpLoad:
     Scan.stopSubpassLoad |= SubpassImageTypes.count(Operands[0]) != 0;
     LLVM_FALLTHROUGH;

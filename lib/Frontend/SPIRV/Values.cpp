@@ -49,6 +49,8 @@ Value *SPVCodegen::getWholeValue(Operand *O, uint32_t typeId, const PointerLayou
     assert(O->getAddress() && "a pointer has no address");
     return O->getAddress();
   case SPVTypeKind::CooperativeMatrix:
+    if (O->getAddress()) // a constant that the driver has a part in
+      return mCGHelper.createLoad(O->getAddress());
     assert(O->getLLVMOperand()->mMap && "a cooperative matrix has no value");
     return O->getLLVMOperand()->mMap;
   default:

@@ -251,12 +251,7 @@ void Linker::cleanUpLinkedModule(LinkedStage &Entry) {
   Module &M = *Entry.module;
   GpuPassManager PM;
   if (M.getNamedMetadata(ModuleName::HasSpecConst)) {
-    // All that is computed from the constants becomes constant here. LLVM must neither take it for
-    // undefined nor fold it as the host would.
-    PM.add(createDefinedResultsPass());
-    PM.add(createOpenGLSpecializationPass(mCompileData.lists.specializationElements,
-                                          SpecializeBy::ConstantId, isVulkan));
-    PM.add(createGpuConstantPropagationPass());
+    addConstantSpecialization(PM, mCompileData.lists.specializationElements, isVulkan);
     PM.add(createMemoryAccessTransposePass());
     PM.add(createJumpThreadingPass());
     PM.add(createLoopUnrollPass());

@@ -18,6 +18,8 @@
 #include "Foundation/PassEntry.h"
 #include "Foundation/ShaderStages.h"
 #include "Foundation/SymbolInfo.h"
+#include "Optimizer/Generic/PassRunner.h"
+#include "Optimizer/Generic/Passes.h"
 #include "Program/Passes/Passes.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/InstIterator.h"
@@ -299,6 +301,13 @@ void OpenGLSpecialization::replaceTextureRead(CallInst &Call) {
 ModulePass *createOpenGLSpecializationPass(ArrayRef<SpecializationElement> Values,
                                            SpecializeBy Mode, bool IsVulkan) {
   return new OpenGLSpecialization(Values, Mode, IsVulkan);
+}
+
+void addConstantSpecialization(GpuPassManager &PM, ArrayRef<SpecializationElement> Values,
+                               bool IsVulkan) {
+  PM.add(createDefinedResultsPass()); // or LLVM takes some of them for undefined
+  PM.add(createOpenGLSpecializationPass(Values, SpecializeBy::ConstantId, IsVulkan));
+  PM.add(createGpuConstantPropagationPass()); // or LLVM folds them as the host would
 }
 
 } // namespace zcc

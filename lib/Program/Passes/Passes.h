@@ -11,6 +11,10 @@ class Module;
 class ModulePass;
 } // namespace llvm
 
+namespace zgpu {
+class GpuPassManager;
+}
+
 namespace zcc {
 
 class ModuleUpdaterHelper;
@@ -25,6 +29,10 @@ enum class SpecializeBy {
 /// IsVulkan: a work group of one invocation has the linear id 0.
 llvm::ModulePass *createOpenGLSpecializationPass(llvm::ArrayRef<SpecializationElement> Values,
                                                  SpecializeBy Mode, bool IsVulkan);
+/// Writes the values of specialization constants into a shader that is optimised already. All that
+/// is computed from them becomes constant by that, as the GPU would compute it.
+void addConstantSpecialization(zgpu::GpuPassManager &PM,
+                               llvm::ArrayRef<SpecializationElement> Values, bool IsVulkan);
 
 /// Forbids to run work items in tiles where nothing gains by it.
 llvm::ModulePass *createOptimizeRasterizationOrderPass();
@@ -42,8 +50,8 @@ llvm::ModulePass *createOptimizeNamedPointerIOPass(uint32_t Stage);
 llvm::ModulePass *createRidgePatcherPass(ModuleUpdaterHelper &Updater, StageSymbolTable &Symbols);
 llvm::ModulePass *createZGLPatcherPass(ModuleUpdaterHelper &Updater, StageSymbolTable &Symbols);
 
-/// 64-bit integers that go through the rasteriser become pairs of words. Inputs and Outputs say which
-/// of the two do.
+/// 64-bit integers that go through the rasteriser become pairs of words. Inputs and Outputs say
+/// which of the two do.
 llvm::ModulePass *createLowerInt64InputOutputPass(ModuleUpdaterHelper &Updater,
                                                   StageSymbolTable &Symbols, bool Inputs,
                                                   bool Outputs);

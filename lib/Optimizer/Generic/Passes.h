@@ -77,6 +77,8 @@ llvm::ModulePass *createInlineFromAbovePass();
 llvm::FunctionPass *createIfConversionPass();
 /// Loads and arithmetic that only some fibers need; see MoveIntoBranches.cpp.
 llvm::FunctionPass *createMoveIntoBranchesPass();
+/// Samples and functions that both sides of a branch need; see CallsOfBothArms.cpp.
+llvm::FunctionPass *createCallsOfBothArmsPass();
 
 // Loops.
 

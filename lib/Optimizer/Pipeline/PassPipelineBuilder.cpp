@@ -232,6 +232,8 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
   } else {
     Plan.add([] { return createPlainGVNPass(); });
   }
+  if (!ReducedOptimization)
+    Plan.add(createCallsOfBothArmsPass);
   Plan.add(createDerivativeMergingPass);
   if (!DisableLateMemCpyOpt && EarlyMemCpyOpt)
     Plan.add(createMemCpyOptPass);

@@ -142,6 +142,7 @@ static void runIRPasses(CompileJob &Job, ZGPUTargetMachine *TM) {
     Plan.add(createKernelCallsPass);
     Plan.add(createLowerHighLevelIntrinsicsPass);
     Plan.add(createZGPUSortFunctionsPass);
+    Plan.add(createScalarSizeReductionPass);
   }
   if (markForInlining(Job.M))
     Plan.add([] { return createAlwaysInlinerLegacyPass(/*InsertLifetime=*/false); });

@@ -265,6 +265,7 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
   if (IsUntrusted)
     Plan.add(createClearedArraysPass);
   Plan.add(createDeadStoresPass);
+  Plan.add(createScalarSizeReductionPass);
   if (!DisableMergeReturn)
     Plan.add(createUnifyFunctionExitNodesPass);
   if (FinalMemCpyOpt)

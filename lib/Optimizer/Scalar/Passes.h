@@ -24,10 +24,13 @@ llvm::FunctionPass *createRoundsOfArraysPass();
 /// follows.
 llvm::FunctionPass *createScalarVectorReassociatePass(bool LeavesLoops);
 
-/// For products of a switch and a texture; see UnIfConversion.cpp. The second pass belongs behind it,
-/// and behind LLVM's loop-simplify.
+/// For products of a switch and a texture; see UnIfConversion.cpp. The second pass belongs behind
+/// it, and behind LLVM's loop-simplify.
 llvm::FunctionPass *createUnIfConversionPass();
 llvm::FunctionPass *createAdvSinkPass();
+
+/// Divisions of small numbers, with what belongs to them; see ScalarSizeReduction.cpp.
+llvm::FunctionPass *createScalarSizeReductionPass();
 
 /// Accesses of neighbouring words in a buffer become one.
 llvm::FunctionPass *createResourceVectorizerPass();

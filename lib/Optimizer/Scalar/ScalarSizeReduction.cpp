@@ -5,8 +5,8 @@
 //   zext(a) / zext(b)  =>  zext(a / b)
 //
 // Instructions that use each other form a group. Values that enter or leave a group need
-// conversions, so only groups that gain more than these cost are rewritten. Shaders hardly have
-// such groups; no pipeline has this pass.
+// conversions, so only groups that gain more than these cost are rewritten. The pipelines take only
+// groups that divide: all others save next to nothing, and the ranges of their values take time.
 //
 // The ranges of all values are looked up before anything is rewritten, for what is put in has none.
 //
@@ -15,6 +15,7 @@
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
+#include "Optimizer/Scalar/Passes.h"
 #include "llvm/ADT/EquivalenceClasses.h"
 #include "llvm/ADT/MapVector.h"
 #include "llvm/ADT/PostOrderIterator.h"
@@ -22,6 +23,7 @@
 #include "llvm/Analysis/LazyValueInfo.h"
 #include "llvm/IR/ConstantRange.h"
 #include "llvm/IR/IRBuilder.h"
+#include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Support/CommandLine.h"
 #include "llvm/Transforms/Utils/Local.h"
@@ -47,7 +49,8 @@ struct Candidate {
 class ScalarSizeReduction : public FunctionPass {
 public:
   static char ID;
-  ScalarSizeReduction() : FunctionPass(ID) {}
+  explicit ScalarSizeReduction(bool DivisionsOnly = false)
+      : FunctionPass(ID), DivisionsOnly(DivisionsOnly) {}
 
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     AU.addRequired<LazyValueInfoWrapperPass>();
@@ -81,6 +84,7 @@ private:
     return Candidates.count(const_cast<Instruction *>(dyn_cast<Instruction>(V)));
   }
 
+  const bool DivisionsOnly;
   LazyValueInfo *Ranges = nullptr;
   MapVector<Instruction *, Candidate> Candidates; // each one behind its operands
   DenseMap<Instruction *, Value *> Reduced;
@@ -90,6 +94,11 @@ private:
 } // namespace
 
 static bool isDivision(const Instruction &I) { return I.isIntDivRem(); }
+
+/// The GPU has no instruction for it. By a constant it is a multiplication.
+static bool isSlow(const Instruction &I) {
+  return isDivision(I) && !isa<Constant>(I.getOperand(1)) && !I.getType()->isIntegerTy(16);
+}
 
 /// The type whose width is to shrink.
 static Type *getWideType(const Instruction &I) {
@@ -424,7 +433,7 @@ void ScalarSizeReduction::reduce(Instruction &I) {
 }
 
 bool ScalarSizeReduction::runOnFunction(Function &F) {
-  if (Disable)
+  if (Disable || (DivisionsOnly && none_of(instructions(F), isSlow)))
     return false;
   Ranges = &getAnalysis<LazyValueInfoWrapperPass>().getLVI();
   Candidates.clear();
@@ -438,7 +447,8 @@ bool ScalarSizeReduction::runOnFunction(Function &F) {
 
   bool Changed = false;
   for (const Group &Members : buildGroups())
-    if (isProfitable(Members)) {
+    if (isProfitable(Members) &&
+        (!DivisionsOnly || any_of(Members, [](const Instruction *I) { return isSlow(*I); }))) {
       for (Instruction *I : Members)
         reduce(*I);
       Changed = true;
@@ -452,5 +462,9 @@ bool ScalarSizeReduction::runOnFunction(Function &F) {
 
 char ScalarSizeReduction::ID = 0;
 static PassEntry<ScalarSizeReduction> Entry("ScalarSizeReduction", "Scalar Size Reduction");
+
+FunctionPass *createScalarSizeReductionPass() {
+  return new ScalarSizeReduction(/*DivisionsOnly=*/true);
+}
 
 } // namespace zgpu

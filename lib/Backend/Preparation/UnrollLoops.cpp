@@ -35,6 +35,7 @@
 #include "Backend/Preparation/Passes.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/PassEntry.h"
+#include "Foundation/UnaliasedBuffers.h"
 #include "Optimizer/Generic/Passes.h"
 #include "llvm/Analysis/AssumptionCache.h"
 #include "llvm/Analysis/LoopInfo.h"
@@ -163,13 +164,20 @@ static bool waitsForFunction(const Instruction &I) {
   }
 }
 
-/// Accesses to other buffers pass a store.
+/// Accesses to other buffers pass a store, unless both may be the same memory.
 static bool mayPass(const Instruction &Access, const Instruction &Store) {
   constexpr unsigned Slot = 2;
   if (getIntrinsicID(&Store) != Intrinsic::zgpu_store_uav)
     return false;
-  return getIntrinsicID(&Access) != Intrinsic::zgpu_load_uav ||
-         Access.getOperand(Slot) != Store.getOperand(Slot);
+  if (getIntrinsicID(&Access) != Intrinsic::zgpu_load_uav)
+    return true;
+  const Value *Slots[] = {Access.getOperand(Slot), Store.getOperand(Slot)};
+  return Slots[0] != Slots[1] &&
+         any_of(getUnaliasedBuffers(*Store.getModule()), [&](const BufferPlace &Buffer) {
+           return any_of(Slots, [&](const Value *Number) {
+             return match(Number, m_SpecificInt(Buffer.Number));
+           });
+         });
 }
 
 /// Does an access of this round need the answer of one before it?

@@ -11,6 +11,7 @@
 //   texel fetches               those from images stay on their side of a write
 //   cheap and harmless calls    may run where the program wouldn't run them; reads of a buffer that
 //                               the program chooses aren't: its number can be wrong there
+//   stores                      come to an end, so that loops with them can be counted
 //
 // `convergent` alone isn't enough: only `nomerge` keeps calls in two branches apart.
 //
@@ -116,6 +117,8 @@ void setWorkingAttributes(Module &M) {
                (Intrinsic::hasTrait(ID, Intrinsic::SpeculatableIfBound) && AllResourcesBound &&
                 none_of(F.users(), choosesBuffer))) {
       add(F, {Attribute::Speculatable, Attribute::WillReturn});
+    } else if (ID == Intrinsic::zgpu_store_uav || ID == Intrinsic::zgpu_image_store) {
+      add(F, {Attribute::WillReturn});
     }
   }
 }

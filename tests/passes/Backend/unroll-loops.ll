@@ -312,3 +312,47 @@ end:
   ret float %all
 }
 declare <1 x float> @llvm.zgpu.load.uav.v1f32.i32(i32, i32, i32, i32)
+
+; A loop that writes what it has read waits for several rounds only when the two buffers can't be the same.
+; CHECK-LABEL: define {{.*}}@copy
+; CHECK-COUNT-5: call <1 x float> @llvm.zgpu.load.uav
+; CHECK: ret
+; CHECK-LABEL: define {{.*}}@copyWithin
+; CHECK-COUNT-1: call <1 x float> @llvm.zgpu.load.uav
+; CHECK-NOT: call <1 x float>
+; CHECK: ret
+define void @copy(i32 %fiber) {
+entry:
+  %id = and i32 %fiber, 63
+  %n = load i32, i32 addrspace(2)* null
+  %any = icmp slt i32 %id, %n
+  br i1 %any, label %loop, label %end
+loop:
+  %i = phi i32 [ %id, %entry ], [ %next, %loop ]
+  %v = call <1 x float> @llvm.zgpu.load.uav.v1f32.i32(i32 2, i32 -1, i32 0, i32 %i)
+  call void @llvm.zgpu.store.uav.i32.v1f32(i32 2, i32 -1, i32 5, i32 %i, <1 x float> %v)
+  %next = add i32 %i, 64
+  %again = icmp slt i32 %next, %n
+  br i1 %again, label %loop, label %end
+end:
+  ret void
+}
+define void @copyWithin(i32 %fiber) {
+entry:
+  %id = and i32 %fiber, 63
+  %n = load i32, i32 addrspace(2)* null
+  %any = icmp slt i32 %id, %n
+  br i1 %any, label %loop, label %end
+loop:
+  %i = phi i32 [ %id, %entry ], [ %next, %loop ]
+  %v = call <1 x float> @llvm.zgpu.load.uav.v1f32.i32(i32 2, i32 -1, i32 0, i32 %i)
+  call void @llvm.zgpu.store.uav.i32.v1f32(i32 2, i32 -1, i32 6, i32 %i, <1 x float> %v)
+  %next = add i32 %i, 64
+  %again = icmp slt i32 %next, %n
+  br i1 %again, label %loop, label %end
+end:
+  ret void
+}
+declare void @llvm.zgpu.store.uav.i32.v1f32(i32, i32, i32, i32, <1 x float>)
+!zgpu.unaliased.buffers = !{!0}
+!0 = !{i32 0, i32 5}

@@ -12,7 +12,7 @@
 // - that always leads to it, in the same loop and not far away,
 // - that ends in a conditional branch, and knows all other inputs,
 // - in which it meets other textures, or from which it would take long to the next one, for example
-//   through a loop, and
+//   through a loop (or it only asks for the size of the texture, which fetches nothing), and
 // - where, and on the way from which, the longer life of the result costs no wave.
 //
 // The textures of a block go all, or none.
@@ -164,7 +164,12 @@ private:
 // What can move
 //===----------------------------------------------------------------------===//
 
+/// The size of a texture takes as long as a sample, but needs no coordinates.
+static bool isQuery(const MachineInstr &MI) { return isFamily(MI, ZGPU::Family::GETSIZE); }
+
 bool ZGPUGlobalTexHoist::isCandidate(const MachineInstr &MI) const {
+  if (isQuery(MI))
+    return true;
   return TEXInstrInfo::isTexture(MI) && hasISAOpcode(MI, 0, 1, 3, 5) &&
          !ZGPUInstrInfo::isISamWithImmOffset(MI.getOpcode()) &&
          (!MI.mayLoad() || MI.isDereferenceableInvariantLoad(nullptr)); // no image
@@ -394,7 +399,8 @@ bool ZGPUGlobalTexHoist::isProfitable(MachineBasicBlock &Target,
     if (DomTree->dominates(&Target, Kill) || PostDomTree->dominates(Kill, &Target))
       return false;
   const MachineBasicBlock &First = *Packets[Candidates.front()].Texture->getParent();
-  if (isAboveLoop(Target, First))
+  if (isAboveLoop(Target, First) ||
+      all_of(Candidates, [this](unsigned Number) { return isQuery(*Packets[Number].Texture); }))
     return true;
   if (Candidates.size() > 1)
     return any_of(Candidates,

@@ -253,6 +253,8 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
   if (!DisableLoopPasses || !DisableScalarRepl) // arrays may lie in memory
     Plan.add(createKnownIndicesPass);
   Plan.add(createReorderFunctionInSCCOrderPass);
+  if (!DisableExtraPasses)
+    Plan.add(createSharedFactorsPass);
   if (!DisableExtraPasses && !DisableLoopPasses) // unrolled loops have new sums
     Plan.add([] { return createScalarVectorReassociatePass(/*LeavesLoops=*/false); });
   Plan.add(createInstPatternMatchPass);

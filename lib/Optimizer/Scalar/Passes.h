@@ -24,6 +24,10 @@ llvm::FunctionPass *createRoundsOfArraysPass();
 /// follows.
 llvm::FunctionPass *createScalarVectorReassociatePass(bool LeavesLoops);
 
+/// Components and points that are scaled alike; see SharedFactors.cpp. ScalarVectorReassociate
+/// brings them into their last order.
+llvm::FunctionPass *createSharedFactorsPass();
+
 /// For products of a switch and a texture; see UnIfConversion.cpp. The second pass belongs behind
 /// it, and behind LLVM's loop-simplify.
 llvm::FunctionPass *createUnIfConversionPass();

@@ -10,10 +10,10 @@
 //   s + (a * b + c * d)               =>   (s + a * b) + c * d
 //
 // A factor that all products of a sum have is multiplied once, and so is one that a few uniforms
-// have. In a loop, parts that the loop
-// doesn't change are joined with each other, and leave it:
+// have. In a loop, parts that the loop doesn't change are joined with each other, and leave it:
 //
 //   for (...) s += ray.x * t * 0.5    =>   for (...) s += (ray.x * 0.5) * t
+//   for (...) s += a[i] / sum         =>   for (...) s += a[i] * (1 / sum)
 //
 // With an option the same is done for parts that all fibers share, so that the preamble can take
 // them.
@@ -30,6 +30,7 @@
 #include "Foundation/Intrinsics.h"
 #include "Foundation/KeptWork.h"
 #include "Foundation/PassEntry.h"
+#include "Optimizer/Scalar/Expressions.h"
 #include "Optimizer/Scalar/Passes.h"
 #include "Optimizer/Support/InstructionKinds.h"
 #include "llvm/ADT/MapVector.h"
@@ -61,16 +62,6 @@ struct Readiness {
   unsigned Cycle = 0, LoopDepth = 0;
 };
 
-/// A part of a sum or product.
-struct Part {
-  Value *V;
-  bool IsNegated;
-  Value *Factor = nullptr; ///< of V, when a multiply-add brings both
-  bool IsVarying = false;  ///< it can't be joined with the invariant or uniform ones
-  unsigned Wait = 0;       ///< in units of `Late`
-  bool IsProduct = false;  ///< costs nothing when something is there to add it to
-};
-
 class ScalarVectorReassociate : public FunctionPass {
 public:
   static char ID;
@@ -93,6 +84,7 @@ private:
   bool joinEqual(SmallVectorImpl<Part> &Parts, const Instruction &Root, IRBuilder<> &B);
   Value *regroup(SmallVector<Part, 8> Parts, Instruction &Root, FastMathFlags Flags);
   Value *takeOutFactor(SmallVector<Part, 8> Parts, Instruction &Root, FastMathFlags Flags);
+  Value *invertDivisor(Instruction &Division);
   Value *note(Value *V);
   Value *emit(ArrayRef<Part> Parts, Instruction &Root, FastMathFlags Flags);
   Value *emitSideBySide(ArrayRef<Part> Parts, Instruction &Root, FastMathFlags Flags);
@@ -163,68 +155,9 @@ void ScalarVectorReassociate::noteReadiness(const Instruction &I) {
 // Expressions
 //===----------------------------------------------------------------------===//
 
-static bool isMultiplyAdd(const Value &V) { return getIntrinsicID(&V) == Intrinsic::zgpu_mad; }
-
-static bool isSum(const Instruction &I) {
-  return I.getOpcode() == Instruction::FAdd || I.getOpcode() == Instruction::FSub ||
-         isMultiplyAdd(I);
-}
-
-static bool mayRegroup(const Instruction &I) {
-  return (isSum(I) || I.getOpcode() == Instruction::FMul) && I.hasAllowReassoc() &&
-         I.hasNoSignedZeros();
-}
-
-/// Does V only serve as a part of Outer, of the same kind?
-static bool isPartOf(const Value *V, const Instruction &Outer) {
-  auto *Inner = dyn_cast<Instruction>(V);
-  return Inner && Inner->hasOneUse() && Inner->getParent() == Outer.getParent() &&
-         mayRegroup(*Inner) && mayRegroup(Outer) && isSum(*Inner) == isSum(Outer) &&
-         (!isMultiplyAdd(Outer) || Outer.getOperand(2) == V);
-}
-
 /// Two parts are always in the best order.
 static bool hasManyParts(const Instruction &Root) {
   return any_of(Root.operands(), [&](const Use &Operand) { return isPartOf(Operand, Root); });
-}
-
-/// In the order of the source.
-static SmallVector<Part, 8> flatten(Instruction &Root, FastMathFlags &Flags) {
-  SmallVector<Part, 8> Parts;
-  SmallVector<std::pair<Part, Instruction *>, 8> Stack = {{{&Root, false}, nullptr}};
-  Flags = Root.getFastMathFlags();
-  while (!Stack.empty()) {
-    const auto [P, Outer] = Stack.pop_back_val();
-    if (Outer && (P.Factor || !isPartOf(P.V, *Outer))) {
-      Parts.push_back(P);
-      continue;
-    }
-    auto *I = cast<Instruction>(P.V);
-    Flags &= I->getFastMathFlags();
-    if (isMultiplyAdd(*I)) {
-      Stack.push_back({{I->getOperand(0), P.IsNegated, I->getOperand(1)}, I});
-      Stack.push_back({{I->getOperand(2), P.IsNegated}, I});
-      continue;
-    }
-    const bool Subtracts = I->getOpcode() == Instruction::FSub;
-    Stack.push_back({{I->getOperand(1), P.IsNegated != Subtracts}, I});
-    Stack.push_back({{I->getOperand(0), P.IsNegated}, I});
-  }
-  return Parts;
-}
-
-/// Root, which nobody reads any more, and what only served it.
-static void eraseExpression(Instruction &Root) {
-  SmallVector<Instruction *, 8> Unused = {&Root};
-  while (!Unused.empty()) {
-    Instruction *I = Unused.pop_back_val();
-    SmallVector<Value *, 3> Operands(I->operand_values());
-    I->eraseFromParent();
-    for (Value *V : SmallPtrSet<Value *, 3>(Operands.begin(), Operands.end()))
-      if (auto *Operand = dyn_cast<Instruction>(V))
-        if (Operand->use_empty() && mayRegroup(*Operand))
-          Unused.push_back(Operand);
-  }
 }
 
 void ScalarVectorReassociate::describe(Part &P, const Instruction &Root) const {
@@ -466,6 +399,35 @@ Value *ScalarVectorReassociate::takeOutFactor(SmallVector<Part, 8> Parts, Instru
   return note(B.CreateFMul(emit(Parts, Root, Flags), Taken));
 }
 
+/// A reciprocal takes as long as ten additions. 9.8 / (6.28 / x) needs none, and one that a loop
+/// doesn't change leaves it. Null for other divisions.
+Value *ScalarVectorReassociate::invertDivisor(Instruction &Division) {
+  Value *X, *Y, *Inner, *Root;
+  const APFloat *Number;
+  const Type &Type = *Division.getType();
+  if (!match(&Division, m_FDiv(m_Value(X), m_Value(Y))) || !(Type.isFloatTy() || Type.isHalfTy()) ||
+      !Division.hasAllowReciprocal() || !Division.hasAllowReassoc())
+    return nullptr;
+  IRBuilder<> B(&Division);
+  B.setFastMathFlags(Division.getFastMathFlags());
+  if (match(Y, m_FDiv(m_APFloat(Number), m_Value(Inner))) && Number->isNormal() &&
+      cast<Instruction>(Y)->hasAllowReciprocal()) {
+    APFloat Inverse(Number->getSemantics(), 1);
+    Inverse.divide(*Number, APFloat::rmNearestTiesToEven);
+    if (Inverse.isNormal())
+      return note(
+          B.CreateFMul(note(B.CreateFMul(X, ConstantFP::get(X->getType(), Inverse))), Inner));
+  }
+  auto IsVarying = [&](const Value *V) { return getReadiness(V).LoopDepth == Depth; };
+  if (!Depth || isa<Constant>(Y) || !IsVarying(X) || IsVarying(Y))
+    return nullptr;
+  const bool IsByRoot =
+      Division.hasAllowContract() && match(Y, m_Intrinsic<Intrinsic::sqrt>(m_Value(Root)));
+  Function *Invert = Intrinsic::getDeclaration(
+      Division.getModule(), IsByRoot ? Intrinsic::zgpu_rsq : Intrinsic::zgpu_rcp, Y->getType());
+  return note(B.CreateFMul(X, note(B.CreateCall(Invert, IsByRoot ? Root : Y))));
+}
+
 //===----------------------------------------------------------------------===//
 // The pass
 //===----------------------------------------------------------------------===//
@@ -479,6 +441,12 @@ bool ScalarVectorReassociate::runOnFunction(Function &F) {
     Depth = Around ? Around->getLoopDepth() : 0;
     for (Instruction &I : make_early_inc_range(*BB)) {
       noteReadiness(I);
+      if (Value *New = LeavesLoops ? invertDivisor(I) : nullptr) {
+        I.replaceAllUsesWith(New);
+        I.eraseFromParent();
+        Changed = true;
+        continue;
+      }
       const bool IsRoot =
           mayRegroup(I) && !(I.hasOneUse() && isPartOf(&I, *cast<Instruction>(I.user_back())));
       if (!IsRoot || !hasManyParts(I))

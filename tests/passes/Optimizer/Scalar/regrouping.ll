@@ -36,6 +36,29 @@ end:
   ret void
 }
 
+; The reciprocal can leave the loop. That of a quotient needs none, unless the author wants to be exact.
+; CHECK-LABEL: @divisions(
+; CHECK: fmul reassoc nsz arcp float 2.000000e+00, %a
+; CHECK: loop:
+; CHECK: %[[R:.*]] = call reassoc nsz arcp float @llvm.zgpu.rcp.f32(float %b)
+; CHECK-NEXT: fmul reassoc nsz arcp float %t, %[[R]]
+; CHECK-NEXT: %exact = fdiv float %t, %b
+define void @divisions(float %a, float %b, float* %p) {
+  %half = fdiv reassoc nsz arcp float 0.5, %a
+  %inverse = fdiv reassoc nsz arcp float 1.0, %half
+  br label %loop
+loop:
+  %t = phi float [ 0.0, %0 ], [ %next, %loop ]
+  %q = fdiv reassoc nsz arcp float %t, %b
+  %exact = fdiv float %t, %b
+  store float %exact, float* %p
+  %next = fadd float %q, %inverse
+  %c = fcmp olt float %next, %a
+  br i1 %c, label %loop, label %end
+end:
+  ret void
+}
+
 ; dot(a * s, b) = dot(a, b) * s
 ; CHECK-LABEL: @factor(
 ; CHECK-COUNT-3: fmul

@@ -70,7 +70,7 @@ class Module(TypedWriter):
     def __init__(self, seed):
         r = random.Random(seed)
         super().__init__(r, 0)
-        self.locals, self.parameters, self.number, self.checks = [], [], 0, 0
+        self.locals, self.words, self.parameters, self.number, self.checks = [], [], [], 0, 0
         self.main, self.glsl, self.uint = self.new_id(), self.new_id(), self.declare(*SCALARS['uint'])
         self.result, self.given = self.declare_words(0), self.declare_words(1)
         storages = r.choices(list(self.storages), self.storages.values(), k=r.randint(1, 4))
@@ -98,7 +98,8 @@ class Module(TypedWriter):
         block = self.add_global(30, array)
         self.decorate(block, 2)
         self.decorate_member(block, 0, 35, 0)
-        return self.bind(self.add_global(59, STORAGE, result=self.declare(32, STORAGE, block)), binding)
+        self.words.append(self.bind(self.add_global(59, STORAGE, result=self.declare(32, STORAGE, block)), binding))
+        return self.words[-1]
 
     def get_word(self, variable, number):
         return self.emit(65, self.declare(32, STORAGE, self.uint), variable, self.constant(0), self.constant(number))
@@ -306,8 +307,7 @@ class Module(TypedWriter):
     def get_bytes(self):
         void = self.declare(19)
         signature = self.declare(33, void)
-        interface = [self.result, self.given,
-                     *(p.variable for p in self.places if p.storage not in (FUNCTION, PHYSICAL))]
+        interface = [*self.words, *(p.variable for p in self.places if p.storage not in (FUNCTION, PHYSICAL))]
         # Shader, numbers of 8, 16 and 64 bits, buffers that hold them, arrays of blocks, pointers that move, physical memory.
         capabilities = 1, 9, 11, 22, 39, 4433, 4434, 4435, 28, 30, 4441, 4442, 5347
         return self.pack(*(encode(17, c) for c in capabilities), encode(11, self.glsl, *encode_text('GLSL.std.450')),

@@ -5,7 +5,7 @@
   random_outside.py --run 1 200 [PROCESSES]    runs these seeds; prints those that fail
 
 Arrays lie in private and shared memory, in tables, uniforms, blocks and textures. The executor reports accesses to what isn't the
-shader's, and reads of what nobody has set. What comes out doesn't matter.
+shader's, and reads of what nobody has set. What comes out doesn't matter, but the shader must reach its end.
 
   ctest random_outside: --run 1 60
 """
@@ -15,10 +15,12 @@ import tempfile
 
 import random_indices
 import seeds
-from random_copies import FUNCTION, PRIVATE, SCALARS, STORAGE, UNIFORM, WORKGROUP
+from random_copies import FUNCTION, PRIVATE, SCALARS, STORAGE, UNIFORM, WORKGROUP, get_type
 from random_modules import CHIPS
+from spirv_writer import encode
 
 LARGEST = 1000
+END = 30  # where a shader says that it has ended
 TYPES = ['int', 'uint', 'float', 'vec4', 'ivec2', 'uvec3', 'S', 'mat2']
 # The parts of a type that are numbers, and how one is made of a number.
 PARTS = {'int': [''], 'uint': [''], 'float': [''], 'vec4': ['.x', '.w'], 'ivec2': ['.y'], 'uvec3': ['.x', '.z'],
@@ -100,14 +102,14 @@ class Shader:
         r = self.random
         index = f'g[{r.randrange(16)}].x'
         if not is_uniform:
-            index = r.choice([index, index, f'({index} + id)', f'(id * {r.randint(1, 50)})', f'({index} * 3)', 'found', f'({index} >> 3)',
-                              f'g[{index} & 15].x', f'({index} - {r.randrange(20)})'])
+            index = r.choice([index, index, f'({index} + id)', f'(id * {r.randint(1, 50)})', f'({index} * 3)', 'found',
+                              f'({index} >> 3)',                              f'g[{index} & 15].x', f'({index} - {r.randrange(20)})'])
         return index if is_free else f'int(uint({index}) % {length}u)'
 
     def choose_element(self):
         name, lengths, type, is_writable, is_free = self.random.choice(self.arrays)
         path = ''.join(f'[{self.make_index(n, is_free, type == "texture")}]' for n in lengths)
-        return name + path, type, is_writable
+        return name + path, type, is_writable, is_free
 
     def get_part(self, type):
         r = self.random
@@ -118,7 +120,7 @@ class Shader:
         r = self.random
         if not self.arrays:
             return
-        element, type, is_writable = self.choose_element()
+        element, type, is_writable, is_free = self.choose_element()
         way = r.random()
         if type == 'texture':
             self.body.append(f'look(texture({element}, vec2(0.5)).x);')
@@ -131,7 +133,7 @@ class Shader:
                 self.body.append(f'{element}{part} = {kind}({value});')
             else:
                 self.body.append(f'{element} = {MAKERS[type].format(value)};')
-        elif way < .5 and is_writable:
+        elif way < .5 and is_writable and is_free:
             first = r.randrange(4)
             text = f'{element.split("[")[0]}[i * {r.randint(1, 3)}]' if element.count('[') == 1 else element
             self.body.append(f'for (int i = {first}; i < (g[{r.randrange(16)}].x & 63) + {first}; ++i) '
@@ -143,14 +145,17 @@ class Shader:
 
     def get_text(self):
         look = ''.join(f'void look({t} x) {{ found = int(x); all ^= found; }}\n' for t in ['int', 'uint', 'float'])
-        own = [f'run --option {self.option}=1', f'uniform G i32 {" ".join(f"{n} 0 0 0" for n in self.given)}', *self.test]
+        own = [f'run --option {self.option}=1', f'result {"End" if self.is_compute else "end"} i32 1',
+               f'uniform G i32 {" ".join(f"{n} 0 0 0" for n in self.given)}', *self.test]
         if self.is_compute:
-            own.append(f'buffer Result i32 {self.invocations} * 7')
+            own += [f'buffer Result i32 {self.invocations} * 7', 'buffer End i32 0']
             head = (f'layout(local_size_x = {self.invocations}) in;\n'
-                    'layout(std430, binding = 0) buffer Result { int result[]; };\n')
-            first, last = 'int id = int(gl_LocalInvocationIndex);', 'result[id] = all;'
+                    'layout(std430, binding = 0) buffer Result { int result[]; };\n'
+                    f'layout(std430, binding = {END}) buffer End {{ int end; }};\n')
+            first, last = 'int id = int(gl_LocalInvocationIndex);', 'result[id] = all; end = 1;'
         else:
-            head, first, last = 'layout(location = 0) out int colour;\n', 'int id = int(gl_FragCoord.x);', 'colour = all;'
+            head = 'layout(location = 0) out int colour; layout(location = 1) out int end;\n'
+            first, last = 'int id = int(gl_FragCoord.x);', 'colour = all; end = 1;'
         return ('#version 320 es\n' + ''.join(f'// {line}\n' for line in own) +
                 'precision highp float; precision highp int;\n' + head +
                 'struct S { int a; int b[3]; vec3 c; };\nlayout(std140) uniform G { ivec4 g[16]; };\nint found = 0, all = 0;\n' +
@@ -171,6 +176,17 @@ class Module(random_indices.Module):
         width, is_signed = self.random.choice(random_indices.WIDTHS), self.random.random() < .5
         return self.disguise(self.make_integer(choose_number(self.random), width, is_signed), width, is_signed)
 
+    def write(self):
+        super().write()
+        self.body += encode(62, self.get_word(self.declare_words(END), 0), self.constant(1))
+
+    def chain(self, p, copy, path, known=None):
+        pointer = super().chain(p, copy, path, known)
+        is_element = path and get_type(p.type, path[:-1]).form == 'array'
+        if p.storage != WORKGROUP or not is_element or self.random.random() < .5:
+            return pointer
+        return self.emit(67, self.declare(32, p.storage, self.id(get_type(p.type, path))), pointer, self.make_index(0))
+
     def fill_variable(self, p):
         if self.random.random() < .6:
             super().fill_variable(p)
@@ -180,7 +196,8 @@ class Module(random_indices.Module):
         while type.children:
             i = self.random.randrange(len(type.children))
             found, type = self.emit(81, self.id(type.children[i]), found, i), type.children[i]
-        is_first = self.emit(180 if type.form in ('float', 'half') else 170, self.declare(20), found, self.compose(type, self.number))
+        is_equal = 180 if type.form in ('float', 'half') else 170
+        is_first = self.emit(is_equal, self.declare(20), found, self.compose(type, self.number))
         self.found = self.emit(random_indices.SELECT, self.declare(*SCALARS['uint']), is_first, self.constant(1), self.found)
 
 
@@ -191,6 +208,7 @@ def write(seed):
         test = ''.join(line for p in module.places for line in p.write_test(seed) if not line.startswith('result'))
         return {f'{seed}.comp.spv': module.get_bytes(),
                 f'{seed}.comp.spv.test': f'run --option {get_option(seed)}=1\nbuffer 0.0 i32 0\n'
+                                         f'buffer 0.{END} i32 0\nresult 0.{END} i32 1\n'
                                          f'buffer 0.1 i32 {" ".join(map(str, module.parameters))}\n{test}'}
     shader = Shader(seed)
     return {f'{seed}.{"comp" if shader.is_compute else "frag"}': shader.get_text()}

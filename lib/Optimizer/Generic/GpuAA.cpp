@@ -31,15 +31,21 @@ bool mayNamedAddrSpacesAlias(const Module &M, unsigned First, unsigned Second) {
   return HasFirst && HasSecond;
 }
 
-bool isSharedSymbol(const Module &M, const Type *PointerType) {
+const GlobalVariable *findSymbol(const Module &M, const Type *PointerType, StringRef List) {
   const NamedMDNode *Bases = M.getNamedMetadata(ModuleName::NamedAddrspaceBases);
-  const NamedMDNode *Shared = M.getNamedMetadata(ModuleName::SymbolsShared);
+  const NamedMDNode *Symbols = M.getNamedMetadata(List);
   const GlobalVariable *Base =
       Bases ? ZGPUNamedPointer::getAddrSpaceBase(PointerType, Bases) : nullptr;
-  return Base && Shared && any_of(Shared->operands(), [&](const MDNode *Node) {
-           return Node->getNumOperands() &&
-                  mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0)) == Base;
-         });
+  const bool IsListed =
+      Base && Symbols && any_of(Symbols->operands(), [&](const MDNode *Node) {
+        return Node->getNumOperands() &&
+               mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0)) == Base;
+      });
+  return IsListed ? Base : nullptr;
+}
+
+bool isSharedSymbol(const Module &M, const Type *PointerType) {
+  return findSymbol(M, PointerType, ModuleName::SymbolsShared);
 }
 
 bool canSpacesMeet(const Module &M, const Type *TypeA, const Type *TypeB) {

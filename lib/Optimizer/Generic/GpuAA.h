@@ -53,7 +53,11 @@ bool canSpacesMeet(const llvm::Module &M, const llvm::Type *TypeA, const llvm::T
 /// The named address spaces of uniforms: nothing that a shader does changes them.
 llvm::SmallSet<unsigned, 8> findUniformSpaces(const llvm::Module &M);
 
-/// Does the variable behind a pointer into a named address space lie in shared memory?
+/// The variable behind a pointer into a named address space, when a list such as
+/// ModuleName::SymbolsShared has it; else null.
+const llvm::GlobalVariable *findSymbol(const llvm::Module &M, const llvm::Type *PointerType,
+                                       llvm::StringRef List);
+/// Does that variable lie in shared memory?
 bool isSharedSymbol(const llvm::Module &M, const llvm::Type *PointerType);
 
 /// Makes the answers known to all users of LLVM's alias analysis.

@@ -25,9 +25,11 @@
 #include "Analysis/LoopRounds.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Generic/GpuAA.h"
 #include "Optimizer/Generic/Passes.h"
+#include "llvm/Analysis/ConstantFolding.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/ScalarEvolutionExpressions.h"
 #include "llvm/IR/ConstantRange.h"
@@ -145,6 +147,10 @@ bool IndicesInRange::limit(Use &Index, uint64_t Count, Instruction &I) {
   };
   if (getRange(Unlimited, *DL).getUnsignedMax().ult(Count))
     return SetUnlimited();
+  if (isa<Constant>(Unlimited)) {
+    Index.set(ConstantInt::get(Ty, Count - 1));
+    return true;
+  }
   const bool IsInLoop = Loops->getLoopFor(I.getParent());
   // It takes a while, and behind the loop passes it is asked anyway.
   ScalarEvolution *SE = IsEarly && !IsInLoop ? nullptr : &Evolution->get();
@@ -167,16 +173,76 @@ bool IndicesInRange::limit(Use &Index, uint64_t Count, Instruction &I) {
   return true;
 }
 
+/// A variable in shared memory, or one that vertices and patches pass on. Nothing but its type says
+/// how long it is. Others have descriptors.
+static const GlobalVariable *findVariable(const Module &M, const Type *PointerType) {
+  for (StringRef List :
+       {ModuleName::SymbolsShared, ModuleName::SymbolsInput, ModuleName::SymbolsOutput})
+    if (const GlobalVariable *Variable = findSymbol(M, PointerType, List))
+      return Variable;
+  return nullptr;
+}
+
+/// The last place in a variable that has room for a Ty.
+static uint32_t getLastPlace(const GlobalVariable &Variable, Type *Ty, const DataLayout &DL) {
+  const uint64_t Size = DL.getTypeAllocSize(Variable.getValueType()),
+                 Needed = std::min<uint64_t>(Size, DL.getTypeAllocSize(Ty));
+  return alignDown(Size - Needed, DL.getABITypeAlignment(Ty));
+}
+
+/// A pointer may step from one element to another, also out of the variable.
+static bool limitStep(GetElementPtrInst &Address, const DataLayout &DL) {
+  const GlobalVariable *Variable =
+      findVariable(*Address.getModule(), Address.getPointerOperandType());
+  if (!Variable || match(Address.getOperand(1), m_ZeroInt()))
+    return false;
+  const auto *Known = Address.hasOneUse() ? dyn_cast<PtrToIntInst>(*Address.user_begin()) : nullptr;
+  if (Known && Known->hasOneUse() &&
+      match(*Known->user_begin(), m_Intrinsic<llvm::Intrinsic::umin>()))
+    return false; // it has been here before
+  IRBuilder<> Builder(Address.getNextNode());
+  Value *Place = Builder.CreatePtrToInt(&Address, Builder.getInt32Ty());
+  Value *Last = Builder.getInt32(getLastPlace(*Variable, Address.getResultElementType(), DL));
+  Value *Limited = Builder.CreateIntToPtr(
+      Builder.CreateBinaryIntrinsic(llvm::Intrinsic::umin, Place, Last), Address.getType());
+  Address.replaceUsesWithIf(Limited, [&](Use &U) { return U.getUser() != Place; });
+  return true;
+}
+
+/// With constant indices an address is a constant, and has no instruction.
+static bool limitConstants(Instruction &I, const DataLayout &DL) {
+  bool Changed = false;
+  for (Use &Operand : I.operands()) {
+    auto *Address = dyn_cast<ConstantExpr>(Operand);
+    if (!Address || !Address->getType()->isPointerTy() ||
+        !isNamedAddressSpace(Address->getType()->getPointerAddressSpace()))
+      continue;
+    const GlobalVariable *Variable = findVariable(*I.getModule(), Address->getType());
+    Type *Int32 = Type::getInt32Ty(I.getContext());
+    auto *Place =
+        dyn_cast<ConstantInt>(ConstantFoldConstant(ConstantExpr::getPtrToInt(Address, Int32), DL));
+    if (!Variable || !Place)
+      continue;
+    const uint32_t Last =
+        getLastPlace(*Variable, Address->getType()->getNonOpaquePointerElementType(), DL);
+    if (Place->getZExtValue() <= Last)
+      continue;
+    Operand.set(ConstantExpr::getIntToPtr(ConstantInt::get(Int32, Last), Address->getType()));
+    Changed = true;
+  }
+  return Changed;
+}
+
 /// Memory where nothing but the type says how far an array goes. Handles have addresses there, too.
 static bool isLimitedByType(const GetElementPtrInst &Address) {
   const unsigned Space = Address.getPointerAddressSpace();
   if (isNamedAddressSpace(Space))
-    return isSharedSymbol(*Address.getModule(), Address.getPointerOperandType());
+    return findVariable(*Address.getModule(), Address.getPointerOperandType());
   return Space == AddressSpace::Private || Space == AddressSpace::Local ||
          Space == AddressSpace::Constant;
 }
 
-/// Calls Visit for each index that only run time knows, with the number of elements.
+/// Calls Visit for each index that may be too large, with the number of elements.
 static void visitIndices(GetElementPtrInst &Address,
                          function_ref<void(Use &Index, uint64_t Count)> Visit) {
   Type *Ty = Address.getSourceElementType();
@@ -187,8 +253,8 @@ static void visitIndices(GetElementPtrInst &Address,
                                        : 0;
     Ty = GetElementPtrInst::getTypeAtIndex(Ty, Index);
     auto *IndexTy = dyn_cast<IntegerType>(Index->getType());
-    if (!Count || !IndexTy || isa<Constant>(Index)) // of some only the driver knows the length
-      continue;
+    if (!Count || !IndexTy || (isa<Constant>(Index) && !isa<ConstantInt>(Index)))
+      continue;                      // of some only the driver knows the length
     if (IndexTy->getBitWidth() < 64) // a short index has a sign
       Count = std::min(Count, uint64_t(1) << (IndexTy->getBitWidth() - 1));
     Visit(Index, Count);
@@ -207,10 +273,14 @@ bool IndicesInRange::runOnFunction(Function &F) {
   };
   bool Changed = false;
   for (Instruction &I : instructions(F)) {
+    if (IsForMemory)
+      Changed |= limitConstants(I, *DL);
     if (auto *Address = dyn_cast<GetElementPtrInst>(&I)) {
-      if (IsForMemory && isLimitedByType(*Address))
+      if (IsForMemory && isLimitedByType(*Address)) {
         visitIndices(*Address,
                      [&](Use &Index, uint64_t Count) { Changed |= limit(Index, Count, I); });
+        Changed |= limitStep(*Address, *DL);
+      }
       continue;
     }
     Use *Index = getIndex(I);

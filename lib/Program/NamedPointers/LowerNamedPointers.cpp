@@ -410,7 +410,7 @@ NamedPointerOptions getNamedPointerOptions(const CompileData &Data, uint32_t Sta
   Options.DeterministicAuxBindings = Data.EnableDeterministicBGE;
   Options.RobustBufferAccess =
       OfStage.EnableRobustBufferAccess || OfStage.EnableRobustBufferAccess2;
-  Options.ClearsSharedMemory = isUntrusted(Data, OfStage);
+  Options.IsUntrusted = isUntrusted(Data, OfStage);
   Options.ReadsZerosOutside = OfStage.EnableRobustBufferAccess2;
   Options.PhysicalBuffers = OfStage.EnableDirectSSBOViaPhyAddr && describesAddresses();
   Options.NativeByteBuffers = Data.EnableNative8bSSBO;

@@ -41,7 +41,7 @@ struct NamedPointerOptions {
   bool PerDrawOffsets = false;
   bool ReadsInlineBlocksEarly = false; ///< the preamble may copy them into constant registers
   bool Profile = false;
-  bool ClearsSharedMemory = false; ///< all of it, not only what must begin as zero
+  bool IsUntrusted = false; ///< the shader mustn't see or change what others have in memory
 };
 
 /// The options that a request gives for a stage.

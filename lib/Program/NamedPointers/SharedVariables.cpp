@@ -61,7 +61,7 @@ SharedVariables::SharedVariables(LoweringState &State, ConstantBuffers &Constant
     for (const MDNode *Node : List->operands())
       if (auto *Variable = mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0)))
         Zeroed.insert(Variable);
-  if (State.Options.ClearsSharedMemory)
+  if (State.Options.IsUntrusted)
     for (const auto &Variable : Accesses)
       Zeroed.insert(Variable.first);
   for (auto &[Variable, Users] : Accesses)

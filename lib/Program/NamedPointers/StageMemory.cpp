@@ -357,12 +357,20 @@ static std::pair<int64_t, uint32_t> divide(int64_t Bytes, uint32_t Unit) {
   return {(Bytes - Rest) / Unit, Rest};
 }
 
-/// Some modules keep vectors of three without the gap behind them.
-void StageMemory::packTriples(zgpu::AddressTerms &Place, Type *T, IRBuilder<> &Builder) const {
+static Type *getInnermostElement(Type *T) {
   while (auto *Array = dyn_cast<ArrayType>(T))
     T = Array->getElementType();
-  if (getVectorLength(T) != 3)
-    return;
+  return T;
+}
+
+/// Some modules keep vectors of three without the gap behind them.
+bool StageMemory::hasPackedTriples(const GlobalVariable &Variable) const {
+  return State.Options.IsVulkan && State.M.getNamedMetadata(ModuleName::AllocsizeVec312) &&
+         getVectorLength(getInnermostElement(Variable.getValueType())) == 3;
+}
+
+void StageMemory::packTriples(zgpu::AddressTerms &Place, Type *T, IRBuilder<> &Builder) const {
+  T = getInnermostElement(T);
   const uint32_t Size = State.DL.getTypeAllocSize(T), Packed = Size / 4 * 3;
   auto Pack = [&](int64_t Offset) {
     const auto [Vectors, Rest] = divide(Offset, Size);
@@ -428,11 +436,42 @@ void StageMemory::followBlockLayout(zgpu::AddressTerms &Place, const GlobalVaria
       Term.second = Vertices * Stride;
 }
 
+/// What the variable takes for each vertex, or for the patch.
+uint32_t StageMemory::getBytes(GlobalVariable &Variable, Kind K) const {
+  Type *T = Variable.getValueType();
+  if (K != Kind::PatchInput && K != Kind::PatchOutput && T->isArrayTy())
+    T = T->getArrayElementType();
+  const bool IsBlock = K == Kind::BlockInput || K == Kind::BlockOutput;
+  const uint32_t BlockBytes = IsBlock && !State.Options.IsVulkan
+                                  ? State.Updater.getPerVertexSize(K == Kind::BlockOutput, 1)
+                                  : 0;
+  const uint32_t Bytes = State.DL.getTypeAllocSize(T);
+  return BlockBytes ? BlockBytes : hasPackedTriples(Variable) ? Bytes / 4 * 3 : Bytes;
+}
+
+/// Shaders that nobody trusts stay inside of a variable when they ask for a T in it. It has Bytes
+/// for each of Count vertices, and behind it lie other patches. What isn't there is taken from the
+/// first vertex.
+void StageMemory::limit(zgpu::AddressTerms &Place, Value *Count, uint32_t Bytes, Type *T,
+                        IRBuilder<> &Builder) {
+  const uint32_t InFirst = divide(int32_t(Place.Offset), Bytes).second;
+  Value *Offset = zgpu::emitAddressOffset(Builder, Place);
+  Value *End = Builder.CreateSub(multiply(Count, Builder.getInt32(Bytes)),
+                                 Builder.getInt32(State.DL.getTypeStoreSize(T) - 1));
+  Value *IsInside = Builder.CreateICmpULT(Offset, End);
+  Place = {};
+  Place.Terms.push_back({Builder.CreateSelect(IsInside, Offset, Builder.getInt32(InFirst)), 1});
+}
+
 Value *StageMemory::getAddress(Instruction *Access, GlobalVariable *Variable, Kind K, Memory &Where,
                                IRBuilder<> &Builder) {
   zgpu::AddressTerms Place = zgpu::decomposeAddressTerms(getAccessedPointer(Access), State.DL);
+  Type *T = getLoadStoreType(Access);
+  const bool IsUntrusted = State.Options.IsUntrusted;
   Where = Memory::Patch;
   if (K == Kind::OuterLevels || K == Kind::InnerLevels) {
+    if (IsUntrusted)
+      limit(Place, Builder.getInt32(1), getBytes(*Variable, Kind::PatchOutput), T, Builder);
     Place.Offset += K == Kind::InnerLevels ? InnerLevelsOffset : 0;
     Place.Terms.push_back({getTessLevels(), 1});
     return zgpu::emitAddressOffset(Builder, Place);
@@ -440,10 +479,12 @@ Value *StageMemory::getAddress(Instruction *Access, GlobalVariable *Variable, Ki
 
   if (!State.Options.IsVulkan && (K == Kind::BlockInput || K == Kind::BlockOutput))
     followBlockLayout(Place, *Variable, K == Kind::BlockOutput, Builder);
-  if (State.Options.IsVulkan && State.M.getNamedMetadata(ModuleName::AllocsizeVec312))
+  if (hasPackedTriples(*Variable))
     packTriples(Place, Variable->getValueType(), Builder);
 
   if (K == Kind::PatchInput || K == Kind::PatchOutput) {
+    if (IsUntrusted)
+      limit(Place, Builder.getInt32(1), getBytes(*Variable, K), T, Builder);
     Place.Offset += getSlotOffset(Variable, K);
     Place.Terms.push_back({getPatchConstants(), 1});
     return zgpu::emitAddressOffset(Builder, Place);
@@ -451,6 +492,10 @@ Value *StageMemory::getAddress(Instruction *Access, GlobalVariable *Variable, Ki
   bool IsInputFromVertices = !State.IsTES && (K == Kind::BlockInput || K == Kind::VertexInput);
   if (IsInputFromVertices)
     Where = Memory::Local;
+  if (IsUntrusted) {
+    Value *Count = IsInputFromVertices ? getInputVertices() : getOutputVertices();
+    limit(Place, Count, getBytes(*Variable, K), T, Builder);
+  }
   // OpenGL ES keeps the built-in block of each vertex together.
   bool IsBlock = K == Kind::BlockInput || K == Kind::BlockOutput;
   if (State.Options.IsVulkan || !IsBlock) {

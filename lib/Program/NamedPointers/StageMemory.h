@@ -46,7 +46,11 @@ private:
 
   void followBlockLayout(zgpu::AddressTerms &Place, const llvm::GlobalVariable &Variable,
                          bool IsOutput, llvm::IRBuilder<> &Builder) const;
+  bool hasPackedTriples(const llvm::GlobalVariable &Variable) const;
   void packTriples(zgpu::AddressTerms &Place, llvm::Type *T, llvm::IRBuilder<> &Builder) const;
+  uint32_t getBytes(llvm::GlobalVariable &Variable, Kind K) const;
+  void limit(zgpu::AddressTerms &Place, llvm::Value *Count, uint32_t Bytes, llvm::Type *T,
+             llvm::IRBuilder<> &Builder);
   llvm::Value *getAddress(llvm::Instruction *Access, llvm::GlobalVariable *Variable, Kind K,
                           Memory &Where, llvm::IRBuilder<> &Builder);
   uint32_t getSlotOffset(llvm::GlobalVariable *Variable, Kind K) const;

@@ -17,6 +17,9 @@ void main() {
   for (int k = 0; k < 200; ++k)
     private_array[k] = k < 150 ? k : 0;
   int x = private_array[m + i] + private_array[-m] + shared_array[m * m + i] + pairs[i - m].first[m];
+  int behind = 100, before = -3; // only the optimiser knows
+  shared_array[behind] = 0;
+  atomicAdd(shared_array[before], 0);
   barrier();
   private_array[m + 1 + i] = 0;
   pairs[m << 20].first[m + 3] = 0;

@@ -350,8 +350,10 @@ TEST(GlslShader, DeepNesting) {
   };
   const std::pair<std::string, const char *> Cases[] = {
       {"float a = " + Repeat("(") + "1.0" + Repeat(")") + "; void main() { }", ""},
-      {"void main() { float a = 1.0; a = a" + Repeat(" + a") + "; }",
-       "ERROR: 0:1: 'a' : The shader is nested too deeply."},
+      {"void main() { float a = 1.0; a = a" + Repeat(" + a") + "; }", ""},
+      {"void main() { float a = 1.0; a = " + Repeat("a > 1.0 ? a + a : ") + "a; }", ""},
+      {"void main() { float a = 1.0; a = " + Repeat("-(a + ") + "a" + Repeat(")") + "; }",
+       "ERROR: 0:1: ')' : The shader is nested too deeply."},
   };
   for (const auto &[Text, Log] : Cases)
     EXPECT_EQ(CheckedShader(Fragment, Text).Log, Log);

@@ -258,10 +258,15 @@ void AST_Patcher::visit(IntermNode *Node) {
 }
 
 void AST_Patcher::visitBinary(BinaryNode *Node) {
+  const SmallVector<BinaryNode *, 8> Row = getRow(Node);
+  visit(Row.back()->getLeft());
+  for (BinaryNode *Part : reverse(Row))
+    visitBehindLeft(Part);
+}
+
+void AST_Patcher::visitBehindLeft(BinaryNode *Node) {
   Operator Op = Node->getOp();
   bool Writes = Op >= EOpAssign && Op <= EOpRightShiftAssign;
-  visit(Node->getLeft());
-
   bool Forced = isForced(Op);
   unsigned P = Forced ? unsigned(EvpqHigh) : getOwnOrDefaultPrecision(Node);
   if (Writes)
@@ -430,13 +435,25 @@ void AST_Patcher::visitCall(AggregateNode *Node) {
 }
 
 void AST_Patcher::visitSelection(SelectionNode *Node) {
+  const SmallVector<SelectionNode *, 8> Row = getRow(Node);
+  for (SelectionNode *Part : Row) {
+    visit(Part->getCondition());
+    if (Part->getTrueBlock())
+      visit(Part->getTrueBlock());
+  }
+  if (IntermNode *Else = Row.back()->getFalseBlock())
+    visit(Else);
+  for (SelectionNode *Part : reverse(Row))
+    finishSelection(Part);
+}
+
+void AST_Patcher::finishSelection(SelectionNode *Node) {
   // Medium floats lose digits, but integers would lose their value.
   unsigned P = isInteger(Node) ? unsigned(EvpqUndefined) : Context.options.variablePrecision;
   P = std::max<unsigned>(P, Node->getNodePrecision());
   IntermNode *Parts[] = {Node->getCondition(), Node->getTrueBlock(), Node->getFalseBlock()};
   for (IntermNode *Part : Parts)
     if (Part) {
-      visit(Part);
       P = std::max(P, getPrecision(Part));
       takeMarks(*Node, *Part);
     }

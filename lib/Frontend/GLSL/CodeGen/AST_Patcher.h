@@ -32,9 +32,11 @@ private:
   void moveGlobalDeclarations(AggregateNode *Root);
   void visit(IntermNode *Node);
   void visitBinary(BinaryNode *Node);
+  void visitBehindLeft(BinaryNode *Node);
   void visitUnary(UnaryNode *Node);
   void visitAggregate(AggregateNode *Node);
   void visitSelection(SelectionNode *Node);
+  void finishSelection(SelectionNode *Node);
   void visitLoop(LoopNode *Node);
   void visitBranch(BranchNode *Node);
 

@@ -48,10 +48,6 @@ static bool isDirectTexel(const BinaryNode *Node, const ParseContext &Context) {
 
 Operand *Codegen::visitBinary(BinaryNode *Node) {
   switch (Node->getOp()) {
-  case EOpLogicalAnd:
-  case EOpLogicalOr:
-  case EOpLogicalXor:
-    return visitLogicalOp(Node);
   case EOpIndexDirect:
   case EOpIndexIndirect:
   case EOpIndexDirectStruct:
@@ -66,12 +62,26 @@ Operand *Codegen::visitBinary(BinaryNode *Node) {
     break;
   }
 
-  Operand *Left = evaluate(Node->getLeft());
+  const SmallVector<BinaryNode *, 8> Row = getRow(Node);
+  Operand *Result = evaluate(Row.back()->getLeft());
+  for (BinaryNode *Part : reverse(Row)) {
+    Builder.pushDebugLineInfo(Part->getLineNumber());
+    Result = visitOperator(Part, Result);
+    Builder.popDebugLineInfo();
+  }
+  return Result;
+}
+
+Operand *Codegen::visitOperator(BinaryNode *Node, Operand *Left) {
   Operator Op = replaceDivision(Node);
   bool IsInteger =
       Node->getBasicType() == BasicType::Int || Node->getBasicType() == BasicType::UInt;
   Operand *Result;
   switch (Op) {
+  case EOpLogicalAnd:
+  case EOpLogicalOr:
+  case EOpLogicalXor:
+    return visitLogicalOp(Node, Left);
   case EOpEqual:
   case EOpNotEqual:
   case EOpLessThan:
@@ -246,9 +256,9 @@ void Codegen::storeConstantMatrixToSSBO(BinaryNode *Node) {
 
 /// The right side is evaluated only when it decides, unless nobody sees a difference and it is
 /// cheap.
-Operand *Codegen::visitLogicalOp(BinaryNode *Node) {
+Operand *Codegen::visitLogicalOp(BinaryNode *Node, Operand *LeftOperand) {
   Operator Op = Node->getOp();
-  Value *Left = evaluateCondition(Node->getLeft());
+  Value *Left = getCondition(LeftOperand);
   Value *Result;
   if (Op == EOpLogicalXor) {
     Result = Builder.createBinaryOp(Instruction::Xor, Left, evaluateCondition(Node->getRight()));

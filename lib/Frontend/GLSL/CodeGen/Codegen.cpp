@@ -180,14 +180,10 @@ Operand *Codegen::evaluate(IntermNode *Node) {
   return Result;
 }
 
-Value *Codegen::evaluateScalar(IntermNode *Node) {
-  LLVMOperand Record = Builder.getOperandValue(evaluate(Node));
+Value *Codegen::getScalar(Operand *O) {
+  LLVMOperand Record = Builder.getOperandValue(O);
   assert(Record.mSize == 1 && "the value has more than one component");
   return Record.mValues[0];
-}
-
-Value *Codegen::evaluateCondition(IntermNode *Node) {
-  return Builder.convertToBool(evaluateScalar(Node));
 }
 
 /// Whether the node is an output that holds what the framebuffer held, and that nobody has set yet.

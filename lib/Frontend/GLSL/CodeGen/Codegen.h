@@ -83,8 +83,10 @@ private:
   /// For nodes that must have a value.
   Operand *evaluate(IntermNode *Node);
   /// The value of an expression of one component.
-  llvm::Value *evaluateScalar(IntermNode *Node);
-  llvm::Value *evaluateCondition(IntermNode *Node);
+  llvm::Value *getScalar(Operand *O);
+  llvm::Value *getCondition(Operand *O) { return Builder.convertToBool(getScalar(O)); }
+  llvm::Value *evaluateScalar(IntermNode *Node) { return getScalar(evaluate(Node)); }
+  llvm::Value *evaluateCondition(IntermNode *Node) { return getCondition(evaluate(Node)); }
   bool isBlendCandidate(IntermNode *Node) const;
   void markVolatileAccesses();
   void emitStageMetaInfo();
@@ -117,7 +119,11 @@ private:
   //===--- Statements: Selections.cpp, Loops.cpp -----------------------------===//
 
   Operand *visitSelection(SelectionNode *Node);
-  Operand *visitConditional(SelectionNode *Node, llvm::Value *Condition);
+  void visitIf(SelectionNode *Node);
+  Operand *visitConditional(SelectionNode *Node);
+  struct Choice;
+  Choice beginChoice(SelectionNode *Node, llvm::Value *Condition);
+  Operand *finishChoice(const Choice &C, Operand *Other);
   void visitSwitch(SelectionNode *Node);
   void visitSwitchBody(AggregateNode *Body, llvm::SwitchInst *Switch, bool IsUnsigned);
   void visitBranch(BranchNode *Node);
@@ -129,7 +135,9 @@ private:
   Operand *visitBinary(BinaryNode *Node);
   Operand *visitAssignment(BinaryNode *Node);
   void assign(Operand *Left, Operand *Right);
-  Operand *visitLogicalOp(BinaryNode *Node);
+  /// The left side has been evaluated.
+  Operand *visitOperator(BinaryNode *Node, Operand *Left);
+  Operand *visitLogicalOp(BinaryNode *Node, Operand *Left);
   Operand *splitStructAssignment(BinaryNode *Node);
   void storeConstantMatrixToSSBO(BinaryNode *Node);
   TypedNode *settleValue(TypedNode *Node);

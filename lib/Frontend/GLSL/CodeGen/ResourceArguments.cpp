@@ -50,13 +50,24 @@ bool ResourceArguments::run(AggregateNode &Root) {
   return CopiedNodes < MaxCopiedNodes;
 }
 
-IntermNode *ResourceArguments::rewrite(IntermNode *Node) {
-  if (TypedNode *Typed = Node->getAsTyped(); Typed && isResource(Typed->getType()))
-    Node = resolve(Typed);
-  Node->replaceChildren([&](IntermNode *Child) { return rewrite(Child); });
-  if (AggregateNode *Call = Node->getAsAggregate(); Call && Call->getOp() == EOpFunctionCall)
+IntermNode *ResourceArguments::rewrite(IntermNode *Root) {
+  SmallVector<IntermNode *, 32> Open;
+  SmallVector<AggregateNode *, 8> Calls;
+  auto Resolve = [&](IntermNode *Node) {
+    if (TypedNode *Typed = Node->getAsTyped(); Typed && isResource(Typed->getType()))
+      Node = resolve(Typed);
+    return Open.emplace_back(Node);
+  };
+  Root = Resolve(Root);
+  while (!Open.empty()) {
+    IntermNode *Node = Open.pop_back_val();
+    if (AggregateNode *Call = Node->getAsAggregate(); Call && Call->getOp() == EOpFunctionCall)
+      Calls.push_back(Call);
+    Node->replaceChildren(Resolve);
+  }
+  for (AggregateNode *Call : reverse(Calls)) // those among the arguments of others first
     passResources(*Call);
-  return Node;
+  return Root;
 }
 
 /// Puts the variable in the place of a parameter that stands for one.
@@ -200,7 +211,16 @@ void ResourceArguments::makeCopy(AggregateNode &Function, const Call &C, StringR
 
 /// NewIds: the variables of the function become others, which it names. What lies outside of it
 /// stays the same.
-IntermNode *ResourceArguments::copy(IntermNode *Node, DenseMap<uint32_t, uint32_t> *NewIds) {
+IntermNode *ResourceArguments::copy(IntermNode *Root, DenseMap<uint32_t, uint32_t> *NewIds) {
+  SmallVector<IntermNode *, 32> Open; // copies that still have the children of the original
+  auto Copy = [&](IntermNode *Node) { return Open.emplace_back(copyNode(Node, NewIds)); };
+  IntermNode *Result = Copy(Root);
+  while (!Open.empty())
+    Open.pop_back_val()->replaceChildren(Copy);
+  return Result;
+}
+
+IntermNode *ResourceArguments::copyNode(IntermNode *Node, DenseMap<uint32_t, uint32_t> *NewIds) {
   ++CopiedNodes;
   IntermNode *Copy = Node->copyNode();
   if (SymbolNode *Variable = Copy->getAsSymbolNode(); Variable && NewIds) {
@@ -215,7 +235,6 @@ IntermNode *ResourceArguments::copy(IntermNode *Node, DenseMap<uint32_t, uint32_
     for (auto *Accesses : {&Context.perVertexInCullAccesses, &Context.perVertexOutCullAccesses})
       if (is_contained(*Accesses, Access))
         Accesses->push_back(Copy->getAsBinaryNode());
-  Copy->replaceChildren([&](IntermNode *Child) { return copy(Child, NewIds); });
   return Copy;
 }
 

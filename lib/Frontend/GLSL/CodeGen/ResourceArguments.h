@@ -30,12 +30,13 @@ public:
 private:
   struct Call;
 
-  IntermNode *rewrite(IntermNode *Node);
+  IntermNode *rewrite(IntermNode *Root);
   TypedNode *resolve(TypedNode *Node);
   void passResources(AggregateNode &Node);
   void addArgument(Call &C, TypedNode *Argument, SymbolNode *Parameter);
   void makeCopy(AggregateNode &Function, const Call &C, llvm::StringRef Name);
-  IntermNode *copy(IntermNode *Node, llvm::DenseMap<uint32_t, uint32_t> *NewIds = nullptr);
+  IntermNode *copy(IntermNode *Root, llvm::DenseMap<uint32_t, uint32_t> *NewIds = nullptr);
+  IntermNode *copyNode(IntermNode *Node, llvm::DenseMap<uint32_t, uint32_t> *NewIds);
   TypedNode *copyExpression(TypedNode *Node) { return copy(Node)->getAsTyped(); }
   SymbolNode *makeVariable(llvm::StringRef Name, const GlslType &Type, unsigned Qualifier);
 

@@ -15,28 +15,42 @@ Operand *Codegen::visitSelection(SelectionNode *Node) {
     return nullptr;
   }
   Builder.ensureOpenBlock();
-  Value *Condition = evaluateCondition(Node->getCondition());
   if (Node->getBasicType() != BasicType::Void)
-    return visitConditional(Node, Condition);
-
-  BasicBlock *From = Builder.ensureOpenBlock();
-  BasicBlock *True = Builder.createBasicBlock();
-  BasicBlock *False = Node->getFalseBlock() ? Builder.createBasicBlock() : nullptr;
-  BasicBlock *Exit = Builder.createBasicBlock();
-  Builder.createCondBranch(From, True, False ? False : Exit, Condition);
-  Builder.pushInsertBeforeBlock(Exit);
-  Builder.setInsertBlock(True);
-  if (Node->getTrueBlock())
-    traverseNode(Node->getTrueBlock());
-  Builder.createBranch(Exit);
-  if (False) {
-    Builder.setInsertBlock(False);
-    traverseNode(Node->getFalseBlock());
-    Builder.createBranch(Exit);
-  }
-  Builder.popInsertBeforeBlock();
-  Builder.setInsertBlock(Exit);
+    return visitConditional(Node);
+  visitIf(Node);
   return nullptr;
+}
+
+/// An `else if` stands in the other's false block, and their exits follow each other at the end.
+void Codegen::visitIf(SelectionNode *Node) {
+  SmallVector<BasicBlock *, 8> Exits;
+  const SmallVector<SelectionNode *, 8> Row = getRow(Node);
+  for (SelectionNode *If : Row) {
+    Builder.pushDebugLineInfo(If->getLineNumber());
+    Value *Condition = evaluateCondition(If->getCondition());
+    BasicBlock *From = Builder.ensureOpenBlock();
+    BasicBlock *True = Builder.createBasicBlock();
+    BasicBlock *False = If->getFalseBlock() ? Builder.createBasicBlock() : nullptr;
+    BasicBlock *Exit = Exits.emplace_back(Builder.createBasicBlock());
+    Builder.createCondBranch(From, True, False ? False : Exit, Condition);
+    Builder.pushInsertBeforeBlock(Exit);
+    Builder.setInsertBlock(True);
+    if (If->getTrueBlock())
+      traverseNode(If->getTrueBlock());
+    Builder.createBranch(Exit);
+    if (False)
+      Builder.setInsertBlock(False);
+  }
+  IntermNode *Else = Row.back()->getFalseBlock();
+  if (Else)
+    traverseNode(Else);
+  for (BasicBlock *Exit : reverse(Exits)) {
+    if (Else || Exit != Exits.back())
+      Builder.createBranch(Exit);
+    Builder.popInsertBeforeBlock();
+    Builder.setInsertBlock(Exit);
+    Builder.popDebugLineInfo();
+  }
 }
 
 /// A value that is there already, so that evaluating it costs nothing and does nothing.
@@ -46,60 +60,89 @@ static bool isReady(IntermNode *Node) {
          !Typed->isArray() && !Typed->isStruct();
 }
 
-/// `c ? a : b`. Only the chosen branch is evaluated, and the result goes through variables.
-Operand *Codegen::visitConditional(SelectionNode *Node, Value *Condition) {
-  if (isReady(Node->getTrueBlock()) && isReady(Node->getFalseBlock())) {
-    Operand *True = evaluate(Node->getTrueBlock());
-    return generateSelect(Builder, Condition, True, evaluate(Node->getFalseBlock()));
-  }
+/// A `?:` that has its first value.
+struct Codegen::Choice {
+  SelectionNode *Node;
+  BasicBlock *TrueEnd, *Exit;
+  Operand *Value;
+  Operand *Variable; ///< of an aggregate, into which both branches copy theirs
+};
 
+/// `c ? a : b`. Only the chosen branch is evaluated, and the result goes through variables.
+Operand *Codegen::visitConditional(SelectionNode *Node) {
+  SmallVector<Choice, 4> Open;
+  Operand *Result = nullptr;
+  for (IntermNode *Next = Node; Next && !Result; Next = Next->getNextInRow()) {
+    Node = Next->getAsSelectionNode();
+    Builder.pushDebugLineInfo(Node->getLineNumber());
+    Value *Condition = evaluateCondition(Node->getCondition());
+    if (isReady(Node->getTrueBlock()) && isReady(Node->getFalseBlock())) {
+      Operand *True = evaluate(Node->getTrueBlock());
+      Result = generateSelect(Builder, Condition, True, evaluate(Node->getFalseBlock()));
+      Builder.popDebugLineInfo();
+    } else {
+      Open.push_back(beginChoice(Node, Condition));
+    }
+  }
+  if (!Result)
+    Result = evaluate(Node->getFalseBlock());
+  for (const Choice &C : reverse(Open)) {
+    Result = finishChoice(C, Result);
+    Builder.popDebugLineInfo();
+  }
+  return Result;
+}
+
+/// Evaluates the first branch, and leaves the block of the other one open.
+Codegen::Choice Codegen::beginChoice(SelectionNode *Node, Value *Condition) {
   BasicBlock *From = Builder.ensureOpenBlock();
   BasicBlock *True = Builder.createBasicBlock(), *False = Builder.createBasicBlock();
-  BasicBlock *Exit = Builder.createBasicBlock();
+  Choice C = {Node, nullptr, Builder.createBasicBlock(), nullptr, nullptr};
   Builder.createCondBranch(From, True, False, Condition);
-  Builder.pushInsertBeforeBlock(Exit);
+  Builder.pushInsertBeforeBlock(C.Exit);
   const GlslType &Type = Node->getType();
-  bool IsAggregate = Type.isArray() || Type.structure;
-
-  // An aggregate is copied into one variable by both branches.
-  Operand *Variable = nullptr;
-  if (IsAggregate) {
+  if (Type.isArray() || Type.structure) {
     AllocaInst *Slot = Builder.createEntryAlloca(getLLVMTypeForGlslType(Builder, Type));
-    Variable = Builder.createOperand(LLVMOperand::atAddress(Slot), getTypeFlags(Type));
+    C.Variable = Builder.createOperand(LLVMOperand::atAddress(Slot), getTypeFlags(Type));
   }
-  auto Branch = [&](BasicBlock *Block, IntermNode *Side) {
-    Builder.setInsertBlock(Block);
-    Operand *Result = evaluate(Side);
-    if (IsAggregate)
-      generateAssignment(Builder, Variable, copyOutOfBlock(Side->getAsTyped(), Result));
-    return Result;
-  };
-  Operand *A = Branch(True, Node->getTrueBlock());
-  BasicBlock *TrueEnd = Builder.getCurrentBlock();
-  Builder.createBranch(Exit);
-  Operand *B = Branch(False, Node->getFalseBlock());
+  Builder.setInsertBlock(True);
+  C.Value = evaluate(Node->getTrueBlock());
+  if (C.Variable)
+    generateAssignment(Builder, C.Variable,
+                       copyOutOfBlock(Node->getTrueBlock()->getAsTyped(), C.Value));
+  C.TrueEnd = Builder.getCurrentBlock();
+  Builder.createBranch(C.Exit);
+  Builder.setInsertBlock(False);
+  return C;
+}
+
+Operand *Codegen::finishChoice(const Choice &C, Operand *Other) {
+  if (C.Variable)
+    generateAssignment(Builder, C.Variable,
+                       copyOutOfBlock(C.Node->getFalseBlock()->getAsTyped(), Other));
   BasicBlock *FalseEnd = Builder.getCurrentBlock();
-  Builder.createBranch(Exit);
+  Builder.createBranch(C.Exit);
   Builder.popInsertBeforeBlock();
-  Builder.setInsertBlock(Exit);
-  if (IsAggregate)
-    return Variable;
+  Builder.setInsertBlock(C.Exit);
+  if (C.Variable)
+    return C.Variable;
 
   LLVMOperand AValue, BValue;
-  int Width = getBinaryOperandValues(Builder, A, B, AValue, BValue, TrueEnd, FalseEnd);
+  int Width = getBinaryOperandValues(Builder, C.Value, Other, AValue, BValue, C.TrueEnd, FalseEnd);
   assert(AValue.mSize == BValue.mSize && "the branches of ?: have different sizes");
   LLVMOperand Record;
   for (int I = 0; I < AValue.mSize; ++I) {
-    PHINode *Phi = PHINode::Create(AValue.mValues[I]->getType(), 2, "", Exit);
-    Phi->addIncoming(AValue.mValues[I], TrueEnd);
+    PHINode *Phi = PHINode::Create(AValue.mValues[I]->getType(), 2, "", C.Exit);
+    Phi->addIncoming(AValue.mValues[I], C.TrueEnd);
     Phi->addIncoming(BValue.mValues[I], FalseEnd);
     Record.set(I, Phi);
   }
   Record.mRowSize = AValue.mRowSize;
   Record.mColSize = AValue.mColSize;
-  Operand *Result = Builder.createOperandWithWidth(Record, Width, A->isInt(), A->isUint());
-  Result->set(OperandFlag::Matrix, A->isMatrix());
-  Result->set(OperandFlag::Bool, Node->getBasicType() == BasicType::Bool);
+  Operand *Result =
+      Builder.createOperandWithWidth(Record, Width, C.Value->isInt(), C.Value->isUint());
+  Result->set(OperandFlag::Matrix, C.Value->isMatrix());
+  Result->set(OperandFlag::Bool, C.Node->getBasicType() == BasicType::Bool);
   return Result;
 }
 

@@ -16,6 +16,8 @@ using namespace zcc;
 static constexpr size_t MaxIdentifier = 1024;
 /// Those that walk the tree call themselves for each level.
 static constexpr uint32_t MaxTreeDepth = 1000;
+/// Each `else if` stands in the scope of the one before.
+static constexpr uint32_t MaxScopes = 5000;
 
 namespace {
 
@@ -107,7 +109,8 @@ int GlslScanner::lex(ParserValue &Value) {
   }
   Value = ParserValue();
   Value.line = Preprocessor.location;
-  if (std::max(Context.treeBuilder.treeDepth, Context.symbolTable.currentLevel()) > MaxTreeDepth)
+  if (Context.treeBuilder.treeDepth > MaxTreeDepth ||
+      Context.symbolTable.currentLevel() > MaxScopes)
     return fail("The shader is nested too deeply.");
 
   size_t Length = Rest.take_while([](char C) { return isAlnum(C) || C == '_'; }).size();

@@ -80,67 +80,99 @@ bool operator==(const GlslType &A, const GlslType &B) {
 // Walks
 //===----------------------------------------------------------------------===//
 
-namespace {
-/// Calls the visitor of a node before its children, walks them one level deeper, calls it again.
-template <typename NodeT>
-bool visitAround(bool (*Visitor)(bool, NodeT *, TreeTraverser *), NodeT *Node, TreeTraverser &T,
-                 ArrayRef<IntermNode *> Children) {
-  if (T.preVisit && Visitor && !Visitor(true, Node, &T))
-    return false;
-  ++T.depth;
-  auto Walk = [&](IntermNode *Child) {
-    if (Child)
-      Child->traverse(T);
-  };
-  if (T.rightToLeft)
-    for_each(reverse(Children), Walk);
-  else
-    for_each(Children, Walk);
-  --T.depth;
-  return !T.postVisit || !Visitor || Visitor(false, Node, &T);
+/// Operands of `%` may be converted later, which would take a row apart.
+static bool hasRows(Operator Op) {
+  return (Op < EOpIndexDirect || Op > EOpIndexStorageBuffer) &&
+         (Op < EOpAssign || Op > EOpRightShiftAssign) && Op != EOpMod;
 }
-} // namespace
 
-bool IntermNode::traverse(TreeTraverser &T) {
-  switch (Kind) {
+IntermNode *IntermNode::getNextInRow() {
+  if (BinaryNode *Node = getAsBinaryNode()) {
+    if (!hasRows(Node->getOp()))
+      return nullptr;
+    BinaryNode *Left = Node->getLeft()->getAsBinaryNode();
+    return Left && hasRows(Left->getOp()) ? Left : nullptr;
+  }
+  SelectionNode *Node = getAsSelectionNode();
+  SelectionNode *Else =
+      Node && Node->getFalseBlock() ? Node->getFalseBlock()->getAsSelectionNode() : nullptr;
+  const bool IsRow = Else && !Else->isSwitch() && !Else->isArray() && !Else->isStruct() &&
+                     Else->getBasicType() == Node->getBasicType();
+  return IsRow ? Else : nullptr;
+}
+
+static SmallVector<IntermNode *, 4> getChildren(IntermNode *Parent) {
+  if (BinaryNode *Node = Parent->getAsBinaryNode())
+    return {Node->getLeft(), Node->getRight()};
+  if (UnaryNode *Node = Parent->getAsUnaryNode())
+    return {Node->getOperand()};
+  if (AggregateNode *Node = Parent->getAsAggregate())
+    return {Node->getSequence().begin(), Node->getSequence().end()};
+  if (SelectionNode *Node = Parent->getAsSelectionNode())
+    return {Node->getCondition(), Node->getTrueBlock(), Node->getFalseBlock()};
+  if (LoopNode *Node = Parent->getAsLoopNode())
+    return {Node->getCondition(), Node->getBody(), Node->getTerminal()};
+  if (BranchNode *Node = Parent->getAsBranchNode())
+    return {Node->getExpression()};
+  return {};
+}
+
+static bool callVisitor(TreeTraverser &T, bool PreVisit, IntermNode *Node) {
+  auto Call = [&](auto *Visitor, auto *Node) { return !Visitor || Visitor(PreVisit, Node, &T); };
+  switch (Node->getNodeType()) {
   case ENodeSymbol:
     if (T.visitSymbol)
-      T.visitSymbol(getAsSymbolNode(), &T);
+      T.visitSymbol(Node->getAsSymbolNode(), &T);
     return true;
   case ENodeConstantUnion:
     if (T.visitConstantUnion)
-      T.visitConstantUnion(getAsConstantUnion(), &T);
+      T.visitConstantUnion(Node->getAsConstantUnion(), &T);
     return true;
-  case ENodeBinary: {
-    BinaryNode *Node = getAsBinaryNode();
-    return visitAround(T.visitBinary, Node, T, {Node->getLeft(), Node->getRight()});
-  }
-  case ENodeUnary: {
-    UnaryNode *Node = getAsUnaryNode();
-    return visitAround(T.visitUnary, Node, T, {Node->getOperand()});
-  }
-  case ENodeAggregate: {
-    AggregateNode *Node = getAsAggregate();
-    // A visitor may change the list.
-    SmallVector<IntermNode *, 8> Children(Node->getSequence().begin(), Node->getSequence().end());
-    return visitAround(T.visitAggregate, Node, T, Children);
-  }
-  case ENodeSelection: {
-    SelectionNode *Node = getAsSelectionNode();
-    return visitAround(T.visitSelection, Node, T,
-                       {Node->getCondition(), Node->getTrueBlock(), Node->getFalseBlock()});
-  }
-  case ENodeLoop: {
-    LoopNode *Node = getAsLoopNode();
-    return visitAround(T.visitLoop, Node, T,
-                       {Node->getCondition(), Node->getBody(), Node->getTerminal()});
-  }
-  case ENodeBranch: {
-    BranchNode *Node = getAsBranchNode();
-    return visitAround(T.visitBranch, Node, T, {Node->getExpression()});
-  }
+  case ENodeBinary:
+    return Call(T.visitBinary, Node->getAsBinaryNode());
+  case ENodeUnary:
+    return Call(T.visitUnary, Node->getAsUnaryNode());
+  case ENodeAggregate:
+    return Call(T.visitAggregate, Node->getAsAggregate());
+  case ENodeSelection:
+    return Call(T.visitSelection, Node->getAsSelectionNode());
+  case ENodeLoop:
+    return Call(T.visitLoop, Node->getAsLoopNode());
+  case ENodeBranch:
+    return Call(T.visitBranch, Node->getAsBranchNode());
   }
   llvm_unreachable("a node of no kind");
+}
+
+/// Calls the visitor of a node before its children, walks them one level deeper, calls it again.
+bool IntermNode::traverse(TreeTraverser &T) {
+  struct Step {
+    IntermNode *Node;
+    bool IsBehind; ///< its children have been walked
+  };
+  SmallVector<Step, 32> Steps = {{this, false}};
+  bool Result = true;
+  while (!Steps.empty()) {
+    auto [Node, IsBehind] = Steps.pop_back_val();
+    if (IsBehind) {
+      --T.depth;
+      Result = !T.postVisit || callVisitor(T, false, Node);
+      continue;
+    }
+    SmallVector<IntermNode *, 4> Children = getChildren(Node); // a visitor may change them
+    const bool IsLeaf = Node->getAsSymbolNode() || Node->getAsConstantUnion();
+    Result = (!IsLeaf && !T.preVisit) || callVisitor(T, true, Node);
+    if (!Result || IsLeaf)
+      continue;
+    ++T.depth;
+    Steps.push_back({Node, true});
+    if (!T.rightToLeft)
+      std::reverse(Children.begin(), Children.end()); // the last one comes off first
+    for (IntermNode *Child : Children)
+      if (Child)
+        Steps.push_back({Child, false});
+  }
+  return Result;
 }
 
 //===----------------------------------------------------------------------===//

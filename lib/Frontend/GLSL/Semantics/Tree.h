@@ -107,8 +107,14 @@ public:
   /// A copy of this node with the same children.
   IntermNode *copyNode();
 
-  /// Levels below this node, itself included. TreeBuilder keeps it, so that a shader can't exhaust
-  /// the stack of those that walk the tree.
+  /// `a + b + c`, `if … else if … else` and `a ? b : c ? d : e` are rows: each node has the rest of
+  /// its row as a child, on its left side or as its last one. Null at the end of a row, and for what
+  /// forms none. Rows may be far longer than a stack is deep, so whoever walks the tree takes their
+  /// nodes in a loop.
+  IntermNode *getNextInRow();
+
+  /// Levels below this node, itself included; a row is one. TreeBuilder keeps it, so that a shader
+  /// can't exhaust the stack of those that walk the tree.
   uint32_t depth = 1;
 
 protected:
@@ -424,6 +430,14 @@ inline AggregateNode *IntermNode::getAsAggregate() {
 }
 inline SelectionNode *IntermNode::getAsSelectionNode() {
   return Kind == ENodeSelection ? static_cast<SelectionNode *>(this) : nullptr;
+}
+
+/// A node and the rest of its row.
+template <typename NodeT> llvm::SmallVector<NodeT *, 8> getRow(NodeT *Node) {
+  llvm::SmallVector<NodeT *, 8> Row = {Node};
+  while (IntermNode *Next = Row.back()->getNextInRow())
+    Row.push_back(static_cast<NodeT *>(Next));
+  return Row;
 }
 
 /// What a walk over the tree does with each kind of node. Derive from it to keep a state. A visitor

@@ -11,7 +11,7 @@ namespace zcc {
 void TreeBuilder::updateDepth(IntermNode &Node, std::initializer_list<IntermNode *> Children) {
   for (IntermNode *Child : Children)
     if (Child)
-      Node.depth = std::max(Node.depth, Child->depth + 1);
+      Node.depth = std::max(Node.depth, Child->depth + (Child != Node.getNextInRow()));
   treeDepth = std::max(treeDepth, Node.depth);
 }
 
@@ -80,6 +80,14 @@ static bool areComparable(TypedNode *Left, TypedNode *Right, uint32_t Location,
          (L.basicType == R.basicType || Builder.implicitConversions);
 }
 
+BinaryNode *TreeBuilder::makeBinaryNode(Operator Op, TypedNode *Left, TypedNode *Right,
+                                        uint32_t Location) {
+  auto *Node = new BinaryNode(Op, Location);
+  Node->setLeft(Left);
+  Node->setRight(Right);
+  return linked(Node, {Left, Right});
+}
+
 TypedNode *TreeBuilder::makeBinaryOperation(Operator Op, TypedNode *Left, TypedNode *Right,
                                             uint32_t Location, const ParseContext &Context) {
   if (!Left || !Right)
@@ -133,9 +141,7 @@ TypedNode *TreeBuilder::makeBinaryOperation(Operator Op, TypedNode *Left, TypedN
       return nullptr;
   }
 
-  auto *Node = linked(new BinaryNode(Op, Location ? Location : Right->getLine()), {Left, Right});
-  Node->setLeft(Left);
-  Node->setRight(Right);
+  auto *Node = makeBinaryNode(Op, Left, Right, Location ? Location : Right->getLine());
   if (!Node->promote())
     return nullptr;
 
@@ -155,18 +161,13 @@ TypedNode *TreeBuilder::makeAssignment(Operator Op, TypedNode *Left, TypedNode *
   Right = convertNode(Op, Left->getType(), Right, AllowSpecialTypes);
   if (!Right)
     return nullptr;
-  auto *Node = linked(new BinaryNode(Op, Location ? Location : Left->getLine()), {Left, Right});
-  Node->setLeft(Left);
-  Node->setRight(Right);
+  auto *Node = makeBinaryNode(Op, Left, Right, Location ? Location : Left->getLine());
   return Node->promote() ? Node : nullptr;
 }
 
 BinaryNode *TreeBuilder::makeIndexNode(Operator Op, TypedNode *Base, TypedNode *Index,
                                        uint32_t Location) {
-  auto *Node = linked(new BinaryNode(Op, Location ? Location : Index->getLine()), {Base, Index});
-  Node->setLeft(Base);
-  Node->setRight(Index);
-  return Node;
+  return makeBinaryNode(Op, Base, Index, Location ? Location : Index->getLine());
 }
 
 unsigned getScalarOfConstructor(Operator Op) {

@@ -90,6 +90,7 @@ private:
     return Node;
   }
   void updateDepth(IntermNode &Node, std::initializer_list<IntermNode *> Children);
+  BinaryNode *makeBinaryNode(Operator Op, TypedNode *Left, TypedNode *Right, uint32_t Location);
 };
 
 } // namespace zcc

@@ -178,13 +178,19 @@ private:
   }
 
   bool dump(SelectionNode *Node) {
-    begin(Node) << "Test condition and select (" << getCompleteTypeString(Node->getType()) << ")\n";
-    ++depth;
-    dumpChild(Node, "Condition", Node->getCondition());
-    dumpChild(Node, Node->getTrueBlock() ? "true case" : "true case is null", Node->getTrueBlock());
-    if (Node->getFalseBlock())
-      dumpChild(Node, "false case", Node->getFalseBlock());
-    --depth;
+    const uint32_t Outer = depth;
+    for (IntermNode *Next = Node; Next; Next = Next->getNextInRow()) {
+      Node = Next->getAsSelectionNode();
+      begin(Node) << "Test condition and select (" << getCompleteTypeString(Node->getType())
+                  << ")\n";
+      ++depth;
+      dumpChild(Node, "Condition", Node->getCondition());
+      dumpChild(Node, Node->getTrueBlock() ? "true case" : "true case is null",
+                Node->getTrueBlock());
+      if (Node->getFalseBlock())
+        dumpChild(Node, "false case", Node->getNextInRow() ? nullptr : Node->getFalseBlock());
+    }
+    depth = Outer;
     return false;
   }
 

@@ -30,8 +30,11 @@ LinkStatus LocationOccupancy::findFreeLocation(LocationKeys Keys, uint32_t Locat
                                                uint32_t ComponentCount, bool CheckOnly) {
   if (Location >= getMaximum() || LocationCount > getMaximum() - Location)
     return LinkStatus::ExceedsMaximum;
-  if (CheckOnly)
+  if (CheckOnly) {
+    for (uint32_t L = Location; L != Location + LocationCount; ++L)
+      take(Keys, L, 0, ZGLC_NUM_CHANNELS);
     return LinkStatus::Success;
+  }
   bool IsDeclared = Component != -1;
   if (ComponentCount > ZGLC_NUM_CHANNELS ||
       (IsDeclared && uint32_t(Component) > ZGLC_NUM_CHANNELS - std::max(ComponentCount, 1u)))

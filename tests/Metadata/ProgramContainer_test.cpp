@@ -182,7 +182,7 @@ TEST_F(ProgramContainer, LibrariesWithCodeBecomeOneProgram) {
     Data.ProgramBinaryResult = &Output;
     Context.compile = &Data;
     Context.compilerContext->attachCompile(&Data);
-    EXPECT_EQ(linkProgramLibraries(Data), uint32_t(IsDamaged));
+    EXPECT_EQ(linkProgramLibraries(Data, nullptr), uint32_t(IsDamaged));
     Context.compilerContext->detachCompile(&Data);
     Context.compile = nullptr;
     if (IsDamaged)

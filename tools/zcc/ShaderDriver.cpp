@@ -3,6 +3,7 @@
 #include "Steps.h"
 #include "zcc/Metadata/Records.h"
 #include "llvm/Support/MathExtras.h"
+#include "llvm/Support/SaveAndRestore.h"
 #include "llvm/Support/raw_ostream.h"
 
 using namespace llvm;
@@ -606,6 +607,8 @@ ProgramResult ShaderDriver::linkLibraries(ArrayRef<const ShaderSource *> Shaders
     append_range(Request, LayoutOptions);
     append_range(Request, Data.getOptions());
     append_range(Request, Specialized.getOptions());
+    // How a pipeline blends is known with the link.
+    SaveAndRestore<std::string> WithBlending(Options, Options + "ABOpcode=0 ");
     static_cast<RequestResult &>(Result) = run(std::move(Request));
     Result.IsDone &= Library != nullptr;
     if (!Result.IsDone)

@@ -6,6 +6,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/LocationField.h"
+#include "Metadata/Containers/LibraryBlending.h"
 #include "Metadata/Containers/ProgramContainer.h"
 #include "Metadata/Containers/StoredProgram.h"
 #include "Metadata/Dump/ObjectDump.h"
@@ -439,7 +440,8 @@ bool remapColors(CompileData &Data, CompileSlot &Fragment) {
 
 class LibraryLink {
 public:
-  explicit LibraryLink(CompileData &Data) : Data(Data) {}
+  LibraryLink(CompileData &Data, BlendShaderMaker MakeBlendShader)
+      : Data(Data), MakeBlendShader(MakeBlendShader) {}
   ~LibraryLink() { forgetTables(Data); }
 
   uint32_t run();
@@ -448,9 +450,11 @@ private:
   bool readLibraries();
   bool restoreStages();
   bool fitInterface();
+  bool blendColor();
   uint32_t writeResult(MetadataContext &Metadata);
 
   CompileData &Data;
+  BlendShaderMaker MakeBlendShader;
   std::vector<Container> Libraries;
   std::list<StoredProgram> Programs;
   ContainerHeader Program = {}; ///< what holds for all libraries
@@ -525,6 +529,19 @@ bool LibraryLink::fitInterface() {
   return remapColors(Data, Fragment);
 }
 
+/// The hardware doesn't know all equations. What it can't do is done behind the fragment shader.
+bool LibraryLink::blendColor() {
+  CompileSlot &Fragment = Data.slots[stageSlot(Stage::Fragment)];
+  if (!Data.ABOpcode || !Fragment.objectSize)
+    return true;
+  ShaderObject Shader, Blending;
+  if (!readObject(Fragment, Shader) || !MakeBlendShader(Data, runsPerSample(Shader), Blending) ||
+      !appendBlending(Shader, Blending, Data.infoLog))
+    return false;
+  replaceObject(Fragment, Shader);
+  return true;
+}
+
 uint32_t LibraryLink::writeResult(MetadataContext &Metadata) {
   if (!Data.ProgramBinaryResult)
     return 0;
@@ -548,11 +565,7 @@ uint32_t LibraryLink::run() {
     return 1;
   Data.compilerContext->dumpString(
       "============ ZGLCLinkLibrary non LTO Mode result ============\n");
-  if (Data.ABOpcode) {
-    Data.infoLog += "Libraries that have their code already can't be given advanced blending.\n";
-    return 1;
-  }
-  if (!restoreStages() || !fitInterface())
+  if (!restoreStages() || !fitInterface() || !blendColor())
     return 1;
   for (uint32_t Slot : Slots)
     dumpStageObject(Slot / 2 - 1, Data.slots[Slot].getObject(), *Data.slots[Slot].symbols, Data);
@@ -566,10 +579,10 @@ uint32_t LibraryLink::run() {
   return Data.compilerContext->exportResults(Metadata);
 }
 
-uint32_t linkProgramLibraries(CompileData &Data) {
+uint32_t linkProgramLibraries(CompileData &Data, BlendShaderMaker MakeBlendShader) {
   assert((Data.NumPipelineLibs == 1 || Data.NumPipelineLibs == 2) &&
          "blendshader part needs to be handled");
-  return LibraryLink(Data).run();
+  return LibraryLink(Data, MakeBlendShader).run();
 }
 
 } // namespace zcc

@@ -12,6 +12,10 @@
 #include "llvm/ADT/StringRef.h"
 #include <cstdint>
 
+namespace zgpu {
+struct ShaderObject;
+}
+
 namespace zcc {
 
 struct CompileData;
@@ -50,8 +54,12 @@ uint32_t validateProgramBinary(llvm::StringRef Bytes);
 uint32_t loadProgramBinary(CompileData &Data);
 uint32_t loadProgramLibrary(CompileData &Data);
 
+/// Compiles a shader for LibraryBlending.h that blends as the request says.
+using BlendShaderMaker = bool (*)(const CompileData &Data, bool PerSample,
+                                  zgpu::ShaderObject &Shader);
+
 /// Makes one program of the request's pipeline libraries, whose stages have their code.
-uint32_t linkProgramLibraries(CompileData &Data);
+uint32_t linkProgramLibraries(CompileData &Data, BlendShaderMaker MakeBlendShader);
 
 } // namespace zcc
 

@@ -205,6 +205,23 @@ Value *Blender::blend(Value *Source, Value *Destination, BlendEquation Equation)
   return B.CreateInsertElement(Result, B.CreateFPCast(Alpha, Element), 3);
 }
 
+Value *emitFramebufferRead(IRBuilder<> &Builder, ArrayRef<Value *> Place, uint32_t Set,
+                           Value *Descriptors) {
+  constexpr uint32_t ReadsFramebuffer = 0x40021, ReadsSample = 2;
+  Type *Int32 = Builder.getInt32Ty();
+  Value *Coordinates = UndefValue::get(FixedVectorType::get(Int32, Place.size()));
+  for (unsigned I = 0; I != Place.size(); ++I)
+    Coordinates = Builder.CreateInsertElement(Coordinates, Place[I], I);
+  Type *Types[] = {FixedVectorType::get(Builder.getFloatTy(), 4), Descriptors->getType(),
+                   Coordinates->getType(), Int32};
+  Module *M = Builder.GetInsertBlock()->getModule();
+  return Builder.CreateCall(Intrinsic::getDeclaration(M, Intrinsic::zgpu_isample, Types),
+                            {Builder.getInt32(ReadsFramebuffer), Builder.getInt32(Set),
+                             Builder.getInt32(Set), Descriptors,
+                             Builder.getInt32(Place.size() > 2 ? ReadsSample : 0), Coordinates,
+                             UndefValue::get(Int32)});
+}
+
 Value *emitAdvancedBlend(IRBuilder<> &Builder, Value *Source, Value *Destination,
                          BlendEquation Equation) {
   return Blender(Builder).blend(Source, Destination, Equation);

@@ -27,6 +27,11 @@ enum class BlendEquation : uint32_t {
   HslLuminosity
 };
 
+/// Reads the colour that a pixel has. Place: its column and row, and its sample when there are
+/// several. Set and Descriptors name the framebuffer's texture.
+llvm::Value *emitFramebufferRead(llvm::IRBuilder<> &Builder, llvm::ArrayRef<llvm::Value *> Place,
+                                 uint32_t Set, llvm::Value *Descriptors);
+
 /// Blends two colours of four components that are multiplied by their alpha. The result has the
 /// type of Source.
 llvm::Value *emitAdvancedBlend(llvm::IRBuilder<> &Builder, llvm::Value *Source,

@@ -232,7 +232,6 @@ Value *ZGLPatcher::loadInput(Type *T, uint32_t Id, StringRef Name, uint64_t Inte
 
 /// The colour that the pixel has now.
 Value *ZGLPatcher::fetchDestination(StoreInst &Store) {
-  constexpr uint32_t ReadsFramebuffer = 0x40021, ReadsSample = 2;
   constexpr double PixelsPerUnit = 0.0625;
   const CompileData &Data = *Updater.getCompileData();
   IRBuilder<> Builder(&Store);
@@ -249,21 +248,11 @@ Value *ZGLPatcher::fetchDestination(StoreInst &Store) {
   if (Data.EnableSampleShading)
     Coordinates.push_back(
         Builder.CreateZExt(loadInput(Builder.getInt16Ty(), SampleIndex, "$sampleIndex", 0), Int32));
-  Value *Place = UndefValue::get(FixedVectorType::get(Int32, Coordinates.size()));
-  for (unsigned I = 0; I != Coordinates.size(); ++I)
-    Place = Builder.CreateInsertElement(Place, Coordinates[I], I);
-
-  Value *Set = Builder.getInt32(Data.ABTexDescriptorBase);
   Value *Descriptor = Builder.getInt32(Data.ABTexDescriptorOffset / Updater.mTextureDescSize);
   Type *Pair = FixedVectorType::get(Int32, 2);
   Value *Slots = Updater.emitIntrinsicCall(Intrinsic::zgpu_icreate_map2, {Pair, Int32},
                                            {Descriptor, Descriptor}, "", &Store);
-  return Updater.emitIntrinsicCall(
-      Intrinsic::zgpu_isample,
-      {FixedVectorType::get(Builder.getFloatTy(), 4), Pair, Place->getType(), Int32},
-      {Builder.getInt32(ReadsFramebuffer), Set, Set, Slots,
-       Builder.getInt32(Data.EnableSampleShading ? ReadsSample : 0), Place, UndefValue::get(Int32)},
-      "", &Store);
+  return emitFramebufferRead(Builder, Coordinates, Data.ABTexDescriptorBase, Slots);
 }
 
 void ZGLPatcher::patchFragmentFunction(StoreInst &Store) {

@@ -15,6 +15,7 @@
 #include "Metadata/ModuleCache.h"
 #include "Program/GLES/RidgeCompiler.h"
 #include "Program/GLES/RidgeLinker.h"
+#include "Program/Stages/BlendShader.h"
 #include "Program/Stages/ModuleDumps.h"
 #include "Program/Stages/RequestDumps.h"
 #include "Program/Vulkan/ZGLCompiler.h"
@@ -366,4 +367,7 @@ static uint32_t load(CompilerContext &Context, uint32_t (*Loader)(CompileData &)
 
 uint32_t CompilerContext::loadProgramBinary() { return load(*this, zcc::loadProgramBinary); }
 uint32_t CompilerContext::loadProgramLibrary() { return load(*this, zcc::loadProgramLibrary); }
-uint32_t CompilerContext::linkProgramLibraries() { return load(*this, zcc::linkProgramLibraries); }
+uint32_t CompilerContext::linkProgramLibraries() {
+  return load(*this,
+              [](CompileData &Data) { return zcc::linkProgramLibraries(Data, makeBlendShader); });
+}

@@ -132,14 +132,31 @@ uint64_t ZGPUMachineEncoder::encodePlainAccess(const MachineInstr &MI) {
   return Count | Address | Dst.put(encodeMemoryRegister(MI, getResult(MI)));
 }
 
+/// Kite scales the index: [base + (index << shift) + offset], both in elements.
+static uint64_t encodeKiteIndex(const MachineInstr &MI) {
+  const uint64_t Elements = fromEnd(MI, 4).getImm(), First = fromEnd(MI, 3).getImm();
+  assert(isPowerOf2_64(Elements) && KiteShift.fits(Log2_64(Elements)) && KiteOffset.fits(First) &&
+         "An index counts up to eight elements, of which the first four can be accessed");
+  return KiteShift.put(Log2_64(Elements)) | KiteOffset.put(First);
+}
+
 /// [base + index + offset]; the base can be a constant register.
 uint64_t ZGPUMachineEncoder::encodeIndexedAccess(const MachineInstr &MI) {
-  assert(getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_BASE_POINTERS) &&
+  const bool IsKite = !getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_BASE_POINTERS);
+  assert((!IsKite || getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_GEP_ADDRESS_INTRINSICS)) &&
          "The chip has no indexed global accesses");
   const bool IsLoad = LDSTInstrInfo::isLDGA(MI);
   const ZGPUOprndInfo Base = IsLoad ? getSource(MI, 0) : getResult(MI);
   const uint32_t BaseNumber = encodeBase(MI, Base);
   const uint32_t Index = encodeMemoryRegister(MI, getSource(MI, 1));
+  if (IsKite) {
+    const uint64_t Word =
+        Src1Immediate.put(1) | Src1.put(LDSTInstrInfo::getNumComponents(MI)) | encodeKiteIndex(MI);
+    return IsLoad ? Word | SrcOffset.put(1) | SrcImmediate.put(1) | SrcBase.put(BaseNumber) |
+                        Src.put(Index) | Dst.put(encodeMemoryRegister(MI, getResult(MI)))
+                  : Word | DstOffset.put(1) | DstImmediate.put(1) | DstBase.put(BaseNumber) |
+                        Dst.put(Index) | Src.put(encodeMemoryRegister(MI, getSource(MI, 0)));
+  }
   const uint64_t Offset = fromEnd(MI, 4).getImm();
   assert(isUInt<9>(Offset) && "The offset behind an index has 9 bits");
 

@@ -1,6 +1,7 @@
 ; RUN: zgpu-run -run-pass=ZGPUBreakComplexExpr %s | FileCheck %s
 ; RUN: sed 's/i32 7, i32 7/i32 7, i32 15/' %s | zgpu-run -run-pass=ZGPUBreakComplexExpr - | FileCheck %s --check-prefix=GRAPHICS
 ; RUN: sed 's/^;LARGEMARK //' %s | zgpu-run -run-pass=ZGPUBreakComplexExpr - | FileCheck %s --check-prefix=LARGE
+; RUN: zgpu-run -chip=p1100v1_64 -run-pass=ZGPUBreakComplexExpr %s | FileCheck %s --check-prefix=KITE
 ;
 ; Pointers of 64 bits are moved by distances of 32.
 
@@ -15,6 +16,9 @@ target triple = "q100v1_64-mobile-win32"
 ; CHECK: [[MOVED:%.*]] = call float addrspace(1)* @llvm.zgpu.calc.addr.{{.*}}, float addrspace(1)* [[DISTANCE]])
 ; CHECK: [[PLACE:%.*]] = call float addrspace(1)* @llvm.zgpu.calc.addr.{{.*}}[[MOVED]], float addrspace(1)* inttoptr (i32 4 to float addrspace(1)*))
 ; CHECK: load float, float addrspace(1)* [[PLACE]]
+; Some chips scale an index themselves: here it counts vectors of two floats, of which the second is read.
+; KITE-LABEL: define float @elements
+; KITE: call float @llvm.zgpu.fldga.{{.*}}(float addrspace(1)* {{.*}}, i32 %i, i32 2, i32 1)
 ; In graphics distances have no sign.
 ; GRAPHICS-LABEL: define float @elements
 ; GRAPHICS-NEXT: getelementptr {{.*}} i32 %i, i32 1

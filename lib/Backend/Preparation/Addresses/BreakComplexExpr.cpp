@@ -1,5 +1,6 @@
 #include "Backend/Preparation/Addresses/BreakComplexExpr.h"
 #include "Backend/Preparation/Passes.h"
+#include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
@@ -47,8 +48,13 @@ bool ZGPUBreakComplexExpr::runOnFunction(Function &F) {
   bool HasChanged = false;
   if (isGraphicsModule(&M) && !M.getNamedMetadata(ModuleName::ForceRayTracing))
     HasChanged |= forEach(F, formAdd64);
-  HasChanged |= UseIntegerAddressIntrinsics && !hasLargeBuffers(M) &&
-                forEach(F, formAddressIntrinsicFromInteger);
+  if (!hasLargeBuffers(M)) {
+    if (UseIntegerAddressIntrinsics)
+      HasChanged |= forEach(F, formAddressIntrinsicFromInteger);
+    else if (isKernelModule(&M) &&
+             getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_GEP_ADDRESS_INTRINSICS))
+      HasChanged |= forEach(F, formAddressIntrinsicFromGEP);
+  }
   HasChanged |= forEach(F, lowerPointerArithmetic);
   return HasChanged;
 }

@@ -39,6 +39,8 @@ bool formAdd64(llvm::Instruction &I);
 ///
 /// Returns whether I is gone.
 bool formAddressIntrinsicFromInteger(llvm::Instruction &I);
+/// The same for Kite, whose instructions scale the distance.
+bool formAddressIntrinsicFromGEP(llvm::Instruction &I);
 
 /// Replaces I, when it computes an address of 64 bits, by something cheaper. Returns whether it is
 /// gone.

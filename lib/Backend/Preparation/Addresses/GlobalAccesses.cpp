@@ -7,6 +7,12 @@
 // behind a distance that is known to have no sign: then it doesn't matter how the hardware
 // extends it.
 //
+//   %a = getelementptr {float, float}, %p, %i, 1    =>   fldga(%p, %i, 2, 1)
+//   load float, %a
+//
+// Kite counts elements instead: an index moves by a small vector of them, and the access begins
+// with one of its first four.
+//
 //===----------------------------------------------------------------------===//
 
 #include "Analysis/KnownBits.h"
@@ -123,17 +129,63 @@ static CallInst *createAccess(IRBuilder<> &Builder, Instruction &I, ArrayRef<Val
   return Call;
 }
 
-bool formAddressIntrinsicFromInteger(Instruction &I) {
-  constexpr uint32_t MostImmediate = 511;
+/// Where I accesses global memory, when the address has a part that the shader computes.
+static std::optional<MovedAddress> getMovedAddress(Instruction &I) {
   Value *Pointer = getLoadStorePointerOperand(&I);
   if (!Pointer || Pointer->getType()->getPointerAddressSpace() != AddressSpace::Global ||
       I.isAtomic() || I.isVolatile() || !isPossible(getLoadStoreType(&I)))
-    return false;
-  const DataLayout &DL = I.getModule()->getDataLayout();
-  MovedAddress Address = splitAddress(Pointer, DL);
+    return std::nullopt;
+  MovedAddress Address = splitAddress(Pointer, I.getModule()->getDataLayout());
   if (Address.Distance.isConstant())
-    return false;
+    return std::nullopt;
+  return Address;
+}
 
+/// First and Second are the constants of the access.
+static void replaceAccess(IRBuilder<> &Builder, Instruction &I, Value *Base, Value *Index,
+                          uint32_t First, uint32_t Second) {
+  Type *PointerType = getLoadStorePointerOperand(&I)->getType();
+  Base = Base->getType()->isPointerTy() ? Builder.CreateBitCast(Base, PointerType)
+                                        : Builder.CreateIntToPtr(Base, PointerType);
+  CallInst *Call =
+      createAccess(Builder, I, {Base, Index, Builder.getInt32(First), Builder.getInt32(Second)});
+  I.replaceAllUsesWith(Call);
+  I.eraseFromParent();
+}
+
+bool formAddressIntrinsicFromGEP(Instruction &I) {
+  constexpr uint32_t MostElements = 8, Room = 4;
+  std::optional<MovedAddress> Address = getMovedAddress(I);
+  if (!Address)
+    return false;
+  AddressTerms &Distance = Address->Distance;
+  Type *T = getLoadStoreType(&I);
+  auto *Vector = dyn_cast<FixedVectorType>(T);
+  const uint32_t Size = T->getScalarSizeInBits() / 8, Count = Vector ? Vector->getNumElements() : 1,
+                 Offset = Distance.Offset;
+  if (Offset % Size || !Distance.moveBy(Size))
+    return false;
+  // The largest vectors that the index can count.
+  uint32_t Elements = MostElements;
+  while (!Distance.moveBy(Elements * Size) || Offset / Size % Elements + Count > Room)
+    Elements /= 2;
+  const uint32_t First = Offset / Size % Elements;
+  const int32_t Unit = Elements * Size;
+  for (auto &Term : Distance.Terms)
+    Term.second = uint32_t(int32_t(Term.second) / Unit);
+  Distance.Offset = uint32_t(int32_t(Offset - First * Size) / Unit);
+  IRBuilder<> Builder(&I);
+  replaceAccess(Builder, I, Address->Base, emitAddressOffset(Builder, Distance), Elements, First);
+  return true;
+}
+
+bool formAddressIntrinsicFromInteger(Instruction &I) {
+  constexpr uint32_t MostImmediate = 511;
+  std::optional<MovedAddress> Moved = getMovedAddress(I);
+  if (!Moved)
+    return false;
+  MovedAddress &Address = *Moved;
+  const DataLayout &DL = I.getModule()->getDataLayout();
   IRBuilder<> Builder(&I);
   const uint32_t Constant = std::exchange(Address.Distance.Offset, 0);
   Value *Distance = emitAddressOffset(Builder, Address.Distance);
@@ -142,13 +194,7 @@ bool formAddressIntrinsicFromInteger(Instruction &I) {
     Immediate = Constant;
   else if (Constant)
     Distance = Builder.CreateAdd(Distance, Builder.getInt32(Constant));
-  Value *Base = Address.Base->getType()->isPointerTy()
-                    ? Builder.CreateBitCast(Address.Base, Pointer->getType())
-                    : Builder.CreateIntToPtr(Address.Base, Pointer->getType());
-  CallInst *Call =
-      createAccess(Builder, I, {Base, Distance, Builder.getInt32(Immediate), Builder.getInt32(0)});
-  I.replaceAllUsesWith(Call);
-  I.eraseFromParent();
+  replaceAccess(Builder, I, Address.Base, Distance, Immediate, 0);
   return true;
 }
 

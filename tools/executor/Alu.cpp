@@ -210,12 +210,14 @@ void Machine::executeAlu(const ISAInstruction &I, Lane &L, unsigned Repeat) {
 
   case Opcode::MAD_F16:
   case Opcode::MAD_F32:
+  case Opcode::MAD32_F16:
   case Opcode::MAD_M32_F16F16F32: // each source has a precision of its own
   case Opcode::MAD_M32_F32F16F16:
   case Opcode::MAD_M32_F32F16F32:
   case Opcode::MAD_M32_F32F32F16: {
     const float Product = float(double(F(0)) * F(1));
-    return Float(double(Product) + Third(F), true);
+    const bool IsHalfSum = IsHalf && I.srcs[2].precision == ISAPrecision::Half;
+    return writeFloat(L, D, double(Product) + Third(F), IsHalfSum, /*IsRoundedToNearest=*/true);
   }
   case Opcode::MAD_F16_MUL2:
   case Opcode::MAD_F32_MUL2:

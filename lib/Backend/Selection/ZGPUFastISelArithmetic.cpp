@@ -131,8 +131,46 @@ bool ZGPUFastISel::emitBinaryOp(const Instruction &I, const BinaryOpcodes &Table
 // Handlers
 //===----------------------------------------------------------------------===//
 
+/// The product of two halves that is widened for a sum of floats, which only that reads. The shader
+/// doesn't mind that it isn't rounded in between.
+static const Instruction *matchHalfProduct(const Instruction &Sum, const Value *V) {
+  using namespace PatternMatch;
+  const Value *Product;
+  if (!match(V, m_OneUse(m_FPExt(m_OneUse(m_Value(Product))))) || !Product->getType()->isHalfTy())
+    return nullptr;
+  auto *I = dyn_cast<Instruction>(Product);
+  return I && I->getOpcode() == Instruction::FMul && I->hasAllowContract() &&
+                 Sum.hasAllowContract() && I->getParent() == Sum.getParent() &&
+                 !isa<Constant>(I->getOperand(0)) && !isa<Constant>(I->getOperand(1))
+             ? I
+             : nullptr;
+}
+
+/// Some chips add the product of two halves to a float at once.
+static bool selectMixedMultiplyAdd(ZGPUFastISel &S, const Instruction &Sum, uint64_t Mods) {
+  if (!getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_MIXED_MAD) || !Sum.getType()->isFloatTy())
+    return false;
+  for (unsigned I : {0, 1}) {
+    const Instruction *Product = matchHalfProduct(Sum, Sum.getOperand(I));
+    if (!Product || isa<Constant>(Sum.getOperand(1 - I)))
+      continue;
+    Register A = S.getRegForValue(Product->getOperand(0)),
+             B = S.getRegForValue(Product->getOperand(1)),
+             C = S.getRegForValue(Sum.getOperand(1 - I));
+    S.moveToGPR(A, MVT::f16);
+    S.moveToGPR(B, MVT::f16);
+    S.moveToGPR(C, MVT::f32);
+    S.buildInstr_rrr(ZGPU::MAD32F16rrr, S.getRegForValue(&Sum), A, B, C,
+                     S.addUniformityFlags(Sum, Mods));
+    return true;
+  }
+  return false;
+}
+
 bool ZGPUFastISel::selectAdd(const Instruction &I, bool Saturate, bool Converted) {
   EVT VT = getLegalVT(I.getType());
+  if (!Converted && selectMixedMultiplyAdd(*this, I, getModifiers(Saturate, false)))
+    return true;
   if (VT.isVector())
     assert(false && "Unsupported type in add \n");
   if (VT == MVT::i64)

@@ -5,7 +5,7 @@
 // uniform u_weights f32 0.2 0.18 0.12 0.08 0.04 0.02
 // uniform u_radius i32 5
 // result o_colour f32 0.359863281 0.481933594 0.537597656 0.204101562 | 0.407226562 0.399902344 0.457275391 0.384765625 | 0.65625 0.551757812 0.246337891 0.8203125 | 0.457763672 0.535644531 0.380615234 0.75390625
-// near 0.001
+// near 0.002
 precision mediump float;
 in highp vec2 v_uv; uniform sampler2D u_image; uniform highp vec2 u_step; uniform float u_weights[6]; uniform int u_radius; out vec4 o_colour;
 void main() {

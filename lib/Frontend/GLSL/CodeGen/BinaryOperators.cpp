@@ -3,6 +3,7 @@
 #include "Foundation/Chips.h"
 #include "Frontend/Builder/Addresses.h"
 #include "Frontend/Builder/BlockLayout.h"
+#include "Frontend/Builder/Conversions.h"
 #include "Frontend/Builder/MatrixFunctions.h"
 #include "Frontend/Builder/Operations.h"
 #include "Frontend/GLSL/CodeGen/Codegen.h"
@@ -44,6 +45,18 @@ static bool isDirectTexel(const BinaryNode *Node, const ParseContext &Context) {
          (Qualifier == EvqFragColor || Qualifier == EvqFragOut ||
           Qualifier == EvqSecondaryFragColor) &&
          getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_COLOR_SPACE_CONVERSION);
+}
+
+/// The driver has floats of full width for all uniforms. One of medium precision takes the width of
+/// what it is combined with: the GPU converts it as it reads it.
+static Operand *adaptUniform(CodeGenHelper &Builder, TypedNode *Node, Operand *O,
+                             const Operand *Other) {
+  const unsigned Precision = Node->getNodePrecision();
+  return O->has(OperandFlag::Constant) && Node->getBasicType() == BasicType::Float &&
+                 !Node->isMatrix() && !O->is16Bit() && Other->is16Bit() &&
+                 (Precision == EvpqMedium || Precision == EvpqLow)
+             ? convertOperandWidth(Builder, O, E_WIDTH_HALF)
+             : O;
 }
 
 Operand *Codegen::visitBinary(BinaryNode *Node) {
@@ -120,10 +133,16 @@ Operand *Codegen::visitOperator(BinaryNode *Node, Operand *Left) {
   case EOpExclusiveOrAssign:
   case EOpLeftShiftAssign:
   case EOpRightShiftAssign:
-    Result = generateBinaryOperator(Builder, Left, evaluate(Node->getRight()), Op);
+    Result = generateBinaryOperator(
+        Builder, Left, adaptUniform(Builder, Node->getRight(), evaluate(Node->getRight()), Left),
+        Op);
     break;
-  default:
-    return generateBinaryOperator(Builder, Left, evaluate(Node->getRight()), Op, IsInteger);
+  default: {
+    Operand *Right = evaluate(Node->getRight());
+    return generateBinaryOperator(Builder, adaptUniform(Builder, Node->getLeft(), Left, Right),
+                                  adaptUniform(Builder, Node->getRight(), Right, Left), Op,
+                                  IsInteger);
+  }
   }
   assign(Left, Result);
   return Result;

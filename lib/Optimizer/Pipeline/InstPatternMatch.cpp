@@ -5,6 +5,8 @@
 //   min(max(x, 0.0), 1.0)         =>  clamp(x)             a modifier of the instruction with x
 //   kill(a < b | c < d)           =>  kill(a < b)          no need to put conditions together
 //                                     kill(c < d)
+//   kill(x * y == 0)              =>  kill(x == 0)         no need to wait for the product
+//                                     kill(y == 0)
 //   exp2(log2(x) * 16)            =>  x2 = x * x, x4 = x2 * x2, ...
 //   x / z, y / z                  =>  x * (1 / z), y * (1 / z)
 //   (x * y) << 16 >> 16           =>  sext(trunc(x) * trunc(y))
@@ -237,6 +239,34 @@ static bool splitKill(CallInst &Kill) {
   return true;
 }
 
+/// A product is 0 when a factor is.
+static bool splitKillOfProduct(CallInst &Kill) {
+  constexpr unsigned MostFactors = 4;
+  CmpInst::Predicate Predicate;
+  Value *Product, *X, *Y;
+  if (!match(Kill.getArgOperand(0), m_FCmp(Predicate, m_Value(Product), m_AnyZeroFP())) ||
+      Predicate != CmpInst::FCMP_OEQ)
+    return false;
+  SmallVector<Value *, MostFactors> Factors, Worklist = {Product};
+  while (!Worklist.empty()) {
+    Value *V = Worklist.pop_back_val();
+    if (match(V, m_FMul(m_Value(X), m_Value(Y))) && cast<FPMathOperator>(V)->hasAllowReassoc())
+      Worklist.append({Y, X});
+    else if (!match(V, m_FiniteNonZero()))
+      Factors.push_back(V);
+    if (Worklist.size() > MostFactors || Factors.size() > MostFactors)
+      return false;
+  }
+  if (Factors.size() < 2)
+    return false;
+  IRBuilder<> Builder(&Kill);
+  for (Value *Factor : Factors)
+    createCall(Builder, Intrinsic::zgpu_kill, {},
+               {Builder.CreateFCmpOEQ(Factor, ConstantFP::getNullValue(Factor->getType()))});
+  Kill.eraseFromParent();
+  return true;
+}
+
 /// Kills that never happen, and those of fragments that are killed already.
 static bool removeIdleKills(Function &F) {
   bool Changed = false;
@@ -361,7 +391,7 @@ bool InstPatternMatch::visit(CallInst &Call) {
   case Intrinsic::zgpu_min:
     return formSaturate(Call);
   case Intrinsic::zgpu_kill:
-    return splitKill(Call);
+    return splitKill(Call) || splitKillOfProduct(Call);
   case Intrinsic::zgpu_fsample:
     return shareGradients(Call);
   case Intrinsic::zgpu_subgroup_ishuffle:

@@ -44,6 +44,24 @@ define float @kills(float %x, i32 %n) {
   ret float %d
 }
 
+; A product is 0 when a factor is, unless it must be computed as it stands.
+; CHECK-LABEL: define void @products
+; CHECK: [[X:%.*]] = fcmp oeq float %x, 0.000000e+00
+; CHECK-NEXT: call void @llvm.zgpu.kill(i1 [[X]])
+; CHECK-NEXT: [[Y:%.*]] = fcmp oeq float %y, 0.000000e+00
+; CHECK-NEXT: call void @llvm.zgpu.kill(i1 [[Y]])
+; CHECK: call void @llvm.zgpu.kill(i1 %exact)
+define void @products(float %x, float %y) {
+  %xy = fmul reassoc float %x, %y
+  %twice = fmul reassoc float %xy, 2.0
+  %c = fcmp oeq float %twice, 0.0
+  call void @llvm.zgpu.kill(i1 %c)
+  %p = fmul float %x, %y
+  %exact = fcmp oeq float %p, 0.0
+  call void @llvm.zgpu.kill(i1 %exact)
+  ret void
+}
+
 ; Index 5 of a lane is a distance only when all lanes have the same.
 ; CHECK-LABEL: define i32 @shuffles
 ; CHECK: ishuffle{{.*}}(i32 %v, i32 8, i32 0, i32 %v, i32 4, i32 %lane)

@@ -58,6 +58,13 @@ unsigned ZGPUPixelInterpolatorOptimizer::getFetchLimit() const {
   return std::min((Full + Half / 2) / Options->InitialTextureThreshold + 1, HardLimit);
 }
 
+/// How far from the start a bindless sample may stand. One whose bases come through a1 saves the
+/// move there, too.
+static unsigned getLastBindless(const MachineInstr &Sample) {
+  const MachineOperand &Bases = Sample.getOperand(Sample.getNumExplicitOperands() - 2);
+  return TEXInstrInfo::isA1Form(Sample) && Bases.isImm() && Bases.getImm() != -1 ? 100 : 70;
+}
+
 void ZGPUPixelInterpolatorOptimizer::startFetches() {
   const unsigned Limit = getFetchLimit();
   const bool IsOwn = isGraphicsModule(MF->getFunction().getParent());
@@ -67,9 +74,8 @@ void ZGPUPixelInterpolatorOptimizer::startFetches() {
         TM->ITexCount >= std::min(Limit, HardLimit))
       return;
     Number += !ZGPUInstrInfo::isPseudoInstruction(MI);
-    constexpr unsigned LastBindless = 70;
     if (TEXInstrInfo::isSampleInst(MI) &&
-        (IsOwn || !TEXInstrInfo::isTypeFieldLow2Set(MI) || Number < LastBindless))
+        (IsOwn || !TEXInstrInfo::isTypeFieldLow2Set(MI) || Number < getLastBindless(MI)))
       startFetch(MI);
   }
 }

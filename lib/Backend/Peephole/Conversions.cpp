@@ -27,10 +27,10 @@
 //     %1:halfrc = HANDri %0, 255            HISTORE8g %2, %0
 //     HISTORE8g %2, %1                =>
 //
-//   widenLogic
+//   computeInFull
 //     %2:halfrc = CVTr %0, u32 to u16
 //     %3:halfrc = CVTr %1, u32 to u16
-//     %4:halfrc = HANDrr %2, %3             =>   %4:halfrc = ANDrr %0, %1  (swap precision)
+//     %4:halfrc = HIADDrr %2, %3            =>   %4:halfrc = IADDrr %0, %1  (swap precision)
 //
 //   readWidenedHalf
 //     %1:fullrc = CVTr %0, u16 to u32            %2:predrc = HANDri %0, 1
@@ -255,12 +255,18 @@ static bool convertsResult(Peephole &P, const MachineInstr &MI, const MachineIns
          P.Values.get(MI.getOperand(0).getReg()).Known.isNonNegative();
 }
 
+/// The switch leaves those that the chip or the driver speaks of.
+static bool mayConvertResult(const MachineInstr &MI) {
+  return !PeepholeOption::NoDcvtFoldingPh || ZGPUInstrInfo::isCompareInstruction(MI) ||
+         ZGPUInstrInfo::isMinMax(MI);
+}
+
 /// COMBINEVECs follow the value to its new register.
 bool foldDstConversion(Peephole &P, MachineInstr &Conversion) {
   MachineInstr *MI =
       isPlainConversion(Conversion) ? P.getDefinition(Conversion.getOperand(1)) : nullptr;
   const bool IsFiberID = MI && ZGPUInstrInfo::isGetFiberID(*MI);
-  if (!MI || (!IsFiberID && !ZGPUInstrInfo::isVectorizableOpcode(*MI)))
+  if (!MI || !mayConvertResult(*MI) || (!IsFiberID && !ZGPUInstrInfo::isVectorizableOpcode(*MI)))
     return false;
   const Register Old = Conversion.getOperand(1).getReg(), New = Conversion.getOperand(0).getReg();
   if (ZGPUInstrInfo::getInstrModifiers(*MI) & Mod::SwapPrecision ||
@@ -304,10 +310,14 @@ bool roundInConversion(Peephole &P, MachineInstr &Conversion) {
   return true;
 }
 
+static bool holdsByte(const TargetRegisterClass *RC) {
+  return RC == &ZGPU::ByteRCRegClass || ZGPURegisterInfo::isHalfPrecisionRegisterClass(RC);
+}
+
 /// The value of a store of bytes, which isn't an address.
 static bool isStoredByte(const Peephole &P, const MachineOperand &Use) {
   return isFamily(*Use.getParent(), ZGPU::Family::HISTORE8, ZGPU::Family::HUSTORE8) &&
-         ZGPURegisterInfo::isHalfPrecisionRegisterClass(P.getClass(Use.getReg()));
+         holdsByte(P.getClass(Use.getReg()));
 }
 
 /// How many of the low bits somebody reads.
@@ -362,50 +372,101 @@ bool dropByteMask(Peephole &P, MachineInstr &And) {
     return false;
   const Register Source = And.getOperand(1).getReg(), Result = And.getOperand(0).getReg();
   if (!Source.isVirtual() || !Result.isVirtual() || P.isShared(Source) ||
-      P.MRI.use_nodbg_empty(Result) ||
-      !ZGPURegisterInfo::isGeneralPurposeRegisterClass(P.getClass(Result)) ||
-      !ZGPURegisterInfo::haveSamePrecision(P.getClass(Source), P.getClass(Result)) ||
-      getReadBits(P, Result) > Byte)
+      P.MRI.use_nodbg_empty(Result) || getReadBits(P, Result) > Byte)
+    return false;
+  const TargetRegisterClass *From = P.getClass(Source), *To = P.getClass(Result);
+  if (To == &ZGPU::ByteRCRegClass ? !holdsByte(From)
+                                  : !ZGPURegisterInfo::isGeneralPurposeRegisterClass(To) ||
+                                        !ZGPURegisterInfo::haveSamePrecision(From, To))
     return false;
   P.forward(And, Source);
   return true;
 }
 
-/// The lower half of a bitwise operation comes from the lower halves of its sources.
-bool widenLogic(Peephole &P, MachineInstr &Logic) {
-  unsigned Opcode = 0;
-  switch (Logic.getOpcode()) {
+/// The operation on full registers with the same lower half; 0 when there is none.
+static unsigned getWideOperation(unsigned Opcode) {
+  switch (Opcode) {
   case ZGPU::HANDrr:
-    Opcode = ZGPU::ANDrr;
-    break;
+    return ZGPU::ANDrr;
   case ZGPU::HORrr:
-    Opcode = ZGPU::ORrr;
-    break;
+    return ZGPU::ORrr;
   case ZGPU::HXORrr:
-    Opcode = ZGPU::XORrr;
-    break;
+    return ZGPU::XORrr;
+  case ZGPU::HIADDrr:
+    return ZGPU::IADDrr;
+  case ZGPU::HISUBrr:
+    return ZGPU::ISUBrr;
+  case ZGPU::IMUL16rr:
+    return ZGPU::IMUL24rr;
+  default:
+    return 0;
+  }
+}
+
+/// The full register that a conversion cuts.
+static Register getCutRegister(const Peephole &P, const MachineOperand &Half) {
+  const MachineInstr *Conversion = P.getDefinition(Half);
+  const bool IsCut = Conversion && Conversion->getOpcode() == ZGPU::CVTr &&
+                     hasNoModifiers(*Conversion) && ZGPUInstrInfo::isCvt32To16Int(*Conversion) &&
+                     Conversion->getOperand(1).isReg();
+  const Register Full = IsCut ? Conversion->getOperand(1).getReg() : Register();
+  return Full && !ZGPURegisterInfo::isUGPRRegisterClass(P.getClass(Full)) ? Full : Register();
+}
+
+/// Does an operation on full registers give this half, which could as well be a full result?
+static bool isCutResult(const Peephole &P, const MachineOperand &Half) {
+  const MachineInstr *MI = P.getDefinition(Half);
+  if (!MI || ZGPUInstrInfo::getInstrModifiers(*MI) != (Mod::ComponentX | Mod::SwapPrecision) ||
+      !P.MRI.hasOneNonDBGUse(Half.getReg()) || !P.isFree(Half.getReg()) ||
+      P.getClass(Half.getReg()) != &ZGPU::HalfRCRegClass)
+    return false;
+  switch (MI->getOpcode()) {
+  case ZGPU::ANDrr:
+  case ZGPU::ORrr:
+  case ZGPU::XORrr:
+  case ZGPU::IADDrr:
+  case ZGPU::ISUBrr:
+  case ZGPU::IMUL24rr:
+    return true;
   default:
     return false;
   }
-  if (!hasNoModifiers(Logic) ||
-      !ZGPURegisterInfo::isGeneralPurposeRegisterClass(P.getClass(Logic.getOperand(0).getReg())))
+}
+
+/// The lower half of a result comes from the lower halves of the sources, so these needn't be cut
+/// out first.
+bool computeInFull(Peephole &P, MachineInstr &MI) {
+  const unsigned Opcode = getWideOperation(MI.getOpcode());
+  if (!Opcode || !hasNoModifiers(MI) ||
+      P.getClass(MI.getOperand(0).getReg()) != &ZGPU::HalfRCRegClass ||
+      MI.getOperand(1).getReg() == MI.getOperand(2).getReg())
     return false;
-  Register Sources[2];
+  Register Cut[2];
+  bool SavesConversion = false;
   for (unsigned I : {0, 1}) {
-    const MachineInstr *Conversion = P.getDefinition(Logic.getOperand(I + 1));
-    if (!Conversion || Conversion->getOpcode() != ZGPU::CVTr || !hasNoModifiers(*Conversion) ||
-        !ZGPUInstrInfo::isCvt32To16Int(*Conversion) || !Conversion->getOperand(1).isReg() ||
-        P.isShared(Conversion->getOperand(1).getReg()) ||
-        !P.MRI.hasOneNonDBGUse(Conversion->getOperand(0).getReg()))
+    const MachineOperand &Half = MI.getOperand(I + 1);
+    Cut[I] = getCutRegister(P, Half);
+    if (!Cut[I] && !isCutResult(P, Half))
       return false;
-    Sources[I] = Conversion->getOperand(1).getReg();
+    SavesConversion |= Cut[I] && P.MRI.hasOneNonDBGUse(Half.getReg());
   }
-  Logic.setDesc(P.ZII.get(Opcode));
-  ZGPUInstrInfo::setInstrModifiers(Logic, Mod::ComponentX | Mod::SwapPrecision);
+  if (!SavesConversion || (Cut[0] && Cut[1] && P.isShared(Cut[0]) && P.isShared(Cut[1])))
+    return false; // there is room for one constant
+  MI.setDesc(P.ZII.get(Opcode));
+  ZGPUInstrInfo::setInstrModifiers(MI, Mod::ComponentX | Mod::SwapPrecision);
   for (unsigned I : {0, 1}) {
-    const Register Half = Logic.getOperand(I + 1).getReg();
-    P.setSource(Logic.getOperand(I + 1), Sources[I]);
-    P.eraseUnread(Half);
+    MachineOperand &Source = MI.getOperand(I + 1);
+    const Register Half = Source.getReg();
+    if (Cut[I]) {
+      P.setSource(Source, Cut[I]);
+      P.eraseUnread(Half);
+      continue;
+    }
+    MachineInstr &Definition = *P.getDefinition(Half);
+    const Register Full = P.MRI.createVirtualRegister(&ZGPU::FullRCRegClass);
+    Definition.getOperand(0).setReg(Full);
+    ZGPUInstrInfo::setInstrModifiers(Definition, Mod::ComponentX);
+    P.setSource(Source, Full);
   }
   return true;
 }

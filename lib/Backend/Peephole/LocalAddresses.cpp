@@ -9,6 +9,10 @@
 //     %6:fullrc = ISHLri %5, 2       =>   %7:fullrc = FLOADl %6, 16
 //     %7:fullrc = FLOADl %6, 0
 //
+//     %5:fullrc = IMOVri @shared          %7:fullrc = FLOADl %2, 256
+//     %6:fullrc = UADDrr %5, %2      =>
+//     %7:fullrc = FLOADl %6, 0
+//
 //   splitLocalStoreConstAddr
 //     %5:fullrc = IMOVri 28               %5:fullrc = IMOVri 0
 //     ISTOREl %5, 0, %2              =>   ISTOREl %5, 28, %2
@@ -16,7 +20,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Machine/InstrQueries.h"
-#include "Backend/Peephole/Peephole.h"
+#include "Backend/Peephole/SourceSlots.h"
 #include "Foundation/IRExtensions.h"
 #include "llvm/ADT/MapVector.h"
 
@@ -24,7 +28,18 @@ using namespace llvm;
 
 namespace zgpu {
 
-/// Addresses in local memory are known now.
+/// All have their places by now.
+Optional<uint32_t> getSharedPlace(const Peephole &P, const MachineOperand &Reg) {
+  const MachineInstr *Move = P.getDefinition(Reg);
+  if (!Move || Move->getOpcode() != ZGPU::IMOVri || !Move->getOperand(1).isGlobal())
+    return None;
+  const MachineOperand &Variable = Move->getOperand(1);
+  if (Variable.getGlobal()->getAddressSpace() != AddressSpace::Local)
+    return None;
+  const uint32_t Address = P.TM.getGlobalLMAddress(*Variable.getGlobal());
+  return Address == ~0u ? None : Optional<uint32_t>(Address + Variable.getOffset());
+}
+
 bool dropZeroAddress(Peephole &P, MachineInstr &Add) {
   if (Add.getOpcode() != ZGPU::UADDrr && Add.getOpcode() != ZGPU::IADDrr)
     return false;
@@ -33,11 +48,7 @@ bool dropZeroAddress(Peephole &P, MachineInstr &Add) {
     if (!Other.isReg() || !Other.getReg().isVirtual() ||
         P.getClass(Other.getReg()) != P.getClass(Add.getOperand(0).getReg()))
       continue;
-    const MachineInstr *Move = P.getDefinition(Address);
-    if (!Move || Move->getOpcode() != ZGPU::IMOVri || !Move->getOperand(1).isGlobal() ||
-        Move->getOperand(1).getOffset() ||
-        Move->getOperand(1).getGlobal()->getAddressSpace() != AddressSpace::Local ||
-        P.TM.getGlobalLMAddress(*Move->getOperand(1).getGlobal()))
+    if (getSharedPlace(P, Address) != uint32_t(0))
       continue;
     const Register Base = Address.getReg(), Index = Other.getReg();
     P.MRI.clearKillFlags(Index);
@@ -80,6 +91,12 @@ static int getLocalAddressOperand(const MachineInstr &MI) {
   return -1;
 }
 
+/// Arithmetic on addresses, which selection marks, gives the same as any other.
+static bool isPlain(const MachineInstr &MI) {
+  return hasNoModifiers(MI) ||
+         !(ZGPUInstrInfo::getInstrModifiers(MI) & ~(Mod::ComponentX | Mod::ComputesIndex));
+}
+
 static bool isPlainAdd(const MachineInstr &MI) {
   switch (MI.getOpcode()) {
   case ZGPU::IADDir:
@@ -88,7 +105,7 @@ static bool isPlainAdd(const MachineInstr &MI) {
   case ZGPU::UADDir:
   case ZGPU::UADDri:
   case ZGPU::UADDrr:
-    return hasNoModifiers(MI);
+    return isPlain(MI);
   }
   return false;
 }
@@ -109,7 +126,7 @@ static bool collectLocalOffsetUses(const Peephole &P, int32_t Number, Register R
       const int64_t Offset = User.getOperand(Address + 1).getImm() + Number;
       return isLocalOffset(Offset) && Offsets.insert({&User, Offset}).second;
     }
-    const bool IsShift = User.getOpcode() == ZGPU::ISHLri && hasNoModifiers(User);
+    const bool IsShift = User.getOpcode() == ZGPU::ISHLri && isPlain(User);
     if (!IsShift && !isPlainAdd(User) && !(isPlainCopy(User) && hasNoModifiers(User)))
       return false;
     const Register Result = User.getOperand(0).getReg();
@@ -129,9 +146,11 @@ bool foldAddIntoLocalOffsets(Peephole &P, MachineInstr &Add) {
     return false;
   for (unsigned OpNum : {1, 2}) {
     const MachineOperand &Source = Add.getOperand(OpNum), &Other = Add.getOperand(3 - OpNum);
-    const Optional<uint32_t> Number = Source.isImm()   ? Optional<uint32_t>(Source.getImm())
-                                      : Source.isReg() ? P.getIntConstOfReg(Source.getReg())
-                                                       : None;
+    Optional<uint32_t> Number = Source.isImm()   ? Optional<uint32_t>(Source.getImm())
+                                : Source.isReg() ? P.getIntConstOfReg(Source.getReg())
+                                                 : None;
+    if (!Number)
+      Number = getSharedPlace(P, Source);
     if (!Number || !Other.isReg() || !(Other.getReg().isVirtual() || P.isShared(Other.getReg())))
       continue;
     const Register Result = Add.getOperand(0).getReg(), Base = Other.getReg();

@@ -17,8 +17,11 @@
 #include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/ConversionCodes.h"
 #include "Foundation/Chips.h"
+#include "Foundation/IRExtensions.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
+#include "Foundation/Recovery.h"
+#include "llvm/ADT/MapVector.h"
 
 using namespace llvm;
 
@@ -67,8 +70,9 @@ static Optional<Element> findElement(const Peephole &P, const MachineInstr &Load
     if (!Sum)
       return {};
     Base = Address.getReg();
-    if (Sum->getOpcode() == ZGPU::IMOVri && Sum->getOperand(1).isImm()) {
-      Bytes += Sum->getOperand(1).getImm();
+    const Optional<uint32_t> Place = getSharedPlace(P, Address);
+    if (Place || (Sum->getOpcode() == ZGPU::IMOVri && Sum->getOperand(1).isImm())) {
+      Bytes += Place ? *Place : Sum->getOperand(1).getImm();
       Base = Register();
     }
   }
@@ -143,9 +147,18 @@ static void setIndex(Peephole &P, MachineInstr &Anchor, const Element &E) {
   P.buildBefore(Anchor, ZGPU::HIMOVAr, ZGPU::HW_A0).addReg(Index).addImm(Mod::ComponentX);
 }
 
+/// The host gives such a kernel more local memory than anybody knows of here.
+static bool takesSharedMemory(const Function &Kernel) {
+  return any_of(Kernel.args(), [](const Argument &A) {
+    return A.getType()->isPointerTy() &&
+           A.getType()->getPointerAddressSpace() == AddressSpace::Local;
+  });
+}
+
 bool mayReadLocalInPlace(const Peephole &P) {
   const Workarounds Faults = getTargetFeatures().getWorkarounds();
-  if (P.IsKernel || !P.Options.EnableSPMLMode || !PeepholeOption::EnableLmBroadcast ||
+  if ((P.IsKernel && takesSharedMemory(P.MF.getFunction())) || !P.Options.EnableSPMLMode ||
+      !PeepholeOption::EnableLmBroadcast ||
       (Faults.has(Workaround::CoherentBuffersStopBroadcast) &&
        P.MF.getFunction().getParent()->getNamedMetadata(ModuleName::HasCoherentBuffer)))
     return false;
@@ -246,6 +259,45 @@ bool readLocalInPlace(Peephole &P, MachineInstr &Load) {
   markAsLoad(P, *Move);
   P.erase(Load);
   return noteBroadcast(P);
+}
+
+/// The shared variable whose address an address is made of; null when there is none nearby.
+static const GlobalValue *findSharedVariable(const Peephole &P, const MachineOperand &Address) {
+  unsigned Limit = 10;
+  SmallVector<const MachineOperand *, 8> Worklist = {&Address};
+  while (!Worklist.empty() && Limit--)
+    if (const MachineInstr *Definition = P.getDefinition(*Worklist.pop_back_val()))
+      for (const MachineOperand &Source : Definition->uses()) {
+        if (Source.isGlobal())
+          return Source.getGlobal();
+        Worklist.push_back(&Source);
+      }
+  return nullptr;
+}
+
+/// Whoever wrote the module counts on it for some variables, and has no other way to learn that
+/// nothing came of it.
+bool forceLocalReads(Peephole &P) {
+  constexpr unsigned Forced = 2;
+  SmallVector<MachineInstr *, 8> Loads;
+  for (MachineBasicBlock &MBB : P.MF)
+    for (MachineInstr &MI : MBB)
+      if (getLocalMove(MI.getOpcode(), false) &&
+          Mod::Broadcast.get(ZGPUInstrInfo::getInstrModifiers(MI)) == Forced)
+        Loads.push_back(&MI);
+  SmallMapVector<const GlobalValue *, bool, 4> IsReadInPlace; // at least once
+  for (MachineInstr *Load : Loads) {
+    bool &IsRead = IsReadInPlace[findSharedVariable(P, Load->getOperand(1))];
+    IsRead |= readLocalInPlace(P, *Load);
+  }
+  for (auto [Variable, IsRead] : IsReadInPlace)
+    if (!IsRead)
+      jumpToRecoveryPoint(("Failed to force LM broadcast! '" +
+                           (Variable ? Variable->getName() : "a shared variable") +
+                           "' can't be read in place by the shader '" + P.MF.getName() + "'")
+                              .str()
+                              .c_str());
+  return !Loads.empty();
 }
 
 } // namespace zgpu

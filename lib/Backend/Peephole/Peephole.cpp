@@ -157,7 +157,8 @@ void Peephole::eraseUnread(Register Reg) {
   SmallVector<Register, 4> Worklist = {Reg};
   while (!Worklist.empty()) {
     MachineInstr *Definition = getDefinition(Worklist.pop_back_val());
-    if (!Definition || !ZGPUInstrInfo::isMovOrALUInstruction(*Definition) ||
+    if (!Definition ||
+        !(Definition->isCopy() || ZGPUInstrInfo::isMovOrALUInstruction(*Definition)) ||
         Definition->getNumExplicitDefs() != 1 || Definition->hasUnmodeledSideEffects() ||
         !MRI.use_nodbg_empty(Definition->getOperand(0).getReg()))
       continue;

@@ -103,7 +103,8 @@ bool RegionBuilder::isPossible() const {
     const MachineInstr &MI = *Instrs[Position - 1];
     const bool IsMarker = MI.getOpcode() == ZGPU::AVGS || MI.getOpcode() == ZGPU::UVGS ||
                           ZGPUInstrInfo::isAliasInstruction(MI);
-    if (MI.isCall() || MI.isReturn() || (ZGPUInstrInfo::isSyncInstruction(MI) && !IsMarker))
+    const bool IsReturn = MI.isReturn() && MI.getOpcode() != ZGPU::END; // the shader's end is none
+    if (MI.isCall() || IsReturn || (ZGPUInstrInfo::isSyncInstruction(MI) && !IsMarker))
       return false;
     const bool IsInside = Position >= Regions[0].FirstReader && Position <= Regions[0].LastReader;
     if (ZGPUInstrInfo::isMemoryReadInstruction(MI) && (IsSplit || IsInside))

@@ -10,6 +10,10 @@
 //     %1:fullrc = ICMP32rr %0, %5, <             %1:fullrc = ICMPv32rr %0, %5, <
 //     %2:fullrc = BSELECTrrr %3, %1, 0      =>   %2:fullrc = ANDrr %3, %1
 //
+//   selectTruthAsLogic
+//     %2:fullrc = BSELECTrrr %0, %0, %1     =>   %2:fullrc = ORrr %0, %1
+//     %2:fullrc = BSELECTrrr %0, %1, %1     =>   %2:fullrc = ANDrr %0, %1
+//
 // A bitwise select asks whether its condition is 0, the others ask for its sign. A vector compare
 // gives a mask.
 //
@@ -173,6 +177,30 @@ bool foldCmpIntoSel(Peephole &P, MachineInstr &Compare) {
   return !Selects.empty() &&
          (readComparedValue(P, Compare, Selects) ||
           (Selects.size() == 1 && foldConstSelectToLogic(P, Compare, *Selects.front())));
+}
+
+/// a ? a : b is a or b, a ? b : a is a and b. Branches can take such logic apart.
+bool selectTruthAsLogic(Peephole &P, MachineInstr &Select) {
+  if (!isBitwiseSelect(Select) || !hasNoModifiers(Select))
+    return false;
+  const Register A = Select.getOperand(1).getReg(), Condition = Select.getOperand(2).getReg(),
+                 B = Select.getOperand(3).getReg();
+  const bool IsOr = A == Condition;
+  if (!(IsOr || B == Condition) || any_of(ArrayRef<Register>{A, B}, [&](Register Reg) {
+        return !Reg.isVirtual() || P.isShared(Reg) || !P.Values.get(Reg).isTruthValue();
+      }))
+    return false;
+  const bool IsHalf = Select.getOpcode() == ZGPU::HBSELECTrrr;
+  P.buildBefore(Select,
+                IsOr ? (IsHalf ? ZGPU::HORrr : ZGPU::ORrr) : (IsHalf ? ZGPU::HANDrr : ZGPU::ANDrr),
+                Select.getOperand(0).getReg())
+      .addReg(A)
+      .addReg(B)
+      .addImm(Mod::ComponentX);
+  P.MRI.clearKillFlags(A);
+  P.MRI.clearKillFlags(B);
+  P.erase(Select);
+  return true;
 }
 
 } // namespace zgpu

@@ -46,6 +46,8 @@ bool setNumber(Peephole &P, llvm::MachineOperand &Source, uint32_t Number);
 
 /// The number that a move puts into a register.
 llvm::Optional<uint32_t> getNumber(const llvm::MachineInstr &Move);
+/// Where the shared variable lies whose address a register holds; none for others.
+llvm::Optional<uint32_t> getSharedPlace(const Peephole &P, const llvm::MachineOperand &Reg);
 /// The float with these bits.
 llvm::APFloat getFloat(uint32_t Number, bool IsHalf);
 /// The constant register that an operand is; no register for others.

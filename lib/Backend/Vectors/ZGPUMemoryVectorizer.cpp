@@ -61,6 +61,7 @@ public:
 private:
   bool mergeLoads();
   bool mergeGroup(Register First);
+  bool mergeRow(Register First, unsigned Count);
   bool mergeFetches();
   bool mergeWindow(ArrayRef<MachineInstr *> Fetches);
   bool isComponent(const MachineInstr &First, const MachineInstr &Fetch, unsigned Component) const;
@@ -90,20 +91,33 @@ static bool changesMemory(const MachineInstr &MI) {
          LDSTInstrInfo::isStore(MI);
 }
 
-/// Merges the loads of a whole group of registers that begins with First.
+/// Merges the loads of a group of registers that begins with First. A group that must stay together
+/// is one row. Others fall into rows of components that somebody reads.
 bool ZGPUMemoryVectorizer::mergeGroup(Register First) {
   const auto [Type, Word] = ZGPURI::getRegAllocationHint(*MF, First);
   const ZGPURI::VecRegHint Hint{Word};
   const unsigned Count = Hint.getNumRegs();
-  if ((Type != ZGPURI::RegMustVec && Type != ZGPURI::RegMayVec) || Hint.VecHeadDistance() ||
-      Count < 2 || Count > MostComponents)
+  if (Hint.VecHeadDistance() || Count < 2)
     return false;
+  auto IsRead = [&](unsigned I) { return !MRI->use_nodbg_empty(First + I); };
+  if (Type == ZGPURI::RegMustVec)
+    return Count <= MostComponents && all_of(seq(0u, Count), IsRead) && mergeRow(First, Count);
+  bool Changed = false;
+  for (unsigned Begin = 0, End; Type == ZGPURI::RegMayVec && Begin < Count; Begin = End) {
+    End = Begin + 1;
+    while (IsRead(Begin) && End < Count && End - Begin < MostComponents && IsRead(End))
+      ++End;
+    Changed |= End - Begin > 1 && mergeRow(First + Begin, End - Begin);
+  }
+  return Changed;
+}
+
+bool ZGPUMemoryVectorizer::mergeRow(Register First, unsigned Count) {
   const MachineInstr *Head = MRI->getUniqueVRegDef(First);
   SmallVector<MachineInstr *, MostComponents> Loads;
   for (unsigned I = 0; Head && I != Count; ++I) {
     MachineInstr *Load = MRI->getUniqueVRegDef(First + I);
-    if (!Load || MRI->use_nodbg_empty(First + I) ||
-        !ZGPUVectorize::canVectorizeLoad(*Head, *Load, I))
+    if (!Load || !ZGPUVectorize::canVectorizeLoad(*Head, *Load, I))
       return false;
     Loads.push_back(Load);
   }
@@ -123,7 +137,8 @@ bool ZGPUMemoryVectorizer::mergeGroup(Register First) {
   }
 
   ZGPUVectorize::makeVectorLoad(Loads, *Place);
-  ZGPURI::clearRegAllocationHintRange(*MF, First, Count);
+  const ZGPURI::VecRegHint Hint{ZGPURI::getRegAllocationHint(*MF, First).second};
+  ZGPURI::clearRegAllocationHintRange(*MF, First - Hint.VecHeadDistance(), Hint.getNumRegs());
   ZGPURI::setVectorRegHints(*MF, First, ZGPURI::RegMustVec, Count);
   return true;
 }

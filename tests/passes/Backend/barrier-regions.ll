@@ -4,23 +4,28 @@
 declare void @llvm.opencl.reqd.work.group.size(i32, i32, i32)
 declare i32 @llvm.opencl.get.local.id(i32)
 declare void @llvm.tessaly.barrier(i32)
+declare <1 x i32> @llvm.zgpu.load.uav.v1i32.i32(i32, i32, i32, i32)
 
-; The middle region needs 34 registers. What comes from an argument or an atomic lives through it.
+; The middle region needs 34 registers. What comes from an argument or an atomic lives through it. A
+; buffer that nobody writes is read again.
 ; CHECK-LABEL: define void @large(
 ; CHECK: last:
 ; CHECK-NEXT: %id.remat = call i32 @llvm.opencl.get.local.id(i32 0)
 ; CHECK-NEXT: %a.remat = add i32 %id.remat, 9
+; CHECK-NEXT: %u.remat = call <1 x i32> @llvm.zgpu.load.uav
 ; CHECK-NEXT: call void @llvm.tessaly.barrier
 ; CHECK-NEXT: store volatile i32 %a.remat
 ; CHECK-NEXT: store volatile i32 %a.remat
 ; CHECK-NEXT: store volatile i32 %b,
 ; CHECK-NEXT: store volatile i32 %c,
+; CHECK-NEXT: %e = extractelement <1 x i32> %u.remat, i32 0
 define void @large(i32 %x, i32* %p) {
   call void @llvm.opencl.reqd.work.group.size(i32 512, i32 1, i32 1)
   %id = call i32 @llvm.opencl.get.local.id(i32 0)
   %a = add i32 %id, 9
   %b = sub i32 %x, %id
   %c = atomicrmw add i32* %p, i32 1 seq_cst
+  %u = call <1 x i32> @llvm.zgpu.load.uav.v1i32.i32(i32 1, i32 1, i32 5, i32 0), !zgpu.balance.candidate !0
   br label %middle
 middle:
   call void @llvm.tessaly.barrier(i32 3)
@@ -99,8 +104,11 @@ last:
   store volatile i32 %a, i32* %p
   store volatile i32 %b, i32* %p
   store volatile i32 %c, i32* %p
+  %e = extractelement <1 x i32> %u, i32 0
+  store volatile i32 %e, i32* %p
   ret void
 }
+!0 = !{i32 2, i32 0}
 
 ; Smaller groups leave registers to each other.
 ; CHECK-LABEL: define void @small(

@@ -17,6 +17,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Preparation/Arithmetic/ZGPURematerializer.h"
+#include "Backend/Preparation/Passes.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
@@ -156,6 +157,12 @@ static bool isRepeatable(const Instruction &I) {
   case Intrinsic::zgpu_rp_launchid:
   case Intrinsic::zgpu_rp_launchsize:
     return true;
+  case Intrinsic::zgpu_load_uav: {
+    // What the texture unit may fetch as well doesn't change while the kernel runs.
+    constexpr uint32_t ReadOnlyBuffer = 2;
+    const MDNode *Mark = I.getMetadata(ModuleName::BalanceCandidate);
+    return Mark && getBalanceCandidateInfo(Mark).Kind == ReadOnlyBuffer;
+  }
   default: {
     auto &Call = cast<CallBase>(I);
     return Intrinsic::isCreateMapIntrinsic(getIntrinsicID(&I)) ||

@@ -170,9 +170,7 @@ static void runIRPasses(CompileJob &Job, ZGPUTargetMachine *TM) {
   Plan.add([TM] { return createZGPUPreamblePreload(TM); });
   if (isBalanced(Job))
     Plan.add([] { return createIntrinsicBalancing(/*Standalone=*/false); });
-  Plan.add([TM, Argument = uint64_t(Job.LiteralArgument)] {
-    return createZGPULiteralLoweringPass(TM, Argument);
-  });
+  Plan.add([TM] { return createZGPULiteralLoweringPass(TM); });
   if (Job.Options.ReplaceUndefs)
     Plan.add(createZGPUUndefInitialization);
   runPasses(Plan, Job.M);
@@ -431,7 +429,7 @@ static void runSimplePipeline(CompileJob &Job, ZGPUTargetMachine *TM, OverheadTi
   Plan.add(createSplitTableLoads);
   if (TM->is64Bit() && Job.M.getModuleFlag(ModuleName::HasI64Capability))
     Plan.add(createZGPUScalarizationPass);
-  Plan.add([TM] { return createZGPULiteralLoweringPass(TM, 0); });
+  Plan.add([TM] { return createZGPULiteralLoweringPass(TM); });
   Plan.add(createZGPUUndefInitialization);
   runPasses(Plan, Job.M);
   generateMachineCode<ZGPUSimplePipeline>(Job, *TM);
@@ -627,9 +625,8 @@ uint32_t compileWithEitherAllocator(CompileJob &Job) {
   uint32_t Result = LlcFailedCheck;
   std::optional<std::string> FailedCheck = runProtected([&] { Result = compile(Job); });
   if (FailedCheck && Job.Status == OutOfRegisters) {
-    CompileJob Second{Job.Options,        *Copy,          Job.Allocate,
-                      Job.Object,         Job.ObjectSize, Job.EmissionState,
-                      Job.LiteralArgument};
+    CompileJob Second{Job.Options, *Copy,          Job.Allocate,
+                      Job.Object,  Job.ObjectSize, Job.EmissionState};
     Second.TakesOtherAllocator = true;
     if (!runProtected([&] { Result = compile(Second); }) && Result == LlcSuccess) {
       copyUsage(*Copy, Job.M);

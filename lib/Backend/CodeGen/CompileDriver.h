@@ -21,7 +21,6 @@ struct CompileJob {
   char **Object = nullptr;
   uint32_t *ObjectSize = nullptr;
   void *EmissionState = nullptr;
-  uint64_t LiteralArgument = 0;
   /// The machine code is printed here, and no object is made.
   llvm::raw_ostream *MachineCode = nullptr;
   /// Looks at the finished machine functions; for tests.

@@ -66,13 +66,13 @@ static uint32_t protect(const LlcOptions &Options, const unsigned &Status, bool 
 }
 
 static uint32_t runCompile(bool IsNested, LlcOptions *Options, Module *M, LlcAllocate Allocate,
-                           char **Object, uint32_t *ObjectSize, void *EmissionState,
-                           uint64_t LiteralArgument) {
+                           char **Object, uint32_t *ObjectSize, void *EmissionState) {
   *Object = nullptr;
   *ObjectSize = 0;
   ThreadContextScope Thread(M->getContext());
-  CompileJob Job{*Options, *M, Allocate, Object, ObjectSize, EmissionState, LiteralArgument};
-  uint32_t Result = protect(*Options, Job.Status, IsNested, [&] { return compileWithEitherAllocator(Job); });
+  CompileJob Job{*Options, *M, Allocate, Object, ObjectSize, EmissionState};
+  uint32_t Result =
+      protect(*Options, Job.Status, IsNested, [&] { return compileWithEitherAllocator(Job); });
   if (Result != LlcSuccess) {
     delete[] * Object;
     *Object = nullptr;
@@ -91,19 +91,18 @@ static void copyUsage(const Module &M, StringRef Name, std::map<std::string, uin
 }
 
 static uint32_t compileModule(LlcOptions *Options, Module *M, LlcAllocate Allocate, char **Object,
-                              uint32_t *ObjectSize, void *EmissionState, uint64_t LiteralArgument) {
+                              uint32_t *ObjectSize, void *EmissionState, uint64_t) {
   const bool IsNested = hasRecoveryPoint();
   uint32_t Result = LlcFailedCheck;
   enter([&] {
-    Result = runCompile(IsNested, Options, M, Allocate, Object, ObjectSize, EmissionState,
-                        LiteralArgument);
+    Result = runCompile(IsNested, Options, M, Allocate, Object, ObjectSize, EmissionState);
   });
   return Result;
 }
 
 static uint32_t readAndCompile(bool IsNested, LlcOptions *Options, const char *Bytes, size_t Count,
                                char **Object, uint32_t *ObjectSize,
-                               std::map<std::string, uint64_t> *Values, uint64_t LiteralArgument) {
+                               std::map<std::string, uint64_t> *Values) {
   *Object = nullptr;
   *ObjectSize = 0;
   auto Context = std::make_unique<LLVMContext>();
@@ -123,8 +122,7 @@ static uint32_t readAndCompile(bool IsNested, LlcOptions *Options, const char *B
   if (Result != LlcSuccess)
     return Result;
 
-  Result =
-      runCompile(IsNested, Options, M.get(), nullptr, Object, ObjectSize, nullptr, LiteralArgument);
+  Result = runCompile(IsNested, Options, M.get(), nullptr, Object, ObjectSize, nullptr);
   if (Values && Result == LlcSuccess) { // a module that failed can only be deleted
     copyUsage(*M, ModuleName::ConstantStoreUsed, *Values);
     copyUsage(*M, ModuleName::ConstantStoreStscUsed, *Values);
@@ -134,12 +132,11 @@ static uint32_t readAndCompile(bool IsNested, LlcOptions *Options, const char *B
 
 static uint32_t compileIRBuffer(LlcOptions *Options, const char *Bytes, size_t Count, char **Object,
                                 uint32_t *ObjectSize, std::map<std::string, uint64_t> *Values,
-                                uint64_t LiteralArgument) {
+                                uint64_t) {
   const bool IsNested = hasRecoveryPoint();
   uint32_t Result = LlcFailedCheck;
   enter([&] {
-    Result = readAndCompile(IsNested, Options, Bytes, Count, Object, ObjectSize, Values,
-                            LiteralArgument);
+    Result = readAndCompile(IsNested, Options, Bytes, Count, Object, ObjectSize, Values);
   });
   return Result;
 }

@@ -8,6 +8,7 @@
 #include "Backend/Machine/PreRAVerifier.h"
 #include "Backend/Machine/WaysOut.h"
 #include "Backend/Peephole/Passes.h"
+#include "Backend/Peephole/PeepholeOptions.h"
 #include "Backend/Preparation/Passes.h"
 #include "Backend/Registers/Passes.h"
 #include "Backend/Scheduling/Passes.h"
@@ -184,8 +185,9 @@ void ZGPUPassConfig::addMachineSSAOptimization() {
   if (!BackendSwitch::DisableMachineGCH)
     addPass(createMachineGCHPass());
   if (!getDisableFlags().MachineCSE)
-    addPass(createCommonInstructions());
-  addPass(createZGPUMachineSink());
+    addPass(createCommonInstructions(CommonScope::Everything, PeepholeOption::MaxCseNum));
+  if (BackendSwitch::EnableMachineSink)
+    addPass(createZGPUMachineSink());
 }
 
 unsigned ZGPUTargetMachine::getRegAllocKind() const {
@@ -219,7 +221,7 @@ void ZGPUPassConfig::addPreRegAlloc() {
     addPass(createBranchGaps());
   addPass(createZGPUListScheduler(ZTM.getCompileOptions().DisableScheduler));
   if (isOptimizing() && !getDisableFlags().MachineCSE)
-    addPass(createCommonInstructions(CommonScope::NearInBlock));
+    addPass(createCommonInstructions(CommonScope::NearInBlock, PeepholeOption::MaxCseNum));
   addPass(createZGPUPostSchedPeephole());
   addPass(createZGPUPostSchedFixups());
   if (ZTM.getCompileOptions().EnableEarlyPreamble)

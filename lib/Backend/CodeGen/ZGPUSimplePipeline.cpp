@@ -4,6 +4,7 @@
 #include "Backend/Int64/Passes.h"
 #include "Backend/Machine/Passes.h"
 #include "Backend/Peephole/Passes.h"
+#include "Backend/Peephole/PeepholeOptions.h"
 #include "Backend/Preparation/Passes.h"
 #include "Backend/Registers/Passes.h"
 #include "Backend/Scheduling/Passes.h"
@@ -89,7 +90,7 @@ void ZGPUSimplePipeline::addAllPasses() {
   addPass(createZGPUPeephole());
   addPass(createDeadMI());
   // An operation on two uniforms copies one of them.
-  addPass(createCommonInstructions(CommonScope::CopiesOfUniforms));
+  addPass(createCommonInstructions(CommonScope::CopiesOfUniforms, PeepholeOption::MaxCseNum));
   addPreRegAlloc();
   if (BackendSwitch::EnableAutoVecHint)
     addPass(createZGPUVectorHintSetting());

@@ -20,7 +20,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Latency/ZGPUPostLatencyPass.h"
-#include "Backend/Target/CompileOptions.h"
+#include "Backend/Target/BackendSwitches.h"
 #include "llvm/ADT/Statistic.h"
 #include "llvm/CodeGen/LiveRegUnits.h"
 
@@ -54,6 +54,12 @@ bool ZGPUPostLatencyPass::isPredicableBlock(const MachineBasicBlock *MBB,
       return FLOWInstrInfo::isJump(MI) || MI.getOpcode() == ZGPU::NOP;
     return !ZGPUInstrInfo::definesPredicateRegister(MI) && !isFamily(MI, ZGPU::Family::BAR);
   });
+}
+
+/// Samples for some fibers have a branch of their own, which may be wanted.
+static bool mustStayBranch(const MachineBasicBlock &Arm) {
+  return BackendSwitch::UseBranchForPred && !Arm.empty() &&
+         all_of(Arm, ZGPUInstrInfo::isTextureInstruction);
 }
 
 bool ZGPUPostLatencyPass::areArmsShortEnough(const MachineBasicBlock *A,
@@ -143,7 +149,7 @@ ZGPUPostLatencyPass::canPredicateRegion(MachineBasicBlock &MBB) const {
   if (Taken && !Other->isLayoutSuccessor(Taken))
     return {};
   MachineBasicBlock *First = Other == Join ? Taken : Other;
-  if (!First || !MBB.isLayoutSuccessor(First))
+  if (!First || !MBB.isLayoutSuccessor(First) || mustStayBranch(*First))
     return {};
 
   const bool AllowTextures = !getTargetFeatures().getWorkarounds().EnhancedPredicationAllowed() ||

@@ -34,7 +34,8 @@ namespace {
 
 class CommonInstructions : public MachineFunctionPass {
 public:
-  CommonInstructions(char &ID, CommonScope Scope) : MachineFunctionPass(ID), Scope(Scope) {}
+  CommonInstructions(char &ID, CommonScope Scope, unsigned Most)
+      : MachineFunctionPass(ID), Scope(Scope), Most(Most) {}
   StringRef getPassName() const override { return "Common instructions"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     preserveCFG(AU);
@@ -55,6 +56,7 @@ private:
   bool isWorthIt(const MachineInstr &MI, const MachineInstr &Earlier) const;
 
   const CommonScope Scope;
+  const unsigned Most; ///< instructions that may go
   MachineFunction *MF = nullptr;
   MachineRegisterInfo *MRI = nullptr;
   Optional<KillFlagCleaner> Kills;
@@ -64,7 +66,7 @@ private:
 
 template <CommonScope Where> struct CommonInstructionsOf : CommonInstructions {
   static char ID;
-  CommonInstructionsOf() : CommonInstructions(ID, Where) {}
+  explicit CommonInstructionsOf(unsigned Most = ~0u) : CommonInstructions(ID, Where, Most) {}
 };
 template <CommonScope Where> char CommonInstructionsOf<Where>::ID = 0;
 
@@ -209,15 +211,19 @@ bool CommonInstructions::runOnMachineFunction(MachineFunction &Function) {
   DenseMap<uint64_t, MachineInstr *> Known(
       Scope == CommonScope::CopiesOfUniforms ? 0 : MRI->getNumVirtRegs() / 4);
   bool Changed = false;
+  unsigned NumGone = 0;
   for (MachineBasicBlock *MBB : ReversePostOrderTraversal<MachineFunction *>(MF)) {
     const BasicBlock *BB = MBB->getBasicBlock();
     const bool KeepsItsOwn =
         BB && BB->getTerminator() && BB->getTerminator()->getMetadata(ModuleName::DisableCse);
     AddressWrite = nullptr;
     for (MachineInstr &MI : make_early_inc_range(*MBB)) {
+      if (NumGone == Most)
+        break;
       if (repeatsAddress(MI)) {
         MI.eraseFromParent();
         Changed = true;
+        ++NumGone;
         continue;
       }
       trackAddress(MI);
@@ -230,6 +236,7 @@ bool CommonInstructions::runOnMachineFunction(MachineFunction &Function) {
                          Dominators->dominates(Earlier->getParent(), MBB))) &&
           MI.isIdenticalTo(*Earlier, MachineInstr::IgnoreVRegDefs) && replace(MI, *Earlier)) {
         Changed = true;
+        ++NumGone;
         continue;
       }
       Earlier = &MI;
@@ -246,14 +253,14 @@ using NearInBlock = CommonInstructionsOf<CommonScope::NearInBlock>;
 static PassEntry<Everything> Entry("zgpu-common-instructions", "Common instructions");
 static PassEntry<NearInBlock> NearEntry("zgpu-common-near", "Common instructions of a schedule");
 
-FunctionPass *createCommonInstructions(CommonScope Scope) {
+FunctionPass *createCommonInstructions(CommonScope Scope, unsigned Most) {
   switch (Scope) {
   case CommonScope::Everything:
-    return new Everything;
+    return new Everything(Most);
   case CommonScope::CopiesOfUniforms:
-    return new CopiesOfUniforms;
+    return new CopiesOfUniforms(Most);
   case CommonScope::NearInBlock:
-    return new NearInBlock;
+    return new NearInBlock(Most);
   }
   llvm_unreachable("no such scope");
 }

@@ -42,7 +42,7 @@ bool ZGPUPixelInterpolatorOptimizer::runOnMachineFunction(MachineFunction &Funct
   TII = TM->getInstrInfo();
   Options = &TM->getCompileOptions();
   const Module *M = MF->getFunction().getParent();
-  if (getShaderLangFirstElement(M) != ShaderType::Fragment || TM->GroupingApplied)
+  if (getShaderLangFirstElement(M) != ShaderType::Fragment)
     return false;
   Main = TM->getFirstBlockAfterPreamble(*MF);
   const auto &FakePreamble = MF->getInfo<ZGPUMachineFunctionInfo>()->FakePreambleMBBs;

@@ -37,7 +37,8 @@ enum class CommonScope {
   CopiesOfUniforms, ///< which can't cost many registers
   NearInBlock       ///< behind the scheduler: where no register lives longer for it
 };
-llvm::FunctionPass *createCommonInstructions(CommonScope Scope = CommonScope::Everything);
+/// Most: how many instructions of a function go at most.
+llvm::FunctionPass *createCommonInstructions(CommonScope Scope, unsigned Most);
 /// Computes before a loop what doesn't change in it; see LoopInvariants.cpp.
 llvm::FunctionPass *createLoopInvariants();
 /// Computes before a branch what all its ways compute; see CodeHoisting.cpp.

@@ -76,9 +76,8 @@ BalanceCandidate getBalanceCandidateInfo(const llvm::MDNode *Mark);
 /// one block.
 llvm::FunctionPass *createIntrinsicBalancing(bool Standalone);
 
-/// Puts constants that instructions can't carry into constant registers. Argument is the caller's,
-/// for selection.
-llvm::ModulePass *createZGPULiteralLoweringPass(ZGPUTargetMachine *TM, uint64_t Argument);
+/// Puts constants that instructions can't carry into constant registers.
+llvm::ModulePass *createZGPULiteralLoweringPass(ZGPUTargetMachine *TM);
 
 /// Undefined operands become zero.
 llvm::ModulePass *createZGPUUndefInitialization();

@@ -34,8 +34,8 @@ static cl::opt<bool> NoLiteralLowering("no-ll", cl::Hidden, cl::init(false),
 
 static constexpr unsigned RegisterSlots = 4;
 
-ZGPULiteralLowering::ZGPULiteralLowering(ZGPUTargetMachine *TM, uint64_t Argument)
-    : ModulePass(ID), m_targetMachine(TM), Argument(Argument) {}
+ZGPULiteralLowering::ZGPULiteralLowering(ZGPUTargetMachine *TM)
+    : ModulePass(ID), m_targetMachine(TM) {}
 
 bool ZGPULiteralLowering::runOnModule(Module &M) {
   if (!m_targetMachine) {
@@ -45,10 +45,8 @@ bool ZGPULiteralLowering::runOnModule(Module &M) {
         T->createTargetMachine(M.getTargetTriple(), "", "", TargetOptions(), None)));
     m_targetMachine = OwnTargetMachine.get();
   }
-  if (Argument)
-    m_targetMachine->LiteralLoweringArgument = Argument;
   // What it finds out about a module, it finds out anew for the next one.
-  ZGPULiteralLowering(m_targetMachine, Argument).lowerModule(M);
+  ZGPULiteralLowering(m_targetMachine).lowerModule(M);
   return false;
 }
 
@@ -323,8 +321,8 @@ char ZGPULiteralLowering::ID = 0;
 static PassEntry<ZGPULiteralLowering> Entry("ZGPULiteralLowering",
                                             "Lowering literal operands in Corvid BC instructions");
 
-ModulePass *createZGPULiteralLoweringPass(ZGPUTargetMachine *TM, uint64_t Argument) {
-  return new ZGPULiteralLowering(TM, Argument);
+ModulePass *createZGPULiteralLoweringPass(ZGPUTargetMachine *TM) {
+  return new ZGPULiteralLowering(TM);
 }
 
 } // namespace zgpu

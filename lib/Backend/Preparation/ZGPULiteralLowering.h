@@ -36,9 +36,8 @@ namespace zgpu {
 class ZGPULiteralLowering : public llvm::ModulePass {
 public:
   static char ID;
-  /// Argument is the caller's, for selection. Without a target machine the pass makes one itself,
-  /// so that it can run alone.
-  explicit ZGPULiteralLowering(ZGPUTargetMachine *TM = nullptr, uint64_t Argument = 0);
+  /// Without a target machine the pass makes one itself, so that it can run alone.
+  explicit ZGPULiteralLowering(ZGPUTargetMachine *TM = nullptr);
 
   llvm::StringRef getPassName() const override {
     return "Lowering literals in Corvid BC instructions";
@@ -142,7 +141,6 @@ private:
 
   std::unique_ptr<ZGPUTargetMachine> OwnTargetMachine;
   ZGPUTargetMachine *m_targetMachine;
-  uint64_t Argument;
 
   // The module.
   llvm::Module *m_module = nullptr;

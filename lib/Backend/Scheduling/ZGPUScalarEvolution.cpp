@@ -41,6 +41,17 @@ static Optional<Sum> getConstant(const MachineOperand &Op) {
   return makeConstant(Value.convertToDouble());
 }
 
+/// The literal that lies in a constant register; none for what the driver puts there.
+static Optional<Sum> getLiteral(const MachineInstr &Symbol) {
+  const MachineOperand &Op = Symbol.getOperand(Symbol.getNumExplicitOperands() - 2);
+  auto *G = Op.isGlobal() ? dyn_cast<GlobalVariable>(Op.getGlobal()) : nullptr;
+  const Constant *Literal = G && G->hasInitializer() ? G->getInitializer() : nullptr;
+  if (auto *Int = dyn_cast_or_null<ConstantInt>(Literal))
+    return makeConstant(Int->getSExtValue());
+  auto *Float = dyn_cast_or_null<ConstantFP>(Literal);
+  return Float ? getConstant(MachineOperand::CreateFPImm(Float)) : None;
+}
+
 /// Returns none where a result isn't a sum or product.
 Optional<Sum> ZGPUScalarEvolution::createMachineSCEV(const MachineInstr &MI, unsigned Depth) {
   constexpr unsigned MostDepth = 99, Negated = 1, LongestShift = 31;
@@ -50,6 +61,8 @@ Optional<Sum> ZGPUScalarEvolution::createMachineSCEV(const MachineInstr &MI, uns
     return MI.getOperand(1).getSubReg()
                ? None
                : Optional<Sum>(getMachineSCEV(MI.getOperand(1).getReg(), Depth + 1));
+  if (MI.getOpcode() == ZGPU::IFAKEMOVri)
+    return getLiteral(MI);
   const StringRef Form = ZGPU::getForm(MI.getOpcode());
   if (Form.empty() || Form.find_first_not_of("ri") != StringRef::npos)
     return None;
@@ -107,7 +120,9 @@ static bool isTooLarge(const Sum &Value) {
 const Sum &ZGPUScalarEvolution::getMachineSCEV(Register Reg, unsigned Depth) {
   if (const auto Found = Known.find(Reg); Found != Known.end())
     return Found->second;
-  const MachineInstr *Def = Reg.isVirtual() ? MRI.getVRegDef(Reg) : nullptr;
+  const bool HasDefinition = Reg.isVirtual() || (ZGPU::isConstReg(Reg) && MRI.hasOneDef(Reg));
+  const MachineOperand *Result = HasDefinition ? MRI.getOneDef(Reg) : nullptr;
+  const MachineInstr *Def = Result ? Result->getParent() : nullptr;
   Optional<Sum> Value = Def ? createMachineSCEV(*Def, Depth) : None;
   if (!Value || isTooLarge(*Value))
     Value = Sum{{{Reg}, 1}};

@@ -41,7 +41,7 @@ declare <4 x float> @llvm.zgpu.fsample.v4f32.v2f32.i32(i32, i32, i32, <2 x i32>,
     if (!M)
       return Problem.getMessage().str();
     GpuPassManager PM;
-    PM.add(createZGPULiteralLoweringPass(TM.get(), 0));
+    PM.add(createZGPULiteralLoweringPass(TM.get()));
     runPasses(PM, *M);
     std::string Result;
     raw_string_ostream(Result) << *M->getFunction("main");

@@ -115,7 +115,7 @@ struct SelectedModule {
       GpuPassManager Preparation;
       Preparation.add(createSplitTableLoads());
       Preparation.add(createZGPUScalarizationPass());
-      Preparation.add(createZGPULiteralLoweringPass(TM.get(), 0));
+      Preparation.add(createZGPULiteralLoweringPass(TM.get()));
       runPasses(Preparation, M);
     }
     TargetPassConfig *Config = TM->createPassConfig(PM);

@@ -7,6 +7,7 @@
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/Intrinsics/ResourceAccess.h"
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/ConversionCodes.h"
 #include "Foundation/Chips.h"
 
@@ -89,7 +90,8 @@ bool ZGPUHandleGetGprBase(ZGPUFastISel &S, const CallInst &Call) {
 }
 
 bool ZGPUHandleGetWid(ZGPUFastISel &S, const CallInst &Call) {
-  S.ZTM.MayShareRegisters = false;
+  // Two waves that run at once would have the same number.
+  S.ZTM.getCompileOptions().EnableSPMLMode = false;
   S.buildInstr_r(ZGPU::GETWID, S.getRegForValue(&Call), Source::imm(0));
   return true;
 }

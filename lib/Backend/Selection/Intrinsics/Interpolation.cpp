@@ -91,7 +91,6 @@ bool ZGPUHandleInterp(ZGPUFastISel &S, const CallInst &Call) {
     emitFromCorners(S, Call, Location, IJ, IJ + 1);
     return true;
   }
-  S.ZTM.UsesBarycentrics = true;
   return emitBarycentric(S, Call, cast<ConstantInt>(Location)->getZExtValue(),
                          Call.getArgOperand(3));
 }
@@ -112,7 +111,6 @@ static bool recordLocation(ZGPUFastISel &S, const CallInst &Call) {
 }
 
 bool ZGPUHandleInterpolate(ZGPUFastISel &S, const CallInst &Call) {
-  S.ZTM.UsesBarycentrics = true;
   const Value *Location = Call.getArgOperand(2);
   if (isFlat(Call)) {
     assert(isa<ConstantInt>(Location) &&

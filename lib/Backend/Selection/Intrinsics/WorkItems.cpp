@@ -14,6 +14,7 @@
 
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
 
@@ -188,8 +189,11 @@ static void setRequiredSize(ZGPUFastISel &S, const CallInst &Call) {
     const unsigned Budget = ZGPURegisterInfo::getRegisterBudget(S.ZTM, Items, /*LowBudget=*/true);
     S.ZTM.setFunctionAttribute(F, FuncWorkGroupItems, Items);
     S.ZTM.setFunctionAttribute(F, RegPerItem, Budget);
-    if (Items >= LargeGroup && Budget <= SmallBudget)
-      S.ZTM.MayShareRegisters = false;
+    // There is no room for a second wave. A module that forces broadcasts is refused for its size
+    // later.
+    const bool IsRefused = Items > LargeGroup && !S.LMBroadcastSets[1].empty();
+    if (Items >= LargeGroup && Budget <= SmallBudget && !IsRefused)
+      S.ZTM.getCompileOptions().EnableSPMLMode = false;
   }
   S.ZTM.setWorkGroupSize(*F, getNumber(Call, 0), getNumber(Call, 1), getNumber(Call, 2));
 }
@@ -197,12 +201,6 @@ static void setRequiredSize(ZGPUFastISel &S, const CallInst &Call) {
 static void setSizeHint(ZGPUFastISel &S, const CallInst &Call) {
   if (Call.arg_size() < NumDimensions)
     assert(0 && "opencl_work_group_size_hint without enough parameters");
-  const unsigned Items = getNumItems(Call);
-  const unsigned MaxItems = S.ZTM.getWaveSize(Wavesize_Double) *
-                            getTargetFeatures().getUnsignedValue(ChipValue::MaxWaves);
-  const bool IsLow = !(S.ShaderKindFlags & ZGPUFastISel::OpenCLModule);
-  S.ZTM.HintedRegisterBudget =
-      Items < MaxItems ? ZGPURegisterInfo::getRegisterBudget(S.ZTM, Items, IsLow) : 0;
   S.ZTM.setWorkGroupSizeHint(*S.FuncInfo.Fn, getNumber(Call, 0), getNumber(Call, 1),
                              getNumber(Call, 2));
 }

@@ -11,8 +11,10 @@
 //   q = (c * 0.5 - s * 0.1) * r       =>    p = d * 0.3 + e * 0.9
 //   ...                                     q = d * 0.5 - e * 0.1 ...
 //
-// Products of uniforms cost nothing, as they are computed before the shader starts. So uniforms are
-// only joined with other values when no uniform is left to multiply them with.
+// Divisions by the same value share its reciprocal. Products of uniforms cost nothing, as they are
+// computed before the shader starts; so uniforms are only joined with other values when no uniform
+// is left to multiply them with. What is there last stays alone when too few products would go: its
+// readers would wait for one more.
 //
 //===----------------------------------------------------------------------===//
 
@@ -20,6 +22,8 @@
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Scalar/Expressions.h"
 #include "Optimizer/Scalar/Passes.h"
+#include "Optimizer/Support/InstructionKinds.h"
+#include "llvm/ADT/MapVector.h"
 #include "llvm/ADT/SmallPtrSet.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/PatternMatch.h"
@@ -51,12 +55,14 @@ private:
   };
   /// Products that have some factors in common.
   struct Family {
-    SmallVector<Instruction *, 4> Members;
+    SmallVector<Product *, 4> Members;
     SmallVector<unsigned, 4> Shared; ///< places in the first product
   };
   bool isUniform(const Value *V) const { return isa<Constant>(V) || !Uniformity->isNotUniform(V); }
   SmallVector<unsigned, 4> getShared(const Product &A, const Product &B) const;
-  std::vector<Family> findFamilies(BasicBlock &Block) const;
+  static std::vector<Product> findProducts(BasicBlock &Block);
+  Family findFamily(MutableArrayRef<Product> Neighbours) const;
+  bool multiplyTogether(BasicBlock &Block) const;
   bool scaleOnce(BasicBlock &Block) const;
 
   LazyUniformityAnalysis *Uniformity = nullptr;
@@ -99,21 +105,22 @@ static Optional<ScaledSum> findScaledSum(Instruction &Product) {
     ScaledSum Found = {&Product, Product.getOperand(1 - N), {}, {}};
     Found.Parts = flatten(*Sum, Found.Flags);
     Found.Flags &= Product.getFastMathFlags();
+    // What is added to something costs no product, unless the sum has to begin with one.
+    const bool IsAdded = Product.hasOneUse() && isSum(*cast<Instruction>(Product.user_back()));
     if (Found.Parts.size() <= MostParts && !isa<Constant>(Found.Scale) &&
-        all_of(Found.Parts, [](const Part &P) {
+        all_of(Found.Parts, [&](const Part &P) {
           const auto [V, Number] = splitNumber(P);
-          return !isa<Constant>(V) && (!Number || isa<Constant>(Number));
+          return !isa<Constant>(V) && (Number ? isa<Constant>(Number) : !IsAdded);
         }))
       return Found;
   }
   return None;
 }
 
-/// Each point costs a product less, and each value that they are made of one more.
 bool SharedFactors::scaleOnce(BasicBlock &Block) const {
-  constexpr unsigned ManyPoints = 3;
   SmallVector<ScaledSum, 8> Sums;
-  DenseMap<std::pair<Value *, Value *>, unsigned> Counts; ///< of a value and its scale
+  using ScaledValue = std::pair<Value *, Value *>;
+  DenseMap<ScaledValue, unsigned> Counts;
   for (Instruction &I : Block)
     if (Optional<ScaledSum> Found = findScaledSum(I)) {
       if (all_of(Found->Parts, [&](const Part &P) { return isUniform(splitNumber(P).first); }))
@@ -122,13 +129,28 @@ bool SharedFactors::scaleOnce(BasicBlock &Block) const {
         ++Counts[{splitNumber(P).first, Found->Scale}];
       Sums.push_back(std::move(*Found));
     }
+  erase_if(Sums, [&](const ScaledSum &S) {
+    return any_of(S.Parts, [&](const Part &P) {
+      return Counts.lookup({splitNumber(P).first, S.Scale}) < 2;
+    });
+  });
+  // Each point costs a product less, and each value that they are made of one more.
+  DenseMap<Value *, int> Gains; ///< by scale
+  DenseMap<ScaledValue, Value *> Scaled;
+  for (const ScaledSum &S : Sums) {
+    ++Gains[S.Scale];
+    for (const Part &P : S.Parts)
+      Gains[S.Scale] -= Scaled.insert({{splitNumber(P).first, S.Scale}, nullptr}).second;
+  }
+  erase_if(Sums, [&](const ScaledSum &S) { return Gains.lookup(S.Scale) <= 0; });
   SmallPtrSet<const Value *, 8> Gone;
-  DenseMap<std::pair<Value *, Value *>, Value *> Scaled;
   for (ScaledSum &S : Sums) {
     if (Gone.count(S.Scale) || any_of(S.Parts, [&](const Part &P) {
-          return Gone.count(P.V) || Counts.lookup({splitNumber(P).first, S.Scale}) < ManyPoints;
+          return Gone.count(P.V) || !Scaled.count({splitNumber(P).first, S.Scale});
         }))
       continue;
+    llvm::stable_sort(S.Parts,
+                      [](const Part &A, const Part &B) { return A.IsNegated < B.IsNegated; });
     IRBuilder<> B(S.Product);
     B.setFastMathFlags(S.Flags);
     Value *Result = nullptr;
@@ -146,29 +168,38 @@ bool SharedFactors::scaleOnce(BasicBlock &Block) const {
     Gone.insert(S.Product);
     eraseExpression(*S.Product);
   }
-  return !Scaled.empty();
+  return !Sums.empty();
 }
 
 //===----------------------------------------------------------------------===//
 // Components that are scaled alike
 //===----------------------------------------------------------------------===//
 
-/// Vectors divided by a number have a reciprocal for each component.
-static bool joinReciprocals(BasicBlock &Block) {
-  DenseMap<Value *, Instruction *> Known; ///< by what is inverted
+/// Vectors that are divided by a number are multiplied with one reciprocal.
+static bool divideOnce(BasicBlock &Block) {
+  MapVector<Value *, SmallVector<Instruction *, 4>> Divisions; ///< by what they divide by
+  for (Instruction &I : Block)
+    if (I.getOpcode() == Instruction::FDiv && !isa<Constant>(I.getOperand(1)) &&
+        I.hasAllowReciprocal() && I.hasAllowReassoc())
+      Divisions[I.getOperand(1)].push_back(&I);
   bool Changed = false;
-  for (Instruction &I : make_early_inc_range(Block)) {
-    Value *Divisor;
-    if (!match(&I, m_FDiv(m_FPOne(), m_Value(Divisor))))
+  for (auto &Group : Divisions) {
+    auto &Quotients = Group.second;
+    if (Quotients.size() < 2)
       continue;
-    Instruction *&First = Known[Divisor];
-    if (!First) {
-      First = &I;
-      continue;
+    Value *Divisor = Quotients.front()->getOperand(1); // not the one of the map, which may be gone
+    IRBuilder<> B(Quotients.front());
+    FastMathFlags Flags = Quotients.front()->getFastMathFlags();
+    for (const Instruction *I : Quotients)
+      Flags &= I->getFastMathFlags();
+    B.setFastMathFlags(Flags);
+    Value *Inverse = B.CreateFDiv(ConstantFP::get(Divisor->getType(), 1.0), Divisor);
+    for (Instruction *I : Quotients) {
+      B.SetInsertPoint(I);
+      I->replaceAllUsesWith(
+          match(I->getOperand(0), m_FPOne()) ? Inverse : B.CreateFMul(I->getOperand(0), Inverse));
+      I->eraseFromParent();
     }
-    First->andIRFlags(&I);
-    I.replaceAllUsesWith(First);
-    I.eraseFromParent();
     Changed = true;
   }
   return Changed;
@@ -207,8 +238,8 @@ SmallVector<unsigned, 4> SharedFactors::getShared(const Product &A, const Produc
   return Shared;
 }
 
-std::vector<SharedFactors::Family> SharedFactors::findFamilies(BasicBlock &Block) const {
-  constexpr size_t FewestFactors = 3, Near = 4; // components are close to each other
+std::vector<SharedFactors::Product> SharedFactors::findProducts(BasicBlock &Block) {
+  constexpr size_t FewestFactors = 3;
   std::vector<Product> Products;
   for (Instruction &I : Block) {
     if (I.getOpcode() != Instruction::FMul || !mayRegroup(I) ||
@@ -219,29 +250,56 @@ std::vector<SharedFactors::Family> SharedFactors::findFamilies(BasicBlock &Block
     if (Of.size() >= FewestFactors)
       Products.push_back({&I, std::move(Of)});
   }
-  std::vector<Family> Families;
-  for (size_t First = 0; First < Products.size(); ++First) {
-    const Product &A = Products[First];
-    auto Others =
-        makeMutableArrayRef(Products.data(), Products.size()).slice(First).take_front(Near);
-    Family Found;
-    for (const Product &B : Others.drop_front())
-      if (!A.IsTaken && !B.IsTaken)
-        if (auto Shared = getShared(A, B); Shared.size() > std::max<size_t>(Found.Shared.size(), 1))
-          Found.Shared = std::move(Shared);
-    if (Found.Shared.empty())
+  return Products;
+}
+
+/// Comes from memory, a texture or an elementary function.
+static bool takesLong(const Instruction &I) {
+  if (auto *Element = dyn_cast<ExtractElementInst>(&I))
+    return isa<CallInst>(Element->getVectorOperand());
+  return I.getOpcode() == Instruction::FDiv || (isa<CallInst>(I) && !isALUInstruction(I));
+}
+
+/// The factor that is there last; null when the block begins with all of them.
+static const Value *getLatest(const Instruction &Product, ArrayRef<Value *> Factors) {
+  const Instruction *Latest = nullptr;
+  for (const Value *V : Factors) {
+    auto *I = dyn_cast<Instruction>(V);
+    if (!I || I->getParent() != Product.getParent())
       continue;
-    Factors Shared;
-    for (unsigned Place : Found.Shared)
-      Shared.push_back(A.Of[Place]);
-    for (Product &P : Others)
-      if (Factors Rest = P.Of; !P.IsTaken && takeOut(Shared, Rest)) {
-        P.IsTaken = true;
-        Found.Members.push_back(P.Root);
-      }
-    Families.push_back(std::move(Found));
+    if (!Latest || takesLong(*I) > takesLong(*Latest) ||
+        (takesLong(*I) == takesLong(*Latest) && Latest->comesBefore(I)))
+      Latest = I;
   }
-  return Families;
+  return Latest;
+}
+
+/// The first of some neighbours, and those that share the most factors with it.
+SharedFactors::Family SharedFactors::findFamily(MutableArrayRef<Product> Neighbours) const {
+  constexpr size_t WorthOfWaiting = 4; // products, for one that begins later
+  const Product &First = Neighbours.front();
+  Family Found;
+  for (const Product &Other : Neighbours.drop_front())
+    if (!Other.IsTaken)
+      if (auto Shared = getShared(First, Other); Shared.size() > Found.Shared.size())
+        Found.Shared = std::move(Shared);
+  auto Contains = [&](const Product &P) {
+    Factors Shared, Rest = P.Of;
+    for (unsigned Place : Found.Shared)
+      Shared.push_back(First.Of[Place]);
+    return !P.IsTaken && takeOut(Shared, Rest);
+  };
+  if (Found.Shared.size() > 1 &&
+      (Found.Shared.size() - 1) * (count_if(Neighbours, Contains) - 1) < WorthOfWaiting)
+    erase_if(Found.Shared, [&, Latest = getLatest(*First.Root, First.Of)](unsigned Place) {
+      return First.Of[Place] == Latest;
+    });
+  if (Found.Shared.size() < 2)
+    return {};
+  for (Product &P : Neighbours)
+    if (Contains(P))
+      Found.Members.push_back(&P);
+  return Found;
 }
 
 static Value *multiply(IRBuilder<> &B, ArrayRef<Value *> Factors) {
@@ -251,26 +309,42 @@ static Value *multiply(IRBuilder<> &B, ArrayRef<Value *> Factors) {
   return Result;
 }
 
-/// Members can be factors of each other, so these are looked up again.
-static void multiplyTogether(ArrayRef<Instruction *> Members, ArrayRef<unsigned> Places) {
-  SmallVector<Value *, 6> Shared;
-  Value *Together = nullptr;
-  for (Instruction *Product : Members) {
-    FastMathFlags Flags;
-    SmallVector<Value *, 6> Factors = getFactors(*Product, Flags);
-    IRBuilder<> B(Product);
-    B.setFastMathFlags(Flags);
-    if (!Together) {
-      for (unsigned Place : Places)
-        Shared.push_back(Factors[Place]);
-      Together = multiply(B, Shared);
-    }
-    if (!takeOut(Shared, Factors))
+bool SharedFactors::multiplyTogether(BasicBlock &Block) const {
+  constexpr size_t Near = 4; // components are close to each other
+  std::vector<Product> Products = findProducts(Block);
+  std::vector<Family> Families;
+  for (auto Left = makeMutableArrayRef(Products.data(), Products.size()); !Left.empty();
+       Left = Left.drop_front()) {
+    if (Left.front().IsTaken)
       continue;
-    Factors.push_back(Together);
-    Product->replaceAllUsesWith(multiply(B, Factors));
-    eraseExpression(*Product);
+    Family Found = findFamily(Left.take_front(Near));
+    for (Product *Member : Found.Members)
+      Member->IsTaken = true;
+    if (!Found.Members.empty())
+      Families.push_back(std::move(Found));
   }
+  for (const Family &F : Families) {
+    Factors Shared;
+    Value *Together = nullptr;
+    for (const Product *Member : F.Members) {
+      // Members can be factors of each other, so these are looked up again.
+      FastMathFlags Flags;
+      Factors Of = getFactors(*Member->Root, Flags);
+      IRBuilder<> B(Member->Root);
+      B.setFastMathFlags(Flags);
+      if (!Together) {
+        for (unsigned Place : F.Shared)
+          Shared.push_back(Of[Place]);
+        Together = multiply(B, Shared);
+      }
+      if (!takeOut(Shared, Of))
+        continue;
+      Of.push_back(Together);
+      Member->Root->replaceAllUsesWith(multiply(B, Of));
+      eraseExpression(*Member->Root);
+    }
+  }
+  return !Families.empty();
 }
 
 bool SharedFactors::runOnFunction(Function &F) {
@@ -278,11 +352,8 @@ bool SharedFactors::runOnFunction(Function &F) {
   bool Changed = false;
   for (BasicBlock &Block : F) {
     Changed |= scaleOnce(Block);
-    Changed |= joinReciprocals(Block);
-    for (const Family &Found : findFamilies(Block)) {
-      multiplyTogether(Found.Members, Found.Shared);
-      Changed = true;
-    }
+    Changed |= divideOnce(Block);
+    Changed |= multiplyTogether(Block);
   }
   return Changed;
 }

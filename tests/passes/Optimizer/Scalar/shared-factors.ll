@@ -10,18 +10,18 @@ declare void @use(float, float, float)
 ; CHECK-NOT: fmul
 ; CHECK: call void @use
 define void @components(float %x, float %y, float %z, float %s, float %t, float %d) {
-  %x1 = fmul reassoc nsz float %x, %s
-  %x2 = fmul reassoc nsz float %x1, %t
-  %dx = fdiv reassoc nsz float 1.0, %d
-  %x3 = fmul reassoc nsz float %x2, %dx
-  %y1 = fmul reassoc nsz float %y, %s
-  %y2 = fmul reassoc nsz float %y1, %t
-  %dy = fdiv reassoc nsz float 1.0, %d
-  %y3 = fmul reassoc nsz float %dy, %y2
-  %z1 = fmul reassoc nsz float %s, %z
-  %z2 = fmul reassoc nsz float %z1, %t
-  %dz = fdiv reassoc nsz float 1.0, %d
-  %z3 = fmul reassoc nsz float %z2, %dz
+  %x1 = fmul reassoc nsz arcp float %x, %s
+  %x2 = fmul reassoc nsz arcp float %x1, %t
+  %dx = fdiv reassoc nsz arcp float 1.0, %d
+  %x3 = fmul reassoc nsz arcp float %x2, %dx
+  %y1 = fmul reassoc nsz arcp float %y, %s
+  %y2 = fmul reassoc nsz arcp float %y1, %t
+  %dy = fdiv reassoc nsz arcp float 1.0, %d
+  %y3 = fmul reassoc nsz arcp float %dy, %y2
+  %z1 = fmul reassoc nsz arcp float %s, %z
+  %z2 = fmul reassoc nsz arcp float %z1, %t
+  %dz = fdiv reassoc nsz arcp float 1.0, %d
+  %z3 = fmul reassoc nsz arcp float %z2, %dz
   call void @use(float %x3, float %y3, float %z3)
   ret void
 }

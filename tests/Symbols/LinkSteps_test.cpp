@@ -230,6 +230,34 @@ TEST_F(LinkSteps, WrittenResourcesAreNotReadOnly) {
   EXPECT_EQ(Sets.readOnly, (std::set<std::string>{"a", "other"})) << "c may be b's memory";
 }
 
+TEST_F(LinkSteps, CoherentBuffersThatAreReadAndWritten) {
+  auto M = make(Stage::Compute, R"(
+    @bytes = addrspace(8388608) global [4 x i8] zeroinitializer
+    @words = addrspace(8388609) global [4 x i32] zeroinitializer
+    define void @main() {
+      %v = load i8, i8 addrspace(8388608)* null
+      %w = load i32, i32 addrspace(8388609)* null
+      ret void
+    }
+    !zgpu.named_addrspace.bases = !{!0, !1}
+    !zgpu.symbols.buffer = !{!0, !1}
+    !zgpu.glsl.addrspace.coherent.set = !{!2}
+    !0 = !{[4 x i8] addrspace(8388608)* @bytes}
+    !1 = !{[4 x i32] addrspace(8388609)* @words}
+    !2 = !{i32 8388608, i32 8388609}
+  )");
+  U.initialize(M.get(), nullptr, Stage::Compute, Stage::Compute, /*IsVulkan=*/true);
+  zgpu::selectChip(0x01140000); // loads bytes through a descriptor that can also write
+  ReadOnlySets<uint64_t> Sets;
+  classifyReadOnlyBuffersByBinding(
+      U, Sets, {{M->getNamedGlobal("bytes"), 1}, {M->getNamedGlobal("words"), 2}});
+  EXPECT_EQ(Sets.readOnly, std::set<uint64_t>{2});
+  const NamedMDNode *Coherent =
+      M->getNamedMetadata(zgpu::ModuleName::GlslAddrspaceCoherentReadwriteGvSet);
+  ASSERT_TRUE(Coherent);
+  EXPECT_EQ(Coherent->getOperand(0)->getNumOperands(), 1u);
+}
+
 //===----------------------------------------------------------------------===//
 // Views
 //===----------------------------------------------------------------------===//

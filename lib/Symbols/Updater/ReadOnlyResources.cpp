@@ -26,7 +26,7 @@ namespace Intrinsic = zgpu::Intrinsic;
 //===----------------------------------------------------------------------===//
 
 namespace {
-enum class Access { None, Read, Write, Atomic };
+enum class Access { None, Read, Write, Both };
 struct BufferAccess {
   Access Kind = Access::None;
   const Value *Pointer = nullptr; ///< null: whatever a variable pointer leads to
@@ -68,14 +68,14 @@ static BufferAccess getBufferAccess(const Instruction &I, bool IsVulkan) {
     // Some chips load bytes through a descriptor that can also write.
     bool CountsAsWrite = IsVulkan && Load->getType()->getScalarType()->isIntegerTy(8) &&
                          !getTargetFeatureFlag(ChipFlag::ZF_BYTE_LOADS_KEEP_BUFFERS_READ_ONLY);
-    return {CountsAsWrite ? Access::Write : Access::Read, Load->getPointerOperand()};
+    return {CountsAsWrite ? Access::Both : Access::Read, Load->getPointerOperand()};
   }
   if (auto *Store = dyn_cast<StoreInst>(&I))
     return {Access::Write, Store->getPointerOperand()};
   if (auto *Atomic = dyn_cast<AtomicRMWInst>(&I))
-    return {Access::Atomic, Atomic->getPointerOperand()};
+    return {Access::Both, Atomic->getPointerOperand()};
   if (auto *Exchange = dyn_cast<AtomicCmpXchgInst>(&I))
-    return {Access::Atomic, Exchange->getPointerOperand()};
+    return {Access::Both, Exchange->getPointerOperand()};
   switch (unsigned ID = getIntrinsicID(&I)) {
   case Intrinsic::zgpu_coopmat_load:
     return {Access::Read, I.getOperand(1)};
@@ -85,9 +85,9 @@ static BufferAccess getBufferAccess(const Instruction &I, bool IsVulkan) {
     return {Access::Write, nullptr};
   case Intrinsic::zgpu_atomic_op_uav:
   case Intrinsic::zgpu_atomic64_op_uav:
-    return {Access::Atomic, nullptr};
+    return {Access::Both, nullptr};
   default:
-    return isOutOfBoundsAtomic(ID) ? BufferAccess{Access::Atomic, I.getOperand(0)} : BufferAccess();
+    return isOutOfBoundsAtomic(ID) ? BufferAccess{Access::Both, I.getOperand(0)} : BufferAccess();
   }
 }
 
@@ -276,8 +276,11 @@ void classifyReadOnlyImages(const Module &M, ReadOnlySets<uint64_t> &Sets,
   SmallPtrSet<const GlobalVariable *, 8> Aliases;
   if (const NamedMDNode *Nodes = M.getNamedMetadata(ModuleName::GlslImageAliasSet);
       Nodes && Nodes->getNumOperands())
-    for (const MDOperand &Operand : Nodes->getOperand(0)->operands())
-      Aliases.insert(mdconst::dyn_extract_or_null<GlobalVariable>(Operand));
+    for (const MDOperand &Operand : Nodes->getOperand(0)->operands()) {
+      auto *Image = mdconst::dyn_extract_or_null<GlobalVariable>(Operand);
+      assert((Image || !Operand) && "Invalid value for image GV."); // unused ones are gone
+      Aliases.insert(Image);
+    }
 
   for (GlobalVariable *Image : Images)
     if (auto Key = Keys.find(Image); Key != Keys.end() && IsWritten(Image)) {

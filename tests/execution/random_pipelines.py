@@ -5,8 +5,9 @@
 
 Shaders compute with integers: in variables, arrays, branches and loops, in payloads and callable data of all types, and in
 what stands in their records, in push constants, a uniform block and a texture. Each may call those before it in the list, and some begin by calling
-themselves, up to three deep. All rays go the same way: what a trace reaches is
-chosen by its hit record, or by its miss record when the ray has no length. So the script knows what comes out.
+themselves, up to three deep. Every 16th pipeline begins with a long shader that may call others in many places. All rays go
+the same way: what a trace reaches is chosen by its hit record, or by its miss record when the ray has no length. So the
+script knows what comes out.
 
   ctest random_pipelines: ZGPU_EXEC 1 9
 """
@@ -66,7 +67,7 @@ def list_places(tree):
 class Shader:
     """A random tree of statements, which interpret() runs and Module writes."""
 
-    def __init__(self, R, number, stage, shaders):
+    def __init__(self, R, number, stage, shaders, is_long=False):
         self.number, self.stage, self.name = number, stage, f's{number}.{stage}'
         self.incoming = None if stage == 'rgen' else random_type(R)
         self.record = [R.randint(-9, 9) for _ in range(R.choice([0, 2, 5]))]
@@ -76,7 +77,7 @@ class Shader:
         self.numbers = R.randint(2, 5)
         self.array = R.choice([0, 0, 4, 8])
         self.R = R
-        self.loops = 0
+        self.loops, self.is_long = 0, is_long
         self.has_push = R.random() < 0.4
         self.resources = [name for name in ('block', 'texture') if R.random() < 0.3]
         counters = [path for path, bits in list_places(self.incoming) if bits == 32] if self.incoming is not None else []
@@ -84,7 +85,7 @@ class Shader:
         if counters and R.random() < 0.3:
             self.outgoing[number] = self
             again = [('again', R.choice(counters))]
-        self.code = again + self.random_block(R.randint(3, 8), 0)
+        self.code = again + self.random_block(60 if is_long else R.randint(3, 8), 0)
 
     def random_place(self, is_written):
         R = self.R
@@ -113,10 +114,10 @@ class Shader:
             if kind < 0.25 and self.called:
                 number = R.choice(self.called)
                 # All numbers of what is handed over are set: nobody else has written them.
-                for path, bits in list_places(self.outgoing[number].incoming):
-                    if R.random() < 0.2:
-                        block.append(('set', Place(number, path, bits), self.random_place(False)))
-                block.append(('call', number))
+                steps = [('set', Place(number, path, bits), self.random_place(False))
+                         for path, bits in list_places(self.outgoing[number].incoming) if R.random() < 0.2]
+                steps.append(('call', number))
+                block += [('if', self.random_place(False), steps, [])] if self.is_long and not depth else steps
             elif kind < 0.35 and depth < 2:
                 block.append(('if', self.random_place(False), self.random_block(R.randint(1, 3), depth + 1),
                               self.random_block(R.randint(0, 2), depth + 1)))
@@ -166,7 +167,7 @@ class Run:
         def execute(block):
             for kind, *words in block:
                 self.steps += 1
-                if self.steps > 3000:
+                if self.steps > 10000:
                     raise TooLong
                 if kind == 'set':
                     write(words[0], read(words[1]))
@@ -428,7 +429,7 @@ class Pipeline:
         for number in range(R.randint(1, 5)):
             stage = R.choice(['rchit', 'rmiss', 'rcall'])
             self.shaders.append(Shader(R, number, stage, self.shaders))
-        self.start = Shader(R, len(self.shaders), 'rgen', self.shaders)
+        self.start = Shader(R, len(self.shaders), 'rgen', self.shaders, is_long=seed % 16 == 7)
 
     def get_record(self, shader):
         return [s for s in self.shaders if s.stage == shader.stage].index(shader)

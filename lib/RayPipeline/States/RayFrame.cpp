@@ -9,20 +9,23 @@ namespace zcc {
 
 static constexpr uint32_t WordBytes = 4, LaunchIdBytes = 12;
 
-RayFrame::RayFrame(bool IsFirst) : FirstByte(IsFirst ? LaunchIdBytes : 0), End(FirstByte) {
+RayFrame::RayFrame(bool IsFirst, bool IsListed)
+    : FirstByte(IsFirst ? LaunchIdBytes : 0), End(FirstByte), IsListed(IsListed) {
   if (IsFirst)
     Places.push_back({"Global", 0, LaunchIdBytes, "launchID"});
 }
 
 uint32_t RayFrame::allocate(uint64_t Bytes, const Value &For) {
+  const uint32_t Offset = End;
+  End += alignTo(Bytes, WordBytes);
+  if (!IsListed)
+    return Offset;
   std::string Name;
   raw_string_ostream OS(Name);
   if (isa<Instruction>(For))
-    For.print(OS);
+    For.print(OS); // numbers all values of the function
   else
     OS << For.getName();
-  const uint32_t Offset = End;
-  End += alignTo(Bytes, WordBytes);
   Places.push_back({"FPRel", Offset, uint32_t(Bytes), StringRef(OS.str()).trim().str()});
   return Offset;
 }

@@ -17,7 +17,8 @@ namespace zcc {
 
 class RayFrame {
 public:
-  explicit RayFrame(bool IsFirst);
+  /// Only a frame that is listed can be printed.
+  RayFrame(bool IsFirst, bool IsListed);
 
   /// Gives the place's offset in the frame.
   uint32_t allocate(uint64_t Bytes, const llvm::Value &For);
@@ -36,7 +37,7 @@ private:
   };
   std::vector<Place> Places;
   uint32_t FirstByte, End;
-  bool Waits = false;
+  bool IsListed, Waits = false;
 };
 
 } // namespace zcc

@@ -94,6 +94,62 @@ static void mergeEqualStates(SmallVectorImpl<Function *> &States) {
   States.assign(Different.begin(), Different.end());
 }
 
+/// Whether the states together are many times the shader. Behind conditional traces, or in a loop,
+/// each has a copy of the rest.
+static bool hasManyCopies(const Function &Main, ArrayRef<RayWait> Waits) {
+  constexpr size_t MostCopies = 8;
+  SmallPtrSet<const BasicBlock *, 32> Ends;
+  for (const RayWait &Wait : Waits)
+    Ends.insert(Wait.Call->getParent());
+  DenseMap<const BasicBlock *, size_t> Sizes;
+  size_t Whole = 0, Copied = 0;
+  for (const BasicBlock &Block : Main)
+    Whole += Sizes[&Block] = Block.size();
+  for (const RayWait &Wait : Waits) {
+    SmallPtrSet<const BasicBlock *, 32> Seen = {Wait.After};
+    SmallVector<const BasicBlock *, 32> Worklist = {Wait.After};
+    while (!Worklist.empty()) {
+      const BasicBlock *Block = Worklist.pop_back_val();
+      Copied += Sizes[Block];
+      if (!Ends.contains(Block))
+        for (const BasicBlock *Next : successors(Block))
+          if (Seen.insert(Next).second)
+            Worklist.push_back(Next);
+    }
+    if (Copied > MostCopies * Whole)
+      return true;
+  }
+  return false;
+}
+
+/// One state for all rays that wait. Each has the number of its place on its stack.
+static BasicBlock *shareState(Function &Main, ArrayRef<RayWait> Waits, RayFrame &Frame) {
+  BasicBlock *Resume = BasicBlock::Create(Main.getContext(), "resume", &Main);
+  IRBuilder<> Builder(Resume);
+  Type *Number = Builder.getInt32Ty();
+  const uint32_t Place = Frame.allocate(sizeof(uint32_t), *Resume);
+  Value *At = Builder.CreateAlignedLoad(Number, getFramePointer(Builder, Place, Number), Align(4));
+  SwitchInst *Choice = Builder.CreateSwitch(At, Waits.front().After, Waits.size());
+  for (unsigned I = 0; I != Waits.size(); ++I) {
+    if (I)
+      Choice->addCase(Builder.getInt32(I), Waits[I].After);
+    IRBuilder<> Before(Waits[I].Call);
+    Before.CreateAlignedStore(Before.getInt32(I), getFramePointer(Before, Place, Number), Align(4));
+  }
+  return Resume;
+}
+
+/// Copies what Main reaches from its entry, where all conditions are known.
+static Function *copyReachable(Function &Main, const Twine &Name) {
+  Function *F = Function::Create(Main.getFunctionType(), Main.getLinkage(), Main.getAddressSpace(),
+                                 Name, Main.getParent());
+  F->copyAttributesFrom(&Main);
+  ValueToValueMapTy Map;
+  SmallVector<ReturnInst *, 8> Returns;
+  CloneAndPruneFunctionInto(F, &Main, Map, /*ModuleLevelChanges=*/false, Returns);
+  return F;
+}
+
 SmallVector<Function *, 4> cutIntoStates(Function &Main, uint32_t Kind, RayFrame &Frame) {
   removeUnreachableBlocks(Main);
   SmallVector<RayWait, 4> Waits = splitAtWaits(Main);
@@ -112,6 +168,7 @@ SmallVector<Function *, 4> cutIntoStates(Function &Main, uint32_t Kind, RayFrame
   SmallVector<Instruction *, 4> Uses;
   for (RayWait &Wait : Waits)
     Uses.push_back(cast<Instruction>(IRBuilder<>(Wait.Call).CreateFreeze(FirstState)));
+  const bool IsShared = hasManyCopies(Main, Waits);
   findLiveValues(Main, Waits);
   ValueKeeper Values(Frame);
   for (RayWait &Wait : Waits)
@@ -124,25 +181,20 @@ SmallVector<Function *, 4> cutIntoStates(Function &Main, uint32_t Kind, RayFrame
     if (isa<AllocaInst>(I))
       I.moveBefore(*Choice, Choice->end());
   IRBuilder<> Builder(Choice);
-  CallInst *State = callRayFunction(Builder, "zgpu.state", Int32, {});
-  SwitchInst *Switch = Builder.CreateSwitch(State, First, Waits.size());
+  SwitchInst *State = Builder.CreateSwitch(UndefValue::get(Int32), First, Waits.size());
+  if (IsShared)
+    State->addCase(Builder.getInt32(1), shareState(Main, Waits, Frame));
   for (unsigned I = 0; I != Waits.size(); ++I) {
-    leaveState(Waits[I], Uses[I], I + 1);
-    Switch->addCase(Builder.getInt32(I + 1), Waits[I].After);
+    leaveState(Waits[I], Uses[I], IsShared ? 1 : I + 1);
+    if (!IsShared)
+      State->addCase(Builder.getInt32(I + 1), Waits[I].After);
   }
   Values.fixUses();
 
   SmallVector<Function *, 4> States;
-  for (unsigned I = 0; I <= Waits.size(); ++I) {
-    ValueToValueMapTy Map;
-    Function *F = CloneFunction(&Main, Map);
-    F->setName(Main.getName() + ".ss_" + Twine(I));
-    auto *Own = cast<CallInst>(&*Map[State]);
-    Own->replaceAllUsesWith(ConstantInt::get(Int32, I));
-    Own->eraseFromParent();
-    ConstantFoldTerminator(&F->getEntryBlock());
-    removeUnreachableBlocks(*F);
-    States.push_back(F);
+  for (unsigned I = 0; I <= State->getNumCases(); ++I) {
+    State->setCondition(Builder.getInt32(I));
+    States.push_back(copyReachable(Main, Main.getName() + ".ss_" + Twine(I)));
   }
   Main.eraseFromParent();
   mergeEqualStates(States);
@@ -238,7 +290,8 @@ uint32_t buildStateFunctions(RayPipeline &Pipeline, unsigned Index) {
     return Code;
 
   Function *Main = M.getFunction(ModuleName::Main);
-  RayFrame Frame(Kind == RayStage::RayGeneration);
+  const bool IsListed = Data.stages[Stage::Compute].DumpMetadataToDebug;
+  RayFrame Frame(Kind == RayStage::RayGeneration, IsListed);
   inlineAllInto(M, Main);
   lowerShaderEdges(Memory, *Main, Kind, Frame);
   const SmallVector<std::string, 8> Later = declareRuntime(M);
@@ -255,7 +308,7 @@ uint32_t buildStateFunctions(RayPipeline &Pipeline, unsigned Index) {
   Pipeline.dump(M, Kind, "cut", Entry.subState);
   finishModule(Pipeline, Memory, States, Kind, 0, Frame);
   Pipeline.dump(M, Kind, "rpt", Entry.subState);
-  if (Data.stages[Stage::Compute].DumpMetadataToDebug) {
+  if (IsListed) {
     std::string Text;
     raw_string_ostream OS(Text);
     Frame.print(OS, M.getModuleIdentifier());
@@ -309,7 +362,7 @@ uint32_t buildTraversal(RayPipeline &Pipeline, TraversalKind Kind) {
   linkRuntime(Pipeline, Memory, Kind, /*IsSearch=*/true);
   Pipeline.dump(M, RayStage::Traversal, "inl", Kind);
 
-  const RayFrame Frame(false);
+  const RayFrame Frame(/*IsFirst=*/false, /*IsListed=*/false);
   Function *Main = M.getFunction(ModuleName::Main);
   Main->setName("main.ss_0");
   // A pipeline's own search is the only one that its shaders know.

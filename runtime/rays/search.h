@@ -29,6 +29,7 @@ SHARED static bool SEARCH(RayQuery *q) {
     } else {
       q->firstKept = 0;
     }
+    const uint start = level;
     for (;;) {
       const uint asked = getAsked(q->trail, level);
       const uint8 answer =
@@ -67,7 +68,8 @@ SHARED static bool SEARCH(RayQuery *q) {
         }
         hits &= hits - 1;
         if (!hits || q->isDone) {
-          leave(q, level ? level - 1 : 0); // the ray meets no other child of the parent
+          // The ray meets no other child of the parent, when that one has been asked.
+          leave(q, level == start ? level : level - 1);
           break;
         }
         const uint rest = getAsked(q->trail, level - 1);

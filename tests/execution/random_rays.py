@@ -366,7 +366,7 @@ def main(tool, first, count, *options, num_rays=64):
         module, written[seed] = write(seed, num_rays)
         R = random.Random(seed)
         words = ['--chip', R.choice(CHIPS), f'-O{R.randrange(4)}']
-        search = random.Random(f'search {seed}').choice([[], ['UseRayQueryProceedWithRestartTrace=1'], ['EnableTTU=1']])
+        search = [f'{name}={int(seed % 3 == n)}' for n, name in enumerate(['UseRayQueryProceedWithRestartTrace', 'EnableTTU'])]
         return words + seeds.list_options([f'EnablePackingTlas={module.form & 1}', f'InstanceDescType={module.form >> 1}',
                                            f'Use64BitAddr={int(module.is_wide)}',
                                            f'EnableBlasObjShift={int(any(module.shift))}',

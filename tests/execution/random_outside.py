@@ -8,6 +8,7 @@ Arrays lie in private and shared memory, in tables, uniforms, blocks and texture
 shader's, and reads of what nobody has set. What comes out doesn't matter, but the shader must reach its end.
 
   ctest random_outside: --run 1 60
+  ctest outside_known_row: --run 4444 4444
 """
 import random
 import sys
@@ -96,7 +97,9 @@ class Shader:
             (self.locals if r.random() < .7 else self.globals).append(f'{type} {name}{suffix};')
         # Only robust access says something about buffers and uniforms.
         is_free = place in ('private', 'table', 'shared') or self.option != 'EnableLMOOBCheck'
-        self.arrays.append((name, lengths, type, place in ('private', 'shared', 'buffer'), is_free))
+        # Several waves would write to the same places.
+        is_writable = place == 'private' or (place in ('shared', 'buffer') and self.invocations <= 32)
+        self.arrays.append((name, lengths, type, is_writable, is_free))
 
     def make_index(self, length, is_free, is_uniform=False):
         r = self.random

@@ -32,6 +32,7 @@
 #include "llvm/Analysis/ConstantFolding.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/ScalarEvolutionExpressions.h"
+#include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/ConstantRange.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
@@ -238,6 +239,12 @@ static bool isLimitedByType(const GetElementPtrInst &Address) {
   const unsigned Space = Address.getPointerAddressSpace();
   if (isNamedAddressSpace(Space))
     return findVariable(*Address.getModule(), Address.getPointerOperandType());
+  if (Space == AddressSpace::Global) // what a task hands to its mesh shaders
+    switch (getIntrinsicID(getUnderlyingObject(Address.getPointerOperand()))) {
+    case Intrinsic::zgpu_get_as_mesh_payload_buffer:
+    case Intrinsic::zgpu_get_ms_mesh_payload_buffer:
+      return true;
+    }
   return Space == AddressSpace::Private || Space == AddressSpace::Local ||
          Space == AddressSpace::Constant;
 }

@@ -6,7 +6,7 @@
 #include "Foundation/Intrinsics.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
-#include "Request/CompileData.h"
+#include "Request/Trust.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/PostDominators.h"
 #include "llvm/Analysis/ValueTracking.h"
@@ -193,6 +193,18 @@ Value *MeshOutputs::addViewEntry(IRBuilder<> &Builder, Value *Number, Value *Vie
   return addScaled(Builder, Number, Entry, 1);
 }
 
+/// A number below Count. Shaders that nobody trusts number vertices and primitives as they like,
+/// and behind the last one lies what others have made.
+Value *MeshOutputs::limit(IRBuilder<> &Builder, Value *Number, uint32_t Count) const {
+  const CompileData *Data = Stage.Updater.getCompileData();
+  if (!Data || !isUntrusted(*Data, Data->stages[Stage.stage]) || isa<UndefValue>(Number))
+    return Number;
+  Value *Last = ConstantInt::get(Number->getType(), std::max(Count, 1u) - 1);
+  if (auto *Known = dyn_cast<ConstantInt>(Number))
+    return Known->getValue().ult(Count) ? Number : Last;
+  return Builder.CreateBinaryIntrinsic(llvm::Intrinsic::umin, Number, Last);
+}
+
 /// The word behind a primitive's indices, as far as the shader leaves it to the view.
 Value *MeshOutputs::getPrimitiveWord(IRBuilder<> &Builder, Value *View) const {
   Value *Zero = Builder.getInt32(0), *Word = Zero;
@@ -287,12 +299,14 @@ void MeshOutputs::storeIndices(CallInst &Call) {
   for (unsigned I = 0; I != Count; ++I) {
     // A point is a triangle without an area.
     unsigned Argument = Sizes.topology == MeshStageRecord::Points ? 1 : 1 + I;
-    Numbers.push_back(Builder.CreateTrunc(Call.getArgOperand(Argument), Builder.getInt16Ty()));
+    Value *Vertex = limit(Builder, Call.getArgOperand(Argument), Sizes.maxVertices);
+    Numbers.push_back(Builder.CreateTrunc(Vertex, Builder.getInt16Ty()));
   } // undefined ones stay as they are
-  Value *View = Call.getArgOperand(5);
+  Value *View = limit(Builder, Call.getArgOperand(5), getNumViews());
   if (!HasPrimitiveWords)
     Numbers.push_back(getPrimitiveWord(Builder, View));
-  Value *Offset = getEntryOffset(Builder, Call.getArgOperand(0), Call.getArgOperand(4), View);
+  Value *Primitive = limit(Builder, Call.getArgOperand(0), Sizes.maxPrimitives);
+  Value *Offset = getEntryOffset(Builder, Primitive, Call.getArgOperand(4), View);
   auto Store = [&](Value *V, unsigned First) {
     Builder.CreateAlignedStore(
         V,
@@ -325,7 +339,9 @@ void MeshOutputs::storeIndices(CallInst &Call) {
 
 void MeshOutputs::storeCounts(CallInst &Call) {
   IRBuilder<> Builder(&Call);
-  storeCounts(Builder, Call.getArgOperand(0), Call.getArgOperand(1), Call.getArgOperand(2));
+  storeCounts(Builder, limit(Builder, Call.getArgOperand(0), Sizes.maxVertices + 1),
+              limit(Builder, Call.getArgOperand(1), Sizes.maxPrimitives + 1),
+              Call.getArgOperand(2));
 }
 
 void MeshOutputs::storeCounts(IRBuilder<> &Builder, Value *Vertices, Value *Primitives,
@@ -411,10 +427,15 @@ void MeshOutputs::storeAttribute(ArrayRef<CallInst *> Components) {
       Offset = addScaled(Builder, Offset, Part, Scale);
   };
   Add(Call.getArgOperand(5), IsOfVertex ? Sizes.vertexBytes : Sizes.primitiveBytes);
-  Add(Call.getArgOperand(7), IsOfVertex ? Sizes.vertexViewStride : Sizes.primitiveViewStride);
-  Add(Call.getArgOperand(2), IsOfVertex ? Sizes.vertexStride : Sizes.primitiveStride);
-  Add(Call.getArgOperand(3), LocationBytes);
-  Add(Call.getArgOperand(4), ComponentBytes);
+  Add(limit(Builder, Call.getArgOperand(7), getNumViews()),
+      IsOfVertex ? Sizes.vertexViewStride : Sizes.primitiveViewStride);
+  const uint32_t Stride = IsOfVertex ? Sizes.vertexStride : Sizes.primitiveStride,
+                 Count = IsOfVertex ? Sizes.maxVertices : Sizes.maxPrimitives,
+                 Bytes = Stage.M.getDataLayout().getTypeStoreSize(Number->getType());
+  Value *Distance = addScaled(Builder, Builder.getInt32(0), Call.getArgOperand(3), LocationBytes);
+  Distance = addScaled(Builder, Distance, Call.getArgOperand(4), ComponentBytes);
+  Add(limit(Builder, Call.getArgOperand(2), Count), Stride);
+  Add(limit(Builder, Distance, Stride - Place->second - Bytes + 1), 1);
   Value *Start = Stage.getPointer(Builder,
                                   IsOfVertex ? MeshConstant::MSVertexAttrBufBase
                                              : MeshConstant::MSPrimitiveAttrBufBase,
@@ -427,9 +448,11 @@ void MeshOutputs::storeAttribute(ArrayRef<CallInst *> Components) {
 
 void MeshOutputs::storeSpecialAttribute(CallInst &Call) {
   auto *Kind = cast<ConstantInt>(Call.getArgOperand(0));
-  Value *V = Call.getArgOperand(1), *Primitive = Call.getArgOperand(2);
-  Value *Group = Call.getArgOperand(3), *View = Call.getArgOperand(4);
   IRBuilder<> Builder(&Call);
+  Value *V = Call.getArgOperand(1);
+  Value *Primitive = limit(Builder, Call.getArgOperand(2), Sizes.maxPrimitives);
+  Value *Group = Call.getArgOperand(3);
+  Value *View = limit(Builder, Call.getArgOperand(4), getNumViews());
   Type *Int32 = Builder.getInt32Ty();
   if (Kind->getZExtValue() == Cull) {
     constexpr uint32_t WordBits = 32, WordBytes = 4;

@@ -39,6 +39,7 @@ private:
                               llvm::Value *Group, llvm::Value *View);
   llvm::Value *addViewEntry(llvm::IRBuilder<> &Builder, llvm::Value *Number, llvm::Value *View,
                             llvm::ArrayRef<uint32_t> Table) const;
+  llvm::Value *limit(llvm::IRBuilder<> &Builder, llvm::Value *Number, uint32_t Count) const;
   llvm::Value *getPrimitiveWord(llvm::IRBuilder<> &Builder, llvm::Value *View) const;
   llvm::Value *addVisibilityView(llvm::IRBuilder<> &Builder, llvm::Value *Offset,
                                  llvm::Value *View);

@@ -80,18 +80,29 @@ static void keepSymbolRegs(ZGPUFastISel &S, const CallInst &Call, const Promoted
   S.SymbolRegRecords.push_back(Info);
 }
 
+/// The record that says where the range is.
+static const MDNode *getRecord(const CallInst &Call) {
+  const MDNode *Placed = Call.getMetadata(ModuleName::PromoteLdcScs);
+  return Placed ? Placed : Call.getMetadata(ModuleName::PromoteLdc);
+}
+
+/// An index that has become a number since the range was chosen; else null. It counts from the
+/// start of the range, as before.
+static const ConstantInt *getLateIndex(const CallInst &Call) {
+  const MDNode *Record = getRecord(Call);
+  auto *WasVariable = Record->getNumOperands() > 3
+                          ? mdconst::dyn_extract_or_null<ConstantInt>(Record->getOperand(3))
+                          : nullptr;
+  return WasVariable && WasVariable->isOne() ? dyn_cast<ConstantInt>(Call.getArgOperand(3))
+                                             : nullptr;
+}
+
 static PromotedRange getPromotedRange(ZGPUFastISel &S, const CallInst &Call) {
   PromotedRange Range;
   const MDNode *Placed = Call.getMetadata(ModuleName::PromoteLdcScs);
-  const MDNode *Node = Placed ? Placed : Call.getMetadata(ModuleName::PromoteLdc);
-  const ConstantInt *OffsetVal = getNodeInt(Node, 0);
-  // An index that has become a number since then counts from the start of the range, as before.
-  auto *IsOriginallyDynCI = Node->getNumOperands() > 3
-                                ? mdconst::dyn_extract_or_null<ConstantInt>(Node->getOperand(3))
-                                : nullptr;
-  if (auto *Index = dyn_cast<ConstantInt>(Call.getArgOperand(3));
-      Index && IsOriginallyDynCI && IsOriginallyDynCI->isOne())
-    OffsetVal = Index;
+  const MDNode *Node = getRecord(Call);
+  const ConstantInt *LateIndex = getLateIndex(Call);
+  const ConstantInt *OffsetVal = LateIndex ? LateIndex : getNodeInt(Node, 0);
   Range.Offset = OffsetVal->getZExtValue() * (isScalarLoad(Call) ? 1 : RowSize);
   if (Placed) {
     Range.First = FirstConstant + getNodeInt(Node, 1)->getZExtValue();
@@ -119,6 +130,14 @@ static unsigned getNumRows(ZGPUFastISel &S, const CallInst &Call, const Promoted
   if (!S.ZTM.getSymbolRegByVReg(ARI->VirtualReg, Symbol))
     assert(false && "cannot compute gv size for oob (no gv info)");
   return (Symbol.numComponents + 3) >> 2;
+}
+
+/// Does the call read a row behind the buffer, and is that known? It gives 0 then. The registers
+/// there have other values, if there are any.
+static bool isKnownOutside(ZGPUFastISel &S, const CallInst &Call) {
+  const ConstantInt *Index = getLateIndex(Call);
+  return Index && Index->getZExtValue() / (isScalarLoad(Call) ? RowSize : 1) >=
+                      getNumRows(S, Call, getPromotedRange(S, Call));
 }
 
 static RowBounds getRowBounds(ZGPUFastISel &S, const PromotedRange &Range, unsigned NumRows) {
@@ -236,6 +255,15 @@ void emitIndexedConstReads(ZGPUFastISel &S, const CallInst &Call, uint32_t First
   releaseGroup(S, Call, Dst);
 }
 
+static void emitZeros(ZGPUFastISel &S, const CallInst &Call) {
+  const Register Dst = S.getRegForValue(&Call);
+  const unsigned Mask = ZGPUFastISel::getUsedComponentMask(&Call);
+  for (unsigned C = 0; Mask >> C; ++C)
+    if (Mask >> C & 1)
+      S.emit(ZGPU::IMOVri, Dst + C).addImm(0).addImm(Mod::ComponentX);
+  releaseGroup(S, Call, Dst);
+}
+
 /// Is the call to read registers, and not memory?
 static bool isPromoted(const CallInst &Call) {
   enum { IsBindless = 1 };
@@ -260,7 +288,7 @@ Register getPromotedLdcReg(ZGPUFastISel &S, const Value &V) {
   if (ID != Intrinsic::zgpu_ldc && ID != Intrinsic::zgpu_scalar_ldc)
     return Register();
   auto &Call = *cast<CallInst>(Source);
-  if (!isPromoted(Call) || !isa<ConstantInt>(Call.getArgOperand(3)))
+  if (!isPromoted(Call) || !isa<ConstantInt>(Call.getArgOperand(3)) || isKnownOutside(S, Call))
     return Register();
   Register Reg = S.lookUpRegForValue(&Call);
   if (!Reg) {
@@ -280,6 +308,10 @@ bool ZGPUHandlePromotedLdc(ZGPUFastISel &S, const CallInst &Call) {
     return false;
   if (!ZGPUFastISel::getUsedComponentMask(&Call))
     return true;
+  if (isKnownOutside(S, Call)) {
+    emitZeros(S, Call);
+    return true;
+  }
   const bool IsRelative = !isa<ConstantInt>(Call.getArgOperand(3));
   PromotedRange Range = getPromotedRange(S, Call);
   if (&Call == S.ProfileBufferBase) {

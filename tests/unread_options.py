@@ -1,11 +1,11 @@
 #!/usr/bin/env python3
-"""Checks the marks of driver options that nothing reads: the OPTION_UNREAD rows of include/zcc/Options.def.
+"""Checks the list of driver options that nothing reads, tools/zcc/UnreadOptions.def.
 
 An option counts as read when a line of lib/ takes its field. What is handed on to the code generator must be read there, too;
 listings and dumps of options don't count.
 
-  unread_options.py           prints the marks that are missing or wrong, and fails when there are some
-  unread_options.py --list    prints all options that need one
+  unread_options.py           prints what is missing or wrong in the list, and fails when there is anything
+  unread_options.py --list    prints its rows as they should be
 
   ctest unread_options:
 """
@@ -15,6 +15,7 @@ import sys
 
 ROOT = os.path.dirname(os.path.dirname(os.path.abspath(__file__)))
 DUMPS = ['Program/Stages/ListedOptions.def', 'Program/Stages/RequestDumps.cpp']
+LIST = 'tools/zcc/UnreadOptions.def'
 HANDING_ON = 'Program/Stages/BackendOptions.cpp'
 COPYING = 'Backend/CodeGen/CompileOptionsSetup.cpp'
 FIELD = r'(?:\.|->)\s*(\w+)'
@@ -73,17 +74,18 @@ def find_unread():
 
 
 def main(arguments):
-    unread = find_unread()
+    unread = [name for _, name in sorted(find_unread())]
     if arguments == ['--list']:
-        print('\n'.join(f'OPTION_UNREAD({tag}, {name})' for tag, name in sorted(unread)))
+        print('\n'.join(f'UNREAD_OPTION({name})' for name in unread))
         return 0
-    marked = set(re.findall(r'^OPTION_UNREAD\(\d+, (\w+)\)', read('include/zcc/Options.def'), re.M))
-    names = {name for _, name in unread}
-    for name in sorted(marked - names):
-        print(f'{name} is read: take its OPTION_UNREAD out of Options.def')
-    for name in sorted(names - marked):
-        print(f'nobody reads {name}: mark it in Options.def')
-    return int(names != marked)
+    marked = re.findall(r'^UNREAD_OPTION\((\w+)\)', read(LIST), re.M)
+    for name in marked:
+        if name not in unread:
+            print(f'{name} is read: take it out of {LIST}')
+    for name in unread:
+        if name not in marked:
+            print(f'nobody reads {name}: it belongs into {LIST}')
+    return int(marked != unread)
 
 
 if __name__ == '__main__':

@@ -66,6 +66,7 @@ uint32_t RayPipeline::generateCode() {
     Info.chipId = getTargetFeatures().getChipId();
     Info.module = &M;
     Info.apiFlag = Data.isVulkan();
+    Info.directStageSettings = !Info.apiFlag;
     Info.allResourcesBound = true;
     Info.forceRayTracing = M.getNamedMetadata(ModuleName::ForceRayTracing);
     Info.forcePreamble = true;

@@ -42,7 +42,8 @@ def read_options():
     left_out = set(' '.join(LEFT_OUT.values()).split())
     with open(os.path.join(HERE, '../../include/zcc/Options.def'), encoding='utf-8') as file:
         text = file.read()
-    unread = set(re.findall(r'^OPTION_UNREAD\(\d+, (\w+)', text, re.M))
+    with open(os.path.join(HERE, '../../tools/zcc/UnreadOptions.def'), encoding='utf-8') as file:
+        unread = set(re.findall(r'^UNREAD_OPTION\((\w+)', file.read(), re.M))
     rows = re.findall(r'^OPTION\(\d+, (\w+), (Flag|Number), (?!NoField)\w+, [^,]+, \w+, (?!Fixed)', text, re.M)
     return {name: VALUES.get(name, '1' if kind == 'Flag' else '123') for name, kind in rows
             if name not in left_out | unread}

@@ -145,8 +145,8 @@ static std::vector<DriverOptionRow> getDriverOptions() {
 /// Options that a driver may set, though they change nothing yet.
 static bool isUnread(StringRef Name) {
   static constexpr StringLiteral Names[] = {
-#define OPTION_UNREAD(Tag, Name) #Name,
-#include "zcc/Options.def"
+#define UNREAD_OPTION(Name) #Name,
+#include "UnreadOptions.def"
   };
   return is_contained(Names, Name);
 }

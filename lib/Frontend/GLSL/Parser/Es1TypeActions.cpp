@@ -92,6 +92,7 @@ ParsedType *GlslActions::mergeEs1Qualifier(const ParsedType &Qualifier, ParsedTy
     Context.error(Type.line, "cannot be bool or int", IsAttribute ? "attribute" : "varying");
 
   Type.qualifier = Qualifier.qualifier;
+  Context.raisePrecision(Type);
   Type.invariant = Qualifier.invariant;
   Type.flat = Qualifier.flat;
   Type.location = Qualifier.location;

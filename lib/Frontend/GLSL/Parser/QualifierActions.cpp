@@ -368,6 +368,7 @@ ParsedType *GlslActions::mergeQualifiers(const ParsedType &Q, ParsedType &Type) 
   checkQualifiedType(Q, Type, Storage);
 
   Type.qualifier = Storage;
+  Context.raisePrecision(Type);
   Type.invariant = Q.invariant;
   Type.precise = Q.precise;
   Type.flat = Q.flat;

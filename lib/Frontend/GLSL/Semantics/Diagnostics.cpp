@@ -186,4 +186,11 @@ uint32_t ParseContext::getForcedPrecision(unsigned Qualifier, uint32_t Fallback)
   }
 }
 
+void ParseContext::raisePrecision(ParsedType &Variable) const {
+  const bool IsNumber =
+      Variable.basicType >= BasicType::Float && Variable.basicType <= BasicType::UInt;
+  if (IsNumber && getForcedPrecision(Variable.qualifier, EvpqUndefined) == EvpqHigh)
+    Variable.precision = EvpqHigh;
+}
+
 } // namespace zcc

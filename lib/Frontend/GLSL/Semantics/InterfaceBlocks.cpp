@@ -60,6 +60,7 @@ VariableSymbol *ParseContext::createIOMemberVariable(const ParsedType &Block,
   Variable.matrixRows = Type.matrixRows;
   Variable.isMatrix = Type.matrix;
   Variable.precision = Type.precision;
+  raisePrecision(Variable);
   Variable.declaredPrecision = Type.declaredPrecision;
   Variable.line = Member.line;
   Variable.location = Type.location;

@@ -163,6 +163,9 @@ public:
   /// From version 310 on.
   uint32_t getDefaultOpaquePrecision(unsigned BasicType) const;
   uint32_t getForcedPrecision(unsigned Qualifier, uint32_t Fallback) const;
+  /// Inputs, outputs and uniforms get full precision when an option asks for it. Samplers keep
+  /// theirs.
+  void raisePrecision(ParsedType &Variable) const;
 
   //===--------------------------------------------------------------------===//
   // Declarations

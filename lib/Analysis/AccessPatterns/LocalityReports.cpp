@@ -83,33 +83,22 @@ std::string getShapeReport(ArrayRef<AccessGroup> Groups) {
 
 std::vector<const MemAccess *> findOptimalSampleSequence(ArrayRef<MemAccess> Group,
                                                          const AccessDistances &Distances) {
-  struct Place {
-    double Y, X;
-    const MemAccess *Access;
-    bool operator<(const Place &Other) const { return std::tie(Y, X) < std::tie(Other.Y, Other.X); }
-  };
-  std::vector<Place> Places;
   std::vector<MemAccess> Samples;
-  copy_if(Group, std::back_inserter(Samples), [](const MemAccess &Access) {
-    return getIntrinsicID(Access.Inst) == Intrinsic::zgpu_isample;
-  });
-  const DistanceList FromFirst = Distances.computeDistances(Samples);
-  for (const MemAccess &Access : Group) {
-    if (getIntrinsicID(Access.Inst) != Intrinsic::zgpu_isample)
-      continue;
-    const AccessDistance Distance =
-        Places.empty() ? Distances.getZero() : FromFirst[Places.size() - 1];
-    const Optional<double> X = getConstantDistance(Distance.X), Y = getConstantDistance(Distance.Y);
-    if (!X || !Y)
-      return {};
-    Places.push_back({*Y, *X, &Access});
-  }
   std::vector<const MemAccess *> Order;
-  if (is_sorted(Places))
-    return Order;
-  stable_sort(Places);
-  for (const Place &P : Places)
-    Order.push_back(P.Access);
+  for (const MemAccess &Access : Group)
+    if (getIntrinsicID(Access.Inst) == Intrinsic::zgpu_isample) {
+      Samples.push_back(Access);
+      Order.push_back(&Access);
+    }
+
+  SmallVector<double, 8> Columns;
+  for (const AccessDistance &FromFirst : Distances.computeDistances(Samples))
+    if (const Optional<double> X = getConstantDistance(FromFirst.X))
+      Columns.push_back(*X);
+  if (Columns.empty() || Columns.size() + 1 != Samples.size() || !is_sorted(Columns) ||
+      Columns.front() >= 0 || Columns.back() > 0)
+    return {};
+  std::rotate(Order.begin(), Order.begin() + 1, Order.end());
   return Order;
 }
 

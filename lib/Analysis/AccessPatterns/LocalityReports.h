@@ -17,8 +17,8 @@ std::string getLocalityHints(llvm::ArrayRef<AccessGroup> Groups, const AccessDis
 void describeAccesses(llvm::raw_ostream &OS, llvm::ArrayRef<AccessGroup> Groups,
                       const AccessDistances &Distances);
 
-/// Reads of texels in the order row by row, from left to right. Empty when they come in that order,
-/// or when it isn't known.
+/// Reads of texels from left to right, when only the first one isn't in its place: it lies behind
+/// the others. Else empty.
 std::vector<const MemAccess *> findOptimalSampleSequence(llvm::ArrayRef<MemAccess> Group,
                                                          const AccessDistances &Distances);
 

@@ -65,7 +65,7 @@ bool isComputableFromConstants(const Value *V, KnownValues &Known, unsigned Dept
 }
 
 static bool isFree(const Instruction &I) {
-  if (isa<PHINode>(I) || isa<BitCastInst>(I) || isa<IntToPtrInst>(I) || isa<PtrToIntInst>(I) ||
+  if (isa<PHINode, FreezeInst, BitCastInst, IntToPtrInst, PtrToIntInst>(I) ||
       I.isDebugOrPseudoInst() || I.isLifetimeStartOrEnd())
     return true;
   if (auto *Address = dyn_cast<GetElementPtrInst>(&I))

@@ -2,6 +2,7 @@
 
 #include "Analysis/KnownBits.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Optimizer/Support/CallBuilder.h"
 #include "Optimizer/Unified/Expander.h"
@@ -65,9 +66,15 @@ Value *Expander::expandSubgroupValue(CallInst &Call, unsigned ID) {
     return createFiberIndex(Builder);
   case Intrinsic::zgpu_get_max_sub_group_size:
     return Builder.CreateAdd(createWaveMask(Builder), Builder.getInt32(1));
-  case Intrinsic::zgpu_get_sub_group_id:
-    return Builder.CreateLShr(createFiberIndex(Builder),
-                              createWaveShift(Builder, createWaveMask(Builder)));
+  case Intrinsic::zgpu_get_sub_group_id: {
+    Value *Id = Builder.CreateLShr(createFiberIndex(Builder),
+                                   createWaveShift(Builder, createWaveMask(Builder)));
+    // Indices differ, but not in these bits.
+    if (auto *Shift = dyn_cast<Instruction>(Id))
+      Shift->setMetadata(ModuleName::UniformSubGroupId,
+                         MDNode::get(M.getContext(), ConstantAsMetadata::get(Builder.getInt32(1))));
+    return Id;
+  }
   case Intrinsic::zgpu_get_num_sub_groups:
   case Intrinsic::zgpu_get_enqueued_num_sub_groups: {
     Value *Size = createWorkGroupSize(Builder, ID == Intrinsic::zgpu_get_num_sub_groups

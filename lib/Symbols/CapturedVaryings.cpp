@@ -64,6 +64,16 @@ bool TransformFeedbackEntry::selectElement(ArrayRef<uint32_t> Indices) {
   return true;
 }
 
+bool TransformFeedbackEntry::overlaps(const TransformFeedbackEntry &Other) const {
+  if (symbol != Other.symbol)
+    return false;
+  if (element == WholeVariable || Other.element == WholeVariable)
+    return true;
+  // One may be a part of the other: `a[1][2]` and `a[1]`.
+  return uint64_t(element) * Other.count < (uint64_t(Other.element) + 1) * count &&
+         uint64_t(Other.element) * count < (uint64_t(element) + 1) * Other.count;
+}
+
 bool collectTransformFeedbackRecords(StringRef Name, MutableArrayRef<GL_SYMBOL> Symbols,
                                      SmallVectorImpl<GL_SYMBOL *> &Found,
                                      SmallVectorImpl<uint32_t> &Indices, bool PlainName) {

@@ -29,6 +29,8 @@ struct TransformFeedbackEntry {
   /// Chooses the element that the indices of a name mean: all of the second block for
   /// `Block[1].lights`. Returns false when the output has no such element.
   bool selectElement(llvm::ArrayRef<uint32_t> Indices);
+  /// Are there values that both capture?
+  bool overlaps(const TransformFeedbackEntry &Other) const;
 };
 
 /// The captured outputs of a program by the names that the driver or the shader gives them.

@@ -150,6 +150,32 @@ TEST(Link, StagesThatCannotBeOneProgram) {
        "Tessellation Eval shader is linked without Tessellation Control shader"},
       {{{"tesc", Control}, {"tese", Evaluation}},
        "Tessellation Control shader is linked without Vertex shader"},
+      {{{"vert",
+         "struct A { float x; }; out A a; void main() { a.x = 1.0; gl_Position = vec4(1); }"},
+        {"frag", "struct B { float x; }; in B a; out vec4 o; void main() { o = vec4(a.x); }"}},
+       "output a.x type mismatch with other stage."},
+      {{{"vert", Vertex},
+        {"tesc", "layout(vertices = 1) out; patch out vec4 p[31]; uniform int n;"
+                 "void main() { p[n] = vec4(1); gl_TessLevelOuter[0] = 1.0; }"},
+        {"tese", "layout(triangles) in; patch in vec4 p[31]; uniform int n;"
+                 "void main() { gl_Position = p[n]; }"},
+        {"frag", Fragment}},
+       "the patch has 124 components, 120 are possible"},
+      {{{"vert", Vertex},
+        {"geom", "layout(triangles) in; layout(points, max_vertices = 256) out; out vec4 v;"
+                 "void main() { v = gl_Position = gl_in[0].gl_Position; EmitVertex(); }"},
+        {"frag", "in vec4 v; out vec4 o; void main() { o = v; }"}},
+       "the geometry shader's output has 2048 components, 1024 are possible"},
+      {{{"geom", "layout(triangles, invocations = 33) in; layout(points, max_vertices = 1) out;"
+                 "void main() { }"}},
+       "too many invocations"},
+      {{{"vert", Vertex},
+        {"tesc", Control},
+        {"tese", "layout(isolines) in; void main() { gl_Position = gl_TessCoord.xyzz; }"},
+        {"geom", "layout(triangles) in; layout(points, max_vertices = 1) out;"
+                 "void main() { gl_Position = gl_in[0].gl_Position; EmitVertex(); }"},
+        {"frag", Fragment}},
+       "tessellation makes lines, and the geometry shader takes others"},
   };
   for (const auto &Case : Cases)
     expectInOrder(link(Case.Shaders), {Case.Message});

@@ -157,7 +157,10 @@ uint32_t RidgeLinker::linkTransformFeedback(uint32_t I) {
       StringRef Own = Output->has(RecordFlag::IOBlock) ? Output->getBlockName() : Output->getName();
       if (Output->has(RecordFlag::InsideStruct) && Own.count('.') != Name.count('.'))
         Key += ("." + Own.rsplit('.').second).str();
-      if (!transformFeedbackRecord.try_emplace(Key, Entry).second) {
+      const bool IsCaptured = any_of(transformFeedbackRecord, [&](const auto &Captured) {
+        return Captured.second.overlaps(Entry);
+      });
+      if (IsCaptured || !transformFeedbackRecord.try_emplace(Key, Entry).second) {
         addError("Error: transform feedback captures " + Name + " twice\n");
         return LinkResult::Failure;
       }

@@ -33,6 +33,8 @@ private:
   // StageMatching.cpp
   uint32_t checkInterfaceNames() override;
   bool matchStageInterface(uint32_t Entry, uint32_t InputKind, uint32_t OutputKind);
+  bool checkStageLimits();
+  bool checkTessellatedForm(uint32_t Entry);
   bool checkUniformBlocks();
   bool checkBlockPair(uint32_t Kind, uint32_t MemberKind, uint32_t First, const GL_SYMBOL &A,
                       uint32_t Second, const GL_SYMBOL &B);

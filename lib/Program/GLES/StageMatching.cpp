@@ -1,8 +1,12 @@
 //===- StageMatching.cpp - Do the stages of a GLSL program fit? -----------===//
 
+#include "Foundation/MetaWords.h"
+#include "Foundation/ModuleNames.h"
+#include "Foundation/StageRecords.h"
 #include "Program/GLES/RidgeLinker.h"
 #include "Request/CompilerContext.h"
 #include "llvm/ADT/StringMap.h"
+#include "llvm/IR/Module.h"
 #include <map>
 
 using namespace llvm;
@@ -30,6 +34,8 @@ uint32_t RidgeLinker::checkInterfaceNames() {
     addError("Error: Unscoped name checking failed.\n");
     return LinkResult::Failure;
   }
+  if (!checkStageLimits())
+    return LinkResult::Failure;
   if (separateStages)
     return LinkResult::Success;
 
@@ -42,8 +48,75 @@ uint32_t RidgeLinker::checkInterfaceNames() {
       addError("Error: Input Output Mismatch.\n");
       return LinkResult::Failure;
     }
+    if (stages[I].kind == Stage::TessEval && stages[I + 1].kind == Stage::Geometry &&
+        !checkTessellatedForm(I))
+      return LinkResult::Failure;
   }
   return LinkResult::Success;
+}
+
+//===----------------------------------------------------------------------===//
+// Limits, and forms of primitives
+//===----------------------------------------------------------------------===//
+
+template <typename T> static T readStageRecord(const Module &M, StringRef Name) {
+  T Record = {};
+  if (const GlobalVariable *Global = M.getNamedGlobal(Name); Global && Global->hasInitializer())
+    zgpu::readMetaRecord(Global->getInitializer(), Record);
+  return Record;
+}
+
+static uint64_t countComponents(ArrayRef<GL_SYMBOL> Outputs) {
+  uint64_t Count = 0;
+  for (const GL_SYMBOL &Output : Outputs)
+    if (Output.hasAny(RecordFlag::Active | RecordFlag::Used))
+      Count += uint64_t(Output.numLocations) * getSymbolRecordComponentCount(Output);
+  return Count;
+}
+
+/// What a stage hands over must fit into the memory between the stages.
+bool RidgeLinker::checkStageLimits() {
+  auto Check = [&](const char *Whose, uint64_t Count, ShaderLimit Name) {
+    const uint32_t Limit = context.getLimit(Name); // 0 when the driver gives none
+    if (Limit && Count > Limit)
+      addError("Error: the " + Twine(Whose) + " has " + Twine(Count) + " components, " +
+               Twine(Limit) + " are possible\n");
+    return !Limit || Count <= Limit;
+  };
+  for (uint32_t I = 0; I != mNumInShaders; ++I) {
+    const StageSymbolTable &Symbols = stages[I].symbols;
+    if (stages[I].kind == Stage::TessControl &&
+        !Check("patch", countComponents(Symbols[SymbolKind::PatchOutput]),
+               ShaderLimit::MAX_TESS_PATCH_COMPOENTS))
+      return false;
+    if (stages[I].kind != Stage::Geometry)
+      continue;
+    const uint64_t OfVertex = countComponents(Symbols[SymbolKind::Output]) +
+                              countComponents(Symbols[SymbolKind::BuiltInOutput]);
+    const auto Record =
+        readStageRecord<zgpu::GeometryStageRecord>(*stages[I].module, zgpu::ModuleName::GSMetaInfo);
+    if (!Check("geometry shader's output", OfVertex * Record.maxOutputVertices,
+               ShaderLimit::MAX_GEOMETRY_TOTAL_OUTPUT_COMPOENTS))
+      return false;
+  }
+  return true;
+}
+
+/// A geometry shader takes the primitives that tessellation makes, and these have no neighbours.
+bool RidgeLinker::checkTessellatedForm(uint32_t I) {
+  static constexpr const char *Forms[] = {"", "points", "lines", "triangles"};
+  const uint32_t Made = std::min(
+      readStageRecord<zgpu::DomainStageRecord>(*stages[I].module, zgpu::ModuleName::DSMetaInfo)
+          .outputPrimitive,
+      3u);
+  const uint32_t Taken = readStageRecord<zgpu::GeometryStageRecord>(*stages[I + 1].module,
+                                                                    zgpu::ModuleName::GSMetaInfo)
+                             .inputVertices;
+  if (!Made || Made == Taken)
+    return true;
+  addError("Error: tessellation makes " + Twine(Forms[Made]) +
+           ", and the geometry shader takes others\n");
+  return false;
 }
 
 //===----------------------------------------------------------------------===//
@@ -124,6 +197,8 @@ bool RidgeLinker::matchStageInterface(uint32_t I, uint32_t InputKind, uint32_t O
                                           Rules),
                   Output.getName()))
         return false;
+      if (Output.getStructName() != Input.getStructName())
+        return Accept(LinkStatus::TypeMismatch, Output.getName());
     }
   }
   for (auto [Name, Input] : Inputs.Plain) {

@@ -1,6 +1,7 @@
 //===- Descriptors.cpp - Where the driver has bound a resource --------------===//
 
 #include "Program/NamedPointers/Descriptors.h"
+#include "Foundation/Chips.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 
@@ -109,6 +110,13 @@ std::optional<Descriptor> Descriptors::findAuxBindlessEntry(uint32_t Set, uint32
   return std::nullopt;
 }
 
+void Descriptors::checkByteView(const std::optional<Descriptor> &View) {
+  assert((View || zgpu::getTargetFeatureFlag(zgpu::ChipFlag::ZF_SUPPORTS_NATIVE_BYTE_BUFFERS)) &&
+         "the chip has no buffers of bytes; the driver must give each a second descriptor");
+  assert(View &&
+         "Aux BGE not found for 8 bit SSBO (with the option EnableNative8bSSBO it needs none)");
+}
+
 ChosenView Descriptors::selectDescriptorInfo(GlobalVariable *Global, unsigned Bits, bool IsPair,
                                              bool UsePlainAux) const {
   using namespace AuxDescriptor;
@@ -124,8 +132,7 @@ ChosenView Descriptors::selectDescriptorInfo(GlobalVariable *Global, unsigned Bi
   }
   if (Bits == 8 && !State.HasByteBuffers) {
     std::optional<Descriptor> Bytes = Find(ZGLC_AUX_DESC_TYPE_8BIT_SSBO);
-    assert(Bytes &&
-           "Aux BGE not found for 8 bit SSBO (with the option EnableNative8bSSBO it needs none)");
+    checkByteView(Bytes);
     return {*Bytes, true};
   }
   if (IsPair) {

@@ -57,6 +57,9 @@ public:
   std::optional<Descriptor> findAuxBindlessEntry(uint32_t Set, uint32_t Binding,
                                                  uint32_t Type) const;
 
+  /// Chips without buffers of bytes need another view for these.
+  static void checkByteView(const std::optional<Descriptor> &View);
+
   /// The view through which data of a width are read. IsPair: two words as one element.
   /// UsePlainAux prefers the view that the driver has made for textures.
   ChosenView selectDescriptorInfo(llvm::GlobalVariable *Global, unsigned Bits, bool IsPair,

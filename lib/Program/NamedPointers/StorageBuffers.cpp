@@ -92,8 +92,7 @@ StorageBuffers::View StorageBuffers::getStoreView(const StoreInst *Store, Global
     Aux = Resources.findAuxBindlessEntry(Set, Binding, ZGLC_AUX_DESC_TYPE_16BIT_TYPED);
   if (Bits == 8 && !State.HasByteBuffers) {
     Aux = Resources.findAuxBindlessEntry(Set, Binding, ZGLC_AUX_DESC_TYPE_8BIT_SSBO);
-    assert(Aux &&
-           "Aux BGE not found for 8 bit SSBO (with the option EnableNative8bSSBO it needs none)");
+    Descriptors::checkByteView(Aux);
   }
   if (IsPair) {
     Aux = Resources.findAuxBindlessEntry(Set, Binding, ZGLC_AUX_DESC_TYPE_RAW_VEC2_ACCESS_TO_TYPED);

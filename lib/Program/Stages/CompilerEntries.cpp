@@ -214,6 +214,17 @@ static bool agreesOnStage(const CompileData &Data) {
   });
 }
 
+/// For the language a zero byte ends the text, so a stray one hides what stands behind it.
+static void warnOfHiddenText(StringRef Text, std::string &Log) {
+  const auto [Shader, Rest] = Text.split('\0');
+  if (Rest.trim(StringRef("\0 \t\r\n", 5)).empty())
+    return;
+  const std::string Line = std::to_string(Shader.count('\n') + 1);
+  InfoSink(Log).message(
+      InfoSink::Warning,
+      ("0:" + Line + ": a zero byte ends the shader; there is text behind it").c_str());
+}
+
 uint32_t CompilerContext::compileShader() {
   ensureCompileState(*this);
   CompileData &Data = *compile;
@@ -247,6 +258,7 @@ uint32_t CompilerContext::compileShader() {
     exportMetadata();
     return StepResult::CheckFailed;
   }
+  warnOfHiddenText(Text, Data.infoLog);
   const CSizedBuf Copy = {Text.c_str(), Text.size()};
   const SaveAndRestore<const CSizedBuf *> Source(Data.GLSLShader,
                                                  IsVulkan ? Data.GLSLShader : &Copy);

@@ -2,6 +2,7 @@
 
 #include "Foundation/RayPipelineRecord.h"
 #include "Foundation/RayStages.h"
+#include "Foundation/Traces.h"
 #include "RayPipeline/RayPipeline.h"
 #include "RayPipeline/States/StateFunctions.h"
 #include "RayPipeline/Traversal/Traversal.h"
@@ -35,6 +36,8 @@ uint32_t RayPipeline::transformStages() {
   if (wantedTraversals)
     return Code;
 
+  if (raw_ostream *OS = getTraces())
+    *OS << "\n==\nRPInlining = " << (Data.EnableRPInlining ? "TRUE" : "FALSE") << "\n==\n";
   for (unsigned I : Shaders)
     if (!tryInlineShader(*this, I)) {
       usesStateFunctions = true;

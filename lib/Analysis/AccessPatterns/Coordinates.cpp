@@ -6,6 +6,7 @@
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
+#include "Foundation/Traces.h"
 #include "llvm/ADT/SetVector.h"
 #include "llvm/Analysis/ScalarEvolution.h"
 #include "llvm/Analysis/ScalarEvolutionExpressions.h"
@@ -168,6 +169,8 @@ void CoordinateAnalysis::collectSamples(Function &F) {
     CoordinateInst Access = makeImageAccess(Call, CoordinateArg);
     if (ID == Intrinsic::zgpu_fsample)
       Access.TexelOffset = getTexelOffset(Call);
+    if (raw_ostream *OS = getTraces())
+      Access.print(*OS);
     InstsByBase[Call.getArgOperand(ResourceArg)].push_back(std::move(Access));
   }
 }

@@ -1,5 +1,7 @@
 #include "Backend/Scheduling/ZGPUScalarEvolution.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Foundation/Traces.h"
+#include "llvm/ADT/StringExtras.h"
 #include "llvm/IR/Constants.h"
 #include <set>
 
@@ -129,6 +131,32 @@ const Sum &ZGPUScalarEvolution::getMachineSCEV(Register Reg, unsigned Depth) {
   return Known[Reg] = std::move(*Value);
 }
 
+/// `(%1 * 8) + 16`
+static void print(raw_ostream &OS, const Sum &Value, const TargetRegisterInfo *TRI) {
+  ListSeparator Plus(" + ");
+  for (const auto &[Registers, Factor] : Value) {
+    OS << Plus << (Registers.empty() ? "" : "(");
+    for (unsigned Reg : Registers)
+      OS << printReg(Reg, TRI) << " * ";
+    OS << Factor << (Registers.empty() ? "" : ")");
+  }
+  if (Value.empty())
+    OS << 0;
+}
+
+void ZGPUScalarEvolution::traceDifference(const Sum &A, const Sum &B, const Sum &Difference) const {
+  raw_ostream *OS = getTraces();
+  if (!OS)
+    return;
+  const std::pair<const char *, const Sum &> Lines[] = {
+      {"  SA = ", A}, {"  SB = ", B}, {"Diff = ", Difference}};
+  for (const auto &[Name, Value] : Lines) {
+    *OS << Name;
+    print(*OS, Value, MRI.getTargetRegisterInfo());
+    *OS << '\n';
+  }
+}
+
 /// This component of both samples' coordinates, when they are in registers.
 static Optional<std::pair<Register, Register>>
 getCoordinates(const MachineInstr &A, const MachineInstr &B, unsigned Component) {
@@ -154,9 +182,13 @@ Optional<double> ZGPUScalarEvolution::getTexCoordDifference(const MachineInstr &
   };
   if (GetUnknowns(SumA) != GetUnknowns(SumB))
     return None;
+  const Sum Rest = add(SumA, SumB, -1);
   double Difference = 0; // in steps of one for each unknown
-  for (const auto &Term : add(SumA, SumB, -1))
+  for (const auto &Term : Rest)
     Difference += Term.second;
+  traceDifference(SumA, SumB, Rest);
+  if (raw_ostream *OS = getTraces())
+    *OS << " Set = " << Difference << '\n';
   return Difference;
 }
 
@@ -168,6 +200,8 @@ Optional<double> ZGPUScalarEvolution::getConstantDifference(const MachineInstr &
     return None;
   const Sum Difference =
       add(getMachineSCEV(Coordinates->first), getMachineSCEV(Coordinates->second), -1);
+  traceDifference(getMachineSCEV(Coordinates->first), getMachineSCEV(Coordinates->second),
+                  Difference);
   if (Difference.empty())
     return 0;
   const auto &[Registers, Value] = *Difference.begin();

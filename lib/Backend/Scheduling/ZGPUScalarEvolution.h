@@ -41,6 +41,7 @@ public:
 
 private:
   llvm::Optional<Sum> createMachineSCEV(const MachineInstr &MI, unsigned Depth);
+  void traceDifference(const Sum &A, const Sum &B, const Sum &Difference) const;
 
   const llvm::MachineRegisterInfo &MRI;
   std::map<unsigned, Sum> Known; ///< by register

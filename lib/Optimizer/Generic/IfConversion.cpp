@@ -27,6 +27,7 @@
 #include "Foundation/PassEntry.h"
 #include "Foundation/PassTuning.h"
 #include "Foundation/SymbolLookups.h"
+#include "Foundation/Traces.h"
 #include "Optimizer/Generic/Passes.h"
 #include "llvm/ADT/PostOrderIterator.h"
 #include "llvm/Analysis/ValueTracking.h"
@@ -214,6 +215,8 @@ unsigned IfConversion::getCost(const BasicBlock &Way, unsigned Limit) const {
   for (const Instruction &I : Way) {
     if (I.isTerminator() || I.isDebugOrPseudoInst())
       continue;
+    if (raw_ostream *OS = isSubgroupIntrinsicCall(&I) ? getTraces() : nullptr)
+      *OS << " >>> Compute Speculation Cost\n" << I << '\n';
     const unsigned Cost = Uniforms.count(getReadVariable(I)) ? 0 : getCost(I);
     if (Cost > Limit - Sum || !mayRunAlways(I))
       return TooExpensive;

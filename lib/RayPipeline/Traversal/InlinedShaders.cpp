@@ -22,6 +22,7 @@
 #include "Foundation/ModuleNames.h"
 #include "Foundation/RayStages.h"
 #include "Foundation/SymbolInfo.h"
+#include "Foundation/Traces.h"
 #include "Frontend/Rays/StageCalls.h"
 #include "Optimizer/Support/CallBuilder.h"
 #include "RayPipeline/Calls.h"
@@ -114,6 +115,8 @@ bool tryInlineShader(RayPipeline &Pipeline, unsigned Index) {
   if (Number == MostOfAKind)
     return false;
 
+  if (raw_ostream *OS = getTraces())
+    *OS << "\n===\nDo Inlinie Shader\n===\n";
   Module &M = *Entry.module;
   replaceTypedCalls(M, "allocInRayStack", [](CallInst &, IRBuilder<> &) { return nullptr; });
   const StringRef List =

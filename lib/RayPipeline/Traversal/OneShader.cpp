@@ -13,6 +13,7 @@
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/Recovery.h"
+#include "Foundation/Traces.h"
 #include "Optimizer/Generic/PassRunner.h"
 #include "Optimizer/Support/CallBuilder.h"
 #include "RayPipeline/Calls.h"
@@ -106,6 +107,8 @@ bool tryInlineTraversal(RayPipeline &Pipeline, unsigned Index) {
   PM.add(createGlobalDCEPass());
   runPasses(PM, M);
   Pipeline.dump(M, Data.rayShaders[Index].stageKind, "sto");
+  if (raw_ostream *OS = getTraces())
+    *OS << "\n===\nDo Inlinie Traversal\n===\n";
   return true;
 }
 

@@ -3,6 +3,7 @@
 ; RUN: zgpu-run -enable-gmem -func=lines -run-pass=mapa %s | FileCheck %s --check-prefix=COUNTS
 ; RUN: zgpu-run -run-pass=mapa %s | FileCheck %s --check-prefix=OFF
 ; RUN: zgpu-run -print-locality -func=area -run-pass=mapa %s 2>&1 | FileCheck %s --check-prefix=TEXT
+; RUN: zgpu-run -zgpu-print-traces -func=area -run-pass=mapa %s 2>&1 | FileCheck %s --check-prefix=TRACE
 
 !opencl.kernels = !{!0}
 !0 = !{void (float addrspace(1)*, float addrspace(1)*, float addrspace(1)*, i32)* @lines}
@@ -89,18 +90,25 @@ exit:
   ret void
 }
 
-; Texture 3 is read down and back, texture 5 beside one point, texture 7 in a block of four.
+; Texture 3 is read down and back, texture 5 beside one point, texture 7 in a block of four, and texture 9
+; from right to left.
 ; CHECK-LABEL: mapa of area:
 ; CHECK:         texture 3,3,Column/Stride,
 ; CHECK-NEXT:    texture 5,2,Row,
 ; CHECK-NEXT:    texture 7,4,Row-Major Rectangle,
 ; TEXT-LABEL:    area: texture 3, 3 accesses: Column/Stride
 ; TEXT-NEXT:         Access 0 - 2: Switch the traverse order from Column-major to Row-major can improve the locality.
-; TEXT-NEXT:         Access : Has unsorted constant distance at X dimension. Can be reordered.
 ; TEXT-NEXT:     area: texture 5, 2 accesses: Row
 ; TEXT-NEXT:     area: texture 7, 4 accesses: Row-Major Rectangle
+; TEXT-NEXT:     area: texture 9, 2 accesses: Row
+; TEXT-NEXT:         Access : Has unsorted constant distance at X dimension. Can be reordered.
 ; TEXT-NEXT:     ModuleID
+; TRACE:            %a = call <4 x float> @llvm.zgpu.isample
+; TRACE-NEXT:       i32 %x
+; TRACE-NEXT:       i32 %y
 define void @area(i32 %x, i32 %y, <2 x float> %uv) {
+  %x2 = add i32 %x, 2
+  %p20 = call <2 x i32> @llvm.zgpu.icreate.map2.v2i32.i32(i32 %x2, i32 %y)
   %x1 = add i32 %x, 1
   %y1 = add i32 %y, 1
   %y2 = add i32 %y, 2
@@ -122,6 +130,8 @@ define void @area(i32 %x, i32 %y, <2 x float> %uv) {
   %g = call <4 x float> @llvm.zgpu.isample.v4f32.v2i32.v2i32.i32(i32 32, i32 0, i32 0, <2 x i32> <i32 7, i32 3>, i32 0, <2 x i32> %p10, i32 undef)
   %h = call <4 x float> @llvm.zgpu.isample.v4f32.v2i32.v2i32.i32(i32 32, i32 0, i32 0, <2 x i32> <i32 7, i32 3>, i32 0, <2 x i32> %p01, i32 undef)
   %i = call <4 x float> @llvm.zgpu.isample.v4f32.v2i32.v2i32.i32(i32 32, i32 0, i32 0, <2 x i32> <i32 7, i32 3>, i32 0, <2 x i32> %p11, i32 undef)
+  %j = call <4 x float> @llvm.zgpu.isample.v4f32.v2i32.v2i32.i32(i32 32, i32 0, i32 0, <2 x i32> <i32 9, i32 3>, i32 0, <2 x i32> %p20, i32 undef)
+  %k = call <4 x float> @llvm.zgpu.isample.v4f32.v2i32.v2i32.i32(i32 32, i32 0, i32 0, <2 x i32> <i32 9, i32 3>, i32 0, <2 x i32> %p00, i32 undef)
   ret void
 }
 

@@ -4,6 +4,12 @@
 #include "Backend/Target/Description/ZGPUInstPrinter.h"
 #include "llvm/MC/MCContext.h"
 #include "llvm/MC/MCInst.h"
+#include "llvm/MC/MCObjectFileInfo.h"
+#include "llvm/MC/MCParser/MCAsmParser.h"
+#include "llvm/MC/MCParser/MCTargetAsmParser.h"
+#include "llvm/MC/MCStreamer.h"
+#include "llvm/MC/TargetRegistry.h"
+#include "llvm/Support/SourceMgr.h"
 
 using namespace llvm;
 using namespace zgpu;
@@ -148,4 +154,49 @@ TEST_F(InstructionText, ErrorsSayWhatWasExpectedWhere) {
     EXPECT_EQ(Error->Message, Case.Message) << Case.Text;
     EXPECT_EQ(Error->Column, Case.Column) << Case.Text;
   }
+}
+
+namespace {
+
+/// Takes instructions, and nothing else.
+struct InstructionStreamer : MCStreamer {
+  InstructionStreamer(MCContext &Context, std::function<void(const MCInst &)> Take)
+      : MCStreamer(Context), Take(std::move(Take)) {}
+  void emitInstruction(const MCInst &Inst, const MCSubtargetInfo &) override { Take(Inst); }
+  bool emitSymbolAttribute(MCSymbol *, MCSymbolAttr) override { return true; }
+  void emitCommonSymbol(MCSymbol *, uint64_t, unsigned) override {}
+  void emitZerofill(MCSection *, MCSymbol *, uint64_t, unsigned, SMLoc) override {}
+  std::function<void(const MCInst &)> Take;
+};
+
+} // namespace
+
+TEST_F(InstructionText, LLVMsParserFindsOurs) {
+  const char *Source = "(sy)add.f r0.x, r1.x, r2.x;\nstart:\n(ss)rcp r0.x, r1.x;\n"
+                       "rcp r1.x, r1.x;\n\n(rpt1)rcp r2.x, r1.x;\nnone r0.x;\n";
+  std::vector<std::string> Complaints;
+  SourceMgr Sources;
+  Sources.AddNewSourceBuffer(MemoryBuffer::getMemBuffer(Source), SMLoc());
+  Sources.setDiagHandler(
+      [](const SMDiagnostic &Finding, void *List) {
+        static_cast<std::vector<std::string> *>(List)->push_back(Finding.getMessage().str());
+      },
+      &Complaints);
+  MCContext Own(Code.TM->getTargetTriple(), Code.TM->getMCAsmInfo(), Code.TM->getMCRegisterInfo(),
+                Code.TM->getMCSubtargetInfo(), &Sources);
+  std::unique_ptr<MCObjectFileInfo> Sections(
+      Code.TM->getTarget().createMCObjectFileInfo(Own, /*PIC=*/false));
+  Own.setObjectFileInfo(Sections.get());
+  std::string Text;
+  InstructionStreamer Out(Own, [&](const MCInst &Inst) { Text += print(Inst) + "\n"; });
+  std::unique_ptr<MCAsmParser> Generic(
+      createMCAsmParser(Sources, Own, Out, *Code.TM->getMCAsmInfo()));
+  std::unique_ptr<MCTargetAsmParser> Ours(Code.TM->getTarget().createMCAsmParser(
+      *Code.TM->getMCSubtargetInfo(), *Generic, *Code.TM->getMCInstrInfo(), MCTargetOptions()));
+  ASSERT_TRUE(Ours);
+  Generic->setTargetParser(*Ours);
+  EXPECT_TRUE(Generic->Run(/*NoInitialTextSection=*/false, /*NoFinalize=*/true));
+  EXPECT_EQ(Text, "\t(sy)\tadd.f\tr0.x, r1.x, r2.x;\n\t(ss)\trcp\tr0.x, r1.x;\n"
+                  "\t\trcp\tr1.x, r1.x;\n\t(rpt1)\trcp\tr2.x, r1.x;\n");
+  EXPECT_EQ(Complaints, std::vector<std::string>{"no instruction is called none"});
 }

@@ -14,8 +14,13 @@
 #include <string>
 
 namespace llvm {
+class MCAsmParser;
 class MCContext;
 class MCInst;
+class MCInstrInfo;
+class MCSubtargetInfo;
+class MCTargetAsmParser;
+class MCTargetOptions;
 } // namespace llvm
 
 namespace zgpu {
@@ -31,6 +36,11 @@ std::optional<AsmError> parseAsmInstruction(llvm::StringRef Line, llvm::MCContex
 
 /// The register with this printed name, in capital or small letters; 0 when there is none.
 unsigned matchRegisterName(llvm::StringRef Name);
+
+/// For LLVM's registry of targets.
+llvm::MCTargetAsmParser *createZGPUAsmParser(const llvm::MCSubtargetInfo &STI, llvm::MCAsmParser &,
+                                             const llvm::MCInstrInfo &MII,
+                                             const llvm::MCTargetOptions &Options);
 
 } // namespace zgpu
 

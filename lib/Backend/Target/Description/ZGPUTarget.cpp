@@ -1,6 +1,7 @@
 //===- ZGPUTarget.cpp - Registration of the target and its MC layer -------===//
 
 #include "Backend/Target/Description/ZGPUTarget.h"
+#include "Backend/Target/Description/ZGPUAsmParser.h"
 #include "Backend/Target/Description/ZGPUInstPrinter.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/Description/ZGPUMCObject.h"
@@ -56,6 +57,7 @@ static void registerTarget(Target &T, const char *Name, const char *Description)
          const MCRegisterInfo &MRI) -> MCInstPrinter * {
         return SyntaxVariant ? nullptr : new ZGPUInstPrinter(MAI, MII, MRI);
       });
+  TargetRegistry::RegisterMCAsmParser(T, createZGPUAsmParser);
   TargetRegistry::RegisterMCCodeEmitter(T, createZGPUMCCodeEmitter);
   TargetRegistry::RegisterMCAsmBackend(T, createZGPUAsmBackend);
   RegisterTargetMachine<ZGPUTargetMachine> Machine(T);

@@ -384,9 +384,13 @@ TEST_F(Command, SaysWhatIsWrongInShaders) {
                                 "a.frag:5: note: 'vec4(1.0)' may lack a semicolon behind it\n"
                                 "  colour = vec4(1.0)\n           ^\n"},
       {"}\nvoid f() { f(); }",
-       "a.frag:6: error: 'f' : Has recursive call chain!\nvoid f() { f(); }\n     ^\n"},
+       "a.frag:6: error: 'f' : Has recursive call chain!\nvoid f() { f(); }\n           ^\n"},
       {"float normal = n;\n}", "a.frag:5: error: 'n' : undeclared identifier\n"
                                "  float normal = n;\n                 ^\n"},
+      // The word stands twice in the line.
+      {"vec4 q = vec4(1); int i = q;\n}",
+       "a.frag:5: error: '=' :  cannot convert from '4-component vector of float' to 'int'\n"
+       "  vec4 q = vec4(1); int i = q;\n                          ^\n"},
       {"gl_FragColor = vec4(1);\n}",
        "a.frag:5: error: 'gl_FragColor' : undeclared identifier\n"
        "  gl_FragColor = vec4(1);\n  ^\n"
@@ -593,9 +597,9 @@ TEST_F(Command, ShowsWhatACompilerTells) {
 
   EXPECT_EQ(run("a.zgo --records"), 0);
   EXPECT_TRUE(StringRef(read("out")).contains("fs.fsDesc: [PAVONA_PS_DESC] (Ver 1.6)\n"));
-  const std::string Records = read("out");
-  EXPECT_EQ(run("a.frag --records"), 0);
-  EXPECT_EQ(read("out"), Records);
+  EXPECT_EQ(run("a.frag --records"), 0); // a link also tells what the object doesn't have
+  EXPECT_TRUE(StringRef(read("out")).contains("fs.fsDesc: [PAVONA_PS_DESC] (Ver 1.6)\n"));
+  EXPECT_TRUE(StringRef(read("out")).contains("(GLES3)\n"));
 
   // What it means for the GPU comes first.
   EXPECT_EQ(run("a.zgo b.zgo --compare"), 0);

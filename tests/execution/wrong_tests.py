@@ -32,6 +32,8 @@ FOLDERS = [
     ({'a.comp': HEAD + '// run --seconds 1\n' + '// buffer B i32 0 0\n// result B i32 0\n' + DOUBLE.replace('b[0] *= 2', 'while (b[0] >= 0) b[1]++')},
      ['1 wrong']),
     ({'a.comp': HEAD + RIGHT + '// uniform tmie f32 1\n' + DOUBLE}, ['its test names tmie', '1 wrong']),
+    ({'a.comp': HEAD + RIGHT.replace('6', '?') + DOUBLE}, ['the shader gives\n// result B i32 6\n', '1 wrong']),
+    ({'a.comp': HEAD + RIGHT.replace('i32 3', 'i32 ?') + DOUBLE}, ["can't be read", '1 wrong']),
     ({'a.txt': 'text'}, ['no programs']),
 ]
 

@@ -365,8 +365,11 @@ void Launch::runGroups(
                        " invocations");
     return;
   }
+  const uint32_t Rows = Test.Groups[1] / Test.RowsTogether;
   for (uint32_t Z = 0; Z < Test.Groups[2]; ++Z)
-    for (uint32_t Y = 0; Y < Test.Groups[1] / Test.RowsTogether; ++Y)
+    for (uint32_t Y = 0; Y < Rows; ++Y) {
+      if (Test.Progress)
+        Test.Progress((double(Z) * Rows + Y) / (double(Test.Groups[2]) * Rows));
       for (uint32_t X = 0; X < Test.Groups[0] / Test.GroupsTogether; ++X) {
         const uint32_t Group[3] = {X, Y, Z};
         std::fill(Mem.Local.begin(), Mem.Local.end(), 0xCD);
@@ -389,6 +392,7 @@ void Launch::runGroups(
         if (!M.Faults.empty())
           return;
       }
+    }
 }
 
 void Launch::runCompute() {

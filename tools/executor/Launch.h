@@ -19,6 +19,7 @@
 #include "llvm/Support/raw_ostream.h"
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <string>
 #include <vector>
@@ -30,10 +31,15 @@ struct TestValue {
   uint32_t Bits = 0;
   bool IsFloat = false;
   bool IsDropped = false; ///< stands for all components of a pixel that was killed
-  bool IsOpen = false;    ///< `?` in a result: stands for all that the module's IR computes
+  bool IsOpen = false; ///< `?` in a result: what the module's IR computes, or what one wants to see
 };
 std::string printValue(const TestValue &Value);
 using TestValues = std::vector<TestValue>;
+
+/// The line that a test would have for these values, when it leaves some of a result open; else
+/// nothing.
+std::string describeOpenResult(const std::string &Name, const TestValues &Expected,
+                               TestValues Actual);
 
 /// Adds what the words of a line say. `28 * 0` means 28 zeros; `|` is only for the reader.
 bool readTestValues(llvm::ArrayRef<llvm::StringRef> Words, bool IsFloat, TestValues &Values);
@@ -50,6 +56,9 @@ struct TestImage {
   TestValues Values;
   TextureForm Form = {};
 };
+
+/// Is told from time to time which share of a long run is done.
+using ProgressReport = std::function<void(double)>;
 
 /// Memory that lives longer than a stage.
 struct StageMemory {
@@ -84,6 +93,7 @@ struct TestCase {
   /// A source may do so where it doesn't matter, such as between the members of a structure.
   bool ReadsUnsetVariables = false;
   std::string Error; ///< a line that can't be read
+  ProgressReport Progress;
 };
 
 /// Reads the lines from the top that begin with a semicolon.

@@ -422,6 +422,7 @@ static void bindAsTexture(const Variable &Buffer, const TestValues &Words, TestC
 void ProgramRun::bindResources(const StageRecords &Records, TestCase &Low) {
   constexpr uint32_t DefaultBlock = 15;
   std::copy(Test.Groups, Test.Groups + 3, Low.Groups);
+  Low.Progress = Test.Progress;
   Low.GroupsTogether = countGroupsTogether(Records);
   // A shader of OpenGL ES says how many it counts as one.
   Low.RowsTogether = std::min(std::max(uint32_t(Records.compute.packFactorY), 1u), Low.Groups[1]);
@@ -959,6 +960,10 @@ bool ProgramRun::isRight(TestValue Actual, const TestValue &Expected) const {
 
 void ProgramRun::compareValues(const std::string &Name, const TestValues &Expected,
                                const TestValues &Actual) {
+  if (std::string Open = describeOpenResult(Name, Expected, Actual); !Open.empty()) {
+    Problems.push_back(std::move(Open));
+    return;
+  }
   if (Expected.size() != Actual.size()) {
     Problems.push_back("result " + Name + " has " + std::to_string(Actual.size()) +
                        " values, should have " + std::to_string(Expected.size()));
@@ -974,7 +979,8 @@ void ProgramRun::compareValues(const std::string &Name, const TestValues &Expect
                        printValue(Shown) + ", should be " + printValue(Expected[I]));
   }
   if (NumWrong > 4)
-    Problems.push_back("result " + Name + " has " + std::to_string(NumWrong) + " wrong values");
+    Problems.push_back("result " + Name + " has " + std::to_string(NumWrong) +
+                       " wrong values; a `?` in their place shows all that there are");
 }
 
 /// What the hardware writes behind the last vertex stage: the outputs of each vertex.

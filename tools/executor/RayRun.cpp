@@ -202,6 +202,7 @@ void RayLaunch::runCompute(const RayObjects &Shader) {
   for (unsigned D = 0; D != 3; ++D)
     Low.Groups[D] = divideCeil(Test.Launch[D], GroupSize[D]);
   ShaderObject Object;
+  Low.Progress = Test.Progress;
   if (readShaderObject(Shader.ComputeObject, Object))
     run(Object);
   else
@@ -295,6 +296,9 @@ void RayLaunch::runStates(const RayObjects &Start) {
       return;
     }
     support::endian::write32le(&Counters[4 * Id], 0);
+    if (Test.Progress)
+      Test.Progress(double(support::endian::read32le(Low.Memory.Global[DoneAt].data())) /
+                    (Test.Launch[0] * Test.Launch[1] * Test.Launch[2]));
     memcpy(Low.Memory.Global[ListAt].data(), &Low.Memory.Global[MailboxesAt][MailboxBytes * Id],
            2 * Rays);
     setRegister(RayList, 2, Rays);
@@ -311,6 +315,10 @@ void RayLaunch::compare() {
       continue;
     }
     const TestValues &Actual = Low.Buffers[Number->second];
+    if (std::string Open = describeOpenResult(Name, Expected, Actual); !Open.empty()) {
+      Problems.push_back(std::move(Open));
+      continue;
+    }
     for (size_t I = 0; I != Expected.size(); ++I) {
       TestValue Is = I < Actual.size() ? Actual[I] : TestValue();
       Is.IsFloat = Expected[I].IsFloat;

@@ -18,6 +18,11 @@ static bool readFloat(StringRef Word, float &Value) {
   return !Text.empty() && !*End;
 }
 
+/// Only results can be left open.
+static bool readGivenValues(ArrayRef<StringRef> Words, bool IsFloat, TestValues &Values) {
+  return !is_contained(Words, "?") && readTestValues(Words, IsFloat, Values);
+}
+
 /// Returns false for a line that should be one of the test, but can't be read.
 static bool readLine(StringRef Line, ShaderTest &Test) {
   SmallVector<StringRef, 16> Words;
@@ -54,7 +59,8 @@ static bool readLine(StringRef Line, ShaderTest &Test) {
       Record.Shaders.push_back(Shader.str());
     }
     const ArrayRef<StringRef> Data = Rest.drop_front(Record.Shaders.size());
-    return Data.size() < 2 || readTestValues(Data.drop_front(), Data.front() == "f32", Record.Data);
+    return Data.size() < 2 ||
+           readGivenValues(Data.drop_front(), Data.front() == "f32", Record.Data);
   }
   if (Kind == "capture" || Kind == "capture-apart") {
     Test.CapturesApart = Kind == "capture-apart";
@@ -102,12 +108,12 @@ static bool readLine(StringRef Line, ShaderTest &Test) {
       return false;
     auto [Width, Height] = Size.split('x');
     return !Width.getAsInteger(10, Image.Width) && !Height.getAsInteger(10, Image.Height) &&
-           readTestValues(Rest.drop_front(2), /*IsFloat=*/true, Image.Values);
+           readGivenValues(Rest.drop_front(2), /*IsFloat=*/true, Image.Values);
   }
   uint32_t Id;
   if (Kind == "constant" && !Rest[0].getAsInteger(10, Id)) {
     TestValues Values;
-    if (Rest.size() < 3 || !readTestValues(Rest.drop_front(2), Rest[1] == "f32", Values))
+    if (Rest.size() < 3 || !readGivenValues(Rest.drop_front(2), Rest[1] == "f32", Values))
       return false;
     for (const TestValue &Value : Values)
       Test.Constants[Id].push_back(Value.Bits);
@@ -123,7 +129,8 @@ static bool readLine(StringRef Line, ShaderTest &Test) {
   if (!Values || Rest.size() < 3 ||
       !is_contained(ArrayRef<StringRef>{"f32", "i32", "u32"}, Rest[1]))
     return true; // a sentence
-  return readTestValues(Rest.drop_front(2), Rest[1] == "f32", (*Values)[Rest[0].str()]);
+  return (Kind == "result" ? readTestValues : readGivenValues)(Rest.drop_front(2), Rest[1] == "f32",
+                                                               (*Values)[Rest[0].str()]);
 }
 
 ShaderTest readShaderTest(StringRef Text) {

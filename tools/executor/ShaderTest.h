@@ -60,6 +60,7 @@ struct ShaderTest {
   std::vector<RayRecord> StartRecords, HitRecords, MissRecords, CallableRecords;
   unsigned Launch[3] = {0, 1, 1}; ///< rays of a ray pipeline
   std::string Error;              ///< a line that can't be read
+  ProgressReport Progress;
 
   /// The lines of another stage of the program.
   void add(ShaderTest Other);

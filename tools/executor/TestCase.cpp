@@ -51,6 +51,20 @@ bool readTestValues(ArrayRef<StringRef> Words, bool IsFloat, TestValues &Values)
   return true;
 }
 
+std::string describeOpenResult(const std::string &Name, const TestValues &Expected,
+                               TestValues Actual) {
+  if (none_of(Expected, [](const TestValue &Value) { return Value.IsOpen; }))
+    return "";
+  const bool IsFloat = Expected.front().IsFloat;
+  std::string Line =
+      "its test has a `?`; the shader gives\n// result " + Name + (IsFloat ? " f32" : " i32");
+  for (TestValue &Value : Actual) {
+    Value.IsFloat = IsFloat;
+    Line += " " + printValue(Value);
+  }
+  return Line;
+}
+
 TestCase readTestCase(StringRef Source) {
   TestCase Test;
   while (Source.consume_front(";")) {

@@ -166,8 +166,7 @@ void printFinding(StringRef File, StringRef Source, const assembly::Diagnostic &
   errs() << OS.str();
 }
 
-/// Where Line begins in Source.
-static size_t findLine(StringRef Source, unsigned Line) {
+size_t findLine(StringRef Source, unsigned Line) {
   size_t Start = 0;
   while (--Line && Start < Source.size())
     Start = std::min(Source.find('\n', Start), Source.size() - 1) + 1;
@@ -176,21 +175,24 @@ static size_t findLine(StringRef Source, unsigned Line) {
 
 static bool isInWord(char C) { return isAlnum(C) || C == '_'; }
 
-/// Where Word stands in Line, and not only as a part of a longer one.
-static size_t findWord(StringRef Line, StringRef Word) {
+std::vector<size_t> findWords(StringRef Line, StringRef Word) {
+  std::vector<size_t> Places;
   size_t Found = Word.empty() ? StringRef::npos : Line.find(Word);
-  while (Found != StringRef::npos) {
+  for (; Found != StringRef::npos; Found = Line.find(Word, Found + 1)) {
     const size_t End = Found + Word.size();
     const bool GoesOn = isInWord(Word.back()) && End < Line.size() && isInWord(Line[End]);
     if (!GoesOn && !(isInWord(Word.front()) && Found && isInWord(Line[Found - 1])))
-      break;
-    Found = Line.find(Word, Found + 1);
+      Places.push_back(Found);
   }
-  return Found;
+  return Places;
+}
+
+StringRef getQuotedWord(StringRef Text) {
+  return Text.consume_front("'") ? Text.split('\'').first : "";
 }
 
 void printShaderFinding(StringRef File, StringRef Source, unsigned Line, StringRef Severity,
-                        StringRef Text) {
+                        StringRef Text, unsigned Skipped) {
   std::string Output;
   raw_string_ostream OS(Output);
   OS << File;
@@ -200,10 +202,9 @@ void printShaderFinding(StringRef File, StringRef Source, unsigned Line, StringR
   if (const size_t Start = Line ? findLine(Source, Line) : Source.size(); Start < Source.size()) {
     // The compiler knows the line. The word that it quotes says where in it.
     const StringRef Written = Source.substr(Start).split('\n').first;
-    const StringRef Word = Text.startswith("'") ? Text.drop_front().split('\'').first : "";
-    const size_t Found = findWord(Written, Word);
+    const std::vector<size_t> Words = findWords(Written, getQuotedWord(Text));
     const size_t Column =
-        Found == StringRef::npos ? Written.size() - Written.ltrim().size() : Found;
+        Skipped < Words.size() ? Words[Skipped] : Written.size() - Written.ltrim().size();
     assembly::SourceLocation Location = {};
     Location.offset = Start + Column;
     Location.line = Line;

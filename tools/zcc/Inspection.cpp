@@ -2,6 +2,7 @@
 #include "Assembly/Disassembler/ObjectListing.h"
 #include "Foundation/Architecture.h"
 #include "Metadata/Containers/StoredProgram.h"
+#include "Metadata/Records/StructureTrees.h"
 #include "Programs.h"
 #include "Results.h"
 #include "ShaderObject/Records.h"
@@ -176,7 +177,19 @@ bool printAnswer(const std::string &File, const zcc::MetadataDescriptor *Tree, c
                           {Tag::metadataDescriptor, 0, reinterpret_cast<uintptr_t>(Tree)}});
 }
 
+/// Only the answer to a link has all: the objects don't know of which program they are a part.
+static bool printProgramRecords(const Job &Job, const CommandLine &Command) {
+  ShaderDriver Driver(getChipId(Command), Command.OptLevel, makeOptionText(Command));
+  const zcc::MetadataDescriptor *const Tree = zcc::getRecordTree(zcc::StandardRecord::Program);
+  void *Answer = nullptr;
+  const BuiltProgram Built = buildProgram(Driver, Job.Inputs, Command.EntryPoint,
+                                          /*WantsBinary=*/false, {{Tree, &Answer}});
+  return Built.IsDone && Answer && printAnswer(Job.Inputs.front(), Tree, Answer);
+}
+
 bool printRecords(const Job &Job, const CommandLine &Command) {
+  if (isShaderFile(Job.Inputs.front()))
+    return printProgramRecords(Job, Command);
   Program Objects;
   return makeObjects(Job, Command, Objects) &&
          printText(Job.Inputs.front(),

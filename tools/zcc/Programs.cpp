@@ -220,10 +220,20 @@ static void suggestRemedy(const ShaderSource &Shader, unsigned Line, StringRef M
                          Remedy.str() + (Limit ? " " + std::to_string(Limit) : ""));
 }
 
-/// Prints a line of the log as a message of ours. The compiler writes `ERROR: 0:7: text`, where 7
-/// is the line; without a number the message is for the whole file.
-static void printLogLine(const ShaderSource &Shader, StringRef Line) {
-  StringRef Severity = "error";
+namespace {
+
+/// The compiler writes `ERROR: 0:7: text`, where 7 is the line; without a number the message is for
+/// the whole file.
+struct LogLine {
+  StringRef Severity = "error", Text;
+  unsigned Number = 0;
+
+  explicit LogLine(StringRef Line);
+};
+
+} // namespace
+
+LogLine::LogLine(StringRef Line) {
   if (Line.consume_front("WARNING: "))
     Severity = "warning";
   else if (Line.consume_front("NOTE: "))
@@ -233,18 +243,13 @@ static void printLogLine(const ShaderSource &Shader, StringRef Line) {
   else if (!Line.consume_front("ERROR: "))
     Line.consume_front("Error: ");
 
-  unsigned String, Number = 0;
-  StringRef Text = Line;
+  unsigned String;
+  Text = Line;
   if (!Text.consumeInteger(10, String) && Text.consume_front(":") &&
       (!Text.consumeInteger(10, Number) || Text.consume_front("? ")) && Text.consume_front(": "))
-    Line = Text;
-  else
-    Number = 0;
-  printShaderFinding(Shader.File, Shader.IsSpirv ? "" : Shader.Buffer->getBuffer(), Number,
-                     Severity, Line.trim());
-  suggestRemedy(Shader, Number, Line);
-  if (Number && Line.contains("syntax error") && !suggestVersion(Shader, Number, Line))
-    suggestSemicolon(Shader, Number);
+    return;
+  Number = 0;
+  Text = Line;
 }
 
 /// The numbers of errors that end a log say nothing new.
@@ -252,19 +257,69 @@ static bool isSummary(StringRef Line) {
   return Line.contains("compilation errors") || Line.contains("compilation terminated");
 }
 
-static void printLog(const ShaderSource &Shader, const RequestResult &Result) {
+static SmallVector<LogLine, 8> readLog(const RequestResult &Result) {
   SmallVector<StringRef, 8> Lines;
   StringRef(Result.Log).split(Lines, '\n', -1, /*KeepEmpty=*/false);
-  unsigned Printed = 0;
-  for (StringRef Line : Lines)
-    if (!isSummary(Line)) {
-      printLogLine(Shader, Line);
-      ++Printed;
+  erase_if(Lines, isSummary);
+  return {Lines.begin(), Lines.end()};
+}
+
+/// How many of the words that a message quotes stand in its line in front of the one that it means.
+/// The compiler says no more than the line. So each word gets a line of its own, and it is asked
+/// again: Driver is the one that has compiled the shader.
+static unsigned countWordsInFront(const ShaderDriver &Driver, const ShaderSource &Shader,
+                                  const LogLine &Message, size_t Index) {
+  const StringRef Source = Shader.Buffer->getBuffer();
+  const size_t Start = findLine(Source, Message.Number);
+  const StringRef Line = Source.substr(Start).split('\n').first.split("//").first;
+  const std::vector<size_t> Words = findWords(Line, getQuotedWord(Message.Text));
+  if (Words.size() < 2 || Line.ltrim().startswith("#"))
+    return 0;
+  std::string Parted = Source.take_front(Start).str();
+  SmallVector<size_t, 32> Parts = {0};
+  for (size_t I = 0; I != Line.size(); ++I) {
+    if (I && !isSpace(Line[I]) && StringRef(" \t(),;{}[]").contains(Line[I - 1])) {
+      Parts.push_back(I);
+      Parted += '\n';
     }
+    Parted += Line[I];
+  }
+  Parted += Source.substr(Start + Line.size());
+
+  const ShaderSource Copy = {Shader.File, Shader.Stage, false, "",
+                             MemoryBuffer::getMemBufferCopy(Parted)};
+  CompiledShader Unused;
+  const RequestResult Result = Driver.makeTwin()->compile(Copy, Unused);
+  const SmallVector<LogLine, 8> Answer = readLog(Result);
+  if (Index >= Answer.size() || Answer[Index].Text != Message.Text ||
+      Answer[Index].Number - Message.Number >= Parts.size())
+    return 0;
+  // The place can be that of the whole expression, which begins in front of the word.
+  const size_t Place = Parts[Answer[Index].Number - Message.Number];
+  const unsigned InFront = count_if(Words, [&](size_t Word) { return Word < Place; });
+  return std::min<unsigned>(InFront, Words.size() - 1);
+}
+
+/// Driver is null when the messages aren't about single words of the shader.
+static void printLog(const ShaderSource &Shader, const RequestResult &Result,
+                     const ShaderDriver *Driver) {
+  constexpr size_t MostQuestions = 10;
+  const SmallVector<LogLine, 8> Lines = readLog(Result);
+  for (const auto &Item : enumerate(Lines)) {
+    const LogLine &Line = Item.value();
+    const bool IsAsked = Driver && Line.Number && !Shader.IsSpirv && Item.index() < MostQuestions;
+    printShaderFinding(Shader.File, Shader.IsSpirv ? "" : Shader.Buffer->getBuffer(), Line.Number,
+                       Line.Severity, Line.Text.trim(),
+                       IsAsked ? countWordsInFront(*Driver, Shader, Line, Item.index()) : 0);
+    suggestRemedy(Shader, Line.Number, Line.Text);
+    if (Line.Number && Line.Text.contains("syntax error") &&
+        !suggestVersion(Shader, Line.Number, Line.Text))
+      suggestSemicolon(Shader, Line.Number);
+  }
   // A shader without a fault has messages when somebody asks for them, by ShaderDumpFlags for
   // example.
   const StringRef Messages = StringRef(Result.Messages).trim();
-  if (!Result.IsDone && !Printed)
+  if (!Result.IsDone && Lines.empty())
     printError(Shader.File, 0,
                Messages.empty() ? "the compiler has refused the shader without a reason"
                                 : Messages);
@@ -318,14 +373,14 @@ BuiltProgram buildProgram(ShaderDriver &Driver, std::vector<ShaderSource> Source
   bool IsDone = true;
   for (const ShaderSource &Shader : Program.Shaders) {
     const RequestResult Result = Driver.compile(Shader, Compiled[Stages.size()]);
-    printLog(Shader, Result);
+    printLog(Shader, Result, &Driver);
     IsDone &= Result.IsDone;
     Stages.push_back(&Shader);
   }
   if (!IsDone)
     return Program;
   static_cast<ProgramResult &>(Program) = Driver.link(Stages, Compiled, WantsBinary, Questions);
-  printLog(Program.Shaders.back(), Program);
+  printLog(Program.Shaders.back(), Program, nullptr);
   return Program;
 }
 
@@ -337,7 +392,7 @@ BuiltProgram buildProgram(ShaderDriver &Driver, ArrayRef<std::string> Files, Str
   return buildProgram(Driver, std::move(Shaders), WantsBinary, Questions);
 }
 
-static uint32_t getChipId(const CommandLine &Command) {
+uint32_t getChipId(const CommandLine &Command) {
   return (Command.Chip ? Command.Chip : findChip("q100v1"))->getChipId();
 }
 

@@ -44,6 +44,9 @@ bool finishProgram(const Job &Job, const BuiltProgram &Program, const VariableQu
 /// Writes a log behind those of other programs. When that isn't possible, prints why.
 bool appendLog(const std::string &File, llvm::StringRef Log);
 
+/// The chip that the command line names; without one it is of the newest line.
+uint32_t getChipId(const CommandLine &Command);
+
 /// The options of the command line as a text for the compiler.
 std::string makeOptionText(const CommandLine &Command);
 

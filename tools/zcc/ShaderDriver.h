@@ -97,6 +97,11 @@ public:
   ShaderDriver(const ShaderDriver &) = delete;
   ShaderDriver &operator=(const ShaderDriver &) = delete;
 
+  /// Another driver with the same options, for questions that leave no traces in the log.
+  std::unique_ptr<ShaderDriver> makeTwin() const {
+    return std::make_unique<ShaderDriver>(ChipId, OptLevel, Options);
+  }
+
   /// Compiled gets what a link takes.
   RequestResult compile(const ShaderSource &Shader, CompiledShader &Compiled);
   /// Compiled is in the order of Shaders. What the compiler answers to Questions stays valid until

@@ -98,6 +98,7 @@ static constexpr char Help[] =
     "last\n"
     "  // texture scene 2x2*4  ...                four samples, each with all its pixels\n"
     "  // result colour f32  1 0 0 1 | dropped\n"
+    "  // result colour f32  ?                    wrong, but shows what the shader gives\n"
     "  // capture corner gl_Position                 outputs that go to a buffer, `captured`\n"
     "  // capture-apart corner gl_Position           each to its own: `captured`, `captured1`...\n"
     "  // emits 0 1 2                              the vertex that a geometry shader emits, for "
@@ -205,16 +206,29 @@ struct ShaderRuns {
   }
 };
 
+/// Pictures take minutes. Who sits in front of a terminal sees how far this one is.
+static execution::ProgressReport makeProgressReport() {
+  if (!errs().is_displayed())
+    return nullptr;
+  return [Shown = -1](double Share) mutable {
+    if (const int Percent = Share * 100; Percent != std::exchange(Shown, Percent))
+      errs() << '\r' << Percent << " %";
+  };
+}
+
 /// Makes room for all pixels of a picture in the first result, which isn't compared then.
 static std::string prepareCanvas(execution::ShaderTest &Test, const ShaderRuns &Runs) {
   const std::string Buffer = Test.Results.empty() ? "" : Test.Results.begin()->first;
   Test.Results = {{Buffer, {}}};
   Test.Buffers[Buffer].assign(4 * size_t(Runs.Width) * Runs.Height, {});
+  Test.Progress = makeProgressReport();
   return Buffer;
 }
 
 static void savePicture(const execution::TestValues &Values, const ShaderRuns &Runs,
                         std::vector<std::string> &Problems) {
+  if (errs().is_displayed())
+    errs() << "\r     \r"; // there stood how far it was
   std::vector<float> Pixels;
   for (const execution::TestValue &Value : Values)
     Pixels.push_back(BitsToFloat(Value.Bits));

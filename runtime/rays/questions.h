@@ -58,6 +58,7 @@ float3 *NAME(get_intersection_triangle_vertex_positions)(RayQuery *q, uint which
   const struct Hit *hit = getHit(q, which);
   const ulong corners =
       loadBottomTree(q, hit->instance) + (ulong)(hit->node & 0x1FFFFFFF) * NodeSize + CornersAt;
+#pragma unroll
   for (uint corner = 0; corner < 3; ++corner) {
     q->rows[corner].x = FLOAT(corners + 12 * corner);
     q->rows[corner].y = FLOAT(corners + 12 * corner + 4);

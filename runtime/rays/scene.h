@@ -71,6 +71,7 @@ Instance getPhysicalInstanceDescASharp(ulong structure, uint index) {
 
 void getInstanceTransform__Physical(float4 *rows, Instance instance, bool isWorldToObject) {
   uint at = isWorldToObject ? 0 : TO_WORLD_AT;
+#pragma unroll
   for (uint row = 0; row < 3; ++row)
     rows[row] = FIELD(instance, at + 16 * row, float4);
 }
@@ -174,6 +175,7 @@ void getInstanceTransform__Logical(float4 *rows, uint instance, uint word, uint 
     return;
   }
   uint at = word == 0 ? 0 : TO_WORLD_AT;
+#pragma unroll
   for (uint row = 0; row < 3; ++row)
     rows[row] = __builtin_astype(loadRowOf(set & 7, slot, instance, at + 16 * row), float4);
 }

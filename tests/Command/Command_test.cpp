@@ -578,6 +578,15 @@ TEST_F(Command, RecordsCountSamplesInLoops) {
   }
 }
 
+/// An array of a query that is read at any index would take all of it to memory.
+TEST_F(Command, RayQueriesLiveInRegisters) {
+  for (const char *Search : {"UseRayQueryProceedWithRestartTrace=0",
+                             "UseRayQueryProceedWithRestartTrace=1", "EnableTTU=1"}) {
+    ASSERT_EQ(run(zgpu::inClone("examples/mirror.comp.spv") + " --option " + Search), 0);
+    EXPECT_FALSE(Regex("(ld|st)p\\.").match(read("out"))) << Search;
+  }
+}
+
 TEST_F(Command, OneStageSpeaksForTheProgram) {
   const std::string Program = zgpu::inClone("tests/execution/programs/vertices-of-patch.");
   std::string Files;

@@ -65,8 +65,13 @@ void ZGPUPassConfig::addPass(Pass *P) {
 }
 
 void ZGPUPassConfig::addChecks(StringRef PassName) {
-  if (VerifyRounds && IsIR)
+  if (VerifyRounds && IsIR) {
     TargetPassConfig::addPass(createRoundsCheck(PassName));
+  } else if (VerifyRounds) {
+    TargetPassConfig::addPass(createMachineRoundsCheck(PassName, HasLoopsBy));
+    if (HasLoopsBy == LoopsBy::Selection)
+      HasLoopsBy = LoopsBy::Branches;
+  }
   if (!IsVerifiable)
     return;
   addVerifyPass(("After " + PassName).str());
@@ -134,10 +139,13 @@ bool ZGPUPassConfig::addPreISel() {
 }
 
 bool ZGPUPassConfig::addInstSelector() {
-  IsIR = false;
   constexpr unsigned WithLLVMsPass = 2;
-  if (BackendSwitch::EnableZGPUISel == WithLLVMsPass && !ZTM.getCompileOptions().EnableZGPUISel) {
+  const bool IsByLLVM =
+      BackendSwitch::EnableZGPUISel == WithLLVMsPass && !ZTM.getCompileOptions().EnableZGPUISel;
+  if (IsByLLVM)
     addPass(createLowerSwitchPass()); // LLVM expects one machine block for each block
+  IsIR = false;
+  if (IsByLLVM) {
     ZTM.setFastISel(true);
     addPass(createZGPUISelDag(ZTM));
     addPass(&FinalizeISelID);
@@ -312,6 +320,7 @@ void ZGPUPassConfig::addMachineLateOptimization() {
 /// LLVM's placement goes by how often blocks run. Here the layout says where fibers wait for each
 /// other, and what falls through matters less.
 void ZGPUPassConfig::addBlockPlacement() {
+  HasLoopsBy = LoopsBy::Places;
   addPass(createJoinsLast());
   addPass(createExitBlockLast());
   if (isFlagSet("enable-block-placement-stats"))

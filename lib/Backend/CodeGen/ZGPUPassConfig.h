@@ -3,6 +3,7 @@
 #ifndef ZGPU_BACKEND_CODEGEN_ZGPUPASSCONFIG_H
 #define ZGPU_BACKEND_CODEGEN_ZGPUPASSCONFIG_H
 
+#include "Backend/Machine/MachineRoundsCheck.h"
 #include "llvm/CodeGen/TargetPassConfig.h"
 
 namespace zgpu {
@@ -46,7 +47,8 @@ protected:
   bool isVerifiableInSSA() const;
 
   ZGPUTargetMachine &ZTM;
-  bool IsIR = true;          ///< until instructions are selected
+  bool IsIR = true;                        ///< until instructions are selected
+  LoopsBy HasLoopsBy = LoopsBy::Selection; ///< in machine code, for the check of rounds
   bool IsVerifiable = false; ///< is there machine code behind the next pass that is added?
 };
 

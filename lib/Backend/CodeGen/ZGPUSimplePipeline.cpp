@@ -82,6 +82,7 @@ void ZGPUSimplePipeline::addAllPasses() {
   addPass(createZGPUEmulatePass());
   addPass(createZGPUISelPreparePass(ZTM, /*SplitsAtBarriers=*/false));
   addPrintOfInput();
+  IsIR = false;
   IsVerifiable = isVerifiableInSSA();
   addPass(createZGPUISel());
   addPrintPass("After Instruction Selection");

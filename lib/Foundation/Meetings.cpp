@@ -10,7 +10,7 @@ namespace zgpu {
 bool isMeeting(const Instruction &I) {
   if (isWayOut(I))
     return false;
-  if (I.isAtomic() || I.isVolatile())
+  if (I.isAtomic() || I.isVolatile() || isVolatileRead(I))
     return true;
   const unsigned ID = getIntrinsicID(&I);
   switch (ID) {
@@ -22,6 +22,24 @@ bool isMeeting(const Instruction &I) {
     return Intrinsic::hasTrait(ID, Intrinsic::Subgroup) ||
            Intrinsic::hasTrait(ID, Intrinsic::Atomic);
   }
+}
+
+/// LLVM takes a call with operands that it doesn't know for one that may change memory. So each
+/// read stays one, and keeps its place.
+static constexpr StringLiteral VolatileBundle = "volatile";
+
+bool isVolatileRead(const Instruction &I) {
+  auto *Call = dyn_cast<CallBase>(&I);
+  return Call && Call->getOperandBundle(VolatileBundle);
+}
+
+CallInst *makeVolatile(CallInst &Read) {
+  CallInst *New =
+      CallInst::Create(&Read, OperandBundleDef(VolatileBundle.str(), ArrayRef<Value *>()), &Read);
+  New->copyMetadata(Read);
+  Read.replaceAllUsesWith(New);
+  Read.eraseFromParent();
+  return New;
 }
 
 bool isWayOut(const BasicBlock &Block) {

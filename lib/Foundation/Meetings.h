@@ -7,9 +7,11 @@
 //    has a lock gives it back before the others try again.
 // 2. Who leaves a loop waits behind it for those who stay. A barrier, a derivative or a vote behind
 //    a loop has all that came into it, also where another round of an outer loop begins.
-// 3. What is the same for all in a round differs behind the loop, as they leave in different
-// rounds.
-//    It may be computed in front of the loop when it is the same in all rounds.
+// 3. What is the same for all in a round differs behind the loop, since they leave it in different
+//    rounds. It may be computed in front of the loop when it is the same in all rounds.
+// 4. Who waits for memory in a loop that does nothing else goes on at once, up to where he changes
+//    that memory himself: he has a lock, and the others wait for him. They meet behind that place,
+//    if nothing in front of it needs them all (Optimizer/Pipeline/HeldLocks.cpp).
 //
 // For LLVM only blocks that lead back belong to a loop, and passes take out what doesn't. So each
 // way out of a loop in which invocations meet asks whether anybody is there, and leads back if not:
@@ -20,8 +22,8 @@
 //   }
 //
 // The answer is always yes, which no pass knows. The front ends write it
-// (Frontend/Builder/Rounds.h), and the back end makes a jump of it when all blocks have their
-// places (Backend/Machine/WaysOut.cpp).
+// (Frontend/Builder/Rounds.h), HeldLocks.cpp behind locks, and the back end makes a jump of it when
+// all blocks have their places (Backend/Machine/WaysOut.cpp).
 //
 //===----------------------------------------------------------------------===//
 
@@ -35,6 +37,11 @@ namespace zgpu {
 /// Does I exchange something with other invocations, or tell them something? A vote, a barrier, an
 /// atomic operation, a volatile access. False for calls of functions that do so.
 bool isMeeting(const llvm::Instruction &I);
+
+/// Is this call a read of memory that others may change at any time?
+bool isVolatileRead(const llvm::Instruction &I);
+/// Puts such a call in Read's place.
+llvm::CallInst *makeVolatile(llvm::CallInst &Read);
 
 /// Does the block end in a way out of a loop?
 bool isWayOut(const llvm::BasicBlock &Block);

@@ -6,6 +6,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/Chips.h"
+#include "Foundation/Meetings.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ResourceUsage.h"
 #include "Frontend/Builder/OperandValues.h"
@@ -140,6 +141,8 @@ Operand *generateImageLoadStore(CodeGenHelper &Builder, const TexelOperands &O) 
     Call = Builder.callIntrinsic(Intrinsic::zgpu_image_load,
                                  {TexelTy, Address->getType(), Where->getType()},
                                  {Address, Where, Number, Words, Set, Builder.mConstI32Zero});
+    if (O.IsVolatile || Sym->has(SymbolFlag::isCoherent | SymbolFlag::isVolatile))
+      Call = zgpu::makeVolatile(*Call);
     if (IsLayered && Builder.isVulkanShader() && !isReadOnly(Sym))
       Call->setMetadata(
           zgpu::ModuleName::Is2dArrayTypeForVkRoImage,

@@ -42,6 +42,7 @@ struct TexelOperands {
   // What a load gives.
   bool Is16Bit = false, Is64Bit = false;
   bool UnsignedAsSigned = false;
+  bool IsVolatile = false; ///< also when the image isn't
 };
 /// Null for a store.
 Operand *generateImageLoadStore(CodeGenHelper &Builder, const TexelOperands &Operands);

@@ -45,6 +45,7 @@ enum ImageOperandBit : uint32_t {
   OperandOffset = 0x10,
   OperandConstOffsets = 0x20,
   OperandSample = 0x40,
+  OperandVolatileTexel = 0x800,
   OperandSignExtend = 0x1000
 };
 
@@ -325,9 +326,9 @@ bool SPVCodegen::emitImageReadWrite(SPVWords operands, uint32_t opcode) {
   const unsigned Code =
       getImageLoadOperator(Info) + (IsRead ? 0 : EOpImageStore1D - EOpImageLoad1D);
   const bool Is64Bit = getScalarType(getType(getTypeOf(ImageId).data1)).data1 == 64;
-  Operand *Result = generateImageLoadStore(mCGHelper, {Code, Image, Coordinate, Extra.level, Texel,
-                                                       Image->is16Bit(), Is64Bit,
-                                                       bool(Extra.mask & OperandSignExtend)});
+  Operand *Result = generateImageLoadStore(
+      mCGHelper, {Code, Image, Coordinate, Extra.level, Texel, Image->is16Bit(), Is64Bit,
+                  bool(Extra.mask & OperandSignExtend), bool(Extra.mask & OperandVolatileTexel)});
   return !IsRead || setValue(R.id, Result);
 }
 

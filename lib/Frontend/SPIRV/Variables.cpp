@@ -290,6 +290,10 @@ bool SPVCodegen::createResourceSymbol(VariableInfo &Info) {
     Info.symbol = mSymbolManager.createSymbol(Info.type, 0);
     if (Type.operands.size() > 6 && Type.operands[6] < 2)
       Info.symbol->flags |= Type.operands[6] ? SymbolFlag::isWriteOnly : SymbolFlag::isReadOnly;
+    if (isDecorated(Info.id, DecoCoherent))
+      Info.symbol->flags |= SymbolFlag::isCoherent;
+    if (isDecorated(Info.id, DecoVolatile))
+      Info.symbol->flags |= SymbolFlag::isVolatile;
     Info.symbol->flags |= SymbolFlag::useUAVSlot;
     Info.symbol->numLocations = Info.type.getLocationCount();
     Info.symbol->setLocation(int16_t(Decoration.Location), int8_t(Decoration.Component));

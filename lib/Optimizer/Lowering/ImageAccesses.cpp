@@ -10,6 +10,7 @@
 
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/Meetings.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/SymbolInfo.h"
 #include "Optimizer/Lowering/ImageLowering.h"
@@ -121,7 +122,7 @@ CallInst *ImageLowering::replaceCall(CallInst &Old, unsigned ID, ArrayRef<Type *
   CallInst *New = Builder.CreateCall(Intrinsic::getDeclaration(&M, ID, Types), Operands);
   New->addFnAttr(Attribute::NoUnwind);
   New->setMetadata(ModuleName::ResourceUsage, Old.getMetadata(ModuleName::ResourceUsage));
-  return New;
+  return isVolatileRead(Old) ? makeVolatile(*New) : New;
 }
 
 /// The coordinate, with the number of the sample behind it for multisampled images.

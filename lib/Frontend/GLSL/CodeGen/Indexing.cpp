@@ -65,10 +65,10 @@ Symbol *Codegen::makePartSymbol(const SymbolType &Shape, const Twine &Name, cons
     Part->flags |= SymbolFlag::isArray;
   if (!Base)
     return Part;
-  constexpr uint64_t Inherited = SymbolFlag::isInvariant | SymbolFlag::isPrecise |
-                                 SymbolFlag::isInterpolatedInput | SymbolFlag::dropStores |
-                                 SymbolFlag::isUboArrayAccess | SymbolFlag::isReadOnly |
-                                 SymbolFlag::isWriteOnly;
+  constexpr uint64_t Inherited =
+      SymbolFlag::isInvariant | SymbolFlag::isPrecise | SymbolFlag::isInterpolatedInput |
+      SymbolFlag::dropStores | SymbolFlag::isUboArrayAccess | SymbolFlag::isReadOnly |
+      SymbolFlag::isWriteOnly | SymbolFlag::isCoherent | SymbolFlag::isVolatile;
   Part->flags |= Base->flags & Inherited;
   Part->category = Base->category;
   Part->YUVIndex = Base->YUVIndex;

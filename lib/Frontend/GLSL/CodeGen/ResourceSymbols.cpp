@@ -83,6 +83,10 @@ void Codegen::describeImage(SymbolDeclaration &D) {
     S.flags |= SymbolFlag::isReadOnly;
   if (IsWriteOnly)
     S.flags |= SymbolFlag::isWriteOnly;
+  if (D.Type.hasMemoryQualifier(MemoryQualifier::Coherent))
+    S.flags |= SymbolFlag::isCoherent;
+  if (D.Type.hasMemoryQualifier(MemoryQualifier::Volatile))
+    S.flags |= SymbolFlag::isVolatile;
   mSymbolManager.addImage(&S);
 }
 

@@ -61,6 +61,7 @@ void Machine::cannotRun(const std::string &Why) {
 
 void Machine::run(std::vector<Wave> &Group) {
   SharedBytes.clear();
+  KnownSteps.clear();
   Steps = 0;
   Mem.ConstantWrites.clear(); // who made them has ended
   HasManyWaves = Group.size() > 1;
@@ -272,6 +273,17 @@ void Machine::checkMeetingPoint(uint32_t Target) {
           Meeting);
 }
 
+Machine::LaneList Machine::getCounted(const LaneList &Active) {
+  LaneList Counted;
+  copy_if(Active, std::back_inserter(Counted), [](const Lane *L) { return !L->IsKilled; });
+  return Counted;
+}
+
+Machine::LaneList Machine::getVoters(const LaneList &Active) {
+  const LaneList Counted = getCounted(Active);
+  return Counted.empty() ? Active : Counted;
+}
+
 void Machine::executeFlow(const ISAInstruction &I, Wave &W, LaneList &Active) {
   uint32_t Target = ~0u;
   SmallVector<const ISASrcOperand *, 2> Conditions;
@@ -316,8 +328,8 @@ void Machine::executeFlow(const ISAInstruction &I, Wave &W, LaneList &Active) {
   case Opcode::BALL:
   case Opcode::BANY: {
     const bool IsTaken = I.opcode == Opcode::BALL
-                             ? all_of(Active, [&](Lane *L) { return Holds(L); })
-                             : any_of(Active, [&](Lane *L) { return Holds(L); });
+                             ? all_of(getVoters(Active), [&](Lane *L) { return Holds(L); })
+                             : any_of(getVoters(Active), [&](Lane *L) { return Holds(L); });
     return JumpIf([&](Lane *) { return IsTaken; });
   }
   case Opcode::CALL:
@@ -333,20 +345,25 @@ void Machine::executeFlow(const ISAInstruction &I, Wave &W, LaneList &Active) {
       L->Calls.pop_back();
     }
     return;
-  case Opcode::GETONE:
-    return JumpIf([&](Lane *L) { return L != Active[0]; });
+  case Opcode::GETONE: {
+    const Lane *One = getVoters(Active)[0];
+    return JumpIf([&](Lane *L) { return L != One; });
+  }
   case Opcode::GETLAST:
   case Opcode::GETLAST_MULTI: {
     // The last lane of the lowest cluster that has any, and all later clusters, go straight on.
     const auto *M = std::get_if<ISAFlowModifiers>(&I.modifiers);
     const unsigned Size = M && M->w ? M->w : W.Lanes.size();
     auto Cluster = [&](Lane *L) { return (L - W.Lanes.data()) / Size; };
-    const auto Lowest = Cluster(Active[0]);
-    Lane *Last = Active[0];
-    for (Lane *L : Active)
+    const LaneList Counted = getCounted(Active);
+    if (Counted.empty())
+      return JumpIf([](Lane *) { return true; });
+    const auto Lowest = Cluster(Counted[0]);
+    Lane *Last = nullptr;
+    for (Lane *L : Counted)
       if (Cluster(L) == Lowest)
         Last = L;
-    return JumpIf([&](Lane *L) { return Cluster(L) == Lowest && L != Last; });
+    return JumpIf([&](Lane *L) { return Cluster(L) <= Lowest && L != Last; });
   }
   case Opcode::KILL:
     for (Lane *L : Active)

@@ -242,10 +242,15 @@ private:
 
   // Flow.cpp
   void executeFlow(const ISAInstruction &I, Wave &W, LaneList &Active);
+  /// Dropped pixels go on for their neighbours' sake, but don't count where lanes ask each other.
+  static LaneList getCounted(const LaneList &Active);
+  /// Among dropped pixels alone all count, so that their loops end.
+  static LaneList getVoters(const LaneList &Active);
   void checkMeetingPoint(uint32_t Target);
 
   // Races.cpp
   void noteShared(const void *Bytes, unsigned Size, bool IsStore);
+  void learnFrom(const Wave *Other, uint64_t Step);
   void executeAlias(const ISAInstruction &I, LaneList &Active);
 
   // Alu.cpp
@@ -379,12 +384,15 @@ private:
       const Wave *Who = nullptr;
       uint32_t Word = 0;
       bool IsAtomic = false;
+      uint64_t Step = 0;
     };
     uint64_t Period = 0; ///< between two barriers
     Access Write, Read, OtherRead;
     uint8_t Written = 0; ///< what Write left there
   };
   std::unordered_map<const void *, SharedByte> SharedBytes;
+  /// Up to which step the first wave knows what the second one has done.
+  std::map<std::pair<const Wave *, const Wave *>, uint64_t> KnownSteps;
   uint64_t Period = 1;
   bool HasManyWaves = false, IsAtomicAccess = false;
 

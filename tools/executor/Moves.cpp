@@ -101,7 +101,7 @@ void Machine::executeMove(const ISAInstruction &I, Wave &W, LaneList &Active) {
   switch (I.opcode) {
   case Opcode::MOVMSK: {
     std::array<uint32_t, 4> Mask = {}; // a wave has up to 128 fibers
-    for (Lane *L : Active)
+    for (Lane *L : getCounted(Active))
       Mask[(L - W.Lanes.data()) / 32] |= 1u << (L - W.Lanes.data()) % 32;
     for (Lane *L : Active)
       for (unsigned N = 0; N < std::max(1u, Types.width / 32); ++N)
@@ -149,7 +149,7 @@ void Machine::executeMove(const ISAInstruction &I, Wave &W, LaneList &Active) {
     NumMoves = I.opcode == Opcode::SWZ ? 2 : 4;
   } else if (IsToUniform) {
     // One lane gives the value for all: the lowest one, or the one that the second source names.
-    Giver = Active[0];
+    Giver = getVoters(Active)[0];
     if (I.srcs.size() > 1) {
       const uint32_t Number = readRaw(*Active[0], I.srcs[1]);
       if (Number >= W.Lanes.size())

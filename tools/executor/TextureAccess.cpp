@@ -474,10 +474,11 @@ void Machine::exchangeInQuad(const ISAInstruction &I, Wave &W, LaneList &Active)
 /// The upper half of each cluster takes the value of the last active lane in the lower half.
 void Machine::broadcastInClusters(const ISAInstruction &I, Wave &W, LaneList &Active) {
   const unsigned Width = std::get<ISATexModifiers>(I.modifiers).width;
+  const LaneList Counted = getCounted(Active);
   for (Lane *L : Active) {
     const unsigned Own = L - W.Lanes.data();
     Lane *Last = nullptr;
-    for (Lane *Other : Active) {
+    for (Lane *Other : Counted) {
       const unsigned Number = Other - W.Lanes.data();
       if (Number / Width == Own / Width && Number % Width < Width / 2)
         Last = Other;

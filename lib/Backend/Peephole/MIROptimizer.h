@@ -31,6 +31,8 @@ public:
 private:
   void lowerSubgroupArithmetic(llvm::MachineInstr &MI);
   void lowerSubgroupArithmeticPerLane(const SubgroupArithmetic &S);
+  llvm::MachineBasicBlock *leaveIfDropped(const SubgroupArithmetic &S, llvm::MachineBasicBlock &MBB,
+                                          llvm::MachineBasicBlock &Tail);
   /// Entry is a block in front of the instruction's own that sets the total to the identity, and
   /// Exit the one behind it; without them the instruction's block is cut.
   void lowerSubgroupArithmeticWithBroadcast(const SubgroupArithmetic &S,

@@ -6,8 +6,11 @@
 // Buffers that no other variable overlaps are kinds of memory of their own: in an unrolled loop
 // that reads one and writes another, all reads are issued before the first of them is waited for.
 //
+// Ballots and other questions to the wave count who is left, so they keep their side of a kill.
+//
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Machine/InstrQueries.h"
 #include "Backend/Scheduling/SchedGraphBuilder.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "llvm/ADT/BitVector.h"
@@ -116,6 +119,11 @@ static bool readsImage(const MachineInstr &MI) {
 void SchedGraphBuilder::addMemoryOrder(unsigned Node) {
   const SchedNode &This = getNode(Node);
   const MachineInstr &MI = *This.MI;
+  // A kill changes who is left.
+  if (This.IsKill)
+    addWrite(Questions, Node);
+  else if (asksActiveFibers(MI) || ZGPUInstrInfo::isMOVS(MI))
+    addRead(Questions, Node);
   if (This.IsFence) {
     addGlobalAccess(Node, true);
     addWrite(Private, Node);

@@ -33,7 +33,7 @@ void SchedGraphBuilder::build(SchedGraph &Result, MachineBasicBlock::iterator Be
 
   Defs.clear();
   Uses.clear();
-  Private = LocalChain = AccessOrder();
+  Private = LocalChain = Questions = AccessOrder();
   Global.assign(1, {AnyBuffer, AccessOrder()});
   Local = AddressOrder();
   Kills.clear();

@@ -145,6 +145,7 @@ private:
   llvm::SmallVector<unsigned, 4> Kills;
   std::optional<unsigned> NextMOVS; ///< the nearest one below
   AccessOrder Private, LocalChain;
+  AccessOrder Questions;                    ///< to the wave; a kill is what changes the answers
   llvm::SmallVector<BufferOrder, 4> Global; ///< the first one is for what may be in any buffer
   llvm::SmallVector<BufferPlace, 4> UnaliasedBuffers;
   AddressOrder Local;

@@ -66,8 +66,8 @@ static int getStep(const Instruction &I) {
   return Value->isOne() != IsSubtraction ? 1 : -1;
 }
 
-/// A pixel that a kill drops goes on for its neighbours' sake, and nobody could tell it from those
-/// that count.
+/// A pixel that a kill drops goes on for its neighbours' sake. If it were chosen to count for all,
+/// nobody would count.
 static bool dropsPixels(const Module &M) {
   const Function *Kill = M.getFunction("llvm.zgpu.kill");
   return Kill && !Kill->use_empty();

@@ -185,6 +185,12 @@ static void setMarks(Function &F, const LoopInfo &LI) {
   }
 }
 
+void forgetRounds(Function &F) {
+  for (Instruction &I : instructions(F))
+    for (StringRef Name : {MarkName, OwnMarkName})
+      I.setMetadata(Name, nullptr);
+}
+
 namespace {
 
 class RoundsCheck : public FunctionPass {

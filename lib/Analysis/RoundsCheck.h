@@ -17,6 +17,7 @@
 #include "llvm/ADT/StringRef.h"
 
 namespace llvm {
+class Function;
 class FunctionPass;
 class MDNode;
 } // namespace llvm
@@ -56,6 +57,8 @@ private:
 
 /// To be added behind a pass, whose name it reports. The first one in a module only sets the marks.
 llvm::FunctionPass *createRoundsCheck(llvm::StringRef PassName);
+/// For a pass that may change what a loop holds: the next check only sets the marks again.
+void forgetRounds(llvm::Function &F);
 
 } // namespace zgpu
 

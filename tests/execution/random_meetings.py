@@ -54,7 +54,7 @@ class Run(random_subgroups.Run):
     together = 1 << 30  # barriers are for the whole work-group
 
     def __init__(self, program):
-        self.program, self.sums = program, [0] * LOCKS * 4
+        self.program, self.sums = program, [0] * LOCKS * 8
         super().__init__(program)
 
     def exchange(self, what, active):
@@ -123,39 +123,48 @@ class Derivative(Meeting):
 
 
 class Lock:
-    """One of four locks guards a sum and a count. Who gets it leaves the loop."""
+    """One of four locks guards a sum and a count. Who gets it leaves the loop, sometimes before the work."""
 
     def __init__(self, program):
         r = program.r
         self.program = program
         self.how = r.choice(['swap', 'swap', 'ticket'])
-        self.leave = r.choice(['break', 'flag', 'test'])
-        # Of several waves the executor wants atomic accesses only, and the compiler makes plain ones of some.
-        self.is_shared = program.language != 'frag' and program.lanes <= SUBGROUP and r.random() < .4
+        self.leave = r.choice(['break', 'flag', 'test', 'at once'])
+        self.is_shared = program.language != 'frag' and r.random() < .4
+        self.sums = LOCKS * 2 * (self.is_shared + 2 * (self.how == 'ticket'))  # each kind of lock has its own
         self.key, self.value = r.randrange(VALUES + 1), r.randrange(VALUES + 1)
 
     def run(self, state, active):
         for lane in active:
             values = state.values[lane]
-            place = (values[self.key] & LOCKS - 1) * 2 + LOCKS * 2 * self.is_shared
+            place = (values[self.key] & LOCKS - 1) * 2 + self.sums
             state.sums[place] = state.sums[place] + values[self.value] & MASK
             state.sums[place + 1] += 1
 
     def get_text(self):
         name = 'own' if self.is_shared else 'lock'
         key, value = (f'v{n}' if n < VALUES else 'lane' for n in (self.key, self.value))
-        sums = f'key * 2u + {LOCKS * 2 * self.is_shared}u'
+        sums = f'key * 2u + {self.sums}u'
         work = f'memoryBarrier(); sums[{sums}] += {value}; sums[{sums} + 1u] += 1u; memoryBarrier();'
-        if self.program.lanes > SUBGROUP:  # the executor takes what a lock guards in several waves for a race
-            work = f'atomicAdd(sums[{sums}], {value}); atomicAdd(sums[{sums} + 1u], 1u); memoryBarrier();'
         first, test, last = {
             'swap': ('', f'atomicCompSwap({name}[key], 0u, 1u) == 0u', f'atomicExchange({name}[key], 0u);'),
             'ticket': (f'uint mine = atomicAdd({name}[key + {LOCKS}u], 1u);', f'atomicOr({name}[key + {2 * LOCKS}u], 0u) == mine',
                        f'atomicAdd({name}[key + {2 * LOCKS}u], 1u);')}[self.how]
         loop = {'break': f'while (true) if ({test}) {{ {work} {last} break; }}',
+                'at once': f'while (!({test})); {work} {last}',
                 'flag': f'bool done = false; while (!done) if ({test}) {{ {work} {last} done = true; }}',
                 'test': f'bool got; do {{ got = {test}; if (got) {{ {work} {last} }} }} while (!got);'}[self.leave]
         return f'{{ uint key = {key} & {LOCKS - 1}u; {first} {loop} }}'
+
+    def write_work(self, module, sums, value, lock, scope, order):
+        one, int_ = module.constant(1), module.int
+        for place, more in zip(sums, (value, one)):
+            module.body += encode(62, place, module.emit(128, int_, module.load(place), more))
+        module.body += encode(225, one, module.constant(0x148))
+        if self.how == 'ticket':
+            module.emit(234, int_, lock, scope, order, one)
+        else:
+            module.body += encode(228, lock, scope, order, module.constant(0))
 
     def write(self, module):
         locks, semantics = (module.own, 0x108) if self.is_shared else (module.locks, 0x48)
@@ -164,7 +173,7 @@ class Lock:
         add = lambda a, n: module.emit(128, int_, a, module.constant(n))
         key = module.emit(199, int_, module.read(self.key), module.constant(LOCKS - 1))
         value = module.read(self.value)
-        first = add(module.emit(132, int_, key, module.constant(2)), LOCKS * 2 * self.is_shared)
+        first = add(module.emit(132, int_, key, module.constant(2)), self.sums)
         sums = [module.get_place(module.sums, first), module.get_place(module.sums, add(first, 1))]
         lock = module.get_place(locks, key)
         if self.how == 'ticket':
@@ -182,18 +191,15 @@ class Lock:
             got = module.emit(EQUAL, module.bool, module.emit(227, int_, lock, scope, order), mine)
         else:
             got = module.emit(EQUAL, module.bool, module.emit(230, int_, lock, scope, order, order, one, zero), zero)
+        if self.leave == 'at once':
+            module.body += encode(250, got, end, following)
+            module.start(following)
+            module.body += encode(249, head)
+            module.start(end)
+            return self.write_work(module, sums, value, lock, scope, order)
         module.body += encode(247, join, 0) + encode(250, got, mine_now, join)
         module.start(mine_now)
-        for place, more in zip(sums, (value, one)):
-            if self.program.lanes > SUBGROUP:
-                module.emit(234, int_, place, one, relaxed, more)
-            else:
-                module.body += encode(62, place, module.emit(128, int_, module.load(place), more))
-        module.body += encode(225, one, module.constant(0x148))
-        if self.how == 'ticket':
-            module.emit(234, int_, lock, scope, order, one)
-        else:
-            module.body += encode(228, lock, scope, order, zero)
+        self.write_work(module, sums, value, lock, scope, order)
         if self.leave == 'flag':
             module.body += encode(62, flag, one)
         module.body += encode(249, end if self.leave == 'break' else join)

@@ -183,6 +183,7 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
   Plan.add(createSimplifyVectorAllocaPass);
   Plan.add(createTypeBasedAAWrapperPass);
   Plan.add(createVariablesToValuesPass);
+  Plan.add(createHeldLocksPass);
   addOnce(Plan, InvariantPass);
 
   const bool SimplifiesEarly = !ReducedOptimization && !LateCFGSimplification;
@@ -285,6 +286,7 @@ void PassPipelineBuilder::populateLatePipeline(PassPlan &Plan) {
   Plan.add(createTypeBasedAAWrapperPass);
   Plan.add(createLowerAggregatesPass);
   Plan.add(createVariablesToValuesPass);
+  Plan.add(createHeldLocksPass);
   Plan.add(createEarlySimplifyInstructionsPass);
   addIndexLimits(Plan); // of vectors
   Plan.add(createGpuConstantPropagationPass);

@@ -21,6 +21,9 @@ llvm::ModulePass *createPropagatePrecisePass();
 /// Sums of products take a multiply-add where their text says so; see FuseProducts.cpp.
 llvm::FunctionPass *createFuseProductsPass();
 
+/// Who gets a lock works before the others try again; see HeldLocks.cpp.
+llvm::FunctionPass *createHeldLocksPass();
+
 /// Vector variables with equal elements become scalar ones.
 llvm::FunctionPass *createSimplifyVectorAllocaPass();
 

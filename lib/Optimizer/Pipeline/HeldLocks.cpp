@@ -1,0 +1,313 @@
+//===- HeldLocks.cpp - Who gets a lock works before the others try again --===//
+//
+// Many shaders wait in a loop of its own, and work behind it:
+//
+//   while (atomicCompSwap(lock, 0u, 1u) != 0u);          first:   got = compare and swap
+//   work;                                                         br got, %work, %first
+//   atomicExchange(lock, 0u);                       =>   work:    ...; release the lock
+//                                                                 way out, else %first
+//                                                        behind:  ...
+//
+// Who leaves a loop waits behind it for those who stay (Foundation/Meetings.h). These would wait
+// for the lock. So the loop goes on up to the release, and invocations meet behind that.
+//
+// 1. The loop's rounds do nothing but try: each the same, until memory says something else.
+// 2. The release is the last access behind the loop that changes what the rounds ask, before
+// another
+//    loop does so. On all ways to it, invocations only work for themselves: no barrier, vote or
+//    derivative.
+// 3. It is in the same round of a loop around.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Analysis/GpuPredicates.h"
+#include "Analysis/RoundsCheck.h"
+#include "Foundation/IRExtensions.h"
+#include "Foundation/Meetings.h"
+#include "Foundation/PassEntry.h"
+#include "Optimizer/Pipeline/Passes.h"
+#include "llvm/ADT/SetVector.h"
+#include "llvm/Analysis/LoopInfo.h"
+#include "llvm/Analysis/PostDominators.h"
+#include "llvm/Analysis/ValueTracking.h"
+#include "llvm/IR/Dominators.h"
+#include "llvm/IR/InstIterator.h"
+#include "llvm/Pass.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+//===----------------------------------------------------------------------===//
+// Accesses that others see
+//===----------------------------------------------------------------------===//
+
+/// The address of an atomic or volatile access; null for any other instruction.
+static const Value *getSharedAddress(const Instruction &I) {
+  if (isAtomicIntrinsicCall(&I))
+    return I.getOperand(0);
+  if (auto *Change = dyn_cast<AtomicRMWInst>(&I))
+    return Change->getPointerOperand();
+  if (auto *Swap = dyn_cast<AtomicCmpXchgInst>(&I))
+    return Swap->getPointerOperand();
+  return I.isAtomic() || I.isVolatile() ? getLoadStorePointerOperand(&I) : nullptr;
+}
+
+/// Are they in the same variable?
+static bool mayMeet(const Value *A, const Value *B) {
+  const unsigned Space = A->getType()->getPointerAddressSpace();
+  if (Space != B->getType()->getPointerAddressSpace())
+    return false;
+  return isNamedAddressSpace(Space) || getUnderlyingObject(A) == getUnderlyingObject(B);
+}
+
+/// Is it computed in the same way? Nobody has joined equal computations yet.
+static bool isSameValue(const Value *A, const Value *B, unsigned Depth = 0) {
+  constexpr unsigned MostDepth = 8;
+  if (A == B)
+    return true;
+  auto *I = dyn_cast<Instruction>(A), *J = dyn_cast<Instruction>(B);
+  if (!I || !J || Depth == MostDepth || isa<PHINode>(I) || !I->isSameOperationAs(J))
+    return false;
+  return all_of(zip(I->operands(), J->operands()), [&](auto Pair) {
+    return isSameValue(std::get<0>(Pair), std::get<1>(Pair), Depth + 1);
+  });
+}
+
+static bool needsOthers(const Instruction &I) {
+  if (isWayOut(I))
+    return false;
+  switch (getIntrinsicID(&I)) {
+  case Intrinsic::not_intrinsic:
+    return isa<CallBase>(I); // nobody has looked into it
+  case Intrinsic::tessaly_barrier:
+  case Intrinsic::zgpu_work_group_barrier:
+  case Intrinsic::zgpu_sub_group_barrier:
+    return true;
+  default:
+    return isSubgroupIntrinsicCall(&I) || isDerivativeIntrinsicCall(&I);
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// Loops that wait
+//===----------------------------------------------------------------------===//
+
+namespace {
+
+struct Wait {
+  const Loop *L;
+  BasicBlock *Behind;
+  const Value *Address; ///< of what the rounds ask
+};
+
+} // namespace
+
+/// Is V computed from nothing that a round changes?
+static bool isSameInAllRounds(const Value *V, const Loop &L) {
+  constexpr unsigned MostSteps = 64;
+  SmallSetVector<const Value *, 16> Sources;
+  Sources.insert(V);
+  for (unsigned N = 0; N != Sources.size(); ++N) {
+    auto *I = dyn_cast<Instruction>(Sources[N]);
+    if (!I || !L.contains(I))
+      continue;
+    if (N == MostSteps || isa<PHINode>(I) || getSharedAddress(*I))
+      return false;
+    Sources.insert(I->value_op_begin(), I->value_op_end());
+  }
+  return true;
+}
+
+/// Does the answer to one of these decide whether there is another round?
+static bool decides(const SmallPtrSetImpl<const Value *> &Answers, const Loop &L) {
+  SmallVector<BasicBlock *, 2> Exiting;
+  L.getExitingBlocks(Exiting);
+  SmallSetVector<const Value *, 16> Sources;
+  for (BasicBlock *Block : Exiting)
+    Sources.insert(Block->getTerminator());
+  for (unsigned N = 0; N != Sources.size(); ++N) {
+    auto *I = dyn_cast<Instruction>(Sources[N]);
+    if (!I || !L.contains(I))
+      continue;
+    if (Answers.count(I))
+      return true;
+    Sources.insert(I->value_op_begin(), I->value_op_end());
+  }
+  return false;
+}
+
+static Optional<Wait> findWait(const Loop &L) {
+  BasicBlock *Behind = L.getUniqueExitBlock();
+  if (!Behind || !L.hasDedicatedExits())
+    return None;
+  const Value *Address = nullptr;
+  SmallPtrSet<const Value *, 2> Answers;
+  for (const BasicBlock *Block : L.blocks())
+    for (const Instruction &I : *Block) {
+      const Value *Asked = getSharedAddress(I);
+      if (needsOthers(I) || isa<StoreInst>(I) ||
+          (!Asked && I.mayWriteToMemory() && !isa<FenceInst>(I)))
+        return None;
+      if (!Asked)
+        continue;
+      if ((Address && !mayMeet(Asked, Address)) ||
+          !all_of(I.operands(), [&](const Value *V) { return isSameInAllRounds(V, L); }))
+        return None;
+      Address = Asked;
+      Answers.insert(&I);
+    }
+  if (!Address || !decides(Answers, L))
+    return None;
+  return Wait{&L, Behind, Address};
+}
+
+//===----------------------------------------------------------------------===//
+// The release
+//===----------------------------------------------------------------------===//
+
+namespace {
+
+class HeldLocks : public FunctionPass {
+public:
+  static char ID;
+  HeldLocks() : FunctionPass(ID) {}
+  StringRef getPassName() const override { return "Work under locks"; }
+  bool runOnFunction(Function &F) override;
+
+private:
+  enum Change { None, OfVariable, OfPlace }; ///< that the rounds ask
+  /// What stands in some blocks.
+  struct Findings {
+    bool NeedsOthers = false, HasLoop = false; ///< that changes the variable, too
+    Change Release = None;
+  };
+  static Change getChange(const Instruction &I, const Wait &W);
+  void collect(const BasicBlock &Block, const Wait &W, Findings &Found) const;
+  bool collectUpTo(const BasicBlock *Join, BasicBlock &From, const Wait &W, Findings &Found) const;
+  Instruction *findEnd(const Wait &W) const;
+  bool extendOne(Function &F);
+
+  DominatorTree Dominators;
+  LoopInfo Loops;
+  PostDominatorTree PostDominators;
+  SmallPtrSet<const BasicBlock *, 4> Done; ///< first blocks of loops that have their release
+};
+
+} // namespace
+
+HeldLocks::Change HeldLocks::getChange(const Instruction &I, const Wait &W) {
+  const Value *Address = isa<LoadInst>(I) ? nullptr : getSharedAddress(I);
+  if (!Address || !mayMeet(Address, W.Address))
+    return None;
+  return isSameValue(Address, W.Address) ? OfPlace : OfVariable;
+}
+
+void HeldLocks::collect(const BasicBlock &Block, const Wait &W, Findings &Found) const {
+  Change Last = None;
+  for (const Instruction &I : Block) {
+    Found.NeedsOthers |= needsOthers(I);
+    Last = std::max(Last, getChange(I, W));
+  }
+  Found.Release = std::max(Found.Release, Last);
+  Found.HasLoop |= Last && Loops.getLoopFor(&Block) != W.L->getParentLoop();
+}
+
+/// The blocks between From and the one where all its ways meet. False when some lead elsewhere.
+bool HeldLocks::collectUpTo(const BasicBlock *Join, BasicBlock &From, const Wait &W,
+                            Findings &Found) const {
+  const Loop *Around = W.L->getParentLoop();
+  SmallSetVector<BasicBlock *, 16> Between;
+  Between.insert(succ_begin(&From), succ_end(&From));
+  for (unsigned N = 0; N != Between.size(); ++N) {
+    BasicBlock *Block = Between[N];
+    if (Around && (!Around->contains(Block) || Block == Around->getHeader()))
+      return false;
+    if (Block == Join || Block == &From)
+      continue;
+    collect(*Block, W, Found);
+    Between.insert(succ_begin(Block), succ_end(Block));
+  }
+  return true;
+}
+
+/// The instruction behind the release, where all that have the lock come by; null without one.
+Instruction *HeldLocks::findEnd(const Wait &W) const {
+  const Loop *Around = W.L->getParentLoop();
+  Instruction *Ends[] = {nullptr, nullptr, nullptr}; // by what is changed there
+  bool IsKnown = false;                              // a loop has come behind the last change
+  auto SetEnd = [&](Change Release, Instruction *Behind) {
+    if (Release == OfPlace || (Release && !IsKnown))
+      Ends[Release] = Behind;
+  };
+  auto GetEnd = [&] { return Ends[OfPlace] ? Ends[OfPlace] : Ends[OfVariable]; };
+  Change OnSomeWay = None; // to Block
+  for (BasicBlock *Block = W.Behind; Dominators.dominates(W.L->getHeader(), Block);) {
+    const bool IsInside = Loops.getLoopFor(Block) != Around; // of a loop behind the first one
+    if (!IsInside)
+      SetEnd(std::exchange(OnSomeWay, None), Block->getFirstNonPHI());
+    for (Instruction &I : *Block) {
+      if (needsOthers(I))
+        return GetEnd();
+      if (!IsInside)
+        SetEnd(getChange(I, W), I.getNextNode());
+    }
+
+    Findings Found;
+    if (IsInside)
+      collect(*Block, W, Found);
+    auto *Next = PostDominators.getNode(Block)->getIDom();
+    BasicBlock *Join = Next ? Next->getBlock() : nullptr;
+    if (!Join || !collectUpTo(Join, *Block, W, Found) || Found.NeedsOthers ||
+        (Found.HasLoop && Ends[OfPlace]))
+      return GetEnd();
+    IsKnown |= Found.HasLoop && Ends[OfVariable];
+    OnSomeWay = std::max(OnSomeWay, Found.Release);
+    Block = Join;
+  }
+  return GetEnd();
+}
+
+/// Loops change with each, so they are looked for again.
+bool HeldLocks::extendOne(Function &F) {
+  Dominators.recalculate(F);
+  Loops.releaseMemory();
+  Loops.analyze(Dominators);
+  bool KnowsJoins = false;
+  for (const Loop *L : Loops.getLoopsInPreorder()) {
+    BasicBlock *First = L->getHeader();
+    const Optional<Wait> W = Done.insert(First).second ? findWait(*L) : Optional<Wait>();
+    if (W && !std::exchange(KnowsJoins, true))
+      PostDominators.recalculate(F);
+    Instruction *End = W ? findEnd(*W) : nullptr;
+    if (!End)
+      continue;
+    BasicBlock *Last = End->getParent(), *Behind = Last->splitBasicBlock(End);
+    Last->getTerminator()->eraseFromParent();
+    createWayOut(*Last, *Behind, *First);
+    for (PHINode &Phi : First->phis())
+      Phi.addIncoming(UndefValue::get(Phi.getType()), Last);
+    return true;
+  }
+  return false;
+}
+
+bool HeldLocks::runOnFunction(Function &F) {
+  if (F.size() < 2 || none_of(instructions(F), getSharedAddress))
+    return false;
+  Done.clear();
+  bool Changed = false;
+  while (extendOne(F))
+    Changed = true;
+  if (Changed && VerifyRounds)
+    forgetRounds(F);
+  return Changed;
+}
+
+char HeldLocks::ID = 0;
+
+static PassEntry<HeldLocks> Entry("held-locks", "Work under locks");
+
+FunctionPass *createHeldLocksPass() { return new HeldLocks; }
+
+} // namespace zgpu

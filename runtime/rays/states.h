@@ -255,12 +255,14 @@ void traverse(void) {
 static uint getFlags(void) { return GET(FlagsAndMask) >> 4 & 0xFFF; }
 
 static void commitCurrHitT(void) {
+#pragma unroll
   for (uint n = 0; n < 12; n += 4)
     GET(CommittedHit + n) = GET(CurrentHit + n);
   const uint size = getAttributeBytes();
   GET(CommittedAttributes) = GET(CommittedAttributes + size);
   GET(CommittedAttributes + 4) = GET(CommittedAttributes + size + 4);
   if (size == 32)
+#pragma unroll
     for (uint n = 8; n < 32; n += 4)
       GET(CommittedAttributes + n) = GET(CommittedAttributes + 32 + n);
   GET(CommittedKind) = GET(HitKind);
@@ -377,9 +379,11 @@ static void loadHitTransform(float4 *rows, bool isToObject, uint stage) {
                                   (uint)structure);
   const float3 shift = getShift(stage);
   if (isToObject)
+#pragma unroll
     for (uint row = 0; row < 3; ++row)
       rows[row].w -= shift[row];
   else
+#pragma unroll
     for (uint row = 0; row < 3; ++row)
       rows[row].w += rows[row].x * shift.x + rows[row].y * shift.y + rows[row].z * shift.z;
 }
@@ -388,6 +392,7 @@ static float3 transformRay(float3 v, float isPoint, uint stage) {
   float4 rows[3];
   loadHitTransform(rows, true, stage);
   float3 result;
+#pragma unroll
   for (uint row = 0; row < 3; ++row)
     result[row] = rows[row].x * v.x + rows[row].y * v.y + rows[row].z * v.z + rows[row].w * isPoint;
   return result;

@@ -578,12 +578,18 @@ TEST_F(Command, RecordsCountSamplesInLoops) {
   }
 }
 
-/// An array of a query that is read at any index would take all of it to memory.
-TEST_F(Command, RayQueriesLiveInRegisters) {
-  for (const char *Search : {"UseRayQueryProceedWithRestartTrace=0",
-                             "UseRayQueryProceedWithRestartTrace=1", "EnableTTU=1"}) {
-    ASSERT_EQ(run(zgpu::inClone("examples/mirror.comp.spv") + " --option " + Search), 0);
-    EXPECT_FALSE(Regex("(ld|st)p\\.").match(read("out"))) << Search;
+/// An array that is read at any index would take all of a query to memory.
+TEST_F(Command, RaysLiveInRegisters) {
+  const std::string Query = zgpu::inClone("examples/mirror.comp.spv");
+  std::string Pipeline;
+  for (const char *Shader : {"mirror.rgen", "mirror.rchit", "mirror.rint", "mirror.rmiss"})
+    Pipeline += zgpu::inClone("examples/" + std::string(Shader) + ".spv ");
+  for (const std::string &Words :
+       {Query + " --option UseRayQueryProceedWithRestartTrace=0",
+        Query + " --option UseRayQueryProceedWithRestartTrace=1", Query + " --option EnableTTU=1",
+        Pipeline + "--option EnablePerPipelineTraversal=1"}) {
+    ASSERT_EQ(run(Words), 0) << read("err");
+    EXPECT_FALSE(Regex("(ld|st)p\\.").match(read("out"))) << Words;
   }
 }
 

@@ -271,8 +271,11 @@ void Machine::executeAlu(const ISAInstruction &I, Lane &L, unsigned Repeat) {
   }
   case Opcode::SEL_B16:
   case Opcode::SEL_B32: {
-    const uint32_t A = U(0), C = readRaw(L, I.srcs[1], Repeat) != 0, B = Third(U);
-    return write(L, D, C != I.srcs[1].inverted ? A : B);
+    // Whatever it is, the chosen value can get the sign of a float.
+    const uint32_t A = Raw(0), B = Third(Raw);
+    const bool IsFirst = (readRaw(L, I.srcs[1], Repeat) != 0) != I.srcs[1].inverted;
+    const bool IsNegated = I.srcs[IsFirst ? 0 : 2].neg;
+    return write(L, D, (IsFirst ? A : B) ^ (IsNegated ? 1u << (Width - 1) : 0));
   }
   case Opcode::SEL_S16:
   case Opcode::SEL_S32: {

@@ -58,6 +58,7 @@
 #include "Backend/Peephole/PeepholeOptions.h"
 #include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/ConversionCodes.h"
+#include "Foundation/Chips.h"
 
 using namespace llvm;
 
@@ -383,25 +384,13 @@ bool dropByteMask(Peephole &P, MachineInstr &And) {
   return true;
 }
 
-/// The operation on full registers with the same lower half; 0 when there is none.
-static unsigned getWideOperation(unsigned Opcode) {
-  switch (Opcode) {
-  case ZGPU::HANDrr:
-    return ZGPU::ANDrr;
-  case ZGPU::HORrr:
-    return ZGPU::ORrr;
-  case ZGPU::HXORrr:
-    return ZGPU::XORrr;
-  case ZGPU::HIADDrr:
-    return ZGPU::IADDrr;
-  case ZGPU::HISUBrr:
-    return ZGPU::ISUBrr;
-  case ZGPU::IMUL16rr:
-    return ZGPU::IMUL24rr;
-  default:
-    return 0;
-  }
-}
+/// Operations on halves, and those on full registers with the same lower half.
+static constexpr std::pair<unsigned, unsigned> WideOperations[] = {
+    {ZGPU::HANDrr, ZGPU::ANDrr},   {ZGPU::HANDri, ZGPU::ANDri},      {ZGPU::HORrr, ZGPU::ORrr},
+    {ZGPU::HORri, ZGPU::ORri},     {ZGPU::HXORrr, ZGPU::XORrr},      {ZGPU::HXORri, ZGPU::XORri},
+    {ZGPU::HIADDrr, ZGPU::IADDrr}, {ZGPU::HIADDri, ZGPU::IADDri},    {ZGPU::HISUBrr, ZGPU::ISUBrr},
+    {ZGPU::HISUBri, ZGPU::ISUBri}, {ZGPU::IMUL16rr, ZGPU::IMUL24rr}, {ZGPU::HISHLri, ZGPU::ISHLri},
+};
 
 /// The full register that a conversion cuts.
 static Register getCutRegister(const Peephole &P, const MachineOperand &Half) {
@@ -420,42 +409,40 @@ static bool isCutResult(const Peephole &P, const MachineOperand &Half) {
       !P.MRI.hasOneNonDBGUse(Half.getReg()) || !P.isFree(Half.getReg()) ||
       P.getClass(Half.getReg()) != &ZGPU::HalfRCRegClass)
     return false;
-  switch (MI->getOpcode()) {
-  case ZGPU::ANDrr:
-  case ZGPU::ORrr:
-  case ZGPU::XORrr:
-  case ZGPU::IADDrr:
-  case ZGPU::ISUBrr:
-  case ZGPU::IMUL24rr:
-    return true;
-  default:
-    return false;
-  }
+  return any_of(WideOperations, [&](auto Row) { return Row.second == MI->getOpcode(); });
 }
 
 /// The lower half of a result comes from the lower halves of the sources, so these needn't be cut
 /// out first.
 bool computeInFull(Peephole &P, MachineInstr &MI) {
-  const unsigned Opcode = getWideOperation(MI.getOpcode());
-  if (!Opcode || !hasNoModifiers(MI) ||
+  const auto *Row = find_if(WideOperations, [&](auto R) { return R.first == MI.getOpcode(); });
+  if (Row == std::end(WideOperations) || !hasNoModifiers(MI) ||
       P.getClass(MI.getOperand(0).getReg()) != &ZGPU::HalfRCRegClass ||
-      MI.getOperand(1).getReg() == MI.getOperand(2).getReg())
+      MI.getOperand(1).isIdenticalTo(MI.getOperand(2)))
     return false;
   Register Cut[2];
   bool SavesConversion = false;
+  unsigned NumShared = 0; // there is room for one
   for (unsigned I : {0, 1}) {
     const MachineOperand &Half = MI.getOperand(I + 1);
+    if (Half.isImm()) {
+      NumShared += !getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_CONST_WITH_IMMEDIATE);
+      continue;
+    }
     Cut[I] = getCutRegister(P, Half);
     if (!Cut[I] && !isCutResult(P, Half))
       return false;
     SavesConversion |= Cut[I] && P.MRI.hasOneNonDBGUse(Half.getReg());
+    NumShared += Cut[I] && P.isShared(Cut[I]);
   }
-  if (!SavesConversion || (Cut[0] && Cut[1] && P.isShared(Cut[0]) && P.isShared(Cut[1])))
-    return false; // there is room for one constant
-  MI.setDesc(P.ZII.get(Opcode));
+  if (!SavesConversion || NumShared > 1)
+    return false;
+  MI.setDesc(P.ZII.get(Row->second));
   ZGPUInstrInfo::setInstrModifiers(MI, Mod::ComponentX | Mod::SwapPrecision);
   for (unsigned I : {0, 1}) {
     MachineOperand &Source = MI.getOperand(I + 1);
+    if (Source.isImm())
+      continue;
     const Register Half = Source.getReg();
     if (Cut[I]) {
       P.setSource(Source, Cut[I]);

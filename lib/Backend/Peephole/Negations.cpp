@@ -20,6 +20,7 @@
 
 #include "Backend/Peephole/SourceSlots.h"
 #include "Backend/Target/Description/ArithmeticRules.h"
+#include "Foundation/Chips.h"
 
 using namespace llvm;
 
@@ -34,14 +35,19 @@ static unsigned combine(unsigned Outer, unsigned Inner) {
   return Outer & Absolute ? Outer : Outer ^ Inner;
 }
 
-/// Does the instruction treat the source as the float that it is? A bitwise select doesn't.
+/// Does the instruction treat the source as the float that it is? A bitwise select has no type: on
+/// most chips a sign is that of a float there.
 static bool readsFloat(const MachineInstr &MI, const MachineInstr &Move) {
-  return isClass(MI, ZGPU::ZIC_EFU) ||
-         ((isClass(MI, ZGPU::ZIC_ALU2) || isClass(MI, ZGPU::ZIC_ALU3)) &&
-          ZGPUInstrInfo::getMovNumComponents(MI.getOpcode()) ==
-              ZGPUInstrInfo::getMovNumComponents(Move.getOpcode()) &&
-          !isFamily(MI, ZGPU::Family::BSELECT, ZGPU::Family::BFSELECT, ZGPU::Family::HBSELECT,
-                    ZGPU::Family::HBFSELECT));
+  if (isClass(MI, ZGPU::ZIC_EFU))
+    return true;
+  if (isFamily(MI, ZGPU::Family::BSELECT, ZGPU::Family::BFSELECT, ZGPU::Family::HBSELECT,
+               ZGPU::Family::HBFSELECT))
+    return ZGPUInstrInfo::isHalfPrecisionOpcode(MI.getOpcode()) ==
+               ZGPUInstrInfo::isHalfPrecisionOpcode(Move.getOpcode()) &&
+           !getTargetFeatures().getWorkarounds().has(Workaround::NoModifiersOnBitwiseSelect);
+  return (isClass(MI, ZGPU::ZIC_ALU2) || isClass(MI, ZGPU::ZIC_ALU3)) &&
+         ZGPUInstrInfo::getMovNumComponents(MI.getOpcode()) ==
+             ZGPUInstrInfo::getMovNumComponents(Move.getOpcode());
 }
 
 bool foldAbsNegMove(Peephole &P, MachineInstr &Move) {

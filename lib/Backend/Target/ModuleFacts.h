@@ -31,12 +31,8 @@ struct ModuleFacts {
   bool HasInfiniteLoop = false;
   bool UsesGPRBase = false;
   bool HasBarrier = false; ///< all waves of a work group must be there at once
-  bool UsesBarycentrics = false;
   bool HasErrata70InlineAsm = false;
-  bool MayShareRegisters = true;     ///< a large work group may use ShareMode
-  unsigned HintedRegisterBudget = 0; ///< in quads, from the hint about the work group's size
   unsigned NumIMGInstructions = 0;
-  uint64_t LiteralLoweringArgument = 0; ///< the caller's, stored unless it is 0
   std::vector<const llvm::Function *> SharedConstantFunctions; ///< those with STSC, in order
 
   // From the call graph.
@@ -55,7 +51,6 @@ struct ModuleFacts {
 
   // Initial texture fetches and interpolations, which start before the shader does.
   bool InitialInstrsOutOfStream = true; ///< they aren't among the shader's instructions
-  bool GroupingApplied = false;         ///< the scheduler has ordered the texture fetches
   bool ConstColorBypass = false;
   bool InitialIJWriteDis = false;
   unsigned ITexCount = 0;

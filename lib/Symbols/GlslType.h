@@ -91,8 +91,14 @@ struct TypeListEntry {
   GlslType *type;
   uint32_t line;
 };
+
+/// How many arrays and structures may lie in one another, as SPIR-V says. Walks through types are
+/// recursive.
+constexpr uint32_t MaxTypeDepth = 255;
+
 struct TypeList : PoolVector<TypeListEntry>, PoolObject {
   using PoolVector<TypeListEntry>::PoolVector;
+  uint32_t Depth = 1; ///< arrays and structures in one another, with the one that has these members
 };
 
 struct GlslType : PoolObject {

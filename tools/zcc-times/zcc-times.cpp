@@ -17,6 +17,7 @@
 #include <cmath>
 #include <ctime>
 #include <malloc.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
@@ -182,6 +183,41 @@ static void printPrograms(ArrayRef<ShaderSource> Shaders) {
   }
 }
 
+/// Compiles a shader and ends the process. One that is refused says why.
+[[noreturn]] static void compileAndExit(ShaderDriver &Driver, const ShaderSource &Shader) {
+  CompiledShader Compiled;
+  RequestResult Result = Driver.compile(Shader, Compiled);
+  if (Result.IsDone)
+    Result = Driver.link(&Shader, Compiled, /*WantsBinary=*/false);
+  if (!Result.IsDone)
+    outs() << getpid() << " says "
+           << StringRef(Result.Log + Result.Messages).trim().split('\n').first << '\n';
+  outs().flush();
+  _exit(!Result.IsDone);
+}
+
+/// Each shader in a process of its own, so that limits and counters of processes hold for it alone.
+/// All are copies of one that has compiled something, so nobody pays for what is made once.
+static void compileApart(ArrayRef<ShaderSource> Shaders) {
+  ShaderDriver Driver(Chip, OptLevel, "");
+  getObjects(Driver, Shaders.front());
+  outs() << getpid() << " begins\n";
+  for (const ShaderSource &Shader : Shaders) {
+    outs().flush();
+    const pid_t Child = fork();
+    if (Child == 0)
+      compileAndExit(Driver, Shader);
+    int Status = 0;
+    rusage Used = {};
+    wait4(Child, &Status, 0, &Used);
+    const double Seconds = Used.ru_utime.tv_sec + Used.ru_utime.tv_usec * 1e-6;
+    outs() << Child << " ends with "
+           << (WIFEXITED(Status) ? WEXITSTATUS(Status) : -WTERMSIG(Status))
+           << format(" after %.3f s with %ld MB: ", Seconds, Used.ru_maxrss >> 10) << Shader.File
+           << '\n';
+  }
+}
+
 int main(int Count, char **Arguments) {
   std::vector<std::string> Files(Arguments + 1, Arguments + Count);
   const std::string Form = !Files.empty() && StringRef(Files[0]).startswith("-") ? Files[0] : "";
@@ -193,16 +229,19 @@ int main(int Count, char **Arguments) {
     Files.erase(Files.begin());
   if (Files.empty() ||
       (!Form.empty() && Form != "--table" && Form != "--passes" && Form != "--memory" &&
-       Form != "--threads" && Form != "--check" && Form != "--programs")) {
-    errs() << "zcc-times FILE...            how long shaders take from request to program\n"
-              "zcc-times --table FILE...    a line for each: the milliseconds of its two requests\n"
-              "zcc-times --passes FILE...   the same, and then the times of all passes\n"
-              "zcc-times --check FILE...    whether programs depend on what was compiled before\n"
-              "zcc-times --memory FILE...   what a context holds between its requests\n"
-              "zcc-times --threads FILE...  how much more eight threads get done than one\n"
-              "zcc-times --programs FILE... a hash of each program, to see which ones a change "
-              "touches\n"
-              "zcc-times --pass-addresses   where the passes stand in their libraries\n";
+       Form != "--threads" && Form != "--check" && Form != "--programs" && Form != "--apart")) {
+    errs()
+        << "zcc-times FILE...            how long shaders take from request to program\n"
+           "zcc-times --table FILE...    a line for each: the milliseconds of its two requests\n"
+           "zcc-times --passes FILE...   the same, and then the times of all passes\n"
+           "zcc-times --check FILE...    whether programs depend on what was compiled before\n"
+           "zcc-times --memory FILE...   what a context holds between its requests\n"
+           "zcc-times --threads FILE...  how much more eight threads get done than one\n"
+           "zcc-times --apart FILE...    what each takes in a process of its own, copied from one "
+           "that has compiled the first\n"
+           "zcc-times --programs FILE... a hash of each program, to see which ones a change "
+           "touches\n"
+           "zcc-times --pass-addresses   where the passes stand in their libraries\n";
     return 2;
   }
   std::vector<ShaderSource> Shaders;
@@ -214,6 +253,10 @@ int main(int Count, char **Arguments) {
     return !checkMemory(Shaders);
   if (Form == "--threads") {
     measureThreads(Shaders);
+    return 0;
+  }
+  if (Form == "--apart") {
+    compileApart(Shaders);
     return 0;
   }
   if (Form == "--programs") {

@@ -95,8 +95,9 @@ bool ZGPUFastISel::selectSelect(const Instruction &I) {
     BySign = true;
   }
 
-  // Made for selects alone, the condition comes as they need it.
-  const bool IsForSelects = (isa<CmpInst>(Cond) || getIntrinsicID(Cond) == Intrinsic::zgpu_getbit ||
+  // Made for selects alone, the condition comes as they need it. The first of them decides.
+  const bool IsForSelects = !lookUpRegForValue(Cond) &&
+                            (isa<CmpInst>(Cond) || getIntrinsicID(Cond) == Intrinsic::zgpu_getbit ||
                              isWideCondition(Cond)) &&
                             allSelectUsersHaveClass(Cond->use_begin(), Cond->use_end(), RC);
   Register RCond = getRegForValue(Cond, IsForSelects ? RC : nullptr);

@@ -11,6 +11,7 @@
 #include "Frontend/Builder/Types.h"
 #include "Request/CompileData.h"
 #include "Request/InfoSink.h"
+#include "llvm/IR/IRBuilder.h"
 
 using namespace llvm;
 
@@ -33,6 +34,45 @@ uint64_t countNumbers(Type *Ty) {
   return Sum;
 }
 
+/// Takes the loads that copy a value off Left; a loop has those of one element. Returns false when
+/// there are more.
+static bool takeLoads(Type *Ty, uint64_t &Left) {
+  if (!Left)
+    return false;
+  if (!Ty->isAggregateType())
+    return --Left;
+  if (Ty->isStructTy())
+    return all_of(cast<StructType>(Ty)->elements(),
+                  [&](Type *Member) { return takeLoads(Member, Left); });
+  const bool IsLoop = countNumbers(Ty) > LongestUnrolledCopy;
+  for (uint64_t I = 0; I != (IsLoop ? 1 : Ty->getArrayNumElements()); ++I)
+    if (!takeLoads(Ty->getArrayElementType(), Left))
+      return false;
+  return true;
+}
+
+bool isLargeStructure(Type *Ty) {
+  uint64_t MostLoads = 1024;
+  return Ty->isStructTy() && !takeLoads(Ty, MostLoads);
+}
+
+/// Copies a large private structure as it lies there. Returns false for all else.
+static bool copyBytes(CodeGenHelper &Builder, Value *Source, Value *Destination) {
+  Type *Ty = Destination->getType()->getPointerElementType();
+  if (Source->getType() != Destination->getType() ||
+      Source->getType()->getPointerAddressSpace() != zgpu::AddressSpace::Private ||
+      Builder.mGlobalScopeCode || !isLargeStructure(Ty))
+    return false;
+  IRBuilder<> Code(Builder.getCurrentBlock());
+  if (Instruction *End = Builder.getCurrentBlock()->getTerminator())
+    Code.SetInsertPoint(End);
+  const DataLayout &DL = Builder.getModule()->getDataLayout();
+  const Align Alignment = DL.getABITypeAlign(Ty);
+  Code.CreateMemCpy(Destination, Alignment, Source, Alignment, DL.getTypeAllocSize(Ty));
+  Builder.mShaderFlags |= ShaderFlag::HasMemcpy;
+  return true;
+}
+
 /// Destination and its type can be null.
 static void copyWithConversion(CodeGenHelper &Builder, Value *Source, Value *Destination,
                                bool Precise, bool Invariant, bool IsSigned = true) {
@@ -46,6 +86,8 @@ static void copyWithConversion(CodeGenHelper &Builder, Value *Source, Value *Des
     Builder.setPreciseInvariant(Store, Precise, Invariant);
     return;
   }
+  if (copyBytes(Builder, Source, Destination))
+    return;
   uint64_t Count = countMembers(Ty), First = 0;
   assert(countMembers(Source->getType()->getPointerElementType()) == Count &&
          "incompatible casting in passing argument variable");

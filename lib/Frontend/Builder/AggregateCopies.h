@@ -17,6 +17,8 @@ uint64_t countNumbers(llvm::Type *Ty);
 /// Arrays that hold more numbers are copied in loops: they don't fit into registers anyway.
 constexpr uint64_t LongestUnrolledCopy = 256;
 bool isCopiedInLoop(const CodeGenHelper &Builder, llvm::Type *Ty);
+/// A structure that would take thousands of loads. It never is a value as a whole.
+bool isLargeStructure(llvm::Type *Ty);
 
 /// Copies elements of so many numbers, some at a time, so that their loads don't wait for one
 /// another. Returns how many are done; the few behind them are the caller's.

@@ -64,6 +64,9 @@ struct BuilderTypes {
   llvm::Type *mAccelStructTy;               ///< <3 x i32>
   llvm::Type *mRayQueryTy = nullptr;        ///< made by the SPIR-V front end
   llvm::StructType *mVkPointerTy = nullptr; ///< null until somebody asks for it
+  /// By their members, also with those of medium precision widened. To be cleared when the
+  /// precision of members changes.
+  mutable std::map<std::pair<const TypeList *, bool>, llvm::StructType *> mStructTypes;
 
   llvm::ConstantInt *mConstI32Zero, *mConstI64Zero, *mConstI16Zero;
   llvm::ConstantInt *mConstI32SignMask, *mConstI16SignMask;

@@ -5,6 +5,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/AggregateCopies.h"
 #include "Frontend/Builder/Conversions.h"
 #include "Frontend/Builder/OperandValues.h"
 #include "Frontend/Builder/Operations.h"
@@ -130,6 +131,31 @@ static Value *generateArrayCompare(CodeGenHelper &Builder, unsigned Operator, Va
   return Result ? Result : ConstantInt::get(Builder.mInt1Ty, Operator == EOpEqual);
 }
 
+/// Joins what Compare says of all parts. Those of a long array are compared in a loop.
+static Operand *compareParts(CodeGenHelper &Builder, unsigned Operator, Type *Ty,
+                             function_ref<Value *(Value *Index)> Compare) {
+  const uint64_t Count = Ty->isArrayTy() ? Ty->getArrayNumElements() : Ty->getStructNumElements();
+  uint64_t First = 0;
+  Value *Result = nullptr;
+  if (isCopiedInLoop(Builder, Ty)) {
+    AllocaInst *Found = Builder.createEntryAlloca(Builder.mInt32Ty);
+    Builder.createStore(ConstantInt::get(Builder.mInt32Ty, Operator == EOpEqual), Found);
+    First = copyInLoop(Builder, Count, countNumbers(Ty->getArrayElementType()), [&](Value *Index) {
+      Value *IsEqual = Builder.createCast(Instruction::ZExt, Compare(Index), Builder.mInt32Ty);
+      Builder.createStore(
+          Builder.createBinaryOp(getCombination(Operator), Builder.createLoad(Found), IsEqual),
+          Found);
+    });
+    Result = Builder.createCmp(CmpInst::ICMP_NE, Builder.createLoad(Found), Builder.mConstI32Zero);
+  }
+  for (; First < Count; ++First) {
+    Value *IsEqual = Compare(ConstantInt::get(Builder.mInt32Ty, First));
+    Result = Result ? Builder.createBinaryOp(getCombination(Operator), Result, IsEqual) : IsEqual;
+  }
+  return createBool(Builder,
+                    Result ? Result : ConstantInt::get(Builder.mInt1Ty, Operator == EOpEqual));
+}
+
 Operand *generateCompare(CodeGenHelper &Builder, unsigned Operator, Operand *A,
                          const GlslType *AType, Operand *B, const GlslType *BType) {
   Value *AAddress = A->getAddress(), *BAddress = B->getAddress();
@@ -138,27 +164,31 @@ Operand *generateCompare(CodeGenHelper &Builder, unsigned Operator, Operand *A,
                  : nullptr;
   if (A->isMatrix() && (!Ty || !Ty->isArrayTy() || Ty->getArrayElementType()->isVectorTy()))
     return compareMatrices(Builder, A, B, Operator);
+  // An element has the flags of its array, a member of a structure those of its own type.
+  auto CompareAt = [&](const Operand *X, const GlslType &XType, const Operand *Y,
+                       const GlslType &YType, Value *Index) {
+    Value *XAddress = Builder.createExtractElementDynamic(AAddress, Index);
+    Operand *Left = createElementOperand(Builder, X, XAddress, XType);
+    Value *YAddress = Builder.createExtractElementDynamic(BAddress, Index);
+    Operand *Right = createElementOperand(Builder, Y, YAddress, YType);
+    return generateCompare(Builder, Operator, Left, &XType, Right, &YType)
+        ->getLLVMOperand()
+        ->mValues[0];
+  };
   if (Ty && Ty->isArrayTy()) {
     assert(AType && "lhsTType is NULL");
     assert(BType && "rhsTType is NULL");
     // Elements stay in memory until they are compared.
-    GlslType AElement = AType->getArrayElementType(), BElement = BType->getArrayElementType();
-    Value *Result = nullptr;
-    for (uint64_t I = 0; I < Ty->getArrayNumElements(); ++I) {
-      Value *IsEqual =
-          generateCompare(
-              Builder, Operator,
-              createElementOperand(Builder, A, Builder.extractElementAt(AAddress, I), AElement),
-              &AElement,
-              createElementOperand(Builder, B, Builder.extractElementAt(BAddress, I), BElement),
-              &BElement)
-              ->getLLVMOperand()
-              ->mValues[0];
-      Result = Result ? Builder.createBinaryOp(getCombination(Operator), Result, IsEqual) : IsEqual;
-    }
-    return createBool(Builder,
-                      Result ? Result : ConstantInt::get(Builder.mInt1Ty, Operator == EOpEqual));
+    const GlslType AElement = AType->getArrayElementType(), BElement = BType->getArrayElementType();
+    return compareParts(Builder, Operator, Ty,
+                        [&](Value *Index) { return CompareAt(A, AElement, B, BElement, Index); });
   }
+  if (Ty && isLargeStructure(Ty) && BAddress && BAddress->getType()->isPointerTy())
+    return compareParts(Builder, Operator, Ty, [&](Value *Index) {
+      const uint64_t I = cast<ConstantInt>(Index)->getZExtValue();
+      return CompareAt(nullptr, *(*AType->structure)[I].type, nullptr, *(*BType->structure)[I].type,
+                       Index);
+    });
 
   LLVMOperand X, Y;
   int Width = getBinaryOperandValues(Builder, A, B, X, Y);

@@ -3,6 +3,7 @@
 #include "Frontend/Builder/IREmitter.h"
 #include "Foundation/Context.h"
 #include "Foundation/IRExtensions.h"
+#include "Foundation/InstructionBudget.h"
 #include "Foundation/ModuleNames.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/Constants.h"
@@ -98,6 +99,8 @@ void IREmitter::setDebugLineInfo(Instruction *I) const {
 }
 
 void IREmitter::applyPrecision(Instruction *I, PrecisionKind Precision) {
+  if ((Cost += zgpu::getCost(*I)) > zgpu::MostShaderCost)
+    zgpu::refuseLargeShader();
   applyFloatPolicy(*I, Precision, Policy);
   if (Precision == PrecisePrecision)
     ShaderFlags |= ShaderFlag::HasPrecise;

@@ -99,7 +99,8 @@ public:
   llvm::Align getAccessAlign(const llvm::Value *Pointer, llvm::Type *Ty) const;
 
   void setDebugLineInfo(llvm::Instruction *I) const;
-  /// Notes in the shader's flags that an instruction is precise or invariant.
+  /// Notes in the shader's flags that an instruction is precise or invariant. All instructions come
+  /// through here, and are counted.
   void applyPrecision(llvm::Instruction *I, PrecisionKind Precision);
   /// Gives the branch that closes a loop its node `llvm.loop`.
   void setLoopHints(llvm::Instruction *Branch, llvm::ArrayRef<LoopHint> Hints);
@@ -109,6 +110,7 @@ public:
   llvm::MDNode *DebugScope = nullptr;
   std::vector<uint32_t> DebugLines{NoSourceLine}; ///< the last one is the current line
   uint32_t ShaderFlags = 0;                       ///< ShaderFlag
+  uint64_t Cost = 0;                              ///< of all instructions so far
 
 private:
   llvm::LLVMContext &Context;

@@ -157,10 +157,18 @@ Type *getLLVMTypeForGlslType(const CodeGenHelper &Builder, const GlslType &Ty, b
 
 StructType *getStructTypeForFields(const CodeGenHelper &Builder, const TypeList &Fields,
                                    bool Widen) {
+  // Structures in structures can have thousands of members. Blocks still change theirs, and have a
+  // depth of 1.
+  constexpr uint32_t DeepStructure = 3;
+  StructType *Unknown = nullptr;
+  StructType *&Ty =
+      Fields.Depth >= DeepStructure ? Builder.mStructTypes[{&Fields, Widen}] : Unknown;
+  if (Ty)
+    return Ty;
   SmallVector<Type *, 8> Members;
   for (const TypeListEntry &Field : Fields)
     Members.push_back(getLLVMTypeForGlslType(Builder, *Field.type, Widen));
-  return StructType::get(Builder.getContext(), Members);
+  return Ty = StructType::get(Builder.getContext(), Members);
 }
 
 //===----------------------------------------------------------------------===//

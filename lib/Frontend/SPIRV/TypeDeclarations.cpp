@@ -19,8 +19,6 @@ using namespace llvm;
 
 namespace zcc {
 
-/// SPIR-V's own limit for structures. Walks through types are recursive.
-static constexpr uint32_t MaxTypeDepth = 255;
 /// No memory that a shader can reach is larger.
 static constexpr uint64_t MaxTypeSize = 1u << 31;
 static constexpr uint32_t PhysicalPointerSize = 8;

@@ -209,11 +209,12 @@ void SPVCodegen::copyTypedMemory(uint32_t toTypeId, Value *to, const PointerLayo
   const uint32_t Count = Type.kind == SPVTypeKind::Struct ? Type.data1 : Type.data2;
   assert(Count == (Type.kind == SPVTypeKind::Struct ? FromType.data1 : FromType.data2) &&
          "OpCopyLogical with different types ");
-  if (Type.kind == SPVTypeKind::Array && Count >= MinMemcpyLength && !toLayout.byteOffsets &&
-      !fromLayout.byteOffsets &&
-      to->getType()->getPointerElementType() == from->getType()->getPointerElementType()) {
-    const uint64_t Size =
-        getModule()->getDataLayout().getTypeAllocSize(to->getType()->getPointerElementType());
+  llvm::Type *Ty = to->getType()->getPointerElementType();
+  const bool IsLarge =
+      Type.kind == SPVTypeKind::Array ? Count >= MinMemcpyLength : isLargeStructure(Ty);
+  if (IsLarge && !toLayout.byteOffsets && !fromLayout.byteOffsets &&
+      Ty == from->getType()->getPointerElementType()) {
+    const uint64_t Size = getModule()->getDataLayout().getTypeAllocSize(Ty);
     IRBuilder<> Builder(mCGHelper.getCurrentBlock());
     Builder.CreateMemCpy(to, Align(4), from, Align(4), Size);
     mCGHelper.mShaderFlags |= ShaderFlag::HasMemcpy;

@@ -144,6 +144,10 @@ static bool mustStayRolled(const Loop &L) {
   return false;
 }
 
+/// From here on a function has no room for copies of more rounds. With hundreds of short loops it
+/// would get a hundred times as large.
+constexpr size_t LargeFunction = 20'000;
+
 /// A search for a free place ends in one of the first rounds, as a rule. The copies of the rest
 /// would only fill the instruction cache.
 constexpr unsigned MostTries = 8;
@@ -186,7 +190,8 @@ void GpuTTI::getUnrollingPreferences(Loop *L, ScalarEvolution &,
     Preferences.PartialThreshold = LargestUnrolled;
   }
 
-  if (Factor == NoUnrolling || mustStayRolled(*L)) {
+  if (Factor == NoUnrolling || mustStayRolled(*L) ||
+      !hasFewerInstructions(*L->getHeader()->getParent(), LargeFunction)) {
     Preferences.Threshold = Preferences.PartialThreshold = 0;
     Preferences.FullUnrollMaxCount = Preferences.MaxCount = 0;
     Preferences.Partial = Preferences.Runtime = Preferences.UpperBound = Preferences.Force = false;

@@ -66,6 +66,7 @@ private:
   const DataLayout *DL = nullptr;
   const LoopInfo *Loops = nullptr;
   ScalarEvolutionOnDemand *Evolution = nullptr;
+  bool HasManyBlocks = false;
 };
 
 } // namespace
@@ -154,7 +155,7 @@ bool IndicesInRange::limit(Use &Index, uint64_t Count, Instruction &I) {
   }
   const bool IsInLoop = Loops->getLoopFor(I.getParent());
   // It takes a while, and behind the loop passes it is asked anyway.
-  ScalarEvolution *SE = IsEarly && !IsInLoop ? nullptr : &Evolution->get();
+  ScalarEvolution *SE = (IsEarly ? !IsInLoop : HasManyBlocks) ? nullptr : &Evolution->get();
   // Early on, only what is counted is worth the question: unneeded limits go in the end.
   const SCEV *Counted = SE ? SE->getSCEV(Unlimited) : nullptr;
   if (SE && !(IsEarly && isa<SCEVUnknown>(Counted)) &&
@@ -272,6 +273,8 @@ bool IndicesInRange::runOnFunction(Function &F) {
   DL = &F.getParent()->getDataLayout();
   Loops = &getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
   Evolution = &getAnalysis<ScalarEvolutionOnDemand>();
+  constexpr size_t ManyBlocks = 2500; // to look at all branches on the way to an access
+  HasManyBlocks = F.size() > ManyBlocks;
   Optional<DenseSet<unsigned>> WrittenSpaces; // few shaders ask for them
   auto IsWritten = [&](unsigned Space) {
     if (!WrittenSpaces)

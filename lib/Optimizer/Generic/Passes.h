@@ -20,6 +20,7 @@ llvm::FunctionPass *createVROAPass(unsigned SizeLimit = 65536, bool TablesOnly =
                                    unsigned Budget = 0);
 /// Selects one of a few elements without an index; see ChosenElements.cpp.
 llvm::FunctionPass *createChosenElementsPass();
+llvm::FunctionPass *createElementsOfChainsPass();
 /// In the place of LLVM's `mem2reg`; see VariablesToValues.cpp.
 llvm::FunctionPass *createVariablesToValuesPass();
 /// In the place of LLVM's `adce`; see DeadCode.cpp.

@@ -184,6 +184,7 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
   Plan.add(createTypeBasedAAWrapperPass);
   Plan.add(createVariablesToValuesPass);
   Plan.add(createHeldLocksPass);
+  Plan.add(createElementsOfChainsPass);
   addOnce(Plan, InvariantPass);
 
   const bool SimplifiesEarly = !ReducedOptimization && !LateCFGSimplification;
@@ -211,6 +212,7 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
       Plan.add([] { return createVROAPass(/*SizeLimit=*/16, /*TablesOnly=*/true); });
     else
       addArrayReplacement(Plan);
+    Plan.add(createElementsOfChainsPass);
   }
   addIndexLimits(Plan);
   if (!ReducedOptimization && LateCFGSimplification) {

@@ -7,6 +7,7 @@
 
 #include "Foundation/Chips.h"
 #include "Foundation/Context.h"
+#include "Foundation/InstructionBudget.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassTimers.h"
@@ -47,8 +48,8 @@ constexpr unsigned MostBlocks = 2000;
 constexpr unsigned SmallShader = 250;
 /// Marks of the IR builder beside those in ShaderFlag.
 constexpr uint32_t HasLargeArgument = 0x1000, HasMemoryCopy = 0x2000;
-/// A compile of so many instructions, or one that copies so many, takes about half a minute.
-constexpr uint64_t MostInstructions = 4'000'000, MostCopies = 32'000'000;
+/// Copying so many instructions takes some seconds.
+constexpr uint64_t MostCopies = 8'000'000;
 } // namespace
 
 bool mergeTrailingReturnBlock(Module &M, int &InstructionCount) {
@@ -88,11 +89,18 @@ struct InlinedSize {
 };
 } // namespace
 
-static bool hasArrays(const Function &F) {
-  return any_of(instructions(F), [](const Instruction &I) {
+static uint64_t countArrays(const Function &F) {
+  return count_if(F.getEntryBlock(), [](const Instruction &I) {
     auto *Variable = dyn_cast<AllocaInst>(&I);
     return Variable && Variable->getAllocatedType()->isAggregateType();
   });
+}
+
+static uint64_t getCost(const Function &F) {
+  uint64_t Sum = 0;
+  for (const Instruction &I : instructions(F))
+    Sum += zgpu::getCost(I);
+  return Sum;
 }
 
 /// Each call becomes a copy of its function, and of what that one has taken in. With twenty
@@ -100,12 +108,14 @@ static bool hasArrays(const Function &F) {
 static InlinedSize measureInlining(Module &M) {
   /// From here on it matters how often functions are copied again.
   constexpr uint64_t ManyCopies = 500'000, DeepRatio = 4;
+  /// LLVM's inliner looks at all arrays for each that it takes in, so that they can share memory.
+  constexpr uint64_t ManyArrays = 4'000;
   struct Size {
-    uint64_t Instructions = 0, Blocks = 0;
+    uint64_t Instructions = 0, Cost = 0, Blocks = 0, Arrays = 0;
   };
   CallGraph Calls(M);
   DenseMap<const Function *, Size> Sizes;
-  uint64_t Copies = 0;
+  uint64_t Copies = 0, ArrayCopies = 0;
   Size Largest;
   bool HasCycle = false;
   for (auto Group = scc_begin(&Calls); !Group.isAtEnd(); ++Group) {
@@ -114,22 +124,26 @@ static InlinedSize measureInlining(Module &M) {
     if (!F || F->isDeclaration())
       continue;
     HasCycle |= Group.hasCycle();
-    Size Sum = {countInstructions(*F), F->size()};
+    Size Sum = {countInstructions(*F), getCost(*F), F->size(), countArrays(*F)};
     for (const CallGraphNode::CallRecord &Call : *Node) {
       const Size Callee = Sizes.lookup(Call.second->getFunction());
       Sum.Instructions += Callee.Instructions;
+      Sum.Cost += Callee.Cost;
       Sum.Blocks += Callee.Blocks;
+      Sum.Arrays += Callee.Arrays;
     }
     Sizes[F] = Sum;
     Copies += Sum.Instructions;
+    ArrayCopies += Sum.Arrays;
     Largest.Instructions = std::max(Largest.Instructions, Sum.Instructions);
     Largest.Blocks = std::max(Largest.Blocks, Sum.Blocks);
-    if (Sum.Instructions > MostInstructions)
-      break;
+    if (Sum.Cost > MostShaderCost)
+      refuseLargeShader();
   }
-  const bool IsDeep = Copies > ManyCopies && Copies / DeepRatio > Largest.Instructions &&
-                      !HasCycle && none_of(M, hasArrays);
-  if (Largest.Instructions > MostInstructions || (!IsDeep && Copies > MostCopies))
+  const bool IsDeep =
+      !HasCycle && (ArrayCopies ? ArrayCopies > ManyArrays
+                                : Copies > ManyCopies && Copies / DeepRatio > Largest.Instructions);
+  if (!IsDeep && Copies > MostCopies)
     jumpToRecoveryPoint("The shader is too large: its functions call one another too often.");
   return {Largest.Blocks, IsDeep};
 }
@@ -140,7 +154,7 @@ constexpr size_t ManyLoopExits = 200;
 /// With hundreds of loops, or thousands of breaks, the other loop passes would take many seconds,
 /// too. They walk the loops in a row again for each of them, and give each value a PHI at each
 /// exit.
-constexpr size_t MostLoopExits = 500;
+constexpr size_t MostLoopExits = 300;
 /// From here on nothing is moved out of loops either: for each value that LLVM's pass moves it also
 /// visits all that depends on it there. With hundreds of samples in a loop that takes seconds, and
 /// the moved values would fill all registers.
@@ -295,6 +309,15 @@ static void adaptToSize(PassPipelineBuilder &Builder, const Compiler &Shader, Mo
   }
 }
 
+static void checkRest(const Module &M) {
+  uint64_t Size = 0;
+  for (const Function &F : M)
+    Size += countInstructions(F) + InstructionsOfBlock * F.size();
+  if (Size > MostGeneratedInstructions)
+    jumpToRecoveryPoint("The shader is too large: the optimiser has left more instructions and "
+                        "branches than the limit of 300000.");
+}
+
 uint32_t Compiler::optimize() {
   Module &M = *module;
   CompileStatistics *Statistics = mCompileData.slots[getResultSlot()].compileStatistics;
@@ -343,6 +366,7 @@ uint32_t Compiler::optimize() {
   else
     Builder.populateLatePipeline(Main);
   runPasses(Main, M);
+  checkRest(M);
   if (IsDumped)
     dumpModuleBitcode(M, getDumpSuffix(mCompileData, "-opt"));
   return 0;

@@ -87,6 +87,7 @@ static void forceHighPrecision(GlslType &Type) {
 void Codegen::declareUniform(VariableSymbol &Variable) {
   GlslType &Type = Variable.type;
   forceHighPrecision(Type);
+  Builder.mStructTypes.clear();
   Symbol *Uniform = visitSymbol(makeSymbolNode(Variable))->getSymbol();
   if (Type.isNumeric() && !Type.structure)
     return;

@@ -251,9 +251,13 @@ PoolUIntVector *GlslActions::arrayDimensions(const ParserValue &Size, uint32_t L
   return Dimensions;
 }
 
-void GlslActions::checkDimensions(uint32_t Line) {
+void GlslActions::checkDimensions(PoolUIntVector &Dimensions, uint32_t Line) {
   if (Preprocessor.version < 310)
     Context.error(Line, "", "", "multi-dimension array not supported");
+  if (Dimensions.size() > MaxTypeDepth) {
+    Context.error(Line, "", "", "types are nested too deeply");
+    Dimensions.resize(1);
+  }
 }
 
 //===----------------------------------------------------------------------===//

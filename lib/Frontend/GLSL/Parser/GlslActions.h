@@ -143,7 +143,7 @@ public:
 
   int32_t arraySize(const ParserValue &Size, uint32_t Line);
   PoolUIntVector *arrayDimensions(const ParserValue &Size, uint32_t Line);
-  void checkDimensions(uint32_t Line);
+  void checkDimensions(PoolUIntVector &Dimensions, uint32_t Line);
 
   void nameBlock(ParserValue &Block, const ParserValue &Name, const ParserValue &Members,
                  bool IsTypeName = false);
@@ -227,6 +227,7 @@ private:
   void checkQualifiedType(const ParsedType &Qualifiers, const ParsedType &Type, unsigned Storage);
   void leaveLoop(bool ClosesScope);
   void checkMembers(const TypeList &Members);
+  bool checkSize(const GlslType &Structure, uint32_t Line, llvm::StringRef Name);
   void appendInitialization(ParserValue &Declaration, IntermNode *Node, uint32_t Line);
   bool isInterfaceStruct(const ParsedType &Type) const;
 

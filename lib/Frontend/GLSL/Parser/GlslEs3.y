@@ -337,7 +337,7 @@ implicit_array_specifier
   : unsized_array_specifier  { $$.dims = GlslType::newArrayDimensions(); $$.dims->push_back(0); }
   | array_specifier unsized_array_specifier  { $1.dims->push_back(0); }
   | implicit_array_specifier array_dimension
-      { $1.dims->push_back($2.i); Actions.checkDimensions($2.line); }
+      { $1.dims->push_back($2.i); Actions.checkDimensions(*$1.dims, $2.line); }
   | implicit_array_specifier unsized_array_specifier  { $1.dims->push_back(0); }
   ;
 
@@ -348,7 +348,7 @@ array_dimension
 array_specifier
   : array_dimension  { $$.dims = GlslType::newArrayDimensions(); $$.dims->push_back($1.i); }
   | array_specifier array_dimension
-      { $1.dims->push_back($2.i); Actions.checkDimensions($2.line); }
+      { $1.dims->push_back($2.i); Actions.checkDimensions(*$1.dims, $2.line); }
   ;
 
 init_declarator_list

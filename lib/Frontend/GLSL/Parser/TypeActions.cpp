@@ -141,17 +141,38 @@ static bool countMembers(const TypeList &Members, unsigned &Left) {
                                     }));
 }
 
+static uint32_t getDepth(const GlslType &Type) {
+  return getDimensions(Type).size() + (Type.structure ? Type.structure->Depth : 0);
+}
+
+/// Says so and returns false when a structure has too much in it.
+bool GlslActions::checkSize(const GlslType &Structure, uint32_t Line, StringRef Name) {
+  constexpr unsigned MaxComponents = 0x100000;
+  unsigned MembersLeft = 0x10000;
+  if (Structure.structure->Depth > MaxTypeDepth)
+    Context.error(Line, "types are nested too deeply", Name);
+  else if (Structure.structComponentCount() > MaxComponents ||
+           !countMembers(*Structure.structure, MembersLeft))
+    Context.error(Line, "the structure is too large", Name);
+  else
+    return true;
+  return false;
+}
+
 ParsedType *GlslActions::makeStruct(const ParserValue &Keyword, StringRef Name, uint32_t NameLine,
                                     TypeList &Members) {
   uint32_t Precision = Context.getDefaultFloatPrecision();
   auto *Structure = new GlslType(&Members, Name, /*IsArray=*/false, Precision);
   checkMembers(Members);
+  for (const TypeListEntry &Member : Members)
+    Members.Depth = std::max(Members.Depth, 1 + getDepth(*Member.type));
   // Structures of structures grow so fast that a few lines ask for more than there is.
-  constexpr unsigned MaxComponents = 0x100000;
-  unsigned MembersLeft = 0x10000;
-  if (Structure->structComponentCount() > MaxComponents || !countMembers(Members, MembersLeft)) {
-    Context.error(Keyword.line, "the structure is too large", Name);
-    Members.resize(1); // or what the next lines make of it would take all memory
+  if (!checkSize(*Structure, Keyword.line, Name)) {
+    // Or what the next lines make of it would take all memory.
+    Members.resize(1);
+    Members.front().type->structure = nullptr;
+    Members.front().type->basicType = BasicType::Float;
+    Members.Depth = 1;
   }
   if (Es3)
     Context.rejectUnsizedMembers(EvqTemporary, Members);

@@ -1,0 +1,187 @@
+#!/usr/bin/env python3
+"""Writes valid shaders of growing size, each from one construct in a row or in itself, and counts the work of compiling them.
+Twice the size should take twice the work, not four times.
+
+  growing_shaders.py --growth [PATTERN...]     counts executed blocks of machine code, by valgrind, while the size doubles
+  growing_shaders.py --limits [PATTERN...]     64 KB of text take at most 5 seconds and 1 GB, or a limit that the message names
+                                               refuses them
+  growing_shaders.py --print PATTERN SIZE      the text
+
+  --random FIRST LAST    the patterns of these seeds: statements in loops and branches
+  --every N              only each Nth pattern
+  --known                only those that once took minutes
+  --work MILLIONS        --growth stops where a shader needs so many blocks
+  --processes N
+
+  ctest growing_shaders: --growth --known --work 5 --processes 1
+"""
+import argparse
+import concurrent.futures
+import os
+import re
+import subprocess
+import sys
+import tempfile
+
+import growing_modules
+import growing_texts
+import seeds
+
+MOST_BYTES, MOST_SECONDS, MOST_MEGABYTES = 64 << 10, 5, 1024
+MOST_GROWTH = 2.5
+SMALLEST, LARGEST, STEP = 128, 1 << 16, 8
+LEAST_WORK = 1_000_000  # less than this above a shader without the construct says nothing
+KNOWN = ['structures that double by value', 'one structure in another', 'equal arrays', 'dimensions', 'functions with arrays in a chain',
+         'row of r[0][0] = determinant(r);', 'row of x += atan(v.x, float($));',
+         'row of for (int k = 0; k < n; ++k) x += @;', 'SPIR-V: structures twice in one another']
+LIMIT = re.compile(r'too (large|long|many|deep|often)|limit|nested|exceed|more than', re.I)
+
+
+def find_patterns(arguments):
+    patterns = {**growing_texts.get_patterns(), **{f'SPIR-V: {name}': write for name, write in growing_modules.MODULES.items()}}
+    if arguments.random:
+        first, last = arguments.random
+        return {f'seed {n}': lambda size, n=n: growing_texts.write_random(n, size) for n in range(first, last + 1)}
+    if arguments.known:
+        return {name: patterns[name] for name in KNOWN}
+    if arguments.patterns:
+        return {name: patterns[name] for name in arguments.patterns}
+    return dict(list(patterns.items())[::arguments.every])
+
+
+def save(folder, number, data):
+    name = f'{folder}/{number}.frag' + ('.spv' if isinstance(data, bytes) else '')
+    with open(name, 'wb') as file:
+        file.write(data if isinstance(data, bytes) else data.encode())
+    return name
+
+
+def find_tool():
+    """Beside zgpu-exec, where that is given."""
+    if 'ZGPU_EXEC' in os.environ:
+        os.environ.setdefault('ZCC_TIMES', os.path.join(os.path.dirname(os.environ['ZGPU_EXEC']), 'zcc-times'))
+    return seeds.find_tool('zcc-times')
+
+
+def compile_all(files, *before, seconds=60, environment=None):
+    """Each in a process of its own. By the name of the file: exit code, seconds, megabytes, message, blocks."""
+    done = subprocess.run(['bash', '-c', f'ulimit -c 0 -t {seconds} -v {8 << 20}; exec "$@"', '', *(before or [find_tool()]), '--apart', *files],
+                          capture_output=True, text=True, errors='replace', env=environment)
+    says = dict(re.findall(r'^(\d+) says (.*)', done.stdout, re.M))
+    blocks = {pid: int(number.replace(',', '')) for pid, number in re.findall(r'--(\d+)-- scheduler: ([\d,]+) event checks', done.stderr)}
+    return {file: (int(code), float(time), int(memory), says.get(pid, ''), blocks.get(pid, 0))
+            for pid, code, time, memory, file in re.findall(r'^(\d+) ends with (-?\d+) after ([\d.]+) s with (\d+) MB: (.*)', done.stdout, re.M)}
+
+
+def prepare_valgrind(folder):
+    """It can't read our debug information."""
+    tool = os.path.realpath(find_tool())
+    for file in (tool, os.path.join(os.path.dirname(tool), 'libzcc_dev.so')):
+        subprocess.run(['strip', '-g', '-o', os.path.join(folder, os.path.basename(file)), file], check=True)
+    return ['valgrind', '--tool=none', '--stats=yes', os.path.join(folder, 'zcc-times')], {**os.environ, 'LD_LIBRARY_PATH': folder}
+
+
+def measure_growth(patterns, most_work, processes):
+    """Compares two sizes, then two that are larger, as long as the shader fits. Returns how many patterns grow too fast."""
+    bad = set()
+    with tempfile.TemporaryDirectory() as folder, concurrent.futures.ThreadPoolExecutor(processes) as pool:
+        tool, environment = prepare_valgrind(folder)
+        nothing = save(folder, 'nothing', growing_texts.write_main(''))
+
+        def compile_part(part):
+            return compile_all([nothing, *part], *tool, environment=environment) if part else {}
+
+        going, size = list(patterns), SMALLEST
+        while going and size <= LARGEST:
+            files = {save(folder, f'{n}-{times}', patterns[name](size * times)): (name, times)
+                     for n, name in enumerate(going) for times in (1, 2)}
+            results, names = {}, list(files)
+            for part in pool.map(compile_part, [names[n::processes] for n in range(processes)]):
+                results.update(part)
+            counts = {}
+            for file, (name, times) in files.items():
+                code, _, _, message, blocks = results.get(file, (-1, 0, 0, 'no result', 0))
+                if not code and os.path.getsize(file) <= MOST_BYTES:
+                    counts[name, times] = blocks - results[nothing][4]
+                elif code and not LIMIT.search(message):
+                    print(f'{name}, size {size * times}: ends with {code}, {message}', flush=True)
+                    bad.add(name)
+            going = [name for name in going if (name, 2) in counts]
+            for name in going:
+                once, twice = counts[name, 1], counts[name, 2]
+                if once > LEAST_WORK and twice > MOST_GROWTH * once:
+                    print(f'{name}: size {2 * size} takes {twice / once:.1f} times the work of {size}, {twice / 1e6:.0f} million blocks',
+                          flush=True)
+                    bad.add(name)
+            going = [name for name in going if counts[name, 2] < most_work]
+            size *= STEP
+    return len(bad)
+
+
+def find_largest(write):
+    """The largest size whose text fits."""
+    low, high = 1, LARGEST
+    while low < high:
+        middle = (low + high + 1) // 2
+        if len(write(middle)) <= MOST_BYTES:
+            low = middle
+        else:
+            high = middle - 1
+    return low
+
+
+def check_limits(patterns, processes):
+    """Also smaller texts: a limit that refuses the largest may let others through that take longer."""
+    bad = 0
+
+    def check(name):
+        write, reports = patterns[name], []
+        with tempfile.TemporaryDirectory() as folder:
+            size = find_largest(write)
+            while size:
+                file = save(folder, 0, write(size))
+                code, seconds, megabytes, message, _ = compile_all(
+                    [save(folder, 1, growing_texts.write_main('')), file], seconds=4 * MOST_SECONDS).get(file, (-1, 0, 0, 'no result', 0))
+                is_slow = seconds > MOST_SECONDS or megabytes > MOST_MEGABYTES
+                if code not in (0, 1) or is_slow or code and not LIMIT.search(message):
+                    reports.append(f'{name}, size {size}: ends with {code} after {seconds:.1f} s with {megabytes} MB {message[:200]}')
+                elif not code:
+                    break
+                size //= 2
+        return reports
+    with concurrent.futures.ThreadPoolExecutor(processes) as pool:
+        for reports in pool.map(check, patterns):
+            bad += bool(reports)
+            for report in reports:
+                print(report, flush=True)
+    return bad
+
+
+def main():
+    parser = argparse.ArgumentParser(description=__doc__, formatter_class=argparse.RawDescriptionHelpFormatter)
+    parser.add_argument('patterns', nargs='*')
+    for name in ('growth', 'limits', 'print', 'known'):
+        parser.add_argument(f'--{name}', action='store_true')
+    parser.add_argument('--random', type=int, nargs=2)
+    parser.add_argument('--every', type=int, default=1)
+    parser.add_argument('--work', type=int, default=60)
+    parser.add_argument('--processes', type=int, default=2)
+    arguments = parser.parse_args()
+    if arguments.print:
+        name, size = arguments.patterns
+        text = (growing_texts.write_random(int(name), int(size)) if name.isdigit() else
+                find_patterns(argparse.Namespace(random=None, known=False, patterns=[name]))[name](int(size)))
+        sys.stdout.buffer.write(text if isinstance(text, bytes) else text.encode())
+        return 0
+    if arguments.growth and 'asan' in find_tool():
+        print("valgrind and the sanitizer don't go together")
+        return 0
+    patterns = find_patterns(arguments)
+    bad = (measure_growth(patterns, arguments.work * 1_000_000, arguments.processes) if arguments.growth else
+           check_limits(patterns, arguments.processes))
+    print(f'{len(patterns)} patterns, {bad} of them bad')
+    return bool(bad)
+
+
+if __name__ == '__main__':
+    sys.exit(main())

@@ -258,6 +258,29 @@ TEST_F(LinkSteps, CoherentBuffersThatAreReadAndWritten) {
   EXPECT_EQ(Coherent->getOperand(0)->getNumOperands(), 1u);
 }
 
+TEST_F(LinkSteps, DriversPlaceTheOffsetsOfDynamicBuffers) {
+  const struct {
+    uint32_t Offsets, UpperBounds; ///< in the request
+    uint32_t ExpectedOffsets, ExpectedUpperBounds;
+  } Cases[] = {{0, 0, 16, 32}, {64, 96, 64, 96}, {0, 96, 0, 96}};
+  for (auto [Offsets, UpperBounds, ExpectedOffsets, ExpectedUpperBounds] : Cases) {
+    auto M = parse(R"(@"$DynamicDescriptorOffsets" = global [3 x i32] zeroinitializer
+                      @"$DynamicDescriptorUpperBound" = global [3 x i32] zeroinitializer)");
+    CompileData Data;
+    Data.OffsetOfDynUboOffsetsInNamedConstantUBO = Offsets;
+    Data.OffsetOfDynUboUpperboundsInNamedConstantUBO = UpperBounds;
+    U.initialize(M.get(), &Data, Stage::Compute);
+    CBLocInfo Info;
+    auto *First = M->getNamedGlobal("$DynamicDescriptorOffsets"),
+         *Second = M->getNamedGlobal("$DynamicDescriptorUpperBound");
+    Info.mCBLocationMap[First].Offset = 16;
+    Info.mCBLocationMap[Second].Offset = 32;
+    U.setDynamicDescriptorConstants(Info);
+    EXPECT_EQ(Info.mCBLocationMap[First].Offset, ExpectedOffsets);
+    EXPECT_EQ(Info.mCBLocationMap[Second].Offset, ExpectedUpperBounds);
+  }
+}
+
 //===----------------------------------------------------------------------===//
 // Views
 //===----------------------------------------------------------------------===//

@@ -121,13 +121,15 @@ void ModuleUpdaterHelper::readConstantBufferLocations(CBLocInfo &Info) const {
 
 void ModuleUpdaterHelper::setDynamicDescriptorConstants(CBLocInfo &Info) const {
   enum : uint32_t { DynamicDescriptorOffsets = 76, DynamicDescriptorUpperBound = 77 };
-  const std::pair<uint32_t, uint32_t> Places[] = {
-      {DynamicDescriptorOffsets, Data->OffsetOfDynUboOffsetsInNamedConstantUBO},
-      {DynamicDescriptorUpperBound, Data->OffsetOfDynUboUpperboundsInNamedConstantUBO}};
-  for (auto [Constant, Bytes] : Places)
+  const uint32_t Offsets = Data->OffsetOfDynUboOffsetsInNamedConstantUBO,
+                 UpperBounds = Data->OffsetOfDynUboUpperboundsInNamedConstantUBO;
+  if (Offsets == UpperBounds) // the request doesn't say where they are
+    return;
+  for (auto [Constant, Bytes] : {std::pair(DynamicDescriptorOffsets, Offsets),
+                                 std::pair(DynamicDescriptorUpperBound, UpperBounds)})
     if (auto Location =
             Info.mCBLocationMap.find(mLLVMModule->getNamedGlobal(getNamedConstantName(Constant)));
-        Bytes && Location != Info.mCBLocationMap.end())
+        Location != Info.mCBLocationMap.end())
       Location->second.Offset = Bytes;
 }
 

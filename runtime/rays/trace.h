@@ -317,13 +317,13 @@ SHARED static uint traceRay(uint specialization, bool mayResume, TRACE_PARAMETER
   return shader || isInline ? shader : getNextShaderIDFromStack(frameOffset(dummyRayId()));
 }
 
-uint TraceRayImpl(uint specialization, uint ray, TRACE_PARAMETERS, bool isInline,
-                  struct TraceRayInlineStorage *storage) {
+SHARED uint TraceRayImpl(uint specialization, uint ray, TRACE_PARAMETERS, bool isInline,
+                         struct TraceRayInlineStorage *storage) {
   return traceRay(specialization, true, TRACE_ARGUMENTS, isInline, storage);
 }
 /// For pipelines in which no shader judges candidates.
-uint TraceRayImpl__TTU_NoResume(uint specialization, uint ray, TRACE_PARAMETERS, bool isInline,
-                                struct TraceRayInlineStorage *storage) {
+SHARED uint TraceRayImpl__TTU_NoResume(uint specialization, uint ray, TRACE_PARAMETERS,
+                                       bool isInline, struct TraceRayInlineStorage *storage) {
   return traceRay(specialization, false, TRACE_ARGUMENTS, isInline, storage);
 }
 

@@ -4,7 +4,8 @@
   random_judges.py ZGPU_EXEC FIRST_SEED COUNT [OPTION=VALUE ...]
 
 What each ray must find comes from rays/trace.py. Boxes hold three hits each, which their shader reports in a loop, the
-farthest first, with attributes of random types. Some records lack a shader. In some pipelines a ray ends at its first hit: then it only says that it has one.
+farthest first, with attributes of random types. Some records lack a shader, and some pipelines have none that judges. In others a ray ends
+at its first hit: then it only says that it has one.
 
   ctest random_judges: ZGPU_EXEC 1 6
 """
@@ -353,6 +354,10 @@ class Pipeline:
                         f'PipelineCreateFlags={self.skipped << 4}', f'UseIndirectASharp={int(not self.is_bound)}',
                         f'EnablePerPipelineTraversal={int(more.random() < 0.7)}', *(f'{name}={R.randrange(2)}' for name in (
                             'EnableRPInlining', 'DisableRPCooperativeAtomics', 'DisableRayIdLoadCoalescing'))]
+        if more.random() < 0.25:  # nobody judges
+            self.lacks = ['rahit rint'] * NUM_RECORDS
+            del self.shaders['d.rahit'], self.shaders['e.rint']
+        self.options.append(f'EnableTTU={int(more.random() < 0.7)}')
 
     def shoot(self):
         R = self.rng
@@ -367,14 +372,14 @@ class Pipeline:
         close = []
 
         def accept(hit):
-            if self.lacks[get_record(hit)] == 'rahit':
+            if 'rahit' in self.lacks[get_record(hit)]:
                 return True
             if self.rule == 'place' and abs(hit['u'] - hit['v']) < 1e-3:
                 close.append(hit)
             return RULES[self.rule](hit)
 
         def intersect(hit):
-            if self.lacks[get_record(hit)] == 'rint':
+            if 'rint' in self.lacks[get_record(hit)]:
                 return []
             found = get_box_hits(hit)
             # A box may be left out when a hit in front of it is known. Ends of the ray are near misses, too.
@@ -408,7 +413,7 @@ class Pipeline:
         test = [f'launch {len(found)} 1', f'memory {ADDRESS:#x} scene.bin', f'scene 0.0 {ADDRESS:#x}', 'near 0.002',
                 'miss b.rmiss i32 3', 'miss b.rmiss i32 4']
         for record, lacking in enumerate(self.lacks):
-            names = ['-' if name.endswith(lacking or '?') else name for name in ('c.rchit', 'd.rahit', 'e.rint')]
+            names = ['-' if name[2:] in lacking else name for name in ('c.rchit', 'd.rahit', 'e.rint')]
             test.append(f'hit {" ".join(names)} i32 {record * 5 + 1}')
         test += [f'buffer 0.8 f32 {line(0)}', f'buffer 0.9 f32 {len(found) * 8} * 0', f'result 0.9 f32 {line(1)}']
         files = {f'{name}.spv': shader.finish() for name, shader in self.shaders.items()}

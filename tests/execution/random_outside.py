@@ -10,6 +10,7 @@ shader's, and reads of what nobody has set. What comes out doesn't matter, but t
   ctest random_outside: --run 1 60
   ctest outside_known_row: --run 4444 4444
 """
+import itertools
 import random
 import sys
 import tempfile
@@ -218,14 +219,15 @@ def write(seed):
 
 
 def run_batch(batch):
-    """A third of them has the same option."""
-    reports = []
-    for option in OPTIONS:
-        programs = [write(seed) for seed in batch if get_option(seed) == option]
+    """A third of them has the same option. Every other batch of modules may find buffers by their addresses."""
+    reports, number = [], batch[0] // BATCH
+    for option, is_module in itertools.product(OPTIONS, (False, True)):
+        programs = [write(seed) for seed in batch if get_option(seed) == option and (seed % 4 == 0) == is_module]
         if not programs:
             continue
-        number = batch[0] // BATCH
         options = ['--chip', CHIPS[number % len(CHIPS)], f'-O{number % 4}', '--option', f'{option}=1']
+        if is_module and number % 2:
+            options += ['--option', 'EnableBindlessRWBuffer=1', '--option', 'EnableDirectSSBOViaPhyAddr=1']
         with tempfile.TemporaryDirectory() as folder:
             for files in programs:
                 seeds.save(files, folder)

@@ -4,6 +4,7 @@
 #include "Foundation/Intrinsics.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
+#include "Optimizer/Support/CallBuilder.h"
 #include "Symbols/ShaderMetaInfo.h"
 
 using namespace llvm;
@@ -42,6 +43,7 @@ public:
 
 private:
   Value *getInlineValue();
+  Value *holdInBlock(Value *Offset, uint32_t Bytes);
   Value *emitInlineLoad(Type *T, Value *Row);
   /// Word K as a number or a float.
   Value *getWord(unsigned K);
@@ -240,11 +242,21 @@ Value *ConstantBuffers::Reader::getComponent(unsigned K) {
 // The data of some buffers lie among the descriptors, without one of their own.
 constexpr uint32_t AmongDescriptors = 11, DescriptorBytes = 64;
 
+/// Bytes from Offset on, all of them among the block's own data.
+Value *ConstantBuffers::Reader::holdInBlock(Value *Offset, uint32_t Bytes) {
+  if (!State.Options.RobustBufferAccess)
+    return Offset;
+  const uint32_t Size = alignTo(std::max(Location.BufferSize, 1u), RowBytes);
+  Value *Last = Builder.getInt32(Size - Bytes);
+  return zgpu::createCallOrFold(Builder, Intrinsic::zgpu_umin, {Last->getType()}, {Offset, Last});
+}
+
 /// A row that the preamble may copy into constant registers.
 Value *ConstantBuffers::Reader::emitInlineLoad(Type *T, Value *Row) {
   Value *Base = Buffers.getBindlessBaseAddress(Location.DescriptorSet);
   PointerType *Pointer = T->getPointerTo(zgpu::AddressSpace::Global);
   Value *inlineCBElementOffset = Builder.CreateShl(Row, Log2_32(RowBytes), "inlineCBElementOffset");
+  inlineCBElementOffset = holdInBlock(inlineCBElementOffset, RowBytes);
   Function *Callee =
       Intrinsic::getDeclaration(&State.M, Intrinsic::zgpu_load_readonly_memory, {T, Pointer});
   return Builder.CreateCall(Callee, {IRBuilder<>(State.EntryPoint).CreateIntToPtr(Base, Pointer),
@@ -255,7 +267,8 @@ Value *ConstantBuffers::Reader::emitInlineLoad(Type *T, Value *Row) {
 
 Value *ConstantBuffers::Reader::getInlineValue() {
   Value *Base = Buffers.getBindlessBaseAddress(Location.DescriptorSet);
-  Value *Offset = zgpu::emitAddressOffset(Builder, Where.Address);
+  Value *Offset = holdInBlock(zgpu::emitAddressOffset(Builder, Where.Address),
+                              State.DL.getTypeStoreSize(Wanted));
   Offset = Builder.CreateAdd(Offset, Builder.getInt32(Location.BindlessIndex * DescriptorBytes));
   Value *Address = Builder.CreateAdd(Base, Builder.CreateZExt(Offset, Base->getType()));
   Value *Pointer =

@@ -412,7 +412,9 @@ NamedPointerOptions getNamedPointerOptions(const CompileData &Data, uint32_t Sta
       OfStage.EnableRobustBufferAccess || OfStage.EnableRobustBufferAccess2;
   Options.IsUntrusted = isUntrusted(Data, OfStage);
   Options.ReadsZerosOutside = OfStage.EnableRobustBufferAccess2;
-  Options.PhysicalBuffers = OfStage.EnableDirectSSBOViaPhyAddr && describesAddresses();
+  // An address says nothing about where the buffer ends.
+  Options.PhysicalBuffers =
+      OfStage.EnableDirectSSBOViaPhyAddr && describesAddresses() && !Options.RobustBufferAccess;
   Options.NativeByteBuffers = Data.EnableNative8bSSBO;
   Options.Has16BitStorage = Data.Enable16BitStorage;
   Options.PairsAsTyped = Data.EnableVec2RawAccessAsTyped;

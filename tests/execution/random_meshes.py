@@ -9,6 +9,7 @@ some of them. Some outputs have initial values, which half of the vertices or pr
 
   ctest random_meshes: ZGPU_EXEC 1 16
   ctest mesh_libraries: ZGPU_EXEC 1 8 --libraries
+  ctest mesh_modules: ZGPU_EXEC 40 8 --libraries=modules
   ctest separate_meshes: ZGPU_EXEC 1 12 --separate
 """
 import random

@@ -17,6 +17,8 @@ import sys
 import tempfile
 
 import random_flow
+import random_matrices
+import random_meshes
 import random_subgroups
 import random_varyings
 import rewritten_modules
@@ -27,7 +29,7 @@ from rewritten_modules import (CHAIN, CONSTANT, DECORATE, TYPE_ARRAY, TYPE_BOOL,
                                TYPE_POINTER, TYPE_STRUCT, TYPE_VECTOR, Module)
 
 TRUE, FALSE, COMPOSITE, SPEC_TRUE, SPEC_CONSTANT, SPEC_COMPOSITE, SPEC_OP = 41, 42, 44, 48, 50, 51, 52
-ADD, SUBTRACT, XOR = 128, 130, 198
+ADD, SUBTRACT, XOR, TYPE_MATRIX = 128, 130, 198, 4456
 EXECUTION_MODE, LOCAL_SIZE, WORKGROUP_SIZE = 16, 17, 25
 WAYS = [[], [], ['--stored'], ['--libraries'], ['--libraries=modules'], ['--replayed']]
 
@@ -42,7 +44,7 @@ class Specializer:
     def __init__(self, data, rng, first_id):
         self.module, self.random, self.spec_id, self.lines = Module(data), rng, first_id, []
         code = self.module.code
-        self.types = {i[1]: i for i in code if TYPE_BOOL <= i[0] <= TYPE_POINTER}
+        self.types = {i[1]: i for i in code if TYPE_BOOL <= i[0] <= TYPE_POINTER or i[0] == TYPE_MATRIX}
         first = next(n for n, i in enumerate(code) if TYPE_BOOL - 1 <= i[0] <= TYPE_FUNCTION)
         self.type_of = {i[2]: i[1] for i in code[first:] if len(i) > 2 and i[0] > TYPE_FUNCTION and i[1] in self.types}
         self.constants = {i[2]: i for i in code if i[0] in (TRUE, FALSE, CONSTANT)}
@@ -146,7 +148,7 @@ class Specializer:
             return
         uint = m.declare(TYPE_INT, 32, 0)
         vector = m.declare(TYPE_VECTOR, uint, 3)
-        self.types = {i[1]: i for i in m.code if TYPE_BOOL <= i[0] <= TYPE_POINTER}
+        self.types = {i[1]: i for i in m.code if TYPE_BOOL <= i[0] <= TYPE_POINTER or i[0] == TYPE_MATRIX}
         sides = []
         for side in mode[3:]:
             number = m.add_global(CONSTANT, side, result=uint)
@@ -178,9 +180,23 @@ def find_programs():
     return found
 
 
+BATCH = 10
+
+
+def is_new_hardware(seed):
+    """Matrices and mesh shaders, which only some chips have."""
+    return seed // BATCH % 5 == 4
+
+
 def choose_program(seed):
     """The files of a program."""
     rng = random.Random(f'special {seed}')
+    if is_new_hardware(seed):
+        if rng.random() < .4:
+            return random_matrices.write_programs(seed)[0]
+        while random_meshes.Plan(seed).views > 1:  # which would need options of its own
+            seed += 1000000
+        return {name: data if name.endswith('.spv') else data.decode() for name, data in next(random_meshes.write(seed)).items()}
     way = rng.randrange(6)
     if way < 2:
         return random_flow.write(seed)
@@ -205,13 +221,20 @@ def write(seed):
     return {name if name[0].isdigit() else f'{seed}.{name}': data for name, data in files.items()}
 
 
-BATCH = 10
+# Options by which programs have no colours, or capture in another way.
+OTHER_RESULTS = ['HasNoColorAttachment', 'TFDataIsInterleaved']
 
 
 def run_batch(batch):
     """All in one process, with the same options."""
     way = WAYS[batch[0] // BATCH % len(WAYS)]
-    options = rewritten_shaders.options_of(batch[0])
+    options = [f'-O{batch[0] // BATCH % 4}', '--option', 'EnableNative8bSSBO=1']
+    if not is_new_hardware(batch[0]):
+        options = rewritten_shaders.options_of(batch[0])
+    for name in OTHER_RESULTS:
+        if f'{name}=1' in options:
+            at = options.index(f'{name}=1')
+            del options[at - 1:at + 1]
     if '--libraries' in ' '.join(way):  # the driver has its own options for these
         options = options[:3]
     with tempfile.TemporaryDirectory() as folder:

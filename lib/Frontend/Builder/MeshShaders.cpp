@@ -157,6 +157,17 @@ static Value *getMeshElementOffset(CodeGenHelper &Builder, Value *Address) {
   return Offset;
 }
 
+/// Intrinsics take addresses of scalars and vectors only.
+static Value *castToElement(CodeGenHelper &Builder, Value *Address) {
+  Type *Ty = Address->getType()->getPointerElementType();
+  if (!Ty->isArrayTy())
+    return Address;
+  while (Ty->isArrayTy())
+    Ty = Ty->getArrayElementType();
+  return Builder.createCast(Instruction::BitCast, Address,
+                            Ty->getPointerTo(Address->getType()->getPointerAddressSpace()));
+}
+
 void storeMeshOutputAttribute(CodeGenHelper &Builder, Operand *Destination, Operand *V,
                               Operand *Index, bool IsPerVertex) {
   LLVMOperand Record = Builder.getOperandValue(V);
@@ -165,6 +176,7 @@ void storeMeshOutputAttribute(CodeGenHelper &Builder, Operand *Destination, Oper
   splitVectorElementAddress(Builder, Address, Vector, Component);
   Address = Vector;
   Value *Element = getMeshElementOffset(Builder, Address);
+  Address = castToElement(Builder, Address);
   Value *Number = Builder.getOperandValue(Index).mValues[0];
   const unsigned Columns = V->isMatrix() ? Record.mColSize : 1;
   const unsigned Rows = V->isMatrix() ? Record.mRowSize : std::max(Record.mSize, 1);

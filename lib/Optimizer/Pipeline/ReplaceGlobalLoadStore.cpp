@@ -145,10 +145,10 @@ void ReplaceGlobalLoadStore::storeInitializer(Value *Pointer, Constant *Value) {
 }
 
 /// Whether an output of a mesh shader is written there; the call names the variable.
-static bool isMeshOutputAddress(const GetElementPtrInst &Address) {
+static bool isMeshOutputAddress(const Instruction &Address) {
   return any_of(Address.users(), [](const User *Reader) {
-    if (auto *Next = dyn_cast<GetElementPtrInst>(Reader))
-      return isMeshOutputAddress(*Next);
+    if (isa<GetElementPtrInst, BitCastInst>(Reader))
+      return isMeshOutputAddress(*cast<Instruction>(Reader));
     auto *Call = dyn_cast<CallInst>(Reader);
     return Call && getIntrinsicID(Call) == Intrinsic::zgpu_set_mesh_attr;
   });

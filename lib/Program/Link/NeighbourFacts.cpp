@@ -77,12 +77,18 @@ void Linker::completeDomainMetaInfo(uint32_t I) {
   enum { NoOrientation = 2, Points = 1, FirstTriangles = 3, EqualSpacing = 1 };
   GlobalVariable *tesDSGV = stages[I].module->getNamedGlobal(ModuleName::DSMetaInfo);
   assert(tesDSGV != NULL);
-  if (separateStages || !I || stages[I - 1].kind != Stage::TessControl)
+  if (!I || stages[I - 1].kind != Stage::TessControl)
     return;
   GlobalVariable *tcsHSGV = stages[I - 1].module->getNamedGlobal(ModuleName::HSMetaInfo);
   assert(tcsHSGV != NULL);
   auto Domain = readRecord<DomainStageRecord>(*tesDSGV);
   auto Hull = readRecord<HullStageRecord>(*tcsHSGV);
+  if (!Hull.outputPoints && Domain.inputPoints) {
+    Hull.outputPoints = Domain.inputPoints;
+    tcsHSGV->setInitializer(ConstantDataArray::get(tcsHSGV->getContext(), getMetaWords(Hull)));
+  }
+  if (separateStages) // the driver joins the rest
+    return;
 
   auto Complete = [](uint32_t &Word, uint32_t From, uint32_t Open) {
     if (Word == Open)
@@ -101,11 +107,6 @@ void Linker::completeDomainMetaInfo(uint32_t I) {
   if (Domain.outputPrimitive == DomainStageRecord::UnknownTriangles)
     Domain.outputPrimitive = FirstTriangles + (Domain.orientation ? 1 : 0);
   tesDSGV->setInitializer(ConstantDataArray::get(tesDSGV->getContext(), getMetaWords(Domain)));
-
-  if (!Hull.outputPoints && Domain.inputPoints) {
-    Hull.outputPoints = Domain.inputPoints;
-    tcsHSGV->setInitializer(ConstantDataArray::get(tcsHSGV->getContext(), getMetaWords(Hull)));
-  }
 }
 
 } // namespace zcc

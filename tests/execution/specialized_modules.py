@@ -19,6 +19,7 @@ import tempfile
 import random_flow
 import random_matrices
 import random_meshes
+import random_pipelines
 import random_subgroups
 import random_varyings
 import rewritten_modules
@@ -184,19 +185,28 @@ BATCH = 10
 
 
 def is_new_hardware(seed):
-    """Matrices and mesh shaders, which only some chips have."""
+    """Matrices, mesh shaders and rays, which only some chips have."""
     return seed // BATCH % 5 == 4
+
+
+def decode_tests(files):
+    return {name: data.decode() if isinstance(data, bytes) and name.endswith('.test') else data for name, data in files.items()}
 
 
 def choose_program(seed):
     """The files of a program."""
     rng = random.Random(f'special {seed}')
     if is_new_hardware(seed):
-        if rng.random() < .4:
+        kind = rng.random()
+        if kind < .3:
             return random_matrices.write_programs(seed)[0]
+        if kind < .5:
+            while not (pipelines := random_pipelines.write(seed)):
+                seed += 1000000
+            return decode_tests(pipelines[0])
         while random_meshes.Plan(seed).views > 1:  # which would need options of its own
             seed += 1000000
-        return {name: data if name.endswith('.spv') else data.decode() for name, data in next(random_meshes.write(seed)).items()}
+        return decode_tests(next(random_meshes.write(seed)))
     way = rng.randrange(6)
     if way < 2:
         return random_flow.write(seed)
@@ -226,6 +236,11 @@ OTHER_RESULTS = ['HasNoColorAttachment', 'TFDataIsInterleaved']
 
 
 def run_batch(batch):
+    kinds = [[seed for seed in batch if is_new_hardware(seed) == is_new] for is_new in (False, True)]
+    return [report for kind in kinds if kind for report in run_alike(kind)]
+
+
+def run_alike(batch):
     """All in one process, with the same options."""
     way = WAYS[batch[0] // BATCH % len(WAYS)]
     options = [f'-O{batch[0] // BATCH % 4}', '--option', 'EnableNative8bSSBO=1']

@@ -59,16 +59,33 @@ static void describeRegisters(raw_ostream &OS) {
   OS << "</HardwareBufferList>";
 }
 
+/// The values of specialization constants, as each stage gets them.
+static std::string describeConstants(const std::map<uint32_t, std::vector<uint32_t>> &Constants) {
+  std::string Text;
+  raw_string_ostream OS(Text);
+  for (const auto &[Id, Words] : Constants) {
+    OS << "<Specialization shaderStageMask=\"4294967295\" resourceCategory=\"0\""
+       << " resourceIdentityType=\"1\" resourceConstantId=\"" << Id << "\" resourceValueSize=\""
+       << Words.size() * sizeof(uint32_t) << "\"><Value>";
+    interleave(Words, OS, ",");
+    OS << "</Value></Specialization>";
+  }
+  return OS.str();
+}
+
 /// The request's structures as text.
-static std::string describePipeline(ArrayRef<ShaderSource> Shaders, StringRef Folder) {
+static std::string describePipeline(ArrayRef<ShaderSource> Shaders, StringRef Folder,
+                                    const std::map<uint32_t, std::vector<uint32_t>> &Constants) {
+  const std::string Specializations = describeConstants(Constants);
   std::string Text;
   raw_string_ostream OS(Text);
   OS << "<RayShaderStagesVk numStages=\"" << Shaders.size() << "\">";
   for (size_t I = 0; I != Shaders.size(); ++I) {
     const StringRef Words = Shaders[I].Buffer->getBuffer();
     OS << "<Stage stage=\"" << getRayStage(Shaders[I].File) << "\" shaderSize=\"" << Words.size()
-       << "\" pName=\"main\" shaderCRC=\"" << I + 1 << "\"><CIStage fileName=\"" << Folder << '/'
-       << I << "\"/><shaderSource>";
+       << "\" pName=\"main\" specializationCount=\"" << Constants.size() << "\" shaderCRC=\""
+       << I + 1 << "\"><CIStage fileName=\"" << Folder << '/' << I << "\"/>" << Specializations
+       << "<shaderSource>";
     for (size_t Byte = 0; Byte + 4 <= Words.size(); Byte += 4)
       OS << (Byte ? "," : "") << support::endian::read32le(Words.data() + Byte);
     OS << "</shaderSource></Stage>";
@@ -155,7 +172,8 @@ BuiltRayPipeline buildRayPipeline(ShaderDriver &Driver, ArrayRef<std::string> Fi
     Pipeline.Shaders.push_back({Files[I], getRayStage(Files[I]), "", ""});
   }
   static_cast<RequestResult &>(Pipeline) = Driver.compileRayPipeline(
-      Shaders, (Options + " " + describePipeline(Shaders, Folder)).str(), More);
+      Shaders, (Options + " " + describePipeline(Shaders, Folder, Driver.getConstants())).str(),
+      More);
   takeObjects(Pipeline, Folder);
   return Pipeline;
 }

@@ -129,6 +129,7 @@ public:
   void setConstants(std::map<uint32_t, std::vector<uint32_t>> Values) {
     Constants = std::move(Values);
   }
+  const std::map<uint32_t, std::vector<uint32_t>> &getConstants() const { return Constants; }
 
   /// Messages will say how textures are read, and what would be better. Dumps have the counts.
   void describeAccesses(bool Wanted) {

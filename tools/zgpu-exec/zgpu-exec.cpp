@@ -404,6 +404,7 @@ static bool runRays(const std::vector<std::string> &Files,
     const std::string Where = Requests.size() == 1 ? "" : describe(Request);
     const GpuCapabilities *Chip = getChip(Request);
     ShaderDriver Driver(Chip->getChipId(), Request.OptLevel, Runs.Options, Runs.Record);
+    Driver.setConstants(Test.Constants);
     BuiltRayPipeline Pipeline = buildRayPipeline(Driver, Files);
     const PipelineLayout::Numbers Numbers = Driver.getResourceNumbers();
     if (Pipeline.needsSearch())

@@ -11,14 +11,11 @@
 //   q = (c * 0.5 - s * 0.1) * r       =>    p = d * 0.3 + e * 0.9
 //   ...                                     q = d * 0.5 - e * 0.1 ...
 //
-// Divisions by the same value share its reciprocal. Products of uniforms cost nothing, as they are
-// computed before the shader starts; so uniforms are only joined with other values when no uniform
-// is left to multiply them with. What is there last stays alone when too few products would go: its
-// readers would wait for one more.
+// Divisions by the same value share its reciprocal. What is there last stays alone when too few
+// products would go: its readers would wait for one more.
 //
 //===----------------------------------------------------------------------===//
 
-#include "Analysis/UniformityAnalysis.h"
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Scalar/Expressions.h"
 #include "Optimizer/Scalar/Passes.h"
@@ -35,37 +32,18 @@ namespace zgpu {
 
 namespace {
 
-class SharedFactors : public FunctionPass {
-public:
-  static char ID;
-  SharedFactors() : FunctionPass(ID) {}
-  StringRef getPassName() const override { return "Multiply shared factors once"; }
-  void getAnalysisUsage(AnalysisUsage &AU) const override {
-    AU.addRequired<LazyUniformityAnalysis>();
-    preserveCFG(AU);
-  }
-  bool runOnFunction(Function &F) override;
+using Factors = SmallVector<Value *, 6>;
 
-private:
-  using Factors = SmallVector<Value *, 6>;
-  struct Product {
-    Instruction *Root;
-    Factors Of;
-    bool IsTaken = false;
-  };
-  /// Products that have some factors in common.
-  struct Family {
-    SmallVector<Product *, 4> Members;
-    SmallVector<unsigned, 4> Shared; ///< places in the first product
-  };
-  bool isUniform(const Value *V) const { return isa<Constant>(V) || !Uniformity->isNotUniform(V); }
-  SmallVector<unsigned, 4> getShared(const Product &A, const Product &B) const;
-  static std::vector<Product> findProducts(BasicBlock &Block);
-  Family findFamily(MutableArrayRef<Product> Neighbours) const;
-  bool multiplyTogether(BasicBlock &Block) const;
-  bool scaleOnce(BasicBlock &Block) const;
+struct Product {
+  Instruction *Root;
+  Factors Of;
+  bool IsTaken = false;
+};
 
-  LazyUniformityAnalysis *Uniformity = nullptr;
+/// Products that have some factors in common.
+struct Family {
+  SmallVector<Product *, 4> Members;
+  SmallVector<unsigned, 4> Shared; ///< places in the first product
 };
 
 /// A product of Scale and a sum of a few values, each times a number.
@@ -117,14 +95,12 @@ static Optional<ScaledSum> findScaledSum(Instruction &Product) {
   return None;
 }
 
-bool SharedFactors::scaleOnce(BasicBlock &Block) const {
+static bool scaleOnce(BasicBlock &Block) {
   SmallVector<ScaledSum, 8> Sums;
   using ScaledValue = std::pair<Value *, Value *>;
   DenseMap<ScaledValue, unsigned> Counts;
   for (Instruction &I : Block)
     if (Optional<ScaledSum> Found = findScaledSum(I)) {
-      if (all_of(Found->Parts, [&](const Part &P) { return isUniform(splitNumber(P).first); }))
-        continue;
       for (const Part &P : Found->Parts)
         ++Counts[{splitNumber(P).first, Found->Scale}];
       Sums.push_back(std::move(*Found));
@@ -205,11 +181,11 @@ static bool divideOnce(BasicBlock &Block) {
   return Changed;
 }
 
-static SmallVector<Value *, 6> getFactors(Instruction &Product, FastMathFlags &Flags) {
-  SmallVector<Value *, 6> Factors;
+static Factors getFactors(Instruction &Product, FastMathFlags &Flags) {
+  Factors Found;
   for (const Part &P : flatten(Product, Flags))
-    Factors.push_back(P.V);
-  return Factors;
+    Found.push_back(P.V);
+  return Found;
 }
 
 /// Takes Part out of Whole. Returns false when it isn't there as often.
@@ -223,22 +199,17 @@ static bool takeOut(ArrayRef<Value *> Part, SmallVectorImpl<Value *> &Whole) {
   return true;
 }
 
-/// Places in A of the factors that pay when they are joined for both.
-SmallVector<unsigned, 4> SharedFactors::getShared(const Product &A, const Product &B) const {
+/// Places in A of the factors that B has, too.
+static SmallVector<unsigned, 4> getShared(const Product &A, const Product &B) {
   SmallVector<unsigned, 4> Shared;
-  Factors RestOfA, RestOfB = B.Of;
+  Factors Rest = B.Of;
   for (unsigned Place = 0; Place != A.Of.size(); ++Place)
-    if (takeOut(A.Of[Place], RestOfB))
+    if (takeOut(A.Of[Place], Rest))
       Shared.push_back(Place);
-    else
-      RestOfA.push_back(A.Of[Place]);
-  auto IsUniform = [this](const Value *V) { return isUniform(V); };
-  if (Shared.size() > 1 && (any_of(RestOfA, IsUniform) || any_of(RestOfB, IsUniform)))
-    erase_if(Shared, [&](unsigned Place) { return isUniform(A.Of[Place]); });
   return Shared;
 }
 
-std::vector<SharedFactors::Product> SharedFactors::findProducts(BasicBlock &Block) {
+static std::vector<Product> findProducts(BasicBlock &Block) {
   constexpr size_t FewestFactors = 3;
   std::vector<Product> Products;
   for (Instruction &I : Block) {
@@ -275,7 +246,7 @@ static const Value *getLatest(const Instruction &Product, ArrayRef<Value *> Fact
 }
 
 /// The first of some neighbours, and those that share the most factors with it.
-SharedFactors::Family SharedFactors::findFamily(MutableArrayRef<Product> Neighbours) const {
+static Family findFamily(MutableArrayRef<Product> Neighbours) {
   constexpr size_t WorthOfWaiting = 4; // products, for one that begins later
   const Product &First = Neighbours.front();
   Family Found;
@@ -309,7 +280,7 @@ static Value *multiply(IRBuilder<> &B, ArrayRef<Value *> Factors) {
   return Result;
 }
 
-bool SharedFactors::multiplyTogether(BasicBlock &Block) const {
+static bool multiplyTogether(BasicBlock &Block) {
   constexpr size_t Near = 4; // components are close to each other
   std::vector<Product> Products = findProducts(Block);
   std::vector<Family> Families;
@@ -330,6 +301,8 @@ bool SharedFactors::multiplyTogether(BasicBlock &Block) const {
       // Members can be factors of each other, so these are looked up again.
       FastMathFlags Flags;
       Factors Of = getFactors(*Member->Root, Flags);
+      if (Of.size() != Member->Of.size())
+        continue;
       IRBuilder<> B(Member->Root);
       B.setFastMathFlags(Flags);
       if (!Together) {
@@ -347,16 +320,26 @@ bool SharedFactors::multiplyTogether(BasicBlock &Block) const {
   return !Families.empty();
 }
 
-bool SharedFactors::runOnFunction(Function &F) {
-  Uniformity = &getAnalysis<LazyUniformityAnalysis>();
-  bool Changed = false;
-  for (BasicBlock &Block : F) {
-    Changed |= scaleOnce(Block);
-    Changed |= divideOnce(Block);
-    Changed |= multiplyTogether(Block);
+namespace {
+
+class SharedFactors : public FunctionPass {
+public:
+  static char ID;
+  SharedFactors() : FunctionPass(ID) {}
+  StringRef getPassName() const override { return "Multiply shared factors once"; }
+  void getAnalysisUsage(AnalysisUsage &AU) const override { preserveCFG(AU); }
+  bool runOnFunction(Function &F) override {
+    bool Changed = false;
+    for (BasicBlock &Block : F) {
+      Changed |= scaleOnce(Block);
+      Changed |= divideOnce(Block);
+      Changed |= multiplyTogether(Block);
+    }
+    return Changed;
   }
-  return Changed;
-}
+};
+
+} // namespace
 
 char SharedFactors::ID = 0;
 

@@ -26,26 +26,6 @@ define void @components(float %x, float %y, float %z, float %s, float %t, float 
   ret void
 }
 
-; Numbers stay with the uniform that they scale, so that this is computed before the shader starts.
-; CHECK-LABEL: @uniforms(
-; CHECK: %[[T:[0-9]+]] = fmul reassoc nsz float %t, %t
-; CHECK-NEXT: %[[X:[0-9]+]] = fmul reassoc nsz float %x, 3.000000e+00
-; CHECK-NEXT: fmul reassoc nsz float %[[X]], %[[T]]
-@light = addrspace(8388608) global <2 x float> zeroinitializer
-define void @uniforms(float %t) {
-  %l = load <2 x float>, <2 x float> addrspace(8388608)* null, align 16
-  %x = extractelement <2 x float> %l, i32 0
-  %y = extractelement <2 x float> %l, i32 1
-  %x1 = fmul reassoc nsz float %x, 3.0
-  %x2 = fmul reassoc nsz float %x1, %t
-  %x3 = fmul reassoc nsz float %x2, %t
-  %y1 = fmul reassoc nsz float %y, 3.0
-  %y2 = fmul reassoc nsz float %y1, %t
-  %y3 = fmul reassoc nsz float %y2, %t
-  call void @use(float %x3, float %y3, float 0.0)
-  ret void
-}
-
 ; The turn is scaled, not each point.
 ; CHECK-LABEL: @points(
 ; CHECK: %[[C:[0-9]+]] = fmul reassoc nsz float %c, %r
@@ -66,8 +46,3 @@ define void @points(float %c, float %s, float %r) {
   call void @use(float %p, float %q, float %o)
   ret void
 }
-
-!zgpu.named_addrspace.bases = !{!0}
-!zgpu.symbols.const = !{!1}
-!0 = !{<2 x float> addrspace(8388608)* @light}
-!1 = !{<2 x float> addrspace(8388608)* @light, i32 1, i32 1, i64 2684354560, i32 262152, i32 0, i32 undef, i32 0, i32 0, i32 -1, i32 0, i32 0}

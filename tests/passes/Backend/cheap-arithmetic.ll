@@ -115,6 +115,23 @@ define double @floats(float %x, float %y, double %d, float* %p) {
 }
 declare float @llvm.sqrt.f32(float)
 
+; Neighbours in a row of small numbers share a conversion. A large one would be rounded otherwise.
+; CHECK-LABEL: @conversions(
+; CHECK: %[[N:.*]] = uitofp i32 %x to float
+; CHECK-NEXT: %[[A:.*]] = fadd reassoc float %[[N]], 3.000000e+00
+; CHECK-NEXT: store volatile float %[[A]]
+; CHECK: uitofp i32 %next to float
+define float @conversions(i32 %n, float* %p) {
+  %x = and i32 %n, 7
+  %second = add nuw i32 %x, 2
+  %a = uitofp i32 %second to float
+  %b = fadd reassoc float %a, 1.0
+  store volatile float %b, float* %p
+  %next = add i32 %n, 1
+  %c = uitofp i32 %next to float
+  ret float %c
+}
+
 ; Only a multiple of four can leave the shift.
 ; CHECK-LABEL: @coordinates(
 ; CHECK: %[[S:.*]] = ashr i32 %small, 2

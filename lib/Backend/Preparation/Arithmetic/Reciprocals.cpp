@@ -1,15 +1,17 @@
-//===- Reciprocals.cpp - Divisions, zeros and signs of floats -------------===//
+//===- Reciprocals.cpp - Divisions, signs and conversions of floats -------===//
 //
 //   fdiv %x, %y           =>   fmul %x, (rcp(%y))
 //   fdiv %x, (sqrt %y)    =>   fmul %x, (rsq(%y))         when it may be contracted
 //   fdiv 2.0, (a + b)     =>   rcp((a + b) * 0.5)         on chips that halve a sum for nothing
 //   fsub -0.0, %x         =>   absneg(%x, 1)
 //   fadd %x, -0.0         =>   %x
+//   float(%n + 2) + 1.0   =>   float(%n) + 3.0            for small numbers
 //
 // So the product can become part of a sum, and the reciprocal part of the preamble.
 //
 //===----------------------------------------------------------------------===//
 
+#include "Analysis/KnownBits.h"
 #include "Backend/Preparation/Arithmetic/ZGPUOptimize.h"
 #include "Backend/Preparation/ZGPUBreakComplexExprUtils.h"
 #include "Foundation/Chips.h"
@@ -60,9 +62,38 @@ Value *ZGPUOptimize::optimizeFDiv(Instruction &I, Builder &B) {
   return match(X, m_FPOne()) ? Inverse : B.CreateFMul(X, Inverse);
 }
 
+/// Neighbours in a row of numbers share a conversion. Floats know all numbers of 24 bits.
+Value *ZGPUOptimize::optimizeIToFP(Instruction &I, Builder &B) {
+  constexpr unsigned ExactBits = 24;
+  Value *X;
+  const APInt *Step;
+  if (!I.getType()->isFloatTy() ||
+      !match(I.getOperand(0), m_OneUse(m_Add(m_Value(X), m_APInt(Step)))) || isa<Constant>(X))
+    return nullptr;
+  const DataLayout &DL = I.getModule()->getDataLayout();
+  const unsigned Width = Step->getBitWidth();
+  auto IsExact = [&](const APInt &Highest) {
+    return Highest.getActiveBits() <= std::min(ExactBits, Width - 1);
+  };
+  bool Overflows = false;
+  const APInt Highest = gpuKnownBits(X, DL).getMaxValue().uadd_ov(*Step, Overflows);
+  if (Overflows || !IsExact(Highest))
+    return nullptr;
+  FastMathFlags Flags;
+  Flags.setAllowReassoc();
+  B.setFastMathFlags(Flags);
+  return B.CreateFAdd(B.CreateUIToFP(X, I.getType()),
+                      ConstantFP::get(I.getType(), double(Step->getZExtValue())));
+}
+
 /// Only denormals see the difference, and arithmetic flushes them.
-Value *ZGPUOptimize::optimizeFAdd(Instruction &I, Builder &) {
-  Value *X = I.getOperand(0), *Zero = I.getOperand(1);
+Value *ZGPUOptimize::optimizeFAdd(Instruction &I, Builder &B) {
+  Value *X = I.getOperand(0), *Zero = I.getOperand(1), *Inner;
+  const APFloat *First, *Second;
+  if (I.hasAllowReassoc() && match(Zero, m_APFloat(Second)) &&
+      match(X, m_OneUse(m_FAdd(m_Value(Inner), m_APFloat(First)))) &&
+      cast<Instruction>(X)->hasAllowReassoc())
+    return B.CreateFAdd(Inner, ConstantFP::get(I.getType(), *First + *Second));
   const bool AddsNothing =
       match(Zero, m_NegZeroFP()) || (match(Zero, m_PosZeroFP()) && I.hasNoSignedZeros());
   return AddsNothing && (isFloatArithmetic(X) || all_of(I.users(), isFloatArithmetic)) ? X

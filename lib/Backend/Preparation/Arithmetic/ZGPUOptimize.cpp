@@ -57,6 +57,9 @@ Value *ZGPUOptimize::optimize(Instruction &I, Builder &B) {
     return EnableDivOpt ? optimizeSRem(I, B) : nullptr;
   case Instruction::PHI:
     return SimplifyInstruction(&I, I.getModule()->getDataLayout());
+  case Instruction::SIToFP:
+  case Instruction::UIToFP:
+    return optimizeIToFP(I, B);
   case Instruction::FDiv:
     return optimizeFDiv(I, B);
   case Instruction::FAdd:

@@ -44,6 +44,7 @@
 #include "llvm/CodeGen/LiveIntervals.h"
 #include "llvm/CodeGen/MachineModuleInfo.h"
 #include "llvm/CodeGen/Passes.h"
+#include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Transforms/IPO/AlwaysInliner.h"
 #include "llvm/Transforms/Scalar.h"
@@ -610,6 +611,21 @@ static bool hasOtherAllocator(const CompileJob &Job) {
          !Job.Options.SkipMachineCode && ZGPUTargetMachine::countDefinedFunctions(Job.M) == 1;
 }
 
+/// Values are spilled, also when there are hundreds. But the driver may allow few registers, and
+/// each copy of an array needs its own in a row.
+static bool mayRunOutOfRegisters(const CompileJob &Job) {
+  constexpr uint32_t ManyRegisters = 48;
+  constexpr unsigned ShortArray = 8;
+  if (Job.Options.MinRegisterFootprint && Job.Options.MinRegisterFootprint < ManyRegisters)
+    return true;
+  return any_of(Job.M, [](const Function &F) {
+    return any_of(instructions(F), [](const Instruction &I) {
+      auto *Array = dyn_cast<FixedVectorType>(I.getType());
+      return Array && Array->getNumElements() > ShortArray;
+    });
+  });
+}
+
 /// What callers want to know of the module behind a compile.
 static void copyUsage(const Module &From, Module &To) {
   for (StringRef List : {ModuleName::ConstantStoreUsed, ModuleName::ConstantStoreStscUsed})
@@ -618,7 +634,7 @@ static void copyUsage(const Module &From, Module &To) {
 }
 
 uint32_t compileWithEitherAllocator(CompileJob &Job) {
-  if (!hasOtherAllocator(Job))
+  if (!hasOtherAllocator(Job) || !mayRunOutOfRegisters(Job))
     return compile(Job);
   // A failed compile leaves a module that nobody can compile again.
   std::unique_ptr<Module> Copy = CloneModule(Job.M);

@@ -20,7 +20,9 @@
 #include "llvm/ADT/MapVector.h"
 #include "llvm/ADT/PostOrderIterator.h"
 #include "llvm/ADT/SmallPtrSet.h"
+#include "llvm/Analysis/AssumptionCache.h"
 #include "llvm/Analysis/LazyValueInfo.h"
+#include "llvm/Analysis/TargetLibraryInfo.h"
 #include "llvm/IR/ConstantRange.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
@@ -52,10 +54,7 @@ public:
   explicit ScalarSizeReduction(bool DivisionsOnly = false)
       : FunctionPass(ID), DivisionsOnly(DivisionsOnly) {}
 
-  void getAnalysisUsage(AnalysisUsage &AU) const override {
-    AU.addRequired<LazyValueInfoWrapperPass>();
-    preserveCFG(AU);
-  }
+  void getAnalysisUsage(AnalysisUsage &AU) const override { preserveCFG(AU); }
   bool runOnFunction(Function &F) override;
 
 private:
@@ -435,7 +434,12 @@ void ScalarSizeReduction::reduce(Instruction &I) {
 bool ScalarSizeReduction::runOnFunction(Function &F) {
   if (Disable || (DivisionsOnly && none_of(instructions(F), isSlow)))
     return false;
-  Ranges = &getAnalysis<LazyValueInfoWrapperPass>().getLVI();
+  // Few functions get here, and all would have to wait for an analysis that the pass requires.
+  AssumptionCache Assumptions(F);
+  const TargetLibraryInfoImpl LibraryOfTarget(Triple(F.getParent()->getTargetTriple()));
+  TargetLibraryInfo Library(LibraryOfTarget);
+  LazyValueInfo AllRanges(&Assumptions, &F.getParent()->getDataLayout(), &Library);
+  Ranges = &AllRanges;
   Candidates.clear();
   Reduced.clear();
   Conversions.clear();

@@ -1065,7 +1065,7 @@ void ProgramRun::begin() {
   Memory = {{},
             {},
             {{ShaderDriver::ClockMemory, {0, 0, 0, 0, 1, 0, 0, 0}}, // 2^32
-             {PatchMemory, std::vector<uint8_t>(1 << 16)},
+             {PatchMemory, std::vector<uint8_t>(1 << 16, 0xCD)},    // of earlier patches
              {FactorMemory, std::vector<uint8_t>(1 << 16)},
              {ProfileMemory, std::vector<uint8_t>(1 << 12)},
              {CounterMemory, std::vector<uint8_t>(CounterBindings * CounterBytes)}}};

@@ -548,6 +548,13 @@ void StageMemory::lowerAccess(Instruction *Access, GlobalVariable *Variable) {
 // The end of a patch
 //===----------------------------------------------------------------------===//
 
+/// Other invocations may have written what comes next.
+static void waitForOthers(IRBuilder<> &Builder) {
+  Function *Sync = Intrinsic::getDeclaration(Builder.GetInsertBlock()->getModule(),
+                                             Intrinsic::zgpu_nop_with_sync);
+  Builder.CreateCall(Sync, {Builder.getInt16(1), Builder.getInt16(2)});
+}
+
 /// The next stage may read the levels, too.
 void StageMemory::storeTessFactorsFromLocals(IRBuilder<> &Builder) {
   uint32_t ReadBytes = TessLevelBytes;
@@ -617,6 +624,24 @@ void StageMemory::guardInvocations(BasicBlock *Exit) {
   Entry->getTerminator()->eraseFromParent();
 }
 
+/// A shader that nobody trusts may write no outputs, and the next stage would read what another
+/// patch had there. Each invocation clears its share.
+void StageMemory::clearOutputs() {
+  IRBuilder<> Builder(State.EntryPoint);
+  auto Clear = [&](Value *Begin, uint32_t Bytes) {
+    for (uint32_t At = 0, Size; At < Bytes; At += Size) {
+      Size = Bytes - At < 4 * WordBytes ? WordBytes : 4 * WordBytes;
+      Type *T = Builder.getInt32Ty();
+      write(Constant::getNullValue(Size == WordBytes ? T : FixedVectorType::get(T, 4)),
+            Builder.CreateAdd(Begin, Builder.getInt32(At)), Memory::Patch, Builder);
+    }
+  };
+  Value *Share = Builder.CreateMul(getInvocation(), Builder.getInt32(BytesPerVertex));
+  Clear(Builder.CreateAdd(getPatchOffset(), Share), BytesPerVertex);
+  Clear(getPatchConstants(), PatchBytes);
+  waitForOthers(Builder);
+}
+
 void StageMemory::finish() {
   if (!State.IsTCS)
     return;
@@ -645,9 +670,7 @@ void StageMemory::finish() {
     if (HasTessLevels && Levels->areInRegisters()) {
       storeTessFactorsFromLocals(Builder);
     } else if (HasTessLevels) {
-      // Other invocations may have written them.
-      Function *Sync = Intrinsic::getDeclaration(&State.M, Intrinsic::zgpu_nop_with_sync);
-      Builder.CreateCall(Sync, {Builder.getInt16(1), Builder.getInt16(2)});
+      waitForOthers(Builder);
     }
     if (HasTessLevels && HasDomainRecord)
       writeTessFactors(Domain, Builder);
@@ -676,6 +699,8 @@ void StageMemory::finish() {
     }
   }
   guardInvocations(Exit);
+  if (State.Options.IsUntrusted)
+    clearOutputs();
   Levels->finish();
 }
 

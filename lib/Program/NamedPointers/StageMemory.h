@@ -73,6 +73,7 @@ private:
   void storeTessFactorsFromLocals(llvm::IRBuilder<> &Builder);
   void writeTessFactors(unsigned Domain, llvm::IRBuilder<> &Builder);
   void writePrimitiveId(llvm::IRBuilder<> &Builder);
+  void clearOutputs();
   void guardInvocations(llvm::BasicBlock *Exit);
 
   LoweringState &State;

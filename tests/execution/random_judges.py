@@ -418,7 +418,8 @@ class Pipeline:
         test += [f'buffer 0.8 f32 {line(0)}', f'buffer 0.9 f32 {len(found) * 8} * 0', f'result 0.9 f32 {line(1)}']
         files = {f'{name}.spv': shader.finish() for name, shader in self.shaders.items()}
         return {**files, 'a.rgen.spv.test': '\n'.join(test) + '\n',
-                'scene.bin': make_scene(self.scene, ADDRESS, bool(self.form & 1), bool(self.form & 2))}
+                'scene.bin': make_scene(self.scene, ADDRESS, bool(self.form & 1), bool(self.form & 2),
+                                        thin_levels=seed % 3 * 9)}
 
 
 def main():

@@ -60,6 +60,7 @@ class Module(ModuleWriter):
         more = random.Random(f'options {seed}')
         self.shift = more.choice([(0, 0, 0), (1.5, -2.25, 0.5)])
         self.stride = more.choice([128, 128, 160])
+        self.thin_levels = more.choice([0, 0, 6, 20])
         # How the shader finds a scene: a variable, an element of an array, or an address.
         self.way = R.choice(['variable', 'array', 'array', 'address']) if len(self.scenes) > 1 else R.choice(
             ['variable', 'address'])
@@ -355,7 +356,7 @@ def write(seed, num_rays):
     files = {name: module.finish(), name + '.test': module.test}
     for n, scene in enumerate(module.scenes):
         files[f'scene{n}.bin'] = make_scene(scene, module.first_address + n * DISTANCE, bool(module.form & 1),
-                                            bool(module.form & 2), module.shift, module.stride)
+                                            bool(module.form & 2), module.shift, module.stride, module.thin_levels)
     return module, files
 
 

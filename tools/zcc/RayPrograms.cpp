@@ -73,13 +73,16 @@ static std::string describeConstants(const std::map<uint32_t, std::vector<uint32
   return OS.str();
 }
 
+/// The compiler names the searches for hits behind this.
+static std::string nameSearches(StringRef Folder) { return ("ShaderName=" + Folder + "/0 ").str(); }
+
 /// The request's structures as text.
 static std::string describePipeline(ArrayRef<ShaderSource> Shaders, StringRef Folder,
                                     const std::map<uint32_t, std::vector<uint32_t>> &Constants) {
   const std::string Specializations = describeConstants(Constants);
   std::string Text;
   raw_string_ostream OS(Text);
-  OS << "<RayShaderStagesVk numStages=\"" << Shaders.size() << "\">";
+  OS << nameSearches(Folder) << "<RayShaderStagesVk numStages=\"" << Shaders.size() << "\">";
   for (size_t I = 0; I != Shaders.size(); ++I) {
     const StringRef Words = Shaders[I].Buffer->getBuffer();
     OS << "<Stage stage=\"" << getRayStage(Shaders[I].File) << "\" shaderSize=\"" << Words.size()
@@ -103,7 +106,7 @@ static std::string nameObjects(StringRef Options, StringRef Folder, std::vector<
     const size_t Start = Options.find("<Stage");
     const size_t End = Start == StringRef::npos ? Start : Options.find("</Stage>", Start);
     if (End == StringRef::npos)
-      return (Text + Options + "\nDumpObjFile=1\n").str();
+      return (Text + Options + "\nDumpObjFile=1\n" + nameSearches(Folder)).str();
     const StringRef Stage = Options.slice(Start, End);
     uint32_t Kind = RayStage::None;
     Stage.split("stage=\"").second.consumeInteger(10, Kind);
@@ -133,7 +136,8 @@ static std::string takeFile(const Twine &Path) {
 /// Takes the searches for hits that the compiler has written.
 static void takeSearches(BuiltRayPipeline &Pipeline, StringRef Folder) {
   for (uint32_t SubState = 1; SubState <= 3; ++SubState)
-    if (std::string Object = takeFile(Folder + "/0-traversal-" + Twine(SubState) + ".o");
+    if (std::string Object = takeFile(Folder + "/0-stage-" + Twine(uint32_t(RayStage::Traversal)) +
+                                      "-ss-" + Twine(SubState) + ".o");
         !Object.empty())
       Pipeline.Traversals.push_back({"", RayStage::Traversal, std::move(Object), ""});
   sys::fs::remove(Folder);
@@ -201,7 +205,7 @@ void addSharedSearch(ShaderDriver &Driver, BuiltRayPipeline &Pipeline) {
     return;
   std::string Text;
   raw_string_ostream OS(Text);
-  OS << "ShaderName=" << Folder << "/0 <RayShaderStagesVk numStages=\"1\"><Stage stage=\""
+  OS << nameSearches(Folder) << "<RayShaderStagesVk numStages=\"1\"><Stage stage=\""
      << (getSearchKind(Pipeline) << 16 | RayStage::Traversal)
      << "\" shaderSize=\"0\" pName=\"main\" shaderCRC=\"0\"/></RayShaderStagesVk>";
   describeRegisters(OS);

@@ -335,9 +335,8 @@ uint32_t buildTraversal(RayPipeline &Pipeline, TraversalKind Kind) {
   Model.setDataLayout(Pipeline.Context.getDataLayoutString(Data.Use64BitAddr, Data.isVulkan()));
   std::unique_ptr<Module> Own = readModuleFor(Model, getTraversal());
   Module &M = *Own;
-  const bool IsNamed = !Data.rayShaders.empty() && !Data.rayShaders.front().name.empty();
-  M.setModuleIdentifier((IsNamed ? Data.rayShaders.front().name : Pipeline.getShaderName()) +
-                        "-traversal-" + std::to_string(Kind));
+  M.setModuleIdentifier(Pipeline.getShaderName() + "-stage-" + std::to_string(RayStage::Traversal) +
+                        "-ss-" + std::to_string(Kind));
   Pipeline.dumpSource(M, toStringRef(getTraversal()), "-traceray.bc");
 
   RayPipelineShaderRecord &Shader = Data.rayShaders.emplace_back();

@@ -91,8 +91,8 @@ uint32_t countComponents(const ZGPUObjSymbol &Symbol) {
 
 class Blender {
 public:
-  Blender(ShaderObject &Fragment, const ShaderObject &Blending)
-      : Fragment(Fragment), Blending(Blending),
+  Blender(ShaderObject &Fragment, const ShaderObject &Blending, bool PerSample)
+      : Fragment(Fragment), Blending(Blending), PerSample(PerSample),
         Info(Fragment.firstRecord<ZGPUShaderInfo>(SECT_SHADER_INFO)) {}
 
   /// Returns what is in the way.
@@ -115,6 +115,7 @@ private:
 
   ShaderObject &Fragment;
   const ShaderObject &Blending;
+  const bool PerSample;
   ZGPUShaderInfo &Info;
   uint32_t Next = 0; ///< the first register that nobody uses
   std::vector<uint64_t> Code;
@@ -188,7 +189,7 @@ void Blender::keepPosition() {
   ZGPUObjSymbol Input = {};
   std::strcpy(Input.name, "$unpatchedFragCoord");
   setRegister(Input, Position.Register, 2);
-  Input.interpolation = runsPerSample(Fragment) ? AtSample : AtCenter;
+  Input.interpolation = PerSample ? AtSample : AtCenter;
   Input.location = Input.firstRegister |
                    uint64_t(Input.interpolation) << LocationField::Interpolation |
                    uint64_t(Input.swizzle[0]) << LocationField::Component;
@@ -222,6 +223,8 @@ const char *Blender::findOutputs() {
 
 /// Registers overlap, also full ones with halves. Then nothing may be written in front of a read.
 void Blender::copyColor(Place To, Place From) {
+  if (To.Register == From.Register && To.Type == From.Type)
+    return;
   if (To.isHalf() || From.isHalf() || To.Register - From.Register - 1 < 3) {
     const Place Between = {reserve(4), Float};
     move(Between, From, 4);
@@ -256,7 +259,7 @@ const char *Blender::run() {
   if (const char *Problem = findOutputs())
     return Problem;
   Code.assign(Shader.begin(), Main);
-  if (runsPerSample(Fragment))
+  if (PerSample)
     keepSample();
   keepPosition();
   Code.insert(Code.end(), Main, Shader.end() - 1);
@@ -268,7 +271,7 @@ const char *Blender::run() {
   for (const Kept &Output : Others)
     move(Output.Safe, Output.Own, Output.Count);
   copyColor({BlendColor, Float}, Color);
-  if (runsPerSample(Fragment))
+  if (PerSample)
     move({BlendSample, Int}, Sample);
   move({BlendPlace, Int}, Position, 2);
   wait(MoveLatency);
@@ -312,8 +315,9 @@ bool runsPerSample(const ShaderObject &Fragment) {
   return !Stage.empty() && Stage.front().flags & StageFlag::RunsPerSample;
 }
 
-bool appendBlending(ShaderObject &Fragment, const ShaderObject &Blending, std::string &Log) {
-  const char *Problem = Blender(Fragment, Blending).run();
+bool appendBlending(ShaderObject &Fragment, const ShaderObject &Blending, bool PerSample,
+                    std::string &Log) {
+  const char *Problem = Blender(Fragment, Blending, PerSample).run();
   Log += Problem ? Problem : "";
   return !Problem;
 }

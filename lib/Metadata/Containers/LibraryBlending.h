@@ -27,7 +27,7 @@ bool runsPerSample(const zgpu::ShaderObject &Fragment);
 /// Puts the code of a blend shader behind that of a fragment shader, whose only colour it then
 /// replaces. Returns false, with the reason in Log, when that isn't possible.
 bool appendBlending(zgpu::ShaderObject &Fragment, const zgpu::ShaderObject &Blending,
-                    std::string &Log);
+                    bool PerSample, std::string &Log);
 
 } // namespace zcc
 

@@ -535,8 +535,11 @@ bool LibraryLink::blendColor() {
   if (!Data.ABOpcode || !Fragment.objectSize)
     return true;
   ShaderObject Shader, Blending;
-  if (!readObject(Fragment, Shader) || !MakeBlendShader(Data, runsPerSample(Shader), Blending) ||
-      !appendBlending(Shader, Blending, Data.infoLog))
+  if (!readObject(Fragment, Shader))
+    return false;
+  const bool PerSample = runsPerSample(Shader) || Data.EnableSampleShading;
+  if (!MakeBlendShader(Data, PerSample, Blending) ||
+      !appendBlending(Shader, Blending, PerSample, Data.infoLog))
     return false;
   replaceObject(Fragment, Shader);
   return true;

@@ -185,11 +185,15 @@ class Module(random_indices.Module):
         self.body += encode(62, self.get_word(self.declare_words(END), 0), self.constant(1))
 
     def chain(self, p, copy, path, known=None):
+        """Some pointers to shared memory are chosen from two, and step on from there."""
         pointer = super().chain(p, copy, path, known)
-        is_element = path and get_type(p.type, path[:-1]).form == 'array'
-        if p.storage != WORKGROUP or not is_element or self.random.random() < .5:
+        if p.storage != WORKGROUP:
             return pointer
-        return self.emit(67, self.declare(32, p.storage, self.id(get_type(p.type, path))), pointer, self.make_index(0))
+        type = self.declare(32, p.storage, self.id(get_type(p.type, path)))
+        if self.random.random() < .3:
+            pointer = self.emit(random_indices.SELECT, type, self.truth, pointer, super().chain(p, copy, path, known))
+        is_element = path and get_type(p.type, path[:-1]).form == 'array'
+        return self.emit(67, type, pointer, self.make_index(0)) if is_element and self.random.random() < .5 else pointer
 
     def fill_variable(self, p):
         if self.random.random() < .6:

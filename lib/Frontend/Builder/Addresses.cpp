@@ -192,6 +192,13 @@ bool isVulkanWorkgroupPointer(const CodeGenHelper &Builder, const Type *Ty) {
          Ty->getPointerAddressSpace() == zgpu::AddressSpace::Local;
 }
 
+Value *limitBlockIndex(CodeGenHelper &Builder, Value *Index, uint32_t Length) {
+  if (!Length || !isUntrusted(Builder.getCompileData(), Builder.getStageOptions()))
+    return Index;
+  return Builder.callIntrinsic(zgpu::Intrinsic::zgpu_umin, Index->getType(),
+                               {Index, ConstantInt::get(Index->getType(), Length - 1)});
+}
+
 static Value *createResourceIndexCall(CodeGenHelper &Builder, Value *Base, Value *Index,
                                       unsigned IntrinsicID,
                                       ArrayRef<zgpu::ResourceUsage> Resources) {
@@ -201,11 +208,7 @@ static Value *createResourceIndexCall(CodeGenHelper &Builder, Value *Base, Value
   Value *BaseNumber = Builder.insertInstruction(new PtrToIntInst(Base, Builder.mInt32Ty));
   if (Index->getType() != Builder.mInt32Ty)
     Index = Builder.createCast(Instruction::SExt, Index, Builder.mInt32Ty);
-  // Behind the last block lie the descriptors of others. Only the driver knows the length of some.
-  const uint32_t Count = Resources.front().descriptorCount;
-  if (Count && isUntrusted(Builder.getCompileData(), Builder.getStageOptions()))
-    Index = Builder.callIntrinsic(zgpu::Intrinsic::zgpu_umin, Builder.mInt32Ty,
-                                  {Index, ConstantInt::get(Builder.mInt32Ty, Count - 1)});
+  Index = limitBlockIndex(Builder, Index, Resources.front().descriptorCount);
   Value *Space = ConstantInt::get(Builder.mInt32Ty, ResultTy->getAddressSpace());
   CallInst *Call = Builder.callIntrinsic(IntrinsicID, {}, {BaseNumber, Index, Space});
   if (Builder.getCompileData().GLAPIType != 1)

@@ -12,6 +12,10 @@
 
 namespace zcc {
 
+/// The index of a block, or of its last neighbour when Length of them are there. Shaders that
+/// nobody trusts would find the descriptors of others behind it. Only the driver knows a Length of
+/// 0.
+llvm::Value *limitBlockIndex(CodeGenHelper &Builder, llvm::Value *Index, uint32_t Length);
 /// The address of an element of an array of blocks, chosen at run time.
 llvm::Value *createUboIndex(CodeGenHelper &Builder, llvm::Value *Base, llvm::Value *Index,
                             llvm::ArrayRef<zgpu::ResourceUsage> Resources);

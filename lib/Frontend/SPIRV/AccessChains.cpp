@@ -391,13 +391,15 @@ void SPVCodegen::enterBlockArray(Chain &C) {
       C.indices.empty())
     return;
   Value *Index = getIndexValue(C.takeIndex());
+  const uint32_t Length = getType(C.typeId).data2;
   C.typeId = getType(C.typeId).data1;
   C.inBlockArray = true;
   auto Blocks = mBlockArraySymbols.find(C.baseId);
   if (Blocks != mBlockArraySymbols.end())
     C.address = indexBlockArray(Blocks->second, Index)->getAddress();
   else if (isVkPointerType(mCGHelper, C.address->getType()))
-    C.address = indexVkPointerArray(mCGHelper, C.address, Index);
+    C.address =
+        indexVkPointerArray(mCGHelper, C.address, limitBlockIndex(mCGHelper, Index, Length));
   else
     assert(0 && "an array of blocks has no address");
 }

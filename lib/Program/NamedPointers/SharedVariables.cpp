@@ -52,9 +52,13 @@ SharedVariables::SharedVariables(LoweringState &State, ConstantBuffers &Constant
   MapVector<GlobalVariable *, SmallVector<Instruction *, 4>> Accesses;
   for (Function &F : State.M)
     for (Instruction &I : instructions(F))
-      if (Value *Pointer = getAccessedPointer(&I))
-        if (GlobalVariable *Variable = State.getBase(Pointer); Variable && State.isShared(Variable))
+      if (Value *Pointer = getAccessedPointer(&I)) {
+        if (Pointer->getType()->getPointerAddressSpace() == AddressSpace::Local)
+          ByPointer.push_back(&I);
+        else if (GlobalVariable *Variable = State.getBase(Pointer);
+                 Variable && State.isShared(Variable))
           Accesses[Variable].push_back(&I);
+      }
 
   SmallPtrSet<GlobalVariable *, 8> Zeroed;
   if (const NamedMDNode *List = State.M.getNamedMetadata(ModuleName::ZeroiinitializedSymbol))
@@ -409,7 +413,30 @@ static void setNumber(Module &M, StringRef List, uint32_t Number) {
   replaceNamedMDInteger(M, List, Number);
 }
 
+/// Nobody knows which variable a pointer leads to that steps from element to element. Shaders that
+/// nobody trusts stay inside of all that they have.
+void SharedVariables::limitByPointer(Instruction &Access) {
+  Value *Base = getPackedLocalBase(), *Old = getAccessedPointer(&Access);
+  IRBuilder<> Builder(&Access);
+  const uint32_t Bytes =
+      State.DL.getTypeAllocSize(Old->getType()->getNonOpaquePointerElementType());
+  Value *Place = Builder.CreatePtrToInt(Old, Builder.getInt32Ty());
+  if (Base)
+    Place = Builder.CreateSub(Place, Base);
+  Place = Builder.CreateBinaryIntrinsic(
+      llvm::Intrinsic::umin, Place,
+      Builder.getInt32(alignDown(LocalUsed - std::min(LocalUsed, Bytes), 4)));
+  if (Base)
+    Place = Builder.CreateAdd(Place, Base);
+  Access.replaceUsesOfWith(Old, Builder.CreateIntToPtr(Place, Old->getType()));
+  limitAlignment(&Access, Align(std::min(Bytes, 4u)));
+}
+
 void SharedVariables::finish() {
+  if (State.Options.IsUntrusted)
+    for (WeakVH &Access : ByPointer)
+      if (Access)
+        limitByPointer(*cast<Instruction>(Access));
   if (LocalZeros.End != LocalZeros.Start)
     clear(LocalZeros, true);
   if (GlobalZeros.End != GlobalZeros.Start)

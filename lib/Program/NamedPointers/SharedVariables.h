@@ -51,10 +51,13 @@ private:
   llvm::Value *getWorkGroupBase();
   llvm::Value *getLocalInvocationIndex(llvm::IRBuilder<> &Builder);
   void clear(Region Zeros, bool IsLocal);
+  void limitByPointer(llvm::Instruction &Access);
 
   LoweringState &State;
   ConstantBuffers &Constants;
   llvm::DenseMap<llvm::GlobalVariable *, Place> Places;
+  /// Accesses by pointers that the shader has chosen from several.
+  llvm::SmallVector<llvm::WeakVH, 4> ByPointer;
   llvm::Align LargestAlignment{4};
   uint32_t LocalLimit = 0, LocalUsed = 0, GlobalUsed = 0;
   Region LocalZeros, GlobalZeros;

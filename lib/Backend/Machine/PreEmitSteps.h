@@ -36,6 +36,9 @@ bool aliasConstantOutputs(llvm::MachineFunction &MF);
 /// Reads textures and constants once before the waves start; see CacheWarming.cpp.
 bool warmCaches(llvm::MachineFunction &MF);
 
+/// Two branches in a row become one; see JoinedBranches.cpp.
+bool joinBranches(llvm::MachineFunction &MF);
+
 /// Lets fibers jump over samples that aren't for them; see PredicatedSamples.cpp.
 bool branchAroundSamples(llvm::MachineFunction &MF);
 

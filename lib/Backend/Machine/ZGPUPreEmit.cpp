@@ -45,6 +45,7 @@ public:
     if (getShaderLangFirstElement(&M) < ShaderType::Geometry && isForeignModule(&M))
       splitSymbolRegisters();
     bool Changed = removeJumpsToNextBlock();
+    Changed |= joinBranches(*MF);
     Changed |= orderSources();
     if (getShaderLangFirstElement(&M) == ShaderType::Fragment)
       Changed |= aliasConstantOutputs(*MF);

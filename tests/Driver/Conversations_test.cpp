@@ -123,6 +123,22 @@ TEST(Conversations, EndlessCopiesAreRefused) {
   EXPECT_NE(Driver.LastLog.find("The shader is too large"), std::string::npos) << Driver.LastLog;
 }
 
+/// Each macro stands for the one before it, twice. The last one would be a million inversions.
+TEST(Conversations, LargeTextsAreRefusedWhileTheyAreRead) {
+  Client Driver;
+  std::string Text = "#version 310 es\n#define M0 m = inverse(m);\n";
+  for (int I = 1; I != 21; ++I) {
+    const std::string Last = " M" + std::to_string(I - 1);
+    Text += "#define M" + std::to_string(I) + Last + Last + "\n";
+  }
+  for (const char *Body : {"M20", "for (int i = 0; i < 9; ++i) { M16 }"}) {
+    const std::string Whole = Text + "precision highp float; out vec4 c; uniform mat4 u;\n" +
+                              "void main() { mat4 m = u; " + Body + " c = m[0]; }\n";
+    EXPECT_FALSE(Driver.compileShader(OpenGLES, Fragment, Whole.data(), Whole.size()));
+    EXPECT_NE(Driver.LastLog.find("too"), std::string::npos) << Driver.LastLog;
+  }
+}
+
 /// Only the number of calls counts, not how often a function is taken in together with its caller.
 TEST(Conversations, LongRowsOfFunctionsCompile) {
   Client Driver;

@@ -233,7 +233,7 @@ def write_specialized(size):
     return m.finish(m.emit(111, m.float, value))
 
 
-UNARY = [*range(1, 7), 8, *range(10, 33), 66, 69]  # of GLSL.std.450: one number in, one out
+UNARY = [*range(1, 7), 8, *range(10, 25), *range(27, 33), 66, 69]  # of GLSL.std.450: one number in, one out
 
 MODULES = {
     'chain of sums': chain(lambda m, x, k: m.emit(ADD, m.float, x, m.x)),

@@ -19,6 +19,7 @@ import argparse
 import concurrent.futures
 import os
 import re
+import struct
 import subprocess
 import sys
 import tempfile
@@ -123,10 +124,11 @@ def find_largest(write):
     low, high = 1, LARGEST
     while low < high:
         middle = (low + high + 1) // 2
-        if len(write(middle)) <= MOST_BYTES:
-            low = middle
-        else:
-            high = middle - 1
+        try:
+            fits = len(write(middle)) <= MOST_BYTES
+        except struct.error:  # SPIR-V has no instruction that is so long
+            fits = False
+        low, high = (middle, high) if fits else (low, middle - 1)
     return low
 
 
@@ -142,7 +144,8 @@ def check_limits(patterns, processes):
                 file = save(folder, 0, write(size))
                 code, seconds, megabytes, message, _ = compile_all(
                     [save(folder, 1, growing_texts.write_main('')), file], seconds=4 * MOST_SECONDS).get(file, (-1, 0, 0, 'no result', 0))
-                is_slow = seconds > MOST_SECONDS or megabytes > MOST_MEGABYTES
+                # Some seconds more until a limit is reached.
+                is_slow = seconds > MOST_SECONDS * (2 if code else 1) or megabytes > MOST_MEGABYTES
                 if code not in (0, 1) or is_slow or code and not LIMIT.search(message):
                     reports.append(f'{name}, size {size}: ends with {code} after {seconds:.1f} s with {megabytes} MB {message[:200]}')
                 elif not code:

@@ -390,7 +390,7 @@ bool UnrollLoops::runOnFunction(Function &F) {
   LoopInfo &LI = getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
   if (LI.empty())
     return false;
-  constexpr unsigned ManyLoops = 256; // to count their rounds would take long
+  constexpr unsigned ManyLoops = 150; // to count their rounds would take long
   SmallVector<Loop *, 4> Loops = LI.getLoopsInPreorder();
   if (Loops.size() > ManyLoops)
     return false;

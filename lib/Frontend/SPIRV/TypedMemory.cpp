@@ -210,8 +210,10 @@ void SPVCodegen::copyTypedMemory(uint32_t toTypeId, Value *to, const PointerLayo
   assert(Count == (Type.kind == SPVTypeKind::Struct ? FromType.data1 : FromType.data2) &&
          "OpCopyLogical with different types ");
   llvm::Type *Ty = to->getType()->getPointerElementType();
+  constexpr uint32_t DeepType = 16; // LLVM looks at all types inside for each access
   const bool IsLarge =
-      Type.kind == SPVTypeKind::Array ? Count >= MinMemcpyLength : isLargeStructure(Ty);
+      mTypeDepths.lookup(toTypeId) > DeepType ||
+      (Type.kind == SPVTypeKind::Array ? Count >= MinMemcpyLength : isLargeStructure(Ty));
   if (IsLarge && !toLayout.byteOffsets && !fromLayout.byteOffsets &&
       Ty == from->getType()->getPointerElementType()) {
     const uint64_t Size = getModule()->getDataLayout().getTypeAllocSize(Ty);

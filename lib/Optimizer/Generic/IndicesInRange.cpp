@@ -66,7 +66,13 @@ private:
   const DataLayout *DL = nullptr;
   const LoopInfo *Loops = nullptr;
   ScalarEvolutionOnDemand *Evolution = nullptr;
-  bool HasManyBlocks = false;
+  /// For each access ScalarEvolution looks at the branches on the way there. Returns whether that
+  /// would take seconds.
+  bool isTooLong() {
+    constexpr size_t ManyBlocks = 2500, MostBranches = 500'000;
+    return NumBlocks > ManyBlocks || (NumBranches += NumBlocks) > MostBranches;
+  }
+  size_t NumBlocks = 0, NumBranches = 0;
 };
 
 } // namespace
@@ -155,7 +161,7 @@ bool IndicesInRange::limit(Use &Index, uint64_t Count, Instruction &I) {
   }
   const bool IsInLoop = Loops->getLoopFor(I.getParent());
   // It takes a while, and behind the loop passes it is asked anyway.
-  ScalarEvolution *SE = (IsEarly ? !IsInLoop : HasManyBlocks) ? nullptr : &Evolution->get();
+  ScalarEvolution *SE = (IsEarly ? !IsInLoop : isTooLong()) ? nullptr : &Evolution->get();
   // Early on, only what is counted is worth the question: unneeded limits go in the end.
   const SCEV *Counted = SE ? SE->getSCEV(Unlimited) : nullptr;
   if (SE && !(IsEarly && isa<SCEVUnknown>(Counted)) &&
@@ -273,8 +279,8 @@ bool IndicesInRange::runOnFunction(Function &F) {
   DL = &F.getParent()->getDataLayout();
   Loops = &getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
   Evolution = &getAnalysis<ScalarEvolutionOnDemand>();
-  constexpr size_t ManyBlocks = 2500; // to look at all branches on the way to an access
-  HasManyBlocks = F.size() > ManyBlocks;
+  NumBlocks = F.size();
+  NumBranches = 0;
   Optional<DenseSet<unsigned>> WrittenSpaces; // few shaders ask for them
   auto IsWritten = [&](unsigned Space) {
     if (!WrittenSpaces)

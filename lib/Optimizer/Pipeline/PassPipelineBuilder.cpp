@@ -184,7 +184,8 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
   Plan.add(createTypeBasedAAWrapperPass);
   Plan.add(createVariablesToValuesPass);
   Plan.add(createHeldLocksPass);
-  Plan.add(createElementsOfChainsPass);
+  if (MayHaveLongChains)
+    Plan.add(createElementsOfChainsPass);
   addOnce(Plan, InvariantPass);
 
   const bool SimplifiesEarly = !ReducedOptimization && !LateCFGSimplification;
@@ -212,7 +213,8 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
       Plan.add([] { return createVROAPass(/*SizeLimit=*/16, /*TablesOnly=*/true); });
     else
       addArrayReplacement(Plan);
-    Plan.add(createElementsOfChainsPass);
+    if (MayHaveLongChains)
+      Plan.add(createElementsOfChainsPass);
   }
   addIndexLimits(Plan);
   if (!ReducedOptimization && LateCFGSimplification) {

@@ -41,6 +41,7 @@ public:
   unsigned ArrayRegisters = 0; ///< words that arrays in registers may take; 0: what is usual
   bool EarlyMemCpyOpt = false;
   bool SkipLoopUnroll = false;
+  bool MayHaveLongChains = false; ///< of writes to the same vector
   bool LowerDemoteAndTerminate = false;
   bool LateCFGSimplification = false; ///< the first simplifycfg runs behind scalar replacement
   bool HasInt64Capability = false;

@@ -83,7 +83,8 @@ bool mergeTrailingReturnBlock(Module &M, int &InstructionCount) {
 namespace {
 /// What inlining makes of a module.
 struct InlinedSize {
-  uint64_t Blocks = 0; ///< of the largest function
+  // Of the largest function.
+  uint64_t Blocks = 0, Cost = 0;
   /// Long rows of functions: most copies are of functions that are copied again.
   bool IsDeep = false;
 };
@@ -136,6 +137,7 @@ static InlinedSize measureInlining(Module &M) {
     Copies += Sum.Instructions;
     ArrayCopies += Sum.Arrays;
     Largest.Instructions = std::max(Largest.Instructions, Sum.Instructions);
+    Largest.Cost = std::max(Largest.Cost, Sum.Cost);
     Largest.Blocks = std::max(Largest.Blocks, Sum.Blocks);
     if (Sum.Cost > MostShaderCost)
       refuseLargeShader();
@@ -145,7 +147,7 @@ static InlinedSize measureInlining(Module &M) {
                                 : Copies > ManyCopies && Copies / DeepRatio > Largest.Instructions);
   if (!IsDeep && Copies > MostCopies)
     jumpToRecoveryPoint("The shader is too large: its functions call one another too often.");
-  return {Largest.Blocks, IsDeep};
+  return {Largest.Blocks, Largest.Cost, IsDeep};
 }
 
 /// From here on nothing is moved out of loops: LLVM walks back over all loops in front of each load
@@ -155,6 +157,9 @@ constexpr size_t ManyLoopExits = 200;
 /// too. They walk the loops in a row again for each of them, and give each value a PHI at each
 /// exit.
 constexpr size_t MostLoopExits = 300;
+/// From here on loops stay loops: for each that it unrolls, LLVM forgets what it knows of all
+/// behind it.
+constexpr size_t MostUnrolledExits = 150;
 /// From here on nothing is moved out of loops either: for each value that LLVM's pass moves it also
 /// visits all that depends on it there. With hundreds of samples in a loop that takes seconds, and
 /// the moved values would fill all registers.
@@ -208,6 +213,7 @@ static void limitLoopPasses(PassPipelineBuilder &Builder, Module &M) {
     const LoopInfo Loops{DominatorTree(F)};
     const size_t Exits = HasManyBlocks ? countExits(Loops) : 0;
     Builder.DisableLoopPasses |= Exits > MostLoopExits;
+    Builder.SkipLoopUnroll |= Exits > MostUnrolledExits;
     Builder.SkipHoisting |= Exits > ManyLoopExits || (IsLarge && hasTooManyInvariants(Loops));
   }
 }
@@ -286,15 +292,19 @@ static void setUpWorkarounds(WorkaroundSwitches &Workarounds, const Compiler &Sh
 
 /// Very large and very small shaders get fewer passes.
 static void adaptToSize(PassPipelineBuilder &Builder, const Compiler &Shader, Module &M) {
-  uint64_t Blocks = 0;
+  /// A thousand writes cost more.
+  constexpr uint64_t CostOfChains = 10'000;
+  uint64_t Blocks = 0, Cost = Shader.getCodeGenHelper()->mIREmitter.Cost;
   if (Builder.MakeInliner) {
     const InlinedSize Inlined = measureInlining(M);
     Blocks = Inlined.Blocks;
+    Cost = Inlined.Cost;
     if (Inlined.IsDeep)
       Builder.MakeInliner = []() -> Pass * { return createInlineFromAbovePass(); };
   } else
     for (const Function &F : M)
       Blocks += F.size();
+  Builder.MayHaveLongChains = Cost > CostOfChains;
   if (Blocks > MostBlocks) {
     Builder.ReducedOptimization = true;
     M.getOrInsertNamedMetadata(ModuleName::DisableOptForLargeShader);

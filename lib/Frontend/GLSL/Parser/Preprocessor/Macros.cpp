@@ -267,7 +267,7 @@ CppStruct::prescanArgument(std::shared_ptr<const TokenStream> Argument) {
   if (none_of(seq<size_t>(0, Argument->size()), NamesMacro))
     return Argument;
   if (ExpansionDepth == MaxExpansionDepth) {
-    CPPErrorToInfoLog("malformed preprocessor directive");
+    CPPErrorToInfoLog("macros are nested too deeply");
     return nullptr;
   }
 

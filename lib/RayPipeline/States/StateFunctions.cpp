@@ -43,7 +43,7 @@ static SmallVector<RayWait, 4> splitAtWaits(Function &Main) {
     if (Callee && is_contained(Names, Callee->getName()))
       Waits.push_back({Call, nullptr});
   }
-  for (RayWait &Wait : Waits)
+  for (RayWait &Wait : reverse(Waits)) // each split moves the rest of its block
     Wait.After = SplitBlock(Wait.Call->getParent(), Wait.Call->getNextNode());
   return Waits;
 }

@@ -36,7 +36,7 @@ WAYS = [[], [], ['--stored'], ['--libraries'], ['--libraries=modules'], ['--repl
 
 # Where the mask of an image operation stands. Behind it are levels, offsets and samples.
 IMAGE_MASKS = {**{n: 5 for n in (87, 88, 91, 92, 95, 98)}, **{n: 6 for n in (89, 90, 93, 94, 96, 97)}}
-GATHER = 96
+GATHER, BARRIERS = 96, (224, 225)
 # Operands of subgroup operations that may be constants: values, other invocations, sizes of clusters.
 GROUP_READS = {**{n: [4, 5] for n in (337, 345, 346, 347, 348, 365, 366)}, **{n: [5, 6] for n in range(349, 365)}, 4431: [4, 5, 6]}
 
@@ -73,6 +73,8 @@ class Specializer:
         opcode = instruction[0]
         if opcode in (TYPE_ARRAY, COMPOSITE):
             return range(3, len(instruction))
+        if opcode in BARRIERS:  # scopes, and kinds of memory
+            return range(1, len(instruction))
         if opcode in GROUP_READS:
             return [p for p in GROUP_READS[opcode] if p < len(instruction)]
         if opcode in IMAGE_MASKS:

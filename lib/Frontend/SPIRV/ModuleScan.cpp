@@ -103,10 +103,19 @@ void Scanner::visit(const SPVOpcodeInfo &Info, SPVWords Operands, uint32_t WordI
     if (Info.opcode == OpPhi)
       propagate(Operands);
     return;
-  case SPVOpcodeCategory::Atomic:
+  case SPVOpcodeCategory::Primitive: // the stream of vertices
+  case SPVOpcodeCategory::Barrier:   // scopes, and kinds of memory
+    for (uint32_t Constant : Operands)
+      require(Constant);
+    return;
+  case SPVOpcodeCategory::Atomic: {
+    const size_t Scope = Info.opcode == OpAtomicStore || Info.opcode == OpAtomicFlagClear ? 1 : 3;
+    for (size_t I = Scope; I < std::min(Scope + 2, Operands.size()); ++I)
+      require(Operands[I]);
     Scan.mHasAtomics = true;
     Scan.writesMemoryInGeometry |= Info.opcode != OpAtomicLoad && isGeometry();
     return;
+  }
   default:
     return;
   }

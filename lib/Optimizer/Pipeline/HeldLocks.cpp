@@ -168,6 +168,12 @@ static Optional<Wait> findWait(const Loop &L) {
 
 namespace {
 
+struct Release {
+  BasicBlock *First;  ///< of the loop
+  BasicBlock *Block;  ///< where all that have the lock come by
+  Instruction *After; ///< null for the start of the block
+};
+
 class HeldLocks : public FunctionPass {
 public:
   static char ID;
@@ -176,7 +182,8 @@ public:
   bool runOnFunction(Function &F) override;
 
 private:
-  enum Change { None, OfVariable, OfPlace }; ///< that the rounds ask
+  static constexpr unsigned MostBlocks = 200; ///< between a lock and its release
+  enum Change { None, OfVariable, OfPlace };  ///< that the rounds ask
   /// What stands in some blocks.
   struct Findings {
     bool NeedsOthers = false, HasLoop = false; ///< that changes the variable, too
@@ -184,14 +191,13 @@ private:
   };
   static Change getChange(const Instruction &I, const Wait &W);
   void collect(const BasicBlock &Block, const Wait &W, Findings &Found) const;
-  bool collectUpTo(const BasicBlock *Join, BasicBlock &From, const Wait &W, Findings &Found) const;
+  bool collectUpTo(const BasicBlock *Join, BasicBlock &From, const Wait &W, Findings &Found,
+                   unsigned &Blocks) const;
   Instruction *findEnd(const Wait &W) const;
-  bool extendOne(Function &F);
 
   DominatorTree Dominators;
   LoopInfo Loops;
   PostDominatorTree PostDominators;
-  SmallPtrSet<const BasicBlock *, 4> Done; ///< first blocks of loops that have their release
 };
 
 } // namespace
@@ -215,12 +221,14 @@ void HeldLocks::collect(const BasicBlock &Block, const Wait &W, Findings &Found)
 
 /// The blocks between From and the one where all its ways meet. False when some lead elsewhere.
 bool HeldLocks::collectUpTo(const BasicBlock *Join, BasicBlock &From, const Wait &W,
-                            Findings &Found) const {
+                            Findings &Found, unsigned &Blocks) const {
   const Loop *Around = W.L->getParentLoop();
   SmallSetVector<BasicBlock *, 16> Between;
   Between.insert(succ_begin(&From), succ_end(&From));
   for (unsigned N = 0; N != Between.size(); ++N) {
     BasicBlock *Block = Between[N];
+    if (++Blocks == MostBlocks)
+      return false;
     if (Around && (!Around->contains(Block) || Block == Around->getHeader()))
       return false;
     if (Block == Join || Block == &From)
@@ -242,7 +250,9 @@ Instruction *HeldLocks::findEnd(const Wait &W) const {
   };
   auto GetEnd = [&] { return Ends[OfPlace] ? Ends[OfPlace] : Ends[OfVariable]; };
   Change OnSomeWay = None; // to Block
-  for (BasicBlock *Block = W.Behind; Dominators.dominates(W.L->getHeader(), Block);) {
+  unsigned Blocks = 0;     // that have been looked at
+  for (BasicBlock *Block = W.Behind;
+       Blocks < MostBlocks && Dominators.dominates(W.L->getHeader(), Block);) {
     const bool IsInside = Loops.getLoopFor(Block) != Around; // of a loop behind the first one
     if (!IsInside)
       SetEnd(std::exchange(OnSomeWay, None), Block->getFirstNonPHI());
@@ -258,7 +268,7 @@ Instruction *HeldLocks::findEnd(const Wait &W) const {
       collect(*Block, W, Found);
     auto *Next = PostDominators.getNode(Block)->getIDom();
     BasicBlock *Join = Next ? Next->getBlock() : nullptr;
-    if (!Join || !collectUpTo(Join, *Block, W, Found) || Found.NeedsOthers ||
+    if (!Join || !collectUpTo(Join, *Block, W, Found, Blocks) || Found.NeedsOthers ||
         (Found.HasLoop && Ends[OfPlace]))
       return GetEnd();
     IsKnown |= Found.HasLoop && Ends[OfVariable];
@@ -268,40 +278,40 @@ Instruction *HeldLocks::findEnd(const Wait &W) const {
   return GetEnd();
 }
 
-/// Loops change with each, so they are looked for again.
-bool HeldLocks::extendOne(Function &F) {
-  Dominators.recalculate(F);
-  Loops.releaseMemory();
-  Loops.analyze(Dominators);
-  bool KnowsJoins = false;
-  for (const Loop *L : Loops.getLoopsInPreorder()) {
-    BasicBlock *First = L->getHeader();
-    const Optional<Wait> W = Done.insert(First).second ? findWait(*L) : Optional<Wait>();
-    if (W && !std::exchange(KnowsJoins, true))
-      PostDominators.recalculate(F);
-    Instruction *End = W ? findEnd(*W) : nullptr;
-    if (!End)
-      continue;
-    BasicBlock *Last = End->getParent(), *Behind = Last->splitBasicBlock(End);
-    Last->getTerminator()->eraseFromParent();
-    createWayOut(*Last, *Behind, *First);
-    for (PHINode &Phi : First->phis())
-      Phi.addIncoming(UndefValue::get(Phi.getType()), Last);
-    return true;
-  }
-  return false;
+/// Of two locks that are released in one place, the first one's loop ends last.
+static void closeLoop(const Release &R) {
+  BasicBlock &Last = R.After ? *R.After->getParent() : *R.Block;
+  BasicBlock *Behind =
+      Last.splitBasicBlock(R.After ? R.After->getNextNode() : Last.getFirstNonPHI());
+  Last.getTerminator()->eraseFromParent();
+  createWayOut(Last, *Behind, *R.First);
+  for (PHINode &Phi : R.First->phis())
+    Phi.addIncoming(UndefValue::get(Phi.getType()), &Last);
 }
 
 bool HeldLocks::runOnFunction(Function &F) {
   if (F.size() < 2 || none_of(instructions(F), getSharedAddress))
     return false;
-  Done.clear();
-  bool Changed = false;
-  while (extendOne(F))
-    Changed = true;
-  if (Changed && VerifyRounds)
+  Dominators.recalculate(F);
+  Loops.releaseMemory();
+  Loops.analyze(Dominators);
+  SmallVector<Release, 4> Releases;
+  bool KnowsJoins = false;
+  for (const Loop *L : Loops.getLoopsInPreorder())
+    if (const Optional<Wait> W = findWait(*L)) {
+      if (!std::exchange(KnowsJoins, true))
+        PostDominators.recalculate(F);
+      if (Instruction *End = findEnd(*W)) {
+        BasicBlock *Block = End->getParent();
+        Releases.push_back(
+            {L->getHeader(), Block, End == Block->getFirstNonPHI() ? nullptr : End->getPrevNode()});
+      }
+    }
+  for (const Release &R : Releases)
+    closeLoop(R);
+  if (!Releases.empty() && VerifyRounds)
     forgetRounds(F);
-  return Changed;
+  return !Releases.empty();
 }
 
 char HeldLocks::ID = 0;

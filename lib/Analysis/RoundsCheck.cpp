@@ -45,7 +45,7 @@ bool LoopPicture::isInside(unsigned Block, unsigned Loop) const {
 MDNode *LoopPicture::findFormerLoop(unsigned Loop) const {
   MapVector<MDNode *, unsigned> Votes;
   for (const Block &B : Blocks)
-    if (B.Loop == Loop)
+    if (B.Loop == Loop && (!KeepsFirst || &B == &Blocks[Loops[Loop].First]))
       for (MDNode *Mark : B.Marks)
         ++Votes[Mark];
   auto Most = std::max_element(Votes.begin(), Votes.end(),
@@ -69,12 +69,12 @@ bool LoopPicture::hasLostWork(unsigned Loop) const {
   for (unsigned N = 0; N != Blocks.size(); ++N)
     if (isInside(N, Loop)) {
       Add(Blocks[N]);
-      for (auto [Mark, Own] : Blocks[N].Meetings)
-        Inside.insert(Own);
+      for (const Meeting &M : Blocks[N].Meetings)
+        Inside.insert(M.Own);
     }
   for (unsigned N = 0; N != Behind.size(); ++N) {
-    for (auto [Mark, Own] : Blocks[Behind[N]].Meetings)
-      if (wasInside(Mark, Former) && !Inside.count(Own))
+    for (const Meeting &M : Blocks[Behind[N]].Meetings)
+      if (!M.IsDerivative && wasInside(M.Mark, Former) && !Inside.count(M.Own))
         return true;
     Add(Blocks[Behind[N]]);
   }
@@ -94,7 +94,7 @@ bool LoopPicture::hasSwallowed(unsigned Loop) const {
     const MDNode *Outer = getAround(Mark);
     if (none_of(Blocks, [&](const Block &B) {
           return B.Loop == Loop &&
-                 any_of(B.Meetings, [&](auto &Meeting) { return Meeting.first == Outer; });
+                 any_of(B.Meetings, [&](const Meeting &M) { return M.Mark == Outer; });
         }))
       continue;
     SmallSetVector<unsigned, 16> Round;
@@ -165,7 +165,7 @@ static LoopPicture takePicture(const Function &F, const LoopInfo &LI) {
         continue;
       B.Marks.push_back(Mark);
       if (MDNode *Own = I.getMetadata(OwnMarkName))
-        B.Meetings.push_back({Mark, Own});
+        B.Meetings.push_back({Mark, Own, isDerivativeIntrinsicCall(&I)});
     }
   }
   return Picture;

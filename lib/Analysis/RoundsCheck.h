@@ -31,19 +31,26 @@ extern bool VerifyRounds;
 /// Instructions carry the mark of the loop that they were in; null outside of loops.
 struct LoopPicture {
   static constexpr unsigned None = ~0u;
+  struct Meeting {
+    llvm::MDNode *Mark; ///< the loop's
+    llvm::MDNode *Own;  ///< only the instruction and its copies have it
+    /// It only needs its neighbours in the quad. These leave a loop together, or they have no
+    /// result, so it may do its work behind the loop.
+    bool IsDerivative;
+  };
   struct Block {
     llvm::SmallVector<unsigned, 2> Next;        ///< successors
     unsigned Loop = None;                       ///< the innermost one
     llvm::SmallVector<llvm::MDNode *, 8> Marks; ///< of the instructions
-    /// Those that need others, or that others need: the loop's mark, and one that only the
-    /// instruction and its copies have.
-    llvm::SmallVector<std::pair<llvm::MDNode *, llvm::MDNode *>, 2> Meetings;
+    /// Those that need others, or that others need.
+    llvm::SmallVector<Meeting, 2> Meetings;
   };
   struct Loop {
     unsigned Parent = None, First = 0;
   };
   std::vector<Block> Blocks;
   std::vector<Loop> Loops; ///< outer ones in front of those that they hold
+  bool KeepsFirst = false; ///< each loop still begins with the block that it began with
 
   /// What has gone wrong since the marks were set; empty when nothing has.
   llvm::StringRef findFault() const;

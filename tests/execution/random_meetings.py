@@ -389,7 +389,9 @@ def run_batch(batch):
             files = write(seed)
             names.append([next(iter(files))])
             seeds.save(files, folder)
-        return seeds.run_together(random_subgroups.choose_usual_options(batch[0] // BATCH), names, folder)
+        number = batch[0] // BATCH
+        checks = ['--verify'] * (number % 3 == 0)
+        return seeds.run_together([*checks, *random_subgroups.choose_usual_options(number)], names, folder)
 
 
 def main(words):

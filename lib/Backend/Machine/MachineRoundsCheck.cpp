@@ -1,6 +1,7 @@
 #include "Backend/Machine/MachineRoundsCheck.h"
 #include "Analysis/RoundsCheck.h"
 #include "Backend/Machine/WaysOut.h"
+#include "Backend/Target/Description/TEXInstrInfo.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/Analysis/LoopInfo.h"
@@ -18,6 +19,10 @@ static bool needsOthers(const MachineInstr &MI) {
     return false;
   return MI.isConvergent() || ZGPUInstrInfo::isAtomicInstruction(MI) ||
          any_of(MI.memoperands(), [](const MachineMemOperand *Op) { return Op->isVolatile(); });
+}
+
+static bool isDerivative(const MachineInstr &MI) {
+  return TEXInstrInfo::isSampleInst(MI) || TEXInstrInfo::isDerivativeInst(MI);
 }
 
 //===----------------------------------------------------------------------===//
@@ -146,7 +151,7 @@ static LoopPicture takePicture(const MachineFunction &MF, const FoundLoops &Foun
         continue;
       B.Marks.push_back(Mark);
       if (MI.getHeapAllocMarker() != Mark)
-        B.Meetings.push_back({Mark, MI.getHeapAllocMarker()});
+        B.Meetings.push_back({Mark, MI.getHeapAllocMarker(), isDerivative(MI)});
     }
   }
   return Picture;
@@ -185,7 +190,9 @@ public:
       setMarks(MF, findLoopsBySelection(MF));
     const FoundLoops Found =
         By == LoopsBy::Places ? findLoopsByPlaces(MF) : findLoopsByBranches(MF);
-    const StringRef Fault = takePicture(MF, Found).findFault();
+    LoopPicture Picture = takePicture(MF, Found);
+    Picture.KeepsFirst = By == LoopsBy::Places;
+    const StringRef Fault = Picture.findFault();
     if (!Fault.empty())
       report_fatal_error(Twine(PassName) + ": " + Fault, /*gen_crash_diag=*/false);
     setMarks(MF, Found);

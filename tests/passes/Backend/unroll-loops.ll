@@ -313,6 +313,27 @@ end:
 }
 declare <1 x float> @llvm.zgpu.load.uav.v1f32.i32(i32, i32, i32, i32)
 
+; A round that ends early has told others something, and they may wait for what it does next.
+; CHECK-LABEL: define {{.*}}@told
+; CHECK-COUNT-1: atomicrmw
+; CHECK-NOT: atomicrmw
+; CHECK: ret void
+define void @told(i32 addrspace(1)* %p) {
+entry:
+  br label %loop
+loop:
+  %i = phi i32 [ 0, %entry ], [ %next, %more ]
+  %old = atomicrmw add i32 addrspace(1)* %p, i32 1 monotonic
+  %is.last = icmp eq i32 %old, 7
+  br i1 %is.last, label %end, label %more
+more:
+  %next = add nuw nsw i32 %i, 1
+  %again = icmp ult i32 %next, 3
+  br i1 %again, label %loop, label %end
+end:
+  ret void
+}
+
 ; A loop that writes what it has read waits for several rounds only when the two buffers can't be the same.
 ; CHECK-LABEL: define {{.*}}@copy
 ; CHECK-COUNT-5: call <1 x float> @llvm.zgpu.load.uav

@@ -195,8 +195,10 @@ bool isVulkanWorkgroupPointer(const CodeGenHelper &Builder, const Type *Ty) {
 Value *limitBlockIndex(CodeGenHelper &Builder, Value *Index, uint32_t Length) {
   if (!Length || !isUntrusted(Builder.getCompileData(), Builder.getStageOptions()))
     return Index;
-  return Builder.callIntrinsic(zgpu::Intrinsic::zgpu_umin, Index->getType(),
-                               {Index, ConstantInt::get(Index->getType(), Length - 1)});
+  if (Index->getType() != Builder.mInt32Ty)
+    Index = Builder.createCast(Instruction::SExt, Index, Builder.mInt32Ty);
+  return Builder.callIntrinsic(zgpu::Intrinsic::zgpu_umin, Builder.mInt32Ty,
+                               {Index, ConstantInt::get(Builder.mInt32Ty, Length - 1)});
 }
 
 static Value *createResourceIndexCall(CodeGenHelper &Builder, Value *Base, Value *Index,
@@ -208,7 +210,6 @@ static Value *createResourceIndexCall(CodeGenHelper &Builder, Value *Base, Value
   Value *BaseNumber = Builder.insertInstruction(new PtrToIntInst(Base, Builder.mInt32Ty));
   if (Index->getType() != Builder.mInt32Ty)
     Index = Builder.createCast(Instruction::SExt, Index, Builder.mInt32Ty);
-  Index = limitBlockIndex(Builder, Index, Resources.front().descriptorCount);
   Value *Space = ConstantInt::get(Builder.mInt32Ty, ResultTy->getAddressSpace());
   CallInst *Call = Builder.callIntrinsic(IntrinsicID, {}, {BaseNumber, Index, Space});
   if (Builder.getCompileData().GLAPIType != 1)

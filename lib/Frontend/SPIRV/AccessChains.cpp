@@ -390,16 +390,14 @@ void SPVCodegen::enterBlockArray(Chain &C) {
       C.storageClass == StorageClassWorkgroup || !isArrayOfBlocks(getType(C.typeId)) ||
       C.indices.empty())
     return;
-  Value *Index = getIndexValue(C.takeIndex());
-  const uint32_t Length = getType(C.typeId).data2;
+  Value *Index = limitBlockIndex(mCGHelper, getIndexValue(C.takeIndex()), getType(C.typeId).data2);
   C.typeId = getType(C.typeId).data1;
   C.inBlockArray = true;
   auto Blocks = mBlockArraySymbols.find(C.baseId);
   if (Blocks != mBlockArraySymbols.end())
     C.address = indexBlockArray(Blocks->second, Index)->getAddress();
   else if (isVkPointerType(mCGHelper, C.address->getType()))
-    C.address =
-        indexVkPointerArray(mCGHelper, C.address, limitBlockIndex(mCGHelper, Index, Length));
+    C.address = indexVkPointerArray(mCGHelper, C.address, Index);
   else
     assert(0 && "an array of blocks has no address");
 }

@@ -114,12 +114,32 @@ static bool isKnownElement(const Value *Pointer, const Type *Ty, const Value *In
                     (Ty->isArrayTy() && Number->getValue().ult(Ty->getArrayNumElements())));
 }
 
+/// Do so many arrays and structures lie in one another as no shader of an app has?
+static bool isDeep(Type *Ty) {
+  constexpr unsigned DeepType = 16;
+  for (unsigned Depth = 0; Depth != DeepType; ++Depth) {
+    if (!Ty->isAggregateType() || !Ty->getNumContainedTypes())
+      return false;
+    Ty = Ty->getContainedType(0);
+  }
+  return true;
+}
+
 Value *CodeGenHelper::createExtractElementDynamic(Value *Pointer, Value *Index,
                                                   Instruction *Before) {
   Type *Ty = Pointer->getType()->getPointerElementType();
-  auto *Element = GetElementPtrInst::Create(Ty, Pointer, {mConstI32Zero, Index});
+  SmallVector<Value *, 4> Indices = {mConstI32Zero, Index};
+  // LLVM joins such steps one by one, and each time looks at all types that lie inside.
+  if (auto *Outer = dyn_cast<GetElementPtrInst>(Pointer);
+      Outer && isDeep(Outer->getSourceElementType())) {
+    Indices.assign(Outer->idx_begin(), Outer->idx_end());
+    Indices.push_back(Index);
+    Pointer = Outer->getPointerOperand();
+    Ty = Outer->getSourceElementType();
+  }
+  auto *Element = GetElementPtrInst::Create(Ty, Pointer, Indices);
   // Otherwise LLVM's combiner finds it out, and looks at all of a variable's uses each time.
-  Element->setIsInBounds(isKnownElement(Pointer, Ty, Index));
+  Element->setIsInBounds(Indices.size() == 2 && isKnownElement(Pointer, Ty, Index));
   return insertAt(Element, Before);
 }
 

@@ -1,11 +1,12 @@
 #version 310 es
-// Long arrays are compared in loops, and large structures are copied as they lie in memory.
+// Long arrays are compared in loops, large structures are copied as they lie in memory, and an array
+// of many dimensions is reached in one step.
 //
 // run --chip q100v1
 // groups 1 1 1
 // uniform k i32 298
-// buffer Results i32 0 0 0 0 0 0 0 0
-// result Results i32 1 0 1 0 1 0 42 17
+// buffer Results i32 0 0 0 0 0 0 0 0 0
+// result Results i32 1 0 1 0 1 0 42 17 55
 layout(local_size_x = 1) in;
 precision highp int;
 precision highp float;
@@ -15,7 +16,7 @@ struct Four { Pair a, b, c, d; bool e; };
 struct Row { Four a, b, c, d; };
 struct Rows { Row a, b, c, d; };
 struct Table { Rows a, b, c, d, e, f; int last; };
-layout(std430, binding = 0) buffer Results { int r[8]; };
+layout(std430, binding = 0) buffer Results { int r[9]; };
 
 Table change(Table t) {
   t.e.b.d.c.a += 41;
@@ -49,4 +50,9 @@ void main() {
   r[5] = int(s == t);
   r[6] = t.e.b.d.c.a;
   r[7] = s.e.b.d.c.a == 1 ? t.last : 0;
+
+  int d[3][1][1][1][1][1][1][1][1][1][1][1][1][1][1][1][1][1][1][4];
+  for (int i = 0; i < 12; ++i)
+    d[i / 4][0][0][0][0][0][0][0][0][0][0][0][0][0][0][0][0][0][0][i % 4] = i * 5;
+  r[8] = d[k - 296][0][0][0][0][0][0][0][0][0][0][0][0][0][0][0][0][0][0][k - 295];
 }

@@ -409,6 +409,10 @@ TEST_F(Command, SaysWhatIsWrongInShaders) {
   EXPECT_EQ(run("a.comp"), 1);
   EXPECT_EQ(read("err"), "a.comp: error: Compute shader work group size exceed limit\n"
                          "a.comp: note: its sizes multiplied are at most 2048\n");
+  write("a.frag", StringRef("#version 300 es\nvoid main() {}\n\0\nout", 36));
+  EXPECT_EQ(run("a.frag"), 0);
+  EXPECT_EQ(read("err"),
+            "a.frag:3: warning: a zero byte ends the shader; there is text behind it\n?\n^\n");
   // Each type has its own line.
   write("a.frag", "#version 310 es\nin vec3 n;\nuniform sampler3D s; void main() {}");
   EXPECT_EQ(run("a.frag"), 1);

@@ -34,6 +34,8 @@ FOLDERS = [
     ({'a.comp': HEAD + RIGHT + '// uniform tmie f32 1\n' + DOUBLE}, ['its test names tmie', '1 wrong']),
     ({'a.comp': HEAD + RIGHT.replace('6', '?') + DOUBLE}, ['the shader gives\n// result B i32 6\n', '1 wrong']),
     ({'a.comp': HEAD + RIGHT.replace('i32 3', 'i32 ?') + DOUBLE}, ["can't be read", '1 wrong']),
+    ({'a.vert': HEAD + '// capture v v[1]\n// result captured f32 1\nout float v[2]; void main() { v[0] = v[1] = 1.; gl_Position = vec4(1); }'},
+     ['captures v[1] twice', '1 wrong']),
     ({'a.txt': 'text'}, ['no programs']),
 ]
 

@@ -3,6 +3,7 @@
 #include "Foundation/Traces.h"
 #include "llvm/ADT/StringExtras.h"
 #include "llvm/IR/Constants.h"
+#include "llvm/Support/Format.h"
 #include <set>
 
 using namespace llvm;
@@ -46,6 +47,8 @@ static Optional<Sum> getConstant(const MachineOperand &Op) {
 /// The literal that lies in a constant register; none for what the driver puts there.
 static Optional<Sum> getLiteral(const MachineInstr &Symbol) {
   const MachineOperand &Op = Symbol.getOperand(Symbol.getNumExplicitOperands() - 2);
+  if (raw_ostream *OS = Op.isGlobal() ? getTraces() : nullptr)
+    *OS << "Global Value " << *Op.getGlobal() << '\n';
   auto *G = Op.isGlobal() ? dyn_cast<GlobalVariable>(Op.getGlobal()) : nullptr;
   const Constant *Literal = G && G->hasInitializer() ? G->getInitializer() : nullptr;
   if (auto *Int = dyn_cast_or_null<ConstantInt>(Literal))
@@ -125,20 +128,37 @@ const Sum &ZGPUScalarEvolution::getMachineSCEV(Register Reg, unsigned Depth) {
   const bool HasDefinition = Reg.isVirtual() || (ZGPU::isConstReg(Reg) && MRI.hasOneDef(Reg));
   const MachineOperand *Result = HasDefinition ? MRI.getOneDef(Reg) : nullptr;
   const MachineInstr *Def = Result ? Result->getParent() : nullptr;
+  if (raw_ostream *OS = Def && !Reg.isVirtual() ? getTraces() : nullptr) {
+    Def->print(*OS, /*IsStandalone=*/true, false, false, /*AddNewLine=*/false);
+    *OS << " defines constant register " << Reg.id() << '\n';
+  }
   Optional<Sum> Value = Def ? createMachineSCEV(*Def, Depth) : None;
   if (!Value || isTooLarge(*Value))
     Value = Sum{{{Reg}, 1}};
   return Known[Reg] = std::move(*Value);
 }
 
-/// `(%1 * 8) + 16`
+static void printNumber(raw_ostream &OS, double Value) {
+  if (Value == int32_t(Value))
+    OS << int32_t(Value);
+  else
+    OS << format("%e", Value);
+}
+
+/// `(%1 * 8) + %2 + 16`
 static void print(raw_ostream &OS, const Sum &Value, const TargetRegisterInfo *TRI) {
   ListSeparator Plus(" + ");
   for (const auto &[Registers, Factor] : Value) {
-    OS << Plus << (Registers.empty() ? "" : "(");
+    const bool IsProduct = Registers.size() + (Factor != 1) > 1;
+    ListSeparator Times(" * ");
+    OS << Plus << (IsProduct ? "(" : "");
     for (unsigned Reg : Registers)
-      OS << printReg(Reg, TRI) << " * ";
-    OS << Factor << (Registers.empty() ? "" : ")");
+      OS << Times << printReg(Reg, TRI);
+    if (Registers.empty() || Factor != 1) {
+      OS << Times;
+      printNumber(OS, Factor);
+    }
+    OS << (IsProduct ? ")" : "");
   }
   if (Value.empty())
     OS << 0;
@@ -187,8 +207,11 @@ Optional<double> ZGPUScalarEvolution::getTexCoordDifference(const MachineInstr &
   for (const auto &Term : Rest)
     Difference += Term.second;
   traceDifference(SumA, SumB, Rest);
-  if (raw_ostream *OS = getTraces())
-    *OS << " Set = " << Difference << '\n';
+  if (raw_ostream *OS = getTraces()) {
+    *OS << " Set = ";
+    printNumber(*OS, Difference);
+    *OS << '\n';
+  }
   return Difference;
 }
 

@@ -401,7 +401,6 @@ private:
   llvm::Function *getCallee(uint32_t functionId);
   std::string getFunctionName(uint32_t functionId) const;
   void resolvePhiIncomings();
-  void storePhiIncoming(uint32_t phiId, uint32_t valueId);
   void markStructuredBranches();
   void expandPerWaveStores();
   void repairDominance();
@@ -414,7 +413,6 @@ private:
   void emitSwitch(SPVWords operands);
   void emitKill();
   void emitReturnValue(uint32_t valueId);
-  void leaveFunction();
   llvm::BasicBlock *getLabelBlock(uint32_t id);
   llvm::Value *getCondition(uint32_t id);
   /// To be called when a builder operation may have opened another block.

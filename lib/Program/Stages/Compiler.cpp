@@ -65,7 +65,6 @@ void Compiler::setModule(std::unique_ptr<Module> M) {
     eraseInstructions(*module);
   module = std::move(M);
 }
-std::unique_ptr<Module> Compiler::takeModule() { return std::move(module); }
 
 bool Compiler::isFastMathAllowed() const { return !mCompileData.DisableFastMath; }
 

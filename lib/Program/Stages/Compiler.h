@@ -111,7 +111,6 @@ public:
   /// The module that was here before is destroyed.
   void setModule(std::unique_ptr<llvm::Module> M);
   llvm::Module *getModule() const { return module.get(); }
-  std::unique_ptr<llvm::Module> takeModule();
   CodeGenHelper *getCodeGenHelper() const { return codeGenHelper.get(); }
   CompileData &getCompileData() const { return mCompileData; }
   uint32_t getShaderType() const { return shaderType; }

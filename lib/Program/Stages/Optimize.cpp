@@ -246,7 +246,7 @@ static void setUpPipeline(PassPipelineBuilder &Builder, const Compiler &Shader, 
   Builder.HasInt64Capability = M.getModuleFlag(ModuleName::HasI64Capability);
   if (Met & ShaderFlag::HasCall)
     Builder.MakeInliner = [] { return createFunctionInliningPass(); };
-  if (!Data.DisableFastMath || Options.EnableUnSafeMath || Options.EnableFastMath) {
+  if (Shader.isFastMathAllowed() || Options.EnableUnSafeMath || Options.EnableFastMath) {
     Builder.HasInvariant = Met & ShaderFlag::HasInvariant;
     Builder.InvariantPass = []() -> Pass * { return createPropagateInvariantPass(false); };
     if (Met & ShaderFlag::HasPrecise)

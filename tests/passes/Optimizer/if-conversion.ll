@@ -1,4 +1,5 @@
 ; RUN: zgpu-run -run-pass=gpu-if-convert -bb-spec-threshold=30 %s | FileCheck %s
+; RUN: zgpu-run -run-pass=gpu-if-convert -zgpu-print-traces %s 2>&1 | FileCheck %s --check-prefix=TRACE
 
 ; A loose uniform, in the buffer that is always there, and one of a block that may not be.
 @loose = external global float
@@ -80,4 +81,22 @@ end:
   %r = phi float [ %x, %0 ], [ %a, %then ]
   ret float %r
 }
+
+; Who votes depends on the branch, so it stays.
+; CHECK-LABEL: define i32 @votes
+; CHECK: br i1 %c
+; TRACE: >>> Compute Speculation Cost
+; TRACE-NEXT: %v = call <4 x i32> @llvm.zgpu.subgroup.ballot(i1 %d)
+define i32 @votes(i32 %x, i1 %c, i1 %d) {
+  br i1 %c, label %then, label %end
+then:
+  %v = call <4 x i32> @llvm.zgpu.subgroup.ballot(i1 %d)
+  %a = extractelement <4 x i32> %v, i32 0
+  br label %end
+end:
+  %r = phi i32 [ %x, %0 ], [ %a, %then ]
+  ret i32 %r
+}
+declare <4 x i32> @llvm.zgpu.subgroup.ballot(i1)
+
 !5 = !{i32 1}

@@ -333,9 +333,6 @@ public:
     DefaultIntPrecision = std::max<uint8_t>(DefaultIntPrecision, Int);
   }
 
-  /// Whether the node builds a value of its type out of its operands.
-  bool isConstructor() const { return Op >= EOpConstructInt && Op <= EOpConstructStruct; }
-
 private:
   PoolVector<IntermNode *> Sequence;
   FunctionRecord *Function = nullptr; ///< null for what has no name

@@ -326,5 +326,11 @@ def write(seed):
                                      f'buffer 0.1 i32 {" ".join(map(str, module.parameters))}\n{test}'}
 
 
+def choose_options(number):
+    """With robust access nothing changes for indices that are right."""
+    robust = ['--option', 'EnableRobustBufferAccess2=1'] if number % 3 == 1 else []
+    return [*random_subgroups.choose_usual_options(number), *robust]
+
+
 if __name__ == '__main__':
-    sys.exit(random_subgroups.main(write, '--option', 'Use64BitAddr=1'))
+    sys.exit(random_subgroups.main(write, '--option', 'Use64BitAddr=1', choose=choose_options))

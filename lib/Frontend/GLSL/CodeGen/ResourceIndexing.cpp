@@ -160,7 +160,8 @@ Operand *Codegen::visitSamplerMember(BinaryNode *Node) {
 Operand *Codegen::indexUniformBlockArray(BinaryNode *Node) {
   Symbol *Array = evaluate(Node->getLeft())->getSymbol();
   Operand *IndexOperand = evaluateIndex(Node);
-  Value *Index = Builder.getOperandValue(IndexOperand).mValues[0];
+  Value *Index = limitBlockIndex(Builder, Builder.getOperandValue(IndexOperand).mValues[0],
+                                 Array->type.arraySize);
 
   Symbol *S = mSymbolManager.createSymbol(getSymbolTypeForGlslType(Builder, Node->getType()),
                                           Array->symbolID);

@@ -120,10 +120,14 @@ void SchedGraphBuilder::addMemoryOrder(unsigned Node) {
   const SchedNode &This = getNode(Node);
   const MachineInstr &MI = *This.MI;
   // A kill changes who is left.
-  if (This.IsKill)
-    addWrite(Questions, Node);
-  else if (asksActiveFibers(MI) || ZGPUInstrInfo::isMOVS(MI))
-    addRead(Questions, Node);
+  if (This.IsKill) {
+    for (unsigned Below : Questions)
+      Graph->addOrder(Node, Below);
+  } else if (asksActiveFibers(MI) || ZGPUInstrInfo::isMOVS(MI)) {
+    for (unsigned Kill : Kills)
+      Graph->addOrder(Node, Kill);
+    Questions.push_back(Node);
+  }
   if (This.IsFence) {
     addGlobalAccess(Node, true);
     addWrite(Private, Node);

@@ -33,10 +33,11 @@ void SchedGraphBuilder::build(SchedGraph &Result, MachineBasicBlock::iterator Be
 
   Defs.clear();
   Uses.clear();
-  Private = LocalChain = Questions = AccessOrder();
+  Private = LocalChain = AccessOrder();
   Global.assign(1, {AnyBuffer, AccessOrder()});
   Local = AddressOrder();
   Kills.clear();
+  Questions.clear();
   NextMOVS.reset();
 }
 

@@ -142,10 +142,9 @@ private:
   SchedGraph *Graph = nullptr;
   NodeLists Defs, Uses; ///< by register unit, behind them by virtual register
   llvm::SmallVector<MachineInstr *, 4> Extensions; ///< wait for the instruction above them
-  llvm::SmallVector<unsigned, 4> Kills;
-  std::optional<unsigned> NextMOVS; ///< the nearest one below
+  llvm::SmallVector<unsigned, 4> Kills, Questions; ///< to the wave, which kills answer anew
+  std::optional<unsigned> NextMOVS;                ///< the nearest one below
   AccessOrder Private, LocalChain;
-  AccessOrder Questions;                    ///< to the wave; a kill is what changes the answers
   llvm::SmallVector<BufferOrder, 4> Global; ///< the first one is for what may be in any buffer
   llvm::SmallVector<BufferPlace, 4> UnaliasedBuffers;
   AddressOrder Local;

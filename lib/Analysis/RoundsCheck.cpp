@@ -53,8 +53,20 @@ MDNode *LoopPicture::findFormerLoop(unsigned Loop) const {
   return Most == Votes.end() ? nullptr : Most->first;
 }
 
+/// What leads to no end only looks alive: a condition that never holds stands in front of it.
+std::vector<bool> LoopPicture::findWaysToEnd() const {
+  std::vector<bool> LeadsToEnd(Blocks.size());
+  for (bool Changed = true; std::exchange(Changed, false);)
+    for (unsigned N = Blocks.size(); N-- != 0;)
+      if (!LeadsToEnd[N] && (Blocks[N].Next.empty() || any_of(Blocks[N].Next, [&](unsigned Next) {
+                               return LeadsToEnd[Next];
+                             })))
+        LeadsToEnd[N] = Changed = true;
+  return LeadsToEnd;
+}
+
 /// Does something stand behind the loop, in the same round of the one around it, that was inside?
-bool LoopPicture::hasLostWork(unsigned Loop) const {
+bool LoopPicture::hasLostWork(unsigned Loop, const std::vector<bool> &LeadsToEnd) const {
   const MDNode *Former = findFormerLoop(Loop);
   if (!Former)
     return false;
@@ -62,7 +74,8 @@ bool LoopPicture::hasLostWork(unsigned Loop) const {
   SmallSetVector<unsigned, 32> Behind;
   auto Add = [&](const Block &B) {
     for (unsigned Next : B.Next)
-      if (!isInside(Next, Loop) && (Around == None || Next != Loops[Around].First))
+      if (LeadsToEnd[Next] && !isInside(Next, Loop) &&
+          (Around == None || Next != Loops[Around].First))
         Behind.insert(Next);
   };
   SmallPtrSet<const MDNode *, 8> Inside; // of copies behind each other, each loop has its own
@@ -116,8 +129,9 @@ bool LoopPicture::hasSwallowed(unsigned Loop) const {
 }
 
 StringRef LoopPicture::findFault() const {
+  const std::vector<bool> LeadsToEnd = findWaysToEnd();
   for (unsigned Loop = 0; Loop != Loops.size(); ++Loop) {
-    if (hasLostWork(Loop))
+    if (hasLostWork(Loop, LeadsToEnd))
       return "what a round does has left its loop";
     if (hasSwallowed(Loop))
       return "a loop has swallowed another one";

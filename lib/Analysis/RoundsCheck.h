@@ -58,7 +58,8 @@ struct LoopPicture {
 private:
   bool isInside(unsigned Block, unsigned Loop) const;
   llvm::MDNode *findFormerLoop(unsigned Loop) const;
-  bool hasLostWork(unsigned Loop) const;
+  std::vector<bool> findWaysToEnd() const;
+  bool hasLostWork(unsigned Loop, const std::vector<bool> &LeadsToEnd) const;
   bool hasSwallowed(unsigned Loop) const;
 };
 

@@ -181,7 +181,6 @@ Operand *Codegen::indexUniformBlockArray(BinaryNode *Node) {
   Usage.slotType = 2;
   Usage.descriptorSetOffset = Array->symbolID;
   Usage.descriptorCount = Array->type.arraySize;
-  Index = limitBlockIndex(Builder, Index, Array->type.arraySize);
   return Builder.createOperand(LLVMOperand::atAddress(createUboIndex(Builder, Base, Index, Usage)),
                                Flags, S);
 }

@@ -561,7 +561,6 @@ private:
   void collectIncomingPieces(const llvm::Function &F, llvm::SmallVectorImpl<llvm::ISD::InputArg> &);
   void lowerFormalArguments(const llvm::Function &F, llvm::ArrayRef<llvm::ISD::InputArg> Pieces);
   void lowerKernelArguments(const llvm::Function &F, llvm::ArrayRef<llvm::ISD::InputArg> Pieces);
-  void exportArguments(const llvm::Function &F);
   void emitKernelArgLoads(const KernelArgLoad &Load);
   void emitKernelArgCopy(const KernelArgLoad &Load, llvm::MachineBasicBlock &MBB);
   unsigned &numLoweredKernelArgs() const;

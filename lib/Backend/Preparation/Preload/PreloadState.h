@@ -156,7 +156,6 @@ private:
   struct LoopAnalyses;
   std::shared_ptr<LoopAnalyses> OwnAnalyses;
 
-  void readPromotionRules();
   void reserveConstants();
   void reserveDrawConstants();
 

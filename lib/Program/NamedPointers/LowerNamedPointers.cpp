@@ -17,6 +17,7 @@
 #include "Foundation/PassEntry.h"
 #include "Foundation/RayStages.h"
 #include "Frontend/Rays/StageCalls.h"
+#include "Optimizer/Support/CallBuilder.h"
 #include "Program/NamedPointers/Passes.h"
 #include "Program/NamedPointers/PerViewConstants.h"
 #include "Program/NamedPointers/PointerQueries.h"
@@ -201,6 +202,13 @@ void Lowering::lowerInputLoad(LoadInst *Load, const ZGPUSymbolInfo &Info) {
   State.replace(Load, IRBuilder<>(Load).CreateZExtOrTrunc(View, Load->getType()));
 }
 
+/// Only the driver knows how long a variable is that ends with an array without a length.
+static bool hasKnownLength(Type *T) {
+  if (auto *Struct = dyn_cast<StructType>(T))
+    return !Struct->getNumElements() || hasKnownLength(Struct->elements().back());
+  return !T->isArrayTy() || T->getArrayNumElements();
+}
+
 /// Hit attributes and the record of a ray shader. The pipeline knows where they are.
 void Lowering::lowerRayAccess(Instruction *I, const ZGPUSymbolInfo &Info) {
   const bool IsAttribute = Info.Category == zgpu::LGT_HIT_ATTRIBUTE;
@@ -208,6 +216,13 @@ void Lowering::lowerRayAccess(Instruction *I, const ZGPUSymbolInfo &Info) {
   Value *Offset = Builder.CreatePtrToInt(getAccessedPointer(I), Builder.getInt32Ty());
   if (auto *Known = dyn_cast<Constant>(Offset))
     Offset = ConstantFoldConstant(Known, State.DL);
+  // Behind a record lie others, and any address is only a number away.
+  if (Type *T = Info.Var->getValueType(); State.Options.IsUntrusted && hasKnownLength(T)) {
+    const uint32_t Size = State.DL.getTypeAllocSize(T),
+                   Needed = State.DL.getTypeStoreSize(getLoadStoreType(I));
+    Offset = zgpu::createCallOrFold(Builder, Intrinsic::zgpu_umin, {Offset->getType()},
+                                    {Offset, Builder.getInt32(Size - std::min(Size, Needed))});
+  }
   if (IsAttribute)
     Offset = packHitAttributeOffset(Builder, State.DL, Info.Var->getValueType(), Offset);
   if (auto *Store = dyn_cast<StoreInst>(I)) {

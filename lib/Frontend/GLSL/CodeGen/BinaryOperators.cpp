@@ -47,16 +47,30 @@ static bool isDirectTexel(const BinaryNode *Node, const ParseContext &Context) {
          getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_COLOR_SPACE_CONVERSION);
 }
 
-/// The driver has floats of full width for all uniforms. One of medium precision takes the width of
-/// what it is combined with: the GPU converts it as it reads it.
-static Operand *adaptUniform(CodeGenHelper &Builder, TypedNode *Node, Operand *O,
-                             const Operand *Other) {
+/// A texel, some of its components, or a sum of texels.
+static bool isColour(TypedNode *Node, unsigned Depth = 0) {
+  constexpr unsigned MostTexels = 8;
+  if (AggregateNode *Call = Node->getAsAggregate())
+    return Call->getOp() == EOpTexture && !(Call->textureShape & TextureShape::Size);
+  BinaryNode *Binary = Node->getAsBinaryNode();
+  if (!Binary || Depth == MostTexels)
+    return false;
+  const bool IsSum = Binary->getOp() == EOpAdd;
+  return (IsSum || Binary->getOp() == EOpVectorSwizzle) && isColour(Binary->getLeft(), Depth + 1) &&
+         (!IsSum || isColour(Binary->getRight(), Depth + 1));
+}
+
+/// The driver has floats of full width for all uniforms, and the GPU can convert them as it reads
+/// them. The weight of a colour takes its width, so that blurs stay in halves. Others keep theirs:
+/// many shaders give medium precision to everything, also to a time that runs for hours.
+static Operand *adaptWeight(CodeGenHelper &Builder, TypedNode *Node, Operand *Weight,
+                            TypedNode *Other, const Operand *Colour) {
   const unsigned Precision = Node->getNodePrecision();
-  return O->has(OperandFlag::Constant) && Node->getBasicType() == BasicType::Float &&
-                 !Node->isMatrix() && !O->is16Bit() && Other->is16Bit() &&
-                 (Precision == EvpqMedium || Precision == EvpqLow)
-             ? convertOperandWidth(Builder, O, E_WIDTH_HALF)
-             : O;
+  return Weight->has(OperandFlag::Constant) && Node->getBasicType() == BasicType::Float &&
+                 !Node->isMatrix() && !Weight->is16Bit() && Colour->is16Bit() &&
+                 (Precision == EvpqMedium || Precision == EvpqLow) && isColour(Other)
+             ? convertOperandWidth(Builder, Weight, E_WIDTH_HALF)
+             : Weight;
 }
 
 Operand *Codegen::visitBinary(BinaryNode *Node) {
@@ -133,16 +147,17 @@ Operand *Codegen::visitOperator(BinaryNode *Node, Operand *Left) {
   case EOpExclusiveOrAssign:
   case EOpLeftShiftAssign:
   case EOpRightShiftAssign:
-    Result = generateBinaryOperator(
-        Builder, Left, adaptUniform(Builder, Node->getRight(), evaluate(Node->getRight()), Left),
-        Op);
+    Result = generateBinaryOperator(Builder, Left, evaluate(Node->getRight()), Op);
     break;
-  default: {
+  case EOpMul:
+  case EOpVectorTimesScalar: {
     Operand *Right = evaluate(Node->getRight());
-    return generateBinaryOperator(Builder, adaptUniform(Builder, Node->getLeft(), Left, Right),
-                                  adaptUniform(Builder, Node->getRight(), Right, Left), Op,
-                                  IsInteger);
+    return generateBinaryOperator(
+        Builder, adaptWeight(Builder, Node->getLeft(), Left, Node->getRight(), Right),
+        adaptWeight(Builder, Node->getRight(), Right, Node->getLeft(), Left), Op, IsInteger);
   }
+  default:
+    return generateBinaryOperator(Builder, Left, evaluate(Node->getRight()), Op, IsInteger);
   }
   assign(Left, Result);
   return Result;

@@ -10,6 +10,7 @@ the same way: what a trace reaches is chosen by its hit record, or by its miss r
 script knows what comes out.
 
   ctest random_pipelines: ZGPU_EXEC 1 9
+  ctest early_preambles: ZGPU_EXEC 100545 1    # only the first state has a preamble that runs before the waves
 """
 import os
 import random

@@ -129,12 +129,14 @@ void ZGPUMachineEncoder::checkAliases(const MachineFunction &MF) const {
 
 void ZGPUMachineEncoder::encodeFunction(MachineFunction &MF) {
   checkAliases(MF);
-  HasEarlyPreamble |= TM.getCompileOptions().EnableEarlyPreamble && TM.getPreamble(MF);
+  HasEarlyPreamble =
+      TM.getPreamble(MF) && MF.getInfo<ZGPUMachineFunctionInfo>()->HasEarlyPreamble.getValueOr(
+                                TM.getCompileOptions().EnableEarlyPreamble);
   auto Substate = Substates.find(&MF.getFunction());
   if (Substate != Substates.end()) {
     SubstateRecord &Record = *Substate->second;
     Record.firstWord = getWordIndex();
-    if (HasEarlyPreamble && TM.getPreamble(MF))
+    if (HasEarlyPreamble)
       Record.flags |= SubstateHasEarlyPreamble;
   }
 

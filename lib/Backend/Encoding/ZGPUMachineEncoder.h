@@ -154,7 +154,7 @@ private:
   // The function and the block at hand
   bool InPreamble = false;
   bool InSpecialBlock = false;
-  bool HasEarlyPreamble = false; ///< stays set for all later functions
+  bool HasEarlyPreamble = false; ///< of the function
   bool HasBaryEI = false;        ///< an instruction has ended the interpolation
   llvm::DebugLoc LastPosition;
   std::map<uint32_t, uint32_t> ProfileRegions;

@@ -21,7 +21,9 @@ bool ZGPUEarlyPreamble::runOnMachineFunction(MachineFunction &Function) {
   checkBinning();
   if (MF->getName() == ModuleName::PreallocRegisterFunc)
     return false;
-  if (!isEligible(/*Apply=*/true, /*CountFreeConstants=*/true))
+  const bool IsEarly = isEligible(/*Apply=*/true, /*CountFreeConstants=*/true);
+  MF->getInfo<ZGPUMachineFunctionInfo>()->HasEarlyPreamble = IsEarly;
+  if (!IsEarly)
     return true;
   hoistBeforeSHPS();
   retargetBody();

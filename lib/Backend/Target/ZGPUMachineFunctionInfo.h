@@ -17,6 +17,7 @@
 #define ZGPU_BACKEND_TARGET_ZGPUMACHINEFUNCTIONINFO_H
 
 #include "llvm/ADT/IndexedMap.h"
+#include "llvm/ADT/Optional.h"
 #include "llvm/ADT/SmallPtrSet.h"
 #include "llvm/ADT/SmallVector.h"
 #include "llvm/CodeGen/MIRYamlMapping.h"
@@ -58,6 +59,9 @@ struct ZGPUMachineFunctionInfo : llvm::MachineFunctionInfo {
   llvm::IndexedMap<VRegRecord, llvm::VirtReg2IndexFunctor> VRegs;
 
   llvm::MachineBasicBlock *PreambleEnd = nullptr; ///< null without a preamble
+  /// Whether the scalar pipe runs the preamble. The option only says whether it may, and goes when
+  /// a later function can't have it.
+  llvm::Optional<bool> HasEarlyPreamble;
   /// Blocks of the fake preamble, which keep their place.
   llvm::SmallPtrSet<llvm::MachineBasicBlock *, 4> FakePreambleMBBs;
   /// What selection knows of the operands of inline assembly, by the number of the constraint.

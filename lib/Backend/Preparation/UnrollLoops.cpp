@@ -144,12 +144,23 @@ static bool waitsForMemory(const Instruction &I) {
                   Load->getPointerAddressSpace() == AddressSpace::Constant);
 }
 
-/// A sample that any fiber can take at any time. Others find their level by a look at their
-/// neighbours, and what reads a single texel may name one that isn't there.
-static bool isSampleOfAnyTime(const Instruction &I) {
+static bool isSample(const Instruction &I) {
   const unsigned ID = getIntrinsicID(&I);
-  return (ID == Intrinsic::zgpu_fsample || ID == Intrinsic::zgpu_fsample16_packed) &&
-         !isDerivativeIntrinsicCall(&I);
+  return ID == Intrinsic::zgpu_fsample || ID == Intrinsic::zgpu_fsample16_packed;
+}
+
+/// A sample that any fiber can take at any time. Others find their level by a look at their
+/// neighbours, and what reads a single texel may name one that isn't there. So may the number of a
+/// texture, unless each round begins with the same one.
+static bool isSampleOfAnyTime(const Loop &L, const Instruction &I) {
+  constexpr unsigned Numbers = 3;
+  if (!isSample(I) || isDerivativeIntrinsicCall(&I))
+    return false;
+  const Value *Texture = I.getOperand(Numbers);
+  return isa<Constant>(Texture) ||
+         (L.isLoopInvariant(Texture) && any_of(*L.getHeader(), [&](const Instruction &First) {
+            return isSample(First) && First.getOperand(Numbers) == Texture;
+          }));
 }
 
 /// Takes the time of an elementary function.
@@ -279,8 +290,8 @@ unsigned UnrollLoops::countCopies(const Loop &L) const {
       if (waitsForFunction(I))
         Functions.push_back(&I);
     }
-  if (MayEndEarly && (!Stores.empty() || !all_of(Accesses, [](const Instruction *Access) {
-        return isSampleOfAnyTime(*Access);
+  if (MayEndEarly && (!Stores.empty() || !all_of(Accesses, [&](const Instruction *Access) {
+        return isSampleOfAnyTime(L, *Access);
       })))
     return 0;
   // Elementary functions take less time: two rounds fill it.
@@ -368,7 +379,7 @@ static void readAhead(Loop &L, LoopInfo &LI) {
   SmallPtrSet<const Instruction *, 32> Moving;
   for (BasicBlock *BB : Blocks)
     for (Instruction &I : *BB) {
-      if (BB == L.getHeader() || !isSampleOfAnyTime(I))
+      if (BB == L.getHeader() || !isSampleOfAnyTime(L, I))
         continue;
       SmallSetVector<const Instruction *, 32> Chain;
       Chain.insert(&I);
@@ -377,8 +388,8 @@ static void readAhead(Loop &L, LoopInfo &LI) {
           if (auto *Source = dyn_cast<Instruction>(Operand);
               Source && L.contains(Source) && Source->getParent() != L.getHeader())
             Chain.insert(Source);
-      if (all_of(Chain, [](const Instruction *Source) {
-            return isSampleOfAnyTime(*Source) || isComputedAnywhere(*Source);
+      if (all_of(Chain, [&](const Instruction *Source) {
+            return isSampleOfAnyTime(L, *Source) || isComputedAnywhere(*Source);
           }))
         Moving.insert(Chain.begin(), Chain.end());
     }

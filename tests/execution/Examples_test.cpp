@@ -29,11 +29,12 @@ TEST(Execution, Reference) {
     const TestCase Test = readTestCase((*Buffer)->getBuffer());
     TestCase Computed = Test;
     const std::string Problem = computeResults((*Buffer)->getBuffer(), File, Computed, true);
-    // It knows few intrinsics of the GPU and no assembly. Such a module has its results from
-    // elsewhere.
+    // It knows few intrinsics of the GPU, no assembly, and no integers of more than 64 bits. Such a
+    // module has its results from elsewhere.
     const bool IsForeign = StringRef(Problem).startswith("llvm.zgpu.") ||
                            StringRef(Problem).startswith("inline assembly");
-    if (IsForeign && StringRef(Problem).endswith("isn't known"))
+    if ((IsForeign && StringRef(Problem).endswith("isn't known")) ||
+        Problem == "values of more than 64 bits aren't known")
       continue;
     ASSERT_EQ(Problem, "") << File;
     for (auto &[Place, Values] : Test.Results) {

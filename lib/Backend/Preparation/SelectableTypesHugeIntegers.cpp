@@ -31,14 +31,14 @@ Value *TypeRewriter::getBits(Value *V, int Offset, IntegerType *To) {
   }
   if (isa<UndefValue>(V))
     return ConstantInt::get(To, 0);
-  auto *I = dyn_cast<Instruction>(V);
-  if (!I || !V->getType()->isIntegerTy())
-    reportHuge(*V);
-  if (Bits <= int(MaxBits)) {
+  if (V->getType()->isIntegerTy() && Bits <= int(MaxBits)) {
     Type *Wide = B.getInt64Ty();
     V = extend(V, Wide, false);
     return B.CreateTrunc(Offset < 0 ? B.CreateShl(V, -Offset) : B.CreateLShr(V, Offset), To);
   }
+  auto *I = dyn_cast<Instruction>(V);
+  if (!I || !V->getType()->isIntegerTy())
+    reportHuge(*V);
 
   Value *X = I->getOperand(0);
   auto GetOperandBits = [&](unsigned O) { return getBits(I->getOperand(O), Offset, To); };
@@ -63,6 +63,8 @@ Value *TypeRewriter::getBits(Value *V, int Offset, IntegerType *To) {
   case Instruction::LShr:
     if (auto *Amount = dyn_cast<ConstantInt>(I->getOperand(1))) {
       const int By = Amount->getLimitedValue(Bits);
+      if (I->getOpcode() == Instruction::LShr && Offset < 0) // below are bits that are gone
+        return B.CreateShl(getBits(V, 0, To), -Offset);
       return I->getOpcode() == Instruction::LShr ? getBits(X, Offset + By, To)
                                                  : ClearAbove(getBits(X, Offset - By, To));
     }
@@ -292,6 +294,8 @@ Value *TypeRewriter::compareWords(ICmpInst &I) {
 /// nothing to do with one.
 bool TypeRewriter::rewriteHuge(Instruction &I) {
   if (isHuge(I.getType())) {
+    if (I.use_empty())
+      MayBeDead.push_back(&I);
     if (auto *Load = dyn_cast<LoadInst>(&I); Load && I.getType()->isIntegerTy()) {
       // As a vector, whose bits can be asked for.
       const unsigned Bytes = DL.getTypeStoreSize(I.getType());

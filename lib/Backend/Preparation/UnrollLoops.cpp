@@ -10,8 +10,9 @@
 //
 // 1. it counts its rounds up to a constant; it may end earlier,
 // 2. all copies together are short, so that they cost no registers,
-// 3. its fibers don't meet: a copy would exchange values between fewer, and one that only leads out
-//    would be in none of the loops around, where others wait for it,
+// 3. its fibers exchange no values: a copy would exchange them between fewer. When they tell each
+//    other something, as by atomic operations, all run all rounds: a copy that only leads out would
+//    be in none of the loops around, where others wait for it,
 // 4. it has no loops inside. Those come first, and may have gone by then.
 //
 // A loop that is longer becomes a loop of a few copies when it asks memory in each round, or
@@ -104,13 +105,17 @@ unsigned UnrollLoops::countRounds(const Loop &L) const {
   if (!L.isInnermost() || !L.getLoopLatch())
     return 0;
   unsigned Size = 0;
+  bool HasMeeting = false;
   for (const BasicBlock *BB : L.blocks())
     for (const Instruction &I : *BB) {
       Size += getSize(I);
       // Before anybody looks at the exits: with thousands of them that takes seconds.
-      if (Size > MostInstructions || isMeeting(I) || isa<IndirectBrInst>(I))
+      if (Size > MostInstructions || isSubgroupIntrinsicCall(&I) || isa<IndirectBrInst>(I))
         return 0;
+      HasMeeting |= isMeeting(I);
     }
+  if (HasMeeting && !L.getExitingBlock())
+    return 0;
   SmallVector<BasicBlock *, 4> Exits;
   L.getExitingBlocks(Exits);
   if (none_of(Exits, [&](const BasicBlock *Exit) { return mayHaveConstantRounds(L, *Exit); }))

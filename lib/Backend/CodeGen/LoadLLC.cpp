@@ -65,6 +65,12 @@ static uint32_t protect(const LlcOptions &Options, const unsigned &Status, bool 
   return LlcFailedCheck;
 }
 
+static void discard(char **Object, uint32_t *ObjectSize) {
+  delete[] * Object;
+  *Object = nullptr;
+  *ObjectSize = 0;
+}
+
 static uint32_t runCompile(bool IsNested, LlcOptions *Options, Module *M, LlcAllocate Allocate,
                            char **Object, uint32_t *ObjectSize, void *EmissionState) {
   *Object = nullptr;
@@ -73,11 +79,8 @@ static uint32_t runCompile(bool IsNested, LlcOptions *Options, Module *M, LlcAll
   CompileJob Job{*Options, *M, Allocate, Object, ObjectSize, EmissionState};
   uint32_t Result =
       protect(*Options, Job.Status, IsNested, [&] { return compileWithEitherAllocator(Job); });
-  if (Result != LlcSuccess) {
-    delete[] * Object;
-    *Object = nullptr;
-    *ObjectSize = 0;
-  }
+  if (Result != LlcSuccess)
+    discard(Object, ObjectSize);
   return Result;
 }
 
@@ -138,6 +141,8 @@ static uint32_t compileIRBuffer(LlcOptions *Options, const char *Bytes, size_t C
   enter([&] {
     Result = readAndCompile(IsNested, Options, Bytes, Count, Object, ObjectSize, Values);
   });
+  if (Result != LlcSuccess) // also when only the module couldn't be deleted
+    discard(Object, ObjectSize);
   return Result;
 }
 

@@ -128,9 +128,22 @@ static bool readComparedValue(Peephole &P, MachineInstr &Compare,
   return true;
 }
 
+/// The select becomes A or B, or A and B.
+static void replaceByLogic(Peephole &P, MachineInstr &Select, bool IsOr, Register A, Register B) {
+  const bool IsHalf = Select.getOpcode() == ZGPU::HBSELECTrrr;
+  P.buildBefore(Select,
+                IsOr ? (IsHalf ? ZGPU::HORrr : ZGPU::ORrr) : (IsHalf ? ZGPU::HANDrr : ZGPU::ANDrr),
+                Select.getOperand(0).getReg())
+      .addReg(A)
+      .addReg(B)
+      .addImm(Mod::ComponentX);
+  P.MRI.clearKillFlags(A);
+  P.MRI.clearKillFlags(B);
+  P.erase(Select);
+}
+
 /// All ones or something is a bitwise or, something or 0 a bitwise and.
 static bool foldConstSelectToLogic(Peephole &P, MachineInstr &Compare, MachineInstr &Select) {
-  const bool IsHalf = Select.getOpcode() == ZGPU::HBSELECTrrr;
   const uint64_t Mods = ZGPUInstrInfo::getInstrModifiers(Select);
   const unsigned Opcode = ZGPUInstrInfo::getVectorCompareOpcode(Compare.getOpcode());
   if (ZGPUInstrInfo::getInstrModifiers(Compare) & Mod::SwapPrecision ||
@@ -146,15 +159,7 @@ static bool foldConstSelectToLogic(Peephole &P, MachineInstr &Compare, MachineIn
                  &Value = Select.getOperand(IsOr ? 3 : 1);
   const Register Mask = Compare.getOperand(0).getReg(), Kept = Value.getReg(),
                  Unread = Constant.getReg();
-  P.buildBefore(Select,
-                IsOr ? (IsHalf ? ZGPU::HORrr : ZGPU::ORrr) : (IsHalf ? ZGPU::HANDrr : ZGPU::ANDrr),
-                Select.getOperand(0).getReg())
-      .addReg(Kept)
-      .addReg(Mask)
-      .addImm(Mod::ComponentX);
-  P.MRI.clearKillFlags(Kept);
-  P.MRI.clearKillFlags(Mask);
-  P.erase(Select);
+  replaceByLogic(P, Select, IsOr, Kept, Mask);
   Compare.setDesc(P.ZII.get(Opcode));
   P.eraseUnread(Unread);
   return true;
@@ -190,16 +195,7 @@ bool selectTruthAsLogic(Peephole &P, MachineInstr &Select) {
         return !Reg.isVirtual() || P.isShared(Reg) || !P.Values.get(Reg).isTruthValue();
       }))
     return false;
-  const bool IsHalf = Select.getOpcode() == ZGPU::HBSELECTrrr;
-  P.buildBefore(Select,
-                IsOr ? (IsHalf ? ZGPU::HORrr : ZGPU::ORrr) : (IsHalf ? ZGPU::HANDrr : ZGPU::ANDrr),
-                Select.getOperand(0).getReg())
-      .addReg(A)
-      .addReg(B)
-      .addImm(Mod::ComponentX);
-  P.MRI.clearKillFlags(A);
-  P.MRI.clearKillFlags(B);
-  P.erase(Select);
+  replaceByLogic(P, Select, IsOr, A, B);
   return true;
 }
 

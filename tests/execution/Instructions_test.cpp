@@ -70,6 +70,7 @@ public:
     Group[0].Lanes.resize(Inputs.size());
     Mem.Local.resize(64);
     P.FullRegisters = 48; // raw words aren't counted
+    P.ReadsLocalInPlace = true;
     for (size_t N = 0; N < Inputs.size(); ++N)
       for (size_t C = 0; C < Inputs[N].size(); ++C)
         for (unsigned Half = 0; Half < 2; ++Half) {

@@ -243,7 +243,8 @@ void ObjectMaker::addInfo(const GpuCapabilities &Chip) {
   Info.privateRegs = R.registers.vGPREn;
   Info.constRegs = R.constants.numFullConstRegistersUsed;
   Info.preambleEnd = R.hardware.SHPEOffset;
-  Info.flags = R.registers.usesSingleRegisterPool ? ShaderHasSingleRegisterPool : 0;
+  Info.flags = (R.registers.usesSingleRegisterPool ? ShaderHasSingleRegisterPool : 0) |
+               (R.hardware.enableSPMLMode ? ShaderBroadcastsLocalMemory : 0);
   constexpr uint32_t DoubleWaves = 2;
   bool IsDouble = hasWorkGroups(Stage) ? R.compute.preferredWaveSize : R.pixel.preferredWaveSize;
   Info.waveSize = Chip.getUnsignedValue(ChipValue::FibersPerWave) | (IsDouble ? DoubleWaves : 1)

@@ -34,6 +34,7 @@ Program::Program(const ShaderObject &Object) {
     PreambleEnd = Info.preambleEnd;
     HasPrivateRegisters = Info.privateRegs;
     HasMergedRegisters = Info.flags & ShaderHasSingleRegisterPool;
+    ReadsLocalInPlace = Info.flags & ShaderBroadcastsLocalMemory;
     constexpr uint32_t DoubleWaves = 2;
     if (Info.waveSize & 0xFFFF)
       SingleWaveSize = Info.waveSize & 0xFFFF;

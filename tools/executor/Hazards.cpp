@@ -154,6 +154,8 @@ void Machine::noteConstantRead(Lane &L, unsigned Component, const std::string &N
 
 /// Operands in local memory are read without a queue, past the stores before them.
 void Machine::noteLocalOperand(Lane &L) {
+  if (!P.ReadsLocalInPlace)
+    fault("reads local memory in place, for which the group is too large or the driver isn't told");
   if (L.LastLocalStore && L.LastShortWait <= L.LastLocalStore)
     fault("reads local memory without (ss) after word " + std::to_string(L.LocalStoreWord) +
               " stored there",

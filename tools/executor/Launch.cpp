@@ -365,6 +365,11 @@ void Launch::runGroups(
                        " invocations");
     return;
   }
+  // Two waves run at once then.
+  constexpr uint32_t LargestGroup = 512;
+  P.ReadsLocalInPlace &=
+      Count <= LargestGroup &&
+      Mem.Local.size() <= P.Chip->getUnsignedValue(ChipValue::ZV_LIMITED_LOCAL_MEM_BYTES);
   const uint32_t Rows = Test.Groups[1] / Test.RowsTogether;
   for (uint32_t Z = 0; Z < Test.Groups[2]; ++Z)
     for (uint32_t Y = 0; Y < Rows; ++Y) {
@@ -506,6 +511,8 @@ void Launch::runKernel() {
   P.FullRegisters = Kernel.fullRegs;
   P.HalfRegisters = Kernel.halfRegs;
   P.StackSize = Kernel.stackSize;
+  constexpr uint32_t BroadcastsLocalMemory = 1 << 10;
+  P.ReadsLocalInPlace = Kernel.flagsB & BroadcastsLocalMemory;
   // 8 stands for single waves, 16 for double ones.
   P.WaveSize = P.SingleWaveSize * (Kernel.waveSize == 16 ? 2 : 1);
   auto SetWaveConstant = [&](uint32_t Component, uint32_t Value) {

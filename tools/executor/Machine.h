@@ -53,6 +53,7 @@ struct Program {
   bool HasPrivateRegisters = false; ///< HalfRegisters counts vector registers, from r32 on
   bool IsKernel = false;            ///< halves lie inside the full constants
   bool HasWideAddresses = false;    ///< global addresses take two registers
+  bool ReadsLocalInPlace = false;   ///< the driver knows it, and the group isn't too large
 };
 
 struct Texture {

@@ -147,17 +147,18 @@ static void setIndex(Peephole &P, MachineInstr &Anchor, const Element &E) {
   P.buildBefore(Anchor, ZGPU::HIMOVAr, ZGPU::HW_A0).addReg(Index).addImm(Mod::ComponentX);
 }
 
-/// The host gives such a kernel more local memory than anybody knows of here.
-static bool takesSharedMemory(const Function &Kernel) {
-  return any_of(Kernel.args(), [](const Argument &A) {
-    return A.getType()->isPointerTy() &&
-           A.getType()->getPointerAddressSpace() == AddressSpace::Local;
-  });
+/// Is it known how many invocations share the memory, and how much there is? Not in a function that
+/// kernels call. A kernel with such a pointer gets more from the host.
+static bool knowsGroup(const Function &F) {
+  return isKernel(F) && none_of(F.args(), [](const Argument &A) {
+           return A.getType()->isPointerTy() &&
+                  A.getType()->getPointerAddressSpace() == AddressSpace::Local;
+         });
 }
 
 bool mayReadLocalInPlace(const Peephole &P) {
   const Workarounds Faults = getTargetFeatures().getWorkarounds();
-  if ((P.IsKernel && takesSharedMemory(P.MF.getFunction())) || !P.Options.EnableSPMLMode ||
+  if ((P.IsKernel && !knowsGroup(P.MF.getFunction())) || !P.Options.EnableSPMLMode ||
       !PeepholeOption::EnableLmBroadcast ||
       (Faults.has(Workaround::CoherentBuffersStopBroadcast) &&
        P.MF.getFunction().getParent()->getNamedMetadata(ModuleName::HasCoherentBuffer)))

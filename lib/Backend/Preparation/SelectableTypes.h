@@ -157,6 +157,7 @@ private:
   WordList shiftWords(WordList Words, llvm::Value *By, llvm::Instruction::BinaryOps Opcode);
   WordList computeWords(llvm::Instruction &I);
   llvm::Value *compareWords(llvm::ICmpInst &I);
+  void loadAsVector(llvm::LoadInst &Load);
   void splitHugeArithmetic();
   bool rewriteHuge(llvm::Instruction &I);
   llvm::Value *getBits(llvm::Value *V, int Offset, llvm::IntegerType *To);

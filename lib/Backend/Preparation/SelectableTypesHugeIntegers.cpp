@@ -76,8 +76,9 @@ Value *TypeRewriter::getBits(Value *V, int Offset, IntegerType *To) {
       for (int E = 0, Begin = -Offset; E != int(Vector->getNumElements());
            ++E, Begin += ElementBits)
         if (Begin + ElementBits > 0 && Begin < Count)
-          Sum = B.CreateOr(Sum, getBits(B.CreateBitCast(getElement(X, E), B.getIntNTy(ElementBits)),
-                                        -Begin, To));
+          Sum = B.CreateOr(
+              getBits(B.CreateBitCast(getElement(X, E), B.getIntNTy(ElementBits)), -Begin, To),
+              Sum); // which is often 0
       return Sum;
     }
     break;
@@ -121,22 +122,20 @@ Value *TypeRewriter::joinWords(ArrayRef<Value *> Words, Type *To) {
 TypeRewriter::WordList TypeRewriter::addWords(ArrayRef<Value *> X, ArrayRef<Value *> Y,
                                               bool IsDifference) {
   WordList Result;
-  Value *Carry = B.getInt32(0);
+  Value *Overflows = nullptr; // does the word below?
+  auto Add = [&](Value *A, Value *C) {
+    Value *Sum = IsDifference ? B.CreateSub(A, C) : B.CreateAdd(A, C);
+    return std::make_pair(Sum, IsDifference ? B.CreateICmpULT(A, C) : B.CreateICmpULT(Sum, C));
+  };
   for (unsigned W = 0; W != X.size(); ++W) {
-    Value *Sum, *First, *Second;
-    if (IsDifference) {
-      Value *Difference = B.CreateSub(X[W], Y[W]);
-      Sum = B.CreateSub(Difference, Carry);
-      First = B.CreateICmpULT(X[W], Y[W]);
-      Second = B.CreateICmpULT(Difference, Carry);
-    } else {
-      Value *Whole = B.CreateAdd(X[W], Y[W]);
-      Sum = B.CreateAdd(Whole, Carry);
-      First = B.CreateICmpULT(Whole, X[W]);
-      Second = B.CreateICmpULT(Sum, Carry);
+    auto [Sum, IsOver] = Add(X[W], Y[W]);
+    if (Overflows) {
+      auto [WithCarry, IsOverNow] = Add(Sum, B.CreateZExt(Overflows, B.getInt32Ty()));
+      Sum = WithCarry;
+      IsOver = B.CreateOr(IsOver, IsOverNow);
     }
     Result.push_back(Sum);
-    Carry = B.CreateZExt(B.CreateOr(First, Second), B.getInt32Ty());
+    Overflows = IsOver;
   }
   return Result;
 }
@@ -198,7 +197,28 @@ static bool isArithmetic(const Instruction &I) {
   }
 }
 
+/// Do several ask for the bits that I moves or joins? Each would follow them to where they come
+/// from, and so twice as often with every such value on the way.
+static bool isAskedOften(const Instruction &I) {
+  switch (I.getOpcode()) {
+  case Instruction::And:
+  case Instruction::Or:
+  case Instruction::Xor:
+  case Instruction::Shl:
+  case Instruction::LShr:
+  case Instruction::Select:
+  case Instruction::Freeze:
+  case Instruction::Trunc:
+  case Instruction::ZExt:
+    return I.hasNUsesOrMore(2);
+  default:
+    return false;
+  }
+}
+
 TypeRewriter::WordList TypeRewriter::computeWords(Instruction &I) {
+  if (!isArithmetic(I))
+    return getWords(&I, /*IsSigned=*/false);
   const unsigned Opcode = I.getOpcode();
   WordList X =
       getWords(I.getOperand(0), Opcode == Instruction::AShr || Opcode == Instruction::SExt);
@@ -218,6 +238,17 @@ TypeRewriter::WordList TypeRewriter::computeWords(Instruction &I) {
   }
 }
 
+/// Whose bits can be asked for.
+void TypeRewriter::loadAsVector(LoadInst &Load) {
+  const unsigned Bytes = DL.getTypeStoreSize(Load.getType());
+  Type *Words = Bytes % 4 ? FixedVectorType::get(B.getInt8Ty(), Bytes)
+                          : FixedVectorType::get(B.getInt32Ty(), Bytes / 4);
+  Value *Pointer =
+      B.CreateBitCast(Load.getPointerOperand(), Words->getPointerTo(Load.getPointerAddressSpace()));
+  Value *V = B.CreateAlignedLoad(Words, Pointer, Load.getAlign(), Load.isVolatile());
+  replace(Load, B.CreateTrunc(B.CreateBitCast(V, B.getIntNTy(8 * Bytes)), Load.getType()));
+}
+
 /// Takes huge integers apart that are computed, or go round a loop.
 void TypeRewriter::splitHugeArithmetic() {
   SmallVector<Instruction *, 8> Computed;
@@ -227,18 +258,19 @@ void TypeRewriter::splitHugeArithmetic() {
     for (Instruction &I : make_early_inc_range(*Block)) {
       if (!I.getType()->isIntegerTy() || !isHuge(I.getType()))
         continue;
-      if (auto *Call = dyn_cast<IntrinsicInst>(&I)) {
-        B.SetInsertPoint(&I);
+      B.SetInsertPoint(&I);
+      if (auto *Load = dyn_cast<LoadInst>(&I))
+        loadAsVector(*Load);
+      else if (auto *Call = dyn_cast<IntrinsicInst>(&I))
         if (Value *New = expandIntrinsic(*Call))
           replace(I, New);
-      }
     }
   for (BasicBlock *Block : Order)
     for (Instruction &I : *Block)
       if (I.getType()->isIntegerTy() && isHuge(I.getType())) {
         if (auto *Phi = dyn_cast<PHINode>(&I))
           Phis.push_back(Phi);
-        else if (isArithmetic(I))
+        else if (isArithmetic(I) || isAskedOften(I))
           Computed.push_back(&I);
       }
 
@@ -296,16 +328,8 @@ bool TypeRewriter::rewriteHuge(Instruction &I) {
   if (isHuge(I.getType())) {
     if (I.use_empty())
       MayBeDead.push_back(&I);
-    if (auto *Load = dyn_cast<LoadInst>(&I); Load && I.getType()->isIntegerTy()) {
-      // As a vector, whose bits can be asked for.
-      const unsigned Bytes = DL.getTypeStoreSize(I.getType());
-      Type *Words = Bytes % 4 ? FixedVectorType::get(B.getInt8Ty(), Bytes)
-                              : FixedVectorType::get(B.getInt32Ty(), Bytes / 4);
-      Value *Pointer = B.CreateBitCast(Load->getPointerOperand(),
-                                       Words->getPointerTo(Load->getPointerAddressSpace()));
-      Value *V = B.CreateAlignedLoad(Words, Pointer, Load->getAlign(), Load->isVolatile());
-      replace(I, B.CreateTrunc(B.CreateBitCast(V, B.getIntNTy(8 * Bytes)), I.getType()));
-    }
+    if (auto *Load = dyn_cast<LoadInst>(&I); Load && I.getType()->isIntegerTy())
+      loadAsVector(*Load);
     return true;
   }
   if (none_of(I.operands(), [](const Use &U) { return isHuge(U->getType()); }))
@@ -339,9 +363,9 @@ bool TypeRewriter::rewriteHuge(Instruction &I) {
   } else if (auto *Compare = dyn_cast<ICmpInst>(&I); Compare && Compare->isEquality()) {
     Value *Differences = B.getInt32(0);
     for (unsigned Offset = 0; Offset < Bits; Offset += 32)
-      Differences =
-          B.CreateOr(Differences, B.CreateXor(getBits(V, Offset, B.getInt32Ty()),
-                                              getBits(I.getOperand(1), Offset, B.getInt32Ty())));
+      Differences = B.CreateOr(B.CreateXor(getBits(V, Offset, B.getInt32Ty()),
+                                           getBits(I.getOperand(1), Offset, B.getInt32Ty())),
+                               Differences);
     New = B.CreateICmp(Compare->getPredicate(), Differences, B.getInt32(0));
   } else if (Compare) {
     New = compareWords(*Compare);

@@ -91,6 +91,8 @@ TEST(GlslChecks, Refuse) {
       {Fragment, "int gl_a; void main() { gl_a = 1; }", "'gl_a' : reserved built-in name"},
       {Fragment, "in int a; void main() { }", "'Int type Varying input' : must be declared flat"},
       {Fragment, "out mat4 a; void main() { }", "'out' : cannot be a matrix"},
+      {Vertex, "struct S { float f; }; out B { S s[2]; } b; void main() { b.s[1].f = 1.0; }",
+       "'s' :  array of struct varying is not supported"},
       {Fragment, "in sampler2D a; void main() { }", "'sampler2D' : samplers must be uniform"},
       {Fragment, "layout(r32f) highp image2D a; void main() { }",
        "'image2D' : images and atomic counters must be uniform"},

@@ -218,6 +218,10 @@ void ParseContext::declareIOStruct(ParsedType &Given, uint32_t Location, StringR
       error(Entry.line, "varying struct cannot contain an array/struct", "");
       return;
     }
+    if (Member.isArray() && Member.isStruct()) {
+      error(Entry.line, "", Member.getFieldName(), "array of struct varying is not supported");
+      return;
+    }
     int32_t MemberLocation = Type.ioBlock && Member.location != -1 ? Member.location : Next;
     IOMember Whole{&Member, Position, Entry.line, "", {}};
     if (!Member.structure) {

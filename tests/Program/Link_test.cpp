@@ -162,6 +162,13 @@ TEST(Link, StagesThatCannotBeOneProgram) {
         {"frag", Fragment}},
        "the patch has 124 components, 120 are possible"},
       {{{"vert", Vertex},
+        {"tesc", "layout(vertices = 1) out; patch out B { vec4 a[29]; float b[5]; } p;"
+                 "void main() { p.b[1] = 1.0; gl_TessLevelOuter[0] = 1.0; }"},
+        {"tese", "layout(triangles) in; patch in B { vec4 a[29]; float b[5]; } p;"
+                 "void main() { gl_Position = vec4(p.b[1]); }"},
+        {"frag", Fragment}},
+       "the patch has 121 components, 120 are possible"},
+      {{{"vert", Vertex},
         {"geom", "layout(triangles) in; layout(points, max_vertices = 256) out; out vec4 v;"
                  "void main() { v = gl_Position = gl_in[0].gl_Position; EmitVertex(); }"},
         {"frag", "in vec4 v; out vec4 o; void main() { o = v; }"}},

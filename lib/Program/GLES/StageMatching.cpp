@@ -66,11 +66,18 @@ template <typename T> static T readStageRecord(const Module &M, StringRef Name) 
   return Record;
 }
 
-static uint64_t countComponents(ArrayRef<GL_SYMBOL> Outputs) {
+/// Structures and blocks count by their members, which have records of their own.
+static uint64_t countComponents(ArrayRef<GL_SYMBOL> Outputs, uint64_t Marks) {
   uint64_t Count = 0;
-  for (const GL_SYMBOL &Output : Outputs)
-    if (Output.hasAny(RecordFlag::Active | RecordFlag::Used))
-      Count += uint64_t(Output.numLocations) * getSymbolRecordComponentCount(Output);
+  for (const GL_SYMBOL &Output : Outputs) {
+    if (!Output.hasAny(Marks) || DriverType::getGroup(Output.dataType) == DriverType::Group::Struct)
+      continue;
+    uint64_t Components = getSymbolRecordComponentCount(Output) *
+                          std::max(getMatrixColumnsOfTypeCode(Output.dataType), 1u);
+    for (uint32_t Length : ArrayRef(Output.arrayDimensions, Output.numDimensions))
+      Components = SaturatingMultiply<uint64_t>(Components, Length);
+    Count = SaturatingAdd(Count, Components);
+  }
   return Count;
 }
 
@@ -83,16 +90,19 @@ bool RidgeLinker::checkStageLimits() {
                Twine(Limit) + " are possible\n");
     return !Limit || Count <= Limit;
   };
+  constexpr uint64_t Live = RecordFlag::Active | RecordFlag::Used;
   for (uint32_t I = 0; I != mNumInShaders; ++I) {
     const StageSymbolTable &Symbols = stages[I].symbols;
     if (stages[I].kind == Stage::TessControl &&
-        !Check("patch", countComponents(Symbols[SymbolKind::PatchOutput]),
+        !Check("patch",
+               countComponents(Symbols[SymbolKind::PatchOutput], Live) +
+                   countComponents(Symbols[SymbolKind::SubElementOutput], RecordFlag::PerPatch),
                ShaderLimit::MAX_TESS_PATCH_COMPOENTS))
       return false;
     if (stages[I].kind != Stage::Geometry)
       continue;
-    const uint64_t OfVertex = countComponents(Symbols[SymbolKind::Output]) +
-                              countComponents(Symbols[SymbolKind::BuiltInOutput]);
+    const uint64_t OfVertex = countComponents(Symbols[SymbolKind::Output], Live) +
+                              countComponents(Symbols[SymbolKind::BuiltInOutput], Live);
     const auto Record =
         readStageRecord<zgpu::GeometryStageRecord>(*stages[I].module, zgpu::ModuleName::GSMetaInfo);
     if (!Check("geometry shader's output", OfVertex * Record.maxOutputVertices,

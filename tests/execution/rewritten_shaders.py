@@ -659,6 +659,29 @@ class Rewriter:
             parts.append(texts[0] if len(texts) == 1 else f'{base}({", ".join(texts)})')
         return f'{type_}({", ".join(parts)})' if count else parts[0]
 
+    def change_behind(self):
+        """A variable has another value as soon as an operand to its right is there, and its own again behind the expression."""
+        def choose(node):
+            *left, last = node.parts
+            walk = list(node.walk())
+            written = {n.value for n in walk if n.kind == 'name' and n.is_written}
+            if last.is_fixed or last.type in (None, 'void') or '[' in last.type or self.is_opaque(last.type) or (
+                    any(n.kind == 'name' and n.is_written for n in last.walk())):
+                return []
+            return [n.value for part in left for n in part.walk() if n.kind == 'name' and n.value and n.value not in written
+                    and n.value.role != 'global' and 'const' not in n.value.qualifiers and split(n.value.type)[0]]
+        node = self.tree.version >= 300 and self.choose_expression(
+            lambda n: n.kind in ('binary', 'call', 'constructor') and len(n.parts) > 1 and '[' not in n.type and choose(n)
+            and not {n.type, n.parts[-1].type} & set(self.tree.local_types))
+        if not node:
+            return None
+        v, last, name, place = self.random.choice(choose(node)), node.parts[-1], self.stage.new_name(), self.before(node.function)
+        types = {'own': v.type, 'last': last.type, 'result': node.type}
+        return [(place, place, ' '.join(f'{numeric(t)}{t} {name}{n};' for n, t in types.items())),
+                (node.first, node.first, f'({name}own = {v.name}, {name}result = ('),
+                (last.first, last.last, f'({name}last = ({self.tree.text(last)}), {v.name} = {v.type}(m_i2), {name}last)'),
+                (node.last, node.last, f'), {v.name} = {name}own, {name}result)')]
+
     def split_operation(self):
         """`a + b` component by component."""
         node = self.choose_expression(
@@ -688,7 +711,7 @@ REWRITES = [Rewriter.put_in_condition, Rewriter.put_in_loop, Rewriter.put_in_swi
             Rewriter.insert_dead, Rewriter.insert_donor, Rewriter.turn_leave, Rewriter.turn_condition, Rewriter.change_loop,
             Rewriter.swap, Rewriter.move_variable, Rewriter.move_variable, Rewriter.keep_value, Rewriter.choose_value,
             Rewriter.pass_value, Rewriter.hide_expression, Rewriter.hide_constant, Rewriter.show_constant,
-            Rewriter.split_operation, Rewriter.turn_operation]
+            Rewriter.split_operation, Rewriter.turn_operation, Rewriter.change_behind]
 
 
 def write_scalar(base, bits):

@@ -90,7 +90,11 @@ Operand *Codegen::visitBinary(BinaryNode *Node) {
   }
 
   const SmallVector<BinaryNode *, 8> Row = getRow(Node);
-  Operand *Result = evaluate(Row.back()->getLeft());
+  TypedNode *First = Row.back()->getLeft();
+  Operand *Result = evaluate(First);
+  const bool Writes = Node->getOp() >= EOpAssign && Node->getOp() <= EOpRightShiftAssign;
+  if (Row.back()->getRight()->sideEffect && !Writes)
+    Result = readNow(First, Result);
   for (BinaryNode *Part : reverse(Row)) {
     Builder.pushDebugLineInfo(Part->getLineNumber());
     Result = visitOperator(Part, Result);

@@ -11,6 +11,7 @@
 #include "Frontend/Builder/Operations.h"
 #include "Frontend/Builder/Textures.h"
 #include "Frontend/Builder/VertexEmission.h"
+#include "Frontend/GLSL/Builtins/BuiltinFunctions.h"
 #include "Frontend/GLSL/CodeGen/Codegen.h"
 
 using namespace llvm;
@@ -53,10 +54,26 @@ Operand *Codegen::visitAggregate(AggregateNode *Node, bool DirectOutput) {
   return visitBuiltInCall(Node);
 }
 
+/// Does the built-in function take a variable there, and not its value?
+static bool takesVariable(Operator Op, unsigned Argument) {
+  const BuiltinOperator Known = getBuiltinOperators().lookup(Op);
+  if (Argument - Known.FirstOut < Known.NumOut)
+    return true;
+  return !Argument && ((Op >= EOpAtomicAdd && Op <= EOpAtomicCompSwap) ||
+                       Op == EOpInterpolateAtSample || Op == EOpInterpolateAtOffset);
+}
+
 SmallVector<Operand *, 8> Codegen::evaluateAll(AggregateNode *Node) {
+  const auto &Children = Node->getSequence();
+  size_t LastEffect = Children.size();
+  while (LastEffect && !Children[--LastEffect]->sideEffect)
+    ;
   SmallVector<Operand *, 8> Operands;
-  for (IntermNode *Child : Node->getSequence())
-    Operands.push_back(evaluate(Child));
+  for (size_t I = 0; I != Children.size(); ++I) {
+    Operands.push_back(evaluate(Children[I]));
+    if (I < LastEffect && !takesVariable(Node->getOp(), I))
+      Operands.back() = readNow(Children[I]->getAsTyped(), Operands.back());
+  }
   return Operands;
 }
 

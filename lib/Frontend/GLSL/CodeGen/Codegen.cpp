@@ -2,6 +2,7 @@
 
 #include "Frontend/GLSL/CodeGen/Codegen.h"
 #include "Foundation/ModuleNames.h"
+#include "Frontend/Builder/Assignment.h"
 #include "Frontend/Builder/MetaInfo.h"
 #include "Frontend/Builder/Types.h"
 #include "Frontend/GLSL/CodeGen/ResourceArguments.h"
@@ -178,6 +179,26 @@ Operand *Codegen::evaluate(IntermNode *Node) {
     return evaluate(Split->getLeft());
   assert(Result && "an expression without a value is used");
   return Result;
+}
+
+Operand *Codegen::readNow(TypedNode *Node, Operand *O) {
+  const GlslType &Type = Node->getType();
+  const bool IsOpaque = !Type.structure && Type.basicType > BasicType::UInt;
+  if (!O->getAddress() || O->has(OperandFlag::Constant) || IsOpaque)
+    return O;
+  O = copyOutOfBlock(Node, O);
+  if (Type.isArray() || Type.structure) {
+    Operand *Copy =
+        makeVariable(Builder.createEntryAlloca(getLLVMTypeForGlslType(Builder, Type)), Type);
+    generateAssignment(Builder, Copy, O);
+    return Copy;
+  }
+  LLVMOperand Record = Builder.getOperandValue(O);
+  Record.mAddrPointer = nullptr;
+  Operand *Value = Builder.createOperandWithWidth(Record, O->getWidth(), O->isInt(), O->isUint());
+  Value->set(OperandFlag::Matrix, O->isMatrix());
+  Value->set(OperandFlag::Bool, O->isBool());
+  return Value;
 }
 
 Value *Codegen::getScalar(Operand *O) {

@@ -82,6 +82,9 @@ private:
   Operand *traverseNode(IntermNode *Node);
   /// For nodes that must have a value.
   Operand *evaluate(IntermNode *Node);
+  /// The value that a variable has now. Others are read when somebody needs them, and what stands
+  /// to their right could have changed them by then.
+  Operand *readNow(TypedNode *Node, Operand *O);
   /// The value of an expression of one component.
   llvm::Value *getScalar(Operand *O);
   llvm::Value *getCondition(Operand *O) { return Builder.convertToBool(getScalar(O)); }

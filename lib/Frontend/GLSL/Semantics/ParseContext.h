@@ -502,9 +502,9 @@ private:
 /// The compile that runs. The GLSL front end's lock keeps it the only one.
 extern ParseContext *currentParseContext;
 
-/// What messages call the type of a node; empty for null.
-/// What a message says of a value: where it is stored doesn't matter to an operator.
+/// What messages call the type of a value. Where it is stored doesn't matter to an operator.
 std::string getValueTypeString(const GlslType &Type);
+/// The same for a node; empty for null.
 std::string getNodeTypeString(TypedNode *Node);
 /// The dimensions of a declarator, then those of the type.
 PoolUIntVector *concatArrayDimensions(PoolUIntVector *TypeDimensions,

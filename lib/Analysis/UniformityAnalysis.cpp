@@ -185,16 +185,16 @@ void UniformityAnalysis::markNotUniform(const Value *V) {
 // Levels that fall
 //===----------------------------------------------------------------------===//
 
-/// Where fibers meet that Branch has sent different ways: in the first block that two of the ways
-/// share, and in each that gets fibers from there and from elsewhere. Those that go on to the next
-/// round of a loop come to its exits later. None when there are too many blocks to look at.
-Optional<SmallSetVector<const BasicBlock *, 4>>
-UniformityAnalysis::findJoins(const BasicBlock &Branch) const {
+/// Follows fibers that Branch has sent different ways, up to Last. Those that go on to the next
+/// round of a loop come to its exits later. With a loop, only the rest of its round counts, and
+/// ends at its head. None when there are too many blocks to look at.
+Optional<UniformityAnalysis::Ways> UniformityAnalysis::followWays(const BasicBlock &Branch,
+                                                                  const BasicBlock *Last,
+                                                                  const Loop *Round) const {
   constexpr unsigned MostBlocks = 500; // each branch has its own
-  const BasicBlock *Last = CDG->getJoin(&Branch);
   auto GetNext = [&](const BasicBlock &BB) {
     SmallVector<BasicBlock *, 4> Next;
-    if (&BB == Last)
+    if (&BB == Last || (Round && (&BB == Round->getHeader() || !Round->contains(&BB))))
       return Next;
     const Loop *L = LI->getLoopFor(&BB);
     if (L && L->getHeader() == &BB && L->contains(&Branch))
@@ -208,17 +208,17 @@ UniformityAnalysis::findJoins(const BasicBlock &Branch) const {
     const BasicBlock *BB;
     SmallVector<BasicBlock *, 4> Next;
   };
+  Ways Found;
   SmallVector<Visit, 8> Stack;
-  SmallVector<const BasicBlock *, 16> Order;                          // the last ones first
-  SmallDenseMap<const BasicBlock *, const BasicBlock *, 16> LastJoin; // or where the way began
+  SmallVector<const BasicBlock *, 16> Order; // the last ones first
   auto Enter = [&](const BasicBlock *BB) {
-    if (LastJoin.insert({BB, nullptr}).second)
+    if (Found.LastJoin.insert({BB, nullptr}).second)
       Stack.push_back({BB, GetNext(*BB)});
   };
   for (const BasicBlock *First : successors(&Branch)) {
     Enter(First);
     while (!Stack.empty()) {
-      if (LastJoin.size() > MostBlocks)
+      if (Found.LastJoin.size() > MostBlocks)
         return None;
       if (!Stack.back().Next.empty()) {
         Enter(Stack.back().Next.pop_back_val());
@@ -229,22 +229,21 @@ UniformityAnalysis::findJoins(const BasicBlock &Branch) const {
     }
   }
 
-  SmallSetVector<const BasicBlock *, 4> Joins;
   auto Come = [&](const BasicBlock *To, const BasicBlock *From) {
-    const BasicBlock *&Known = LastJoin[To];
+    const BasicBlock *&Known = Found.LastJoin[To];
     if (!Known)
       Known = From;
     if (Known == From)
       return;
     Known = To;
-    Joins.insert(To);
+    Found.Joins.insert(To);
   };
   for (const BasicBlock *First : successors(&Branch))
     Come(First, First);
   for (const BasicBlock *BB : reverse(Order))
     for (const BasicBlock *Next : GetNext(*BB))
-      Come(Next, LastJoin[BB]);
-  return Joins;
+      Come(Next, Found.LastJoin[BB]);
+  return Found;
 }
 
 /// Returns whether that has changed something.
@@ -278,8 +277,9 @@ void UniformityAnalysis::propagateLevel(const Value *From, UniformityLevel To, W
       Demoted.push_back(&Phi);
   };
   // The ways may come there from other branches, which all fibers on them take together.
-  if (const auto Joins = findJoins(*Branch->getParent())) {
-    for (const BasicBlock *Join : *Joins)
+  const BasicBlock &Parting = *Branch->getParent();
+  if (const auto Found = followWays(Parting, CDG->getJoin(&Parting))) {
+    for (const BasicBlock *Join : Found->Joins)
       for (const PHINode &Phi : Join->phis())
         DemotePhi(Phi);
   } else if (LevelOfPhis < To) {
@@ -417,43 +417,18 @@ private:
   SmallVector<Step, 32> Steps;
 };
 
-using BlockSet = SmallSetVector<const BasicBlock *, 16>;
-
-/// What a fiber can come to in the same round of L, from First on and up to Last.
-static BlockSet collectRestOfRound(const BasicBlock *First, const BasicBlock *Last, const Loop &L,
-                                   const BlockSet &Without = {}) {
-  BlockSet Rest;
-  auto Add = [&](const BasicBlock *Block) {
-    if (Block != L.getHeader() && L.contains(Block) && !Without.count(Block))
-      Rest.insert(Block);
-  };
-  Add(First);
-  for (unsigned N = 0; N != Rest.size(); ++N)
-    if (Rest[N] != Last)
-      for (const BasicBlock *Next : successors(Rest[N]))
-        Add(Next);
-  return Rest;
-}
-
-/// Do only some of the fibers that divide behind Branch come to Exit in this round? Not when they
-/// meet before.
-static bool separatesFromExit(const BasicBlock *Branch, const BasicBlock *Exit, const Loop &L) {
-  bool CanMiss = false;
-  BlockSet Common;
-  for (const BasicBlock *Next : successors(Branch)) {
-    const BlockSet Side = collectRestOfRound(Next, Exit, L);
-    CanMiss |= Next == L.getHeader() || any_of(Side, [&](const BasicBlock *Block) {
-                 return Block != Exit && is_contained(successors(Block), L.getHeader());
-               });
-    if (Next == *succ_begin(Branch))
-      Common = Side;
-    else
-      Common.remove_if([&](const BasicBlock *Block) { return !Side.count(Block); });
-  }
-  Common.remove(Exit);
-  return CanMiss && any_of(successors(Branch), [&](const BasicBlock *Next) {
-           return collectRestOfRound(Next, Exit, L, Common).count(Exit);
-         });
+/// Do some of the fibers that Branch divides leave the loop while others go on to its next round?
+/// They haven't met in between then.
+bool UniformityAnalysis::dividesRounds(const BasicBlock &Branch, const Loop &L,
+                                       ArrayRef<BasicBlock *> Exiting) const {
+  auto Found = followWays(Branch, CDG->getJoin(&Branch), &L);
+  if (Found && !Found->LastJoin.count(L.getHeader()))
+    return false; // nobody ends the round before all are together again
+  Found = followWays(Branch, /*Last=*/nullptr, &L);
+  return !Found || any_of(Exiting, [&](const BasicBlock *Exit) {
+    const BasicBlock *Way = Found->LastJoin.lookup(Exit);
+    return Way && Way != Found->LastJoin.lookup(L.getHeader());
+  });
 }
 
 /// Do fibers leave the loop in different rounds? They do when a branch that leads out divides them,
@@ -464,8 +439,7 @@ bool UniformityAnalysis::hasNotUniformExit(const Loop &L) const {
   auto Divides = [&](const BasicBlock *B) { return isNotUniform(B->getTerminator()); };
   return any_of(Exiting, Divides) || any_of(L.blocks(), [&](const BasicBlock *B) {
            return B->getTerminator()->getNumSuccessors() > 1 && Divides(B) &&
-                  any_of(Exiting,
-                         [&](const BasicBlock *Exit) { return separatesFromExit(B, Exit, L); });
+                  dividesRounds(*B, L, Exiting);
          });
 }
 

@@ -129,6 +129,14 @@ protected:
 private:
   class LoopWalk;
   using Worklist = llvm::SmallVector<const llvm::Value *, 32>;
+  /// Where fibers get to that a branch has sent different ways.
+  struct Ways {
+    /// The first block that two of the ways share, and each that gets fibers from there and from
+    /// elsewhere.
+    llvm::SmallSetVector<const llvm::BasicBlock *, 4> Joins;
+    /// For each block the last of these on the way there, or where the way began.
+    llvm::SmallDenseMap<const llvm::BasicBlock *, const llvm::BasicBlock *, 16> LastJoin;
+  };
 
   void setLevel(const llvm::Value *V, UniformityLevel Level);
   void markNotUniform(const llvm::Value *V);
@@ -143,10 +151,12 @@ private:
   void computeUniformRegion(const llvm::PostDominatorTree *Joins);
 
   bool demote(const llvm::Value *V, UniformityLevel To);
-  llvm::Optional<llvm::SmallSetVector<const llvm::BasicBlock *, 4>>
-  findJoins(const llvm::BasicBlock &Branch) const;
+  llvm::Optional<Ways> followWays(const llvm::BasicBlock &Branch, const llvm::BasicBlock *Last,
+                                  const llvm::Loop *Round = nullptr) const;
   void propagateLevel(const llvm::Value *From, UniformityLevel To, Worklist &Demoted);
   void spread(Worklist &List, UniformityLevel To);
+  bool dividesRounds(const llvm::BasicBlock &Branch, const llvm::Loop &L,
+                     llvm::ArrayRef<llvm::BasicBlock *> Exiting) const;
   bool hasNotUniformExit(const llvm::Loop &L) const;
 
   /// Values that aren't here are NotUniform.

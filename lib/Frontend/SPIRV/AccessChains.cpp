@@ -425,7 +425,7 @@ void SPVCodegen::addIndexOffset(Chain &C, ByteOffset &Offset) {
     if (const DecorationInfo *Info = findDecoration(C.typeId))
       if (const DecorationInfo *MemberInfo = Info->findMember(*Constant)) {
         C.layout.readOnly |= MemberInfo->has(DecoNonWritable);
-        C.layout.isVolatile |= MemberInfo->has(DecoVolatile);
+        C.layout.isVolatile |= MemberInfo->has(DecoWatched);
       }
     C.typeId = Member.typeId;
     return;

@@ -117,7 +117,7 @@ Symbol *SPVCodegen::createBufferBlockSymbol(uint32_t variableId, uint32_t typeId
     if (Decoration->has(DecoAliased))
       mAliasedAddressSpaces.push_back(Space);
     const uint32_t Marks = Decoration->flags | getMarksOfMembers(typeId);
-    if (Marks & (DecoVolatile | DecoCoherent))
+    if (Marks & DecoWatched)
       mCoherentVolatileAddressSpaces.push_back(Space);
     if (Marks & DecoCoherent)
       mCoherentAddressSpaces.push_back(Space);

@@ -13,6 +13,8 @@ namespace zcc {
 enum DecorationFlag : uint32_t {
 #define SPV_DECORATION_FLAG(Number, Name, Bit) Deco##Name = 1u << Bit,
 #include "Frontend/SPIRV/Decorations.def"
+  /// Others may write there while an invocation waits for them, so each read is one.
+  DecoWatched = DecoVolatile | DecoCoherent
 };
 
 struct DecorationInfo {

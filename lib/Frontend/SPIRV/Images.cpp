@@ -45,6 +45,7 @@ enum ImageOperandBit : uint32_t {
   OperandOffset = 0x10,
   OperandConstOffsets = 0x20,
   OperandSample = 0x40,
+  OperandMakeTexelVisible = 0x200,
   OperandVolatileTexel = 0x800,
   OperandSignExtend = 0x1000
 };
@@ -328,7 +329,8 @@ bool SPVCodegen::emitImageReadWrite(SPVWords operands, uint32_t opcode) {
   const bool Is64Bit = getScalarType(getType(getTypeOf(ImageId).data1)).data1 == 64;
   Operand *Result = generateImageLoadStore(
       mCGHelper, {Code, Image, Coordinate, Extra.level, Texel, Image->is16Bit(), Is64Bit,
-                  bool(Extra.mask & OperandSignExtend), bool(Extra.mask & OperandVolatileTexel)});
+                  bool(Extra.mask & OperandSignExtend),
+                  bool(Extra.mask & (OperandMakeTexelVisible | OperandVolatileTexel))});
   return !IsRead || setValue(R.id, Result);
 }
 

@@ -19,8 +19,13 @@ using namespace llvm;
 
 namespace zcc {
 
-/// Memory operands of a load or store.
-static constexpr uint32_t VolatileAccess = 1;
+/// Do the memory operands of a load or store say that others may wait for it? In shared memory a
+/// barrier tells them, and reads between barriers may be joined.
+static bool isWatched(uint32_t Operands, uint32_t StorageClass) {
+  constexpr uint32_t Volatile = 1, MakeAvailable = 8, MakeVisible = 0x10;
+  return Operands & Volatile ||
+         (StorageClass != StorageClassWorkgroup && Operands & (MakeAvailable | MakeVisible));
+}
 
 bool SPVCodegen::visitMemoryInst(SPVWords operands, uint32_t opcode) {
   switch (opcode) {
@@ -79,8 +84,7 @@ bool SPVCodegen::emitLoad(SPVWords operands) {
          "a value of another type than its pointer says");
   assert(!isMeshOutput(PointerId) && "a mesh shader can't read its outputs");
   PointerLayout Layout = getPointerLayout(PointerId);
-  if (operands.size() > 1 && operands[1] & VolatileAccess)
-    Layout.isVolatile = true;
+  Layout.isVolatile |= operands.size() > 1 && isWatched(operands[1], getTypeOf(PointerId).data1);
   applyFloatControls(R.id, R.typeId);
   if (mPerVertexIndices.count(PointerId))
     return emitLoadAtVertex(R, PointerId);
@@ -246,9 +250,8 @@ bool SPVCodegen::emitStore(SPVWords operands) {
   if (isMeshOutput(PointerId))
     return storeMeshOutputs(PointerId, getWholeValue(ObjectId));
   PointerLayout Layout = getPointerLayout(PointerId);
-  if (operands.size() > 2 && operands[2] & VolatileAccess)
-    Layout.isVolatile = true;
   const SPVTypeRecord &Pointer = getTypeOf(PointerId);
+  Layout.isVolatile |= operands.size() > 2 && isWatched(operands[2], Pointer.data1);
   const uint32_t PointeeId = getPointeeId(getTypeIdOf(PointerId));
   assert(isSameInMemory(getTypeIdOf(ObjectId), PointeeId) &&
          "a value of another type than its pointer says");

@@ -41,8 +41,20 @@ bool LoopPicture::isInside(unsigned Block, unsigned Loop) const {
   return Own == Loop;
 }
 
-/// The loop that most instructions come from.
+/// The loop that all of its branches were in. Other instructions move from loop to loop: without a
+/// marked branch it is the one that most of them come from.
 MDNode *LoopPicture::findFormerLoop(unsigned Loop) const {
+  MDNode *Former = nullptr;
+  bool HasBranch = false;
+  for (const Block &B : Blocks)
+    if (B.Loop == Loop && B.BranchMark && !KeepsFirst) {
+      if (!std::exchange(HasBranch, true))
+        Former = B.BranchMark;
+      while (Former && !wasInside(B.BranchMark, Former))
+        Former = getAround(Former);
+    }
+  if (HasBranch)
+    return Former;
   MapVector<MDNode *, unsigned> Votes;
   for (const Block &B : Blocks)
     if (B.Loop == Loop && (!KeepsFirst || &B == &Blocks[Loops[Loop].First]))
@@ -178,6 +190,8 @@ static LoopPicture takePicture(const Function &F, const LoopInfo &LI) {
       if (isa<PHINode>(I) || (Jump && Jump->isUnconditional()) || !Mark)
         continue;
       B.Marks.push_back(Mark);
+      if (I.isTerminator())
+        B.BranchMark = Mark;
       if (MDNode *Own = I.getMetadata(OwnMarkName))
         B.Meetings.push_back({Mark, Own, isDerivativeIntrinsicCall(&I)});
     }

@@ -42,6 +42,7 @@ struct LoopPicture {
     llvm::SmallVector<unsigned, 2> Next;        ///< successors
     unsigned Loop = None;                       ///< the innermost one
     llvm::SmallVector<llvm::MDNode *, 8> Marks; ///< of the instructions
+    llvm::MDNode *BranchMark = nullptr;         ///< of the one that decides where to go
     /// Those that need others, or that others need.
     llvm::SmallVector<Meeting, 2> Meetings;
   };

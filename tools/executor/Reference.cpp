@@ -215,6 +215,19 @@ void Interpreter::runInvocation(Invocation &L) {
       *Out = Old;
       break;
     }
+    case Instruction::AtomicCmpXchg: {
+      auto *Swap = cast<AtomicCmpXchgInst>(S.I);
+      const unsigned Bytes = Layout.getTypeStoreSize(Swap->getNewValOperand()->getType());
+      uint8_t *At = findBytes(L, Swap->getPointerAddressSpace(), *Get(0), Bytes);
+      uint64_t Old = 0;
+      memcpy(&Old, At, Bytes);
+      const bool IsEqual = Old == *Get(1);
+      if (IsEqual)
+        memcpy(At, Get(2), Bytes);
+      Out[0] = Old;
+      Out[1] = IsEqual;
+      break;
+    }
     case Instruction::Fence:
       break;
     case Instruction::Freeze:

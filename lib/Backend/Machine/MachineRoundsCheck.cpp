@@ -150,6 +150,8 @@ static LoopPicture takePicture(const MachineFunction &MF, const FoundLoops &Foun
       if (!Mark || MI.isPHI() || MI.isUnconditionalBranch())
         continue;
       B.Marks.push_back(Mark);
+      if (MI.isConditionalBranch())
+        B.BranchMark = Mark;
       if (MI.getHeapAllocMarker() != Mark)
         B.Meetings.push_back({Mark, MI.getHeapAllocMarker(), isDerivative(MI)});
     }

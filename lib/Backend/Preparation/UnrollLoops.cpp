@@ -52,6 +52,7 @@
 #include "llvm/IR/Module.h"
 #include "llvm/IR/PatternMatch.h"
 #include "llvm/Pass.h"
+#include "llvm/Transforms/Utils/BasicBlockUtils.h"
 #include "llvm/Transforms/Utils/Local.h"
 #include "llvm/Transforms/Utils/LoopSimplify.h"
 #include "llvm/Transforms/Utils/LoopUtils.h"
@@ -377,6 +378,23 @@ static bool countsByQuotient(const SCEV *Count) {
          });
 }
 
+/// LLVM makes a loop of its own of rounds that change nothing, such as those of fibers that try in
+/// vain to get a lock. Who has the lock would wait behind it. With one way back it doesn't.
+static void joinWaysBack(Loop &L, LoopInfo &LI, DominatorTree &DT) {
+  SmallVector<BasicBlock *, 4> Latches;
+  L.getLoopLatches(Latches);
+  if (Latches.size() < 2 || none_of(L.blocks(), [](const BasicBlock *BB) {
+        return any_of(*BB, [](const Instruction &I) {
+          return isMeeting(I) || (isa<CallBase>(I) && !getIntrinsicID(&I));
+        });
+      }))
+    return;
+  MDNode *Hints = L.getLoopID();
+  SplitBlockPredecessors(L.getHeader(), Latches, ".back", &DT, &LI);
+  if (Hints)
+    L.setLoopID(Hints);
+}
+
 /// Moves the samples of all copies in front of the first exit, with what computes their places.
 static void readAhead(Loop &L, LoopInfo &LI) {
   LoopBlocksRPO Blocks(&L);
@@ -428,7 +446,9 @@ bool UnrollLoops::runOnFunction(Function &F) {
     const bool MayEndEarly = L->getExitingBlock() != L->getLoopLatch();
     if (!Copies)
       continue;
-    Changed = true;
+    if (!std::exchange(Changed, true))
+      for (Loop *Any : Loops)
+        joinWaysBack(*Any, LI, DT);
     // With known counters LLVM would take some values for undefined, and drop what depends on them.
     for (BasicBlock *BB : L->blocks())
       for (Instruction &I : make_early_inc_range(*BB))

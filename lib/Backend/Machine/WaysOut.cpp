@@ -103,7 +103,20 @@ bool WaysOut::runOnMachineFunction(MachineFunction &MF) {
     makeJump(*MBB, *find_if(MBB->terminators(), isWayOut));
   for (MachineBasicBlock *MBB : Blocks)
     forward(*MBB);
+  if (!Blocks.empty())
+    removeJumpsToNextBlock(MF);
   return !Blocks.empty();
+}
+
+bool removeJumpsToNextBlock(MachineFunction &MF) {
+  bool Changed = false;
+  for (MachineBasicBlock &MBB : MF)
+    if (!MBB.empty() && FLOWInstrInfo::isJump(MBB.back()) &&
+        MBB.isLayoutSuccessor(FLOWInstrInfo::getBranchTargetMBB(MBB.back()))) {
+      MBB.back().eraseFromParent();
+      Changed = true;
+    }
+  return Changed;
 }
 
 /// The inner loop that L enters before it does anything else for sure.

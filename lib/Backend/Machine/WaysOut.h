@@ -13,6 +13,7 @@
 
 namespace llvm {
 class FunctionPass;
+class MachineFunction;
 class MachineLoopInfo;
 } // namespace llvm
 
@@ -26,6 +27,10 @@ inline bool isWayOut(const llvm::MachineInstr &MI) {
 
 /// Makes jumps of them.
 llvm::FunctionPass *createWaysOut();
+
+/// Branch folding leaves them behind branches that it doesn't know, such as GETONE, and a block that
+/// goes may leave one, too.
+bool removeJumpsToNextBlock(llvm::MachineFunction &MF);
 
 /// When an inner loop begins the rounds of an outer one, the outer one's first block is often
 /// empty. Without it both loops would be one, and who leaves the inner one wouldn't wait there for

@@ -10,6 +10,7 @@
 #include "Backend/Machine/Passes.h"
 #include "Backend/Machine/PhysRegLiveness.h"
 #include "Backend/Machine/PreEmitSteps.h"
+#include "Backend/Machine/WaysOut.h"
 #include "Backend/Machine/ZGPUVectorize.h"
 #include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
@@ -44,7 +45,7 @@ public:
 
     if (getShaderLangFirstElement(&M) < ShaderType::Geometry && isForeignModule(&M))
       splitSymbolRegisters();
-    bool Changed = removeJumpsToNextBlock();
+    bool Changed = removeJumpsToNextBlock(*MF);
     Changed |= joinBranches(*MF);
     Changed |= orderSources();
     if (getShaderLangFirstElement(&M) == ShaderType::Fragment)
@@ -79,7 +80,6 @@ public:
 
 private:
   void splitSymbolRegisters();
-  bool removeJumpsToNextBlock();
   bool orderSources();
   bool removePseudos();
   void lowerStackAdjust(MachineInstr &MI);
@@ -130,18 +130,6 @@ void ZGPUPreEmit::splitSymbolRegisters() {
       TM->addSymbolReg(New.vreg, New);
     }
   }
-}
-
-/// Branch folding leaves them behind branches that it doesn't know, such as GETONE.
-bool ZGPUPreEmit::removeJumpsToNextBlock() {
-  bool Changed = false;
-  for (MachineBasicBlock &MBB : *MF)
-    if (!MBB.empty() && FLOWInstrInfo::isJump(MBB.back()) &&
-        MBB.isLayoutSuccessor(FLOWInstrInfo::getBranchTargetMBB(MBB.back()))) {
-      MBB.back().eraseFromParent();
-      Changed = true;
-    }
-  return Changed;
 }
 
 //===----------------------------------------------------------------------===//

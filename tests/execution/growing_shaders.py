@@ -92,10 +92,10 @@ def measure_growth(patterns, most_work, processes):
         def compile_part(part):
             return compile_all([nothing, *part], *tool, environment=environment) if part else {}
 
-        going, size = list(patterns), SMALLEST
-        while going and size <= LARGEST:
+        sizes = {name: SMALLEST for name in patterns}
+        while sizes:
             files = {save(folder, f'{n}-{times}', patterns[name](size * times)): (name, times)
-                     for n, name in enumerate(going) for times in (1, 2)}
+                     for n, (name, size) in enumerate(sizes.items()) for times in (1, 2)}
             results, names = {}, list(files)
             for part in pool.map(compile_part, [names[n::processes] for n in range(processes)]):
                 results.update(part)
@@ -105,17 +105,20 @@ def measure_growth(patterns, most_work, processes):
                 if not code and os.path.getsize(file) <= MOST_BYTES:
                     counts[name, times] = blocks - results[nothing][4]
                 elif code and not LIMIT.search(message):
-                    print(f'{name}, size {size * times}: ends with {code}, {message}', flush=True)
+                    print(f'{name}, size {sizes[name] * times}: ends with {code}, {message}', flush=True)
                     bad.add(name)
-            going = [name for name in going if (name, 2) in counts]
-            for name in going:
+            next_sizes = {}
+            for name, size in sizes.items():
+                if (name, 2) not in counts:
+                    continue
                 once, twice = counts[name, 1], counts[name, 2]
                 if once > LEAST_WORK and twice > MOST_GROWTH * once:
                     print(f'{name}: size {2 * size} takes {twice / once:.1f} times the work of {size}, {twice / 1e6:.0f} million blocks',
                           flush=True)
                     bad.add(name)
-            going = [name for name in going if counts[name, 2] < most_work]
-            size *= STEP
+                if twice < most_work:  # the last texts are the longest that fit
+                    next_sizes[name] = min(STEP * size, find_largest(patterns[name]) // 2)
+            sizes = {name: size for name, size in next_sizes.items() if size > sizes[name]}
     return len(bad)
 
 

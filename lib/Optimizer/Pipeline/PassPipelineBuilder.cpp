@@ -208,6 +208,8 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
     Plan.add(createKnownIndicesPass);
     Plan.add(createArrayCopyElisionPass);
     Plan.add(createSplitArrayOfStructPass);
+    if (MayHaveLongChains)
+      Plan.add(createVariablesToValuesPass);
     Plan.add(createSROAPass);
     if (IsForRays) // what a shader keeps while it waits for a ray is better off in memory
       Plan.add([] { return createVROAPass(/*SizeLimit=*/16, /*TablesOnly=*/true); });

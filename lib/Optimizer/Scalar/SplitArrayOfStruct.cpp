@@ -11,6 +11,9 @@
 // others in memory. Members that are structures again are split again. All stays whole when
 // somebody uses more of it than a member, or gets its address.
 //
+// LLVM's SROA then takes apart the arrays whose indices are all known. For each that is gone it
+// looks through the list of all others, so in functions with thousands of them it is done here.
+//
 //===----------------------------------------------------------------------===//
 
 #include "Optimizer/Scalar/SplitArrayOfStruct.h"
@@ -111,6 +114,19 @@ static void eraseWithUsers(Instruction &I) {
   I.eraseFromParent();
 }
 
+/// Address now is that of Variable, or of what Indices choose in it.
+static void replaceAddress(GetElementPtrInst &Address, AllocaInst &Variable,
+                           ArrayRef<Value *> Indices) {
+  Value *New = &Variable;
+  if (Indices.size() > 1) {
+    auto *Inner =
+        GetElementPtrInst::Create(Variable.getAllocatedType(), New, Indices, "", &Address);
+    Inner->setIsInBounds(Address.isInBounds());
+    New = Inner;
+  }
+  Address.replaceAllUsesWith(New);
+}
+
 /// Members that nobody uses get no array: structures can hold millions.
 static void split(AllocaInst &Array, ArrayRef<GetElementPtrInst *> Members,
                   SmallVectorImpl<AllocaInst *> &NewArrays) {
@@ -130,11 +146,7 @@ static void split(AllocaInst &Array, ArrayRef<GetElementPtrInst *> Members,
       Indices[MemberIndex] = Element->getOperand(2);
     else
       Indices.erase(Indices.begin() + MemberIndex);
-    Builder.SetInsertPoint(Member);
-    Value *New = Builder.CreateGEP(Own->getAllocatedType(), Own, Indices);
-    if (auto *Address = dyn_cast<GetElementPtrInst>(New))
-      Address->setIsInBounds(Member->isInBounds());
-    Member->replaceAllUsesWith(New);
+    replaceAddress(*Member, *Own, Indices);
   }
   eraseWithUsers(Array);
   for (AllocaInst *Own : Arrays)
@@ -144,14 +156,52 @@ static void split(AllocaInst &Array, ArrayRef<GetElementPtrInst *> Members,
       NewArrays.push_back(Own);
 }
 
+/// Gives each element a variable of its own, if all indices are known.
+static bool splitIntoElements(AllocaInst &Array, SmallVectorImpl<AllocaInst *> &NewVariables) {
+  auto *Ty = dyn_cast<ArrayType>(Array.getAllocatedType());
+  if (!Ty || Array.isArrayAllocation())
+    return false;
+  constexpr unsigned ElementIndex = 2;
+  for (const User *U : Array.users()) {
+    auto *Address = dyn_cast<GetElementPtrInst>(U);
+    if (!Address || !startsAtZero(*Address) || Address->getNumOperands() <= ElementIndex)
+      return false;
+    auto *Index = dyn_cast<ConstantInt>(Address->getOperand(ElementIndex));
+    if (!Index || Index->getValue().uge(Ty->getNumElements()) || !isSplittableUse(*Address))
+      return false;
+  }
+  DenseMap<Value *, AllocaInst *> Elements; // by their indices
+  while (!Array.use_empty()) {
+    auto *Address = cast<GetElementPtrInst>(Array.user_back());
+    AllocaInst *&Element = Elements[Address->getOperand(ElementIndex)];
+    if (!Element) {
+      Element = new AllocaInst(Ty->getElementType(), Array.getAddressSpace(),
+                               /*ArraySize=*/nullptr, Array.getAlign(), "", &Array);
+      NewVariables.push_back(Element);
+    }
+    SmallVector<Value *, 4> Indices(Address->idx_begin(), Address->idx_end());
+    Indices.erase(Indices.begin() + 1);
+    replaceAddress(*Address, *Element, Indices);
+    Address->eraseFromParent();
+  }
+  Array.eraseFromParent();
+  return true;
+}
+
 bool SplitArrayOfStruct::runOnFunction(Function &F) {
+  constexpr size_t ManyVariables = 1000;
   SmallVector<AllocaInst *, 8> Worklist;
   for (Instruction &I : F.getEntryBlock())
     if (auto *Array = dyn_cast<AllocaInst>(&I))
       Worklist.push_back(Array);
+  const bool HasMany = Worklist.size() > ManyVariables;
   bool Changed = false;
   while (!Worklist.empty()) {
     AllocaInst *Array = Worklist.pop_back_val();
+    if (HasMany && splitIntoElements(*Array, Worklist)) {
+      Changed = true;
+      continue;
+    }
     SmallVector<GetElementPtrInst *, 16> Members;
     if (!getStruct(*Array) || !findMembers(*Array, Members))
       continue;

@@ -85,8 +85,8 @@ namespace {
 struct InlinedSize {
   // Of the largest function.
   uint64_t Blocks = 0, Cost = 0;
-  /// Long rows of functions: most copies are of functions that are copied again.
-  bool IsDeep = false;
+  /// LLVM's inliner would copy functions with all that they have taken in already.
+  bool HasManyCopies = false;
 };
 } // namespace
 
@@ -108,7 +108,7 @@ static uint64_t getCost(const Function &F) {
 /// functions of which each calls the one before it twice, that makes a million.
 static InlinedSize measureInlining(Module &M) {
   /// From here on it matters how often functions are copied again.
-  constexpr uint64_t ManyCopies = 500'000, DeepRatio = 4;
+  constexpr uint64_t ManyCopies = 500'000;
   /// LLVM's inliner looks at all arrays for each that it takes in, so that they can share memory.
   constexpr uint64_t ManyArrays = 4'000;
   struct Size {
@@ -142,12 +142,11 @@ static InlinedSize measureInlining(Module &M) {
     if (Sum.Cost > MostShaderCost)
       refuseLargeShader();
   }
-  const bool IsDeep =
-      !HasCycle && (ArrayCopies ? ArrayCopies > ManyArrays
-                                : Copies > ManyCopies && Copies / DeepRatio > Largest.Instructions);
-  if (!IsDeep && Copies > MostCopies)
+  const bool HasManyCopies =
+      !HasCycle && (ArrayCopies ? ArrayCopies > ManyArrays : Copies > ManyCopies);
+  if (!HasManyCopies && Copies > MostCopies)
     jumpToRecoveryPoint("The shader is too large: its functions call one another too often.");
-  return {Largest.Blocks, Largest.Cost, IsDeep};
+  return {Largest.Blocks, Largest.Cost, HasManyCopies};
 }
 
 /// From here on nothing is moved out of loops: LLVM walks back over all loops in front of each load
@@ -299,7 +298,7 @@ static void adaptToSize(PassPipelineBuilder &Builder, const Compiler &Shader, Mo
     const InlinedSize Inlined = measureInlining(M);
     Blocks = Inlined.Blocks;
     Cost = Inlined.Cost;
-    if (Inlined.IsDeep)
+    if (Inlined.HasManyCopies)
       Builder.MakeInliner = []() -> Pass * { return createInlineFromAbovePass(); };
   } else
     for (const Function &F : M)

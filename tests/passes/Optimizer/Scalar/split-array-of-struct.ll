@@ -37,8 +37,8 @@ define void @whole(i32 %i) {
 ; CHECK-LABEL: define float @single
 ; CHECK: %[[A:.*]] = alloca float
 ; CHECK: %[[V:.*]] = alloca [3 x float]
-; CHECK: getelementptr float, float* %[[A]], i32 0
 ; CHECK: getelementptr [3 x float], [3 x float]* %[[V]], i32 0, i32 %i
+; CHECK: store float %x, float* %[[A]]
 define float @single(i32 %i, float %x) {
   %a = alloca { float, [3 x float] }
   %first = getelementptr { float, [3 x float] }, { float, [3 x float] }* %a, i32 0, i32 0

@@ -392,14 +392,17 @@ static constexpr std::pair<unsigned, unsigned> WideOperations[] = {
     {ZGPU::HISUBri, ZGPU::ISUBri}, {ZGPU::IMUL16rr, ZGPU::IMUL24rr}, {ZGPU::HISHLri, ZGPU::ISHLri},
 };
 
-/// The full register that a conversion cuts.
+/// The full register that a conversion cuts, if the reader of the half can read it, too.
 static Register getCutRegister(const Peephole &P, const MachineOperand &Half) {
   const MachineInstr *Conversion = P.getDefinition(Half);
   const bool IsCut = Conversion && Conversion->getOpcode() == ZGPU::CVTr &&
                      hasNoModifiers(*Conversion) && ZGPUInstrInfo::isCvt32To16Int(*Conversion) &&
                      Conversion->getOperand(1).isReg();
   const Register Full = IsCut ? Conversion->getOperand(1).getReg() : Register();
-  return Full && !ZGPURegisterInfo::isUGPRRegisterClass(P.getClass(Full)) ? Full : Register();
+  return Full && !ZGPURegisterInfo::isUGPRRegisterClass(P.getClass(Full)) &&
+                 P.isConstantSame(Full, *Conversion, *Half.getParent())
+             ? Full
+             : Register();
 }
 
 /// Does an operation on full registers give this half, which could as well be a full result?

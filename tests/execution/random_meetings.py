@@ -14,11 +14,12 @@ import tempfile
 
 import random_subgroups
 import seeds
-from random_subgroups import BATCH, EQUAL, MASK, SUBGROUP, VALUES
+from random_subgroups import BATCH, EQUAL, LESS, MASK, SUBGROUP, VALUES
 from spirv_writer import encode
 
 LOCKS = 4  # in each of the two places
 MOST_ROUNDS = 4  # of a loop that is left by a flag
+MOST_WORK = 60000  # of a program, in statements that a wave does: the executor plays two million words
 STORAGE, SHARED = 12, 4
 
 
@@ -54,8 +55,12 @@ class Run(random_subgroups.Run):
     together = 1 << 30  # barriers are for the whole work-group
 
     def __init__(self, program):
-        self.program, self.sums = program, [0] * LOCKS * 8
+        self.program, self.sums, self.work = program, [0] * LOCKS * 8, 0
         super().__init__(program)
+
+    def run(self, body, active):
+        self.work += len(body) * bool(active)
+        return super().run(body, active)
 
     def exchange(self, what, active):
         given = []
@@ -123,23 +128,26 @@ class Derivative(Meeting):
 
 
 class Lock:
-    """One of four locks guards a sum and a count. Who gets it leaves the loop, sometimes before the work."""
+    """One of four locks guards a sum and a count. Who gets it leaves the loop, sometimes before the work, or does the
+    same again."""
 
     def __init__(self, program):
         r = program.r
         self.program = program
         self.how = r.choice(['swap', 'swap', 'ticket'])
-        self.leave = r.choice(['break', 'flag', 'test', 'at once'])
+        self.leave = r.choice(['break', 'flag', 'test', 'at once', 'again'])
+        self.times = 2 if self.leave == 'again' and self.how == 'swap' else 1  # a ticket is good for one
         self.is_shared = program.language != 'frag' and r.random() < .4
         self.sums = LOCKS * 2 * (self.is_shared + 2 * (self.how == 'ticket'))  # each kind of lock has its own
         self.key, self.value = r.randrange(VALUES + 1), r.randrange(VALUES + 1)
 
     def run(self, state, active):
-        for lane in active:
-            values = state.values[lane]
-            place = (values[self.key] & LOCKS - 1) * 2 + self.sums
-            state.sums[place] = state.sums[place] + values[self.value] & MASK
-            state.sums[place + 1] += 1
+        keys = [state.values[lane][self.key] & LOCKS - 1 for lane in active]
+        state.work += 3 * self.times * max(map(keys.count, range(LOCKS)))  # a round for each that waits
+        for lane, key in zip(active, keys):
+            place = key * 2 + self.sums
+            state.sums[place] = state.sums[place] + self.times * state.values[lane][self.value] & MASK
+            state.sums[place + 1] += self.times
 
     def get_text(self):
         name = 'own' if self.is_shared else 'lock'
@@ -151,6 +159,7 @@ class Lock:
             'ticket': (f'uint mine = atomicAdd({name}[key + {LOCKS}u], 1u);', f'atomicOr({name}[key + {2 * LOCKS}u], 0u) == mine',
                        f'atomicAdd({name}[key + {2 * LOCKS}u], 1u);')}[self.how]
         loop = {'break': f'while (true) if ({test}) {{ {work} {last} break; }}',
+                'again': f'for (uint n = 0u; n < {self.times}u;) {{ if (!({test})) continue; {work} {last} ++n; }}',
                 'at once': f'while (!({test})); {work} {last}',
                 'flag': f'bool done = false; while (!done) if ({test}) {{ {work} {last} done = true; }}',
                 'test': f'bool got; do {{ got = {test}; if (got) {{ {work} {last} }} }} while (!got);'}[self.leave]
@@ -179,13 +188,17 @@ class Lock:
         if self.how == 'ticket':
             mine = module.emit(234, int_, module.get_place(locks, add(key, LOCKS)), scope, relaxed, one)
             lock = module.get_place(locks, add(key, 2 * LOCKS))
-        if self.leave == 'flag':
+        if self.leave in ('flag', 'again'):
             flag = module.get_flag()
             module.body += encode(62, flag, zero)
         head, inside, mine_now, join, following, end = (module.new_id() for _ in range(6))
         module.body += encode(249, head)
         module.start(head)
-        module.body += encode(246, end, following, 0) + encode(249, inside)
+        if self.leave == 'again':
+            has_more = module.emit(LESS, module.bool, module.load(flag), module.constant(self.times))
+            module.body += encode(246, end, following, 0) + encode(250, has_more, inside, end)
+        else:
+            module.body += encode(246, end, following, 0) + encode(249, inside)
         module.start(inside)
         if self.how == 'ticket':
             got = module.emit(EQUAL, module.bool, module.emit(227, int_, lock, scope, order), mine)
@@ -197,6 +210,15 @@ class Lock:
             module.body += encode(249, head)
             module.start(end)
             return self.write_work(module, sums, value, lock, scope, order)
+        if self.leave == 'again':
+            module.body += encode(250, got, mine_now, following)
+            module.start(mine_now)
+            self.write_work(module, sums, value, lock, scope, order)
+            module.count_round(flag)
+            module.body += encode(249, following)
+            module.start(following)
+            module.body += encode(249, head)
+            return module.start(end)
         module.body += encode(247, join, 0) + encode(250, got, mine_now, join)
         module.start(mine_now)
         self.write_work(module, sums, value, lock, scope, order)
@@ -364,10 +386,12 @@ uint lane, {', '.join(f'v{n}' for n in range(VALUES))};
 def write(seed):
     language = 'spirv' if seed % 2 else 'comp' if seed % 4 else 'frag'
     program = Program(seed, language)
-    while True:  # until nothing undefined is left
+    while True:  # until nothing undefined is left, and the program is short
         before = len(program.undefined)
         run = Run(program)
-        if len(program.undefined) == before:
+        if run.work > MOST_WORK:
+            del program.body[len(program.body) // 2:]
+        elif len(program.undefined) == before:
             break
     names = ['0.0', '0.1', '0.2', '0.3'] if language == 'spirv' else ['Given', 'Results', 'Sums', 'Locks']
     line = lambda rows: ' '.join(str(x) for row in rows for x in row)

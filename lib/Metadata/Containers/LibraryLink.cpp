@@ -538,8 +538,12 @@ bool LibraryLink::blendColor() {
   if (!readObject(Fragment, Shader))
     return false;
   const bool PerSample = runsPerSample(Shader) || Data.EnableSampleShading;
-  if (!MakeBlendShader(Data, PerSample, Blending) ||
-      !appendBlending(Shader, Blending, PerSample, Data.infoLog))
+  if (!MakeBlendShader(Data, PerSample, Blending)) {
+    Data.infoLog +=
+        "There is no blend shader for equation " + std::to_string(Data.ABOpcode) + ".\n";
+    return false;
+  }
+  if (!appendBlending(Shader, Blending, PerSample, Data.infoLog))
     return false;
   replaceObject(Fragment, Shader);
   return true;

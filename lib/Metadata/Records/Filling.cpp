@@ -11,10 +11,10 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Request/Context.h"
 #include "Metadata/Records/Filling.h"
 #include "Metadata/Records/StructureCatalogue.h"
 #include "Request/CompileData.h"
+#include "Request/Context.h"
 #include "ShaderObject/ShaderObject.h"
 
 using namespace llvm;

@@ -75,13 +75,9 @@ unsigned getClusterWidthCode(const MachineInstr &MI) {
 //===----------------------------------------------------------------------===//
 
 void ZGPUMachineEncoder::buildLabelMap(const MachineFunction &MF) {
-  const MachineBasicBlock *First = TM.getFunctionValue(MF.getName());
-  if (!First)
-    First = &MF.front();
+  Labels[MF.getName().str()] = NumLabelledWords;
   for (const MachineBasicBlock &MBB : MF) {
     BlockStarts[&MBB] = NumLabelledWords;
-    if (&MBB == First)
-      Labels[MF.getName().str()] = NumLabelledWords;
     for (const MachineInstr &MI : MBB)
       NumLabelledWords += ZGPUInstrInfo::getNumISAInstrs(MI);
   }

@@ -69,10 +69,6 @@ enum KeyKind : int64_t { SampleKey, ConstantKey, ImageKey };
 
 } // namespace
 
-static const MachineOperand &fromEnd(const MachineInstr &MI, unsigned Places) {
-  return MI.getOperand(MI.getNumExplicitOperands() - LDSTInstrInfo::isPredicated(MI) - Places);
-}
-
 /// An access whose results go nowhere.
 MachineInstrBuilder CacheWarming::build(unsigned Opcode, const MachineInstr &Like,
                                         unsigned NumResults) {
@@ -171,28 +167,28 @@ void CacheWarming::addConstants(const MachineInstr &Load, MachineInstr *Address)
   constexpr unsigned NumShared = 5;
   const int64_t Base = LDSTInstrInfo::getResIDOperand(Load).getImm();
   if (Address ? !KnownAddresses.insert({Base, Address}).second
-              : !fromEnd(Load, NumShared).isImm() ||
-                    !isNew({ConstantKey, fromEnd(Load, NumShared).getImm(), Base}))
+              : !LDSTInstrInfo::fromEnd(Load, NumShared).isImm() ||
+                    !isNew({ConstantKey, LDSTInstrInfo::fromEnd(Load, NumShared).getImm(), Base}))
     return;
   auto New = build(Address ? ZGPU::LDCAUir : ZGPU::LDCAUii, Load, 4).addImm(0).addImm(0);
   Accesses.back().Address = Address;
   Accesses.back().IsPreload = LDSTInstrInfo::isLDCK(Load);
   for (unsigned Places = NumShared; Places > 1; --Places)
-    New.add(fromEnd(Load, Places));
+    New.add(LDSTInstrInfo::fromEnd(Load, Places));
   New.addImm(Mod::ComponentX);
 }
 
 /// Asking for the size brings in the descriptor.
 void CacheWarming::addImage(const MachineInstr &MI) {
   const bool IsQuery = MI.getOpcode() == ZGPU::RESINFOi;
-  const MachineOperand &Descriptor = fromEnd(MI, 6);
+  const MachineOperand &Descriptor = LDSTInstrInfo::fromEnd(MI, 6);
   const int64_t Base = LDSTInstrInfo::getResIDOperand(MI).getImm(),
                 Type = LDSTInstrInfo::getResTypeOperand(MI).getImm();
   if (!Descriptor.isImm() || !isNew({ImageKey, Descriptor.getImm(), Base}))
     return;
   build(ZGPU::RESINFOi, MI, 3)
       .addImm(Descriptor.getImm())
-      .addImm(IsQuery ? fromEnd(MI, 5).getImm() : 0)
+      .addImm(IsQuery ? LDSTInstrInfo::fromEnd(MI, 5).getImm() : 0)
       .addImm(1)
       .addImm(Base)
       .addImm(Type)
@@ -205,7 +201,7 @@ void CacheWarming::collect(MachineInstr &MI) {
     return;
   if (LDSTInstrInfo::isLDCK(MI) && MI.getParent() == Preamble &&
       LDSTInstrInfo::getResTypeOperand(MI).getImm() == HeapByRegister) {
-    const MachineOperand &Slot = fromEnd(MI, 5);
+    const MachineOperand &Slot = LDSTInstrInfo::fromEnd(MI, 5);
     if (MachineInstr *Address = Slot.isReg() ? findWriter(MI, Slot.getReg()) : nullptr;
         Address && getTargetFeatureFlag(ChipFlag::ZF_WARMS_RESOURCES_IN_REGISTERS))
       addConstants(MI, Address);

@@ -56,15 +56,11 @@ public:
       Stats Block = collect(MBB);
       const MachineLoop *Loop = Loops.getLoopFor(&MBB);
       bool InLoop = Loop && Loop->getHeader() != &MBB;
-      if (InLoop)
-        TM.addLoopWaveStats(*Loop, Block);
-      Stats Weighted = Block;
       constexpr unsigned Iterations = 4;
       for (unsigned I = 0; InLoop && I < Stats::NumCounters; ++I)
         if (!is_contained(NotWeighted, Stats::Counter(I)))
-          Weighted.Counters[I] *= Iterations;
-      TM.recordBlockWaveStats(MBB, Weighted);
-      Total = addWaveSizeStats(Total, Weighted);
+          Block.Counters[I] *= Iterations;
+      Total = addWaveSizeStats(Total, Block);
     }
     TM.recordFunctionWaveStats(MF, Total);
     return false;

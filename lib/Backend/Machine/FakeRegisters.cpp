@@ -168,17 +168,12 @@ private:
     return Found;
   }
 
-  Register findRegister(unsigned Fake, const TargetRegisterClass &RC) const {
-    const Register Known = TRI.lookupRegMapping(Fake);
-    return Known ? Known : TRI.findFreeReg(MF, &RC);
-  }
-
   /// Returns 0 when nothing uses the fake register.
   Register replace(unsigned Fake, const TargetRegisterClass &RC) {
     const SmallVector<MachineOperand *, 16> Operands = findOperands(Fake);
     if (Operands.empty())
       return Register();
-    const Register Real = findRegister(Fake, RC);
+    const Register Real = TRI.findFreeReg(MF, &RC);
     assert(Real && "No available registers to map fake registers");
     for (MachineOperand *Op : Operands)
       Op->setReg(Real);
@@ -192,7 +187,7 @@ private:
     if (TM.CallReturnReg && ZGPURegisterInfo::getEquivalentGPR(TM.CallReturnReg) == ZGPU::R0_d)
       StackPointer = ZGPURegisterInfo::getRegForRegFileMode(ZGPU::R0_d, TM, /*AllowVGPR=*/false);
     else
-      StackPointer = findRegister(ZGPU::HW_SP, RC);
+      StackPointer = TRI.findFreeReg(MF, &RC);
     assert(StackPointer && "No available registers to map SP register");
     if (RewritesStackPointer)
       for (MachineOperand *Op : findOperands(ZGPU::HW_SP)) {

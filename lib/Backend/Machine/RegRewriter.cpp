@@ -83,7 +83,7 @@ void ZGPURegRewriter::reserveTemporary() {
       }))
     return;
   bool IsMerged = TM->getRegFileMode() == RegFile_Merged;
-  unsigned Needed = TRI->lookupRegMapping(ZGPU::HW_TREG16) ? 1 : 2; // one will be HW_TREG16 itself
+  unsigned Needed = 2; // one will be HW_TREG16 itself
   std::vector<uint32_t> Free;
   TRI->findFreeRegsWithinBudget(Free, *MF, HGPRC, Needed, IsMerged);
   if (Free.empty() && Opts->DisableReserveHalfRegister) {

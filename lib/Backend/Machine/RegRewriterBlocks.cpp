@@ -189,8 +189,7 @@ void ZGPURegRewriter::checkVectors(const MachineInstr &MI) const {
   bool NamesVectors =
       TEXInstrInfo::isTexture(MI) || LDSTInstrInfo::isLDIB(MI) || LDSTInstrInfo::isSTIB(MI) ||
       LDSTInstrInfo::isSTGB(MI) || LDSTInstrInfo::isLDGB(MI) || LDSTInstrInfo::isLDC(MI) ||
-      ZGPUInstrInfo::isImageWriteInstruction(MI) ||
-      (ZGPUInstrInfo::isAtomicInstruction(MI) && ZGPUInstrInfo::isBufferMemoryInstruction(MI));
+      ZGPUInstrInfo::isImageWriteInstruction(MI) || LDSTInstrInfo::isBufferAtomic(MI);
   if (!NamesVectors || (Opts->EnableAliasTP && ZGPUInstrInfo::hasUniformRegPrecision(MI)))
     return;
 

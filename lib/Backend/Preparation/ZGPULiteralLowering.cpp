@@ -88,7 +88,6 @@ void ZGPULiteralLowering::lowerModule(Module &M) {
   if (!m_binningScs)
     emitDriverConstantBuffer();
   recordConstantStoreUse(UsedConstRegBefore);
-  m_targetMachine->noteConstSlotEnd(m_slotCursor->next);
 }
 
 void ZGPULiteralLowering::readModule(Module &M) {

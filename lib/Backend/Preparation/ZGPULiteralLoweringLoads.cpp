@@ -37,10 +37,7 @@ MDNode *ZGPULiteralLowering::getLiteral(Constant &K) {
   GlobalVariable *G = m_mayCreateLiterals ? createLiteralGlobal(K, /*AddToMap=*/!Known) : nullptr;
   if (!G)
     return nullptr;
-  MDNode *Symbol = addLiteralSymbol(*G);
-  if (!isCLModule && !K.getType()->isVectorTy())
-    m_targetMachine->recordLiteralConstant(m_slotCursor->last, K);
-  return Symbol;
+  return addLiteralSymbol(*G);
 }
 
 GlobalVariable *ZGPULiteralLowering::createLiteralGlobal(Constant &K, bool AddToMap) {

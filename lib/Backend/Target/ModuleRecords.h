@@ -66,7 +66,6 @@ struct ModuleRecords {
   SymbolRegsByVReg SymbolsByVReg; ///< copies, as they were when their register was added
   llvm::DenseMap<const llvm::Value *, unsigned> SymbolsByValue; ///< places in SymbolRecords
   SymbolRegs SymbolRecords;
-  unsigned SymbolCount = 0;
 
   std::map<const llvm::Function *, ArgRange> KernelArgRanges, YieldArgRanges;
   std::vector<ZGPUKernelArgInfo> KernelArgs, YieldArgs;
@@ -79,10 +78,8 @@ struct ModuleRecords {
   uint32_t MaxConstRegUsed = NoConstReg;
   unsigned ConstRegLimit = 0;
   bool ConstLimitDisabled = true;
-  int ConstSlotEnd = -1;
   unsigned ConstRegCount = 0;
   bool ConstRegsAllocated = false;
-  std::map<int64_t, uint32_t> IntLiterals, FPLiterals;
   uint32_t ConstSlotID = Unset;
 
   llvm::DenseMap<const llvm::GlobalValue *, uint32_t> GlobalLMAddresses;
@@ -90,15 +87,11 @@ struct ModuleRecords {
   PromotedGlobals Promoted;
   std::map<const llvm::Function *, std::array<uint32_t, NumSamplerSlots>> SamplerLiterals;
   int HighestSamplerSlot = -1;
-  std::map<std::string, const llvm::MachineBasicBlock *, std::less<>> FunctionValues;
 
-  bool HasPreamble = false;
   bool PreambleRequested = false;
 
-  std::map<uint64_t, unsigned> TTURegisters;
   bool TTUFromInlineAsm = false;
   bool AtomicScopeFlag = false;
-  unsigned SectionEntryCount = 0;
 
   unsigned RegFileMode = RegFile_NotDecided;
   /// What decideRegFileModeForFunction said about the first function. It holds for all.
@@ -106,8 +99,6 @@ struct ModuleRecords {
   unsigned WaveMode = Wavesize_Unknown;
   Dimensions CurrentWorkGroup = {};
   llvm::MapVector<const llvm::MachineFunction *, WaveSizeStats> FunctionWaveStats;
-  std::map<const llvm::MachineBasicBlock *, WaveSizeStats> BlockWaveStats;
-  std::map<const llvm::MachineLoop *, WaveSizeStats> LoopWaveStats;
 };
 
 } // namespace zgpu

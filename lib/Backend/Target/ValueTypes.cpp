@@ -27,26 +27,6 @@ EVT getRegComponentVT(EVT VT) {
   return VT == MVT::i1 ? EVT(MVT::i8) : Scalar;
 }
 
-unsigned getCopyComponentMask(const TargetRegisterClass &RC) {
-  switch (RC.getID()) {
-  case ZGPU::FullRCRegClassID:
-  case ZGPU::HalfRCRegClassID:
-  case ZGPU::FullFRCRegClassID:
-  case ZGPU::HalfFRCRegClassID:
-  case ZGPU::DPFullRCRegClassID:
-  case ZGPU::DPHalfRCRegClassID:
-  case ZGPU::FPGPRRCRegClassID:
-  case ZGPU::HPGPRRCRegClassID:
-  case ZGPU::FullCCRegClassID:
-  case ZGPU::HalfCCRegClassID:
-    return 1;
-  default:
-    return 15;
-  }
-}
-
-unsigned getNumPredicateRegisters() { return ZGPU::PredRCRegClass.getNumRegs(); }
-
 bool isGPROrByteRegClass(const TargetRegisterClass &RC) {
   return &RC == &ZGPU::ByteRCRegClass || ZGPURegisterInfo::isAnyGPRRegisterClass(&RC);
 }
@@ -73,19 +53,6 @@ MVT ZGPUTargetMachine::getElementValueType(const Value &V) {
     T = Element;
   return getSimpleVT(T);
 }
-
-MVT ZGPUTargetMachine::getTypeElementValueType(Type *T) {
-  if (MVT Simple = getSimpleVT(T); Simple.isValid())
-    return Simple;
-  Type *Element = T->isPointerTy() ? T->getPointerElementType() : getElementType(T);
-  if (!Element)
-    return MVT();
-  if (Type *Inner = getElementType(Element))
-    Element = Inner;
-  return getSimpleVT(Element);
-}
-
-Function *findFunctionByName(Module &M, StringRef Name) { return M.getFunction(Name); }
 
 unsigned ZGPUTargetMachine::countDefinedFunctions(const Module &M) {
   return count_if(M, [](const Function &F) { return !F.isDeclaration(); });

@@ -127,21 +127,6 @@ void setVectorRegHints(MachineFunction &MF, Register First, unsigned Type, unsig
     setRegAllocationHint(MF, First + I, Type, VecRegHint::get(I, Count, StartComponent));
 }
 
-void setRegHintFlags(MachineFunction &MF, Register VReg, unsigned Flags) {
-  uint32_t Place = getRegAllocationHint(MF, VReg).second & 0xFFFFF;
-  setRegAllocationHint(MF, VReg, RegMustVec, Place | (Flags & 3) << 20);
-}
-
-bool releaseUnusedGroupHint(MachineFunction &MF, uint32_t Word, Register VReg) {
-  VecRegHint Hint{Word};
-  Register First = VReg - Hint.VecHeadDistance();
-  for (unsigned I = 0; I != Hint.getNumRegs(); ++I)
-    if (!MF.getRegInfo().use_nodbg_empty(First + I))
-      return false;
-  setRegAllocationHint(MF, First, RegNone, 0);
-  return true;
-}
-
 void setVRegUniformity(MachineFunction &MF, Register VReg, unsigned Uniformity) {
   getVRegRecord(MF, VReg).Uniformity = Uniformity;
 }

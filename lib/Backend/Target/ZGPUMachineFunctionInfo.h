@@ -155,10 +155,6 @@ void clearRegAllocationHintRange(llvm::MachineFunction &MF, llvm::Register First
 /// Makes Count registers from First on a group, unless First already has a hint of type 2 to 5.
 void setVectorRegHints(llvm::MachineFunction &MF, llvm::Register First, unsigned Type,
                        unsigned Count, unsigned StartComponent = 0);
-/// Sets the alignment of a group by its first register, which becomes a RegMustVec.
-void setRegHintFlags(llvm::MachineFunction &MF, llvm::Register VReg, unsigned Flags);
-/// Dissolves the group that Word places VReg in when nothing reads any of its registers.
-bool releaseUnusedGroupHint(llvm::MachineFunction &MF, uint32_t Word, llvm::Register VReg);
 
 void setVRegUniformity(llvm::MachineFunction &MF, llvm::Register VReg, unsigned Uniformity);
 unsigned getVRegUniformity(const llvm::MachineFunction &MF, llvm::Register VReg);

@@ -142,7 +142,6 @@ public:
   void setFunctionAttribute(const llvm::Function *F, unsigned Kind, unsigned Value);
   void getCallers(const llvm::Function &F,
                   llvm::SmallVectorImpl<const llvm::Function *> &Callers) const;
-  bool isCalledFromKernel(const llvm::Function &F, const llvm::Function &Kernel) const;
   bool hasRecordedCaller(llvm::StringRef Name, llvm::StringRef Caller) const;
   bool isLeafFunction(const llvm::Function &F) const;
   void setLeafFunction(const llvm::Function &F, bool IsLeaf);
@@ -214,7 +213,6 @@ public:
   void setHwReg2ByVReg(llvm::Register VReg, uint32_t Reg);
   void addSymbolRegFlags(const llvm::Value *V, uint32_t Bits);
   bool clearSymbolRegFlag0(const llvm::Value *V);
-  unsigned getSymbolCount() const { return SymbolCount; }
 
   //===--- Kernel arguments -----------------------------------------------===//
 
@@ -248,15 +246,11 @@ public:
   bool usesExtendedConstFile(const llvm::Function &Kernel) const {
     return ExtendedConstKernels.count(&Kernel);
   }
-  static unsigned getFirstElementSizeInBytes(llvm::Type *T, const llvm::DataLayout &Layout);
-  static unsigned getFirstElementSizeInBits(llvm::Type *T, const llvm::DataLayout &Layout);
 
   //===--- Constant registers ---------------------------------------------===//
   // Register numbers are stable ones: 0x20000000 + n is the full component n.
 
   ConstSlotCursor &getConstSlotCursor() { return SlotCursor; }
-  void noteConstSlotEnd(int N) { ConstSlotEnd = std::max(ConstSlotEnd, N); }
-  int getConstSlotEnd() const { return ConstSlotEnd; }
   /// In registers of four components.
   static unsigned getConstRegFileSize(const llvm::Module &M);
   void setupConstRegLimit(const llvm::MachineFunction &MF);
@@ -268,10 +262,6 @@ public:
   unsigned getConstRegCount() const { return ConstRegCount; }
   bool isConstRegAllocDone() const { return ConstRegsAllocated; }
   void setConstRegAllocDone() { ConstRegsAllocated = true; }
-  void recordLiteralConstant(unsigned Component, const llvm::Constant &Value);
-  /// The register that holds a literal, Unset when none does.
-  uint32_t getIntLiteralReg(int64_t Value) const { return lookUp(IntLiterals, Value); }
-  uint32_t getFPLiteralReg(int64_t Bits) const { return lookUp(FPLiterals, Bits); }
   /// The first constant of the initial texture fetches, Unset before there is one.
   uint32_t getConstSlotID() const { return ConstSlotID; }
   void setConstSlotID(uint32_t Slot) { ConstSlotID = Slot; }
@@ -287,10 +277,6 @@ public:
   void addPromotedGlobal(const llvm::GlobalValue &GV, uint64_t Location, uint64_t Layout);
   bool isPromotedGlobal(const llvm::GlobalValue *GV) const;
   bool isPromotedGlobalByUses(const llvm::GlobalValue *GV) const;
-  /// The table of global bases is empty for every module that we compile.
-  static bool isInGlobalBaseTable(const llvm::GlobalValue *) { return false; }
-  static bool isGlobalBaseFlagClear(const llvm::GlobalValue *) { return false; }
-  static bool isGlobalBaseFlagSet(const llvm::GlobalValue *) { return false; }
   PromotedGlobals::const_iterator promotedGlobals_begin() const { return Promoted.begin(); }
   PromotedGlobals::const_iterator promotedGlobals_end() const { return Promoted.end(); }
 
@@ -298,15 +284,10 @@ public:
   void initSamplerLiterals(const llvm::Function &F);
   void addSamplerLiteral(const llvm::Function &F, unsigned Slot, uint32_t Value);
   uint32_t getSamplerLiteralSlot(const llvm::Function &F, uint32_t Value) const;
-  bool hasSamplerLiterals(const llvm::Function &F) const { return SamplerLiterals.count(&F); }
   const uint32_t *samplerLiterals_begin(const llvm::Function &F) const;
   const uint32_t *samplerLiterals_end(const llvm::Function &F) const;
   int getHighestSamplerSlot() const { return HighestSamplerSlot; }
   void noteSamplerSlot(int Slot) { HighestSamplerSlot = std::max(HighestSamplerSlot, Slot); }
-
-  /// The first block of a function's final layout, by the function's name.
-  void recordFunctionValue(const llvm::MachineFunction &MF, const llvm::MachineBasicBlock *First);
-  const llvm::MachineBasicBlock *getFunctionValue(llvm::StringRef Name) const;
 
   //===--- Preamble -------------------------------------------------------===//
   // Code that one fiber runs before the shader starts:
@@ -320,27 +301,17 @@ public:
   llvm::MachineBasicBlock *getFirstBlockAfterPreamble(llvm::MachineFunction &MF) const;
   bool isInPreamble(const llvm::MachineBasicBlock &MBB) const;
   bool usesQuadDerivativesOutsidePreamble(const llvm::Module &M) const;
-  bool hasPreamble() const { return HasPreamble; }
-  void setHasPreamble(bool Flag) { HasPreamble = Flag; }
   void requestPreamble() { PreambleRequested = true; }
   bool isPreambleRequested() const { return PreambleRequested; }
 
   //===--- Ray traversal and other flags ----------------------------------===//
 
-  /// The first of a run of registers that belong to the ray-traversal unit: 32 for inline assembly,
-  /// else 12. The same key gives the same run.
-  llvm::Register getTTURegisters(llvm::MachineFunction &MF, uint64_t Key);
-  bool hasTTURegisters(uint64_t Key) const { return TTURegisters.count(Key); }
-  void removeTTURegisters(uint64_t Key) { TTURegisters.erase(Key); }
   bool isTTUFromInlineAsm() const { return TTUFromInlineAsm; }
   void setTTUFromInlineAsm(bool Flag) { TTUFromInlineAsm = Flag; }
   void setAtomicScopeFlag(bool Flag) { AtomicScopeFlag = Flag; }
   bool getAtomicScopeFlag() const { return AtomicScopeFlag; }
-  void setSectionEntryCount(unsigned N) { SectionEntryCount = N; }
-  unsigned getSectionEntryCount() const { return SectionEntryCount; }
   static unsigned countDefinedFunctions(const llvm::Module &M);
   static llvm::MVT getElementValueType(const llvm::Value &V);
-  static llvm::MVT getTypeElementValueType(llvm::Type *T);
 
   //===--- Register-file and wave-size modes ------------------------------===//
 
@@ -362,8 +333,6 @@ public:
   unsigned getNumWavesForWorkGroup(unsigned Registers, unsigned Items, unsigned LocalMemBytes,
                                    bool HasBarrier, unsigned Mode, bool SharesRegisters) const;
   void recordFunctionWaveStats(const llvm::MachineFunction &MF, const WaveSizeStats &Stats);
-  void recordBlockWaveStats(const llvm::MachineBasicBlock &MBB, const WaveSizeStats &Stats);
-  void addLoopWaveStats(const llvm::MachineLoop &Loop, const WaveSizeStats &Stats);
 
 private:
   friend bool decideRegFileModeForFunction(const llvm::MachineFunction &MF);
@@ -381,7 +350,6 @@ private:
   void applyGraphicsWorkGroupWaveRule(const WaveRuleInput &In);
   void applyFrontEndWaveRule(const WaveRuleInput &In);
   void decideWaveSizeByCost(const WaveRuleInput &In);
-  void decideWaveSizeByScalarCost(const WaveRuleInput &In, const WaveSizeStats &Stats);
 
   template <typename MapT, typename KeyT> static uint32_t lookUp(const MapT &Map, const KeyT &Key) {
     auto It = Map.find(Key);
@@ -415,7 +383,6 @@ inline bool updateRegisterBudgetFor(const llvm::MachineFunction &MF) {
   return getTargetMachine(MF).updateRegisterBudget(MF);
 }
 
-unsigned getNumPredicateRegisters();
 bool isGPROrByteRegClass(const llvm::TargetRegisterClass &RC);
 
 /// The hardware instructions that a block will have.
@@ -434,9 +401,6 @@ unsigned getMemTypeSizeInBytes(unsigned Code);
 unsigned getNumRegComponents(llvm::EVT VT);
 /// The type of one of them.
 llvm::EVT getRegComponentVT(llvm::EVT VT);
-/// The components that a copy within a register class moves, as a mask.
-unsigned getCopyComponentMask(const llvm::TargetRegisterClass &RC);
-llvm::Function *findFunctionByName(llvm::Module &M, llvm::StringRef Name);
 
 } // namespace zgpu
 

@@ -160,31 +160,6 @@ unsigned ZGPUTargetMachine::getArgConstComponents(const Argument &A) {
   return getNumRegComponents(EVT::getEVT(T, /*HandleUnknown=*/true));
 }
 
-static Type *getFirstElementType(Type *T) {
-  for (;;) {
-    if (auto *Struct = dyn_cast<StructType>(T))
-      T = Struct->getElementType(0); // checks that there is one
-    else if (auto *Array = dyn_cast<ArrayType>(T))
-      T = Array->getElementType();
-    else if (auto *Vector = dyn_cast<VectorType>(T))
-      T = Vector->getElementType();
-    else
-      return T;
-  }
-}
-
-unsigned ZGPUTargetMachine::getFirstElementSizeInBytes(Type *T, const DataLayout &Layout) {
-  T = getFirstElementType(T);
-  return T->isPointerTy() ? Layout.getPointerSize(T->getPointerAddressSpace())
-                          : Layout.getTypeAllocSize(T).getFixedSize();
-}
-
-unsigned ZGPUTargetMachine::getFirstElementSizeInBits(Type *T, const DataLayout &Layout) {
-  T = getFirstElementType(T);
-  return T->isPointerTy() ? Layout.getPointerSize(T->getPointerAddressSpace()) * 8
-                          : T->getScalarSizeInBits();
-}
-
 //===----------------------------------------------------------------------===//
 // Layout
 //===----------------------------------------------------------------------===//

@@ -60,11 +60,4 @@ int ZGPUTargetMachine::getMinConstOffset() {
   return getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_FULL_HALF_ALIASING) ? 0 : -512;
 }
 
-void ZGPUTargetMachine::recordLiteralConstant(unsigned Component, const Constant &Value) {
-  if (auto *Int = dyn_cast<ConstantInt>(&Value))
-    IntLiterals[Int->getSExtValue()] = FirstFullConst + Component;
-  else if (auto *Float = dyn_cast<ConstantFP>(&Value))
-    FPLiterals[Float->getValueAPF().bitcastToAPInt().getSExtValue()] = FirstFullConst + Component;
-}
-
 } // namespace zgpu

@@ -148,10 +148,6 @@ void ZGPUTargetMachine::getCallers(const Function &F,
           Callers.push_back(Caller);
 }
 
-bool ZGPUTargetMachine::isCalledFromKernel(const Function &F, const Function &Kernel) const {
-  return isKernel(Kernel) && hasRecordedCaller(F.getName(), Kernel.getName());
-}
-
 bool ZGPUTargetMachine::hasRecordedCaller(StringRef Name, StringRef Caller) const {
   const FunctionAttrRecord *Record = getRecord(Name);
   return Record && Record->callers.count(Caller.str());

@@ -57,16 +57,6 @@ bool ZGPUTargetMachine::isPromotedGlobalByUses(const GlobalValue *GV) const {
   return GV && It != Promoted.end() && !(It->second.location & WholeGlobal);
 }
 
-void ZGPUTargetMachine::recordFunctionValue(const MachineFunction &MF,
-                                            const MachineBasicBlock *First) {
-  FunctionValues[MF.getName().str()] = First;
-}
-
-const MachineBasicBlock *ZGPUTargetMachine::getFunctionValue(StringRef Name) const {
-  auto It = FunctionValues.find(Name);
-  return It == FunctionValues.end() ? nullptr : It->second;
-}
-
 //===----------------------------------------------------------------------===//
 // Samplers
 //===----------------------------------------------------------------------===//

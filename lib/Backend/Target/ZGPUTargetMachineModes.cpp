@@ -330,16 +330,6 @@ void ZGPUTargetMachine::recordFunctionWaveStats(const MachineFunction &MF,
   FunctionWaveStats[&MF] = Stats;
 }
 
-void ZGPUTargetMachine::recordBlockWaveStats(const MachineBasicBlock &MBB,
-                                             const WaveSizeStats &Stats) {
-  BlockWaveStats[&MBB] = Stats;
-}
-
-void ZGPUTargetMachine::addLoopWaveStats(const MachineLoop &Loop, const WaveSizeStats &Stats) {
-  WaveSizeStats &Sum = LoopWaveStats[&Loop];
-  Sum = addWaveSizeStats(Sum, Stats);
-}
-
 unsigned getBlockInstrCount(const MachineBasicBlock &MBB) {
   unsigned Count = 0;
   for (const MachineInstr &MI : MBB)

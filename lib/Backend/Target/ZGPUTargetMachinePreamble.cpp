@@ -43,7 +43,6 @@ MachineBasicBlock *ZGPUTargetMachine::createPreambleBlocks(MachineFunction &MF) 
   End->addSuccessor(Shader);
 
   setPreamble(MF, End);
-  HasPreamble = true;
   return End;
 }
 

@@ -22,13 +22,6 @@ ZGPUSymbolRegInfo *ZGPUTargetMachine::findSymbolByVReg(unsigned VReg) {
   return It == SymbolsByVReg.end() ? nullptr : &It->second;
 }
 
-/// Slots that a new symbol takes.
-static unsigned countSlots(const ZGPUSymbolRegInfo &Record) {
-  if (Record.category == 0)
-    return Record.numComponents;
-  return Record.category == 17 && Record.flags & ZGPUSymbolRegInfo::TakesNoSlot ? 0 : 1;
-}
-
 void ZGPUTargetMachine::addSymbolReg(Register VReg, const ZGPUSymbolRegInfo &Record) {
   if (!Record.value)
     return;
@@ -39,7 +32,6 @@ void ZGPUTargetMachine::addSymbolReg(Register VReg, const ZGPUSymbolRegInfo &Rec
     return;
   }
   SymbolRecords.push_back(Record);
-  SymbolCount += countSlots(Record);
 }
 
 bool ZGPUTargetMachine::getSymbolRegByVReg(Register VReg, ZGPUSymbolRegInfo &Out) const {

@@ -109,7 +109,6 @@ TEST_F(TargetMachineTest, SymbolsAreFoundByValueAndRegister) {
   TM->addSymbolReg(First, Record);
   TM->addSymbolReg(Second, Record); // the same symbol again
   EXPECT_EQ(TM->symbolRegs_end() - TM->symbolRegs_begin(), 1);
-  EXPECT_EQ(TM->getSymbolCount(), 4u);
 
   TM->setHwRegIfUnsetByValue(X, 7);
   TM->setHwRegIfUnsetByValue(X, 8);
@@ -173,10 +172,6 @@ TEST_F(TargetMachineTest, ConstantRegisters) {
   EXPECT_EQ(Cursor.allocate(3, 4, 4), 8u);
   EXPECT_EQ(Cursor.next, 12u);
   EXPECT_EQ(Cursor.allocate(1, 0, 0), 12u);
-
-  TM->recordLiteralConstant(3, *ConstantInt::getSigned(Type::getInt16Ty(Context), -2));
-  EXPECT_EQ(TM->getIntLiteralReg(-2), 0x20000003u);
-  EXPECT_EQ(TM->getFPLiteralReg(-2), Unset);
 }
 
 TEST_F(TargetMachineTest, MemoryAndSamplers) {

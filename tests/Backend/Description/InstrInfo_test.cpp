@@ -37,10 +37,10 @@ TEST(InstrInfo, Queries) {
        {TII::isCompareInstruction, TII::isScalarCompare, TII::definesPredicateRegister},
        {TII::isIntAdd}},
       {"%0 = UMADSH16rrr %1, %2, %0, 1", {TII::isMADInstruction}, {TII::isNonMatrixMAD}},
-      {"%0 = ANDri %1, 255, 1", {TII::isByteMaskAnd}, {TII::isIntegerArithmeticWithFlag}},
+      {"%0 = ANDri %1, 255, 1", {TII::isByteMaskAnd}, {}},
       {"%0 = ANDri %1, 255, 17", {}, {TII::isByteMaskAnd}}, // negates its source
       {"%0 = USHFL32rr %1, %2, 0, %2, 1",
-       {TII::isUSHFL, LDSTInstrInfo::isKForm},
+       {TII::isUSHFL},
        {TII::isStoreInstruction, TII::isMemoryReadInstruction}},
       {"FENCEg 0", {TII::isFence, TII::isGlobalFence}, {TII::isLocalFence}},
       {"FENCE 0", {TII::isGlobalFence, TII::isLocalFence, TII::mayAccessPrivateMemory}, {}},
@@ -53,7 +53,7 @@ TEST(InstrInfo, Queries) {
         LDSTInstrInfo::isPlainMemoryAccess},
        {TII::mayAccessLocalMemory, LDSTInstrInfo::isPrivateOrGenericRead}},
       {"%0 = FLOADgen %1, 0, 1, 1",
-       {TII::isGlobalMemoryRead, TII::mayAccessLocalMemory, LDSTInstrInfo::isGenericLoad},
+       {TII::isGlobalMemoryRead, TII::mayAccessLocalMemory},
        {LDSTInstrInfo::isPrivateAccess}},
       {"%0, %1 = AXCHGgs64 %0, %1, 0, %0, %1, 1, 1",
        {LDSTInstrInfo::is64BitAtomic, TII::isAtomicInstruction},
@@ -97,7 +97,6 @@ TEST(InstrInfo, HardwareOperands) {
   TII::getSrcOpdSet(Set, Code[0], 0);
   EXPECT_TRUE(Set.containsRegister(ZGPU::R2_d));
   TII::getSrcOpdSet(Set, Code[1], 0);
-  EXPECT_TRUE(Set.isReplicated());
   EXPECT_EQ(Set.getRegister(3), ZGPU::R2_a);
 
   TII::getDstOpdSet(Set, Code[2], 0);
@@ -206,7 +205,6 @@ TEST(InstrInfo, ModifierWord) {
   TII::setRepeat(Add, {1, 0, 0}, 9); // and three to the count
   EXPECT_EQ(TII::getDestRptVal(Add), 1u);
   EXPECT_TRUE(TII::getSrcRptFlag(Add, 0));
-  EXPECT_EQ(TII::getModsWithoutRepeat(Add), 0xC1u);
 
   TII::setRepeat(Load, {0, 0, 0}, 3); // a load gets more components
   EXPECT_EQ(LDSTInstrInfo::getNumComponents(Load), 4u);

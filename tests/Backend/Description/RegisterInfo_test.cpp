@@ -62,7 +62,7 @@ TEST(RegisterInfo, ReservedAndFreeRegisters) {
   MachineCode Code("$r0_a = FADDrr $r0_b, $r6_a, 1\n$hr20_a = HFMOVrr $hr0_c, 1\nEND 0");
   const ZGPURegisterInfo &Info = *Code.TM->getRegisterInfo();
   Code.TM->CallReturnReg = ZGPU::R0_d;
-  Info.setRegMapping(ZGPU::HW_TREG16, ZGPU::HR2_a);
+  Info.getFunctionReservedRegs(*Code.MF).push_back(ZGPU::HR2_a);
 
   const BitVector Reserved = Info.getReservedRegs(*Code.MF);
   for (unsigned Reg : {unsigned(ZGPU::R0_d), unsigned(ZGPU::HR1_c), unsigned(ZGPU::R1_a),
@@ -158,10 +158,5 @@ TEST(RegisterInfo, Hints) {
   EXPECT_NE(runProtected([&] { setRegAllocationHint(MF, B, RegPref, 5); }), std::nullopt);
   copyRegAllocationHint(MF, B, C);
   EXPECT_TRUE(hasRegAliasHint(MF, C));
-
-  EXPECT_TRUE(releaseUnusedGroupHint(MF, 0x0100, B)); // nobody reads A and B
-  EXPECT_EQ(getRegAllocationHint(MF, A), Hint(0, 0));
-  setRegHintFlags(MF, A, 1);
-  EXPECT_EQ(getRegAllocationHint(MF, A), Hint(RegMustVec, 0x100000));
   EXPECT_NE(runProtected([&] { setVRegUniformity(MF, ZGPU::R0_a, 1); }), std::nullopt);
 }

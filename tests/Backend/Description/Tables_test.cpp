@@ -6,23 +6,15 @@
 using namespace llvm;
 using namespace zgpu;
 
-TEST(Tables, OpcodesHaveTheirStableNumbers) {
-  const struct {
-    unsigned Number, Opcode;
-    const char *Name;
-  } Cases[] = {{0, TargetOpcode::PHI, "PHI"},
-               {13, TargetOpcode::COPY, "COPY"},
-               {15, ZGPU::AADDBAs32Mi, "AADDBAs32Mi"},
-               {195, ZGPU::ADJCALLSTACKDOWN, "ADJCALLSTACKDOWN"},
-               {963, ZGPU::FMOVrr, "FMOVrr"},
-               {2249, ZGPU::PREDSPILLSTORE, "PREDSPILLSTORE"},
-               {2841, ZGPU::ZEROINIT_HIREG, "ZEROINIT_HIREG"}};
+TEST(Tables, OpcodesHaveTheirNames) {
+  const std::pair<unsigned, const char *> Cases[] = {{TargetOpcode::PHI, "PHI"},
+                                                     {ZGPU::AADDBAs32Mi, "AADDBAs32Mi"},
+                                                     {ZGPU::FMOVrr, "FMOVrr"},
+                                                     {ZGPU::PREDSPILLSTORE, "PREDSPILLSTORE"},
+                                                     {ZGPU::ZEROINIT_HIREG, "ZEROINIT_HIREG"}};
   ZGPUInstrInfo TII;
-  for (const auto &Case : Cases) {
-    EXPECT_EQ(ZGPU::fromStableOpcode(Case.Number), Case.Opcode);
-    EXPECT_EQ(ZGPU::toStableOpcode(Case.Opcode), Case.Number);
-    EXPECT_EQ(TII.getName(Case.Opcode), Case.Name);
-  }
+  for (auto [Opcode, Name] : Cases)
+    EXPECT_EQ(TII.getName(Opcode), Name);
 }
 
 TEST(Tables, DescriptorsOfOpcodes) {
@@ -63,9 +55,8 @@ TEST(Tables, Registers) {
       {ZGPU::UR0_a, 1159, "UR0_a", "UR0.X", &ZGPU::UGPRCRegClass, 192, 3072},
       {ZGPU::HUR7_d, 748, "HUR7_d", "HUR7.W", &ZGPU::HUGPRCRegClass, 223, 7199},
       {ZGPU::VR47_d, 1254, "VR47_d", "VR47.W", &ZGPU::FVGPRRCRegClass, 191, 191},
-      {ZGPU::constFull(5), 0x20000005, "C1_y", "C1.y", &ZGPU::FullCCRegClass, 5, 16389},
-      {ZGPU::constHalf(4095), 0x30000FFF, "HC1023_w", "HC1023.w", &ZGPU::HalfCCRegClass, 4095,
-       36863},
+      {ZGPU::constFull(5), 0x20000005, "C1_y", "C1.y", &ZGPU::FullCCRegClass, 5, -1},
+      {ZGPU::constHalf(4095), 0x30000FFF, "HC1023_w", "HC1023.w", &ZGPU::HalfCCRegClass, 4095, -1},
   };
   for (const auto &Case : Cases) {
     SCOPED_TRACE(Case.Name);

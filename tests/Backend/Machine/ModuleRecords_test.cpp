@@ -58,8 +58,8 @@ TEST(ModuleRecords, CallGraphAndLocalMemory) {
   Function &A = *M->getFunction("a"), &B = *M->getFunction("b"), &Helper = *M->getFunction("helper");
   EXPECT_EQ(TM->getCallDepth(A), 1u);
   EXPECT_TRUE(TM->isLeafFunction(B));
-  EXPECT_TRUE(TM->isCalledFromKernel(Helper, A));
-  EXPECT_FALSE(TM->isCalledFromKernel(Helper, B));
+  EXPECT_TRUE(TM->hasRecordedCaller("helper", "a"));
+  EXPECT_FALSE(TM->hasRecordedCaller("helper", "b"));
   EXPECT_EQ(TM->getFunctionAttribute(&A, FuncWorkGroupItems), 64u);
   EXPECT_EQ(TM->getFunctionAttribute(&A, FuncNeedsMoreLocalMem), 1u);
   EXPECT_EQ(TM->CallReturnReg, unsigned(ZGPU::R0_d));

@@ -46,14 +46,8 @@ bool LDSTInstrInfo::isPrivateOrGenericRead(const MachineInstr &MI) {
 bool LDSTInstrInfo::isLocalOrGenericRead(const MachineInstr &MI) {
   return isRead(MI) && reaches(MI, LocalAddress);
 }
-bool LDSTInstrInfo::isGlobalOrGenericStore(const MachineInstr &MI) {
-  return isWrite(MI) && reaches(MI, GlobalAddress);
-}
 bool LDSTInstrInfo::isPrivateOrGenericStore(const MachineInstr &MI) {
   return isWrite(MI) && reaches(MI, PrivateAddress);
-}
-bool LDSTInstrInfo::isLocalOrGenericStore(const MachineInstr &MI) {
-  return isWrite(MI) && reaches(MI, LocalAddress);
 }
 bool LDSTInstrInfo::isGlobalOrGenericAccess(const MachineInstr &MI) {
   return (isRead(MI) || isWrite(MI)) && reaches(MI, GlobalAddress);
@@ -66,11 +60,10 @@ bool LDSTInstrInfo::isPrivateAccess(const MachineInstr &MI) {
          !hasFlag(MI, ZGPU::LDST_Global);
 }
 
-static bool isGeneric(const MachineInstr &MI) {
-  return hasFlag(MI, ZGPU::LDST_Generic) && !hasAnyFlag(MI, ZGPU::LDST_Private, ZGPU::LDST_Global);
+bool LDSTInstrInfo::isGenericStore(const MachineInstr &MI) {
+  return isWrite(MI) && hasFlag(MI, ZGPU::LDST_Generic) &&
+         !hasAnyFlag(MI, ZGPU::LDST_Private, ZGPU::LDST_Global);
 }
-bool LDSTInstrInfo::isGenericLoad(const MachineInstr &MI) { return isRead(MI) && isGeneric(MI); }
-bool LDSTInstrInfo::isGenericStore(const MachineInstr &MI) { return isWrite(MI) && isGeneric(MI); }
 
 bool LDSTInstrInfo::isPlainMemoryAccess(const MachineInstr &MI) {
   return (isRead(MI) || isWrite(MI)) && !isPipeAccess(MI) &&
@@ -97,9 +90,6 @@ static bool hasForm(const MachineInstr &MI, StringRef Form) {
 
 bool LDSTInstrInfo::isLOADlw(const MachineInstr &MI) {
   return isFamily(MI, FLOAD, HFLOAD, HILOAD, ILOAD) && hasForm(MI, "lw");
-}
-bool LDSTInstrInfo::isSTORElw(const MachineInstr &MI) {
-  return isFamily(MI, FSTORE, HFSTORE, HISTORE8, HISTORE, HUSTORE8, ISTORE) && hasForm(MI, "lw");
 }
 bool LDSTInstrInfo::isHalfPrivateAccess(const MachineInstr &MI) {
   return isFamily(MI, HFLOAD, HFSTORE, HILOAD, HISTORE8, HISTORE) && hasForm(MI, "p");
@@ -142,29 +132,10 @@ bool LDSTInstrInfo::isSTOREsc(const MachineInstr &MI) {
 bool LDSTInstrInfo::isTHRStore(const MachineInstr &MI) {
   return isWrite(MI) && hasFlag(MI, ZGPU::LDST_THRForm);
 }
-bool LDSTInstrInfo::isBlockTransferOrWMM(const MachineInstr &MI) {
-  return isLDIB_BLK(MI) || isLDL_BLK(MI) || isSTIB_BLK(MI) || ZGPUInstrInfo::isWMM(MI);
-}
 
-static bool isLDSTWith(unsigned Opcode, ZGPU::TargetFlag Flag) {
-  return ZGPUInstrInfo::getInstrClass(Opcode) == ZGPU::ZIC_LDST &&
-         ZGPU::hasFlag(getTSFlags(Opcode), Flag);
-}
 bool LDSTInstrInfo::isVectorLoadOpcode(unsigned Opcode) {
-  return isLDSTWith(Opcode, ZGPU::LDST_Vector);
-}
-bool LDSTInstrInfo::isPredicatedOpcode(unsigned Opcode) {
-  return isLDSTWith(Opcode, ZGPU::LDST_Predicated);
-}
-bool LDSTInstrInfo::isBufferMemoryOpcode(unsigned Opcode) {
-  return isLDSTWith(Opcode, ZGPU::LDST_Buffer);
-}
-bool LDSTInstrInfo::isBufferMemoryOrRTU(const MachineInstr &MI) {
-  return isBufferMemoryOpcode(MI.getOpcode()) || isRTUInstruction(MI);
-}
-
-bool LDSTInstrInfo::isAtomicRange32(const MachineInstr &MI) {
-  return isFamily(MI, AINCRANGE, ADECRANGE) && (hasForm(MI, "gu32") || hasForm(MI, "lu32"));
+  return ZGPUInstrInfo::getInstrClass(Opcode) == ZGPU::ZIC_LDST &&
+         ZGPU::hasFlag(getTSFlags(Opcode), ZGPU::LDST_Vector);
 }
 
 /// Data types 6 and 7 are bytes, or 64 bits in atomics.
@@ -176,12 +147,6 @@ bool LDSTInstrInfo::is64BitAtomic(const MachineInstr &MI) {
     return false;
   return isFamily(MI, ACMPXCHG, ADEC, AINC, AMAX, AMIN, AXCHG) ||
          (isFamily(MI, ADECRANGE, AINCRANGE) && !hasFlag(MI, ZGPU::LDST_Buffer));
-}
-bool LDSTInstrInfo::is64BitMemoryRead(const MachineInstr &MI) {
-  return isRead(MI) && hasByteOr64BitData(MI);
-}
-bool LDSTInstrInfo::is64BitStore(const MachineInstr &MI) {
-  return isWrite(MI) && hasByteOr64BitData(MI);
 }
 
 unsigned LDSTInstrInfo::getDataType(const MachineInstr &MI) {
@@ -233,14 +198,12 @@ unsigned LDSTInstrInfo::getNumComponents(const MachineInstr &MI) {
 // Resources
 //===----------------------------------------------------------------------===//
 
-static bool isBufferAtomic(const MachineInstr &MI) {
+bool LDSTInstrInfo::isBufferAtomic(const MachineInstr &MI) {
   return ZGPUInstrInfo::isAtomicInstruction(MI) && ZGPUInstrInfo::isBufferMemoryInstruction(MI);
 }
 
-/// The operand this many places before the end, 1 being the modifier word. A predicate doesn't
-/// count.
-static const MachineOperand &fromEnd(const MachineInstr &MI, unsigned Places) {
-  return MI.getOperand(MI.getNumExplicitOperands() - Places - LDSTInstrInfo::isPredicated(MI));
+const MachineOperand &LDSTInstrInfo::fromEnd(const MachineInstr &MI, unsigned Places) {
+  return MI.getOperand(MI.getNumExplicitOperands() - Places - isPredicated(MI));
 }
 
 const MachineOperand &LDSTInstrInfo::getResTypeOperand(const MachineInstr &MI) {
@@ -248,12 +211,6 @@ const MachineOperand &LDSTInstrInfo::getResTypeOperand(const MachineInstr &MI) {
 }
 const MachineOperand &LDSTInstrInfo::getResIDOperand(const MachineInstr &MI) {
   return fromEnd(MI, 3);
-}
-const MachineOperand &LDSTInstrInfo::getResOffsetOperand(const MachineInstr &MI) {
-  return fromEnd(MI, 5);
-}
-const MachineOperand *LDSTInstrInfo::getPredicateOperand(const MachineInstr &MI) {
-  return isLDIB(MI) && isPredicated(MI) ? &MI.getOperand(MI.getNumExplicitOperands() - 2) : nullptr;
 }
 
 unsigned ZGPUInstrInfo::getResTypeOperandIdx(const MachineInstr &MI) {
@@ -277,7 +234,8 @@ unsigned LDSTInstrInfo::getResourceTypeImm(const MachineInstr &MI) {
 /// Do the coordinates in source 1 belong to a resource?
 static bool hasCoordinates(const MachineInstr &MI) {
   return !isRead(MI) || LDSTInstrInfo::isLDGB(MI) || LDSTInstrInfo::isLDIB(MI) ||
-         LDSTInstrInfo::isLDL_BLK(MI) || LDSTInstrInfo::isLDIB_BLK(MI) || isBufferAtomic(MI);
+         LDSTInstrInfo::isLDL_BLK(MI) || LDSTInstrInfo::isLDIB_BLK(MI) ||
+         LDSTInstrInfo::isBufferAtomic(MI);
 }
 
 unsigned LDSTInstrInfo::getResourceDim(const MachineInstr &MI) {
@@ -304,16 +262,6 @@ unsigned LDSTInstrInfo::getResourceDim(const MachineInstr &MI) {
   return Dim;
 }
 
-unsigned LDSTInstrInfo::getResourceCoordCount(const MachineInstr &MI) {
-  ZGPUOpdSet Coordinates;
-  ZGPUInstrInfo::getSrcOpdSet(Coordinates, MI, 1);
-  if (!Coordinates.isRegisters())
-    return isFamily(MI, RESFMT, RESINFO) ? getResourceTypeImm(MI) : 0;
-  if (!hasCoordinates(MI))
-    return 0;
-  return getResourceTypeImm(MI) ? 3 : Coordinates.getNumElems() - 1;
-}
-
 bool LDSTInstrInfo::isResourceStoreOrQuery(const MachineInstr &MI) {
   return isSTIB_BLK(MI) || isLDIB_BLK(MI) || isResourceQuery(MI) || isBufferAtomic(MI) ||
          isSTIB(MI) || isSTGB(MI) || isLDGB(MI) || isLDIB(MI);
@@ -335,10 +283,6 @@ bool LDSTInstrInfo::hasResTypeFour(const MachineInstr &MI, bool AllowZero) {
     return false;
   const int64_t Type = getResTypeOperand(MI).getImm();
   return Type == 4 || (Type == 0 && AllowZero);
-}
-
-bool LDSTInstrInfo::isLDCImmTypedResource(const MachineInstr &MI) {
-  return isLDC(MI) && isKForm(MI) && fromEnd(MI, 6).isImm() && getResTypeOperand(MI).getImm() == 4;
 }
 
 int LDSTInstrInfo::getLdibStibImmOffsetOpIdx(unsigned Opcode) {

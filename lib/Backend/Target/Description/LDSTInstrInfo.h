@@ -31,7 +31,6 @@ struct LDSTInstrInfo {
   IS_FLAGGED(isNonGPRDestTransfer, LDST_NoGPRResult)
   IS_FLAGGED(has64BitAddress, LDST_Address64)
   IS_FLAGGED(isA1Form, LDST_A1Form)
-  IS_FLAGGED(isKForm, LDST_KForm)
   IS_FLAGGED(isScalarLoad, LDST_Scalar)
   IS_FLAGGED(isSTIBPForm, LDST_PForm)
   IS_FLAGGED(isIBOAtomicM, LDST_Multisample)
@@ -68,7 +67,6 @@ struct LDSTInstrInfo {
   static bool isLDIB_BLK(const MachineInstr &MI) {
     return isLDIB_BLK_C(MI) || isLDIB_BLK_GPR(MI) || isLDIB_BLK_LM(MI);
   }
-  static bool isBlockTransferOrWMM(const MachineInstr &MI);
   static bool isLDIB(const MachineInstr &MI) {
     return isLoadStore(MI) && hasISAOpcode(MI, 6) && !isLDL_BLK(MI);
   }
@@ -90,10 +88,6 @@ struct LDSTInstrInfo {
 
   // Loads and stores by address and width.
   static bool isLOADlw(const MachineInstr &MI);
-  static bool isSTORElw(const MachineInstr &MI);
-  static bool isSTORElwNoHU8(const MachineInstr &MI) {
-    return isSTORElw(MI) && MI.getOpcode() != llvm::ZGPU::HUSTORE8lw;
-  }
   static bool isHalfPrivateAccess(const MachineInstr &MI);
   static bool isZeroExtendByteLoad(const MachineInstr &MI);
   /// The zero-extending twin of a sign-extending load, 0 for others.
@@ -110,16 +104,9 @@ struct LDSTInstrInfo {
   }
   static bool isTHRStore(const MachineInstr &MI);
   static bool isVectorLoadOpcode(unsigned Opcode);
-  static bool isAtomicRange32(const MachineInstr &MI);
   /// Atomics that return two registers, without additions, bitwise operations and the forms for
   /// images with samples.
   static bool is64BitAtomic(const MachineInstr &MI);
-  /// Data types 6 and 7: byte loads count as well.
-  static bool is64BitMemoryRead(const MachineInstr &MI);
-  static bool is64BitStore(const MachineInstr &MI);
-  static bool isPredicatedOpcode(unsigned Opcode);
-  static bool isBufferMemoryOpcode(unsigned Opcode);
-  static bool isBufferMemoryOrRTU(const MachineInstr &MI);
 
   // Which memory?
   static bool isPrivateOrGenericRead(const MachineInstr &MI);
@@ -127,11 +114,8 @@ struct LDSTInstrInfo {
   static bool isLocalOrGenericReadNotLw(const MachineInstr &MI) {
     return isLocalOrGenericRead(MI) && !isLOADlw(MI);
   }
-  static bool isGenericLoad(const MachineInstr &MI);
   static bool isGenericStore(const MachineInstr &MI);
-  static bool isGlobalOrGenericStore(const MachineInstr &MI);
   static bool isPrivateOrGenericStore(const MachineInstr &MI);
-  static bool isLocalOrGenericStore(const MachineInstr &MI);
   static bool isGlobalOrGenericAccess(const MachineInstr &MI);
   static bool isLocalOrGenericAccess(const MachineInstr &MI);
   static bool isPrivateAccess(const MachineInstr &MI);
@@ -144,15 +128,14 @@ struct LDSTInstrInfo {
   static bool isResourceAccess(const MachineInstr &MI);
   static bool isTypedResourceStoreOrQuery(const MachineInstr &MI);
   static bool hasResTypeFour(const MachineInstr &MI, bool AllowZero);
-  static bool isLDCImmTypedResource(const MachineInstr &MI);
+  static bool isBufferAtomic(const MachineInstr &MI);
+  /// The operand this many places before the end, 1 being the modifier word. A predicate doesn't
+  /// count.
+  static const MachineOperand &fromEnd(const MachineInstr &MI, unsigned Places);
   static const MachineOperand &getResTypeOperand(const MachineInstr &MI);
   static const MachineOperand &getResIDOperand(const MachineInstr &MI);
-  static const MachineOperand &getResOffsetOperand(const MachineInstr &MI);
-  /// Null for anything but a predicated image load.
-  static const MachineOperand *getPredicateOperand(const MachineInstr &MI);
   static unsigned getResourceTypeImm(const MachineInstr &MI);
   static unsigned getResourceDim(const MachineInstr &MI);
-  static unsigned getResourceCoordCount(const MachineInstr &MI);
   /// The first machine operand of the offset of an LDIBO or STIBO.
   static int getLdibStibImmOffsetOpIdx(unsigned Opcode);
 

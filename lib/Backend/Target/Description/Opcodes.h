@@ -1,7 +1,4 @@
-//===- Opcodes.h - Opcode numbers and the target-flags word ---------------===//
-//
-// LLVM numbers our opcodes behind its own generic ones, so the numbers change with its version.
-// Files and dumps hold stable numbers: 0 to 14 for generic opcodes, then ours from 15 on.
+//===- Opcodes.h - Opcodes and the target-flags word ----------------------===//
 //
 // The target flags (MCInstrDesc::TSFlags) answer most questions about an opcode. ZGPUInstr.td says
 // what they mean; the enumerators here are made from it.
@@ -37,12 +34,6 @@ static_assert(unsigned(OPERAND_REG_OR_IMM) > MCOI::OPERAND_PCREL &&
               unsigned(OPERAND_REG_OR_IMM) < MCOI::OPERAND_FIRST_GENERIC);
 
 inline bool isGenericOpcode(unsigned Opcode) { return Opcode <= TargetOpcode::GENERIC_OP_END; }
-
-constexpr unsigned NumStableOpcodes = 2842;
-/// The opcode behind a stable number.
-unsigned fromStableOpcode(unsigned Number);
-/// The stable number of an opcode. A generic opcode that has none is a failed check.
-unsigned toStableOpcode(unsigned Opcode);
 
 /// The operation that an opcode is a form of: ADDri and ADDrr are forms of ADD.
 namespace Family {

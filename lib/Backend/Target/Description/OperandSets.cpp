@@ -194,10 +194,8 @@ void ZGPUOpdSet::readRegisters(const MachineInstr &MI, ZGPUTDOprnd Operand) {
       continue;
     if (!Reg || isNullReg(Reg))
       break;
-    if (Elements.empty()) {
-      SourceIndex = I;
+    if (Elements.empty())
       Source = &Op;
-    }
     Elements.push_back(Reg);
     if (Op.isFI())
       break;
@@ -206,7 +204,6 @@ void ZGPUOpdSet::readRegisters(const MachineInstr &MI, ZGPUTDOprnd Operand) {
 }
 
 void ZGPUOpdSet::readImmediates(const MachineInstr &MI, ZGPUTDOprnd Operand) {
-  SourceIndex = Operand.First;
   Source = &MI.getOperand(Operand.First);
   if (Operand.size() == 1 && isLocalAtImm(MI, Operand.First)) {
     SetKind = LocalMemory;
@@ -234,7 +231,6 @@ void ZGPUOpdSet::readMemory(const MachineInstr &MI, ZGPUTDOprnd Operand) {
   assert(Operand.size() >= 2 && "Memory operand must have two or more components");
   SetKind = Memory;
   NumElems = 1;
-  SourceIndex = Operand.First;
   Source = &MI.getOperand(Operand.First);
   const MachineOperand &Index = MI.getOperand(Operand.First + 1);
   const MachineOperand &Last = MI.getOperand(Operand.End - 1);
@@ -380,8 +376,6 @@ void ZGPUInstrInfo::getDstOprndInfo(ZGPUOprndInfo &Info, const MachineInstr &MI,
   if (Set.getKind() != ZGPUOpdSet::Memory && !(Set.isRegisters() && Set.getNumElems()))
     return;
   describe(Info, MI, Set, WantClass, WantEncoding);
-  if (Info.kind == ZGPUOprndInfo::Memory && LDSTInstrInfo::isSTOREXg(MI))
-    Info.ExclusiveBase = Info.Reg;
 }
 
 void ZGPUInstrInfo::getSrcOprndInfo(ZGPUOprndInfo &Info, const MachineInstr &MI, unsigned Index,
@@ -473,15 +467,6 @@ ZGPUInstrInfo::OprndInfoList ZGPUInstrInfo::getSrcOprndInfoList(const MachineIns
   const bool Advances =
       getSrcRptFlag(MI, Index) || isTextureInstruction(MI) || isBufferMemoryInstruction(MI);
   return spread(First, Count, Advances, getMemTypeSizeInBytes(LDSTInstrInfo::getDataType(MI)));
-}
-
-ZGPUInstrInfo::OprndInfoList ZGPUInstrInfo::getDstOprndInfoList(const MachineInstr &MI) {
-  const unsigned Count = getOprndNumComponents(MI, 0);
-  if (!Count)
-    return {};
-  ZGPUOprndInfo First;
-  getDstOprndInfo(First, MI, 0, true, true);
-  return spread(First, Count, true, getMemTypeSizeInBytes(LDSTInstrInfo::getDataType(MI)));
 }
 
 //===----------------------------------------------------------------------===//

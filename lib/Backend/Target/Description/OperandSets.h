@@ -51,7 +51,6 @@ public:
   bool isEmpty() const { return SetKind == Nothing; }
   bool isRegisters() const { return SetKind == Registers; }
   unsigned getNumElems() const { return NumElems; }
-  bool isReplicated() const { return Replicated; }
   /// Reached through a0: its number is HW_A0 plus getOffset.
   bool isRegRelAddr() const { return RegRelAddr; }
   int getOffset() const { return Offset; }
@@ -87,7 +86,6 @@ private:
   bool RegRelAddr = false;
   bool HasIndex = false;
   int Offset = 0;
-  unsigned SourceIndex = 0;
   const llvm::MachineOperand *Source = nullptr;
   llvm::SmallVector<uint32_t, 10> Elements;
 };
@@ -116,7 +114,6 @@ struct ZGPUOprndInfo {
   uint32_t HWEncoding = 0;      ///< only when asked for, and of physical registers
   int32_t Offset = 0;           ///< of memory, or behind a0
   unsigned RelativeBase = 0;    ///< HW_A0 when reached through it, else NoRegister; memory: 0
-  llvm::Register ExclusiveBase; ///< the base of an exclusive store's address
   const llvm::TargetRegisterClass *trc = nullptr; ///< only when asked for
   bool IsKill = false;
 };

@@ -261,7 +261,7 @@ bool ZGPUInstrInfo::hasUniformRegPrecision(const MachineInstr &MI) {
     const auto &TM = static_cast<const ZGPUTargetMachine &>(MI.getMF()->getTarget());
     if (!isLoadStoreInstruction(MI) || !TM.getCompileOptions().EnableLDSTAlias ||
         LDSTInstrInfo::isRTUInstruction(MI) || LDSTInstrInfo::isTTUInstruction(MI) ||
-        LDSTInstrInfo::isLDIB_BLK(MI) || (isAtomicInstruction(MI) && isBufferMemoryInstruction(MI)))
+        LDSTInstrInfo::isLDIB_BLK(MI) || LDSTInstrInfo::isBufferAtomic(MI))
       return false;
   }
   if (TEXInstrInfo::isSAMGP(MI))

@@ -22,39 +22,6 @@ using namespace llvm;
 
 namespace llvm::ZGPU {
 
-static constexpr unsigned StableGenericOpcodes[] = {
-    TargetOpcode::PHI,
-    TargetOpcode::INLINEASM,
-    TargetOpcode::CFI_INSTRUCTION, // once "PROLOG_LABEL"
-    TargetOpcode::EH_LABEL,
-    TargetOpcode::GC_LABEL,
-    TargetOpcode::KILL,
-    TargetOpcode::EXTRACT_SUBREG,
-    TargetOpcode::INSERT_SUBREG,
-    TargetOpcode::IMPLICIT_DEF,
-    TargetOpcode::SUBREG_TO_REG,
-    TargetOpcode::COPY_TO_REGCLASS,
-    TargetOpcode::DBG_VALUE,
-    TargetOpcode::REG_SEQUENCE,
-    TargetOpcode::COPY,
-    TargetOpcode::BUNDLE};
-static constexpr unsigned NumStableGeneric = std::size(StableGenericOpcodes);
-static constexpr unsigned OpcodeBias = AADDBAs32Mi - NumStableGeneric;
-static_assert(INSTRUCTION_LIST_END == NumStableOpcodes + OpcodeBias);
-
-unsigned fromStableOpcode(unsigned Number) {
-  assert(Number < NumStableOpcodes && "no such opcode");
-  return Number < NumStableGeneric ? StableGenericOpcodes[Number] : Number + OpcodeBias;
-}
-
-unsigned toStableOpcode(unsigned Opcode) {
-  if (!isGenericOpcode(Opcode))
-    return Opcode - OpcodeBias;
-  const unsigned *Found = find(StableGenericOpcodes, Opcode);
-  assert(Found != std::end(StableGenericOpcodes) && "the opcode has no stable number");
-  return Found - StableGenericOpcodes;
-}
-
 //===----------------------------------------------------------------------===//
 // Families
 //===----------------------------------------------------------------------===//

@@ -47,14 +47,6 @@ enum AddressKind : unsigned {
   ConstantAddress = 5,
 };
 
-/// An instruction under construction, see ZGPUInstrInfo::buildInstr.
-struct ZGPUMIBuilder {
-  unsigned Value;     ///< at first the opcode
-  unsigned Flags = 0; ///< bit 0: Value stands before the modifier word
-  llvm::MachineInstr *Instr = nullptr;
-  unsigned Count = 1; ///< Value is left out below 2
-};
-
 class ZGPUInstrInfo : public llvm::ZGPUGenInstrInfo {
 public:
   using MachineInstr = llvm::MachineInstr;
@@ -151,7 +143,6 @@ public:
   /// The same, one record for each component.
   using OprndInfoList = llvm::SmallVector<ZGPUOprndInfo, 4>;
   static OprndInfoList getSrcOprndInfoList(const MachineInstr &MI, unsigned Index);
-  static OprndInfoList getDstOprndInfoList(const MachineInstr &MI);
 
   /// Null unless operand 0 is written.
   static const MachineOperand *getExplicitUseOperand(const MachineInstr &MI, unsigned Index);
@@ -182,9 +173,6 @@ public:
     return Source < 3 ? Mod::source(Source).get(getInstrModifiers(MI)) : 0;
   }
   static void setSrcModifier(MachineInstr &MI, unsigned Source, unsigned Value);
-  static uint64_t getModsWithoutRepeat(const MachineInstr &MI) {
-    return getInstrModifiers(MI) & ~Mod::RepeatBits.mask();
-  }
   static bool hasModFlag11(const MachineInstr &MI) { return getInstrModifiers(MI) & Mod::Saturate; }
   static bool hasModFlag50(const MachineInstr &MI) {
     return getInstrModifiers(MI) & Mod::GlobalScope;
@@ -316,8 +304,6 @@ public:
   static bool hasMul2Variant(unsigned Opcode) {
     return isFADDBaseForm(Opcode) || isFMULBaseForm(Opcode) || isFMADBaseForm(Opcode);
   }
-  /// False for additions, subtractions and bitwise operations that don't shift their result.
-  static bool isIntegerArithmeticWithFlag(const MachineInstr &MI);
 
   // Flow, synchronisation and pseudo instructions.
   static bool isKill(const MachineInstr &MI);
@@ -456,8 +442,6 @@ public:
   MachineInstr *buildTREG16Move(MachineBasicBlock &MBB, Iterator I, Register A, Register B,
                                 unsigned Opcode) const;
   MachineInstr *buildZeroInit(MachineBasicBlock &MBB, Iterator I, Register Dst, llvm::EVT VT) const;
-  ZGPUMIBuilder buildInstr(MachineBasicBlock &MBB, Iterator I, unsigned Opcode,
-                           const llvm::DebugLoc &DL) const;
   MachineInstr *buildCOMBINE(MachineBasicBlock &MBB, Iterator I,
                              llvm::ArrayRef<unsigned> Regs) const;
   /// Keeps registers alive up to I.

@@ -61,13 +61,6 @@ MachineInstr *ZGPUInstrInfo::buildZeroInit(MachineBasicBlock &MBB, Iterator I, R
   return buildHWRegMove(MBB, I, Dst, MachineOperand::CreateFPImm(Zero), Opcode);
 }
 
-ZGPUMIBuilder ZGPUInstrInfo::buildInstr(MachineBasicBlock &MBB, Iterator I, unsigned Opcode,
-                                        const DebugLoc &DL) const {
-  ZGPUMIBuilder Builder{Opcode};
-  Builder.Instr = BuildMI(MBB, I, DL, get(Opcode));
-  return Builder;
-}
-
 //===----------------------------------------------------------------------===//
 // Lists of registers
 //===----------------------------------------------------------------------===//

@@ -145,18 +145,6 @@ bool ZGPUInstrInfo::isByteMaskAnd(const MachineInstr &MI) {
   return Mask.isImm() && Mask.getImm() == 255 && !getSrcModifier(MI, 0) && !getSrcModifier(MI, 1);
 }
 
-bool ZGPUInstrInfo::isIntegerArithmeticWithFlag(const MachineInstr &MI) {
-  if (MI.isCopy())
-    return false;
-  StringRef Form = ZGPU::getForm(MI.getOpcode());
-  if (isFamily(MI, AND, HAND, OR, HOR, XOR, HXOR) && (Form == "ri" || Form == "rr"))
-    return false;
-  if (isOneOf(MI, {ZGPU::HIADDri, ZGPU::HIADDrr, ZGPU::HISUBri, ZGPU::HISUBrr, ZGPU::IADDri,
-                   ZGPU::IADDrr, ZGPU::ISUBir, ZGPU::ISUBri, ZGPU::ISUBrr}))
-    return getInstrModifiers(MI) & Mod::ShiftRight;
-  return true;
-}
-
 //===----------------------------------------------------------------------===//
 // Arithmetic with three sources
 //===----------------------------------------------------------------------===//

@@ -71,9 +71,6 @@ bool ZGPURegisterInfo::isPWConstRegisterClass(const RegClass *RC) {
 bool ZGPURegisterInfo::isUGPRRegisterClass(const RegClass *RC) {
   return isIn(classes(ZGPU::UGPRCRegClassID, ZGPU::HUGPRCRegClassID), RC);
 }
-bool ZGPURegisterInfo::isELRegisterClass(const RegClass *RC) {
-  return isIn(classes(ZGPU::ELRCRegClassID, ZGPU::HELRCRegClassID), RC);
-}
 bool ZGPURegisterInfo::isVGPRRegisterClass(const RegClass *RC) {
   return isIn(classes(ZGPU::FVGPRRCRegClassID, ZGPU::HVGPRRCRegClassID), RC);
 }
@@ -201,14 +198,6 @@ uint32_t ZGPURegisterInfo::getHWEncoding(Register Reg) {
   if (ZGPU::HUGPRCRegClass.contains(Reg))
     return ZGPU::HalfRCRegClass.getNumRegs() + Encoding;
   return Encoding;
-}
-
-int ZGPURegisterInfo::getDwarfRegNum(Register Reg, bool IsEH) const {
-  unsigned First = ZGPU::isConstHalf(Reg) ? ZGPU::HC0_a : ZGPU::C0_a;
-  if (!ZGPU::isConstReg(Reg))
-    return TargetRegisterInfo::getDwarfRegNum(Reg, IsEH);
-  int Number = TargetRegisterInfo::getDwarfRegNum(First, IsEH);
-  return Number < 0 ? Number : Number + getTableEncoding(Reg);
 }
 
 std::string ZGPURegisterInfo::printReg(Register Reg) {

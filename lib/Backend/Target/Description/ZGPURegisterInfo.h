@@ -75,7 +75,6 @@ public:
   static bool isConstRegisterClass(const RegClass *RC);
   static bool isPWConstRegisterClass(const RegClass *RC);
   static bool isUGPRRegisterClass(const RegClass *RC);
-  static bool isELRegisterClass(const RegClass *RC);
   static bool isVGPRRegisterClass(const RegClass *RC);
   static bool isPredRegisterClass(const RegClass *RC);
   static bool haveSamePrecision(const RegClass *A, const RegClass *B);
@@ -93,13 +92,10 @@ public:
   static bool isConstantRegister(llvm::Register Reg) { return llvm::ZGPU::isConstReg(Reg); }
   /// The number of a register within its family, 4n + c.
   static uint32_t getTableEncoding(llvm::Register Reg);
-  static bool isA0Register(llvm::Register Reg) { return Reg == llvm::ZGPU::HW_A0; }
   /// HW_NULL0 to HW_NULL3, and HW_R63 unless the option dummy-as-null is off.
   static bool isNullRegister(llvm::Register Reg);
   /// The number in instruction words. HW_SP has none: 0xFFFFFFFF.
   static uint32_t getHWEncoding(llvm::Register Reg);
-  /// The number in debug information, or -1. Hides LLVM's, which doesn't know the constant file.
-  int getDwarfRegNum(llvm::Register Reg, bool IsEH) const;
   /// "R0.W", "SP", "C5.y"
   static std::string printReg(llvm::Register Reg);
   /// The halves of Reg and the register that it is a half of.
@@ -162,17 +158,8 @@ public:
                                      llvm::MachineBasicBlock::iterator I) const;
   llvm::Register findScratchReg(const RegClass *RC, llvm::MachineBasicBlock::iterator II, int SPAdj,
                                 llvm::RegScavenger *RS) const;
-  bool saveScavengerRegister(llvm::MachineBasicBlock &MBB, llvm::MachineBasicBlock::iterator I,
-                             llvm::MachineBasicBlock::iterator &UseMI, const RegClass *RC,
-                             llvm::Register Reg) const override;
-  void setSpillForTReg16(bool Spill) const { SpillForScavenging = Spill; }
-  void setScavengingSlot(int FrameIndex) const { ScavengingSlot = FrameIndex; }
 
   // ---- Other services ----
-  /// The register that stands for a special one such as HW_TREG16, or 0.
-  llvm::Register lookupRegMapping(llvm::Register Reg) const { return RegMapping.lookup(Reg); }
-  void setRegMapping(llvm::Register From, llvm::Register To) const { RegMapping[From] = To; }
-  void clearRegMapping() const { RegMapping.clear(); }
   static bool isVRegDefinedBySymbolMove(llvm::Register VReg, const llvm::MachineRegisterInfo &MRI,
                                         const ZGPUTargetMachine &TM);
   /// Refuses a copy when a side has an allocation hint: LLVM's coalescer would lose it.
@@ -182,11 +169,8 @@ public:
 
   void reset() const {
     // New maps have their entries in another order than those that were only cleared.
-    RegMapping = decltype(RegMapping)();
     FunctionReservedRegs = decltype(FunctionReservedRegs)();
     NumReturnElements = decltype(NumReturnElements)();
-    SpillForScavenging = false;
-    ScavengingSlot = -1;
   }
 
 private:
@@ -194,11 +178,8 @@ private:
 
   // LLVM hands out this object as constant, but its passes leave notes for one another in it. Each
   // target machine has its own, and a compile runs on one thread.
-  mutable llvm::DenseMap<uint32_t, uint32_t> RegMapping;
   mutable llvm::DenseMap<const llvm::MachineFunction *, std::vector<uint32_t>> FunctionReservedRegs;
   mutable llvm::DenseMap<const llvm::Function *, unsigned> NumReturnElements;
-  mutable bool SpillForScavenging = false;
-  mutable int ScavengingSlot = -1; ///< created at the first spill
 };
 
 } // namespace zgpu

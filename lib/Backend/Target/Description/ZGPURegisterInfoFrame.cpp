@@ -137,23 +137,6 @@ Register ZGPURegisterInfo::findScratchReg(const RegClass *RC, MachineBasicBlock:
   return findFreeRegs(Free, MF, RC, KeptRegs + 1) ? Register(Free.front()) : Register();
 }
 
-bool ZGPURegisterInfo::saveScavengerRegister(MachineBasicBlock &MBB, MachineBasicBlock::iterator I,
-                                             MachineBasicBlock::iterator &UseMI, const RegClass *RC,
-                                             Register Reg) const {
-  if (!SpillForScavenging)
-    return false;
-  MachineFunction &MF = *MBB.getParent();
-  assert(RC ==
-             getRFModeSpecificGPRC(static_cast<const ZGPUTargetMachine &>(MF.getTarget())).second &&
-         "Assume to spill for TREG16.");
-  if (ScavengingSlot == -1)
-    ScavengingSlot =
-        MF.getFrameInfo().CreateSpillStackObject(getSpillSize(*RC), getSpillAlign(*RC));
-  TII.storeRegToStackSlot(MBB, I, Reg, /*IsKill=*/true, ScavengingSlot, RC, this);
-  TII.loadRegFromStackSlot(MBB, UseMI, Reg, ScavengingSlot, RC, this);
-  return true;
-}
-
 //===----------------------------------------------------------------------===//
 // Calls
 //===----------------------------------------------------------------------===//

@@ -56,9 +56,6 @@ BitVector ZGPURegisterInfo::computeReservedRegs(const MachineFunction &MF,
   if (!SkipFunctionList)
     for (uint32_t Reg : FunctionReservedRegs.lookup(&MF))
       Reserve(Reg);
-  // Ray traversal in inline assembly works in R2 to R5.
-  if (TM.isTTUFromInlineAsm() && TM.hasTTURegisters(reinterpret_cast<uintptr_t>(&MF)))
-    Reserve(ZGPU::R2_a, 16);
 
   // With several functions, the work item's IDs stay where all of them look for them.
   const unsigned Stage = getShaderLangFirstElement(MF.getFunction().getParent());
@@ -77,8 +74,6 @@ BitVector ZGPURegisterInfo::computeReservedRegs(const MachineFunction &MF,
     Reserve(ZGPU::R0_d);
   if (TM.getCompileOptions().ShaderProfileFlags)
     Reserve(ZGPU::UR1_a, profilingCopiesBaseAddress(MF) ? 3 : 2);
-  for (auto [From, To] : RegMapping)
-    Reserve(To);
   return Reserved;
 }
 

@@ -22,6 +22,7 @@
 #include "Request/CompilerContext.h"
 #include "Request/InfoSink.h"
 #include "Symbols/Locations.h"
+#include "Symbols/NameTables.h"
 #include "Symbols/ShaderMetaInfo.h"
 #include "Symbols/Updater/LinkSteps.h"
 #include "llvm/IR/Constants.h"
@@ -200,20 +201,13 @@ void Linker::prepareForCodegen(Module &M, uint32_t I, bool IsBinning) {
 }
 
 void Linker::reportWarnings(const Module &M) {
-  static constexpr const char *Texts[] = {
-      "Texture instruction is found in non-uniform control flow, behaviour/result might be "
-      "underfined",
-      "Texture size is greater than the max number of non-bindless texture objects per shader "
-      "stage"};
   const NamedMDNode *Warnings = M.getNamedMetadata(ModuleName::Warnings);
   if (!Warnings)
     return;
   InfoSink Log(mCompileData.infoLog);
   for (const MDNode *Node : Warnings->operands())
     if (auto *Code = mdconst::dyn_extract_or_null<ConstantInt>(Node->getOperand(0)))
-      Log.message(InfoSink::Warning, Code->getZExtValue() < std::size(Texts)
-                                         ? Texts[Code->getZExtValue()]
-                                         : "Unknown Warning");
+      Log.message(InfoSink::Warning, getWarningText(Code->getZExtValue()));
 }
 
 } // namespace zcc

@@ -34,14 +34,13 @@ bool ClearedArrays::runOnFunction(Function &F) {
   for (Instruction &I : F.getEntryBlock())
     if (auto *Variable = dyn_cast<AllocaInst>(&I); Variable && Variable->isStaticAlloca())
       Variables.push_back(Variable);
-  if (Variables.empty())
-    return false;
-  Instruction *Start = Variables.back()->getNextNode();
-  for (AllocaInst *Variable : Variables)
-    IRBuilder<>(Start).CreateMemSet(Variable, IRBuilder<>(Start).getInt8(0),
-                                    Variable->getAllocationSizeInBits(DL)->getFixedSize() / 8,
-                                    Variable->getAlign());
-  return true;
+  for (AllocaInst *Variable : Variables) {
+    IRBuilder<> Builder(Variable->getNextNode()); // its first values may come in front of others
+    Builder.CreateMemSet(Variable, Builder.getInt8(0),
+                         Variable->getAllocationSizeInBits(DL)->getFixedSize() / 8,
+                         Variable->getAlign());
+  }
+  return !Variables.empty();
 }
 
 char ClearedArrays::ID = 0;

@@ -19,6 +19,7 @@
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Pipeline/Passes.h"
 #include "Optimizer/Support/CallBuilder.h"
+#include "llvm/ADT/DepthFirstIterator.h"
 #include "llvm/Analysis/CFG.h"
 #include "llvm/IR/CFG.h"
 #include "llvm/IR/InstIterator.h"
@@ -54,29 +55,38 @@ static bool asksNeighbours(const Instruction &I) {
   return isDerivativeIntrinsicCall(&I) || (isSubgroupIntrinsicCall(&I) && !isWayOut(I));
 }
 
-/// Could a dropped pixel wait for what it has written itself? Then a loop follows that writes, and
-/// nobody behind the kill asks the neighbours.
-static bool waitsForNothing(const CallInst &Kill) {
-  for (const Instruction *Next = &Kill; Next; Next = Next->getNextNode())
-    if (asksNeighbours(*Next))
-      return false;
-  SmallPtrSet<const BasicBlock *, 32> Seen;
-  SmallVector<const BasicBlock *, 32> Blocks(successors(Kill.getParent()));
-  bool Writes = false;
-  while (!Blocks.empty()) {
-    const BasicBlock *Block = Blocks.pop_back_val();
-    if (!Seen.insert(Block).second)
-      continue;
-    if (any_of(*Block, asksNeighbours))
-      return false;
-    Writes |= any_of(*Block, isMeeting);
-    append_range(Blocks, successors(Block));
+using BlockSet = df_iterator_default_set<const BasicBlock *>;
+
+/// Adds Block, and all from which it can be reached.
+static void addWaysTo(const BasicBlock &Block, BlockSet &Ways) {
+  for (const BasicBlock *Before : inverse_depth_first_ext(&Block, Ways))
+    (void)Before;
+}
+
+/// Leaves those behind which a dropped pixel could wait for what it has written itself: a loop
+/// follows that writes, and nobody behind the kill asks the neighbours.
+static void keepIdleKills(SmallVectorImpl<CallInst *> &Kills, const Function &F) {
+  if (Kills.empty())
+    return;
+  BlockSet ToQuestions, ToWrites, ToNextRounds;
+  for (const BasicBlock &Block : F) {
+    if (any_of(Block, asksNeighbours))
+      addWaysTo(Block, ToQuestions);
+    if (any_of(Block, isMeeting))
+      addWaysTo(Block, ToWrites);
   }
-  if (!Writes)
-    return false;
   SmallVector<std::pair<const BasicBlock *, const BasicBlock *>, 8> BackEdges;
-  FindFunctionBackedges(*Kill.getFunction(), BackEdges);
-  return any_of(BackEdges, [&](const auto &Edge) { return Seen.count(Edge.first); });
+  FindFunctionBackedges(F, BackEdges);
+  for (const auto &Edge : BackEdges)
+    addWaysTo(*Edge.first, ToNextRounds);
+  erase_if(Kills, [&](const CallInst *Kill) {
+    const BasicBlock *Block = Kill->getParent();
+    auto Leads = [&](const BlockSet &Ways) {
+      return any_of(successors(Block), [&](const BasicBlock *Next) { return Ways.count(Next); });
+    };
+    return !Leads(ToWrites) || !Leads(ToNextRounds) || Leads(ToQuestions) ||
+           any_of(make_range(Kill->getIterator(), Block->end()), asksNeighbours);
+  });
 }
 
 bool LowerToKill::runOnFunction(Function &F) {
@@ -90,7 +100,7 @@ bool LowerToKill::runOnFunction(Function &F) {
     else if (ID == Intrinsic::zgpu_kill && match(I.getOperand(0), PatternMatch::m_One()))
       Kills.push_back(cast<CallInst>(&I));
   }
-  erase_if(Kills, [](const CallInst *Kill) { return !waitsForNothing(*Kill); });
+  keepIdleKills(Kills, F);
   auto CreateKill = [](CallInst &Call) {
     IRBuilder<> Builder(&Call);
     createCall(Builder, Intrinsic::zgpu_kill, {}, {Builder.getTrue()});

@@ -78,10 +78,7 @@ bool JoinsLast::joinBackEdges(MachineLoop &Loop, MachineLoopInfo &Loops,
       Taken.size() == Latches.size() || Taken.empty() ||
       none_of(make_range(find(Order, Taken.front()), Order.end()),
               [&](MachineBasicBlock *MBB) { return Loop.contains(MBB) && endsInWayOut(MBB); });
-  if ((Taken.size() <= 1 && IsLast && (Taken.empty() || Loops.getLoopFor(Taken[0]) == &Loop)) ||
-      !all_of(Latches, [&](MachineBasicBlock *Latch) {
-        return isKnown(*TII, *Latch) || endsInWayOut(Latch);
-      }))
+  if (Taken.size() <= 1 && IsLast && (Taken.empty() || Loops.getLoopFor(Taken[0]) == &Loop))
     return false;
   MachineFunction &MF = *Header->getParent();
   MachineBasicBlock *Turn = MF.CreateMachineBasicBlock(Header->getBasicBlock());

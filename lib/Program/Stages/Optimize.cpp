@@ -224,13 +224,13 @@ static bool hasFlag(const Module &M, StringRef Name) {
 
 /// Where the driver leaves few registers, arrays share one half of those that the code generator
 /// doesn't need itself. The other half is for their copies and for all other values. 0 stands for
-/// the usual number.
+/// the usual number, also where the code generator ignores a limit that is too small.
 static unsigned getArrayRegisters(const StageOptions &Options) {
-  constexpr uint32_t FewRegisters = 24, OwnRegisters = 2, WordsInRegister = 4;
+  constexpr uint32_t LeastRegisters = 8, FewRegisters = 24, OwnRegisters = 2, WordsInRegister = 4;
   const uint32_t Limit = Options.StageAvailableGprLimits;
-  if (!Limit || Limit > FewRegisters)
+  if (Limit < LeastRegisters || Limit > FewRegisters)
     return 0;
-  return (std::max(Limit, OwnRegisters + 1) - OwnRegisters) * WordsInRegister / 2;
+  return (Limit - OwnRegisters) * WordsInRegister / 2;
 }
 
 /// What the front end has met decides which passes can find something.

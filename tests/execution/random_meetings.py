@@ -140,6 +140,7 @@ class Lock:
         self.is_shared = program.language != 'frag' and r.random() < .4
         self.sums = LOCKS * 2 * (self.is_shared + 2 * (self.how == 'ticket'))  # each kind of lock has its own
         self.key, self.value = r.randrange(VALUES + 1), r.randrange(VALUES + 1)
+        self.is_polled = self.how == 'ticket' and not self.is_shared and r.random() < .5  # by plain reads
 
     def run(self, state, active):
         keys = [state.values[lane][self.key] & LOCKS - 1 for lane in active]
@@ -154,10 +155,11 @@ class Lock:
         key, value = (f'v{n}' if n < VALUES else 'lane' for n in (self.key, self.value))
         sums = f'key * 2u + {self.sums}u'
         work = f'memoryBarrier(); sums[{sums}] += {value}; sums[{sums} + 1u] += 1u; memoryBarrier();'
+        turn = f'{name}[key + {2 * LOCKS}u]'
         first, test, last = {
             'swap': ('', f'atomicCompSwap({name}[key], 0u, 1u) == 0u', f'atomicExchange({name}[key], 0u);'),
-            'ticket': (f'uint mine = atomicAdd({name}[key + {LOCKS}u], 1u);', f'atomicOr({name}[key + {2 * LOCKS}u], 0u) == mine',
-                       f'atomicAdd({name}[key + {2 * LOCKS}u], 1u);')}[self.how]
+            'ticket': (f'uint mine = atomicAdd({name}[key + {LOCKS}u], 1u);', f'{turn if self.is_polled else f"atomicOr({turn}, 0u)"} == mine',
+                       f'atomicAdd({turn}, 1u);')}[self.how]
         loop = {'break': f'while (true) if ({test}) {{ {work} {last} break; }}',
                 'again': f'for (uint n = 0u; n < {self.times}u;) {{ if (!({test})) continue; {work} {last} ++n; }}',
                 'at once': f'while (!({test})); {work} {last}',
@@ -201,7 +203,8 @@ class Lock:
             module.body += encode(246, end, following, 0) + encode(249, inside)
         module.start(inside)
         if self.how == 'ticket':
-            got = module.emit(EQUAL, module.bool, module.emit(227, int_, lock, scope, order), mine)
+            turn = module.load(lock) if self.is_polled else module.emit(227, int_, lock, scope, order)
+            got = module.emit(EQUAL, module.bool, turn, mine)
         else:
             got = module.emit(EQUAL, module.bool, module.emit(230, int_, lock, scope, order, order, one, zero), zero)
         if self.leave == 'at once':
@@ -295,6 +298,7 @@ class Module(random_subgroups.Module):
         for binding, buffer in enumerate(buffers, 2):
             self.decorate(buffer, 34, 0)
             self.decorate(buffer, 33, binding)
+        self.decorate(buffers[1], 23)  # coherent
         self.sums, self.locks = ((buffer, STORAGE) for buffer in buffers)
 
     def get_place(self, where, n):

@@ -106,27 +106,32 @@ void ModuleUpdaterHelper::writePerVertexLayout(const StageSymbolTable &Symbols, 
 
   // Vulkan's interface has the members for all vertices, one after the other.
   const bool IsPacked = IsVulkan && !(IsOutput && StageNumber == Stage::Geometry);
+  // OpenGL ES keeps those of a vertex together, in an array of vertices.
+  const bool IsInArray =
+      !IsVulkan &&
+      (StageNumber == Stage::TessControl ||
+       (!IsOutput && (StageNumber == Stage::TessEval || StageNumber == Stage::Geometry)));
   uint32_t flattenfactor = 1;
   SmallVector<Type *, 4> Types;
   SmallVector<uint32_t, 4> Semantics;
   for (const GL_SYMBOL *Member : Members) {
     ArrayRef<uint32_t> Dimensions(Member->arrayDimensions,
                                   Member->arrayDimensions ? Member->numDimensions : 0);
-    Types.push_back(getLLVMTypeForSymbolType(getContext(), Member->dataType, Dimensions));
-    Semantics.push_back(getPerVertexSemantic(*Member));
-    bool HasOwnDimension = isClipOrCullDistance(*Member);
-    if (IsPacked && Dimensions.size() > (HasOwnDimension ? 1 : 0)) {
+    const bool CountsVertices = Dimensions.size() > (isClipOrCullDistance(*Member) ? 1 : 0);
+    if (IsPacked && CountsVertices) {
       assert((flattenfactor == 1 || flattenfactor == Dimensions.front()) &&
              "flattenfactor == sym->getArrayDimensions()[0]");
       flattenfactor = std::max(Dimensions.front(), 1u);
     }
+    if (IsInArray && CountsVertices)
+      Dimensions = Dimensions.drop_front();
+    Types.push_back(getLLVMTypeForSymbolType(getContext(), Member->dataType, Dimensions));
+    Semantics.push_back(getPerVertexSemantic(*Member));
   }
 
   const DataLayout &Layout = getTargetData();
   auto *Block = StructType::get(getContext(), Types, IsPacked);
-  if (!IsVulkan &&
-      (StageNumber == Stage::TessControl ||
-       (!IsOutput && (StageNumber == Stage::TessEval || StageNumber == Stage::Geometry))))
+  if (IsInArray) // which is gone when nobody needs what the shader reads of it
     if (const GlobalVariable *Array = mLLVMModule->getNamedGlobal(IsOutput ? "gl_out" : "gl_in")) {
       auto *TyOfGlPerVertex = dyn_cast<StructType>(Array->getValueType()->getArrayElementType());
       assert(TyOfGlPerVertex && "TyOfGlPerVertex");

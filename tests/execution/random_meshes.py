@@ -5,7 +5,8 @@
 
 Vertices and primitives have outputs of all types, written whole, in parts or by variable indices. Each component has a
 number of its own, which grows with the vertex or primitive, the work-group, the view and the payload. Fragments show
-some of them. Some outputs have initial values, which half of the vertices or primitives keep. Programs that go wrong stay in /tmp/failed-programs.
+some of them. Some outputs have initial values, which half of the vertices or primitives keep. Each third program asks for
+robust access: what it doesn't write, also of the payload, must be 0. Programs that go wrong stay in /tmp/failed-programs.
 
   ctest random_meshes: ZGPU_EXEC 1 16
   ctest mesh_libraries: ZGPU_EXEC 1 8 --libraries
@@ -191,6 +192,7 @@ class Output(Varying):
         is_mixed = not self.of_primitive and not self.at_corners and self.interpolation not in (FLAT, CENTROID)
         self.is_placed = is_mixed and r.random() < .2  # the fragment shader says where in the pixel
         self.initial = r.choice(['null', 'same', 'own']) if r.random() < .15 else None
+        self.stays_empty = False  # as 'null', but only because the shader isn't trusted
 
     def get_initial_base(self, index):
         return {'same': 3, 'own': index * 5 + 1}[self.initial]
@@ -226,6 +228,11 @@ class Plan:
                 other.interpolation, other.of_primitive, other.at_corners = o.interpolation, o.of_primitive, o.at_corners
                 other.is_placed = o.is_placed
                 self.outputs.append(other)
+        self.is_robust = seed % 3 == 0
+        for o in self.outputs:
+            if self.is_robust and not o.initial and random.Random(f'{seed} {o.location}').random() < .3:
+                o.initial, o.stays_empty = 'null', True
+        self.writes_payload = not self.is_robust or seed % 2 > 0
         self.distances = dict(zip(('clip', 'cull'), r.choice([(0, 0), (0, 0), (1, 0), (0, 2), (3, 4), (4, 4), (6, 0), (8, 0)])))
         self.numbers_primitives, self.has_blocks = r.random() < .3, r.random() < .4
         known = [(name, i) for name, count in self.distances.items() for i in range(count)]
@@ -258,7 +265,7 @@ class Plan:
         return get_value(kind, base, n + number)
 
     def get_payload(self, x):
-        return sum(get_value(kind, x, number) for number, (_, kind) in self.read_payload)
+        return sum(get_value(kind, x, number) for number, (_, kind) in self.read_payload) if self.writes_payload else 0
 
 
 def write_task(p):
@@ -268,7 +275,8 @@ def write_task(p):
     payload = m.variable(PAYLOAD, m.type(p.payload), 'payload')
     group = m.emit(61, u32x3, m.builtin(INPUT, u32x3, 26))
     x = Id(m.emit(81, u32, group, 0))
-    m.write(p.random, payload, p.payload, x, Id(m.constant('u32', 0)), ())
+    if p.writes_payload:
+        m.write(p.random, payload, p.payload, x, Id(m.constant('u32', 0)), ())
     count = m.calculate(128, x, 1)
     if p.skips_tasks:
         count = m.calculate(132, count, m.calculate(199, count, 1))
@@ -317,7 +325,7 @@ def write_mesh(p):
         extra = [(PER_PRIMITIVE,)] if o.of_primitive else []
         extra += [(31, o.component)] if o.component else []
         length, initial = p.primitives if o.of_primitive else p.vertices, []
-        if o.initial:
+        if o.initial and not o.stays_empty:
             all = m.declare(28, t, m.constant('u32', length))
             parts = [m.build_constant(o.type, o.get_initial_base(i), n, n if o.is_block else None)
                      for i in range(length if o.initial != 'null' else 0)]
@@ -577,8 +585,11 @@ def main(tool, first, count, *options):
     settings = [o for o in options if o not in words]
     if words:  # a fragment shader that comes alone can't know that a mesh shader gives it the view's number
         settings.append('EnableHWStereoRendering=1')
-    return run_programs(write, tool, first, count,
-                        lambda seed: [*words, *list_options([*settings, *list_view_options(Plan(seed).views)])])
+
+    def get_options(seed):
+        plan = Plan(seed)
+        return [*words, *list_options([*settings, *list_view_options(plan.views), f'EnableRobustBufferAccess={int(plan.is_robust)}'])]
+    return run_programs(write, tool, first, count, get_options)
 
 
 if __name__ == '__main__':

@@ -47,6 +47,8 @@ static std::vector<uint32_t> readViewTable(const CSizedBuf *Buffer, uint32_t Num
 }
 
 MeshOutputs::MeshOutputs(MeshStage &Stage) : Stage(Stage) {
+  if (Stage.stage == Stage::Task)
+    Payload = readTaskRecord(Stage.M);
   if (Stage.stage != Stage::Mesh)
     return;
   if (const CompileData *Data = Stage.Updater.getCompileData()) {
@@ -144,18 +146,6 @@ void MeshOutputs::initializeCounts() {
     storeCounts(Builder, Zero, Zero, Group);
 }
 
-void MeshOutputs::initialize() {
-  if (!isAlwaysCounted())
-    initializeCounts();
-  if (HasPrimitiveWords)
-    initializePrimitiveWords();
-  if (!Culls)
-    return;
-  assert(Sizes.maxPrimitives <= 8 * Sizes.visibilityBytes &&
-         "a mesh shader that culls has too many primitives");
-  initializeVisibility();
-}
-
 /// Any invocation may change what another one has initialized.
 static void waitForOtherWaves(const MeshStage &Stage, Instruction &Before) {
   constexpr uint32_t WithMemory = 2;
@@ -169,6 +159,70 @@ static void waitForOtherWaves(const MeshStage &Stage, Instruction &Before) {
                          Builder.getInt32(WithMemory));
   Wait->setConvergent(); // or each branch of the shader gets one of its own
   Wait->addFnAttr(Attribute::NoMerge);
+}
+
+bool MeshOutputs::isUntrusted() const {
+  const CompileData *Data = Stage.Updater.getCompileData();
+  return Data && zcc::isUntrusted(*Data, Data->stages[Stage.stage]);
+}
+
+/// All invocations share the work. Each writes a part, then the one that lies a part for each of
+/// the others behind it, until the end of what the work group has.
+void MeshOutputs::clear(MeshConstant Buffer, uint32_t BytesOfGroup, Instruction *Point) {
+  const uint32_t PartBytes = std::min(BytesOfGroup & -BytesOfGroup, 16u);
+  BasicBlock *Before = Point->getParent(), *Behind = SplitBlock(Before, Point);
+  BasicBlock *Loop = BasicBlock::Create(Stage.M.getContext(), "clear", Before->getParent(), Behind);
+  IRBuilder<> Builder(Before->getTerminator());
+  Value *Zero = Builder.getInt32(0),
+        *Start = addScaled(Builder, Zero, Stage.getChunkLinearWorkgroupId(), BytesOfGroup),
+        *First = addScaled(Builder, Zero, Stage.getLocalLinearId(), PartBytes),
+        *End = Builder.getInt32(BytesOfGroup);
+  Builder.CreateCondBr(Builder.CreateICmpULT(First, End), Loop, Behind);
+  Before->getTerminator()->eraseFromParent();
+
+  Builder.SetInsertPoint(Loop);
+  PHINode *At = Builder.CreatePHI(First->getType(), 2);
+  Type *Part = PartBytes < 4 ? Builder.getInt16Ty() : Builder.getInt32Ty();
+  if (PartBytes > 4)
+    Part = FixedVectorType::get(Part, PartBytes / 4);
+  Value *Pointer = Stage.getPointer(Builder, Buffer, Builder.CreateAdd(Start, At), Part);
+  Builder.CreateAlignedStore(Constant::getNullValue(Part), Pointer, Align(std::min(PartBytes, 4u)));
+  Value *Next = Builder.CreateAdd(At, Builder.getInt32(Stage.getWorkgroupSize() * PartBytes));
+  Builder.CreateCondBr(Builder.CreateICmpULT(Next, End), Loop, Behind);
+  At->addIncoming(First, Before);
+  At->addIncoming(Next, Loop);
+}
+
+/// A shader that nobody trusts may write nothing, and then see what others had in its place.
+void MeshOutputs::clearAll() {
+  const std::pair<MeshConstant, uint32_t> Buffers[] = {
+      {MeshConstant::ASPayloadBufBase, Payload.payloadBytes},
+      {MeshConstant::MSVertexAttrBufBase, Sizes.vertexBytes},
+      {MeshConstant::MSPrimitiveAttrBufBase, Sizes.primitiveBytes},
+      {MeshConstant::MSIndexBufBase, Sizes.indexBytes}};
+  SmallVector<Value *, 6> Needed = {Stage.getChunkLinearWorkgroupId(), Stage.getLocalLinearId()};
+  for (auto [Buffer, Bytes] : Buffers)
+    if (Bytes)
+      Needed.push_back(Stage.getConstant(Buffer));
+  Instruction *Point = splitStart(Stage, Needed);
+  for (auto [Buffer, Bytes] : Buffers)
+    if (Bytes)
+      clear(Buffer, Bytes, Point);
+  waitForOtherWaves(Stage, *Point);
+}
+
+void MeshOutputs::initialize() {
+  if (!isAlwaysCounted())
+    initializeCounts();
+  if (HasPrimitiveWords)
+    initializePrimitiveWords();
+  if (Culls) {
+    assert(Sizes.maxPrimitives <= 8 * Sizes.visibilityBytes &&
+           "a mesh shader that culls has too many primitives");
+    initializeVisibility();
+  }
+  if (isUntrusted()) // the last one comes first in the shader
+    clearAll();
 }
 
 uint32_t MeshOutputs::getNumViews() const {
@@ -196,8 +250,7 @@ Value *MeshOutputs::addViewEntry(IRBuilder<> &Builder, Value *Number, Value *Vie
 /// A number below Count. Shaders that nobody trusts number vertices and primitives as they like,
 /// and behind the last one lies what others have made.
 Value *MeshOutputs::limit(IRBuilder<> &Builder, Value *Number, uint32_t Count) const {
-  const CompileData *Data = Stage.Updater.getCompileData();
-  if (!Data || !isUntrusted(*Data, Data->stages[Stage.stage]) || isa<UndefValue>(Number))
+  if (!isUntrusted() || isa<UndefValue>(Number))
     return Number;
   Value *Last = ConstantInt::get(Number->getType(), std::max(Count, 1u) - 1);
   if (auto *Known = dyn_cast<ConstantInt>(Number))

@@ -48,6 +48,10 @@ private:
                    llvm::Value *Group);
   /// The arguments are those of the call.
   void storePayloadCounters(llvm::IRBuilder<> &Builder, llvm::ArrayRef<llvm::Value *> Arguments);
+  bool isUntrusted() const;
+  /// Writes zeros to the work group's part of a buffer, in front of Point.
+  void clear(MeshConstant Buffer, uint32_t BytesOfGroup, llvm::Instruction *Point);
+  void clearAll();
   bool isAlwaysCounted() const;
   void initializeCounts();
   void initializeVisibility();
@@ -55,6 +59,7 @@ private:
 
   MeshStage &Stage;
   zgpu::MeshStageRecord Sizes = {};
+  zgpu::TaskStageRecord Payload = {};
   llvm::DenseMap<const llvm::GlobalVariable *, uint32_t> AttributeOffsets;
   std::vector<uint32_t> Layers, Viewports; ///< which ones each view is drawn to, or nothing
   /// Those that say how many vertices and primitives there are, or mesh shaders to start.

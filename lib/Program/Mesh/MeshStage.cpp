@@ -26,6 +26,14 @@ MeshStageRecord readMeshRecord(const Module &M) {
   return Sizes;
 }
 
+zgpu::TaskStageRecord readTaskRecord(const Module &M) {
+  TaskStageRecord Record = {};
+  if (const NamedMDNode *List = M.getNamedMetadata(ModuleName::AsMetadata);
+      List && List->getNumOperands())
+    readMetaRecord(getConstantOperand(List->getOperand(0), 0), Record);
+  return Record;
+}
+
 void writeMeshRecord(Module &M, const MeshStageRecord &Sizes) {
   NamedMDNode *List = M.getOrInsertNamedMetadata(ModuleName::MsMetadata);
   List->clearOperands();

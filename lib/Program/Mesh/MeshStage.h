@@ -23,6 +23,8 @@ enum class MeshConstant : uint32_t {
 
 /// `zgpu.ms.metadata`: the sizes of a mesh shader's outputs. Sizes are in bytes for a work group.
 zgpu::MeshStageRecord readMeshRecord(const llvm::Module &M);
+/// `zgpu.as.metadata`: the size of a task shader's payload.
+zgpu::TaskStageRecord readTaskRecord(const llvm::Module &M);
 void writeMeshRecord(llvm::Module &M, const zgpu::MeshStageRecord &Sizes);
 
 class MeshStage {

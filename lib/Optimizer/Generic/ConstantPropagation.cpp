@@ -72,13 +72,8 @@ static Constant *foldInstruction(Instruction &I, const DataLayout &DL) {
     Folded = foldFloatCompare(Compare->getPredicate(), GetOperand(0), GetOperand(1));
   if (Folded || isa<LoadInst>(I))
     return Folded;
-  Folded = ConstantFoldInstruction(&I, DL);
-  // The smallest integer divided by -1 is one. It must not spread into all that depends on it.
-  const bool IsNew =
-      Folded && isa<UndefValue>(Folded) && none_of(I.operands(), [](const Use &U) {
-        return cast<Constant>(U)->containsUndefOrPoisonElement() || isa<UndefValue>(U);
-      });
-  return IsNew ? Constant::getNullValue(I.getType()) : Folded;
+  // The smallest integer divided by -1 is a number. LLVM would lose all that depends on it.
+  return cast_or_null<Constant>(defineResult(I, ConstantFoldInstruction(&I, DL)));
 }
 
 namespace {
@@ -111,6 +106,7 @@ public:
     };
     for (Instruction &I : instructions(F)) {
       allowSpecialValues(I);
+      Changed |= defineOperands(I);
       Fold(I);
     }
     while (!Readers.empty())

@@ -6,6 +6,9 @@
 // depends on it, when the distance turns out to be constant. So this comes before the inliner and
 // the loop passes. The back end takes the masks away.
 //
+// A variable that nobody has written holds some number, too, here 0. To LLVM all that reads it is
+// undefined: a comparison, then the branch on that, and in the end what the shader writes.
+//
 // The same walk freezes other results of that kind; see FrozenValues.cpp.
 //
 //===----------------------------------------------------------------------===//
@@ -35,6 +38,42 @@ bool limitShiftDistance(Instruction &Shift) {
   return true;
 }
 
+static bool computesNumber(const Instruction &I) {
+  return isa<BinaryOperator, UnaryOperator, CastInst, CmpInst>(I) &&
+         !I.getType()->isPtrOrPtrVectorTy();
+}
+
+/// The number for each undefined element of an operand.
+static Constant *getNumber(const Use &Operand) {
+  auto *I = cast<Instruction>(Operand.getUser());
+  Type *Scalar = Operand->getType()->getScalarType();
+  return I->isIntDivRem() && Operand.getOperandNo() == 1 ? ConstantInt::get(Scalar, 1)
+                                                         : Constant::getNullValue(Scalar);
+}
+
+bool defineOperands(Instruction &I) {
+  if (!computesNumber(I) && !isa<BranchInst, SwitchInst, SelectInst>(I))
+    return false;
+  bool Changed = false;
+  for (Use &Operand : I.operands()) {
+    auto *Known = dyn_cast<Constant>(Operand);
+    if (!Known || !(isa<UndefValue>(Known) || Known->containsUndefOrPoisonElement()) ||
+        (isa<SelectInst>(I) && Operand.getOperandNo() != 0)) // the other arm stands for it
+      continue;
+    Constant *Number = getNumber(Operand);
+    if (auto *Vector = dyn_cast<VectorType>(Known->getType()); Vector && isa<UndefValue>(Known))
+      Number = ConstantVector::getSplat(Vector->getElementCount(), Number);
+    Operand.set(Constant::replaceUndefsWith(Known, Number));
+    Changed = true;
+  }
+  return Changed;
+}
+
+Value *defineResult(const Instruction &I, Value *Simple) {
+  const bool IsLost = Simple && isa<UndefValue>(Simple) && computesNumber(I);
+  return IsLost ? Constant::getNullValue(I.getType()) : Simple;
+}
+
 namespace {
 
 class DefinedResults : public FunctionPass {
@@ -44,8 +83,10 @@ public:
   void getAnalysisUsage(AnalysisUsage &AU) const override { preserveCFG(AU); }
   bool runOnFunction(Function &F) override {
     bool Changed = false;
-    for (Instruction &I : instructions(F))
+    for (Instruction &I : instructions(F)) {
+      Changed |= defineOperands(I);
       Changed |= limitShiftDistance(I) || freezeValue(I, /*WithElements=*/true);
+    }
     return Changed;
   }
 };

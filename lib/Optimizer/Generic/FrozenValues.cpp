@@ -18,6 +18,7 @@
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Generic/Passes.h"
 #include "llvm/ADT/STLExtras.h"
+#include "llvm/ADT/SetVector.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Instructions.h"
@@ -62,14 +63,38 @@ static bool mayBeUndefined(const Instruction &I) {
   return isConversion(&I) || (isDivision(&I) && !isSafeDivisor(I.getOperand(1), IsSigned));
 }
 
+/// What a quotient is divided by. The front end takes 1 in the place of 0.
+static const Value *getDivisor(const Value *Quotient) {
+  const Value *Divisor = cast<Instruction>(Quotient)->getOperand(1);
+  match(Divisor, m_Select(m_Value(), m_One(), m_Value(Divisor)));
+  return Divisor;
+}
+
+/// Is V divided by a variable that nobody has written on some way? The combiner computes what reads
+/// a PHI on each way.
+static bool mayMissDivisor(const Value *V) {
+  constexpr unsigned MostPHIs = 16;
+  if (!isDivision(V))
+    return false;
+  SmallSetVector<const Value *, MostPHIs> Seen;
+  Seen.insert(getDivisor(V));
+  for (unsigned I = 0; I != Seen.size() && I != MostPHIs; ++I) {
+    if (isa<UndefValue>(Seen[I]))
+      return true;
+    if (auto *PHI = dyn_cast<PHINode>(Seen[I]))
+      Seen.insert(PHI->op_begin(), PHI->op_end());
+  }
+  return false;
+}
+
 /// May the combiner still find out that V is the smallest integer divided by -1? It finds more in
 /// quotients that aren't frozen.
 static bool mayOverflow(const Value *V) {
-  Value *Dividend, *Divisor;
-  if (!match(V, m_SDiv(m_Value(Dividend), m_Value(Divisor))) &&
-      !match(V, m_SRem(m_Value(Dividend), m_Value(Divisor))))
+  Value *Dividend;
+  if (!match(V, m_SDiv(m_Value(Dividend), m_Value())) &&
+      !match(V, m_SRem(m_Value(Dividend), m_Value())))
     return false;
-  match(Divisor, m_Select(m_Value(), m_One(), m_Value(Divisor))); // what isn't 0
+  const Value *Divisor = getDivisor(V);
   auto IsComputed = [](const Value *Operand) {
     if (auto *Load = dyn_cast<LoadInst>(Operand)) // of what the shader has stored itself
       return Load->getPointerAddressSpace() == AddressSpace::Private;
@@ -79,7 +104,9 @@ static bool mayOverflow(const Value *V) {
          (IsComputed(Dividend) && (IsComputed(Divisor) || match(Divisor, m_AllOnes())));
 }
 
-static bool isFrozenForCombiner(const Value *V) { return isConversion(V) || mayOverflow(V); }
+static bool isFrozenForCombiner(const Value *V) {
+  return isConversion(V) || mayOverflow(V) || mayMissDivisor(V);
+}
 
 bool thawValue(Instruction &I, bool ForCombiner) {
   auto *Frozen = dyn_cast<FreezeInst>(&I);

@@ -66,6 +66,10 @@ llvm::FunctionPass *createFreezeForCombinerPass();
 llvm::FunctionPass *createThawValuesPass(bool ForCombiner = false);
 // What these passes do with each instruction, for others that unroll loops.
 bool limitShiftDistance(llvm::Instruction &I);
+/// Undefined operands of I become numbers when it computes something of them or branches.
+bool defineOperands(llvm::Instruction &I);
+/// Simple, which LLVM has found to be the same as I or null. What it calls undefined is 0.
+llvm::Value *defineResult(const llvm::Instruction &I, llvm::Value *Simple);
 /// Elements of vectors that only run time chooses are frozen while functions are inlined: loops
 /// would get slower.
 bool freezeValue(llvm::Instruction &I, bool WithElements = false);

@@ -323,7 +323,7 @@ Value *PlainGVN::simplify(Instruction &I) {
     if (Constant *Folded = foldGpuCall(*Call))
       return Folded;
   return HasChangedOperand || SimplifiesAll || isa<ExtractElementInst>(I)
-             ? SimplifyInstruction(&I, {I.getModule()->getDataLayout(), &I})
+             ? defineResult(I, SimplifyInstruction(&I, {I.getModule()->getDataLayout(), &I}))
              : nullptr;
 }
 

@@ -170,6 +170,18 @@ void SharedVariables::set(unsigned Variable, Value &New) {
   Now[Variable] = &New;
 }
 
+/// Nobody has written what is read when Held is undefined. Who computes something of it gets 0, so
+/// that this is a number, too.
+static void replaceRead(Instruction &Read, Value &Held) {
+  SmallVector<User *, 4> Readers;
+  if (isa<UndefValue>(Held))
+    Readers.assign(Read.user_begin(), Read.user_end());
+  Read.replaceAllUsesWith(&Held);
+  Read.eraseFromParent();
+  for (User *Reader : Readers)
+    defineOperands(*cast<Instruction>(Reader));
+}
+
 static ArrayRef<Access> getAccesses(ArrayRef<Access> All, unsigned Block) {
   const Access *First = partition_point(All, [=](const Access &A) { return A.Block < Block; });
   const Access *End = std::find_if(First, All.end(), [=](auto &A) { return A.Block != Block; });
@@ -179,10 +191,8 @@ static ArrayRef<Access> getAccesses(ArrayRef<Access> All, unsigned Block) {
 void SharedVariables::visit(unsigned Block) {
   for (unsigned I = FirstPHI[Block]; I != None; I = PHIs[I].Next)
     set(PHIs[I].Variable, *PHIs[I].PHI);
-  for (const Access &Read : getAccesses(FirstReads, Block)) {
-    Read.I->replaceAllUsesWith(Now[Read.Variable]);
-    Read.I->eraseFromParent();
-  }
+  for (const Access &Read : getAccesses(FirstReads, Block))
+    replaceRead(*Read.I, *Now[Read.Variable]);
   for (const Access &Write : getAccesses(LastWrites, Block))
     set(Write.Variable, *cast<StoreInst>(Write.I)->getValueOperand());
   for (const BasicBlock *Next : successors(Blocks[Block]))
@@ -199,8 +209,7 @@ void SharedVariables::simplifyPHIs() {
       Value *Same = Placed.PHI ? SimplifyInstruction(Placed.PHI, Query) : nullptr;
       if (!Same)
         continue;
-      Placed.PHI->replaceAllUsesWith(Same);
-      Placed.PHI->eraseFromParent();
+      replaceRead(*Placed.PHI, *Same);
       Placed.PHI = nullptr;
       IsAgain = true;
     }

@@ -16,6 +16,7 @@
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
+#include "Optimizer/Generic/Passes.h"
 #include "llvm/ADT/Hashing.h"
 #include "llvm/Analysis/InstructionSimplify.h"
 #include "llvm/IR/IRBuilder.h"
@@ -104,7 +105,7 @@ private:
     for (Instruction &I : make_early_inc_range(BB)) {
       if (any_of(I.users(), [](const User *U) { return ConstantLoad::isa(*cast<Instruction>(U)); }))
         continue;
-      if (Value *Simple = SimplifyInstruction(&I, Query.getWithInstruction(&I))) {
+      if (Value *Simple = defineResult(I, SimplifyInstruction(&I, Query.getWithInstruction(&I)))) {
         I.replaceAllUsesWith(Simple);
         if (isInstructionTriviallyDead(&I))
           I.eraseFromParent();

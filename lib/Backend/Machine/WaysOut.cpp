@@ -14,6 +14,7 @@
 #include "Backend/Machine/WaysOut.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Foundation/PassEntry.h"
+#include "llvm/ADT/SetVector.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/CodeGen/MachineLoopInfo.h"
 #include "llvm/CodeGen/TargetInstrInfo.h"
@@ -39,6 +40,8 @@ private:
   void forward(MachineBasicBlock &MBB);
 
   const TargetInstrInfo *TII;
+  /// Blocks with a way out, but for those that only a way back has led to.
+  SmallSetVector<MachineBasicBlock *, 4> Blocks;
 };
 
 } // namespace
@@ -60,6 +63,7 @@ void WaysOut::removeUnreached(MachineBasicBlock *MBB) {
     return;
   MachineBasicBlock *Next = *MBB->succ_begin();
   MBB->removeSuccessor(Next);
+  Blocks.remove(MBB);
   MBB->eraseFromParent();
   removeUnreached(Next);
 }
@@ -92,20 +96,19 @@ void WaysOut::forward(MachineBasicBlock &MBB) {
 
 bool WaysOut::runOnMachineFunction(MachineFunction &MF) {
   TII = MF.getSubtarget().getInstrInfo();
-  SmallVector<MachineBasicBlock *, 4> Blocks;
+  Blocks.clear();
   for (MachineBasicBlock &MBB : MF)
-    for (MachineInstr &MI : MBB.terminators())
-      if (isWayOut(MI)) {
-        Blocks.push_back(&MBB);
-        break;
-      }
-  for (MachineBasicBlock *MBB : Blocks)
-    makeJump(*MBB, *find_if(MBB->terminators(), isWayOut));
+    if (any_of(MBB.terminators(), isWayOut))
+      Blocks.insert(&MBB);
+  const auto Found = Blocks.getArrayRef().vec();
+  for (MachineBasicBlock *MBB : Found)
+    if (Blocks.count(MBB))
+      makeJump(*MBB, *find_if(MBB->terminators(), isWayOut));
   for (MachineBasicBlock *MBB : Blocks)
     forward(*MBB);
-  if (!Blocks.empty())
+  if (!Found.empty())
     removeJumpsToNextBlock(MF);
-  return !Blocks.empty();
+  return !Found.empty();
 }
 
 bool removeJumpsToNextBlock(MachineFunction &MF) {

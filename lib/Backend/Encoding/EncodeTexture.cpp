@@ -322,8 +322,6 @@ bool ZGPUMachineEncoder::applyTexSrc1Mode(const MachineInstr &MI, uint64_t &Word
 uint64_t ZGPUMachineEncoder::encodeTexInstr(const MachineInstr &MI) {
   const unsigned ISAOpcode = ZGPUInstrInfo::getISAOpcode(MI);
   const CompileOptions &Options = TM.getCompileOptions();
-  if (!(InPreamble && HasEarlyPreamble))
-    Facts.UsesDerivatives |= TEXInstrInfo::isDerivativeInst(MI, &Facts.FineDerivatives);
   if (MI.getOpcode() == ZGPU::IMG_BINDLESS)
     return encodeBindlessImage(MI);
 
@@ -333,6 +331,8 @@ uint64_t ZGPUMachineEncoder::encodeTexInstr(const MachineInstr &MI) {
   ZGPUOprndInfo Result;
   ZGPUInstrInfo::getDstOprndInfo(Result, MI, 0, true, true);
   const bool IsDiscarded = isRegister(Result) && Result.Reg == ZGPU::HW_R63;
+  if (!(InPreamble && HasEarlyPreamble) && !IsDiscarded) // others only fetch descriptors
+    Facts.UsesDerivatives |= TEXInstrInfo::isDerivativeInst(MI, &Facts.FineDerivatives);
   const bool IsImage = ISAOpcode == ImageOpcode;
   if (!IsDiscarded && First.kind != ZGPUOprndInfo::None &&
       (!isRegister(First) || isDirectConst(First)))

@@ -13,14 +13,15 @@ never changes anything else, whatever the values are; so all other results are k
 import random_shaders
 from random_fragments import Fragment
 
-# What gives an open value for some of its operands: integers, unsigned ones and floats.
+# What gives an open value for some of its operands: integers, unsigned ones and floats. Elements that an array doesn't have are
+# asked for only by numbers that the optimiser finds out. Others may lead anywhere.
 FORMS = [
     '{i} / {i}', '{i} / {i}', '{i} % {i}', 'int({u} / {u})', 'int({u} % {u})', '{i} << {i}', '{i} >> {i}', 'int({u} >> {u})',
     'int({f})', 'int({f})', 'int(uint({f}))', 'int({f} / {f})', 'int(sqrt({f}))', 'int(log2({f}))', 'int(pow({f}, {f}))',
     'bitfieldExtract({i}, {i}, {i})', 'int(bitfieldExtract({u}, {i}, {i}))', 'bitfieldInsert({i}, {i}, {i}, {i})',
     'abs({i})', '(-{i})', '{i} * {i}', '{i} + {i}', '{i} - {i}', 'clamp({i}, {i}, {i})', 'findMSB({i})',
     'ivec4(1, 2, 3, 4)[same({i})]', 'int(vec3(1.0, {f}, 2.0)[same({i})])', 'int(mat2({f}, 1, 2, 3)[same({i})].x)',
-    'spare[same({i})]', 'spare[{i} & 3]', 'int[3](5, 6, {i})[same({i})]', 'int(ldexp({f}, {i}))', 'min({i} / {i}, {i})',
+    'spare[same({n})]', 'spare[{i} & 3]', 'int[3](5, 6, {i})[same({n})]', 'int(ldexp({f}, {i}))', 'min({i} / {i}, {i})',
     '(ivec2({i}, {i}) / ivec2({i}, {i})).x', '(ivec3({i}) % ivec3({i}, 3, {i})).z', '({i} < {i} ? {i} : {i} / {i})']
 SMALLEST = '(-2147483647 - 1)'
 NUMBERS = {'i': ['0', '0', '(-1)', '(-1)', SMALLEST, SMALLEST, '2147483647', '1', '2', '31', '32', '33', '(-5)', '100'],
@@ -47,11 +48,16 @@ class OpenValues(Fragment):
             return self.random.choice(self.open)
         if kind == 'i' and choice < .75:
             return f'({self.random.choice(NUMBERS[kind])} + none)'
-        return self.write_expression(KINDS[kind], 1, 1)[0]
+        functions, self.functions = self.functions, []  # they might drop the pixel
+        value = self.write_expression(KINDS[kind], 1, 1)[0]
+        self.functions = functions
+        return value
 
     def write_open(self):
         """An integer with any value."""
         form = self.random.choice(FORMS)
+        while '{n}' in form:
+            form = form.replace('{n}', self.random.choice(NUMBERS['i']), 1)
         for kind in 'iuf':
             while f'{{{kind}}}' in form:
                 form = form.replace(f'{{{kind}}}', self.write_operand(kind), 1)

@@ -616,8 +616,10 @@ class Rewriter:
         return [(0, 0, f'uniform highp {node.type} {name};'), (node.first, node.last, name)]
 
     def show_constant(self):
-        """The value of a uniform instead of the uniform."""
-        places = [u for u in self.tree.uses if 'uniform' in u.value.qualifiers and u.function and not u.is_fixed]
+        """The value of a uniform instead of the uniform. A number has no precision that it could lend to others."""
+        lends = 'mediump' in self.tree.tokens
+        places = [u for u in self.tree.uses if 'uniform' in u.value.qualifiers and u.function and not u.is_fixed
+                  and not (lends and u.value.precision == 'highp')]
         self.random.shuffle(places)
         for node in places:
             if text := self.write_uniform(node.value):

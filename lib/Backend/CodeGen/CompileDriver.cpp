@@ -39,6 +39,7 @@
 #include "Optimizer/Generic/PassRunner.h"
 #include "Optimizer/Generic/Passes.h"
 #include "Optimizer/Lowering/Passes.h"
+#include "Optimizer/Pipeline/Passes.h"
 #include "Optimizer/Scalar/Passes.h"
 #include "llvm/Analysis/AssumptionCache.h"
 #include "llvm/CodeGen/LiveIntervals.h"
@@ -149,6 +150,8 @@ static void runIRPasses(CompileJob &Job, ZGPUTargetMachine *TM) {
     Plan.add([] { return createAlwaysInlinerLegacyPass(/*InsertLifetime=*/false); });
   // Where nothing is reached, an instruction may be its own operand, which no later pass expects.
   Plan.add(createUnreachableBlockEliminationPass);
+  if (isKernelModule(&Job.M))
+    Plan.add(createHeldLocksPass);
   if (hasMaskedAccesses(Job.M))
     Plan.add(createScalarizeMaskedMemIntrinLegacyPass);
   Plan.add(createCopyStructArguments);

@@ -372,7 +372,8 @@ def main(tool, first, count, *options, num_rays=64):
                                            f'Use64BitAddr={int(module.is_wide)}',
                                            f'EnableBlasObjShift={int(any(module.shift))}',
                                            f'EnableDriverControledASharpInstDescSize={int(module.stride != 128)}',
-                                           f'UseIndirectASharp={int(not module.is_bound)}', *search, *options])
+                                           f'UseIndirectASharp={int(not module.is_bound)}',
+                                           f'EnableRobustBufferAccess2={int(seed % 4 == 0)}', *search, *options])
     return seeds.run_programs(lambda seed: [written.pop(seed)], tool, first, count, get_arguments)
 
 

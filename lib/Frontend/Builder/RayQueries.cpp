@@ -220,14 +220,21 @@ void lowerAccelerationStructureArrays(CodeGenHelper &Builder, ArrayRef<Symbol *>
                           Variable, Builder.mEntryInsertPoint);
       continue;
     }
-    // Each access writes what it is about to read.
     SmallVector<GetElementPtrInst *, 8> Accesses;
     for (User *U : Variable->users())
       RTCodeGenHelper::collectAccelStructGeps(U, Accesses);
     for (GetElementPtrInst *Access : Accesses) {
       Value *Element = RTCodeGenHelper::createAccelStructIndexGep(Access);
       Instruction *Next = Access->getNextNode();
-      Builder.createStore(createHandle(Builder, *Sym, Variable, Element, Next), Access, Next);
+      Value *Handle = createHandle(Builder, *Sym, Variable, Element, Next);
+      for (User *U : make_early_inc_range(Access->users()))
+        if (auto *Load = dyn_cast<LoadInst>(U)) {
+          Load->replaceAllUsesWith(Handle);
+          Load->eraseFromParent();
+        }
+      // A function may have taken the address, and reads the handle there.
+      if (!Access->use_empty())
+        Builder.createStore(Handle, Access, Next);
     }
   }
 }

@@ -14,9 +14,10 @@
 //    if nothing in front of it needs them all (Optimizer/Pipeline/HeldLocks.cpp).
 // 5. Nobody else may wait for a fiber of his own wave. In a scan where each fiber looks back for what
 //    its neighbour tells behind the same `if` or the same outer loop, the neighbour stands there by
-//    rule 2, and neither goes on. No language promises more: barriers and derivatives would have to
-//    do without those who went on. Other waves do go on, so one fiber may wait for them, or all
-//    fibers for the same thing.
+//    rule 2, and neither goes on. The same happens when a lock is taken in a branch and given back
+//    behind it. No language promises more: barriers and derivatives would have to do without those
+//    who went on. Other waves do go on, so one fiber may wait for them, or all fibers for the same
+//    thing.
 //
 // For LLVM only blocks that lead back belong to a loop, and passes take out what doesn't. So each
 // way out of a loop in which invocations meet asks whether anybody is there, and leads back if not:

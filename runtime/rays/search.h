@@ -2,9 +2,8 @@
 //
 // The file is included once for each way to search. All give the same hits.
 //
-//   KEEPS_NODES  goes back to one of the last inner nodes. The others begin at the root again,
-//   which
-//                is all that a search can do that another shader has interrupted
+//   KEEPS_NODES  goes back to one of the last inner nodes. The others begin at the root again: a
+//                search that another shader has interrupted can't do more
 //   HAS_UNIT     lets the traversal unit search the trees of instances
 //
 //===----------------------------------------------------------------------===//

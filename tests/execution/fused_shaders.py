@@ -5,6 +5,7 @@
   fused_shaders.py --run 1 200 [PROCESSES]     runs these seeds, with options of the driver by chance;
                                                prints those that fail
   --from FOLDER                                takes the shaders there, too
+  --with FILE                                  fuses this shader with others each time
 
 Whole shaders become functions, which run one after the other, in loops and in branches that differ from pixel to pixel.
 So many more values live at once than in any of them. What is neither a matter of pixels nor of vertices also runs in
@@ -13,6 +14,7 @@ other stages: inputs and outputs then are attributes, varyings or buffers.
   ctest fused_shaders: --run 1 40
 """
 import functools
+import os
 import random
 import re
 import sys
@@ -33,6 +35,9 @@ LEFT_OUT = re.compile(r'dFd\w+|fwidth\w*|interpolateAt\w+|sample|invariant|preci
 LINE = re.compile(r'//\s*(input|uniform|texture|result) (\S+) +(.*)')
 SETTING = re.compile(r'//\s*(near|clamp) (.*)')
 OTHER_LINE = re.compile(r'//\s*(buffer|image|constant|option|emits|invocation|view|capture\S*|memory|groups) |// .* \$')
+
+
+always = []  # files that stand in each program
 
 
 class Part:
@@ -114,7 +119,7 @@ class Program:
 
     def choose_parts(self, folders):
         paths = [(files[0], weight) for kind in ('frag', 'vert') for files, weight in find_programs(folders)[kind,]]
-        most, parts = self.random.choice([2, 3, 3, 4, 5, 6]), []
+        most, parts = self.random.choice([2, 3, 3, 4, 5, 6]), [read_part(path) for path in always]
         for _ in range(200):
             path, = self.random.choices([p for p, _ in paths], [max(w, 100) for _, w in paths])
             part = read_part(path)
@@ -219,6 +224,7 @@ def write_program(seed, folders):
 
 
 def main(words):
+    always.extend(os.path.abspath(words[i + 1]) for i, word in enumerate(words) if word == '--with')
     if words[0] == '--run':
         return rewritten_shaders.run(write_program, FOLDERS, words)
     print(*write_program(int(words[0]), tuple(FOLDERS)).values())

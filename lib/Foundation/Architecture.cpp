@@ -9,11 +9,6 @@
 
 namespace zgpu {
 
-const ArchitectureNode &getArchitectureNode(uint32_t Arch) {
-  assert(Arch < NumArchitectures && "Unknown architecture");
-  return architectureTree[Arch];
-}
-
 const char *getArchitectureName(uint32_t Arch) {
   static constexpr const char *Names[] = {"Corvid", "Ibis",   "Jacana", "Kite",
                                           "Loon",   "Oriole", "Quail",  "Oriole1"};
@@ -34,18 +29,6 @@ Architecture getArchitecture(const GpuCapabilities &Chip) {
   if (!Chip.getFlag(ChipFlag::ZF_HAS_KITE_ENCODING))
     assert(false && "Unsupported architecture in encoding");
   return Kite;
-}
-
-ArchitectureMatch matchTypeRange(const ArchitectureRange &Range, uint32_t Arch) {
-  ArchitectureMatch Match;
-  Match.ok = isArchInRange(Range, Arch);
-  if (Match.ok || !isArchInRange({}, Arch))
-    return Match;
-  if (Range.since && !isSince(Arch, *Range.since))
-    Match.sinceFailures.push_back(*Range.since);
-  else
-    Match.untilFailures.push_back(*Range.until);
-  return Match;
 }
 
 ArchitectureMatch matchAnyTypeRange(llvm::ArrayRef<ArchitectureRange> Ranges, uint32_t Arch) {

@@ -7,7 +7,7 @@
 //                                                  +- Oriole1
 //
 // Only Kite and its descendants have the 64-bit instruction words. Ask with
-// isArchInRange; matchTypeRange also says which bound failed, for a diagnostic.
+// isArchInRange; matchAnyTypeRange also says which bounds failed, for a diagnostic.
 //
 //===----------------------------------------------------------------------===//
 
@@ -82,9 +82,6 @@ constexpr ArchitectureTree makeArchitectureTree() {
 
 inline constexpr ArchitectureTree architectureTree = makeArchitectureTree();
 
-/// The node of an architecture. Arch must be one of the eight.
-const ArchitectureNode &getArchitectureNode(uint32_t Arch);
-
 /// The name as declarations and messages spell it. Arch must be one of the eight.
 const char *getArchitectureName(uint32_t Arch);
 
@@ -106,13 +103,11 @@ struct ArchitectureMatch {
   llvm::SmallVector<Architecture, 2> sinceFailures;
 };
 
-ArchitectureMatch matchTypeRange(const ArchitectureRange &Range, uint32_t Arch);
-
 /// Fits when one of Ranges does; otherwise all bounds of all ranges are to blame. No ranges: no
 /// fit.
 ArchitectureMatch matchAnyTypeRange(llvm::ArrayRef<ArchitectureRange> Ranges, uint32_t Arch);
 
-/// matchTypeRange without the reasons. Cheap enough for every instruction.
+/// Cheap enough for every instruction.
 constexpr bool isArchInRange(const ArchitectureRange &Range, uint32_t Arch) {
   if (Arch >= NumArchitectures || !architectureTree[Arch].supported)
     return false;

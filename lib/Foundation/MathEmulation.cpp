@@ -13,7 +13,7 @@ namespace zgpu {
 static constexpr float Ln2 = 0.693147182f;
 static constexpr float Infinity = std::numeric_limits<float>::infinity();
 static constexpr uint16_t HalfSign = 0x8000, HalfInfinity = 0x7C00, HalfNaN = 0x7E00,
-                          LargestHalf = 0x7BFF, HalfOne = 0x3C00;
+                          LargestHalf = 0x7BFF;
 
 //===----------------------------------------------------------------------===//
 // Rounding
@@ -110,60 +110,18 @@ EmulatedHalf makeHalfKeepDenormals(uint32_t Rounding, float Value) {
   return Half;
 }
 
-void saturateHalfInPlace(bool FlushInput, EmulatedHalf &Value) {
-  if (FlushInput && Value.isDenormal())
-    Value.Bits &= HalfSign;
-  float X = Value.toFloat();
-  if (X > 1)
-    Value.Bits = HalfOne;
-  else if (!(X > 0))
-    Value.Bits = 0;
-}
-
-EmulatedHalf saturateHalf(EmulatedHalf Value) {
-  saturateHalfInPlace(false, Value);
-  return Value;
-}
-
 //===----------------------------------------------------------------------===//
-// Comparison and unary functions
+// Functions of single floats
 //===----------------------------------------------------------------------===//
 
 static float flushDenormal(float X) {
   return std::fpclassify(X) == FP_SUBNORMAL ? std::copysign(0.0f, X) : X;
 }
 
-bool compareF32(bool Negate, unsigned Comparison, bool FlushDenormals, float A, float B) {
-  if (FlushDenormals) {
-    A = flushDenormal(A);
-    B = flushDenormal(B);
-  }
-  auto Compare = [&] {
-    switch (Comparison) {
-    case Less:
-      return A < B;
-    case LessEqual:
-      return A <= B;
-    case Greater:
-      return A > B;
-    case GreaterEqual:
-      return A >= B;
-    case Equal:
-      return A == B;
-    case NotEqual:
-      return A != B;
-    default:
-      return false;
-    }
-  };
-  return Compare() != Negate;
-}
-
 float saturateF32(float X) { return X > 1 ? 1.0f : X > 0 ? X : 0.0f; }
 
 static float clampIf(bool Saturate, float X) { return Saturate ? saturateF32(X) : X; }
 
-float absF32(bool Saturate, float X) { return clampIf(Saturate, std::fabs(X)); }
 float addF32(bool Saturate, float A, float B) { return clampIf(Saturate, A + B); }
 
 float signF32(bool Saturate, float X) {

@@ -43,19 +43,11 @@ EmulatedHalf makeHalf(uint32_t Rounding, float Value); // half denormals become 
 EmulatedHalf makeHalfKeepDenormals(uint32_t Rounding, float Value);
 inline float halfBitsToFloat(uint16_t Bits) { return EmulatedHalf(Bits).toFloat(); }
 
-enum ComparisonCode : unsigned { Less, LessEqual, Greater, GreaterEqual, Equal, NotEqual };
-
-/// Only NotEqual is true for a NaN. Negate turns the result over at the very end.
-bool compareF32(bool Negate, unsigned Comparison, bool FlushDenormals, float A, float B);
-
 /// The clamp modifier of an instruction: to [0, 1], and +0 for a NaN and for -0.
 float saturateF32(float Value);
-EmulatedHalf saturateHalf(EmulatedHalf Value);
-void saturateHalfInPlace(bool FlushInput, EmulatedHalf &Value);
 
 // Saturate clamps the result. Results in half precision are rounded toward zero, and denormal ones
 // become zero.
-float absF32(bool Saturate, float X);
 float addF32(bool Saturate, float A, float B);
 EmulatedHalf addHalf(EmulatedHalf A, EmulatedHalf B, bool Saturate);
 

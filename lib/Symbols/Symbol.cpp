@@ -36,18 +36,6 @@ void Symbol::setLocation(int Location, int Component) {
   flags |= SymbolFlag::hasLocationQualifier;
 }
 
-void Symbol::addAccessedIndex(uint32_t Index) {
-  if (!is_contained(accessedIndices, Index))
-    accessedIndices.push_back(Index);
-}
-
-int32_t Symbol::getMaxAccessedIndex() const {
-  int32_t Max = -1;
-  for (uint32_t Index : accessedIndices)
-    Max = std::max(Max, int32_t(Index));
-  return Max;
-}
-
 bool Symbol::isInAssignedBlock() const {
   if (m_container) {
     assert(m_container->has(SymbolFlag::isRootUniform) && "the symbol lies in no uniform");

@@ -85,7 +85,6 @@ struct Symbol {
   uint32_t mSemantic = 0;     ///< the code of a system value
   SymbolType type;
 
-  std::vector<uint32_t> accessedIndices;
   Symbol *m_containingUBO = nullptr; ///< the block around it; a block is its own
   Symbol *m_container = nullptr;     ///< of a member in the default block: the member around it
   uint32_t offsetInBytes = ~0u;      ///< within the block
@@ -96,7 +95,6 @@ struct Symbol {
   uint32_t binding = ~0u;
   uint32_t unsizedArrayOffset = 0, unsizedArrayStride = 0;
   uint32_t fetchMask = 0, samplerWord = 0, outputWord = 0;
-  uint64_t resourceWord = 0;
 
   uint16_t symbolID;
   uint16_t location = NoLocation;
@@ -117,12 +115,6 @@ struct Symbol {
   void setLocation(int Location, int Component);
   /// Is the location one of the first four?
   bool hasLowLocation() const { return location < 4; }
-  /// Identifier and location as one word, which names the slot of a constant buffer.
-  uint32_t getSlotWord() const { return symbolID | uint32_t(location) << 16; }
-
-  void addAccessedIndex(uint32_t Index);
-  /// -1 when no index is known.
-  int32_t getMaxAccessedIndex() const;
 
   /// Has the block that it is part of, or the variable around it, a place that the driver knows?
   bool isInAssignedBlock() const;

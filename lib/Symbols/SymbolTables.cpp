@@ -173,66 +173,6 @@ GL_SYMBOL *getOrCreateNamedConstantRecord(StageSymbolTable &Table, uint32_t Numb
 }
 
 //===----------------------------------------------------------------------===//
-// A variable that was cut in two
-//===----------------------------------------------------------------------===//
-
-/// The number behind "_loc" in a name like v_loc2, or -1.
-static int32_t parseLocSuffix(StringRef Name) {
-  size_t Suffix = Name.find("_loc");
-  if (Suffix == StringRef::npos)
-    return -1;
-  StringRef Digits = Name.drop_front(Suffix + 4).take_while(isDigit);
-  int32_t Number;
-  return Digits.getAsInteger(10, Number) ? -1 : Number;
-}
-
-static bool compareByLocSuffix(const GL_SYMBOL *A, const GL_SYMBOL *B) {
-  auto GetKey = [](const GL_SYMBOL *Symbol) {
-    StringRef Name = Symbol->getName();
-    unsigned Half = !Name.empty() && isDigit(Name.back()) ? Name.back() - '0' : 0;
-    return std::make_pair(uint32_t(parseLocSuffix(Name)), Half);
-  };
-  return GetKey(A) < GetKey(B);
-}
-
-static void writeSymbolCopy(GL_SYMBOL &To, const GL_SYMBOL &From, const Twine &Name,
-                            int16_t Location) {
-  To = {};
-  To.name = duplicateString(Name.str());
-  To.ioBlockName = duplicateString(From.getBlockName());
-  To.structName = duplicateString(From.getStructName());
-  To.namedConst = duplicateRecord(From.namedConst);
-  To.symbolID = From.symbolID;
-  To.location = Location;
-  To.numLocations = From.numLocations;
-  To.component = From.component;
-  To.dataType = From.dataType;
-  To.flags = From.flags | RecordFlag::Used | RecordFlag::Active;
-}
-
-uint32_t addNewDriverSymbols(ArrayRef<GL_SYMBOL> Symbols, const GlobalVariable *Split,
-                             GL_SYMBOL *Out, const Module &M) {
-  SmallVector<const GL_SYMBOL *, 16> Sorted;
-  for (const GL_SYMBOL &Symbol : Symbols)
-    Sorted.push_back(&Symbol);
-  llvm::stable_sort(Sorted, compareByLocSuffix);
-
-  const GL_SYMBOL *Cut = nullptr;
-  GL_SYMBOL *Next = Out;
-  for (const GL_SYMBOL *Symbol : Sorted) {
-    if (!Cut && Split && M.getNamedGlobal(Symbol->getName()) == Split) {
-      Cut = Symbol;
-      writeSymbolCopy(*Next++, *Symbol, Symbol->getName() + "_0", Symbol->location);
-      writeSymbolCopy(*Next++, *Symbol, Symbol->getName() + "_1", Symbol->location + 1);
-      continue;
-    }
-    bool IsBehind = Cut && Symbol->location > Cut->location;
-    writeSymbolCopy(*Next++, *Symbol, Symbol->getName(), Symbol->location + IsBehind);
-  }
-  return Next - Out;
-}
-
-//===----------------------------------------------------------------------===//
 // Following the module
 //===----------------------------------------------------------------------===//
 
@@ -351,10 +291,6 @@ Type *getLLVMTypeForSymbolType(LLVMContext &Context, uint32_t Code, ArrayRef<uin
   for (uint32_t Dimension : llvm::reverse(Dimensions))
     T = ArrayType::get(T, Dimension);
   return T;
-}
-
-bool typeContainsInt64(const Type *T) {
-  return T->isIntegerTy(64) || any_of(T->subtypes(), typeContainsInt64);
 }
 
 } // namespace zcc

@@ -42,11 +42,6 @@ char *duplicateString(llvm::StringRef Text);
 GL_SYMBOL *getOrCreateNamedConstantRecord(StageSymbolTable &Table, uint32_t Number, uint32_t Type,
                                           llvm::ArrayRef<uint32_t> Dimensions = {});
 
-/// Rebuilds the Output or Input records after the global Split was cut in two. Out has room for one
-/// record more than there are in Symbols. Returns how many were written.
-uint32_t addNewDriverSymbols(llvm::ArrayRef<GL_SYMBOL> Symbols, const llvm::GlobalVariable *Split,
-                             GL_SYMBOL *Out, const llvm::Module &M);
-
 /// Drops the records of variables that M no longer has. KeepSpecial keeps the copies of position
 /// and point size. Captures follow their records.
 void updateSymbolUsageFromModule(const llvm::Module &M, StageSymbolTable &Table, uint32_t Kind,
@@ -66,7 +61,6 @@ void initBuiltInRecord(GL_SYMBOL &Symbol, bool IsPlain);
 /// The type that holds a variable of a driver type.
 llvm::Type *getLLVMTypeForSymbolType(llvm::LLVMContext &Context, uint32_t Type,
                                      llvm::ArrayRef<uint32_t> Dimensions = {});
-bool typeContainsInt64(const llvm::Type *T);
 
 } // namespace zcc
 

@@ -7,8 +7,8 @@ TEST(Architecture, TreeIsNumberedDepthFirst) {
   const uint16_t Expected[][2] = {{0, 15}, {1, 14}, {2, 13}, {3, 12},
                                   {4, 11}, {5, 10}, {6, 7},  {8, 9}};
   for (uint32_t Arch = 0; Arch != NumArchitectures; ++Arch) {
-    EXPECT_EQ(getArchitectureNode(Arch).entry, Expected[Arch][0]) << Arch;
-    EXPECT_EQ(getArchitectureNode(Arch).exit, Expected[Arch][1]) << Arch;
+    EXPECT_EQ(architectureTree[Arch].entry, Expected[Arch][0]) << Arch;
+    EXPECT_EQ(architectureTree[Arch].exit, Expected[Arch][1]) << Arch;
   }
 }
 
@@ -26,10 +26,11 @@ TEST(Architecture, RangesFollowTheTree) {
       {{Oriole, {}}, Quail, true, {}, {}},
       {{Oriole, Oriole}, Oriole, true, {}, {}},
       {{{}, Quail}, Oriole1, false, {}, {Quail}}, // siblings
-      {{Loon, Jacana}, Kite, false, {Loon}, {}},  // the second bound isn't looked at
+      {{Loon, Jacana}, Kite, false, {Loon}, {Jacana}},
   };
   for (const auto &C : Cases) {
-    ArchitectureMatch Match = matchTypeRange(C.Range, C.Arch);
+    ArchitectureMatch Match = matchAnyTypeRange(C.Range, C.Arch);
+    EXPECT_EQ(isArchInRange(C.Range, C.Arch), C.ok) << C.Arch;
     EXPECT_EQ(Match.ok, C.ok) << C.Arch;
     EXPECT_EQ(Blame(Match.sinceFailures.begin(), Match.sinceFailures.end()), C.since) << C.Arch;
     EXPECT_EQ(Blame(Match.untilFailures.begin(), Match.untilFailures.end()), C.until) << C.Arch;

@@ -40,17 +40,12 @@ TEST(MathEmulation, FunctionsOnFloats) {
       {log2F32, false, 8, 3},
       {sqrtF32, true, 9, 1},
       {exp2F32, true, 10, 1024},
-      {absF32, false, -2, 2},
   };
   for (auto &Case : Cases)
     EXPECT_EQ(bits(Case.Result), bits(Case.Function(Case.Saturate, Case.X)))
         << "case " << &Case - Cases;
   EXPECT_EQ(0u, bits(saturateF32(NaN)));
   EXPECT_EQ(0u, bits(saturateF32(-0.0f)));
-  EXPECT_TRUE(compareF32(false, NotEqual, true, NaN, NaN));
-  EXPECT_TRUE(compareF32(true, Less, true, NaN, 1));
-  EXPECT_TRUE(compareF32(false, Equal, true, Tiny, 0));
-  EXPECT_FALSE(compareF32(false, Equal, false, Tiny, 0));
 }
 
 TEST(MathEmulation, FloatsBecomeHalves) {
@@ -85,8 +80,6 @@ TEST(MathEmulation, FloatsBecomeHalves) {
 
   EXPECT_EQ(0x2B87, rcpHalf(makeHalf(RoundTowardZero, 17), false).Bits);
   EXPECT_EQ(0x8000, signHalf(EmulatedHalf(0x8000), false).Bits);
-  EXPECT_EQ(0x3C00, saturateHalf(EmulatedHalf(0x4000)).Bits);
-  EXPECT_EQ(0, saturateHalf(EmulatedHalf(0x8000)).Bits);
 }
 
 TEST(MathEmulation, Conversions) {

@@ -1,6 +1,7 @@
 #include "FakeDriver.h"
 #include "Metadata/Containers/Container.h"
 #include "Metadata/Containers/ProgramContainer.h"
+#include "Metadata/Containers/StoredProgram.h"
 #include "Request/CompilerContext.h"
 #include "ShaderObject/Records.h"
 #include "ShaderObject/ShaderObject.h"
@@ -95,7 +96,7 @@ struct ProgramContainer : testing::Test {
 
 TEST_F(ProgramContainer, ComesBackTheSame) {
   std::string Bytes = save();
-  EXPECT_EQ(validateProgramBinary(Bytes), 0u);
+  EXPECT_TRUE(readProgram(Bytes));
   EXPECT_EQ(save(), Bytes);
 
   CompileData Data(&Context);
@@ -146,8 +147,8 @@ TEST_F(ProgramContainer, IsRefusedWhateverByteIsWrong) {
   for (size_t I = 0; I < Bytes.size(); I += I < 1024 ? 1 : 61) {
     std::string Changed = Bytes;
     Changed[I] ^= 1 << I % 8;
-    ASSERT_EQ(validateProgramBinary(Changed), 1u) << I;
-    ASSERT_EQ(validateProgramBinary(StringRef(Bytes).take_front(I)), 1u) << I;
+    ASSERT_FALSE(readProgram(Changed)) << I;
+    ASSERT_FALSE(readProgram(StringRef(Bytes).take_front(I))) << I;
     CompileData Data(&Context);
     ASSERT_EQ(load(Data, Changed), 1u) << I;
     ASSERT_TRUE(Data.slots[StageSlot::Vertex].getObject().empty());
@@ -167,8 +168,8 @@ TEST_F(ProgramContainer, LibrariesWithCodeBecomeOneProgram) {
   Fragment = makeObject(ObjectShaderType::Fragment, SECT_INPUT_SYMBOLS, {makeSymbol(2, 1, 0)});
   std::string First = save({{Vertex, StageSlot::Vertex}});
   std::string Second = save({{Fragment, StageSlot::Fragment}});
-  ASSERT_EQ(validateProgramBinary(First), 0u);
-  ASSERT_EQ(validateProgramBinary(Second), 0u);
+  ASSERT_TRUE(readProgram(First));
+  ASSERT_TRUE(readProgram(Second));
 
   for (bool IsDamaged : {false, true}) {
     Second.back() ^= IsDamaged;
@@ -192,7 +193,7 @@ TEST_F(ProgramContainer, LibrariesWithCodeBecomeOneProgram) {
     uint64_t Location = Object.records<ZGPUObjSymbol>(SECT_OUTPUT_SYMBOLS)[0].location;
     EXPECT_EQ(Location, 3u); // behind the input, at the start of a location
     EXPECT_EQ(Data.slots[StageSlot::Fragment].getObject(), Fragment);
-    EXPECT_EQ(validateProgramBinary({static_cast<char *>(Output.address), Output.size}), 0u);
+    EXPECT_TRUE(readProgram({static_cast<char *>(Output.address), Output.size}));
   }
 }
 

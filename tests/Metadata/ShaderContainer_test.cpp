@@ -86,8 +86,9 @@ TEST_F(ShaderContainer, ComesBackTheSame) {
 
 TEST_F(ShaderContainer, WithoutSymbolsIsWhole) {
   StringRef Bytes = write();
+  std::unique_ptr<llvm::Module> M;
   StageSymbolTable Loaded;
-  EXPECT_EQ(loadIrShaderSymbols(Bytes, Data, &Loaded), 0u);
+  EXPECT_EQ(loadIrShaderBinary(Bytes, Data, M, &Loaded, 4), 0u);
   EXPECT_EQ(countSymbols(Loaded), 0u);
   freeStageSymbolTables(Loaded);
 }
@@ -117,7 +118,8 @@ TEST_F(ShaderContainer, NeverReadsOutsideOfItself) {
     uint32_t Checksum = blobHash(Changed);
     memcpy(&Changed[offsetof(ContainerHeader, checksum)], &Checksum, sizeof(Checksum));
     StageSymbolTable Loaded = {};
-    uint32_t Result = loadIrShaderSymbols(Changed, Data, &Loaded);
+    std::unique_ptr<llvm::Module> M;
+    uint32_t Result = loadIrShaderBinary(Changed, Data, M, &Loaded, 4);
     freeStageSymbolTables(Loaded);
     return Result;
   };

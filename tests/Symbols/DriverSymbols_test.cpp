@@ -250,7 +250,7 @@ TEST(SymbolTables, NamedConstantsGetABlock) {
 
 TEST(SymbolTables, FollowTheModule) {
   LLVMContext C;
-  auto M = parse("@a = external global float\n@v_loc2 = external global float\n", C);
+  auto M = parse("@a = external global float\n", C);
   Table T;
   T.fill(SymbolKind::Output, {"gone", "a", "captured"});
   T.records[SymbolKind::Output][2].flags |= RecordFlag::Captured;
@@ -259,17 +259,6 @@ TEST(SymbolTables, FollowTheModule) {
   updateSymbolUsageFromModule(*M, T, SymbolKind::Output, false, &Captures);
   EXPECT_EQ(T.names(SymbolKind::Output), "a captured ");
   EXPECT_EQ(Captures["captured"].symbol->getName(), "captured");
-
-  GL_SYMBOL *Inputs = T.fill(SymbolKind::Input, {"w_loc3", "v_loc1", "v_loc2"});
-  Inputs[0].location = 3, Inputs[1].location = 1, Inputs[2].location = 2;
-  Table Split;
-  Split.capacity[0] = 4;
-  Split.records[0] = allocateSymbols(4);
-  Split.count[0] = addNewDriverSymbols(T[0], M->getNamedGlobal("v_loc2"), Split.records[0], *M);
-  std::string Text;
-  for (GL_SYMBOL &Symbol : Split[0])
-    Text += Symbol.getName().str() + "@" + std::to_string(Symbol.location) + " ";
-  EXPECT_EQ(Text, "v_loc1@1 v_loc2_0@2 v_loc2_1@3 w_loc3@4 ");
 }
 
 TEST(ShaderMetaInfo, SlotsBecomeBits) {

@@ -161,12 +161,7 @@ TEST_F(Pool, SymbolsKeepTheirLists) {
   EXPECT_FALSE(S->hasLowLocation());
   S->setLocation(2, -1);
   EXPECT_EQ(S->component, 0);
-  EXPECT_EQ(S->getSlotWord(), 0x20007u);
   EXPECT_TRUE(S->hasLowLocation() && S->has(SymbolFlag::hasLocationQualifier));
-  for (uint32_t Index : {1, 3, 1})
-    S->addAccessedIndex(Index);
-  EXPECT_EQ(S->accessedIndices.size(), 2u);
-  EXPECT_EQ(S->getMaxAccessedIndex(), 3);
 
   Manager.addUnknownSymbol(S);
   EXPECT_EQ(Manager.getSymbolList(19).front(), S);

@@ -59,7 +59,7 @@ void setupCommonOptions(LlcOptions &Options, const Module &M, CompileOptions &Op
                         PassDisableFlags &Disable) {
   Opts.GroupAllLatencyRegs = Options.OptLevel != 0;
   Opts.DisableGlobalTexScheduling = Opts.DisableCrossCFGHoist = Options.OptLevel == 0;
-  Disable.EarlyTailDuplicate = Disable.TailDuplicate = Disable.StackSlotColoring = 1;
+  Disable.TailDuplicate = Disable.StackSlotColoring = 1;
   Opts.DisableOptForLargeShader = M.getNamedMetadata(ModuleName::DisableOptForLargeShader);
   Opts.IsRayTracingKernel = M.getNamedMetadata(ModuleName::IsRayTracingKernel);
   Opts.EnableRegRenamer = M.getNamedMetadata(ModuleName::EnableRegRenamer);

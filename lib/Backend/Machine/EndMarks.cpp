@@ -307,7 +307,6 @@ MachineInstr &ZGPUAttrInserter::insertDummyBary(MachineBasicBlock &MBB,
   auto GetRegister = [&](Register Reg) {
     return ZGPURegisterInfo::getRegForRegFileMode(Reg, *TM, /*AllowVGPR=*/false);
   };
-  TM->HasDummyBary = true;
   return *BuildMI(MBB, Where, Loc, TII->get(ZGPU::BARYi), ZGPU::HW_R63)
               .addImm(0)
               .addReg(GetRegister(ZGPU::R0_a), RegState::Undef)
@@ -396,10 +395,8 @@ MachineInstr *ZGPUAttrInserter::findLastCoordinate(MachineInstr &Last, bool &IsB
 }
 
 void ZGPUAttrInserter::markEndOfHelpers() {
-  if (Helpers.empty()) {
-    TM->NoHelperLaneWork = true;
+  if (Helpers.empty())
     return;
-  }
   MachineBasicBlock *End = findEnd(Helpers, /*IsAboutHelpers=*/true);
   if (!End)
     return;

@@ -238,7 +238,6 @@ void ZGPUScheduleDAG::selectScenario() {
     return;
   }
 
-  Mode.NotStage7Kind7 = !IsKernel && !IsPostRA;
   Mode.PressureGuard = Opts.EnableBGPR;
   Queue.ForceGrouping |= Opts.LlcOption132 == ForceGroup || Opts.SchedulingHint == "ForceGroup";
   Mode.HasSuccessors = BB != &MF.front() && !BB->succ_empty();

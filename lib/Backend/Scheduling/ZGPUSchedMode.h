@@ -60,7 +60,6 @@ struct ZGPUSchedMode {
   bool FootprintHint = false;
   bool PhiEdgeLiveness = false; ///< what a PHI reads is live at the end of the block it comes from
   bool Unified = false;         ///< one policy for all kinds of shaders
-  bool NotStage7Kind7 = false;
   bool PressureGuard = false;
   bool EarlyPreamble = false;
   bool MixedA1Values = false;

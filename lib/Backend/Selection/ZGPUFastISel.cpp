@@ -45,7 +45,6 @@ ZGPUFastISel::ZGPUFastISel(FunctionLoweringInfo &FuncInfo, const TargetLibraryIn
 
   ZTM.clearSymbolRegsByVReg();
   Opts.SingleBlockShader = true;
-  RawFakeStoreMode = Opts.GraphicsKindShader;
   HonorReadOnlyUniformLoads = Opts.EnableReadOnlyLoadVectorization;
   HasBindlessCB = M.getNamedMetadata(ModuleName::BindlessCb);
   HasBindlessUAV = M.getNamedMetadata(ModuleName::BindlessUav);

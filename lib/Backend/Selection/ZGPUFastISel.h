@@ -107,7 +107,6 @@ public:
 
   using FastISel::DbgLoc;
   using FastISel::DL;
-  using FastISel::EmitStartPt;
   using FastISel::FuncInfo;
   using FastISel::LastLocalValue;
   using FastISel::LocalValueMap;
@@ -137,15 +136,11 @@ public:
   const bool Is64Bit; ///< global pointers take two registers
   uint16_t ShaderKindFlags = 0;
   unsigned StageCode = 0;
-  bool UseStgbaForm = true;
   bool HasBindlessCB = false;
   bool HasBindlessUAV = false;
   bool HonorReadOnlyUniformLoads = false;
-  /// Written output registers are kept alive by plain FAKESTOREs, without their symbols.
-  bool RawFakeStoreMode = false;
 
   bool ReturnSeen = false;
-  bool MemoryAccessSeen = false; ///< of private or generic memory
   /// Constants are made where they are used instead of at the start of the block.
   bool NoLocalValueArea = false;
   unsigned CreateMapCount = 0;

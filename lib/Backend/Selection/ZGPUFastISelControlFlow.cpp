@@ -187,7 +187,6 @@ bool ZGPUFastISel::selectSwitch(const Instruction &I) {
   moveToGPR(X, VT);
   if (VT == MVT::i8) // anything may stand above the lowest byte
     X = emitInst_rr(ZGPU::HANDri, &ZGPU::HalfRCRegClass, X, Source::imm(255));
-  ZTM.SwitchLoweredFlag = true;
 
   MachineBasicBlock *Last = FuncInfo.MBB;
   auto AppendBlock = [&] {

@@ -228,7 +228,6 @@ bool ZGPUFastISel::emitCombineVec(ArrayRef<Register> Regs, bool Volatile) {
 void ZGPUFastISel::noteMemoryAccess(unsigned Space, Align Alignment, EVT VT) {
   if (Space != AddressSpace::Private && Space != AddressSpace::Generic)
     return;
-  MemoryAccessSeen = true;
   // Private memory that is laid out for a whole wave has room for words only.
   const unsigned Bits = VT.getScalarSizeInBits();
   if (Space == AddressSpace::Generic || Alignment < Align(4) || (Bits != 32 && Bits != 64))

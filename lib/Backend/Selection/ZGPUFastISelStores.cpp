@@ -96,8 +96,6 @@ bool ZGPUFastISel::emitStore(EVT VT, Register Src, ZGPUAddressMode &AM, bool Cle
     return false;
   const unsigned Count = getNumRegComponents(VT);
   const EVT ComponentVT = VT == MVT::i1 ? EVT(MVT::i8) : getRegComponentVT(VT);
-  if (AM.AddressSpace == AddressSpace::Private || AM.AddressSpace == AddressSpace::Generic)
-    MemoryAccessSeen = true;
   if (AM.AddressSpace == AddressSpace::Generic)
     ZTM.markPerFiberMode(*FuncInfo.Fn);
   redirectLocalAddress(AM);

@@ -27,9 +27,7 @@ constexpr uint32_t Unset = 0xFFFFFFFF;
 
 struct ModuleFacts {
   // From instruction selection.
-  bool SwitchLoweredFlag = false;
   bool HasInfiniteLoop = false;
-  bool UsesGPRBase = false;
   bool HasBarrier = false; ///< all waves of a work group must be there at once
   bool HasErrata70InlineAsm = false;
   unsigned NumIMGInstructions = 0;
@@ -60,9 +58,6 @@ struct ModuleFacts {
   bool ShareMode = false; ///< registers are saved around barriers to make room for the work group
   bool HasRelAddrFixup = false;
   bool HasStack = false;
-  bool UsesLDLV = false;
-  bool HasDummyBary = false;
-  bool NoHelperLaneWork = false;
   unsigned ModuleMaxRCLevel = 0; ///< the highest reconvergence level of all functions
   unsigned ProfiledBlocks = 0;
   unsigned ProfiledCycleRegions = 0;

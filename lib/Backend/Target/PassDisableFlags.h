@@ -12,7 +12,6 @@ struct PassDisableFlags {
   uint8_t MachineCSE = 0;
   uint8_t DeadMI = 0;
   uint8_t LoopStrengthReduce = 0;
-  uint8_t EarlyTailDuplicate = 0;
   uint8_t TailDuplicate = 0;
   uint8_t StackSlotColoring = 0;
   uint8_t WaveBarriers = 0;

@@ -119,9 +119,6 @@ WaveSizeCost estimateWaveSizeCost(const WaveSizeStats &S, const ZGPUTargetMachin
   WaveSizeCost Cost;
   Cost.TimePerFiber = Units.perFiber(ALU + Latency + Exposed, Waves, Fibers);
   Cost.ALU = ALU;
-  unsigned Full = S[Stats::FullPairs] + S[Stats::FullSingles];
-  Cost.HalfToFullRatio =
-      Full ? float(S[Stats::HalfPairs] + S[Stats::HalfSingles]) / float(Full) : 0;
   Cost.MemoryLatency = Latency;
   Cost.ALUToMemory = ALU / Latency; // the latency is never 0: fetches take 8 cycles
   Cost.RepeatedSampleShare = double(Repeated) / Samples;

@@ -63,7 +63,6 @@ WaveSizeStats addWaveSizeStats(const WaveSizeStats &First, const WaveSizeStats &
 struct WaveSizeCost {
   float TimePerFiber;
   float ALU;
-  float HalfToFullRatio;
   float MemoryLatency;
   float ALUToMemory;
   float RepeatedSampleShare; ///< not a number without samples

@@ -215,7 +215,6 @@ private:
   std::vector<int> CandidateOf;          ///< the place of a register there, -1 without one
   /// On the scalar ALU. Off when the shader writes constants while it runs.
   bool ReadsTwoConstants = false;
-  unsigned NumCreated = 0;
 };
 
 } // namespace zgpu

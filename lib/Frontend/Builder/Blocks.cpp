@@ -64,16 +64,6 @@ void CodeGenHelper::createBranchAndSetInsertBlock(BasicBlock *Target) {
   setInsertBlock(Target);
 }
 
-void CodeGenHelper::continueInBlock(BasicBlock *Target) {
-  BasicBlock *Current = getCurrentBlock();
-  createBranch(Target);
-  if (!Target->getParent()) {
-    Function *F = Current ? Current->getParent() : nullptr;
-    Target->insertInto(mCurrentFunction, F ? Current->getNextNode() : nullptr);
-  }
-  setInsertBlock(Target);
-}
-
 SwitchInst *CodeGenHelper::createSwitch(Value *V, BasicBlock *Default, unsigned NumCases) {
   auto *Switch = SwitchInst::Create(V, Default, NumCases);
   insertInstruction(Switch);

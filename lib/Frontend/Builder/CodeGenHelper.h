@@ -226,8 +226,6 @@ public:
   void appendBlockToFunction(llvm::BasicBlock *Block);
   /// Makes Block the current one.
   void setInsertBlock(llvm::BasicBlock *Block);
-  /// Goes on in Target, which is placed behind the current block when it has no place yet.
-  void continueInBlock(llvm::BasicBlock *Target);
   bool isBlockOpen(const llvm::BasicBlock *Block) const;
   /// The current block, or a new one when it is closed.
   llvm::BasicBlock *ensureOpenBlock(const llvm::Twine &Name = "");

@@ -164,17 +164,6 @@ LoadInst *IREmitter::createLoad(Value *Pointer, const Twine &Name, Instruction *
   return Load;
 }
 
-Instruction *IREmitter::createExtractElement(Value *Vector, Value *Index, const Twine &Name,
-                                             Instruction *Before) {
-  return insertInstruction(ExtractElementInst::Create(Vector, Index, Name), Before);
-}
-
-Instruction *IREmitter::createInsertElement(Value *Vector, Value *Element, uint32_t Index,
-                                            Instruction *Before) {
-  Value *Position = ConstantInt::get(Type::getInt32Ty(Context), Index);
-  return insertInstruction(InsertElementInst::Create(Vector, Element, Position), Before);
-}
-
 Value *IREmitter::createIsInf(Value *V, Instruction *Before) {
   Type *FloatTy = V->getType();
   Type *IntTy = IntegerType::get(Context, FloatTy->getScalarSizeInBits());

@@ -87,11 +87,6 @@ public:
                                   llvm::Instruction *Before = nullptr);
   llvm::LoadInst *createLoad(llvm::Value *Pointer, const llvm::Twine &Name = "",
                              llvm::Instruction *Before = nullptr);
-  llvm::Instruction *createExtractElement(llvm::Value *Vector, llvm::Value *Index,
-                                          const llvm::Twine &Name = "",
-                                          llvm::Instruction *Before = nullptr);
-  llvm::Instruction *createInsertElement(llvm::Value *Vector, llvm::Value *Element, uint32_t Index,
-                                         llvm::Instruction *Before = nullptr);
   /// An i1: is the float or half an infinity?
   llvm::Value *createIsInf(llvm::Value *V, llvm::Instruction *Before = nullptr);
 

@@ -216,8 +216,6 @@ private:
   /// The same without gaps, as transform feedback writes it.
   uint32_t getPackedSize(uint32_t typeId) const;
   uint32_t getElementStride(const SPVTypeRecord &Array) const;
-  /// Is it a matrix, or an array of such?
-  bool holdsMatrix(uint32_t typeId) const;
   llvm::Type *getWidenedType(llvm::Type *Ty, uint32_t Count);
 
   //===--- Constants: Constants.cpp, SpecConstantOps.cpp ------------------------===//

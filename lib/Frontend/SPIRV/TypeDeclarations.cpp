@@ -435,11 +435,4 @@ bool SPVCodegen::is32BitScalarType(const SPVTypeRecord &Type) const {
          Scalar.data1 == 32;
 }
 
-bool SPVCodegen::holdsMatrix(uint32_t typeId) const {
-  const SPVTypeRecord *Type = &getType(typeId);
-  while (Type->kind == SPVTypeKind::Array)
-    Type = &getType(Type->data1);
-  return Type->kind == SPVTypeKind::Matrix;
-}
-
 } // namespace zcc

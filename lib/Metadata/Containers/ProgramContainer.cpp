@@ -183,8 +183,6 @@ bool returnDriverData(StringRef Bytes, CompileData &Data, MetadataContext &Metad
 
 } // namespace
 
-uint32_t validateProgramBinary(StringRef Bytes) { return readProgram(Bytes) ? Success : Failure; }
-
 uint32_t loadProgramBinary(CompileData &Data) {
   MetadataContext Metadata;
   Metadata.attach(*Data.context);

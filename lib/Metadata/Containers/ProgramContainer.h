@@ -47,9 +47,6 @@ uint32_t writeProgramBinary(llvm::ArrayRef<ProgramStage> Stages, llvm::StringRef
                             const ProgramInformation &Program, CompileData &Data,
                             MetadataContext &Metadata);
 
-/// 0 when Bytes are a whole program.
-uint32_t validateProgramBinary(llvm::StringRef Bytes);
-
 /// Makes the request's program binary, or its library, the result of the compile and hands it over.
 uint32_t loadProgramBinary(CompileData &Data);
 uint32_t loadProgramLibrary(CompileData &Data);

@@ -234,13 +234,6 @@ uint32_t loadIrShaderBinary(StringRef Bytes, CompileData &Data, std::unique_ptr<
   return Symbols ? loadSymbols(*Input, *Symbols) : uint32_t(ContainerResult::Success);
 }
 
-uint32_t loadIrShaderSymbols(StringRef Bytes, CompileData &Data, StageSymbolTable *Symbols) {
-  std::optional<Container> Input;
-  if (uint32_t Result = openContainer(Bytes, Data, Input))
-    return Result;
-  return Symbols ? loadSymbols(*Input, *Symbols) : uint32_t(ContainerResult::Success);
-}
-
 bool binaryKindsAgree(ArrayRef<StringRef> Containers) {
   // The magic says what the first section is. The loaders check the rest.
   auto getMagic = [](StringRef Bytes) {

@@ -46,10 +46,6 @@ uint32_t loadIrShaderBinary(llvm::StringRef Container, CompileData &Data,
                             std::unique_ptr<llvm::Module> &M, StageSymbolTable *Symbols,
                             uint32_t CacheSlot);
 
-/// Reads the symbols alone.
-uint32_t loadIrShaderSymbols(llvm::StringRef Container, CompileData &Data,
-                             StageSymbolTable *Symbols);
-
 /// A program is made of modules or of sources, never of both.
 bool binaryKindsAgree(llvm::ArrayRef<llvm::StringRef> Containers);
 

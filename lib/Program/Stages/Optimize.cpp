@@ -11,6 +11,7 @@
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassTimers.h"
+#include "Foundation/PassTuning.h"
 #include "Foundation/Recovery.h"
 #include "Frontend/Builder/CodeGenHelper.h"
 #include "Metadata/MetadataContext.h"
@@ -217,11 +218,6 @@ static void limitLoopPasses(PassPipelineBuilder &Builder, Module &M) {
   }
 }
 
-static bool hasFlag(const Module &M, StringRef Name) {
-  auto *Flag = mdconst::extract_or_null<ConstantInt>(M.getModuleFlag(Name));
-  return Flag && Flag->getZExtValue() & 1;
-}
-
 /// Where the driver leaves few registers, arrays share one half of those that the code generator
 /// doesn't need itself. The other half is for their copies and for all other values. 0 stands for
 /// the usual number, also where the code generator ignores a limit that is too small.
@@ -361,8 +357,7 @@ uint32_t Compiler::optimize() {
     limitLoopPasses(Builder, M);
 
   const uint32_t Met = codeGenHelper->mShaderFlags;
-  if (!isFastOptModeDisabled() && !(Met & ShaderFlag::HasAggregateAlloca) &&
-      !hasFlag(M, ModuleName::ScalarreplHasAggreAlloca))
+  if (!isFastOptModeDisabled() && !(Met & ShaderFlag::HasAggregateAlloca) && !hasAggregateAlloca(M))
     Builder.DisableScalarRepl = Builder.DisableLateMemCpyOpt = true;
   Builder.ConvertFSOutputsToHalf =
       getShaderType() == Stage::Fragment && mCompileData.ConvertFullpToHalfp;

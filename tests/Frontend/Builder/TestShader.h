@@ -70,7 +70,10 @@ public:
 
   /// Ends the shader and returns its text; in front of it what LLVM's verifier finds.
   std::string finish() {
-    Builder.continueInBlock(Builder.mCurrentExitBB);
+    Builder.createBranch(Builder.mCurrentExitBB);
+    if (!Builder.mCurrentExitBB->getParent())
+      Builder.appendBlockToFunction(Builder.mCurrentExitBB);
+    Builder.setInsertBlock(Builder.mCurrentExitBB);
     finalizeShader(Builder, Symbols);
     emitShaderMetaInfo(Builder, 0, 0);
     Module = Builder.releaseModule();

@@ -54,7 +54,6 @@ static bool emitLocalVaryingLoad(ZGPUFastISel &S, const CallInst &Call, const Va
       S.buildInstr(ZGPU::CVTr, Dst + I, Register(Result + I), Source::imm(Narrow), 0);
     else
       S.emitCopy(Dst + I, Result + I);
-  S.ZTM.UsesLDLV = true;
   return true;
 }
 
@@ -85,7 +84,6 @@ bool ZGPUHandleGetGprBase(ZGPUFastISel &S, const CallInst &Call) {
     Base = S.emitInst_r(ZGPU::GETGPRBASEr, Uniform, Src);
   }
   S.emitCopy(Dst, Base);
-  S.ZTM.UsesGPRBase = true;
   return true;
 }
 

@@ -128,7 +128,6 @@ bool ZGPUHandleCalcOffsetBaryCoords(ZGPUFastISel &S, const CallInst &Call) {
 void emitFromCorners(ZGPUFastISel &S, const CallInst &Call, const Value *Location, Register I,
                      Register J) {
   constexpr unsigned Corners = 3;
-  S.ZTM.UsesLDLV = true;
   Register Dst = S.getRegForValue(&Call);
   Register First = S.createResultRegs(Full, Corners, ZGPURI::RegMustVec);
   auto *Slot = dyn_cast<ConstantInt>(Location);

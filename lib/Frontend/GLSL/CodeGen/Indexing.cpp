@@ -13,7 +13,6 @@
 #include "Frontend/GLSL/CodeGen/Codegen.h"
 #include "llvm/ADT/ScopeExit.h"
 #include "llvm/Support/SaveAndRestore.h"
-#include <numeric>
 
 using namespace llvm;
 
@@ -120,13 +119,6 @@ Symbol *Codegen::useMember(const std::string &Name, bool InStorageBlock) {
   return Member;
 }
 
-/// Any element may be read.
-static void markAllElements(Symbol &Array) {
-  constexpr uint32_t Limit = 0x10000;
-  Array.accessedIndices.resize(std::min(std::max(Array.type.arraySize, 1u), Limit));
-  std::iota(Array.accessedIndices.begin(), Array.accessedIndices.end(), 0);
-}
-
 //===----------------------------------------------------------------------===//
 // Components
 //===----------------------------------------------------------------------===//
@@ -172,12 +164,9 @@ Operand *Codegen::visitDirectIndex(BinaryNode *Node) {
   Operand *Base = evaluate(Container);
   uint32_t Index = getConstantIndex(Node);
   Symbol *S = Base->getSymbol();
-  if (S) {
-    S->addAccessedIndex(Index);
-    if (S->getBasicType() == BasicType::AtomicCounter)
-      return computeAtomicCounterElementAddress(Builder, Base,
-                                                ConstantInt::get(Builder.mInt32Ty, Index));
-  }
+  if (S && S->getBasicType() == BasicType::AtomicCounter)
+    return computeAtomicCounterElementAddress(Builder, Base,
+                                              ConstantInt::get(Builder.mInt32Ty, Index));
   if (Base->getAddress() && (Container->isArray() || Container->isMatrix()))
     return indexOperandByConstant(Base, Index, Container, Node);
 
@@ -266,8 +255,6 @@ Operand *Codegen::visitIndirectIndex(BinaryNode *Node) {
   if (ColumnAddresses.count(Base))
     return indexRowMajorColumn(Base, Index, Node->getType());
   Symbol *S = Base->getSymbol();
-  if (S && S->type.isArray())
-    markAllElements(*S);
   if (S && S->getBasicType() == BasicType::AtomicCounter)
     return computeAtomicCounterElementAddress(Builder, Base,
                                               Builder.getOperandValue(Index).mValues[0]);

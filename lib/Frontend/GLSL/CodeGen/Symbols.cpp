@@ -110,12 +110,8 @@ void Codegen::noteReference(SymbolNode *Node, Symbol *Sym) {
   const GlslType &Type = Node->getType();
   switch (Type.qualifier) {
   case EvqUniform:
-    if (Sym->has(SymbolFlag::isRootUniform) && AccessDepth == 0) {
-      if (Node->isStruct())
-        markMembersUsed(Sym->name + (Node->isArray() ? "[" : "."), false, /*Prefix=*/true);
-      if (Node->isArray())
-        Sym->addAccessedIndex(Type.arraySize - 1);
-    }
+    if (Sym->has(SymbolFlag::isRootUniform) && AccessDepth == 0 && Node->isStruct())
+      markMembersUsed(Sym->name + (Node->isArray() ? "[" : "."), false, /*Prefix=*/true);
     [[fallthrough]];
   case EvqVaryingIn:
   case EvqUniformBuffer:

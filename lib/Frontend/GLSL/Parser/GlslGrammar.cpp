@@ -16,13 +16,9 @@ GlslGrammar::GlslGrammar(ParseContext &Context, bool PrecisionHigh)
                             Context, Context.getVersion() >= 300, PrecisionHigh)) {
   preprocessor->relaxedExtensionPlacement = Context.options.relaxExtensionPPCheck;
   Context.preprocessor = this;
-  Context.preprocessorState = preprocessor.get();
 }
 
-GlslGrammar::~GlslGrammar() {
-  Context.preprocessor = nullptr;
-  Context.preprocessorState = nullptr;
-}
+GlslGrammar::~GlslGrammar() { Context.preprocessor = nullptr; }
 
 bool GlslGrammar::parseShaderStrings(ArrayRef<const char *> Strings, bool UserSource) {
   if (Strings.empty() || is_contained(Strings, nullptr)) {

@@ -247,8 +247,6 @@ TypedNode *ParseContext::addUserCall(FunctionSymbol *Match, bool BuiltIn, Aggreg
       treeBuilder.setAggregateOp(Arguments, EOpFunctionCall, Location)->getAsAggregate();
   Call->setType(Match->returnType);
   Call->setName(Match->getMangledName());
-  if (!BuiltIn)
-    Call->setFlagA();
   if (!Arguments)
     return Call;
 
@@ -259,7 +257,7 @@ TypedNode *ParseContext::addUserCall(FunctionSymbol *Match, bool BuiltIn, Aggreg
     const FunctionParameter &Parameter = Match->parameters[I];
     if (Parameter.type->isImage())
       checkImageArgument(getArgument(Arguments, I), Parameter, Location);
-    Call->addParameter(Parameter.type->qualifier, Parameter.type->precision);
+    Call->addParameter(Parameter.type->qualifier);
   }
   return Call;
 }

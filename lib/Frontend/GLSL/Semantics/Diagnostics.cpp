@@ -70,10 +70,6 @@ void ParseContext::error(uint32_t Location, const char *Reason, StringRef Token,
   ++errorCount;
 }
 
-void ParseContext::setPragma(StringRef Name, StringRef Value) {
-  pragmaTable[TString(Name.data(), Name.size())].assign(Value.data(), Value.size());
-}
-
 void ParseContext::reportConversionError(uint32_t Location, StringRef Op, StringRef LeftType,
                                          StringRef RightType) {
   error(Location, "", Op, "cannot convert from '" + RightType + "' to '" + LeftType + "'");

@@ -109,7 +109,6 @@ void ParseContext::beginFunctionDefinition(FunctionSymbol *Function, AggregateNo
             "main function cannot return a value");
       Function->isSubstitute = true;
     }
-    mainFunction = prevDec;
     mainDefined = true;
   }
 
@@ -149,11 +148,6 @@ AggregateNode *ParseContext::finishFunctionDefinition(FunctionSymbol *Function,
   funcNode->setLine(Location);
   funcNode->setName(Function->getMangledName());
   funcNode->setType(Function->returnType);
-  if (pragmaOptimize)
-    funcNode->setFlagA();
-  if (pragmaDebug)
-    funcNode->setFlagB();
-  funcNode->setPragmaTable(pragmaTable);
   outsideFunction = true;
   return funcNode;
 }

@@ -99,8 +99,6 @@ public:
   void reportBinaryOperandError(uint32_t Location, llvm::StringRef Op, llvm::StringRef LeftType,
                                 llvm::StringRef RightType);
 
-  void setPragma(llvm::StringRef Name, llvm::StringRef Value);
-
   //===--------------------------------------------------------------------===//
   // Expressions
   //===--------------------------------------------------------------------===//
@@ -281,15 +279,11 @@ public:
   bool atGlobalScope() const { return symbolTable.atGlobalLevel(); }
 
   // Set by the preprocessor.
-  CppStruct *preprocessorState = nullptr;
   GlslGrammar *preprocessor = nullptr;
-  bool pragmaOptimize = true, pragmaDebug = false;
   bool invariantAll = false;
   bool flatVaryingEnabled = false;
-  PragmaTable pragmaTable;
   uint64_t enabledExtensions = 0;
   ExtensionBehavior extensionBehavior[NumGlslExtensions];
-  TString messageText;
 
   // Kept by the scanners.
   bool lexAfterType = false, inTypeParen = false, reachedEndOfInput = false;
@@ -332,7 +326,6 @@ public:
   /// Variables in an expression outside of functions that aren't constant, unless only the length
   /// of an array is asked.
   llvm::SmallVector<const SymbolNode *, 4> globalReferences;
-  FunctionSymbol *mainFunction = nullptr;
   /// `in`, `out` and `inout` qualify variables, not parameters.
   bool outsideFunction = true;
   /// A return with a value was seen.

@@ -320,19 +320,8 @@ ArrayRef<uint32_t> AggregateNode::getParameterQualifiers() const {
   return Function ? ArrayRef<uint32_t>(Function->parameterQualifiers) : None;
 }
 
-ArrayRef<uint32_t> AggregateNode::getParameterPrecisions() const {
-  return Function ? ArrayRef<uint32_t>(Function->parameterPrecisions) : None;
-}
-
-void AggregateNode::addParameter(uint32_t Qualifier, uint32_t Precision) {
+void AggregateNode::addParameter(uint32_t Qualifier) {
   Function->parameterQualifiers.push_back(Qualifier);
-  Function->parameterPrecisions.push_back(Precision);
-}
-
-void AggregateNode::setPragmaTable(const PragmaTable &Table) {
-  const PragmaTable *&pragmaTable = Function->pragmas;
-  assert(!pragmaTable);
-  pragmaTable = newInPool<PragmaTable>(Table);
 }
 
 } // namespace zcc

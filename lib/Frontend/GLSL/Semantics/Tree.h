@@ -286,15 +286,10 @@ private:
   TypedNode *Operand = nullptr;
 };
 
-/// Names and values of `#pragma`s.
-using PragmaTable =
-    std::map<TString, TString, std::less<TString>, InPool<std::pair<const TString, TString>>>;
-
 /// What definitions and calls of functions have beside their parts.
 struct FunctionRecord {
   llvm::StringRef name; ///< mangled
-  PoolVector<uint32_t> parameterQualifiers, parameterPrecisions;
-  const PragmaTable *pragmas = nullptr;
+  PoolVector<uint32_t> parameterQualifiers;
 };
 
 class AggregateNode : public OperatorNode {
@@ -311,19 +306,11 @@ public:
 
   /// Of the called function's parameters, in order.
   llvm::ArrayRef<uint32_t> getParameterQualifiers() const;
-  llvm::ArrayRef<uint32_t> getParameterPrecisions() const;
-  void addParameter(uint32_t Qualifier, uint32_t Precision);
+  void addParameter(uint32_t Qualifier);
 
-  /// A call of a function of the shader; a definition behind `#pragma optimize(on)`.
-  bool getFlagA() const { return FlagA; }
-  void setFlagA() { FlagA = true; }
-  /// A call with a sampler of subsampled layout; a definition behind `#pragma debug(on)`.
+  /// A call with a sampler of subsampled layout.
   bool getFlagB() const { return FlagB; }
   void setFlagB() { FlagB = true; }
-
-  /// The pragmas in force for a function definition, or null.
-  const PragmaTable *getPragmaTable() const { return Function ? Function->pragmas : nullptr; }
-  void setPragmaTable(const PragmaTable &Table);
 
   /// The default precisions in force for statements in braces; 0 for other nodes.
   unsigned getDefaultFloatPrecision() const { return DefaultFloatPrecision; }
@@ -336,7 +323,7 @@ public:
 private:
   PoolVector<IntermNode *> Sequence;
   FunctionRecord *Function = nullptr; ///< null for what has no name
-  bool FlagA = false, FlagB = false;
+  bool FlagB = false;
   uint8_t DefaultFloatPrecision = 0, DefaultIntPrecision = 0;
 };
 

@@ -202,16 +202,13 @@ void CppStruct::handlePragma(ArrayRef<std::string> Texts) {
       return CPPShInfoLogMsg("\"(\" expected after 'optimize' keyword");
     if (Texts[2] != "on" && Texts[2] != "off")
       return CPPShInfoLogMsg("\"on\" or \"off\" expected after '(' for 'optimize' pragma");
-    Context.pragmaOptimize = Texts[2] == "on";
     if (Texts[3] != ")")
       CPPShInfoLogMsg("\")\" expected to end 'optimize' pragma");
   } else if (Name == "debug") {
     if (Count != 4)
       return CPPShInfoLogMsg("debug pragma syntax is incorrect");
     if (Texts[1] != "(")
-      return CPPShInfoLogMsg("\"(\" expected after 'debug' keyword");
-    if (Texts[2] == "on" || Texts[2] == "off")
-      Context.pragmaDebug = Texts[2] == "on";
+      CPPShInfoLogMsg("\"(\" expected after 'debug' keyword");
   } else if (Name == "STDGL") {
     if (Count != 5)
       return CPPShInfoLogMsg("STDGL pragma syntax is incorrect");
@@ -230,9 +227,6 @@ void CppStruct::handlePragma(ArrayRef<std::string> Texts) {
     if (Count != 1)
       return CPPShInfoLogMsg("GL_AMD_flat_varying pragma syntax is incorrect");
     Context.flatVaryingEnabled = true;
-  } else if (Count > 1) {
-    bool InParentheses = Count == 4 && Texts[1] == "(" && Texts[3] == ")";
-    Context.setPragma(Name, Texts[InParentheses ? 2 : 1]);
   }
 }
 

@@ -17,6 +17,7 @@
 #include "Program/NamedPointers/Passes.h"
 #include "RayPipeline/States/StateFunctions.h"
 #include "Request/CompilerContext.h"
+#include "Request/StructuredOptions.h"
 #include "Request/Trust.h"
 #include "llvm/Transforms/Scalar.h"
 #include "llvm/Transforms/Utils/UnifyFunctionExitNodes.h"
@@ -96,14 +97,57 @@ uint32_t RayPipeline::optimizeStages() {
 // Resources
 //===----------------------------------------------------------------------===//
 
+/// The same resource as links have it.
+static BindGroupElement convert(const capture::BindGroupElement &Given) {
+  BindGroupElement E;
+  E.shaderStageMask = Given.shaderStageMask;
+  E.bindlessIndex = Given.bindlessIndex;
+  E.elementType = Given.elementType;
+  E.elementCount = Given.elementCount;
+  E.elementOffset = Given.elementOffset;
+  E.descriptorSetOffset = Given.descriptorSetOffset;
+  E.baseShaderRegister = Given.baseShaderRegister;
+  E.shaderRegisterSpace = Given.registerSpace;
+  E.unsizedArraySizeIndex = Given.unsizedArraySizeIndex;
+  E.slotType = Given.slotType;
+  E.hwSlot = Given.hwSlot;
+  E.subsampled = Given.subsampled;
+  E.subsampledCB = Given.subsampledCB;
+  E.packedImage = Given.packedImage;
+  E.strideInBytes = Given.strideInBytes;
+  E.dynamicOffsetArrayIndex = Given.dynamicOffsetArrayIndex;
+  E.isDynamic = Given.isDynamic;
+  E.isPartiallyBound = Given.isPartiallyBound;
+  static_assert(sizeof(capture::ColorSpaceTransform) == sizeof(*E.colorSpaceTransform));
+  if (Given.colorSpaceTransform.size() >= std::max(E.elementCount, 1u))
+    E.colorSpaceTransform =
+        reinterpret_cast<const uint32_t(*)[3]>(Given.colorSpaceTransform.data());
+  return E;
+}
+
+/// Drivers say where the resources of ray pipelines are by structures, or by the lists of links.
+static uint32_t readPlaces(CompileData &Data, LinkInput &Input) {
+  ArrayRef<capture::BindGroupElement> Places;
+  ArrayRef<AuxBindGroupElement> AuxPlaces;
+  const uint32_t Code = Data.getBindGroupElements(Places) | Data.getAuxBindGroupElements(AuxPlaces);
+  if (!Places.empty()) {
+    Input.bindGroupElements.assign(map_iterator(Places.begin(), convert),
+                                   map_iterator(Places.end(), convert));
+    Data.lists.bindGroupElements = Input.bindGroupElements;
+  }
+  if (!AuxPlaces.empty())
+    Data.lists.auxBindGroupElements = AuxPlaces;
+  return Code;
+}
+
 uint32_t RayPipeline::lowerStageResources() {
   LinkInput Input;
   if (!fillLinkInput(Data, Input)) {
     Data.infoLog += "Error: a list of the request can't be read\n";
     return Result::Failed;
   }
-  uint32_t Code = Result::Success;
-  for (unsigned I = 0; I != modules.size() && !Code; ++I) {
+  uint32_t Code = readPlaces(Data, Input);
+  for (unsigned I = 0; I != modules.size() && !Result::failed(Code); ++I) {
     RayModule &Entry = modules[I];
     Module &M = *Entry.module;
     const uint32_t Kind = Data.rayShaders[I].stageKind, Type = getShaderTypeOfRayStage(Kind);

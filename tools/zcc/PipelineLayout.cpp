@@ -2,6 +2,7 @@
 #include "SpirvInstructions.h"
 #include "llvm/ADT/STLExtras.h"
 #include "llvm/Support/Endian.h"
+#include "llvm/Support/raw_ostream.h"
 #include <map>
 
 using namespace llvm;
@@ -239,6 +240,22 @@ std::vector<zcc::OptionTag> PipelineLayout::getOptions() {
   for (size_t I = 0; I != std::size(Fields); ++I)
     Options.push_back({Fields[I], 0, reinterpret_cast<uint64_t>(&Offsets[I])});
   return Options;
+}
+
+std::string PipelineLayout::describe() const {
+  if (!isNeeded())
+    return {};
+  std::string Text;
+  raw_string_ostream OS(Text);
+  OS << "<BindGroupElements count=\"" << Elements.size() << "\">";
+  for (const Element &E : Elements)
+    OS << "<Element shaderStageMask=\"" << E.Stages << "\" bindlessIndex=\"" << E.Set
+       << "\" elementOffset=\"" << E.Binding << "\" elementType=\"" << E.Type
+       << "\" elementCount=\"" << E.Count << "\" slotType=\"" << E.SlotType << "\" hwSlot=\""
+       << E.Slot << "\" descriptorSetOffset=\"" << E.Descriptor << "\" strideInBytes=\"" << E.Stride
+       << "\"/>";
+  OS << "</BindGroupElements>";
+  return OS.str();
 }
 
 } // namespace zgpu

@@ -34,6 +34,8 @@ public:
   /// texture's number, slot 0 to each storage image, and one slot to an array of buffers. Valid as
   /// long as the layout.
   std::vector<zcc::OptionTag> getOptions();
+  /// The same as text, for ray pipelines.
+  std::string describe() const;
 
   /// The number of a descriptor among all slots and descriptors: each set begins at 0.
   static constexpr uint32_t getDescriptor(uint32_t Set, uint32_t Number) {

@@ -530,6 +530,7 @@ RequestResult ShaderDriver::compileRayPipeline(ArrayRef<ShaderSource> Shaders,
   PipelineLayout Layout(Options, Constants);
   for (const ShaderSource &Shader : Shaders)
     Layout.addModule(Shader.Buffer->getBuffer(), Shader.Stage);
+  const std::string Structures = Layout.describe() + Text;
   constexpr uint32_t RayPipelineObject = 3;
   std::vector<OptionTag> Request = {
       {CompileOption::ClientID, 0, RequestKind::ShaderCollection},
@@ -538,9 +539,8 @@ RequestResult ShaderDriver::compileRayPipeline(ArrayRef<ShaderSource> Shaders,
       {CompileOption::DumpObjFile, 0, 1},
       {CompileOption::UseIndirectASharp, 0, 1},
       {CompileOption::EnableBindlessAccelerationStructure, 0, 1},
-      makeEntry(CompileOption::ZCCOptionString, Text.c_str()),
+      makeEntry(CompileOption::ZCCOptionString, Structures.c_str()),
   };
-  append_range(Request, Layout.getOptions());
   append_range(Request, More);
   ResourceNumbers = Layout.getNumbers();
   return run(std::move(Request));

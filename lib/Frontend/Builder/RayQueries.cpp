@@ -227,14 +227,14 @@ void lowerAccelerationStructureArrays(CodeGenHelper &Builder, ArrayRef<Symbol *>
       Value *Element = RTCodeGenHelper::createAccelStructIndexGep(Access);
       Instruction *Next = Access->getNextNode();
       Value *Handle = createHandle(Builder, *Sym, Variable, Element, Next);
+      // A function may have taken the address, and reads the handle there.
+      if (!all_of(Access->users(), [](const User *U) { return isa<LoadInst>(U); }))
+        Builder.createStore(Handle, Access, Next);
       for (User *U : make_early_inc_range(Access->users()))
         if (auto *Load = dyn_cast<LoadInst>(U)) {
           Load->replaceAllUsesWith(Handle);
           Load->eraseFromParent();
         }
-      // A function may have taken the address, and reads the handle there.
-      if (!Access->use_empty())
-        Builder.createStore(Handle, Access, Next);
     }
   }
 }

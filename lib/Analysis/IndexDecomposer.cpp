@@ -69,7 +69,7 @@ const SCEV *IndexDecomposer::computeUpperBound(const SCEV *S, unsigned Depth) {
     const SCEV *Rounds = Evolution.getBackedgeTakenCount(Recurrence->getLoop());
     const SCEV *Step = Recurrence->getStepRecurrence(Evolution);
     if (!Recurrence->isAffine() || !isValid(Rounds) || Rounds->getType() != S->getType() ||
-        !getConstant(Step) || isNegative(Step))
+        !getConstant(Step) || isNegative(Step) || isNegative(Recurrence->getStart()))
       return S;
     return Evolution.getAddExpr(upperBound(Recurrence->getStart(), Depth + 1),
                                 Evolution.getMulExpr(Rounds, Step));

@@ -61,7 +61,7 @@ bool defineOperands(Instruction &I) {
         (isa<SelectInst>(I) && Operand.getOperandNo() != 0)) // the other arm stands for it
       continue;
     Constant *Number = getNumber(Operand);
-    if (auto *Vector = dyn_cast<VectorType>(Known->getType()); Vector && isa<UndefValue>(Known))
+    if (auto *Vector = dyn_cast<VectorType>(Known->getType()); Vector && match(Known, m_Undef()))
       Number = ConstantVector::getSplat(Vector->getElementCount(), Number);
     Operand.set(Constant::replaceUndefsWith(Known, Number));
     Changed = true;

@@ -175,7 +175,8 @@ void SharedVariables::set(unsigned Variable, Value &New) {
 static void replaceRead(Instruction &Read, Value &Held) {
   SmallVector<User *, 4> Readers;
   if (isa<UndefValue>(Held))
-    Readers.assign(Read.user_begin(), Read.user_end());
+    copy_if(Read.users(), std::back_inserter(Readers),
+            [&](const User *Reader) { return Reader != &Read; }); // a PHI may be its own
   Read.replaceAllUsesWith(&Held);
   Read.eraseFromParent();
   for (User *Reader : Readers)

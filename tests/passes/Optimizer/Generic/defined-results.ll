@@ -16,3 +16,13 @@ define i32 @known(i32 %x) {
   %r = ashr i32 %a, 33
   ret i32 %r
 }
+
+; Of the two kinds of undefined elements a vector can have both.
+; CHECK-LABEL: @unwritten
+; CHECK-NEXT: fadd <2 x float> zeroinitializer, %x
+; CHECK-NEXT: fadd <2 x float> <float 0.000000e+00, float 1.000000e+00>, %a
+define <2 x float> @unwritten(<2 x float> %x) {
+  %a = fadd <2 x float> <float undef, float poison>, %x
+  %r = fadd <2 x float> <float undef, float 1.0>, %a
+  ret <2 x float> %r
+}

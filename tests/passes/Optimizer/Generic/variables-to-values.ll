@@ -130,6 +130,27 @@ define i32 @first(i32 %n) {
   ret i32 %value
 }
 
+; What is only ever copied onto itself has no value, and its PHI is its own reader.
+; CHECK-LABEL: @unwritten
+; CHECK-NOT:   phi float
+; CHECK:       fadd float 0.000000e+00, 1.000000e+00
+define float @unwritten(i1 %copies, i1 %ends) {
+  %variable = alloca float
+  br label %loop
+loop:
+  br i1 %copies, label %copy, label %next
+copy:
+  %old = load float, float* %variable
+  store float %old, float* %variable
+  br label %next
+next:
+  br i1 %ends, label %end, label %loop
+end:
+  %value = load float, float* %variable
+  %sum = fadd float %value, 1.0
+  ret float %sum
+}
+
 ; The debugger learns what the variable is.
 ; CHECK-LABEL: @debugged
 ; CHECK-NEXT:  call void @llvm.dbg.value(metadata i32 %n

@@ -128,6 +128,28 @@ TEST_F(Mesh, EveryViewHasOutputsOfItsOwn) {
               ", 8", "mul i32 %view1, 800", "icmp", "fence", "tessaly.barrier"});
 }
 
+/// Behind its payload lies that of the next work group.
+TEST_F(Mesh, WhatIsClearedEndsWithTheWorkGroup) {
+  auto M = make(Stage::Task, R"(
+    target datalayout = "e-p:32:32-p1:64:64-i32:32:32-v64:64:64-v96:128:128"
+    define void @main() {
+      ret void
+    }
+    !zgpu.as.metadata = !{!0}
+    !0 = !{<3 x i32> <i32 3, i32 0, i32 0>}
+    !zgpu.workgroup.num.threads = !{!1}
+    !1 = !{i32 4, i32 1, i32 1}
+  )");
+  CompileData Data;
+  Data.stages[Stage::Task].EnableRobustBufferAccess = 1;
+  U.initialize(M.get(), &Data, Stage::Task, Stage::Task, true);
+
+  legacy::PassManager PM;
+  PM.add(createLowerMeshIntrinsicsPass(U));
+  PM.run(*M);
+  expectText(getBody(*M), {"icmp ult i32", ", 3", "store i8 0, i8 addrspace(1)*", ", align 1"});
+}
+
 } // namespace
 
 } // namespace zcc

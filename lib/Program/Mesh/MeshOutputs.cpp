@@ -182,7 +182,7 @@ void MeshOutputs::clear(MeshConstant Buffer, uint32_t BytesOfGroup, Instruction 
 
   Builder.SetInsertPoint(Loop);
   PHINode *At = Builder.CreatePHI(First->getType(), 2);
-  Type *Part = PartBytes < 4 ? Builder.getInt16Ty() : Builder.getInt32Ty();
+  Type *Part = Builder.getIntNTy(8 * std::min(PartBytes, 4u));
   if (PartBytes > 4)
     Part = FixedVectorType::get(Part, PartBytes / 4);
   Value *Pointer = Stage.getPointer(Builder, Buffer, Builder.CreateAdd(Start, At), Part);

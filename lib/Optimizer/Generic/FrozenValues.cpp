@@ -174,6 +174,12 @@ bool freezeValue(Instruction &I, bool WithElements) {
   if (!(mayBeUndefined(I) || (WithElements && isChosenElement(I))) ||
       all_of(I.users(), [](const User *U) { return isa<FreezeInst>(U); }))
     return false;
+  // The combiner freezes what is divided in the place of the quotient. LLVM then takes this one for
+  // superfluous, though the smallest integer divided by -1 still is undefined to it.
+  if (isDivision(&I))
+    for (Use &Operand : I.operands())
+      if (auto *Inner = dyn_cast<FreezeInst>(Operand))
+        Operand.set(Inner->getOperand(0));
   auto *Frozen = new FreezeInst(&I, "", I.getNextNode());
   I.replaceUsesWithIf(Frozen, [&](const Use &U) { return U.getUser() != Frozen; });
   return true;

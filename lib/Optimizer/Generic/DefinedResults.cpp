@@ -43,6 +43,13 @@ static bool computesNumber(const Instruction &I) {
          !I.getType()->isPtrOrPtrVectorTy();
 }
 
+Constant *fillUndefined(Constant &Known, Constant &Number) {
+  auto *Vector = dyn_cast<VectorType>(Known.getType());
+  const bool IsWhole = Vector && match(&Known, m_Undef()); // elements may be so in different ways
+  return Constant::replaceUndefsWith(
+      &Known, IsWhole ? ConstantVector::getSplat(Vector->getElementCount(), &Number) : &Number);
+}
+
 /// The number for each undefined element of an operand.
 static Constant *getNumber(const Use &Operand) {
   auto *I = cast<Instruction>(Operand.getUser());
@@ -60,10 +67,7 @@ bool defineOperands(Instruction &I) {
     if (!Known || !(isa<UndefValue>(Known) || Known->containsUndefOrPoisonElement()) ||
         (isa<SelectInst>(I) && Operand.getOperandNo() != 0)) // the other arm stands for it
       continue;
-    Constant *Number = getNumber(Operand);
-    if (auto *Vector = dyn_cast<VectorType>(Known->getType()); Vector && match(Known, m_Undef()))
-      Number = ConstantVector::getSplat(Vector->getElementCount(), Number);
-    Operand.set(Constant::replaceUndefsWith(Known, Number));
+    Operand.set(fillUndefined(*Known, *getNumber(Operand)));
     Changed = true;
   }
   return Changed;

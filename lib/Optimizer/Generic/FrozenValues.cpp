@@ -113,10 +113,8 @@ bool thawValue(Instruction &I, bool ForCombiner) {
   if (!Frozen)
     return false;
   Value *V = Frozen->getOperand(0);
-  if (isa<UndefValue>(V))
-    V = Constant::getNullValue(V->getType());
-  else if (auto *Known = dyn_cast<Constant>(V))
-    V = Constant::replaceUndefsWith(Known, Constant::getNullValue(V->getType()->getScalarType()));
+  if (auto *Known = dyn_cast<Constant>(V))
+    V = fillUndefined(*Known, *Constant::getNullValue(V->getType()->getScalarType()));
   else if (!(isa<ExtractElementInst>(V) || isDivision(V) || isConversion(V)) ||
            (ForCombiner && isFrozenForCombiner(V)))
     return false;

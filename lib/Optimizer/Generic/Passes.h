@@ -4,6 +4,7 @@
 #define ZGPU_OPTIMIZER_GENERIC_PASSES_H
 
 namespace llvm {
+class Constant;
 class FunctionPass;
 class Instruction;
 } // namespace llvm
@@ -66,6 +67,8 @@ llvm::FunctionPass *createFreezeForCombinerPass();
 llvm::FunctionPass *createThawValuesPass(bool ForCombiner = false);
 // What these passes do with each instruction, for others that unroll loops.
 bool limitShiftDistance(llvm::Instruction &I);
+/// Known with Number in the place of what is undefined; for vectors that of an element.
+llvm::Constant *fillUndefined(llvm::Constant &Known, llvm::Constant &Number);
 /// Undefined operands of I become numbers when it computes something of them or branches.
 bool defineOperands(llvm::Instruction &I);
 /// Simple, which LLVM has found to be the same as I or null. What it calls undefined is 0.

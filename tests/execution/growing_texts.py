@@ -162,6 +162,12 @@ SHADERS = {
     'cases': lambda n: write_main('switch (n) {' + repeat('case $: x += $.0 * v.y; break;', n) + '}'),
     'cases that fall through': lambda n: write_main('switch (n) {' + repeat('case $: x += $.0 * v.y;', n) + '}'),
     'cases in a loop': lambda n: write_main('for (int k = 0; k < 50; ++k) switch (i % 603) {' + repeat('case $: i = i * $ + 7; if (i == $) return; break;', n) + '}'),
+    'discards before a loop that counts': lambda n: write_main(
+        repeat('if (x > $.0) { x = x * v.y + $.5; if (x < v.z) discard; }', n) + 'while (atomicAdd(c[0], 1u) < 9u) x += v.z;',
+        'layout(std430, binding = 1) buffer C { uint c[]; };'),
+    'ways out of a loop that counts': lambda n: write_main(
+        'for (;;) {' + repeat('if (x > $.0) c[$] = uint(i); if (i++ == n) break;', n) + '} atomicAdd(c[i], 1u);',
+        'layout(std430, binding = 1) buffer C { uint c[]; };'),
     'else if': lambda n: write_main('if (x < 0.0) x = 1.0;' + repeat('else if (x < $.0) x += v.y;', n)),
     'sum': lambda n: write_main('x = x' + repeat(' + v.x * $.0', n) + ';'),
     'product': lambda n: write_main('x = x' + repeat(' * (v.x + $.0)', n) + ';'),
@@ -206,6 +212,23 @@ SHADERS = {
     'long name': lambda n: write_main(f'float {"y" * min(n, 1000)} = x; x += {"y" * min(n, 1000)};'),
     'swizzles': lambda n: write_main(f'p = p{".wzyx" * n};'),
     'statements with nothing between': lambda n: write_main(';' * n),
+    'conditions in one another': lambda n: write_main(f'x = {"(x > v.y ? " * n}x{" : v.z + 1.0)" * n};'),
+    'switches in loops': lambda n: write_main(repeat(
+        'for (int k = 0; k < n; ++k) switch (i + k) { case $: x += v.y; continue; case 7$: x *= v.z; break; default: i += $; }', n)),
+    'functions that call one of two': lambda n: fragment(f'o = vec4(q{n}(v.x));', 'float q0(float x) { return x; }\nfloat q1(float x) { return x * v.z; }\n' + '\n'.join(
+        f'float q{k}(float x) {{ return x > {k}.0 ? q{k - 1}(x) : q{k // 2}(x * v.y); }}' for k in range(2, n + 1))),
+    'arrays of structures compared': lambda n: write_main(
+        repeat('x += float(y == z); y[n].q[i & 1].a = p; z[$ & 3] = y[i & 3];', n), 'struct Q { vec4 a; float b[2]; }; struct Z { Q q[2]; }; Z y[4], z[4];'),
+    'transposed between loops': lambda n: write_main(
+        repeat('r = transpose(r); do { x += 1.0; a[n] = (r * r * x)[1][1]; } while (x < $.0);', n)),
+    'swizzled stores': lambda n: write_main(repeat('p.zx = p.yw * v.xy; s.a.wzy += p.xyz; r[$ & 3].yx = s.a.zw;', n)),
+    'inout structures': lambda n: write_main(repeat('q(s, h, x);', n),
+        'void q(inout S s, inout S h, inout float x) { s.a += h.a; h.b[n] = x; x += s.c.b[1]; s.c.a.x *= x; }'),
+    'inout elements': lambda n: write_main(repeat('q(a[i & 7], p[n & 3], r[$ & 3]);', n),
+        'void q(inout float x, inout float y, inout vec4 z) { x += y; y *= z.x; z.y += x; }'),
+    'indices from a constant array': lambda n: write_main('x += float(y[y[y[n]]]);' + repeat('i += y[y[$]];', n), f'const int y[{n}] = int[{n}]({repeat("$,", n)[:-1]});'),
+    '#if with names': lambda n: write_main('', repeat('#if defined(M$) || $ * 3 > 7 && !defined(Q$)\n#define Q$ 1\n#else\n#define M$ 2\n#endif', n)),
+    'products of matrices': lambda n: write_main('mat3 y = mat3(r), z = y;' + repeat('y *= z; z = y * z;', n) + 'p.xyz += y * z[n];'),
     'nested arrays': lambda n: write_main(f'float y{"[2]" * min(n.bit_length() - 1, 12)}; y{"[n]" * min(n.bit_length() - 1, 12)} = x; x += y{"[1]" * min(n.bit_length() - 1, 12)};'),
 }
 

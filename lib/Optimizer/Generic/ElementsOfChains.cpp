@@ -6,7 +6,8 @@
 //   %c = extractelement %99, 1           =>    %c = extractelement %v, 1
 //
 // For each read LLVM walks back over all writes in front of it, so that a shader which changes a
-// vector thousands of times would take minutes. Short rows are left to LLVM.
+// vector thousands of times would take minutes. Short rows are left to LLVM. A shuffle writes all
+// elements at once: a matrix that is transposed again and again is a row of them.
 //
 //===----------------------------------------------------------------------===//
 
@@ -27,7 +28,14 @@ static constexpr unsigned LongestForLLVM = 64, NotedAfter = 32;
 
 namespace {
 
-/// A vector with a new element.
+/// Where an element comes from: a value, or a place in a vector that no row has made.
+struct Source {
+  static constexpr uint64_t IsValue = ~0ull;
+  Value *From = nullptr;
+  uint64_t Index = IsValue;
+};
+
+/// A vector with a new element. Shuffles only have notes.
 struct Write {
   Value *Start = nullptr; ///< the vector before the first write of the row
   Value *Element = nullptr;
@@ -47,11 +55,12 @@ public:
 
 private:
   void write(InsertElementInst &Insert);
+  void write(ShuffleVectorInst &Shuffle);
   bool read(ExtractElementInst &Extract) const;
-  Value *find(unsigned Number, uint64_t Index) const;
+  Source find(unsigned Number, uint64_t Index) const;
 
   std::vector<Write> Writes;
-  std::vector<Value *> Notes; ///< null for an element that nobody has written
+  std::vector<Source> Notes;
   DenseMap<const Value *, unsigned> Numbers;
 };
 
@@ -63,14 +72,15 @@ static Optional<uint64_t> getIndex(const Value *Index, unsigned Count) {
                                                  : None;
 }
 
-/// Null for an element that the row hasn't written.
-Value *ElementsOfChains::find(unsigned Number, uint64_t Index) const {
+Source ElementsOfChains::find(unsigned Number, uint64_t Index) const {
   for (;; Number = Writes[Number].Before) {
     const Write &W = Writes[Number];
     if (W.Noted != ~0u)
       return Notes[W.Noted + Index];
-    if (W.Index == Index || W.Length == 1)
-      return W.Index == Index ? W.Element : nullptr;
+    if (W.Index == Index)
+      return {W.Element};
+    if (W.Length == 1)
+      return {W.Start, Index};
   }
 }
 
@@ -83,7 +93,6 @@ void ElementsOfChains::write(InsertElementInst &Insert) {
   Write New{Old, Insert.getOperand(1), *Index};
   if (const auto Known = Numbers.find(Old); Known != Numbers.end()) {
     New.Before = Known->second;
-    New.Start = Writes[New.Before].Start;
     New.Length = Writes[New.Before].Length + 1;
   }
   const unsigned Number = Writes.size();
@@ -97,6 +106,30 @@ void ElementsOfChains::write(InsertElementInst &Insert) {
   Writes.back().Noted = Noted;
 }
 
+void ElementsOfChains::write(ShuffleVectorInst &Shuffle) {
+  auto *Type = dyn_cast<FixedVectorType>(Shuffle.getOperand(0)->getType());
+  if (!Type)
+    return;
+  const int Count = Type->getNumElements();
+  Write New;
+  New.Noted = Notes.size();
+  for (const Value *Old : Shuffle.operands())
+    if (const auto Known = Numbers.find(Old); Known != Numbers.end())
+      New.Length = std::max(New.Length, Writes[Known->second].Length + 1);
+  for (const int Place : Shuffle.getShuffleMask()) {
+    if (Place < 0) {
+      Notes.push_back({UndefValue::get(Type->getElementType())});
+      continue;
+    }
+    Value *Old = Shuffle.getOperand(Place / Count);
+    const uint64_t Index = Place % Count;
+    const auto Known = Numbers.find(Old);
+    Notes.push_back(Known == Numbers.end() ? Source{Old, Index} : find(Known->second, Index));
+  }
+  Numbers[&Shuffle] = Writes.size();
+  Writes.push_back(New);
+}
+
 bool ElementsOfChains::read(ExtractElementInst &Extract) const {
   Value *Vector = Extract.getVectorOperand();
   const auto Known = Numbers.find(Vector);
@@ -106,10 +139,13 @@ bool ElementsOfChains::read(ExtractElementInst &Extract) const {
                               cast<FixedVectorType>(Vector->getType())->getNumElements());
   if (!Index)
     return false;
-  if (Value *Element = find(Known->second, *Index))
-    Extract.replaceAllUsesWith(Element);
-  else
-    Extract.setOperand(0, Writes[Known->second].Start);
+  const Source Found = find(Known->second, *Index);
+  if (Found.Index == Source::IsValue) {
+    Extract.replaceAllUsesWith(Found.From);
+    return true;
+  }
+  Extract.setOperand(0, Found.From);
+  Extract.setOperand(1, ConstantInt::get(Extract.getIndexOperand()->getType(), Found.Index));
   return true;
 }
 
@@ -118,6 +154,8 @@ bool ElementsOfChains::runOnFunction(Function &F) {
   for (Instruction &I : instructions(F))
     if (auto *Insert = dyn_cast<InsertElementInst>(&I))
       write(*Insert);
+    else if (auto *Shuffle = dyn_cast<ShuffleVectorInst>(&I))
+      write(*Shuffle);
     else if (auto *Extract = dyn_cast<ExtractElementInst>(&I); Extract && read(*Extract))
       Done.push_back(Extract);
   Writes.clear();

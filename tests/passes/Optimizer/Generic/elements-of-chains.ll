@@ -94,3 +94,87 @@ define float @short(<4 x float> %v, float %a) {
   %e = extractelement <4 x float> %w, i32 1
   ret float %e
 }
+
+; Shuffles are rows, too, also of two vectors and of other lengths.
+; CHECK-LABEL: define float @shuffled
+; CHECK: %first = extractelement <2 x float> %w, i32 1
+; CHECK: %second = extractelement <4 x float> %v, i32 3
+; CHECK: fadd float %first, %second
+; CHECK: fadd float %{{.*}}, %a
+define float @shuffled(<4 x float> %v, <2 x float> %w, float %a) {
+  %s1 = shufflevector <4 x float> %v, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s2 = shufflevector <4 x float> %s1, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s3 = shufflevector <4 x float> %s2, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s4 = shufflevector <4 x float> %s3, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s5 = shufflevector <4 x float> %s4, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s6 = shufflevector <4 x float> %s5, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s7 = shufflevector <4 x float> %s6, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s8 = shufflevector <4 x float> %s7, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s9 = shufflevector <4 x float> %s8, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s10 = shufflevector <4 x float> %s9, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s11 = shufflevector <4 x float> %s10, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s12 = shufflevector <4 x float> %s11, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s13 = shufflevector <4 x float> %s12, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s14 = shufflevector <4 x float> %s13, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s15 = shufflevector <4 x float> %s14, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s16 = shufflevector <4 x float> %s15, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s17 = shufflevector <4 x float> %s16, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s18 = shufflevector <4 x float> %s17, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s19 = shufflevector <4 x float> %s18, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s20 = shufflevector <4 x float> %s19, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s21 = shufflevector <4 x float> %s20, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s22 = shufflevector <4 x float> %s21, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s23 = shufflevector <4 x float> %s22, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s24 = shufflevector <4 x float> %s23, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s25 = shufflevector <4 x float> %s24, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s26 = shufflevector <4 x float> %s25, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s27 = shufflevector <4 x float> %s26, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s28 = shufflevector <4 x float> %s27, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s29 = shufflevector <4 x float> %s28, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s30 = shufflevector <4 x float> %s29, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s31 = shufflevector <4 x float> %s30, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s32 = shufflevector <4 x float> %s31, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s33 = shufflevector <4 x float> %s32, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s34 = shufflevector <4 x float> %s33, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s35 = shufflevector <4 x float> %s34, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s36 = shufflevector <4 x float> %s35, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s37 = shufflevector <4 x float> %s36, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s38 = shufflevector <4 x float> %s37, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s39 = shufflevector <4 x float> %s38, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s40 = shufflevector <4 x float> %s39, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s41 = shufflevector <4 x float> %s40, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s42 = shufflevector <4 x float> %s41, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s43 = shufflevector <4 x float> %s42, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s44 = shufflevector <4 x float> %s43, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s45 = shufflevector <4 x float> %s44, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s46 = shufflevector <4 x float> %s45, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s47 = shufflevector <4 x float> %s46, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s48 = shufflevector <4 x float> %s47, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s49 = shufflevector <4 x float> %s48, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s50 = shufflevector <4 x float> %s49, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s51 = shufflevector <4 x float> %s50, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s52 = shufflevector <4 x float> %s51, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s53 = shufflevector <4 x float> %s52, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s54 = shufflevector <4 x float> %s53, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s55 = shufflevector <4 x float> %s54, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s56 = shufflevector <4 x float> %s55, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s57 = shufflevector <4 x float> %s56, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s58 = shufflevector <4 x float> %s57, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s59 = shufflevector <4 x float> %s58, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s60 = shufflevector <4 x float> %s59, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s61 = shufflevector <4 x float> %s60, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s62 = shufflevector <4 x float> %s61, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s63 = shufflevector <4 x float> %s62, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s64 = shufflevector <4 x float> %s63, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s65 = shufflevector <4 x float> %s64, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %s66 = shufflevector <4 x float> %s65, <4 x float> undef, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %wide = shufflevector <2 x float> %w, <2 x float> undef, <4 x i32> <i32 1, i32 0, i32 undef, i32 undef>
+  %both = shufflevector <4 x float> %s66, <4 x float> %wide, <3 x i32> <i32 4, i32 1, i32 2>
+  %written = insertelement <3 x float> %both, float %a, i32 2
+  %first = extractelement <3 x float> %written, i32 0
+  %second = extractelement <3 x float> %written, i32 1
+  %third = extractelement <3 x float> %written, i32 2
+  %sum = fadd float %first, %second
+  %all = fadd float %sum, %third
+  ret float %all
+}

@@ -1,10 +1,10 @@
 #version 320 es
 // A variable has the value that it had when the shader came by, also when something to its right changes it.
-// buffer Results i32  0 0 0 0 0 0 0 0 0 0 0
-// result Results i32  7 6 61 61 6 1 1 2 14 61 4
+// buffer Results i32  0 0 0 0 0 0 0 0 0 0 0 0 0
+// result Results i32  7 6 61 61 6 1 1 2 14 61 4 7 8
 
 layout(local_size_x = 1) in;
-layout(std430) buffer Results { int results[11]; };
+layout(std430) buffer Results { int results[13]; };
 
 int g;
 struct Pair { int a, b; };
@@ -23,6 +23,8 @@ void main() {
   ivec2 w = ivec2(1, 2), x = w * (w = ivec2(1)); results[6] = x.x; results[7] = x.y;
   mat2 n = mat2(1, 2, 3, 4); vec2 y = n * (n = mat2(0), vec2(2, 4)); results[8] = int(y.x);
   results[9] = 6; results[9] = 10 * results[9] + (results[9] = 1);
-  // This one takes the variable itself.
+  // These take the variable itself.
   results[10] = 3; atomicAdd(results[10], change());
+  g = 6; g += change(); results[11] = g;
+  mat2 o = mat2(2, 0, 0, 2); o *= (o = mat2(0), mat2(4)); results[12] = int(o[1].y);
 }

@@ -90,11 +90,7 @@ Operand *Codegen::visitBinary(BinaryNode *Node) {
   }
 
   const SmallVector<BinaryNode *, 8> Row = getRow(Node);
-  TypedNode *First = Row.back()->getLeft();
-  Operand *Result = evaluate(First);
-  const bool Writes = Node->getOp() >= EOpAssign && Node->getOp() <= EOpRightShiftAssign;
-  if (Row.back()->getRight()->sideEffect && !Writes)
-    Result = readNow(First, Result);
+  Operand *Result = evaluate(Row.back()->getLeft());
   for (BinaryNode *Part : reverse(Row)) {
     Builder.pushDebugLineInfo(Part->getLineNumber());
     Result = visitOperator(Part, Result);
@@ -107,7 +103,9 @@ Operand *Codegen::visitOperator(BinaryNode *Node, Operand *Left) {
   Operator Op = replaceDivision(Node);
   bool IsInteger =
       Node->getBasicType() == BasicType::Int || Node->getBasicType() == BasicType::UInt;
-  Operand *Result;
+  Operand *Target = Left, *Result;
+  if (Node->getRight()->sideEffect)
+    Left = readNow(Node->getLeft(), Left);
   switch (Op) {
   case EOpLogicalAnd:
   case EOpLogicalOr:
@@ -163,7 +161,7 @@ Operand *Codegen::visitOperator(BinaryNode *Node, Operand *Left) {
   default:
     return generateBinaryOperator(Builder, Left, evaluate(Node->getRight()), Op, IsInteger);
   }
-  assign(Left, Result);
+  assign(Target, Result);
   return Result;
 }
 

@@ -466,10 +466,10 @@ def main():
     tool, first, count, *options = sys.argv[1:]
 
     def choose(seed):
-        words = ['--chip', CHIPS[seed % len(CHIPS)], f'-O{seed // 3 % 4}', *seeds.list_options(options)]
+        words = ['--chip', CHIPS[seed % len(CHIPS)], f'-O{seed // 3 % 4}']
         R = random.Random(f'search {seed}')
         return [*words, *seeds.list_options([f'EnablePerPipelineTraversal={int(R.random() < 0.7)}',
-                                             f'EnableTTU={R.randrange(2)}', f'EnableRPInlining={seed % 2}'])]
+                                             f'EnableTTU={R.randrange(2)}', f'EnableRPInlining={seed % 2}', *options])]
     sys.exit(seeds.run_programs(write, tool, first, count, choose))
 
 

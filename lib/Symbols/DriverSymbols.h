@@ -188,6 +188,8 @@ static_assert(sizeof(GL_NAMED_CONST) == 16);
 
 /// Stands in the names of blocks that a shader chooses by itself: `blocks[]$UADI_3`.
 constexpr llvm::StringLiteral ChosenBlockMark = "$UADI_";
+/// Stands in front of an output's name, in that of the sampler that reads its former values.
+constexpr llvm::StringLiteral InoutSamplerPrefix = "inoutSampler";
 
 struct GL_SYMBOL {
   static constexpr uint32_t NoBinding = 0xFFFFFFFF;
@@ -240,10 +242,12 @@ struct GL_SYMBOL {
     uint32_t atomicOffset;
     uint32_t hwSlotType;         ///< uniform blocks
     uint32_t unsizedArrayOffset; ///< storage buffers
+    uint32_t YUVIndex;           ///< external samplers: which conversion matrix
   };
   union {
     uint32_t uboSlot;
     uint32_t unsizedArrayStride; ///< storage buffers
+    uint32_t fbFetchMask;        ///< samplers of former colours: the elements that are read
   };
   uint32_t textureFormat;
 

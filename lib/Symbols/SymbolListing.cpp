@@ -134,12 +134,12 @@ void SymbolListing::listFormats(uint32_t Kind, const GL_SYMBOL &Symbol) {
   field("Layout", getName(Layouts, Symbol.layout));
   field("MatrixLayout", getName(MatrixLayouts, Symbol.matrixLayout & 3));
   if (Kind == SymbolKind::Sampler && Symbol.dataType >= 34 && Symbol.dataType <= 40)
-    line("    YUVMatrixArrayIndex  = " + Twine(Symbol.unsizedArrayIndex));
+    line("    YUVMatrixArrayIndex  = " + Twine(Symbol.YUVIndex));
   if (Symbol.advancedBlendLayoutMask &&
       (!Symbol.location || Symbol.has(RecordFlag::SamplerForBlending)))
     line("    blendingMask         = 0x" + Twine::utohexstr(Symbol.advancedBlendLayoutMask));
   if (Symbol.has(RecordFlag::SamplerForFramebufferFetch))
-    line("    FB Fetch Mask          = 0x" + Twine::utohexstr(Symbol.VIDMask));
+    line("    FB Fetch Mask          = 0x" + Twine::utohexstr(Symbol.fbFetchMask));
   if (Kind == SymbolKind::Image)
     line(Twine("    format               = ") + getName(Formats, Symbol.imageFormat));
 }

@@ -533,6 +533,17 @@ TEST_F(Command, ReadsIntegerAttachments) {
   }
 }
 
+// Each colour that is read has a texture, and the driver must know which attachment to put there.
+TEST_F(Command, TellsWhichColorsAreRead) {
+  write("a.frag", "#version 310 es\n#extension GL_EXT_shader_framebuffer_fetch : require\n"
+                  "layout(location = 1) inout highp vec4 c[3];\nvoid main() { c[0] = c[2]; }");
+  EXPECT_EQ(run("--steps colors a.frag"), 0) << read("err");
+  EXPECT_NE(read("out").find("sampler2D inoutSamplerc[2]     location 1,"), std::string::npos)
+      << read("out");
+  const std::string Linked = read("colors/4-linked.ll");
+  EXPECT_NE(Linked.find("FB Fetch Mask          = 0x5\n"), std::string::npos) << Linked;
+}
+
 TEST_F(Command, FailureLeavesNoOldResult) {
   write("empty.ll", "");
   write("old.zgo", "from an earlier run");

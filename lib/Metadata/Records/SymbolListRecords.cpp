@@ -101,7 +101,7 @@ metadata::GL_SYMBOL_INFOS makeInfos(SymbolInfoType Type, const GL_SYMBOL &Symbol
     Infos.namedConstInfo = {A};
     break;
   case SamplerInfo:
-    Infos.samplerInfo = {A, B};
+    Infos.samplerInfo = {Symbol.YUVIndex, Symbol.fbFetchMask};
     break;
   case AtomicCounterInfo:
     Infos.atomicCounterInfo = {A};

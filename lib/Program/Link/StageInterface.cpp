@@ -163,7 +163,7 @@ void Linker::assignInoutSamplerLocations(const StageSymbolTable &Symbols) {
     if (Sampler.has(RecordFlag::SamplerForFramebufferFetch))
       Samplers[Sampler.getName()] = &Sampler;
   for (const GL_SYMBOL &Output : Symbols[SymbolKind::Output])
-    if (GL_SYMBOL *Sampler = Samplers.lookup(("$inoutSampler" + Output.getName()).str()))
+    if (GL_SYMBOL *Sampler = Samplers.lookup((InoutSamplerPrefix + Output.getName()).str()))
       Sampler->location = Output.location;
 }
 

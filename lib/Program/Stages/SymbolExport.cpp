@@ -208,6 +208,8 @@ void Exporter::fillSlots(const Symbol &S, uint32_t Kind, GL_SYMBOL &Record) cons
     if (!DriverType::isTexture(Record.dataType))
       Record.samplerSlot = S.symbolID;
     Record.advancedBlendLayoutMask = 0;
+    Record.YUVIndex = S.YUVIndex == ~0u ? 0 : S.YUVIndex;
+    Record.fbFetchMask = S.fetchMask;
     return;
   case SymbolKind::Image:
     (Record.has(RecordFlag::UseUAVSlot) ? Record.UAVSlot : Record.textureSlot) = Slot;

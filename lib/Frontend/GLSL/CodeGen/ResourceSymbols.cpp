@@ -114,10 +114,10 @@ void Codegen::describeSampler(SymbolDeclaration &D) {
   S.numLocations = Slots;
   S.setLocation(D.Type.location, -1);
   if (D.Node->readsFramebuffer) {
-    constexpr StringLiteral Prefix = "inoutSampler";
     S.flags |= SymbolFlag::isSamplerForFBFetch;
-    S.fetchMask = FetchMasks.lookup(
-        D.Node->getSymbol().drop_front(std::min(Prefix.size(), D.Node->getSymbol().size())));
+    StringRef Output = D.Node->getSymbol();
+    Output.consume_front(InoutSamplerPrefix);
+    S.fetchMask = FetchMasks.lookup(Output);
   }
   if (D.Type.isSampler() && D.Type.inputAttachmentIndex != -1)
     S.inputAttachmentIndex = D.Type.inputAttachmentIndex;

@@ -8,6 +8,7 @@
 
 #include "Frontend/GLSL/Semantics/ParseContext.h"
 #include "Request/CompilerContext.h"
+#include "Symbols/DriverSymbols.h"
 #include "Symbols/NameTables.h"
 #include "llvm/ADT/STLExtras.h"
 #include "llvm/Support/MathExtras.h"
@@ -82,7 +83,6 @@ void ParseContext::declareNestedSamplerArray(const GlslType &Type, StringRef Nam
   VariableSymbol *samplerVar = declareVariable(0, toStringRef(*samplerArrayName), Array);
   assert(samplerVar && "can not create pseudo sampler array variable");
   samplerVar->storageKind = StorageUniform;
-  samplerVar->type.ioParent = Structure;
   Structure->type.nestedSamplerArray = samplerVar;
 }
 
@@ -136,7 +136,7 @@ VariableSymbol *ParseContext::createInoutSampler(VariableSymbol *Inout, uint32_t
   Sampler.isArray = inoutType->isArray();
   Sampler.arraySize = Sampler.isArray ? Count : 0;
   Sampler.precision = inoutType->precision;
-  TString *samplerName = NewPoolTString(("inoutSampler" + Inout->name).str());
+  TString *samplerName = NewPoolTString((InoutSamplerPrefix + Inout->name).str());
   assert(samplerName && "NewPoolTString returns Null");
   VariableSymbol *samplerVar = declareVariable(0, toStringRef(*samplerName), Sampler);
   assert(samplerVar && "can not create pseudo sampler array variable");

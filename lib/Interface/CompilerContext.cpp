@@ -156,7 +156,6 @@ uint32_t CompilerContext::attachCompile(CompileData *Data) {
     return Result::Missing;
   compile = Data;
   Data->compilerContext = this;
-  Data->graphicsExported = Data->ClientID != RequestKind::ShaderCollection;
   // The request may be for another chip than the context.
   selectTarget(Data->ASICCHIPID);
   setThreadPoolAllocator(pool.get());

@@ -145,8 +145,7 @@ struct ProgramInfo {
   bool castUniformsToFloat = false; ///< integer uniforms are stored as floats
   bool isAdvancedBlendingEnabled = false;
   bool vectorizesImagesViaGather4x = false;
-  bool hasSingleCommandStream = false; ///< one command stream serves binning and rendering
-  bool validatesLink = false;          ///< the driver wants the results checked
+  bool validatesLink = false; ///< the driver wants the results checked
 };
 
 /// A shader that waits for its link, as the driver learns of it.
@@ -184,7 +183,6 @@ struct CompileData : GlobalOptions {
   StageOptions stages[NumStages];
   /// Whose options are read or set; NoStage outside of stages.
   int32_t currentStage = NoStage;
-  bool ASICIDGiven = false;
 
   CompileSlot slots[NumSlots];
 
@@ -208,8 +206,6 @@ struct CompileData : GlobalOptions {
   bool keepsModule = false;
 
   std::vector<RayPipelineShaderRecord> rayShaders; ///< in the order of the request
-
-  bool graphicsExported = false; ///< the graphics compiler hands over the results itself
 
   /// The description of a dispatch of rays that the driver has got.
   std::string rayStateText;

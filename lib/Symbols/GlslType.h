@@ -150,7 +150,6 @@ struct GlslType : PoolObject {
   bool ioBlockMember = false, ioBlockArray = false, ioBlockInstance = false;
   bool insideStruct = false;
   int32_t ioMemberIndex = -1, ioSubMemberIndex = -1;
-  VariableSymbol *ioParent = nullptr;
   VariableSymbol *blockSymbol = nullptr;
   int32_t blockMemberIndex = -1;
 

@@ -51,7 +51,6 @@ public:
   uint32_t mNextConstantSlot = 0; ///< of constants, by components
   uint32_t mNextSampler = 0;
   uint32_t mNextTextureSlot = 0;
-  uint32_t mMarkedTextureSlotCount = 0; ///< textures that only `texelFetch` and images use
   uint32_t mAtomicCounterCount = 0;
   uint32_t mAccelerationStructureCount = 0;
 

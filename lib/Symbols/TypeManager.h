@@ -54,7 +54,6 @@ struct SPVStructMember {
   uint32_t offset = 0;
   int32_t matrixStride = 0;
   bool rowMajor = false;
-  bool relaxedPrecision = false;
 };
 
 struct SPVTypeRecord {

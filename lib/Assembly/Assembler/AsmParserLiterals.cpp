@@ -109,7 +109,6 @@ MaybeError AsmParser::parseStringLiteral(AsmString &String, SourceLocation &Loca
   if (!Lexer.consumeIf('"'))
     return parseStringContent(String, /*IsTripleQuoted=*/false);
   if (!Lexer.isNext('"')) {
-    String.closingDelimiter = Second;
     mergeLocations(Location, Second);
     return std::nullopt;
   }
@@ -133,15 +132,11 @@ MaybeError AsmParser::parseStringContent(AsmString &String, bool IsTripleQuoted)
       Lexer.consume();
       continue;
     }
-    SourceLocation Closing = Lexer.here();
     unsigned Quotes = 0;
     while (Quotes < NeededQuotes && Lexer.consumeIf('"'))
       ++Quotes;
-    if (Quotes == NeededQuotes) {
-      Closing.length = Quotes;
-      String.closingDelimiter = Closing;
+    if (Quotes == NeededQuotes)
       return std::nullopt;
-    }
     String.text.append(Quotes, '"');
   }
   return makeError(DiagnosticKind::EndOfStream, Lexer.here(), "Missing end of string");

@@ -145,7 +145,6 @@ struct AsmSwizzledName {
 struct AsmString {
   std::string text; ///< with escape sequences resolved
   SourceLocation openingDelimiter;
-  SourceLocation closingDelimiter;
 };
 
 /// (neg), or ! as the short form of (!)

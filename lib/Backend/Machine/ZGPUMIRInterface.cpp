@@ -254,7 +254,6 @@ unsigned ZGPUMIRInterface::computeRegPressure(MachineFunction &MF,
   auto Record = [&](const MachineInstr &MI, LivenessSummary &Summary, unsigned Pressure) {
     Pressures[&MI] = Pressure;
     Summary.PeakPressure = std::max(Summary.PeakPressure, Pressure);
-    Summary.NonLocalMemoryAccesses += ZGPUInstrInfo::isNonLocalMemoryAccess(&MI);
   };
   return LivenessWalk(MF, /*TracksPredicates=*/false)
       .run(

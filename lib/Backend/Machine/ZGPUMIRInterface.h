@@ -41,9 +41,8 @@ struct LivenessSummary {
   LiveRegSet PeakFull;
   LiveRegSet LiveOutHalf;
   LiveRegSet PeakHalf;
-  unsigned PeakPressure = 0;           ///< from computeRegPressure only
-  unsigned NonLocalMemoryAccesses = 0; ///< from computeRegPressure only
-  unsigned PeakPredicates = 0;         ///< from computeLiveness with predicates only
+  unsigned PeakPressure = 0;   ///< from computeRegPressure only
+  unsigned PeakPredicates = 0; ///< from computeLiveness with predicates only
 };
 
 /// By the block's number. References stay valid when blocks are added.

@@ -170,7 +170,6 @@ struct BuiltInState {
   bool mFoveatedFragCoord = false;
   bool mSampleIdDeclared = false, mSampleIdFromMask = false;
   bool mSampleRateRequested = false; ///< the shader runs once a sample
-  bool mHasSpecConst = false;        ///< the size of a work group is a specialization constant
   bool mPointSizeWritten = false, mClipDistanceWritten = false, mCullDistanceWritten = false;
   bool mLayerWritten = false, mViewportIndexWritten = false;
 
@@ -236,7 +235,6 @@ struct InterfaceState {
   bool mScalePointSize = false;
   bool mBaryPreloaded = false;
   llvm::LoadInst *mSampleIDLoad = nullptr;
-  llvm::StoreInst *mSampleIDStore = nullptr;
   /// The symbols of the stage before this one, when the driver has passed it in.
   const StageSymbolTable *mPreviousStage = nullptr;
 };

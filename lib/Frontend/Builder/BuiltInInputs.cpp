@@ -151,7 +151,6 @@ Operand *createWorkGroupSizeOperand(CodeGenHelper &Builder, bool Is16Bit) {
   for (unsigned I = 0; I < 3; ++I) {
     Constant *Size = ConstantInt::get(Ty, Builder.mCSData->workGroupSize[I]);
     uint32_t SpecId = Builder.mCSData->workGroupSizeIds[I];
-    Builder.mHasSpecConst |= SpecId != ~0u;
     Record.set(I, SpecId == ~0u ? static_cast<Value *>(Size)
                                 : createSpecConstQuery(Builder, SpecId, Size));
   }

@@ -107,7 +107,6 @@ static void computeSizes(CodeGenHelper &Builder, Instruction *Before) {
     if (CS.workGroupSizeIds[D] == ~0u)
       continue;
     AreLiteral = false;
-    Builder.mHasSpecConst = true;
     CS.SizeValues[D] = createSpecConstQuery(Builder, CS.workGroupSizeIds[D], Size, Before);
   }
   if (AreLiteral) {

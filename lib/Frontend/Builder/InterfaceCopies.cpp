@@ -241,8 +241,6 @@ static void copyInterfaceIn(CodeGenHelper &Builder, const Symbol &Sym, Constant 
   }
   StoreInst *Store = Builder.createStore(V, Private, Builder.mEntryInsertPoint);
   Builder.mEntryInsertPoint = Store;
-  if (Qualifier == EvqSampleID)
-    Builder.mSampleIDStore = Store;
 }
 
 static Value *patchBuiltinOutput(CodeGenHelper &Builder, Value *V, unsigned Qualifier) {

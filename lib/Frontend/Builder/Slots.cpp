@@ -29,8 +29,6 @@ uint32_t allocateTextureSlots(CodeGenHelper &Builder, uint32_t Count, bool NoMar
       markTextureSlot(Builder, First + I);
   }
   Builder.mSymbolManager->mNextTextureSlot += Count;
-  if (!NoMark)
-    Builder.mSymbolManager->mMarkedTextureSlotCount += Count;
   return First;
 }
 

@@ -53,7 +53,6 @@ struct FSInfo {
   bool postDepthCoverage = false;
   /// Fragment outputs are named at least twice.
   bool outputsReferencedTwice = false;
-  bool readsFragCoord = false;
   bool dualSourceBlending = false;
   bool framebufferFetchRate = false;
   bool forceSampleFrequency = false;
@@ -80,7 +79,6 @@ struct ClipCullInfo {
   /// 0 unless the shader redeclares the array.
   uint32_t clipDistanceRedeclaredSize = 0, cullDistanceRedeclaredSize = 0;
   bool clipDistanceUsed = false, cullDistanceUsed = false;
-  bool clipCullIndirectUsed = false;
   /// Whether the built-in block was declared with these members, and without a redeclaration.
   bool clipDeclared = false, cullDeclared = false, declaredWithoutSizes = false;
 };

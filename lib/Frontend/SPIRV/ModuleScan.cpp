@@ -198,7 +198,6 @@ void Scanner::visitFunction(uint32_t Opcode, SPVWords Operands, uint32_t WordInd
     CurrentFunction = Operands[1];
     Layout.functionStart[CurrentFunction] = WordIndex;
     Layout.lineOfWord[WordIndex] = Line;
-    Scan.mFunctionControlMap[CurrentFunction] = Operands[2];
     Scan.mFunctionTypeMap[CurrentFunction] = Operands[3];
     return;
   case OpFunctionParameter:

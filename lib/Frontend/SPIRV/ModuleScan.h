@@ -44,7 +44,6 @@ struct SPVModuleScan {
   llvm::DenseSet<uint32_t> mSpecConstantIds;
   llvm::DenseMap<uint32_t, llvm::SparseBitVector<>> mCallGraph;
   llvm::DenseMap<uint32_t, llvm::SmallVector<Parameter, 4>> mFunctionParamMap;
-  llvm::DenseMap<uint32_t, uint32_t> mFunctionControlMap;
   llvm::DenseMap<uint32_t, uint32_t> mFunctionTypeMap;
 };
 

@@ -54,7 +54,6 @@ SPVDecoder::SPVDecoder(SPVVisitor &visitor, const uint32_t *words, uint32_t size
     : visitor(visitor), header(words, sizeInBytes), trackLines(trackLines) {
   visitor.mSpirvWords = SPVWords(words, sizeInBytes / 4);
   visitor.mEntryPointName = entryPointName ? entryPointName : "main";
-  visitor.mIsMainEntryPoint = StringRef(visitor.mEntryPointName) == "main";
 }
 
 bool SPVDecoder::decode() {

@@ -93,7 +93,6 @@ public:
   SPVWords mSpirvWords;
   uint32_t mIdBound = 0;
   const char *mEntryPointName = "main";
-  bool mIsMainEntryPoint = true;
   /// NoId while no entry point has matched.
   uint32_t mEntryPointId = NoId;
 

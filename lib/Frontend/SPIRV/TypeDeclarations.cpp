@@ -230,7 +230,6 @@ void SPVCodegen::declareArrayType(SPVTypeRecord &Record, uint32_t id, uint32_t e
 }
 
 void SPVCodegen::declareStructType(SPVTypeRecord &Record, uint32_t id, SPVWords members) {
-  const DecorationInfo *Decoration = findDecoration(id);
   Record.kind = SPVTypeKind::Struct;
   Record.data1 = members.size();
   uint32_t &Count = mMemberCounts[id];
@@ -239,8 +238,6 @@ void SPVCodegen::declareStructType(SPVTypeRecord &Record, uint32_t id, SPVWords 
            "the type of a member isn't declared");
     SPVStructMember Member;
     Member.typeId = members[I];
-    const DecorationInfo *Info = Decoration ? Decoration->findMember(I) : nullptr;
-    Member.relaxedPrecision = Info && Info->has(DecoRelaxedPrecision);
     Record.members.push_back(Member);
 
     uint32_t ElementId = members[I];

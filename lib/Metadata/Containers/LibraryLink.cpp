@@ -505,8 +505,7 @@ bool LibraryLink::restoreStages() {
     }
   Data.program.castUniformsToFloat = Program.castUniformsToFloat;
   Data.program.numViews = Program.numViews;
-  Data.program.hasSingleCommandStream = Data.EnableSingleCommandStreamBinning =
-      Program.options & ContainerHasSingleCommandStream;
+  Data.EnableSingleCommandStreamBinning = Program.options & ContainerHasSingleCommandStream;
   return true;
 }
 

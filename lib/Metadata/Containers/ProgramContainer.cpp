@@ -201,8 +201,7 @@ uint32_t loadProgramBinary(CompileData &Data) {
   const ContainerHeader &Header = Input->header;
   Data.program.castUniformsToFloat = Header.castUniformsToFloat;
   Data.program.numViews = Header.numViews;
-  Data.program.hasSingleCommandStream = Data.EnableSingleCommandStreamBinning =
-      Header.options & ContainerHasSingleCommandStream;
+  Data.EnableSingleCommandStreamBinning = Header.options & ContainerHasSingleCommandStream;
   Data.program.vectorizesImagesViaGather4x = Header.options & ContainerReadsImageRows;
   Data.program.validatesLink =
       Header.options & ContainerWantsLinkValidation && !(Header.options & ContainerIsVulkan);

@@ -125,11 +125,9 @@ uint32_t Linker::generateStage(uint32_t I, bool IsBinning, ConstantBudgets &Budg
   if (!IsBinning && mCompileData.IsDynamicConstRange)
     Budgets.take(Slot.getObject());
   Module *Binning = IsBinning ? nullptr : mCompileData.slots[SlotNumber + 1].module;
-  if (Binning && mCompileData.EnableSingleCommandStreamBinning) {
-    mCompileData.program.hasSingleCommandStream = true;
+  if (Binning && mCompileData.EnableSingleCommandStreamBinning)
     if (uint32_t Failure = mapBinningRegisters(*Binning, *Shader->getModule(), Slot.getObject()))
       return Failure;
-  }
   Slot.module = nullptr;
   Shader->setModule(nullptr);
   shaders.push_back(std::move(Shader));

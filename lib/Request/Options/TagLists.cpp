@@ -184,7 +184,6 @@ static uint32_t readSpecialOption(CompileData &Data, uint32_t Tag, uint64_t Valu
     return readClient(Data, Value);
   case CompileOption::ASICID:
     Data.ASICID = Value;
-    Data.ASICIDGiven = true;
     return Result::Success;
 
   case CompileOption::OutputObjectFile:

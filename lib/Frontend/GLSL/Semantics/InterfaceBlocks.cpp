@@ -197,7 +197,6 @@ void ParseContext::declareIOStruct(ParsedType &Given, uint32_t Location, StringR
     VariableSymbol *Variable = createIOMemberVariable(Type, Member);
     if (!Variable)
       return false;
-    Variable->type.ioParent = Instance;
     if (SizePending)
       sizePendingArrays.push_back(Variable);
     if (MemberLocation != -1) {

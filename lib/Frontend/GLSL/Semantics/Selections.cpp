@@ -145,7 +145,6 @@ void ParseContext::checkVariableIndex(TypedNode *Base, uint32_t Location) {
   if (isClipDistance(Type.qualifier) || isCullDistance(Type.qualifier)) {
     const bool IsClip = isClipDistance(Type.qualifier);
     (IsClip ? clipCull.clipDistanceUsed : clipCull.cullDistanceUsed) = true;
-    clipCull.clipCullIndirectUsed = true;
     IsSized |=
         (IsClip ? clipCull.clipDistanceRedeclaredSize : clipCull.cullDistanceRedeclaredSize) != 0;
   }

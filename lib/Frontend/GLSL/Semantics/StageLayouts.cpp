@@ -365,7 +365,6 @@ void ParseContext::finishComputeLayout() {
 
 void ParseContext::finishFragmentFlags() {
   fragmentLayout.outputsReferencedTwice |= fragOutputRefCount >= 2;
-  fragmentLayout.readsFragCoord |= fragCoordRefCount > 0;
 }
 
 bool ParseContext::checkClipCullLimits() const {

@@ -206,7 +206,7 @@ def choose_program(seed):
             while not (pipelines := random_pipelines.write(seed)):
                 seed += 1000000
             return decode_tests(pipelines[0])
-        while random_meshes.Plan(seed).views > 1:  # which would need options of its own
+        while (plan := random_meshes.Plan(seed)).views > 1 or plan.is_robust:  # which would need options of its own
             seed += 1000000
         return decode_tests(next(random_meshes.write(seed)))
     way = rng.randrange(6)

@@ -13,7 +13,7 @@
 //
 // 1. The loop's rounds do nothing but try: each the same, until memory says something else.
 // 2. The release is the last access behind the loop that changes what the rounds ask, before
-//    another loop does so. On all ways to it, invocations only work for themselves: no barrier,
+//    another loop does so, or waits for it. On all ways to it, invocations only work for themselves: no barrier,
 //    vote or derivative.
 // 3. It is in the same round of a loop around.
 //
@@ -185,7 +185,7 @@ private:
   enum Change { None, OfVariable, OfPlace };  ///< that the rounds ask
   /// What stands in some blocks.
   struct Findings {
-    bool NeedsOthers = false, HasLoop = false; ///< that changes the variable, too
+    bool NeedsOthers = false, HasLoop = false; ///< that reads or changes the variable, too
     Change Release = None;
   };
   static Change getChange(const Instruction &I, const Wait &W);
@@ -209,13 +209,14 @@ HeldLocks::Change HeldLocks::getChange(const Instruction &I, const Wait &W) {
 }
 
 void HeldLocks::collect(const BasicBlock &Block, const Wait &W, Findings &Found) const {
-  Change Last = None;
+  bool Asks = false;
   for (const Instruction &I : Block) {
     Found.NeedsOthers |= needsOthers(I);
-    Last = std::max(Last, getChange(I, W));
+    Found.Release = std::max(Found.Release, getChange(I, W));
+    const Value *Address = getSharedAddress(I);
+    Asks |= Address && mayMeet(Address, W.Address);
   }
-  Found.Release = std::max(Found.Release, Last);
-  Found.HasLoop |= Last && Loops.getLoopFor(&Block) != W.L->getParentLoop();
+  Found.HasLoop |= Asks && Loops.getLoopFor(&Block) != W.L->getParentLoop();
 }
 
 /// The blocks between From and the one where all its ways meet. False when some lead elsewhere.

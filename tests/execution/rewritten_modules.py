@@ -255,8 +255,9 @@ def find_modules(folders):
                 with open(f'{files[0]}.test') as test, open(files[0], 'rb') as module:
                     codes = {i[0] for i in Module(module.read()).code}
                     text = test.read()
-                    # Separate stages have their distances elsewhere.
-                    if 'result' in text and 'result distances' not in text and not codes & LEFT_OUT:
+                    # Separate stages have their distances elsewhere. A file of memory would have to come along.
+                    is_fit = 'result' in text and 'result distances' not in text and 'memory 0x' not in text
+                    if is_fit and not codes & LEFT_OUT:
                         found.append(files[0])
     return found
 

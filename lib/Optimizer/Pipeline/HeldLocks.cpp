@@ -13,8 +13,8 @@
 //
 // 1. The loop's rounds do nothing but try: each the same, until memory says something else.
 // 2. The release is the last access behind the loop that changes what the rounds ask, before
-//    another loop does so, or waits for it. On all ways to it, invocations only work for themselves: no barrier,
-//    vote or derivative.
+//    another loop does so, or waits for it. On all ways to it, invocations only work for
+//    themselves: no barrier, vote or derivative.
 // 3. It is in the same round of a loop around.
 //
 //===----------------------------------------------------------------------===//

@@ -107,7 +107,7 @@ bool LoopPicture::hasLostWork(unsigned Loop, const std::vector<bool> &LeadsToEnd
 }
 
 /// Does a round that only does what an inner loop did lead to the next one, past what stood behind
-/// the inner loop?
+/// the inner loop? When both were unrolled whole, a round also does what the loop around them did.
 bool LoopPicture::hasSwallowed(unsigned Loop) const {
   SmallSetVector<MDNode *, 4> Inner;
   for (const Block &B : Blocks)
@@ -124,7 +124,8 @@ bool LoopPicture::hasSwallowed(unsigned Loop) const {
       continue;
     SmallSetVector<unsigned, 16> Round;
     auto Add = [&](unsigned N) {
-      if (Blocks[N].Loop == Loop && !is_contained(Blocks[N].Marks, Outer))
+      if (Blocks[N].Loop == Loop &&
+          none_of(Blocks[N].Marks, [&](MDNode *Own) { return wasInside(Outer, Own); }))
         Round.insert(N);
     };
     Add(Loops[Loop].First);

@@ -163,13 +163,6 @@ void setIRAttribute(Function &F, IRAttribute A, unsigned Value) {
     F.addFnAttr(makeAttribute(F.getContext(), A, Value));
 }
 
-void setIRAttribute(Argument &A, IRAttribute Attribute, unsigned Value) {
-  Function &F = *A.getParent();
-  F.removeParamAttr(A.getArgNo(), getAttributeName(Attribute));
-  if (Value)
-    F.addParamAttr(A.getArgNo(), makeAttribute(F.getContext(), Attribute, Value));
-}
-
 /// The value of one of LLVM's own attributes in the mask.
 static uint64_t getLLVMAttribute(AttributeSet Attributes, StringRef Name) {
   // The one that LLVM has renamed since.

@@ -148,7 +148,6 @@ unsigned getIRAttribute(const llvm::Argument &A, IRAttribute Attribute);
 
 /// Value 0 removes the attribute.
 void setIRAttribute(llvm::Function &F, IRAttribute A, unsigned Value = 1);
-void setIRAttribute(llvm::Argument &A, IRAttribute Attribute, unsigned Value = 1);
 
 /// All attributes as one word, LLVM's in bits 0 to 32 and ours above. Alignments are stored as
 /// their logarithm plus 1.

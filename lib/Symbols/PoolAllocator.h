@@ -49,10 +49,6 @@ public:
   /// Gives the pages that wait for another use back to the heap.
   void releaseFreePages();
 
-  uint64_t getPageSize() const { return PageSize; }
-  uint64_t getAlignment() const { return Alignment; }
-  uint64_t getHeaderSkip() const { return HeaderSkip; }
-
 private:
   /// Stands at the start of each page, and of each larger block that one request got for itself.
   struct PageHeader {

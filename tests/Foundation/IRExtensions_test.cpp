@@ -74,11 +74,11 @@ TEST(IRExtensions, Attributes) {
     EXPECT_EQ(attributeText(Case.Mask), Case.Text);
 
   LLVMContext Context;
-  auto M =
-      parse(Context, "define void @f(i32* align 8 noalias %a) nounwind \"kernel\" { ret void }");
+  auto M = parse(
+      Context,
+      "define void @f(i32* align 8 noalias \"write_only\" %a) nounwind \"kernel\" { ret void }");
   Function &F = *M->getFunction("f");
   setIRAttribute(F, IRAttribute::Acc16Bit, 2);
-  setIRAttribute(*F.getArg(0), IRAttribute::write_only);
   EXPECT_EQ(attributeMask(F.getAttributes().getFnAttrs()), 2ull << 43 | 1ull << 33 | 1 << 5);
   EXPECT_EQ(attributeText(attributeMask(F.getAttributes().getParamAttrs(0))),
             "noalias write_only align 8");

@@ -29,9 +29,10 @@ bool isSameText(const TString &S, StringRef Text) { return toStringRef(S) == Tex
 
 TEST_F(Pool, CutsBlocksOffPagesAndReusesThem) {
   PoolAllocator Small(1000, 3);
-  EXPECT_EQ(Small.getPageSize(), 4096u);
-  EXPECT_EQ(Small.getAlignment(), 8u);
-  EXPECT_EQ(Small.getHeaderSkip(), 16u);
+  char *OfSmall = static_cast<char *>(Small.allocate(1));
+  EXPECT_EQ(static_cast<char *>(Small.allocate(4072)) - OfSmall, 8)
+      << "4096 bytes a page, 16 its header";
+  Small.popAll();
 
   char *First = static_cast<char *>(P.allocate(5));
   EXPECT_EQ(static_cast<char *>(P.allocate(16)) - First, 16);

@@ -125,7 +125,6 @@ public:
   /// The status outlives a target machine that a failed check destroys, when its caller keeps it.
   void keepStatusIn(unsigned &Word) { Status = &Word; }
   void setCompileFailureKind(CompileFailureKind Kind) { *Status = Kind; }
-  unsigned getCompileFailureKind() const { return *Status; }
 
   /// The machine functions of the module; null before code generation.
   llvm::MachineModuleInfo *MMI = nullptr;

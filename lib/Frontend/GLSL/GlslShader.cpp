@@ -93,25 +93,23 @@ bool GlslShader::fail(const char *Message) {
   return false;
 }
 
-bool GlslShader::isVersionSupported() {
-  const char *Reason = nullptr;
+/// Why shaders of this version don't compile here, or null.
+const char *GlslShader::getVersionProblem() {
   if (!context.getVersion())
-    Reason = "Unsupported or invalid OpenGL ES version";
-  else if (context.getVersion() <= 300 && context.stage >= GlslGeometry)
-    Reason = "Invalid Shader Type for ES3.0";
-  else if (context.getVersion() >
-           zgpu::getTargetFeatures().getValue(zgpu::ChipValue::ZV_MAX_GLSL_VERSION))
-    Reason = "The GPU does not support this version of OpenGL ES, try an older version";
-  if (Reason)
-    infoSink.message(InfoSink::Error, Reason);
-  return !Reason;
+    return "Unsupported or invalid OpenGL ES version";
+  if (context.getVersion() <= 300 && context.stage >= GlslGeometry)
+    return "Invalid Shader Type for ES3.0";
+  if (context.getVersion() >
+      zgpu::getTargetFeatures().getValue(zgpu::ChipValue::ZV_MAX_GLSL_VERSION))
+    return "The GPU does not support this version of OpenGL ES, try an older version";
+  return nullptr;
 }
 
 bool GlslShader::parse(ArrayRef<const char *> Sources) {
-  return isVersionSupported() && parseText(Sources);
-}
-
-bool GlslShader::parseText(ArrayRef<const char *> Sources) {
+  if (const char *Problem = getVersionProblem()) {
+    infoSink.message(InfoSink::Error, Problem);
+    return false;
+  }
   CompilerContext &Driver = *data.compilerContext;
   buildExtensionPredefines(reinterpret_cast<const int32_t *>(Driver.shaderLimits),
                            Driver.extensionSwitches);
@@ -306,10 +304,9 @@ bool GlslShader::generate(CodeGenHelper &Builder) {
 
 bool GlslShader::compile(ArrayRef<const char *> Sources, CodeGenHelper &Builder) {
   const TypeSharing Sharing;
-  const bool IsSupported = isVersionSupported();
-  const bool IsCorrect = IsSupported && parseText(Sources) && generate(Builder);
+  const bool IsCorrect = parse(Sources) && generate(Builder);
   // A shader of a version that isn't supported has no errors to count.
-  if (IsSupported && !IsCorrect)
+  if (!IsCorrect && !getVersionProblem())
     infoSink << "ERROR: " << std::to_string(context.errorCount)
              << " compilation errors.  No code generated.\n\n";
   if (!IsCorrect && !data.compilerContext->isInfoLogWanted())

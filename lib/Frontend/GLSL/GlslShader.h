@@ -39,8 +39,7 @@ public:
   ParseContext &getContext() { return context; }
 
 private:
-  bool isVersionSupported();
-  bool parseText(llvm::ArrayRef<const char *> Sources);
+  const char *getVersionProblem();
   bool isStageSupported();
   bool checkProgram(bool IsParsed);
   bool completeStage();

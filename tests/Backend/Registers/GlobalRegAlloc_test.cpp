@@ -105,6 +105,8 @@ std::string tryFunction(const AllocationCase &Case, uint64_t Seed, Outcome *Resu
   std::string Problem, Triple = "zgpu-mobile-win32";
   std::unique_ptr<ZGPUTargetMachine> TM(static_cast<ZGPUTargetMachine *>(
       findZGPUTarget(Triple)->createTargetMachine(Triple, "", "", TargetOptions(), None)));
+  if (Result)
+    TM->keepStatusIn(Result->FailureKind);
   std::optional<std::string> FailedCheck = runProtected([&] {
     Module M("random", Context);
     M.setTargetTriple(Triple);
@@ -186,8 +188,6 @@ std::string tryFunction(const AllocationCase &Case, uint64_t Seed, Outcome *Resu
     if (MachineInterpreter(MF).run(MaxEvents) != Expected)
       Problem = "the function stores other values after the register rewriter";
   });
-  if (Result)
-    Result->FailureKind = TM->getCompileFailureKind();
   return FailedCheck ? "failed check: " + *FailedCheck : Problem;
 }
 

@@ -24,7 +24,7 @@ import seeds
 
 HERE = os.path.dirname(os.path.realpath(__file__))
 ROOT = os.path.join(HERE, "../..")
-SECONDS, BYTES = 10, 2 << 30
+SECONDS, GIGABYTES = 10, 2
 
 NUMBERS = [0, 1, 2, 3, 4, 7, 8, 15, 16, 31, 32, 33, 63, 64, 100, 127, 128, 191, 192, 255, 256, 1023, 4096, 65535, 65536,
            1 << 24, (1 << 31) - 1, 1 << 31, (1 << 32) - 1, -1, -2, -3, -128, -(1 << 31)]
@@ -517,15 +517,6 @@ def write(folder, first, count):
     return names
 
 
-def compile_files(files, options):
-    """How the compiler ends, or nothing when all is well."""
-    limits = f"ulimit -c 0 -t {SECONDS} -v {BYTES >> 10}; exec \"$@\""
-    done = subprocess.run(["bash", "-c", limits, "bash", seeds.find_tool("zcc"), *options, *files],
-                          stdout=subprocess.DEVNULL, stderr=subprocess.PIPE)
-    return "" if done.returncode in (0, 1) else \
-        f"ended with {done.returncode} {done.stderr.decode(errors='replace')[-300:]}"
-
-
 BATCH = 20  # how many modules have the same options
 
 
@@ -535,19 +526,8 @@ def run_batch(batch):
     options = ["--chip", chips[number % len(chips)], f"-O{number // len(chips) % 4}"]
     for _, _, name, value in map(str.split, random_modules.choose_options(number).splitlines()):
         options += ["--option", f"{name}={value}"]
-    reports = []
     with tempfile.TemporaryDirectory() as folder:
-        files = write(folder, batch[0], len(batch))
-        if not compile_files(files, options):
-            return reports
-        for file in files:
-            problem = compile_files([file], options)
-            if problem:
-                os.makedirs("damaged", exist_ok=True)
-                kept = f"damaged/{os.path.basename(file)}"
-                os.replace(file, kept)
-                reports.append(f"{' '.join(options)} {kept}: {problem}")
-    return reports
+        return seeds.compile_damaged(write(folder, batch[0], len(batch)), options, SECONDS, GIGABYTES)
 
 
 def run(first, count, processes=2):

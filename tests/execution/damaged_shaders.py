@@ -12,7 +12,6 @@ import glob
 import os
 import random
 import re
-import subprocess
 import sys
 import tempfile
 
@@ -21,6 +20,8 @@ import seeds
 
 HERE = os.path.dirname(os.path.realpath(__file__))
 SECONDS, BATCH = 20, 20
+# That arrays of two lengths can't be compared is said as if it were the compiler's fault.
+FAULTS = re.compile('.*(check in the compiler has failed: (?!Equality)|without a reason).*')
 TOKEN = re.compile(r'\s+|//[^\n]*|#[^\n]*|[\w.]+|<<=|>>=|<<|>>|[-+*/%&|^<>=!]=|&&|\|\||\^\^|\+\+|--|.', re.S)
 WORDS = '''0 1 -1 2 3 4 31 32 2147483647 2147483648 4294967295u 99999999999 0x 08 1e39 1e-50 .5 1. 1.5f 0u
 ( ) { } [ ] ; , . ? : = == + - * / % << >> & | ^ ~ ! && || ^^ ++ -- += <<=
@@ -112,20 +113,7 @@ def write(seed):
 
 
 def run_batch(batch):
-    """All in one process; when that ends badly, each by itself."""
     options = ['--chip', random_fragments.random_shaders.CHIPS[batch[0] // BATCH % 9], f'-O{batch[0] // BATCH % 4}']
-    compiler = seeds.find_tool('zcc')
-    memory = 'unlimited' if 'asan' in compiler else 4 << 20  # the sanitizer reserves much that it doesn't use
-
-    def end(files, seconds):
-        done = subprocess.run(['bash', '-c', f'ulimit -c 0 -t {seconds} -v {memory}; exec "$@"', '', compiler, *options, *files],
-                              stdout=subprocess.DEVNULL, stderr=subprocess.PIPE, text=True, errors='replace')
-        if done.returncode not in (0, 1):
-            return f'ended with {done.returncode}: {done.stderr[-300:]}'
-        # That arrays of two lengths can't be compared is said as if it were the compiler's fault.
-        problem = re.search('.*(check in the compiler has failed: (?!Equality)|without a reason).*', done.stderr)
-        return problem and problem[0][:300]
-    reports = []
     with tempfile.TemporaryDirectory() as folder:
         files = []
         for seed in batch:
@@ -134,13 +122,7 @@ def run_batch(batch):
             with open(files[-1], 'w') as file:
                 file.write(text)
         files.sort(key=lambda name: name.rsplit('.', 1)[1])  # or they would make programs
-        if end(files, SECONDS * BATCH):
-            for file in files:
-                if problem := end([file], SECONDS):
-                    reports.append(f'{" ".join(options)} {os.path.basename(file)}: {problem}')
-                    os.makedirs('damaged', exist_ok=True)
-                    subprocess.run(['cp', file, 'damaged'], check=True)
-    return reports
+        return seeds.compile_damaged(files, options, SECONDS, 4, FAULTS)
 
 
 if __name__ == '__main__':

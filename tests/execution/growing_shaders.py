@@ -99,6 +99,8 @@ def measure_growth(patterns, most_work, processes):
             results, names = {}, list(files)
             for part in pool.map(compile_part, [names[n::processes] for n in range(processes)]):
                 results.update(part)
+            if not results.get(nothing, [0])[-1]:
+                sys.exit("valgrind doesn't count the blocks of an empty shader")
             counts = {}
             for file, (name, times) in files.items():
                 code, _, _, message, blocks = results.get(file, (-1, 0, 0, 'no result', 0))

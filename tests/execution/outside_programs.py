@@ -80,8 +80,9 @@ def run(arguments):
     done = subprocess.run([seeds.find_tool(), '--seconds', '60', '--option', 'EnableRobustBufferAccess2=1', *arguments],
                           capture_output=True, text=True, errors='replace')
     lines = [line for line in (done.stdout + done.stderr).splitlines() if FOREIGN.search(line) and not MUST_BE_KNOWN.search(line)]
-    print(*lines[:3], f'signal {-done.returncode}' if done.returncode < 0 else '', sep='\n')
-    return bool(lines) or done.returncode < 0
+    has_ended = done.returncode in (0, 1)  # by itself, and not for a wrong call
+    print(*lines[:3], '' if has_ended else f'ends with {done.returncode} {done.stderr[-300:]}', sep='\n')
+    return bool(lines) or not has_ended
 
 
 if __name__ == '__main__':

@@ -180,8 +180,8 @@ def run(seed):
         done = subprocess.run([seeds.find_tool(), level, f"{name}.ll"], capture_output=True, text=True, timeout=200)
     except subprocess.TimeoutExpired:
         return "takes too long"
-    # Undefined in C, where clang chose another value for the GPU; or more instructions than the blocks promised.
-    if re.search(r"Infinite loop is not allowed|still runs after \d+ steps", done.stderr + done.stdout):
+    # What csmith writes can be undefined, and clang chose another value for the GPU; or a block has very many instructions.
+    if seed % 2 == 0 and re.search(r"Infinite loop is not allowed|still runs after \d+ steps", done.stderr + done.stdout):
         return None
     if done.returncode:
         return f"{level} {' '.join(options)}: " + (done.stdout + done.stderr).split("\n")[0]

@@ -69,10 +69,10 @@ def run(chip, options, files):
 
 
 def judge(chip, options, programs):
-    """A line for each program that is right only without the options."""
+    """A line for each program that is right only without the options. None may crash."""
     for files in programs:
         problem = run(chip, options, files)
-        if problem and not seeds.REFUSALS.search(problem) and not run(chip, [], files):
+        if problem and not seeds.REFUSALS.search(problem) and (problem.startswith('ends with -') or not run(chip, [], files)):
             yield f'{chip} {" ".join(options)} {os.path.relpath(files[0], HERE)} {problem[:300]}'
 
 

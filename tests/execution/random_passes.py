@@ -40,11 +40,11 @@ def check(tools, file, passes):
                                   '-bb-spec-threshold=30', '-simplifycfg-dup-ret', '-consolidate-vector-array',
                                   '-min-temp-array-stores=1', '-run-pass=' + ','.join(passes), file)
     if failed:
-        return message
+        return f'zgpu-run ends with {failed} {message}'
     with open(file + '.out.ll', 'w') as optimised:
         optimised.write(test + results + module)
     failed, output, message = run(tools + '/zgpu-exec', file + '.out.ll')
-    return message + output if failed else ''
+    return f'zgpu-exec ends with {failed} {message}{output}' if failed else ''
 
 
 def main(tools, first, count, length='6'):

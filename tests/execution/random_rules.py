@@ -71,8 +71,8 @@ def run_batch(number, rules):
     options = write_options(names, rules, generator == 'random_modules') if number % 4 != 3 else []
     first = 1_000_000 + SIZE * number
     report = run(generator, first, [switch, *options])
-    # Some options of the driver ask for what tests don't give: then no rule is to blame.
-    if not report or run(generator, first, [*options, '--switch peepholes=joinMasks']):
+    # Some options of the driver ask for what tests don't give: then no rule is to blame. Without options all must be right.
+    if not report or options and run(generator, first, [*options, '--switch peepholes=joinMasks']) and not run(generator, first, []):
         return ''
     return f'batch {number}, {generator}, {switch} {" ".join(options)}\n{report}'
 

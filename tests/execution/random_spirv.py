@@ -14,7 +14,6 @@ import os
 import random
 import re
 import struct
-import subprocess
 import sys
 import tempfile
 
@@ -449,18 +448,9 @@ BATCH = 20  # how many modules have the same options
 
 
 def run_batch(batch, damaged, modules):
-    """All in one process; when that ends badly, each by itself."""
     number = batch[0] // BATCH
     options = ['--chip', random_modules.CHIPS[number // 4 % len(random_modules.CHIPS)], f'-O{number % 4}',
                *random_shaders.choose_options(number)]
-    compiler = seeds.find_tool('zcc' if damaged else 'zgpu-exec')
-    memory = 'unlimited' if 'asan' in compiler else 4000000  # the sanitizer reserves much that it doesn't use
-    call = ['bash', '-c', f'ulimit -c 0 -t "$0" -v {memory}; exec "$@"']
-
-    def end(files, seconds):
-        done = subprocess.run([*call, str(seconds), compiler, *options, *files],
-                              stdout=subprocess.DEVNULL, stderr=subprocess.PIPE, text=True, errors='replace')
-        return 0 if damaged and done.returncode == 1 else done.returncode, done.stderr[-300:]
     with tempfile.TemporaryDirectory() as folder:
         files = []
         for seed in batch:
@@ -474,18 +464,10 @@ def run_batch(batch, damaged, modules):
             if not damaged:
                 with open(files[-1] + '.test', 'w') as file:
                     file.write(shader.test)
+        if not damaged:
+            return seeds.run_together(options, [[os.path.basename(file)] for file in files], folder)
         files.sort(key=lambda name: name.split('.')[-2])  # or they would make programs
-        if not end(files, 100)[0]:
-            return []
-        reports = []
-        for file in files:
-            code, problem = end([file], 20)
-            if code:
-                reports.append(f'{" ".join(options)} {os.path.basename(file)}: ended with {code} {problem}')
-                if damaged:
-                    os.makedirs('damaged', exist_ok=True)
-                    subprocess.run(['cp', file, 'damaged'], check=True)
-        return reports
+        return seeds.compile_damaged(files, options, 20, 4)
 
 
 def run(first, last, processes=2, *modules, damaged=False):

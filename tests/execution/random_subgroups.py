@@ -10,7 +10,6 @@ rounds, in functions and behind returns, together with what they must compute: w
 import functools
 import operator
 import random
-import subprocess
 import sys
 import tempfile
 
@@ -369,18 +368,10 @@ def choose_usual_options(number):
 
 
 def run_batch(write, always, choose, batch):
-    """All in one process, which names those that are wrong."""
-    options = [*choose(batch[0] // BATCH), *always]
     with tempfile.TemporaryDirectory() as folder:
         for seed in batch:
             seeds.save(write(seed), folder)
-        done = subprocess.run([seeds.find_tool(), *options, *(f'{seed}.comp.spv' for seed in batch)], cwd=folder,
-                              capture_output=True, text=True, errors='replace')
-        text = done.stdout + done.stderr
-        if done.returncode not in (0, 1):
-            text += f'{batch[0]}: one of the batch ended with {done.returncode}'
-        first = {line.split('.')[0]: line for line in reversed(text.splitlines()) if '.comp.spv' in line}
-        return [f'{" ".join(options)} {line}' for line in first.values()]
+        return seeds.run_together([*choose(batch[0] // BATCH), *always], [[f'{seed}.comp.spv'] for seed in batch], folder)
 
 
 def main(write, *always, choose=choose_usual_options):

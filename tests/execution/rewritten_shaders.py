@@ -52,10 +52,10 @@ def numeric(type_):
 
 
 # Shaders that depend on their lines or on options, those with a variable that has the name of its type, those that would
-# copy long arrays again and again, those with textures that no options may bring to light, and those with names that
-# other versions don't allow.
+# copy long arrays again and again, those with textures that no options may bring to light, those with names that
+# other versions don't allow, and locks that would be taken in a branch and given back behind it.
 LEFT_OUT = re.compile(r'^\s*#\s*(if|undef|error|line)|__LINE__|constant_id|result profile|gl_ClipDistance|capture-apart|out of reach'
-                      r'|have words for these names|is a free name'
+                      r'|have words for these names|is a free name|works behind it'
                       r'|\b(?P<type>[A-Za-z]\w*) (?P=type) =|\[\d{4}\]', re.M)
 
 

@@ -23,38 +23,38 @@ TO_LAST = {'fused_shaders': 60, 'random_copies': 200, 'random_counts': 400, 'ran
 COUNTED = {'random_c': 60, 'random_loops': 100, 'random_modules': 100, 'random_vectors': 200, 'damaged_modules': 40}
 WITH_TOOL = {'random_blocks': 40, 'random_interfaces': 60, 'random_judges': 20, 'random_matrices': 40, 'random_meshes': 60,
              'random_pipelines': 20, 'random_rays': 20, 'random_resources': 40, 'random_varyings': 60, 'random_views': 40}
+SEEDS = {**TO_LAST, **COUNTED, **WITH_TOOL}
 
 
-def get_command(script, seed, tools):
+def get_command(script, seed, count, tools):
     path = [sys.executable, os.path.join(HERE, script + '.py')]
-    if count := TO_LAST.get(script):
+    if script in TO_LAST:
         return [*path, '--run', seed, seed + count - 1, 1]
     if script == 'random_vectors':
-        return [*path, '--run', seed, COUNTED[script]]
+        return [*path, '--run', seed, count]
     if script == 'random_c':
-        return [*path, seed, COUNTED[script], 1]
-    if count := COUNTED.get(script):
+        return [*path, seed, count, 1]
+    if script in COUNTED:
         return [*path, '--run', seed, count, 1]
-    return [*path, os.path.join(tools, 'zgpu-exec'), seed, WITH_TOOL[script]]
+    return [*path, os.path.join(tools, 'zgpu-exec'), seed, count]
 
 
 def main(tools, first, minutes, processes=0):
     tools, end = os.path.abspath(tools), time.time() + float(minutes) * 60
     environment = {**os.environ, 'ZGPU_EXEC': os.path.join(tools, 'zgpu-exec'), 'ZCC': os.path.join(tools, 'zcc')}
-    scripts = [*TO_LAST, *COUNTED, *WITH_TOOL]
-    spent, seeds = dict.fromkeys(scripts, 0.0), dict.fromkeys(scripts, int(first))
-    programs, wrong, lock = dict.fromkeys(scripts, 0), dict.fromkeys(scripts, 0), threading.Lock()
+    spent, seeds = dict.fromkeys(SEEDS, 0.0), dict.fromkeys(SEEDS, int(first))
+    programs, wrong, lock = dict.fromkeys(SEEDS, 0), dict.fromkeys(SEEDS, 0), threading.Lock()
 
     def work():
         while time.time() < end:
             with lock:
-                script = min(scripts, key=spent.get)
+                script = min(SEEDS, key=spent.get)
                 if spent[script] == math.inf:
                     return
                 seed, start = seeds[script], time.time()
-                seeds[script] += {**TO_LAST, **COUNTED, **WITH_TOOL}[script]
+                seeds[script] += SEEDS[script]
                 spent[script] += 10  # so that the next one takes another script
-            done = subprocess.run([str(word) for word in get_command(script, seed, tools)], env=environment,
+            done = subprocess.run([str(word) for word in get_command(script, seed, SEEDS[script], tools)], env=environment,
                                   capture_output=True, text=True, errors='replace')
             *reports, last = done.stdout.splitlines() or ['']
             numbers = re.fullmatch(r'(\d+) [a-z ]+, (\d+) (?:of them )?(?:bad|wrong)', last)
@@ -66,9 +66,10 @@ def main(tools, first, minutes, processes=0):
                 if not numbers or done.returncode:
                     print(f'{script}.py, seeds from {seed}:', *reports, '' if numbers else last + done.stderr[-500:], sep='\n',
                           flush=True)
-                    if not numbers:  # it doesn't run at all
+                    if not numbers:
                         wrong[script] += 1
-                        spent[script] = math.inf
+                        if not programs[script]:  # it doesn't run at all
+                            spent[script] = math.inf
 
     threads = [threading.Thread(target=work) for _ in range(int(processes) or os.cpu_count())]
     for thread in threads:

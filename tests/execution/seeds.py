@@ -1,7 +1,9 @@
 """Runs what the other scripts write, for one seed after the other."""
 import concurrent.futures
+import itertools
 import os
 import re
+import shutil
 import subprocess
 import sys
 import tempfile
@@ -37,21 +39,59 @@ def run_batches(run_batch, first, last, size, processes, things):
     return bad
 
 
+def get_first_stage(files):
+    return files[0].removesuffix('.spv').rsplit('.', 1)[1]
+
+
 def run_together(options, files, folder):
-    """Runs programs with the same options, all in one process. `files` has the file names of each.
-    Returns a line for each that fails, unless the chip can't do what it asks for."""
-    def end(programs, seconds):
-        names = [name for program in programs for name in program]
+    """Runs programs with the same options. `files` has the file names of each. Returns a line for each that fails, unless the
+    chip can't do what it asks for."""
+    # Those that begin with the same stage share a process. Of others, one could be taken for the next stage of the one before.
+    files = sorted(files, key=get_first_stage)
+    return [problem for _, programs in itertools.groupby(files, get_first_stage)
+            for problem in run_in_one_process(options, list(programs), folder)]
+
+
+def run_in_one_process(options, files, folder):
+    """When that ends badly, each runs by itself, too. All can be right then: what was compiled before made the difference."""
+    def find_problem(programs, seconds):
+        words = [*options, *(name for program in programs for name in program)]
         try:
-            done = subprocess.run([find_tool(), *options, *names], cwd=folder, capture_output=True, text=True,
-                                  timeout=seconds, errors='replace')
-            text = done.stdout + done.stderr
-            if not done.returncode or len(programs) == 1 and REFUSALS.search(text):
-                return ''
-            return f'{" ".join([*options, *names])}: {text[-400:]}'
+            done = subprocess.run([find_tool(), *words], cwd=folder, capture_output=True, text=True, timeout=seconds, errors='replace')
         except subprocess.TimeoutExpired:
-            return f'{" ".join([*options, *names])}: takes more than {seconds} seconds'
-    return [report for program in files if (report := end([program], 60))] if end(files, 600) else []
+            return f'{" ".join(words)}: takes more than {seconds} seconds'
+        return f'{" ".join(words)}: ends with {done.returncode} {done.stdout}{done.stderr}' if done.returncode else ''
+    if not (together := find_problem(files, 600)):
+        return []
+    problems = [problem for program in files if (problem := find_problem([program], 60))]
+    return [problem[:800] for problem in problems or [f'wrong only together: {together}'] if not REFUSALS.search(problem)]
+
+
+def compile_damaged(files, options, seconds, gigabytes, never=None):
+    """Compiles files that zcc may refuse, but neither crash nor say what `never` finds: all in one process and, when that ends
+    badly, each by itself. Returns a line for each bad one, and keeps it in damaged/."""
+    compiler = find_tool('zcc')
+    memory = 'unlimited' if 'asan' in compiler else gigabytes << 20  # the sanitizer reserves much that it doesn't use
+
+    def find_problem(files):
+        limits = f'ulimit -c 0 -t {seconds * len(files)} -v {memory}; exec "$@"'
+        done = subprocess.run(['bash', '-c', limits, '', compiler, *options, *files],
+                              stdout=subprocess.DEVNULL, stderr=subprocess.PIPE, text=True, errors='replace')
+        if done.returncode not in (0, 1):
+            return f'ended with {done.returncode}: {done.stderr[-300:]}'
+        problem = never and never.search(done.stderr)
+        return problem and problem[0][:300]
+
+    if not (together := find_problem(files)):
+        return []
+    bad = {file: problem for file in files if (problem := find_problem([file]))}
+    for file in bad or files:
+        os.makedirs('damaged', exist_ok=True)
+        shutil.copy(file, 'damaged')
+    call = ' '.join(options)
+    # What was refused must not harm what comes behind it.
+    return ([f'{call} {os.path.basename(file)}: {problem}' for file, problem in bad.items()] or
+            [f'{call} {" ".join(map(os.path.basename, files))}: only together: {together}'])
 
 
 FAILED = os.path.join(tempfile.gettempdir(), 'failed-programs')

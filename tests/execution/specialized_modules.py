@@ -259,9 +259,6 @@ def run_alike(batch):
         for seed in batch:
             seeds.save(program := write(seed), folder)
             files.append([name for name in program if not name.endswith('.test')])
-        # In this order none of them is taken for the next stage of the one before.
-        lone = {'vert': 0, 'comp': 2, 'frag': 3}
-        files.sort(key=lambda names: 1 if len(names) > 1 else lone.get(names[0].split('.')[-2], 1))
         return seeds.run_together([*options, *way], files, folder)
 
 

@@ -81,9 +81,12 @@ static bool checkOrder(ArrayRef<ShaderSource> Shaders) {
   for (size_t I = 0; I != Shaders.size(); ++I) {
     const ShaderSource &Shader = Shaders[I * Step % Shaders.size()];
     ShaderDriver New(Chip, OptLevel, "");
-    if (getObjects(Old, Shader) == getObjects(New, Shader))
+    const std::map<uint32_t, std::string> Objects = getObjects(New, Shader);
+    if (!Objects.empty() && getObjects(Old, Shader) == Objects)
       continue;
-    errs() << Shader.File << ": another program than in a new context\n";
+    errs() << Shader.File
+           << (Objects.empty() ? ": doesn't compile\n"
+                               : ": another program than in a new context\n");
     IsSame = false;
   }
   return IsSame;
@@ -245,8 +248,13 @@ int main(int Count, char **Arguments) {
     return 2;
   }
   std::vector<ShaderSource> Shaders;
-  readShaders(Files, /*EntryPoint=*/"", Shaders);
+  if (!readShaders(Files, /*EntryPoint=*/"", Shaders)) // it says what is wrong with them
+    return 1;
   llvm::erase_if(Shaders, [](const ShaderSource &S) { return S.Stage == ShaderStage::None; });
+  if (Shaders.empty()) {
+    errs() << "zcc-times: none of the files is a shader\n";
+    return 1;
+  }
   if (Form == "--check")
     return !checkOrder(Shaders);
   if (Form == "--memory")

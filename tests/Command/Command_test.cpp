@@ -149,7 +149,7 @@ TEST_F(Command, SaysWhatIsWrong) {
        "zcc: --option OptLvel=1: there is no option OptLvel; did you mean OptLevel?"},
       {"--option LLVMOptionStrings=x a.ll", 2,
        "zcc: --option LLVMOptionStrings=x: only a driver can set LLVMOptionStrings"},
-      {"--option 999=1 a.ll", 2, "zcc: --option 999=1: there is no option 999; --list-options"},
+      {"--option 999=1 a.ll", 2, "zcc: --option 999=1: there is no option 999; zcc --list-options"},
       {"--option OptLevel=x a.vert", 2, "zcc: --option OptLevel=x: OptLevel takes a number"},
       {"--option 5=x a.ll", 2, "zcc: --option 5=x: ValidateInstructions takes 0 or 1"},
       {"a.ll -o", 2, "zcc: -o needs a value behind it"},

@@ -20,6 +20,16 @@ RIGHT = '// buffer B i32 3\n// result B i32 6\n'
 VERTEX = '// input a f32 1\nin float a; out float v; void main() { v = a; gl_Position = vec4(a); }'
 FRAGMENT = '// result o f32 2\nprecision highp float; in float v; out float o; void main() { o = v + 1.; }'
 
+STORES_INFINITY = '''; kernel run
+target datalayout = "e-p:32:32-f16:16:16-f32:32:32-i32:32:32-v96:32:32-v64:64:64"
+target triple = "q100v1-mobile-win32"
+@__tessaly_gShaderLang = constant <4 x i32> <i32 7, i32 7, i32 0, i32 0>, align 16
+define void @run(i32 addrspace(1)* %out) "kernel" {
+  store i32 2139095040, i32 addrspace(1)* %out
+  ret void
+}
+'''
+
 # What stands in the folder, and what zgpu-exec says about it. Nothing is wrong when that ends with "0 wrong".
 FOLDERS = [
     ({'a.comp': HEAD + RIGHT + DOUBLE, 'b/a.comp': HEAD + RIGHT + DOUBLE}, ['2 runs, 0 wrong']),
@@ -36,6 +46,11 @@ FOLDERS = [
     ({'a.comp': HEAD + RIGHT.replace('i32 3', 'i32 ?') + DOUBLE}, ["can't be read", '1 wrong']),
     ({'a.vert': HEAD + '// capture v v[1]\n// result captured f32 1\nout float v[2]; void main() { v[0] = v[1] = 1.; gl_Position = vec4(1); }'},
      ['captures v[1] twice', '1 wrong']),
+    ({'a.comp': HEAD + '// run --option EnableAliasTR=1\n' + RIGHT + DOUBLE}, ['there is no option EnableAliasTR', '1 wrong']),
+    ({'a.comp': HEAD + RIGHT.replace('result B i32', 'result B') + DOUBLE}, ["can't be read", 'result B 6', '1 wrong']),
+    ({'a.comp': HEAD + '// buffer B f32 3 4\n// result B f32 inf -inf\n' + DOUBLE.replace('int b', 'float b').replace('2;', '2.;')},
+     ['value 0 is 6, should be inf', 'value 1 is 4, should be -inf', '1 wrong']),
+    ({'a.ll': '; groups 1 1 1\n; pointer 0 f32 0\n; result 0 f32 7\n' + STORES_INFINITY}, ['value 0 is inf, should be 7', '1 wrong']),
     ({'a.txt': 'text'}, ['no programs']),
 ]
 

@@ -41,7 +41,8 @@ std::string compileForTest(StringRef Source, StringRef File, const CompileReques
   const GpuCapabilities *Chip =
       findChip(Request.Chip.empty() ? StringRef(M->getTargetTriple()) : StringRef(Request.Chip));
   if (!Chip) {
-    Problem = "there is no chip " + Request.Chip;
+    Problem = Request.Chip.empty() ? "its target triple names no chip; --chip NAME does"
+                                   : "there is no chip " + Request.Chip;
     return "";
   }
   const bool HasWidePointers = TargetTriple(M->getTargetTriple()).is64Bit();

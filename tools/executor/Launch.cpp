@@ -825,14 +825,6 @@ std::string printValue(const TestValue &Value) {
   return OS.str();
 }
 
-/// Elementary functions differ from this machine's in their last digits.
-static bool isNear(uint32_t A, uint32_t B) {
-  const float X = BitsToFloat(A), Y = BitsToFloat(B);
-  if (A == B || X == Y || (std::isnan(X) && std::isnan(Y)))
-    return true;
-  return std::fabs(X - Y) <= 1e-6f * std::max(std::fabs(X), std::fabs(Y));
-}
-
 Launch::ResultValue Launch::findValue(const std::string &Place, size_t Index) const {
   ResultValue Value = {Place, Index};
   auto Registers = OutputRegisters.find(Place);
@@ -865,8 +857,10 @@ void Launch::compareValues(const std::string &Place, const TestValues &Expected,
     TestValue Value = Actual[I];
     if (!Value.IsDropped)
       Value.IsFloat = Right.IsFloat;
+    // Elementary functions differ from this machine's in their last digits.
     if (Right.IsDropped == Value.IsDropped &&
-        (Right.IsFloat ? isNear(Right.Bits, Value.Bits) : Right.Bits == Value.Bits))
+        (Right.IsFloat ? isNear(BitsToFloat(Value.Bits), BitsToFloat(Right.Bits))
+                       : Right.Bits == Value.Bits))
       continue;
     if (!FirstWrong)
       FirstWrong = findValue(Place, I);

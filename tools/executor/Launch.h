@@ -34,6 +34,9 @@ struct TestValue {
   bool IsOpen = false; ///< `?` in a result: what the module's IR computes, or what one wants to see
 };
 std::string printValue(const TestValue &Value);
+/// May a float be Is where Should is expected? It may differ by Least, and by this Share of Should.
+/// Nothing but itself comes near an infinity or NaN.
+bool isNear(float Is, float Should, float Share = 1e-6f, float Least = 0);
 using TestValues = std::vector<TestValue>;
 
 /// The line that a test would have for these values, when it leaves some of a result open; else
@@ -43,6 +46,12 @@ std::string describeOpenResult(const std::string &Name, const TestValues &Expect
 
 /// Adds what the words of a line say. `28 * 0` means 28 zeros; `|` is only for the reader.
 bool readTestValues(llvm::ArrayRef<llvm::StringRef> Words, bool IsFloat, TestValues &Values);
+/// The same with the type in front: `f32 1 2`.
+bool readTypedValues(llvm::ArrayRef<llvm::StringRef> Words, TestValues &Values);
+std::string describeUnreadLine(llvm::StringRef Line);
+/// Is this what stands behind `result` or `input`, a name and its values? One may have forgotten
+/// the type or the values. Anything else is a sentence that happens to begin so.
+bool isNameWithValues(llvm::ArrayRef<llvm::StringRef> Words);
 
 /// What a texture is beside rows of texels.
 struct TextureForm {

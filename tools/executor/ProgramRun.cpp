@@ -949,13 +949,10 @@ bool ProgramRun::isRight(TestValue Actual, const TestValue &Expected) const {
     return Actual.IsDropped == Expected.IsDropped;
   if (!Expected.IsFloat)
     return Actual.Bits == Expected.Bits;
-  float Is = BitsToFloat(Actual.Bits), Should = BitsToFloat(Expected.Bits);
+  float Is = BitsToFloat(Actual.Bits);
   if (Test.Range)
     Is = std::min(std::max(Is, Test.Range->first), Test.Range->second);
-  if (Is == Should || (std::isnan(Is) && std::isnan(Should)))
-    return true;
-  float Near = Test.Near.value_or(1e-6f);
-  return std::fabs(Is - Should) <= (Test.Near ? Near : 0) + Near * std::fabs(Should);
+  return isNear(Is, BitsToFloat(Expected.Bits), Test.Near.value_or(1e-6f), Test.Near.value_or(0));
 }
 
 void ProgramRun::compareValues(const std::string &Name, const TestValues &Expected,

@@ -5,7 +5,6 @@
 #include "llvm/Support/MathExtras.h"
 #include "llvm/Support/MemoryBuffer.h"
 #include "llvm/Support/Path.h"
-#include <cmath>
 
 using namespace llvm;
 
@@ -144,6 +143,7 @@ void RayLaunch::fillTables() {
 
 void RayLaunch::fillMemory() {
   Low.AreScenesBound = Pipeline.AreScenesBound;
+  Low.HasRobustBuffers = Pipeline.HasRobustBuffers;
   for (const auto &[Address, File] : Test.Files)
     if (auto Content = MemoryBuffer::getFile(File))
       Low.Memory.Global[Address].assign((*Content)->getBufferStart(), (*Content)->getBufferEnd());
@@ -322,9 +322,9 @@ void RayLaunch::compare() {
     for (size_t I = 0; I != Expected.size(); ++I) {
       TestValue Is = I < Actual.size() ? Actual[I] : TestValue();
       Is.IsFloat = Expected[I].IsFloat;
-      const float A = BitsToFloat(Is.Bits), B = BitsToFloat(Expected[I].Bits);
       const bool IsRight =
-          Is.IsFloat ? std::fabs(A - B) <= Near + Near * std::fabs(B) : Is.Bits == Expected[I].Bits;
+          Is.IsFloat ? isNear(BitsToFloat(Is.Bits), BitsToFloat(Expected[I].Bits), Near, Near)
+                     : Is.Bits == Expected[I].Bits;
       if (!IsRight) {
         Problems.push_back(Name + "[" + std::to_string(I) + "] is " + printValue(Is) + ", not " +
                            printValue(Expected[I]));
@@ -337,6 +337,10 @@ void RayLaunch::compare() {
 std::vector<std::string> RayLaunch::run(TestValues *Drawn) {
   if (!Test.Error.empty())
     return {Test.Error};
+  if (!Test.Launch[0] || !Test.Launch[1] || !Test.Launch[2])
+    return {"its test doesn't `launch` any rays"};
+  if (Test.Results.empty())
+    return {"there is no test with a result"};
   numberStates();
   fillMemory();
   if (!Problems.empty())

@@ -18,9 +18,9 @@ static bool readFloat(StringRef Word, float &Value) {
   return !Text.empty() && !*End;
 }
 
-/// Only results can be left open.
-static bool readGivenValues(ArrayRef<StringRef> Words, bool IsFloat, TestValues &Values) {
-  return !is_contained(Words, "?") && readTestValues(Words, IsFloat, Values);
+/// A type and values that aren't left open, as results can be.
+static bool readGivenValues(ArrayRef<StringRef> Words, TestValues &Values) {
+  return !is_contained(Words, "?") && readTypedValues(Words, Values);
 }
 
 /// Returns false for a line that should be one of the test, but can't be read.
@@ -59,8 +59,7 @@ static bool readLine(StringRef Line, ShaderTest &Test) {
       Record.Shaders.push_back(Shader.str());
     }
     const ArrayRef<StringRef> Data = Rest.drop_front(Record.Shaders.size());
-    return Data.size() < 2 ||
-           readGivenValues(Data.drop_front(), Data.front() == "f32", Record.Data);
+    return Data.empty() || readGivenValues(Data, Record.Data);
   }
   if (Kind == "capture" || Kind == "capture-apart") {
     Test.CapturesApart = Kind == "capture-apart";
@@ -108,12 +107,13 @@ static bool readLine(StringRef Line, ShaderTest &Test) {
       return false;
     auto [Width, Height] = Size.split('x');
     return !Width.getAsInteger(10, Image.Width) && !Height.getAsInteger(10, Image.Height) &&
-           readGivenValues(Rest.drop_front(2), /*IsFloat=*/true, Image.Values);
+           !is_contained(Rest, "?") &&
+           readTestValues(Rest.drop_front(2), /*IsFloat=*/true, Image.Values);
   }
   uint32_t Id;
   if (Kind == "constant" && !Rest[0].getAsInteger(10, Id)) {
     TestValues Values;
-    if (Rest.size() < 3 || !readGivenValues(Rest.drop_front(2), Rest[1] == "f32", Values))
+    if (!readGivenValues(Rest.drop_front(), Values))
       return false;
     for (const TestValue &Value : Values)
       Test.Constants[Id].push_back(Value.Bits);
@@ -126,11 +126,10 @@ static bool readLine(StringRef Line, ShaderTest &Test) {
           .Case("buffer", &Test.Buffers)
           .Case("result", &Test.Results)
           .Default(nullptr);
-  if (!Values || Rest.size() < 3 ||
-      !is_contained(ArrayRef<StringRef>{"f32", "i32", "u32"}, Rest[1]))
+  if (!Values || !isNameWithValues(Rest))
     return true; // a sentence
-  return (Kind == "result" ? readTestValues : readGivenValues)(Rest.drop_front(2), Rest[1] == "f32",
-                                                               (*Values)[Rest[0].str()]);
+  return (Kind == "result" ? readTypedValues : readGivenValues)(Rest.drop_front(),
+                                                                (*Values)[Rest[0].str()]);
 }
 
 ShaderTest readShaderTest(StringRef Text) {
@@ -148,7 +147,7 @@ ShaderTest readShaderTest(StringRef Text) {
       Line = Line.ltrim();
     }
     if (!readLine(Line, Test) && Test.Error.empty())
-      Test.Error = "this line of the test can't be read: " + Line.str();
+      Test.Error = describeUnreadLine(Line);
   }
   return Test;
 }

@@ -3,11 +3,19 @@
 #include "Launch.h"
 #include "llvm/ADT/StringExtras.h"
 #include "llvm/Support/MathExtras.h"
+#include <cmath>
 #include <cstdlib>
 
 using namespace llvm;
 
 namespace zgpu::execution {
+
+bool isNear(float Is, float Should, float Share, float Least) {
+  if (Is == Should || (std::isnan(Is) && std::isnan(Should)))
+    return true;
+  return std::isfinite(Is) && std::isfinite(Should) &&
+         std::fabs(Is - Should) <= Least + Share * std::fabs(Should);
+}
 
 bool readTestValues(ArrayRef<StringRef> Words, bool IsFloat, TestValues &Values) {
   auto Read = [&](StringRef Word, TestValue &Value) {
@@ -27,7 +35,7 @@ bool readTestValues(ArrayRef<StringRef> Words, bool IsFloat, TestValues &Values)
       return !*End;
     }
     int64_t Number;
-    if (Word.getAsInteger(0, Number))
+    if (Word.getAsInteger(0, Number) || !(isInt<32>(Number) || isUInt<32>(Number)))
       return false;
     Value.Bits = Number;
     return true;
@@ -49,6 +57,22 @@ bool readTestValues(ArrayRef<StringRef> Words, bool IsFloat, TestValues &Values)
     Values.push_back(Value);
   }
   return true;
+}
+
+static bool isType(StringRef Word) { return Word == "f32" || Word == "i32" || Word == "u32"; }
+
+bool readTypedValues(ArrayRef<StringRef> Words, TestValues &Values) {
+  return Words.size() > 1 && isType(Words[0]) &&
+         readTestValues(Words.drop_front(), Words[0] == "f32", Values);
+}
+
+std::string describeUnreadLine(StringRef Line) {
+  return "this line of the test can't be read, see zgpu-exec --help: " + Line.trim().str();
+}
+
+bool isNameWithValues(ArrayRef<StringRef> Words) {
+  double Number;
+  return Words.size() > 1 && (isType(Words[1]) || !Words[1].getAsDouble(Number));
 }
 
 std::string describeOpenResult(const std::string &Name, const TestValues &Expected,
@@ -78,7 +102,7 @@ TestCase readTestCase(StringRef Source) {
       continue;
     const StringRef Kind = Words[0];
     ArrayRef<StringRef> Rest = makeArrayRef(Words).drop_front();
-    auto Fail = [&] { Test.Error = "this line of the test can't be read: " + Line.str(); };
+    auto Fail = [&] { Test.Error = describeUnreadLine(Line); };
 
     if (Kind == "groups") {
       for (unsigned I = 0; I < std::min<size_t>(3, Rest.size()); ++I)
@@ -111,8 +135,7 @@ TestCase readTestCase(StringRef Source) {
     if (Kind == "memory" && Rest.size() > 2) {
       uint64_t Address;
       TestValues Words;
-      if (Rest[0].getAsInteger(0, Address) ||
-          !readTestValues(Rest.drop_front(2), Rest[1] == "f32", Words)) {
+      if (Rest[0].getAsInteger(0, Address) || !readTypedValues(Rest.drop_front(), Words)) {
         Fail();
         continue;
       }
@@ -142,8 +165,8 @@ TestCase readTestCase(StringRef Source) {
         Kind == "uniform" || Kind == "buffer" || Kind == "pointer" || Kind == "value";
     if (!HasNumber && Kind != "input" && Kind != "result")
       continue;
-    if (Rest.size() < 3 || (Rest[1] != "f32" && Rest[1] != "i32"))
-      continue; // a sentence that happens to begin with one of the words
+    if (!isNameWithValues(Rest))
+      continue;
     unsigned Number = 0;
     if (HasNumber && Rest[0].getAsInteger(10, Number)) {
       Fail();
@@ -155,7 +178,7 @@ TestCase readTestCase(StringRef Source) {
                          : Kind == "value"   ? Test.Arguments[Number]
                          : Kind == "input"   ? Test.Inputs[Rest[0].str()]
                                              : Test.Results[Rest[0].str()];
-    if (!readTestValues(Rest.drop_front(2), Rest[1] == "f32", Values))
+    if (!readTypedValues(Rest.drop_front(), Values))
       Fail();
   }
   return Test;

@@ -203,8 +203,8 @@ static Expected<const GpuCapabilities *> parseChip(StringRef Name) {
                    (Suggestion.empty() ? "; --list-chips prints their names" : Suggestion));
 }
 
-/// Reads NAME=VALUE. Some names mean an option of the driver and one of the code generator.
-static Error parseOption(StringRef Text, CommandLine &Result) {
+/// Some names mean an option of the driver and one of the code generator.
+Error parseOption(StringRef Text, CommandLine &Result) {
   const auto [Name, Value] = Text.split('=');
   if (Name.empty() || Name.size() == Text.size())
     return makeError("--option " + Text +
@@ -224,7 +224,7 @@ static Error parseOption(StringRef Text, CommandLine &Result) {
     }
     const std::string Suggestion = suggest(Name, Names);
     return makeError("--option " + Text + ": there is no option " + Name +
-                     (Suggestion.empty() ? "; --list-options prints them" : Suggestion));
+                     (Suggestion.empty() ? "; zcc --list-options prints them" : Suggestion));
   }
   if (Row) {
     Expected<CodeGenOption> Option = parseValue(*Row, Value, Text);

@@ -48,6 +48,9 @@ struct CommandLine {
 /// The error says in one sentence what is wrong and what would be right.
 llvm::Expected<CommandLine> parseCommandLine(llvm::ArrayRef<const char *> Arguments);
 
+/// Adds the option that NAME=VALUE means.
+llvm::Error parseOption(llvm::StringRef Text, CommandLine &Result);
+
 void printHelp(llvm::raw_ostream &OS);
 void listChips(llvm::raw_ostream &OS);
 void listOptions(llvm::raw_ostream &OS);

@@ -22,7 +22,8 @@ struct RayObjects {
 struct BuiltRayPipeline : RequestResult {
   std::vector<RayObjects> Shaders;
   std::vector<RayObjects> Traversals;
-  bool AreScenesBound = false; ///< structures have no address, only a place in a descriptor set
+  bool AreScenesBound = false;   ///< structures have no address, only a place in a descriptor set
+  bool HasRobustBuffers = false; ///< shaders may read behind their ends, and write there in vain
 
   /// Whether rays wait for a search that the pipeline doesn't have.
   bool needsSearch() const;

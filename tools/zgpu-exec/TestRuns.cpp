@@ -15,9 +15,12 @@
 #include "llvm/Support/FileSystem.h"
 #include "llvm/Support/MemoryBuffer.h"
 #include "llvm/Support/Path.h"
+#include "llvm/Support/Program.h"
 #include "llvm/Support/raw_ostream.h"
+#include <csignal>
 #include <cstring>
 #include <map>
+#include <memory>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -53,13 +56,13 @@ static Words findRayShaders(const std::string &First) {
   return Files;
 }
 
-std::vector<Words> findPrograms(StringRef Folder) {
+Expected<std::vector<Words>> findPrograms(StringRef Folder) {
   // By what the files' names have in common. GLSL and SPIR-V never meet in a program.
   std::map<std::string, std::map<int, std::string>> Stages;
   std::vector<Words> Programs;
-  std::error_code Error;
-  for (sys::fs::recursive_directory_iterator At(Folder, Error), End; At != End && !Error;
-       At.increment(Error)) {
+  std::error_code Problem;
+  for (sys::fs::recursive_directory_iterator At(Folder, Problem), End; At != End && !Problem;
+       At.increment(Problem)) {
     StringRef Name = At->path();
     const StringRef Kind = Name.consume_back(".spv") ? ".spv" : "";
     const auto [Stem, Stage] = Name.rsplit('.');
@@ -70,6 +73,9 @@ std::vector<Words> findPrograms(StringRef Folder) {
     else if (Stage == "ll")
       Programs.push_back({At->path()});
   }
+  if (Problem)
+    return createStringError(Problem, "%s can't be read whole: %s", Folder.str().c_str(),
+                             Problem.message().c_str());
   for (auto &[Stem, Files] : Stages) {
     Words &Program = Programs.emplace_back();
     for (auto &[Place, File] : Files)
@@ -107,10 +113,13 @@ std::vector<Words> readRunLines(const Words &Files) {
 }
 
 std::string printCall(const Words &Options, const Words &Files) {
-  Words Call = {"zgpu-exec"};
-  append_range(Call, Options);
-  append_range(Call, Files);
-  return join(Call, " ");
+  std::string Call;
+  raw_string_ostream OS(Call);
+  OS << "zgpu-exec";
+  for (const Words *Part : {&Options, &Files})
+    for (const std::string &Word : *Part)
+      sys::printArg(OS << ' ', Word, /*Quote=*/false);
+  return OS.str();
 }
 
 //===----------------------------------------------------------------------===//
@@ -119,22 +128,38 @@ std::string printCall(const Words &Options, const Words &Files) {
 
 namespace {
 
-struct Child {
+/// The programs of a process that ended badly. Each runs once more by itself, to find out which of
+/// them it was.
+struct Suspects {
   TestRun Run;
+  int Status;
+  std::string Messages;
+  size_t NumLeft;
+  bool IsFound = false;
+};
+
+struct Task {
+  TestRun Run;
+  std::shared_ptr<Suspects> Among; ///< null: it runs for the first time
+};
+
+struct Child {
+  Task Started;
   std::FILE *Output, *Messages;
 };
 
 } // namespace
 
-static Child start(TestRun Run, function_ref<bool(const TestRun &)> Work, pid_t &Id) {
+static Child start(Task New, function_ref<bool(const TestRun &)> Work, pid_t &Id) {
+  outs().flush(); // or the child would print it again
   std::FILE *Output = std::tmpfile(), *Messages = std::tmpfile();
   if (!Output || !Messages || (Id = fork()) < 0)
     report_fatal_error("no process can be started");
   if (Id)
-    return {std::move(Run), Output, Messages};
+    return {std::move(New), Output, Messages};
   dup2(fileno(Output), STDOUT_FILENO);
   dup2(fileno(Messages), STDERR_FILENO);
-  const bool IsRight = Work(Run);
+  const bool IsRight = Work(New.Run);
   outs().flush();
   std::exit(!IsRight);
 }
@@ -149,42 +174,64 @@ static std::string readAll(std::FILE *File) {
   return Text;
 }
 
+static void reportWrong(const TestRun &Run, int Status, StringRef Messages) {
+  Words Files;
+  for (const Words &Program : Run.Programs)
+    append_range(Files, Program);
+  errs() << "wrong: " << printCall(Run.Options, Files) << '\n';
+  if (Run.Programs.size() > 1)
+    errs() << "each of these programs is right in a process of its own\n";
+  if (WIFSIGNALED(Status))
+    errs() << "it ends by signal " << WTERMSIG(Status) << ": " << strsignal(WTERMSIG(Status))
+           << '\n';
+  errs() << Messages;
+}
+
 bool runAll(std::vector<TestRun> Runs, unsigned NumProcesses,
             function_ref<bool(const TestRun &)> Work) {
+  std::vector<Task> Tasks;
+  for (TestRun &Run : reverse(Runs))
+    Tasks.push_back({std::move(Run), nullptr});
   std::map<pid_t, Child> Children;
   unsigned NumRuns = 0, NumWrong = 0;
-  std::reverse(Runs.begin(), Runs.end());
-  while (!Runs.empty() || !Children.empty()) {
-    if (!Runs.empty() && Children.size() < NumProcesses) {
+  while (!Tasks.empty() || !Children.empty()) {
+    if (!Tasks.empty() && Children.size() < NumProcesses) {
       pid_t Id;
-      Child Started = start(std::move(Runs.back()), Work, Id);
+      Child Started = start(std::move(Tasks.back()), Work, Id);
       Children.emplace(Id, std::move(Started));
-      Runs.pop_back();
+      Tasks.pop_back();
       continue;
     }
     int Status;
     const auto At = Children.find(wait(&Status));
     if (At == Children.end())
       continue;
-    const TestRun Run = std::move(At->second.Run);
+    const auto [Run, Among] = std::move(At->second.Started);
     const std::string Output = readAll(At->second.Output), Messages = readAll(At->second.Messages);
     Children.erase(At);
-    if (Status && Run.Programs.size() > 1) { // which of them is it?
+    if (Status && Run.Programs.size() > 1) {
+      const auto New =
+          std::make_shared<Suspects>(Suspects{Run, Status, Messages, Run.Programs.size()});
       for (const Words &Program : Run.Programs)
-        Runs.push_back({Run.Options, {Program}});
+        Tasks.push_back({{Run.Options, {Program}}, New});
       continue;
     }
     NumRuns += Run.Programs.size();
     if (Status) {
       ++NumWrong;
-      errs() << "wrong: " << printCall(Run.Options, Run.Programs.front()) << '\n';
-      if (WIFSIGNALED(Status))
-        errs() << "it ends by signal " << WTERMSIG(Status) << ": " << strsignal(WTERMSIG(Status))
-               << '\n';
-      errs() << Messages;
+      reportWrong(Run, Status, Messages);
     }
     outs() << Output;
     outs().flush();
+    if (!Among)
+      continue;
+    Among->IsFound |= Status != 0;
+    // Together they may have had too little time.
+    const bool IsLate = WIFSIGNALED(Among->Status) && WTERMSIG(Among->Status) == SIGXCPU;
+    if (!--Among->NumLeft && !Among->IsFound && !IsLate) {
+      ++NumWrong;
+      reportWrong(Among->Run, Among->Status, Among->Messages);
+    }
   }
   outs() << NumRuns << " runs, " << NumWrong << " wrong\n";
   return !NumWrong;

@@ -6,6 +6,7 @@
 #include "llvm/ADT/ArrayRef.h"
 #include "llvm/ADT/STLExtras.h"
 #include "llvm/ADT/StringRef.h"
+#include "llvm/Support/Error.h"
 #include <string>
 #include <vector>
 
@@ -15,7 +16,7 @@ using Words = std::vector<std::string>;
 
 /// The files of each program in a folder and below. Those that differ only in their stage are one
 /// program. A pipeline of rays is a ray-generation shader with those that its test names.
-std::vector<Words> findPrograms(llvm::StringRef Folder);
+llvm::Expected<std::vector<Words>> findPrograms(llvm::StringRef Folder);
 
 /// The options behind each `run` in the tests of a program's files.
 std::vector<Words> readRunLines(const Words &Files);
@@ -30,7 +31,8 @@ struct TestRun {
 std::string printCall(const Words &Options, const Words &Files);
 
 /// Calls Run for each, in so many processes at a time, since some options hold for a whole process.
-/// Prints what they print, and for what went wrong the call that repeats it.
+/// Prints what they print, and for what went wrong the call that repeats it. Programs that are
+/// wrong only together are wrong, too: what was compiled before made the difference.
 bool runAll(std::vector<TestRun> Runs, unsigned NumProcesses,
             llvm::function_ref<bool(const TestRun &)> Run);
 

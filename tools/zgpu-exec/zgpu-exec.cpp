@@ -9,6 +9,7 @@
 #include "../executor/Launch.h"
 #include "../executor/RayRun.h"
 #include "../executor/ShaderTest.h"
+#include "../zcc/CommandLine.h"
 #include "../zcc/Inspection.h"
 #include "../zcc/Programs.h"
 #include "Foundation/Chips.h"
@@ -38,7 +39,8 @@ static constexpr char Help[] =
     "\n"
     "  --chip NAME   for this chip, not the module's (zcc --list-chips)\n"
     "  -O0 to -O3    how much to optimise; 2 without it\n"
-    "  --option N=V  set option N of the code generator; for shaders an option of the driver\n"
+    "  --option NAME=VALUE   set an option of the driver, or for modules of the code generator\n"
+    "                (zcc --list-options)\n"
     "  --switch S=V  set one of its switches, such as gra-stress-test=1\n"
     "  --separate    each stage is linked by itself, and finds the next one by its locations\n"
     "  --stored      programs are kept as binaries, and loaded again\n"
@@ -151,6 +153,11 @@ static void printCycles(CycleReport Report, StringRef Name, const execution::Wav
     Cycles.print(outs(), Name, /*AllWords=*/Report == CycleReport::Words);
 }
 
+/// Stands in front of what is wrong when there are several requests.
+static std::string describe(const execution::CompileRequest &Request) {
+  return Request.Chip + " -O" + std::to_string(Request.OptLevel) + ": ";
+}
+
 static bool runFile(StringRef File, ArrayRef<execution::CompileRequest> Requests, bool IsVerbose,
                     CycleReport CyclesAs) {
   auto Report = [&](const Twine &Text) {
@@ -167,8 +174,7 @@ static bool runFile(StringRef File, ArrayRef<execution::CompileRequest> Requests
     return Report("has open results, but can't be interpreted: " + Problem);
   bool IsRight = true;
   for (const execution::CompileRequest &Request : Requests) {
-    const std::string Where =
-        Requests.size() == 1 ? "" : Request.Chip + " -O" + std::to_string(Request.OptLevel) + ": ";
+    const std::string Where = Requests.size() == 1 ? "" : describe(Request);
     Problem.clear();
     const std::string Object = execution::compileForTest(Source, File, Request, Problem);
     if (Object.empty()) {
@@ -200,6 +206,10 @@ struct ShaderRuns {
   std::string Picture; ///< a file
   uint32_t Width = 0, Height = 0;
 
+  bool haveRobustBuffers() const {
+    return StringRef(Options).contains("EnableRobustBufferAccess=1") ||
+           StringRef(Options).contains("EnableRobustBufferAccess2=1");
+  }
   bool wantsToSeeRun() const {
     return IsVerbose || !Picture.empty() || CyclesAs == CycleReport::Summary ||
            CyclesAs == CycleReport::Words;
@@ -232,8 +242,9 @@ static void savePicture(const execution::TestValues &Values, const ShaderRuns &R
   std::vector<float> Pixels;
   for (const execution::TestValue &Value : Values)
     Pixels.push_back(BitsToFloat(Value.Bits));
-  if (Pixels.size() != 4 * size_t(Runs.Width) * Runs.Height ||
-      !writePicture(Runs.Picture, Pixels, Runs.Width))
+  if (Pixels.size() != 4 * size_t(Runs.Width) * Runs.Height)
+    Problems.push_back("there is no picture: the first result of its test isn't a buffer");
+  else if (!writePicture(Runs.Picture, Pixels, Runs.Width))
     Problems.push_back(Runs.Picture + " can't be written");
 }
 
@@ -267,11 +278,6 @@ static execution::ShaderTest readTestOf(const std::vector<std::string> &Files) {
     Test.add(std::move(Own));
   }
   return Test;
-}
-
-/// Stands in front of what is wrong when there are several requests.
-static std::string describe(const execution::CompileRequest &Request) {
-  return Request.Chip + " -O" + std::to_string(Request.OptLevel) + ": ";
 }
 
 static const GpuCapabilities *getChip(const execution::CompileRequest &Request) {
@@ -330,7 +336,7 @@ static bool runShaders(const std::vector<std::string> &Files,
         IsDone = false;
       View.Numbers = Driver.getResourceNumbers();
       View.HasWideAddresses = StringRef(Runs.Options).contains("Use64BitAddr=1");
-      View.HasRobustBuffers = StringRef(Runs.Options).contains("EnableRobustBufferAccess");
+      View.HasRobustBuffers = Runs.haveRobustBuffers();
       View.AreScenesBound = StringRef(Runs.Options).contains("UseIndirectASharp=0");
       if (StringRef(Runs.Options).contains("EnableNative8bSSBO=1") &&
           Chip->getFlag(ChipFlag::ZF_SUPPORTS_NATIVE_BYTE_BUFFERS))
@@ -358,9 +364,11 @@ static bool runShaders(const std::vector<std::string> &Files,
       IsRight = false;
     }
     if (Test.Results.empty() && Test.Error.empty()) { // it was only to be compiled
-      if (Runs.wantsToSeeRun())
-        errs() << Files.front() << ": compiled, but not run: its first comment names no results; "
-               << "see --help\n";
+      if (Runs.wantsToSeeRun()) {
+        errs() << Files.front()
+               << ": compiled, but not run: its test names no results; see --help\n";
+        IsRight = false;
+      }
       continue;
     }
     for (const std::string &File : Files)
@@ -395,10 +403,12 @@ static std::vector<std::string> drawRays(const BuiltRayPipeline &Pipeline,
   return Problems;
 }
 
-/// The test stands beside the ray-generation shader.
+/// The test stands beside the ray-generation shader. Without one the pipeline is only compiled.
 static bool runRays(const std::vector<std::string> &Files,
                     ArrayRef<execution::CompileRequest> Requests, const ShaderRuns &Runs) {
   const execution::ShaderTest Test = readTestOf(Files);
+  const bool HasTest =
+      any_of(Files, [](const std::string &File) { return sys::fs::exists(File + ".test"); });
   bool IsRight = true;
   for (const execution::CompileRequest &Request : Requests) {
     const std::string Where = Requests.size() == 1 ? "" : describe(Request);
@@ -410,12 +420,13 @@ static bool runRays(const std::vector<std::string> &Files,
     if (Pipeline.needsSearch())
       addSharedSearch(Driver, Pipeline);
     Pipeline.AreScenesBound = StringRef(Runs.Options).contains("UseIndirectASharp=0");
+    Pipeline.HasRobustBuffers = Runs.haveRobustBuffers();
     std::vector<std::string> Problems;
     if (!Pipeline.IsDone)
       Problems = {"doesn't compile: " + Pipeline.Log + Pipeline.Messages};
     else if (!Runs.Picture.empty())
       Problems = drawRays(Pipeline, Numbers, Test, Runs);
-    else if (Test.Launch[0])
+    else if (HasTest)
       Problems =
           execution::runRayPipeline(Pipeline, Numbers, Test, Runs.IsVerbose ? &outs() : nullptr);
     if (Pipeline.IsDone && !Problems.empty() && !Pipeline.Messages.empty())
@@ -486,17 +497,22 @@ static Call readCall(const Words &Line) {
       if (Width.getAsInteger(10, Runs.Width) || Height.getAsInteger(10, Runs.Height) ||
           Runs.Width % 8 || Runs.Height % 8 || !Runs.Width || !Runs.Height)
         Fail(" " + Line[I] + ": write its size in multiples of 8, such as 320x192");
+      const StringRef Folder = sys::path::parent_path(Runs.Picture);
+      if (!sys::fs::can_write(Folder.empty() ? "." : Folder)) // known before it is drawn
+        Fail(" " + Runs.Picture + ": its folder can't be written");
     } else if (Word == "--separate") {
       Runs.Pipelines = Assembly::Separate;
     } else if (TakesValue("--option")) {
-      const auto [Number, Value] = StringRef(Line[I]).split('=');
-      uint32_t N, V;
-      if (!Number.empty() && isAlpha(Number[0])) // the driver's, for shaders
-        Runs.Options += Line[I] + " ";
-      else if (Number.getAsInteger(10, N) || Value.getAsInteger(0, V))
-        Fail(" " + Line[I] + ": write two numbers, such as 35=1");
-      else
-        Request.Options[N] = V;
+      CommandLine Parsed;
+      if (Error Problem = parseOption(Line[I], Parsed))
+        Command.Problem = toString(std::move(Problem));
+      for (const CodeGenOption &Option : Parsed.Options) {
+        Request.Options[Option.Number] = Option.Value;
+        if (Option.IsText)
+          Fail(" " + Line[I] + ": here options are numbers");
+      }
+      for (const DriverOption &Option : Parsed.DriverOptions)
+        Runs.Options += Option.Name + "=" + Option.Value + " ";
     } else if (TakesValue("--switch")) {
       Command.Switches.push_back(Line[I]);
     } else if (Word == "--stored") {
@@ -607,7 +623,13 @@ static bool runPrograms(const Call &Command, ArrayRef<Words> Programs) {
   bool IsRight = true;
   for (const Words &Files : Programs) {
     const std::string &First = Files.front();
-    if (isRayShaderFile(First))
+    const bool IsShader = isRayShaderFile(First) || isShaderFile(First);
+    if (IsShader ? Command.IsInterpreted : !Command.Runs.Picture.empty()) {
+      errs() << First
+             << (IsShader ? ": only modules (.ll) can be interpreted\n"
+                          : ": only shaders draw a picture\n");
+      IsRight = false;
+    } else if (isRayShaderFile(First))
       IsRight &= runRays(Files, Requests, Command.Runs);
     else if (isShaderFile(First))
       IsRight &= runShaders(Files, Requests, Command.Runs);
@@ -643,7 +665,8 @@ static std::vector<TestRun> findRuns(const Call &Command, ArrayRef<Words> Progra
 
 int main(int NumWords, char **Line) {
   const Call Command = readCall({Line + 1, Line + NumWords});
-  if (NumWords > 1 && (StringRef(Line[1]) == "--help" || StringRef(Line[1]) == "-h")) {
+  if (any_of(makeArrayRef(Line, NumWords),
+             [](StringRef Word) { return Word == "--help" || Word == "-h"; })) {
     outs() << Help;
     return 0;
   }
@@ -661,7 +684,12 @@ int main(int NumWords, char **Line) {
       continue;
     }
     HasFolder = true;
-    append_range(Programs, findPrograms(File));
+    Expected<std::vector<Words>> Found = findPrograms(File);
+    if (!Found) {
+      errs() << "zgpu-exec: " << toString(Found.takeError()) << '\n';
+      return 2;
+    }
+    append_range(Programs, std::move(*Found));
   }
   for (const Words &Program : splitIntoPrograms(Files, Command.Runs.EntryPoint)) {
     HasRunLines |= !readRunLines(Program).empty();

@@ -157,8 +157,11 @@ bool ZGPUFastISel::selectFence(const Instruction &I) {
   Sync S = getSync(I);
   if (S.Scope == MemoryScope::SingleThread) // it was for the optimiser
     return true;
-  if (!S.MemoryTypes) // one of LLVM's own is about all memory
+  if (!S.MemoryTypes) { // one of LLVM's own is about all memory, and for the whole GPU
     S.MemoryTypes = MemoryType::WorkGroup | MemoryType::CrossWorkGroup;
+    if (S.Scope == MemoryScope::CrossThread)
+      S.Scope = MemoryScope::Device;
+  }
   unsigned Ordering = unsigned(getMemoryOrdering(I));
   bool ReadOnlyImage = Ordering == unsigned(MemoryOrdering::AcquireReleaseMakeVisible) &&
                        I.getModule()->getNamedMetadata(ModuleName::ReadOnlyImage);

@@ -1,6 +1,10 @@
 #include "Foundation/Meetings.h"
 #include "Foundation/Intrinsics.h"
+#include "llvm/ADT/SCCIterator.h"
+#include "llvm/IR/CFG.h"
+#include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Instructions.h"
+#include "llvm/IR/Module.h"
 #include "llvm/IR/PatternMatch.h"
 
 using namespace llvm;
@@ -22,6 +26,28 @@ bool isMeeting(const Instruction &I) {
     return Intrinsic::hasTrait(ID, Intrinsic::Subgroup) ||
            Intrinsic::hasTrait(ID, Intrinsic::Atomic);
   }
+}
+
+/// Is this an access to memory that others change, whose answer somebody needs?
+static bool asksMemory(const Instruction &I) {
+  return !I.use_empty() && I.mayReadFromMemory() && isMeeting(I);
+}
+
+bool mayWait(const Module &M) {
+  if (none_of(M, [](const Function &F) { return any_of(instructions(F), asksMemory); }))
+    return false;
+  auto MayAsk = [](const Instruction &I) {
+    auto *Call = dyn_cast<CallBase>(&I);
+    return asksMemory(I) ||
+           (Call && Call->getCalledFunction() && !Call->getCalledFunction()->isDeclaration());
+  };
+  for (const Function &F : M)
+    if (!F.isDeclaration())
+      for (auto Blocks = scc_begin(&F); !Blocks.isAtEnd(); ++Blocks)
+        if (Blocks.hasCycle() &&
+            any_of(*Blocks, [&](const BasicBlock *Block) { return any_of(*Block, MayAsk); }))
+          return true;
+  return false;
 }
 
 /// LLVM takes a call with operands that it doesn't know for one that may change memory. So each

@@ -12,12 +12,12 @@
 // 4. Who waits for memory in a loop that does nothing else goes on at once, up to where he changes
 //    that memory himself: he has a lock, and the others wait for him. They meet behind that place,
 //    if nothing in front of it needs them all (Optimizer/Pipeline/HeldLocks.cpp).
-// 5. Nobody else may wait for a fiber of his own wave. In a scan where each fiber looks back for what
+// 5. Nobody else may wait for a fiber of his own wave. In a scan where each fiber looks back for
+// what
 //    its neighbour tells behind the same `if` or the same outer loop, the neighbour stands there by
-//    rule 2, and neither goes on. The same happens when a lock is taken in a branch and given back
-//    behind it. No language promises more: barriers and derivatives would have to do without those
-//    who went on. Other waves do go on, so one fiber may wait for them, or all fibers for the same
-//    thing.
+//    rule 2, and neither goes on. So does who gets a lock in front of the loop in which others try.
+//    No language promises more: barriers and derivatives would have to do without those who went
+//    on. Other waves do go on, so one fiber may wait for them, or all fibers for the same thing.
 //
 // For LLVM only blocks that lead back belong to a loop, and passes take out what doesn't. So each
 // way out of a loop in which invocations meet asks whether anybody is there, and leads back if not:
@@ -43,6 +43,9 @@ namespace zgpu {
 /// Does I exchange something with other invocations, or tell them something? A vote, a barrier, an
 /// atomic operation, a volatile access. False for calls of functions that do so.
 bool isMeeting(const llvm::Instruction &I);
+
+/// May invocations wait for one another in a loop, also by functions that it calls?
+bool mayWait(const llvm::Module &M);
 
 /// Is this call a read of memory that others may change at any time?
 bool isVolatileRead(const llvm::Instruction &I);

@@ -1,14 +1,18 @@
 #!/usr/bin/env python3
 """Writes shaders whose invocations meet: behind loops that they leave in different rounds, at barriers, in quads, at locks.
 It plays all invocations in step by one rule (lib/Foundation/Meetings.h), and so knows what each must compute. Odd
-seeds are SPIR-V with subgroup operations; even ones are GLSL, every other of these a fragment shader with derivatives.
+seeds are SPIR-V with subgroup operations; even ones are GLSL, every other of these a fragment shader with derivatives. Every
+eighth is a kernel, which clang compiles from C. It calls functions, and branches share what they have in common.
 
   random_meetings.py FOLDER 1 200              writes the shaders of these seeds with their tests
   random_meetings.py --run 1 200 [PROCESSES]   runs them; prints those that fail
 
   ctest random_meetings: --run 1 80
 """
+import itertools
 import random
+import re
+import subprocess
 import sys
 import tempfile
 
@@ -387,8 +391,62 @@ uint lane, {', '.join(f'v{n}' for n in range(VALUES))};
 '''
 
 
+# Kernels
+
+C_HEAD = f'''typedef unsigned uint;
+typedef volatile __global uint *Buffer;
+typedef volatile __local uint *Shared;
+struct State {{ uint lane, {', '.join(f'v{n}' for n in range(VALUES))}; Buffer results, sums, lock; Shared handed, own; }};
+void size(int, int, int) __asm__("llvm.opencl.reqd.work.group.size");
+uint local_id(int) __asm__("llvm.opencl.get.local.id");
+void wait(int) __attribute__((convergent)) __asm__("llvm.tessaly.barrier");
+#define barrier() wait(3)
+#define memoryBarrier() __sync_synchronize()
+#define atomicAdd(x, y) __sync_fetch_and_add(&(x), y)
+#define atomicOr(x, y) __sync_fetch_and_or(&(x), y)
+#define atomicExchange(x, y) __sync_lock_test_and_set(&(x), y)
+#define atomicCompSwap(x, a, b) __sync_val_compare_and_swap(&(x), a, b)
+'''
+C_NAMES = ['lane', 'results', 'sums', 'lock', 'handed', 'own', *(f'v{n}' for n in range(VALUES))]
+MODULE_HEAD = '''
+target datalayout = "e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-n8:16:32-v96:32:32-v64:64:64"
+target triple = "q100v1-mobile-win32"
+@__tessaly_gShaderLang = constant <4 x i32> <i32 7, i32 7, i32 0, i32 0>, align 16
+'''
+
+
+def get_kernel(program):
+    names = ''.join(f'#define {name} state->{name}\n' for name in C_NAMES)
+    functions = ''.join(f'void f{n}(struct State *state) {{\n{get_text(body)}\n}}\n#define f{n}() f{n}(state)\n'
+                        for n, body in enumerate(program.functions))
+    ends = ''.join(f'#undef {name}\n' for name in C_NAMES)
+    return f'''{C_HEAD}#define ROW {program.notes + VALUES}u
+{names}{functions}{ends}
+__kernel void k(__global const uint *given, Buffer results, Buffer sums, Buffer lock) {{
+size({program.lanes}, 1, 1);
+__local volatile uint handed[{program.lanes}], own[{3 * LOCKS}];
+struct State all = {{.lane = local_id(0), .results = results, .sums = sums, .lock = lock, .handed = handed, .own = own}};
+struct State *state = &all;
+{names}for (int i = 0; i < {3 * LOCKS}; ++i) own[i] = 0u;
+barrier();
+{' '.join(f'v{n} = given[lane * {VALUES}u + {n}u];' for n in range(VALUES))}
+{get_text(program.body)}
+{' '.join(f'results[lane * ROW + {program.notes + n}u] = v{n};' for n in range(VALUES))}
+}}
+'''
+
+
+def compile_kernel(text, level):
+    """From -O2 on clang takes the first try out of a loop that waits. Who has success there stands behind the loop."""
+    module = subprocess.run(['clang-14', '-w', '-xcl', '-cl-std=CL1.2', '-Xclang', '-ffake-address-space-map', '-ffreestanding',
+                             '--target=i386-pc-linux-gnu', level, '-S', '-emit-llvm', '-', '-o', '-'], input=text, text=True,
+                            check=True, stdout=subprocess.PIPE).stdout
+    module = re.sub('^(target|source_filename) .*\n', '', module, flags=re.M)
+    return re.sub(r'^(define .*@k\(.*?)( #\d| !|\{)', r'\1 "kernel" \2', module, flags=re.M).replace('optnone', '')
+
+
 def write(seed):
-    language = 'spirv' if seed % 2 else 'comp' if seed % 4 else 'frag'
+    language = 'spirv' if seed % 2 else 'kernel' if seed % 8 == 6 else 'comp' if seed % 4 else 'frag'
     program = Program(seed, language)
     while True:  # until nothing undefined is left, and the program is short
         before = len(program.undefined)
@@ -404,6 +462,11 @@ def write(seed):
             f'buffer {names[2]} i32 {len(run.sums)} * 0', f'result {names[2]} i32 {line([run.sums])}',
             f'buffer {names[3]} i32 {3 * LOCKS} * 0']
     test.append(f'input v f32 {" | ".join(map(str, range(program.lanes)))}' if language == 'frag' else 'groups 1 1 1')
+    if language == 'kernel':
+        for n, name in enumerate(names):
+            test = [row.replace(f'buffer {name} ', f'pointer {n} ').replace(f'result {name} ', f'result {n} ') for row in test]
+        module = compile_kernel(get_kernel(program), ['-O0', '-O1'][seed // 8 % 2])
+        return {f'{seed}.ll': ''.join(f'; {row}\n' for row in ['kernel k', *test]) + MODULE_HEAD + module}
     if language == 'spirv':
         name = f'{seed}.comp.spv'
         return {name: Module(program).get_bytes(), f'{name}.test': '\n'.join(test) + '\n'}
@@ -418,8 +481,10 @@ def run_batch(batch):
             names.append([next(iter(files))])
             seeds.save(files, folder)
         number = batch[0] // BATCH
-        checks = ['--verify'] * (number % 3 == 0)
-        return seeds.run_together([*checks, *random_subgroups.choose_usual_options(number)], names, folder)
+        options = ['--verify'] * (number % 3 == 0) + random_subgroups.choose_usual_options(number)
+        kernels = [files for files in names if files[0].endswith('.ll')]
+        return [*seeds.run_together(options, [files for files in names if files not in kernels], folder),
+                *seeds.run_together([*itertools.takewhile(lambda word: word != '--option', options)], kernels, folder)]
 
 
 def main(words):

@@ -29,6 +29,7 @@
 #include "Foundation/IRExtensions.h"
 #include "Foundation/KeptWork.h"
 #include "Foundation/LLVMSwitches.h"
+#include "Foundation/Meetings.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
@@ -113,11 +114,12 @@ static CodeGenOpt::Level getCodeGenLevel(unsigned OptLevel) {
 }
 
 /// A function returns a row of registers of one kind. What returns a structure takes the place of
-/// its calls.
-static bool markForInlining(Module &M) {
+/// its calls. So do all functions where invocations wait for one another: who has a lock must be
+/// seen to give it back.
+static bool markForInlining(Module &M, bool Waits) {
   bool HasMarked = false;
   for (Function &F : M)
-    if (!F.isDeclaration() && F.getReturnType()->isAggregateType()) {
+    if (!F.isDeclaration() && (F.getReturnType()->isAggregateType() || (Waits && !isKernel(F)))) {
       F.removeFnAttr(Attribute::NoInline);
       F.removeFnAttr(Attribute::OptimizeNone);
       F.addFnAttr(Attribute::AlwaysInline);
@@ -146,12 +148,15 @@ static void runIRPasses(CompileJob &Job, ZGPUTargetMachine *TM) {
     Plan.add(createZGPUSortFunctionsPass);
     Plan.add(createScalarSizeReductionPass);
   }
-  if (markForInlining(Job.M))
+  const bool Waits = isKernelModule(&Job.M) && mayWait(Job.M);
+  if (markForInlining(Job.M, Waits))
     Plan.add([] { return createAlwaysInlinerLegacyPass(/*InsertLifetime=*/false); });
   // Where nothing is reached, an instruction may be its own operand, which no later pass expects.
   Plan.add(createUnreachableBlockEliminationPass);
-  if (isKernelModule(&Job.M))
+  if (Waits) {
+    Plan.add(createVariablesToValuesPass);
     Plan.add(createHeldLocksPass);
+  }
   if (hasMaskedAccesses(Job.M))
     Plan.add(createScalarizeMaskedMemIntrinLegacyPass);
   Plan.add(createCopyStructArguments);

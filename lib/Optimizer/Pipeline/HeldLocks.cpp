@@ -17,6 +17,10 @@
 //    themselves: no barrier, vote or derivative.
 // 3. It is in the same round of a loop around.
 //
+// Where a lock is taken in a branch, others may come by its release, too. Optimisers also let two
+// branches share what both end with. Then those who have the lock get a copy of all from there to
+// the release.
+//
 //===----------------------------------------------------------------------===//
 
 #include "Analysis/GpuPredicates.h"
@@ -31,9 +35,14 @@
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/Dominators.h"
 #include "llvm/IR/InstIterator.h"
+#include "llvm/IR/PatternMatch.h"
 #include "llvm/Pass.h"
+#include "llvm/Transforms/Utils/Cloning.h"
+#include "llvm/Transforms/Utils/Local.h"
+#include "llvm/Transforms/Utils/PromoteMemToReg.h"
 
 using namespace llvm;
+using namespace llvm::PatternMatch;
 
 namespace zgpu {
 
@@ -52,25 +61,41 @@ static const Value *getSharedAddress(const Instruction &I) {
   return I.isAtomic() || I.isVolatile() ? getLoadStorePointerOperand(&I) : nullptr;
 }
 
+/// Is it computed in the same way? Nobody has joined equal computations yet.
+static bool isSameValue(const Value *A, const Value *B) {
+  constexpr unsigned MostSteps = 64;
+  SmallSetVector<std::pair<const Value *, const Value *>, 16> Pairs;
+  Pairs.insert({A, B});
+  for (unsigned N = 0; N != Pairs.size(); ++N) {
+    auto [V, W] = Pairs[N];
+    if (V == W)
+      continue;
+    auto *I = dyn_cast<Instruction>(V), *J = dyn_cast<Instruction>(W);
+    if (!I || !J || N == MostSteps || isa<PHINode>(I) || !I->isSameOperationAs(J))
+      return false;
+    for (auto Operands : zip(I->operands(), J->operands()))
+      Pairs.insert({std::get<0>(Operands), std::get<1>(Operands)});
+  }
+  return true;
+}
+
+/// The pointer that an address counts from. Addresses that a shader has as numbers are added up as
+/// such.
+static const Value *getStart(const Value *Address) {
+  const Value *Before;
+  const auto Number = m_PtrToInt(m_Value(Before));
+  while (match(Address = getUnderlyingObject(Address, /*MaxLookup=*/0),
+               m_IntToPtr(m_CombineOr(Number, m_Add(Number, m_Value())))))
+    Address = Before;
+  return Address;
+}
+
 /// Are they in the same variable?
 static bool mayMeet(const Value *A, const Value *B) {
   const unsigned Space = A->getType()->getPointerAddressSpace();
   if (Space != B->getType()->getPointerAddressSpace())
     return false;
-  return isNamedAddressSpace(Space) || getUnderlyingObject(A) == getUnderlyingObject(B);
-}
-
-/// Is it computed in the same way? Nobody has joined equal computations yet.
-static bool isSameValue(const Value *A, const Value *B, unsigned Depth = 0) {
-  constexpr unsigned MostDepth = 8;
-  if (A == B)
-    return true;
-  auto *I = dyn_cast<Instruction>(A), *J = dyn_cast<Instruction>(B);
-  if (!I || !J || Depth == MostDepth || isa<PHINode>(I) || !I->isSameOperationAs(J))
-    return false;
-  return all_of(zip(I->operands(), J->operands()), [&](auto Pair) {
-    return isSameValue(std::get<0>(Pair), std::get<1>(Pair), Depth + 1);
-  });
+  return isNamedAddressSpace(Space) || isSameValue(getStart(A), getStart(B));
 }
 
 static bool needsOthers(const Instruction &I) {
@@ -138,7 +163,7 @@ static bool decides(const SmallPtrSetImpl<const Value *> &Answers, const Loop &L
 
 static Optional<Wait> findWait(const Loop &L) {
   BasicBlock *Behind = L.getUniqueExitBlock();
-  if (!Behind || !L.hasDedicatedExits())
+  if (!Behind)
     return None;
   const Value *Address = nullptr;
   SmallPtrSet<const Value *, 2> Answers;
@@ -168,9 +193,10 @@ static Optional<Wait> findWait(const Loop &L) {
 namespace {
 
 struct Release {
-  BasicBlock *First;  ///< of the loop
-  BasicBlock *Block;  ///< where all that have the lock come by
-  Instruction *After; ///< null for the start of the block
+  BasicBlock *First = nullptr;  ///< of the loop
+  BasicBlock *Block = nullptr;  ///< where all that have the lock come by
+  Instruction *After = nullptr; ///< null for the start of the block
+  BasicBlock *Shared = nullptr; ///< the first block on the way there that others come by, too
 };
 
 class HeldLocks : public FunctionPass {
@@ -188,11 +214,13 @@ private:
     bool NeedsOthers = false, HasLoop = false; ///< that reads or changes the variable, too
     Change Release = None;
   };
-  static Change getChange(const Instruction &I, const Wait &W);
+  Change getChange(const Instruction &I, const Wait &W) const;
   void collect(const BasicBlock &Block, const Wait &W, Findings &Found) const;
   bool collectUpTo(const BasicBlock *Join, BasicBlock &From, const Wait &W, Findings &Found,
                    unsigned &Blocks) const;
-  Instruction *findEnd(const Wait &W) const;
+  Optional<Release> findRelease(const Wait &W) const;
+  SmallVector<Release, 4> findReleases(Function &F);
+  void copyWay(Function &F, const Release &R);
 
   DominatorTree Dominators;
   LoopInfo Loops;
@@ -201,8 +229,12 @@ private:
 
 } // namespace
 
-HeldLocks::Change HeldLocks::getChange(const Instruction &I, const Wait &W) {
+HeldLocks::Change HeldLocks::getChange(const Instruction &I, const Wait &W) const {
   const Value *Address = isa<LoadInst>(I) ? nullptr : getSharedAddress(I);
+  if (auto *Phi = dyn_cast_or_null<PHINode>(Address)) // who waits comes from the loop
+    for (const BasicBlock *Before : Phi->blocks())
+      if (Dominators.dominates(W.L->getHeader(), Before))
+        Address = Phi->getIncomingValueForBlock(Before);
   if (!Address || !mayMeet(Address, W.Address))
     return None;
   return isSameValue(Address, W.Address) ? OfPlace : OfVariable;
@@ -239,29 +271,33 @@ bool HeldLocks::collectUpTo(const BasicBlock *Join, BasicBlock &From, const Wait
   return true;
 }
 
-/// The instruction behind the release, where all that have the lock come by; null without one.
-Instruction *HeldLocks::findEnd(const Wait &W) const {
+/// The last place behind the loop where all that have the lock have released it.
+Optional<Release> HeldLocks::findRelease(const Wait &W) const {
   const Loop *Around = W.L->getParentLoop();
-  Instruction *Ends[] = {nullptr, nullptr, nullptr}; // by what is changed there
+  BasicBlock *Shared = nullptr;
+  Instruction *Ends[] = {nullptr, nullptr, nullptr}; // behind it, by what is changed there
   bool IsKnown = false;                              // a loop has come behind the last change
   auto SetEnd = [&](Change Release, Instruction *Behind) {
-    if (Release == OfPlace || (Release && !IsKnown))
+    if (Release == OfPlace || (Release && !IsKnown && !Shared))
       Ends[Release] = Behind;
   };
-  auto GetEnd = [&] { return Ends[OfPlace] ? Ends[OfPlace] : Ends[OfVariable]; };
   Change OnSomeWay = None; // to Block
   unsigned Blocks = 0;     // that have been looked at
-  for (BasicBlock *Block = W.Behind;
-       Blocks < MostBlocks && Dominators.dominates(W.L->getHeader(), Block);) {
+  for (BasicBlock *Block = W.Behind; Blocks < MostBlocks;) {
+    if (!Shared && !Dominators.dominates(W.L->getHeader(), Block)) {
+      if (Ends[OfPlace] || Ends[OfVariable] || (Around && Block == Around->getHeader()))
+        break;
+      Shared = Block;
+    }
     const bool IsInside = Loops.getLoopFor(Block) != Around; // of a loop behind the first one
     if (!IsInside)
       SetEnd(std::exchange(OnSomeWay, None), Block->getFirstNonPHI());
-    for (Instruction &I : *Block) {
-      if (needsOthers(I))
-        return GetEnd();
-      if (!IsInside)
+    const auto NeedsOthers = find_if(*Block, needsOthers);
+    if (!IsInside)
+      for (Instruction &I : make_range(Block->begin(), NeedsOthers))
         SetEnd(getChange(I, W), I.getNextNode());
-    }
+    if (NeedsOthers != Block->end())
+      break;
 
     Findings Found;
     if (IsInside)
@@ -269,29 +305,21 @@ Instruction *HeldLocks::findEnd(const Wait &W) const {
     auto *Next = PostDominators.getNode(Block)->getIDom();
     BasicBlock *Join = Next ? Next->getBlock() : nullptr;
     if (!Join || !collectUpTo(Join, *Block, W, Found, Blocks) || Found.NeedsOthers ||
-        (Found.HasLoop && Ends[OfPlace]))
-      return GetEnd();
+        (Found.HasLoop && (Ends[OfPlace] || Shared)))
+      break;
     IsKnown |= Found.HasLoop && Ends[OfVariable];
     OnSomeWay = std::max(OnSomeWay, Found.Release);
     Block = Join;
   }
-  return GetEnd();
+  Instruction *End = Ends[OfPlace] ? Ends[OfPlace] : Ends[OfVariable];
+  if (!End)
+    return llvm::None;
+  BasicBlock *Block = End->getParent();
+  return Release{W.L->getHeader(), Block,
+                 End == Block->getFirstNonPHI() ? nullptr : End->getPrevNode(), Shared};
 }
 
-/// Of two locks that are released in one place, the first one's loop ends last.
-static void closeLoop(const Release &R) {
-  BasicBlock &Last = R.After ? *R.After->getParent() : *R.Block;
-  BasicBlock *Behind =
-      Last.splitBasicBlock(R.After ? R.After->getNextNode() : Last.getFirstNonPHI());
-  Last.getTerminator()->eraseFromParent();
-  createWayOut(Last, *Behind, *R.First);
-  for (PHINode &Phi : R.First->phis())
-    Phi.addIncoming(UndefValue::get(Phi.getType()), &Last);
-}
-
-bool HeldLocks::runOnFunction(Function &F) {
-  if (F.size() < 2 || none_of(instructions(F), getSharedAddress))
-    return false;
+SmallVector<Release, 4> HeldLocks::findReleases(Function &F) {
   Dominators.recalculate(F);
   Loops.releaseMemory();
   Loops.analyze(Dominators);
@@ -301,17 +329,85 @@ bool HeldLocks::runOnFunction(Function &F) {
     if (const Optional<Wait> W = findWait(*L)) {
       if (!std::exchange(KnowsJoins, true))
         PostDominators.recalculate(F);
-      if (Instruction *End = findEnd(*W)) {
-        BasicBlock *Block = End->getParent();
-        Releases.push_back(
-            {L->getHeader(), Block, End == Block->getFirstNonPHI() ? nullptr : End->getPrevNode()});
-      }
+      if (const Optional<Release> R = findRelease(*W))
+        Releases.push_back(*R);
     }
+  return Releases;
+}
+
+/// Cuts the block behind the release in two.
+static BasicBlock &endAtRelease(const Release &R) {
+  BasicBlock &Last = R.After ? *R.After->getParent() : *R.Block;
+  Last.splitBasicBlock(R.After ? R.After->getNextNode() : Last.getFirstNonPHI());
+  return Last;
+}
+
+/// Who has the lock gets blocks of his own from where others come by up to the release.
+void HeldLocks::copyWay(Function &F, const Release &R) {
+  const BasicBlock &Last = endAtRelease(R);
+  SmallSetVector<BasicBlock *, 16> Way;
+  Way.insert(R.Shared);
+  for (unsigned N = 0; N != Way.size(); ++N)
+    if (Way[N] != &Last)
+      Way.insert(succ_begin(Way[N]), succ_end(Way[N]));
+
+  // What comes from one of two ways goes through a variable.
+  SmallVector<AllocaInst *, 8> Variables;
+  auto IsElsewhere = [&](const BasicBlock *Block) {
+    return !Way.count(const_cast<BasicBlock *>(Block));
+  };
+  for (BasicBlock *Block : Way) {
+    if (any_of(predecessors(Block), IsElsewhere))
+      while (auto *Phi = dyn_cast<PHINode>(&Block->front()))
+        if (AllocaInst *Variable = DemotePHIToStack(Phi)) // nobody may read it
+          Variables.push_back(Variable);
+    for (Instruction &I : make_early_inc_range(*Block))
+      if (any_of(I.users(),
+                 [&](const User *U) { return IsElsewhere(cast<Instruction>(U)->getParent()); }))
+        Variables.push_back(DemoteRegToStack(I));
+  }
+
+  ValueToValueMapTy Copies;
+  SmallVector<BasicBlock *, 16> NewBlocks;
+  for (BasicBlock *Block : Way) {
+    NewBlocks.push_back(CloneBasicBlock(Block, Copies, ".held", &F));
+    Copies[Block] = NewBlocks.back();
+  }
+  remapInstructionsInBlocks(NewBlocks, Copies);
+  for (BasicBlock *Before : SmallVector<BasicBlock *, 4>(predecessors(R.Shared)))
+    if (IsElsewhere(Before) && Dominators.dominates(R.First, Before))
+      Before->getTerminator()->replaceSuccessorWith(R.Shared, NewBlocks.front());
+  Dominators.recalculate(F);
+  PromoteMemToReg(Variables, Dominators);
+}
+
+/// Of two locks that are released in one place, the first one's loop ends last.
+static void closeLoop(const Release &R) {
+  BasicBlock &Last = endAtRelease(R);
+  BasicBlock *Behind = Last.getSingleSuccessor();
+  Last.getTerminator()->eraseFromParent();
+  createWayOut(Last, *Behind, *R.First);
+  for (PHINode &Phi : R.First->phis())
+    Phi.addIncoming(UndefValue::get(Phi.getType()), &Last);
+}
+
+bool HeldLocks::runOnFunction(Function &F) {
+  if (F.size() < 2 || none_of(instructions(F), getSharedAddress))
+    return false;
+  constexpr unsigned MostCopies = 32;
+  auto IsShared = [](const Release &R) { return R.Shared; };
+  SmallVector<Release, 4> Releases = findReleases(F);
+  unsigned Copies = 0;
+  for (; Copies != MostCopies && any_of(Releases, IsShared); ++Copies) {
+    copyWay(F, *find_if(Releases, IsShared));
+    Releases = findReleases(F);
+  }
+  erase_if(Releases, IsShared);
   for (const Release &R : Releases)
     closeLoop(R);
   if (!Releases.empty() && VerifyRounds)
     forgetRounds(F);
-  return !Releases.empty();
+  return Copies || !Releases.empty();
 }
 
 char HeldLocks::ID = 0;

@@ -55,4 +55,59 @@ behind:
   ret void
 }
 
+; Each access computes the lock's address again, from a number that it reads.
+; CHECK-LABEL: @lock_at_address
+; CHECK: store atomic i32 0, i32 addrspace(1)* %lock.again
+; CHECK-NEXT: call i1 @llvm.zgpu.subgroup.bany(i1 true)
+define void @lock_at_address(i64* %from) {
+entry:
+  br label %try
+try:
+  %address = load i64, i64* %from
+  %block = inttoptr i64 %address to i32 addrspace(1)*
+  %number = ptrtoint i32 addrspace(1)* %block to i64
+  %place = add i64 %number, 4
+  %lock = inttoptr i64 %place to i32 addrspace(1)*
+  %was = atomicrmw xchg i32 addrspace(1)* %lock, i32 1 monotonic
+  %taken = icmp ne i32 %was, 0
+  br i1 %taken, label %try, label %work
+work:
+  %address.again = load i64, i64* %from
+  %block.again = inttoptr i64 %address.again to i32 addrspace(1)*
+  %number.again = ptrtoint i32 addrspace(1)* %block.again to i64
+  %place.again = add i64 %number.again, 4
+  %lock.again = inttoptr i64 %place.again to i32 addrspace(1)*
+  store atomic i32 0, i32 addrspace(1)* %lock.again monotonic, align 4
+  ret void
+}
+
+; Two branches share the work. Who waits in one of them gets a copy of it.
+; CHECK-LABEL: @shared_work
+; CHECK: br i1 %second.taken, label %second, label %work.held
+; CHECK: work:
+; CHECK-NEXT: %old = load i32, i32* %sum
+; CHECK: br i1 %{{.*}}, label %{{.*}}, label %first
+; CHECK: work.held:
+; CHECK-NEXT: %old.held = load i32, i32* %other
+; CHECK: br i1 %{{.*}}, label %{{.*}}, label %second
+define i32 @shared_work(i1 %choice, i32* %lock, i32* %sum, i32* %other) {
+entry:
+  br i1 %choice, label %first, label %second
+first:
+  %first.was = atomicrmw xchg i32* %lock, i32 1 monotonic
+  %first.taken = icmp ne i32 %first.was, 0
+  br i1 %first.taken, label %first, label %work
+second:
+  %second.was = atomicrmw xchg i32* %lock, i32 1 monotonic
+  %second.taken = icmp ne i32 %second.was, 0
+  br i1 %second.taken, label %second, label %work
+work:
+  %place = phi i32* [ %sum, %first ], [ %other, %second ]
+  %old = load i32, i32* %place
+  %new = add i32 %old, 1
+  store i32 %new, i32* %place
+  store atomic i32 0, i32* %lock monotonic, align 4
+  ret i32 %new
+}
+
 declare void @llvm.tessaly.barrier(i32)

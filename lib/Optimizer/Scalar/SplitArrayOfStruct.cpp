@@ -170,10 +170,11 @@ static bool splitIntoElements(AllocaInst &Array, SmallVectorImpl<AllocaInst *> &
     if (!Index || Index->getValue().uge(Ty->getNumElements()) || !isSplittableUse(*Address))
       return false;
   }
-  DenseMap<Value *, AllocaInst *> Elements; // by their indices
+  DenseMap<uint64_t, AllocaInst *> Elements; // by their indices, which have different types
   while (!Array.use_empty()) {
     auto *Address = cast<GetElementPtrInst>(Array.user_back());
-    AllocaInst *&Element = Elements[Address->getOperand(ElementIndex)];
+    AllocaInst *&Element =
+        Elements[cast<ConstantInt>(Address->getOperand(ElementIndex))->getZExtValue()];
     if (!Element) {
       Element = new AllocaInst(Ty->getElementType(), Array.getAddressSpace(),
                                /*ArraySize=*/nullptr, Array.getAlign(), "", &Array);

@@ -19,10 +19,16 @@ using namespace llvm;
 
 namespace zcc {
 
+enum MemoryOperandBit : uint32_t {
+  Volatile = 1,
+  Aligned = 2,
+  MakeAvailable = 8,
+  MakeVisible = 0x10
+};
+
 /// Do the memory operands of a load or store say that others may wait for it? In shared memory a
 /// barrier tells them, and reads between barriers may be joined.
 static bool isWatched(uint32_t Operands, uint32_t StorageClass) {
-  constexpr uint32_t Volatile = 1, MakeAvailable = 8, MakeVisible = 0x10;
   return Operands & Volatile ||
          (StorageClass != StorageClassWorkgroup && Operands & (MakeAvailable | MakeVisible));
 }
@@ -395,17 +401,25 @@ bool SPVCodegen::emitCopyMemory(SPVWords operands) {
   const uint32_t TypeId = getPointeeId(getTypeIdOf(TargetId));
   const uint32_t SourceTypeId = getPointeeId(getTypeIdOf(SourceId));
   assert(!isMeshOutput(SourceId) && "a mesh shader can't read its outputs");
+  PointerLayout Target = getPointerLayout(TargetId), Source = getPointerLayout(SourceId);
+  if (operands.size() > 2) {
+    // Each of the first bits may have a word of its own. What the source has stands behind that.
+    const uint32_t OfTarget = operands[2];
+    const size_t Next = 3 + countPopulation(OfTarget & (Aligned | MakeAvailable | MakeVisible));
+    const uint32_t OfSource = Next < operands.size() ? operands[Next] : OfTarget;
+    Target.isVolatile |= isWatched(OfTarget & ~MakeVisible, getTypeOf(TargetId).data1);
+    Source.isVolatile |= isWatched(OfSource & ~MakeAvailable, getTypeOf(SourceId).data1);
+  }
   auto TargetParts = mBlockParts.find(TargetId), SourceParts = mBlockParts.find(SourceId);
   if (TargetParts == mBlockParts.end() && SourceParts == mBlockParts.end() &&
       !isMeshOutput(TargetId) && !isBufferPointerTypeId(mCGHelper, TypeId)) {
-    copyTypedMemory(TypeId, getPointerValue(TargetId), getPointerLayout(TargetId), SourceTypeId,
-                    getPointerValue(SourceId), getPointerLayout(SourceId));
+    copyTypedMemory(TypeId, getPointerValue(TargetId), Target, SourceTypeId,
+                    getPointerValue(SourceId), Source);
     return true;
   }
-  Value *V =
-      SourceParts != mBlockParts.end()
-          ? loadBlockParts(SourceParts->second, SourceTypeId)
-          : loadComposite(SourceTypeId, getPointerValue(SourceId), getPointerLayout(SourceId));
+  Value *V = SourceParts != mBlockParts.end()
+                 ? loadBlockParts(SourceParts->second, SourceTypeId)
+                 : loadComposite(SourceTypeId, getPointerValue(SourceId), Source);
   if (mMeshOutputIndices.count(TargetId))
     storeMeshElement(TargetId, TypeId, V, getIdOperand(mMeshOutputIndices.lookup(TargetId)));
   else if (isMeshOutput(TargetId))
@@ -413,7 +427,7 @@ bool SPVCodegen::emitCopyMemory(SPVWords operands) {
   else if (TargetParts != mBlockParts.end())
     storeBlockParts(TargetParts->second, TypeId, V);
   else
-    storeTypedValue(TypeId, getPointerValue(TargetId), V, getPointerLayout(TargetId));
+    storeTypedValue(TypeId, getPointerValue(TargetId), V, Target);
   return true;
 }
 

@@ -428,6 +428,44 @@ TEST(SPVCodegen, OutputsLeaveWhereAllReturnsMeet) {
   EXPECT_TRUE(isa<StoreInst>(Last.getTerminator()->getPrevNode())) << S.getText();
 }
 
+TEST(SPVCodegen, CopiesReadWhatOthersMayChange) {
+  constexpr const char *Cases[] = {"", "0x2 4", "0x1", "0x30 %one", "0x0 0x30 %one", "0x2 4 0x1"};
+  constexpr unsigned FirstVolatile = 2;
+  for (const char *const &Operands : Cases) {
+    Shader S;
+    ASSERT_TRUE(S.compile(assembleSPIRV(R"(
+      OpEntryPoint GLCompute %main "main"
+      OpExecutionMode %main LocalSize 1 1 1
+      OpDecorate %Flag Block
+      OpMemberDecorate %Flag 0 Offset 0
+      OpDecorate %flag DescriptorSet 0
+      OpDecorate %flag Binding 0
+      %void = OpTypeVoid
+      %to_void = OpTypeFunction %void
+      %int = OpTypeInt 32 0
+      %zero = OpConstant %int 0
+      %one = OpConstant %int 1
+      %Flag = OpTypeStruct %int
+      %PFlag = OpTypePointer StorageBuffer %Flag
+      %PInt = OpTypePointer StorageBuffer %int
+      %PCopy = OpTypePointer Private %int
+      %flag = OpVariable %PFlag StorageBuffer
+      %copy = OpVariable %PCopy Private
+      %main = OpFunction %void None %to_void
+      %begin = OpLabel
+      %place = OpAccessChain %PInt %flag %zero
+      OpCopyMemory %copy %place )" + std::string(Operands) +
+                                        R"(
+      OpReturn
+      OpFunctionEnd)")))
+        << S.Log;
+    EXPECT_EQ(any_of(instructions(*S.Builder->getModule()->getFunction("main")),
+                     [](const Instruction &I) { return isa<LoadInst>(I) && I.isVolatile(); }),
+              &Operands - Cases >= FirstVolatile)
+        << Operands << S.getText();
+  }
+}
+
 TEST(SPVCodegen, VerticesTakeTheLayerThatTheShaderWrites) {
   Shader S(ZGLC_SHADERTYPE_Geometry);
   ASSERT_TRUE(S.compile(assembleSPIRV(R"(

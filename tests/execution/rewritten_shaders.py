@@ -52,10 +52,10 @@ def numeric(type_):
 
 
 # Shaders that depend on their lines or on options, those with a variable that has the name of its type, those that would
-# copy long arrays again and again, those with textures that no options may bring to light, those with names that
-# other versions don't allow, and locks that would be taken in a branch and given back behind it.
+# copy long arrays again and again, those with textures that no options may bring to light, those with names that other
+# versions don't allow, and those whose loops must do nothing but wait, or would take a lock in a branch.
 LEFT_OUT = re.compile(r'^\s*#\s*(if|undef|error|line)|__LINE__|constant_id|result profile|gl_ClipDistance|capture-apart|out of reach'
-                      r'|have words for these names|is a free name|works behind it'
+                      r'|have words for these names|is a free name|works behind it|has had his turn'
                       r'|\b(?P<type>[A-Za-z]\w*) (?P=type) =|\[\d{4}\]', re.M)
 
 
@@ -616,13 +616,15 @@ class Rewriter:
         return [(0, 0, f'uniform highp {node.type} {name};'), (node.first, node.last, name)]
 
     def show_constant(self):
-        """The value of a uniform instead of the uniform. A number has no precision that it could lend to others."""
+        """The value of a uniform instead of the uniform. A number has no precision that it could lend to others, and takes theirs:
+        with medium precision, a large one loses its fraction."""
         lends = 'mediump' in self.tree.tokens
         places = [u for u in self.tree.uses if 'uniform' in u.value.qualifiers and u.function and not u.is_fixed
                   and not (lends and u.value.precision == 'highp')]
         self.random.shuffle(places)
         for node in places:
-            if text := self.write_uniform(node.value):
+            text = self.write_uniform(node.value)
+            if text and not (lends and re.search(r'(?<![\d.])\d{4}', text)):
                 return [(u.first, u.last, text) for u in places if u.value is node.value]
         return None
 

@@ -478,7 +478,7 @@ class Rewriter:
     def move_variable(self):
         """A local variable becomes part of an array, a structure, a vector or a matrix, or global."""
         places = [s.variables[0] for b in self.tree.statements if b.kind == 'block' for s in b.parts
-                  if s.kind == 'declaration' and len(s.variables) == 1 and 'const' not in s.qualifiers]
+                  if s.kind == 'declaration' and len(s.variables) == 1 and not {'const', 'precise'} & set(s.qualifiers)]
         places = [v for v in places if '[]' not in v.type and v.type.split('[')[0] not in self.tree.local_types]
         if not places or self.tree.version == 100:
             return None

@@ -4,6 +4,7 @@
 #include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/Meetings.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
@@ -11,6 +12,7 @@
 #include "llvm/IR/Dominators.h"
 #include "llvm/IR/InlineAsm.h"
 #include "llvm/IR/Module.h"
+#include "llvm/IR/PatternMatch.h"
 
 using namespace llvm;
 
@@ -133,8 +135,10 @@ bool ZGPUISelPrepare::visitInstruction(Instruction &I) {
   case Instruction::PHI:
     return visitVectorPHI(cast<PHINode>(I)) || visitScalarPHI(cast<PHINode>(I));
   case Instruction::Call:
-    return Intrinsic::isCreateMapIntrinsic(getIntrinsicID(&I)) ? visitCreateMap(cast<CallInst>(I))
-                                                               : visitScalar(I) || sinkNegation(I);
+    return visitLostQuestion(cast<CallInst>(I)) ||
+           (Intrinsic::isCreateMapIntrinsic(getIntrinsicID(&I))
+                ? visitCreateMap(cast<CallInst>(I))
+                : visitScalar(I) || sinkNegation(I));
   case Instruction::ICmp:
   case Instruction::FCmp:
     return visitScalar(I) || copyToReaders(I); // a branch takes the result of its own block at once
@@ -179,6 +183,19 @@ bool ZGPUISelPrepare::visitScalar(Instruction &I) {
     WL.push(Made);
   replaceUses(I, New);
   eraseDeadCombineAware(I);
+  return true;
+}
+
+/// A vote that looked like a way out as long as it decided where to go. Who asks says yes himself.
+bool ZGPUISelPrepare::visitLostQuestion(CallInst &Vote) {
+  if (getIntrinsicID(&Vote) != Intrinsic::zgpu_subgroup_bany || isWayOut(Vote) ||
+      !match(Vote.getArgOperand(0), PatternMatch::m_One()))
+    return false;
+  for (User *U : Vote.users())
+    if (auto *Choice = dyn_cast<SelectInst>(U); Choice && Choice->getCondition() == &Vote)
+      replaceUses(*Choice, Choice->getTrueValue());
+  replaceUses(Vote, ConstantInt::getTrue(Vote.getContext()));
+  eraseInstruction(Vote);
   return true;
 }
 

@@ -81,6 +81,7 @@ private:
 
   bool visitBlock(llvm::BasicBlock &BB);
   bool visitInstruction(llvm::Instruction &I);
+  bool visitLostQuestion(llvm::CallInst &Vote);
   void eraseInstruction(llvm::Instruction &I);
   void replaceUses(llvm::Instruction &I, llvm::Value *New);
 

@@ -232,3 +232,17 @@ yes:
 no:
   ret i32 0
 }
+
+; The vote has decided about an `if`, of which only values are left.
+; CHECK-LABEL: define {{.*}}@vote
+; CHECK-NEXT: %sum = add i32 %x, %y
+; CHECK-NEXT: ret i32 %sum
+define i32 @vote(i32 %x, i32 %y) {
+  %here = call i1 @llvm.zgpu.subgroup.bany(i1 true)
+  %a = select i1 %here, i32 %x, i32 %y
+  %b = select i1 %here, i32 %y, i32 3
+  %sum = add i32 %a, %b
+  ret i32 %sum
+}
+
+declare i1 @llvm.zgpu.subgroup.bany(i1)

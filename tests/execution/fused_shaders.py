@@ -14,6 +14,7 @@ other stages: inputs and outputs then are attributes, varyings or buffers.
   ctest fused_shaders: --run 1 40
 """
 import functools
+import math
 import os
 import random
 import re
@@ -28,6 +29,7 @@ MOST_TOKENS = 8000
 MOST_OUTPUTS = {'frag': 8, 'vert': 14, 'comp': 10}
 MOST_INPUTS = {'frag': 14, 'vert': 14, 'comp': 10}
 MOST_BLOCKS = 8
+MOST_TEXTURES = 16
 
 # What depends on the neighbours, on the stage, or on the whole program.
 LEFT_OUT = re.compile(r'dFd\w+|fwidth\w*|interpolateAt\w+|sample|invariant|precise|shared|buffer|[iu]?image\w+|atomic\w*')
@@ -60,6 +62,8 @@ class Part:
                 or any(re.search(r'\?|dropped', text) for _, _, text in self.lines)):
             raise NotRead('bound to its stage')
         self.is_only_pixels = 'discard' in tokens
+        types = [v.type for v in tree.globals.values() if OPAQUE.match(v.type)]
+        self.textures = sum(math.prod(map(int, re.findall(r'\[(\d+)\]', t))) for t in types)
         values = {name: kind for kind, name, _ in self.lines if kind in ('input', 'result')}
         self.inputs, self.outputs = {}, {}
         for name, variable in tree.globals.items():
@@ -130,6 +134,7 @@ class Program:
             if (sum(len(p.outputs) for p in new) <= MOST_OUTPUTS[self.extension]
                     and sum(len(p.inputs) for p in new) <= MOST_INPUTS[self.extension]
                     and sum(len(p.blocks) for p in new) <= MOST_BLOCKS
+                    and sum(p.textures for p in new) <= MOST_TEXTURES
                     and sum(len(p.tree.tokens) for p in new) <= MOST_TOKENS):
                 parts = new
             if len(parts) == most:

@@ -123,6 +123,7 @@ private:
   uint64_t NextRegion = RegionDistance;
   std::map<unsigned, uint64_t> PointerRegions; ///< of the arguments
   std::map<std::string, TestValues> Outputs;
+  std::vector<bool> IsKilled;
   std::map<std::string, std::vector<std::pair<uint32_t, unsigned>>> OutputRegisters;
   const ResultValue *WatchedValue = nullptr;
   std::vector<std::string> Problems;
@@ -773,6 +774,7 @@ void Launch::checkConstantColor(const ZGPUObjSymbol &Symbol, ArrayRef<TestValue>
 }
 
 void Launch::readOutputs(const Lane &L, uint32_t Invocation) {
+  IsKilled.push_back(L.IsKilled);
   for (const ZGPUObjSymbol &Symbol : Object.records<ZGPUObjSymbol>(SECT_OUTPUT_SYMBOLS)) {
     const std::string Name = getName(Symbol).str();
     TestValues &Values = Outputs[Name];
@@ -835,6 +837,7 @@ Launch::ResultValue Launch::findValue(const std::string &Place, size_t Index) co
 
 void Launch::takeOutcome(Outcome &Result) {
   Result.Outputs = std::move(Outputs);
+  Result.IsKilled = std::move(IsKilled);
   Result.Buffers = std::move(Mem.Buffers);
   for (auto &[Slot, Image] : Mem.Images)
     Result.Images[Slot] = std::move(Image.Texels);
@@ -982,12 +985,12 @@ std::string explainValue(const ShaderObject &Object, const TestCase &Test, const
 
 Outcome runTest(StringRef Bytes, const TestCase &Test, raw_ostream *Trace, WaveCycles *Cycles) {
   if (!Test.Error.empty())
-    return {{Test.Error}, {}, {}, {}, {}};
+    return {{Test.Error}, {}, {}, {}, {}, {}};
   if (Test.Results.empty())
-    return {{"the file says no result"}, {}, {}, {}, {}};
+    return {{"the file says no result"}, {}, {}, {}, {}, {}};
   ShaderObject Object;
   if (!readShaderObject(Bytes, Object))
-    return {{"the shader object is damaged"}, {}, {}, {}, {}};
+    return {{"the shader object is damaged"}, {}, {}, {}, {}, {}};
   return runObject(Object, Test, Trace, Cycles);
 }
 

@@ -117,6 +117,7 @@ struct Outcome {
   std::vector<std::string> Problems;
   // What the shader has left. Outputs are known by the names of their symbols.
   std::map<std::string, TestValues> Outputs;
+  std::vector<bool> IsKilled; ///< for each invocation
   std::map<unsigned, std::vector<uint32_t>> Buffers;
   std::map<unsigned, std::vector<std::array<float, 4>>> Images;
   StageMemory Memory;

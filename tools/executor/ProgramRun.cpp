@@ -695,6 +695,9 @@ void ProgramRun::takeOutputs(const ShaderObject &Object, bool HasInputs, const O
   Values.Places.clear();
   Values.Named.clear();
   Values.IsDropped.assign(Values.NumRows, false);
+  for (size_t Row = 0; Row != Values.NumRows; ++Row)
+    if (const size_t Invocation = HasInputs ? Row * Copies : 0; Invocation < O.IsKilled.size())
+      Values.IsDropped[Row] = O.IsKilled[Invocation];
   for (const ZGPUObjSymbol &Symbol : Object.records<ZGPUObjSymbol>(SECT_OUTPUT_SYMBOLS)) {
     std::string Name(Symbol.name, strnlen(Symbol.name, sizeof(Symbol.name)));
     auto Given = O.Outputs.find(Name);
@@ -713,9 +716,7 @@ void ProgramRun::takeOutputs(const ShaderObject &Object, bool HasInputs, const O
       if (Invocation >= Invocations.size())
         break;
       std::array<TestValue, 4> Vector = {};
-      if (Invocations[Invocation].front().IsDropped)
-        Values.IsDropped[Row] = true;
-      else
+      if (!Invocations[Invocation].front().IsDropped)
         copy(Invocations[Invocation], Vector.begin());
       if (IsPlace)
         Values.Places[uint32_t(Symbol.location & PlaceMask)].push_back(Vector);

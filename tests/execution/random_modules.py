@@ -1182,7 +1182,8 @@ def run_batch(first, count, how, batch):
     with tempfile.TemporaryDirectory() as folder:
         write(folder, first, count)
         files = [f"{seed}.ll" for seed in range(first, first + count)]
-        done = subprocess.run([seeds.find_tool(), "--verify", *options, *files], cwd=folder, capture_output=True, text=True)
+        done = subprocess.run([seeds.find_tool(), "--seconds", "600", "--verify", *options, *files], cwd=folder,
+                              capture_output=True, text=True)
     text = done.stderr
     if done.returncode not in (0, 1):
         text += f"ended with {done.returncode} in modules {first} to {first + count - 1}\n"

@@ -115,7 +115,7 @@ def run(first, count, options):
     wrong = set()
     for start in range(first, first + count, 25):
         size = min(25, first + count - start)
-        how = ["--verify", "--chip", CHIPS[start // 25 % len(CHIPS)], f"-O{start // 25 % 3 + 1}", *options]
+        how = ["--verify", "--seconds", "600", "--chip", CHIPS[start // 25 % len(CHIPS)], f"-O{start // 25 % 3 + 1}", *options]
         with tempfile.TemporaryDirectory() as folder:
             write(folder, start, size)
             done = subprocess.run([seeds.find_tool(), *how, *(f"{seed}.ll" for seed in range(start, start + size))], cwd=folder,

@@ -39,6 +39,15 @@ def run_batches(run_batch, first, last, size, processes, things):
     return bad
 
 
+def find_problem(words, folder=None, seconds=600):
+    """How a call ends, when that isn't well."""
+    try:
+        done = subprocess.run(words, cwd=folder, capture_output=True, text=True, timeout=seconds, errors='replace')
+    except subprocess.TimeoutExpired:
+        return f'takes more than {seconds} seconds'
+    return f'ends with {done.returncode} {(done.stdout + done.stderr).strip()}' if done.returncode else ''
+
+
 def get_first_stage(files):
     return files[0].removesuffix('.spv').rsplit('.', 1)[1]
 
@@ -54,16 +63,13 @@ def run_together(options, files, folder):
 
 def run_in_one_process(options, files, folder):
     """When that ends badly, each runs by itself, too. All can be right then: what was compiled before made the difference."""
-    def find_problem(programs, seconds):
+    def run(programs, seconds):
         words = [*options, *(name for program in programs for name in program)]
-        try:
-            done = subprocess.run([find_tool(), *words], cwd=folder, capture_output=True, text=True, timeout=seconds, errors='replace')
-        except subprocess.TimeoutExpired:
-            return f'{" ".join(words)}: takes more than {seconds} seconds'
-        return f'{" ".join(words)}: ends with {done.returncode} {done.stdout}{done.stderr}' if done.returncode else ''
-    if not (together := find_problem(files, 600)):
+        problem = find_problem([find_tool(), *words], folder, seconds)
+        return problem and f'{" ".join(words)}: {problem}'
+    if not (together := run(files, 600)):
         return []
-    problems = [problem for program in files if (problem := find_problem([program], 60))]
+    problems = [problem for program in files if (problem := run([program], 60))]
     return [problem[:800] for problem in problems or [f'wrong only together: {together}'] if not REFUSALS.search(problem)]
 
 
@@ -113,13 +119,13 @@ def run_programs(write, tool, first, count, arguments):
             with tempfile.TemporaryDirectory() as folder:
                 save(files, folder)
                 names = [os.path.join(folder, name) for name in files if not name.endswith(('.test', '.bin'))]
-                run = subprocess.run([tool, *words, *names], capture_output=True, text=True, errors='replace')
+                problem = find_problem([tool, *words, *names])
             programs += 1
-            if run.returncode:
+            if problem:
                 wrong += 1
                 os.makedirs(FAILED, exist_ok=True)
                 save(files, FAILED)
-                print(f'{os.path.join(FAILED, next(iter(files)))}: {(run.stdout + run.stderr).strip()[:300]}', flush=True)
+                print(f'{os.path.join(FAILED, next(iter(files)))}: {problem[:300]}', flush=True)
     print(f'{programs} programs, {wrong} wrong')
     return bool(wrong)
 

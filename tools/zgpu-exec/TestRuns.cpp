@@ -148,15 +148,36 @@ struct Child {
   std::FILE *Output, *Messages;
 };
 
+class Processes {
+public:
+  explicit Processes(function_ref<bool(const TestRun &)> Work) : Work(Work) {}
+
+  bool run(std::vector<TestRun> Runs, unsigned Most);
+
+private:
+  void start(Task New);
+  void finish(const Task &Done, int Status, StringRef Output, StringRef Messages);
+  void noteAlone(Suspects &Among, bool IsWrong);
+  void reportWrong(const TestRun &Run, int Status, StringRef Messages);
+
+  function_ref<bool(const TestRun &)> Work;
+  std::vector<Task> Tasks; ///< the next one is the last
+  std::map<pid_t, Child> Children;
+  unsigned NumRuns = 0, NumWrong = 0;
+};
+
 } // namespace
 
-static Child start(Task New, function_ref<bool(const TestRun &)> Work, pid_t &Id) {
+void Processes::start(Task New) {
   outs().flush(); // or the child would print it again
   std::FILE *Output = std::tmpfile(), *Messages = std::tmpfile();
-  if (!Output || !Messages || (Id = fork()) < 0)
+  const pid_t Id = Output && Messages ? fork() : -1;
+  if (Id < 0)
     report_fatal_error("no process can be started");
-  if (Id)
-    return {std::move(New), Output, Messages};
+  if (Id) {
+    Children.emplace(Id, Child{std::move(New), Output, Messages});
+    return;
+  }
   dup2(fileno(Output), STDOUT_FILENO);
   dup2(fileno(Messages), STDERR_FILENO);
   const bool IsRight = Work(New.Run);
@@ -174,7 +195,8 @@ static std::string readAll(std::FILE *File) {
   return Text;
 }
 
-static void reportWrong(const TestRun &Run, int Status, StringRef Messages) {
+void Processes::reportWrong(const TestRun &Run, int Status, StringRef Messages) {
+  ++NumWrong;
   Words Files;
   for (const Words &Program : Run.Programs)
     append_range(Files, Program);
@@ -187,54 +209,57 @@ static void reportWrong(const TestRun &Run, int Status, StringRef Messages) {
   errs() << Messages;
 }
 
-bool runAll(std::vector<TestRun> Runs, unsigned NumProcesses,
-            function_ref<bool(const TestRun &)> Work) {
-  std::vector<Task> Tasks;
+/// One of them has run by itself. When none of them is wrong, only all together are.
+void Processes::noteAlone(Suspects &Among, bool IsWrong) {
+  Among.IsFound |= IsWrong;
+  const bool HadTooLittleTime = WIFSIGNALED(Among.Status) && WTERMSIG(Among.Status) == SIGXCPU;
+  if (!--Among.NumLeft && !Among.IsFound && !HadTooLittleTime)
+    reportWrong(Among.Run, Among.Status, Among.Messages);
+}
+
+void Processes::finish(const Task &Done, int Status, StringRef Output, StringRef Messages) {
+  const TestRun &Run = Done.Run;
+  if (Status && Run.Programs.size() > 1) {
+    const auto Among =
+        std::make_shared<Suspects>(Suspects{Run, Status, Messages.str(), Run.Programs.size()});
+    for (const Words &Program : Run.Programs)
+      Tasks.push_back({{Run.Options, {Program}}, Among});
+    return;
+  }
+  NumRuns += Run.Programs.size();
+  if (Status)
+    reportWrong(Run, Status, Messages);
+  outs() << Output;
+  outs().flush();
+  if (Done.Among)
+    noteAlone(*Done.Among, Status != 0);
+}
+
+bool Processes::run(std::vector<TestRun> Runs, unsigned Most) {
   for (TestRun &Run : reverse(Runs))
     Tasks.push_back({std::move(Run), nullptr});
-  std::map<pid_t, Child> Children;
-  unsigned NumRuns = 0, NumWrong = 0;
   while (!Tasks.empty() || !Children.empty()) {
-    if (!Tasks.empty() && Children.size() < NumProcesses) {
-      pid_t Id;
-      Child Started = start(std::move(Tasks.back()), Work, Id);
-      Children.emplace(Id, std::move(Started));
+    if (!Tasks.empty() && Children.size() < Most) {
+      Task Next = std::move(Tasks.back());
       Tasks.pop_back();
+      start(std::move(Next));
       continue;
     }
     int Status;
     const auto At = Children.find(wait(&Status));
     if (At == Children.end())
       continue;
-    const auto [Run, Among] = std::move(At->second.Started);
-    const std::string Output = readAll(At->second.Output), Messages = readAll(At->second.Messages);
+    const Child Done = std::move(At->second);
     Children.erase(At);
-    if (Status && Run.Programs.size() > 1) {
-      const auto New =
-          std::make_shared<Suspects>(Suspects{Run, Status, Messages, Run.Programs.size()});
-      for (const Words &Program : Run.Programs)
-        Tasks.push_back({{Run.Options, {Program}}, New});
-      continue;
-    }
-    NumRuns += Run.Programs.size();
-    if (Status) {
-      ++NumWrong;
-      reportWrong(Run, Status, Messages);
-    }
-    outs() << Output;
-    outs().flush();
-    if (!Among)
-      continue;
-    Among->IsFound |= Status != 0;
-    // Together they may have had too little time.
-    const bool IsLate = WIFSIGNALED(Among->Status) && WTERMSIG(Among->Status) == SIGXCPU;
-    if (!--Among->NumLeft && !Among->IsFound && !IsLate) {
-      ++NumWrong;
-      reportWrong(Among->Run, Among->Status, Among->Messages);
-    }
+    finish(Done.Started, Status, readAll(Done.Output), readAll(Done.Messages));
   }
   outs() << NumRuns << " runs, " << NumWrong << " wrong\n";
   return !NumWrong;
+}
+
+bool runAll(std::vector<TestRun> Runs, unsigned NumProcesses,
+            function_ref<bool(const TestRun &)> Run) {
+  return Processes(Run).run(std::move(Runs), NumProcesses);
 }
 
 } // namespace zgpu

@@ -3,6 +3,7 @@
 It plays all invocations in step by one rule (lib/Foundation/Meetings.h), and so knows what each must compute. Odd
 seeds are SPIR-V with subgroup operations; even ones are GLSL, every other of these a fragment shader with derivatives. Every
 eighth is a kernel, which clang compiles from C. It calls functions, and branches share what they have in common.
+Another eighth finds the locks by an address, which each access reads again.
 
   random_meetings.py FOLDER 1 200              writes the shaders of these seeds with their tests
   random_meetings.py --run 1 200 [PROCESSES]   runs them; prints those that fail
@@ -24,7 +25,8 @@ from spirv_writer import encode
 LOCKS = 4  # in each of the two places
 MOST_ROUNDS = 4  # of a loop that is left by a flag
 MOST_WORK = 60000  # of a program, in statements that a wave does: the executor plays two million words
-STORAGE, SHARED = 12, 4
+STORAGE, SHARED, PUSHED, PHYSICAL = 12, 4, 9, 5349
+LOCKS_AT = 0x10000  # where shaders find them that only know an address
 
 
 class Program(random_subgroups.Program):
@@ -33,6 +35,7 @@ class Program(random_subgroups.Program):
     def __init__(self, seed, language):
         r = random.Random(f'meetings of {seed}')
         self.language, self.steps = language, r.choice([.15, .3])
+        self.has_addresses = seed % 8 == 3
         self.undefined, self.depth = set(), 0
         super().__init__(seed)
         self.lanes = min({13: 12, 100: 96}.get(self.lanes, self.lanes), 32 if language == 'frag' else 96)  # in one wave
@@ -171,15 +174,15 @@ class Lock:
                 'test': f'bool got; do {{ got = {test}; if (got) {{ {work} {last} }} }} while (!got);'}[self.leave]
         return f'{{ uint key = {key} & {LOCKS - 1}u; {first} {loop} }}'
 
-    def write_work(self, module, sums, value, lock, scope, order):
+    def write_work(self, module, sums, value, get_lock, scope, order):
         one, int_ = module.constant(1), module.int
         for place, more in zip(sums, (value, one)):
             module.body += encode(62, place, module.emit(128, int_, module.load(place), more))
         module.body += encode(225, one, module.constant(0x148))
         if self.how == 'ticket':
-            module.emit(234, int_, lock, scope, order, one)
+            module.emit(234, int_, get_lock(), scope, order, one)
         else:
-            module.body += encode(228, lock, scope, order, module.constant(0))
+            module.body += encode(228, get_lock(), scope, order, module.constant(0))
 
     def write(self, module):
         locks, semantics = (module.own, 0x108) if self.is_shared else (module.locks, 0x48)
@@ -190,10 +193,11 @@ class Lock:
         value = module.read(self.value)
         first = add(module.emit(132, int_, key, module.constant(2)), self.sums)
         sums = [module.get_place(module.sums, first), module.get_place(module.sums, add(first, 1))]
-        lock = module.get_place(locks, key)
+        place = key
         if self.how == 'ticket':
             mine = module.emit(234, int_, module.get_place(locks, add(key, LOCKS)), scope, relaxed, one)
-            lock = module.get_place(locks, add(key, 2 * LOCKS))
+            place = add(key, 2 * LOCKS)
+        get_lock = lambda: module.get_place(locks, place)
         if self.leave in ('flag', 'again'):
             flag = module.get_flag()
             module.body += encode(62, flag, zero)
@@ -207,20 +211,20 @@ class Lock:
             module.body += encode(246, end, following, 0) + encode(249, inside)
         module.start(inside)
         if self.how == 'ticket':
-            turn = module.load(lock) if self.is_polled else module.emit(227, int_, lock, scope, order)
+            turn = module.load(get_lock()) if self.is_polled else module.emit(227, int_, get_lock(), scope, order)
             got = module.emit(EQUAL, module.bool, turn, mine)
         else:
-            got = module.emit(EQUAL, module.bool, module.emit(230, int_, lock, scope, order, order, one, zero), zero)
+            got = module.emit(EQUAL, module.bool, module.emit(230, int_, get_lock(), scope, order, order, one, zero), zero)
         if self.leave == 'at once':
             module.body += encode(250, got, end, following)
             module.start(following)
             module.body += encode(249, head)
             module.start(end)
-            return self.write_work(module, sums, value, lock, scope, order)
+            return self.write_work(module, sums, value, get_lock, scope, order)
         if self.leave == 'again':
             module.body += encode(250, got, mine_now, following)
             module.start(mine_now)
-            self.write_work(module, sums, value, lock, scope, order)
+            self.write_work(module, sums, value, get_lock, scope, order)
             module.count_round(flag)
             module.body += encode(249, following)
             module.start(following)
@@ -228,7 +232,7 @@ class Lock:
             return module.start(end)
         module.body += encode(247, join, 0) + encode(250, got, mine_now, join)
         module.start(mine_now)
-        self.write_work(module, sums, value, lock, scope, order)
+        self.write_work(module, sums, value, get_lock, scope, order)
         if self.leave == 'flag':
             module.body += encode(62, flag, one)
         module.body += encode(249, end if self.leave == 'break' else join)
@@ -304,10 +308,26 @@ class Module(random_subgroups.Module):
             self.decorate(buffer, 33, binding)
         self.decorate(buffers[1], 23)  # coherent
         self.sums, self.locks = ((buffer, STORAGE) for buffer in buffers)
+        self.has_addresses = self.program.has_addresses
+        if self.has_addresses:
+            array = self.add_global(29, self.int)
+            block = self.add_global(30, array)
+            self.decorate(array, 6, 4)
+            self.decorate(block, 2)
+            self.decorate_member(block, 0, 35, 0)
+            self.decorate_member(block, 0, 23)
+            self.to_locks = self.declare(32, PHYSICAL, block)
+            given = self.add_global(30, self.to_locks)
+            self.decorate(given, 2)
+            self.decorate_member(given, 0, 35, 0)
+            self.locks = self.add_global(59, PUSHED, result=self.declare(32, PUSHED, given)), PHYSICAL
 
     def get_place(self, where, n):
         variable, storage = where
-        members = [self.constant(0)] if storage == STORAGE else []
+        if storage == PHYSICAL:  # each access reads the address again
+            place = self.emit(65, self.declare(32, PUSHED, self.to_locks), variable, self.constant(0))
+            variable = self.emit(61, self.to_locks, place)
+        members = [self.constant(0)] if storage != SHARED else []
         return self.emit(65, self.declare(32, storage, self.int), variable, *members, n)
 
     def get_flag(self):
@@ -468,8 +488,11 @@ def write(seed):
         module = compile_kernel(get_kernel(program), ['-O0', '-O1'][seed // 8 % 2])
         return {f'{seed}.ll': ''.join(f'; {row}\n' for row in ['kernel k', *test]) + MODULE_HEAD + module}
     if language == 'spirv':
-        name = f'{seed}.comp.spv'
-        return {name: Module(program).get_bytes(), f'{name}.test': '\n'.join(test) + '\n'}
+        name, memory = f'{seed}.comp.spv', {}
+        if program.has_addresses:
+            memory = {f'{seed}.bin': bytes(4 * 3 * LOCKS)}
+            test += [f'uniform push i32 {LOCKS_AT} 0', f'memory {LOCKS_AT} {seed}.bin']
+        return {name: Module(program).get_bytes(), f'{name}.test': '\n'.join(test) + '\n', **memory}
     return {f'{seed}.{language}': ''.join(f'// {row}\n' for row in test) + get_shader(program)}
 
 

@@ -181,6 +181,7 @@ class Run:
 
 class Module(ModuleWriter):
     """The program in SPIR-V."""
+    has_addresses = False  # of buffers
 
     def __init__(self, program):
         super().__init__()
@@ -344,7 +345,8 @@ class Module(ModuleWriter):
         return True
 
     def get_bytes(self):
-        head = [w for c in (1, 61, 62, 63, 64, 65) for w in encode(17, c)] + encode(14, 0, 1)
+        head = [w for c in (1, 61, 62, 63, 64, 65) for w in encode(17, c)]
+        head += encode(17, 5347) + encode(14, 5348, 1) if self.has_addresses else encode(14, 0, 1)
         head += encode(15, 5, self.main, *encode_text('main'), self.lane)
         head += encode(16, self.main, 17, self.program.lanes, 1, 1)
         return self.pack(head, self.decorations, self.globals, self.body)

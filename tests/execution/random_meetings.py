@@ -457,7 +457,7 @@ barrier();
 
 
 def compile_kernel(text, level):
-    """From -O2 on clang takes the first try out of a loop that waits. Who has success there stands behind the loop."""
+    """With -O3 clang takes tickets in front of a branch, and who is served first may wait for those on the other side."""
     module = subprocess.run(['clang-14', '-w', '-xcl', '-cl-std=CL1.2', '-Xclang', '-ffake-address-space-map', '-ffreestanding',
                              '--target=i386-pc-linux-gnu', level, '-S', '-emit-llvm', '-', '-o', '-'], input=text, text=True,
                             check=True, stdout=subprocess.PIPE).stdout
@@ -485,7 +485,7 @@ def write(seed):
     if language == 'kernel':
         for n, name in enumerate(names):
             test = [row.replace(f'buffer {name} ', f'pointer {n} ').replace(f'result {name} ', f'result {n} ') for row in test]
-        module = compile_kernel(get_kernel(program), ['-O0', '-O1'][seed // 8 % 2])
+        module = compile_kernel(get_kernel(program), f'-O{seed // 8 % 3}')
         return {f'{seed}.ll': ''.join(f'; {row}\n' for row in ['kernel k', *test]) + MODULE_HEAD + module}
     if language == 'spirv':
         name, memory = f'{seed}.comp.spv', {}

@@ -27,6 +27,7 @@
 #include "Analysis/RoundsCheck.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Meetings.h"
+#include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Pipeline/Passes.h"
 #include "llvm/ADT/SetVector.h"
@@ -61,17 +62,19 @@ static const Value *getSharedAddress(const Instruction &I) {
   return I.isAtomic() || I.isVolatile() ? getLoadStorePointerOperand(&I) : nullptr;
 }
 
-/// Is it computed in the same way? Nobody has joined equal computations yet.
+/// Is A computed in the same way as B? Nobody has joined equal computations yet. Where branches
+/// meet, A may also be computed from what other branches have in B's place.
 static bool isSameValue(const Value *A, const Value *B) {
   constexpr unsigned MostSteps = 64;
   SmallSetVector<std::pair<const Value *, const Value *>, 16> Pairs;
   Pairs.insert({A, B});
   for (unsigned N = 0; N != Pairs.size(); ++N) {
     auto [V, W] = Pairs[N];
-    if (V == W)
+    auto *Phi = dyn_cast<PHINode>(V);
+    if (V == W || (Phi && is_contained(Phi->incoming_values(), W)))
       continue;
     auto *I = dyn_cast<Instruction>(V), *J = dyn_cast<Instruction>(W);
-    if (!I || !J || N == MostSteps || isa<PHINode>(I) || !I->isSameOperationAs(J))
+    if (!I || !J || N == MostSteps || Phi || !I->isSameOperationAs(J))
       return false;
     for (auto Operands : zip(I->operands(), J->operands()))
       Pairs.insert({std::get<0>(Operands), std::get<1>(Operands)});
@@ -221,6 +224,7 @@ private:
   Optional<Release> findRelease(const Wait &W) const;
   SmallVector<Release, 4> findReleases(Function &F);
   void copyWay(Function &F, const Release &R);
+  bool enterWithLock(Function &F, const Release &R);
 
   DominatorTree Dominators;
   LoopInfo Loops;
@@ -342,6 +346,46 @@ static BasicBlock &endAtRelease(const Release &R) {
   return Last;
 }
 
+/// What PHIs of Block choose goes through variables.
+static void demotePHIs(BasicBlock &Block, SmallVectorImpl<AllocaInst *> &Variables) {
+  while (auto *Phi = dyn_cast<PHINode>(&Block.front()))
+    if (AllocaInst *Variable = DemotePHIToStack(Phi)) // nobody may read it
+      Variables.push_back(Variable);
+}
+
+/// An optimiser may have taken the first try out of the loop:
+///
+///   if (!try()) while (!try());  work;      =>      for (got = try(); !got; got = try());  work;
+///
+/// Who gets the lock there goes through the loop, too. False when others come by for other reasons.
+bool HeldLocks::enterWithLock(Function &F, const Release &R) {
+  BasicBlock *FirstTry = nullptr;
+  for (BasicBlock *Before : predecessors(R.Shared))
+    if (!Dominators.dominates(R.First, Before) && std::exchange(FirstTry, Before))
+      return false;
+  if (!FirstTry || !Dominators.dominates(FirstTry, R.First))
+    return false;
+  SmallVector<AllocaInst *, 8> Variables;
+  demotePHIs(*R.First, Variables);
+  demotePHIs(*R.Shared, Variables);
+
+  LLVMContext &Context = F.getContext();
+  BasicBlock *Entry = BasicBlock::Create(Context, "", &F, R.First);
+  BasicBlock *WithLock = BasicBlock::Create(Context, "", &F, Entry);
+  PHINode *Got = PHINode::Create(Type::getInt1Ty(Context), 3, "", Entry);
+  for (BasicBlock *Before : SmallVector<BasicBlock *, 4>(predecessors(R.First))) {
+    Got->addIncoming(ConstantInt::getFalse(Context), Before);
+    Before->getTerminator()->replaceSuccessorWith(R.First, Entry);
+  }
+  Got->addIncoming(ConstantInt::getTrue(Context), WithLock);
+  FirstTry->getTerminator()->replaceSuccessorWith(R.Shared, WithLock);
+  BranchInst::Create(Entry, WithLock);
+  BranchInst::Create(R.Shared, R.First, Got, Entry);
+  Dominators.recalculate(F);
+  PromoteMemToReg(Variables, Dominators);
+  return true;
+}
+
 /// Who has the lock gets blocks of his own from where others come by up to the release.
 void HeldLocks::copyWay(Function &F, const Release &R) {
   const BasicBlock &Last = endAtRelease(R);
@@ -358,9 +402,7 @@ void HeldLocks::copyWay(Function &F, const Release &R) {
   };
   for (BasicBlock *Block : Way) {
     if (any_of(predecessors(Block), IsElsewhere))
-      while (auto *Phi = dyn_cast<PHINode>(&Block->front()))
-        if (AllocaInst *Variable = DemotePHIToStack(Phi)) // nobody may read it
-          Variables.push_back(Variable);
+      demotePHIs(*Block, Variables);
     for (Instruction &I : make_early_inc_range(*Block))
       if (any_of(I.users(),
                  [&](const User *U) { return IsElsewhere(cast<Instruction>(U)->getParent()); }))
@@ -399,7 +441,10 @@ bool HeldLocks::runOnFunction(Function &F) {
   SmallVector<Release, 4> Releases = findReleases(F);
   unsigned Copies = 0;
   for (; Copies != MostCopies && any_of(Releases, IsShared); ++Copies) {
-    copyWay(F, *find_if(Releases, IsShared));
+    const Release &R = *find_if(Releases, IsShared);
+    // In shaders later passes would take the first try out again.
+    if (!isKernel(F) || !enterWithLock(F, R))
+      copyWay(F, R);
     Releases = findReleases(F);
   }
   erase_if(Releases, IsShared);

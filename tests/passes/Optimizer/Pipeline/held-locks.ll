@@ -81,6 +81,33 @@ work:
   ret void
 }
 
+; Who gets a kernel's lock by a first try in front of the loop goes through it, too.
+; CHECK-LABEL: @first_try
+; CHECK: br i1 %got, label %[[WITH_LOCK:.*]], label %[[ENTRY:.*]]
+; CHECK: [[WITH_LOCK]]:
+; CHECK-NEXT: br label %[[ENTRY]]
+; CHECK: [[ENTRY]]:
+; CHECK-NEXT: phi i1 {{.*}}[ true, %[[WITH_LOCK]] ]
+; CHECK-NEXT: br i1 %{{.*}}, label %work, label %try
+; CHECK: store atomic i32 0, i32* %lock
+; CHECK: br i1 %{{.*}}, label %{{.*}}, label %[[ENTRY]]
+define void @first_try(i32* %lock, i32* %sum) "kernel" {
+entry:
+  %first = atomicrmw xchg i32* %lock, i32 1 monotonic
+  %got = icmp eq i32 %first, 0
+  br i1 %got, label %work, label %try
+try:
+  %was = atomicrmw xchg i32* %lock, i32 1 monotonic
+  %taken = icmp ne i32 %was, 0
+  br i1 %taken, label %try, label %work
+work:
+  %old = load i32, i32* %sum
+  %new = add i32 %old, 1
+  store i32 %new, i32* %sum
+  store atomic i32 0, i32* %lock monotonic, align 4
+  ret void
+}
+
 ; Two branches share the work. Who waits in one of them gets a copy of it.
 ; CHECK-LABEL: @shared_work
 ; CHECK: br i1 %second.taken, label %second, label %work.held

@@ -153,7 +153,8 @@ ShaderTest readShaderTest(StringRef Text) {
 }
 
 void ShaderTest::add(ShaderTest Other) {
-  std::copy(Other.Groups, Other.Groups + 3, Groups);
+  for (unsigned I = 0; I != 3; ++I) // 1 when the stage doesn't say it
+    Groups[I] = std::max(Groups[I], Other.Groups[I]);
   Inputs.merge(Other.Inputs);
   Uniforms.merge(Other.Uniforms);
   Buffers.merge(Other.Buffers);

@@ -457,10 +457,10 @@ barrier();
 
 
 def compile_kernel(text, level):
-    """With -O3 clang takes tickets in front of a branch, and who is served first may wait for those on the other side."""
-    module = subprocess.run(['clang-14', '-w', '-xcl', '-cl-std=CL1.2', '-Xclang', '-ffake-address-space-map', '-ffreestanding',
-                             '--target=i386-pc-linux-gnu', level, '-S', '-emit-llvm', '-', '-o', '-'], input=text, text=True,
-                            check=True, stdout=subprocess.PIPE).stdout
+    """Branches keep their own tickets: of those that clang takes in front of a branch, the first may wait for the other side."""
+    options = ['-w', '-xcl', '-cl-std=CL1.2', '-Xclang', '-ffake-address-space-map', '-ffreestanding', '--target=i386-pc-linux-gnu',
+               '-mllvm', '-simplifycfg-hoist-common=false', level, '-S', '-emit-llvm', '-', '-o', '-']
+    module = subprocess.run(['clang-14', *options], input=text, text=True, check=True, stdout=subprocess.PIPE).stdout
     module = re.sub('^(target|source_filename) .*\n', '', module, flags=re.M)
     return re.sub(r'^(define .*@k\(.*?)( #\d| !|\{)', r'\1 "kernel" \2', module, flags=re.M).replace('optnone', '')
 

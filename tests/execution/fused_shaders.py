@@ -63,7 +63,8 @@ class Part:
             raise NotRead('bound to its stage')
         self.is_only_pixels = 'discard' in tokens
         types = [v.type for v in tree.globals.values() if OPAQUE.match(v.type)]
-        self.textures = sum(math.prod(map(int, re.findall(r'\[(\d+)\]', t))) for t in types)
+        self.textures = max(sum(math.prod(map(int, re.findall(r'\[(\d+)\]', t))) for t in types),
+                            sum(kind == 'texture' for kind, _, _ in self.lines))  # some are in structures
         values = {name: kind for kind, name, _ in self.lines if kind in ('input', 'result')}
         self.inputs, self.outputs = {}, {}
         for name, variable in tree.globals.items():

@@ -9,7 +9,8 @@
 //   %p = fadd fast float %a, %z, !invariant     %p = fadd nnan ninf nsz float %a, %z, !invariant
 //
 // A `precise` value loses all of them. And who reads one takes it as a whole: `c - e` mustn't
-// become `c - b + (s - a)`, where e is what s has lost.
+// become `c - b + (s - a)`, where e is what s has lost. Nor may `c - e - d`, so the sums that such
+// a sum goes into aren't reassociated, either.
 //
 // Values are followed through operands, through the private memory in which they were
 // kept, and, for `invariant`, through the conditions that decide whether they are computed.
@@ -104,9 +105,24 @@ private:
   SmallPtrSet<Value *, 32> Visited, SeenPointers;
 };
 
+bool isSum(const Instruction &I) {
+  return I.getOpcode() == Instruction::FAdd || I.getOpcode() == Instruction::FSub;
+}
+
+void keepOrder(Instruction &Reader) {
+  if (isa<FPMathOperator>(Reader))
+    Reader.setHasAllowReassoc(false);
+}
+
 /// The instructions that read precise values, found from these forwards.
 class PreciseReaders {
 public:
+  /// Clear takes from a reader the flags by which it would take a value apart.
+  explicit PreciseReaders(void (*Clear)(Instruction &), bool FollowsSums = false)
+      : Clear(Clear), FollowsSums(FollowsSums) {}
+
+  SmallVector<Instruction *, 16> Sums; ///< among the readers
+
   /// Starts at an instruction with the mark. A variable has it, too, and what is stored there.
   void seed(Instruction &I) {
     if (isa<AllocaInst>(I))
@@ -145,8 +161,10 @@ private:
       if (U.getOperandNo() < Callee->arg_size())
         follow(*Callee->getArg(U.getOperandNo()));
     } else {
-      keepFiniteMath(*Reader);
-      if (handsOn(*Reader))
+      Clear(*Reader);
+      if (isSum(*Reader))
+        Sums.push_back(Reader);
+      if (handsOn(*Reader) || (FollowsSums && isSum(*Reader)))
         follow(*Reader);
     }
   }
@@ -189,6 +207,8 @@ private:
       }
   }
 
+  void (*Clear)(Instruction &);
+  bool FollowsSums;
   SmallVector<Value *, 32> Worklist;
   SmallPtrSet<Value *, 32> Seen, Variables;
 };
@@ -275,7 +295,7 @@ bool PropagateInvariant::runOnFunction(Function &F) {
 
 bool PropagatePrecise::runOnModule(Module &M) {
   ExactValues Exact(clearFastMath);
-  PreciseReaders Readers;
+  PreciseReaders Readers(keepFiniteMath), ReadersOfSums(keepOrder, /*FollowsSums=*/true);
   bool Found = false;
   for (Function &F : M)
     for (Instruction &I : instructions(F))
@@ -286,6 +306,9 @@ bool PropagatePrecise::runOnModule(Module &M) {
         Found = true;
       }
   Readers.run();
+  for (Instruction *Sum : Readers.Sums)
+    ReadersOfSums.follow(*Sum);
+  ReadersOfSums.run();
   Exact.run([](Instruction &) {});
   return Found;
 }

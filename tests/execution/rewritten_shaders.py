@@ -55,7 +55,7 @@ def numeric(type_):
 # copy long arrays again and again, those with textures that no options may bring to light, those with names that other
 # versions don't allow, and those whose loops must do nothing but wait, or would take a lock in a branch.
 LEFT_OUT = re.compile(r'^\s*#\s*(if|undef|error|line)|__LINE__|constant_id|result profile|gl_ClipDistance|capture-apart|out of reach'
-                      r'|have words for these names|is a free name|works behind it|has had his turn'
+                      r'|have words for these names|is a free name|works behind it|has had his turn|waits for the one behind it'
                       r'|\b(?P<type>[A-Za-z]\w*) (?P=type) =|\[\d{4}\]', re.M)
 
 

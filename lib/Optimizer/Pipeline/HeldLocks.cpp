@@ -12,6 +12,7 @@
 // for the lock. So the loop goes on up to the release, and invocations meet behind that.
 //
 // 1. The loop's rounds do nothing but try: each the same, until memory says something else.
+//    A round may also poll until the lock looks free.
 // 2. The release is the last access behind the loop that changes what the rounds ask, before
 //    another loop does so, or waits for it. On all ways to it, invocations only work for
 //    themselves: no barrier, vote or derivative.
@@ -31,6 +32,7 @@
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Pipeline/Passes.h"
 #include "llvm/ADT/SetVector.h"
+#include "llvm/Analysis/ConstantFolding.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/PostDominators.h"
 #include "llvm/Analysis/ValueTracking.h"
@@ -38,6 +40,7 @@
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/PatternMatch.h"
 #include "llvm/Pass.h"
+#include "llvm/Transforms/Utils/BasicBlockUtils.h"
 #include "llvm/Transforms/Utils/Cloning.h"
 #include "llvm/Transforms/Utils/Local.h"
 #include "llvm/Transforms/Utils/PromoteMemToReg.h"
@@ -146,12 +149,11 @@ static bool isSameInAllRounds(const Value *V, const Loop &L) {
   return true;
 }
 
-/// Does the answer to one of these decide whether there is another round?
+/// Does the answer to one of these decide where a round goes? That may be in front of the way out,
+/// or where a flag is set.
 static bool decides(const SmallPtrSetImpl<const Value *> &Answers, const Loop &L) {
-  SmallVector<BasicBlock *, 2> Exiting;
-  L.getExitingBlocks(Exiting);
   SmallSetVector<const Value *, 16> Sources;
-  for (BasicBlock *Block : Exiting)
+  for (const BasicBlock *Block : L.blocks())
     Sources.insert(Block->getTerminator());
   for (unsigned N = 0; N != Sources.size(); ++N) {
     auto *I = dyn_cast<Instruction>(Sources[N]);
@@ -172,6 +174,8 @@ static Optional<Wait> findWait(const Loop &L) {
   SmallPtrSet<const Value *, 2> Answers;
   for (const BasicBlock *Block : L.blocks())
     for (const Instruction &I : *Block) {
+      if (isWayOut(I))
+        continue;
       const Value *Asked = getSharedAddress(I);
       if (needsOthers(I) || isa<StoreInst>(I) ||
           (!Asked && I.mayWriteToMemory() && !isa<FenceInst>(I)))
@@ -216,6 +220,7 @@ private:
   struct Findings {
     bool NeedsOthers = false, HasLoop = false; ///< that reads or changes the variable, too
     Change Release = None;
+    BasicBlock *Shared = nullptr; ///< the first one that others come by, too
   };
   Change getChange(const Instruction &I, const Wait &W) const;
   void collect(const BasicBlock &Block, const Wait &W, Findings &Found) const;
@@ -224,6 +229,7 @@ private:
   Optional<Release> findRelease(const Wait &W) const;
   SmallVector<Release, 4> findReleases(Function &F);
   void copyWay(Function &F, const Release &R);
+  bool computeBefore(Instruction &Branch, const BasicBlock *First) const;
   bool enterWithLock(Function &F, const Release &R);
 
   DominatorTree Dominators;
@@ -270,6 +276,8 @@ bool HeldLocks::collectUpTo(const BasicBlock *Join, BasicBlock &From, const Wait
     if (Block == Join || Block == &From)
       continue;
     collect(*Block, W, Found);
+    if (!Found.Shared && !Dominators.dominates(W.L->getHeader(), Block))
+      Found.Shared = Block;
     Between.insert(succ_begin(Block), succ_end(Block));
   }
   return true;
@@ -278,9 +286,9 @@ bool HeldLocks::collectUpTo(const BasicBlock *Join, BasicBlock &From, const Wait
 /// The last place behind the loop where all that have the lock have released it.
 Optional<Release> HeldLocks::findRelease(const Wait &W) const {
   const Loop *Around = W.L->getParentLoop();
-  BasicBlock *Shared = nullptr;
-  Instruction *Ends[] = {nullptr, nullptr, nullptr}; // behind it, by what is changed there
-  bool IsKnown = false;                              // a loop has come behind the last change
+  BasicBlock *Shared = nullptr, *SharedBefore = nullptr; // the latter on some ways to Block
+  Instruction *Ends[] = {nullptr, nullptr, nullptr};     // behind it, by what is changed there
+  bool IsKnown = false;                                  // a loop has come behind the last change
   auto SetEnd = [&](Change Release, Instruction *Behind) {
     if (Release == OfPlace || (Release && !IsKnown && !Shared))
       Ends[Release] = Behind;
@@ -291,7 +299,7 @@ Optional<Release> HeldLocks::findRelease(const Wait &W) const {
     if (!Shared && !Dominators.dominates(W.L->getHeader(), Block)) {
       if (Ends[OfPlace] || Ends[OfVariable] || (Around && Block == Around->getHeader()))
         break;
-      Shared = Block;
+      Shared = SharedBefore ? SharedBefore : Block;
     }
     const bool IsInside = Loops.getLoopFor(Block) != Around; // of a loop behind the first one
     if (!IsInside)
@@ -313,6 +321,7 @@ Optional<Release> HeldLocks::findRelease(const Wait &W) const {
       break;
     IsKnown |= Found.HasLoop && Ends[OfVariable];
     OnSomeWay = std::max(OnSomeWay, Found.Release);
+    SharedBefore = Found.Shared;
     Block = Join;
   }
   Instruction *End = Ends[OfPlace] ? Ends[OfPlace] : Ends[OfVariable];
@@ -339,6 +348,23 @@ SmallVector<Release, 4> HeldLocks::findReleases(Function &F) {
   return Releases;
 }
 
+/// `while (true)` has a way out that nobody takes.
+static bool foldKnownTests(Function &F) {
+  bool Changed = false;
+  for (BasicBlock &Block : F) {
+    auto *Branch = dyn_cast<BranchInst>(Block.getTerminator());
+    if (!Branch || !Branch->isConditional())
+      continue;
+    if (auto *Test = dyn_cast<Instruction>(Branch->getCondition()))
+      if (Constant *Known = ConstantFoldInstruction(Test, F.getParent()->getDataLayout()))
+        Branch->setCondition(Known);
+    Changed |= ConstantFoldTerminator(&Block);
+  }
+  if (Changed)
+    EliminateUnreachableBlocks(F);
+  return Changed;
+}
+
 /// Cuts the block behind the release in two.
 static BasicBlock &endAtRelease(const Release &R) {
   BasicBlock &Last = R.After ? *R.After->getParent() : *R.Block;
@@ -353,6 +379,25 @@ static void demotePHIs(BasicBlock &Block, SmallVectorImpl<AllocaInst *> &Variabl
       Variables.push_back(Variable);
 }
 
+/// Moves what is computed on the way from a branch to First in front of the branch. False when
+/// First or a block behind it needs something that can't go there.
+bool HeldLocks::computeBefore(Instruction &Branch, const BasicBlock *First) const {
+  SmallVector<BasicBlock *, 4> Way;
+  for (auto *Node = Dominators.getNode(First)->getIDom(); Node->getBlock() != Branch.getParent();
+       Node = Node->getIDom())
+    Way.push_back(Node->getBlock());
+  auto IsBehind = [&](const User *U) {
+    return Dominators.dominates(First, cast<Instruction>(U)->getParent());
+  };
+  for (BasicBlock *Block : reverse(Way))
+    for (Instruction &I : make_early_inc_range(*Block))
+      if (!I.mayReadFromMemory() && isSafeToSpeculativelyExecute(&I))
+        I.moveBefore(&Branch);
+      else if (any_of(I.users(), IsBehind))
+        return false;
+  return true;
+}
+
 /// An optimiser may have taken the first try out of the loop:
 ///
 ///   if (!try()) while (!try());  work;      =>      for (got = try(); !got; got = try());  work;
@@ -363,7 +408,9 @@ bool HeldLocks::enterWithLock(Function &F, const Release &R) {
   for (BasicBlock *Before : predecessors(R.Shared))
     if (!Dominators.dominates(R.First, Before) && std::exchange(FirstTry, Before))
       return false;
-  if (!FirstTry || !Dominators.dominates(FirstTry, R.First))
+  if (!FirstTry || !Dominators.dominates(FirstTry, R.First) ||
+      Loops.getLoopFor(R.First)->getUniqueExitBlock() != R.Shared ||
+      !computeBefore(*FirstTry->getTerminator(), R.First))
     return false;
   SmallVector<AllocaInst *, 8> Variables;
   demotePHIs(*R.First, Variables);
@@ -416,11 +463,38 @@ void HeldLocks::copyWay(Function &F, const Release &R) {
     Copies[Block] = NewBlocks.back();
   }
   remapInstructionsInBlocks(NewBlocks, Copies);
-  for (BasicBlock *Before : SmallVector<BasicBlock *, 4>(predecessors(R.Shared)))
-    if (IsElsewhere(Before) && Dominators.dominates(R.First, Before))
-      Before->getTerminator()->replaceSuccessorWith(R.Shared, NewBlocks.front());
+  for (BasicBlock *Block : Way)
+    for (BasicBlock *Before : SmallVector<BasicBlock *, 4>(predecessors(Block)))
+      if (IsElsewhere(Before) && Dominators.dominates(R.First, Before))
+        Before->getTerminator()->replaceSuccessorWith(Block, cast<BasicBlock>(Copies[Block]));
   Dominators.recalculate(F);
   PromoteMemToReg(Variables, Dominators);
+}
+
+/// Who polls would keep the others from their work. He tries again instead:
+///
+///   while (!try()) while (isTaken());      =>      while (!try()) isTaken();
+static void endPolls(const Loop &L) {
+  BasicBlock *First = L.getHeader();
+  for (const Loop *Poll : L) {
+    const BasicBlock *Last = Poll->getExitingBlock(), *Next = Poll->getExitBlock();
+    for (; Next && Next != First && Next->size() == 1; Next = Next->getSingleSuccessor())
+      Last = Next;
+    auto IsFromPoll = [&](const PHINode &Phi) {
+      auto *I = dyn_cast<Instruction>(Phi.getIncomingValueForBlock(Last));
+      return I && Poll->contains(I);
+    };
+    if (!Last || Next != First || any_of(First->phis(), IsFromPoll))
+      continue;
+    SmallVector<BasicBlock *, 2> Latches;
+    Poll->getLoopLatches(Latches);
+    for (BasicBlock *Latch : Latches) {
+      Poll->getHeader()->removePredecessor(Latch, /*KeepOneInputPHIs=*/true);
+      Latch->getTerminator()->replaceSuccessorWith(Poll->getHeader(), First);
+      for (PHINode &Phi : First->phis())
+        Phi.addIncoming(Phi.getIncomingValueForBlock(Last), Latch);
+    }
+  }
 }
 
 /// Of two locks that are released in one place, the first one's loop ends last.
@@ -438,6 +512,7 @@ bool HeldLocks::runOnFunction(Function &F) {
     return false;
   constexpr unsigned MostCopies = 32;
   auto IsShared = [](const Release &R) { return R.Shared; };
+  const bool HasKnownTests = foldKnownTests(F);
   SmallVector<Release, 4> Releases = findReleases(F);
   unsigned Copies = 0;
   for (; Copies != MostCopies && any_of(Releases, IsShared); ++Copies) {
@@ -449,10 +524,12 @@ bool HeldLocks::runOnFunction(Function &F) {
   }
   erase_if(Releases, IsShared);
   for (const Release &R : Releases)
+    endPolls(*Loops.getLoopFor(R.First));
+  for (const Release &R : Releases)
     closeLoop(R);
   if (!Releases.empty() && VerifyRounds)
     forgetRounds(F);
-  return Copies || !Releases.empty();
+  return HasKnownTests || Copies || !Releases.empty();
 }
 
 char HeldLocks::ID = 0;

@@ -137,4 +137,52 @@ work:
   ret i32 %new
 }
 
+; What the loop needs is computed in front of the first try, since who gets the lock there comes by, too.
+; CHECK-LABEL: @first_try_with_other_mark
+; CHECK: %mark = add i32 %id, 1
+; CHECK-NEXT: br i1 %got
+define void @first_try_with_other_mark(i32* %lock, i32 %id) "kernel" {
+entry:
+  %first = atomicrmw xchg i32* %lock, i32 1 monotonic
+  %got = icmp eq i32 %first, 0
+  br i1 %got, label %work, label %prepare
+prepare:
+  %mark = add i32 %id, 1
+  br label %try
+try:
+  %was = atomicrmw xchg i32* %lock, i32 %mark monotonic
+  %taken = icmp ne i32 %was, 0
+  br i1 %taken, label %try, label %work
+work:
+  store atomic i32 0, i32* %lock monotonic, align 4
+  ret void
+}
+
+; Others come by on one of the ways to the release. One copy is enough.
+; CHECK-LABEL: @shared_on_some_way
+; CHECK: br i1 %more, label %add.held, label %release.held
+; CHECK: release.held:
+; CHECK-NEXT: store atomic i32 0, i32* %lock
+; CHECK-NEXT: %[[HERE:.*]] = call i1 @llvm.zgpu.subgroup.bany(i1 true)
+; CHECK-NEXT: br i1 %[[HERE]], label %{{.*}}, label %try
+; CHECK-NOT: .held{{[0-9]}}
+define void @shared_on_some_way(i1 %choice, i1 %more, i32* %lock, i32* %sum) {
+entry:
+  br i1 %choice, label %try, label %add
+try:
+  %was = atomicrmw xchg i32* %lock, i32 1 monotonic
+  %taken = icmp ne i32 %was, 0
+  br i1 %taken, label %try, label %got
+got:
+  br i1 %more, label %add, label %release
+add:
+  %old = load i32, i32* %sum
+  %new = add i32 %old, 1
+  store i32 %new, i32* %sum
+  br label %release
+release:
+  store atomic i32 0, i32* %lock monotonic, align 4
+  ret void
+}
+
 declare void @llvm.tessaly.barrier(i32)

@@ -10,6 +10,7 @@
 #include <cstdlib>
 #include <fstream>
 #include <iterator>
+#include <set>
 #include <sstream>
 #include <string>
 
@@ -31,10 +32,19 @@ static MetadataDescriptor describeInfoLog() {
 }
 
 static void print(uint64_t, const char *Text) { fputs(Text, stderr); }
+
+static std::set<void *> Blocks; // what the request has taken
 static void *allocate(uint64_t, uint64_t Size, uint32_t, const void *, uint64_t *Allocation) {
-  return reinterpret_cast<void *>(*Allocation = reinterpret_cast<uint64_t>(malloc(Size)));
+  void *Memory = malloc(Size);
+  Blocks.insert(Memory);
+  *Allocation = reinterpret_cast<uint64_t>(Memory);
+  return Memory;
 }
-static void release(uint64_t, uint32_t, uint64_t Allocation) { free(reinterpret_cast<void *>(Allocation)); }
+static void release(uint64_t, uint32_t, uint64_t Allocation) {
+  void *Memory = reinterpret_cast<void *>(Allocation);
+  Blocks.erase(Memory);
+  free(Memory);
+}
 
 int main(int, char **Words) {
   std::ostringstream File;
@@ -69,5 +79,7 @@ int main(int, char **Words) {
   const bool HasFailed = Result::failed(Compiler.compile(Context, &List));
   printf("%s%s\n", Log ? Log->Text : "", HasFailed ? "refused" : "compiled");
   Compiler.destroyContext(Context, nullptr);
+  for (void *Shader : Blocks) // a driver keeps it for the link
+    free(Shader);
   return HasFailed;
 }

@@ -93,12 +93,13 @@ bool Client::compile(const TagList &Request) {
     Result = Compiler.compile(Context, &List);
   }
   LastLog = Log ? Log->text : "";
+  const uint64_t LogHandle = Log ? Log->handle : 0;
   if (!(Result & Failed))
     return true;
 
   // What the compiler has handed over before it failed is ours to free.
   for (uint64_t Handle : Recent) {
-    NumLost += Blocks.count(Handle) && !(Log && Log->handle == Handle);
+    NumLost += Blocks.count(Handle) && Handle != LogHandle;
     release(Handle);
   }
   return false;

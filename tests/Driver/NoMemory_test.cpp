@@ -59,6 +59,9 @@ void *operator new(size_t Size) {
   }
 }
 void *operator new[](size_t Size) { return operator new(Size); }
+void *operator new(size_t Size, const std::nothrow_t &) noexcept {
+  return fails() ? nullptr : malloc(Size);
+}
 void operator delete(void *Old) noexcept { free(Old); }
 void operator delete[](void *Old) noexcept { free(Old); }
 void operator delete(void *Old, size_t) noexcept { free(Old); }

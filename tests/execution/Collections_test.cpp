@@ -151,10 +151,10 @@ TEST(RayStatistics, HaveARecordForEachShader) {
   ASSERT_TRUE(Pipeline.IsDone) << Pipeline.Log << Pipeline.Messages;
   EXPECT_EQ(Labels,
             std::vector<std::string>({"-0-RayGen", "-1-Miss", "-2-ClosestHit", "-3-Traversal"}));
-  EXPECT_EQ(Records[7].numinlined, 1u); // the miss shader
-  EXPECT_EQ(Records[1].numinlined, 1u);
+  EXPECT_EQ(+Records[7].numinlined, 1u); // the miss shader
+  EXPECT_EQ(+Records[1].numinlined, 1u);
   for (unsigned Shader : {0, 2, 3})
-    EXPECT_GT(Records[Shader].numsubstates, 0u) << Shader;
+    EXPECT_GT(+Records[Shader].numsubstates, 0u) << Shader;
 }
 
 } // namespace

@@ -114,10 +114,10 @@ std::vector<std::string> runExample(StringRef Source, const std::string &Name,
     *Block = reinterpret_cast<uintptr_t>(Blocks.back().get());
     return static_cast<void *>(Blocks.back().get());
   };
+  void *Answer;
   MetadataContext Metadata;
   Metadata.attach(Context);
   Metadata.loadObjects();
-  void *Answer;
   uint32_t Result = Metadata.fillMetadataRequest(getStageTree(Stage), &Answer);
   if (Result || !Driver.Messages.empty())
     return {"result " + std::to_string(Result) + ": " + Driver.Messages};

@@ -50,7 +50,7 @@ struct Place {
   /// Calls Use with the number of each word of memory in which bytes of the place lie, until one
   /// call returns false.
   template <typename Function> bool forEachWord(Function Use) const {
-    for (int64_t Word = Offset >> 2; Word << 2 < getEnd(); ++Word)
+    for (int64_t Word = Offset >> 2; Word * 4 < getEnd(); ++Word)
       if (!Use(Word))
         return false;
     return true;

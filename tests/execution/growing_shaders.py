@@ -7,6 +7,7 @@ Twice the size should take twice the work, not four times.
                                                refuses them
   growing_shaders.py --print PATTERN SIZE      the text
 
+  PATTERN                all whose names begin so: `SPIR-V`, `kernel`
   --random FIRST LAST    the patterns of these seeds: statements in loops and branches
   --every N              only each Nth pattern
   --known                only those that once took minutes
@@ -24,6 +25,7 @@ import subprocess
 import sys
 import tempfile
 
+import growing_kernels
 import growing_modules
 import growing_texts
 import seeds
@@ -34,24 +36,27 @@ SMALLEST, LARGEST, STEP = 128, 1 << 16, 8
 LEAST_WORK = 1_000_000  # less than this above a shader without the construct says nothing
 KNOWN = ['structures that double by value', 'one structure in another', 'equal arrays', 'dimensions', 'functions with arrays in a chain',
          'row of r[0][0] = determinant(r);', 'row of x += atan(v.x, float($));',
-         'row of for (int k = 0; k < n; ++k) x += @;', 'SPIR-V: structures twice in one another']
+         'row of for (int k = 0; k < n; ++k) x += @;', 'SPIR-V: structures twice in one another',
+         'kernel: functions that call twice beside a lock', 'kernel: structures from functions that call twice']
 LIMIT = re.compile(r'too (large|long|many|deep|often)|limit|nested|exceed|more than', re.I)
 
 
 def find_patterns(arguments):
-    patterns = {**growing_texts.get_patterns(), **{f'SPIR-V: {name}': write for name, write in growing_modules.MODULES.items()}}
+    patterns = {**growing_texts.get_patterns(), **{f'SPIR-V: {name}': write for name, write in growing_modules.MODULES.items()},
+                **growing_kernels.get_patterns()}
     if arguments.random:
         first, last = arguments.random
         return {f'seed {n}': lambda size, n=n: growing_texts.write_random(n, size) for n in range(first, last + 1)}
     if arguments.known:
         return {name: patterns[name] for name in KNOWN}
     if arguments.patterns:
-        return {name: patterns[name] for name in arguments.patterns}
+        return {name: write for name, write in patterns.items() if name.startswith(tuple(arguments.patterns))}
     return dict(list(patterns.items())[::arguments.every])
 
 
 def save(folder, number, data):
-    name = f'{folder}/{number}.frag' + ('.spv' if isinstance(data, bytes) else '')
+    ending = '.frag.spv' if isinstance(data, bytes) else '.ll' if data.startswith(growing_kernels.HEAD) else '.frag'
+    name = f'{folder}/{number}{ending}'
     with open(name, 'wb') as file:
         file.write(data if isinstance(data, bytes) else data.encode())
     return name
@@ -68,9 +73,9 @@ def compile_all(files, *before, seconds=60, environment=None):
     """Each in a process of its own. By the name of the file: exit code, seconds, megabytes, message, blocks."""
     done = subprocess.run(['bash', '-c', f'ulimit -c 0 -t {seconds} -v {8 << 20}; exec "$@"', '', *(before or [find_tool()]), '--apart', *files],
                           capture_output=True, text=True, errors='replace', env=environment)
-    says = dict(re.findall(r'^(\d+) says (.*)', done.stdout, re.M))
+    says = dict(re.findall(r'^(\d+) says (.*)', done.stdout, re.M) + re.findall(r'^(\S+\.ll):.*?error: (.*)', done.stderr, re.M))
     blocks = {pid: int(number.replace(',', '')) for pid, number in re.findall(r'--(\d+)-- scheduler: ([\d,]+) event checks', done.stderr)}
-    return {file: (int(code), float(time), int(memory), says.get(pid, ''), blocks.get(pid, 0))
+    return {file: (int(code), float(time), int(memory), says.get(pid) or says.get(file, ''), blocks.get(pid, 0))
             for pid, code, time, memory, file in re.findall(r'^(\d+) ends with (-?\d+) after ([\d.]+) s with (\d+) MB: (.*)', done.stdout, re.M)}
 
 

@@ -7,6 +7,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "../zcc/Programs.h"
+#include "../zcc/Sources.h"
 #include "PassAddresses.h"
 #include "llvm/ADT/STLExtras.h"
 #include "llvm/IR/PassTimingInfo.h"
@@ -199,26 +200,30 @@ static void printPrograms(ArrayRef<ShaderSource> Shaders) {
   _exit(!Result.IsDone);
 }
 
-/// Each shader in a process of its own, so that limits and counters of processes hold for it alone.
-/// All are copies of one that has compiled something, so nobody pays for what is made once.
-static void compileApart(ArrayRef<ShaderSource> Shaders) {
+/// Runs Work in a copy of this process, and prints how that ends.
+static void runApart(StringRef File, function_ref<void()> Work) {
+  outs().flush();
+  const pid_t Child = fork();
+  if (Child == 0)
+    Work();
+  int Status = 0;
+  rusage Used = {};
+  wait4(Child, &Status, 0, &Used);
+  const double Seconds = Used.ru_utime.tv_sec + Used.ru_utime.tv_usec * 1e-6;
+  outs() << Child << " ends with " << (WIFEXITED(Status) ? WEXITSTATUS(Status) : -WTERMSIG(Status))
+         << format(" after %.3f s with %ld MB: ", Seconds, Used.ru_maxrss >> 10) << File << '\n';
+}
+
+/// Each file in a process of its own, so that limits and counters of processes hold for it alone.
+/// All are copies of one that has compiled a shader, so nobody pays for what is made once.
+static void compileApart(ArrayRef<ShaderSource> Shaders, ArrayRef<std::string> Modules) {
   ShaderDriver Driver(Chip, OptLevel, "");
   getObjects(Driver, Shaders.front());
   outs() << getpid() << " begins\n";
-  for (const ShaderSource &Shader : Shaders) {
-    outs().flush();
-    const pid_t Child = fork();
-    if (Child == 0)
-      compileAndExit(Driver, Shader);
-    int Status = 0;
-    rusage Used = {};
-    wait4(Child, &Status, 0, &Used);
-    const double Seconds = Used.ru_utime.tv_sec + Used.ru_utime.tv_usec * 1e-6;
-    outs() << Child << " ends with "
-           << (WIFEXITED(Status) ? WEXITSTATUS(Status) : -WTERMSIG(Status))
-           << format(" after %.3f s with %ld MB: ", Seconds, Used.ru_maxrss >> 10) << Shader.File
-           << '\n';
-  }
+  for (const ShaderSource &Shader : Shaders)
+    runApart(Shader.File, [&] { compileAndExit(Driver, Shader); });
+  for (const std::string &File : Modules) // what is wrong with them goes to the errors
+    runApart(File, [&] { _exit(!makeObject(File, CommandLine())); });
 }
 
 int main(int Count, char **Arguments) {
@@ -241,11 +246,18 @@ int main(int Count, char **Arguments) {
            "zcc-times --memory FILE...   what a context holds between its requests\n"
            "zcc-times --threads FILE...  how much more eight threads get done than one\n"
            "zcc-times --apart FILE...    what each takes in a process of its own, copied from one "
-           "that has compiled the first\n"
+           "that has compiled the first; also LLVM IR (.ll)\n"
            "zcc-times --programs FILE... a hash of each program, to see which ones a change "
            "touches\n"
            "zcc-times --pass-addresses   where the passes stand in their libraries\n";
     return 2;
+  }
+  std::vector<std::string> Modules;
+  if (Form == "--apart") {
+    const auto First = std::stable_partition(Files.begin(), Files.end(),
+                                             [](StringRef File) { return !File.endswith(".ll"); });
+    Modules.assign(First, Files.end());
+    Files.erase(First, Files.end());
   }
   std::vector<ShaderSource> Shaders;
   if (!readShaders(Files, /*EntryPoint=*/"", Shaders)) // it says what is wrong with them
@@ -264,7 +276,7 @@ int main(int Count, char **Arguments) {
     return 0;
   }
   if (Form == "--apart") {
-    compileApart(Shaders);
+    compileApart(Shaders, Modules);
     return 0;
   }
   if (Form == "--programs") {

@@ -27,6 +27,7 @@
 #include "Foundation/Chips.h"
 #include "Foundation/Context.h"
 #include "Foundation/IRExtensions.h"
+#include "Foundation/InstructionBudget.h"
 #include "Foundation/KeptWork.h"
 #include "Foundation/LLVMSwitches.h"
 #include "Foundation/Meetings.h"
@@ -42,7 +43,9 @@
 #include "Optimizer/Lowering/Passes.h"
 #include "Optimizer/Pipeline/Passes.h"
 #include "Optimizer/Scalar/Passes.h"
+#include "llvm/ADT/SCCIterator.h"
 #include "llvm/Analysis/AssumptionCache.h"
+#include "llvm/Analysis/CallGraph.h"
 #include "llvm/CodeGen/LiveIntervals.h"
 #include "llvm/CodeGen/MachineModuleInfo.h"
 #include "llvm/CodeGen/Passes.h"
@@ -129,6 +132,29 @@ static bool markForInlining(Module &M, bool Waits) {
   return HasMarked;
 }
 
+/// Each call of a marked function becomes a copy of it, and of all that this one has taken in. With
+/// twenty functions of which each calls the one before it twice, that makes a million.
+static void limitInlining(const Module &M) {
+  const CallGraph Calls(const_cast<Module &>(M));
+  DenseMap<const Function *, uint64_t> TakenIn;
+  for (auto Group = scc_begin(&Calls); !Group.isAtEnd(); ++Group)
+    for (const CallGraphNode *Node : *Group) {
+      const Function *F = Node->getFunction();
+      if (!F || F->isDeclaration())
+        continue;
+      // The first block joins that of the call.
+      uint64_t Size = countInstructions(*F) + InstructionsOfBlock * (F->size() - 1);
+      for (const CallGraphNode::CallRecord &Call : *Node)
+        Size += TakenIn.lookup(Call.second->getFunction());
+      if (Size > MostGeneratedInstructions)
+        jumpToRecoveryPoint("The shader is too large: with the functions that take the place of "
+                            "their calls, it has more instructions and branches than the limit "
+                            "of 300000.");
+      if (F->hasFnAttribute(Attribute::AlwaysInline))
+        TakenIn[F] = Size;
+    }
+}
+
 /// Only few chips gain by it; the pass itself asks for them.
 static bool isBalanced(const CompileJob &Job) {
   return (Job.Options.IsVulkan || isForeignModule(&Job.M)) &&
@@ -149,8 +175,10 @@ static void runIRPasses(CompileJob &Job, ZGPUTargetMachine *TM) {
     Plan.add(createScalarSizeReductionPass);
   }
   const bool Waits = isKernelModule(&Job.M) && mayWait(Job.M);
-  if (markForInlining(Job.M, Waits))
+  if (markForInlining(Job.M, Waits)) {
+    limitInlining(Job.M);
     Plan.add([] { return createAlwaysInlinerLegacyPass(/*InsertLifetime=*/false); });
+  }
   // Where nothing is reached, an instruction may be its own operand, which no later pass expects.
   Plan.add(createUnreachableBlockEliminationPass);
   if (Waits) {

@@ -545,7 +545,8 @@ def choose_options(number):
     options += [word for flag in [f'StageAvailableGprLimits={limit}', *flags] for word in ('--option', flag)]
     allocator = r.choice([[], [], [], ['zgpu-force-ra=greedy'], ['zgpu-force-ra=global']])
     switches = allocator + r.sample(SWITCHES, r.choice([0, 1, 2, 3, 6]))
-    return options + [word for switch in switches for word in ('--switch', switch)]
+    last = {switch.split('=')[0]: switch for switch in switches}  # each only once
+    return options + [word for switch in last.values() for word in ('--switch', switch)]
 
 
 if __name__ == '__main__':

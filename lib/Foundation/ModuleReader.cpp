@@ -193,8 +193,8 @@ std::unique_ptr<Module> readModule(MemoryBufferRef Bytes, std::unique_ptr<LLVMCo
     Problem = SMDiagnostic(File, SourceMgr::DK_Error, Message.str());
     return nullptr;
   };
-  // LLVM's reader wants a zero behind the text.
-  auto Buffer = MemoryBuffer::getMemBufferCopy(Bytes.getBuffer(), File);
+  const std::string Copy = Bytes.getBuffer().str(); // LLVM's reader wants a zero behind the text
+  const MemoryBufferRef Buffer(Copy, File);
   const void *PrettyStack = SavePrettyStackState();
   RecoveryPoint *const Point = RecoveryPoint::getCurrent();
   std::optional<FaultGuard> Guard;
@@ -209,13 +209,13 @@ std::unique_ptr<Module> readModule(MemoryBufferRef Bytes, std::unique_ptr<LLVMCo
   }
   std::unique_ptr<Module> M;
   std::optional<std::string> FailedCheck = runProtected([&] {
-    const StringRef Text = Buffer->getBuffer();
+    const StringRef Text = Buffer.getBuffer();
     if (hasHugeTable(Text))
       Refuse("the module is damaged: a table in it has more rows than the file bytes");
     else if (isBitcode(Text.bytes_begin(), Text.bytes_end()))
-      M = readBitcode(*Buffer, *Context, Problem);
+      M = readBitcode(Buffer, *Context, Problem);
     else
-      M = readText(*Buffer, *Context, Problem);
+      M = readText(Buffer, *Context, Problem);
     if (M)
       restoreIntrinsicAttributes(*M);
   });

@@ -38,7 +38,7 @@ KNOWN = ['structures that double by value', 'one structure in another', 'equal a
          'row of r[0][0] = determinant(r);', 'row of x += atan(v.x, float($));',
          'row of for (int k = 0; k < n; ++k) x += @;', 'SPIR-V: structures twice in one another',
          'kernel: functions that call twice beside a lock', 'kernel: structures from functions that call twice']
-LIMIT = re.compile(r'too (large|long|many|deep|often)|limit|nested|exceed|more than', re.I)
+LIMIT = re.compile(r'too (large|long|many|deep|often)|limit|nested|exceed|more than|no registers can hold|that large|at once|extended vector', re.I)
 
 
 def find_patterns(arguments):

@@ -133,19 +133,28 @@ static bool markForInlining(Module &M, bool Waits) {
 }
 
 /// Each call of a marked function becomes a copy of it, and of all that this one has taken in. With
-/// twenty functions of which each calls the one before it twice, that makes a million.
-static void limitInlining(const Module &M) {
-  const CallGraph Calls(const_cast<Module &>(M));
+/// twenty functions of which each calls the one before it twice, that makes a million. Refuses what
+/// becomes too large. Says whether LLVM's inliner, which begins with the functions that call
+/// nobody, would copy others too often.
+static bool hasManyCopies(Module &M) {
+  /// From here on it matters how often functions are copied again.
+  constexpr uint64_t ManyCopies = 30'000;
+  CallGraph Calls(M);
   DenseMap<const Function *, uint64_t> TakenIn;
-  for (auto Group = scc_begin(&Calls); !Group.isAtEnd(); ++Group)
+  uint64_t Copies = 0;
+  bool HasCycle = false;
+  for (auto Group = scc_begin(&Calls); !Group.isAtEnd(); ++Group) {
+    HasCycle |= Group.hasCycle();
     for (const CallGraphNode *Node : *Group) {
       const Function *F = Node->getFunction();
       if (!F || F->isDeclaration())
         continue;
-      // The first block joins that of the call.
-      uint64_t Size = countInstructions(*F) + InstructionsOfBlock * (F->size() - 1);
+      uint64_t Size = 0;
       for (const CallGraphNode::CallRecord &Call : *Node)
         Size += TakenIn.lookup(Call.second->getFunction());
+      Copies += Size;
+      // The first block joins that of the call.
+      Size += countInstructions(*F) + InstructionsOfBlock * (F->size() - 1);
       if (Size > MostGeneratedInstructions)
         jumpToRecoveryPoint("The shader is too large: with the functions that take the place of "
                             "their calls, it has more instructions and branches than the limit "
@@ -153,6 +162,8 @@ static void limitInlining(const Module &M) {
       if (F->hasFnAttribute(Attribute::AlwaysInline))
         TakenIn[F] = Size;
     }
+  }
+  return Copies > ManyCopies && !HasCycle; // a later pass refuses functions that call themselves
 }
 
 /// Only few chips gain by it; the pass itself asks for them.
@@ -176,8 +187,10 @@ static void runIRPasses(CompileJob &Job, ZGPUTargetMachine *TM) {
   }
   const bool Waits = isKernelModule(&Job.M) && mayWait(Job.M);
   if (markForInlining(Job.M, Waits)) {
-    limitInlining(Job.M);
-    Plan.add([] { return createAlwaysInlinerLegacyPass(/*InsertLifetime=*/false); });
+    if (hasManyCopies(Job.M))
+      Plan.add(createInlineFromAbovePass);
+    else
+      Plan.add([] { return createAlwaysInlinerLegacyPass(/*InsertLifetime=*/false); });
   }
   // Where nothing is reached, an instruction may be its own operand, which no later pass expects.
   Plan.add(createUnreachableBlockEliminationPass);

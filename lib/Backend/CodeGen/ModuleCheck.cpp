@@ -61,24 +61,56 @@ static const Type *findLongFloat(const Instruction &I) {
   return nullptr;
 }
 
-/// Also of arrays that are larger than any memory.
-static uint64_t countBytes(Type *Ty, const DataLayout &DL) {
-  auto *Array = dyn_cast<ArrayType>(Ty);
-  return Array
-             ? SaturatingMultiply(Array->getNumElements(), countBytes(Array->getElementType(), DL))
-             : DL.getTypeAllocSize(Ty).getFixedSize();
-}
+namespace {
+struct TypeSize {
+  uint64_t Bytes, Elements;
+};
 
-/// How large is what no registers can hold? 0 for all else.
-static uint64_t getExcessiveSize(Type *Ty, const DataLayout &DL) {
-  constexpr uint64_t MaxBytes = 1 << 18; // each element has an access or a register of its own
+/// Measures types, also those that are larger than any memory.
+class TypeSizes {
+public:
+  explicit TypeSizes(const DataLayout &DL) : DL(DL) {}
+
+  TypeSize get(Type *Ty) {
+    if (auto *Array = dyn_cast<ArrayType>(Ty)) {
+      const TypeSize Element = get(Array->getElementType());
+      const uint64_t Count = Array->getNumElements();
+      return {SaturatingMultiply(Count, Element.Bytes),
+              SaturatingMultiply(Count, Element.Elements)};
+    }
+    auto *Structure = dyn_cast<StructType>(Ty);
+    if (!Structure)
+      return {DL.getTypeAllocSize(Ty).getFixedSize(), 1};
+    if (auto Known = Structures.find(Structure); Known != Structures.end())
+      return Known->second;
+    TypeSize Sum = {0, 0};
+    for (Type *Member : Structure->elements()) {
+      const TypeSize Size = get(Member);
+      Sum = {SaturatingAdd(Sum.Bytes, Size.Bytes), SaturatingAdd(Sum.Elements, Size.Elements)};
+    }
+    constexpr uint64_t Countable = uint64_t(1) << 48; // LLVM counts up to here, with gaps
+    if (Sum.Bytes < Countable)
+      Sum.Bytes = DL.getTypeAllocSize(Ty).getFixedSize();
+    return Structures[Structure] = Sum;
+  }
+
+private:
+  const DataLayout &DL;
+  DenseMap<StructType *, TypeSize> Structures;
+};
+} // namespace
+
+/// How large is what no registers can hold? 0 for all else. Constants need none.
+static uint64_t getExcessiveSize(Type *Ty, TypeSizes &Sizes, bool IsConstant = false) {
+  // Each element has an access or a register of its own.
+  constexpr uint64_t MaxBytes = 1 << 18, MaxElements = 1 << 13;
   if (!Ty->isAggregateType() && !isa<FixedVectorType>(Ty))
     return 0;
-  const uint64_t Bytes = countBytes(Ty, DL);
-  return Bytes > MaxBytes ? Bytes : 0;
+  const TypeSize Size = Sizes.get(Ty);
+  return Size.Bytes > MaxBytes || (Size.Elements > MaxElements && !IsConstant) ? Size.Bytes : 0;
 }
 
-static std::string checkInstruction(const Instruction &I, const DataLayout &DL) {
+static std::string checkInstruction(const Instruction &I, TypeSizes &Sizes) {
   constexpr uint64_t MaxPrivateBytes = 1 << 24;
   // Passes go over all elements of a vector long before one lacks registers.
   constexpr unsigned MaxElements = 4096;
@@ -94,12 +126,14 @@ static std::string checkInstruction(const Instruction &I, const DataLayout &DL) 
     return describePlace(I) + "has an array whose size only run time knows; private memory is "
                               "divided before";
   if (auto *Slot = dyn_cast<AllocaInst>(&I))
-    if (const uint64_t Bytes = countBytes(Slot->getAllocatedType(), DL); Bytes > MaxPrivateBytes)
+    if (const uint64_t Bytes = Sizes.get(Slot->getAllocatedType()).Bytes; Bytes > MaxPrivateBytes)
       return describePlace(I) + "has a variable of " + std::to_string(Bytes) +
              " bytes; private memory isn't that large";
   if (const Value *Pointer = getLoadStorePointerOperand(&I)) {
+    auto *Store = dyn_cast<StoreInst>(&I);
+    const bool IsConstant = Store && isa<Constant>(Store->getValueOperand());
     if (const uint64_t Bytes =
-            getExcessiveSize(getLoadStoreType(const_cast<Instruction *>(&I)), DL))
+            getExcessiveSize(getLoadStoreType(const_cast<Instruction *>(&I)), Sizes, IsConstant))
       return describePlace(I) + "reads or writes " + std::to_string(Bytes) +
              " bytes at once, which takes a copy of memory";
     const unsigned Space = Pointer->getType()->getPointerAddressSpace();
@@ -117,15 +151,16 @@ static std::string checkInstruction(const Instruction &I, const DataLayout &DL) 
 }
 
 std::string findImpossibleUse(const Module &M) {
+  TypeSizes Sizes(M.getDataLayout());
   for (const Function &F : M) {
     if (F.hasLocalLinkage() && F.use_empty())
       continue; // it is left out
     for (const Argument &A : F.args())
-      if (const uint64_t Bytes = getExcessiveSize(A.getType(), M.getDataLayout()))
+      if (const uint64_t Bytes = getExcessiveSize(A.getType(), Sizes))
         return "'" + F.getName().str() + "' has an argument of " + std::to_string(Bytes) +
                " bytes, which no registers can hold";
     for (const Instruction &I : instructions(F))
-      if (std::string Problem = checkInstruction(I, M.getDataLayout()); !Problem.empty())
+      if (std::string Problem = checkInstruction(I, Sizes); !Problem.empty())
         return Problem;
   }
   return "";

@@ -215,7 +215,9 @@ Value *TypeRewriter::expandIntrinsic(IntrinsicInst &I) {
       const uint64_t Up = Left ? By : Bits - By;
       return B.CreateOr(B.CreateShl(X, Up), B.CreateLShr(Y, Bits - Up));
     }
-    Value *Amount = B.CreateURem(I.getArgOperand(2), ConstantInt::get(Ty, Bits));
+    Value *Amount = I.getArgOperand(2);
+    Amount = isPowerOf2_32(Bits) ? B.CreateAnd(Amount, Bits - 1) // no division of 64 bits
+                                 : B.CreateURem(Amount, ConstantInt::get(Ty, Bits));
     Value *Rest = B.CreateSub(ConstantInt::get(Ty, Bits - 1), Amount);
     // In two steps, because the other amount may be the whole width.
     Value *High = Left ? B.CreateShl(X, Amount) : B.CreateShl(B.CreateShl(X, 1), Rest);

@@ -122,6 +122,7 @@ void ZGPURegAlloc::initializeFunction() {
   TheSpiller.reset(createInlineSpiller(*this, *MF, *VRM, *Weights));
   NextCascade = 1;
   RegionWork = 0;
+  collectSplitLoops();
   Infos.clear();
   Infos.resize(MRI->getNumVirtRegs());
 }

@@ -211,6 +211,7 @@ private:
               llvm::SmallVectorImpl<llvm::Register> &New);
   llvm::SmallSetVector<llvm::MachineBasicBlock *, 32>
   getLiveBlocks(const llvm::LiveInterval &LI) const;
+  void collectSplitLoops();
   bool splitAroundLoops(llvm::Register Reg, llvm::SmallVectorImpl<llvm::Register> &New);
   bool splitAroundBlocks(llvm::Register Reg, llvm::SmallVectorImpl<llvm::Register> &New);
   /// Do copies behind the Writes cost less than those at the Exits of a part?
@@ -279,6 +280,9 @@ private:
   std::priority_queue<std::pair<unsigned, unsigned>> Queue;
   unsigned NextCascade = 1;
   unsigned RegionWork = 0; ///< how much has been spent on the search for regions
+  /// For each loop the innermost one around it that values are split for; it may be the loop
+  /// itself.
+  llvm::DenseMap<const llvm::MachineLoop *, const llvm::MachineLoop *> SplitLoops;
   std::vector<std::unique_ptr<VectorIntvInfo>> VectorInfos;
   /// While a group is split: the instructions that need it, with the operand of each member or -1.
   llvm::MapVector<llvm::MachineInstr *, llvm::SmallVector<int, 8>> GroupUses;

@@ -65,16 +65,27 @@ bool ZGPURegAlloc::copiesBackAtWrites(ArrayRef<MachineInstr *> Writes,
   return AtWrites <= AtExits;
 }
 
+/// Values are split for the loops of so many levels: each costs a look at all accesses.
+static constexpr unsigned MaxLoopDepth = 16;
+
+/// With hundreds of loops in one another, it would take too long to ask each for the one around it.
+void ZGPURegAlloc::collectSplitLoops() {
+  auto &Loops = getAnalysis<MachineLoopInfo>();
+  SplitLoops.clear();
+  for (const MachineLoop *Loop : Loops.getBase().getLoopsInPreorder())
+    SplitLoops[Loop] =
+        Loop->getLoopDepth() <= MaxLoopDepth ? Loop : SplitLoops.lookup(Loop->getParentLoop());
+}
+
 bool ZGPURegAlloc::splitAroundLoops(Register Reg, SmallVectorImpl<Register> &New) {
   auto &Loops = getAnalysis<MachineLoopInfo>();
   auto &Bundles = getAnalysis<EdgeBundles>();
-  constexpr unsigned MaxDepth = 16; // each level of loops costs a look at all accesses
   const unsigned Depth = info(Reg).LoopDepth + 1;
-  if (Depth > MaxDepth)
+  if (Depth > MaxLoopDepth)
     return false;
   SmallPtrSet<const MachineLoop *, 8> Chosen;
   auto GetLoop = [&](const MachineBasicBlock *MBB) {
-    const MachineLoop *Loop = Loops.getLoopFor(MBB);
+    const MachineLoop *Loop = SplitLoops.lookup(Loops.getLoopFor(MBB));
     while (Loop && Loop->getLoopDepth() > Depth)
       Loop = Loop->getParentLoop();
     return Loop && Loop->getLoopDepth() == Depth ? Loop : nullptr;

@@ -103,12 +103,14 @@ void ZGPUFastISel::createAllocaFrameIndex(const AllocaInst &Alloca) {
     Alignment = std::max(Alignment, Align(8));
 
   // So are aggregates that end in an integer.
+  SmallPtrSet<Type *, 8> Seen; // a structure may hold others many times
   std::function<bool(Type *)> EndsInInteger = [&](Type *T) {
     while (auto *A = dyn_cast<ArrayType>(T))
       T = A->getElementType();
     if (auto *S = dyn_cast<StructType>(T))
-      return any_of(S->elements(),
-                    [&](Type *E) { return E->isAggregateType() && EndsInInteger(E); });
+      return Seen.insert(S).second && any_of(S->elements(), [&](Type *E) {
+               return E->isAggregateType() && EndsInInteger(E);
+             });
     return T->isIntegerTy();
   };
   if (Ty->isAggregateType() && EndsInInteger(Ty))

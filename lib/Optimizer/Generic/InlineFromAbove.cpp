@@ -13,6 +13,7 @@
 
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Generic/Passes.h"
+#include "llvm/ADT/SetVector.h"
 #include "llvm/IR/Attributes.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Instructions.h"
@@ -25,6 +26,27 @@ namespace zgpu {
 
 static bool isTakenIn(const Function &F) {
   return !F.isDeclaration() && F.hasFnAttribute(Attribute::AlwaysInline) && !F.use_empty();
+}
+
+/// Functions that only others here could call go when nobody does any more.
+static void eraseUnused(Module &M) {
+  SmallVector<Function *, 16> Unused;
+  auto Collect = [&](Function &F) {
+    if (!F.isDeclaration() && F.hasLocalLinkage() && F.use_empty() &&
+        F.hasFnAttribute(Attribute::AlwaysInline))
+      Unused.push_back(&F);
+  };
+  for_each(M, Collect);
+  while (!Unused.empty()) {
+    Function *F = Unused.pop_back_val();
+    SmallSetVector<Function *, 4> Callees;
+    for (Instruction &I : instructions(*F))
+      if (auto *Call = dyn_cast<CallBase>(&I); Call && Call->getCalledFunction())
+        Callees.insert(Call->getCalledFunction());
+    F->eraseFromParent();
+    for (Function *Callee : Callees)
+      Collect(*Callee);
+  }
 }
 
 static bool takeInCalls(Function &Caller) {
@@ -62,6 +84,8 @@ public:
     bool Changed = false;
     for (Function *F : Callers)
       Changed |= takeInCalls(*F);
+    if (Changed)
+      eraseUnused(M);
     return Changed;
   }
 };

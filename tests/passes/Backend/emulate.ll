@@ -134,3 +134,13 @@ define i64 @convert(float %f) {
   %y = add i64 %x, 1
   ret i64 %y
 }
+
+; A number that turns by any amount needs no remainder of 64 bits.
+; CHECK-LABEL: @turn(
+; CHECK-NOT: {{udiv|urem}}
+; CHECK: ret i64
+; OFF-LABEL: @turn(
+define i64 @turn(i64 %x, i64 %n) {
+  %turned = call i64 @llvm.fshl.i64(i64 %x, i64 %x, i64 %n)
+  ret i64 %turned
+}

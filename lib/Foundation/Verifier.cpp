@@ -12,6 +12,7 @@
 #include "Foundation/PassEntry.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Verifier.h"
+#include "llvm/Support/MathExtras.h"
 
 using namespace llvm;
 
@@ -238,7 +239,37 @@ static const Instruction *findRangeWithoutLimit(const Module &M) {
   return nullptr;
 }
 
+/// LLVM walks through the types of variables, again for each time that a structure stands in
+/// others. Twenty lines can ask for a million steps, and forty for hours.
+static const GlobalVariable *findEndlessType(const Module &M) {
+  constexpr uint64_t MostMembers = 1 << 20;
+  DenseMap<Type *, uint64_t> Known;
+  std::function<uint64_t(Type *)> CountMembers = [&](Type *Ty) -> uint64_t {
+    while (auto *Array = dyn_cast<ArrayType>(Ty))
+      Ty = Array->getElementType();
+    auto *Structure = dyn_cast<StructType>(Ty);
+    if (!Structure)
+      return 1;
+    if (auto It = Known.find(Ty); It != Known.end())
+      return It->second;
+    uint64_t Sum = 1;
+    for (Type *Member : Structure->elements())
+      Sum = SaturatingAdd(Sum, CountMembers(Member));
+    return Known[Ty] = Sum;
+  };
+  for (const GlobalVariable &Variable : M.globals())
+    if (CountMembers(Variable.getValueType()) > MostMembers)
+      return &Variable;
+  return nullptr;
+}
+
 bool verifyModule(Module &M, raw_ostream *OS) {
+  if (const GlobalVariable *Variable = findEndlessType(M)) {
+    if (OS)
+      *OS << "the type of '" << Variable->getName()
+          << "' is too large: it has more than a million members\n";
+    return true;
+  }
   if (const Instruction *I = findRangeWithoutLimit(M)) {
     if (OS)
       *OS << "A range has a limit that is null!\n" << *I << '\n';

@@ -118,6 +118,14 @@ copies of memory|i32|%g$ = getelementptr i32, i32 addrspace(1)* %p, i32 $; %h$ =
 zeros in memory|i32|call void @llvm.memset.p1i8.i32(i8 addrspace(1)* %z, i8 $7, i32 %v~, i1 false); %v$ = add i32 %v~, 1
 moved memory|i32|call void @llvm.memmove.p1i8.p1i8.i32(i8 addrspace(1)* %z, i8 addrspace(1)* %z, i32 %v~, i1 false); %v$ = add
   i32 %v~, 1
+copies of arrays|i32|%h$ = bitcast i32 addrspace(1)* %p to [999 x i32] addrspace(1)*;
+  %w$ = load [999 x i32], [999 x i32] addrspace(1)* %h$; store [999 x i32] %w$, [999 x i32] addrspace(1)* %h$; %v$ = add i32 %v~, 1
+arrays without values|i32|%h$ = bitcast i32 addrspace(1)* %p to [999 x i32] addrspace(1)*;
+  store [999 x i32] zeroinitializer, [999 x i32] addrspace(1)* %h$; %v$ = add i32 %v~, 1
+vectors|i32|%x$ = insertelement <999 x i32> undef, i32 %v~, i32 %n; %w$ = mul <999 x i32> %x$, %x$;
+  %v$ = extractelement <999 x i32> %w$, i32 %i
+choice of arrays|i32|%w$ = insertvalue [999 x i32] undef, i32 %v~, 7; %x$ = insertvalue [999 x i32] %w$, i32 %n, 5;
+  %c$ = icmp eq i32 %n, $; %u$ = select i1 %c$, [999 x i32] %w$, [999 x i32] %x$; %v$ = extractvalue [999 x i32] %u$, 5
 calls|i32|%v$ = call i32 @f(i32 %v~)
 calls of a structure|i32|%s$ = call {i32, i32} @fs(i32 %v~); %v$ = extractvalue {i32, i32} %s$, 1
 huge integers|i128|%w$ = mul i128 %v~, %y; %v$ = add i128 %w$, $
@@ -174,6 +182,20 @@ copy|i32|%h = getelementptr i8, i8 addrspace(1)* %z, i32 #;
 row of zeros|i32|call void @llvm.memset.p1i8.i32(i8 addrspace(1)* %z, i8 0, i32 #, i1 false); %v1 = add i32 %n, 1
 move|i32|%h = getelementptr i8, i8 addrspace(1)* %z, i32 4;
   call void @llvm.memmove.p1i8.p1i8.i32(i8 addrspace(1)* %z, i8 addrspace(1)* %h, i32 #, i1 false); %v1 = add i32 %n, 1
+'''
+
+# Where a structure stands that holds two others, and so on.
+PLACES = '''
+variable|%b = alloca S; %g = getelementptr S, S* %b, PATH; store i32 %v0, i32* %g; %v1 = load i32, i32* %g
+buffer|%b = bitcast i32 addrspace(1)* %p to S addrspace(1)*; %g = getelementptr S, S addrspace(1)* %b, PATH;
+  %v1 = load i32, i32 addrspace(1)* %g
+shared memory|%g = getelementptr S, S addrspace(3)* @big, PATH; %v1 = load i32, i32 addrspace(3)* %g|
+  @big = internal addrspace(3) global S undef
+table|%g = getelementptr S, S addrspace(2)* @big, PATH; %v1 = load i32, i32 addrspace(2)* %g|
+  @big = internal addrspace(2) constant S zeroinitializer
+value|%b = bitcast i32 addrspace(1)* %p to S addrspace(1)*; %w = load S, S addrspace(1)* %b; store S %w, S addrspace(1)* %b;
+  %v1 = add i32 %n, 1
+zero|%b = bitcast i32 addrspace(1)* %p to S addrspace(1)*; store S zeroinitializer, S addrspace(1)* %b; %v1 = add i32 %n, 1
 '''
 
 # What a function makes of its argument `%x`, with the one before it.
@@ -346,13 +368,15 @@ def write_function_arguments(size):
     return write_kernel('i32', f' %r = call i32 @g({values})', '%r', functions)
 
 
-def write_deep_structure(size):
-    """Two of the last structure in each."""
-    types = '%s0 = type {i32, float}\n' + ''.join(f'%s{n} = type {{%s{n - 1}, %s{n - 1}}}\n' for n in range(1, size + 1))
-    zeros = ', i32 1' * (size + 1)
-    body = format_body(f'%b = alloca %s{size}; %g = getelementptr %s{size}, %s{size}* %b, i32 0{zeros}; '
-                       'store float %v0, float* %g; %v1 = load float, float* %g')
-    return write_kernel('float', body, '%v1', types)
+def write_deep_structure(count, body, variable=''):
+    """Two of the last structure in each. `S` stands for the type, and `PATH` for the way to its last number."""
+    def write(size):
+        types = f'%t0 = type {{[{count} x i32]}}\n'
+        types += ''.join(f'%t{n} = type {{%t{n - 1}, %t{n - 1}}}\n' for n in range(1, size + 1))
+        lines = [re.sub(r'\bPATH\b', 'i32 0' + ', i32 1' * size + ', i32 0, i32 0', re.sub(r'\bS\b', f'%t{size}', text))
+                 for text in (variable, format_body(body))]
+        return write_kernel('i32', lines[1], '%v1', f'{types}{lines[0]}\n')
+    return write
 
 
 def write_table(size):
@@ -405,11 +429,14 @@ def get_patterns():
         patterns[f'structures from functions that call {name}'] = call_functions(body, 'noinline', structure=True)
         patterns[f'functions that call {name} beside a lock'] = call_functions(body, 'noinline', lock=True)
     patterns.update({name: write_many(kind, first, last) for name, kind, first, last in read_lines(MANY)})
+    for name, *texts in read_lines(PLACES):
+        for count, size in enumerate(('empty ', '')):
+            patterns[f'two {size}structures in each, {name}'] = write_deep_structure(count, *texts)
     patterns.update({f'long {name}': write_long(kind, text) for name, kind, text in read_lines(LONG)})
     patterns.update({
         'switch with cases': write_switch, 'switch between constants': write_switch_of_constants,
         'state machine': write_state_machine, 'gotos': write_gotos, 'arguments': write_arguments, 'buffers': write_buffers,
-        'arguments of a function': write_function_arguments, 'two structures in each': write_deep_structure,
+        'arguments of a function': write_function_arguments,
         'long table': write_table, 'tables': write_tables, 'shared variables': write_shared_variables, 'kernels': write_kernels,
     })
     return {f'kernel: {name}': write for name, write in patterns.items()}

@@ -37,7 +37,8 @@ LEAST_WORK = 1_000_000  # less than this above a shader without the construct sa
 KNOWN = ['structures that double by value', 'one structure in another', 'equal arrays', 'dimensions', 'functions with arrays in a chain',
          'row of r[0][0] = determinant(r);', 'row of x += atan(v.x, float($));',
          'row of for (int k = 0; k < n; ++k) x += @;', 'SPIR-V: structures twice in one another',
-         'kernel: functions that call twice beside a lock', 'kernel: structures from functions that call twice']
+         'kernel: functions that call twice beside a lock', 'kernel: structures from functions that call twice',
+         'kernel: two structures in each, table']
 LIMIT = re.compile(r'too (large|long|many|deep|often)|limit|nested|exceed|more than|no registers can hold|that large|at once|extended vector', re.I)
 
 

@@ -76,7 +76,7 @@ public:
       const TypeSize Element = get(Array->getElementType());
       const uint64_t Count = Array->getNumElements();
       return {SaturatingMultiply(Count, Element.Bytes),
-              SaturatingMultiply(Count, Element.Elements)};
+              std::max<uint64_t>(SaturatingMultiply(Count, Element.Elements), 1)};
     }
     auto *Structure = dyn_cast<StructType>(Ty);
     if (!Structure)
@@ -107,7 +107,9 @@ static uint64_t getExcessiveSize(Type *Ty, TypeSizes &Sizes, bool IsConstant = f
   if (!Ty->isAggregateType() && !isa<FixedVectorType>(Ty))
     return 0;
   const TypeSize Size = Sizes.get(Ty);
-  return Size.Bytes > MaxBytes || (Size.Elements > MaxElements && !IsConstant) ? Size.Bytes : 0;
+  if (Size.Bytes <= MaxBytes && Size.Elements <= (IsConstant ? MaxBytes : MaxElements))
+    return 0;
+  return std::max(Size.Bytes, Size.Elements); // also of members without a size
 }
 
 static std::string checkInstruction(const Instruction &I, TypeSizes &Sizes) {
@@ -150,7 +152,21 @@ static std::string checkInstruction(const Instruction &I, TypeSizes &Sizes) {
   return "";
 }
 
+/// The elements of a vector, or of an array that is read at once, when no registers can hold it.
+/// Each goes to private memory and comes back.
+static uint64_t countSpilledElements(const Instruction &I, TypeSizes &Sizes) {
+  constexpr uint64_t HeldElements = 64;
+  uint64_t Elements = 0;
+  if (auto *Vector = dyn_cast<FixedVectorType>(I.getType()))
+    Elements = Vector->getNumElements();
+  else if (isa<LoadInst>(I) && I.getType()->isAggregateType())
+    Elements = Sizes.get(I.getType()).Elements;
+  return Elements > HeldElements ? Elements : 0;
+}
+
 std::string findImpossibleUse(const Module &M) {
+  constexpr uint64_t MostSpilledElements = 1 << 15;
+  uint64_t SpilledElements = 0;
   TypeSizes Sizes(M.getDataLayout());
   for (const Function &F : M) {
     if (F.hasLocalLinkage() && F.use_empty())
@@ -159,9 +175,16 @@ std::string findImpossibleUse(const Module &M) {
       if (const uint64_t Bytes = getExcessiveSize(A.getType(), Sizes))
         return "'" + F.getName().str() + "' has an argument of " + std::to_string(Bytes) +
                " bytes, which no registers can hold";
-    for (const Instruction &I : instructions(F))
+    for (const Instruction &I : instructions(F)) {
       if (std::string Problem = checkInstruction(I, Sizes); !Problem.empty())
         return Problem;
+      SpilledElements += countSpilledElements(I, Sizes);
+      if (SpilledElements > MostSpilledElements)
+        return describePlace(I) +
+               "is too large: its vectors and the arrays that it reads at once "
+               "have more than " +
+               std::to_string(MostSpilledElements) + " elements, which no registers can hold";
+    }
   }
   return "";
 }

@@ -49,9 +49,13 @@ static bool isAtIndexOrLocal(const MachineInstr &MI, unsigned Source) {
 /// its copy is no longer needed.
 static bool isOtherBetter(const Peephole &P, const MachineInstr &MI, unsigned OpNum,
                           const MachineOperand &Other) {
+  constexpr unsigned ManyReaders = 256; // more of them are as good
   auto CountReaders = [&](const MachineOperand &Op) {
-    auto Uses = P.MRI.use_nodbg_operands(Op.getReg());
-    return std::distance(Uses.begin(), Uses.end());
+    unsigned Count = 0;
+    for (auto Use = P.MRI.use_nodbg_begin(Op.getReg());
+         Use != P.MRI.use_nodbg_end() && Count != ManyReaders; ++Use)
+      ++Count;
+    return Count;
   };
   const MachineOperand &Op = MI.getOperand(OpNum);
   return Op.isReg() && Other.isReg() && traceToConstReg(P, Other) &&

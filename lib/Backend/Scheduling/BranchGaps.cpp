@@ -132,11 +132,10 @@ bool BranchGaps::canMove(const MachineInstr &MI, unsigned Slots) const {
 /// Does MI read what a loop takes along to its next round? One more reader inside could part a
 /// counter from its register.
 bool BranchGaps::readsCarried(const MachineInstr &MI, const MachineLoop &Loop) const {
-  return any_of(MI.uses(), [&](const MachineOperand &Op) {
-    return Op.isReg() && Op.getReg().isVirtual() &&
-           any_of(MRI->use_instructions(Op.getReg()), [&](const MachineInstr &User) {
-             return User.isPHI() && User.getParent() == Loop.getHeader();
-           });
+  return any_of(Loop.getHeader()->phis(), [&](const MachineInstr &Phi) {
+    return any_of(MI.uses(), [&](const MachineOperand &Op) {
+      return Op.isReg() && Op.getReg().isVirtual() && Phi.readsRegister(Op.getReg());
+    });
   });
 }
 

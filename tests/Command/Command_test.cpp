@@ -88,6 +88,8 @@ TEST_F(Command, SaysWhatIsWrong) {
   write("wrap.ll", Kernel + "  %x = alloca [4611686018427387904 x i32]\n  ret void\n}");
   write("argument.ll", "define void @f([1000000000 x i8] %a) {\n  ret void\n}\n" + Kernel +
                            "  call void @f([1000000000 x i8] zeroinitializer)\n  ret void\n}");
+  write("values.ll",
+        "define void @j([3 x i32] %a) \"kernel\" {\n  ret void\n}\n" + Kernel + "  ret void\n}");
   write("group.ll", Kernel +
                         "  call void @llvm.opencl.reqd.work.group.size(i32 1024, i32 2, i32 1)\n"
                         "  ret void\n}");
@@ -135,6 +137,7 @@ TEST_F(Command, SaysWhatIsWrong) {
       {"array.ll", 1, "array.ll: error: 'k' reads or writes 1000000000 bytes at once"},
       {"wrap.ll", 1, "wrap.ll: error: 'k' has a variable of 18446744073709551615 bytes"},
       {"argument.ll", 1, "argument.ll: error: 'f' has an argument of 1000000000 bytes"},
+      {"values.ll", 1, "values.ll: error: 'j' has an argument that is an array"},
       {"group.ll", 1, "group.ll: error: 'k' has a work group of more than 1024 invocations"},
       {"", 2, "zcc: no file to compile"},
       {"--chip o999 a.ll", 2, "zcc: there is no chip o999"},

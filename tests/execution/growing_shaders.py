@@ -40,6 +40,11 @@ KNOWN = ['structures that double by value', 'one structure in another', 'equal a
          'kernel: functions that call twice beside a lock', 'kernel: structures from functions that call twice',
          'kernel: two structures in each, table']
 LIMIT = re.compile(r'too (large|long|many|deep|often)|limit|nested|exceed|more than|no registers can hold|that large|at once|extended vector', re.I)
+FAILED_CHECK = 'a check in the compiler has failed'
+
+
+def names_limit(message):
+    return bool(LIMIT.search(message)) and FAILED_CHECK not in message
 
 
 def find_patterns(arguments):
@@ -112,7 +117,7 @@ def measure_growth(patterns, most_work, processes):
                 code, _, _, message, blocks = results.get(file, (-1, 0, 0, 'no result', 0))
                 if not code and os.path.getsize(file) <= MOST_BYTES:
                     counts[name, times] = blocks - results[nothing][4]
-                elif code and not LIMIT.search(message):
+                elif code and not names_limit(message):
                     print(f'{name}, size {sizes[name] * times}: ends with {code}, {message}', flush=True)
                     bad.add(name)
             next_sizes = {}
@@ -157,7 +162,7 @@ def check_limits(patterns, processes):
                     [save(folder, 1, growing_texts.write_main('')), file], seconds=4 * MOST_SECONDS).get(file, (-1, 0, 0, 'no result', 0))
                 # Some seconds more until a limit is reached.
                 is_slow = seconds > MOST_SECONDS * (2 if code else 1) or megabytes > MOST_MEGABYTES
-                if code not in (0, 1) or is_slow or code and not LIMIT.search(message):
+                if code not in (0, 1) or is_slow or code and not names_limit(message):
                     reports.append(f'{name}, size {size}: ends with {code} after {seconds:.1f} s with {megabytes} MB {message[:200]}')
                 elif not code:
                     break

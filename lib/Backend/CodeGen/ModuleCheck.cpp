@@ -115,7 +115,7 @@ static uint64_t getExcessiveSize(Type *Ty, TypeSizes &Sizes, bool IsConstant = f
 static std::string checkInstruction(const Instruction &I, TypeSizes &Sizes) {
   constexpr uint64_t MaxPrivateBytes = 1 << 24;
   // Passes go over all elements of a vector long before one lacks registers.
-  constexpr unsigned MaxElements = 4096;
+  constexpr unsigned MaxElements = 1024;
   if (auto *Vector = dyn_cast<FixedVectorType>(I.getType());
       Vector && Vector->getNumElements() > MaxElements)
     return describePlace(I) + "computes a vector of " + std::to_string(Vector->getNumElements()) +
@@ -164,6 +164,31 @@ static uint64_t countSpilledElements(const Instruction &I, TypeSizes &Sizes) {
   return Elements > HeldElements ? Elements : 0;
 }
 
+/// Registers hold a structure that is passed to a kernel if each member takes one, or is alone.
+static bool isPassedInRegisters(const Argument &A, const DataLayout &DL) {
+  constexpr uint64_t RegisterBytes = 4;
+  auto *Structure = dyn_cast<StructType>(A.getType());
+  if (!Structure || A.use_empty())
+    return !A.getType()->isArrayTy();
+  const unsigned Count = Structure->getNumElements();
+  return Count && none_of(Structure->elements(), [&](Type *Member) {
+           return Member->isAggregateType() ||
+                  (Count > 1 &&
+                   (Member->isVectorTy() || DL.getTypeStoreSize(Member) > RegisterBytes));
+         });
+}
+
+static std::string checkArgument(const Argument &A, TypeSizes &Sizes) {
+  const Function &F = *A.getParent();
+  const std::string Start = "'" + F.getName().str() + "' has an argument ";
+  if (const uint64_t Bytes = getExcessiveSize(A.getType(), Sizes))
+    return Start + "of " + std::to_string(Bytes) + " bytes, which no registers can hold";
+  if (isKernel(F) && !isPassedInRegisters(A, F.getParent()->getDataLayout()))
+    return Start + "that is an array or a structure of more than single numbers; kernels get the "
+                   "address of those, with the attribute byval";
+  return "";
+}
+
 std::string findImpossibleUse(const Module &M) {
   constexpr uint64_t MostSpilledElements = 1 << 15;
   uint64_t SpilledElements = 0;
@@ -172,9 +197,8 @@ std::string findImpossibleUse(const Module &M) {
     if (F.hasLocalLinkage() && F.use_empty())
       continue; // it is left out
     for (const Argument &A : F.args())
-      if (const uint64_t Bytes = getExcessiveSize(A.getType(), Sizes))
-        return "'" + F.getName().str() + "' has an argument of " + std::to_string(Bytes) +
-               " bytes, which no registers can hold";
+      if (std::string Problem = checkArgument(A, Sizes); !Problem.empty())
+        return Problem;
     for (const Instruction &I : instructions(F)) {
       if (std::string Problem = checkInstruction(I, Sizes); !Problem.empty())
         return Problem;

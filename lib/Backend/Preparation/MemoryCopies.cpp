@@ -9,11 +9,14 @@
 // length that only run time knows, becomes a loop. Smaller alignments than 4 copy by halves or
 // bytes. Volatile copies and long moves, which may overlap, are left to SelectableTypes.
 //
+// A long array of zeros, or of another byte, that is stored at once is a fill as well.
+//
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Preparation/Passes.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/PassEntry.h"
+#include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/IntrinsicInst.h"
@@ -178,8 +181,34 @@ static bool isExpanded(const MemIntrinsic &I) {
   return !isa<MemMoveInst>(I) || (Length && Length->getValue().ule(LongRow));
 }
 
+/// The byte of which a long constant consists that I stores; null for all else.
+static Value *getStoredByte(const Instruction &I, const DataLayout &DL) {
+  auto *Store = dyn_cast<StoreInst>(&I);
+  auto *V = Store && Store->isSimple() ? dyn_cast<Constant>(Store->getValueOperand()) : nullptr;
+  if (!V || !(V->getType()->isAggregateType() || V->getType()->isVectorTy()) ||
+      DL.getTypeStoreSize(V->getType()) <= MostBytesInRows)
+    return nullptr;
+  return isBytewiseValue(const_cast<Constant *>(V), DL);
+}
+
+static bool turnStoresIntoFills(Function &F) {
+  const DataLayout &DL = F.getParent()->getDataLayout();
+  bool Changed = false;
+  for (Instruction &I : make_early_inc_range(instructions(F)))
+    if (Value *Byte = getStoredByte(I, DL)) {
+      auto &Store = cast<StoreInst>(I);
+      IRBuilder<>(&I).CreateMemSet(Store.getPointerOperand(), Byte,
+                                   DL.getTypeStoreSize(Store.getValueOperand()->getType()),
+                                   Store.getAlign());
+      I.eraseFromParent();
+      Changed = true;
+    }
+  return Changed;
+}
+
 bool MemoryCopies::runOnFunction(Function &F) {
-  if (!isCalled(*F.getParent(), {Intrinsic::memcpy, Intrinsic::memmove, Intrinsic::memset}))
+  if (!turnStoresIntoFills(F) &&
+      !isCalled(*F.getParent(), {Intrinsic::memcpy, Intrinsic::memmove, Intrinsic::memset}))
     return false;
   SmallVector<MemIntrinsic *, 8> Copies;
   for (Instruction &I : instructions(F))

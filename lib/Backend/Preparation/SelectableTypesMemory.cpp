@@ -13,8 +13,14 @@ using namespace llvm;
 
 namespace zgpu {
 
-/// What a load can bring in at once.
-static constexpr unsigned MaxLoadRegs = 4;
+/// What a load or a store can move at once.
+static constexpr unsigned MaxMovedRegs = 4;
+/// Selection takes longer stores apart itself, up to so many.
+static constexpr unsigned MaxStoreRegs = 64;
+
+static unsigned countRegisters(const FixedVectorType &Vector) {
+  return Vector.getNumElements() * divideCeil(Vector.getScalarSizeInBits(), 32);
+}
 
 Value *TypeRewriter::visitGetElementPtrInst(GetElementPtrInst &I) {
   bool HasNew = false;
@@ -51,7 +57,7 @@ Value *TypeRewriter::loadPieces(LoadInst &I) {
   } else if (auto *Vector = dyn_cast<FixedVectorType>(Ty)) {
     Type *Element = Vector->getElementType();
     const uint64_t Size = DL.getTypeStoreSize(Element);
-    const unsigned Step = isOdd(Element) ? 1 : MaxLoadRegs / divideCeil(Size, 4);
+    const unsigned Step = isOdd(Element) ? 1 : MaxMovedRegs / divideCeil(Size, 4);
     for (unsigned Begin = 0, Count = Vector->getNumElements(); Begin < Count; Begin += Step) {
       const unsigned Part = std::min(Step, Count - Begin);
       Value *V = Load(Part == 1 ? Element : FixedVectorType::get(Element, Part), Begin * Size);
@@ -84,9 +90,7 @@ Value *TypeRewriter::visitLoadInst(LoadInst &I) {
     return B.CreateBitCast(B.CreateAlignedLoad(Whole, Pointer, I.getAlign(), I.isVolatile()), Ty);
   }
   auto *Vector = dyn_cast<FixedVectorType>(Ty);
-  const bool IsLong =
-      Vector &&
-      Vector->getNumElements() * divideCeil(Vector->getScalarSizeInBits(), 32) > MaxLoadRegs;
+  const bool IsLong = Vector && countRegisters(*Vector) > MaxMovedRegs;
   if (I.isAtomic() || I.getMetadata(ModuleName::PromoteToBuffer))
     return nullptr;
   return Ty->isAggregateType() || isOdd(Ty->getScalarType()) || IsLong ? loadPieces(I) : nullptr;
@@ -119,6 +123,17 @@ Value *TypeRewriter::visitStoreInst(StoreInst &I) {
     const uint64_t Size = DL.getTypeStoreSize(Ty->getScalarType());
     for (unsigned E = 0; E != cast<FixedVectorType>(Ty)->getNumElements(); ++E)
       Store(getElement(V, E), E * Size);
+  } else if (auto *Vector = dyn_cast<FixedVectorType>(Ty);
+             Vector && countRegisters(*Vector) > MaxStoreRegs) {
+    const uint64_t Size = DL.getTypeStoreSize(Vector->getElementType());
+    const unsigned Step = MaxMovedRegs / divideCeil(Size, 4);
+    for (unsigned Begin = 0, Count = Vector->getNumElements(); Begin < Count; Begin += Step) {
+      const unsigned Part = std::min(Step, Count - Begin);
+      Value *Group = UndefValue::get(FixedVectorType::get(Vector->getElementType(), Part));
+      for (unsigned E = 0; E != Part; ++E)
+        Group = B.CreateInsertElement(Group, getElement(V, Begin + E), B.getInt32(E));
+      Store(Part == 1 ? getElement(V, Begin) : Group, Begin * Size);
+    }
   } else {
     return nullptr;
   }

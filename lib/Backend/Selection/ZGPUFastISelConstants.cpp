@@ -7,6 +7,7 @@
 
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Foundation/IRExtensions.h"
+#include "Foundation/Recovery.h"
 #include "llvm/IR/Operator.h"
 
 using namespace llvm;
@@ -33,8 +34,14 @@ EVT ZGPUFastISel::getLegalVT(Type *Ty) {
   EVT Scalar = VT.getScalarType();
   if (Scalar.isInteger() ? Scalar.getSizeInBits() > 64 : Scalar != MVT::f16 && Scalar != MVT::f32)
     assert(false && "Invalid type");
-  if (VT.isVector() && getNumRegComponents(VT) > MaxComponents)
-    assert(0 && "Do not yet support type legalization on extended vector types");
+  if (VT.isVector() && getNumRegComponents(VT) > MaxComponents) {
+    std::string Name;
+    raw_string_ostream(Name) << *Ty;
+    jumpToRecoveryPoint(("the shader can't run: '" + FuncInfo.Fn->getName() + "' has a value of " +
+                         Name + ", which takes more than " + Twine(MaxComponents) + " registers")
+                            .str()
+                            .c_str());
+  }
   return VT;
 }
 

@@ -16,6 +16,7 @@
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/ZGPUFrameLowering.h"
 #include "Backend/Target/ZGPUISelLowering.h"
+#include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/KernelResources.h"
@@ -321,6 +322,14 @@ void ZGPUFastISel::lowerKernelArguments(const Function &F, ArrayRef<ISD::InputAr
     Next += Size;
     Piece += Components;
   }
+
+  if (Next > ZGPU::NUM_CONST_FULL) // what fits here, but not into the chip, is refused at the end
+    jumpToRecoveryPoint(
+        ("the kernel '" + F.getName() + "' has arguments for " + Twine(Next) +
+         " components of constant registers, and the limit is " +
+         Twine(getTargetFeatures().getUnsignedValue(ChipValue::ZV_CONST_REGS_CLASS3) * 4))
+            .str()
+            .c_str());
 
   numLoweredKernelArgs() += F.arg_size();
   if (ZTM.getMaxConstRegUsed() < 0x20000000 + Next)

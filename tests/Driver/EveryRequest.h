@@ -246,6 +246,8 @@ template <typename WorkT> bool runApart(WorkT Work) {
   waitpid(Child, &Status, 0);
   if (WIFSIGNALED(Status))
     ADD_FAILURE() << "the process ended by signal " << WTERMSIG(Status);
+  else if (Status)
+    ADD_FAILURE() << "the process failed, or ended too early";
   return !Status;
 }
 

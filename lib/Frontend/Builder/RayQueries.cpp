@@ -227,14 +227,19 @@ void lowerAccelerationStructureArrays(CodeGenHelper &Builder, ArrayRef<Symbol *>
       Value *Element = RTCodeGenHelper::createAccelStructIndexGep(Access);
       Instruction *Next = Access->getNextNode();
       Value *Handle = createHandle(Builder, *Sym, Variable, Element, Next);
-      // A function may have taken the address, and reads the handle there.
-      if (!all_of(Access->users(), [](const User *U) { return isa<LoadInst>(U); }))
-        Builder.createStore(Handle, Access, Next);
-      for (User *U : make_early_inc_range(Access->users()))
-        if (auto *Load = dyn_cast<LoadInst>(U)) {
-          Load->replaceAllUsesWith(Handle);
-          Load->eraseFromParent();
-        }
+      // A function may have taken the address. It reads the handle in a variable of its caller's, so
+      // that the set is known when the function has taken the place of the call.
+      auto IsLoad = [](const Use &U) { return isa<LoadInst>(U.getUser()); };
+      if (!all_of(Access->uses(), IsLoad)) {
+        Instruction *First = &Access->getFunction()->getEntryBlock().front();
+        auto *Copy = new AllocaInst(Handle->getType(), Access->getAddressSpace(), "", First);
+        Builder.createStore(Handle, Copy, Next);
+        Access->replaceUsesWithIf(Copy, [&](const Use &U) { return !IsLoad(U); });
+      }
+      for (User *U : make_early_inc_range(Access->users())) {
+        U->replaceAllUsesWith(Handle);
+        cast<LoadInst>(U)->eraseFromParent();
+      }
     }
   }
 }

@@ -100,14 +100,24 @@ private:
 };
 } // namespace
 
-/// How large is what no registers can hold? 0 for all else. Constants need none.
-static uint64_t getExcessiveSize(Type *Ty, TypeSizes &Sizes, bool IsConstant = false) {
+/// Constants and what is only copied go from memory to memory, or into it.
+static bool needsNoRegisters(const Instruction &I) {
+  auto *Store = dyn_cast<StoreInst>(&I);
+  if (Store && isa<Constant>(Store->getValueOperand()))
+    return true;
+  auto *Load = dyn_cast<LoadInst>(Store ? Store->getValueOperand() : &I);
+  return Load && isStoredWhole(*Load);
+}
+
+/// How large is what no registers can hold? 0 for all else.
+static uint64_t getExcessiveSize(Type *Ty, TypeSizes &Sizes, bool NeedsNoRegisters = false) {
   // Each element has an access or a register of its own.
   constexpr uint64_t MaxBytes = 1 << 18, MaxElements = 1 << 13;
   if (!Ty->isAggregateType() && !isa<FixedVectorType>(Ty))
     return 0;
   const TypeSize Size = Sizes.get(Ty);
-  if (Size.Bytes <= MaxBytes && Size.Elements <= (IsConstant ? MaxBytes : MaxElements))
+  NeedsNoRegisters &= Size.Elements <= Size.Bytes; // members without a size are taken one by one
+  if (Size.Bytes <= MaxBytes && Size.Elements <= (NeedsNoRegisters ? MaxBytes : MaxElements))
     return 0;
   return std::max(Size.Bytes, Size.Elements); // also of members without a size
 }
@@ -132,10 +142,8 @@ static std::string checkInstruction(const Instruction &I, TypeSizes &Sizes) {
       return describePlace(I) + "has a variable of " + std::to_string(Bytes) +
              " bytes; private memory isn't that large";
   if (const Value *Pointer = getLoadStorePointerOperand(&I)) {
-    auto *Store = dyn_cast<StoreInst>(&I);
-    const bool IsConstant = Store && isa<Constant>(Store->getValueOperand());
-    if (const uint64_t Bytes =
-            getExcessiveSize(getLoadStoreType(const_cast<Instruction *>(&I)), Sizes, IsConstant))
+    if (const uint64_t Bytes = getExcessiveSize(getLoadStoreType(const_cast<Instruction *>(&I)),
+                                                Sizes, needsNoRegisters(I)))
       return describePlace(I) + "reads or writes " + std::to_string(Bytes) +
              " bytes at once, which takes a copy of memory";
     const unsigned Space = Pointer->getType()->getPointerAddressSpace();
@@ -161,6 +169,9 @@ static uint64_t countSpilledElements(const Instruction &I, TypeSizes &Sizes) {
     Elements = Vector->getNumElements();
   else if (isa<LoadInst>(I) && I.getType()->isAggregateType())
     Elements = Sizes.get(I.getType()).Elements;
+  if (Elements > HeldElements && Sizes.get(I.getType()).Bytes > MostBytesInRows &&
+      needsNoRegisters(I))
+    return 0;
   return Elements > HeldElements ? Elements : 0;
 }
 

@@ -9,13 +9,16 @@
 // length that only run time knows, becomes a loop. Smaller alignments than 4 copy by halves or
 // bytes. Volatile copies and long moves, which may overlap, are left to SelectableTypes.
 //
-// A long array of zeros, or of another byte, that is stored at once is a fill as well.
+// A long array of zeros, or of another byte, that is stored at once is a fill as well, and one that
+// is loaded and stored is a copy.
 //
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Preparation/Passes.h"
+#include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/PassEntry.h"
+#include "llvm/Analysis/AliasAnalysis.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
@@ -32,8 +35,6 @@ namespace zgpu {
 static constexpr unsigned WordBytes = 4;
 /// 16 registers at once, as words or as bytes.
 static constexpr unsigned LongRow = 64, ShortRow = 16;
-/// Longer ones are loops.
-static constexpr unsigned MostBytesInRows = 256;
 
 namespace {
 
@@ -181,33 +182,71 @@ static bool isExpanded(const MemIntrinsic &I) {
   return !isa<MemMoveInst>(I) || (Length && Length->getValue().ule(LongRow));
 }
 
-/// The byte of which a long constant consists that I stores; null for all else.
-static Value *getStoredByte(const Instruction &I, const DataLayout &DL) {
-  auto *Store = dyn_cast<StoreInst>(&I);
-  auto *V = Store && Store->isSimple() ? dyn_cast<Constant>(Store->getValueOperand()) : nullptr;
-  if (!V || !(V->getType()->isAggregateType() || V->getType()->isVectorTy()) ||
-      DL.getTypeStoreSize(V->getType()) <= MostBytesInRows)
-    return nullptr;
-  return isBytewiseValue(const_cast<Constant *>(V), DL);
+bool isStoredWhole(const LoadInst &Load) {
+  auto *Store = Load.hasOneUse() ? dyn_cast<StoreInst>(Load.user_back()) : nullptr;
+  if (!Store || !Load.isSimple() || !Store->isSimple() || Store->getValueOperand() != &Load ||
+      Store->getParent() != Load.getParent())
+    return false;
+  constexpr unsigned MostBetween = 16; // computing the address takes a few
+  const Instruction *Next = Load.getNextNode();
+  for (unsigned N = 0; Next != Store && N != MostBetween && !Next->mayWriteToMemory(); ++N)
+    Next = Next->getNextNode();
+  return Next == Store;
 }
 
-static bool turnStoresIntoFills(Function &F) {
-  const DataLayout &DL = F.getParent()->getDataLayout();
+static bool mayOverlap(const Value *P, const Value *Q) {
+  const unsigned OneSpace = P->getType()->getPointerAddressSpace(),
+                 OtherSpace = Q->getType()->getPointerAddressSpace();
+  if (OneSpace != OtherSpace && OneSpace != AddressSpace::Generic &&
+      OtherSpace != AddressSpace::Generic)
+    return false;
+  const Value *One = getUnderlyingObject(P), *Other = getUnderlyingObject(Q);
+  return One == Other || !isIdentifiedObject(One) || !isIdentifiedObject(Other);
+}
+
+/// Long arrays, structures and vectors that are stored need no registers if all their bytes are the
+/// same, or come from one place in memory. Returns whether it has become a fill or a copy.
+static bool turnIntoFillOrCopy(StoreInst &Store) {
+  const DataLayout &DL = Store.getModule()->getDataLayout();
+  Value *V = Store.getValueOperand(), *To = Store.getPointerOperand();
+  if (!(V->getType()->isAggregateType() || V->getType()->isVectorTy()) || !Store.isSimple())
+    return false;
+  const uint64_t Bytes = DL.getTypeStoreSize(V->getType());
+  if (Bytes <= MostBytesInRows)
+    return false;
+  IRBuilder<> B(&Store);
+  auto *Load = dyn_cast<LoadInst>(V);
+  if (Load && isStoredWhole(*Load)) {
+    Value *From = Load->getPointerOperand();
+    if (mayOverlap(To, From))
+      B.CreateMemMove(To, Store.getAlign(), From, Load->getAlign(), Bytes);
+    else
+      B.CreateMemCpy(To, Store.getAlign(), From, Load->getAlign(), Bytes);
+    Store.eraseFromParent();
+    Load->eraseFromParent();
+    return true;
+  }
+  Value *Byte = isa<Constant>(V) ? isBytewiseValue(V, DL) : nullptr;
+  if (!Byte)
+    return false;
+  B.CreateMemSet(To, Byte, Bytes, Store.getAlign());
+  Store.eraseFromParent();
+  return true;
+}
+
+static bool turnStoresIntoFillsAndCopies(Function &F) {
+  SmallVector<StoreInst *, 16> Stores;
+  for (Instruction &I : instructions(F))
+    if (auto *Store = dyn_cast<StoreInst>(&I))
+      Stores.push_back(Store);
   bool Changed = false;
-  for (Instruction &I : make_early_inc_range(instructions(F)))
-    if (Value *Byte = getStoredByte(I, DL)) {
-      auto &Store = cast<StoreInst>(I);
-      IRBuilder<>(&I).CreateMemSet(Store.getPointerOperand(), Byte,
-                                   DL.getTypeStoreSize(Store.getValueOperand()->getType()),
-                                   Store.getAlign());
-      I.eraseFromParent();
-      Changed = true;
-    }
+  for (StoreInst *Store : Stores)
+    Changed |= turnIntoFillOrCopy(*Store);
   return Changed;
 }
 
 bool MemoryCopies::runOnFunction(Function &F) {
-  if (!turnStoresIntoFills(F) &&
+  if (!turnStoresIntoFillsAndCopies(F) &&
       !isCalled(*F.getParent(), {Intrinsic::memcpy, Intrinsic::memmove, Intrinsic::memset}))
     return false;
   SmallVector<MemIntrinsic *, 8> Copies;

@@ -8,6 +8,7 @@
 namespace llvm {
 class AtomicRMWInst;
 class FunctionPass;
+class LoadInst;
 class MDNode;
 class MemIntrinsic;
 class Module;
@@ -59,6 +60,11 @@ llvm::ModulePass *createZGPUScalarizationPass();
 
 /// Copies and fills of memory become loads and stores of 16 bytes; see MemoryCopies.cpp.
 llvm::FunctionPass *createMemoryCopies();
+/// Longer ones are loops, and so are loads and stores of longer arrays, structures and vectors that
+/// only fill or copy.
+constexpr unsigned MostBytesInRows = 256;
+/// Does the next write store all that is loaded, and nobody else read it?
+bool isStoredWhole(const llvm::LoadInst &Load);
 
 /// Cheap arithmetic in place of dear one; see Arithmetic/ZGPUOptimize.h.
 llvm::FunctionPass *createZGPUOptimizePass();

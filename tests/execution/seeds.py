@@ -13,7 +13,7 @@ BUILD = os.path.join(os.path.dirname(os.path.realpath(__file__)), '../../build/r
 # What a chip really can't do, and options that exclude each other.
 REFUSALS = re.compile("The hardware can't (sample with|process the image)|single bindless base is not supported|"
                       "Bindless AccelerationStructure are supported|Shader profiling (only supports|has 1024 counters)|"
-                      "enableFSFovPatching and enableVKPreRotationPatching can't be")
+                      "enableFSFovPatching and enableVKPreRotationPatching can't be|This chip has subgroups of")
 
 
 def find_tool(name='zgpu-exec'):

@@ -56,6 +56,7 @@ def numeric(type_):
 # versions don't allow, and those whose loops must do nothing but wait, or would take a lock in a branch.
 LEFT_OUT = re.compile(r'^\s*#\s*(if|undef|error|line)|__LINE__|constant_id|result profile|gl_ClipDistance|capture-apart|out of reach'
                       r'|have words for these names|is a free name|works behind it|has had his turn|waits for the one behind it'
+                      r'|while ?\([^;]*atomic(CompSwap|Exchange)|a lock look in many ways'
                       r'|\b(?P<type>[A-Za-z]\w*) (?P=type) =|\[\d{4}\]', re.M)
 
 

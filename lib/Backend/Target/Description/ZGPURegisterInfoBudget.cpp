@@ -132,6 +132,17 @@ void ZGPURegisterInfo::findFreeRegsWithinBudget(std::vector<uint32_t> &Out,
         return;
   }
   findFreeRegs(Out, MF, RC, Count);
+  if (Merged || Out.empty())
+    return;
+  // The first one may need room that the other kind has taken.
+  auto [FullClass, HalfClass] = getRFModeSpecificGPRC(TM);
+  unsigned FullRegs = getNumUsedRegsInClass(MF, FullClass),
+           HalfRegs = getNumUsedRegsInClass(MF, HalfClass);
+  unsigned &Extended = RC == HalfClass ? HalfRegs : FullRegs;
+  Extended = std::max(Extended, getEncodingValue(Out.front()) + 1u);
+  constexpr unsigned MostQuads = 48;
+  if (divideCeil(FullRegs, 4) + divideCeil(divideCeil(HalfRegs, 4), 2) > MostQuads)
+    Out.clear();
 }
 
 } // namespace zgpu

@@ -1,6 +1,8 @@
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/ModuleNames.h"
+#include "llvm/ADT/SCCIterator.h"
+#include "llvm/Analysis/CallGraph.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/IntrinsicInst.h"
 #include "llvm/IR/Module.h"
@@ -45,6 +47,25 @@ bool hasFewerInstructions(const Function &F, size_t Limit) {
       if (!isa<DbgInfoIntrinsic>(I) && !Limit--)
         return false;
   return Limit != 0;
+}
+
+bool visitCalleesFirst(Module &M,
+                       function_ref<void(const Function &, ArrayRef<const Function *>)> Visit) {
+  CallGraph Calls(M);
+  bool HasCycle = false;
+  for (auto Group = scc_begin(&Calls); !Group.isAtEnd(); ++Group) {
+    HasCycle |= Group.hasCycle();
+    for (const CallGraphNode *Node : *Group) {
+      const Function *F = Node->getFunction();
+      if (!F || F->isDeclaration())
+        continue;
+      SmallVector<const Function *, 16> Callees;
+      for (const CallGraphNode::CallRecord &Call : *Node)
+        Callees.push_back(Call.second->getFunction());
+      Visit(*F, Callees);
+    }
+  }
+  return HasCycle;
 }
 
 bool isKernel(const Function &F) {

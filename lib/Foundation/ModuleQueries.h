@@ -10,6 +10,8 @@
 #define ZGPU_FOUNDATION_MODULEQUERIES_H
 
 #include "Foundation/ModuleNames.h"
+#include "llvm/ADT/ArrayRef.h"
+#include "llvm/ADT/STLFunctionalExtras.h"
 #include "llvm/ADT/StringRef.h"
 
 namespace llvm {
@@ -91,6 +93,12 @@ inline bool hasComputeRegisters(const llvm::Module *M) {
 size_t countInstructions(const llvm::Function &F);
 /// Looks at no more than Limit of them.
 bool hasFewerInstructions(const llvm::Function &F, size_t Limit);
+
+/// Visits the functions that have a body, each behind those that it calls, which come with it: one
+/// for each call, and null for a pointer. Does any function call itself?
+bool visitCalleesFirst(
+    llvm::Module &M,
+    llvm::function_ref<void(const llvm::Function &, llvm::ArrayRef<const llvm::Function *>)> Visit);
 
 /// Is F an entry of a kernel? Says so an attribute, or the list `opencl.kernels`.
 bool isKernel(const llvm::Function &F);

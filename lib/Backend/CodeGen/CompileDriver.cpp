@@ -43,9 +43,7 @@
 #include "Optimizer/Lowering/Passes.h"
 #include "Optimizer/Pipeline/Passes.h"
 #include "Optimizer/Scalar/Passes.h"
-#include "llvm/ADT/SCCIterator.h"
 #include "llvm/Analysis/AssumptionCache.h"
-#include "llvm/Analysis/CallGraph.h"
 #include "llvm/CodeGen/LiveIntervals.h"
 #include "llvm/CodeGen/MachineModuleInfo.h"
 #include "llvm/CodeGen/Passes.h"
@@ -139,30 +137,22 @@ static bool markForInlining(Module &M, bool Waits) {
 static bool hasManyCopies(Module &M) {
   /// From here on it matters how often functions are copied again.
   constexpr uint64_t ManyCopies = 30'000;
-  CallGraph Calls(M);
   DenseMap<const Function *, uint64_t> TakenIn;
   uint64_t Copies = 0;
-  bool HasCycle = false;
-  for (auto Group = scc_begin(&Calls); !Group.isAtEnd(); ++Group) {
-    HasCycle |= Group.hasCycle();
-    for (const CallGraphNode *Node : *Group) {
-      const Function *F = Node->getFunction();
-      if (!F || F->isDeclaration())
-        continue;
-      uint64_t Size = 0;
-      for (const CallGraphNode::CallRecord &Call : *Node)
-        Size += TakenIn.lookup(Call.second->getFunction());
-      Copies += Size;
-      // The first block joins that of the call.
-      Size += countInstructions(*F) + InstructionsOfBlock * (F->size() - 1);
-      if (Size > MostGeneratedInstructions)
-        jumpToRecoveryPoint("The shader is too large: with the functions that take the place of "
-                            "their calls, it has more instructions and branches than the limit "
-                            "of 300000.");
-      if (F->hasFnAttribute(Attribute::AlwaysInline))
-        TakenIn[F] = Size;
-    }
-  }
+  const bool HasCycle = visitCalleesFirst(M, [&](const Function &F, auto Callees) {
+    uint64_t Size = 0;
+    for (const Function *Callee : Callees)
+      Size += TakenIn.lookup(Callee);
+    Copies += Size;
+    // The first block joins that of the call.
+    Size += countInstructions(F) + InstructionsOfBlock * (F.size() - 1);
+    if (Size > MostGeneratedInstructions)
+      jumpToRecoveryPoint("The shader is too large: with the functions that take the place of "
+                          "their calls, it has more instructions and branches than the limit "
+                          "of 300000.");
+    if (F.hasFnAttribute(Attribute::AlwaysInline))
+      TakenIn[&F] = Size;
+  });
   return Copies > ManyCopies && !HasCycle; // a later pass refuses functions that call themselves
 }
 

@@ -22,6 +22,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Generic/ConstantFolding.h"
 #include "Optimizer/Generic/LLVMNumbering.h"
@@ -46,6 +47,9 @@ namespace zgpu {
 
 /// Conditions and numbers with more readers than this are rare, and each branch looks at all.
 static constexpr unsigned MostReaders = 64;
+/// Longer functions go without LLVM's numbering, which would take a fifth of their time. Large
+/// shaders of games have ten thousand instructions.
+static constexpr size_t ManyInstructions = 50'000;
 /// How many known places a store is compared with.
 static constexpr unsigned MostNeighbours = 16;
 
@@ -450,7 +454,8 @@ bool PlainGVN::runOnFunction(Function &F) {
   AA = &getAnalysis<AAResultsWrapperPass>().getAAResults();
   // Behind the last loop passes LLVM's finds little that is worth its time.
   if (!SimplifiesAll &&
-      any_of(F.getEntryBlock(), [](const Instruction &I) { return isa<AllocaInst>(I); }))
+      any_of(F.getEntryBlock(), [](const Instruction &I) { return isa<AllocaInst>(I); }) &&
+      hasFewerInstructions(F, ManyInstructions))
     return numberWithVariables(F);
   HasChanged = false;
   const ReversePostOrderTraversal<Function *> Order(&F);

@@ -26,8 +26,6 @@
 #include "Request/CompilerContext.h"
 #include "Request/Trust.h"
 #include "llvm/ADT/DenseSet.h"
-#include "llvm/ADT/SCCIterator.h"
-#include "llvm/Analysis/CallGraph.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/Constants.h"
@@ -115,26 +113,19 @@ static InlinedSize measureInlining(Module &M) {
   struct Size {
     uint64_t Instructions = 0, Cost = 0, Blocks = 0, Arrays = 0;
   };
-  CallGraph Calls(M);
   DenseMap<const Function *, Size> Sizes;
   uint64_t Copies = 0, ArrayCopies = 0;
   Size Largest;
-  bool HasCycle = false;
-  for (auto Group = scc_begin(&Calls); !Group.isAtEnd(); ++Group) {
-    const CallGraphNode *Node = Group->front();
-    const Function *F = Node->getFunction();
-    if (!F || F->isDeclaration())
-      continue;
-    HasCycle |= Group.hasCycle();
-    Size Sum = {countInstructions(*F), getCost(*F), F->size(), countArrays(*F)};
-    for (const CallGraphNode::CallRecord &Call : *Node) {
-      const Size Callee = Sizes.lookup(Call.second->getFunction());
-      Sum.Instructions += Callee.Instructions;
-      Sum.Cost += Callee.Cost;
-      Sum.Blocks += Callee.Blocks;
-      Sum.Arrays += Callee.Arrays;
+  const bool HasCycle = visitCalleesFirst(M, [&](const Function &F, auto Callees) {
+    Size Sum = {countInstructions(F), getCost(F), F.size(), countArrays(F)};
+    for (const Function *Callee : Callees) {
+      const Size TakenIn = Sizes.lookup(Callee);
+      Sum.Instructions += TakenIn.Instructions;
+      Sum.Cost += TakenIn.Cost;
+      Sum.Blocks += TakenIn.Blocks;
+      Sum.Arrays += TakenIn.Arrays;
     }
-    Sizes[F] = Sum;
+    Sizes[&F] = Sum;
     Copies += Sum.Instructions;
     ArrayCopies += Sum.Arrays;
     Largest.Instructions = std::max(Largest.Instructions, Sum.Instructions);
@@ -142,7 +133,7 @@ static InlinedSize measureInlining(Module &M) {
     Largest.Blocks = std::max(Largest.Blocks, Sum.Blocks);
     if (Sum.Cost > MostShaderCost)
       refuseLargeShader();
-  }
+  });
   const bool HasManyCopies =
       !HasCycle && (ArrayCopies ? ArrayCopies > ManyArrays : Copies > ManyCopies);
   if (!HasManyCopies && Copies > MostCopies)

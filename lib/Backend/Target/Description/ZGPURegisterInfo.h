@@ -129,7 +129,8 @@ public:
   bool findFreeRegs(std::vector<uint32_t> &Out, const llvm::MachineFunction &MF, const RegClass *RC,
                     unsigned Count) const;
   llvm::Register findFreeReg(const llvm::MachineFunction &MF, const RegClass *RC) const;
-  /// Like findFreeRegs, but finds nothing for a compute shader that already exceeds its budget.
+  /// Like findFreeRegs, but finds nothing for a compute shader that already exceeds its budget, and
+  /// nothing that leaves no room for the other kind of registers.
   void findFreeRegsWithinBudget(std::vector<uint32_t> &Out, const llvm::MachineFunction &MF,
                                 const RegClass *RC, unsigned Count, bool Merged) const;
 

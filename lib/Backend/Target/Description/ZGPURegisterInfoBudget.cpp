@@ -16,12 +16,14 @@ using namespace llvm;
 
 namespace zgpu {
 
+/// What any fiber can have.
+static constexpr unsigned MostQuads = 48;
+
 static unsigned divide(unsigned A, unsigned B) { return B ? A / B : 0; }
 static unsigned divideUp(unsigned A, unsigned B) { return B ? (A + B - 1) / B : 0; }
 
 unsigned ZGPURegisterInfo::getRegisterBudget(const ZGPUTargetMachine &TM, unsigned WorkGroupSize,
                                              bool LowBudget) {
-  constexpr unsigned MaxRegisters = 48;
   const GpuCapabilities &Chip = getTargetFeatures();
   unsigned Units = Chip.getUnsignedValue(ChipValue::ProcessorCount);
   unsigned Registers = divide(Chip.getUnsignedValue(ChipValue::ZV_REGISTER_FILE_SIZE), Units);
@@ -31,7 +33,7 @@ unsigned ZGPURegisterInfo::getRegisterBudget(const ZGPUTargetMachine &TM, unsign
   if (LowBudget && TM.hasLowRegBudgetForWorkGroup(WorkGroupSize)) {
     unsigned WavesPerUnit = Units < 2 ? 4 : 2;
     return std::min(divide(Registers, (FitsSingleWaves ? Single : Double) * WavesPerUnit),
-                    MaxRegisters);
+                    MostQuads);
   }
   auto BudgetIn = [&](unsigned WaveSize) {
     return divide(Registers, divideUp(divideUp(WorkGroupSize, WaveSize), Units) * WaveSize);
@@ -39,7 +41,7 @@ unsigned ZGPURegisterInfo::getRegisterBudget(const ZGPUTargetMachine &TM, unsign
   unsigned Budget = BudgetIn(Double);
   if (FitsSingleWaves)
     Budget = std::max(Budget, BudgetIn(Single));
-  return std::min(Budget, MaxRegisters);
+  return std::min(Budget, MostQuads);
 }
 
 //===----------------------------------------------------------------------===//
@@ -62,15 +64,19 @@ unsigned ZGPURegisterInfo::getNumUsedRegsInClass(const MachineFunction &MF, cons
   return 0;
 }
 
+/// Vec4 registers that hold so many components. Merged halves lie in full registers.
+static unsigned countQuads(unsigned FullRegs, unsigned HalfRegs, bool Merged) {
+  const unsigned FullQuads = divideCeil(FullRegs, 4), HalfQuads = divideCeil(HalfRegs, 8);
+  return Merged ? std::max(FullQuads, HalfQuads) : FullQuads + HalfQuads;
+}
+
 unsigned ZGPURegisterInfo::getRegFootprint(const MachineFunction &MF, bool Merged) {
   auto [FullClass, HalfClass] = getRFModeSpecificGPRC(getTM(MF));
   const unsigned FullRegs = getNumUsedRegsInClass(MF, FullClass);
   const unsigned HalfRegs = getNumUsedRegsInClass(MF, HalfClass);
   // With a stack of its own, a function needs a component more.
   const unsigned Stack = MF.getFrameInfo().getNumObjects() >= 2;
-  const unsigned FullQuads = FullRegs ? (FullRegs + Stack + 3) / 4 : 0;
-  const unsigned HalfQuads = HalfRegs ? ((HalfRegs + 3) / 4 + 1) / 2 : 0;
-  return Merged ? std::max(FullQuads, HalfQuads) : FullQuads + HalfQuads;
+  return countQuads(FullRegs ? FullRegs + Stack : 0, HalfRegs, Merged);
 }
 
 bool ZGPURegisterInfo::fitsRegFileLimits(const RegUsageRecord &Usage, const ZGPUTargetMachine &TM,
@@ -91,7 +97,7 @@ bool ZGPURegisterInfo::fitsRegFileLimits(const RegUsageRecord &Usage, const ZGPU
     return false;
   if (Usage.HalvesShareFullRegs)
     return std::max(FullRegs, (HalfRegs + 1) / 2) <= Budget;
-  return ((HalfRegs + 3) / 4 + 1) / 2 + (FullRegs + 3) / 4 <= (Budget + 3) / 4;
+  return countQuads(FullRegs, HalfRegs, /*Merged=*/false) <= divideCeil(Budget, 4);
 }
 
 //===----------------------------------------------------------------------===//
@@ -140,8 +146,7 @@ void ZGPURegisterInfo::findFreeRegsWithinBudget(std::vector<uint32_t> &Out,
            HalfRegs = getNumUsedRegsInClass(MF, HalfClass);
   unsigned &Extended = RC == HalfClass ? HalfRegs : FullRegs;
   Extended = std::max(Extended, getEncodingValue(Out.front()) + 1u);
-  constexpr unsigned MostQuads = 48;
-  if (divideCeil(FullRegs, 4) + divideCeil(divideCeil(HalfRegs, 4), 2) > MostQuads)
+  if (countQuads(FullRegs, HalfRegs, Merged) > MostQuads)
     Out.clear();
 }
 

@@ -156,6 +156,9 @@ uint32_t CompilerContext::attachCompile(CompileData *Data) {
     return Result::Missing;
   compile = Data;
   Data->compilerContext = this;
+  // What the former request has handed over and said.
+  metadataExported = false;
+  problem.clear();
   // The request may be for another chip than the context.
   selectTarget(Data->ASICCHIPID);
   setThreadPoolAllocator(pool.get());

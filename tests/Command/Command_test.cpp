@@ -239,6 +239,19 @@ TEST_F(Command, TellsWhetherLocalMemoryIsBroadcast) {
   }
 }
 
+/// Nobody must look for a fault in a shader whose compile was to end early.
+TEST_F(Command, SaysWhichOptionHasEndedACompile) {
+  write("a.comp", "#version 310 es\nlayout(local_size_x = 4) in;\nvoid main() {}\n");
+  const std::string Rays =
+      zgpu::inClone("examples/mirror.rgen.spv ") + zgpu::inClone("examples/mirror.rchit.spv");
+  for (const std::string &Shaders : {std::string("a.comp"), Rays})
+    for (const std::string Option : {"SkipParse", "SkipCodeGen"}) {
+      EXPECT_EQ(run(Shaders + " --option " + Option + "=1"), 1);
+      EXPECT_TRUE(StringRef(read("err")).contains("error: " + Option + " has ended the compile."))
+          << read("err");
+    }
+}
+
 /// A result goes through links to the file behind them, and only plain files are replaced.
 TEST_F(Command, WritesWhereLinksLead) {
   write("a.asm", "dcl_archtype Quail;\nadd.f r3.x, r1.x, r2.x;\nend;");

@@ -130,6 +130,15 @@ TEST_F(Collections, ComeBackFromABinary) {
   }
 }
 
+/// Each request has a log, whatever the driver has got before.
+TEST_F(Collections, SayWhatIsWrong) {
+  build(Mirrors, "");
+  const RequestResult Wrong = Driver.compileRayPipeline(
+      {}, "<RayShaderStagesVk numStages=\"1\"><Stage stage=\"0\"/></RayShaderStagesVk>", {});
+  EXPECT_FALSE(Wrong.IsDone);
+  EXPECT_EQ(Wrong.Log, "Error: a ray shader is no SPIR-V, or doesn't begin at a word\n");
+}
+
 TEST(RayStatistics, HaveARecordForEachShader) {
   static ShaderStatistics Records[8];
   static std::vector<std::string> Labels;

@@ -182,10 +182,16 @@ static void dumpShaderRequest(CompilerContext &Context, bool IsSpirv) {
     dumpShaderSource(Context, IsSpirv);
 }
 
+/// The driver has asked for no more. There is no result, and nobody must look for a fault.
+static uint32_t stopFor(const char *Option, const CompileData &Data) {
+  Data.context->print(Twine(Option) + " has ended the compile.\n");
+  return StepResult::Stopped;
+}
+
 static uint32_t compileStage(CompilerContext &Context, Compiler &Shader) {
   const CompileData &Data = *Context.compile;
   if (Data.SkipParse)
-    return StepResult::Stopped;
+    return stopFor("SkipParse", Data);
   {
     const TimeRegion Timing(zgpu::getPassTimer("ZCC Parse Shader"));
     if (const uint32_t Code = Shader.parse())
@@ -198,7 +204,7 @@ static uint32_t compileStage(CompilerContext &Context, Compiler &Shader) {
     dumpModuleText(*Shader.getModule(), Context);
   }
   if (Data.SkipCodeGen)
-    return StepResult::Stopped;
+    return stopFor("SkipCodeGen", Data);
   if (const uint32_t Code = Shader.optimize())
     return Code;
   return Shader.exportIR(/*FromSource=*/false, /*Quiet=*/false) ? StepResult::ExportFailed
@@ -228,7 +234,6 @@ static void warnOfHiddenText(StringRef Text, std::string &Log) {
 uint32_t CompilerContext::compileShader() {
   ensureCompileState(*this);
   CompileData &Data = *compile;
-  metadataExported = false;
   Data.currentStage = Data.GLShaderStage;
   if (!agreesOnStage(Data)) {
     InfoSink(Data.infoLog)
@@ -294,7 +299,6 @@ collectStageSpecializations(const CompileData &Data) {
 
 uint32_t CompilerContext::compileSpirvToModule() {
   CompileData &Data = *compile;
-  metadataExported = false;
   const PassTimingScope Timing(Data);
   const PoolMark Memory(*pool);
   std::unique_ptr<ZGLCompiler> Shader;
@@ -305,12 +309,12 @@ uint32_t CompilerContext::compileSpirvToModule() {
     Shader->specializations = collectStageSpecializations(Data);
     Shader->inputAttachments = Data.lists.inputAttachments;
     if (Data.SkipParse)
-      return StepResult::Stopped;
+      return stopFor("SkipParse", Data);
     if (const uint32_t Code = Shader->parse(/*IsPipelineCompile=*/true))
       return Code;
     assert(!Shader->exportFromSource && "a link knows all that a shader waits for");
     if (Data.SkipCodeGen)
-      return StepResult::Stopped;
+      return stopFor("SkipCodeGen", Data);
     if (const uint32_t Code = Shader->optimize())
       return Code;
     return Shader->exportIR(/*FromSource=*/false, /*Quiet=*/false);
@@ -319,7 +323,6 @@ uint32_t CompilerContext::compileSpirvToModule() {
 
 uint32_t CompilerContext::loadShaderBinary() {
   ensureCompileState(*this);
-  metadataExported = false;
   const uint32_t Code =
       runSteps(*compile, StepResult::CheckFailed, [&] { return validateShaderBinary(*compile); });
   if (Code)
@@ -335,7 +338,6 @@ uint32_t CompilerContext::loadShaderBinary() {
 uint32_t CompilerContext::linkProgram() {
   ensureCompileState(*this);
   CompileData &Data = *compile;
-  metadataExported = false;
   zgpu::setTargetTriple(*driverContext->llvmContext, getTriple(Data.Use64BitAddr));
 
   const PassTimingScope Timing(Data);
@@ -366,7 +368,6 @@ uint32_t CompilerContext::linkProgram() {
 static uint32_t load(CompilerContext &Context, uint32_t (*Loader)(CompileData &)) {
   constexpr uint32_t LoadFailed = 1;
   CompileData &Data = *Context.compile;
-  Context.metadataExported = false;
   const uint32_t Code = runSteps(Data, LoadFailed, [&] { return Loader(Data); });
   if (Code) {
     Data.infoLog += "Load program binary failed";

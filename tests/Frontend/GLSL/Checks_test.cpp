@@ -105,6 +105,10 @@ TEST(GlslChecks, Refuse) {
       {Fragment, "uniform B { vec4 a; } b; void main() { B c; c.a; }", "'B' : a block is no type"},
       {Vertex, "layout(location = 16) in highp vec4 a; void main() { }",
        "'' : the location is not within attribute range [0, MAX_ATTRIBUTES-1]"},
+      {Compute, "out B { float a; } b; void main() { }",
+       "'output' : block definitions are allowed only for uniforms/buffers"},
+      {TessControl, "out gl_PerVertex { vec4 gl_Position; } gl_out[3]; void main() { }",
+       "'' : Can not redeclare gl_out with array size"},
       {Compute, "void main() { gl_LocalGroupSize; }",
        "'gl_LocalGroupSize' : undeclared identifier"},
       {Fragment, "uniform sampler3D a; void main() { }",
@@ -203,7 +207,7 @@ const S KS = S(1.0, vec3[2](vec3(1.0), vec3(2.0)));
 float f(in float a, inout float b, out float c) { c = a; b += a; return a * b; }
 float g(float a[3]) { return a[0] + a[2]; }
 S h(S s) { s.a = 2.0; return s; }
-invariant gl_Position;
+invariant gl_Position, v_arr;
 void main() {
   gl_Position = m * a_pos + vec4(K[1]) + vec4(KS.b[1], 1.0);
   gl_PointSize = 2.0;

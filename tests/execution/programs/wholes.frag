@@ -21,5 +21,6 @@ Point choose() { return first ? point : ring.centre; }
 void main() {
   Point a, b;
   a = b = point;
-  lengths = vec4(sum(point), sum(choose()), ring.radius, a == ring.centre ? b.x + 1.0 : 0.0);
+  Point centre = (b = a, ring.centre);
+  lengths = vec4(sum(point), sum(choose()), ring.radius, a == centre ? b.x + 1.0 : 0.0);
 }

@@ -11,8 +11,7 @@ void move(inout Point p) { p.x += width; }
 void main() {
   Point here = Point(at.x, at.y), copy;
   copy = point = here;
-  move(point);
-  ring.centre = point;
-  ring.radius = copy.x;
+  here = (move(point), ring.centre = point);
+  ring.radius = copy.x + here.x - point.x;
   gl_Position = vec4(0.0);
 }

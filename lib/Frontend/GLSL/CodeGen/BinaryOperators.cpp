@@ -204,7 +204,7 @@ Operand *Codegen::visitAssignment(BinaryNode *Node) {
     assert(Left->getAddress() && "left value must have an address pointer");
     copyBetweenLayouts({Left->getAddress(), Target->getType(), Target->isInBlockObject()},
                        {Right->getAddress(), Source->getType(), Source->isInBlockObject()});
-    return Right;
+    return Target->isInBlockObject() ? Right : Left;
   }
 
   Symbol *LeftSymbol = Left->getSymbol(), *RightSymbol = Right->getSymbol();
@@ -248,7 +248,7 @@ SymbolNode *Codegen::copyToVariable(TypedNode *Node) {
 }
 
 /// Inputs and outputs have no memory as a whole: each member is a variable of its own. Returns the
-/// other side, if that has some.
+/// other side, if that is a variable with some.
 Operand *Codegen::splitStructAssignment(BinaryNode *Node) {
   TypedNode *Left = settleValue(Node->getLeft()), *Right = settleValue(Node->getRight());
   assert(Left->isStruct() && Right->isStruct() && "leftNode->isStruct() && rightNode->isStruct()");
@@ -262,7 +262,7 @@ Operand *Codegen::splitStructAssignment(BinaryNode *Node) {
     traverseNode(makeBinary(EOpAssign, Target, Select(Right), Target->getType()));
   }
   TypedNode *Other = isInterfaceVariable(Right) ? Left : Right;
-  return isInterfaceVariable(Other) ? nullptr : evaluate(Other);
+  return isInterfaceVariable(Other) || Other->isInBlockObject() ? nullptr : evaluate(Other);
 }
 
 void Codegen::storeConstantMatrixToSSBO(BinaryNode *Node) {

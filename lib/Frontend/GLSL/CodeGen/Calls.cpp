@@ -33,10 +33,13 @@ Operand *Codegen::visitAggregate(AggregateNode *Node, bool DirectOutput) {
   case EOpFunctionCall:
     return visitFunctionCall(Node);
   case EOpComma: {
-    Operand *Result = nullptr;
-    for (IntermNode *Child : Node->getSequence())
-      Result = traverseNode(Child);
-    return Result;
+    ArrayRef<IntermNode *> Children = Node->getSequence();
+    for (IntermNode *Child : Children.drop_back())
+      traverseNode(Child);
+    TypedNode *Last = Children.back()->getAsTyped();
+    if (Last->getBasicType() == BasicType::Void)
+      return traverseNode(Last);
+    return copyOutOfBlock(Last, evaluate(Last));
   }
   case EOpConstructStruct:
     return constructStruct(Node);

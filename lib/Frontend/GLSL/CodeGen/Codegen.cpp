@@ -175,8 +175,15 @@ Operand *Codegen::evaluate(IntermNode *Node) {
   if (TypedNode *Typed = Node->getAsTyped(); Typed && isFlattenedStruct(Typed))
     Node = copyToVariable(Typed);
   Operand *Result = traverseNode(Node);
-  if (BinaryNode *Split = Node->getAsBinaryNode(); !Result && Split && Split->getOp() == EOpAssign)
-    return evaluate(Split->getLeft());
+  if (BinaryNode *Assignment = Node->getAsBinaryNode();
+      Assignment && Assignment->getOp() == EOpAssign) {
+    // The value of an assignment lies in no block, whatever its sides do.
+    TypedNode *Target = Assignment->getLeft(), *Source = Assignment->getRight();
+    if (!Result)
+      return copyOutOfBlock(Target, evaluate(Target));
+    if (Target->isInBlockObject())
+      return copyOutOfBlock(Source, Result);
+  }
   assert(Result && "an expression without a value is used");
   return Result;
 }

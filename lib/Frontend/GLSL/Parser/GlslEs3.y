@@ -287,7 +287,7 @@ declaration
   | block_structure IDENTIFIER LEFT_BRACKET RIGHT_BRACKET SEMICOLON
       { Actions.declareBlockArray($1, $2, nullptr); $$.intermNode = nullptr; }
   | type_qualifier_list SEMICOLON  { Actions.declareDefaults($1); $$.intermNode = nullptr; }
-  | type_qualifier IDENTIFIER SEMICOLON  { Actions.redeclare($1, $2); $$.intermNode = nullptr; }
+  | redeclaration SEMICOLON  { $$.intermNode = nullptr; }
   ;
 
 function_prototype
@@ -794,6 +794,11 @@ function_body
   : LEFT_BRACE RIGHT_BRACE  { $$.intermNode = nullptr; }
   | LEFT_BRACE { Actions.openBody(); } statement_list { Actions.closeBody(); } RIGHT_BRACE
       { $$.intermNode = $3.intermNode; Actions.finishSequence($$); }
+  ;
+
+redeclaration
+  : type_qualifier IDENTIFIER  { Actions.redeclare($1, $2); }
+  | redeclaration COMMA IDENTIFIER  { Actions.redeclare($1, $3); }
   ;
 
 %%

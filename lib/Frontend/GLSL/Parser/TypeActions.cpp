@@ -260,6 +260,7 @@ void GlslActions::typeMembers(const ParsedType *Q, const ParsedType &Type, TypeL
     Member.offset = Q->offset;
     Member.set = Q->set;
     Member.location = Q->location;
+    Member.component = Q->component;
     Member.index = Q->index;
     Member.memoryFlags = Q->memoryFlags;
     Member.flat = Q->flat;

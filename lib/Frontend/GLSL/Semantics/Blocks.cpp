@@ -18,7 +18,11 @@ using namespace llvm;
 
 namespace zcc {
 
-static bool isIOQualifier(unsigned Qualifier) {
+/// Whether a block with this qualifier goes from stage to stage. Nothing comes before or behind a
+/// compute shader.
+static bool isIOQualifier(unsigned Qualifier, uint32_t Stage) {
+  if (Stage == GlslCompute)
+    return false;
   switch (Qualifier) {
   case EvqVaryingIn:
   case EvqVaryingOut:
@@ -49,7 +53,7 @@ void ParseContext::declareBlock(ParsedType &Type, StringRef BlockName, TypeList 
   case EvqBuffer:
     return declareUniformBlock(Type, BlockName, Members, "", Type.line, nullptr);
   case EvqOutput:
-    if (stage == GlslTessControl)
+    if (stage == GlslTessControl || stage == GlslCompute)
       break;
     LLVM_FALLTHROUGH;
   case EvqVaryingIn:
@@ -69,7 +73,7 @@ void ParseContext::declareBlockWithInstance(ParsedType &Type, StringRef BlockNam
   rejectUnsizedMembers(Type.qualifier, Members);
   if (Type.qualifier == EvqUniform || Type.qualifier == EvqBuffer)
     declareUniformBlock(Type, BlockName, Members, InstanceName, Location, nullptr);
-  else if (isIOQualifier(Type.qualifier))
+  else if (isIOQualifier(Type.qualifier, stage))
     declareIOBlock(Type, Members, InstanceName, Location, BlockName, nullptr, false, false);
   else
     error(Type.line, WrongQualifier, getQualifierName(Type.qualifier));
@@ -101,11 +105,11 @@ void ParseContext::declareBlockArray(ParsedType &Type, StringRef BlockName, Type
                           IsOpen && !Implied, false);
   }
 
-  if (checkPerVertexArrayRedeclaration(BlockName, InstanceName, Q, Location))
-    return redeclareSizedPerVertexArray(Members, Location, *Sizes);
+  if (BlockName == "gl_PerVertex" && hasPerVertexArrays())
+    return redeclareSizedPerVertexArray(Q, Members, InstanceName, Location, *Sizes);
   if (Q == EvqUniform || Q == EvqBuffer)
     return declareUniformBlock(Type, BlockName, Members, InstanceName, Location, Sizes);
-  if (!isIOQualifier(Q)) {
+  if (!isIOQualifier(Q, stage)) {
     error(Type.line, WrongQualifier, getQualifierName(Q));
     return;
   }

@@ -467,12 +467,12 @@ private:
 
   // Redeclarations of the per-vertex block.
   bool isPerVertexRedeclaration(llvm::StringRef BlockName, unsigned Qualifier, uint32_t Location);
-  bool checkPerVertexArrayRedeclaration(llvm::StringRef BlockName, llvm::StringRef InstanceName,
-                                        unsigned Qualifier, uint32_t Location);
+  bool hasPerVertexArrays() const;
   bool checkPerVertexMembers(const TypeList &Members, RedeclaredMembers &Found);
   TypeList *buildPerVertexMembers(const TypeList &Members, RedeclaredMembers &Found);
   void redeclarePerVertexBlock(const ParsedType &Type, const TypeList &Members);
-  void redeclareSizedPerVertexArray(const TypeList &Members, uint32_t Location,
+  void redeclareSizedPerVertexArray(unsigned Qualifier, const TypeList &Members,
+                                    llvm::StringRef InstanceName, uint32_t Location,
                                     const PoolUIntVector &Sizes);
   void redeclarePerVertexArray(const ParsedType &Type, const TypeList &Members,
                                llvm::StringRef InstanceName, uint32_t Location);

@@ -44,18 +44,9 @@ bool ParseContext::isPerVertexRedeclaration(StringRef BlockName, unsigned Qualif
   }
 }
 
-bool ParseContext::checkPerVertexArrayRedeclaration(StringRef BlockName, StringRef InstanceName,
-                                                    unsigned Qualifier, uint32_t Location) {
-  bool HasArrays = stage == GlslGeometry || stage == GlslTessControl || stage == GlslTessEvaluation;
-  if (!HasArrays || BlockName != "gl_PerVertex")
-    return false;
-  const char *Problem = Qualifier != EvqInput     ? "gl_in[..] redefinition is only allowed for in"
-                        : InstanceName != "gl_in" ? "Can not redeclare gl_out with array size"
-                        : symbolTable.find("gl_in") ? "gl_PerVertex redeclared multiple times"
-                                                    : nullptr;
-  if (Problem)
-    error(Location, Problem, "");
-  return !Problem;
+/// Stages with `gl_in` or `gl_out`.
+bool ParseContext::hasPerVertexArrays() const {
+  return stage == GlslGeometry || stage == GlslTessControl || stage == GlslTessEvaluation;
 }
 
 //===----------------------------------------------------------------------===//
@@ -196,10 +187,16 @@ void ParseContext::redeclarePerVertexBlock(const ParsedType &Type, const TypeLis
   noteRedeclaredSizes(Found, "gl_PerVertex", Type.line);
 }
 
-void ParseContext::redeclareSizedPerVertexArray(const TypeList &Members, uint32_t Location,
+void ParseContext::redeclareSizedPerVertexArray(unsigned Qualifier, const TypeList &Members,
+                                                StringRef InstanceName, uint32_t Location,
                                                 const PoolUIntVector &Sizes) {
-  if (perVertexUsed) {
-    error(Location, "gl_PerVertex declared after use", "");
+  const char *Problem = InstanceName != "gl_in" ? "Can not redeclare gl_out with array size"
+                        : Qualifier != EvqInput ? "gl_in[..] redefinition is only allowed for in"
+                        : symbolTable.find("gl_in") ? "gl_PerVertex redeclared multiple times"
+                        : perVertexUsed             ? "gl_PerVertex declared after use"
+                                                    : nullptr;
+  if (Problem) {
+    error(Location, Problem, "");
     return;
   }
   if (Sizes.size() > 1 || !Sizes.front()) {
@@ -224,7 +221,7 @@ void ParseContext::redeclarePerVertexArray(const ParsedType &Type, const TypeLis
   if (IsInput) {
     if (symbolTable.find("gl_in"))
       Complain("gl_PerVertex redefinition");
-    if (stage != GlslGeometry && stage != GlslTessControl && stage != GlslTessEvaluation)
+    if (!hasPerVertexArrays())
       Complain("gl_in[] can only be defined in GS/TCS/TES");
   } else if (InstanceName == "gl_out") {
     if (symbolTable.perVertexOutputBlock)

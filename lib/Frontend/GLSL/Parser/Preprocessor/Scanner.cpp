@@ -250,8 +250,12 @@ int CppStruct::scanNumberFraction(PpTokenValue &Value, const char *Begin) {
       ++data;
   }
   Value.text = StringRef(Begin, data - Begin);
-  if (*data == 'f' || *data == 'F')
+  if (*data == 'f' || *data == 'F') {
     ++data;
+    // Without its suffix `2f` would be an integer for the grammar's scanner.
+    if (Value.text.find_first_of(".eE") == StringRef::npos)
+      Value.text.push_back('.');
+  }
   return PpToken::FloatingConstant;
 }
 

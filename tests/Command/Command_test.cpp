@@ -85,6 +85,10 @@ TEST_F(Command, SaysWhatIsWrong) {
         Kernel + "  %x = add <1000000000 x i32> zeroinitializer, zeroinitializer\n  ret void\n}");
   write("array.ll", Kernel + "  store [1000000000 x i8] zeroinitializer, "
                              "[1000000000 x i8] addrspace(1)* null\n  ret void\n}");
+  write("division.ll", Kernel + "  %a = load [9999 x i32], [9999 x i32] addrspace(1)* null\n"
+                                "  %b = udiv i64 9, 2\n"
+                                "  store [9999 x i32] %a, [9999 x i32] addrspace(1)* null\n"
+                                "  ret void\n}");
   write("wrap.ll", Kernel + "  %x = alloca [4611686018427387904 x i32]\n  ret void\n}");
   write("argument.ll", "define void @f([1000000000 x i8] %a) {\n  ret void\n}\n" + Kernel +
                            "  call void @f([1000000000 x i8] zeroinitializer)\n  ret void\n}");
@@ -135,6 +139,7 @@ TEST_F(Command, SaysWhatIsWrong) {
       {"--chip p250v1 fma.ll", 1, "fma.ll: error: 'k' calls fma, which this chip can't compute"},
       {"vector.ll", 1, "vector.ll: error: 'k' computes a vector of 1000000000 elements"},
       {"array.ll", 1, "array.ll: error: 'k' reads or writes 1000000000 bytes at once"},
+      {"division.ll", 1, "division.ll: error: 'k' reads or writes 39996 bytes at once"},
       {"wrap.ll", 1, "wrap.ll: error: 'k' has a variable of 18446744073709551615 bytes"},
       {"argument.ll", 1, "argument.ll: error: 'f' has an argument of 1000000000 bytes"},
       {"values.ll", 1, "values.ll: error: 'j' has an argument that is an array"},

@@ -49,6 +49,7 @@
 #include "llvm/CodeGen/Passes.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"
+#include "llvm/Transforms/IPO.h"
 #include "llvm/Transforms/IPO/AlwaysInliner.h"
 #include "llvm/Transforms/Scalar.h"
 #include "llvm/Transforms/Utils/BasicBlockUtils.h"
@@ -177,6 +178,7 @@ static void runIRPasses(CompileJob &Job, ZGPUTargetMachine *TM) {
   }
   const bool Waits = isKernelModule(&Job.M) && mayWait(Job.M);
   if (markForInlining(Job.M, Waits)) {
+    Plan.add(createGlobalDCEPass); // inliners leave functions that only unused ones call
     if (hasManyCopies(Job.M))
       Plan.add(createInlineFromAbovePass);
     else

@@ -182,6 +182,12 @@ static bool isExpanded(const MemIntrinsic &I) {
   return !isa<MemMoveInst>(I) || (Length && Length->getValue().ule(LongRow));
 }
 
+/// Loops or whole functions may yet come into the place of these.
+static bool mayGrow(const Instruction &I) {
+  return (I.isIntDivRem() && I.getType()->getScalarSizeInBits() > 32) ||
+         (isa<CallBase>(I) && !isa<IntrinsicInst>(I));
+}
+
 bool isStoredWhole(const LoadInst &Load) {
   auto *Store = Load.hasOneUse() ? dyn_cast<StoreInst>(Load.user_back()) : nullptr;
   if (!Store || !Load.isSimple() || !Store->isSimple() || Store->getValueOperand() != &Load ||
@@ -189,8 +195,8 @@ bool isStoredWhole(const LoadInst &Load) {
     return false;
   constexpr unsigned MostBetween = 16; // computing the address takes a few
   const Instruction *Next = Load.getNextNode();
-  for (unsigned N = 0; Next != Store && N != MostBetween && !Next->mayWriteToMemory(); ++N)
-    Next = Next->getNextNode();
+  for (unsigned N = 0; Next && Next != Store && N != MostBetween; ++N)
+    Next = Next->mayWriteToMemory() || mayGrow(*Next) ? nullptr : Next->getNextNode();
   return Next == Store;
 }
 
@@ -246,7 +252,8 @@ static bool turnStoresIntoFillsAndCopies(Function &F) {
 }
 
 bool MemoryCopies::runOnFunction(Function &F) {
-  if (!turnStoresIntoFillsAndCopies(F) &&
+  const bool HasNew = turnStoresIntoFillsAndCopies(F);
+  if (!HasNew &&
       !isCalled(*F.getParent(), {Intrinsic::memcpy, Intrinsic::memmove, Intrinsic::memset}))
     return false;
   SmallVector<MemIntrinsic *, 8> Copies;
@@ -257,7 +264,7 @@ bool MemoryCopies::runOnFunction(Function &F) {
     Copy(*Call).expand();
     Call->eraseFromParent();
   }
-  return !Copies.empty();
+  return HasNew || !Copies.empty();
 }
 
 char MemoryCopies::ID = 0;

@@ -209,6 +209,33 @@ static Value *createHandle(CodeGenHelper &Builder, const Symbol &Sym, GlobalVari
       {ConstantInt::get(Int32, Sym.bindingSet), Place, Builder.mConstI32Zero}, Before);
 }
 
+/// Copies all handles of an array at From, one by one.
+static void copyHandles(CodeGenHelper &Builder, Type *Ty, Value *From, Value *To,
+                        Instruction *Before) {
+  if (!Ty->isArrayTy()) {
+    Builder.createStore(new LoadInst(Ty, From, "", Before), To, Before);
+    return;
+  }
+  for (uint64_t N = 0; N != Ty->getArrayNumElements(); ++N) {
+    Value *Place[] = {Builder.mConstI32Zero, ConstantInt::get(Builder.mInt32Ty, N)};
+    copyHandles(Builder, Ty->getArrayElementType(),
+                GetElementPtrInst::Create(Ty, From, Place, "", Before),
+                GetElementPtrInst::Create(Ty, To, Place, "", Before), Before);
+  }
+}
+
+/// A function that gets the whole array reads a copy in a variable of its caller's.
+static void copyForFunctions(CodeGenHelper &Builder, GlobalVariable &Array) {
+  Type *Ty = Array.getValueType();
+  for (Use &U : make_early_inc_range(Array.uses()))
+    if (auto *Call = dyn_cast<CallInst>(U.getUser())) {
+      Instruction *First = &Call->getFunction()->getEntryBlock().front();
+      auto *Copy = new AllocaInst(Ty, Array.getAddressSpace(), "", First);
+      copyHandles(Builder, Ty, &Array, Copy, Call);
+      U.set(Copy);
+    }
+}
+
 void lowerAccelerationStructureArrays(CodeGenHelper &Builder, ArrayRef<Symbol *> Symbols) {
   for (const Symbol *Sym : Symbols) {
     GlobalVariable *Variable = Builder.getModule()->getNamedGlobal(Sym->name);
@@ -220,6 +247,7 @@ void lowerAccelerationStructureArrays(CodeGenHelper &Builder, ArrayRef<Symbol *>
                           Variable, Builder.mEntryInsertPoint);
       continue;
     }
+    copyForFunctions(Builder, *Variable);
     SmallVector<GetElementPtrInst *, 8> Accesses;
     for (User *U : Variable->users())
       RTCodeGenHelper::collectAccelStructGeps(U, Accesses);
@@ -227,8 +255,8 @@ void lowerAccelerationStructureArrays(CodeGenHelper &Builder, ArrayRef<Symbol *>
       Value *Element = RTCodeGenHelper::createAccelStructIndexGep(Access);
       Instruction *Next = Access->getNextNode();
       Value *Handle = createHandle(Builder, *Sym, Variable, Element, Next);
-      // A function may have taken the address. It reads the handle in a variable of its caller's, so
-      // that the set is known when the function has taken the place of the call.
+      // A function may have taken the address. It reads the handle in a variable of its caller's,
+      // so that the set is known when the function has taken the place of the call.
       auto IsLoad = [](const Use &U) { return isa<LoadInst>(U.getUser()); };
       if (!all_of(Access->uses(), IsLoad)) {
         Instruction *First = &Access->getFunction()->getEntryBlock().front();

@@ -29,14 +29,14 @@ static bool isTakenIn(const Function &F) {
 }
 
 /// Functions that only others here could call go when nobody does any more.
-static void eraseUnused(Module &M) {
+static bool eraseUnused(Module &M) {
   SmallVector<Function *, 16> Unused;
   auto Collect = [&](Function &F) {
-    if (!F.isDeclaration() && F.hasLocalLinkage() && F.use_empty() &&
-        F.hasFnAttribute(Attribute::AlwaysInline))
+    if (!F.isDeclaration() && F.hasLocalLinkage() && F.use_empty())
       Unused.push_back(&F);
   };
   for_each(M, Collect);
+  const bool Changed = !Unused.empty();
   while (!Unused.empty()) {
     Function *F = Unused.pop_back_val();
     SmallSetVector<Function *, 4> Callees;
@@ -47,6 +47,7 @@ static void eraseUnused(Module &M) {
     for (Function *Callee : Callees)
       Collect(*Callee);
   }
+  return Changed;
 }
 
 static bool takeInCalls(Function &Caller) {
@@ -77,16 +78,14 @@ public:
   static char ID;
   InlineFromAbove() : ModulePass(ID) {}
   bool runOnModule(Module &M) override {
+    bool Changed = eraseUnused(M); // nobody has counted what these would take in
     SmallVector<Function *, 4> Callers;
     for (Function &F : M)
       if (!F.isDeclaration() && !isTakenIn(F))
         Callers.push_back(&F);
-    bool Changed = false;
     for (Function *F : Callers)
       Changed |= takeInCalls(*F);
-    if (Changed)
-      eraseUnused(M);
-    return Changed;
+    return eraseUnused(M) || Changed;
   }
 };
 

@@ -389,9 +389,14 @@ bool HeldLocks::computeBefore(Instruction &Branch, const BasicBlock *First) cons
   auto IsBehind = [&](const User *U) {
     return Dominators.dominates(First, cast<Instruction>(U)->getParent());
   };
+  auto IsLater = [&](const Value *V) {
+    auto *I = dyn_cast<Instruction>(V);
+    return I && !Dominators.dominates(I, &Branch);
+  };
   for (BasicBlock *Block : reverse(Way))
     for (Instruction &I : make_early_inc_range(*Block))
-      if (!I.mayReadFromMemory() && isSafeToSpeculativelyExecute(&I))
+      if (!I.mayReadFromMemory() && isSafeToSpeculativelyExecute(&I) &&
+          none_of(I.operand_values(), IsLater))
         I.moveBefore(&Branch);
       else if (any_of(I.users(), IsBehind))
         return false;

@@ -39,6 +39,10 @@ end:
   %changed = load %whole, %whole* %copy
   store %whole %changed, %whole addrspace(1)* %q
   ret void
+nowhere: ; not reached, so the store may come first
+  store %part %later, %part addrspace(1)* %to
+  %later = load %part, %part addrspace(1)* %from
+  br label %nowhere
 }
 
 declare void @llvm.opencl.reqd.work.group.size(i32, i32, i32)

@@ -1,5 +1,16 @@
 ; RUN: zgpu-run -run-pass=inline-from-above,globaldce %s | FileCheck %s
 
+; What nobody calls takes in nothing: here that would never end.
+; CHECK-NOT: define internal
+define internal i32 @endless(i32 %n) alwaysinline {
+  %result = call i32 @endless(i32 %n)
+  ret i32 %result
+}
+define internal i32 @unused(i32 %n) {
+  %result = call i32 @endless(i32 %n)
+  ret i32 %result
+}
+
 ; `main` takes in what it calls, and what stands in there, but not what isn't marked.
 ; CHECK-NOT: define internal
 ; CHECK-LABEL: define i32 @main

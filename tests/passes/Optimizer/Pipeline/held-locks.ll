@@ -158,6 +158,29 @@ work:
   ret void
 }
 
+; What counts on from a read stays behind it.
+; CHECK-LABEL: @first_try_with_mark_from_memory
+; CHECK: br i1 %got
+; CHECK: %base = load i32, i32* %marks
+; CHECK-NEXT: %mark = add i32 %base, 1
+define void @first_try_with_mark_from_memory(i32* %lock, i32* %marks) "kernel" {
+entry:
+  %first = atomicrmw xchg i32* %lock, i32 1 monotonic
+  %got = icmp eq i32 %first, 0
+  br i1 %got, label %work, label %prepare
+prepare:
+  %base = load i32, i32* %marks
+  %mark = add i32 %base, 1
+  br label %try
+try:
+  %was = atomicrmw xchg i32* %lock, i32 %mark monotonic
+  %taken = icmp ne i32 %was, 0
+  br i1 %taken, label %try, label %work
+work:
+  store atomic i32 0, i32* %lock monotonic, align 4
+  ret void
+}
+
 ; Others come by on one of the ways to the release. One copy is enough.
 ; CHECK-LABEL: @shared_on_some_way
 ; CHECK: br i1 %more, label %add.held, label %release.held

@@ -73,6 +73,14 @@ TEST(RequestXml, Elements) {
   ASSERT_TRUE(readXmlElement("<a b=\"1\"/>d", Element, Errors));
   EXPECT_EQ(Element.name, "a");
   EXPECT_EQ(Element.rest, "d");
+  ASSERT_TRUE(
+      readXmlElement("<a b=\"x>y\" c=\"readFile(\"d\")\" e=\"f<g>\">h</a>i", Element, Errors));
+  EXPECT_EQ(getXmlAttribute(Element.attributes, "b"), "x>y");
+  EXPECT_EQ(getXmlAttribute(Element.attributes, "e"), "f<g>");
+  EXPECT_EQ(Element.content, "h");
+  ASSERT_TRUE(readXmlElement("<a b=\"1></a>c", Element, Errors)); // a quote is missing
+  EXPECT_EQ(Element.rest, "c");
+  EXPECT_EQ(findXmlTagEnd("<a b=\"1>2\" <c d=\"3\">"), 7u); // an end is missing
   EXPECT_FALSE(findXmlElement("<ab/>", "a", Element, Errors));
   EXPECT_EQ(Errors, "");
   EXPECT_FALSE(readXmlElement("<a>", Element, Errors));

@@ -102,7 +102,7 @@ void checkRayStages(CompileData &Data, uint32_t NumStages) {
   EXPECT_EQ(List.pStages[0].pName, nullptr);
   EXPECT_EQ(List.pStages[0].CIStage, nullptr);
   EXPECT_EQ(Hit.stage, 9u);
-  EXPECT_STREQ(Hit.pName, "hit");
+  EXPECT_STREQ(Hit.pName, "hit<int>");
   EXPECT_EQ(StringRef(Hit.shaderSource.data(), Hit.shaderSource.size()), "source");
   ASSERT_NE(Hit.CIStage, nullptr);
   EXPECT_STREQ(Hit.CIStage->fileName, "/tmp/a file");
@@ -128,7 +128,7 @@ TEST(StructuredOptions, RayStages) {
   DriverArray Internal(Layout, RTCOMPILERINTERNAL);
   Internal.set(0, "/tmp/a file");
   DriverArray Stages(Layout, RTSHADERSTAGE, 2);
-  Stages.set(1, 9, 1).set(3, uint64_t(6), 1).set(4, "hit", 1).set(5, 2, 1);
+  Stages.set(1, 9, 1).set(3, uint64_t(6), 1).set(4, "hit<int>", 1).set(5, 2, 1);
   Stages.set(6, Constants.data(), 1).set(7, Internal.data(), 1).set(9, "source", 1);
   DriverArray List(Layout, RTSHADERSTAGES);
   List.set(0, 2).set(1, Stages.data());
@@ -141,7 +141,7 @@ TEST(StructuredOptions, RayStages) {
   CompileData FromText(&Context);
   FromText.structuredOptionTexts["RayShaderStagesVk"] = R"(<RayShaderStagesVk numStages="4">
     <Stage stage="0"/><stage/>
-    <Stage stage="9" pName="hit" shaderSize="6"><Other/>
+    <Stage stage="9" pName="hit<int>" shaderSize="6"><Other/>
       <CIStage fileName="first"/><CIStage fileName="/tmp/a file"/>
       <shaderSource>1920298867,25955</shaderSource>
       <Specialization resourceIdentityType="0" resourceName="name"/>

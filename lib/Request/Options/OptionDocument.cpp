@@ -41,7 +41,7 @@ public:
   bool isElementClosed(StringRef Rest) {
     const size_t Start = getOffset(Rest);
     if (TagEnd < Start || !HasTagEnd) {
-      TagEnd = Text.find('>', Start);
+      TagEnd = findXmlTagEnd(Text, Start);
       HasTagEnd = true;
     }
     if (TagEnd == StringRef::npos)
@@ -55,7 +55,7 @@ private:
   const StringRef Text;
   StringMap<size_t> LastEndTags;
   size_t LastCommentEnd;
-  size_t TagEnd = 0; ///< the next `>`
+  size_t TagEnd = 0; ///< of the next start tag
   bool HasTagEnd = false;
   size_t Counted = 0; ///< the place up to which the lines are counted
   unsigned Line = 1;

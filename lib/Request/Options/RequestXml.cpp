@@ -34,6 +34,24 @@ StringRef zcc::skipXmlSpaceAndComments(StringRef Text, std::string &Errors) {
   }
 }
 
+size_t zcc::findXmlTagEnd(StringRef Text, size_t Start) {
+  const size_t First = Text.find('>', Start);
+  if (First == StringRef::npos)
+    return First;
+  size_t End = First;
+  for (size_t Value = Text.take_front(End).find("=\"", Start); Value != StringRef::npos;) {
+    const size_t Closing = Text.find('"', Value + 2);
+    if (Closing > End)
+      End = Text.find('>', Closing);
+    if (Closing == StringRef::npos || End == StringRef::npos)
+      return First; // the quotes don't belong together
+    Value = Text.take_front(End).find("=\"", Closing + 1);
+    if (Text.slice(Closing, std::min(Value, End)).contains('<'))
+      return First; // another element begins: this one has no end
+  }
+  return End;
+}
+
 bool zcc::findXmlElement(StringRef Text, StringRef Name, XmlElement &Element, std::string &Errors,
                          bool StartTagOnly) {
   StringRef Rest = skipXmlSpaceAndComments(Text, Errors);
@@ -41,7 +59,7 @@ bool zcc::findXmlElement(StringRef Text, StringRef Name, XmlElement &Element, st
       !StringRef(NameEnds).contains(Rest.front()))
     return false;
 
-  const size_t TagEnd = Rest.find('>');
+  const size_t TagEnd = findXmlTagEnd(Rest);
   if (TagEnd == StringRef::npos) {
     Errors += ("Bad tag '" + Name + "', couldn't find end of tag\n").str();
     return false;

@@ -33,7 +33,11 @@ struct XmlElement {
 /// The text from its first character that is neither blank nor in a comment.
 llvm::StringRef skipXmlSpaceAndComments(llvm::StringRef Text, std::string &Errors);
 
-/// Does Text begin with an element of this name? StartTagOnly: it ends at its first `>`.
+/// The `>` of the start tag that begins at Start. One in the quotes of an attribute belongs to its
+/// value: names of functions and files can have it.
+size_t findXmlTagEnd(llvm::StringRef Text, size_t Start = 0);
+
+/// Does Text begin with an element of this name? StartTagOnly: it ends with its start tag.
 bool findXmlElement(llvm::StringRef Text, llvm::StringRef Name, XmlElement &Element,
                     std::string &Errors, bool StartTagOnly = false);
 /// The same for an element of any name.

@@ -34,6 +34,10 @@ void setLoopUnrollFactor(Module &M, unsigned Factor) {
   setTuningFlag(M, PassTuning::UnrollFactor, Factor);
 }
 
+unsigned getLoopUnrollFactor(const Module &M) {
+  return getTuningFlag(M, PassTuning::UnrollFactor).getValueOr(UnrollFactor::CompilerDecides);
+}
+
 void setScalarReplHasAggregateAlloca(Module &M, unsigned Value) {
   setTuningFlag(M, PassTuning::HasAggregateAlloca, Value);
 }

@@ -43,8 +43,17 @@ void setSimplifyCFGFlags(llvm::Module &M, unsigned Threshold, unsigned ExtraInst
                          unsigned UniformThreshold);
 /// With 0 iterations the combiner keeps its own limit.
 void setInstCombineFlags(llvm::Module &M, unsigned MaxIterations, unsigned DisableFortifiedCalls);
-/// 0: the compiler decides, 1: no unrolling, 2 to 30: so many copies, 31: full unrolling.
+
+/// How many copies a loop's rounds get. Numbers between these stand for themselves.
+namespace UnrollFactor {
+enum : unsigned { CompilerDecides = 0, NoUnrolling = 1, FullUnrolling = 31 };
+/// Whoever makes copies on his own must not do so then.
+constexpr bool limitsCopies(unsigned Factor) {
+  return Factor != CompilerDecides && Factor < FullUnrolling;
+}
+} // namespace UnrollFactor
 void setLoopUnrollFactor(llvm::Module &M, unsigned Factor);
+unsigned getLoopUnrollFactor(const llvm::Module &M);
 
 /// Has the module variables of structure or array type on its stack?
 void setScalarReplHasAggregateAlloca(llvm::Module &M, unsigned Value);

@@ -13,7 +13,8 @@
 // 3. its fibers exchange no values: a copy would exchange them between fewer. When they tell each
 //    other something, as by atomic operations, all run all rounds: a copy that only leads out would
 //    be in none of the loops around, where others wait for it,
-// 4. it has no loops inside. Those come first, and may have gone by then.
+// 4. it has no loops inside. Those come first, and may have gone by then,
+// 5. the driver hasn't said how many copies it wants: the optimiser has made them.
 //
 // A loop that is longer becomes a loop of a few copies when it asks memory in each round, or
 // computes several elementary functions, and the rounds don't need each other's answers for that:
@@ -38,6 +39,7 @@
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Meetings.h"
 #include "Foundation/PassEntry.h"
+#include "Foundation/PassTuning.h"
 #include "Foundation/UnaliasedBuffers.h"
 #include "Optimizer/Generic/Passes.h"
 #include "llvm/Analysis/AssumptionCache.h"
@@ -424,7 +426,7 @@ static void readAhead(Loop &L, LoopInfo &LI) {
 
 bool UnrollLoops::runOnFunction(Function &F) {
   LoopInfo &LI = getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
-  if (LI.empty())
+  if (LI.empty() || UnrollFactor::limitsCopies(getLoopUnrollFactor(*F.getParent())))
     return false;
   constexpr unsigned ManyLoops = 150; // to count their rounds would take long
   SmallVector<Loop *, 4> Loops = LI.getLoopsInPreorder();

@@ -128,9 +128,6 @@ InstructionCost GpuTTI::getUserCost(const User *U, ArrayRef<const Value *> Opera
 // Loops
 //===----------------------------------------------------------------------===//
 
-/// Values of the module flag `loopunroll.unroll.factor`.
-enum UnrollFactor : unsigned { CompilerDecides = 0, NoUnrolling = 1, FullUnrolling = 31 };
-
 /// How large a factor may make a loop. Without an end, each loop around others would double them
 /// all again.
 constexpr unsigned LargestUnrolled = 1 << 14;
@@ -181,16 +178,16 @@ void GpuTTI::getUnrollingPreferences(Loop *L, ScalarEvolution &,
 
   if (Optional<unsigned> Threshold = getTuningFlag(M, PassTuning::UnrollThreshold))
     Preferences.Threshold = *Threshold;
-  const unsigned Factor = getTuningFlag(M, PassTuning::UnrollFactor).getValueOr(CompilerDecides);
-  if (Factor == FullUnrolling) {
+  const unsigned Factor = getLoopUnrollFactor(M);
+  if (Factor == UnrollFactor::FullUnrolling) {
     Preferences.Threshold = LargestUnrolled;
-  } else if (Factor > NoUnrolling) {
-    Preferences.Count = Preferences.MaxCount = Factor;
+  } else if (Factor > UnrollFactor::NoUnrolling) {
+    Preferences.Count = Preferences.MaxCount = Preferences.FullUnrollMaxCount = Factor;
     Preferences.Partial = Preferences.Runtime = Preferences.Force = true;
     Preferences.PartialThreshold = LargestUnrolled;
   }
 
-  if (Factor == NoUnrolling || mustStayRolled(*L) ||
+  if (Factor == UnrollFactor::NoUnrolling || mustStayRolled(*L) ||
       !hasFewerInstructions(*L->getHeader()->getParent(), LargeFunction)) {
     Preferences.Threshold = Preferences.PartialThreshold = 0;
     Preferences.FullUnrollMaxCount = Preferences.MaxCount = 0;

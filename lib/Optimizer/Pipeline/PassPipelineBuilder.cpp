@@ -134,7 +134,8 @@ void PassPipelineBuilder::populateInitialPipeline(PassPlan &Plan) {
 }
 
 void PassPipelineBuilder::addLoopPasses(PassPlan &Plan) const {
-  if (!LeavesArrays && !DisableUnrollLoops && !SkipLoopUnroll)
+  if (!LeavesArrays && !DisableUnrollLoops && !SkipLoopUnroll &&
+      !UnrollFactor::limitsCopies(LoopUnrollFactor))
     Plan.add(createRoundsOfArraysPass);
   Plan.add(createFreezeValuesPass);
   Plan.add(createRotateLoopsPass);

@@ -1,4 +1,6 @@
 ; RUN: zgpu-run -chip=q100v1 -run-pass=zgpu-unroll-loops %s | FileCheck %s
+; RUN: sed '$a !llvm.module.flags = !{!9}\n!9 = !{i32 1, !"loopunroll.unroll.factor", i32 2}' %s \
+; RUN:   | zgpu-run -chip=q100v1 -run-pass=zgpu-unroll-loops - | FileCheck %s --check-prefix=GIVEN
 
 ; Three rounds become three loads in a row, also from n to n + 3. How often the next loop runs is
 ; unknown, and a copy of the last one would exchange values between fewer fibers.
@@ -6,6 +8,11 @@
 ; CHECK-COUNT-3: load i32
 ; CHECK-NOT: br label %loop
 ; CHECK: ret i32
+; Not when the driver has said how many copies it wants: the optimiser has made them.
+; GIVEN-LABEL: define {{.*}}@short
+; GIVEN-COUNT-1: load i32
+; GIVEN-NOT: load
+; GIVEN: br {{.*}}%loop
 define i32 @short(i32* %p) {
 entry:
   br label %loop

@@ -1,5 +1,7 @@
 ; Which loops are unrolled: not those in which fibers exchange values.
 ; RUN: zgpu-run -run-pass=loop-unroll %s | FileCheck %s
+; RUN: sed '$a !llvm.module.flags = !{!9}\n!9 = !{i32 1, !"loopunroll.unroll.factor", i32 2}' %s \
+; RUN:   | zgpu-run -run-pass=loop-unroll - | FileCheck %s --check-prefix=TWO
 
 @__tessaly_gShaderLang = constant <4 x i32> <i32 1, i32 15, i32 0, i32 0>
 
@@ -8,6 +10,11 @@ declare i1 @llvm.zgpu.subgroup.bany(i1)
 
 ; CHECK-LABEL: @plain
 ; CHECK-COUNT-4: call void @f
+; A driver that asks for two copies gets two, also of a short loop.
+; TWO-LABEL:     @plain
+; TWO-COUNT-2:   call void @f
+; TWO-NOT:       call
+; TWO:           br {{.*}}%loop
 define void @plain() {
   br label %loop
 loop:

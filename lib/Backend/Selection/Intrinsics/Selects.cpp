@@ -158,7 +158,7 @@ bool ZGPUHandleNopWithSync(ZGPUFastISel &S, const CallInst &Call) {
 // Stores of floats as halves
 //===----------------------------------------------------------------------===//
 
-/// Pointer + Index * Stride, in as many registers as the pointer has.
+/// Pointer + Index * Stride, in as many registers as the pointer has. The index has a sign.
 static Register emitElementAddress(ZGPUFastISel &S, const Value *Pointer, const Value *Index,
                                    unsigned Stride) {
   Register Start = S.getRegForValue(Pointer), Position = S.getRegForValue(Index);
@@ -168,7 +168,10 @@ static Register emitElementAddress(ZGPUFastISel &S, const Value *Pointer, const 
   if (IsPair) {
     constexpr unsigned LessThan = 0;
     Register Carry = S.emitInst_rrr(ZGPU::UCMP32rr, Full, Address, Start, Source::imm(LessThan));
-    S.buildInstr(ZGPU::IADDrr, Address + 1, Register(Start + 1), Carry);
+    S.moveToGPR(Position, MVT::i32);
+    Register High = S.emitInst_rr(ZGPU::ASHRri, Full, Position, Source::imm(32 - Log2_32(Stride)));
+    High = S.emitInst_rr(ZGPU::IADDrr, Full, High, Carry);
+    S.buildInstr(ZGPU::IADDrr, Address + 1, Register(Start + 1), High);
   }
   return Address;
 }

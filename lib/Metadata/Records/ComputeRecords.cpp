@@ -10,6 +10,9 @@ using namespace zgpu;
 
 namespace zcc {
 
+/// Stands for a register where there is none.
+constexpr uint32_t NotDelivered = 252;
+
 uint32_t fillCsInputs(Filling &F, metadata::PAVONA_CS_INPUTS &Record) {
   ComputeStageRecord Stage;
   ZGPUShaderInfo Info;
@@ -17,7 +20,6 @@ uint32_t fillCsInputs(Filling &F, metadata::PAVONA_CS_INPUTS &Record) {
     return Failure;
   if (uint32_t Failure = F.Context.getRecord(SECT_SHADER_INFO, Info))
     return Failure;
-  constexpr uint32_t NotDelivered = 252;
   RegisterCounts Counts = getRegisterCounts(Info);
   Record.localIdRegID = Counts.Full + Counts.Half ? Stage.localId : NotDelivered;
   Record.scratchVec4ConstID = Stage.emptyVec4;
@@ -37,6 +39,10 @@ static uint32_t readCsInputsV2(MetadataContext &Context, metadata::PAVONA_CS_INP
     return Failure;
   Record.needsLocalId = Stage.readsLocalId;
   Record.localIdRegID = Stage.localId;
+  if (Stage.localLinearId != NotDelivered) {
+    Record.needsLocalLinearId = 1;
+    Record.localLinearIdRegID = Stage.localLinearId;
+  }
   if (Uniform.used & ComputeNeedsGroupId) {
     Record.needsWGID = 1;
     Record.wgIDUGPRIndex = Uniform.groupId;

@@ -1,5 +1,7 @@
 #version 320 es
 // Transparent layers: fragments go to a list for each pixel, then each pixel sorts and blends its own.
+// run
+// run --option EnableLMSpilling=1 --option StageAvailableGprLimits=8
 // groups 1 1 1
 // image u_heads 4x4 64 * 0
 // image u_target 4x4 64 * 0

@@ -95,9 +95,10 @@ std::string getPlaceName(uint32_t VirtualRegister);
 ShaderObject makeObject(const StageRecords &Records, uint32_t Stage, uint32_t ChipId,
                         bool HasWideAddresses, bool FeedsMemory = false);
 
-/// Compares what the driver is told about a shader with what its words do. Returns what is wrong.
+/// Compares what the driver is told about a shader with what its words do, and with the registers
+/// that it has for it, if there is a limit. Returns what is wrong.
 std::vector<std::string> checkRecords(const StageRecords &Records, uint32_t Stage,
-                                      const ShaderObject &Object);
+                                      const ShaderObject &Object, unsigned AvailableRegisters);
 
 } // namespace zgpu::execution
 

@@ -1157,7 +1157,8 @@ std::vector<std::string> checkProgram(const ProgramView &Program) {
     for (const auto &[Stage, Records] : *Stages)
       for (const std::string &Problem :
            checkRecords(*Records, Stage,
-                        makeObject(*Records, Stage, Program.ChipId, Program.HasWideAddresses)))
+                        makeObject(*Records, Stage, Program.ChipId, Program.HasWideAddresses),
+                        Program.AvailableRegisters))
         Problems.push_back((Stages == &Program.Stages ? "stage " : "binning variant of stage ") +
                            std::to_string(Stage) + ": " + Problem);
   return Problems;

@@ -43,9 +43,10 @@ public:
   RecordChecks(const StageRecords &Records, uint32_t Stage, const Program &P)
       : R(Records), Stage(Stage), P(P), Done(P.Code) {}
 
-  std::vector<std::string> run();
+  std::vector<std::string> run(unsigned AvailableRegisters);
 
 private:
+  void checkRegisters(unsigned Available);
   void checkSlots();
   void checkFlags();
   void expect(StringRef Name, uint64_t Told, uint64_t Is) {
@@ -228,15 +229,26 @@ void RecordChecks::checkFlags() {
   }
 }
 
-std::vector<std::string> RecordChecks::run() {
+/// Half registers lie in full ones, or take as much room as half of them.
+void RecordChecks::checkRegisters(unsigned Available) {
+  const unsigned Halves = (P.HalfRegisters + 1) / 2;
+  const unsigned Used =
+      P.HasMergedRegisters ? std::max(P.FullRegisters, Halves) : P.FullRegisters + Halves;
+  if (Available && Used > Available)
+    Problems.push_back("it uses " + std::to_string(Used) + " registers, but the driver has only " +
+                       std::to_string(Available));
+}
+
+std::vector<std::string> RecordChecks::run(unsigned AvailableRegisters) {
+  checkRegisters(AvailableRegisters);
   checkSlots();
   checkFlags();
   return std::move(Problems);
 }
 
 std::vector<std::string> checkRecords(const StageRecords &Records, uint32_t Stage,
-                                      const ShaderObject &Object) {
-  return RecordChecks(Records, Stage, Program(Object)).run();
+                                      const ShaderObject &Object, unsigned AvailableRegisters) {
+  return RecordChecks(Records, Stage, Program(Object)).run(AvailableRegisters);
 }
 
 } // namespace zgpu::execution

@@ -89,6 +89,7 @@ struct ProgramView {
   bool AreScenesBound = false;     ///< see Memory
   unsigned BufferElementBytes = 4; ///< likewise
   bool HasRobustBuffers = false;   ///< likewise
+  unsigned AvailableRegisters = 0; ///< of four components, where the driver has a limit
   bool IsSpirv = false;
   std::map<std::string, uint32_t> BufferSlots; ///< of SPIR-V, by SET.BINDING
   PipelineLayout::Numbers Numbers; ///< of other resources that SPIR-V's driver gets no names for

@@ -210,6 +210,12 @@ struct ShaderRuns {
     return StringRef(Options).contains("EnableRobustBufferAccess=1") ||
            StringRef(Options).contains("EnableRobustBufferAccess2=1");
   }
+  /// 0 without a limit. The compiler takes no smaller one than 8.
+  unsigned getAvailableRegisters() const {
+    unsigned Limit = 0;
+    StringRef(Options).split("StageAvailableGprLimits=").second.consumeInteger(10, Limit);
+    return Limit < 8 ? 0 : Limit;
+  }
   bool wantsToSeeRun() const {
     return IsVerbose || !Picture.empty() || CyclesAs == CycleReport::Summary ||
            CyclesAs == CycleReport::Words;
@@ -337,6 +343,7 @@ static bool runShaders(const std::vector<std::string> &Files,
       View.Numbers = Driver.getResourceNumbers();
       View.HasWideAddresses = StringRef(Runs.Options).contains("Use64BitAddr=1");
       View.HasRobustBuffers = Runs.haveRobustBuffers();
+      View.AvailableRegisters = Runs.getAvailableRegisters();
       View.AreScenesBound = StringRef(Runs.Options).contains("UseIndirectASharp=0");
       if (StringRef(Runs.Options).contains("EnableNative8bSSBO=1") &&
           Chip->getFlag(ChipFlag::ZF_SUPPORTS_NATIVE_BYTE_BUFFERS))

@@ -22,14 +22,7 @@ using namespace llvm;
 namespace zgpu {
 
 void ZGPUGlobalRegAlloc::computeRegisterBudget() {
-  const CompileOptions &Options = options();
-  // Some chips have more registers than one shader can name.
-  constexpr unsigned Most = 192;
-  RegisterBudget = Options.MinRegisterFootprint ? std::min(Options.MinRegisterFootprint * 4, Most)
-                   : Options.ReducedRegBudget   ? 96
-                                                : Most;
-  if (!IsForeign && ZTM->getWaveMode() == 2)
-    RegisterBudget = std::min(RegisterBudget, ZTM->getMaxGPRComponents());
+  RegisterBudget = 4 * ZTM->getAvailableQuads(*MF->getFunction().getParent());
 }
 
 unsigned ZGPUGlobalRegAlloc::getMaxPHIsPerBlock(bool &HasHalfPHI) const {

@@ -189,6 +189,8 @@ public:
   bool updateRegisterBudget(const llvm::MachineFunction &MF);
   bool hasLowRegBudgetForWorkGroup(unsigned Items) const;
   unsigned getMaxGPRComponents() const;
+  /// Quads that a function may have, whether the driver, the chip or the wave mode limits them.
+  unsigned getAvailableQuads(const llvm::Module &M) const;
   unsigned getNumWaves(unsigned Footprint, unsigned WaveMode) const;
   /// How many more quads fit before a wave less does. WaveMode 0 is the module's.
   unsigned getFreeQuads(unsigned Quads, unsigned WaveMode) const;

@@ -397,6 +397,17 @@ unsigned ZGPUTargetMachine::getMaxGPRComponents() const {
   return std::min(chipValue(ChipValue::ZV_REGISTER_CAPACITY) / 2, MaxQuads) * 4;
 }
 
+unsigned ZGPUTargetMachine::getAvailableQuads(const Module &M) const {
+  constexpr unsigned ReducedQuads = 24;
+  // Some chips have more registers than one shader can name.
+  const unsigned Quads = Opts->MinRegisterFootprint ? std::min(Opts->MinRegisterFootprint, MaxQuads)
+                         : Opts->ReducedRegBudget   ? ReducedQuads
+                                                    : MaxQuads;
+  return isForeignModule(&M) || WaveMode != Wavesize_Double
+             ? Quads
+             : std::min(Quads, getMaxGPRComponents() / 4);
+}
+
 unsigned ZGPUTargetMachine::getNumWaves(unsigned Footprint, unsigned Mode) const {
   unsigned Most = chipValue(ChipValue::MaxWaves);
   if (!Footprint)

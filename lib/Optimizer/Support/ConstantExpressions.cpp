@@ -20,7 +20,7 @@ public:
 private:
   static constexpr StringRef PromotedMark = ModuleName::PromoteToBuffer;
 
-  Instruction *convert(Value *V, Instruction *Before);
+  Value *convert(Value *V, Instruction *Before);
   Instruction *convertAddress(ConstantExpr &CE, Instruction *Before);
   Instruction *breakVector(ConstantVector &Vector);
 
@@ -57,6 +57,34 @@ Instruction *OperandBreaker::convertAddress(ConstantExpr &CE, Instruction *Befor
   return Old;
 }
 
+/// An element of a vector that is computed from addresses, without the vector: one of flags, which
+/// has no registers, can stand between them. Null where elements aren't computed one by one.
+static Constant *getElement(Constant &Vector, unsigned Index,
+                            SmallDenseMap<Constant *, Constant *> &Known) {
+  if (Constant *Element = Vector.getAggregateElement(Index))
+    return Element;
+  auto *CE = dyn_cast<ConstantExpr>(&Vector);
+  if (!CE || !(CE->isCast() || CE->isCompare() || Instruction::isBinaryOp(CE->getOpcode()) ||
+               Instruction::isUnaryOp(CE->getOpcode()) || CE->getOpcode() == Instruction::Select))
+    return nullptr;
+  if (auto It = Known.find(CE); It != Known.end())
+    return It->second;
+  SmallVector<Constant *, 3> Operands;
+  for (Value *V : CE->operands()) {
+    auto *Operand = cast<Constant>(V);
+    if (auto *Ty = dyn_cast<FixedVectorType>(V->getType()))
+      Operand = Ty->getElementCount() == cast<VectorType>(Vector.getType())->getElementCount()
+                    ? getElement(*Operand, Index, Known)
+                    : nullptr;
+    else if (CE->isCast())
+      Operand = nullptr;
+    if (!Operand)
+      return Known[CE] = nullptr;
+    Operands.push_back(Operand);
+  }
+  return Known[CE] = CE->getWithOperands(Operands, Vector.getType()->getScalarType());
+}
+
 /// Can an instruction take the place of V?
 static bool isBreakable(const Value *V) {
   auto *CE = dyn_cast<ConstantExpr>(V);
@@ -67,10 +95,19 @@ static bool isBreakable(const Value *V) {
 }
 
 /// Null for what stays an operand.
-Instruction *OperandBreaker::convert(Value *V, Instruction *Before) {
+Value *OperandBreaker::convert(Value *V, Instruction *Before) {
   if (!isBreakable(V))
     return nullptr;
   auto *CE = cast<ConstantExpr>(V);
+  if (CE->getOpcode() == Instruction::ExtractElement) {
+    SmallDenseMap<Constant *, Constant *> Known;
+    auto *Index = dyn_cast<ConstantInt>(CE->getOperand(1));
+    if (Constant *Element = Index ? getElement(*CE->getOperand(0), Index->getLimitedValue(), Known)
+                                  : nullptr) {
+      Value *New = convert(Element, Before);
+      return New ? New : Element;
+    }
+  }
   Instruction *New = CE->getOpcode() == Instruction::GetElementPtr ? convertAddress(*CE, Before)
                                                                    : CE->getAsInstruction(Before);
   if (Promoted && New->getType()->isPointerTy())
@@ -80,11 +117,11 @@ Instruction *OperandBreaker::convert(Value *V, Instruction *Before) {
 }
 
 bool OperandBreaker::breakIncomingValues(PHINode &P) {
-  DenseMap<BasicBlock *, Instruction *> OfBlock; // a switch can come from one block several times
+  DenseMap<BasicBlock *, Value *> OfBlock; // a switch can come from one block several times
   bool Changed = false;
   for (unsigned In = 0; In != P.getNumIncomingValues(); ++In) {
     BasicBlock *From = P.getIncomingBlock(In);
-    Instruction *&New = OfBlock[From];
+    Value *&New = OfBlock[From];
     if (!New)
       New = convert(P.getIncomingValue(In), From->getTerminator());
     if (!New)
@@ -106,7 +143,7 @@ Instruction *OperandBreaker::breakVector(ConstantVector &Vector) {
                                             : cast<Constant>(Element));
   Value *Built = ConstantVector::get(Elements);
   for (unsigned E = 0; E != Vector.getNumOperands(); ++E)
-    if (Instruction *New = convert(Vector.getOperand(E), &I))
+    if (Value *New = convert(Vector.getOperand(E), &I))
       Built = InsertElementInst::Create(
           Built, New, ConstantInt::get(Type::getInt32Ty(I.getContext()), E), "", &I);
   Queue(cast<Instruction>(Built));
@@ -117,7 +154,7 @@ bool OperandBreaker::breakOperands() {
   bool Changed = false;
   for (Use &U : I.operands()) {
     auto *Vector = dyn_cast<ConstantVector>(U);
-    Instruction *New = Vector ? breakVector(*Vector) : convert(U, &I);
+    Value *New = Vector ? breakVector(*Vector) : convert(U, &I);
     if (!New)
       continue;
     I.replaceUsesOfWith(U, New);

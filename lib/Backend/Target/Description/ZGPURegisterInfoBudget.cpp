@@ -16,14 +16,12 @@ using namespace llvm;
 
 namespace zgpu {
 
-/// What any fiber can have.
-static constexpr unsigned MostQuads = 48;
-
 static unsigned divide(unsigned A, unsigned B) { return B ? A / B : 0; }
 static unsigned divideUp(unsigned A, unsigned B) { return B ? (A + B - 1) / B : 0; }
 
 unsigned ZGPURegisterInfo::getRegisterBudget(const ZGPUTargetMachine &TM, unsigned WorkGroupSize,
                                              bool LowBudget) {
+  constexpr unsigned MaxRegisters = 48;
   const GpuCapabilities &Chip = getTargetFeatures();
   unsigned Units = Chip.getUnsignedValue(ChipValue::ProcessorCount);
   unsigned Registers = divide(Chip.getUnsignedValue(ChipValue::ZV_REGISTER_FILE_SIZE), Units);
@@ -33,7 +31,7 @@ unsigned ZGPURegisterInfo::getRegisterBudget(const ZGPUTargetMachine &TM, unsign
   if (LowBudget && TM.hasLowRegBudgetForWorkGroup(WorkGroupSize)) {
     unsigned WavesPerUnit = Units < 2 ? 4 : 2;
     return std::min(divide(Registers, (FitsSingleWaves ? Single : Double) * WavesPerUnit),
-                    MostQuads);
+                    MaxRegisters);
   }
   auto BudgetIn = [&](unsigned WaveSize) {
     return divide(Registers, divideUp(divideUp(WorkGroupSize, WaveSize), Units) * WaveSize);
@@ -41,7 +39,7 @@ unsigned ZGPURegisterInfo::getRegisterBudget(const ZGPUTargetMachine &TM, unsign
   unsigned Budget = BudgetIn(Double);
   if (FitsSingleWaves)
     Budget = std::max(Budget, BudgetIn(Single));
-  return std::min(Budget, MostQuads);
+  return std::min(Budget, MaxRegisters);
 }
 
 //===----------------------------------------------------------------------===//
@@ -140,13 +138,13 @@ void ZGPURegisterInfo::findFreeRegsWithinBudget(std::vector<uint32_t> &Out,
   findFreeRegs(Out, MF, RC, Count);
   if (Merged || Out.empty())
     return;
-  // The first one may need room that the other kind has taken.
+  // Both kinds share one file. HW_SP and HW_TREG32 get their registers last.
   auto [FullClass, HalfClass] = getRFModeSpecificGPRC(TM);
-  unsigned FullRegs = getNumUsedRegsInClass(MF, FullClass),
+  unsigned FullRegs = getNumUsedRegsInClass(MF, FullClass) + 2,
            HalfRegs = getNumUsedRegsInClass(MF, HalfClass);
-  unsigned &Extended = RC == HalfClass ? HalfRegs : FullRegs;
-  Extended = std::max(Extended, getEncodingValue(Out.front()) + 1u);
-  if (countQuads(FullRegs, HalfRegs, Merged) > MostQuads)
+  (RC == HalfClass ? HalfRegs : FullRegs) += Count;
+  if (countQuads(FullRegs, HalfRegs, Merged) >
+      TM.getAvailableQuads(*MF.getFunction().getParent()))
     Out.clear();
 }
 

@@ -8,6 +8,7 @@
 #ifndef ZGPU_SHADEROBJECT_STAGERECORDS_H
 #define ZGPU_SHADEROBJECT_STAGERECORDS_H
 
+#include "Foundation/Semantics.h"
 #include "Foundation/StageRecords.h"
 #include "ShaderObject/Records.h"
 
@@ -18,64 +19,6 @@ enum MoreShaderFlags : uint32_t {
   ShaderWritesA0InBranch = 1u << 14,
   ShaderHasTwoPreambles = 1u << 28
 };
-
-/// Codes of ZGPUObjSymbol::type: variables that the hardware gives or takes.
-namespace Semantic {
-enum : uint32_t {
-  User = 0,
-  FirstBarycentrics = 9, ///< six kinds: center, centroid, sample, each with and without perspective
-  LastBarycentrics = 14,
-  BarycentricCoordinate = 15,
-  PointSize = 130,
-  PointCoordinate = 131,
-  Depth = 132,
-  CoverageMaskOutput = 133,
-  VertexId = 139,
-  PrimitiveId = 140,
-  InstanceId = 141,
-  CoverageMaskInput = 142,
-  FrontFacing = 143,
-  SampleId = 144,
-  DomainLocation = 145,
-  ClipDistance = 150,
-  CullDistance = 151,
-  Position = 152, ///< also the fragment's
-  Layer = 153,
-  Viewport = 154,
-  DepthGreaterEqual = 155,
-  DepthLessEqual = 156,
-  RelativePatchId = 162,
-  MergedShaderInfo = 166,
-  GeometryFlags = 167,
-  VertexCount = 177,
-  CenterW = 181,
-  InnerCoverage = 204,
-  Stencil = 205,
-  ViewId = 206,
-  ViewPosition = 207,
-  ClipCullVector0 = 208,
-  ClipCullVector1 = 209,
-  FragmentXY = 210,
-  FragmentZW = 211,
-  DrawParameters = 212,
-  FramebufferTime = 213,
-  FoveationQuality = 214,
-  PackedFragmentXY = 216,
-  ShadingRate = 217,
-  PrimitiveBuffer = 230,
-  MeshPrimitiveId = 235,
-  DrawId = 242,
-  BaseVertex = 243,
-  BaseInstance = 244,
-  ViewViewport = 245, ///< these have a value for each view
-  ViewLayer = 246,
-  ViewShadingRate = 247,
-  ViewPointSize = 248,
-  ViewClipCullVector0 = 249,
-  ViewClipCullVector1 = 250,
-  SubDrawId = 251
-};
-} // namespace Semantic
 
 /// SECT_STATISTICS
 struct InstructionCountRecord {

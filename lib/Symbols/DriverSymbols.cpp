@@ -60,7 +60,7 @@ const char *getShaderStageName(uint32_t ShaderType) {
 
 const char *getNamedConstantName(uint32_t Number) {
   static constexpr const char *Names[] = {
-#define NAMED_CONSTANT(Number, Name, Description) Name,
+#define NAMED_CONSTANT(Number, Id, Name, Description) Name,
 #include "Symbols/NamedConstants.def"
   };
   return Number < std::size(Names) ? Names[Number] : "UnknownName";

@@ -29,7 +29,7 @@ const char *getBasicTypeName(uint32_t BasicType) {
 
 const char *NamedConstantDescriptions(uint32_t Number) {
   static constexpr const char *Texts[] = {
-#define NAMED_CONSTANT(Number, Name, Description) Description,
+#define NAMED_CONSTANT(Number, Id, Name, Description) Description,
 #include "Symbols/NamedConstants.def"
   };
   return Number < std::size(Texts) ? Texts[Number] : "Unknown Description";

@@ -2,6 +2,7 @@
 
 #include "Symbols/SymbolListing.h"
 #include "Symbols/NameTables.h"
+#include "Symbols/NamedConstants.h"
 #include "llvm/ADT/SmallString.h"
 #include "llvm/ADT/StringExtras.h"
 #include "llvm/Support/Format.h"
@@ -193,12 +194,11 @@ void SymbolListing::listSymbol(uint32_t Kind, uint32_t Index, const GL_SYMBOL &S
   listPlace(Kind, Symbol);
   listFormats(Kind, Symbol);
   if (const GL_NAMED_CONST *Constant = Symbol.namedConst) {
-    constexpr uint32_t GlobalScratch = 35;
     field("description", NamedConstantDescriptions(Constant->number));
     field("flags", Twine(Constant->flags), 6);
     field("fixedTargetRegister", Twine(Constant->fixedTargetRegister), 6);
     field("numScalarRegisters", Twine(Constant->numScalarRegisters), 6);
-    if (Constant->number == GlobalScratch)
+    if (Constant->number == NamedConstant::SharedMemGlobalBasePtr32)
       line("      GlobalScratchSize   = " + Twine(Symbol.unsizedArrayIndex));
   }
   if (Symbol.uboLocation)

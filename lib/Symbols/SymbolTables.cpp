@@ -1,6 +1,7 @@
 //===- SymbolTables.cpp - A stage's table from its making to its end ------===//
 
 #include "Symbols/SymbolTables.h"
+#include "Symbols/NamedConstants.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
 #include "llvm/ADT/StringSet.h"
 #include "llvm/IR/DerivedTypes.h"
@@ -42,9 +43,8 @@ GL_SYMBOL *allocateSymbols(uint32_t Capacity) {
 }
 
 uint32_t getSymbolCapacity(uint32_t Kind, uint32_t Count, bool HasNamedConstants) {
-  constexpr uint32_t NumNamedConstants = 78;
   if (Kind == SymbolKind::NamedConstant)
-    return std::max(Count, NumNamedConstants);
+    return std::max<uint32_t>(Count, NamedConstant::Count);
   // Room for the block of the named constants, and for gl_Position.
   if ((Kind == SymbolKind::UniformBlock && !HasNamedConstants) || Kind == SymbolKind::BuiltInOutput)
     return Count + 1;

@@ -13,6 +13,7 @@
 #include "Frontend/Builder/BufferPointers.h"
 #include "Frontend/Builder/NamedConstants.h"
 #include "Frontend/Builder/Term.h"
+#include "Symbols/NamedConstants.h"
 
 using namespace llvm;
 
@@ -202,13 +203,13 @@ Operand *generateAtomicRMW(CodeGenHelper &Builder, Operand *Address,
 
 // The driver says in named constants where the buffers of counters lie, and how far a counter is
 // from the next one.
-constexpr unsigned CounterBases32 = 29, CounterBases64 = 30, CounterStride = 31;
 constexpr unsigned CounterBindings = 8;
 
 static Operand *getCounterConstant(CodeGenHelper &Builder, unsigned Number) {
   if (Symbol *Known = findNamedConstantSymbol(Builder, Number); Known && Known->operand)
     return Known->operand;
-  bool IsArray = Number != CounterStride, IsPair = Number == CounterBases64;
+  bool IsArray = Number != NamedConstant::AtomicCounterStride,
+       IsPair = Number == NamedConstant::AtomicCounterBasesPtr64;
   SymbolType Ty(IsPair ? ST_VEC2 : ST_SCALAR, EvpqHigh, IsArray, EvqUniform,
                 IsArray ? CounterBindings : 0);
   Ty.basicType = BasicType::UInt;
@@ -221,15 +222,18 @@ static Operand *getCounterConstant(CodeGenHelper &Builder, unsigned Number) {
 
 void computeAtomicCounterAddress(CodeGenHelper &Builder, LLVMOperand &Counter, Symbol *Sym) {
   assert(Sym->binding < CounterBindings && "invalid atomic counter binding");
-  Value *Bases =
-      getCounterConstant(Builder, Builder.mUse64BitAddressing ? CounterBases64 : CounterBases32)
-          ->getAddress();
+  Value *Bases = getCounterConstant(Builder, Builder.mUse64BitAddressing
+                                                 ? NamedConstant::AtomicCounterBasesPtr64
+                                                 : NamedConstant::AtomicCounterBasesPtr32)
+                     ->getAddress();
   Value *BaseWord = Builder.createLoad(Builder.extractElementAt(Bases, Sym->binding));
   if (Builder.mUse64BitAddressing)
     BaseWord = Builder.createCast(Instruction::BitCast, BaseWord, Builder.mInt64Ty);
   Term Base(Builder, BaseWord);
-  Term Stride(Builder,
-              Builder.getOperandValue(getCounterConstant(Builder, CounterStride)).mValues[0]);
+  Term Stride(
+      Builder,
+      Builder.getOperandValue(getCounterConstant(Builder, NamedConstant::AtomicCounterStride))
+          .mValues[0]);
   Term Offset = Stride * Sym->layoutOffset;
   if (Builder.mUse64BitAddressing)
     Offset = Offset.cast(Instruction::ZExt, Builder.mInt64Ty);
@@ -246,8 +250,10 @@ Operand *computeAtomicCounterElementAddress(CodeGenHelper &Builder, Operand *Cou
     Index = Builder.createLoad(Index);
   Term Distance =
       Term(Builder, Builder.createImplicitCast(Index, Builder.mInt32Ty, true, true)) * 4;
-  Term Stride(Builder,
-              Builder.getOperandValue(getCounterConstant(Builder, CounterStride)).mValues[0]);
+  Term Stride(
+      Builder,
+      Builder.getOperandValue(getCounterConstant(Builder, NamedConstant::AtomicCounterStride))
+          .mValues[0]);
   Value *Address = createByteOffsetPointer(Builder, Base, Distance * Stride, Base->getType());
   return Builder.createOperand(LLVMOperand::atAddress(Address),
                                TypeFlag::Integer | TypeFlag::Unsigned, Counter->mSymbol);

@@ -19,6 +19,7 @@
 #include "Frontend/Builder/Variables.h"
 #include "Request/CompileData.h"
 #include "Symbols/DriverSymbols.h"
+#include "Symbols/NamedConstants.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
 
 using namespace llvm;
@@ -27,17 +28,6 @@ using namespace zgpu;
 namespace zcc {
 
 namespace {
-
-/// Numbers of named constants.
-enum : unsigned {
-  FragCoordRotation = 0,
-  BaseInstance = 45,
-  DrawParameters = 48,
-  PointSizeFovScale = 63,
-  FragmentSize = 60,
-  FragmentInvocationCount = 66,
-  ShadingRateRotation = 67
-};
 
 SymbolType makeUniformType(unsigned Dimension, unsigned ArraySize = 0,
                            unsigned Basic = BasicType::Float) {
@@ -91,9 +81,10 @@ static Value *loadSampleCount(CodeGenHelper &Builder, Type *Ty) {
 
 static Value *loadInvocationCount(CodeGenHelper &Builder, Type *Ty) {
   if (Builder.getCompileData().GLAPIType != 1)
-    return resizeAtEntry(
-        Builder, loadNamedConstant(Builder, FragmentInvocationCount, Builder.mEntryInsertPoint), Ty,
-        false);
+    return resizeAtEntry(Builder,
+                         loadNamedConstant(Builder, NamedConstant::FragInvocationCountEXT,
+                                           Builder.mEntryInsertPoint),
+                         Ty, false);
   return Builder.getCompileData().EnableSampleShading ? loadSampleCount(Builder, Ty)
                                                       : ConstantInt::get(Ty, 1);
 }
@@ -112,7 +103,9 @@ static Value *computeSamplePosition(CodeGenHelper &Builder, Type *Ty, const Symb
   }
   // The GPU counts from the middle of the pixel, on the screen as it is turned.
   Operand *Rotation = loadRotationMatrixConstant(
-      Builder, getOrCreateNamedConstantSymbol(Builder, FragCoordRotation, makeUniformType(ST_MAT2)),
+      Builder,
+      getOrCreateNamedConstantSymbol(Builder, NamedConstant::FragCoordRot,
+                                     makeUniformType(ST_MAT2)),
       true, Before);
   LLVMOperand Position =
       *generateVectorTimesMatrix(Builder, Builder.createOperand(Offset, 0), Rotation, Before)
@@ -175,8 +168,9 @@ static Value *generateShadingRate(CodeGenHelper &Builder, bool IsInput, Value *R
   if (Builder.getCompileData().GLAPIType == 1 &&
       Builder.getCompileData().EnableVKPreRotationPatching) {
     // A turned screen exchanges width and height: the other half of the table.
-    Symbol *Rotation = getOrCreateNamedConstantSymbol(
-        Builder, ShadingRateRotation, makeUniformType(ST_SCALAR, 0, BasicType::UInt));
+    Symbol *Rotation =
+        getOrCreateNamedConstantSymbol(Builder, NamedConstant::ShadingRateKHRRotation,
+                                       makeUniformType(ST_SCALAR, 0, BasicType::UInt));
     declareNamedConstantVariable(Builder, Rotation, Builder.mConstI32Zero);
     Value *Turned = Builder.createLoad(Rotation->operand->getAddress(), "", Before);
     if (Turned->getType() != Builder.mInt32Ty)
@@ -216,7 +210,7 @@ Value *convertShadingRateOutput(CodeGenHelper &Builder, Value *V) {
 
 static Value *computeFragmentSize(CodeGenHelper &Builder, LoadInst *Loaded) {
   Instruction *Before = Builder.mEntryInsertPoint;
-  Symbol *Sizes = findNamedConstantSymbol(Builder, FragmentSize);
+  Symbol *Sizes = findNamedConstantSymbol(Builder, NamedConstant::FragmentSize);
   Operand *Array = declareNamedConstantArray(
       Builder, Sizes, 2, std::max(Builder.getCompileData().NumViews, 1u), false, true);
   Value *Size =
@@ -288,7 +282,7 @@ static Value *patchDrawParameter(CodeGenHelper &Builder, LoadInst *Loaded, unsig
   }
   if (!Builder.getStageOptions().EnablePreloadDrawParam)
     return V;
-  Value *Preloaded = loadNamedConstant(Builder, DrawParameters, Before);
+  Value *Preloaded = loadNamedConstant(Builder, NamedConstant::DrawParameters, Before);
   Value *IsValid =
       Builder.createCast(Instruction::Trunc, Builder.createExtractElement(Preloaded, 3, Before),
                          Builder.mInt1Ty, 0, "", Before);
@@ -300,9 +294,10 @@ static Value *addBaseInstance(CodeGenHelper &Builder, LoadInst *Loaded, const Sy
   if (getTargetFeatureFlag(ChipFlag::SupportOffsetInstanceIDInVFD) ||
       (Builder.isVulkanShader() && !Sym.has(SymbolFlag::isUsed)))
     return Loaded;
-  GlobalVariable *GV = Builder.getModule()->getGlobalVariable(getNamedConstantName(BaseInstance));
+  GlobalVariable *GV =
+      Builder.getModule()->getGlobalVariable(getNamedConstantName(NamedConstant::GLBaseInstance));
   if (!GV) {
-    Symbol *First = getOrCreateNamedConstantSymbol(Builder, BaseInstance,
+    Symbol *First = getOrCreateNamedConstantSymbol(Builder, NamedConstant::GLBaseInstance,
                                                    makeUniformType(ST_SCALAR, 0, BasicType::UInt));
     declareScalarSymbol(Builder, 0, First, true, true);
     GV = Builder.getModule()->getGlobalVariable(First->name);
@@ -341,8 +336,8 @@ Value *rotatePosition(CodeGenHelper &Builder, Value *Position) {
 
 Value *scalePointSizeForFoveation(CodeGenHelper &Builder, Value *V, Instruction *Before) {
   unsigned Views = std::max(Builder.getCompileData().NumViews, 1u);
-  Symbol *Scale =
-      getOrCreateNamedConstantSymbol(Builder, PointSizeFovScale, makeUniformType(ST_SCALAR, Views));
+  Symbol *Scale = getOrCreateNamedConstantSymbol(Builder, NamedConstant::PointSizeFovScaleFactor,
+                                                 makeUniformType(ST_SCALAR, Views));
   Operand *Array = declareNamedConstantArray(Builder, Scale, 1, Views, false, false);
   Value *Factor =
       Builder.createLoad(Builder.extractElementAt(Array->getAddress(), 0, Before), "", Before);

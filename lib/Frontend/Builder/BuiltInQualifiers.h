@@ -120,21 +120,6 @@ enum BuiltInQualifier : unsigned {
   EvqWorkGroupSetup = 203
 };
 
-/// Numbers by which later stages know a built-in register.
-enum BuiltInId : unsigned {
-  IdClipDistance = 1,
-  IdCullDistance = 2,
-  IdLayer = 3,
-  IdViewportIndex = 4,
-  IdPrimitiveId = 6,
-  IdViewIndex = 7,
-  IdPointCoord = 8,
-  IdShadingRate = 9,
-  IdPosition = 10,
-  IdPointSize = 11,
-  IdBarycentric = 12
-};
-
 } // namespace zcc
 
 #endif

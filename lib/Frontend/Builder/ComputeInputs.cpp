@@ -16,6 +16,7 @@
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
+#include "Foundation/Semantics.h"
 #include "Foundation/SymbolInfo.h"
 #include "Frontend/Builder/BuiltInInputs.h"
 #include "Frontend/Builder/BuiltInQualifiers.h"
@@ -25,6 +26,7 @@
 #include "Frontend/Builder/NamedConstants.h"
 #include "Request/CompileData.h"
 #include "Symbols/DriverSymbols.h"
+#include "Symbols/NamedConstants.h"
 #include "llvm/IR/MDBuilder.h"
 
 using namespace llvm;
@@ -34,11 +36,6 @@ namespace zcc {
 
 /// The first of three words of the driver's limits.
 static constexpr unsigned WorkGroupCountLimit = 78;
-
-namespace {
-/// Numbers of named constants.
-enum : unsigned { NumWorkGroups = 38, WorkgroupIDBase = 54, SmallWGPackFactor = 74 };
-} // namespace
 
 //===----------------------------------------------------------------------===//
 // Packing of small work groups
@@ -178,18 +175,19 @@ static void computeGroupIds(CodeGenHelper &Builder, GlobalVariable *Destination,
   bool IsMesh = Builder.mShaderType != ZGLC_SHADERTYPE_Compute,
        IsPacked = !IsMesh && usesPackedIds(Builder);
   Value *Base = nullptr, *PackShifts = nullptr;
-  if (findNamedConstantSymbol(Builder, WorkgroupIDBase) &&
-      Builder.getModule()->getGlobalVariable(getNamedConstantName(WorkgroupIDBase)))
-    Base = loadNamedConstant(Builder, WorkgroupIDBase, Before);
+  if (findNamedConstantSymbol(Builder, NamedConstant::WorkgroupIDBase) &&
+      Builder.getModule()->getGlobalVariable(getNamedConstantName(NamedConstant::WorkgroupIDBase)))
+    Base = loadNamedConstant(Builder, NamedConstant::WorkgroupIDBase, Before);
   if (IsPacked)
-    PackShifts = loadNamedConstant(Builder, SmallWGPackFactor, Before);
+    PackShifts = loadNamedConstant(Builder, NamedConstant::SmallWGPackFactor, Before);
 
   for (unsigned D = 0; D < 3; ++D) {
     Value *Dimension = ConstantInt::get(Builder.mInt32Ty, D);
     CallInst *Call;
     if (IsMesh)
       Call = Builder.callIntrinsic(zgpu::Intrinsic::zgpu_get_mesh_global_group_id, {},
-                                   {getSemanticValue(Builder, 226), Dimension}, Before);
+                                   {getSemanticValue(Builder, Semantic::MeshChunkId), Dimension},
+                                   Before);
     else if (IsPacked)
       Call = Builder.callIntrinsic(zgpu::Intrinsic::zgpu_get_packed_group_id, {},
                                    {Dimension, Builder.createExtractElement(PackShifts, D, Before)},
@@ -264,12 +262,13 @@ static Value *computeNumSubgroups(CodeGenHelper &Builder, Instruction *Before) {
 void generateComputeBuiltin(CodeGenHelper &Builder, unsigned Qualifier, GlobalVariable *GV,
                             Instruction *Before, bool WithSizes) {
   ComputeRecord &CS = *Builder.mCSData;
-  if (usesPackedIds(Builder) &&
-      !Builder.getModule()->getGlobalVariable(getNamedConstantName(SmallWGPackFactor))) {
+  if (usesPackedIds(Builder) && !Builder.getModule()->getGlobalVariable(
+                                    getNamedConstantName(NamedConstant::SmallWGPackFactor))) {
     SymbolType Ty(ST_UVEC2 + 1, EvpqHigh, false, EvqUniform, 0);
     Ty.basicType = BasicType::UInt;
-    declareWithOperand(Builder, getOrCreateNamedConstantSymbol(Builder, SmallWGPackFactor, Ty),
-                       Builder.mInt32Ty, nullptr, TypeFlag::Unsigned);
+    declareWithOperand(
+        Builder, getOrCreateNamedConstantSymbol(Builder, NamedConstant::SmallWGPackFactor, Ty),
+        Builder.mInt32Ty, nullptr, TypeFlag::Unsigned);
   }
   bool IsMask = Qualifier >= EvqSubgroupEqMask && Qualifier <= EvqSubgroupLtMask;
   if (IsMask || (Qualifier >= EvqSubgroupInvocationID && Qualifier <= EvqNumSubgroups))
@@ -316,7 +315,8 @@ void generateComputeBuiltin(CodeGenHelper &Builder, unsigned Qualifier, GlobalVa
     if (Builder.mShaderType != ZGLC_SHADERTYPE_Compute)
       storeNumWorkGroupsFromSemantics(Builder, GV, Builder.mShaderType == ZGLC_SHADERTYPE_Task);
     else
-      Builder.createStore(loadNamedConstant(Builder, NumWorkGroups, Before), GV, Before);
+      Builder.createStore(loadNamedConstant(Builder, NamedConstant::GLComputeNumWorkGroups, Before),
+                          GV, Before);
     break;
   default:
     if (IsMask)

@@ -11,6 +11,7 @@
 #include "Foundation/SymbolInfo.h"
 #include "Frontend/Builder/NamedConstants.h"
 #include "Request/CompileData.h"
+#include "Symbols/NamedConstants.h"
 
 using namespace llvm;
 using namespace zgpu;
@@ -45,11 +46,12 @@ void declareDrawParameters(CodeGenHelper &Builder) {
   declareConstRamGlobal(Builder, "$drawParameters", Builder.mInt32x4Ty, 54296);
   if (!Builder.getStageOptions().EnablePreloadDrawParam)
     return;
-  constexpr unsigned DrawParameters = 48, IVec4 = ST_IVEC2 + 2;
+  constexpr unsigned IVec4 = ST_IVEC2 + 2;
   SymbolType Ty(IVec4, EvpqHigh, false, EvqUniform, 1);
   Ty.basicType = BasicType::Int;
-  declareVectorConstantZero(Builder, getOrCreateNamedConstantSymbol(Builder, DrawParameters, Ty), 4,
-                            true, false);
+  declareVectorConstantZero(
+      Builder, getOrCreateNamedConstantSymbol(Builder, NamedConstant::DrawParameters, Ty), 4, true,
+      false);
 }
 
 void declareFramebufferTime(CodeGenHelper &Builder) {

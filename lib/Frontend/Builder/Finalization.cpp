@@ -11,6 +11,7 @@
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
+#include "Foundation/Semantics.h"
 #include "Foundation/SymbolInfo.h"
 #include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/Builder/InterfaceCopies.h"
@@ -117,8 +118,7 @@ static bool storeKnownBuiltin(CodeGenHelper &Builder, const Symbol &Sym, GlobalV
   if (Qualifier >= EvqSubgroupInvocationID && Qualifier <= EvqSubgroupLtMask)
     Builder.getModule()->getOrInsertNamedMetadata(ModuleName::HasSubgroup);
 
-  constexpr uint32_t ViewIndex = 206;
-  if (Builder.isVulkanShader() && Semantic == ViewIndex) {
+  if (Builder.isVulkanShader() && Semantic == Semantic::ViewId) {
     uint32_t Mask = Builder.getStageOptions().GLViewMask;
     if (Builder.getCompileData().EnableDeviceIndexAsViewIndex ||
         Builder.getCompileData().NumViews < 2 || !Mask)

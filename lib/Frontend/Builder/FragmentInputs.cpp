@@ -19,20 +19,11 @@
 #include "Frontend/Builder/Term.h"
 #include "Frontend/Builder/Variables.h"
 #include "Request/CompileData.h"
+#include "Symbols/NamedConstants.h"
 
 using namespace llvm;
 
 namespace zcc {
-
-/// Numbers of named constants.
-enum : unsigned {
-  FragCoordRotation = 0,
-  FragCoordBottomLeft = 1,
-  PointCoordCenter = 5,
-  PointCoordRotation = 55,
-  FoveationScale = 61,
-  FoveationOffset = 62
-};
 
 //===----------------------------------------------------------------------===//
 // Variables that operations need beside those that the shader names
@@ -145,8 +136,10 @@ void patchFragCoord(CodeGenHelper &Builder, Operand *FragCoord, bool Rotate, boo
   if (Rotate) {
     SymbolType VectorTy(ST_VEC2, EvpqHigh, false, EvqUniform, 0);
     SymbolType MatrixTy(ST_MAT2, EvpqHigh, false, EvqUniform, 0);
-    Symbol *Rotation = getOrCreateNamedConstantSymbol(Builder, FragCoordRotation, MatrixTy);
-    Symbol *Corner = getOrCreateNamedConstantSymbol(Builder, FragCoordBottomLeft, VectorTy);
+    Symbol *Rotation =
+        getOrCreateNamedConstantSymbol(Builder, NamedConstant::FragCoordRot, MatrixTy);
+    Symbol *Corner =
+        getOrCreateNamedConstantSymbol(Builder, NamedConstant::FragCoordBottomLeft, VectorTy);
     Position = generateMatrixTimesVector(
         Builder, loadRotationMatrixConstant(Builder, Rotation, false), Position);
     Position =
@@ -161,18 +154,20 @@ void patchFragCoord(CodeGenHelper &Builder, Operand *FragCoord, bool Rotate, boo
           Builder, getOrCreateNamedConstantSymbol(Builder, Number, Ty), 2, Views, false, false);
       return Builder.createOperand(createArrayElementRecord(Builder, Array, 0), 0);
     };
-    Operand *Scale = GetFirst(FoveationScale);
-    Position = generateFma(Builder, Position, Scale, GetFirst(FoveationOffset));
+    Operand *Scale = GetFirst(NamedConstant::FragCoordFovScaleFactor);
+    Position = generateFma(Builder, Position, Scale, GetFirst(NamedConstant::FragCoordFovOffset));
   }
   Builder.mFoveatedFragCoord = Foveate;
   generateAssignment(Builder, Target, Position);
 }
 
 void patchPointCoord(CodeGenHelper &Builder, Operand *PointCoord) {
-  Symbol *Rotation = getOrCreateNamedConstantSymbol(
-      Builder, PointCoordRotation, SymbolType(ST_MAT2, EvpqHigh, false, EvqUniform, 0));
-  Symbol *Center = getOrCreateNamedConstantSymbol(
-      Builder, PointCoordCenter, SymbolType(ST_VEC2, EvpqHigh, false, EvqUniform, 0));
+  Symbol *Rotation =
+      getOrCreateNamedConstantSymbol(Builder, NamedConstant::PointCoordRotation,
+                                     SymbolType(ST_MAT2, EvpqHigh, false, EvqUniform, 0));
+  Symbol *Center =
+      getOrCreateNamedConstantSymbol(Builder, NamedConstant::PointCoordCenter,
+                                     SymbolType(ST_VEC2, EvpqHigh, false, EvqUniform, 0));
   Operand *Turned = generateMatrixTimesVector(
       Builder, loadRotationMatrixConstant(Builder, Rotation, false), PointCoord);
   generateAssignment(

@@ -17,6 +17,7 @@
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/ModuleNames.h"
+#include "Foundation/Semantics.h"
 #include "Foundation/SymbolInfo.h"
 #include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/Builder/Interpolation.h"
@@ -24,6 +25,7 @@
 #include "Frontend/Builder/OperandValues.h"
 #include "Request/CompileData.h"
 #include "Symbols/DriverSymbols.h"
+#include "Symbols/NamedConstants.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
 
 using namespace llvm;
@@ -118,67 +120,67 @@ void mapBuiltinSemantic(CodeGenHelper &Builder, unsigned Qualifier, uint32_t &Se
     return;
   case EvqVertexID:
   case EvqVertexIndex:
-    return Input(139);
+    return Input(Semantic::VertexId);
   case EvqInstanceID:
   case EvqInstanceIndex:
-    return Input(141);
+    return Input(Semantic::InstanceId);
   case EvqDrawID:
   case EvqBaseVertex:
   case EvqBaseInstance:
     if (IsDrawParameterInput())
-      Input(242 + Qualifier - EvqDrawID);
+      Input(Semantic::DrawId + Qualifier - EvqDrawID);
     return;
   case EvqFace:
-    return Input(143);
+    return Input(Semantic::FrontFacing);
   case EvqFragCoord:
-    return Input(152);
+    return Input(Semantic::Position);
   case EvqPackedFragCoord:
-    return Input(216);
+    return Input(Semantic::PackedFragmentXY);
   case EvqLineCoord:
   case EvqPointCoord:
-    return Input(131);
+    return Input(Semantic::PointCoordinate);
   case EvqTessCoord:
-    return Input(145);
+    return Input(Semantic::DomainLocation);
   case EvqNumWorkGroups:
-    return Input(200);
+    return Input(Semantic::NumWorkGroups);
   case EvqWorkGroupID:
-    return Input(147);
+    return Input(Semantic::WorkGroupId);
   case EvqLocalInvocationID:
-    return Input(148);
+    return Input(Semantic::LocalInvocationId);
   case EvqGlobalInvocationID:
-    return Input(146);
+    return Input(Semantic::GlobalInvocationId);
   case EvqLocalInvocationIndex:
-    return Input(149);
+    return Input(Semantic::LocalInvocationIndex);
   case EvqSampleID:
-    return Input(144);
+    return Input(Semantic::SampleId);
   case EvqSampleMaskIn:
-    return Input(142);
+    return Input(Semantic::CoverageMaskInput);
   case EvqPrimitiveIDIn:
-    return Input(140);
+    return Input(Semantic::PrimitiveId);
   case EvqShadingRate:
     ReadOnly = true;
-    return Input(217);
+    return Input(Semantic::ShadingRate);
   case EvqFramebufferClock:
-    return Input(213);
+    return Input(Semantic::FramebufferTime);
   case EvqViewID:
-    return Input(206);
+    return Input(Semantic::ViewId);
   case EvqFullyCovered:
-    return Input(204);
+    return Input(Semantic::InnerCoverage);
   case EvqBaryCoord:
   case EvqBaryCoordNoPersp:
     ReadOnly = true;
-    return Input(15);
+    return Input(Semantic::BarycentricCoordinate);
   case EvqPosition:
-    return Output(Semantic == 207 ? 207 : 152);
+    return Output(Semantic == Semantic::ViewPosition ? Semantic::ViewPosition : Semantic::Position);
   case EvqPointSize:
-    return Output(130);
+    return Output(Semantic::PointSize);
   case EvqPrimitiveShadingRate:
-    return Output(217);
+    return Output(Semantic::ShadingRate);
   case EvqFragDepth:
   case EvqFragDepth2:
-    return Output(132);
+    return Output(Semantic::Depth);
   case EvqFragStencilRef:
-    return Output(205);
+    return Output(Semantic::Stencil);
   case EvqTessLevelOuter:
   case EvqTessLevelInner: {
     // The inner levels lie behind the four outer ones.
@@ -190,17 +192,17 @@ void mapBuiltinSemantic(CodeGenHelper &Builder, unsigned Qualifier, uint32_t &Se
     return;
   }
   case EvqClipDistanceOut:
-    return Output(150);
+    return Output(Semantic::ClipDistance);
   case EvqCullDistanceOut:
-    return Output(151);
+    return Output(Semantic::CullDistance);
   case EvqLayer:
   case EvqViewportIndex:
     ReadOnly = false;
     if (getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_PER_VERTEX_BLOCK))
-      Semantic = 153 + Qualifier - EvqLayer;
+      Semantic = Semantic::Layer + Qualifier - EvqLayer;
     return;
   case EvqSampleMask:
-    return Output(133);
+    return Output(Semantic::CoverageMaskOutput);
   }
 }
 
@@ -251,9 +253,8 @@ static Value *patchBuiltinOutput(CodeGenHelper &Builder, Value *V, unsigned Qual
     if (Builder.getCompileData().EnableFSFovPatching)
       return scalePointSizeForFoveation(Builder, V, Builder.mExitInsertPoint);
     if (Builder.mScalePointSize) {
-      constexpr unsigned PointSizeScale = 49;
-      GlobalVariable *GV =
-          Builder.getModule()->getGlobalVariable(getNamedConstantName(PointSizeScale));
+      GlobalVariable *GV = Builder.getModule()->getGlobalVariable(
+          getNamedConstantName(NamedConstant::GLPointSizeScaleFactor));
       assert(GV && "point size scal factor named const is expected");
       Value *Scale = Builder.createLoad(getNullPointerInAddressSpace(GV, GV->getAddressSpace()), "",
                                         Builder.mExitInsertPoint);

@@ -23,6 +23,7 @@
 #include "Frontend/Builder/Types.h"
 #include "Frontend/Builder/Variables.h"
 #include "Symbols/DriverSymbols.h"
+#include "Symbols/NamedConstants.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
 
 using namespace llvm;
@@ -30,6 +31,17 @@ using namespace llvm;
 namespace zcc {
 
 namespace Intrinsic = zgpu::Intrinsic;
+
+uint32_t getInterpolationMode(bool IsFlat, bool IsNoPerspective, bool IsCentroid, bool IsSample) {
+  using namespace InterpolationMode;
+  if (IsFlat)
+    return Flat;
+  if (IsCentroid)
+    return IsNoPerspective ? NoPerspectiveCentroid : SmoothCentroid;
+  if (IsSample)
+    return IsNoPerspective ? NoPerspectiveSample : SmoothSample;
+  return IsNoPerspective ? NoPerspective : Smooth;
+}
 
 //===----------------------------------------------------------------------===//
 // Barycentric coordinates
@@ -207,7 +219,7 @@ Operand *generateInterpolateAtSampleOffset(CodeGenHelper &Builder, Operand *Inte
       Pixel.set(I, Builder.createCast(Instruction::FPExt, Builder.createExtractElement(Place, I),
                                       Builder.mFloat32Ty));
     Symbol *Rotation = getOrCreateNamedConstantSymbol(
-        Builder, 0, SymbolType(ST_MAT2, EvpqHigh, false, EvqUniform, 0));
+        Builder, NamedConstant::FragCoordRot, SymbolType(ST_MAT2, EvpqHigh, false, EvqUniform, 0));
     Position = Builder.getOperandValue(
         generateVectorTimesMatrix(Builder, Builder.createOperand(Pixel, 0),
                                   loadRotationMatrixConstant(Builder, Rotation, true)));
@@ -215,9 +227,9 @@ Operand *generateInterpolateAtSampleOffset(CodeGenHelper &Builder, Operand *Inte
   Term X = Term(Builder, Position.mValues[0]).toFloat(Builder.mFloat32Ty);
   Term Y = Term(Builder, Position.mValues[1]).toFloat(Builder.mFloat32Ty);
   if (turnsDerivatives(Builder)) {
-    constexpr unsigned VerticalFlip = 39;
-    Symbol *Flip = getOrCreateNamedConstantSymbol(
-        Builder, VerticalFlip, SymbolType(ST_SCALAR, EvpqHigh, false, EvqUniform, 0));
+    Symbol *Flip =
+        getOrCreateNamedConstantSymbol(Builder, NamedConstant::DSYFlipPatching,
+                                       SymbolType(ST_SCALAR, EvpqHigh, false, EvqUniform, 0));
     Y = Y *
         Term(Builder, Builder.getOperandValue(declareFloatConstantOne(Builder, Flip)).mValues[0]);
   }

@@ -9,6 +9,10 @@
 
 namespace zcc {
 
+/// The InterpolationMode of a fragment shader's input with these qualifiers. A centroid comes
+/// before the sample.
+uint32_t getInterpolationMode(bool IsFlat, bool IsNoPerspective, bool IsCentroid, bool IsSample);
+
 Operand *generateDerivative(CodeGenHelper &Builder, Operand *O, Operand *YFactor, unsigned Operator,
                             bool Fine);
 Operand *generateFwidth(CodeGenHelper &Builder, Operand *O, Operand *YFactor, bool Fine);

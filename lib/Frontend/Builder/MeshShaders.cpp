@@ -10,6 +10,7 @@
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
+#include "Foundation/Semantics.h"
 #include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/Builder/InterfaceCopies.h"
 #include "Frontend/Builder/Marks.h"
@@ -19,15 +20,6 @@
 using namespace llvm;
 
 namespace zcc {
-
-namespace {
-enum SystemSemantic : uint32_t {
-  LocalInvocationIndex = 149,
-  ViewIndex = 206,
-  PrimitiveShadingRate = 217,
-  MeshInvocation = 226
-};
-} // namespace
 
 /// A value of the hardware, read once at the start of the current function.
 Value *getSemanticValue(CodeGenHelper &Builder, uint32_t Semantic) {
@@ -76,9 +68,9 @@ void emitInFirstInvocation(CodeGenHelper &Builder, StringRef Name, Instruction *
     return Builder.createCmp(CmpInst::ICMP_EQ, Builder.mConstI32Zero,
                              getSemanticValue(Builder, Semantic));
   };
-  Value *Condition = IsZero(LocalInvocationIndex);
+  Value *Condition = IsZero(zgpu::Semantic::LocalInvocationIndex);
   if (Multiview && Builder.getCompileData().NumViews >= 2)
-    Condition = Builder.createBinaryOp(Instruction::And, Condition, IsZero(ViewIndex));
+    Condition = Builder.createBinaryOp(Instruction::And, Condition, IsZero(zgpu::Semantic::ViewId));
   BasicBlock *From = Builder.getCurrentBlock();
   Builder.createCondBranch(From, Body, Footer, Condition);
   setPreserveCfg(Builder, From->getTerminator());
@@ -103,7 +95,7 @@ void emitMeshPrimitiveIndices(CodeGenHelper &Builder, Operand *Indices, Operand 
   const unsigned Count = NumIndices[Builder.mMSMetaInfo.topology];
   for (unsigned I = 0; I < 3; ++I)
     Arguments[1 + I] = I < Count ? Record.mValues[I] : Builder.mConstI32Zero;
-  Arguments[4] = getSemanticValue(Builder, MeshInvocation);
+  Arguments[4] = getSemanticValue(Builder, zgpu::Semantic::MeshChunkId);
   Arguments[5] = Builder.mConstI32Zero;
   Builder.callIntrinsic(zgpu::Intrinsic::zgpu_mesh_emit_indices, {}, Arguments);
 }
@@ -115,13 +107,13 @@ void setMeshPrimitiveSpecialAttribute(CodeGenHelper &Builder, Operand *V, Operan
   Value *Attribute = Record.mValues[0];
   if (Attribute->getType()->isIntegerTy(1))
     Attribute = Builder.createCast(Instruction::ZExt, Attribute, Builder.mInt32Ty);
-  if (Semantic == PrimitiveShadingRate)
+  if (Semantic == zgpu::Semantic::ShadingRate)
     Attribute = convertShadingRateOutput(Builder, Attribute);
   Value *Index = Builder.getOperandValue(PrimitiveIndex).mValues[0];
-  Builder.callIntrinsic(zgpu::Intrinsic::zgpu_set_mesh_special_attr,
-                        {Attribute->getType(), Index->getType()},
-                        {ConstantInt::get(Builder.mInt32Ty, Semantic), Attribute, Index,
-                         getSemanticValue(Builder, MeshInvocation), Builder.mConstI32Zero});
+  Builder.callIntrinsic(
+      zgpu::Intrinsic::zgpu_set_mesh_special_attr, {Attribute->getType(), Index->getType()},
+      {ConstantInt::get(Builder.mInt32Ty, Semantic), Attribute, Index,
+       getSemanticValue(Builder, zgpu::Semantic::MeshChunkId), Builder.mConstI32Zero});
 }
 
 static uint64_t countMeshElements(const Type *Ty) {
@@ -192,8 +184,8 @@ void storeMeshOutputAttribute(CodeGenHelper &Builder, Operand *Destination, Oper
         {Address, Record.mValues[I], Number, Column,
          Component ? Component
                    : ConstantInt::get(Builder.mInt32Ty, Selector == NoComponent ? Row : Selector),
-         getSemanticValue(Builder, MeshInvocation), ConstantInt::get(Builder.mInt32Ty, IsPerVertex),
-         Builder.mConstI32Zero});
+         getSemanticValue(Builder, zgpu::Semantic::MeshChunkId),
+         ConstantInt::get(Builder.mInt32Ty, IsPerVertex), Builder.mConstI32Zero});
   }
 }
 
@@ -258,7 +250,7 @@ static void lowerMeshPayload(CodeGenHelper &Builder, GlobalVariable *Payload, bo
     Value *&Buffer = Buffers[Builder.mCurrentFunction];
     if (!Buffer) {
       Type *BytePtrTy = Builder.mInt8Ty->getPointerTo(zgpu::AddressSpace::Global);
-      Value *Invocation = IsMesh ? nullptr : getSemanticValue(Builder, MeshInvocation);
+      Value *Invocation = IsMesh ? nullptr : getSemanticValue(Builder, zgpu::Semantic::MeshChunkId);
       Instruction *Before = Builder.mCurrentFunction->getEntryBlock().getFirstNonPHIOrDbg();
       if (Invocation)
         Before = cast<Instruction>(Invocation)->getNextNode();

@@ -15,6 +15,7 @@
 #include "Frontend/Builder/Variables.h"
 #include "Request/CompileData.h"
 #include "Symbols/DriverSymbols.h"
+#include "Symbols/NamedConstants.h"
 
 using namespace llvm;
 
@@ -158,10 +159,10 @@ Value *selectSampleIdForConditionalMsaa(CodeGenHelper &Builder, Value *SampleInd
   if (Builder.getCompileData().GLAPIType == 1 ||
       !Builder.getStageOptions().EnableConditionalMsaaForFbFetch)
     return SampleIndex;
-  constexpr unsigned SampleFrequencyControl = 44;
   SymbolType Ty(ST_SCALAR, EvpqHigh, false, EvqUniform, 0);
   Ty.basicType = BasicType::UInt;
-  Symbol *Control = getOrCreateNamedConstantSymbol(Builder, SampleFrequencyControl, Ty);
+  Symbol *Control =
+      getOrCreateNamedConstantSymbol(Builder, NamedConstant::SampleFrequencyControl, Ty);
   Value *First = Builder.createCast(
       Instruction::Trunc,
       getFirstCoveredSample(Builder, *Builder.mSymbolManager)->getLLVMOperand()->mValues[0],

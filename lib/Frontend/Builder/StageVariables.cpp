@@ -16,6 +16,7 @@
 #include "Foundation/Intrinsics.h"
 #include "Foundation/LocationField.h"
 #include "Foundation/ModuleNames.h"
+#include "Foundation/Semantics.h"
 #include "Frontend/Builder/Variables.h"
 #include "Frontend/Builder/VertexEmission.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
@@ -196,8 +197,7 @@ void setupGeometryEntry(CodeGenHelper &Builder) {
                                                       0, 0, nullptr, nullptr, BasicType::Int),
                                            0);
   Misc->name = "oMisc";
-  constexpr uint32_t GeometryFlags = 167; // the driver finds it by this code
-  Misc->mSemantic = GeometryFlags;
+  Misc->mSemantic = zgpu::Semantic::GeometryFlags; // the driver finds it by this code
   Misc->category = zgpu::LGT_BUILTIN_OUTPUT;
   Misc->operand = Builder.createOperand(declareVariable(Builder, "oMisc", Builder.mInt32Ty, Misc),
                                         TypeFlag::Integer, Misc);

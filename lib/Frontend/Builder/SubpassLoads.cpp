@@ -8,6 +8,7 @@
 #include "Frontend/Builder/Textures.h"
 #include "Frontend/Builder/Types.h"
 #include "Request/CompileData.h"
+#include "Symbols/NamedConstants.h"
 
 using namespace llvm;
 
@@ -15,7 +16,6 @@ namespace zcc {
 
 /// Turns places in the picture into places in a picture that has less detail at its edges.
 static Operand *foveateSubpassCoordinate(CodeGenHelper &Builder, Operand *Coordinate) {
-  enum : unsigned { Scales = 64, Offsets = 65 }; // named constants, an element for each view
   const uint32_t Views = std::max(Builder.getCompileData().NumViews, 1u);
   auto GetFirst = [&](unsigned Number) {
     const SymbolType Ty(ST_VEC2, EvpqHigh, true, EvqUniform, Views);
@@ -23,7 +23,8 @@ static Operand *foveateSubpassCoordinate(CodeGenHelper &Builder, Operand *Coordi
         Builder, getOrCreateNamedConstantSymbol(Builder, Number, Ty), 2, Views, false, false);
     return Builder.createLoad(Builder.extractElementAt(Array->getAddress(), 0));
   };
-  Value *Scale = GetFirst(Scales), *Offset = GetFirst(Offsets);
+  Value *Scale = GetFirst(NamedConstant::SubpassFragCoordFovScaleFactor),
+        *Offset = GetFirst(NamedConstant::SubpassFragCoordFovOffset);
   const LLVMOperand Pixels = Builder.getOperandValue(Coordinate);
   LLVMOperand Result;
   for (unsigned I = 0; I < 2; ++I) {

@@ -12,6 +12,7 @@
 
 #include "Foundation/Chips.h"
 #include "Foundation/ModuleNames.h"
+#include "Foundation/Semantics.h"
 #include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/Builder/Interpolation.h"
 #include "Frontend/Builder/SPIRVTypes.h"
@@ -19,6 +20,7 @@
 #include "Frontend/Builder/Variables.h"
 #include "Frontend/SPIRV/VariableInfo.h"
 #include "Request/InfoSink.h"
+#include "Symbols/DriverSymbols.h"
 #include "Symbols/SPIRVSymbolType.h"
 
 using namespace llvm;
@@ -304,166 +306,124 @@ void SPVCodegen::addMemberFeedback(BlockWalk &Walk, Symbol *Sym, const Decoratio
 // The symbol of a member
 //===----------------------------------------------------------------------===//
 
-Symbol *SPVCodegen::createInterfaceSymbol(uint32_t qualifier, uint32_t storageClass, StringRef name,
-                                          SymbolType type, const DecorationInfo &decoration,
-                                          bool perVertexArray, llvm::Type *irType) {
+/// The symbol in its list, with the place that its list gives. Null for what no interface has.
+Symbol *SPVCodegen::createListedSymbol(uint32_t qualifier, bool IsOutput, const SymbolType &type,
+                                       bool perVertexArray) {
   const bool HasVertexBlock =
       zgpu::getTargetFeatureFlag(zgpu::ChipFlag::ZF_SUPPORTS_PER_VERTEX_BLOCK);
-  const bool IsOutput = storageClass == StorageClassOutput;
-  const uint32_t Slots = type.getLocationCount();
-  Symbol *Sym = nullptr;
-  bool IsInterpolated = false;
-  uint32_t OwnQualifier = qualifier;
-
-  auto TakeSlot = [&](uint32_t &Counter) {
-    Sym = mSymbolManager.createSymbol(type, Counter);
-    Counter += Slots;
+  const uint32_t BuiltIn = IsOutput ? zgpu::LGT_BUILTIN_OUTPUT : zgpu::LGT_BUILTIN_INPUT;
+  auto TakeSlot = [&](uint32_t &Counter, uint32_t Category) {
+    Symbol *Sym = mSymbolManager.createSymbol(type, Counter);
+    Counter += type.getLocationCount();
+    Sym->category = Category;
+    return Sym;
   };
-  auto Create = [&](unsigned Id) { Sym = mSymbolManager.createSymbol(type, Id); };
 
+  Symbol *Sym = nullptr;
   switch (qualifier) {
   case EvqVaryingIn:
-    TakeSlot(mSymbolManager.mInputSlotCount);
+    Sym = TakeSlot(mSymbolManager.mInputSlotCount, zgpu::LGT_INTERPOLATED_VARYING);
     mSymbolManager.addInputSymbol(Sym);
-    Sym->category = zgpu::LGT_INTERPOLATED_VARYING;
     Sym->flags |= SymbolFlag::isInterpolatedInput;
-    mSampleShading |= decoration.has(DecoSample);
-    IsInterpolated = true;
-    break;
+    return Sym;
   case EvqInput:
-    TakeSlot(mSymbolManager.mInputSlotCount);
+    Sym = TakeSlot(mSymbolManager.mInputSlotCount, zgpu::LGT_ATTRIBUTE);
     mSymbolManager.addInputSymbol(Sym);
-    Sym->category = zgpu::LGT_ATTRIBUTE;
-    break;
+    return Sym;
   case EvqVaryingOut:
   case EvqFragOut:
   case EvqOutput:
-    TakeSlot(mSymbolManager.mOutputSlotCount);
+    Sym = TakeSlot(mSymbolManager.mOutputSlotCount, zgpu::LGT_VARYING);
     mSymbolManager.addOutputSymbol(Sym);
     markUsed(Sym);
-    Sym->category = zgpu::LGT_VARYING;
-    break;
+    return Sym;
   case EvqPatchInput:
   case EvqPrimitiveInput:
-    TakeSlot(mSymbolManager.mPatchInputSlotCount);
+    Sym = TakeSlot(mSymbolManager.mPatchInputSlotCount, zgpu::LGT_ATTRIBUTE);
     mSymbolManager.addPatchInput(Sym);
     markUsed(Sym);
     Sym->flags |= SymbolFlag::isPatch;
-    Sym->category = zgpu::LGT_ATTRIBUTE;
     if (qualifier == EvqPrimitiveInput) {
       Sym->category = zgpu::LGT_INTERPOLATED_VARYING;
       Sym->flags |= SymbolFlag::isFlat | SymbolFlag::isInterpolatedInput;
-      IsInterpolated = true;
     }
-    break;
+    return Sym;
   case EvqPatchOutput:
   case EvqPrimitiveOutput:
   case EvqPrimitiveID:
-    TakeSlot(mSymbolManager.mPatchOutputSlotCount);
+    Sym = TakeSlot(mSymbolManager.mPatchOutputSlotCount, zgpu::LGT_VARYING);
     if (qualifier != EvqPatchOutput)
-      Sym->symbolID = qualifier == EvqPrimitiveOutput ? 0 : IdPrimitiveId;
+      Sym->symbolID = qualifier == EvqPrimitiveOutput ? 0 : BuiltInIndex::PrimitiveId;
     mSymbolManager.addPatchOutput(Sym);
     markUsed(Sym);
     Sym->flags |= SymbolFlag::isPatch;
-    Sym->category = zgpu::LGT_VARYING;
-    break;
+    return Sym;
   case EvqClipDistanceIn:
   case EvqCullDistanceIn:
   case EvqClipDistanceOut:
   case EvqCullDistanceOut: {
     const bool IsClip = qualifier == EvqClipDistanceIn || qualifier == EvqClipDistanceOut;
-    Create(IsClip ? 1 : 2);
+    Sym = mSymbolManager.createSymbol(type, IsClip ? BuiltInIndex::ClipDistance
+                                                   : BuiltInIndex::CullDistance);
     Sym->type.declaredPrecision = 0;
-    Sym->mSemantic = IsClip ? 150 : 151;
+    Sym->mSemantic = IsClip ? zgpu::Semantic::ClipDistance : zgpu::Semantic::CullDistance;
     Sym->flags |= SymbolFlag::isLayeredBuiltIn;
-    Sym->category = zgpu::LGT_VARYING;
-    if (perVertexArray) {
-      Sym->category = IsOutput ? zgpu::LGT_BUILTIN_OUTPUT : zgpu::LGT_BUILTIN_INPUT;
-      OwnQualifier = IsOutput ? 17 : 16;
-    } else {
+    Sym->category = perVertexArray ? BuiltIn : uint32_t(zgpu::LGT_VARYING);
+    if (!perVertexArray)
       Sym->flags |= HasVertexBlock ? SymbolFlag::isOutputRegisterBuiltIn
                                    : SymbolFlag::isClipCullWithoutRegister;
-    }
-    break;
+    return Sym;
   }
   case EvqPosition:
-  case EvqPointSize:
-    Create(!HasVertexBlock ? 0 : qualifier == EvqPosition ? IdPosition : IdPointSize);
-    if (HasVertexBlock && qualifier == EvqPosition)
+  case EvqPointSize: {
+    const bool IsPosition = qualifier == EvqPosition;
+    Sym = mSymbolManager.createSymbol(type, !HasVertexBlock ? 0
+                                            : IsPosition    ? BuiltInIndex::Position
+                                                            : BuiltInIndex::PointSize);
+    if (HasVertexBlock && IsPosition)
       markUsed(Sym);
     if (HasVertexBlock && IsOutput)
       Sym->flags |= SymbolFlag::isOutputRegisterBuiltIn;
-    Sym->mSemantic = qualifier == EvqPosition ? 152 : 130;
-    Sym->category = IsOutput ? zgpu::LGT_BUILTIN_OUTPUT : zgpu::LGT_BUILTIN_INPUT;
-    if (perVertexArray)
-      OwnQualifier = IsOutput ? 17 : 16;
-    break;
+    Sym->mSemantic = IsPosition ? zgpu::Semantic::Position : zgpu::Semantic::PointSize;
+    Sym->category = BuiltIn;
+    return Sym;
+  }
   case EvqPrimitiveShadingRate:
   case EvqLayer:
   case EvqViewportIndex:
   case EvqCullPrimitive:
-    Create(0);
+    Sym = mSymbolManager.createSymbol(type, 0);
     Sym->category = zgpu::LGT_VARYING;
-    break;
+    return Sym;
   default:
     return nullptr;
   }
+}
 
-  Sym->numLocations = Slots;
-  Sym->qualifier = OwnQualifier;
-  Sym->name = name.str();
-  if (perVertexArray &&
-      (Sym->category == zgpu::LGT_BUILTIN_INPUT || Sym->category == zgpu::LGT_BUILTIN_OUTPUT)) {
-    Sym->type.qualifier = OwnQualifier;
-    Sym->name = (IsOutput ? "gl_out[]." : "gl_in[].") + Sym->name;
-  }
-  Sym->structName = Sym->name;
-
-  if (OwnQualifier == EvqInterfaceBlockIn ||
-      (OwnQualifier >= EvqVertexID && OwnQualifier <= EvqViewID))
-    mSymbolManager.addBuiltinInput(Sym);
-  else if (OwnQualifier == EvqInterfaceBlockOut ||
-           (OwnQualifier >= EvqPosition && OwnQualifier != EvqPrimitiveShadingRate &&
-            OwnQualifier != EvqLayer && OwnQualifier != EvqViewportIndex &&
-            OwnQualifier != EvqCullPrimitive))
-    mSymbolManager.addBuiltinOutput(Sym);
-
+/// What the module says of a member, as flags and marks.
+void SPVCodegen::applyMemberDecorations(Symbol &Sym, const DecorationInfo &decoration) {
   if (decoration.Location != DecorationInfo::None)
-    Sym->setLocation(decoration.Location, int8_t(decoration.Component));
+    Sym.setLocation(decoration.Location, int8_t(decoration.Component));
   if (decoration.has(DecoInvariant)) {
-    Sym->flags |= SymbolFlag::isInvariant;
-    if (OwnQualifier == EvqPosition)
+    Sym.flags |= SymbolFlag::isInvariant;
+    if (Sym.qualifier == EvqPosition)
       getModule()->getOrInsertNamedMetadata(zgpu::ModuleName::InvariantPosition);
-    else if (OwnQualifier == EvqPointSize)
+    else if (Sym.qualifier == EvqPointSize)
       getModule()->getOrInsertNamedMetadata(zgpu::ModuleName::InvariantPointsize);
   }
   if (decoration.has(DecoFlat))
-    Sym->flags |= SymbolFlag::isFlat;
+    Sym.flags |= SymbolFlag::isFlat;
   if (decoration.has(DecoCentroid))
-    Sym->flags |= SymbolFlag::isCentroid;
+    Sym.flags |= SymbolFlag::isCentroid;
   if (decoration.has(DecoNoPerspective))
-    Sym->flags |= SymbolFlag::isNoPerspective;
-  if (type.isArray())
-    Sym->flags |= SymbolFlag::isArray;
+    Sym.flags |= SymbolFlag::isNoPerspective;
+}
 
-  Sym->locationWord = uint64_t(Sym->symbolID) * 4 | uint64_t(OwnQualifier)
-                                                        << LocationField::Qualifier;
-  if (IsInterpolated) {
-    uint64_t Code = InterpolateSmooth;
-    if (Sym->has(SymbolFlag::isFlat))
-      Code = InterpolateFlat;
-    else if (decoration.has(DecoNoPerspective))
-      Code = decoration.has(DecoCentroid) ? InterpolateNoPerspectiveCentroid
-             : decoration.has(DecoSample) ? InterpolateNoPerspectiveSample
-                                          : InterpolateNoPerspective;
-    else if (decoration.has(DecoCentroid | DecoSample))
-      Code = decoration.has(DecoCentroid) ? InterpolateCentroid : InterpolateSample;
-    Sym->locationWord |= uint64_t(Sym->symbolID & 63) << LocationField::InputSlot |
-                         Code << LocationField::Interpolation;
-  }
-
+/// The member's own global variable, and the operand that stands for it.
+void SPVCodegen::declareMemberVariable(Symbol *Sym, llvm::Type *irType) {
   uint32_t Flags = 0;
   getTypeFlagsForSymbolType(mCGHelper, Sym->type, Flags);
+  const bool IsInterpolated = Sym->has(SymbolFlag::isInterpolatedInput);
   const LLVMOperand Record = declareVariable(
       mCGHelper, Sym->name, zcc::getScalarType(mCGHelper, Flags), Sym, irType, IsInterpolated);
   Operand *O = mCGHelper.createOperand(Record, Flags, Sym);
@@ -474,6 +434,45 @@ Symbol *SPVCodegen::createInterfaceSymbol(uint32_t qualifier, uint32_t storageCl
     O->getLLVMOperand()->mColSize = Sym->type.getNumCols();
   }
   Sym->operand = O;
+}
+
+Symbol *SPVCodegen::createInterfaceSymbol(uint32_t qualifier, uint32_t storageClass, StringRef name,
+                                          SymbolType type, const DecorationInfo &decoration,
+                                          bool perVertexArray, llvm::Type *irType) {
+  const bool IsOutput = storageClass == StorageClassOutput;
+  Symbol *Sym = createListedSymbol(qualifier, IsOutput, type, perVertexArray);
+  if (!Sym)
+    return nullptr;
+  mSampleShading |= qualifier == EvqVaryingIn && decoration.has(DecoSample);
+  Sym->numLocations = type.getLocationCount();
+  Sym->qualifier = qualifier;
+  Sym->name = name.str();
+  if (perVertexArray &&
+      (Sym->category == zgpu::LGT_BUILTIN_INPUT || Sym->category == zgpu::LGT_BUILTIN_OUTPUT)) {
+    Sym->qualifier = Sym->type.qualifier = IsOutput ? EvqInterfaceBlockOut : EvqInterfaceBlockIn;
+    Sym->name = (IsOutput ? "gl_out[]." : "gl_in[].") + Sym->name;
+  }
+  Sym->structName = Sym->name;
+
+  const uint32_t Own = Sym->qualifier;
+  if (Own == EvqInterfaceBlockIn || (Own >= EvqVertexID && Own <= EvqViewID))
+    mSymbolManager.addBuiltinInput(Sym);
+  else if (Own == EvqInterfaceBlockOut ||
+           (Own >= EvqPosition && Own != EvqPrimitiveShadingRate && Own != EvqLayer &&
+            Own != EvqViewportIndex && Own != EvqCullPrimitive))
+    mSymbolManager.addBuiltinOutput(Sym);
+
+  applyMemberDecorations(*Sym, decoration);
+  if (type.isArray())
+    Sym->flags |= SymbolFlag::isArray;
+  Sym->locationWord = uint64_t(Sym->symbolID) * 4 | uint64_t(Own) << LocationField::Qualifier;
+  if (Sym->has(SymbolFlag::isInterpolatedInput))
+    Sym->locationWord |= uint64_t(Sym->symbolID & 63) << LocationField::InputSlot |
+                         uint64_t(getInterpolationMode(
+                             Sym->has(SymbolFlag::isFlat), decoration.has(DecoNoPerspective),
+                             decoration.has(DecoCentroid), decoration.has(DecoSample)))
+                             << LocationField::Interpolation;
+  declareMemberVariable(Sym, irType);
   noteStreamOutput(Sym, decoration.Stream);
   return Sym;
 }

@@ -7,26 +7,21 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/Chips.h"
+#include "Foundation/Semantics.h"
 #include "Frontend/Builder/BuiltInInputs.h"
 #include "Frontend/Builder/BuiltInQualifiers.h"
+#include "Frontend/Builder/Interpolation.h"
 #include "Frontend/Builder/NamedConstants.h"
 #include "Frontend/SPIRV/VariableInfo.h"
 #include "Request/CompileData.h"
+#include "Symbols/DriverSymbols.h"
+#include "Symbols/NamedConstants.h"
 
 using namespace llvm;
 using zgpu::ChipFlag;
 using zgpu::getTargetFeatureFlag;
 
 namespace zcc {
-
-/// Constants that the driver supplies.
-enum NamedConstant : unsigned {
-  ScreenRotationMatrix = 0,
-  NumWorkGroups = 38,
-  WorkgroupIdBase = 54,
-  FragmentSizes = 60,
-  ShadingRateRotation = 67
-};
 
 static SymbolType makeUIntVectorType(unsigned Count) {
   const unsigned Dimension = Count == 1 ? unsigned(ST_SCALAR) : ST_UVEC2 + Count - 2;
@@ -49,7 +44,7 @@ void SPVCodegen::requestShadingRateRotation() {
   if (getTargetFeatureFlag(ChipFlag::SupportVRS) &&
       mCGHelper.getStageOptions().UseVRSFoveationQuality &&
       mCGHelper.getCompileData().EnableVKPreRotationPatching)
-    requestNamedConstant(ShadingRateRotation, 1);
+    requestNamedConstant(NamedConstant::ShadingRateKHRRotation, 1);
 }
 
 //===----------------------------------------------------------------------===//
@@ -74,13 +69,13 @@ bool SPVCodegen::createInputSymbol(VariableInfo &Info) {
       Info.flags &= ~TypeFlag::Bits16;
   };
   /// An input of the fragment shader that comes in a register like the shader's own.
-  auto Interpolated = [&](unsigned Id, uint64_t Flags, InterpolationCode Code) {
+  auto Interpolated = [&](unsigned Id, uint64_t Flags, uint32_t Mode) {
     Info.type.declaredPrecision = 0;
     Create(Id);
     mSymbolManager.addBuiltinInput(Info.symbol);
     Info.symbol->flags |= Flags | SymbolFlag::isBypassInput | SymbolFlag::isInterpolatedInput;
     markUsed(Info.symbol);
-    Info.setInterpolation(Code);
+    Info.setInterpolation(Mode);
     Info.category = zgpu::LGT_INTERPOLATED_VARYING;
   };
 
@@ -105,20 +100,20 @@ bool SPVCodegen::createInputSymbol(VariableInfo &Info) {
     SetScalar(mCGHelper.mInt16Ty, true);
     Plain(System);
     if (!Data.DisableDummyNonperspectiveIJPatching)
-      Info.setInterpolation(InterpolateNoPerspective);
+      Info.setInterpolation(InterpolationMode::NoPerspective);
     break;
   case EvqFragCoord:
     SetScalar(mCGHelper.mFloat32Ty, false);
     Plain(System);
-    Info.setInterpolation(InterpolateNoPerspective);
+    Info.setInterpolation(InterpolationMode::NoPerspective);
     mCGHelper.mFragCoordSymbol = Info.symbol;
     break;
   case EvqPointCoord:
-    Interpolated(IdPointCoord, 0, InterpolateSmooth);
+    Interpolated(BuiltInIndex::PointCoordinate, 0, InterpolationMode::Smooth);
     Info.interpolated = true;
     break;
   case EvqNumWorkGroups:
-    requestNamedConstant(NumWorkGroups, 3);
+    requestNamedConstant(NamedConstant::GLComputeNumWorkGroups, 3);
     Plain(ComputeValue);
     break;
   case EvqLocalGroupSize:
@@ -134,7 +129,7 @@ bool SPVCodegen::createInputSymbol(VariableInfo &Info) {
   case EvqWorkGroupID:
   case EvqGlobalInvocationID:
     if (Data.EnableDispatchBaseForWorkgroupID)
-      requestNamedConstant(WorkgroupIdBase, 4);
+      requestNamedConstant(NamedConstant::WorkgroupIDBase, 4);
     Plain(ComputeValue);
     break;
   case EvqSubgroupInvocationID:
@@ -167,7 +162,8 @@ bool SPVCodegen::createInputSymbol(VariableInfo &Info) {
     Plain(System);
     mCGHelper.mSamplePositionSymbol = Info.symbol;
     const SymbolType Matrix(ST_MAT2, EvpqHigh, false, EvqUniform, 1);
-    Symbol *Rotation = getOrCreateNamedConstantSymbol(mCGHelper, ScreenRotationMatrix, Matrix);
+    Symbol *Rotation =
+        getOrCreateNamedConstantSymbol(mCGHelper, NamedConstant::FragCoordRot, Matrix);
     assert(Rotation && "the rotation of the screen can't be had");
     break;
   }
@@ -181,17 +177,18 @@ bool SPVCodegen::createInputSymbol(VariableInfo &Info) {
     break;
   case EvqClipDistanceIn:
   case EvqCullDistanceIn:
-    Interpolated(Info.qualifier == EvqClipDistanceIn ? IdClipDistance : IdCullDistance,
-                 SymbolFlag::isLayeredBuiltIn, InterpolateSmooth);
+    Interpolated(Info.qualifier == EvqClipDistanceIn ? BuiltInIndex::ClipDistance
+                                                     : BuiltInIndex::CullDistance,
+                 SymbolFlag::isLayeredBuiltIn, InterpolationMode::Smooth);
     break;
   case EvqLayerIn:
   case EvqViewportIndexIn:
-    Interpolated(Info.qualifier == EvqLayerIn ? IdLayer : IdViewportIndex,
-                 SymbolFlag::isLayeredBuiltIn | SymbolFlag::isFlat, InterpolateFlat);
+    Interpolated(Info.qualifier == EvqLayerIn ? BuiltInIndex::Layer : BuiltInIndex::Viewport,
+                 SymbolFlag::isLayeredBuiltIn | SymbolFlag::isFlat, InterpolationMode::Flat);
     break;
   case EvqPrimitiveIDIn:
     if (mExecutionModel == ModelFragment) {
-      Interpolated(IdPrimitiveId, SymbolFlag::isFlat, InterpolateFlat);
+      Interpolated(BuiltInIndex::PrimitiveId, SymbolFlag::isFlat, InterpolationMode::Flat);
       Info.interpolated = true;
       break;
     }
@@ -201,7 +198,7 @@ bool SPVCodegen::createInputSymbol(VariableInfo &Info) {
     break;
   case EvqShadingRate:
     requestShadingRateRotation();
-    Create(IdShadingRate);
+    Create(BuiltInIndex::ShadingRate);
     Info.category = System;
     break;
   case EvqViewID:
@@ -210,19 +207,19 @@ bool SPVCodegen::createInputSymbol(VariableInfo &Info) {
       return true;
     }
     SetScalar(mCGHelper.mInt32Ty, false);
-    Create(IdViewIndex);
+    Create(BuiltInIndex::ViewIndex);
     mSymbolManager.addBuiltinInput(Info.symbol);
     mCGHelper.mViewIdSymbol = Info.symbol;
     Info.category = System;
     break;
   case EvqFragSize:
-    if (!findNamedConstantSymbol(mCGHelper, FragmentSizes)) {
+    if (!findNamedConstantSymbol(mCGHelper, NamedConstant::FragmentSize)) {
       const unsigned Views = std::max(Data.NumViews, 1u);
       SymbolType Ty = makeUIntVectorType(2);
       Ty.setArraySize(Views);
-      declareNamedConstantArray(mCGHelper,
-                                getOrCreateNamedConstantSymbol(mCGHelper, FragmentSizes, Ty), 2,
-                                Views, true, false);
+      declareNamedConstantArray(
+          mCGHelper, getOrCreateNamedConstantSymbol(mCGHelper, NamedConstant::FragmentSize, Ty), 2,
+          Views, true, false);
     }
     Plain(System);
     break;
@@ -233,8 +230,8 @@ bool SPVCodegen::createInputSymbol(VariableInfo &Info) {
   case EvqBaryCoord:
   case EvqBaryCoordNoPersp: {
     const bool IsLinear = Info.qualifier == EvqBaryCoordNoPersp;
-    Interpolated(IdBarycentric, IsLinear ? uint64_t(SymbolFlag::isNoPerspective) : 0,
-                 IsLinear ? InterpolateNoPerspective : InterpolateSmooth);
+    Interpolated(BuiltInIndex::Barycentric, IsLinear ? uint64_t(SymbolFlag::isNoPerspective) : 0,
+                 IsLinear ? InterpolationMode::NoPerspective : InterpolationMode::Smooth);
     Info.setInputSlot(mSymbolManager.mInputSlotCount);
     mSymbolManager.mInputSlotCount += mTypeManager.getComponentCount(Info.pointeeId);
     break;
@@ -249,7 +246,7 @@ bool SPVCodegen::createInputSymbol(VariableInfo &Info) {
   case EvqTileDimension:
   case EvqTileApronSize:
     Plain(ComputedValue);
-    Info.symbol->mSemantic = 239 + Info.qualifier - EvqTileOffset;
+    Info.symbol->mSemantic = zgpu::Semantic::TileOffset + Info.qualifier - EvqTileOffset;
     break;
   case EvqPrimitiveInput:
     Create(mSymbolManager.mPatchInputSlotCount);
@@ -259,7 +256,7 @@ bool SPVCodegen::createInputSymbol(VariableInfo &Info) {
     Info.symbol->setLocation(int16_t(Info.decoration.Location), int8_t(Info.decoration.Component));
     Info.symbol->flags |= SymbolFlag::isInterpolatedInput | SymbolFlag::isFlat;
     markUsed(Info.symbol);
-    Info.setInterpolation(InterpolateFlat);
+    Info.setInterpolation(InterpolationMode::Flat);
     Info.category = zgpu::LGT_INTERPOLATED_VARYING;
     break;
   case EvqAttribute:
@@ -287,20 +284,14 @@ void SPVCodegen::createUserInput(VariableInfo &Info) {
     Info.interpolated = true;
   }
 
-  if (Decoration.has(DecoFlat)) {
+  const bool IsFlat = Decoration.has(DecoFlat), IsNoPerspective = Decoration.has(DecoNoPerspective);
+  if (IsFlat)
     Info.symbol->flags |= SymbolFlag::isFlat;
-    return Info.setInterpolation(InterpolateFlat);
-  }
-  mSampleShading |= Decoration.has(DecoSample);
-  if (Decoration.has(DecoNoPerspective)) {
+  else if (IsNoPerspective)
     Info.symbol->flags |= SymbolFlag::isNoPerspective;
-    return Info.setInterpolation(Decoration.has(DecoCentroid) ? InterpolateNoPerspectiveCentroid
-                                 : Decoration.has(DecoSample) ? InterpolateNoPerspectiveSample
-                                                              : InterpolateNoPerspective);
-  }
-  Info.setInterpolation(Decoration.has(DecoCentroid) ? InterpolateCentroid
-                        : Decoration.has(DecoSample) ? InterpolateSample
-                                                     : InterpolateSmooth);
+  mSampleShading |= Decoration.has(DecoSample) && !IsFlat;
+  Info.setInterpolation(getInterpolationMode(IsFlat, IsNoPerspective, Decoration.has(DecoCentroid),
+                                             Decoration.has(DecoSample)));
 }
 
 /// The module's end turns the coordinate when the driver turns the screen.
@@ -361,7 +352,8 @@ bool SPVCodegen::createOutputSymbol(VariableInfo &Info) {
     static constexpr const char *Names[] = {"gl_PerVertex.gl_Position", "gl_PerVertex.gl_PointSize",
                                             "gl_PerVertex.gl_ClipDistance",
                                             "gl_PerVertex.gl_CullDistance"};
-    static constexpr unsigned Ids[] = {IdPosition, IdPointSize, IdClipDistance, IdCullDistance};
+    static constexpr unsigned Ids[] = {BuiltInIndex::Position, BuiltInIndex::PointSize,
+                                       BuiltInIndex::ClipDistance, BuiltInIndex::CullDistance};
     Info.slot = IsDistance ? 0 : mSymbolManager.mOutputSlotCount;
     Register(Ids[Member], SymbolFlag::isIOBlock | SymbolFlag::isOutputRegisterBuiltIn |
                               (IsDistance ? SymbolFlag::isLayeredBuiltIn : 0));
@@ -374,7 +366,7 @@ bool SPVCodegen::createOutputSymbol(VariableInfo &Info) {
     if (!IsMesh && getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_PRIMITIVE_SHADING_RATE)) {
       requestShadingRateRotation();
       Info.slot = mSymbolManager.mOutputSlotCount;
-      Register(IdShadingRate, SymbolFlag::isOutputRegisterBuiltIn);
+      Register(BuiltInIndex::ShadingRate, SymbolFlag::isOutputRegisterBuiltIn);
       Info.category = zgpu::LGT_BUILTIN_OUTPUT;
       break;
     }
@@ -400,7 +392,7 @@ bool SPVCodegen::createOutputSymbol(VariableInfo &Info) {
       break;
     }
     Info.type.declaredPrecision = 0;
-    Register(Info.qualifier == EvqLayer ? IdLayer : IdViewportIndex,
+    Register(Info.qualifier == EvqLayer ? BuiltInIndex::Layer : BuiltInIndex::Viewport,
              SymbolFlag::isLayeredBuiltIn |
                  (HasVertexBlock ? uint64_t(SymbolFlag::isOutputRegisterBuiltIn) : 0));
     (Info.qualifier == EvqLayer ? mCGHelper.mLayerWritten : mCGHelper.mViewportIndexWritten) = true;
@@ -409,14 +401,14 @@ bool SPVCodegen::createOutputSymbol(VariableInfo &Info) {
   case EvqPrimitiveID:
     Info.type.declaredPrecision = 0;
     if (IsMesh) {
-      Create(IdPrimitiveId);
+      Create(BuiltInIndex::PrimitiveId);
       Info.slot = mSymbolManager.mPatchOutputSlotCount++;
       mSymbolManager.addPatchOutput(Info.symbol);
       markUsed(Info.symbol);
       Info.category = zgpu::LGT_VARYING;
       break;
     }
-    Register(IdPrimitiveId, SymbolFlag::isLayeredBuiltIn | SymbolFlag::isFlat);
+    Register(BuiltInIndex::PrimitiveId, SymbolFlag::isLayeredBuiltIn | SymbolFlag::isFlat);
     Info.category = zgpu::LGT_VARYING;
     break;
   case EvqCullPrimitive:

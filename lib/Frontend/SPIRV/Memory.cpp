@@ -2,6 +2,7 @@
 
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
+#include "Foundation/Semantics.h"
 #include "Frontend/Builder/AggregateCopies.h"
 #include "Frontend/Builder/Assignment.h"
 #include "Frontend/Builder/BufferPointers.h"
@@ -148,9 +149,8 @@ Operand *SPVCodegen::loadSpecialInput(const SPVResult &R, Symbol *Sym) {
     LLVMOperand Record(loadHelperInvocation(mCGHelper));
     return mCGHelper.createOperand(Record, R.flags);
   }
-  constexpr uint32_t ViewIndexSemantic = 206;
   if (Sym->qualifier == EvqViewID && mExecutionModel == ModelMeshEXT)
-    return mCGHelper.createOperand(LLVMOperand(getSemanticValue(mCGHelper, ViewIndexSemantic)),
+    return mCGHelper.createOperand(LLVMOperand(getSemanticValue(mCGHelper, zgpu::Semantic::ViewId)),
                                    R.flags);
   return nullptr;
 }

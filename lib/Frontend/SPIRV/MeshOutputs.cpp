@@ -5,6 +5,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Foundation/Semantics.h"
 #include "Frontend/Builder/Atomics.h"
 #include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/Builder/MeshShaders.h"
@@ -138,10 +139,9 @@ static Constant *getCommonElement(Value *V, uint32_t Count) {
 void SPVCodegen::storeMeshInitialValues() {
   if (mMeshInitialValues.empty())
     return;
-  constexpr uint32_t LocalInvocationIndex = 149;
   const bool HasFixedSize = all_of(mLocalSizeSpecIds, [](uint32_t Id) { return Id == NoId; });
   const uint32_t Size = std::max(mLocalSize[0] * mLocalSize[1] * mLocalSize[2], 1u);
-  Value *Invocation = getSemanticValue(mCGHelper, LocalInvocationIndex);
+  Value *Invocation = getSemanticValue(mCGHelper, zgpu::Semantic::LocalInvocationIndex);
   for (auto [VariableId, ValueId] : mMeshInitialValues) {
     if (!mSymbols.count(VariableId) && !mBlockParts.count(VariableId))
       continue; // an unsupported built-in

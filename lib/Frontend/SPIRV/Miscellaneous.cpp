@@ -2,6 +2,7 @@
 
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
+#include "Foundation/Semantics.h"
 #include "Frontend/Builder/BuiltInInputs.h"
 #include "Frontend/Builder/Kill.h"
 #include "Frontend/Builder/MeshShaders.h"
@@ -88,15 +89,12 @@ bool SPVCodegen::emitUndef(SPVWords operands) {
 // Mesh tasks
 //===----------------------------------------------------------------------===//
 
-/// The semantic that tells the hardware which task or mesh shader speaks.
-static constexpr uint32_t MeshInvocation = 226;
-
 /// One invocation starts the mesh shaders for the whole work group.
 void SPVCodegen::emitMeshTasks(SPVWords operands) {
   SmallVector<Value *, 8> Arguments;
   for (unsigned I = 0; I != 3; ++I)
     Arguments.push_back(mCGHelper.getOperandAsValue(getIdOperand(operands[I])));
-  Arguments.push_back(getSemanticValue(mCGHelper, MeshInvocation));
+  Arguments.push_back(getSemanticValue(mCGHelper, zgpu::Semantic::MeshChunkId));
   Value *Group = loadWorkGroupId(mCGHelper);
   for (unsigned I = 0; I != 3; ++I)
     Arguments.push_back(mCGHelper.createExtractElement(Group, I));
@@ -118,7 +116,8 @@ void SPVCodegen::setMeshOutputs(SPVWords operands) {
       {Vertices->getType(), Primitives->getType()});
   emitInFirstInvocation(
       mCGHelper, "mesh_set_output",
-      CallInst::Create(Set, {Vertices, Primitives, getSemanticValue(mCGHelper, MeshInvocation)}),
+      CallInst::Create(
+          Set, {Vertices, Primitives, getSemanticValue(mCGHelper, zgpu::Semantic::MeshChunkId)}),
       mExecutionModel == ModelMeshEXT, false);
   noteCurrentBlock();
 }

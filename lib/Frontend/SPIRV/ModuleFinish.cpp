@@ -9,6 +9,7 @@
 #include "Frontend/Builder/RayQueries.h"
 #include "Frontend/SPIRV/VariableInfo.h"
 #include "Request/CompileData.h"
+#include "Symbols/NamedConstants.h"
 
 using namespace llvm;
 
@@ -40,9 +41,8 @@ void SPVCodegen::finishModule() {
     mCGHelper.setInsertBlock(Former);
   }
   if (mCGHelper.mPointSizeWritten && Data.EnableFSFovPatching) {
-    constexpr unsigned PointSizeScales = 63;
     getOrCreateNamedConstantSymbol(
-        mCGHelper, PointSizeScales,
+        mCGHelper, NamedConstant::PointSizeFovScaleFactor,
         SymbolType(ST_SCALAR, EvpqHigh, true, EvqUniform, std::max(Data.NumViews, 1u)));
   }
 

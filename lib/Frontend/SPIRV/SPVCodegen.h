@@ -29,6 +29,7 @@
 #include "llvm/ADT/SmallSet.h"
 #include "llvm/ADT/StringSet.h"
 #include <map>
+#include <optional>
 
 namespace zcc {
 
@@ -246,6 +247,8 @@ private:
   bool isListedInInterface(uint32_t id, uint32_t storageClass) const;
   bool declareVariableSymbol(const SPVResult &R, uint32_t storageClass, SPVWords initializer);
   std::string getVariableName(VariableInfo &Info);
+  std::optional<VariableInfo> describeVariable(const SPVResult &R, uint32_t storageClass,
+                                               const DecorationInfo *Found);
   bool createResourceSymbol(VariableInfo &Info);
   bool createInputSymbol(VariableInfo &Info);
   bool createOutputSymbol(VariableInfo &Info);
@@ -288,6 +291,10 @@ private:
   Symbol *createInterfaceSymbol(uint32_t qualifier, uint32_t storageClass, llvm::StringRef name,
                                 SymbolType type, const DecorationInfo &decoration,
                                 bool perVertexArray, llvm::Type *irType);
+  Symbol *createListedSymbol(uint32_t qualifier, bool IsOutput, const SymbolType &type,
+                             bool perVertexArray);
+  void applyMemberDecorations(Symbol &Sym, const DecorationInfo &decoration);
+  void declareMemberVariable(Symbol *Sym, llvm::Type *irType);
   /// With a vertex, what that vertex of the fragment's primitive has.
   llvm::Value *loadBlockParts(const BlockParts &Parts, uint32_t typeId,
                               llvm::Value *Vertex = nullptr);

@@ -9,18 +9,6 @@
 
 namespace zcc {
 
-/// How a fragment shader's input is interpolated, as a code of the location word.
-enum InterpolationCode : uint32_t {
-  NotInterpolated = 0,
-  InterpolateFlat = 1,
-  InterpolateSmooth = 2,
-  InterpolateCentroid = 3,
-  InterpolateNoPerspective = 4,
-  InterpolateNoPerspectiveCentroid = 5,
-  InterpolateSample = 6,
-  InterpolateNoPerspectiveSample = 7
-};
-
 namespace LocationField = zgpu::LocationField;
 
 struct SPVCodegen::VariableInfo {
@@ -51,8 +39,9 @@ struct SPVCodegen::VariableInfo {
   bool isStorageImage() const { return getDimension() >= 160 && getDimension() <= 214; }
   bool isOpaque() const { return isTexture() || isStorageImage(); }
 
-  void setInterpolation(InterpolationCode Code) {
-    locationBits |= uint64_t(Code) << LocationField::Interpolation;
+  /// Mode is one of InterpolationMode.
+  void setInterpolation(uint32_t Mode) {
+    locationBits |= uint64_t(Mode) << LocationField::Interpolation;
   }
   void setInputSlot(uint64_t Slot) {
     slot = Slot;

@@ -95,16 +95,13 @@ bool SPVCodegen::isListedInInterface(uint32_t id, uint32_t storageClass) const {
 // Variables with a symbol
 //===----------------------------------------------------------------------===//
 
-bool SPVCodegen::declareVariableSymbol(const SPVResult &R, uint32_t storageClass,
-                                       SPVWords initializer) {
+/// What a variable's type, decorations and built-in make of it. None for a built-in that isn't
+/// supported.
+std::optional<SPVCodegen::VariableInfo> SPVCodegen::describeVariable(const SPVResult &R,
+                                                                     uint32_t storageClass,
+                                                                     const DecorationInfo *Found) {
   static const DecorationInfo Undecorated;
-  const DecorationInfo *Found = findDecoration(R.id);
   const DecorationInfo &Decoration = Found ? *Found : Undecorated;
-  const uint32_t BuiltIn = Decoration.BuiltIn;
-  if (BuiltIn >= BuiltInPrimitivePointIndicesEXT && BuiltIn <= BuiltInPrimitiveTriangleIndicesEXT &&
-      BuiltIn != NoId)
-    return true; // stores to them are calls
-
   uint32_t PointeeId = R.type->data2;
   const bool IsMeshOutput = storageClass == StorageClassOutput && mExecutionModel == ModelMeshEXT;
   if (Decoration.has(DecoPerVertexKHR) || IsMeshOutput) {
@@ -116,16 +113,16 @@ bool SPVCodegen::declareVariableSymbol(const SPVResult &R, uint32_t storageClass
   uint32_t Precision = getPrecisionOfDecoration(Found);
   if (Pointee.kind != SPVTypeKind::SampledImage)
     Precision = getSymbolPrecision(Precision, storageClass);
-  const uint32_t Qualifier = mapBuiltInToQualifier(BuiltIn, storageClass, mExecutionModel,
-                                                   Decoration.has(DecoPerPrimitiveEXT));
+  const uint32_t Qualifier = mapBuiltInToQualifier(
+      Decoration.BuiltIn, storageClass, mExecutionModel, Decoration.has(DecoPerPrimitiveEXT));
   if (Qualifier == UnsupportedBuiltInQualifier)
-    return true;
+    return std::nullopt;
   VariableInfo Info{R.id,
                     storageClass,
                     PointeeId,
                     &Pointee,
                     Decoration,
-                    BuiltIn,
+                    Decoration.BuiltIn,
                     Qualifier,
                     mapStorageClassToStorageKind(storageClass, mExecutionModel),
                     makeSymbolTypeFromTypeId(mTypeManager, PointeeId, Qualifier, Precision),
@@ -138,35 +135,60 @@ bool SPVCodegen::declareVariableSymbol(const SPVResult &R, uint32_t storageClass
   Info.scalarType = zcc::getScalarType(mCGHelper, Info.flags);
   Info.narrow = Info.flags & (TypeFlag::Bits16 | TypeFlag::Bits8);
   Info.name = getVariableName(Info);
+  return Info;
+}
+
+/// Is it a built-in array over the vertices of a patch or primitive?
+static bool isPerVertexArray(const SymbolType &Type, uint32_t Qualifier, uint32_t ExecutionModel) {
+  const size_t Dimensions = Type.arrayDimensions ? Type.arrayDimensions->size() : 0;
+  switch (Qualifier) {
+  case EvqPosition:
+  case EvqPointSize:
+    return Dimensions > 0;
+  case EvqClipDistanceIn:
+  case EvqCullDistanceIn:
+    return Dimensions > 1 && ExecutionModel < ModelFragment;
+  case EvqClipDistanceOut:
+  case EvqCullDistanceOut:
+    return Dimensions > 1;
+  default:
+    return false;
+  }
+}
+
+bool SPVCodegen::declareVariableSymbol(const SPVResult &R, uint32_t storageClass,
+                                       SPVWords initializer) {
+  const DecorationInfo *Found = findDecoration(R.id);
+  const uint32_t BuiltIn = Found ? Found->BuiltIn : uint32_t(NoId);
+  if (BuiltIn >= BuiltInPrimitivePointIndicesEXT && BuiltIn <= BuiltInPrimitiveTriangleIndicesEXT &&
+      BuiltIn != NoId)
+    return true; // stores to them are calls
+  std::optional<VariableInfo> Described = describeVariable(R, storageClass, Found);
+  if (!Described)
+    return true;
+  VariableInfo &Info = *Described;
 
   const bool IsTessellationOrGeometry =
       mExecutionModel >= ModelTessellationControl && mExecutionModel <= ModelGeometry;
-  if (IsTessellationOrGeometry && Decoration.Component < 4) {
+  if (IsTessellationOrGeometry && Info.decoration.Component < 4) {
     if (storageClass == StorageClassInput)
       getModule()->getOrInsertNamedMetadata(zgpu::ModuleName::GsTesTcsInComp);
     else if (storageClass == StorageClassOutput)
       getModule()->getOrInsertNamedMetadata(zgpu::ModuleName::GsTesTcsOutComp);
   }
 
-  // Arrays over the vertices of a patch or primitive, and what belongs to the whole patch.
-  const size_t Dimensions = Info.type.arrayDimensions ? Info.type.arrayDimensions->size() : 0;
-  const bool IsClipOrCull = Qualifier == EvqClipDistanceOut || Qualifier == EvqCullDistanceOut ||
-                            ((Qualifier == EvqClipDistanceIn || Qualifier == EvqCullDistanceIn) &&
-                             mExecutionModel < ModelFragment);
-  const bool IsPerVertexArray =
-      ((Qualifier == EvqPosition || Qualifier == EvqPointSize) && Dimensions > 0) ||
-      (IsClipOrCull && Dimensions > 1);
-  const bool IsPatch = Decoration.has(DecoPatch) && BuiltIn == NoId;
-  if (IsPerVertexArray || IsPatch) {
+  const bool IsPerVertex = isPerVertexArray(Info.type, Info.qualifier, mExecutionModel);
+  const bool IsPatch = Info.decoration.has(DecoPatch) && BuiltIn == NoId;
+  if (IsPerVertex || IsPatch) {
     if (IsPatch)
       Info.qualifier = storageClass == StorageClassInput ? EvqPatchInput : EvqPatchOutput;
     Info.type.qualifier = Info.qualifier;
     Symbol *Sym =
-        createInterfaceSymbol(Info.qualifier, storageClass, Info.name, Info.type, Decoration,
-                              IsPerVertexArray, getLLVMTypeForTypeId(mCGHelper, PointeeId, false));
+        createInterfaceSymbol(Info.qualifier, storageClass, Info.name, Info.type, Info.decoration,
+                              IsPerVertex, getLLVMTypeForTypeId(mCGHelper, Info.pointeeId, false));
     if (!Sym)
       return false;
-    if (IsPerVertexArray) { // as if it were a member of gl_in or gl_out
+    if (IsPerVertex) { // as if it were a member of gl_in or gl_out
       Sym->blockMemberIndex = Info.qualifier;
       Sym->flags |= SymbolFlag::isIOBlock;
     }
@@ -194,9 +216,9 @@ bool SPVCodegen::declareVariableSymbol(const SPVResult &R, uint32_t storageClass
     Info.symbol = mSymbolManager.createSymbol(Info.type, 0);
     break;
   case StorageClassPrivate:
-    if (Qualifier != EvqTemporary)
+    if (Info.qualifier != EvqTemporary)
       return false;
-    if (Pointee.kind == SPVTypeKind::CooperativeMatrix)
+    if (Info.pointee->kind == SPVTypeKind::CooperativeMatrix)
       Info.category = 38;
     Info.symbol = mSymbolManager.createSymbol(Info.type, 0);
     break;

@@ -4,6 +4,7 @@
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/NamedPointer.h"
+#include "Foundation/Semantics.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/Module.h"
@@ -19,7 +20,7 @@ static constexpr unsigned MarkedLanguage = 8;
 
 /// The variable with the pixel's place; null when the module doesn't say which one it is.
 static const GlobalVariable *findScreenPosition(const Module &M) {
-  constexpr unsigned IdOperand = 13, PositionId = 152;
+  constexpr unsigned IdOperand = 13;
   if (const NamedMDNode *Variables = M.getNamedMetadata(ModuleName::VariableInfo))
     for (const MDNode *Node : Variables->operands()) {
       auto *Variable = Node->getNumOperands() > IdOperand
@@ -27,7 +28,7 @@ static const GlobalVariable *findScreenPosition(const Module &M) {
                            : nullptr;
       auto *Id = Variable ? mdconst::dyn_extract_or_null<ConstantInt>(Node->getOperand(IdOperand))
                           : nullptr;
-      if (Id && Id->equalsInt(PositionId))
+      if (Id && Id->equalsInt(Semantic::Position))
         return Variable;
     }
   return nullptr;

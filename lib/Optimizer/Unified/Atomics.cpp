@@ -22,6 +22,7 @@
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
+#include "Foundation/Semantics.h"
 #include "Foundation/SymbolInfo.h"
 #include "Optimizer/Support/CallBuilder.h"
 #include "Optimizer/Unified/Expander.h"
@@ -194,7 +195,6 @@ static GlobalVariable *getOrCreateInput(Module &M, unsigned Id, unsigned IdWord,
 Value *Expander::isCovered() {
   if (Covered)
     return Covered;
-  enum : unsigned { CoverageMask = 142, SampleIndex = 144 };
   IRBuilder<> Builder(&*F.getEntryBlock().getFirstInsertionPt());
   auto Read = [&](unsigned Id, unsigned IdWord, StringRef Name) {
     GlobalVariable *Input = getOrCreateInput(M, Id, IdWord, Name);
@@ -203,10 +203,11 @@ Value *Expander::isCovered() {
                           {Input, Builder.getInt32(0), Builder.getInt32(1)});
     return Builder.CreateZExt(V, Builder.getInt32Ty());
   };
-  Value *Samples = Read(CoverageMask, 0x48E04, "$SampleMaskIn");
+  Value *Samples = Read(Semantic::CoverageMaskInput, 0x48E04, "$SampleMaskIn");
   if (Options.RunsPerSample)
     Samples = Builder.CreateAnd(
-        Samples, Builder.CreateShl(Builder.getInt32(1), Read(SampleIndex, 0x49004, "$SampleID")));
+        Samples,
+        Builder.CreateShl(Builder.getInt32(1), Read(Semantic::SampleId, 0x49004, "$SampleID")));
   return Covered = Builder.CreateIsNotNull(Samples);
 }
 

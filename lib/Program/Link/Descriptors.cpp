@@ -6,6 +6,7 @@
 #include "Foundation/ModuleNames.h"
 #include "Request/CompilerContext.h"
 #include "Symbols/LocationRewrites.h"
+#include "Symbols/NamedConstants.h"
 #include "Symbols/ShaderMetaInfo.h"
 #include "Symbols/Updater/LinkSteps.h"
 #include "llvm/IR/Module.h"
@@ -548,19 +549,18 @@ static void turnReadOnlyBuffersIntoTextures(BindlessLinkContext &Context) {
 //===----------------------------------------------------------------------===//
 
 void DescriptorAssignment::addNamedConstants() {
-  enum : uint32_t { BindlessBases = 70, DynamicOffsets = 76, DynamicUpperBound = 77 };
   auto Add = [&](uint32_t Number, uint32_t Type, uint32_t Count) {
     Context.updater.getOrCreateNamedConstantGlobal(Number, Context.symbols, Type, Count);
   };
   bool HasSharedConstants = UsedSlotTypes >> HwSlotType::SharedConstants & 1;
   if ((IsBindlessUAV && Options.EnableDirectSSBOViaPhyAddr) || HasSharedConstants)
-    Add(BindlessBases, DriverType::GL_INT_VEC2,
+    Add(NamedConstant::BindlessBasesPtrs, DriverType::GL_INT_VEC2,
         getTargetFeatures().getValue(ChipValue::ZV_BINDLESS_BASE_COUNT));
   if (!HasDynamicBuffer)
     return;
-  Add(DynamicOffsets, DriverType::GL_UNSIGNED_INT, NumDynamicOffsets);
+  Add(NamedConstant::DynamicDescriptorOffsets, DriverType::GL_UNSIGNED_INT, NumDynamicOffsets);
   if (Options.EnableRobustBufferAccess || Options.EnableRobustBufferAccess2)
-    Add(DynamicUpperBound, DriverType::GL_UNSIGNED_INT, NumDynamicOffsets);
+    Add(NamedConstant::DynamicDescriptorUpperBound, DriverType::GL_UNSIGNED_INT, NumDynamicOffsets);
 }
 
 /// Named constants that the shader reads.

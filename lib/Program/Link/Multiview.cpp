@@ -10,11 +10,13 @@
 #include "Foundation/LocationField.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
+#include "Foundation/Semantics.h"
 #include "Optimizer/Generic/PassRunner.h"
 #include "Program/Link/Linker.h"
 #include "Program/Passes/Passes.h"
 #include "Request/CompilerContext.h"
 #include "Symbols/Locations.h"
+#include "Symbols/NamedConstants.h"
 #include "Symbols/ShaderMetaInfo.h"
 #include "Symbols/SymbolTables.h"
 #include "Symbols/Updater/LinkSteps.h"
@@ -25,9 +27,6 @@ using namespace llvm;
 using namespace zgpu;
 
 namespace zcc {
-
-/// Ids of built-ins.
-enum : uint32_t { PointSizeOutput = 130, PositionOutput = 152, ViewIndexInput = 206 };
 
 static uint32_t getViewCount(const Module &M) {
   const GlobalVariable *metaGV = findDXMetaInfo(M);
@@ -86,14 +85,14 @@ static void placeFlatInput(Module &M, ListedSymbol &Input, uint32_t Location) {
 static void placeViewIndexInput(Module &Producer, Module *Fragment) {
   ListedSymbol View;
   if (Fragment) {
-    View = findSymbol(*Fragment, ModuleName::SymbolsInput, ViewIndexInput);
+    View = findSymbol(*Fragment, ModuleName::SymbolsInput, Semantic::ViewId);
     if (!View.Node)
       return;
   }
-  ListedSymbol Position = findSymbol(Producer, ModuleName::SymbolsOutput, PositionOutput);
+  ListedSymbol Position = findSymbol(Producer, ModuleName::SymbolsOutput, Semantic::Position);
   if (View.Node)
     placeFlatInput(*Fragment, View, Position.Info.getLocation());
-  ListedSymbol PointSize = findSymbol(Producer, ModuleName::SymbolsOutput, PointSizeOutput);
+  ListedSymbol PointSize = findSymbol(Producer, ModuleName::SymbolsOutput, Semantic::PointSize);
   for (ListedSymbol *Output : {&Position, &PointSize})
     if (Output->Node) {
       uint64_t &Word = Output->Info.LocationWord;
@@ -160,7 +159,7 @@ void Linker::linkMultiview() {
   Module *Fragment = EndsWithFragment ? stages[mNumInShaders - 1].module : nullptr;
   uint32_t NumViews = getViewCount(*Producer.module);
   if (!NumViews || NumViews > getTargetFeatures().getUnsignedValue(ChipValue::ZV_MAX_VIEWS) ||
-      !findSymbol(*Producer.module, ModuleName::SymbolsOutput, PositionOutput).Node)
+      !findSymbol(*Producer.module, ModuleName::SymbolsOutput, Semantic::Position).Node)
     return;
 
   isMultiview = true;
@@ -190,14 +189,13 @@ void Linker::linkMultiview() {
   }
   uint32_t Before = Last ? stages[Last - 1].kind : NoKind;
   if ((Before == Stage::Vertex || Before == Stage::TessEval) &&
-      findSymbol(*Producer.module, ModuleName::SymbolsInput, ViewIndexInput).Node)
+      findSymbol(*Producer.module, ModuleName::SymbolsInput, Semantic::ViewId).Node)
     createViewIndexRead(stages[Last - 1].updater);
 
   // The hardware gives the view's number, not the driver.
-  constexpr uint32_t GLViewID = 42;
   for (uint32_t I = 0; I != mNumInShaders; ++I)
     keepSymbols(stages[I].symbols, SymbolKind::NamedConstant, [](const GL_SYMBOL &Constant) {
-      return !Constant.namedConst || Constant.namedConst->number != GLViewID;
+      return !Constant.namedConst || Constant.namedConst->number != NamedConstant::GLViewID;
     });
 }
 
@@ -207,7 +205,7 @@ static uint32_t getEndOfInputs(const Module &M) {
   for (const MDNode *Node : M.getNamedMetadata(ModuleName::SymbolsInput)->operands()) {
     ZGPUSymbolInfo Info;
     ZGPUSymbolInfo::readFromMDNode(Node, Info);
-    if (Info.Var && Info.getId() != ViewIndexInput)
+    if (Info.Var && Info.getId() != Semantic::ViewId)
       End = std::max<uint32_t>(End, alignDown(Info.getLocation(), 4) + 4);
   }
   return End;
@@ -228,7 +226,7 @@ void Linker::linkSeparateMultiview() {
           return;
         markMultiviewStage(*M);
       } else {
-        ListedSymbol View = findSymbol(*M, ModuleName::SymbolsInput, ViewIndexInput);
+        ListedSymbol View = findSymbol(*M, ModuleName::SymbolsInput, Semantic::ViewId);
         if (!View.Node)
           return;
         placeFlatInput(*M, View,

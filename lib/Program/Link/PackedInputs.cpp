@@ -11,6 +11,7 @@
 
 #include "Foundation/LocationField.h"
 #include "Foundation/ModuleNames.h"
+#include "Foundation/Semantics.h"
 #include "Foundation/SymbolInfo.h"
 #include "Foundation/SymbolLookups.h"
 #include "Program/Link/Linker.h"
@@ -21,22 +22,6 @@ using namespace llvm;
 using namespace zgpu;
 
 namespace zcc {
-
-/// What hardware does with some varyings.
-namespace VaryingId {
-enum : uint32_t {
-  PointSize = 130,
-  Position = 152,
-  Layer = 153,
-  ViewportIndex = 154,
-  NeverMoved = 167,
-  ViewIndex = 206,
-  SecondPosition = 207,
-  FirstDistances = 208,
-  LastDistances = 209,
-  ShadingRate = 217
-};
-}
 
 static bool hasSymbol(const Module &M, StringRef List, ArrayRef<uint32_t> Ids) {
   const NamedMDNode *Nodes = M.getNamedMetadata(List);
@@ -58,10 +43,10 @@ bool Linker::canPackFragmentInputs(uint32_t I) const {
         return Input.hasAny(RecordFlag::BypassVarying | RecordFlag::ConsumerBypass);
       }))
     return false;
-  return !hasSymbol(*Fragment.module, ModuleName::SymbolsInput, VaryingId::ViewIndex) &&
+  return !hasSymbol(*Fragment.module, ModuleName::SymbolsInput, Semantic::ViewId) &&
          !hasSymbol(*Producer.module, ModuleName::SymbolsOutput,
-                    {VaryingId::Layer, VaryingId::ViewportIndex, VaryingId::FirstDistances,
-                     VaryingId::LastDistances});
+                    {Semantic::Layer, Semantic::Viewport, Semantic::ClipCullVector0,
+                     Semantic::ClipCullVector1});
 }
 
 void placeOutputsForPackedInputs(Module &Producer, const Module &Fragment) {
@@ -97,7 +82,7 @@ void placeOutputsForPackedInputs(Module &Producer, const Module &Fragment) {
   for (MDNode *Node : Nodes) {
     Output O{Node, {}};
     ZGPUSymbolInfo::readFromMDNode(Node, O.Info);
-    if (!O.Info.Var || O.Info.getId() == VaryingId::NeverMoved)
+    if (!O.Info.Var || O.Info.getId() == Semantic::GeometryFlags)
       continue;
     const uint32_t Location = O.Info.getLocation();
     if (O.Info.Category == LGT_BUILTIN_OUTPUT) {
@@ -120,14 +105,14 @@ void placeOutputsForPackedInputs(Module &Producer, const Module &Fragment) {
     PlaceNext(O, O.Info.ElementCount);
   for (auto &[Location, O] : BuiltIns)
     switch (O.Info.getId()) {
-    case VaryingId::Position:
-    case VaryingId::SecondPosition:
-    case VaryingId::FirstDistances:
-    case VaryingId::LastDistances:
+    case Semantic::Position:
+    case Semantic::ViewPosition:
+    case Semantic::ClipCullVector0:
+    case Semantic::ClipCullVector1:
       PlaceNext(O, 4);
       break;
-    case VaryingId::PointSize:
-    case VaryingId::ShadingRate:
+    case Semantic::PointSize:
+    case Semantic::ShadingRate:
       PlaceNext(O, 1);
       break;
     default:

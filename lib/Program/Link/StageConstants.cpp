@@ -10,10 +10,12 @@
 #include "Foundation/LocationField.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
+#include "Foundation/Semantics.h"
 #include "Foundation/SymbolInfo.h"
 #include "Foundation/TargetTriple.h"
 #include "Program/Link/Linker.h"
 #include "Request/CompilerContext.h"
+#include "Symbols/NamedConstants.h"
 #include "Symbols/SymbolTables.h"
 #include "llvm/IR/Module.h"
 
@@ -24,33 +26,12 @@ namespace zcc {
 
 namespace {
 
-/// Numbers of named constants that a link adds.
-enum NamedConstant : uint32_t {
-  PatchGlobalBasePtr = 6, // two numbers further for 64 bits, like the next one
-  TessFactorGlobalBasePtr = 7,
-  LWMPrimSize = 11,
-  VertexCount = 21,
-  TessControlPointCount = 22,
-  TessControlPointSize = 23,
-  TessPatchConstSize = 24,
-  TessPatchTessFactorSize = 25,
-  TessPatchTessOuterSize = 26,
-  TessPatchDisableVPrim = 27,
-  SharedMemGlobalBasePtr32 = 35,
-  SharedMemGlobalBasePtr64 = 36,
-  GLComputeNumWorkGroups = 38,
-  GLPatchVerticesIn = 40,
-  GLViewID = 42,
-  PrimitiveTopologyType = 69,
-  ShaderProfileBufferBasePtr64 = 75
-};
-
 /// What the stage's inputs ask for.
 struct InputDemands {
   bool ViewIndex = false, PatchVertices = false;
 
   explicit InputDemands(const Module &M) {
-    constexpr uint32_t ViewIndexSemantic = 206, PatchVerticesQualifier = 42;
+    constexpr uint32_t PatchVerticesQualifier = 42;
     const NamedMDNode *List = M.getNamedMetadata(ModuleName::SymbolsInput);
     if (!List)
       return;
@@ -59,7 +40,7 @@ struct InputDemands {
       ZGPUSymbolInfo::readFromMDNode(Node, Info);
       if (!Info.Var)
         continue;
-      ViewIndex |= Info.getId() == ViewIndexSemantic;
+      ViewIndex |= Info.getId() == Semantic::ViewId;
       PatchVertices |=
           (Info.LocationWord >> LocationField::Qualifier & 0x1FF) == PatchVerticesQualifier;
     }
@@ -99,60 +80,66 @@ void Linker::addStageNamedConstants(uint32_t I) {
   auto AddPointer = [&](uint32_t Number32, uint32_t Number64) {
     Is64Bit ? Add(Number64, DriverType::GL_UNSIGNED_INT64) : Add(Number32);
   };
-  auto AddPatchPointer = [&](uint32_t Number) { AddPointer(Number, Number + 2); };
+  auto AddPatchPointer = [&](uint32_t Number32) {
+    constexpr uint32_t From32To64 =
+        NamedConstant::PatchGlobalBasePtr64 - NamedConstant::PatchGlobalBasePtr32;
+    AddPointer(Number32, Number32 + From32To64);
+  };
 
   InputDemands Demands(M);
   if (Demands.ViewIndex && !isVulkan)
-    Add(GLViewID);
+    Add(NamedConstant::GLViewID);
   if (getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_SHADER_PROFILING) &&
       mCompileData.stages[Entry.stage].ShaderProfileFlags)
-    Add(ShaderProfileBufferBasePtr64, DriverType::GL_UNSIGNED_INT64);
+    Add(NamedConstant::ShaderProfileBufferBasePtr64, DriverType::GL_UNSIGNED_INT64);
 
   // Without the stage before, only the driver knows what that one has written.
   const bool IsAlone = separateStages || !I;
   switch (Entry.kind) {
   case Stage::TessControl:
-    AddPatchPointer(PatchGlobalBasePtr);
-    AddPatchPointer(TessFactorGlobalBasePtr);
+    AddPatchPointer(NamedConstant::PatchGlobalBasePtr32);
+    AddPatchPointer(NamedConstant::TessFactorGlobalBasePtr32);
     if (separateStages || getNextKind(I) != Stage::TessEval)
       for (uint32_t Number :
-           {TessPatchTessFactorSize, TessPatchTessOuterSize, TessPatchDisableVPrim})
+           {NamedConstant::TessPatchTessFactorSize, NamedConstant::TessPatchTessOuterSize,
+            NamedConstant::TessPatchDisableVPrim})
         Add(Number);
     if (!M.getNamedMetadata(ModuleName::TcsInputControlpoints)) {
-      Add(VertexCount);
+      Add(NamedConstant::VertexCount);
       if (Demands.PatchVertices)
-        Add(GLPatchVerticesIn);
-      Add(LWMPrimSize);
+        Add(NamedConstant::GLPatchVerticesIn);
+      Add(NamedConstant::LWMPrimSize);
     } else if (!M.getNamedMetadata(ModuleName::PreviousVertexSize)) {
-      Add(LWMPrimSize);
+      Add(NamedConstant::LWMPrimSize);
     }
     return;
   case Stage::TessEval:
-    AddPatchPointer(PatchGlobalBasePtr);
+    AddPatchPointer(NamedConstant::PatchGlobalBasePtr32);
     if (!IsAlone)
       return;
-    for (uint32_t Number : {TessControlPointCount, TessControlPointSize, TessPatchConstSize})
+    for (uint32_t Number : {NamedConstant::TessControlPointCount,
+                            NamedConstant::TessControlPointSize, NamedConstant::TessPatchConstSize})
       Add(Number);
     if (M.getNamedGlobal("gl_PatchVerticesIn"))
-      Add(GLPatchVerticesIn);
+      Add(NamedConstant::GLPatchVerticesIn);
     return;
   case Stage::Geometry:
     if (IsAlone)
-      Add(LWMPrimSize);
+      Add(NamedConstant::LWMPrimSize);
     return;
   case Stage::Compute:
   case Stage::Task:
   case Stage::Mesh:
     if (fitsLocalMemory(M))
       return;
-    AddPointer(SharedMemGlobalBasePtr32, SharedMemGlobalBasePtr64);
-    Add(GLComputeNumWorkGroups, DriverType::GL_UNSIGNED_INT_VEC3);
+    AddPointer(NamedConstant::SharedMemGlobalBasePtr32, NamedConstant::SharedMemGlobalBasePtr64);
+    Add(NamedConstant::GLComputeNumWorkGroups, DriverType::GL_UNSIGNED_INT_VEC3);
     return;
   case Stage::Fragment:
     if (const NamedMDNode *PerVertex = M.getNamedMetadata(ModuleName::SymbolsPervertexKHR))
       if (PerVertex->getNumOperands() && !primitiveTypeCode &&
           (!I || stages[I - 1].kind == Stage::Vertex))
-        Add(PrimitiveTopologyType);
+        Add(NamedConstant::PrimitiveTopologyType);
     return;
   }
 }

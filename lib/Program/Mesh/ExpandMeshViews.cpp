@@ -14,6 +14,7 @@
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
+#include "Foundation/Semantics.h"
 #include "Program/Mesh/Passes.h"
 #include "Program/Passes/ViewExpansion.h"
 #include "llvm/IR/IRBuilder.h"
@@ -86,10 +87,10 @@ bool MeshMultiViewExpansion::runOnModule(Module &M) {
     auto *Call = dyn_cast<CallInst>(&I);
     if (!Call)
       continue;
-    auto *Semantic = getIntrinsicID(Call) == Intrinsic::zgpu_iget_system_semantic
-                         ? dyn_cast<ConstantInt>(Call->getArgOperand(0))
-                         : nullptr;
-    if (Semantic && Semantic->equalsInt(ViewSymbol::ViewIndex))
+    auto *Code = getIntrinsicID(Call) == Intrinsic::zgpu_iget_system_semantic
+                     ? dyn_cast<ConstantInt>(Call->getArgOperand(0))
+                     : nullptr;
+    if (Code && Code->equalsInt(Semantic::ViewId))
       ViewReads.push_back(Call);
     else if (std::optional<unsigned> Operand = PerView.getViewOperand(*Call))
       Outputs.emplace_back(Call, *Operand);

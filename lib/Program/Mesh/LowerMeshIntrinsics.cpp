@@ -10,6 +10,7 @@
 #include "Foundation/Intrinsics.h"
 #include "Foundation/LocationField.h"
 #include "Foundation/ModuleNames.h"
+#include "Foundation/Semantics.h"
 #include "Program/Mesh/MeshOutputs.h"
 #include "Program/Mesh/Passes.h"
 #include "Request/CompileData.h"
@@ -175,28 +176,21 @@ Value *Lowering::getReplacement(CallInst &Call) {
 //===----------------------------------------------------------------------===//
 
 Value *Lowering::getSystemValue(uint32_t Semantic) {
-  enum : uint32_t {
-    LocalInvocationIndex = 149,
-    ViewIndex = 206,
-    TaskGroupCount = 223,
-    ChunkGroup = 226,
-    MeshGroupCount = 236
-  };
   switch (Semantic) {
-  case LocalInvocationIndex:
+  case Semantic::LocalInvocationIndex:
     return Stage.getLocalLinearId();
-  case ViewIndex:
+  case Semantic::ViewId:
     return ConstantInt::get(Type::getInt32Ty(Stage.M.getContext()), 0);
-  case ChunkGroup:
+  case Semantic::MeshChunkId:
     return Stage.getChunkLinearWorkgroupId();
-  case TaskGroupCount:
-  case TaskGroupCount + 1:
-  case TaskGroupCount + 2:
-    return Stage.getGroupCount(Semantic - TaskGroupCount);
-  case MeshGroupCount:
-  case MeshGroupCount + 1:
-  case MeshGroupCount + 2:
-    return Stage.getGroupCount(Semantic - MeshGroupCount);
+  case Semantic::NumTaskGroups:
+  case Semantic::NumTaskGroups + 1:
+  case Semantic::NumTaskGroups + 2:
+    return Stage.getGroupCount(Semantic - Semantic::NumTaskGroups);
+  case Semantic::NumMeshGroups:
+  case Semantic::NumMeshGroups + 1:
+  case Semantic::NumMeshGroups + 2:
+    return Stage.getGroupCount(Semantic - Semantic::NumMeshGroups);
   }
   llvm_unreachable("other semantics are not used yet");
 }
@@ -212,7 +206,6 @@ Value *Lowering::getPayload(CallInst &Call, bool IsTask) {
 
 /// The number of the primitive that a fragment belongs to: a varying that the hardware writes.
 Value *Lowering::getPrimitiveId() {
-  constexpr uint32_t PrimitiveSemantic = 235;
   if (PrimitiveId)
     return PrimitiveId;
   auto *Place = mdconst::dyn_extract_or_null<ConstantInt>(
@@ -224,7 +217,7 @@ Value *Lowering::getPrimitiveId() {
                                     UndefValue::get(Int32), ModuleName::MeshPrimitiveID);
   Stage.Updater.addSymbolRecord(Global, LGT_INTERPOLATED_VARYING, 1,
                                 LocationField::makeFlatInput(K),
-                                PrimitiveSemantic << 8 | 1 << 18 | 4);
+                                Semantic::MeshPrimitiveId << 8 | 1 << 18 | 4);
   Instruction *Start = Stage.getEntryInsertPoint();
   IRBuilder<> Builder(Start);
   Value *Register = Stage.Updater.createAddressOperand(Global, 1, Start, 0, true).mValues[0];

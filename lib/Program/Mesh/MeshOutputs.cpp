@@ -6,6 +6,7 @@
 #include "Foundation/Intrinsics.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
+#include "Foundation/Semantics.h"
 #include "Request/Trust.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/PostDominators.h"
@@ -18,9 +19,6 @@ using namespace zgpu;
 
 namespace zcc {
 namespace Intrinsic = zgpu::Intrinsic;
-
-/// What a primitive can have: the first argument of the call.
-enum SpecialAttribute : uint32_t { Layer = 153, Viewport = 154, ShadingRate = 217, Cull = 218 };
 
 /// Where the layer begins in the word behind a primitive's indices.
 constexpr unsigned LayerShift = 8;
@@ -75,14 +73,14 @@ static bool isInLoop(const Instruction &I) {
 
 void MeshOutputs::noteSpecialAttribute(const CallInst &Call) {
   auto *Kind = dyn_cast<ConstantInt>(Call.getArgOperand(0));
-  if (Kind && Kind->getZExtValue() == Cull) {
+  if (Kind && Kind->getZExtValue() == Semantic::CullPrimitive) {
     CullsAgain |= Culls || isInLoop(Call);
     Culls = true;
     return;
   }
   HasPrimitiveWords = true;
-  WritesLayer |= Kind && Kind->getZExtValue() == Layer;
-  WritesViewport |= Kind && Kind->getZExtValue() == Viewport;
+  WritesLayer |= Kind && Kind->getZExtValue() == Semantic::Layer;
+  WritesViewport |= Kind && Kind->getZExtValue() == Semantic::Viewport;
 }
 
 /// Behind what the stage has read at the start of `main`: the blocks of its own that follow need
@@ -507,7 +505,7 @@ void MeshOutputs::storeSpecialAttribute(CallInst &Call) {
   Value *Group = Call.getArgOperand(3);
   Value *View = limit(Builder, Call.getArgOperand(4), getNumViews());
   Type *Int32 = Builder.getInt32Ty();
-  if (Kind->getZExtValue() == Cull) {
+  if (Kind->getZExtValue() == Semantic::CullPrimitive) {
     constexpr uint32_t WordBits = 32, WordBytes = 4;
     Primitive = Builder.CreateZExtOrTrunc(Primitive, Int32);
     Value *Offset = addScaled(Builder, Builder.getInt32(0), Group, Sizes.visibilityBytes);
@@ -534,11 +532,13 @@ void MeshOutputs::storeSpecialAttribute(CallInst &Call) {
   }
   // The word behind the primitive's indices holds all others.
   const uint64_t Number = Kind->getZExtValue();
-  const unsigned Shift = Number == Layer ? LayerShift : Number == ShadingRate ? 4 : 0;
-  const uint16_t Field = Number == Layer ? 0xFF00 : 0xF << Shift;
+  const unsigned Shift = Number == Semantic::Layer         ? LayerShift
+                         : Number == Semantic::ShadingRate ? 4
+                                                           : 0;
+  const uint16_t Field = Number == Semantic::Layer ? 0xFF00 : 0xF << Shift;
   V = Builder.CreateZExtOrTrunc(V, Int32);
-  if (Number != ShadingRate)
-    V = addViewEntry(Builder, V, View, Number == Layer ? Layers : Viewports);
+  if (Number != Semantic::ShadingRate)
+    V = addViewEntry(Builder, V, View, Number == Semantic::Layer ? Layers : Viewports);
   Type *Int16 = Builder.getInt16Ty();
   Value *Offset = Builder.CreateAdd(getEntryOffset(Builder, Primitive, Group, View),
                                     Builder.getInt32(Sizes.getEntryBytes() - 2));

@@ -13,6 +13,7 @@
 #include "Foundation/LocationField.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
+#include "Foundation/Semantics.h"
 #include "Program/Mesh/FragmentInputs.h"
 #include "Program/Mesh/MeshStage.h"
 #include "Symbols/InterfaceMatching.h"
@@ -28,7 +29,6 @@ namespace zcc {
 
 constexpr uint32_t ComponentBytes = 4;
 constexpr uint32_t AllComponents = SlotComponents * NumSlots;
-constexpr uint32_t PrimitiveNumberSemantic = 235;
 
 namespace {
 
@@ -327,17 +327,17 @@ void MeshLayout::moveDistanceInputs(uint16_t Id, uint32_t Mask, ArrayRef<uint32_
 }
 
 void MeshLayout::placeVertexBuiltIns() {
-  constexpr uint32_t Position = 152, PointSize = 130;
   roundUp();
   for (uint16_t Id : {BuiltInIndex::Position, BuiltInIndex::PointSize})
     for (const GL_SYMBOL &Output : (*Mesh.symbols)[SymbolKind::BuiltInOutput]) {
       if (Output.symbolID != Id || !Output.has(RecordFlag::Used))
         continue;
       uint32_t Count = Id == BuiltInIndex::Position ? 4 : 1;
-      appendWords(ModuleName::MsVertAttr,
-                  describeAttribute(Next, Count,
-                                    Id == BuiltInIndex::Position ? Position : PointSize,
-                                    chooseHardwarePlace(Output.getName())));
+      appendWords(
+          ModuleName::MsVertAttr,
+          describeAttribute(Next, Count,
+                            Id == BuiltInIndex::Position ? Semantic::Position : Semantic::PointSize,
+                            chooseHardwarePlace(Output.getName())));
       recordOffset(Output.getName(), Next * ComponentBytes);
       VertexBytes = std::max(VertexBytes, (Next + Count) * ComponentBytes);
       Next += SlotComponents;
@@ -403,7 +403,7 @@ void MeshLayout::placePrimitiveBuiltIns() {
     PrimitiveNumber = Next++;
     F->addModuleFlag(Module::Override, ModuleName::MeshprimidVpcIndex, PrimitiveNumber);
     if (Id && none_of((*Mesh.symbols)[SymbolKind::PatchOutput], isPrimitiveId)) {
-      addSpecialInput(ModuleName::MeshPrimitiveID, PrimitiveNumberSemantic, PrimitiveNumber);
+      addSpecialInput(ModuleName::MeshPrimitiveID, Semantic::MeshPrimitiveId, PrimitiveNumber);
       Inputs.move(SymbolKind::BuiltInInput, Id->getName(), PrimitiveNumber);
     }
   }
@@ -451,7 +451,7 @@ void MeshLayout::placePrimitiveAttributes() {
   }
   if (IsInMemory) {
     F->addModuleFlag(Module::Override, ModuleName::MfsPrimattrstride, PrimitiveBytes);
-    addSpecialInput(ModuleName::MeshPrimitiveID, PrimitiveNumberSemantic, PrimitiveNumber);
+    addSpecialInput(ModuleName::MeshPrimitiveID, Semantic::MeshPrimitiveId, PrimitiveNumber);
   }
   assert(Next <= AllComponents && "Ran out of VPC space allocating mesh shader outputs.");
 }
@@ -494,7 +494,7 @@ void MeshLayout::placePrimitivesInMemory() {
     for (uint32_t L = 0; L != V.Output->numLocations; ++L)
       recordOffset(getName(*V.Output, V, L), SeparatePrimitive::getOffset(*V.Output, L));
     PrimitiveBytes = SeparatePrimitive::Bytes;
-    addSpecialInput(ModuleName::MeshPrimitiveID, PrimitiveNumberSemantic,
+    addSpecialInput(ModuleName::MeshPrimitiveID, Semantic::MeshPrimitiveId,
                     checkFixedPlace(SeparatePrimitive::getNumberPlace(), V.Output->getName()));
   }
 }

@@ -5,6 +5,7 @@
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Optimizer/Support/CallBuilder.h"
+#include "Symbols/NamedConstants.h"
 #include "Symbols/ShaderMetaInfo.h"
 
 using namespace llvm;
@@ -302,7 +303,6 @@ Value *ConstantBuffers::Reader::getValue() {
 /// Which offset counts: that of the block, when the variable is an array of them.
 ConstantBuffers::PerDrawRange ConstantBuffers::getPerDrawRange(const CBLocation &Location,
                                                                Value *Block, Instruction *Load) {
-  enum : uint32_t { DynamicDescriptorOffsets = 76, DynamicDescriptorUpperBound = 77 };
   IRBuilder<> Builder(Load);
   Value *Index = Builder.getInt32(Location.DynamicOffset);
   if (Block && Location.DynamicOffset != Location.LastDynamicOffset)
@@ -320,9 +320,9 @@ ConstantBuffers::PerDrawRange ConstantBuffers::getPerDrawRange(const CBLocation 
 
   PerDrawRange Range;
   Range.Slot = PerDrawSlots.try_emplace(Index, PerDrawSlots.size()).first->second;
-  Range.Start = Read(DynamicDescriptorOffsets);
+  Range.Start = Read(NamedConstant::DynamicDescriptorOffsets);
   if (State.Options.RobustBufferAccess)
-    Range.End = Read(DynamicDescriptorUpperBound);
+    Range.End = Read(NamedConstant::DynamicDescriptorUpperBound);
   if (auto *Word = dyn_cast<ExtractElementInst>(Range.Start))
     markPerDrawOffset(*cast<Instruction>(Word->getVectorOperand()), ModuleName::PerDrawOffset,
                       "pseudo_per_draw_operand_", Range.Slot);
@@ -440,8 +440,7 @@ Value *ConstantBuffers::loadNamedConstant(uint32_t Number, uint32_t Element) {
 }
 
 Value *ConstantBuffers::getBindlessBaseAddress(uint32_t Set) {
-  constexpr uint32_t BindlessBasesPtrs = 70;
-  Value *Base = loadNamedConstant(BindlessBasesPtrs, Set);
+  Value *Base = loadNamedConstant(NamedConstant::BindlessBasesPtrs, Set);
   return IRBuilder<>(State.EntryPoint).CreateBitCast(Base, Type::getInt64Ty(State.M.getContext()));
 }
 

@@ -16,6 +16,7 @@
 #include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
 #include "Foundation/RayStages.h"
+#include "Foundation/Semantics.h"
 #include "Frontend/Rays/StageCalls.h"
 #include "Optimizer/Support/CallBuilder.h"
 #include "Program/NamedPointers/Passes.h"
@@ -26,6 +27,7 @@
 #include "Program/NamedPointers/StorageBuffers.h"
 #include "Program/NamedPointers/WholeWords.h"
 #include "Request/Trust.h"
+#include "Symbols/NamedConstants.h"
 #include "Symbols/Updater/LinkSteps.h"
 #include "llvm/Analysis/ConstantFolding.h"
 #include "llvm/Analysis/LoopInfo.h"
@@ -183,8 +185,7 @@ void Lowering::lowerAccess(Instruction *I) {
 
 /// An input that the linker has left to us.
 void Lowering::lowerInputLoad(LoadInst *Load, const ZGPUSymbolInfo &Info) {
-  constexpr uint32_t ViewIndex = 206, GLViewID = 42;
-  if (Info.getId() != ViewIndex || State.Options.InputsInMemory) {
+  if (Info.getId() != zgpu::Semantic::ViewId || State.Options.InputsInMemory) {
     if (State.EntryPoint == Load) // which goes now
       State.EntryPoint = Load->getNextNode();
     State.Updater.clearDeadInstructions();
@@ -198,7 +199,7 @@ void Lowering::lowerInputLoad(LoadInst *Load, const ZGPUSymbolInfo &Info) {
         State.Updater.createAddressOperand(getOrCreateViewIdConstant(State.M), 1, State.EntryPoint)
             .mValues[0];
   else
-    View = Uniforms.loadNamedConstant(GLViewID);
+    View = Uniforms.loadNamedConstant(NamedConstant::GLViewID);
   State.replace(Load, IRBuilder<>(Load).CreateZExtOrTrunc(View, Load->getType()));
 }
 
@@ -238,11 +239,10 @@ void Lowering::lowerRayAccess(Instruction *I, const ZGPUSymbolInfo &Info) {
 
 /// Where an instrumented shader counts.
 void Lowering::emitProfileBufferBase() {
-  constexpr uint32_t ProfileBuffer = 75;
   if (!State.Options.Profile)
     return;
-  const zgpu::CBLocation *Location =
-      State.getCBLocation(State.M.getNamedGlobal(getNamedConstantName(ProfileBuffer)));
+  const zgpu::CBLocation *Location = State.getCBLocation(
+      State.M.getNamedGlobal(getNamedConstantName(NamedConstant::ShaderProfileBufferBasePtr64)));
   assert(Location && "the linker gives profiled shaders the address of their buffer");
   // The code generator wants the row itself, since it needs the registers in which the row lies.
   // The mark says where in the row the address begins.

@@ -4,6 +4,7 @@
 #include "Foundation/Chips.h"
 #include "Optimizer/Support/AddressOffsets.h"
 #include "Request/StructuredOptions.h"
+#include "Symbols/NamedConstants.h"
 #include "Symbols/ShaderMetaInfo.h"
 
 using namespace llvm;
@@ -12,7 +13,8 @@ namespace zcc {
 
 /// The type of hardware buffer that has the array; nothing for all other variables.
 static std::optional<uint32_t> getHardwareBufferType(StringRef Variable) {
-  constexpr uint32_t FirstNumber = 60, LastNumber = 65, FirstBuffer = 57;
+  constexpr uint32_t FirstNumber = NamedConstant::FragmentSize,
+                     LastNumber = NamedConstant::SubpassFragCoordFovOffset, FirstBuffer = 57;
   if (Variable.startswith("$"))
     for (uint32_t Number = FirstNumber; Number <= LastNumber; ++Number)
       if (Variable == getNamedConstantName(Number))

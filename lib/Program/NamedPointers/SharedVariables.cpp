@@ -7,6 +7,7 @@
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/TargetTriple.h"
+#include "Symbols/NamedConstants.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/Support/CommandLine.h"
 #include "llvm/Transforms/Utils/BasicBlockUtils.h"
@@ -20,14 +21,6 @@ namespace zcc {
 
 static cl::opt<bool> SharedToLocal("enable-shared-to-local", cl::init(true), cl::Hidden,
                                    cl::desc("Enable promote shared variable to local mem"));
-
-/// Values that the driver gives.
-enum NamedConstant : uint32_t {
-  SharedMemGlobalBasePtr32 = 35,
-  SharedMemGlobalBasePtr64 = 36,
-  ComputeNumWorkGroups = 38,
-  SmallWGPackFactor = 74
-};
 
 //===----------------------------------------------------------------------===//
 // Places
@@ -44,7 +37,7 @@ SharedVariables::SharedVariables(LoweringState &State, ConstantBuffers &Constant
     LocalUsed += Reserved;
   const NamedMDNode *Factors = State.M.getNamedMetadata(ModuleName::SmallWorkgroupuPackfactor);
   if (State.Options.IsVulkan)
-    IsPacked = State.M.getNamedGlobal(getNamedConstantName(SmallWGPackFactor)) &&
+    IsPacked = State.M.getNamedGlobal(getNamedConstantName(NamedConstant::SmallWGPackFactor)) &&
                (State.Options.PackSmallWorkGroups || Factors);
   else if (Factors && Factors->getNumOperands())
     PackedRows = zgpu::getIntOperand(Factors->getOperand(0), 1).value_or(1);
@@ -134,7 +127,7 @@ std::optional<uint32_t> SharedVariables::getLocalOffset(GlobalVariable *Variable
 /// Which of the groups is it that the hardware runs as one?
 Value *SharedVariables::getPackedGroup() {
   IRBuilder<> Builder(State.EntryPoint);
-  Value *Factors = IsPacked ? Constants.loadNamedConstant(SmallWGPackFactor)
+  Value *Factors = IsPacked ? Constants.loadNamedConstant(NamedConstant::SmallWGPackFactor)
                             : UndefValue::get(FixedVectorType::get(Builder.getInt32Ty(), 3));
   Function *GetId = Intrinsic::getDeclaration(
       &State.M, Intrinsic::zgpu_get_packed_relative_group_id, {Factors->getType()});
@@ -154,8 +147,9 @@ Value *SharedVariables::getPackedLocalBase() {
 Value *SharedVariables::getWorkGroupBase() {
   if (WorkGroupBase)
     return WorkGroupBase;
-  Value *Counts = Constants.loadNamedConstant(ComputeNumWorkGroups);
-  Value *Factors = IsPacked ? Constants.loadNamedConstant(SmallWGPackFactor) : nullptr;
+  Value *Counts = Constants.loadNamedConstant(NamedConstant::GLComputeNumWorkGroups);
+  Value *Factors =
+      IsPacked ? Constants.loadNamedConstant(NamedConstant::SmallWGPackFactor) : nullptr;
   Value *Row = PackedRows == 1 ? nullptr : getPackedGroup();
   IRBuilder<> Builder(State.EntryPoint);
   auto GetGroup = [&](unsigned Dimension) -> Value * {
@@ -183,8 +177,8 @@ Value *SharedVariables::getWorkGroupBase() {
 Value *SharedVariables::getGlobalPointer(IRBuilder<> &Builder, Value *Offset, Type *Pointee) {
   bool Is64Bit = State.DL.getPointerSizeInBits(AddressSpace::Global) == 64;
   Value *Group = getWorkGroupBase();
-  Value *Base =
-      Constants.loadNamedConstant(Is64Bit ? SharedMemGlobalBasePtr64 : SharedMemGlobalBasePtr32);
+  Value *Base = Constants.loadNamedConstant(Is64Bit ? NamedConstant::SharedMemGlobalBasePtr64
+                                                    : NamedConstant::SharedMemGlobalBasePtr32);
   Offset = Builder.CreateAdd(Offset, Group);
   if (Is64Bit)
     Offset = Builder.CreateZExt(Offset, Builder.getInt64Ty());

@@ -4,8 +4,10 @@
 #include "Foundation/Chips.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
+#include "Foundation/Semantics.h"
 #include "Foundation/StageRecords.h"
 #include "Optimizer/Support/CallBuilder.h"
+#include "Symbols/NamedConstants.h"
 #include "llvm/IR/PatternMatch.h"
 #include "llvm/Transforms/Utils/BasicBlockUtils.h"
 
@@ -32,25 +34,6 @@ enum class StageMemory::Kind : uint32_t {
   PatchVertices = 11,
   BoundingBox = 12 ///< the hardware has no use for it, so it keeps its zeros
 };
-
-/// Values that the driver gives.
-enum NamedConstant : uint32_t {
-  PatchGlobalBasePtr32 = 6,
-  TessFactorGlobalBasePtr32 = 7,
-  PatchGlobalBasePtr64 = 8,
-  TessFactorGlobalBasePtr64 = 9,
-  LWMPrimSize = 11,
-  VertexCount = 21,
-  TessControlPointCount = 22,
-  TessControlPointSize = 23,
-  TessPatchConstSize = 24,
-  TessPatchTessFactorSize = 25,
-  TessPatchDisableVPrim = 27,
-  PatchVerticesIn = 40
-};
-
-/// Semantics of what the hardware gives.
-enum Semantic : uint32_t { RelativePatch = 162, InputWord = 166 };
 
 constexpr uint32_t WordBytes = 4;
 /// Four outer levels, then two inner ones.
@@ -139,9 +122,9 @@ Value *StageMemory::getSystemValue(uint32_t Semantic) {
 Value *StageMemory::getInputField(ChipValue Shift, ChipValue Width) {
   const zgpu::GpuCapabilities &Chip = zgpu::getTargetFeatures();
   IRBuilder<> Builder(State.EntryPoint);
-  return Builder.CreateAnd(
-      Builder.CreateLShr(getSystemValue(InputWord), Chip.getUnsignedValue(Shift)),
-      maskTrailingOnes<uint32_t>(Chip.getUnsignedValue(Width)));
+  return Builder.CreateAnd(Builder.CreateLShr(getSystemValue(zgpu::Semantic::MergedShaderInfo),
+                                              Chip.getUnsignedValue(Shift)),
+                           maskTrailingOnes<uint32_t>(Chip.getUnsignedValue(Width)));
 }
 
 Value *StageMemory::getInvocation() {
@@ -159,7 +142,7 @@ Value *StageMemory::getInputVertices() {
     uint32_t Count = GSInputVertices;
     if (State.IsGS || readNamedMDInteger(State.M, ModuleName::TcsInputControlpoints, Count))
       return IRBuilder<>(State.EntryPoint).getInt32(Count);
-    return Constants.loadNamedConstant(VertexCount);
+    return Constants.loadNamedConstant(NamedConstant::VertexCount);
   });
 }
 
@@ -178,7 +161,7 @@ Value *StageMemory::getInputBase() {
         readNamedMDInteger(State.M, ModuleName::PreviousVertexSize, VertexSize))
       Size = multiply(getInputVertices(), IRBuilder<>(State.EntryPoint).getInt32(VertexSize));
     else
-      Size = Constants.loadNamedConstant(LWMPrimSize);
+      Size = Constants.loadNamedConstant(NamedConstant::LWMPrimSize);
     return multiply(Primitive, Size);
   });
 }
@@ -187,7 +170,7 @@ Value *StageMemory::getOutputVertices() {
   return remember(OutputVertices, [&]() -> Value * {
     if (State.IsTCS || HasDomainRecord)
       return IRBuilder<>(State.EntryPoint).getInt32(OutputControlPoints);
-    return Constants.loadNamedConstant(TessControlPointCount);
+    return Constants.loadNamedConstant(NamedConstant::TessControlPointCount);
   });
 }
 
@@ -196,7 +179,7 @@ Value *StageMemory::getPatchConstants() {
   return remember(PatchConstants, [&] {
     Value *VertexSize = State.IsTCS || HasDomainRecord
                             ? IRBuilder<>(State.EntryPoint).getInt32(BytesPerVertex)
-                            : Constants.loadNamedConstant(TessControlPointSize);
+                            : Constants.loadNamedConstant(NamedConstant::TessControlPointSize);
     Value *Size = multiply(getOutputVertices(), VertexSize);
     return IRBuilder<>(State.EntryPoint).CreateAdd(getPatchOffset(), Size);
   });
@@ -206,7 +189,7 @@ Value *StageMemory::getTessLevels() {
   return remember(TessLevels, [&] {
     Value *Size = State.IsTCS || HasDomainRecord
                       ? IRBuilder<>(State.EntryPoint).getInt32(PatchBytes)
-                      : Constants.loadNamedConstant(TessPatchConstSize);
+                      : Constants.loadNamedConstant(NamedConstant::TessPatchConstSize);
     return IRBuilder<>(State.EntryPoint).CreateAdd(getPatchConstants(), Size);
   });
 }
@@ -219,22 +202,23 @@ Value *StageMemory::getPatchOffset() {
     if (State.IsTCS || HasDomainRecord) {
       Stride = Builder.getInt32(OutputControlPoints * BytesPerVertex + PatchBytes + TessLevelBytes);
     } else {
-      Value *Vertices = multiply(Constants.loadNamedConstant(TessControlPointSize),
-                                 Constants.loadNamedConstant(TessControlPointCount));
-      Value *Constant = Constants.loadNamedConstant(TessPatchConstSize);
+      Value *Vertices = multiply(Constants.loadNamedConstant(NamedConstant::TessControlPointSize),
+                                 Constants.loadNamedConstant(NamedConstant::TessControlPointCount));
+      Value *Constant = Constants.loadNamedConstant(NamedConstant::TessPatchConstSize);
       Stride = Builder.CreateAdd(Builder.CreateAdd(Vertices, Constant),
                                  Builder.getInt32(TessLevelBytes));
     }
-    return multiply(getSystemValue(RelativePatch), Stride);
+    return multiply(getSystemValue(zgpu::Semantic::RelativePatchId), Stride);
   });
 }
 
 /// The tessellator's record of this patch: the primitive's number, then the levels.
 Value *StageMemory::getTessFactorRecord() {
   return remember(TessFactorRecord, [&] {
-    Value *Stride = HasDomainRecord ? IRBuilder<>(State.EntryPoint).getInt32(8 * (Domain - 1) + 12)
-                                    : Constants.loadNamedConstant(TessPatchTessFactorSize);
-    return multiply(getSystemValue(RelativePatch), Stride);
+    Value *Stride = HasDomainRecord
+                        ? IRBuilder<>(State.EntryPoint).getInt32(8 * (Domain - 1) + 12)
+                        : Constants.loadNamedConstant(NamedConstant::TessPatchTessFactorSize);
+    return multiply(getSystemValue(zgpu::Semantic::RelativePatchId), Stride);
   });
 }
 
@@ -268,9 +252,10 @@ Value *StageMemory::getPointer(Type *T, Value *Offset, Memory Where, IRBuilder<>
   if (Where == Memory::Local)
     return Builder.CreateIntToPtr(Offset, T->getPointerTo(AddressSpace::Local));
   bool Is64Bit = State.DL.getPointerSizeInBits(AddressSpace::Global) == 64;
-  uint32_t Number = Where == Memory::Patch
-                        ? (Is64Bit ? PatchGlobalBasePtr64 : PatchGlobalBasePtr32)
-                        : (Is64Bit ? TessFactorGlobalBasePtr64 : TessFactorGlobalBasePtr32);
+  uint32_t Number = Where == Memory::Patch ? (Is64Bit ? NamedConstant::PatchGlobalBasePtr64
+                                                      : NamedConstant::PatchGlobalBasePtr32)
+                                           : (Is64Bit ? NamedConstant::TessFactorGlobalBasePtr64
+                                                      : NamedConstant::TessFactorGlobalBasePtr32);
   Value *Base = Constants.loadNamedConstant(Number);
   // A constant comes last: instructions add it to the address that neighbours have in common.
   const APInt *Fixed = nullptr;
@@ -347,7 +332,7 @@ Value *StageMemory::getNumber(Kind K) {
     return Builder.getInt32(Count);
   if (State.IsTES && HasDomainRecord)
     return Builder.getInt32(OutputControlPoints);
-  return Constants.loadNamedConstant(PatchVerticesIn);
+  return Constants.loadNamedConstant(NamedConstant::GLPatchVerticesIn);
 }
 
 /// How many whole units Bytes are, and what is left. Parts of an address can be negative: that of
@@ -676,7 +661,7 @@ void StageMemory::finish() {
       writeTessFactors(Domain, Builder);
     if (HasTessLevels && !HasDomainRecord) {
       // Only the size of the record tells which shape the next stage will draw.
-      Value *Size = Constants.loadNamedConstant(TessPatchTessFactorSize);
+      Value *Size = Constants.loadNamedConstant(NamedConstant::TessPatchTessFactorSize);
       Tail = Builder.GetInsertBlock();
       BasicBlock *Join = SplitBlock(Tail, Tail->getTerminator());
       SwitchInst *Choice = SwitchInst::Create(Size, Join, 3, Tail->getTerminator());
@@ -692,8 +677,8 @@ void StageMemory::finish() {
     if (NeedsPrimitive && HasDomainRecord) {
       writePrimitiveId(Builder);
     } else if (NeedsPrimitive) {
-      Value *IsWanted = Builder.CreateICmpEQ(Constants.loadNamedConstant(TessPatchDisableVPrim),
-                                             Builder.getInt32(0));
+      Value *IsWanted = Builder.CreateICmpEQ(
+          Constants.loadNamedConstant(NamedConstant::TessPatchDisableVPrim), Builder.getInt32(0));
       IRBuilder<> Inner(SplitBlockAndInsertIfThen(IsWanted, &*Builder.GetInsertPoint(), false));
       writePrimitiveId(Inner);
     }

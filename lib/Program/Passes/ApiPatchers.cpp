@@ -13,11 +13,13 @@
 #include "Foundation/LocationField.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
+#include "Foundation/Semantics.h"
 #include "Foundation/SymbolLookups.h"
 #include "Program/Passes/AdvancedBlend.h"
 #include "Program/Passes/Passes.h"
 #include "Request/CompileData.h"
 #include "Request/StructuredOptions.h"
+#include "Symbols/NamedConstants.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/Pass.h"
@@ -29,17 +31,6 @@ namespace zcc {
 namespace Intrinsic = zgpu::Intrinsic;
 
 namespace {
-
-/// Ids of built-ins.
-enum : uint32_t {
-  VertexIndex = 139,
-  SampleIndex = 144,
-  TessCoord = 145,
-  FragCoord = 152,
-  TileOffset = 239,
-  TileSize = 240,
-  TileApronSize = 241
-};
 
 class ApiPatcher : public ModulePass {
 public:
@@ -110,15 +101,15 @@ bool ApiPatcher::runOnModule(Module &M) {
     patchFragmentFunction(*Store);
   for (auto [Load, Id] : Inputs)
     switch (Id) {
-    case VertexIndex:
+    case Semantic::VertexId:
       addVertexIdBase(*Load);
       break;
-    case TessCoord:
+    case Semantic::DomainLocation:
       patchTessCoord(*Load);
       break;
-    case TileOffset:
-    case TileSize:
-    case TileApronSize:
+    case Semantic::TileOffset:
+    case Semantic::TileSize:
+    case Semantic::TileApronSize:
       patchTileShadingBuiltin(*Load, Id);
       break;
     }
@@ -140,12 +131,11 @@ void ApiPatcher::replaceUses(LoadInst &Load, function_ref<Value *(IRBuilder<> &)
 }
 
 void ApiPatcher::addVertexIdBase(LoadInst &Load) {
-  constexpr uint32_t GLBaseVertexUint32 = 41;
   if (getTargetFeatureFlag(ChipFlag::SupportOffsetVertexIDInVFD))
     return;
   replaceUses(Load, [&](IRBuilder<> &Builder) {
-    Value *Base = Updater.loadNamedConstant(GLBaseVertexUint32, &*Builder.GetInsertPoint(), Symbols,
-                                            DriverType::GL_INT);
+    Value *Base = Updater.loadNamedConstant(NamedConstant::GLBaseVertex, &*Builder.GetInsertPoint(),
+                                            Symbols, DriverType::GL_INT);
     return Builder.CreateAdd(Base, &Load);
   });
 }
@@ -174,11 +164,11 @@ void ApiPatcher::patchTessCoord(LoadInst &Load) {
 
 /// From registers that the driver fills, or else from its constants.
 void ApiPatcher::patchTileShadingBuiltin(LoadInst &Load, uint32_t Id) {
-  constexpr uint32_t FirstBuffer = 53, FirstConstant = 71;
+  constexpr uint32_t FirstBuffer = 53;
   IRBuilder<> Builder(&Load);
   Value *New = nullptr;
   if (std::optional<HardwareBufferRecord> Buffer =
-          findHardwareBuffer(*Updater.getCompileData(), Id - TileOffset + FirstBuffer)) {
+          findHardwareBuffer(*Updater.getCompileData(), Id - Semantic::TileOffset + FirstBuffer)) {
     assert(Buffer->bufferLocation == BufferLocation::InRegisters &&
            "these buffers lie in shared constants");
     assert(Buffer->bufferSize == getVectorLength(Load.getType()) &&
@@ -197,9 +187,10 @@ void ApiPatcher::patchTileShadingBuiltin(LoadInst &Load, uint32_t Id) {
                                      Builder.getInt32(Buffer->bufferSize)},
                                     "", &Load);
   } else {
-    New = Updater.loadNamedConstant(Id - TileOffset + FirstConstant, &Load, Symbols,
-                                    Id == TileSize ? DriverType::GL_UNSIGNED_INT_VEC3
-                                                   : DriverType::GL_UNSIGNED_INT_VEC2);
+    New = Updater.loadNamedConstant(Id - Semantic::TileOffset + NamedConstant::TileOffset, &Load,
+                                    Symbols,
+                                    Id == Semantic::TileSize ? DriverType::GL_UNSIGNED_INT_VEC3
+                                                             : DriverType::GL_UNSIGNED_INT_VEC2);
   }
   Load.replaceAllUsesWith(New);
   Load.eraseFromParent();
@@ -236,8 +227,8 @@ Value *ZGLPatcher::fetchDestination(StoreInst &Store) {
   const CompileData &Data = *Updater.getCompileData();
   IRBuilder<> Builder(&Store);
   Type *Int32 = Builder.getInt32Ty();
-  Value *Position =
-      loadInput(FixedVectorType::get(Builder.getFloatTy(), 4), FragCoord, "$unpatchedFragCoord", 4);
+  Value *Position = loadInput(FixedVectorType::get(Builder.getFloatTy(), 4), Semantic::Position,
+                              "$unpatchedFragCoord", 4);
   SmallVector<Value *, 3> Coordinates;
   for (uint64_t I = 0; I != 2; ++I) {
     Value *Units = Builder.CreateBitCast(Builder.CreateExtractElement(Position, I), Int32);
@@ -246,8 +237,8 @@ Value *ZGLPatcher::fetchDestination(StoreInst &Store) {
     Coordinates.push_back(Builder.CreateFPToSI(Pixels, Int32));
   }
   if (Data.EnableSampleShading)
-    Coordinates.push_back(
-        Builder.CreateZExt(loadInput(Builder.getInt16Ty(), SampleIndex, "$sampleIndex", 0), Int32));
+    Coordinates.push_back(Builder.CreateZExt(
+        loadInput(Builder.getInt16Ty(), Semantic::SampleId, "$sampleIndex", 0), Int32));
   Value *Descriptor = Builder.getInt32(Data.ABTexDescriptorOffset / Updater.mTextureDescSize);
   Type *Pair = FixedVectorType::get(Int32, 2);
   Value *Slots = Updater.emitIntrinsicCall(Intrinsic::zgpu_icreate_map2, {Pair, Int32},

@@ -21,6 +21,7 @@
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
+#include "Foundation/Semantics.h"
 #include "Foundation/SymbolInfo.h"
 #include "Foundation/SymbolLookups.h"
 #include "Program/Passes/Passes.h"
@@ -99,7 +100,7 @@ ViewDependence::ViewDependence(Function &Main, const CtrlDepGraph &Branches)
       Bases(Main.getParent()->getNamedMetadata(ModuleName::NamedAddrspaceBases)) {
   const Module &M = *Main.getParent();
   if (const NamedMDNode *Inputs = M.getNamedMetadata(ModuleName::SymbolsInput)) {
-    ViewInput = findSymbolGlobalById(Inputs, ViewSymbol::ViewIndex);
+    ViewInput = findSymbolGlobalById(Inputs, Semantic::ViewId);
     for (const MDNode *Node : Inputs->operands())
       Constants.insert(mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0)));
   }
@@ -158,9 +159,9 @@ bool fitsViewLimit(const Module &M, uint32_t NumViews) {
   const NamedMDNode *Outputs = M.getNamedMetadata(ModuleName::SymbolsOutput);
   if (Outputs && getTargetFeatureFlag(ChipFlag::ZF_OUTPUTS_LOWER_VIEW_LIMIT)) {
     auto Has = [&](uint32_t Id) { return findSymbolGlobalById(Outputs, Id) != nullptr; };
-    Limit -= Has(ViewSymbol::Layer) || Has(ViewSymbol::ViewportIndex);
-    Limit -= Has(ViewSymbol::FirstDistances);
-    Limit -= Has(ViewSymbol::LastDistances);
+    Limit -= Has(Semantic::Layer) || Has(Semantic::Viewport);
+    Limit -= Has(Semantic::ClipCullVector0);
+    Limit -= Has(Semantic::ClipCullVector1);
   }
   return NumViews <= Limit;
 }
@@ -209,7 +210,7 @@ static bool canExpandPosition(const ViewDependence &Views, ArrayRef<OutputRecord
   constexpr uint32_t MostOutputs = 32;
   Module &M = *Views.getMain().getParent();
   const bool HasPosition = any_of(Outputs, [](const OutputRecord &Output) {
-    return Output.Info.getId() == ViewSymbol::Position &&
+    return Output.Info.getId() == Semantic::Position &&
            findRegisterSetCall(Output.Info.Var) != nullptr;
   });
   if (Options.IsGeometryStage || !HasPosition || !fitsViewLimit(M, Options.NumViews))
@@ -222,7 +223,7 @@ static bool canExpandPosition(const ViewDependence &Views, ArrayRef<OutputRecord
   for (Instruction &I : *getReturnBlock(Views.getMain()))
     if (GlobalVariable *Output = getWrittenOutput(&I))
       if (none_of(Outputs, [&](const OutputRecord &Record) {
-            return Record.Info.Var == Output && Record.Info.getId() == ViewSymbol::Position;
+            return Record.Info.Var == Output && Record.Info.getId() == Semantic::Position;
           }))
         Written.push_back(cast<CallInst>(I).getArgOperand(1));
   return !Views.differs(Written);
@@ -234,7 +235,7 @@ static void expandPosition(const ViewDependence &Views, ArrayRef<OutputRecord> O
   Module &M = *Main.getParent();
   LLVMContext &C = M.getContext();
   const OutputRecord &Position = *find_if(Outputs, [](const OutputRecord &Output) {
-    return Output.Info.getId() == ViewSymbol::Position;
+    return Output.Info.getId() == Semantic::Position;
   });
   GlobalVariable *position = Position.Info.Var;
   auto *Vector = FixedVectorType::get(Type::getFloatTy(C), 4);
@@ -250,13 +251,13 @@ static void expandPosition(const ViewDependence &Views, ArrayRef<OutputRecord> O
     Positions.push_back(Global);
     ZGPUSymbolInfo Info = Position.Info;
     Info.Var = Global;
-    Info.IdWord = (Info.IdWord & ~0xFF00u) | ViewSymbol::ViewPosition << 8;
+    Info.IdWord = (Info.IdWord & ~0xFF00u) | Semantic::ViewPosition << 8;
     Info.LocationWord += 4 * View;
     List->addOperand(ZGPUSymbolInfo::writeToMDNode(C, Info));
   }
   for (OutputRecord Output : Outputs)
-    if (Output.Info.getId() == ViewSymbol::PointSize ||
-        Output.Info.getId() == ViewSymbol::ShadingRate) {
+    if (Output.Info.getId() == Semantic::PointSize ||
+        Output.Info.getId() == Semantic::ShadingRate) {
       Output.Info.LocationWord += 4 * (Set.Count - 1);
       replaceInNamedLists(M, Output.Node, ZGPUSymbolInfo::writeToMDNode(C, Output.Info));
     }

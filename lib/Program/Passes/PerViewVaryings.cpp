@@ -13,6 +13,7 @@
 #include "Foundation/Intrinsics.h"
 #include "Foundation/LocationField.h"
 #include "Foundation/ModuleNames.h"
+#include "Foundation/Semantics.h"
 #include "Foundation/SymbolInfo.h"
 #include "Program/Passes/ViewExpansion.h"
 #include "Symbols/ShaderMetaInfo.h"
@@ -35,14 +36,15 @@ constexpr uint32_t LocationComponents = 4, NumSlots = 32, MostViewDependent = 30
 struct BuiltInRow {
   uint32_t Id, CopyId, Flag;
 };
-constexpr BuiltInRow BuiltIns[] = {{0, 0, 0},
-                                   {ViewSymbol::PointSize, 248, 0x80},
-                                   {ViewSymbol::Position, ViewSymbol::ViewPosition, 0},
-                                   {ViewSymbol::Layer, 246, 0x20},
-                                   {ViewSymbol::ViewportIndex, 245, 0x10},
-                                   {ViewSymbol::FirstDistances, 249, 0x100},
-                                   {ViewSymbol::LastDistances, 250, 0x200},
-                                   {ViewSymbol::ShadingRate, 247, 0x40}};
+constexpr BuiltInRow BuiltIns[] = {
+    {0, 0, 0},
+    {Semantic::PointSize, Semantic::ViewPointSize, 0x80},
+    {Semantic::Position, Semantic::ViewPosition, 0},
+    {Semantic::Layer, Semantic::ViewLayer, 0x20},
+    {Semantic::Viewport, Semantic::ViewViewport, 0x10},
+    {Semantic::ClipCullVector0, Semantic::ViewClipCullVector0, 0x100},
+    {Semantic::ClipCullVector1, Semantic::ViewClipCullVector1, 0x200},
+    {Semantic::ShadingRate, Semantic::ViewShadingRate, 0x40}};
 
 const BuiltInRow *findBuiltIn(uint32_t Id) {
   const auto *Row = find_if(BuiltIns, [&](const BuiltInRow &Row) { return Row.Id == Id; });
@@ -68,7 +70,8 @@ struct FragmentInput {
 
 /// Inputs of a fragment shader that don't come from the vertex shader, in the order in which they
 /// follow the varyings.
-constexpr uint32_t HardwareInputs[] = {140, ViewSymbol::ViewIndex, 131, 15};
+constexpr uint32_t HardwareInputs[] = {Semantic::PrimitiveId, Semantic::ViewId,
+                                       Semantic::PointCoordinate, Semantic::BarycentricCoordinate};
 
 class ViewVaryings {
 public:
@@ -155,7 +158,7 @@ const VertexOutput *ViewVaryings::findSource(const ZGPUSymbolInfo &Input) const 
   if (Input.getId() || !Index.consume_front("gl_ClipDistance[") || !Index.consume_back("]") ||
       Index.getAsInteger(10, Number) || Number > 7)
     return nullptr;
-  const uint32_t Id = Number < 4 ? ViewSymbol::FirstDistances : ViewSymbol::LastDistances;
+  const uint32_t Id = Number < 4 ? Semantic::ClipCullVector0 : Semantic::ClipCullVector1;
   return Find([&](const VertexOutput &Output) { return Output.Info.getId() == Id; });
 }
 

@@ -18,21 +18,6 @@ class CtrlDepGraph;
 
 namespace zcc {
 
-/// Ids of variables that the hardware knows.
-namespace ViewSymbol {
-enum : uint32_t {
-  PointSize = 130,
-  Position = 152,
-  Layer = 153,
-  ViewportIndex = 154,
-  ViewIndex = 206,
-  ViewPosition = 207, ///< one of several
-  FirstDistances = 208,
-  LastDistances = 209,
-  ShadingRate = 217
-};
-}
-
 /// `main` as a loop:  Preheader -> Body ... Latch -> Body or Exit
 struct ViewLoop {
   llvm::BasicBlock *Preheader, *Body, *Latch, *Exit;

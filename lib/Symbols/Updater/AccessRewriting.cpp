@@ -11,6 +11,7 @@
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/NamedPointer.h"
+#include "Foundation/Semantics.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/InstIterator.h"
@@ -23,8 +24,6 @@ namespace ModuleName = zgpu::ModuleName;
 namespace zcc {
 
 namespace Intrinsic = zgpu::Intrinsic;
-
-enum Semantic : uint32_t { PositionOutput = 152, ViewIndexInput = 206 };
 
 //===----------------------------------------------------------------------===//
 // Arrays
@@ -140,7 +139,7 @@ void ModuleUpdaterHelper::rewriteNamedPointerAccess(Instruction *I, const Symbol
   const ZGPUSymbolInfo &Info = It->second;
   bool IsSplit = splitArrayedSymbol(Global, Info);
   if (auto *Load = dyn_cast<LoadInst>(I)) {
-    if (Info.getId() == ViewIndexInput) {
+    if (Info.getId() == zgpu::Semantic::ViewId) {
       mViewIEDGV = Global;
       mLoadInstOfViewID = Load;
       return;
@@ -148,7 +147,7 @@ void ModuleUpdaterHelper::rewriteNamedPointerAccess(Instruction *I, const Symbol
     lowerInputLoad(Load, Info, IsSplit);
     return;
   }
-  PositionWritten |= Info.getId() == PositionOutput;
+  PositionWritten |= Info.getId() == zgpu::Semantic::Position;
   if (IsMeshAttribute)
     return rewriteMeshAttrCall(cast<CallInst>(I), IsSplit);
   rewriteNamedPointerStore(cast<StoreInst>(I), Info, IsSplit);

@@ -13,6 +13,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/Intrinsics.h"
+#include "Foundation/Semantics.h"
 #include "Symbols/ShaderMetaInfo.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
 
@@ -49,7 +50,6 @@ static void redirectMeshAttributeWrites(GlobalVariable &Element, GlobalVariable 
 }
 
 static void packGroup(ModuleUpdaterHelper &Updater, ArrayRef<Distance> Group, unsigned Number) {
-  constexpr uint32_t FirstSemantic = 208;
   unsigned Count = GroupSize;
   while (Count && !Group[Count - 1].Symbol)
     --Count;
@@ -65,8 +65,8 @@ static void packGroup(ModuleUpdaterHelper &Updater, ArrayRef<Distance> Group, un
   GlobalVariable *Combined =
       Updater.getOrInsertSymbolGlobal(&M, Updater.getStage(), Name, false, T, LGT_VARYING);
   Updater.addSymbolInfo(&M, Combined, uint64_t(Location) * GroupSize,
-                        getSymbolDataTypeCode(Count, false, false) | (FirstSemantic + Number) << 8 |
-                            ((1u << Count) - 1) << 18,
+                        getSymbolDataTypeCode(Count, false, false) |
+                            (Semantic::ClipCullVector0 + Number) << 8 | ((1u << Count) - 1) << 18,
                         Count, LGT_VARYING);
 
   SmallVector<GlobalVariable *, GroupSize> Elements;

@@ -13,7 +13,9 @@
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
+#include "Foundation/Semantics.h"
 #include "Symbols/Locations.h"
+#include "Symbols/NamedConstants.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
 #include "llvm/Transforms/Utils/BasicBlockUtils.h"
 
@@ -67,8 +69,7 @@ uint32_t ModuleUpdaterHelper::insertGlueCode(StageSymbolTable &Symbols, uint32_t
 void ModuleUpdaterHelper::emitOutputsToLocalMemory(StageSymbolTable &Symbols, uint32_t NextKind,
                                                    uint32_t VertexSize, bool IsSeparate,
                                                    bool InputsInLocalMemory) {
-  constexpr uint32_t SystemValues = 4, MiscSemantic = 166, PatchSemantic = 162;
-  constexpr uint32_t PrimitiveSize = 11, Vertices = 21, IsNextTessControl = 53;
+  constexpr uint32_t SystemValues = 4;
   Instruction *insertPoint = CurrentBlock->getTerminator();
   assert(insertPoint && "Insert point is NULL.");
   auto Read = [&](GlobalVariable *Global, const char *Name) -> Value * {
@@ -81,8 +82,9 @@ void ModuleUpdaterHelper::emitOutputsToLocalMemory(StageSymbolTable &Symbols, ui
   if (mLLVMModule->getNamedMetadata(ModuleName::NeedReservePrimitiveID))
     Read(getOrCreatePrimitiveIdInput(), "");
   Value *Misc =
-      Read(getOrCreateSystemValueInput("vMisc", SystemValues, MiscSemantic, 0, true), "reg_vMisc");
-  Read(getOrCreateSystemValueInput("vRelPatchId", SystemValues, PatchSemantic, 1, true),
+      Read(getOrCreateSystemValueInput("vMisc", SystemValues, Semantic::MergedShaderInfo, 0, true),
+           "reg_vMisc");
+  Read(getOrCreateSystemValueInput("vRelPatchId", SystemValues, Semantic::RelativePatchId, 1, true),
        "reg_vRelPatchId");
 
   IRBuilder<> Builder = getBuilder(insertPoint);
@@ -102,8 +104,8 @@ void ModuleUpdaterHelper::emitOutputsToLocalMemory(StageSymbolTable &Symbols, ui
                  : static_cast<Value *>(loadNamedConstant(Constant, insertPoint, Symbols,
                                                           DriverType::GL_UNSIGNED_INT));
   };
-  Value *Size = GetNumber(Count * VertexSize, PrimitiveSize);
-  Value *VertexCount = GetNumber(Count, Vertices);
+  Value *Size = GetNumber(Count * VertexSize, NamedConstant::LWMPrimSize);
+  Value *VertexCount = GetNumber(Count, NamedConstant::VertexCount);
   Value *Base = emitIntrinsicCall(Intrinsic::zgpu_umul24, {Builder.getInt32Ty()}, {Primitive, Size},
                                   "", insertPoint);
   VertexMemory Memory{Symbols,
@@ -120,8 +122,8 @@ void ModuleUpdaterHelper::emitOutputsToLocalMemory(StageSymbolTable &Symbols, ui
                                           StageNumber != Stage::Vertex);
     return;
   }
-  Value *Next =
-      loadNamedConstant(IsNextTessControl, insertPoint, Symbols, DriverType::GL_UNSIGNED_INT);
+  Value *Next = loadNamedConstant(NamedConstant::IsNextShaderStageTessControl, insertPoint, Symbols,
+                                  DriverType::GL_UNSIGNED_INT);
   Instruction *Then, *Else;
   SplitBlockAndInsertIfThenElse(Builder.CreateIsNotNull(Next), insertPoint, &Then, &Else);
   CurrentBlock = Then->getParent();

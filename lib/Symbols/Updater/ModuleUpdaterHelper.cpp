@@ -13,6 +13,7 @@
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/NamedPointer.h"
+#include "Foundation/Semantics.h"
 #include "Symbols/ShaderMetaInfo.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/InstIterator.h"
@@ -26,9 +27,6 @@ namespace zcc {
 
 /// The first number that isn't a named address space any more.
 constexpr unsigned NAMED_ADDR_SPACE = zgpu::NamedAddressSpaceBit;
-
-/// Semantic codes of what the hardware gives.
-enum SystemValue : uint32_t { PrimitiveId = 140, VertexId = 139, ViewIndex = 206 };
 
 BasicBlock *getReturnBlock(Function &F) {
   for (BasicBlock &Block : F)
@@ -237,7 +235,8 @@ static GlobalVariable *createFixedInput(ModuleUpdaterHelper &Updater, StringRef 
 GlobalVariable *ModuleUpdaterHelper::getOrCreatePrimitiveIdInput() {
   if (GlobalVariable *Existing = mLLVMModule->getGlobalVariable("gl_PrimitiveID"))
     return Existing;
-  GlobalVariable *Global = createFixedInput(*this, "gl_PrimitiveID", 2, PrimitiveId);
+  GlobalVariable *Global =
+      createFixedInput(*this, "gl_PrimitiveID", 2, zgpu::Semantic::PrimitiveId);
   GlobalVariable *metaGV = findDXMetaInfo(*mLLVMModule);
   assert(metaGV && "metaGV is Null");
   StageSummary Info = readDXMetaInfoGlobal(metaGV);
@@ -248,7 +247,7 @@ GlobalVariable *ModuleUpdaterHelper::getOrCreatePrimitiveIdInput() {
 
 GlobalVariable *ModuleUpdaterHelper::getOrCreateViewIdInput() {
   GlobalVariable *Existing = mLLVMModule->getGlobalVariable("gl_ViewID_OVR");
-  return Existing ? Existing : createFixedInput(*this, "gl_ViewID_OVR", 3, ViewIndex);
+  return Existing ? Existing : createFixedInput(*this, "gl_ViewID_OVR", 3, zgpu::Semantic::ViewId);
 }
 
 void ModuleUpdaterHelper::addDummyVertexIdInput() {
@@ -259,7 +258,7 @@ void ModuleUpdaterHelper::addDummyVertexIdInput() {
   GlobalVariable *Global = getOrInsertSymbolGlobal(mLLVMModule, StageNumber, "dummyVertexID", false,
                                                    Int32, zgpu::LGT_BUILTIN_INPUT);
   addSymbolInfo(mLLVMModule, Global, 0xCB0000000,
-                getSymbolDataTypeCode(1, false, true) | VertexId << 8 | 1u << 18, 1,
+                getSymbolDataTypeCode(1, false, true) | zgpu::Semantic::VertexId << 8 | 1u << 18, 1,
                 zgpu::LGT_BUILTIN_INPUT);
   Instruction *Start = &*getMainEntryBlock(*mLLVMModule)->getFirstInsertionPt();
   createAddressOperand(Global, 1, Start);

@@ -10,6 +10,7 @@
 
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
+#include "Foundation/Semantics.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
 #include "llvm/IR/InstIterator.h"
 
@@ -132,13 +133,12 @@ Instruction *ModuleUpdaterHelper::getEndOfMainInsertPoint() const {
 }
 
 void ModuleUpdaterHelper::ensurePositionOutput() {
-  constexpr unsigned PositionSemantic = 152;
   GlobalVariable *Position = nullptr;
   if (const NamedMDNode *Outputs = mLLVMModule->getNamedMetadata(ModuleName::SymbolsOutput))
     for (const MDNode *Node : Outputs->operands()) {
       ZGPUSymbolInfo Info;
       ZGPUSymbolInfo::readFromMDNode(Node, Info);
-      if (Info.getId() == PositionSemantic && Info.Var)
+      if (Info.getId() == zgpu::Semantic::Position && Info.Var)
         Position = Info.Var;
     }
   Type *Float = Type::getFloatTy(getContext());
@@ -146,8 +146,9 @@ void ModuleUpdaterHelper::ensurePositionOutput() {
     Position = getOrInsertSymbolGlobal(mLLVMModule, StageNumber, "gl_Position", false,
                                        FixedVectorType::get(Float, 4), zgpu::LGT_BUILTIN_OUTPUT);
     addSymbolInfo(mLLVMModule, Position, 0x530000000,
-                  getSymbolDataTypeCode(4, false, false) | PositionSemantic << 8 | 0xFu << 18, 4,
-                  zgpu::LGT_BUILTIN_OUTPUT, 0, 0, InvariantPrecision);
+                  getSymbolDataTypeCode(4, false, false) | zgpu::Semantic::Position << 8 |
+                      0xFu << 18,
+                  4, zgpu::LGT_BUILTIN_OUTPUT, 0, 0, InvariantPrecision);
   }
   float Origin[] = {0, 0, 0, 1};
   emitRegisterSet(Position, 4, ConstantDataVector::get(getContext(), Origin),

@@ -14,6 +14,7 @@
 
 #include "Foundation/Intrinsics.h"
 #include "Request/CompileData.h"
+#include "Symbols/NamedConstants.h"
 #include "Symbols/ShaderMetaInfo.h"
 #include "Symbols/Updater/LinkSteps.h"
 #include "llvm/IR/InstIterator.h"
@@ -24,9 +25,6 @@ namespace zcc {
 namespace Intrinsic = zgpu::Intrinsic;
 
 namespace {
-
-/// Numbers of named constants.
-enum : uint32_t { TileConstants = 58, TileScales = 59, TileOffsets = 68 };
 
 class SubsampledTextures {
 public:
@@ -120,8 +118,10 @@ bool SubsampledTextures::remap(CallInst &Sample) {
     Tiles = loadElement(Builder, Buffer, Layer);
     Offsets = loadElement(Builder, Buffer, Builder.CreateAdd(Layer, Builder.getInt32(1)));
   } else {
-    Offsets = Updater.loadNamedConstant(TileOffsets, &Sample, Symbols, DriverType::GL_FLOAT_VEC2);
-    Tiles = Updater.loadNamedConstant(TileConstants, &Sample, Symbols, DriverType::GL_FLOAT_VEC3);
+    Offsets = Updater.loadNamedConstant(NamedConstant::TextureFovSubsampledOffsetConstants, &Sample,
+                                        Symbols, DriverType::GL_FLOAT_VEC2);
+    Tiles = Updater.loadNamedConstant(NamedConstant::TextureFovSubsampledConstants, &Sample,
+                                      Symbols, DriverType::GL_FLOAT_VEC3);
   }
 
   // The tile. Coordinates at the right and lower edge still belong to the last one.
@@ -144,8 +144,8 @@ bool SubsampledTextures::remap(CallInst &Sample) {
   if (Buffer)
     Tile = Builder.CreateAdd(Tile, Builder.CreateAdd(Layer, Builder.getInt32(2)));
   else
-    Table = Updater.getOrCreateNamedConstantGlobal(TileScales, Symbols, DriverType::GL_FLOAT_VEC4,
-                                                   NumTiles);
+    Table = Updater.getOrCreateNamedConstantGlobal(NamedConstant::TextureFovSubsampledScaleFactor,
+                                                   Symbols, DriverType::GL_FLOAT_VEC4, NumTiles);
   Value *Scale = loadElement(Builder, Table, Tile);
 
   SmallVector<Value *, 4> Moved;

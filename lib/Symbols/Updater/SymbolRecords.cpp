@@ -9,6 +9,7 @@
 #include "Foundation/ModuleNames.h"
 #include "Foundation/NamedPointer.h"
 #include "Request/CompileData.h"
+#include "Symbols/NamedConstants.h"
 #include "Symbols/SymbolTables.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
 #include "llvm/IR/InstIterator.h"
@@ -120,13 +121,13 @@ void ModuleUpdaterHelper::readConstantBufferLocations(CBLocInfo &Info) const {
 }
 
 void ModuleUpdaterHelper::setDynamicDescriptorConstants(CBLocInfo &Info) const {
-  enum : uint32_t { DynamicDescriptorOffsets = 76, DynamicDescriptorUpperBound = 77 };
   const uint32_t Offsets = Data->OffsetOfDynUboOffsetsInNamedConstantUBO,
                  UpperBounds = Data->OffsetOfDynUboUpperboundsInNamedConstantUBO;
   if (Offsets == UpperBounds) // the request doesn't say where they are
     return;
-  for (auto [Constant, Bytes] : {std::pair(DynamicDescriptorOffsets, Offsets),
-                                 std::pair(DynamicDescriptorUpperBound, UpperBounds)})
+  for (auto [Constant, Bytes] :
+       {std::pair(NamedConstant::DynamicDescriptorOffsets, Offsets),
+        std::pair(NamedConstant::DynamicDescriptorUpperBound, UpperBounds)})
     if (auto Location =
             Info.mCBLocationMap.find(mLLVMModule->getNamedGlobal(getNamedConstantName(Constant)));
         Location != Info.mCBLocationMap.end())

@@ -10,6 +10,7 @@
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/StageRecords.h"
+#include "Symbols/NamedConstants.h"
 #include "Symbols/Updater/LinkSteps.h"
 
 using namespace llvm;
@@ -75,9 +76,8 @@ Value *VertexAttributes::getLastVertex(Instruction &InsertBefore) {
   if (VertexCount)
     return ConstantInt::get(Int32, *VertexCount - 1);
   if (!Topology) {
-    constexpr uint32_t PrimitiveTopologyType = 69;
-    GlobalVariable *gv =
-        Updater.getModule()->getNamedGlobal(getNamedConstantName(PrimitiveTopologyType));
+    GlobalVariable *gv = Updater.getModule()->getNamedGlobal(
+        getNamedConstantName(NamedConstant::PrimitiveTopologyType));
     assert(gv && "gv is null");
     Instruction *Start = &*getMainEntryBlock(*Updater.getModule())->getFirstInsertionPt();
     Constant *Pointer =
@@ -167,7 +167,6 @@ static void markPerVertexInputs(Module &M) {
 
 void lowerAttributeAtVertex(ModuleUpdaterHelper &Updater, const ModuleUpdaterHelper *Previous,
                             StageSymbolTable &Symbols, uint32_t ApplicationVertexCount) {
-  constexpr uint32_t PrimitiveTopologyType = 69;
   Module &M = *Updater.getModule();
   SmallVector<CallInst *, 16> Reads;
   for (Function &F : M)
@@ -182,7 +181,7 @@ void lowerAttributeAtVertex(ModuleUpdaterHelper &Updater, const ModuleUpdaterHel
     Attributes.lower(*Read);
   if (!Count)
     for (GL_SYMBOL &Symbol : Symbols[SymbolKind::NamedConstant])
-      if (Symbol.symbolID == PrimitiveTopologyType)
+      if (Symbol.symbolID == NamedConstant::PrimitiveTopologyType)
         Symbol.flags |= RecordFlag::Used | RecordFlag::Active;
   markPerVertexInputs(M);
 }

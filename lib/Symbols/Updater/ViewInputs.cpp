@@ -10,6 +10,8 @@
 #include "Foundation/Intrinsics.h"
 #include "Foundation/LocationField.h"
 #include "Foundation/ModuleNames.h"
+#include "Foundation/Semantics.h"
+#include "Symbols/NamedConstants.h"
 #include "Symbols/Updater/LinkSteps.h"
 #include "llvm/IR/InstIterator.h"
 
@@ -18,9 +20,6 @@ using namespace zgpu;
 
 namespace zcc {
 namespace Intrinsic = zgpu::Intrinsic;
-
-/// Ids of inputs and outputs.
-enum : unsigned { SampleMaskInput = 142, PositionOutput = 152, LayerOutput = 153, ViewIndex = 206 };
 
 static GlobalVariable *findSymbol(const Module &M, StringRef List, unsigned Id) {
   const NamedMDNode *Nodes = M.getNamedMetadata(List);
@@ -42,7 +41,7 @@ LoadInst *ModuleUpdaterHelper::hoistViewIdLoad() {
     return Load;
   }
   if (!mViewIEDGV)
-    mViewIEDGV = findSymbol(*mLLVMModule, ModuleName::SymbolsInput, ViewIndex);
+    mViewIEDGV = findSymbol(*mLLVMModule, ModuleName::SymbolsInput, Semantic::ViewId);
   if (!mViewIEDGV)
     mViewIEDGV = getOrCreateViewIdInput();
   LoadInst *Load =
@@ -61,10 +60,11 @@ void indexPerViewArrays(ModuleUpdaterHelper &Updater) {
   auto Find = [&](unsigned Number) { return M.getNamedGlobal(getNamedConstantName(Number)); };
   SmallPtrSet<GlobalVariable *, 6> Arrays;
   // Scales are of no use without their offsets.
-  for (unsigned Number : {60, 63})
+  for (unsigned Number : {NamedConstant::FragmentSize, NamedConstant::PointSizeFovScaleFactor})
     if (GlobalVariable *Array = Find(Number))
       Arrays.insert(Array);
-  for (unsigned Number : {61, 64})
+  for (unsigned Number :
+       {NamedConstant::FragCoordFovScaleFactor, NamedConstant::SubpassFragCoordFovScaleFactor})
     if (GlobalVariable *Scale = Find(Number), *Offset = Find(Number + 1); Scale && Offset)
       Arrays.insert({Scale, Offset});
   if (Arrays.empty() || !Bases)
@@ -98,11 +98,11 @@ void indexPerViewArrays(ModuleUpdaterHelper &Updater) {
 
 void maskPositionByViewMask(ModuleUpdaterHelper &Updater, uint32_t ViewMask) {
   Module &M = *Updater.getModule();
-  GlobalVariable *position = findSymbol(M, ModuleName::SymbolsOutput, PositionOutput);
+  GlobalVariable *position = findSymbol(M, ModuleName::SymbolsOutput, Semantic::Position);
   assert(position != NULL);
   CallInst *setRegOfPosition = findRegisterSetCall(position);
   assert(setRegOfPosition != NULL);
-  GlobalVariable *Input = findSymbol(M, ModuleName::SymbolsInput, ViewIndex);
+  GlobalVariable *Input = findSymbol(M, ModuleName::SymbolsInput, Semantic::ViewId);
   if (!Input)
     Input = Updater.getOrCreateViewIdInput();
   Value *View = Updater.createAddressOperand(Input, 1, getStartOfMain(M)).mValues[0];
@@ -139,7 +139,7 @@ GlobalVariable *getOrCreateViewIdConstant(Module &M) {
 void bindViewIndexInputSlot(ModuleUpdaterHelper &Updater, uint32_t Slot) {
   Module &M = *Updater.getModule();
   NamedMDNode *List = M.getNamedMetadata(ModuleName::SymbolsInput);
-  GlobalVariable *Input = findSymbol(M, ModuleName::SymbolsInput, ViewIndex);
+  GlobalVariable *Input = findSymbol(M, ModuleName::SymbolsInput, Semantic::ViewId);
   if (!Input)
     return;
   ZGPUSymbolInfo Info;
@@ -219,7 +219,7 @@ void removeUnwrittenBuiltinInput(ModuleUpdaterHelper &Updater, StringRef Name) {
 
 void addDummySampleMaskInput(ModuleUpdaterHelper &Updater) {
   Module &M = *Updater.getModule();
-  if (findSymbol(M, ModuleName::SymbolsInput, SampleMaskInput))
+  if (findSymbol(M, ModuleName::SymbolsInput, Semantic::CoverageMaskInput))
     return;
   constexpr const char *Name = "$dummySampleMaskIn";
   Type *Int32 = Type::getInt32Ty(M.getContext());
@@ -287,7 +287,7 @@ void patchFramebufferFetchWithViewId(ModuleUpdaterHelper &Updater, ArrayRef<Call
 }
 
 bool writesLayerOutput(const Module &M) {
-  return findSymbol(M, ModuleName::SymbolsOutput, LayerOutput);
+  return findSymbol(M, ModuleName::SymbolsOutput, Semantic::Layer);
 }
 
 /// Moves I and what it needs before Point, which itself may be among them.

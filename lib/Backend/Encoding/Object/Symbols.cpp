@@ -8,6 +8,7 @@
 #include "Backend/Encoding/Object/ObjectWriter.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
+#include "Foundation/Semantics.h"
 #include "Foundation/SymbolInfo.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Module.h"
@@ -146,9 +147,8 @@ ZGPUObjSymbol ZGPUMachineObjWriter::makeSymbol(const ZGPUSymbolRegInfo &Symbol) 
     return Record;
   uint32_t Encoding = ZGPURegisterInfo::getHWEncoding(Reg);
   // The fragment's coordinate begins with the first component that is read.
-  constexpr uint32_t FragmentCoordinate = 152;
   if (isOwnGraphicsModule(&M) && isKind(ObjectShaderType::Fragment) &&
-      Record.type == FragmentCoordinate && Record.componentMask)
+      Record.type == Semantic::Position && Record.componentMask)
     Encoding += countTrailingZeros(Record.componentMask);
   Record.firstRegister = isKernelModule() ? Encoding : Encoding / 4;
   for (unsigned I = 0; I < std::min(Symbol.numComponents, 4u); ++I)

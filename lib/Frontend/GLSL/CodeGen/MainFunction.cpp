@@ -9,6 +9,7 @@
 #include "Frontend/GLSL/CodeGen/Codegen.h"
 #include "Request/CompileData.h"
 #include "Request/CompilerContext.h"
+#include "Symbols/NamedConstants.h"
 
 using namespace llvm;
 using namespace zgpu;
@@ -30,11 +31,10 @@ void Codegen::finishMain() {
   const CodegenOptions &Options = Context.options;
   Operand *Rotation = nullptr;
   if (Context.stage == GlslVertex && Options.rotationShaderPatching && Options.forceRotationAll) {
-    constexpr unsigned PositionRotation = 57;
     GlslType Type = makeType(BasicType::Float, EvqUniform);
     Type.matrix = true;
     Type.nominalSize = Type.matrixRows = 2;
-    Symbol *S = getOrCreateNamedConstantSymbol(Builder, PositionRotation,
+    Symbol *S = getOrCreateNamedConstantSymbol(Builder, NamedConstant::PositionRotation,
                                                getSymbolTypeForGlslType(Builder, Type));
     buildAtMainStart([&] { Rotation = loadRotationMatrixConstant(Builder, S, /*Negate=*/false); });
   }
@@ -61,11 +61,11 @@ AdvancedBlendInfo Codegen::makeBlendInfo() {
   Blend.mEquations = Context.blendEquationMask;
   if (!Blend.mEquations)
     return Blend;
-  constexpr unsigned EquationsMask = 33, NoEquation = 8, Sampler2D = 13;
+  constexpr unsigned NoEquation = 8, Sampler2D = 13;
   Blend.mEquationMask = declareNamedConstantVariable(
       Builder,
       getOrCreateNamedConstantSymbol(
-          Builder, EquationsMask,
+          Builder, NamedConstant::AdvancedBlendingEquationsMask,
           getSymbolTypeForGlslType(Builder, makeType(BasicType::UInt, EvqUniform))),
       ConstantInt::get(Builder.mInt32Ty, NoEquation));
   Blend.mSampleID = declareSampleID(Builder, mSymbolManager, /*SampleRate=*/true)->operand;

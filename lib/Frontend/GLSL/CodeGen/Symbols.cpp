@@ -13,11 +13,14 @@
 #include "Frontend/Builder/Atomics.h"
 #include "Frontend/Builder/BlockLayout.h"
 #include "Frontend/Builder/BuiltInInputs.h"
+#include "Frontend/Builder/Interpolation.h"
 #include "Frontend/Builder/NamedConstants.h"
 #include "Frontend/Builder/Types.h"
 #include "Frontend/Builder/Variables.h"
 #include "Frontend/GLSL/CodeGen/Codegen.h"
 #include "Request/CompileData.h"
+#include "Symbols/DriverSymbols.h"
+#include "Symbols/NamedConstants.h"
 
 using namespace llvm;
 using namespace zgpu;
@@ -27,18 +30,6 @@ namespace zcc {
 /// The category of variables that are part of a function, and of no list.
 static constexpr uint32_t LGT_LOCAL = 25;
 static constexpr uint64_t UsedFlags = SymbolFlag::isUsed | SymbolFlag::isActive;
-
-/// Numbers of constants that the driver supplies.
-namespace NamedConstant {
-enum : unsigned {
-  FragCoordRotation = 0,
-  NumWorkGroups = 38,
-  BaseInstance = 45,
-  PointSizeScale = 49,
-  FragmentSize = 60,
-  FragInvocationCount = 66
-};
-}
 
 static bool outputsHaveRegisters() {
   return getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_PER_VERTEX_BLOCK);
@@ -240,7 +231,7 @@ void Codegen::describeSymbol(SymbolDeclaration &D) {
   // Built-in inputs.
   case EvqInstanceIndex:
     if (!getTargetFeatureFlag(ChipFlag::SupportOffsetInstanceIDInVFD))
-      declareNamedConstant(NamedConstant::BaseInstance, makeType(BasicType::UInt, EvqUniform),
+      declareNamedConstant(NamedConstant::GLBaseInstance, makeType(BasicType::UInt, EvqUniform),
                            Builder.mConstI32Zero);
     [[fallthrough]];
   case EvqVertexID:
@@ -268,12 +259,12 @@ void Codegen::describeSymbol(SymbolDeclaration &D) {
   case EvqLineCoord:
     return create(D, LGT_BUILTIN_INPUT);
   case EvqNumWorkGroups:
-    if (!findNamedConstantSymbol(Builder, NamedConstant::NumWorkGroups)) {
+    if (!findNamedConstantSymbol(Builder, NamedConstant::GLComputeNumWorkGroups)) {
       GlslType Sizes = makeType(BasicType::UInt, EvqUniform);
       Sizes.nominalSize = 3;
       declareVectorConstantZero(
           Builder,
-          getOrCreateNamedConstantSymbol(Builder, NamedConstant::NumWorkGroups,
+          getOrCreateNamedConstantSymbol(Builder, NamedConstant::GLComputeNumWorkGroups,
                                          getSymbolTypeForGlslType(Builder, Sizes)),
           3, true, false);
     }
@@ -330,7 +321,7 @@ void Codegen::describeSymbol(SymbolDeclaration &D) {
   case EvqFragInvocationCount: {
     GlslType Count = Type;
     Count.precision = EvpqHigh;
-    declareNamedConstant(NamedConstant::FragInvocationCount, Count, Builder.mConstI32Zero);
+    declareNamedConstant(NamedConstant::FragInvocationCountEXT, Count, Builder.mConstI32Zero);
     return create(D, LGT_BUILTIN_INPUT);
   }
 
@@ -347,8 +338,8 @@ void Codegen::describeBuiltInOutput(SymbolDeclaration &D, function_ref<void()> U
   case EvqPointSize:
   case EvqPrimitiveShadingRate: {
     if (D.Qualifier == EvqPointSize && Context.options.enableScalePointSize)
-      declareNamedConstant(NamedConstant::PointSizeScale, makeType(BasicType::Float, EvqUniform),
-                           Builder.mConstF32One);
+      declareNamedConstant(NamedConstant::GLPointSizeScaleFactor,
+                           makeType(BasicType::Float, EvqUniform), Builder.mConstF32One);
     bool HasRegister = outputsHaveRegisters();
     D.Register = HasRegister ? M.mOutputSlotCount : 0;
     create(D, LGT_BUILTIN_OUTPUT, 0, D.Register);
@@ -358,9 +349,9 @@ void Codegen::describeBuiltInOutput(SymbolDeclaration &D, function_ref<void()> U
       D.Sym->numLocations = D.Shape.getLocationCount();
     if (D.Qualifier == EvqPrimitiveShadingRate)
       D.Sym->flags |= UsedFlags;
-    D.Sym->symbolID = D.Qualifier == EvqPosition    ? IdPosition
-                      : D.Qualifier == EvqPointSize ? IdPointSize
-                                                    : IdShadingRate;
+    D.Sym->symbolID = D.Qualifier == EvqPosition    ? BuiltInIndex::Position
+                      : D.Qualifier == EvqPointSize ? BuiltInIndex::PointSize
+                                                    : BuiltInIndex::ShadingRate;
     return;
   }
   case EvqFragColor:
@@ -399,16 +390,16 @@ void Codegen::describeBuiltInOutput(SymbolDeclaration &D, function_ref<void()> U
                           UsedFlags | SymbolFlag::isLayeredBuiltIn |
                               (outputsHaveRegisters() ? SymbolFlag::isOutputRegisterBuiltIn
                                                       : SymbolFlag::isClipCullWithoutRegister),
-                          IsClip ? IdClipDistance : IdCullDistance);
+                          IsClip ? BuiltInIndex::ClipDistance : BuiltInIndex::CullDistance);
   }
   case EvqLayer:
-    return createSemantic(D, LGT_VARYING, SymbolFlag::isLayeredBuiltIn, IdLayer);
+    return createSemantic(D, LGT_VARYING, SymbolFlag::isLayeredBuiltIn, BuiltInIndex::Layer);
   case EvqViewportIndex:
-    return createSemantic(D, LGT_VARYING, SymbolFlag::isLayeredBuiltIn, IdViewportIndex);
+    return createSemantic(D, LGT_VARYING, SymbolFlag::isLayeredBuiltIn, BuiltInIndex::Viewport);
   case EvqPrimitiveID:
     return createSemantic(D, LGT_VARYING,
                           UsedFlags | SymbolFlag::isFlat | SymbolFlag::isLayeredBuiltIn,
-                          IdPrimitiveId);
+                          BuiltInIndex::PrimitiveId);
   default:
     assert(D.Qualifier >= EvqFirstYuvStandard && D.Qualifier <= EvqLastYuvStandard &&
            "unexpected qualifier");
@@ -436,7 +427,7 @@ void Codegen::describeVarying(SymbolDeclaration &D) {
   D.Register = mSymbolManager.mInputSlotCount;
   create(D, LGT_INTERPOLATED_VARYING,
          UsedFlags | SymbolFlag::isInterpolatedInput | SymbolFlag::isBypassInput, D.Register);
-  D.Sym->symbolID = IdPointCoord;
+  D.Sym->symbolID = BuiltInIndex::PointCoordinate;
   D.Sym->numLocations = D.Shape.getLocationCount();
 }
 
@@ -454,7 +445,7 @@ void Codegen::describeBypassInput(SymbolDeclaration &D) {
     createSemantic(D, LGT_INTERPOLATED_VARYING,
                    UsedFlags | SymbolFlag::isFlat | SymbolFlag::isInterpolatedInput |
                        SymbolFlag::isBypassInput,
-                   IdPrimitiveId);
+                   BuiltInIndex::PrimitiveId);
     D.Sym->setLocation(D.Type.location, D.Type.component);
     D.IsInterpolated = true;
     return;
@@ -470,10 +461,10 @@ void Codegen::describeBypassInput(SymbolDeclaration &D) {
   createSemantic(D, LGT_INTERPOLATED_VARYING,
                  UsedFlags | SymbolFlag::isInterpolatedInput | SymbolFlag::isLayeredBuiltIn |
                      SymbolFlag::isBypassInput | (IsIndex ? SymbolFlag::isFlat : 0),
-                 IsClip                             ? IdClipDistance
-                 : D.Qualifier == EvqCullDistanceIn ? IdCullDistance
-                 : D.Qualifier == EvqLayerIn        ? IdLayer
-                                                    : IdViewportIndex);
+                 IsClip                             ? BuiltInIndex::ClipDistance
+                 : D.Qualifier == EvqCullDistanceIn ? BuiltInIndex::CullDistance
+                 : D.Qualifier == EvqLayerIn        ? BuiltInIndex::Layer
+                                                    : BuiltInIndex::Viewport);
   D.IsInterpolated = true;
 }
 
@@ -509,34 +500,22 @@ void Codegen::declareNamedConstant(unsigned Number, const GlslType &Type, Consta
 // What all variables get
 //===----------------------------------------------------------------------===//
 
-/// How the GPU interpolates an input.
-static unsigned getInterpolationMode(const GlslType &Type, bool IsFlat) {
-  enum { Flat = 1, Smooth, SmoothCentroid, Linear, LinearCentroid, SmoothSample, LinearSample };
-  if (IsFlat || Type.flat)
-    return Flat;
-  if (Type.centroid)
-    return Type.noperspective ? LinearCentroid : SmoothCentroid;
-  if (Type.sample)
-    return Type.noperspective ? LinearSample : SmoothSample;
-  return Type.noperspective ? Linear : Smooth;
-}
-
 /// The word that goes into the symbol's record: address, qualifier, interpolation.
 static uint64_t getLocationWord(const SymbolDeclaration &D, bool HasDummyInterpolation) {
   namespace Field = zgpu::LocationField;
-  constexpr uint64_t LinearMode = 4;
   bool CountsComponents =
       D.CountsComponents || D.Category == LGT_SAMPLER || D.Category == LGT_TEXTURE;
   uint64_t Word = (D.Register * (CountsComponents ? 1 : 4)) & Field::Location;
   Word |= uint64_t(D.Qualifier) << Field::Qualifier;
   if (D.IsInterpolated)
     return Word | uint64_t(D.Register % 64) << Field::InputSlot |
-           uint64_t(getInterpolationMode(D.Type, D.Sym->has(SymbolFlag::isFlat)))
+           uint64_t(getInterpolationMode(D.Type.flat || D.Sym->has(SymbolFlag::isFlat),
+                                         D.Type.noperspective, D.Type.centroid, D.Type.sample))
                << Field::Interpolation;
   if (CountsComponents)
     return Word | Field::SystemSlot;
   if (D.Qualifier == EvqFragCoord || (D.Qualifier == EvqFace && HasDummyInterpolation))
-    Word |= LinearMode << Field::Interpolation;
+    Word |= uint64_t(InterpolationMode::NoPerspective) << Field::Interpolation;
   return Word;
 }
 
@@ -726,7 +705,7 @@ Operand *Codegen::patchInput(SymbolDeclaration &D, Operand *O, bool KeepRaw) {
     GlslType Rotation = makeType(BasicType::Float, EvqUniform);
     Rotation.matrix = true;
     Rotation.nominalSize = Rotation.matrixRows = 2;
-    getOrCreateNamedConstantSymbol(Builder, NamedConstant::FragCoordRotation,
+    getOrCreateNamedConstantSymbol(Builder, NamedConstant::FragCoordRot,
                                    getSymbolTypeForGlslType(Builder, Rotation));
     return O;
   }

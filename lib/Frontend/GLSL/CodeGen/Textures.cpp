@@ -14,6 +14,7 @@
 #include "Frontend/Builder/Variables.h"
 #include "Frontend/GLSL/CodeGen/Codegen.h"
 #include "Frontend/GLSL/Semantics/TextureShape.h"
+#include "Symbols/NamedConstants.h"
 
 using namespace llvm;
 
@@ -24,7 +25,6 @@ static constexpr uint32_t NotPlain = TextureShape::Lod | TextureShape::Offset | 
                                      TextureShape::Compare | TextureShape::Proj |
                                      TextureShape::Size | TextureShape::Gather;
 
-static constexpr unsigned YuvControl = 4, YuvMatrix = 3;
 /// Dimensions of samplers.
 static constexpr unsigned FirstExternal = 68, LastExternal = 75, CubeArrayShadow = 103;
 
@@ -135,7 +135,7 @@ void Codegen::selectYuvMatrix(Symbol *Sampler) {
     Type.array = true;
     Type.arraySize = Context.externalSamplerCount;
     YuvMatrices = declareYUVMatrixArray(
-        Builder, getOrCreateNamedConstantSymbol(Builder, YuvMatrix,
+        Builder, getOrCreateNamedConstantSymbol(Builder, NamedConstant::YUVConversion,
                                                 getSymbolTypeForGlslType(Builder, Type)));
   }
   Operand *Index = YuvIndices.lookup(Sampler);
@@ -146,7 +146,7 @@ void Codegen::selectYuvMatrix(Symbol *Sampler) {
   Builder.mYUVControlSymbol =
       Sampler->type.dimension == FirstExternal
           ? getOrCreateNamedConstantSymbol(
-                Builder, YuvControl,
+                Builder, NamedConstant::YUVControl,
                 getSymbolTypeForGlslType(Builder, makeType(BasicType::Int, EvqUniform)))
           : nullptr;
 }

@@ -14,6 +14,7 @@
 #include "Frontend/Builder/Types.h"
 #include "Frontend/GLSL/CodeGen/Codegen.h"
 #include "Request/CompileData.h"
+#include "Symbols/NamedConstants.h"
 
 using namespace llvm;
 using namespace zgpu;
@@ -195,14 +196,13 @@ Operand *Codegen::visitMatrixInverse(UnaryNode *Node) {
 
 /// A surface that is drawn upside down turns vertical derivatives: the driver says so.
 Operand *Codegen::getDerivativeFlip() {
-  static constexpr unsigned DSYFlipPatching = 39;
   bool TurnedByGpu =
       getTargetFeatureFlag(ChipFlag::SupportRotationModeInTP) &&
       !getTargetFeatures().getWorkarounds().has(Workaround::RotationLeavesDerivatives);
   if (Context.isVulkan() || TurnedByGpu)
     return nullptr;
   Symbol *Flip = getOrCreateNamedConstantSymbol(
-      Builder, DSYFlipPatching,
+      Builder, NamedConstant::DSYFlipPatching,
       getSymbolTypeForGlslType(Builder, makeType(BasicType::Float, EvqUniform)));
   return declareFloatConstantOne(Builder, Flip);
 }

@@ -1,0 +1,20 @@
+//===- NamedConstants.h - The numbers of what the driver gives at each draw -===//
+
+#ifndef ZCC_SYMBOLS_NAMEDCONSTANTS_H
+#define ZCC_SYMBOLS_NAMEDCONSTANTS_H
+
+#include <cstdint>
+
+namespace zcc {
+
+namespace NamedConstant {
+enum : uint32_t {
+#define NAMED_CONSTANT(Number, Id, Name, Description) Id = Number,
+#include "Symbols/NamedConstants.def"
+  Count
+};
+} // namespace NamedConstant
+
+} // namespace zcc
+
+#endif

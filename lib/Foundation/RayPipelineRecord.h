@@ -11,7 +11,7 @@ class Module;
 
 namespace zgpu {
 
-/// `zgpu.raypipeline.data`: the words of the object's section 65.
+/// `zgpu.raypipeline.data`: the words of the object's SECT_RAY_PIPELINE.
 struct RayPipelineRecord {
   uint32_t stackBytes; ///< of a shader's frames, in the ray's stack
   uint32_t rayBytes;   ///< of a ray's record; 0 when no shader needs one

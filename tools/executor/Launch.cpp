@@ -15,6 +15,7 @@
 #include "llvm/Support/Format.h"
 #include "llvm/Support/MathExtras.h"
 #include <cmath>
+#include <optional>
 
 using namespace llvm;
 
@@ -87,6 +88,17 @@ private:
 
   void runCompute();
   void runKernel();
+  struct KernelRecord {
+    KernelSectionHeader Head;
+    ZGPUObjKernelSymbol Kernel;
+    size_t ArgumentsAt; ///< in their section
+  };
+  std::optional<KernelRecord> findKernel();
+  using ArgumentRegisters = std::map<uint32_t, std::pair<uint32_t, bool>>; ///< value, is it a half
+  ArgumentRegisters placeArguments(const KernelRecord &Record);
+  std::vector<uint32_t> getArgumentWords(uint32_t Number);
+  void setUpWaves(const ZGPUObjKernelSymbol &Kernel);
+  void setSizeConstants(const KernelSectionHeader &Head, const uint32_t (&Size)[3]);
   void runGroups(
       const uint32_t (&Size)[3],
       function_ref<void(Wave &, Lane &, const uint32_t *Local, const uint32_t *Group)> SetIds);
@@ -442,45 +454,56 @@ void Launch::runCompute() {
   });
 }
 
-void Launch::runKernel() {
+/// The records of the test's kernel; none, with a problem, when the object doesn't have it.
+std::optional<Launch::KernelRecord> Launch::findKernel() {
   const std::vector<uint8_t> &Section = Object.sections[SECT_KERNELS].bytes;
-  KernelSectionHeader Head;
-  if (Section.size() < sizeof(Head)) {
+  KernelRecord Record;
+  ZGPUObjKernelSymbol &Kernel = Record.Kernel;
+  if (Section.size() < sizeof(Record.Head)) {
     Problems.push_back("the object has no kernels");
-    return;
+    return std::nullopt;
   }
-  memcpy(&Head, Section.data(), sizeof(Head));
-  ZGPUObjKernelSymbol Kernel;
-  size_t At = sizeof(Head);
-  for (;; At += Kernel.length) {
+  memcpy(&Record.Head, Section.data(), sizeof(Record.Head));
+  for (size_t At = sizeof(Record.Head);; At += Kernel.length) {
     if (At + sizeof(Kernel) > Section.size()) {
       Problems.push_back("the object has no kernel " + Test.Kernel);
-      return;
+      return std::nullopt;
     }
     memcpy(&Kernel, &Section[At], sizeof(Kernel));
     const size_t Name = At + sizeof(Kernel);
     if (Name + Kernel.nameLength > Section.size() || !Kernel.length) {
       Problems.push_back("the records of the kernels are damaged");
-      return;
+      return std::nullopt;
     }
     const StringRef Text(reinterpret_cast<const char *>(&Section[Name]), Kernel.nameLength);
-    if (Text.take_until([](char C) { return !C; }) == Test.Kernel)
-      break;
+    if (Text.take_until([](char C) { return !C; }) == Test.Kernel) {
+      Record.ArgumentsAt = At + Kernel.argumentOffset;
+      return Record;
+    }
   }
+}
 
-  std::map<uint32_t, std::pair<uint32_t, bool>> ArgumentRegisters;
-  size_t ArgumentAt = At + Kernel.argumentOffset;
-  for (uint32_t I = 0; I < Kernel.numArguments; ++I) {
+/// The address of its memory, or the value that the test gives.
+std::vector<uint32_t> Launch::getArgumentWords(uint32_t Number) {
+  if (auto Pointer = PointerRegions.find(Number); Pointer != PointerRegions.end())
+    return {uint32_t(Pointer->second), uint32_t(Pointer->second >> 32)};
+  if (auto Value = Test.Arguments.find(Number); Value != Test.Arguments.end())
+    return getWords(Value->second);
+  return {};
+}
+
+/// Puts arguments into constants. Those that the kernel wants in registers are returned.
+Launch::ArgumentRegisters Launch::placeArguments(const KernelRecord &Record) {
+  const std::vector<uint8_t> &Section = Object.sections[SECT_KERNELS].bytes;
+  ArgumentRegisters Registers;
+  size_t At = Record.ArgumentsAt;
+  for (uint32_t I = 0; I < Record.Kernel.numArguments; ++I) {
     ZGPUObjKernelArgSymbol Argument;
-    if (ArgumentAt + sizeof(Argument) > Section.size())
+    if (At + sizeof(Argument) > Section.size())
       break;
-    memcpy(&Argument, &Section[ArgumentAt], sizeof(Argument));
-    ArgumentAt += Argument.length;
-    std::vector<uint32_t> Words;
-    if (auto Pointer = PointerRegions.find(Argument.ArgIdx); Pointer != PointerRegions.end())
-      Words = {uint32_t(Pointer->second), uint32_t(Pointer->second >> 32)};
-    else if (auto Value = Test.Arguments.find(Argument.ArgIdx); Value != Test.Arguments.end())
-      Words = getWords(Value->second);
+    memcpy(&Argument, &Section[At], sizeof(Argument));
+    At += Argument.length;
+    std::vector<uint32_t> Words = getArgumentWords(Argument.ArgIdx);
     constexpr uint32_t ContentInConstants = 2, StructureByValue = 11;
     if (Argument.placementFlags == ContentInConstants && PointerRegions.count(Argument.ArgIdx)) {
       const std::vector<uint8_t> &Bytes = Mem.Global[PointerRegions[Argument.ArgIdx]];
@@ -499,15 +522,13 @@ void Launch::runKernel() {
       else if (Argument.placementClass == SymbolInHalfConst)
         setHalfConstant(Argument.placement + N, Word);
       else if (Argument.placementClass == SymbolInGPR || IsHalf)
-        ArgumentRegisters[Argument.placement + N] = {Word, IsHalf};
+        Registers[Argument.placement + N] = {Word, IsHalf};
     }
   }
+  return Registers;
+}
 
-  // The test gives the number of work-groups; a kernel without a size of its own has one invocation
-  // in each.
-  uint32_t Size[3];
-  for (unsigned I = 0; I < 3; ++I)
-    Size[I] = std::max(1u, Kernel.workGroupSize[I]);
+void Launch::setUpWaves(const ZGPUObjKernelSymbol &Kernel) {
   P.Entry = Kernel.entry;
   P.FullRegisters = Kernel.fullRegs;
   P.HalfRegisters = Kernel.halfRegs;
@@ -523,7 +544,10 @@ void Launch::runKernel() {
   SetWaveConstant(Kernel.log2OfWaveSize, Log2_32(P.WaveSize));
   SetWaveConstant(Kernel.waveSizeMinusOne, P.WaveSize - 1);
   Mem.Local.resize(Kernel.localMemoryBytes);
+}
 
+/// How large the launch is, and where the windows of local and private memory lie.
+void Launch::setSizeConstants(const KernelSectionHeader &Head, const uint32_t (&Size)[3]) {
   uint32_t Whole[3], Zero[3] = {};
   for (unsigned I = 0; I < 3; ++I)
     Whole[I] = Size[I] * Test.Groups[I];
@@ -547,9 +571,24 @@ void Launch::runKernel() {
       {Head.privateMemEnd, Memory::PrivateWindow + Memory::WindowSize}};
   for (auto [Component, Address] : Windows)
     setConstantAddress(Component, Address);
-  const uint32_t Dimensions[3] = {3, 0, 0};
+  constexpr uint32_t Dimensions = 3;
   if (Head.workDim != ~0u)
-    setConstant(Head.workDim, Dimensions[0]);
+    setConstant(Head.workDim, Dimensions);
+}
+
+void Launch::runKernel() {
+  const std::optional<KernelRecord> Record = findKernel();
+  if (!Record)
+    return;
+  const KernelSectionHeader &Head = Record->Head;
+  const ArgumentRegisters Arguments = placeArguments(*Record);
+  // The test gives the number of work-groups; a kernel without a size of its own has one invocation
+  // in each.
+  uint32_t Size[3];
+  for (unsigned I = 0; I < 3; ++I)
+    Size[I] = std::max(1u, Record->Kernel.workGroupSize[I]);
+  setUpWaves(Record->Kernel);
+  setSizeConstants(Head, Size);
 
   runGroups(Size, [&](Wave &W, Lane &L, const uint32_t *Local, const uint32_t *Group) {
     uint32_t First[3];
@@ -561,7 +600,7 @@ void Launch::runKernel() {
     setVector(W, L, Head.localSize, Size);
     if (Head.localLinearId && Head.localLinearId < 252) // 0: nobody asks for it
       setRegister(W, L, Head.localLinearId, (Local[2] * Size[1] + Local[1]) * Size[0] + Local[0]);
-    for (auto &[Register, Value] : ArgumentRegisters)
+    for (auto &[Register, Value] : Arguments)
       setRegister(W, L, Register, Value.first, Value.second);
   });
 }
@@ -974,13 +1013,6 @@ Outcome runObject(const ShaderObject &Object, const TestCase &Test, raw_ostream 
                               " is wrong:" + Launch::explain(Object, Test, *First.FirstWrong));
   First.takeOutcome(Result);
   return Result;
-}
-
-std::string explainValue(const ShaderObject &Object, const TestCase &Test, const std::string &Place,
-                         size_t Index) {
-  Launch Run(Object, Test, nullptr);
-  Run.run();
-  return Launch::explain(Object, Test, Run.findValue(Place, Index));
 }
 
 Outcome runTest(StringRef Bytes, const TestCase &Test, raw_ostream *Trace, WaveCycles *Cycles) {

@@ -137,11 +137,6 @@ Outcome runTest(llvm::StringRef Object, const TestCase &Test, llvm::raw_ostream 
 Outcome runObject(const ShaderObject &Object, const TestCase &Test, llvm::raw_ostream *Trace,
                   WaveCycles *Cycles = nullptr);
 
-/// Says by which instructions a value came about: the one at Index in a buffer or among the values
-/// of an output.
-std::string explainValue(const ShaderObject &Object, const TestCase &Test, const std::string &Place,
-                         size_t Index);
-
 struct CompileRequest {
   std::string Chip; ///< empty: the module's own
   unsigned OptLevel = 2;

@@ -9,6 +9,8 @@ using namespace llvm;
 
 namespace zgpu {
 
+namespace {
+
 enum ElementType : uint32_t {
   Texture = 0,
   Sampler = 1,
@@ -30,7 +32,25 @@ enum SlotType : uint32_t {
   InlineSlot = 11,
   CombinedSlot = 15
 };
-enum : uint32_t { OpTypeAccelerationStructure = 5341 };
+
+enum Op : uint32_t {
+  OpTypeImage = 25,
+  OpTypeSampler = 26,
+  OpTypeSampledImage = 27,
+  OpTypeArray = 28,
+  OpTypeRuntimeArray = 29,
+  OpTypeStruct = 30,
+  OpTypePointer = 32,
+  OpConstant = 43,
+  OpSpecConstant = 50,
+  OpVariable = 59,
+  OpDecorate = 71,
+  OpTypeAccelerationStructure = 5341
+};
+enum Decoration : uint32_t { SpecId = 1, BufferBlock = 3, Binding = 33, DescriptorSet = 34 };
+enum StorageClass : uint32_t { UniformConstant = 0, Uniform = 2, StorageBufferClass = 12 };
+
+} // namespace
 
 PipelineLayout::PipelineLayout(StringRef DriverOptions,
                                const std::map<uint32_t, std::vector<uint32_t>> &Constants)
@@ -63,117 +83,115 @@ void PipelineLayout::add(const Element &New) {
                                           : New.Count * (New.Stride / DescriptorBytes);
 }
 
-void PipelineLayout::addModule(StringRef Module, uint32_t Stage) {
-  ++NumModules;
-  enum Op : uint32_t {
-    OpTypeImage = 25,
-    OpTypeSampler = 26,
-    OpTypeSampledImage = 27,
-    OpTypeArray = 28,
-    OpTypeRuntimeArray = 29,
-    OpTypeStruct = 30,
-    OpTypePointer = 32,
-    OpConstant = 43,
-    OpSpecConstant = 50,
-    OpVariable = 59,
-    OpDecorate = 71
-  };
-  enum Decoration : uint32_t { SpecId = 1, BufferBlock = 3, Binding = 33, DescriptorSet = 34 };
-  enum StorageClass : uint32_t { UniformConstant = 0, Uniform = 2, StorageBufferClass = 12 };
-
-  // What is known of an id: the words of its instruction, and its decorations.
-  std::map<uint32_t, ArrayRef<uint32_t>> Definitions;
-  std::map<std::pair<uint32_t, uint32_t>, uint32_t> Decorations;
-  std::vector<ArrayRef<uint32_t>> Variables;
-  const SpirvInstructions Instructions(Module);
-  for (ArrayRef<uint32_t> Instruction : Instructions) {
-    const uint32_t Code = getSpirvOpcode(Instruction);
-    const size_t Length = Instruction.size();
-    if (Code == OpDecorate && Length >= 3)
-      Decorations[{Instruction[1], Instruction[2]}] = Length > 3 ? Instruction[3] : 1;
-    else if (((Code >= OpTypeImage && Code <= OpTypePointer) ||
-              Code == OpTypeAccelerationStructure) &&
-             Length >= 2)
-      Definitions[Instruction[1]] = Instruction;
-    else if ((Code == OpConstant || Code == OpSpecConstant) && Length >= 4)
-      Definitions[Instruction[2]] = Instruction;
-    else if (Code == OpVariable && Length >= 4)
-      Variables.push_back(Instruction);
+/// What a module declares, as far as a layout depends on it.
+struct PipelineLayout::Declarations {
+  explicit Declarations(StringRef Module) : Instructions(Module) {
+    for (ArrayRef<uint32_t> Instruction : Instructions) {
+      const uint32_t Code = getSpirvOpcode(Instruction);
+      const size_t Length = Instruction.size();
+      if (Code == OpDecorate && Length >= 3)
+        Decorations[{Instruction[1], Instruction[2]}] = Length > 3 ? Instruction[3] : 1;
+      else if (((Code >= OpTypeImage && Code <= OpTypePointer) ||
+                Code == OpTypeAccelerationStructure) &&
+               Length >= 2)
+        Definitions[Instruction[1]] = Instruction;
+      else if ((Code == OpConstant || Code == OpSpecConstant) && Length >= 4)
+        Definitions[Instruction[2]] = Instruction;
+      else if (Code == OpVariable && Length >= 4)
+        Variables.push_back(Instruction);
+    }
   }
 
-  auto getWord = [&](uint32_t Id, size_t Index) {
+  /// 0 for what isn't there.
+  uint32_t getWord(uint32_t Id, size_t Index) {
     const ArrayRef<uint32_t> Instruction = Definitions[Id];
     return Index < Instruction.size() ? Instruction[Index] : 0;
-  };
+  }
+  uint32_t getCode(uint32_t Id) { return getWord(Id, 0) & 0xFFFF; }
+
+  const SpirvInstructions Instructions;
+  std::map<uint32_t, ArrayRef<uint32_t>> Definitions; ///< types and constants by id
+  std::map<std::pair<uint32_t, uint32_t>, uint32_t> Decorations;
+  std::vector<ArrayRef<uint32_t>> Variables;
+};
+
+void PipelineLayout::addVariable(Declarations &Module, ArrayRef<uint32_t> Variable,
+                                 uint32_t Stage) {
+  const auto Place = Module.Decorations.find({Variable[2], Binding});
+  if (Place == Module.Decorations.end())
+    return;
   auto getLength = [&](uint32_t Id) {
-    const auto Name = Decorations.find({Id, SpecId});
-    const auto Given = Name == Decorations.end() ? Constants.end() : Constants.find(Name->second);
-    return std::max(1u, Given == Constants.end() ? getWord(Id, 3) : Given->second.front());
+    const auto Name = Module.Decorations.find({Id, SpecId});
+    const auto Given =
+        Name == Module.Decorations.end() ? Constants.end() : Constants.find(Name->second);
+    return std::max(1u, Given == Constants.end() ? Module.getWord(Id, 3) : Given->second.front());
   };
-  auto getCode = [&](uint32_t Id) { return getWord(Id, 0) & 0xFFFF; };
-  for (const ArrayRef<uint32_t> Variable : Variables) {
-    const auto Place = Decorations.find({Variable[2], Binding});
-    if (Place == Decorations.end())
-      continue;
-    uint32_t Type = getWord(Variable[1], 3), Count = 1;
-    while (getCode(Type) == OpTypeArray || getCode(Type) == OpTypeRuntimeArray) {
-      constexpr uint32_t SizeOfUnsized = 8; // the application's layout would tell
-      const bool HasSize = getCode(Type) == OpTypeArray;
-      Count *= HasSize ? getLength(getWord(Type, 3)) : SizeOfUnsized;
-      Type = getWord(Type, 2);
+  uint32_t Type = Module.getWord(Variable[1], 3), Count = 1;
+  while (Module.getCode(Type) == OpTypeArray || Module.getCode(Type) == OpTypeRuntimeArray) {
+    constexpr uint32_t SizeOfUnsized = 8; // the application's layout would tell
+    const bool HasSize = Module.getCode(Type) == OpTypeArray;
+    Count *= HasSize ? getLength(Module.getWord(Type, 3)) : SizeOfUnsized;
+    Type = Module.getWord(Type, 2);
+  }
+
+  Element New = {1u << Stage,
+                 Module.Decorations[{Variable[2], DescriptorSet}],
+                 Place->second,
+                 Texture,
+                 Count,
+                 TextureSlot,
+                 0,
+                 0};
+  switch (Module.getCode(Type)) {
+  case OpTypeStruct: {
+    const bool IsStorage =
+        Variable[3] == StorageBufferClass || Module.Decorations.count({Type, BufferBlock});
+    New.Type = IsStorage ? StorageBuffer : UniformBuffer;
+    New.SlotType = IsStorage ? AccessSlot : HasInlineBlocks ? InlineSlot : ConstantSlot;
+    break;
+  }
+  case OpTypeImage: {
+    constexpr uint32_t SubpassData = 6, WithoutSampler = 2;
+    if (Module.getWord(Type, 3) == SubpassData) {
+      New.Type = InputAttachment;
+    } else if (Module.getWord(Type, 7) == WithoutSampler) {
+      New.Type = StorageImage;
+      New.SlotType = AccessSlot;
+      HasStorageImages = true;
     }
-    Element New = {1u << Stage,
-                   Decorations[{Variable[2], DescriptorSet}],
-                   Place->second,
-                   Texture,
-                   Count,
-                   TextureSlot,
-                   0,
-                   0};
-    switch (getCode(Type)) {
-    case OpTypeStruct: {
-      const bool IsStorage =
-          Variable[3] == StorageBufferClass || Decorations.count({Type, BufferBlock});
-      New.Type = IsStorage ? StorageBuffer : UniformBuffer;
-      New.SlotType = IsStorage ? AccessSlot : HasInlineBlocks ? InlineSlot : ConstantSlot;
+    break;
+  }
+  case OpTypeAccelerationStructure:
+    HasScenes = true;
+    New.Type = AccelerationStructure;
+    New.SlotType = SceneSlot;
+    break;
+  case OpTypeSampler:
+    HasSamplers = true;
+    New.Type = Sampler;
+    New.SlotType = SamplerSlot;
+    break;
+  case OpTypeSampledImage:
+    New.Type = CombinedSampler;
+    if (HasWholeSamplers) {
+      New.SlotType = CombinedSlot;
+      New.Stride = 2 * DescriptorBytes;
       break;
-    }
-    case OpTypeImage: {
-      constexpr uint32_t SubpassData = 6, WithoutSampler = 2;
-      if (getWord(Type, 3) == SubpassData) {
-        New.Type = InputAttachment;
-      } else if (getWord(Type, 7) == WithoutSampler) {
-        New.Type = StorageImage;
-        New.SlotType = AccessSlot;
-        HasStorageImages = true;
-      }
-      break;
-    }
-    case OpTypeAccelerationStructure:
-      HasScenes = true;
-      New.Type = AccelerationStructure;
-      New.SlotType = SceneSlot;
-      break;
-    case OpTypeSampler:
-      HasSamplers = true;
-      New.Type = Sampler;
-      New.SlotType = SamplerSlot;
-      break;
-    case OpTypeSampledImage:
-      New.Type = CombinedSampler;
-      if (HasWholeSamplers) {
-        New.SlotType = CombinedSlot;
-        New.Stride = 2 * DescriptorBytes;
-        break;
-      }
-      add(New);
-      New.SlotType = SamplerSlot;
-      break;
-    default:
-      continue;
     }
     add(New);
+    New.SlotType = SamplerSlot;
+    break;
+  default:
+    return;
   }
+  add(New);
+}
+
+void PipelineLayout::addModule(StringRef Module, uint32_t Stage) {
+  ++NumModules;
+  Declarations Declared(Module);
+  for (const ArrayRef<uint32_t> Variable : Declared.Variables)
+    addVariable(Declared, Variable, Stage);
 }
 
 PipelineLayout::Numbers PipelineLayout::getNumbers() const {

@@ -9,6 +9,7 @@
 #define ZCC_TOOL_PIPELINELAYOUT_H
 
 #include "zcc/Requests.h"
+#include "llvm/ADT/ArrayRef.h"
 #include "llvm/ADT/StringRef.h"
 #include <map>
 #include <set>
@@ -61,6 +62,8 @@ private:
     uint32_t Stages, Set, Binding, Type, Count, SlotType, Slot, Descriptor;
     uint32_t Stride = DescriptorBytes; ///< from one of Count to the next
   };
+  struct Declarations;
+  void addVariable(Declarations &Module, llvm::ArrayRef<uint32_t> Variable, uint32_t Stage);
   void add(const Element &New);
   bool isNeeded() const;
 

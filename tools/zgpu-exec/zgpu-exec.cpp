@@ -290,6 +290,35 @@ static const GpuCapabilities *getChip(const execution::CompileRequest &Request) 
   return findChip(Request.Chip.empty() ? "q100v1" : Request.Chip);
 }
 
+/// Does this part of the program capture outputs? Of separate programs the last one in front of the
+/// rasteriser does.
+static bool capturesOutputs(ArrayRef<std::string> Part, ArrayRef<std::string> Files,
+                            const execution::ShaderTest &Test, StringRef EntryPoint) {
+  if (Test.Captures.empty())
+    return false;
+  if (Part.size() > 1 || Files.size() == 1)
+    return true;
+  return getShaderStage(Part.front(), EntryPoint) != ShaderStage::Fragment &&
+         (Part.end() == Files.end() ||
+          getShaderStage(*Part.end(), EntryPoint) == ShaderStage::Fragment);
+}
+
+/// What the driver's options say about resources.
+static void describeResources(execution::ProgramView &View, const ShaderRuns &Runs,
+                              const GpuCapabilities &Chip) {
+  const StringRef Options = Runs.Options;
+  View.HasWideAddresses = Options.contains("Use64BitAddr=1");
+  View.HasRobustBuffers = Runs.haveRobustBuffers();
+  View.AvailableRegisters = Runs.getAvailableRegisters();
+  View.AreScenesBound = Options.contains("UseIndirectASharp=0");
+  if (Options.contains("EnableNative8bSSBO=1") &&
+      Chip.getFlag(ChipFlag::ZF_SUPPORTS_NATIVE_BYTE_BUFFERS))
+    View.BufferElementBytes = 1;
+  else if (Options.contains("Enable16BitStorage=1") &&
+           Chip.getFlag(ChipFlag::ZF_BUFFER_SIZE_IN_FORMAT_ELEMENTS))
+    View.BufferElementBytes = 2;
+}
+
 /// Asks for the program's stages as a driver does, and runs them by the answers.
 static bool runShaders(const std::vector<std::string> &Files,
                        ArrayRef<execution::CompileRequest> Requests, const ShaderRuns &Runs) {
@@ -298,14 +327,16 @@ static bool runShaders(const std::vector<std::string> &Files,
   if (!readShaders(Files, Runs.EntryPoint, Shaders)) // it says what is wrong with them
     return false;
   bool IsRight = true;
+  auto Report = [&](const Twine &Problem) {
+    errs() << Files.front() << ": " << Problem << '\n';
+    IsRight = false;
+  };
   if (none_of(Shaders, [](const ShaderSource &Shader) { return Shader.IsSpirv; })) {
     std::vector<StringRef> Texts;
     for (const ShaderSource &Shader : Shaders)
       Texts.push_back(Shader.Buffer->getBuffer());
-    for (const std::string &Name : execution::findStrangeNames(Test, Texts)) {
-      errs() << Files.front() << ": its test names " << Name << ", which isn't in the shader\n";
-      IsRight = false;
-    }
+    for (const std::string &Name : execution::findStrangeNames(Test, Texts))
+      Report("its test names " + Name + ", which isn't in the shader");
   }
   for (const execution::CompileRequest &Request : Requests) {
     const std::string Where = Requests.size() == 1 ? "" : describe(Request);
@@ -313,6 +344,7 @@ static bool runShaders(const std::vector<std::string> &Files,
     // Answers live as long as their driver.
     std::vector<std::unique_ptr<ShaderDriver>> Drivers;
     execution::ProgramView View;
+    describeResources(View, Runs, *Chip);
     bool IsDone = true;
     auto Build = [&](ArrayRef<std::string> Part) {
       ShaderDriver &Driver = *Drivers.emplace_back(std::make_unique<ShaderDriver>(
@@ -322,13 +354,7 @@ static bool runShaders(const std::vector<std::string> &Files,
       std::vector<uint32_t> Stages;
       for (const std::string &File : Part)
         Stages.push_back(getShaderStage(File, Runs.EntryPoint));
-      // Of separate programs the last one in front of the rasteriser captures.
-      const bool Captures =
-          !Test.Captures.empty() &&
-          (Part.size() > 1 || Files.size() == 1 ||
-           (Stages.front() != ShaderStage::Fragment &&
-            (Part.end() == ArrayRef<std::string>(Files).end() ||
-             getShaderStage(*Part.end(), Runs.EntryPoint) == ShaderStage::Fragment)));
+      const bool Captures = capturesOutputs(Part, Files, Test, Runs.EntryPoint);
       if (Captures)
         Driver.setCaptures(Test.Captures, !Test.CapturesApart);
       Driver.setConstants(Test.Constants);
@@ -341,20 +367,8 @@ static bool runShaders(const std::vector<std::string> &Files,
       else
         IsDone = false;
       View.Numbers = Driver.getResourceNumbers();
-      View.HasWideAddresses = StringRef(Runs.Options).contains("Use64BitAddr=1");
-      View.HasRobustBuffers = Runs.haveRobustBuffers();
-      View.AvailableRegisters = Runs.getAvailableRegisters();
-      View.AreScenesBound = StringRef(Runs.Options).contains("UseIndirectASharp=0");
-      if (StringRef(Runs.Options).contains("EnableNative8bSSBO=1") &&
-          Chip->getFlag(ChipFlag::ZF_SUPPORTS_NATIVE_BYTE_BUFFERS))
-        View.BufferElementBytes = 1;
-      else if (StringRef(Runs.Options).contains("Enable16BitStorage=1") &&
-               Chip->getFlag(ChipFlag::ZF_BUFFER_SIZE_IN_FORMAT_ELEMENTS))
-        View.BufferElementBytes = 2;
-      if (const std::string Problem = checkRecords(Program.Objects); !Problem.empty()) {
-        errs() << Files.front() << ": " << Where << Problem << '\n';
-        IsRight = false;
-      }
+      if (const std::string Problem = checkRecords(Program.Objects); !Problem.empty())
+        Report(Where + Problem);
     };
     if (Runs.Pipelines == Assembly::Separate)
       for (size_t I = 0; I != Files.size(); ++I)
@@ -362,20 +376,14 @@ static bool runShaders(const std::vector<std::string> &Files,
     else
       Build(Files);
     if (!IsDone) {
-      errs() << Files.front() << ": " << Where << "there is no program\n";
-      IsRight = false;
+      Report(Where + "there is no program");
       continue;
     }
-    for (const std::string &Problem : execution::checkProgram(View)) {
-      errs() << Files.front() << ": " << Where << Problem << '\n';
-      IsRight = false;
-    }
+    for (const std::string &Problem : execution::checkProgram(View))
+      Report(Where + Problem);
     if (Test.Results.empty() && Test.Error.empty()) { // it was only to be compiled
-      if (Runs.wantsToSeeRun()) {
-        errs() << Files.front()
-               << ": compiled, but not run: its test names no results; see --help\n";
-        IsRight = false;
-      }
+      if (Runs.wantsToSeeRun())
+        Report("compiled, but not run: its test names no results; see --help");
       continue;
     }
     for (const std::string &File : Files)
@@ -387,10 +395,8 @@ static bool runShaders(const std::vector<std::string> &Files,
          !Runs.Picture.empty()
              ? drawPicture(View, Test, Runs)
              : execution::runProgram(View, Test, Runs.IsVerbose ? &outs() : nullptr,
-                                     Runs.CyclesAs == CycleReport::None ? nullptr : &Cycles)) {
-      errs() << Files.front() << ": " << Where << Problem << '\n';
-      IsRight = false;
-    }
+                                     Runs.CyclesAs == CycleReport::None ? nullptr : &Cycles))
+      Report(Where + Problem);
     printCycles(Runs.CyclesAs, Where + Files.front(), Cycles);
   }
   return IsRight;

@@ -21,26 +21,34 @@ using S = ShaderStatistics;
 
 /// An instruction class, which is counted in all scopes.
 #define CLASS(Name)                                                                                \
-  CounterFamily { &S::Name, &S::Name##_rpt, &S::Name##_weighted, &S::Name##_rpt_weighted,          \
-                  &S::preamble_##Name, &S::preamble_##Name##_rpt }
+  CounterFamily {                                                                                  \
+    &S::Name, &S::Name##_rpt, &S::Name##_weighted, &S::Name##_rpt_weighted, &S::preamble_##Name,   \
+        &S::preamble_##Name##_rpt                                                                  \
+  }
 #define IN_LOOP(Name)                                                                              \
-  CounterFamily { &S::Name##_in_loop, &S::Name##_in_loop_rpt, &S::Name##_in_loop_weighted,         \
-                  &S::Name##_in_loop_rpt_weighted, nullptr, nullptr }
+  CounterFamily {                                                                                  \
+    &S::Name##_in_loop, &S::Name##_in_loop_rpt, &S::Name##_in_loop_weighted,                       \
+        &S::Name##_in_loop_rpt_weighted, nullptr, nullptr                                          \
+  }
 /// Texture forms and flow have no counters for repeats.
 #define TEXTURE(Name)                                                                              \
-  CounterFamily { &S::tex_##Name, nullptr, &S::tex_##Name##_weighted, nullptr,                     \
-                  &S::tex_preamble_##Name, nullptr }
+  CounterFamily {                                                                                  \
+    &S::tex_##Name, nullptr, &S::tex_##Name##_weighted, nullptr, &S::tex_preamble_##Name, nullptr  \
+  }
 #define FLOW(Name)                                                                                 \
   CounterFamily { &S::Name, nullptr, &S::Name##_weighted, nullptr, &S::preamble_##Name, nullptr }
 #define MAIN_ONLY(Name)                                                                            \
   CounterFamily { &S::Name, nullptr, &S::Name##_weighted, nullptr, nullptr, nullptr }
 #define MEMORY(Name)                                                                               \
-  CounterFamily { &S::mem_##Name, &S::mem_##Name##_rpt, &S::mem_##Name##_weighted,                 \
-                  &S::mem_##Name##_rpt_weighted, &S::mem_preamble_##Name,                          \
-                  &S::mem_preamble_##Name##_rpt }
+  CounterFamily {                                                                                  \
+    &S::mem_##Name, &S::mem_##Name##_rpt, &S::mem_##Name##_weighted,                               \
+        &S::mem_##Name##_rpt_weighted, &S::mem_preamble_##Name, &S::mem_preamble_##Name##_rpt      \
+  }
 #define MEMORY_MAIN_ONLY(Name)                                                                     \
-  CounterFamily { &S::mem_##Name, &S::mem_##Name##_rpt, &S::mem_##Name##_weighted,                 \
-                  &S::mem_##Name##_rpt_weighted, nullptr, nullptr }
+  CounterFamily {                                                                                  \
+    &S::mem_##Name, &S::mem_##Name##_rpt, &S::mem_##Name##_weighted,                               \
+        &S::mem_##Name##_rpt_weighted, nullptr, nullptr                                            \
+  }
 #define SIZE(Name)                                                                                 \
   CounterFamily { &S::Name, nullptr, &S::Name##_weighted, nullptr, &S::preamble_##Name, nullptr }
 
@@ -51,8 +59,21 @@ constexpr uint32_t getBits(uint64_t Word, unsigned First, unsigned Last) {
 constexpr uint32_t NoPosition = ~0u;
 
 namespace Flow {
-enum : uint32_t { Nop, Branch, Jump, Kill = 5, End = 6, PreambleStart = 7, PreambleEnd = 8,
-                  VertexEnd = 10, NonPreemptStart, NonPreemptEnd, PredT, PredF, PredE };
+enum : uint32_t {
+  Nop,
+  Branch,
+  Jump,
+  Kill = 5,
+  End = 6,
+  PreambleStart = 7,
+  PreambleEnd = 8,
+  VertexEnd = 10,
+  NonPreemptStart,
+  NonPreemptEnd,
+  PredT,
+  PredF,
+  PredE
+};
 }
 
 } // namespace
@@ -197,8 +218,7 @@ static bool isHalfAlu3(uint64_t Word, bool IsOriole) {
     return Opcode == 4 || Opcode == 6 || (Opcode == 1 && IsOriole && isSet(Word, 46));
   }
   constexpr uint32_t FullOpcodes = 0xAABA;
-  return !(FullOpcodes >> Opcode & 1) &&
-         ((Opcode != 0 && Opcode != 2) || !isSet(Word, 46));
+  return !(FullOpcodes >> Opcode & 1) && ((Opcode != 0 && Opcode != 2) || !isSet(Word, 46));
 }
 
 uint32_t StatisticsClassifier::classifyArithmetic(uint64_t Word) {
@@ -296,155 +316,98 @@ void StatisticsClassifier::countBindless(uint32_t Mode) {
                           : MEMORY(bindlessd));
 }
 
+void StatisticsClassifier::countTextureOperation(uint32_t Opcode, uint64_t Word) {
+  switch (Opcode) {
+  case 8:
+    if (isSince(Loon))
+      break;
+    return count(TEXTURE(conv));
+  case 29:
+    return count(isSince(Loon) ? TEXTURE(img_bdl) : TEXTURE(rbi));
+  case 30: {
+    static constexpr CounterFamily Modes[] = {TEXTURE(hof), TEXTURE(pcmn), TEXTURE(sad),
+                                              TEXTURE(ssd)};
+    count(TEXTURE(img));
+    return count(Modes[getBits(Word, 19, 20)]);
+  }
+  }
+  static constexpr CounterFamily Operations[][2] = {{TEXTURE(isam)},
+                                                    {TEXTURE(isam), TEXTURE(lod)},
+                                                    {TEXTURE(isam), TEXTURE(msaa)},
+                                                    {TEXTURE(fsam)},
+                                                    {TEXTURE(fsam), TEXTURE(bias)},
+                                                    {TEXTURE(fsam), TEXTURE(lod)},
+                                                    {TEXTURE(fsam), TEXTURE(gquad)},
+                                                    {TEXTURE(getlod)},
+                                                    {TEXTURE(fsam), TEXTURE(sampck)},
+                                                    {TEXTURE(msconv), TEXTURE(msaa)},
+                                                    {TEXTURE(getsize)},
+                                                    {TEXTURE(getbuf)},
+                                                    {TEXTURE(getpos)},
+                                                    {TEXTURE(getinfo)},
+                                                    {TEXTURE(dsx)},
+                                                    {TEXTURE(dsy)},
+                                                    {TEXTURE(gatherR), TEXTURE(gather)},
+                                                    {TEXTURE(gatherG), TEXTURE(gather)},
+                                                    {TEXTURE(gatherB), TEXTURE(gather)},
+                                                    {TEXTURE(gatherA), TEXTURE(gather)},
+                                                    {TEXTURE(fsam), TEXTURE(gpixel)},
+                                                    {TEXTURE(fsam), TEXTURE(gpixel)},
+                                                    {TEXTURE(fsam), TEXTURE(gpixel)},
+                                                    {TEXTURE(fsam), TEXTURE(gpixel)},
+                                                    {TEXTURE(dsxpp)},
+                                                    {TEXTURE(dsypp)},
+                                                    {TEXTURE(rpos)},
+                                                    {TEXTURE(rinfo)},
+                                                    {TEXTURE(tcinv)},
+                                                    {}, // see above
+                                                    {},
+                                                    {TEXTURE(tpshfl)}};
+  for (const CounterFamily &Family : Operations[Opcode])
+    if (Family.Plain)
+      count(Family);
+}
+
+/// What a sample's word says beside its operation.
+void StatisticsClassifier::countSampleForms(uint32_t Opcode, uint64_t Word, bool IsDynamic) {
+  bool IsSingleGather = Opcode >= 16 && Opcode <= 18;
+  if (Opcode == 19 || (!IsSingleGather && isSet(Word, 43))) // reads alpha
+    count(IsDynamic ? TEXTURE(dyn_a) : TEXTURE(imm_a));
+  if (Opcode != 8 && Opcode != 9) {
+    if (isSet(Word, 49))
+      count(TEXTURE(arr));
+    if (isSet(Word, 48))
+      count(TEXTURE(threed));
+  }
+  if (Opcode == 8 && isSet(Word, 53))
+    count(TEXTURE(conv_pp));
+  if (isSet(Word, 52))
+    count(TEXTURE(immoff));
+  if (!isSet(Word, 51))
+    count(TEXTURE(idx));
+  if (isSet(Word, 50))
+    count(TEXTURE(shadow));
+  if (isSet(Word, 18))
+    count(TEXTURE(lclamp));
+}
+
 uint32_t StatisticsClassifier::classifyTexture(uint64_t Word) {
   uint32_t Opcode = getBits(Word, 54, 58), Weight = countPopulation(getBits(Word, 40, 43));
   count(CLASS(texld), Weight);
   countInLoop(IN_LOOP(texld), Weight);
+  countTextureOperation(Opcode, Word);
 
-  bool IsSample = Opcode <= 6 || Opcode == 8 || Opcode == 9 || (Opcode >= 16 && Opcode <= 23);
   bool IsFromRegister = isSet(Word, 51);
   bool IsDynamic = IsFromRegister && getBits(Word, 30, 31) != 3;
-  switch (Opcode) {
-  case 0:
-    count(TEXTURE(isam));
-    break;
-  case 1:
-    count(TEXTURE(isam));
-    count(TEXTURE(lod));
-    break;
-  case 2:
-    count(TEXTURE(isam));
-    count(TEXTURE(msaa));
-    break;
-  case 3:
-    count(TEXTURE(fsam));
-    break;
-  case 4:
-    count(TEXTURE(fsam));
-    count(TEXTURE(bias));
-    break;
-  case 5:
-    count(TEXTURE(fsam));
-    count(TEXTURE(lod));
-    break;
-  case 6:
-    count(TEXTURE(fsam));
-    count(TEXTURE(gquad));
-    break;
-  case 7:
-    count(TEXTURE(getlod));
-    break;
-  case 8:
-    if (isSince(Loon)) {
-      count(TEXTURE(fsam));
-      count(TEXTURE(sampck));
-    } else {
-      count(TEXTURE(conv));
-    }
-    break;
-  case 9:
-    count(TEXTURE(msconv));
-    count(TEXTURE(msaa));
-    break;
-  case 10:
-    count(TEXTURE(getsize));
-    break;
-  case 11:
-    count(TEXTURE(getbuf));
-    break;
-  case 12:
-    count(TEXTURE(getpos));
-    break;
-  case 13:
-    count(TEXTURE(getinfo));
-    break;
-  case 14:
-    count(TEXTURE(dsx));
-    break;
-  case 15:
-    count(TEXTURE(dsy));
-    break;
-  case 16:
-    count(TEXTURE(gatherR));
-    count(TEXTURE(gather));
-    break;
-  case 17:
-    count(TEXTURE(gatherG));
-    count(TEXTURE(gather));
-    break;
-  case 18:
-    count(TEXTURE(gatherB));
-    count(TEXTURE(gather));
-    break;
-  case 19:
-    count(TEXTURE(gatherA));
-    count(TEXTURE(gather));
-    break;
-  case 20:
-  case 21:
-  case 22:
-  case 23:
-    count(TEXTURE(fsam));
-    count(TEXTURE(gpixel));
-    break;
-  case 24:
-    count(TEXTURE(dsxpp));
-    break;
-  case 25:
-    count(TEXTURE(dsypp));
-    break;
-  case 26:
-    count(TEXTURE(rpos));
-    break;
-  case 27:
-    count(TEXTURE(rinfo));
-    break;
-  case 28:
-    count(TEXTURE(tcinv));
-    break;
-  case 29:
-    count(isSince(Loon) ? TEXTURE(img_bdl) : TEXTURE(rbi));
-    break;
-  case 30: {
-    static constexpr CounterFamily Operations[] = {TEXTURE(hof), TEXTURE(pcmn), TEXTURE(sad),
-                                                   TEXTURE(ssd)};
-    count(TEXTURE(img));
-    count(Operations[getBits(Word, 19, 20)]);
-    break;
-  }
-  case 31:
-    count(TEXTURE(tpshfl));
-    break;
-  }
-
   if (Opcode <= 6 && IsFromRegister) {
-    static constexpr CounterFamily Modes[] = {
-        TEXTURE(s2mode0), TEXTURE(s2mode1), TEXTURE(s2mode2), TEXTURE(s2mode3),
-        TEXTURE(s2mode4), TEXTURE(s2mode5), TEXTURE(s2mode6), TEXTURE(s2mode7)};
+    static constexpr CounterFamily Modes[] = {TEXTURE(s2mode0), TEXTURE(s2mode1), TEXTURE(s2mode2),
+                                              TEXTURE(s2mode3), TEXTURE(s2mode4), TEXTURE(s2mode5),
+                                              TEXTURE(s2mode6), TEXTURE(s2mode7)};
     count(Modes[getBits(Word, 29, 31)]);
   }
   count(IsDynamic ? TEXTURE(dyn) : TEXTURE(imm));
-  if (IsSample) {
-    bool IsSingleGather = Opcode >= 16 && Opcode <= 18;
-    if (Opcode == 19 || (!IsSingleGather && isSet(Word, 43))) // reads alpha
-      count(IsDynamic ? TEXTURE(dyn_a) : TEXTURE(imm_a));
-    if (Opcode != 8 && Opcode != 9) {
-      if (isSet(Word, 49))
-        count(TEXTURE(arr));
-      if (isSet(Word, 48))
-        count(TEXTURE(threed));
-    }
-    if (Opcode == 8 && isSet(Word, 53))
-      count(TEXTURE(conv_pp));
-    if (isSet(Word, 52))
-      count(TEXTURE(immoff));
-    if (!IsFromRegister)
-      count(TEXTURE(idx));
-    if (isSet(Word, 50))
-      count(TEXTURE(shadow));
-    if (isSet(Word, 18))
-      count(TEXTURE(lclamp));
-  }
+  if (Opcode <= 6 || Opcode == 8 || Opcode == 9 || (Opcode >= 16 && Opcode <= 23))
+    countSampleForms(Opcode, Word, IsDynamic);
   if (IsFromRegister) {
     if (getBits(Word, 30, 31) == 3)
       countBindless(0);
@@ -476,10 +439,14 @@ struct MemoryKind {
   bool HasAddress = false; ///< an address out of two registers
 };
 
-#define LOAD(Name) MemoryKind{MEMORY(Name), SIZE(Name##size), false, false}
-#define STORE(Name) MemoryKind{MEMORY(Name), SIZE(Name##size), true, false}
-#define PLAIN(Name) MemoryKind{MEMORY(Name), {}, false, false}
-#define MAIN(Name) MemoryKind{MEMORY_MAIN_ONLY(Name), {}, false, false}
+#define LOAD(Name)                                                                                 \
+  MemoryKind { MEMORY(Name), SIZE(Name##size), false, false }
+#define STORE(Name)                                                                                \
+  MemoryKind { MEMORY(Name), SIZE(Name##size), true, false }
+#define PLAIN(Name)                                                                                \
+  MemoryKind { MEMORY(Name), {}, false, false }
+#define MAIN(Name)                                                                                 \
+  MemoryKind { MEMORY_MAIN_ONLY(Name), {}, false, false }
 
 MemoryKind withAddress(MemoryKind Kind) {
   Kind.HasAddress = true;
@@ -686,10 +653,10 @@ void StatisticsClassifier::classifyWaits(uint64_t Word) {
 //===----------------------------------------------------------------------===//
 
 void StatisticsClassifier::classify(uint64_t Word) {
-  constexpr CounterFamily All = {&S::all,          nullptr, &S::all_weighted, nullptr,
-                                 &S::preamble_all, nullptr};
-  constexpr CounterFamily AllRepeated = {&S::all_rpt,          nullptr, &S::all_rpt_weighted, nullptr,
-                                         &S::preamble_all_rpt, nullptr};
+  constexpr CounterFamily All = {&S::all, nullptr,          &S::all_weighted,
+                                 nullptr, &S::preamble_all, nullptr};
+  constexpr CounterFamily AllRepeated = {
+      &S::all_rpt, nullptr, &S::all_rpt_weighted, nullptr, &S::preamble_all_rpt, nullptr};
   addTo(All, 1);
   uint32_t Weight = 1;
   switch (isa::getCategory(Word)) {

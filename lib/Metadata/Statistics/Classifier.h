@@ -32,6 +32,8 @@ private:
   uint32_t classifyArithmetic(uint64_t Word);
   uint32_t classifyElementary(uint64_t Word);
   uint32_t classifyTexture(uint64_t Word);
+  void countTextureOperation(uint32_t Opcode, uint64_t Word);
+  void countSampleForms(uint32_t Opcode, uint64_t Word, bool IsDynamic);
   uint32_t classifyMemory(uint64_t Word);
   void classifySync(uint64_t Word);
   void classifyWaits(uint64_t Word);

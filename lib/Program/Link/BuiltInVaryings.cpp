@@ -59,23 +59,20 @@ LocationSequencer Linker::getBuiltInSequence(uint32_t FirstLocation) {
   return Sequence;
 }
 
-uint32_t Linker::linkBuiltInVaryings(uint32_t I, uint32_t FirstLocation, bool &AnyRemoved) {
-  LinkedStage &Producer = stages[I], &Consumer = stages[I + 1];
-  MutableArrayRef<GL_SYMBOL> Outputs = Producer.symbols[SymbolKind::BuiltInOutput];
-  MutableArrayRef<GL_SYMBOL> Inputs = Consumer.symbols[SymbolKind::BuiltInInput];
-  const MatchBy ByLocationOrName{false, true, true};
-  auto Fail = [&](LinkStatus Status, StringRef Side, StringRef Name) {
-    reportLinkError(Status, Side, Name);
-    addError("Error: Linking failed.");
-    return uint32_t(LinkResult::Failure);
-  };
+namespace {
 
-  if (Consumer.kind == Stage::Fragment)
-    removeUnwrittenInputs(Consumer, Outputs);
+/// Which of a stage's built-in outputs the next one reads.
+struct BuiltInReads {
+  /// Afterwards BypassVarying marks those outputs that the next stage reads.
+  BuiltInReads(MutableArrayRef<GL_SYMBOL> Outputs, MutableArrayRef<GL_SYMBOL> Inputs);
 
-  // Who is read by whom?
-  GL_SYMBOL *Clip = nullptr, *Cull = nullptr;
-  SmallPtrSet<const GL_SYMBOL *, 8> Removed;
+  GL_SYMBOL *Clip = nullptr, *Cull = nullptr; ///< the distances, read or not
+  SmallPtrSet<const GL_SYMBOL *, 8> Unread;   ///< neither by the next stage nor by the hardware
+};
+
+} // namespace
+
+BuiltInReads::BuiltInReads(MutableArrayRef<GL_SYMBOL> Outputs, MutableArrayRef<GL_SYMBOL> Inputs) {
   for (GL_SYMBOL &Output : Outputs) {
     if (!isThere(Output))
       continue;
@@ -86,7 +83,7 @@ uint32_t Linker::linkBuiltInVaryings(uint32_t I, uint32_t FirstLocation, bool &A
     if (!Output.has(RecordFlag::BypassVarying))
       continue;
     FoundSymbol Input =
-        findMatchingSymbolRecord(Output, SymbolKind::BuiltInInput, Inputs, ByLocationOrName);
+        findMatchingSymbolRecord(Output, SymbolKind::BuiltInInput, Inputs, {false, true, true});
     if (Input && Input->symbolID == BuiltInIndex::PrimitiveId)
       Input->flags |= RecordFlag::BypassVarying;
     if (Input)
@@ -94,26 +91,31 @@ uint32_t Linker::linkBuiltInVaryings(uint32_t I, uint32_t FirstLocation, bool &A
     if (Output.hasAny(HardwareReads))
       Output.flags &= ~uint64_t(RecordFlag::BypassVarying);
     else
-      Removed.insert(&Output);
+      Unread.insert(&Output);
   }
   // The two are one array, so one takes the other along.
   if (Clip && Cull && (Clip->flags ^ Cull->flags) & RecordFlag::BypassVarying) {
     Clip->flags |= RecordFlag::BypassVarying;
     Cull->flags |= RecordFlag::BypassVarying;
   }
+}
 
-  for (const GL_SYMBOL *Output : Removed) {
-    LocationCount Count = getPerElementLocationCount(*Output, Producer.kind,
-                                                     SymbolKind::BuiltInOutput, *Producer.module);
-    if (!Count.IsPerElement)
-      Producer.updater.eraseGlobalByName(Output->getName());
-    for (uint32_t E = 0; Count.IsPerElement && E != Count.Count; ++E)
-      Producer.updater.eraseGlobalByName(makeArrayElementName(Output->getName(), E));
-  }
+static void eraseOutput(LinkedStage &Producer, const GL_SYMBOL &Output) {
+  LocationCount Count = getPerElementLocationCount(Output, Producer.kind, SymbolKind::BuiltInOutput,
+                                                   *Producer.module);
+  if (!Count.IsPerElement)
+    Producer.updater.eraseGlobalByName(Output.getName());
+  for (uint32_t E = 0; Count.IsPerElement && E != Count.Count; ++E)
+    Producer.updater.eraseGlobalByName(makeArrayElementName(Output.getName(), E));
+}
 
+/// What needs a place, in the order in which the places are given.
+static SmallVector<GL_SYMBOL *, 16> collectPlaced(MutableArrayRef<GL_SYMBOL> Outputs,
+                                                  MutableArrayRef<GL_SYMBOL> Inputs,
+                                                  const BuiltInReads &Reads) {
   SmallVector<GL_SYMBOL *, 16> Records;
   for (GL_SYMBOL &Output : Outputs)
-    if (!Removed.contains(&Output) && isThere(Output) &&
+    if (!Reads.Unread.contains(&Output) && isThere(Output) &&
         (Output.has(RecordFlag::BypassVarying) ||
          Output.has(RecordFlag::Used | RecordFlag::FixedFunction)))
       Records.push_back(&Output);
@@ -121,6 +123,24 @@ uint32_t Linker::linkBuiltInVaryings(uint32_t I, uint32_t FirstLocation, bool &A
     if (Input.has(RecordFlag::ConsumerBypass) && !Input.has(RecordFlag::BypassVarying))
       Records.push_back(&Input);
   sortPointerVector(Records, compareBySequencerClass);
+  return Records;
+}
+
+uint32_t Linker::linkBuiltInVaryings(uint32_t I, uint32_t FirstLocation, bool &AnyRemoved) {
+  LinkedStage &Producer = stages[I], &Consumer = stages[I + 1];
+  MutableArrayRef<GL_SYMBOL> Outputs = Producer.symbols[SymbolKind::BuiltInOutput];
+  MutableArrayRef<GL_SYMBOL> Inputs = Consumer.symbols[SymbolKind::BuiltInInput];
+  auto Fail = [&](LinkStatus Status, StringRef Side, StringRef Name) {
+    reportLinkError(Status, Side, Name);
+    addError("Error: Linking failed.");
+    return uint32_t(LinkResult::Failure);
+  };
+
+  if (Consumer.kind == Stage::Fragment)
+    removeUnwrittenInputs(Consumer, Outputs);
+  const BuiltInReads Reads(Outputs, Inputs);
+  for (const GL_SYMBOL *Output : Reads.Unread)
+    eraseOutput(Producer, *Output);
 
   GlobalNodeMap OutputNodes, InputNodes;
   buildGlobalToMetadataMap(OutputNodes,
@@ -132,7 +152,7 @@ uint32_t Linker::linkBuiltInVaryings(uint32_t I, uint32_t FirstLocation, bool &A
                           InputNodes, &Consumer.updater, false, Sequence.isFromEnd(Input));
   };
 
-  for (GL_SYMBOL *Record : Records) {
+  for (GL_SYMBOL *Record : collectPlaced(Outputs, Inputs, Reads)) {
     LocationSequencer::Place Place =
         Record->has(RecordFlag::BypassVarying)    ? Sequence.assignFlag45Symbol(*Record)
         : Record->has(RecordFlag::ConsumerBypass) ? Sequence.assignFlag47Symbol(*Record)
@@ -166,9 +186,9 @@ uint32_t Linker::linkBuiltInVaryings(uint32_t I, uint32_t FirstLocation, bool &A
     Input->component = Component % ZGLC_NUM_CHANNELS;
     ExpandInput(*Input);
   }
-  if (Clip || Cull)
-    Producer.updater.combineClipCullDistances(Clip, Cull, Sequence.CullAtEnd);
-  AnyRemoved |= !Removed.empty() || Producer.kind == Stage::Vertex;
+  if (Reads.Clip || Reads.Cull)
+    Producer.updater.combineClipCullDistances(Reads.Clip, Reads.Cull, Sequence.CullAtEnd);
+  AnyRemoved |= !Reads.Unread.empty() || Producer.kind == Stage::Vertex;
   return 0;
 }
 

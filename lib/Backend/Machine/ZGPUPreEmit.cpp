@@ -13,6 +13,7 @@
 #include "Backend/Machine/WaysOut.h"
 #include "Backend/Machine/ZGPUVectorize.h"
 #include "Backend/Target/CompileOptions.h"
+#include "Backend/Target/Description/Comparisons.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "Foundation/ModuleQueries.h"
@@ -147,9 +148,8 @@ static bool isOrderFree(const MachineInstr &MI) {
 #define ORDERED_EQUALITY(Opcode) case ZGPU::Opcode:
 #include "Backend/Machine/OrderedSources.def"
     {
-      constexpr int64_t Equal = 4, NotEqual = 5;
       const int64_t Condition = MI.getOperand(3).getImm();
-      return Condition == Equal || Condition == NotEqual;
+      return Condition == Comparison::Equal || Condition == Comparison::NotEqual;
     }
   default:
     return false;

@@ -24,6 +24,7 @@
 #include "Backend/Machine/InstrQueries.h"
 #include "Backend/Peephole/Peephole.h"
 #include "Backend/Target/CompileOptions.h"
+#include "Backend/Target/Description/Comparisons.h"
 
 using namespace llvm;
 
@@ -231,7 +232,6 @@ static bool retargetLogic(Peephole &P, const MachineInstr &Compare, const Machin
 }
 
 bool foldLogicCompare(Peephole &P, MachineInstr &Compare) {
-  constexpr int64_t Equal = 4, NotEqual = 5;
   if (!isFamily(Compare, ZGPU::Family::ICMP16, ZGPU::Family::ICMP32, ZGPU::Family::ICMPv16,
                 ZGPU::Family::ICMPv32, ZGPU::Family::UCMP16, ZGPU::Family::UCMP32,
                 ZGPU::Family::UCMPv16, ZGPU::Family::UCMPv32) ||
@@ -240,9 +240,10 @@ bool foldLogicCompare(Peephole &P, MachineInstr &Compare) {
     return false;
   const int64_t Mode = Compare.getOperand(3).getImm();
   const uint64_t Mods = ZGPUInstrInfo::getInstrModifiers(Compare);
-  if ((Mode != Equal && Mode != NotEqual) || Mod::source(0).get(Mods) || Mod::source(1).get(Mods))
+  if ((Mode != Comparison::Equal && Mode != Comparison::NotEqual) || Mod::source(0).get(Mods) ||
+      Mod::source(1).get(Mods))
     return false;
-  const bool IsUnlike = (Mode == NotEqual) != bool(Mods & IsInverted);
+  const bool IsUnlike = (Mode == Comparison::NotEqual) != bool(Mods & IsInverted);
   const MachineOperand &Left = followMoveChain(P, Compare.getOperand(1), true),
                        &Right = followMoveChain(P, Compare.getOperand(2), true);
   if (!retargetLogic(P, Compare, Left, Right, IsUnlike) &&

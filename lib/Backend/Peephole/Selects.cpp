@@ -20,6 +20,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Peephole/Peephole.h"
+#include "Backend/Target/Description/Comparisons.h"
 
 using namespace llvm;
 
@@ -48,7 +49,6 @@ static constexpr uint64_t ValueModifiers = Mod::source(0).mask() | Mod::source(2
 
 /// Opcode 0 when the selects must stay as they are.
 static NewSelect getSelForZeroCmp(const Peephole &P, const MachineInstr &Compare, bool IsHalf) {
-  enum : int64_t { Less, LessEqual, Greater, GreaterEqual, Equal, NotEqual };
   const MachineOperand &Number = Compare.getOperand(2);
   const bool IsFloat = isFloatCompare(Compare);
   const bool IsSigned = isFamily(Compare, ZGPU::Family::ICMP16, ZGPU::Family::ICMP32);
@@ -59,12 +59,13 @@ static NewSelect getSelForZeroCmp(const Peephole &P, const MachineInstr &Compare
     return {};
   const int64_t Mode = Compare.getOperand(3).getImm();
   if (IsFloat)
-    return Mode == GreaterEqual ? NewSelect{IsHalf ? ZGPU::HFSELECTrrr : ZGPU::FSELECTrrr, false}
-                                : NewSelect{};
-  if (Mode == Equal || Mode == NotEqual)
-    return {IsHalf ? ZGPU::HBSELECTrrr : ZGPU::BSELECTrrr, Mode == Equal};
-  return IsSigned && (Mode == Less || Mode == GreaterEqual)
-             ? NewSelect{IsHalf ? ZGPU::HISELECTrrr : ZGPU::ISELECTrrr, Mode == Less}
+    return Mode == Comparison::GreaterEqual
+               ? NewSelect{IsHalf ? ZGPU::HFSELECTrrr : ZGPU::FSELECTrrr, false}
+               : NewSelect{};
+  if (Mode == Comparison::Equal || Mode == Comparison::NotEqual)
+    return {IsHalf ? ZGPU::HBSELECTrrr : ZGPU::BSELECTrrr, Mode == Comparison::Equal};
+  return IsSigned && (Mode == Comparison::Less || Mode == Comparison::GreaterEqual)
+             ? NewSelect{IsHalf ? ZGPU::HISELECTrrr : ZGPU::ISELECTrrr, Mode == Comparison::Less}
              : NewSelect{};
 }
 

@@ -12,6 +12,7 @@
 #include "Backend/Peephole/MIROptimizer.h"
 #include "Backend/Peephole/Peephole.h"
 #include "Backend/Target/CompileOptions.h"
+#include "Backend/Target/Description/Comparisons.h"
 #include "Backend/Target/Description/ConversionCodes.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
@@ -227,7 +228,6 @@ void MIROptimizer::emitSubgroupArithOp(MachineBasicBlock &MBB, const SubgroupAri
 /// Pairs of 32 bits. In a multiplication of 16 bits, a source's modifier selects its upper half.
 void MIROptimizer::emitSubgroupArithOp64(MachineBasicBlock &MBB, const SubgroupArithmetic &S,
                                          Register Dst, Register A, Register B) {
-  constexpr unsigned Less = 0, Greater = 2, Equal = 4;
   constexpr uint64_t X = Mod::ComponentX, High0 = Mod::source(0).put(1),
                      High1 = Mod::source(1).put(1), High2 = Mod::source(2).put(1);
   auto EmitTo = [&](Register To, unsigned Opcode, std::initializer_list<Register> Sources,
@@ -252,7 +252,7 @@ void MIROptimizer::emitSubgroupArithOp64(MachineBasicBlock &MBB, const SubgroupA
   switch (S.Opcode) {
   case ZGPU::IADDrr: {
     EmitTo(Low, ZGPU::UADDrr, {ALow, BLow});
-    Register Carry = Compare(ZGPU::UCMP32rr, Low, BLow, Less);
+    Register Carry = Compare(ZGPU::UCMP32rr, Low, BLow, Comparison::Less);
     EmitTo(High, ZGPU::ISAD32rrr, {AHigh, BHigh, Carry});
     return;
   }
@@ -278,10 +278,10 @@ void MIROptimizer::emitSubgroupArithOp64(MachineBasicBlock &MBB, const SubgroupA
   case ZGPU::UMAXrr: {
     const bool IsMax = S.Opcode == ZGPU::IMAXrr || S.Opcode == ZGPU::UMAXrr;
     const bool IsSigned = S.Opcode == ZGPU::IMINrr || S.Opcode == ZGPU::IMAXrr;
-    const unsigned Condition = IsMax ? Greater : Less;
+    const unsigned Condition = IsMax ? Comparison::Greater : Comparison::Less;
     Register ByLow = Compare(ZGPU::UCMP32rr, ALow, BLow, Condition);
     Register ByHigh = Compare(IsSigned ? ZGPU::ICMP32rr : ZGPU::UCMP32rr, AHigh, BHigh, Condition);
-    Register AreHighEqual = Compare(ZGPU::UCMP32rr, AHigh, BHigh, Equal);
+    Register AreHighEqual = Compare(ZGPU::UCMP32rr, AHigh, BHigh, Comparison::Equal);
     Register TakesA = Emit(ZGPU::ANDG32rrr, {ByLow, AreHighEqual, ByHigh});
     EmitTo(Low, ZGPU::BSELECTrrr, {ALow, TakesA, BLow});
     EmitTo(High, ZGPU::BSELECTrrr, {AHigh, TakesA, BHigh});

@@ -18,6 +18,7 @@
 #include "Backend/Machine/BlockSplitting.h"
 #include "Backend/Peephole/MIROptimizer.h"
 #include "Backend/Peephole/SubgroupArithmetic.h"
+#include "Backend/Target/Description/Comparisons.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 
 using namespace llvm;
@@ -28,7 +29,6 @@ MIROptimizer::ClusterCounter MIROptimizer::emitClusterCounter(const SubgroupArit
                                                               MachineBasicBlock &Before,
                                                               MachineBasicBlock &Head,
                                                               MachineBasicBlock &Latch) {
-  constexpr unsigned Less = 0;
   constexpr uint64_t IfNot = Mod::source(0).with(Mod::ComponentX, Negate);
   const Register Lane = MRI.createVirtualRegister(&ZGPU::FullRCRegClass);
   append(Before, S, ZGPU::GETFIBERID, Lane).addImm(0).addImm(0);
@@ -43,7 +43,7 @@ MIROptimizer::ClusterCounter MIROptimizer::emitClusterCounter(const SubgroupArit
   append(Head, S, ZGPU::ICMP32ri, Counter.IsServed)
       .addReg(Counter.Left)
       .addImm(S.ClusterSize)
-      .addImm(Less)
+      .addImm(Comparison::Less)
       .addImm(Mod::ComponentX | Mod::PredicateResult);
   append(Head, S, ZGPU::ISUBri, Counter.Next).addReg(Counter.Left).addImm(S.ClusterSize).addImm(0);
   append(Head, S, ZGPU::BRANCH).addReg(Counter.IsServed).addMBB(&Latch).addImm(IfNot);

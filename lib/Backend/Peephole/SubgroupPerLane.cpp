@@ -16,6 +16,7 @@
 #include "Backend/Machine/BlockSplitting.h"
 #include "Backend/Peephole/MIROptimizer.h"
 #include "Backend/Peephole/SubgroupArithmetic.h"
+#include "Backend/Target/Description/Comparisons.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 
@@ -31,7 +32,7 @@ static bool dropsPixels(const MachineFunction &MF) {
 /// Returns the block in which the others go on.
 MachineBasicBlock *MIROptimizer::leaveIfDropped(const SubgroupArithmetic &S, MachineBasicBlock &MBB,
                                                 MachineBasicBlock &Tail) {
-  constexpr unsigned Equal = 4, MostWords = 4;
+  constexpr unsigned MostWords = 4;
   unsigned WaveSize;
   getSubgroupSize(*MF.getFunction().getParent(), WaveSize);
   const unsigned Words = divideCeil(WaveSize, 32);
@@ -59,7 +60,7 @@ MachineBasicBlock *MIROptimizer::leaveIfDropped(const SubgroupArithmetic &S, Mac
   append(MBB, S, ZGPU::ICMP32ri, IsDropped)
       .addReg(Counted)
       .addImm(0)
-      .addImm(Equal)
+      .addImm(Comparison::Equal)
       .addImm(Mod::ComponentX | Mod::PredicateResult);
   MachineBasicBlock *Next = splitMachineBlockAt(MBB, MBB.end());
   append(MBB, S, ZGPU::BRANCH).addReg(IsDropped).addMBB(&Tail).addImm(Mod::ComponentX);

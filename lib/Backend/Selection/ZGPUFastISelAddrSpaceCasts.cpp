@@ -12,6 +12,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Backend/Target/Description/Comparisons.h"
 #include "Foundation/IRExtensions.h"
 
 using namespace llvm;
@@ -19,9 +20,6 @@ using namespace llvm;
 namespace zgpu {
 
 using Source = ZGPUFastISel::Source;
-
-/// What UCMP32rr and ICMP32rr test.
-enum : unsigned { Less, LessEqual, Greater, GreaterEqual, Equal, NotEqual };
 
 /// The size of the local window when local memory is a part of global memory.
 static constexpr unsigned RelocatedBytes = 36864;
@@ -50,13 +48,15 @@ static Register emitImm(ZGPUFastISel &S, int64_t Value) {
 /// Is the address P of Count words greater than or less than Bound, or equal to it?
 static Register emitBoundTest(ZGPUFastISel &S, Register P, Register Bound, unsigned Count,
                               bool IsLower) {
-  Register Holds = emitCompareOf(S, ZGPU::UCMP32rr, P, Bound, IsLower ? GreaterEqual : LessEqual);
+  Register Holds = emitCompareOf(S, ZGPU::UCMP32rr, P, Bound,
+                                 IsLower ? Comparison::GreaterEqual : Comparison::LessEqual);
   if (Count < 2)
     return Holds;
   Register High = P + 1, BoundHigh = Bound + 1;
-  Register Same = emitCompareOf(S, ZGPU::ICMP32rr, High, BoundHigh, Equal);
+  Register Same = emitCompareOf(S, ZGPU::ICMP32rr, High, BoundHigh, Comparison::Equal);
   Register LowDecides = emitFull(S, ZGPU::ANDrr, Same, Holds);
-  Register Beyond = emitCompareOf(S, ZGPU::UCMP32rr, High, BoundHigh, IsLower ? Greater : Less);
+  Register Beyond = emitCompareOf(S, ZGPU::UCMP32rr, High, BoundHigh,
+                                  IsLower ? Comparison::Greater : Comparison::Less);
   return emitFull(S, ZGPU::ORrr, LowDecides, Beyond);
 }
 
@@ -70,7 +70,7 @@ static Register emitWindowTest(ZGPUFastISel &S, Register P, Register Base, Regis
 
 /// Sum = A + B in two words; A has only one.
 static void addCarry(ZGPUFastISel &S, Register Sum, Register A, Register B) {
-  Register Carry = emitCompareOf(S, ZGPU::UCMP32rr, Sum, A, Less);
+  Register Carry = emitCompareOf(S, ZGPU::UCMP32rr, Sum, A, Comparison::Less);
   S.buildInstr(ZGPU::IADDrr, Sum + 1, Register(B + 1), Carry);
 }
 
@@ -83,7 +83,7 @@ static bool convertToGeneric(ZGPUFastISel &S, const User &I, Register Base) {
   S.moveToGPR(P, MVT::i32);
   Register Result = S.getRegForValue(&I, nullptr, Register(), /*ExprAsValue=*/true);
 
-  Register NotNull = emitCompareOf(S, ZGPU::ICMP32rr, P, emitImm(S, -1), NotEqual);
+  Register NotNull = emitCompareOf(S, ZGPU::ICMP32rr, P, emitImm(S, -1), Comparison::NotEqual);
   Register Sum = S.createResultRegs(Full, Count, ZGPURI::RegMustVec);
   S.buildInstr(ZGPU::IADDrr, Sum, P, Base);
   if (Count > 1)

@@ -13,6 +13,7 @@
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/CompileOptions.h"
+#include "Backend/Target/Description/Comparisons.h"
 #include "Backend/Target/Description/ModifierWord.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/Meetings.h"
@@ -148,7 +149,7 @@ void ZGPUFastISel::emitGetOne(const BasicBlock *TrueBlock, const BasicBlock *Fal
 /// Appends a branch to To, taken when X has the value of the case.
 static void appendCase(ZGPUFastISel &S, MachineBasicBlock &MBB, Register X, const APInt &Value,
                        MachineBasicBlock *To) {
-  constexpr unsigned ImmBits = 10, Equal = 4;
+  constexpr unsigned ImmBits = 10;
   const bool IsFull = S.getRegClass(X) == &ZGPU::FullRCRegClass;
   auto Append = [&](unsigned Opcode) { return BuildMI(&MBB, S.DbgLoc, S.TII.get(Opcode)); };
 
@@ -158,7 +159,7 @@ static void appendCase(ZGPUFastISel &S, MachineBasicBlock &MBB, Register X, cons
         .addDef(Predicate)
         .addReg(X)
         .addImm(Value.getZExtValue())
-        .addImm(Equal)
+        .addImm(Comparison::Equal)
         .addImm(IntoPredicate);
   } else {
     Register Case =
@@ -171,7 +172,7 @@ static void appendCase(ZGPUFastISel &S, MachineBasicBlock &MBB, Register X, cons
         .addDef(Predicate)
         .addReg(X)
         .addReg(Case)
-        .addImm(Equal)
+        .addImm(Comparison::Equal)
         .addImm(IntoPredicate);
   }
   Append(ZGPU::BRANCH).addReg(Predicate).addMBB(To).addImm(IntoPredicate);

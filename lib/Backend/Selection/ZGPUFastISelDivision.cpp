@@ -12,6 +12,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Backend/Target/Description/Comparisons.h"
 #include "Backend/Target/Description/ConversionCodes.h"
 #include "Backend/Target/Description/ModifierWord.h"
 #include "llvm/Support/CommandLine.h"
@@ -21,9 +22,6 @@ using namespace llvm;
 namespace zgpu {
 
 extern cl::opt<unsigned> EnableIDivAlgo;
-
-/// What compares test.
-enum : unsigned { Less, LessEqual, Greater, GreaterEqual };
 
 /// Modifiers of the sequences. The result of a conversion is rounded up or down.
 enum : uint64_t {
@@ -156,7 +154,7 @@ bool ZGPUFastISel::emitUDivRem32(const Instruction &I, bool Quotient, bool Satur
   Register Rest = Q.two(ZGPU::ISUBrr, N, Q.product(Q0, D, DG));
 
   // What remains is negative when the estimate was too large.
-  Register Positive = Q.compare(ZGPU::UCMP32rr, N, Rest, Greater);
+  Register Positive = Q.compare(ZGPU::UCMP32rr, N, Rest, Comparison::Greater);
   Register AsSigned = Q.convert(Rest, ZGPU::S32, ZGPU::F32),
            AsUnsigned = Q.convert(Rest, ZGPU::U32, ZGPU::F32);
   Register FRest = Q.three(ZGPU::BSELECTrrr, AsUnsigned, Positive, AsSigned);
@@ -164,10 +162,10 @@ bool ZGPUFastISel::emitUDivRem32(const Instruction &I, bool Quotient, bool Satur
   Register Sum = Q.two(ZGPU::IADDrr, Q0, Q1);
 
   Register Product = Q.product(Sum, D, DG);
-  Register Over = Q.compare(ZGPU::UCMP32rr, Product, N, Greater);
+  Register Over = Q.compare(ZGPU::UCMP32rr, Product, N, Comparison::Greater);
   Register Lowered = Q.two(ZGPU::ISUBrr, Sum, Over);
   Register Left = Q.two(ZGPU::ISUBrr, N, Product);
-  Register Under = Q.compare(ZGPU::UCMP32rr, Left, D, GreaterEqual);
+  Register Under = Q.compare(ZGPU::UCMP32rr, Left, D, Comparison::GreaterEqual);
   Register Increment = Q.two(ZGPU::ISHRrr, Under, Over);
   if (Quotient) {
     buildInstr(ZGPU::IADDrr, Dst, Lowered, Increment, Final);
@@ -187,9 +185,9 @@ bool ZGPUFastISel::emitSDivRem32(const Instruction &I, bool Quotient, bool Satur
   moveToGPR(N, getLegalVT(I.getOperand(0)->getType()));
   moveToGPR(D, getLegalVT(I.getOperand(1)->getType()));
 
-  Register NNegative = Q.compare(ZGPU::ICMP32ri, N, Source::imm(0), Less);
+  Register NNegative = Q.compare(ZGPU::ICMP32ri, N, Source::imm(0), Comparison::Less);
   Register NInverted = Q.one(ZGPU::IABSNEGr, N, NegatedSource);
-  Register DNegative = Q.compare(ZGPU::ICMP32ri, D, Source::imm(0), Less);
+  Register DNegative = Q.compare(ZGPU::ICMP32ri, D, Source::imm(0), Comparison::Less);
   Register DInverted = Q.one(ZGPU::IABSNEGr, D, NegatedSource);
   Register X = Q.three(ZGPU::BSELECTrrr, NInverted, NNegative, N),
            Y = Q.three(ZGPU::BSELECTrrr, DInverted, DNegative, D);
@@ -204,10 +202,10 @@ bool ZGPUFastISel::emitSDivRem32(const Instruction &I, bool Quotient, bool Satur
   Register Sum = Q.two(ZGPU::IADDrr, Q0, Q1);
 
   Register Product = Q.product(Sum, Y, Y);
-  Register Over = Q.compare(ZGPU::UCMP32rr, Product, X, Greater);
+  Register Over = Q.compare(ZGPU::UCMP32rr, Product, X, Comparison::Greater);
   Register Lowered = Q.two(ZGPU::ISUBrr, Sum, Over);
   Register Left = Q.two(ZGPU::ISUBrr, X, Product);
-  Register Under = Q.compare(ZGPU::UCMP32rr, Left, Y, GreaterEqual);
+  Register Under = Q.compare(ZGPU::UCMP32rr, Left, Y, Comparison::GreaterEqual);
   Register Increment = Q.two(ZGPU::ISHRrr, Under, Over);
   Register Exact = Q.two(ZGPU::IADDrr, Lowered, Increment, Final);
 
@@ -275,11 +273,11 @@ bool ZGPUFastISel::emitDivRem32(const Instruction &I, bool Quotient, bool Signed
     Register Low = Q.three(ZGPU::UMAD16rrr, Sum, Y, Y, Saturated);
     Register Middle = Q.three(ZGPU::UMADSH16rrr, Sum, Y, Low, Saturated);
     Register Next = Q.three(ZGPU::UMADSH16rrr, Y, Sum, Middle, Saturated);
-    Register Missing = Q.compare(ZGPU::UCMP32rr, Next, X, LessEqual);
+    Register Missing = Q.compare(ZGPU::UCMP32rr, Next, X, Comparison::LessEqual);
     Magnitude = Q.two(ZGPU::UADDrr, Sum, Missing, Final | Saturated);
   } else {
     Register Left = Q.two(ZGPU::USUBrr, X, Q.product(Sum, Y, Y));
-    Register Missing = Q.compare(ZGPU::UCMP32rr, Left, Y, GreaterEqual);
+    Register Missing = Q.compare(ZGPU::UCMP32rr, Left, Y, Comparison::GreaterEqual);
     if (!Quotient)
       Missing = Q.three(ZGPU::BSELECTrrr, Y, Missing, Missing);
     const unsigned Opcode = Quotient ? ZGPU::UADDrr : ZGPU::USUBrr;
@@ -397,8 +395,8 @@ static bool emitShortRemainder(ZGPUFastISel &S, const Instruction &I, EVT VT) {
   if (Signed) {
     S.moveToGPR(N, VT);
     S.moveToGPR(D, VT);
-    Register NNegative = Half.compare(ZGPU::ICMP16ri, N, Source::imm(0), Less),
-             DNegative = Half.compare(ZGPU::ICMP16ri, D, Source::imm(0), Less);
+    Register NNegative = Half.compare(ZGPU::ICMP16ri, N, Source::imm(0), Comparison::Less),
+             DNegative = Half.compare(ZGPU::ICMP16ri, D, Source::imm(0), Comparison::Less);
     SignsDiffer = Half.two(ZGPU::HXORrr, NNegative, DNegative);
   }
 
@@ -415,7 +413,7 @@ static bool emitShortRemainder(ZGPUFastISel &S, const Instruction &I, EVT VT) {
     RestSize = Half.one(ZGPU::HIABSNEGr, Rest, AbsoluteSource);
     DSize = Half.one(ZGPU::HIABSNEGr, D, AbsoluteSource);
   }
-  Register TooSmall = Half.compare(ZGPU::UCMP16rr, RestSize, DSize, GreaterEqual);
+  Register TooSmall = Half.compare(ZGPU::UCMP16rr, RestSize, DSize, Comparison::GreaterEqual);
   // The product of the next quotient away from zero.
   Register Next = Half.two(ZGPU::HIADDrr, Product, D);
   if (Signed)

@@ -184,46 +184,144 @@ static ArgKind classifyArgument(const Argument &A, bool IsOpenCL) {
   return ArgKind::Value;
 }
 
-void ZGPUFastISel::lowerKernelArguments(const Function &F, ArrayRef<ISD::InputArg> Pieces) {
-  constexpr unsigned MaxWrittenImages = 64;
-  const RegClass *Full = &ZGPU::FullRCRegClass;
-  const bool IsOpenCL = ShaderKindFlags & OpenCLModule;
-  ZTM.setFunctionAttribute(&F, FuncBudgetMode, getIRAttribute(F, IRAttribute::Acc16Bit));
-  ZTM.beginKernelArgInfo(F, Pieces.size());
-  ZTM.initSamplerLiterals(F);
+/// The stable numbers of the first constant components.
+static const uint32_t FullConstants = ZGPU::toStableReg(ZGPU::constFull(0)),
+                      HalfConstants = ZGPU::toStableReg(ZGPU::constHalf(0));
 
-  // The next free constant component. Pointers start at an even one when they take two.
-  unsigned Next = ZTM.KernelSymbolConstStart;
-  auto Align = [&] { Next = alignTo(Next, Is64Bit ? 2 : 1); };
-  // With device-side queues, images and samplers need a constant of their own.
-  const bool NeedsExtra = ZTM.getFunctionAttribute(&F, FuncUsesDeviceQueue) ||
-                          ZTM.getFunctionAttribute(&F, FuncIsEnqueuedBlock);
-  auto TakeConst = [&](bool Wanted) -> uint32_t { return Wanted ? 0x20000000 + Next++ : 0; };
+namespace {
 
-  SmallVector<uint32_t, 8> resArgSlotIDs = getKernelArgumentSlots(F);
-  auto GetSlot = [&](const Argument &Arg) {
+/// Gives a kernel's arguments their constant components, one behind the other.
+struct KernelArgPlaces {
+  unsigned Next;      ///< free component
+  unsigned Alignment; ///< of an argument: pointers start at an even component when they take two
+  /// With device-side queues, images and samplers need a constant of their own.
+  bool ResourcesTakeOne;
+  SmallVector<uint32_t, 8> resArgSlotIDs;
+
+  void align() { Next = alignTo(Next, Alignment); }
+  uint32_t takeForResource() { return ResourcesTakeOne ? FullConstants + Next++ : 0; }
+  uint32_t getSlot(const Argument &Arg) const {
     const Argument *I = &Arg;
     assert(!resArgSlotIDs.empty() && "missing resource ID metadata");
     assert(I->getArgNo() < resArgSlotIDs.size() && "missing resource ID metadata (out of bound)");
     const uint32_t slotID = resArgSlotIDs[I->getArgNo()], ZGPU_INVALID_RESOURCE_ID = Unset;
     assert(slotID != ZGPU_INVALID_RESOURCE_ID);
     return slotID;
-  };
-
-  // Written images come first.
-  SmallVector<ZGPUKernelArgInfo, 4> WrittenImages;
-  for (const Argument &A : F.args()) {
-    Align();
-    if (classifyArgument(A, IsOpenCL) != ArgKind::WrittenImage)
-      continue;
-    ZGPUKernelArgInfo Record;
-    Record.kind = IsImage;
-    Record.reg = GetSlot(A);
-    if (getIRAttribute(A, IRAttribute::_tensor_))
-      Record.secondInfo = Next++;
-    Record.info = TakeConst(NeedsExtra);
-    WrittenImages.push_back(Record);
   }
+};
+
+} // namespace
+
+/// The record of an image or a sampler, and its constants.
+static ZGPUKernelArgInfo placeResource(const Argument &A, ArgKind Kind, KernelArgPlaces &Places) {
+  ZGPUKernelArgInfo Record;
+  Record.kind = Kind == ArgKind::Sampler ? IsSampler : IsImage;
+  Record.reg = Places.getSlot(A);
+  // A tensor has a second constant: the first of the two when it is written.
+  const bool IsTensor = Kind != ArgKind::Sampler && getIRAttribute(A, IRAttribute::_tensor_);
+  if (IsTensor && Kind == ArgKind::WrittenImage)
+    Record.secondInfo = Places.Next++;
+  Record.info = Places.takeForResource();
+  if (IsTensor && Kind == ArgKind::ReadImage)
+    Record.secondInfo = Places.Next++;
+  return Record;
+}
+
+static SmallVector<ZGPUKernelArgInfo, 4> placeWrittenImages(const Function &F, bool IsOpenCL,
+                                                            KernelArgPlaces &Places) {
+  SmallVector<ZGPUKernelArgInfo, 4> Images;
+  for (const Argument &A : F.args()) {
+    Places.align();
+    if (classifyArgument(A, IsOpenCL) == ArgKind::WrittenImage)
+      Images.push_back(placeResource(A, ArgKind::WrittenImage, Places));
+  }
+  return Images;
+}
+
+/// The slot, and two registers that later passes may give other contents. Its code goes in front of
+/// Start.
+static void lowerResourceArgument(ZGPUFastISel &S, const Argument &A, ZGPUKernelArgInfo Record,
+                                  MachineBasicBlock::iterator Start) {
+  Record.typeName = A.getName().str();
+  S.ZTM.addKernelArgInfo(Record, 1, 0);
+  MachineBasicBlock &Entry = S.MF->front();
+  Register Slot = S.createResultRegs(&ZGPU::FullRCRegClass, 3, ZGPURI::RegNone);
+  S.clearRegAllocationHintRange(Slot, 3);
+  S.LocalValueMap[&A] = Slot + 1;
+  BuildMI(Entry, Start, S.DbgLoc, S.TII.get(ZGPU::IMOVri), Slot)
+      .addImm(Record.reg)
+      .addImm(Mod::ComponentX);
+  for (unsigned I : {1, 2})
+    BuildMI(Entry, Start, S.DbgLoc, S.TII.get(TargetOpcode::COPY), Slot + I).addReg(Slot);
+}
+
+/// Where the value lies is known now, the copies come at the end of selection. Number counts the
+/// arguments of all kernels. Returns how many constant components it takes from Next on.
+static unsigned lowerValueArgument(ZGPUFastISel &S, const Argument &A, unsigned Number, MVT VT,
+                                   unsigned Components, unsigned Next) {
+  const bool HasPipeSize = A.getType()->isPointerTy() && getIRAttribute(A, IRAttribute::_pipe_);
+  unsigned Space = A.getType()->isPointerTy() ? A.getType()->getPointerAddressSpace() : 0;
+  bool IsStructByValue = A.hasByValAttr() && A.getParamByValType()->isStructTy();
+  unsigned Flag = Space == AddressSpace::Constant || IsStructByValue;
+  unsigned Count = HasPipeSize ? 4 : Components;
+  KernelArgLoad Load;
+  Load.LocationType = VT;
+  Load.NumRegs = Count;
+  Load.NumCopies = HasPipeSize ? Components : Count;
+  ZGPUKernelArgInfo Record;
+  Record.typeName = A.getName().str();
+  Record.kind = InConstants;
+
+  const TargetRegisterClass *RC = &ZGPU::FullRCRegClass;
+  unsigned Size = Count, ConstRegs = Count;
+  KernelArgConstInfo Placement;
+  switch (VT.SimpleTy) {
+  case MVT::i32:
+  case MVT::i64:
+  case MVT::f32:
+    Load.ConstReg = FullConstants + Next;
+    if (S.ZTM.getKernelArgConstInfo(Number, Placement) && Placement.promoted) {
+      Load.IsPlaced = true;
+      Load.IsPointerPair = S.TLI.getPointerTy(S.DL, Space) == MVT::i64;
+      Record.info = Placement.offset + FullConstants;
+      ConstRegs = Placement.size;
+      Flag = 2;
+      S.ZTM.recordConstRegUse(Record.info + Placement.size);
+    }
+    break;
+  case MVT::i16:
+  case MVT::f16:
+    Load.ConstReg = HalfConstants + 2 * Next;
+    RC = &ZGPU::HalfRCRegClass;
+    break;
+  case MVT::f64:
+    assert(0 && "Not supported type.");
+  default:
+    Load.ConstReg = HalfConstants + 2 * Next;
+    RC = &ZGPU::ByteRCRegClass;
+    Size = ConstRegs = (Count + 1) / 2;
+    break;
+  }
+  Record.reg = Load.ConstReg;
+  S.ZTM.addKernelArgInfo(Record, ConstRegs, Flag);
+  Load.FirstReg = S.createResultRegs(RC, Count, ZGPURI::RegMayVec);
+  S.LocalValueMap[&A] = Load.FirstReg;
+  S.KernelArgLoads.push_back(Load);
+  return Size;
+}
+
+void ZGPUFastISel::lowerKernelArguments(const Function &F, ArrayRef<ISD::InputArg> Pieces) {
+  constexpr unsigned MaxWrittenImages = 64;
+  const bool IsOpenCL = ShaderKindFlags & OpenCLModule;
+  ZTM.setFunctionAttribute(&F, FuncBudgetMode, getIRAttribute(F, IRAttribute::Acc16Bit));
+  ZTM.beginKernelArgInfo(F, Pieces.size());
+  ZTM.initSamplerLiterals(F);
+
+  KernelArgPlaces Places = {ZTM.KernelSymbolConstStart, Is64Bit ? 2u : 1u,
+                            ZTM.getFunctionAttribute(&F, FuncUsesDeviceQueue) ||
+                                ZTM.getFunctionAttribute(&F, FuncIsEnqueuedBlock),
+                            getKernelArgumentSlots(F)};
+  const SmallVector<ZGPUKernelArgInfo, 4> WrittenImages = placeWrittenImages(F, IsOpenCL, Places);
   if (WrittenImages.size() > MaxWrittenImages) {
     ZTM.setCompileFailureKind(TooManyResources);
     jumpToRecoveryPoint(("the kernel '" + F.getName() + "' writes " + Twine(WrittenImages.size()) +
@@ -231,109 +329,38 @@ void ZGPUFastISel::lowerKernelArguments(const Function &F, ArrayRef<ISD::InputAr
                             .str()
                             .c_str());
   }
-  auto NextWrittenImage = WrittenImages.begin();
 
-  MachineBasicBlock &Entry = MF->front();
-  MachineBasicBlock::iterator Start = Entry.begin();
+  auto NextWrittenImage = WrittenImages.begin();
+  const MachineBasicBlock::iterator Start = MF->front().begin();
   auto Piece = Pieces.begin();
   for (const Argument &A : F.args()) {
     unsigned Components = getNumRegComponents(getLegalVT(A.getType()));
     assert(Components && Components <= Pieces.end() - Piece &&
            "an argument of a type that can't be passed");
-    bool HasPipeSize = A.getType()->isPointerTy() && getIRAttribute(A, IRAttribute::_pipe_);
-    Align();
-    ZGPUKernelArgInfo Record;
-    Record.typeName = A.getName().str();
-    ArgKind Kind = classifyArgument(A, IsOpenCL);
-
-    if (Kind != ArgKind::Value) {
-      if (Kind == ArgKind::WrittenImage) {
-        Record = *NextWrittenImage++;
-        Record.typeName = A.getName().str();
-      } else {
-        Record.kind = Kind == ArgKind::Sampler ? IsSampler : IsImage;
-        Record.reg = GetSlot(A);
-        Record.info = TakeConst(NeedsExtra);
-        if (Kind == ArgKind::ReadImage && getIRAttribute(A, IRAttribute::_tensor_))
-          Record.secondInfo = Next++;
-      }
-      ZTM.addKernelArgInfo(Record, 1, 0);
-
-      // The slot, and two registers that later passes may give other contents.
-      Register Slot = createResultRegs(Full, 3, ZGPURI::RegNone);
-      clearRegAllocationHintRange(Slot, 3);
-      LocalValueMap[&A] = Slot + 1;
-      BuildMI(Entry, Start, DbgLoc, TII.get(ZGPU::IMOVri), Slot)
-          .addImm(Record.reg)
-          .addImm(Mod::ComponentX);
-      for (unsigned I : {1, 2})
-        BuildMI(Entry, Start, DbgLoc, TII.get(TargetOpcode::COPY), Slot + I).addReg(Slot);
-      Piece += Components;
-      continue;
-    }
-
-    // A value. Where it lies is known, the copies come at the end of selection.
-    unsigned Space = A.getType()->isPointerTy() ? A.getType()->getPointerAddressSpace() : 0;
-    bool IsStructByValue = A.hasByValAttr() && A.getParamByValType()->isStructTy();
-    unsigned Flag = Space == AddressSpace::Constant || IsStructByValue;
-    unsigned Count = HasPipeSize ? 4 : Components;
-    KernelArgLoad Load;
-    Load.LocationType = Piece->VT;
-    Load.NumRegs = Count;
-    Load.NumCopies = HasPipeSize ? Components : Count;
-    Record.kind = InConstants;
-
-    const RegClass *RC = Full;
-    unsigned Size = Count, ConstRegs = Count;
-    KernelArgConstInfo Placement;
-    switch (Load.LocationType.SimpleTy) {
-    case MVT::i32:
-    case MVT::i64:
-    case MVT::f32:
-      Load.ConstReg = 0x20000000 + Next;
-      if (ZTM.getKernelArgConstInfo(numLoweredKernelArgs() + A.getArgNo(), Placement) &&
-          Placement.promoted) {
-        Load.IsPlaced = true;
-        Load.IsPointerPair = TLI.getPointerTy(DL, Space) == MVT::i64;
-        Record.info = Placement.offset + 0x20000000;
-        ConstRegs = Placement.size;
-        Flag = 2;
-        ZTM.recordConstRegUse(Record.info + Placement.size);
-      }
-      break;
-    case MVT::i16:
-    case MVT::f16:
-      Load.ConstReg = 0x30000000 + 2 * Next;
-      RC = &ZGPU::HalfRCRegClass;
-      break;
-    case MVT::f64:
-      assert(0 && "Not supported type.");
-    default:
-      Load.ConstReg = 0x30000000 + 2 * Next;
-      RC = &ZGPU::ByteRCRegClass;
-      Size = ConstRegs = (Count + 1) / 2;
-      break;
-    }
-    Record.reg = Load.ConstReg;
-    ZTM.addKernelArgInfo(Record, ConstRegs, Flag);
-    Load.FirstReg = createResultRegs(RC, Count, ZGPURI::RegMayVec);
-    LocalValueMap[&A] = Load.FirstReg;
-    KernelArgLoads.push_back(Load);
-    Next += Size;
+    Places.align();
+    const ArgKind Kind = classifyArgument(A, IsOpenCL);
+    if (Kind == ArgKind::Value)
+      Places.Next += lowerValueArgument(*this, A, numLoweredKernelArgs() + A.getArgNo(), Piece->VT,
+                                        Components, Places.Next);
+    else
+      lowerResourceArgument(*this, A,
+                            Kind == ArgKind::WrittenImage ? *NextWrittenImage++
+                                                          : placeResource(A, Kind, Places),
+                            Start);
     Piece += Components;
   }
 
-  if (Next > ZGPU::NUM_CONST_FULL) // what fits here, but not into the chip, is refused at the end
+  if (Places.Next > ZGPU::NUM_CONST_FULL) // what fits here, but not into the chip, is refused later
     jumpToRecoveryPoint(
-        ("the kernel '" + F.getName() + "' has arguments for " + Twine(Next) +
+        ("the kernel '" + F.getName() + "' has arguments for " + Twine(Places.Next) +
          " components of constant registers, and the limit is " +
          Twine(getTargetFeatures().getUnsignedValue(ChipValue::ZV_CONST_REGS_CLASS3) * 4))
             .str()
             .c_str());
 
   numLoweredKernelArgs() += F.arg_size();
-  if (ZTM.getMaxConstRegUsed() < 0x20000000 + Next)
-    ZTM.recordConstRegUse(0x20000000 + Next);
+  if (ZTM.getMaxConstRegUsed() < FullConstants + Places.Next)
+    ZTM.recordConstRegUse(FullConstants + Places.Next);
 }
 
 unsigned &ZGPUFastISel::numLoweredKernelArgs() const {

@@ -12,6 +12,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Backend/Target/Description/Comparisons.h"
 #include "Backend/Target/Description/ModifierWord.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/ModuleNames.h"
@@ -106,7 +107,6 @@ static Register addOffset(ZGPUFastISel &S, Register Reg, int64_t Offset) {
 
 /// The high word of an address that has moved by less than 2 GB, from its old and new low word.
 static Register getHighWord(ZGPUFastISel &S, const PointerBase &Base, Register NewLow) {
-  constexpr unsigned Less = 0;
   const TargetRegisterClass *Full = &ZGPU::FullRCRegClass;
   using Source = ZGPUFastISel::Source;
   Register OldLow = Base.Low, OldHigh = Base.High;
@@ -114,7 +114,8 @@ static Register getHighWord(ZGPUFastISel &S, const PointerBase &Base, Register N
   S.moveToGPR(OldHigh, MVT::i32);
   Register Distance = S.emitInst_rr(ZGPU::ISUBrr, Full, NewLow, OldLow);
   Register Sign = S.emitInst_rr(ZGPU::ASHRri, Full, Distance, Source::imm(31));
-  Register Carry = S.emitInst_rrr(ZGPU::UCMP32rr, Full, NewLow, OldLow, Source::imm(Less));
+  Register Carry =
+      S.emitInst_rrr(ZGPU::UCMP32rr, Full, NewLow, OldLow, Source::imm(Comparison::Less));
   Register High = S.emitInst_rr(ZGPU::IADDrr, Full, OldHigh, Carry);
   return S.emitInst_rr(ZGPU::IADDrr, Full, High, Sign);
 }

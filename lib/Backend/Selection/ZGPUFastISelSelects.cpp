@@ -8,6 +8,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Backend/Target/Description/Comparisons.h"
 #include "Backend/Target/Description/ModifierWord.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
@@ -56,12 +57,11 @@ bool ZGPUFastISel::selectSelect(const Instruction &I) {
   auto Finish = [&] {
     if (!IntoPredicate)
       return true;
-    constexpr unsigned Equal = 4;
     Register Bit = emitInst_rr(ZGPU::HANDri, &ZGPU::HalfRCRegClass, Dst, Source::imm(1));
     emit(ZGPU::ICMP16ri, Result)
         .addReg(Bit)
         .addImm(1)
-        .addImm(Equal)
+        .addImm(Comparison::Equal)
         .addImm(Mod::ComponentX | Mod::PredicateResult);
     return true;
   };

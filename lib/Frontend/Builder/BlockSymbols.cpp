@@ -7,6 +7,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Frontend/Builder/Slots.h"
+#include "Symbols/DriverSymbols.h"
 #include "Symbols/SPIRVSymbolType.h"
 
 using namespace llvm;
@@ -58,8 +59,8 @@ static Symbol *declareBlockMemberSymbol(CodeGenHelper &Builder, const BlockMembe
     Sym->flags |= SymbolFlag::isUsed | SymbolFlag::hasUnsizedArray | SymbolFlag::isActive;
   }
   if (Block->has(SymbolFlag::isRootUniform)) {
-    constexpr uint32_t DefaultBlock = 15;
-    assert(Block->m_containingUBO && Block->m_containingUBO->symbolID == DefaultBlock &&
+    assert(Block->m_containingUBO &&
+           Block->m_containingUBO->symbolID == UniformBlockSlot::DefaultBlock &&
            "defaultUBO->isSymbolDefaultUBO()");
     Sym->m_containingUBO = Block->m_containingUBO;
     Sym->m_container = Block;

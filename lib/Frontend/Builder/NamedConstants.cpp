@@ -38,9 +38,8 @@ Symbol *getOrCreateNamedConstantSymbol(CodeGenHelper &Builder, unsigned Number,
   if (Builder.mNamedConstantSymbols.size() <= Number)
     Builder.mNamedConstantSymbols.resize(Number + 1);
 
-  constexpr uint32_t NamedConstantBlock = 14;
-  Symbol *Block =
-      getOrCreateUniformBlock(Builder, "$NamedConstantUBO", nullptr, NamedConstantBlock);
+  Symbol *Block = getOrCreateUniformBlock(Builder, "$NamedConstantUBO", nullptr,
+                                          UniformBlockSlot::NamedConstants);
   Symbol *Sym = Builder.mNamedConstantSymbols[Number] =
       Builder.mSymbolManager->createSymbol(Ty, Number);
   Sym->name = getNamedConstantName(Number);

@@ -4,15 +4,15 @@
 #include "Foundation/SymbolInfo.h"
 #include "Frontend/Builder/BlockLayout.h"
 #include "Frontend/Builder/Variables.h"
+#include "Symbols/DriverSymbols.h"
 
 using namespace llvm;
 
 namespace zcc {
 
 namespace {
-/// Block numbers that the counter leaves out.
-constexpr uint32_t NamedConstantBlock = 14, DefaultBlock = 15, PushConstantBlock = 19,
-                   FirstFreeBlockBehind = 20;
+/// Behind the blocks that the counter leaves out.
+constexpr uint32_t FirstFreeBlockBehind = 20;
 } // namespace
 
 /// Notes a texture slot as used, if the mask has a bit for it.
@@ -43,9 +43,9 @@ uint32_t assignTextureSlots(CodeGenHelper &Builder, const Symbol *Sym, uint32_t 
 
 uint32_t takeBlockNumber(CodeGenHelper &Builder, bool IsReserved, bool IsArray) {
   if (IsReserved)
-    return PushConstantBlock;
+    return UniformBlockSlot::PushConstants;
   uint32_t &Counter = Builder.mSymbolManager->mUniformBlockCount;
-  if (Counter == NamedConstantBlock)
+  if (Counter == UniformBlockSlot::NamedConstants)
     Counter = FirstFreeBlockBehind;
   return IsArray ? Counter : Counter++;
 }
@@ -60,7 +60,7 @@ Symbol *getOrCreateUniformBlock(CodeGenHelper &Builder, StringRef Name, const Gl
   if (BlockType)
     Index = takeBlockNumber(Builder, BlockType->pushConstant, IsArray);
   else
-    assert((Index == NamedConstantBlock || Index == DefaultBlock) &&
+    assert((Index == UniformBlockSlot::NamedConstants || Index == UniformBlockSlot::DefaultBlock) &&
            "can only be default UBO or named constant UBO");
   SymbolType BlockSymbolType = Ty ? *Ty
                                : BlockType

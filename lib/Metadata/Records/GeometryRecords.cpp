@@ -15,13 +15,7 @@ using namespace zgpu;
 namespace zcc {
 namespace {
 
-constexpr uint32_t GraphicsMode = 6;
 constexpr uint32_t Unknown = ~0u;
-
-bool isGraphicsMode(const MetadataContext &Context) {
-  std::optional<ShaderObjectHeader> Header = Context.getObjectHeader();
-  return Header && Header->mode == GraphicsMode;
-}
 
 /// The object counts domains the other way round.
 uint32_t getDomainType(uint32_t Stored) { return 3 - Stored; }

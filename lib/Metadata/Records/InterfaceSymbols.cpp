@@ -28,8 +28,6 @@ namespace {
 
 using metadata::PAVONA_GENERIC_SYMBOL;
 
-/// The mode of all modules that come from GLSL and SPIR-V.
-constexpr uint32_t GraphicsMode = 6;
 constexpr uint32_t NoLocation = 0x3FFFF;
 
 enum class Direction { Inputs, Outputs };
@@ -338,6 +336,11 @@ uint32_t checkLocations(const MetadataContext &Context, ArrayRef<PAVONA_GENERIC_
 }
 
 } // namespace
+
+bool isGraphicsMode(const MetadataContext &Context) {
+  std::optional<ShaderObjectHeader> Header = Context.getObjectHeader();
+  return Header && Header->mode == GraphicsMode;
+}
 
 PAVONA_GENERIC_SYMBOL makeGenericSymbol(const ZGPUObjSymbol &Record) {
   PAVONA_GENERIC_SYMBOL Symbol = {};

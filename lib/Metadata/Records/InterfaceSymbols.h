@@ -9,6 +9,10 @@
 
 namespace zcc {
 
+/// ShaderObjectHeader::mode of all that comes from GLSL and SPIR-V.
+constexpr uint32_t GraphicsMode = 6;
+bool isGraphicsMode(const MetadataContext &Context);
+
 /// What the driver learns of one variable. Its place among the varyings isn't set.
 metadata::PAVONA_GENERIC_SYMBOL makeGenericSymbol(const zgpu::ZGPUObjSymbol &Record);
 

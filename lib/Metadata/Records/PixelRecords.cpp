@@ -1,6 +1,7 @@
 //===- PixelRecords.cpp - System values of fragments ----------------------===//
 
 #include "Metadata/Records/Filling.h"
+#include "Metadata/Records/InterfaceSymbols.h"
 #include "Metadata/Records/SystemValues.h"
 #include "llvm/Support/MathExtras.h"
 
@@ -35,12 +36,6 @@ SamplePosition getSamplePosition(const ZGPUObjSymbol &Symbol) {
 /// The component that a mask begins with; all ones for none.
 uint32_t getFirstComponent(const ZGPUObjSymbol &Symbol) {
   return Symbol.componentMask ? countTrailingZeros(Symbol.componentMask) : ~0u;
-}
-
-constexpr uint32_t GraphicsMode = 6;
-bool isGraphicsMode(const MetadataContext &Context) {
-  std::optional<ShaderObjectHeader> Header = Context.getObjectHeader();
-  return Header && Header->mode == GraphicsMode;
 }
 
 } // namespace

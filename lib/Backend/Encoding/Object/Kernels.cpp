@@ -398,6 +398,68 @@ static uint32_t chooseKernelWaveSize(const ZGPUTargetMachine &TM, const Function
              : SingleWave;
 }
 
+/// Now that the kernel's registers are known: how large its waves are, and how many run at once.
+void ZGPUMachineObjWriter::setKernelWaves(ZGPUObjKernelSymbol &K, const Function &F) {
+  const uint32_t NetFootPrint = K.fullRegs + (K.halfRegs + 1) / 2;
+  const uint32_t Capacity = chipValue(ChipValue::ZV_REGISTER_CAPACITY);
+  constexpr uint32_t CanRunDoubleWaves = 1 << 2;
+  // A subroutine tells all kernels the same size.
+  const bool NeedsSingleWave = any_of(WaveSizeReaders, [&](const Function *Reader) {
+    return TM.hasRecordedCaller(Reader->getName(), F.getName());
+  });
+  if (getTargetFeatureFlag(ChipFlag::ZF_HAS_FIXED_SUBGROUP_SIZE) || NeedsSingleWave ||
+      Capacity < 2 * NetFootPrint)
+    K.waveSize = SingleWave;
+  else if (unsigned Asked = getIRAttribute(F, IRAttribute::Acc16Bit))
+    K.waveSize = Asked == 1 ? DoubleWave : SingleWave;
+  else
+    K.waveSize = K.flagsB & CanRunDoubleWaves
+                     ? DoubleWave
+                     : chooseKernelWaveSize(TM, F, Encoder.Facts, K.fullRegs, K.halfRegs);
+  const unsigned Mode = K.waveSize == DoubleWave ? Wavesize_Double : Wavesize_Single;
+  setWaveSize(K.entry, TM.getWaveSize(Mode));
+
+  K.MaxConcurrentSubgroups = limitKernelWaves(K, F, NetFootPrint, Mode);
+  if (!TM.getFunctionAttribute(&F, FuncHasBarrier))
+    return;
+  const uint32_t NumWavesInWG =
+      divideCeil(TM.getFunctionAttribute(&F, FuncWorkGroupItems), TM.getWaveSize(Mode));
+  if (NumWavesInWG > K.MaxConcurrentSubgroups)
+    jumpToRecoveryPoint(("the shader '" + F.getName() + "' needs " + Twine(NumWavesInWG) +
+                         " waves for a work group, and its registers leave room for " +
+                         Twine(K.MaxConcurrentSubgroups))
+                            .str()
+                            .c_str());
+}
+
+/// A kernel that allows few waves at once gets registers that it doesn't need. Returns how many
+/// waves run then.
+uint32_t ZGPUMachineObjWriter::limitKernelWaves(ZGPUObjKernelSymbol &K, const Function &F,
+                                                uint32_t NetFootPrint, unsigned Mode) const {
+  uint32_t NumWaves = TM.getNumWaves(NetFootPrint, Mode);
+  uint32_t ReqdMaxSubgroups = TM.getFunctionAttribute(&F, FuncMaxSubgroups);
+  constexpr uint32_t SafeForCompareSwaps = 8;
+  if (getTargetFeatures().getWorkarounds().has(Workaround::LocalCompareSwapWaveLimit) &&
+      TM.getFunctionAttribute(&F, FuncUsesScopedAtomics))
+    ReqdMaxSubgroups =
+        ReqdMaxSubgroups ? std::min(ReqdMaxSubgroups, SafeForCompareSwaps) : SafeForCompareSwaps;
+  if (ReqdMaxSubgroups && ReqdMaxSubgroups < NumWaves) {
+    const uint32_t Capacity = chipValue(ChipValue::ZV_REGISTER_CAPACITY);
+    const uint32_t PerProcessor = ReqdMaxSubgroups / chipValue(ChipValue::ProcessorCount);
+    const uint32_t ReqdMinFootPrint = PerProcessor ? (Capacity >> (Mode - 1)) / PerProcessor : 0;
+    assert(ReqdMinFootPrint >= NetFootPrint &&
+           "Cannot achieve target number of waves by increasing footprint");
+    assert(ReqdMinFootPrint <= 48 &&
+           "Max concurrent subgroups value is too low for this arch and wavesize combination");
+    K.fullRegs += ReqdMinFootPrint - NetFootPrint;
+    NumWaves = TM.getNumWaves(ReqdMinFootPrint, Mode);
+    assert(NumWaves <= ReqdMaxSubgroups &&
+           "Inconsistent number of waves calculation in compiler BE");
+  }
+  assert(NumWaves && "NumWaves cannot be 0");
+  return NumWaves;
+}
+
 /// A function's registers and work belong to each kernel that calls it.
 void ZGPUMachineObjWriter::updateKernelWaves(const Function &F, unsigned FullRegs,
                                              unsigned HalfRegs,
@@ -425,57 +487,7 @@ void ZGPUMachineObjWriter::updateKernelWaves(const Function &F, unsigned FullReg
     if (KernelFn != &F)
       return;
 
-    const uint32_t NetFootPrint = K.fullRegs + (K.halfRegs + 1) / 2;
-    const uint32_t Capacity = chipValue(ChipValue::ZV_REGISTER_CAPACITY);
-    constexpr uint32_t CanRunDoubleWaves = 1 << 2;
-    // A subroutine tells all kernels the same size.
-    const bool NeedsSingleWave = any_of(WaveSizeReaders, [&](const Function *Reader) {
-      return TM.hasRecordedCaller(Reader->getName(), F.getName());
-    });
-    if (getTargetFeatureFlag(ChipFlag::ZF_HAS_FIXED_SUBGROUP_SIZE) || NeedsSingleWave ||
-        Capacity < 2 * NetFootPrint)
-      K.waveSize = SingleWave;
-    else if (unsigned Asked = getIRAttribute(F, IRAttribute::Acc16Bit))
-      K.waveSize = Asked == 1 ? DoubleWave : SingleWave;
-    else
-      K.waveSize = K.flagsB & CanRunDoubleWaves
-                       ? DoubleWave
-                       : chooseKernelWaveSize(TM, F, Encoder.Facts, K.fullRegs, K.halfRegs);
-    const unsigned Mode = K.waveSize == DoubleWave ? Wavesize_Double : Wavesize_Single;
-    setWaveSize(K.entry, TM.getWaveSize(Mode));
-
-    // A kernel that allows few waves at once gets registers that it doesn't need.
-    uint32_t NumWaves = TM.getNumWaves(NetFootPrint, Mode);
-    uint32_t ReqdMaxSubgroups = TM.getFunctionAttribute(&F, FuncMaxSubgroups);
-    constexpr uint32_t SafeForCompareSwaps = 8;
-    if (getTargetFeatures().getWorkarounds().has(Workaround::LocalCompareSwapWaveLimit) &&
-        TM.getFunctionAttribute(&F, FuncUsesScopedAtomics))
-      ReqdMaxSubgroups =
-          ReqdMaxSubgroups ? std::min(ReqdMaxSubgroups, SafeForCompareSwaps) : SafeForCompareSwaps;
-    if (ReqdMaxSubgroups && ReqdMaxSubgroups < NumWaves) {
-      const uint32_t PerProcessor = ReqdMaxSubgroups / chipValue(ChipValue::ProcessorCount);
-      const uint32_t ReqdMinFootPrint = PerProcessor ? (Capacity >> (Mode - 1)) / PerProcessor : 0;
-      assert(ReqdMinFootPrint >= NetFootPrint &&
-             "Cannot achieve target number of waves by increasing footprint");
-      assert(ReqdMinFootPrint <= 48 &&
-             "Max concurrent subgroups value is too low for this arch and wavesize combination");
-      K.fullRegs += ReqdMinFootPrint - NetFootPrint;
-      NumWaves = TM.getNumWaves(ReqdMinFootPrint, Mode);
-      assert(NumWaves <= ReqdMaxSubgroups &&
-             "Inconsistent number of waves calculation in compiler BE");
-    }
-    assert(NumWaves && "NumWaves cannot be 0");
-    K.MaxConcurrentSubgroups = NumWaves;
-    if (TM.getFunctionAttribute(&F, FuncHasBarrier)) {
-      const uint32_t NumWavesInWG =
-          divideCeil(TM.getFunctionAttribute(&F, FuncWorkGroupItems), TM.getWaveSize(Mode));
-      if (NumWavesInWG > K.MaxConcurrentSubgroups)
-        jumpToRecoveryPoint(("the shader '" + F.getName() + "' needs " + Twine(NumWavesInWG) +
-                             " waves for a work group, and its registers leave room for " +
-                             Twine(K.MaxConcurrentSubgroups))
-                                .str()
-                                .c_str());
-    }
+    setKernelWaves(K, F);
     Header.smallestWaveSize = std::min(Header.smallestWaveSize, K.waveSize);
   });
 }

@@ -100,6 +100,7 @@ private:
   void writeDefaultConstantBuffer();
   void writeMeshVertexSymbols();
   void writeSymbol(const ZGPUSymbolRegInfo &Symbol);
+  void writeResource(const ZGPUSymbolRegInfo &Symbol, ZGPUObjSymbol Record);
   ZGPUObjSymbol makeSymbol(const ZGPUSymbolRegInfo &Symbol) const;
   void countSymbolRegister(const ZGPUSymbolRegInfo &Symbol);
   void redirectColorOutputs();
@@ -150,6 +151,9 @@ private:
                       llvm::ArrayRef<uint32_t> Slots);
   void updateKernelWaves(const llvm::Function &F, unsigned FullRegs, unsigned HalfRegs,
                          std::pair<uint32_t, uint32_t> ALUWork);
+  void setKernelWaves(ZGPUObjKernelSymbol &K, const llvm::Function &F);
+  uint32_t limitKernelWaves(ZGPUObjKernelSymbol &K, const llvm::Function &F, uint32_t NetFootPrint,
+                            unsigned Mode) const;
   void finishKernelRecords();
   template <typename FunctionT> void forEachKernel(FunctionT Visit);
 

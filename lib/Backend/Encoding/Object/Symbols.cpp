@@ -178,6 +178,42 @@ void ZGPUMachineObjWriter::countSymbolRegister(const ZGPUSymbolRegInfo &Symbol) 
 // Which section
 //===----------------------------------------------------------------------===//
 
+/// Uniforms and their blocks, textures, images and buffers.
+void ZGPUMachineObjWriter::writeResource(const ZGPUSymbolRegInfo &Symbol, ZGPUObjSymbol Record) {
+  Record.numComponents = Record.componentMask = 0;
+  if (Shader.HasMetaInfo)
+    Record.location &= (1u << ComponentBits) - 1;
+  const Register Reg = getRegister(Symbol);
+  if (Symbol.category == LGT_UNIFORM) {
+    constexpr uint32_t HasNoRegister = 0xB4;
+    if (!isKernelModule() && Record.type != HasNoRegister && ZGPU::isConstReg(Reg))
+      TM.recordConstRegUse(ZGPU::toStableReg(ZGPU::constFull(
+          ZGPURegisterInfo::getHWEncoding(Reg) +
+          std::min(Symbol.numComponents, 4u) * std::max(Record.arraySize, 1u) - 1)));
+  } else if (Symbol.category != LGT_UNIFORM_BLOCK) {
+    Record.registerClass = SymbolIsResource;
+    Record.dataFormat = FormatResource;
+    if (Shader.HasMetaInfo) {
+      if (Reg)
+        Record.firstRegister = ZGPURegisterInfo::getHWEncoding(Reg);
+      std::fill_n(Record.swizzle, 4, 4);
+      auto *G = dyn_cast<GlobalVariable>(Symbol.value);
+      if (G && G->hasInitializer()) {
+        const Constant *C = G->getInitializer();
+        auto *CV = dyn_cast<ConstantVector>(C);
+        auto *CZ = dyn_cast<ConstantAggregateZero>(C);
+        auto *CDV = dyn_cast<ConstantDataSequential>(C);
+        assert((CV != NULL || CZ != NULL || CDV != NULL) && "Expected a constant global variable");
+        std::array<uint32_t, 6> Words = {};
+        readMetaWords(C, Words);
+        addRecord(Symbol.category == LGT_TEXTURE ? SECT_TEXTURE_RESOURCES : SECT_UAV_RESOURCES,
+                  Words);
+      }
+    }
+  }
+  addRecord(SECT_UNIFORM_SYMBOLS, Record);
+}
+
 void ZGPUMachineObjWriter::writeSymbol(const ZGPUSymbolRegInfo &Symbol) {
   countSymbolRegister(Symbol);
   ZGPUObjSymbol Record = makeSymbol(Symbol);
@@ -191,41 +227,8 @@ void ZGPUMachineObjWriter::writeSymbol(const ZGPUSymbolRegInfo &Symbol) {
   case LGT_UNIFORM:
   case LGT_UNIFORM_BLOCK:
   case LGT_TEXTURE:
-  case LGT_UAV: {
-    Record.numComponents = Record.componentMask = 0;
-    if (Shader.HasMetaInfo)
-      Record.location &= (1u << ComponentBits) - 1;
-    constexpr uint32_t HasNoRegister = 0xB4;
-    if (Symbol.category == LGT_UNIFORM) {
-      if (!isKernelModule() && Record.type != HasNoRegister &&
-          ZGPU::isConstReg(getRegister(Symbol)))
-        TM.recordConstRegUse(ZGPU::toStableReg(ZGPU::constFull(
-            ZGPURegisterInfo::getHWEncoding(getRegister(Symbol)) +
-            std::min(Symbol.numComponents, 4u) * std::max(Record.arraySize, 1u) - 1)));
-    } else if (Symbol.category != LGT_UNIFORM_BLOCK) {
-      Record.registerClass = SymbolIsResource;
-      Record.dataFormat = FormatResource;
-      if (Shader.HasMetaInfo) {
-        if (Register Reg = getRegister(Symbol))
-          Record.firstRegister = ZGPURegisterInfo::getHWEncoding(Reg);
-        std::fill_n(Record.swizzle, 4, 4);
-        auto *G = dyn_cast<GlobalVariable>(Symbol.value);
-        if (G && G->hasInitializer()) {
-          const Constant *C = G->getInitializer();
-          auto *CV = dyn_cast<ConstantVector>(C);
-          auto *CZ = dyn_cast<ConstantAggregateZero>(C);
-          auto *CDV = dyn_cast<ConstantDataSequential>(C);
-          assert((CV != NULL || CZ != NULL || CDV != NULL) &&
-                 "Expected a constant global variable");
-          std::array<uint32_t, 6> Words = {};
-          readMetaWords(C, Words);
-          addRecord(Symbol.category == LGT_TEXTURE ? SECT_TEXTURE_RESOURCES : SECT_UAV_RESOURCES,
-                    Words);
-        }
-      }
-    }
-    return addRecord(SECT_UNIFORM_SYMBOLS, Record);
-  }
+  case LGT_UAV:
+    return writeResource(Symbol, Record);
 
   case LGT_ATTRIBUTE:
   case LGT_INSTANCED_ATTRIBUTE:

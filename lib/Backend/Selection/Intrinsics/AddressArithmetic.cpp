@@ -11,6 +11,7 @@
 #include "Analysis/KnownBits.h"
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Backend/Target/Description/Comparisons.h"
 #include "Foundation/ModuleNames.h"
 #include "llvm/IR/Operator.h"
 
@@ -21,8 +22,6 @@ namespace zgpu {
 using Source = ZGPUFastISel::Source;
 
 static const TargetRegisterClass *const Full = &ZGPU::FullRCRegClass;
-
-static constexpr unsigned LessThan = 0;
 
 //===----------------------------------------------------------------------===//
 // Addresses
@@ -88,7 +87,8 @@ bool ZGPUHandleAddressCalc(ZGPUFastISel &S, const CallInst &Call) {
   S.buildInstr(ZGPU::IADDrr, Dst, Base, Offset, 0);
   if (Size == 1)
     return true;
-  Register Carry = S.emitInst_rrr(ZGPU::UCMP32rr, Full, Dst, Base, Source::imm(LessThan), 0);
+  Register Carry =
+      S.emitInst_rrr(ZGPU::UCMP32rr, Full, Dst, Base, Source::imm(Comparison::Less), 0);
   emitHighSum(S, Call, Dst + 1, Base, Offset, Carry);
   return true;
 }
@@ -121,7 +121,7 @@ bool ZGPUHandleUAddWithOverflow(ZGPUFastISel &S, const CallInst &Call, bool Satu
   Register Summand = S.getRegForValue(Call.getArgOperand(1));
   S.moveToGPR(Summand, IsHalf ? MVT::i16 : MVT::i32);
   S.buildInstr_rrr(IsHalf ? ZGPU::UCMP16rr : ZGPU::UCMP32rr, Dst + 1, Dst, Summand,
-                   Source::imm(LessThan), Mods);
+                   Source::imm(Comparison::Less), Mods);
   return true;
 }
 

@@ -12,6 +12,7 @@
 
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Backend/Target/Description/Comparisons.h"
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
@@ -263,7 +264,6 @@ static AtomicOp getAtomicOp(const Instruction &I) {
 
 /// The second result of a compare-and-exchange: has it written the new value?
 static void emitExchangeSuccess(ZGPUFastISel &S, const AtomicCmpXchgInst &I, const Atomic &A) {
-  constexpr unsigned Equal = 4;
   const bool IsUsed = any_of(I.users(), [](const User *U) {
     auto *Extract = dyn_cast<ExtractValueInst>(U);
     return !Extract || Extract->getIndices().front() == 1;
@@ -273,7 +273,8 @@ static void emitExchangeSuccess(ZGPUFastISel &S, const AtomicCmpXchgInst &I, con
   const unsigned Size = getNumRegComponents(A.VT);
   const Register Success = A.Result + Size;
   auto Compare = [&](Register Dst, unsigned Word) {
-    emitTruth(S, Dst, A.Result + Word, MachineOperand::CreateReg(A.Operand + Word, false), Equal);
+    emitTruth(S, Dst, A.Result + Word, MachineOperand::CreateReg(A.Operand + Word, false),
+              Comparison::Equal);
   };
   if (Size == 1)
     return Compare(Success, 0);

@@ -12,6 +12,7 @@
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/Intrinsics/ResourceAccess.h"
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Backend/Target/Description/Comparisons.h"
 #include "Backend/Target/Description/ConversionCodes.h"
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
@@ -185,12 +186,12 @@ static RowOpcodes getRowOpcodes(Type *Element) {
 
 /// Base + Offset, which has 32 bits.
 static Register addOffsetToAddressReg(ZGPUFastISel &S, Register Base, Register Offset) {
-  constexpr unsigned LessThan = 0;
   if (!S.Is64Bit)
     return S.emitInst_rr(ZGPU::IADDrr, Full, Base, Offset, 0);
   Register Sum = S.createResultRegs(Full, 2, ZGPURI::RegMustVec);
   S.buildInstr(ZGPU::IADDrr, Sum, Base, Offset, 0);
-  Register Carry = S.emitInst_rrr(ZGPU::UCMP32rr, Full, Sum, Base, Source::imm(LessThan), 0);
+  Register Carry =
+      S.emitInst_rrr(ZGPU::UCMP32rr, Full, Sum, Base, Source::imm(Comparison::Less), 0);
   S.buildInstr(ZGPU::IADDrr, Sum + 1, Register(Base + 1), Carry, 0);
   return Sum;
 }

@@ -12,6 +12,7 @@
 #include "Backend/Selection/Intrinsics/ResourceAccess.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/CompileOptions.h"
+#include "Backend/Target/Description/Comparisons.h"
 #include "Backend/Target/Description/ConversionCodes.h"
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
@@ -99,10 +100,9 @@ static void addStore(ZGPUFastISel &S, InstrBuilder &MIB, const ZGPUAddressMode &
 
 /// Whether the store has happened, in the register that the users of the call read.
 static void emitStatus(ZGPUFastISel &S, Register Dst, Register Status) {
-  constexpr unsigned Equal = 4;
   const TargetRegisterClass *RC = S.getRegClass(Dst);
   if (RC == &ZGPU::PredRCRegClass)
-    S.buildInstr_rrr(ZGPU::ICMP32ri, Dst, Status, Source::imm(1), Source::imm(Equal),
+    S.buildInstr_rrr(ZGPU::ICMP32ri, Dst, Status, Source::imm(1), Source::imm(Comparison::Equal),
                      Mod::ComponentX | Mod::PredicateResult);
   else if (RC == Full)
     S.emitCopy(Dst, Status);

@@ -18,6 +18,7 @@
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/CompileOptions.h"
+#include "Backend/Target/Description/Comparisons.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
@@ -204,14 +205,14 @@ static Register emitIndex(ZGPUFastISel &S, const CallInst &Call, PromotedRange &
     Component = S.emitInst_rr(ZGPU::ISHLri, &ZGPU::HalfRCRegClass, Index, Source::imm(2),
                               Mods | Mod::SwapPrecision);
   if (MustCheck && !Bounds.IsKnown) {
-    constexpr unsigned LessThan = 0;
     Register Row = IsScalar ? S.emitInst_rr(ZGPU::ISHRri, Full, Index, Source::imm(2)) : Index;
     InRange = S.MRI.createVirtualRegister(Full);
     if (ZGPUInstrInfo::isUnder1024(NumRows))
-      S.buildInstr_rrr(ZGPU::UCMP32ri, InRange, Row, Source::imm(NumRows), Source::imm(LessThan));
+      S.buildInstr_rrr(ZGPU::UCMP32ri, InRange, Row, Source::imm(NumRows),
+                       Source::imm(Comparison::Less));
     else
       S.buildInstr_rrr(ZGPU::UCMP32rr, InRange, Row, S.materializeInt(MVT::i32, NumRows),
-                       Source::imm(LessThan));
+                       Source::imm(Comparison::Less));
     Component = S.emitInst_rrr(ZGPU::BSELECTrrr, Full, Component, InRange, InRange);
   }
   S.emitConstRegLoad(Component, &Range.First, &Range.Offset,

@@ -2,6 +2,7 @@
 
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Backend/Target/Description/Comparisons.h"
 #include "Backend/Target/Description/ConversionCodes.h"
 #include "Foundation/Intrinsics.h"
 
@@ -166,8 +167,8 @@ static Register emitElementAddress(ZGPUFastISel &S, const Value *Pointer, const 
   Register Address = S.createResultRegs(Full, IsPair ? 2 : 1, ZGPURI::RegMustVec);
   S.emitMulAddImm(Address, Start, Position, Stride);
   if (IsPair) {
-    constexpr unsigned LessThan = 0;
-    Register Carry = S.emitInst_rrr(ZGPU::UCMP32rr, Full, Address, Start, Source::imm(LessThan));
+    Register Carry =
+        S.emitInst_rrr(ZGPU::UCMP32rr, Full, Address, Start, Source::imm(Comparison::Less));
     S.moveToGPR(Position, MVT::i32);
     Register High = S.emitInst_rr(ZGPU::ASHRri, Full, Position, Source::imm(32 - Log2_32(Stride)));
     High = S.emitInst_rr(ZGPU::IADDrr, Full, High, Carry);

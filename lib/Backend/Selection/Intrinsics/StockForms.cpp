@@ -8,6 +8,7 @@
 
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Backend/Target/Description/Comparisons.h"
 #include "Backend/Target/Description/ConversionCodes.h"
 
 using namespace llvm;
@@ -115,7 +116,6 @@ bool ZGPUHandleFunnelShift(ZGPUFastISel &S, const CallInst &Call, bool Left) {
 
 /// It is when both summands have the other sign.
 bool ZGPUHandleSAddWithOverflow(ZGPUFastISel &S, const CallInst &Call) {
-  constexpr unsigned LessThan = 0;
   if (!Call.getArgOperand(0)->getType()->isIntegerTy(32))
     return false;
   Register Dst = S.getRegForValue(&Call), A = S.getRegForValue(Call.getArgOperand(0));
@@ -125,13 +125,12 @@ bool ZGPUHandleSAddWithOverflow(ZGPUFastISel &S, const CallInst &Call) {
   Register ChangesA = S.emitInst_rr(ZGPU::XORrr, Full, A, Dst);
   Register ChangesB = S.emitInst_rr(ZGPU::XORrr, Full, B, Dst);
   Register Both = S.emitInst_rr(ZGPU::ANDrr, Full, ChangesA, ChangesB);
-  emitTruth(S, Dst + 1, Both, MachineOperand::CreateImm(0), LessThan);
+  emitTruth(S, Dst + 1, Both, MachineOperand::CreateImm(0), Comparison::Less);
   return true;
 }
 
 /// It is when the high word of the product isn't 0.
 bool ZGPUHandleUMulWithOverflow(ZGPUFastISel &S, const CallInst &Call) {
-  constexpr unsigned NotEqual = 5;
   if (!Call.getArgOperand(0)->getType()->isIntegerTy(32))
     return false;
   Register Dst = S.getRegForValue(&Call), A = S.getRegForValue(Call.getArgOperand(0));
@@ -143,7 +142,7 @@ bool ZGPUHandleUMulWithOverflow(ZGPUFastISel &S, const CallInst &Call) {
   S.buildInstr_rrr(ZGPU::IMADSH16rrr, Dst, B, A, Sum);
   Register High = S.MRI.createVirtualRegister(Full);
   ZGPUEmitUnsignedMulHi(S, High, A, B, Mod::ComponentX);
-  emitTruth(S, Dst + 1, High, MachineOperand::CreateImm(0), NotEqual);
+  emitTruth(S, Dst + 1, High, MachineOperand::CreateImm(0), Comparison::NotEqual);
   return true;
 }
 

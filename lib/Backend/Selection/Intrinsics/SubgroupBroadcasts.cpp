@@ -15,6 +15,7 @@
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/CompileOptions.h"
+#include "Backend/Target/Description/Comparisons.h"
 #include "Backend/Target/Description/ConversionCodes.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
@@ -130,17 +131,16 @@ static void emitMovesFromFiber(UniformTransfer &T, const Value *LocalID, bool Is
 
 /// A predicate: is this not the given fiber?
 static Register emitIsOtherFiber(ZGPUFastISel &S, const Value *OwnID, const Value *LocalID) {
-  constexpr unsigned NotEqual = 5;
   constexpr uint64_t Mods = Mod::ComponentX | Mod::PredicateResult;
   Register Own = S.getRegForValue(OwnID),
            Result = S.MRI.createVirtualRegister(&ZGPU::PredRCRegClass);
   auto *Number = dyn_cast<ConstantInt>(LocalID);
   if (Number && ZGPUInstrInfo::isUnder1024(Number->getZExtValue()))
     S.buildInstr_rrr(ZGPU::UCMP32ri, Result, Own, Source::imm(Number->getZExtValue()),
-                     Source::imm(NotEqual), Mods);
+                     Source::imm(Comparison::NotEqual), Mods);
   else
-    S.buildInstr_rrr(ZGPU::UCMP32rr, Result, Own, S.getRegForValue(LocalID), Source::imm(NotEqual),
-                     Mods);
+    S.buildInstr_rrr(ZGPU::UCMP32rr, Result, Own, S.getRegForValue(LocalID),
+                     Source::imm(Comparison::NotEqual), Mods);
   return Result;
 }
 

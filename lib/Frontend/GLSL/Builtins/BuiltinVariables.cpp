@@ -7,6 +7,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Frontend/GLSL/Builtins/BuiltinVariables.h"
+#include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/GLSL/Semantics/FrontEndState.h"
 #include "Frontend/GLSL/Semantics/ParseContext.h"
 
@@ -126,7 +127,6 @@ uint32_t getArraySize(int8_t Size) {
 }
 
 VariableSymbol *makeVariable(const Variable &Row, const SymbolTable &Table) {
-  constexpr unsigned LastFragData = 65;
   uint16_t Precision = Row.Precision == Set      ? Table.precisions.variables
                        : Row.Precision == Inputs ? Table.precisions.inputs
                                                  : Row.Precision;
@@ -138,7 +138,7 @@ VariableSymbol *makeVariable(const Variable &Row, const SymbolTable &Table) {
   Type.index = Row.Index;
   auto *Symbol = new VariableSymbol(Row.Name, Type);
   Symbol->extensionMask = Row.Extension;
-  Symbol->isInout = Row.Qualifier == LastFragData;
+  Symbol->isInout = Row.Qualifier == EvqLastFragColor;
   return Symbol;
 }
 

@@ -10,6 +10,7 @@
 #include "Frontend/GLSL/CodeGen/Codegen.h"
 #include "Request/CompileData.h"
 #include "Request/CompilerContext.h"
+#include "Symbols/DriverSymbols.h"
 
 using namespace llvm;
 using namespace zgpu;
@@ -53,10 +54,10 @@ void Codegen::describeUniform(SymbolDeclaration &D) {
   if (isSamplerCode(Code) || isTextureCode(Code) || Code == ST_SAMPLER)
     return describeSampler(D);
 
-  constexpr unsigned DefaultBlock = 15;
-  create(D, LGT_UNIFORM, SymbolFlag::isRootUniform, DefaultBlock);
+  create(D, LGT_UNIFORM, SymbolFlag::isRootUniform, UniformBlockSlot::DefaultBlock);
   Symbol &S = *D.Sym;
-  S.m_containingUBO = getOrCreateUniformBlock(Builder, "$DefaultUBO", nullptr, DefaultBlock);
+  S.m_containingUBO =
+      getOrCreateUniformBlock(Builder, "$DefaultUBO", nullptr, UniformBlockSlot::DefaultBlock);
   S.setLocation(D.Type.location, D.Type.component);
   S.numSubelements = S.numLocations = getNumSubelements(D.Type);
   S.structMemberIndex = S.blockMemberIndex = mSymbolManager.mDefaultMemberCount++;

@@ -1,5 +1,6 @@
 //===- DeclarationActions.cpp - Variables, blocks and functions -----------===//
 
+#include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/GLSL/Parser/GlslActions.h"
 #include "Frontend/GLSL/Parser/Preprocessor/CppStruct.h"
 #include "Symbols/NameTables.h"
@@ -227,8 +228,7 @@ void GlslActions::declareInvariant(const ParserValue &Name) {
   if (!Variable)
     return Context.error(Name.line, Symbol ? "variable expected" : "undeclared identifier",
                          Name.string);
-  static constexpr unsigned EvqFrontFacing = 38;
-  if (Variable->type.qualifier == EvqFrontFacing)
+  if (Variable->type.qualifier == EvqFace)
     Context.error(Name.line, "'gl_FrontFacing' cannot be invariant", "Error");
   Variable->type.invariant = true;
 }

@@ -5,6 +5,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/GLSL/Semantics/ParseContext.h"
 #include "Symbols/NameTables.h"
 
@@ -54,17 +55,14 @@ static bool hasDuplicateComponents(BinaryNode *Swizzle) {
 
 /// Built-in inputs and constants have codes of their own.
 static bool isReadOnlyBuiltIn(unsigned Qualifier, uint32_t Stage) {
-  constexpr unsigned FirstInput = 31, LastInput = 82, FirstStandard = 171, LastStandard = 173;
-  constexpr unsigned TessLevelOuter = 97, TessLevelInner = 98;
-  return (Qualifier >= FirstInput && Qualifier <= LastInput) ||
-         (Qualifier >= FirstStandard && Qualifier <= LastStandard) ||
+  return (Qualifier >= EvqVertexID && Qualifier <= EvqBaryCoordNoPersp) ||
+         (Qualifier >= EvqFirstYuvStandard && Qualifier <= EvqLastYuvStandard) ||
          (Stage == GlslTessEvaluation &&
-          (Qualifier == TessLevelOuter || Qualifier == TessLevelInner));
+          (Qualifier == EvqTessLevelOuter || Qualifier == EvqTessLevelInner));
 }
 
 /// Why a variable with this type can't be written; empty when it can.
 static std::string getReadOnlyReason(const GlslType &Type, StringRef Name, uint32_t Stage) {
-  constexpr unsigned InterfaceBlockIn = 16;
   switch (Type.qualifier) {
   case EvqConst:
   case EvqConstIn:
@@ -80,7 +78,7 @@ static std::string getReadOnlyReason(const GlslType &Type, StringRef Name, uint3
     return "can't modify a default Uniform Block member";
   case EvqInput:
   case EvqPatchInput:
-  case InterfaceBlockIn:
+  case EvqInterfaceBlockIn:
     return "can't modify an input";
   }
   const QualifierInfo *Info = getQualifierInfo(Type.qualifier);

@@ -6,6 +6,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/GLSL/Semantics/ParseContext.h"
 #include "Request/CompilerContext.h"
 #include "Symbols/NameTables.h"
@@ -437,7 +438,6 @@ static void ownMembers(ParsedType &Type) {
 /// What the rest of the compile has to know of a variable that has just been declared.
 void ParseContext::noteDeclaredVariable(VariableSymbol *Variable, const ParsedType &Type,
                                         StringRef Name, uint32_t Location) {
-  constexpr unsigned LastFragStencil = 66, LastFragDepth = 67;
   GlslType &Declared = Variable->type;
   if (Type.qualifier == EvqFragInout || Name == "gl_LastFragData") {
     checkFragmentInout(Variable, Name, EvqFragInout, Location);
@@ -445,12 +445,12 @@ void ParseContext::noteDeclaredVariable(VariableSymbol *Variable, const ParsedTy
     Declared.qualifier = EvqFragOut;
     fragmentOutputs.insert(Variable);
   } else if (Name == "gl_LastFragStencilARM" && !Type.isArray) {
-    checkFragmentInout(Variable, Name, LastFragStencil, Location);
-    Declared.qualifier = LastFragStencil;
+    checkFragmentInout(Variable, Name, EvqLastFragStencil, Location);
+    Declared.qualifier = EvqLastFragStencil;
     lastFragStencil = Variable;
   } else if (Name == "gl_LastFragDepthARM" && !Type.isArray) {
-    checkFragmentInout(Variable, Name, LastFragDepth, Location);
-    Declared.qualifier = LastFragDepth;
+    checkFragmentInout(Variable, Name, EvqLastFragDepth, Location);
+    Declared.qualifier = EvqLastFragDepth;
     lastFragDepth = Variable;
   } else if (isInterface(Type.qualifier)) {
     declaredSymbols.push_back(Variable);
@@ -680,7 +680,7 @@ bool ParseContext::executeInitializer(uint32_t Location, StringRef Name, const P
 
 void ParseContext::declareInvariantOrPrecise(const ParsedType &Type, SymbolBase *Symbol,
                                              StringRef Name) {
-  constexpr unsigned FirstBuiltInOutput = 83, LastBuiltInOutput = 106;
+  constexpr unsigned FirstBuiltInOutput = EvqPosition, LastBuiltInOutput = EvqSampleMask;
   auto Refuse = [&](const char *Reason) { error(Type.line, Reason, "Error"); };
   if (!Symbol && isPerVertexName(stage, Name)) {
     symbolTable.declarePerVertexInterface(stage, getImplicitArraySize(EvqInput),

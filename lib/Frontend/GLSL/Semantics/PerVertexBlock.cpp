@@ -10,15 +10,13 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/GLSL/Semantics/ParseContext.h"
 #include "Request/CompilerContext.h"
 
 using namespace llvm;
 
 namespace zcc {
-
-static constexpr unsigned InterfaceBlockIn = 16, InterfaceBlockOut = 17;
-static constexpr unsigned PositionQualifier = 83, PointSizeQualifier = 84;
 
 //===----------------------------------------------------------------------===//
 // Where it is allowed
@@ -118,8 +116,8 @@ static SmallVector<BuiltInMember, 4> getMembers(const RedeclaredMembers &Found) 
     Type.arraySize = ArraySize;
     return Type;
   };
-  return {{"gl_Position", Found.position, MakeType(PositionQualifier, 4)},
-          {"gl_PointSize", Found.pointSize, MakeType(PointSizeQualifier, 1)},
+  return {{"gl_Position", Found.position, MakeType(EvqPosition, 4)},
+          {"gl_PointSize", Found.pointSize, MakeType(EvqPointSize, 1)},
           {"gl_ClipDistance", Found.clip, MakeType(EvqClipDistanceOut, 1, true, Found.clipSize)},
           {"gl_CullDistance", Found.cull, MakeType(EvqCullDistanceOut, 1, true, Found.cullSize)}};
 }
@@ -130,7 +128,7 @@ TypeList *ParseContext::buildPerVertexMembers(const TypeList &Members, Redeclare
   auto *memory = new TypeList();
   assert(memory && "could not allocate type list");
   for (const BuiltInMember &Member : getMembers(Found)) {
-    bool IsPosition = Member.Type.qualifier == PositionQualifier;
+    bool IsPosition = Member.Type.qualifier == EvqPosition;
     if (!Member.IsThere && !IsPosition)
       continue;
     auto *Type = new GlslType(Member.Type);
@@ -168,7 +166,7 @@ void ParseContext::redeclarePerVertexBlock(const ParsedType &Type, const TypeLis
     return;
 
   VariableSymbol *Block = symbolTable.makePerVertexBlockSymbol(Fields, {});
-  Block->type.qualifier = InterfaceBlockOut;
+  Block->type.qualifier = EvqInterfaceBlockOut;
   Block->type.precision = Block->type.declaredPrecision = getDefaultFloatPrecision();
   symbolTable.perVertexOutputBlock = Block;
   if (stage == GlslVertex)
@@ -211,7 +209,7 @@ void ParseContext::redeclareSizedPerVertexArray(unsigned Qualifier, const TypeLi
   }
   noteRedeclaredSizes(Found, "gl_in", Location);
   symbolTable.declarePerVertexBlock(Fields, {});
-  symbolTable.declarePerVertexArray("gl_in", InterfaceBlockIn, Sizes.front(), Fields, {});
+  symbolTable.declarePerVertexArray("gl_in", EvqInterfaceBlockIn, Sizes.front(), Fields, {});
 }
 
 void ParseContext::redeclarePerVertexArray(const ParsedType &Type, const TypeList &Members,
@@ -243,8 +241,8 @@ void ParseContext::redeclarePerVertexArray(const ParsedType &Type, const TypeLis
     symbolTable.perVertexOutputBlock = symbolTable.makePerVertexBlockSymbol(Fields, {});
   uint32_t Size = getImplicitArraySize(Type.qualifier);
   VariableSymbol *Array = symbolTable.declarePerVertexArray(
-      IsInput ? "gl_in" : "gl_out", IsInput ? InterfaceBlockIn : InterfaceBlockOut, Size, Fields,
-      {});
+      IsInput ? "gl_in" : "gl_out", IsInput ? EvqInterfaceBlockIn : EvqInterfaceBlockOut, Size,
+      Fields, {});
   if (Array && !Size)
     sizePendingArrays.push_back(Array);
 }

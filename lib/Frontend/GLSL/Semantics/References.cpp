@@ -6,6 +6,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/GLSL/Semantics/ParseContext.h"
 #include "Request/CompilerContext.h"
 #include "Symbols/NameTables.h"
@@ -15,28 +16,8 @@ using namespace llvm;
 
 namespace zcc {
 
-/// Qualifiers of built-in variables that are treated apart.
-namespace BuiltInQualifier {
-enum : unsigned {
-  InterfaceBlockIn = 16,
-  InterfaceBlockOut = 17,
-  FrontFacing = 38,
-  FragCoord = 39,
-  SampleID = 61,
-  SamplePosition = 62,
-  LastFragStencil = 66,
-  LastFragDepth = 67,
-  Position = 83,
-  PointSize = 84,
-  FragColor = 87,
-  SecondaryFragColor = 92,
-  WorkGroupSize = 107,
-  FirstConstant = 107,
-  LastConstant = 170,
-  FirstShadingRateFlag = 195,
-  LastShadingRateFlag = 198
-};
-}
+/// Qualifiers of the constants for rates of shading.
+constexpr unsigned FirstShadingRateFlag = 195, LastShadingRateFlag = 198;
 
 SymbolTable::PerVertexMembers ParseContext::getPerVertexMembers() const {
   SymbolTable::PerVertexMembers Members;
@@ -66,12 +47,12 @@ void ParseContext::declarePerVertexOnDemand(StringRef Name, uint32_t Location) {
 }
 
 void ParseContext::checkGlobalInitializer(const SymbolNode *Reference, unsigned Qualifier) {
-  using namespace BuiltInQualifier;
   if (currentFunction || isEnabled(GL_EXT_shader_non_constant_global_initializers_ext))
     return;
-  bool IsConstant = Qualifier == EvqConst ||
-                    (Qualifier >= FirstConstant && Qualifier <= LastConstant) ||
-                    (Qualifier >= FirstShadingRateFlag && Qualifier <= LastShadingRateFlag);
+  bool IsConstant =
+      Qualifier == EvqConst ||
+      (Qualifier >= EvqFirstInternalConstant && Qualifier <= EvqLastInternalConstant) ||
+      (Qualifier >= FirstShadingRateFlag && Qualifier <= LastShadingRateFlag);
   if (IsConstant || (isVulkan() && (Qualifier == EvqUniformMember || Qualifier == EvqGlobal)))
     return;
   if (!options.allowUniformInGlobalInit || Qualifier != EvqUniform)
@@ -97,7 +78,6 @@ void ParseContext::reportGlobalReferences() {
 
 /// Counts and marks that the end of the compile and the code generator ask for.
 void ParseContext::noteReference(VariableSymbol *Variable, uint32_t Location) {
-  using namespace BuiltInQualifier;
   if (Variable->isInout && stage == GlslFragment && getVersion() < 300) {
     fragmentOutputs.insert(Variable);
     if (Variable->type.qualifier == EvqFragOut)
@@ -110,10 +90,10 @@ void ParseContext::noteReference(VariableSymbol *Variable, uint32_t Location) {
     if (Variable->name == "gl_DepthRange" && !is_contained(declaredSymbols, Variable))
       declaredSymbols.push_back(Variable);
     break;
-  case FrontFacing:
+  case EvqFace:
     ++frontFacingRefCount;
     break;
-  case BuiltInQualifier::FragCoord:
+  case EvqFragCoord:
     ++fragCoordRefCount;
     break;
   case EvqClipDistanceOut:
@@ -122,33 +102,33 @@ void ParseContext::noteReference(VariableSymbol *Variable, uint32_t Location) {
   case EvqCullDistanceOut:
     clipCull.cullDistanceUsed = perVertexUsed = true;
     break;
-  case Position:
-  case PointSize:
-  case InterfaceBlockIn:
-  case InterfaceBlockOut:
+  case EvqPosition:
+  case EvqPointSize:
+  case EvqInterfaceBlockIn:
+  case EvqInterfaceBlockOut:
     perVertexUsed = true;
     break;
-  case FragColor:
-  case SecondaryFragColor:
+  case EvqFragColor:
+  case EvqSecondaryFragColor:
   case EvqFragOut:
     ++fragOutputRefCount;
     break;
-  case LastFragStencil:
+  case EvqLastFragStencil:
     if (!lastFragStencil)
       lastFragStencil = Variable;
     break;
-  case LastFragDepth:
+  case EvqLastFragDepth:
     if (!lastFragDepth)
       lastFragDepth = Variable;
     break;
-  case SamplePosition:
+  case EvqSamplePosition:
     if (fragmentLayout.framebufferFetchRate)
       error(Location,
             "gl_SamplePosition cannot be used with GL_TESSALY_shader_framebuffer_fetch_rate "
             "extension",
             "gl_SamplePosition");
     break;
-  case SampleID:
+  case EvqSampleID:
     if (fragmentLayout.framebufferFetchRate)
       error(Location,
             "gl_SampleID cannot be used with GL_TESSALY_shader_framebuffer_fetch_rate extension",
@@ -224,15 +204,14 @@ static SmallVector<int32_t, 3> getLimitValues(const CompilerContext &Context, un
 }
 
 TypedNode *ParseContext::foldBuiltInConstant(const VariableSymbol *Variable, uint32_t Location) {
-  using namespace BuiltInQualifier;
   unsigned Code = Variable->type.qualifier;
   bool IsFlag = Code >= FirstShadingRateFlag && Code <= LastShadingRateFlag;
   if (getVersion() < 300 || Variable->type.constantId != -1 ||
-      ((Code < FirstConstant || Code > LastConstant) && !IsFlag))
+      ((Code < EvqFirstInternalConstant || Code > EvqLastInternalConstant) && !IsFlag))
     return nullptr;
 
   SmallVector<ConstantUnion, 3> Cells;
-  if (Code == WorkGroupSize) {
+  if (Code == EvqWorkGroupSize) {
     if (any_of(computeLayout.localSizeId, [](int32_t Id) { return Id != -1; }))
       return nullptr;
     if (!isVulkan() && !computeLayout.localSizeDeclared)

@@ -6,6 +6,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/GLSL/Semantics/ParseContext.h"
 #include "Request/CompilerContext.h"
 #include "Symbols/DriverSymbols.h"
@@ -92,7 +93,6 @@ void ParseContext::declareNestedSamplerArray(const GlslType &Type, StringRef Nam
 
 void ParseContext::checkFragmentInout(VariableSymbol *Variable, StringRef Name, unsigned Kind,
                                       uint32_t Location) {
-  constexpr unsigned LastFragStencil = 66;
   const GlslType &Type = Variable->type;
   auto Complain = [&](const char *Reason) { error(Location, Reason, Name); };
   if (Kind != EvqFragInout) {
@@ -101,9 +101,9 @@ void ParseContext::checkFragmentInout(VariableSymbol *Variable, StringRef Name, 
             getQualifierName(Type.qualifier));
     if (Type.isArray())
       Complain("gl_LastFragStencilARM or gl_LastFragLastDepthARM cannot be declared as array");
-    if (Kind == LastFragStencil && Type.basicType != BasicType::Int)
+    if (Kind == EvqLastFragStencil && Type.basicType != BasicType::Int)
       Complain("can not redefine gl_LastFragStencilARM as a non-int type");
-    if (Kind != LastFragStencil && Type.basicType != BasicType::Float)
+    if (Kind != EvqLastFragStencil && Type.basicType != BasicType::Float)
       Complain("can not redefine gl_LastFragDepthARM as a non-float type");
     return;
   }

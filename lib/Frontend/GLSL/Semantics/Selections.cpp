@@ -6,6 +6,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/GLSL/Semantics/ParseContext.h"
 #include "Symbols/NameTables.h"
 #include "llvm/ADT/STLExtras.h"
@@ -14,11 +15,8 @@ using namespace llvm;
 
 namespace zcc {
 
-static constexpr unsigned InterfaceBlockIn = 16, InterfaceBlockOut = 17;
-static constexpr unsigned ClipDistanceIn = 68, CullDistanceIn = 69;
-
-static bool isClipDistance(unsigned Q) { return Q == ClipDistanceIn || Q == EvqClipDistanceOut; }
-static bool isCullDistance(unsigned Q) { return Q == CullDistanceIn || Q == EvqCullDistanceOut; }
+static bool isClipDistance(unsigned Q) { return Q == EvqClipDistanceIn || Q == EvqClipDistanceOut; }
+static bool isCullDistance(unsigned Q) { return Q == EvqCullDistanceIn || Q == EvqCullDistanceOut; }
 
 /// "array index out of range '4'"
 static std::string outOfRange(const char *What, int32_t Index) {
@@ -309,9 +307,9 @@ void ParseContext::recordCullAccess(BinaryNode *Selection, TypedNode *Base) {
   if (Selection->getQualifier() != EvqCullDistanceOut || !Element || !Element->getLeft())
     return;
   unsigned Qualifier = Element->getLeft()->getQualifier();
-  if (Qualifier == InterfaceBlockIn)
+  if (Qualifier == EvqInterfaceBlockIn)
     perVertexInCullAccesses.push_back(Selection);
-  else if (Qualifier == InterfaceBlockOut)
+  else if (Qualifier == EvqInterfaceBlockOut)
     perVertexOutCullAccesses.push_back(Selection);
 }
 

@@ -8,6 +8,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/GLSL/Semantics/ParseContext.h"
 #include "Request/CompilerContext.h"
 #include "llvm/ADT/STLExtras.h"
@@ -235,11 +236,11 @@ uint32_t ParseContext::getImplicitArraySize(unsigned Qualifier) const {
 }
 
 void ParseContext::resolveIOArraySizes(unsigned Qualifier) {
-  constexpr unsigned InterfaceBlockIn = 16, InterfaceBlockOut = 17;
   uint32_t Size = getImplicitArraySize(Qualifier);
   auto Matches = [&](const VariableSymbol *Variable) {
     unsigned Q = Variable->type.qualifier;
-    return Q == Qualifier || Q == (Qualifier == EvqInput ? InterfaceBlockIn : InterfaceBlockOut);
+    return Q == Qualifier ||
+           Q == (Qualifier == EvqInput ? EvqInterfaceBlockIn : EvqInterfaceBlockOut);
   };
   erase_if(sizeCheckArrays, [&](VariableSymbol *Variable) {
     if (!Matches(Variable))

@@ -1,6 +1,7 @@
 //===- SymbolTable.cpp - The names that a GLSL shader can see -------------===//
 
 #include "Frontend/GLSL/Semantics/SymbolTable.h"
+#include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/GLSL/Builtins/BuiltinFunctions.h"
 #include "Frontend/GLSL/Builtins/BuiltinVariables.h"
 #include "Request/InfoSink.h"
@@ -212,9 +213,6 @@ FunctionSymbol *SymbolTable::findOverload(const FunctionSymbol &Call, bool &Buil
 // What each vertex has
 //===----------------------------------------------------------------------===//
 
-static constexpr unsigned PositionQualifier = 83, PointSizeQualifier = 84;
-static constexpr unsigned InterfaceBlockIn = 16, InterfaceBlockOut = 17;
-
 bool isPerVertexName(uint32_t Stage, StringRef Name) {
   if (!Name.consume_front("gl_"))
     return false;
@@ -248,11 +246,11 @@ static SmallVector<PerVertexMember, 4> getMembers(const SymbolTable::PerVertexMe
     return Type;
   };
   SmallVector<PerVertexMember, 4> Result;
-  Result.push_back({"gl_Position", new GlslType(BasicType::Float, PositionQualifier, 4, false, 1,
-                                                false, false, EvpqHigh)});
+  Result.push_back({"gl_Position", new GlslType(BasicType::Float, EvqPosition, 4, false, 1, false,
+                                                false, EvpqHigh)});
   if (Members.pointSize)
-    Result.push_back({"gl_PointSize", new GlslType(BasicType::Float, PointSizeQualifier, 1, false,
-                                                   1, false, false, EvpqHigh)});
+    Result.push_back({"gl_PointSize", new GlslType(BasicType::Float, EvqPointSize, 1, false, 1,
+                                                   false, false, EvpqHigh)});
   if (Members.clip)
     Result.push_back({"gl_ClipDistance", MakeArray(EvqClipDistanceOut, Members.clipSize)});
   if (Members.cull)
@@ -303,7 +301,7 @@ VariableSymbol *SymbolTable::declarePerVertexArray(StringRef Name, unsigned Qual
 void SymbolTable::declarePerVertexMembers(const PerVertexMembers &Members) {
   int32_t Index = 0;
   for (const PerVertexMember &Member : getMembers(Members)) {
-    if (Member.Type->qualifier != PointSizeQualifier || !Members.pointSizeMemberUnnamed) {
+    if (Member.Type->qualifier != EvqPointSize || !Members.pointSizeMemberUnnamed) {
       Member.Type->setIoBlockName(("gl_PerVertex." + Twine(Member.Name)).str());
       Member.Type->ioMemberIndex = Index++;
     }
@@ -324,7 +322,7 @@ void SymbolTable::declarePerVertexInterface(uint32_t Stage, uint32_t InSize, uin
   case GlslGeometry:
   case GlslTessEvaluation: {
     declarePerVertexBlock(nullptr, Members);
-    declarePerVertexArray("gl_in", InterfaceBlockIn, InSize, nullptr, InArrays);
+    declarePerVertexArray("gl_in", EvqInterfaceBlockIn, InSize, nullptr, InArrays);
     PerVertexMembers Outputs = Members;
     Outputs.pointSize |= Members.pointSizeMemberUnnamed;
     declarePerVertexMembers(Outputs);
@@ -332,8 +330,8 @@ void SymbolTable::declarePerVertexInterface(uint32_t Stage, uint32_t InSize, uin
   }
   case GlslTessControl:
     declarePerVertexBlock(nullptr, Members);
-    declarePerVertexArray("gl_in", InterfaceBlockIn, InSize, nullptr, InArrays);
-    declarePerVertexArray("gl_out", InterfaceBlockOut, OutSize, nullptr, InArrays);
+    declarePerVertexArray("gl_in", EvqInterfaceBlockIn, InSize, nullptr, InArrays);
+    declarePerVertexArray("gl_out", EvqInterfaceBlockOut, OutSize, nullptr, InArrays);
     break;
   default:
     break;

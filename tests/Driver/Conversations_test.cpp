@@ -258,27 +258,29 @@ TEST(Conversations, KeptShadersAndLibraries) {
   EXPECT_EQ(makeLibrary(pointer(PInlibBinary, &Kept)), First) << Driver.LastLog;
 }
 
-/// Engineers can put assembly in the place of a stage's code.
+/// An option that puts assembly in the place of a stage's code, as engineers do.
+static std::string replaceShader(unsigned Slot, std::string Text) {
+  const size_t Size = Text.size();
+  Text.resize((Size + 3) / 4 * 4);
+  std::string Words;
+  for (size_t At = 0; At != Text.size(); At += 4) {
+    uint32_t Word;
+    std::memcpy(&Word, &Text[At], 4);
+    Words += (At ? "," : "") + std::to_string(Word);
+  }
+  return "<ReplacementShadersInfo numReplacementShaders=\"1\"><replacementShader shaderType=\"" +
+         std::to_string(Slot) + "\" dataSize=\"" + std::to_string(Size) + "\"><data>" + Words +
+         "</data></replacementShader></ReplacementShadersInfo>";
+}
+
 TEST(Conversations, AssemblyForAStage) {
-  auto replaceComputeShader = [](std::string Text) {
-    const size_t Size = Text.size();
-    Text.resize((Size + 3) / 4 * 4);
-    std::string Words;
-    for (size_t At = 0; At != Text.size(); At += 4) {
-      uint32_t Word;
-      std::memcpy(&Word, &Text[At], 4);
-      Words += (At ? "," : "") + std::to_string(Word);
-    }
-    return "<ReplacementShadersInfo numReplacementShaders=\"1\"><replacementShader "
-           "shaderType=\"12\" "
-           "dataSize=\"" +
-           std::to_string(Size) + "\"><data>" + Words +
-           "</data></replacementShader></ReplacementShadersInfo>";
-  };
+  constexpr unsigned ComputeSlot = 12;
   Client Driver;
   const IRShader *Shader = Driver.compileShader(Vulkan, Compute, DoubleSpirv, sizeof DoubleSpirv);
   ASSERT_TRUE(Shader) << Driver.LastLog;
   const SizedBuffer Container = {Shader->container, Shader->containerSize};
+  const Program *Records = nullptr;
+  const MetadataRequest Wanted = {ProgramTree, &Records};
   auto link = [&](const std::string &Options) {
     Output Object = {};
     const Entry Stage[] = {pointer(GLIRShader, &Container), pointer(OutputObjectFile, &Object)};
@@ -291,14 +293,16 @@ TEST(Conversations, AssemblyForAStage) {
         number(OptLevel, 1),
         pointer(CompilerStageOptionList, &StageList),
         pointer(ZCCOptionString, Options.c_str()),
+        pointer(OutputMetadata, &Wanted),
     };
     const bool IsDone = Driver.compile(list(Link));
     return IsDone ? std::string(static_cast<const char *>(Object.address), Object.size) : "";
   };
-  const std::string Made = link(""), Replaced = link(replaceComputeShader("dcl_sm CS; end;"));
-  ASSERT_FALSE(Replaced.empty()) << Driver.LastLog;
-  EXPECT_LT(Replaced.size() + 64, Made.size()); // it has only one instruction
-  EXPECT_EQ(link(replaceComputeShader("dcl_sm CS; edn;")), "");
+  const std::string Made = link("");
+  ASSERT_NE(link(replaceShader(ComputeSlot, "dcl_sm CS; dcl_cs_threadgrouplocalx 48; end;")), "")
+      << Driver.LastLog;
+  EXPECT_EQ(Records->compute->workGroup.size[0], 48u);
+  EXPECT_EQ(link(replaceShader(ComputeSlot, "dcl_sm CS; edn;")), "");
   EXPECT_EQ(Driver.LastLog, "Error: the assembly text for slot 12 isn't correct\n");
   EXPECT_EQ(link(""), Made);
 }
@@ -367,6 +371,17 @@ TEST(Conversations, Pipeline) {
   EXPECT_TRUE(Result->vertex->position.has);
   EXPECT_EQ(Result->fragment->colours.count, 1u);
   EXPECT_EQ(Result->fragment->common.uniformBuffers, 1u << 3);
+
+  // Assembly needs to declare nothing of what the driver reads.
+  constexpr unsigned FragmentSlot = 10;
+  const std::string Options = replaceShader(FragmentSlot, "dcl_sm FS; end;");
+  Entry Replaced[std::size(Link) + 1];
+  *std::copy(std::begin(Link), std::end(Link), Replaced) =
+      pointer(ZCCOptionString, Options.c_str());
+  Result = nullptr;
+  ASSERT_TRUE(Driver.compile(list(Replaced))) << Driver.LastLog << Driver.Messages;
+  ASSERT_TRUE(Result && Result->fragment) << Driver.Messages;
+  EXPECT_EQ(Result->fragment->colours.count, 0u);
 }
 
 //===----------------------------------------------------------------------===//

@@ -108,10 +108,13 @@ void SemanticAnalyzer::completeProgram() {
 
   constexpr uint32_t DefaultConstantRamMode = 2;
   Complete(SECT_SHADER_INFO, ConstantRamMode, DefaultConstantRamMode);
-  if (architecture == Kite)
-    Complete(SECT_COMPUTE_BUILTINS, 0, 0);
-  if (program.shaderMode == ShaderMode::CS)
+  // Records that drivers read of each fragment or compute shader.
+  const bool IsCompute = program.shaderMode == ShaderMode::CS;
+  Complete(SECT_PIXEL_STAGE, 0, 0);
+  if (IsCompute)
     Complete(SECT_COMPUTE_STAGE, 0, 0);
+  if (IsCompute || architecture == Kite)
+    Complete(SECT_COMPUTE_BUILTINS, 0, 0);
 }
 
 void SemanticAnalyzer::addArchitectureNotes(ArrayRef<ArchitectureRange> Architectures,

@@ -103,16 +103,24 @@ static uint32_t runObjectStep(CompileData &Data, uint32_t (*Step)(CompileData &)
     return Result::NoGraphicsSupport;
   if (const uint32_t Code = Graphics->attachCompile(&Data); Result::failed(Code))
     return Code;
-  uint32_t Code;
-  {
-    const TimeRegion Timing(zgpu::getPassTimer("ZCC initial codegen"));
-    Code = Step(Data);
-  }
-  if (!Result::failed(Code))
-    Code |= exportObjects(Data, *Graphics);
+  const uint32_t Code = Graphics->runSteps(Result::Failed, [&] {
+    uint32_t Code;
+    {
+      const TimeRegion Timing(zgpu::getPassTimer("ZCC initial codegen"));
+      Code = Step(Data);
+    }
+    return Result::failed(Code) ? Code : Code | exportObjects(Data, *Graphics);
+  });
   if (Result::failed(Code))
     clearOutputs(Data);
-  Graphics->exportMetadata();
+  Graphics->handOverLog(Result::failed(Code) ? Code : uint32_t(Result::Success));
+  return Code;
+}
+
+static uint32_t loadObjects(CompileData &Data) {
+  const uint32_t Code = importProgramObjects(Data);
+  if (Result::failed(Code))
+    Data.infoLog += "Load program binary failed";
   return Code;
 }
 
@@ -158,11 +166,11 @@ uint32_t zcc::parseStage(CompileData &Data) {
     Code = linkLibraries(Data);
     break;
   case RequestKind::ShaderCollection:
-    Code = runObjectStep(Data, Data.ProgramBinary ? importProgramObjects : compileRayPipeline);
+    Code = runObjectStep(Data, Data.ProgramBinary ? loadObjects : compileRayPipeline);
     break;
   default:
     if (Data.ProgramBinary) {
-      Code = runObjectStep(Data, importProgramObjects);
+      Code = runObjectStep(Data, loadObjects);
       break;
     }
     Data.context->print("Nothing to parse!\n");

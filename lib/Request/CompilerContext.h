@@ -15,6 +15,7 @@
 #include "Request/CompileData.h"
 #include "Request/Context.h"
 #include "llvm/ADT/ArrayRef.h"
+#include "llvm/ADT/STLExtras.h"
 #include "llvm/ADT/StringRef.h"
 #include <functional>
 #include <memory>
@@ -108,6 +109,10 @@ public:
   uint32_t loadProgramLibrary();
   uint32_t linkProgramLibraries();
 
+  /// Runs steps of the request. A failed check ends them with FailureCode, and the log gets it.
+  uint32_t runSteps(uint32_t FailureCode, llvm::function_ref<uint32_t()> Steps);
+  /// Code: the result of the steps. After a failure the log has a reason, whatever went wrong.
+  void handOverLog(uint32_t Code);
   /// Hands over the log when somebody has asked for it and nobody has done so.
   void exportMetadata(MetadataContext *Metadata = nullptr);
   /// Hands over objects, statistics and the answers to all metadata requests.

@@ -61,6 +61,18 @@ struct Collections : testing::Test {
   }
 };
 
+/// A request's text for a shader that is alone.
+std::string describeShader(const std::string &Name) {
+  const auto File = MemoryBuffer::getFile(inClone("tests/execution/rays/" + Name + ".spv"));
+  const StringRef Words = (*File)->getBuffer();
+  std::string Text =
+      "<RayShaderStagesVk numStages=\"1\"><Stage stage=\"0\" pName=\"main\" shaderSize=\"" +
+      std::to_string(Words.size()) + "\"><shaderSource>";
+  for (size_t I = 0; I != Words.size(); I += 4)
+    Text += (I ? "," : "") + std::to_string(support::endian::read32le(Words.data() + I));
+  return Text + "</shaderSource></Stage></RayShaderStagesVk>";
+}
+
 const std::vector<std::string> Mirrors = {"shade.rgen", "sky.rmiss", "lamp.rmiss", "shade.rchit"};
 
 TEST_F(Collections, TellOfEachShader) {
@@ -133,10 +145,19 @@ TEST_F(Collections, ComeBackFromABinary) {
 /// Each request has a log, whatever the driver has got before.
 TEST_F(Collections, SayWhatIsWrong) {
   build(Mirrors, "");
-  const RequestResult Wrong = Driver.compileRayPipeline(
-      {}, "<RayShaderStagesVk numStages=\"1\"><Stage stage=\"0\"/></RayShaderStagesVk>", {});
-  EXPECT_FALSE(Wrong.IsDone);
-  EXPECT_EQ(Wrong.Log, "Error: a ray shader is no SPIR-V, or doesn't begin at a word\n");
+  const std::pair<std::string, StringRef> Requests[] = {
+      {"<RayShaderStagesVk numStages=\"1\"><Stage stage=\"0\"/></RayShaderStagesVk>",
+       "Error: a ray shader is no SPIR-V, or doesn't begin at a word\n"},
+      {describeShader("picture.rgen"),
+       "Error: hardware buffer 40, which ray shaders read, is missing\n"}};
+  for (const auto &[Text, Problem] : Requests) {
+    const RequestResult Wrong = Driver.compileRayPipeline({}, Text, {});
+    EXPECT_FALSE(Wrong.IsDone);
+    EXPECT_TRUE(StringRef(Wrong.Log).startswith(Problem)) << Wrong.Log;
+  }
+  const RequestResult Damaged = load("SPCO");
+  EXPECT_FALSE(Damaged.IsDone);
+  EXPECT_EQ(Damaged.Log, "Load program binary failed");
 }
 
 TEST(RayStatistics, HaveARecordForEachShader) {

@@ -86,32 +86,30 @@ private:
   PoolAllocator &Pool;
 };
 
-/// Runs the steps, and notes a failed check where the shader's author looks.
-uint32_t runSteps(CompileData &Data, uint32_t FailureCode, function_ref<uint32_t()> Steps) {
+} // namespace
+
+uint32_t CompilerContext::runSteps(uint32_t FailureCode, function_ref<uint32_t()> Steps) {
   uint32_t Code = StepResult::Success;
   const std::optional<std::string> Failure = zgpu::runProtected([&] { Code = Steps(); });
   if (!Failure)
     return Code;
-  Data.checkFailed = true;
-  InfoSink(Data.infoLog).message(InfoSink::InternalError, zgpu::getWordsOfCheck(*Failure).c_str());
+  compile->checkFailed = true;
+  InfoSink(compile->infoLog)
+      .message(InfoSink::InternalError, zgpu::getWordsOfCheck(*Failure).c_str());
   return FailureCode;
 }
 
-/// The log goes to the driver. After a failure it has a reason, whatever went wrong.
-void handOverLog(CompilerContext &Context, uint32_t Code) {
-  CompileData &Data = *Context.compile;
-  if (Code && Code != StepResult::Stopped && Data.infoLog.empty()) {
-    InfoSink Log(Data.infoLog);
-    if (Context.problem.empty())
+void CompilerContext::handOverLog(uint32_t Code) {
+  if (Code && Code != StepResult::Stopped && compile->infoLog.empty()) {
+    InfoSink Log(compile->infoLog);
+    if (problem.empty())
       Log.message(InfoSink::InternalError, "A step has failed and doesn't say why");
     else
-      Log.message(InfoSink::Error, StringRef(Context.problem).rtrim('\n').str().c_str());
+      Log.message(InfoSink::Error, StringRef(problem).rtrim('\n').str().c_str());
   }
-  Context.problem.clear();
-  Context.exportMetadata();
+  problem.clear();
+  exportMetadata();
 }
-
-} // namespace
 
 /// Makes what the front ends keep between requests.
 static void ensureCompileState(CompilerContext &Context) {
@@ -271,12 +269,12 @@ uint32_t CompilerContext::compileShader() {
   const PassTimingScope Timing(Data);
   const PoolMark Memory(*pool);
   std::unique_ptr<Compiler> Shader;
-  const uint32_t Code = runSteps(Data, StepResult::CheckFailed, [&] {
+  const uint32_t Code = runSteps(StepResult::CheckFailed, [&] {
     dumpShaderRequest(*this, IsVulkan);
     Shader = createCompiler(*this, IsVulkan);
     return compileStage(*this, *Shader);
   });
-  handOverLog(*this, Code);
+  handOverLog(Code);
   Data.currentStage = NoStage;
   return Code;
 }
@@ -302,7 +300,7 @@ uint32_t CompilerContext::compileSpirvToModule() {
   const PassTimingScope Timing(Data);
   const PoolMark Memory(*pool);
   std::unique_ptr<ZGLCompiler> Shader;
-  return runSteps(Data, StepResult::CheckFailed, [&]() -> uint32_t {
+  return runSteps(StepResult::CheckFailed, [&]() -> uint32_t {
     assert(Data.GLSLShader && isSpirv(*Data.GLSLShader) && "unexpected input type");
     refreshDrawBuffers(*this);
     Shader = std::make_unique<ZGLCompiler>(Data.GLShaderType, Data.GLShaderStage, Data);
@@ -324,10 +322,10 @@ uint32_t CompilerContext::compileSpirvToModule() {
 uint32_t CompilerContext::loadShaderBinary() {
   ensureCompileState(*this);
   const uint32_t Code =
-      runSteps(*compile, StepResult::CheckFailed, [&] { return validateShaderBinary(*compile); });
+      runSteps(StepResult::CheckFailed, [&] { return validateShaderBinary(*compile); });
   if (Code)
     compile->infoLog += "Load shader binary failed";
-  handOverLog(*this, Code);
+  handOverLog(Code);
   return Code;
 }
 
@@ -343,7 +341,7 @@ uint32_t CompilerContext::linkProgram() {
   const PassTimingScope Timing(Data);
   LinkInput Input;
   std::unique_ptr<Linker> Program;
-  const uint32_t Code = runSteps(Data, StepResult::LinkFailed, [&]() -> uint32_t {
+  const uint32_t Code = runSteps(StepResult::LinkFailed, [&]() -> uint32_t {
     if (!fillLinkInput(Data, Input)) {
       Data.infoLog += "Error: a list of the request can't be read\n";
       return 1;
@@ -356,7 +354,7 @@ uint32_t CompilerContext::linkProgram() {
       Program = std::make_unique<RidgeLinker>(Data);
     return Program->link();
   });
-  handOverLog(*this, Code);
+  handOverLog(Code);
   Data.lists = {};
   return Code;
 }
@@ -368,13 +366,13 @@ uint32_t CompilerContext::linkProgram() {
 static uint32_t load(CompilerContext &Context, uint32_t (*Loader)(CompileData &)) {
   constexpr uint32_t LoadFailed = 1;
   CompileData &Data = *Context.compile;
-  const uint32_t Code = runSteps(Data, LoadFailed, [&] { return Loader(Data); });
+  const uint32_t Code = Context.runSteps(LoadFailed, [&] { return Loader(Data); });
   if (Code) {
     Data.infoLog += "Load program binary failed";
     if (!Context.problem.empty())
       Data.infoLog += ": " + Context.problem;
   }
-  handOverLog(Context, Code);
+  Context.handOverLog(Code);
   return Code;
 }
 

@@ -22,6 +22,13 @@ namespace Intrinsic = zgpu::Intrinsic;
 
 static constexpr uint32_t RegisterBytes = 4;
 
+static uint32_t refuse(CompileData &Data, uint32_t Buffer, StringRef Problem, uint32_t Code) {
+  Data.infoLog +=
+      ("Error: hardware buffer " + Twine(Buffer) + ", which ray shaders read, " + Problem + "\n")
+          .str();
+  return Code;
+}
+
 uint32_t RayMemory::createConstant(RayConstant Constant, StringRef Name, uint32_t Buffer,
                                    uint32_t FirstByte, uint32_t Registers) {
   const std::optional<HardwareBufferRecord> Place = findHardwareBuffer(Data, Buffer);
@@ -29,10 +36,10 @@ uint32_t RayMemory::createConstant(RayConstant Constant, StringRef Name, uint32_
     return Result::Success;
   constexpr uint32_t InConstantRegisters = 20;
   if (Place->bufferLocation != InConstantRegisters)
-    return Result::InvalidRequest;
+    return refuse(Data, Buffer, "isn't in constant registers", Result::InvalidRequest);
   const uint32_t First = FirstByte / RegisterBytes;
   if (Place->bufferSize < First + Registers)
-    return Result::Missing;
+    return refuse(Data, Buffer, "is too small", Result::Missing);
 
   GlobalVariable *&Global = Constants[unsigned(Constant)];
   Global = M.getGlobalVariable(Name, true);
@@ -59,10 +66,12 @@ uint32_t RayMemory::createConstants() {
   if (!has(RayConstant::Id))                                                                       \
     Code |= createConstant(RayConstant::Id, Name, Buffer, FirstByte, Registers);
 #include "RayPipeline/Memory/RayConstants.def"
+  if (Result::failed(Code))
+    return Code;
 
 #define RAY_CONSTANT(Id, Name, Buffer, FirstByte, Registers, IsNeeded)                             \
   if (IsNeeded && !has(RayConstant::Id))                                                           \
-    Code |= Result::Missing;
+    Code |= refuse(Data, Buffer, "is missing", Result::Missing);
 #include "RayPipeline/Memory/RayConstants.def"
   return Code;
 }

@@ -119,6 +119,8 @@ struct GeometryRecord {
   llvm::GlobalVariable *ViewportIndex[NumStreams] = {};
   llvm::Value *vMisc = nullptr;
   llvm::BasicBlock *ExitBlock = nullptr; ///< where each emission writes the outputs
+  /// In bounded mode: the instructions in front of which an emission keeps the outputs.
+  llvm::SmallVector<llvm::WeakTrackingVH, 4> Emissions;
   bool HasGlobals = false;
 };
 

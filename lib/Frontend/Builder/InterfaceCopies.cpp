@@ -23,6 +23,7 @@
 #include "Frontend/Builder/Interpolation.h"
 #include "Frontend/Builder/Marks.h"
 #include "Frontend/Builder/OperandValues.h"
+#include "Frontend/Builder/VertexEmission.h"
 #include "Request/CompileData.h"
 #include "Symbols/DriverSymbols.h"
 #include "Symbols/NamedConstants.h"
@@ -291,7 +292,7 @@ static void copyInterfaceOut(CodeGenHelper &Builder, const Symbol &Sym, Constant
   }
 
   PrecisionKind Precision = getOutputPrecision(Builder, Sym);
-  LoadInst *Load = Builder.createLoad(Private, "", Builder.mExitInsertPoint);
+  LoadInst *Load = Builder.createLoad(keepOutput(Builder, Private), "", Builder.mExitInsertPoint);
   Builder.mIREmitter.applyPrecision(Load, Precision);
   Value *V = patchBuiltinOutput(Builder, Load, Qualifier);
   Builder.mIREmitter.applyPrecision(Builder.createStore(V, Interface, Builder.mExitInsertPoint),

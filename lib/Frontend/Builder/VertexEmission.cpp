@@ -5,7 +5,8 @@
 // block that writes the outputs, all others only count.
 //
 // A shader that also writes to memory can't stop there. In its bounded form the last
-// vertex's run goes on to the end, and code behind the most vertices does nothing.
+// vertex's run goes on to the end, and emissions behind the most vertices do nothing. What
+// this run still writes to outputs belongs to no vertex, so each emission keeps them.
 //
 //===----------------------------------------------------------------------===//
 
@@ -21,7 +22,10 @@ static uint32_t getMaxVertexCount(const CodeGenHelper &Builder) {
   return Builder.mGSMetaInfo.maxOutputVertices;
 }
 
-bool beginBoundedEmit(CodeGenHelper &Builder, BasicBlock *&EmitBlock, BasicBlock *&JoinBlock) {
+/// Returns whether a block was opened that runs only while the shader may emit vertices. It ends
+/// with a branch to JoinBlock.
+static bool beginBoundedEmit(CodeGenHelper &Builder, BasicBlock *&EmitBlock,
+                             BasicBlock *&JoinBlock) {
   if (!Builder.mBoundedEmit)
     return false;
   Term Count(Builder, Builder.createLoad(Builder.mGSData->emit_counter));
@@ -48,9 +52,37 @@ static Value *buildEmitControlWord(CodeGenHelper &Builder, unsigned Stream) {
   return Stream | Cut | LimitTo(Layer, NumLayers) << 7 | LimitTo(Viewport, NumViewports) << 3;
 }
 
+/// Only `main` can leave at the wanted vertex. A pass does that when the function is a part of it.
+static void keepOutputsInFunction(CodeGenHelper &Builder) {
+  GeometryRecord &GS = *Builder.mGSData;
+  BasicBlock *Keep = Builder.createBasicBlock(), *Rest = Builder.createBasicBlock();
+  Term Count(Builder, Builder.createLoad(GS.emit_counter)),
+      Wanted(Builder, Builder.createLoad(GS.gs_fiber_id));
+  Builder.createCondBranchFromCurrent(Keep, Rest, Count.compare(CmpInst::ICMP_EQ, Wanted));
+  Builder.setInsertBlock(Keep);
+  Builder.createBranchAndSetInsertBlock(Rest);
+  GS.Emissions.push_back(Keep->getTerminator());
+}
+
+Constant *keepOutput(CodeGenHelper &Builder, Constant *Output) {
+  // The control word is set by the emission itself.
+  if (!Builder.mGSData || Builder.mGSData->Emissions.empty() || Output == Builder.mGSData->oMisc)
+    return Output;
+  auto *Kept = new GlobalVariable(*Builder.getModule(), Output->getType()->getPointerElementType(),
+                                  false, GlobalValue::ExternalLinkage, nullptr, "emitted_output");
+  for (Value *Emission : Builder.mGSData->Emissions)
+    if (auto *I = cast_or_null<Instruction>(Emission))
+      Builder.createStore(Builder.createLoad(Output, "", I), Kept, I);
+  return Kept;
+}
+
 void generateEmitVertex(CodeGenHelper &Builder, unsigned Stream) {
   assert(Stream < GeometryRecord::NumStreams && "a geometry shader has four streams");
   if (Builder.mCurrentFunction->getName() != zgpu::ModuleName::Main) {
+    if (Builder.mBoundedEmit)
+      keepOutputsInFunction(Builder);
+    Builder.createStore(ConstantInt::get(Builder.mInt32Ty, Stream),
+                        Builder.getModule()->getOrInsertGlobal("emit_stream", Builder.mInt32Ty));
     Builder.callIntrinsic(zgpu::Intrinsic::zgpu_emit_vertex, {}, {});
     Builder.mShaderFlags |= ShaderFlag::EmitsInFunctions;
     return;
@@ -79,7 +111,7 @@ void generateEmitVertex(CodeGenHelper &Builder, unsigned Stream) {
   Builder.createCondBranch(Current, Target, Rest, IsWanted);
   if (IsBounded) {
     Builder.setInsertBlock(Target);
-    Builder.createStore(Emitted, GS.emit_flag);
+    GS.Emissions.push_back(Builder.createStore(Emitted, GS.emit_flag));
     Builder.createCondBranchFromCurrent(
         JoinBlock, GS.ExitBlock, Wanted.compare(CmpInst::ICMP_EQ, getMaxVertexCount(Builder) - 1));
   }

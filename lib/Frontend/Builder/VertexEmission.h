@@ -13,10 +13,8 @@ void setGeometryStreamActive(CodeGenHelper &Builder, unsigned Stream, bool Enabl
 
 void generateEmitVertex(CodeGenHelper &Builder, unsigned Stream);
 void generateEndPrimitive(CodeGenHelper &Builder, unsigned Stream);
-/// Returns whether a block was opened that runs only while the shader may emit vertices. It ends
-/// with a branch to JoinBlock.
-bool beginBoundedEmit(CodeGenHelper &Builder, llvm::BasicBlock *&EmitBlock,
-                      llvm::BasicBlock *&JoinBlock);
+/// Where the emitted vertex has the value of an output, once the whole shader is built.
+llvm::Constant *keepOutput(CodeGenHelper &Builder, llvm::Constant *Output);
 
 } // namespace zcc
 

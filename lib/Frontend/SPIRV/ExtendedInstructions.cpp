@@ -153,13 +153,18 @@ bool SPVCodegen::generateGLSLStd450(const SPVResult &R, uint32_t instruction, SP
   assert(!operandIds.empty() && operandIds.size() <= 3 && "a function of GLSL has 1 to 3 operands");
   Operand *Operands[3] = {};
   SmallVector<uint32_t, 4> TypeIds{R.typeId};
+  const bool HasTwoResults = instruction == StdModf || instruction == StdFrexp;
   for (unsigned I = 0; I != operandIds.size(); ++I) {
-    Operands[I] = getIdOperand(operandIds[I]);
     TypeIds.push_back(getTypeIdOf(operandIds[I]));
+    if (I == 1 && HasTwoResults) { // it is stored when it is known
+      Operands[I] = createLocalVariable(getPointeeId(TypeIds.back()), false);
+      continue;
+    }
+    Operands[I] = getIdOperand(operandIds[I]);
 
     const bool Interpolates =
         instruction >= StdInterpolateAtCentroid && instruction <= StdInterpolateAtOffset;
-    if (I == 0 ? Interpolates : instruction == StdModf || instruction == StdFrexp) {
+    if (I == 0 && Interpolates) {
       getPointeeId(TypeIds.back());
       continue;
     }
@@ -400,6 +405,11 @@ bool SPVCodegen::generateGLSLStd450(const SPVResult &R, uint32_t instruction, SP
     break;
   default:
     return reportError("Extended instruction " + Twine(instruction) + " not supported");
+  }
+  if (HasTwoResults) {
+    mResultTypeIds[UnnamedId] = getPointeeId(TypeIds[2]);
+    setValue(UnnamedId, Y);
+    store(operandIds[1], UnnamedId, getPointerLayout(operandIds[1]));
   }
   return setValue(R.id, Result);
 }

@@ -13,7 +13,6 @@
 #include "Frontend/Builder/MeshShaders.h"
 #include "Frontend/Builder/RayQueries.h"
 #include "Frontend/Builder/SPIRVTypes.h"
-#include "Frontend/Builder/VertexEmission.h"
 #include "Frontend/SPIRV/VariableInfo.h"
 
 using namespace llvm;
@@ -70,6 +69,16 @@ bool SPVCodegen::visitMemoryInst(SPVWords operands, uint32_t opcode) {
   }
 }
 
+/// The driver must know of a shader that goes to memory by addresses.
+void SPVCodegen::notePhysicalAccess(uint32_t pointerId, bool reads, bool writes) {
+  if (getTypeOf(pointerId).kind != SPVTypeKind::PhysicalPointer)
+    return;
+  if (reads)
+    getModule()->getOrInsertNamedMetadata(zgpu::ModuleName::HasPhyssboread);
+  if (writes)
+    getModule()->getOrInsertNamedMetadata(zgpu::ModuleName::HasPhyssbowrite);
+}
+
 //===----------------------------------------------------------------------===//
 // Loads
 //===----------------------------------------------------------------------===//
@@ -87,22 +96,26 @@ static bool isOnlyStored(uint32_t id, SPVWords next) {
 bool SPVCodegen::emitLoad(SPVWords operands) {
   const SPVResult R = readResultHeader(operands);
   const uint32_t PointerId = operands[0];
-  assert(isSameInMemory(getPointeeId(getTypeIdOf(PointerId)), R.typeId) &&
-         "a value of another type than its pointer says");
-  assert(!isMeshOutput(PointerId) && "a mesh shader can't read its outputs");
   PointerLayout Layout = getPointerLayout(PointerId);
   Layout.isVolatile |= operands.size() > 1 && isWatched(operands[1], getTypeOf(PointerId).data1);
+  return load(R, PointerId, Layout, SPVWords(operands.end(), mSpirvWords.end()));
+}
+
+bool SPVCodegen::load(const SPVResult &R, uint32_t pointerId, const PointerLayout &Layout,
+                      SPVWords next) {
+  assert(isSameInMemory(getPointeeId(getTypeIdOf(pointerId)), R.typeId) &&
+         "a value of another type than its pointer says");
+  assert(!isMeshOutput(pointerId) && "a mesh shader can't read its outputs");
   applyFloatControls(R.id, R.typeId);
-  if (mPerVertexIndices.count(PointerId))
-    return emitLoadAtVertex(R, PointerId);
-  auto Parts = mBlockParts.find(PointerId);
+  if (mPerVertexIndices.count(pointerId))
+    return emitLoadAtVertex(R, pointerId);
+  auto Parts = mBlockParts.find(pointerId);
   if (Parts != mBlockParts.end())
     return setValue(R.id, createValueOperand(loadBlockParts(Parts->second, R.typeId), R));
 
-  Operand *Source = getIdOperand(PointerId);
-  const SPVTypeRecord &Pointer = getTypeOf(PointerId);
-  if (Pointer.kind == SPVTypeKind::PhysicalPointer)
-    getModule()->getOrInsertNamedMetadata(zgpu::ModuleName::HasPhyssboread);
+  Operand *Source = getIdOperand(pointerId);
+  const SPVTypeRecord &Pointer = getTypeOf(pointerId);
+  notePhysicalAccess(pointerId, true, false);
 
   switch (R.type->kind) {
   case SPVTypeKind::Image:
@@ -118,7 +131,7 @@ bool SPVCodegen::emitLoad(SPVWords operands) {
     // A long array that is only stored is copied from place to place.
     const bool IsCopied = Pointer.kind != SPVTypeKind::PhysicalPointer &&
                           mTypeManager.getLeafElementCount(R.typeId) > LongestUnrolledCopy &&
-                          isOnlyStored(R.id, SPVWords(operands.end(), mSpirvWords.end()));
+                          isOnlyStored(R.id, next);
     if (!IsCopied && (!IsConstant || isVkPointerType(mCGHelper, Source->getAddress()->getType())))
       return setValue(R.id,
                       createValueOperand(loadComposite(R.typeId, Source->getAddress(), Layout), R));
@@ -250,36 +263,27 @@ bool SPVCodegen::emitLoadAtVertex(const SPVResult &R, uint32_t pointerId) {
 //===----------------------------------------------------------------------===//
 
 bool SPVCodegen::emitStore(SPVWords operands) {
-  const uint32_t PointerId = operands[0], ObjectId = operands[1];
-  if (mMeshOutputIndices.count(PointerId))
-    return storeMeshOutput(PointerId, ObjectId);
-  if (isMeshOutput(PointerId))
-    return storeMeshOutputs(PointerId, getWholeValue(ObjectId));
+  const uint32_t PointerId = operands[0];
   PointerLayout Layout = getPointerLayout(PointerId);
-  const SPVTypeRecord &Pointer = getTypeOf(PointerId);
-  Layout.isVolatile |= operands.size() > 2 && isWatched(operands[2], Pointer.data1);
-  const uint32_t PointeeId = getPointeeId(getTypeIdOf(PointerId));
-  assert(isSameInMemory(getTypeIdOf(ObjectId), PointeeId) &&
-         "a value of another type than its pointer says");
-  applyFloatControls(ObjectId, getTypeIdOf(ObjectId));
+  Layout.isVolatile |= operands.size() > 2 && isWatched(operands[2], getTypeOf(PointerId).data1);
+  return store(PointerId, operands[1], Layout);
+}
 
-  // A geometry shader writes outputs only for the vertex that this invocation is for.
-  BasicBlock *EmitBlock = nullptr, *JoinBlock = nullptr;
-  const bool IsGuarded =
-      Pointer.data1 == StorageClassOutput && beginBoundedEmit(mCGHelper, EmitBlock, JoinBlock);
-  auto Parts = mBlockParts.find(PointerId);
-  if (Parts != mBlockParts.end()) {
-    storeBlockParts(Parts->second, PointeeId, getWholeValue(ObjectId));
-  } else {
-    Operand *Destination = getIdOperand(PointerId);
-    storeOperand(Destination, PointeeId, Layout, ObjectId);
-  }
-  if (IsGuarded) {
-    mCGHelper.createBranchAndSetInsertBlock(JoinBlock);
-    noteCurrentBlock();
-  }
-  if (Pointer.kind == SPVTypeKind::PhysicalPointer)
-    getModule()->getOrInsertNamedMetadata(zgpu::ModuleName::HasPhyssbowrite);
+bool SPVCodegen::store(uint32_t pointerId, uint32_t objectId, const PointerLayout &Layout) {
+  if (mMeshOutputIndices.count(pointerId))
+    return storeMeshOutput(pointerId, objectId);
+  if (isMeshOutput(pointerId))
+    return storeMeshOutputs(pointerId, getWholeValue(objectId));
+  const uint32_t PointeeId = getPointeeId(getTypeIdOf(pointerId));
+  assert(isSameInMemory(getTypeIdOf(objectId), PointeeId) &&
+         "a value of another type than its pointer says");
+  applyFloatControls(objectId, getTypeIdOf(objectId));
+  auto Parts = mBlockParts.find(pointerId);
+  if (Parts != mBlockParts.end())
+    storeBlockParts(Parts->second, PointeeId, getWholeValue(objectId));
+  else
+    storeOperand(getIdOperand(pointerId), PointeeId, Layout, objectId);
+  notePhysicalAccess(pointerId, false, true);
   return true;
 }
 
@@ -348,7 +352,8 @@ bool SPVCodegen::emitCopyObject(SPVWords operands) {
     Symbol *Sym = Variable->second;
     markUsed(Sym);
     mSymbols[R.id] = Sym;
-  } else if (!mBlockParts.count(SourceId)) {
+  } else if (!mBlockParts.count(SourceId) && !mImageTexelPointers.count(SourceId) &&
+             mMeshOutputClasses.lookup(SourceId) != PrimitiveIndices) {
     setValue(R.id, getIdOperand(SourceId));
   }
   auto Alias = [&](auto &Map) {
@@ -361,9 +366,11 @@ bool SPVCodegen::emitCopyObject(SPVWords operands) {
   Alias(mPointerLayouts);
   Alias(mBlockParts);
   Alias(mBlockArraySymbols);
+  Alias(mImageTexelPointers);
   Alias(mConstantValues);
   Alias(mPerVertexIndices);
   Alias(mMeshOutputIndices);
+  Alias(mMeshCorners);
   Alias(mMeshOutputClasses);
   Alias(mMeshOutputBuiltIns);
   return true;
@@ -410,9 +417,18 @@ bool SPVCodegen::emitCopyMemory(SPVWords operands) {
     Target.isVolatile |= isWatched(OfTarget & ~MakeVisible, getTypeOf(TargetId).data1);
     Source.isVolatile |= isWatched(OfSource & ~MakeAvailable, getTypeOf(SourceId).data1);
   }
+  // Some inputs aren't in their storage, so anything but a structure or an array is loaded.
+  if (!isAggregate(getType(SourceTypeId)) || mPerVertexIndices.count(SourceId)) {
+    mResultTypeIds[UnnamedId] = SourceTypeId;
+    const SPVResult R{SourceTypeId, UnnamedId, &getType(SourceTypeId),
+                      getResultFlags(SourceTypeId, UnnamedId)};
+    return load(R, SourceId, Source, {}) && store(TargetId, UnnamedId, Target);
+  }
+  notePhysicalAccess(SourceId, true, false);
+  notePhysicalAccess(TargetId, false, true);
   auto TargetParts = mBlockParts.find(TargetId), SourceParts = mBlockParts.find(SourceId);
   if (TargetParts == mBlockParts.end() && SourceParts == mBlockParts.end() &&
-      !isMeshOutput(TargetId) && !isBufferPointerTypeId(mCGHelper, TypeId)) {
+      !isMeshOutput(TargetId)) {
     copyTypedMemory(TypeId, getPointerValue(TargetId), Target, SourceTypeId,
                     getPointerValue(SourceId), Source);
     return true;

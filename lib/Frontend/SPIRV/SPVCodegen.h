@@ -339,11 +339,17 @@ private:
   //===--- Memory: Memory.cpp, TypedMemory.cpp -----------------------------------===//
 
   bool emitLoad(SPVWords operands);
+  /// Next are the module's words behind the load: a value may stay where it is for a store there.
+  bool load(const SPVResult &R, uint32_t pointerId, const PointerLayout &Layout, SPVWords next);
+  void notePhysicalAccess(uint32_t pointerId, bool reads, bool writes);
   Operand *loadScalarOrVector(const SPVResult &R, Operand *Source, const PointerLayout &Layout);
   Operand *loadPointer(const SPVResult &R, Operand *Source, const PointerLayout &Layout);
   Operand *loadSpecialInput(const SPVResult &R, Symbol *Sym);
   bool emitLoadAtVertex(const SPVResult &R, uint32_t pointerId);
   bool emitStore(SPVWords operands);
+  bool store(uint32_t pointerId, uint32_t objectId, const PointerLayout &Layout);
+  /// For values that are no result of an instruction.
+  static constexpr uint32_t UnnamedId = 0;
   bool storeMeshOutput(uint32_t pointerId, uint32_t objectId);
   bool storeMeshOutputs(uint32_t variableId, llvm::Value *V);
   uint32_t prepareMeshOutputs(uint32_t variableId);

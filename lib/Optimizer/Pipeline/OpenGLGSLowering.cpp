@@ -9,14 +9,20 @@
 // Its outputs hold what the shader has written until then. `oMisc` tells the GPU whether a
 // new primitive begins, and where the vertex goes.
 //
+// A module with an `emit_flag` also writes to memory. There the run for the last vertex that
+// the shader may emit goes on, and emits nothing more.
+//
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/Intrinsics.h"
+#include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
+#include "Foundation/StageRecords.h"
 #include "Optimizer/Pipeline/Passes.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
+#include "llvm/Transforms/Utils/BasicBlockUtils.h"
 
 using namespace llvm;
 
@@ -71,17 +77,37 @@ bool OpenGLGSLowering::runOnFunction(Function &F) {
   Module &M = *F.getParent();
   auto Find = [&](StringRef Name) { return M.getGlobalVariable(Name, /*AllowInternal=*/true); };
   GlobalVariable *Counter = Find("emit_counter"), *Fiber = Find("gs_fiber_id"),
-                 *Misc = Find("oMisc"), *CutStatus = Find("cut_status_0"),
-                 *EmitFlag = Find("emit_flag"), *WrittenLayer = Find("gl_Layer"),
+                 *Misc = Find("oMisc"), *EmitFlag = Find("emit_flag"),
+                 *WrittenLayer = Find("gl_Layer"), *CurrentStream = Find("emit_stream"),
                  *WrittenViewport = Find("gl_ViewportIndex");
-  if (!Counter || !Fiber || !Misc || !CutStatus) // the others may be gone, since nobody uses them
+  SmallVector<GlobalVariable *, 4> CutStatus; // of each stream
+  for (StringRef Name : {"cut_status_0", "cut_status_1", "cut_status_2", "cut_status_3"})
+    CutStatus.push_back(Find(Name));
+  if (!Counter || !Fiber || !Misc || !CutStatus[0]) // the others may be gone: nobody uses them
     return false;
+
+  GeometryStageRecord Stage = {};
+  if (const Constant *Record = EmitFlag ? getGlobalInitializer(M, ModuleName::GSMetaInfo) : nullptr)
+    readMetaRecord(Record, Stage);
 
   for (CallInst *Emission : Emissions) {
     IRBuilder<> Builder(Emission);
     Type *Word = Builder.getInt32Ty();
-    Value *Count = Builder.CreateLoad(Word, Counter);
-    Value *IsMine = Builder.CreateICmpEQ(Count, Builder.CreateLoad(Word, Fiber));
+    Value *Count = Builder.CreateLoad(Word, Counter), *Mine = Builder.CreateLoad(Word, Fiber);
+    Value *Stream = CurrentStream ? static_cast<Value *>(Builder.CreateLoad(Word, CurrentStream))
+                                  : Builder.getInt32(0);
+    auto IfStream = [&](unsigned S, Value *Then, Value *Else) {
+      return Builder.CreateSelect(Builder.CreateICmpEQ(Stream, Builder.getInt32(S)), Then, Else);
+    };
+    BasicBlock *Behind = nullptr; // where the run for the last vertex goes on
+    if (Stage.maxOutputVertices) {
+      Value *MayEmit = Builder.CreateICmpULT(Count, Builder.getInt32(Stage.maxOutputVertices));
+      Instruction *End = SplitBlockAndInsertIfThen(MayEmit, Emission, /*Unreachable=*/false);
+      Behind = Emission->getParent();
+      Emission->moveBefore(End);
+      Builder.SetInsertPoint(Emission);
+    }
+    Value *IsMine = Builder.CreateICmpEQ(Count, Mine);
 
     BasicBlock *Head = Emission->getParent(), *Next = Head->splitBasicBlock(Emission);
     BasicBlock *Leave = BasicBlock::Create(F.getContext(), "", &F, Next);
@@ -89,22 +115,33 @@ bool OpenGLGSLowering::runOnFunction(Function &F) {
     BranchInst::Create(Leave, Next, IsMine, Head);
 
     Builder.SetInsertPoint(Leave);
-    Value *Places = Builder.CreateLoad(Word, CutStatus);
+    Value *Places = Stream;
+    for (unsigned S = 0; S != CutStatus.size(); ++S)
+      if (CutStatus[S])
+        Places = Builder.CreateOr(
+            Places, IfStream(S, Builder.CreateLoad(Word, CutStatus[S]), Builder.getInt32(0)));
     Places = addPlace(Builder, Places, WrittenLayer, /*Limit=*/2048, /*Shift=*/7);
     Places = addPlace(Builder, Places, WrittenViewport, /*Limit=*/16, /*Shift=*/3);
     Builder.CreateStore(Places, Misc);
     Builder.CreateStore(Builder.getInt32(HasEmitted), Counter);
     if (EmitFlag)
       Builder.CreateStore(Builder.getInt32(HasEmitted), EmitFlag);
-    Builder.CreateBr(Exit);
+    if (Behind)
+      Builder.CreateCondBr(
+          Builder.CreateICmpEQ(Mine, Builder.getInt32(Stage.maxOutputVertices - 1)), Behind, Exit);
+    else
+      Builder.CreateBr(Exit);
     for (PHINode &Phi : Exit->phis())
       Phi.addIncoming(UndefValue::get(Phi.getType()), Leave);
 
     Builder.SetInsertPoint(Emission);
     Builder.CreateStore(Builder.CreateAdd(Count, Builder.getInt32(1)), Counter);
     // Layer and viewport stay as they are, like all other outputs.
-    for (GlobalVariable *OfVertex : {Misc, CutStatus})
-      Builder.CreateStore(Constant::getNullValue(OfVertex->getValueType()), OfVertex);
+    for (unsigned S = 0; S != CutStatus.size(); ++S)
+      if (CutStatus[S])
+        Builder.CreateStore(
+            IfStream(S, Builder.getInt32(0), Builder.CreateLoad(Word, CutStatus[S])), CutStatus[S]);
+    Builder.CreateStore(Builder.getInt32(0), Misc);
     Emission->eraseFromParent();
   }
   return true;

@@ -466,6 +466,52 @@ TEST(SPVCodegen, CopiesReadWhatOthersMayChange) {
   }
 }
 
+TEST(SPVCodegen, CopiesFindWhatLiesElsewhere) {
+  Shader S(ZGLC_SHADERTYPE_Fragment);
+  ASSERT_TRUE(S.compile(assembleSPIRV(R"(
+    OpEntryPoint Fragment %main "main" %helps
+    OpExecutionMode %main OriginUpperLeft
+    OpDecorate %helps BuiltIn HelperInvocation
+    OpDecorate %image DescriptorSet 0
+    OpDecorate %image Binding 0
+    %void = OpTypeVoid
+    %to_void = OpTypeFunction %void
+    %bool = OpTypeBool
+    %int = OpTypeInt 32 0
+    %long = OpTypeInt 64 0
+    %pair = OpTypeVector %int 2
+    %zero = OpConstant %int 0
+    %one = OpConstant %int 1
+    %address = OpConstant %long 4096 0
+    %origin = OpConstantComposite %pair %zero %zero
+    %Image = OpTypeImage %int 1 0 0 0 2 33
+    %PImage = OpTypePointer UniformConstant %Image
+    %PTexel = OpTypePointer 11 %int
+    %PMemory = OpTypePointer PhysicalStorageBuffer %int
+    %PIn = OpTypePointer Input %bool
+    %PBool = OpTypePointer Private %bool
+    %PInt = OpTypePointer Private %int
+    %image = OpVariable %PImage UniformConstant
+    %helps = OpVariable %PIn Input
+    %truth = OpVariable %PBool Private
+    %number = OpVariable %PInt Private
+    %main = OpFunction %void None %to_void
+    %begin = OpLabel
+    OpCopyMemory %truth %helps
+    %memory = OpConvertUToPtr %PMemory %address
+    OpCopyMemory %number %memory 0x2 4
+    %texel = OpImageTexelPointer %PTexel %image %origin %zero
+    %same = OpCopyObject %PTexel %texel
+    %old = OpAtomicIAdd %int %same %one %zero %one
+    OpReturn
+    OpFunctionEnd)")))
+      << S.Log;
+  const Module &M = *S.Builder->getModule();
+  EXPECT_TRUE(M.getGlobalVariable("__tessaly_is_HelperInvocation", true)) << S.getText();
+  EXPECT_TRUE(M.getNamedMetadata("zgpu.has.physsboread"));
+  EXPECT_FALSE(M.getNamedMetadata("zgpu.has.physsbowrite"));
+}
+
 TEST(SPVCodegen, VerticesTakeTheLayerThatTheShaderWrites) {
   Shader S(ZGLC_SHADERTYPE_Geometry);
   ASSERT_TRUE(S.compile(assembleSPIRV(R"(

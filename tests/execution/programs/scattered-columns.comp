@@ -2,7 +2,7 @@
 // run --chip q100v1
 // buffer Source f32 1 2 3 0  4 5 6 0  7 8 0 0
 // buffer Target i32 2 0 0 0
-// result Source f32 1 2 3 0  4 6 11 0  7 18 11 0
+// result Source f32 1 2 3 0  2 6 11 0  3 18 11 0
 // result Target i32 2 18 11 8
 precision highp float;
 layout(local_size_x = 1) in;
@@ -24,4 +24,5 @@ void main() {
   t[2] = int(m[two][two]);
   t[3] = int((--m[two].y, m[two].zyx[two - 1] + start[0][0]));
   m[two].y += 4.0;
+  modf(vec3(1.5, 2.5, 3.5), m[0]);
 }

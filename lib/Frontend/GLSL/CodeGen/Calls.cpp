@@ -10,6 +10,7 @@
 #include "Frontend/Builder/MatrixFunctions.h"
 #include "Frontend/Builder/Operations.h"
 #include "Frontend/Builder/Textures.h"
+#include "Frontend/Builder/Types.h"
 #include "Frontend/Builder/VertexEmission.h"
 #include "Frontend/GLSL/Builtins/BuiltinFunctions.h"
 #include "Frontend/GLSL/CodeGen/Codegen.h"
@@ -107,8 +108,14 @@ Operand *Codegen::visitBuiltInCall(AggregateNode *Node) {
     return generatePow(Builder, O[0], O[1]);
   case EOpMod:
     return generateFloatMod(Builder, O[0], O[1], /*Truncate=*/false);
-  case EOpModf:
-    return generateModf(Builder, O[0], O[1], ~0u);
+  case EOpModf: { // its variable may be a column whose components lie apart
+    const GlslType &Type = Node->getSequence()[1]->getAsTyped()->getType();
+    Operand *Whole =
+        makeVariable(Builder.createEntryAlloca(getLLVMTypeForGlslType(Builder, Type)), Type);
+    Operand *Fraction = generateModf(Builder, O[0], Whole, ~0u);
+    assign(O[1], Whole);
+    return Fraction;
+  }
   case EOpMin:
   case EOpMax: {
     auto IsNarrow = [&](Operand *A, Operand *B) {

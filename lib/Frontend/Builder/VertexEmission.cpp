@@ -52,18 +52,6 @@ static Value *buildEmitControlWord(CodeGenHelper &Builder, unsigned Stream) {
   return Stream | Cut | LimitTo(Layer, NumLayers) << 7 | LimitTo(Viewport, NumViewports) << 3;
 }
 
-/// Only `main` can leave at the wanted vertex. A pass does that when the function is a part of it.
-static void keepOutputsInFunction(CodeGenHelper &Builder) {
-  GeometryRecord &GS = *Builder.mGSData;
-  BasicBlock *Keep = Builder.createBasicBlock(), *Rest = Builder.createBasicBlock();
-  Term Count(Builder, Builder.createLoad(GS.emit_counter)),
-      Wanted(Builder, Builder.createLoad(GS.gs_fiber_id));
-  Builder.createCondBranchFromCurrent(Keep, Rest, Count.compare(CmpInst::ICMP_EQ, Wanted));
-  Builder.setInsertBlock(Keep);
-  Builder.createBranchAndSetInsertBlock(Rest);
-  GS.Emissions.push_back(Keep->getTerminator());
-}
-
 Constant *keepOutput(CodeGenHelper &Builder, Constant *Output) {
   // The control word is set by the emission itself.
   if (!Builder.mGSData || Builder.mGSData->Emissions.empty() || Output == Builder.mGSData->oMisc)
@@ -78,22 +66,27 @@ Constant *keepOutput(CodeGenHelper &Builder, Constant *Output) {
 
 void generateEmitVertex(CodeGenHelper &Builder, unsigned Stream) {
   assert(Stream < GeometryRecord::NumStreams && "a geometry shader has four streams");
+  GeometryRecord &GS = *Builder.mGSData;
+  BasicBlock *EmitBlock = nullptr, *JoinBlock = nullptr;
+  bool IsBounded = beginBoundedEmit(Builder, EmitBlock, JoinBlock);
   if (Builder.mCurrentFunction->getName() != zgpu::ModuleName::Main) {
-    if (Builder.mBoundedEmit)
-      keepOutputsInFunction(Builder);
+    // A pass leaves at the wanted vertex when the function has become a part of `main`.
+    if (IsBounded) {
+      Builder.createBranchAndSetInsertBlock(JoinBlock);
+      GS.Emissions.push_back(EmitBlock->getTerminator());
+    }
     Builder.createStore(ConstantInt::get(Builder.mInt32Ty, Stream),
                         Builder.getModule()->getOrInsertGlobal("emit_stream", Builder.mInt32Ty));
     Builder.callIntrinsic(zgpu::Intrinsic::zgpu_emit_vertex, {}, {});
     Builder.mShaderFlags |= ShaderFlag::EmitsInFunctions;
     return;
   }
-  GeometryRecord &GS = *Builder.mGSData;
-  BasicBlock *EmitBlock = nullptr, *JoinBlock = nullptr;
-  bool IsBounded = beginBoundedEmit(Builder, EmitBlock, JoinBlock);
   Term Count(Builder, Builder.createLoad(GS.emit_counter)),
       Wanted(Builder, Builder.createLoad(GS.gs_fiber_id));
   Term IsWanted = Count.compare(CmpInst::ICMP_EQ, Wanted);
-  Builder.createStore(buildEmitControlWord(Builder, Stream), GS.oMisc);
+  StoreInst *Control = Builder.createStore(buildEmitControlWord(Builder, Stream), GS.oMisc);
+  if (IsBounded)
+    GS.Emissions.push_back(Control);
   Value *Emitted = ConstantInt::get(Builder.mInt32Ty, GeometryRecord::EmittedMark);
   Term Next = Count + 1;
   Builder.createStore(IsBounded ? static_cast<Value *>(Next) : Emitted, GS.emit_counter);
@@ -111,7 +104,7 @@ void generateEmitVertex(CodeGenHelper &Builder, unsigned Stream) {
   Builder.createCondBranch(Current, Target, Rest, IsWanted);
   if (IsBounded) {
     Builder.setInsertBlock(Target);
-    GS.Emissions.push_back(Builder.createStore(Emitted, GS.emit_flag));
+    Builder.createStore(Emitted, GS.emit_flag);
     Builder.createCondBranchFromCurrent(
         JoinBlock, GS.ExitBlock, Wanted.compare(CmpInst::ICMP_EQ, getMaxVertexCount(Builder) - 1));
   }

@@ -1,15 +1,15 @@
 #version 320 es
-// The value of an assignment, or of a list of expressions, can be an array or a structure that
-// comes from a block, where its parts lie apart.
+// Arrays and structures from blocks, where their parts lie apart, are values in assignments, lists
+// of expressions, constructors and comparisons.
 // groups 1
 // uniform U f32 1 0 0 0 2 0 0 0  3 4 5 0 6 7 8 0   11 0 0 0 12 0 0 0  13 14 15 0 16 17 18 0
 // buffer B f32 21 22 0 0 23 24 25 0 26 27 28 0
-// result Out f32 2 7 12 17  2 8 22 28  12 7 1 0  24 7 2 8
+// result Out f32 2 7 12 17  2 8 22 28  12 7 1 0  24 7 2 8  12 22 27 3
 layout(local_size_x = 1) in;
 struct S { float a[2]; mat2x3 m; };
 layout(std140, binding = 0) uniform U { S s, t; };
 layout(std430, binding = 0) buffer B { S b; };
-layout(std430, binding = 1) buffer Out { float r[16]; };
+layout(std430, binding = 1) buffer Out { float r[20]; };
 int n = 0;
 S last(S x) { S y; return y = x; }
 S fromBlock() { return (n++, b); }
@@ -25,6 +25,11 @@ void main() {
   r[12] = q[0].y, r[13] = (p = s.m)[1].y;
   float w[2] = (n++, s.a);
   r[14] = w[1];
+  x = b;
+  S both[2] = S[2](t, b);
+  float rows[2][2] = float[2][2](s.a, b.a);
+  r[16] = both[0].a[1], r[17] = rows[1][1], r[18] = both[1].m[1].y;
+  r[19] = float(b == (n++, x)) + 2.0 * float((n++, x) == b);
   x = b = s, ++x.m[1].y;
   r[15] = x.m[1].y;
 }

@@ -77,6 +77,9 @@ SmallVector<Operand *, 8> Codegen::evaluateAll(AggregateNode *Node) {
     Operands.push_back(evaluate(Children[I]));
     if (I < LastEffect && !takesVariable(Node->getOp(), I))
       Operands.back() = readNow(Children[I]->getAsTyped(), Operands.back());
+    // The elements of an array are copied as they lie.
+    if (Node->isArray())
+      Operands.back() = copyOutOfBlock(Children[I]->getAsTyped(), Operands.back());
   }
   return Operands;
 }

@@ -132,6 +132,9 @@ Operand *Codegen::copyOutOfBlock(TypedNode *Node, Operand *Value) {
   bool IsAggregate = Type.isArray() || Type.structure || Type.isMatrix();
   if (!Node->isInBlockObject() || !IsAggregate || !Value->getAddress())
     return Value;
+  // It may have been copied before a later operand could change it.
+  if (isa<AllocaInst>(Value->getAddress()))
+    return Value;
   AllocaInst *Copy = Builder.createEntryAlloca(getLLVMTypeForGlslType(Builder, Type));
   copyBetweenLayouts({Copy, Type, false}, {Value->getAddress(), Type, true});
   return makeVariable(Copy, Type);

@@ -113,7 +113,8 @@ static uint32_t runObjectStep(CompileData &Data, uint32_t (*Step)(CompileData &)
   });
   if (Result::failed(Code))
     clearOutputs(Data);
-  Graphics->handOverLog(Result::failed(Code) ? Code : uint32_t(Result::Success));
+  const bool WasToEnd = Data.SkipParse || Data.SkipCodeGen; // which has been said
+  Graphics->handOverLog(Result::failed(Code) && !WasToEnd ? Code : uint32_t(Result::Success));
   return Code;
 }
 

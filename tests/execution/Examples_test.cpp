@@ -34,7 +34,8 @@ TEST(Execution, Reference) {
     const bool IsForeign = StringRef(Problem).startswith("llvm.zgpu.") ||
                            StringRef(Problem).startswith("inline assembly");
     if ((IsForeign && StringRef(Problem).endswith("isn't known")) ||
-        Problem == "values of more than 64 bits aren't known")
+        Problem == "values of more than 64 bits aren't known" ||
+        Problem == "vectors that constants compute aren't known")
       continue;
     ASSERT_EQ(Problem, "") << File;
     for (auto &[Place, Values] : Test.Results) {

@@ -79,6 +79,8 @@ void Interpreter::appendConstant(const Constant *C, std::vector<uint64_t> &Words
     return;
   }
   if (C->getType()->isVectorTy() || C->getType()->isAggregateType()) {
+    if (isa<ConstantExpr>(C))
+      throw Refused{"vectors that constants compute aren't known"};
     for (unsigned N = 0; const Constant *Element = C->getAggregateElement(N); ++N)
       appendConstant(Element, Words);
     return;

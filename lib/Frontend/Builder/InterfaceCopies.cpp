@@ -276,6 +276,12 @@ static Value *patchBuiltinOutput(CodeGenHelper &Builder, Value *V, unsigned Qual
   }
 }
 
+/// Only colours with an alpha are blended, and no integers.
+static bool isBlendable(Type *Ty) {
+  auto *Vector = dyn_cast<FixedVectorType>(Ty);
+  return Vector && Vector->getNumElements() == 4 && Vector->isFPOrFPVectorTy();
+}
+
 static void copyInterfaceOut(CodeGenHelper &Builder, const Symbol &Sym, Constant *Private,
                              Constant *Interface, Constant *Initializer) {
   unsigned Qualifier = Sym.type.qualifier;
@@ -286,7 +292,8 @@ static void copyInterfaceOut(CodeGenHelper &Builder, const Symbol &Sym, Constant
   }
 
   if (Qualifier == EvqFragOut && Builder.mAdvancedBlendInfo && !Builder.mAdvancedBlendDone &&
-      (Sym.location == 0 || Sym.location == NoLocation)) {
+      (Sym.location == 0 || Sym.location == NoLocation) &&
+      isBlendable(Private->getType()->getPointerElementType())) {
     Builder.mAdvancedBlendDone = true;
     generateAdvancedBlend(Builder, Private, *Builder.mAdvancedBlendInfo, Builder.mExitInsertPoint);
   }

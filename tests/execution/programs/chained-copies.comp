@@ -1,10 +1,10 @@
 #version 320 es
 // Arrays and structures from blocks, where their parts lie apart, are values in assignments, lists
-// of expressions, constructors and comparisons.
+// of expressions, constructors and comparisons; so is what a vector held before its parts moved.
 // groups 1
 // uniform U f32 1 0 0 0 2 0 0 0  3 4 5 0 6 7 8 0   11 0 0 0 12 0 0 0  13 14 15 0 16 17 18 0
 // buffer B f32 21 22 0 0 23 24 25 0 26 27 28 0
-// result Out f32 2 7 12 17  2 8 22 28  12 7 1 0  24 7 2 8  12 22 27 3
+// result Out f32 2 7 12 17  2 8 22 28  12 7 1 0  24 7 2 8  12 22 27 3  4 5 4 5
 layout(local_size_x = 1) in;
 struct S { float a[2]; mat2x3 m; };
 layout(std140, binding = 0) uniform U { S s, t; };
@@ -32,4 +32,6 @@ void main() {
   r[19] = float(b == (n++, x)) + 2.0 * float((n++, x) == b);
   x = b = s, ++x.m[1].y;
   r[15] = x.m[1].y;
+  vec3 v = vec3(3.0, 4.0, 5.0);
+  r[20] = (v.xy = v.yz).x, r[21] = (v = v.zxy).x, r[22] = (v.yxz = v).y, r[23] = v.y;
 }

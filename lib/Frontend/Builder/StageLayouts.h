@@ -53,7 +53,6 @@ struct FSInfo {
   bool postDepthCoverage = false;
   /// Fragment outputs are named at least twice.
   bool outputsReferencedTwice = false;
-  bool dualSourceBlending = false;
   bool framebufferFetchRate = false;
   bool forceSampleFrequency = false;
   bool reserved = false;

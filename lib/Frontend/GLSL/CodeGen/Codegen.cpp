@@ -107,8 +107,6 @@ void Codegen::emitStageMetaInfo() {
   case GlslGeometry:
     return emitGSMetaInfo(Builder);
   case GlslFragment:
-    if (Context.fragmentLayout.dualSourceBlending)
-      Builder.getModule()->getOrInsertNamedMetadata(zgpu::ModuleName::HasDualSrcBlending);
     if (Context.fragmentLayout.forceSampleFrequency)
       Builder.getModule()->getOrInsertNamedMetadata(zgpu::ModuleName::ForceFragmentFrequency);
     return emitPSMetaInfo(Builder);

@@ -335,8 +335,6 @@ void CppStruct::setExtensionBehavior(StringRef Name, StringRef Behavior) {
   if (Name == "GL_TESSALY_shader_framebuffer_fetch_rate")
     Context.fragmentLayout.framebufferFetchRate = Context.fragmentLayout.forceSampleFrequency =
         true;
-  else if (Name == "GL_EXT_blend_func_extended")
-    Context.fragmentLayout.dualSourceBlending = true;
   else if (Name == "GL_EXT_shader_implicit_conversions")
     Context.treeBuilder.implicitConversions = true;
 }

@@ -5,6 +5,7 @@
 #include "Program/Passes/AdvancedBlend.h"
 #include "Program/Passes/Passes.h"
 #include "Request/CompileData.h"
+#include "Request/ElementLists.h"
 #include "Symbols/SymbolTables.h"
 #include "llvm/IR/LegacyPassManager.h"
 #include <cmath>
@@ -154,6 +155,31 @@ TEST_F(Patchers, AdvancedBlendEquations) {
     }
     for (unsigned I = 0; I != 3; ++I)
       EXPECT_NEAR(Colour[I], Case.Colour[I], 1e-5) << I;
+  }
+}
+
+/// The vertex shader of a program may have no uniforms, while its fragment shader has some.
+TEST_F(Patchers, TexelsThatTheDriverKnows) {
+  const float Texel[] = {1, 2, 3, 4};
+  SpecializationElement Value;
+  Value.shaderStageMask = ~0u;
+  Value.resourceCategory = 1;
+  Value.resourceName = "t";
+  Value.resourceValue = Texel;
+  Value.resourceValueSize = sizeof Texel;
+  for (bool HasUniforms : {true, false}) {
+    auto M = make(Stage::Fragment, (Twine(R"(
+      @t = global i32 0
+      declare <4 x float> @llvm.zgpu.fsample.v4f32.v2f32.i32(i32, i32, i32, <2 x i32>, i32, <2 x float>, i32)
+      define <4 x float> @main() {
+        %c = call <4 x float> @llvm.zgpu.fsample.v4f32.v2f32.i32(i32 32, i32 0, i32 0, <2 x i32> <i32 2, i32 2>, i32 0, <2 x float> zeroinitializer, i32 undef)
+        ret <4 x float> %c
+      }
+      !0 = !{i32* @t, i32 14, i32 1, i64 2, i32 0, i32 0, i32 undef, i32 0, i32 0, i32 0, i32 0, i32 0}
+    )") + (HasUniforms ? "!zgpu.symbols.const = !{!0}" : ""))
+                                       .str());
+    expectText(run(*M, createOpenGLSpecializationPass(Value, SpecializeBy::Name, false)),
+               {HasUniforms ? "ret <4 x float> <float 1.0" : "ret <4 x float> %c"});
   }
 }
 

@@ -126,7 +126,8 @@ void OpenGLSpecialization::collectSpecializations(const Module &M) {
   StringMap<uint32_t> Slots;
   if (Mode == SpecializeBy::Name) {
     const NamedMDNode *Uniforms = M.getNamedMetadata(ModuleName::SymbolsConst);
-    assert(Uniforms && "uniformSymbols is NULL!");
+    if (!Uniforms)
+      return; // a stage without uniforms beside those that have some
     for (const MDNode *Node : Uniforms->operands()) {
       ZGPUSymbolInfo Info;
       ZGPUSymbolInfo::readFromMDNode(Node, Info);

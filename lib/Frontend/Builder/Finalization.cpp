@@ -21,6 +21,7 @@
 #include "Frontend/Builder/RayQueries.h"
 #include "Frontend/Builder/StageVariables.h"
 #include "Frontend/Builder/Variables.h"
+#include "Frontend/Rays/StageCalls.h"
 #include "Request/CompileData.h"
 #include "Symbols/DriverSymbols.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
@@ -262,17 +263,29 @@ static void finalizeSymbol(CodeGenHelper &Builder, Symbol &Sym, bool PatchTcsOut
 static void storeSubgroupValues(CodeGenHelper &Builder, const SubgroupGlobals &Subgroup) {
   if (!Subgroup.InvocationID)
     return;
-  Value *Id = getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_FIBER_ID)
-                  ? Builder.callIntrinsic(zgpu::Intrinsic::zgpu_get_fiber_id, {}, {},
-                                          Builder.mEntryInsertPoint)
-                  : generateElectedSequence(Builder, Builder.mConstI32Zero, Instruction::Add,
-                                            Builder.mConstI32One, Builder.mEntryInsertPoint);
-  storeScalar(Builder, Id, Subgroup.InvocationID, Builder.mEntryInsertPoint);
-  for (unsigned I = 0; I < array_lengthof(Subgroup.Masks); ++I)
-    if (GlobalVariable *Mask = Subgroup.Masks[I])
-      Builder.createStore(generateSubgroupMask(Builder, Id, getSubgroupSize(Builder),
-                                               Builder.mEntryInsertPoint, EvqSubgroupEqMask + I),
-                          Mask, Builder.mEntryInsertPoint);
+  auto Store = [&](Value *Id, Instruction *Before) {
+    storeScalar(Builder, Id, Subgroup.InvocationID, Before);
+    for (unsigned I = 0; I < array_lengthof(Subgroup.Masks); ++I)
+      if (GlobalVariable *Mask = Subgroup.Masks[I])
+        Builder.createStore(generateSubgroupMask(Builder, Id, getSubgroupSize(Builder), Before,
+                                                 EvqSubgroupEqMask + I),
+                            Mask, Before);
+  };
+  if (Builder.mShaderType >= ZGLC_SHADERTYPE_RayGeneration) {
+    SmallVector<Instruction *, 8> Places = findResumptions(*Builder.getModule());
+    Places.push_back(Builder.mEntryInsertPoint);
+    for (Instruction *Place : Places) {
+      IRBuilder<> Code(Place);
+      Store(createRayLane(Code), Place);
+    }
+    return;
+  }
+  Store(getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_FIBER_ID)
+            ? Builder.callIntrinsic(zgpu::Intrinsic::zgpu_get_fiber_id, {}, {},
+                                    Builder.mEntryInsertPoint)
+            : generateElectedSequence(Builder, Builder.mConstI32Zero, Instruction::Add,
+                                      Builder.mConstI32One, Builder.mEntryInsertPoint),
+        Builder.mEntryInsertPoint);
 }
 
 //===----------------------------------------------------------------------===//

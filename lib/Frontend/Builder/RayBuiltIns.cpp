@@ -10,7 +10,7 @@ using namespace llvm;
 
 namespace zcc {
 
-Instruction *storeRayBuiltIn(CodeGenHelper &Builder, unsigned Qualifier, GlobalVariable &GV,
+static Instruction *storeNow(CodeGenHelper &Builder, unsigned Qualifier, GlobalVariable &GV,
                              Instruction *Before) {
   IRBuilder<> Code(Before);
   Value *V = createRayBuiltIn(Code, Qualifier, zgpu::getRayStageOfShaderType(Builder.mShaderType),
@@ -23,6 +23,15 @@ Instruction *storeRayBuiltIn(CodeGenHelper &Builder, unsigned Qualifier, GlobalV
     V = Code.CreateFPCast(V, GV.getValueType());
   Builder.mShaderFlags |= ShaderFlag::HasCall;
   return Code.CreateStore(V, &GV);
+}
+
+Instruction *storeRayBuiltIn(CodeGenHelper &Builder, unsigned Qualifier, GlobalVariable &GV,
+                             Instruction *Before) {
+  // A hit that is accepted ends the ray for those behind it.
+  if (Qualifier == EvqRayTmax && Builder.mShaderType == ZGLC_SHADERTYPE_Intersection)
+    for (Instruction *Place : findResumptions(*Builder.getModule()))
+      storeNow(Builder, Qualifier, GV, Place);
+  return storeNow(Builder, Qualifier, GV, Before);
 }
 
 } // namespace zcc

@@ -142,6 +142,27 @@ void createAcceptHitAndEndSearch(IRBuilderBase &Builder) {
 }
 
 //===----------------------------------------------------------------------===//
+// Going on
+//===----------------------------------------------------------------------===//
+
+SmallVector<Instruction *, 8> findResumptions(const Module &M) {
+  SmallVector<Instruction *, 8> Places;
+  for (StringRef Name : {"TraceRay", "CallIndirect", "ReportHit"})
+    if (const Function *F = M.getFunction(Name))
+      for (const User *U : F->users())
+        Places.push_back(const_cast<Instruction *>(cast<CallInst>(U)->getNextNode()));
+  return Places;
+}
+
+Value *createRayLane(IRBuilderBase &Builder) {
+  CallInst *Call = callRayFunction(Builder, "getRayLane", Builder.getInt32Ty(), {}, "lane");
+  // Reads between two traces are the same.
+  Call->getCalledFunction()->setOnlyReadsMemory();
+  Call->getCalledFunction()->setWillReturn();
+  return Call;
+}
+
+//===----------------------------------------------------------------------===//
 // Memory
 //===----------------------------------------------------------------------===//
 

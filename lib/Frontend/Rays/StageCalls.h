@@ -57,6 +57,11 @@ void createAcceptHitAndEndSearch(llvm::IRBuilderBase &Builder);
 /// Ray flags 0x100 and 0x200 when the pipeline leaves out all triangles or all boxes.
 uint32_t getSkippedGeometry(const CompileData &Data);
 
+/// Where the module's shader goes on when others have worked on its ray.
+llvm::SmallVector<llvm::Instruction *, 8> findResumptions(const llvm::Module &M);
+/// The lane that the ray is in. When the shader goes on it may be another one.
+llvm::Value *createRayLane(llvm::IRBuilderBase &Builder);
+
 //===----------------------------------------------------------------------===//
 // Memory of the ray
 //===----------------------------------------------------------------------===//

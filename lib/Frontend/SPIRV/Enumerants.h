@@ -38,6 +38,12 @@ enum StorageClass : uint32_t {
   StorageClassTaskPayloadWorkgroupEXT = 5402,
 };
 
+/// What no other invocation sees can't change while nobody looks.
+constexpr bool isOwnMemory(uint32_t StorageClass) {
+  return StorageClass == StorageClassInput || StorageClass == StorageClassPrivate ||
+         StorageClass == StorageClassFunction;
+}
+
 enum ExecutionModel : uint32_t {
   ModelVertex = 0,
   ModelTessellationControl = 1,

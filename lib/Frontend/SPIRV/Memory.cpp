@@ -29,6 +29,8 @@ enum MemoryOperandBit : uint32_t {
 /// Do the memory operands of a load or store say that others may wait for it? In shared memory a
 /// barrier tells them, and reads between barriers may be joined.
 static bool isWatched(uint32_t Operands, uint32_t StorageClass) {
+  if (isOwnMemory(StorageClass))
+    return false;
   return Operands & Volatile ||
          (StorageClass != StorageClassWorkgroup && Operands & (MakeAvailable | MakeVisible));
 }

@@ -46,7 +46,7 @@ bool SPVCodegen::visitVariable(SPVWords operands) {
 
   PointerLayout &Layout = mPointerLayouts[R.id];
   Layout = getDefaultLayout(R.typeId);
-  Layout.isVolatile = isDecorated(R.id, DecoWatched);
+  Layout.isVolatile = !isOwnMemory(StorageClass) && isDecorated(R.id, DecoWatched);
 
   switch (StorageClass) {
   case StorageClassUniform:

@@ -315,6 +315,9 @@ static Value *loadTogether(CallInst &Call, Value *List, Value *Lane) {
 }
 
 void lowerWaitingRays(Module &M, const CompileData &Data) {
+  replaceCalls(M, "getRayLane", [](CallInst &, IRBuilder<> &Builder) {
+    return createCall(Builder, Intrinsic::zgpu_get_fiber_id, {}, {});
+  });
   replaceCalls(M, "loadWaitingRay", [&](CallInst &Call, IRBuilder<> &Builder) -> Value * {
     Value *List = Call.getArgOperand(0), *Lane = Call.getArgOperand(1);
     if (!Data.DisableRayIdLoadCoalescing)

@@ -39,8 +39,8 @@ llvm::SmallVector<llvm::Function *, 4> cutIntoStates(llvm::Function &Main, uint3
 void finishStates(RayMemory &Memory, llvm::ArrayRef<llvm::Function *> States, uint32_t Kind,
                   const RayFrame &Frame);
 
-/// Replaces the loads of waiting rays. Lanes exchange values there, so no pass may come before the
-/// code generator's own.
+/// Replaces the loads of waiting rays, and the numbers of the lanes that they are in. Lanes
+/// exchange values there, so no pass may come before the code generator's own.
 void lowerWaitingRays(llvm::Module &M, const CompileData &Data);
 
 /// Base, as a number, plus Offset bytes.

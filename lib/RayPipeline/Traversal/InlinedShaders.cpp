@@ -65,9 +65,9 @@ static bool isAllowedCall(const CallInst &Call) {
   if (Callee->isIntrinsic() || getIntrinsicID(&Call))
     return true;
   static constexpr StringRef Questions[] = {
-      "getInstID",      "getPrimID",      "getRayTMax",       "getRayTMin",
-      "getGeomIdx",     "getHitKind",     "getInRayFlags",    "getRPConstant",
-      "getWorldRayDir", "getWorldRayOri", "getInstCustomIdx", "loadAccelStructPtr"};
+      "getInstID",        "getPrimID",          "getRayTMax",    "getRayTMin",     "getGeomIdx",
+      "getHitKind",       "getInRayFlags",      "getRPConstant", "getWorldRayDir", "getWorldRayOri",
+      "getInstCustomIdx", "loadAccelStructPtr", "getRayLane"};
   const StringRef Name = Callee->getName();
   if (Name.startswith("loadHitAttr"))
     return isPairOfFloats(Call.getType()) && isZero(Call.getArgOperand(0));

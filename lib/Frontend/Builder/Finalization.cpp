@@ -261,10 +261,11 @@ static void finalizeSymbol(CodeGenHelper &Builder, Symbol &Sym, bool PatchTcsOut
 
 /// Outside of compute shaders the invocations of a subgroup are counted here.
 static void storeSubgroupValues(CodeGenHelper &Builder, const SubgroupGlobals &Subgroup) {
-  if (!Subgroup.InvocationID)
+  if (!Subgroup.InvocationID && !any_of(Subgroup.Masks, [](auto *Mask) { return Mask; }))
     return;
   auto Store = [&](Value *Id, Instruction *Before) {
-    storeScalar(Builder, Id, Subgroup.InvocationID, Before);
+    if (Subgroup.InvocationID)
+      storeScalar(Builder, Id, Subgroup.InvocationID, Before);
     for (unsigned I = 0; I < array_lengthof(Subgroup.Masks); ++I)
       if (GlobalVariable *Mask = Subgroup.Masks[I])
         Builder.createStore(generateSubgroupMask(Builder, Id, getSubgroupSize(Builder), Before,

@@ -214,9 +214,11 @@ Operand *SPVCodegen::emitSubgroupBallot(const SPVResult &R, uint32_t predicateId
 // Masks of invocations
 //===----------------------------------------------------------------------===//
 
-/// The four words of a mask.
+/// The four words of a mask. Relaxed operations leave their lower halves.
 Value *SPVCodegen::getBallot(uint32_t id) {
   Value *V = mCGHelper.getOperandAsValue(getIdOperand(id));
+  if (V->getType()->getScalarType()->isIntegerTy(16))
+    V = castTo(V, mCGHelper.mInt32x4Ty, /*isSigned=*/false);
   assert(V->getType() == mCGHelper.mInt32x4Ty &&
          "Value must be a unsigned vec4 of 32 bit integer type");
   return V;

@@ -9,7 +9,7 @@ layout(local_size_x = 1) in;
 struct S { float a[2]; mat2x3 m; };
 layout(std140, binding = 0) uniform U { S s, t; };
 layout(std430, binding = 0) buffer B { S b; };
-layout(std430, binding = 1) buffer Out { float r[20]; };
+layout(std430, binding = 1) buffer Out { float r[24]; };
 int n = 0;
 S last(S x) { S y; return y = x; }
 S fromBlock() { return (n++, b); }

@@ -32,6 +32,7 @@ TEST(Execution, Reference) {
     // It knows few intrinsics of the GPU, no assembly, and no integers of more than 64 bits. Such a
     // module has its results from elsewhere.
     const bool IsForeign = StringRef(Problem).startswith("llvm.zgpu.") ||
+                           StringRef(Problem).startswith("llvm.opencl.") ||
                            StringRef(Problem).startswith("inline assembly");
     if ((IsForeign && StringRef(Problem).endswith("isn't known")) ||
         Problem == "values of more than 64 bits aren't known" ||

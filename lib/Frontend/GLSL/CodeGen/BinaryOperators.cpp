@@ -188,8 +188,7 @@ static bool isSwizzle(TypedNode *Node) {
 
 Operand *Codegen::visitAssignment(BinaryNode *Node) {
   TypedNode *Target = Node->getLeft(), *Source = Node->getRight();
-  bool IsStruct = Target->isStruct() && !Target->isArray();
-  if (IsStruct && (isInterfaceVariable(Target) || isInterfaceVariable(Source)))
+  if (Target->isStruct() && (isInterfaceVariable(Target) || isInterfaceVariable(Source)))
     return splitStructAssignment(Node);
   if (Target->isMatrix() && !Target->isArray() && Target->isInSSBO() &&
       Source->getAsConstantUnion()) {
@@ -255,16 +254,18 @@ SymbolNode *Codegen::copyToVariable(TypedNode *Node) {
   return Variable;
 }
 
-/// Inputs and outputs have no memory as a whole: each member is a variable of its own. Returns the
-/// other side, if that is a variable with some.
+/// Inputs and outputs have no memory as a whole: each member is a variable of its own, also those
+/// of arrays. Returns the other side, if that is a variable with some.
 Operand *Codegen::splitStructAssignment(BinaryNode *Node) {
   TypedNode *Left = settleValue(Node->getLeft()), *Right = settleValue(Node->getRight());
   assert(Left->isStruct() && Right->isStruct() && "leftNode->isStruct() && rightNode->isStruct()");
-  const TypeList &Members = *Left->getType().structure;
-  for (unsigned I = 0; I != Members.size(); ++I) {
+  bool IsArray = Left->isArray();
+  unsigned Count = IsArray ? getDimensions(Left->getType())[0] : Left->getType().structure->size();
+  for (unsigned I = 0; I != Count; ++I) {
     auto Select = [&](TypedNode *Base) {
-      return makeBinary(EOpIndexDirectStruct, Base, makeIndexConstant(I),
-                        *(*Base->getType().structure)[I].type);
+      const GlslType &Type = Base->getType();
+      return makeBinary(IsArray ? EOpIndexDirect : EOpIndexDirectStruct, Base, makeIndexConstant(I),
+                        IsArray ? Type.getArrayElementType() : *(*Type.structure)[I].type);
     };
     TypedNode *Target = Select(Left);
     traverseNode(makeBinary(EOpAssign, Target, Select(Right), Target->getType()));

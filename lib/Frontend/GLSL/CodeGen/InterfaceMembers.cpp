@@ -132,9 +132,9 @@ bool Codegen::isFlattened(const SymbolNode *Variable) const {
   }
 }
 
-/// Is this a whole structure, of which only the members are variables?
+/// Is this a whole structure, or an array of some, of which only the members are variables?
 bool Codegen::isFlattenedStruct(TypedNode *Node) const {
-  if (!Node->isStruct() || Node->isArray())
+  if (!Node->isStruct())
     return false;
   while (BinaryNode *Part = Node->getAsBinaryNode()) {
     if (Part->getOp() != EOpIndexDirect && Part->getOp() != EOpIndexIndirect &&

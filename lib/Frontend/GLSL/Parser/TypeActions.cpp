@@ -108,7 +108,9 @@ ParsedType *GlslActions::makeAtomicCounter(uint32_t Line) {
 ParsedType *GlslActions::makeNamedType(const ParserValue &Name) {
   ParsedType *Type = makeType(BasicType::Structure, Name.line);
   Type->structType = &Name.symbol->getAsVariable()->type;
-  if (!Type->structType->isStruct() || Type->structType->qualifier > EvqGlobal)
+  // The one built-in structure is made as the type of a uniform.
+  unsigned Q = Type->structType->qualifier;
+  if (!Type->structType->isStruct() || (Q > EvqGlobal && Q != EvqUniform))
     Context.error(Name.line, "a block is no type", Name.string);
   if (!Es3)
     setOpaquePrecision(*Type, Float, /*HasDefault=*/true);

@@ -23,7 +23,7 @@ void setYuvConversionStandard(CodeGenHelper &Builder, uint32_t Slot) {
   Builder.mSystemValueFlags |= zgpu::StageFlag::ConvertsExternalSampler;
 }
 
-/// The columns of a colour space. Unknown ones are ITU-R 709.
+/// The columns of a colour space.
 static const float (&getYuvMatrix(bool ToRgb, unsigned Standard))[12] {
   static constexpr struct {
     bool ToRgb;
@@ -34,19 +34,24 @@ static const float (&getYuvMatrix(bool ToRgb, unsigned Standard))[12] {
 #include "Frontend/Builder/YuvMatrices.def"
 #undef YUV_MATRIX
   };
-  constexpr unsigned Itu709 = 173;
-  if (Standard != 171 && Standard != 172)
-    Standard = Itu709;
   return find_if(Rows, [&](const auto &R) { return R.ToRgb == ToRgb && R.Standard == Standard; })
       ->Coefficients;
 }
 
 Operand *generateYuvRgbConversion(CodeGenHelper &Builder, Operand *Colour, Operand *Standard,
                                   unsigned Operator) {
-  const float(&Coefficients)[12] =
-      getYuvMatrix(Operator != EOpRgbToYuv, Standard->mSymbol ? Standard->mSymbol->qualifier : 0);
+  // Functions and variables hand standards on. Unknown ones are ITU-R 709.
+  constexpr unsigned Itu601 = 171, Itu601FullRange = 172, Itu709 = 173;
+  bool ToRgb = Operator != EOpRgbToYuv;
+  Term Number(Builder, Builder.getOperandValue(Standard).mValues[0]);
+  Term Is601 = Number.compare(CmpInst::FCMP_OEQ, Itu601);
+  Term IsFullRange = Number.compare(CmpInst::FCMP_OEQ, Itu601FullRange);
   Operand *Matrix = buildMatrix(Builder, 4, 3, E_WIDTH_SINGLE, [&](unsigned C, unsigned R) {
-    return ConstantFP::get(Builder.mFloat32Ty, Coefficients[C * 3 + R]);
+    auto Get = [&](unsigned Standard) {
+      return Term(Builder,
+                  ConstantFP::get(Builder.mFloat32Ty, getYuvMatrix(ToRgb, Standard)[C * 3 + R]));
+    };
+    return Is601.select(Get(Itu601), IsFullRange.select(Get(Itu601FullRange), Get(Itu709)));
   });
   LLVMOperand Source = Builder.getOperandValue(Colour), Vector;
   for (int I = 0; I < 3; ++I)

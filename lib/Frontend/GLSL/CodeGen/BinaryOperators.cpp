@@ -211,7 +211,7 @@ Operand *Codegen::visitAssignment(BinaryNode *Node) {
     return Target->isInBlockObject() ? Right : Left;
   }
 
-  Symbol *LeftSymbol = Left->getSymbol(), *RightSymbol = Right->getSymbol();
+  Symbol *LeftSymbol = Left->getSymbol();
   if (LeftSymbol && LeftSymbol->has(SymbolFlag::dropStores))
     return Right;
   if (LeftSymbol && LeftSymbol->has(SymbolFlag::isSpecConstant)) {
@@ -225,8 +225,6 @@ Operand *Codegen::visitAssignment(BinaryNode *Node) {
   if (!IsAggregate && Source->getType().nominalSize > 1 && (isSwizzle(Target) || isSwizzle(Source)))
     Right = readNow(Source, Right);
   assign(Left, Right);
-  if (LeftSymbol && RightSymbol && RightSymbol->getBasicType() == BasicType::YuvCscStandard)
-    LeftSymbol->qualifier = RightSymbol->qualifier;
   return Right;
 }
 

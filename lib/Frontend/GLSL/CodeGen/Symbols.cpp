@@ -65,6 +65,11 @@ Operand *Codegen::visitSymbol(SymbolNode *Node, bool KeepRaw) {
   unsigned Q = Type.qualifier;
   if (Q == EvqHelperInvocation || (Q >= EvqFirstInternalConstant && Q <= EvqLastInternalConstant))
     return visitInternalConstant(Q, Type.constantId);
+  if (Q >= EvqFirstYuvStandard && Q <= EvqLastYuvStandard) {
+    LLVMOperand Number;
+    Number.set(0, ConstantFP::get(Builder.mFloat32Ty, Q));
+    return Builder.createOperand(Number, 0);
+  }
 
   Symbol *Sym = SymbolMap.lookup(Node->getId());
   if (!Sym && (Q == EvqSampleID || Q == EvqSampleMaskIn)) {
@@ -401,9 +406,7 @@ void Codegen::describeBuiltInOutput(SymbolDeclaration &D, function_ref<void()> U
                           UsedFlags | SymbolFlag::isFlat | SymbolFlag::isLayeredBuiltIn,
                           BuiltInIndex::PrimitiveId);
   default:
-    assert(D.Qualifier >= EvqFirstYuvStandard && D.Qualifier <= EvqLastYuvStandard &&
-           "unexpected qualifier");
-    create(D, LGT_LOCAL);
+    llvm_unreachable("unexpected qualifier");
   }
 }
 

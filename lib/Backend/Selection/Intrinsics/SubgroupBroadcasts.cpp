@@ -70,7 +70,8 @@ public:
   }
 
   ZGPUFastISel &S;
-  const Register Src, Dst;
+  Register Src;
+  const Register Dst;
   const unsigned Count;
   SmallVector<Register, 4> Uniform;
   bool Widens, IsHalf;
@@ -97,8 +98,10 @@ bool ZGPUHandleSubgroupBroadcastFirst(ZGPUFastISel &S, const CallInst &Call, boo
   return true;
 }
 
-static void emitMovesFromFiber(UniformTransfer &T, const Value *LocalID, bool IsFloat) {
+static void emitMovesFromFiber(UniformTransfer &T, const Value *V, const Value *LocalID,
+                               bool IsFloat) {
   ZGPUFastISel &S = T.S;
+  S.moveToGPR(T.Src, S.getLegalVT(V->getType())); // the lane takes bits of a constant's number
   SmallVector<Register, 4> Sources;
   for (unsigned I = 0; I != T.Count; ++I)
     Sources.push_back(T.getSource(I, Mod::ComponentX));
@@ -191,7 +194,7 @@ bool ZGPUHandleSubgroupBroadcast(ZGPUFastISel &S, const CallInst &Call, bool IsF
   const Value *LocalID = Call.getArgOperand(1);
   UniformTransfer T(S, Call, IsFloat);
   if (getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_MOVS_WITH_LANE_ID))
-    emitMovesFromFiber(T, LocalID, IsFloat);
+    emitMovesFromFiber(T, Call.getArgOperand(0), LocalID, IsFloat);
   else
     emitWriteByFiber(T, Call.getArgOperand(2), LocalID);
   return true;

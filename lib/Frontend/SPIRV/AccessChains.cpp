@@ -122,6 +122,22 @@ PointerLayout SPVCodegen::getPointerLayout(uint32_t pointerId) const {
   return Known != mPointerLayouts.end() ? Known->second : getDefaultLayout(getTypeIdOf(pointerId));
 }
 
+/// The result is one of these pointers. How a matrix lies is known from the chains that led to it,
+/// not from the type. Where a loop moves a pointer, some of the chains are still to come.
+void SPVCodegen::joinPointerLayouts(uint32_t resultId, ArrayRef<uint32_t> pointerIds) {
+  for (uint32_t Id : pointerIds) {
+    auto Known = mPointerLayouts.find(Id);
+    if (Known == mPointerLayouts.end())
+      continue;
+    PointerLayout Layout = Known->second;
+    Layout.readOnly = false; // the others may lead elsewhere
+    PointerLayout &Joined = mPointerLayouts.try_emplace(resultId, Layout).first->second;
+    assert(Joined.rowMajor == Layout.rowMajor && Joined.matrixStride == Layout.matrixStride &&
+           "a choice between matrices that lie in different ways");
+    Joined.isVolatile |= Layout.isVolatile;
+  }
+}
+
 PointerLayout SPVCodegen::getDefaultLayout(uint32_t pointerTypeId) const {
   PointerLayout Layout;
   switch (getType(pointerTypeId).data1) {
@@ -438,6 +454,8 @@ void SPVCodegen::addIndexOffset(Chain &C, ByteOffset &Offset) {
     assert(C.layout.matrixStride > 0 && "a matrix in a buffer has no stride");
     Offset.add(Clamped(), Dynamic(),
                C.layout.rowMajor ? getComponentSize(Type) : C.layout.matrixStride);
+    if (!C.layout.rowMajor)
+      C.layout.matrixStride = -1;
     C.typeId = Type.data1;
     return;
   case SPVTypeKind::Vector:
@@ -445,6 +463,7 @@ void SPVCodegen::addIndexOffset(Chain &C, ByteOffset &Offset) {
     if (C.layout.rowMajor) { // of a column whose components lie in different rows
       Offset.add(Clamped(), Dynamic(), C.layout.matrixStride);
       C.layout.rowMajor = false;
+      C.layout.matrixStride = -1;
     } else if (Constant && C.base->has(OperandFlag::Constant) &&
                !isVkPointerType(mCGHelper, C.address->getType())) {
       C.component = *Clamped();

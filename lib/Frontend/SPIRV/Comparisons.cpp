@@ -115,6 +115,8 @@ bool SPVCodegen::generateSelect(SPVWords operands) {
          isSameInMemory(getTypeIdOf(FalseId), R.typeId) && "a choice between other types");
   applyFloatControls(R.id, R.typeId);
 
+  if (R.type->kind == SPVTypeKind::Pointer || R.type->kind == SPVTypeKind::PhysicalPointer)
+    joinPointerLayouts(R.id, {TrueId, FalseId});
   if (isBufferPointerTypeId(mCGHelper, R.typeId)) {
     Value *V = selectVkPointer(mCGHelper, getCondition(ConditionId), getIdOperand(TrueId),
                                getIdOperand(FalseId));

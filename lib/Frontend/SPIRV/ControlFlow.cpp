@@ -211,6 +211,8 @@ bool SPVCodegen::emitPhi(SPVWords operands) {
   assert(R.type->kind != SPVTypeKind::Void && "a phi has no value");
   Operand *Variable = createLocalVariable(R.typeId, R.isRelaxed());
   mPhis.push_back({R.id, Variable, operands});
+  if (R.type->kind == SPVTypeKind::Pointer || R.type->kind == SPVTypeKind::PhysicalPointer)
+    joinPointerLayouts(R.id, operands);
   Value *V = loadComposite(R.typeId, Variable->getAddress(), PointerLayout());
   return setValue(R.id, createValueOperand(V, R));
 }

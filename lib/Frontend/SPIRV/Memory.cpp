@@ -326,17 +326,11 @@ void SPVCodegen::storeOperand(Operand *Destination, uint32_t typeId, const Point
     break;
   }
 
-  if (IsDescriptor) {
+  if (IsDescriptor || (Layout.rowMajor && Type.kind == SPVTypeKind::Vector)) {
     // Relaxed values have 16 bits, memory has what the type says.
     llvm::Type *Ty = getLLVMTypeForTypeId(mCGHelper, typeId, false);
-    return storeLeaf(castTo(getWholeValue(objectId), Ty, !Object->isUint()), Address, Layout);
-  }
-  if (Layout.rowMajor && Type.kind == SPVTypeKind::Vector) {
-    const LLVMOperand Record = mCGHelper.getOperandValue(Object);
-    llvm::Type *Ty = getLLVMTypeForTypeId(mCGHelper, Type.data1, false);
-    for (uint32_t Row = 0; Row != Type.data2; ++Row)
-      storeLeaf(Record.mValues[Row], createAddress(Address, Row * Layout.matrixStride, Ty), Layout);
-    return;
+    return storeTypedValue(typeId, Address, castTo(getWholeValue(objectId), Ty, !Object->isUint()),
+                           Layout);
   }
   generateAssignment(mCGHelper, Destination, Object, Layout.isVolatile);
 }

@@ -79,6 +79,11 @@ Value *SPVCodegen::getMatrixElementAddress(const SPVTypeRecord &Matrix, Value *a
 // Scalars and vectors
 //===----------------------------------------------------------------------===//
 
+/// Is the value a column of a matrix whose rows lie together?
+static bool isScattered(const SPVTypeRecord &Type, const PointerLayout &Layout) {
+  return Type.kind == SPVTypeKind::Vector && Layout.byteOffsets && Layout.rowMajor;
+}
+
 /// A physical pointer lies in buffers as a number.
 Value *SPVCodegen::loadLeaf(Value *address, llvm::Type *type, const PointerLayout &layout) {
   if (type->isPointerTy() && layout.byteOffsets)
@@ -139,6 +144,16 @@ Value *SPVCodegen::loadComposite(uint32_t typeId, Value *address, const PointerL
     return Result;
   }
 
+  if (isScattered(Type, layout)) {
+    Value *Result = UndefValue::get(Ty);
+    for (uint32_t Row = 0; Row != Type.data2; ++Row) {
+      Value *Element = createAddress(address, Row * layout.matrixStride, Ty->getScalarType());
+      Result =
+          mCGHelper.insertElementAt(Result, loadLeaf(Element, Ty->getScalarType(), layout), Row);
+    }
+    return Result;
+  }
+
   const bool IsComposite = isAggregate(Type) || Type.kind == SPVTypeKind::Matrix;
   if (!IsComposite)
     return loadLeaf(address, Ty, layout);
@@ -184,6 +199,13 @@ void SPVCodegen::storeTypedValue(uint32_t typeId, Value *address, Value *value,
     return;
   }
 
+  if (isScattered(Type, layout)) {
+    llvm::Type *Ty = getLLVMTypeForTypeId(mCGHelper, Type.data1, false);
+    for (uint32_t Row = 0; Row != Type.data2; ++Row)
+      storeLeaf(castTo(mCGHelper.createExtractElement(value, Row), Ty, true),
+                createAddress(address, Row * layout.matrixStride, Ty), layout);
+    return;
+  }
   if (!isAggregate(Type) && Type.kind != SPVTypeKind::Matrix)
     return storeLeaf(value, address, layout);
   checkElementCount(typeId);

@@ -365,10 +365,9 @@ bool SPVCodegen::declareStorage(VariableInfo &Info, SPVWords initializer) {
       Info.isOpaque() || Info.interpolated || Info.category == zgpu::LGT_UNIFORM ||
       Info.category == zgpu::LGT_STORAGE_BUFFER ||
       (Info.category == zgpu::LGT_SHARED && (mScan.mHasAtomics || isSharedMemoryPassed()));
-  llvm::Type *Ty =
-      Info.qualifier == EvqFace // the face is a register of 16 bits
-          ? mCGHelper.mInt16Ty
-          : getLLVMTypeForTypeId(mCGHelper, Info.pointeeId, Info.narrow && !NeedsFullWidth);
+  llvm::Type *Ty = Info.qualifier == EvqFace // the face is a register of 16 bits
+                       ? mCGHelper.mInt16Ty
+                       : getStoredType(mCGHelper, Info.pointeeId, Info.narrow && !NeedsFullWidth);
 
   // A constant becomes the initial value of the global. Anything else is stored.
   Constant *InitialValue = nullptr;

@@ -45,6 +45,7 @@ enum ImageOperandBit : uint32_t {
   OperandOffset = 0x10,
   OperandConstOffsets = 0x20,
   OperandSample = 0x40,
+  OperandMinLod = 0x80,
   OperandMakeTexelVisible = 0x200,
   OperandVolatileTexel = 0x800,
   OperandSignExtend = 0x1000
@@ -231,6 +232,8 @@ bool SPVCodegen::emitImageSample(SPVWords operands, uint32_t opcode, uint32_t fl
     operands = operands.drop_front();
   }
   const ImageOperands Extra = readImageOperands(operands);
+  if (Extra.mask & OperandMinLod)
+    return reportLimit("the GPU has no lowest level for a sample (MinLod)");
   if (Extra.mask & OperandSignExtend)
     flags = (flags & ~ResultUnsigned) | ResultSigned;
   flags |= Extra.flags | SamplesTexture;

@@ -628,6 +628,12 @@ TEST(SPVCodegen, RefusesWhatCannotBe) {
       {"", "OpBranch %nowhere", "(Op"},
       {"%glsl = OpExtInstImport \"GLSL.std.450\"", "%x = OpExtInst %float %glsl 50 %f1 %f2",
        "lacks an operand"},
+      {"%image = OpTypeImage %float 1 0 0 0 1 0\n%texture = OpTypeSampledImage %image\n"
+       "%PTexture = OpTypePointer UniformConstant %texture\n"
+       "%t = OpVariable %PTexture UniformConstant\n%vec4 = OpTypeVector %float 4\n"
+       "%c = OpConstantComposite %vec2 %f1 %f1",
+       "%x = OpLoad %texture %t\n%y = OpImageSampleImplicitLod %vec4 %x %c 0x80 %f1",
+       "no lowest level"},
   };
   for (const auto &Case : Cases) {
     Shader S;

@@ -115,6 +115,9 @@ bool SPVCodegen::load(const SPVResult &R, uint32_t pointerId, const PointerLayou
   if (Parts != mBlockParts.end())
     return setValue(R.id, createValueOperand(loadBlockParts(Parts->second, R.typeId), R));
 
+  if (mBlockArraySymbols.count(pointerId))
+    return setValue(R.id, createValueOperand(loadBlockArray(pointerId, Layout), R));
+
   Operand *Source = getIdOperand(pointerId);
   const SPVTypeRecord &Pointer = getTypeOf(pointerId);
   notePhysicalAccess(pointerId, true, false);
@@ -156,6 +159,22 @@ bool SPVCodegen::load(const SPVResult &R, uint32_t pointerId, const PointerLayou
       return setValue(R.id, Special);
     return setValue(R.id, loadScalarOrVector(R, Source, Layout));
   }
+}
+
+/// All blocks of an array. Each of them is a buffer of its own.
+Value *SPVCodegen::loadBlockArray(uint32_t variableId, const PointerLayout &Layout) {
+  const uint32_t TypeId = getPointeeId(getTypeIdOf(variableId));
+  const SPVTypeRecord &Type = getType(TypeId);
+  assert(Type.data2 > 0 && "an array of buffers without a length is read at once");
+  checkElementCount(TypeId);
+  Value *Result = UndefValue::get(getLLVMTypeForTypeId(mCGHelper, TypeId, false));
+  for (uint32_t I = 0; I != Type.data2; ++I) {
+    Operand *Block = indexBlockArray(mBlockArraySymbols.lookup(variableId),
+                                     ConstantInt::get(mCGHelper.mInt32Ty, I));
+    Result = mCGHelper.createInsertValue(Result,
+                                         loadComposite(Type.data1, Block->getAddress(), Layout), I);
+  }
+  return Result;
 }
 
 /// Built-in variables whose value isn't in their storage.
@@ -280,6 +299,7 @@ bool SPVCodegen::store(uint32_t pointerId, uint32_t objectId, const PointerLayou
   assert(isSameInMemory(getTypeIdOf(objectId), PointeeId) &&
          "a value of another type than its pointer says");
   applyFloatControls(objectId, getTypeIdOf(objectId));
+  assert(!mBlockArraySymbols.count(pointerId) && "an array of buffers is written at once");
   auto Parts = mBlockParts.find(pointerId);
   if (Parts != mBlockParts.end())
     storeBlockParts(Parts->second, PointeeId, getWholeValue(objectId));
@@ -404,6 +424,8 @@ bool SPVCodegen::emitCopyMemory(SPVWords operands) {
   const uint32_t TypeId = getPointeeId(getTypeIdOf(TargetId));
   const uint32_t SourceTypeId = getPointeeId(getTypeIdOf(SourceId));
   assert(!isMeshOutput(SourceId) && "a mesh shader can't read its outputs");
+  assert(!mBlockArraySymbols.count(TargetId) && !mBlockArraySymbols.count(SourceId) &&
+         "an array of buffers is copied at once");
   PointerLayout Target = getPointerLayout(TargetId), Source = getPointerLayout(SourceId);
   if (operands.size() > 2) {
     // Each of the first bits may have a word of its own. What the source has stands behind that.

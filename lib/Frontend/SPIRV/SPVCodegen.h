@@ -345,6 +345,7 @@ private:
   void notePhysicalAccess(uint32_t pointerId, bool reads, bool writes);
   Operand *loadScalarOrVector(const SPVResult &R, Operand *Source, const PointerLayout &Layout);
   Operand *loadPointer(const SPVResult &R, Operand *Source, const PointerLayout &Layout);
+  llvm::Value *loadBlockArray(uint32_t variableId, const PointerLayout &Layout);
   Operand *loadSpecialInput(const SPVResult &R, Symbol *Sym);
   bool emitLoadAtVertex(const SPVResult &R, uint32_t pointerId);
   bool emitStore(SPVWords operands);

@@ -138,6 +138,17 @@ void SPVCodegen::joinPointerLayouts(uint32_t resultId, ArrayRef<uint32_t> pointe
   }
 }
 
+/// Whoever reads a pointer from a variable or parameter doesn't see the chain that led to it.
+void SPVCodegen::checkCarriedPointer(uint32_t pointerId) const {
+  const SPVTypeRecord &Type = getTypeOf(pointerId);
+  const bool IsPointer =
+      Type.kind == SPVTypeKind::Pointer || Type.kind == SPVTypeKind::PhysicalPointer;
+  assert(!(IsPointer && getType(Type.data2).kind == SPVTypeKind::Vector &&
+           getPointerLayout(pointerId).rowMajor) &&
+         "a pointer to a column of a row-major matrix is stored or passed to a function");
+  (void)IsPointer;
+}
+
 PointerLayout SPVCodegen::getDefaultLayout(uint32_t pointerTypeId) const {
   PointerLayout Layout;
   switch (getType(pointerTypeId).data1) {

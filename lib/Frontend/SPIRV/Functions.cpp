@@ -236,6 +236,7 @@ bool SPVCodegen::emitFunctionCall(SPVWords operands) {
     const uint32_t Id = operands[I], TypeId = Parameters[I].typeId;
     const SPVTypeRecord &Type = getType(TypeId);
     assert(getTypeIdOf(Id) == TypeId && "an argument has another type than its parameter");
+    checkCarriedPointer(Id);
     const ResourceKind Resource = getResourceKind(TypeId);
     if (Resource != ResourceKind::None) {
       const LLVMOperand &Record = *getIdOperand(Id)->getLLVMOperand();

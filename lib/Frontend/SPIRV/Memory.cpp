@@ -298,6 +298,7 @@ bool SPVCodegen::store(uint32_t pointerId, uint32_t objectId, const PointerLayou
   const uint32_t PointeeId = getPointeeId(getTypeIdOf(pointerId));
   assert(isSameInMemory(getTypeIdOf(objectId), PointeeId) &&
          "a value of another type than its pointer says");
+  checkCarriedPointer(objectId);
   applyFloatControls(objectId, getTypeIdOf(objectId));
   assert(!mBlockArraySymbols.count(pointerId) && "an array of buffers is written at once");
   auto Parts = mBlockParts.find(pointerId);

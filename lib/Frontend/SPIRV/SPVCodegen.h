@@ -334,6 +334,7 @@ private:
   llvm::Optional<int64_t> getConstantIndex(uint32_t id) const;
   uint32_t getArrayStride(uint32_t pointerTypeId) const;
   PointerLayout getPointerLayout(uint32_t pointerId) const;
+  void checkCarriedPointer(uint32_t pointerId) const;
   void joinPointerLayouts(uint32_t resultId, llvm::ArrayRef<uint32_t> pointerIds);
   PointerLayout getDefaultLayout(uint32_t pointerTypeId) const;
 

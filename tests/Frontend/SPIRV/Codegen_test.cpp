@@ -634,6 +634,15 @@ TEST(SPVCodegen, RefusesWhatCannotBe) {
        "%c = OpConstantComposite %vec2 %f1 %f1",
        "%x = OpLoad %texture %t\n%y = OpImageSampleImplicitLod %vec4 %x %c 0x80 %f1",
        "no lowest level"},
+      {"OpDecorate %Rows Block\nOpMemberDecorate %Rows 0 Offset 0\nOpMemberDecorate %Rows 0 "
+       "RowMajor\n"
+       "OpMemberDecorate %Rows 0 MatrixStride 16\n%mat = OpTypeMatrix %vec2 2\n"
+       "%Rows = OpTypeStruct %mat\n%PRows = OpTypePointer StorageBuffer %Rows\n"
+       "%rows = OpVariable %PRows StorageBuffer\n%PColumn = OpTypePointer StorageBuffer %vec2\n"
+       "%PKept = OpTypePointer Function %PColumn",
+       "%kept = OpVariable %PKept Function\n%p = OpAccessChain %PColumn %rows %0 %1\n"
+       "OpStore %kept %p",
+       "a column of a row-major matrix"},
   };
   for (const auto &Case : Cases) {
     Shader S;

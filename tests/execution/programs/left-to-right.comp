@@ -1,10 +1,10 @@
 #version 320 es
 // A variable has the value that it had when the shader came by, also when something to its right changes it.
-// buffer Results i32  0 0 0 0 0 0 0 0 0 0 0 0 0
-// result Results i32  7 6 61 61 6 1 1 2 14 61 4 7 8
+// buffer Results i32  0 0 0 0 0 0 0 0 0 0 0 0 0 0
+// result Results i32  7 6 61 61 6 1 1 2 14 61 4 7 8 21
 
 layout(local_size_x = 1) in;
-layout(std430) buffer Results { int results[13]; };
+layout(std430) buffer Results { int results[14]; };
 
 int g;
 struct Pair { int a, b; };
@@ -27,4 +27,6 @@ void main() {
   results[10] = 3; atomicAdd(results[10], change());
   g = 6; g += change(); results[11] = g;
   mat2 o = mat2(2, 0, 0, 2); o *= (o = mat2(0), mat2(4)); results[12] = int(o[1].y);
+  // An assignment has the value that it assigned.
+  ivec2 s = ivec2(1, 2), t = s = s.yx; results[13] = 10 * t.x + t.y;
 }

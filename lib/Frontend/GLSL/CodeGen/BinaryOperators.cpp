@@ -202,6 +202,9 @@ Operand *Codegen::visitAssignment(BinaryNode *Node) {
   Operand *Right = isDirectTexel(Node, Context)
                        ? visitAggregate(Source->getAsAggregate(), /*DirectOutput=*/true)
                        : evaluate(Source);
+  // `w = v = v.yx` must not read v.yx again.
+  if (Source->isVector())
+    Right = readNow(Source, Right);
   bool IsAggregate = Target->isStruct() || Target->isArray() || Target->isMatrix();
   if (IsAggregate && (Target->isInBlockObject() || Source->isInBlockObject()) &&
       Right->getAddress()) {

@@ -242,6 +242,7 @@ void Codegen::describeSymbol(SymbolDeclaration &D) {
   case EvqVertexID:
   case EvqInstanceID:
   case EvqVertexIndex:
+  case EvqShadingRate:
     UseInt32();
     return create(D, LGT_BUILTIN_INPUT);
   case EvqDrawID:
@@ -260,7 +261,6 @@ void Codegen::describeSymbol(SymbolDeclaration &D) {
   case EvqTessCoord:
   case EvqNumSamples:
   case EvqLastFragColor:
-  case EvqShadingRate:
   case EvqLineCoord:
     return create(D, LGT_BUILTIN_INPUT);
   case EvqNumWorkGroups:

@@ -40,6 +40,27 @@ static CallInst *findRepackedInfo(Value *Packed) {
                                                                     : nullptr;
 }
 
+/// The calls that Info reaches, also in parts or as one of several.
+static SmallVector<CallInst *, 4> findReaders(CallInst &Info) {
+  SmallVector<CallInst *, 4> Readers;
+  SmallSetVector<Instruction *, 16> Reached;
+  Reached.insert(&Info);
+  for (unsigned I = 0; I != Reached.size(); ++I)
+    for (User *U : Reached[I]->users()) {
+      auto *Next = cast<Instruction>(U);
+      const unsigned ID = getIntrinsicID(Next);
+      if (ID == Intrinsic::zgpu_texture_img) {
+        if (!is_contained(Readers, Next))
+          Readers.push_back(cast<CallInst>(Next));
+      } else if (ID == Intrinsic::zgpu_icreate_map2 ||
+                 isa<ExtractElementInst, InsertElementInst, BinaryOperator, PHINode, SelectInst>(
+                     Next)) {
+        Reached.insert(Next);
+      }
+    }
+  return Readers;
+}
+
 /// Keeps the blocks of Info alive until all of Readers have run.
 static void markLastUse(CallInst &Info, ArrayRef<CallInst *> Readers, const DominatorTree &Tree,
                         const PostDominatorTree &PostTree) {
@@ -56,41 +77,32 @@ static void markLastUse(CallInst &Info, ArrayRef<CallInst *> Readers, const Domi
 }
 
 bool removeBlockInfoCalls(Function &F) {
-  SmallSetVector<CallInst *, 4> Infos;
-  MapVector<CallInst *, SmallVector<CallInst *, 4>> Readers;
-  SmallVector<WeakTrackingVH, 8> Unused;
-  for (Instruction &I : instructions(F)) {
-    const unsigned ID = getIntrinsicID(&I);
-    if (ID == Intrinsic::zgpu_calculateBlockInfo)
-      Infos.insert(cast<CallInst>(&I));
-    if (ID != Intrinsic::zgpu_texture_img)
-      continue;
-    Value *Packed = cast<CallInst>(I).getArgOperand(BlockOperand);
-    CallInst *Info = getIntrinsicID(Packed) == Intrinsic::zgpu_calculateBlockInfo
-                         ? cast<CallInst>(Packed)
-                         : findRepackedInfo(Packed);
-    if (!Info)
-      continue;
-    Readers[Info].push_back(cast<CallInst>(&I));
-    Unused.push_back(Packed);
-  }
+  SmallVector<CallInst *, 4> Infos;
+  for (Instruction &I : instructions(F))
+    if (getIntrinsicID(&I) == Intrinsic::zgpu_calculateBlockInfo)
+      Infos.push_back(cast<CallInst>(&I));
   if (Infos.empty())
     return false;
 
   const DominatorTree Tree(F);
   const PostDominatorTree PostTree(F);
-  for (auto &[Info, Calls] : Readers) {
+  SmallVector<WeakTrackingVH, 8> Unused;
+  for (CallInst *Info : Infos) {
+    const SmallVector<CallInst *, 4> Readers = findReaders(*Info);
     const BasicBlock *Start = Info->getParent();
-    if (any_of(Calls,
+    if (any_of(Readers,
                [&](CallInst *Reader) { return !PostTree.dominates(Reader->getParent(), Start); }))
-      markLastUse(*Info, Calls, Tree, PostTree);
-    for (CallInst *Reader : Calls)
-      Reader->setArgOperand(BlockOperand, Info->getArgOperand(0));
+      markLastUse(*Info, Readers, Tree, PostTree);
+    Value *Blocks = Info->getArgOperand(0);
+    for (CallInst *Reader : Readers)
+      if (Value *Packed = Reader->getArgOperand(BlockOperand); findRepackedInfo(Packed) == Info) {
+        Reader->setArgOperand(BlockOperand, Blocks);
+        Unused.push_back(Packed);
+      }
+    Info->replaceAllUsesWith(Blocks);
+    Info->eraseFromParent();
   }
   RecursivelyDeleteTriviallyDeadInstructionsPermissive(Unused);
-  for (CallInst *Info : Infos)
-    if (Info->getParent() && Info->use_empty())
-      Info->eraseFromParent();
   return true;
 }
 

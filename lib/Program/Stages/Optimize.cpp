@@ -356,10 +356,13 @@ uint32_t Compiler::optimize() {
   Builder.FinalMemCpyOpt = Met & ShaderFlag::HasCall && Met & HasLargeArgument;
   ContextSlotScope WorkaroundsScope(M.getContext(), ContextSlot::Workarounds, &Workarounds);
   PassPlan Main;
-  if (Builder.OptLevel)
+  if (Builder.OptLevel) {
     Builder.populateOptimizationPipeline(Main);
-  else
+  } else {
+    if (Workarounds.CalculateBlockInfo) // no instruction does that
+      Main.add(createOpenGLWorkaroundsPass);
     Builder.populateLatePipeline(Main);
+  }
   runPasses(Main, M);
   checkRest(M);
   if (IsDumped)

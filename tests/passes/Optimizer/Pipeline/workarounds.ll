@@ -84,3 +84,19 @@ then:
 end:
   ret void
 }
+
+; Blocks reach the texture also in parts, or as some of several.
+; CHECK-LABEL: define <4 x float> @chosenBlocks
+; CHECK-NOT: calculateBlockInfo
+; CHECK: select i1 %c, <2 x i32> %a, <2 x i32> %b
+define <4 x float> @chosenBlocks(<2 x i32> %a, <2 x i32> %b, <2 x float> %at, i1 %c) {
+  %first = call <2 x i32> @llvm.zgpu.calculateBlockInfo(<2 x i32> %a)
+  %second = call <2 x i32> @llvm.zgpu.calculateBlockInfo(<2 x i32> %b)
+  %info = select i1 %c, <2 x i32> %first, <2 x i32> %second
+  %x = extractelement <2 x i32> %info, i32 0
+  %y = extractelement <2 x i32> %info, i32 1
+  %half = insertelement <2 x i32> undef, i32 %x, i32 0
+  %whole = insertelement <2 x i32> %half, i32 %y, i32 1
+  %t = call <4 x float> @llvm.zgpu.texture.img.v4f32.v3i32.v2f32.v2i32(i32 0, i32 0, i32 0, i32 0, <3 x i32> undef, i32 1, <2 x float> %at, <2 x i32> %whole)
+  ret <4 x float> %t
+}

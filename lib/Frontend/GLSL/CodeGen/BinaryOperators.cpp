@@ -181,11 +181,6 @@ static bool isInterfaceVariable(TypedNode *Node) {
   return Q == EvqVaryingIn || Q == EvqVaryingOut || Q == EvqInput || Q == EvqOutput;
 }
 
-static bool isSwizzle(TypedNode *Node) {
-  BinaryNode *Binary = Node->getAsBinaryNode();
-  return Binary && Binary->getOp() == EOpVectorSwizzle;
-}
-
 Operand *Codegen::visitAssignment(BinaryNode *Node) {
   TypedNode *Target = Node->getLeft(), *Source = Node->getRight();
   if (Target->isStruct() && (isInterfaceVariable(Target) || isInterfaceVariable(Source)))
@@ -224,9 +219,6 @@ Operand *Codegen::visitAssignment(BinaryNode *Node) {
     Builder.mSpecConstDefaults[{LeftSymbol->type.specConstantId, LeftSymbol}] = Default;
     return Right;
   }
-  // What `(v = v.yx).x` gives was read before `v` changed.
-  if (!IsAggregate && Source->getType().nominalSize > 1 && (isSwizzle(Target) || isSwizzle(Source)))
-    Right = readNow(Source, Right);
   assign(Left, Right);
   return Right;
 }

@@ -5,7 +5,6 @@
 #include "Frontend/Builder/Interpolation.h"
 #include "Frontend/Builder/MatrixFunctions.h"
 #include "Frontend/Builder/Operations.h"
-#include "Frontend/Builder/SPIRVTypes.h"
 #include "Frontend/SPIRV/SPVCodegen.h"
 #include "Request/CompileData.h"
 
@@ -191,19 +190,6 @@ bool SPVCodegen::generateGLSLStd450(const SPVResult &R, uint32_t instruction, SP
     return O;
   };
 
-  /// The second result leaves through Y, which may be a descriptor or lead to scattered components.
-  auto StoreSecond = [&](auto Generate) {
-    assert(Y && "a function of GLSL lacks an operand");
-    const PointerLayout Layout = getPointerLayout(operandIds[1]);
-    if (!Layout.rowMajor && !isVkPointerType(B, Y->getAddress()->getType()))
-      return Generate(Y);
-    const uint32_t TypeId = getPointeeId(getTypeIdOf(operandIds[1]));
-    Operand *Variable = createLocalVariable(TypeId, false), *First = Generate(Variable);
-    storeTypedValue(TypeId, Y->getAddress(),
-                    loadComposite(TypeId, Variable->getAddress(), PointerLayout()), Layout);
-    return First;
-  };
-
   Operand *Result = nullptr;
   const PlainRow *Row =
       find_if(PlainFunctions, [&](const PlainRow &P) { return P.Instruction == instruction; });
@@ -272,7 +258,8 @@ bool SPVCodegen::generateGLSLStd450(const SPVResult &R, uint32_t instruction, SP
                                   : generateInverse4x4(B, X);
     break;
   case StdModf:
-    Result = StoreSecond([&](Operand *Second) { return generateModf(B, X, Second); });
+    Binary();
+    Result = generateModf(B, X, Y);
     break;
   case StdModfStruct:
     Result = generateModf(B, X, nullptr, R.typeId);
@@ -325,7 +312,8 @@ bool SPVCodegen::generateGLSLStd450(const SPVResult &R, uint32_t instruction, SP
     Result = generateFma(B, X, Y, Z);
     break;
   case StdFrexp:
-    Result = StoreSecond([&](Operand *Second) { return generateFrexp(B, X, Second); });
+    Binary();
+    Result = generateFrexp(B, X, Y);
     break;
   case StdFrexpStruct:
     Result = generateFrexp(B, X, nullptr, R.typeId);

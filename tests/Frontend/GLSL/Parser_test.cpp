@@ -42,6 +42,7 @@ TEST(GlslPreprocessor, Macros) {
       "#if 0\n#if 1\n#else\n#endif\n#elif 1\nx = 1;\n#elif 1\nx = 3;\n#else\nx = 4;\n#endif",
       "#if (2 + 3 * 4 == 14) && !defined(Q) && (1 << 3 | 1) == 9 && -7 / 2 == -3\nx = 1;\n#endif",
       "#if defined Q || 1 || Q / 0\nx = 1;\n#endif",
+      "#define NONE\n#define EQ ==\n#define END )\n#if (1 NONE EQ 1 END NONE\nx = 1;\n#endif",
   };
   for (const char *Text : Cases) {
     ParsedShader S("#version 300 es\n/**/ void main() { int x;\n" + std::string(Text) + "\n}");

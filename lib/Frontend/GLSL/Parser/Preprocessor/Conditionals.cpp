@@ -225,6 +225,9 @@ int CppStruct::evalExpression(int Token, int MinPrecedence, int32_t &Result, boo
   }
   ++OperandDepth;
   Token = evalOperand(Token, Result, Error, Value, Quiet);
+  // A macro may stand for an operator or a parenthesis, or for nothing.
+  while (!Error && expandInCondition(Token, Error, Value))
+    ;
   while (!Error && getPrecedence(Token) > MinPrecedence) {
     int Operator = Token;
     int32_t Left = Result;
@@ -241,6 +244,16 @@ int CppStruct::evalExpression(int Token, int MinPrecedence, int32_t &Result, boo
   return Token;
 }
 
+/// Whether Token was a macro. It is then the first token of the replacement, or what follows.
+bool CppStruct::expandInCondition(int &Token, bool &Error, PpTokenValue &Value) {
+  unsigned OldErrors = ErrorCount;
+  if (Token != PpToken::Identifier || !expandMacro(Token, Value))
+    return false;
+  Token = scan(Value);
+  Error = ErrorCount != OldErrors;
+  return true;
+}
+
 int CppStruct::evalOperand(int Token, int32_t &Result, bool &Error, PpTokenValue &Value,
                            bool Quiet) {
   Result = 0;
@@ -250,18 +263,12 @@ int CppStruct::evalOperand(int Token, int32_t &Result, bool &Error, PpTokenValue
     return Token;
   };
 
-  while (Token == PpToken::Identifier) {
-    if (Value.text == "defined")
+  do {
+    if (Token == PpToken::Identifier && Value.text == "defined")
       return evalDefined(Result, Error, Value);
-    unsigned OldErrors = ErrorCount;
-    if (!expandMacro(Token, Value))
-      break;
-    Token = scan(Value);
-    if (ErrorCount != OldErrors) {
-      Error = true;
-      return Token;
-    }
-  }
+  } while (expandInCondition(Token, Error, Value) && !Error);
+  if (Error)
+    return Token;
 
   switch (Token) {
   case PpToken::Identifier:

@@ -121,6 +121,7 @@ private:
   void skipConditionalText(bool MatchElse);
   int evalExpression(int Token, int MinPrecedence, int32_t &Result, bool &Error,
                      PpTokenValue &Value, bool Quiet);
+  bool expandInCondition(int &Token, bool &Error, PpTokenValue &Value);
   int evalOperand(int Token, int32_t &Result, bool &Error, PpTokenValue &Value, bool Quiet);
   int evalDefined(int32_t &Result, bool &Error, PpTokenValue &Value);
 

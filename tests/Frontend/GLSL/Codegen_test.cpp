@@ -109,8 +109,10 @@ TEST(GlslCodegen, Instructions) {
 
 /// Outputs that the shader names begin with what the framebuffer holds.
 TEST(GlslCodegen, FramebufferReads) {
-  const std::pair<const char *, unsigned> Cases[] = {
-      {"o[1] *= v;", 1}, {"if (v.x > 0.0) o[0] = v; o[1].x = v.x;", 2}, {"o[k] = v;", 2}};
+  const std::pair<const char *, unsigned> Cases[] = {{"o[1] *= v;", 1},
+                                                     {"if (v.x > 0.0) o[0] = v; o[1].x = v.x;", 2},
+                                                     {"o[k] = v;", 2},
+                                                     {"vec4 a[2] = o; o[0] = a[1];", 2}};
   for (auto [Text, Fetches] : Cases) {
     GeneratedShader S("#version 300 es\n#extension GL_EXT_shader_framebuffer_fetch : require\n"
                       "precision highp float; in vec4 v; uniform int k;\n"

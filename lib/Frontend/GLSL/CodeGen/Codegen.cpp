@@ -141,7 +141,7 @@ Operand *Codegen::traverseNode(IntermNode *Node) {
       Result = visitLastFragDepthStencil(Symbol);
       break;
     }
-    if (isBlendCandidate(Symbol) && !Symbol->isArray())
+    if (isBlendCandidate(Symbol))
       BlendCandidates.push_back(Symbol);
     Result = visitSymbol(Symbol);
     break;

@@ -88,19 +88,24 @@ void Codegen::fetchBlendCandidates() {
       Operand *Value = visitLastFragData(Output);
       generateAssignment(Builder, evaluate(Output), Value);
     };
+    StringSet<> FetchedArrays;
     for (TypedNode *Candidate : Candidates) {
       BinaryNode *Element = Candidate->getAsBinaryNode();
-      if (!Element) {
-        Fetch(Candidate);
+      TypedNode *Output = Element ? Element->getLeft() : Candidate;
+      if (!Output->isArray()) {
+        Fetch(Output);
         continue;
       }
-      // A variable index has no value yet.
-      TypedNode *Array = Element->getLeft();
-      ArrayRef<uint32_t> Samplers = FetchElements[Array->getAsSymbolNode()->getSymbol()];
-      ConstantUnionNode *Index = Element->getRight()->getAsConstantUnion();
+      // It may be used as a whole, or with an index that has no value yet.
+      StringRef Name = Output->getAsSymbolNode()->getSymbol();
+      if (!FetchedArrays.insert(Name).second)
+        continue;
+      GlslType Type = Output->getType().getArrayElementType();
+      Type.qualifier = EvqTemporary;
+      ArrayRef<uint32_t> Samplers = FetchElements[Name];
       for (uint32_t I = 0; I != Samplers.size(); ++I)
-        if (Samplers[I] != ~0u && (!Index || Index->getCells()->asUInt() == I))
-          Fetch(makeBinary(EOpIndexDirect, Array, makeIndexConstant(I), Element->getType()));
+        if (Samplers[I] != ~0u)
+          Fetch(makeBinary(EOpIndexDirect, Output, makeIndexConstant(I), Type));
     }
     BlendCandidates.clear();
   });

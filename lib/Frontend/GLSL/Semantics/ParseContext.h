@@ -482,6 +482,8 @@ private:
 
   /// Index nodes over fragment outputs that can be read.
   llvm::SmallVector<BinaryNode *, 8> inoutIndices;
+  /// Where such an array is named without an index.
+  llvm::SmallSetVector<SymbolNode *, 4> wholeInouts;
   /// Arrays whose size a stage layout gives or checks.
   llvm::SmallVector<VariableSymbol *, 8> sizePendingArrays, sizeCheckArrays;
   /// Running numbers of the bindings in Vulkan GLSL, by kind of resource.

@@ -185,6 +185,8 @@ TypedNode *ParseContext::handleVariableReference(SymbolBase *Symbol, StringRef N
   SymbolNode *Reference = treeBuilder.makeSymbolNode(
       Variable->uniqueId, Name, Variable->type, Variable->storageKind, Location, Variable->isInout);
   checkGlobalInitializer(Reference, Variable->type.qualifier);
+  if (Variable->isInout && Variable->type.isArray())
+    wholeInouts.insert(Reference);
   return Reference;
 }
 
@@ -238,15 +240,19 @@ TypedNode *ParseContext::foldBuiltInConstant(const VariableSymbol *Variable, uin
 
 void ParseContext::recordInoutArrayIndex(BinaryNode *Node) {
   SymbolNode *Array = Node->getLeft()->getAsSymbolNode();
-  if (Array && Array->isInout)
+  if (Array && Array->isInout) {
     inoutIndices.push_back(Node);
+    wholeInouts.remove(Array);
+  }
 }
 
 void ParseContext::getUsedElements(const VariableSymbol *Variable, uint32_t &Mask,
                                    uint32_t &Count) const {
   uint32_t Size = std::min(Variable->type.arraySize, 32u);
   uint32_t All = maskTrailingOnes<uint32_t>(Size);
-  Mask = Count = 0;
+  bool IsUsedWhole =
+      any_of(wholeInouts, [&](SymbolNode *Node) { return Node->getSymbol() == Variable->name; });
+  Mask = IsUsedWhole ? All : 0;
   for (BinaryNode *Node : inoutIndices) {
     SymbolNode *Array = Node->getLeft()->getAsSymbolNode();
     // One that is only written counts, too: the shader may do that for some pixels, or for some

@@ -185,6 +185,16 @@ TypedNode *ParseContext::handleVariableReference(SymbolBase *Symbol, StringRef N
   SymbolNode *Reference = treeBuilder.makeSymbolNode(
       Variable->uniqueId, Name, Variable->type, Variable->storageKind, Location, Variable->isInout);
   checkGlobalInitializer(Reference, Variable->type.qualifier);
+  if (stage == GlslFragment && Variable->type.isUnsizedArray()) {
+    // All shaders share the variable, so that a redeclaration can't give it its size.
+    const bool IsClip = Name == "gl_ClipDistance";
+    if (uint32_t Size = IsClip                      ? clipCull.clipDistanceRedeclaredSize
+                        : Name == "gl_CullDistance" ? clipCull.cullDistanceRedeclaredSize
+                                                    : 0) {
+      Reference->makeOwnType().arraySize = Size;
+      (IsClip ? clipCull.clipDistanceUsed : clipCull.cullDistanceUsed) = true;
+    }
+  }
   if (Variable->isInout && Variable->type.isArray())
     wholeInouts.insert(Reference);
   return Reference;

@@ -501,12 +501,6 @@ bool ParseContext::redeclareClipCull(const ParsedType &Type, StringRef Name, uin
   if (stage == GlslFragment) {
     if (checkExtension(Location, extensionBit(GL_EXT_clip_cull_distance_ext), Name))
       return false;
-    SymbolBase *Found = symbolTable.find(Name);
-    if (VariableSymbol *Variable = Found ? Found->getAsVariable() : nullptr; Variable && Size) {
-      // Nobody asks for the highest index of an array with a size.
-      setDimensions(Variable->type, Size);
-      (IsClip ? clipCull.clipDistanceUsed : clipCull.cullDistanceUsed) = true;
-    }
   } else if (!isInterface(Type.qualifier)) {
     error(Location, "reserved built-in name", Name);
     return true;

@@ -53,11 +53,12 @@ def numeric(type_):
 
 # Shaders that depend on their lines or on options, those with a variable that has the name of its type, those that would
 # copy long arrays again and again, those with textures that no options may bring to light, those with names that other
-# versions don't allow, and those whose loops must do nothing but wait, or would take a lock in a branch.
+# versions don't allow, those that few chips can run, and those whose loops must do nothing but wait, or would take a lock
+# in a branch.
 LEFT_OUT = re.compile(r'^\s*#\s*(if|undef|error|line)|__LINE__|constant_id|result profile|gl_ClipDistance|capture-apart|out of reach'
                       r'|have words for these names|is a free name|works behind it|has had his turn|waits for the one behind it'
                       r'|while ?\([^;]*atomic(CompSwap|Exchange)|a lock look in many ways'
-                      r'|\b(?P<type>[A-Za-z]\w*) (?P=type) =|\[\d{4}\]', re.M)
+                      r'|\b(?P<type>[A-Za-z]\w*) (?P=type) =|\[\d{4}\]|calcBlockInfo', re.M)
 
 
 def layout_text(tokens):

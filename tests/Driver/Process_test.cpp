@@ -59,16 +59,18 @@ TEST(Process, SwitchesOfOneRequestEndWithIt) {
   Client Driver;
   const Files Usual = makeFiles(Driver);
   static const char *const Texts[] = {"", "-unroll-full-max-count=0",
-                                      "-instcombine-max-iterations=1",
-                                      "-unroll-threshold=nonsense"};
+                                      "-instcombine-max-iterations=1", "-unroll-threshold=nonsense",
+                                      "-opt-bisect-limit=0"};
   const struct {
     uint32_t Count, Reserved;
     const char *const *Texts;
-  } Switches = {4, 0, Texts};
+  } Switches = {5, 0, Texts};
   constexpr uint32_t LLVMOptionStrings = 1;
   const auto Shader = makeShaderRequest(true);
   Shader->Entries.push_back(pointer(LLVMOptionStrings, &Switches));
+  testing::internal::CaptureStderr(); // LLVM tells there which passes it leaves out
   EXPECT_TRUE(Driver.compile(Shader->get()));
+  testing::internal::GetCapturedStderr();
   expectFiles(Driver, Usual, "after switches");
 }
 

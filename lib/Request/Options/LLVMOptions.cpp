@@ -21,7 +21,10 @@ public:
   }
   void restore() {
     O.reset();
-    withValue([&](auto &Option, auto &Former) { Option.setValue(Former); });
+    // As a value of the command line, which doesn't count: some switches tell others what they are.
+    withValue([&](auto &, auto &Former) {
+      O.addOccurrence(0, O.ArgStr, std::to_string(Former), /*MultiArg=*/true);
+    });
   }
   bool isKnown() {
     bool Known = false;

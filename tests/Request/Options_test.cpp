@@ -240,13 +240,16 @@ TEST(Options, Strings) {
       {"cid=1-9, stg=vs&CS, LoopUnrollFactor=3", 3, 0},
       {"cid=6-9, LoopUnrollFactor=3", 0, 0},
       {"-llvm -no-such-option=1 -help; LoopUnrollFactor=3", 3, 3},
+      {"-llvm -pass-remarks=( -unroll-runtime=maybe; LoopUnrollFactor=3", 3, 3},
   };
   for (const auto &Case : Cases) {
     Request R;
     R.Data.stages[0].ShaderCRC = 0x10;
     R.Data.stages[4].ShaderCRC = 0x20;
     R.Data.stages[4].CompilerOptionStr = Case.Text;
+    testing::internal::CaptureStderr();
     EXPECT_EQ(R.read({{CompileOption::ClientID, 0, 3}, {CompileOption::CompileID, 0, 5}}), 0u);
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "") << Case.Text;
     EXPECT_EQ(R.Data.stages[0].LoopUnrollFactor, Case.VertexFactor) << Case.Text;
     EXPECT_EQ(R.Data.stages[4].LoopUnrollFactor, Case.FragmentFactor) << Case.Text;
   }

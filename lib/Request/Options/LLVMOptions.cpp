@@ -7,6 +7,7 @@
 #include "llvm/ADT/StringRef.h"
 #include "llvm/ADT/StringSwitch.h"
 #include "llvm/Support/CommandLine.h"
+#include "llvm/Support/Regex.h"
 #include <mutex>
 
 using namespace llvm;
@@ -64,11 +65,18 @@ static bool endsProcess(StringRef Name) {
       .Default(false);
 }
 
-/// LLVM would complain on standard error.
+/// LLVM would complain on standard error, or end the request.
 static bool isValid(cl::Option &Option, bool HasValue, StringRef Value) {
   const cl::ValueExpected Expected = Option.getValueExpectedFlag();
   if (HasValue ? Expected == cl::ValueDisallowed : Expected == cl::ValueRequired)
     return false;
+  if (Option.ArgStr.startswith("pass-remarks") && !Value.empty() && !Regex(Value).isValid())
+    return false;
+  if (dynamic_cast<cl::opt<bool> *>(&Option) || dynamic_cast<cl::opt<bool, true> *>(&Option))
+    return StringSwitch<bool>(Value)
+        .Cases("", "true", "TRUE", "True", "1", true)
+        .Cases("false", "FALSE", "False", "0", true)
+        .Default(false);
   uint64_t Count;
   int64_t Number;
   if (dynamic_cast<cl::opt<unsigned> *>(&Option))

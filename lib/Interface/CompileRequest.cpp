@@ -178,7 +178,7 @@ uint32_t zcc::compileRequest(void *Handle, const TagList *Request) {
   std::unique_ptr<CompileData> Data;
   uint32_t Code = Result::Failed;
   const zgpu::Ending End = zgpu::runEntry([&] { Code = handleRequest(*C, Request, Data); });
-  if (Data && Data->ClientID != RequestKind::CommandLineOpts) // these are for all that follow
+  if (Data)
     zgpu::runEntry([&] { releaseLLVMOptions(*Data); });
   if (End.Kind == zgpu::Ending::Done)
     return Code;

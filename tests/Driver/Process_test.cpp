@@ -58,19 +58,30 @@ TEST(Process, NoLockIsHeldWhileTheDriverIsCalled) {
 TEST(Process, SwitchesOfOneRequestEndWithIt) {
   Client Driver;
   const Files Usual = makeFiles(Driver);
-  static const char *const Texts[] = {"", "-unroll-full-max-count=0",
-                                      "-instcombine-max-iterations=1", "-unroll-threshold=nonsense",
-                                      "-opt-bisect-limit=0"};
-  const struct {
-    uint32_t Count, Reserved;
-    const char *const *Texts;
-  } Switches = {5, 0, Texts};
-  constexpr uint32_t LLVMOptionStrings = 1;
-  const auto Shader = makeShaderRequest(true);
-  Shader->Entries.push_back(pointer(LLVMOptionStrings, &Switches));
-  testing::internal::CaptureStderr(); // LLVM tells there which passes it leaves out
-  EXPECT_TRUE(Driver.compile(Shader->get()));
-  testing::internal::GetCapturedStderr();
+  auto setSwitches = [&](Request &R, std::vector<const char *> Texts) {
+    const struct {
+      uint32_t Count, Reserved;
+      const char *const *Texts;
+    } Switches = {uint32_t(Texts.size()), 0, Texts.data()};
+    constexpr uint32_t LLVMOptionStrings = 1;
+    R.Entries.push_back(pointer(LLVMOptionStrings, &Switches));
+    testing::internal::CaptureStderr(); // LLVM tells there which passes it leaves out
+    EXPECT_TRUE(Driver.compile(R.get()));
+    testing::internal::GetCapturedStderr();
+  };
+
+  // Those of the command line are for all that follow.
+  Request None(SetSwitches, OpenGLES, {}), All(SetSwitches, OpenGLES, {});
+  setSwitches(None, {"", "-opt-bisect-limit=0"});
+  testing::internal::CaptureStderr();
+  makeFiles(Driver);
+  EXPECT_NE(testing::internal::GetCapturedStderr(), "");
+  setSwitches(All, {"", "-opt-bisect-limit=2147483647"});
+  expectFiles(Driver, Usual, "after switches of the command line");
+
+  setSwitches(*makeShaderRequest(true),
+              {"", "-unroll-full-max-count=0", "-instcombine-max-iterations=1",
+               "-unroll-threshold=nonsense", "-opt-bisect-limit=0"});
   expectFiles(Driver, Usual, "after switches");
 }
 

@@ -17,14 +17,16 @@ namespace {
 /// The value that a switch had before.
 class FormerValue {
 public:
-  explicit FormerValue(cl::Option &O) : O(O) {
+  FormerValue(cl::Option &O, const zcc::CompileData &Setter)
+      : O(&O), Setter(&Setter), WasGiven(O.getNumOccurrences()) {
     withValue([&](auto &Option, auto &Former) { Former = Option.getValue(); });
   }
   void restore() {
-    O.reset();
-    // As a value of the command line, which doesn't count: some switches tell others what they are.
+    O->reset();
+    // As a word of the command line, since some switches tell others what they are. One that nobody
+    // has given before doesn't count.
     withValue([&](auto &, auto &Former) {
-      O.addOccurrence(0, O.ArgStr, std::to_string(Former), /*MultiArg=*/true);
+      O->addOccurrence(0, O->ArgStr, std::to_string(Former), /*MultiArg=*/!WasGiven);
     });
   }
   bool isKnown() {
@@ -32,21 +34,23 @@ public:
     withValue([&](auto &, auto &) { Known = true; });
     return Known;
   }
-  cl::Option &O;
+  cl::Option *O;
+  const zcc::CompileData *Setter; ///< the last request that has set the switch
 
 private:
   /// LLVM's interface gives no values. Those of other types go back to their defaults.
   template <typename Action> void withValue(Action Act) {
-    if (auto *Option = dynamic_cast<cl::opt<bool> *>(&O))
+    if (auto *Option = dynamic_cast<cl::opt<bool> *>(O))
       Act(*Option, Flag);
-    else if (auto *Option = dynamic_cast<cl::opt<bool, true> *>(&O))
+    else if (auto *Option = dynamic_cast<cl::opt<bool, true> *>(O))
       Act(*Option, Flag);
-    else if (auto *Option = dynamic_cast<cl::opt<int> *>(&O))
+    else if (auto *Option = dynamic_cast<cl::opt<int> *>(O))
       Act(*Option, Number);
-    else if (auto *Option = dynamic_cast<cl::opt<unsigned> *>(&O))
+    else if (auto *Option = dynamic_cast<cl::opt<unsigned> *>(O))
       Act(*Option, Count);
   }
 
+  bool WasGiven;
   bool Flag = false;
   int Number = 0;
   unsigned Count = 0;
@@ -86,10 +90,13 @@ static bool isValid(cl::Option &Option, bool HasValue, StringRef Value) {
   return true;
 }
 
-static void set(cl::Option &Option, StringRef Name, StringRef Value) {
+static void set(cl::Option &Option, StringRef Name, StringRef Value, const zcc::CompileData &Data) {
   const zgpu::HeldLock<std::mutex> Guard(Lock);
-  if (none_of(FormerValues, [&](const FormerValue &F) { return &F.O == &Option; })) {
-    FormerValue Former(Option);
+  const auto Known = find_if(FormerValues, [&](const FormerValue &F) { return F.O == &Option; });
+  if (Known != FormerValues.end()) {
+    Known->Setter = &Data;
+  } else {
+    FormerValue Former(Option, Data);
     if (Option.getNumOccurrences() && !Former.isKnown())
       return; // the application's own, and lost if it changed
     FormerValues.push_back(Former);
@@ -118,7 +125,7 @@ void zcc::applyLLVMOptions(ArrayRef<const char *> Arguments, CompileData &Data) 
       const zgpu::HeldLock<std::mutex> Guard(Lock);
       ++NumRequests;
     }
-    set(*Option, Name, Value);
+    set(*Option, Name, Value, Data);
   }
 }
 
@@ -126,6 +133,8 @@ void zcc::releaseLLVMOptions(CompileData &Data) {
   if (!std::exchange(Data.hasSetLLVMOptions, false))
     return;
   const zgpu::HeldLock<std::mutex> Guard(Lock);
+  if (Data.ClientID == RequestKind::CommandLineOpts)
+    erase_if(FormerValues, [&](const FormerValue &F) { return F.Setter == &Data; });
   if (--NumRequests)
     return;
   for (FormerValue &Former : FormerValues)

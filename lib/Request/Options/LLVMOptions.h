@@ -1,7 +1,8 @@
 //===- LLVMOptions.h - Switches of LLVM's own -----------------------------===//
 //
 // They are for engineers who look for a fault. They belong to the process: other requests that run
-// at the same time see them, too. When the last request that has set some ends, they are as before.
+// at the same time see them, too. When the last request that has set some ends, they are as before,
+// but for those of the command line, which are for all that follow.
 //
 //===----------------------------------------------------------------------===//
 

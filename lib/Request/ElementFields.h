@@ -36,7 +36,8 @@ void visitFields(Visitor &Visit, const CompileData &Data, BindGroupElement &E) {
   Visit.number("unsizedArraySizeIndex", E.unsizedArraySizeIndex, Data.BGEUnsizedArraySizeIndexPtr);
   Visit.number("descriptorSetOffset", E.descriptorSetOffset, Data.BGEDescriptorSetOffsetPtr);
   Visit.number("hwSlot", E.hwSlot, Data.BGEHWSlotPtr);
-  Visit.number("strideInBytes", E.strideInBytes, Data.BGEStrideInBytesPtr);
+  // Without it the descriptors of an array lie side by side.
+  Visit.number("strideInBytes", E.strideInBytes, Data.BGEStrideInBytesPtr, 0);
   Visit.flag("packedImage", E.packedImage, Data.BGEPackedImagePtr);
   Visit.answer("isSSBO", [&] { return E.elementType == StorageBuffer; });
   Visit.answer("isBindless", [&] { return isBindlessSlot(Data, E.slotType); });
@@ -63,7 +64,7 @@ void visitFields(Visitor &Visit, const CompileData &Data, AuxBindGroupElement &E
   Visit.number("elementOffset", E.elementOffset, Data.ABGEElementOffsetPtr);
   Visit.number("auxBindlessIndex", E.auxBindlessIndex, Data.ABGEAuxBindlessIndexPtr);
   Visit.number("auxDescSetOffset", E.auxDescSetOffset, Data.ABGEAuxDescSetOffsetPtr);
-  Visit.number("auxDescStrideInBytes", E.auxDescStrideInBytes, Data.ABGEAuxDescStrideInBytesPtr);
+  Visit.number("auxDescStrideInBytes", E.auxDescStrideInBytes, Data.ABGEAuxDescStrideInBytesPtr, 0);
 }
 
 template <typename Visitor>

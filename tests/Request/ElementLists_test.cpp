@@ -111,6 +111,7 @@ TEST(ElementLists, PipelineLayout) {
   EXPECT_EQ(List[0].emulatedElementCount, 5u);
   EXPECT_EQ(List[1].elementOffset, 3u);
   EXPECT_EQ(List[1].hwSlot, NotGiven);
+  EXPECT_EQ(List[1].strideInBytes, 0u);
 
   R.Data.BGECount = ~0ull;
   readBindGroupElements(List, R.Data);

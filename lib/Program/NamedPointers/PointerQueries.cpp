@@ -82,7 +82,7 @@ Value *PointerQueries::getAnswer(CallInst *Query, IRBuilder<> &Builder) {
     assert(Buffer && "Named Variable not found");
     Descriptor Main = Resources.getDescriptorInfo(Buffer);
     uint32_t Stride =
-        State.HasBindlessCB && Main.StrideInBytes ? Main.StrideInBytes / State.UAVDescSize : 1;
+        State.HasBindlessUAV && Main.StrideInBytes ? Main.StrideInBytes / State.UAVDescSize : 1;
     return getDescriptorOfBlock(Builder, Main.Binding, Blocks.getBlockIndex(Query), Stride);
   }
   case Intrinsic::zgpu_vkptr_get_offset: // to the byte, for data that is shorter than a word

@@ -54,7 +54,7 @@ bool StorageBuffers::isVec2As64Candidate(const Instruction *Access, Type *T,
 
 Value *StorageBuffers::addBlock(IRBuilder<> &Builder, uint32_t Binding, Value *Block,
                                 uint32_t StrideInBytes) const {
-  uint32_t Stride = State.HasBindlessCB && StrideInBytes ? StrideInBytes / State.UAVDescSize : 1;
+  uint32_t Stride = State.HasBindlessUAV && StrideInBytes ? StrideInBytes / State.UAVDescSize : 1;
   return getDescriptorOfBlock(Builder, Binding, Block, Stride);
 }
 

@@ -34,6 +34,9 @@ TEST(LargeBuffers, BecomeTextures) {
       {"call <4 x float> @llvm.zgpu.load.uav.v4f32.i32(i32 22, i32 0, i32 3, i32 %i)",
        "phi <4 x float>"},
       {"call i32 @llvm.zgpu.uav.resinfo.i32(i32 6, i32 0, i32 3)", "@llvm.zgpu.get.resbase"},
+      // Images of GLSL have no set.
+      {"call i32 @llvm.zgpu.uav.resinfo.i32(i32 6, i32 -1, i32 3)",
+       "@llvm.zgpu.get.resbase(i32 1057, i32 0, i32 3)"},
       // Without the mark.
       {"call <4 x float> @llvm.zgpu.load.uav.v4f32.i32(i32 20, i32 0, i32 3, i32 %i)",
        "@llvm.zgpu.load.uav.v4f32.i32(i32 20"},

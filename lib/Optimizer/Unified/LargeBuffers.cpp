@@ -11,6 +11,7 @@
 #include "Foundation/Intrinsics.h"
 #include "Optimizer/Support/CallBuilder.h"
 #include "Optimizer/Unified/Expander.h"
+#include "llvm/IR/PatternMatch.h"
 #include "llvm/Transforms/Utils/BasicBlockUtils.h"
 
 using namespace llvm;
@@ -66,6 +67,8 @@ static Value *getFirstElement(IRBuilder<> &B, Value *V) {
 
 static Descriptor readResourceDescriptor(IRBuilder<> &B, Value *Set, Value *Resource) {
   constexpr unsigned ReadsSize = 1057, AlphaBit = 12;
+  if (match(Set, PatternMatch::m_AllOnes())) // bound, without a set
+    Set = B.getInt32(0);
   Value *Words = createCall(B, Intrinsic::zgpu_get_resbase, {},
                             {B.getInt32(ReadsSize), Set, getFirstElement(B, Resource)});
   Value *Low = B.CreateExtractElement(Words, uint64_t(0));

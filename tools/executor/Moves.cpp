@@ -110,7 +110,8 @@ void Machine::executeMove(const ISAInstruction &I, Wave &W, LaneList &Active) {
   }
   case Opcode::GETCYCLE:
     for (Lane *L : Active)
-      write(*L, I.dsts[0], L->Clock);
+      for (unsigned N = 0; N <= I.flags.rpt; ++N)
+        write(*L, I.dsts[0], L->Clock >> 32 * N, N);
     return;
   case Opcode::MOVA:
   case Opcode::MOVA_U:

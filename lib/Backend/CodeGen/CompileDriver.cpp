@@ -172,6 +172,7 @@ static void runIRPasses(CompileJob &Job, ZGPUTargetMachine *TM) {
   PassPlan Plan;
   if (isKernelModule(&Job.M)) { // graphics modules are lowered when they are linked
     Plan.add(createKernelCallsPass);
+    Plan.add(createImageChoicesPass);
     Plan.add(createLowerHighLevelIntrinsicsPass);
     Plan.add(createZGPUSortFunctionsPass);
     Plan.add(createScalarSizeReductionPass);

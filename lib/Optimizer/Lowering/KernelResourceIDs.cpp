@@ -98,8 +98,7 @@ void KernelResourceIDs::assignArgument(Argument &A, bool IsPromoted) {
     IDs[&A] = allocSlot(Pointer);
 }
 
-/// Where the call has a sampler.
-static const Value *getSamplerOperand(const CallInst &Call) {
+const Value *getSamplerOperand(const CallInst &Call) {
   switch (getIntrinsicID(&Call)) {
   case Intrinsic::zgpu_accl_conv_f:
   case Intrinsic::zgpu_accl_conv_h:

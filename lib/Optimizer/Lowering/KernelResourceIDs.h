@@ -25,6 +25,9 @@ namespace zgpu {
 /// What is behind a PHI, casts and indices.
 llvm::Value *lookThroughImage(llvm::Value *V);
 
+/// The sampler of an access, or null.
+const llvm::Value *getSamplerOperand(const llvm::CallInst &Call);
+
 class KernelResourceIDs {
 public:
   /// For a function of a kernel module. When it is a kernel, its arguments and samplers get slots.

@@ -18,6 +18,9 @@ llvm::FunctionPass *createLowerHighLevelIntrinsicsPass();
 /// Some calls that kernels make have a short form; see KernelCalls.cpp. Goes before the images.
 llvm::FunctionPass *createKernelCallsPass();
 
+/// Kernels access each of their images by its own call; see ImageChoices.cpp. Goes before the images.
+llvm::FunctionPass *createImageChoicesPass();
+
 /// Cooperative matrices become plain values of each lane. Runs while memory is still accessed by
 /// pointers. The vectors of the front ends are longer than what a lane holds: scalarise them afterwards.
 llvm::FunctionPass *createLowerCooperativeMatricesPass();

@@ -177,8 +177,8 @@ void ImageLowering::lowerToSample(CallInst &Call, ImageInfo Info, bool IsReadOnl
   }
 
   Value *Slot = getResourceOperand(Call, 5);
-  const uint32_t Attributes =
-      encodeTextureAttributes(Call, Info) | SampleIsImage | uint32_t(IsReadOnly);
+  const uint32_t Attributes = encodeTextureAttributes(Call, Info) | SampleIsImage |
+                              uint32_t(IsReadOnly || HasBindlessUAV);
   CallInst *Sample = createSample(Call, Attributes, Call.getArgOperand(4), Slot, Mode, At, Level);
   if (!IsFloat && IsReadOnly && Mode <= FetchLevel && match(Sample->getArgOperand(6), m_Zero()))
     markBalanceCandidate(*Sample);

@@ -106,6 +106,8 @@ private:
   bool isKernel() const { return S.ShaderKindFlags & ZGPUFastISel::OpenCLModule; }
   /// Other shaders bring coordinates and gradients as one group.
   bool packsGradients() const { return isGradient() && isKernel(); }
+  /// Does the last coordinate say which sample of a pixel is read?
+  bool namesSample() const { return ID == Intrinsic::zgpu_isample && Kind == 2; }
   /// Does source 1 say which level of detail is read?
   bool namesLevel() const {
     return (ID == Intrinsic::zgpu_fsample && Kind == 2) ||
@@ -269,7 +271,7 @@ void SampleLowering::run() {
     changeDimensions(Coordinates, VT);
   if (packsGradients())
     packGradients(Coordinates, Source1, VT);
-  else if ((D & DescriptorBits::ChangedDimensions) && !isGradient() &&
+  else if ((D & DescriptorBits::ChangedDimensions) && !isGradient() && !namesSample() &&
            !(namesLevel() && isKernel()))
     Coordinates.Count = std::min(Coordinates.Count, 3u);
   assert(Source1.Count <= 4 && "NumSrc1Regs <= 4");

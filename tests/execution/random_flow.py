@@ -527,7 +527,7 @@ class Module(ModuleWriter):
         way = r.randrange(5)
 
         def flip(m):
-            return tuple(zip(*m))
+            return tuple(zip(*map(check, m)))
 
         def dot(a, b):
             return sum(x * y for x, y in zip(a, b))

@@ -102,6 +102,18 @@ struct ResourceArguments::Call {
   std::string Text;                      ///< what tells the copies of a function apart
 };
 
+/// Visits what chooses a resource, from the last index to the variable. A sampler that is put
+/// together from a texture and a sampler has both.
+static void forEachPart(TypedNode *Resource, function_ref<void(TypedNode *)> Visit) {
+  for (; BinaryNode *Part = Resource->getAsBinaryNode(); Resource = Part->getLeft())
+    Visit(Part);
+  AggregateNode *Constructor = Resource->getAsAggregate();
+  if (!Constructor || Constructor->getOp() != EOpConstructSampler)
+    return Visit(Resource);
+  for (IntermNode *Argument : Constructor->getSequence())
+    forEachPart(Argument->getAsTyped(), Visit);
+}
+
 void ResourceArguments::passResources(AggregateNode &Node) {
   AggregateNode *Function = Functions.lookup(Node.getName());
   if (!Function)
@@ -146,19 +158,22 @@ void ResourceArguments::addArgument(Call &C, TypedNode *Argument, SymbolNode *Pa
     Resource = resolve(copyExpression(Argument));
   }
 
-  TypedNode *Root = Resource;
-  for (; BinaryNode *Part = Root->getAsBinaryNode(); Root = Part->getLeft()) {
+  forEachPart(Resource, [&C](TypedNode *Node) {
+    BinaryNode *Part = Node->getAsBinaryNode();
+    if (!Part) {
+      assert(Node->getAsSymbolNode() && "a resource is part of no variable");
+      C.Text += " of " + std::to_string(Node->getAsSymbolNode()->getId());
+      return;
+    }
     if (ConstantUnionNode *Index = Part->getRight()->getAsConstantUnion()) {
       C.Text += ' ' + std::to_string(Index->getCells()->asUInt());
-      continue;
+      return;
     }
     BinaryNode *Assignment = Part->getRight()->getAsBinaryNode();
     const bool IsKept = Assignment && Assignment->getOp() == EOpAssign;
     C.Indices.push_back(IsKept ? Assignment->getLeft() : Part->getRight());
     C.Text += " *";
-  }
-  assert(Root->getAsSymbolNode() && "a resource is part of no variable");
-  C.Text += " of " + std::to_string(Root->getAsSymbolNode()->getId());
+  });
   C.Resources.push_back(Resource);
 }
 
@@ -188,10 +203,11 @@ void ResourceArguments::makeCopy(AggregateNode &Function, const Call &C, StringR
     const GlslType &Type = Parameter->getAsTyped()->getType();
     if (holdsResource(Type)) {
       TypedNode *Resource = copyExpression(*NextResource++);
-      for (BinaryNode *Part = Resource->getAsBinaryNode(); Part;
-           Part = Part->getLeft()->getAsBinaryNode())
-        if (!Part->getRight()->getAsConstantUnion())
+      forEachPart(Resource, [&NextIndex](TypedNode *Node) {
+        BinaryNode *Part = Node->getAsBinaryNode();
+        if (Part && !Part->getRight()->getAsConstantUnion())
           Part->setRight((*NextIndex++)->getAsTyped());
+      });
       Resources[Parameter->getAsSymbolNode()->getId()] = Resource;
     }
     if (!isResource(Type)) {

@@ -395,8 +395,9 @@ void StageMemory::followBlockLayout(zgpu::AddressTerms &Place, const GlobalVaria
     IsSame = GetNewOffset(I) == Layout->getElementOffset(I);
   if (IsSame)
     return;
-  if (any_of(Place.Terms, [](const auto &Term) { return Term.second == 1; })) {
-    // A pointer from several places: only the shader knows which member of which vertex that is.
+  if (any_of(Place.Terms, [&](const auto &Term) { return divide(Term.second, Size).second; })) {
+    // A pointer from several places, or an index such as I - 1, whose constant part lies in another
+    // member: only the shader knows which member of which vertex that is.
     Value *Offset = zgpu::emitAddressOffset(Builder, Place), *InBlock = nullptr;
     Value *InOld = Builder.CreateURem(Offset, Builder.getInt32(Size));
     for (unsigned I = 0; I != std::min(Block->getNumElements(), Offsets->getNumOperands()); ++I) {
@@ -417,8 +418,7 @@ void StageMemory::followBlockLayout(zgpu::AddressTerms &Place, const GlobalVaria
     return;
   Place.Offset = Vertex * Stride + Byte - Layout->getElementOffset(Member) + GetNewOffset(Member);
   for (auto &Term : Place.Terms)
-    if (const auto [Vertices, Rest] = divide(Term.second, Size); !Rest)
-      Term.second = Vertices * Stride;
+    Term.second = divide(Term.second, Size).first * Stride;
 }
 
 /// What the variable takes for each vertex, or for the patch.

@@ -9,6 +9,7 @@ TEST(GlslVersion, Directive) {
       {"#version 310 es\n", 310},
       {"#version 320 es\r\n", 320},
       {" /* a */ // b\n # version 300  es // c\n", 300},
+      {"\f# /* a */ version/* b */300/* \n */es\v\n", 300},
       {"#version 100\nvoid main() {}", 100},
       {"", 100},
       {"#version300 es\n", 100},

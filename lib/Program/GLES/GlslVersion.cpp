@@ -5,7 +5,7 @@
 
 using namespace llvm;
 
-static constexpr char Blanks[] = " \t";
+static constexpr char Blanks[] = " \t\v\f";
 static constexpr char LineEnds[] = "\r\n";
 
 /// Drops white space and comments in front. Returns false for a comment that doesn't end.
@@ -25,25 +25,26 @@ static bool skipSpaceAndComments(StringRef &Text, const char *Space) {
   }
 }
 
+/// Drops what separates two words of a directive. Returns false when they aren't separated.
+static bool skipGap(StringRef &Text) {
+  const size_t Size = Text.size();
+  return skipSpaceAndComments(Text, Blanks) && Text.size() != Size;
+}
+
 uint32_t zcc::sniffGlslVersion(StringRef Text) {
   constexpr uint32_t WithoutDirective = 100, Invalid = 0;
   Text = Text.take_front(Text.find('\0'));
-  if (!skipSpaceAndComments(Text, " \t\r\n") || !Text.consume_front("#"))
+  if (!skipSpaceAndComments(Text, " \t\v\f\r\n") || !Text.consume_front("#"))
     return WithoutDirective;
-  Text = Text.ltrim(Blanks);
-  if (!Text.consume_front("version") || Text.empty() || !StringRef(Blanks).contains(Text.front()))
+  if (!skipSpaceAndComments(Text, Blanks) || !Text.consume_front("version") || !skipGap(Text))
     return WithoutDirective;
 
-  Text = Text.ltrim(Blanks);
   uint32_t Version;
   if (Text.empty() || !isDigit(Text.front()) || Text.consumeInteger(10, Version))
     return Invalid;
-  if (Version == 300 || Version == 310 || Version == 320) {
-    const StringRef Profile = Text.ltrim(Blanks);
-    if (Profile.size() == Text.size() || !Profile.startswith("es"))
-      return Invalid;
-    Text = Profile.drop_front(2);
-  }
+  if ((Version == 300 || Version == 310 || Version == 320) &&
+      !(skipGap(Text) && Text.consume_front("es")))
+    return Invalid;
   // The directive ends with its line.
   if (!skipSpaceAndComments(Text, Blanks) || Text.empty() ||
       !StringRef(LineEnds).contains(Text.front()))

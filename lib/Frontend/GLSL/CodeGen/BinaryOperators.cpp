@@ -198,7 +198,7 @@ Operand *Codegen::visitAssignment(BinaryNode *Node) {
                        ? visitAggregate(Source->getAsAggregate(), /*DirectOutput=*/true)
                        : evaluate(Source);
   // `w = v = v.yx` must not read v.yx again.
-  if (Source->isVector())
+  if (Source->isVector() && !Source->isArray())
     Right = readNow(Source, Right);
   bool IsAggregate = Target->isStruct() || Target->isArray() || Target->isMatrix();
   if (IsAggregate && (Target->isInBlockObject() || Source->isInBlockObject()) &&

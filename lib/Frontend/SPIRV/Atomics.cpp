@@ -119,14 +119,14 @@ bool SPVCodegen::visitAtomicInst(SPVWords operands, uint32_t opcode) {
     Data = mCGHelper.createOperandWithWidth(LLVMOperand(Addend), Width, true, false);
   } else {
     Data = getIdOperand(operands[3]);
-    if (Row->Data == AtomicRow::TakesNegated)
-      Data = generateNegate(mCGHelper, Data);
   }
   // Memory has the declared width, whatever the value was computed in.
   if (Data->getWidth() != Width)
     Data = convertOperandWidth(mCGHelper, Data, Width);
   if (Compare && Compare->getWidth() != Width)
     Compare = convertOperandWidth(mCGHelper, Compare, Width);
+  if (Row->Data == AtomicRow::TakesNegated) // in 16 bits, -1 would become 65535
+    Data = generateNegate(mCGHelper, Data);
   if (Row->IsSigned || Row->IsUnsigned) { // the sign of the instruction counts
     Data = mCGHelper.cloneOperand(Data);
     Data->set(OperandFlag::Int, Row->IsSigned);

@@ -267,7 +267,11 @@ bool SPVCodegen::generateCompositeInsert(SPVWords operands) {
   const SPVWords Indices = operands.drop_front(2);
   assert(!Indices.empty() && "a part of a composite needs an index");
   assert(R.typeId == getTypeIdOf(CompositeId) && "the result has another type than the composite");
-  Value *Composite = getWholeValue(CompositeId);
+  const bool IsAggregate =
+      R.type->kind != SPVTypeKind::Vector && R.type->kind != SPVTypeKind::Matrix;
+  Value *Composite =
+      IsAggregate ? getWholeValue(CompositeId)
+                  : getWholeValue(fitTo(R, getIdOperand(CompositeId)), R.typeId, nullptr);
   Value *Object = getWholeValue(ObjectId);
   const bool IsSigned = !getIdOperand(ObjectId)->isUint();
 

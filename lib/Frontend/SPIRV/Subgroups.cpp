@@ -430,6 +430,12 @@ Operand *SPVCodegen::emitSubgroupArithmetic(const SPVResult &R, uint32_t opcode,
     return nullptr;
   }
   LLVMOperand Record = getSubgroupValue(ValueId);
+  // Relaxed numbers can add up to more than 16 bits hold.
+  if (Operand *O = getIdOperand(ValueId), *Fitting = R.isRelaxed() ? O : fitTo(R, O);
+      Fitting != O) {
+    Record = mCGHelper.getOperandValue(Fitting);
+    Record.mMap = nullptr;
+  }
   if (!getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_ADVANCED_SUBGROUP_ARITHMETIC)) {
     const bool Is64Bit = Record.mValues[0]->getType()->isIntegerTy(64);
     if (Is64Bit || Operation == ClusteredReduce) {

@@ -342,7 +342,7 @@ bool SPVCodegen::emitIntegerDotProduct(SPVWords operands, uint32_t opcode) {
   };
   Operand *A = Copy(operands[0], IsUnsigned);
   Operand *B = Copy(operands[1], IsUnsigned || IsMixed);
-  Operand *Accumulator = Saturates ? Copy(operands[2], IsUnsigned) : nullptr;
+  Operand *Accumulator = Saturates ? fitTo(R, Copy(operands[2], IsUnsigned)) : nullptr;
   const bool IsPacked = operands.size() > (Saturates ? 3u : 2u);
   const int Width = getWidthCode(R.flags);
   if (IsPacked || A->getWidth() == E_WIDTH_QUARTER)

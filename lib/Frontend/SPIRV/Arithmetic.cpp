@@ -352,6 +352,8 @@ bool SPVCodegen::emitIntegerDotProduct(SPVWords operands, uint32_t opcode) {
     A = convertOperandWidth(mCGHelper, A, Width);
     B = convertOperandWidth(mCGHelper, B, Width);
   }
+  A = narrowFor(R, A);
+  B = narrowFor(R, B);
   return setValue(
       R.id, generateIntDotProductMad(mCGHelper, A, B, Accumulator, Saturates, !IsUnsigned, Width));
 }

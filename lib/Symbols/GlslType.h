@@ -186,6 +186,8 @@ struct GlslType : PoolObject {
   bool isArray() const { return array; }
   bool isVector() const { return !matrix && nominalSize >= 2; }
   bool isScalar() const { return nominalSize == 1; }
+  /// Read like a variable, since the driver may give it another value.
+  bool isSpecConstant() const { return qualifier == EvqGlobal && constantId != -1; }
   bool isStruct() const { return basicType == BasicType::Structure; }
   bool isUnsizedArray() const { return array && arraySize == 0; }
   bool isRowMajor() const { return matrixLayout == MatrixLayout::RowMajor; }

@@ -554,6 +554,25 @@ TEST_F(Command, ReadsIntegerAttachments) {
   }
 }
 
+// The driver may replace their values, but the shader may not.
+TEST_F(Command, RefusesWrongSpecializationConstants) {
+  const std::pair<const char *, const char *> Cases[] = {
+      {"void main() { N = 3; }", "can't modify a const"},
+      {"void f(out int k) { k = 3; } void main() { f(N); }", "can't modify a const"},
+      {"layout(constant_id = 2) const int K; void main() { }", "must be initialized"},
+      {"layout(constant_id = 2) const int K = N; void main() { }", "assigning non-constant to"},
+      {"layout(constant_id = 2) const vec2 K = vec2(1); void main() { }", "only scalars"},
+      {"void main() { switch (3) { case N: break; } }", "has to be a constant"},
+  };
+  for (auto [Text, Message] : Cases) {
+    write("a.frag", std::string("#version 320 es\nprecision highp float; precision highp int;\n"
+                                "layout(constant_id = 1) const int N = 4;\n") +
+                        Text);
+    EXPECT_EQ(run("--option GLAPIType=1 a.frag"), 1) << Text;
+    EXPECT_NE(read("err").find(Message), std::string::npos) << Text << read("err");
+  }
+}
+
 // Each colour that is read has a texture, and the driver must know which attachment to put there.
 TEST_F(Command, TellsWhichColorsAreRead) {
   write("a.frag", "#version 310 es\n#extension GL_EXT_shader_framebuffer_fetch : require\n"

@@ -35,10 +35,6 @@ static bool outputsHaveRegisters() {
   return getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_PER_VERTEX_BLOCK);
 }
 
-static bool isSpecConstant(const GlslType &Type) {
-  return Type.qualifier == EvqGlobal && Type.constantId != -1;
-}
-
 /// Copies of an array name each element, and so does what hands it from stage to stage. No GPU has
 /// that much memory for each invocation.
 static unsigned getMostComponents(unsigned Qualifier) {
@@ -181,7 +177,7 @@ void Codegen::describeSymbol(SymbolDeclaration &D) {
     return create(D, LGT_LOCAL);
   case EvqGlobal:
     create(D, LGT_INPUT_8);
-    if (isSpecConstant(Type)) {
+    if (Type.isSpecConstant()) {
       D.Sym->flags |= UsedFlags | SymbolFlag::isSpecConstant;
       D.Sym->type.specConstantId = Type.constantId;
     }

@@ -233,8 +233,9 @@ IntermNode *GlslActions::caseLabel(const ParserValue &Value, uint32_t Line) {
     return nullptr;
   if (Node->getBasicType() != BasicType::Int && Node->getBasicType() != BasicType::UInt)
     Context.error(Line, "Case label has to be a constant integer expression", "");
-  else
-    Context.requireConstant(Node);
+  else if (!Context.requireConstant(Node) && !Node->isSubstitute && !Node->getAsConstantUnion())
+    // Specialization constants get their values too late.
+    Context.error(Line, "Case label has to be a constant integer expression", "");
   return Builder.makeBranchNode(EOpCase, Node, Line);
 }
 

@@ -63,6 +63,8 @@ static bool isReadOnlyBuiltIn(unsigned Qualifier, uint32_t Stage) {
 
 /// Why a variable with this type can't be written; empty when it can.
 static std::string getReadOnlyReason(const GlslType &Type, StringRef Name, uint32_t Stage) {
+  if (Type.isSpecConstant())
+    return "can't modify a const";
   switch (Type.qualifier) {
   case EvqConst:
   case EvqConstIn:

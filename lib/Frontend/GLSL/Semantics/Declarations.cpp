@@ -145,7 +145,8 @@ bool ParseContext::rejectArrayOfArrays(uint32_t Location, const ParsedType &Type
 }
 
 bool ParseContext::checkConstInitialized(uint32_t Location, StringRef Token, ParsedType &Type) {
-  if (Type.qualifier != EvqConst)
+  const bool IsSpecConstant = Type.qualifier == EvqGlobal && Type.constantId != -1;
+  if (Type.qualifier != EvqConst && !IsSpecConstant)
     return false;
   Type.qualifier = EvqTemporary;
   error(Location, "variables with qualifier 'const' must be initialized", Token);
@@ -664,6 +665,15 @@ bool ParseContext::executeInitializer(uint32_t Location, StringRef Name, const P
     error(Location, " non-matching dimension for const array initializer ",
           getQualifierName(T.qualifier));
     return true;
+  }
+  if (T.isSpecConstant()) {
+    // The driver replaces one number, and has to know which.
+    const bool IsNumber = T.isScalar() && !T.isArray() && !T.isStruct();
+    if (!IsNumber || !Initializer->getAsConstantUnion()) {
+      error(Location, IsNumber ? " assigning non-constant to" : " only scalars have a constant_id",
+            "=", "'" + getCompleteTypeString(T) + "'");
+      return true;
+    }
   }
   TypedNode *Target = treeBuilder.makeSymbolNode(Variable->uniqueId, Name, T, Variable->storageKind,
                                                  Location, Variable->isInout);

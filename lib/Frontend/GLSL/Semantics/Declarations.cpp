@@ -106,6 +106,39 @@ bool ParseContext::rejectUnsizedMembers(unsigned BlockQualifier, const TypeList 
   return false;
 }
 
+/// What specialization constants make of a size before the driver gives them other values. 0 when
+/// that isn't known.
+int64_t ParseContext::getSizeByDefaults(TypedNode *Node, unsigned Depth) {
+  constexpr unsigned MostDepth = 16;
+  constexpr int64_t Most = INT32_MAX;
+  if (ConstantUnionNode *Constant = Node->getAsConstantUnion())
+    return Constant->getCells()->asInt();
+  if (SymbolNode *Symbol = Node->getAsSymbolNode()) {
+    SymbolBase *Found = symbolTable.find(Symbol->getSymbol());
+    VariableSymbol *Variable = Found ? Found->getAsVariable() : nullptr;
+    return Variable && Variable->type.isSpecConstant() && Variable->constArray
+               ? Variable->constArray->asInt()
+               : 0;
+  }
+  BinaryNode *Binary = Node->getAsBinaryNode();
+  if (!Binary || Depth == MostDepth)
+    return 0;
+  const int64_t Left = getSizeByDefaults(Binary->getLeft(), Depth + 1);
+  const int64_t Right = getSizeByDefaults(Binary->getRight(), Depth + 1);
+  switch (Binary->getOp()) {
+  case EOpAdd:
+    return std::min(Left + Right, Most);
+  case EOpSub:
+    return std::max(Left - Right, -Most);
+  case EOpMul:
+    return std::clamp(Left * Right, -Most, Most);
+  case EOpDiv:
+    return Right ? Left / Right : 0;
+  default:
+    return 0;
+  }
+}
+
 bool ParseContext::evaluateArraySize(uint32_t Location, TypedNode *Node, int32_t &Size) {
   auto Refuse = [&](const char *Reason) {
     error(Location, Reason, "");
@@ -118,7 +151,8 @@ bool ParseContext::evaluateArraySize(uint32_t Location, TypedNode *Node, int32_t
   if (!Constant) {
     if (!isVulkan())
       return Refuse("array size must be a constant expression");
-    Size = 8; // a specialization constant gives it
+    // The driver may choose another size when it links.
+    Size = std::clamp<int64_t>(getSizeByDefaults(Node), 8, INT32_MAX);
     return false;
   }
   if (Node->getBasicType() != BasicType::Int && Node->getBasicType() != BasicType::UInt)
@@ -674,6 +708,7 @@ bool ParseContext::executeInitializer(uint32_t Location, StringRef Name, const P
             "=", "'" + getCompleteTypeString(T) + "'");
       return true;
     }
+    Variable->constArray = Initializer->getAsConstantUnion()->getCells();
   }
   TypedNode *Target = treeBuilder.makeSymbolNode(Variable->uniqueId, Name, T, Variable->storageKind,
                                                  Location, Variable->isInout);

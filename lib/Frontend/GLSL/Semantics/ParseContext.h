@@ -177,6 +177,7 @@ public:
                                  const GlslType &Type);
   bool rejectUnsizedMembers(unsigned BlockQualifier, const TypeList &Members);
   /// Size is usable whatever the result.
+  int64_t getSizeByDefaults(TypedNode *Node, unsigned Depth = 0);
   bool evaluateArraySize(uint32_t Location, TypedNode *Node, int32_t &Size);
   bool rejectArrayQualifier(uint32_t Location, const ParsedType &Type);
   bool rejectArrayOfArrays(uint32_t Location, const ParsedType &Type);

@@ -554,6 +554,18 @@ TEST_F(Command, ReadsIntegerAttachments) {
   }
 }
 
+TEST_F(Command, RefusesSamplersOfWrongParts) {
+  for (const char *Wrong : {"sampler2D(t)", "sampler2D(s, t)", "isampler2D(t, s)",
+                            "sampler3D(t, s)", "sampler2D(many, s)", "sampler2D(t, s, s)"}) {
+    write("a.frag", std::string("#version 320 es\nprecision highp float; precision highp int;\n"
+                                "uniform texture2D t, many[2]; uniform sampler s;\n"
+                                "void main() { textureSize(") +
+                        Wrong + ", 0); }");
+    EXPECT_EQ(run("--option GLAPIType=1 a.frag"), 1) << Wrong;
+    EXPECT_NE(read("err").find("a texture of its kind"), std::string::npos) << read("err");
+  }
+}
+
 // The driver may replace their values, but the shader may not.
 TEST_F(Command, RefusesWrongSpecializationConstants) {
   const std::pair<const char *, const char *> Cases[] = {

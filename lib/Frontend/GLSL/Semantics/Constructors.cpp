@@ -57,6 +57,23 @@ bool ParseContext::checkArrayConstructor(uint32_t Location, const FunctionSymbol
   return false;
 }
 
+/// `isampler2D` takes an `itexture2D`, and so does every other kind. Shadows are up to the sampler.
+static bool isTextureWithSampler(ArrayRef<FunctionParameter> Arguments, const GlslType &Type) {
+  if (Arguments.size() != 2)
+    return false;
+  const GlslType &Texture = *Arguments[0].type, &Sampler = *Arguments[1].type;
+  if (!Texture.isTexture() || Texture.isArray() || !Sampler.isSeparateSampler() ||
+      Sampler.isArray())
+    return false;
+  static constexpr const char *Names[] = {
+#define BASIC_TYPE(Code, Name, PrintedName, Mangled, Dimension, DriverType) Name,
+#include "Symbols/BasicTypes.def"
+  };
+  auto [Before, After] = StringRef(Names[Type.basicType]).split("sampler");
+  After.consume_back("Shadow");
+  return Names[Texture.basicType] == (Before + "texture" + After).str();
+}
+
 bool ParseContext::validateConstructorArguments(uint32_t Location, TypedNode *First,
                                                 FunctionSymbol *Call, GlslType &Type) {
   auto Refuse = [&](const char *Reason) {
@@ -81,6 +98,8 @@ bool ParseContext::validateConstructorArguments(uint32_t Location, TypedNode *Fi
 
   if (Type.isArray())
     return checkArrayConstructor(Location, Call, Type);
+  if (Op == EOpConstructSampler && !isTextureWithSampler(Call->parameters, Type))
+    return Refuse("a sampler is made of a texture of its kind and a sampler");
   if (HasTooMany)
     return Refuse("too many arguments");
   unsigned Count = Call->parameters.size();

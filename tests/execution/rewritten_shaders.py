@@ -58,7 +58,7 @@ def numeric(type_):
 LEFT_OUT = re.compile(r'^\s*#\s*(if|undef|error|line)|__LINE__|constant_id|result profile|gl_ClipDistance|capture-apart|out of reach'
                       r'|have words for these names|is a free name|works behind it|has had his turn|waits for the one behind it'
                       r'|while ?\([^;]*atomic(CompSwap|Exchange)|a lock look in many ways'
-                      r'|\b(?P<type>[A-Za-z]\w*) (?P=type) =|\[\d{4}\]|calcBlockInfo', re.M)
+                      r'|\b(?P<type>[A-Za-z]\w*) (?P=type) =|\[\d{4}\]|calcBlockInfo|goes on to the end', re.M)
 
 
 def layout_text(tokens):
@@ -294,7 +294,8 @@ class Rewriter:
         name, arguments = self.stage.new_name(), ', '.join(v.name for v in variables)
         type_, place = run.function.type, self.before(run.function)
         if 'return' not in run.jumps:
-            return [(place, place, f'void {name}({parameters}) {{ {run.text} }}'),
+            # It may declare a variable with the name of a parameter.
+            return [(place, place, f'void {name}({parameters}) {{ {{ {run.text} }} }}'),
                     (run.first, run.last, f'{name}({arguments});')]
         if run.is_end:
             word = '' if type_ == 'void' else 'return '

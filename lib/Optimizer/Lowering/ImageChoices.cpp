@@ -13,6 +13,7 @@
 #include "Foundation/KernelResources.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
+#include "Foundation/Recovery.h"
 #include "Optimizer/Lowering/KernelResourceIDs.h"
 #include "Optimizer/Lowering/Passes.h"
 #include "llvm/ADT/SetVector.h"
@@ -36,7 +37,7 @@ public:
   bool runOnFunction(Function &F) override;
 };
 
-/// The images or samplers that PHIs and selects choose from, and which one it is.
+/// The images or samplers that PHIs and selects choose from.
 class Choice {
 public:
   explicit Choice(Value *V) { collect(V); }
@@ -46,17 +47,28 @@ public:
     return !Images.empty() &&
            all_of(Images, [](Value *V) { return isa<Argument>(V) || isa<Constant>(V); });
   }
-  /// The chosen one's place in the list.
-  Value *getNumber(Value *V);
 
 private:
   void collect(Value *V);
   SetVector<Value *> Images;
   SmallPtrSet<Value *, 8> Seen;
+};
+
+/// Each image or sampler of a function has a number. PHIs and selects tell which one is chosen.
+class ImageNumbers {
+public:
+  Value *get(Value *V);
+
+private:
   DenseMap<Value *, Value *> Numbers;
+  unsigned NumImages = 0;
 };
 
 } // namespace
+
+[[noreturn]] static void refuseManyChoices() {
+  jumpToRecoveryPoint("The shader is too large: its images are chosen in too many ways.");
+}
 
 static bool isChoice(const Value *V) {
   V = V->stripPointerCasts();
@@ -65,8 +77,11 @@ static bool isChoice(const Value *V) {
 
 void Choice::collect(Value *V) {
   V = V->stripPointerCasts();
+  constexpr size_t MostWays = 1000;
   if (isa<UndefValue>(V) || !Seen.insert(V).second)
     return;
+  if (Seen.size() > MostWays)
+    refuseManyChoices();
   if (auto *Phi = dyn_cast<PHINode>(V))
     for (Value *Incoming : Phi->incoming_values())
       collect(Incoming);
@@ -77,22 +92,22 @@ void Choice::collect(Value *V) {
     Images.insert(V);
 }
 
-Value *Choice::getNumber(Value *V) {
+Value *ImageNumbers::get(Value *V) {
   V = V->stripPointerCasts();
   Type *Word = Type::getInt32Ty(V->getContext());
-  if (!isChoice(V))
-    return ConstantInt::get(Word, isa<UndefValue>(V) ? 0 : find(Images, V) - Images.begin());
   if (Value *Known = Numbers.lookup(V))
     return Known;
+  if (!isChoice(V))
+    return Numbers[V] = ConstantInt::get(Word, NumImages++);
   if (auto *Select = dyn_cast<SelectInst>(V)) {
-    Value *True = getNumber(Select->getTrueValue()), *False = getNumber(Select->getFalseValue());
+    Value *True = get(Select->getTrueValue()), *False = get(Select->getFalseValue());
     return Numbers[V] = IRBuilder<>(Select).CreateSelect(Select->getCondition(), True, False);
   }
   auto *Phi = cast<PHINode>(V);
   PHINode *Number = PHINode::Create(Word, Phi->getNumIncomingValues(), "", Phi);
   Numbers[V] = Number; // loops come back to it
   for (unsigned I = 0; I != Phi->getNumIncomingValues(); ++I)
-    Number->addIncoming(getNumber(Phi->getIncomingValue(I)), Phi->getIncomingBlock(I));
+    Number->addIncoming(get(Phi->getIncomingValue(I)), Phi->getIncomingBlock(I));
   return Number;
 }
 
@@ -153,6 +168,9 @@ bool ImageChoices::runOnFunction(Function &F) {
     if (auto *Call = dyn_cast<CallInst>(&I); Call && FindChoice(*Call))
       Calls.push_back(Call);
   HasChanged |= !Calls.empty();
+  constexpr size_t MostAccesses = 10'000;
+  size_t NumAccesses = 0;
+  ImageNumbers Numbers;
   while (!Calls.empty()) {
     CallInst *Call = Calls.pop_back_val();
     Use *Chosen = FindChoice(*Call);
@@ -167,10 +185,11 @@ bool ImageChoices::runOnFunction(Function &F) {
       Calls.push_back(&Access); // another operand may be chosen, too
     };
     ArrayRef<Value *> Rest = Images.getImages();
-    Value *Number = Rest.size() > 1 ? Images.getNumber(*Chosen) : nullptr;
-    for (unsigned I = 0; Rest.size() > 1; ++I, Rest = Rest.drop_front()) {
-      Value *IsThis =
-          IRBuilder<>(Call).CreateICmpEQ(Number, ConstantInt::get(Number->getType(), I));
+    if ((NumAccesses += Rest.size()) > MostAccesses)
+      refuseManyChoices();
+    Value *Number = Rest.size() > 1 ? Numbers.get(*Chosen) : nullptr;
+    for (; Rest.size() > 1; Rest = Rest.drop_front()) {
+      Value *IsThis = IRBuilder<>(Call).CreateICmpEQ(Number, Numbers.get(Rest.front()));
       auto [This, Other] = splitAccess(*Call, IsThis);
       SetImage(*This, Rest.front());
       Call = Other;

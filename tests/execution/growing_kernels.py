@@ -261,7 +261,8 @@ def write_kernel(kind, body, result, functions='', arguments=''):
         result = '%y'
     text = (HEAD + ''.join(line for name, line in SET_UP.items() if name in used) + functions +
             re.sub(r'\bT\b', kind, KERNEL).replace('BODY', first + body).replace('RESULT', result).replace('ARGUMENTS', arguments))
-    declarations = {name: (answer, ', '.join(argument.rsplit(' ', 1)[0] for argument in re.split(r', (?![^<]*>)', values)))
+    declarations = {name: (answer, ', '.join(re.sub(r' (<[^<>]*>|\S+)$', '', argument)
+                                             for argument in re.split(r', (?![^<]*>)', values)))
                     for answer, name, values in set(re.findall(r'call ([^@\n]+) @(llvm\.[\w.]+)\((.*)\)', text))}
     return text + ''.join(f'declare {answer} @{name}({kinds})' + (' convergent' if 'barrier' in name else '') + '\n'
                           for name, (answer, kinds) in sorted(declarations.items()))
@@ -400,6 +401,26 @@ def write_shared_variables(size):
     return write_kernel('i32', body, f'%v{size}', variables)
 
 
+def write_chosen_images(size):
+    """Each second choice between two images is read from."""
+    image = '%opencl.image2d_t addrspace(1)*'
+    body = """%c$ = icmp eq i32 %n, $; %j$ = select i1 %c$, IMAGE %x, IMAGE %m~; %d$ = icmp eq i32 %i, $;
+ %m$ = select i1 %d$, IMAGE %x, IMAGE %j$; %w$ = call <4 x float> @read(IMAGE %m$); %v$ = fadd <4 x float> %v~, %w$"""
+    kinds = f'<4 x float> addrspace(1)*, i32, <4 x float>, {image}, {image}'
+    start = f"""%opencl.image2d_t = type opaque
+!opencl.kernels = !{{!0}}
+!0 = !{{void ({kinds})* @k, !1}}
+!1 = !{{!"arg_name_type", !"float4*", !"int", !"float4", !"image2d_t", !"image2d_t"}}
+define <4 x float> @read({image} %m) {{
+ %r = call <4 x float> @llvm.zgpu.opencl.image.load.v4f32.p1i8.v2i32.v2i32.v2i32({image} %m, <2 x i32> zeroinitializer, i32 16,\
+ <2 x i32> <i32 6, i32 65>, <2 x i32> zeroinitializer, <2 x i32> zeroinitializer)
+ ret <4 x float> %r
+}}
+"""
+    body = write_row(body.replace('IMAGE', image).replace('\n', ''), size)
+    return write_kernel('<4 x float>', body, f'%v{size}', start, f', {image} %m0, {image} %x')
+
+
 def write_kernels(size):
     """Many kernels in one module."""
     text = write_kernel('i32', ' %v1 = mul i32 %v0, %y', '%v1')
@@ -438,5 +459,6 @@ def get_patterns():
         'state machine': write_state_machine, 'gotos': write_gotos, 'arguments': write_arguments, 'buffers': write_buffers,
         'arguments of a function': write_function_arguments,
         'long table': write_table, 'tables': write_tables, 'shared variables': write_shared_variables, 'kernels': write_kernels,
+        'chosen images': write_chosen_images,
     })
     return {f'kernel: {name}': write for name, write in patterns.items()}

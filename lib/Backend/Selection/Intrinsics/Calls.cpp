@@ -31,15 +31,17 @@ struct ArgumentPiece {
 
 } // namespace
 
-/// Component C of a constant that takes several registers.
-static const Value *getArgumentPart(const Value *V, unsigned C) {
+/// Component C of a constant that takes Count registers.
+static const Value *getArgumentPart(const Value *V, unsigned C, unsigned Count) {
   if (auto *Int = dyn_cast<ConstantInt>(V); Int && Int->getBitWidth() == 64)
     return ConstantInt::get(Type::getInt32Ty(V->getContext()),
                             uint32_t(Int->getZExtValue() >> (32 * C)));
-  auto *Vector = dyn_cast<Constant>(V);
-  if (Vector && V->getType()->isVectorTy())
-    return Vector->getAggregateElement(C);
-  return V;
+  auto *Vector = dyn_cast<FixedVectorType>(V->getType());
+  if (!Vector || !isa<Constant>(V))
+    return V;
+  const unsigned PerElement = Count / Vector->getNumElements();
+  return getArgumentPart(cast<Constant>(V)->getAggregateElement(C / PerElement), C % PerElement,
+                         PerElement);
 }
 
 /// Moves an argument into the register where the callee expects it.
@@ -90,7 +92,7 @@ bool ZGPUFastISel::ZGPUSelectCall(const Instruction &I, bool Saturate, bool Conv
       ArgFlags.setZExt();
     ArgFlags.setOrigAlign(DL.getABITypeAlign(V->getType()));
     for (unsigned C = 0, E = getNumRegsForValue(V); C != E; ++C) {
-      Pieces.push_back({Reg + C, getArgumentPart(V, C)});
+      Pieces.push_back({Reg + C, getArgumentPart(V, C, E)});
       Types.push_back(getRegComponentVT(getLegalVT(V->getType())).getSimpleVT());
       Flags.push_back(ArgFlags);
     }

@@ -116,6 +116,23 @@ void TypeRewriter::checkTypes() const {
   }
 }
 
+/// Structures of a loop can keep one another, though nobody needs more than their members, which
+/// have PHIs of their own.
+static void eraseIdleStructures(Function &F) {
+  SmallSetVector<Instruction *, 8> Idle;
+  for (Instruction &I : instructions(F))
+    if (I.getType()->isAggregateType() && isa<PHINode, InsertValueInst, SelectInst, FreezeInst>(I))
+      Idle.insert(&I);
+  while (Idle.remove_if([&](Instruction *I) {
+    return any_of(I->users(), [&](User *U) { return !Idle.count(cast<Instruction>(U)); });
+  }))
+    ;
+  for (Instruction *I : Idle)
+    I->dropAllReferences();
+  for (Instruction *I : Idle)
+    I->eraseFromParent();
+}
+
 bool TypeRewriter::run() {
   markOffsetsOfPromotedLoads(F);
   if (isCalled(*F.getParent(), {Intrinsic::zgpu_getone}))
@@ -129,6 +146,8 @@ bool TypeRewriter::run() {
   rewriteAll();
   for (const WeakTrackingVH &V : MayBeDead)
     RecursivelyDeleteTriviallyDeadInstructions(V);
+  if (!MemberPhis.empty())
+    eraseIdleStructures(F);
   if (HasStrangeTypes)
     checkTypes();
   return Changed;

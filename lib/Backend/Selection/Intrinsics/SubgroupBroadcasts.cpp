@@ -266,7 +266,7 @@ bool ZGPUHandleSubgroupQuad(ZGPUFastISel &S, const CallInst &Call) {
   S.moveToGPR(Src, S.getLegalVT(V->getType()));
   if (ID == Intrinsic::zgpu_subgroup_fquadbroadcast ||
       ID == Intrinsic::zgpu_subgroup_iquadbroadcast) {
-    Register Index = getQuadIndex(S, Operand, S.isHalfType(Call.getType()));
+    Register Index = getQuadIndex(S, Operand, Call.getType()->getScalarSizeInBits() < 32);
     S.buildInstr_rrr(ZGPU::QUADBRCST, Dst, Src, Index, Source::imm(0));
     return true;
   }

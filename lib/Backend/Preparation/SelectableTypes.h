@@ -133,6 +133,7 @@ private:
   llvm::Value *fillByWords(llvm::MemSetInst &I);
   llvm::Value *expandSaturation(llvm::IntrinsicInst &I);
   llvm::Value *reduceVector(llvm::IntrinsicInst &I);
+  llvm::Value *widenSubgroupArithmetic(llvm::IntrinsicInst &I);
   llvm::Value *countBits(llvm::IntrinsicInst &I);
   llvm::Value *makePair(llvm::Value *Result, llvm::Value *Overflow);
 

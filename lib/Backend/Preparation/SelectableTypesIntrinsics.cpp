@@ -262,6 +262,31 @@ Value *TypeRewriter::reduceVector(IntrinsicInst &I) {
   return Result;
 }
 
+/// Reductions and scans of bytes and truth values, which waves do in 16 bits.
+Value *TypeRewriter::widenSubgroupArithmetic(IntrinsicInst &I) {
+  const unsigned ID = zgpu::getIntrinsicID(&I);
+  switch (ID) {
+  case Intrinsic::zgpu_subgroup_reduce_int:
+  case Intrinsic::zgpu_subgroup_inclusive_int:
+  case Intrinsic::zgpu_subgroup_exclusive_int:
+  case Intrinsic::zgpu_subgroup_clustered_int:
+    break;
+  default:
+    return nullptr;
+  }
+  if (I.getType()->getScalarSizeInBits() >= 16)
+    return nullptr;
+  constexpr unsigned Minimum = 2, Maximum = 4; // of numbers with a sign
+  auto *Operation = dyn_cast<ConstantInt>(I.getArgOperand(0));
+  const bool IsSigned =
+      Operation && (Operation->equalsInt(Minimum) || Operation->equalsInt(Maximum));
+  SmallVector<Value *, 4> Operands(I.args());
+  for (Value *&V : MutableArrayRef<Value *>(Operands).slice(1, 2))
+    V = B.CreateIntCast(V, B.getInt16Ty(), IsSigned);
+  Function *Wide = Intrinsic::getDeclaration(I.getModule(), ID, B.getInt16Ty());
+  return B.CreateTrunc(B.CreateCall(Wide, Operands), I.getType());
+}
+
 /// The intrinsic of ours that rounds a float in the same way, or 0.
 static unsigned getRounding(Intrinsic::ID ID) {
   switch (ID) {
@@ -348,6 +373,8 @@ Value *TypeRewriter::visitIntrinsicInst(IntrinsicInst &I) {
     return B.CreateCall(Intrinsic::getDeclaration(I.getModule(), Intrinsic::zgpu_mad, I.getType()),
                         {I.getArgOperand(0), I.getArgOperand(1), I.getArgOperand(2)});
   if (Value *Result = reduceVector(I))
+    return Result;
+  if (Value *Result = widenSubgroupArithmetic(I))
     return Result;
   if (auto *Memory = dyn_cast<MemIntrinsic>(&I); Memory && needsCopyLoop(*Memory))
     return expandCopy(*Memory);

@@ -10,7 +10,6 @@
 #include "Backend/Encoding/Object/ConstantLayout.h"
 #include "Backend/Encoding/Object/ObjectWriter.h"
 #include "Foundation/IRExtensions.h"
-#include "Foundation/MathEmulation.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/Recovery.h"
 #include "Foundation/SymbolInfo.h"
@@ -34,10 +33,10 @@ uint32_t ZGPUMachineObjWriter::constantToWord(const Constant *C) const {
   if (!Float)
     return 0;
   APFloat Value = Float->getValueAPF();
+  if (isKernelModule() && Float->getType()->isHalfTy())
+    return Value.bitcastToAPInt().getZExtValue();
   bool LosesInfo;
   Value.convert(APFloat::IEEEsingle(), APFloat::rmNearestTiesToEven, &LosesInfo);
-  if (isKernelModule() && Float->getType()->isHalfTy())
-    return makeHalf(RoundTowardZero, Value.convertToFloat()).Bits;
   return Value.bitcastToAPInt().getZExtValue();
 }
 

@@ -46,8 +46,18 @@ struct Producer {
 
 } // namespace
 
+/// A half that is cut out of a full result says nothing of the upper bits, which a predicate would
+/// see.
 static bool canWritePredicate(const MachineInstr &MI) {
+  const uint64_t Mods = ZGPUInstrInfo::getInstrModifiers(MI);
   switch (MI.getOpcode()) {
+  case ZGPU::XORri:
+  case ZGPU::XORrr:
+  case ZGPU::ORri:
+  case ZGPU::ORrr:
+  case ZGPU::ANDri:
+  case ZGPU::ANDrr:
+    return !(Mods & (IsInverted | Mod::SwapPrecision));
   case ZGPU::UCMP16ri:
   case ZGPU::UCMP16rr:
   case ZGPU::UCMP32ri:
@@ -60,19 +70,13 @@ static bool canWritePredicate(const MachineInstr &MI) {
   case ZGPU::FCMP16rr:
   case ZGPU::FCMP32ri:
   case ZGPU::FCMP32rr:
-  case ZGPU::XORri:
-  case ZGPU::XORrr:
   case ZGPU::HXORri:
   case ZGPU::HXORrr:
-  case ZGPU::ORri:
-  case ZGPU::ORrr:
   case ZGPU::HORri:
   case ZGPU::HORrr:
-  case ZGPU::ANDri:
-  case ZGPU::ANDrr:
   case ZGPU::HANDri:
   case ZGPU::HANDrr:
-    return !(ZGPUInstrInfo::getInstrModifiers(MI) & IsInverted);
+    return !(Mods & IsInverted);
   default:
     return false;
   }

@@ -18,6 +18,7 @@
 #include "Backend/Target/Description/ModifierWord.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
+#include "Foundation/Semantics.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
 #include "llvm/Support/CommandLine.h"
 #include <atomic>
@@ -60,14 +61,16 @@ private:
 
 } // namespace
 
-/// The output slot is named by the general register of the same number.
+/// The output slot is named by the general register of the same number. Only colours have one: a
+/// depth or a sample mask would end up in the first colour.
 bool AliasOutputs::alias(Component C, const MachineOperand &Value, unsigned Opcode,
                          const DebugLoc &Loc, bool IsHalf) {
   constexpr uint64_t Slots = 0xFFFFC;
   ZGPUSymbolRegInfo Symbol;
   const auto [FullClass, HalfClass] = ZGPURegisterInfo::getRFModeSpecificGPRC(TM);
   const TargetRegisterClass &RC = IsHalf ? *HalfClass : *FullClass;
-  if (!TM.getSymbolRegByValue(C.Output, Symbol) || Symbol.SkipAliasPromotion)
+  if (!TM.getSymbolRegByValue(C.Output, Symbol) || Symbol.SkipAliasPromotion ||
+      Symbol.SymbolID.get(Symbol.componentMask) != Semantic::User)
     return false;
   const unsigned Slot = (Symbol.location & Slots) + C.Index;
   if (Slot >= RC.getNumRegs() || NumAliases >= MaxAliasRT)

@@ -324,6 +324,8 @@ bool ZGPUPixelInterpolatorOptimizer::bypassWithConstant() {
       TM->requestPreamble(); // the pre-emit pass writes the output there
     return false;
   }
+  if (ZGPURegisterInfo::getHWEncoding(First) % 4) // the hardware reads from the first one of four
+    return false;
 
   const uint32_t Slot = ZGPU::toStableReg(First);
   auto New = BuildMI(*Copy->getParent(), Copy, Copy->getDebugLoc(), TII->get(ZGPU::ICONST));

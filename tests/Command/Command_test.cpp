@@ -619,6 +619,27 @@ TEST_F(Command, CountsSharedMemoryOnce) {
   EXPECT_NE(read("out").find("// local memory  256 bytes shared"), std::string::npos);
 }
 
+/// All waves of a group that waits at a barrier must be there at once.
+TEST_F(Command, RegistersSufficeForWaitingGroups) {
+  auto CountRegisters = [&](const char *Barrier) {
+    std::string Values, Sum = "0.0";
+    for (int I = 0; I != 90; ++I) {
+      const std::string Name = "a" + std::to_string(I);
+      Values += "float " + Name + " = b[i + " + std::to_string(I) + "];\n";
+      Sum += " + " + Name + " * b[i + k]";
+    }
+    write("a.comp", "#version 310 es\nlayout(local_size_x = 1024) in;\n"
+                    "layout(std430, binding = 0) buffer B { float b[]; };\nuniform int k;\n"
+                    "void main() {\nint i = int(gl_LocalInvocationIndex);\n" +
+                        Values + Barrier + "b[i] = " + Sum + ";\n}\n");
+    EXPECT_EQ(run("--chip q100v1 --records a.comp"), 0) << read("err");
+    const std::string Text = read("out"), Name = "numFullScalarRegsUsed:";
+    return std::stoi(Text.substr(Text.find(Name) + Name.size()));
+  };
+  EXPECT_GT(CountRegisters(""), 64);
+  EXPECT_LE(CountRegisters("barrier();\n"), 64);
+}
+
 /// A driver hears of samples that the code repeats. A loop that was unrolled is no loop any more.
 TEST_F(Command, RecordsCountSamplesInLoops) {
   const auto count = [&](const std::string &Field) {

@@ -85,10 +85,15 @@ public:
     ZGPUTargetMachine &TM = getTargetMachine(MF);
     if (MF.getName() == ModuleName::PreallocRegisterFunc)
       return false;
-    if (DisableScheduling) {
+    // A work group that waits at barriers needs all its waves at once, so they must fit into the
+    // registers together. Kernels get their budget when registers are allocated.
+    const Function &F = MF.getFunction();
+    const bool IsWaitingGroup = !IsPostRA && isOwnGraphicsModule(F.getParent()) &&
+                                TM.getFunctionAttribute(&F, FuncHasBarrier);
+    if (DisableScheduling || IsWaitingGroup)
       TM.updateRegisterBudget(MF);
+    if (DisableScheduling)
       return false;
-    }
     if (TM.getCompileOptions().DisableOptForLargeShader)
       return false;
 

@@ -271,7 +271,8 @@ GlobalVariable *Packer::createPackedGlobal(uint32_t Location, ArrayRef<Member> M
   // A vertex shader's attributes are always four components wide.
   uint32_t Width = IsInput && ShaderStage == Stage::Vertex ? ZGLC_NUM_CHANNELS : Size;
   Type *T = Width == 1 ? Element : FixedVectorType::get(Element, Width);
-  std::string Name = ("$gv" + Twine(Location)).str();
+  // Inputs and outputs of the same location may both be packed. Others look for outputs by name.
+  std::string Name = ((IsInput ? "$gvin" : "$gv") + Twine(Location)).str();
   GlobalVariable *Packed = Updater.getOrInsertSymbolGlobal(&Target, ShaderStage, Name, false, T,
                                                            Info.Category, nullptr, false);
   uint64_t Place = LocationField::withLocation(Info.LocationWord, ZGLC_NUM_CHANNELS * Location);

@@ -250,8 +250,9 @@ uint32_t ModuleUpdaterHelper::assignStageIOLocations(std::string &InfoLog, Compi
   VirtualLocations Virtual(Locations.getMaximum());
   PackingRules Rules;
   Rules.PackVaryings = MayPack;
-  // In SPIR-V the shader itself can put several varyings into a location.
-  Rules.PackAny = IsVulkan && (IsPatch || !IsInput || StageNumber == Stage::Fragment);
+  // In SPIR-V the shader itself can put several variables into a location.
+  Rules.PackAny =
+      IsVulkan && (IsPatch || !IsInput || IsAttribute || StageNumber == Stage::Fragment);
   NumLocations = packVaryingComponents(*mLLVMModule, Kind, StageNumber, Virtual, Placed, nullptr,
                                        *this, Rules);
   return 0;

@@ -52,6 +52,7 @@ struct SPVCodegen::Chain {
 };
 
 bool SPVCodegen::generateAccessChain(SPVWords operands, uint32_t opcode) {
+  const SPVWords Whole = operands;
   const SPVResult R = readResultHeader(operands);
   const uint32_t BaseId = operands[0];
   operands = operands.drop_front();
@@ -59,6 +60,8 @@ bool SPVCodegen::generateAccessChain(SPVWords operands, uint32_t opcode) {
   if (opcode == OpPtrAccessChain) {
     ElementId = operands[0];
     operands = operands.drop_front();
+  } else if (operands.empty()) { // the base itself, which may select a component
+    return emitCopyObject(Whole);
   }
   const uint32_t PointeeId = getPointeeId(R.typeId);
   Chain C{R,

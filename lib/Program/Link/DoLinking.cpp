@@ -87,8 +87,12 @@ void Linker::prepareStage(uint32_t I) {
       Entry.kind != Stage::Fragment && Entry.kind != Stage::TessControl;
   const bool WritesVaryings =
       Entry.kind == Stage::Mesh || getNextKind(I) == Stage::Fragment || MayHaveFragmentsNext;
+  constexpr uint32_t NotInVaryings = 16 | 64, NotInAttributes = 64; // integers of so many bits
   PM.add(createLowerInt64InputOutputPass(Entry.updater, Entry.symbols,
-                                         Entry.kind == Stage::Fragment, WritesVaryings));
+                                         Entry.kind == Stage::Fragment ? NotInVaryings
+                                         : Entry.kind == Stage::Vertex ? NotInAttributes
+                                                                       : 0,
+                                         WritesVaryings ? NotInVaryings : 0));
   PM.add(createRemoveRedundantFencesPass());
   if (Pass *Patcher = createPatcher(I))
     PM.add(Patcher);

@@ -1,7 +1,8 @@
 //===- LowerInt64InputOutput.cpp - Integers between stages travel as words ---===//
 //
 // What goes through the rasteriser has components of 32 bits. An integer of another size that a
-// fragment shader reads becomes one or two of them, on both sides:
+// fragment shader reads becomes one or two of them, on both sides. The same holds for attributes of
+// 64 bits:
 //
 //   flat in u64vec2 v;  x = v.y;     =>     flat in uvec4 v_i32;  x = the last two of v_i32
 //   flat in u64vec3 v;               =>     flat in uvec4 v_i32[2];
@@ -36,8 +37,8 @@ class LowerInt64InputOutput : public ModulePass {
 public:
   static char ID;
   LowerInt64InputOutput() : ModulePass(ID) {}
-  LowerInt64InputOutput(ModuleUpdaterHelper &Updater, StageSymbolTable &Symbols, bool Inputs,
-                        bool Outputs)
+  LowerInt64InputOutput(ModuleUpdaterHelper &Updater, StageSymbolTable &Symbols, uint32_t Inputs,
+                        uint32_t Outputs)
       : ModulePass(ID), Updater(&Updater), Symbols(&Symbols), Inputs(Inputs), Outputs(Outputs) {}
   StringRef getPassName() const override { return "RODeza Lower Int64 Input Output"; }
   bool runOnModule(Module &M) override;
@@ -50,7 +51,7 @@ private:
 
   ModuleUpdaterHelper *Updater = nullptr;
   StageSymbolTable *Symbols = nullptr;
-  bool Inputs = false, Outputs = false; ///< which side is next to the rasteriser
+  uint32_t Inputs = 0, Outputs = 0; ///< sizes of integers that can't travel there
 };
 
 } // namespace
@@ -70,9 +71,9 @@ Type *getElementType(Type *T) {
   return T;
 }
 
-bool isOfOtherSize(Type *T) {
+bool isOfSize(Type *T, uint32_t Sizes) {
   Type *Number = getElementType(T)->getScalarType();
-  return Number->isIntegerTy(64) || Number->isIntegerTy(16);
+  return Number->isIntegerTy() && Number->getIntegerBitWidth() & Sizes;
 }
 
 /// The same values in words. Three and four components of 64 bits take two locations. Members of
@@ -243,10 +244,12 @@ void LowerInt64InputOutput::adaptDriverSymbols(GlobalVariable &Old, Type *NewTyp
       Symbol.name = Name;
       if (Kind == SymbolKind::Output)
         Updater->setTypeInMemory(Name, getElementType(Old.getValueType()));
+      if (getElementType(Old.getValueType())->getScalarSizeInBits() == 64)
+        Symbol.dataType = countComponents(NewType) == 2 ? DriverType::GL_UNSIGNED_INT_VEC2
+                                                        : DriverType::GL_UNSIGNED_INT_VEC4;
       if (!IsNowArray)
         continue;
       Symbol.flags |= RecordFlag::Array;
-      Symbol.dataType = DriverType::GL_UNSIGNED_INT_VEC4;
       Symbol.arraySize = Symbol.declaredArraySize = Symbol.numLocations = countElements(NewType);
       // All dimensions are one now.
       Symbol.numDimensions = std::min<uint8_t>(Symbol.numDimensions, 1);
@@ -336,12 +339,12 @@ bool LowerInt64InputOutput::runOnModule(Module &M) {
   if (!Bases || !Updater || (!Inputs && !Outputs))
     return false;
   SmallPtrSet<const GlobalVariable *, 16> Wide;
-  for (auto [IsWanted, Name] : {std::make_pair(Inputs, StringRef(ModuleName::SymbolsInput)),
-                                std::make_pair(Outputs, StringRef(ModuleName::SymbolsOutput))})
-    if (const NamedMDNode *List = IsWanted ? M.getNamedMetadata(Name) : nullptr)
+  for (auto [Sizes, Name] : {std::make_pair(Inputs, StringRef(ModuleName::SymbolsInput)),
+                             std::make_pair(Outputs, StringRef(ModuleName::SymbolsOutput))})
+    if (const NamedMDNode *List = Sizes ? M.getNamedMetadata(Name) : nullptr)
       for (const MDNode *Node : List->operands())
         if (auto *Global = mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0));
-            Global && isOfOtherSize(Global->getValueType()) && !isBuiltIn(*Node))
+            Global && isOfSize(Global->getValueType(), Sizes) && !isBuiltIn(*Node))
           Wide.insert(Global);
   if (Wide.empty())
     return false;
@@ -404,7 +407,7 @@ static PassEntry<LowerInt64InputOutput> Entry("LowerInt64InputOutput",
                                               "RODeza Lower Int64 Input Output");
 
 ModulePass *createLowerInt64InputOutputPass(ModuleUpdaterHelper &Updater, StageSymbolTable &Symbols,
-                                            bool Inputs, bool Outputs) {
+                                            uint32_t Inputs, uint32_t Outputs) {
   return new LowerInt64InputOutput(Updater, Symbols, Inputs, Outputs);
 }
 

@@ -50,11 +50,11 @@ llvm::ModulePass *createOptimizeNamedPointerIOPass(uint32_t Stage);
 llvm::ModulePass *createRidgePatcherPass(ModuleUpdaterHelper &Updater, StageSymbolTable &Symbols);
 llvm::ModulePass *createZGLPatcherPass(ModuleUpdaterHelper &Updater, StageSymbolTable &Symbols);
 
-/// 64-bit integers that go through the rasteriser become pairs of words. Inputs and Outputs say
-/// which of the two do.
+/// 64-bit integers that go through the rasteriser become pairs of words. Inputs and Outputs have a
+/// bit for each size of integers that can't travel there: 16, 64.
 llvm::ModulePass *createLowerInt64InputOutputPass(ModuleUpdaterHelper &Updater,
-                                                  StageSymbolTable &Symbols, bool Inputs,
-                                                  bool Outputs);
+                                                  StageSymbolTable &Symbols, uint32_t Inputs,
+                                                  uint32_t Outputs);
 
 /// Turns accesses to a stage's inputs and outputs into reads and writes of registers.
 llvm::ModulePass *createSetupZGPUIntrinsicsPass(uint32_t Stage, ModuleUpdaterHelper &Updater);

@@ -25,6 +25,7 @@ struct TransformFeedbackEntry {
   uint32_t offset = 0;              ///< of the first component, in bytes
   uint32_t element = WholeVariable; ///< the one element that is captured
   uint32_t count = 1;               ///< elements of the output
+  uint32_t words = 0;               ///< of each value, when its record doesn't tell
 
   /// Chooses the element that the indices of a name mean: all of the second block for
   /// `Block[1].lights`. Returns false when the output has no such element.

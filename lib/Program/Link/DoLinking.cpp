@@ -85,8 +85,8 @@ void Linker::prepareStage(uint32_t I) {
   const bool MayHaveFragmentsNext =
       getNextKind(I) == NoKind && (pipelineLibraryPart || (isVulkan && separateStages)) &&
       Entry.kind != Stage::Fragment && Entry.kind != Stage::TessControl;
-  const bool WritesVaryings =
-      Entry.kind == Stage::Mesh || getNextKind(I) == Stage::Fragment || MayHaveFragmentsNext;
+  const bool WritesVaryings = Entry.kind == Stage::Mesh || getNextKind(I) == Stage::Fragment ||
+                              MayHaveFragmentsNext || (isVulkan && isTransformFeedbackStage(M, I));
   constexpr uint32_t NotInVaryings = 16 | 64, NotInAttributes = 64; // integers of so many bits
   PM.add(createLowerInt64InputOutputPass(Entry.updater, Entry.symbols,
                                          Entry.kind == Stage::Fragment ? NotInVaryings

@@ -258,6 +258,17 @@ void LowerInt64InputOutput::adaptDriverSymbols(GlobalVariable &Old, Type *NewTyp
     }
 }
 
+/// The nodes of the list begin with their variable.
+static void replaceInList(NamedMDNode &List, const GlobalVariable &Old, GlobalVariable &New) {
+  for (unsigned I = 0; I != List.getNumOperands(); ++I) {
+    SmallVector<Metadata *, 8> Operands(List.getOperand(I)->operands());
+    if (mdconst::dyn_extract_or_null<GlobalVariable>(Operands.front()) != &Old)
+      continue;
+    Operands.front() = ConstantAsMetadata::get(&New);
+    List.setOperand(I, MDNode::get(New.getContext(), Operands));
+  }
+}
+
 GlobalVariable *LowerInt64InputOutput::replaceGlobal(GlobalVariable &Old) {
   Module &M = *Old.getParent();
   Type *T = lowerType(Old.getValueType());
@@ -267,6 +278,8 @@ GlobalVariable *LowerInt64InputOutput::replaceGlobal(GlobalVariable &Old) {
   New->setAlignment(Old.getAlign());
   replaceRecord(M, ModuleName::SymbolsInput, Old, *New);
   replaceRecord(M, ModuleName::SymbolsOutput, Old, *New);
+  if (NamedMDNode *Captures = M.getNamedMetadata(ModuleName::TransformFeedback))
+    replaceInList(*Captures, Old, *New);
   if (Symbols)
     adaptDriverSymbols(Old, T);
   if (getElementType(Old.getValueType())->getScalarSizeInBits() == 64 &&
@@ -322,12 +335,6 @@ static void queryWords(CallInst &Query, GlobalVariable &New) {
   Place->setAttributes(Query.getAttributes());
   Query.replaceAllUsesWith(Place);
   Query.eraseFromParent();
-}
-
-static void replaceInList(NamedMDNode &List, const GlobalVariable &Old, GlobalVariable &New) {
-  for (unsigned I = 0; I != List.getNumOperands(); ++I)
-    if (mdconst::dyn_extract_or_null<GlobalVariable>(List.getOperand(I)->getOperand(0)) == &Old)
-      List.setOperand(I, MDNode::get(New.getContext(), ConstantAsMetadata::get(&New)));
 }
 
 //===----------------------------------------------------------------------===//

@@ -107,11 +107,16 @@ uint32_t ZGLCompiler::setupTransformFeedback(const CaptureMap *Captures) {
     uint32_t Count = Entry.count ? Output.numLocations / Entry.count : 0;
     uint32_t First =
         getFirstVpcSlot(Output) + (Entry.element == WholeVariable ? 0 : Entry.element * Count);
-    uint32_t Width = getSymbolRecordComponentCount(Output);
-    for (uint32_t I = 0; I != std::max(Count, 1u); ++I)
+    // Three and four numbers of 64 bits take two locations.
+    uint32_t Words = Entry.words ? Entry.words : getSymbolRecordComponentCount(Output);
+    uint32_t PerValue = divideCeil(Words, ZGLC_NUM_CHANNELS);
+    for (uint32_t I = 0; I != std::max(Count, 1u); ++I) {
+      uint32_t FirstWord = I % PerValue * ZGLC_NUM_CHANNELS;
       Entries.push_back({tfBuffers.Streams[Entry.buffer], First + I,
-                         uint32_t(std::max<int>(Output.component, 0)), Width,
-                         Entry.offset + 4 * Width * I, Entry.buffer});
+                         uint32_t(std::max<int>(Output.component, 0)),
+                         std::min<uint32_t>(Words - FirstWord, ZGLC_NUM_CHANNELS),
+                         Entry.offset + 4 * (I / PerValue * Words + FirstWord), Entry.buffer});
+    }
   }
   llvm::stable_sort(Entries, compareStreamOutEntries);
 

@@ -205,6 +205,9 @@ uint32_t ZGLLinker::linkTransformFeedback(uint32_t I) {
     if (!Blocks || FirstBuffer >= MaxCaptureBuffers || Blocks > MaxCaptureBuffers - FirstBuffer)
       return Fail(Global->getName(), "which goes to a buffer that isn't there");
 
+    uint32_t Words = 0;
+    if (const Type *T = stages[I].updater.getTypeInMemory(Output->getName()))
+      Words = getVectorLength(T) * divideCeil(T->getScalarSizeInBits(), 32);
     bool IsWhole = Elements < 2;
     uint32_t PerElement = IsWhole ? Output->numLocations : Output->numLocations / Elements;
     for (uint32_t E = 0; E != std::max(Elements, 1u); ++E) {
@@ -216,7 +219,8 @@ uint32_t ZGLLinker::linkTransformFeedback(uint32_t I) {
       }
       std::string Key =
           IsWhole ? Global->getName().str() : makeArrayElementName(Global->getName(), E);
-      TransformFeedbackEntry Entry{Output, Buffer, Place, IsWhole ? WholeVariable : E, Elements};
+      TransformFeedbackEntry Entry{Output,   Buffer, Place, IsWhole ? WholeVariable : E,
+                                   Elements, Words};
       if (!transformFeedbackRecord.try_emplace(Key, Entry).second)
         return Fail(Global->getName(), "which is captured already");
       if (mCompileData.ShaderDumpFlags & DumpFlag::Captures)

@@ -273,6 +273,8 @@ public:
                           bool IsSeparate, bool InputsInLocalMemory);
   /// The output's registers are words now, but the next stage finds the vector T in memory.
   void setTypeInMemory(llvm::StringRef Name, llvm::Type *T) { TypesInMemory[Name] = T; }
+  /// Null when the variable still has its type.
+  llvm::Type *getTypeInMemory(llvm::StringRef Name) const { return TypesInMemory.lookup(Name); }
 
   //===--------------------------------------------------------------------===//
   // Instructions

@@ -566,6 +566,17 @@ TEST_F(Command, RefusesSamplersOfWrongParts) {
   }
 }
 
+// An array with an element for each invocation, also where the driver may choose their number.
+TEST_F(Command, KnowsSpecializedWorkGroups) {
+  for (const char *Size : {"gl_WorkGroupSize.x", "gl_WorkGroupSize[0]"}) {
+    write("a.comp", "#version 320 es\nlayout(local_size_x = 32, local_size_x_id = 3) in;\n"
+                    "layout(set = 0, binding = 0, std430) buffer Out { float r; };\n"
+                    "shared float s[" +
+                        std::string(Size) + "];\nvoid main() { r = s[31]; }\n");
+    EXPECT_EQ(run("--option GLAPIType=1 a.comp"), 0) << read("err");
+  }
+}
+
 // The driver may replace their values, but the shader may not.
 TEST_F(Command, RefusesWrongSpecializationConstants) {
   const std::pair<const char *, const char *> Cases[] = {

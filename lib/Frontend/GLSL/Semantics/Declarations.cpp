@@ -106,37 +106,53 @@ bool ParseContext::rejectUnsizedMembers(unsigned BlockQualifier, const TypeList 
   return false;
 }
 
-/// What specialization constants make of a size before the driver gives them other values. 0 when
-/// that isn't known.
-int64_t ParseContext::getSizeByDefaults(TypedNode *Node, unsigned Depth) {
-  constexpr unsigned MostDepth = 16;
-  constexpr int64_t Most = INT32_MAX;
+/// The number of the component in `v.x` or `v[0]`; null for other nodes.
+static IntermNode *getChosenComponent(BinaryNode &Node) {
+  if (Node.getOp() == EOpVectorSwizzle && Node.isScalar())
+    return Node.getRight()->getAsAggregate()->getSequence().front();
+  return Node.getOp() == EOpIndexDirect ? Node.getRight() : nullptr;
+}
+
+/// The value that an expression has before the driver gives specialization constants others. Null
+/// when that isn't known.
+ConstantUnionNode *ParseContext::foldByDefaults(IntermNode *Node, unsigned Depth) {
+  constexpr unsigned MostDepth = 100; // a row of operators can be longer than the stack is deep
+  if (Depth == MostDepth)
+    return nullptr;
+  auto Fold = [&](IntermNode *Part) { return foldByDefaults(Part, Depth + 1); };
   if (ConstantUnionNode *Constant = Node->getAsConstantUnion())
-    return Constant->getCells()->asInt();
+    return Constant;
   if (SymbolNode *Symbol = Node->getAsSymbolNode()) {
     SymbolBase *Found = symbolTable.find(Symbol->getSymbol());
     VariableSymbol *Variable = Found ? Found->getAsVariable() : nullptr;
+    if (Variable && Variable->type.qualifier == EvqWorkGroupSize)
+      return makeWorkGroupSize(Node->getLine());
     return Variable && Variable->type.isSpecConstant() && Variable->constArray
-               ? Variable->constArray->asInt()
-               : 0;
+               ? treeBuilder.makeConstantNode(Variable->constArray, Variable->type, Node->getLine())
+               : nullptr;
   }
-  BinaryNode *Binary = Node->getAsBinaryNode();
-  if (!Binary || Depth == MostDepth)
-    return 0;
-  const int64_t Left = getSizeByDefaults(Binary->getLeft(), Depth + 1);
-  const int64_t Right = getSizeByDefaults(Binary->getRight(), Depth + 1);
-  switch (Binary->getOp()) {
-  case EOpAdd:
-    return std::min(Left + Right, Most);
-  case EOpSub:
-    return std::max(Left - Right, -Most);
-  case EOpMul:
-    return std::clamp(Left * Right, -Most, Most);
-  case EOpDiv:
-    return Right ? Left / Right : 0;
-  default:
-    return 0;
+  if (UnaryNode *Unary = Node->getAsUnaryNode()) {
+    ConstantUnionNode *Operand = Fold(Unary->getOperand());
+    if (Operand && Operand->getBasicType() != Unary->getBasicType())
+      return treeBuilder.convertConstantNode(Unary->getBasicType(), Operand);
+    return Operand ? Operand->fold(Unary->getOp(), nullptr, treeBuilder.infoSink) : nullptr;
   }
+  if (BinaryNode *Binary = Node->getAsBinaryNode()) {
+    ConstantUnionNode *Left = Fold(Binary->getLeft());
+    if (IntermNode *Component = getChosenComponent(*Binary); Left && Component) {
+      const uint32_t Number = Component->getAsConstantUnion()->getCells()->asInt();
+      return Number < Left->getElementSize()
+                 ? treeBuilder.makeScalarConstant(Left->getCells()[Number], Node->getLine())
+                 : nullptr;
+    }
+    ConstantUnionNode *Right = Left ? Fold(Binary->getRight()) : nullptr;
+    return Right ? Left->fold(Binary->getOp(), Right, treeBuilder.infoSink) : nullptr;
+  }
+  if (SelectionNode *Choice = Node->getAsSelectionNode())
+    if (ConstantUnionNode *Condition = Fold(Choice->getCondition()))
+      return Fold(Condition->getCells()->asBool() ? Choice->getTrueBlock()
+                                                  : Choice->getFalseBlock());
+  return nullptr;
 }
 
 bool ParseContext::evaluateArraySize(uint32_t Location, TypedNode *Node, int32_t &Size) {
@@ -152,7 +168,8 @@ bool ParseContext::evaluateArraySize(uint32_t Location, TypedNode *Node, int32_t
     if (!isVulkan())
       return Refuse("array size must be a constant expression");
     // The driver may choose another size when it links.
-    Size = std::clamp<int64_t>(getSizeByDefaults(Node), 8, INT32_MAX);
+    ConstantUnionNode *Default = foldByDefaults(Node);
+    Size = std::max(Default ? Default->getCells()->asInt() : 0, 8);
     return false;
   }
   if (Node->getBasicType() != BasicType::Int && Node->getBasicType() != BasicType::UInt)

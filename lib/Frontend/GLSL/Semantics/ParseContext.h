@@ -176,8 +176,8 @@ public:
   bool rejectSamplerOutParameter(uint32_t Location, unsigned ParameterQualifier,
                                  const GlslType &Type);
   bool rejectUnsizedMembers(unsigned BlockQualifier, const TypeList &Members);
+  ConstantUnionNode *foldByDefaults(IntermNode *Node, unsigned Depth = 0);
   /// Size is usable whatever the result.
-  int64_t getSizeByDefaults(TypedNode *Node, unsigned Depth = 0);
   bool evaluateArraySize(uint32_t Location, TypedNode *Node, int32_t &Size);
   bool rejectArrayQualifier(uint32_t Location, const ParsedType &Type);
   bool rejectArrayOfArrays(uint32_t Location, const ParsedType &Type);
@@ -369,6 +369,7 @@ private:
   void checkGlobalInitializer(const SymbolNode *Reference, unsigned Qualifier);
   void allowMeasuredReference(const TypedNode *Array);
   void noteReference(VariableSymbol *Variable, uint32_t Location);
+  ConstantUnionNode *makeWorkGroupSize(uint32_t Location);
   TypedNode *foldBuiltInConstant(const VariableSymbol *Variable, uint32_t Location);
 
   // Indices, members and components.

@@ -215,6 +215,21 @@ static SmallVector<int32_t, 3> getLimitValues(const CompilerContext &Context, un
   return Values;
 }
 
+static ConstantUnionNode *makeVector(TreeBuilder &Builder, ArrayRef<ConstantUnion> Cells,
+                                     uint32_t Location) {
+  ConstantUnion *Copy = newConstantCells(Cells.size());
+  llvm::copy(Cells, Copy);
+  return Builder.makeConstantNode(Copy, GlslType(Cells[0].type, EvqConst, Cells.size()), Location);
+}
+
+/// Without the sizes that the driver may choose.
+ConstantUnionNode *ParseContext::makeWorkGroupSize(uint32_t Location) {
+  SmallVector<ConstantUnion, 3> Cells;
+  for (uint32_t Size : computeLayout.localSize)
+    Cells.push_back(ConstantUnion::getUInt(Size));
+  return makeVector(treeBuilder, Cells, Location);
+}
+
 TypedNode *ParseContext::foldBuiltInConstant(const VariableSymbol *Variable, uint32_t Location) {
   unsigned Code = Variable->type.qualifier;
   bool IsFlag = Code >= FirstShadingRateFlag && Code <= LastShadingRateFlag;
@@ -228,20 +243,15 @@ TypedNode *ParseContext::foldBuiltInConstant(const VariableSymbol *Variable, uin
       return nullptr;
     if (!isVulkan() && !computeLayout.localSizeDeclared)
       error(Location, "gl_WorkGroupSize was used before layout declaration!", "");
-    for (uint32_t Size : computeLayout.localSize)
-      Cells.push_back(ConstantUnion::getUInt(Size));
-  } else if (IsFlag) {
+    return makeWorkGroupSize(Location);
+  }
+  if (IsFlag) {
     Cells.push_back(ConstantUnion::getInt(1 << (Code - FirstShadingRateFlag)));
   } else {
     for (int32_t Value : getLimitValues(compilerContext, Code))
       Cells.push_back(ConstantUnion::getInt(Value));
   }
-  if (Cells.empty())
-    return nullptr;
-  ConstantUnion *Copy = newConstantCells(Cells.size());
-  llvm::copy(Cells, Copy);
-  return treeBuilder.makeConstantNode(Copy, GlslType(Cells[0].type, EvqConst, Cells.size()),
-                                      Location);
+  return Cells.empty() ? nullptr : makeVector(treeBuilder, Cells, Location);
 }
 
 //===----------------------------------------------------------------------===//

@@ -10,9 +10,11 @@ out vec2 sums;
 float getSize(Point points[3], int i) { return points[i].size; }
 void main() {
   for (int i = 0; i < 3; ++i) {
-    Point all[3] = point;
+    Point all[3] = point, two[2] = Point[2](Point(vec2(0.0), 0.0), Point(vec2(0.0), 0.0));
+    int k = 0;
+    two[k] = point[++k]; // goes to two[0]
     sums = vec2(all[i].at.x * 2.0 + getSize(point, i), 0.0);
-    sums.y = point == all ? (i, point)[i].at.y + sums.x * 0.5 : 0.0;
+    sums.y = point == all && two[0] == point[1] ? (i, point)[i].at.y + sums.x * 0.5 : 0.0;
     EmitVertex();
   }
 }

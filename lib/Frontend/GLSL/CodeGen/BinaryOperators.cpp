@@ -181,9 +181,15 @@ static bool isInterfaceVariable(TypedNode *Node) {
   return Q == EvqVaryingIn || Q == EvqVaryingOut || Q == EvqInput || Q == EvqOutput;
 }
 
+bool Codegen::isSplitAssignment(BinaryNode *Node) {
+  TypedNode *Target = Node->getLeft(), *Source = Node->getRight();
+  return Node->getOp() == EOpAssign && Target->isStruct() &&
+         (isInterfaceVariable(Target) || isInterfaceVariable(Source));
+}
+
 Operand *Codegen::visitAssignment(BinaryNode *Node) {
   TypedNode *Target = Node->getLeft(), *Source = Node->getRight();
-  if (Target->isStruct() && (isInterfaceVariable(Target) || isInterfaceVariable(Source)))
+  if (isSplitAssignment(Node))
     return splitStructAssignment(Node);
   if (Target->isMatrix() && !Target->isArray() && Target->isInSSBO() &&
       Source->getAsConstantUnion()) {
@@ -223,14 +229,15 @@ Operand *Codegen::visitAssignment(BinaryNode *Node) {
   return Right;
 }
 
-/// A node that can be named again and again without doing anything twice.
-TypedNode *Codegen::settleValue(TypedNode *Node) {
+/// A node that can be named again and again without doing anything twice. What comes next may
+/// change the variables in its indices when KeepsIndices is set.
+TypedNode *Codegen::settleValue(TypedNode *Node, bool KeepsIndices) {
   if (Node->getAsSymbolNode() || Node->getAsConstantUnion())
     return Node;
   if (BinaryNode *Part = Node->getAsBinaryNode(); Part && isPart(*Part)) {
-    TypedNode *Base = settleValue(Part->getLeft());
-    TypedNode *Index =
-        Part->getRight()->sideEffect ? settleValue(Part->getRight()) : Part->getRight();
+    TypedNode *Base = settleValue(Part->getLeft(), KeepsIndices), *Index = Part->getRight();
+    if (Index->sideEffect || (KeepsIndices && !Index->getAsConstantUnion()))
+      Index = copyToVariable(Index);
     BinaryNode *Copy = makeBinary(Part->getOp(), Base, Index, Part->getType());
     Copy->storageKind = Part->storageKind;
     return Copy;
@@ -250,7 +257,8 @@ SymbolNode *Codegen::copyToVariable(TypedNode *Node) {
 /// Inputs and outputs have no memory as a whole: each member is a variable of its own, also those
 /// of arrays. Returns the other side, if that is a variable with some.
 Operand *Codegen::splitStructAssignment(BinaryNode *Node) {
-  TypedNode *Left = settleValue(Node->getLeft()), *Right = settleValue(Node->getRight());
+  TypedNode *Left = settleValue(Node->getLeft(), Node->getRight()->sideEffect);
+  TypedNode *Right = settleValue(Node->getRight());
   assert(Left->isStruct() && Right->isStruct() && "leftNode->isStruct() && rightNode->isStruct()");
   bool IsArray = Left->isArray();
   unsigned Count = IsArray ? getDimensions(Left->getType())[0] : Left->getType().structure->size();

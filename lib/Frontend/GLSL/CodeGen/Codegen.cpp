@@ -172,9 +172,15 @@ Operand *Codegen::evaluate(IntermNode *Node) {
   // Whoever wants the whole of a structure whose members are variables gets a copy.
   if (TypedNode *Typed = Node->getAsTyped(); Typed && isFlattenedStruct(Typed))
     Node = copyToVariable(Typed);
+  BinaryNode *Assignment = Node->getAsBinaryNode();
+  if (Assignment && isSplitAssignment(Assignment)) { // its value is read from the target
+    TypedNode *Source = Assignment->getRight();
+    Node = Assignment =
+        makeBinary(EOpAssign, settleValue(Assignment->getLeft(), Source->sideEffect), Source,
+                   Assignment->getType());
+  }
   Operand *Result = traverseNode(Node);
-  if (BinaryNode *Assignment = Node->getAsBinaryNode();
-      Assignment && Assignment->getOp() == EOpAssign) {
+  if (Assignment && Assignment->getOp() == EOpAssign) {
     // The value of an assignment lies in no block, whatever its sides do.
     TypedNode *Target = Assignment->getLeft(), *Source = Assignment->getRight();
     if (!Result)

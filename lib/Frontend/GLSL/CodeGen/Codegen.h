@@ -141,9 +141,10 @@ private:
   /// The left side has been evaluated.
   Operand *visitOperator(BinaryNode *Node, Operand *Left);
   Operand *visitLogicalOp(BinaryNode *Node, Operand *Left);
+  static bool isSplitAssignment(BinaryNode *Node);
   Operand *splitStructAssignment(BinaryNode *Node);
   void storeConstantMatrixToSSBO(BinaryNode *Node);
-  TypedNode *settleValue(TypedNode *Node);
+  TypedNode *settleValue(TypedNode *Node, bool KeepsIndices = false);
   SymbolNode *copyToVariable(TypedNode *Node);
 
   Operand *visitUnary(UnaryNode *Node);

@@ -11,7 +11,7 @@
 // image from 1x1 3 0 0 0
 // image to 2x1 0 0 0 0 | 0 0 0 0
 // buffer R f32 0 0 0 0 0 0 0 0
-// result R f32 3 2 7 6 98 1 12 0
+// result R f32 3 2 7 6 98 1 12 8
 precision highp float;
 precision highp int;
 layout(local_size_x = 1) in;
@@ -31,6 +31,7 @@ float copy(readonly highp image2D a, highp image2D b, int x) {
 float read(sampler2D t) { return texture(t, vec2(0.5)).r; }
 float last(sampler2D t[3]) { return read(t[2]); }
 float chosen(sampler2D t[2][3], int i) { return read(t[i][i]) ; }
+float add(sampler2D t, int x) { return read(t) + float(x); }
 float shade(Material a, int i) { return a.scale * read(a.maps[i]) + read(a.maps[0]); }
 
 void main() {
@@ -42,4 +43,6 @@ void main() {
   r[4] = shade(m[++i], one);
   r[5] = float(i);
   r[6] = imageLoad(to, ivec2(one, 0)).r;
+  i = 0;
+  r[7] = add(s[++i][i], i = 2); // from left to right
 }

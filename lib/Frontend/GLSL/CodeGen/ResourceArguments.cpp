@@ -96,17 +96,19 @@ TypedNode *ResourceArguments::resolve(TypedNode *Node) {
 //===----------------------------------------------------------------------===//
 
 struct ResourceArguments::Call {
-  SmallVector<IntermNode *, 8> Kept;     ///< arguments that stay
+  /// Those that stay, and indices that only the GPU knows, in the order in which they are computed.
+  SmallVector<IntermNode *, 8> Arguments;
   SmallVector<TypedNode *, 4> Resources; ///< for each parameter that holds some
-  SmallVector<TypedNode *, 4> Indices;   ///< that only the GPU knows
   std::string Text;                      ///< what tells the copies of a function apart
 };
 
-/// Visits what chooses a resource, from the last index to the variable. A sampler that is put
+/// Visits what chooses a resource, from the variable to the last index. A sampler that is put
 /// together from a texture and a sampler has both.
 static void forEachPart(TypedNode *Resource, function_ref<void(TypedNode *)> Visit) {
-  for (; BinaryNode *Part = Resource->getAsBinaryNode(); Resource = Part->getLeft())
-    Visit(Part);
+  if (BinaryNode *Part = Resource->getAsBinaryNode()) {
+    forEachPart(Part->getLeft(), Visit);
+    return Visit(Part);
+  }
   AggregateNode *Constructor = Resource->getAsAggregate();
   if (!Constructor || Constructor->getOp() != EOpConstructSampler)
     return Visit(Resource);
@@ -122,8 +124,7 @@ void ResourceArguments::passResources(AggregateNode &Node) {
   C.Text = Node.getName().str();
   for (auto [Argument, Parameter] : zip(Node.getSequence(), getParameters(*Function)))
     addArgument(C, Argument->getAsTyped(), Parameter->getAsSymbolNode());
-  Node.getSequence().assign(C.Kept.begin(), C.Kept.end());
-  Node.getSequence().insert(Node.getSequence().end(), C.Indices.begin(), C.Indices.end());
+  Node.getSequence().assign(C.Arguments.begin(), C.Arguments.end());
 
   auto [Known, IsNew] = Copies.try_emplace(C.Text);
   if (IsNew) {
@@ -138,7 +139,7 @@ void ResourceArguments::passResources(AggregateNode &Node) {
 
 void ResourceArguments::addArgument(Call &C, TypedNode *Argument, SymbolNode *Parameter) {
   if (!holdsResource(Parameter->getType())) {
-    C.Kept.push_back(Argument);
+    C.Arguments.push_back(Argument);
     return;
   }
   TypedNode *Resource = Argument;
@@ -154,7 +155,7 @@ void ResourceArguments::addArgument(Call &C, TypedNode *Argument, SymbolNode *Pa
         Assignment->sideEffect = true;
         Part->setRight(Assignment);
       }
-    C.Kept.push_back(Argument);
+    C.Arguments.push_back(Argument);
     Resource = resolve(copyExpression(Argument));
   }
 
@@ -171,7 +172,7 @@ void ResourceArguments::addArgument(Call &C, TypedNode *Argument, SymbolNode *Pa
     }
     BinaryNode *Assignment = Part->getRight()->getAsBinaryNode();
     const bool IsKept = Assignment && Assignment->getOp() == EOpAssign;
-    C.Indices.push_back(IsKept ? Assignment->getLeft() : Part->getRight());
+    C.Arguments.push_back(IsKept ? Assignment->getLeft() : Part->getRight());
     C.Text += " *";
   });
   C.Resources.push_back(Resource);
@@ -193,31 +194,29 @@ void ResourceArguments::makeCopy(AggregateNode &Function, const Call &C, StringR
   auto *Symbol = new FunctionSymbol(Name, Original->returnType);
   DenseMap<uint32_t, uint32_t> NewIds;
   AggregateNode *Copy = copy(&Function, &NewIds)->getAsAggregate();
-  SmallVector<IntermNode *, 8> Parameters, Indices;
-  for (TypedNode *Index : C.Indices)
-    Indices.push_back(makeVariable("$index", Index->getType(), EvqIn));
+  SmallVector<IntermNode *, 8> Parameters;
+  auto Add = [&](IntermNode *Parameter, const FunctionParameter &Declared) {
+    Parameters.push_back(Parameter);
+    Symbol->parameters.push_back(Declared);
+  };
 
   auto NextResource = C.Resources.begin();
-  auto NextIndex = Indices.begin();
   for (auto [Parameter, Declared] : zip(getParameters(*Copy), Original->parameters)) {
     const GlslType &Type = Parameter->getAsTyped()->getType();
-    if (holdsResource(Type)) {
-      TypedNode *Resource = copyExpression(*NextResource++);
-      forEachPart(Resource, [&NextIndex](TypedNode *Node) {
-        BinaryNode *Part = Node->getAsBinaryNode();
-        if (Part && !Part->getRight()->getAsConstantUnion())
-          Part->setRight((*NextIndex++)->getAsTyped());
-      });
-      Resources[Parameter->getAsSymbolNode()->getId()] = Resource;
-    }
-    if (!isResource(Type)) {
-      Parameters.push_back(Parameter);
-      Symbol->parameters.push_back(Declared);
-    }
-  }
-  for (IntermNode *Index : Indices) {
-    Parameters.push_back(Index);
-    Symbol->parameters.push_back({"$index", new GlslType(Index->getAsTyped()->getType())});
+    if (!isResource(Type))
+      Add(Parameter, Declared);
+    if (!holdsResource(Type))
+      continue;
+    TypedNode *Resource = copyExpression(*NextResource++);
+    forEachPart(Resource, [&](TypedNode *Node) {
+      BinaryNode *Part = Node->getAsBinaryNode();
+      if (!Part || Part->getRight()->getAsConstantUnion())
+        return;
+      SymbolNode *Index = makeVariable("$index", Part->getRight()->getType(), EvqIn);
+      Part->setRight(Index);
+      Add(Index, {"$index", new GlslType(Index->getType())});
+    });
+    Resources[Parameter->getAsSymbolNode()->getId()] = Resource;
   }
   getParameters(*Copy).assign(Parameters.begin(), Parameters.end());
   Copy->setName(Symbol->getMangledName());

@@ -164,12 +164,11 @@ bool ParseContext::evaluateArraySize(uint32_t Location, TypedNode *Node, int32_t
   if (!Node || Node->isSubstitute)
     return !Node;
   ConstantUnionNode *Constant = Node->getAsConstantUnion();
-  if (!Constant) {
-    if (!isVulkan())
-      return Refuse("array size must be a constant expression");
-    // The driver may choose another size when it links.
-    ConstantUnionNode *Default = foldByDefaults(Node);
-    Size = std::max(Default ? Default->getCells()->asInt() : 0, 8);
+  if (!Constant && !isVulkan())
+    return Refuse("array size must be a constant expression");
+  // Blocks, constructors and length() go by this size, also when the driver chooses another one.
+  if (!Constant && !(Constant = foldByDefaults(Node))) {
+    Size = 8;
     return false;
   }
   if (Node->getBasicType() != BasicType::Int && Node->getBasicType() != BasicType::UInt)

@@ -59,9 +59,6 @@ static bool isInterfaceSymbol(CodeGenHelper &Builder, const Symbol &Sym) {
     case EvqIn:
     case EvqOut:
     case EvqInOut:
-    case EvqFirstYuvStandard:
-    case EvqFirstYuvStandard + 1:
-    case EvqLastYuvStandard:
       return false;
     }
     if (isRayAllocation(Sym.category) || Sym.name == "gl_LastFragData" || !Sym.operand ||

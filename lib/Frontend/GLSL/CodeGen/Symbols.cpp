@@ -61,11 +61,6 @@ Operand *Codegen::visitSymbol(SymbolNode *Node, bool KeepRaw) {
   unsigned Q = Type.qualifier;
   if (Q == EvqHelperInvocation || (Q >= EvqFirstInternalConstant && Q <= EvqLastInternalConstant))
     return visitInternalConstant(Q, Type.constantId);
-  if (Q >= EvqFirstYuvStandard && Q <= EvqLastYuvStandard) {
-    LLVMOperand Number;
-    Number.set(0, ConstantFP::get(Builder.mFloat32Ty, Q));
-    return Builder.createOperand(Number, 0);
-  }
 
   Symbol *Sym = SymbolMap.lookup(Node->getId());
   if (!Sym && (Q == EvqSampleID || Q == EvqSampleMaskIn)) {

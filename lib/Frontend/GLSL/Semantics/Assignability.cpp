@@ -56,7 +56,6 @@ static bool hasDuplicateComponents(BinaryNode *Swizzle) {
 /// Built-in inputs and constants have codes of their own.
 static bool isReadOnlyBuiltIn(unsigned Qualifier, uint32_t Stage) {
   return (Qualifier >= EvqVertexID && Qualifier <= EvqBaryCoordNoPersp) ||
-         (Qualifier >= EvqFirstYuvStandard && Qualifier <= EvqLastYuvStandard) ||
          (Stage == GlslTessEvaluation &&
           (Qualifier == EvqTessLevelOuter || Qualifier == EvqTessLevelInner));
 }

@@ -232,6 +232,13 @@ ConstantUnionNode *ParseContext::makeWorkGroupSize(uint32_t Location) {
 
 TypedNode *ParseContext::foldBuiltInConstant(const VariableSymbol *Variable, uint32_t Location) {
   unsigned Code = Variable->type.qualifier;
+  if (Code >= EvqFirstYuvStandard && Code <= EvqLastYuvStandard) {
+    GlslType Type = Variable->type;
+    Type.qualifier = EvqConst;
+    ConstantUnion *Number = newConstantCells(1);
+    *Number = ConstantUnion::getFloat(Code); // by which conversions know the standard
+    return treeBuilder.makeConstantNode(Number, Type, Location);
+  }
   bool IsFlag = Code >= FirstShadingRateFlag && Code <= LastShadingRateFlag;
   if (getVersion() < 300 || Variable->type.constantId != -1 ||
       ((Code < EvqFirstInternalConstant || Code > EvqLastInternalConstant) && !IsFlag))

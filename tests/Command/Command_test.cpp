@@ -586,6 +586,8 @@ TEST_F(Command, RefusesWrongSpecializationConstants) {
       {"layout(constant_id = 2) const int K = N; void main() { }", "assigning non-constant to"},
       {"layout(constant_id = 2) const vec2 K = vec2(1); void main() { }", "only scalars"},
       {"void main() { switch (3) { case N: break; } }", "has to be a constant"},
+      {"void main() { int i = N; float a[i * N]; }", "must be a constant expression"},
+      {"void main() { float a[N - 4]; }", "must be a positive integer"},
   };
   for (auto [Text, Message] : Cases) {
     write("a.frag", std::string("#version 320 es\nprecision highp float; precision highp int;\n"

@@ -164,13 +164,11 @@ bool ParseContext::evaluateArraySize(uint32_t Location, TypedNode *Node, int32_t
   if (!Node || Node->isSubstitute)
     return !Node;
   ConstantUnionNode *Constant = Node->getAsConstantUnion();
-  if (!Constant && !isVulkan())
-    return Refuse("array size must be a constant expression");
   // Blocks, constructors and length() go by this size, also when the driver chooses another one.
-  if (!Constant && !(Constant = foldByDefaults(Node))) {
-    Size = 8;
-    return false;
-  }
+  if (!Constant && isVulkan())
+    Constant = foldByDefaults(Node);
+  if (!Constant)
+    return Refuse("array size must be a constant expression");
   if (Node->getBasicType() != BasicType::Int && Node->getBasicType() != BasicType::UInt)
     return Refuse("array size must be an integer expression");
   int32_t Value = Constant->getCells()->asInt();

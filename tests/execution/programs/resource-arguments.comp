@@ -44,5 +44,5 @@ void main() {
   r[5] = float(i);
   r[6] = imageLoad(to, ivec2(one, 0)).r;
   i = 0;
-  r[7] = add(s[++i][i], i = 2); // from left to right
+  r[7] = add(s[i = one][i], i = 2); // from left to right
 }

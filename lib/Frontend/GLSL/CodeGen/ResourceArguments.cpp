@@ -143,7 +143,8 @@ void ResourceArguments::addArgument(Call &C, TypedNode *Argument, SymbolNode *Pa
     return;
   }
   TypedNode *Resource = Argument;
-  if (!isResource(Parameter->getType())) {
+  const bool IsStructure = !isResource(Parameter->getType());
+  if (IsStructure) {
     // The values of a structure are passed as before. No index is computed twice.
     for (BinaryNode *Part = Argument->getAsBinaryNode(); Part;
          Part = Part->getLeft()->getAsBinaryNode())
@@ -159,7 +160,7 @@ void ResourceArguments::addArgument(Call &C, TypedNode *Argument, SymbolNode *Pa
     Resource = resolve(copyExpression(Argument));
   }
 
-  forEachPart(Resource, [&C](TypedNode *Node) {
+  forEachPart(Resource, [&](TypedNode *Node) {
     BinaryNode *Part = Node->getAsBinaryNode();
     if (!Part) {
       assert(Node->getAsSymbolNode() && "a resource is part of no variable");
@@ -171,7 +172,7 @@ void ResourceArguments::addArgument(Call &C, TypedNode *Argument, SymbolNode *Pa
       return;
     }
     BinaryNode *Assignment = Part->getRight()->getAsBinaryNode();
-    const bool IsKept = Assignment && Assignment->getOp() == EOpAssign;
+    const bool IsKept = IsStructure && Assignment && Assignment->getOp() == EOpAssign;
     C.Arguments.push_back(IsKept ? Assignment->getLeft() : Part->getRight());
     C.Text += " *";
   });

@@ -321,6 +321,9 @@ void patchInterfaceVariable(CodeGenHelper &Builder, const Symbol &Sym, bool Read
   }
   uint64_t Members = Ty->isArrayTy() ? Ty->getArrayNumElements() : Ty->getStructNumElements();
   for (uint64_t I = 0; I < Members; ++I) {
+    // The framebuffer keeps what the shader doesn't mention.
+    if (!ReadOnly && Sym.fetchMask && !(Sym.fetchMask >> I & 1))
+      continue;
     Constant *Indices[] = {Builder.mConstI32Zero, ConstantInt::get(Builder.mInt32Ty, I)};
     auto Member = [&](Constant *Pointer) {
       return ConstantExpr::getGetElementPtr(Pointer->getType()->getPointerElementType(), Pointer,

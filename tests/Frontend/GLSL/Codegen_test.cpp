@@ -122,6 +122,15 @@ TEST(GlslCodegen, FramebufferReads) {
     EXPECT_EQ(StringRef(S.IR).count("contract <4 x float> @llvm.zgpu.isample"), Fetches)
         << Text << "\n"
         << S.IR;
+    // Elements that the shader doesn't mention stay as they are.
+    SmallVector<StringRef, 0> Lines;
+    StringRef(S.IR).split(Lines, '\n');
+    EXPECT_EQ(count_if(Lines,
+                       [](StringRef Line) {
+                         return Line.contains(" store ") && Line.contains(" addrspace(");
+                       }),
+              Fetches)
+        << Text;
   }
 }
 

@@ -150,6 +150,7 @@ void Codegen::describeFragmentOutput(SymbolDeclaration &D) {
     S.outputWord = Context.blendEquationMask;
   if (D.Type.index != -1)
     S.dualSrcBlendingIndex = D.Type.index;
+  S.fetchMask = FetchMasks.lookup(D.Node->getSymbol());
 }
 
 void Codegen::describeUniformBlock(SymbolDeclaration &D) {

@@ -84,7 +84,8 @@ bool SPVCodegen::generateAccessChain(SPVWords operands, uint32_t opcode) {
     if (Variable != mSymbols.end())
       C.symbol = Variable->second;
     C.base = getIdOperand(BaseId);
-    C.address = C.base->getAddress();
+    // Steps go over what the pointer leads to, even if that is a component.
+    C.address = ElementId ? getPointerValue(BaseId) : C.base->getAddress();
   }
   assert(C.address && "the base of a chain is no pointer");
   if (C.symbol) {

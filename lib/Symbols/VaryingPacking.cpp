@@ -262,6 +262,10 @@ GlobalVariable *Packer::createPackedGlobal(uint32_t Location, ArrayRef<Member> M
   constexpr unsigned ComponentMaskShift = 18;
   const Member &First = *find_if(Members, [](const Member &Part) { return Part.Global; });
   Type *Element = First.Global->getValueType()->getScalarType();
+  for (const Member &Part : Members) // relaxed ones may be narrower
+    if (Type *Own = Part.Global ? Part.Global->getValueType()->getScalarType() : nullptr)
+      if (Own->getPrimitiveSizeInBits() > Element->getPrimitiveSizeInBits())
+        Element = Own;
 
   ZGPUSymbolInfo Info;
   Info.Category = LGT_VARYING;
@@ -281,6 +285,11 @@ GlobalVariable *Packer::createPackedGlobal(uint32_t Location, ArrayRef<Member> M
                       ((1u << Width) - 1) << ComponentMaskShift;
   Updater.addSymbolInfo(&Target, Packed, Place, TypeWord, Width, Info.Category);
   return Packed;
+}
+
+static bool isUnsignedInteger(uint32_t DataType) {
+  return DataType == DriverType::GL_UNSIGNED_INT || DataType == DriverType::GL_UNSIGNED_INT_VEC2 ||
+         DataType == DriverType::GL_UNSIGNED_INT_VEC3;
 }
 
 /// The values that were written one by one are written as a vector, where the last of them was.
@@ -309,6 +318,12 @@ void Packer::mergeWrites(GlobalVariable &Packed, ArrayRef<Member> Members, uint3
       continue;
     }
     Value *Written = Writes[I]->getArgOperand(1);
+    if (Written->getType()->getScalarType() != Element) {
+      Type *Wide = Written->getType()->getWithNewType(Element);
+      const bool IsUnsigned = isUnsignedInteger(Members[I].What.Symbol->dataType);
+      Written = Element->isFloatingPointTy() ? Builder.CreateFPExt(Written, Wide)
+                                             : Builder.CreateIntCast(Written, Wide, !IsUnsigned);
+    }
     if (Written->getType()->isVectorTy())
       for (uint32_t C = 0; C != Members[I].Count; ++C)
         Values.push_back(Builder.CreateExtractElement(Written, C));

@@ -208,15 +208,27 @@ static void emitEndOfShader(ZGPUFastISel &S, uint64_t Mods) {
   }
 }
 
+/// A byte twice in 16 bits: whatever stands first in it does so there, too.
+static Register repeatByte(ZGPUFastISel &S, Register Byte) {
+  S.moveToGPR(Byte, MVT::i8);
+  Register High = S.emitInst_rr(ZGPU::HISHLri, Half, Byte, Source::imm(8));
+  return S.emitInst_rr(ZGPU::HORrr, Half, High,
+                       S.emitInst_rr(ZGPU::HANDri, Half, Byte, Source::imm(255)));
+}
+
 bool ZGPUHandleDX11Intrinsic(ZGPUFastISel &S, const CallInst &Call, unsigned ID, bool Saturate) {
   const uint64_t Mods = getModifiers(S, Call, Saturate);
   auto GetSource = [&](unsigned Operand) { return S.getRegForValue(Call.getArgOperand(Operand)); };
+  const bool IsByte = Call.getType()->isIntegerTy(8);
   switch (ID) {
   case Intrinsic::zgpu_bfrev:
+    if (IsByte)
+      return ZGPUHandleBitReverse(S, Call);
     S.buildInstr_r(ZGPU::BFREVr, S.getRegForValue(&Call), GetSource(0), Mods);
     return true;
   case Intrinsic::zgpu_clzs:
-    S.buildInstr_r(ZGPU::CLZSr, S.getRegForValue(&Call), GetSource(0), Mods);
+    S.buildInstr_r(ZGPU::CLZSr, S.getRegForValue(&Call),
+                   IsByte ? repeatByte(S, GetSource(0)) : GetSource(0), Mods);
     return true;
   case Intrinsic::zgpu_mgen:
     S.buildInstr(ZGPU::MGENrr, S.getRegForValue(&Call), GetSource(0), GetSource(1), Mods);

@@ -62,15 +62,16 @@ bool ZGPUHandleSelect(ZGPUFastISel &S, const CallInst &Call) {
   SelectTest Test =
       TestedVT.isFloatingPoint() ? SelectTest::SignOfFloat : SelectTest::SignOfInteger;
   uint64_t Mods = Mod::ComponentX;
-  switch (getIntrinsicID(&Call)) {
-  case Intrinsic::zgpu_fselx:
-  case Intrinsic::zgpu_iselx:
-    if (cast<ConstantInt>(Call.getArgOperand(3))->isZero())
-      Test = SelectTest::Boolean;
-    else if (VT == MVT::i8)
-      Condition = S.emitInst_rr(ZGPU::CVTr, &ZGPU::HalfRCRegClass, Condition,
-                                Source::imm(SignExtendByte), 0);
-    break;
+  const unsigned ID = getIntrinsicID(&Call);
+  if ((ID == Intrinsic::zgpu_fselx || ID == Intrinsic::zgpu_iselx) &&
+      cast<ConstantInt>(Call.getArgOperand(3))->isZero()) {
+    Test = SelectTest::Boolean;
+  } else if (TestedVT == MVT::i8) { // the instructions look for the sign of 16 bits
+    Condition =
+        S.emitInst_rr(ZGPU::CVTr, &ZGPU::HalfRCRegClass, Condition, Source::imm(SignExtendByte), 0);
+    TestedVT = MVT::i16;
+  }
+  switch (ID) {
   case Intrinsic::zgpu_selgt:
   case Intrinsic::zgpu_iselgt:
     Condition = compareWithZero(S, Condition, TestedVT);

@@ -181,9 +181,11 @@ bool ZGPUHandleSad(ZGPUFastISel &S, const CallInst &Call) {
   else
     S.moveToGPR(B, S.getLegalVT(Call.getType()));
 
-  const bool IsHalf = S.isHalfPrecisionReg(A);
-  assert(IsHalf == S.isHalfPrecisionReg(B) && IsHalf == S.isHalfPrecisionReg(C) &&
-         "sad instruction is in a wrong format");
+  auto IsShort = [&](Register Reg) {
+    return S.isHalfPrecisionReg(Reg) || S.getRegClass(Reg) == &ZGPU::ByteRCRegClass;
+  };
+  const bool IsHalf = IsShort(A);
+  assert(IsHalf == IsShort(B) && IsHalf == IsShort(C) && "sad instruction is in a wrong format");
   S.buildInstr_rrr(
       IsHalf ? ZGPU::ISAD16rrr : ZGPU::ISAD32rrr, S.getRegForValue(&Call), A, B, C,
       takeHighHalves(Mod::ComponentX, SourceBits & 1, SourceBits >> 1 & 1, SourceBits >> 2 & 1));

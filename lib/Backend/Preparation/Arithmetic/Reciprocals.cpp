@@ -2,7 +2,7 @@
 //
 //   fdiv %x, %y           =>   fmul %x, (rcp(%y))
 //   fdiv %x, (sqrt %y)    =>   fmul %x, (rsq(%y))         when it may be contracted
-//   fdiv 2.0, (a + b)     =>   rcp((a + b) * 0.5)         on chips that halve a sum for nothing
+//   fdiv 0.5, (a + b)     =>   rcp((a + b) * 2.0)         on chips that double a sum for nothing
 //   fsub -0.0, %x         =>   absneg(%x, 1)
 //   fadd %x, -0.0         =>   %x
 //   float(%n + 2) + 1.0   =>   float(%n) + 3.0            for small numbers
@@ -32,7 +32,8 @@ static Value *call(IRBuilderBase &B, unsigned ID, ArrayRef<Value *> Arguments) {
   return B.CreateCall(Intrinsic::getDeclaration(M, ID, Arguments[0]->getType()), Arguments);
 }
 
-/// What the divisor is multiplied with when the numerator goes into it; null for most numbers.
+/// What the divisor is multiplied with when the numerator goes into it; null for most numbers. Not
+/// for 2: half of the smallest divisors is flushed to 0.
 static Constant *getScaleOfDivisor(const Instruction &Division) {
   auto *Numerator = dyn_cast<ConstantFP>(Division.getOperand(0));
   if (!Numerator || !Division.getType()->isFloatTy() ||
@@ -40,7 +41,7 @@ static Constant *getScaleOfDivisor(const Instruction &Division) {
     return nullptr;
   const APFloat Size = abs(Numerator->getValueAPF());
   APFloat Inverse(0.0f);
-  if (!Size.isExactlyValue(2.0) && !Size.isExactlyValue(0.5))
+  if (!Size.isExactlyValue(0.5))
     return nullptr;
   Numerator->getValueAPF().getExactInverse(&Inverse);
   return ConstantFP::get(Division.getContext(), Inverse);

@@ -632,25 +632,35 @@ TEST_F(Command, CountsSharedMemoryOnce) {
   EXPECT_NE(read("out").find("// local memory  256 bytes shared"), std::string::npos);
 }
 
-/// All waves of a group that waits at a barrier must be there at once.
+/// All waves of a group that waits at a barrier must be there at once. Where the file is too small,
+/// they give up their registers there.
 TEST_F(Command, RegistersSufficeForWaitingGroups) {
-  auto CountRegisters = [&](const char *Barrier) {
-    std::string Values, Sum = "0.0";
-    for (int I = 0; I != 90; ++I) {
-      const std::string Name = "a" + std::to_string(I);
-      Values += "float " + Name + " = b[i + " + std::to_string(I) + "];\n";
-      Sum += " + " + Name + " * b[i + k]";
-    }
+  std::string Values, Sum = "0.0";
+  for (int I = 0; I != 90; ++I) {
+    const std::string Name = "a" + std::to_string(I);
+    Values += "float " + Name + " = b[i + " + std::to_string(I) + "];\n";
+    Sum += " + " + Name + " * b[i + k]";
+  }
+  const struct {
+    const char *Chip, *Barrier;
+    bool Fits, GivesUp;
+  } Cases[] = {{"q100v1", "", false, false},
+               {"q100v1", "barrier();\n", true, false},
+               {"n1800v1", "barrier();\n", false, true}};
+  for (const auto &Case : Cases) {
+    SCOPED_TRACE(Case.Chip + std::string(" ") + Case.Barrier);
     write("a.comp", "#version 310 es\nlayout(local_size_x = 1024) in;\n"
                     "layout(std430, binding = 0) buffer B { float b[]; };\nuniform int k;\n"
                     "void main() {\nint i = int(gl_LocalInvocationIndex);\n" +
-                        Values + Barrier + "b[i] = " + Sum + ";\n}\n");
-    EXPECT_EQ(run("--chip q100v1 --records a.comp"), 0) << read("err");
-    const std::string Text = read("out"), Name = "numFullScalarRegsUsed:";
-    return std::stoi(Text.substr(Text.find(Name) + Name.size()));
-  };
-  EXPECT_GT(CountRegisters(""), 64);
-  EXPECT_LE(CountRegisters("barrier();\n"), 64);
+                        Values + Case.Barrier + "b[i] = " + Sum + ";\n}\n");
+    ASSERT_EQ(run("--records a.comp --chip " + std::string(Case.Chip)), 0) << read("err");
+    const std::string Text = read("out");
+    auto Get = [&](StringRef Field) {
+      return std::stoi(StringRef(Text).split(Field).second.split(':').second.str());
+    };
+    EXPECT_EQ(Get("numFullScalarRegsUsed") <= 64, Case.Fits);
+    EXPECT_EQ(Get("reuseGPRMode"), Case.GivesUp);
+  }
 }
 
 /// A driver hears of samples that the code repeats. A loop that was unrolled is no loop any more.

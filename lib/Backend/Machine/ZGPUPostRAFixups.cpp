@@ -14,6 +14,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Machine/Passes.h"
+#include "Backend/Machine/PhysRegLiveness.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
@@ -85,6 +86,7 @@ bool ZGPUPostRAFixups::runOnMachineFunction(MachineFunction &Fn) {
   } else if (isKernelModule(M) || getShaderLangFirstElement(M) != ShaderType::Compute) {
     return false;
   }
+  recomputeLiveIns(*MF); // the lists may name registers whose moves have gone
   for (MachineBasicBlock &MBB : *MF)
     saveAroundBarriers(MBB);
   return true;
@@ -97,7 +99,7 @@ bool ZGPUPostRAFixups::exceedsWorkGroupLimits(unsigned Items) const {
   constexpr unsigned MaxRecords = 256, SmallestWave = 64;
   const unsigned Level = TM->ModuleMaxRCLevel;
   if (TM->hasLowRegBudgetForWorkGroup(Items) &&
-      ZGPURegisterInfo::getRegisterBudget(*TM, Items, /*LowBudget=*/true) < NumFullRegs)
+      ZGPURegisterInfo::getRegisterBudget(*TM, Items, /*LowBudget=*/false) < NumFullRegs)
     return true;
   if (Level * (Items / SmallestWave) > MaxRecords)
     return true;

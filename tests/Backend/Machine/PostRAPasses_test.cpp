@@ -92,8 +92,8 @@ TEST(PostRAPasses, SavesRegistersAroundBarriers) {
       "define void @main() { ret void }";
   for (unsigned Items : {256u, 1024u})
     runPass(
-        "bb.0:\n$r9_a = FADDrr $r8_a, $r8_a, 1\nBAR 1\n$p0_a = FCMP32pri $r9_a, 0, 4, 1\nBAR "
-        "1\nEND 1",
+        "bb.0:\n$r9_a = FMOVri 0, 1\nBAR 1\n$p0_a = FCMP32pri $r9_a, 0, 4, 1\nBAR 1\n"
+        "BRANCH $p0_a, %bb.1, 1\nbb.1:\nEND 1",
         Compute, createZGPUPostRAFixups(),
         [&](ZGPUTargetMachine &TM, MachineFunction &MF) {
           TM.setWorkGroupSize(MF.getFunction(), Items, 1, 1);
@@ -107,10 +107,10 @@ TEST(PostRAPasses, SavesRegistersAroundBarriers) {
             Opcodes += (TM.getInstrInfo()->getName(MI.getOpcode()) + " ").str();
           EXPECT_EQ(Opcodes,
                     Items == 256
-                        ? "FADDrr BAR FCMP32pri BAR END "
-                        : "FADDrr NOP FSTOREp FSTOREp BAR IMOVri STACKADJUST FLOADp FLOADp "
+                        ? "FMOVri BAR FCMP32pri BAR BRANCH "
+                        : "FMOVri NOP FSTOREp FSTOREp BAR IMOVri STACKADJUST FLOADp FLOADp "
                           "FCMP32pri NOP FSTOREp PREDSPILLSTORE FSTOREp BAR IMOVri STACKADJUST "
-                          "FLOADp PREDSPILLLOAD FLOADp END ");
+                          "FLOADp PREDSPILLLOAD FLOADp BRANCH ");
         });
 }
 

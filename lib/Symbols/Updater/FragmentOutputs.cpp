@@ -145,8 +145,11 @@ void swizzleColorOutput(Module &M, const StageSymbolTable &Symbols) {
   GlobalVariable *Color = M.getNamedGlobal("$gv0");
   if (!Color)
     for (const GL_SYMBOL &Symbol : Symbols[SymbolKind::Output])
-      if (Symbol.location == 0) {
-        Color = M.getNamedGlobal(Symbol.getName());
+      if (Symbol.location == 0 && !Symbol.dualSrcBlendingIndex) {
+        // The elements of an array are variables of their own.
+        Color = M.getNamedGlobal(makeArrayElementName(Symbol.getName(), 0));
+        if (!Color)
+          Color = M.getNamedGlobal(Symbol.getName());
         break;
       }
   if (!Color || getVectorLength(Color->getValueType()) != 4)

@@ -13,7 +13,8 @@ using namespace zgpu;
 namespace {
 
 /// For each colour that is left, its name and the attachment that it goes to.
-std::map<std::string, uint32_t> getColors(Assembly How, StringRef Locations) {
+std::map<std::string, uint32_t> getColors(Assembly How, StringRef Locations,
+                                          StringRef File = "programs/blocks.frag.spv") {
   const size_t Count = Locations.count(',') + 1;
   ShaderDriver Driver(findChip("q100v1")->getChipId(), 2,
                       "<ColorAttachmentLocations numColorAttachmentCount=\"" +
@@ -22,8 +23,7 @@ std::map<std::string, uint32_t> getColors(Assembly How, StringRef Locations) {
                           "</colorAttachmentLocations></ColorAttachmentLocations>");
   Driver.setAssembly(How);
   const BuiltProgram Program = buildProgram(
-      Driver, std::vector<std::string>{inClone("tests/execution/programs/blocks.frag.spv")}, "",
-      false);
+      Driver, std::vector<std::string>{inClone(("tests/execution/" + File).str())}, "", false);
   EXPECT_TRUE(Program.IsDone);
   std::map<std::string, uint32_t> Colors;
   for (const auto &[Stage, Bytes] : Program.Objects) {
@@ -46,6 +46,8 @@ TEST(ColorLocations, FollowThePipeline) {
     ASSERT_EQ(Left.size(), 1u);
     EXPECT_EQ(Usual.at(Left.begin()->first), 1u);
     EXPECT_EQ(Left.begin()->second, 0u);
+    // Two colours that are blended share their attachment.
+    EXPECT_EQ(getColors(How, "0", "options/two-sources.frag.spv").size(), 2u);
   }
 }
 

@@ -105,9 +105,17 @@ bool Linker::isFragmentStageRemovable() const {
   });
 }
 
+/// Both colours of dual-source blending go to the first attachment.
+static bool hasTwoSources(const LinkedStage &Entry) {
+  return Entry.module->getNamedMetadata(ModuleName::HasDualSrcBlending);
+}
+
 bool Linker::removeDisabledColorOutputs(LinkedStage &Entry) {
   bool Changed = false;
+  const bool HasTwoSources = hasTwoSources(Entry);
   visitColorOutputs(Entry, [&](MDNode *, ZGPUSymbolInfo &Info, uint32_t Location) {
+    if (HasTwoSources)
+      Location = 0;
     if (Location < 32 && mCompileData.RenderTargetDisableMask >> Location & 1)
       Changed |= Entry.updater.eraseGlobalByName(Info.Var->getName());
   });
@@ -125,15 +133,17 @@ bool Linker::remapColorOutputs(LinkedStage &Entry) {
   for (uint32_t Place = 0; Place != Locations.size(); ++Place)
     Places[Locations[Place]] = Place;
   bool Changed = false;
+  const bool HasTwoSources = hasTwoSources(Entry);
   visitColorOutputs(Entry, [&](MDNode *Node, ZGPUSymbolInfo &Info, uint32_t Location) {
-    auto Found = Places.find(Location);
+    const uint32_t Source = HasTwoSources ? Location : 0;
+    auto Found = Places.find(Location - Source);
     if (Found == Places.end()) {
       Changed |= Entry.updater.eraseGlobalByName(Info.Var->getName());
       return;
     }
     const uint64_t Components = Info.getLocation() % ZGLC_NUM_CHANNELS;
     Info.LocationWord = LocationField::withLocation(
-        Info.LocationWord, (uint64_t(Found->second) * ZGLC_NUM_CHANNELS + Components));
+        Info.LocationWord, (uint64_t(Found->second + Source) * ZGLC_NUM_CHANNELS + Components));
     Entry.updater.replaceSymbolInfoNode(Node, Info);
   });
   return Changed;

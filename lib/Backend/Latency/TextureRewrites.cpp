@@ -303,11 +303,20 @@ static bool needsEmptyAlias(const MachineInstr &Last, const MachineInstr &MI) {
   });
 }
 
+/// Is the first source a constant half?
+static bool beginsWithConstHalf(const MachineInstr &MI) {
+  const ZGPUTDOprnd First = ZGPUInstrInfo::getSrcOprnd(MI, 0);
+  return !First.isAbsent() && MI.getOperand(First.First).isReg() &&
+         ZGPU::isConstHalf(MI.getOperand(First.First).getReg());
+}
+
 void ZGPUPostLatencyPass::aliasTextureSources(MachineInstr &MI) {
   bool HasFull = false, HasHalf = false;
   ZGPUInstrInfo::getSrcPrecisionMix(MI, HasFull, HasHalf);
   if (HasFull && HasHalf)
     return;
+  if (!HasFull) // that counts no constants, and there may be nothing else
+    HasHalf |= beginsWithConstHalf(MI);
 
   MachineBasicBlock &MBB = *MI.getParent();
   const uint64_t Mods =

@@ -663,6 +663,21 @@ TEST_F(Command, RegistersSufficeForWaitingGroups) {
   }
 }
 
+/// Loads don't rise so far that their results lie in memory again.
+TEST_F(Command, OrderKeepsToTheDriversLimit) {
+  std::string Text = "#version 310 es\nlayout(local_size_x = 64) in;\n"
+                     "layout(std430, binding = 0) buffer B { vec4 b[]; };\n"
+                     "void main() {\nint i = int(gl_LocalInvocationIndex); vec4 s = vec4(0.0);\n";
+  for (int I = 0; I != 40; ++I)
+    Text += "s = s * 0.5 + b[i + " + std::to_string(3 * I) + "] * b[i * " + std::to_string(I + 3) +
+            "];\n";
+  write("a.comp", Text + "b[i] = s;\n}\n");
+  for (const char *Limit : {"8", "12", "16"}) {
+    ASSERT_EQ(run("--records a.comp --option StageAvailableGprLimits=" + std::string(Limit)), 0);
+    EXPECT_TRUE(Regex("scratchSizeInDWORDs: +0\n").match(read("out"))) << Limit;
+  }
+}
+
 /// A driver hears of samples that the code repeats. A loop that was unrolled is no loop any more.
 TEST_F(Command, RecordsCountSamplesInLoops) {
   const auto count = [&](const std::string &Field) {

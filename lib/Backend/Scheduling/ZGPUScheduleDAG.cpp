@@ -134,16 +134,19 @@ void ZGPUScheduleDAG::measurePressure(ArrayRef<MachineBasicBlock *> Order,
     TM.getCompileOptions().EnableBGPR = false;
   // Halves take a file of their own, with room for eight in each quad. The allocator doesn't fill
   // every gap, and the stack pointer needs a register, too.
-  constexpr unsigned MostQuads = 48;
-  const int Gaps = MF.getFrameInfo().getObjectIndexEnd() > 0 ? 3 : 2;
+  const unsigned MostQuads = TM.getAvailableQuads(*MF.getFunction().getParent());
+  int Gaps = MF.getFrameInfo().getObjectIndexEnd() > 0 ? 3 : 2;
   const unsigned Full = (Peak.Full + 3) / 4, Half = (Peak.Half + 7) / 8;
   const unsigned Quads = std::min(Full + Half, MostQuads);
   const unsigned Mode = getExpectedWaveMode(MF);
-  unsigned Free = TM.getFreeQuads(Quads, Mode);
+  unsigned Free = std::min(TM.getFreeQuads(Quads, Mode), MostQuads - Quads);
   // Waves that nobody needs are given away.
   while (Quads + Free < MostQuads &&
          TM.getNumWaves(Quads + Free + 1, Mode) >= getNeededWaves(MF, Loops))
     ++Free;
+  // At the limit a gap becomes a spill, and vectors leave gaps of a whole quad.
+  if (Quads + Free == MostQuads)
+    Gaps += 8;
   constexpr int ManyHalves = 4;
   const int FreeHalf = Peak.Half >= ManyHalves ? Free / 2 : 0;
   RegBudget = {int(4 * (Full + Free - FreeHalf)) - Gaps, int(8 * (Half + FreeHalf)) - Gaps};

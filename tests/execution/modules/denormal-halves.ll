@@ -1,4 +1,4 @@
-; Constants of type half keep all of their bits, also where a constant register holds them.
+; Constant registers keep all bits of constants of type half.
 ;
 ; kernel k
 ; pointer 0 i32 1 0 0

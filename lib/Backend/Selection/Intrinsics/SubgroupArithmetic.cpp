@@ -9,6 +9,7 @@
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/Intrinsics/ResourceAccess.h"
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Foundation/Architecture.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
 
@@ -187,6 +188,9 @@ static unsigned getShuffleControl(const CallInst &Call) {
   assert(Mode && "Shuffle mode is not present");
   if (Mode->getValue().uge(array_lengthof(Modes)))
     assert(0 && "Unknown shuffle mode");
+  constexpr unsigned ByLaneNumber = 5;
+  assert((!Mode->equalsInt(ByLaneNumber) || getArchitecture(getTargetFeatures()) >= Oriole) &&
+         "The chip has no shuffle by the number of a lane");
   auto *Width = dyn_cast<ConstantInt>(Call.getArgOperand(2));
   assert(Width && "Shuffle width is not present");
   const uint64_t WidthAttr = Width->getZExtValue();

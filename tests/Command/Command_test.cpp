@@ -678,6 +678,40 @@ TEST_F(Command, OrderKeepsToTheDriversLimit) {
   }
 }
 
+/// The work group of a kernel limits its own registers, not those of others, in any order.
+TEST_F(Command, KernelsHaveRegistersOfTheirOwn) {
+  auto Kernel = [](const std::string &Name, int Items, bool Waits) {
+    std::string Loads, Sums, Sum = "%v0";
+    for (int I = 0; I != 100; ++I) {
+      const std::string N = std::to_string(I);
+      Loads += "%p" + N + " = getelementptr float, float addrspace(1)* %b, i32 " + N + "\n%v" + N +
+               " = load volatile float, float addrspace(1)* %p" + N + "\n";
+      Sums += "%m" + N + " = fmul float " + Sum + ", %v" + std::to_string(99 - I) + "\n%s" + N +
+              " = fadd float %m" + N + ", %v" + N + "\n";
+      Sum = "%s" + N;
+    }
+    return "define void @" + Name + "(float addrspace(1)* %b) #0 {\n" +
+           "call void @llvm.opencl.reqd.work.group.size(i32 " + std::to_string(Items) +
+           ", i32 1, i32 1)\n" + Loads + (Waits ? "call void @llvm.tessaly.barrier(i32 3)\n" : "") +
+           Sums + "store float " + Sum + ", float addrspace(1)* %b\nret void\n}\n";
+  };
+  const std::string Large = Kernel("large", 1024, true), Small = Kernel("small", 64, false);
+  auto CountSpills = [&](const std::string &Kernels) {
+    write("a.ll", "target triple = \"q100v1-mobile-win32\"\n"
+                  "@__tessaly_gShaderLang = constant <4 x i32> <i32 7, i32 7, i32 0, i32 0>\n"
+                  "declare void @llvm.opencl.reqd.work.group.size(i32, i32, i32)\n"
+                  "declare void @llvm.tessaly.barrier(i32)\nattributes #0 = { \"kernel\" }\n" +
+                      Kernels);
+    EXPECT_EQ(run("a.ll"), 0) << read("err");
+    return StringRef(read("out")).count("stp.");
+  };
+  const size_t Alone = CountSpills(Large);
+  EXPECT_GT(Alone, 0u);
+  constexpr size_t ForHalves = 20; // with others, it leaves some registers to half values
+  EXPECT_LT(CountSpills(Large + Small), Alone + ForHalves);
+  EXPECT_LT(CountSpills(Small + Large), Alone + ForHalves);
+}
+
 /// A driver hears of samples that the code repeats. A loop that was unrolled is no loop any more.
 TEST_F(Command, RecordsCountSamplesInLoops) {
   const auto count = [&](const std::string &Field) {

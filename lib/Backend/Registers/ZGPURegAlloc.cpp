@@ -62,6 +62,19 @@ bool ZGPURegAlloc::runOnMachineFunction(MachineFunction &Function) {
     return true;
 
   MF = &Function;
+  // What the work group of one kernel leaves to a work item is no limit for the next kernel.
+  const llvm::Function &F = Function.getFunction();
+  ZGPUTargetMachine &TM = getTargetMachine(*MF);
+  CompileOptions &Options = TM.getCompileOptions();
+  if (!GivenFootprint)
+    GivenFootprint = Options.MinRegisterFootprint;
+  const bool IsKernelAlone = isKernel(F) && TM.isLeafFunction(F);
+  if (IsKernelAlone)
+    Options.MinRegisterFootprint = *GivenFootprint;
+  // Nor may one that waits at barriers use as many registers as the kernels before it.
+  const unsigned OthersFull = MaxFullReg, OthersHalf = MaxHalfReg;
+  if (IsKernelAlone && TM.getFunctionAttribute(&F, FuncHasBarrier))
+    MaxFullReg = MaxHalfReg = 0;
   verify("Before zgpu greedy register allocator");
   initializeFunction();
   collectSpecialValues();
@@ -77,6 +90,8 @@ bool ZGPURegAlloc::runOnMachineFunction(MachineFunction &Function) {
   removeUnreadReloads();
   if (SpillHalfRegsToFull)
     spillHalfToFull();
+  MaxFullReg = std::max(MaxFullReg, OthersFull);
+  MaxHalfReg = std::max(MaxHalfReg, OthersHalf);
   releaseMemory();
   return true;
 }

@@ -244,6 +244,7 @@ void LowerInt64InputOutput::adaptDriverSymbols(GlobalVariable &Old, Type *NewTyp
       Symbol.name = Name;
       if (Kind == SymbolKind::Output)
         Updater->setTypeInMemory(Name, getElementType(Old.getValueType()));
+      // Others can lie behind it in its location.
       if (getElementType(Old.getValueType())->getScalarSizeInBits() == 64)
         Symbol.dataType = countComponents(NewType) == 2 ? DriverType::GL_UNSIGNED_INT_VEC2
                                                         : DriverType::GL_UNSIGNED_INT_VEC4;

@@ -1,5 +1,7 @@
 #version 320 es
 // More values at a time than there are registers, and branches that need half registers for their conditions.
+// run
+// run --switch zgpu-force-ra=greedy --option StageAvailableGprLimits=12
 // input at f32 1 2 3 4
 // uniform k i32 1
 // uniform one i32 1

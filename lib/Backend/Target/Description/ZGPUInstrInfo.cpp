@@ -345,6 +345,13 @@ void ZGPUInstrInfo::storeRegToStackSlot(MachineBasicBlock &MBB, MachineBasicBloc
   unsigned Opcode = RC == &ZGPU::PredRCRegClass          ? ZGPU::PREDSPILLSTORE
                     : holdsFullValues(RegisterInfo, *RC) ? ZGPU::FSTOREp
                                                          : ZGPU::HFSTOREp;
+  // A predicate may go there through a full register.
+  MachineFrameInfo &Frame = MBB.getParent()->getFrameInfo();
+  constexpr unsigned FullSize = 4;
+  if (Opcode == ZGPU::PREDSPILLSTORE && Frame.getObjectSize(FrameIndex) < FullSize) {
+    Frame.setObjectSize(FrameIndex, FullSize);
+    Frame.setObjectAlignment(FrameIndex, Align(FullSize));
+  }
   BuildMI(MBB, I, MBB.findDebugLoc(I), get(Opcode))
       .addFrameIndex(FrameIndex)
       .addImm(0)

@@ -220,7 +220,7 @@ void main() {
   else v_out.c = texture(tex[1], v_out.c.xy) + imageLoad(img, ivec2(0)) * float(tex.length());
 })"},
       {Geometry, R"(
-layout(triangles, invocations = 2) in; layout(line_strip, max_vertices = 6) out;
+layout(triangles) layout(invocations = 2) in; layout(line_strip, max_vertices = 6) out;
 in V { vec4 c; } v_in[]; in float x[]; in float y[3];
 out vec4 col; out G { vec3 q; } g;
 void main() {

@@ -305,9 +305,13 @@ void GlslActions::declarePrecision(const ParserValue &PrecisionValue,
 
 void GlslActions::declareDefaults(const ParserValue &Qualifiers) {
   const TypeList &Entries = *Qualifiers.typeList;
-  if (Entries.size() == 2 && Entries[0].type->getQualifierCategory() == LayoutCategory &&
-      Entries[1].type->getQualifierCategory() == StorageCategory) {
-    unsigned Storage = Entries[1].type->qualifier;
+  bool HasOnlyLayouts =
+      std::all_of(Entries.begin(), std::prev(Entries.end()), [](const TypeListEntry &Entry) {
+        return Entry.type->getQualifierCategory() == LayoutCategory;
+      });
+  if (Entries.size() > 1 && HasOnlyLayouts &&
+      Entries.back().type->getQualifierCategory() == StorageCategory) {
+    unsigned Storage = Entries.back().type->qualifier;
     if (Context.stage == GlslGeometry)
       Context.declareGeometryLayout(Entries);
     if ((Context.stage == GlslGeometry && Storage == EvqInput) ||

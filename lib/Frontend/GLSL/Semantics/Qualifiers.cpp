@@ -60,31 +60,33 @@ bool ParseContext::checkQualifierOrder(const TypeList &Entries) {
 }
 
 void ParseContext::checkLayoutPlacement(const TypeList &Entries) {
-  auto Find = [&](unsigned Category) {
-    return find_if(Entries, [&](const TypeListEntry &E) { return getCategory(E) == Category; });
-  };
-  auto LayoutEntry = Find(LayoutCategory), StorageEntry = Find(StorageCategory);
-  if (LayoutEntry == Entries.end() || StorageEntry == Entries.end())
+  auto StorageEntry = find_if(
+      Entries, [](const TypeListEntry &Entry) { return getCategory(Entry) == StorageCategory; });
+  if (StorageEntry == Entries.end())
     return;
   constexpr int32_t MaxAttributes = 16, MaxDrawBuffers = 8;
   constexpr uint32_t YuvLayout = 6;
-  const GlslType &Layout = *LayoutEntry->type;
   unsigned Storage = StorageEntry->type->qualifier;
   auto Complain = [&](const char *Reason) { error(Entries.front().line, Reason, ""); };
 
-  if (stage == GlslVertex && Storage == EvqInput && Layout.location >= MaxAttributes &&
-      Layout.qualifier != EvqLayoutIn)
-    Complain("the location is not within attribute range [0, MAX_ATTRIBUTES-1]");
-  if (stage == GlslFragment && Storage == EvqOutput && Layout.location >= MaxDrawBuffers)
-    Complain("the location is not in supported DrawBuffers range [0, MAX_DRAWBUFFERS-1]");
-  if (Layout.qualifier == EvqLayoutIn && Storage != EvqInput)
-    Complain("certain layout qualifiers are allowed only for in");
-  if (Layout.qualifier == EvqLayoutOut && Storage != EvqOutput)
-    Complain("certain layout qualifiers are allowed only for out");
-  // A uniform can have an image format of this number.
-  if (Layout.layoutFormat == YuvLayout &&
-      (Storage == EvqInput || (Storage == EvqOutput && stage != GlslFragment)))
-    Complain("yuv layout qualifier is allowed only for output of FS");
+  for (const TypeListEntry &Entry : Entries) {
+    if (getCategory(Entry) != LayoutCategory)
+      continue;
+    const GlslType &Layout = *Entry.type;
+    if (stage == GlslVertex && Storage == EvqInput && Layout.location >= MaxAttributes &&
+        Layout.qualifier != EvqLayoutIn)
+      Complain("the location is not within attribute range [0, MAX_ATTRIBUTES-1]");
+    if (stage == GlslFragment && Storage == EvqOutput && Layout.location >= MaxDrawBuffers)
+      Complain("the location is not in supported DrawBuffers range [0, MAX_DRAWBUFFERS-1]");
+    if (Layout.qualifier == EvqLayoutIn && Storage != EvqInput)
+      Complain("certain layout qualifiers are allowed only for in");
+    if (Layout.qualifier == EvqLayoutOut && Storage != EvqOutput)
+      Complain("certain layout qualifiers are allowed only for out");
+    // A uniform can have an image format of this number.
+    if (Layout.layoutFormat == YuvLayout &&
+        (Storage == EvqInput || (Storage == EvqOutput && stage != GlslFragment)))
+      Complain("yuv layout qualifier is allowed only for output of FS");
+  }
 }
 
 //===----------------------------------------------------------------------===//
@@ -168,22 +170,30 @@ void ParseContext::mergeStorage(ParsedType &Result, const TypeListEntry &Entry, 
   Result.qualifier = Qualifier;
 }
 
-/// What a layout list says.
+/// Takes what a layout list says. A declaration can have several; the last one that gives a value
+/// wins.
 static void mergeLayout(ParsedType &Result, const GlslType &Layout) {
-  Result.blockPacking = Layout.blockLayout;
-  Result.matrixLayout = Layout.matrixLayout;
-  Result.imageFormat = Layout.layoutFormat;
-  Result.location = Layout.location;
-  Result.component = Layout.component;
-  Result.binding = Layout.binding;
-  Result.offset = Layout.offset;
-  Result.index = Layout.index;
-  Result.set = Layout.set;
-  Result.inputAttachmentIndex = Layout.inputAttachmentIndex;
-  Result.constantId = Layout.constantId;
-  Result.numViews = Layout.numViews;
-  Result.pushConstant = Layout.pushConstant;
-  Result.subsampled = Layout.subsampled;
+  auto Take = [](int32_t &Old, int32_t Value) {
+    if (Value != -1)
+      Old = Value;
+  };
+  if (Layout.blockLayout != BlockLayout::None)
+    Result.blockPacking = Layout.blockLayout;
+  if (Layout.matrixLayout != MatrixLayout::None)
+    Result.matrixLayout = Layout.matrixLayout;
+  if (Layout.layoutFormat)
+    Result.imageFormat = Layout.layoutFormat;
+  Take(Result.location, Layout.location);
+  Take(Result.component, Layout.component);
+  Take(Result.binding, Layout.binding);
+  Take(Result.offset, Layout.offset);
+  Take(Result.index, Layout.index);
+  Take(Result.set, Layout.set);
+  Take(Result.inputAttachmentIndex, Layout.inputAttachmentIndex);
+  Take(Result.constantId, Layout.constantId);
+  Take(Result.numViews, Layout.numViews);
+  Result.pushConstant |= Layout.pushConstant;
+  Result.subsampled |= Layout.subsampled;
 }
 
 ParsedType ParseContext::mergeDeclarationQualifiers(const TypeList &Entries) {

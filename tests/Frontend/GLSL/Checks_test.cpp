@@ -126,6 +126,8 @@ TEST(GlslChecks, Refuse) {
       {Fragment, "shared float a; void main() { }",
        "'shared' :  supported in compute shaders only"},
       {Fragment, "const uniform float a; void main() { }", "'' : Unexpected storage qualifier!"},
+      {Fragment, "void f(void, int a) { } void main() { }",
+       "'void' : cannot be an argument type except for '(void)'"},
       {Fragment, "struct S { highp int i; }; in S s; void main() { }",
        "'Int type Varying input' : must be declared flat"},
       {Geometry, "layout(triangles, invocations = 33) in; void main() { }",

@@ -431,11 +431,12 @@ void GlslActions::qualifyParameter(ParserValue &Parameter, unsigned StorageQuali
 }
 
 void GlslActions::addParameter(ParserValue &Prototype, const ParserValue &Parameter, bool IsFirst) {
-  if (Parameter.glslType->basicType != BasicType::Void)
-    return Prototype.function->addParameter({Parameter.string, Parameter.glslType});
-  // `(void)` means that there are none.
-  if (!IsFirst)
+  // `(void)` means that there are none, so it stands alone.
+  bool IsVoid = Parameter.glslType->basicType == BasicType::Void;
+  if (!IsFirst && (IsVoid || Prototype.function->parameters.empty()))
     Context.error(Parameter.line, "cannot be an argument type except for '(void)'", "void");
+  if (!IsVoid)
+    Prototype.function->addParameter({Parameter.string, Parameter.glslType});
 }
 
 void GlslActions::declareFunction(const ParserValue &Prototype) {

@@ -128,6 +128,9 @@ TEST(GlslChecks, Refuse) {
       {Fragment, "const uniform float a; void main() { }", "'' : Unexpected storage qualifier!"},
       {Fragment, "void f(void, int a) { } void main() { }",
        "'void' : cannot be an argument type except for '(void)'"},
+      {Vertex, "in flat vec4 a; void main() { }",
+       "'' : smooth/flat don't not apply to inputs into a vertex shader or outputs from a "
+       "fragment shader"},
       {Fragment, "struct S { highp int i; }; in S s; void main() { }",
        "'Int type Varying input' : must be declared flat"},
       {Geometry, "layout(triangles, invocations = 33) in; void main() { }",

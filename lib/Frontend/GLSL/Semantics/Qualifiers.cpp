@@ -95,23 +95,28 @@ void ParseContext::checkLayoutPlacement(const TypeList &Entries) {
 
 /// Combinations that depend on the stage.
 void ParseContext::checkInterfaceQualifiers(const TypeList &Entries) {
-  bool HasInterpolation = false, HasInterface = false;
+  bool HasInterpolation = false, HasInterface = false, IsPlain = false;
+  auto CheckInterpolation = [&](uint32_t Line) {
+    if (HasInterpolation && IsPlain)
+      error(Line,
+            "smooth/flat don't not apply to inputs into a vertex shader or outputs from a "
+            "fragment shader ",
+            "");
+  };
   for (const TypeListEntry &Entry : Entries) {
     unsigned Qualifier = Entry.type->qualifier;
     switch (getCategory(Entry)) {
     case StorageCategory:
-      if (HasInterpolation && ((stage == GlslVertex && Qualifier == EvqInput) ||
-                               (stage == GlslFragment && Qualifier == EvqOutput)))
-        error(Entry.line,
-              "smooth/flat don't not apply to inputs into a vertex shader or outputs from a "
-              "fragment shader ",
-              "");
+      IsPlain = (stage == GlslVertex && Qualifier == EvqInput) ||
+                (stage == GlslFragment && Qualifier == EvqOutput);
+      CheckInterpolation(Entry.line);
       HasInterface |= Qualifier == EvqInput || Qualifier == EvqOutput;
       break;
     case InterpolationCategory:
       if (HasInterface && getVersion() < 310)
         error(Entry.line, "smooth/flat should only preceed in/centroid in/out centroid out", "");
       HasInterpolation = true;
+      CheckInterpolation(Entry.line);
       break;
     case InvariantCategory:
       if (any_of(Entries, [](const TypeListEntry &Other) {

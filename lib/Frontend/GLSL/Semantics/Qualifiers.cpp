@@ -230,6 +230,11 @@ ParsedType ParseContext::mergeDeclarationQualifiers(const TypeList &Entries) {
 
   for (const TypeListEntry &Entry : Entries) {
     const GlslType &Type = *Entry.type;
+    bool IsRepeated = Result.qualifierMask >> getCategory(Entry) & 1;
+    if (IsRepeated && getCategory(Entry) == PrecisionCategory)
+      error(Entry.line, "duplicated precision qualifiers", "");
+    if (IsRepeated && getCategory(Entry) == InterpolationCategory)
+      error(Entry.line, "duplicated interpolation qualifiers", "");
     switch (getCategory(Entry)) {
     case LayoutCategory:
       mergeLayout(Result, Type);

@@ -210,7 +210,7 @@ struct TexFields {
   std::optional<uint32_t> gatherMode;      ///< l, diamond, horizontal2, vertical2
   std::optional<uint32_t> quadShuffleMode; ///< brcst, horiz, vert, diag
   std::optional<uint32_t> width;           ///< w2, w4, w8, w16, w32
-  std::optional<uint32_t> feedbackIndex;   ///< the number behind .fb
+  std::optional<uint64_t> feedbackIndex;   ///< the number behind .fb
   std::optional<uint32_t> pairId;
   std::optional<uint32_t> immediateBufferOffset;
 

@@ -1,6 +1,7 @@
 //===- TextureModifiers.cpp - Suffixes of texture instructions ------------===//
 
 #include "Assembly/Assembler/Checks/TextureCheck.h"
+#include "ShaderObject/InstructionWord.h"
 
 using namespace llvm;
 
@@ -285,7 +286,7 @@ bool TextureCheck::checkNumber(const AsmInstructionModifier &Modifier) {
     Fields.pairId = Modifier.value == 1;
     return note(PairId, Modifier, "Pair ID");
   }
-  Fields.feedbackIndex = Modifier.value & 0xFF;
+  Fields.feedbackIndex = Modifier.value;
   return note(Index, Modifier, "Index");
 }
 
@@ -403,6 +404,15 @@ bool TextureCheck::checkSrc2Requirements() {
 }
 
 bool TextureCheck::checkCombinations() {
+  const bool HasFeedback = Fields.dstType == TEXDstType::SamplerFeedback;
+  if (has(Index) && !HasFeedback &&
+      !A.report(DiagnosticKind::IgnoredModifier, *Given[Index], Mnemonic,
+                " ignores an index without sampler feedback (fb)"))
+    return false;
+  if (HasFeedback && Fields.feedbackIndex > isa::tex::Fb.max() &&
+      !A.report(DiagnosticKind::OutOfRangeImmediate, *Given[Index],
+                "Index of sampler feedback must be in the range [0, ", isa::tex::Fb.max(), "]"))
+    return false;
   if (Fields.s34 && Attributes.allowsS34CubeShadowArrayOnly &&
       !(Fields.threeD && Fields.shadow && Fields.array))
     return A.error(DiagnosticKind::IllegalModifier, *Given[S34], Mnemonic,

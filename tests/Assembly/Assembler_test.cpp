@@ -362,6 +362,7 @@ TEST(Assembler, MatricesRaysAndBlocks) {
       {"ldib.k.u32.typed.1d.4.mode0 c[a1], r2.x, 3", ""},
       {"ldib.k.u32.typed.1d.4.mode0 c[a0], r2.x, 3", "Destination of ldib.k must be c[a1]"},
       {"ldib.u32.typed.1d.4.mode0.k c[a1], r2.x, 3", "use ldib.k instead (e.g. ldib.k.1)"},
+      {"ldc.k.2d.4.mode0 c[a1], 0, 3", "ldc.k does not support dimension modifiers and will"},
       {"ldc.k.257.mode0 c[a1], 0, 3", "Length modifier must fit in the range [1, 256]"},
       {"ldib.blk.gpr.u32.1d.1.mode2 sr50.x, sr48.x, r2.x", "only supports src2 modes 0, 1, 4, and"},
       {"stib.blk.2d.1.mode0 r1.x, sr48.x, 3", "stib.blk requires a datatype modifier"},

@@ -100,6 +100,9 @@ bool ConstantFileCheck::checkModifier(const AsmInstructionModifier &Modifier) {
   case Suffix::DIM_1D:
   case Suffix::DIM_2D:
   case Suffix::DIM_3D:
+    if (!Attributes.allowsTypedModifier) // a constant buffer
+      return A.report(DiagnosticKind::IgnoredModifier, Modifier.location, Mnemonic,
+                      " does not support dimension modifiers and will ignore them");
     if (!once(Access.dimension.has_value(), Modifier, "Dimension"))
       return false;
     Access.dimension = unsigned(Modifier.kind) - unsigned(Suffix::DIM_1D);

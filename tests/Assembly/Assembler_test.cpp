@@ -565,6 +565,8 @@ TEST(Assembler, InstructionsComeBackAsTheyWere) {
                          "(rpt2) rcp hr1.x, (absneg)(r)r2.x;",
                          "ldib.untyped.u32.1d.3.unpacked.mode0.base0.offset101 r1.w, r2.y, 7;",
                          "stib.untyped.u32.2d.1.unpacked.mode0.base2 r1.w, r2.y, 200;",
+                         "stib.blk.untyped.u32.2d.4.packed.mode0.base0.rck r1.x, sr48.x, 3;",
+                         "samMul.a.clp (f32)(xyzw)r1.x, r2.x, r3.x, s#1, t#2;",
                          "ldc.4.mode0.base0.y r1.z, 9, 3;",
                          "atomic.add.g.gpu.u32 r1.y, g[r2.y + 4], r3.z;",
                          "atomic.inc.ln.l.u32 r1.y, l[r2.y];",

@@ -3,8 +3,8 @@
 // Takes operands that suit a class of instructions, and tries them with each instruction
 // of the class, with each suffix and flag that the language has, on each architecture.
 // Whatever the checks accept must give a word that the disassembler reads as the same
-// instruction: its text must assemble again, to a word that has the same text. And a flag on
-// an operand must not vanish.
+// instruction: its text must assemble again, to the same word. And a flag on an operand or a
+// number must not vanish.
 //
 //===----------------------------------------------------------------------===//
 
@@ -14,6 +14,7 @@
 #include "Assembly/Assembler/Tables/InstructionTable.h"
 #include "Assembly/Disassembler/TextWriter.h"
 #include <gtest/gtest.h>
+#include <map>
 #include <set>
 
 using namespace llvm;
@@ -234,6 +235,10 @@ private:
     return Options;
   }
   bool tryOne();
+  void tryNumbers(AsmOperand &Operand);
+  void tryRegister(AsmRegister &Register);
+  template <typename T> void tryNumbers(T &Place);
+  bool isKeptWhole() const;
   bool isSameInstruction(const AsmInstruction &Read) const;
   std::optional<uint64_t> assemble(const AsmInstruction &Parsed, SemanticAnalyzer &A);
 
@@ -296,7 +301,78 @@ bool RoundTrip::tryOne() {
   if (Again) {
     EXPECT_EQ(disassembleISAWord(*Again, Arch), Text) << getArchitectureName(Arch);
   }
+  if (Again && isKeptWhole() && assemble(Instruction, Strict)) {
+    EXPECT_EQ(*Again, *Word) << Text << ' ' << getArchitectureName(Arch);
+  }
   return true;
+}
+
+/// Flow control takes flags that nobody reads, and .fb stands for .fb.0, which has one bit more.
+bool RoundTrip::isKeptWhole() const {
+  auto IsFeedback = [](const AsmInstructionModifier &M) { return M.kind == Suffix::FB; };
+  return getInstructionDescriptor(*MnemonicTable[Instruction.mnemonic].opcode).getClass() !=
+             InstructionClass::FLOW &&
+         none_of(Instruction.modifiers, IsFeedback);
+}
+
+/// Tries what is near the limits of fields. Different numbers must give different words.
+template <typename T> void RoundTrip::tryNumbers(T &Place) {
+  const T Before = Place;
+  std::map<uint64_t, int64_t> Seen;
+  for (unsigned Bit : {0, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 16, 33})
+    for (int64_t Number : {(1ll << Bit) - 1, 1ll << Bit, -(1ll << Bit), -(1ll << Bit) - 1}) {
+      Place = T(Number);
+      std::optional<uint64_t> Word;
+      if (int64_t(Place) == Number)
+        Word = assemble(Instruction, Strict);
+      if (!Word)
+        continue;
+      auto [Other, IsNew] = Seen.try_emplace(*Word, Number);
+      EXPECT_TRUE(IsNew || Other->second == Number)
+          << disassembleISAWord(*Word, Arch) << " on " << getArchitectureName(Arch)
+          << " stands for " << Number << " and " << Other->second;
+      tryOne();
+    }
+  Place = Before;
+}
+
+void RoundTrip::tryRegister(AsmRegister &Register) {
+  tryNumbers(Register.number);
+  if (!Register.component)
+    return;
+  uint32_t &Component = Register.component->component;
+  for (int I = 0; I < 4; ++I) { // ends with the one that was there
+    Component = (Component + 1) % 4;
+    tryOne();
+  }
+}
+
+void RoundTrip::tryNumbers(AsmOperand &Operand) {
+  auto TryRegister = [&](auto &Place) {
+    if (Place)
+      tryRegister(*Place);
+  };
+  auto TryValue = [&](auto &Place) {
+    if (Place)
+      tryNumbers(Place->value);
+  };
+  if (auto *Register = std::get_if<AsmRegister>(&Operand.payload)) {
+    tryRegister(*Register);
+  } else if (auto *Relative = std::get_if<AsmRelativeAddress>(&Operand.payload)) {
+    TryValue(Relative->offset);
+  } else if (auto *Address = std::get_if<AsmMemoryAddress>(&Operand.payload)) {
+    TryRegister(Address->base);
+    TryRegister(Address->offsetRegister);
+    TryValue(Address->shift);
+    TryValue(Address->offset);
+  } else if (auto *Descriptor = std::get_if<AsmDescriptor>(&Operand.payload)) {
+    tryNumbers(Descriptor->index.value);
+  } else if (auto *Target = std::get_if<AsmTargetOffset>(&Operand.payload)) {
+    tryNumbers(Target->value);
+  } else if (auto *Immediate = std::get_if<AsmImmediate>(&Operand.payload)) {
+    if (auto *Integer = std::get_if<int64_t>(&Immediate->value))
+      tryNumbers(*Integer);
+  }
 }
 
 bool RoundTrip::tryVariants() {
@@ -304,8 +380,10 @@ bool RoundTrip::tryVariants() {
     return false;
   tryEach(Instruction.prefixes, NumPrefixes, Prefix(), false);
   tryEach(Instruction.modifiers, NumSuffixes, Suffix(), false);
-  for (AsmOperand &Operand : Instruction.operands)
+  for (AsmOperand &Operand : Instruction.operands) {
+    tryNumbers(Operand);
     tryEach(Operand.modifiers, NumOperandFlags, OperandFlag(), true);
+  }
   return true;
 }
 

@@ -42,7 +42,8 @@ enum : uint32_t {
   modeFromBits = 1 << 25,
   offsetFromBits = 1 << 26,
   rckFromBit40 = 1 << 27,
-  nFromBit0 = 1 << 28, ///< since Loon
+  nFromBit0 = 1 << 28,
+  unusualFromBits = 1 << 29, ///< typing, packing and rck, which most words don't name
 
   AtomicAccess = typeFromBits | wideTypes | spaceFromBits | scopeFromBit0,
   ModeSource = hasModeSource | modeFromBits,
@@ -308,7 +309,7 @@ void LdstDecoder::decodeModifiers() {
   // Kite has one way to reach generic memory. It has no name, and the assembler takes none.
   if (Modifiers.scope == M::Gpu && Space2 == ISASpace::Gen && !(Generation & SinceLoon))
     Modifiers.scope = M::NoScope;
-  if (Has & nFromBit0 && Generation & SinceLoon)
+  if (Has & nFromBit0) // Kite doesn't read the bit; it must not be lost
     Modifiers.n = Packed.get(Word);
   if (Has & typingFromBit11)
     Modifiers.typing = Typed.get(Word) ? M::Typed : M::Untyped;
@@ -319,6 +320,11 @@ void LdstDecoder::decodeModifiers() {
   else if (Has & packingSinceLoon &&
            Packed.get(Word)) // Kite doesn't read the bit; it must not be lost
     Modifiers.packing = M::Packed;
+  if (Has & unusualFromBits) {
+    Modifiers.typing = Typed.get(Word) ? M::NoTyping : M::Untyped;
+    Modifiers.packing = Packed.get(Word) ? M::Packed : M::NoPacking;
+    Modifiers.rck = Rck.get(Word);
+  }
   if (Has & offsetFromBits && HasOffset.get(Word))
     Modifiers.offset = OffsetLow.get(Word) | OffsetHigh.get(Word) << OffsetLow.Width;
   if (Has & rckFromBit40)

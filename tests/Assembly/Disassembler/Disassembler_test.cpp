@@ -228,6 +228,8 @@ TEST(Disassembler, LoadsAndStores) {
       {Oriole, Ldst | Opcode.put(27) | ShuffleWidth.put(2), "shfl.gen.w8.f16 hr0.x, hr0.x, r0.x;"},
       {Kite, Resource | ExtendedOpcode.put(19) | Variant.put(1) | Type.put(3) | HasLimit.put(1),
        "atomic.b.inc.rg.untyped.u32.1d.mode0.base0 r0.x, r0.x, 0;"},
+      {Kite, Resource | ExtendedOpcode.put(16) | Type.put(3) | Packed.put(1),
+       "atomic.b.add.n.untyped.u32.1d.mode0.base0 r0.x, r0.x, 0;"},
       {Oriole,
        Resource | ExtendedOpcode.put(19) | Variant.put(1) | Type.put(3) | FullCoordinates.put(1),
        "atomic.b.m.inc.ln.untyped.u32.1d.mode0.base0 r0.x, r0.x, 0;"},

@@ -167,6 +167,7 @@ TEST(AsmParser, Numbers) {
   EXPECT_EQ(std::get<SpecialConstant>(Value("-inf")), SpecialConstant::MinusInfinity);
   EXPECT_EQ(std::get<SpecialConstant>(Value("1/log2(10)")), SpecialConstant::InverseLog2Ten);
   EXPECT_EQ(std::get<NamedConstant>(Value("(log2(10))")), NamedConstant::Log2Ten);
+  EXPECT_EQ(std::get<NamedConstant>(Value("log2(10)")), NamedConstant::Log2Ten);
   EXPECT_EQ(std::get<NamedConstant>(Value("pi")), NamedConstant::Pi);
 }
 

@@ -191,14 +191,22 @@ void Alternatives::addRow(StringRef Text) {
 }
 
 std::optional<std::pair<unsigned, size_t>> Alternatives::match(StringRef Text) const {
+  std::optional<std::pair<unsigned, size_t>> First;
   if (Text.empty() || !isASCII(Text.front()))
-    return std::nullopt;
+    return First;
   for (const Alternative &Candidate : ByFirstCharacter[toLower(Text.front())]) {
     const size_t Length = Candidate.Match(Text, Candidate.Row);
-    if (Length != NoMatch && (End == Ending::Anything || endsAtWordBorder(Text, Length)))
-      return std::make_pair(Candidate.Number, Length);
+    if (Length == NoMatch)
+      continue;
+    const bool HasBrackets = Length && Text[Length - 1] == ')';
+    if (!HasBrackets && (First || (End == Ending::WordBorder && !endsAtWordBorder(Text, Length))))
+      continue;
+    First = std::make_pair(Candidate.Number, Length);
+    // log2 can be the beginning of log2(e).
+    if (HasBrackets || !Text.drop_front(Length).startswith("("))
+      return First;
   }
-  return std::nullopt;
+  return First;
 }
 
 static void addLiterals(Alternatives &Pattern) {

@@ -3,6 +3,7 @@
 #include "Backend/Encoding/InlineAsm.h"
 #include "Assembly/Assembler/Assembler.h"
 #include "Assembly/Assembler/Encoder/Encoder.h"
+#include "Assembly/Assembler/Encoder/ProgramEncoder.h"
 #include "Backend/Encoding/ZGPUMachineEncoder.h"
 #include "Foundation/Architecture.h"
 #include "Foundation/Chips.h"
@@ -218,7 +219,7 @@ std::string substituteInlineAsmOperands(const MachineInstr &MI) { return Operand
 //===----------------------------------------------------------------------===//
 
 /// Returns the words. The text can also name registers that no constraint mentions.
-static std::vector<uint64_t> assemble(StringRef Source, RegisterFootprint &Use) {
+static std::vector<uint64_t> assemble(StringRef Source, CodeFacts &Facts) {
   using namespace assembly;
   AssemblerOptions Options;
   Options.sourceName = "<INLINE_ASSEMBLY>";
@@ -232,10 +233,16 @@ static std::vector<uint64_t> assemble(StringRef Source, RegisterFootprint &Use) 
       if (Word.section != SECT_SHADER_INFO || !Count || !*Count)
         continue;
       if (Word.word == shader_info::FullScalarRegs)
-        Use.Full.add(*Count - 1);
+        Facts.Registers.Full.add(*Count - 1);
       if (Word.word == shader_info::HalfScalarRegs)
-        Use.Half.add(*Count - 1);
+        Facts.Registers.Half.add(*Count - 1);
     }
+    const InstructionCounts Counts = countInstructions(*Result.program);
+    for (unsigned I = 0; I < NumInstructionCounts; ++I)
+      if (I != TextureSamples) // follows from CodeFacts::Samples
+        Facts.Counts[I] += Counts[I];
+    Facts.Kills += count_if(Result.program->instructions,
+                            [](const CheckedInstruction &I) { return I.opcode == Opcode::KILL; });
     return encodeInstructions(*Result.program);
   }
   std::string Message;
@@ -254,7 +261,7 @@ bool ZGPUMachineEncoder::expandInlineAsm(const MachineInstr &MI, uint64_t &Word)
     dbgs() << "=== Begin Inline Assembly Instructions ===\n"
            << Source << "==== End Inline Assembly Instructions ====\n";
 
-  const std::vector<uint64_t> New = assemble(Source, Facts.Registers);
+  const std::vector<uint64_t> New = assemble(Source, Facts);
   // Labels stand behind as many words as were counted.
   if (New.size() != ZGPUInstrInfo::getNumISAInstrs(MI))
     report_fatal_error("Inline assembly has statements that are no instructions: '" +

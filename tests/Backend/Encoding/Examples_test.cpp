@@ -208,6 +208,18 @@ void checkWords(const ShaderObject &Object) {
   }
 }
 
+/// What is counted is what the assembler counts, also where the module has assembly of its own.
+void checkCounts(const ShaderObject &Object, const std::string &Bytes) {
+  std::string Listing;
+  raw_string_ostream OS(Listing);
+  ASSERT_EQ(printShaderObjectAsAssembly(OS, ShaderObjectReader(Bytes)), 0u);
+  const assembly::AssemblyResult Result = assembly::parseAssembly(OS.str(), {});
+  ASSERT_TRUE(Result.program);
+  const ShaderObject Again = encodeProgram(*Result.program);
+  for (SectionType Section : {SECT_SHADER_INFO, SECT_STATISTICS})
+    EXPECT_EQ(Again.sections[Section].bytes, Object.sections[Section].bytes) << Section;
+}
+
 void checkObject(StringRef IR, const GpuCapabilities &Chip, uint32_t OptLevel) {
   const std::string Bytes = compile(IR, Chip, OptLevel);
   EXPECT_EQ(Bytes, compile(IR, Chip, OptLevel)) << "differs the second time";
@@ -221,6 +233,7 @@ void checkObject(StringRef IR, const GpuCapabilities &Chip, uint32_t OptLevel) {
   EXPECT_TRUE(bool(listShaderObject(Bytes)));
   checkRecords(Object);
   checkWords(Object);
+  checkCounts(Object, Bytes);
 }
 
 /// One chip of each kind of instruction words, and the oldest ones.

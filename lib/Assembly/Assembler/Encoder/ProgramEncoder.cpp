@@ -21,7 +21,6 @@ namespace {
 
 template <size_t NumWords> using Record = std::array<uint32_t, NumWords>;
 using ShaderInfoRecord = Record<32>;
-using StatisticsRecord = Record<10>;
 using StageRecord = Record<48>;
 
 // Words of the stage record
@@ -89,12 +88,12 @@ static void encodeHeader(ShaderObjectHeader &Header, const AsmProgram &Program) 
 //===----------------------------------------------------------------------===//
 
 /// Adds an arithmetic instruction, which counts as often as it runs.
-static void countArithmetic(StatisticsRecord &Counts, bool IsFull, uint32_t Repeats) {
+static void countArithmetic(InstructionCounts &Counts, bool IsFull, uint32_t Repeats) {
   Counts[IsFull ? 0 : 1] += Repeats + 1;
   ++Counts[Repeats ? 8 : 9];
 }
 
-static void countFlow(StatisticsRecord &Counts, Opcode Op, uint32_t Repeats) {
+static void countFlow(InstructionCounts &Counts, Opcode Op, uint32_t Repeats) {
   if (Op == Opcode::NOP) {
     Counts[2] += Repeats + 1;
     Counts[4] += Repeats;
@@ -102,10 +101,8 @@ static void countFlow(StatisticsRecord &Counts, Opcode Op, uint32_t Repeats) {
   ++Counts[4];
 }
 
-/// Words 5 and 6 are hints about textures in loops, which only the compiler knows.
-static void encodeStatistics(ShaderObject &Object, const AsmProgram &Program) {
-  StatisticsRecord Counts = {};
-  uint32_t Textures = 0;
+InstructionCounts countInstructions(const AsmProgram &Program) {
+  InstructionCounts Counts = {};
   for (const CheckedInstruction &Instruction : Program.instructions) {
     const InstructionFields &Fields = Instruction.fields;
     if (const auto *Alu2 = std::get_if<Alu2Fields>(&Fields))
@@ -122,14 +119,20 @@ static void encodeStatistics(ShaderObject &Object, const AsmProgram &Program) {
     else if (const auto *Flow = std::get_if<FlowFields>(&Fields))
       countFlow(Counts, Instruction.opcode, Flow->repeatCount);
     else if (std::holds_alternative<TexFields>(Fields))
-      ++Textures;
+      ++Counts[5];
     else if (std::holds_alternative<LdstFields>(Fields))
       ++Counts[7];
   }
+  return Counts;
+}
 
+/// Words 5 and 6 are hints about textures in loops, which only the compiler knows.
+static void encodeStatistics(ShaderObject &Object, const AsmProgram &Program) {
+  InstructionCounts Counts = countInstructions(Program);
   bool HasHints = !Object.sections[SECT_STATISTICS].bytes.empty();
-  auto &Stored = Object.firstRecord<StatisticsRecord>(SECT_STATISTICS);
-  Counts[5] = HasHints ? Stored[5] : Textures;
+  auto &Stored = Object.firstRecord<InstructionCounts>(SECT_STATISTICS);
+  if (HasHints)
+    Counts[5] = Stored[5];
   Counts[6] = Stored[6];
   Stored = Counts;
 }

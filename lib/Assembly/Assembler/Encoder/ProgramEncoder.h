@@ -14,6 +14,10 @@ ShaderObject encodeProgram(const AsmProgram &Program);
 /// Everything but the code, into an object that already has its code.
 void encodeMetadata(ShaderObject &Object, const AsmProgram &Program);
 
+/// The words of SECT_STATISTICS.
+using InstructionCounts = std::array<uint32_t, 10>;
+InstructionCounts countInstructions(const AsmProgram &Program);
+
 } // namespace zgpu::assembly
 
 #endif

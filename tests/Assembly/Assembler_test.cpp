@@ -582,6 +582,14 @@ TEST(Assembler, InstructionsComeBackAsTheyWere) {
   }
 }
 
+/// The disassembler doesn't print all bits of a word. They must be those of the compiler.
+TEST(Assembler, WordsAreThoseOfTheCompiler) {
+  AssemblyResult Result = parseAssembly("dcl_archtype Quail; priorityreset; end;", {});
+  ASSERT_TRUE(Result.program);
+  EXPECT_EQ(encodeProgram(*Result.program).records<uint64_t>(SECT_SHADER_CODE).front(),
+            0xE658000000000000u);
+}
+
 TEST(Assembler, CallerDecides) {
   AssemblerOptions Options;
   const char *TooManyRegisters = "ldg.f32 r47.y, g[r2.x], 4;";

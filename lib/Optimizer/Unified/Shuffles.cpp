@@ -140,10 +140,11 @@ Value *Expander::expandShuffleLoop(CallInst &Call) {
   return Builder.CreateBitCast(Kept, T);
 }
 
-/// Where the values lie that lanes pass to each other: behind what the shader itself has in shared
-/// memory. Room for all is made once in a module, for values of 64 bits.
+static constexpr uint32_t LargestValue = 8; ///< in bytes, that lanes pass to each other
+
+/// Where these values lie: behind what the shader itself has in shared memory. Room for all lanes
+/// is made once in a module.
 static Value *getShuffleScratchBase(Module &M) {
-  constexpr uint32_t LargestValue = 8;
   Type *Word = Type::getInt32Ty(M.getContext());
   if (std::optional<uint32_t> Start = getNamedInt(M, ModuleName::EmulateLmStart))
     return ConstantInt::get(Word, *Start);
@@ -164,11 +165,12 @@ Value *Expander::expandShuffleThroughLocalMemory(CallInst &Call) {
   Value *Lane = Builder.CreateZExtOrTrunc(Call.getArgOperand(5), Word);
   Value *Index = Call.getArgOperand(1);
 
-  // Each subgroup has a part of the area.
+  // Each subgroup has a part of the area, the same for values of all sizes: another one may be at
+  // another shuffle by now.
   Value *Fiber = createFiberIndex(Builder);
   Value *First = Builder.CreateSub(Fiber, Lane);
   Value *Base = Builder.CreateAdd(getShuffleScratchBase(M),
-                                  Builder.CreateMul(First, Builder.getInt32(Bytes)));
+                                  Builder.CreateMul(First, Builder.getInt32(LargestValue)));
   auto GetPlace = [&](Value *OfLane) {
     Value *Address = Builder.CreateAdd(Base, Builder.CreateMul(OfLane, Builder.getInt32(Bytes)));
     return Builder.CreateIntToPtr(Address, T->getPointerTo(SharedMemorySpace));

@@ -96,7 +96,8 @@ uint32_t ImageLowering::encodeTextureAttributes(const CallInst &Call, ImageInfo 
     Info.Dimension = ImageDimension::get(ImageDimension::Array2D);
   const bool IsSampled = Info.Flags & (ImageFlag::Sampled1 | ImageFlag::Sampled4);
   const bool IsRawBuffer = Call.getMetadata(ModuleName::OpenclResourceRawBuffer);
-  return IsRawBuffer << 2 | Info.Dimension.Class << 4 | IsSampled << 7 |
+  const bool IsTexelBuffer = !Kernel && Info.Dimension.Code == ImageDimension::Buffer;
+  return (IsTexelBuffer ? 3 << 2 : IsRawBuffer << 2) | Info.Dimension.Class << 4 | IsSampled << 7 |
          Info.Dimension.IsArray << 10 | (Info.Flags >> 11 & 1) << 14;
 }
 

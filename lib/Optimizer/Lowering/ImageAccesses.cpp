@@ -250,15 +250,12 @@ void ImageLowering::lowerImageStore(CallInst &Call) {
               {Attributes, Call.getArgOperand(5), Slot, At, Data});
 }
 
-/// Atomics access single elements: the bits for buffers are clear.
-static constexpr uint32_t AtomicAttributes = ~(3u << 1);
-
 void ImageLowering::lowerImageAtomic(CallInst &Call) {
   IRBuilder<> Builder(&Call);
   const ImageInfo Info = getInfo(Call, 4);
   Value *Slot = getResourceOperand(Call, 7), *At = addSampleIndex(Call, Info);
   Value *Pair = Call.getArgOperand(3);
-  Value *Operands[] = {Builder.getInt32(encodeUAVAttributes(Info) & AtomicAttributes),
+  Value *Operands[] = {Builder.getInt32(encodeUAVAttributes(Info)),
                        Call.getArgOperand(6),
                        Slot,
                        cast<ConstantInt>(Call.getArgOperand(5)),
@@ -275,7 +272,7 @@ void ImageLowering::lowerImageAtomic64(CallInst &Call) {
   const ImageInfo Info = getInfo(Call, 5);
   Value *Slot = getResourceOperand(Call, 8), *At = addSampleIndex(Call, Info);
   Value *Data = Call.getArgOperand(3);
-  Value *Operands[] = {Builder.getInt32(encodeUAVAttributes(Info) & AtomicAttributes),
+  Value *Operands[] = {Builder.getInt32(encodeUAVAttributes(Info)),
                        Call.getArgOperand(7),
                        Slot,
                        cast<ConstantInt>(Call.getArgOperand(6)),

@@ -20,6 +20,7 @@ declare i16 @llvm.zgpu.clzs.i16(i16)
 ; CHECK: call i32 @llvm.zgpu.clzs.i32
 ; An image of a buffer is marked as such: too large a buffer is read in another way.
 ; CHECK: call <4 x float> @llvm.zgpu.isample{{.*}}(i32 4194332,
+; CHECK: call i32 @llvm.zgpu.atomic.op.uav{{.*}}(i32 526,
 define i16 @main(<2 x i32> %at, i32 %i, <2 x i32> %data, i16 %x) {
   %texel = call <4 x float> @llvm.zgpu.image.load.v4f32.p1i32.v2i32(i32 addrspace(1)* @picture, <2 x i32> %at, i32 0, <2 x i32> <i32 6, i32 0>, i32 -1, i32 0)
   call void @llvm.zgpu.image.store.p1i32.v2i32.v4f32(i32 addrspace(1)* @canvas, <2 x i32> %at, i32 0, <4 x float> %texel, <2 x i32> <i32 6, i32 0>, i32 -1, i32 %i)
@@ -28,6 +29,7 @@ define i16 @main(<2 x i32> %at, i32 %i, <2 x i32> %data, i16 %x) {
   %layers = extractelement <3 x i32> %size, i32 2
   %n = call i16 @llvm.zgpu.clzs.i16(i16 %x)
   %element = call <4 x float> @llvm.zgpu.image.load.v4f32.p1i32.v2i32(i32 addrspace(1)* @picture, <2 x i32> %at, i32 0, <2 x i32> <i32 3, i32 64>, i32 -1, i32 0)
+  %counted = call i32 @llvm.zgpu.image.atomics.p1i32.v2i32(i32 addrspace(1)* @canvas, <2 x i32> %at, i32 0, <2 x i32> %data, <2 x i32> <i32 3, i32 0>, i32 1, i32 -1, i32 0, i32 0)
   ret i16 %n
 }
 

@@ -27,7 +27,7 @@ enum RayBuffer : uint32_t {
   RaygenState
 };
 
-constexpr uint32_t RecordBytes = 64, RecordDataAt = 32;
+constexpr uint32_t LeastRecordBytes = 64, RecordDataAt = 32, RecordAlignment = 32;
 constexpr uint64_t TableMemory = 0x50000000, TableDistance = 0x10000;
 
 /// Memory of the scheduler. There are fewer places than rays, so that some must wait for their
@@ -118,6 +118,10 @@ void RayLaunch::fillTables() {
   for (const auto &[Buffer, Records] : Tables) {
     const uint64_t Address = TableMemory + (Buffer - RaygenTable) * TableDistance;
     std::vector<uint8_t> &Bytes = Low.Memory.Global[Address];
+    uint32_t RecordBytes = LeastRecordBytes;
+    for (const ShaderTest::RayRecord &Record : *Records)
+      RecordBytes = std::max<uint32_t>(
+          RecordBytes, alignTo(RecordDataAt + 4 * Record.Data.size(), RecordAlignment));
     Bytes.resize(std::max<size_t>(Records->size(), 1) * RecordBytes);
     for (size_t I = 0; I != Records->size(); ++I) {
       uint8_t *Record = &Bytes[I * RecordBytes];

@@ -1,4 +1,5 @@
 #include "PipelineLayout.h"
+#include "Foundation/RayStages.h"
 #include "SpirvInstructions.h"
 #include "llvm/ADT/STLExtras.h"
 #include "llvm/Support/Endian.h"
@@ -189,6 +190,7 @@ void PipelineLayout::addVariable(Declarations &Module, ArrayRef<uint32_t> Variab
 
 void PipelineLayout::addModule(StringRef Module, uint32_t Stage) {
   ++NumModules;
+  HasRayShaders |= getRayStageOfShaderType(Stage) != RayStage::None;
   Declarations Declared(Module);
   for (const ArrayRef<uint32_t> Variable : Declared.Variables)
     addVariable(Declared, Variable, Stage);
@@ -232,7 +234,7 @@ bool PipelineLayout::isNeeded() const {
   };
   const uint32_t Textures = Count(TextureSlot), Samplers = Count(SamplerSlot);
   return is_contained(IsBindless, true) || HasWholeSamplers || HasBufferArrays || HasSamplers ||
-         HasScenes || (NumModules > 1 && !Elements.empty()) ||
+         HasScenes || ((NumModules > 1 || HasRayShaders) && !Elements.empty()) ||
          Count(ConstantSlot) > FirstReserved || (HasStorageImages && Count(AccessSlot) > 1) ||
          (Samplers && (Samplers != Textures || Samplers > NumSamplers));
 }

@@ -75,7 +75,7 @@ private:
   unsigned NumModules = 0;
   bool IsBindless[4]; ///< by type of slot
   bool HasStorageImages = false, HasBufferArrays = false, HasSamplers = false;
-  bool HasScenes = false, HasInlineBlocks, HasWholeSamplers;
+  bool HasScenes = false, HasRayShaders = false, HasInlineBlocks, HasWholeSamplers;
 };
 
 } // namespace zgpu

@@ -157,10 +157,12 @@ void RayLaunch::fillMemory() {
     if (auto Number = Numbers.Scenes.find(Name); Number != Numbers.Scenes.end())
       Low.Scenes[Number->second] = Address;
   for (const auto *Values : {&Test.Results, &Test.Buffers})
-    for (const auto &[Name, Content] : *Values)
-      if (auto Number = Numbers.Storage.find(Name); Number != Numbers.Storage.end())
-        Low.Buffers[Number->second] =
+    for (const auto &[Name, Content] : *Values) {
+      const auto [Whole, Element] = splitElement(Name);
+      if (auto Number = Numbers.Storage.find(Whole); Number != Numbers.Storage.end())
+        Low.Buffers[Number->second + Element] =
             Values == &Test.Buffers ? Content : TestValues(Content.size());
+    }
   for (const auto &[Name, Given] : Test.Uniforms) {
     constexpr uint32_t PushConstants = 19, WordsOfRow = 4;
     const auto [Whole, Element] = splitElement(Name);

@@ -175,6 +175,11 @@ static void mergeModuleRecords(Module &To, Module &From) {
                          ModuleName::EnableSharedConstant})
     if (From.getNamedMetadata(List))
       To.getOrInsertNamedMetadata(List);
+  // Whether buffers have slots or descriptors is the same for all shaders of a request. The search
+  // says with each access what it means.
+  for (StringRef List : {ModuleName::BindlessCb, ModuleName::BindlessUav})
+    if (NamedMDNode *Marker = To.getNamedMetadata(List); Marker && !From.getNamedMetadata(List))
+      To.eraseNamedMetadata(Marker);
   GlobalVariable *Own = findDXMetaInfo(To);
   if (!Own)
     return;

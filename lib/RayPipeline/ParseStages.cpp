@@ -64,7 +64,7 @@ static uint32_t compileStage(RayPipeline &Pipeline, const RayShaderStage &Source
   const SaveAndRestore<StageSymbolTable *> Symbols(Data.slots[0].symbols, &Entry.symbols);
   const SaveAndRestore<bool> Keeps(Data.keepsModule, true);
   Data.lists.specializationElements = Specializations;
-  const uint32_t Code = Pipeline.Context.compileSpirvToModule();
+  const uint32_t Code = Pipeline.Context.compileSourceToModule();
   Data.lists.specializationElements = {};
   Entry.module = std::move(Data.linkModule);
   return Code || !Entry.module ? NotCompiled : uint32_t(Result::Success);

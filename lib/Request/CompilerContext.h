@@ -102,7 +102,8 @@ public:
 
   /// The steps of a request. 0 on success.
   uint32_t compileShader();
-  uint32_t compileSpirvToModule();
+  /// A part of a link. GLSL needs a zero behind its text.
+  uint32_t compileSourceToModule(bool IsSpirv = true);
   uint32_t loadShaderBinary();
   uint32_t linkProgram();
   uint32_t loadProgramBinary();

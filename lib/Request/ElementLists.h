@@ -14,6 +14,8 @@
 #include "llvm/ADT/ArrayRef.h"
 #include <array>
 #include <cstdint>
+#include <cstring>
+#include <map>
 #include <vector>
 
 namespace zcc {
@@ -73,7 +75,19 @@ struct SpecializationElement {
   };
   const void *resourceValue = nullptr;
   uint64_t resourceValueSize = 0;
+
+  /// Up to eight bytes of the value. Bytes that it doesn't have are 0.
+  uint64_t readValue(uint64_t Offset = 0, unsigned Size = sizeof(uint64_t)) const {
+    uint64_t Bits = 0;
+    if (resourceValue && Offset < resourceValueSize)
+      std::memcpy(&Bits, static_cast<const char *>(resourceValue) + Offset,
+                  std::min<uint64_t>(Size, resourceValueSize - Offset));
+    return Bits;
+  }
 };
+
+/// From the id of a specialization constant to the value that the request gives it.
+using SpecializationMap = std::map<uint32_t, const SpecializationElement *>;
 
 struct ReservedLocation {
   const char *name = nullptr;

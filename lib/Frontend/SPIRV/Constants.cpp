@@ -50,8 +50,7 @@ bool SPVCodegen::visitConstantInst(SPVWords operands, uint32_t opcode) {
 
 /// The value that the request gives a constant, as many bytes as there are.
 static uint64_t readSpecialization(const SpecializationElement &Element, bool IsBool) {
-  uint64_t Value = 0;
-  memcpy(&Value, Element.resourceValue, std::min<uint64_t>(Element.resourceValueSize, 8));
+  const uint64_t Value = Element.readValue();
   return IsBool ? Value != 0 : Value;
 }
 

@@ -35,9 +35,6 @@ namespace zcc {
 
 class InfoSink;
 
-/// From the id of a specialization constant to the value that the request gives it.
-using SpecializationMap = std::map<uint32_t, const SpecializationElement *>;
-
 /// How the memory behind a pointer is laid out. Chains into it inherit the record.
 struct PointerLayout {
   /// Elements lie where the type's decorations say. Otherwise LLVM's layout holds.

@@ -37,7 +37,7 @@ static uint32_t getVersionCode(uint32_t Version) {
   return 0;
 }
 
-uint32_t RidgeCompiler::parse(bool) {
+uint32_t RidgeCompiler::parse(bool IsPipelineCompile) {
   enum { Parsed = 0, Failed = 2 };
   CompileStatistics *Statistics = mCompileData.slots[getResultSlot()].compileStatistics;
   StepTimer Step(Statistics);
@@ -51,8 +51,13 @@ uint32_t RidgeCompiler::parse(bool) {
   shaderData.shaderVersion = getVersionCode(Version);
   createCodeGenHelper();
   glslShader = std::make_unique<GlslShader>(mStage, Version, mCompileData);
+  glslShader->getContext().specializations = specializations;
   if (!glslShader->compile(Text, *codeGenHelper))
     return Failed;
+  if (glslShader->getContext().sizesArraysByThem && !IsPipelineCompile) {
+    exportFromSource = true; // the link knows how large these arrays are
+    return Parsed;
+  }
   shaderData.numViews = mCompileData.program.numViews;
   shaderData.isAdvancedBlendingEnabled =
       glslShader->getContext().isEnabled(GL_KHR_blend_equation_advanced_ext);

@@ -33,15 +33,6 @@ using namespace zgpu;
 namespace zcc {
 namespace Intrinsic = zgpu::Intrinsic;
 
-/// Bytes Offset to Offset + Size of a request's value. Bytes that it doesn't have are 0.
-static uint64_t readValue(const SpecializationElement &Value, uint64_t Offset, unsigned Size) {
-  uint64_t Bits = 0;
-  if (Value.resourceValue && Offset < Value.resourceValueSize)
-    memcpy(&Bits, static_cast<const char *>(Value.resourceValue) + Offset,
-           std::min<uint64_t>(Size, Value.resourceValueSize - Offset));
-  return Bits;
-}
-
 namespace {
 
 class OpenGLSpecialization : public ModulePass {
@@ -191,7 +182,7 @@ void OpenGLSpecialization::materializeSpecConstant(CallInst &Call) {
     Type *T = Call.getType();
     assert((T->isFloatingPointTy() || T->isIntegerTy()) && "Scalar expected for OpSpecConstant");
     unsigned Bits = T->getPrimitiveSizeInBits();
-    uint64_t Word = readValue(*Found->second, 0, Bits == 1 ? 8 : Bits / 8);
+    uint64_t Word = Found->second->readValue(0, Bits == 1 ? 8 : Bits / 8);
     if (T->isIntegerTy())
       Result = ConstantInt::get(T, Bits == 1 ? Word != 0 : Word);
     else
@@ -272,7 +263,7 @@ void OpenGLSpecialization::simplifyLocalIds() {
 /// The element of a texture's colour, which the request gives in the elements of the read's type.
 static Constant *getColourElement(Type *T, const SpecializationElement &Value, unsigned Lane) {
   if (T->isFloatingPointTy()) {
-    uint32_t Bits = readValue(Value, 4 * Lane, 4);
+    uint32_t Bits = Value.readValue(4 * Lane, 4);
     bool LosesInfo;
     APFloat Number(APFloat::IEEEsingle(), APInt(32, Bits));
     Number.convert(T->getFltSemantics(), APFloat::rmNearestTiesToEven, &LosesInfo);
@@ -280,7 +271,7 @@ static Constant *getColourElement(Type *T, const SpecializationElement &Value, u
   }
   unsigned Size = T->getIntegerBitWidth() / 8;
   assert((Size == 1 || Size == 2 || Size == 4 || Size == 8) && "unexpected resourceValueSize!");
-  return ConstantInt::get(T, readValue(Value, uint64_t(Size) * Lane, Size));
+  return ConstantInt::get(T, Value.readValue(uint64_t(Size) * Lane, Size));
 }
 
 void OpenGLSpecialization::replaceTextureRead(CallInst &Call) {

@@ -14,6 +14,7 @@
 #ifndef ZCC_PROGRAM_STAGES_COMPILER_H
 #define ZCC_PROGRAM_STAGES_COMPILER_H
 
+#include "Request/ElementLists.h"
 #include "Symbols/CapturedVaryings.h"
 #include <array>
 #include <memory>
@@ -75,7 +76,9 @@ public:
   // What the two interfaces do in their own ways
   //===--------------------------------------------------------------------===//
 
-  /// Builds the module. 0, or 2 when the shader has errors, which are in the log then.
+  /// Builds the module. 0, or 2 when the shader has errors, which are in the log then. A shader
+  /// that needs to know its program is left as it is without IsPipelineCompile, and
+  /// exportFromSource is set.
   virtual uint32_t parse(bool IsPipelineCompile = false) = 0;
   virtual StageObjects collectStageObjects() const = 0;
   virtual void reportInternalError(const char *Text);
@@ -124,6 +127,8 @@ public:
   void setTransformFeedbackInfo(const TransformFeedbackBuffers &Buffers) { tfBuffers = Buffers; }
 
   ShaderData shaderData;
+  /// For a compile within a link.
+  SpecializationMap specializations;
   uint32_t nextStage = Stage::None; ///< who reads this stage's outputs
   bool isBinning = false;
   bool exportFromSource = false; ///< parse has found that the shader can't be compiled alone

@@ -156,11 +156,12 @@ static bool looksLikeSpirv(StringRef Text) {
 //===----------------------------------------------------------------------===//
 
 /// The driver gets the source back, for a link that knows what is missing.
-static uint32_t exportSource(CompilerContext &Context) {
+static uint32_t exportSource(CompilerContext &Context, const ShaderData &Info) {
   const CompileData &Data = *Context.compile;
   const std::unique_ptr<Compiler> Exporter = createCompiler(Context, /*IsVulkan=*/true);
   Exporter->sourceText = {static_cast<const char *>(Data.GLSLShader->data),
                           size_t(Data.GLSLShader->size)};
+  Exporter->shaderData = Info;
   Exporter->entryPointName = Data.EntryPointName ? Data.EntryPointName : "main";
   return Exporter->exportIR(/*FromSource=*/true, /*Quiet=*/false);
 }
@@ -195,7 +196,7 @@ static uint32_t compileStage(CompilerContext &Context, Compiler &Shader) {
     if (const uint32_t Code = Shader.parse())
       return Code;
     if (Shader.exportFromSource)
-      return exportSource(Context);
+      return exportSource(Context, Shader.shaderData);
   }
   if (Data.ShaderDumpFlags & DumpFlag::Modules) {
     Context.dumpString("============ PRE BC ============\n");
@@ -280,14 +281,13 @@ uint32_t CompilerContext::compileShader() {
 }
 
 //===----------------------------------------------------------------------===//
-// A SPIR-V shader in the middle of a link
+// A shader's source in the middle of a link
 //===----------------------------------------------------------------------===//
 
 /// The values that the application gives to the stage's constants. The first one of an id counts.
-static std::map<uint32_t, const SpecializationElement *>
-collectStageSpecializations(const CompileData &Data) {
+static SpecializationMap collectStageSpecializations(const CompileData &Data) {
   constexpr uint32_t FirstRayStage = 8; // these take all values
-  std::map<uint32_t, const SpecializationElement *> Values;
+  SpecializationMap Values;
   for (const SpecializationElement &Element : Data.lists.specializationElements)
     if (Element.resourceCategory == 0 &&
         (Data.GLShaderType >= FirstRayStage || Element.shaderStageMask >> Data.GLShaderType & 1))
@@ -295,17 +295,15 @@ collectStageSpecializations(const CompileData &Data) {
   return Values;
 }
 
-uint32_t CompilerContext::compileSpirvToModule() {
+uint32_t CompilerContext::compileSourceToModule(bool IsSpirv) {
   CompileData &Data = *compile;
   const PassTimingScope Timing(Data);
   const PoolMark Memory(*pool);
-  std::unique_ptr<ZGLCompiler> Shader;
+  std::unique_ptr<Compiler> Shader;
   return runSteps(StepResult::CheckFailed, [&]() -> uint32_t {
-    assert(Data.GLSLShader && isSpirv(*Data.GLSLShader) && "unexpected input type");
-    refreshDrawBuffers(*this);
-    Shader = std::make_unique<ZGLCompiler>(Data.GLShaderType, Data.GLShaderStage, Data);
+    assert(Data.GLSLShader && isSpirv(*Data.GLSLShader) == IsSpirv && "unexpected input type");
+    Shader = createCompiler(*this, IsSpirv);
     Shader->specializations = collectStageSpecializations(Data);
-    Shader->inputAttachments = Data.lists.inputAttachments;
     if (Data.SkipParse)
       return stopFor("SkipParse", Data);
     if (const uint32_t Code = Shader->parse(/*IsPipelineCompile=*/true))

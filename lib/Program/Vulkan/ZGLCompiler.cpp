@@ -50,8 +50,8 @@ uint32_t ZGLCompiler::parse(bool IsPipelineCompile) {
   initSubgroupSizeMetadata(*codeGenHelper);
   codeGenHelper->mPreviousStage = mCompileData.slots[PreviousStageSlot].symbols;
   InfoSink Log(mCompileData.infoLog);
-  spvCodegen =
-      std::make_unique<SPVCodegen>(Log, *codeGenHelper, &specializations, inputAttachments);
+  spvCodegen = std::make_unique<SPVCodegen>(Log, *codeGenHelper, &specializations,
+                                            mCompileData.lists.inputAttachments);
   spvCodegen->mDeferralCheck = !IsPipelineCompile;
 
   bool TrackLines = mCompileData.stages[mStage].ShaderProfileFlags != 0;

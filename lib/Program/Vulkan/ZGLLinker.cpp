@@ -68,9 +68,9 @@ uint32_t ZGLLinker::constructModules() {
 }
 
 /// The request stands for this one stage while it is compiled.
-uint32_t ZGLLinker::compileStage(uint32_t I, const CSizedBuf &Words) {
+uint32_t ZGLLinker::compileStage(uint32_t I, const CSizedBuf &Source, bool IsSpirv) {
   LinkedStage &Entry = stages[I];
-  mCompileData.GLSLShader = &Words;
+  mCompileData.GLSLShader = &Source;
   mCompileData.GLShaderType = Entry.kind;
   mCompileData.GLShaderStage = Entry.stage;
   mCompileData.slots[0].symbols = &Entry.symbols;
@@ -83,7 +83,7 @@ uint32_t ZGLLinker::compileStage(uint32_t I, const CSizedBuf &Words) {
     const DumpBuffer Buffer(context);
     dumpShaderSource(context, /*IsSpirv=*/true);
   }
-  uint32_t Result = context.compileSpirvToModule();
+  uint32_t Result = context.compileSourceToModule(IsSpirv);
   mCompileData.GLSLShader = nullptr;
   mCompileData.slots[0].symbols = nullptr;
   mCompileData.slots[PreviousStageSlot].symbols = nullptr;
@@ -92,18 +92,20 @@ uint32_t ZGLLinker::compileStage(uint32_t I, const CSizedBuf &Words) {
 }
 
 std::unique_ptr<Module> ZGLLinker::compileSource(uint32_t I, const Container &Source) {
-  CSizedBuf Words = {};
-  std::optional<StringRef> EntryPoint;
+  std::optional<StringRef> Text, EntryPoint;
   for (const ContainerSection &Section : Source.sections) {
     if (Section.type == SO_SECTION_SOURCE)
-      Words = {Source.getData(Section).data(), Section.length};
+      Text = Source.getData(Section);
     else if (Section.type == SO_SECTION_STRING)
       EntryPoint = Source.getText(Section.offset);
   }
-  if (!Words.data || !EntryPoint)
+  if (!Text || !EntryPoint)
     return nullptr;
   mCompileData.EntryPointName = EntryPoint->data();
-  uint32_t Result = compileStage(I, Words);
+  const bool IsSpirv = Source.header.shaderVersion == 0; // which is a language's
+  const std::string Glsl = IsSpirv ? "" : Text->str();
+  const CSizedBuf Buffer = {IsSpirv ? Text->data() : Glsl.c_str(), Text->size()};
+  uint32_t Result = compileStage(I, Buffer, IsSpirv);
   std::unique_ptr<Module> M = std::move(mCompileData.linkModule);
   return Result ? nullptr : std::move(M);
 }

@@ -1,8 +1,9 @@
 //===- ZGLLinker.h - Links a Vulkan pipeline ------------------------------===//
 //
-// The stages come as containers with a module, or with SPIR-V that couldn't be compiled
-// without its neighbours. Interfaces are trusted: whoever made the SPIR-V has checked
-// them. What the program captures stands in the last vertex stage.
+// The stages come as containers with a module, or with source that couldn't be compiled
+// without its neighbours or the values of its constants. Interfaces are trusted: whoever
+// made the SPIR-V has checked them. What the program captures stands in the last vertex
+// stage.
 //
 //===----------------------------------------------------------------------===//
 
@@ -33,10 +34,10 @@ private:
 
   /// A bit for each slot of the stage's uniform blocks.
   uint32_t getUniformBlockMask(const llvm::Module &M) const;
-  uint32_t compileStage(uint32_t Entry, const CSizedBuf &Words);
+  uint32_t compileStage(uint32_t Entry, const CSizedBuf &Source, bool IsSpirv = true);
   /// Replaces the SPIR-V of a stage by its container.
   bool compileLibraryPart(uint32_t Entry);
-  /// Compiles the SPIR-V of a stage as a part of this link. Null after an error.
+  /// Compiles the source of a stage as a part of this link. Null after an error.
   std::unique_ptr<llvm::Module> compileSource(uint32_t Entry, const Container &Source);
 
   std::vector<std::unique_ptr<char[]>> libraryParts;

@@ -113,8 +113,17 @@ static IntermNode *getChosenComponent(BinaryNode &Node) {
   return Node.getOp() == EOpIndexDirect ? Node.getRight() : nullptr;
 }
 
-/// The value that an expression has before the driver gives specialization constants others. Null
-/// when that isn't known.
+ConstantUnion ParseContext::specialize(int32_t Id, ConstantUnion Default) const {
+  const auto Given = specializations.find(Id);
+  if (Given == specializations.end())
+    return Default;
+  const uint64_t Bits = Given->second->readValue();
+  return Default.type == BasicType::Bool ? ConstantUnion::getBool(Bits != 0)
+                                         : ConstantUnion{uint32_t(Bits), Default.type};
+}
+
+/// The value that an expression has with the specialization constants as far as they are known:
+/// their own values in a compile, the driver's in a link. Null for other expressions.
 ConstantUnionNode *ParseContext::foldByDefaults(IntermNode *Node, unsigned Depth) {
   constexpr unsigned MostDepth = 100; // a row of operators can be longer than the stack is deep
   if (Depth == MostDepth)
@@ -164,9 +173,10 @@ bool ParseContext::evaluateArraySize(uint32_t Location, TypedNode *Node, int32_t
   if (!Node || Node->isSubstitute)
     return !Node;
   ConstantUnionNode *Constant = Node->getAsConstantUnion();
-  // Blocks, constructors and length() go by this size, also when the driver chooses another one.
-  if (!Constant && isVulkan())
+  if (!Constant && isVulkan()) {
     Constant = foldByDefaults(Node);
+    sizesArraysByThem |= Constant != nullptr;
+  }
   if (!Constant)
     return Refuse("array size must be a constant expression");
   if (Node->getBasicType() != BasicType::Int && Node->getBasicType() != BasicType::UInt)
@@ -722,7 +732,9 @@ bool ParseContext::executeInitializer(uint32_t Location, StringRef Name, const P
             "=", "'" + getCompleteTypeString(T) + "'");
       return true;
     }
-    Variable->constArray = Initializer->getAsConstantUnion()->getCells();
+    Variable->constArray = newConstantCells(1);
+    *Variable->constArray =
+        specialize(T.constantId, *Initializer->getAsConstantUnion()->getCells());
   }
   TypedNode *Target = treeBuilder.makeSymbolNode(Variable->uniqueId, Name, T, Variable->storageKind,
                                                  Location, Variable->isInout);

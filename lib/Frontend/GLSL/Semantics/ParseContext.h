@@ -21,6 +21,7 @@
 #include "Frontend/GLSL/Semantics/ParsedType.h"
 #include "Frontend/GLSL/Semantics/SymbolTable.h"
 #include "Frontend/GLSL/Semantics/TreeBuilder.h"
+#include "Request/ElementLists.h"
 #include "Request/InfoSink.h"
 #include "llvm/ADT/MapVector.h"
 #include "llvm/ADT/SetVector.h"
@@ -177,6 +178,8 @@ public:
                                  const GlslType &Type);
   bool rejectUnsizedMembers(unsigned BlockQualifier, const TypeList &Members);
   ConstantUnionNode *foldByDefaults(IntermNode *Node, unsigned Depth = 0);
+  /// What the driver gives a specialization constant, or Default.
+  ConstantUnion specialize(int32_t Id, ConstantUnion Default) const;
   /// Size is usable whatever the result.
   bool evaluateArraySize(uint32_t Location, TypedNode *Node, int32_t &Size);
   bool rejectArrayQualifier(uint32_t Location, const ParsedType &Type);
@@ -320,6 +323,10 @@ public:
   /// A bit for each advanced equation that the shader declares.
   uint32_t blendEquationMask = 0;
   AtomicCounterBinding atomicCounterBindings[32];
+
+  // Specialization constants.
+  SpecializationMap specializations; ///< the driver's values, in a link
+  bool sizesArraysByThem = false;
 
   // The function that is being parsed.
   const GlslType *currentReturnType = nullptr;

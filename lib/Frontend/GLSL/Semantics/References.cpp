@@ -222,11 +222,11 @@ static ConstantUnionNode *makeVector(TreeBuilder &Builder, ArrayRef<ConstantUnio
   return Builder.makeConstantNode(Copy, GlslType(Cells[0].type, EvqConst, Cells.size()), Location);
 }
 
-/// Without the sizes that the driver may choose.
 ConstantUnionNode *ParseContext::makeWorkGroupSize(uint32_t Location) {
   SmallVector<ConstantUnion, 3> Cells;
-  for (uint32_t Size : computeLayout.localSize)
-    Cells.push_back(ConstantUnion::getUInt(Size));
+  for (unsigned I = 0; I != 3; ++I)
+    Cells.push_back(specialize(computeLayout.localSizeId[I],
+                               ConstantUnion::getUInt(computeLayout.localSize[I])));
   return makeVector(treeBuilder, Cells, Location);
 }
 

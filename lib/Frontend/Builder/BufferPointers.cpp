@@ -9,6 +9,7 @@
 #include "Frontend/Builder/BufferPointers.h"
 #include "Foundation/IRExtensions.h"
 #include "Frontend/Builder/Addresses.h"
+#include "Frontend/Builder/Atomics.h"
 #include "Frontend/Builder/SPIRVTypes.h"
 #include "Frontend/Builder/Term.h"
 
@@ -68,13 +69,13 @@ Value *storeAsVkPointer(CodeGenHelper &Builder, Operand *Source, Value *Destinat
   return Store;
 }
 
-/// Where a buffer's elements of this size begin to count: bytes and 16 bits have places of their
-/// own, everything else is words.
+/// Where a buffer's elements of this size begin to count: 16 bits have places of their own,
+/// everything else is words.
 static Value *getVkPointerElement(CodeGenHelper &Builder, Value *VkPointer, unsigned Bits) {
   if (Bits >= 32)
     return Builder.createExtractValue(VkPointer, WordOffset);
-  Value *Bytes = Builder.createExtractValue(VkPointer, ByteOffset);
-  return Bits == 8 ? Bytes : Builder.createBinaryOp(Instruction::LShr, Bytes, Builder.mConstI32One);
+  return Builder.createBinaryOp(
+      Instruction::LShr, Builder.createExtractValue(VkPointer, ByteOffset), Builder.mConstI32One);
 }
 
 static Value *accessThroughVkPointer(CodeGenHelper &Builder, Type *Ty, Value *VkPointer,
@@ -95,10 +96,66 @@ Value *getSizeThroughVkPointer(CodeGenHelper &Builder, Value *VkPointer) {
        Builder.createExtractValue(VkPointer, BindlessOffset)});
 }
 
+//===----------------------------------------------------------------------===//
+// Bytes
+//===----------------------------------------------------------------------===//
+
+namespace {
+/// Buffers are read and written by whole words. Bytes are cut out of them, and put in by atomics,
+/// since others may write the neighbours.
+struct ByteInWord {
+  Value *Pointer;
+  Term Shift;
+
+  ByteInWord(CodeGenHelper &Builder, Value *VkPointer, unsigned I)
+      : Shift(Builder, Builder.createExtractValue(VkPointer, ByteOffset)) {
+    const Term Byte = Shift + I;
+    Pointer = Builder.createInsertValue(VkPointer, Byte.shiftRight(2), WordOffset);
+    Pointer = Builder.createInsertValue(Pointer, Byte & -4, ByteOffset);
+    Shift = (Byte & 3) << 3;
+  }
+};
+} // namespace
+
+static Value *loadBytes(CodeGenHelper &Builder, Value *VkPointer, Type *ResultTy) {
+  Value *Result = UndefValue::get(ResultTy);
+  for (unsigned I = 0; I != ResultTy->getPrimitiveSizeInBits() / 8; ++I) {
+    const ByteInWord At(Builder, VkPointer, I);
+    Value *Word = loadThroughVkPointer(Builder, At.Pointer, Builder.mInt32Ty);
+    Value *Byte = Builder.createCast(Instruction::Trunc,
+                                     Builder.createBinaryOp(Instruction::LShr, Word, At.Shift),
+                                     ResultTy->getScalarType());
+    Result = ResultTy->isVectorTy() ? Builder.insertElementAt(Result, Byte, I) : Byte;
+  }
+  return Result;
+}
+
+static void storeBytes(CodeGenHelper &Builder, Value *V, Value *VkPointer) {
+  for (unsigned I = 0; I != V->getType()->getPrimitiveSizeInBits() / 8; ++I) {
+    const ByteInWord At(Builder, VkPointer, I);
+    const Term Byte(Builder, V->getType()->isVectorTy() ? Builder.createExtractElement(V, I) : V);
+    const Term Mask = Term(Builder, ConstantInt::get(Builder.mInt32Ty, 0xFF)) << At.Shift;
+    const Term Bits = Byte.cast(Instruction::ZExt, Builder.mInt32Ty) << At.Shift;
+    Operand *Address = Builder.createOperand(LLVMOperand::atAddress(At.Pointer), 0);
+    auto Change = [&](unsigned Operator, Value *Word) {
+      Operand *Data = Builder.createOperand(LLVMOperand(Word), TypeFlag::Unsigned);
+      generateVkPointerAtomic(Builder, Address, {Operator, Data}, Builder.mInt32Ty);
+    };
+    Change(EOpAtomicAnd, Builder.createBinaryOp(Instruction::Xor, Mask, Mask.number(-1)));
+    Change(EOpAtomicOr, Bits);
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// Values
+//===----------------------------------------------------------------------===//
+
 Value *loadThroughVkPointer(CodeGenHelper &Builder, Value *VkPointer, Type *ResultTy) {
   assert((ResultTy->isIntOrIntVectorTy() || ResultTy->isFPOrFPVectorTy()) &&
          "Unexpected result type for load from Vulkan pointer");
   unsigned Bits = ResultTy->getScalarSizeInBits();
+  if (Bits == 8)
+    return loadBytes(Builder, VkPointer, ResultTy);
   Value *Element = getVkPointerElement(Builder, VkPointer, Bits);
   if (Bits != 64)
     return accessThroughVkPointer(Builder, ResultTy, VkPointer, Element, nullptr);
@@ -119,29 +176,30 @@ Value *loadThroughVkPointer(CodeGenHelper &Builder, Value *VkPointer, Type *Resu
   return Builder.createCast(Instruction::BitCast, Words, ResultTy);
 }
 
-Value *storeValueThroughVkPointer(CodeGenHelper &Builder, Value *V, Value *VkPointer) {
+void storeValueThroughVkPointer(CodeGenHelper &Builder, Value *V, Value *VkPointer) {
   // Only the bits count.
   unsigned Bits = V->getType()->getScalarSizeInBits();
+  if (Bits == 8)
+    return storeBytes(Builder, V, VkPointer);
   Type *PartTy = Type::getIntNTy(Builder.getContext(), std::min(Bits, 32u));
   unsigned Count = V->getType()->getPrimitiveSizeInBits() / PartTy->getPrimitiveSizeInBits();
   Value *Parts = Builder.createCast(Instruction::BitCast, V, FixedVectorType::get(PartTy, Count));
   Value *Element = getVkPointerElement(Builder, VkPointer, Bits);
-  if (Count <= MostWords)
-    return accessThroughVkPointer(Builder, Parts->getType(), VkPointer, Element, Parts);
+  if (Count <= MostWords) {
+    accessThroughVkPointer(Builder, Parts->getType(), VkPointer, Element, Parts);
+    return;
+  }
 
-  Value *Store = nullptr;
   for (unsigned First = 0; First < Count; First += MostWords) {
     unsigned Some = std::min(Count - First, MostWords);
     Value *Part = UndefValue::get(FixedVectorType::get(PartTy, Some));
     for (unsigned I = 0; I < Some; ++I)
       Part = Builder.insertElementAt(Part, Builder.createExtractElement(Parts, First + I), I);
-    Store =
-        accessThroughVkPointer(Builder, Part->getType(), VkPointer,
-                               Builder.createBinaryOp(Instruction::Add, Element,
-                                                      ConstantInt::get(Builder.mInt32Ty, First)),
-                               Part);
+    accessThroughVkPointer(Builder, Part->getType(), VkPointer,
+                           Builder.createBinaryOp(Instruction::Add, Element,
+                                                  ConstantInt::get(Builder.mInt32Ty, First)),
+                           Part);
   }
-  return Store;
 }
 
 Value *offsetVkPointer(CodeGenHelper &Builder, Value *VkPointer, Value *Bytes) {

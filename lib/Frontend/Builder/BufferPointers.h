@@ -21,8 +21,7 @@ llvm::Value *makeVkPointer(CodeGenHelper &Builder, Operand *Source);
 llvm::Value *storeAsVkPointer(CodeGenHelper &Builder, Operand *Source, llvm::Value *Destination);
 llvm::Value *loadThroughVkPointer(CodeGenHelper &Builder, llvm::Value *VkPointer,
                                   llvm::Type *ResultTy);
-llvm::Value *storeValueThroughVkPointer(CodeGenHelper &Builder, llvm::Value *V,
-                                        llvm::Value *VkPointer);
+void storeValueThroughVkPointer(CodeGenHelper &Builder, llvm::Value *V, llvm::Value *VkPointer);
 llvm::Value *offsetVkPointer(CodeGenHelper &Builder, llvm::Value *VkPointer,
                              llvm::Value *ByteOffset);
 llvm::Value *indexVkPointerArray(CodeGenHelper &Builder, llvm::Value *VkPointer,

@@ -148,13 +148,18 @@ Value *TypeRewriter::extendElements(Value *Vector) {
 }
 
 /// LLVM cuts an element of a long vector into pieces by giving the whole vector another type, of
-/// which there may be none. Returns null when Vector isn't such a one.
+/// which there may be none, or none that fits into registers. Returns null when Vector isn't such a
+/// one.
 Value *TypeRewriter::getPieceOfElement(Value *Vector, const ConstantInt &Index) {
+  constexpr unsigned MostElements = 64; // in registers
   auto *Cast = dyn_cast<BitCastInst>(Vector);
   auto *From = Cast ? dyn_cast<FixedVectorType>(Cast->getSrcTy()) : nullptr;
   Type *To = Vector->getType()->getScalarType();
-  if (!From || EVT::getEVT(Vector->getType()).isSimple() || Index.getValue().ugt(UINT16_MAX) ||
+  if (!From || Index.getValue().ugt(UINT16_MAX) ||
       From->getScalarSizeInBits() <= To->getScalarSizeInBits())
+    return nullptr;
+  if (EVT::getEVT(Vector->getType()).isSimple() &&
+      cast<FixedVectorType>(Vector->getType())->getNumElements() <= MostElements)
     return nullptr;
   const uint64_t Bits = To->getScalarSizeInBits(), FirstBit = Index.getZExtValue() * Bits;
   const unsigned Width = From->getScalarSizeInBits();

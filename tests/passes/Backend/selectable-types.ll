@@ -150,6 +150,17 @@ define i8 @byte_of_long_vector(<24 x i32> %v) {
   ret i8 %byte
 }
 
+; There is a type for these bytes, but there are too few registers.
+; CHECK-LABEL: @byte_of_longest_vector
+; CHECK: extractelement <64 x i16> %v, i32 14
+; CHECK-NOT: <128 x i8>
+; CHECK: ret
+define i8 @byte_of_longest_vector(<64 x i16> %v) {
+  %bytes = bitcast <64 x i16> %v to <128 x i8>
+  %byte = extractelement <128 x i8> %bytes, i64 28
+  ret i8 %byte
+}
+
 ; What stands above an odd integer in its register is no zero, though the extension looks like it.
 ; CHECK-LABEL: @above_odd_integer(
 ; CHECK: [[C:%.*]] = zext i24 %s to i32

@@ -288,8 +288,9 @@ bool Linker::VaryingMatcher::agreeOnPlace(GL_SYMBOL &Output, GL_SYMBOL &Input) {
   if (Status != LinkStatus::Success)
     return fail(Status, "output", Output.getName(), false);
   Input.location = Output.location;
-  const bool HasOwnLocation = IsPatch && Producer.kind != Stage::Mesh && !L.isVulkan;
-  Output.component = Input.component = HasOwnLocation ? 0 : Component;
+  if (IsPatch && Producer.kind != Stage::Mesh && !L.isVulkan)
+    Component = std::max(Component, 0);
+  Output.component = Input.component = Component;
   return true;
 }
 
@@ -369,7 +370,15 @@ uint32_t Linker::VaryingMatcher::pack() {
   PackingRules Rules;
   Rules.PackVaryings = MayPack && !IsMesh;
   Rules.MapInputSlots = Consumer.kind == Stage::Fragment;
-  Rules.PackAny = L.isVulkan && !IsMesh;
+  const bool HasSharedLocations =
+      any_of(Outputs, [](const GL_SYMBOL &Output) { return Output.component > 0; });
+  Rules.PackAny = (L.isVulkan || HasSharedLocations) && !IsMesh;
+  if (HasSharedLocations && !L.isVulkan && Consumer.kind != Stage::Fragment) {
+    // These stages read their inputs from memory, each from its own place.
+    Producer.module->getOrInsertNamedMetadata(ModuleName::DisableOutCompPacking);
+    Consumer.module->getOrInsertNamedMetadata(ModuleName::DisableInCompPacking);
+    L.componentPackingAdjusted = true;
+  }
   Rules.IsPreliminary = IsMesh;
   VirtualLocations Places(MAX_VARYING_COUNT);
 

@@ -250,9 +250,11 @@ uint32_t ModuleUpdaterHelper::assignStageIOLocations(std::string &InfoLog, Compi
   VirtualLocations Virtual(Locations.getMaximum());
   PackingRules Rules;
   Rules.PackVaryings = MayPack;
-  // In SPIR-V the shader itself can put several variables into a location.
+  // The shader itself can put several variables into a location.
+  const bool HasSharedLocations =
+      IsVulkan || any_of(Placed, [](const GL_SYMBOL *Symbol) { return Symbol->component > 0; });
   Rules.PackAny =
-      IsVulkan && (IsPatch || !IsInput || IsAttribute || StageNumber == Stage::Fragment);
+      HasSharedLocations && (IsPatch || !IsInput || IsAttribute || StageNumber == Stage::Fragment);
   NumLocations = packVaryingComponents(*mLLVMModule, Kind, StageNumber, Virtual, Placed, nullptr,
                                        *this, Rules);
   return 0;

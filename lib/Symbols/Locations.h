@@ -22,6 +22,8 @@ class Module;
 namespace zcc {
 
 constexpr uint32_t MAX_VARYING_COUNT = 32;
+/// As many as a symbol's record can tell apart. A driver without a limit says INT_MAX or -1.
+constexpr uint32_t MostLocations = 1 << 15;
 constexpr uint32_t ZGLC_NUM_CHANNELS = 4;
 
 /// What may share a location with what. Equal keys fit together; 0 fits with everything.

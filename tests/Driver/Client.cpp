@@ -16,7 +16,7 @@ struct Crossing {
   const bool Former = Client::IsInLibrary;
 };
 
-Client::Client() {
+Client::Client(int32_t Limit) : Limit(Limit) {
   // The library is loaded once and never goes.
   void *Library = dlopen("./libzcc.so", RTLD_NOW | RTLD_LOCAL);
   auto *Load = reinterpret_cast<uint32_t (*)(Interface *)>(dlsym(Library, "LoadZCC"));
@@ -184,7 +184,7 @@ uint32_t Client::writeLog(void *Driver, uint64_t, uint32_t, uint8_t, const void 
 }
 
 // A driver answers with the limits that it reports to applications.
-void Client::getLimit(void *, uint32_t Id, LimitQuery *Query) {
+void Client::getLimit(void *Driver, uint32_t Id, LimitQuery *Query) {
   constexpr uint32_t MaxDrawBuffers = 0x107, MaxWorkGroupSize = 0x191;
   if (Query->type == 1)
     Query->flag = 1;
@@ -195,5 +195,5 @@ void Client::getLimit(void *, uint32_t Id, LimitQuery *Query) {
   else if (Query->type == 3)
     Query->size[0] = Query->size[1] = Query->size[2] = 65535;
   else
-    Query->integer = 16;
+    Query->integer = static_cast<Client *>(Driver)->Limit;
 }

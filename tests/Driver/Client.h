@@ -16,7 +16,8 @@ constexpr uint32_t QuailChip = 0x51010000; // the first one of this family
 
 class Client {
 public:
-  Client();
+  /// Limit: what it answers to most questions for limits.
+  explicit Client(int32_t Limit = 16);
   ~Client();
   Client(const Client &) = delete;
 
@@ -71,6 +72,7 @@ private:
     uint64_t size;
   };
 
+  const int32_t Limit;
   zcc::Interface Compiler = {};
   void *Context = nullptr;
   std::map<uint64_t, Memory> Blocks; // by handle

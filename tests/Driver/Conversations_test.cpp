@@ -3,7 +3,7 @@
 // Contract.h is the driver's own description of the border. It shares nothing with the compiler's
 // headers, so that a record that moves is seen here.
 
-#include "Client.h"
+#include "RightRequests.h"
 #include "Shaders.h"
 #include "gtest/gtest.h"
 #include <cstring>
@@ -525,6 +525,13 @@ TEST(Conversations, ContainersDoNotDependOnEarlierShaders) {
   EXPECT_TRUE(Driver.compileShader(Vulkan, Compute, DoubleSpirv, sizeof DoubleSpirv));
   EXPECT_EQ(First.size(), compileFragment().size());
   EXPECT_TRUE(First == compileFragment());
+}
+
+TEST(Conversations, DriversWithoutLimits) {
+  for (int32_t Limit : {INT32_MAX, -1}) {
+    Client Driver(Limit);
+    EXPECT_FALSE(right::makeFiles(Driver).Program.empty()) << Limit;
+  }
 }
 
 TEST(Conversations, MistakesInShaders) {

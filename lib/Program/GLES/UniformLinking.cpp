@@ -127,7 +127,8 @@ bool RidgeLinker::checkImageSizes(ArrayRef<SharedResource> Images) {
 }
 
 bool RidgeLinker::linkDefaultUniformLocations() {
-  BitVector Locations(context.getLimit(ShaderLimit::MAX_UNIFORM_LOCATIONS));
+  BitVector Locations(
+      std::min(context.getLimit(ShaderLimit::MAX_UNIFORM_LOCATIONS), MostLocations));
   for (uint32_t I = 0; I != mNumInShaders; ++I) {
     LinkedStage &Entry = stages[I];
     clearUnusedSymbolFlags(*Entry.module, Entry.symbols, SymbolKind::Sampler);

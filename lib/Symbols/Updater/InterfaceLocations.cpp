@@ -182,9 +182,9 @@ uint32_t ModuleUpdaterHelper::assignStageIOLocations(std::string &InfoLog, Compi
   const bool HasMaskBesideColours = HasDualSource && any_of(Symbols, [](const GL_SYMBOL &Symbol) {
                                       return Symbol.getName() == "gl_SampleMask";
                                     });
-  LocationOccupancy Locations(
-      getMaximumLocations(Context, *mLLVMModule, StageNumber, IsInput, IsVulkan) +
-      HasMaskBesideColours);
+  const uint32_t Maximum =
+      getMaximumLocations(Context, *mLLVMModule, StageNumber, IsInput, IsVulkan);
+  LocationOccupancy Locations(std::min(Maximum, MostLocations) + HasMaskBesideColours);
   if (IsAttribute)
     mergeAliasedVertexInputs(Symbols, Reserved);
 

@@ -322,6 +322,8 @@ static void writeResult(CompileJob &Job, ZGPUTargetMachine &TM) {
     LlcAllocate allocator = Job.Allocate;
     assert(allocator != NULL && "Cannot call null function pointer");
     *Job.Object = static_cast<char *>(allocator(Bytes.size()));
+    if (!*Job.Object)
+      jumpToRecoveryPoint("the caller has no memory for the program's text");
   } else {
     *Job.Object = new char[Bytes.size()];
   }

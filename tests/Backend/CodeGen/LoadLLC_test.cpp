@@ -218,17 +218,21 @@ TEST_F(LoadLLCTest, TextInPlaceOfAnObject) {
   const std::string IR = std::string(Shader) + "!zgpu.constant_store.limits = !{!0}\n"
                                                "!0 = !{i32 192}";
   set(LlcOption::OutputFileType, 0);
-  SMDiagnostic Problem;
-  LLVMContext Context;
-  auto M = parseAssemblyString(IR, Problem, Context);
-  setTargetTriple(Context, "q100v1-mobile-win32");
   char *Object;
   uint32_t Size;
-  auto Allocate = [](uint32_t Bytes) -> void * { return new char[Bytes]; };
-  EXPECT_EQ(LLC.compileModule(Options, M.get(), Allocate, &Object, &Size, nullptr, 0), LlcSuccess)
+  auto compileTo = [&](LlcAllocate Allocate) {
+    SMDiagnostic Problem;
+    LLVMContext Context;
+    auto M = parseAssemblyString(IR, Problem, Context);
+    setTargetTriple(Context, "q100v1-mobile-win32");
+    return LLC.compileModule(Options, M.get(), Allocate, &Object, &Size, nullptr, 0);
+  };
+  EXPECT_EQ(compileTo([](uint32_t Bytes) -> void * { return new char[Bytes]; }), LlcSuccess)
       << Messages.str();
   EXPECT_TRUE(StringRef(Object, Size).contains("end;"));
   delete[] Object;
+  EXPECT_EQ(compileTo([](uint32_t) -> void * { return nullptr; }), LlcFailedCheck);
+  EXPECT_TRUE(!Object && !Size);
 
   EXPECT_EQ(compile(IR), LlcFailedCheck); // the buffer's entry has no way to allocate
   EXPECT_TRUE(StringRef(Text).contains("Cannot call null function pointer")) << Text;

@@ -3,7 +3,7 @@
 // Contract.h is the driver's own description of the border. It shares nothing with the compiler's
 // headers, so that a record that moves is seen here.
 
-#include "RightRequests.h"
+#include "EveryRequest.h"
 #include "Shaders.h"
 #include "gtest/gtest.h"
 #include <cstring>
@@ -256,6 +256,23 @@ TEST(Conversations, KeptShadersAndLibraries) {
   ASSERT_FALSE(First.empty()) << Driver.LastLog << Driver.Messages;
   const SizedBuffer Kept = {First.data(), First.size()};
   EXPECT_EQ(makeLibrary(pointer(PInlibBinary, &Kept)), First) << Driver.LastLog;
+}
+
+/// The context that has compiled a shader still has its module. Others read it from the container.
+TEST(Conversations, ArraysOfScenesAreKept) {
+  const std::string Module = every::readFile("tests/execution/programs/given-scene.comp.spv");
+  Client Compiling, Linking;
+  const std::string Shader =
+      every::compileShader(Compiling, Vulkan, Compute, Module.data(), Module.size());
+  ASSERT_FALSE(Shader.empty()) << Compiling.LastLog;
+  const SizedBuffer Container = {Shader.data(), Shader.size()};
+  const Entry Stage[] = {pointer(GLIRShader, &Container)};
+  const TagList StageList = list(Stage, Compute);
+  const Entry Link[] = {
+      number(ClientID, LinkProgram), number(CompilePipeline, 1),
+      number(ASICCHIPID, QuailChip), number(GLAPIType, Vulkan),
+      number(OptLevel, 1),           pointer(CompilerStageOptionList, &StageList)};
+  EXPECT_TRUE(Linking.compile(list(Link))) << Linking.LastLog;
 }
 
 /// An option that puts assembly in the place of a stage's code, as engineers do.

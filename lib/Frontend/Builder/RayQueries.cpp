@@ -202,8 +202,12 @@ static Value *createHandle(CodeGenHelper &Builder, const Symbol &Sym, GlobalVari
                            Value *Element, Instruction *Before) {
   constexpr uint32_t PlaceInSet = 2;
   Type *Int32 = Builder.mInt32Ty;
+  // The name of an intrinsic can't tell arrays of vectors apart, and no stored module may have
+  // them.
+  Constant *Scenes = ConstantExpr::getBitCast(
+      Variable, Builder.mAccelStructTy->getPointerTo(Variable->getAddressSpace()));
   Value *Place = Builder.getModuleUpdater().createBindlessSamplerElementPointer(
-      Variable, Element, SymbolKind::Unknown, PlaceInSet, Before);
+      Scenes, Element, SymbolKind::Unknown, PlaceInSet, Before);
   return Builder.callIntrinsic(
       Intrinsic::zgpu_icreate_map3, {Builder.mAccelStructTy, Int32},
       {ConstantInt::get(Int32, Sym.bindingSet), Place, Builder.mConstI32Zero}, Before);

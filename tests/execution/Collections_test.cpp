@@ -119,6 +119,14 @@ TEST_F(Collections, TellOfShadersWithoutObjects) {
       Driver.getLog().contains("<CollectionOBJ index=1 stage=Miss FixedSubstateID=0xfffffff0>\n"));
 }
 
+TEST_F(Collections, TellOfWhatMovedShadersRead) {
+  const BuiltRayPipeline Pipeline = build({"chosen.rgen", "chosen.rchit"}, "EnableRPInlining=1");
+  ShaderObject Object;
+  ASSERT_TRUE(readShaderObject(Pipeline.Shaders[0].Object, Object));
+  // Its own are the scene and the result.
+  EXPECT_EQ((Object.records<std::array<uint32_t, 8>>(SECT_BINDLESS_RESOURCES).size()), 4u);
+}
+
 TEST_F(Collections, ComeBackFromABinary) {
   build(Mirrors, "");
   const std::string Bytes(static_cast<char *>(Binary.address), Binary.size);

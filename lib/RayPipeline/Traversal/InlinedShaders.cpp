@@ -171,10 +171,22 @@ static void mergeModuleRecords(Module &To, Module &From) {
   if (From.getModuleFlag(ModuleName::HasI64Capability) &&
       !To.getModuleFlag(ModuleName::HasI64Capability))
     To.addModuleFlag(Module::Error, ModuleName::HasI64Capability, 1);
-  for (StringRef List : {ModuleName::ForceRayTracing, ModuleName::HasCoherentBuffer,
-                         ModuleName::EnableSharedConstant})
+  for (StringRef List :
+       {ModuleName::ForceRayTracing, ModuleName::HasCoherentBuffer,
+        ModuleName::EnableSharedConstant, ModuleName::HasDynamicOffsetUbo, ModuleName::HasAtomic,
+        ModuleName::HasPhyssboread, ModuleName::HasPhyssbowrite, ModuleName::HasPhyasharpread,
+        ModuleName::HasPhySsboEmulationRead, ModuleName::HasPhySsboEmulationWrite})
     if (From.getNamedMetadata(List))
       To.getOrInsertNamedMetadata(List);
+  if (NamedMDNode *Resources = From.getNamedMetadata(ModuleName::ResourceBindlessInfo)) {
+    NamedMDNode *All = To.getOrInsertNamedMetadata(ModuleName::ResourceBindlessInfo);
+    for (MDNode *Resource : Resources->operands())
+      if (!is_contained(All->operands(), Resource))
+        All->addOperand(Resource);
+  }
+  // Buffers that overlap nothing in one shader may overlap those of the other.
+  if (NamedMDNode *Buffers = To.getNamedMetadata(ModuleName::UnaliasedBuffers))
+    To.eraseNamedMetadata(Buffers);
   // Whether buffers have slots or descriptors is the same for all shaders of a request. The search
   // says with each access what it means.
   for (StringRef List : {ModuleName::BindlessCb, ModuleName::BindlessUav})

@@ -140,10 +140,11 @@ Value *Expander::expandShuffleLoop(CallInst &Call) {
   return Builder.CreateBitCast(Kept, T);
 }
 
-static constexpr uint32_t LargestValue = 8; ///< in bytes, that lanes pass to each other
+/// In bytes, of what lanes pass to each other. Values of 64 bits come in halves.
+static constexpr uint32_t LargestValue = 4;
 
 /// Where these values lie: behind what the shader itself has in shared memory. Room for all lanes
-/// is made once in a module.
+/// is made once in a module. Chips have just that much more than a shader may ask for.
 static Value *getShuffleScratchBase(Module &M) {
   Type *Word = Type::getInt32Ty(M.getContext());
   if (std::optional<uint32_t> Start = getNamedInt(M, ModuleName::EmulateLmStart))
@@ -162,6 +163,7 @@ Value *Expander::expandShuffleThroughLocalMemory(CallInst &Call) {
   IRBuilder<> Builder(&Call);
   Type *T = Call.getType(), *Word = Builder.getInt32Ty();
   const uint32_t Bytes = std::max<uint64_t>(1, M.getDataLayout().getTypeStoreSize(T));
+  assert(Bytes <= LargestValue && "a shuffle that should have been split into halves");
   Value *Lane = Builder.CreateZExtOrTrunc(Call.getArgOperand(5), Word);
   Value *Index = Call.getArgOperand(1);
 

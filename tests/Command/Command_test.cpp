@@ -712,6 +712,36 @@ TEST_F(Command, KernelsHaveRegistersOfTheirOwn) {
   EXPECT_LT(CountSpills(Small + Large), Alone + ForHalves);
 }
 
+/// Nor does the work group decide how the instructions of others are ordered.
+TEST_F(Command, KernelsAreOrderedForTheirOwnRegisters) {
+  std::string Sums, Sum = "0.0";
+  for (int I = 0; I != 60; ++I) {
+    const std::string N = std::to_string(I);
+    Sums += "%a" + N + " = mul i32 %id, " + std::to_string(I + 3) + "\n%p" + N +
+            " = getelementptr float, float addrspace(1)* %b, i32 %a" + N + "\n%v" + N +
+            " = load float, float addrspace(1)* %p" + N + "\n%h" + N + " = fmul float " + Sum +
+            ", 0.5\n%s" + N + " = fadd float %h" + N + ", %v" + N + "\n";
+    Sum = "%s" + N;
+  }
+  auto CompileBehind = [&](const char *Items) {
+    write("a.ll", "target triple = \"q100v1-mobile-win32\"\n"
+                  "@__tessaly_gShaderLang = constant <4 x i32> <i32 7, i32 7, i32 0, i32 0>\n"
+                  "declare void @llvm.opencl.reqd.work.group.size(i32, i32, i32)\n"
+                  "declare i32 @llvm.opencl.get.local.id(i32)\n"
+                  "declare void @llvm.tessaly.barrier(i32)\nattributes #0 = { \"kernel\" }\n"
+                  "define void @first() #0 {\n"
+                  "call void @llvm.opencl.reqd.work.group.size(i32 " +
+                      std::string(Items) +
+                      ", i32 1, i32 1)\ncall void @llvm.tessaly.barrier(i32 3)\nret void\n}\n"
+                      "define void @second(float addrspace(1)* %b) #0 {\n"
+                      "%id = call i32 @llvm.opencl.get.local.id(i32 0)\n" +
+                      Sums + "store float " + Sum + ", float addrspace(1)* %b\nret void\n}\n");
+    EXPECT_EQ(run("a.ll"), 0) << read("err");
+    return StringRef(read("out")).split(" end;").second.str();
+  };
+  EXPECT_EQ(CompileBehind("1024"), CompileBehind("64"));
+}
+
 /// A driver hears of samples that the code repeats. A loop that was unrolled is no loop any more.
 TEST_F(Command, RecordsCountSamplesInLoops) {
   const auto count = [&](const std::string &Field) {

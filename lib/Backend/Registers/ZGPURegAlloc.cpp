@@ -62,18 +62,11 @@ bool ZGPURegAlloc::runOnMachineFunction(MachineFunction &Function) {
     return true;
 
   MF = &Function;
-  // What the work group of one kernel leaves to a work item is no limit for the next kernel.
+  // A kernel that waits at barriers may not use as many registers as those before it.
   const llvm::Function &F = Function.getFunction();
-  ZGPUTargetMachine &TM = getTargetMachine(*MF);
-  CompileOptions &Options = TM.getCompileOptions();
-  if (!GivenFootprint)
-    GivenFootprint = Options.MinRegisterFootprint;
-  const bool IsKernelAlone = isKernel(F) && TM.isLeafFunction(F);
-  if (IsKernelAlone)
-    Options.MinRegisterFootprint = *GivenFootprint;
-  // Nor may one that waits at barriers use as many registers as the kernels before it.
+  const ZGPUTargetMachine &TM = getTargetMachine(*MF);
   const unsigned OthersFull = MaxFullReg, OthersHalf = MaxHalfReg;
-  if (IsKernelAlone && TM.getFunctionAttribute(&F, FuncHasBarrier))
+  if (isKernel(F) && TM.isLeafFunction(F) && TM.getFunctionAttribute(&F, FuncHasBarrier))
     MaxFullReg = MaxHalfReg = 0;
   verify("Before zgpu greedy register allocator");
   initializeFunction();

@@ -302,7 +302,6 @@ private:
   const RegClass *FullClass = nullptr, *HalfClass = nullptr;
   /// The highest registers in use. A later function counts those of the functions before it.
   unsigned MaxFullReg = 0, MaxHalfReg = 0;
-  llvm::Optional<unsigned> GivenFootprint; ///< the caller's limit for all functions
   unsigned MinFullRegs = 0, MinHalfRegs = 0;
   unsigned ExtraFullRegs = 0, ExtraHalfRegs = 0;
   unsigned RegisterBudget = 0;                           ///< in components

@@ -85,9 +85,11 @@ public:
     ZGPUTargetMachine &TM = getTargetMachine(MF);
     if (MF.getName() == ModuleName::PreallocRegisterFunc)
       return false;
+    const Function &F = MF.getFunction();
+    if (!IsPostRA)
+      forgetOtherKernels(TM, F);
     // A work group that waits at barriers needs all its waves at once, so they must fit into the
     // registers together. Kernels get their budget when registers are allocated.
-    const Function &F = MF.getFunction();
     const bool IsWaitingGroup = !IsPostRA && isOwnGraphicsModule(F.getParent()) &&
                                 TM.getFunctionAttribute(&F, FuncHasBarrier);
     if (DisableScheduling || IsWaitingGroup)
@@ -141,7 +143,17 @@ protected:
       : MachineFunctionPass(ID), DisableScheduling(DisableScheduling), IsPostRA(IsPostRA) {}
 
 private:
+  /// What the work group of one kernel leaves to a work item is no limit for the next kernel.
+  void forgetOtherKernels(ZGPUTargetMachine &TM, const Function &F) {
+    unsigned &Footprint = TM.getCompileOptions().MinRegisterFootprint;
+    if (!GivenFootprint)
+      GivenFootprint = Footprint;
+    if (isKernel(F) && TM.isLeafFunction(F))
+      Footprint = *GivenFootprint;
+  }
+
   const bool DisableScheduling, IsPostRA;
+  Optional<unsigned> GivenFootprint; ///< the driver's limit for all functions
 };
 
 class ZGPUPostListScheduler : public ZGPUListScheduler {

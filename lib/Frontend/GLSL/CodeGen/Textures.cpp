@@ -211,11 +211,24 @@ Operand *Codegen::visitLastFragDepthStencil(SymbolNode *Node) {
   return Result;
 }
 
+/// An output can begin in the middle of its location.
+static Operand *selectOwnComponents(Operand *Colour, const GlslType &Output) {
+  if (Output.component <= 0)
+    return Colour;
+  uint32_t Selectors[4] = {NoComponent, NoComponent, NoComponent, NoComponent};
+  for (int I = 0; I != Output.nominalSize && Output.component + I < 4; ++I)
+    Selectors[I] = Output.component + I;
+  Colour->setSwizzle(Selectors);
+  return Colour;
+}
+
 /// What an output held before. Of an array only some elements have a sampler.
 Operand *Codegen::visitLastFragData(TypedNode *Node) {
   if (SymbolNode *Variable = Node->getAsSymbolNode())
-    return fetchFramebufferAtSample(
-        evaluate(makeFetchNode(FetchSamplers.lookup(Variable->getSymbol()))), Node->getType());
+    return selectOwnComponents(
+        fetchFramebufferAtSample(
+            evaluate(makeFetchNode(FetchSamplers.lookup(Variable->getSymbol()))), Node->getType()),
+        Node->getType());
 
   BinaryNode *Element = Node->getAsBinaryNode();
   assert(Element && Element->getLeft()->getAsSymbolNode() &&
@@ -229,7 +242,8 @@ Operand *Codegen::visitLastFragData(TypedNode *Node) {
   Type.qualifier = EvqTemporary;
   BinaryNode *Sampler =
       makeBinary(EOpIndexDirect, Samplers, makeIndexConstant(Elements[Index]), Type);
-  return fetchFramebufferAtSample(evaluate(Sampler), Node->getType());
+  return selectOwnComponents(fetchFramebufferAtSample(evaluate(Sampler), Node->getType()),
+                             Element->getLeft()->getType());
 }
 
 } // namespace zcc

@@ -54,8 +54,8 @@ uint32_t RidgeCompiler::parse(bool IsPipelineCompile) {
   glslShader->getContext().specializations = specializations;
   if (!glslShader->compile(Text, *codeGenHelper))
     return Failed;
-  if (glslShader->getContext().sizesArraysByThem && !IsPipelineCompile) {
-    exportFromSource = true; // the link knows how large these arrays are
+  if (glslShader->getContext().foldsThem && !IsPipelineCompile) {
+    exportFromSource = true; // the link knows the values
     return Parsed;
   }
   shaderData.numViews = mCompileData.program.numViews;

@@ -124,11 +124,11 @@ ConstantUnion ParseContext::specialize(int32_t Id, ConstantUnion Default) const 
 
 /// The value that an expression has with the specialization constants as far as they are known:
 /// their own values in a compile, the driver's in a link. Null for other expressions.
-ConstantUnionNode *ParseContext::foldByDefaults(IntermNode *Node, unsigned Depth) {
+ConstantUnionNode *ParseContext::foldSpecialized(IntermNode *Node, unsigned Depth) {
   constexpr unsigned MostDepth = 100; // a row of operators can be longer than the stack is deep
   if (Depth == MostDepth)
     return nullptr;
-  auto Fold = [&](IntermNode *Part) { return foldByDefaults(Part, Depth + 1); };
+  auto Fold = [&](IntermNode *Part) { return foldSpecialized(Part, Depth + 1); };
   if (ConstantUnionNode *Constant = Node->getAsConstantUnion())
     return Constant;
   if (SymbolNode *Symbol = Node->getAsSymbolNode()) {
@@ -142,9 +142,10 @@ ConstantUnionNode *ParseContext::foldByDefaults(IntermNode *Node, unsigned Depth
   }
   if (UnaryNode *Unary = Node->getAsUnaryNode()) {
     ConstantUnionNode *Operand = Fold(Unary->getOperand());
-    if (Operand && Operand->getBasicType() != Unary->getBasicType())
+    const Operator Op = Unary->getOp();
+    if (Operand && Op >= EOpConvIntToBool && Op <= EOpConvFromHighp)
       return treeBuilder.convertConstantNode(Unary->getBasicType(), Operand);
-    return Operand ? Operand->fold(Unary->getOp(), nullptr, treeBuilder.infoSink) : nullptr;
+    return Operand ? Operand->fold(Op, nullptr, treeBuilder.infoSink) : nullptr;
   }
   if (BinaryNode *Binary = Node->getAsBinaryNode()) {
     ConstantUnionNode *Left = Fold(Binary->getLeft());
@@ -161,7 +162,24 @@ ConstantUnionNode *ParseContext::foldByDefaults(IntermNode *Node, unsigned Depth
     if (ConstantUnionNode *Condition = Fold(Choice->getCondition()))
       return Fold(Condition->getCells()->asBool() ? Choice->getTrueBlock()
                                                   : Choice->getFalseBlock());
+  if (AggregateNode *Call = Node->getAsAggregate()) {
+    for (IntermNode *&Argument : Call->getSequence()) {
+      ConstantUnionNode *Constant = Fold(Argument);
+      if (!Constant)
+        return nullptr;
+      Argument = Constant;
+    }
+    return Call->getOp() >= EOpConstructInt && Call->getOp() <= EOpConstructStruct
+               ? foldConstantConstructor(Call, Call->getType())->getAsConstantUnion()
+               : treeBuilder.foldBuiltInCall(Call->getOp(), Call->getSequence());
+  }
   return nullptr;
+}
+
+ConstantUnionNode *ParseContext::foldSpecialized(TypedNode *Node) {
+  ConstantUnionNode *Constant = isVulkan() ? foldSpecialized(Node, 0) : nullptr;
+  foldsThem |= Constant != nullptr;
+  return Constant;
 }
 
 bool ParseContext::evaluateArraySize(uint32_t Location, TypedNode *Node, int32_t &Size) {
@@ -173,10 +191,8 @@ bool ParseContext::evaluateArraySize(uint32_t Location, TypedNode *Node, int32_t
   if (!Node || Node->isSubstitute)
     return !Node;
   ConstantUnionNode *Constant = Node->getAsConstantUnion();
-  if (!Constant && isVulkan()) {
-    Constant = foldByDefaults(Node);
-    sizesArraysByThem |= Constant != nullptr;
-  }
+  if (!Constant)
+    Constant = foldSpecialized(Node);
   if (!Constant)
     return Refuse("array size must be a constant expression");
   if (Node->getBasicType() != BasicType::Int && Node->getBasicType() != BasicType::UInt)
@@ -658,8 +674,11 @@ bool ParseContext::initializeConstant(uint32_t Location, TypedNode *Initializer,
     Variable->isSubstitute = true;
     return true;
   };
-  if (Initializer->getQualifier() != EvqConst)
-    return Refuse(" assigning non-constant to", "=", TypeText);
+  if (Initializer->getQualifier() != EvqConst) {
+    Initializer = foldSpecialized(Initializer);
+    if (!Initializer)
+      return Refuse(" assigning non-constant to", "=", TypeText);
+  }
   if (Type.isArray() && !completeDimensions(Type, Initializer->getType()))
     return Refuse(" non-matching dimension for const array initializer ", QualifierName, "");
   TypedNode *Value = treeBuilder.convertNode(EOpAssign, Type, Initializer);

@@ -177,9 +177,6 @@ public:
   bool rejectSamplerOutParameter(uint32_t Location, unsigned ParameterQualifier,
                                  const GlslType &Type);
   bool rejectUnsizedMembers(unsigned BlockQualifier, const TypeList &Members);
-  ConstantUnionNode *foldByDefaults(IntermNode *Node, unsigned Depth = 0);
-  /// What the driver gives a specialization constant, or Default.
-  ConstantUnion specialize(int32_t Id, ConstantUnion Default) const;
   /// Size is usable whatever the result.
   bool evaluateArraySize(uint32_t Location, TypedNode *Node, int32_t &Size);
   bool rejectArrayQualifier(uint32_t Location, const ParsedType &Type);
@@ -326,7 +323,7 @@ public:
 
   // Specialization constants.
   SpecializationMap specializations; ///< the driver's values, in a link
-  bool sizesArraysByThem = false;
+  bool foldsThem = false;            ///< sizes of arrays or constants depend on them
 
   // The function that is being parsed.
   const GlslType *currentReturnType = nullptr;
@@ -377,6 +374,13 @@ private:
   void allowMeasuredReference(const TypedNode *Array);
   void noteReference(VariableSymbol *Variable, uint32_t Location);
   ConstantUnionNode *makeWorkGroupSize(uint32_t Location);
+
+  // Expressions with specialization constants.
+  /// What the driver gives one, or Default.
+  ConstantUnion specialize(int32_t Id, ConstantUnion Default) const;
+  ConstantUnionNode *foldSpecialized(IntermNode *Node, unsigned Depth);
+  /// The value of a node that isn't constant; null when it depends on other things, too.
+  ConstantUnionNode *foldSpecialized(TypedNode *Node);
   TypedNode *foldBuiltInConstant(const VariableSymbol *Variable, uint32_t Location);
 
   // Indices, members and components.

@@ -1,0 +1,18 @@
+#version 320 es
+// Constants that are computed from specialization constants.
+// run --all --option GLAPIType=1
+// constant 1 i32 5
+// constant 2 f32 2.5
+// result o f32 10 7.5 128 6
+precision highp float; precision highp int;
+layout(constant_id = 1) const int N = 4;
+layout(constant_id = 2) const float F = 1.0;
+const int Twice = 2 * N;
+const vec2 Both = vec2(N, F);
+const uint Most = max(uint(N), 3u) + uint(N > 4);
+layout(location = 0) out vec4 o;
+void main() {
+  const int exponent = floatBitsToInt(F) >> 23;
+  float a[Most];
+  o = vec4(Twice, Both.x + Both.y, exponent, a.length());
+}

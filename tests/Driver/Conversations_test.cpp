@@ -551,6 +551,16 @@ TEST(Conversations, DriversWithoutLimits) {
   }
 }
 
+TEST(Conversations, LinksSayWhichContainerIsNone) {
+  Client Driver;
+  right::Files Made = right::makeFiles(Driver);
+  for (auto [Bytes, Reason] : {std::pair("", "is missing"), {"no container", "is damaged"}}) {
+    Made.Shaders[0] = Bytes;
+    EXPECT_FALSE(Driver.compile(right::makeLinkRequest(Made.Shaders)->get()));
+    EXPECT_NE(Driver.LastLog.find(Reason), std::string::npos) << Driver.LastLog;
+  }
+}
+
 TEST(Conversations, MistakesInShaders) {
   Client Driver;
   constexpr char Wrong[] = "#version 310 es\nvoid main() { gl_Position = vec4(missing); }\n";

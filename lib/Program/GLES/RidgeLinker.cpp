@@ -36,15 +36,17 @@ uint32_t RidgeLinker::constructModules() {
   SmallVector<StringRef, NumShaderStages> Containers;
   for (uint32_t I = 0; I != mNumInShaders; ++I) {
     const CSizedBuf *Container = mCompileData.stages[stages[I].stage].GLIRShader;
-    if (!Container || !Container->data) {
+    if (!Container || !Container->data || !Container->size) {
       context.dumpString("Need valid shader object handle");
       addError("Error: a shader to be linked is missing\n");
       return LinkResult::Failure;
     }
     Containers.push_back({static_cast<const char *>(Container->data), size_t(Container->size)});
   }
-  if (!binaryKindsAgree(Containers))
+  if (!binaryKindsAgree(Containers)) {
+    addError("Error: a shader to be linked is damaged, or another compiler made it\n");
     return LinkResult::Failure;
+  }
   for (uint32_t I = 0; I != mNumInShaders; ++I) {
     std::unique_ptr<Module> M;
     if (uint32_t Failure =

@@ -559,6 +559,10 @@ TEST(Conversations, LinksSayWhichContainerIsNone) {
     EXPECT_FALSE(Driver.compile(right::makeLinkRequest(Made.Shaders)->get()));
     EXPECT_NE(Driver.LastLog.find(Reason), std::string::npos) << Driver.LastLog;
   }
+  // The header of another machine's compiler has other flags.
+  Made.Shaders[0] = Made.Shaders[1] = std::string(4000, 'x');
+  EXPECT_FALSE(Driver.compile(right::makeLinkRequest(Made.Shaders)->get()));
+  EXPECT_NE(Driver.LastLog.find("another compiler"), std::string::npos) << Driver.LastLog;
 }
 
 TEST(Conversations, MistakesInShaders) {

@@ -56,20 +56,22 @@ bool isShaderContainer(const Container &C) {
 
 /// A container for the link. Says in the log why there is none.
 uint32_t openContainer(StringRef Bytes, CompileData &Data, std::optional<Container> &Opened) {
+  auto Refuse = [&](uint32_t Result) {
+    InfoSink(Data.infoLog)
+        .message(InfoSink::Error, "a shader to be linked is damaged, or another compiler made it");
+    return Result;
+  };
   if (Bytes.size() >= sizeof(ContainerHeader)) {
     ContainerHeader Header;
     std::memcpy(&Header, Bytes.data(), sizeof(Header));
     if (!(Header.flags & ContainerArchitecture)) {
       Data.context->print("Mismatch between IRShader compiler architectures.");
-      return ContainerResult::OtherArchitecture;
+      return Refuse(ContainerResult::OtherArchitecture);
     }
   }
   Opened = Container::read(Bytes);
-  if (Opened && isShaderContainer(*Opened))
-    return ContainerResult::Success;
-  InfoSink(Data.infoLog)
-      .message(InfoSink::Error, "a shader to be linked is damaged, or another compiler made it");
-  return ContainerResult::Failure;
+  return Opened && isShaderContainer(*Opened) ? uint32_t(ContainerResult::Success)
+                                              : Refuse(ContainerResult::Failure);
 }
 
 uint32_t loadSymbols(const Container &C, StageSymbolTable &Symbols) {

@@ -123,8 +123,10 @@ uint32_t RayPipeline::parseStages() {
   RayShaderStageList Request;
   bool IsMissing = false;
   uint32_t Code = Data.getRayShaderStagesVk(Request, &IsMissing);
-  if (IsMissing)
+  if (IsMissing) {
+    Data.infoLog += "Error: the ray pipeline has no shaders\n";
     return Result::InvalidRequest;
+  }
   if (Result::failed(Code))
     return Code;
 

@@ -563,6 +563,10 @@ TEST(Conversations, LinksSayWhichContainerIsNone) {
   Made.Shaders[0] = Made.Shaders[1] = std::string(4000, 'x');
   EXPECT_FALSE(Driver.compile(right::makeLinkRequest(Made.Shaders)->get()));
   EXPECT_NE(Driver.LastLog.find("another compiler"), std::string::npos) << Driver.LastLog;
+
+  const Entry Rays[] = {number(ClientID, CompileRays), number(ASICCHIPID, QuailChip)};
+  EXPECT_FALSE(Driver.compile(list(Rays)));
+  EXPECT_EQ(Driver.LastLog, "Error: the ray pipeline has no shaders\n");
 }
 
 TEST(Conversations, MistakesInShaders) {

@@ -51,7 +51,8 @@ uint32_t RidgeCompiler::parse(bool IsPipelineCompile) {
   shaderData.shaderVersion = getVersionCode(Version);
   createCodeGenHelper();
   glslShader = std::make_unique<GlslShader>(mStage, Version, mCompileData);
-  glslShader->getContext().specializations = specializations;
+  if (IsPipelineCompile)
+    glslShader->getContext().specializations = &specializations;
   if (!glslShader->compile(Text, *codeGenHelper))
     return Failed;
   if (glslShader->getContext().foldsThem && !IsPipelineCompile) {

@@ -114,10 +114,9 @@ static IntermNode *getChosenComponent(BinaryNode &Node) {
 }
 
 ConstantUnion ParseContext::specialize(int32_t Id, ConstantUnion Default) const {
-  const auto Given = specializations.find(Id);
-  if (Given == specializations.end())
+  if (!specializations || !specializations->count(Id))
     return Default;
-  const uint64_t Bits = Given->second->readValue();
+  const uint64_t Bits = specializations->at(Id)->readValue();
   return Default.type == BasicType::Bool ? ConstantUnion::getBool(Bits != 0)
                                          : ConstantUnion{uint32_t(Bits), Default.type};
 }

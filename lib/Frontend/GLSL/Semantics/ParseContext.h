@@ -322,8 +322,8 @@ public:
   AtomicCounterBinding atomicCounterBindings[32];
 
   // Specialization constants.
-  SpecializationMap specializations; ///< the driver's values, in a link
-  bool foldsThem = false;            ///< sizes of arrays or constants depend on them
+  const SpecializationMap *specializations = nullptr; ///< the driver's values; null before the link
+  bool foldsThem = false; ///< sizes of arrays or constants depend on them
 
   // The function that is being parsed.
   const GlslType *currentReturnType = nullptr;

@@ -115,7 +115,11 @@ bool ParseContext::linkArrayReference(SymbolNode *Node, int32_t HighestIndex, ui
 void ParseContext::checkConstantIndex(TypedNode *Base, int32_t &Index, uint32_t Location) {
   const GlslType &Type = Base->getType();
   if (Type.arraySize) {
-    if (Index < 0 || uint32_t(Index) >= Type.arraySize)
+    if (Index >= 0 && uint32_t(Index) < Type.arraySize)
+      return;
+    if (Index >= 0 && foldsThem && !specializations)
+      Index = 0; // the driver may make the array longer, and the link checks that
+    else
       error(Location, "", "[", outOfRange("array index", Index));
     return;
   }

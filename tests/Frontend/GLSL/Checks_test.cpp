@@ -139,6 +139,7 @@ TEST(GlslChecks, Refuse) {
       {Geometry, "layout(triangles, invocations = 33) in; void main() { }",
        "'invocations' : too many invocations"},
       {Vertex, "int f(int k) { int k = 3; return k; } void main() { }", "'k' : redefinition"},
+      {Vertex, "void main() { for (int i = 0; i < 2; ++i) int i; }", "'i' : redefinition"},
       {Vertex, "in vec4 a[2]; void main() { }",
        "'attribute 4-component vector of float' : cannot declare arrays of this qualifier"},
       {Geometry,
@@ -284,6 +285,9 @@ vec4 texture2D(sampler2D s, vec2 p) { return texture(s, p); }
 void main() {
   float x = S(1.0).a, S = 2.0; id = uint(S);
   for (float y = max(x, S), S = 1.0; y < S; ++y) { }
+  if (x > S) int a; else float a = x;
+  do int a; while (x > S);
+  float a;
   c = texture2D(t, v) * S;
 })"},
       {Compute, R"(

@@ -9,4 +9,4 @@
 precision highp float;
 struct L { vec3 c; float r; }; uniform L l[2]; varying vec2 v;
 vec3 sum(L a, vec3 x) { return a.c * a.r + x; }
-void main() { vec3 s = vec3(0.0); for (int i = 0; i < 2; i++) s = sum(l[i], s); s *= mod(v.x, 0.75) + pow(v.y, 2.0); gl_FragColor = vec4(s, exp2(v.x) + atan(v.y, v.x)); }
+void main() { if (v.x > 0.0) int s; else int s; vec3 s = vec3(0.0); for (int i = 0; i < 2; i++) s = sum(l[i], s); s *= mod(v.x, 0.75) + pow(v.y, 2.0); gl_FragColor = vec4(s, exp2(v.x) + atan(v.y, v.x)); }

@@ -718,8 +718,14 @@ selection_statement
   ;
 
 selection_rest_statement
-  : statement ELSE statement  { $$.secondNode = $3.intermNode; }
-  | statement  { $$.secondNode = nullptr; }
+  : scoped_statement ELSE scoped_statement  { $$.secondNode = $3.intermNode; }
+  | scoped_statement  { $$.secondNode = nullptr; }
+  ;
+
+// What it declares without braces ends with it, too: `if (b) int i; else int i;`
+scoped_statement
+  : { Actions.openScope(); } statement { Actions.closeScope(); }
+      { $$.intermNode = $2.intermNode; }
   ;
 
 condition
@@ -746,7 +752,7 @@ case_label
 iteration_statement
   : WHILE LEFT_PAREN { Actions.enterLoop(/*OpensScope=*/true); } condition loop_body
       { $$.intermNode = Actions.finishWhile($1.line, $4, $5); }
-  | DO { Actions.enterLoop(/*OpensScope=*/false); } statement WHILE LEFT_PAREN expression RIGHT_PAREN SEMICOLON
+  | DO { Actions.enterLoop(/*OpensScope=*/false); } scoped_statement WHILE LEFT_PAREN expression RIGHT_PAREN SEMICOLON
       { $$.intermNode = Actions.finishDo($3, $6, $4.line, $8.line); }
   | FOR LEFT_PAREN { Actions.enterLoop(/*OpensScope=*/true); } for_init_statement for_rest_statement loop_body
       { $$.intermNode = Actions.finishFor($1.line, $2.line, $4, $5, $6); }

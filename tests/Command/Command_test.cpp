@@ -712,6 +712,45 @@ TEST_F(Command, KernelsHaveRegistersOfTheirOwn) {
   EXPECT_LT(CountSpills(Small + Large), Alone + ForHalves);
 }
 
+/// Loads of a kernel whose large work group waits don't rise until their results are spilled.
+TEST_F(Command, OrderKeepsToTheWorkGroupsLimit) {
+  constexpr int NeededLate = 58;
+  std::string Loads, Sums, Sum = "0.0";
+  auto Load = [](const std::string &N, int Factor, int Offset) {
+    return "%a" + N + " = mul i32 %id, " + std::to_string(Factor) + "\n%o" + N + " = add i32 %a" +
+           N + ", " + std::to_string(Offset) + "\n%p" + N +
+           " = getelementptr float, float addrspace(1)* %b, i32 %o" + N + "\n%v" + N +
+           " = load float, float addrspace(1)* %p" + N + "\n";
+  };
+  for (int I = 0; I != NeededLate; ++I)
+    Loads += Load(std::to_string(I), I + 1, 0);
+  for (int I = 0; I != 40; ++I) {
+    const std::string N = std::to_string(NeededLate + I);
+    Sums += Load(N, I + 3, I * 7 % 97) + "%h" + N + " = fmul float " + Sum + ", 0.5\n%s" + N +
+            " = fadd float %h" + N + ", %v" + N + "\n";
+    Sum = "%s" + N;
+  }
+  for (int I = 0; I != NeededLate; ++I) {
+    const std::string N = std::to_string(I);
+    Sums += "%x" + N + " = fmul float " + Sum + ", %v" + N + "\n%y" + N + " = fadd float %x" + N +
+            ", %v" + std::to_string(NeededLate - 1 - I) + "\n";
+    Sum = "%y" + N;
+  }
+  write("a.ll", "target triple = \"q100v1-mobile-win32\"\n"
+                "@__tessaly_gShaderLang = constant <4 x i32> <i32 7, i32 7, i32 0, i32 0>\n"
+                "declare void @llvm.opencl.reqd.work.group.size(i32, i32, i32)\n"
+                "declare i32 @llvm.opencl.get.local.id(i32)\n"
+                "declare void @llvm.tessaly.barrier(i32)\nattributes #0 = { \"kernel\" }\n"
+                "define void @k(float addrspace(1)* %b) #0 {\n"
+                "call void @llvm.opencl.reqd.work.group.size(i32 1024, i32 1, i32 1)\n"
+                "%id = call i32 @llvm.opencl.get.local.id(i32 0)\n" +
+                    Loads + Sums + "call void @llvm.tessaly.barrier(i32 3)\nstore float " + Sum +
+                    ", float addrspace(1)* %b\nret void\n}\n");
+  ASSERT_EQ(run("a.ll"), 0) << read("err");
+  constexpr size_t Few = 10; // 20 when the order goes by the whole register file
+  EXPECT_LT(StringRef(read("out")).count("stp."), Few);
+}
+
 /// Nor does the work group decide how the instructions of others are ordered.
 TEST_F(Command, KernelsAreOrderedForTheirOwnRegisters) {
   std::string Sums, Sum = "0.0";

@@ -89,8 +89,9 @@ public:
     if (!IsPostRA)
       forgetOtherKernels(TM, F);
     // A work group that waits at barriers needs all its waves at once, so they must fit into the
-    // registers together. Kernels get their budget when registers are allocated.
-    const bool IsWaitingGroup = !IsPostRA && isOwnGraphicsModule(F.getParent()) &&
+    // registers together.
+    const bool IsWaitingGroup = !IsPostRA &&
+                                (isKernel(F) || isOwnGraphicsModule(F.getParent())) &&
                                 TM.getFunctionAttribute(&F, FuncHasBarrier);
     if (DisableScheduling || IsWaitingGroup)
       TM.updateRegisterBudget(MF);

@@ -144,8 +144,9 @@ void ZGPUScheduleDAG::measurePressure(ArrayRef<MachineBasicBlock *> Order,
   while (Quads + Free < MostQuads &&
          TM.getNumWaves(Quads + Free + 1, Mode) >= getNeededWaves(MF, Loops))
     ++Free;
-  // At the limit a gap becomes a spill, and vectors leave gaps of a whole quad.
-  if (Quads + Free == MostQuads)
+  // At the limit a gap becomes a spill, and vectors leave gaps of a whole quad. Kernels have mostly
+  // scalars.
+  if (Quads + Free == MostQuads && !isKernel(MF.getFunction()))
     Gaps += 8;
   constexpr int ManyHalves = 4;
   const int FreeHalf = Peak.Half >= ManyHalves ? Free / 2 : 0;

@@ -126,6 +126,7 @@ bool SPVCodegen::emitCoopMatLoad(SPVWords operands) {
   const SPVResult R = readResultHeader(operands);
   const uint64_t Access =
       getCoopMatAccess(operands[0], operands.drop_front(std::min<size_t>(operands.size(), 3)));
+  notePhysicalAccess(operands[0], true, false);
   Value *Matrix = generateCoopMatLoad(
       mCGHelper, Access, getIdOperand(operands[0]),
       operands.size() > 2 ? getIdOperand(operands[2]) : nullptr, getIdOperand(operands[1]),
@@ -136,6 +137,7 @@ bool SPVCodegen::emitCoopMatLoad(SPVWords operands) {
 bool SPVCodegen::emitCoopMatStore(SPVWords operands) {
   const uint64_t Access =
       getCoopMatAccess(operands[0], operands.drop_front(std::min<size_t>(operands.size(), 4)));
+  notePhysicalAccess(operands[0], false, true);
   generateCoopMatStore(
       mCGHelper, Access, getIdOperand(operands[0]), getAnnotatedCoopMatValue(operands[1]),
       operands.size() > 3 ? getIdOperand(operands[3]) : nullptr, getIdOperand(operands[2]));

@@ -512,6 +512,34 @@ TEST(SPVCodegen, CopiesFindWhatLiesElsewhere) {
   EXPECT_FALSE(M.getNamedMetadata("zgpu.has.physsbowrite"));
 }
 
+TEST(SPVCodegen, DriversLearnOfMatricesInPhysicalMemory) {
+  Shader S(ZGLC_SHADERTYPE_Compute);
+  ASSERT_TRUE(S.compile(assembleSPIRV(R"(
+    OpEntryPoint GLCompute %main "main"
+    OpExecutionMode %main LocalSize 64 1 1
+    %void = OpTypeVoid
+    %to_void = OpTypeFunction %void
+    %int = OpTypeInt 32 0
+    %long = OpTypeInt 64 0
+    %zero = OpConstant %int 0
+    %two = OpConstant %int 2
+    %subgroup = OpConstant %int 3
+    %rows = OpConstant %int 16
+    %address = OpConstant %long 4096 0
+    %PMemory = OpTypePointer PhysicalStorageBuffer %int
+    %Matrix = OpTypeCooperativeMatrixKHR %int %subgroup %rows %rows %two
+    %main = OpFunction %void None %to_void
+    %begin = OpLabel
+    %memory = OpConvertUToPtr %PMemory %address
+    %matrix = OpCooperativeMatrixLoadKHR %Matrix %memory %zero %rows 0x2 4
+    OpCooperativeMatrixStoreKHR %memory %matrix %zero %rows 0x2 4
+    OpReturn
+    OpFunctionEnd)")))
+      << S.Log;
+  EXPECT_TRUE(S.Builder->getModule()->getNamedMetadata("zgpu.has.physsboread"));
+  EXPECT_TRUE(S.Builder->getModule()->getNamedMetadata("zgpu.has.physsbowrite"));
+}
+
 TEST(SPVCodegen, VerticesTakeTheLayerThatTheShaderWrites) {
   Shader S(ZGLC_SHADERTYPE_Geometry);
   ASSERT_TRUE(S.compile(assembleSPIRV(R"(

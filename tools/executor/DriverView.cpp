@@ -51,6 +51,8 @@ public:
     ASK(samplerSlots);
     ASK(textures);
     ASK(buffers);
+    ASK(bindless);
+    ASK(descriptors);
     if (hasWorkGroups(Stage)) {
       ASK(compute);
       ASK(computeInputs);

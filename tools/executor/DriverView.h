@@ -32,6 +32,8 @@ struct StageRecords {
   zcc::metadata::PAVONA_SHADER_SAMPLER_USAGE samplerSlots;
   zcc::metadata::PAVONA_SHADER_TEXTURE_USAGE textures;
   zcc::metadata::PAVONA_SHADER_UAV_USAGE buffers;
+  zcc::metadata::PAVONA_BINDLESS_USAGE_INFO bindless;
+  zcc::metadata::PAVONA_DESCRIPTOR_USAGE_INFO descriptors;
   zcc::metadata::PAVONA_INPUT_SYMBOLS inputs;
   zcc::metadata::PAVONA_OUTPUT_SYMBOLS outputs;
 

@@ -21,7 +21,9 @@ namespace {
 
 constexpr uint32_t FragmentStage = 4, ComputeStage = 5;
 
-bool isAmong(Opcode Op, Opcode First, Opcode Last) { return Op >= First && Op <= Last; }
+template <typename T> bool isAmong(T Value, T First, T Last) {
+  return Value >= First && Value <= Last;
+}
 
 /// What the words of a shader do.
 struct Deeds {
@@ -29,13 +31,21 @@ struct Deeds {
 
   bool Kills = false, HasBarrier = false, HasAtomic = false, WritesAddress = false;
   bool NeedsNeighbours = false, ChoosesTexture = false, ChoosesUniforms = false;
+  bool ChoosesSampler = false, LoadsUniforms = false, HasLocalOperand = false, HasLoop = false;
   bool AccessesBuffers = false, ReadsRows = false;
+  /// What comes through descriptors of sets
+  bool HasSetTexture = false, HasSetSampler = false, HasSetUniforms = false;
+  bool HasSetBuffer = false, WritesSetBuffer = false;
+  std::set<std::pair<uint32_t, uint32_t>> Descriptors; ///< set and place
   std::set<uint32_t> Uniforms, Samplers, Textures, FetchedTextures, BuffersRead, BuffersWritten;
   uint32_t NumSamples = 0, NumLoadsAndStores = 0, NumRepeated = 0, NumUnrepeated = 0;
+  uint32_t ElementaryWork = 0, PreambleEnd = 0;
+  uint32_t NumConstants = 0; ///< in front of those that all stages share
 
 private:
   void noteTexture(const ISAInstruction &I);
   void noteMemory(const ISAInstruction &I);
+  void noteRegister(const ISARegisterRef &Register, unsigned Repeats);
 };
 
 class RecordChecks {
@@ -49,6 +59,8 @@ private:
   void checkRegisters(unsigned Available);
   void checkSlots();
   void checkFlags();
+  void checkSets();
+  void checkConstants();
   void expect(StringRef Name, uint64_t Told, uint64_t Is) {
     if (Told != Is)
       Problems.push_back(
@@ -96,7 +108,16 @@ void Deeds::noteTexture(const ISAInstruction &I) {
       M.imageOperation || M.mode >= FirstWithNumbers || any_of(I.srcs, [](const ISASrcOperand &S) {
         return S.value.tag == ISAOperandValue::Texture;
       });
-  ChoosesTexture |= M.s2en && !(IsOfSet && IsNumbered);
+  const bool IsChosen = M.s2en && !(IsOfSet && IsNumbered);
+  const bool IsQuery = isAmong(I.opcode, Opcode::GETSIZE, Opcode::GETINFO);
+  ChoosesTexture |= IsChosen;
+  ChoosesSampler |= IsChosen && !IsQuery;
+  HasSetTexture |= IsOfSet;
+  HasSetSampler |= IsOfSet && !IsQuery;
+  if (IsOfSet)
+    for (const ISASrcOperand &S : I.srcs)
+      if (S.value.tag == ISAOperandValue::Texture)
+        Descriptors.insert({M.base, S.value.bits});
   if (IsOfSet || !HasResult) // some chips need a sample in front that never runs
     return;
   for (const ISASrcOperand &S : I.srcs) {
@@ -112,13 +133,18 @@ void Deeds::noteMemory(const ISAInstruction &I) {
   const bool IsBufferAtomic = isAmong(I.opcode, Opcode::ATOMIC_B_ADD, Opcode::ATOMIC_B_M_XOR);
   const bool IsUniform = isAmong(I.opcode, Opcode::LDC, Opcode::LDC_K);
   const bool IsStore = I.opcode == Opcode::STIB;
+  const bool IsOfSet = isAmong(M.mode, 4, 6);
   ++NumLoadsAndStores;
+  HasSetBuffer |= IsOfSet && !IsUniform;
   AccessesBuffers |= I.opcode == Opcode::RESBASE; // it reads a descriptor of their kind
   HasAtomic |= IsBufferAtomic || isAmong(I.opcode, Opcode::ATOMIC_ADD, Opcode::ATOMIC_XOR);
   if (!IsUniform && !IsStore && !IsBufferAtomic && I.opcode != Opcode::LDIB &&
       I.opcode != Opcode::LDIB_K && I.opcode != Opcode::RESINFO)
     return;
   AccessesBuffers |= !IsUniform;
+  LoadsUniforms |= IsUniform;
+  HasSetUniforms |= IsOfSet && IsUniform;
+  WritesSetBuffer |= IsOfSet && (IsStore || IsBufferAtomic);
 
   // The slot is the third operand of the text.
   const size_t Place = 2 - I.dsts.size();
@@ -127,12 +153,20 @@ void Deeds::noteMemory(const ISAInstruction &I) {
   const ISAOperandValue &Slot = I.srcs[Place].value;
   if (Slot.tag != ISAOperandValue::Integer)
     ChoosesUniforms |= IsUniform;
-  else if (M.base >= 0)
-    return; // a descriptor of a set
+  else if (IsOfSet)
+    Descriptors.insert({M.base, Slot.bits});
   else if (IsUniform)
     Uniforms.insert(Slot.bits);
   else
     (IsStore || IsBufferAtomic ? BuffersWritten : BuffersRead).insert(Slot.bits);
+}
+
+void Deeds::noteRegister(const ISARegisterRef &Register, unsigned Repeats) {
+  constexpr uint32_t FirstShared = 2016;
+  const uint32_t End = Register.number + Repeats + 1;
+  HasLocalOperand |= Register.file == ISARegisterFile::Local;
+  if (Register.file == ISARegisterFile::Constant && !Register.relative && End <= FirstShared)
+    NumConstants = std::max(NumConstants, End);
 }
 
 Deeds::Deeds(ArrayRef<ISAInstruction> Code) {
@@ -147,6 +181,15 @@ Deeds::Deeds(ArrayRef<ISAInstruction> Code) {
     default:
       break;
     }
+    for (const ISASrcOperand &S : I.srcs) {
+      if (S.value.tag == ISAOperandValue::Register)
+        noteRegister(S.value.reg, S.r ? I.flags.rpt : 0);
+      if (I.opcode == Opcode::BR || I.opcode == Opcode::JUMP)
+        HasLoop |= S.value.tag == ISAOperandValue::BranchOffset && S.value.integer() < 0;
+    }
+    if (I.opcode == Opcode::SHPE)
+      PreambleEnd = &I - Code.data();
+    ElementaryWork += getUnit(I) == Unit::Efu ? I.flags.rpt + 1 : 0;
     Kills |= I.opcode == Opcode::KILL;
     HasBarrier |= isAmong(I.opcode, Opcode::BAR, Opcode::BAR_SYNC);
     // Nothing is relative to a1.
@@ -191,10 +234,50 @@ void RecordChecks::checkSlots() {
     expectSlots("for texel fetches texture", Fetched, Done.FetchedTextures);
   for (const auto *Slots : {&Done.BuffersRead, &Done.BuffersWritten})
     expectSlots("buffer or image", Join(R.buffers.uavUsageMask, {}), *Slots);
+  if (R.type.isBinning) // these only say which they use
+    return;
   expectSlots("the contents of buffer or image",
               Join(R.buffers.uavReadMask, R.buffers.nonBufferUavReadMask), Done.BuffersRead);
   expectSlots("for its results buffer or image",
               Join(R.buffers.uavWriteMask, R.buffers.nonBufferUavWriteMask), Done.BuffersWritten);
+}
+
+void RecordChecks::checkSets() {
+  const metadata::PAVONA_BINDLESS_USAGE_INFO &Told = R.bindless;
+  expect("useBindlessTexture", Told.useBindlessTexture, Done.HasSetTexture);
+  expect("useBindlessSampler", Told.useBindlessSampler, Done.HasSetSampler);
+  expect("useBindlessCBuffer", Told.useBindlessCBuffer, Done.HasSetUniforms);
+  expect("useBindlessUAV", Told.useBindlessUAV, Done.HasSetBuffer);
+  expect("writeBindlessUAV", Told.writeBindlessUAV, Done.WritesSetBuffer);
+
+  const auto &Groups = R.descriptors;
+  for (auto [Set, Place] : Done.Descriptors) {
+    auto HasIt = [Set = Set, Place = Place](const metadata::PAVONA_DESCRIPTOR_GROUP &Group) {
+      const uint32_t Size =
+          std::max(Group.descriptorCount, 1u) * std::max(Group.descriptorStride, 1u);
+      return Group.bindlessIndex == Set && Place - Group.descriptorSetOffset < Size;
+    };
+    if (none_of(ArrayRef(Groups.renderingDescriptorGroups, Groups.numDescriptorGroupsInRendering),
+                HasIt) &&
+        none_of(ArrayRef(Groups.binningDescriptorGroups, Groups.numDescriptorGroupsInBinning),
+                HasIt))
+      Problems.push_back(
+          ("the driver isn't told of descriptor " + Twine(Place) + " in set " + Twine(Set)).str());
+  }
+}
+
+/// The constant file is as large as its mode says. The rest of it is local memory.
+void RecordChecks::checkConstants() {
+  const uint32_t Told = R.constants.numFullConstRegistersUsed;
+  if (Done.NumConstants > 4 * Told)
+    expect("numFullConstRegistersUsed", Told, divideCeil(Done.NumConstants, 4));
+  constexpr ChipValue Sizes[] = {ChipValue::ZV_CONST_REGS_CLASS0, ChipValue::ZV_CONST_REGS_CLASS1,
+                                 ChipValue::ZV_CONST_REGS_CLASS2, ChipValue::ZV_CONST_REGS_CLASS3};
+  const uint32_t Mode = R.hardware.constantRAMMode;
+  if (P.Chip && (Mode >= std::size(Sizes) || Told > P.Chip->getUnsignedValue(Sizes[Mode])))
+    Problems.push_back(("constantRAMMode " + Twine(Mode) + " has no room for " + Twine(Told) +
+                        " constant registers")
+                           .str());
 }
 
 void RecordChecks::checkFlags() {
@@ -207,6 +290,14 @@ void RecordChecks::checkFlags() {
   expect("dynamicallyIndexesTextures", Told.dynamicallyIndexesTextures, Done.ChoosesTexture);
   expect("dynamicallyIndexesConstantBuffers", Told.dynamicallyIndexesConstantBuffers,
          Done.ChoosesUniforms);
+  expect("dynamicallyIndexesSamplers", Told.dynamicallyIndexesSamplers, Done.ChoosesSampler);
+  if (Done.LoadsUniforms) // others are copied into registers
+    expect("usesCBs", Told.usesCBs, true);
+  expect("loopDetect", Told.loopDetect, Done.HasLoop);
+  expect("enableSPMLMode", R.hardware.enableSPMLMode, Done.HasLocalOperand);
+  if (R.hardware.hasEarlyPreamble)
+    expect("SHPEOffset", R.hardware.SHPEOffset, Done.PreambleEnd);
+  expect("numEFUInst", Told.numEFUInst, Done.ElementaryWork);
   expect("numTexSamInst", Told.numTexSamInst, Done.NumSamples);
   expect("numLoadStoreInst", Told.numLoadStoreInst, Done.NumLoadsAndStores);
   expect("numVectorALUInst", Told.numVectorALUInst, Done.NumRepeated);
@@ -241,7 +332,9 @@ void RecordChecks::checkRegisters(unsigned Available) {
 
 std::vector<std::string> RecordChecks::run(unsigned AvailableRegisters) {
   checkRegisters(AvailableRegisters);
+  checkConstants();
   checkSlots();
+  checkSets();
   checkFlags();
   return std::move(Problems);
 }

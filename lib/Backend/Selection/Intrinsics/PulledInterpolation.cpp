@@ -14,6 +14,7 @@
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/Intrinsics/TextureOperands.h"
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
 
 using namespace llvm;
@@ -163,6 +164,7 @@ bool ZGPUHandleEvalPulled(ZGPUFastISel &S, const CallInst &Call) {
 bool ZGPUHandleGetResBase(ZGPUFastISel &S, const CallInst &Call) {
   constexpr unsigned NumResults = 3;
   enum Access { ImmediateIndex = 4, UniformIndex = 5, VaryingIndex = 6 };
+  assert(getTargetFeatureFlag(ChipFlag::ZF_HAS_LOON_FORMS) && "The chip can't read descriptors");
   const Value *Index = Call.getArgOperand(2);
   Register Dst = S.getRegForValue(&Call), IndexReg;
   unsigned Access = ImmediateIndex;

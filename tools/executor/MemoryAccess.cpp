@@ -307,10 +307,17 @@ void Machine::accessImage(const ISAInstruction &I, Lane &L, Texture &Image) {
     ISARegisterRef Reg = Operands[0].Value->reg;
     Reg.number += N;
     if (I.opcode == Opcode::LDIB) {
-      writeRegister(L, Reg, Operands[0].IsHalf, Texel ? FloatToBits((*Texel)[N]) : 0);
+      const float Value = Texel ? (*Texel)[N] : 0;
+      writeRegister(L, Reg, Operands[0].IsHalf,
+                    M.type == ISAType::F16 ? makeHalf(RoundTowardZero, Value).Bits
+                                           : FloatToBits(Value));
       continue;
     }
-    const uint32_t Value = readRegister(L, Reg, Operands[0].IsHalf);
+    uint32_t Value = readRegister(L, Reg, Operands[0].IsHalf);
+    if (M.type == ISAType::F16) // an image's format decides how wide its texels are
+      Value = FloatToBits(halfBitsToFloat(Value));
+    else if (M.type == ISAType::S16)
+      Value = SignExtend32<16>(Value);
     if (Texel && !L.IsKilled) {
       (*Texel)[N] = BitsToFloat(Value);
       noteStore(L, &(*Texel)[N], 4);

@@ -56,7 +56,6 @@ enum : uint64_t {
   takeKnownValue = 1ull << 36,
   isRootUniform = 1ull << 39, ///< a member of the default uniform block
   isUboArrayAccess = 1ull << 40,
-  dropStores = 1ull << 41,
   isAnonymousBlock = 1ull << 43,
   isSpecConstant = 1ull << 44, ///< its value is never cached
   isLayeredBuiltIn = 1ull << 45,

@@ -32,7 +32,7 @@ enum class StageMemory::Kind : uint32_t {
   OuterLevels = 8,
   InnerLevels = 9,
   PatchVertices = 11,
-  BoundingBox = 12 ///< the hardware has no use for it, so it keeps its zeros
+  BoundingBox = 12 ///< of shaders that were stored when it was an output: it keeps its zeros
 };
 
 constexpr uint32_t WordBytes = 4;

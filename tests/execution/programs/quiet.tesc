@@ -8,5 +8,6 @@ void main() {
   gl_out[gl_InvocationID].gl_Position = gl_in[gl_InvocationID].gl_Position;
   gl_TessLevelOuter[0] = gl_TessLevelOuter[1] = gl_TessLevelOuter[2] = 1.0;
   gl_BoundingBox[0] = corner[0]; // the hardware has no use for it
+  control[gl_InvocationID] += gl_BoundingBox[0] - corner[0];
   gl_TessLevelInner[0] = 1.0 + gl_BoundingBox[1].x;
 }

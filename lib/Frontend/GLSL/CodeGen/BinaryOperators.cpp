@@ -216,8 +216,6 @@ Operand *Codegen::visitAssignment(BinaryNode *Node) {
   }
 
   Symbol *LeftSymbol = Left->getSymbol();
-  if (LeftSymbol && LeftSymbol->has(SymbolFlag::dropStores))
-    return Right;
   if (LeftSymbol && LeftSymbol->has(SymbolFlag::isSpecConstant)) {
     // The driver may give it another value than its declaration.
     auto *Default = dyn_cast<Constant>(Builder.getOperandValue(Right).mValues[0]);

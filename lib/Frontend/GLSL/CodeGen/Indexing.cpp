@@ -66,8 +66,8 @@ Symbol *Codegen::makePartSymbol(const SymbolType &Shape, const Twine &Name, cons
     return Part;
   constexpr uint64_t Inherited =
       SymbolFlag::isInvariant | SymbolFlag::isPrecise | SymbolFlag::isInterpolatedInput |
-      SymbolFlag::dropStores | SymbolFlag::isUboArrayAccess | SymbolFlag::isReadOnly |
-      SymbolFlag::isWriteOnly | SymbolFlag::isCoherent | SymbolFlag::isVolatile;
+      SymbolFlag::isUboArrayAccess | SymbolFlag::isReadOnly | SymbolFlag::isWriteOnly |
+      SymbolFlag::isCoherent | SymbolFlag::isVolatile;
   Part->flags |= Base->flags & Inherited;
   Part->category = Base->category;
   Part->YUVIndex = Base->YUVIndex;

@@ -203,12 +203,12 @@ void Codegen::describeSymbol(SymbolDeclaration &D) {
   case EvqPatchInput:
     return createInterfaceVariable(D, LGT_ATTRIBUTE, UsedFlags | SymbolFlag::isPatch,
                                    M.mPatchInputSlotCount, SymbolKind::PatchInput);
-  case EvqBoundingBox:
   case EvqPatchOutput:
-    return createInterfaceVariable(D, LGT_VARYING,
-                                   UsedFlags | SymbolFlag::isPatch |
-                                       (D.Qualifier == EvqBoundingBox ? SymbolFlag::dropStores : 0),
+    return createInterfaceVariable(D, LGT_VARYING, UsedFlags | SymbolFlag::isPatch,
                                    M.mPatchOutputSlotCount, SymbolKind::PatchOutput);
+  case EvqBoundingBox: // the hardware has no use for it, but the shader may read what it wrote
+    D.Qualifier = D.Shape.qualifier = EvqGlobal;
+    return create(D, LGT_INPUT_8);
   case EvqInterfaceBlockIn:
   case EvqInterfaceBlockOut:
     return describeBuiltInBlock(D);

@@ -132,6 +132,9 @@ LinkStatus assignSlotRange(BitVector &Slots, uint32_t Maximum, int32_t &First, u
 LocationSequencer::Place LocationSequencer::locationAfter(const Placed &Previous,
                                                           const GL_SYMBOL &Current) const {
   const GL_SYMBOL &Before = *Previous.Symbol;
+  // The hardware writes them once, and fragments read them with and without perspective.
+  if (Before.symbolID == BuiltInIndex::Barycentric && Current.symbolID == BuiltInIndex::Barycentric)
+    return makePlace(Previous.Location, Previous.Component);
   // Clip and cull distances are one array for the hardware.
   if (Before.symbolID == BuiltInIndex::ClipDistance &&
       Current.symbolID == BuiltInIndex::CullDistance)

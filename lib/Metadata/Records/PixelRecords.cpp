@@ -46,10 +46,12 @@ uint32_t fillPsGeneratedInputs(Filling &F, metadata::PAVONA_PS_GENERATED_INPUTS 
     Record.needsFaceness = 1;
     Record.facenessRegID = Values.getHalfRegister(*Facing);
   }
-  if (auto Bary = Values.find(Semantic::BarycentricCoordinate, {Inputs, Special})) {
-    Record.needsBaryCentricCoord = 1;
-    Record.baryCentricCoordVPCIndex = getVPCIndex(*Bary);
-  }
+  // With and without perspective they are two variables in one place.
+  for (SectionType Section : {Inputs, Special})
+    for (const ZGPUObjSymbol &Bary : Values.findAll({Semantic::BarycentricCoordinate}, Section)) {
+      Record.needsBaryCentricCoord = 1;
+      Record.baryCentricCoordVPCIndex = getVPCIndex(Bary);
+    }
 
   // The position's halves can be variables of their own, in registers or packed.
   auto Position = Values.find(Semantic::Position, {Inputs});

@@ -3,6 +3,7 @@
 #include "Program/NamedPointers/PointerQueries.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
+#include "Foundation/ResourceUsage.h"
 
 using namespace llvm;
 namespace ModuleName = zgpu::ModuleName;
@@ -40,6 +41,32 @@ void PointerQueries::setDescriptorFlag(Instruction *Query) {
                                                                 uint64_t(State.HasBindlessUAV)));
     for (User *U : I->users())
       Work.push_back(cast<Instruction>(U));
+  }
+}
+
+/// A pointer may lead into several buffers, and the driver must know of each that an access can
+/// reach.
+void PointerQueries::recordUsage(CallInst *Query, GlobalVariable *Buffer, Value *Binding) const {
+  const Value *Block = Blocks.getBlockIndex(Query);
+  SmallVector<Instruction *, 16> Work = {Query};
+  SmallPtrSet<Instruction *, 16> Seen;
+  while (!Work.empty()) {
+    Instruction *I = Work.pop_back_val();
+    if (!Seen.insert(I).second)
+      continue;
+    const unsigned ID = zgpu::getIntrinsicID(I);
+    const bool Reads = ID == Intrinsic::zgpu_load_uav || ID == Intrinsic::zgpu_uav_resinfo;
+    if (!Reads && ID != Intrinsic::zgpu_store_uav && !Intrinsic::hasTrait(ID, Intrinsic::Atomic)) {
+      for (User *U : I->users())
+        Work.push_back(cast<Instruction>(U));
+      continue;
+    }
+    SmallVector<zgpu::ResourceUsage, 1> Usage = zgpu::getResourceUsageMetadata(*I);
+    I->setMetadata(ModuleName::ResourceUsage, nullptr);
+    Resources.recordResourceUsage(Buffer, Resources.getDescriptorSet(Buffer),
+                                  Block && !isa<ConstantInt>(Block), I, Reads ? 1 : 2, Binding);
+    Usage.append(zgpu::getResourceUsageMetadata(*I));
+    zgpu::setResourceUsageMetadata(*I, Usage);
   }
 }
 
@@ -83,7 +110,10 @@ Value *PointerQueries::getAnswer(CallInst *Query, IRBuilder<> &Builder) {
     Descriptor Main = Resources.getDescriptorInfo(Buffer);
     uint32_t Stride =
         State.HasBindlessUAV && Main.StrideInBytes ? Main.StrideInBytes / State.UAVDescSize : 1;
-    return getDescriptorOfBlock(Builder, Main.Binding, Blocks.getBlockIndex(Query), Stride);
+    Value *Binding =
+        getDescriptorOfBlock(Builder, Main.Binding, Blocks.getBlockIndex(Query), Stride);
+    recordUsage(Query, Buffer, Binding);
+    return Binding;
   }
   case Intrinsic::zgpu_vkptr_get_offset: // to the byte, for data that is shorter than a word
     return zgpu::emitAddressOffset(Builder, zgpu::decomposeAddressTerms(Pointer, State.DL));

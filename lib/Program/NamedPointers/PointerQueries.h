@@ -27,6 +27,7 @@ private:
   llvm::Value *getAnswer(llvm::CallInst *Query, llvm::IRBuilder<> &Builder);
   llvm::Value *castToWorkGroup(llvm::CallInst *Query, llvm::IRBuilder<> &Builder);
   void setDescriptorFlag(llvm::Instruction *Query);
+  void recordUsage(llvm::CallInst *Query, llvm::GlobalVariable *Buffer, llvm::Value *Binding) const;
 
   LoweringState &State;
   const BlockIndices &Blocks;

@@ -243,12 +243,17 @@ void RecordChecks::checkSlots() {
 }
 
 void RecordChecks::checkSets() {
+  // They also stand for declared resources that the code doesn't touch.
   const metadata::PAVONA_BINDLESS_USAGE_INFO &Told = R.bindless;
-  expect("useBindlessTexture", Told.useBindlessTexture, Done.HasSetTexture);
-  expect("useBindlessSampler", Told.useBindlessSampler, Done.HasSetSampler);
-  expect("useBindlessCBuffer", Told.useBindlessCBuffer, Done.HasSetUniforms);
-  expect("useBindlessUAV", Told.useBindlessUAV, Done.HasSetBuffer);
-  expect("writeBindlessUAV", Told.writeBindlessUAV, Done.WritesSetBuffer);
+  const std::tuple<StringRef, bool, bool> Flags[] = {
+      {"useBindlessTexture", Told.useBindlessTexture, Done.HasSetTexture},
+      {"useBindlessSampler", Told.useBindlessSampler, Done.HasSetSampler},
+      {"useBindlessCBuffer", Told.useBindlessCBuffer, Done.HasSetUniforms},
+      {"useBindlessUAV", Told.useBindlessUAV, Done.HasSetBuffer},
+      {"writeBindlessUAV", Told.writeBindlessUAV, Done.WritesSetBuffer}};
+  for (auto [Name, IsTold, IsUsed] : Flags)
+    if (IsUsed)
+      expect(Name, IsTold, true);
 
   const auto &Groups = R.descriptors;
   for (auto [Set, Place] : Done.Descriptors) {

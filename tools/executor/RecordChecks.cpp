@@ -36,7 +36,8 @@ struct Deeds {
   /// What comes through descriptors of sets
   bool HasSetTexture = false, HasSetSampler = false, HasSetUniforms = false;
   bool HasSetBuffer = false, WritesSetBuffer = false;
-  std::set<std::pair<uint32_t, uint32_t>> Descriptors; ///< set and place
+  enum : uint32_t { Read = 1, Written = 2 };
+  std::map<std::pair<uint32_t, uint32_t>, uint32_t> Descriptors; ///< uses by set and place
   std::set<uint32_t> Uniforms, Samplers, Textures, FetchedTextures, BuffersRead, BuffersWritten;
   uint32_t NumSamples = 0, NumLoadsAndStores = 0, NumRepeated = 0, NumUnrepeated = 0;
   uint32_t ElementaryWork = 0, PreambleEnd = 0;
@@ -117,7 +118,7 @@ void Deeds::noteTexture(const ISAInstruction &I) {
   if (IsOfSet)
     for (const ISASrcOperand &S : I.srcs)
       if (S.value.tag == ISAOperandValue::Texture)
-        Descriptors.insert({M.base, S.value.bits});
+        Descriptors[{M.base, S.value.bits}] |= Read;
   if (IsOfSet || !HasResult) // some chips need a sample in front that never runs
     return;
   for (const ISASrcOperand &S : I.srcs) {
@@ -154,7 +155,7 @@ void Deeds::noteMemory(const ISAInstruction &I) {
   if (Slot.tag != ISAOperandValue::Integer)
     ChoosesUniforms |= IsUniform;
   else if (IsOfSet)
-    Descriptors.insert({M.base, Slot.bits});
+    Descriptors[{M.base, Slot.bits}] |= IsStore || IsBufferAtomic ? Written : Read;
   else if (IsUniform)
     Uniforms.insert(Slot.bits);
   else
@@ -255,19 +256,24 @@ void RecordChecks::checkSets() {
     if (IsUsed)
       expect(Name, IsTold, true);
 
-  const auto &Groups = R.descriptors;
-  for (auto [Set, Place] : Done.Descriptors) {
-    auto HasIt = [Set = Set, Place = Place](const metadata::PAVONA_DESCRIPTOR_GROUP &Group) {
+  const metadata::PAVONA_DESCRIPTOR_USAGE_INFO &Groups = R.descriptors;
+  const ArrayRef<metadata::PAVONA_DESCRIPTOR_GROUP> Passes[] = {
+      {Groups.renderingDescriptorGroups, Groups.numDescriptorGroupsInRendering},
+      {Groups.binningDescriptorGroups, Groups.numDescriptorGroupsInBinning}};
+  for (auto [Descriptor, Uses] : Done.Descriptors) {
+    auto [Set, Place] = Descriptor;
+    uint32_t ToldUses = 0;
+    for (const auto &Group : Passes[R.type.isBinning]) {
       const uint32_t Size =
           std::max(Group.descriptorCount, 1u) * std::max(Group.descriptorStride, 1u);
-      return Group.bindlessIndex == Set && Place - Group.descriptorSetOffset < Size;
-    };
-    if (none_of(ArrayRef(Groups.renderingDescriptorGroups, Groups.numDescriptorGroupsInRendering),
-                HasIt) &&
-        none_of(ArrayRef(Groups.binningDescriptorGroups, Groups.numDescriptorGroupsInBinning),
-                HasIt))
-      Problems.push_back(
-          ("the driver isn't told of descriptor " + Twine(Place) + " in set " + Twine(Set)).str());
+      if (Group.bindlessIndex == Set && Place - Group.descriptorSetOffset < Size)
+        ToldUses |= Group.readwriteMask;
+    }
+    if (Uses & ~ToldUses)
+      Problems.push_back(("the driver isn't told that descriptor " + Twine(Place) + " in set " +
+                          Twine(Set) + " is " +
+                          (Uses & ~ToldUses & Deeds::Read ? "read" : "written"))
+                             .str());
   }
 }
 

@@ -249,6 +249,38 @@ TEST_F(ObjectWriterTest, KernelsAndTheirVariables) {
   EXPECT_EQ(Fixup.offsetInTarget, 8u);
 }
 
+TEST_F(ObjectWriterTest, KernelsHaveRoomForFunctionsBehindThem) {
+  std::string Loads, Stores;
+  for (int I = 0; I != 64; ++I) {
+    const std::string N = std::to_string(I);
+    Loads += "%a" + N + " = getelementptr float, float addrspace(1)* %p, i32 " + N + "\n%v" + N +
+             " = load volatile float, float addrspace(1)* %a" + N + "\n";
+    Stores += "store volatile float %v" + N + ", float addrspace(1)* %a" + N + "\n";
+  }
+  const std::string Kernel =
+      "define void @k(float addrspace(1)* %p) #0 {\ncall void @work(float addrspace(1)* %p)\n"
+      "ret void\n}\n";
+  const std::string Work =
+      "define void @work(float addrspace(1)* %p) #1 {\n" + Loads + Stores + "ret void\n}\n";
+  uint32_t Waves[2];
+  for (bool IsBehind : {false, true}) {
+    const std::string Text = "target triple = \"q100v1-mobile-win32\"\n"
+                             "@__tessaly_gShaderLang = constant <4 x i32> <i32 7, i32 7, i32 0, "
+                             "i32 0>\n" +
+                             (IsBehind ? Kernel + Work : Work + Kernel) +
+                             "attributes #0 = { \"kernel\" }\nattributes #1 = { noinline }\n"
+                             "!opencl.kernels = !{!0}\n"
+                             "!0 = !{void (float addrspace(1)*)* @k}\n";
+    ShaderObject Object;
+    ASSERT_TRUE(readShaderObject(compile(Text.c_str()), Object));
+    const auto K =
+        readAt<ZGPUObjKernelSymbol>(Object.sections[SECT_KERNELS], sizeof(KernelSectionHeader));
+    EXPECT_GT(K.fullRegs, 15u);
+    Waves[IsBehind] = K.MaxConcurrentSubgroups;
+  }
+  EXPECT_EQ(Waves[true], Waves[false]);
+}
+
 /// Bit 0 of the emission state asks for the lines that the words come from.
 TEST_F(ObjectWriterTest, SourceLines) {
   LLVMContext Context;

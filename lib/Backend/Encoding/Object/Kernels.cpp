@@ -417,7 +417,7 @@ void ZGPUMachineObjWriter::setKernelWaves(ZGPUObjKernelSymbol &K, const Function
                      ? DoubleWave
                      : chooseKernelWaveSize(TM, F, Encoder.Facts, K.fullRegs, K.halfRegs);
   const unsigned Mode = K.waveSize == DoubleWave ? Wavesize_Double : Wavesize_Single;
-  setWaveSize(K.entry, TM.getWaveSize(Mode));
+  setWaveSize(K.entry, KernelEnds.lookup(&F), TM.getWaveSize(Mode));
 
   K.MaxConcurrentSubgroups = limitKernelWaves(K, F, NetFootPrint, Mode);
   if (!TM.getFunctionAttribute(&F, FuncHasBarrier))
@@ -466,8 +466,6 @@ void ZGPUMachineObjWriter::updateKernelWaves(const Function &F, unsigned FullReg
                                              std::pair<uint32_t, uint32_t> ALUWork) {
   assert(!TM.getCompileOptions().EnableBGPR && "no pgpr for OCL!");
   const bool IsYieldHandler = F.getName().startswith("__tessaly_internal_yield_");
-  auto &Header =
-      *reinterpret_cast<KernelSectionHeader *>(Object.sections[SECT_KERNELS].bytes.data());
   forEachKernel([&](Kernel &K, const Function *KernelFn) {
     assert(KernelFn != NULL && "Cannot find kernel function");
     const bool TakesPart = IsYieldHandler ? TM.getFunctionAttribute(KernelFn, FuncHasYield)
@@ -484,11 +482,11 @@ void ZGPUMachineObjWriter::updateKernelWaves(const Function &F, unsigned FullReg
     std::pair<uint32_t, uint32_t> Work = TM.getCalleeRegisterTotals(KernelFn->getName());
     TM.setCalleeRegisterTotals(KernelFn->getName(),
                                {Work.first + ALUWork.first, Work.second + ALUWork.second});
-    if (KernelFn != &F)
-      return;
-
-    setKernelWaves(K, F);
-    Header.smallestWaveSize = std::min(Header.smallestWaveSize, K.waveSize);
+    if (KernelFn == &F)
+      KernelEnds[&F] = Encoder.Words.size();
+    // What a kernel calls can also stand behind it.
+    if (KernelFn == &F || K.MaxConcurrentSubgroups)
+      setKernelWaves(K, *KernelFn);
   });
 }
 
@@ -498,6 +496,7 @@ void ZGPUMachineObjWriter::finishKernelRecords() {
       *reinterpret_cast<KernelSectionHeader *>(Object.sections[SECT_KERNELS].bytes.data());
   Header.hasLocalAtomics = TM.getAtomicScopeFlag();
   forEachKernel([&](Kernel &K, const Function *) {
+    Header.smallestWaveSize = std::min(Header.smallestWaveSize, K.waveSize);
     K.perfHints = computePerfHintMask(TM.getRegFileMode() == RegFile_Merged
                                           ? std::max(K.fullRegs, (K.halfRegs + 1) / 2)
                                           : K.fullRegs + (K.halfRegs + 1) / 2);

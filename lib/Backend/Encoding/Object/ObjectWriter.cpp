@@ -279,9 +279,9 @@ void ZGPUMachineObjWriter::encodeFunctions() {
   assert(Encoder.Words.size() == Encoder.getNumLabelledWords() && "Labels are at other words");
 }
 
-void ZGPUMachineObjWriter::setWaveSize(uint32_t FirstWord, unsigned Fibers) {
+void ZGPUMachineObjWriter::setWaveSize(uint32_t FirstWord, uint32_t EndWord, unsigned Fibers) {
   for (uint32_t Word : Encoder.Facts.WaveSizeMoves)
-    if (Word >= FirstWord)
+    if (Word >= FirstWord && Word < EndWord)
       isa::mov::Src.set(Encoder.Words[Word], Fibers);
 }
 

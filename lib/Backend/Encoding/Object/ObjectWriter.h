@@ -57,7 +57,7 @@ private:
   void writeHeader();
   void writeEntryName();
   /// Puts the size of a wave into all moves from this word on.
-  void setWaveSize(uint32_t FirstWord, unsigned Fibers);
+  void setWaveSize(uint32_t FirstWord, uint32_t EndWord, unsigned Fibers);
   void writeCode();
   void writeStatistics();
   void writeSourceInterleave();
@@ -171,6 +171,7 @@ private:
   std::vector<SubstateRecord> SubstateRecords;
   /// Functions that aren't kernels and ask how large a wave is.
   std::vector<const llvm::Function *> WaveSizeReaders;
+  llvm::DenseMap<const llvm::Function *, uint32_t> KernelEnds; ///< one more than the last word
   llvm::MapVector<const llvm::GlobalVariable *, uint32_t> ProgramVariables; ///< address registers
   struct GlobalConstant {
     const llvm::GlobalVariable *Variable;

@@ -268,7 +268,7 @@ void ZGPUMachineObjWriter::writeShaderInfo() {
   if (Shader.HasMetaInfo) {
     TM.finalizeWaveSizeMode(Footprint, M);
     if (!TM.getCompileOptions().EnableDynamicWaveSize) // a subgroup is a single wave then
-      setWaveSize(0, TM.getCurrentWaveSize());
+      setWaveSize(0, Encoder.Words.size(), TM.getCurrentWaveSize());
   }
   Info.flags = getShaderFlags();
   writeStageFlags();

@@ -16,6 +16,9 @@ using namespace llvm;
 namespace zgpu::execution {
 
 void verifyMachineCode() {
+  static bool IsOn = false;
+  if (std::exchange(IsOn, true)) // LLVM takes each option once
+    return;
   for (const char *Name : {"verify-machineinstrs", "mirverifier", "verify-rounds"})
     if (cl::getRegisteredOptions()[Name]->addOccurrence(0, Name, "true"))
       report_fatal_error("a verifier can't be switched on");

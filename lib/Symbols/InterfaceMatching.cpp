@@ -296,7 +296,8 @@ LinkStatus compareIOBlockMembers(ArrayRef<GL_SYMBOL> Written, ArrayRef<GL_SYMBOL
     if (Output->numDimensions != 2 || !Output->arrayDimensions || !Input.arrayDimensions)
       continue;
     unsigned Inner = Producer == Stage::TessControl || Producer == Stage::Geometry ? 1 : 0;
-    if (Inner >= Input.numDimensions || Output->arrayDimensions[1] != Input.arrayDimensions[Inner])
+    // A shader that reads only the first distances has a shorter array.
+    if (Inner >= Input.numDimensions || Output->arrayDimensions[1] < Input.arrayDimensions[Inner])
       return LinkStatus::TypeMismatch;
   }
   return LinkStatus::Success;

@@ -207,7 +207,7 @@ bool SPVCodegen::takeVertexIndex(Chain &C) {
     Map[Id] = Value;
     return true;
   };
-  const bool IsPerVertex = Inherit(mPerVertexIndices);
+  const bool IsPerVertex = Inherit(mPerVertexIndices) && mPerVertexIndices.lookup(Id);
   const bool IsMeshOutput = Inherit(mMeshOutputIndices);
   Inherit(mMeshOutputClasses);
   Inherit(mMeshOutputBuiltIns);
@@ -222,7 +222,7 @@ bool SPVCodegen::takeVertexIndex(Chain &C) {
   if (IsPerVertex || IsMeshOutput)
     return true;
 
-  const bool TakesVertex = isDecorated(C.baseId, DecoPerVertexKHR);
+  const bool TakesVertex = isPerVertexInput(C.baseId);
   if (!TakesVertex && !(C.storageClass == StorageClassOutput && mExecutionModel == ModelMeshEXT))
     return true;
   assert(getType(C.typeId).kind == SPVTypeKind::Array && "an arrayed variable is no array");

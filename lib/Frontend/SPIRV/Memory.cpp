@@ -109,8 +109,12 @@ bool SPVCodegen::load(const SPVResult &R, uint32_t pointerId, const PointerLayou
          "a value of another type than its pointer says");
   assert(!isMeshOutput(pointerId) && "a mesh shader can't read its outputs");
   applyFloatControls(R.id, R.typeId);
-  if (mPerVertexIndices.count(pointerId))
-    return emitLoadAtVertex(R, pointerId);
+  if (isPerVertexInput(pointerId)) {
+    const uint32_t Vertex = mPerVertexIndices.lookup(pointerId);
+    Value *V = Vertex ? loadAtVertex(pointerId, R.typeId, getIndexValue(Vertex))
+                      : loadAtAllVertices(pointerId, R.typeId);
+    return setValue(R.id, createValueOperand(V, R));
+  }
   auto Parts = mBlockParts.find(pointerId);
   if (Parts != mBlockParts.end())
     return setValue(R.id, createValueOperand(loadBlockParts(Parts->second, R.typeId), R));
@@ -266,17 +270,32 @@ Operand *SPVCodegen::loadPointer(const SPVResult &R, Operand *Source, const Poin
   return createPointerOperand(V, R.type->data2, getResultFlags(R.type->data2, R.id));
 }
 
-/// Inputs that a fragment shader reads for each vertex.
-bool SPVCodegen::emitLoadAtVertex(const SPVResult &R, uint32_t pointerId) {
-  Value *Vertex = getIndexValue(mPerVertexIndices.lookup(pointerId));
+/// Does a fragment shader read it for one vertex, or for all of them?
+bool SPVCodegen::isPerVertexInput(uint32_t pointerId) const {
+  return mPerVertexIndices.count(pointerId) || isDecorated(pointerId, DecoPerVertexKHR);
+}
+
+Value *SPVCodegen::loadAtVertex(uint32_t pointerId, uint32_t typeId, Value *Vertex) {
   auto Parts = mBlockParts.find(pointerId);
   if (Parts != mBlockParts.end())
-    return setValue(R.id, createValueOperand(loadBlockParts(Parts->second, R.typeId, Vertex), R));
+    return loadBlockParts(Parts->second, typeId, Vertex);
   const Operand *Pointer = getIdOperand(pointerId);
   Value *V = readAttributeAtVertex(mCGHelper, Pointer->getAddress(), Vertex);
-  if (V->getType()->isVectorTy() && R.type->kind != SPVTypeKind::Vector)
-    V = mCGHelper.createExtractElement(V, Pointer->mSwizzle[0]);
-  return setValue(R.id, createValueOperand(V, R));
+  return V->getType()->isVectorTy() && getType(typeId).kind != SPVTypeKind::Vector
+             ? mCGHelper.createExtractElement(V, Pointer->mSwizzle[0])
+             : V;
+}
+
+Value *SPVCodegen::loadAtAllVertices(uint32_t pointerId, uint32_t typeId) {
+  const SPVTypeRecord &Type = getType(typeId);
+  checkElementCount(typeId);
+  auto *Ty = cast<ArrayType>(getLLVMTypeForTypeId(mCGHelper, typeId, false));
+  Value *Result = UndefValue::get(Ty);
+  for (uint32_t I = 0; I != Type.data2; ++I) {
+    Value *V = loadAtVertex(pointerId, Type.data1, ConstantInt::get(mCGHelper.mInt32Ty, I));
+    Result = mCGHelper.createInsertValue(Result, castTo(V, Ty->getElementType(), true), I);
+  }
+  return Result;
 }
 
 //===----------------------------------------------------------------------===//
@@ -386,6 +405,8 @@ bool SPVCodegen::emitCopyObject(SPVWords operands) {
   Alias(mImageTexelPointers);
   Alias(mConstantValues);
   Alias(mPerVertexIndices);
+  if (isDecorated(SourceId, DecoPerVertexKHR))
+    mPerVertexIndices[R.id] = 0; // the vertex isn't chosen yet
   Alias(mMeshOutputIndices);
   Alias(mMeshCorners);
   Alias(mMeshOutputClasses);
@@ -437,7 +458,7 @@ bool SPVCodegen::emitCopyMemory(SPVWords operands) {
     Source.isVolatile |= isWatched(OfSource & ~MakeAvailable, getTypeOf(SourceId).data1);
   }
   // Some inputs aren't in their storage, so anything but a structure or an array is loaded.
-  if (!isAggregate(getType(SourceTypeId)) || mPerVertexIndices.count(SourceId)) {
+  if (!isAggregate(getType(SourceTypeId)) || isPerVertexInput(SourceId)) {
     mResultTypeIds[UnnamedId] = SourceTypeId;
     const SPVResult R{SourceTypeId, UnnamedId, &getType(SourceTypeId),
                       getResultFlags(SourceTypeId, UnnamedId)};

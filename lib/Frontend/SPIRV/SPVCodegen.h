@@ -345,7 +345,9 @@ private:
   Operand *loadPointer(const SPVResult &R, Operand *Source, const PointerLayout &Layout);
   llvm::Value *loadBlockArray(uint32_t variableId, const PointerLayout &Layout);
   Operand *loadSpecialInput(const SPVResult &R, Symbol *Sym);
-  bool emitLoadAtVertex(const SPVResult &R, uint32_t pointerId);
+  bool isPerVertexInput(uint32_t pointerId) const;
+  llvm::Value *loadAtVertex(uint32_t pointerId, uint32_t typeId, llvm::Value *Vertex);
+  llvm::Value *loadAtAllVertices(uint32_t pointerId, uint32_t typeId);
   bool emitStore(SPVWords operands);
   bool store(uint32_t pointerId, uint32_t objectId, const PointerLayout &Layout);
   /// For values that are no result of an instruction.

@@ -64,10 +64,10 @@ Symbol *Codegen::makePartSymbol(const SymbolType &Shape, const Twine &Name, cons
     Part->flags |= SymbolFlag::isArray;
   if (!Base)
     return Part;
-  constexpr uint64_t Inherited =
-      SymbolFlag::isInvariant | SymbolFlag::isPrecise | SymbolFlag::isInterpolatedInput |
-      SymbolFlag::isUboArrayAccess | SymbolFlag::isReadOnly | SymbolFlag::isWriteOnly |
-      SymbolFlag::isCoherent | SymbolFlag::isVolatile;
+  constexpr uint64_t Inherited = SymbolFlag::isInvariant | SymbolFlag::isPrecise |
+                                 SymbolFlag::isInterpolatedInput | SymbolFlag::isUboArrayAccess |
+                                 SymbolFlag::isReadOnly | SymbolFlag::isWriteOnly |
+                                 SymbolFlag::isCoherent | SymbolFlag::isVolatile;
   Part->flags |= Base->flags & Inherited;
   Part->category = Base->category;
   Part->YUVIndex = Base->YUVIndex;

@@ -467,8 +467,8 @@ void Codegen::describeBuiltInBlock(SymbolDeclaration &D) {
   bool IsInput = D.Qualifier == EvqInterfaceBlockIn;
   const ClipCullInfo &Info = Context.clipCull;
   ClipCullUsage Usage;
-  Usage.MaxClipIndex = std::max(Info.clipDistanceMaxIndex, 0);
-  Usage.MaxCullIndex = std::max(Info.cullDistanceMaxIndex, 0);
+  Usage.MaxClipIndex = std::max(IsInput ? Info.clipDistanceMaxRead : Info.clipDistanceMaxIndex, 0);
+  Usage.MaxCullIndex = std::max(IsInput ? Info.cullDistanceMaxRead : Info.cullDistanceMaxIndex, 0);
   Usage.ClipUsed = Info.clipDistanceUsed;
   Usage.CullUsed = Info.cullDistanceUsed;
   GlslType &Block = D.Node->makeOwnType();

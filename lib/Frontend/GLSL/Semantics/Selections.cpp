@@ -111,6 +111,13 @@ bool ParseContext::linkArrayReference(SymbolNode *Node, int32_t HighestIndex, ui
   return false;
 }
 
+/// Is it `gl_in[i].gl_ClipDistance` or the like?
+static bool isPerVertexInput(TypedNode *Base) {
+  while (BinaryNode *Access = Base->getAsBinaryNode())
+    Base = Access->getLeft();
+  return Base->getQualifier() == EvqInterfaceBlockIn;
+}
+
 /// Tests a constant index and notes which elements the shader needs.
 void ParseContext::checkConstantIndex(TypedNode *Base, int32_t &Index, uint32_t Location) {
   const GlslType &Type = Base->getType();
@@ -127,15 +134,19 @@ void ParseContext::checkConstantIndex(TypedNode *Base, int32_t &Index, uint32_t 
     error(Location, "", "[", outOfRange("array index", Index));
     Index = 0;
   }
-  auto Note = [&](uint32_t &Mask, int32_t &Highest, bool &Used) {
+  auto Note = [&](uint32_t &Mask, int32_t &Highest, int32_t &HighestRead, bool &Used) {
     Mask |= Index < 32 ? 1u << Index : 0;
     Highest = std::max(Highest, Index);
+    if (isPerVertexInput(Base))
+      HighestRead = std::max(HighestRead, Index);
     Used = true;
   };
   if (isClipDistance(Type.qualifier))
-    Note(clipCull.clipDistanceIndexMask, clipCull.clipDistanceMaxIndex, clipCull.clipDistanceUsed);
+    Note(clipCull.clipDistanceIndexMask, clipCull.clipDistanceMaxIndex,
+         clipCull.clipDistanceMaxRead, clipCull.clipDistanceUsed);
   else if (isCullDistance(Type.qualifier))
-    Note(clipCull.cullDistanceIndexMask, clipCull.cullDistanceMaxIndex, clipCull.cullDistanceUsed);
+    Note(clipCull.cullDistanceIndexMask, clipCull.cullDistanceMaxIndex,
+         clipCull.cullDistanceMaxRead, clipCull.cullDistanceUsed);
   SymbolNode *Symbol = Base->getAsSymbolNode();
   if (Symbol && !Base->isInSSBO())
     linkArrayReference(Symbol, Index, Location);

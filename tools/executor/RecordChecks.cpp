@@ -185,7 +185,8 @@ Deeds::Deeds(ArrayRef<ISAInstruction> Code) {
     for (const ISASrcOperand &S : I.srcs) {
       if (S.value.tag == ISAOperandValue::Register)
         noteRegister(S.value.reg, S.r ? I.flags.rpt : 0);
-      if (I.opcode == Opcode::BR || I.opcode == Opcode::JUMP)
+      // Calls can go back without a loop.
+      if (isAmong(I.opcode, Opcode::BR, Opcode::JUMP))
         HasLoop |= S.value.tag == ISAOperandValue::BranchOffset && S.value.integer() < 0;
     }
     if (I.opcode == Opcode::SHPE)

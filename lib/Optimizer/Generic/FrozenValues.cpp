@@ -87,6 +87,25 @@ static bool mayMissDivisor(const Value *V) {
   return false;
 }
 
+/// A variable without a value could be 0 when it is divided by, though it wasn't when the front end
+/// compared it. So both see the same one.
+static bool settleDivisor(Value *Quotient) {
+  if (!mayMissDivisor(Quotient))
+    return false;
+  auto *Choice = dyn_cast<SelectInst>(cast<Instruction>(Quotient)->getOperand(1));
+  ICmpInst::Predicate Predicate;
+  Value *Divisor;
+  if (!Choice || !match(Choice, m_Select(m_ICmp(Predicate, m_Value(Divisor), m_Zero()), m_One(),
+                                         m_Deferred(Divisor))))
+    return false;
+  IRBuilder<> Builder(Choice);
+  Value *Settled = Builder.CreateFreeze(Divisor);
+  Choice->setCondition(
+      Builder.CreateICmp(Predicate, Settled, Constant::getNullValue(Settled->getType())));
+  Choice->setFalseValue(Settled);
+  return true;
+}
+
 /// May the combiner still find out that V is the smallest integer divided by -1? It finds more in
 /// quotients that aren't frozen.
 static bool mayOverflow(const Value *V) {
@@ -202,8 +221,12 @@ static bool thawValues(Function &F, bool ForCombiner) {
   for (SelectInst *Guard : Guards)
     removeGuard(*Guard);
   bool Changed = !Guards.empty();
-  for (Value *V : Frozen)
-    Changed |= V && thawValue(*cast<Instruction>(V), ForCombiner);
+  for (Value *V : Frozen) {
+    if (!V)
+      continue;
+    Changed |= ForCombiner && settleDivisor(cast<FreezeInst>(V)->getOperand(0));
+    Changed |= thawValue(*cast<Instruction>(V), ForCombiner);
+  }
   return Changed;
 }
 
@@ -224,7 +247,8 @@ public:
       if (What == Step::Freeze)
         Changed |= freezeValue(I);
       else
-        Changed |= isFrozenForCombiner(&I) && !isOnlyRounded(I) && freezeValue(I);
+        Changed |=
+            settleDivisor(&I) || (isFrozenForCombiner(&I) && !isOnlyRounded(I) && freezeValue(I));
     return Changed;
   }
 

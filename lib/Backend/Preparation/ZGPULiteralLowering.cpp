@@ -16,6 +16,7 @@
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
+#include "Foundation/ResourceUsage.h"
 #include "Foundation/SymbolInfo.h"
 #include "Optimizer/Generic/ConstantStore.h"
 #include "llvm/Analysis/ValueTracking.h"
@@ -164,8 +165,10 @@ void ZGPULiteralLowering::vectorizeScalarLdc() {
     auto LoadRow = [&](Value *Word) {
       SmallVector<Value *, 6> Arguments(Call->args());
       Arguments[3] = B.CreateLShr(Word, 2);
-      return B.CreateCall(Intrinsic::getDeclaration(m_module, Intrinsic::zgpu_ldc, {Row}),
-                          Arguments);
+      CallInst *Load =
+          B.CreateCall(Intrinsic::getDeclaration(m_module, Intrinsic::zgpu_ldc, {Row}), Arguments);
+      copyResourceUsageMetadata(*Call, *Load);
+      return Load;
     };
 
     // A vector that isn't aligned can end in the next row.

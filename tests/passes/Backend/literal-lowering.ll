@@ -119,11 +119,11 @@ define i16 @shorts(i32 %i) {
 
 ; CHECK-LABEL: @words(
 ; CHECK: [[ROW:%.*]] = lshr i32 %i, 2
-; CHECK: [[V:%.*]] = call <4 x float> @llvm.zgpu.ldc.v4f32(i32 32, i32 -1, i32 0, i32 [[ROW]], i32 0, i32 16)
+; CHECK: [[V:%.*]] = call <4 x float> @llvm.zgpu.ldc.v4f32(i32 32, i32 -1, i32 0, i32 [[ROW]], i32 0, i32 16), !resource_usage [[USAGE:![0-9]+]]
 ; CHECK: [[C:%compID.*]] = and i32 %i, 3
 ; CHECK: extractelement <4 x float> [[V]], i32 [[C]]
 define float @words(i32 %i) {
-  %x = call float @llvm.zgpu.scalar.ldc.f32(i32 32, i32 -1, i32 0, i32 %i, i32 0, i32 16)
+  %x = call float @llvm.zgpu.scalar.ldc.f32(i32 32, i32 -1, i32 0, i32 %i, i32 0, i32 16), !resource_usage !1
   ret float %x
 }
 declare float @llvm.zgpu.scalar.ldc.f32(i32, i32, i32, i32, i32, i32) #0
@@ -132,3 +132,7 @@ attributes #0 = { nounwind readnone }
 ; CHECK: [[PLACE]] = !{i32 32, i32 3, i32 0}
 !zgpu.constant_store.limits = !{!0}
 !0 = !{i32 192}
+; CHECK: [[USAGE]] = !{[[UNIFORMS:![0-9]+]]}
+; CHECK: [[UNIFORMS]] = !{i32 0, i32 2, i32 0, i32 1, i32 1, i32 2, i32 0, i32 1, i32 0}
+!1 = !{!2}
+!2 = !{i32 0, i32 2, i32 0, i32 1, i32 1, i32 2, i32 0, i32 1, i32 0}

@@ -55,7 +55,7 @@ uint32_t RidgeCompiler::parse(bool IsPipelineCompile) {
     glslShader->getContext().specializations = &specializations;
   if (!glslShader->compile(Text, *codeGenHelper))
     return Failed;
-  if (glslShader->getContext().foldsThem && !IsPipelineCompile) {
+  if (glslShader->getContext().isProvisional()) {
     exportFromSource = true; // the link knows the values
     return Parsed;
   }

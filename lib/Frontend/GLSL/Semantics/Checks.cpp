@@ -134,7 +134,8 @@ bool ParseContext::validateSwitchBody(AggregateNode *Body) {
       continue;
     ConstantUnionNode *Value =
         Label->getExpression() ? Label->getExpression()->getAsConstantUnion() : nullptr;
-    if (!Values.insert(Value ? Value->getCells()->asInt() : 0).second)
+    const bool IsNew = Values.insert(Value ? Value->getCells()->asInt() : 0).second;
+    if (!IsNew && !isProvisional())
       return Refuse("Duplicated constant expression in a case label");
   }
   return false;

@@ -196,10 +196,10 @@ bool ParseContext::evaluateArraySize(uint32_t Location, TypedNode *Node, int32_t
     return Refuse("array size must be a constant expression");
   if (Node->getBasicType() != BasicType::Int && Node->getBasicType() != BasicType::UInt)
     return Refuse("array size must be an integer expression");
-  int32_t Value = Constant->getCells()->asInt();
-  if (Value <= 0)
+  const int32_t Value = Constant->getCells()->asInt();
+  if (Value <= 0 && !isProvisional())
     return Refuse("array size must be a positive integer");
-  Size = Value;
+  Size = std::max(Value, 1);
   return false;
 }
 

@@ -324,6 +324,8 @@ public:
   // Specialization constants.
   const SpecializationMap *specializations = nullptr; ///< the driver's values; null before the link
   bool foldsThem = false; ///< sizes of arrays or constants depend on them
+  /// Is the shader parsed with values that the driver can still change?
+  bool isProvisional() const { return foldsThem && !specializations; }
 
   // The function that is being parsed.
   const GlslType *currentReturnType = nullptr;
@@ -384,6 +386,7 @@ private:
   TypedNode *foldBuiltInConstant(const VariableSymbol *Variable, uint32_t Location);
 
   // Indices, members and components.
+  void reportOutOfRange(uint32_t Location, const char *What, int32_t Index);
   void checkConstantIndex(TypedNode *Base, int32_t &Index, uint32_t Location);
   void checkVariableIndex(TypedNode *Base, uint32_t Location);
   bool linkArrayReference(SymbolNode *Node, int32_t HighestIndex, uint32_t Location);

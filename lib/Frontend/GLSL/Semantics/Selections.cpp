@@ -18,9 +18,11 @@ namespace zcc {
 static bool isClipDistance(unsigned Q) { return Q == EvqClipDistanceIn || Q == EvqClipDistanceOut; }
 static bool isCullDistance(unsigned Q) { return Q == EvqCullDistanceIn || Q == EvqCullDistanceOut; }
 
-/// "array index out of range '4'"
-static std::string outOfRange(const char *What, int32_t Index) {
-  return (What + Twine(" out of range '") + Twine(Index) + "'").str();
+/// "array index out of range '4'". While the driver can still choose another index or a longer
+/// array, nothing is wrong: the link looks again.
+void ParseContext::reportOutOfRange(uint32_t Location, const char *What, int32_t Index) {
+  if (!isProvisional())
+    error(Location, "", "[", What + Twine(" out of range '") + Twine(Index) + "'");
 }
 
 //===----------------------------------------------------------------------===//
@@ -39,7 +41,7 @@ TypedNode *ParseContext::addConstVectorNode(SwizzleSelector &Selector, TypedNode
   for (unsigned I = 0; I < Selector.count; ++I) {
     uint32_t &Offset = Selector.offsets[I];
     if (Offset >= Size) {
-      error(Location, "", "[", outOfRange("vector field selection", Offset));
+      reportOutOfRange(Location, "vector field selection", Offset);
       Offset = 0;
     }
     Cells[I] = Constant->getCells()[Offset];
@@ -49,7 +51,7 @@ TypedNode *ParseContext::addConstVectorNode(SwizzleSelector &Selector, TypedNode
 
 TypedNode *ParseContext::addConstMatrixNode(int32_t Index, TypedNode *Operand, uint32_t Location) {
   if (Index < 0 || Index >= Operand->getNominalSize()) {
-    error(Location, "", "[", outOfRange("matrix field selection", Index));
+    reportOutOfRange(Location, "matrix field selection", Index);
     Index = 0;
   }
   if (ConstantUnionNode *Constant = Operand->getAsConstantUnion())
@@ -61,7 +63,7 @@ TypedNode *ParseContext::addConstMatrixNode(int32_t Index, TypedNode *Operand, u
 
 TypedNode *ParseContext::addConstArrayNode(int32_t Index, TypedNode *Operand, uint32_t Location) {
   if (Index < 0 || uint32_t(Index) >= Operand->getType().arraySize) {
-    error(Location, "", "[", outOfRange("array field selection", Index));
+    reportOutOfRange(Location, "array field selection", Index);
     Index = 0;
   }
   size_t ElementSize = getObjectSize(Operand->getType().getArrayElementType());
@@ -122,16 +124,14 @@ static bool isPerVertexInput(TypedNode *Base) {
 void ParseContext::checkConstantIndex(TypedNode *Base, int32_t &Index, uint32_t Location) {
   const GlslType &Type = Base->getType();
   if (Type.arraySize) {
-    if (Index >= 0 && uint32_t(Index) < Type.arraySize)
-      return;
-    if (Index >= 0 && foldsThem && !specializations)
-      Index = 0; // the driver may make the array longer, and the link checks that
-    else
-      error(Location, "", "[", outOfRange("array index", Index));
+    if (Index < 0 || uint32_t(Index) >= Type.arraySize) {
+      reportOutOfRange(Location, "array index", Index);
+      Index = 0;
+    }
     return;
   }
   if (Index < 0) {
-    error(Location, "", "[", outOfRange("array index", Index));
+    reportOutOfRange(Location, "array index", Index);
     Index = 0;
   }
   auto Note = [&](uint32_t &Mask, int32_t &Highest, int32_t &HighestRead, bool &Used) {
@@ -231,15 +231,15 @@ TypedNode *ParseContext::addIndexExpression(TypedNode *Base, TypedNode *Index, u
     if (!Node)
       return makeSubstitute(Location);
   } else if (Constant) {
+    int32_t Tested = Value;
     if (Type.isArray()) {
-      int32_t Tested = Value;
       checkConstantIndex(Base, Tested, Location);
-      if (Tested != Value)
-        Index = treeBuilder.makeScalarConstant(ConstantUnion::getInt(Tested), Location);
     } else if (Value < 0 || Value >= Type.nominalSize) {
-      error(Location, "", "[", outOfRange("field selection", Value));
-      return makeSubstitute(Location);
+      reportOutOfRange(Location, "field selection", Value);
+      Tested = 0;
     }
+    if (Tested != Value)
+      Index = treeBuilder.makeScalarConstant(ConstantUnion::getInt(Tested), Location);
     Node = treeBuilder.makeIndexNode(EOpIndexDirect, Base, Index, Location);
     recordInoutArrayIndex(Node->getAsBinaryNode());
   } else {

@@ -106,11 +106,8 @@ bool ParseContext::rejectUnsizedMembers(unsigned BlockQualifier, const TypeList 
   return false;
 }
 
-/// The number of the component in `v.x` or `v[0]`; null for other nodes.
-static IntermNode *getChosenComponent(BinaryNode &Node) {
-  if (Node.getOp() == EOpVectorSwizzle && Node.isScalar())
-    return Node.getRight()->getAsAggregate()->getSequence().front();
-  return Node.getOp() == EOpIndexDirect ? Node.getRight() : nullptr;
+static bool isSelection(Operator Op) {
+  return Op == EOpIndexDirect || Op == EOpIndexIndirect || Op == EOpIndexDirectStruct;
 }
 
 ConstantUnion ParseContext::specialize(int32_t Id, ConstantUnion Default) const {
@@ -148,13 +145,11 @@ ConstantUnionNode *ParseContext::foldSpecialized(IntermNode *Node, unsigned Dept
   }
   if (BinaryNode *Binary = Node->getAsBinaryNode()) {
     ConstantUnionNode *Left = Fold(Binary->getLeft());
-    if (IntermNode *Component = getChosenComponent(*Binary); Left && Component) {
-      const uint32_t Number = Component->getAsConstantUnion()->getCells()->asInt();
-      return Number < Left->getElementSize()
-                 ? treeBuilder.makeScalarConstant(Left->getCells()[Number], Node->getLine())
-                 : nullptr;
-    }
+    if (Left && Binary->getOp() == EOpVectorSwizzle)
+      return selectFromConstant(*Binary, Left, nullptr);
     ConstantUnionNode *Right = Left ? Fold(Binary->getRight()) : nullptr;
+    if (Right && isSelection(Binary->getOp()))
+      return selectFromConstant(*Binary, Left, Right);
     return Right ? Left->fold(Binary->getOp(), Right, treeBuilder.infoSink) : nullptr;
   }
   if (SelectionNode *Choice = Node->getAsSelectionNode())
@@ -176,9 +171,10 @@ ConstantUnionNode *ParseContext::foldSpecialized(IntermNode *Node, unsigned Dept
 }
 
 ConstantUnionNode *ParseContext::foldSpecialized(TypedNode *Node) {
-  ConstantUnionNode *Constant = isVulkan() ? foldSpecialized(Node, 0) : nullptr;
-  foldsThem |= Constant != nullptr;
-  return Constant;
+  if (!isVulkan())
+    return nullptr;
+  foldsThem = true; // or the shader is refused
+  return foldSpecialized(Node, 0);
 }
 
 bool ParseContext::evaluateArraySize(uint32_t Location, TypedNode *Node, int32_t &Size) {

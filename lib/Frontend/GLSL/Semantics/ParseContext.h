@@ -383,6 +383,8 @@ private:
   ConstantUnionNode *foldSpecialized(IntermNode *Node, unsigned Depth);
   /// The value of a node that isn't constant; null when it depends on other things, too.
   ConstantUnionNode *foldSpecialized(TypedNode *Node);
+  ConstantUnionNode *selectFromConstant(BinaryNode &Selection, TypedNode *Base,
+                                        ConstantUnionNode *Index);
   TypedNode *foldBuiltInConstant(const VariableSymbol *Variable, uint32_t Location);
 
   // Indices, members and components.
@@ -397,6 +399,8 @@ private:
   TypedNode *addConstVectorNode(SwizzleSelector &Selector, TypedNode *Operand, uint32_t Location);
   TypedNode *addConstMatrixNode(int32_t Index, TypedNode *Operand, uint32_t Location);
   TypedNode *addConstArrayNode(int32_t Index, TypedNode *Operand, uint32_t Location);
+  /// Of an array, matrix or vector.
+  TypedNode *addConstElement(int32_t Index, TypedNode *Operand, uint32_t Location);
   TypedNode *addConstStruct(llvm::StringRef Field, TypedNode *Operand, uint32_t Location);
 
   // Constructors.

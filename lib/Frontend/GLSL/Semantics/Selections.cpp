@@ -88,6 +88,40 @@ TypedNode *ParseContext::addConstStruct(StringRef Field, TypedNode *Operand, uin
   return nullptr;
 }
 
+TypedNode *ParseContext::addConstElement(int32_t Index, TypedNode *Operand, uint32_t Location) {
+  if (Operand->isArray())
+    return addConstArrayNode(Index, Operand, Location);
+  if (Operand->isMatrix())
+    return addConstMatrixNode(Index, Operand, Location);
+  SwizzleSelector Component;
+  Component.count = 1;
+  Component.offsets[0] = Index;
+  return addConstVectorNode(Component, Operand, Location);
+}
+
+/// What `b[i]`, `b.member` or `b.yx` is when b and i have turned out to be constant. The last form
+/// has no index.
+ConstantUnionNode *ParseContext::selectFromConstant(BinaryNode &Selection, TypedNode *Base,
+                                                    ConstantUnionNode *Index) {
+  const uint32_t Location = Selection.getLine();
+  const int32_t Number = Index ? Index->getCells()->asInt() : 0;
+  TypedNode *Part = nullptr;
+  if (Selection.getOp() == EOpIndexDirectStruct) {
+    const GlslType &Member = *(*Base->getType().structure)[Number].type;
+    Part = addConstStruct(Member.getFieldName(), Base, Location);
+  } else if (Index) {
+    Part = addConstElement(Number, Base, Location);
+  } else {
+    SwizzleSelector Components;
+    for (IntermNode *Component : Selection.getRight()->getAsAggregate()->getSequence())
+      Components.offsets[Components.count++] = Component->getAsConstantUnion()->getCells()->asInt();
+    Part = addConstVectorNode(Components, Base, Location);
+  }
+  Part->setType(Selection.getType());
+  Part->setQualifier(EvqConst);
+  return Part->getAsConstantUnion();
+}
+
 //===----------------------------------------------------------------------===//
 // Elements
 //===----------------------------------------------------------------------===//
@@ -222,12 +256,7 @@ TypedNode *ParseContext::addIndexExpression(TypedNode *Base, TypedNode *Index, u
 
   TypedNode *Node;
   if (Base->getAsConstantUnion() && Constant) {
-    SwizzleSelector Component;
-    Component.count = 1;
-    Component.offsets[0] = Value;
-    Node = Type.isArray()    ? addConstArrayNode(Value, Base, Location)
-           : Type.isMatrix() ? addConstMatrixNode(Value, Base, Location)
-                             : addConstVectorNode(Component, Base, Location);
+    Node = addConstElement(Value, Base, Location);
     if (!Node)
       return makeSubstitute(Location);
   } else if (Constant) {

@@ -75,7 +75,7 @@ struct ClipCullInfo {
   /// A bit for each constant index into an array without a size.
   uint32_t clipDistanceIndexMask = 0, cullDistanceIndexMask = 0;
   int32_t clipDistanceMaxIndex = -1, cullDistanceMaxIndex = -1;
-  /// The same of gl_in alone, since a shader can read fewer distances than it writes.
+  /// The same of gl_in, since a shader can read other distances than it writes.
   int32_t clipDistanceMaxRead = -1, cullDistanceMaxRead = -1;
   /// 0 unless the shader redeclares the array.
   uint32_t clipDistanceRedeclaredSize = 0, cullDistanceRedeclaredSize = 0;

@@ -168,11 +168,10 @@ void ParseContext::checkConstantIndex(TypedNode *Base, int32_t &Index, uint32_t 
     reportOutOfRange(Location, "array index", Index);
     Index = 0;
   }
-  auto Note = [&](uint32_t &Mask, int32_t &Highest, int32_t &HighestRead, bool &Used) {
+  auto Note = [&](uint32_t &Mask, int32_t &OfOthers, int32_t &OfInput, bool &Used) {
     Mask |= Index < 32 ? 1u << Index : 0;
+    int32_t &Highest = isPerVertexInput(Base) ? OfInput : OfOthers;
     Highest = std::max(Highest, Index);
-    if (isPerVertexInput(Base))
-      HighestRead = std::max(HighestRead, Index);
     Used = true;
   };
   if (isClipDistance(Type.qualifier))

@@ -372,13 +372,17 @@ bool ParseContext::checkClipCullLimits() const {
   auto GetCount = [](bool Used, uint32_t Redeclared, int32_t MaxIndex) {
     return !Used ? 0 : Redeclared ? Redeclared : uint32_t(MaxIndex + 1);
   };
-  uint32_t Clip = GetCount(clipCull.clipDistanceUsed, clipCull.clipDistanceRedeclaredSize,
-                           clipCull.clipDistanceMaxIndex);
-  uint32_t Cull = GetCount(clipCull.cullDistanceUsed, clipCull.cullDistanceRedeclaredSize,
-                           clipCull.cullDistanceMaxIndex);
-  return Clip <= compilerContext.getLimit(ShaderLimit::MAX_CLIP_DISTANCES) &&
-         Cull <= compilerContext.getLimit(ShaderLimit::MAX_CULL_DISTANCES) &&
-         Clip + Cull <= compilerContext.getLimit(ShaderLimit::MAX_COMBINED_CLIP_CULL_DISTANCES);
+  auto Fit = [&](int32_t MaxClipIndex, int32_t MaxCullIndex) {
+    const uint32_t Clip =
+        GetCount(clipCull.clipDistanceUsed, clipCull.clipDistanceRedeclaredSize, MaxClipIndex);
+    const uint32_t Cull =
+        GetCount(clipCull.cullDistanceUsed, clipCull.cullDistanceRedeclaredSize, MaxCullIndex);
+    return Clip <= compilerContext.getLimit(ShaderLimit::MAX_CLIP_DISTANCES) &&
+           Cull <= compilerContext.getLimit(ShaderLimit::MAX_CULL_DISTANCES) &&
+           Clip + Cull <= compilerContext.getLimit(ShaderLimit::MAX_COMBINED_CLIP_CULL_DISTANCES);
+  };
+  return Fit(clipCull.clipDistanceMaxIndex, clipCull.cullDistanceMaxIndex) &&
+         Fit(clipCull.clipDistanceMaxRead, clipCull.cullDistanceMaxRead);
 }
 
 } // namespace zcc

@@ -93,7 +93,7 @@ bool SPVCodegen::emitUndef(SPVWords operands) {
 void SPVCodegen::emitMeshTasks(SPVWords operands) {
   SmallVector<Value *, 8> Arguments;
   for (unsigned I = 0; I != 3; ++I)
-    Arguments.push_back(mCGHelper.getOperandAsValue(getIdOperand(operands[I])));
+    Arguments.push_back(getIndexValue(operands[I])); // relaxed counts have 16 bits
   Arguments.push_back(getSemanticValue(mCGHelper, zgpu::Semantic::MeshChunkId));
   Value *Group = loadWorkGroupId(mCGHelper);
   for (unsigned I = 0; I != 3; ++I)

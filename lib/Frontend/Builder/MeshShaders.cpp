@@ -16,6 +16,7 @@
 #include "Frontend/Builder/Marks.h"
 #include "Frontend/Builder/OperandValues.h"
 #include "Request/CompileData.h"
+#include "llvm/ADT/SetVector.h"
 
 using namespace llvm;
 
@@ -267,10 +268,44 @@ static void lowerMeshPayload(CodeGenHelper &Builder, GlobalVariable *Payload, bo
   Payload->eraseFromParent();
 }
 
+/// Starting the mesh shaders ends the invocation. When a function does that, its callers return,
+/// too.
+static void returnFromCallers(CodeGenHelper &Builder) {
+  const Function *Main = Builder.mMainEntryBB->getParent();
+  SmallSetVector<Function *, 4> Functions;
+  for (BasicBlock *Footer : Builder.mMeshExitBlocks)
+    if (Footer->getParent() != Main)
+      Functions.insert(Footer->getParent());
+  if (Functions.empty())
+    return;
+
+  auto *HasEnded =
+      new GlobalVariable(*Builder.getModule(), Builder.mInt1Ty, false, GlobalValue::PrivateLinkage,
+                         ConstantInt::getFalse(Builder.getContext()), "hasEnded");
+  for (BasicBlock *Footer : Builder.mMeshExitBlocks)
+    if (Footer->getParent() != Main)
+      Builder.createStore(ConstantInt::getTrue(Builder.getContext()), HasEnded,
+                          Footer->getTerminator());
+  for (unsigned I = 0; I != Functions.size(); ++I)
+    for (User *U : Functions[I]->users()) {
+      auto *Call = cast<CallInst>(U);
+      Function *Caller = Call->getFunction();
+      if (Caller != Main)
+        Functions.insert(Caller);
+      BasicBlock *Exit = &*find_if(
+          *Caller, [](const BasicBlock &Block) { return isa<ReturnInst>(Block.getTerminator()); });
+      BasicBlock *Before = Call->getParent(), *After = Before->splitBasicBlock(Call->getNextNode());
+      Instruction *End = Before->getTerminator();
+      BranchInst::Create(Exit, After, Builder.createLoad(HasEnded, "", End), End);
+      End->eraseFromParent();
+    }
+}
+
 void finalizeMeshShader(CodeGenHelper &Builder, bool IsMesh) {
   for (BasicBlock *Footer : Builder.mMeshExitBlocks)
     if (!Footer->getTerminator())
       BranchInst::Create(&Footer->getParent()->back(), Footer);
+  returnFromCallers(Builder);
   for (GlobalVariable *Payload : Builder.mMeshPayloads)
     lowerMeshPayload(Builder, Payload, IsMesh);
   Builder.mMeshPayloads.clear();

@@ -174,6 +174,10 @@ void storeMeshOutputAttribute(CodeGenHelper &Builder, Operand *Destination, Oper
   const unsigned Columns = V->isMatrix() ? Record.mColSize : 1;
   const unsigned Rows = V->isMatrix() ? Record.mRowSize : std::max(Record.mSize, 1);
   for (unsigned I = 0; I < Columns * Rows; ++I) {
+    // The fragment shader may read a relaxed number with 32 bits.
+    if (Record.mValues[I]->getType()->isIntegerTy(16) && !V->isUint())
+      Record.mValues[I] =
+          Builder.createCast(Instruction::SExt, Record.mValues[I], Builder.mInt32Ty);
     const unsigned Row = I % Rows;
     const uint32_t Selector = V->isMatrix() ? NoComponent : Destination->mSwizzle[Row];
     Value *Column = I < Rows ? Element

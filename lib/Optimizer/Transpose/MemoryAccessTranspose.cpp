@@ -117,10 +117,11 @@ TransposeCandidate *MemoryAccessTranspose::findArray(const Value *Address) {
 // Their uses
 //===----------------------------------------------------------------------===//
 
-/// An element, straight from the array.
+/// An element, counted from the array's beginning. In an address space of its own that is null.
 static bool isElementAddress(const Value *Address) {
   auto *Element = dyn_cast<GetElementPtrInst>(Address);
-  return Element && !isa<Instruction>(Element->getPointerOperand()) &&
+  return Element &&
+         isa<GlobalVariable, Argument, ConstantPointerNull>(Element->getPointerOperand()) &&
          Element->getResultElementType()->isSingleValueType() &&
          (Element->getNumIndices() == 1 ||
           (Element->getNumIndices() == 2 && isa<ConstantInt>(Element->getOperand(1)) &&

@@ -58,7 +58,8 @@ def numeric(type_):
 LEFT_OUT = re.compile(r'^\s*#\s*(if|undef|error|line)|__LINE__|constant_id|result profile|gl_ClipDistance|capture-apart|out of reach'
                       r'|have words for these names|is a free name|works behind it|has had his turn|waits for the one behind it'
                       r'|while ?\([^;]*atomic(CompSwap|Exchange)|a lock look in many ways'
-                      r'|\b(?P<type>[A-Za-z]\w*) (?P=type) =|\[\d{4}\]|calcBlockInfo|goes on to the end|takes algebra|local_size_x_id', re.M)
+                      r'|\b(?P<type>[A-Za-z]\w*) (?P=type) =|\[\d{4}\]|calcBlockInfo|goes on to the end'
+                      r'|takes algebra|local_size_x_id', re.M)
 
 
 def layout_text(tokens):

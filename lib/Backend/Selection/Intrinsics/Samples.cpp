@@ -204,12 +204,19 @@ void SampleLowering::addSources(InstrBuilder &MIB, RegRun Run, unsigned Places, 
     S.setVectorRegHints(Run.First, ZGPURI::RegMustVec, Run.Count, 0);
 }
 
+static bool isPlainFetch(const User *U) {
+  return getIntrinsicID(U) == Intrinsic::zgpu_isample &&
+         cast<ConstantInt>(cast<CallInst>(U)->getArgOperand(4))->isZero();
+}
+
 void SampleLowering::addNumbers(InstrBuilder &MIB, unsigned Opcode, const TexSrc2Info &Info) {
   const bool NeedsSampler =
       !TEXInstrInfo::isISAMOorISAMA1(Opcode) || (S.ShaderKindFlags & ZGPUFastISel::OpenCLModule);
   if (!Info.IDsInRegs || NeedsSampler)
     return Info.addIDs(MIB);
-  S.clearRegAllocationHintRange(Info.getRegister(), 2);
+  // Nobody needs both numbers side by side, unless the texture is also sampled.
+  if (all_of(Call.getArgOperand(3)->users(), isPlainFetch))
+    S.clearRegAllocationHintRange(Info.getRegister(), 2);
   MIB.addReg(Info.getRegister()).addReg(ZGPU::HW_NULL0);
 }
 

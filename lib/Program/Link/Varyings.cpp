@@ -12,6 +12,7 @@
 #include "Request/CompilerContext.h"
 #include "Symbols/LocationRewrites.h"
 #include "Symbols/Locations.h"
+#include "Symbols/Updater/ElementPlaces.h"
 #include "Symbols/VaryingPacking.h"
 #include "llvm/IR/Module.h"
 
@@ -391,6 +392,7 @@ uint32_t Linker::VaryingMatcher::pack() {
     Kept.push_back(&Outputs[I]);
   }
   sortPointerVector(Kept, compareByLocation);
+  bool HasOverlaps = doArraysOverlap(Kept, Producer.kind, OutputKind, *Producer.module, L.isVulkan);
   uint32_t Count = packVaryingComponents(*Producer.module, OutputKind, Producer.kind, Places, Kept,
                                          nullptr, Producer.updater, Rules);
   Kept.clear();
@@ -398,6 +400,11 @@ uint32_t Linker::VaryingMatcher::pack() {
     if (!State.Dead[I])
       Kept.push_back(&Inputs[I]);
   sortPointerVector(Kept, compareByLocation);
+  HasOverlaps |= doArraysOverlap(Kept, Consumer.kind, InputKind, *Consumer.module, L.isVulkan);
+  if (HasOverlaps && Consumer.kind != Stage::Fragment) {
+    moveElementsApart(*Producer.module, /*IsOutput=*/true);
+    moveElementsApart(*Consumer.module, /*IsOutput=*/false);
+  }
   packVaryingComponents(*Consumer.module, InputKind, Consumer.kind, Places, Kept, nullptr,
                         Consumer.updater, Rules);
   return Count;

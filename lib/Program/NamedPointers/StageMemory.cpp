@@ -8,6 +8,7 @@
 #include "Foundation/StageRecords.h"
 #include "Optimizer/Support/CallBuilder.h"
 #include "Symbols/NamedConstants.h"
+#include "Symbols/Updater/ElementPlaces.h"
 #include "llvm/IR/PatternMatch.h"
 #include "llvm/Transforms/Utils/BasicBlockUtils.h"
 
@@ -222,6 +223,17 @@ Value *StageMemory::getTessFactorRecord() {
   });
 }
 
+/// Vectors of the variable, for each vertex or for the patch.
+uint32_t StageMemory::countElements(const GlobalVariable &Variable, Kind K) {
+  uint32_t Elements = 1;
+  Type *T = Variable.getValueType();
+  if (K != Kind::PatchInput && K != Kind::PatchOutput && T->isArrayTy()) // the vertices
+    T = T->getArrayElementType();
+  for (; T->isArrayTy(); T = T->getArrayElementType())
+    Elements *= T->getArrayNumElements();
+  return Elements;
+}
+
 /// How far the variable's array lies behind the start, for each vertex.
 uint32_t StageMemory::getSlotOffset(GlobalVariable *Variable, Kind K) const {
   const zgpu::ZGPUSymbolInfo *Info = State.getSymbolInfo(Variable);
@@ -233,12 +245,7 @@ uint32_t StageMemory::getSlotOffset(GlobalVariable *Variable, Kind K) const {
     return State.Updater.getPerVertexOffset(Info->getId(), IsOutput);
 
   // An array of an array takes its component once for each element.
-  uint32_t Elements = 1;
-  Type *T = Variable->getValueType();
-  if (!IsPatch && T->isArrayTy()) // the vertices
-    T = T->getArrayElementType();
-  for (; T->isArrayTy(); T = T->getArrayElementType())
-    Elements *= T->getArrayNumElements();
+  const uint32_t Elements = hasElementsApart(*Variable, K) ? 1 : countElements(*Variable, K);
   uint32_t BuiltInSize = IsPatch ? 0 : State.Updater.getPerVertexSize(IsOutput);
   return BuiltInSize + Location / 4 * getLocationBytes(State.Options.IsVulkan) +
          Elements * (Location & 3) * WordBytes;
@@ -434,6 +441,29 @@ uint32_t StageMemory::getBytes(GlobalVariable &Variable, Kind K) const {
   return BlockBytes ? BlockBytes : hasPackedTriples(Variable) ? Bytes / 4 * 3 : Bytes;
 }
 
+/// Whether the link had to give each element of an array the place of its own location.
+bool StageMemory::hasElementsApart(GlobalVariable &Variable, Kind K) const {
+  const bool IsOutput = K == Kind::VertexOutput || K == Kind::PatchOutput;
+  const uint32_t Elements = countElements(Variable, K);
+  return Elements > 1 && getBytes(Variable, K) <= Elements * MostBytesOfElementsApart &&
+         zcc::hasElementsApart(State.M, IsOutput);
+}
+
+void StageMemory::moveElementsApart(zgpu::AddressTerms &Place, GlobalVariable &Variable, Kind K,
+                                    Value *Vertices, IRBuilder<> &Builder) {
+  if (!hasElementsApart(Variable, K))
+    return;
+  const uint32_t Bytes = getBytes(Variable, K), ElementBytes = Bytes / countElements(Variable, K);
+  Value *Offset = zgpu::emitAddressOffset(Builder, Place);
+  Value *InVertex = Builder.CreateURem(Offset, Builder.getInt32(Bytes));
+  Value *Element = Builder.CreateUDiv(InVertex, Builder.getInt32(ElementBytes));
+  Place = {};
+  Place.Terms.push_back({Builder.CreateUDiv(Offset, Builder.getInt32(Bytes)), ElementBytes});
+  Place.Terms.push_back({Builder.CreateURem(InVertex, Builder.getInt32(ElementBytes)), 1});
+  Place.Terms.push_back(
+      {Builder.CreateMul(Element, Vertices), getLocationBytes(State.Options.IsVulkan)});
+}
+
 /// Shaders that nobody trusts stay inside of a variable when they ask for a T in it. It has Bytes
 /// for each of Count vertices, and behind it lie other patches. What isn't there is taken from the
 /// first vertex.
@@ -470,6 +500,7 @@ Value *StageMemory::getAddress(Instruction *Access, GlobalVariable *Variable, Ki
   if (K == Kind::PatchInput || K == Kind::PatchOutput) {
     if (IsUntrusted)
       limit(Place, Builder.getInt32(1), getBytes(*Variable, K), T, Builder);
+    moveElementsApart(Place, *Variable, K, Builder.getInt32(1), Builder);
     Place.Offset += getSlotOffset(Variable, K);
     Place.Terms.push_back({getPatchConstants(), 1});
     return zgpu::emitAddressOffset(Builder, Place);
@@ -485,6 +516,8 @@ Value *StageMemory::getAddress(Instruction *Access, GlobalVariable *Variable, Ki
   bool IsBlock = K == Kind::BlockInput || K == Kind::BlockOutput;
   if (State.Options.IsVulkan || !IsBlock) {
     Value *Count = IsInputFromVertices ? getInputVertices() : getOutputVertices();
+    if (!IsBlock)
+      moveElementsApart(Place, *Variable, K, Count, Builder);
     uint32_t Slot = getSlotOffset(Variable, K);
     if (auto *Number = dyn_cast<ConstantInt>(Count))
       Place.Offset += Number->getZExtValue() * Slot;

@@ -49,6 +49,10 @@ private:
   bool hasPackedTriples(const llvm::GlobalVariable &Variable) const;
   void packTriples(zgpu::AddressTerms &Place, llvm::Type *T, llvm::IRBuilder<> &Builder) const;
   uint32_t getBytes(llvm::GlobalVariable &Variable, Kind K) const;
+  static uint32_t countElements(const llvm::GlobalVariable &Variable, Kind K);
+  bool hasElementsApart(llvm::GlobalVariable &Variable, Kind K) const;
+  void moveElementsApart(zgpu::AddressTerms &Place, llvm::GlobalVariable &Variable, Kind K,
+                         llvm::Value *Vertices, llvm::IRBuilder<> &Builder);
   void limit(zgpu::AddressTerms &Place, llvm::Value *Count, uint32_t Bytes, llvm::Type *T,
              llvm::IRBuilder<> &Builder);
   llvm::Value *getAddress(llvm::Instruction *Access, llvm::GlobalVariable *Variable, Kind K,

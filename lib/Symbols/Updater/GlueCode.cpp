@@ -16,6 +16,7 @@
 #include "Foundation/Semantics.h"
 #include "Symbols/Locations.h"
 #include "Symbols/NamedConstants.h"
+#include "Symbols/Updater/ElementPlaces.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
 #include "llvm/Transforms/Utils/BasicBlockUtils.h"
 
@@ -184,6 +185,7 @@ void ModuleUpdaterHelper::storeOutputsToLocalMemory(const VertexMemory &Memory, 
     return emitIntrinsicCall(Intrinsic::zgpu_umad24, {Word}, {A, B, C}, "", nullptr);
   };
   auto Number = [&](uint32_t N) { return ConstantInt::get(Word, N); };
+  const bool HasElementsApart = hasElementsApart(*mLLVMModule, /*IsOutput=*/true);
   const bool PacksTriples = IsVulkan && mLLVMModule->getNamedMetadata(ModuleName::AllocsizeVec312);
 
   for (uint32_t Kind : {SymbolKind::BuiltInOutput, SymbolKind::Output})
@@ -243,10 +245,18 @@ void ModuleUpdaterHelper::storeOutputsToLocalMemory(const VertexMemory &Memory, 
                          valueToStore, UseStlw, std::nullopt);
           continue;
         }
+        uint32_t FirstLocation = Symbol.location, Elements = Count;
+        if (HasElementsApart && !IsBuiltIn &&
+            (!InMemory || GetSize(InMemory) <= MostBytesOfElementsApart)) {
+          FirstLocation += Element;
+          Elements = 1;
+          VertexSize = elementSize;
+          ElementOffset = 0;
+        }
         uint32_t Offset = IsBuiltIn
                               ? getPerVertexOffset(getPerVertexSemantic(Symbol), true)
-                              : Memory.BuiltInSize + LocationBytes * Symbol.location +
-                                    ComponentBytes * std::max<int>(Symbol.component, 0) * Count;
+                              : Memory.BuiltInSize + LocationBytes * FirstLocation +
+                                    ComponentBytes * std::max<int>(Symbol.component, 0) * Elements;
         Value *First = MultiplyAdd(Memory.VertexCount, Number(Offset), Memory.Base);
         Value *Address = MultiplyAdd(Memory.Vertex, Number(VertexSize), First);
         std::optional<uint32_t> Location;

@@ -11,6 +11,7 @@
 #include "Request/CompilerContext.h"
 #include "Symbols/LocationRewrites.h"
 #include "Symbols/Locations.h"
+#include "Symbols/Updater/ElementPlaces.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
 #include "Symbols/VaryingPacking.h"
 #include "llvm/IR/InstIterator.h"
@@ -245,6 +246,9 @@ uint32_t ModuleUpdaterHelper::assignStageIOLocations(std::string &InfoLog, Compi
     Symbol->component = Component;
   }
 
+  // A stage of another program finds the same variables, and decides the same.
+  if (IsSorted && doArraysOverlap(Placed, StageNumber, Kind, *mLLVMModule, IsVulkan))
+    moveElementsApart(*mLLVMModule, !IsInput);
   if (IsSorted)
     sortPointerVector(Placed, compareByLocation);
   VirtualLocations Virtual(Locations.getMaximum());

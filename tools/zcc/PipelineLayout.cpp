@@ -62,6 +62,7 @@ PipelineLayout::PipelineLayout(StringRef DriverOptions,
     IsBindless[I] = DriverOptions.contains(Switches[I]);
   IsBindless[AccessSlot] |= DriverOptions.contains("EnableBindlessUAV");
   HasInlineBlocks = DriverOptions.contains("EnableLDGK");
+  HasDynamicBlocks = DriverOptions.contains("EnableUBODynamicOffsetPatching=1");
   HasWholeSamplers = DriverOptions.contains("EnableDeterministicBGE=1");
 }
 
@@ -79,6 +80,11 @@ void PipelineLayout::add(const Element &New) {
   Elements.push_back(New);
   Elements.back().Slot = Next;
   Elements.back().Descriptor = NextInSet;
+  if (HasDynamicBlocks && (New.Type == UniformBuffer || New.Type == StorageBuffer)) {
+    Elements.back().IsDynamic = true;
+    Elements.back().FirstOffset = NumOffsets;
+    NumOffsets += New.Count;
+  }
   Next += New.Count;
   NextInSet += New.SlotType == InlineSlot ? DescriptorsOfInlineBlock
                                           : New.Count * (New.Stride / DescriptorBytes);
@@ -234,7 +240,7 @@ bool PipelineLayout::isNeeded() const {
   };
   const uint32_t Textures = Count(TextureSlot), Samplers = Count(SamplerSlot);
   return is_contained(IsBindless, true) || HasWholeSamplers || HasBufferArrays || HasSamplers ||
-         HasScenes || ((NumModules > 1 || HasRayShaders) && !Elements.empty()) ||
+         HasScenes || NumOffsets || ((NumModules > 1 || HasRayShaders) && !Elements.empty()) ||
          Count(ConstantSlot) > FirstReserved || (HasStorageImages && Count(AccessSlot) > 1) ||
          (Samplers && (Samplers != Textures || Samplers > NumSamplers));
 }
@@ -243,15 +249,21 @@ std::vector<zcc::OptionTag> PipelineLayout::getOptions() {
   if (!isNeeded())
     return {};
   static constexpr uint64_t Offsets[] = {
-      offsetof(Element, Stages), offsetof(Element, Set),        offsetof(Element, Binding),
-      offsetof(Element, Type),   offsetof(Element, Count),      offsetof(Element, SlotType),
-      offsetof(Element, Slot),   offsetof(Element, Descriptor), offsetof(Element, Stride)};
-  static constexpr uint32_t Fields[] = {
-      zcc::CompileOption::BGEShaderStageMaskPtr, zcc::CompileOption::BGEBindlessIndexPtr,
-      zcc::CompileOption::BGEElementOffsetPtr,   zcc::CompileOption::BGEElementTypePtr,
-      zcc::CompileOption::BGEElementCountPtr,    zcc::CompileOption::BGESlotTypePtr,
-      zcc::CompileOption::BGEHWSlotPtr,          zcc::CompileOption::BGEDescriptorSetOffsetPtr,
-      zcc::CompileOption::BGEStrideInBytesPtr};
+      offsetof(Element, Stages),    offsetof(Element, Set),        offsetof(Element, Binding),
+      offsetof(Element, Type),      offsetof(Element, Count),      offsetof(Element, SlotType),
+      offsetof(Element, Slot),      offsetof(Element, Descriptor), offsetof(Element, Stride),
+      offsetof(Element, IsDynamic), offsetof(Element, FirstOffset)};
+  static constexpr uint32_t Fields[] = {zcc::CompileOption::BGEShaderStageMaskPtr,
+                                        zcc::CompileOption::BGEBindlessIndexPtr,
+                                        zcc::CompileOption::BGEElementOffsetPtr,
+                                        zcc::CompileOption::BGEElementTypePtr,
+                                        zcc::CompileOption::BGEElementCountPtr,
+                                        zcc::CompileOption::BGESlotTypePtr,
+                                        zcc::CompileOption::BGEHWSlotPtr,
+                                        zcc::CompileOption::BGEDescriptorSetOffsetPtr,
+                                        zcc::CompileOption::BGEStrideInBytesPtr,
+                                        zcc::CompileOption::BGEIsDynamicPtr,
+                                        zcc::CompileOption::BGEDynamicOffsetArrayIndexPtr};
   Data = {Elements.data(), Elements.size() * sizeof(Element)};
   std::vector<zcc::OptionTag> Options = {
       {zcc::CompileOption::BGEData, 0, reinterpret_cast<uint64_t>(&Data)},
@@ -273,6 +285,7 @@ std::string PipelineLayout::describe() const {
        << "\" elementOffset=\"" << E.Binding << "\" elementType=\"" << E.Type
        << "\" elementCount=\"" << E.Count << "\" slotType=\"" << E.SlotType << "\" hwSlot=\""
        << E.Slot << "\" descriptorSetOffset=\"" << E.Descriptor << "\" strideInBytes=\"" << E.Stride
+       << "\" isDynamic=\"" << E.IsDynamic << "\" dynamicOffsetArrayIndex=\"" << E.FirstOffset
        << "\"/>";
   OS << "</BindGroupElements>";
   return OS.str();

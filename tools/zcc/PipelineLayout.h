@@ -61,6 +61,8 @@ private:
   struct Element {
     uint32_t Stages, Set, Binding, Type, Count, SlotType, Slot, Descriptor;
     uint32_t Stride = DescriptorBytes; ///< from one of Count to the next
+    uint32_t IsDynamic = false;        ///< each draw binds it at an offset of its own
+    uint32_t FirstOffset = 0;          ///< among all those of the layout
   };
   struct Declarations;
   void addVariable(Declarations &Module, llvm::ArrayRef<uint32_t> Variable, uint32_t Stage);
@@ -72,10 +74,11 @@ private:
   zcc::CSizedBuf Data = {};
   std::map<uint32_t, uint32_t> NextSlot;       ///< by type of slot
   std::map<uint32_t, uint32_t> NextDescriptor; ///< by set
-  unsigned NumModules = 0;
+  unsigned NumModules = 0, NumOffsets = 0;
   bool IsBindless[4]; ///< by type of slot
   bool HasStorageImages = false, HasBufferArrays = false, HasSamplers = false;
   bool HasScenes = false, HasRayShaders = false, HasInlineBlocks, HasWholeSamplers;
+  bool HasDynamicBlocks;
 };
 
 } // namespace zgpu

@@ -105,7 +105,7 @@ private:
   uint32_t BufferDescriptorSize, StorageDescriptorSize;
   uint32_t UsedSlotTypes = 0; ///< a bit for each type
   bool ReadsImages = false, WritesImages = false;
-  uint32_t NumDynamicOffsets = 0; ///< of the layout's uniform buffers
+  uint32_t NumDynamicOffsets = 0; ///< of the layout; storage buffers are counted with uniform ones
   bool HasDynamicBuffer = false;
 };
 
@@ -123,7 +123,7 @@ DescriptorAssignment::DescriptorAssignment(BindlessLinkContext &Context)
   BufferDescriptorSize = getFirstNodeWord(M, ModuleName::BindlessDescriptorSize, 2, 64);
   StorageDescriptorSize = getFirstNodeWord(M, ModuleName::BindlessDescriptorSize, 3, 64);
   for (const BindGroupElement &Entry : Data.lists.bindGroupElements)
-    if (Entry.isDynamic && Entry.elementType == ElementType::UniformBuffer)
+    if (Entry.isDynamic)
       NumDynamicOffsets += Entry.elementCount;
 }
 

@@ -141,6 +141,8 @@ bool SPVCodegen::visitBitInst(SPVWords operands, uint32_t opcode) {
         R.id, generateBitfieldReverse(mCGHelper, Base,
                                       !(R.type->typeFlags & (TypeFlag::Bits8 | TypeFlag::Bits16))));
   case OpBitCount:
+    if (!Base->isUint()) // a negative number has more of them than its 16 bits show
+      Base = widenToType(Base, getScalarType(getTypeOf(operands[0])));
     return setValue(R.id, generateBitCount(mCGHelper, Base));
   case OpBitFieldInsert:
   case OpBitFieldSExtract:

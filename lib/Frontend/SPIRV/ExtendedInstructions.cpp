@@ -391,6 +391,8 @@ bool SPVCodegen::generateGLSLStd450(const SPVResult &R, uint32_t instruction, SP
     Result = generateFindLsbMsb(B, X, EOpFindMSBSigned);
     break;
   case StdFindUMsb:
+    if (!X->isUint()) // the highest bit of a negative number lies in front of its 16 bits
+      X = widenToType(X, getScalarType(getType(TypeIds[1])));
     Result = generateFindLsbMsb(B, X, EOpFindMSB);
     break;
   case StdInterpolateAtCentroid:

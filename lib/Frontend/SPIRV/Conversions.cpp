@@ -32,7 +32,10 @@ bool SPVCodegen::visitConversionInst(SPVWords operands, uint32_t opcode) {
     const bool GivesFloat = Code == EOpConvIntToFloat || Code == EOpConvUintToFloat;
     assert(getScalarType(*R.type).kind == (GivesFloat ? SPVTypeKind::Float : SPVTypeKind::Int) &&
            "a conversion to another type than its result has");
-    return setValue(R.id, generateConversion(mCGHelper, getIdOperand(SourceId), Code, Width, Mode));
+    Operand *Source = getIdOperand(SourceId);
+    if (GivesFloat && Source->isUint() != (Code == EOpConvUintToFloat))
+      Source = widenToType(Source, getScalarType(getTypeOf(SourceId))); // with the operand's sign
+    return setValue(R.id, generateConversion(mCGHelper, Source, Code, Width, Mode));
   };
   auto ChangeWidth = [&](Operand *Source) {
     const bool IsWider = Width > Source->getWidth();

@@ -192,11 +192,7 @@ bool SPVCodegen::emitUnaryOperation(SPVWords operands, uint32_t opcode) {
   const SPVResult R = readResultHeader(operands);
   Operand *A = getIdOperand(operands[0]);
   applyFloatControls(R.id, {R.typeId, getTypeIdOf(operands[0])});
-  const bool IsRelaxedConstant =
-      A->has(OperandFlag::Constant) && isRelaxedPrecision(operands[0]) && !A->isBool();
-  A = IsRelaxedConstant && A->getWidth() == E_WIDTH_SINGLE
-          ? convertOperandWidth(mCGHelper, A, E_WIDTH_HALF)
-          : fitTo(R, A);
+  A = fitTo(R, A);
   switch (opcode) {
   case OpTranspose:
     return setValue(R.id, generateTranspose(mCGHelper, A));

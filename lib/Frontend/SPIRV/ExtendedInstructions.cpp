@@ -121,7 +121,7 @@ bool SPVCodegen::visitExtInst(SPVWords operands) {
 
 /// Operands of relaxed results are computed in 16 bits, but not where the bits themselves count. A
 /// result that isn't relaxed can be larger than its relaxed operands.
-void SPVCodegen::adaptExtendedOperands(const SPVResult &R, uint32_t instruction, SPVWords ids,
+void SPVCodegen::adaptExtendedOperands(const SPVResult &R, uint32_t instruction,
                                        Operand *(&Operands)[3]) {
   const bool CountsBits = (instruction >= StdPackSnorm4x8 && instruction <= StdUnpackUnorm4x8) ||
                           (instruction >= StdFindILsb && instruction <= StdInterpolateAtOffset);
@@ -139,14 +139,8 @@ void SPVCodegen::adaptExtendedOperands(const SPVResult &R, uint32_t instruction,
   // The second operand of these is an address or an exponent.
   const bool OnlyFirst =
       instruction == StdModf || instruction == StdFrexp || instruction == StdLdexp;
-  for (unsigned I = 0; I != (OnlyFirst ? 1 : 3) && Operands[I]; ++I) {
-    Operand *&O = Operands[I];
-    const bool IsRelaxedConstant =
-        !Operands[1] && O->has(OperandFlag::Constant) && isRelaxedPrecision(ids[I]);
-    O = IsRelaxedConstant && O->getWidth() == E_WIDTH_SINGLE
-            ? convertOperandWidth(mCGHelper, O, E_WIDTH_HALF)
-            : fitTo(R, O);
-  }
+  for (unsigned I = 0; I != (OnlyFirst ? 1 : 3) && Operands[I]; ++I)
+    Operands[I] = fitTo(R, Operands[I]);
 }
 
 bool SPVCodegen::generateGLSLStd450(const SPVResult &R, uint32_t instruction, SPVWords operandIds) {
@@ -175,7 +169,7 @@ bool SPVCodegen::generateGLSLStd450(const SPVResult &R, uint32_t instruction, SP
            "the operands don't fit together");
   }
   applyFloatControls(R.id, TypeIds);
-  adaptExtendedOperands(R, instruction, operandIds, Operands);
+  adaptExtendedOperands(R, instruction, Operands);
 
   CodeGenHelper &B = mCGHelper;
   Operand *X = Operands[0], *Y = Operands[1], *Z = Operands[2];

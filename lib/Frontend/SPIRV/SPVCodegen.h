@@ -463,8 +463,7 @@ private:
 
   bool visitExtInst(SPVWords operands);
   bool generateGLSLStd450(const SPVResult &R, uint32_t instruction, SPVWords operandIds);
-  void adaptExtendedOperands(const SPVResult &R, uint32_t instruction, SPVWords ids,
-                             Operand *(&Operands)[3]);
+  void adaptExtendedOperands(const SPVResult &R, uint32_t instruction, Operand *(&Operands)[3]);
 
   //===--- Images.cpp, Atomics.cpp, Subgroups.cpp, Miscellaneous.cpp -------------===//
 

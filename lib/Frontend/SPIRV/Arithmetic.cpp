@@ -343,10 +343,15 @@ bool SPVCodegen::emitIntegerDotProduct(SPVWords operands, uint32_t opcode) {
   Operand *Accumulator = Saturates ? fitTo(R, Copy(operands[2], IsUnsigned)) : nullptr;
   const bool IsPacked = operands.size() > (Saturates ? 3u : 2u);
   const int Width = getWidthCode(R.flags);
+  if (IsPacked) { // four bytes, of which 16 bits hold two
+    A = widenToType(A, getTypeOf(operands[0]));
+    B = widenToType(B, getTypeOf(operands[1]));
+  }
   if (IsPacked || A->getWidth() == E_WIDTH_QUARTER)
     return setValue(
         R.id, generateIntDotProduct(mCGHelper, A, B, Accumulator, IsPacked, Saturates, Width));
-  if (IsMixed || Width == E_WIDTH_DOUBLE) { // then no instruction widens the factors
+  // No instruction widens factors of two kinds.
+  if (IsMixed || Width == E_WIDTH_DOUBLE || A->getWidth() != B->getWidth()) {
     A = convertOperandWidth(mCGHelper, A, Width);
     B = convertOperandWidth(mCGHelper, B, Width);
   }

@@ -30,9 +30,11 @@ Operand *buildStructResult(CodeGenHelper &Builder, uint32_t StructTypeId,
     Type *MemberTy = Ty->getElementType(I), *ScalarTy = MemberTy->getScalarType();
     LLVMOperand Member = Members[I];
     for (int K = 0; K < Member.mSize; ++K)
-      if (Member.mValues[K]->getType() != ScalarTy)
+      if (Member.mValues[K]->getType() != ScalarTy) {
         Member.mValues[K] =
             Builder.createImplicitCast(Member.mValues[K], ScalarTy, IsSigned, IsSigned);
+        Member.mMap = nullptr; // it holds them as they were
+      }
     Result = Builder.createInsertValue(Result, Builder.gatherVector(Member, Member.mSize), I);
   }
   return Builder.createOperandWithWidth(LLVMOperand::atAddress(Result), Width, false, false);

@@ -2,7 +2,7 @@
 import os
 import re
 
-STAGES = ['vert', 'tesc', 'tese', 'geom', 'frag', 'comp']
+STAGES = ['task', 'mesh', 'vert', 'tesc', 'tese', 'geom', 'frag', 'comp']
 SHADER = re.compile(r'(.*)\.(%s)(\.spv)?' % '|'.join(STAGES))
 
 

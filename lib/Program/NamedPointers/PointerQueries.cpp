@@ -25,49 +25,49 @@ bool PointerQueries::isQuery(const Instruction *I) {
   }
 }
 
-/// The accesses that the shader builds from a pointer say whether the buffer is a descriptor. Only
-/// now it is known.
-void PointerQueries::setDescriptorFlag(Instruction *Query) {
+/// Visits what the shader builds from a pointer, and what it builds from that as long as Visit
+/// returns true.
+static void forEachResult(Instruction *Query, function_ref<bool(Instruction *)> Visit) {
   SmallVector<Instruction *, 16> Work = {Query};
   SmallPtrSet<Instruction *, 16> Seen;
   while (!Work.empty()) {
     Instruction *I = Work.pop_back_val();
-    if (!Seen.insert(I).second)
-      continue;
-    unsigned ID = zgpu::getIntrinsicID(I);
+    if (Seen.insert(I).second && Visit(I))
+      for (User *U : I->users())
+        Work.push_back(cast<Instruction>(U));
+  }
+}
+
+/// The accesses that the shader builds from a pointer say whether the buffer is a descriptor. Only
+/// now it is known.
+void PointerQueries::setDescriptorFlag(Instruction *Query) {
+  forEachResult(Query, [&](Instruction *I) {
+    const unsigned ID = zgpu::getIntrinsicID(I);
     if (ID == Intrinsic::zgpu_load_uav || ID == Intrinsic::zgpu_store_uav)
       if (auto *Flags = dyn_cast<ConstantInt>(I->getOperand(0)))
         I->setOperand(0, ConstantInt::get(Flags->getType(), (Flags->getZExtValue() & ~1ull) |
                                                                 uint64_t(State.HasBindlessUAV)));
-    for (User *U : I->users())
-      Work.push_back(cast<Instruction>(U));
-  }
+    return true;
+  });
 }
 
 /// A pointer may lead into several buffers, and the driver must know of each that an access can
 /// reach.
 void PointerQueries::recordUsage(CallInst *Query, GlobalVariable *Buffer, Value *Binding) const {
   const Value *Block = Blocks.getBlockIndex(Query);
-  SmallVector<Instruction *, 16> Work = {Query};
-  SmallPtrSet<Instruction *, 16> Seen;
-  while (!Work.empty()) {
-    Instruction *I = Work.pop_back_val();
-    if (!Seen.insert(I).second)
-      continue;
+  forEachResult(Query, [&](Instruction *I) {
     const unsigned ID = zgpu::getIntrinsicID(I);
     const bool Reads = ID == Intrinsic::zgpu_load_uav || ID == Intrinsic::zgpu_uav_resinfo;
-    if (!Reads && ID != Intrinsic::zgpu_store_uav && !Intrinsic::hasTrait(ID, Intrinsic::Atomic)) {
-      for (User *U : I->users())
-        Work.push_back(cast<Instruction>(U));
-      continue;
-    }
+    if (!Reads && ID != Intrinsic::zgpu_store_uav && !Intrinsic::hasTrait(ID, Intrinsic::Atomic))
+      return true;
     SmallVector<zgpu::ResourceUsage, 1> Usage = zgpu::getResourceUsageMetadata(*I);
     I->setMetadata(ModuleName::ResourceUsage, nullptr);
     Resources.recordResourceUsage(Buffer, Resources.getDescriptorSet(Buffer),
                                   Block && !isa<ConstantInt>(Block), I, Reads ? 1 : 2, Binding);
     Usage.append(zgpu::getResourceUsageMetadata(*I));
     zgpu::setResourceUsageMetadata(*I, Usage);
-  }
+    return false;
+  });
 }
 
 Value *PointerQueries::castToWorkGroup(CallInst *Query, IRBuilder<> &Builder) {

@@ -1,16 +1,18 @@
 //===- ElementPlaces.cpp - Arrays that share locations, in memory ---------===//
 
 #include "Symbols/Updater/ElementPlaces.h"
+#include "Foundation/ModuleNames.h"
 #include "Symbols/Locations.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
 #include <set>
 
 using namespace llvm;
+namespace ModuleName = zgpu::ModuleName;
 
 namespace zcc {
 
 static StringRef getMark(bool IsOutput) {
-  return IsOutput ? "zgpu.output.elements.apart" : "zgpu.input.elements.apart";
+  return IsOutput ? ModuleName::OutputElementsApart : ModuleName::InputElementsApart;
 }
 
 bool doArraysOverlap(ArrayRef<GL_SYMBOL *> Symbols, uint32_t ShaderStage, uint32_t Kind,

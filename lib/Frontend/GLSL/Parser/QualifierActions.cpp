@@ -229,31 +229,15 @@ bool GlslActions::makeFragmentLayout(ParsedType &Layout, StringRef Name, uint32_
 
 /// Takes what New says into the list.
 void GlslActions::mergeLayout(ParsedType &List, const ParsedType &New) {
-  auto Take = [](int32_t &Old, int32_t Value) {
-    if (Value != -1)
-      Old = Value;
-  };
+  List.takeLayout(New);
   if (New.blockPacking != BlockLayout::None)
     List.blockPacking = New.blockPacking;
-  if (New.matrixLayout != MatrixLayout::None)
-    List.matrixLayout = New.matrixLayout;
   if (New.imageFormat)
     List.imageFormat = New.imageFormat;
   if (New.yuvMarker)
     List.yuvMarker = New.yuvMarker;
   if (New.qualifier != EvqTemporary)
     List.qualifier = New.qualifier;
-  Take(List.location, New.location);
-  Take(List.component, New.component);
-  Take(List.binding, New.binding);
-  Take(List.offset, New.offset);
-  Take(List.index, New.index);
-  Take(List.set, New.set);
-  Take(List.inputAttachmentIndex, New.inputAttachmentIndex);
-  Take(List.constantId, New.constantId);
-  Take(List.numViews, New.numViews);
-  List.subsampled |= New.subsampled;
-  List.pushConstant |= New.pushConstant;
 
   bool HasOther = List.blockPacking != BlockLayout::None ||
                   List.matrixLayout != MatrixLayout::None || List.imageFormat ||

@@ -62,7 +62,30 @@ struct ParsedType : PoolObject {
 
   int32_t location = -1, component = -1, binding = -1, offset = -1, index = -1, set = -1;
   int32_t inputAttachmentIndex = -1, constantId = -1, numViews = -1;
+
+  /// Takes what a layout says that stands behind this one: a ParsedType or a GlslType.
+  template <typename Layout> void takeLayout(const Layout &Later);
 };
+
+template <typename Layout> void ParsedType::takeLayout(const Layout &Later) {
+  auto Take = [](int32_t &Old, int32_t Value) {
+    if (Value != -1)
+      Old = Value;
+  };
+  if (Later.matrixLayout != MatrixLayout::None)
+    matrixLayout = Later.matrixLayout;
+  Take(location, Later.location);
+  Take(component, Later.component);
+  Take(binding, Later.binding);
+  Take(offset, Later.offset);
+  Take(index, Later.index);
+  Take(set, Later.set);
+  Take(inputAttachmentIndex, Later.inputAttachmentIndex);
+  Take(constantId, Later.constantId);
+  Take(numViews, Later.numViews);
+  pushConstant |= Later.pushConstant;
+  subsampled |= Later.subsampled;
+}
 
 /// The other name of the record.
 using TypeSpec = ParsedType;

@@ -178,27 +178,11 @@ void ParseContext::mergeStorage(ParsedType &Result, const TypeListEntry &Entry, 
 /// Takes what a layout list says. A declaration can have several; the last one that gives a value
 /// wins.
 static void mergeLayout(ParsedType &Result, const GlslType &Layout) {
-  auto Take = [](int32_t &Old, int32_t Value) {
-    if (Value != -1)
-      Old = Value;
-  };
+  Result.takeLayout(Layout);
   if (Layout.blockLayout != BlockLayout::None)
     Result.blockPacking = Layout.blockLayout;
-  if (Layout.matrixLayout != MatrixLayout::None)
-    Result.matrixLayout = Layout.matrixLayout;
   if (Layout.layoutFormat)
     Result.imageFormat = Layout.layoutFormat;
-  Take(Result.location, Layout.location);
-  Take(Result.component, Layout.component);
-  Take(Result.binding, Layout.binding);
-  Take(Result.offset, Layout.offset);
-  Take(Result.index, Layout.index);
-  Take(Result.set, Layout.set);
-  Take(Result.inputAttachmentIndex, Layout.inputAttachmentIndex);
-  Take(Result.constantId, Layout.constantId);
-  Take(Result.numViews, Layout.numViews);
-  Result.pushConstant |= Layout.pushConstant;
-  Result.subsampled |= Layout.subsampled;
 }
 
 ParsedType ParseContext::mergeDeclarationQualifiers(const TypeList &Entries) {

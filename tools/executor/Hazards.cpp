@@ -96,7 +96,7 @@ void Machine::endWord(Lane &L, const ISAInstruction &I) {
       L.Clock += 4;
     else if (I.opcode == Opcode::MOVMSK) // a register for each 32 fibers
       L.Clock += std::max(1u, std::get<ISAMovModifiers>(I.modifiers).width / 32);
-    else if (IsHalf && P.Chip && P.Chip->getFlag(ChipFlag(68)))
+    else if (IsHalf && P.Chip && P.Chip->getFlag(ChipFlag::ZF_PACKS_HALF_REPEATS))
       L.Clock += (Runs + 1) / 2;
     else
       L.Clock += Runs;
@@ -214,8 +214,9 @@ void Machine::noteRead(Lane &L, unsigned Place, unsigned NumHalves, const std::s
     // Halves and the full registers around them don't share the short way back.
     const bool IsOther = Write.IsHalf != (NumHalves == 1);
     unsigned Needed = Reader == Unit::Alu && !IsBit && !IsOther ? 4 : 7;
-    if (Needed == 4 && IsThirdSource && P.Chip && P.Chip->getFlag(ChipFlag(164)) &&
-        !(P.Chip->getFlag(ChipFlag(25)) && L.LastJoin > Write.Order))
+    if (Needed == 4 && IsThirdSource && P.Chip &&
+        P.Chip->getFlag(ChipFlag::ZF_MAD_THIRD_SOURCE_NEEDS_2) &&
+        !(P.Chip->getFlag(ChipFlag::ZF_MAD_THIRD_SOURCE_NEEDS_4) && L.LastJoin > Write.Order))
       Needed = 2;
     if (Distance < Needed)
       fault("reads " + Name + " " + std::to_string(Distance) + " cycles after word " +

@@ -230,8 +230,7 @@ void Machine::loadVarying(const ISAInstruction &I, Lane &L) {
 // Buffers and images with a slot
 //===----------------------------------------------------------------------===//
 
-/// A number, or a register that has it.
-/// The slot of a buffer, or its descriptor.
+/// The slot of a buffer, or its descriptor: a number, or a register that has it.
 uint32_t Machine::getSlot(const ISALdstModifiers &M, Lane &L, const ISAOperandValue &Slot,
                           bool IsHalf) {
   if (Slot.tag != ISAOperandValue::Integer && Slot.tag != ISAOperandValue::Register)

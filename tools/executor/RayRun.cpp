@@ -364,7 +364,7 @@ std::vector<std::string> RayLaunch::run(TestValues *Drawn) {
   }
   if (!Problems.empty())
     return Problems;
-  auto First = Numbers.Storage.find(Test.Results.empty() ? "" : Test.Results.begin()->first);
+  auto First = Numbers.Storage.find(Test.Results.begin()->first);
   if (!Drawn)
     compare();
   else if (First != Numbers.Storage.end())

@@ -34,9 +34,7 @@ void SchedGraphBuilder::addWrite(AccessOrder &Order, unsigned Node) {
   Order.Write = Node;
 }
 
-/// The buffer of an access, as the module's list has it; none when it is known only while the
-/// shader runs. Atomics keep their order with everything: they may be locks.
-static Optional<BufferPlace> getBuffer(const MachineInstr &MI) {
+Optional<BufferPlace> SchedGraphBuilder::getBuffer(const MachineInstr &MI) {
   if (!(LDSTInstrInfo::isLDIB(MI) || ZGPUInstrInfo::isImageWriteInstruction(MI)) ||
       ZGPUInstrInfo::isAtomicInstruction(MI))
     return None;

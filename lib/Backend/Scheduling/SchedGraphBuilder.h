@@ -74,6 +74,9 @@ public:
 
   /// Keeps registers alive up to the instruction above it, or says something about that.
   static bool followsAnother(const llvm::MachineInstr &MI);
+  /// The buffer of an access, as the module's list has it; none when it is known only while the
+  /// shader runs. Atomics keep their order with everything: they may be locks.
+  static llvm::Optional<BufferPlace> getBuffer(const llvm::MachineInstr &MI);
   static bool isBarrier(const llvm::MachineInstr &MI);
   static bool isFence(const llvm::MachineInstr &MI);
 

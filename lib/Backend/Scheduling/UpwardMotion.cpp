@@ -96,7 +96,9 @@ private:
 } // namespace
 
 UpwardMotion::UpwardMotion(const EvacuationHotspot &Hotspot, EvacuationMoves &Moves)
-    : Hotspot(Hotspot), Moves(Moves) {
+    : Hotspot(Hotspot), Moves(Moves),
+      UnaliasedBuffers(
+          getUnaliasedBuffers(*Hotspot.getMBB().getParent()->getFunction().getParent())) {
   collectInstrs();
   collectValues();
 }
@@ -158,11 +160,22 @@ bool UpwardMotion::canRise(const MachineInstr &MI) {
   });
   if (HasSources && IsStore) {
     for (unsigned Store : RisingStores)
-      if (ZGPUInstrInfo::getLocalMemoryDependence(*Instrs[Store], MI) != ZGPUInstrInfo::Independent)
+      if (!isElsewhere(*Instrs[Store], MI))
         Dependences.push_back({Instrs.size(), Store});
     RisingStores.push_back(Instrs.size());
   }
   return HasSources;
+}
+
+/// Do two accesses reach different buffers? Two numbers can stand for the same memory, unless the
+/// program says otherwise.
+bool UpwardMotion::isElsewhere(const MachineInstr &A, const MachineInstr &B) const {
+  auto IsUnaliased = [this](const MachineInstr &MI) {
+    const Optional<BufferPlace> Buffer = SchedGraphBuilder::getBuffer(MI);
+    return Buffer && is_contained(UnaliasedBuffers, *Buffer);
+  };
+  return ZGPUInstrInfo::getLocalMemoryDependence(A, B) == ZGPUInstrInfo::Independent &&
+         (IsUnaliased(A) || IsUnaliased(B));
 }
 
 /// A store may pass what can't touch the same place, in its own block.
@@ -174,10 +187,8 @@ bool UpwardMotion::canStoreRise(const MachineInstr &MI) {
     return !Op.isReg() || !Op.getReg().isPhysical() || ZGPU::isConstReg(Op.getReg()) ||
            ZGPURegisterInfo::isNullRegister(Op.getReg());
   };
-  return all_of(MI.operands(), IsFree) && all_of(Accesses, [&](const MachineInstr *Access) {
-           return ZGPUInstrInfo::getLocalMemoryDependence(*Access, MI) ==
-                  ZGPUInstrInfo::Independent;
-         });
+  return all_of(MI.operands(), IsFree) &&
+         all_of(Accesses, [&](const MachineInstr *Access) { return isElsewhere(*Access, MI); });
 }
 
 void UpwardMotion::collectValues() {

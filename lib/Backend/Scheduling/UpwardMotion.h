@@ -13,6 +13,7 @@
 #define ZGPU_BACKEND_SCHEDULING_UPWARDMOTION_H
 
 #include "Backend/Scheduling/EvacuationHotspot.h"
+#include "Foundation/UnaliasedBuffers.h"
 #include "llvm/ADT/BitVector.h"
 
 namespace zgpu {
@@ -41,6 +42,7 @@ private:
   void collectInstrs();
   void noteAccess(MachineInstr &MI);
   bool canRise(const MachineInstr &MI);
+  bool isElsewhere(const MachineInstr &A, const MachineInstr &B) const;
   bool canStoreRise(const MachineInstr &MI);
   void collectValues();
   llvm::BitVector chooseFewestRegisters() const;
@@ -49,6 +51,7 @@ private:
 
   const EvacuationHotspot &Hotspot;
   EvacuationMoves &Moves;
+  const llvm::SmallVector<BufferPlace, 4> UnaliasedBuffers;
   std::vector<MachineInstr *> Instrs; ///< that can rise, each behind those that it reads
   llvm::DenseMap<const MachineInstr *, unsigned> Numbers;
   std::vector<Value> Values;

@@ -6,6 +6,7 @@
 #include "EveryRequest.h"
 #include "Shaders.h"
 #include "gtest/gtest.h"
+#include <algorithm>
 #include <cstring>
 #include <thread>
 
@@ -413,9 +414,14 @@ void main() { gl_Position = matrix * position; }
 )";
 constexpr char FragmentText[] = R"(#version 310 es
 precision mediump float;
+struct Paint { highp sampler3D noise; float scale; sampler2D maps[2]; };
 uniform vec4 tint;
+uniform sampler2D ground;
+uniform Paint paints[2];
 out vec4 colour;
-void main() { colour = tint; }
+void main() {
+  colour = tint + texture(ground, vec2(0)) + texture(paints[1].maps[1], vec2(paints[0].scale));
+}
 )";
 
 // glBindAttribLocation(program, 3, "position"). List and names lie in one buffer and refer to each
@@ -441,7 +447,7 @@ struct Uniform { // 112
   uint64_t flags;
   uint32_t arraySize, declaredArraySize, bindlessOffset, bindlessSamplerOffset, binding;
   uint16_t id, location;
-  uint8_t more[32];
+  uint8_t more[17], type, rest[14];
   const void *infos; // 108
 };
 static_assert(sizeof(Place) == 40 && sizeof(Uniform) == 120 && offsetof(Uniform, location) == 78);
@@ -450,9 +456,12 @@ struct Uniforms { // 113
   uint64_t count;
   const Uniform *uniforms;
 };
+struct StageUniforms {
+  Uniforms loose, members; // of structures and blocks
+};
 struct ProgramUniforms {
   Allocation block;
-  const Uniforms *vertex, *fragment;
+  const StageUniforms *vertex, *fragment;
 };
 
 const Descriptor PlaceTree[] = {structure(110, 1, 0, 40), {}};
@@ -464,17 +473,20 @@ const Descriptor UniformTree[] = {structure(112, 1, 1, 120),
                                   array(112, 16, InfosTree),
                                   {}};
 const Descriptor UniformsTree[] = {structure(113, 1, 0, 16), array(8, 120, UniformTree), {}};
-constexpr uint64_t UniformList = 4;
-const Descriptor StageTree[] = {variables(0, sizeof(Uniforms), UniformsTree, UniformList), {}};
+constexpr uint64_t UniformList = 4, MemberList = 10;
+const Descriptor StageTree[] = {
+    variables(offsetof(StageUniforms, loose), sizeof(Uniforms), UniformsTree, UniformList),
+    variables(offsetof(StageUniforms, members), sizeof(Uniforms), UniformsTree, MemberList),
+    {}};
 const Descriptor ProgramUniformsTree[] = {
     ZCC_MEMBER(ProgramUniforms, block, AllocationTree),
-    array(offsetof(ProgramUniforms, vertex), sizeof(Uniforms), StageTree, VertexStage),
-    array(offsetof(ProgramUniforms, fragment), sizeof(Uniforms), StageTree, FragmentStage),
+    array(offsetof(ProgramUniforms, vertex), sizeof(StageUniforms), StageTree, VertexStage),
+    array(offsetof(ProgramUniforms, fragment), sizeof(StageUniforms), StageTree, FragmentStage),
     {},
 };
 
 TEST(Conversations, GLProgram) {
-  Client Driver;
+  Client Driver(32); // locations, above all
   const IRShader *VertexIR =
       Driver.compileShader(OpenGLES, Vertex, VertexText, sizeof VertexText - 1);
   ASSERT_TRUE(VertexIR) << Driver.LastLog << Driver.Messages;
@@ -523,11 +535,32 @@ TEST(Conversations, GLProgram) {
   ASSERT_TRUE(Driver.compile(list(Link))) << Driver.LastLog << Driver.Messages;
   ASSERT_EQ(Result->vertex->attributes.count, 1u);
   EXPECT_EQ(Result->vertex->attributes.variables[0].location, 3u);
-  ASSERT_EQ(Variables->vertex->count, 1u);
-  EXPECT_STREQ(Variables->vertex->uniforms[0].name, "matrix");
-  ASSERT_EQ(Variables->fragment->count, 1u);
-  EXPECT_STREQ(Variables->fragment->uniforms[0].name, "tint");
-  EXPECT_NE(Variables->vertex->uniforms[0].location, Variables->fragment->uniforms[0].location);
+  ASSERT_EQ(Variables->vertex->loose.count, 1u);
+  EXPECT_STREQ(Variables->vertex->loose.uniforms[0].name, "matrix");
+  ASSERT_EQ(Variables->fragment->loose.count, 2u);
+  EXPECT_STREQ(Variables->fragment->loose.uniforms[0].name, "tint");
+  EXPECT_NE(Variables->vertex->loose.uniforms[0].location,
+            Variables->fragment->loose.uniforms[0].location);
+
+  // Samplers in structures have their own types, and the slots where their textures go.
+  constexpr uint8_t Sampler2D = 31, Sampler3D = 32;
+  const struct {
+    const char *Name;
+    uint8_t Type;
+    uint16_t Slot;
+  } Samplers[] = {{"paints[0].noise", Sampler3D, 0},
+                  {"paints[0].maps", Sampler2D, 1},
+                  {"paints[1].noise", Sampler3D, 3},
+                  {"paints[1].maps", Sampler2D, 4}};
+  const Uniforms &Members = Variables->fragment->members;
+  for (const auto &Sampler : Samplers) {
+    const Uniform *Member =
+        std::find_if(Members.uniforms, Members.uniforms + Members.count,
+                     [&](const Uniform &U) { return !strcmp(U.name, Sampler.Name); });
+    ASSERT_NE(Member, Members.uniforms + Members.count) << Sampler.Name;
+    EXPECT_EQ(Member->type, Sampler.Type) << Sampler.Name;
+    EXPECT_EQ(Member->id, Sampler.Slot) << Sampler.Name;
+  }
 }
 
 TEST(Conversations, ContainersDoNotDependOnEarlierShaders) {

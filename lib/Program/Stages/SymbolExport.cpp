@@ -70,6 +70,10 @@ uint32_t getDataTypeCode(uint32_t Kind, const Symbol &S) {
     return getOpaqueType(false, S.type.dimension);
   case SymbolKind::Image:
     return getOpaqueType(true, S.type.dimension);
+  case SymbolKind::UniformSubElement: { // a structure may have samplers
+    const uint32_t Type = getOpaqueType(false, S.type.dimension);
+    return Type == NoType ? getNumberType(S.type) : Type;
+  }
   default:
     return Kind < SymbolKind::Unknown ? getNumberType(S.type) : NoType;
   }

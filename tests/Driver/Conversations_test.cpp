@@ -448,7 +448,7 @@ struct Uniform { // 112
   uint32_t arraySize, declaredArraySize, bindlessOffset, bindlessSamplerOffset, binding;
   uint16_t id, location;
   uint8_t more[17], type, rest[14];
-  const void *infos; // 108
+  const uint32_t *infos; // 108: what kind of variable it is, and three words of that kind
 };
 static_assert(sizeof(Place) == 40 && sizeof(Uniform) == 120 && offsetof(Uniform, location) == 78);
 
@@ -457,7 +457,7 @@ struct Uniforms { // 113
   const Uniform *uniforms;
 };
 struct StageUniforms {
-  Uniforms loose, members; // of structures and blocks
+  Uniforms loose, members /* of structures and blocks */, blocks;
 };
 struct ProgramUniforms {
   Allocation block;
@@ -473,10 +473,11 @@ const Descriptor UniformTree[] = {structure(112, 1, 1, 120),
                                   array(112, 16, InfosTree),
                                   {}};
 const Descriptor UniformsTree[] = {structure(113, 1, 0, 16), array(8, 120, UniformTree), {}};
-constexpr uint64_t UniformList = 4, MemberList = 10;
+constexpr uint64_t BlockList = 3, UniformList = 4, MemberList = 10;
 const Descriptor StageTree[] = {
     variables(offsetof(StageUniforms, loose), sizeof(Uniforms), UniformsTree, UniformList),
     variables(offsetof(StageUniforms, members), sizeof(Uniforms), UniformsTree, MemberList),
+    variables(offsetof(StageUniforms, blocks), sizeof(Uniforms), UniformsTree, BlockList),
     {}};
 const Descriptor ProgramUniformsTree[] = {
     ZCC_MEMBER(ProgramUniforms, block, AllocationTree),
@@ -541,6 +542,13 @@ TEST(Conversations, GLProgram) {
   EXPECT_STREQ(Variables->fragment->loose.uniforms[0].name, "tint");
   EXPECT_NE(Variables->vertex->loose.uniforms[0].location,
             Variables->fragment->loose.uniforms[0].location);
+
+  // The same program has the same bytes, also where a kind of variables needs fewer words.
+  ASSERT_EQ(Variables->fragment->blocks.count, 1u);
+  constexpr uint32_t IsBlock = 4, DefaultBlock = 15;
+  const uint32_t *Infos = Variables->fragment->blocks.uniforms[0].infos;
+  EXPECT_EQ(std::vector<uint32_t>(Infos, Infos + 4),
+            (std::vector<uint32_t>{IsBlock, DefaultBlock, 0, 0}));
 
   // Samplers in structures have their own types, and the slots where their textures go.
   constexpr uint8_t Sampler2D = 31, Sampler3D = 32;

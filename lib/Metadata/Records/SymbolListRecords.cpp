@@ -91,7 +91,8 @@ SymbolInfoType getInfoType(uint32_t Kind, const GL_SYMBOL &Symbol) {
 
 /// The record's last three words mean something else in each list.
 metadata::GL_SYMBOL_INFOS makeInfos(SymbolInfoType Type, const GL_SYMBOL &Symbol) {
-  metadata::GL_SYMBOL_INFOS Infos = {};
+  metadata::GL_SYMBOL_INFOS Infos;
+  std::memset(&Infos, 0, sizeof Infos); // `= {}` clears only the union's first member
   Infos.symbolInfoType = Type;
   uint32_t A = Symbol.VIDMask, B = Symbol.uboSlot;
   switch (Type) {

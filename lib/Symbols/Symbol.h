@@ -94,7 +94,8 @@ struct Symbol {
   uint32_t binding = ~0u;
   uint32_t unsizedArrayOffset = 0, unsizedArrayStride = 0;
   uint32_t fetchMask = 0; ///< the elements of an `inout` array that the shader mentions
-  uint32_t samplerWord = 0, outputWord = 0;
+  uint32_t samplerWord = 0;
+  uint32_t blendEquations = 0; ///< that may follow an output; bit n: equation n
 
   uint16_t symbolID;
   uint16_t location = NoLocation;

@@ -205,13 +205,13 @@ void Exporter::fillSlots(const Symbol &S, uint32_t Kind, GL_SYMBOL &Record) cons
   switch (Kind) {
   case SymbolKind::Output:
     Record.layout = S.formatCode; // `layout(yuv)`
+    Record.advancedBlendLayoutMask = S.blendEquations;
     return;
   case SymbolKind::Sampler:
     if (Record.dataType != DriverType::ZGL_SAMPLER)
       Record.textureSlot = Slot;
     if (!DriverType::isTexture(Record.dataType))
       Record.samplerSlot = S.symbolID;
-    Record.advancedBlendLayoutMask = 0;
     Record.YUVIndex = S.YUVIndex == ~0u ? 0 : S.YUVIndex;
     Record.fbFetchMask = S.fetchMask;
     return;

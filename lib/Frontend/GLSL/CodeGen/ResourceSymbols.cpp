@@ -146,8 +146,7 @@ void Codegen::describeFragmentOutput(SymbolDeclaration &D) {
     Counter += S.numLocations;
     mSymbolManager.addOutputSymbol(&S);
   }
-  if (Context.blendEquationMask)
-    S.outputWord = Context.blendEquationMask;
+  S.blendEquations = Context.blendEquationMask;
   if (D.Type.index != -1)
     S.dualSrcBlendingIndex = D.Type.index;
   S.fetchMask = FetchMasks.lookup(D.Node->getSymbol());

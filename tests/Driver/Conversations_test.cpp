@@ -414,15 +414,17 @@ void main() { gl_Position = matrix * position; }
 )";
 constexpr char FragmentText[] = R"(#version 310 es
 #extension GL_KHR_blend_equation_advanced : require
+#extension GL_OES_EGL_image_external_essl3 : require
 precision mediump float;
 layout(blend_support_multiply, blend_support_hsl_color) out;
-struct Paint { highp sampler3D noise; float scale; sampler2D maps[2]; };
+struct Paint { highp sampler3D noise; float scale; sampler2D maps[2]; samplerExternalOES film; };
 uniform vec4 tint;
 uniform sampler2D ground;
 uniform Paint paints[2];
 out vec4 colour;
 void main() {
-  colour = tint + texture(ground, vec2(0)) + texture(paints[1].maps[1], vec2(paints[0].scale));
+  colour = tint + texture(ground, vec2(0)) + texture(paints[1].maps[1], vec2(paints[0].scale)) +
+           texture(paints[1].film, vec2(1));
 }
 )";
 
@@ -560,15 +562,16 @@ TEST(Conversations, GLProgram) {
   EXPECT_EQ(Variables->fragment->outputs.uniforms[0].blendEquations, Multiply | HslColor);
 
   // Samplers in structures have their own types, and the slots where their textures go.
-  constexpr uint8_t Sampler2D = 31, Sampler3D = 32;
+  // Each external one has a conversion matrix, too.
+  constexpr uint8_t Sampler2D = 31, Sampler3D = 32, External = 34;
   const struct {
     const char *Name;
     uint8_t Type;
     uint16_t Slot;
-  } Samplers[] = {{"paints[0].noise", Sampler3D, 0},
-                  {"paints[0].maps", Sampler2D, 1},
-                  {"paints[1].noise", Sampler3D, 3},
-                  {"paints[1].maps", Sampler2D, 4}};
+    uint32_t Matrix;
+  } Samplers[] = {{"paints[0].noise", Sampler3D, 0, 0}, {"paints[0].maps", Sampler2D, 1, 0},
+                  {"paints[0].film", External, 3, 0},   {"paints[1].noise", Sampler3D, 4, 0},
+                  {"paints[1].maps", Sampler2D, 5, 0},  {"paints[1].film", External, 7, 1}};
   const Uniforms &Members = Variables->fragment->members;
   for (const auto &Sampler : Samplers) {
     const Uniform *Member =
@@ -577,6 +580,7 @@ TEST(Conversations, GLProgram) {
     ASSERT_NE(Member, Members.uniforms + Members.count) << Sampler.Name;
     EXPECT_EQ(Member->type, Sampler.Type) << Sampler.Name;
     EXPECT_EQ(Member->id, Sampler.Slot) << Sampler.Name;
+    EXPECT_EQ(Member->infos[1], Sampler.Matrix) << Sampler.Name;
   }
 }
 

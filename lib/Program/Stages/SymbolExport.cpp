@@ -215,6 +215,9 @@ void Exporter::fillSlots(const Symbol &S, uint32_t Kind, GL_SYMBOL &Record) cons
     Record.YUVIndex = S.YUVIndex == ~0u ? 0 : S.YUVIndex;
     Record.fbFetchMask = S.fetchMask;
     return;
+  case SymbolKind::UniformSubElement:
+    Record.YUVIndex = S.YUVIndex == ~0u ? 0 : S.YUVIndex;
+    return;
   case SymbolKind::Image:
     (Record.has(RecordFlag::UseUAVSlot) ? Record.UAVSlot : Record.textureSlot) = Slot;
     Record.imageFormat = S.formatCode;

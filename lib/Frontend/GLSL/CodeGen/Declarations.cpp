@@ -23,6 +23,7 @@ static constexpr uint64_t UsedFlags = SymbolFlag::isUsed | SymbolFlag::isActive;
 struct Codegen::MemberWalk {
   uint32_t Index = 0;
   uint32_t SamplerSlot = 0;
+  uint32_t ExternalSampler = 0; ///< among all in the shader
 };
 
 namespace {
@@ -97,7 +98,7 @@ void Codegen::declareUniform(VariableSymbol &Variable) {
   if (Type.nestedSamplerArray) {
     Symbol *Samplers = visitSymbol(makeSymbolNode(*Type.nestedSamplerArray))->getSymbol();
     if (uint32_t Externals = countExternalTextures(Type)) {
-      Samplers->YUVIndex = ExternalSamplers;
+      Samplers->YUVIndex = Walk.ExternalSampler = ExternalSamplers;
       ExternalSamplers += Externals;
     }
   }
@@ -217,6 +218,10 @@ Symbol *Codegen::createMemberSymbol(const GlslType &Type, const std::string &Nam
     Walk.SamplerSlot += Shape.getLocationCount();
   }
   Symbol *S = mSymbolManager.createSymbol(Shape, Slot);
+  if (Type.isExternalSampler()) {
+    S->YUVIndex = Walk.ExternalSampler;
+    Walk.ExternalSampler += countExternalTextures(Type);
+  }
   S->name = Name;
   S->structName = TypePath;
   S->offsetInBytes = Offset;

@@ -102,6 +102,13 @@ TEST(Link, SamplersInStructures) {
                 {"s#3, t#3", "end;"});
 }
 
+/// A location is the application's, whether or not the code reads the uniform.
+TEST(Link, UniformsThatAreNotReadLieNowhere) {
+  expectInOrder(link({{"frag", "uniform vec4 a, b; out vec4 o; vec4 get() { return a; }"
+                               "void main() { o = b; }"}}),
+                {"vec4 a ", "location 0\n", "vec4 b ", "location 1, byte 0 of uniform buffer 15\n"});
+}
+
 TEST(Link, MismatchesAreToldWithBothNames) {
   const char *Vertex = "out vec4 a; flat out int b; uniform vec4 u;"
                        "layout(binding = 0, offset = 4) uniform atomic_uint n;"

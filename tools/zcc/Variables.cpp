@@ -122,6 +122,7 @@ static StringRef getKindName(uint32_t Kind, uint32_t Stage) {
 static std::string getPlace(uint32_t Kind, const metadata::GL_SYMBOL &Variable) {
   constexpr uint8_t NoSlot = 255;
   constexpr uint16_t NoLocation = 0xFFFF;
+  constexpr uint32_t NoOffset = ~0u; // the code doesn't read it
   std::string Place;
   auto add = [&Place](const Twine &Text) { Place += (Place.empty() ? "" : ", ") + Text.str(); };
   auto addSlot = [&](StringRef Name, uint8_t Slot) {
@@ -132,7 +133,8 @@ static std::string getPlace(uint32_t Kind, const metadata::GL_SYMBOL &Variable) 
   case SymbolKind::Uniform:
     if (Variable.location != NoLocation)
       add("location " + Twine(Variable.location));
-    if (const metadata::GL_UBO_LOCATION *Bytes = Variable.uboLocation)
+    if (const metadata::GL_UBO_LOCATION *Bytes = Variable.uboLocation;
+        Bytes && Bytes->offsetInBytes != NoOffset)
       add(formatv("byte {0} of uniform buffer {1}", Bytes->offsetInBytes, Bytes->parentUBOSlot));
     return Place;
   case SymbolKind::UniformBlock:

@@ -102,6 +102,15 @@ TEST(Link, SamplersInStructures) {
                 {"s#3, t#3", "end;"});
 }
 
+TEST(Link, TexturesHaveTheTypesOfTheirDeclarations) {
+  expectInOrder(link({{"frag", "#extension GL_OES_EGL_image_external_essl3 : require\n"
+                               "uniform samplerExternalOES a; uniform highp sampler3D b; out vec4 o;"
+                               "uniform highp usampler2DArray c; uniform highp sampler2DMS d;"
+                               "void main() { o = texture(a, vec2(0)) + texture(b, vec3(0)) +"
+                               "vec4(texture(c, vec3(0))) + texelFetch(d, ivec2(0), 0); }"}}),
+                {"samplerExternalOES a", "sampler3D b", "usampler2DArray c", "sampler2DMS d"});
+}
+
 /// A location is the application's, whether or not the code reads the uniform.
 TEST(Link, UniformsThatAreNotReadLieNowhere) {
   expectInOrder(link({{"frag", "uniform vec4 a, b; out vec4 o; vec4 get() { return a; }"

@@ -81,6 +81,8 @@ static std::string getTypeName(uint32_t Type) {
     Text.consume_front("FLOAT");
   if (Text.empty())
     return Scalar;
+  // The language has no extension's name behind sampler3D, but one behind samplerExternalOES.
+  const bool IsExternal = Text.consume_back("_OES") && Text.endswith("EXTERNAL");
   SmallVector<StringRef, 4> Words;
   Text.split(Words, '_', -1, /*KeepEmpty=*/false);
   std::string Name = Prefix + Words.front().lower();
@@ -88,7 +90,7 @@ static std::string getTypeName(uint32_t Type) {
     const bool IsDimension = isDigit(Word.front()) || Word == "MS";
     Name += IsDimension ? Word.str() : Word.take_front().str() + Word.drop_front().lower();
   }
-  return Name;
+  return Name + (IsExternal ? "OES" : "");
 }
 
 static StringRef getKindName(uint32_t Kind, uint32_t Stage) {

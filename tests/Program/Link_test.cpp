@@ -121,7 +121,9 @@ TEST(Link, UniformsThatAreNotReadLieNowhere) {
 TEST(Link, MismatchesAreToldWithBothNames) {
   const char *Vertex = "out vec4 a; flat out int b; uniform vec4 u;"
                        "layout(binding = 0, offset = 4) uniform atomic_uint n;"
-                       "void main() { a = u; b = int(atomicCounter(n)); gl_Position = u; }";
+                       "struct S { sampler2D t; }; uniform S s;"
+                       "void main() { a = u; b = int(atomicCounter(n));"
+                       "gl_Position = u + textureLod(s.t, vec2(0), 0.0); }";
   const struct {
     const char *Fragment;
     const char *Message;
@@ -136,6 +138,9 @@ TEST(Link, MismatchesAreToldWithBothNames) {
        "Uniform u type mismatch with other stage."},
       {"uniform mediump vec4 u; out vec4 o; void main() { o = u; }",
        "Uniform u precision mismatch with other stage."},
+      {"struct S { samplerCube t; }; uniform S s; out vec4 o;"
+       "void main() { o = texture(s.t, vec3(1)); }",
+       "Uniform s type mismatch with other stage."},
       {"uniform sampler2D u; out vec4 o; void main() { o = texture(u, vec2(0)); }",
        "Name checking across different symbol types failed."},
       {"uniform B { vec4 u; }; out vec4 o; void main() { o = u; }",

@@ -150,7 +150,7 @@ bool ZGPUFastISel::emitPromotedConstLoad(const Value *V, ZGPUAddressMode &AM, in
   } else {
     // The index in bytes. The pointer's own register includes the displacement.
     Index = AM.BaseReg;
-    Offset = OffsetInComponents || UseAddressBase ? AM.Disp : AM.Disp / int(ElementBytes);
+    Offset = OffsetInComponents || UseAddressBase ? AM.Disp : AM.Disp / int(RegBytes);
     if (AM.GV || ZGPU::toStableReg(AM.BaseReg) == ConstRegBase) {
       Index = lookUpRegForValue(P);
       if (!OffsetInComponents && !UseAddressBase)
@@ -185,8 +185,6 @@ bool ZGPUFastISel::emitPromotedConstLoad(const Value *V, ZGPUAddressMode &AM, in
   }
   emitConstRegLoad(Index, &Base, &Offset, getConstIndexUniformity(*V, /*Force=*/false),
                    /*LongForm=*/false, 0, 0);
-  if (!Element->isPointerTy() && ElementBits > 32)
-    assert(false && "Non-32-bit data should not be promoted to constant memory");
   const unsigned Move = TII.getMoveOpcodeForVT(getRegComponentVT(ElementVT), false, true, false);
   for (unsigned C = 0; C != Count; ++C)
     emit(Move, First + C)

@@ -112,13 +112,15 @@ SmallVector<Instruction *, 8> collectPromotableUses(Value &V) {
 }
 
 /// Do all reads take numbers of so many bits? 0: of any but bytes, which registers can't be read
-/// by.
+/// by. None may begin in the middle of a register, as the members of packed structures do.
 static bool readInWidth(ArrayRef<Instruction *> Uses, unsigned Bits) {
   return all_of(Uses, [Bits](const Instruction *I) {
     if (classifyUse(*I) != AddressUse::Reads || I->getType()->isVoidTy())
       return true; // the latter fill registers
     const unsigned Read =
         I->getModule()->getDataLayout().getTypeSizeInBits(I->getType()->getScalarType());
+    if (auto *Load = dyn_cast<LoadInst>(I); Load && Load->getAlign() < std::min(Read / 8, 4u))
+      return false;
     return Bits ? Read == Bits : Read >= 16;
   });
 }

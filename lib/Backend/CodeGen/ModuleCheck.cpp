@@ -175,18 +175,21 @@ static uint64_t countSpilledElements(const Instruction &I, TypeSizes &Sizes) {
   return Elements > HeldElements ? Elements : 0;
 }
 
-/// Registers hold a structure that is passed to a kernel if each member takes one, or is alone.
+/// Registers hold a structure that is passed to a kernel if each member takes one full or one half
+/// register, or is alone.
 static bool isPassedInRegisters(const Argument &A, const DataLayout &DL) {
-  constexpr uint64_t RegisterBytes = 4;
   auto *Structure = dyn_cast<StructType>(A.getType());
   if (!Structure || A.use_empty())
     return !A.getType()->isArrayTy();
-  const unsigned Count = Structure->getNumElements();
-  return Count && none_of(Structure->elements(), [&](Type *Member) {
-           return Member->isAggregateType() ||
-                  (Count > 1 &&
-                   (Member->isVectorTy() || DL.getTypeStoreSize(Member) > RegisterBytes));
-         });
+  if (Structure->getNumElements() == 0)
+    return false;
+  const uint64_t Bytes = DL.getTypeStoreSize(Structure->getElementType(0));
+  const bool IsAlone = Structure->getNumElements() == 1;
+  return none_of(Structure->elements(), [&](Type *Member) {
+    return Member->isAggregateType() ||
+           (!IsAlone && (Member->isVectorTy() || DL.getTypeStoreSize(Member) != Bytes ||
+                         (Bytes != 2 && Bytes != 4)));
+  });
 }
 
 static std::string checkArgument(const Argument &A, TypeSizes &Sizes) {
@@ -195,8 +198,8 @@ static std::string checkArgument(const Argument &A, TypeSizes &Sizes) {
   if (const uint64_t Bytes = getExcessiveSize(A.getType(), Sizes))
     return Start + "of " + std::to_string(Bytes) + " bytes, which no registers can hold";
   if (isKernel(F) && !isPassedInRegisters(A, F.getParent()->getDataLayout()))
-    return Start + "that is an array or a structure of more than single numbers; kernels get the "
-                   "address of those, with the attribute byval";
+    return Start + "that is an array or a structure of other than equally large numbers; kernels "
+                   "get the address of those, with the attribute byval";
   return "";
 }
 

@@ -310,6 +310,15 @@ static unsigned lowerValueArgument(ZGPUFastISel &S, const Argument &A, unsigned 
   return Size;
 }
 
+/// How many registers does A take? Each member of a structure has its own.
+static unsigned countPieces(ZGPUFastISel &S, const Argument &A, ArrayRef<ISD::InputArg> Pieces) {
+  if (!A.getType()->isStructTy())
+    return getNumRegComponents(S.getLegalVT(A.getType()));
+  return count_if(Pieces, [&](const ISD::InputArg &Piece) {
+    return Piece.getOrigArgIndex() == A.getArgNo();
+  });
+}
+
 void ZGPUFastISel::lowerKernelArguments(const Function &F, ArrayRef<ISD::InputArg> Pieces) {
   constexpr unsigned MaxWrittenImages = 64;
   const bool IsOpenCL = ShaderKindFlags & OpenCLModule;
@@ -334,7 +343,7 @@ void ZGPUFastISel::lowerKernelArguments(const Function &F, ArrayRef<ISD::InputAr
   const MachineBasicBlock::iterator Start = MF->front().begin();
   auto Piece = Pieces.begin();
   for (const Argument &A : F.args()) {
-    unsigned Components = getNumRegComponents(getLegalVT(A.getType()));
+    unsigned Components = countPieces(*this, A, Pieces);
     assert(Components && Components <= Pieces.end() - Piece &&
            "an argument of a type that can't be passed");
     Places.align();

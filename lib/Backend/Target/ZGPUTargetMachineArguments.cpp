@@ -148,16 +148,24 @@ static bool fitsConstRegister(Type *T) {
   return Bits >= 16 && Bits <= 32;
 }
 
+static unsigned countComponents(Type *T, const DataLayout &DL) {
+  unsigned Sum = 0;
+  if (auto *Structure = dyn_cast<StructType>(T)) {
+    for (Type *Member : Structure->elements())
+      Sum += countComponents(Member, DL);
+    return Sum;
+  }
+  if (T->isPointerTy())
+    T = DL.getIntPtrType(T);
+  return getNumRegComponents(EVT::getEVT(T, /*HandleUnknown=*/true));
+}
+
 unsigned ZGPUTargetMachine::getArgConstComponents(const Argument &A) {
   constexpr unsigned PipeComponents = 4;
   Type *Element = getConstantElement(A);
   if (!(Element && fitsConstRegister(Element)) && getIRAttribute(A, IRAttribute::_pipe_))
     return PipeComponents;
-
-  Type *T = A.getType();
-  if (T->isPointerTy())
-    T = A.getParent()->getParent()->getDataLayout().getIntPtrType(T);
-  return getNumRegComponents(EVT::getEVT(T, /*HandleUnknown=*/true));
+  return countComponents(A.getType(), A.getParent()->getParent()->getDataLayout());
 }
 
 //===----------------------------------------------------------------------===//

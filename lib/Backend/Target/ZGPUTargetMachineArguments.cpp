@@ -280,6 +280,9 @@ int ZGPUTargetMachine::planKernelArgConstants(const Module &M, unsigned &FirstOu
           setKernelArgConstInfo(Number, Info);
         }
       }
+      // The driver also writes the padding behind a vector's last element.
+      const unsigned Written = divideCeil(M.getDataLayout().getTypeAllocSize(A.getType()), 4);
+      UsedOut = std::max(UsedOut, Offset + Written);
       Offset += getArgConstComponents(A);
       if (is64Bit())
         Offset = alignTo(Offset, 2);

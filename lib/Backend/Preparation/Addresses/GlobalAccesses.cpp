@@ -133,7 +133,8 @@ static CallInst *createAccess(IRBuilder<> &Builder, Instruction &I, ArrayRef<Val
 static std::optional<MovedAddress> getMovedAddress(Instruction &I) {
   Value *Pointer = getLoadStorePointerOperand(&I);
   if (!Pointer || Pointer->getType()->getPointerAddressSpace() != AddressSpace::Global ||
-      I.isAtomic() || I.isVolatile() || !isPossible(getLoadStoreType(&I)))
+      I.isAtomic() || I.isVolatile() || !isPossible(getLoadStoreType(&I)) ||
+      I.getMetadata(ModuleName::PromoteToBuffer)) // a read of constant registers
     return std::nullopt;
   MovedAddress Address = splitAddress(Pointer, I.getModule()->getDataLayout());
   if (Address.Distance.isConstant())

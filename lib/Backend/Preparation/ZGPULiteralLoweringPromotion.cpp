@@ -111,6 +111,17 @@ SmallVector<Instruction *, 8> collectPromotableUses(Value &V) {
   return Result;
 }
 
+static uint64_t getReadAlignment(const Instruction &Read) {
+  if (auto *Load = dyn_cast<LoadInst>(&Read))
+    return Load->getAlign().value();
+  const unsigned ID = getIntrinsicID(&Read);
+  const bool IsComponent =
+      ID == Intrinsic::zgpu_fload_component || ID == Intrinsic::zgpu_iload_component;
+  auto *Bytes =
+      IsComponent ? dyn_cast<ConstantInt>(cast<CallInst>(Read).getArgOperand(2)) : nullptr;
+  return Bytes && !Bytes->isZero() ? Bytes->getZExtValue() : 4;
+}
+
 /// Do all reads take numbers of so many bits? 0: of any but bytes, which registers can't be read
 /// by. None may begin in the middle of a register, as the members of packed structures do.
 static bool readInWidth(ArrayRef<Instruction *> Uses, unsigned Bits) {
@@ -119,7 +130,7 @@ static bool readInWidth(ArrayRef<Instruction *> Uses, unsigned Bits) {
       return true; // the latter fill registers
     const unsigned Read =
         I->getModule()->getDataLayout().getTypeSizeInBits(I->getType()->getScalarType());
-    if (auto *Load = dyn_cast<LoadInst>(I); Load && Load->getAlign() < std::min(Read / 8, 4u))
+    if (getReadAlignment(*I) < std::min(Read / 8, 4u))
       return false;
     return Bits ? Read == Bits : Read >= 16;
   });

@@ -225,7 +225,8 @@ void ZGPUScalarization::scalarizeLoad(LoadInst &I) {
   IRBuilder<> B(&I);
   SmallVector<Value *, 8> Components;
   for (unsigned E = 0; E != Count; ++E) {
-    const uint64_t Alignment = E ? Bits / 8 : I.getAlign().value();
+    const uint64_t Whole = I.getAlign().value();
+    const uint64_t Alignment = E ? std::min<uint64_t>(Bits / 8, Whole) : Whole;
     CallInst *Component = B.CreateCall(
         Callee, {Pointer, B.getInt32(E), B.getInt32(Alignment), B.getInt32(I.isVolatile())},
         I.getName() + "_" + Twine(E));

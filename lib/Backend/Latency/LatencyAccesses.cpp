@@ -266,7 +266,8 @@ private:
     assert((!Instr.numImplicitDstElements || countLeadingDefs() < 2) &&
            "load with implicit multi-def and explicit defs?");
     writeResults(Instr.dstType, std::max(Instr.numImplicitDstElements, 1u));
-    if (LDSTInstrInfo::isLDIB_BLK_GPR(MI) || LDSTInstrInfo::isLDIB_BLK_C(MI))
+    if (LDSTInstrInfo::isLDIB_BLK_GPR(MI) || LDSTInstrInfo::isLDIB_BLK_C(MI) ||
+        LDSTInstrInfo::isLDCK(MI) || LDSTInstrInfo::isLDIBK(MI))
       for (const MachineOperand &Op : MI.implicit_operands()) {
         assert(Op.isDef() && "MI().getOperand(I).isDef()");
         write(Op.getReg(), Instr.dstType);

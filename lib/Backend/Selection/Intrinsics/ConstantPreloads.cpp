@@ -38,14 +38,18 @@ static uint64_t getNumber(const CallInst &Call, unsigned Argument) {
 // Where the data goes
 //===----------------------------------------------------------------------===//
 
-uint32_t getConstBaseOfArgument(ZGPUFastISel &S, const CallInst &Call) {
+KernelArgConstInfo getFilledArgument(ZGPUFastISel &S, const CallInst &Call) {
   const MDNode *Node = Call.getMetadata(ModuleName::ArgId);
   KernelArgConstInfo Info;
   const uint64_t ID = Node ? mdconst::extract<ConstantInt>(Node->getOperand(0))->getZExtValue() : 0;
-  const uint32_t ConstBaseReg =
-      S.ZTM.getKernelArgConstInfo(ID, Info) && Info.promoted ? Info.offset : UINT32_MAX;
-  assert((ConstBaseReg != UINT32_MAX) && "Const reg for kernel arg not assigned");
-  return ConstBaseReg;
+  if (!S.ZTM.getKernelArgConstInfo(ID, Info) || !Info.promoted)
+    assert(false && "Const reg for kernel arg not assigned");
+  return Info;
+}
+
+void addArgumentResults(InstrBuilder &MIB, const KernelArgConstInfo &Argument) {
+  for (unsigned C = 0; C != Argument.size; ++C)
+    MIB.addDef(ZGPU::constFull(Argument.offset + C), RegState::Implicit);
 }
 
 void setPreloadDestination(ZGPUFastISel &S, uint32_t Base, const Value *Row) {
@@ -259,7 +263,8 @@ static bool emitArgumentPreload(ZGPUFastISel &S, const CallInst &Call, unsigned 
 
   uint64_t Row = 0;
   const Register RowReg = getSourceRow(S, Call, Row);
-  setPreloadDestination(S, getConstBaseOfArgument(S, Call), Call.getArgOperand(3));
+  const KernelArgConstInfo Filled = getFilledArgument(S, Call);
+  setPreloadDestination(S, Filled.offset, Call.getArgOperand(3));
   InstrBuilder MIB = S.emit(RowReg ? ZGPU::LDCKri : ZGPU::LDCKii).addReg(ZGPU::HW_A1);
   addRow(MIB, RowReg, Row);
   ResourceAccess Buffer;
@@ -269,6 +274,7 @@ static bool emitArgumentPreload(ZGPUFastISel &S, const CallInst &Call, unsigned 
   MIB.addImm(LenVal);
   Buffer.addHeapAndMode(MIB);
   MIB.addImm(Mod::ComponentX);
+  addArgumentResults(MIB, Filled);
   return true;
 }
 

@@ -25,7 +25,9 @@ class Value;
 
 namespace zgpu {
 
+class InstrBuilder;
 class ZGPUFastISel;
+struct KernelArgConstInfo;
 
 // ---- Shared helpers (Helpers.cpp) ----
 
@@ -145,8 +147,10 @@ llvm::Register emitAddNumber(ZGPUFastISel &S, llvm::Register Reg, uint32_t Numbe
 
 // ---- Preloads of constant buffers (ConstantPreloads.cpp) ----
 
-/// The first constant component of the argument that the call's "arg_id" names.
-uint32_t getConstBaseOfArgument(ZGPUFastISel &S, const llvm::CallInst &Call);
+/// Where the argument that the call's "arg_id" names lies in constant registers.
+KernelArgConstInfo getFilledArgument(ZGPUFastISel &S, const llvm::CallInst &Call);
+/// Says that a preload writes Argument. Which rows, only run time may know.
+void addArgumentResults(InstrBuilder &MIB, const KernelArgConstInfo &Argument);
 /// a1 = the constant component Base + 4 * Row: where a preload begins to write.
 void setPreloadDestination(ZGPUFastISel &S, uint32_t Base, const llvm::Value *Row);
 bool ZGPUHandleLdck(ZGPUFastISel &S, const llvm::CallInst &Call);

@@ -131,7 +131,8 @@ bool ZGPUHandleLdibk(ZGPUFastISel &S, const CallInst &Call) {
 
   const TexelCoordinates At =
       getTexelCoordinates(S, UavCoordVal, getNumImageCoordinates(ImageType));
-  setPreloadDestination(S, getConstBaseOfArgument(S, Call), Call.getArgOperand(2));
+  const KernelArgConstInfo Filled = getFilledArgument(S, Call);
+  setPreloadDestination(S, Filled.offset, Call.getArgOperand(2));
   ResourceAccess Image;
   Image.Number = S.getImageResourceId(Call.getArgOperand(1));
   Image.IsBindless = S.HasBindlessUAV;
@@ -141,6 +142,7 @@ bool ZGPUHandleLdibk(ZGPUFastISel &S, const CallInst &Call) {
   MIB.addImm(ImageType == BufferType ? BufferDimension : 0).addImm(Count->getZExtValue());
   Image.addHeapAndMode(MIB);
   MIB.addImm(Mod::ComponentX);
+  addArgumentResults(MIB, Filled);
   return true;
 }
 

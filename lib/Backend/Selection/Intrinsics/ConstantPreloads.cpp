@@ -227,7 +227,9 @@ static bool lowerLdckThroughMemory(ZGPUFastISel &S, const CallInst &Call, unsign
       !getRowAddress(S, To, Call.getArgOperand(3), Op.RowBytes, Mods, Dst))
     return false;
 
-  const unsigned NumRows = (Vector ? Vector->getNumElements() : 1) * LenVal / NUM_CHANNELS;
+  // The length counts rows, whatever smaller type the pointers have.
+  const unsigned Elements = std::max(Vector ? Vector->getNumElements() : 1, NUM_CHANNELS);
+  const unsigned NumRows = Elements * LenVal / NUM_CHANNELS;
   for (unsigned Row = 0; Row != NumRows; ++Row) {
     Register Data = S.createResultRegs(Op.RC, NUM_CHANNELS, ZGPURI::RegMustVec);
     S.rebaseDisplacement(Src);

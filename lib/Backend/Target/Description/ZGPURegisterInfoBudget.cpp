@@ -136,13 +136,18 @@ void ZGPURegisterInfo::findFreeRegsWithinBudget(std::vector<uint32_t> &Out,
         return;
   }
   findFreeRegs(Out, MF, RC, Count);
-  if (Merged || Out.empty())
+  if (Out.empty())
     return;
-  // Both kinds share one file. HW_SP and HW_TREG32 get their registers last.
   auto [FullClass, HalfClass] = getRFModeSpecificGPRC(TM);
-  unsigned FullRegs = getNumUsedRegsInClass(MF, FullClass) + 2,
+  unsigned FullRegs = getNumUsedRegsInClass(MF, FullClass),
            HalfRegs = getNumUsedRegsInClass(MF, HalfClass);
-  (RC == HalfClass ? HalfRegs : FullRegs) += Count;
+  unsigned &Extended = RC == HalfClass ? HalfRegs : FullRegs;
+  if (Merged) {
+    Extended = std::max(Extended, Out.back() - RC->getRegister(0) + 1);
+  } else { // both kinds share one file, and HW_SP and HW_TREG32 get their registers last
+    FullRegs += 2;
+    Extended += Count;
+  }
   if (countQuads(FullRegs, HalfRegs, Merged) >
       TM.getAvailableQuads(*MF.getFunction().getParent()))
     Out.clear();

@@ -67,6 +67,7 @@ void ZGPURegRewriter::start(MachineFunction &Function) {
   ScavengedBlock = nullptr;
   ReservedTemp = Register();
   TempUsed = TempIsFull = false;
+  NeedsHalfTemp = !MRI->reg_nodbg_empty(ZGPU::HW_TREG16);
   HasStackSlots = MF->getSubtarget().getFrameLowering()->needsFrameIndexResolution(*MF);
   IsFixedMode = Opts->GraphicsKindShader;
   IsForeign = isForeignModule(MF->getFunction().getParent());

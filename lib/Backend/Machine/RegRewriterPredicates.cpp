@@ -230,7 +230,8 @@ ZGPURegRewriter::Outcome ZGPURegRewriter::lowerPredicateSpill(MachineInstr &MI) 
   }
 
   if (!Bit) {
-    TempOps T = TempIsFull ? TempOps{ZGPU::HW_TREG32, true} : TempOps{ZGPU::HW_TREG16, false};
+    const bool IsFull = TempIsFull || !NeedsHalfTemp;
+    TempOps T{IsFull ? ZGPU::HW_TREG32 : ZGPU::HW_TREG16, IsFull};
     constexpr uint64_t Modifiers = Mod::SpillReload | Mod::ComponentX;
     if (IsLoad) {
       build(MI, T.pick(ZGPU::FLOADp, ZGPU::HFLOADp), T.Temp)

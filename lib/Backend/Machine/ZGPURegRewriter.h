@@ -132,6 +132,7 @@ private:
   /// Spilled predicates are bits of this register, 0 when none is free.
   Register ReservedTemp;
   bool TempUsed = false, TempIsFull = false;
+  bool NeedsHalfTemp = false; ///< HW_TREG16 gets a register anyway
   std::map<int, unsigned> PredSpillSlotMap; ///< bits by frame index
 
   bool HasStackSlots = false;

@@ -2,6 +2,7 @@
 // More values at a time than there are registers, and branches that need half registers for their conditions.
 // run
 // run --switch zgpu-force-ra=greedy --option StageAvailableGprLimits=12
+// run --chip p1100v1 --switch zgpu-force-ra=greedy --option StageAvailableGprLimits=12
 // run --option StageAvailableGprLimits=12 --option EnableSingleRegisterPoolSingleBB=1 --option EnableSingleRegisterPoolMultipleBB=1
 // input at f32 1 2 3 4
 // uniform k i32 1

@@ -571,6 +571,11 @@ void Launch::setSizeConstants(const KernelSectionHeader &Head, const uint32_t (&
       {Head.privateMemEnd, Memory::PrivateWindow + Memory::WindowSize}};
   for (auto [Component, Address] : Windows)
     setConstantAddress(Component, Address);
+  // Local memory that the chip has no room for: a slice for each processor.
+  constexpr size_t SliceBytes = 36864;
+  if (Head.scratchLM != ~0u)
+    setConstantAddress(Head.scratchLM,
+                       addRegion(std::vector<uint8_t>(SliceBytes * (Memory::Processor + 1), 0xCD)));
   constexpr uint32_t Dimensions = 3;
   if (Head.workDim != ~0u)
     setConstant(Head.workDim, Dimensions);

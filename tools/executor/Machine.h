@@ -93,6 +93,7 @@ struct Memory {
   std::vector<uint8_t> Local;
   std::vector<bool> IsLocalSet; ///< by byte
 
+  static constexpr uint32_t Processor = 1; ///< the number of the one that runs everything
   /// Where local and private memory lie among generic addresses.
   static constexpr uint64_t LocalWindow = 0x10000000, PrivateWindow = 0x20000000;
   static constexpr uint64_t WindowSize = 1 << 20;

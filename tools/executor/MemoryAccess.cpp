@@ -707,6 +707,9 @@ void Machine::executeMemory(const ISAInstruction &I, Wave &W, LaneList &Active) 
     case Opcode::GETFIBERID:
       write(*L, I.dsts[0], L - W.Lanes.data());
       break;
+    case Opcode::GETSPID:
+      write(*L, I.dsts[0], Memory::Processor);
+      break;
     default:
       updateAtomically(I, *L);
     }

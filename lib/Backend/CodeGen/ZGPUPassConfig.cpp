@@ -144,6 +144,8 @@ bool ZGPUPassConfig::addInstSelector() {
       BackendSwitch::EnableZGPUISel == WithLLVMsPass && !ZTM.getCompileOptions().EnableZGPUISel;
   if (IsByLLVM)
     addPass(createLowerSwitchPass()); // LLVM expects one machine block for each block
+  // Selection asks whether the chip has room for the local memory of a kernel.
+  addPass(createZGPULocalAddrAlloc());
   IsIR = false;
   if (IsByLLVM) {
     ZTM.setFastISel(true);
@@ -162,7 +164,6 @@ bool ZGPUPassConfig::addInstSelector() {
 
 void ZGPUPassConfig::addMachinePasses() {
   addPrintPass("After Instruction Selection");
-  addPass(createZGPULocalAddrAlloc());
   if (!ZTM.getCompileOptions().DisablePostISelOptimizations)
     addPass(createZGPUPeephole());
   if (isOptimizing())

@@ -114,9 +114,17 @@ static void applyDirective(ZGPUFastISel &S, const DirectiveRow &Row, const Value
   case Directive::NoWaits:
     Info.DisableLatencyFill = Value != 0;
     break;
-  case Directive::LocalMemory:
+  case Directive::LocalMemory: { // beside the kernel's variables, which have their places
+    constexpr unsigned CommonBytes = 32768;
     S.ZTM.addLocalMemSize(F->getName(), Value);
+    const unsigned Bytes = S.ZTM.getLocalMemSize(F->getName());
+    assert(Bytes <=
+               CommonBytes + getTargetFeatures().getUnsignedValue(ChipValue::ExtraLocalMemBytes) &&
+           "LM allocated exceeds architecture limit");
+    if (Bytes > CommonBytes)
+      S.ZTM.setFunctionAttribute(F, FuncNeedsMoreLocalMem, 1);
     break;
+  }
   case Directive::MatrixSize: {
     const uint64_t Val = uint64_t(S.ZTM.getFunctionAttribute(F, Row.Attribute)) + Value;
     assert((Val <= MaxMatrixSize) && "malu matrix c size must be 0~64!");

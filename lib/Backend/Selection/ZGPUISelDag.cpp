@@ -108,8 +108,20 @@ static void demoteWidePHIs(Function &F, const TargetLowering &TLI) {
     DemotePHIToStack(PHI);
 }
 
+/// LLVM gives a variable a fixed place in the frame only if it stands in the first block. A copy in
+/// a loop in front of it has split that block.
+static void moveVariablesToEntry(Function &F) {
+  Instruction *First = &*F.getEntryBlock().getFirstInsertionPt();
+  for (BasicBlock &B : drop_begin(F))
+    for (Instruction &I : make_early_inc_range(B))
+      if (auto *Alloca = dyn_cast<AllocaInst>(&I);
+          Alloca && isa<ConstantInt>(Alloca->getArraySize()))
+        Alloca->moveBefore(First);
+}
+
 /// The selector finishes the function when LLVM lets go of it. Failures of that wait until here.
 bool ZGPUDAGToDAGISel::runOnMachineFunction(MachineFunction &MF) {
+  moveVariablesToEntry(MF.getFunction());
   demoteWidePHIs(MF.getFunction(), *MF.getSubtarget().getTargetLowering());
   const bool Changed = SelectionDAGISel::runOnMachineFunction(MF);
   auto &Lowering = *static_cast<const ZGPUTargetLowering *>(TLI);

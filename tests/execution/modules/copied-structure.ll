@@ -1,4 +1,6 @@
 ; Structures that are loaded and stored whole are copied in memory, also over themselves.
+; run
+; run --switch enable-zgpu-isel=2
 ;
 ; kernel k
 ; pointer 0 i32 1 2 3 4 5 6 7 8 9 10 11 12 13 14 15 16 17 18 19 20 21 22 23 24 25 26 27 28 29 30 31 32 33 34 35 36 37 38 39 40 41 42 43 44 45 46 47 48 49 50 51 52 53 54 55 56 57 58 59 60 61 62 63 64 65 66 67 68 69 70 71 72

@@ -292,6 +292,7 @@ void ObjectMaker::addCompute() {
   Record.workGroupSize[1] = R.compute.localSizeY;
   Record.workGroupSize[2] = R.compute.localSizeZ;
   Record.localMemoryBytes = R.compute.localMemoryUsedBytes;
+  Record.flags = R.compute.reuseGPRMode ? ComputeSavesRegistersAtBarriers : 0;
   Record.groupId = getUniform(In.needsWGID, In.wgIDUGPRIndex);
   Record.localSize = getUniform(In.needsWGSize, In.wgSizeUGPRIndex);
   Record.groupOffset = getUniform(In.needsWGOffset, In.wgOffsetUGPRIndex);

@@ -40,6 +40,8 @@ Program::Program(const ShaderObject &Object) {
       SingleWaveSize = Info.waveSize & 0xFFFF;
     WaveSize = SingleWaveSize * (Info.waveSize >> 16 == DoubleWaves ? 2 : 1);
   }
+  for (const ComputeStageRecord &Stage : Object.records<ComputeStageRecord>(SECT_COMPUTE_STAGE))
+    LendsRegisters = Stage.flags & ComputeSavesRegistersAtBarriers;
 }
 
 void Machine::fault(const std::string &Text, uint32_t Other) {
@@ -85,7 +87,7 @@ void Machine::run(std::vector<Wave> &Group) {
             }
             Barrier = L.At;
             IsWaiting = true;
-            L.State = Lane::Running;
+            leaveBarrier(L);
           }
       if (!IsWaiting)
         return;
@@ -93,6 +95,18 @@ void Machine::run(std::vector<Wave> &Group) {
     }
   } catch (const CannotRun &) {
   }
+}
+
+/// Where registers were lent, others have written to them meanwhile.
+void Machine::leaveBarrier(Lane &L) {
+  L.State = Lane::Running;
+  if (!P.LendsRegisters)
+    return;
+  for (unsigned I = 0; I != Lane::NumHalves; ++I)
+    L.IsSet.reset(I);
+  for (unsigned I = 0; I != L.Predicates.size(); ++I)
+    L.IsSet.reset(Lane::PredicateFile + I);
+  L.Registers.fill(0xDEAD);
 }
 
 bool Machine::step(Wave &W) {

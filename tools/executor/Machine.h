@@ -54,6 +54,7 @@ struct Program {
   bool IsKernel = false;            ///< halves lie inside the full constants
   bool HasWideAddresses = false;    ///< global addresses take two registers
   bool ReadsLocalInPlace = false;   ///< the driver knows it, and the group isn't too large
+  bool LendsRegisters = false;      ///< waves that wait at a barrier give theirs to others
 };
 
 struct Texture {
@@ -240,6 +241,7 @@ private:
   using LaneList = llvm::SmallVector<Lane *, 64>;
 
   bool step(Wave &W); ///< false when no lane of the wave can run
+  void leaveBarrier(Lane &L);
   void execute(const ISAInstruction &I, Wave &W, LaneList &Active);
 
   // Flow.cpp

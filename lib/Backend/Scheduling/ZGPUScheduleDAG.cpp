@@ -49,7 +49,9 @@ ZGPUScheduleDAG::ZGPUScheduleDAG(MachineFunction &MF, unsigned WaveSizeMode, boo
   if (!isSelectorAsked(Opts)) {
     Mode.BottomUp = false;
     Clock = std::make_unique<ClockedOrder>(MF, Queue.Live, IsPostRA);
-    PassesBarriers = true;
+    // Where waves give up their registers at a barrier, nothing is computed early.
+    const auto *Info = MF.getInfo<ZGPUMachineFunctionInfo>();
+    PassesBarriers = !Info->HasBarrierSaves;
   }
   Mode.PhiEdgeLiveness = tracksRegs();
   Queue.Mode = &Mode;

@@ -11,6 +11,7 @@
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
+#include "Foundation/GroupRegisters.h"
 #include "Foundation/ModuleQueries.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
 #include "llvm/IR/Module.h"
@@ -23,9 +24,6 @@ namespace zgpu {
 static constexpr unsigned MaxQuads = 48;
 
 static unsigned chipValue(ChipValue V) { return getTargetFeatures().getUnsignedValue(V); }
-
-/// Chips without a value have 0 or -1 there; such a quotient counts as 0.
-static unsigned divide(unsigned A, unsigned B) { return B ? A / B : 0; }
 
 //===----------------------------------------------------------------------===//
 // Footprint
@@ -382,15 +380,7 @@ bool ZGPUTargetMachine::decideBudgetWithFrontEndLimits(const Function &F, unsign
 //===----------------------------------------------------------------------===//
 
 bool ZGPUTargetMachine::hasLowRegBudgetForWorkGroup(unsigned Items) const {
-  constexpr unsigned AlwaysFits = 256, EnoughRegisters = 12;
-  if (Items <= AlwaysFits)
-    return false;
-  unsigned Processors = chipValue(ChipValue::ProcessorCount);
-  unsigned DoubleWave = 2 * chipValue(ChipValue::FibersPerWave);
-  unsigned Waves = divide(Items + DoubleWave - 1, DoubleWave);
-  unsigned FibersPerProcessor = divide(Waves + Processors - 1, Processors) * DoubleWave;
-  unsigned Registers = divide(chipValue(ChipValue::ZV_REGISTER_FILE_SIZE), Processors);
-  return divide(Registers, FibersPerProcessor) < EnoughRegisters;
+  return hasLowRegisterBudget(Items);
 }
 
 unsigned ZGPUTargetMachine::getMaxGPRComponents() const {

@@ -7,6 +7,7 @@
 
 #include "Foundation/Chips.h"
 #include "Foundation/Context.h"
+#include "Foundation/GroupRegisters.h"
 #include "Foundation/InstructionBudget.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
@@ -210,14 +211,18 @@ static void limitLoopPasses(PassPipelineBuilder &Builder, Module &M) {
 }
 
 /// Where the driver leaves few registers, arrays share one half of those that the code generator
-/// doesn't need itself. The other half is for their copies and for all other values. 0 stands for
-/// the usual number, also where the code generator ignores a limit that is too small.
-static unsigned getArrayRegisters(const StageOptions &Options) {
+/// doesn't need itself. The other half is for their copies and for all other values. Where a large
+/// work group waits at barriers, there are enough for arrays that fit into them at all. 0 stands
+/// for the usual number, also where the code generator ignores a limit that is too small.
+static unsigned getArrayRegisters(const StageOptions &Options, const Module &M) {
   constexpr uint32_t LeastRegisters = 8, FewRegisters = 24, OwnRegisters = 2, WordsInRegister = 4;
-  const uint32_t Limit = Options.StageAvailableGprLimits;
-  if (Limit < LeastRegisters || Limit > FewRegisters)
-    return 0;
-  return (Limit - OwnRegisters) * WordsInRegister / 2;
+  auto GetWords = [](uint32_t Limit) {
+    return Limit < LeastRegisters || Limit > FewRegisters
+               ? 0
+               : (Limit - OwnRegisters) * WordsInRegister;
+  };
+  const unsigned FromDriver = GetWords(Options.StageAvailableGprLimits) / 2;
+  return FromDriver ? FromDriver : GetWords(getRegistersPerItem(M));
 }
 
 /// What the front end has met decides which passes can find something.
@@ -242,7 +247,7 @@ static void setUpPipeline(PassPipelineBuilder &Builder, const Compiler &Shader, 
     Builder.GeometryLoweringPass = []() -> Pass * { return createOpenGLGSLoweringPass(); };
   Builder.DisableUnrollLoops = M.getNamedMetadata(ModuleName::HasCoopMat);
   Builder.LoopUnrollFactor = Options.LoopUnrollFactor;
-  Builder.ArrayRegisters = getArrayRegisters(Options);
+  Builder.ArrayRegisters = getArrayRegisters(Options, M);
   Builder.IsUntrusted = isUntrusted(Data, Options);
   Builder.LeavesArrays = Builder.IsUntrusted || Data.EnableOOBCheckForRelConstMem;
   Builder.LateCFGSimplification = getTargetFeatureFlag(ChipFlag::ZF_LATE_CFG_SIMPLIFICATION);

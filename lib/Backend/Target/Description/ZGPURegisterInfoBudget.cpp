@@ -6,7 +6,7 @@
 
 #include "Backend/Target/Description/ZGPURegisterInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
-#include "Foundation/Chips.h"
+#include "Foundation/GroupRegisters.h"
 #include "Foundation/ModuleQueries.h"
 #include "llvm/CodeGen/MachineFrameInfo.h"
 #include "llvm/CodeGen/MachineFunction.h"
@@ -16,30 +16,9 @@ using namespace llvm;
 
 namespace zgpu {
 
-static unsigned divide(unsigned A, unsigned B) { return B ? A / B : 0; }
-static unsigned divideUp(unsigned A, unsigned B) { return B ? (A + B - 1) / B : 0; }
-
-unsigned ZGPURegisterInfo::getRegisterBudget(const ZGPUTargetMachine &TM, unsigned WorkGroupSize,
+unsigned ZGPURegisterInfo::getRegisterBudget(const ZGPUTargetMachine &, unsigned WorkGroupSize,
                                              bool LowBudget) {
-  constexpr unsigned MaxRegisters = 48;
-  const GpuCapabilities &Chip = getTargetFeatures();
-  unsigned Units = Chip.getUnsignedValue(ChipValue::ProcessorCount);
-  unsigned Registers = divide(Chip.getUnsignedValue(ChipValue::ZV_REGISTER_FILE_SIZE), Units);
-  unsigned Single = TM.getWaveSize(Wavesize_Single), Double = TM.getWaveSize(Wavesize_Double);
-  bool FitsSingleWaves = Chip.getUnsignedValue(ChipValue::MaxWaves) * Single >= WorkGroupSize;
-
-  if (LowBudget && TM.hasLowRegBudgetForWorkGroup(WorkGroupSize)) {
-    unsigned WavesPerUnit = Units < 2 ? 4 : 2;
-    return std::min(divide(Registers, (FitsSingleWaves ? Single : Double) * WavesPerUnit),
-                    MaxRegisters);
-  }
-  auto BudgetIn = [&](unsigned WaveSize) {
-    return divide(Registers, divideUp(divideUp(WorkGroupSize, WaveSize), Units) * WaveSize);
-  };
-  unsigned Budget = BudgetIn(Double);
-  if (FitsSingleWaves)
-    Budget = std::max(Budget, BudgetIn(Single));
-  return std::min(Budget, MaxRegisters);
+  return getRegistersPerItem(WorkGroupSize, LowBudget);
 }
 
 //===----------------------------------------------------------------------===//

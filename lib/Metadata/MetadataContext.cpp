@@ -117,6 +117,7 @@ uint32_t MetadataContext::addDerivedMeshView(uint32_t Slot, uint32_t ViewKey,
   static constexpr ZGPUShaderInfo EmptyInfo = {};
   MetadataObject View;
   View.bytes = Source.bytes;
+  View.isDerived = true;
   for (uint32_t Type = 0; Type != NumSections; ++Type)
     View.sections[Type] = ObjectSection();
   View.sections[SECT_SHADER_CODE] = {{SECT_SHADER_CODE, 0, 8, 1, 8},

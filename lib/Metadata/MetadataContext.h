@@ -115,6 +115,7 @@ struct MetadataObject {
   llvm::StringRef bytes;
   std::map<uint32_t, ObjectSection> sections; ///< those that were asked for
   DeviceAllocation code, defaultConstants, immediateConstants;
+  bool isDerived = false; ///< for a stage that only the hardware has
 };
 
 class MetadataContext {

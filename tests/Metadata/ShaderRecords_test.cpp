@@ -529,4 +529,21 @@ TEST(ShaderRecords, ListsOfAProgramLeaveTheStageAlone) {
   EXPECT_EQ(Metadata.getObject(), View);
 }
 
+TEST(ShaderRecords, MeshProgramsHaveNoVertexShader) {
+  MadeObject Mesh(ObjectShaderType::Compute);
+  MetadataContext Metadata;
+  Metadata.IsProgram = true;
+  Metadata.addObject(StageSlot::Mesh, Mesh.write(), 0);
+  struct {
+    char Allocation[40];
+    const void *Fragment, *Geometry, *TessEval, *TessControl, *Vertex, *Binning[4], *Others[2],
+        *Mesh;
+  } *Answer = nullptr;
+  ASSERT_EQ(Metadata.fillMetadataRequest(getRecordTree(StandardRecord::ProgramSymbols),
+                                         reinterpret_cast<void **>(&Answer)),
+            0u);
+  EXPECT_TRUE(Answer->Mesh);
+  EXPECT_FALSE(Answer->Vertex);
+}
+
 } // namespace

@@ -293,7 +293,7 @@ uint32_t MetadataAnswer::selectObjects(uint32_t Selector) {
   uint32_t Key = Context.getKey();
   auto isPresent = [&](uint32_t Slot) {
     MetadataObject *Object = Context.findObject(Key, Slot);
-    return Object && !Object->bytes.empty();
+    return Object && !Object->bytes.empty() && !Object->isDerived;
   };
   auto select = [&](uint32_t Slot) {
     if (!isPresent(Slot))

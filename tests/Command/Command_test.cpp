@@ -462,6 +462,12 @@ TEST_F(Command, DumpsFinishedShaders) {
   EXPECT_EQ(run("a.frag --option ShaderDumpFlags=18432"), 0);
   EXPECT_NE((read("out") + read("err")).find("    Layout                 = YUV\n"),
             std::string::npos);
+
+  // Where variables are that begin in the middle of a register.
+  write("a.vert", "#version 300 es\nin vec3 a; in vec3 b;"
+                  "void main() { gl_Position = vec4(a + b, 1.0); }");
+  EXPECT_EQ(run("a.vert --option ShaderDumpFlags=524288"), 0);
+  EXPECT_NE((read("out") + read("err")).find("a: r0.w, r1.x, r1.y\n"), std::string::npos);
 }
 
 TEST_F(Command, TellsHowTexturesAreRead) {

@@ -81,7 +81,9 @@ void RegisterListing::printRegisters(const ZGPUObjSymbol &Symbol) {
       OS << '*';
       Places += (I ? ", " : "") + std::to_string(Symbol.firstRegister + I);
     } else if (Symbol.swizzle[I] < NumComponents) {
-      printRegister(ISARegisterFile::Gpr, NumComponents * Symbol.firstRegister + Symbol.swizzle[I],
+      // They follow each other, into the next register, too.
+      printRegister(ISARegisterFile::Gpr,
+                    NumComponents * Symbol.firstRegister + Symbol.swizzle[0] + I,
                     Symbol.registerClass == SymbolInHalfGPR);
     }
   }

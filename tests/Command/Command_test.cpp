@@ -468,6 +468,11 @@ TEST_F(Command, DumpsFinishedShaders) {
                   "void main() { gl_Position = vec4(a + b, 1.0); }");
   EXPECT_EQ(run("a.vert --option ShaderDumpFlags=524288"), 0);
   EXPECT_NE((read("out") + read("err")).find("a: r0.w, r1.x, r1.y\n"), std::string::npos);
+
+  EXPECT_EQ(run(zgpu::inClone("examples/mirror.rmiss.spv ") +
+                zgpu::inClone("examples/mirror.rgen.spv") + " --option ShaderDumpFlags=2048"),
+            0);
+  EXPECT_NE(read("err").find("============ HW RayGen ("), std::string::npos) << read("err");
 }
 
 TEST_F(Command, TellsHowTexturesAreRead) {

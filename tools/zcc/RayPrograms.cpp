@@ -269,6 +269,10 @@ bool makeRayPipeline(const Job &Job, const CommandLine &Command) {
   if (Command.Action == CommandLine::PrintRecords)
     More.push_back({zcc::CompileOption::OutputMetadata, 0, reinterpret_cast<uintptr_t>(&Question)});
   const BuiltRayPipeline Pipeline = buildRayPipeline(Driver, Job.Inputs, "", More);
+  // What somebody asked for, by ShaderDumpFlags for example.
+  if (const StringRef Messages = StringRef(Pipeline.Messages).trim();
+      Pipeline.IsDone && !Messages.empty())
+    errs() << Messages << '\n';
   const bool IsDone = Pipeline.IsDone && Answer ? printAnswer(File, Tree, Answer)
                                                 : printRayPipeline(Pipeline, File);
   return (Command.LogFile.empty() || appendLog(Command.LogFile, Driver.getLog())) && IsDone;

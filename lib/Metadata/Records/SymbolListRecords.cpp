@@ -134,7 +134,9 @@ uint32_t fillGlUboLocation(Filling &F, metadata::GL_UBO_LOCATION &Record,
   Record.blockLayout = Location.blockLayout;
   if (!Location.parent)
     return MetadataResult::Success;
-  Record.parentUBOSlot = Location.parent->uboSlot;
+  // A storage buffer has the stride of its open array there.
+  if (Location.parent->dataType != DriverType::GL_BUFFER_BLOCK)
+    Record.parentUBOSlot = Location.parent->uboSlot;
   if (Location.parent->uboLocation)
     Record.parentUBOSizeInBytes = Location.parent->uboLocation->sizeInBytes;
   return F.copyText(Location.parent->getName(), Record.parentUBOName);

@@ -849,6 +849,15 @@ TEST_F(Command, OneStageSpeaksForTheProgram) {
   EXPECT_TRUE(Regex("outputControlPointCount: +3").match(read("out")));
 }
 
+TEST_F(Command, OutputsAreListedByStream) {
+  const std::string Program = zgpu::inClone("tests/execution/programs/streams.");
+  ASSERT_EQ(run(Program + "vert.spv " + Program + "geom.spv --records"), 0) << read("err");
+  EXPECT_TRUE(Regex("numStreams: +2\n").match(read("out")));
+  EXPECT_TRUE(Regex("outputSymbols\\[1\\]: +\\[PAVONA_OUTPUT_SYMBOLS\\] \\(Ver 1.1\\)\n +"
+                    "numSymbols: +1\n")
+                  .match(read("out")));
+}
+
 TEST_F(Command, ShowsWhatACompilerTells) {
   write("a.frag", "#version 300 es\nprecision highp float; in vec4 v; out vec4 c;\n"
                   "void main() { c = v * 0.3; }");

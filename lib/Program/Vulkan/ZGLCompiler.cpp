@@ -2,7 +2,9 @@
 
 #include "Program/Vulkan/ZGLCompiler.h"
 #include "Foundation/Context.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/PassTimers.h"
+#include "Foundation/SymbolInfo.h"
 #include "Frontend/Builder/MetaInfo.h"
 #include "Frontend/SPIRV/SPVCodegen.h"
 #include "Frontend/SPIRV/SPVDecoder.h"
@@ -91,6 +93,27 @@ static void addDistances(const TransformFeedbackEntry &Entry, uint32_t Stream, b
   }
 }
 
+/// Tells the code generator which outputs belong to another vertex stream than the first.
+static void markStreams(Module &M, ArrayRef<StreamOutEntry> Entries) {
+  constexpr uint32_t StreamShift = 16;
+  const NamedMDNode *Outputs = M.getNamedMetadata(ModuleName::SymbolsOutput);
+  if (!Outputs)
+    return;
+  const SmallVector<const MDNode *, 16> Nodes(Outputs->op_begin(), Outputs->op_end());
+  for (const MDNode *Node : Nodes) {
+    ZGPUSymbolInfo Info;
+    ZGPUSymbolInfo::readFromMDNode(Node, Info);
+    const auto *Captured = find_if(Entries, [&](const StreamOutEntry &E) {
+      return E.vpcSlot == Info.getLocation() / ZGLC_NUM_CHANNELS;
+    });
+    if (Captured == Entries.end() || !Captured->stream ||
+        (Info.Category != LGT_VARYING && Info.Category != LGT_BUILTIN_OUTPUT))
+      continue;
+    Info.IdWord |= Captured->stream << StreamShift;
+    replaceInNamedLists(M, Node, ZGPUSymbolInfo::writeToMDNode(M.getContext(), Info));
+  }
+}
+
 uint32_t ZGLCompiler::setupTransformFeedback(const CaptureMap *Captures) {
   if (!Captures)
     return 0;
@@ -131,6 +154,7 @@ uint32_t ZGLCompiler::setupTransformFeedback(const CaptureMap *Captures) {
     if (tfBuffers.Strides[I])
       Buffers.push_back({tfBuffers.Strides[I], I});
   writeStreamOut(*module, Entries, Buffers);
+  markStreams(*module, Entries);
   return 0;
 }
 

@@ -124,6 +124,9 @@ ZGPUObjSymbol ZGPUMachineObjWriter::makeSymbol(const ZGPUSymbolRegInfo &Symbol) 
       Record.componentMask = Record.componentMask << (Symbol.location & 3) & 0xFF;
   }
   Record.arraySize = getArraySize(Symbol, isKernelModule());
+  // Outputs of geometry shaders have the vertex stream there.
+  if (isKind(ObjectShaderType::Geometry) && Symbol.category == LGT_VARYING && !Record.arraySize)
+    Record.arraySize = Symbol.componentMask >> 16 & 3;
   if (isKind(ObjectShaderType::Geometry) &&
       (Symbol.category == LGT_BUILTIN_OUTPUT || Symbol.category == LGT_SECOND_OUTPUT ||
        Symbol.category == LGT_COLOR_OUTPUT || Symbol.category == LGT_BUILTIN_INPUT)) {

@@ -143,7 +143,10 @@ bool SPVCodegen::visitBitInst(SPVWords operands, uint32_t opcode) {
   case OpBitCount:
     if (!Base->isUint()) // a negative number has more of them than its 16 bits show
       Base = widenToType(Base, getScalarType(getTypeOf(operands[0])));
-    return setValue(R.id, generateBitCount(mCGHelper, Base));
+    Base = generateBitCount(mCGHelper, Base);
+    if (getScalarType(*R.type).data1 != 32)
+      Base = widenToType(Base, getScalarType(*R.type));
+    return setValue(R.id, Base);
   case OpBitFieldInsert:
   case OpBitFieldSExtract:
   case OpBitFieldUExtract: {

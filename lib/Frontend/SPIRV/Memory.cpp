@@ -590,7 +590,7 @@ bool SPVCodegen::emitPtrDiff(SPVWords operands) {
   assert(Size > 0 && "elements without a size");
   Value *Count = mCGHelper.createBinaryOp(Instruction::SDiv, Bytes,
                                           ConstantInt::get(mCGHelper.mInt32Ty, Size));
-  return setValue(R.id, mCGHelper.createOperand(LLVMOperand(Count), R.flags & ~TypeFlag::Bits16));
+  return setValue(R.id, createCountOperand(R, Count));
 }
 
 } // namespace zcc

@@ -164,6 +164,8 @@ private:
                                 Symbol *Sym = nullptr);
   void setMatrixShape(Operand *O, const SPVTypeRecord &Type);
   llvm::Value *castTo(llvm::Value *V, llvm::Type *Ty, bool IsSigned);
+  /// A count or distance as wide as the result's type, which may be any integer.
+  Operand *createCountOperand(const SPVResult &R, llvm::Value *Count);
   /// Both to 16 bits when the result is relaxed.
   Operand *narrowFor(const SPVResult &R, Operand *O);
   Operand *fitTo(const SPVResult &R, Operand *O);

@@ -250,7 +250,7 @@ Operand *SPVCodegen::emitSubgroupBallotBitCount(const SPVResult &R, SPVWords ope
       zgpu_sub_group_ballot_bit_count, {},
       {getBallot(operands[1]), ConstantInt::get(mCGHelper.mInt32Ty, Operation),
        ConstantInt::get(mCGHelper.mInt32Ty, getSubgroupSize(mCGHelper)), Mask});
-  return createSubgroupResult(R, LLVMOperand(Count));
+  return narrowFor(R, createCountOperand(R, Count));
 }
 
 Operand *SPVCodegen::emitSubgroupBallotFind(const SPVResult &R, uint32_t opcode, uint32_t valueId) {
@@ -258,7 +258,7 @@ Operand *SPVCodegen::emitSubgroupBallotFind(const SPVResult &R, uint32_t opcode,
       opcode == OpGroupNonUniformBallotFindLSB ? zgpu_sub_group_ballot_lsb
                                                : zgpu_sub_group_ballot_msb,
       {}, {getBallot(valueId), ConstantInt::get(mCGHelper.mInt32Ty, getSubgroupSize(mCGHelper))});
-  return createSubgroupResult(R, LLVMOperand(Bit));
+  return narrowFor(R, createCountOperand(R, Bit));
 }
 
 //===----------------------------------------------------------------------===//

@@ -149,6 +149,11 @@ Value *SPVCodegen::castTo(Value *V, llvm::Type *Ty, bool IsSigned) {
   return Result;
 }
 
+Operand *SPVCodegen::createCountOperand(const SPVResult &R, Value *Count) {
+  llvm::Type *Ty = getLLVMTypeForTypeId(mCGHelper, R.typeId, false);
+  return createValueOperand(castTo(Count, Ty, true), R);
+}
+
 Operand *SPVCodegen::narrowFor(const SPVResult &R, Operand *O) {
   if (!isRelaxedPrecision(R.id) || O->getWidth() != E_WIDTH_SINGLE || O->isBool())
     return O;

@@ -125,6 +125,7 @@ void PassPipelineBuilder::populateInitialPipeline(PassPlan &Plan) {
   }
   Plan.add(createGlobalDCEPass);
   if (LowerDemoteAndTerminate) {
+    Plan.add(createVariablesToValuesPass); // it must know the counters of loops
     Plan.add(createLowerToKillPass);
     Plan.add(createUnifyFunctionExitNodesPass);
   }

@@ -142,8 +142,8 @@ bool SPVCodegen::visitAtomicInst(SPVWords operands, uint32_t opcode) {
   if (Texel != mImageTexelPointers.end()) {
     auto [ImageId, CoordinateId, SampleId] = Texel->second;
     Operation.Operator = Row->ImageCode;
-    Result = generateImageAtomic(mCGHelper, getIdOperand(ImageId), getIdOperand(CoordinateId),
-                                 getIdOperand(SampleId), Operation);
+    Result = generateImageAtomic(mCGHelper, getIdOperand(ImageId), getPlaceOperand(CoordinateId),
+                                 getPlaceOperand(SampleId), Operation);
   } else {
     Operand *Address = getIdOperand(PointerId);
     Value *Pointer = getPointerValue(PointerId);

@@ -127,6 +127,12 @@ ImageInfo SPVCodegen::getImageInfo(uint32_t id) const {
   return Info;
 }
 
+/// A coordinate, level or the like. Long integers are taken for those of an image's texels.
+Operand *SPVCodegen::getPlaceOperand(uint32_t id) {
+  Operand *O = getIdOperand(id);
+  return O->getWidth() == E_WIDTH_DOUBLE ? convertOperandWidth(mCGHelper, O, E_WIDTH_SINGLE) : O;
+}
+
 struct SPVCodegen::ImageOperands {
   uint32_t mask = 0;
   uint32_t flags = 0;       ///< SampleFlag
@@ -141,7 +147,7 @@ SPVCodegen::ImageOperands SPVCodegen::readImageOperands(SPVWords operands) {
   Result.mask = operands[0];
   operands = operands.drop_front();
   auto Take = [&] {
-    Operand *O = getIdOperand(operands[0]);
+    Operand *O = getPlaceOperand(operands[0]);
     operands = operands.drop_front();
     return O;
   };
@@ -209,16 +215,17 @@ bool SPVCodegen::emitImageSample(SPVWords operands, uint32_t opcode, uint32_t fl
   const bool IsSampler =
       getTypeOf(ImageId).kind == SPVTypeKind::SampledImage ||
       (Sym->type.dimension >= FirstTextureType && Sym->type.dimension <= LastTextureType);
-  if (flags & QueriesSize) {
-    Operand *Level = operands.empty() ? nullptr : getIdOperand(operands[0]);
-    return setValue(R.id, IsSampler ? generateTextureSizeQuery(mCGHelper, Image, Level, flags)
-                                    : generateImageSizeQuery(mCGHelper, Image, false, flags));
+  if (flags & (QueriesSize | QueriesLevels | QueriesSamples)) {
+    const bool AsksSize = flags & QueriesSize;
+    Operand *Level = operands.empty() ? nullptr : getPlaceOperand(operands[0]);
+    Operand *Result = !IsSampler ? generateImageSizeQuery(mCGHelper, Image, !AsksSize, flags)
+                      : AsksSize ? generateTextureSizeQuery(mCGHelper, Image, Level, flags)
+                                 : generateTextureQueryLevelsOrSamples(mCGHelper, Image, flags);
+    const SPVTypeRecord &Scalar = getScalarType(*R.type);
+    return setValue(R.id, Scalar.data1 == 64 ? widenToType(Result, Scalar) : Result);
   }
-  if (flags & (QueriesLevels | QueriesSamples))
-    return setValue(R.id, IsSampler ? generateTextureQueryLevelsOrSamples(mCGHelper, Image, flags)
-                                    : generateImageSizeQuery(mCGHelper, Image, true, flags));
 
-  Operand *Coordinate = getIdOperand(operands[0]);
+  Operand *Coordinate = getPlaceOperand(operands[0]);
   SmallVector<uint32_t, 3> TypeIds{R.typeId, getTypeIdOf(operands[0])};
   operands = operands.drop_front();
   if (flags & QueriesLod)
@@ -292,7 +299,7 @@ bool SPVCodegen::emitImageReadWrite(SPVWords operands, uint32_t opcode) {
   if (IsRead)
     R = readResultHeader(operands);
   const uint32_t ImageId = operands[0];
-  Operand *Image = getIdOperand(ImageId), *Coordinate = getIdOperand(operands[1]);
+  Operand *Image = getIdOperand(ImageId), *Coordinate = getPlaceOperand(operands[1]);
   Operand *Texel = IsRead ? nullptr : getIdOperand(operands[2]);
   const ImageInfo Info = getImageInfo(ImageId);
   const ImageOperands Extra = readImageOperands(operands.drop_front(IsRead ? 2 : 3));

@@ -477,6 +477,7 @@ private:
   bool emitSubpassRead(const SPVResult &R, Operand *Image, uint32_t imageId,
                        const ImageOperands &Extra);
   ImageInfo getImageInfo(uint32_t id) const;
+  Operand *getPlaceOperand(uint32_t id);
   ImageOperands readImageOperands(SPVWords operands);
 
   static uint32_t convertMemorySemantics(uint32_t semantics, uint32_t scope, bool reads,

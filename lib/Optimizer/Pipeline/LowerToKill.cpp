@@ -217,15 +217,15 @@ bool LowerToKill::runOnFunction(Function &F) {
     else if (ID == Intrinsic::zgpu_kill && match(I.getOperand(0), PatternMatch::m_One()))
       Kills.push_back(cast<CallInst>(&I));
   }
-  findWaysOut(Kills, F);
   auto CreateKill = [](CallInst &Call) {
     IRBuilder<> Builder(&Call);
-    createCall(Builder, Intrinsic::zgpu_kill, {}, {Builder.getTrue()});
+    return createCall(Builder, Intrinsic::zgpu_kill, {}, {Builder.getTrue()});
   };
   for (CallInst *Call : Demotes) {
-    CreateKill(*Call);
+    Kills.push_back(CreateKill(*Call));
     Call->eraseFromParent();
   }
+  findWaysOut(Kills, F);
   for (CallInst *Call : Terminates) {
     CreateKill(*Call);
     returnAt(*Call);

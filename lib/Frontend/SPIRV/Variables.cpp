@@ -132,6 +132,8 @@ std::optional<SPVCodegen::VariableInfo> SPVCodegen::describeVariable(const SPVRe
   uint32_t WidthFlags = 0;
   mTypeManager.getTypeFlags(PointeeId, WidthFlags);
   Info.flags |= WidthFlags & (TypeFlag::Bits16 | TypeFlag::Bits8 | TypeFlag::Bits64);
+  if (WidthFlags & TypeFlag::Bits64) // medium precision is one of 32 bits
+    Info.flags &= ~TypeFlag::Bits16;
   Info.scalarType = zcc::getScalarType(mCGHelper, Info.flags);
   Info.narrow = Info.flags & (TypeFlag::Bits16 | TypeFlag::Bits8);
   Info.name = getVariableName(Info);

@@ -220,9 +220,14 @@ bool SPVCodegen::declareBlockMember(BlockWalk &Walk, uint32_t structId, uint32_t
   if (Decoration.has(DecoPatch) && Decoration.BuiltIn == NoId)
     Qualifier = Walk.storageClass == StorageClassInput ? EvqPatchInput : EvqPatchOutput;
 
-  const uint32_t Precision = getSymbolPrecision(
-      Decoration.has(DecoRelaxedPrecision) ? uint32_t(EvpqMedium) : Walk.precision,
-      Walk.storageClass);
+  uint32_t WidthFlags = 0;
+  mTypeManager.getTypeFlags(TypeId, WidthFlags);
+  const uint32_t Precision =
+      WidthFlags & TypeFlag::Bits64 // medium precision is one of 32 bits
+          ? uint32_t(EvpqHigh)
+          : getSymbolPrecision(Decoration.has(DecoRelaxedPrecision) ? uint32_t(EvpqMedium)
+                                                                    : Walk.precision,
+                               Walk.storageClass);
   const SymbolType Type =
       makeSymbolTypeFromTypeId(mTypeManager, TypeId, Qualifier, Precision, 0, Walk.Dimensions);
   uint32_t Flags = 0;

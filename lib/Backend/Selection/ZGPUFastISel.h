@@ -549,6 +549,7 @@ private:
   void createPromotedGlobalSymbols();
   void createSystemValueSymbols();
   void markLocalMemoryKernels();
+  void markKernelsWithSharedFunctions();
   void createScratchLMBaseRegs();
   void readBroadcastControl();
 

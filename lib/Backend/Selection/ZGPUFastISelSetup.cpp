@@ -266,6 +266,26 @@ void ZGPUFastISel::markLocalMemoryKernels() {
     if (any_of(Kernel.args(), IsLocalPointer) || int(ZTM.getLocalMemSize(Kernel.getName())) > Room)
       ZTM.setLargeLocalMemory(Kernel, true);
   }
+  markKernelsWithSharedFunctions();
+}
+
+/// A function looks for local memory in one place only, so all kernels that call it must agree.
+void ZGPUFastISel::markKernelsWithSharedFunctions() {
+  bool IsChanged;
+  do {
+    IsChanged = false;
+    for (const Function &F : *FuncInfo.Fn->getParent()) {
+      if (isKernel(F) || !ZTM.isLocalMemoryInGlobal(F))
+        continue;
+      SmallVector<const Function *, 4> Callers;
+      ZTM.getCallers(F, Callers);
+      for (const Function *Caller : Callers)
+        if (!ZTM.isLocalMemoryInGlobal(*Caller)) {
+          ZTM.setLargeLocalMemory(*Caller, true);
+          IsChanged = true;
+        }
+    }
+  } while (IsChanged);
 }
 
 void ZGPUFastISel::createScratchLMBaseRegs() {

@@ -314,9 +314,8 @@ static unsigned lowerValueArgument(ZGPUFastISel &S, const Argument &A, unsigned 
 static unsigned countPieces(ZGPUFastISel &S, const Argument &A, ArrayRef<ISD::InputArg> Pieces) {
   if (!A.getType()->isStructTy())
     return getNumRegComponents(S.getLegalVT(A.getType()));
-  return count_if(Pieces, [&](const ISD::InputArg &Piece) {
-    return Piece.getOrigArgIndex() == A.getArgNo();
-  });
+  return count_if(
+      Pieces, [&](const ISD::InputArg &Piece) { return Piece.getOrigArgIndex() == A.getArgNo(); });
 }
 
 void ZGPUFastISel::lowerKernelArguments(const Function &F, ArrayRef<ISD::InputArg> Pieces) {

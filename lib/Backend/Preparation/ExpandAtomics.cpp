@@ -15,6 +15,8 @@
 // A load of 64 bits reads one word after the other, and would see halves of two numbers. An
 // exchange of 0 for 0 sees both words at once, and changes nothing.
 //
+// Nobody else sees private memory, so its atomics are a load and a store.
+//
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Preparation/Passes.h"
@@ -71,6 +73,24 @@ static void createExchange(IRBuilder<> &B, Value *Address, Value *Old, Value *Ne
   Seen = B.CreateBitCast(B.CreateExtractValue(Pair, 0), Ty);
 }
 
+static void changePrivate(IRBuilder<> &B, Value *Address, Value *Old, Value *New, Align Alignment,
+                          AtomicOrdering, SyncScope::ID, Value *&Success, Value *&Seen) {
+  B.CreateAlignedStore(New, Address, Alignment);
+  Success = B.getTrue();
+  Seen = Old;
+}
+
+static void exchangePrivate(AtomicCmpXchgInst &I) {
+  IRBuilder<> B(&I);
+  Value *Address = I.getPointerOperand(), *New = I.getNewValOperand();
+  Value *Old = B.CreateAlignedLoad(New->getType(), Address, I.getAlign());
+  Value *Success = B.CreateICmpEQ(Old, I.getCompareOperand());
+  B.CreateAlignedStore(B.CreateSelect(Success, New, Old), Address, I.getAlign());
+  Value *Pair = B.CreateInsertValue(UndefValue::get(I.getType()), Old, 0);
+  I.replaceAllUsesWith(B.CreateInsertValue(Pair, Success, 1));
+  I.eraseFromParent();
+}
+
 static bool isTornLoad(const Instruction &I) {
   auto *Load = dyn_cast<LoadInst>(&I);
   return Load && Load->isAtomic() && I.getType()->isIntegerTy(64) &&
@@ -99,18 +119,30 @@ public:
   ExpandAtomics() : FunctionPass(ID) {}
 
   bool runOnFunction(Function &F) override {
-    SmallVector<AtomicRMWInst *, 4> Atomics;
+    SmallVector<AtomicRMWInst *, 4> Atomics, PrivateAtomics;
+    SmallVector<AtomicCmpXchgInst *, 4> PrivateExchanges;
     SmallVector<LoadInst *, 4> Loads;
     for (Instruction &I : instructions(F))
-      if (auto *Atomic = dyn_cast<AtomicRMWInst>(&I); Atomic && needsExchangeLoop(*Atomic))
+      if (auto *Atomic = dyn_cast<AtomicRMWInst>(&I);
+          Atomic && Atomic->getPointerAddressSpace() == AddressSpace::Private)
+        PrivateAtomics.push_back(Atomic);
+      else if (Atomic && needsExchangeLoop(*Atomic))
         Atomics.push_back(Atomic);
+      else if (auto *Exchange = dyn_cast<AtomicCmpXchgInst>(&I);
+               Exchange && Exchange->getPointerAddressSpace() == AddressSpace::Private)
+        PrivateExchanges.push_back(Exchange);
       else if (isTornLoad(I))
         Loads.push_back(cast<LoadInst>(&I));
     for (AtomicRMWInst *Atomic : Atomics)
       expandAtomicRMWToCmpXchg(Atomic, createExchange);
+    for (AtomicRMWInst *Atomic : PrivateAtomics)
+      expandAtomicRMWToCmpXchg(Atomic, changePrivate);
+    for (AtomicCmpXchgInst *Exchange : PrivateExchanges)
+      exchangePrivate(*Exchange);
     for (LoadInst *Load : Loads)
       loadByExchange(*Load);
-    return !Atomics.empty() || !Loads.empty();
+    return !Atomics.empty() || !PrivateAtomics.empty() || !PrivateExchanges.empty() ||
+           !Loads.empty();
   }
 };
 

@@ -649,8 +649,6 @@ void Machine::executeMemory(const ISAInstruction &I, Wave &W, LaneList &Active) 
   case Opcode::SHFL_RUP:
   case Opcode::SHFL_RDOWN:
     return shuffle(I, W, Active);
-  case Opcode::PREFETCH:
-    return;
   default:
     break;
   }
@@ -706,6 +704,9 @@ void Machine::executeMemory(const ISAInstruction &I, Wave &W, LaneList &Active) 
       break;
     case Opcode::GETFIBERID:
       write(*L, I.dsts[0], L - W.Lanes.data());
+      break;
+    case Opcode::PREFETCH: // changes nothing, but needs an address
+      getAddress(*L, getOperands(I)[0].Value->address);
       break;
     case Opcode::GETSPID:
       write(*L, I.dsts[0], Memory::Processor);

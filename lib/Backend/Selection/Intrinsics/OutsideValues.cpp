@@ -9,6 +9,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Selection/Intrinsics/Lowering.h"
+#include "Backend/Selection/Intrinsics/ResourceAccess.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/ZGPUKernelArgInfo.h"
 #include "Foundation/Intrinsics.h"
@@ -91,11 +92,14 @@ bool ZGPUHandlePrefetch(ZGPUFastISel &S, const CallInst &Call, bool) {
     Type *Element = cast<PointerType>(Pointer->getType())->getNonOpaquePointerElementType();
     const uint64_t Bytes =
         S.DL.getTypeAllocSize(Element).getFixedSize() * Count->getValue().getLimitedValue(MaxBytes);
-    S.emit(ZGPU::PREFETCH)
-        .addReg(S.getRegForValue(Pointer))
-        .addImm(0)
-        .addImm(std::clamp<uint64_t>(Bytes, 1, MaxBytes))
-        .addImm(0);
+    const Register Address = getValueGroup(S, Pointer);
+    InstrBuilder MIB = S.emit(ZGPU::PREFETCH)
+                           .addReg(Address)
+                           .addImm(0)
+                           .addImm(std::clamp<uint64_t>(Bytes, 1, MaxBytes))
+                           .addImm(0);
+    if (S.getNumRegsForValue(Pointer) > 1) // the instruction names only the low word
+      MIB.addReg(Address + 1, RegState::Implicit);
   }
   emitStoreExclusiveWorkaroundFence(S);
   return true;

@@ -540,14 +540,14 @@ bool VectorReplacement::runOnFunction(Function &F) {
     if (!isSmallTable(*Array))
       LargestCount = std::max(LargestCount, Array->Elements.Count);
   AllocaPromotionSelector Selector =
-      Budget ? AllocaPromotionSelector(Budget, Budget) : createSelector(LargestCount);
+      Budget ? AllocaPromotionSelector(Budget, 2 * Budget) : createSelector(LargestCount);
   for (const auto &Array : Arrays) {
     const bool IsHalf = Array->Elements.T->getScalarSizeInBits() <= 16;
     const unsigned Registers = !Budget && isSmallTable(*Array)
                                    ? 0
                                    : Array->Elements.Count * Array->Elements.getComponents();
     Selector.addAllocaCandidate(Array->Array, Array->getAccesses(),
-                                IsHalf ? Registers / 2 : Registers, IsHalf);
+                                IsHalf && !Budget ? Registers / 2 : Registers, IsHalf);
   }
   SmallPtrSet<AllocaInst *, 8> Selected;
   for (AllocaInst *Array : Selector.selectAllocasForPromotion(F))

@@ -368,12 +368,6 @@ TEST_F(Command, CompilesShaders) {
         "\n// colour          vec4 colour                    location 0\n"})
     EXPECT_NE(Text.find(Part), std::string::npos) << Part << "\nin\n" << Text;
 
-  // A storage buffer has no slot among the uniform buffers.
-  EXPECT_EQ(run("a.comp --option DumpMetadataToDebug=1"), 0);
-  const std::string Records = read("out") + read("err");
-  EXPECT_TRUE(Regex("parentUBOName: +B\n").match(Records));
-  EXPECT_FALSE(Regex("parentUBOSlot: +4\n").match(Records)) << Records;
-
   // A lone shader gives an object, which can be read again; a program gives its binary.
   // The object tells which source it comes from.
   EXPECT_EQ(run("--option ShaderCRC=0x1A2B3C4D " + Vertex + " -o a.zgo"), 0) << read("err");
@@ -461,6 +455,12 @@ TEST_F(Command, DumpsFinishedShaders) {
         "    unsizedArrayOffset     = 12\n    unsizedArrayStride     = 4\n",
         "c8.x/hc8.x: 0x40466666 "})
     EXPECT_NE(Text.find(Part), std::string::npos) << Part << "\nin\n" << Text;
+
+  // A storage buffer has no slot among the uniform buffers.
+  EXPECT_EQ(run("a.comp --option DumpMetadataToDebug=1"), 0);
+  const std::string Records = read("out") + read("err");
+  EXPECT_TRUE(Regex("parentUBOName: +B\n").match(Records));
+  EXPECT_FALSE(Regex("parentUBOSlot: +4\n").match(Records)) << Records;
 
   // The driver must know which colours go to a video picture.
   write("a.frag", "#version 300 es\n#extension GL_EXT_YUV_target : require\n"

@@ -847,6 +847,8 @@ TEST_F(Command, OneStageSpeaksForTheProgram) {
   ASSERT_EQ(run(Files + "--records"), 0) << read("err");
   EXPECT_TRUE(Regex("outPrimType: +0 \\(Point\\)").match(read("out")));
   EXPECT_TRUE(Regex("outputControlPointCount: +3").match(read("out")));
+  ASSERT_EQ(run(Files + "--records --option NumViews=2 --option GLViewMask=3"), 0) << read("err");
+  EXPECT_TRUE(Regex("GL_PROGRAM_DATA[^:]+: +2\n").match(read("out")));
 }
 
 TEST_F(Command, OutputsAreListedByStream) {

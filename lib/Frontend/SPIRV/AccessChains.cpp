@@ -352,7 +352,9 @@ void SPVCodegen::emitTypedAccessChain(Chain &C) {
     C.address = mCGHelper.createExtractElementDynamic(C.address, Index);
   }
 
-  uint32_t Flags = C.flags | (C.base->is16Bit() ? uint32_t(TypeFlag::Bits16) : 0);
+  uint32_t Flags = C.flags;
+  if (C.base->is16Bit() && !(Flags & (TypeFlag::Bits8 | TypeFlag::Bits64)))
+    Flags |= TypeFlag::Bits16;
   const bool KeepsSymbol = C.storageClass != StorageClassFunction;
   finishChain(C, createPointerOperand(C.address, getPointeeId(C.R.typeId), Flags,
                                       KeepsSymbol ? C.base->getSymbol() : nullptr));

@@ -150,6 +150,8 @@ struct RematInfo {
   bool isDefined() const { return Definition != nullptr; }
 };
 
+bool takesFirstLane(const llvm::MachineInstr &MI, const llvm::MachineRegisterInfo &MRI);
+
 class ZGPUGlobalRegAlloc : public ZGPURegAllocBase {
 public:
   static char ID;
@@ -334,6 +336,8 @@ private:
   bool tryAssignFreeReg(PerAllocCtx &Ctx, GRALiveInterval &Cur);
   bool fitsRegFileLimits(GRAPhysReg R) const;
   bool isFreeOfLatencyWindows(const GRALiveInterval &LI, GRAPhysReg R, unsigned &Count) const;
+  void separateFirstLanes();
+  GRALiveInterval *findDemotableFor(const GRALiveInterval &Cur);
   void demoteUniformInterval(GRALiveInterval &L);
   void reserveAggregateGroup(GRALiveInterval &L);
   void preassignVectorGroup(GRALiveInterval &L);

@@ -55,6 +55,11 @@ void ZGPUGlobalRegAlloc::allocateUnhandled() {
     }
     if (ZGPURegisterInfo::isUGPRRegisterClass(RC) &&
         Cur.UniformState != GRALiveInterval::InEarlyPreamble) {
+      if (GRALiveInterval *Other = Cur.IsMustUGPR ? findDemotableFor(Cur) : nullptr) {
+        demoteUniformInterval(*Other);
+        enqueue(Cur, /*RelAddrBoost=*/true);
+        continue;
+      }
       demoteUniformInterval(Cur);
       continue;
     }
@@ -728,6 +733,48 @@ void ZGPUGlobalRegAlloc::coalesceMovSources() {
 //===----------------------------------------------------------------------===//
 // Uniform values
 //===----------------------------------------------------------------------===//
+
+/// Does it give all lanes what the first one has? A general register would keep each lane's own.
+bool takesFirstLane(const MachineInstr &MI, const MachineRegisterInfo &MRI) {
+  if (MI.getOpcode() != ZGPU::IMOVrr && MI.getOpcode() != ZGPU::HIMOVrr)
+    return false;
+  Register Dst = MI.getOperand(0).getReg(), Src = MI.getOperand(1).getReg();
+  return Dst.isVirtual() && Src.isVirtual() &&
+         ZGPURegisterInfo::isUGPRRegisterClass(MRI.getRegClass(Dst)) &&
+         ZGPURegisterInfo::isGeneralPurposeRegisterClass(MRI.getRegClass(Src));
+}
+
+/// Where uniform registers may run out, the first lane's value is copied at once. The copy may move
+/// to a general register.
+void ZGPUGlobalRegAlloc::separateFirstLanes() {
+  constexpr unsigned FewRegisters = 16;
+  SmallVector<MachineInstr *, 32> Moves;
+  for (MachineBasicBlock &MBB : *MF)
+    for (MachineInstr &MI : MBB)
+      if (takesFirstLane(MI, *MRI))
+        Moves.push_back(&MI);
+  if (Moves.size() <= FewRegisters)
+    return;
+  for (MachineInstr *MI : Moves) {
+    MachineInstr *Copy = MF->CloneMachineInstr(MI);
+    MI->getParent()->insertAfter(MI->getIterator(), Copy);
+    Register First = MRI->createVirtualRegister(MRI->getRegClass(MI->getOperand(0).getReg()));
+    MI->getOperand(0).setReg(First);
+    Copy->getOperand(1).setReg(First);
+    Copy->getOperand(1).setIsKill(false);
+  }
+}
+
+/// A uniform value in Cur's way that can do with a general register.
+GRALiveInterval *ZGPUGlobalRegAlloc::findDemotableFor(const GRALiveInterval &Cur) {
+  const RegClass *RC = MRI->getRegClass(Cur.Reg);
+  for (GRALiveInterval *LI : AllIntervals)
+    if (LI->Reg.isVirtual() && LI->location() && !LI->IsMustUGPR &&
+        MRI->getRegClass(LI->Reg) == RC && LI->UniformState != GRALiveInterval::InEarlyPreamble &&
+        LI->overlaps(Cur))
+      return LI;
+  return nullptr;
+}
 
 /// Moves a uniform value for which no uniform register is free to the general registers, and with
 /// it what the instructions that touch it can then no longer keep uniform.

@@ -265,7 +265,8 @@ void ZGPUGlobalRegAlloc::scanDefinition(MachineInstr &MI, unsigned OpIdx, GRASlo
   if (ZGPUInstrInfo::getLatencyInstrClass(MI) == ZGPU::ZIC_TEX && !(Written & Mod::ComponentX))
     LI.MinOrderPos = Written ? countTrailingZeros(Written) : 0;
   if ((PreambleKind == GRALiveInterval::InEarlyPreamble && isUniform(Reg)) ||
-      MI.getOpcode() == ZGPU::CREATE_REGi || MI.getOpcode() == ZGPU::CREATE_REGr)
+      MI.getOpcode() == ZGPU::CREATE_REGi || MI.getOpcode() == ZGPU::CREATE_REGr ||
+      takesFirstLane(MI, *MRI))
     LI.IsMustUGPR = true;
 
   // The vector's copy is where the new value is written through a0.

@@ -202,9 +202,14 @@ void checkWords(const ShaderObject &Object) {
     raw_string_ostream OS(Messages);
     Result.print(OS);
     ASSERT_TRUE(Result.program) << Text << OS.str();
-    // Two loads of Kite have the same text.
-    const bool HasTwin = Arch == Kite && decodeISAWord(Arch, Word).opcode == assembly::Opcode::LDIB;
-    EXPECT_EQ(encodeInstructions(*Result.program).at(0) | HasTwin, Word | HasTwin) << Text;
+    // Two loads of Kite have the same text, and barriers that wait for local memory alone have that
+    // of all others.
+    const assembly::Opcode Opcode = decodeISAWord(Arch, Word).opcode;
+    constexpr uint64_t WaitsForGlobalMemory = uint64_t(1) << 54;
+    const uint64_t Unwritten = Opcode == assembly::Opcode::BAR
+                                   ? WaitsForGlobalMemory
+                                   : Arch == Kite && Opcode == assembly::Opcode::LDIB;
+    EXPECT_EQ(encodeInstructions(*Result.program).at(0) | Unwritten, Word | Unwritten) << Text;
   }
 }
 

@@ -179,6 +179,10 @@ void Launch::fillMemory() {
     Mem.Uniforms[Slot] = getWords(Values);
   for (auto &[Slot, Values] : Test.Buffers)
     Mem.Buffers[Slot] = getWords(Values);
+  Mem.SameBuffers = Test.SameBuffers;
+  for (auto [Slot, First] : Mem.SameBuffers)
+    if (auto Found = Mem.Buffers.find(First); Found != Mem.Buffers.end())
+      Mem.Buffers[Slot] = Found->second;
   if (P.Chip)
     Mem.describeBuffers(*P.Chip);
   for (auto &[Slot, Image] : Test.Textures)
@@ -195,6 +199,9 @@ void Launch::fillMemory() {
     auto *Begin = reinterpret_cast<const uint8_t *>(Words.data());
     PointerRegions[Number] = addRegion({Begin, Begin + Words.size() * 4});
   }
+  for (auto [Number, First] : Test.SameBuffers)
+    if (auto Found = PointerRegions.find(First); Found != PointerRegions.end())
+      PointerRegions[Number] = Found->second;
 }
 
 void Launch::setConstantAddress(uint32_t Component, uint64_t Address) {
@@ -954,7 +961,7 @@ const void *Launch::findResult(const ResultValue &Value) {
     return Mem.findGlobal(Pointer->second + 4 * Value.Index, 4);
   if (auto Image = Mem.Images.find(Number); Image != Mem.Images.end())
     return &Image->second.Texels[Value.Index / 4][Value.Index % 4];
-  return &Mem.Buffers[Number][Value.Index];
+  return &(*Mem.findBuffer(Number))[Value.Index];
 }
 
 /// Runs the shader twice more: to see who stored the value, and to watch that invocation.
@@ -1003,6 +1010,9 @@ std::vector<std::string> Launch::run() {
     M.Cycles->endRun(P);
   for (const Fault &F : M.Faults)
     Problems.push_back(F.Text + F.Place);
+  for (auto [Slot, First] : Mem.SameBuffers)
+    if (auto Found = Mem.Buffers.find(First); Found != Mem.Buffers.end())
+      Mem.Buffers[Slot] = Found->second;
   compare();
   return Problems;
 }

@@ -86,6 +86,7 @@ struct TestCase {
   std::string Kernel;
   int State = -1; ///< of a ray shader
   std::map<unsigned, TestValues> Uniforms, Buffers, Pointers, Arguments;
+  std::map<unsigned, unsigned> SameBuffers; ///< those that are the memory of another one
   std::map<unsigned, TestImage> Textures, Images;
   std::map<unsigned, float> Samplers;  ///< what each adds to its samples
   std::map<unsigned, uint64_t> Scenes; ///< addresses, by slot or descriptor

@@ -75,6 +75,7 @@ struct Memory {
 
   std::map<unsigned, std::vector<uint32_t>> Uniforms; ///< constant buffers, by slot
   std::map<unsigned, std::vector<uint32_t>> Buffers;  ///< storage buffers
+  std::map<unsigned, unsigned> SameBuffers;           ///< those that are the memory of another one
   std::map<unsigned, Texture> Textures, Images;
   std::map<unsigned, float> Samplers; ///< what each adds to its samples
   std::map<unsigned, uint64_t>
@@ -113,6 +114,8 @@ struct Memory {
 
   /// Writes descriptors that say where the buffers lie. Only some shaders read them.
   void describeBuffers(const GpuCapabilities &Chip);
+  /// What a storage buffer holds; null when there is none.
+  std::vector<uint32_t> *findBuffer(unsigned Slot);
   /// The bytes at a global address; null when they don't all lie in one region.
   uint8_t *findGlobal(uint64_t Address, unsigned Size);
 };

@@ -35,10 +35,17 @@ void Memory::describeBuffers(const GpuCapabilities &Chip) {
   }
 }
 
+std::vector<uint32_t> *Memory::findBuffer(unsigned Slot) {
+  if (auto Same = SameBuffers.find(Slot); Same != SameBuffers.end())
+    Slot = Same->second;
+  auto Buffer = Buffers.find(Slot);
+  return Buffer == Buffers.end() ? nullptr : &Buffer->second;
+}
+
 uint8_t *Memory::findGlobal(uint64_t Address, unsigned Size) {
   if (auto Next = DescribedBuffers.upper_bound(Address); Next != DescribedBuffers.begin()) {
     const auto &[Begin, Number] = *std::prev(Next);
-    std::vector<uint32_t> &Words = Buffers[Number];
+    std::vector<uint32_t> &Words = *findBuffer(Number);
     if (Address - Begin + Size <= Words.size() * sizeof(uint32_t))
       return reinterpret_cast<uint8_t *>(Words.data()) + (Address - Begin);
   }
@@ -253,8 +260,8 @@ void Machine::accessBuffer(const ISAInstruction &I, Lane &L) {
     return accessImage(I, L, Texture->second);
   if (auto Scene = Mem.Scenes.find(Slot); Scene != Mem.Scenes.end())
     return loadInstance(I, L, Scene->second);
-  auto Buffer = Mem.Buffers.find(Slot);
-  if (Buffer == Mem.Buffers.end())
+  std::vector<uint32_t> *const Buffer = Mem.findBuffer(Slot);
+  if (!Buffer)
     cannotRun("the test has no buffer " + std::to_string(Slot));
 
   const bool IsStore = I.opcode == Opcode::STIB;
@@ -265,8 +272,8 @@ void Machine::accessBuffer(const ISAInstruction &I, Lane &L) {
   const uint64_t Index = uint32_t(Base + std::max(M.offset, 0)); // -1 and 1 are 0
   const bool IsShort = M.type == ISAType::U16 || M.type == ISAType::S16 || M.type == ISAType::F16;
   const unsigned Size = IsShort ? 2 : 4;
-  const uint64_t Count = Buffer->second.size() * 4 / Size;
-  auto *Bytes = reinterpret_cast<uint8_t *>(Buffer->second.data());
+  const uint64_t Count = Buffer->size() * 4 / Size;
+  auto *Bytes = reinterpret_cast<uint8_t *>(Buffer->data());
   for (unsigned N = 0; N < std::max(1u, M.count); ++N) {
     ISARegisterRef Reg = Data.Value->reg;
     Reg.number += N;
@@ -427,13 +434,15 @@ void Machine::writeConstants(const ISAInstruction &I, Lane &L) {
     }
   } else {
     const bool IsUniform = I.opcode == Opcode::LDC_K;
-    auto &Slots = IsUniform ? Mem.Uniforms : Mem.Buffers;
-    auto Buffer = Slots.find(getSlot(M, L, I.srcs[1].value, false));
-    if (Buffer == Slots.end())
+    const uint32_t Slot = getSlot(M, L, I.srcs[1].value, false);
+    const std::vector<uint32_t> *Buffer = Mem.findBuffer(Slot);
+    if (auto Uniform = Mem.Uniforms.find(Slot); IsUniform)
+      Buffer = Uniform == Mem.Uniforms.end() ? nullptr : &Uniform->second;
+    if (!Buffer)
       cannotRun("the test has no such buffer");
     const uint64_t First = uint64_t(readRaw(L, Source)) * (IsUniform ? 4 : 1);
     for (unsigned N = 0; N < 4 * M.count; ++N)
-      Values.push_back(First + N < Buffer->second.size() ? Buffer->second[First + N] : 0);
+      Values.push_back(First + N < Buffer->size() ? (*Buffer)[First + N] : 0);
   }
 
   const bool IsLong = I.opcode != Opcode::STC && I.opcode != Opcode::STSC;
@@ -472,16 +481,16 @@ void Machine::updateAtomically(const ISAInstruction &I, Lane &L) {
         Place[N] = ReadPlace(N);
       return reinterpret_cast<uint8_t *>(Image->second.at(Place[0], Place[1], Place[2]));
     }
-    auto Buffer = Mem.Buffers.find(Slot);
-    if (Buffer == Mem.Buffers.end())
+    std::vector<uint32_t> *const Buffer = Mem.findBuffer(Slot);
+    if (!Buffer)
       cannotRun("the test has no such buffer");
     // Among bytes only numbers of 64 bits go by their byte.
     const uint32_t Index = ReadPlace(0) / (IsLong && Mem.BufferElementBytes == 1 ? 4 : 1);
-    if (Index < Buffer->second.size())
-      return reinterpret_cast<uint8_t *>(&Buffer->second[Index]);
+    if (Index < Buffer->size())
+      return reinterpret_cast<uint8_t *>(&(*Buffer)[Index]);
     if (!Mem.HasRobustBuffers)
       fault("accesses element " + std::to_string(Index) + " of buffer " + std::to_string(Slot) +
-            ", which has " + std::to_string(Buffer->second.size()));
+            ", which has " + std::to_string(Buffer->size()));
     return nullptr;
   };
 
@@ -634,10 +643,10 @@ void Machine::measureResource(const ISAInstruction &I, Lane &L) {
         write(L, I.dsts[0], Size[N], N);
     return;
   }
-  auto Buffer = Mem.Buffers.find(Slot);
-  if (Buffer == Mem.Buffers.end())
+  std::vector<uint32_t> *const Buffer = Mem.findBuffer(Slot);
+  if (!Buffer)
     cannotRun("the test has no such buffer");
-  write(L, I.dsts[0], Buffer->second.size() * sizeof(uint32_t) / Mem.BufferElementBytes);
+  write(L, I.dsts[0], Buffer->size() * sizeof(uint32_t) / Mem.BufferElementBytes);
 }
 
 void Machine::executeMemory(const ISAInstruction &I, Wave &W, LaneList &Active) {

@@ -148,6 +148,11 @@ private:
 
   // What the driver binds
   std::optional<uint32_t> getBufferSlot(const StageRecords &Records, const std::string &Name) const;
+  /// The name of the buffer whose memory this one is.
+  const std::string &getFirstName(const std::string &Buffer) const {
+    auto Same = Test.SameBuffers.find(Buffer);
+    return Same == Test.SameBuffers.end() ? Buffer : Same->second;
+  }
   std::optional<uint32_t> getImageSlot(const StageRecords &Records, const std::string &Name) const;
   void bindResources(const StageRecords &Records, TestCase &Low);
   void bindUniform(const StageRecords &Records, const std::string &Name, const TestValues &Given,
@@ -437,7 +442,8 @@ void ProgramRun::bindResources(const StageRecords &Records, TestCase &Low) {
   for (const auto &[Name, Given] : Test.Uniforms)
     bindUniform(Records, Name, Given, Low);
   bindNamedConstants(Records, Low);
-  for (const auto &[Name, Given] : Buffers) {
+  for (const auto &[Name, Own] : Buffers) {
+    const TestValues &Given = Buffers.at(getFirstName(Name));
     if (std::optional<uint32_t> Slot = getBufferSlot(Records, Name))
       Low.Buffers[*Slot] = Given;
     if (const Variable *V = findVariable(Records, {Kind::BufferBlock}, Name))
@@ -485,6 +491,13 @@ void ProgramRun::bindResources(const StageRecords &Records, TestCase &Low) {
       Low.Textures.emplace(*Slot, Now); // its descriptor is one of a texture, too
   }
   dropUntold(Records, Low);
+  std::map<std::string, unsigned> Memories;
+  for (const auto &[Name, Words] : Buffers)
+    if (std::optional<uint32_t> Slot = getBufferSlot(Records, Name);
+        Slot && Low.Buffers.count(*Slot))
+      if (unsigned First = Memories.emplace(getFirstName(Name), *Slot).first->second;
+          First != *Slot)
+        Low.SameBuffers[*Slot] = First;
 }
 
 /// Where a shader finds an image that it can write.
@@ -504,8 +517,9 @@ std::optional<uint32_t> ProgramRun::getImageSlot(const StageRecords &Records,
 }
 
 void ProgramRun::keepBuffers(const StageRecords &Records, const Outcome &O) {
-  for (auto &[Name, Kept] : Buffers)
+  for (auto &[Name, Own] : Buffers)
     if (std::optional<uint32_t> Slot = getBufferSlot(Records, Name)) {
+      TestValues &Kept = Buffers.at(getFirstName(Name));
       auto Left = O.Buffers.find(*Slot);
       for (size_t I = 0; Left != O.Buffers.end() && I != std::min(Kept.size(), Left->second.size());
            ++I)
@@ -1036,7 +1050,7 @@ void ProgramRun::compare(const StageRecords &Last) {
   for (const auto &[Name, Expected] : Test.Results) {
     bool IsKnown;
     TestValues Actual = getOutput(Last, Name, IsKnown);
-    if (auto Buffer = Buffers.find(Name); !IsKnown && Buffer != Buffers.end()) {
+    if (auto Buffer = Buffers.find(getFirstName(Name)); !IsKnown && Buffer != Buffers.end()) {
       Actual = Buffer->second;
       Actual.resize(std::min(Actual.size(), Expected.size()));
     } else if (auto Image = Images.find(Name); !IsKnown && Image != Images.end()) {
@@ -1057,6 +1071,8 @@ void ProgramRun::begin() {
       for (const auto &[Stage, Records] : Program.Stages)
         if (getBufferSlot(*Records, Name))
           Buffers[Name].resize(Expected.size());
+  for (const auto &[Name, First] : Test.SameBuffers)
+    Buffers[Name] = Buffers[First];
   Images.clear();
   Values = {};
   Copies = 1;

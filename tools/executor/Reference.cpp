@@ -413,7 +413,9 @@ void Interpreter::run() {
       Buffers[Slot].push_back(Value.Bits);
   std::vector<uint64_t> Arguments;
   for (unsigned N = 0; N < Entry->arg_size(); ++N) {
-    if (auto Pointer = Test.Pointers.find(N); Pointer != Test.Pointers.end()) {
+    if (findFirst(N) != N) {
+      Arguments.push_back((findFirst(N) + 1) * RegionSize);
+    } else if (auto Pointer = Test.Pointers.find(N); Pointer != Test.Pointers.end()) {
       std::vector<uint8_t> &Bytes = Regions[N + 1];
       Bytes.resize(Pointer->second.size() * 4);
       for (size_t I = 0; I < Pointer->second.size(); ++I)
@@ -479,6 +481,7 @@ TestValues Interpreter::getResult(const std::string &Place, bool IsFloat) {
   unsigned Slot;
   if (StringRef(Place).getAsInteger(10, Slot))
     return Outputs[Place];
+  Slot = findFirst(Slot);
   if (auto Region = Regions.find(Slot + 1); Region != Regions.end()) {
     for (size_t N = 0; N + 4 <= Region->second.size(); N += 4) {
       uint32_t Word;

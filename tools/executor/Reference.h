@@ -144,6 +144,11 @@ private:
   }
   uint8_t *findBytes(Invocation &L, unsigned Space, uint64_t Address, unsigned Size);
   const TestImage &findTexture(unsigned Slot, unsigned Form);
+  /// The number of the buffer or argument whose memory this one is.
+  unsigned findFirst(unsigned Slot) const {
+    auto Same = Test.SameBuffers.find(Slot);
+    return Same == Test.SameBuffers.end() ? Slot : Same->second;
+  }
   uint32_t *findBuffer(unsigned Slot, uint64_t First, unsigned Count);
   const llvm::GlobalVariable *getVariable(const Step &S) const {
     return llvm::cast<llvm::GlobalVariable>(S.I->getOperand(0)->stripPointerCasts());

@@ -32,7 +32,7 @@ uint8_t *Interpreter::findBytes(Invocation &L, unsigned Space, uint64_t Address,
 }
 
 uint32_t *Interpreter::findBuffer(unsigned Slot, uint64_t First, unsigned Count) {
-  auto Found = Buffers.find(Slot);
+  auto Found = Buffers.find(findFirst(Slot));
   if (Found == Buffers.end() || First + Count > Found->second.size())
     throw Refused{"buffer " + std::to_string(Slot) + " has no element " + std::to_string(First)};
   return &Found->second[First];

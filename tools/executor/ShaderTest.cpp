@@ -82,6 +82,11 @@ static bool readLine(StringRef Line, ShaderTest &Test) {
     auto &Range = Test.Range.emplace();
     return Rest.size() == 2 && readFloat(Rest[0], Range.first) && readFloat(Rest[1], Range.second);
   }
+  if (Kind == "one-memory") {
+    for (StringRef Name : Rest.drop_front())
+      Test.SameBuffers[Name.str()] = Rest[0].str();
+    return Rest.size() > 1;
+  }
   if (Kind == "sampler" && Rest.size() == 2)
     return readFloat(Rest[1], Test.Samplers[Rest[0].str()]);
   if (Kind == "memory" && Rest.size() == 2) {
@@ -158,6 +163,7 @@ void ShaderTest::add(ShaderTest Other) {
   Inputs.merge(Other.Inputs);
   Uniforms.merge(Other.Uniforms);
   Buffers.merge(Other.Buffers);
+  SameBuffers.merge(Other.SameBuffers);
   Textures.merge(Other.Textures);
   Images.merge(Other.Images);
   Samplers.merge(Other.Samplers);
@@ -207,6 +213,7 @@ std::vector<std::string> findStrangeNames(const ShaderTest &Test, ArrayRef<Strin
   Check(Test.Inputs);
   Check(Test.Uniforms);
   Check(Test.Buffers);
+  Check(Test.SameBuffers);
   Check(Test.Textures);
   Check(Test.Images);
   Check(Test.Samplers);

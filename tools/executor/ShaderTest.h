@@ -6,6 +6,7 @@
 //   // uniform light.colour f32 1 0.5 0
 //   // sampler 0.2 0.125
 //   // result o_colour f32 0.5 0.25 0 1
+//   // one-memory particles sorted
 //   // near 0.05
 //   // memory 0x40000000 garden.bin
 //   // scene 0.1 0x40000000
@@ -39,6 +40,7 @@ namespace zgpu::execution {
 struct ShaderTest {
   unsigned Groups[3] = {1, 1, 1};
   std::map<std::string, TestValues> Inputs, Uniforms, Buffers, Results;
+  std::map<std::string, std::string> SameBuffers; ///< those that are the memory of another one
   std::map<std::string, TestImage> Textures, Images;
   std::map<std::string, float> Samplers;               ///< what each adds to its samples
   std::map<uint64_t, std::string> Files;               ///< what lies in memory, by address

@@ -121,6 +121,14 @@ TestCase readTestCase(StringRef Source) {
       Test.Kernel = Rest[0].str();
       continue;
     }
+    if (Kind == "one-memory") {
+      unsigned First, Second;
+      if (Rest.size() != 2 || Rest[0].getAsInteger(10, First) || Rest[1].getAsInteger(10, Second))
+        Fail();
+      else
+        Test.SameBuffers[Second] = First;
+      continue;
+    }
     if (Kind == "padding" && Rest.empty()) {
       Test.ReadsUnsetVariables = true;
       continue;

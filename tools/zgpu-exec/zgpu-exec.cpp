@@ -117,6 +117,7 @@ static constexpr char Help[] =
     "  // hit a.rchit b.rahit c.rint f32 1         a record of the hit table, and the data in it; "
     "also\n"
     "                                             miss, callable and start\n"
+    "  // one-memory a b                           buffer b is the memory of a; also for modules\n"
     "  // near 0.05                                  floats may differ by this, and by this share\n"
     "  // clamp 0 1                                  results are cut to this range first\n";
 

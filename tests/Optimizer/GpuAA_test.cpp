@@ -58,6 +58,8 @@ TEST(GpuAA, AddressSpaces) {
       {"i32, i32 addrspace(5)* %p5", "i32, i32* %p0", false},
       {"i32, i32 addrspace(8388608)* %n0", "i32, i32 addrspace(8388609)* %n1", true},
       {"i32, i32 addrspace(8388608)* %n0", "i32, i32 addrspace(8388610)* %n2", false},
+      {"i32, i32 addrspace(8388608)* %n0", "i32, i32 addrspace(1)* %p1", true},
+      {"i32, i32 addrspace(1)* %p1", "i32, i32 addrspace(8388610)* %n2", false},
       {"i32, i32 addrspace(8388610)* %n2", "i32, i32 addrspace(3)* %p3", true},
       {"i32, i32 addrspace(3)* %p3", "i32, i32 addrspace(8388609)* %n1", false},
   };

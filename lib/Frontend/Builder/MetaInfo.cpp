@@ -188,12 +188,13 @@ void emitLinkErrors(CodeGenHelper &Builder, ArrayRef<uint32_t> Codes) {
 }
 
 void emitAddressSpaceSets(CodeGenHelper &Builder, ArrayRef<uint32_t> Alias,
-                          ArrayRef<uint32_t> CoherentVolatile, ArrayRef<uint32_t> Coherent) {
+                          ArrayRef<uint32_t> CoherentVolatile, ArrayRef<uint32_t> Coherent,
+                          bool HasAddresses) {
   auto Emit = [&](StringRef List, ArrayRef<uint32_t> Spaces) {
     if (!Spaces.empty())
       addCountNode(Builder, List, Spaces);
   };
-  if (Alias.size() >= 2) // nothing aliases itself
+  if (Alias.size() >= 2 || HasAddresses) // nothing aliases itself
     Emit(ModuleName::GlslAddrspaceAliasSet, Alias);
   Emit(ModuleName::GlslAddrspaceCoherentVolatileSet, CoherentVolatile);
   Emit(ModuleName::GlslAddrspaceCoherentSet, Coherent);

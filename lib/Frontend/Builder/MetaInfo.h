@@ -27,10 +27,11 @@ void emitASMetaInfo(CodeGenHelper &Builder);
 void emitMSMetaInfo(CodeGenHelper &Builder);
 void emitMSPrimAttrEnabled(CodeGenHelper &Builder);
 void emitLinkErrors(CodeGenHelper &Builder, llvm::ArrayRef<uint32_t> Codes);
-/// Named address spaces that may be one memory, and those of coherent variables.
+/// Named address spaces that may be one memory, and those of coherent variables. A single one can
+/// only be the memory behind an address that the shader computes.
 void emitAddressSpaceSets(CodeGenHelper &Builder, llvm::ArrayRef<uint32_t> Alias,
                           llvm::ArrayRef<uint32_t> CoherentVolatile,
-                          llvm::ArrayRef<uint32_t> Coherent);
+                          llvm::ArrayRef<uint32_t> Coherent, bool HasAddresses = false);
 void emitImageAliasSet(CodeGenHelper &Builder, llvm::ArrayRef<llvm::Value *> Images);
 void emitDisableTiledWorkItemRasterization(CodeGenHelper &Builder);
 void emitPromotionCandidates(CodeGenHelper &Builder);

@@ -74,12 +74,14 @@ enum Capability : uint32_t {
   CapabilityDotProductInputAll = 6016,
   CapabilityFloatControls2 = 6029
 };
+enum : uint32_t { PhysicalStorageBuffer64 = 5348 }; // an addressing model
 
 } // namespace
 
 bool SPVCodegen::visitModeSetting(SPVWords operands, uint32_t opcode) {
   switch (opcode) {
   case OpMemoryModel:
+    mHasAddresses = operands[0] == PhysicalStorageBuffer64;
     return true;
   case OpEntryPoint:
     return visitEntryPoint(operands);

@@ -53,7 +53,7 @@ void SPVCodegen::finishModule() {
   lowerAccelerationStructureArrays(mCGHelper, mSymbolManager.getSymbolList(SymbolKind::Unknown));
   emitShaderMetaInfo(mCGHelper, mSymbolManager.mOutputSlotCount, Data.NumViews);
   emitAddressSpaceSets(mCGHelper, mAliasedAddressSpaces, mCoherentVolatileAddressSpaces,
-                       mCoherentAddressSpaces);
+                       mCoherentAddressSpaces, mHasAddresses);
   emitImageAliasSet(mCGHelper, mAliasedImages);
   emitStageRecords();
   finishRays(mCGHelper);

@@ -637,6 +637,7 @@ private:
   llvm::StringSet<> mUsedNames;
   uint32_t mWorkgroupBlockSize = 0;
   bool mSampleShading = false;
+  bool mHasAddresses = false; ///< shaders can compute addresses of buffers
   std::vector<llvm::Value *> mAliasedImages;
   std::vector<uint32_t> mAliasedAddressSpaces, mCoherentAddressSpaces;
   std::vector<uint32_t> mCoherentVolatileAddressSpaces;

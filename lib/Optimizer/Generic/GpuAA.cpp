@@ -55,6 +55,10 @@ bool canSpacesMeet(const Module &M, const Type *TypeA, const Type *TypeB) {
       return false;
   if (isNamedAddressSpace(A) && isNamedAddressSpace(B))
     return mayNamedAddrSpacesAlias(M, A, B);
+  // An address that the shader computes can lead into a buffer that may be other memory, too.
+  if (A == AddressSpace::Global || B == AddressSpace::Global)
+    if (const unsigned Other = A == AddressSpace::Global ? B : A; isNamedAddressSpace(Other))
+      return mayNamedAddrSpacesAlias(M, Other, Other);
   if (isNamedAddressSpace(A) && B == AddressSpace::Local)
     return isSharedSymbol(M, TypeA);
   if (isNamedAddressSpace(B) && A == AddressSpace::Local)

@@ -4,6 +4,7 @@
 //
 //   constant memory and uniform registers meet no other address space
 //   two named address spaces meet only when the module lists both as a set
+//   a named one meets global memory only when it is in that set
 //   a named one meets shared memory only when its variable lies there
 //   two others meet only when one of them is generic
 //

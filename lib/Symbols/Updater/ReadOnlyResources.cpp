@@ -133,6 +133,7 @@ private:
   SmallSetVector<GlobalVariable *, 16> Written;
   SmallPtrSet<GlobalVariable *, 16> Read, CoherentAtomics;
   bool HasVariablePointers = false;
+  bool WritesAddresses = false; ///< that the shader computes
 };
 
 } // namespace
@@ -147,6 +148,9 @@ template <typename Key> void BufferClassifier<Key>::collectAccesses() {
       if (Access.Kind == Access::None)
         continue;
       GlobalVariable *Buffer = getBuffer(Access.Pointer);
+      WritesAddresses |=
+          Updater.isVulkan() && Access.Kind != Access::Read && Access.Pointer &&
+          Access.Pointer->getType()->getPointerAddressSpace() == AddressSpace::Global;
       WritesAny |= Access.Kind != Access::Read && (Buffer || !Access.Pointer);
       if (!Buffer)
         continue;
@@ -226,7 +230,7 @@ template <typename Key> void BufferClassifier<Key>::run() {
       ReadAliases.push_back(*K);
   }
   // What may be the same memory is read-only all together or not at all.
-  if (ReadAliases.size() != Aliases.size())
+  if (ReadAliases.size() != Aliases.size() || WritesAddresses)
     for (const Key &K : ReadAliases)
       Sets.readOnly.erase(K);
   if (Updater.isVulkan())

@@ -114,8 +114,12 @@ Symbol *SPVCodegen::createBufferBlockSymbol(uint32_t variableId, uint32_t typeId
       declarePlainGlobal(mCGHelper, name, Sym, getLLVMTypeForTypeId(mCGHelper, typeId, false));
   if (isStorageBlock && Decoration) {
     const uint32_t Space = Storage.mAddrPointer->getType()->getPointerAddressSpace();
-    if (Decoration->has(DecoAliased))
+    // Other views of a buffer are the same memory, also where the module doesn't say so.
+    const auto First = mSpacesOfBindings.insert({{Sym->bindingSet, Sym->binding}, Space}).first;
+    if (Decoration->has(DecoAliased) || First->second != Space)
       mAliasedAddressSpaces.push_back(Space);
+    if (First->second != Space && !is_contained(mAliasedAddressSpaces, First->second))
+      mAliasedAddressSpaces.push_back(First->second);
     const uint32_t Marks = Decoration->flags | getMarksOfMembers(typeId);
     if (Marks & DecoWatched)
       mCoherentVolatileAddressSpaces.push_back(Space);

@@ -640,6 +640,7 @@ private:
   bool mHasAddresses = false; ///< shaders can compute addresses of buffers
   std::vector<llvm::Value *> mAliasedImages;
   std::vector<uint32_t> mAliasedAddressSpaces, mCoherentAddressSpaces;
+  std::map<std::pair<int8_t, uint32_t>, uint32_t> mSpacesOfBindings; ///< of storage buffers
   std::vector<uint32_t> mCoherentVolatileAddressSpaces;
 
   std::vector<RayVariable> mRayVariables;

@@ -100,8 +100,9 @@ TEST_F(ProgramContainer, ComesBackTheSame) {
   EXPECT_EQ(save(), Bytes);
 
   CompileData Data(&Context);
-  OutputRecord DriverData = {};
+  OutputRecord DriverData = {}, Again = {};
   Data.DriverDataResult = &DriverData;
+  Data.ProgramBinaryResult = &Again;
 
   // The driver asks for the fragment shader's outputs by their names.
   using metadata::GL_SYMBOL;
@@ -136,6 +137,7 @@ TEST_F(ProgramContainer, ComesBackTheSame) {
   EXPECT_TRUE(Data.program.isAdvancedBlendingEnabled);
   EXPECT_EQ(Data.infoLog, "a warning\n");
   EXPECT_EQ(StringRef(static_cast<char *>(DriverData.address), DriverData.size), "state");
+  EXPECT_EQ(StringRef(static_cast<char *>(Again.address), Again.size), Bytes);
   ASSERT_TRUE(Answer);
   auto *Symbols = *static_cast<metadata::GL_SYMBOLLIST **>(Answer);
   ASSERT_EQ(Symbols->numSymbols, 1u);

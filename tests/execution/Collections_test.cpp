@@ -33,6 +33,7 @@ struct Collections : testing::Test {
   ShaderDriver Driver{findChip("q100v1")->getChipId(), 2, "", Recording::Kept};
   Collection *Answer = nullptr;
   OutputRecord Binary = {};
+  const CSizedBuf Note = {"note", 4};
   const MetadataRequest Question = {getRecordTree(StandardRecord::Collection),
                                     reinterpret_cast<void **>(&Answer)};
 
@@ -47,6 +48,7 @@ struct Collections : testing::Test {
     BuiltRayPipeline Pipeline =
         buildRayPipeline(Driver, Files, Options,
                          {makeEntry(CompileOption::OutputMetadata, Question),
+                          makeEntry(CompileOption::DriverData, Note),
                           makeEntry(CompileOption::ProgramBinaryResult, Binary)});
     EXPECT_TRUE(Pipeline.IsDone) << Pipeline.Log << Pipeline.Messages;
     return Pipeline;
@@ -57,7 +59,8 @@ struct Collections : testing::Test {
     Answer = nullptr;
     return Driver.compileRayPipeline({}, "",
                                      {makeEntry(CompileOption::OutputMetadata, Question),
-                                      makeEntry(CompileOption::ProgramBinary, Stored)});
+                                      makeEntry(CompileOption::ProgramBinary, Stored),
+                                      makeEntry(CompileOption::ProgramBinaryResult, Binary)});
   }
 };
 
@@ -135,6 +138,7 @@ TEST_F(Collections, ComeBackFromABinary) {
     Checksums.push_back(Answer->shaders.shaders[I].hwCRC);
   ASSERT_TRUE(load(Bytes).IsDone);
   ASSERT_TRUE(Answer);
+  EXPECT_EQ(StringRef(static_cast<char *>(Binary.address), Binary.size), Bytes);
   ASSERT_EQ(Answer->shaders.numShaders, Checksums.size());
   for (unsigned I = 0; I != Checksums.size(); ++I)
     EXPECT_EQ(Answer->shaders.shaders[I].hwCRC, Checksums[I]);

@@ -554,15 +554,9 @@ uint32_t LibraryLink::writeResult(MetadataContext &Metadata) {
   std::vector<ProgramStage> Stages;
   for (uint32_t Slot : Slots)
     Stages.push_back({Data.slots[Slot].getObject(), Slot});
-  ProgramInformation Information;
-  Information.shaderVersion = Program.shaderVersion;
-  Information.castUniformsToFloat = Program.castUniformsToFloat;
-  Information.advancedBlendMask = Program.advancedBlendMask;
-  Information.numViews = Program.numViews;
-  Information.enableSingleCommandStream = Data.EnableSingleCommandStreamBinning;
+  ProgramInformation Information = getInformation(Program);
   Information.isVulkan = true;
-  Information.sharesLocations = Program.options & ContainerSharesLocations;
-  Information.readsImageRows = Program.options & ContainerReadsImageRows;
+  Information.hasTransformFeedback = false;
   return writeProgramBinary(Stages, {}, Information, Data, Metadata);
 }
 

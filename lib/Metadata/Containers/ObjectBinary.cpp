@@ -2,6 +2,7 @@
 
 #include "Metadata/Containers/ObjectBinary.h"
 #include "Foundation/RayStages.h"
+#include "Metadata/Containers/StoredProgram.h"
 #include "Metadata/MetadataContext.h"
 #include "Request/Context.h"
 #include "llvm/Support/FileSystem.h"
@@ -129,8 +130,7 @@ Writer::Writer(const CompileData &Data) : Bytes(sizeof(FileHeader), 0) {
   const std::vector<StageElement> Stages = getStages(Data);
   const std::vector<RayElement> Shaders = getRayShaders(Data);
   if (Data.DriverData) {
-    const Range Place =
-        append({static_cast<const char *>(Data.DriverData->data), size_t(Data.DriverData->size)});
+    const Range Place = append(zcc::getBytes(Data.DriverData));
     Entries.push_back({DriverBytes, 0, Place.offset, Place.size, 1, {}});
   }
   appendElements(StageObjects, Stages);
@@ -218,12 +218,14 @@ uint32_t Reader::readStages(const FileEntry &Entry) {
 }
 
 uint32_t Reader::returnDriverData(const FileEntry &Entry) {
+  const Range Place = {Entry.offset, Entry.elementSize};
+  if (contains(Place))
+    keepDriverData(Data, get(Place));
   if (!Data.DriverDataResult)
     return Result::Success;
   *Data.DriverDataResult = {};
   if (!Entry.elementSize)
     return Result::Success;
-  const Range Place = {Entry.offset, Entry.elementSize};
   if (!contains(Place))
     return Damaged;
   DeviceAllocation Allocation;

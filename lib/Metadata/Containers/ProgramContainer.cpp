@@ -30,8 +30,8 @@ class ProgramWriter {
 public:
   ProgramWriter(ArrayRef<ProgramStage> Stages, StringRef Extra, const CompileData &Data)
       : Stages(Stages), Extra(Extra), Log(Data.infoLog) {
-    if (Data.DriverData && Data.DriverData->size <= UINT32_MAX)
-      DriverData = {static_cast<const char *>(Data.DriverData->data), Data.DriverData->size};
+    if (getBytes(Data.DriverData).size() <= UINT32_MAX)
+      DriverData = getBytes(Data.DriverData);
     for (const ProgramStage &Stage : Stages)
       Tables.push_back(Data.slots[Stage.slot].symbols);
   }
@@ -119,6 +119,20 @@ std::vector<char> ProgramWriter::write(ContainerHeader Header) {
 
 } // namespace
 
+ProgramInformation getInformation(const ContainerHeader &Header) {
+  ProgramInformation Program;
+  Program.shaderVersion = Header.shaderVersion;
+  Program.castUniformsToFloat = Header.castUniformsToFloat;
+  Program.advancedBlendMask = Header.advancedBlendMask;
+  Program.numViews = Header.numViews;
+  Program.enableSingleCommandStream = Header.options & ContainerHasSingleCommandStream;
+  Program.isVulkan = Header.options & ContainerIsVulkan;
+  Program.hasTransformFeedback = Header.hasTransformFeedback;
+  Program.sharesLocations = Header.options & ContainerSharesLocations;
+  Program.readsImageRows = Header.options & ContainerReadsImageRows;
+  return Program;
+}
+
 uint32_t writeProgramBinary(ArrayRef<ProgramStage> Stages, StringRef Extra,
                             const ProgramInformation &Program, CompileData &Data,
                             MetadataContext &Metadata) {
@@ -192,12 +206,15 @@ uint32_t loadProgramBinary(CompileData &Data) {
       !returnDriverData(Program.DriverData, Data, Metadata))
     return Failure;
 
-  uint32_t Index = 0;
-  for (StoredStage &Stage : Program.Stages)
-    if (!restoreStage(Stage, Index++, Input->header, Data)) {
+  std::vector<ProgramStage> Stages;
+  for (StoredStage &Stage : Program.Stages) {
+    std::optional<uint32_t> Slot = restoreStage(Stage, Stages.size(), Input->header, Data);
+    if (!Slot) {
       forgetTables(Data);
       return Failure;
     }
+    Stages.push_back({Stage.Object, *Slot});
+  }
   const ContainerHeader &Header = Input->header;
   Data.program.castUniformsToFloat = Header.castUniformsToFloat;
   Data.program.numViews = Header.numViews;
@@ -206,8 +223,13 @@ uint32_t loadProgramBinary(CompileData &Data) {
   Data.program.validatesLink =
       Header.options & ContainerWantsLinkValidation && !(Header.options & ContainerIsVulkan);
   Metadata.strictMetadata &= !(Header.options & ContainerSharesLocations);
+
+  // A driver that asks for the binary of what it loads gets one, as from a link.
+  Data.ValidateLinkResult = Header.options & ContainerWantsLinkValidation;
+  keepDriverData(Data, Program.DriverData);
   uint32_t Result = Failure;
-  if (!MetadataResult::failed(Metadata.loadObjects()))
+  if (!MetadataResult::failed(Metadata.loadObjects()) &&
+      !writeProgramBinary(Stages, Program.Extra, getInformation(Header), Data, Metadata))
     Result = Data.compilerContext->exportResults(Metadata);
   forgetTables(Data);
   return Result;

@@ -34,6 +34,7 @@ struct ProgramInformation {
   bool sharesLocations = false; ///< varyings in one location have registers of their own
   bool readsImageRows = false;  ///< with the driver's own sampler
 };
+ProgramInformation getInformation(const ContainerHeader &Program);
 
 /// One stage's object and the slot that it comes from.
 struct ProgramStage {

@@ -52,6 +52,14 @@ private:
 std::optional<uint32_t> restoreStage(StoredStage &Stored, uint32_t Index,
                                      const ContainerHeader &Program, CompileData &Data);
 
+/// A binary that is made of a loaded program keeps the driver's data, unless the request has other
+/// data.
+inline void keepDriverData(CompileData &Data, llvm::StringRef Stored) {
+  if (!Data.DriverData)
+    Data.DriverData =
+        new (Data.arena.Allocate<CSizedBuf>()) CSizedBuf{Stored.data(), Stored.size()};
+}
+
 /// The tables of restored stages belong to their StoredProgram, so nobody may find them later.
 inline void forgetTables(CompileData &Data) {
   for (CompileSlot &Slot : Data.slots)

@@ -1,5 +1,6 @@
 // What a driver learns about the shaders of a ray pipeline, and whether it can keep them.
 
+#include "../../tools/zcc/Programs.h"
 #include "../../tools/zcc/RayPrograms.h"
 #include "../Clone.h"
 #include "Foundation/RayStages.h"
@@ -197,6 +198,22 @@ TEST(RayStatistics, HaveARecordForEachShader) {
   EXPECT_EQ(+Records[1].numinlined, 1u);
   for (unsigned Shader : {0, 2, 3})
     EXPECT_GT(+Records[Shader].numsubstates, 0u) << Shader;
+}
+
+/// A program that was kept is described as the link has described it.
+TEST(StoredPrograms, HaveAsManyViews) {
+  constexpr size_t ProgramData = 176; // in the standard record
+  for (const Assembly How : {Assembly::AtOnce, Assembly::Stored}) {
+    ShaderDriver Driver(findChip("q100v1")->getChipId(), 2, "NumViews=2 ");
+    Driver.setAssembly(How);
+    char *Answer = nullptr;
+    const std::string File = inClone("tests/execution/programs/captured-constant.vert.spv");
+    buildProgram(Driver, File, "main",
+                 /*WantsBinary=*/false,
+                 {{getRecordTree(StandardRecord::Program), reinterpret_cast<void **>(&Answer)}});
+    ASSERT_TRUE(Answer);
+    EXPECT_EQ(reinterpret_cast<metadata::GL_PROGRAM_DATA *>(Answer + ProgramData)->numViews, 2u);
+  }
 }
 
 } // namespace

@@ -25,6 +25,9 @@ uint32_t Linker::exportProgram() {
   for (const std::unique_ptr<Compiler> &Shader : shaders)
     if (const StageSymbolTable *Symbols = mCompileData.slots[Shader->getResultSlot()].symbols)
       Shader->dumpStage(*Symbols);
+  // Shaders for Vulkan don't say it themselves.
+  if (uint32_t &NumViews = mCompileData.program.numViews; isVulkan && !NumViews)
+    NumViews = mCompileData.NumViews;
   if (uint32_t Failure = writeBinary())
     return Failure;
   if (uint32_t Failure = returnDriverData())
@@ -55,10 +58,7 @@ uint32_t Linker::writeBinary() {
   const ShaderData &First = shaders.front()->shaderData;
   Program.shaderVersion = First.shaderVersion;
   Program.castUniformsToFloat = First.castUniformsToFloat;
-  for (const std::unique_ptr<Compiler> &Shader : shaders) // only one of them may say it
-    Program.numViews = std::max(Program.numViews, Shader->shaderData.numViews);
-  if (isVulkan && !Program.numViews)
-    Program.numViews = mCompileData.NumViews;
+  Program.numViews = mCompileData.program.numViews;
   Program.enableSingleCommandStream = mCompileData.EnableSingleCommandStreamBinning;
   Program.isVulkan = isVulkan;
   Program.hasTransformFeedback = tfBuffers.BufferCount != 0;

@@ -85,6 +85,7 @@ TEST(ShaderRecords, OfAComputeShader) {
   EXPECT_EQ(Buffers.nonBufferUavReadMask.words, nullptr);
   EXPECT_EQ(ask<metadata::PAVONA_SHADER_CBUFFER_USAGE>(Metadata).constantBufferUsageMask.word, 1u);
   EXPECT_EQ(ask<metadata::PAVONA_SHADER_BEHAVIOR>(Metadata).usesKillInstruction, 0u);
+  EXPECT_EQ(ask<metadata::PAVONA_BINDLESS_DATA>(Metadata).numBindlessTypes, 0u);
 
   auto &First = ask<metadata::PAVONA_NAMED_SHADER_HANDLES>(Metadata);
   auto &Second = ask<metadata::PAVONA_NAMED_SHADER_HANDLES>(Metadata);

@@ -94,12 +94,12 @@ uint32_t failWithoutExample(Filling &F) {
 } // namespace
 
 uint32_t fillBindlessData(Filling &F, metadata::PAVONA_BINDLESS_DATA &Record) {
-  ObjectSection Section;
-  uint32_t Support;
+  ObjectSection Section, Features;
   if (uint32_t Failure = F.Context.getSection(SECT_48, Section))
     return Failure;
-  if (uint32_t Failure = F.Context.getRecord(SECT_49, Support))
+  if (uint32_t Failure = F.Context.getSection(SECT_49, Features))
     return Failure;
+  const uint32_t Support = Features.empty() ? 0 : Features.get<uint32_t>(); // few objects say it
   Record.bindlessTextureSupport = Support;
   Record.bindlessSamplerSupport = Support >> 1;
   Record.bindlessCBufferSupport = Support >> 2;

@@ -257,6 +257,16 @@ TEST(Conversations, KeptShadersAndLibraries) {
   ASSERT_FALSE(First.empty()) << Driver.LastLog << Driver.Messages;
   const SizedBuffer Kept = {First.data(), First.size()};
   EXPECT_EQ(makeLibrary(pointer(PInlibBinary, &Kept)), First) << Driver.LastLog;
+
+  // A program of them returns the driver's data, as each link does.
+  const SizedBuffer NoteData = {Note, sizeof Note};
+  Output Returned = {};
+  const Entry Link[] = {number(ClientID, LinkLibraries), number(ASICCHIPID, QuailChip),
+                        number(GLAPIType, Vulkan),       number(CompilePipeline, 1),
+                        number(NumPipelineLibs, 1),      pointer(PPL1, &Kept),
+                        pointer(DriverData, &NoteData),  pointer(DriverDataResult, &Returned)};
+  ASSERT_TRUE(Driver.compile(list(Link))) << Driver.LastLog << Driver.Messages;
+  EXPECT_EQ(Returned.size, sizeof Note);
 }
 
 /// The context that has compiled a shader still has its module. Others read it from the container.

@@ -574,7 +574,8 @@ uint32_t LibraryLink::run() {
   MetadataContext Metadata;
   Metadata.attach(*Data.context);
   Metadata.strictMetadata &= !(Program.options & ContainerSharesLocations);
-  if (MetadataResult::failed(Metadata.loadObjects()) || writeResult(Metadata))
+  if (MetadataResult::failed(Metadata.loadObjects()) || writeResult(Metadata) ||
+      !returnDriverData(getBytes(Data.DriverData), Data, Metadata))
     return 1;
   return Data.compilerContext->exportResults(Metadata);
 }

@@ -181,9 +181,6 @@ uint32_t writeProgramBinary(ArrayRef<ProgramStage> Stages, StringRef Extra,
 // Loaders
 //===----------------------------------------------------------------------===//
 
-namespace {
-
-/// Memory for the data that the driver has once given.
 bool returnDriverData(StringRef Bytes, CompileData &Data, MetadataContext &Metadata) {
   if (Bytes.empty() || !Data.DriverDataResult)
     return true;
@@ -194,8 +191,6 @@ bool returnDriverData(StringRef Bytes, CompileData &Data, MetadataContext &Metad
   *Data.DriverDataResult = {Memory, Bytes.size(), Allocation.allocationHandle};
   return true;
 }
-
-} // namespace
 
 uint32_t loadProgramBinary(CompileData &Data) {
   MetadataContext Metadata;

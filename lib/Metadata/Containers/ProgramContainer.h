@@ -48,6 +48,9 @@ uint32_t writeProgramBinary(llvm::ArrayRef<ProgramStage> Stages, llvm::StringRef
                             const ProgramInformation &Program, CompileData &Data,
                             MetadataContext &Metadata);
 
+/// Hands the driver's own data over, where the request wants to have it. False without memory.
+bool returnDriverData(llvm::StringRef Bytes, CompileData &Data, MetadataContext &Metadata);
+
 /// Makes the request's program binary, or its library, the result of the compile and hands it over.
 uint32_t loadProgramBinary(CompileData &Data);
 uint32_t loadProgramLibrary(CompileData &Data);

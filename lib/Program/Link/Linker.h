@@ -239,7 +239,6 @@ private:
   // ProgramResult.cpp
   uint32_t exportProgram();
   uint32_t writeBinary();
-  uint32_t returnDriverData();
 
   std::unique_ptr<MetadataContext> metadata;
   std::vector<std::unique_ptr<llvm::Module>> modules;

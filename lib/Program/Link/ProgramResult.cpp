@@ -6,7 +6,6 @@
 //===----------------------------------------------------------------------===//
 
 #include "Metadata/Containers/ProgramContainer.h"
-#include "Metadata/DeviceMemory.h"
 #include "Metadata/MetadataContext.h"
 #include "Program/Link/Linker.h"
 #include "Program/Stages/ModuleDumps.h"
@@ -30,8 +29,9 @@ uint32_t Linker::exportProgram() {
     NumViews = mCompileData.NumViews;
   if (uint32_t Failure = writeBinary())
     return Failure;
-  if (uint32_t Failure = returnDriverData())
-    return Failure;
+  // The driver finds its data again as it does after a program binary was loaded.
+  if (!returnDriverData(getBytes(mCompileData.DriverData), mCompileData, *metadata))
+    return 1;
   if (mCompileData.ShaderDumpFlags >= DumpFlag::LinkResult)
     dumpLinkResult(context, mCompileData.ShaderDumpFlags & DumpFlag::CompleteBinary);
   if (componentPackingAdjusted)
@@ -65,20 +65,6 @@ uint32_t Linker::writeBinary() {
   Program.sharesLocations = componentPackingAdjusted;
   Program.readsImageRows = mCompileData.program.vectorizesImagesViaGather4x;
   return writeProgramBinary(Stages, {}, Program, mCompileData, *metadata);
-}
-
-/// The driver finds its data again as it does after a program binary was loaded.
-uint32_t Linker::returnDriverData() {
-  const CSizedBuf *Source = mCompileData.DriverData;
-  if (!Source || !Source->data || !Source->size || !mCompileData.DriverDataResult)
-    return 0;
-  DeviceAllocation Allocation;
-  void *Memory = nullptr;
-  const StringRef Bytes(static_cast<const char *>(Source->data), Source->size);
-  if (allocateAndRecord(*metadata, Bytes, AllocateDriverData, Allocation, &Memory) || !Memory)
-    return 1;
-  *mCompileData.DriverDataResult = {Memory, Bytes.size(), Allocation.allocationHandle};
-  return 0;
 }
 
 } // namespace zcc

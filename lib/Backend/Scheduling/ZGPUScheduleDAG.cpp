@@ -93,7 +93,11 @@ bool ZGPUScheduleDAG::keepsPlace(const MachineInstr &MI) const {
     return false;
   case ZIC_MOV:
     return ZGPUInstrInfo::isGetCycle(MI) || (!IsPostRA && ZGPUInstrInfo::isMOVS(MI));
-  case ZIC_LDST: // fills constant registers, which others may reach through a0
+  case ZIC_LDST:
+    // A packet of a pipe is written before it is committed, and read before it is given back.
+    if (MI.getOpcode() == PIPCr || MI.getOpcode() == PIPCw)
+      return true;
+    // Others fill constant registers, which can be reached through a0.
     return LDSTInstrInfo::isNonGPRDestTransfer(MI) || LDSTInstrInfo::isSTOREsc(MI) ||
            LDSTInstrInfo::isSTOREc(MI);
   case ZIC_FLOW:

@@ -39,9 +39,17 @@ define void @convolve(i32 addrspace(1)* %image, <4 x float> addrspace(1)* %out, 
 ; CHECK-LABEL: name: write_packet
 ; CHECK: [[ID:%[0-9]+]]:fullrc, %{{[0-9]+}}:fullrc, %{{[0-9]+}}:fullrc, %{{[0-9]+}}:fullrc = PIPRw
 ; CHECK: PIPCw [[ID]],
+; The packet is written before others may read it.
+; DONE-LABEL: name: write_packet
+; DONE: PIPRw
+; DONE: STORE
+; DONE: PIPCw
 define void @write_packet(<2 x i32> addrspace(1)* "_pipe_" %pipe, i32 %n) #0 {
   %info = call <4 x i32> @llvm.zgpu.get.pipe.info.p1v2i32(<2 x i32> addrspace(1)* %pipe)
   %id = call <4 x i32> @llvm.zgpu.pipe.reserve(<4 x i32> %info, i32 %n, i32 1)
+  %address = extractelement <4 x i32> %id, i32 0
+  %packet = inttoptr i32 %address to i32 addrspace(1)*
+  store i32 %n, i32 addrspace(1)* %packet
   call void @llvm.zgpu.pipe.commit(<4 x i32> %id, i32 1)
   ret void
 }

@@ -10,6 +10,7 @@
 #include "Backend/Target/CompileOptions.h"
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
+#include "Foundation/Intrinsics.h"
 #include "Foundation/LocationField.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
@@ -186,6 +187,14 @@ static constexpr SystemValue SystemValues[] = {
 /// Marks the globals that the selector itself makes for system values.
 static constexpr char SystemValueMark[] = "zgpu.system.value";
 
+/// Does a kernel of the module print? Then the driver must tell where to.
+static bool asksForPrintfBuffer(const Module &M) {
+  return any_of(M, [](const Function &F) {
+    return F.isDeclaration() && !F.use_empty() &&
+           getIntrinsicID(F) == Intrinsic::zgpu_get_printf_buffer_reg;
+  });
+}
+
 void ZGPUFastISel::createSystemValueSymbols() {
   Module &M = const_cast<Module &>(*FuncInfo.Fn->getParent());
   uint8_t Kinds = ShaderKindFlags & OpenCLModule ? K : 0;
@@ -193,7 +202,7 @@ void ZGPUFastISel::createSystemValueSymbols() {
     Kinds |= ShaderKindFlags & OwnGraphics ? R15 : R;
   if (!Kinds)
     return;
-  bool HasPrintf = Kinds & K && ZTM.getCompileOptions().PrintfInfo;
+  bool HasPrintf = Kinds & K && (ZTM.getCompileOptions().PrintfInfo || asksForPrintfBuffer(M));
   Type *I32 = Type::getInt32Ty(Context);
 
   for (const SystemValue &Row : SystemValues) {

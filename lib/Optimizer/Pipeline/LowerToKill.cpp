@@ -11,11 +11,20 @@
 // Where none of these follows, it leaves in front of a loop that writes. It could wait there for
 // ever, since nobody sees what it counts. It also leaves in front of a loop that doesn't count its
 // rounds: that one may end only for pixels that weren't dropped. Where they ask it behind the loop
-// in which it was dropped, it goes there at once.
+// in which it was discarded, it goes there at once.
+//
+// Any other dropped pixel goes on as if nothing had happened, since its neighbours rely on what it
+// computes. It counts its rounds in the loops that may not end for it:
+//
+//   kill(true)      =>  kill(true);  rounds = max(rounds, 1.0)
+//   br label %loop  =>  rounds *= 1 + 1 / 128;  br i1 (rounds > 2^46), label %exit, label %loop
+//
+// So it leaves them after some 4,100 rounds. For the others the number stays 0.
 //
 //===----------------------------------------------------------------------===//
 
 #include "Analysis/GpuPredicates.h"
+#include "Analysis/UniformityAnalysis.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/Meetings.h"
 #include "Foundation/PassEntry.h"
@@ -31,14 +40,19 @@
 #include "llvm/IR/Dominators.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/PatternMatch.h"
+#include "llvm/Transforms/Utils/BasicBlockUtils.h"
 #include "llvm/Transforms/Utils/Local.h"
 #include "llvm/Transforms/Utils/LoopUtils.h"
+#include "llvm/Transforms/Utils/PromoteMemToReg.h"
 
 using namespace llvm;
 
 namespace zgpu {
 
 namespace {
+
+/// A loop of so many rounds keeps nobody there for long.
+constexpr unsigned MostRounds = 1 << 16;
 
 class LowerToKill : public FunctionPass {
 public:
@@ -53,11 +67,14 @@ public:
   bool runOnFunction(Function &F) override;
 
 private:
-  void findWaysOut(ArrayRef<CallInst *> Kills, Function &F);
+  void findWaysOut(ArrayRef<CallInst *> Kills, ArrayRef<CallInst *> Demotes, Function &F);
+  AllocaInst *limitRounds(Function &F);
 
   SmallVector<CallInst *, 4> Leaving; ///< kills behind which nothing needs to run
   /// Kills behind which only this block does, and what it leads to.
   SmallVector<std::pair<CallInst *, BasicBlock *>, 4> Jumping;
+  SmallVector<CallInst *, 4> Staying; ///< kills behind which all goes on
+  SmallSetVector<Loop *, 4> Open;     ///< loops that may not end for dropped pixels
 };
 
 } // namespace
@@ -110,8 +127,10 @@ static bool isSteady(const Value *V, const Loop &L, unsigned Depth = 0) {
   return all_of(I->operands(), [&](const Value *Op) { return isSteady(Op, L, Depth + 1); });
 }
 
-/// Does a counter end the loop, if nothing else does?
-static bool hasCounter(const Loop &L, ScalarEvolution &SE) {
+/// Does a counter end the loop, if nothing else does? With Known, only when it's the same for all:
+/// dropped pixels may have no sensible limits and steps.
+static bool hasCounter(const Loop &L, ScalarEvolution &SE,
+                       const UniformityAnalysis *Known = nullptr) {
   SmallVector<BasicBlock *, 4> Exiting;
   L.getExitingBlocks(Exiting);
   return any_of(Exiting, [&](const BasicBlock *Block) {
@@ -119,23 +138,33 @@ static bool hasCounter(const Loop &L, ScalarEvolution &SE) {
     auto *Compare = Branch ? dyn_cast<ICmpInst>(Branch->getCondition()) : nullptr;
     if (!Compare)
       return false;
+    auto Differs = [&](const SCEV *S) {
+      auto *Unknown = dyn_cast<SCEVUnknown>(S);
+      return Unknown && !Known->isUniformOrConstant(Unknown->getValue());
+    };
     auto Counts = [&](unsigned I) {
+      const Value *Limit = Compare->getOperand(1 - I);
       auto *Counter = dyn_cast<SCEVAddRecExpr>(SE.getSCEV(Compare->getOperand(I)));
-      return Counter && Counter->getLoop() == &L && isSteady(Compare->getOperand(1 - I), L);
+      return Counter && Counter->getLoop() == &L && isSteady(Limit, L) &&
+             (!Known || (Known->isUniformOrConstant(Limit) && !SCEVExprContains(Counter, Differs)));
     };
     return Compare->getOperand(0)->getType()->isIntegerTy() && (Counts(0) || Counts(1));
   });
 }
 
 /// Which kills end the invocation, or the loop that it is in?
-void LowerToKill::findWaysOut(ArrayRef<CallInst *> Kills, Function &F) {
-  Leaving.clear(), Jumping.clear();
+void LowerToKill::findWaysOut(ArrayRef<CallInst *> Kills, ArrayRef<CallInst *> Demotes,
+                              Function &F) {
+  Leaving.clear(), Jumping.clear(), Staying.clear(), Open.clear();
   LoopInfo &Loops = getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
   SmallVector<std::pair<const BasicBlock *, const BasicBlock *>, 8> BackEdges;
   FindFunctionBackedges(F, BackEdges);
   if (Kills.empty() || BackEdges.empty())
     return;
   auto &SE = getAnalysis<ScalarEvolutionWrapperPass>().getSE();
+  auto &Tree = getAnalysis<DominatorTreeWrapperPass>().getDomTree();
+  for (Loop *L : Loops.getLoopsInPreorder()) // a way out mustn't begin an outer loop anew
+    formDedicatedExitBlocks(L, &Tree, &Loops, nullptr, /*PreserveLCSSA=*/false);
   BlockSet ToQuestions, ToWrites, ToNextRounds, ToOpenRounds;
   for (const BasicBlock &Block : F) {
     if (any_of(Block, asksNeighbours))
@@ -143,7 +172,14 @@ void LowerToKill::findWaysOut(ArrayRef<CallInst *> Kills, Function &F) {
     if (any_of(Block, isMeeting))
       addWaysTo(Block, ToWrites);
   }
-  auto HasOpenEnd = [&](const Loop *L) { return !L || !SE.getSmallConstantMaxTripCount(L); };
+  UniformityAnalysis Uniformity;
+  Uniformity.runOnFunction(F);
+  for (Loop *L : Loops.getLoopsInPreorder()) {
+    const unsigned Most = SE.getSmallConstantMaxTripCount(L);
+    if ((Most == 0 || Most > MostRounds) && !hasCounter(*L, SE, &Uniformity))
+      Open.insert(L);
+  }
+  auto HasOpenEnd = [&](Loop *L) { return !L || Open.count(L); };
   for (const auto &Edge : BackEdges) {
     addWaysTo(*Edge.first, ToNextRounds);
     if (HasOpenEnd(Loops.getLoopFor(Edge.second)))
@@ -181,10 +217,13 @@ void LowerToKill::findWaysOut(ArrayRef<CallInst *> Kills, Function &F) {
     const bool Waits = Leads(ToWrites) && Leads(ToNextRounds);
     if (!Waits && !Leads(ToOpenRounds))
       continue;
-    if (any_of(make_range(Kill->getIterator(), Block->end()), asksNeighbours))
-      continue;
-    if (!Leads(ToQuestions)) {
+    const bool IsAskedHere = any_of(make_range(Kill->getIterator(), Block->end()), asksNeighbours);
+    if (!IsAskedHere && !Leads(ToQuestions)) {
       Leaving.push_back(Kill);
+      continue;
+    }
+    if (IsAskedHere || is_contained(Demotes, Kill)) {
+      Staying.push_back(Kill);
       continue;
     }
     Loop *const Inner = Loops.getLoopFor(Block);
@@ -192,18 +231,75 @@ void LowerToKill::findWaysOut(ArrayRef<CallInst *> Kills, Function &F) {
     if (Known == Ways.end())
       Known = Ways.insert({Inner, FindWay(Inner)}).first;
     const auto [Outermost, Exit] = Known->second;
-    if (!Outermost)
-      continue;
-    if (Exit) {
+    if (!Outermost) {
+      Staying.push_back(Kill);
+    } else if (Exit) {
       Jumping.push_back({Kill, Exit});
       Left.insert(Outermost);
     } else {
       Leaving.push_back(Kill);
     }
   }
-  auto &Tree = getAnalysis<DominatorTreeWrapperPass>().getDomTree();
   for (Loop *L : Left) // then the exits have a phi for each value that is read behind the loop
     formLCSSARecursively(*L, Tree, &Loops, &SE);
+}
+
+/// Ends the loops that may not end for pixels that stay or jump. Gives their number of rounds.
+AllocaInst *LowerToKill::limitRounds(Function &F) {
+  LoopInfo &Loops = getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
+  auto &SE = getAnalysis<ScalarEvolutionWrapperPass>().getSE();
+  auto &Tree = getAnalysis<DominatorTreeWrapperPass>().getDomTree();
+  BlockSet Behind;
+  auto AddBehind = [&](const BasicBlock *Next) {
+    for (const BasicBlock *Block : depth_first_ext(Next, Behind))
+      (void)Block;
+  };
+  for (const CallInst *Kill : Staying)
+    for_each(successors(Kill->getParent()), AddBehind);
+  for (const auto &[Kill, Exit] : Jumping)
+    AddBehind(Exit);
+  SmallVector<std::pair<Loop *, BasicBlock *>, 4> Limited; // and where it goes on
+  for (Loop *L : Open) {
+    SmallVector<BasicBlock *, 4> Exits;
+    L->getExitBlocks(Exits);
+    if (Behind.count(L->getHeader()) && !Exits.empty())
+      Limited.push_back({L, Exits.front()});
+  }
+  if (Limited.empty())
+    return nullptr;
+  for (Loop *L : Loops) // then the exits have a phi for each value that is read behind the loop
+    formLCSSARecursively(*L, Tree, &Loops, &SE);
+
+  IRBuilder<> Builder(&*F.getEntryBlock().getFirstInsertionPt());
+  Type *const Float = Builder.getFloatTy();
+  AllocaInst *const Rounds = Builder.CreateAlloca(Float);
+  Builder.CreateStore(ConstantFP::get(Float, 0), Rounds);
+  SmallVector<CallInst *, 8> Counting(Staying.begin(), Staying.end());
+  for (const auto &[Kill, Exit] : Jumping)
+    Counting.push_back(Kill);
+  for (CallInst *Kill : Counting) {
+    Builder.SetInsertPoint(Kill);
+    Value *const Known = Builder.CreateLoad(Float, Rounds);
+    Builder.CreateStore(Builder.CreateMaxNum(Known, ConstantFP::get(Float, 1)), Rounds);
+  }
+  for (const auto &[L, Exit] : Limited) {
+    SmallVector<BasicBlock *, 4> Latches;
+    L->getLoopLatches(Latches);
+    BasicBlock *const Header = L->getHeader();
+    BasicBlock *const Latch = SplitBlockPredecessors(Header, Latches, ".again", &Tree, &Loops,
+                                                     nullptr, /*PreserveLCSSA=*/true);
+    Instruction *const Back = Latch->getTerminator();
+    Builder.SetInsertPoint(Back);
+    Value *const Count =
+        Builder.CreateFMul(Builder.CreateLoad(Float, Rounds), ConstantFP::get(Float, 1 + 1. / 128));
+    Builder.CreateStore(Count, Rounds);
+    Builder.CreateCondBr(Builder.CreateFCmpOGT(Count, ConstantFP::get(Float, 0x1p46)), Exit,
+                         Header);
+    Back->eraseFromParent();
+    for (PHINode &Phi : Exit->phis())
+      Phi.addIncoming(Constant::getNullValue(Phi.getType()), Latch);
+  }
+  return Rounds;
 }
 
 bool LowerToKill::runOnFunction(Function &F) {
@@ -221,11 +317,13 @@ bool LowerToKill::runOnFunction(Function &F) {
     IRBuilder<> Builder(&Call);
     return createCall(Builder, Intrinsic::zgpu_kill, {}, {Builder.getTrue()});
   };
-  for (CallInst *Call : Demotes) {
-    Kills.push_back(CreateKill(*Call));
+  for (CallInst *&Call : Demotes) {
+    CallInst *const Kill = CreateKill(*Call);
     Call->eraseFromParent();
+    Kills.push_back(Call = Kill);
   }
-  findWaysOut(Kills, F);
+  findWaysOut(Kills, Demotes, F);
+  AllocaInst *const Rounds = Staying.empty() && Jumping.empty() ? nullptr : limitRounds(F);
   for (CallInst *Call : Terminates) {
     CreateKill(*Call);
     returnAt(*Call);
@@ -239,7 +337,11 @@ bool LowerToKill::runOnFunction(Function &F) {
   const bool Returns = !Terminates.empty() || !Leaving.empty() || !Jumping.empty();
   if (Returns)
     removeUnreachableBlocks(F);
-  return Returns || !Demotes.empty();
+  if (Rounds) {
+    DominatorTree Tree(F);
+    PromoteMemToReg(Rounds, Tree);
+  }
+  return !Kills.empty() || !Terminates.empty();
 }
 
 char LowerToKill::ID = 0;

@@ -1,0 +1,241 @@
+#!/usr/bin/env python3
+"""Writes fragment shaders whose loops end only for pixels that weren't dropped, with textures, derivatives and writes to buffers
+all around, and runs them. What the others must give is computed here.
+
+  random_drops.py 17                          prints the shader of seed 17
+  random_drops.py --run 1 200 [PROCESSES]     runs these seeds; prints those that fail
+
+  ctest random_drops: --run 1 40
+"""
+import random
+
+import random_shaders
+
+MOST_STEPS = 400
+GOOD = [1.0, 2.0, 3.0]
+BAD = {'x': [0.0, -1.0, -2.0, 0.75], 'n': [2e9, -3.0, 0.0, 1e6]}
+
+
+class Dropped(Exception):
+    """The pixel was discarded."""
+
+
+class Returned(Exception):
+    """The function has returned."""
+
+
+class Broken(Exception):
+    """A `break`."""
+
+
+class Continued(Exception):
+    """A `continue`."""
+
+
+class Endless(Exception):
+    """The pixel needs too many steps."""
+
+
+class Shader:
+    def __init__(self, seed):
+        self.random, self.count = random.Random(f'drops {seed}'), 0
+
+    def write_value(self):
+        """A small whole number, as a text and a function."""
+        r = self.random
+        name = r.choice('aabbxp')
+        if r.random() < 0.5:
+            return name, lambda env: env[name]
+        number = float(r.randrange(5))
+        return f'({name} + {number})', lambda env: env[name] + number
+
+    def write_condition(self):
+        (left, a), (right, b) = self.write_value(), self.write_value()
+        if self.random.random() < 0.5:
+            return f'{left} < {right}', lambda env: a(env) < b(env)
+        return f'mod({left}, 4.0) == 1.0', lambda env: a(env) % 4 == 1
+
+    def write_discard(self):
+        text, test = self.random.choice([
+            ('x < 1.0', lambda env: env['x'] < 1), ('n > 100.0 || n <= 0.0', lambda env: not 0 < env['n'] <= 100),
+            ('x < 1.0 || n > 100.0 || n <= 0.0', lambda env: env['x'] < 1 or not 0 < env['n'] <= 100)])
+
+        def run(env):
+            if test(env):
+                raise Dropped
+        return f'if ({text}) discard;', run
+
+    def write_assignment(self):
+        name, (text, value) = self.random.choice('ab'), self.write_value()
+        kind = self.random.randrange(5)
+        if kind == 0:
+            def run(env):
+                env[name] = (env[name] + 1) % 32
+            return f'{name} = mod({name} + texture(s, vec2({text})).x, 32.0);', run
+        if kind == 1:
+            place = self.random.randrange(4)
+
+            def run(env):
+                env['c'][place] += 1
+            return f'atomicAdd(c[{place}], 1);', run
+        if kind == 2:
+            def run(env):
+                env['c'][4 + int(env['p'])] = int(value(env))
+            return f'c[4 + int(p)] = int({text});', run
+        if kind == 3:
+            def run(env):
+                place = 8 + int(env['p'])
+                env[name] = float(env['c'][place] & 3)
+                env['c'][place] += 1
+            return f'{name} = float(atomicAdd(c[8 + int(p)], 1) & 3);', run
+
+        def run(env):
+            env[name] = (env[name] * 2 + value(env)) % 32
+        return f'{name} = mod({name} * 2.0 + {text}, 32.0);', run
+
+    def write_loop(self, depth):
+        r = self.random
+        self.count += 1
+        t = f't{self.count}'
+        body = self.write_block(depth - 1, True)
+        start, test, step, first, goes_on, further = r.choice([
+            (f'float {t} = 0.0', f'{t} != x', f'{t} += 1.0', lambda e: 0, lambda e, v: v != e['x'], lambda e, v: v + 1),
+            (f'float {t} = 0.0', f'{t} < 6.0', f'{t} += x', lambda e: 0, lambda e, v: v < 6, lambda e, v: v + e['x']),
+            (f'float {t} = n', f'{t} > 0.0', f'{t} -= x', lambda e: e['n'], lambda e, v: v > 0, lambda e, v: v - e['x']),
+            (f'int {t} = 0', f'{t} < int(n)', f'++{t}', lambda e: 0, lambda e, v: v < int(e['n']), lambda e, v: v + 1),
+            (f'int {t} = 0', f'{t} != int(x)', f'++{t}', lambda e: 0, lambda e, v: v != int(e['x']), lambda e, v: v + 1),
+            (f'int {t} = 0', f'{t} < 7', f'{t} += int(x)', lambda e: 0, lambda e, v: v < 7, lambda e, v: v + int(e['x'])),
+            (f'int {t} = int(n)', f'{t} > 0', f'--{t}', lambda e: int(e['n']), lambda e, v: v > 0, lambda e, v: v - 1),
+            (f'int {t} = 0', f'{t} < 3', f'++{t}', lambda e: 0, lambda e, v: v < 3, lambda e, v: v + 1),
+            (f'int {t} = 0', f'{t} < u', f'++{t}', lambda e: 0, lambda e, v: v < 2, lambda e, v: v + 1)])
+        form = r.randrange(4)
+
+        def run(env):
+            value, is_first = first(env), True
+            while form == 2 and is_first or goes_on(env, value):
+                is_first = False
+                env['steps'] += 1
+                if env['steps'] > MOST_STEPS:
+                    raise Endless
+                if form:
+                    value = further(env, value)
+                try:
+                    body[1](env)
+                except Broken:
+                    break
+                except Continued:
+                    pass
+                if not form:
+                    value = further(env, value)
+        if form == 0:
+            return f'for ({start}; {test}; {step}) {{\n{body[0]}}}', run
+        if form == 1:
+            return f'{start};\nwhile ({test}) {{\n{step};\n{body[0]}}}', run
+        if form == 2:
+            return f'{start};\ndo {{\n{step};\n{body[0]}}} while ({test});', run
+        return f'{start};\nfor (;;) {{\nif (!({test})) break;\n{step};\n{body[0]}}}', run
+
+    def write_branch(self, depth, in_loop):
+        condition, (then, other) = self.write_condition(), [self.write_block(depth - 1, in_loop) for _ in range(2)]
+        if self.random.random() < 0.3:
+            value, inner = self.write_value(), [self.write_block(depth - 1, False) for _ in range(3)]
+
+            def run(env):
+                inner[min(int(value[1](env)) & 3, 2)][1](env)
+            return (f'switch (int({value[0]}) & 3) {{\ncase 0: {inner[0][0]}break;\ncase 1: {inner[1][0]}break;\n'
+                    f'default: {inner[2][0]}}}', run)
+        return (f'if ({condition[0]}) {{\n{then[0]}}} else {{\n{other[0]}}}',
+                lambda env: (then if condition[1](env) else other)[1](env))
+
+    def write_jump(self, in_loop):
+        condition = self.write_condition()
+        words = [('break', Broken), ('continue', Continued)] * 2 * in_loop + [('return', Returned)] * (not self.is_main)
+        word, error = self.random.choice(words)
+
+        def run(env):
+            if condition[1](env):
+                raise error
+        return f'if ({condition[0]}) {word};', run
+
+    def write_statement(self, depth, in_loop):
+        choice = self.random.random()
+        if depth == 3 and choice < 0.1:  # in main() itself, where all neighbours are there
+            return f'a += dFdx({self.write_value()[0]}) > 1e30 ? 1.0 : 0.0;', lambda env: None
+        if depth and choice < 0.35:
+            return self.write_loop(depth)
+        if depth and choice < 0.5:
+            return self.write_branch(depth, in_loop)
+        if choice < 0.6:
+            return self.write_discard()
+        if choice < 0.66 and (in_loop or not self.is_main):
+            return self.write_jump(in_loop)
+        if self.functions and choice < 0.72:
+            name, function = self.random.choice(self.functions)
+
+            def run(env):
+                try:
+                    function(env)
+                except Returned:
+                    pass
+            return f'{name}();', run
+        return self.write_assignment()
+
+    def write_block(self, depth, in_loop=False, most=3):
+        statements = [self.write_statement(depth, in_loop) for _ in range(self.random.randint(1, most))]
+
+        def run(env):
+            for _, statement in statements:
+                statement(env)
+        return ''.join(text + '\n' for text, _ in statements), run
+
+    def write(self):
+        while True:
+            self.functions, texts, self.is_main = [], '', False
+            for i in range(self.random.randrange(3)):
+                text, run = self.write_block(2)
+                texts += f'void f{i}() {{\n{text}}}\n'
+                self.functions.append((f'f{i}', run))
+            self.is_main = True
+            body, run = self.write_block(3, most=7)
+            for _ in range(5):
+                if test := self.find_results(run):
+                    return f'''#version 320 es
+{test}precision highp float;
+precision highp int;
+in float x, n, p;
+out vec2 o;
+uniform sampler2D s;
+uniform int u;
+layout(std430, binding = 0) buffer C {{ int c[12]; }};
+float a = 0.0, b = 1.0;
+{texts}void main() {{
+o = vec2(0);
+{body}o = vec2(a, b);
+}}
+'''
+
+    def find_results(self, run):
+        """The test for some pixels, or nothing when it would be of no use."""
+        r, buffer, results, rows = self.random, [0] * 12, [], []
+        for place in range(4):
+            env = {'x': r.choice(GOOD), 'n': r.choice(GOOD), 'p': float(place), 'a': 0.0, 'b': 1.0, 'c': buffer, 'steps': 0}
+            if r.random() < 0.5:
+                for name in r.choice(['x', 'n', 'xn']):
+                    env[name] = r.choice(BAD[name])
+            rows.append([env['x'], env['n'], env['p']])
+            try:
+                run(env)
+                results.append(f'{env["a"]} {env["b"]}')
+            except Dropped:
+                results.append('dropped')
+            except Endless:
+                return None
+        if 'dropped' not in results:
+            return None
+        inputs = ''.join(f'// input {name} f32 ' + ' | '.join(str(row[i]) for row in rows) + '\n' for i, name in enumerate('xnp'))
+        return (f'{inputs}// uniform u i32 2\n// texture s 2x2 {" | ".join(["1 1 1 1"] * 4)}\n// buffer C i32 12 * 0\n'
+                f'// result C i32 {" ".join(map(str, buffer))}\n// result o f32 {" | ".join(results)}\n')
+
+
+if __name__ == '__main__':
+    random_shaders.main(Shader, '.frag')

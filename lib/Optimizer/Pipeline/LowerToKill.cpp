@@ -63,6 +63,7 @@ public:
     AU.addRequired<DominatorTreeWrapperPass>();
     AU.addRequired<LoopInfoWrapperPass>();
     AU.addRequired<ScalarEvolutionWrapperPass>();
+    AU.addRequired<UniformityAnalysis>();
   }
   bool runOnFunction(Function &F) override;
 
@@ -172,8 +173,7 @@ void LowerToKill::findWaysOut(ArrayRef<CallInst *> Kills, ArrayRef<CallInst *> D
     if (any_of(Block, isMeeting))
       addWaysTo(Block, ToWrites);
   }
-  UniformityAnalysis Uniformity;
-  Uniformity.runOnFunction(F);
+  auto &Uniformity = getAnalysis<UniformityAnalysis>();
   for (Loop *L : Loops.getLoopsInPreorder()) {
     const unsigned Most = SE.getSmallConstantMaxTripCount(L);
     if ((Most == 0 || Most > MostRounds) && !hasCounter(*L, SE, &Uniformity))

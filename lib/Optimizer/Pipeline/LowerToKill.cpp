@@ -17,9 +17,9 @@
 // computes. It counts its rounds in the loops that may not end for it:
 //
 //   kill(true)      =>  kill(true);  rounds = max(rounds, 1.0)
-//   br label %loop  =>  rounds *= 1 + 1 / 128;  br i1 (rounds > 2^46), label %exit, label %loop
+//   br label %loop  =>  rounds *= 1 + 1 / 32;  br i1 (rounds > 2^46), label %exit, label %loop
 //
-// So it leaves them after some 4,100 rounds. For the others the number stays 0.
+// So it leaves them after some 1,000 rounds. For the others the number stays 0.
 //
 //===----------------------------------------------------------------------===//
 
@@ -291,7 +291,7 @@ AllocaInst *LowerToKill::limitRounds(Function &F) {
     Instruction *const Back = Latch->getTerminator();
     Builder.SetInsertPoint(Back);
     Value *const Count =
-        Builder.CreateFMul(Builder.CreateLoad(Float, Rounds), ConstantFP::get(Float, 1 + 1. / 128));
+        Builder.CreateFMul(Builder.CreateLoad(Float, Rounds), ConstantFP::get(Float, 1 + 1. / 32));
     Builder.CreateStore(Count, Rounds);
     Builder.CreateCondBr(Builder.CreateFCmpOGT(Count, ConstantFP::get(Float, 0x1p46)), Exit,
                          Header);

@@ -116,7 +116,7 @@ bool SPVCodegen::declareIoBlockVariable(const SPVResult &R, uint32_t storageClas
   Walk.isBlock = isDecorated(TypeId, DecoBlock);
   Walk.isArrayedBlock = Walk.isBlock && !Walk.Dimensions.empty();
   if (!Walk.Dimensions.empty()) {
-    Walk.elementSizes.push_back(getPackedSize(TypeId));
+    Walk.elementSizes.push_back(getCapturedSize(TypeId));
     Walk.elementCounts.push_back(Count);
   }
 
@@ -181,8 +181,11 @@ bool SPVCodegen::flattenIoBlockMembers(BlockWalk &Walk, uint32_t structId,
       if (Decoration.Location != DecorationInfo::None)
         Walk.nextLocation = Decoration.Location;
       const bool IsArray = Walk.Dimensions.size() > OuterDimensions;
+      if (Walk.xfbOffset != DecorationInfo::None && has64BitMembers(ElementId))
+        Walk.xfbOffset = alignTo(Walk.xfbOffset, 8);
+      const uint32_t Start = Walk.xfbOffset;
       if (IsArray) {
-        Walk.elementSizes.push_back(getPackedSize(ElementId));
+        Walk.elementSizes.push_back(getCapturedSize(ElementId));
         Walk.elementCounts.push_back(Count);
       }
       Declared = flattenIoBlockMembers(Walk, ElementId, Decoration, FullName);
@@ -190,6 +193,8 @@ bool SPVCodegen::flattenIoBlockMembers(BlockWalk &Walk, uint32_t structId,
         Walk.elementSizes.pop_back();
         Walk.elementCounts.pop_back();
       }
+      if (Start != DecorationInfo::None)
+        Walk.xfbOffset = Start + Count * getCapturedSize(ElementId);
     }
     Walk.Path.pop_back();
     Walk.Dimensions.truncate(OuterDimensions);
@@ -264,7 +269,7 @@ bool SPVCodegen::declareBlockMember(BlockWalk &Walk, uint32_t structId, uint32_t
       Count /= std::max(Walk.Dimensions[0], 1u);
     Walk.nextLocation += Count;
   }
-  addMemberFeedback(Walk, Sym, Decoration);
+  addMemberFeedback(Walk, Sym, TypeId, Decoration);
   Walk.Parts.mBlockMemberSymbols.push_back(Sym);
   Walk.Parts.mBlockMemberPaths.emplace_back(Walk.Path.begin(), Walk.Path.end());
   return true;
@@ -272,20 +277,23 @@ bool SPVCodegen::declareBlockMember(BlockWalk &Walk, uint32_t structId, uint32_t
 
 /// Records where transform feedback writes the member: at its own place, or behind the last member
 /// of the same structure.
-void SPVCodegen::addMemberFeedback(BlockWalk &Walk, Symbol *Sym, const DecorationInfo &Decoration) {
+void SPVCodegen::addMemberFeedback(BlockWalk &Walk, Symbol *Sym, uint32_t TypeId,
+                                   const DecorationInfo &Decoration) {
   NamedMDNode *Feedback = getModule()->getNamedMetadata(zgpu::ModuleName::TransformFeedback);
   if (!Feedback || Walk.storageClass != StorageClassOutput)
     return;
   auto Choose = [](uint32_t Own, uint32_t Inherited) {
     return Own != DecorationInfo::None ? Own : Inherited;
   };
-  const uint32_t Offset = Choose(Decoration.Offset, Walk.xfbOffset);
+  uint32_t Offset = Choose(Decoration.Offset, Walk.xfbOffset);
   Walk.xfbBuffer = Choose(Decoration.XfbBuffer, Walk.xfbBuffer);
   Walk.xfbStride = Choose(Decoration.XfbStride, Walk.xfbStride);
   Walk.xfbStream = Choose(Decoration.Stream, Walk.xfbStream);
   if (Offset == DecorationInfo::None || Walk.xfbBuffer == DecorationInfo::None ||
       Walk.xfbStride == DecorationInfo::None)
     return;
+  if (Decoration.Offset == DecorationInfo::None && has64BitMembers(TypeId))
+    Offset = alignTo(Offset, 8);
 
   LLVMContext &Context = getModule()->getContext();
   auto Word = [&](uint32_t Value) -> Metadata * {
@@ -300,10 +308,7 @@ void SPVCodegen::addMemberFeedback(BlockWalk &Walk, Symbol *Sym, const Decoratio
                             Word(Walk.xfbBuffer), Word(Offset), Word(Walk.xfbStride),
                             Word(Walk.xfbStream == DecorationInfo::None ? 0 : Walk.xfbStream),
                             Array(Walk.elementCounts), Array(Walk.elementSizes)}));
-  uint32_t Elements = 1;
-  for (uint32_t Dimension : Walk.Dimensions)
-    Elements *= std::max(Dimension, 1u);
-  Walk.xfbOffset = Offset + Sym->type.getSize() / Elements;
+  Walk.xfbOffset = Offset + getCapturedSize(TypeId);
   Sym->flags |= SymbolFlag::isBoundedToTF;
 }
 

@@ -213,8 +213,10 @@ private:
   uint32_t getComponentSize(const SPVTypeRecord &Type) const;
   /// Bytes of a value in memory; that of a matrix depends on its layout.
   uint32_t getMemorySize(uint32_t typeId, int32_t matrixStride = -1, bool rowMajor = false) const;
-  /// The same without gaps, as transform feedback writes it.
-  uint32_t getPackedSize(uint32_t typeId) const;
+  bool has64BitMembers(uint32_t typeId) const;
+  /// Bytes of a value as transform feedback writes it: in words, those of 64 bits at multiples
+  /// of 8.
+  uint32_t getCapturedSize(uint32_t typeId) const;
   uint32_t getElementStride(const SPVTypeRecord &Array) const;
   llvm::Type *getWidenedType(llvm::Type *Ty, uint32_t Count);
 
@@ -286,7 +288,8 @@ private:
                              const std::string &Name);
   bool declareBlockMember(BlockWalk &Walk, uint32_t structId, uint32_t Index,
                           const DecorationInfo &Decoration, std::string Name);
-  void addMemberFeedback(BlockWalk &Walk, Symbol *Sym, const DecorationInfo &Decoration);
+  void addMemberFeedback(BlockWalk &Walk, Symbol *Sym, uint32_t TypeId,
+                         const DecorationInfo &Decoration);
   Symbol *createInterfaceSymbol(uint32_t qualifier, uint32_t storageClass, llvm::StringRef name,
                                 SymbolType type, const DecorationInfo &decoration,
                                 bool perVertexArray, llvm::Type *irType);

@@ -395,16 +395,30 @@ uint32_t SPVCodegen::getMemorySize(uint32_t typeId, int32_t matrixStride, bool r
   }
 }
 
-uint32_t SPVCodegen::getPackedSize(uint32_t typeId) const {
+bool SPVCodegen::has64BitMembers(uint32_t typeId) const {
+  const SPVTypeRecord &Type = getScalarType(getType(typeId));
+  if (Type.kind == SPVTypeKind::Struct)
+    return any_of(Type.members,
+                  [&](const SPVStructMember &Member) { return has64BitMembers(Member.typeId); });
+  return getComponentSize(Type) == 8;
+}
+
+uint32_t SPVCodegen::getCapturedSize(uint32_t typeId) const {
   const SPVTypeRecord &Type = getType(typeId);
-  if (Type.kind == SPVTypeKind::Array)
-    return getPackedSize(Type.data1) * Type.data2;
-  if (Type.kind != SPVTypeKind::Struct)
-    return getMemorySize(typeId);
-  uint32_t Size = 0;
-  for (const SPVStructMember &Member : Type.members)
-    Size += getPackedSize(Member.typeId);
-  return Size;
+  switch (Type.kind) {
+  case SPVTypeKind::Array:
+  case SPVTypeKind::Matrix:
+  case SPVTypeKind::Vector:
+    return getCapturedSize(Type.data1) * Type.data2;
+  case SPVTypeKind::Struct: {
+    uint32_t Size = 0;
+    for (const SPVStructMember &Member : Type.members)
+      Size = alignTo(Size, has64BitMembers(Member.typeId) ? 8 : 4) + getCapturedSize(Member.typeId);
+    return has64BitMembers(typeId) ? alignTo(Size, 8) : Size;
+  }
+  default:
+    return std::max(getComponentSize(Type), 4u);
+  }
 }
 
 uint32_t SPVCodegen::getElementStride(const SPVTypeRecord &Array) const {

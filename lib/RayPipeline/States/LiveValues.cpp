@@ -3,9 +3,11 @@
 #include "RayPipeline/States/LiveValues.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
+#include "Optimizer/Generic/PassRunner.h"
 #include "llvm/Analysis/CFG.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/IntrinsicInst.h"
+#include "llvm/Transforms/Scalar.h"
 #include "llvm/Transforms/Utils/SSAUpdater.h"
 
 using namespace llvm;
@@ -79,6 +81,14 @@ void moveVariablesToFrame(Function &Main, ArrayRef<RayWait> Waits, RayFrame &Fra
     Variable->replaceAllUsesWith(Builder.CreateAddrSpaceCast(Place, Variable->getType()));
     Variable->eraseFromParent();
   }
+
+  // A pointer to an element can be among the values that the shader keeps while it waits. In the
+  // generic space nobody could tell behind the wait where it leads.
+  if (Moved.empty())
+    return;
+  GpuPassManager PM;
+  PM.add(createInferAddressSpacesPass(AddressSpace::Private));
+  runPasses(PM, *Main.getParent());
 }
 
 //===----------------------------------------------------------------------===//

@@ -347,13 +347,13 @@ Value *createRayBuiltIn(IRBuilderBase &Builder, unsigned Qualifier, uint32_t Sta
     Type *Result = getBuiltInType(Builder, Row.Result);
     if (Row.Result != Vectors)
       return callRayFunction(Builder, Row.Function, Result, Arguments, Row.Name);
-    const unsigned Count = cast<ArrayType>(Ty)->getNumElements();
-    Value *All = UndefValue::get(ArrayType::get(Result, Count));
+    Value *All = UndefValue::get(Ty);
     Arguments.insert(Arguments.begin(), nullptr);
-    for (unsigned I = 0; I != Count; ++I) {
+    for (unsigned I = 0, E = Ty->getArrayNumElements(); I != E; ++I) {
       Arguments[0] = Builder.getInt32(I);
-      All = Builder.CreateInsertValue(
-          All, callRayFunction(Builder, Row.Function, Result, Arguments, Row.Name), I);
+      Value *V = callRayFunction(Builder, Row.Function, Result, Arguments, Row.Name);
+      // Those of medium precision have 16 bits.
+      All = Builder.CreateInsertValue(All, Builder.CreateFPCast(V, Ty->getArrayElementType()), I);
     }
     return All;
   }

@@ -113,6 +113,7 @@ bool SPVCodegen::createInputSymbol(VariableInfo &Info) {
     Info.interpolated = true;
     break;
   case EvqNumWorkGroups:
+    SetScalar(mCGHelper.mInt32Ty, false);
     requestNamedConstant(NamedConstant::GLComputeNumWorkGroups, 3);
     Plain(ComputeValue);
     break;

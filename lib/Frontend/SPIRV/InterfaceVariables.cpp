@@ -169,6 +169,7 @@ bool SPVCodegen::createInputSymbol(VariableInfo &Info) {
     break;
   }
   case EvqSampleMaskIn:
+    SetScalar(mCGHelper.mInt32Ty, false);
     Plain(System);
     mCGHelper.mSampleMaskInSymbol = Info.symbol;
     break;
@@ -376,6 +377,7 @@ bool SPVCodegen::createOutputSymbol(VariableInfo &Info) {
     Plain();
     break;
   case EvqFragDepth2:
+  case EvqFragStencilRef:
     Info.narrow = false;
     Info.flags &= ~TypeFlag::Bits16;
     Plain();
@@ -417,6 +419,8 @@ bool SPVCodegen::createOutputSymbol(VariableInfo &Info) {
     Plain();
     break;
   case EvqSampleMask:
+    Info.narrow = false;
+    Info.flags &= ~TypeFlag::Bits16;
     Create(0);
     mSymbolManager.addOutputSymbol(Info.symbol);
     markUsed(Info.symbol);
@@ -427,7 +431,7 @@ bool SPVCodegen::createOutputSymbol(VariableInfo &Info) {
   case EvqOutput:
     createUserOutput(Info);
     break;
-  default: // stencil reference
+  default:
     Plain();
   }
   if (mExecutionModel == ModelFragment)

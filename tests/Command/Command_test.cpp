@@ -884,6 +884,17 @@ TEST_F(Command, ShowsWhatACompilerTells) {
   EXPECT_EQ(run("old.zgo a.zgo --compare"), 0) << read("err");
   EXPECT_TRUE(StringRef(read("out")).contains("Their chips have different instructions"));
 
+  // Kernels have no records, and their code is compared all the same.
+  const std::string Kernel = zgpu::inClone("examples/11-kernel.ll");
+  for (const char *Chip : {"p110v1", "q100v1"}) {
+    EXPECT_EQ(run(Kernel + " -O0 -o k0.zgo --chip " + Chip), 0) << read("err");
+    EXPECT_EQ(run(Kernel + " -O3 -o k3.zgo --chip " + Chip), 0) << read("err");
+    EXPECT_EQ(run("k0.zgo k3.zgo --compare"), 0) << read("err");
+    EXPECT_TRUE(StringRef(read("out")).contains("\n\nSECT_SHADER_CODE"));
+    EXPECT_EQ(run("k0.zgo k0.zgo --compare"), 0) << read("err");
+    EXPECT_TRUE(StringRef(read("out")).endswith("\nno difference\n"));
+  }
+
   write("text.zgo", "text");
   EXPECT_EQ(run("text.zgo --records"), 1);
   EXPECT_TRUE(StringRef(read("err")).startswith("text.zgo: error: This is no shader object"));

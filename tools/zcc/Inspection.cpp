@@ -2,6 +2,7 @@
 #include "Assembly/Disassembler/ObjectListing.h"
 #include "Foundation/Architecture.h"
 #include "Metadata/Containers/StoredProgram.h"
+#include "Metadata/Dump/DumpedObjects.h"
 #include "Metadata/Records/StructureTrees.h"
 #include "Programs.h"
 #include "Results.h"
@@ -242,6 +243,29 @@ static uint32_t getArchitecture(const Program &Program) {
   return NumArchitectures;
 }
 
+/// Kernels and plain assembly are no part of a program, and have no records.
+static const CSizedBuf *findLoneObject(const Program &Program) {
+  for (const CSizedBuf &Buffer : Program.Buffers) {
+    if (!Buffer.size)
+      continue;
+    const std::optional<ShaderObjectHeader> Header =
+        ShaderObjectReader({static_cast<const char *>(Buffer.data), Buffer.size}).getHeader();
+    const bool IsOfProgram = Header && (Header->mode == zcc::ApplicationType::Plain ||
+                                        Header->mode == zcc::ApplicationType::Graphics);
+    return IsOfProgram ? nullptr : &Buffer;
+  }
+  return nullptr;
+}
+
+/// Which constants and instructions differ, or that the objects are of different kinds.
+static std::string compareObjects(const CSizedBuf *First, const CSizedBuf *Second) {
+  const std::string Text = ask({{Tag::objectFile, 0, reinterpret_cast<uintptr_t>(First)},
+                                {Tag::diffObjectFile, 0, reinterpret_cast<uintptr_t>(Second)}})
+                               .first;
+  // The compiler says in front that there are no records, in several ways.
+  return Text.substr(std::min({Text.find("Header."), Text.find("SECT_"), Text.size()}));
+}
+
 bool comparePrograms(const Job &First, const Job &Second, const CommandLine &Command) {
   Program A, B;
   if (!makeObjects(First, Command, A) || !makeObjects(Second, Command, B))
@@ -260,9 +284,14 @@ bool comparePrograms(const Job &First, const Job &Second, const CommandLine &Com
     outs() << "\nTheir chips have different instructions, so there are no details to compare.\n";
     return true;
   }
-  const auto [Text, Result] =
-      ask({{Tag::pipeline, 0, reinterpret_cast<uintptr_t>(A.getList())},
-           {Tag::diffPipeline, 0, reinterpret_cast<uintptr_t>(B.getList())}});
+  const zcc::ObjectList *const ListA = A.getList(), *const ListB = B.getList();
+  const CSizedBuf *const LoneA = findLoneObject(A), *const LoneB = findLoneObject(B);
+  if (LoneA && LoneB) {
+    printDetails(compareObjects(LoneA, LoneB));
+    return true;
+  }
+  const auto [Text, Result] = ask({{Tag::pipeline, 0, reinterpret_cast<uintptr_t>(ListA)},
+                                   {Tag::diffPipeline, 0, reinterpret_cast<uintptr_t>(ListB)}});
   if (!zcc::Result::failed(Result)) {
     printDetails(Text);
     return true;

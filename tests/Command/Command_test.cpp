@@ -538,6 +538,11 @@ TEST_F(Command, PlaysLogsBack) {
   EXPECT_EQ(run("--replay a.log b.frag"), 1);
   EXPECT_EQ(read("err"), "a.log: error: this log has no program with the same stages\n");
 
+  // A level and a chip on the command line win over those of the log.
+  EXPECT_EQ(run("a.vert a.frag -O0 --chip p110v1 -o a.bin"), 0);
+  EXPECT_EQ(run("--replay a.log -O0 --chip p110v1 -o c.bin"), 0);
+  EXPECT_EQ(read("a.bin"), read("c.bin"));
+
   write("no.log", "Not a log\n");
   EXPECT_EQ(run("--replay no.log"), 1);
   EXPECT_TRUE(StringRef(read("err")).startswith("no.log: error: this is no log of the compiler"));

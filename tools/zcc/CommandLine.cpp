@@ -422,6 +422,7 @@ Expected<CommandLine> parseCommandLine(ArrayRef<const char *> Arguments) {
       EarlyOutput.clear();
     } else if (Word.size() == 3 && Word.startswith("-O") && Word[2] >= '0' && Word[2] <= '3') {
       Result.OptLevel = Word[2] - '0';
+      Result.HasOptLevel = true;
     } else if (TakesValue("-o")) {
       if (Value.empty())
         return makeError("-o needs the name of a file");

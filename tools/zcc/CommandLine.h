@@ -36,6 +36,7 @@ struct CommandLine {
   std::vector<Job> Jobs;
   const GpuCapabilities *Chip = nullptr; ///< null: the one that the module names
   uint32_t OptLevel = 2;
+  bool HasOptLevel = false;                ///< it was given; a log has its own
   std::vector<CodeGenOption> Options;      ///< for IR
   std::vector<DriverOption> DriverOptions; ///< for shaders
   bool DescribesAccesses = false;          ///< how reads and writes of memory lie

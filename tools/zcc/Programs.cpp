@@ -333,6 +333,11 @@ static void printLog(const ShaderSource &Shader, const RequestResult &Result,
 
 std::string makeOptionText(const CommandLine &Command) {
   std::string Text;
+  // What a log says of these two counts, unless the command line says something else.
+  if (!Command.ReplayFile.empty() && Command.Chip)
+    Text += "ASICCHIPID=" + std::to_string(Command.Chip->getChipId()) + " ";
+  if (!Command.ReplayFile.empty() && Command.HasOptLevel)
+    Text += "OptLevel=" + std::to_string(Command.OptLevel) + " ";
   for (const DriverOption &Option : Command.DriverOptions)
     Text += Option.Name + "=" + Option.Value + " ";
   return Text;

@@ -542,6 +542,11 @@ TEST_F(Command, PlaysLogsBack) {
   EXPECT_EQ(run("a.vert a.frag -O0 --chip p110v1 -o a.bin"), 0);
   EXPECT_EQ(run("--replay a.log -O0 --chip p110v1 -o c.bin"), 0);
   EXPECT_EQ(read("a.bin"), read("c.bin"));
+  const std::string Module = zgpu::inClone("tests/execution/programs/bindless.comp.spv");
+  EXPECT_EQ(run(Module + " --log spirv.log"), 0) << read("err");
+  EXPECT_EQ(run("--replay spirv.log"), 0) << read("err");
+  EXPECT_EQ(run("--replay spirv.log --entry other"), 1);
+  EXPECT_TRUE(StringRef(read("err")).contains("no entry point of this name"));
 
   write("no.log", "Not a log\n");
   EXPECT_EQ(run("--replay no.log"), 1);

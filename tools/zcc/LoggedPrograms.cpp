@@ -87,6 +87,8 @@ bool replayPrograms(const Job &Job, const CommandLine &Command) {
           return false;
         }
         Sources.push_back(makeSource(*Request, File));
+        if (Sources.back().IsSpirv) // without a name, it is the one of the log
+          Sources.back().EntryPoint = Command.EntryPoint;
       }
     ShaderDriver Driver(Program.Link->getNumber("ASICCHIPID"), Command.OptLevel,
                         makeOptionText(Command));

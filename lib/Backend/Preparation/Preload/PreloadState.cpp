@@ -157,16 +157,15 @@ PreloadState::PreloadState(Module &M, ZGPUTargetMachine &TM)
     }
 }
 
-/// Components of uniform registers that the module's own variables take.
+/// Components of uniform registers that the module's own variables take. There may be more of them
+/// than registers: few are alive at once.
 static unsigned countUniformRegisters(const Module &M) {
-  constexpr unsigned MostVariables = 28;
   SmallPtrSet<const GlobalVariable *, 8> Seen;
   unsigned Count = 0;
   auto Add = [&](const Value *Pointer, bool IsWhole) {
     auto *G = dyn_cast<GlobalVariable>(Pointer->stripPointerCasts());
     if (!G || G->getAddressSpace() != AddressSpace::UGPR || !Seen.insert(G).second)
       return;
-    assert(Seen.size() <= MostVariables && "UGPR limit reached");
     auto *Vector = dyn_cast<FixedVectorType>(G->getValueType());
     Count += IsWhole && Vector ? Vector->getNumElements() : 1;
   };

@@ -812,8 +812,10 @@ void ZGPUGlobalRegAlloc::demoteUniformInterval(GRALiveInterval &L) {
       }
       bool IsDefinition = MI.definesRegister(LI->Reg);
       if (!IsDefinition) {
+        // What is only set up from this value may still be written by one lane for all.
+        const bool IsSetUp = MI.getOpcode() == ZGPU::CREATE_REGr;
         for (MachineOperand &MO : MI.defs())
-          if (MO.isReg())
+          if (MO.isReg() && !IsSetUp)
             DemoteGroup(MO.getReg());
         continue;
       }

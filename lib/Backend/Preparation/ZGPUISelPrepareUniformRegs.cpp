@@ -156,11 +156,40 @@ bool ZGPUISelPrepare::storeToUniformRegs(StoreInst &I) {
   return true;
 }
 
-/// The registers are reserved as late as possible, but never once for each round of a loop.
+/// Does one lane of those that come through Place write all registers before anybody reads them?
+static bool isWrittenBehind(const BasicBlock &Place, const CallInst &Allocation) {
+  auto *Branch = dyn_cast<BranchInst>(Place.getTerminator());
+  if (!Branch || !Branch->isConditional() ||
+      getIntrinsicID(Branch->getCondition()) != Intrinsic::zgpu_getone)
+    return false;
+  const CallInst *Write = nullptr;
+  for (const User *U : Allocation.users()) {
+    const unsigned ID = getIntrinsicID(U);
+    if (ID == Intrinsic::zgpu_fread_temp_regs || ID == Intrinsic::zgpu_iread_temp_regs)
+      continue;
+    if (Write || (ID != Intrinsic::zgpu_fwrite_temp_regs && ID != Intrinsic::zgpu_iwrite_temp_regs))
+      return false;
+    Write = cast<CallInst>(U);
+  }
+  return Write && Write->getParent() == Branch->getSuccessor(0) &&
+         Write->getArgOperand(3) == Allocation.getArgOperand(1) &&
+         none_of(Allocation.users(), [&](const User *U) {
+           const BasicBlock *Block = cast<Instruction>(U)->getParent();
+           return U != Write && (Block == &Place || Block == Write->getParent());
+         });
+}
+
+/// The registers are reserved as late as possible, but not once for each round of a loop, unless
+/// there are too many for the whole loop and no round needs what the last one left.
 bool ZGPUISelPrepare::placeUGPRAllocations() {
   if (UniformGlobals.empty())
     return false;
+  constexpr uint64_t FewRegisters = 16;
   const LoopInfo Loops(*DT);
+  uint64_t Count = 0;
+  for (auto &[Global, Entry] : UniformGlobals)
+    if (auto *Allocation = cast_or_null<CallInst>(static_cast<Value *>(Entry.Allocation)))
+      Count += cast<ConstantInt>(Allocation->getArgOperand(1))->getZExtValue();
   bool Changed = false;
   for (auto &[Global, Entry] : UniformGlobals) {
     auto *Allocation = cast_or_null<CallInst>(static_cast<Value *>(Entry.Allocation));
@@ -169,7 +198,8 @@ bool ZGPUISelPrepare::placeUGPRAllocations() {
     BasicBlock *Place = Entry.Users.front();
     for (BasicBlock *User : Entry.Users)
       Place = DT->findNearestCommonDominator(Place, User);
-    while (const Loop *L = Loops.getLoopFor(Place))
+    const bool StaysInLoop = Count > FewRegisters && isWrittenBehind(*Place, *Allocation);
+    while (const Loop *L = StaysInLoop ? nullptr : Loops.getLoopFor(Place))
       Place = DT->getNode(L->getHeader())->getIDom()->getBlock();
     if (Place == Allocation->getParent() || !DT->properlyDominates(Allocation->getParent(), Place))
       continue;

@@ -180,7 +180,8 @@ uint32_t ModuleUpdaterHelper::assignStageIOLocations(std::string &InfoLog, Compi
   };
 
   bool IsInput = Kind == SymbolKind::Input || Kind == SymbolKind::PatchInput;
-  const bool HasMaskBesideColours = HasDualSource && any_of(Symbols, [](const GL_SYMBOL &Symbol) {
+  // The mask takes none of the colours' locations.
+  const bool HasMaskBesideColours = IsColour && any_of(Symbols, [](const GL_SYMBOL &Symbol) {
                                       return Symbol.getName() == "gl_SampleMask";
                                     });
   const uint32_t Maximum =

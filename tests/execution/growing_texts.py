@@ -230,6 +230,15 @@ SHADERS = {
     '#if with names': lambda n: write_main('', repeat('#if defined(M$) || $ * 3 > 7 && !defined(Q$)\n#define Q$ 1\n#else\n#define M$ 2\n#endif', n)),
     'products of matrices': lambda n: write_main('mat3 y = mat3(r), z = y;' + repeat('y *= z; z = y * z;', n) + 'p.xyz += y * z[n];'),
     'nested arrays': lambda n: write_main(f'float y{"[2]" * min(n.bit_length() - 1, 12)}; y{"[n]" * min(n.bit_length() - 1, 12)} = x; x += y{"[1]" * min(n.bit_length() - 1, 12)};'),
+    'discards in loops': lambda n: write_main(
+        repeat('for (int k = 0; k < n; ++k) { p = texture(t, p.xy); if (p.x > $.0) discard; } b[i].x = x;', n)),
+    'arrays changed in loops': lambda n: write_main(
+        repeat('{ float y[8] = a; for (int k = 0; k < n; ++k) y[k] += w[i & 7]; w = y; }', n)),
+    'structures exchanged in loops': lambda n: write_main(
+        repeat('for (int k = 0; k < n; ++k) { S y = s; s = h; h = y; s.b[k] = x; }', n)),
+    'elements of matrices by index': lambda n: write_main(repeat('r[i & 3][n] += r[n][i & 3]; if (x > $.0) r = m * r;', n)),
+    'mixed precisions': lambda n: write_main(
+        'mediump vec4 z = v; mediump int j = n;' + repeat('z = z * p + float(j); p += z; j += i + $; i ^= j;', n) + 'x += z.x;'),
 }
 
 

@@ -63,7 +63,7 @@ public:
     AU.addRequired<DominatorTreeWrapperPass>();
     AU.addRequired<LoopInfoWrapperPass>();
     AU.addRequired<ScalarEvolutionWrapperPass>();
-    AU.addRequired<UniformityAnalysis>();
+    AU.addRequired<LazyUniformityAnalysis>();
   }
   bool runOnFunction(Function &F) override;
 
@@ -131,7 +131,7 @@ static bool isSteady(const Value *V, const Loop &L, unsigned Depth = 0) {
 /// Does a counter end the loop, if nothing else does? With Known, only when it's the same for all:
 /// dropped pixels may have no sensible limits and steps.
 static bool hasCounter(const Loop &L, ScalarEvolution &SE,
-                       const UniformityAnalysis *Known = nullptr) {
+                       LazyUniformityAnalysis *Known = nullptr) {
   SmallVector<BasicBlock *, 4> Exiting;
   L.getExitingBlocks(Exiting);
   return any_of(Exiting, [&](const BasicBlock *Block) {
@@ -141,13 +141,14 @@ static bool hasCounter(const Loop &L, ScalarEvolution &SE,
       return false;
     auto Differs = [&](const SCEV *S) {
       auto *Unknown = dyn_cast<SCEVUnknown>(S);
-      return Unknown && !Known->isUniformOrConstant(Unknown->getValue());
+      return Unknown && Known->isNotUniform(Unknown->getValue());
     };
     auto Counts = [&](unsigned I) {
-      const Value *Limit = Compare->getOperand(1 - I);
+      Value *const Limit = Compare->getOperand(1 - I);
       auto *Counter = dyn_cast<SCEVAddRecExpr>(SE.getSCEV(Compare->getOperand(I)));
       return Counter && Counter->getLoop() == &L && isSteady(Limit, L) &&
-             (!Known || (Known->isUniformOrConstant(Limit) && !SCEVExprContains(Counter, Differs)));
+             (!Known || (!SCEVExprContains(SE.getSCEV(Limit), Differs) &&
+                         !SCEVExprContains(Counter, Differs)));
     };
     return Compare->getOperand(0)->getType()->isIntegerTy() && (Counts(0) || Counts(1));
   });
@@ -173,7 +174,7 @@ void LowerToKill::findWaysOut(ArrayRef<CallInst *> Kills, ArrayRef<CallInst *> D
     if (any_of(Block, isMeeting))
       addWaysTo(Block, ToWrites);
   }
-  auto &Uniformity = getAnalysis<UniformityAnalysis>();
+  auto &Uniformity = getAnalysis<LazyUniformityAnalysis>();
   for (Loop *L : Loops.getLoopsInPreorder()) {
     const unsigned Most = SE.getSmallConstantMaxTripCount(L);
     if ((Most == 0 || Most > MostRounds) && !hasCounter(*L, SE, &Uniformity))

@@ -36,9 +36,6 @@ uint32_t Linker::exportProgram() {
     dumpLinkResult(context, mCompileData.ShaderDumpFlags & DumpFlag::CompleteBinary);
   if (componentPackingAdjusted)
     metadata->strictMetadata = false;
-  // SPIR-V doesn't say how many views there are, the driver does.
-  if (isVulkan && !mCompileData.program.numViews)
-    mCompileData.program.numViews = mCompileData.NumViews;
   return context.exportResults(*metadata);
 }
 

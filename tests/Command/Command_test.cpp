@@ -74,6 +74,8 @@ TEST_F(Command, SaysWhatIsWrong) {
   write("chip.ll", "target triple = \"q999v1-mobile-win32\"\n" + Kernel + "  ret void\n}");
   write("double.ll", Kernel + "  %x = fadd double 1.0, 2.0\n  ret void\n}");
   write("inline.ll", Kernel + "  call void asm sideeffect \"mvo;\", \"\"()\n  ret void\n}");
+  write("half.ll", Kernel + "  %x = call i32 asm sideeffect \"cov.u16u32 $0, $1.lo;\", "
+                            "\"=r,r\"(i32 7)\n  ret void\n}");
   write("space.ll", Kernel + "  store i32 1, i32 addrspace(12)* null\n  ret void\n}");
   write("private.ll", Kernel + "  %x = alloca [1000000000 x i8]\n  ret void\n}");
   write("length.ll", Kernel + "  %n = call i32 @llvm.opencl.get.local.id(i32 0)\n"
@@ -133,6 +135,7 @@ TEST_F(Command, SaysWhatIsWrong) {
       {"double.ll", 1, "double.ll: error: 'k' uses double, which isn't supported"},
       {"inline.ll", 1,
        "inline.ll: error: <INLINE_ASSEMBLY>:1 error BadMnemonic: 'mvo' is not a valid mnemonic"},
+      {"half.ll", 1, "half.ll: error: .lo is not available on reg"}, // only with a common pool
       {"space.ll", 1, "space.ll: error: 'k' uses address space 12"},
       {"private.ll", 1, "private.ll: error: 'k' has a variable of 1000000000 bytes"},
       {"length.ll", 1, "length.ll: error: 'k' has an array whose size only run time knows"},

@@ -62,6 +62,9 @@ bool isMistakeInShader(StringRef Message) {
                                                "Bad $ operand number",
                                                "Badly formed .s<index>",
                                                "Unrecognized trailing reg",
+                                               ".lo is not available",
+                                               ".hi is not available",
+                                               ".full is not available",
                                                "Swizzle component",
                                                "Register ID '&'"};
   return any_of(Mistakes, [&](StringRef Mistake) { return Message.startswith(Mistake); });

@@ -88,7 +88,8 @@ int ZGPURegAlloc::checkPhysRegConstraints(MCRegister PhysReg, Register Reg) cons
   if (ZRI->getEncodingValue(PhysReg) >= FirstOutOfInitialReach &&
       (StartsEarly(Reg) || any_of(getAliasMembers(Reg), StartsEarly)))
     return 0;
-  if (!hasPartInAsm(Reg))
+  // Without a common pool no register has parts: any will do, and the encoder refuses the text.
+  if (!MergedRegFile || !hasPartInAsm(Reg))
     return 1;
   // A half has a full register when it lies at its start, and then its group does.
   auto [Type, Word] = ZGPURI::getRegAllocationHint(*MF, Reg);

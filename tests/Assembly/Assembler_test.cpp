@@ -558,6 +558,29 @@ TEST(Assembler, ListingAssemblesToTheSameObject) {
   }
 }
 
+/// The driver tells the GPU where the preamble ends.
+TEST(Assembler, EditedListingMovesTheEndOfThePreamble) {
+  using Record = std::array<uint32_t, 32>;
+  AssemblyResult Given = parseAssembly("dcl_sm CS; shps L; nop; shpe; L: end;", {});
+  ASSERT_TRUE(Given.program);
+  ShaderObject Object = encodeProgram(*Given.program);
+  Object.firstRecord<Record>(SECT_SHADER_INFO)[shader_info::PreambleEnd] = 2;
+  std::string Bytes, Listing;
+  raw_string_ostream BytesOS(Bytes), OS(Listing);
+  ASSERT_TRUE(writeShaderObject(BytesOS, Object));
+  ASSERT_EQ(printShaderObjectAsAssembly(OS, ShaderObjectReader(BytesOS.str())), 0u);
+  for (uint32_t NumAdded : {0, 1, 3}) {
+    std::string Text = OS.str();
+    for (uint32_t I = 0; I < NumAdded; ++I)
+      Text.insert(Text.find("nop;"), "nop;\n");
+    AssemblyResult Edited = parseAssembly(Text, {});
+    ASSERT_TRUE(Edited.program) << getMessages(Text);
+    const ShaderObject Result = encodeProgram(*Edited.program);
+    EXPECT_EQ(Result.records<Record>(SECT_SHADER_INFO).front()[shader_info::PreambleEnd],
+              2 + NumAdded);
+  }
+}
+
 /// As the compiler writes them, so that nothing of an operand can be lost on the way.
 TEST(Assembler, InstructionsComeBackAsTheyWere) {
   const char *Cases[] = {"(ss)(rpt1) mad.f32 (clamp)r1.x, (neg)(r)r2.x, r3.y, (neg)c4.z;",

@@ -33,6 +33,7 @@ constexpr uint32_t MetadataFlags = 8;
 constexpr uint32_t FullScalarRegs = 9;
 constexpr uint32_t HalfScalarRegs = 10;
 constexpr uint32_t ConstantRamMode = 16;
+constexpr uint32_t PreambleEnd = 23; ///< 0 without an early preamble
 } // namespace shader_info
 namespace compute_stage { // SECT_COMPUTE_STAGE
 constexpr uint32_t LocalIdRegister = 5;

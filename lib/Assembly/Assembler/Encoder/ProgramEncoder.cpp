@@ -167,6 +167,12 @@ static void encodeShaderInfo(ShaderObject &Object, const AsmProgram &Program) {
   });
   if (Program.erratumWorkaround)
     Info[MetadataFlags] |= HasErratumWorkaround;
+
+  // Only the base object says that there is an early preamble; edited code can move its end.
+  if (Info[PreambleEnd])
+    for (size_t I = 0; I < Program.instructions.size(); ++I)
+      if (Program.instructions[I].opcode == Opcode::SHPE)
+        Info[PreambleEnd] = I;
 }
 
 //===----------------------------------------------------------------------===//

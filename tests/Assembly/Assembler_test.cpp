@@ -558,13 +558,23 @@ TEST(Assembler, ListingAssemblesToTheSameObject) {
   }
 }
 
-/// The driver tells the GPU where the preamble ends.
-TEST(Assembler, EditedListingMovesTheEndOfThePreamble) {
+/// The driver tells the GPU where a kernel begins, and where a preamble ends.
+TEST(Assembler, EditedListingMovesWhatStandsBehind) {
   using Record = std::array<uint32_t, 32>;
-  AssemblyResult Given = parseAssembly("dcl_sm CS; shps L; nop; shpe; L: end;", {});
+  AssemblyResult Given = parseAssembly("nop; ret; shps L; shpe; L: end;", {});
   ASSERT_TRUE(Given.program);
   ShaderObject Object = encodeProgram(*Given.program);
-  Object.firstRecord<Record>(SECT_SHADER_INFO)[shader_info::PreambleEnd] = 2;
+  Object.firstRecord<Record>(SECT_SHADER_INFO)[shader_info::PreambleEnd] = 3;
+  struct {
+    KernelSectionHeader Header = {};
+    ZGPUObjKernelSymbol Kernel = {};
+  } Kernels;
+  Kernels.Header.numKernels = 1;
+  Kernels.Kernel.length = sizeof(Kernels.Kernel);
+  Kernels.Kernel.entry = 2;
+  const auto *First = reinterpret_cast<const uint8_t *>(&Kernels);
+  Object.sections[SECT_KERNELS].bytes.assign(First, First + sizeof(Kernels));
+  Object.sections[SECT_KERNELS].count = 1;
   std::string Bytes, Listing;
   raw_string_ostream BytesOS(Bytes), OS(Listing);
   ASSERT_TRUE(writeShaderObject(BytesOS, Object));
@@ -577,7 +587,9 @@ TEST(Assembler, EditedListingMovesTheEndOfThePreamble) {
     ASSERT_TRUE(Edited.program) << getMessages(Text);
     const ShaderObject Result = encodeProgram(*Edited.program);
     EXPECT_EQ(Result.records<Record>(SECT_SHADER_INFO).front()[shader_info::PreambleEnd],
-              2 + NumAdded);
+              3 + NumAdded);
+    std::memcpy(&Kernels, Result.sections[SECT_KERNELS].bytes.data(), sizeof(Kernels));
+    EXPECT_EQ(Kernels.Kernel.entry, 2 + NumAdded);
   }
 }
 

@@ -8,6 +8,7 @@
 #include "Assembly/Assembler/Encoder/ProgramEncoder.h"
 #include "Assembly/Assembler/Encoder/Encoder.h"
 #include "Assembly/Assembler/Tables/InstructionTable.h"
+#include "Assembly/Disassembler/Decoder.h"
 #include "Foundation/Crc32.h"
 #include "ShaderObject/Records.h"
 #include "llvm/Support/Endian.h"
@@ -33,11 +34,51 @@ constexpr uint32_t HasErratumWorkaround = 1 << 26;
 
 } // namespace
 
+/// The words at which functions and kernels can begin: the first one, and those behind an end.
+static std::vector<uint32_t> findStarts(const ShaderObject &Object, uint32_t Arch) {
+  std::vector<uint32_t> Starts = {0};
+  uint32_t Place = 0;
+  ISAInstruction Instruction;
+  for (uint64_t Word : Object.records<uint64_t>(SECT_SHADER_CODE)) {
+    decodeISAWord(Arch, Word, Instruction);
+    ++Place;
+    if (Instruction.opcode == Opcode::RET || Instruction.opcode == Opcode::END)
+      Starts.push_back(Place);
+  }
+  return Starts;
+}
+
+/// Kernels stand behind the functions that they call. When those have been edited, kernels begin at
+/// other words than in the base object.
+static void moveKernels(ShaderObject &Object, ArrayRef<uint32_t> Before, ArrayRef<uint32_t> Now) {
+  std::vector<uint8_t> &Bytes = Object.sections[SECT_KERNELS].bytes;
+  if (Before.size() != Now.size() || Bytes.size() < sizeof(KernelSectionHeader))
+    return;
+  KernelSectionHeader Header;
+  std::memcpy(&Header, Bytes.data(), sizeof(Header));
+  size_t Place = sizeof(Header);
+  for (uint32_t I = 0; I < Header.numKernels; ++I) {
+    ZGPUObjKernelSymbol Kernel;
+    if (Bytes.size() - Place < sizeof(Kernel))
+      return;
+    std::memcpy(&Kernel, &Bytes[Place], sizeof(Kernel));
+    if (Kernel.length < sizeof(Kernel) || Kernel.length > Bytes.size() - Place)
+      return;
+    const auto *Start = find(Before, Kernel.entry);
+    if (Start != Before.end())
+      Kernel.entry = Now[Start - Before.begin()];
+    std::memcpy(&Bytes[Place], &Kernel, sizeof(Kernel));
+    Place += Kernel.length;
+  }
+}
+
 ShaderObject encodeProgram(const AsmProgram &Program) {
   ShaderObject Object;
   if (Program.baseObject)
     readShaderObject(*Program.baseObject, Object); // the declaration was refused if it is damaged
+  const std::vector<uint32_t> Starts = findStarts(Object, Program.architecture);
   Object.setCode(encodeInstructions(Program));
+  moveKernels(Object, Starts, findStarts(Object, Program.architecture));
   encodeMetadata(Object, Program);
   updateKernelChecksums(Object);
   return Object;

@@ -90,7 +90,9 @@ ConstantBuffers::Reader::Reader(ConstantBuffers &Buffers, const CBLocation &Loca
 /// Robust access reads nothing outside of what the draw has bound.
 Value *ConstantBuffers::Reader::holdInRange(Value *Index, unsigned UnitBytes, Value *&IsOutside) {
   Value *First = Builder.CreateLShr(Where.PerDraw->Start, Log2_32(UnitBytes));
-  Value *End = Builder.CreateLShr(Where.PerDraw->End, Log2_32(UnitBytes));
+  // A block may end within a row.
+  Value *End = Builder.CreateLShr(
+      Builder.CreateAdd(Where.PerDraw->End, Builder.getInt32(UnitBytes - 1)), Log2_32(UnitBytes));
   if (State.Options.ReadsZerosOutside)
     IsOutside =
         Builder.CreateOr(Builder.CreateICmpSLT(Index, First), Builder.CreateICmpSGE(Index, End));

@@ -201,6 +201,21 @@ Value *limitBlockIndex(CodeGenHelper &Builder, Value *Index, uint32_t Length) {
                                {Index, ConstantInt::get(Builder.mInt32Ty, Length - 1)});
 }
 
+uint32_t getFarthestElement(uint32_t Stride) {
+  // Some bytes are left, since the places of the array and of the element's parts are added.
+  constexpr uint32_t FarBehind = 0xF0000000;
+  return FarBehind / std::max(Stride, 1u);
+}
+
+Value *limitElementIndex(CodeGenHelper &Builder, Value *Index, uint32_t Stride, bool IsUniform) {
+  constexpr uint32_t WordBytes = 4, RowBytes = 16;
+  if (Stride <= (IsUniform ? RowBytes : WordBytes) ||
+      !Builder.getStageOptions().EnableRobustBufferAccess2)
+    return Index;
+  return Builder.callIntrinsic(zgpu::Intrinsic::zgpu_umin, Builder.mInt32Ty,
+                               {Index, ConstantInt::get(Builder.mInt32Ty, getFarthestElement(Stride))});
+}
+
 static Value *createResourceIndexCall(CodeGenHelper &Builder, Value *Base, Value *Index,
                                       unsigned IntrinsicID,
                                       ArrayRef<zgpu::ResourceUsage> Resources) {

@@ -16,6 +16,13 @@ namespace zcc {
 /// nobody trusts would find the descriptors of others behind it. Only the driver knows a Length of
 /// 0.
 llvm::Value *limitBlockIndex(CodeGenHelper &Builder, llvm::Value *Index, uint32_t Length);
+/// An element of a buffer that lies behind the end of each, but has a place that doesn't wrap.
+uint32_t getFarthestElement(uint32_t Stride);
+/// The index of an element in a buffer. Buffers count in words, uniform ones in rows, and what is
+/// far behind the end must not come back into the buffer when its number is multiplied. Only strict
+/// robust access cares.
+llvm::Value *limitElementIndex(CodeGenHelper &Builder, llvm::Value *Index, uint32_t Stride,
+                               bool IsUniform);
 /// The address of an element of an array of blocks, chosen at run time.
 llvm::Value *createUboIndex(CodeGenHelper &Builder, llvm::Value *Base, llvm::Value *Index,
                             llvm::ArrayRef<zgpu::ResourceUsage> Resources);

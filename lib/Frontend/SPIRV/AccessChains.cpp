@@ -444,7 +444,16 @@ void SPVCodegen::addIndexOffset(Chain &C, ByteOffset &Offset) {
                           std::min<int64_t>(std::max<int64_t>(*Constant, 0), Type.data2 - 1))
                     : None;
   };
-  auto Dynamic = [&] { return Constant ? nullptr : getIndexValue(IndexId); };
+  auto Add = [&](Optional<int64_t> Known, uint32_t Stride) {
+    Value *Index = Known ? nullptr : getIndexValue(IndexId);
+    if (C.storageClass == StorageClassPhysicalStorageBuffer)
+      return Offset.add(Known, Index, Stride);
+    if (Known)
+      Known = std::min<int64_t>(*Known, getFarthestElement(Stride));
+    else
+      Index = limitElementIndex(mCGHelper, Index, Stride, C.base->has(OperandFlag::Constant));
+    Offset.add(Known, Index, Stride);
+  };
 
   switch (Type.kind) {
   case SPVTypeKind::Struct: {
@@ -464,13 +473,12 @@ void SPVCodegen::addIndexOffset(Chain &C, ByteOffset &Offset) {
     return;
   }
   case SPVTypeKind::Array:
-    Offset.add(Constant, Dynamic(), getElementStride(Type));
+    Add(Constant, getElementStride(Type));
     C.typeId = Type.data1;
     return;
   case SPVTypeKind::Matrix:
     assert(C.layout.matrixStride > 0 && "a matrix in a buffer has no stride");
-    Offset.add(Clamped(), Dynamic(),
-               C.layout.rowMajor ? getComponentSize(Type) : C.layout.matrixStride);
+    Add(Clamped(), C.layout.rowMajor ? getComponentSize(Type) : C.layout.matrixStride);
     if (!C.layout.rowMajor)
       C.layout.matrixStride = -1;
     C.typeId = Type.data1;
@@ -478,14 +486,14 @@ void SPVCodegen::addIndexOffset(Chain &C, ByteOffset &Offset) {
   case SPVTypeKind::Vector:
     C.typeId = Type.data1;
     if (C.layout.rowMajor) { // of a column whose components lie in different rows
-      Offset.add(Clamped(), Dynamic(), C.layout.matrixStride);
+      Add(Clamped(), C.layout.matrixStride);
       C.layout.rowMajor = false;
       C.layout.matrixStride = -1;
     } else if (Constant && C.base->has(OperandFlag::Constant) &&
                !isVkPointerType(mCGHelper, C.address->getType())) {
       C.component = *Clamped();
     } else {
-      Offset.add(Clamped(), Dynamic(), getComponentSize(Type));
+      Add(Clamped(), getComponentSize(Type));
     }
     return;
   default:

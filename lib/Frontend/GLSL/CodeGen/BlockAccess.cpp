@@ -155,7 +155,7 @@ Operand *Codegen::visitBlockIndex(BinaryNode *Node) {
     uint32_t Stride = Type.isArray() ? getArrayStrideForGlslType(Builder, Type)
                                      : getMatrixStrideForGlslType(Builder, Type);
     Name = S->name + "[" + std::to_string(Type.isUnsizedArray() ? 0 : Index) + "]";
-    Offset = Index * Stride;
+    Offset = std::min<uint32_t>(Index, getFarthestElement(Stride)) * Stride;
   } else {
     const GlslType &Field = *(*Type.structure)[Index].type;
     Name = S->name + "." + Field.getFieldName().str();
@@ -190,6 +190,7 @@ Operand *Codegen::visitBlockIndirectIndex(BinaryNode *Node) {
   assert(S && Address && "indexing a null pointer");
   uint32_t Stride = Type.isArray() ? getArrayStrideForGlslType(Builder, Type)
                                    : getMatrixStrideForGlslType(Builder, Type);
+  Index = limitElementIndex(Builder, Index, Stride, !Node->isInSSBO());
   Operand *Part = createDynamicElementAddressOperand(Builder, Address, Index, Stride);
   Symbol *M =
       makePartSymbol(getSymbolTypeForGlslType(Builder, Node->getType()), S->name + "[*]", S);

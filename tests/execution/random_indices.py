@@ -318,7 +318,10 @@ class Module(TypedWriter):
 
 
 def write(seed):
-    module = Module(seed)
+    return write_files(seed, Module(seed))
+
+
+def write_files(seed, module):
     test = ''.join(line for p in module.places for line in p.write_test(seed))
     return {f'{seed}.comp.spv': module.get_bytes(),
             **{f'{seed}.{p.binding}.bin': p.get_bytes(p.first[0]) for p in module.places if p.storage == PHYSICAL},

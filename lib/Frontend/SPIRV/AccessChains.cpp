@@ -21,6 +21,7 @@
 #include "Frontend/Builder/Conversions.h"
 #include "Frontend/Builder/SPIRVTypes.h"
 #include "Frontend/SPIRV/SPVCodegen.h"
+#include "Request/CompileData.h"
 #include "llvm/Support/MathExtras.h"
 
 using namespace llvm;
@@ -435,6 +436,16 @@ void SPVCodegen::enterBlockArray(Chain &C) {
     assert(0 && "an array of blocks has no address");
 }
 
+/// The lower half of a long index may name an element that is there, though the whole one doesn't.
+/// Only strict robust access cares.
+static Value *limitLongIndex(CodeGenHelper &Builder, Value *Long, Value *Index) {
+  if (!Long->getType()->isIntegerTy(64) || !Builder.getStageOptions().EnableRobustBufferAccess2)
+    return Index;
+  Value *Same = Builder.createCmp(
+      CmpInst::ICMP_EQ, Builder.createCast(Instruction::SExt, Index, Long->getType()), Long);
+  return Builder.createSelect(Same, Index, ConstantInt::get(Index->getType(), INT32_MAX));
+}
+
 void SPVCodegen::addIndexOffset(Chain &C, ByteOffset &Offset) {
   const SPVTypeRecord &Type = getType(C.typeId);
   const uint32_t IndexId = C.takeIndex();
@@ -448,10 +459,13 @@ void SPVCodegen::addIndexOffset(Chain &C, ByteOffset &Offset) {
     Value *Index = Known ? nullptr : getIndexValue(IndexId);
     if (C.storageClass == StorageClassPhysicalStorageBuffer)
       return Offset.add(Known, Index, Stride);
-    if (Known)
+    if (Known) {
       Known = std::min<int64_t>(*Known, getFarthestElement(Stride));
-    else
+    } else {
+      Value *Long = mCGHelper.getOperandValue(getIdOperand(IndexId)).mValues[0];
+      Index = limitLongIndex(mCGHelper, Long, Index);
       Index = limitElementIndex(mCGHelper, Index, Stride, C.base->has(OperandFlag::Constant));
+    }
     Offset.add(Known, Index, Stride);
   };
 

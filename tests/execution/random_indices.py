@@ -318,7 +318,10 @@ class Module(TypedWriter):
 
 
 def write(seed):
-    return write_files(seed, Module(seed))
+    files = write_files(seed, Module(seed))
+    # For buffers that each draw binds elsewhere. All are there to their end.
+    files[f'{seed}.comp.spv.test'] += 'uniform $DynamicDescriptorUpperBound i32 20 * 1000000\n'
+    return files
 
 
 def write_files(seed, module):

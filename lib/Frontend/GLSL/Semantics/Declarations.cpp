@@ -438,6 +438,8 @@ VariableSymbol *ParseContext::declareArraySymbol(uint32_t Location, StringRef Na
       error(Location, "Non-zero positive array size needs to be specified", Name);
       return nullptr;
     }
+    if (IsOpenOutput && !Type.arraySize) // whoever knows the size has checked it
+      checkInterfaceArrays(Type, getDimensions(GlslType(Type)), Name, Location);
     Variable = new VariableSymbol(Name, GlslType(Type));
     Variable->type.array = true;
     noteSharedVariable(*Variable);
@@ -484,7 +486,7 @@ void ParseContext::checkInterfaceArrays(const ParsedType &Type, ArrayRef<uint32_
     else if (isVaryingIn(Q))
       error(Location, "", Name, "Do not support array of array input");
   } else if (Dimensions.size() == 1 && Type.basicType == BasicType::Structure && !Type.ioBlock) {
-    if (Q == EvqVaryingIn || Q == EvqVaryingOut)
+    if (Q == EvqVaryingIn || Q == EvqVaryingOut || (Q == EvqOutput && stage != GlslTessControl))
       error(Location, "", Name, "array of struct varying is not supported");
     else if (IsPatch)
       error(Location, "", Name, "array of struct per-patch input/output is not allowed");

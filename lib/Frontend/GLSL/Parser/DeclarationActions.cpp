@@ -44,6 +44,18 @@ void GlslActions::declareVariable(ParserValue &Declaration, const ParserValue &N
   if (!Declaration.type)
     return declareInvariant(Name);
   ParsedType &Type = *Declaration.type;
+  if (Es3 && Type.isArray && isInterface(Type.qualifier)) { // `in S[3] a` is `in S a[3]`
+    ParsedType Element = Type;
+    Element.isArray = false;
+    Element.arraySize = 0;
+    Element.arrayDimensions = nullptr;
+    ParserValue Elements = Declaration;
+    Elements.type = &Element;
+    auto *Dimensions = GlslType::newArrayDimensions();
+    *Dimensions = *Type.arrayDimensions;
+    return is_contained(*Dimensions, 0u) ? declareUnsizedArray(Elements, Name, Dimensions)
+                                         : declareArray(Elements, Name, Dimensions);
+  }
   if (Context.stage == GlslCompute)
     Context.rejectComputeInterface(Type.line, Type);
   if (Es3 && Type.qualifier != EvqInput && Type.qualifier != EvqOutput && Type.isArray &&

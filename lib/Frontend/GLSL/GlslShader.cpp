@@ -176,6 +176,22 @@ bool GlslShader::isStageSupported() {
   }
 }
 
+/// `out float a[]` is as long as its highest index says.
+static void sizeOpenOutputs(ArrayRef<VariableSymbol *> Variables) {
+  for (VariableSymbol *Variable : Variables) {
+    const GlslType &Type = Variable->type;
+    if (Type.qualifier != EvqOutput || !Type.isUnsizedArray() || !Type.implicitArraySize)
+      continue;
+    SmallVector<uint32_t, 4> Dimensions = getDimensions(Type);
+    if (Dimensions.empty())
+      Dimensions.push_back(0);
+    Dimensions.front() = Type.implicitArraySize;
+    setDimensions(Variable->type, Dimensions);
+    for (GlslType *Use = Variable->arrayInformationType; Use; Use = Use->nextReference)
+      setDimensions(*Use, Dimensions);
+  }
+}
+
 bool GlslShader::completeStage() {
   bool HasViews = context.stage == GlslVertex || context.stage == GlslGeometry ||
                   context.stage == GlslTessEvaluation;
@@ -193,6 +209,7 @@ bool GlslShader::completeStage() {
       context.addDeferredError(DeferredError::InvalidOutputVertices);
     break;
   case GlslTessEvaluation:
+    sizeOpenOutputs(context.declaredSymbols);
     if (Tess.primitiveMode == TessInfo::NoMode)
       context.addDeferredError(DeferredError::NoTessellationPrimitive);
     if (Tess.ordering == TessInfo::NoOrdering && !context.isVulkan())

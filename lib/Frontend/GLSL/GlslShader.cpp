@@ -176,19 +176,26 @@ bool GlslShader::isStageSupported() {
   }
 }
 
-/// `out float a[]` is as long as its highest index says.
-static void sizeOpenOutputs(ArrayRef<VariableSymbol *> Variables) {
-  for (VariableSymbol *Variable : Variables) {
-    const GlslType &Type = Variable->type;
-    if (Type.qualifier != EvqOutput || !Type.isUnsizedArray() || !Type.implicitArraySize)
-      continue;
-    SmallVector<uint32_t, 4> Dimensions = getDimensions(Type);
+/// `out float a[]` is as long as its highest index says, and so are the members of a block.
+static void sizeOpenOutputs(ParseContext &Context) {
+  auto Resize = [](VariableSymbol &Variable, uint32_t Size) {
+    SmallVector<uint32_t, 4> Dimensions = getDimensions(Variable.type);
     if (Dimensions.empty())
       Dimensions.push_back(0);
-    Dimensions.front() = Type.implicitArraySize;
-    setDimensions(Variable->type, Dimensions);
-    for (GlslType *Use = Variable->arrayInformationType; Use; Use = Use->nextReference)
+    Dimensions.front() = Size;
+    setDimensions(Variable.type, Dimensions);
+    for (GlslType *Use = Variable.arrayInformationType; Use; Use = Use->nextReference)
       setDimensions(*Use, Dimensions);
+  };
+  for (VariableSymbol *Variable : Context.declaredSymbols) {
+    if (Variable->type.qualifier != EvqOutput || !Variable->type.isUnsizedArray())
+      continue;
+    SymbolBase *Found = Context.symbolTable.find(StringRef(Variable->name).split('.').first);
+    VariableSymbol *Whole = Found ? Found->getAsVariable() : nullptr;
+    if (const uint32_t Size = Whole ? Whole->type.implicitArraySize : 0) {
+      Resize(*Variable, Size);
+      Resize(*Whole, Size);
+    }
   }
 }
 
@@ -209,7 +216,7 @@ bool GlslShader::completeStage() {
       context.addDeferredError(DeferredError::InvalidOutputVertices);
     break;
   case GlslTessEvaluation:
-    sizeOpenOutputs(context.declaredSymbols);
+    sizeOpenOutputs(context);
     if (Tess.primitiveMode == TessInfo::NoMode)
       context.addDeferredError(DeferredError::NoTessellationPrimitive);
     if (Tess.ordering == TessInfo::NoOrdering && !context.isVulkan())

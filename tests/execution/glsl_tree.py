@@ -286,8 +286,9 @@ class Tree:
             name = self.next()
             if not NAME.fullmatch(name):
                 raise NotRead(f'{name} is no name')
+            token = self.at - 1
             variable = Variable(name, self.add_sizes(type_), qualifiers, role, statement)
-            variable.token = self.at - 1
+            variable.token = token
             if self.accept('='):
                 value = self.read_initializer()
                 if 'const' in qualifiers or role == 'global':
@@ -557,7 +558,7 @@ class Tree:
         variable = root.value if root.kind == 'name' else None
         type_ = node.type or ''
         if (self.version == 100 or OPAQUE.match(type_) or type_.startswith('block')
-                or (variable and 'out' in variable.qualifiers and self.stage in ('frag', 'tesc') and variable.role == 'global')
+                or (variable and {'out', 'inout'} & set(variable.qualifiers) and self.stage in ('frag', 'tesc') and variable.role == 'global')
                 or (root.kind == 'name' and self.tokens[root.first].startswith('gl_'))):
             self.fix(index)
 

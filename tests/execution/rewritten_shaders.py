@@ -7,7 +7,8 @@
   --from FOLDER                                    takes the shaders there, too
 
 A rewrite changes one place. Up to thirty stand on top of each other: code moves into conditions, loops, functions and
-arrays, uniforms hide constants, and code of other shaders stands where it never runs.
+arrays, values live in blocks of any layout, in buffers, in shared memory and between stages, uniforms hide constants, macros
+stand for expressions, and code of other shaders stands where it never runs.
 
   ctest rewritten_shaders: --run 100 169
 """
@@ -59,7 +60,7 @@ LEFT_OUT = re.compile(r'^\s*#\s*(if|undef|error|line)|__LINE__|constant_id|resul
                       r'|have words for these names|is a free name|works behind it|has had his turn|waits for the one behind it'
                       r'|while ?\([^;]*atomic(CompSwap|Exchange)|a lock look in many ways'
                       r'|\b(?P<type>[A-Za-z]\w*) (?P=type) =|\[\d{4}\]|calcBlockInfo|goes on to the end'
-                      r'|takes algebra|local_size_x_id', re.M)
+                      r'|takes algebra|stay in a loop that counts|local_size_x_id', re.M)
 
 
 def layout_text(tokens):
@@ -78,7 +79,7 @@ class Stage:
             with open(f'{path}.test') as file:
                 self.test += [line if line.startswith('//') else f'// {line}' for line in file.read().split('\n') if line]
         self.read(text)
-        self.names = 0
+        self.names, self.is_alone, self.vertices = 0, False, None
         self.normalize()
 
     def read(self, text):
@@ -112,6 +113,32 @@ class Stage:
                     head = ' '.join(self.tree.tokens[node.first:node.variables[0].token])
                     edits += [(v.token - 1, v.token, f'; {head}') for v in node.variables[1:]]
         self.apply(edits)
+
+    def write_macros(self, rng):
+        """The text with macros for some expressions, with lines that go on, comments and conditions."""
+        tokens, macros, names = list(self.tree.tokens), [], 0
+        nodes = [n for n in self.tree.expressions if n.function and n.kind != 'comma' and 1 <= n.last - n.first < 40]
+        for node in rng.sample(nodes, min(len(nodes), rng.choice([1, 5, 20]))):
+            if None in tokens[node.first:node.last] or any('#' in t or 'm_macro' in t for t in tokens[node.first:node.last]):
+                continue
+            names += 1
+            name, inside = f'm_macro{names}', [p for p in node.parts if p.kind != 'comma' and p.last > p.first]
+            used = rng.sample(inside, rng.randrange(len(inside) + 1)) if node.kind != 'brackets' else []
+            text, arguments, at = [], [], node.first
+            for i, part in enumerate(sorted(used, key=lambda n: n.first)):
+                text += [*tokens[at:part.first], f'p{i}_']
+                arguments.append(' '.join(tokens[part.first:part.last]))
+                at = part.last
+            text += tokens[at:node.last]
+            head = f'{name}({", ".join(f"p{i}_" for i in range(len(arguments)))})' if arguments or rng.random() < .3 else name
+            call = f'{name} ({rng.choice([" , ", ",", " /* ) */ , "]).join(arguments)})' if '(' in head else name
+            space = rng.choice([' ', ' ', ' /* , */ ', ' \\\n ' if self.tree.version >= 300 else '\t'])
+            macros.append(f'#define {head} {space.join(text)}')
+            if rng.random() < .3:
+                macros[-1] = f'#if !defined({name}) && (__VERSION__ >= 100 || m_nothing)\n{macros[-1]}\n#else\n#error no\n#endif'
+            tokens[node.first:node.last] = [call] + [None] * (node.last - node.first - 1)
+        body = layout_text([t for t in tokens if t is not None])
+        return '\n'.join([*self.tree.directives[:1], *self.test, *self.tree.directives[1:], *macros, body]) + '\n'
 
     def new_name(self):
         self.names += 1
@@ -203,8 +230,8 @@ class Rewriter:
         return self.random.choice(FALSE + ([] if is_together or self.tree.version == 100 else OWN_FALSE.get(self.extension, []) * 4))
 
     def either(self, is_together):
-        """A condition that nobody knows."""
-        own = [] if is_together or self.tree.version == 100 else EITHER.get(self.extension, [])
+        """A condition that nobody knows. Invocations that count together keep their order."""
+        own = [] if is_together or 'atomicAdd' in self.tree.tokens or self.tree.version == 100 else EITHER.get(self.extension, [])
         return self.random.choice(own or [*TRUE, *FALSE])
 
     def find_locals(self, node):
@@ -372,7 +399,7 @@ class Rewriter:
                 or not set(donor.directives[1:]) <= set(self.tree.directives[1:])
                 # Its textures have no texels, and a preamble may fetch what the shader never asks for.
                 or any(t == 'gl_FragData' or t.startswith(('interpolateAt', 'texelFetch')) for t in donor.tokens)
-                or any(v.type.startswith('block') or 'buffer' in v.qualifiers or 'image' in v.type or '[]' in v.type
+                or any(v.type.startswith('block') or {'buffer', 'inout'} & set(v.qualifiers) or 'image' in v.type or '[]' in v.type
                        or 'atomic' in v.type for v in donor.globals.values())):
             return None
         names |= {'gl_FragColor'}
@@ -402,7 +429,8 @@ class Rewriter:
         places = [(b, i) for b in self.tree.statements if b.kind == 'block' for i, n in enumerate(b.parts[:-1])
                   if n.kind == 'if' and len(n.parts) == 2 and n.parts[1].kind == 'block' and n.parts[1].parts
                   and n.parts[1].parts[-1].kind in ('return', 'break', 'continue', 'discard')
-                  and not any(p.kind == 'case' for p in b.parts[i:])]
+                  and not any(p.kind == 'case' for p in b.parts[i:])
+                  and not ('discard' in self.tree.jumps(n) and any(map(self.is_together, b.parts[i:])))]
         if not places:
             return None
         block, i = self.random.choice(places)
@@ -455,6 +483,8 @@ class Rewriter:
 
     def swap(self):
         """Two statements that don't need each other."""
+        if any('one-memory' in line for line in self.stage.test):
+            return None
         places = [(a, b) for block in self.tree.statements if block.kind == 'block' for a, b in zip(block.parts, block.parts[1:])
                   if a.kind in ('expression', 'declaration') and b.kind in ('expression', 'declaration')]
         self.random.shuffle(places)
@@ -715,11 +745,364 @@ class Rewriter:
         return [(node.first, node.last, f'(!(!{a} {"||" if node.value == "&&" else "&&"} !{b}))')]
 
 
+    # Where values live
+
+    def take_uniforms(self):
+        """Some plain uniforms whose values the test has: [(first token, last token, variable, words)]."""
+        found = []
+        for kind, first, last, variables in self.tree.top:
+            v = variables[0] if kind == 'variables' and len(variables or ()) == 1 else None
+            if not v or 'uniform' not in v.qualifiers or not re.fullmatch(r'\w+(\[\d+\])?', v.type):
+                continue
+            count = self.count_components(v.type)
+            values = [line.split()[3:] for line in self.stage.test if line.split()[1:3] == ['uniform', v.name]]
+            if count and len(values) == 1 and len(values[0]) == count + 1 and not {'|', '*'} & set(values[0]):
+                found.append((first, last, v, read_words(*values[0])))
+        return self.random.sample(found, min(len(found), self.random.choice([1, 3, 9])))
+
+    def put_in_block(self):
+        """Uniforms become members of a uniform or storage block, in a layout of its own."""
+        found = self.stage.is_alone and self.tree.version >= 300 and self.take_uniforms()
+        if not found:
+            return None
+        block, pad = self.stage.new_name(), self.stage.new_name()
+        in_buffer = self.tree.version >= 310 and self.extension != 'vert' and self.chance(.4)
+        layout = 'std430' if in_buffer and self.chance(.6) else 'std140'
+        is_row, words, members = self.chance(.4), [], f'highp {self.random.choice(["float", "vec2", "vec3"])} {pad};'
+        words = [7] * split(members.split()[1])[1]
+        form = self.random.choice(['plain', 'named', 'structure', 'array'])
+        if form in ('structure', 'array'):
+            inner, align = [], 4 if layout == 'std140' else 1
+            for _, _, v, values in found:
+                align = max(align, lay_out(inner, v.type, values, layout, is_row))
+            pad_words(inner, align)
+            pad_words(words, align)
+            words += inner * (3 if form == 'array' else 1)
+        else:
+            for _, _, v, values in found:
+                lay_out(words, v.type, values, layout, is_row)
+        text = ' '.join(f'{v.precision} {v.type} {v.name};' for _, _, v, _ in found)
+        head = f'layout({layout}, {"row_major" if is_row else "column_major"}) {"readonly buffer" if in_buffer else "uniform"} {block}'
+        if form == 'plain':
+            text, prefix = f'{head} {{ {members} {text} }};', ''
+        elif form == 'named':
+            text, prefix = f'{head} {{ {members} {text} }} {block}b;', f'{block}b.'
+        else:
+            size, index = ('[3]', f'[{self.random.choice(["m_i0", "m_i1", "2"])}]') if form == 'array' else ('', '')
+            text = f'struct {block}s {{ {text} }}; {head} {{ {members} {block}s {block}m{size}; }} {block}b;'
+            prefix = f'{block}b.{block}m{index}.'
+        names = {v.name for _, _, v, _ in found}
+        self.stage.test = [line for line in self.stage.test if line.split()[1:2] != ['uniform'] or line.split()[2] not in names]
+        self.stage.test.append(f'// {"buffer" if in_buffer else "uniform"} {block} i32 {" ".join(map(hex, words))}')
+        place, variables = min(first for first, _, _, _ in found), {v for _, _, v, _ in found}
+        return ([(place, place, text)] + [(first, last, '') for first, last, _, _ in found]
+                + [(u.first, u.last, prefix + u.value.name) for u in self.tree.uses if prefix and u.value in variables])
+
+    def copy_uniform(self):
+        """Into a global variable, when main begins."""
+        uses = [u for u in self.tree.uses if 'uniform' in u.value.qualifiers and not self.is_opaque(u.value.type)
+                and not u.value.type.startswith('block') and '[]' not in u.value.type and u.function]
+        if not uses or (self.tree.version == 100 and '[' in uses[0].value.type):
+            return None
+        v, name = self.random.choice(uses).value, self.stage.new_name()
+        uses = [u for u in uses if u.value is v]
+        main = next(f for f in self.tree.bodies if f.name == 'main')
+        place = self.before(uses[0].function)
+        if any(u.is_fixed for u in uses) or ('[' in v.type and self.tree.version == 100) or self.before(main) < place:
+            return None
+        return [(place, place, f'{numeric(v.type)}{v.type} {name};'), (main.body.first + 1, main.body.first + 1, f'{name} = {v.name};'),
+                *((u.first, u.last, name) for u in uses)]
+
+    def pass_between(self):
+        """The vertices hand a uniform's value to the pixels."""
+        source = self.stage.vertices
+        found = source and self.tree.version >= 300 and source.tree.version == self.tree.version and self.take_uniforms()
+        found = [f for f in found or [] if split(f[2].type.split('[')[0])[0] != 'bool' and f[2].name not in source.tree.tokens]
+        if not found or 'layout ( location' in source.write():
+            return None
+        _, _, v, _ = found[0]
+        uses, name = [u for u in self.tree.uses if u.value is v], self.stage.new_name()
+        if any(u.is_fixed for u in uses):
+            return None
+        is_float = matrix(v.type.split('[')[0]) or split(v.type.split('[')[0])[0] == 'float'
+        way = self.random.choice(['flat', 'centroid', 'smooth', '']) if is_float else 'flat'
+        member, before, after = f'highp {v.type} {name};', '', ''
+        if self.tree.version >= 320 and self.chance(.5):
+            member, before, after = f'{name}B {{ highp vec3 {name}p; {way} {member} }}', '', ';'
+            if self.chance(.5):
+                before, after = f'{name}b.', f' {name}b;'
+            way = ''
+        source.test += [line for line in self.stage.test if line.split()[1:3] == ['uniform', v.name]]
+        main = next(f for f in source.tree.bodies if f.name == 'main')
+        place = next(first for kind, first, _, f in source.tree.top if f is main)
+        source.apply([(place, place, f'uniform highp {v.type} {v.name}; {way} out {member}{after}'),
+                      (main.body.first + 1, main.body.first + 1, f'{before}{name} = {v.name};')])
+        place = next(first for _, first, _, more in self.tree.top if isinstance(more, list) and v in more)
+        return [(place, place, f'{way} in {member}{after}'), *((u.first, u.last, f'{before}{name}') for u in uses)]
+
+    def share_variable(self):
+        """A local variable lives in shared memory or in a buffer, at a place of its own."""
+        group = [int(n) for n in re.findall(r'local_size_[xyz] = (\d+)', ' '.join(self.tree.tokens))]
+        places = [s.variables[0] for b in self.tree.statements if b.kind == 'block' for s in b.parts
+                  if s.kind == 'declaration' and len(s.variables) == 1 and not {'const', 'precise'} & set(s.qualifiers)]
+        places = [v for v in places if '[]' not in v.type and v.type.split('[')[0] not in self.tree.local_types]
+        places = [v for v in places if v.statement.parts]  # nobody may read what nobody has set
+        if self.extension != 'comp' or not places:
+            return None
+        v, name, invocations = self.random.choice(places), self.stage.new_name(), math.prod(group)
+        node, index = v.statement, 'gl_LocalInvocationIndex'
+        base = v.type.split('[')[0]
+        declared = lambda count: f'{v.precision} {base}[{count}]{v.type[len(base):]}'
+        uses = [u for u in self.tree.uses if u.value is v]
+        if any(node.first <= u.first < node.last for u in uses):
+            return None
+        groups = [int(n) for line in self.stage.test if line.split()[1:2] == ['groups'] for n in line.split()[2:5]]
+        all_ = invocations * math.prod(groups)
+        size = 4 * self.count_components(v.type)
+        if self.chance(.5) and invocations * size <= 2048:
+            text = f'shared {declared(invocations)} {name};'
+        elif all_ * size <= 1 << 14 and self.tree.version >= 310:
+            layout = self.random.choice(['std140', 'std430', 'std430, row_major', 'std140, row_major'])
+            text = f'layout({layout}) buffer {name}B {{ highp vec2 {name}p; {declared(all_)} {name}; }};'
+            self.stage.test.append(f'// buffer {name}B i32 {all_ * size * 4 + 8} * 0')
+            index = (f'(gl_LocalInvocationIndex + {invocations}u * (gl_WorkGroupID.x + gl_NumWorkGroups.x * '
+                     '(gl_WorkGroupID.y + gl_NumWorkGroups.y * gl_WorkGroupID.z)))')
+        else:
+            return None
+        place, new = self.before(node.function), f'{name}[{index}]'
+        value = f'{new} = {self.tree.text(node.parts[0])};' if node.parts else ''
+        return [(place, place, text), (node.first, node.last, value or ';'), *((u.first, u.last, new) for u in uses)]
+
+    # Other words for the same
+
+    def write_constant(self):
+        """A number as a constant expression, also where one is needed."""
+        nodes = [n for n in self.tree.expressions if n.kind == 'literal' and not (n.is_fixed and self.tree.tokens[n.first - 1] == '[')]
+        if not nodes:
+            return None
+        node = self.random.choice(nodes)
+        type_, text, name = node.type, node.value, self.stage.new_name()
+        zero = {'float': '0.5', 'int': '7', 'uint': '7u', 'bool': 'true'}[type_]
+        forms = [f'{type_}({text})', f'(true ? {text} : {zero})', f'{vector(type_, 3)}({zero}, {text}, {zero}).y',
+                 f'{vector(type_, 2)}({text})[1]']
+        outside = [(f'const {numeric(type_)}{type_} {name} = {text};', name),
+                   (f'const {numeric(type_)}{vector(type_, 3)} {name} = {vector(type_, 3)}({zero}, {zero}, {text});', f'{name}.z'),
+                   (f'struct {name}s {{ bool a; {numeric(type_)}{type_} b; }}; const {name}s {name} = {name}s(true, {text});', f'{name}.b')]
+        if type_ == 'float':
+            forms += [f'max({text}, {text})', f'mat2({text})[1][1]', f'dot(vec2({text}, {zero}), vec2(1, 0))', f'-(-{text})']
+            if re.fullmatch(r'\d{1,6}\.0*', text):
+                forms += [f'float({text.split(".")[0]})'] * 2
+        elif type_ == 'int' and re.fullmatch(r'0|[1-9]\d{0,6}', text):
+            forms += [f'int({text}.0)', f'int({text}.25)', f'({text} + 3 - 3)', f'({text} * 4 / 4)']
+        if self.tree.version >= 300:
+            forms.append(f'{type_}[]({zero}, {text})[1]')
+            if self.tree.version >= 310:
+                forms.append(f'{type_}[2][1]({type_}[1]({zero}), {type_}[1]({text}))[1][0]')
+            outside += [(f'const {numeric(type_)}{type_} {name}[3] = {type_}[3]({zero}, {text}, {zero});', f'{name}[1]')]
+            if not node.is_fixed and self.tree.tokens[node.first - 1] != '[':
+                outside += [(f'const {numeric(type_)}{type_} {name}[3] = {type_}[3]({zero}, {text}, {zero});', f'{name}[m_i1]')] * 2
+        if self.chance(.5):
+            return [(node.first, node.last, self.random.choice(forms))]
+        declaration, new = self.random.choice(outside)
+        place = next(first for _, first, last, _ in self.tree.top if first <= node.first < last)
+        return [(place, place, declaration), (node.first, node.last, new)]
+
+    def write_arguments(self):
+        """A constructor's numbers in other types."""
+        places = [p for n in self.tree.expressions if n.kind == 'constructor' and split(n.type)[0] for p in n.parts
+                  if p.kind == 'literal' and re.fullmatch(r'(0|[1-9]\d{0,6})(\.0*)?u?', p.value)]
+        if not places:
+            return None
+        node = self.random.choice(places)
+        number = node.value.rstrip('u').split('.')[0]
+        forms = [number, f'{number}.0'] + ([f'{number}u'] if self.tree.version >= 300 else [])
+        forms += ['true' if number == '1' else 'false'] * 2 if number in '01' else []
+        return [(node.first, node.last, self.random.choice(forms))]
+
+    def change_assignment(self):
+        """Components one by one, in another order, or with the operation apart."""
+        places = [n for s in self.tree.statements if s.kind == 'expression' and s.parts for n in [s.parts[0]]
+                  if n.kind == 'assignment' and n.type and all(
+                      self.tree.is_pure(p) for q in n.parts[0].walk() if q.kind == 'index' for p in q.parts[1:])]
+        if not places:
+            return None
+        node = self.random.choice(places)
+        (left, right), (a, b) = node.parts, map(self.tree.text, node.parts)
+        base, size = split(left.type)
+        forms = []
+        if node.value == '=':
+            if (right.kind == 'binary' and right.value in '+-*/%&|^' and self.tree.text(right.parts[0]) == a
+                    and left.type == right.type):
+                forms.append(f'{a} {right.value}= {self.tree.text(right.parts[1])}')
+            if size > 1 and right.type == left.type:
+                order = self.random.sample('xyzw'[:size], size)
+                letters = ''.join(order)
+                other = letters.translate(str.maketrans('xyzw', self.random.choice(['rgba', 'stpq'])))
+                forms += [f'{a}.{letters} = ({b}).{other}', f'{a}.{other} = ({b}).{letters}', f'({a}) = {b}',
+                          f'{a}.{letters}.{letters[::-1]} = ({b}).{letters}.{letters[::-1]}']
+            if right.kind == 'choice' and right.type:
+                test, yes, no = map(self.tree.text, right.parts)
+                return [(node.first, node.last + 1, f'if ({test}) {a} = ({yes}); else {a} = ({no});')]
+            if self.chance(.4) and left.kind != 'name' or not forms:
+                forms.append(f'{a} = ({b}, {b})' if self.tree.is_pure(right) and '[' not in left.type and right.last - right.first < 60
+                             else f'({a} = {b})')
+        elif node.value[:-1] in '+-*/%&|^' and not (matrix(right.type) and node.value == '/='):
+            forms.append(f'{a} = {a} {node.value[:-1]} ({b})')
+        return [(node.first, node.last, self.random.choice(forms))] if forms else None
+
+    def rename_components(self):
+        """`v.x` as `v.r`, `v.s` or `v[0]`."""
+        nodes = [n for n in self.tree.expressions if n.kind == 'member' and split(n.parts[0].type)[1] > 1]
+        if not nodes:
+            return None
+        node = self.random.choice(nodes)
+        places = [next(s.index(c) for s in ('xyzw', 'rgba', 'stpq') if c in s) for c in node.value]
+        forms = [''.join(s[i] for i in places) for s in ('xyzw', 'rgba', 'stpq')]
+        text = self.tree.text(node.parts[0])
+        forms = [f'{text}.{f}' for f in forms]
+        inside = node.is_fixed and (self.tree.version == 100 or any(
+            'out' in u.value.qualifiers for u in node.walk() if u.kind == 'name' and u.value))
+        if len(places) == 1 and not inside:
+            forms += [f'{text}[{places[0]}]'] * 2
+            if places[0] < 3 and not node.is_fixed and self.tree.version >= 300 and not any(p.is_fixed for p in node.walk()):
+                forms += [f'{text}[m_i{places[0]}]'] * 2
+        return [(node.first, node.last, self.random.choice(forms))]
+
+    def join_statements(self):
+        """`a = 1; b = 2;` to `a = 1, b = 2;`, also with declarations of one type."""
+        places = []
+        for block in self.tree.statements:
+            for a, b in zip(block.parts, block.parts[1:]) if block.kind == 'block' else []:
+                if a.kind == b.kind == 'expression':
+                    places.append([(a.last - 1, a.last, ',')])
+                elif a.kind == b.kind == 'declaration' and a.type == b.type and a.qualifiers == b.qualifiers and b.variables:
+                    places.append([(a.last - 1, b.variables[0].token, ',')])
+        return self.random.choice(places) if places else None
+
+    def change_if(self):
+        """To a switch, to a loop that runs once, or to two conditions."""
+        places = [n for n in self.tree.statements if n.kind == 'if' and n.last - n.first < 2 * MOST_COPIED]
+        if not places or self.tree.version == 100:
+            return None
+        node = self.random.choice(places)
+        test, yes = node.parts[0], self.tree.text(node.parts[1])
+        no = self.tree.text(node.parts[2]) if len(node.parts) > 2 else ''
+        text, jumps, forms = self.tree.text(test), self.tree.jumps(node), []
+        if 'break' not in jumps:
+            forms += [f'switch (int({text})) {{ case 1: {yes} break; case 0: {no or "{ }"} }}',
+                      f'switch (({text}) ? 5u : 9u) {{ default: {no or "{ }"} break; case 5u: {yes} }}']
+            if 'continue' not in jumps:
+                forms += [f'do {{ if (!({text})) {{ {no} break; }} {yes} }} while (false);']
+                if not no:
+                    b = self.stage.new_name()
+                    forms += [f'while ({text}) {{ {yes} break; }}', f'for (bool {b} = {text}; {b}; {b} = false) {yes}']
+        if test.kind == 'binary' and test.value == '&&':
+            a, b = map(self.tree.text, test.parts)
+            forms += [f'if ({a}) {{ if ({b}) {yes} {"else " + no if no else ""} }} {"else " + no if no else ""}'] * 3
+        if test.kind == 'binary' and test.value == '||' and not no:
+            a, b = map(self.tree.text, test.parts)
+            forms += [f'if ({a}) {yes} else if ({b}) {yes}'] * 3
+        return [(node.first, node.last, self.random.choice(forms))] if forms else None
+
+    def rename_variable(self):
+        """To the name of a function that is built in, here or elsewhere, or to a word of other languages."""
+        places = [s.variables[0] for b in self.tree.statements if b.kind == 'block' for s in b.parts
+                  if s.kind == 'declaration' and len(s.variables) == 1]
+        if not places:
+            return None
+        v = self.random.choice(places)
+        name = self.random.choice('''mix min max texture texture2D dot length sin fma saturate frac lerp float4 half3 int8_t
+            size_t main_ entry result undef ptr i32 x xyzw auto_ register_ delete_ define defined line s0 r1 c2 packed_ std140
+            shared_ binding location triangles points local_size_x isnan abs sign inverse barrier imageLoad'''.split())
+        if name in self.tree.tokens:
+            return None
+        return [(v.token, v.token + 1, name)] + [(u.first, u.last, name) for u in self.tree.uses if u.value is v]
+
+    def carry_value(self):
+        """Through `out` and `inout` parameters that are parts of something, structures and their arrays."""
+        node = self.choose_expression(lambda n: '[' not in n.type and n.type.split('[')[0] not in self.tree.local_types)
+        if not node or self.tree.version == 100:
+            return None
+        type_, (base, size), shape, name = node.type, split(node.type), matrix(node.type), self.stage.new_name()
+        t = numeric(type_) + type_
+        head = f'void {name}o({t} v, out {t} a) {{ a = v; }} void {name}i(inout {t} a, inout {t} b) {{ {t} c = a; a = b; b = c; }}'
+        head += f' struct {name}s {{ bool x; {t} a; {t} b[2]; }};'
+        forms = [f'{t} a[3]; {name}o(v, a[m_i1]); {name}i(a[m_i1], a[m_i2]); return a[2];',
+                 f'{name}s s; {name}o(v, s.b[m_i1]); {name}i(s.a, s.b[m_i1]); return s.a;',
+                 f'{name}s s = {name}s(m_yes, v, {type_}[2](v, v)); {name}s r[2]; r[m_i1] = s; s = r[1]; return s.b[m_i0];',
+                 f'{name}s s[2]; s[0].a = v; s[m_i1] = s[m_i0]; {name}s q = m_yes ? s[1] : s[0]; return q.a;',
+                 f'{t} a; {t} b = v; return ({name}i(a, b), a);']
+        if not self.is_opaque(type_) and not self.tree.structures.get(type_):
+            forms += [f'{name}s s = {name}s(true, v, {type_}[2](v, v)); {name}s r = s; return r == s ? r.b[1] : s.a;']
+        if base:
+            wide = vector(base, 4)
+            p = numeric(type_)
+            if size == 1:
+                forms += [f'{p}{wide} a; {name}o(v, a.z); {name}i(a.z, a.x); return a.x;',
+                          f'{p}{wide} a; {name}o(v, a[m_i2]); {name}i(a[m_i2], a.w); return a[3];']
+                if base in ('int', 'uint'):
+                    forms.append(f'{p}{wide} a = {wide}(v); {p}{type_} b = a[m_i1]++; a.y--; return b == a.y ? a.y : v;')
+            elif size < 4:
+                letters = ''.join(self.random.sample('xyzw', size))
+                forms += [f'{p}{wide} a; {name}o(v, a.{letters}); return a.{letters};'] * 2
+            if base == 'float' and size > 1:
+                forms += [f'highp mat3x{size} m; {name}o(v, m[m_i1]); {name}i(m[m_i1], m[2]); return m[2];',
+                          f'highp mat{size}x3 m = mat{size}x3(0.0); for (int i = 0; i < {size}; ++i) m[i][m_i1] = v[i]; return transpose(m)[1];',
+                          f'return outerProduct(v, vec3(0, 1, 0))[m_i1];']
+            if base == 'float' and size == 1:
+                forms += ['highp mat3 m; m[m_i1][m_i2] = v; m[2] = m[m_i1]; return transpose(m)[2].z;', 'return vec2(v, m_one).x;']
+            if base == 'bool':
+                one = vector('float', size)
+                forms += [f'mediump {one} a = {one}(v); return {type_}(a);', f'lowp {vector("int", size)} a = {vector("int", size)}(v); return {type_}(a);',
+                          f'mediump {vector("uint", size)} a[2]; a[m_i1] = {vector("uint", size)}(v); return {type_}(a[1]);']
+        if shape:
+            forms += [f'{t} m; for (int i = 0; i < {shape[0]}; ++i) m[i] = v[i]; return m == v ? m : v;',
+                      f'{t} m; for (int i = 0; i < {shape[0]}; ++i) {name}c(v[i], m[i]); return m;']
+            column = f'highp vec{shape[1]}'
+            head += f' void {name}c({column} v, out {column} a) {{ a = v; }}'
+        place = self.before(node.function)
+        return [(place, place, f'{head} {t} {name}({t} v) {{ {self.random.choice(forms)} }}'),
+                (node.first, node.last, f'{name}({self.tree.text(node)})')]
+
+
 REWRITES = [Rewriter.put_in_condition, Rewriter.put_in_loop, Rewriter.put_in_switch, Rewriter.put_in_function,
             Rewriter.insert_dead, Rewriter.insert_donor, Rewriter.turn_leave, Rewriter.turn_condition, Rewriter.change_loop,
             Rewriter.swap, Rewriter.move_variable, Rewriter.move_variable, Rewriter.keep_value, Rewriter.choose_value,
             Rewriter.pass_value, Rewriter.hide_expression, Rewriter.hide_constant, Rewriter.show_constant,
-            Rewriter.split_operation, Rewriter.turn_operation, Rewriter.change_behind]
+            Rewriter.split_operation, Rewriter.turn_operation, Rewriter.change_behind,
+            Rewriter.put_in_block, Rewriter.copy_uniform, Rewriter.share_variable, Rewriter.pass_between, Rewriter.write_constant,
+            Rewriter.write_arguments, Rewriter.change_assignment, Rewriter.rename_components, Rewriter.join_statements,
+            Rewriter.change_if, Rewriter.rename_variable, Rewriter.carry_value]
+
+
+# Values in blocks, as words
+
+def read_words(kind, *texts):
+    return [struct.unpack('I', struct.pack('f', float(t)))[0] if kind == 'f32' else int(t, 0) & 0xFFFFFFFF for t in texts]
+
+
+def pad_words(words, align):
+    words += [0x7FC00007] * (-len(words) % align)
+
+
+def lay_out(words, type_, values, layout, is_row):
+    """Adds a member to a block, and returns its alignment."""
+    base, *count = re.findall(r'\w+', type_)
+    columns, rows = matrix(base) or (1, split(base)[1])
+    count = int(count[0]) if count else 1
+    vectors = [values[i * rows:i * rows + rows] for i in range(count * columns)]
+    if matrix(base) and is_row:
+        vectors = [[column[r] for column in vectors[i * columns:i * columns + columns]] for i in range(count) for r in range(rows)]
+    align = len(vectors[0]) if len(vectors[0]) < 3 else 4
+    is_array = '[' in type_ or matrix(base)
+    if is_array and layout == 'std140':
+        align = 4
+    pad_words(words, align)
+    for v in vectors:
+        words += v
+        if is_array:
+            pad_words(words, align)
+    return align
 
 
 def write_scalar(base, bits):
@@ -766,6 +1149,13 @@ def read_stage(path):
         return None
 
 
+def connect(stages):
+    if len(stages) == 1:
+        stages[0].is_alone = True
+    elif [stage.extension for stage in stages] == ['vert', 'frag']:
+        stages[1].vertices = stages[0]
+
+
 class Program:
     """What a seed stands for. `steps` leaves out all other rewrites."""
 
@@ -778,10 +1168,11 @@ class Program:
         for name in self.files:
             stage = read_stage(name)
             self.stages.append(stage and Stage(name))
-        self.used = []
+        self.used, self.random = [], rng
         if None in self.stages:
             self.stages = []
             return
+        connect(self.stages)
         count = rng.choice([1, 3, 6, 10, 20, 30])
 
         def donors(extension):
@@ -807,7 +1198,8 @@ class Program:
                 break
 
     def write(self):
-        return [(stage.extension, stage.write()) for stage in self.stages]
+        return [(stage.extension, stage.write_macros(self.random) if self.random.random() < .3 else stage.write())
+                for stage in self.stages]
 
 
 BATCH = 10

@@ -95,8 +95,12 @@ static Operand *compareComponents(CodeGenHelper &Builder, ArrayRef<Value *> A, A
 static Operand *compareMatrices(CodeGenHelper &Builder, Operand *A, Operand *B, unsigned Operator) {
   assert(A->isMatrix() && " matrix is expected ");
   LLVMOperand X = loadMatrixIntoRecord(Builder, A), Y = loadMatrixIntoRecord(Builder, B);
-  if (A->getWidth() != B->getWidth())
-    convertOperandPrecision(Builder, A->getWidth() < B->getWidth() ? X : Y, false, A->isInteger());
+  // The values say how wide they are: a structure from a block keeps 32 bits for medium precision.
+  Type *XType = X.mValues[0]->getType(), *YType = Y.mValues[0]->getType();
+  if (XType != YType)
+    convertOperandPrecision(
+        Builder, XType->getPrimitiveSizeInBits() < YType->getPrimitiveSizeInBits() ? X : Y, false,
+        A->isInteger());
   return compareComponents(Builder, {X.mValues, size_t(X.mSize)}, {Y.mValues, size_t(Y.mSize)},
                            Operator, std::max(A->getWidth(), B->getWidth()), A->isInteger());
 }

@@ -193,6 +193,15 @@ static PoolUIntVector *dropOuterDimension(const PoolUIntVector *Dimensions) {
   return Rest;
 }
 
+/// The shape of a part of a variable. What was copied out of a block keeps the type that it had
+/// there, but not the layout.
+static SymbolType getShapeInVariable(const CodeGenHelper &Builder, const GlslType &Type) {
+  SymbolType Shape = getSymbolTypeForGlslType(Builder, Type);
+  Shape.blockLayout = BlockLayout::None;
+  Shape.matrixLayout = MatrixLayout::None;
+  return Shape;
+}
+
 /// The slots of textures follow each other in an array.
 static void setElementSlot(Symbol &Element, const Symbol &Array, uint32_t Index) {
   constexpr uint64_t AddressBits = 0xFFFFF, KeptBits = 0x1FFull << 28 | 1ull << 52;
@@ -217,7 +226,7 @@ Operand *Codegen::indexOperandByConstant(Operand *Array, uint32_t Index, TypedNo
     return Column;
   }
 
-  SymbolType Shape = S ? S->type : getSymbolTypeForGlslType(Builder, Container->getType());
+  SymbolType Shape = S ? S->type : getShapeInVariable(Builder, Container->getType());
   uint32_t Length = Shape.arrayDimensions->front();
   if (Length && Index >= Length)
     reportError("Error: array indexing out of boundary");
@@ -272,7 +281,7 @@ Operand *Codegen::visitIndirectIndex(BinaryNode *Node) {
     if (IsBuiltInBlock)
       Shape.setArrayDimensions(dropOuterDimension(Shape.arrayDimensions));
     else
-      Shape = getSymbolTypeForGlslType(Builder, Node->getType());
+      Shape = getShapeInVariable(Builder, Node->getType());
     Symbol *Part = makePartSymbol(Shape, S->name + "[*]", S);
     Part->flags |= SymbolFlag::isUboArrayAccess;
     Result->mSymbol = Part;
@@ -306,7 +315,7 @@ Operand *Codegen::visitStructMember(BinaryNode *Node) {
   if (IsUniform && IsLeaf && !S->has(SymbolFlag::isUboArrayAccess)) {
     Part = useMember(Name, false);
   } else {
-    Part = makePartSymbol(getSymbolTypeForGlslType(Builder, Type), Name, S);
+    Part = makePartSymbol(getShapeInVariable(Builder, Type), Name, S);
     if (IsUniform && IsLeaf)
       markMembersUsed(Name, false, /*Prefix=*/false);
     if (IsUniform)

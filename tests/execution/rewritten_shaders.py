@@ -54,13 +54,13 @@ def numeric(type_):
 
 # Shaders that depend on their lines or on options, those with a variable that has the name of its type, those that would
 # copy long arrays again and again, those with textures that no options may bring to light, those with names that other
-# versions don't allow, those that few chips can run, and those whose loops must do nothing but wait, or would take a lock
-# in a branch.
+# versions don't allow, those that few chips can run, those whose bytes hang on the last bit of a division, and those whose
+# loops must do nothing but wait or count, or would take a lock in a branch.
 LEFT_OUT = re.compile(r'^\s*#\s*(if|undef|error|line)|__LINE__|constant_id|result profile|gl_ClipDistance|capture-apart|out of reach'
                       r'|have words for these names|is a free name|works behind it|has had his turn|waits for the one behind it'
                       r'|while ?\([^;]*atomic(CompSwap|Exchange)|a lock look in many ways'
                       r'|\b(?P<type>[A-Za-z]\w*) (?P=type) =|\[\d{4}\]|calcBlockInfo|goes on to the end'
-                      r'|takes algebra|stay in a loop that counts|local_size_x_id', re.M)
+                      r'|takes algebra|stay in a loop that counts|share a location, and each|Two planes of bytes|local_size_x_id', re.M)
 
 
 def layout_text(tokens):
@@ -950,6 +950,16 @@ class Rewriter:
             forms.append(f'{a} = {a} {node.value[:-1]} ({b})')
         return [(node.first, node.last, self.random.choice(forms))] if forms else None
 
+    def put_in_list(self):
+        """The last of a list, or one of two choices."""
+        node = self.choose_expression(lambda n: '[]' not in n.type and not (self.tree.version == 100 and '[' in n.type))
+        if not node:
+            return None
+        text, name, place = self.tree.text(node), self.stage.new_name(), self.before(node.function)
+        if self.chance(.4) and '[' not in node.type and self.tree.is_pure(node) and len(text) < 8 * MOST_COPIED:
+            return [(node.first, node.last, f'({self.true(self.is_together(node))} ? {text} : {text})')]
+        return [(place, place, f'highp int {name};'), (node.first, node.last, f'({name}++, {text})')]
+
     def rename_components(self):
         """`v.x` as `v.r`, `v.s` or `v[0]`."""
         nodes = [n for n in self.tree.expressions if n.kind == 'member' and split(n.parts[0].type)[1] > 1]
@@ -1071,8 +1081,8 @@ REWRITES = [Rewriter.put_in_condition, Rewriter.put_in_loop, Rewriter.put_in_swi
             Rewriter.pass_value, Rewriter.hide_expression, Rewriter.hide_constant, Rewriter.show_constant,
             Rewriter.split_operation, Rewriter.turn_operation, Rewriter.change_behind,
             Rewriter.put_in_block, Rewriter.copy_uniform, Rewriter.share_variable, Rewriter.pass_between, Rewriter.write_constant,
-            Rewriter.write_arguments, Rewriter.change_assignment, Rewriter.rename_components, Rewriter.join_statements,
-            Rewriter.change_if, Rewriter.rename_variable, Rewriter.carry_value]
+            Rewriter.write_arguments, Rewriter.change_assignment, Rewriter.rename_components, Rewriter.put_in_list,
+            Rewriter.join_statements, Rewriter.change_if, Rewriter.rename_variable, Rewriter.carry_value]
 
 
 # Values in blocks, as words

@@ -194,10 +194,13 @@ Operand *generateCompare(CodeGenHelper &Builder, unsigned Operator, Operand *A,
                        Index);
     });
 
+  // Members get a common width one by one, since only they know their signs.
+  if (AType && AType->structure && !AType->isArray())
+    return compareStructs(Builder, Operator, Builder.getOperandValue(A).mValues[0], AType,
+                          Builder.getOperandValue(B).mValues[0], BType);
+
   LLVMOperand X, Y;
   int Width = getBinaryOperandValues(Builder, A, B, X, Y);
-  if (X.mSize == 1 && X.mValues[0]->getType()->isStructTy())
-    return compareStructs(Builder, Operator, X.mValues[0], AType, Y.mValues[0], BType);
   if (X.mSize == 1 && X.mValues[0]->getType()->isArrayTy())
     return createBool(
         Builder, generateArrayCompare(Builder, Operator, X.mValues[0], AType, Y.mValues[0], BType));

@@ -574,10 +574,8 @@ bool SPVCodegen::emitPtrDiff(SPVWords operands) {
   assert(Class == getTypeOf(operands[1]).data1 &&
          (Class == StorageClassWorkgroup || Class == StorageClassStorageBuffer) &&
          "OpPtrDiff compare pointers of different types \n");
-  llvm::Type *Element = nullptr; // shorter than its SPIR-V type in variables of medium precision
   auto GetOffset = [&](uint32_t Id) -> Value * {
     Value *Pointer = getPointerValue(Id);
-    Element = Pointer->getType()->getPointerElementType();
     return Class == StorageClassStorageBuffer
                ? getVkPointerField(Pointer, 3)
                : mCGHelper.createCast(Instruction::PtrToInt, Pointer, mCGHelper.mInt32Ty);
@@ -587,7 +585,8 @@ bool SPVCodegen::emitPtrDiff(SPVWords operands) {
   const bool HasLayout = getDefaultLayout(TypeId).byteOffsets;
   const uint64_t Size = HasLayout
                             ? getArrayStride(TypeId)
-                            : uint64_t(getModule()->getDataLayout().getTypeAllocSize(Element));
+                            : uint64_t(getModule()->getDataLayout().getTypeAllocSize(
+                                  getLLVMTypeForTypeId(mCGHelper, getPointeeId(TypeId), false)));
   assert(Size > 0 && "elements without a size");
   Value *Count = mCGHelper.createBinaryOp(Instruction::SDiv, Bytes,
                                           ConstantInt::get(mCGHelper.mInt32Ty, Size));

@@ -70,6 +70,7 @@ enum Capability : uint32_t {
   CapabilityInt64 = 11,
   CapabilityGroupNonUniform = 61,
   CapabilityInt64Atomics = 12,
+  CapabilityVariablePointers = 4442,
   CapabilityInt64Image = 5016,
   CapabilityDotProductInputAll = 6016,
   CapabilityFloatControls2 = 6029
@@ -463,6 +464,9 @@ bool SPVCodegen::visitCapability(uint32_t capability) {
     return true;
   case CapabilityGroupNonUniform:
     capabilityFlags.subgroups = true;
+    return true;
+  case CapabilityVariablePointers:
+    capabilityFlags.variablePointers = true;
     return true;
   case CapabilityDotProductInputAll:
     capabilityFlags.dotProductInputAll = true;

@@ -616,6 +616,7 @@ private:
   struct {
     bool dotProductInputAll = false;
     bool floatControls2 = false;
+    bool variablePointers = false; ///< into shared memory, too
     bool subgroups = false;
   } capabilityFlags;
   llvm::DenseSet<uint32_t> mFPFastMathDefaultTypes;

@@ -113,6 +113,9 @@ std::optional<SPVCodegen::VariableInfo> SPVCodegen::describeVariable(const SPVRe
   uint32_t Precision = getPrecisionOfDecoration(Found);
   if (Pointee.kind != SPVTypeKind::SampledImage)
     Precision = getSymbolPrecision(Precision, storageClass);
+  // Whoever reads a pointer from a variable, PHI or function can't see how wide the elements are.
+  if (storageClass == StorageClassWorkgroup && capabilityFlags.variablePointers)
+    Precision = EvpqHigh;
   const uint32_t Qualifier = mapBuiltInToQualifier(
       Decoration.BuiltIn, storageClass, mExecutionModel, Decoration.has(DecoPerPrimitiveEXT));
   if (Qualifier == UnsupportedBuiltInQualifier)

@@ -131,6 +131,8 @@ bool SPVCodegen::createInputSymbol(VariableInfo &Info) {
   case EvqGlobalInvocationID:
     if (Data.EnableDispatchBaseForWorkgroupID)
       requestNamedConstant(NamedConstant::WorkgroupIDBase, 4);
+    if (mExecutionModel == ModelTaskEXT) // OpEmitMeshTasksEXT reads it, too
+      SetScalar(mCGHelper.mInt32Ty, false);
     Plain(ComputeValue);
     break;
   case EvqSubgroupInvocationID:

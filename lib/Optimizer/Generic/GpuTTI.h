@@ -54,6 +54,9 @@ public:
                                            const llvm::Instruction *I = nullptr) const;
   llvm::TypeSize getRegisterBitWidth(TTI::RegisterKind Kind) const;
 
+  /// Volatile accesses may leave the generic address space as others do.
+  bool hasVolatileVariant(llvm::Instruction *, unsigned) const { return true; }
+
   /// Is the address the sum of a register and an offset that fits into an instruction?
   bool isLegalAddressingMode(llvm::Type *Ty, llvm::GlobalValue *BaseGV, int64_t BaseOffset,
                              bool HasBaseReg, int64_t Scale, unsigned AddressSpace = 0,

@@ -214,13 +214,13 @@ void ProgramRun::bindBlock(const StageRecords &Records, const Variable &Block,
   if (auto Number = Program.Numbers.Blocks.find(Name);
       Slot == ~0u && Number != Program.Numbers.Blocks.end())
     Slot = Number->second;
-  constexpr uint32_t Std140 = 3;
+  constexpr uint32_t Std140 = 3, Std430 = 4;
   std::map<uint32_t, const Variable *> Members;
   bool IsPacked = !Program.IsSpirv;
   for (const Variable &V : getList(Records, Kind::UniformSubElement))
     if (V.uboLocation && V.uboLocation->parentUBOSlot == Slot) {
       Members[V.uboLocation->offsetInBytes] = &V;
-      IsPacked &= V.uboLocation->blockLayout != Std140;
+      IsPacked &= V.uboLocation->blockLayout != Std140 && V.uboLocation->blockLayout != Std430;
     }
   if (!IsPacked || Members.empty()) {
     for (size_t I = 0; I != Given.size(); ++I)

@@ -4,6 +4,7 @@
 #include "../zcc/SpirvInstructions.h"
 #include "llvm/ADT/StringExtras.h"
 #include "llvm/Support/Endian.h"
+#include "llvm/Support/Regex.h"
 #include <cstdlib>
 #include <set>
 
@@ -229,6 +230,22 @@ void ProgramView::add(const ProgramView &Other) {
   ChipId = Other.ChipId;
 }
 
+/// Those of a GLSL text, by the names of their blocks.
+static std::map<std::string, uint32_t> numberBuffersOfText(StringRef Text) {
+  Regex Block("(^|[^A-Za-z0-9_])buffer[ \t\n]+([A-Za-z0-9_]+)[ \t\n]*\\{[^}]*\\}"
+              "[ \t\n]*[A-Za-z0-9_]*[ \t\n]*(\\[([0-9]+)\\])?");
+  std::map<std::string, uint32_t> Slots;
+  uint32_t Next = 0;
+  for (SmallVector<StringRef> Found; Block.match(Text, &Found);
+       Text = Text.drop_front(Found[0].end() - Text.begin())) {
+    unsigned Count = 1;
+    Found[4].getAsInteger(10, Count);
+    Slots[Found[2].str()] = Next;
+    Next += Count;
+  }
+  return Slots;
+}
+
 std::map<std::string, uint32_t> numberStorageBuffers(StringRef Module) {
   enum : uint32_t {
     TypeArray = 28,
@@ -245,6 +262,8 @@ std::map<std::string, uint32_t> numberStorageBuffers(StringRef Module) {
   std::map<uint32_t, uint32_t> Bindings, Sets, Pointees, Elements;
   std::set<uint32_t> BufferBlocks;
   std::map<std::string, uint32_t> Slots;
+  if (Module.startswith("#version"))
+    return numberBuffersOfText(Module);
   for (ArrayRef<uint32_t> I : SpirvInstructions(Module)) {
     if (I.size() < 3)
       continue;

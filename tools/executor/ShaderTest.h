@@ -93,14 +93,14 @@ struct ProgramView {
   bool HasRobustBuffers = false;   ///< likewise
   unsigned AvailableRegisters = 0; ///< of four components, where the driver has a limit
   bool IsSpirv = false;
-  std::map<std::string, uint32_t> BufferSlots; ///< of SPIR-V, by SET.BINDING
+  std::map<std::string, uint32_t> BufferSlots; ///< of SPIR-V by SET.BINDING, of GLSL by name
   PipelineLayout::Numbers Numbers; ///< of other resources that SPIR-V's driver gets no names for
 
   /// The stages of another program beside those of this one.
   void add(const ProgramView &Other);
 };
 
-/// The numbers of a module's storage buffers.
+/// The numbers of the storage buffers that a module or text declares.
 std::map<std::string, uint32_t> numberStorageBuffers(llvm::StringRef Module);
 
 /// Asks for the records of these stages, in one request.

@@ -61,6 +61,7 @@ PipelineLayout::PipelineLayout(StringRef DriverOptions,
   for (size_t I = 0; I != std::size(Switches); ++I)
     IsBindless[I] = DriverOptions.contains(Switches[I]);
   IsBindless[AccessSlot] |= DriverOptions.contains("EnableBindlessUAV");
+  IsVulkan = DriverOptions.contains("GLAPIType=1");
   HasInlineBlocks = DriverOptions.contains("EnableLDGK");
   HasDynamicBlocks = DriverOptions.contains("EnableUBODynamicOffsetPatching=1");
   HasWholeSamplers = DriverOptions.contains("EnableDeterministicBGE=1");
@@ -194,8 +195,74 @@ void PipelineLayout::addVariable(Declarations &Module, ArrayRef<uint32_t> Variab
   add(New);
 }
 
+/// Finds `layout(set = 0, binding = 1) uniform Block {...} Name[2];` and its like.
+void PipelineLayout::addText(StringRef Text, uint32_t Stage) {
+  const StringRef Letters = "_abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789";
+  auto GetNumber = [](StringRef Layout, StringRef Word) {
+    StringRef Rest = Layout.substr(Layout.find(Word)).drop_front(Word.size()).ltrim(" =");
+    uint32_t Number = 0;
+    Rest.consumeInteger(10, Number);
+    return Number;
+  };
+  for (size_t At; (At = Text.find("layout")) != StringRef::npos;) {
+    Text = Text.substr(At).drop_until([](char C) { return C == '('; });
+    const StringRef Layout = Text.take_until([](char C) { return C == ')'; });
+    Text = Text.drop_front(Layout.size()).drop_front();
+    if (!Layout.contains("binding"))
+      continue;
+    const StringRef Head = Text.take_until([](char C) { return C == '{' || C == ';'; });
+    Text = Text.drop_front(Head.size());
+    const bool IsBlock = Text.startswith("{");
+    const StringRef Tail = IsBlock ? Text.split('}').second.split(';').first : Head;
+
+    SmallVector<StringRef> Words;
+    for (StringRef Rest = Head.split('[').first; !(Rest = Rest.drop_until([&](char C) {
+           return Letters.contains(C);
+         })).empty();) {
+      Words.push_back(Rest.take_while([&](char C) { return Letters.contains(C); }));
+      Rest = Rest.drop_front(Words.back().size());
+    }
+    if (Words.size() < 2)
+      continue;
+    Element New = {1u << Stage, Layout.contains("set") ? GetNumber(Layout, "set") : 0,
+                   GetNumber(Layout, "binding"), Texture, 1, TextureSlot, 0, 0};
+    for (StringRef Rest = Tail.split('[').second; !Rest.empty(); Rest = Rest.split('[').second) {
+      uint32_t Length = 1;
+      Rest.ltrim().consumeInteger(10, Length);
+      New.Count *= Length;
+    }
+    Names[{New.Set, New.Binding}] = Words.back().str();
+    const StringRef Type = Words[Words.size() - 2];
+    if (IsBlock) {
+      const bool IsStorage = is_contained(Words, "buffer");
+      New.Type = IsStorage ? StorageBuffer : UniformBuffer;
+      New.SlotType = IsStorage ? AccessSlot : HasInlineBlocks ? InlineSlot : ConstantSlot;
+    } else if (Type.contains("image")) {
+      New.Type = StorageImage;
+      New.SlotType = AccessSlot;
+      HasStorageImages = true;
+    } else if (Type.contains("subpassInput")) {
+      New.Type = InputAttachment;
+    } else if (Type == "sampler" || Type == "samplerShadow") {
+      HasSamplers = true;
+      New.Type = Sampler;
+      New.SlotType = SamplerSlot;
+    } else if (Type.contains("sampler")) {
+      New.Type = CombinedSampler;
+      add(New);
+      New.SlotType = SamplerSlot;
+    }
+    add(New);
+  }
+}
+
 void PipelineLayout::addModule(StringRef Module, uint32_t Stage) {
   ++NumModules;
+  if (Module.startswith("#version")) {
+    if (IsVulkan)
+      addText(Module, Stage);
+    return;
+  }
   HasRayShaders |= getRayStageOfShaderType(Stage) != RayStage::None;
   Declarations Declared(Module);
   for (const ArrayRef<uint32_t> Variable : Declared.Variables)
@@ -207,7 +274,10 @@ PipelineLayout::Numbers PipelineLayout::getNumbers() const {
   std::map<std::string, uint32_t> *const Lists[] = {&All.Textures, &All.Samplers, &All.Blocks,
                                                     &All.Storage};
   for (const Element &E : Elements) {
-    const std::string Name = std::to_string(E.Set) + "." + std::to_string(E.Binding);
+    const auto Given = Names.find({E.Set, E.Binding});
+    const std::string Name = Given != Names.end()
+                                 ? Given->second
+                                 : std::to_string(E.Set) + "." + std::to_string(E.Binding);
     if (E.SlotType == SceneSlot)
       All.Scenes[Name] = getDescriptor(E.Set, E.Descriptor);
     else if (E.SlotType == CombinedSlot) {

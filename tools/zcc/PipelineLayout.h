@@ -1,4 +1,4 @@
-//===- PipelineLayout.h - Where zcc binds the resources of SPIR-V ---------===//
+//===- PipelineLayout.h - Where zcc binds the resources of Vulkan ---------===//
 //
 // A Vulkan driver tells the compiler a slot for each binding. zcc has no application that would
 // make such a layout, so it counts the resources of the modules.
@@ -27,7 +27,7 @@ public:
   PipelineLayout(llvm::StringRef DriverOptions,
                  const std::map<uint32_t, std::vector<uint32_t>> &Constants);
 
-  /// Takes in what a module uses. The stage's number is that of the driver.
+  /// Takes in what a module or a text of Vulkan GLSL uses. The stage's number is that of the driver.
   void addModule(llvm::StringRef Module, uint32_t Stage);
 
   /// The options of a link that carry the layout. None when the slots that the compiler chooses
@@ -43,7 +43,7 @@ public:
     return ((Set + 1) << 24) + Number;
   }
 
-  /// The slots or descriptors of resources, by SET.BINDING.
+  /// The slots or descriptors of resources, by SET.BINDING, or by the names in a text.
   struct Numbers {
     std::map<std::string, uint32_t> Textures, Samplers, Blocks, Storage, Scenes;
     std::set<std::string> Combined; ///< each element has a texture's descriptor, then a sampler's
@@ -66,11 +66,13 @@ private:
   };
   struct Declarations;
   void addVariable(Declarations &Module, llvm::ArrayRef<uint32_t> Variable, uint32_t Stage);
+  void addText(llvm::StringRef Text, uint32_t Stage);
   void add(const Element &New);
   bool isNeeded() const;
 
   const std::map<uint32_t, std::vector<uint32_t>> Constants;
   std::vector<Element> Elements;
+  std::map<std::pair<uint32_t, uint32_t>, std::string> Names; ///< by set and binding
   zcc::CSizedBuf Data = {};
   std::map<uint32_t, uint32_t> NextSlot;       ///< by type of slot
   std::map<uint32_t, uint32_t> NextDescriptor; ///< by set
@@ -78,7 +80,7 @@ private:
   bool IsBindless[4]; ///< by type of slot
   bool HasStorageImages = false, HasBufferArrays = false, HasSamplers = false;
   bool HasScenes = false, HasRayShaders = false, HasInlineBlocks, HasWholeSamplers;
-  bool HasDynamicBlocks;
+  bool HasDynamicBlocks, IsVulkan;
 };
 
 } // namespace zgpu

@@ -488,8 +488,7 @@ ProgramResult ShaderDriver::link(ArrayRef<const ShaderSource *> Shaders,
   }
   PipelineLayout Layout(Options, Constants);
   for (const ShaderSource *Shader : Program)
-    if (Shader->IsSpirv)
-      Layout.addModule(Shader->Buffer->getBuffer(), Shader->Stage);
+    Layout.addModule(Shader->Buffer->getBuffer(), Shader->Stage);
   append_range(Request, Layout.getOptions());
   for (const ShaderSource *Shader : Shaders)
     if (Shader->IsSpirv)

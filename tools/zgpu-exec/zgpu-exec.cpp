@@ -389,7 +389,8 @@ static bool runShaders(const std::vector<std::string> &Files,
     }
     for (const std::string &File : Files)
       if (auto Module = MemoryBuffer::getFile(File);
-          Module && (View.IsSpirv |= StringRef(File).endswith(".spv")))
+          Module && ((View.IsSpirv |= StringRef(File).endswith(".spv")) ||
+                     StringRef(Runs.Options).contains("GLAPIType=1")))
         View.BufferSlots.merge(execution::numberStorageBuffers((*Module)->getBuffer()));
     execution::WaveCycles Cycles;
     for (const std::string &Problem :

@@ -65,8 +65,9 @@ static uint32_t getTexelKind(const Symbol *Image) {
                                       : FloatTexels;
 }
 
-static bool isReadOnly(const Symbol *Image) {
-  return Image && Image->has(SymbolFlag::isReadOnly) && !Image->has(SymbolFlag::isWriteOnly);
+static bool isTexture(const CodeGenHelper &Builder, const Symbol *Image) {
+  return Image && Image->has(SymbolFlag::isReadOnly) && !Image->has(SymbolFlag::isWriteOnly) &&
+         !Builder.getCompileData().isVulkan();
 }
 
 static Constant *createWordPair(CodeGenHelper &Builder, uint32_t First, uint32_t Second) {
@@ -102,6 +103,7 @@ Operand *generateImageLoadStore(CodeGenHelper &Builder, const TexelOperands &O) 
   const bool Is64Bit = IsLoad ? O.Is64Bit : O.Stored->getWidth() == E_WIDTH_DOUBLE;
   const Symbol *Sym = O.Image->mSymbol;
   assert(Sym && "imageSym Null");
+  const bool IsVulkan = Builder.getCompileData().isVulkan(), IsTexture = isTexture(Builder, Sym);
   uint32_t Kind = getTexelKind(Sym);
   if (Kind == UintTexels && O.UnsignedAsSigned)
     Kind = IntTexels;
@@ -112,19 +114,18 @@ Operand *generateImageLoadStore(CodeGenHelper &Builder, const TexelOperands &O) 
   uint32_t Dimension = Dimensions[(O.Operator - EOpImageLoad1D) % array_lengthof(Dimensions)];
   bool IsLayered = Dimension == Image2DArray || Dimension == ImageCube;
   if (IsLayered)
-    Dimension = isReadOnly(Sym) ? Image2DArray : Image3D;
+    Dimension = IsTexture ? Image2DArray : Image3D;
 
   bool IsPlain = Sym->formatCode == 3 || Sym->formatCode == 9 || Sym->formatCode == 13;
   bool IsRestricted = Sym->has(SymbolFlag::isReadOnly | SymbolFlag::isWriteOnly);
   uint32_t Access = Kind == FloatTexels && Is16Bit ? uint32_t(HalfTexels) : Kind;
-  if (Sym->has(SymbolFlag::isReadOnly) && !Builder.isVulkanShader())
+  if (Sym->has(SymbolFlag::isReadOnly) && !IsVulkan)
     Access |= AsTexture;
-  if (Sym->has(SymbolFlag::isWriteOnly) || (!IsLoad && Builder.isVulkanShader() && !IsPlain))
+  if (Sym->has(SymbolFlag::isWriteOnly) || (!IsLoad && IsVulkan && !IsPlain))
     Access |= WriteAccess;
   if (IsPlain && !IsRestricted &&
       (IsLoad || !zgpu::getTargetFeatureFlag(zgpu::ChipFlag::ZF_PLAIN_IMAGE_STORES)))
     Access |= PlainTexels;
-  bool IsTexture = isReadOnly(Sym) && !Builder.isVulkanShader();
   if (IsTexture)
     markTextureSlot(Builder, Sym->symbolID);
 
@@ -143,7 +144,7 @@ Operand *generateImageLoadStore(CodeGenHelper &Builder, const TexelOperands &O) 
                                  {Address, Where, Number, Words, Set, Builder.mConstI32Zero});
     if (O.IsVolatile || Sym->has(SymbolFlag::isCoherent | SymbolFlag::isVolatile))
       Call = zgpu::makeVolatile(*Call);
-    if (IsLayered && Builder.isVulkanShader() && !isReadOnly(Sym))
+    if (IsLayered && IsVulkan)
       Call->setMetadata(
           zgpu::ModuleName::Is2dArrayTypeForVkRoImage,
           MDNode::get(Builder.getContext(), ConstantAsMetadata::get(Builder.mConstI32Zero)));
@@ -176,8 +177,10 @@ Operand *generateImageSizeQuery(CodeGenHelper &Builder, Operand *Image, bool IsL
   assert(Sym && "imageSym Null");
   ImageKind Kind = getImageKind(Sym->type.dimension);
   enum : uint32_t { SizeOfImage = 4, SizeOfTexture = 8, Levels = 9, Samples = 10 };
-  uint32_t Question = SizeOfImage, Access = Sym->has(SymbolFlag::isReadOnly) ? AsTexture : 0;
-  if (isReadOnly(Sym)) {
+  uint32_t Question = SizeOfImage, Access = 0;
+  if (Sym->has(SymbolFlag::isReadOnly) && !Builder.getCompileData().isVulkan())
+    Access |= AsTexture;
+  if (isTexture(Builder, Sym)) {
     markTextureSlot(Builder, Sym->symbolID);
     Question = SizeOfTexture;
   }

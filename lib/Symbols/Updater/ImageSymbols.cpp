@@ -113,7 +113,8 @@ ImageArray::ImageArray(const ModuleUpdaterHelper &Updater, GlobalVariable &Globa
     FirstPlace = Image.bindlessOffset;
     Stride = std::max(Image.descriptorCount / Updater.mUAVDescSize, 1u);
   } else {
-    IsTexture = Image.has(RecordFlag::ReadOnly) && !Image.has(RecordFlag::WriteOnly);
+    IsTexture = Image.has(RecordFlag::ReadOnly) && !Image.has(RecordFlag::WriteOnly) &&
+                !Image.has(RecordFlag::UseUAVSlot);
     FirstPlace = IsTexture ? Image.textureSlot : Image.UAVSlot;
   }
   if (NamedMDNode *List = M.getNamedMetadata(ModuleName::ReadOnlyImage))

@@ -394,6 +394,8 @@ void DescriptorAssignment::writeLocation(Resource &R, MDNode *Node) {
   Move.Kind = R.Kind;
   Move.Node = Node;
   Move.Location = InDescriptors ? Symbol.bindlessOffset : Entry.hwSlot;
+  if (R.Kind == SymbolKind::BufferBlock && !InDescriptors)
+    Move.Location += getElementIndex(Symbol.getName());
   if (R.Kind == SymbolKind::BufferBlock && InDescriptors && Symbol.descriptorCount != NotGiven)
     Move.Stride = std::max(Symbol.descriptorCount / StorageDescriptorSize, 1u);
   updateSymbolGetRegLocations(M, Symbol.getName(), Move, &Context.updater);

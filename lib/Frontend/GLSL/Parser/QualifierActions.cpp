@@ -370,7 +370,7 @@ ParsedType *GlslActions::mergeQualifiers(const ParsedType &Q, ParsedType &Type) 
   Type.binding = Q.binding;
   Type.offset = Q.offset;
   Type.index = Q.index;
-  Type.set = Q.set;
+  Type.set = Context.getSet(Q);
   Type.inputAttachmentIndex = Q.inputAttachmentIndex;
   Type.constantId = Q.constantId;
   Type.subsampled = Q.subsampled;

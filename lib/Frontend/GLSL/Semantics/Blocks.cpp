@@ -227,7 +227,7 @@ GlslType *ParseContext::createBlockType(const ParsedType &Type, StringRef BlockN
 
   Block->binding = Type.binding;
   Block->offset = Type.offset;
-  Block->set = Type.set;
+  Block->set = getSet(Type);
   Block->memoryFlags = Type.memoryFlags;
   Block->precision = EvpqHigh;
   Block->declaredPrecision = Type.declaredPrecision;

@@ -277,6 +277,10 @@ public:
   const CodegenOptions options;
   int32_t getVersion() const { return options.version; }
   bool isVulkan() const { return options.vulkan; }
+  /// A binding without a set is in the first one.
+  int32_t getSet(const ParsedType &Type) const {
+    return Type.set == -1 && Type.binding != -1 && isVulkan() ? 0 : Type.set;
+  }
   bool atGlobalScope() const { return symbolTable.atGlobalLevel(); }
 
   // Set by the preprocessor.

@@ -2,6 +2,7 @@
 #include "Foundation/RayStages.h"
 #include "SpirvInstructions.h"
 #include "llvm/ADT/STLExtras.h"
+#include "llvm/ADT/StringExtras.h"
 #include "llvm/Support/Endian.h"
 #include "llvm/Support/raw_ostream.h"
 #include <map>
@@ -199,9 +200,10 @@ void PipelineLayout::addVariable(Declarations &Module, ArrayRef<uint32_t> Variab
 void PipelineLayout::addText(StringRef Text, uint32_t Stage) {
   const StringRef Letters = "_abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789";
   auto GetNumber = [](StringRef Layout, StringRef Word) {
-    StringRef Rest = Layout.substr(Layout.find(Word)).drop_front(Word.size()).ltrim(" =");
     uint32_t Number = 0;
-    Rest.consumeInteger(10, Number);
+    for (StringRef Part : split(Layout, ','))
+      if (Part = Part.trim(" \n("); Part.consume_front(Word))
+        Part.ltrim(" =").consumeInteger(10, Number);
     return Number;
   };
   for (size_t At; (At = Text.find("layout")) != StringRef::npos;) {
@@ -216,16 +218,21 @@ void PipelineLayout::addText(StringRef Text, uint32_t Stage) {
     const StringRef Tail = IsBlock ? Text.split('}').second.split(';').first : Head;
 
     SmallVector<StringRef> Words;
-    for (StringRef Rest = Head.split('[').first; !(Rest = Rest.drop_until([&](char C) {
-           return Letters.contains(C);
-         })).empty();) {
+    for (StringRef Rest = Head.split('[').first;
+         !(Rest = Rest.drop_until([&](char C) { return Letters.contains(C); })).empty();) {
       Words.push_back(Rest.take_while([&](char C) { return Letters.contains(C); }));
       Rest = Rest.drop_front(Words.back().size());
     }
     if (Words.size() < 2)
       continue;
-    Element New = {1u << Stage, Layout.contains("set") ? GetNumber(Layout, "set") : 0,
-                   GetNumber(Layout, "binding"), Texture, 1, TextureSlot, 0, 0};
+    Element New = {1u << Stage,
+                   GetNumber(Layout, "set"),
+                   GetNumber(Layout, "binding"),
+                   Texture,
+                   1,
+                   TextureSlot,
+                   0,
+                   0};
     for (StringRef Rest = Tail.split('[').second; !Rest.empty(); Rest = Rest.split('[').second) {
       uint32_t Length = 1;
       Rest.ltrim().consumeInteger(10, Length);

@@ -27,7 +27,8 @@ public:
   PipelineLayout(llvm::StringRef DriverOptions,
                  const std::map<uint32_t, std::vector<uint32_t>> &Constants);
 
-  /// Takes in what a module or a text of Vulkan GLSL uses. The stage's number is that of the driver.
+  /// Takes in what a module or a text of Vulkan GLSL uses. The stage's number is that of the
+  /// driver.
   void addModule(llvm::StringRef Module, uint32_t Stage);
 
   /// The options of a link that carry the layout. None when the slots that the compiler chooses

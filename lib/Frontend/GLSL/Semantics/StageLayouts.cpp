@@ -142,6 +142,10 @@ void ParseContext::setLayoutQualifierId(ParsedType &Type, StringRef Name, uint32
       Slot = &Type.inputAttachmentIndex;
     if (Slot) {
       *Slot = Value;
+      if (stage == GlslCompute && Name.startswith("local_size")) { // 1 until the driver chooses
+        computeLayout.localSizeDeclared = true;
+        Type.qualifier = EvqLayoutIn;
+      }
       return;
     }
   }

@@ -211,9 +211,10 @@ void ProgramRun::store(TestCase &Low, uint32_t Slot, uint64_t Offset, const Test
 void ProgramRun::bindBlock(const StageRecords &Records, const Variable &Block,
                            const std::string &Name, const TestValues &Given, TestCase &Low) {
   uint32_t Slot = Block.infos ? Block.infos->uboInfo.UBOSlot : 0;
-  if (auto Number = Program.Numbers.Blocks.find(Name);
+  const auto [Whole, Element] = splitElement(Name);
+  if (auto Number = Program.Numbers.Blocks.find(Whole);
       Slot == ~0u && Number != Program.Numbers.Blocks.end())
-    Slot = Number->second;
+    Slot = Number->second + Element;
   constexpr uint32_t Std140 = 3, Std430 = 4;
   std::map<uint32_t, const Variable *> Members;
   bool IsPacked = !Program.IsSpirv;

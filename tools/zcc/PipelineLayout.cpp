@@ -92,6 +92,18 @@ void PipelineLayout::add(const Element &New) {
                                           : New.Count * (New.Stride / DescriptorBytes);
 }
 
+void PipelineLayout::addCombinedSampler(Element New) {
+  New.Type = CombinedSampler;
+  if (HasWholeSamplers) {
+    New.SlotType = CombinedSlot;
+    New.Stride = 2 * DescriptorBytes;
+  } else {
+    add(New);
+    New.SlotType = SamplerSlot;
+  }
+  add(New);
+}
+
 /// What a module declares, as far as a layout depends on it.
 struct PipelineLayout::Declarations {
   explicit Declarations(StringRef Module) : Instructions(Module) {
@@ -181,15 +193,7 @@ void PipelineLayout::addVariable(Declarations &Module, ArrayRef<uint32_t> Variab
     New.SlotType = SamplerSlot;
     break;
   case OpTypeSampledImage:
-    New.Type = CombinedSampler;
-    if (HasWholeSamplers) {
-      New.SlotType = CombinedSlot;
-      New.Stride = 2 * DescriptorBytes;
-      break;
-    }
-    add(New);
-    New.SlotType = SamplerSlot;
-    break;
+    return addCombinedSampler(New);
   default:
     return;
   }
@@ -255,9 +259,8 @@ void PipelineLayout::addText(StringRef Text, uint32_t Stage) {
       New.Type = Sampler;
       New.SlotType = SamplerSlot;
     } else if (Type.contains("sampler")) {
-      New.Type = CombinedSampler;
-      add(New);
-      New.SlotType = SamplerSlot;
+      addCombinedSampler(New);
+      continue;
     }
     add(New);
   }

@@ -69,6 +69,7 @@ private:
   void addVariable(Declarations &Module, llvm::ArrayRef<uint32_t> Variable, uint32_t Stage);
   void addText(llvm::StringRef Text, uint32_t Stage);
   void add(const Element &New);
+  void addCombinedSampler(Element New);
   bool isNeeded() const;
 
   const std::map<uint32_t, std::vector<uint32_t>> Constants;

@@ -404,9 +404,16 @@ Value *patchBuiltinInput(CodeGenHelper &Builder, LoadInst *Loaded, const Symbol 
   Constant *Default = Builder.mSpecConstDefaults.lookup({Sym.type.specConstantId, &Sym});
   if (!Default)
     Default = Constant::getNullValue(Ty);
-  return createSpecConstQuery(Builder, Sym.type.specConstantId,
-                              cast<Constant>(Builder.createImplicitCast(Default, Ty, true, true)),
-                              Before);
+  // The driver gives GLSL's constants 32 bits, whatever their precision is.
+  const bool IsWidened = !Builder.isVulkanShader() && Ty->getPrimitiveSizeInBits() == 16;
+  Type *const GivenTy = !IsWidened ? Ty : Ty->isIntegerTy() ? Builder.mInt32Ty : Builder.mFloat32Ty;
+  Value *Given = createSpecConstQuery(
+      Builder, Sym.type.specConstantId,
+      cast<Constant>(Builder.createImplicitCast(Default, GivenTy, true, true)), Before);
+  return IsWidened
+             ? Builder.createCast(Ty->isIntegerTy() ? Instruction::Trunc : Instruction::FPTrunc,
+                                  Given, Ty, 0, "", Before)
+             : Given;
 }
 
 } // namespace zcc

@@ -428,6 +428,52 @@ void StageMemory::followBlockLayout(zgpu::AddressTerms &Place, const GlobalVaria
     Term.second = divide(Term.second, Size).first * Stride;
 }
 
+/// Vulkan has each member of the block for all vertices, one after the other, but GLSL's gl_in and
+/// gl_out are arrays of blocks. Returns false for other variables.
+bool StageMemory::separateMembers(zgpu::AddressTerms &Place, const GlobalVariable &Variable,
+                                  bool IsOutput, Value *Vertices, IRBuilder<> &Builder) const {
+  auto *Array = dyn_cast<ArrayType>(Variable.getValueType());
+  auto *Block = Array ? dyn_cast<StructType>(Array->getElementType()) : nullptr;
+  const NamedMDNode *Offsets = State.M.getNamedMetadata(
+      IsOutput ? ModuleName::OutputGlPervertexOffset : ModuleName::InputGlPervertexOffset);
+  if (!Block || !Offsets)
+    return false;
+  const StructLayout *Layout = State.DL.getStructLayout(Block);
+  const uint32_t Size = State.DL.getTypeAllocSize(Block);
+  auto GetStart = [&](unsigned Member) -> uint32_t {
+    return Member < Offsets->getNumOperands()
+               ? zgpu::getIntOperand(Offsets->getOperand(Member), 0).value_or(0)
+               : 0;
+  };
+  auto GetBytes = [&](unsigned Member) -> uint32_t {
+    return State.DL.getTypeAllocSize(Block->getElementType(Member));
+  };
+  if (none_of(Place.Terms, [&](const auto &Term) { return divide(Term.second, Size).second; })) {
+    const auto [Vertex, Byte] = divide(int32_t(Place.Offset), Size);
+    const unsigned Member = Layout->getElementContainingOffset(Byte);
+    Place.Offset = Vertex * GetBytes(Member) + Byte - Layout->getElementOffset(Member);
+    for (auto &Term : Place.Terms)
+      Term.second = divide(Term.second, Size).first * GetBytes(Member);
+    if (GetStart(Member))
+      Place.Terms.push_back({Vertices, GetStart(Member)});
+    return true;
+  }
+  // Only the shader knows which member that is.
+  Value *Offset = zgpu::emitAddressOffset(Builder, Place), *Found = nullptr;
+  Value *Vertex = Builder.CreateUDiv(Offset, Builder.getInt32(Size));
+  Value *InBlock = Builder.CreateURem(Offset, Builder.getInt32(Size));
+  for (unsigned I = 0; I != Block->getNumElements(); ++I) {
+    Value *const First = Builder.getInt32(Layout->getElementOffset(I));
+    Value *Here = Builder.CreateAdd(Builder.CreateMul(Vertices, Builder.getInt32(GetStart(I))),
+                                    Builder.CreateMul(Vertex, Builder.getInt32(GetBytes(I))));
+    Here = Builder.CreateAdd(Here, Builder.CreateSub(InBlock, First));
+    Found = Found ? Builder.CreateSelect(Builder.CreateICmpUGE(InBlock, First), Here, Found) : Here;
+  }
+  Place = {};
+  Place.Terms.push_back({Found, 1});
+  return true;
+}
+
 /// What the variable takes for each vertex, or for the patch.
 uint32_t StageMemory::getBytes(GlobalVariable &Variable, Kind K) const {
   Type *T = Variable.getValueType();
@@ -518,7 +564,9 @@ Value *StageMemory::getAddress(Instruction *Access, GlobalVariable *Variable, Ki
     Value *Count = IsInputFromVertices ? getInputVertices() : getOutputVertices();
     if (!IsBlock)
       moveElementsApart(Place, *Variable, K, Count, Builder);
-    uint32_t Slot = getSlotOffset(Variable, K);
+    const bool IsSeparate =
+        IsBlock && separateMembers(Place, *Variable, K == Kind::BlockOutput, Count, Builder);
+    const uint32_t Slot = IsSeparate ? 0 : getSlotOffset(Variable, K);
     if (auto *Number = dyn_cast<ConstantInt>(Count))
       Place.Offset += Number->getZExtValue() * Slot;
     else if (Slot) // both are small

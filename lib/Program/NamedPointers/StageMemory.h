@@ -46,6 +46,8 @@ private:
 
   void followBlockLayout(zgpu::AddressTerms &Place, const llvm::GlobalVariable &Variable,
                          bool IsOutput, llvm::IRBuilder<> &Builder) const;
+  bool separateMembers(zgpu::AddressTerms &Place, const llvm::GlobalVariable &Variable,
+                       bool IsOutput, llvm::Value *Vertices, llvm::IRBuilder<> &Builder) const;
   bool hasPackedTriples(const llvm::GlobalVariable &Variable) const;
   void packTriples(zgpu::AddressTerms &Place, llvm::Type *T, llvm::IRBuilder<> &Builder) const;
   uint32_t getBytes(llvm::GlobalVariable &Variable, Kind K) const;

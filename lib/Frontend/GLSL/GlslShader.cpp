@@ -219,6 +219,8 @@ bool GlslShader::completeStage() {
     sizeOpenOutputs(context);
     if (Tess.primitiveMode == TessInfo::NoMode)
       context.addDeferredError(DeferredError::NoTessellationPrimitive);
+    if (Tess.spacing == TessInfo::NoSpacing && context.isVulkan())
+      Tess.spacing = TessInfo::EqualSpacing; // the link of OpenGL ES does so itself
     if (Tess.ordering == TessInfo::NoOrdering && !context.isVulkan())
       Tess.ordering = TessInfo::CounterClockwise;
     break;

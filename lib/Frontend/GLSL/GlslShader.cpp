@@ -221,7 +221,7 @@ bool GlslShader::completeStage() {
       context.addDeferredError(DeferredError::NoTessellationPrimitive);
     if (Tess.spacing == TessInfo::NoSpacing && context.isVulkan())
       Tess.spacing = TessInfo::EqualSpacing; // the link of OpenGL ES does so itself
-    if (Tess.ordering == TessInfo::NoOrdering && !context.isVulkan())
+    if (Tess.ordering == TessInfo::NoOrdering)
       Tess.ordering = TessInfo::CounterClockwise;
     break;
   case GlslCompute:

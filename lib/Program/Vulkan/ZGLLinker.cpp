@@ -175,7 +175,8 @@ uint32_t ZGLLinker::linkTransformFeedback(uint32_t I) {
   uint32_t UsedBuffers = 0, NumLocations = 0;
   for (const MDNode *Node : pTFMetadata->operands()) {
     auto *Global = mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0));
-    assert(Global && "GV is Null!");
+    if (!Global)
+      continue; // all that was written to it is undefined
     uint32_t Numbers[4];
     for (unsigned N = 0; N != 4; ++N)
       Numbers[N] = getIntOperand(Node, N + 1).value_or(0);

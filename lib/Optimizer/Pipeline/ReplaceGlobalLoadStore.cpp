@@ -137,6 +137,14 @@ void ReplaceGlobalLoadStore::storeInitializer(Value *Pointer, Constant *Value) {
     Builder.CreateStore(Value, Pointer);
     return;
   }
+  // A store for each element of a large array would take the compiler minutes.
+  constexpr uint64_t MostBytesOfStores = 4096;
+  const DataLayout &Layout = InsertPoint->getModule()->getDataLayout();
+  const uint64_t Bytes = Layout.getTypeAllocSize(Ty);
+  if (Value->isNullValue() && Bytes > MostBytesOfStores) {
+    Builder.CreateMemSet(Pointer, Builder.getInt8(0), Bytes, Layout.getABITypeAlign(Ty));
+    return;
+  }
   const uint64_t Count =
       Ty->isArrayTy() ? Ty->getArrayNumElements() : uint64_t(Ty->getStructNumElements());
   for (uint64_t I = 0; I != Count; ++I)

@@ -399,6 +399,7 @@ private:
   llvm::Value *createAddress(llvm::Value *base, uint32_t offset, llvm::Type *type);
   llvm::Value *loadLeaf(llvm::Value *address, llvm::Type *type, const PointerLayout &layout);
   void storeLeaf(llvm::Value *value, llvm::Value *address, const PointerLayout &layout);
+  bool clearLargeVariable(llvm::Value *address, llvm::Value *value, const PointerLayout &layout);
   /// Ends the compile for a value that is too large to be moved element by element.
   void checkElementCount(uint32_t typeId) const;
 

@@ -170,6 +170,24 @@ Value *SPVCodegen::loadComposite(uint32_t typeId, Value *address, const PointerL
   return Result;
 }
 
+/// Zeros for a large variable are one instruction, not one for each element.
+bool SPVCodegen::clearLargeVariable(Value *address, Value *value, const PointerLayout &layout) {
+  constexpr uint64_t MostBytesOfStores = 4096;
+  auto *Zeros = dyn_cast<Constant>(value);
+  if (!Zeros || !Zeros->isNullValue() || layout.byteOffsets || layout.isVolatile ||
+      !address->getType()->isPointerTy() || address->getType()->getPointerAddressSpace() != 0 ||
+      address->getType()->getPointerElementType() != value->getType())
+    return false;
+  const DataLayout &Layout = getModule()->getDataLayout();
+  const uint64_t Bytes = Layout.getTypeAllocSize(value->getType());
+  if (Bytes <= MostBytesOfStores)
+    return false;
+  IRBuilder<> Builder(mCGHelper.getCurrentBlock());
+  Builder.CreateMemSet(address, Builder.getInt8(0), Bytes,
+                       Layout.getABITypeAlign(value->getType()));
+  return true;
+}
+
 void SPVCodegen::storeTypedValue(uint32_t typeId, Value *address, Value *value,
                                  const PointerLayout &layout) {
   const SPVTypeRecord &Type = getType(typeId);
@@ -208,6 +226,8 @@ void SPVCodegen::storeTypedValue(uint32_t typeId, Value *address, Value *value,
   }
   if (!isAggregate(Type) && Type.kind != SPVTypeKind::Matrix)
     return storeLeaf(value, address, layout);
+  if (clearLargeVariable(address, value, layout))
+    return;
   checkElementCount(typeId);
   const uint32_t Count = Type.kind == SPVTypeKind::Struct ? Type.data1 : Type.data2;
   for (uint32_t I = 0; I != Count; ++I) {

@@ -187,7 +187,8 @@ Operand *generateCompare(CodeGenHelper &Builder, unsigned Operator, Operand *A,
     return compareParts(Builder, Operator, Ty,
                         [&](Value *Index) { return CompareAt(A, AElement, B, BElement, Index); });
   }
-  if (Ty && isLargeStructure(Ty) && BAddress && BAddress->getType()->isPointerTy())
+  if (Ty && Ty->isStructTy() && countNumbers(Ty) > LongestUnrolledCopy && BAddress &&
+      BAddress->getType()->isPointerTy())
     return compareParts(Builder, Operator, Ty, [&](Value *Index) {
       const uint64_t I = cast<ConstantInt>(Index)->getZExtValue();
       return CompareAt(nullptr, *(*AType->structure)[I].type, nullptr, *(*BType->structure)[I].type,

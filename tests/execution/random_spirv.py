@@ -418,7 +418,7 @@ def damage(data, r):
         if not instructions:
             break
         place, other = (r.randrange(len(instructions)) for _ in range(2))
-        chosen, what = list(instructions[place]), r.randrange(12)
+        chosen, what = list(instructions[place]), r.randrange(15)
         word = r.randrange(len(chosen))
         if what < 5 and word:
             chosen[word] = r.choice([r.randrange(head[3] + 2) if head[3] < 1 << 20 else 1, r.choice(instructions[other]),
@@ -440,6 +440,9 @@ def damage(data, r):
             head[r.randrange(5)] = r.choice([0, 1, 65536, 2**31, 2**32 - 1])
         elif what == 11 and r.random() < 0.2:
             del instructions[place:]
+        elif what > 11 and word:  # as others of its kind have it, so that the module can stay valid
+            chosen[word] = r.choice([i for i in instructions if i[0] == chosen[0] and len(i) > word])[word]
+            instructions[place] = chosen
     words = head + [w for i in instructions for w in i]
     return struct.pack(f'<{len(words)}I', *words)
 

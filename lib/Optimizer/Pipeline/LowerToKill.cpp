@@ -7,43 +7,14 @@
 //   terminate.invocation()         =>  kill(true)
 //                                      ret void
 //
-// A dropped pixel is of use to its neighbours only where they ask it: by a derivative or a vote.
-// Where none of these follows, it leaves in front of a loop that writes. It could wait there for
-// ever, since nobody sees what it counts. It also leaves in front of a loop that doesn't count its
-// rounds: that one may end only for pixels that weren't dropped. Where they ask it behind the loop
-// in which it was discarded, it goes there at once.
-//
-// Any other dropped pixel goes on as if nothing had happened, since its neighbours rely on what it
-// computes. It counts its rounds in the loops that may not end for it:
-//
-//   kill(true)      =>  kill(true);  rounds = max(rounds, 1.0)
-//   br label %loop  =>  rounds *= 1 + 1 / 32;  br i1 (rounds > 2^46), label %exit, label %loop
-//
-// So it leaves them after some 1,000 rounds. For the others the number stays 0.
-//
 //===----------------------------------------------------------------------===//
 
-#include "Analysis/GpuPredicates.h"
-#include "Analysis/UniformityAnalysis.h"
 #include "Foundation/Intrinsics.h"
-#include "Foundation/Meetings.h"
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Pipeline/Passes.h"
 #include "Optimizer/Support/CallBuilder.h"
-#include "llvm/ADT/DepthFirstIterator.h"
-#include "llvm/Analysis/CFG.h"
-#include "llvm/Analysis/LoopInfo.h"
-#include "llvm/Analysis/ScalarEvolution.h"
-#include "llvm/Analysis/ScalarEvolutionExpressions.h"
-#include "llvm/Analysis/ValueTracking.h"
-#include "llvm/IR/CFG.h"
-#include "llvm/IR/Dominators.h"
 #include "llvm/IR/InstIterator.h"
-#include "llvm/IR/PatternMatch.h"
-#include "llvm/Transforms/Utils/BasicBlockUtils.h"
 #include "llvm/Transforms/Utils/Local.h"
-#include "llvm/Transforms/Utils/LoopUtils.h"
-#include "llvm/Transforms/Utils/PromoteMemToReg.h"
 
 using namespace llvm;
 
@@ -51,31 +22,12 @@ namespace zgpu {
 
 namespace {
 
-/// A loop of so many rounds keeps nobody there for long.
-constexpr unsigned MostRounds = 1 << 16;
-
 class LowerToKill : public FunctionPass {
 public:
   static char ID;
   LowerToKill() : FunctionPass(ID) {}
   StringRef getPassName() const override { return "Lower To Kill Pass"; }
-  void getAnalysisUsage(AnalysisUsage &AU) const override {
-    AU.addRequired<DominatorTreeWrapperPass>();
-    AU.addRequired<LoopInfoWrapperPass>();
-    AU.addRequired<ScalarEvolutionWrapperPass>();
-    AU.addRequired<LazyUniformityAnalysis>();
-  }
   bool runOnFunction(Function &F) override;
-
-private:
-  void findWaysOut(ArrayRef<CallInst *> Kills, ArrayRef<CallInst *> Demotes, Function &F);
-  AllocaInst *limitRounds(Function &F);
-
-  SmallVector<CallInst *, 4> Leaving; ///< kills behind which nothing needs to run
-  /// Kills behind which only this block does, and what it leads to.
-  SmallVector<std::pair<CallInst *, BasicBlock *>, 4> Jumping;
-  SmallVector<CallInst *, 4> Staying; ///< kills behind which all goes on
-  SmallSetVector<Loop *, 4> Open;     ///< loops that may not end for dropped pixels
 };
 
 } // namespace
@@ -89,260 +41,30 @@ static void returnAt(CallInst &Call) {
   Call.eraseFromParent();
 }
 
-/// Behind the call it goes on there, with 0 for what the loop hasn't computed.
-static void jumpAt(CallInst &Call, BasicBlock &Exit) {
-  BasicBlock *Head = Call.getParent();
-  Head->splitBasicBlock(Call.getNextNode());
-  Head->getTerminator()->setSuccessor(0, &Exit);
-  for (PHINode &Phi : Exit.phis())
-    Phi.addIncoming(Constant::getNullValue(Phi.getType()), Head);
-}
-
-static bool asksNeighbours(const Instruction &I) {
-  return isDerivativeIntrinsicCall(&I) || (isSubgroupIntrinsicCall(&I) && !isWayOut(I));
-}
-
-using BlockSet = df_iterator_default_set<const BasicBlock *>;
-
-/// Adds Block, and all from which it can be reached.
-static void addWaysTo(const BasicBlock &Block, BlockSet &Ways) {
-  for (const BasicBlock *Before : inverse_depth_first_ext(&Block, Ways))
-    (void)Before;
-}
-
-/// Has it the same value in all rounds? Inputs and uniforms are still read from variables.
-static bool isSteady(const Value *V, const Loop &L, unsigned Depth = 0) {
-  auto *I = dyn_cast<Instruction>(V);
-  if (!I || !L.contains(I))
-    return true;
-  if (Depth == 8 || isa<PHINode>(I) || I->mayHaveSideEffects())
-    return false;
-  if (auto *Load = dyn_cast<LoadInst>(I)) {
-    const Value *Variable = getUnderlyingObject(Load->getPointerOperand());
-    for (const BasicBlock *Block : L.blocks())
-      for (const Instruction &Other : *Block)
-        if (auto *Store = dyn_cast<StoreInst>(&Other))
-          if (getUnderlyingObject(Store->getPointerOperand()) == Variable)
-            return false;
-  }
-  return all_of(I->operands(), [&](const Value *Op) { return isSteady(Op, L, Depth + 1); });
-}
-
-/// Does a counter end the loop, if nothing else does? With Known, only when it's the same for all:
-/// dropped pixels may have no sensible limits and steps.
-static bool hasCounter(const Loop &L, ScalarEvolution &SE,
-                       LazyUniformityAnalysis *Known = nullptr) {
-  SmallVector<BasicBlock *, 4> Exiting;
-  L.getExitingBlocks(Exiting);
-  return any_of(Exiting, [&](const BasicBlock *Block) {
-    auto *Branch = dyn_cast<BranchInst>(Block->getTerminator());
-    auto *Compare = Branch ? dyn_cast<ICmpInst>(Branch->getCondition()) : nullptr;
-    if (!Compare)
-      return false;
-    auto Differs = [&](const SCEV *S) {
-      auto *Unknown = dyn_cast<SCEVUnknown>(S);
-      return Unknown && Known->isNotUniform(Unknown->getValue());
-    };
-    auto Counts = [&](unsigned I) {
-      Value *const Limit = Compare->getOperand(1 - I);
-      auto *Counter = dyn_cast<SCEVAddRecExpr>(SE.getSCEV(Compare->getOperand(I)));
-      return Counter && Counter->getLoop() == &L && isSteady(Limit, L) &&
-             (!Known || (!SCEVExprContains(SE.getSCEV(Limit), Differs) &&
-                         !SCEVExprContains(Counter, Differs)));
-    };
-    return Compare->getOperand(0)->getType()->isIntegerTy() && (Counts(0) || Counts(1));
-  });
-}
-
-/// Which kills end the invocation, or the loop that it is in?
-void LowerToKill::findWaysOut(ArrayRef<CallInst *> Kills, ArrayRef<CallInst *> Demotes,
-                              Function &F) {
-  Leaving.clear(), Jumping.clear(), Staying.clear(), Open.clear();
-  LoopInfo &Loops = getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
-  SmallVector<std::pair<const BasicBlock *, const BasicBlock *>, 8> BackEdges;
-  FindFunctionBackedges(F, BackEdges);
-  if (Kills.empty() || BackEdges.empty())
-    return;
-  auto &SE = getAnalysis<ScalarEvolutionWrapperPass>().getSE();
-  auto &Tree = getAnalysis<DominatorTreeWrapperPass>().getDomTree();
-  for (Loop *L : Loops.getLoopsInPreorder()) // a way out mustn't begin an outer loop anew
-    formDedicatedExitBlocks(L, &Tree, &Loops, nullptr, /*PreserveLCSSA=*/false);
-  BlockSet ToQuestions, ToWrites, ToNextRounds, ToOpenRounds;
-  for (const BasicBlock &Block : F) {
-    if (any_of(Block, asksNeighbours))
-      addWaysTo(Block, ToQuestions);
-    if (any_of(Block, isMeeting))
-      addWaysTo(Block, ToWrites);
-  }
-  auto &Uniformity = getAnalysis<LazyUniformityAnalysis>();
-  for (Loop *L : Loops.getLoopsInPreorder()) {
-    const unsigned Most = SE.getSmallConstantMaxTripCount(L);
-    if ((Most == 0 || Most > MostRounds) && !hasCounter(*L, SE, &Uniformity))
-      Open.insert(L);
-  }
-  auto HasOpenEnd = [&](Loop *L) { return !L || Open.count(L); };
-  for (const auto &Edge : BackEdges) {
-    addWaysTo(*Edge.first, ToNextRounds);
-    if (HasOpenEnd(Loops.getLoopFor(Edge.second)))
-      addWaysTo(*Edge.first, ToOpenRounds);
-  }
-
-  // The outermost loop that a pixel in the inner one may leave, and where it goes on, if anywhere.
-  // In loops without a counter, the neighbours can't rely on each other either.
-  using Way = std::pair<Loop *, BasicBlock *>;
-  auto FindWay = [&](Loop *Inner) -> Way {
-    Loop *Outermost = nullptr;
-    bool IsOpen = false;
-    for (Loop *L = Inner; L; L = L->getParentLoop()) {
-      if (hasCounter(*L, SE) &&
-          any_of(L->blocks(), [](const BasicBlock *B) { return any_of(*B, asksNeighbours); }))
-        break;
-      Outermost = L;
-      IsOpen |= HasOpenEnd(L);
-    }
-    if (!IsOpen)
-      return {};
-    SmallVector<BasicBlock *, 4> Exits;
-    Outermost->getUniqueExitBlocks(Exits);
-    auto Exit = find_if(Exits, [&](const BasicBlock *B) { return ToQuestions.count(B); });
-    return {Outermost, Exit == Exits.end() ? nullptr : *Exit};
-  };
-  DenseMap<Loop *, Way> Ways;
-  SmallSetVector<Loop *, 4> Left;
-
-  for (CallInst *Kill : Kills) {
-    BasicBlock *Block = Kill->getParent();
-    auto Leads = [&](const BlockSet &To) {
-      return any_of(successors(Block), [&](const BasicBlock *Next) { return To.count(Next); });
-    };
-    const bool Waits = Leads(ToWrites) && Leads(ToNextRounds);
-    if (!Waits && !Leads(ToOpenRounds))
-      continue;
-    const bool IsAskedHere = any_of(make_range(Kill->getIterator(), Block->end()), asksNeighbours);
-    if (!IsAskedHere && !Leads(ToQuestions)) {
-      Leaving.push_back(Kill);
-      continue;
-    }
-    if (IsAskedHere || is_contained(Demotes, Kill)) {
-      Staying.push_back(Kill);
-      continue;
-    }
-    Loop *const Inner = Loops.getLoopFor(Block);
-    auto Known = Ways.find(Inner);
-    if (Known == Ways.end())
-      Known = Ways.insert({Inner, FindWay(Inner)}).first;
-    const auto [Outermost, Exit] = Known->second;
-    if (!Outermost) {
-      Staying.push_back(Kill);
-    } else if (Exit) {
-      Jumping.push_back({Kill, Exit});
-      Left.insert(Outermost);
-    } else {
-      Leaving.push_back(Kill);
-    }
-  }
-  for (Loop *L : Left) // then the exits have a phi for each value that is read behind the loop
-    formLCSSARecursively(*L, Tree, &Loops, &SE);
-}
-
-/// Ends the loops that may not end for pixels that stay or jump. Gives their number of rounds.
-AllocaInst *LowerToKill::limitRounds(Function &F) {
-  LoopInfo &Loops = getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
-  auto &SE = getAnalysis<ScalarEvolutionWrapperPass>().getSE();
-  auto &Tree = getAnalysis<DominatorTreeWrapperPass>().getDomTree();
-  BlockSet Behind;
-  auto AddBehind = [&](const BasicBlock *Next) {
-    for (const BasicBlock *Block : depth_first_ext(Next, Behind))
-      (void)Block;
-  };
-  for (const CallInst *Kill : Staying)
-    for_each(successors(Kill->getParent()), AddBehind);
-  for (const auto &[Kill, Exit] : Jumping)
-    AddBehind(Exit);
-  SmallVector<std::pair<Loop *, BasicBlock *>, 4> Limited; // and where it goes on
-  for (Loop *L : Open) {
-    SmallVector<BasicBlock *, 4> Exits;
-    L->getExitBlocks(Exits);
-    if (Behind.count(L->getHeader()) && !Exits.empty())
-      Limited.push_back({L, Exits.front()});
-  }
-  if (Limited.empty())
-    return nullptr;
-  for (Loop *L : Loops) // then the exits have a phi for each value that is read behind the loop
-    formLCSSARecursively(*L, Tree, &Loops, &SE);
-
-  IRBuilder<> Builder(&*F.getEntryBlock().getFirstInsertionPt());
-  Type *const Float = Builder.getFloatTy();
-  AllocaInst *const Rounds = Builder.CreateAlloca(Float);
-  Builder.CreateStore(ConstantFP::get(Float, 0), Rounds);
-  SmallVector<CallInst *, 8> Counting(Staying.begin(), Staying.end());
-  for (const auto &[Kill, Exit] : Jumping)
-    Counting.push_back(Kill);
-  for (CallInst *Kill : Counting) {
-    Builder.SetInsertPoint(Kill);
-    Value *const Known = Builder.CreateLoad(Float, Rounds);
-    Builder.CreateStore(Builder.CreateMaxNum(Known, ConstantFP::get(Float, 1)), Rounds);
-  }
-  for (const auto &[L, Exit] : Limited) {
-    SmallVector<BasicBlock *, 4> Latches;
-    L->getLoopLatches(Latches);
-    BasicBlock *const Header = L->getHeader();
-    BasicBlock *const Latch = SplitBlockPredecessors(Header, Latches, ".again", &Tree, &Loops,
-                                                     nullptr, /*PreserveLCSSA=*/true);
-    Instruction *const Back = Latch->getTerminator();
-    Builder.SetInsertPoint(Back);
-    Value *const Count =
-        Builder.CreateFMul(Builder.CreateLoad(Float, Rounds), ConstantFP::get(Float, 1 + 1. / 32));
-    Builder.CreateStore(Count, Rounds);
-    Builder.CreateCondBr(Builder.CreateFCmpOGT(Count, ConstantFP::get(Float, 0x1p46)), Exit,
-                         Header);
-    Back->eraseFromParent();
-    for (PHINode &Phi : Exit->phis())
-      Phi.addIncoming(Constant::getNullValue(Phi.getType()), Latch);
-  }
-  return Rounds;
-}
-
 bool LowerToKill::runOnFunction(Function &F) {
-  SmallVector<CallInst *, 4> Demotes, Terminates, Kills;
+  SmallVector<CallInst *, 4> Demotes, Terminates;
   for (Instruction &I : instructions(F)) {
     const unsigned ID = getIntrinsicID(&I);
     if (ID == Intrinsic::zgpu_demote_to_helper_invocation)
       Demotes.push_back(cast<CallInst>(&I));
     else if (ID == Intrinsic::zgpu_terminate_invocation)
       Terminates.push_back(cast<CallInst>(&I));
-    else if (ID == Intrinsic::zgpu_kill && match(I.getOperand(0), PatternMatch::m_One()))
-      Kills.push_back(cast<CallInst>(&I));
   }
   auto CreateKill = [](CallInst &Call) {
     IRBuilder<> Builder(&Call);
-    return createCall(Builder, Intrinsic::zgpu_kill, {}, {Builder.getTrue()});
+    createCall(Builder, Intrinsic::zgpu_kill, {}, {Builder.getTrue()});
   };
-  for (CallInst *&Call : Demotes) {
-    CallInst *const Kill = CreateKill(*Call);
+  for (CallInst *Call : Demotes) {
+    CreateKill(*Call);
     Call->eraseFromParent();
-    Kills.push_back(Call = Kill);
   }
-  findWaysOut(Kills, Demotes, F);
-  AllocaInst *const Rounds = Staying.empty() && Jumping.empty() ? nullptr : limitRounds(F);
   for (CallInst *Call : Terminates) {
     CreateKill(*Call);
     returnAt(*Call);
   }
-  for (const auto &[Kill, Exit] : Jumping)
-    jumpAt(*Kill, *Exit);
-  for (CallInst *Kill : Leaving) {
-    CreateKill(*Kill);
-    returnAt(*Kill);
-  }
-  const bool Returns = !Terminates.empty() || !Leaving.empty() || !Jumping.empty();
-  if (Returns)
+  if (!Terminates.empty())
     removeUnreachableBlocks(F);
-  if (Rounds) {
-    DominatorTree Tree(F);
-    PromoteMemToReg(Rounds, Tree);
-  }
-  return !Kills.empty() || !Terminates.empty();
+  return !Terminates.empty() || !Demotes.empty();
 }
 
 char LowerToKill::ID = 0;

@@ -125,7 +125,8 @@ void PassPipelineBuilder::populateInitialPipeline(PassPlan &Plan) {
   }
   Plan.add(createGlobalDCEPass);
   if (LowerDemoteAndTerminate) {
-    Plan.add(createVariablesToValuesPass); // it must know the counters of loops
+    Plan.add(createVariablesToValuesPass);
+    Plan.add(createDroppedPixelsPass);
     Plan.add(createLowerToKillPass);
     Plan.add(createUnifyFunctionExitNodesPass);
   }

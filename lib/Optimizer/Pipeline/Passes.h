@@ -30,6 +30,10 @@ llvm::FunctionPass *createSimplifyVectorAllocaPass();
 /// Conditions of switches in registers that can be compared.
 llvm::FunctionPass *createWideSwitchesPass();
 
+/// Pixels that were dropped can't stay in a loop for ever. Variables must be values already, or the
+/// counters of loops aren't known.
+llvm::FunctionPass *createDroppedPixelsPass();
+
 /// Discarded and ended invocations: `kill`, and a return where nothing may follow.
 llvm::FunctionPass *createLowerToKillPass();
 

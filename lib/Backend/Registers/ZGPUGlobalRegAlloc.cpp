@@ -58,7 +58,7 @@ bool ZGPUGlobalRegAlloc::runOnMachineFunction(MachineFunction &Function) {
 
   MRI->leaveSSA();
   moveInputsUp();
-  separateFirstLanes();
+  separateLanes();
   splitCriticalEdges(*MF, /*DoSplit=*/!IsPreRASSAD);
   MF->RenumberBlocks(); // from here on a block's number is its place in the layout
   computeBlockOrder();

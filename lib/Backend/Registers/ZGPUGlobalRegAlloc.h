@@ -150,7 +150,7 @@ struct RematInfo {
   bool isDefined() const { return Definition != nullptr; }
 };
 
-bool takesFirstLane(const llvm::MachineInstr &MI, const llvm::MachineRegisterInfo &MRI);
+bool takesOneLane(const llvm::MachineInstr &MI, const llvm::MachineRegisterInfo &MRI);
 
 class ZGPUGlobalRegAlloc : public ZGPURegAllocBase {
 public:
@@ -336,7 +336,7 @@ private:
   bool tryAssignFreeReg(PerAllocCtx &Ctx, GRALiveInterval &Cur);
   bool fitsRegFileLimits(GRAPhysReg R) const;
   bool isFreeOfLatencyWindows(const GRALiveInterval &LI, GRAPhysReg R, unsigned &Count) const;
-  void separateFirstLanes();
+  void separateLanes();
   GRALiveInterval *findDemotableFor(const GRALiveInterval &Cur);
   void demoteUniformInterval(GRALiveInterval &L);
   void reserveAggregateGroup(GRALiveInterval &L);

@@ -734,9 +734,10 @@ void ZGPUGlobalRegAlloc::coalesceMovSources() {
 // Uniform values
 //===----------------------------------------------------------------------===//
 
-/// Does it give all lanes what the first one has? A general register would keep each lane's own.
-bool takesFirstLane(const MachineInstr &MI, const MachineRegisterInfo &MRI) {
-  if (MI.getOpcode() != ZGPU::IMOVrr && MI.getOpcode() != ZGPU::HIMOVrr)
+/// Does it give all lanes what one of them has? A general register would keep each lane's own.
+bool takesOneLane(const MachineInstr &MI, const MachineRegisterInfo &MRI) {
+  if (MI.getOpcode() != ZGPU::IMOVrr && MI.getOpcode() != ZGPU::HIMOVrr &&
+      !ZGPUInstrInfo::isMOVS(MI))
     return false;
   Register Dst = MI.getOperand(0).getReg(), Src = MI.getOperand(1).getReg();
   return Dst.isVirtual() && Src.isVirtual() &&
@@ -744,24 +745,27 @@ bool takesFirstLane(const MachineInstr &MI, const MachineRegisterInfo &MRI) {
          ZGPURegisterInfo::isGeneralPurposeRegisterClass(MRI.getRegClass(Src));
 }
 
-/// Where uniform registers may run out, the first lane's value is copied at once. The copy may move
-/// to a general register.
-void ZGPUGlobalRegAlloc::separateFirstLanes() {
+/// Where uniform registers may run out, such a value is copied at once. The copy may move to a
+/// general register.
+void ZGPUGlobalRegAlloc::separateLanes() {
   constexpr unsigned FewRegisters = 16;
   SmallVector<MachineInstr *, 32> Moves;
   for (MachineBasicBlock &MBB : *MF)
     for (MachineInstr &MI : MBB)
-      if (takesFirstLane(MI, *MRI))
+      if (takesOneLane(MI, *MRI))
         Moves.push_back(&MI);
   if (Moves.size() <= FewRegisters)
     return;
   for (MachineInstr *MI : Moves) {
-    MachineInstr *Copy = MF->CloneMachineInstr(MI);
-    MI->getParent()->insertAfter(MI->getIterator(), Copy);
-    Register First = MRI->createVirtualRegister(MRI->getRegClass(MI->getOperand(0).getReg()));
-    MI->getOperand(0).setReg(First);
-    Copy->getOperand(1).setReg(First);
-    Copy->getOperand(1).setIsKill(false);
+    const Register Value = MI->getOperand(0).getReg();
+    const RegClass *RC = MRI->getRegClass(Value);
+    const Register Taken = MRI->createVirtualRegister(RC);
+    MI->getOperand(0).setReg(Taken);
+    const unsigned Opcode = RC == &ZGPU::UGPRCRegClass ? ZGPU::IMOVrr : ZGPU::HIMOVrr;
+    BuildMI(*MI->getParent(), std::next(MI->getIterator()), MI->getDebugLoc(), ZII->get(Opcode),
+            Value)
+        .addReg(Taken)
+        .addImm(Mod::ComponentX | Mod::NotFolded);
   }
 }
 

@@ -209,8 +209,9 @@ uint32_t getFarthestElement(uint32_t Stride) {
 
 Value *limitElementIndex(CodeGenHelper &Builder, Value *Index, uint32_t Stride, bool IsUniform) {
   constexpr uint32_t WordBytes = 4, RowBytes = 16;
-  if (Stride <= (IsUniform ? RowBytes : WordBytes) ||
-      !Builder.getStageOptions().EnableRobustBufferAccess2)
+  const bool IsCounted =
+      IsUniform ? Stride == WordBytes || Stride == RowBytes : Stride <= WordBytes;
+  if (IsCounted || !Builder.getStageOptions().EnableRobustBufferAccess2)
     return Index;
   return Builder.callIntrinsic(zgpu::Intrinsic::zgpu_umin, Builder.mInt32Ty,
                                {Index, ConstantInt::get(Builder.mInt32Ty, getFarthestElement(Stride))});

@@ -18,9 +18,9 @@ namespace zcc {
 llvm::Value *limitBlockIndex(CodeGenHelper &Builder, llvm::Value *Index, uint32_t Length);
 /// An element of a buffer that lies behind the end of each, but has a place that doesn't wrap.
 uint32_t getFarthestElement(uint32_t Stride);
-/// The index of an element in a buffer. Buffers count in words, uniform ones in rows, and what is
-/// far behind the end must not come back into the buffer when its number is multiplied. Only strict
-/// robust access cares.
+/// The index of an element in a buffer. What is far behind the end must not come back into the
+/// buffer when its number is multiplied, as it is unless the buffer counts in such elements: in
+/// words, or also in rows where it is uniform. Only strict robust access cares.
 llvm::Value *limitElementIndex(CodeGenHelper &Builder, llvm::Value *Index, uint32_t Stride,
                                bool IsUniform);
 /// The address of an element of an array of blocks, chosen at run time.

@@ -110,7 +110,8 @@ uint32_t SPVCodegen::getResultFlags(uint32_t typeId, uint32_t id) const {
   uint32_t Flags = 0;
   mTypeManager.getTypeFlags(typeId, Flags);
   Flags &= ~TypeFlag::Numeric;
-  if (isRelaxedPrecision(id) && !(Flags & (TypeFlag::Bits8 | TypeFlag::Bits64)))
+  const bool IsScene = getType(typeId).kind == SPVTypeKind::AccelerationStructure; // an address
+  if (isRelaxedPrecision(id) && !IsScene && !(Flags & (TypeFlag::Bits8 | TypeFlag::Bits64)))
     Flags |= TypeFlag::Bits16;
   return Flags;
 }

@@ -129,6 +129,7 @@ bool SPVCodegen::createInputSymbol(VariableInfo &Info) {
     break;
   case EvqWorkGroupID:
   case EvqGlobalInvocationID:
+    SetScalar(mCGHelper.mInt32Ty, false);
     if (Data.EnableDispatchBaseForWorkgroupID)
       requestNamedConstant(NamedConstant::WorkgroupIDBase, 4);
     if (mExecutionModel == ModelTaskEXT) // OpEmitMeshTasksEXT reads it, too

@@ -16,11 +16,6 @@ static Instruction *storeNow(CodeGenHelper &Builder, unsigned Qualifier, GlobalV
   Value *V = createRayBuiltIn(Code, Qualifier, zgpu::getRayStageOfShaderType(Builder.mShaderType),
                               GV.getValueType());
   assert(V && "Ray pipeline builtin input call cannot be null");
-  // A variable of medium precision has 16 bits.
-  if (V->getType()->isIntOrIntVectorTy())
-    V = Code.CreateZExtOrTrunc(V, GV.getValueType());
-  else if (V->getType()->isFPOrFPVectorTy())
-    V = Code.CreateFPCast(V, GV.getValueType());
   Builder.mShaderFlags |= ShaderFlag::HasCall;
   return Code.CreateStore(V, &GV);
 }

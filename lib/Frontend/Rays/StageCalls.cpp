@@ -345,15 +345,19 @@ Value *createRayBuiltIn(IRBuilderBase &Builder, unsigned Qualifier, uint32_t Sta
     if (Row.TakesStage)
       Arguments.push_back(Builder.getInt32(Stage));
     Type *Result = getBuiltInType(Builder, Row.Result);
+    // Those of medium precision have 16 bits.
+    auto Call = [&](Type *Wanted) {
+      Value *V = callRayFunction(Builder, Row.Function, Result, Arguments, Row.Name);
+      return Row.Result == Int ? Builder.CreateZExtOrTrunc(V, Wanted)
+                               : Builder.CreateFPCast(V, Wanted);
+    };
     if (Row.Result != Vectors)
-      return callRayFunction(Builder, Row.Function, Result, Arguments, Row.Name);
+      return Call(Ty);
     Value *All = UndefValue::get(Ty);
     Arguments.insert(Arguments.begin(), nullptr);
     for (unsigned I = 0, E = Ty->getArrayNumElements(); I != E; ++I) {
       Arguments[0] = Builder.getInt32(I);
-      Value *V = callRayFunction(Builder, Row.Function, Result, Arguments, Row.Name);
-      // Those of medium precision have 16 bits.
-      All = Builder.CreateInsertValue(All, Builder.CreateFPCast(V, Ty->getArrayElementType()), I);
+      All = Builder.CreateInsertValue(All, Call(Ty->getArrayElementType()), I);
     }
     return All;
   }

@@ -169,7 +169,8 @@ bool StorageBuffers::mayOverlapImages() const {
 }
 
 void StorageBuffers::finish() {
-  // The list of buffers that overlap one another is there when it has two or more.
+  // The list of buffers that overlap others is there when it has two or more, or when the shader
+  // computes addresses.
   if (!State.M.getNamedMetadata(ModuleName::GlslAddrspaceAliasSet) && mayOverlapImages())
     return;
   SmallDenseSet<uint32_t> Overlapping;

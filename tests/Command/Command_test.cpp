@@ -907,6 +907,8 @@ TEST_F(Command, ShowsWhatACompilerTells) {
     EXPECT_EQ(run("k0.zgo k0.zgo --compare"), 0) << read("err");
     EXPECT_TRUE(StringRef(read("out")).endswith("\nno difference\n"));
   }
+  EXPECT_EQ(run("k0.zgo a.zgo --compare"), 0) << read("err");
+  EXPECT_TRUE(StringRef(read("out")).contains("One of them is a kernel"));
 
   write("text.zgo", "text");
   EXPECT_EQ(run("text.zgo --records"), 1);

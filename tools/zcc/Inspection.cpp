@@ -290,6 +290,10 @@ bool comparePrograms(const Job &First, const Job &Second, const CommandLine &Com
     printDetails(compareObjects(LoneA, LoneB));
     return true;
   }
+  if (LoneA || LoneB) {
+    outs() << "\nOne of them is a kernel or plain assembly, so there are no details to compare.\n";
+    return true;
+  }
   const auto [Text, Result] = ask({{Tag::pipeline, 0, reinterpret_cast<uintptr_t>(ListA)},
                                    {Tag::diffPipeline, 0, reinterpret_cast<uintptr_t>(ListB)}});
   if (!zcc::Result::failed(Result)) {

@@ -171,7 +171,8 @@ Operand *Codegen::visitOperator(BinaryNode *Node, Operand *Left) {
 
 static bool isPart(const BinaryNode &Node) {
   Operator Op = Node.getOp();
-  return Op == EOpIndexDirect || Op == EOpIndexIndirect || Op == EOpIndexDirectStruct;
+  return Op == EOpIndexDirect || Op == EOpIndexIndirect || Op == EOpIndexDirectStruct ||
+         Op == EOpIndexUniformBuffer || Op == EOpIndexStorageBuffer;
 }
 
 static bool isInterfaceVariable(TypedNode *Node) {

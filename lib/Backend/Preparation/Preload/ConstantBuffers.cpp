@@ -220,7 +220,7 @@ void ConstantBuffers::setSharedSize(Candidate &C, const CallInst &Load) {
     const ConstantInt *BeginOffset = L.getRangeStart(), *EndOffset = L.getRangeEnd();
     assert(BeginOffset && EndOffset && "must have size operand if no index operand");
     FirstRow = BeginOffset->getZExtValue() / RowBytes;
-    const uint64_t End = EndOffset->getZExtValue() / 4;
+    const uint64_t End = alignTo(EndOffset->getZExtValue(), RowBytes) / 4;
     C.size = std::max<unsigned>(C.size, End - std::min<uint64_t>(End, C.startUnit * State.Unit));
   }
   if (State.HasSharedConstants)

@@ -212,12 +212,13 @@ bool Packer::canMergeWrites(ArrayRef<Member> Members) {
   return true;
 }
 
-/// Only reads of components that are known.
+/// Only reads of components that are known. What lies in memory is read by address: there the
+/// variable has no users.
 bool Packer::canMergeReads(ArrayRef<Member> Members) const {
   return all_of(Members, [&](const Member &Part) {
     if (!Part.Global)
       return true;
-    return !isReadByQueries(Target, Part.Global->getName()) &&
+    return !Part.Global->getAddressSpace() && !isReadByQueries(Target, Part.Global->getName()) &&
            all_of(Part.Global->users(), [&](const User *U) {
              unsigned ID = getIntrinsicID(U);
              return (ID == Intrinsic::zgpu_global_fget_reg ||

@@ -2,6 +2,7 @@
 // Matrices and arrays of different lengths share locations in front of and behind patches.
 // run --all
 // run --separate
+// run --all --option GLAPIType=1
 // input p f32 1 2 | 5 6
 layout(location = 0) in vec2 p;
 layout(location = 1) out mat2 a;

@@ -2,6 +2,7 @@
 // Arrays of different lengths share locations in memory.
 // run --all
 // run --separate
+// run --all --option GLAPIType=1
 // input p f32 1 2 | 5 6 | 3 4
 layout(location = 0) in vec2 p;
 layout(location = 1) out vec2 a[2];

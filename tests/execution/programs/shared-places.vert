@@ -2,6 +2,7 @@
 // Variables share locations in all stages, and the driver learns of whole vectors.
 // run --all
 // run --separate
+// run --all --option GLAPIType=1
 // input p f32 1 2 | 5 6
 // input q f32 3 4 | 7 8
 layout(location = 0) in vec2 p;

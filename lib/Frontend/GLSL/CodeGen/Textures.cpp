@@ -26,7 +26,8 @@ static constexpr uint32_t NotPlain = TextureShape::Lod | TextureShape::Offset | 
                                      TextureShape::Size | TextureShape::Gather;
 
 /// Dimensions of samplers.
-static constexpr unsigned FirstExternal = 68, LastExternal = 75, CubeArrayShadow = 103;
+static constexpr unsigned FirstExternal = 68, LastExternal = 75;
+static constexpr unsigned CubeArrayShadow = 40; // as a basic type
 
 /// What a texel becomes.
 uint32_t Codegen::getResultShape(const GlslType &Type) const {
@@ -106,7 +107,10 @@ Operand *Codegen::visitTextureCall(TypedNode *Node, uint32_t Shape, bool DirectO
     selectYuvMatrix(Texture);
   SampleOperands Sample{Sampler, Coordinate, Extra, Offset, DPdx, DPdy};
   Sample.Flags = Shape;
-  Sample.IsShadowCubeArray = Texture && Texture->type.dimension == CubeArrayShadow;
+  // Not the symbol's type: that of a texture without its sampler doesn't tell.
+  const AggregateNode *Call = Node->getAsAggregate();
+  Sample.IsShadowCubeArray =
+      Call && Call->getSequence()[0]->getAsTyped()->getBasicType() == CubeArrayShadow;
   Sample.KeepLayer = Context.options.disableArrayRounding;
   Operand *Result = generateTextureSample(Builder, Sample);
   return Converts && !IsDirect ? convertYUVSample(Builder, Sampler, Result, Shape) : Result;

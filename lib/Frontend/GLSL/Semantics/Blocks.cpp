@@ -225,6 +225,7 @@ GlslType *ParseContext::createBlockType(const ParsedType &Type, StringRef BlockN
   if (IsUniform && Block->blockLayout == BlockLayout::Std430 && !Type.pushConstant)
     error(Location, "", BlockName, "UBO block layout can not be std430");
 
+  Block->explicitOffsets = isVulkan();
   Block->binding = Type.binding;
   Block->offset = Type.offset;
   Block->set = getSet(Type);

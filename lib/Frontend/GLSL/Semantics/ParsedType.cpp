@@ -16,6 +16,7 @@ GlslType::GlslType(const ParsedType &Parsed) {
   arrayDimensions = Parsed.arrayDimensions;
   if (Parsed.structType) {
     structure = Parsed.structType->structure;
+    explicitOffsets = Parsed.structType->explicitOffsets;
     if (Parsed.structType->typeName)
       setTypeName(Parsed.structType->getTypeName());
   }

@@ -87,7 +87,7 @@ static bool hasLayout(const GlslType &Ty) {
 /// The places of all members, and behind them the size.
 static std::vector<uint32_t> computeOffsets(const GlslType &Struct, ArrayRef<SymbolType> Types) {
   std::vector<uint32_t> Offsets;
-  uint64_t Offset = 0;
+  uint64_t Offset = 0, End = 0; // the last member needn't be the furthest
   auto Add = [&](uint64_t Place) { Offsets.push_back(std::min<uint64_t>(Place, UINT32_MAX)); };
   for (unsigned I = 0; I != Types.size(); ++I) {
     const GlslType &Field = *(*Struct.structure)[I].type;
@@ -100,12 +100,12 @@ static std::vector<uint32_t> computeOffsets(const GlslType &Struct, ArrayRef<Sym
     const uint64_t Aligned = alignTo(Offset, std::max(Types[I].getBaseAlignment(), 1u));
     Add(hasLayout(Struct) ? Aligned : Offset);
     Offset = Aligned + Types[I].getSize();
+    End = std::max(End, Offset);
   }
   if (hasLayout(Struct))
-    Offset = alignTo(Offset, Struct.blockLayout == BlockLayout::Std140
-                                 ? 16
-                                 : std::max(Struct.structAlignment, 1u));
-  Add(Offset);
+    End = alignTo(
+        End, Struct.blockLayout == BlockLayout::Std140 ? 16 : std::max(Struct.structAlignment, 1u));
+  Add(End);
   return Offsets;
 }
 

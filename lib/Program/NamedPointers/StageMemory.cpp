@@ -446,7 +446,11 @@ bool StageMemory::separateMembers(zgpu::AddressTerms &Place, const GlobalVariabl
                : 0;
   };
   auto GetBytes = [&](unsigned Member) -> uint32_t {
-    return State.DL.getTypeAllocSize(Block->getElementType(Member));
+    // The stage before may write more distances than this one reads.
+    constexpr unsigned FirstOfMembers = 2;
+    const uint32_t Written =
+        IsOutput ? 0 : State.Updater.getPerVertexSize(/*IsOutput=*/false, FirstOfMembers + Member);
+    return Written ? Written : uint32_t(State.DL.getTypeAllocSize(Block->getElementType(Member)));
   };
   if (none_of(Place.Terms, [&](const auto &Term) { return divide(Term.second, Size).second; })) {
     const auto [Vertex, Byte] = divide(int32_t(Place.Offset), Size);

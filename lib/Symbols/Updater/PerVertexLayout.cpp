@@ -8,6 +8,8 @@
 //   !zgpu.output.gl.pervertex.offset   = !{0, 16}
 //   !zgpu.output.gl.pervertex.size     = !{32, 32}
 //
+// Behind the sizes of an input stand the bytes that the stage before writes for each member.
+//
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/Chips.h"
@@ -177,15 +179,25 @@ void ModuleUpdaterHelper::adoptPerVertexLayout(const ModuleUpdaterHelper &Produc
   const NamedMDNode *Semantics = mLLVMModule->getNamedMetadata(Lists.Semantic);
   if (!Semantics)
     return;
+  const NamedMDNode *Written =
+      Producer.mLLVMModule->getNamedMetadata(LayoutLists(/*IsOutput=*/true).Offset);
   // A member that nobody writes has any value, so it can lie anywhere.
   SmallVector<uint32_t, 4> Offsets;
-  for (const MDNode *Semantic : Semantics->operands())
-    Offsets.push_back(findOffset(*Producer.mLLVMModule, getIntOperand(Semantic, 0).value_or(0),
-                                 /*IsOutput=*/true)
-                          .value_or(0));
+  SmallVector<uint32_t, 6> Sizes{Producer.getPerVertexSize(true),
+                                 Producer.getPerVertexSize(true, 1)};
+  for (const MDNode *Semantic : Semantics->operands()) {
+    const uint32_t Offset =
+        findOffset(*Producer.mLLVMModule, getIntOperand(Semantic, 0).value_or(0), /*IsOutput=*/true)
+            .value_or(0);
+    uint32_t End = Producer.getPerVertexSize(true, 1);
+    for (unsigned I = 0; Written && I != Written->getNumOperands(); ++I)
+      if (const uint32_t Next = getIntOperand(Written->getOperand(I), 0).value_or(0); Next > Offset)
+        End = std::min(End, Next);
+    Offsets.push_back(Offset);
+    Sizes.push_back(End - std::min(End, Offset));
+  }
   setNumbers(*mLLVMModule, Lists.Offset, Offsets);
-  setNumbers(*mLLVMModule, Lists.Size,
-             {Producer.getPerVertexSize(true), Producer.getPerVertexSize(true, 1)});
+  setNumbers(*mLLVMModule, Lists.Size, Sizes);
 }
 
 //===----------------------------------------------------------------------===//

@@ -95,7 +95,10 @@ private:
 };
 
 /// The mesh shader's own number for a primitive, which travels like any attribute.
-bool isPrimitiveId(const GL_SYMBOL &Output) { return Output.getName() == "gl_PrimitiveID"; }
+/// LowerInt64InputOutput has renamed one of medium precision.
+bool isPrimitiveId(const GL_SYMBOL &Output) {
+  return Output.getName() == "gl_PrimitiveID" || Output.getName() == "gl_PrimitiveID_i32";
+}
 
 } // namespace
 

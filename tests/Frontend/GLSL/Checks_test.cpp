@@ -161,6 +161,26 @@ TEST(GlslChecks, Refuse) {
   }
 }
 
+/// Declarations that only extensions have.
+TEST(GlslChecks, RefuseWithExtensions) {
+  const std::string Preamble = "#version 320 es\n"
+                               "#extension GL_EXT_shader_framebuffer_fetch : require\n"
+                               "precision highp float; ";
+  const std::pair<const char *, const char *> Cases[] = {
+      {"struct S { vec4 c; }; inout S s; void main() { s.c += 1.0; }",
+       "'s' : can not redefine the type of fragment inout"},
+      {"inout mat2 m; void main() { m *= 2.0; }",
+       "'m' : can not redefine the type of fragment inout"},
+      {"inout vec4 a[2][2]; void main() { a[1][0] += 1.0; }",
+       "'a' :  Do not support array of array output"},
+  };
+  for (const auto &[Text, Log] : Cases) {
+    CheckedShader S(Fragment, Preamble + Text);
+    EXPECT_EQ(S.Log, std::string("ERROR: 0:3: ") + Log) << Text;
+    EXPECT_FALSE(S.IsCorrect) << Text;
+  }
+}
+
 TEST(GlslChecks, RefuseWholeShaders) {
   const Case Cases[] = {
       {Fragment, "", "INTERNAL ERROR: no main() function!"},

@@ -481,7 +481,7 @@ void ParseContext::checkInterfaceArrays(const ParsedType &Type, ArrayRef<uint32_
   unsigned Q = Type.qualifier;
   bool IsPatch = Q == EvqPatchInput || Q == EvqPatchOutput;
   if (Dimensions.size() > 1 && getVersion() >= 310) {
-    if (Q == EvqVaryingOut || Q == EvqFragOut || Q == EvqPatchOutput)
+    if (Q == EvqVaryingOut || Q == EvqFragOut || Q == EvqFragInout || Q == EvqPatchOutput)
       error(Location, "", Name, "Do not support array of array output");
     else if (isVaryingIn(Q))
       error(Location, "", Name, "Do not support array of array input");

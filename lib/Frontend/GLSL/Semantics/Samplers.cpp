@@ -117,7 +117,7 @@ void ParseContext::checkFragmentInout(VariableSymbol *Variable, StringRef Name, 
   } else if (Type.isArray() && Type.arraySize > MaxDrawBuffers) {
     return Complain("user defined fragment inout array size too big");
   }
-  if (Type.basicType == BasicType::Bool)
+  if (Type.basicType == BasicType::Bool || Type.isStruct() || Type.isMatrix())
     Complain("can not redefine the type of fragment inout");
 }
 

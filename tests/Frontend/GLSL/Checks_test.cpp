@@ -165,6 +165,7 @@ TEST(GlslChecks, Refuse) {
 TEST(GlslChecks, RefuseWithExtensions) {
   const std::string Preamble = "#version 320 es\n"
                                "#extension GL_EXT_shader_framebuffer_fetch : require\n"
+                               "#extension GL_EXT_YUV_target : require\n"
                                "precision highp float; ";
   const std::pair<const char *, const char *> Cases[] = {
       {"struct S { vec4 c; }; inout S s; void main() { s.c += 1.0; }",
@@ -173,10 +174,17 @@ TEST(GlslChecks, RefuseWithExtensions) {
        "'m' : can not redefine the type of fragment inout"},
       {"inout vec4 a[2][2]; void main() { a[1][0] += 1.0; }",
        "'a' :  Do not support array of array output"},
+      {"uniform yuvCscStandardEXT y; void main() { yuv_2_rgb(vec3(1), y); }",
+       "'uniform' : cannot be used with yuvCscStandardEXT"},
+      {"struct S { yuvCscStandardEXT y; }; uniform S s[2]; void main() { yuv_2_rgb(vec3(1), "
+       "s[1].y); }",
+       "'uniform' : cannot be used with yuvCscStandardEXT"},
+      {"out yuvCscStandardEXT y; void main() { y = itu_601; }",
+       "'fragout' : cannot be used with yuvCscStandardEXT"},
   };
   for (const auto &[Text, Log] : Cases) {
     CheckedShader S(Fragment, Preamble + Text);
-    EXPECT_EQ(S.Log, std::string("ERROR: 0:3: ") + Log) << Text;
+    EXPECT_EQ(S.Log, std::string("ERROR: 0:4: ") + Log) << Text;
     EXPECT_FALSE(S.IsCorrect) << Text;
   }
 }

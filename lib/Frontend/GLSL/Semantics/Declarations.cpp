@@ -24,6 +24,13 @@ static bool isVaryingIn(unsigned Qualifier) {
   return Qualifier == EvqVaryingIn || Qualifier == EvqPatchInput;
 }
 
+/// Conversions of colours are known to the shader alone: nobody could give it one or take one.
+static bool holdsYuvStandard(const GlslType &Type) {
+  return Type.basicType == BasicType::YuvCscStandard ||
+         (Type.isStruct() && Type.structure &&
+          any_of(*Type.structure, [](auto &Member) { return holdsYuvStandard(*Member.type); }));
+}
+
 static bool isInterface(unsigned Qualifier) {
   return Qualifier == EvqVaryingIn || Qualifier == EvqVaryingOut || Qualifier == EvqInput ||
          Qualifier == EvqOutput || Qualifier == EvqPatchInput || Qualifier == EvqPatchOutput;
@@ -75,6 +82,13 @@ bool ParseContext::checkDeclarationQualifier(uint32_t Location, const ParsedType
   if (IsStructure && (Type.qualifier == EvqFragOut || Type.qualifier == EvqAttribute ||
                       (IsVarying && getVersion() < 300))) {
     error(Location, "cannot be used with a structure", getQualifierName(Type.qualifier));
+    return true;
+  }
+  const bool IsOutside = isInterface(Type.qualifier) || Type.qualifier == EvqUniform ||
+                         Type.qualifier == EvqAttribute || Type.qualifier == EvqFragOut ||
+                         Type.qualifier == EvqFragInout;
+  if (IsOutside && holdsYuvStandard(GlslType(Type))) {
+    error(Location, "cannot be used with yuvCscStandardEXT", getQualifierName(Type.qualifier));
     return true;
   }
   if (Type.qualifier == EvqUniform)

@@ -235,6 +235,10 @@ void ParseContext::declareIOStruct(ParsedType &Given, uint32_t Location, StringR
     }
     int32_t SubPosition = -1;
     for (const TypeListEntry &Sub : *Member.structure) {
+      if (Sub.type->isStruct()) {
+        error(Entry.line, "varying struct cannot contain an array/struct", Member.getFieldName());
+        return;
+      }
       IOMember Part{Sub.type, Position, Entry.line, "", {}, false, &Member, ++SubPosition};
       if (!Declare(Part, MemberLocation))
         return;

@@ -184,6 +184,7 @@ TEST(GlslChecks, RefuseWithExtensions) {
        "'uniform' : cannot be used with yuvCscStandardEXT"},
       {"out yuvCscStandardEXT y; void main() { y = itu_601; }",
        "'fragout' : cannot be used with yuvCscStandardEXT"},
+      {"void main() { float(itu_601); }", "'constructor' : cannot convert a yuvCscStandardEXT"},
   };
   for (const auto &[Text, Log] : Cases) {
     CheckedShader S(Fragment, Preamble + Text);

@@ -124,6 +124,8 @@ bool ParseContext::validateConstructorArguments(uint32_t Location, TypedNode *Fi
       return Refuse("cannot convert a sampler");
     if (A.basicType == BasicType::Void)
       return Refuse("cannot convert a void");
+    if (Op != EOpConstructStruct && A.basicType == BasicType::YuvCscStandard)
+      return Refuse("cannot convert a yuvCscStandardEXT");
   }
   return false;
 }

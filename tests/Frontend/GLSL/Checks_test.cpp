@@ -101,6 +101,8 @@ TEST(GlslChecks, Refuse) {
       {TessEval, "struct S { float f; }; out S s[]; void main() { s[1].f = 1.0; }",
        "'s' :  array of struct varying is not supported"},
       {Fragment, "in sampler2D a; void main() { }", "'sampler2D' : samplers must be uniform"},
+      {Fragment, "struct S { highp image2D i; float f; }; uniform S s; void main() { s.f; }",
+       "'uniform' : images can't be members of a structure"},
       {Fragment, "layout(r32f) highp image2D a; void main() { }",
        "'image2D' : images and atomic counters must be uniform"},
       {Fragment, "uniform sampler2D t; void main() { sampler2D a = t; texture(a, vec2(0)); }",

@@ -24,11 +24,12 @@ static bool isVaryingIn(unsigned Qualifier) {
   return Qualifier == EvqVaryingIn || Qualifier == EvqPatchInput;
 }
 
-/// Conversions of colours are known to the shader alone: nobody could give it one or take one.
-static bool holdsYuvStandard(const GlslType &Type) {
-  return Type.basicType == BasicType::YuvCscStandard ||
-         (Type.isStruct() && Type.structure &&
-          any_of(*Type.structure, [](auto &Member) { return holdsYuvStandard(*Member.type); }));
+/// Whether the type or a member of it has one of these basic types.
+static bool holdsType(const GlslType &Type, unsigned First, unsigned Last) {
+  return (Type.basicType >= First && Type.basicType <= Last) ||
+         (Type.isStruct() && Type.structure && any_of(*Type.structure, [&](auto &Member) {
+            return holdsType(*Member.type, First, Last);
+          }));
 }
 
 static bool isInterface(unsigned Qualifier) {
@@ -87,12 +88,20 @@ bool ParseContext::checkDeclarationQualifier(uint32_t Location, const ParsedType
   const bool IsOutside = isInterface(Type.qualifier) || Type.qualifier == EvqUniform ||
                          Type.qualifier == EvqAttribute || Type.qualifier == EvqFragOut ||
                          Type.qualifier == EvqFragInout;
-  if (IsOutside && holdsYuvStandard(GlslType(Type))) {
+  // Conversions of colours are known to the shader alone: nobody could give it one or take one.
+  if (IsOutside &&
+      holdsType(GlslType(Type), BasicType::YuvCscStandard, BasicType::YuvCscStandard)) {
     error(Location, "cannot be used with yuvCscStandardEXT", getQualifierName(Type.qualifier));
     return true;
   }
-  if (Type.qualifier == EvqUniform)
-    return false;
+  if (Type.qualifier == EvqUniform) {
+    // Members have no layout, so nobody knows the image's format.
+    if (Type.basicType != BasicType::Structure ||
+        !holdsType(GlslType(Type), BasicType::FirstImage, BasicType::LastImage))
+      return false;
+    error(Location, "images can't be members of a structure", "uniform");
+    return true;
+  }
   if (Type.basicType >= BasicType::FirstImage && Type.basicType <= BasicType::AtomicCounter) {
     error(Location, "images and atomic counters must be uniform", getBasicTypeName(Type.basicType));
     return true;

@@ -103,6 +103,8 @@ TEST(GlslChecks, Refuse) {
       {Fragment, "in sampler2D a; void main() { }", "'sampler2D' : samplers must be uniform"},
       {Fragment, "struct S { highp image2D i; float f; }; uniform S s; void main() { s.f; }",
        "'uniform' : images can't be members of a structure"},
+      {Fragment, "uniform sampler2D a[65536][65536]; void main() { texture(a[1][1], vec2(0)); }",
+       "'a' : the array is too large"},
       {Fragment, "layout(r32f) highp image2D a; void main() { }",
        "'image2D' : images and atomic counters must be uniform"},
       {Fragment, "uniform sampler2D t; void main() { sampler2D a = t; texture(a, vec2(0)); }",

@@ -631,16 +631,20 @@ void ParseContext::declareArrayVariable(ParsedType &Type, StringRef Name,
     return;
   }
   auto Sizes = getDimensions(GlslType(Array));
+  uint32_t Elements = 1;
+  for (uint32_t Size : Sizes)
+    Elements = SaturatingMultiply(Elements, std::max(Size, 1u));
+  if (Elements == UINT32_MAX) {
+    error(Location, "the array is too large", Name);
+    declareSubstitute(Name);
+    return;
+  }
   checkInterfaceArrays(Array, Sizes, Name, Location);
   if (redeclareClipCull(Type, Name, Array.arraySize, Location))
     return;
   ownMembers(Array);
-  if (Type.qualifier == EvqUniform && Type.basicType == BasicType::AtomicCounter) {
-    uint32_t Count = 1;
-    for (uint32_t Size : Sizes)
-      Count = SaturatingMultiply(Count, Size);
-    assignAtomicCounterArrayOffsets(Array, Count, Location);
-  }
+  if (Type.qualifier == EvqUniform && Type.basicType == BasicType::AtomicCounter)
+    assignAtomicCounterArrayOffsets(Array, Elements, Location);
   if (VariableSymbol *Variable = declareArraySymbol(Location, Name, Array, SizePending, SizeCheck))
     noteDeclaredVariable(Variable, Array, Name, Location);
   else

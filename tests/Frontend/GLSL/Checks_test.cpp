@@ -105,6 +105,8 @@ TEST(GlslChecks, Refuse) {
        "'uniform' : images can't be members of a structure"},
       {Fragment, "uniform sampler2D a[65536][65536]; void main() { texture(a[1][1], vec2(0)); }",
        "'a' : the array is too large"},
+      {Fragment, "struct S { sampler2D t[65536]; }; uniform S a[65536]; void main() { a[1].t[1]; }",
+       "'a' : the array is too large"},
       {Fragment, "layout(r32f) highp image2D a; void main() { }",
        "'image2D' : images and atomic counters must be uniform"},
       {Fragment, "uniform sampler2D t; void main() { sampler2D a = t; texture(a, vec2(0)); }",

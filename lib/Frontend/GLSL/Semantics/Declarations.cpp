@@ -634,7 +634,7 @@ void ParseContext::declareArrayVariable(ParsedType &Type, StringRef Name,
   uint32_t Elements = 1;
   for (uint32_t Size : Sizes)
     Elements = SaturatingMultiply(Elements, std::max(Size, 1u));
-  if (Elements == UINT32_MAX) {
+  if (Elements == UINT32_MAX || getObjectSize(GlslType(Array)) == UINT32_MAX) {
     error(Location, "the array is too large", Name);
     declareSubstitute(Name);
     return;

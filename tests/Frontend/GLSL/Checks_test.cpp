@@ -272,11 +272,11 @@ void main() {
 })"},
       {Geometry, R"(
 layout(triangles) layout(invocations = 2) in; layout(line_strip, max_vertices = 6) out;
-in V { vec4 c; } v_in[]; in float x[]; in float y[3];
+in V { vec4 c; } v_in[]; in float x[]; in float y[3]; struct S { float f; }; in S[2] s[3];
 out vec4 col; out G { vec3 q; } g;
 void main() {
   for (int i = 0; i < gl_in.length(); ++i) {
-    gl_Position = gl_in[i].gl_Position, col = v_in[i].c + x[i] + y[i];
+    gl_Position = gl_in[i].gl_Position, col = v_in[i].c + x[i] + y[i] + s[i][1].f;
     g.q = vec3(gl_InvocationID, gl_PrimitiveIDIn, 1), gl_Layer = 1, gl_PrimitiveID = 2;
     EmitVertex();
   }

@@ -657,7 +657,9 @@ void ParseContext::declareStructVariable(ParsedType &Type, uint32_t Location, St
   unsigned Q = Type.qualifier;
   if (Q == EvqVaryingIn || Q == EvqVaryingOut || (Q == EvqOutput && stage != GlslTessControl) ||
       (Q == EvqInput && stage != GlslTessEvaluation))
-    declareIOStruct(Type, Location, Name, Dimensions, SizePending, SizeCheck);
+    declareIOStruct(Type, Location, Name,
+                    Dimensions ? concatArrayDimensions(Type.arrayDimensions, Dimensions) : nullptr,
+                    SizePending, SizeCheck);
   else if (Dimensions)
     declareArrayVariable(Type, Name, Dimensions, Location, SizePending, SizeCheck);
   else

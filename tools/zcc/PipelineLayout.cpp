@@ -207,7 +207,7 @@ void PipelineLayout::addText(StringRef Text, uint32_t Stage) {
     uint32_t Number = 0;
     for (StringRef Part : split(Layout, ','))
       if (Part = Part.trim(" \n("); Part.consume_front(Word))
-        Part.ltrim(" =").consumeInteger(10, Number);
+        Part.ltrim(" =").consumeInteger(0, Number);
     return Number;
   };
   for (size_t At; (At = Text.find("layout")) != StringRef::npos;) {

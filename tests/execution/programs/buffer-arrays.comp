@@ -10,7 +10,7 @@ precision highp float; precision highp int;
 layout(local_size_x = 1) in;
 layout(set = 0, binding = 0) buffer S { int n; int data[]; } s[2];
 layout(set = 0, binding = 2) uniform Choice { int chosen; };
-layout(set = 3, binding = 7) buffer O { int o[]; };
+layout(set = 3, binding = 0x7) buffer O { int o[]; };
 void main() {
   o[0] = s[1].n;
   o[1] = atomicAdd(s[1].data[0], 10);

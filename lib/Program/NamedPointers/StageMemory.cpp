@@ -355,10 +355,12 @@ static Type *getInnermostElement(Type *T) {
   return T;
 }
 
-/// Some modules keep vectors of three without the gap behind them.
+/// Some modules keep vectors of three without the gap behind them. Those of GLSL have no gap.
 bool StageMemory::hasPackedTriples(const GlobalVariable &Variable) const {
+  Type *T = getInnermostElement(Variable.getValueType());
   return State.Options.IsVulkan && State.M.getNamedMetadata(ModuleName::AllocsizeVec312) &&
-         getVectorLength(getInnermostElement(Variable.getValueType())) == 3;
+         getVectorLength(T) == 3 &&
+         State.DL.getTypeAllocSize(T) > 3 * State.DL.getTypeAllocSize(T->getScalarType());
 }
 
 void StageMemory::packTriples(zgpu::AddressTerms &Place, Type *T, IRBuilder<> &Builder) const {

@@ -52,7 +52,8 @@ void setupWorkgroupPacking(CodeGenHelper &Builder, SymbolManager &Symbols) {
       return;
     Threads = std::min<uint64_t>(Threads * Size, WaveSize); // SPIR-V can name any size
   }
-  if (Builder.isVulkanShader() || HasSpecializedSize || Threads > WaveSize / 2 ||
+  const bool IsDriversChoice = Builder.getCompileData().GLAPIType == 1; // Vulkan packs them itself
+  if (IsDriversChoice || Builder.isVulkanShader() || HasSpecializedSize || Threads > WaveSize / 2 ||
       getTargetFeatures().getValue(ChipValue::ZV_FULL_PRECISION_WAVE_SIZE) != int(WaveSize))
     return;
   uint32_t Factor = WaveSize / Threads;

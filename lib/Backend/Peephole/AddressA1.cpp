@@ -55,8 +55,9 @@ bool convertGradSampleToA1Form(Peephole &P, MachineInstr &Sample) {
   if (!Opcode)
     return false;
   const unsigned Type = TEXInstrInfo::getTexTypeField(Sample), Size = getGradientSize(Sample);
-  if (Type == 3 || Type == 7 ||
-      (Type == 1 && getTargetFeatureFlag(ChipFlag::ZF_TEXTURE_TYPE_1_READS_A1)) || !Size)
+  // The bit that says so belongs to the base of a descriptor, on chips with many bases.
+  constexpr unsigned WithBase = 3;
+  if (Type & WithBase || !Size)
     return false;
   const unsigned Count = Coordinates + 2 * Size;
   unsigned NumShared = 0;

@@ -303,17 +303,21 @@ Value *PlainGVN::getOnlyValue(const PHINode &PHI) const {
 
 /// What is known of other places stays so.
 void PlainGVN::visitStore(StoreInst &Store) {
-  const unsigned StateBefore = Memory->getState(*Store.getPointerOperand());
+  // Places of several groups can have had the same number, so each is asked for its own.
+  auto Neighbours = Known->getContents(MostNeighbours);
+  erase_if(Neighbours, [&](const std::pair<Computation, Value *> &Place) {
+    return Place.first.State != Memory->getState(*Place.first.First);
+  });
   Memory->pass(Store);
   const Optional<Computation> Written = getComputation(Store);
   if (!Written)
     return;
-  auto Neighbours = Known->getContents(MostNeighbours);
   for (auto &[Contents, Value] : reverse(Neighbours)) {
-    if (Contents.State != StateBefore ||
+    const unsigned State = Memory->getState(*Contents.First);
+    if (Contents.State == State ||
         !AA->isNoAlias(MemoryLocation::get(&Store), MemoryLocation::get(Contents.I)))
       continue;
-    Contents.State = Written->State;
+    Contents.State = State;
     Contents.Hash = getContentsHash(Contents);
     Known->add(Contents, Value);
   }

@@ -301,6 +301,7 @@ AllocaInst *DroppedPixels::limitRounds(Function &F) {
   }
   return Rounds;
 }
+
 bool DroppedPixels::runOnFunction(Function &F) {
   SmallVector<CallInst *, 4> Kills;
   for (Instruction &I : instructions(F)) {

@@ -132,6 +132,8 @@ class Shader:
         inner, lengths = split_array(t)
         if is_open and lengths:
             lengths[0] = ''
+        elif lengths and self.chance(.01):
+            lengths[0] = self.random.choice([0, -1, '1 + 1', 70000, 2**31, 2**32 - 1])
         first = len(lengths)
         if self.version >= 300 and self.chance(.4):
             first = self.random.randint(0, first)
@@ -226,7 +228,8 @@ class Shader:
         self.read(name, t)
 
     def add_uniform(self):
-        t, name = self.choose_type(opaque=SAMPLERS if self.version >= 300 and self.chance(.3) else ()), self.new_name()
+        opaque = self.random.choice([(), (), SAMPLERS, SAMPLERS + IMAGES]) if self.version >= 300 else ()
+        t, name = self.choose_type(opaque=opaque), self.new_name()
         location = self.write_location('uniform', 60) if self.version >= 310 else ''
         self.globals.append(f'{location}uniform {self.declare(t, name)};')
         self.read(name, t)
@@ -265,7 +268,10 @@ class Shader:
                      self.choose_words(centroid=.1, sample=.05, invariant=.1 * (direction == 'out'), precise=.03)]
             if self.chance(.3):
                 self.random.shuffle(words)
-            self.globals.append(f'{"".join(words)}{direction} {self.declare(declared, name, is_whole and self.chance(.5))};')
+            kind = 'inout' if (self.stage, direction) == ('frag', 'out') and self.chance(.3) else direction
+            self.globals.append(f'{"".join(words)}{kind} {self.declare(declared, name, is_whole and self.chance(.5))};')
+            if direction == 'out' and self.chance(.1):
+                self.globals.append(f'{self.random.choice(["invariant", "precise"])} {name};')
             name += '[gl_InvocationID]' if is_whole and direction == 'out' else '[1]' if is_whole else ''
         self.use_interface(direction, name, t)
 
@@ -368,6 +374,8 @@ class Shader:
         head = f'#version {self.version}{"" if is_old else " es"}\n'
         if self.version == 310 and self.chance(.8):
             head += '#extension GL_ANDROID_extension_pack_es31a : enable\n'
+        if not is_old and stage == 'frag':
+            head += '#extension GL_EXT_shader_framebuffer_fetch : enable\n'
         if not is_old and stage != 'comp':
             head += '#extension GL_EXT_clip_cull_distance : enable\n'
         head += f'precision highp float; precision highp int;\n{"" if is_old else HEADS[stage]}int i; float x;\n'

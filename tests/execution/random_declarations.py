@@ -262,25 +262,25 @@ class Shader:
             self.globals.append(f'{self.choose_words(invariant=.1)}{words[self.stage + direction]} {self.declare(t, name)};')
         else:
             is_patch = (self.stage, direction) in PATCHES and self.chance(.4)
-            is_whole = not is_patch and (self.stage, direction) in PER_VERTEX
-            declared = make_array(t, PER_VERTEX[self.stage, direction]) if is_whole else t
+            is_per_vertex = not is_patch and (self.stage, direction) in PER_VERTEX
+            declared = make_array(t, PER_VERTEX[self.stage, direction]) if is_per_vertex else t
             words = [self.write_location(direction), self.choose_flat(t, direction), 'patch ' * is_patch,
                      self.choose_words(centroid=.1, sample=.05, invariant=.1 * (direction == 'out'), precise=.03)]
             if self.chance(.3):
                 self.random.shuffle(words)
             kind = 'inout' if (self.stage, direction) == ('frag', 'out') and self.chance(.3) else direction
-            self.globals.append(f'{"".join(words)}{kind} {self.declare(declared, name, is_whole and self.chance(.5))};')
+            self.globals.append(f'{"".join(words)}{kind} {self.declare(declared, name, is_per_vertex and self.chance(.5))};')
             if direction == 'out' and self.chance(.1):
                 self.globals.append(f'{self.random.choice(["invariant", "precise"])} {name};')
-            name += '[gl_InvocationID]' if is_whole and direction == 'out' else '[1]' if is_whole else ''
+            name += '[gl_InvocationID]' if is_per_vertex and direction == 'out' else '[1]' if is_per_vertex else ''
         self.use_interface(direction, name, t)
 
     def choose_flat(self, t, direction):
         """Integers between stages must be flat."""
         if (self.stage, direction) in (('vert', 'in'), ('frag', 'out')):
             return self.choose_words(flat=.02)
-        is_whole = t.members is not None or split_array(t)[0].base != 'float'
-        return self.choose_words(flat=.97) if is_whole else self.choose_words(flat=.1, smooth=.1)
+        must_be_flat = t.members is not None or split_array(t)[0].base != 'float'
+        return self.choose_words(flat=.97) if must_be_flat else self.choose_words(flat=.1, smooth=.1)
 
     def use_interface(self, direction, name, t):
         if direction == 'out':
@@ -296,7 +296,7 @@ class Shader:
         is_interface = kind in ('in', 'out')
         members = [(f'{name}m{n}', self.choose_type(self.random.randint(0, 2))) for n in range(self.random.randint(1, 3))]
         is_patch = (self.stage, kind) in PATCHES and self.chance(.3)
-        is_whole = not is_patch and (self.stage, kind) in PER_VERTEX
+        is_per_vertex = not is_patch and (self.stage, kind) in PER_VERTEX
         if is_interface:
             head = self.write_location(kind, 12) + 'patch ' * is_patch
         else:
@@ -311,11 +311,11 @@ class Shader:
                      self.write_layout((self.choose_order(), .2), (f'offset = {n * 64}', .03)))
             words += self.choose_words(readonly=.05, volatile=.1) if kind == 'buffer' else ''
             lines += f'{words}{self.declare(t, member, is_open and n == len(members) - 1)}; '
-        has_instance = is_whole or self.chance(.6)
-        lengths = [self.random.choice(['', 3])] if is_whole else [2] if has_instance and self.chance(.3) else []
+        has_instance = is_per_vertex or self.chance(.6)
+        lengths = [self.random.choice(['', 3])] if is_per_vertex else [2] if has_instance and self.chance(.3) else []
         instance = f' {name}{write_lengths(lengths)}' if has_instance else ''
         self.globals.append(f'{head}{kind} {name.upper()} {{ {lines}}}{instance};')
-        index = '[gl_InvocationID]' if is_whole and kind == 'out' else '[1]' if lengths else ''
+        index = '[gl_InvocationID]' if is_per_vertex and kind == 'out' else '[1]' if lengths else ''
         member, t = self.random.choice(members)
         self.use_interface({'uniform': 'in', 'buffer': self.random.choice(['in', 'out'])}.get(kind, kind),
                            f'{name}{index}.{member}' if has_instance else member, t)

@@ -13,6 +13,8 @@ enum : uint32_t {
 #include "Symbols/NamedConstants.def"
   Count
 };
+/// Buffers of atomic counters whose bases the driver gives.
+constexpr uint32_t NumCounterBases = 8;
 } // namespace NamedConstant
 
 } // namespace zcc

@@ -201,27 +201,25 @@ Operand *generateAtomicRMW(CodeGenHelper &Builder, Operand *Address,
 // Atomic counters
 //===----------------------------------------------------------------------===//
 
-// The driver says in named constants where the buffers of counters lie, and how far a counter is
-// from the next one.
-constexpr unsigned CounterBindings = 8;
-
+/// The driver says in named constants where the buffers of counters lie, and how far a counter is
+/// from the next one.
 static Operand *getCounterConstant(CodeGenHelper &Builder, unsigned Number) {
   if (Symbol *Known = findNamedConstantSymbol(Builder, Number); Known && Known->operand)
     return Known->operand;
   bool IsArray = Number != NamedConstant::AtomicCounterStride,
        IsPair = Number == NamedConstant::AtomicCounterBasesPtr64;
   SymbolType Ty(IsPair ? ST_VEC2 : ST_SCALAR, EvpqHigh, IsArray, EvqUniform,
-                IsArray ? CounterBindings : 0);
+                IsArray ? NamedConstant::NumCounterBases : 0);
   Ty.basicType = BasicType::UInt;
   Symbol *Sym = getOrCreateNamedConstantSymbol(Builder, Number, Ty);
-  return IsArray
-             ? declareNamedConstantArray(Builder, Sym, IsPair ? 2 : 1, CounterBindings, false, true)
-             : declareWithOperand(Builder, Sym, Builder.mInt32Ty, Builder.mConstI32Zero,
-                                  TypeFlag::Integer | TypeFlag::Unsigned);
+  return IsArray ? declareNamedConstantArray(Builder, Sym, IsPair ? 2 : 1,
+                                             NamedConstant::NumCounterBases, false, true)
+                 : declareWithOperand(Builder, Sym, Builder.mInt32Ty, Builder.mConstI32Zero,
+                                      TypeFlag::Integer | TypeFlag::Unsigned);
 }
 
 void computeAtomicCounterAddress(CodeGenHelper &Builder, LLVMOperand &Counter, Symbol *Sym) {
-  assert(Sym->binding < CounterBindings && "invalid atomic counter binding");
+  assert(Sym->binding < NamedConstant::NumCounterBases && "invalid atomic counter binding");
   Value *Bases = getCounterConstant(Builder, Builder.mUse64BitAddressing
                                                  ? NamedConstant::AtomicCounterBasesPtr64
                                                  : NamedConstant::AtomicCounterBasesPtr32)

@@ -10,6 +10,7 @@
 #include "Frontend/GLSL/Semantics/ParseContext.h"
 #include "Request/CompilerContext.h"
 #include "Symbols/NameTables.h"
+#include "Symbols/NamedConstants.h"
 #include "llvm/ADT/STLExtras.h"
 
 using namespace llvm;
@@ -331,7 +332,8 @@ bool ParseContext::checkBindingLimit(uint32_t Location, StringRef Name, const Pa
   uint32_t StageLimit = 0, Total = 0;
   compilerContext.getSymbolLimits(Kind, stage < std::size(Stages) ? Stages[stage] : 8, StageLimit,
                                   Total);
-  if (Last < Total)
+  const bool HasBase = uint32_t(Type.binding) < NamedConstant::NumCounterBases;
+  if (Last < Total && (Kind != AtomicCounters || HasBase))
     return false;
   error(Location, "binding exceeds limit", Name);
   return true;

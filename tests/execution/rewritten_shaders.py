@@ -89,13 +89,16 @@ class Stage:
         body = layout_text(tokens or self.tree.tokens)
         return '\n'.join([*self.tree.directives[:1], *self.test, *self.tree.directives[1:], body]) + '\n'
 
-    def apply(self, edits):
-        """Each: first token, last token, the text instead. An insertion has no tokens."""
+    def edit(self, edits):
+        """The tokens behind edits. Each: first token, last token, the text instead. An insertion has no tokens."""
         result, at = [], 0
         for first, last, text in sorted(edits, key=lambda e: (e[0], e[1])):
             result += [*self.tree.tokens[at:first], text]
             at = last
-        self.read(self.write(result + self.tree.tokens[at:]))
+        return result + self.tree.tokens[at:]
+
+    def apply(self, edits):
+        self.read(self.write(self.edit(edits)))
 
     def normalize(self):
         """Braces around all bodies, and a declaration for each variable."""
@@ -1230,7 +1233,7 @@ def write_program(seed, folders):
     return {f'{seed}.{extension}': text for extension, text in Program(kind_of(seed), seed, folders).write()}
 
 
-def run_batch(write, folders, batch):
+def run_batch(write, folders, batch, options_of):
     """Runs these seeds with the same options, all in one process. Returns a line for each that fails."""
     reports, files = [], {}
     with tempfile.TemporaryDirectory() as folder:
@@ -1246,11 +1249,12 @@ def run_batch(write, folders, batch):
     return reports
 
 
-def run(write, folders, words):
+def run(write, folders, words, options_of=options_of):
     """--run FIRST LAST [PROCESSES] [--from FOLDER]"""
     folders = tuple(folders + [words[i + 1] for i, word in enumerate(words) if word == '--from'])
     first, last, processes = (*(int(word) for word in words[1:4] if word.isdigit()), 2)[:3]
-    return bool(seeds.run_batches(lambda batch: run_batch(write, folders, batch), first, last, BATCH, processes, 'programs'))
+    return bool(seeds.run_batches(lambda batch: run_batch(write, folders, batch, options_of), first, last, BATCH, processes,
+                                  'programs'))
 
 
 def main(words):

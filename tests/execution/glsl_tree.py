@@ -210,7 +210,7 @@ class Tree:
             if not self.accept(']'):
                 self.fix(self.read_expression())
                 self.expect(']')
-            sizes += '[' + ' '.join(self.tokens[start:self.at])
+            sizes += '[' + ''.join(self.tokens[start:self.at])
         return sizes
 
     def read_type(self):

@@ -336,8 +336,11 @@ def find_programs(folders):
 def write_program(seed, folders):
     """The contents of its files by their names."""
     programs = find_programs(folders)
+    files = programs[seed % len(programs)]
+    if 'IsSSO=1' in options_of(seed) and 'distances' in files[0]:  # stages linked alone must declare as many as each other
+        return {}
     try:
-        stages = Program(programs[seed % len(programs)], seed).write()
+        stages = Program(files, seed).write()
     except NotRead:
         return {}
     return {f'{seed}.{extension}': text for extension, text in stages}

@@ -56,24 +56,46 @@ def make_array(element, count):
     return Type(element.name, element=element, count=count)
 
 
-def make_value(rng, t):
+def make_value(rng, t, numbers=NUMBERS):
     """Numbers for all that is in it."""
     if t.element:
-        return [make_value(rng, t.element) for _ in range(t.count)]
+        return [make_value(rng, t.element, numbers) for _ in range(t.count)]
     if t.members is not None:
-        return {name: make_value(rng, m) for name, m in t.members}
+        return {name: make_value(rng, m, numbers) for name, m in t.members}
     if t.base in TEXELS:
         kind = TEXELS[t.base]
-        numbers = [n for n in NUMBERS[kind] if kind == 'float' or 0 <= n < 2**23]
-        return [[rng.choice(numbers) for _ in range(4)] for _ in range(2)]
+        whole = [n for n in numbers[kind] if kind == 'float' or 0 <= n < 2**23]
+        return [[rng.choice(whole) for _ in range(4)] for _ in range(2)]
     if t.columns > 1:
-        return [[rng.choice(NUMBERS['float']) for _ in range(t.rows)] for _ in range(t.columns)]
-    value = [rng.choice(NUMBERS[t.base]) for _ in range(t.rows)]
+        return [[rng.choice(numbers['float']) for _ in range(t.rows)] for _ in range(t.columns)]
+    value = [rng.choice(numbers[t.base]) for _ in range(t.rows)]
     return value if t.rows > 1 else value[0]
 
 
 def to_word(base, value):
     return struct.unpack('<I', struct.pack('<f', value))[0] if base == 'float' else to_uint(value)
+
+
+def list_uniforms(t, value, name):
+    """(name, type, value) of what has a name of its own for the driver."""
+    if t.members is not None:
+        for member, inner in t.members:
+            yield from list_uniforms(inner, value[member], f'{name}.{member}')
+    elif t.element and (t.element.element or t.element.members is not None):
+        for i in range(t.count):
+            yield from list_uniforms(t.element, value[i], f'{name}[{i}]')
+    else:
+        yield name, t, value
+
+
+def write_uniform(path, t, value):
+    """The line of a test that sets numbers, which can be an array of vectors."""
+    while t.element:
+        t = t.element
+    flat = [value]
+    while any(isinstance(x, list) for x in flat):
+        flat = [y for x in flat for y in (x if isinstance(x, list) else [x])]
+    return f'uniform {path} i32 {" ".join(str(to_word(t.base, x)) for x in flat)}'
 
 
 def find(value, path):

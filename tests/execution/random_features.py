@@ -17,7 +17,8 @@ import random_blocks
 import seeds
 from feature_rows import TEXEL_PLACES
 from feature_statements import LANES, Statements
-from feature_types import TEXELS, Place, Type, find, is_vector, make_array, make_value, make_vector, to_word
+from feature_types import (TEXELS, Place, Type, find, is_vector, list_uniforms, make_array, make_value, make_vector, to_word,
+                           write_uniform)
 from random_fragments import Dropped, Ended
 from random_modules import CHIPS
 from random_shaders import BATCH, CONSTANTS, choose_options, to_int, to_uint
@@ -70,17 +71,6 @@ class Program(Statements):
             world[name] = copy.deepcopy(value)
         self.places[name] = Place(t, lambda env: self.worlds[self.lane][name], name=name, **marks)
 
-    def list_uniforms(self, t, value, name):
-        """(name, type, value) of what has a name of its own for the driver."""
-        if t.members is not None:
-            for member, inner in t.members:
-                yield from self.list_uniforms(inner, value[member], f'{name}.{member}')
-        elif t.element and (t.element.element or t.element.members is not None):
-            for i in range(t.count):
-                yield from self.list_uniforms(t.element, value[i], f'{name}[{i}]')
-        else:
-            yield name, t, value
-
     def write_texels(self, name, t, value):
         size, order = TEXEL_PLACES.get(t.base.split()[-1], ('2x1', [0, 1]))
         texels = ' | '.join(' '.join(repr(v if isinstance(v, float) else struct.unpack('<f', struct.pack('<I', v))[0])
@@ -93,7 +83,7 @@ class Program(Statements):
             t = self.choose_shape(2, True)
         value = make_value(self.random, t)
         opaque, is_alone = 0, t.is_opaque()
-        for path, leaf, v in self.list_uniforms(t, value, name):
+        for path, leaf, v in list_uniforms(t, value, name):
             inner = leaf
             while inner.element:
                 inner = inner.element
@@ -104,10 +94,7 @@ class Program(Statements):
                     self.write_texels(f'{whole}[{opaque}]' if t.element or not is_alone else whole, inner, texels)
                     opaque += 1
             else:
-                flat = [v]
-                while any(isinstance(x, list) for x in flat):
-                    flat = [y for x in flat for y in (x if isinstance(x, list) else [x])]
-                self.tests.append(f'uniform {path} i32 {" ".join(str(to_word(inner.base, x)) for x in flat)}')
+                self.tests.append(write_uniform(path, leaf, v))
         if opaque > self.textures:
             self.tests = [test for test in self.tests if f' {name}' not in test]
             return self.add_uniform()

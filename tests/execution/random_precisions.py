@@ -182,7 +182,8 @@ class Shader:
         text, path = name, [name]
         for step in steps:
             path.append(step if isinstance(step, str) else self.random.randrange(step))
-            text += f'.{step}' if isinstance(step, str) else f'[{self.write_number(self.random.choice(["int", "uint"]), path[-1])}]'
+            index = isinstance(step, int) and self.write_number(self.random.choice(['int', 'uint']), path[-1])
+            text += f'[{index}]' if index else f'.{step}'
         return text, path, t
 
     def choose_target(self, is_right, names=None):
@@ -247,7 +248,8 @@ class Shader:
         for parameter in parameters.split():
             kind, _, size = parameter.partition(':')
             size = int(size or (1 if kind == '1' else t.rows))
-            new, value = self.write_expression(make_vector({'=': t.base, '1': t.base, 'small': 'float'}.get(kind, kind), size), depth)
+            argument = make_vector({'=': t.base, '1': t.base, 'small': 'float'}.get(kind, kind), size)
+            new, value = self.write_expression(argument, depth)
             if kind == 'small':
                 new, value = f'clamp(floor({new}), -8.0, 8.0)', combine(lambda x: max(-8.0, min(8.0, x // 1)), value)
             texts.append(new)
@@ -349,7 +351,8 @@ class Shader:
         """A function that gives several results."""
         text, results, parameters, function = self.random.choice(OUT_ROWS)
         kinds, size = results.split(), self.random.randint(1, 4)
-        arguments = [self.write_expression(make_vector('float' if kind == 'small' else kind, size), 2) for kind in parameters.split()]
+        arguments = [self.write_expression(make_vector('float' if kind == 'small' else kind, size), 2)
+                     for kind in parameters.split()]
         rows = [function(*values) for values in zip(*(components(a[1]) for a in arguments))]
         targets = [self.choose_target(make_vector(kind, size).is_same) for kind in kinds[1:]]
         if len({path[0] for _, _, path in targets}) < len(targets):
@@ -453,10 +456,12 @@ class Shader:
                 results[kind].append(find(self.values[name], path))
         buffers = ''
         for binding, (kind, values) in enumerate(results.items()):
-            numbers = ' '.join(str(x + 0 if kind == 'float' else int(x)) for x in values or [0])
-            self.tests += [f'buffer R{binding} i32 {len(values or [0])} * 0',
+            values = values or [0]
+            numbers = ' '.join(str(x + 0 if kind == 'float' else int(x)) for x in values)
+            self.tests += [f'buffer R{binding} i32 {len(values)} * 0',
                            f'result R{binding} {"f32" if kind == "float" else "i32"} {numbers}']
-            buffers += f'layout(std430, binding = {binding}) buffer R{binding} {{ highp {kind} r_{kind}[{len(values or [0])}]; }};\n'
+            buffers += (f'layout(std430, binding = {binding}) buffer R{binding} '
+                        f'{{ highp {kind} r_{kind}[{len(values)}]; }};\n')
         constants = ''.join(f'uniform {self.choose_precision()} {kind} {name};\n'
                             for (kind, *_), name in self.constants.items())
         tests = ''.join(f'// {test}\n' for test in self.tests)

@@ -243,10 +243,11 @@ def replace_reads(instruction, old, new):
 @functools.lru_cache(None)
 def find_modules(folders):
     """Lone modules with results to compare."""
-    # What relaxed.comp gives depends on which values have 16 bits. Six need options, or a chip that can trace rays or
+    # What relaxed.comp gives depends on which values have 16 bits. Seven need options, or a chip that can trace rays or
     # count a subgroup's cycles. The last two use elements behind an array's end, which spirv-opt may guard.
     left_out = ('relaxed.comp.spv', 'bytes.comp.spv', 'image-samples.comp.spv', 'judged-rays.comp.spv',
-                'address-of-buffer.comp.spv', 'two-views.comp.spv', 'subgroup-clock.comp.spv', 'int_ulessthan.comp.spv', 'uint_umulextended.comp.spv')
+                'address-of-buffer.comp.spv', 'two-views.comp.spv', 'offsets-of-draws.comp.spv',
+                'subgroup-clock.comp.spv', 'int_ulessthan.comp.spv', 'uint_umulextended.comp.spv')
     found = []
     for folder in folders:
         for files in shader_files.find_programs(folder):

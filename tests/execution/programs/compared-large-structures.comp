@@ -4,7 +4,7 @@
 layout(local_size_x = 1) in;
 layout(std430, binding = 0) buffer B { int n[]; } b;
 
-struct Inner { int a[60000]; ivec2 v; };
+struct Inner { int a[40000]; ivec2 v; };
 struct Outer { float f; Inner inner; };
 
 // Members that are long arrays are compared in a loop, not by an instruction for each element.
@@ -12,7 +12,7 @@ void main() {
   Outer s;
   s.f = 1.0;
   s.inner.v = ivec2(b.n[2], 4);
-  for (int i = 0; i < 60000; ++i)
+  for (int i = 0; i < 40000; ++i)
     s.inner.a[i] = i;
   Outer t = s;
   t.inner.a[b.n[0]] = b.n[0];

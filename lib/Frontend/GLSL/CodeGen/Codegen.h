@@ -271,6 +271,8 @@ private:
   void copyMatrix(const LayoutPlace &To, const LayoutPlace &From);
   /// The value of a node as a variable in LLVM's own layout.
   Operand *copyOutOfBlock(TypedNode *Node, Operand *Value);
+  /// Gives an aggregate variable of this type the value of Node.
+  void copyInto(Operand *Variable, const GlslType &Type, TypedNode *Node, Operand *Value);
 
   //===--- Resources: ResourceIndexing.cpp -----------------------------------===//
 

@@ -8,6 +8,7 @@
 #include "Foundation/IRExtensions.h"
 #include "Frontend/Builder/Addresses.h"
 #include "Frontend/Builder/AggregateCopies.h"
+#include "Frontend/Builder/Assignment.h"
 #include "Frontend/Builder/BlockLayout.h"
 #include "Frontend/Builder/Types.h"
 #include "Frontend/GLSL/CodeGen/Codegen.h"
@@ -138,6 +139,28 @@ Operand *Codegen::copyOutOfBlock(TypedNode *Node, Operand *Value) {
   AllocaInst *Copy = Builder.createEntryAlloca(getLLVMTypeForGlslType(Builder, Type));
   copyBetweenLayouts({Copy, Type, false}, {Value->getAddress(), Type, true});
   return makeVariable(Copy, Type);
+}
+
+void Codegen::copyInto(Operand *Variable, const GlslType &Type, TypedNode *Node, Operand *Value) {
+  Value = copyOutOfBlock(Node, Value);
+  llvm::Value *From = Value->getAddress();
+  if (!From)
+    From = Builder.getOperandValue(Value).mValues[0];
+  llvm::Type *Ty = From->getType();
+  const bool IsInMemory = Ty->isPointerTy();
+  if (IsInMemory)
+    Ty = Ty->getPointerElementType();
+  if (!Type.structure || Ty == Variable->getAddress()->getType()->getPointerElementType()) {
+    generateAssignment(Builder, Variable, Value);
+    return;
+  }
+  // Members have another width in blocks. Only their own types tell how they are widened.
+  if (!IsInMemory) {
+    AllocaInst *Copy = Builder.createEntryAlloca(Ty);
+    Builder.createStore(From, Copy);
+    From = Copy;
+  }
+  copyBetweenLayouts({Variable->getAddress(), Type, false}, {From, Node->getType(), false});
 }
 
 } // namespace zcc

@@ -108,8 +108,7 @@ Codegen::Choice Codegen::beginChoice(SelectionNode *Node, Value *Condition) {
   Builder.setInsertBlock(True);
   C.Value = evaluate(Node->getTrueBlock());
   if (C.Variable)
-    generateAssignment(Builder, C.Variable,
-                       copyOutOfBlock(Node->getTrueBlock()->getAsTyped(), C.Value));
+    copyInto(C.Variable, Type, Node->getTrueBlock()->getAsTyped(), C.Value);
   C.TrueEnd = Builder.getCurrentBlock();
   Builder.createBranch(C.Exit);
   Builder.setInsertBlock(False);
@@ -118,8 +117,7 @@ Codegen::Choice Codegen::beginChoice(SelectionNode *Node, Value *Condition) {
 
 Operand *Codegen::finishChoice(const Choice &C, Operand *Other) {
   if (C.Variable)
-    generateAssignment(Builder, C.Variable,
-                       copyOutOfBlock(C.Node->getFalseBlock()->getAsTyped(), Other));
+    copyInto(C.Variable, C.Node->getType(), C.Node->getFalseBlock()->getAsTyped(), Other);
   BasicBlock *FalseEnd = Builder.getCurrentBlock();
   Builder.createBranch(C.Exit);
   Builder.popInsertBeforeBlock();

@@ -8,6 +8,7 @@
 
 #include "ShaderObject/ShaderObject.h"
 #include "Foundation/Crc32.h"
+#include "ShaderObject/KernelRecords.h"
 #include "ShaderObject/Records.h"
 #include <cstddef>
 #include <cstring>
@@ -36,36 +37,48 @@ SectionStorage getSectionStorage(uint32_t Type) {
   return Type < NumSections ? Sections[Type].Storage : SectionStorage::None;
 }
 
-uint32_t getRecordSize(uint32_t Type) {
-  return Type < NumSections ? Sections[Type].RecordSize : 0;
-}
+uint32_t getRecordSize(uint32_t Type) { return Type < NumSections ? Sections[Type].RecordSize : 0; }
 
 void ShaderObject::setCode(ArrayRef<uint64_t> Words) {
   auto *Begin = reinterpret_cast<const uint8_t *>(Words.data());
   sections[SECT_SHADER_CODE].bytes.assign(Begin, Begin + Words.size() * sizeof(uint64_t));
 }
 
+SmallVector<size_t, 4> findKernelRecords(const ShaderObject &Object) {
+  const std::vector<uint8_t> &Bytes = Object.sections[SECT_KERNELS].bytes;
+  KernelSectionHeader Header;
+  if (Bytes.size() < sizeof(Header))
+    return {};
+  std::memcpy(&Header, Bytes.data(), sizeof(Header));
+  SmallVector<size_t, 4> Places;
+  size_t Place = sizeof(Header);
+  for (uint32_t I = 0; I < Header.numKernels; ++I) {
+    ZGPUObjKernelSymbol Kernel;
+    if (Bytes.size() - Place < sizeof(Kernel))
+      return {};
+    std::memcpy(&Kernel, &Bytes[Place], sizeof(Kernel));
+    if (Kernel.length < sizeof(Kernel) || Kernel.length > Bytes.size() - Place)
+      return {};
+    Places.push_back(Place);
+    Place += Kernel.length;
+  }
+  return Places;
+}
+
 void updateKernelChecksums(ShaderObject &Object) {
+  const SmallVector<size_t, 4> Places = findKernelRecords(Object);
+  if (Places.empty())
+    return;
   using Kernel = ZGPUObjKernelSymbol;
   std::vector<uint8_t> &Bytes = Object.sections[SECT_KERNELS].bytes;
   const ArrayRef<uint8_t> Code = Object.sections[SECT_SHADER_CODE].bytes;
-  if (Bytes.size() < sizeof(KernelSectionHeader))
-    return;
   KernelSectionHeader Header;
   std::memcpy(&Header, Bytes.data(), sizeof(Header));
-
-  SmallVector<size_t, 4> Places, Entries;
-  size_t Place = sizeof(Header);
-  for (uint32_t I = 0; I < Header.numKernels; ++I) {
+  SmallVector<size_t, 4> Entries;
+  for (size_t Place : Places) {
     Kernel K;
-    if (Bytes.size() - Place < sizeof(K))
-      return;
     std::memcpy(&K, &Bytes[Place], sizeof(K));
-    if (K.length < sizeof(K) || K.length > Bytes.size() - Place)
-      return;
-    Places.push_back(Place);
     Entries.push_back(K.entry);
-    Place += K.length;
   }
   const size_t NumWords = Code.size() / sizeof(uint64_t);
   Entries.push_back(NumWords);
@@ -167,7 +180,8 @@ std::optional<RawSection> ShaderObjectReader::readRawSection(const SectionEntry 
   if (!contains(Entry.offset, Entry.SectSize))
     return std::nullopt;
   StringRef Data = Bytes.substr(Entry.offset, Entry.SectSize);
-  return RawSection{Entry.type, Entry.entrySize, Entry.count, {Data.bytes_begin(), Data.bytes_end()}};
+  return RawSection{
+      Entry.type, Entry.entrySize, Entry.count, {Data.bytes_begin(), Data.bytes_end()}};
 }
 
 /// Makes as many records as the table says. Those past the section's bytes are zero.

@@ -13,11 +13,10 @@ The memory is a row of numbers. Each buffer has its own type for it, and some ca
 import random
 import re
 import sys
-import tempfile
 
 import random_pressure
 import seeds
-from random_shaders import BATCH, CHIPS, choose_options, to_int
+from random_shaders import BATCH, CHIPS, choose_options, run_with, to_int
 
 WORDS = 16
 # A row: what stands in the block, and the text for each word, or for one whose number the shader computes.
@@ -214,11 +213,7 @@ def run_batch(batch):
             options += ['--switch', 'live-range-evac-by=20']
     else:
         options = ['--chip', CHIPS[number // 8 % len(CHIPS)], f'-O{number // 2 % 4}', *choose_options(batch[0])]
-    with tempfile.TemporaryDirectory() as folder:
-        for seed in batch:
-            with open(f'{folder}/{seed}.comp', 'w') as file:
-                file.write(Shader(seed).write())
-        return seeds.run_together(options, [[f'{seed}.comp'] for seed in batch], folder)
+    return run_with(options, Shader, '.comp', batch)
 
 
 def main():

@@ -367,7 +367,10 @@ def choose_options(seed):
 def run_batch(shader, extension, batch):
     """Runs the shaders of these seeds with the same options, all in one process. Returns a line for each that fails."""
     number = batch[0] // BATCH
-    options = ['--chip', CHIPS[number // 4 % len(CHIPS)], f'-O{number % 4}', *choose_options(batch[0])]
+    return run_with(['--chip', CHIPS[number // 4 % len(CHIPS)], f'-O{number % 4}', *choose_options(batch[0])], shader, extension, batch)
+
+
+def run_with(options, shader, extension, batch):
     with tempfile.TemporaryDirectory() as folder:
         for seed in batch:
             with open(f'{folder}/{seed}{extension}', 'w') as file:

@@ -10,6 +10,7 @@
 #include "Assembly/Assembler/Tables/InstructionTable.h"
 #include "Assembly/Disassembler/Decoder.h"
 #include "Foundation/Crc32.h"
+#include "ShaderObject/KernelRecords.h"
 #include "ShaderObject/Records.h"
 #include "llvm/Support/Endian.h"
 #include "llvm/Support/MathExtras.h"
@@ -51,24 +52,15 @@ static std::vector<uint32_t> findStarts(const ShaderObject &Object, uint32_t Arc
 /// Kernels stand behind the functions that they call. When those have been edited, kernels begin at
 /// other words than in the base object.
 static void moveKernels(ShaderObject &Object, ArrayRef<uint32_t> Before, ArrayRef<uint32_t> Now) {
-  std::vector<uint8_t> &Bytes = Object.sections[SECT_KERNELS].bytes;
-  if (Before.size() != Now.size() || Bytes.size() < sizeof(KernelSectionHeader))
+  if (Before.size() != Now.size())
     return;
-  KernelSectionHeader Header;
-  std::memcpy(&Header, Bytes.data(), sizeof(Header));
-  size_t Place = sizeof(Header);
-  for (uint32_t I = 0; I < Header.numKernels; ++I) {
+  for (size_t Place : findKernelRecords(Object)) {
+    uint8_t *const Record = &Object.sections[SECT_KERNELS].bytes[Place];
     ZGPUObjKernelSymbol Kernel;
-    if (Bytes.size() - Place < sizeof(Kernel))
-      return;
-    std::memcpy(&Kernel, &Bytes[Place], sizeof(Kernel));
-    if (Kernel.length < sizeof(Kernel) || Kernel.length > Bytes.size() - Place)
-      return;
-    const auto *Start = find(Before, Kernel.entry);
-    if (Start != Before.end())
+    std::memcpy(&Kernel, Record, sizeof(Kernel));
+    if (const auto *Start = find(Before, Kernel.entry); Start != Before.end())
       Kernel.entry = Now[Start - Before.begin()];
-    std::memcpy(&Bytes[Place], &Kernel, sizeof(Kernel));
-    Place += Kernel.length;
+    std::memcpy(Record, &Kernel, sizeof(Kernel));
   }
 }
 

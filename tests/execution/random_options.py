@@ -33,6 +33,7 @@ LEFT_OUT = {
     'texel buffers have no descriptors here': 'EmulateTypedBufAsTexture',
     'the driver puts the data of uniform blocks elsewhere': 'EnableLDGK',
 }
+DRAWS_FOR_EACH_VIEW = re.compile(r'\.mesh\b')  # with NumViews=2 and 3: it writes more values
 TOGETHER = 24
 VALUES = {'OptLevel': '0123', 'SubgroupSizeMode': '34'}
 
@@ -70,7 +71,10 @@ def run(chip, options, files):
 
 def judge(chip, options, programs):
     """A line for each program that is right only without the options. None may crash."""
+    has_views = any(option.startswith('NumViews=') for option in options)
     for files in programs:
+        if has_views and any(map(DRAWS_FOR_EACH_VIEW.search, files)):
+            continue
         problem = run(chip, options, files)
         if problem and not seeds.REFUSALS.search(problem) and (problem.startswith('ends with -') or not run(chip, [], files)):
             yield f'{chip} {" ".join(options)} {os.path.relpath(files[0], HERE)} {problem[:300]}'

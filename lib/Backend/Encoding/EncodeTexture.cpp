@@ -426,6 +426,8 @@ uint64_t ZGPUMachineEncoder::encodeBindlessImage(const MachineInstr &MI) {
   const unsigned Operation = FromEnd(7), Type = TEXInstrInfo::getTexTypeField(MI);
   const int64_t Base = FromEnd(4);
   const ZGPUOprndInfo First = getSource(MI, 0), Second = getSource(MI, 1);
+  if (Shader.HasMetaInfo)
+    Facts.BindlessTexture = Facts.BindlessSample = true;
 
   uint64_t Word = isa::CategoryCode.put(uint64_t(isa::Category::Tex)) |
                   Opcode.put(BindlessImageOpcode) | Bindless.put(1) | BindlessMode.put(Type) |

@@ -206,7 +206,46 @@ struct SlotUsage {
       Mask[Slot / 32] |= 1u << Slot % 32;
   }
   void addCall(const CallInst &Call);
+
+private:
+  void addUnmarkedCall(const CallInst &Call, unsigned ID, bool IsRawUAV, bool IsBlock);
 };
+
+/// Some calls never have a mark, and those that were moved out of a loop have lost it. The slot
+/// stands in the call, or it can be any.
+void SlotUsage::addUnmarkedCall(const CallInst &Call, unsigned ID, bool IsRawUAV, bool IsBlock) {
+  auto AddSlot = [](MutableArrayRef<uint32_t> Mask, const Value *Slot) {
+    auto *Known = dyn_cast_or_null<ConstantInt>(Slot);
+    add(Mask, Known ? Known->getZExtValue() : 0, Known ? 1 : 32 * Mask.size());
+  };
+  if (IsBlock)
+    return AddSlot(Blocks, Call.getArgOperand(2));
+  if (IsRawUAV)
+    return AddSlot(UAVs, Call.getArgOperand(2));
+  switch (ID) {
+  case Intrinsic::zgpu_fsample:
+  case Intrinsic::zgpu_gather_4x:
+  case Intrinsic::zgpu_isample:
+  case Intrinsic::zgpu_texture_getlod: {
+    // Texture and sampler are a pair.
+    auto *Pair = dyn_cast<Constant>(Call.getArgOperand(3));
+    const bool IsPair = Pair && Pair->getType()->isVectorTy();
+    AddSlot(Textures, IsPair ? Pair->getAggregateElement(0u) : Pair);
+    AddSlot(Samplers, IsPair ? Pair->getAggregateElement(1u) : Pair);
+    break;
+  }
+  case Intrinsic::zgpu_texture_getbuf:
+  case Intrinsic::zgpu_texture_getinfo:
+  case Intrinsic::zgpu_texture_getpos:
+  case Intrinsic::zgpu_texture_getsize:
+    AddSlot(Textures, Call.getArgOperand(2));
+    break;
+  case Intrinsic::zgpu_uav_resfmt:
+  case Intrinsic::zgpu_uav_resinfo:
+    AddSlot(UAVs, Call.getArgOperand(2));
+    break;
+  }
+}
 
 void SlotUsage::addCall(const CallInst &Call) {
   const unsigned ID = getIntrinsicID(&Call);
@@ -215,24 +254,8 @@ void SlotUsage::addCall(const CallInst &Call) {
                         ID == Intrinsic::zgpu_atomic64_op_uav;
   const bool IsBlock = ID == Intrinsic::zgpu_ldc || ID == Intrinsic::zgpu_scalar_ldc;
   SmallVector<ResourceUsage, 1> Usage = getResourceUsageMetadata(Call);
-  if (Usage.empty()) {
-    // The slot stands in the call, or it can be any.
-    const bool AsksTexture = ID == Intrinsic::zgpu_texture_getbuf ||
-                             ID == Intrinsic::zgpu_texture_getinfo ||
-                             ID == Intrinsic::zgpu_texture_getsize;
-    const bool AsksUAV = ID == Intrinsic::zgpu_uav_resfmt || ID == Intrinsic::zgpu_uav_resinfo;
-    auto AddSlot = [&](MutableArrayRef<uint32_t> Mask) {
-      auto *Slot = dyn_cast<ConstantInt>(Call.getArgOperand(2));
-      add(Mask, Slot ? Slot->getZExtValue() : 0, Slot ? 1 : 32 * Mask.size());
-    };
-    if (IsBlock)
-      AddSlot(Blocks);
-    else if (AsksTexture)
-      AddSlot(Textures);
-    else if (IsRawUAV || AsksUAV)
-      AddSlot(UAVs);
-    return;
-  }
+  if (Usage.empty())
+    return addUnmarkedCall(Call, ID, IsRawUAV, IsBlock);
   assert(Usage.size() == 1 && "Expects one resource usage");
   constexpr uint32_t IsTexture = 1;
   const ResourceUsage &Resource = Usage.front();

@@ -104,7 +104,7 @@ void ZGPUFastISel::storeConstToRegArray(const RegArrayAccess &Access, unsigned O
     if (Access.IsRelative)
       emit(TII.getMoveOpcodeForVT(VT, false, false, true), To.First + I)
           .addReg(ZGPU::HW_A0)
-          .addImm(Access.BaseComponent + Offset + I)
+          .addImm(Access.BaseComponent + Offset)
           .addReg(Dst)
           .addImm(Access.Modifiers);
   }

@@ -193,6 +193,7 @@ static void runIRPasses(CompileJob &Job, ZGPUTargetMachine *TM) {
   }
   if (hasMaskedAccesses(Job.M))
     Plan.add(createScalarizeMaskedMemIntrinLegacyPass);
+  Plan.add(createOutputsLast);
   Plan.add(createCopyStructArguments);
   Plan.add(createReplaceIDIVPass);
   Plan.add(createExpandAtomics);
@@ -466,6 +467,7 @@ static void runSimplePipeline(CompileJob &Job, ZGPUTargetMachine *TM, OverheadTi
   setupSimplePipelineOptions(Job.Options, Job.M, TM->getCompileOptions(), Job.Disable);
   Overhead.stop();
   PassPlan Plan;
+  Plan.add(createOutputsLast);
   Plan.add(createZGPUOptimizePass);
   Plan.add([TM] { return createZGPUPreamblePreload(TM); });
   if (isBalanced(Job))

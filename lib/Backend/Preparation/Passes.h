@@ -19,6 +19,9 @@ namespace zgpu {
 
 class ZGPUTargetMachine;
 
+/// For outputs that are written more than once; see OutputsLast.cpp.
+llvm::ModulePass *createOutputsLast();
+
 /// Loops for atomics that the GPU has no instruction for; see ExpandAtomics.cpp.
 llvm::FunctionPass *createExpandAtomics();
 /// Does the atomic become such a loop?

@@ -305,11 +305,13 @@ Register ZGPUFastISel::getRegForGetRegCall(const Instruction *I) {
     return Current;
 
   Register Result;
+  const unsigned Count = getNumRegComponents(getLegalVT(I->getType()));
   auto *Index = dyn_cast<ConstantInt>(I->getOperand(1));
   if (!Index)
-    Result = MRI.createVirtualRegister(getRegClassForType(I->getType()));
+    Result = createResultRegs(getRegClassForType(I->getType()->getScalarType()), Count,
+                              ZGPURI::RegMustVec);
   else if (getRegNeedsCopy(*I))
-    Result = MRI.createVirtualRegister(getRegClass(Base));
+    Result = createResultRegs(getRegClass(Base), Count, ZGPURI::RegMustVec);
   else
     Result = Base + Index->getZExtValue();
   UpdateValueMap(I, Result, 1);

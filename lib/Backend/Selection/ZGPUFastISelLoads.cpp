@@ -271,7 +271,7 @@ bool ZGPUFastISel::selectLoad(const Instruction &I) {
   auto &Load = cast<LoadInst>(I);
   const EVT VT = getLegalVT(Load.getType());
   const unsigned Space = Load.getPointerAddressSpace();
-  const unsigned Scope = unsigned(getSync(I).Scope), Ordering = unsigned(getMemoryOrdering(I));
+  const unsigned Scope = unsigned(getVisibleScope(I)), Ordering = unsigned(getMemoryOrdering(I));
   LoadFlags Flags;
   Flags.THR = Scope == unsigned(MemoryScope::AllSVMDevices);
   Flags.THRCCHE = Ordering && Scope == unsigned(MemoryScope::Device) &&

@@ -157,15 +157,12 @@ bool ZGPUFastISel::selectFence(const Instruction &I) {
   Sync S = getSync(I);
   if (S.Scope == MemoryScope::SingleThread) // it was for the optimiser
     return true;
-  if (!S.MemoryTypes) { // one of LLVM's own is about all memory, and for the whole GPU
+  if (!S.MemoryTypes) // one of LLVM's own is about all memory
     S.MemoryTypes = MemoryType::WorkGroup | MemoryType::CrossWorkGroup;
-    if (S.Scope == MemoryScope::CrossThread)
-      S.Scope = MemoryScope::Device;
-  }
   unsigned Ordering = unsigned(getMemoryOrdering(I));
   bool ReadOnlyImage = Ordering == unsigned(MemoryOrdering::AcquireReleaseMakeVisible) &&
                        I.getModule()->getNamedMetadata(ModuleName::ReadOnlyImage);
-  return emitMemoryFence(Ordering, unsigned(S.Scope), S.MemoryTypes,
+  return emitMemoryFence(Ordering, unsigned(getVisibleScope(I)), S.MemoryTypes,
                          I.getMetadata(ModuleName::NeedSyncForGlobalFence), ReadOnlyImage);
 }
 

@@ -249,7 +249,7 @@ bool ZGPUFastISel::selectStore(const Instruction &I) {
     return true;
   }
 
-  const unsigned Scope = unsigned(getSync(I).Scope), Ordering = unsigned(getMemoryOrdering(I));
+  const unsigned Scope = unsigned(getVisibleScope(I)), Ordering = unsigned(getMemoryOrdering(I));
   const unsigned Count = getNumRegComponents(VT);
   SmallVector<Register, 16> Regs(Count);
   if (VT.isVector() && VT.getScalarSizeInBits() <= 32 &&

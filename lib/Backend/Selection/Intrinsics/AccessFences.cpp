@@ -33,6 +33,11 @@ struct FenceRule {
 
 } // namespace
 
+MemoryScope getVisibleScope(const Instruction &I) {
+  const Sync S = getSync(I);
+  return S.Scope == MemoryScope::CrossThread && !S.MemoryTypes ? MemoryScope::Device : S.Scope;
+}
+
 /// Emits the first fence that the rules name.
 static void emitAccessFence(ZGPUFastISel &S, ArrayRef<FenceRule> Rules, unsigned Space,
                             unsigned Ordering, unsigned Scope) {

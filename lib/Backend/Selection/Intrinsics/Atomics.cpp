@@ -289,7 +289,7 @@ bool ZGPUFastISel::selectAtomicInstruction(const Instruction &I) {
   const Value *Operand = I.getOperand(1);
   assert(Operand->getType()->isIntegerTy() && "Now only support integer type for atomic op");
   const Sync Semantics = getSync(I);
-  const unsigned Ordering = unsigned(getMemoryOrdering(I)), Scope = unsigned(Semantics.Scope);
+  const unsigned Ordering = unsigned(getMemoryOrdering(I)), Scope = unsigned(getVisibleScope(I));
   const unsigned Space = I.getOperand(0)->getType()->getPointerAddressSpace();
 
   Atomic A = {getAtomicOp(I),

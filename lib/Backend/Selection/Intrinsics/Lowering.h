@@ -28,6 +28,7 @@ namespace zgpu {
 class InstrBuilder;
 class ZGPUFastISel;
 struct KernelArgConstInfo;
+enum class MemoryScope : unsigned;
 
 // ---- Shared helpers (Helpers.cpp) ----
 
@@ -205,6 +206,8 @@ bool ZGPUHandleSubgroupSync(ZGPUFastISel &S, const llvm::CallInst &Call);
 
 // ---- Fences around ordered loads, stores and atomics (AccessFences.cpp) ----
 
+/// Who must see an atomic or a fence in its order. LLVM's own are for the whole GPU.
+MemoryScope getVisibleScope(const llvm::Instruction &I);
 void emitAtomicLoadLeadingFence(ZGPUFastISel &S, unsigned Space, unsigned Ordering, unsigned Scope);
 void emitAtomicLoadAcquireFence(ZGPUFastISel &S, unsigned Space, unsigned Ordering, unsigned Scope,
                                 bool InvalidatesCache);

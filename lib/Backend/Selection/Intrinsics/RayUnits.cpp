@@ -27,6 +27,22 @@ namespace zgpu {
 /// The unit's own results, of the eight that the intrinsic has.
 static constexpr unsigned NumUnitResults = 5;
 
+/// Does somebody read more than the first Count elements? A vector that is stored, or read at an
+/// index, needs all its registers.
+static bool isReadBeyond(const CallInst &Call, unsigned Count) {
+  return any_of(Call.users(), [Count](const User *U) {
+    auto *Extract = dyn_cast<ExtractElementInst>(U);
+    auto *Index = Extract ? dyn_cast<ConstantInt>(Extract->getIndexOperand()) : nullptr;
+    return !Index || Index->getZExtValue() >= Count;
+  });
+}
+
+/// Registers with whatever is in them.
+static void createRegs(ZGPUFastISel &S, Register First, unsigned Count) {
+  for (unsigned I = 0; I != Count; ++I)
+    S.emit(ZGPU::CREATE_REGi, First + I).addImm(0).addImm(ZGPU::IMOVri).addImm(Mod::ComponentX);
+}
+
 /// The tree's address, always in two registers. An offset has no place in the instruction.
 static Register getTreeAddress(ZGPUFastISel &S, const Value *Pointer) {
   constexpr unsigned GLOBAL_ADDR_SPACE = AddressSpace::Global;
@@ -44,7 +60,8 @@ bool ZGPUHandleRTU(ZGPUFastISel &S, const CallInst &Call) {
     auto *Vector = dyn_cast<FixedVectorType>(V->getType());
     return Vector ? Vector->getNumElements() : 1;
   };
-  assert(GetCount(&Call) == 8 && "Incorrect return type for zgpu_rtu");
+  constexpr unsigned NumResults = 8;
+  assert(GetCount(&Call) == NumResults && "Incorrect return type for zgpu_rtu");
   const Value *Ray = Call.getArgOperand(2);
   const unsigned RaySize = GetCount(Ray);
   assert(RaySize == 8 && "Number of elements must be 8");
@@ -59,7 +76,12 @@ bool ZGPUHandleRTU(ZGPUFastISel &S, const CallInst &Call) {
   Add(getValueGroup(S, Ray), RaySize);
   Add(getValueGroup(S, Call.getArgOperand(3)), 1);
 
-  const Register Dst = S.getRegForValue(&Call);
+  // A whole vector may be wanted in other groups than the unit writes.
+  const bool NeedsCopy = isReadBeyond(Call, NumUnitResults);
+  const Register Result = S.getRegForValue(&Call);
+  const Register Dst =
+      NeedsCopy ? S.createResultRegs(&ZGPU::FullRCRegClass, NumUnitResults, ZGPURI::RegMustVec)
+                : Result;
   S.setVectorRegHints(Dst, ZGPURI::RegMustVec, NumUnitResults, 0);
   InstrBuilder MIB = S.emit(ZGPU::RAY_INTERSECTION);
   for (unsigned I = 0; I != NumUnitResults; ++I)
@@ -68,6 +90,11 @@ bool ZGPUHandleRTU(ZGPUFastISel &S, const CallInst &Call) {
     MIB.addReg(Reg);
   MIB.addImm(NumUnitResults).addImm(Mod::ComponentX);
   S.emitExtendRegUses(*S.FuncInfo.MBB, S.FuncInfo.InsertPt, Sources);
+  if (NeedsCopy) {
+    for (unsigned I = 0; I != NumUnitResults; ++I)
+      S.emit(ZGPU::IMOVrr, Result + I).addReg(Dst + I).addImm(Mod::ComponentX);
+    createRegs(S, Result + NumUnitResults, NumResults - NumUnitResults);
+  }
   return true;
 }
 
@@ -113,6 +140,9 @@ bool ZGPUHandleTTU(ZGPUFastISel &S, const CallInst &Call) {
     MIB.addReg(Block + I, RegState::ImplicitDefine);
   for (unsigned I = 0; I != Values.size(); ++I)
     S.emit(ZGPU::IMOVrr, Result + I).addReg(Block + I).addImm(Mod::ComponentX);
+  const unsigned NumWritten = Values.size() + 1;
+  if (isReadBeyond(Call, NumWritten))
+    createRegs(S, Result + NumWritten, S.getNumRegsForValue(&Call) - NumWritten);
   return true;
 }
 
@@ -126,14 +156,12 @@ bool ZGPUHandleTTUBegin(ZGPUFastISel &S, const CallInst &Call) {
 }
 bool ZGPUHandleTTUEnd(ZGPUFastISel &, const CallInst &) { return true; }
 
-/// Registers for a stack of nodes, with whatever is in them.
+/// Registers for a stack of nodes.
 bool ZGPUHandleLdRayStk(ZGPUFastISel &S, const CallInst &Call) {
   constexpr unsigned StackSize = 16;
   assert(cast<FixedVectorType>(Call.getType())->getNumElements() == StackSize &&
          "Incorrect return type for ldraystk");
-  const Register First = S.getRegForValue(&Call);
-  for (unsigned I = 0; I != StackSize; ++I)
-    S.emit(ZGPU::CREATE_REGi, First + I).addImm(0).addImm(ZGPU::IMOVri).addImm(Mod::ComponentX);
+  createRegs(S, S.getRegForValue(&Call), StackSize);
   return true;
 }
 

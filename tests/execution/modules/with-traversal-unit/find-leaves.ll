@@ -14,6 +14,7 @@
 ; memory 0x7000000 i32  4 * 0xFFFFFFFF
 ; memory 0x7000000 i32  0xFFFFFFFE 0xFFFFFFFF 0xFFFFFFFF 0xFFFFFFFF 0xFFFFFFFC 0xFFFFFFFF 0xFFFFFFFF 0xFFFFFFFF
 ; pointer 0 i32  8 * 0
+; value   1 i32  12
 ; result 0 i32  0x210 0x20000001 0x210 0x20000002 0 0x41200000 0 0
 
 target datalayout = "e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-n8:16:32-v96:32:32-v64:64:64"
@@ -21,7 +22,7 @@ target triple = "q100v1-mobile-win32"
 
 @__tessaly_gShaderLang = constant <4 x i32> <i32 7, i32 7, i32 0, i32 0>, align 16
 
-define void @k(i32 addrspace(1)* %out) "kernel" {
+define void @k(i32 addrspace(1)* %out, i32 %mask) "kernel" {
   %mark = call i32 @llvm.zgpu.ttu.begin()
   %a = call <16 x i32> @llvm.zgpu.ttu(<3 x i32> <i32 117440512, i32 0, i32 0>, <4 x i32> <i32 -1090519040, i32 -1098907648, i32 -1073741824, i32 0>, <4 x i32> <i32 0, i32 0, i32 1065353216, i32 1092616192>, i32 0, i32 117440704, i32 0, i32 0)
   %b = call <16 x i32> @llvm.zgpu.ttu(<3 x i32> <i32 117440512, i32 0, i32 0>, <4 x i32> <i32 -1090519040, i32 -1098907648, i32 -1073741824, i32 0>, <4 x i32> <i32 0, i32 0, i32 1065353216, i32 1092616192>, i32 0, i32 117440720, i32 0, i32 0)
@@ -29,7 +30,7 @@ define void @k(i32 addrspace(1)* %out) "kernel" {
   call void @llvm.zgpu.ttu.end(i32 %mark)
   %a0 = extractelement <16 x i32> %a, i32 12
   %a1 = extractelement <16 x i32> %a, i32 2
-  %b0 = extractelement <16 x i32> %b, i32 12
+  %b0 = extractelement <16 x i32> %b, i32 %mask
   %b1 = extractelement <16 x i32> %b, i32 2
   %c0 = extractelement <16 x i32> %c, i32 12
   %far = extractelement <16 x i32> %c, i32 10

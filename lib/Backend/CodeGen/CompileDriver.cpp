@@ -28,6 +28,7 @@
 #include "Foundation/Context.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/InstructionBudget.h"
+#include "Foundation/Intrinsics.h"
 #include "Foundation/KeptWork.h"
 #include "Foundation/LLVMSwitches.h"
 #include "Foundation/Meetings.h"
@@ -116,12 +117,12 @@ static CodeGenOpt::Level getCodeGenLevel(unsigned OptLevel) {
 }
 
 /// A function returns a row of registers of one kind. What returns a structure takes the place of
-/// its calls. So do all functions where invocations wait for one another: who has a lock must be
-/// seen to give it back.
-static bool markForInlining(Module &M, bool Waits) {
+/// its calls. So do all functions of some kernels.
+static bool markForInlining(Module &M, bool AllFunctions) {
   bool HasMarked = false;
   for (Function &F : M)
-    if (!F.isDeclaration() && (F.getReturnType()->isAggregateType() || (Waits && !isKernel(F)))) {
+    if (!F.isDeclaration() &&
+        (F.getReturnType()->isAggregateType() || (AllFunctions && !isKernel(F)))) {
       F.removeFnAttr(Attribute::NoInline);
       F.removeFnAttr(Attribute::OptimizeNone);
       F.addFnAttr(Attribute::AlwaysInline);
@@ -177,8 +178,11 @@ static void runIRPasses(CompileJob &Job, ZGPUTargetMachine *TM) {
     Plan.add(createZGPUSortFunctionsPass);
     Plan.add(createScalarSizeReductionPass);
   }
+  // Where invocations wait for one another, who has a lock must be seen to give it back. And a pipe
+  // is known by the kernel's argument that it is.
   const bool Waits = isKernelModule(&Job.M) && mayWait(Job.M);
-  if (markForInlining(Job.M, Waits)) {
+  const bool HasPipes = isCalled(Job.M, {Intrinsic::zgpu_get_pipe_info});
+  if (markForInlining(Job.M, Waits || HasPipes)) {
     Plan.add(createGlobalDCEPass); // inliners leave functions that only unused ones call
     if (hasManyCopies(Job.M))
       Plan.add(createInlineFromAbovePass);
@@ -187,10 +191,10 @@ static void runIRPasses(CompileJob &Job, ZGPUTargetMachine *TM) {
   }
   // Where nothing is reached, an instruction may be its own operand, which no later pass expects.
   Plan.add(createUnreachableBlockEliminationPass);
-  if (Waits) {
+  if (Waits || HasPipes)
     Plan.add(createVariablesToValuesPass);
+  if (Waits)
     Plan.add(createHeldLocksPass);
-  }
   if (hasMaskedAccesses(Job.M))
     Plan.add(createScalarizeMaskedMemIntrinLegacyPass);
   Plan.add(createOutputsLast);

@@ -54,6 +54,28 @@ define void @write_packet(<2 x i32> addrspace(1)* "_pipe_" %pipe, i32 %n) #0 {
   ret void
 }
 
+; A function that has the pipe as an argument takes the place of its calls, as does one that it gives the pipe to.
+; CHECK-NOT: name: reserve
+; CHECK-LABEL: name: call_with_pipe
+; CHECK: PIPRr
+define <4 x i32> @reserve(<2 x i32> addrspace(1)* %pipe) noinline {
+  %info = call <4 x i32> @llvm.zgpu.get.pipe.info.p1v2i32(<2 x i32> addrspace(1)* %pipe)
+  %id = call <4 x i32> @llvm.zgpu.pipe.reserve(<4 x i32> %info, i32 1, i32 0)
+  ret <4 x i32> %id
+}
+define <4 x i32> @reserve_by_variable(<2 x i32> addrspace(1)* %pipe) noinline {
+  %variable = alloca <2 x i32> addrspace(1)*
+  store <2 x i32> addrspace(1)* %pipe, <2 x i32> addrspace(1)** %variable
+  %again = load <2 x i32> addrspace(1)*, <2 x i32> addrspace(1)** %variable
+  %id = call <4 x i32> @reserve(<2 x i32> addrspace(1)* %again)
+  ret <4 x i32> %id
+}
+define void @call_with_pipe(<2 x i32> addrspace(1)* "_pipe_" %pipe) #0 {
+  %id = call <4 x i32> @reserve_by_variable(<2 x i32> addrspace(1)* %pipe)
+  call void @llvm.zgpu.pipe.commit(<4 x i32> %id, i32 0)
+  ret void
+}
+
 declare <4 x float> @llvm.zgpu.wmm.mad.v4f32.p2i8.v4f32.v4f32(i8 addrspace(2)*, <4 x float>, <4 x float>, i8, i32)
 declare <4 x float> @llvm.zgpu.conv.p1i32(i32 addrspace(1)*, i32, <2 x float>, <2 x i16>, <4 x half>, i8, i32)
 declare <4 x i32> @llvm.zgpu.get.pipe.info.p1v2i32(<2 x i32> addrspace(1)*)
@@ -61,10 +83,11 @@ declare <4 x i32> @llvm.zgpu.pipe.reserve(<4 x i32>, i32, i32)
 declare void @llvm.zgpu.pipe.commit(<4 x i32>, i32)
 attributes #0 = { "kernel" }
 
-!opencl.kernels = !{!0, !1, !2}
+!opencl.kernels = !{!0, !1, !2, !5}
 !0 = !{void (i8 addrspace(2)*, i8 addrspace(2)*, <4 x float> addrspace(1)*)* @add_product}
 !1 = !{void (i32 addrspace(1)*, <4 x float> addrspace(1)*, <2 x float>, <4 x half>)* @convolve}
 !2 = !{void (<2 x i32> addrspace(1)*, i32)* @write_packet}
 !max_subgroup_constant_size = !{!3}
 !3 = !{void (i8 addrspace(2)*, i8 addrspace(2)*, <4 x float> addrspace(1)*)* @add_product, !4}
 !4 = !{i32 0, i32 2000, i32 1, i32 32}
+!5 = !{void (<2 x i32> addrspace(1)*)* @call_with_pipe}

@@ -2,6 +2,7 @@
 
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
+#include "Foundation/KernelResources.h"
 #include "llvm/CodeGen/MachineFunction.h"
 #include "llvm/IR/DerivedTypes.h"
 #include "llvm/IR/Module.h"
@@ -63,8 +64,12 @@ bool ZGPUTargetMachine::isPromotedGlobalByUses(const GlobalValue *GV) const {
 
 void ZGPUTargetMachine::initSamplerLiterals(const Function &F) {
   auto [It, IsNew] = SamplerLiterals.insert({&F, {}});
-  if (IsNew)
+  if (IsNew) {
     It->second.fill(Unset);
+    const SmallVector<uint32_t, 8> Given = getKernelSamplerLiterals(F);
+    for (size_t I = 0; I + 1 < Given.size(); I += 2)
+      addSamplerLiteral(F, Given[I], Given[I + 1]);
+  }
   // New literals go behind those that the function already has.
   HighestSamplerSlot = -1;
   for (unsigned Slot = 0; Slot < NumSamplerSlots; ++Slot)

@@ -105,6 +105,8 @@ const Value *getSamplerOperand(const CallInst &Call) {
   case Intrinsic::zgpu_accl_mm_f:
   case Intrinsic::zgpu_accl_mm_h:
     return Call.getArgOperand(4);
+  case Intrinsic::zgpu_conv: // selection finds the slot of a number by itself
+    return dyn_cast<ConstantInt>(Call.getArgOperand(1));
   case Intrinsic::zgpu_gather4x:
     return Call.getArgOperand(1);
   case Intrinsic::zgpu_img:

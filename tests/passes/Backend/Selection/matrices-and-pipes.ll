@@ -2,6 +2,9 @@
 ; RUN: zgpu-run -codegen -verify-machineinstrs %s | FileCheck %s --check-prefix=DONE
 ; Products of matrices, convolutions and pipes.
 
+; The driver learns which sampler the convolution reads.
+; DONE: "opencl_kernel_sampler_literals", i32 1, i32 7}
+
 target datalayout = "e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-n8:16:32-v96:32:32-v64:64:64"
 target triple = "q100v1-mobile-win32"
 @__tessaly_gShaderLang = constant <4 x i32> <i32 7, i32 7, i32 0, i32 0>
@@ -24,11 +27,12 @@ define void @add_product(i8 addrspace(2)* %first, i8 addrspace(2)* %second, <4 x
   ret void
 }
 
-; An image is an argument; the sampler 7 gets the first slot.
+; An image is an argument, and a sampler, too. So the sampler 7 gets the second slot.
 ; CHECK-LABEL: name: convolve
-; CHECK: HIMOVri 0, 1
+; CHECK: HIMOVri 1, 1
 ; CHECK: CONVr {{.*}}, 2, 0, 15
-define void @convolve(i32 addrspace(1)* %image, <4 x float> addrspace(1)* %out, <2 x float> %at, <4 x half> %weights) #0 {
+define void @convolve(i32 addrspace(1)* %image, <4 x float> addrspace(1)* %out, <2 x float> %at, <4 x half> %weights, i32 %sampler) #0 {
+  call void @llvm.opencl.kernel.argument.samplert.fake.use(i32 %sampler)
   %id = ptrtoint i32 addrspace(1)* %image to i32
   %texture = inttoptr i32 %id to i32 addrspace(1)*
   %r = call <4 x float> @llvm.zgpu.conv.p1i32(i32 addrspace(1)* %texture, i32 7, <2 x float> %at, <2 x i16> <i16 3, i16 5>, <4 x half> %weights, i8 6, i32 1)
@@ -77,6 +81,7 @@ define void @call_with_pipe(<2 x i32> addrspace(1)* "_pipe_" %pipe) #0 {
 }
 
 declare <4 x float> @llvm.zgpu.wmm.mad.v4f32.p2i8.v4f32.v4f32(i8 addrspace(2)*, <4 x float>, <4 x float>, i8, i32)
+declare void @llvm.opencl.kernel.argument.samplert.fake.use(i32)
 declare <4 x float> @llvm.zgpu.conv.p1i32(i32 addrspace(1)*, i32, <2 x float>, <2 x i16>, <4 x half>, i8, i32)
 declare <4 x i32> @llvm.zgpu.get.pipe.info.p1v2i32(<2 x i32> addrspace(1)*)
 declare <4 x i32> @llvm.zgpu.pipe.reserve(<4 x i32>, i32, i32)
@@ -85,7 +90,7 @@ attributes #0 = { "kernel" }
 
 !opencl.kernels = !{!0, !1, !2, !5}
 !0 = !{void (i8 addrspace(2)*, i8 addrspace(2)*, <4 x float> addrspace(1)*)* @add_product}
-!1 = !{void (i32 addrspace(1)*, <4 x float> addrspace(1)*, <2 x float>, <4 x half>)* @convolve}
+!1 = !{void (i32 addrspace(1)*, <4 x float> addrspace(1)*, <2 x float>, <4 x half>, i32)* @convolve}
 !2 = !{void (<2 x i32> addrspace(1)*, i32)* @write_packet}
 !max_subgroup_constant_size = !{!3}
 !3 = !{void (i8 addrspace(2)*, i8 addrspace(2)*, <4 x float> addrspace(1)*)* @add_product, !4}

@@ -116,13 +116,47 @@ static CodeGenOpt::Level getCodeGenLevel(unsigned OptLevel) {
                          : CodeGenOpt::Default;
 }
 
+static bool usesKernelResource(const Instruction &I) {
+  switch (getIntrinsicID(&I)) {
+  case Intrinsic::zgpu_accl_conv_f:
+  case Intrinsic::zgpu_accl_conv_h:
+  case Intrinsic::zgpu_accl_mm_f:
+  case Intrinsic::zgpu_accl_mm_h:
+  case Intrinsic::zgpu_conv:
+  case Intrinsic::zgpu_gather4x:
+  case Intrinsic::zgpu_get_pipe_info:
+  case Intrinsic::zgpu_img:
+  case Intrinsic::zgpu_opencl_image_load:
+    return true;
+  default:
+    return false;
+  }
+}
+
+using FunctionSet = SmallPtrSet<const Function *, 8>;
+
+/// Functions that use samplers or pipes, and those that call them. A pipe is known by the kernel's
+/// argument that it is, and a sampler by its slot, which the kernel tells the driver.
+static FunctionSet findResourceUsers(Module &M) {
+  FunctionSet Users;
+  if (isKernelModule(&M))
+    visitCalleesFirst(M, [&](const Function &F, auto Callees) {
+      if (any_of(Callees, [&](const Function *Callee) { return Users.count(Callee); }) ||
+          any_of(instructions(F), usesKernelResource))
+        Users.insert(&F);
+    });
+  return Users;
+}
+
 /// A function returns a row of registers of one kind. What returns a structure takes the place of
-/// its calls. So do all functions of some kernels.
-static bool markForInlining(Module &M, bool AllFunctions) {
+/// its calls. So do those that only a kernel can tell what they use, and all functions where
+/// invocations wait for one another: who has a lock must be seen to give it back.
+static bool markForInlining(Module &M, bool Waits) {
+  const FunctionSet ResourceUsers = findResourceUsers(M);
   bool HasMarked = false;
   for (Function &F : M)
-    if (!F.isDeclaration() &&
-        (F.getReturnType()->isAggregateType() || (AllFunctions && !isKernel(F)))) {
+    if (!F.isDeclaration() && (F.getReturnType()->isAggregateType() ||
+                               (!isKernel(F) && (Waits || ResourceUsers.count(&F))))) {
       F.removeFnAttr(Attribute::NoInline);
       F.removeFnAttr(Attribute::OptimizeNone);
       F.addFnAttr(Attribute::AlwaysInline);
@@ -171,27 +205,27 @@ static bool hasMaskedAccesses(const Module &M) {
 
 static void runIRPasses(CompileJob &Job, ZGPUTargetMachine *TM) {
   PassPlan Plan;
-  if (isKernelModule(&Job.M)) { // graphics modules are lowered when they are linked
+  if (isKernelModule(&Job.M))
     Plan.add(createKernelCallsPass);
-    Plan.add(createImageChoicesPass);
-    Plan.add(createLowerHighLevelIntrinsicsPass);
-    Plan.add(createZGPUSortFunctionsPass);
-    Plan.add(createScalarSizeReductionPass);
-  }
-  // Where invocations wait for one another, who has a lock must be seen to give it back. And a pipe
-  // is known by the kernel's argument that it is.
   const bool Waits = isKernelModule(&Job.M) && mayWait(Job.M);
-  const bool HasPipes = isCalled(Job.M, {Intrinsic::zgpu_get_pipe_info});
-  if (markForInlining(Job.M, Waits || HasPipes)) {
+  if (markForInlining(Job.M, Waits)) {
     Plan.add(createGlobalDCEPass); // inliners leave functions that only unused ones call
     if (hasManyCopies(Job.M))
       Plan.add(createInlineFromAbovePass);
     else
       Plan.add([] { return createAlwaysInlinerLegacyPass(/*InsertLifetime=*/false); });
+    // LLVM would run the next passes on each function before it takes that one's copies.
+    Plan.add(createGlobalDCEPass);
+  }
+  if (isKernelModule(&Job.M)) { // graphics modules are lowered when they are linked
+    Plan.add(createImageChoicesPass);
+    Plan.add(createLowerHighLevelIntrinsicsPass);
+    Plan.add(createZGPUSortFunctionsPass);
+    Plan.add(createScalarSizeReductionPass);
   }
   // Where nothing is reached, an instruction may be its own operand, which no later pass expects.
   Plan.add(createUnreachableBlockEliminationPass);
-  if (Waits || HasPipes)
+  if (Waits || isCalled(Job.M, {Intrinsic::zgpu_get_pipe_info}))
     Plan.add(createVariablesToValuesPass);
   if (Waits)
     Plan.add(createHeldLocksPass);

@@ -68,7 +68,7 @@ static Register getNumbers(ZGPUFastISel &S, Register TexID, const Value *Sampler
 }
 
 bool ZGPUHandleConv(ZGPUFastISel &S, const CallInst &Call) {
-  assert(isa<Instruction>(Call.getArgOperand(0)) &&
+  assert((isa<Instruction>(Call.getArgOperand(0)) || isa<Argument>(Call.getArgOperand(0))) &&
          " Unexpected pattern while lowering image read\n");
   const Argument *Image = findImageIdArgument(Call.getArgOperand(0));
   assert((S.ShaderKindFlags & ZGPUFastISel::OpenCLModule) && "CONV only supported for CL");

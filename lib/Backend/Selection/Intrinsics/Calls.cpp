@@ -61,6 +61,13 @@ static void passInRegister(ZGPUFastISel &S, const ArgumentPiece &Arg, MVT VT, Re
   }
 }
 
+/// What the frame of a callee wants where it begins, which is the end of its caller's. Callees are
+/// compiled first. LLVM computes addresses with `or` where it knows that low bits are 0.
+static Align getFrameAlign(const ZGPUTargetMachine &TM, const Function &Callee) {
+  const MachineFunction *MF = TM.getMachineFunction(Callee);
+  return std::max(Align(4), MF ? MF->getFrameInfo().getMaxAlign() : Align());
+}
+
 bool ZGPUFastISel::ZGPUSelectCall(const Instruction &I, bool Saturate, bool Converted) {
   const CallInst &Call = cast<CallInst>(I);
   if (ZGPUSelectInlineAsm(Call))
@@ -102,7 +109,9 @@ bool ZGPUFastISel::ZGPUSelectCall(const Instruction &I, bool Saturate, bool Conv
   SmallVector<CCValAssign, 16> Locations;
   CCState State(Call.getCallingConv(), /*IsVarArg=*/false, *MF, Locations, Context);
   State.AnalyzeCallOperands(Types, Flags, ZGPUTargetLowering::CCAssignFnForArguments(ZTM));
-  const int StackSize = alignTo(State.getNextStackOffset(), 4); // frames begin at whole words
+  const Align FrameAlign = getFrameAlign(ZTM, *Fn);
+  MF->getFrameInfo().ensureMaxAlignment(FrameAlign);
+  const int StackSize = alignTo(State.getNextStackOffset(), FrameAlign);
   SmallVector<Register, 8> UsedRegs;
   for (const CCValAssign &Location : Locations) {
     assert(Location.getLocInfo() == CCValAssign::Full && "Unknown loc info!");

@@ -13,17 +13,18 @@ using namespace llvm::PatternMatch;
 
 namespace zgpu {
 
+static double toDouble(APFloat Value) {
+  bool LosesInfo;
+  Value.convert(APFloat::IEEEdouble(), APFloat::rmNearestTiesToEven, &LosesInfo);
+  return Value.convertToDouble();
+}
+
 Optional<double> getConstantDistance(const SCEV *Distance) {
   if (auto *Number = dyn_cast_or_null<SCEVConstant>(Distance))
     return Number->getAPInt().roundToDouble(/*isSigned=*/true);
   auto *Unknown = dyn_cast_or_null<SCEVUnknown>(Distance);
   auto *Fraction = Unknown ? dyn_cast<ConstantFP>(Unknown->getValue()) : nullptr;
-  if (!Fraction)
-    return None;
-  APFloat Value = Fraction->getValueAPF();
-  bool LosesInfo;
-  Value.convert(APFloat::IEEEdouble(), APFloat::rmNearestTiesToEven, &LosesInfo);
-  return Value.convertToDouble();
+  return Fraction ? Optional<double>(toDouble(Fraction->getValueAPF())) : None;
 }
 
 //===----------------------------------------------------------------------===//
@@ -63,37 +64,41 @@ const SCEV *AccessDistances::getExpression(Value *V) const {
 }
 
 /// The part of V that isn't constant, null when there is none; and the constant part.
-static std::pair<Value *, APFloat> splitConstant(Value *V) {
-  APFloat Sum = APFloat::getZero(V->getType()->getFltSemantics());
+static std::pair<Value *, double> splitConstant(Value *V) {
+  double Sum = 0;
   constexpr unsigned MostSteps = 16;
   for (unsigned Step = 0; Step != MostSteps; ++Step) {
     Value *Rest;
     const APFloat *Number;
     if (match(V, m_APFloat(Number)))
-      return {nullptr, Sum + *Number};
+      return {nullptr, Sum + toDouble(*Number)};
     if (match(V, m_c_FAdd(m_Value(Rest), m_APFloat(Number))))
-      Sum = Sum + *Number;
+      Sum += toDouble(*Number);
     else if (match(V, m_FSub(m_Value(Rest), m_APFloat(Number))))
-      Sum = Sum - *Number;
-    else
+      Sum -= toDouble(*Number);
+    else if (!match(V, m_FPExt(m_Value(Rest))))
       break;
     V = Rest;
   }
   return {V, Sum};
 }
 
+/// A place of medium precision has 16 bits, and its neighbours, which are computed, often have 32.
 const SCEV *AccessDistances::getDifference(Value *A, Value *B) const {
-  if (A->getType() != B->getType())
-    return nullptr;
-  if (A->getType()->isFloatingPointTy()) {
+  if (A->getType()->isFloatingPointTy() && B->getType()->isFloatingPointTy()) {
     const auto [RestA, NumberA] = splitConstant(A);
     const auto [RestB, NumberB] = splitConstant(B);
-    return RestA == RestB ? SE.getUnknown(ConstantFP::get(A->getContext(), NumberA - NumberB))
-                          : nullptr;
+    Type *Wider = A->getType()->getPrimitiveSizeInBits() < B->getType()->getPrimitiveSizeInBits()
+                      ? B->getType()
+                      : A->getType();
+    return RestA == RestB ? SE.getUnknown(ConstantFP::get(Wider, NumberA - NumberB)) : nullptr;
   }
   const SCEV *ExpressionA = getExpression(A), *ExpressionB = getExpression(B);
-  if (!ExpressionA || !ExpressionB || ExpressionA->getType() != ExpressionB->getType())
+  if (!ExpressionA || !ExpressionB)
     return nullptr;
+  Type *Wider = SE.getWiderType(ExpressionA->getType(), ExpressionB->getType());
+  ExpressionA = SE.getNoopOrSignExtend(ExpressionA, Wider);
+  ExpressionB = SE.getNoopOrSignExtend(ExpressionB, Wider);
   // getMinusSCEV would look for limits, and for these at all loops in front.
   const SCEV *Difference = SE.getAddExpr(ExpressionA, SE.getNegativeSCEV(ExpressionB));
   return isa<SCEVCouldNotCompute>(Difference) ? nullptr : Difference;

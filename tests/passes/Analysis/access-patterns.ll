@@ -39,7 +39,7 @@ declare <4 x float> @llvm.zgpu.fsample.v4f32.v2f32.v2i32(i32, i32, i32, <2 x i32
 ; COUNTS-DAG:    [[ONE]] = !{i32 1}
 ; COUNTS-DAG:    [[TWO]] = !{i32 2}
 ; COUNTS-DAG:    [[NONE]] = !{i32 0}
-; OFF:           !zgpu.mem.pattern.row = !{[[NONE:![0-9]+]], [[NONE]], [[NONE]], [[NONE]], [[NONE]]}
+; OFF:           !zgpu.mem.pattern.row = !{[[NONE:![0-9]+]], [[NONE]], [[NONE]], [[NONE]], [[NONE]], [[NONE]]}
 define void @lines(float addrspace(1)* %row, float addrspace(1)* %leaps, float addrspace(1)* %rows, i32 %n) {
   %x = call i32 @llvm.opencl.get.global.id(i32 0)
   %i = mul i32 %x, 4
@@ -167,5 +167,33 @@ define void @unknown(float addrspace(1)* %numbers, i32 %0, i32 %1, float %u, flo
 define void @shared() {
   %x = call i32 @llvm.opencl.get.global.id(i32 0)
   %at = getelementptr [16 x [16 x float]], [16 x [16 x float]] addrspace(3)* @tile, i32 0, i32 2, i32 %x
+  ret void
+}
+
+; A place of medium precision has 16 bits, and what is computed from it has 32.
+; CHECK-LABEL: mapa of medium:
+; CHECK:         texture 3,2,Column/Stride,
+; CHECK:         texture 5,2,Row,
+declare <2 x i16> @llvm.zgpu.icreate.map2.v2i16.i16(i16, i16)
+declare <2 x half> @llvm.zgpu.fcreate.map2.v2f16.f16(half, half)
+declare <2 x float> @llvm.zgpu.fcreate.map2.v2f32.f32(float, float)
+declare <4 x float> @llvm.zgpu.isample.v4f32.v2i32.v2i16.i16(i32, i32, i32, <2 x i32>, i32, <2 x i16>, i16)
+declare <4 x float> @llvm.zgpu.fsample.v4f32.v2f16.i16(i32, i32, i32, <2 x i32>, i32, <2 x half>, i16)
+declare <4 x float> @llvm.zgpu.fsample.v4f32.v2f32.i32(i32, i32, i32, <2 x i32>, i32, <2 x float>, i32)
+define void @medium(i16 %x, i16 %y, half %u, half %v) {
+  %here = call <2 x i16> @llvm.zgpu.icreate.map2.v2i16.i16(i16 %x, i16 %y)
+  %x32 = sext i16 %x to i32
+  %y32 = sext i16 %y to i32
+  %y1 = add i32 %y32, 1
+  %below = call <2 x i32> @llvm.zgpu.icreate.map2.v2i32.i32(i32 %x32, i32 %y1)
+  %a = call <4 x float> @llvm.zgpu.isample.v4f32.v2i32.v2i16.i16(i32 32, i32 0, i32 0, <2 x i32> <i32 3, i32 3>, i32 0, <2 x i16> %here, i16 undef)
+  %b = call <4 x float> @llvm.zgpu.isample.v4f32.v2i32.v2i32.i32(i32 32, i32 0, i32 0, <2 x i32> <i32 3, i32 3>, i32 0, <2 x i32> %below, i32 undef)
+  %point = call <2 x half> @llvm.zgpu.fcreate.map2.v2f16.f16(half %u, half %v)
+  %u32 = fpext half %u to float
+  %v32 = fpext half %v to float
+  %u1 = fadd float %u32, 0.25
+  %beside = call <2 x float> @llvm.zgpu.fcreate.map2.v2f32.f32(float %u1, float %v32)
+  %c = call <4 x float> @llvm.zgpu.fsample.v4f32.v2f16.i16(i32 32, i32 0, i32 0, <2 x i32> <i32 5, i32 3>, i32 0, <2 x half> %point, i16 undef)
+  %d = call <4 x float> @llvm.zgpu.fsample.v4f32.v2f32.i32(i32 32, i32 0, i32 0, <2 x i32> <i32 5, i32 3>, i32 0, <2 x float> %beside, i32 undef)
   ret void
 }

@@ -153,10 +153,13 @@ float Machine::getLevel(const ISAInstruction &I, Lane &L, const Texture &T) {
       cannotRun("gradients of a cube have no level here");
     const float Sizes[] = {float(T.Width), float(T.Height), float(T.Layers)};
     float Longest = 0;
-    for (unsigned Way : {0, 1}) { // behind four coordinates
+    for (unsigned Way : {0, 1}) { // behind four coordinates, or where a1 says
+      ISASrcOperand First = I.srcs[0];
+      First.value.reg.number = M.s34 ? L.Address[1] >> 8 * Way & 0xFF
+                                     : First.value.reg.number + 4 + Way * (2 + M.threeD);
       float Square = 0;
-      for (unsigned N = 0; N < 2u + M.threeD; ++N)
-        Square += std::pow(Read(0, 4 + Way * (2 + M.threeD) + N) * Sizes[N], 2);
+      for (unsigned N = 0; N < 2u + M.threeD; ++N, ++First.value.reg.number)
+        Square += std::pow(readFloat(L, First) * Sizes[N], 2);
       Longest = std::max(Longest, std::sqrt(Square));
     }
     return std::max(0.0f, std::log2(Longest));

@@ -513,6 +513,7 @@ private:
   llvm::DenseMap<const llvm::MachineInstr *, GRASlot> InstrToSlot; ///< filled by getSlot
   std::vector<llvm::MachineInstr *> SlotIdxToInstr;                ///< by half the slot
   GRASlot FunctionEndSlot = 0;
+  GRASlot LastInputSlot = 0; ///< up to here the function only names what the driver has set
   std::vector<llvm::MachineInstr *> Calls, HalfExtractions; ///< in the order of the slots
   /// PHIs of uniform registers, with the number of those before them in their block.
   llvm::SmallVector<std::pair<llvm::MachineInstr *, unsigned>, 0> UniformPHIs;

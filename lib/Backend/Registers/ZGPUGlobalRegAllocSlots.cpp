@@ -115,6 +115,10 @@ void ZGPUGlobalRegAlloc::numberInstructions() {
     getBlockInfo(*MBB).EndSlot = Counter;
   }
   FunctionEndSlot = Counter;
+  const GRASlot EntryEnd = getBlockInfo(MF->front()).EndSlot;
+  for (LastInputSlot = 0;
+       LastInputSlot + 2 < EntryEnd && isInitialOrSymbolMove(*getInstr(LastInputSlot + 2));)
+    LastInputSlot += 2;
   assert(FunctionEndSlot <= GRAUse::MaxSlot && "the function has too many instructions to number");
 }
 

@@ -96,9 +96,12 @@ bool ZGPUGlobalRegAlloc::isRegOutOfRange(unsigned PhysReg, const RegClass *RC,
 // Prices
 //===----------------------------------------------------------------------===//
 
-/// Can V give its register to E? Not when it is needed where E begins.
+/// Can V give its register to E? Not when it is needed where E begins. The driver fills all inputs
+/// before the function starts, so none can leave before the last one is there.
 bool ZGPUGlobalRegAlloc::canSpillFor(const GRALiveInterval &V, const GRALiveInterval &E,
                                      GRASlot CurBegin) const {
+  if (V.beginSlotIdx() <= LastInputSlot && CurBegin <= LastInputSlot)
+    return false;
   bool IsUrgent = E.IsUrgent;
   GRASlot CurSlot = advanceToInstSlot(CurBegin);
   GRASlot VSlot = advanceToInstSlot(V.beginSlotIdx()), ESlot = advanceToInstSlot(E.beginSlotIdx());

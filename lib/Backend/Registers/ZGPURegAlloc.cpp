@@ -174,7 +174,18 @@ void ZGPURegAlloc::collectSpecialValues() {
 /// The driver fills the registers of all inputs before the function begins, also those of
 /// components that nobody reads.
 void ZGPURegAlloc::keepInputsApart() {
-  auto Inputs = make_filter_range(MF->front(), isInitialOrSymbolMove);
+  // They stand together, so that what is spilled can be stored behind the last one.
+  MachineBasicBlock &Entry = MF->front();
+  MachineBasicBlock::iterator Top = Entry.begin();
+  for (MachineInstr &MI : make_early_inc_range(Entry)) {
+    if (MI.getIterator() == Top && isInitialOrSymbolMove(MI)) {
+      ++Top;
+    } else if (isSymbolMove(MI)) {
+      Entry.splice(Top, &Entry, MI);
+      LIS->handleMove(MI);
+    }
+  }
+  auto Inputs = make_filter_range(Entry, isInitialOrSymbolMove);
   SlotIndex AllAreThere;
   for (const MachineInstr &MI : Inputs)
     AllAreThere = Indexes->getInstructionIndex(MI).getDeadSlot();

@@ -1,5 +1,6 @@
 #include "../MachineCode.h"
 #include "Backend/Encoding/Validator/InstructionChecker.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Recovery.h"
 
@@ -37,6 +38,7 @@ TEST(Validator, FindsWhatTheHardwareCannotDo) {
       {QuailChip, "$r1_a = BARYi 4, $r1_a, $r1_b, 131073", "DstAndSrcHaveSameRegError: Dest"},
       // Three sources, elementary functions
       {QuailChip, "$r1_a = IMAD24rrr $c0_x, $c0_y, $r1_a, 1", "RegClassMismatchError: C0.y: Full "},
+      {QuailChip, "$r1_a = MAD32U16irr 3, $ur0_b, $ur0_c, 1", nullptr},
       {QuailChip, "$r1_a = FRCPr $c0_x, 1",
        "RegClassMismatchError: C0.x: Full precision constant: wrong register class. Temporary is "
        "expected."},
@@ -69,6 +71,7 @@ TEST(Validator, FindsWhatTheHardwareCannotDo) {
     SCOPED_TRACE(Case.Instr);
     ASSERT_TRUE(selectChip(Case.Chip));
     MachineCode Code(Case.Instr);
+    Code.TM->getCompileOptions().EnableSignedImmInALU3 = true;
     const std::string Report = validate(Code);
     if (Case.Finding)
       EXPECT_TRUE(StringRef(Report).contains(Case.Finding)) << Report;

@@ -245,7 +245,8 @@ void InstructionChecker::checkALU3(const MachineInstr &MI) {
   if ((ISAOpcode < MAD32U16 || ISAOpcode > MAD32BF16) && Sources.mixesPrecisions())
     report("SrcRegPrecisionMismatchError: ", "Source registers have different precisions.");
   if (ISAOpcode != MAD32F16 && ISAOpcode >= MAD32U16 && ISAOpcode <= MAD32BF16) {
-    const bool HasFull = Sources.Kinds & (FullTemporary | FullConstant | StackPointer);
+    const bool HasFull =
+        Sources.Kinds & (FullTemporary | FullConstant | StackPointer | FullUniform);
     if (!(ResultKind & (HasFull ? FullTemporary : HalfTemporary)))
       report("DstAndSrcRegPrecisionMismatchError: ", "Source registers have different precisions.");
   }

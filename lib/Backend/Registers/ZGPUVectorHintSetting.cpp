@@ -105,7 +105,9 @@ void ZGPUVectorHintSetting::checkRegHints() {
     for (MachineOperand &MO : MRI->reg_nodbg_operands(Reg)) {
       const MachineInstr &MI = *MO.getParent();
       if (ZGPU::isGenericOpcode(MI.getOpcode()) || MO.isImplicit() ||
-          !ZGPUInstrInfo::isNotCombineOrExtendRegUse(MI))
+          !ZGPUInstrInfo::isNotCombineOrExtendRegUse(MI) ||
+          isFamily(MI, ZGPU::Family::MULTICOPY2, ZGPU::Family::MULTICOPY3,
+                   ZGPU::Family::MULTICOPY4))
         continue; // they name registers that may lie anywhere
       RegList Regs;
       if (!collectVectorOperandRegs(ZGPUInstrInfo::getTDOprndOfOperand(MI, MI.getOperandNo(&MO)),
@@ -139,26 +141,22 @@ void ZGPUVectorHintSetting::collectInputHintRegs() {
   }
 }
 
-/// What the last run of output instructions reads.
+/// What output instructions read. Some shaders go on behind them.
 void ZGPUVectorHintSetting::collectOutputHintRegs() {
-  bool SeenOutput = false;
-  for (const MachineInstr &MI : reverse(MF->back())) {
-    if (!isOutputInstruction(MI.getOpcode())) {
-      if (SeenOutput)
-        return;
-      continue;
-    }
-    SeenOutput = true;
-    for (const MachineOperand &MO : MI.explicit_operands()) {
-      if (!MO.isReg() || !MO.getReg().isVirtual())
+  for (const MachineBasicBlock &MBB : *MF)
+    for (const MachineInstr &MI : MBB) {
+      if (!isOutputInstruction(MI.getOpcode()))
         continue;
-      Register Reg = MO.getReg();
-      unsigned Type = hintType(hasAlias(Reg) ? ZGPURI::getRegAliasHint(*MF, Reg) : Reg);
-      if (Type != ZGPURI::RegAgg && Type != ZGPURI::RegOpMustVec && Type != ZGPURI::RegIpMustVec)
-        reportRegHintError(&MI, Reg, "Invalid hint on output instructions");
-      Outputs.set(Register::virtReg2Index(Reg));
+      for (const MachineOperand &MO : MI.explicit_operands()) {
+        if (!MO.isReg() || !MO.getReg().isVirtual())
+          continue;
+        Register Reg = MO.getReg();
+        unsigned Type = hintType(hasAlias(Reg) ? ZGPURI::getRegAliasHint(*MF, Reg) : Reg);
+        if (Type != ZGPURI::RegAgg && Type != ZGPURI::RegOpMustVec && Type != ZGPURI::RegIpMustVec)
+          reportRegHintError(&MI, Reg, "Invalid hint on output instructions");
+        Outputs.set(Register::virtReg2Index(Reg));
+      }
     }
-  }
 }
 
 /// Appends the registers of one hardware operand. Returns whether it takes several.

@@ -1,6 +1,8 @@
 #version 320 es
 // More values go round the loop than there are registers, so arrays lie in memory. The four elements that one
 // instruction loads still come together.
+// run
+// run --switch enable-hint-checker=1
 // input v f32 1 | 1
 // input k i32 5 | 90
 // uniform n i32 2

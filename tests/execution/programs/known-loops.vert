@@ -1,4 +1,6 @@
 #version 320 es
+// run
+// run --switch enable-hint-checker=1
 // input a f32 1 2 3 4
 // result u f32 3
 in vec4 a; out float u; out float w;

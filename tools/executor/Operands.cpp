@@ -20,9 +20,9 @@ unsigned Machine::getPlace(const ISARegisterRef &Reg, bool IsHalf) const {
     if (!IsHalf && N < Lane::NumFull)
       return 2 * N;
     if (IsHalf && P.HasMergedRegisters && N < Lane::NumFull) {
-      // A private half register lies in the full one of its number.
+      // The first private half registers lie in the first private full one.
       constexpr unsigned FirstPrivate = 32 * 4;
-      return N < FirstPrivate || !P.HasPrivateRegisters ? N : 2 * N;
+      return N < FirstPrivate || !P.HasPrivateRegisters ? N : FirstPrivate + N;
     }
     if (IsHalf && N < Lane::NumFull)
       return Lane::HalfFile + N;

@@ -226,7 +226,9 @@ bool isSpeculatable(const MachineInstr &MI, const MachineRegisterInfo &MRI, bool
   if (!MI.isCopy() && Class != ZGPU::ZIC_MOV && Class != ZGPU::ZIC_ALU2 &&
       Class != ZGPU::ZIC_ALU3 && !(AllowsFunctions && Class == ZGPU::ZIC_EFU))
     return false;
-  if (MI.getOpcode() == ZGPU::WRITE_REG || MI.hasUnmodeledSideEffects() || MI.mayLoadOrStore() ||
+  // Functions only claim side effects, so that LLVM leaves them alone.
+  if (MI.getOpcode() == ZGPU::WRITE_REG ||
+      (MI.hasUnmodeledSideEffects() && Class != ZGPU::ZIC_EFU) || MI.mayLoadOrStore() ||
       MI.isConvergent() || ZGPUInstrInfo::isMOVS(MI) || ZGPUInstrInfo::isGetCycle(MI) ||
       ZGPUInstrInfo::isRelativeAddressing(MI) || ZGPUInstrInfo::hasLocalMemoryOperand(MI))
     return false;

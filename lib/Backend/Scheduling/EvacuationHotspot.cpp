@@ -22,6 +22,7 @@ std::vector<EvacuationCluster> takeWorthwhile(MapVector<unsigned, EvacuationClus
 EvacuationHotspot::EvacuationHotspot(MachineFunction &MF, const MachineLoopInfo &Loops,
                                      EvacuationMoves &Moves)
     : MRI(MF.getRegInfo()), Loops(Loops), DomTree(MF), MF(MF), Moves(Moves) {
+  PostDomTree.getBase().recalculate(MF);
   if (MachineBasicBlock *End = getTargetMachine(MF).getPreamble(MF))
     Preamble.insert(idf_begin(End), idf_end(End));
 }

@@ -12,6 +12,7 @@
 #include "Backend/Scheduling/EvacuationMoves.h"
 #include "llvm/ADT/MapVector.h"
 #include "llvm/CodeGen/MachineDominators.h"
+#include "llvm/CodeGen/MachinePostDominators.h"
 
 namespace zgpu {
 
@@ -62,6 +63,7 @@ public:
   llvm::MachineRegisterInfo &MRI;
   const llvm::MachineLoopInfo &Loops;
   llvm::MachineDominatorTree DomTree;
+  llvm::MachinePostDominatorTree PostDomTree;
 
 private:
   void computeReachableMBBs();

@@ -98,18 +98,26 @@ void EvacuationMoves::raise(MachineInstr &MI, MachineBasicBlock &MBB,
   record(std::move(S));
 }
 
-bool EvacuationMoves::checkAntiLICM(const MachineBasicBlock &From, const MachineBasicBlock &To) {
+bool EvacuationMoves::checkAntiLICM(const MachineBasicBlock &From, const MachineBasicBlock &To,
+                                    bool MayBeSkipped) {
   const MachineLoop *Loop = Loops.getLoopFor(&To);
-  if (!Loop || Loop->contains(&From))
+  if (!MayBeSkipped && (!Loop || Loop->contains(&From)))
     return true;
   LoopLoad &Load = LoopLoads[Loop];
   if (!Load.NumInstrs)
-    for (const MachineBasicBlock *MBB : Loop->blocks())
-      Load.NumInstrs += MBB->size();
-  return float(++Load.NumMoved) / Load.NumInstrs < AntiLICMRatio;
+    for (const MachineBasicBlock &MBB : MF)
+      if (!Loop || Loop->contains(&MBB))
+        Load.NumInstrs += MBB.size();
+  if (float(Load.NumMoved + 1) / Load.NumInstrs >= AntiLICMRatio)
+    return false;
+  ++Load.NumMoved;
+  Notes.push_back({Loop, Log.size()});
+  return true;
 }
 
 void EvacuationMoves::undo(unsigned NumKept) {
+  for (; !Notes.empty() && Notes.back().second >= NumKept; Notes.pop_back())
+    --LoopLoads[Notes.back().first].NumMoved;
   for (; Log.size() > NumKept; Log.pop_back()) {
     const Step &S = Log.back();
     if (!S.Rises)

@@ -46,8 +46,10 @@ public:
 
   /// Moves an instruction up, in front of Where.
   void raise(MachineInstr &MI, MachineBasicBlock &MBB, MachineBasicBlock::iterator Where);
-  /// Notes that a loop gets one instruction more, if it can bear it.
-  bool checkAntiLICM(const MachineBasicBlock &From, const MachineBasicBlock &To);
+  /// Notes that a loop gets one instruction more, if it can bear it. If MayBeSkipped, From doesn't
+  /// always run when To does, and the function must bear it where there is no loop.
+  bool checkAntiLICM(const MachineBasicBlock &From, const MachineBasicBlock &To,
+                     bool MayBeSkipped = false);
 
   unsigned size() const { return Log.size(); }
   /// Takes back all but the first moves.
@@ -82,7 +84,9 @@ private:
   struct LoopLoad {
     unsigned NumInstrs = 0, NumMoved = 0;
   };
-  llvm::DenseMap<const llvm::MachineLoop *, LoopLoad> LoopLoads;
+  llvm::DenseMap<const llvm::MachineLoop *, LoopLoad> LoopLoads; ///< none: the function
+  /// What was noted for which move.
+  std::vector<std::pair<const llvm::MachineLoop *, unsigned>> Notes;
   llvm::DenseMap<const MachineInstr *, unsigned> Places;
   llvm::DenseSet<const MachineInstr *> Moved;
   llvm::DenseMap<const MachineBasicBlock *, MachineInstr *> FirstOutputs;

@@ -363,7 +363,8 @@ bool UpwardMotion::raise(const EvacuationCluster &Cluster) {
   if (Rising == Cluster.Instrs.end())
     return false;
   for (MachineInstr *MI : make_range(Rising, Cluster.Instrs.end())) {
-    if (!Moves.checkAntiLICM(*MI->getParent(), MBB))
+    const MachineBasicBlock &From = *MI->getParent();
+    if (!Moves.checkAntiLICM(From, MBB, !Hotspot.PostDomTree.dominates(&From, &MBB)))
       return false;
     Moves.raise(*MI, MBB, Where);
   }

@@ -87,6 +87,7 @@ constexpr Template Templates[] = {
     {InstructionClass::TEX, " (f32)(xyzw)r1.x"},
     {InstructionClass::TEX, " (f32)(xyzw)r1.x, r2.x"},
     {InstructionClass::TEX, " (xyoo)r1.x, hr2.x"},
+    {InstructionClass::TEX, " (f32)(oooo)r1.x, r2.x, s#1, t#2"},
     {InstructionClass::TEX, ".1 (xyoo)r1.x, r2.x"},
     {InstructionClass::TEX, ".w8 (u16)(xooo)hr1.x, hr2.x"},
     {InstructionClass::TEX, ".horiz (u32)(xooo)r1.x, r2.x"},

@@ -258,6 +258,7 @@ void TexDecoder::decodeFlags() {
 
 void TexDecoder::decodeDestination() {
   ISADstOperand Result = destination(decodeRegisterCode(Dst.get(Word)));
+  Result.hasWriteMask = true;
   Result.writeMask = WriteMask.get(Word);
   uint32_t Type = DstType.get(Word);
   if (!(Has & hasDstType)) {
@@ -271,6 +272,7 @@ void TexDecoder::decodeDestination() {
     Result.type = ISAType::U8;
     Result.precision = ISAPrecision::Half;
   } else {
+    Result.hasWriteMask = false;
     Result.writeMask = 0;
     Modifiers.fb = Fb.get(Word);
   }

@@ -119,7 +119,8 @@ enum class ISAInterp : uint8_t { None, Folded, Linear };
 
 struct ISADstOperand {
   ISARounding rounding = ISARounding::None;
-  uint8_t writeMask = 0; ///< bit 0 is x; 0 when the instruction has no mask
+  bool hasWriteMask = false;
+  uint8_t writeMask = 0; ///< bit 0 is x
   ISAType type = ISAType::None;
   bool satMasked = false; ///< the same as sat; the assembler wants it behind the mask
   bool sat = false;

@@ -243,7 +243,7 @@ static void printDst(raw_ostream &OS, const ISADstOperand &Dst) {
   printIf(OS, Dst.clamp, OperandFlag::CLAMP);
   if (Dst.type != ISAType::None)
     OS << '(' << getISATypeName(Dst.type) << ')';
-  if (Dst.writeMask) {
+  if (Dst.hasWriteMask) {
     OS << '(';
     for (unsigned I = 0; I < 4; ++I)
       OS << (Dst.writeMask >> I & 1 ? "xyzw"[I] : 'O');

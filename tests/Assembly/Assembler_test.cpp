@@ -378,6 +378,7 @@ TEST(Assembler, LanesAndAliases) {
       {"shfl.xor.u32 r1.x, r2.x, 0x5",
        "Source 1 of shfl.xor must be a full precision GPR, uGPR, or unsigned 8-bit integer"},
       {"shfl.up.u16 r1.x, hr2.x, 1", "Destination of shfl.up must be a half GPR"},
+      {"shfl.up.u32 r1.x, r63.x, 1", "Source 0 of shfl.up must be a full GPR"},
       {"shfl.up.w4.w8.u32 r1.x, r2.x, 1", "Shuffle width modifier should only be specified once"},
       {"shfl.up r1.x, r2.x", "shfl.up requires a datatype modifier"},
       {"getwid.u32 sr48.x", ""},

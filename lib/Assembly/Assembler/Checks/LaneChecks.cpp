@@ -33,14 +33,19 @@ bool checkRegisterOperand(SemanticAnalyzer &A, RegisterRef &Result, const AsmOpe
                           const OperandRole &Role) {
   if (!checkNoFlags(A, Operand, Role))
     return false;
+  auto Refuse = [&] {
+    return A.error(Role.isDestination ? DiagnosticKind::IllegalDestination
+                                      : DiagnosticKind::IllegalSource,
+                   Operand.location, Role.name, " must be a ", Role.expected);
+  };
   const auto *Register = Operand.getAs<AsmRegister>();
   const RegisterKindInfo *Info = Register ? &getKindInfo(Register->kind) : nullptr;
   if (!Info || !Info->registerFile || Info->precision != Role.precision ||
       (Info->registerFile != RegisterFile::GPR && Info->registerFile != Role.furtherFile))
-    return A.error(Role.isDestination ? DiagnosticKind::IllegalDestination
-                                      : DiagnosticKind::IllegalSource,
-                   Operand.location, Role.name, " must be a ", Role.expected);
-  return resolveRegisterOperand(A, Result, *Register, Operand.location);
+    return Refuse();
+  // r63.x is the old name of the dummy register.
+  return resolveRegisterOperand(A, Result, *Register, Operand.location) &&
+         (Result.file != RegisterFile::Dummy || Refuse());
 }
 
 bool checkTrackedRegister(SemanticAnalyzer &A, RegisterRef &Result, const AsmOperand &Operand,

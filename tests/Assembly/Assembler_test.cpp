@@ -267,6 +267,9 @@ TEST(Assembler, Mistakes) {
       {"dcl_attributes_addr 64; atomic.add.g.gpu.u32 r1.x, g[r47.w], r3.x; end;",
        "1:54-58 warning MaxGPRCountExceeded: Maximum number of available full GPRs exceeded (index "
        "191 + additional count of 1 > max of 192)\n"},
+      {"resinfo.typed.u32.1d.mode0 r47.z, 3; end;",
+       "1:28-32 warning MaxGPRCountExceeded: Maximum number of available full GPRs exceeded (index "
+       "190 + additional count of 2 > max of 192)\n"},
       {"atomic.b.add.untyped.1d r1.x, r2.x, 1;",
        "1:1-37 error MissingDataTypeModifier: atomic.b.add requires a datatype modifier\n"},
       // Words

@@ -327,7 +327,13 @@ bool ResourceCheck::checkQueryDestination(const AsmOperand &Operand) {
     return A.error(DiagnosticKind::IllegalDestination, Operand.location, Mnemonic,
                    " destination must be a GPR",
                    A.isSupported(Attributes.destinationRuleSince) ? " or the dummy register" : "");
-  return trackRegisterFootprint(A, Result, Precision::Full, Operand.location);
+
+  // The answer has up to three components, of which the text names the first.
+  const uint32_t FurtherRegisters = Checked.opcode == Opcode::RESINFO     ? 2
+                                    : Checked.opcode == Opcode::RESLAYOUT ? 0
+                                                                          : 1;
+  return trackRegisterFootprint(A, Result, Precision::Full, Operand.location, FurtherRegisters,
+                                "additional count");
 }
 
 //===----------------------------------------------------------------------===//

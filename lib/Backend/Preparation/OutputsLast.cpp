@@ -230,6 +230,9 @@ bool OutputsLast::runOnModule(Module &M) {
   if (!List || (Stage != ShaderType::Vertex && Stage != ShaderType::Fragment &&
                 Stage != ShaderType::TessellationEvaluation))
     return false;
+  if (isCalled(M,
+               {Intrinsic::zgpu_endvs})) // linked for tessellation: it goes on behind its outputs
+    return false;
 
   MapVector<Function *, std::vector<Output>> Outputs;
   SmallPtrSet<const GlobalVariable *, 16> Seen;

@@ -13,8 +13,11 @@
 #include "llvm/ADT/SmallVector.h"
 
 namespace llvm {
+class CallInst;
 class Instruction;
-}
+class MDNode;
+class Module;
+} // namespace llvm
 
 namespace zgpu {
 
@@ -38,6 +41,13 @@ llvm::SmallVector<ResourceUsage, 1> getResourceUsageMetadata(const llvm::Instruc
 
 /// Passes mark and source line on. Returns whether Source has a mark.
 bool copyResourceUsageMetadata(const llvm::Instruction &Source, llvm::Instruction &Destination);
+
+/// LLVM takes the mark off a call that it moves out of a branch or joins with another one. So the
+/// module keeps a list of all marks from before.
+void listResourceUsage(llvm::Module &M);
+
+/// The listed records of what a call without a mark may touch.
+llvm::SmallVector<const llvm::MDNode *, 2> findListedUsage(const llvm::CallInst &Call);
 
 } // namespace zgpu
 

@@ -342,11 +342,12 @@ void main() {{
 BATCH = 10  # how many shaders have the same options
 
 # Flags of the driver that ask for other values, for no code at all, for buffers and descriptors that tests don't give, for a
-# newer chip, or for instructions that the executor doesn't know.
+# newer chip, or for instructions that the executor doesn't know. With robust access, offsets that the driver gives for each
+# draw come with limits.
 KEPT = ['SkipCodeGen', 'SkipParse', 'Enable16BitStorage', 'EnableNative8bSSBO', 'EnableVec2RawAccessAsTyped',
         'ForceMediumpPrecision', 'EnableSingleBindlessBase', 'EnableFSFovPatching', 'EnableBlendShaderGenReqs',
         'EnableBindlessAccelerationStructure', 'EnableSwizzleforYUVAttachement',
-        'EmulateTypedBufAsTexture']
+        'EmulateTypedBufAsTexture', 'HasNoColorAttachment', 'EnableUBODynamicOffsetPatching']
 # The hardware takes a texture and its sampler from the same kind of place.
 TOGETHER = {'EnableBindlessTexture', 'EnableBindlessSampler'}
 

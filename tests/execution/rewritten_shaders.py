@@ -444,7 +444,7 @@ class Rewriter:
         if not places:
             return None
         test, yes, no = self.random.choice(places).parts
-        return [(test.first, test.last, f'!({self.tree.text(test)})'), (yes.first, yes.last, self.tree.text(no)),
+        return [(test.first, test.last, f'!({self.tree.text(test)})'), (yes.first, yes.last, f'{{ {self.tree.text(no)} }}'),
                 (no.first, no.last, self.tree.text(yes))]
 
     def change_loop(self):
@@ -838,7 +838,7 @@ class Rewriter:
         source.test += [line for line in self.stage.test if line.split()[1:3] == ['uniform', v.name]]
         main = next(f for f in source.tree.bodies if f.name == 'main')
         place = next(first for kind, first, _, f in source.tree.top if f is main)
-        source.apply([(place, place, f'uniform highp {v.type} {v.name}; {way} out {member}{after}'),
+        source.apply([(0, 0, f'uniform highp {v.type} {v.name};'), (place, place, f'{way} out {member}{after}'),
                       (main.body.first + 1, main.body.first + 1, f'{before}{name} = {v.name};')])
         place = next(first for _, first, _, more in self.tree.top if isinstance(more, list) and v in more)
         return [(place, place, f'{way} in {member}{after}'), *((u.first, u.last, f'{before}{name}') for u in uses)]
@@ -998,7 +998,7 @@ class Rewriter:
         if not places or self.tree.version == 100:
             return None
         node = self.random.choice(places)
-        test, yes = node.parts[0], self.tree.text(node.parts[1])
+        test, yes = node.parts[0], f'{{ {self.tree.text(node.parts[1])} }}'  # it may be an `if`, which would take the `else`
         no = self.tree.text(node.parts[2]) if len(node.parts) > 2 else ''
         text, jumps, forms = self.tree.text(test), self.tree.jumps(node), []
         if 'break' not in jumps:

@@ -337,8 +337,6 @@ def write_program(seed, folders):
     """The contents of its files by their names."""
     programs = find_programs(folders)
     files = programs[seed % len(programs)]
-    if 'IsSSO=1' in options_of(seed) and 'distances' in files[0]:  # stages linked alone must declare as many as each other
-        return {}
     try:
         stages = Program(files, seed).write()
     except NotRead:
@@ -347,7 +345,10 @@ def write_program(seed, folders):
 
 
 def options_of(seed):
-    return [*rewritten_shaders.options_of(seed), '--option', 'GLAPIType=1']
+    """Vulkan links stages alone only when there is no other: zgpu-exec --separate does that."""
+    options = rewritten_shaders.options_of(seed)
+    alone = options.index('IsSSO=1') if 'IsSSO=1' in options else len(options) + 1
+    return [*options[:alone - 1], *options[alone + 1:], '--option', 'GLAPIType=1']
 
 
 def main(words):

@@ -306,7 +306,8 @@ void RecordChecks::checkFlags() {
   if (Done.LoadsUniforms) // others are copied into registers
     expect("usesCBs", Told.usesCBs, true);
   expect("loopDetect", Told.loopDetect, Done.HasLoop);
-  expect("enableSPMLMode", R.hardware.enableSPMLMode, Done.HasLocalOperand);
+  if (Done.HasLocalOperand) // later passes may find that nobody needs what it reads
+    expect("enableSPMLMode", R.hardware.enableSPMLMode, true);
   if (R.hardware.hasEarlyPreamble)
     expect("SHPEOffset", R.hardware.SHPEOffset, Done.PreambleEnd);
   expect("numEFUInst", Told.numEFUInst, Done.ElementaryWork);

@@ -41,7 +41,9 @@ Operand *generateBitfieldExtract(CodeGenHelper &Builder, Operand *V, Operand *Of
   Term Start = resize({Builder, Builder.getOperandValue(Offset).mValues[0]}, Ty);
   Term Count = resize({Builder, Builder.getOperandValue(Bits).mValues[0]}, Ty);
   return mapTerms(Builder, V, [&](Term Source) {
-    Term Wide = resize(Source, Ty);
+    // A field may reach beyond the 16 bits that a number of medium precision has here.
+    const bool IsSigned = !V->isUint() && Source.getType()->getIntegerBitWidth() == 16;
+    Term Wide = IsSigned ? Source.cast(Instruction::SExt, Ty) : resize(Source, Ty);
     Term Field(Builder,
                Builder.callIntrinsic(IsUnsigned ? Intrinsic::zgpu_ubfe : Intrinsic::zgpu_ibfe, Ty,
                                      {Count, Start, Wide}));

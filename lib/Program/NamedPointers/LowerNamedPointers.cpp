@@ -16,6 +16,7 @@
 #include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
 #include "Foundation/RayStages.h"
+#include "Foundation/ResourceUsage.h"
 #include "Foundation/Semantics.h"
 #include "Frontend/Rays/StageCalls.h"
 #include "Optimizer/Support/CallBuilder.h"
@@ -398,6 +399,8 @@ bool LowerNamedPointers::runOnModule(Module &M) {
     Updater.readConstantBufferLocations(Own);
   }
   Lowering(M, Data, Options, Locations ? *Locations : Own).run();
+  if (Options.IsVulkan)
+    zgpu::listResourceUsage(M);
   return true;
 }
 

@@ -9,6 +9,7 @@
 #include "Backend/Target/CompileOptions.h"
 #include "Foundation/Chips.h"
 #include "Foundation/ModuleNames.h"
+#include "Foundation/ResourceUsage.h"
 #include "llvm/ADT/SetVector.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/InstIterator.h"
@@ -129,13 +130,17 @@ void ZGPUMachineObjWriter::writeResourceUsage() {
   SetVector<const MDNode *> Used;
   const unsigned Kind = M.getMDKindID(ModuleName::ResourceUsage);
   for (const Function &F : M)
-    for (const Instruction &I : instructions(F))
+    for (const Instruction &I : instructions(F)) {
       if (const MDNode *List = I.getMetadata(Kind))
         for (const MDOperand &Operand : List->operands()) {
           auto *Resource = dyn_cast_or_null<MDNode>(Operand);
           assert(Resource && "resource usage MD should be nested");
           Used.insert(Resource);
         }
+      else if (auto *Call = dyn_cast<CallInst>(&I))
+        for (const MDNode *Resource : findListedUsage(*Call))
+          Used.insert(Resource);
+    }
   for (const MDNode *Resource : Used) {
     std::array<uint32_t, 7> Record = {};
     constexpr unsigned Places[] = {5, 0, 1, 3, 4, 6, 7};

@@ -224,7 +224,7 @@ Operand *Codegen::visitAssignment(BinaryNode *Node) {
     Builder.mSpecConstDefaults[{LeftSymbol->type.specConstantId, LeftSymbol}] = Default;
     return Right;
   }
-  assign(Left, Right);
+  assignAs(Left, Target->getType(), Right, Source->getType());
   return Right;
 }
 

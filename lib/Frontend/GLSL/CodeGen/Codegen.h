@@ -273,6 +273,9 @@ private:
   Operand *copyOutOfBlock(TypedNode *Node, Operand *Value);
   /// Gives an aggregate variable of this type the value of Node.
   void copyInto(Operand *Variable, const GlslType &Type, TypedNode *Node, Operand *Value);
+  /// Variable = Value. Neither lies in a block, but what work-groups share keeps 32 bits for medium
+  /// precision.
+  void assignAs(Operand *Variable, const GlslType &Type, Operand *Value, const GlslType &ValueType);
 
   //===--- Resources: ResourceIndexing.cpp -----------------------------------===//
 

@@ -258,7 +258,7 @@ void Codegen::copyBack(CallArgument &Argument) {
     copyBetweenLayouts({Argument.Value->getAddress(), Type, true},
                        {Argument.CopyBack->getAddress(), Type, false});
   else
-    assign(Argument.Value, Argument.CopyBack);
+    assignAs(Argument.Value, Type, Argument.CopyBack, Type);
 }
 
 Value *Codegen::passByValue(Operand *Source, const GlslType &Parameter) {

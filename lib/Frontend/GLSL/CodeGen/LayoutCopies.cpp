@@ -142,25 +142,29 @@ Operand *Codegen::copyOutOfBlock(TypedNode *Node, Operand *Value) {
 }
 
 void Codegen::copyInto(Operand *Variable, const GlslType &Type, TypedNode *Node, Operand *Value) {
-  Value = copyOutOfBlock(Node, Value);
-  llvm::Value *From = Value->getAddress();
-  if (!From)
+  assignAs(Variable, Type, copyOutOfBlock(Node, Value), Node->getType());
+}
+
+void Codegen::assignAs(Operand *Variable, const GlslType &Type, Operand *Value,
+                       const GlslType &ValueType) {
+  llvm::Value *From = Type.structure ? Value->getAddress() : nullptr;
+  if (Type.structure && !From)
     From = Builder.getOperandValue(Value).mValues[0];
-  llvm::Type *Ty = From->getType();
-  const bool IsInMemory = Ty->isPointerTy();
+  llvm::Type *Ty = From ? From->getType() : nullptr;
+  const bool IsInMemory = Ty && Ty->isPointerTy();
   if (IsInMemory)
     Ty = Ty->getPointerElementType();
-  if (!Type.structure || Ty == Variable->getAddress()->getType()->getPointerElementType()) {
-    generateAssignment(Builder, Variable, Value);
+  if (!From || Ty == Variable->getAddress()->getType()->getPointerElementType()) {
+    assign(Variable, Value);
     return;
   }
-  // Members have another width in blocks. Only their own types tell how they are widened.
+  // Only the members' own types tell how those of another width are widened.
   if (!IsInMemory) {
     AllocaInst *Copy = Builder.createEntryAlloca(Ty);
     Builder.createStore(From, Copy);
     From = Copy;
   }
-  copyBetweenLayouts({Variable->getAddress(), Type, false}, {From, Node->getType(), false});
+  copyBetweenLayouts({Variable->getAddress(), Type, false}, {From, ValueType, false});
 }
 
 } // namespace zcc

@@ -60,7 +60,9 @@ Operand *Codegen::visitUnary(UnaryNode *Node) {
   case EOpConvBoolToInt: { // int or uint
     Operand *Result =
         generateConversionWithPrecision(Builder, X, Op, Node->getNodePrecision() != EvpqHigh);
-    Result->set(OperandFlag::Uint, Node->getBasicType() == BasicType::UInt);
+    const bool IsUnsigned = Node->getBasicType() == BasicType::UInt;
+    Result->set(OperandFlag::Int, !IsUnsigned);
+    Result->set(OperandFlag::Uint, IsUnsigned);
     return Result;
   }
   case EOpConvBoolToFloat:

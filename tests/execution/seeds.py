@@ -13,7 +13,8 @@ BUILD = os.path.join(os.path.dirname(os.path.realpath(__file__)), '../../build/r
 # What a chip really can't do, and options that exclude each other.
 REFUSALS = re.compile("The hardware can't (sample with|process the image)|single bindless base is not supported|"
                       "Bindless AccelerationStructure are supported|Shader profiling (only supports|has 1024 counters)|"
-                      "enableFSFovPatching and enableVKPreRotationPatching can't be|This chip has subgroups of")
+                      "enableFSFovPatching and enableVKPreRotationPatching can't be|This chip has subgroups of|"
+                      "has more than 65536 components")
 
 
 def find_tool(name='zgpu-exec'):

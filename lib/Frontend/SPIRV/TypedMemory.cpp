@@ -251,13 +251,15 @@ void SPVCodegen::copyTypedMemory(uint32_t toTypeId, Value *to, const PointerLayo
   const uint32_t Count = Type.kind == SPVTypeKind::Struct ? Type.data1 : Type.data2;
   assert(Count == (Type.kind == SPVTypeKind::Struct ? FromType.data1 : FromType.data2) &&
          "OpCopyLogical with different types ");
-  llvm::Type *Ty = to->getType()->getPointerElementType();
+  llvm::Type *Ty = toLayout.byteOffsets || fromLayout.byteOffsets // also of pointers with a buffer
+                       ? nullptr
+                       : to->getType()->getPointerElementType();
   constexpr uint32_t DeepType = 16; // LLVM looks at all types inside for each access
-  const bool IsLarge =
-      mTypeDepths.lookup(toTypeId) > DeepType ||
-      (Type.kind == SPVTypeKind::Array ? Count >= MinMemcpyLength : isLargeStructure(Ty));
-  if (IsLarge && !toLayout.byteOffsets && !fromLayout.byteOffsets &&
-      Ty == from->getType()->getPointerElementType()) {
+  auto IsLarge = [&] {
+    return mTypeDepths.lookup(toTypeId) > DeepType ||
+           (Type.kind == SPVTypeKind::Array ? Count >= MinMemcpyLength : isLargeStructure(Ty));
+  };
+  if (Ty && Ty == from->getType()->getPointerElementType() && IsLarge()) {
     const uint64_t Size = getModule()->getDataLayout().getTypeAllocSize(Ty);
     IRBuilder<> Builder(mCGHelper.getCurrentBlock());
     Builder.CreateMemCpy(to, Align(4), from, Align(4), Size);

@@ -53,7 +53,8 @@ void Codegen::declareGlobalSymbols(IntermNode *Root) {
     if (Type.isSamplerOrTexture() || Type.isImage() || Type.isAtomicCounter())
       continue;
     DeclareAttributesBefore(Variable->uniqueId);
-    if (Variable->name.startswith("gl_") && !Used.Nodes.count(Variable->uniqueId))
+    const bool IsBlock = Type.qualifier == EvqUniformBuffer || Type.qualifier == EvqStorageBuffer;
+    if (!IsBlock && Variable->name.startswith("gl_") && !Used.Nodes.count(Variable->uniqueId))
       continue;
     switch (Type.qualifier) {
     case EvqUniform:

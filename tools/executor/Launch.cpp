@@ -6,6 +6,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Launch.h"
+#include "../zcc/PipelineLayout.h"
 #include "Cycles.h"
 #include "DriverView.h"
 #include "Foundation/MathEmulation.h"
@@ -650,14 +651,20 @@ void Launch::runInitialFetch(const ZGPU_PS_INITIAL_TEXTURE_ENTRY &Fetch, Wave &W
     if (Fetch.opcode == Pair && !(Fetch.destMask & 3)) // the second half of a vector
       Values = {0, 0, Values[0], Values[1]};
   } else {
-    auto Found = Mem.Textures.find(Fetch.textureID);
-    if (Found == Mem.Textures.end() || (Fetch.Flags & ~1u)) {
-      Problems.push_back("the fetch before the shader needs texture " +
-                         std::to_string(Fetch.textureID) + ", which the test doesn't have");
+    const bool IsOfSet = Fetch.Flags & ZGPU_PS_INITIAL_TEXTURE_ENTRY_FLAGS_Bindless;
+    auto GetNumber = [IsOfSet](uint32_t ID, uint32_t Place) {
+      return IsOfSet ? PipelineLayout::getDescriptor(ID, Place) : ID;
+    };
+    const uint32_t Number = GetNumber(Fetch.textureID, Fetch.textureExtra);
+    auto Found = Mem.Textures.find(Number);
+    if (Found == Mem.Textures.end() ||
+        (Fetch.Flags & ~ZGPU_PS_INITIAL_TEXTURE_ENTRY_FLAGS_Bindless)) {
+      Problems.push_back("the fetch before the shader needs texture " + std::to_string(Number) +
+                         ", which the test doesn't have");
       return;
     }
     Texture &T = Found->second;
-    auto Sampler = Mem.Samplers.find(Fetch.samplerID);
+    auto Sampler = Mem.Samplers.find(GetNumber(Fetch.samplerID, Fetch.samplerExtra));
     const float Added = Sampler == Mem.Samplers.end() ? 0 : Sampler->second;
     auto Place = [&](uint32_t Slot, unsigned Size) {
       return std::clamp<int64_t>(std::floor(BitsToFloat(L.Inputs[Slot]) * Size), 0, Size - 1);

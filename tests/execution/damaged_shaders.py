@@ -104,10 +104,10 @@ def write(seed):
             tokens[first:last] = [''] * (last - first)
     text = ''.join(tokens)
     if r.random() < .02:
-        text = text[:r.randrange(len(text))]
+        text = text[:r.randrange(len(text) + 1)]
     if r.random() < .01:  # deep and long
         word, count = r.choice(['(', '{', '[', '-', '!', 'if(true)', 'a.', '1+', 'f(', 'x?', 'struct S{']), 10 ** r.randint(3, 5)
-        place = r.randrange(len(text))
+        place = r.randrange(len(text) + 1)
         text = text[:place] + word * count + text[place:]
     return text, stage
 

@@ -12,7 +12,8 @@
 //
 // This happens to an output of a vertex, evaluation or fragment shader when
 //   1. all its users are writes in one function, of values with one width; and
-//   2. a component is written twice, or an index picks one before the last block.
+//   2. a component is written twice, or one is written before the last block, such as in a loop,
+//      of which later passes make copies.
 //
 //===----------------------------------------------------------------------===//
 
@@ -143,10 +144,9 @@ bool Output::needsRewrite() {
       Written.set(C);
     }
   }
-  if (!IsIndexed)
-    return IsWrittenAgain;
-  Written.set();
-  return IsWrittenEarly;
+  if (IsIndexed)
+    Written.set();
+  return IsWrittenEarly || (IsWrittenAgain && !IsIndexed);
 }
 
 //===----------------------------------------------------------------------===//
@@ -230,8 +230,7 @@ bool OutputsLast::runOnModule(Module &M) {
   if (!List || (Stage != ShaderType::Vertex && Stage != ShaderType::Fragment &&
                 Stage != ShaderType::TessellationEvaluation))
     return false;
-  if (isCalled(M,
-               {Intrinsic::zgpu_endvs})) // linked for tessellation: it goes on behind its outputs
+  if (isCalled(M, {Intrinsic::zgpu_endvs})) // it goes on behind its outputs, for tessellation
     return false;
 
   MapVector<Function *, std::vector<Output>> Outputs;

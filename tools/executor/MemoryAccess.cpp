@@ -639,8 +639,7 @@ void Machine::measureResource(const ISAInstruction &I, Lane &L) {
   if (auto Image = Mem.Images.find(Slot); Image != Mem.Images.end()) {
     const uint32_t Size[3] = {Image->second.Width, Image->second.Height, Image->second.Layers};
     for (unsigned N = 0; N != 3; ++N)
-      if (!I.dsts[0].writeMask || I.dsts[0].writeMask >> N & 1)
-        write(L, I.dsts[0], Size[N], N);
+      write(L, I.dsts[0], Size[N], N);
     return;
   }
   std::vector<uint32_t> *const Buffer = Mem.findBuffer(Slot);

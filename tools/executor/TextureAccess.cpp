@@ -96,7 +96,7 @@ float Machine::getSampler(const ISAInstruction &I, Lane &L) {
 }
 
 static bool isWritten(const ISADstOperand &D, unsigned Component) {
-  return !D.hasWriteMask || D.writeMask >> Component & 1;
+  return !D.writeMask || *D.writeMask >> Component & 1;
 }
 
 static uint32_t toResult(const ISADstOperand &D, float Value) {

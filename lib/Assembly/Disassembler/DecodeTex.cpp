@@ -258,7 +258,6 @@ void TexDecoder::decodeFlags() {
 
 void TexDecoder::decodeDestination() {
   ISADstOperand Result = destination(decodeRegisterCode(Dst.get(Word)));
-  Result.hasWriteMask = true;
   Result.writeMask = WriteMask.get(Word);
   uint32_t Type = DstType.get(Word);
   if (!(Has & hasDstType)) {
@@ -272,8 +271,7 @@ void TexDecoder::decodeDestination() {
     Result.type = ISAType::U8;
     Result.precision = ISAPrecision::Half;
   } else {
-    Result.hasWriteMask = false;
-    Result.writeMask = 0;
+    Result.writeMask.reset();
     Modifiers.fb = Fb.get(Word);
   }
   Instruction.dsts.push_back(Result);

@@ -119,8 +119,7 @@ enum class ISAInterp : uint8_t { None, Folded, Linear };
 
 struct ISADstOperand {
   ISARounding rounding = ISARounding::None;
-  bool hasWriteMask = false;
-  uint8_t writeMask = 0; ///< bit 0 is x
+  std::optional<uint8_t> writeMask; ///< bit 0 is x; few instructions have one
   ISAType type = ISAType::None;
   bool satMasked = false; ///< the same as sat; the assembler wants it behind the mask
   bool sat = false;

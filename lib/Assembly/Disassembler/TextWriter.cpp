@@ -243,10 +243,10 @@ static void printDst(raw_ostream &OS, const ISADstOperand &Dst) {
   printIf(OS, Dst.clamp, OperandFlag::CLAMP);
   if (Dst.type != ISAType::None)
     OS << '(' << getISATypeName(Dst.type) << ')';
-  if (Dst.hasWriteMask) {
+  if (Dst.writeMask) {
     OS << '(';
     for (unsigned I = 0; I < 4; ++I)
-      OS << (Dst.writeMask >> I & 1 ? "xyzw"[I] : 'O');
+      OS << (*Dst.writeMask >> I & 1 ? "xyzw"[I] : 'O');
     OS << ')';
   }
   printIf(OS, Dst.satMasked, OperandFlag::SAT);

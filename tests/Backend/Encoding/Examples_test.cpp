@@ -77,11 +77,12 @@ struct Needs {
       EXPECT_NE(I.opcode, assembly::Opcode::UNKNOWN) << "word " << Word;
       Interpolates |= I.opcode == assembly::Opcode::BARY_F || I.opcode == assembly::Opcode::FLAT_B;
       for (const ISADstOperand &Dst : I.dsts) {
-        add(Dst.value, Dst.precision, I.flags.rpt, Dst.writeMask);
+        const unsigned Mask = Dst.writeMask.value_or(0);
+        add(Dst.value, Dst.precision, I.flags.rpt, Mask);
         if (Dst.value.tag == ISAOperandValue::Register &&
             Dst.value.reg.file == ISARegisterFile::Gpr && !Dst.value.reg.relative)
           for (unsigned C = 0; C < 4; ++C)
-            if (C <= I.flags.rpt || C <= getNumLoaded(I) || Dst.writeMask >> C & 1)
+            if (C <= I.flags.rpt || C <= getNumLoaded(I) || Mask >> C & 1)
               (Dst.precision == ISAPrecision::Half ? WrittenHalf : WrittenFull)
                   .insert(Dst.value.reg.number + C);
       }

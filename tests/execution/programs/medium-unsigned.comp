@@ -1,15 +1,16 @@
 #version 320 es
 // Large unsigned numbers of medium precision stay positive in shared structures, behind a bool, and in a field of bits.
+// A negative one becomes a `highp uint` with all its bits.
 // run --all
 // uniform big i32 32768
 // uniform nine i32 9
 // uniform Words i32 -742
-// buffer R i32 9 * 0
-// result R i32 32768 32771 32771 1 32771 32771 32768 32769 -2
+// buffer R i32 10 * 0
+// result R i32 32768 32771 32771 1 32771 32771 32768 32769 -2 -9
 precision mediump float;
 precision mediump int;
 layout(local_size_x = 1) in;
-layout(std430, binding = 0) buffer R { highp uint r[9]; };
+layout(std430, binding = 0) buffer R { highp uint r[10]; };
 uniform uint big;
 uniform int nine;
 layout(std140, binding = 1) uniform Words { int word; };
@@ -32,4 +33,6 @@ void main() {
   r[6] = sum.x;
   r[7] = sum.y;
   r[8] = uint(bitfieldExtract(-abs(word), nine, nine));
+  int minus = -nine;
+  r[9] = uint(minus);
 }

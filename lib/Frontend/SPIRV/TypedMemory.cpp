@@ -251,9 +251,10 @@ void SPVCodegen::copyTypedMemory(uint32_t toTypeId, Value *to, const PointerLayo
   const uint32_t Count = Type.kind == SPVTypeKind::Struct ? Type.data1 : Type.data2;
   assert(Count == (Type.kind == SPVTypeKind::Struct ? FromType.data1 : FromType.data2) &&
          "OpCopyLogical with different types ");
-  llvm::Type *Ty = toLayout.byteOffsets || fromLayout.byteOffsets // also of pointers with a buffer
-                       ? nullptr
-                       : to->getType()->getPointerElementType();
+  // In a buffer elements lie as the module says. A pointer there that was chosen is a descriptor,
+  // which has no element type.
+  const bool IsBuffer = toLayout.byteOffsets || fromLayout.byteOffsets;
+  llvm::Type *Ty = IsBuffer ? nullptr : to->getType()->getPointerElementType();
   constexpr uint32_t DeepType = 16; // LLVM looks at all types inside for each access
   auto IsLarge = [&] {
     return mTypeDepths.lookup(toTypeId) > DeepType ||

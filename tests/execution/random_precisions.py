@@ -278,7 +278,7 @@ class Shader:
             if t.base == 'float' and t.rows == 4 and self.texels:
                 name, place = self.random.choice(list(self.texels)), self.random.randrange(2)
                 at = f'ivec2({self.write_number("int", place)}, 0)'
-                forms += [(f'texelFetch({name}, {at}, 0)', [], lambda: self.texels[name][place])] * 3
+                forms += [(f'texelFetch({name}, {at}, 0)', [], lambda: list(self.texels[name][place]))] * 3
         elif not t.element and t.members is None:
             scalar, column, row = (make_vector('float', n) for n in (1, t.rows, t.columns))
 

@@ -92,6 +92,10 @@ static void setMissingPrecision(IntermNode *Node, unsigned Precision) {
   GlslType Type = Typed->getType();
   setMissingPrecision(Type, Precision);
   Typed->setType(Type);
+  if (SelectionNode *Choice = Node->getAsSelectionNode()) {
+    setMissingPrecision(Choice->getTrueBlock(), Precision);
+    setMissingPrecision(Choice->getFalseBlock(), Precision);
+  }
 }
 
 /// What a node adds to the precision of an expression around it. A comparison was made with some
@@ -448,21 +452,27 @@ void AST_Patcher::visitSelection(SelectionNode *Node) {
 }
 
 void AST_Patcher::finishSelection(SelectionNode *Node) {
-  // Medium floats lose digits, but integers would lose their value.
-  unsigned P = isInteger(Node) ? unsigned(EvpqUndefined) : Context.options.variablePrecision;
-  P = std::max<unsigned>(P, Node->getNodePrecision());
-  IntermNode *Parts[] = {Node->getCondition(), Node->getTrueBlock(), Node->getFalseBlock()};
-  for (IntermNode *Part : Parts)
-    if (Part) {
-      P = std::max(P, getPrecision(Part));
-      takeMarks(*Node, *Part);
+  const bool IsValue = Node->getBasicType() != BasicType::Void && !Node->isSwitch();
+  IntermNode *Values[] = {Node->getTrueBlock(), Node->getFalseBlock()};
+  unsigned P = std::max(Node->getNodePrecision(), getPrecision(Node->getCondition()));
+  takeMarks(*Node, *Node->getCondition());
+  for (IntermNode *Value : Values)
+    if (Value) {
+      P = std::max(P, getPrecision(Value));
+      takeMarks(*Node, *Value);
     }
-  if (!P)
-    P = getOwnOrDefaultPrecision(Node);
-  for (IntermNode *Part : Parts)
-    setMissingPrecision(Part, P);
-  setMissingPrecision(Node, P);
-  Node->setNodePrecision(P); // so far it had that of the first value
+  // Medium floats lose digits, but integers would lose their value.
+  const unsigned Least =
+      isInteger(Node) ? getOwnOrDefaultPrecision(Node) : Context.options.variablePrecision;
+  // A choice of constants has the precision of what it is for, as they have.
+  if (P || !IsValue || Least == EvpqHigh) {
+    P = isInteger(Node) && P ? P : std::max(P, Least);
+    for (IntermNode *Value : Values)
+      setMissingPrecision(Value, P);
+    setMissingPrecision(Node, P);
+    Node->setNodePrecision(P); // so far it had that of the first value
+  }
+  setMissingPrecision(Node->getCondition(), std::max(P, Least));
 }
 
 void AST_Patcher::visitLoop(LoopNode *Node) {

@@ -13,9 +13,11 @@
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ResourceUsage.h"
 #include "Symbols/Updater/LinkSteps.h"
+#include "llvm/ADT/SetVector.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Operator.h"
 #include "llvm/IR/PatternMatch.h"
+#include <map>
 
 using namespace llvm;
 using namespace llvm::PatternMatch;
@@ -50,12 +52,95 @@ static ImageOperands getImageOperands(const Value *V) {
   }
 }
 
+//===----------------------------------------------------------------------===//
+// Chosen addresses
+//===----------------------------------------------------------------------===//
+
+namespace {
+
+/// LLVM may choose between two elements of an array instead of between their indices:
+///
+///   load(phi [&images[%a]], [&images[%b]])   =>   load(&images[phi [%a], [%b]])
+class ChosenElements {
+public:
+  explicit ChosenElements(GlobalVariable &Images)
+      : Images(Images), Int32(Type::getInt32Ty(Images.getContext())) {
+    for (Type *T = Images.getValueType(); T->isArrayTy(); T = T->getArrayElementType())
+      ++Depth;
+  }
+  void run();
+
+private:
+  using Indices = SmallVector<Value *, 2>;
+  Indices findIndices(Value *Address);
+
+  GlobalVariable &Images;
+  Type *Int32;
+  unsigned Depth = 0; ///< indices of an element
+  std::map<Value *, Indices> Known;
+};
+
+} // namespace
+
+ChosenElements::Indices ChosenElements::findIndices(Value *Address) {
+  auto Found = Known.find(Address);
+  if (Found != Known.end())
+    return Found->second;
+  Indices Own;
+  if (auto *Element = dyn_cast<GEPOperator>(Address)) {
+    Own.append(Element->idx_begin() + 1, Element->idx_end());
+  } else if (auto *Select = dyn_cast<SelectInst>(Address)) {
+    const Indices IfTrue = findIndices(Select->getTrueValue()),
+                  IfFalse = findIndices(Select->getFalseValue());
+    for (unsigned N = 0; N != Depth; ++N)
+      Own.push_back(SelectInst::Create(Select->getCondition(), IfTrue[N], IfFalse[N], "", Select));
+  } else if (auto *Phi = dyn_cast<PHINode>(Address)) {
+    const unsigned NumWays = Phi->getNumIncomingValues();
+    for (unsigned N = 0; N != Depth; ++N)
+      Own.push_back(PHINode::Create(Int32, NumWays, "", Phi));
+    Known[Address] = Own; // a loop leads back to it
+    for (unsigned I = 0; I != NumWays; ++I) {
+      const Indices From = findIndices(Phi->getIncomingValue(I));
+      for (unsigned N = 0; N != Depth; ++N)
+        cast<PHINode>(Own[N])->addIncoming(From[N], Phi->getIncomingBlock(I));
+    }
+  }
+  Own.resize(Depth, UndefValue::get(Int32)); // in code that never runs
+  return Known[Address] = Own;
+}
+
+void ChosenElements::run() {
+  SmallSetVector<Value *, 8> Addresses;
+  for (User *U : Images.users())
+    if (isa<GEPOperator>(U))
+      Addresses.insert(U);
+  std::vector<CallInst *> Accesses;
+  for (unsigned N = 0; N != Addresses.size(); ++N)
+    for (User *U : Addresses[N]->users()) {
+      if (isa<PHINode>(U) || isa<SelectInst>(U))
+        Addresses.insert(U);
+      else if (!isa<GEPOperator>(Addresses[N]) && getImageOperands(U).Set)
+        Accesses.push_back(cast<CallInst>(U));
+    }
+  for (CallInst *Access : Accesses) {
+    Indices Path = findIndices(Access->getArgOperand(0));
+    Path.insert(Path.begin(), ConstantInt::get(Int32, 0));
+    Access->setArgOperand(
+        0, GetElementPtrInst::Create(Images.getValueType(), &Images, Path, "", Access));
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// Descriptor sets
+//===----------------------------------------------------------------------===//
+
 void setImageDescriptorSets(Module &M, ArrayRef<GL_SYMBOL> Images) {
   Type *Int32 = Type::getInt32Ty(M.getContext());
   for (const GL_SYMBOL &Image : Images) {
     GlobalVariable *Global = M.getNamedGlobal(Image.getName());
     if (!Global)
       continue;
+    ChosenElements(*Global).run();
     auto SetInUsers = [&](Value *Address) {
       for (User *U : Address->users())
         if (unsigned Operand = getImageOperands(U).Set)
@@ -233,8 +318,10 @@ void ImageArray::unroll() {
 void unrollImageArrays(const ModuleUpdaterHelper &Updater, ArrayRef<GL_SYMBOL> Images) {
   for (const GL_SYMBOL &Image : Images)
     if (GlobalVariable *Global = Updater.getModule()->getNamedGlobal(Image.getName()))
-      if (isa<ArrayType>(Global->getValueType()))
+      if (isa<ArrayType>(Global->getValueType())) {
+        ChosenElements(*Global).run();
         ImageArray(Updater, *Global, Image).unroll();
+      }
 }
 
 void setImageStoreAttributeFlag(const Module &M, const GL_SYMBOL &Image) {

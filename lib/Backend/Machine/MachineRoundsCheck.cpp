@@ -4,6 +4,7 @@
 #include "Backend/Target/Description/TEXInstrInfo.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Foundation/PassEntry.h"
+#include "llvm/ADT/BitVector.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/CodeGen/MachineDominators.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
@@ -99,6 +100,21 @@ static bool isTaken(const MachineBasicBlock &From, const MachineBasicBlock &To) 
   return WayOut == From.end() || FLOWInstrInfo::getBranchTargetMBB(*WayOut) == &To;
 }
 
+/// By their numbers. A way back that nobody takes can lead through a block with a jump.
+static BitVector findReachedBlocks(const MachineFunction &MF) {
+  BitVector Reached(MF.getNumBlockIDs());
+  SmallVector<const MachineBasicBlock *, 16> Open = {&MF.front()};
+  while (!Open.empty()) {
+    const MachineBasicBlock *MBB = Open.pop_back_val();
+    if (Reached.test(MBB->getNumber()))
+      continue;
+    Reached.set(MBB->getNumber());
+    copy_if(MBB->successors(), std::back_inserter(Open),
+            [&](const MachineBasicBlock *Next) { return isTaken(*MBB, *Next); });
+  }
+  return Reached;
+}
+
 /// Ways back that cross are one loop.
 static FoundLoops findLoopsByPlaces(MachineFunction &MF) {
   std::vector<const MachineBasicBlock *> Order;
@@ -107,10 +123,12 @@ static FoundLoops findLoopsByPlaces(MachineFunction &MF) {
     Place[MBB.getNumber()] = Order.size();
     Order.push_back(&MBB);
   }
+  const BitVector Reached = findReachedBlocks(MF);
   std::vector<unsigned> Last(Order.size(), LoopPicture::None);
   for (unsigned N = 0; N != Order.size(); ++N)
     for (const MachineBasicBlock *Next : Order[N]->successors())
-      if (Place[Next->getNumber()] <= N && isTaken(*Order[N], *Next))
+      if (Place[Next->getNumber()] <= N && Reached.test(Order[N]->getNumber()) &&
+          isTaken(*Order[N], *Next))
         Last[Place[Next->getNumber()]] = N;
 
   FoundLoops Found;

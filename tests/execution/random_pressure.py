@@ -8,6 +8,7 @@ of the allocators and schedulers.
   random_pressure.py --run 1 200 [PROCESSES]   runs them; prints those that fail
 
   ctest random_pressure: --run 1340 1419
+  ctest random_pressure_halves: --run 890002257 890002257  # full registers take all that copies of halves would need
 """
 import operator
 import random

@@ -391,6 +391,7 @@ private:
   std::pair<unsigned, bool> trySpillAcrossPrecision(GRALiveInterval &Cur, PerAllocCtx &Ctx,
                                                     unsigned Count);
   bool freeUpRegs(const RegClass *ForRC, const RegClass *FromRC, unsigned RegCount, bool MayRepeat);
+  bool emptyTopRegs(const RegClass *RC, unsigned NumWanted, bool MayRepeat);
   bool evictReg(unsigned PhysReg);
   bool evictGroup(GRALiveInterval &LI);
   void collectIntervalsOnReg(unsigned PhysReg, GRAInterferences &Found) const;

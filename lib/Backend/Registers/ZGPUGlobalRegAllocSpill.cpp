@@ -281,7 +281,11 @@ std::pair<unsigned, bool> ZGPUGlobalRegAlloc::allocateBySpilling(PerAllocCtx &Ct
   SmallVector<unsigned, 4> SpillRegs;
   if (unsigned Start = chooseSpillStart(SpillRegs, Ctx, Cur)) {
     spillInterferences(SpillRegs, Ctx);
-    // A half register may have been set aside meanwhile, and this may be it.
+    // A half register may have been set aside meanwhile. This may be it, or the limit may have no
+    // room for this one any more.
+    const GRAPhysReg Last = Unions->decompose(Start + N - 1);
+    if (Last.Index >= UsedRegCount[Last.RCID] && !fitsRegFileLimits(Last))
+      return {0, true};
     for (unsigned I = 0; I < N; ++I)
       if (Unions->isInterfering(Ctx.LIs[First + I], Unions->decompose(Start + I)))
         return {0, true};
@@ -289,7 +293,7 @@ std::pair<unsigned, bool> ZGPUGlobalRegAlloc::allocateBySpilling(PerAllocCtx &Ct
       assignRegister(*Ctx.LIs[First + I], Start + I);
       Ctx.LIs[First + I]->IsAssigned = true;
     }
-    noteUsedReg(Unions->decompose(Start + N - 1));
+    noteUsedReg(Last);
     return {Cur.location(), false};
   }
 
@@ -455,6 +459,13 @@ void ZGPUGlobalRegAlloc::freeHalfScratchRegister() {
   options().DisableReserveHalfRegister = false;
   unsigned ID = getAllocClassID(HalfGPRC);
   Usage.Second[ID] = 1;
+  // Full registers may have taken all the room above the half ones.
+  auto Fits = [this] { return ZGPURegisterInfo::fitsRegFileLimits(Usage, *ZTM, RegisterBudget); };
+  for (const RegClass *RC : {HalfGPRC, FullGPRC})
+    while (!Fits() && emptyTopRegs(RC, 1, /*MayRepeat=*/true))
+      ;
+  if (!Fits())
+    failOutOfRegisters("The limit leaves no half register for copies between stack slots");
   // A call may destroy it: the copies don't cross one.
   auto IsClobber = [this](const GRALiveInterval *LI) {
     return LI->Reg.isPhysical() && PhysRegIntervals.lookup(LI->Reg) != LI;
@@ -552,10 +563,14 @@ bool ZGPUGlobalRegAlloc::freeUpRegs(const RegClass *ForRC, const RegClass *FromR
   assert(RegCount > 0 && "bad count");
   assert((FromRCSize >= ForRCSize || (ForRCSize % FromRCSize) == 0) &&
          "FromRC and RC are incompatible");
-  unsigned NumWanted = (FromRCSize <= ForRCSize ? ForRCSize / FromRCSize : 1) * RegCount;
+  return emptyTopRegs(FromRC, (FromRCSize <= ForRCSize ? ForRCSize / FromRCSize : 1) * RegCount,
+                      MayRepeat);
+}
 
-  ArrayRef<MCPhysReg> Order = getAllocationOrder(FromRC);
-  uint32_t &Footprint = UsedRegCount[getAllocClassID(FromRC)];
+/// Takes the highest registers of a file out of use.
+bool ZGPUGlobalRegAlloc::emptyTopRegs(const RegClass *RC, unsigned NumWanted, bool MayRepeat) {
+  ArrayRef<MCPhysReg> Order = getAllocationOrder(RC);
+  uint32_t &Footprint = UsedRegCount[getAllocClassID(RC)];
   if (NumWanted > Footprint)
     return false;
   PendingEvictions.clear();

@@ -116,6 +116,7 @@ static CodeGenOpt::Level getCodeGenLevel(unsigned OptLevel) {
                          : CodeGenOpt::Default;
 }
 
+/// Also when its image or sampler still lies in a variable, where getSamplerOperand can't see it.
 static bool usesKernelResource(const Instruction &I) {
   switch (getIntrinsicID(&I)) {
   case Intrinsic::zgpu_accl_conv_f:

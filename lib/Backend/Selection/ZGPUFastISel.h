@@ -510,8 +510,7 @@ public:
   /// Writes one to four registers into an element of a register array.
   void storeRegsToRegArray(const RegArrayAccess &Access, unsigned Offset,
                            llvm::ArrayRef<llvm::Register> Sources);
-  void storeConstToRegArray(const RegArrayAccess &Access, unsigned Offset, unsigned Count,
-                            const llvm::Constant *C, llvm::MVT Type = {});
+  void storeConstToRegArray(const RegArrayAccess &Access, unsigned Count, const llvm::Constant *C);
   void emitRegArrayFakeStore(const RegArrayAccess &Access, llvm::Register First,
                              llvm::Register ArrayReg, unsigned Count);
   /// Dst = Src - floor(Src), for floats only.

@@ -80,14 +80,14 @@ void ZGPUFastISel::storeRegsToRegArray(const RegArrayAccess &Access, unsigned Of
     emitRegArrayFakeStore(Access, To.First, To.ArrayReg, Access.Width);
 }
 
-void ZGPUFastISel::storeConstToRegArray(const RegArrayAccess &Access, unsigned Offset,
-                                        unsigned Count, const Constant *C, MVT Type) {
+void ZGPUFastISel::storeConstToRegArray(const RegArrayAccess &Access, unsigned Count,
+                                        const Constant *C) {
   if (!C || !(isa<ConstantInt>(C) || isa<ConstantFP>(C) || isa<ConstantAggregateZero>(C) ||
               isa<ConstantDataSequential>(C) || isa<ConstantVector>(C)))
     assert(false && "Invalid constant value");
-  MVT VT = Type.isValid() ? Type : Access.ComponentType;
+  const MVT VT = Access.ComponentType;
   unsigned Opcode = TII.getMoveOpcodeForVT(VT, true, false, false);
-  ArrayDestination To = chooseDestination(*this, Access, Offset, Count);
+  ArrayDestination To = chooseDestination(*this, Access, 0, Count);
   for (unsigned I = 0; I != Count; ++I) {
     const Constant *Element =
         C->getType()->isVectorTy() || C->getType()->isArrayTy() ? C->getAggregateElement(I) : C;
@@ -104,7 +104,7 @@ void ZGPUFastISel::storeConstToRegArray(const RegArrayAccess &Access, unsigned O
     if (Access.IsRelative)
       emit(TII.getMoveOpcodeForVT(VT, false, false, true), To.First + I)
           .addReg(ZGPU::HW_A0)
-          .addImm(Access.BaseComponent + Offset)
+          .addImm(Access.BaseComponent)
           .addReg(Dst)
           .addImm(Access.Modifiers);
   }

@@ -215,7 +215,7 @@ public:
   }
 
   void addConstant(const Constant &C, unsigned Count, unsigned Position) {
-    S.storeConstToRegArray(at(Position, Count), 0, Count, &C);
+    S.storeConstToRegArray(at(Position, Count), Count, &C);
   }
 
 private:

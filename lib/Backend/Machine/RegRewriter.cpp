@@ -30,6 +30,8 @@ bool ZGPURegRewriter::runOnMachineFunction(MachineFunction &Function) {
   const unsigned NumBlocks = MF->size();
   for (MachineBasicBlock &MBB : *MF)
     rewriteBlock(MBB);
+  if (AddressLostReader)
+    removeUnreadAddresses();
   for (MachineBasicBlock &MBB : *MF)
     if (MBB.isReturnBlock())
       ExitBlock = &MBB;
@@ -66,7 +68,7 @@ void ZGPURegRewriter::start(MachineFunction &Function) {
   ExitBlock = nullptr;
   ScavengedBlock = nullptr;
   ReservedTemp = Register();
-  TempUsed = TempIsFull = false;
+  TempUsed = TempIsFull = AddressLostReader = false;
   NeedsHalfTemp = !MRI->reg_nodbg_empty(ZGPU::HW_TREG16);
   HasStackSlots = MF->getSubtarget().getFrameLowering()->needsFrameIndexResolution(*MF);
   IsFixedMode = Opts->GraphicsKindShader;
@@ -117,6 +119,27 @@ void ZGPURegRewriter::lowerRegisterNumbers() {
             .addImm(Mod::ComponentX);
       }
     }
+}
+
+/// The last reader of a0 unlocks it, so a write that nobody reads would leave it locked. The readers
+/// of a write always stand behind it, and in front of the next one.
+void ZGPURegRewriter::removeUnreadAddresses() {
+  MachineInstr *Unread = nullptr;
+  auto Remove = [&] {
+    if (Unread)
+      Unread->eraseFromParent();
+    Unread = nullptr;
+  };
+  for (MachineBasicBlock &MBB : *MF)
+    for (MachineInstr &MI : MBB) {
+      if (MI.readsRegister(ZGPU::HW_A0))
+        Unread = nullptr;
+      if (!ZGPUInstrInfo::isMoveToAddrReg(MI))
+        continue;
+      Remove();
+      Unread = &MI;
+    }
+  Remove();
 }
 
 /// The encoder wants an end, also behind a loop that never stops.

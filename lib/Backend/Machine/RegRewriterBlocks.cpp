@@ -51,8 +51,10 @@ ZGPURegRewriter::Outcome ZGPURegRewriter::rewrite(MachineInstr &MI) {
       LDSTInstrInfo::getNumComponents(MI) > 1)
     TM->applyPerFiberWaveSize(MF->getFunction());
   checkVectors(MI);
-  if (!MI.isDebugInstr() && ZGPUInstrInfo::isTriviallyDead(MI, /*IgnoreKills=*/false))
+  if (!MI.isDebugInstr() && ZGPUInstrInfo::isTriviallyDead(MI, /*IgnoreKills=*/false)) {
+    AddressLostReader |= MI.readsRegister(ZGPU::HW_A0);
     return Erase;
+  }
 
   unsigned Opcode = MI.getOpcode();
   if (ZGPUInstrInfo::isInsertOpcode(Opcode))

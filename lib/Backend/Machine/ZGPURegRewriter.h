@@ -55,6 +55,7 @@ private:
   void reserveTemporary();
   void lowerRegisterNumbers();
   void initializeTemporary();
+  void removeUnreadAddresses();
   void endInfiniteLoop();
 
   //===--- Blocks ---------------------------------------------------------===//
@@ -132,6 +133,7 @@ private:
   /// Spilled predicates are bits of this register, 0 when none is free.
   Register ReservedTemp;
   bool TempUsed = false, TempIsFull = false;
+  bool AddressLostReader = false; ///< of a0, which is locked until the last one has read it
   bool NeedsHalfTemp = false; ///< HW_TREG16 gets a register anyway
   std::map<int, unsigned> PredSpillSlotMap; ///< bits by frame index
 

@@ -1,10 +1,19 @@
 #version 310 es
-// A choice of numbers in the text has the precision of what it is for.
+// A choice of numbers in the text has the precision of what it is for, also as a part of vectors
+// and behind conversions.
 // input a f32 1
 // uniform b i32 1
-// result c f32 43758.5453
+// uniform u i32 100000
+// result c f32 43758.5453 43758.5453 -43758.5453
+// result d i32 99995
 precision mediump float;
 in highp float a;
 uniform bool b;
-out highp float c;
-void main() { c = a * (b ? 43758.5453 : 2.0); }
+uniform highp uint u;
+layout(location = 0) out highp vec3 c;
+layout(location = 1) out highp uint d;
+void main() {
+  c.x = a * (b ? 43758.5453 : 2.0);
+  c.yz = a * vec2(b ? 43758.5453 : 2.0, -(b ? 43758.5453 : 2.0));
+  d = u + uint(b ? -5 : 2);
+}

@@ -85,16 +85,64 @@ static void setMissingPrecision(GlslType &Type, unsigned Precision) {
     Type.precision = Precision;
 }
 
-static void setMissingPrecision(IntermNode *Node, unsigned Precision) {
+/// The parts whose numbers a node only passes on. What it picks them by isn't among them.
+static SmallVector<IntermNode *, 4> getPassedParts(IntermNode *Node) {
+  if (SelectionNode *Choice = Node->getAsSelectionNode())
+    return {Choice->getTrueBlock(), Choice->getFalseBlock()};
+  if (UnaryNode *Unary = Node->getAsUnaryNode()) {
+    const Operator Op = Unary->getOp();
+    if (Op == EOpNegative || (Op >= EOpConvIntToFloat && Op <= EOpConvUintToInt))
+      return {Unary->getOperand()};
+  }
+  if (BinaryNode *Binary = Node->getAsBinaryNode()) {
+    const Operator Op = Binary->getOp();
+    if (Op == EOpIndexDirect || Op == EOpIndexIndirect || Op == EOpVectorSwizzle)
+      return {Binary->getLeft()};
+  }
+  if (AggregateNode *List = Node->getAsAggregate())
+    if (List->getOp() >= EOpConstructInt && List->getOp() <= EOpConstructMat4x4)
+      return {List->getSequence().begin(), List->getSequence().end()};
+  return {};
+}
+
+/// Is a node that was visited made of constants alone, whose precision is that of what it is for?
+static bool isOpen(IntermNode *Node) {
+  TypedNode *Typed = Node ? Node->getAsTyped() : nullptr;
+  if (!Typed || Typed->getNodePrecision() || Typed->getAsSymbolNode())
+    return false;
+  const unsigned Type = Typed->getBasicType();
+  return Type == BasicType::Float || Type == BasicType::Int || Type == BasicType::UInt;
+}
+
+static bool passesOpenParts(TypedNode *Node) {
+  const SmallVector<IntermNode *, 4> Parts = getPassedParts(Node);
+  return !Node->getNodePrecision() && !Parts.empty() && all_of(Parts, isOpen);
+}
+
+/// Returns whether Node had none.
+static bool setOwnPrecision(IntermNode *Node, unsigned Precision) {
   TypedNode *Typed = Node ? Node->getAsTyped() : nullptr;
   if (!Typed || Typed->getNodePrecision())
-    return;
+    return false;
   GlslType Type = Typed->getType();
   setMissingPrecision(Type, Precision);
   Typed->setType(Type);
+  return true;
+}
+
+static void setMissingPrecision(IntermNode *Node, unsigned Precision) {
+  if (setOwnPrecision(Node, Precision))
+    for (IntermNode *Part : getPassedParts(Node))
+      setMissingPrecision(Part, Precision);
+}
+
+/// For a node that isn't visited yet. Other parts than choices learn it when they are.
+static void announcePrecision(IntermNode *Node, unsigned Precision) {
+  if (!setOwnPrecision(Node, Precision))
+    return;
   if (SelectionNode *Choice = Node->getAsSelectionNode()) {
-    setMissingPrecision(Choice->getTrueBlock(), Precision);
-    setMissingPrecision(Choice->getFalseBlock(), Precision);
+    announcePrecision(Choice->getTrueBlock(), Precision);
+    announcePrecision(Choice->getFalseBlock(), Precision);
   }
 }
 
@@ -271,7 +319,7 @@ void AST_Patcher::visitBinary(BinaryNode *Node) {
 void AST_Patcher::visitBehindLeft(BinaryNode *Node) {
   Operator Op = Node->getOp();
   bool Writes = Op >= EOpAssign && Op <= EOpRightShiftAssign;
-  bool Forced = isForced(Op);
+  bool Forced = isForced(Op), IsOpen = false;
   unsigned P = Forced ? unsigned(EvpqHigh) : getOwnOrDefaultPrecision(Node);
   if (Writes)
     noteWrite(Node, Node->getLeft());
@@ -279,12 +327,15 @@ void AST_Patcher::visitBehindLeft(BinaryNode *Node) {
     // The value is computed with the precision of what it is for.
     P = std::max(P, getPrecision(Node->getLeft()));
     setMissingPrecision(Node->getLeft(), P);
-    setMissingPrecision(Node->getRight(), P);
+    announcePrecision(Node->getRight(), P);
     visit(Node->getRight());
   } else {
     visit(Node->getRight());
-    P = std::max({P, getPrecision(Node->getLeft()), getPrecision(Node->getRight())});
-    setMissingPrecision(Node->getLeft(), P);
+    IsOpen = passesOpenParts(Node);
+    if (!IsOpen) {
+      P = std::max({P, getPrecision(Node->getLeft()), getPrecision(Node->getRight())});
+      setMissingPrecision(Node->getLeft(), P);
+    }
     setMissingPrecision(Node->getRight(), P);
     if (Forced) {
       Node->setLeft(raiseToHighp(Node->getLeft()));
@@ -296,7 +347,8 @@ void AST_Patcher::visitBehindLeft(BinaryNode *Node) {
     if (mayLeaveArray(*Node))
       noteEffect(Node, false);
   }
-  setMissingPrecision(Node, P);
+  if (!IsOpen)
+    setMissingPrecision(Node, P);
 }
 
 /// All 32 bits of the result count, however precise the operand is.
@@ -314,6 +366,8 @@ void AST_Patcher::visitUnary(UnaryNode *Node) {
   unsigned P = Node->getNodePrecision();
   if (!P && (Op == EOpConvFloatToInt || Op == EOpConvFloatToUint))
     P = Node->getType().declaredPrecision;
+  if (!P && passesOpenParts(Node))
+    return takeMarks(*Node, *Node->getOperand());
   if (!P)
     P = getOwnOrDefaultPrecision(Node);
   if (Forced)
@@ -383,6 +437,8 @@ void AST_Patcher::visitAggregate(AggregateNode *Node) {
     CurrentEffect = OuterEffect;
     return;
   }
+  if (passesOpenParts(Node))
+    return;
   // Constants that lose nothing don't make a computation of floats highp.
   if (isForced(Op))
     P = EvpqHigh;

@@ -363,6 +363,8 @@ void AST_Patcher::visitUnary(UnaryNode *Node) {
   Operator Op = Node->getOp();
   bool Forced = isForced(Op);
   visit(Node->getOperand());
+  if (givesWholeWord(Op) && isOpen(Node->getOperand()))
+    setMissingPrecision(Node->getOperand(), EvpqHigh);
   unsigned P = Node->getNodePrecision();
   if (!P && (Op == EOpConvFloatToInt || Op == EOpConvFloatToUint))
     P = Node->getType().declaredPrecision;

@@ -108,6 +108,22 @@ TEST_F(LinkSteps, ElementsOfImageArraysBecomeImages) {
   EXPECT_EQ(M->getNamedMetadata("zgpu.read.only.image")->getNumOperands(), 3u);
 }
 
+TEST_F(LinkSteps, StoresToPackedImagesAreMarked) {
+  auto M = make(Stage::Compute, R"(
+    @imgs = external global [4 x i16]
+    define void @main(i32 %i, i1 %c) {
+      call void @llvm.zgpu.image.store.p0i16.v2i32.v4i32(i16* getelementptr ([4 x i16], [4 x i16]* @imgs, i32 0, i32 1), <2 x i32> zeroinitializer, i32 0, <4 x i32> zeroinitializer, <2 x i32> <i32 6, i32 1>, i32 0, i32 0)
+      %p = getelementptr [4 x i16], [4 x i16]* @imgs, i32 0, i32 %i
+      %q = select i1 %c, i16* %p, i16* getelementptr ([4 x i16], [4 x i16]* @imgs, i32 0, i32 2)
+      call void @llvm.zgpu.image.store.p0i16.v2i32.v4i32(i16* %q, <2 x i32> zeroinitializer, i32 0, <4 x i32> zeroinitializer, <2 x i32> <i32 6, i32 1>, i32 0, i32 0)
+      ret void
+    }
+    declare void @llvm.zgpu.image.store.p0i16.v2i32.v4i32(i16*, <2 x i32>, i32, <4 x i32>, <2 x i32>, i32, i32)
+  )");
+  setImageStoreAttributeFlag(*M, makeSymbol("imgs"));
+  EXPECT_EQ(count(getBody(*M), "<i32 6, i32 4097>"), 2u) << getBody(*M);
+}
+
 TEST_F(LinkSteps, SamplesFindTheirDescriptors) {
   auto M = make(Stage::Fragment, R"(
     @tex = external global i16

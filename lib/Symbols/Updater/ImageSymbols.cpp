@@ -329,18 +329,23 @@ void setImageStoreAttributeFlag(const Module &M, const GL_SYMBOL &Image) {
   const GlobalVariable *Global = M.getNamedGlobal(Image.getName());
   if (!Global)
     return;
-  for (const User *U : Global->users()) {
-    if (getIntrinsicID(U) != Intrinsic::zgpu_image_store)
-      continue;
-    auto *Store = const_cast<CallInst *>(cast<CallInst>(U));
-    auto *Attributes = cast<Constant>(Store->getArgOperand(4));
-    std::optional<uint64_t> Type = getConstantElement(Attributes, 0),
-                            Word = getConstantElement(Attributes, 1);
-    assert(Type && Word && "constant value expected");
-    Store->setArgOperand(
-        4, ConstantDataVector::get(
-               M.getContext(), ArrayRef<uint32_t>{uint32_t(*Type), uint32_t(*Word) | IsPacked}));
-  }
+  SmallSetVector<const Value *, 8> Addresses; // of the image, or of elements
+  Addresses.insert(Global);
+  for (unsigned N = 0; N != Addresses.size(); ++N)
+    for (const User *U : Addresses[N]->users()) {
+      if (isa<GEPOperator>(U) || isa<PHINode>(U) || isa<SelectInst>(U))
+        Addresses.insert(U);
+      if (getIntrinsicID(U) != Intrinsic::zgpu_image_store)
+        continue;
+      auto *Store = const_cast<CallInst *>(cast<CallInst>(U));
+      auto *Attributes = cast<Constant>(Store->getArgOperand(4));
+      std::optional<uint64_t> Type = getConstantElement(Attributes, 0),
+                              Word = getConstantElement(Attributes, 1);
+      assert(Type && Word && "constant value expected");
+      Store->setArgOperand(
+          4, ConstantDataVector::get(
+                 M.getContext(), ArrayRef<uint32_t>{uint32_t(*Type), uint32_t(*Word) | IsPacked}));
+    }
 }
 
 void attachImageAccessResourceUsage(const ModuleUpdaterHelper &Updater,

@@ -105,13 +105,15 @@ static SmallVector<IntermNode *, 4> getPassedParts(IntermNode *Node) {
   return {};
 }
 
+static bool isNumber(TypedNode *Node) {
+  const unsigned Type = Node->getBasicType();
+  return Type == BasicType::Float || Type == BasicType::Int || Type == BasicType::UInt;
+}
+
 /// Is a node that was visited made of constants alone, whose precision is that of what it is for?
 static bool isOpen(IntermNode *Node) {
   TypedNode *Typed = Node ? Node->getAsTyped() : nullptr;
-  if (!Typed || Typed->getNodePrecision() || Typed->getAsSymbolNode())
-    return false;
-  const unsigned Type = Typed->getBasicType();
-  return Type == BasicType::Float || Type == BasicType::Int || Type == BasicType::UInt;
+  return Typed && !Typed->getNodePrecision() && !Typed->getAsSymbolNode() && isNumber(Typed);
 }
 
 static bool passesOpenParts(TypedNode *Node) {
@@ -368,7 +370,9 @@ void AST_Patcher::visitUnary(UnaryNode *Node) {
   unsigned P = Node->getNodePrecision();
   if (!P && (Op == EOpConvFloatToInt || Op == EOpConvFloatToUint))
     P = Node->getType().declaredPrecision;
-  if (!P && passesOpenParts(Node))
+  // The number of a truth value is the same with each precision.
+  const bool IsTruth = isNumber(Node) && Node->getOperand()->getBasicType() == BasicType::Bool;
+  if (!P && (IsTruth || passesOpenParts(Node)))
     return takeMarks(*Node, *Node->getOperand());
   if (!P)
     P = getOwnOrDefaultPrecision(Node);

@@ -121,7 +121,8 @@ void TypeRewriter::checkTypes() const {
 static void eraseIdleStructures(Function &F) {
   SmallSetVector<Instruction *, 8> Idle;
   for (Instruction &I : instructions(F))
-    if (I.getType()->isAggregateType() && isa<PHINode, InsertValueInst, SelectInst, FreezeInst>(I))
+    if (I.getType()->isAggregateType() &&
+        isa<PHINode, InsertValueInst, ExtractValueInst, SelectInst, FreezeInst>(I))
       Idle.insert(&I);
   while (Idle.remove_if([&](Instruction *I) {
     return any_of(I->users(), [&](User *U) { return !Idle.count(cast<Instruction>(U)); });

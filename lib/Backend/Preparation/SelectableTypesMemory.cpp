@@ -140,6 +140,32 @@ Value *TypeRewriter::visitStoreInst(StoreInst &I) {
   return erase(I);
 }
 
+/// Goes back over what has put V together, to the value that holds the member. Indices then lead to
+/// the member in that value.
+static Value *findHolder(Value *V, SmallVectorImpl<unsigned> &Indices) {
+  while (!Indices.empty()) {
+    if (auto *Extract = dyn_cast<ExtractValueInst>(V)) {
+      Indices.insert(Indices.begin(), Extract->idx_begin(), Extract->idx_end());
+      V = Extract->getAggregateOperand();
+      continue;
+    }
+    auto *Insert = dyn_cast<InsertValueInst>(V);
+    if (!Insert)
+      break;
+    const ArrayRef<unsigned> Place = Insert->getIndices();
+    const size_t Shared = std::min(Place.size(), Indices.size());
+    if (Place.take_front(Shared) != makeArrayRef(Indices).take_front(Shared)) {
+      V = Insert->getAggregateOperand();
+    } else if (Shared == Place.size()) {
+      V = Insert->getInsertedValueOperand();
+      Indices.erase(Indices.begin(), Indices.begin() + Shared);
+    } else {
+      break; // only a part of the member was put in
+    }
+  }
+  return V;
+}
+
 Value *TypeRewriter::visitExtractValueInst(ExtractValueInst &I) {
   Value *Aggregate = I.getAggregateOperand();
   if (auto *Select = dyn_cast<SelectInst>(Aggregate))
@@ -165,8 +191,11 @@ Value *TypeRewriter::visitExtractValueInst(ExtractValueInst &I) {
     }
     return New;
   }
-  Value *V = FindInsertedValue(Aggregate, I.getIndices(), &I);
-  return V == &I ? nullptr : V;
+  if (Value *V = FindInsertedValue(Aggregate, I.getIndices(), &I))
+    return V == &I ? nullptr : V;
+  SmallVector<unsigned, 4> Indices(I.indices());
+  Value *Holder = findHolder(Aggregate, Indices);
+  return Holder == Aggregate ? nullptr : B.CreateExtractValue(Holder, Indices);
 }
 
 } // namespace zgpu

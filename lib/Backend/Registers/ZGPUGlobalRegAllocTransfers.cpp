@@ -347,15 +347,10 @@ void ZGPUGlobalRegAlloc::insertSpill(MachineBasicBlock &MBB, MBBIter Pos, const 
   const RegClass *RC = getRegClassOf(Reg);
 
   if (Slot.Kind == GRALocation::ConstSlot) {
-    // A half takes the form of a full register, so that a reload needn't know where it came from.
-    if (isHalfRegister(*ZRI, *MRI, Reg)) {
-      BuildMI(MBB, Pos, DebugLoc(), ZII->get(ZGPU::CVTr), ZGPU::HW_TREG32)
-          .addReg(Reg)
-          .addImm(HalfToFull)
-          .addImm(Mod::ComponentX);
-      Reg = ZGPU::HW_TREG32;
-    }
-    BuildMI(MBB, Pos, DebugLoc(), ZII->get(ZGPU::ISTOREc), getUGPRSpillConstReg(Slot.Number))
+    // A half lies in the low bits of its constant. It takes no other register on the way: the early
+    // preamble has uniform ones only.
+    const unsigned Opcode = isHalfRegister(*ZRI, *MRI, Reg) ? ZGPU::HISTOREc : ZGPU::ISTOREc;
+    BuildMI(MBB, Pos, DebugLoc(), ZII->get(Opcode), getUGPRSpillConstReg(Slot.Number))
         .addDef(ZGPU::HW_NULL0)
         .addDef(ZGPU::HW_NULL0)
         .addDef(ZGPU::HW_NULL0)

@@ -47,6 +47,10 @@ protected:
   ZGPUReadyQueue &Queue;
 };
 
+/// Counts choices over the whole process, to find the one that breaks a shader. Behind the last one
+/// that `max-move` allows, the program's own order stays.
+bool mayMove();
+
 /// The place in the program that a unit is judged by: its own, or that of its first reader when it
 /// reads no register, since such a unit can stand anywhere.
 unsigned getOrderKey(const SchedUnit &Unit);

@@ -37,8 +37,9 @@ Path preferProgramOrder(const SchedUnit &LHS, const SchedUnit &RHS) {
   return LHS.NodeNum >= RHS.NodeNum ? PICK_LHS : PICK_RHS;
 }
 
-/// Counts choices over the whole process, to find the one that breaks a shader.
-static bool mayMove() {
+bool mayMove() {
+  if (!MaxMove.getNumOccurrences())
+    return true;
   static std::atomic<unsigned> NumMoves{0};
   unsigned Moves = NumMoves;
   while (Moves < MaxMove)
@@ -54,7 +55,7 @@ bool ZGPUListSchedulingSelector::selectCandidate(SchedUnit &Best, SchedUnit &Can
     if (Candidate.ClusterLeader && Candidate.ClusterLeader != Cluster)
       return false;
   }
-  if (!MaxMove.getNumOccurrences() || mayMove())
+  if (mayMove())
     return pick(Best, Candidate);
   return getMode().BottomUp ? Best.NodeNum >= Candidate.NodeNum : Best.NodeNum < Candidate.NodeNum;
 }

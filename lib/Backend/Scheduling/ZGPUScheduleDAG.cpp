@@ -261,6 +261,7 @@ void ZGPUScheduleDAG::scheduleRegion() {
     Graph.writePicture(*BB);
   if (Clock) {
     Clock->order(Graph, Order, RegBudget);
+    std::sort(find_if(Order, [](unsigned) { return !mayMove(); }), Order.end(), std::greater<>());
     for (unsigned Node : Order) {
       place(*Graph.Nodes[Node].MI);
       Graph.forEachFollower(Node, [&](MachineInstr &MI) { place(MI); });

@@ -2,7 +2,7 @@
 //
 // Registers are given, so only time counts. The rules come in this order: what others can't be
 // scheduled without (kills, interpolations, the values in a0), waits that serve several units at
-// once, instructions that become one repeated instruction, and latency.
+// once, latency, and instructions that become one repeated instruction.
 //
 //===----------------------------------------------------------------------===//
 
@@ -112,8 +112,8 @@ bool PostRASelector::pick(SchedUnit &LHS, SchedUnit &RHS) {
       &PostRASelector::compareLongSyncGroup,
       &PostRASelector::compareShortSyncWindow,
       &PostRASelector::compareShortSyncStart,
-      &PostRASelector::compareRepeats,
       &PostRASelector::compareStalls,
+      &PostRASelector::compareRepeats,
       &PostRASelector::compareTextureOffsets,
   };
   Candidate L = describe(LHS), R = describe(RHS);

@@ -602,6 +602,7 @@ TEST(Assembler, InstructionsComeBackAsTheyWere) {
   const char *Cases[] = {"(ss)(rpt1) mad.f32 (clamp)r1.x, (neg)(r)r2.x, r3.y, (neg)c4.z;",
                          "shrm.b32 r1.x, 3000, r3.y, (not)r4.z;",
                          "(rpt2) rcp hr1.x, (absneg)(r)r2.x;",
+                         "cov.s16u32 (sat)sr48.x, hr5.w;",
                          "ldib.untyped.u32.1d.3.unpacked.mode0.base0.offset101 r1.w, r2.y, 7;",
                          "stib.untyped.u32.2d.1.unpacked.mode0.base2 r1.w, r2.y, 200;",
                          "stib.blk.untyped.u32.2d.4.packed.mode0.base0.rck r1.x, sr48.x, 3;",

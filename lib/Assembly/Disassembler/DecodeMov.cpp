@@ -118,7 +118,10 @@ static assembly::Opcode classifyMove(ISAInstruction &Instruction, ISAMovModifier
       Instruction.srcs.push_back(LaneFromA0.get(Word)
                                      ? source(ISARegisterRef{ISARegisterFile::Address, false, 0})
                                      : source({ISAOperandValue::Integer, Lane.get(Word)}));
-    return Opcode::MOVS;
+    // In the assembly language only cov changes more than the precision.
+    bool KeepsKind = SrcType.get(Word) >> 1 == DstType.get(Word) >> 1;
+    if (KeepsKind || HasLane.get(Word))
+      return Opcode::MOVS;
   }
   // A plain mov neither saturates nor rounds, in the assembly language too.
   bool IsPlain = !Result.sat && Result.rounding == ISARounding::None;

@@ -170,6 +170,10 @@ TEST(Assembler, Mistakes) {
       {"mov.s16s16 hr0.x, 7; end;",
        "1:19-19 warning IgnoredOperandPrecision: Source 0 of mov will be interpreted as half "
        "precision\n"},
+      {"mov.f32f32 r0.x, p0.x;",
+       "1:18-21 error InvalidOperand: MOV source operand must be GPR, uGPR, constant register, "
+       "mbreg, or immediate\n"},
+      {"mova r0.x, hr1.x;", "1:6-9 error IllegalDestination: Destination of mova must be a0\n"},
       // Flow
       {"br p0.x, -5;", "1:10-11 error DeprecatedBranchTarget: Missing '#' in front of br target "
                        "operand; should be: #-5\n"},

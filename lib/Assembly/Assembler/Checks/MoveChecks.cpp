@@ -300,7 +300,11 @@ bool MoveCheck::checkDestination(const AsmOperand &Operand) {
   if (std::optional<RegisterRef> Named = getNamedRegister(Operand)) {
     Destination = *Named;
   } else if (const auto *Register = Operand.getAs<AsmRegister>()) {
-    bool HasPrecision = Register->kind != RegisterKind::A && Register->kind != RegisterKind::DR;
+    // Where only one register is right, a wrong precision says too little.
+    bool IsFixed = Attributes.a0Destination || Attributes.a1Destination ||
+                   Attributes.pcRegDestination || Attributes.dr63Destination;
+    bool HasPrecision =
+        !IsFixed && Register->kind != RegisterKind::A && Register->kind != RegisterKind::DR;
     if ((HasPrecision && !checkDestinationPrecision(Operand, Register->kind)) ||
         !resolveRegisterOperand(A, Destination, *Register, Operand.location))
       return false;
@@ -391,9 +395,10 @@ bool MoveCheck::checkSourceFlags(const AsmOperand &Operand) {
   return true;
 }
 
+/// Registers that have no precision are refused as what they are.
 bool MoveCheck::checkSourcePrecision(const AsmOperand &Operand, std::optional<Precision> Given) {
   Precision Needed = getDatatypePrecision(Fields.sourceDatatype);
-  return Given == Needed ||
+  return !Given || Given == Needed ||
          A.report(DiagnosticKind::UnexpectedOperandPrecision, Operand.location, "Source 0 of ",
                   Mnemonic, " must be ", getPrecisionName(Needed), " precision");
 }

@@ -174,6 +174,12 @@ TEST(Assembler, Mistakes) {
        "1:18-21 error InvalidOperand: MOV source operand must be GPR, uGPR, constant register, "
        "mbreg, or immediate\n"},
       {"mova r0.x, hr1.x;", "1:6-9 error IllegalDestination: Destination of mova must be a0\n"},
+      {"cov.s8_32s32 r0.x, 300;",
+       "1:20-22 error OutOfRangeImmediate: Source 0 of cov must fit in 8 bits (300 does not)\n"},
+      {"dcl_archtype Oriole; mova.r.u32 a0, -1, 0, 9; mova.r.u32 a0, 1.0, 0, 9;",
+       "1:37-38 error OutOfRangeImmediate: Source 0 of mova.r must fit in 14 bits (-1 does not)\n"
+       "1:62-64 error OutOfRangeImmediate: Source 0 of mova.r must fit in 14 bits (1065353216 does "
+       "not)\n"},
       // Flow
       {"br p0.x, -5;", "1:10-11 error DeprecatedBranchTarget: Missing '#' in front of br target "
                        "operand; should be: #-5\n"},
@@ -607,6 +613,7 @@ TEST(Assembler, InstructionsComeBackAsTheyWere) {
                          "shrm.b32 r1.x, 3000, r3.y, (not)r4.z;",
                          "(rpt2) rcp hr1.x, (absneg)(r)r2.x;",
                          "cov.s16u32 (sat)sr48.x, hr5.w;",
+                         "mova.r.u32 a0, (0x3fff), 0, 9;",
                          "ldib.untyped.u32.1d.3.unpacked.mode0.base0.offset101 r1.w, r2.y, 7;",
                          "stib.untyped.u32.2d.1.unpacked.mode0.base2 r1.w, r2.y, 200;",
                          "stib.blk.untyped.u32.2d.4.packed.mode0.base0.rck r1.x, sr48.x, 3;",

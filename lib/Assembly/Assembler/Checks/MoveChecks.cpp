@@ -72,6 +72,7 @@ private:
   bool checkImmediate(const AsmOperand &Operand, const AsmImmediate &Immediate);
   template <typename T>
   bool checkInteger(const AsmOperand &Operand, const AsmImmediate &Immediate, T Value);
+  template <typename T> bool checkWidth(const AsmOperand &Operand, T Value);
   bool checkNamedFloat(const AsmOperand &Operand, const AsmImmediate &Immediate);
 
   bool checkRangeBound(std::optional<uint32_t> &Bound, const AsmOperand &Operand);
@@ -440,14 +441,13 @@ bool MoveCheck::checkImmediate(const AsmOperand &Operand, const AsmImmediate &Im
     return checkInteger(Operand, Immediate, *Hexadecimal);
   if (!checkSourcePrecision(Operand, Immediate.precision))
     return false;
-  if (const auto *Float = std::get_if<FloatBits>(&Immediate.value)) {
+  if (const auto *Float = std::get_if<FloatBits>(&Immediate.value))
     Fields.source = uint32_t(Float->bits);
-    return true;
-  }
-  return checkNamedFloat(Operand, Immediate);
+  else if (!checkNamedFloat(Operand, Immediate))
+    return false;
+  return checkWidth(Operand, uint64_t(std::get<uint32_t>(Fields.source)));
 }
 
-/// An integer fits when the source's type holds it, signed or unsigned.
 template <typename T>
 bool MoveCheck::checkInteger(const AsmOperand &Operand, const AsmImmediate &Immediate, T Value) {
   Precision Needed = getDatatypePrecision(Fields.sourceDatatype);
@@ -456,15 +456,25 @@ bool MoveCheck::checkInteger(const AsmOperand &Operand, const AsmImmediate &Imme
                 " will be interpreted as ", getPrecisionName(Needed), " precision"))
     return false;
   Fields.source = uint32_t(Value);
+  return checkWidth(Operand, Value);
+}
 
+/// A value fits when the source's type holds it, signed or unsigned. Bounds leave fewer bits, which
+/// are read as the type says.
+template <typename T> bool MoveCheck::checkWidth(const AsmOperand &Operand, T Value) {
   constexpr unsigned BitsWithBounds = 14;
-  unsigned Bits = Needed == Precision::Half ? 16 : 32;
-  bool Fits = (std::is_signed_v<T> && isIntN(Bits, int64_t(Value))) ||
-              (Value >= 0 && isUIntN(Bits, uint64_t(Value)));
-  if (Attributes.hasRangeBounds) {
-    Bits = BitsWithBounds;
-    Fits = isIntN(Bits, int64_t(Value));
-  }
+  Datatype Type = Fields.sourceDatatype;
+  bool IsByte = Type == Datatype::S8_16 || Type == Datatype::S8_32;
+  unsigned Bits = Attributes.hasRangeBounds                       ? BitsWithBounds
+                  : IsByte                                        ? 8
+                  : getDatatypePrecision(Type) == Precision::Half ? 16
+                                                                  : 32;
+  bool FitsUnsigned = Value >= 0 && isUIntN(Bits, uint64_t(Value));
+  bool FitsSigned =
+      std::is_signed_v<T> ? isIntN(Bits, int64_t(Value)) : isUIntN(Bits - 1, uint64_t(Value));
+  bool Fits = FitsUnsigned || FitsSigned;
+  if (Attributes.hasRangeBounds)
+    Fits = Type == Datatype::U16 || Type == Datatype::U32 ? FitsUnsigned : FitsSigned;
   return Fits || A.report(DiagnosticKind::OutOfRangeImmediate, Operand.location, "Source 0 of ",
                           Mnemonic, " must fit in ", Bits, " bits (", Value, " does not)");
 }

@@ -379,8 +379,10 @@ TEST(Assembler, MatricesRaysAndBlocks) {
       {"ldc.k.257.mode0 c[a1], 0, 3", "Length modifier must fit in the range [1, 256]"},
       {"ldib.blk.gpr.u32.1d.1.mode2 sr50.x, sr48.x, r2.x", "only supports src2 modes 0, 1, 4, and"},
       {"stib.blk.2d.1.mode0 r1.x, sr48.x, 3", "stib.blk requires a datatype modifier"},
+      {"stib.blk.u32.2d.1.mode0 r1.x, sr48.x, 3", ""},
       {"ldib.m.typed.u32.1.unpacked.mode0 r1.x, r2.x, 3", "ldib.m requires a dimension modifier"},
       {"resinfo.typed.1d.mode0 r1.x, 3", "is missing (will default to u32)"},
+      {"resinfo.u32.1d.mode0 r1.x, 3", ""},
   });
 }
 

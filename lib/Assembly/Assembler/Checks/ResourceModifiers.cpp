@@ -203,8 +203,9 @@ bool ResourceModifierCheck::checkModifier(const AsmInstructionModifier &Modifier
 
 /// What is missing has a value that the caller may accept.
 bool ResourceModifierCheck::checkDefaults(const SourceLocation &Range) {
-  // Atomics, which alone take .n, are untyped unless they say otherwise.
-  bool ExpectsTyped = Attributes.allowsTypedModifier && !Attributes.allowsNModifier;
+  // Only buffers and images are asked for it: blocks are typed, atomics and queries untyped, unless
+  // they say otherwise.
+  const bool ExpectsFormat = Attributes.allowsPackedModifier && !Attributes.typedByDefault;
   auto Require = [&](bool IsGiven, DiagnosticKind Kind, const char *Text) {
     return IsGiven || A.report(Kind, Range, Mnemonic, Text);
   };
@@ -214,14 +215,13 @@ bool ResourceModifierCheck::checkDefaults(const SourceLocation &Range) {
       !Require(Given.length || !Attributes.allowsLengthModifier,
                DiagnosticKind::MissingLengthModifier,
                " requires length modifier (will default to .1)") ||
-      !Require(Given.packed || !Attributes.allowsPackedModifier,
-               DiagnosticKind::MissingUnpackedModifier,
+      !Require(Given.packed || !ExpectsFormat, DiagnosticKind::MissingUnpackedModifier,
                " expects either .packed or .unpacked modifier (will default to .unpacked)") ||
-      !Require(Given.typed || !ExpectsTyped, DiagnosticKind::MissingUntypedModifier,
+      !Require(Given.typed || !ExpectsFormat, DiagnosticKind::MissingUntypedModifier,
                " expects either .typed or .untyped modifier (will default to .typed)"))
     return false;
   if (!Given.typed)
-    Access.typed = ExpectsTyped || Attributes.typedByDefault;
+    Access.typed = ExpectsFormat || Attributes.typedByDefault;
   return true;
 }
 

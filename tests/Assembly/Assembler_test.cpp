@@ -313,6 +313,8 @@ TEST(Assembler, Textures) {
       {"sam.fb.7 r1.x, r2.x, s#0, t#0", ""},
       {"sam.fb.8 r1.x, r2.x, s#0, t#0", "Index of sampler feedback must be in the range [0, 7]"},
       {"sam.1 (f32)(xyzw)r1.x, r2.x, s#0, t#0", "sam ignores an index without sampler feedback"},
+      {"dsx.fb (xyzw)r1.x, r2.x", "dsx ignores sampler feedback"},
+      {"tcinv.fb", "tcinv ignores sampler feedback"},
       {"sam.base3 (f32)(xyzw)r1.x, r2.x, r3.x", "requires src2 to be enabled (s2en)"},
       {"sam.s2en.mode2.base9 (f32)(xyzw)r1.x, r2.x, r3.x",
        "Only src2 modes 1, 3, and 7 can have a bindless base ID >= 8"},

@@ -409,6 +409,11 @@ bool TextureCheck::checkCombinations() {
       !A.report(DiagnosticKind::IgnoredModifier, *Given[Index], Mnemonic,
                 " ignores an index without sampler feedback (fb)"))
     return false;
+  // Derivatives are always f32, and tcinv returns nothing.
+  if (HasFeedback && (Attributes.fixedDestinationType || selectForm() == TEXForm::None) &&
+      !A.report(DiagnosticKind::IgnoredModifier, *Given[Feedback], Mnemonic,
+                " ignores sampler feedback (fb)"))
+    return false;
   if (HasFeedback && Fields.feedbackIndex > isa::tex::Fb.max() &&
       !A.report(DiagnosticKind::OutOfRangeImmediate, *Given[Index],
                 "Index of sampler feedback must be in the range [0, ", isa::tex::Fb.max(), "]"))

@@ -437,6 +437,14 @@ bool TextureCheck::checkCombinations() {
   if (Fields.so && Fields.oneD)
     return A.error(DiagnosticKind::ConflictingModifier, *Given[So],
                    "Source optimization modifier cannot be used together with 1D modifier");
+  // The bit of .clp is that of .1d or .l where only old texts have it, and excludes the same.
+  const bool HasOldClp = Fields.clp && Attributes.acceptsClpForCompatibility;
+  if (HasOldClp && Attributes.allows1D && Fields.so)
+    return A.error(DiagnosticKind::ConflictingModifier, *Given[Clp],
+                   "CLP modifier cannot be used together with source optimization modifier");
+  if (HasOldClp && Attributes.allowsLinearGather && (Fields.shadow || Fields.threeD))
+    return A.error(DiagnosticKind::ConflictingModifier, *Given[Clp],
+                   "CLP modifier cannot be used together with shadow map or 3D modifiers");
   return !Fields.s34 || !isBindless() ||
          A.error(DiagnosticKind::ConflictingModifier, *Given[S34],
                  "s34 modifier cannot be used together with src2 modes other than 0 and 4");

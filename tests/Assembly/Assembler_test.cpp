@@ -422,6 +422,15 @@ TEST(Assembler, LanesAndAliases) {
       {"(rpt2)alias.rt.f32 rt0.x, 1.5", "alias.rt does not support (rpt*)"},
       {"alias.rt.f32 r1.x, r2.x", "Destination of alias.rt must be a render target (e.g. rt0.x)"},
       {"alias.tex r1.x, r2.x", "alias.tex requires a datatype modifier"},
+      // The next instruction reads no real register where an alias gives the value.
+      {"dcl_num_full_scalar_regs 5; (rpt1)alias.mem.s32 r40.x, 0; ldc.1.mode1.base0.x r1.x, 0, "
+       "r40.y",
+       ""},
+      {"dcl_num_full_scalar_regs 5; alias.mem.s32 r40.x, 0; ldc.1.mode1.base0.x r40.x, 0, r40.x",
+       "uses 161 components of full registers"},
+      {"dcl_num_full_scalar_regs 5; alias.mem.s32 r40.x, 0; nop; ldc.1.mode1.base0.x r1.x, 0, "
+       "r40.x",
+       "uses 161 components of full registers"},
   });
 
   // Two components of one target are one output.

@@ -44,11 +44,19 @@ void SemanticAnalyzer::defineLabel(const AsmLabel &Label) {
 
 void SemanticAnalyzer::checkInstruction(const AsmInstruction &Instruction) {
   CheckedInstruction Checked;
-  if (dispatchInstructionCheck(*this, Checked, Instruction) &&
-      MnemonicTable[Instruction.mnemonic].opcode) {
-    program.instructions.push_back(std::move(Checked));
-    lastInstruction = Instruction.location;
+  if (!Instruction.operands.empty()) {
+    const SourceLocation &First = Instruction.operands.front().location;
+    furtherOperands = First.offset + First.length;
   }
+  if (!dispatchInstructionCheck(*this, Checked, Instruction) ||
+      !MnemonicTable[Instruction.mnemonic].opcode)
+    return;
+  if (Checked.opcode < Opcode::ALIAS_TEX || Checked.opcode > Opcode::ALIAS_MEM) {
+    halfAliases.reset(); // they hold for one instruction
+    fullAliases.reset();
+  }
+  program.instructions.push_back(std::move(Checked));
+  lastInstruction = Instruction.location;
 }
 
 void SemanticAnalyzer::checkUndefinedLabels() {

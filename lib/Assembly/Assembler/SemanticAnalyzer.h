@@ -128,6 +128,11 @@ public:
   AsmProgram program;
   uint32_t architecture; ///< of the statements that follow
   RegisterFootprint footprint;
+  /// Components of half and full GPRs that the instruction doesn't need: aliases in front of it
+  /// give their values.
+  std::bitset<256> halfAliases, fullAliases;
+  /// Where its further operands begin. The first one is often written, which takes a real register.
+  uint64_t furtherOperands = 0;
   /// The output symbols that no declaration has added, by their place in the program's records.
   llvm::SmallVector<size_t, 8> impliedOutputs;
 

@@ -347,6 +347,10 @@ bool AliasCheck::check() {
       return false;
   if (Attributes.declaresOutputSymbol)
     declareOutput();
+  else if (Fields.destination->file == RegisterFile::GPR)
+    for (uint32_t I = 0; I < Fields.sourceCount; ++I)
+      (Width == Precision::Half ? A.halfAliases : A.fullAliases)
+          .set(Fields.destination->number + I);
   return true;
 }
 

@@ -302,8 +302,12 @@ bool trackRegisterFootprint(SemanticAnalyzer &A, const RegisterRef &Register, Pr
   }
 
   // Declarations can name any register.
-  const uint64_t Needed = uint64_t(Register.number) + Extent + 1;
-  if (Needed <= *Highest)
+  uint64_t Needed = uint64_t(Register.number) + Extent + 1;
+  const auto &Aliases = IsHalf ? A.halfAliases : A.fullAliases;
+  if (Register.file == RegisterFile::GPR && Location.offset >= A.furtherOperands)
+    while (Needed > Register.number && Needed <= Aliases.size() && Aliases[Needed - 1])
+      --Needed;
+  if (Needed <= *Highest || Needed == Register.number)
     return true;
   *Highest = std::min<uint64_t>(Needed, UINT32_MAX);
   if (Needed <= Limit)

@@ -43,6 +43,13 @@ private:
            A.error(DiagnosticKind::IllegalSourceFlag, Operand.modifiers[0].location, "Source of ",
                    Mnemonic, " does not support any flags");
   }
+  /// A program needs the registers and constants that it reads through aliases, too.
+  bool resolveSource(RegisterRef &Source, const AsmRegister &Register,
+                     const SourceLocation &Location) {
+    return resolveRegisterOperand(A, Source, Register, Location) &&
+           trackRegisterFootprint(
+               A, Source, getKindInfo(Register.kind).precision.value_or(Precision::Full), Location);
+  }
   template <typename... Pieces>
   bool checkPrecision(const AsmRegister &Register, const SourceLocation &Location,
                       const Pieces &...Name) {
@@ -287,7 +294,7 @@ bool AliasCheck::checkFirstRegister(const AsmOperand &Operand, const AsmRegister
                    RepeatCount, " flag with a register source.");
   RegisterRef &Source = Fields.source.emplace<RegisterRef>();
   if (!checkPrecision(Register, Operand.location, "Register source 0") ||
-      !resolveRegisterOperand(A, Source, Register, Operand.location))
+      !resolveSource(Source, Register, Operand.location))
     return false;
   const size_t NumSources = Operands.size() - 1;
   if (Source.file == RegisterFile::Constant)
@@ -321,7 +328,7 @@ bool AliasCheck::checkFurtherSource(unsigned Index) {
                    Mnemonic, " cannot be this type");
   RegisterRef &Source = Fields.furtherSources.emplace_back();
   if (!checkPrecision(*Register, Operand.location, "Register source ", Index) ||
-      !resolveRegisterOperand(A, Source, *Register, Operand.location))
+      !resolveSource(Source, *Register, Operand.location))
     return false;
   const bool AreGprs = isGpr(std::get<RegisterRef>(Fields.source));
   return (AreGprs ? isGpr(Source) : Source.file == RegisterFile::Constant) ||

@@ -471,6 +471,7 @@ TEST(Assembler, Declarations) {
       {"dcl_constantRamMode 3;", SECT_SHADER_INFO, 16, 3},
       {"dcl_program_start Here; nop; nop; Here: end;", SECT_SHADER_INFO, 1, 2},
       {"dcl_archtype Loon; alias.rt.f32 rt0.x, c5.x; end;", SECT_SHADER_INFO, 6, 6},
+      {"dcl_const float32, c4.w, 1.0, 2.0;", SECT_SHADER_INFO, 6, 6},
       {"dcl_program_start 0x100;", SECT_SHADER_INFO, 1, 256},
       {"dcl_ps_tex_opcode 7; dcl_ps_tex_dstdatatype 5;", SECT_INITIAL_TEXTURES, 5, 5},
       {"dcl_vertex_size 4294967295;", SECT_STAGE_META_INFO, 1, 4294967295},

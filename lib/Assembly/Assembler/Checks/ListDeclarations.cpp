@@ -80,7 +80,8 @@ bool checkConstDeclaration(SemanticAnalyzer &A, CheckedInstruction &,
                              " must be a half or full constant register"))
     return false;
   Precision P = getPrecision(Operands[1]);
-  if (!trackRegisterFootprint(A, Register, P, Operands[1].location))
+  if (!trackRegisterFootprint(A, Register, P, Operands[1].location, Operands.size() - 3,
+                              "additional value count"))
     return false;
 
   // Kernels have two halves in a component, other shaders a float that they read as a half.

@@ -138,6 +138,8 @@ TEST(Assembler, Mistakes) {
        "unsigned (4096 will be interpreted as 0)\n"},
       {"shrm.b32 r1.x, c5.x, r3.x, r4.x;",
        "1:16-19 error IllegalSource: shrm.b32 does not support constant registers as sources\n"},
+      {"dcl_archtype Oriole; madsh.u16 r1.x, h(5), r3.x, hr4.x;",
+       "1:50-54 error SourcePrecisionMismatch: Source 2 of madsh.u16 must be full precision\n"},
       {"dp2acc r1.x, (signed)(low)r2.x, (high)r3.x, r4.x;",
        "1:23-25 error MismatchedHighLowFlag: dp2acc expects source 0 to have (high) or (low) flag "
        "that matches source 1\n"},

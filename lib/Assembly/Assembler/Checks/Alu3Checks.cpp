@@ -424,6 +424,9 @@ bool Alu3Check::checkMatchingHalves() {
 
 bool Alu3Check::checkSourcePrecision(unsigned Index, Precision Needed) {
   Alu3Source &Source = Fields.sources[Index];
+  // Where the word has no bit for it, an integer is as wide as it must be.
+  if (Source.isInteger() && Attributes.fixedSourcePrecisions)
+    Source.precision = Needed;
   if (Source.precision == Needed)
     return true;
   if (Needed == Precision::Half && Source.isInteger()) {

@@ -232,6 +232,11 @@ TEST(Assembler, Mistakes) {
       {"dcl_initial_tex_entry 0, 0, 0, 4294967295, 1, 1, 0;",
        "1:32-41 warning MaxGPRCountExceeded: Maximum number of available full GPRs exceeded (index "
        "4294967295 + additional component count of 0 > max of 192)\n"},
+      {"dcl_initial_tex_entry 0, 0, 0, 4, 1, 1, 0; dcl_initial_tex_entry 0, 0, 0, 4, 1, 1, 0;\n"
+       "dcl_initial_tex_entry 0, 0, 0, 4, 1, 1, 0; dcl_initial_tex_entry 0, 0, 0, 4, 1, 1, 0;\n"
+       "dcl_ps_tex_uid 7;",
+       "3:1-14 error TooManyInitialTextures: Defining new initial texture would exceed the maximum "
+       "number of entries (4)\n"},
       {"dcl_const uint8, c0.x, 1;",
        "1:11-15 error IllegalSymbolDatatype: Datatype operand of DCL_CONST must one of int16, "
        "int32, uint16, uint32, float16, or float32\n"},

@@ -28,6 +28,7 @@ void SemanticAnalyzer::analyzeStatement(const AsmStatement &Statement) {
 
 AnalysisResult SemanticAnalyzer::finish() {
   checkUndefinedLabels();
+  checkInitialTextures();
   if (errors.empty()) {
     checkEnd();
     checkDeclaredRegisters();
@@ -63,6 +64,30 @@ void SemanticAnalyzer::checkUndefinedLabels() {
   for (const LabelUse &Use : labelUses)
     if (!program.labels.count(Use.name))
       error(DiagnosticKind::UndefinedLabel, Use.location, "Label '", Use.name, "' is undefined");
+}
+
+/// Declarations of whole textures have been counted. One can be declared word by word, too, and the
+/// base object, which often stands at the end, has its own.
+void SemanticAnalyzer::checkInitialTextures() {
+  auto Count = [](const ShaderObject &Object) {
+    return Object.sections[SECT_INITIAL_TEXTURES].bytes.size() /
+           getRecordSize(SECT_INITIAL_TEXTURES);
+  };
+  size_t NumTextures = Count(program.addedRecords);
+  SourceLocation Last = lastInitialTexture;
+  const auto Word = find_if(program.declaredWords, [](const DeclaredWord &Declared) {
+    return Declared.section == SECT_INITIAL_TEXTURES;
+  });
+  if (Word != program.declaredWords.end()) {
+    ++NumTextures;
+    Last = Word->location;
+  }
+  ShaderObject Base;
+  if (NumTextures && program.baseObject && readShaderObject(*program.baseObject, Base))
+    NumTextures += Count(Base);
+  if (NumTextures > MaxInitialTextures)
+    error(DiagnosticKind::TooManyInitialTextures, Last,
+          "Defining new initial texture would exceed the maximum number of entries (4)");
 }
 
 /// Without an instruction that leaves the program the GPU runs on behind it.

@@ -133,6 +133,7 @@ public:
   std::bitset<256> halfAliases, fullAliases;
   /// Where its further operands begin. The first one is often written, which takes a real register.
   uint64_t furtherOperands = 0;
+  SourceLocation lastInitialTexture; ///< the last declaration of a whole one
   /// The output symbols that no declaration has added, by their place in the program's records.
   llvm::SmallVector<size_t, 8> impliedOutputs;
 
@@ -145,6 +146,7 @@ private:
   void defineLabel(const AsmLabel &Label);
   void checkInstruction(const AsmInstruction &Instruction);
   void checkUndefinedLabels();
+  void checkInitialTextures();
   void checkEnd();
   void checkDeclaredRegisters();
   void withdrawImpliedOutputs();

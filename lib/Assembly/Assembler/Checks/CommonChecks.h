@@ -89,6 +89,9 @@ const char *getPrecisionName(Precision P);
 
 constexpr uint32_t NumGprComponents = 192;
 
+/// The textures that the hardware fetches before a shader starts.
+constexpr size_t MaxInitialTextures = 4;
+
 const RegisterKindInfo &getKindInfo(RegisterKind Kind);
 
 /// "Local", "Global", "Private", "Constant", "Generic" or "MALU"

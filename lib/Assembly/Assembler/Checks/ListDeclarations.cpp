@@ -295,7 +295,6 @@ bool checkInitialTextureDeclaration(SemanticAnalyzer &A, CheckedInstruction &,
       {"BindlessIndexS", DiagnosticKind::OutOfRangeBindlessIndexS, 10},
       {"BindlessIndexT", DiagnosticKind::OutOfRangeBindlessIndexT, 11}};
   constexpr unsigned Datatype = 5, BindlessEn = 7;
-  constexpr size_t MaxTextures = 4;
 
   const char *Name = MnemonicTable[Instruction.mnemonic].name;
   ArrayRef<AsmOperand> Operands = Instruction.operands;
@@ -303,7 +302,7 @@ bool checkInitialTextureDeclaration(SemanticAnalyzer &A, CheckedInstruction &,
                       "7 or 10 integer operands"))
     return false;
   using Record = std::array<uint32_t, 12>;
-  if (A.program.addedRecords.records<Record>(SECT_INITIAL_TEXTURES).size() >= MaxTextures)
+  if (A.program.addedRecords.records<Record>(SECT_INITIAL_TEXTURES).size() >= MaxInitialTextures)
     return A.error(DiagnosticKind::TooManyInitialTextures, getInstructionRange(Instruction),
                    "Defining new initial texture would exceed the maximum number of entries (4)");
 
@@ -325,6 +324,7 @@ bool checkInitialTextureDeclaration(SemanticAnalyzer &A, CheckedInstruction &,
       return false;
   }
   A.program.addedRecords.appendRecord(SECT_INITIAL_TEXTURES, Texture);
+  A.lastInitialTexture = getInstructionRange(Instruction);
 
   // The coordinates come in r0.
   constexpr uint32_t R0W = 3;

@@ -433,6 +433,7 @@ TEST(Assembler, LanesAndAliases) {
       {"dcl_num_full_scalar_regs 5; (rpt1)alias.mem.s32 r40.x, 0; ldc.1.mode1.base0.x r1.x, 0, "
        "r40.y",
        ""},
+      {"dcl_num_full_scalar_regs 5; alias.mem.f32 r40.x, r1.x; stg.f32 g[r40.x], r1.x, 1", ""},
       {"dcl_num_full_scalar_regs 5; alias.mem.s32 r40.x, 0; ldc.1.mode1.base0.x r40.x, 0, r40.x",
        "uses 161 components of full registers"},
       {"dcl_num_full_scalar_regs 5; alias.mem.s32 r40.x, 0; nop; ldc.1.mode1.base0.x r1.x, 0, "

@@ -45,10 +45,8 @@ void SemanticAnalyzer::defineLabel(const AsmLabel &Label) {
 
 void SemanticAnalyzer::checkInstruction(const AsmInstruction &Instruction) {
   CheckedInstruction Checked;
-  if (!Instruction.operands.empty()) {
-    const SourceLocation &First = Instruction.operands.front().location;
-    furtherOperands = First.offset + First.length;
-  }
+  if (!Instruction.operands.empty())
+    firstOperand = Instruction.operands.front().location.offset;
   if (!dispatchInstructionCheck(*this, Checked, Instruction) ||
       !MnemonicTable[Instruction.mnemonic].opcode)
     return;

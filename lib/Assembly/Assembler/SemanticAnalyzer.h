@@ -131,8 +131,8 @@ public:
   /// Components of half and full GPRs that the instruction doesn't need: aliases in front of it
   /// give their values.
   std::bitset<256> halfAliases, fullAliases;
-  /// Where its further operands begin. The first one is often written, which takes a real register.
-  uint64_t furtherOperands = 0;
+  /// Where its first operand begins. A register there is often written, which takes a real one.
+  uint64_t firstOperand = 0;
   SourceLocation lastInitialTexture; ///< the last declaration of a whole one
   /// The output symbols that no declaration has added, by their place in the program's records.
   llvm::SmallVector<size_t, 8> impliedOutputs;

@@ -304,7 +304,7 @@ bool trackRegisterFootprint(SemanticAnalyzer &A, const RegisterRef &Register, Pr
   // Declarations can name any register.
   uint64_t Needed = uint64_t(Register.number) + Extent + 1;
   const auto &Aliases = IsHalf ? A.halfAliases : A.fullAliases;
-  if (Register.file == RegisterFile::GPR && Location.offset >= A.furtherOperands)
+  if (Register.file == RegisterFile::GPR && Location.offset != A.firstOperand)
     while (Needed > Register.number && Needed <= Aliases.size() && Aliases[Needed - 1])
       --Needed;
   if (Needed <= *Highest || Needed == Register.number)

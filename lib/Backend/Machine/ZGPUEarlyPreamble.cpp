@@ -4,6 +4,7 @@
 #include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Foundation/Chips.h"
+#include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/ADT/DepthFirstIterator.h"
@@ -144,7 +145,23 @@ bool ZGPUEarlyPreamble::fitsUniformRegisters(bool CountFreeConstants) const {
            make_range(MI.operands_begin(), MI.operands_begin() + NumDefs))
         Count(Op, false);
   }
-  return MaxFull + (MaxHalf + 1) / 2 <= Limit;
+  const unsigned Most = MaxFull + (MaxHalf + 1) / 2;
+  return Most <= Limit && (Most < ZGPU::UGPRCRegClass.getNumRegs() || fitsConstants());
+}
+
+/// Values without a register wait in constants, each in its own. The stage may have few of them.
+bool ZGPUEarlyPreamble::fitsConstants() const {
+  const std::optional<uint32_t> Rows =
+      getNamedInt(*MF->getFunction().getParent(), ModuleName::ConstantStoreLimits);
+  if (!Rows)
+    return true;
+  unsigned Values = MADs.size(); // splitting one makes another
+  for (const MachineBasicBlock *MBB : PreambleBlocks)
+    for (const MachineInstr &MI : *MBB)
+      Values += count_if(MI.defs(), [](const MachineOperand &Op) {
+        return Op.isReg() && Op.getReg().isVirtual();
+      });
+  return TM->getConstSlotCursor().next + Values <= uint64_t(*Rows) * 4;
 }
 
 bool ZGPUEarlyPreamble::isEligible(bool Apply, bool CountFreeConstants) {

@@ -59,6 +59,7 @@ private:
   bool areInstructionsEligible();
   bool isInstructionEligible(const MachineInstr &MI) const;
   bool fitsUniformRegisters(bool CountFreeConstants) const;
+  bool fitsConstants() const;
   void hoistBeforeSHPS();
   void moveOutOfEntry(MachineInstr &MI);
   void retargetBody();

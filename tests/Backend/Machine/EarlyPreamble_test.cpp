@@ -6,6 +6,8 @@
 #include "Backend/Target/CompileOptions.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Context.h"
+#include "Foundation/MetaWords.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/Recovery.h"
 #include "llvm/AsmParser/Parser.h"
 
@@ -73,6 +75,22 @@ TEST_F(EarlyPreamble, NeedsRoom) {
       Text += "4, 1\n";
     }
     EXPECT_EQ(Function(Text + END_OF_PREAMBLE "END 1").run(), Values == 31);
+  }
+}
+
+/// What has no uniform register takes a constant, and the driver says how many the stage has.
+TEST_F(EarlyPreamble, KeepsToTheConstantsOfTheStage) {
+  for (unsigned Rows : {34, 35}) {
+    std::string Text = START;
+    for (unsigned I = 0; I != 40; ++I)
+      Text += "%" + std::to_string(I) + ":fullrc = FADDrr $c1_x, $c1_y, 1\n";
+    for (unsigned I = 0; I != 40; ++I)
+      Text += "$c5_x, $hw_null0, $hw_null0, $hw_null0 = FSTOREc %" + std::to_string(I) +
+              ", $hw_null0, $hw_null1, $hw_null2, 1, 1\n";
+    Function F(Text + END_OF_PREAMBLE "END 1");
+    F.Code.TM->getConstSlotCursor().next = 100;
+    setNamedInt(*F.Code.MF->getFunction().getParent(), ModuleName::ConstantStoreLimits, Rows);
+    EXPECT_EQ(F.run(), Rows == 35) << Rows;
   }
 }
 

@@ -174,7 +174,9 @@ bool ZGPUEarlyPreamble::isEligible(bool Apply, bool CountFreeConstants) {
     llvm_unreachable("function has preamble but doesn't start with SHPS");
   }
   collectPreambleBlocks();
-  const bool IsEligible = areInstructionsEligible() && fitsUniformRegisters(CountFreeConstants);
+  // The greedy allocator uses the stack and general registers. The scalar pipe has neither.
+  const bool IsEligible = TM->getRegAllocKind() != GreedyAllocator && areInstructionsEligible() &&
+                          fitsUniformRegisters(CountFreeConstants);
   if (!Apply)
     return IsEligible;
   if (IsEligible)

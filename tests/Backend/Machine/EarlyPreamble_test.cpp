@@ -23,6 +23,7 @@ struct Function {
   explicit Function(const std::string &Body) : Code(Body) {
     Code.TM->setPreamble(*Code.MF, &Code.getBlock(1));
     Code.TM->getCompileOptions().EnableEarlyPreamble = true;
+    Code.TM->getCompileOptions().RegAllocKind = GlobalAllocator;
     Code.TM->getConstSlotCursor().next = 2048;
   }
   bool run() {

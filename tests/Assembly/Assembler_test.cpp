@@ -229,6 +229,9 @@ TEST(Assembler, Mistakes) {
                                      "for a valid base-64 encoding\n"},
       {"dcl_base_object \"AAAA\";",
        "1:17-17 error BadBaseObjectString: The base object is damaged or incomplete\n"},
+      {"atomic.cmpxchg.l.u32 r1.x, l[r2.x], r47.w; end;",
+       "1:37-41 warning MaxGPRCountExceeded: Maximum number of available full GPRs exceeded (index "
+       "191 + additional count of 1 > max of 192)\n"},
       {"dcl_initial_tex_entry 0, 0, 0, 4294967295, 1, 1, 0;",
        "1:32-41 warning MaxGPRCountExceeded: Maximum number of available full GPRs exceeded (index "
        "4294967295 + additional component count of 0 > max of 192)\n"},

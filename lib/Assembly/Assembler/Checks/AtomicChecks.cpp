@@ -187,11 +187,13 @@ bool AtomicCheck::checkData() {
   const auto *Register = Operand.getAs<AsmRegister>();
   if (!Register)
     return A.error(Role.kind, Operand.location, Role.name, " must be a register");
+  // Behind the new value stands the one that is compared.
+  const unsigned NumValues = Checked.opcode == Opcode::ATOMIC_CMPXCHG ? 2 : 1;
   RegisterRef &Data = Access.data.emplace();
   return resolveShortRegister(A, Data, *Register, Operand.location, Role) &&
          checkRegisterPrecision(A, *Register, Precision::Full, Operand.location, Role) &&
-         trackRegisterFootprint(A, Data, Precision::Full, Operand.location, getFurtherRegisters(),
-                                "additional count");
+         trackRegisterFootprint(A, Data, Precision::Full, Operand.location,
+                                NumValues * (1 + getFurtherRegisters()) - 1, "additional count");
 }
 
 bool checkAtomicInstruction(SemanticAnalyzer &A, CheckedInstruction &Checked,

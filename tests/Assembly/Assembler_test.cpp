@@ -229,6 +229,10 @@ TEST(Assembler, Mistakes) {
                                      "for a valid base-64 encoding\n"},
       {"dcl_base_object \"AAAA\";",
        "1:17-17 error BadBaseObjectString: The base object is damaged or incomplete\n"},
+      {"dcl_archtype Loon; ldg.f32 r1.x, g[er0.x], 1; end;",
+       "1:36-40 error UnsupportedOperandType: EFU local register is not supported on Loon\n"
+       "note: Support for this was added in Oriole. Consider updating your `dcl_archtype` "
+       "declaration.\n"},
       {"atomic.cmpxchg.l.u32 r1.x, l[r2.x], r47.w; end;",
        "1:37-41 warning MaxGPRCountExceeded: Maximum number of available full GPRs exceeded (index "
        "191 + additional count of 1 > max of 192)\n"},

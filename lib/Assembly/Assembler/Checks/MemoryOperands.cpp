@@ -76,8 +76,9 @@ bool resolveShortRegister(SemanticAnalyzer &A, RegisterRef &Result, const AsmReg
                           const SourceLocation &Location, const RegisterRole &Role) {
   if (!resolveRegisterOperand(A, Result, Register, Location))
     return false;
+  if (Result.file == RegisterFile::EfuLocal)
+    return checkSourceFile(A, Result.file, Location, "");
   bool IsShort = Result.file == RegisterFile::GPR || Result.file == RegisterFile::UniformGPR ||
-                 Result.file == RegisterFile::EfuLocal ||
                  (Role.takesDummy && Result.file == RegisterFile::Dummy);
   return IsShort || A.error(Role.kind, Location, Role.name, " must be a GPR or uGPR");
 }

@@ -85,24 +85,49 @@ static void setMissingPrecision(GlslType &Type, unsigned Precision) {
     Type.precision = Precision;
 }
 
-/// The parts whose numbers a node only passes on. What it picks them by isn't among them.
+static bool isIndex(Operator Op) {
+  return Op == EOpIndexDirect || Op == EOpIndexIndirect || Op == EOpVectorSwizzle;
+}
+
+/// All 32 bits of the operand count.
+static bool takesWholeWord(Operator Op) {
+  return (Op >= EOpFloatBitsToFloatBits && Op <= EOpUintBitsToFloat) ||
+         (Op >= EOpPackSnorm2x16 && Op <= EOpUnpackUnorm4x8);
+}
+
+/// Computes with the precision of its operands.
+static bool isArithmetic(Operator Op) {
+  return Op == EOpNegative || Op == EOpBitwiseNot ||
+         (Op >= EOpConvIntToFloat && Op <= EOpConvUintToInt) ||
+         (Op >= EOpAdd && Op <= EOpExclusiveOr) || Op == EOpIntMod ||
+         (Op >= EOpVectorTimesScalar && Op <= EOpMatrixTimesScalar) || Op == EOpMatrixTimesMatrix ||
+         (Op >= EOpRadians && Op <= EOpInverse && !takesWholeWord(Op)) ||
+         (Op >= EOpConstructInt && Op <= EOpConstructMat4x4);
+}
+
+/// The parts whose precision a node has. What it picks them by isn't among them.
 static SmallVector<IntermNode *, 4> getPassedParts(IntermNode *Node) {
   if (SelectionNode *Choice = Node->getAsSelectionNode())
     return {Choice->getTrueBlock(), Choice->getFalseBlock()};
-  if (UnaryNode *Unary = Node->getAsUnaryNode()) {
-    const Operator Op = Unary->getOp();
-    if (Op == EOpNegative || (Op >= EOpConvIntToFloat && Op <= EOpConvUintToInt))
+  if (UnaryNode *Unary = Node->getAsUnaryNode())
+    if (isArithmetic(Unary->getOp()))
       return {Unary->getOperand()};
-  }
   if (BinaryNode *Binary = Node->getAsBinaryNode()) {
-    const Operator Op = Binary->getOp();
-    if (Op == EOpIndexDirect || Op == EOpIndexIndirect || Op == EOpVectorSwizzle)
+    if (isIndex(Binary->getOp()))
       return {Binary->getLeft()};
+    if (isArithmetic(Binary->getOp()))
+      return {Binary->getLeft(), Binary->getRight()};
   }
-  if (AggregateNode *List = Node->getAsAggregate())
-    if (List->getOp() >= EOpConstructInt && List->getOp() <= EOpConstructMat4x4)
-      return {List->getSequence().begin(), List->getSequence().end()};
-  return {};
+  SmallVector<IntermNode *, 4> Parts;
+  if (AggregateNode *List = Node->getAsAggregate()) {
+    if (List->getOp() == EOpComma)
+      return {List->getSequence().back()};
+    if (isArithmetic(List->getOp()))
+      copy_if(List->getSequence(), std::back_inserter(Parts), [](IntermNode *Part) {
+        return Part->getAsTyped()->getBasicType() != BasicType::Bool;
+      });
+  }
+  return Parts;
 }
 
 static bool isNumber(TypedNode *Node) {
@@ -117,8 +142,10 @@ static bool isOpen(IntermNode *Node) {
 }
 
 static bool passesOpenParts(TypedNode *Node) {
+  if (Node->getNodePrecision() || !isNumber(Node))
+    return false;
   const SmallVector<IntermNode *, 4> Parts = getPassedParts(Node);
-  return !Node->getNodePrecision() && !Parts.empty() && all_of(Parts, isOpen);
+  return !Parts.empty() && all_of(Parts, isOpen);
 }
 
 /// Returns whether Node had none.
@@ -333,12 +360,13 @@ void AST_Patcher::visitBehindLeft(BinaryNode *Node) {
     visit(Node->getRight());
   } else {
     visit(Node->getRight());
-    IsOpen = passesOpenParts(Node);
+    IsOpen = !Forced && passesOpenParts(Node);
     if (!IsOpen) {
       P = std::max({P, getPrecision(Node->getLeft()), getPrecision(Node->getRight())});
       setMissingPrecision(Node->getLeft(), P);
     }
-    setMissingPrecision(Node->getRight(), P);
+    if (!IsOpen || isIndex(Op))
+      setMissingPrecision(Node->getRight(), P);
     if (Forced) {
       Node->setLeft(raiseToHighp(Node->getLeft()));
       Node->setRight(raiseToHighp(Node->getRight()));
@@ -365,15 +393,15 @@ void AST_Patcher::visitUnary(UnaryNode *Node) {
   Operator Op = Node->getOp();
   bool Forced = isForced(Op);
   visit(Node->getOperand());
-  if (givesWholeWord(Op) && isOpen(Node->getOperand()))
+  if ((givesWholeWord(Op) || takesWholeWord(Op)) && isOpen(Node->getOperand()))
     setMissingPrecision(Node->getOperand(), EvpqHigh);
   unsigned P = Node->getNodePrecision();
-  if (!P && (Op == EOpConvFloatToInt || Op == EOpConvFloatToUint))
-    P = Node->getType().declaredPrecision;
   // The number of a truth value is the same with each precision.
   const bool IsTruth = isNumber(Node) && Node->getOperand()->getBasicType() == BasicType::Bool;
-  if (!P && (IsTruth || passesOpenParts(Node)))
+  if (!P && !Forced && (IsTruth || passesOpenParts(Node)))
     return takeMarks(*Node, *Node->getOperand());
+  if (!P && (Op == EOpConvFloatToInt || Op == EOpConvFloatToUint))
+    P = Node->getType().declaredPrecision;
   if (!P)
     P = getOwnOrDefaultPrecision(Node);
   if (Forced)
@@ -443,7 +471,7 @@ void AST_Patcher::visitAggregate(AggregateNode *Node) {
     CurrentEffect = OuterEffect;
     return;
   }
-  if (passesOpenParts(Node))
+  if (!isForced(Op) && passesOpenParts(Node))
     return;
   // Constants that lose nothing don't make a computation of floats highp.
   if (isForced(Op))

@@ -70,19 +70,21 @@ static const Value *getDivisor(const Value *Quotient) {
   return Divisor;
 }
 
-/// Is V divided by a variable that nobody has written on some way? The combiner computes what reads
-/// a PHI on each way.
+/// Is V divided by a variable that nobody has written on some way, or by what is computed of it? The
+/// combiner computes what reads a PHI on each way.
 static bool mayMissDivisor(const Value *V) {
-  constexpr unsigned MostPHIs = 16;
+  constexpr unsigned MostValues = 16;
   if (!isDivision(V))
     return false;
-  SmallSetVector<const Value *, MostPHIs> Seen;
+  SmallSetVector<const Value *, MostValues> Seen;
   Seen.insert(getDivisor(V));
-  for (unsigned I = 0; I != Seen.size() && I != MostPHIs; ++I) {
+  for (unsigned I = 0; I != Seen.size() && I != MostValues; ++I) {
     if (isa<UndefValue>(Seen[I]))
       return true;
-    if (auto *PHI = dyn_cast<PHINode>(Seen[I]))
-      Seen.insert(PHI->op_begin(), PHI->op_end());
+    auto *Computed = dyn_cast<Instruction>(Seen[I]);
+    if (Computed && (isa<PHINode, SelectInst>(Computed) || Computed->isCast() ||
+                     Computed->isBinaryOp() || Computed->isUnaryOp()))
+      Seen.insert(Computed->op_begin(), Computed->op_end());
   }
   return false;
 }
@@ -224,7 +226,7 @@ static bool thawValues(Function &F, bool ForCombiner) {
   for (Value *V : Frozen) {
     if (!V)
       continue;
-    Changed |= ForCombiner && settleDivisor(cast<FreezeInst>(V)->getOperand(0));
+    Changed |= settleDivisor(cast<FreezeInst>(V)->getOperand(0));
     Changed |= thawValue(*cast<Instruction>(V), ForCombiner);
   }
   return Changed;

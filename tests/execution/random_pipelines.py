@@ -11,6 +11,7 @@ script knows what comes out.
 
   ctest random_pipelines: ZGPU_EXEC 1 9
   ctest early_preambles: ZGPU_EXEC 100545 1    # only the first state has a preamble that runs before the waves
+  ctest kept_arrays: ZGPU_EXEC 940000183 1     # reads an element of a long array that is also kept across traces
 """
 import os
 import random

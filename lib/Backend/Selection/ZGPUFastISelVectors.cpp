@@ -133,11 +133,27 @@ static bool extractConstant(ZGPUFastISel &S, const Instruction &I, uint64_t Inde
   return Dst.isValid();
 }
 
-/// Makes the registers of a vector a group. Returns the size of the group that they are in.
+/// The registers of a vector are one group, with whatever they were grouped with.
+static void widenGroup(ZGPUFastISel &S, Register First, unsigned Count) {
+  Register Last = First + Count - 1, Start = First;
+  if (ZGPURI::isMustVecHint(S.getHintType(First)))
+    Start = First - ZGPURI::VecRegHint{S.getHintWord(First)}.VecHeadDistance();
+  if (ZGPURI::isMustVecHint(S.getHintType(Last)))
+    Last = Last + ZGPURI::VecRegHint{S.getHintWord(Last)}.VecTailDistance();
+  const unsigned Size = Last - Start + 1;
+  S.clearRegAllocationHintRange(Start, Size);
+  S.setVectorRegHints(Start, ZGPURI::RegMustVec, Size, 0);
+}
+
+/// Makes the registers of a vector a group. Returns how many registers the group has from First on.
 static unsigned groupVectorRegs(ZGPUFastISel &S, Register First, unsigned Count) {
   const unsigned HintType = S.getHintType(First);
-  if (ZGPURI::isMustVecHint(HintType))
-    return ZGPURI::VecRegHint{S.getHintWord(First)}.getNumRegs();
+  if (ZGPURI::isMustVecHint(HintType)) {
+    // The stores of a long vector have made a group of every four registers.
+    if (ZGPURI::VecRegHint{S.getHintWord(First)}.VecTailDistance() + 1 < Count)
+      widenGroup(S, First, Count);
+    return ZGPURI::VecRegHint{S.getHintWord(First)}.VecTailDistance() + 1;
+  }
   if (Count && !S.isAlreadyHinted(First))
     S.setVectorRegHints(First, ZGPURI::RegMustVec, Count, 0);
   return Count;
@@ -200,18 +216,6 @@ bool ZGPUFastISel::selectExtractElement(const Instruction &I) {
 //===----------------------------------------------------------------------===//
 // Replacing an element
 //===----------------------------------------------------------------------===//
-
-/// The registers of an insertion at run time are one group, with whatever they were grouped with.
-static void widenGroup(ZGPUFastISel &S, Register First, unsigned Count) {
-  Register Last = First + Count - 1, Start = First;
-  if (ZGPURI::isMustVecHint(S.getHintType(First)))
-    Start = First - ZGPURI::VecRegHint{S.getHintWord(First)}.VecHeadDistance();
-  if (ZGPURI::isMustVecHint(S.getHintType(Last)))
-    Last = Last + ZGPURI::VecRegHint{S.getHintWord(Last)}.VecTailDistance();
-  const unsigned Size = Last - Start + 1;
-  S.clearRegAllocationHintRange(Start, Size);
-  S.setVectorRegHints(Start, ZGPURI::RegMustVec, Size, 0);
-}
 
 bool ZGPUFastISel::selectInsertElement(const Instruction &I) {
   const Value *Vector = I.getOperand(0), *Scalar = I.getOperand(1);

@@ -154,6 +154,10 @@ Operand *Codegen::visitBuiltInCall(AggregateNode *Node) {
     return generateAddCarrySubBorrow(Builder, O[0], O[1], O[2], Op, ~0u, 1);
   case EOpUmulExtended:
   case EOpImulExtended:
+    // The product has 64 bits, however precise the factors are.
+    for (unsigned I : {0, 1})
+      if (O[I]->is16Bit())
+        O[I] = convertOperandWidth(Builder, O[I], E_WIDTH_SINGLE);
     generateMulExtended(Builder, O[0], O[1], O[2], O[3], Op, ~0u);
     return nullptr;
   case EOpDistance:

@@ -266,6 +266,7 @@ static void ZGPUEmitDP4AccUnsignedFallback(ZGPUFastISel &S, const DotProduct &P)
     return S.emitInst_rrr(ZGPU::UMAD16rrr, Full, A, B, High);
   };
   auto GetOddBytes = [&](Register Reg) {
+    S.moveToGPR(Reg, MVT::i32); // a constant can't stand there
     return S.emitInst_rrr(ZGPU::SHRM32irr, Full, Source::imm(8), Reg, Mask, 0);
   };
   Register EvenA = S.emitInst_rr(ZGPU::ANDrr, Full, P.A, Mask, 0);

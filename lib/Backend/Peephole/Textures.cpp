@@ -211,7 +211,7 @@ static void setNumbers(MachineInstr &MI, unsigned First, int64_t A, int64_t B) {
 
 bool packTextureOperands(Peephole &P, MachineInstr &MI) {
   constexpr uint64_t HasOffsets = 1 << 2, IsArray = 1 << 3, OtherLayout = 0x60,
-                     IsComparison = 1 << 11;
+                     OneCoordinate = 1 << 8 | 1 << 19, IsComparison = 1 << 11;
   const uint64_t Attributes = TEXInstrInfo::getSamplerAttrs(MI);
   if (!TEXInstrInfo::isBasicSample(MI) || Attributes & OtherLayout ||
       TEXInstrInfo::isCLP(Attributes) || TEXInstrInfo::getTypeFieldMid(MI) ||
@@ -232,8 +232,10 @@ bool packTextureOperands(Peephole &P, MachineInstr &MI) {
 
   const bool HasLevel =
       TEXInstrInfo::isSAML(MI) || (IsFetch && ZGPUInstrInfo::getISAOpcode(MI) == 1);
+  // With one coordinate, the word has a number in the second one's place.
   if (!HasLevel && IsFetch)
-    return !HasOffset && moveCoordsToSrc1(P, MI, 1) && Pack(FetchClass, LastCoordinates);
+    return !HasOffset && !(Attributes & OneCoordinate) && moveCoordsToSrc1(P, MI, 1) &&
+           Pack(FetchClass, LastCoordinates);
   if (!HasLevel) {
     if (!HasOffset)
       return moveCoordsToSrc1(P, MI, NumMoved) && Pack(OffsetClass, LastCoordinates);

@@ -339,6 +339,16 @@ private:
     return First == Loop.getHeader();
   }
 
+  /// Blocks that only jump are skipped when ends merge, so whoever leads to them comes from there.
+  static unsigned countWaysTo(const MachineBasicBlock &Header) {
+    unsigned NumWays = 0;
+    for (const MachineBasicBlock *From : Header.predecessors()) {
+      const bool OnlyJumps = From->succ_size() == 1 && From->getFirstTerminator() == From->begin();
+      NumWays += OnlyJumps ? From->pred_size() : 1;
+    }
+    return NumWays;
+  }
+
   /// With an instruction that no other end has.
   static void markWaysIntoLoops(MachineFunction &MF, MachineLoopInfo &Loops) {
     for (const MachineLoop *Loop : Loops.getBase().getLoopsInPreorder())
@@ -346,7 +356,7 @@ private:
         const MachineLoop *Outer = Loop->getParentLoop();
         // With one way in and one back, the merged block is just where rounds begin from now on.
         if (!Loop->contains(From) &&
-            (Loop->getHeader()->pred_size() > 2 || (Outer && beginsRound(*From, *Outer))))
+            (countWaysTo(*Loop->getHeader()) > 2 || (Outer && beginsRound(*From, *Outer))))
           BuildMI(*From, From->getFirstTerminator(), DebugLoc(),
                   MF.getSubtarget().getInstrInfo()->get(TargetOpcode::KILL));
       }

@@ -12,7 +12,7 @@ import random
 import random_shaders
 from random_shaders import name_type
 
-# All need more than 16 bits, or give numbers that do.
+# Some need more than 16 bits, and sums and products of the others do.
 NUMBERS = {'float': ['43758.5453', '0.1', '2.0', '-3.7', '1234.567', '300.25', '0.001', '1.0'],
            'int': ['70001', '-5', '2', '123457', '300', '1', '-40000'], 'uint': ['70001u', '5u', '2u', '123457u', '300u', '40000u']}
 TRUTHS = ['b', '!b', 'c', '(b && c)', '(b != c)']

@@ -130,19 +130,15 @@ static SmallVector<IntermNode *, 4> getPassedParts(IntermNode *Node) {
   return Parts;
 }
 
-static bool isNumber(TypedNode *Node) {
-  const unsigned Type = Node->getBasicType();
-  return Type == BasicType::Float || Type == BasicType::Int || Type == BasicType::UInt;
-}
-
 /// Is a node that was visited made of constants alone, whose precision is that of what it is for?
 static bool isOpen(IntermNode *Node) {
   TypedNode *Typed = Node ? Node->getAsTyped() : nullptr;
-  return Typed && !Typed->getNodePrecision() && !Typed->getAsSymbolNode() && isNumber(Typed);
+  return Typed && !Typed->getNodePrecision() && !Typed->getAsSymbolNode() &&
+         isNumber(Typed->getBasicType());
 }
 
 static bool passesOpenParts(TypedNode *Node) {
-  if (Node->getNodePrecision() || !isNumber(Node))
+  if (Node->getNodePrecision() || !isNumber(Node->getBasicType()))
     return false;
   const SmallVector<IntermNode *, 4> Parts = getPassedParts(Node);
   return !Parts.empty() && all_of(Parts, isOpen);
@@ -181,11 +177,6 @@ static unsigned getPrecision(IntermNode *Node) {
   TypedNode *Typed = Node->getAsTyped();
   return Typed && Typed->getType().basicType != BasicType::Bool ? Typed->getNodePrecision()
                                                                 : unsigned(EvpqUndefined);
-}
-
-static bool isInteger(TypedNode *Node) {
-  const unsigned Type = Node->getType().basicType;
-  return Type == BasicType::Int || Type == BasicType::UInt;
 }
 
 /// Is a number too large for 16 bits? Small floats only lose digits.
@@ -229,7 +220,7 @@ static bool isExactHalf(IntermNode *Node) {
 unsigned AST_Patcher::getOwnOrDefaultPrecision(TypedNode *Node) const {
   if (unsigned Own = Node->getNodePrecision())
     return Own;
-  return isInteger(Node) ? DefaultIntPrecision : DefaultPrecision;
+  return isInteger(Node->getBasicType()) ? DefaultIntPrecision : DefaultPrecision;
 }
 
 /// Evaluating a node evaluates its parts.
@@ -397,7 +388,8 @@ void AST_Patcher::visitUnary(UnaryNode *Node) {
     setMissingPrecision(Node->getOperand(), EvpqHigh);
   unsigned P = Node->getNodePrecision();
   // The number of a truth value is the same with each precision.
-  const bool IsTruth = isNumber(Node) && Node->getOperand()->getBasicType() == BasicType::Bool;
+  const bool IsTruth =
+      isNumber(Node->getBasicType()) && Node->getOperand()->getBasicType() == BasicType::Bool;
   if (!P && !Forced && (IsTruth || passesOpenParts(Node)))
     return takeMarks(*Node, *Node->getOperand());
   if (!P && (Op == EOpConvFloatToInt || Op == EOpConvFloatToUint))
@@ -552,11 +544,11 @@ void AST_Patcher::finishSelection(SelectionNode *Node) {
       takeMarks(*Node, *Value);
     }
   // Medium floats lose digits, but integers would lose their value.
-  const unsigned Least =
-      isInteger(Node) ? getOwnOrDefaultPrecision(Node) : Context.options.variablePrecision;
+  const unsigned Least = isInteger(Node->getBasicType()) ? getOwnOrDefaultPrecision(Node)
+                                                         : Context.options.variablePrecision;
   // A choice of constants has the precision of what it is for, as they have.
   if (P || !IsValue || Least == EvpqHigh) {
-    P = isInteger(Node) && P ? P : std::max(P, Least);
+    P = isInteger(Node->getBasicType()) && P ? P : std::max(P, Least);
     for (IntermNode *Value : Values)
       setMissingPrecision(Value, P);
     setMissingPrecision(Node, P);

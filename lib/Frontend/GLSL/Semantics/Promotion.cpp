@@ -13,8 +13,6 @@ using namespace llvm;
 
 namespace zcc {
 
-static bool isInteger(unsigned Type) { return Type == BasicType::Int || Type == BasicType::UInt; }
-static bool isNumber(unsigned Type) { return Type == BasicType::Float || isInteger(Type); }
 static bool isValue(unsigned Type) { return Type >= BasicType::Float && Type <= BasicType::UInt; }
 
 //===----------------------------------------------------------------------===//

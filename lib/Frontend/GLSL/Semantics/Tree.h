@@ -21,6 +21,10 @@
 
 namespace zcc {
 
+/// Of basic types.
+inline bool isInteger(unsigned Type) { return Type == BasicType::Int || Type == BasicType::UInt; }
+inline bool isNumber(unsigned Type) { return Type == BasicType::Float || isInteger(Type); }
+
 class AggregateNode;
 class BinaryNode;
 class BranchNode;

@@ -36,15 +36,6 @@ static TypedNode *getSubstitute(std::initializer_list<TypedNode *> Operands) {
 // Operators
 //===----------------------------------------------------------------------===//
 
-static bool isNumber(unsigned BasicType) {
-  return BasicType == BasicType::Float || BasicType == BasicType::Int ||
-         BasicType == BasicType::UInt;
-}
-
-static bool isInteger(unsigned BasicType) {
-  return BasicType == BasicType::Int || BasicType == BasicType::UInt;
-}
-
 /// A single value, not an array of them.
 static bool isSingleScalar(const TypedNode *Node) {
   return !Node->isArray() && !Node->isMatrix() && !Node->isVector();

@@ -258,7 +258,7 @@ public:
       return true;
     NumMarks = 0;
     keepFirstBlocks(getAnalysis<MachineLoopInfo>());
-    markWaysIntoLoops(MF, getAnalysis<MachineLoopInfo>());
+    markWaysIntoLoops(getAnalysis<MachineLoopInfo>());
     markSharedRegisters(MF, NumSharedWrites);
     markLargeJoins(MF);
     if (getTargetFeatures().getWorkarounds().PostSchedA0Workaround())
@@ -330,36 +330,13 @@ private:
           mark(*From, From->getFirstTerminator());
   }
 
-  /// Does a round of the loop begin with this block, or with blocks that only lead to it?
-  static bool beginsRound(const MachineBasicBlock &MBB, const MachineLoop &Loop) {
-    const MachineBasicBlock *First = &MBB;
-    while (First != Loop.getHeader() && First->pred_size() == 1 &&
-           (*First->pred_begin())->succ_size() == 1)
-      First = *First->pred_begin();
-    return First == Loop.getHeader();
-  }
-
-  /// Blocks that only jump are skipped when ends merge, so whoever leads to them comes from there.
-  static unsigned countWaysTo(const MachineBasicBlock &Header) {
-    unsigned NumWays = 0;
-    for (const MachineBasicBlock *From : Header.predecessors()) {
-      const bool OnlyJumps = From->succ_size() == 1 && From->getFirstTerminator() == From->begin();
-      NumWays += OnlyJumps ? From->pred_size() : 1;
-    }
-    return NumWays;
-  }
-
-  /// With an instruction that no other end has.
-  static void markWaysIntoLoops(MachineFunction &MF, MachineLoopInfo &Loops) {
+  /// Also of a loop with one way in and one back: when these ends merge, those of the blocks before
+  /// them are next, and then some fibers begin their rounds elsewhere.
+  void markWaysIntoLoops(MachineLoopInfo &Loops) {
     for (const MachineLoop *Loop : Loops.getBase().getLoopsInPreorder())
-      for (MachineBasicBlock *From : Loop->getHeader()->predecessors()) {
-        const MachineLoop *Outer = Loop->getParentLoop();
-        // With one way in and one back, the merged block is just where rounds begin from now on.
-        if (!Loop->contains(From) &&
-            (countWaysTo(*Loop->getHeader()) > 2 || (Outer && beginsRound(*From, *Outer))))
-          BuildMI(*From, From->getFirstTerminator(), DebugLoc(),
-                  MF.getSubtarget().getInstrInfo()->get(TargetOpcode::KILL));
-      }
+      for (MachineBasicBlock *From : Loop->getHeader()->predecessors())
+        if (!Loop->contains(From))
+          mark(*From, From->getFirstTerminator());
   }
 
   int64_t NumMarks = 0;
@@ -376,7 +353,7 @@ public:
     removeFlags(MF);
     for (MachineBasicBlock &MBB : MF)
       for (MachineInstr &MI : make_early_inc_range(MBB)) {
-        if (MI.isKill() && (!MI.getNumOperands() || MI.getOperand(0).isImm()))
+        if (MI.isKill() && MI.getOperand(0).isImm())
           MI.eraseFromParent();
         else if (namesResource(MI))
           checkResource(MF, MI);

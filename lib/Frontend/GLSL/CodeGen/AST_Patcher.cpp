@@ -137,8 +137,12 @@ static bool isOpen(IntermNode *Node) {
          isNumber(Typed->getBasicType());
 }
 
-static bool passesOpenParts(TypedNode *Node) {
-  if (Node->getNodePrecision() || !isNumber(Node->getBasicType()))
+/// Medium floats lose digits, but integers would lose their value: they only wait for the precision
+/// of what they are for when they have no better one by default.
+bool AST_Patcher::passesOpenParts(TypedNode *Node) const {
+  const unsigned Type = Node->getBasicType();
+  if (Node->getNodePrecision() || !isNumber(Type) ||
+      (isInteger(Type) && DefaultIntPrecision == EvpqHigh))
     return false;
   const SmallVector<IntermNode *, 4> Parts = getPassedParts(Node);
   return !Parts.empty() && all_of(Parts, isOpen);
@@ -155,19 +159,24 @@ static bool setOwnPrecision(IntermNode *Node, unsigned Precision) {
   return true;
 }
 
+/// A row of operators can be longer than the stack is deep.
 static void setMissingPrecision(IntermNode *Node, unsigned Precision) {
-  if (setOwnPrecision(Node, Precision))
-    for (IntermNode *Part : getPassedParts(Node))
-      setMissingPrecision(Part, Precision);
+  SmallVector<IntermNode *, 16> Rest{Node};
+  while (!Rest.empty()) {
+    IntermNode *Next = Rest.pop_back_val();
+    if (setOwnPrecision(Next, Precision))
+      append_range(Rest, getPassedParts(Next));
+  }
 }
 
 /// For a node that isn't visited yet. Other parts than choices learn it when they are.
 static void announcePrecision(IntermNode *Node, unsigned Precision) {
-  if (!setOwnPrecision(Node, Precision))
-    return;
-  if (SelectionNode *Choice = Node->getAsSelectionNode()) {
-    announcePrecision(Choice->getTrueBlock(), Precision);
-    announcePrecision(Choice->getFalseBlock(), Precision);
+  SmallVector<IntermNode *, 16> Rest{Node};
+  while (!Rest.empty()) {
+    IntermNode *Next = Rest.pop_back_val();
+    SelectionNode *Choice = setOwnPrecision(Next, Precision) ? Next->getAsSelectionNode() : nullptr;
+    if (Choice)
+      Rest.append({Choice->getTrueBlock(), Choice->getFalseBlock()});
   }
 }
 
@@ -384,7 +393,12 @@ void AST_Patcher::visitUnary(UnaryNode *Node) {
   Operator Op = Node->getOp();
   bool Forced = isForced(Op);
   visit(Node->getOperand());
-  if ((givesWholeWord(Op) || takesWholeWord(Op)) && isOpen(Node->getOperand()))
+  // What an int is for says nothing about the float that it is made of.
+  const bool ChangesKind =
+      isInteger(Node->getBasicType()) != isInteger(Node->getOperand()->getBasicType());
+  const bool NeedsHigh = givesWholeWord(Op) || takesWholeWord(Op) ||
+                         (ChangesKind && getOwnOrDefaultPrecision(Node->getOperand()) == EvpqHigh);
+  if (NeedsHigh && isOpen(Node->getOperand()))
     setMissingPrecision(Node->getOperand(), EvpqHigh);
   unsigned P = Node->getNodePrecision();
   // The number of a truth value is the same with each precision.

@@ -52,6 +52,7 @@ private:
   bool isKnown(Operator Op) const { return Functions.count(Op); }
   bool isForced(Operator Op) const;
   unsigned getOwnOrDefaultPrecision(TypedNode *Node) const;
+  bool passesOpenParts(TypedNode *Node) const;
 
   ParseContext &Context;
   unsigned DefaultPrecision, DefaultIntPrecision;

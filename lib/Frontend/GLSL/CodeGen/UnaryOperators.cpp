@@ -65,17 +65,18 @@ Operand *Codegen::visitUnary(UnaryNode *Node) {
     Result->set(OperandFlag::Uint, IsUnsigned);
     return Result;
   }
-  case EOpConvIntToUint:
-    // A uint is widened with zeros, so a negative number needs all its bits before.
-    if (Node->getNodePrecision() == EvpqHigh && X->getWidth() == E_WIDTH_HALF)
-      X = convertOperandWidth(Builder, X, E_WIDTH_SINGLE);
-    LLVM_FALLTHROUGH;
-  case EOpConvBoolToFloat:
   case EOpConvIntToFloat:
   case EOpConvFloatToInt:
   case EOpConvUintToFloat:
   case EOpConvFloatToUint:
+  case EOpConvIntToUint:
   case EOpConvUintToInt:
+    // The result is as wide as X, and 16 bits have no uint for -1, no int for 40000 and no float
+    // for 30001.
+    if (Node->getNodePrecision() == EvpqHigh && X->getWidth() == E_WIDTH_HALF)
+      X = convertOperandWidth(Builder, X, E_WIDTH_SINGLE);
+    LLVM_FALLTHROUGH;
+  case EOpConvBoolToFloat:
     return generateConversionWithPrecision(Builder, X, Op, Node->getNodePrecision() != EvpqHigh);
   case EOpConvToHighp:
     return convertOperandWidth(Builder, X, E_WIDTH_SINGLE);

@@ -92,6 +92,7 @@ public:
     SmallVector<Instruction *, 32> Readers;
     bool Changed = false;
     auto Fold = [&](Instruction &I) {
+      Changed |= defineOperands(I);
       if (I.use_empty())
         return;
       Value *Value = foldMissingElement(I);
@@ -106,7 +107,6 @@ public:
     };
     for (Instruction &I : instructions(F)) {
       allowSpecialValues(I);
-      Changed |= defineOperands(I);
       Fold(I);
     }
     while (!Readers.empty())

@@ -7,7 +7,8 @@
 // the loop passes. The back end takes the masks away.
 //
 // A variable that nobody has written holds some number, too, here 0. To LLVM all that reads it is
-// undefined: a comparison, then the branch on that, and in the end what the shader writes.
+// undefined: a comparison, then the branch on that, and in the end what the shader writes. As an
+// index such a variable chooses the first element, for the same reason.
 //
 // The same walk freezes other results of that kind; see FrozenValues.cpp.
 //
@@ -58,14 +59,25 @@ static Constant *getNumber(const Use &Operand) {
                                                          : Constant::getNullValue(Scalar);
 }
 
+/// The operands that have to be numbers. Others only hand on what they are given.
+static MutableArrayRef<Use> getNumbers(Instruction &I) {
+  MutableArrayRef<Use> Operands(I.op_begin(), I.op_end());
+  if (computesNumber(I) || isa<BranchInst, SwitchInst>(I))
+    return Operands;
+  if (isa<SelectInst>(I)) // of two arms one stands for the other
+    return Operands.take_front(1);
+  if (isa<ExtractElementInst, InsertElementInst>(I)) // the index
+    return Operands.take_back(1);
+  if (isa<GetElementPtrInst>(I))
+    return Operands.drop_front(1);
+  return {};
+}
+
 bool defineOperands(Instruction &I) {
-  if (!computesNumber(I) && !isa<BranchInst, SwitchInst, SelectInst>(I))
-    return false;
   bool Changed = false;
-  for (Use &Operand : I.operands()) {
+  for (Use &Operand : getNumbers(I)) {
     auto *Known = dyn_cast<Constant>(Operand);
-    if (!Known || !(isa<UndefValue>(Known) || Known->containsUndefOrPoisonElement()) ||
-        (isa<SelectInst>(I) && Operand.getOperandNo() != 0)) // the other arm stands for it
+    if (!Known || !(isa<UndefValue>(Known) || Known->containsUndefOrPoisonElement()))
       continue;
     Operand.set(fillUndefined(*Known, *getNumber(Operand)));
     Changed = true;

@@ -69,7 +69,8 @@ llvm::FunctionPass *createThawValuesPass(bool ForCombiner = false);
 bool limitShiftDistance(llvm::Instruction &I);
 /// Known with Number in the place of what is undefined; for vectors that of an element.
 llvm::Constant *fillUndefined(llvm::Constant &Known, llvm::Constant &Number);
-/// Undefined operands of I become numbers when it computes something of them or branches.
+/// Undefined operands of I become numbers when it computes something of them, branches or chooses
+/// an element.
 bool defineOperands(llvm::Instruction &I);
 /// Simple, which LLVM has found to be the same as I or null. What it calls undefined is 0.
 llvm::Value *defineResult(const llvm::Instruction &I, llvm::Value *Simple);

@@ -26,3 +26,16 @@ define <2 x float> @unwritten(<2 x float> %x) {
   %r = fadd <2 x float> <float undef, float 1.0>, %a
   ret <2 x float> %r
 }
+
+; An index is a number, and not the element that is written.
+; CHECK-LABEL: @unwrittenIndices
+; CHECK-NEXT: %a = extractelement <2 x i32> %v, i32 0
+; CHECK-NEXT: %b = insertelement <2 x i32> %v, i32 undef, i32 0
+; CHECK-NEXT: getelementptr [2 x i32], [2 x i32]* %p, i32 0, i32 0
+define <2 x i32> @unwrittenIndices(<2 x i32> %v, [2 x i32]* %p) {
+  %a = extractelement <2 x i32> %v, i32 undef
+  %b = insertelement <2 x i32> %v, i32 undef, i32 undef
+  %c = getelementptr [2 x i32], [2 x i32]* %p, i32 0, i32 undef
+  store i32 %a, i32* %c
+  ret <2 x i32> %b
+}

@@ -1,6 +1,7 @@
 #!/usr/bin/env python3
-"""Writes compute shaders that calculate with numbers in the text and with truth values alone. These have no precision of their
-own, but that of what the result is for. So for something highp, they must give the same below a default of mediump as below highp.
+"""Writes compute shaders that calculate with numbers in the text and with truth values. These have no precision of their own,
+but that of what the result is for, or else the default. Some numbers come from medium variables of another kind. What is highp
+by these rules must be the same below all defaults.
 
   random_numbers.py 17             prints the shader of seed 17
   random_numbers.py --run 1 200 [PROCESSES]    runs these seeds, with options of the driver by chance; prints those that fail
@@ -15,66 +16,127 @@ from random_shaders import name_type
 # Some need more than 16 bits, and sums and products of the others do.
 NUMBERS = {'float': ['43758.5453', '0.1', '2.0', '-3.7', '1234.567', '300.25', '0.001', '1.0'],
            'int': ['70001', '-5', '2', '123457', '300', '1', '-40000'], 'uint': ['70001u', '5u', '2u', '123457u', '300u', '40000u']}
+# 16 bits hold these, but not what they give together. A larger one makes all around it highp.
+SMALL = {'float': ['300.25', '2.0', '-3.7', '1234.567', '0.1', '20001.0'], 'int': ['300', '181', '-5', '2', '20011', '-301'],
+         'uint': ['300u', '255u', '2u', '40001u', '5u']}
 TRUTHS = ['b', '!b', 'c', '(b && c)', '(b != c)']
 ANY = ['({} + {})', '({} - {})', '({} * {})', '(- {})', 'max({}, {})', 'min({}, {})', 'clamp({}, {}, {})']
 FORMS = {'float': ANY + ['abs({})', 'floor({})', 'mix({}, {}, {})', 'fract({})', 'sqrt(abs({}))', 'step({}, {})'],
          'int': ANY + ['({} & {})', '({} | {})', '({} ^ {})', '({} >> 1)', '(~{})'],
          'uint': ANY + ['({} & {})', '({} | {})', '({} ^ {})', '({} >> 1)', '(~{})']}
 # From another kind of number, all of whose bits may count.
-CONVERSIONS = {'float': ['float({int})', 'float({uint})', 'uintBitsToFloat(floatBitsToUint({float}))', 'dot({float}, {float})'],
-               'int': ['int({float})', 'int({uint})', 'floatBitsToInt({float})'], 'uint': ['uint({int})', 'floatBitsToUint({float})']}
+CONVERSIONS = {'float': ['{type}({int})', '{type}({uint})', '{type}(dot({float}, {float}))',
+                         'uintBitsToFloat(floatBitsToUint({float}))'],
+               'int': ['{type}({float})', '{type}({uint})', 'floatBitsToInt({float})'],
+               'uint': ['{type}({int})', 'floatBitsToUint({float})']}
+# Of variables that are medium in one half of the shader. 16 bits hold them, but not as another kind of number.
+VARIABLES = {'float': [40000.0, 65504.0, 33024.0, 2.5], 'int': [30001, -5, -32767, 20003],
+             'uint': [40001, 65533, 32768, 4099]}
 # What the result is for: what stands outside, and what sets `x`.
 USES = [('', 'highp {type} y = {value}; x = y;'), ('', 'x = {value};'), ('', 'x = {one} * {value};'), ('', 'x = {value} * {one};'),
         ('', 'x = {type}({one}); x += {value};'), ('', 'highp {type} y[2] = {type}[2]({value}, {value}); x = y[int(one)];'),
         ('struct S_{i} {{ highp {type} a; }};', 'S_{i} s = S_{i}({value}); x = s.a;'),
         ('highp {type} f_{i}(highp {type} p) {{ return p * {one}; }}', 'x = f_{i}({value});'),
         ('highp {type} f_{i}() {{ return {value}; }}', 'x = f_{i}();')]
+# Here nothing but the default says how precise the first element is.
+CONDITIONS = ['x = {type}({first} > {limit} ? 3 : 5);', 'if ({first} < {limit}) x = {type}(3);',
+              'x = {type}({first} == {kind}({limit}));', 'bool y = {limit} >= {first}; x = {type}(y);',
+              'x = {type}(1); while ({first} > {limit} && x{x} < {kind}(3)) ++x;']
+PLACE = '{first} >> 15 & {kind}(3)'
+PLACES = ['const highp {kind} y[4] = {kind}[4]({kind}(7), {kind}(70001), {kind}(5), {kind}(3)); x = {type}(y[PLACE]);',
+          'highp vec4 y = vec4(1.0, 2.0, 4.0, 8.0); x = {type}(y[PLACE]);',
+          'switch (PLACE) {{ case {kind}(0): x = {type}(3); break; case {kind}(1): x = {type}(5); }}',
+          'for ({kind} y = {kind}(0); y < (PLACE); ++y) x += {type}(3);',
+          'x = {type}(float({first}) * 0.25);', 'highp float y = float({first}); x = {type}(y * 0.25);']
 COUNT = 8
 
 
 class Shader:
     def __init__(self, seed):
         self.random = random.Random(seed)
+        # Below what the other half stands
+        self.float, self.int = self.random.choice([('mediump', 'mediump'), ('mediump', 'highp'), ('highp', 'mediump')])
+        self.precise = [kind for kind in NUMBERS if (self.float if kind == 'float' else self.int) == 'highp']
 
-    def write_value(self, kind, size, depth):
-        choice, truth = self.random.random(), self.random.choice(TRUTHS)
+    def choose_variable(self, kind):
+        return f'own_{self.random.choice([other for other in VARIABLES if other != kind])}'
+
+    def write_conversion(self, kind, size):
+        """From variables of other kinds, and nothing else."""
+        if self.random.random() < .3:
+            return f'({self.random.choice(TRUTHS)} ? {self.write_conversion(kind, size)} : {self.write_conversion(kind, size)})'
+        parts = [self.choose_variable(kind) for _ in range(self.random.choice([1, size]))]
+        return f'{name_type(kind, size)}({", ".join(parts)})'
+
+    def write_value(self, kind, size, depth, sources):
+        """`sources` are the kinds of numbers that it may be made of."""
+        choice, truth, type_ = self.random.random(), self.random.choice(TRUTHS), name_type(kind, size)
+        if kind in self.precise and self.random.random() < .1:
+            return self.write_conversion(kind, size)
         if size > 1 and (not depth or choice < .2):
-            parts = [self.write_value(kind, 1, max(depth - 1, 0)) for _ in range(self.random.choice([1, size]))]
-            return f'{name_type(kind, size)}({", ".join(parts)})'
+            kinds = [other for other in sources if (kind, other) != ('uint', 'float')]
+            parts = [self.write_value(self.random.choice([kind, kind, *kinds]), 1, max(depth - 1, 0), sources)
+                     for _ in range(self.random.choice([1, size]))]
+            return f'{type_}({", ".join(parts)})'
         if not depth:
-            return self.random.choice(NUMBERS[kind]) if choice < .7 else f'{kind}({truth})'
+            return self.random.choice(self.numbers[kind]) if choice < .7 else f'{kind}({truth})'
         if choice < .4:
-            return f'({truth} ? {self.write_value(kind, size, depth - 1)} : {self.write_value(kind, size, depth - 1)})'
+            values = [self.write_value(kind, size, depth - 1, sources) for _ in range(2)]
+            return f'({truth} ? {values[0]} : {values[1]})'
         if size == 1 and choice < .5:
             longer = self.random.randint(2, 4)
-            return f'{self.write_value(kind, longer, depth - 1)}.{self.random.choice("xyzw"[:longer])}'
-        if size == 1 and choice < .65:
-            return self.random.choice(CONVERSIONS[kind]).format(**{k: self.write_value(k, 1, depth - 1) for k in NUMBERS})
+            return f'{self.write_value(kind, longer, depth - 1, sources)}.{self.random.choice("xyzw"[:longer])}'
+        if choice < .65:
+            forms = [form for form in CONVERSIONS[kind] if all(k in sources or f'{{{k}}}' not in form for k in NUMBERS)]
+            if forms:
+                values = {k: self.write_value(k, size, depth - 1, sources) for k in sources}
+                return self.random.choice(forms).format(type=type_, **values)
         form = self.random.choice(FORMS[kind])
-        return form.format(*(self.write_value(kind, size, depth - 1) for _ in range(form.count('{}'))))
+        return form.format(*(self.write_value(kind, size, depth - 1, sources) for _ in range(form.count('{}'))))
+
+    def choose_use(self, kind, size):
+        """A value, and what it is for."""
+        self.numbers = self.random.choice([NUMBERS, SMALL])
+        if kind in self.precise and self.random.random() < .4:
+            uses = CONDITIONS if kind == 'float' else CONDITIONS + PLACES
+            return self.write_value(kind, size, self.random.randint(1, 3), self.precise), ('', self.random.choice(uses))
+        if self.random.random() < .1:
+            return self.write_conversion(kind, size), self.random.choice(USES[:2])
+        return self.write_value(kind, size, self.random.randint(1, 3), list(NUMBERS)), self.random.choice(USES)
 
     def write(self):
         globals_, bodies, checks = {'highp': '', 'mediump': ''}, {'highp': '', 'mediump': ''}, ''
         for i in range(COUNT):
             kind, size = self.random.choice(['float', 'float', 'int', 'uint']), self.random.choice([1, 1, 2, 3])
             type_, one = name_type(kind, size), 'one' if kind == 'float' else f'{kind}(one)'
-            value, forms = self.write_value(kind, size, self.random.randint(1, 3)), self.random.choice(USES)
+            (value, (outside, use)), limit = self.choose_use(kind, size), self.random.choice(NUMBERS[kind])
             for precision in bodies:
-                name = f'{precision}{i}'
-                outside, use = (form.format(type=type_, one=one, value=value, i=name) for form in forms)
-                globals_[precision] += f'highp {type_} {name};\n{outside}\n'
-                bodies[precision] += f'  {{ highp {type_} x; {use} {name} = x; }}\n'
+                name, own = f'{precision}{i}', value.replace('own_', f'{precision}_')
+                words = {'type': type_, 'kind': kind, 'one': one, 'value': own, 'i': name, 'limit': limit,
+                         'x': '.x' * (size > 1), 'first': own + '.x' * (size > 1)}
+                globals_[precision] += f'highp {type_} {name};\n{outside.format(**words)}\n'
+                text = use.replace('PLACE', PLACE).format(**words)
+                bodies[precision] += f'  {{ highp {type_} x = {type_}(0); {text} {name} = x; }}\n'
             for part in ([''] if size == 1 else ['.x', '.y', '.z'][:size]):
                 high, medium = f'highp{i}{part}', f'mediump{i}{part}'
                 differs = f'abs({high} - {medium}) > abs({high}) * 0.00002' if kind == 'float' else f'{high} != {medium}'
                 checks += f'  if ({differs}) ++wrong[{i}];\n'
-        halves = ''.join(f'precision {precision} float;\nprecision {precision} int;\n{globals_[precision]}'
-                         f'void compute_{precision}() {{\n{bodies[precision]}}}\n' for precision in bodies)
+        defaults = {'highp': ('highp', 'highp'), 'mediump': (self.float, self.int)}
+        halves = ''.join('precision {} float;\nprecision {} int;\n'.format(*defaults[precision]) +
+                         f'{globals_[precision]}void compute_{precision}() {{\n{bodies[precision]}}}\n' for precision in bodies)
+        tests = uniforms = starts = ''
+        for kind, values in VARIABLES.items():
+            tests += f'// uniform any_{kind} {"f32" if kind == "float" else "i32"} {self.random.choice(values)}\n'
+            uniforms += f'uniform highp {kind} any_{kind};\n'
+            for precision in bodies:
+                uniforms += f'{precision} {kind} {precision}_{kind};\n'
+                starts += f'  {precision}_{kind} = any_{kind};\n'
         return (f'#version 310 es\n// uniform b i32 {self.random.randrange(2)}\n// uniform c i32 {self.random.randrange(2)}\n'
-                f'// uniform one f32 1\n// buffer Wrong i32 {COUNT} * 0\n// result Wrong i32 {COUNT} * 0\nprecision highp float;\n'
+                f'// uniform one f32 1\n{tests}// buffer Wrong i32 {COUNT} * 0\n// result Wrong i32 {COUNT} * 0\n'
+                'precision highp float;\n'
                 f'layout(local_size_x = 1) in;\nlayout(std430, binding = 0) buffer Wrong {{ int wrong[{COUNT}]; }};\n'
-                f'uniform bool b, c;\nuniform highp float one;\n{halves}void main() {{\n'
-                f'  compute_highp();\n  compute_mediump();\n{checks}}}\n')
+                f'uniform bool b, c;\nuniform highp float one;\n{uniforms}{halves}void main() {{\n'
+                f'{starts}  compute_highp();\n  compute_mediump();\n{checks}}}\n')
 
 
 if __name__ == '__main__':

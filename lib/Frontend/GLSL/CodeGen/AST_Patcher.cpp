@@ -95,14 +95,18 @@ static bool takesWholeWord(Operator Op) {
          (Op >= EOpPackSnorm2x16 && Op <= EOpUnpackUnorm4x8);
 }
 
+static bool convertsNumber(Operator Op) {
+  return Op >= EOpConvIntToFloat && Op <= EOpConvUintToInt;
+}
+
+static bool isConstructor(Operator Op) { return Op >= EOpConstructInt && Op <= EOpConstructMat4x4; }
+
 /// Computes with the precision of its operands.
 static bool isArithmetic(Operator Op) {
-  return Op == EOpNegative || Op == EOpBitwiseNot ||
-         (Op >= EOpConvIntToFloat && Op <= EOpConvUintToInt) ||
+  return Op == EOpNegative || Op == EOpBitwiseNot || convertsNumber(Op) || isConstructor(Op) ||
          (Op >= EOpAdd && Op <= EOpExclusiveOr) || Op == EOpIntMod ||
          (Op >= EOpVectorTimesScalar && Op <= EOpMatrixTimesScalar) || Op == EOpMatrixTimesMatrix ||
-         (Op >= EOpRadians && Op <= EOpInverse && !takesWholeWord(Op)) ||
-         (Op >= EOpConstructInt && Op <= EOpConstructMat4x4);
+         (Op >= EOpRadians && Op <= EOpInverse && !takesWholeWord(Op));
 }
 
 /// The parts whose precision a node has. What it picks them by isn't among them.
@@ -169,14 +173,25 @@ static void setMissingPrecision(IntermNode *Node, unsigned Precision) {
   }
 }
 
-/// For a node that isn't visited yet. Other parts than choices learn it when they are.
+/// `vec2(i)` converts like `float(i)`.
+static bool isConversion(IntermNode *Node) {
+  UnaryNode *Unary = Node->getAsUnaryNode();
+  AggregateNode *List = Node->getAsAggregate();
+  return (Unary && convertsNumber(Unary->getOp())) || (List && isConstructor(List->getOp()));
+}
+
+/// For a node that isn't visited yet. Other parts than choices and conversions learn it when they
+/// are.
 static void announcePrecision(IntermNode *Node, unsigned Precision) {
   SmallVector<IntermNode *, 16> Rest{Node};
   while (!Rest.empty()) {
     IntermNode *Next = Rest.pop_back_val();
-    SelectionNode *Choice = setOwnPrecision(Next, Precision) ? Next->getAsSelectionNode() : nullptr;
-    if (Choice)
+    if (!setOwnPrecision(Next, Precision))
+      continue;
+    if (SelectionNode *Choice = Next->getAsSelectionNode())
       Rest.append({Choice->getTrueBlock(), Choice->getFalseBlock()});
+    else if (AggregateNode *List = Next->getAsAggregate(); List && isConstructor(List->getOp()))
+      copy_if(List->getSequence(), std::back_inserter(Rest), isConversion);
   }
 }
 

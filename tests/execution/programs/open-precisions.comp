@@ -5,14 +5,14 @@
 // uniform i i32 30001
 // uniform u i32 40001
 // uniform f f32 40000
-// buffer R i32 17 * 0
-// result R i32 1 4 20001 20001 20001 30001 40001 40000 40001 30001 40001 30001 40000 40001 -30001 30001 50001
+// buffer R i32 18 * 0
+// result R i32 1 4 20001 20001 20001 30001 40001 40000 40001 30001 40001 30001 40000 40001 -30001 30001 50001 1
 layout(local_size_x = 1) in;
 uniform bool b;
 uniform highp int i;
 uniform highp uint u;
 uniform highp float f;
-layout(std430, binding = 1) buffer R { highp int r[17]; };
+layout(std430, binding = 1) buffer R { highp int r[18]; };
 mediump int i16;
 mediump uint u16;
 mediump float f16;
@@ -32,6 +32,8 @@ int choose(bool b) { return int(b ? 20001.0 : 2.0); }
 void convertFloats() {
   int first = int(b ? 20001.0 : 2.0), second = int(float(b) * 20.001 * 1000.0 + 0.1);
   r[2] = first; r[3] = second; r[4] = choose(b);
+  bool isNothing = (b ? 20001.0 : 2.0) * (b ? 20001.0 : 2.0) * float(!b) < 2.0;
+  r[17] = int(isNothing);
   vec2 both = b ? vec2(i16, u16) : vec2(1.0);
   r[5] = int(both.x); r[6] = int(both.y);
 }

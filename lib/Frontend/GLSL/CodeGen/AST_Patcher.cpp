@@ -371,8 +371,11 @@ void AST_Patcher::visitBehindLeft(BinaryNode *Node) {
     // The value is computed with the precision of what it is for.
     P = std::max(P, getPrecision(Node->getLeft()));
     setMissingPrecision(Node->getLeft(), P);
-    announcePrecision(Node->getRight(), P);
+    // What a truth value is for says nothing about the numbers that were compared.
+    if (Node->getBasicType() != BasicType::Bool)
+      announcePrecision(Node->getRight(), P);
     visit(Node->getRight());
+    setMissingPrecision(Node->getRight(), P);
   } else {
     visit(Node->getRight());
     IsOpen = !Forced && passesOpenParts(Node);

@@ -49,6 +49,9 @@ class Program(random_subgroups.Program):
             return meeting(self, r.randrange(VALUES), r.randrange(VALUES), r.randint(1, 3))
         return Lock(self) if form < .75 or not self.depth else FlagLoop(self)
 
+    def choose_meeting(self):
+        return super().choose_meeting() if self.language == 'spirv' else [('step', self.choose_step())]
+
     def choose_body(self, size, depth, in_loop):
         around, self.depth = self.depth, depth
         body = super().choose_body(size, depth, in_loop)
@@ -362,7 +365,7 @@ def get_text(body):
             to, how, a, b = what
             lines.append(f'v{to} = {get_value(a)} {"+-*^&"[how]} {get_value(b)};')
         elif form == 'note':
-            lines.append(f'results[lane * ROW + {what[0]}u] = v{what[1]};')
+            lines.append(f'results[lane * ROW + {what[0]}u] = {get_value(what[1])};')
         elif form == 'step':
             lines.append(what[0].get_text())
         elif form == 'if':
@@ -372,6 +375,10 @@ def get_text(body):
         elif form == 'loop':
             lines.append(f'for (uint i{what[0]} = 0u, n{what[0]} = v{what[1]} & 3u; i{what[0]} <= n{what[0]}; ++i{what[0]}) '
                          f'{{ {get_text(what[2])} }}')
+        elif form == 'while':
+            counter = f'again[{what[0]}]'
+            lines.append(f'while (true) {{ {get_text(what[1])} if (({counter} & 3u) == 0u) break; '
+                         f'++{counter}; {get_text(what[2])} }} {counter} += 2u;')
         elif form == 'switch':
             value, cases = what
             names = [*(f'case {n}u' for n in range(len(cases) - 1)), 'default']
@@ -401,10 +408,11 @@ layout(std430, binding = 1) buffer Results {{ uint results[]; }};
 layout(std430, binding = 2) coherent buffer Sums {{ uint sums[]; }};
 layout(std430, binding = 3) coherent buffer Locks {{ uint lock[]; }};
 const uint ROW = {program.notes + VALUES}u;
-uint lane, {', '.join(f'v{n}' for n in range(VALUES))};
+uint lane, {', '.join(f'v{n}' for n in range(VALUES))}, again[{program.whiles + 1}];
 {functions}void main() {{
 {start}
 {' '.join(f'v{n} = given[lane * {VALUES}u + {n}u];' for n in range(VALUES))}
+{' '.join(f'again[{n}] = v{n % VALUES};' for n in range(program.whiles))}
 {get_text(program.body)}
 {' '.join(f'results[lane * ROW + {program.notes + n}u] = v{n};' for n in range(VALUES))}
 }}
@@ -416,7 +424,7 @@ uint lane, {', '.join(f'v{n}' for n in range(VALUES))};
 C_HEAD = f'''typedef unsigned uint;
 typedef volatile __global uint *Buffer;
 typedef volatile __local uint *Shared;
-struct State {{ uint lane, {', '.join(f'v{n}' for n in range(VALUES))}; Buffer results, sums, lock; Shared handed, own; }};
+struct State {{ uint lane, {', '.join(f'v{n}' for n in range(VALUES))}, again[WHILES]; Buffer results, sums, lock; Shared handed, own; }};
 void size(int, int, int) __asm__("llvm.opencl.reqd.work.group.size");
 uint local_id(int) __asm__("llvm.opencl.get.local.id");
 void wait(int) __attribute__((convergent)) __asm__("llvm.tessaly.barrier");
@@ -427,7 +435,7 @@ void wait(int) __attribute__((convergent)) __asm__("llvm.tessaly.barrier");
 #define atomicExchange(x, y) __sync_lock_test_and_set(&(x), y)
 #define atomicCompSwap(x, a, b) __sync_val_compare_and_swap(&(x), a, b)
 '''
-C_NAMES = ['lane', 'results', 'sums', 'lock', 'handed', 'own', *(f'v{n}' for n in range(VALUES))]
+C_NAMES = ['lane', 'again', 'results', 'sums', 'lock', 'handed', 'own', *(f'v{n}' for n in range(VALUES))]
 MODULE_HEAD = '''
 target datalayout = "e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-n8:16:32-v96:32:32-v64:64:64"
 target triple = "q100v1-mobile-win32"
@@ -440,7 +448,8 @@ def get_kernel(program):
     functions = ''.join(f'void f{n}(struct State *state) {{\n{get_text(body)}\n}}\n#define f{n}() f{n}(state)\n'
                         for n, body in enumerate(program.functions))
     ends = ''.join(f'#undef {name}\n' for name in C_NAMES)
-    return f'''{C_HEAD}#define ROW {program.notes + VALUES}u
+    return f'''#define WHILES {program.whiles + 1}
+{C_HEAD}#define ROW {program.notes + VALUES}u
 {names}{functions}{ends}
 __kernel void k(__global const uint *given, Buffer results, Buffer sums, Buffer lock) {{
 size({program.lanes}, 1, 1);
@@ -450,6 +459,7 @@ struct State *state = &all;
 {names}for (int i = 0; i < {3 * LOCKS}; ++i) own[i] = 0u;
 barrier();
 {' '.join(f'v{n} = given[lane * {VALUES}u + {n}u];' for n in range(VALUES))}
+{' '.join(f'again[{n}] = v{n % VALUES};' for n in range(program.whiles))}
 {get_text(program.body)}
 {' '.join(f'results[lane * ROW + {program.notes + n}u] = v{n};' for n in range(VALUES))}
 }}

@@ -35,6 +35,7 @@ TABLE, OWN_WORDS = 64, 4
 
 class Program(random_subgroups.Program):
     """Expressions are pairs: one function writes them and returns the id, the other gives the components."""
+    REPEATS = [0]
     WORDS, LENGTHS = [10, 30, 60, 100, 160], [2, 4, 8, 16]  # of all variables together, of arrays
 
     def __init__(self, seed):

@@ -1,6 +1,7 @@
 #!/usr/bin/env python3
 """Writes SPIR-V compute shaders whose invocations exchange values in branches, in loops that they leave in different
 rounds, in functions and behind returns, together with what they must compute: whoever takes the same way, takes part.
+Most programs do the same work in many places: in front of loops, at the ends of their rounds and of branches, before they leave.
 
   random_subgroups.py FOLDER 1 200              writes the modules of these seeds with their tests
   random_subgroups.py --run 1 200 [PROCESSES]   runs them; prints those that fail
@@ -33,6 +34,7 @@ EQUAL, LESS = 170, 176
 class Program:
     """Statements are tuples: a name, and what it needs."""
     steps = 0  # how many of them a subclass chooses
+    REPEATS = [0, .9, .9]  # how many of a program's bodies end with the same work
 
     def __init__(self, seed):
         r = self.r = random.Random(seed)
@@ -41,9 +43,36 @@ class Program:
         self.inputs = [[r.choice([r.randrange(8), r.randrange(100), r.getrandbits(32)]) for _ in range(VALUES)]
                        for _ in range(self.lanes)]
         self.functions = []  # each may call those before it
+        self.whiles = 0  # loops that count on where they were left
+        self.repeats = random.Random(f'repeats of {seed}').choice(self.REPEATS)
+        self.changing = 2 if self.repeats else VALUES
+        self.choose_common()
         for _ in range(r.choice([0, 0, 1, 2])):
             self.functions.append(self.choose_body(5, 2, False))
-        self.body = self.choose_body(r.choice([6, 12]), 3, False)
+        self.choose_common()
+        self.body = self.choose_body(4 if self.repeats else r.choice([6, 12]), 3, False)
+
+    def choose_common(self):
+        """Mostly stores of what never changes, so that they are equal everywhere."""
+        r, repeats, self.common = self.r, self.repeats, []
+        self.repeats = 0
+        for _ in range(r.randint(4, 6) if repeats else 0):
+            if r.random() < .1:
+                self.common += self.choose_body(1, 0, False)
+            else:
+                self.common.append(('note', self.notes, r.randrange(self.changing, VALUES)))
+                self.notes += 2  # one store would write neighbours
+        self.repeats = repeats
+
+    def repeat(self):
+        """The same work as elsewhere. Some may leave out how it begins."""
+        r = self.r
+        if not self.repeats or r.random() >= self.repeats:
+            return []
+        if r.random() < .5:
+            return self.common
+        begin = r.choice([1, 1, 2, len(self.common)])
+        return [('if', self.choose_condition(), self.common[:begin], []), *self.common[begin:]]
 
     def choose_condition(self):
         """The low bits of a variable or of the invocation's number, compared with a number."""
@@ -57,6 +86,10 @@ class Program:
             return form, r.randrange(len(JOINED)), r.choice([REDUCE, REDUCE, INCLUSIVE, EXCLUSIVE]), a
         return (form, self.choose_condition()) if form in ('count', 'ballot', 'any', 'all') else (form, a)
 
+    def choose_meeting(self):
+        """Sums up who is there."""
+        return [('exchange', 0, ('join', 0, REDUCE, self.r.randrange(VALUES))), ('set', 1, 0, 1, 0)]
+
     def choose_body(self, size, depth, in_loop):
         r, result = self.r, []
         for _ in range(r.randint(1, size)):
@@ -64,10 +97,15 @@ class Program:
                 result.append(('step', self.choose_step()))
                 continue
             form = r.random()
-            if form < 0.2 and depth:
+            if form < (0.1 if self.repeats else 0.2) and depth:
                 sides = [self.choose_body(4, depth - 1, in_loop), self.choose_body(4, depth - 1, in_loop)]
                 result.append(('if', self.choose_condition(), sides[0], r.choice([[], sides[1]])))
+            elif form < 0.32 and depth and self.repeats and r.random() < 0.8:
+                self.whiles += 1
+                number = self.whiles - 1
+                result += [*self.common, ('while', number, self.choose_meeting(), self.choose_body(5, depth - 1, True))]
             elif form < 0.32 and depth:
+                result += self.common
                 self.counters += 1
                 result.append(('loop', self.counters - 1, r.randrange(VALUES), self.choose_body(5, depth - 1, True)))
             elif form < 0.4 and in_loop:
@@ -84,11 +122,11 @@ class Program:
                 result.append(('note', self.notes, r.randrange(VALUES)))
                 self.notes += 1
             elif form < 0.75:
-                result.append(('exchange', r.randrange(VALUES), self.choose_exchange()))
+                result.append(('exchange', r.randrange(self.changing), self.choose_exchange()))
             else:
-                result.append(('set', r.randrange(VALUES), r.randrange(len(SIMPLE)), r.randrange(VALUES),
+                result.append(('set', r.randrange(self.changing), r.randrange(len(SIMPLE)), r.randrange(VALUES),
                                r.randrange(VALUES + 2)))
-        return result
+        return result + self.repeat()
 
 
 class Run:
@@ -99,6 +137,7 @@ class Run:
         self.values = [[*v, lane, 5] for lane, v in enumerate(program.inputs)]
         self.results = [[0] * (program.notes + VALUES) for _ in program.inputs]
         self.left = []  # by the loops around: who has broken out, and who goes on with the next round
+        self.rounds = [[v[n % VALUES] for n in range(program.whiles)] for v in program.inputs]
         self.returned = [[]]  # by the functions around
         self.functions = program.functions
         self.finished = []  # who has come to the end of the program
@@ -161,6 +200,21 @@ class Run:
                     self.left[-1][1].clear()
                     number += 1
                 active = sorted(done + self.left.pop()[0])
+            elif form == 'while':
+                self.left.append(([], []))
+                done = []
+                while active:
+                    active = self.run(what[1], active)
+                    done += [lane for lane in active if not self.rounds[lane][what[0]] & 3]
+                    active = [lane for lane in active if self.rounds[lane][what[0]] & 3]
+                    for lane in active:
+                        self.rounds[lane][what[0]] += 1
+                    active = self.run(what[2], active)
+                    active = sorted(active + self.left[-1][1])
+                    self.left[-1][1].clear()
+                active = sorted(done + self.left.pop()[0])
+                for lane in active:
+                    self.rounds[lane][what[0]] += 2
             elif form == 'switch':
                 value, cases = what  # the last case is the default
                 chosen = {lane: min(self.values[lane][value] & 3, len(cases) - 1) for lane in active}
@@ -202,8 +256,8 @@ class Module(ModuleWriter):
         self.decorate(self.lane, 11, 29)
 
         private = self.declare(32, 6, self.int)
-        self.values, self.counters = ([self.add_global(59, 6, result=private) for _ in range(n)]
-                                      for n in (VALUES, program.counters))
+        self.values, self.counters, self.rounds = ([self.add_global(59, 6, result=private) for _ in range(n)]
+                                                   for n in (VALUES, program.counters, program.whiles))
         self.left = []  # labels behind the loops around, and of their next rounds
         self.functions = [self.new_id() for _ in program.functions]
         self.prepare()
@@ -217,6 +271,8 @@ class Module(ModuleWriter):
         first = self.emit(132, self.int, self.load(self.lane), self.constant(VALUES))
         for n, value in enumerate(self.values):
             self.body += encode(62, value, self.load(self.element(0, first, n)))
+        for n, counter in enumerate(self.rounds):
+            self.body += encode(62, counter, self.load(self.values[n % VALUES]))
         self.begin()
         if self.write(program.body):
             self.end()
@@ -279,8 +335,8 @@ class Module(ModuleWriter):
     def start(self, label):
         self.body += encode(248, label)
 
-    def count_round(self, counter):
-        self.body += encode(62, counter, self.emit(128, self.int, self.load(counter), self.constant(1)))
+    def count_round(self, counter, step=1):
+        self.body += encode(62, counter, self.emit(128, self.int, self.load(counter), self.constant(step)))
 
     def write(self, body):
         """Returns whether anybody can come to the end."""
@@ -327,6 +383,26 @@ class Module(ModuleWriter):
                     self.count_round(counter)
                 self.body += encode(249, head)
                 self.start(end)
+            elif form == 'while':
+                head, first, inside, following, end = (self.new_id() for _ in range(5))
+                self.body += encode(249, head)
+                self.start(head)
+                self.body += encode(246, end, following, 0) + encode(249, first)
+                self.start(first)
+                self.write(what[1])
+                counter = self.rounds[what[0]]
+                low = self.emit(199, self.int, self.load(counter), self.constant(3))
+                self.body += encode(250, self.emit(EQUAL, self.bool, low, self.constant(0)), end, inside)
+                self.start(inside)
+                self.count_round(counter)
+                self.left.append((end, following))
+                if self.write(what[2]):
+                    self.body += encode(249, following)
+                self.left.pop()
+                self.start(following)
+                self.body += encode(249, head)
+                self.start(end)
+                self.count_round(counter, 2)
             elif form == 'switch':
                 labels, end = [self.new_id() for _ in what[1]], self.new_id()
                 value = self.emit(199, self.int, self.read(what[0]), self.constant(3))

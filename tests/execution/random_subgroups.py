@@ -7,6 +7,7 @@ Most programs do the same work in many places: in front of loops, at the ends of
   random_subgroups.py --run 1 200 [PROCESSES]   runs them; prints those that fail
 
   ctest random_subgroups: --run 1 80
+  ctest random_subgroups_returns: --run 10397 10397  # in a loop, another one whose first round always returns
 """
 import functools
 import operator

@@ -71,6 +71,13 @@ static void closeWaysOut(const SourceLoop &L, const BlockSet &Body) {
     }
 }
 
+/// When each first round does, this is no loop in the end, and only loops around can keep its work.
+static bool mayReturn(const SourceLoop &L, const BlockSet &Body) {
+  return L.End && any_of(Body, [&](BasicBlock *Block) {
+    return is_contained(successors(Block), cast<BasicBlock>(L.End));
+  });
+}
+
 /// A return leaves inner loops first.
 void keepRoundsInside(Module &M, ArrayRef<SourceLoop> Loops) {
   if (Loops.empty())
@@ -89,6 +96,8 @@ void keepRoundsInside(Module &M, ArrayRef<SourceLoop> Loops) {
     const BlockSet Body = collectBody(L, Tree);
     if (hasMeetingOfSomeRounds(Body, Tree, Meetings))
       closeWaysOut(L, Body);
+    else if (mayReturn(L, Body))
+      continue;
     // For a loop around, all of this is one step of its round.
     if (llvm::count_if(Body, [&](const BasicBlock *Block) { return Meetings.erase(Block); }))
       Meetings.insert(Body[0]);

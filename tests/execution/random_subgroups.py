@@ -51,7 +51,10 @@ class Program:
         for _ in range(r.choice([0, 0, 1, 2])):
             self.functions.append(self.choose_body(5, 2, False))
         self.choose_common()
-        self.body = self.choose_body(4 if self.repeats else r.choice([6, 12]), 3, False)
+        if self.repeats and seed & 2:
+            self.body = self.choose_while(3, 2)
+        else:
+            self.body = self.choose_body(4 if self.repeats else r.choice([6, 12]), 3, False)
 
     def choose_common(self):
         """Mostly stores of what never changes, so that they are equal everywhere."""
@@ -91,6 +94,11 @@ class Program:
         """Sums up who is there."""
         return [('exchange', 0, ('join', 0, REDUCE, self.r.randrange(VALUES))), ('set', 1, 0, 1, 0)]
 
+    def choose_while(self, size, depth):
+        self.whiles += 1
+        number = self.whiles - 1
+        return [*self.common, ('while', number, self.choose_meeting(), self.choose_body(size, depth, True))]
+
     def choose_body(self, size, depth, in_loop):
         r, result = self.r, []
         for _ in range(r.randint(1, size)):
@@ -102,9 +110,7 @@ class Program:
                 sides = [self.choose_body(4, depth - 1, in_loop), self.choose_body(4, depth - 1, in_loop)]
                 result.append(('if', self.choose_condition(), sides[0], r.choice([[], sides[1]])))
             elif form < 0.32 and depth and self.repeats and r.random() < 0.8:
-                self.whiles += 1
-                number = self.whiles - 1
-                result += [*self.common, ('while', number, self.choose_meeting(), self.choose_body(5, depth - 1, True))]
+                result += self.choose_while(5, depth - 1)
             elif form < 0.32 and depth:
                 result += self.common
                 self.counters += 1

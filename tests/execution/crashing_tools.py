@@ -7,6 +7,7 @@
 """
 import concurrent.futures
 import os
+import shutil
 import subprocess
 import sys
 import tempfile
@@ -23,6 +24,8 @@ def get_commands(tools):
                           'exact_values': ['findMSB'], 'function_values': ['atan'],
                           'outside_programs': ['--with', 'random_varyings', 1, 1]}.items():
         commands[script] = [sys.executable, os.path.join(run_random.HERE, script + '.py'), *words]
+    if not shutil.which('spirv-opt'):  # then this one has nothing to run
+        del commands['optimised_modules']
     return commands
 
 

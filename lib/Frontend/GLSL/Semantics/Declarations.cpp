@@ -716,6 +716,11 @@ bool ParseContext::initializeConstant(uint32_t Location, TypedNode *Initializer,
   if (!Constant)
     return Refuse(" cannot assign to", "=", TypeText);
   Variable->constArray = Constant->getCells();
+  // Below a default of mediump, `const float PI = 3.14159265` keeps its digits in a highp place, as
+  // the number itself would. A table stays as small as it was declared.
+  if (Type.basicType == BasicType::Float && !Type.isArray() && Type.precision != EvpqHigh &&
+      getDefaultFloatPrecision() != EvpqHigh)
+    Type.precision = EvpqUndefined;
   return false;
 }
 

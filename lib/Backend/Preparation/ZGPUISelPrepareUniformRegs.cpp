@@ -156,27 +156,79 @@ bool ZGPUISelPrepare::storeToUniformRegs(StoreInst &I) {
   return true;
 }
 
+static bool isRead(const Instruction &Access) {
+  const unsigned ID = getIntrinsicID(&Access);
+  return ID == Intrinsic::zgpu_fread_temp_regs || ID == Intrinsic::zgpu_iread_temp_regs;
+}
+
+/// Does one lane of those that come to a branch write all registers behind it?
+static bool isByOneLane(const CallInst &Write) {
+  const unsigned ID = getIntrinsicID(&Write);
+  if (ID != Intrinsic::zgpu_fwrite_temp_regs && ID != Intrinsic::zgpu_iwrite_temp_regs)
+    return false;
+  const BasicBlock *Block = Write.getParent(), *Before = Block->getSinglePredecessor();
+  auto *Branch = Before ? dyn_cast<BranchInst>(Before->getTerminator()) : nullptr;
+  return Branch && Branch->isConditional() && Branch->getSuccessor(0) == Block &&
+         getIntrinsicID(Branch->getCondition()) == Intrinsic::zgpu_getone &&
+         Write.getArgOperand(3) == cast<CallInst>(Write.getArgOperand(0))->getArgOperand(1);
+}
+
 /// Does one lane of those that come through Place write all registers before anybody reads them?
 static bool isWrittenBehind(const BasicBlock &Place, const CallInst &Allocation) {
-  auto *Branch = dyn_cast<BranchInst>(Place.getTerminator());
-  if (!Branch || !Branch->isConditional() ||
-      getIntrinsicID(Branch->getCondition()) != Intrinsic::zgpu_getone)
-    return false;
   const CallInst *Write = nullptr;
   for (const User *U : Allocation.users()) {
-    const unsigned ID = getIntrinsicID(U);
-    if (ID == Intrinsic::zgpu_fread_temp_regs || ID == Intrinsic::zgpu_iread_temp_regs)
+    auto *Access = cast<CallInst>(U);
+    if (isRead(*Access))
       continue;
-    if (Write || (ID != Intrinsic::zgpu_fwrite_temp_regs && ID != Intrinsic::zgpu_iwrite_temp_regs))
+    if (Write || !isByOneLane(*Access))
       return false;
-    Write = cast<CallInst>(U);
+    Write = Access;
   }
-  return Write && Write->getParent() == Branch->getSuccessor(0) &&
-         Write->getArgOperand(3) == Allocation.getArgOperand(1) &&
+  return Write && Write->getParent()->getSinglePredecessor() == &Place &&
          none_of(Allocation.users(), [&](const User *U) {
            const BasicBlock *Block = cast<Instruction>(U)->getParent();
            return U != Write && (Block == &Place || Block == Write->getParent());
          });
+}
+
+/// An inlined function and an unrolled round have the same global in several places. When each of
+/// them writes before it reads, it gets registers of its own, which nobody has to keep up to the
+/// next one.
+static bool separateCopies(CallInst &Allocation) {
+  // The accesses by the block where the lane that writes and the others meet.
+  SmallMapVector<BasicBlock *, SmallVector<CallInst *, 4>, 4> Copies;
+  for (User *U : Allocation.users()) {
+    auto *Access = cast<CallInst>(U);
+    if (isRead(*Access))
+      continue;
+    BasicBlock *Join = Access->getParent()->getSingleSuccessor();
+    if (!isByOneLane(*Access) || !Join || !Join->hasNPredecessors(2) ||
+        !is_contained(predecessors(Join), Access->getParent()->getSinglePredecessor()) ||
+        !Copies.insert({Join, {Access}}).second)
+      return false;
+  }
+  if (Copies.size() < 2)
+    return false;
+  for (User *U : Allocation.users()) {
+    auto *Access = cast<CallInst>(U);
+    if (!isRead(*Access))
+      continue;
+    BasicBlock *Block = Access->getParent();
+    const bool IsBeforeJoin = Copies.count(Block->getSingleSuccessor());
+    while (Block && !Copies.count(Block))
+      Block = Block->getSinglePredecessor();
+    if (!Block || IsBeforeJoin)
+      return false;
+    Copies[Block].push_back(Access);
+  }
+  for (const auto &[Join, Accesses] : Copies) {
+    Instruction *Own = Allocation.clone();
+    Own->insertBefore(Accesses[0]->getParent()->getSinglePredecessor()->getTerminator());
+    for (CallInst *Access : Accesses)
+      Access->setArgOperand(0, Own);
+  }
+  Allocation.eraseFromParent();
+  return true;
 }
 
 /// The registers are reserved as late as possible, but not once for each round of a loop, unless
@@ -195,6 +247,10 @@ bool ZGPUISelPrepare::placeUGPRAllocations() {
     auto *Allocation = cast_or_null<CallInst>(static_cast<Value *>(Entry.Allocation));
     if (!Allocation)
       continue;
+    if (Count > FewRegisters && separateCopies(*Allocation)) {
+      Changed = true;
+      continue;
+    }
     BasicBlock *Place = Entry.Users.front();
     for (BasicBlock *User : Entry.Users)
       Place = DT->findNearestCommonDominator(Place, User);

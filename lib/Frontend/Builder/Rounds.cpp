@@ -2,6 +2,7 @@
 #include "Foundation/Meetings.h"
 #include "llvm/ADT/SetVector.h"
 #include "llvm/ADT/SmallPtrSet.h"
+#include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/CFG.h"
 #include "llvm/IR/Dominators.h"
 #include "llvm/IR/InstIterator.h"
@@ -78,6 +79,48 @@ static bool mayReturn(const SourceLoop &L, const BlockSet &Body) {
   });
 }
 
+/// Where I reads or writes: variables, or null for memory without a name.
+static SmallVector<const Value *, 4> getPlaces(const Instruction &I) {
+  SmallVector<const Value *, 4> Places;
+  for (const Value *Operand : I.operands()) {
+    if (!Operand->getType()->isPointerTy() || isa<Function>(Operand))
+      continue;
+    const Value *Place = getUnderlyingObject(Operand, /*MaxLookup=*/0);
+    Places.push_back(isa<AllocaInst, GlobalVariable, Argument>(Place) ? Place : nullptr);
+  }
+  if (Places.empty())
+    Places.push_back(nullptr);
+  return Places;
+}
+
+/// Do inner loops leave something by which the rounds of this loop choose their way? Then who has
+/// done their work may have a way of his own, that only leads out.
+static bool isLedByInnerLoops(const BlockSet &Body,
+                              const SmallPtrSetImpl<const BasicBlock *> &Inner) {
+  if (none_of(Body, [&](const BasicBlock *Block) { return Inner.count(Block); }))
+    return false;
+  SmallPtrSet<const Value *, 32> Left; // values and places
+  for (size_t Before = ~size_t(0); Before != Left.size();) {
+    Before = Left.size();
+    for (const BasicBlock *Block : Body)
+      for (const Instruction &I : *Block) {
+        const auto IsLeft = [&](const Value *V) { return Left.count(V) != 0; };
+        const bool UsesMemory = I.mayReadOrWriteMemory();
+        const auto Places = UsesMemory ? getPlaces(I) : SmallVector<const Value *, 4>();
+        if (!Inner.count(Block)) {
+          if (!any_of(I.operands(), IsLeft) && !(I.mayReadFromMemory() && any_of(Places, IsLeft)))
+            continue;
+          if (I.isTerminator())
+            return true;
+        }
+        Left.insert(&I);
+        if (I.mayWriteToMemory())
+          Left.insert(Places.begin(), Places.end());
+      }
+  }
+  return false;
+}
+
 /// A return leaves inner loops first.
 void keepRoundsInside(Module &M, ArrayRef<SourceLoop> Loops) {
   if (Loops.empty())
@@ -87,6 +130,7 @@ void keepRoundsInside(Module &M, ArrayRef<SourceLoop> Loops) {
     return;
   const Function *Known = nullptr;
   DominatorTree Tree;
+  SmallPtrSet<const BasicBlock *, 16> Inner, MeetingsOfInner; // of loops that count as a step
   for (const SourceLoop &L : reverse(Loops)) {
     if (!L.First)
       continue;
@@ -94,13 +138,25 @@ void keepRoundsInside(Module &M, ArrayRef<SourceLoop> Loops) {
     if (F != std::exchange(Known, F))
       Tree.recalculate(*F);
     const BlockSet Body = collectBody(L, Tree);
+    if (isLedByInnerLoops(Body, Inner))
+      for (const BasicBlock *Block : Body)
+        if (MeetingsOfInner.erase(Block))
+          Meetings.insert(Block);
     if (hasMeetingOfSomeRounds(Body, Tree, Meetings))
       closeWaysOut(L, Body);
     else if (mayReturn(L, Body))
       continue;
     // For a loop around, all of this is one step of its round.
-    if (llvm::count_if(Body, [&](const BasicBlock *Block) { return Meetings.erase(Block); }))
+    bool IsStep = false;
+    for (const BasicBlock *Block : Body)
+      if (Meetings.erase(Block)) {
+        MeetingsOfInner.insert(Block);
+        IsStep = true;
+      }
+    if (IsStep) {
       Meetings.insert(Body[0]);
+      Inner.insert(Body.begin(), Body.end());
+    }
   }
 }
 

@@ -15,8 +15,10 @@ namespace zcc {
 
 using BlockSet = SmallSetVector<BasicBlock *, 16>;
 
-/// Blocks in which invocations meet, by themselves or in a function that is called there.
-static SmallPtrSet<const BasicBlock *, 16> findMeetings(const Module &M) {
+/// Blocks in which invocations meet, by themselves or in a function that is called there. Partial
+/// gets the calls of functions in which perhaps not all do.
+static SmallPtrSet<const BasicBlock *, 16>
+findMeetings(const Module &M, SmallPtrSetImpl<const BasicBlock *> &Partial) {
   SmallPtrSet<const BasicBlock *, 16> Blocks;
   SmallSetVector<const Function *, 8> Functions;
   auto Add = [&](const Instruction &I) {
@@ -31,6 +33,14 @@ static SmallPtrSet<const BasicBlock *, 16> findMeetings(const Module &M) {
     for (const User *U : Functions[N]->users())
       if (auto *Call = dyn_cast<CallBase>(U))
         Add(*Call);
+  for (bool Changed = true; std::exchange(Changed, false);)
+    for (const Function *F : Functions)
+      if (any_of(*F, [&](const BasicBlock &Block) {
+            return Block.getTerminator()->getNumSuccessors() > 1 || Partial.count(&Block);
+          }))
+        for (const User *U : F->users())
+          if (auto *Call = dyn_cast<CallBase>(U))
+            Changed |= Partial.insert(Call->getParent()).second;
   return Blocks;
 }
 
@@ -48,14 +58,17 @@ static BlockSet collectBody(const SourceLoop &L, const DominatorTree &Tree) {
 
 /// Is there something that not all rounds do? Only that can end up behind the loop.
 static bool hasMeetingOfSomeRounds(const BlockSet &Body, const DominatorTree &Tree,
-                                   const SmallPtrSetImpl<const BasicBlock *> &Meetings) {
+                                   const SmallPtrSetImpl<const BasicBlock *> &Meetings,
+                                   const SmallPtrSetImpl<const BasicBlock *> &Partial) {
   SmallVector<BasicBlock *, 2> Latches;
   for (BasicBlock *From : predecessors(Body[0]))
     if (Body.count(From))
       Latches.push_back(From);
   return !Latches.empty() && any_of(Body, [&](const BasicBlock *Block) {
     return Meetings.count(Block) &&
-           !all_of(Latches, [&](const BasicBlock *Latch) { return Tree.dominates(Block, Latch); });
+           (Partial.count(Block) || !all_of(Latches, [&](const BasicBlock *Latch) {
+              return Tree.dominates(Block, Latch);
+            }));
   });
 }
 
@@ -125,7 +138,7 @@ static bool isLedByInnerLoops(const BlockSet &Body,
 void keepRoundsInside(Module &M, ArrayRef<SourceLoop> Loops) {
   if (Loops.empty())
     return;
-  SmallPtrSet<const BasicBlock *, 16> Meetings = findMeetings(M);
+  SmallPtrSet<const BasicBlock *, 16> Partial, Meetings = findMeetings(M, Partial);
   if (Meetings.empty())
     return;
   const Function *Known = nullptr;
@@ -142,7 +155,7 @@ void keepRoundsInside(Module &M, ArrayRef<SourceLoop> Loops) {
       for (const BasicBlock *Block : Body)
         if (MeetingsOfInner.erase(Block))
           Meetings.insert(Block);
-    if (hasMeetingOfSomeRounds(Body, Tree, Meetings))
+    if (hasMeetingOfSomeRounds(Body, Tree, Meetings, Partial))
       closeWaysOut(L, Body);
     else if (mayReturn(L, Body))
       continue;

@@ -90,7 +90,7 @@ public:
     // What reads a folded value mostly comes behind it. Loops and blocks in another order need a
     // second look.
     SmallVector<Instruction *, 32> Readers;
-    bool Changed = false;
+    bool Changed = defineMissingValues(F);
     auto Fold = [&](Instruction &I) {
       Changed |= defineOperands(I);
       if (I.use_empty())

@@ -62,25 +62,58 @@ static Constant *getNumber(const Use &Operand) {
 /// The operands that have to be numbers. Others only hand on what they are given.
 static MutableArrayRef<Use> getNumbers(Instruction &I) {
   MutableArrayRef<Use> Operands(I.op_begin(), I.op_end());
-  if (computesNumber(I) || isa<BranchInst, SwitchInst>(I))
+  if (computesNumber(I) || isa<BranchInst, SwitchInst, ExtractElementInst>(I))
     return Operands;
-  if (isa<SelectInst>(I)) // of two arms one stands for the other
+  if (isa<SelectInst>(I)) // for the arms see shareArm
     return Operands.take_front(1);
-  if (isa<ExtractElementInst, InsertElementInst>(I)) // the index
+  if (isa<InsertElementInst>(I)) // the index
     return Operands.take_back(1);
   if (isa<GetElementPtrInst>(I))
     return Operands.drop_front(1);
   return {};
 }
 
+/// Of two arms one stands for the other. LLVM would ask for each reader anew what the undefined one
+/// is: `x > 3` and `x <= 3` may both be false.
+static bool shareArm(Instruction &I) {
+  auto *Choice = dyn_cast<SelectInst>(&I);
+  if (!Choice || Choice->getTrueValue() == Choice->getFalseValue())
+    return false;
+  if (isa<UndefValue>(Choice->getFalseValue()))
+    Choice->setFalseValue(Choice->getTrueValue());
+  else if (isa<UndefValue>(Choice->getTrueValue()))
+    Choice->setTrueValue(Choice->getFalseValue());
+  else
+    return false;
+  return true;
+}
+
 bool defineOperands(Instruction &I) {
-  bool Changed = false;
+  bool Changed = shareArm(I);
   for (Use &Operand : getNumbers(I)) {
     auto *Known = dyn_cast<Constant>(Operand);
     if (!Known || !(isa<UndefValue>(Known) || Known->containsUndefOrPoisonElement()))
       continue;
     Operand.set(fillUndefined(*Known, *getNumber(Operand)));
     Changed = true;
+  }
+  return Changed;
+}
+
+bool defineMissingValues(Function &F) {
+  bool Changed = false;
+  for (bool IsAgain = true; IsAgain; Changed |= IsAgain) {
+    IsAgain = false;
+    for (BasicBlock &Block : reverse(F)) // what inner loops hand on comes first
+      for (PHINode &PHI : make_early_inc_range(Block.phis())) {
+        Value *Same = PHI.hasConstantValue();
+        if (!Same)
+          continue;
+        PHI.replaceAllUsesWith(isa<UndefValue>(Same) ? Constant::getNullValue(PHI.getType())
+                                                     : Same);
+        PHI.eraseFromParent();
+        IsAgain = true;
+      }
   }
   return Changed;
 }
@@ -95,16 +128,21 @@ namespace {
 class DefinedResults : public FunctionPass {
 public:
   static char ID;
-  DefinedResults() : FunctionPass(ID) {}
+  explicit DefinedResults(bool OnlyOperands = false)
+      : FunctionPass(ID), OnlyOperands(OnlyOperands) {}
   void getAnalysisUsage(AnalysisUsage &AU) const override { preserveCFG(AU); }
   bool runOnFunction(Function &F) override {
     bool Changed = false;
     for (Instruction &I : instructions(F)) {
       Changed |= defineOperands(I);
-      Changed |= limitShiftDistance(I) || freezeValue(I, /*WithElements=*/true);
+      if (!OnlyOperands)
+        Changed |= limitShiftDistance(I) || freezeValue(I, /*WithElements=*/true);
     }
     return Changed;
   }
+
+private:
+  const bool OnlyOperands;
 };
 
 } // namespace
@@ -114,5 +152,6 @@ static PassEntry<DefinedResults> Entry("defined-results",
                                        "Shifts, quotients and conversions have a result");
 
 FunctionPass *createDefinedResultsPass() { return new DefinedResults(); }
+FunctionPass *createDefinedOperandsPass() { return new DefinedResults(/*OnlyOperands=*/true); }
 
 } // namespace zgpu

@@ -13,9 +13,11 @@
 #include "llvm/Analysis/TargetLibraryInfo.h"
 #include "llvm/Analysis/TypeBasedAliasAnalysis.h"
 #include "llvm/IR/Dominators.h"
+#include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/Module.h"
 #include "llvm/IR/PassInstrumentation.h"
 #include "llvm/Transforms/Scalar/GVN.h"
+#include "llvm/Transforms/Utils/Local.h"
 
 using namespace llvm;
 
@@ -65,12 +67,41 @@ LLVMNumbering::LLVMNumbering() {
   Analyses.registerPass([] { return TypeBasedAA(); });
 }
 
+/// What nobody has written to a variable is 0 then. LLVM would take it for undefined, and so what
+/// is computed of it.
+static SmallVector<Instruction *, 8> clearVariables(Function &F) {
+  SmallVector<AllocaInst *, 8> Variables;
+  for (Instruction &I : F.getEntryBlock())
+    if (auto *Variable = dyn_cast<AllocaInst>(&I); Variable && !Variable->isArrayAllocation())
+      Variables.push_back(Variable);
+  SmallVector<Instruction *, 8> Clears;
+  const DataLayout &DL = F.getParent()->getDataLayout();
+  for (AllocaInst *Variable : Variables) {
+    IRBuilder<> Builder(Variable->getNextNode());
+    Clears.push_back(Builder.CreateMemSet(Variable, Builder.getInt8(0),
+                                          DL.getTypeAllocSize(Variable->getAllocatedType()),
+                                          Variable->getAlign()));
+  }
+  return Clears;
+}
+
+/// With the casts that they needed.
+static void removeClears(ArrayRef<Instruction *> Clears) {
+  for (Instruction *Clear : Clears) {
+    Value *Pointer = Clear->getOperand(0);
+    Clear->eraseFromParent();
+    RecursivelyDeleteTriviallyDeadInstructions(Pointer);
+  }
+}
+
 bool LLVMNumbering::run(Function &F) {
   const std::vector<Marks> Kept = collectMarks(F);
   bool Changed = turnUniformsToValues(F);
+  const SmallVector<Instruction *, 8> Clears = clearVariables(F);
   GVNPass Numbering(GVNOptions().setPRE(false).setLoadPRE(false));
   Changed |= !Numbering.run(F, Analyses).areAllPreserved();
   Analyses.clear(); // other passes will change the function before the next run
+  removeClears(Clears);
   turnValuesToUniforms(F);
   restoreMarks(Kept);
   return Changed;

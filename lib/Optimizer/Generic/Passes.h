@@ -60,6 +60,7 @@ llvm::FunctionPass *createUnreachedBlocksPass();
 
 /// In front of the inliner and in the beginning; see DefinedResults.cpp.
 llvm::FunctionPass *createDefinedResultsPass();
+llvm::FunctionPass *createDefinedOperandsPass();
 /// Around loop passes; see FrozenValues.cpp.
 llvm::FunctionPass *createFreezeValuesPass();
 /// Around LLVM's combiner, only what it may find out to be undefined stays frozen.
@@ -72,6 +73,9 @@ llvm::Constant *fillUndefined(llvm::Constant &Known, llvm::Constant &Number);
 /// Undefined operands of I become numbers when it computes something of them, branches or chooses
 /// an element.
 bool defineOperands(llvm::Instruction &I);
+/// PHIs that get nothing on any way, such as an array that no round of a loop writes, are 0. Others
+/// that bring only one value go, too.
+bool defineMissingValues(llvm::Function &F);
 /// Simple, which LLVM has found to be the same as I or null. What it calls undefined is 0.
 llvm::Value *defineResult(const llvm::Instruction &I, llvm::Value *Simple);
 /// Elements of vectors that only run time chooses are frozen while functions are inlined: loops

@@ -336,6 +336,10 @@ Value *PlainGVN::simplify(Instruction &I) {
 }
 
 void PlainGVN::visit(Instruction &I) {
+  if (defineOperands(I)) {
+    Touched.insert(&I);
+    HasChanged = true;
+  }
   if (auto *PHI = dyn_cast<PHINode>(&I)) {
     if (Value *Only = getOnlyValue(*PHI)) {
       replaceReaders(I, *Only);
@@ -449,6 +453,7 @@ void PlainGVN::walk(ArrayRef<BasicBlock *> Blocks) {
 bool PlainGVN::numberWithVariables(Function &F) {
   if (!LLVMNumbering().run(F))
     return false;
+  defineMissingValues(F);
   recalculateLoops(*this, F); // it has merged blocks
   return true;
 }
@@ -471,7 +476,7 @@ bool PlainGVN::runOnFunction(Function &F) {
   IsAlive.assign(Blocks.size(), false);
   walk(Blocks);
   Touched.clear();
-  return HasChanged;
+  return defineMissingValues(F) || HasChanged;
 }
 
 char PlainGVN::ID = 0;

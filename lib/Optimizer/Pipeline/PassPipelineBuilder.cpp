@@ -90,6 +90,8 @@ void PassPipelineBuilder::addArrayReplacement(PassPlan &Plan) const {
   Plan.add([Budget = ArrayRegisters] {
     return createVROAPass(/*SizeLimit=*/65536, /*TablesOnly=*/false, Budget);
   });
+  // Elements that nobody has written are undefined now.
+  Plan.add(createDefinedOperandsPass);
 }
 
 void PassPipelineBuilder::addIndexLimits(PassPlan &Plan) const {
@@ -214,10 +216,12 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
     if (MayHaveLongChains)
       Plan.add(createVariablesToValuesPass);
     Plan.add(createSROAPass);
-    if (IsForRays) // what a shader keeps while it waits for a ray is better off in memory
+    if (IsForRays) { // what a shader keeps while it waits for a ray is better off in memory
       Plan.add([] { return createVROAPass(/*SizeLimit=*/16, /*TablesOnly=*/true); });
-    else
+      Plan.add(createDefinedOperandsPass);
+    } else {
       addArrayReplacement(Plan);
+    }
     if (MayHaveLongChains)
       Plan.add(createElementsOfChainsPass);
   }

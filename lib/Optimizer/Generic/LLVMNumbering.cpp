@@ -2,6 +2,7 @@
 #include "Optimizer/Generic/GpuAA.h"
 #include "Optimizer/Generic/GpuTTI.h"
 #include "Optimizer/Generic/Marks.h"
+#include "Optimizer/Generic/Passes.h"
 #include "Optimizer/Generic/UniformReads.h"
 #include "llvm/Analysis/AssumptionCache.h"
 #include "llvm/Analysis/BasicAliasAnalysis.h"
@@ -85,6 +86,36 @@ static SmallVector<Instruction *, 8> clearVariables(Function &F) {
   return Clears;
 }
 
+/// Vectors that a PHI doesn't get on some way. LLVM takes arrays that no round of a loop writes for
+/// undefined, and so what is computed of their elements.
+static SmallVector<FreezeInst *, 4> freezeMissingVectors(Function &F) {
+  SmallDenseMap<Type *, FreezeInst *> Frozen;
+  for (BasicBlock &Block : F)
+    for (PHINode &PHI : Block.phis())
+      for (Use &Incoming : PHI.incoming_values())
+        if (isa<UndefValue>(Incoming) && PHI.getType()->isVectorTy()) {
+          FreezeInst *&Vector = Frozen[PHI.getType()];
+          if (!Vector)
+            Vector = new FreezeInst(Incoming, "", &*F.getEntryBlock().getFirstInsertionPt());
+          Incoming.set(Vector);
+        }
+  SmallVector<FreezeInst *, 4> Vectors;
+  for (const auto &[T, Vector] : Frozen)
+    Vectors.push_back(Vector);
+  return Vectors;
+}
+
+/// Who reads their elements gets 0.
+static void thawVectors(ArrayRef<FreezeInst *> Vectors) {
+  for (FreezeInst *Vector : Vectors) {
+    const SmallVector<User *, 8> Readers(Vector->users());
+    Vector->replaceAllUsesWith(UndefValue::get(Vector->getType()));
+    Vector->eraseFromParent();
+    for (User *Reader : Readers)
+      defineOperands(*cast<Instruction>(Reader));
+  }
+}
+
 /// With the casts that they needed.
 static void removeClears(ArrayRef<Instruction *> Clears) {
   for (Instruction *Clear : Clears) {
@@ -98,10 +129,12 @@ bool LLVMNumbering::run(Function &F) {
   const std::vector<Marks> Kept = collectMarks(F);
   bool Changed = turnUniformsToValues(F);
   const SmallVector<Instruction *, 8> Clears = clearVariables(F);
+  const SmallVector<FreezeInst *, 4> Vectors = freezeMissingVectors(F);
   GVNPass Numbering(GVNOptions().setPRE(false).setLoadPRE(false));
   Changed |= !Numbering.run(F, Analyses).areAllPreserved();
   Analyses.clear(); // other passes will change the function before the next run
   removeClears(Clears);
+  thawVectors(Vectors);
   turnValuesToUniforms(F);
   restoreMarks(Kept);
   return Changed;

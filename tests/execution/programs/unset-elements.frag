@@ -46,6 +46,11 @@ void main() {
   chosen[n.y & 3] = inversesqrt(copy(0.0));
   float element = chosen[1];
   s = ivec4(0, count(small[3]), 1, 1);
+  for (int i = 0; i < n.z; ++i) {
+    ivec2 inLoop[3][3];
+    inLoop[n.x % 3][1].x = 3;
+    s.z = count(inLoop[n.y % 3][2].y);
+  }
   if (element > 3.0) ++s.x;
   if (!(element > 3.0)) ++s.x;
 }

@@ -28,6 +28,10 @@ bool isMeeting(const Instruction &I) {
   }
 }
 
+bool mayMeet(const Instruction &I) {
+  return isMeeting(I) || (isa<CallBase>(I) && !getIntrinsicID(&I));
+}
+
 /// Is this an access to memory that others change, whose answer somebody needs?
 static bool asksMemory(const Instruction &I) {
   return !I.use_empty() && I.mayReadFromMemory() && isMeeting(I);
@@ -87,6 +91,8 @@ bool isWayOut(const Instruction &I) {
 BranchInst *createWayOut(BasicBlock &Block, BasicBlock &Behind, BasicBlock &First) {
   Function *Any = Intrinsic::getDeclaration(Block.getModule(), Intrinsic::zgpu_subgroup_bany);
   auto *Here = CallInst::Create(Any, ConstantInt::getTrue(Block.getContext()), "", &Block);
+  for (PHINode &Phi : First.phis())
+    Phi.addIncoming(UndefValue::get(Phi.getType()), &Block);
   return BranchInst::Create(&Behind, &First, Here, &Block);
 }
 

@@ -43,6 +43,8 @@ namespace zgpu {
 /// Does I exchange something with other invocations, or tell them something? A vote, a barrier, an
 /// atomic operation, a volatile access. False for calls of functions that do so.
 bool isMeeting(const llvm::Instruction &I);
+/// The same, but true for calls of functions, which may do so.
+bool mayMeet(const llvm::Instruction &I);
 
 /// May invocations wait for one another in a loop, also by functions that it calls?
 bool mayWait(const llvm::Module &M);
@@ -56,7 +58,7 @@ llvm::CallInst *makeVolatile(llvm::CallInst &Read);
 bool isWayOut(const llvm::BasicBlock &Block);
 /// Is this the question or the branch of such a block?
 bool isWayOut(const llvm::Instruction &I);
-/// Ends Block that way.
+/// Ends Block that way. Nobody comes to First from there, so its PHIs get no value.
 llvm::BranchInst *createWayOut(llvm::BasicBlock &Block, llvm::BasicBlock &Behind,
                                llvm::BasicBlock &First);
 

@@ -385,11 +385,8 @@ static bool countsByQuotient(const SCEV *Count) {
 static void joinWaysBack(Loop &L, LoopInfo &LI, DominatorTree &DT) {
   SmallVector<BasicBlock *, 4> Latches;
   L.getLoopLatches(Latches);
-  if (Latches.size() < 2 || none_of(L.blocks(), [](const BasicBlock *BB) {
-        return any_of(*BB, [](const Instruction &I) {
-          return isMeeting(I) || (isa<CallBase>(I) && !getIntrinsicID(&I));
-        });
-      }))
+  if (Latches.size() < 2 ||
+      none_of(L.blocks(), [](const BasicBlock *BB) { return any_of(*BB, mayMeet); }))
     return;
   MDNode *Hints = L.getLoopID();
   SplitBlockPredecessors(L.getHeader(), Latches, ".back", &DT, &LI);

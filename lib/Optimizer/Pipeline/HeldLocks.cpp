@@ -508,8 +508,6 @@ static void closeLoop(const Release &R) {
   BasicBlock *Behind = Last.getSingleSuccessor();
   Last.getTerminator()->eraseFromParent();
   createWayOut(Last, *Behind, *R.First);
-  for (PHINode &Phi : R.First->phis())
-    Phi.addIncoming(UndefValue::get(Phi.getType()), &Last);
 }
 
 bool HeldLocks::runOnFunction(Function &F) {

@@ -48,7 +48,8 @@ static bool isCopyOfShared(const Peephole &P, Register Reg) {
          Copy->getOperand(1).getReg().isVirtual() && !P.hasOneReader(Copy->getOperand(1).getReg());
 }
 
-/// Setting a1 costs an instruction and its gap, so it must save several copies.
+/// Setting a1 costs an instruction and its gap, so it must save several copies. It has numbers of
+/// full registers only.
 bool convertGradSampleToA1Form(Peephole &P, MachineInstr &Sample) {
   constexpr unsigned FirstSource = 4, Coordinates = 4, Others = 14, Rest = 20, GradientPlaces = 3;
   const unsigned Opcode = getGradientA1Form(Sample.getOpcode());
@@ -63,7 +64,8 @@ bool convertGradSampleToA1Form(Peephole &P, MachineInstr &Sample) {
   unsigned NumShared = 0;
   for (unsigned I = 0; I != Count; ++I)
     if (const MachineOperand &Op = Sample.getOperand(FirstSource + I);
-        !Op.isReg() || !Op.getReg().isVirtual() || !P.getDefinition(Op))
+        !Op.isReg() || !Op.getReg().isVirtual() || !P.getDefinition(Op) ||
+        ZGPURegisterInfo::isHalfPrecisionRegisterClass(P.getClass(Op.getReg())))
       return false;
     else if (I >= Coordinates)
       NumShared += isCopyOfShared(P, Op.getReg());

@@ -20,9 +20,10 @@ namespace zcc {
 
 Operand *generateConversionWithPrecision(CodeGenHelper &Builder, Operand *O, unsigned Operator,
                                          bool Relaxed) {
-  bool FromBool = Operator == EOpConvBoolToFloat || Operator == EOpConvBoolToInt;
-  return generateConversion(Builder, O, Operator,
-                            FromBool && Relaxed ? E_WIDTH_HALF : O->getWidth());
+  // A truth value has the width of what was compared, which says nothing about its number.
+  const bool FromBool = Operator == EOpConvBoolToFloat || Operator == EOpConvBoolToInt;
+  const int OwnWidth = Relaxed ? E_WIDTH_HALF : E_WIDTH_SINGLE;
+  return generateConversion(Builder, O, Operator, FromBool ? OwnWidth : O->getWidth());
 }
 
 /// The same components with other flags.

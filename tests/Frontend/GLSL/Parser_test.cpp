@@ -133,6 +133,10 @@ void main() {
 )"),
             std::string::npos)
       << Tree;
+
+  // In a row, each operator is one deeper than the next.
+  ParsedShader Row(Es3 + "uniform float x; void main() { float y = x" + repeat(" + x", 5000) + "; }");
+  EXPECT_LT(getTreeText(Row.Context->parseTreeRoot).size(), 3'000'000u);
 }
 
 /// Whatever comes in, an answer goes out.

@@ -111,11 +111,16 @@ struct Dumper : TreeTraverser {
 private:
   static Dumper &get(TreeTraverser *T) { return *static_cast<Dumper *>(T); }
 
+  /// In a row of ten thousand operators, each is one deeper. Nobody reads such columns, which
+  /// together have gigabytes.
+  static constexpr uint32_t MostIndentedLevels = 100;
+
   raw_ostream &begin(IntermNode *Node) {
     std::string Place = std::to_string(Node->getStringNumber()) + ":";
     Place += Node->getLineNumber() ? std::to_string(Node->getLineNumber()) : "? ";
     OS << Place;
-    return OS.indent((Place.size() < 6 ? 6 - Place.size() : 0) + 2 * depth);
+    return OS.indent((Place.size() < 6 ? 6 - Place.size() : 0) +
+                     2 * std::min(depth, MostIndentedLevels));
   }
 
   bool dumpOperator(TypedNode *Node, const Twine &Text) {

@@ -345,7 +345,10 @@ void SPVCodegen::resolvePhiIncomings() {
       assert(isSameInMemory(getTypeIdOf(Pairs[0]), TypeId) && "a phi has a value of another type");
       BasicBlock *End = mBlockEndMap.lookup(Pairs[1]);
       mCGHelper.setInsertBlock(End ? End : Parent->second);
-      storeOperand(P.Variable, TypeId, PointerLayout(), Pairs[0]);
+      if (isAggregate(getType(TypeId))) // a copy from place to place may be a loop
+        storeTypedValue(TypeId, P.Variable->getAddress(), getWholeValue(Pairs[0]), PointerLayout());
+      else
+        storeOperand(P.Variable, TypeId, PointerLayout(), Pairs[0]);
     }
   }
   mPhis.clear();

@@ -140,7 +140,9 @@ bool SPVCodegen::load(const SPVResult &R, uint32_t pointerId, const PointerLayou
     // A long array that is only stored is copied from place to place.
     const bool IsCopied = Pointer.kind != SPVTypeKind::PhysicalPointer &&
                           mTypeManager.getLeafElementCount(R.typeId) > LongestUnrolledCopy &&
-                          isOnlyStored(R.id, next);
+                          isOnlyStored(R.id, next) && none_of(mPhis, [&](const Phi &P) {
+                            return is_contained(P.Incoming, R.id); // in the next round of a loop
+                          });
     if (!IsCopied && (!IsConstant || isVkPointerType(mCGHelper, Source->getAddress()->getType())))
       return setValue(R.id,
                       createValueOperand(loadComposite(R.typeId, Source->getAddress(), Layout), R));

@@ -54,7 +54,8 @@ Operand *generateBitfieldExtract(CodeGenHelper &Builder, Operand *V, Operand *Of
 
 Operand *generateBitfieldInsert(CodeGenHelper &Builder, Operand *Base, Operand *Insert,
                                 Operand *Offset, Operand *Bits) {
-  assert((Base->isInt() == Insert->isInt() || Base->isUint() == Insert->isUint()) &&
+  // Only the bits count: in SPIR-V an unsigned number can come from an instruction with signs.
+  assert(Base->isInteger() && Insert->isInteger() &&
          "bits are inserted into a value of another type");
   LLVMOperand Inserts = Builder.getOperandValue(Insert);
   bool Is64Bit = Base->getWidth() == E_WIDTH_DOUBLE;

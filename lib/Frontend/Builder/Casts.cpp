@@ -83,7 +83,7 @@ LLVMOperand castOperandComponents(CodeGenHelper &Builder, const LLVMOperand &Sou
   for (int I = 0; I < Source.mSize && Source.mValues[I]; ++I) {
     Value *V = Source.mValues[I];
     auto *C = dyn_cast<Constant>(V);
-    if (!C || RoundingMode == 1)
+    if (!C || RoundingMode)
       V = Builder.createCast(Op, V, Ty, RoundingMode, "", Before);
     else if (C->getType() != Ty)
       V = ConstantExpr::getCast(Op, C, Ty);

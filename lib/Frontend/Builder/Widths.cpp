@@ -45,8 +45,8 @@ Operand *convertOperandWidth(CodeGenHelper &Builder, Operand *O, int Width, unsi
     else
       Op = Instruction::FPExt;
     auto *C = dyn_cast<Constant>(V);
-    return C && RoundingMode != 1 ? ConstantExpr::getCast(Op, C, Ty)
-                                  : Builder.createCast(Op, V, Ty, RoundingMode);
+    return C && !RoundingMode ? ConstantExpr::getCast(Op, C, Ty)
+                              : Builder.createCast(Op, V, Ty, RoundingMode);
   };
 
   LLVMOperand Result;

@@ -11,9 +11,11 @@ namespace zcc {
 
 /// To nearest even, as the GPU's conversions count.
 static constexpr uint32_t DefaultRoundingMode = 1;
+/// Its code is 0, which alone would let constants round to nearest. A byte holds the mode.
+static constexpr uint32_t RoundToZero = 1 << 8;
 
 uint32_t SPVCodegen::getRoundingMode(uint32_t id) const {
-  static constexpr uint32_t Modes[] = {1, 0, 2, 3}; // to even, to zero, up, down
+  static constexpr uint32_t Modes[] = {DefaultRoundingMode, RoundToZero, 2, 3}; // up, down
   const DecorationInfo *Decoration = findDecoration(id);
   return Decoration && Decoration->FPRoundingMode < 4 ? Modes[Decoration->FPRoundingMode]
                                                       : DefaultRoundingMode;

@@ -97,8 +97,8 @@ TEST(GlslParser, Messages) {
       {"void main() {", "ERROR: 0:4: 'premature EOF' : Syntax error:  syntax error"},
       {"float a = 1.0, b = 1;\nuniform int c = 1;",
        "ERROR: 0:4: 'uniform' :  cannot initialize this type of qualifier"},
-      {"void main() { switch (1) { case 1: case 1: break; float f; } }",
-       "ERROR: 0:3: '' : Duplicated constant expression in a case label"},
+      {"void main() { switch (1) {\ncase 1:\ncase 1: break; float f; } }",
+       "ERROR: 0:5: '' : Duplicated constant expression in a case label"},
       {"#else", "ERROR: 0:3: '' :     GLSL compile error:  #else mismatch"},
       {"#if A(\n#endif", "ERROR: 0:3: 'A' :     GLSL compile error:  unresolved identifier"},
       {"#line 40\nx", "ERROR: 0:41: 'premature EOF' : Syntax error:  syntax error"},
@@ -135,7 +135,8 @@ void main() {
       << Tree;
 
   // In a row, each operator is one deeper than the next.
-  ParsedShader Row(Es3 + "uniform float x; void main() { float y = x" + repeat(" + x", 5000) + "; }");
+  ParsedShader Row(Es3 + "uniform float x; void main() { float y = x" + repeat(" + x", 5000) +
+                   "; }");
   EXPECT_LT(getTreeText(Row.Context->parseTreeRoot).size(), 3'000'000u);
 }
 

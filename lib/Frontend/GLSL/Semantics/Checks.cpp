@@ -116,15 +116,16 @@ static BranchNode *getAsLabel(IntermNode *Node) {
 bool ParseContext::validateSwitchBody(AggregateNode *Body) {
   if (!Body || Body->getSequence().empty())
     return false;
-  auto Refuse = [&](const char *Reason) {
-    error(Body->getLine(), Reason, "");
+  auto Refuse = [&](IntermNode *Place, const char *Reason) {
+    error(Place->getLine(), Reason, "");
     return true;
   };
   if (!getAsLabel(Body->getSequence().front()))
     return Refuse(
-        "No statements are allowed in a switch statement before the first case statement");
-  if (getAsLabel(Body->getSequence().back()))
+        Body, "No statements are allowed in a switch statement before the first case statement");
+  if (BranchNode *Last = getAsLabel(Body->getSequence().back()))
     return Refuse(
+        Last,
         "It is an error to have no statement between a label and the end of the switch statement");
 
   SmallSet<int32_t, 16> Values;
@@ -136,7 +137,7 @@ bool ParseContext::validateSwitchBody(AggregateNode *Body) {
         Label->getExpression() ? Label->getExpression()->getAsConstantUnion() : nullptr;
     const bool IsNew = Values.insert(Value ? Value->getCells()->asInt() : 0).second;
     if (!IsNew && !isProvisional())
-      return Refuse("Duplicated constant expression in a case label");
+      return Refuse(Label, "Duplicated constant expression in a case label");
   }
   return false;
 }

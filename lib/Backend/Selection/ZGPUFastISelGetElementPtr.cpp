@@ -163,7 +163,9 @@ Register ZGPUFastISel::selectGetElementPtr(const Value *V) {
   emit(TargetOpcode::COPY, Dst).addReg(Address);
   if (getNumRegsForValue(V) == 1)
     return Dst;
-  if (!Base->High) {
+  // Private and shared memory lie below 4 GB. On the way a sum may be below zero.
+  const unsigned Space = GEP.getPointerAddressSpace();
+  if (!Base->High || Space == AddressSpace::Private || Space == AddressSpace::Local) {
     emit(ZGPU::IMOVri, Dst + 1).addImm(0).addImm(0);
     return Dst;
   }

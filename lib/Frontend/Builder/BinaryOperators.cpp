@@ -213,6 +213,19 @@ static Value *createSignedModulo(CodeGenHelper &Builder, Value *X, Value *Y) {
   return Builder.createBinaryOp(Instruction::Add, Rest, Correction);
 }
 
+/// A medium number is kept in 16 bits, though its type has 32. Shifted by 16 or more, only its sign
+/// is left, or nothing. The GPU would read the lowest four bits of the distance.
+static Value *createShift(CodeGenHelper &Builder, Instruction::BinaryOps Op, Value *V,
+                          Value *Distance) {
+  const auto *Known = dyn_cast<ConstantInt>(Distance);
+  if (V->getType() == Builder.mInt16Ty && Known && Known->getValue().uge(16)) {
+    if (Op != Instruction::AShr)
+      return Constant::getNullValue(V->getType());
+    Distance = ConstantInt::get(V->getType(), 15);
+  }
+  return Builder.createBinaryOp(Op, V, Distance);
+}
+
 Operand *generateBinaryOperator(CodeGenHelper &Builder, Operand *A, Operand *B, unsigned Operator,
                                 bool Truncate, bool ForceUint, bool ForceInt) {
   LLVMOperand X, Y;
@@ -267,6 +280,8 @@ Operand *generateBinaryOperator(CodeGenHelper &Builder, Operand *A, Operand *B, 
           Builder.callIntrinsic(zgpu::Intrinsic::zgpu_rsq, Argument->getType(), Argument));
     } else if (IsModulo) {
       V = createSignedModulo(Builder, L, R);
+    } else if (isShift(Op)) {
+      V = createShift(Builder, Op, L, R);
     } else {
       V = Builder.createBinaryOp(Op, L, R);
     }

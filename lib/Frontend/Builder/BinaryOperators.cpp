@@ -214,7 +214,8 @@ static Value *createSignedModulo(CodeGenHelper &Builder, Value *X, Value *Y) {
 }
 
 /// A medium number is kept in 16 bits, though its type has 32. Shifted by 16 or more, only its sign
-/// is left, or nothing. The GPU would read the lowest four bits of the distance.
+/// is left, or nothing. The GPU would read the lowest four bits of the distance. LLVM takes the
+/// conversions away where it knows that the distance is short.
 static Value *createShift(CodeGenHelper &Builder, Instruction::BinaryOps Op, Value *V,
                           Value *Distance) {
   const auto *Known = dyn_cast<ConstantInt>(Distance);
@@ -222,6 +223,12 @@ static Value *createShift(CodeGenHelper &Builder, Instruction::BinaryOps Op, Val
     if (Op != Instruction::AShr)
       return Constant::getNullValue(V->getType());
     Distance = ConstantInt::get(V->getType(), 15);
+  }
+  if (V->getType() == Builder.mInt16Ty && !Known && Op != Instruction::Shl) {
+    const auto Widen = Op == Instruction::AShr ? Instruction::SExt : Instruction::ZExt;
+    V = Builder.createBinaryOp(Op, Builder.createCast(Widen, V, Builder.mInt32Ty),
+                               Builder.createCast(Instruction::ZExt, Distance, Builder.mInt32Ty));
+    return Builder.createCast(Instruction::Trunc, V, Builder.mInt16Ty);
   }
   return Builder.createBinaryOp(Op, V, Distance);
 }

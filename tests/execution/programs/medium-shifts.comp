@@ -4,7 +4,7 @@
 // groups 1 1 1
 // buffer D i32 7516 -7516
 // buffer R i32 0 0 0 0 0 0 0 0 0 0 0 0
-// result R i32 0 0 0 0 0 8 -1 -1 -1 0 0 8
+// result R i32 0 0 0 0 0 16 -1 -1 -1 0 0 16
 precision mediump int;
 layout(local_size_x = 2) in;
 layout(std430, binding = 0) buffer D { int d[2]; };
@@ -21,5 +21,5 @@ void main() {
   r[at + 3] = int(e);
   r[at + 4] = int(u);
   u = uint(abs(a));
-  for (int i = 0; i < 32; ++i) r[at + 5] += int(u >> i & 1u);
+  for (int i = 0; i < 32; ++i) r[at + 5] += int(u >> i & 1u) + int((u & 1u << i) != 0u);
 }

@@ -305,11 +305,13 @@ bool combineFSub(Instruction &I, CombineResult *R) {
 }
 
 /// (x + k2) * k = x * k + k * k2. Two constants belong to a formula for noise whose results are
-/// known to differ then.
+/// known to differ then. A sum that is 0 has the sign of k, the other form has none.
 static bool combineDistribution(Instruction &I, ConstantFP &K, CombineResult *R) {
   auto *Sum = dyn_cast<BinaryOperator>(I.getOperand(0));
   if (!I.hasAllowReassoc() || !Sum || Sum->getOpcode() != Instruction::FAdd ||
       !Sum->hasAllowReassoc() || !Sum->hasOneUse())
+    return false;
+  if ((K.isZero() || K.isNegative()) && !I.hasNoSignedZeros())
     return false;
   auto *K2 = dyn_cast<ConstantFP>(Sum->getOperand(1));
   if (!K2 || K2->isZero() || K2->isInfinity() || K.isInfinity() ||
@@ -317,6 +319,8 @@ static bool combineDistribution(Instruction &I, ConstantFP &K, CombineResult *R)
     return false;
   APFloat Product = K.getValueAPF();
   Product.multiply(K2->getValueAPF(), APFloat::rmNearestTiesToEven);
+  if (Product.isInfinity()) // too large for a half, but (x - 200) * 400 needn't be
+    return false;
   return finish(I,
                 call(I, Intrinsic::zgpu_mad,
                      {Sum->getOperand(0), &K, ConstantFP::get(I.getContext(), Product)}),

@@ -41,6 +41,33 @@ static void allowSpecialValues(Instruction &I) {
   I.setHasNoInfs(false);
 }
 
+/// LLVM makes x * k + l * k of (x + l) * k. That must stay when l * k is infinite, as a half above
+/// all: the sum may be as small as it likes.
+static void keepSumOfLargeProduct(Instruction &I) {
+  constexpr unsigned MostFactors = 4;
+  if ((I.getOpcode() != Instruction::FMul && I.getOpcode() != Instruction::FDiv) ||
+      !I.hasAllowReassoc())
+    return;
+  double Factor = 1;
+  Value *V = &I, *Next;
+  const APFloat *K;
+  for (unsigned N = 0; N != MostFactors; ++N, V = Next)
+    if (match(V, m_c_FMul(m_Value(Next), m_APFloat(K))))
+      Factor *= K->convertToDouble();
+    else if (match(V, m_FDiv(m_Value(Next), m_APFloat(K))))
+      Factor /= K->convertToDouble();
+    else
+      break;
+  if (!match(V, m_c_FAdd(m_Value(), m_APFloat(K))) && !match(V, m_FSub(m_Value(), m_APFloat(K))) &&
+      !match(V, m_FSub(m_APFloat(K), m_Value())))
+    return;
+  APFloat Product(Factor * K->convertToDouble());
+  bool IsInexact;
+  Product.convert(K->getSemantics(), APFloat::rmNearestTiesToEven, &IsInexact);
+  if (Product.isInfinity())
+    I.setHasAllowReassoc(false);
+}
+
 /// A vector that gets an element which it doesn't have stays as it is, and an element that it
 /// doesn't have is 0. LLVM would take both for undefined.
 static Value *foldMissingElement(Instruction &I) {
@@ -107,6 +134,7 @@ public:
     };
     for (Instruction &I : instructions(F)) {
       allowSpecialValues(I);
+      keepSumOfLargeProduct(I);
       Fold(I);
     }
     while (!Readers.empty())

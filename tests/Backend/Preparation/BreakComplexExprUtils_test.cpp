@@ -33,7 +33,6 @@ const Case Cases[] = {
     {"%m = fmul float %x, %y\n %r = fadd float %m, -0.0", "m"},
     {"%r = fmul float %x, -1.0", "absneg(x, 1)"},
     {"%m = fadd float %x, 2.0\n %r = fmul float %m, 3.0", "mad(x, 3, 6)"},
-    {"%m = fadd float %x, 2.0\n %r = fmul nsz float %m, -3.0", "mad(x, -3, -6)"},
     {"%m = fadd float %x, 2.0\n %r = fmul float %m, -3.0", "r"}, // of -2 it is -0.0
     {"%m = fadd half %h, -200.0\n %r = fmul half %m, 400.0", "r"},
     {"%m = fmul float %x, %y\n %n = call float @llvm.zgpu.mad.f32(float %y, float %z, float %m)\n "

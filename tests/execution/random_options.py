@@ -34,6 +34,8 @@ LEFT_OUT = {
     'the driver puts the data of uniform blocks elsewhere': 'EnableLDGK',
 }
 DRAWS_FOR_EACH_VIEW = re.compile(r'\.mesh\b')  # with NumViews=2 and 3: it writes more values
+# With robust access, offsets that the driver gives for each draw come with limits.
+NOT_WITH_LIMITS = 'EnableUBODynamicOffsetPatching'
 TOGETHER = 24
 VALUES = {'OptLevel': '0123', 'SubgroupSizeMode': '34'}
 
@@ -88,6 +90,8 @@ def run_seeds(first, last, processes=2):
         for seed in batch:
             rng = random.Random(seed)
             chosen = [f'{name}={rng.choice(options[name])}' for name in rng.sample(sorted(options), rng.randint(1, 3))]
+            if any('Robust' in option for option in chosen):
+                chosen = [option for option in chosen if not option.startswith(NOT_WITH_LIMITS)]
             found = list(judge(rng.choice(CHIPS), chosen, rng.sample(programs, 8)))
             if found:
                 reports.append(f'{seed}: ' + '\n  '.join(found))

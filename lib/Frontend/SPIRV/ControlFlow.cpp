@@ -115,7 +115,7 @@ void SPVCodegen::emitSwitch(SPVWords operands) {
   SPVWords Cases = operands.drop_front(2);
   // A relaxed number has 16 bits. In them a larger case would look like another number.
   for (size_t I = 0; SelectorType.data1 == 32 && I < Cases.size(); I += 2)
-    if (!isInt<16>(int32_t(Cases[I])))
+    if (SelectorType.data2 ? !isInt<16>(int32_t(Cases[I])) : !isUInt<16>(Cases[I]))
       Selector = widenToType(Selector, SelectorType);
   const LLVMOperand Record = mCGHelper.getOperandValue(Selector);
   assert(Record.mSize == 1 && "me->getSize() == 1");

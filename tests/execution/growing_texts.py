@@ -237,6 +237,7 @@ SHADERS = {
     'structures exchanged in loops': lambda n: write_main(
         repeat('for (int k = 0; k < n; ++k) { S y = s; s = h; h = y; s.b[k] = x; }', n)),
     'elements of matrices by index': lambda n: write_main(repeat('r[i & 3][n] += r[n][i & 3]; if (x > $.0) r = m * r;', n)),
+    'matrices at an index': lambda n: write_main(repeat('p += y[int(p.x) & 7] * p;', n), 'uniform mat4 y[8];'),
     'mixed precisions': lambda n: write_main(
         'mediump vec4 z = v; mediump int j = n;' + repeat('z = z * p + float(j); p += z; j += i + $; i ^= j;', n) + 'x += z.x;'),
 }

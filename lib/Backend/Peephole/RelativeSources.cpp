@@ -123,8 +123,10 @@ static bool keepArray(MachineInstr &Reader, MachineInstr &Move) {
       Keepers.push_back(&MI);
     else if (MI.readsRegister(Array) && !ZGPUInstrInfo::isRelativeAddressing(MI))
       return false;
-  for (MachineInstr *Keeper : Keepers)
+  for (MachineInstr *Keeper : Keepers) {
+    Keeper->clearRegisterKills(Array, nullptr);
     Reader.getParent()->splice(std::next(Reader.getIterator()), Reader.getParent(), Keeper);
+  }
   return true;
 }
 
@@ -148,7 +150,7 @@ static bool takesIndex(const Peephole &P, const MachineInstr &Reader, unsigned S
 
 /// The instruction with three operands in place of one: register, a0 and offset.
 static void readAtIndex(Peephole &P, MachineInstr &Reader, unsigned OpNum, const SourceSlot &Slot,
-                        unsigned Opcode, const MachineInstr &Move) {
+                        unsigned Opcode, MachineInstr &Move) {
   const unsigned Place = Slot.SwapTo ? Slot.SwapTo : OpNum;
   uint64_t Mods = ZGPUInstrInfo::getInstrModifiers(Reader);
   Mods = Mod::RelativeRange.with(
@@ -165,7 +167,9 @@ static void readAtIndex(Peephole &P, MachineInstr &Reader, unsigned OpNum, const
     else
       New.add(Reader.getOperand(I == OpNum ? Place : I));
   ZGPUInstrInfo::setInstrModifiers(*New, Mods);
-  P.MRI.clearKillFlags(Move.getOperand(1).getReg());
+  // Thousands may read one array. It ends earlier only where canReadAtIndex has looked.
+  for (MachineInstr &MI : make_range(Move.getIterator(), Reader.getIterator()))
+    MI.clearRegisterKills(Move.getOperand(1).getReg(), nullptr);
   P.erase(Reader);
 }
 

@@ -14,6 +14,7 @@
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"
 #include "llvm/IR/PatternMatch.h"
+#include <cmath>
 
 using namespace llvm;
 using namespace llvm::PatternMatch;
@@ -41,31 +42,42 @@ static void allowSpecialValues(Instruction &I) {
   I.setHasNoInfs(false);
 }
 
-/// LLVM makes x * k + l * k of (x + l) * k. That must stay when l * k is infinite, as a half above
-/// all: the sum may be as small as it likes.
-static void keepSumOfLargeProduct(Instruction &I) {
-  constexpr unsigned MostFactors = 4;
+/// LLVM makes x * k + l * k of (x + l) * k, and x * (k * l) of x * k * l. The order of the shader
+/// must stay when such numbers may become infinite or 0 together, as halves above all: what it
+/// computes may be as small or large as it likes.
+static void keepOrderOfLargeNumbers(Instruction &I) {
+  constexpr unsigned MostNumbers = 8;
   if ((I.getOpcode() != Instruction::FMul && I.getOpcode() != Instruction::FDiv) ||
       !I.hasAllowReassoc())
     return;
-  double Factor = 1;
+  double Largest = 1, Smallest = 1; // of all products of some of the factors
+  bool IsDivisor = false;
   Value *V = &I, *Next;
   const APFloat *K;
-  for (unsigned N = 0; N != MostFactors; ++N, V = Next)
-    if (match(V, m_c_FMul(m_Value(Next), m_APFloat(K))))
-      Factor *= K->convertToDouble();
-    else if (match(V, m_FDiv(m_Value(Next), m_APFloat(K))))
-      Factor /= K->convertToDouble();
-    else
-      break;
-  if (!match(V, m_c_FAdd(m_Value(), m_APFloat(K))) && !match(V, m_FSub(m_Value(), m_APFloat(K))) &&
-      !match(V, m_FSub(m_APFloat(K), m_Value())))
-    return;
-  APFloat Product(Factor * K->convertToDouble());
-  bool IsInexact;
-  Product.convert(K->getSemantics(), APFloat::rmNearestTiesToEven, &IsInexact);
-  if (Product.isInfinity())
-    I.setHasAllowReassoc(false);
+  for (unsigned N = 0; N != MostNumbers; ++N, V = Next) {
+    double Product = 0;
+    const bool IsInverse = match(V, m_FDiv(m_APFloat(K), m_Value(Next)));
+    if (IsInverse || match(V, m_c_FMul(m_Value(Next), m_APFloat(K))) ||
+        match(V, m_FDiv(m_Value(Next), m_APFloat(K)))) {
+      const bool Divides = !IsInverse && cast<Instruction>(V)->getOpcode() == Instruction::FDiv;
+      const double Number = std::fabs(K->convertToDouble());
+      const double Factor = Divides != IsDivisor ? 1 / Number : Number;
+      (Factor > 1 ? Largest : Smallest) *= Factor;
+      IsDivisor ^= IsInverse;
+    } else if (!IsDivisor && (match(V, m_c_FAdd(m_Value(Next), m_APFloat(K))) ||
+                              match(V, m_FSub(m_Value(Next), m_APFloat(K))) ||
+                              match(V, m_FSub(m_APFloat(K), m_Value(Next))))) {
+      Product = std::fabs(K->convertToDouble()) * Largest;
+    } else {
+      return;
+    }
+    const fltSemantics &Format = K->getSemantics();
+    if (N && (std::max(Largest, Product) > APFloat::getLargest(Format).convertToDouble() ||
+              Smallest < APFloat::getSmallestNormalized(Format).convertToDouble())) {
+      I.setHasAllowReassoc(false);
+      return;
+    }
+  }
 }
 
 /// A vector that gets an element which it doesn't have stays as it is, and an element that it
@@ -134,7 +146,7 @@ public:
     };
     for (Instruction &I : instructions(F)) {
       allowSpecialValues(I);
-      keepSumOfLargeProduct(I);
+      keepOrderOfLargeNumbers(I);
       Fold(I);
     }
     while (!Readers.empty())

@@ -345,6 +345,14 @@ class Module(ModuleWriter):
     def count_round(self, counter, step=1):
         self.body += encode(62, counter, self.emit(128, self.int, self.load(counter), self.constant(step)))
 
+    def write_round(self, body, end, following):
+        """The body of a loop, up to where all come who go on to the next round."""
+        self.left.append((end, following))
+        if self.write(body):
+            self.body += encode(249, following)
+        self.left.pop()
+        self.start(following)
+
     def write(self, body):
         """Returns whether anybody can come to the end."""
         for form, *what in body:
@@ -381,11 +389,7 @@ class Module(ModuleWriter):
                 self.start(inside)
                 if counts_first:
                     self.count_round(counter)
-                self.left.append((end, following))
-                if self.write(what[2]):
-                    self.body += encode(249, following)
-                self.left.pop()
-                self.start(following)
+                self.write_round(what[2], end, following)
                 if not counts_first:
                     self.count_round(counter)
                 self.body += encode(249, head)
@@ -402,11 +406,7 @@ class Module(ModuleWriter):
                 self.body += encode(250, self.emit(EQUAL, self.bool, low, self.constant(0)), end, inside)
                 self.start(inside)
                 self.count_round(counter)
-                self.left.append((end, following))
-                if self.write(what[2]):
-                    self.body += encode(249, following)
-                self.left.pop()
-                self.start(following)
+                self.write_round(what[2], end, following)
                 self.body += encode(249, head)
                 self.start(end)
                 self.count_round(counter, 2)

@@ -224,7 +224,7 @@ static Value *createShift(CodeGenHelper &Builder, Instruction::BinaryOps Op, Val
       return Constant::getNullValue(V->getType());
     Distance = ConstantInt::get(V->getType(), 15);
   }
-  if (V->getType() == Builder.mInt16Ty && !Known && Op != Instruction::Shl) {
+  if (V->getType() == Builder.mInt16Ty && !Known) {
     const auto Widen = Op == Instruction::AShr ? Instruction::SExt : Instruction::ZExt;
     V = Builder.createBinaryOp(Op, Builder.createCast(Widen, V, Builder.mInt32Ty),
                                Builder.createCast(Instruction::ZExt, Distance, Builder.mInt32Ty));

@@ -1,5 +1,7 @@
 #include "Frontend/Builder/Rounds.h"
+#include "Foundation/Intrinsics.h"
 #include "Foundation/Meetings.h"
+#include "llvm/ADT/DenseMap.h"
 #include "llvm/ADT/SetVector.h"
 #include "llvm/ADT/SmallPtrSet.h"
 #include "llvm/Analysis/ValueTracking.h"
@@ -88,20 +90,27 @@ static void closeWaysOut(const SourceLoop &L, const BlockSet &Body) {
 /// When each first round does, this is no loop in the end, and only loops around can keep its work.
 static bool mayReturn(const SourceLoop &L, const BlockSet &Body) {
   return L.End && any_of(Body, [&](BasicBlock *Block) {
-    return is_contained(successors(Block), cast<BasicBlock>(L.End));
-  });
+           return is_contained(successors(Block), cast<BasicBlock>(L.End));
+         });
 }
 
-/// Where I reads or writes: variables, or null for memory without a name.
-static SmallVector<const Value *, 4> getPlaces(const Instruction &I) {
+static bool callsFunction(const Instruction &I) {
+  return isa<CallBase>(I) && !zgpu::getIntrinsicID(&I);
+}
+
+/// Where I reads or writes: variables, or null for memory without a name. Functions that are called
+/// may know the global variables, which then count as such memory.
+static SmallVector<const Value *, 4> getPlaces(const Instruction &I, bool FunctionsKnowGlobals) {
   SmallVector<const Value *, 4> Places;
   for (const Value *Operand : I.operands()) {
     if (!Operand->getType()->isPointerTy() || isa<Function>(Operand))
       continue;
     const Value *Place = getUnderlyingObject(Operand, /*MaxLookup=*/0);
-    Places.push_back(isa<AllocaInst, GlobalVariable, Argument>(Place) ? Place : nullptr);
+    const bool HasName =
+        isa<AllocaInst, Argument>(Place) || (isa<GlobalVariable>(Place) && !FunctionsKnowGlobals);
+    Places.push_back(HasName ? Place : nullptr);
   }
-  if (Places.empty())
+  if (Places.empty() || callsFunction(I))
     Places.push_back(nullptr);
   return Places;
 }
@@ -112,24 +121,34 @@ static bool isLedByInnerLoops(const BlockSet &Body,
                               const SmallPtrSetImpl<const BasicBlock *> &Inner) {
   if (none_of(Body, [&](const BasicBlock *Block) { return Inner.count(Block); }))
     return false;
-  SmallPtrSet<const Value *, 32> Left; // values and places
-  for (size_t Before = ~size_t(0); Before != Left.size();) {
-    Before = Left.size();
-    for (const BasicBlock *Block : Body)
-      for (const Instruction &I : *Block) {
-        const auto IsLeft = [&](const Value *V) { return Left.count(V) != 0; };
-        const bool UsesMemory = I.mayReadOrWriteMemory();
-        const auto Places = UsesMemory ? getPlaces(I) : SmallVector<const Value *, 4>();
-        if (!Inner.count(Block)) {
-          if (!any_of(I.operands(), IsLeft) && !(I.mayReadFromMemory() && any_of(Places, IsLeft)))
-            continue;
-          if (I.isTerminator())
-            return true;
-        }
-        Left.insert(&I);
-        if (I.mayWriteToMemory())
-          Left.insert(Places.begin(), Places.end());
-      }
+  const bool CallsFunctions =
+      any_of(Body, [](const BasicBlock *Block) { return any_of(*Block, callsFunction); });
+  SmallSetVector<const Instruction *, 32> Led; // by inner loops, or a part of them
+  DenseMap<const Value *, SmallVector<const Instruction *, 2>> Readers;
+  for (const BasicBlock *Block : Body)
+    for (const Instruction &I : *Block)
+      if (Inner.count(Block))
+        Led.insert(&I);
+      else if (I.mayReadFromMemory())
+        for (const Value *Place : getPlaces(I, CallsFunctions))
+          Readers[Place].push_back(&I);
+
+  for (unsigned N = 0; N != Led.size(); ++N) {
+    const Instruction &I = *Led[N];
+    if (I.isTerminator() && !Inner.count(I.getParent()))
+      return true;
+    for (const User *U : I.users())
+      if (Body.count(const_cast<BasicBlock *>(cast<Instruction>(U)->getParent())))
+        Led.insert(cast<Instruction>(U));
+    if (!I.mayWriteToMemory())
+      continue;
+    for (const Value *Place : getPlaces(I, CallsFunctions)) {
+      const auto Found = Readers.find(Place);
+      if (Found == Readers.end())
+        continue;
+      Led.insert(Found->second.begin(), Found->second.end());
+      Readers.erase(Found);
+    }
   }
   return false;
 }

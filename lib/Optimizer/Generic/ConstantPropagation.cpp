@@ -42,20 +42,22 @@ static void allowSpecialValues(Instruction &I) {
   I.setHasNoInfs(false);
 }
 
-/// LLVM makes x * k + l * k of (x + l) * k, and x * (k * l) of x * k * l. The order of the shader
-/// must stay when such numbers may become infinite or 0 together, as halves above all: what it
-/// computes may be as small or large as it likes.
+/// LLVM makes x * k + l * k of (x + l) * k, and x * (k * l) of x * k * l, also with variables
+/// between the numbers. The order of the shader must stay when such numbers may become infinite or
+/// 0 together, as halves above all: what it computes may be as small or large as it likes.
 static void keepOrderOfLargeNumbers(Instruction &I) {
-  constexpr unsigned MostNumbers = 8;
+  constexpr unsigned MostFactors = 8;
   if ((I.getOpcode() != Instruction::FMul && I.getOpcode() != Instruction::FDiv) ||
       !I.hasAllowReassoc())
     return;
-  double Largest = 1, Smallest = 1; // of all products of some of the factors
-  bool IsDivisor = false;
-  Value *V = &I, *Next;
-  const APFloat *K;
-  for (unsigned N = 0; N != MostNumbers; ++N, V = Next) {
+  const fltSemantics &Format = I.getType()->getScalarType()->getFltSemantics();
+  double Largest = 1, Smallest = 1; // of all products of some of the numbers
+  SmallVector<std::pair<Value *, bool>, 2 *MostFactors> Factors = {{&I, /*IsDivisor=*/false}};
+  for (unsigned N = 0; N != Factors.size() && N != MostFactors; ++N) {
+    const auto [V, IsDivisor] = Factors[N];
     double Product = 0;
+    Value *Next, *Other;
+    const APFloat *K;
     const bool IsInverse = match(V, m_FDiv(m_APFloat(K), m_Value(Next)));
     if (IsInverse || match(V, m_c_FMul(m_Value(Next), m_APFloat(K))) ||
         match(V, m_FDiv(m_Value(Next), m_APFloat(K)))) {
@@ -63,20 +65,43 @@ static void keepOrderOfLargeNumbers(Instruction &I) {
       const double Number = std::fabs(K->convertToDouble());
       const double Factor = Divides != IsDivisor ? 1 / Number : Number;
       (Factor > 1 ? Largest : Smallest) *= Factor;
-      IsDivisor ^= IsInverse;
+      Factors.push_back({Next, IsDivisor != IsInverse});
     } else if (!IsDivisor && (match(V, m_c_FAdd(m_Value(Next), m_APFloat(K))) ||
                               match(V, m_FSub(m_Value(Next), m_APFloat(K))) ||
                               match(V, m_FSub(m_APFloat(K), m_Value(Next))))) {
       Product = std::fabs(K->convertToDouble()) * Largest;
-    } else {
-      return;
+      Factors.push_back({Next, false});
+    } else if (match(V, m_FMul(m_Value(Next), m_Value(Other)))) {
+      Factors.append({{Next, IsDivisor}, {Other, IsDivisor}});
+    } else if (match(V, m_FDiv(m_Value(Next), m_Value(Other)))) {
+      Factors.append({{Next, IsDivisor}, {Other, !IsDivisor}});
     }
-    const fltSemantics &Format = K->getSemantics();
     if (N && (std::max(Largest, Product) > APFloat::getLargest(Format).convertToDouble() ||
               Smallest < APFloat::getSmallestNormalized(Format).convertToDouble())) {
       I.setHasAllowReassoc(false);
       return;
     }
+  }
+}
+
+/// LLVM makes (x + y) * k of x * k + y * k. As a half, x + y may be infinite when k is small:
+/// bright pixels of which each has its weight. Products that are added cost no more than the sum.
+static void keepWeights(Instruction &Sum) {
+  if ((Sum.getOpcode() != Instruction::FAdd && Sum.getOpcode() != Instruction::FSub) ||
+      !Sum.getType()->getScalarType()->isHalfTy() || !Sum.hasAllowReassoc())
+    return;
+  auto *First = dyn_cast<BinaryOperator>(Sum.getOperand(0));
+  auto *Second = dyn_cast<BinaryOperator>(Sum.getOperand(1));
+  if (!First || !Second || First->getOpcode() != Second->getOpcode() ||
+      (First->getOpcode() != Instruction::FMul && First->getOpcode() != Instruction::FDiv))
+    return;
+  const bool Divides = First->getOpcode() == Instruction::FDiv;
+  for (Value *Weight : drop_begin(First->operands(), Divides)) {
+    const APFloat *K;
+    const bool IsLarge =
+        match(Weight, m_APFloat(K)) && (std::fabs(K->convertToDouble()) >= 1) != Divides;
+    if (!IsLarge && is_contained(drop_begin(Second->operands(), Divides), Weight))
+      Sum.setHasAllowReassoc(false);
   }
 }
 
@@ -147,6 +172,7 @@ public:
     for (Instruction &I : instructions(F)) {
       allowSpecialValues(I);
       keepOrderOfLargeNumbers(I);
+      keepWeights(I);
       Fold(I);
     }
     while (!Readers.empty())

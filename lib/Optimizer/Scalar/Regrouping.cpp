@@ -368,11 +368,12 @@ Value *ScalarVectorReassociate::regroup(SmallVector<Part, 8> Parts, Instruction 
   return isAlone(Root, Parts) ? emitSideBySide(Parts, Root, Flags) : emit(Parts, Root, Flags);
 }
 
-/// a.x * s * b.x + a.y * s * b.y = (a.x * b.x + a.y * b.y) * s
+/// a.x * s * b.x + a.y * s * b.y = (a.x * b.x + a.y * b.y) * s. Not for halves: the sum may be
+/// infinite when s is small.
 Value *ScalarVectorReassociate::takeOutFactor(SmallVector<Part, 8> Parts, Instruction &Root,
                                               FastMathFlags Flags) {
   constexpr unsigned FewestFactors = 3; // others save too little
-  if (!isSum(Root))
+  if (!isSum(Root) || Root.getType()->getScalarType()->isHalfTy())
     return nullptr;
   SmallVector<SmallVector<Value *, 4>, 8> Factors;
   for (const Part &P : Parts) {

@@ -1,0 +1,21 @@
+#version 310 es
+// Halves whose weights keep them small: without these a sum, or the numbers of a product, would be infinite.
+// run --all
+// texture t 2x2  60000 0.001 300 1.5 | 50000 0.001 300 1.5 | 40000 0.001 300 1.5 | 55000 0.001 300 1.5
+// input p f32  0.25 0.25
+// near 0.003
+// result blurred f32  51250 366.67 110 55000
+// result chains f32  18 90 90 165.5
+precision mediump float;
+uniform sampler2D t;
+in vec2 p;
+layout(location = 0) out vec4 blurred;
+layout(location = 1) out vec4 chains;
+void main() {
+  vec4 a = texture(t, p), b = texture(t, p + vec2(0.5, 0.0)), sum = vec4(0.0);
+  for (int i = 0; i < 4; i++) sum += texture(t, p + 0.5 * vec2(i & 1, i >> 1)) * 0.25;
+  blurred = vec4(sum.x, a.x / a.z + b.x / a.z, a.x * a.y + b.x * a.y, a.x / 2.0 + b.x / 2.0);
+  vec2 v = a.yy * vec2(300.0, 200.0) * vec2(300.0, 450.0);
+  float c = a.x * a.y * a.w + b.x * a.y * b.w + a.z * a.y * a.w;
+  chains = vec4(a.y * 300.0 * (b.y * 2.0) * 300.0 * 100.0, v, c);
+}

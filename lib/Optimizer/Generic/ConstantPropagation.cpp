@@ -44,14 +44,18 @@ static void allowSpecialValues(Instruction &I) {
 
 /// LLVM makes x * k + l * k of (x + l) * k, and x * (k * l) of x * k * l, also with variables
 /// between the numbers. The order of the shader must stay when such numbers may become infinite or
-/// 0 together, as halves above all: what it computes may be as small or large as it likes.
+/// 0 together, as halves above all: what it computes may be as small or large as it likes. Three
+/// halves stay in order, too: 500 / 1000 * 800 isn't 400000 / 1000. Weights such as 0.25 may move.
 static void keepOrderOfLargeNumbers(Instruction &I) {
   constexpr unsigned MostFactors = 8;
+  constexpr double SmallWeight = 1.0 / 64;
   if ((I.getOpcode() != Instruction::FMul && I.getOpcode() != Instruction::FDiv) ||
       !I.hasAllowReassoc())
     return;
   const fltSemantics &Format = I.getType()->getScalarType()->getFltSemantics();
+  const bool IsHalf = &Format == &APFloat::IEEEhalf();
   double Largest = 1, Smallest = 1; // of all products of some of the numbers
+  unsigned NumVariables = 0;
   SmallVector<std::pair<Value *, bool>, 2 *MostFactors> Factors = {{&I, /*IsDivisor=*/false}};
   for (unsigned N = 0; N != Factors.size() && N != MostFactors; ++N) {
     const auto [V, IsDivisor] = Factors[N];
@@ -75,6 +79,13 @@ static void keepOrderOfLargeNumbers(Instruction &I) {
       Factors.append({{Next, IsDivisor}, {Other, IsDivisor}});
     } else if (match(V, m_FDiv(m_Value(Next), m_Value(Other)))) {
       Factors.append({{Next, IsDivisor}, {Other, !IsDivisor}});
+    } else {
+      ++NumVariables;
+    }
+    const bool HasOnlyWeights = Largest == 1 && Smallest >= SmallWeight;
+    if (IsHalf && NumVariables > (HasOnlyWeights ? 2 : 1)) {
+      I.setHasAllowReassoc(false);
+      return;
     }
     if (N && (std::max(Largest, Product) > APFloat::getLargest(Format).convertToDouble() ||
               Smallest < APFloat::getSmallestNormalized(Format).convertToDouble())) {

@@ -1,16 +1,20 @@
 #version 310 es
-// Halves whose weights keep them small: without these a sum, or the numbers of a product, would be infinite.
+// Halves that stay small when they are computed in the shader's order: weighted pixels, and parts of a size.
 // run --all
 // texture t 2x2  60000 0.001 300 1.5 | 50000 0.001 300 1.5 | 40000 0.001 300 1.5 | 55000 0.001 300 1.5
 // input p f32  0.25 0.25
+// input size f32  500 1000 800
 // near 0.003
 // result blurred f32  51250 366.67 110 55000
 // result chains f32  18 90 90 165.5
+// result quotients f32  400 400 1600 0.06
 precision mediump float;
 uniform sampler2D t;
 in vec2 p;
+in vec3 size;
 layout(location = 0) out vec4 blurred;
 layout(location = 1) out vec4 chains;
+layout(location = 2) out vec4 quotients;
 void main() {
   vec4 a = texture(t, p), b = texture(t, p + vec2(0.5, 0.0)), sum = vec4(0.0);
   for (int i = 0; i < 4; i++) sum += texture(t, p + 0.5 * vec2(i & 1, i >> 1)) * 0.25;
@@ -18,4 +22,5 @@ void main() {
   vec2 v = a.yy * vec2(300.0, 200.0) * vec2(300.0, 450.0);
   float c = a.x * a.y * a.w + b.x * a.y * b.w + a.z * a.y * a.w;
   chains = vec4(a.y * 300.0 * (b.y * 2.0) * 300.0 * 100.0, v, c);
+  quotients = vec4(size.x / size.y * size.z, size.z * (size.x / size.y), size.y / (size.x / size.z), a.x / size.y / size.y);
 }

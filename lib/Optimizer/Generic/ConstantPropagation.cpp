@@ -42,24 +42,23 @@ static void allowSpecialValues(Instruction &I) {
   I.setHasNoInfs(false);
 }
 
-/// LLVM makes x * k + l * k of (x + l) * k, and x * (k * l) of x * k * l, also with variables
-/// between the numbers. The order of the shader must stay when such numbers may become infinite or
-/// 0 together, as halves above all: what it computes may be as small or large as it likes. Three
-/// halves stay in order, too: 500 / 1000 * 800 isn't 400000 / 1000. Weights such as 0.25 may move.
-static void keepOrderOfLargeNumbers(Instruction &I) {
-  constexpr unsigned MostFactors = 8;
-  constexpr double SmallWeight = 1.0 / 64;
-  if ((I.getOpcode() != Instruction::FMul && I.getOpcode() != Instruction::FDiv) ||
-      !I.hasAllowReassoc())
-    return;
-  const fltSemantics &Format = I.getType()->getScalarType()->getFltSemantics();
-  const bool IsHalf = &Format == &APFloat::IEEEhalf();
+namespace {
+
+/// What a product, quotient or row of these is made of.
+struct Factors {
   double Largest = 1, Smallest = 1; // of all products of some of the numbers
   unsigned NumVariables = 0;
-  SmallVector<std::pair<Value *, bool>, 2 *MostFactors> Factors = {{&I, /*IsDivisor=*/false}};
-  for (unsigned N = 0; N != Factors.size() && N != MostFactors; ++N) {
-    const auto [V, IsDivisor] = Factors[N];
-    double Product = 0;
+};
+
+} // namespace
+
+static Factors getFactors(Instruction &Product) {
+  constexpr unsigned MostFactors = 8;
+  Factors All;
+  double LargestSum = 0;
+  SmallVector<std::pair<Value *, bool>, 2 *MostFactors> Parts = {{&Product, /*IsDivisor=*/false}};
+  for (unsigned N = 0; N != Parts.size() && N != MostFactors; ++N) {
+    const auto [V, IsDivisor] = Parts[N];
     Value *Next, *Other;
     const APFloat *K;
     const bool IsInverse = match(V, m_FDiv(m_APFloat(K), m_Value(Next)));
@@ -68,31 +67,42 @@ static void keepOrderOfLargeNumbers(Instruction &I) {
       const bool Divides = !IsInverse && cast<Instruction>(V)->getOpcode() == Instruction::FDiv;
       const double Number = std::fabs(K->convertToDouble());
       const double Factor = Divides != IsDivisor ? 1 / Number : Number;
-      (Factor > 1 ? Largest : Smallest) *= Factor;
-      Factors.push_back({Next, IsDivisor != IsInverse});
+      (Factor > 1 ? All.Largest : All.Smallest) *= Factor;
+      Parts.push_back({Next, IsDivisor != IsInverse});
     } else if (!IsDivisor && (match(V, m_c_FAdd(m_Value(Next), m_APFloat(K))) ||
                               match(V, m_FSub(m_Value(Next), m_APFloat(K))) ||
                               match(V, m_FSub(m_APFloat(K), m_Value(Next))))) {
-      Product = std::fabs(K->convertToDouble()) * Largest;
-      Factors.push_back({Next, false});
+      LargestSum = std::max(LargestSum, std::fabs(K->convertToDouble()) * All.Largest);
+      Parts.push_back({Next, false});
     } else if (match(V, m_FMul(m_Value(Next), m_Value(Other)))) {
-      Factors.append({{Next, IsDivisor}, {Other, IsDivisor}});
+      Parts.append({{Next, IsDivisor}, {Other, IsDivisor}});
     } else if (match(V, m_FDiv(m_Value(Next), m_Value(Other)))) {
-      Factors.append({{Next, IsDivisor}, {Other, !IsDivisor}});
+      Parts.append({{Next, IsDivisor}, {Other, !IsDivisor}});
     } else {
-      ++NumVariables;
-    }
-    const bool HasOnlyWeights = Largest == 1 && Smallest >= SmallWeight;
-    if (IsHalf && NumVariables > (HasOnlyWeights ? 2 : 1)) {
-      I.setHasAllowReassoc(false);
-      return;
-    }
-    if (N && (std::max(Largest, Product) > APFloat::getLargest(Format).convertToDouble() ||
-              Smallest < APFloat::getSmallestNormalized(Format).convertToDouble())) {
-      I.setHasAllowReassoc(false);
-      return;
+      ++All.NumVariables;
     }
   }
+  All.Largest = std::max(All.Largest, LargestSum);
+  return All;
+}
+
+/// LLVM makes x * k + l * k of (x + l) * k, and x * (k * l) of x * k * l, also with variables
+/// between the numbers. The order of the shader must stay when such numbers may become infinite or
+/// 0 together, as halves above all: what it computes may be as small or large as it likes.
+static void keepOrderOfFactors(Instruction &I) {
+  constexpr double SmallWeight = 1.0 / 64;
+  if ((I.getOpcode() != Instruction::FMul && I.getOpcode() != Instruction::FDiv) ||
+      !I.hasAllowReassoc())
+    return;
+  const fltSemantics &Format = I.getType()->getScalarType()->getFltSemantics();
+  const Factors All = getFactors(I);
+  // 500 / 1000 * 800 isn't 400000 / 1000. Weights such as 0.25 may move.
+  const bool HasOnlyWeights = All.Largest == 1 && All.Smallest >= SmallWeight;
+  const bool MayLeaveHalves =
+      &Format == &APFloat::IEEEhalf() && All.NumVariables > (HasOnlyWeights ? 2 : 1);
+  if (MayLeaveHalves || All.Largest > APFloat::getLargest(Format).convertToDouble() ||
+      All.Smallest < APFloat::getSmallestNormalized(Format).convertToDouble())
+    I.setHasAllowReassoc(false);
 }
 
 /// LLVM makes (x + y) * k of x * k + y * k. As a half, x + y may be infinite when k is small:
@@ -182,7 +192,7 @@ public:
     };
     for (Instruction &I : instructions(F)) {
       allowSpecialValues(I);
-      keepOrderOfLargeNumbers(I);
+      keepOrderOfFactors(I);
       keepWeights(I);
       Fold(I);
     }

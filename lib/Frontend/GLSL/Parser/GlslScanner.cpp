@@ -277,7 +277,7 @@ int GlslScanner::lexOperator(ParserValue &Value) {
   switch (Longest->Es3Token) {
   case ES3_SEMICOLON:
     Context.lexAfterType = false;
-    InitializerNesting = -1;
+    InitializerNesting = SizeNesting = -1;
     break;
   case ES3_EQUAL:
     if (Context.lexAfterType)
@@ -289,16 +289,29 @@ int GlslScanner::lexOperator(ParserValue &Value) {
     [[fallthrough]];
   case ES3_LEFT_BRACE:
     Context.lexAfterType = false;
-    [[fallthrough]];
+    ++Nesting;
+    break;
   case ES3_LEFT_BRACKET:
+    // An array size may name other types. Behind it, the declaration goes on.
+    if (Context.lexAfterType && SizeNesting < 0) {
+      SizeNesting = Nesting;
+      SizeInParen = Context.inTypeParen;
+      Context.lexAfterType = false;
+    }
     ++Nesting;
     break;
   case ES3_RIGHT_PAREN:
     Context.inTypeParen = false;
     [[fallthrough]];
   case ES3_RIGHT_BRACE:
-  case ES3_RIGHT_BRACKET:
     --Nesting;
+    break;
+  case ES3_RIGHT_BRACKET:
+    if (--Nesting == SizeNesting) {
+      SizeNesting = -1;
+      Context.inTypeParen = SizeInParen;
+      Context.lexAfterType = true;
+    }
     break;
   case ES3_COMMA:
     // Behind an initialiser comes the next variable of the same type.

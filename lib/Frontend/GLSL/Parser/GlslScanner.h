@@ -64,6 +64,8 @@ private:
   bool InFields = false;       ///< behind a dot: the next name is a member
   int Nesting = 0;             ///< open brackets of all kinds
   int InitializerNesting = -1; ///< where a declaration has an initialiser; -1 outside of them
+  int SizeNesting = -1;        ///< where a type or variable has its array size; -1 outside of them
+  bool SizeInParen = false;    ///< is the array size one of a parameter?
   llvm::StringRef Rest;        ///< of the preprocessed token
   llvm::StringRef TokenText;
 };

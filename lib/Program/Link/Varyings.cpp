@@ -138,6 +138,13 @@ bool Linker::VaryingMatcher::matchInputs() {
       continue;
     }
     FoundSymbol Output = findMatchingSymbolRecord(Input, OutputKind, Outputs, {false, true});
+    // Inputs of a patch count as used from their declaration on.
+    if (!Output && IsPatch &&
+        updateInterpolateAtUses(*Consumer.module, Input.getName(), Consumer.kind)) {
+      State.markDead(I);
+      deactivate(Input);
+      continue;
+    }
     if (!Output)
       return fail(LinkStatus::NoOutput, "input", Input.getName());
     LinkStatus Status = compare(*Output, Input);

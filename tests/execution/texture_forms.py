@@ -172,7 +172,9 @@ def write_module(texture, places, form, is_relaxed):
     if 'grad' in name and (texture.axes == 1 or texture.shape == 'Cube'):
         has_levels = False
     given, expected = [], []
-    for p, (ref, level) in zip(places, PIXELS):
+    # Four pixels would choose the level themselves; three are no quad, and begin with level 0.
+    pixels = PIXELS[:3] if 'Implicit' in instruction else PIXELS
+    for p, (ref, level) in zip(places, pixels):
         value = get(p, ref, level if has_levels else 0)
         expected.append([value, 0, 0, 1] if is_scalar else value)
         given.append([2 * v for v in p[:size - 1]] + [2, 0, 0, 0][:5 - size] if 'Proj' in instruction else p)
@@ -184,7 +186,7 @@ def write_module(texture, places, form, is_relaxed):
     text += f'%both = OpSampledImage %sampled %t %s\n%result = {instruction} {"%f" if is_scalar else "%f4"} %both %p {operands}\n'
     text += '%all = OpCompositeConstruct %f4 %result %0 %0 %1\n' * is_scalar
     text += f'OpStore %out {"%all" if is_scalar else "%result"}\nOpReturn\nOpFunctionEnd\n'
-    rows = [('input v_loc0', given), ('input v_loc1', [[*pixel, 0, 0] for pixel in PIXELS]), ('result o_loc0', expected)]
+    rows = [('input v_loc0', given), ('input v_loc1', [[*pixel, 0, 0] for pixel in pixels]), ('result o_loc0', expected)]
     test = ''.join(f'{what} f32 {" | ".join(" ".join(map(str, row)) for row in values)}\n' for what, values in rows)
     return text, f'{test}{texture.get_line(has_levels)}\nsampler 0.2 0\nnear {0.01 if is_relaxed else 0.001}\n'
 

@@ -178,6 +178,23 @@ static bool isOnlyForCaches(const ISAInstruction &I) {
          I.dsts[0].value.reg.file == ISARegisterFile::Dummy;
 }
 
+/// Derivatives, and samples that find their level by one.
+static bool comparesNeighbours(Opcode Op) {
+  switch (Op) {
+  case Opcode::SAM:
+  case Opcode::SAMB:
+  case Opcode::SAMDP2:
+  case Opcode::GETLOD:
+  case Opcode::DSX:
+  case Opcode::DSY:
+  case Opcode::DSXPP:
+  case Opcode::DSYPP:
+    return true;
+  default:
+    return false;
+  }
+}
+
 void Machine::execute(const ISAInstruction &I, Wave &W, LaneList &Active) {
   if (isOnlyForCaches(I))
     return;
@@ -188,6 +205,15 @@ void Machine::execute(const ISAInstruction &I, Wave &W, LaneList &Active) {
       fault("reads an input, but these have been given back", *W.InputsGone);
     if (!I.dsts.empty() && I.dsts.front().ei) // another wave gets their place
       W.InputsGone = CurrentWord;
+  }
+  Together = &Active;
+  NeedsNeighbours = comparesNeighbours(I.opcode);
+  if (W.HelpersGone && I.opcode == Opcode::QUAD_SHUFFLE)
+    fault("asks helper lanes, but these are gone", *W.HelpersGone);
+  if (I.flags.eq) {
+    W.HelpersGone = CurrentWord;
+    for (Lane &L : W.Lanes)
+      L.LastHelped = L.Order;
   }
   switch (I.word >> 61) {
   case 0:

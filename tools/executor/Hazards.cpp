@@ -191,6 +191,10 @@ void Machine::noteRead(Lane &L, unsigned Place, unsigned NumHalves, const std::s
     const Hazard &Write = State.Write;
     if (Write.Writer == Unit::None)
       continue;
+    if (NeedsNeighbours && Write.Order > L.LastHelped)
+      fault("compares " + Name + " with helper lanes that were gone when word " +
+                std::to_string(Write.Word) + " wrote it",
+            *CurrentWave->HelpersGone);
     const bool IsBit = At >= Lane::AddressFile && At < Lane::UniformFile;
     // Both repeats count from the word's first cycle: the writer's cycle has its repeat in it.
     const uint64_t Distance = L.Clock + CurrentRepeat - Write.Cycle;

@@ -181,6 +181,7 @@ struct Lane {
 
   uint64_t Clock = 0, Order = 0, LastShortWait = 0, LastLongWait = 0, LastJoin = 0;
   uint64_t LastLocalStore = 0;
+  uint64_t LastHelped = ~0ull; ///< the last step that a helper lane would have run, too
   uint32_t LocalStoreWord = 0;
   std::array<RegisterState, NumPlaces> Places;
 };
@@ -190,6 +191,7 @@ struct Wave {
   std::vector<Lane> Lanes;
   std::array<uint16_t, 64> Uniform = {}; ///< 32 components of two halves
   std::optional<uint32_t> InputsGone;    ///< the word that has given them back
+  std::optional<uint32_t> HelpersGone;   ///< the word that has let the helper lanes go
 };
 
 /// Something that the hardware would do wrong, or can't do.
@@ -305,6 +307,7 @@ private:
   uint32_t getSamplerNumber(const ISAInstruction &I, Lane &L);
   float getSampler(const ISAInstruction &I, Lane &L);
   float getLevel(const ISAInstruction &I, Lane &L, const Texture &T);
+  float getLevelOfQuad(const ISAInstruction &I, Lane &L, const Texture &T);
 
   //===--- Operands (Operands.cpp) ----------------------------------------===//
 
@@ -383,6 +386,8 @@ private:
   unsigned CurrentRepeat = 0;
   bool IsThirdSource = false;
   bool IsReadToTheEnd = false; ///< until the word's results are there
+  bool NeedsNeighbours = false;       ///< the current word
+  const LaneList *Together = nullptr; ///< the lanes that run it
   uint64_t Steps = 0;
 
   /// Who touched a byte of memory since the last barrier. Empty for a group of one wave.

@@ -129,7 +129,32 @@ static int64_t getTexels(const ISATexModifiers &M, uint32_t Number, unsigned Ind
   return SignExtend64(Number >> Index * Width, Width);
 }
 
-/// The level that a sample asks for, or its bias: all pixels read the same place, at level 0.
+/// The level at which a texel is as large as the way to the next pixels. Where some of these have
+/// gone another way, it is open, and 0 here. So it is for cubes, and for coordinates that lie apart.
+float Machine::getLevelOfQuad(const ISAInstruction &I, Lane &L, const Texture &T) {
+  Wave &W = *CurrentWave;
+  const auto &M = std::get<ISATexModifiers>(I.modifiers);
+  const unsigned Own = &L - W.Lanes.data();
+  if (T.Form.IsCube || M.so || (Own | 3) >= W.Lanes.size())
+    return 0;
+  for (unsigned N = 0; N < 4; ++N)
+    if (!is_contained(*Together, &W.Lanes[(Own & ~3u) + N]))
+      return 0;
+  const float Sizes[] = {float(T.Width), float(T.Height), float(T.Layers)};
+  float Longest = 0;
+  for (unsigned Step : {1, 2}) {
+    float Square = 0;
+    ISASrcOperand S = I.srcs[0];
+    for (unsigned N = 0; N < 2u - M.oneD + M.threeD; ++N, ++S.value.reg.number) {
+      const float Way = readFloat(W.Lanes[Own | Step], S) - readFloat(W.Lanes[Own & ~Step], S);
+      Square += std::pow(Way * Sizes[N], 2);
+    }
+    Longest = std::max(Longest, std::sqrt(Square));
+  }
+  return std::clamp(std::log2(Longest), -15.0f, 15.0f);
+}
+
+/// The level that a sample asks for.
 float Machine::getLevel(const ISAInstruction &I, Lane &L, const Texture &T) {
   const auto &M = std::get<ISATexModifiers>(I.modifiers);
   if (M.lodz)
@@ -142,8 +167,10 @@ float Machine::getLevel(const ISAInstruction &I, Lane &L, const Texture &T) {
   switch (I.opcode) {
   case Opcode::SAML:
     return M.ilod ? I.srcs[1].value.bits : Read(1, M.o ? 2 + M.threeD : 0);
+  case Opcode::SAM:
+    return std::max(0.0f, getLevelOfQuad(I, L, T));
   case Opcode::SAMB:
-    return std::max(0.0f, Read(1, M.o ? 2 + M.threeD : 0));
+    return std::max(0.0f, getLevelOfQuad(I, L, T) + Read(1, M.o ? 2 + M.threeD : 0));
   case Opcode::SAMGQ:
   case Opcode::SAMGP0:
   case Opcode::SAMGP1:

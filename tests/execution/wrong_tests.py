@@ -51,6 +51,8 @@ FOLDERS = [
     ({'a.comp': HEAD + '// buffer B f32 3 4\n// result B f32 inf -inf\n' + DOUBLE.replace('int b', 'float b').replace('2;', '2.;')},
      ['value 0 is 6, should be inf', 'value 1 is 4, should be -inf', '1 wrong']),
     ({'a.ll': '; groups 1 1 1\n; pointer 0 f32 0\n; result 0 f32 7\n' + STORES_INFINITY}, ['value 0 is inf, should be 7', '1 wrong']),
+    ({'a.frag': HEAD + '// texture t 2x1 0.5 | 1\n// result o f32 1\nprecision highp float; uniform sampler2D t; out float o; void main() { o = texture(t, vec2(.7)).x; }'},
+     ["can't be read", 'texture t 2x1', '1 wrong']),
     ({'a.txt': 'text'}, ['no programs']),
 ]
 

@@ -112,9 +112,12 @@ static bool readLine(StringRef Line, ShaderTest &Test) {
     if (!Number.empty() && (Number.getAsInteger(10, Image.Form.Samples) || !Image.Form.Samples))
       return false;
     auto [Width, Height] = Size.split('x');
-    return !Width.getAsInteger(10, Image.Width) && !Height.getAsInteger(10, Image.Height) &&
-           !is_contained(Rest, "?") &&
-           readTestValues(Rest.drop_front(2), /*IsFloat=*/true, Image.Values);
+    if (Width.getAsInteger(10, Image.Width) || Height.getAsInteger(10, Image.Height) ||
+        is_contained(Rest, "?") ||
+        !readTestValues(Rest.drop_front(2), /*IsFloat=*/true, Image.Values))
+      return false;
+    const uint64_t InLayer = uint64_t(Image.Width) * Image.Height * 4;
+    return InLayer && !Image.Values.empty() && Image.Values.size() % InLayer == 0;
   }
   uint32_t Id;
   if (Kind == "constant" && !Rest[0].getAsInteger(10, Id)) {

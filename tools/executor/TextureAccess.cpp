@@ -99,7 +99,10 @@ static bool isWritten(const ISADstOperand &D, unsigned Component) {
   return !D.writeMask || *D.writeMask >> Component & 1;
 }
 
+/// Integers stand in the texels as their bits; half of a register takes the lower ones.
 static uint32_t toResult(const ISADstOperand &D, float Value) {
+  if (D.type == ISAType::S16 || D.type == ISAType::U16)
+    return FloatToBits(Value) & 0xFFFF;
   return D.precision == ISAPrecision::Half ? makeHalf(RoundTowardZero, Value).Bits
                                            : FloatToBits(Value);
 }

@@ -63,6 +63,8 @@ llvm::FunctionPass *createDefinedResultsPass();
 llvm::FunctionPass *createDefinedOperandsPass();
 /// Around loop passes; see FrozenValues.cpp.
 llvm::FunctionPass *createFreezeValuesPass();
+/// Must run before ScalarEvolution, which would follow long rounds of a loop again and again.
+llvm::FunctionPass *createCarriedValuesPass();
 /// Around LLVM's combiner, only what it may find out to be undefined stays frozen.
 llvm::FunctionPass *createFreezeForCombinerPass();
 llvm::FunctionPass *createThawValuesPass(bool ForCombiner = false);

@@ -143,6 +143,7 @@ void PassPipelineBuilder::addLoopPasses(PassPlan &Plan) const {
     Plan.add(createRoundsOfArraysPass);
   Plan.add(createFreezeValuesPass);
   Plan.add(createRotateLoopsPass);
+  Plan.add(createCarriedValuesPass);
   Plan.add(createPrecomputeLoopPass); // while counters are compared with `<`
   Plan.add(createUniformsToValuesPass);
   Plan.add(createLoopsInOrderPass);

@@ -414,16 +414,16 @@ void SharedVariables::limitByPointer(Instruction &Access) {
   IRBuilder<> Builder(&Access);
   const uint32_t Bytes =
       State.DL.getTypeAllocSize(Old->getType()->getNonOpaquePointerElementType());
+  const Align Alignment(MinAlign(Bytes, 4)); // the last of small elements may lie within a word
+  const uint32_t Last = alignDown(LocalUsed - std::min(LocalUsed, Bytes), Alignment.value());
   Value *Place = Builder.CreatePtrToInt(Old, Builder.getInt32Ty());
   if (Base)
     Place = Builder.CreateSub(Place, Base);
-  Place = Builder.CreateBinaryIntrinsic(
-      llvm::Intrinsic::umin, Place,
-      Builder.getInt32(alignDown(LocalUsed - std::min(LocalUsed, Bytes), 4)));
+  Place = Builder.CreateBinaryIntrinsic(llvm::Intrinsic::umin, Place, Builder.getInt32(Last));
   if (Base)
     Place = Builder.CreateAdd(Place, Base);
   Access.replaceUsesOfWith(Old, Builder.CreateIntToPtr(Place, Old->getType()));
-  limitAlignment(&Access, Align(std::min(Bytes, 4u)));
+  limitAlignment(&Access, Alignment);
 }
 
 void SharedVariables::finish() {

@@ -31,7 +31,7 @@ MOST_INPUTS = {'frag': 14, 'vert': 14, 'comp': 10}
 MOST_BLOCKS = 8
 MOST_TEXTURES = 16
 
-# What depends on the neighbours, on the stage, or on the whole program.
+# What depends on the neighbours, on the stage, or on the whole program. So do levels of textures.
 LEFT_OUT = re.compile(r'dFd\w+|fwidth\w*|interpolateAt\w+|sample|invariant|precise|shared|buffer|[iu]?image\w+|atomic\w*')
 # Lines of a test that can stand beside those of other shaders, and those that can't.
 LINE = re.compile(r'//\s*(input|uniform|texture|result) (\S+) +(.*)')
@@ -59,7 +59,7 @@ class Part:
         self.blocks = {tree.tokens[tree.tokens.index('{', first) - 1] for kind, first, _, _ in tree.top if kind == 'block'}
         self.names = {*tree.globals, *tree.functions, *tree.structures, *self.blocks}
         if (tree.version < 300 or len(tree.directives) > 1 or self.names & members or any(map(LEFT_OUT.fullmatch, tokens))
-                or any(re.search(r'\?|dropped', text) for _, _, text in self.lines)):
+                or any(re.search(r'\?|dropped|^\d+x\d+\+', text) for _, _, text in self.lines)):
             raise NotRead('bound to its stage')
         self.is_only_pixels = 'discard' in tokens
         types = [v.type for v in tree.globals.values() if OPAQUE.match(v.type)]

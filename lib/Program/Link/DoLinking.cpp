@@ -254,6 +254,9 @@ static bool mainHasLoop(const Module &M) {
 void Linker::cleanUpLinkedModule(LinkedStage &Entry) {
   Module &M = *Entry.module;
   GpuPassManager PM;
+  const bool HasLoop = mainHasLoop(M);
+  if (HasLoop)
+    PM.add(createCarriedValuesPass());
   if (M.getNamedMetadata(ModuleName::HasSpecConst)) {
     addConstantSpecialization(PM, mCompileData.lists.specializationElements, isVulkan);
     PM.add(createMemoryAccessTransposePass());
@@ -264,7 +267,7 @@ void Linker::cleanUpLinkedModule(LinkedStage &Entry) {
     PM.add(createInstructionCombiningPass());
     PM.add(createThawValuesPass());
   }
-  if (mainHasLoop(M)) {
+  if (HasLoop) {
     PM.add(createDeadCodeEliminationPass());
     PM.add(createLoopDeletionPass());
   }

@@ -12,6 +12,7 @@
 #include "Foundation/ModuleNames.h"
 #include "Foundation/Semantics.h"
 #include "Optimizer/Generic/PassRunner.h"
+#include "Optimizer/Generic/Passes.h"
 #include "Program/Link/Linker.h"
 #include "Program/Passes/Passes.h"
 #include "Request/CompilerContext.h"
@@ -131,6 +132,7 @@ bool Linker::expandViews(Module &M, uint32_t I, uint32_t NumViews, uint32_t View
   if (!M.getNamedMetadata(ModuleName::EnableMulitplePosition))
     return false;
   GpuPassManager PM;
+  PM.add(createCarriedValuesPass());
   PM.add(createLoopUnrollPass());
   PM.add(createSROAPass());
   PM.add(createEarlyCSEPass());

@@ -52,7 +52,8 @@ struct Factors {
 
 } // namespace
 
-static Factors getFactors(Instruction &Product) {
+/// Behind the first variable only halves are looked for: floats have room for the other numbers.
+static Factors getFactors(Instruction &Product, bool OfHalves) {
   constexpr unsigned MostFactors = 8;
   Factors All;
   double LargestSum = 0;
@@ -74,9 +75,11 @@ static Factors getFactors(Instruction &Product) {
                               match(V, m_FSub(m_APFloat(K), m_Value(Next))))) {
       LargestSum = std::max(LargestSum, std::fabs(K->convertToDouble()) * All.Largest);
       Parts.push_back({Next, false});
-    } else if (match(V, m_FMul(m_Value(Next), m_Value(Other)))) {
+    } else if (match(V, m_FPExt(m_Value(Next)))) {
+      Parts.push_back({Next, IsDivisor});
+    } else if (OfHalves && match(V, m_FMul(m_Value(Next), m_Value(Other)))) {
       Parts.append({{Next, IsDivisor}, {Other, IsDivisor}});
-    } else if (match(V, m_FDiv(m_Value(Next), m_Value(Other)))) {
+    } else if (OfHalves && match(V, m_FDiv(m_Value(Next), m_Value(Other)))) {
       Parts.append({{Next, IsDivisor}, {Other, !IsDivisor}});
     } else {
       ++All.NumVariables;
@@ -94,12 +97,15 @@ static void keepOrderOfFactors(Instruction &I) {
   if ((I.getOpcode() != Instruction::FMul && I.getOpcode() != Instruction::FDiv) ||
       !I.hasAllowReassoc())
     return;
-  const fltSemantics &Format = I.getType()->getScalarType()->getFltSemantics();
-  const Factors All = getFactors(I);
+  // LLVM computes with halves, too, what is only converted into one.
+  const auto *Reader = I.hasOneUse() ? dyn_cast<FPTruncInst>(I.user_back()) : nullptr;
+  const fltSemantics &Format =
+      (Reader ? Reader : &I)->getType()->getScalarType()->getFltSemantics();
+  const bool IsHalf = I.getType()->getScalarType()->isHalfTy();
+  const Factors All = getFactors(I, IsHalf);
   // 500 / 1000 * 800 isn't 400000 / 1000. Weights such as 0.25 may move.
   const bool HasOnlyWeights = All.Largest == 1 && All.Smallest >= SmallWeight;
-  const bool MayLeaveHalves =
-      &Format == &APFloat::IEEEhalf() && All.NumVariables > (HasOnlyWeights ? 2 : 1);
+  const bool MayLeaveHalves = IsHalf && All.NumVariables > (HasOnlyWeights ? 2 : 1);
   if (MayLeaveHalves || All.Largest > APFloat::getLargest(Format).convertToDouble() ||
       All.Smallest < APFloat::getSmallestNormalized(Format).convertToDouble())
     I.setHasAllowReassoc(false);

@@ -91,9 +91,9 @@ public:
   AddFolds() : FunctionPass(ID) {}
 
   void getAnalysisUsage(AnalysisUsage &AU) const override {
+    preserveCFG(AU);
     AU.addRequired<AssumptionCacheTracker>();
     AU.addRequired<DominatorTreeWrapperPass>();
-    preserveCFG(AU);
   }
   bool runOnFunction(Function &F) override;
 };

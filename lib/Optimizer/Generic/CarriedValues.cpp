@@ -54,8 +54,8 @@ public:
   static char ID;
   CarriedValues() : FunctionPass(ID) {}
   void getAnalysisUsage(AnalysisUsage &AU) const override {
+    preserveLoopForms(AU);
     AU.addRequired<LoopInfoWrapperPass>();
-    preserveCFG(AU);
   }
   bool runOnFunction(Function &F) override {
     bool Changed = false;

@@ -102,6 +102,8 @@ static void keepOrderOfFactors(Instruction &I) {
   const fltSemantics &Format =
       (Reader ? Reader : &I)->getType()->getScalarType()->getFltSemantics();
   const bool IsHalf = I.getType()->getScalarType()->isHalfTy();
+  if (!IsHalf && none_of(I.operands(), [](const Value *V) { return isa<Constant>(V); }))
+    return;
   const Factors All = getFactors(I, IsHalf);
   // 500 / 1000 * 800 isn't 400000 / 1000. Weights such as 0.25 may move.
   const bool HasOnlyWeights = All.Largest == 1 && All.Smallest >= SmallWeight;

@@ -45,10 +45,10 @@ public:
   PostIncrement() : FunctionPass(ID) {}
   StringRef getPassName() const override { return "Enable post increment"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override {
+    preserveCFG(AU);
     AU.addRequired<LoopInfoWrapperPass>();
     AU.addRequired<DominatorTreeWrapperPass>();
     AU.addRequired<PostDominatorTreeWrapperPass>();
-    preserveCFG(AU);
   }
   bool runOnFunction(Function &F) override;
 

@@ -63,8 +63,8 @@ public:
   PrecomputeLoop() : FunctionPass(ID) {}
   StringRef getPassName() const override { return "Precomputing Loop Expressions"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override {
-    AU.addRequired<LoopInfoWrapperPass>();
     preserveLoopForms(AU);
+    AU.addRequired<LoopInfoWrapperPass>();
   }
   bool runOnFunction(Function &F) override;
 

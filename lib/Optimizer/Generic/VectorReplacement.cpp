@@ -424,9 +424,9 @@ public:
       : FunctionPass(ID), SizeLimit(SizeLimit), TablesOnly(TablesOnly), Budget(Budget) {}
   StringRef getPassName() const override { return "Vector Replacement of Aggregates"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override {
+    preserveCFG(AU);
     AU.addRequired<DominatorTreeWrapperPass>();
     AU.addRequired<LoopInfoWrapperPass>();
-    preserveCFG(AU);
   }
   bool runOnFunction(Function &F) override;
 

@@ -34,8 +34,8 @@ public:
   DerivativeMerging() : FunctionPass(ID) {}
   StringRef getPassName() const override { return "Merge equal derivatives and samples"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override {
-    AU.addRequired<DominatorTreeWrapperPass>();
     preserveCFG(AU);
+    AU.addRequired<DominatorTreeWrapperPass>();
   }
   bool runOnFunction(Function &F) override;
 };

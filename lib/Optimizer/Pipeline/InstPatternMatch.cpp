@@ -45,8 +45,8 @@ public:
   InstPatternMatch() : FunctionPass(ID) {}
   StringRef getPassName() const override { return "Pattern Match Pass"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override {
-    AU.addRequired<LazyUniformityAnalysis>();
     preserveCFG(AU);
+    AU.addRequired<LazyUniformityAnalysis>();
   }
   bool runOnFunction(Function &F) override;
 

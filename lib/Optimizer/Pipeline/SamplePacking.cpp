@@ -76,8 +76,8 @@ public:
       : FunctionPass(ID), AllowsHalfCoordinates(AllowsHalfCoordinates) {}
   StringRef getPassName() const override { return "Sample Packing Pass"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override {
-    AU.addRequired<LazyUniformityAnalysis>();
     preserveCFG(AU);
+    AU.addRequired<LazyUniformityAnalysis>();
   }
   bool runOnFunction(Function &F) override;
 

@@ -50,8 +50,8 @@ public:
   static char ID;
   RoundsOfArrays() : FunctionPass(ID) {}
   void getAnalysisUsage(AnalysisUsage &AU) const override {
-    AU.addRequired<LoopInfoWrapperPass>();
     preserveCFG(AU);
+    AU.addRequired<LoopInfoWrapperPass>();
   }
   bool runOnFunction(Function &F) override;
 };

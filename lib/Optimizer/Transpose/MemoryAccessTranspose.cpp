@@ -36,10 +36,10 @@ public:
   MemoryAccessTranspose() : FunctionPass(ID) {}
   StringRef getPassName() const override { return "Memory Access Transpose"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override {
+    preserveCFG(AU);
     AU.addRequired<ScalarEvolutionWrapperPass>();
     AU.addRequired<DominatorTreeWrapperPass>();
     AU.addRequired<PostDominatorTreeWrapperPass>();
-    preserveCFG(AU);
   }
   bool runOnFunction(Function &F) override;
 

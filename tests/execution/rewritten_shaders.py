@@ -358,8 +358,9 @@ class Rewriter:
             return None  # no barrier may follow it
         if ('continue' in run.jumps and 'loop' not in target.around) or ('break' in run.jumps and not target.around):
             return None
-        if any(u.value.role == 'global' and u.value.name in target.locals for u in run.uses(self.tree)):
-            return None
+        if any(u.value.role == 'global' and (u.value.name in target.locals or 'shared' in u.value.qualifiers)
+               for u in run.uses(self.tree)):
+            return None  # what nobody has set yet may be loaded in front of a loop
         if self.tree.declared & set(run.text.split()):  # it might call itself
             return None
         names, head = {}, ''

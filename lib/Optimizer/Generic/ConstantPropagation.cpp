@@ -2,19 +2,20 @@
 //
 // LLVM's passes fold constants as they meet them, floats by the rules of IEEE and
 // `llvm.sin` with the host's arithmetic. This pass comes before them and leaves them
-// nothing to fold that the GPU would compute in another way.
+// nothing to fold that the GPU would compute in another way, nor to reorder that would
+// become infinite or 0 (`KeptOrder.h`).
 //
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/GpuFolder.h"
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Generic/ConstantFolding.h"
+#include "Optimizer/Generic/KeptOrder.h"
 #include "Optimizer/Generic/Passes.h"
 #include "llvm/Analysis/ConstantFolding.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"
 #include "llvm/IR/PatternMatch.h"
-#include <cmath>
 
 using namespace llvm;
 using namespace llvm::PatternMatch;
@@ -40,98 +41,6 @@ static void allowSpecialValues(Instruction &I) {
     return;
   I.setHasNoNaNs(false);
   I.setHasNoInfs(false);
-}
-
-namespace {
-
-/// What a product, quotient or row of these is made of.
-struct Factors {
-  double Largest = 1, Smallest = 1; // of all products of some of the numbers
-  unsigned NumVariables = 0;
-};
-
-} // namespace
-
-/// Behind the first variable only halves are looked for: floats have room for the other numbers.
-static Factors getFactors(Instruction &Product, bool OfHalves) {
-  constexpr unsigned MostFactors = 8;
-  Factors All;
-  double LargestSum = 0;
-  SmallVector<std::pair<Value *, bool>, 2 *MostFactors> Parts = {{&Product, /*IsDivisor=*/false}};
-  for (unsigned N = 0; N != Parts.size() && N != MostFactors; ++N) {
-    const auto [V, IsDivisor] = Parts[N];
-    Value *Next, *Other;
-    const APFloat *K;
-    const bool IsInverse = match(V, m_FDiv(m_APFloat(K), m_Value(Next)));
-    if (IsInverse || match(V, m_c_FMul(m_Value(Next), m_APFloat(K))) ||
-        match(V, m_FDiv(m_Value(Next), m_APFloat(K)))) {
-      const bool Divides = !IsInverse && cast<Instruction>(V)->getOpcode() == Instruction::FDiv;
-      const double Number = std::fabs(K->convertToDouble());
-      const double Factor = Divides != IsDivisor ? 1 / Number : Number;
-      (Factor > 1 ? All.Largest : All.Smallest) *= Factor;
-      Parts.push_back({Next, IsDivisor != IsInverse});
-    } else if (!IsDivisor && (match(V, m_c_FAdd(m_Value(Next), m_APFloat(K))) ||
-                              match(V, m_FSub(m_Value(Next), m_APFloat(K))) ||
-                              match(V, m_FSub(m_APFloat(K), m_Value(Next))))) {
-      LargestSum = std::max(LargestSum, std::fabs(K->convertToDouble()) * All.Largest);
-      Parts.push_back({Next, false});
-    } else if (match(V, m_FPExt(m_Value(Next)))) {
-      Parts.push_back({Next, IsDivisor});
-    } else if (OfHalves && match(V, m_FMul(m_Value(Next), m_Value(Other)))) {
-      Parts.append({{Next, IsDivisor}, {Other, IsDivisor}});
-    } else if (OfHalves && match(V, m_FDiv(m_Value(Next), m_Value(Other)))) {
-      Parts.append({{Next, IsDivisor}, {Other, !IsDivisor}});
-    } else {
-      ++All.NumVariables;
-    }
-  }
-  All.Largest = std::max(All.Largest, LargestSum);
-  return All;
-}
-
-/// LLVM makes x * k + l * k of (x + l) * k, and x * (k * l) of x * k * l, also with variables
-/// between the numbers. The order of the shader must stay when such numbers may become infinite or
-/// 0 together, as halves above all: what it computes may be as small or large as it likes.
-static void keepOrderOfFactors(Instruction &I) {
-  constexpr double SmallWeight = 1.0 / 64;
-  if ((I.getOpcode() != Instruction::FMul && I.getOpcode() != Instruction::FDiv) ||
-      !I.hasAllowReassoc())
-    return;
-  // LLVM computes with halves, too, what is only converted into one.
-  const auto *Reader = I.hasOneUse() ? dyn_cast<FPTruncInst>(I.user_back()) : nullptr;
-  const fltSemantics &Format =
-      (Reader ? Reader : &I)->getType()->getScalarType()->getFltSemantics();
-  const bool IsHalf = I.getType()->getScalarType()->isHalfTy();
-  if (!IsHalf && none_of(I.operands(), [](const Value *V) { return isa<Constant>(V); }))
-    return;
-  const Factors All = getFactors(I, IsHalf);
-  // 500 / 1000 * 800 isn't 400000 / 1000. Weights such as 0.25 may move.
-  const bool HasOnlyWeights = All.Largest == 1 && All.Smallest >= SmallWeight;
-  const bool MayLeaveHalves = IsHalf && All.NumVariables > (HasOnlyWeights ? 2 : 1);
-  if (MayLeaveHalves || All.Largest > APFloat::getLargest(Format).convertToDouble() ||
-      All.Smallest < APFloat::getSmallestNormalized(Format).convertToDouble())
-    I.setHasAllowReassoc(false);
-}
-
-/// LLVM makes (x + y) * k of x * k + y * k. As a half, x + y may be infinite when k is small:
-/// bright pixels of which each has its weight. Products that are added cost no more than the sum.
-static void keepWeights(Instruction &Sum) {
-  if ((Sum.getOpcode() != Instruction::FAdd && Sum.getOpcode() != Instruction::FSub) ||
-      !Sum.getType()->getScalarType()->isHalfTy() || !Sum.hasAllowReassoc())
-    return;
-  auto *First = dyn_cast<BinaryOperator>(Sum.getOperand(0));
-  auto *Second = dyn_cast<BinaryOperator>(Sum.getOperand(1));
-  if (!First || !Second || First->getOpcode() != Second->getOpcode() ||
-      (First->getOpcode() != Instruction::FMul && First->getOpcode() != Instruction::FDiv))
-    return;
-  const bool Divides = First->getOpcode() == Instruction::FDiv;
-  for (Value *Weight : drop_begin(First->operands(), Divides)) {
-    const APFloat *K;
-    const bool IsLarge =
-        match(Weight, m_APFloat(K)) && (std::fabs(K->convertToDouble()) >= 1) != Divides;
-    if (!IsLarge && is_contained(drop_begin(Second->operands(), Divides), Weight))
-      Sum.setHasAllowReassoc(false);
-  }
 }
 
 /// A vector that gets an element which it doesn't have stays as it is, and an element that it
@@ -200,8 +109,7 @@ public:
     };
     for (Instruction &I : instructions(F)) {
       allowSpecialValues(I);
-      keepOrderOfFactors(I);
-      keepWeights(I);
+      keepOrder(I);
       Fold(I);
     }
     while (!Readers.empty())

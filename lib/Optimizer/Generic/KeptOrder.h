@@ -1,0 +1,21 @@
+//===- KeptOrder.h - Arithmetic that stays as the shader has it -----------===//
+//
+// Shaders allow regrouping, but halves have little room. Medium precision is usual in fragment
+// shaders, and their author has seen the results of his own order.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef ZGPU_OPTIMIZER_GENERIC_KEPTORDER_H
+#define ZGPU_OPTIMIZER_GENERIC_KEPTORDER_H
+
+#include "llvm/IR/Instruction.h"
+
+namespace zgpu {
+
+/// Takes `reassoc` from I when I could become infinite, 0 or inexact in another order. What I reads
+/// comes first.
+void keepOrder(llvm::Instruction &I);
+
+} // namespace zgpu
+
+#endif

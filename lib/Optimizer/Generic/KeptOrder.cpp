@@ -1,7 +1,7 @@
 //===- KeptOrder.cpp - Arithmetic that stays as the shader has it ---------===//
 //
 // LLVM's combiner and our own passes regroup what has the flag `reassoc`. It goes where they would
-//   1. join factors: x * 500.0 / 1000.0 * y, x / y * z;
+//   1. join factors: x * 500.0 / 1000.0 * y, x / y * z, -(x * y * z);
 //   2. take out a weight: x * 0.1 + y * 0.1.
 // All else may be regrouped: it makes shaders faster.
 //
@@ -23,6 +23,7 @@ namespace {
 struct Factors {
   double Largest = 1, Smallest = 1; // of all products of some of the numbers
   unsigned NumVariables = 0;
+  unsigned NumDivisors = 0; // among the variables
 };
 
 } // namespace
@@ -33,7 +34,8 @@ static Factors getFactors(Instruction &Product, bool OfHalves) {
   Factors All;
   double LargestSum = 0;
   SmallVector<std::pair<Value *, bool>, 2 *MostFactors> Parts = {{&Product, /*IsDivisor=*/false}};
-  for (unsigned N = 0; N != Parts.size() && N != MostFactors; ++N) {
+  unsigned N = 0;
+  for (; N != Parts.size() && N != MostFactors; ++N) {
     const auto [V, IsDivisor] = Parts[N];
     Value *Next, *Other;
     const APFloat *K;
@@ -50,7 +52,7 @@ static Factors getFactors(Instruction &Product, bool OfHalves) {
                               match(V, m_FSub(m_APFloat(K), m_Value(Next))))) {
       LargestSum = std::max(LargestSum, std::fabs(K->convertToDouble()) * All.Largest);
       Parts.push_back({Next, false});
-    } else if (match(V, m_FPExt(m_Value(Next)))) {
+    } else if (match(V, m_FPExt(m_Value(Next))) || match(V, m_FPTrunc(m_Value(Next)))) {
       Parts.push_back({Next, IsDivisor});
     } else if (OfHalves && match(V, m_FMul(m_Value(Next), m_Value(Other)))) {
       Parts.append({{Next, IsDivisor}, {Other, IsDivisor}});
@@ -58,8 +60,10 @@ static Factors getFactors(Instruction &Product, bool OfHalves) {
       Parts.append({{Next, IsDivisor}, {Other, !IsDivisor}});
     } else {
       ++All.NumVariables;
+      All.NumDivisors += IsDivisor;
     }
   }
+  All.NumVariables += Parts.size() - N; // what wasn't looked at
   All.Largest = std::max(All.Largest, LargestSum);
   return All;
 }
@@ -68,7 +72,8 @@ static Factors getFactors(Instruction &Product, bool OfHalves) {
 /// between the numbers. The order of the shader must stay when such numbers may become infinite or
 /// 0 together, as halves above all: what it computes may be as small or large as it likes.
 static void keepOrderOfFactors(Instruction &I) {
-  constexpr double SmallWeight = 1.0 / 64;
+  // Without its weight, a product grows by less than medium precision leaves free above 2^14.
+  constexpr double SmallWeight = 1.0 / 64, SmallWeightOfProduct = 1.0 / 4;
   if ((I.getOpcode() != Instruction::FMul && I.getOpcode() != Instruction::FDiv) ||
       !I.hasAllowReassoc())
     return;
@@ -81,7 +86,9 @@ static void keepOrderOfFactors(Instruction &I) {
     return;
   const Factors All = getFactors(I, IsHalf);
   // 500 / 1000 * 800 isn't 400000 / 1000. Weights such as 0.25 may move.
-  const bool HasOnlyWeights = All.Largest == 1 && All.Smallest >= SmallWeight;
+  const bool IsProduct = All.NumVariables - All.NumDivisors > 1;
+  const bool HasOnlyWeights =
+      All.Largest == 1 && All.Smallest >= (IsProduct ? SmallWeightOfProduct : SmallWeight);
   const bool MayLeaveHalves = IsHalf && All.NumVariables > (HasOnlyWeights ? 2 : 1);
   if (MayLeaveHalves || All.Largest > APFloat::getLargest(Format).convertToDouble() ||
       All.Smallest < APFloat::getSmallestNormalized(Format).convertToDouble())
@@ -109,8 +116,19 @@ static void keepWeights(Instruction &Sum) {
   }
 }
 
+/// LLVM makes (-x) * y of -(x * y), with what the negation allows.
+static void keepOrderOfNegated(Instruction &I) {
+  Value *V;
+  if (!match(&I, m_FNeg(m_Value(V))) || !I.hasAllowReassoc())
+    return;
+  auto *Negated = dyn_cast<BinaryOperator>(V);
+  if (Negated && !Negated->hasAllowReassoc())
+    I.setHasAllowReassoc(false);
+}
+
 void keepOrder(Instruction &I) {
   keepOrderOfFactors(I);
+  keepOrderOfNegated(I);
   keepWeights(I);
 }
 

@@ -8,6 +8,7 @@
 // result blurred f32  51250 366.67 110 55000
 // result chains f32  18 90 90 165.5
 // result quotients f32  400 400 1600 0.06
+// result scaled f32  20016 650 -400 1500
 precision mediump float;
 uniform sampler2D t;
 in vec2 p;
@@ -15,6 +16,7 @@ in vec3 size;
 layout(location = 0) out vec4 blurred;
 layout(location = 1) out vec4 chains;
 layout(location = 2) out vec4 quotients;
+layout(location = 3) out vec4 scaled;
 void main() {
   vec4 a = texture(t, p), b = texture(t, p + vec2(0.5, 0.0)), sum = vec4(0.0);
   for (int i = 0; i < 4; i++) sum += texture(t, p + 0.5 * vec2(i & 1, i >> 1)) * 0.25;
@@ -23,4 +25,9 @@ void main() {
   float c = a.x * a.y * a.w + b.x * a.y * b.w + a.z * a.y * a.w;
   chains = vec4(a.y * 300.0 * (b.y * 2.0) * 300.0 * 100.0, v, c);
   quotients = vec4(size.x / size.y * size.z, size.z * (size.x / size.y), size.y / (size.x / size.z), a.x / size.y / size.y);
+  float far = 0.5 * size.x, near = 0.25 * far;
+  highp float length = size.x + size.z;
+  float share = length / (size.y * 2.0);
+  vec2 parts = 5000.0 / size.xy, sides = size.z > size.y ? size.xy : size.yz;
+  scaled = vec4(200.0 * (2.0 * far * near / (far + near - far * a.y)), share * 1000.0, -(size.x / size.y * size.z), parts.x / 0.004 - sides.x);
 }

@@ -9,6 +9,7 @@
 // result chains f32  18 90 90 165.5
 // result quotients f32  400 400 1600 0.06
 // result scaled f32  20016 650 -400 1500
+// result turned f32  2800 7000 11000
 precision mediump float;
 uniform sampler2D t;
 in vec2 p;
@@ -17,6 +18,7 @@ layout(location = 0) out vec4 blurred;
 layout(location = 1) out vec4 chains;
 layout(location = 2) out vec4 quotients;
 layout(location = 3) out vec4 scaled;
+layout(location = 4) out vec3 turned;
 void main() {
   vec4 a = texture(t, p), b = texture(t, p + vec2(0.5, 0.0)), sum = vec4(0.0);
   for (int i = 0; i < 4; i++) sum += texture(t, p + 0.5 * vec2(i & 1, i >> 1)) * 0.25;
@@ -30,4 +32,5 @@ void main() {
   float share = length / (size.y * 2.0);
   vec2 parts = 5000.0 / size.xy, sides = size.z > size.y ? size.xy : size.yz;
   scaled = vec4(200.0 * (2.0 * far * near / (far + near - far * a.y)), share * 1000.0, -(size.x / size.y * size.z), parts.x / 0.004 - sides.x);
+  turned = vec3((size.x * 0.003 + size.y * 0.002) * size.z, (size.x * 0.0095 + size.y * 0.004) * size.z, (size.x * 0.0175 + size.y * 0.005) * size.z);
 }

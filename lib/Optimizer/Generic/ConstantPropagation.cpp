@@ -3,7 +3,7 @@
 // LLVM's passes fold constants as they meet them, floats by the rules of IEEE and
 // `llvm.sin` with the host's arithmetic. This pass comes before them and leaves them
 // nothing to fold that the GPU would compute in another way, nor to reorder that would
-// become infinite or 0 (`KeptOrder.h`).
+// become infinite, 0 or lose its digits (`KeptOrder.h`).
 //
 //===----------------------------------------------------------------------===//
 

@@ -2,7 +2,8 @@
 //
 // LLVM's combiner and our own passes regroup what has the flag `reassoc`. It goes where they would
 //   1. join factors: x * 500.0 / 1000.0 * y, x / y * z, -(x * y * z);
-//   2. take out a weight: x * 0.1 + y * 0.1.
+//   2. take out a weight: x * 0.1 + y * 0.1;
+//   3. move a term into a difference of large numbers: x - 1000.0 + y, (x - 1000.0) * 0.3.
 // All else may be regrouped: it makes shaders faster.
 //
 //===----------------------------------------------------------------------===//
@@ -126,10 +127,83 @@ static void keepOrderOfNegated(Instruction &I) {
     I.setHasAllowReassoc(false);
 }
 
+/// V adds a number to Other or subtracts one of them from the other.
+static bool addsNumber(Value *V, Value *&Other, const APFloat *&Number) {
+  return match(V, m_c_FAdd(m_Value(Other), m_APFloat(Number))) ||
+         match(V, m_FSub(m_Value(Other), m_APFloat(Number))) ||
+         match(V, m_FSub(m_APFloat(Number), m_Value(Other)));
+}
+
+/// Does a half lose digits of the smaller number when both are joined?
+static bool areFarApart(APFloat K, const APFloat &L) {
+  constexpr double Far = 32;
+  const double A = std::fabs(K.convertToDouble()), B = std::fabs(L.convertToDouble());
+  APFloat Difference = K;
+  return std::max(A, B) > Far * std::min(A, B) &&
+         (K.add(L, APFloat::rmNearestTiesToEven) != APFloat::opOK ||
+          Difference.subtract(L, APFloat::rmNearestTiesToEven) != APFloat::opOK);
+}
+
+/// Numbers from here on take digits away from halves between them and 1.
+static constexpr double LargeNumber = 16;
+
+/// LLVM takes a sum apart when the product or difference that reads it allows that.
+static bool isKeptSum(const Value *V) {
+  auto *I = dyn_cast<BinaryOperator>(V);
+  return I && (I->getOpcode() == Instruction::FAdd || I->getOpcode() == Instruction::FSub) &&
+         !I->hasAllowReassoc();
+}
+
+/// x - y or x - 1000.0, which may be exact: both come from outside, not out of roundings.
+static bool isExactDifference(Value *V) {
+  auto *I = dyn_cast<BinaryOperator>(V);
+  if (!I || (I->getOpcode() != Instruction::FSub && I->getOpcode() != Instruction::FAdd))
+    return false;
+  Value *Other;
+  const APFloat *K;
+  if (addsNumber(I, Other, K))
+    return std::fabs(K->convertToDouble()) >= LargeNumber && !isa<BinaryOperator>(Other);
+  return I->getOpcode() == Instruction::FSub && !isa<BinaryOperator>(I->getOperand(0)) &&
+         !isa<BinaryOperator>(I->getOperand(1));
+}
+
+/// x * 0.004 * 0.0005. In y + y + y, LLVM would join its numbers and 3.
+static bool isKeptRowOfNumbers(const Value *V) {
+  auto *I = dyn_cast<BinaryOperator>(V);
+  const APFloat *K, *L;
+  return I && !I->hasAllowReassoc() &&
+         match(I, m_c_FMul(m_c_FMul(m_Value(), m_APFloat(K)), m_APFloat(L)));
+}
+
+/// Large halves may be near each other. What is left of them is lost when somebody makes
+///   x - (y + z) of x - y - z, and (x + z) - (y + w) of x - y + z - w;
+///   x - 999.7 of x - 1000.0 + 0.3;
+///   x * 0.3 - 300.0 of (x - 1000.0) * 0.3.
+static void keepDifferences(Instruction &I) {
+  if (!I.getType()->getScalarType()->isHalfTy() || !I.hasAllowReassoc())
+    return;
+  Value *Inner;
+  const APFloat *K, *L;
+  bool LosesDigits = false;
+  if (I.getOpcode() == Instruction::FAdd || I.getOpcode() == Instruction::FSub)
+    LosesDigits = any_of(I.operands(), isExactDifference) ||
+                  any_of(I.operands(), isKeptRowOfNumbers) ||
+                  (I.getOpcode() == Instruction::FSub && isKeptSum(I.getOperand(0))) ||
+                  (addsNumber(&I, Inner, K) && addsNumber(Inner, Inner, L) && areFarApart(*K, *L));
+  else if (match(&I, m_c_FMul(m_Value(Inner), m_APFloat(K))) ||
+           match(&I, m_FDiv(m_Value(Inner), m_APFloat(K))))
+    LosesDigits =
+        isKeptSum(Inner) || (!K->getExactInverse(nullptr) && addsNumber(Inner, Inner, L) &&
+                             std::fabs(L->convertToDouble()) >= LargeNumber);
+  if (LosesDigits)
+    I.setHasAllowReassoc(false);
+}
+
 void keepOrder(Instruction &I) {
   keepOrderOfFactors(I);
   keepOrderOfNegated(I);
   keepWeights(I);
+  keepDifferences(I);
 }
 
 } // namespace zgpu

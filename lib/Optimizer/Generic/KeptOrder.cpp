@@ -3,7 +3,8 @@
 // LLVM's combiner and our own passes regroup what has the flag `reassoc`. It goes where they would
 //   1. join factors: x * 500.0 / 1000.0 * y, x / y * z, -(x * y * z);
 //   2. take out a weight: x * 0.1 + y * 0.1;
-//   3. move a term into a difference of large numbers: x - 1000.0 + y, (x - 1000.0) * 0.3.
+//   3. move a term into a difference of large numbers: x - 1000.0 + y, (x - 1000.0) * 0.3;
+//   4. join the two ends of a blend: x * (1.0 - t) + y * t.
 // All else may be regrouped: it makes shaders faster.
 //
 //===----------------------------------------------------------------------===//
@@ -117,6 +118,17 @@ static void keepWeights(Instruction &Sum) {
   }
 }
 
+/// LLVM makes x + (y - x) * t of x * (1.0 - t) + y * t, which is what mix() means. When x is bright
+/// and y dark, the half y - x has no digits of y left, and mix(x, y, 1.0) isn't y.
+static void keepBlend(Instruction &I) {
+  Value *T;
+  const bool IsBlend = I.getType()->getScalarType()->isHalfTy() &&
+                       match(&I, m_c_FAdd(m_c_FMul(m_Value(), m_FSub(m_FPOne(), m_Value(T))),
+                                          m_c_FMul(m_Value(), m_Deferred(T))));
+  if (IsBlend)
+    I.setHasAllowReassoc(false);
+}
+
 /// LLVM makes (-x) * y of -(x * y), with what the negation allows.
 static void keepOrderOfNegated(Instruction &I) {
   Value *V;
@@ -167,12 +179,16 @@ static bool isExactDifference(Value *V) {
          !isa<BinaryOperator>(I->getOperand(1));
 }
 
-/// x * 0.004 * 0.0005. In y + y + y, LLVM would join its numbers and 3.
-static bool isKeptRowOfNumbers(const Value *V) {
+/// In y + y + y, LLVM would join the numbers of y with 3: those of x * 0.004 * 0.0005, or a large
+/// one.
+static bool hasOwnNumbers(const Value *V) {
+  constexpr double TooLarge = 4096; // for a sum of 16
   auto *I = dyn_cast<BinaryOperator>(V);
   const APFloat *K, *L;
-  return I && !I->hasAllowReassoc() &&
-         match(I, m_c_FMul(m_c_FMul(m_Value(), m_APFloat(K)), m_APFloat(L)));
+  Value *X;
+  return I && match(I, m_c_FMul(m_Value(X), m_APFloat(K))) &&
+         (std::fabs(K->convertToDouble()) >= TooLarge ||
+          (!I->hasAllowReassoc() && match(X, m_c_FMul(m_Value(), m_APFloat(L)))));
 }
 
 /// Large halves may be near each other. What is left of them is lost when somebody makes
@@ -186,8 +202,7 @@ static void keepDifferences(Instruction &I) {
   const APFloat *K, *L;
   bool LosesDigits = false;
   if (I.getOpcode() == Instruction::FAdd || I.getOpcode() == Instruction::FSub)
-    LosesDigits = any_of(I.operands(), isExactDifference) ||
-                  any_of(I.operands(), isKeptRowOfNumbers) ||
+    LosesDigits = any_of(I.operands(), isExactDifference) || any_of(I.operands(), hasOwnNumbers) ||
                   (I.getOpcode() == Instruction::FSub && isKeptSum(I.getOperand(0))) ||
                   (addsNumber(&I, Inner, K) && addsNumber(Inner, Inner, L) && areFarApart(*K, *L));
   else if (match(&I, m_c_FMul(m_Value(Inner), m_APFloat(K))) ||
@@ -203,6 +218,7 @@ void keepOrder(Instruction &I) {
   keepOrderOfFactors(I);
   keepOrderOfNegated(I);
   keepWeights(I);
+  keepBlend(I);
   keepDifferences(I);
 }
 

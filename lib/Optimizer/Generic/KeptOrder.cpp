@@ -19,6 +19,14 @@ using namespace llvm::PatternMatch;
 
 namespace zgpu {
 
+static bool isSum(const Instruction &I) {
+  return I.getOpcode() == Instruction::FAdd || I.getOpcode() == Instruction::FSub;
+}
+
+static bool isProduct(const Instruction &I) {
+  return I.getOpcode() == Instruction::FMul || I.getOpcode() == Instruction::FDiv;
+}
+
 namespace {
 
 /// What a product, quotient or row of these is made of.
@@ -73,70 +81,59 @@ static Factors getFactors(Instruction &Product, bool OfHalves) {
 /// LLVM makes x * k + l * k of (x + l) * k, and x * (k * l) of x * k * l, also with variables
 /// between the numbers. The order of the shader must stay when such numbers may become infinite or
 /// 0 together, as halves above all: what it computes may be as small or large as it likes.
-static void keepOrderOfFactors(Instruction &I) {
+static bool dependsOnOrderOfFactors(BinaryOperator &I) {
   // Without its weight, a product grows by less than medium precision leaves free above 2^14.
   constexpr double SmallWeight = 1.0 / 64, SmallWeightOfProduct = 1.0 / 4;
-  if ((I.getOpcode() != Instruction::FMul && I.getOpcode() != Instruction::FDiv) ||
-      !I.hasAllowReassoc())
-    return;
+  if (!isProduct(I))
+    return false;
   // LLVM computes with halves, too, what is only converted into one.
-  const auto *Reader = I.hasOneUse() ? dyn_cast<FPTruncInst>(I.user_back()) : nullptr;
+  const Instruction *Reader = I.hasOneUse() ? dyn_cast<FPTruncInst>(I.user_back()) : nullptr;
   const fltSemantics &Format =
       (Reader ? Reader : &I)->getType()->getScalarType()->getFltSemantics();
   const bool IsHalf = I.getType()->getScalarType()->isHalfTy();
   if (!IsHalf && none_of(I.operands(), [](const Value *V) { return isa<Constant>(V); }))
-    return;
+    return false;
   const Factors All = getFactors(I, IsHalf);
   // 500 / 1000 * 800 isn't 400000 / 1000. Weights such as 0.25 may move.
   const bool IsProduct = All.NumVariables - All.NumDivisors > 1;
   const bool HasOnlyWeights =
       All.Largest == 1 && All.Smallest >= (IsProduct ? SmallWeightOfProduct : SmallWeight);
   const bool MayLeaveHalves = IsHalf && All.NumVariables > (HasOnlyWeights ? 2 : 1);
-  if (MayLeaveHalves || All.Largest > APFloat::getLargest(Format).convertToDouble() ||
-      All.Smallest < APFloat::getSmallestNormalized(Format).convertToDouble())
-    I.setHasAllowReassoc(false);
+  return MayLeaveHalves || All.Largest > APFloat::getLargest(Format).convertToDouble() ||
+         All.Smallest < APFloat::getSmallestNormalized(Format).convertToDouble();
 }
 
 /// LLVM makes (x + y) * k of x * k + y * k. As a half, x + y may be infinite when k is small:
 /// bright pixels of which each has its weight. Products that are added cost no more than the sum.
-static void keepWeights(Instruction &Sum) {
-  if ((Sum.getOpcode() != Instruction::FAdd && Sum.getOpcode() != Instruction::FSub) ||
-      !Sum.getType()->getScalarType()->isHalfTy() || !Sum.hasAllowReassoc())
-    return;
+static bool addsWeighted(const BinaryOperator &Sum) {
   auto *First = dyn_cast<BinaryOperator>(Sum.getOperand(0));
   auto *Second = dyn_cast<BinaryOperator>(Sum.getOperand(1));
-  if (!First || !Second || First->getOpcode() != Second->getOpcode() ||
-      (First->getOpcode() != Instruction::FMul && First->getOpcode() != Instruction::FDiv))
-    return;
+  if (!First || !Second || First->getOpcode() != Second->getOpcode() || !isProduct(*First))
+    return false;
   const bool Divides = First->getOpcode() == Instruction::FDiv;
-  for (Value *Weight : drop_begin(First->operands(), Divides)) {
+  return any_of(drop_begin(First->operands(), Divides), [&](Value *Weight) {
     const APFloat *K;
     const bool IsLarge =
         match(Weight, m_APFloat(K)) && (std::fabs(K->convertToDouble()) >= 1) != Divides;
-    if (!IsLarge && is_contained(drop_begin(Second->operands(), Divides), Weight))
-      Sum.setHasAllowReassoc(false);
-  }
+    return !IsLarge && is_contained(drop_begin(Second->operands(), Divides), Weight);
+  });
 }
 
 /// LLVM makes x + (y - x) * t of x * (1.0 - t) + y * t, which is what mix() means. When x is bright
 /// and y dark, the half y - x has no digits of y left, and mix(x, y, 1.0) isn't y.
-static void keepBlend(Instruction &I) {
+static bool isBlend(BinaryOperator &Sum) {
   Value *T;
-  const bool IsBlend = I.getType()->getScalarType()->isHalfTy() &&
-                       match(&I, m_c_FAdd(m_c_FMul(m_Value(), m_FSub(m_FPOne(), m_Value(T))),
-                                          m_c_FMul(m_Value(), m_Deferred(T))));
-  if (IsBlend)
-    I.setHasAllowReassoc(false);
+  return match(&Sum, m_c_FAdd(m_c_FMul(m_Value(), m_FSub(m_FPOne(), m_Value(T))),
+                              m_c_FMul(m_Value(), m_Deferred(T))));
 }
 
 /// LLVM makes (-x) * y of -(x * y), with what the negation allows.
-static void keepOrderOfNegated(Instruction &I) {
+static bool negatesKept(Instruction &I) {
   Value *V;
-  if (!match(&I, m_FNeg(m_Value(V))) || !I.hasAllowReassoc())
-    return;
+  if (!match(&I, m_FNeg(m_Value(V))))
+    return false;
   auto *Negated = dyn_cast<BinaryOperator>(V);
-  if (Negated && !Negated->hasAllowReassoc())
-    I.setHasAllowReassoc(false);
+  return Negated && !Negated->hasAllowReassoc();
 }
 
 /// V adds a number to Other or subtracts one of them from the other.
@@ -162,14 +159,13 @@ static constexpr double LargeNumber = 16;
 /// LLVM takes a sum apart when the product or difference that reads it allows that.
 static bool isKeptSum(const Value *V) {
   auto *I = dyn_cast<BinaryOperator>(V);
-  return I && (I->getOpcode() == Instruction::FAdd || I->getOpcode() == Instruction::FSub) &&
-         !I->hasAllowReassoc();
+  return I && isSum(*I) && !I->hasAllowReassoc();
 }
 
 /// x - y or x - 1000.0, which may be exact: both come from outside, not out of roundings.
 static bool isExactDifference(Value *V) {
   auto *I = dyn_cast<BinaryOperator>(V);
-  if (!I || (I->getOpcode() != Instruction::FSub && I->getOpcode() != Instruction::FAdd))
+  if (!I || !isSum(*I))
     return false;
   Value *Other;
   const APFloat *K;
@@ -195,31 +191,29 @@ static bool hasOwnNumbers(const Value *V) {
 ///   x - (y + z) of x - y - z, and (x + z) - (y + w) of x - y + z - w;
 ///   x - 999.7 of x - 1000.0 + 0.3;
 ///   x * 0.3 - 300.0 of (x - 1000.0) * 0.3.
-static void keepDifferences(Instruction &I) {
-  if (!I.getType()->getScalarType()->isHalfTy() || !I.hasAllowReassoc())
-    return;
+static bool losesDigits(BinaryOperator &I) {
   Value *Inner;
   const APFloat *K, *L;
-  bool LosesDigits = false;
-  if (I.getOpcode() == Instruction::FAdd || I.getOpcode() == Instruction::FSub)
-    LosesDigits = any_of(I.operands(), isExactDifference) || any_of(I.operands(), hasOwnNumbers) ||
-                  (I.getOpcode() == Instruction::FSub && isKeptSum(I.getOperand(0))) ||
-                  (addsNumber(&I, Inner, K) && addsNumber(Inner, Inner, L) && areFarApart(*K, *L));
-  else if (match(&I, m_c_FMul(m_Value(Inner), m_APFloat(K))) ||
-           match(&I, m_FDiv(m_Value(Inner), m_APFloat(K))))
-    LosesDigits =
-        isKeptSum(Inner) || (!K->getExactInverse(nullptr) && addsNumber(Inner, Inner, L) &&
-                             std::fabs(L->convertToDouble()) >= LargeNumber);
-  if (LosesDigits)
-    I.setHasAllowReassoc(false);
+  if (isSum(I))
+    return any_of(I.operands(), isExactDifference) || any_of(I.operands(), hasOwnNumbers) ||
+           (I.getOpcode() == Instruction::FSub && isKeptSum(I.getOperand(0))) ||
+           (addsNumber(&I, Inner, K) && addsNumber(Inner, Inner, L) && areFarApart(*K, *L));
+  if (!match(&I, m_c_FMul(m_Value(Inner), m_APFloat(K))) &&
+      !match(&I, m_FDiv(m_Value(Inner), m_APFloat(K))))
+    return false;
+  return isKeptSum(Inner) || (!K->getExactInverse(nullptr) && addsNumber(Inner, Inner, L) &&
+                              std::fabs(L->convertToDouble()) >= LargeNumber);
 }
 
 void keepOrder(Instruction &I) {
-  keepOrderOfFactors(I);
-  keepOrderOfNegated(I);
-  keepWeights(I);
-  keepBlend(I);
-  keepDifferences(I);
+  if (!isa<BinaryOperator, UnaryOperator>(I) || !isa<FPMathOperator>(I) || !I.hasAllowReassoc())
+    return;
+  auto *Binary = dyn_cast<BinaryOperator>(&I);
+  const bool IsHalf = I.getType()->getScalarType()->isHalfTy();
+  if (negatesKept(I) || (Binary && dependsOnOrderOfFactors(*Binary)) ||
+      (Binary && IsHalf &&
+       ((isSum(I) && (addsWeighted(*Binary) || isBlend(*Binary))) || losesDigits(*Binary))))
+    I.setHasAllowReassoc(false);
 }
 
 } // namespace zgpu

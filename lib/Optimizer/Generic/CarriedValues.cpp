@@ -6,9 +6,9 @@
 //                                                             %f = freeze i32 %next
 //
 // ScalarEvolution follows a PHI back through a whole round to the next PHI, and from there through
-// the round again. Forty integers that depend on one another in 200 lines overflow the stack so.
-// It doesn't look behind a `freeze`. What it could know of such values is nothing; counters keep
-// their way.
+// the round again, and on into the loop before. Forty integers that depend on one another in 200
+// lines overflow the stack so, and so do four loops in a row with a few of them. It doesn't look
+// behind a `freeze`. What it could know of such values is nothing; counters keep their way.
 //
 //===----------------------------------------------------------------------===//
 
@@ -37,14 +37,15 @@ static bool isComputed(const Value *Next, const BasicBlock &Header) {
   return I && !isa<FreezeInst>(I) && !(isa<PHINode>(I) && I->getParent() == &Header);
 }
 
-/// The places where a loop's PHIs take integers that its rounds compute.
-static void findCarried(Loop &L, SmallVectorImpl<Use *> &Carried) {
-  for (PHINode &PHI : L.getHeader()->phis())
-    if (PHI.getType()->isIntegerTy())
-      for (Use &Next : PHI.incoming_values())
-        if (isComputed(Next, *L.getHeader()) && L.contains(PHI.getIncomingBlock(Next)) &&
-            !isCount(Next, PHI, L))
-          Carried.push_back(&Next);
+/// The PHIs of integers that the rounds of a loop compute.
+static void findCarried(Loop &L, SmallVectorImpl<PHINode *> &Carried) {
+  BasicBlock &Header = *L.getHeader();
+  for (PHINode &PHI : Header.phis())
+    if (PHI.getType()->isIntegerTy() && any_of(PHI.incoming_values(), [&](const Use &Next) {
+          return isComputed(Next, Header) && L.contains(PHI.getIncomingBlock(Next)) &&
+                 !isCount(Next, PHI, L);
+        }))
+      Carried.push_back(&PHI);
 }
 
 namespace {
@@ -59,26 +60,33 @@ public:
   }
   bool runOnFunction(Function &F) override {
     bool Changed = false;
+    size_t Levels = 0; // from the last loop on: its values begin with those of the loop before
     for (Loop *Outermost : getAnalysis<LoopInfoWrapperPass>().getLoopInfo())
-      Changed |= shorten(*Outermost);
+      Changed |= shorten(*Outermost, Levels);
     return Changed;
   }
 
 private:
-  static bool shorten(Loop &Outermost) {
-    SmallVector<Use *, 32> Carried;
+  static bool shorten(Loop &Outermost, size_t &Levels) {
+    SmallVector<PHINode *, 32> Carried;
     for (Loop *L : Outermost.getLoopsInPreorder())
       findCarried(*L, Carried);
+    if (Carried.empty())
+      return false;
     size_t Computations = 0;
     for (const BasicBlock *Block : Outermost.blocks())
       for (const Instruction &I : *Block)
         Computations += I.getType()->isIntegerTy() && isa<BinaryOperator, CastInst>(I);
-    if (Carried.size() * Computations <= MostLevels)
+    Levels += (Carried.size() + 1) * Computations; // back to a PHI, and around for each
+    if (Levels <= MostLevels)
       return false;
-    for (Use *Next : Carried) {
-      BasicBlock *Before = cast<PHINode>(Next->getUser())->getIncomingBlock(*Next);
-      Next->set(new FreezeInst(*Next, "", Before->getTerminator()));
-    }
+    Levels = 0;
+    for (PHINode *PHI : Carried)
+      for (BasicBlock *From : PHI->blocks()) { // also from outside, where a loop before may lie
+        Value *Next = PHI->getIncomingValueForBlock(From);
+        if (isComputed(Next, *PHI->getParent()))
+          PHI->setIncomingValueForBlock(From, new FreezeInst(Next, "", From->getTerminator()));
+      }
     return true;
   }
 };

@@ -16,6 +16,7 @@
 
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Generic/Passes.h"
+#include "llvm/Analysis/InstructionSimplify.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/PatternMatch.h"
@@ -133,8 +134,14 @@ public:
   void getAnalysisUsage(AnalysisUsage &AU) const override { preserveCFG(AU); }
   bool runOnFunction(Function &F) override {
     bool Changed = false;
+    const DataLayout &DL = F.getParent()->getDataLayout();
     for (Instruction &I : instructions(F)) {
-      Changed |= defineOperands(I);
+      if (defineOperands(I)) {
+        Changed = true;
+        // Behind a loop, `x |= 0` in each round would hide that nobody has written x.
+        if (Value *Simple = defineResult(I, SimplifyInstruction(&I, DL)))
+          I.replaceAllUsesWith(Simple);
+      }
       if (!OnlyOperands)
         Changed |= limitShiftDistance(I) || freezeValue(I, /*WithElements=*/true);
     }

@@ -90,7 +90,7 @@ static bool dependsOnOrderOfFactors(BinaryOperator &I) {
   const Instruction *Reader = I.hasOneUse() ? dyn_cast<FPTruncInst>(I.user_back()) : nullptr;
   const fltSemantics &Format =
       (Reader ? Reader : &I)->getType()->getScalarType()->getFltSemantics();
-  const bool IsHalf = I.getType()->getScalarType()->isHalfTy();
+  const bool IsHalf = &Format == &APFloat::IEEEhalf();
   if (!IsHalf && none_of(I.operands(), [](const Value *V) { return isa<Constant>(V); }))
     return false;
   const Factors All = getFactors(I, IsHalf);
@@ -98,7 +98,8 @@ static bool dependsOnOrderOfFactors(BinaryOperator &I) {
   const bool IsProduct = All.NumVariables - All.NumDivisors > 1;
   const bool HasOnlyWeights =
       All.Largest == 1 && All.Smallest >= (IsProduct ? SmallWeightOfProduct : SmallWeight);
-  const bool MayLeaveHalves = IsHalf && All.NumVariables > (HasOnlyWeights ? 2 : 1);
+  // Of a float that becomes a half, nobody knows yet what else it is made of.
+  const bool MayLeaveHalves = IsHalf && All.NumVariables > (HasOnlyWeights && !Reader ? 2 : 1);
   return MayLeaveHalves || All.Largest > APFloat::getLargest(Format).convertToDouble() ||
          All.Smallest < APFloat::getSmallestNormalized(Format).convertToDouble();
 }

@@ -28,9 +28,9 @@ bool isMeeting(const Instruction &I) {
   }
 }
 
-bool mayMeet(const Instruction &I) {
-  return isMeeting(I) || (isa<CallBase>(I) && !getIntrinsicID(&I));
-}
+bool callsFunction(const Instruction &I) { return isa<CallBase>(I) && !getIntrinsicID(&I); }
+
+bool mayMeet(const Instruction &I) { return isMeeting(I) || callsFunction(I); }
 
 /// Is this an access to memory that others change, whose answer somebody needs?
 static bool asksMemory(const Instruction &I) {

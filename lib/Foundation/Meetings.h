@@ -43,7 +43,9 @@ namespace zgpu {
 /// Does I exchange something with other invocations, or tell them something? A vote, a barrier, an
 /// atomic operation, a volatile access. False for calls of functions that do so.
 bool isMeeting(const llvm::Instruction &I);
-/// The same, but true for calls of functions, which may do so.
+/// Does I call one of the shader's functions, not one of our own or LLVM's?
+bool callsFunction(const llvm::Instruction &I);
+/// The same as isMeeting, but true for calls of functions, which may do so.
 bool mayMeet(const llvm::Instruction &I);
 
 /// May invocations wait for one another in a loop, also by functions that it calls?

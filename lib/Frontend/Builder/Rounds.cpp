@@ -1,5 +1,4 @@
 #include "Frontend/Builder/Rounds.h"
-#include "Foundation/Intrinsics.h"
 #include "Foundation/Meetings.h"
 #include "llvm/ADT/DenseMap.h"
 #include "llvm/ADT/SetVector.h"
@@ -94,10 +93,6 @@ static bool mayReturn(const SourceLoop &L, const BlockSet &Body) {
          });
 }
 
-static bool callsFunction(const Instruction &I) {
-  return isa<CallBase>(I) && !zgpu::getIntrinsicID(&I);
-}
-
 /// Where I reads or writes: variables, or null for memory without a name. Functions that are called
 /// may know the global variables, which then count as such memory.
 static SmallVector<const Value *, 4> getPlaces(const Instruction &I, bool FunctionsKnowGlobals) {
@@ -110,7 +105,7 @@ static SmallVector<const Value *, 4> getPlaces(const Instruction &I, bool Functi
         isa<AllocaInst, Argument>(Place) || (isa<GlobalVariable>(Place) && !FunctionsKnowGlobals);
     Places.push_back(HasName ? Place : nullptr);
   }
-  if (Places.empty() || callsFunction(I))
+  if (Places.empty() || zgpu::callsFunction(I))
     Places.push_back(nullptr);
   return Places;
 }
@@ -122,7 +117,7 @@ static bool isLedByInnerLoops(const BlockSet &Body,
   if (none_of(Body, [&](const BasicBlock *Block) { return Inner.count(Block); }))
     return false;
   const bool CallsFunctions =
-      any_of(Body, [](const BasicBlock *Block) { return any_of(*Block, callsFunction); });
+      any_of(Body, [](const BasicBlock *Block) { return any_of(*Block, zgpu::callsFunction); });
   SmallSetVector<const Instruction *, 32> Led; // by inner loops, or a part of them
   DenseMap<const Value *, SmallVector<const Instruction *, 2>> Readers;
   for (const BasicBlock *Block : Body)

@@ -43,7 +43,8 @@ static void allowSpecialValues(Instruction &I) {
   I.setHasNoInfs(false);
 }
 
-/// What was put there; null when that isn't clear from the last few writes.
+/// What was put there; null when that isn't clear from the last few writes. LLVM's
+/// findScalarElement would go back to the first one each time.
 static Value *findElement(Value *Vector, const ConstantInt &Number) {
   constexpr unsigned MostWrites = 8;
   for (unsigned N = 0; N != MostWrites; ++N) {

@@ -157,9 +157,8 @@ private:
     } else if (isa<ReturnInst>(Reader)) {
       for (User *Caller : Reader->getFunction()->users())
         follow(*Caller);
-    } else if (Function *Callee = getShaderFunction(Reader)) {
-      if (U.getOperandNo() < Callee->arg_size())
-        follow(*Callee->getArg(U.getOperandNo()));
+    } else if (Argument *Parameter = getParameter(U)) {
+      follow(*Parameter);
     } else {
       Clear(*Reader);
       if (isSum(*Reader))
@@ -169,10 +168,12 @@ private:
     }
   }
 
-  static Function *getShaderFunction(Instruction *I) {
-    auto *Call = dyn_cast<CallInst>(I);
+  /// What a function of the shader gets by this use.
+  static Argument *getParameter(const Use &U) {
+    auto *Call = dyn_cast<CallInst>(U.getUser());
     Function *Callee = Call ? Call->getCalledFunction() : nullptr;
-    return Callee && !Callee->isDeclaration() ? Callee : nullptr;
+    const bool IsKnown = Callee && !Callee->isDeclaration() && U.getOperandNo() < Callee->arg_size();
+    return IsKnown ? Callee->getArg(U.getOperandNo()) : nullptr;
   }
 
   /// Does the result hold the value itself, perhaps with another sign or width?
@@ -185,7 +186,8 @@ private:
            match(&I, m_FNeg(m_Value()));
   }
 
-  /// Whoever reads from a variable may read what was stored there.
+  /// Whoever reads from a variable may read what was stored there, also in a function that gets its
+  /// address.
   void followMemory(Value &Pointer) {
     Value *Variable = &Pointer;
     while (auto *Address = dyn_cast<GetElementPtrInst>(Variable))
@@ -199,11 +201,16 @@ private:
           followMemory(*Call->getArgOperand(Parameter->getArgNo()));
     SmallVector<Value *, 8> Addresses = {Variable};
     while (!Addresses.empty())
-      for (User *U : Addresses.pop_back_val()->users()) {
-        if (isa<GetElementPtrInst, BitCastInst>(U))
-          Addresses.push_back(U);
-        else if (isa<LoadInst>(U))
-          follow(*U);
+      for (Use &U : Addresses.pop_back_val()->uses()) {
+        auto *Reader = dyn_cast<Instruction>(U.getUser());
+        if (!Reader)
+          continue;
+        if (isa<GetElementPtrInst, BitCastInst>(Reader))
+          Addresses.push_back(Reader);
+        else if (isa<LoadInst>(Reader))
+          follow(*Reader);
+        else if (Argument *Parameter = getParameter(U))
+          followMemory(*Parameter);
       }
   }
 

@@ -1,6 +1,6 @@
 //===- KeptOrder.h - Arithmetic that stays as the shader has it -----------===//
 //
-// Shaders allow regrouping, but halves have little room. Medium precision is usual in fragment
+// Shaders allow regrouping, but halves have no room for it. Medium precision is usual in fragment
 // shaders, and their author has seen the results of his own order.
 //
 //===----------------------------------------------------------------------===//

@@ -43,37 +43,17 @@ static void allowSpecialValues(Instruction &I) {
   I.setHasNoInfs(false);
 }
 
-/// What was put there; null when that isn't clear from the last few writes. LLVM's
-/// findScalarElement would go back to the first one each time.
-static Value *findElement(Value *Vector, const ConstantInt &Number) {
-  constexpr unsigned MostWrites = 8;
-  for (unsigned N = 0; N != MostWrites; ++N) {
-    auto *Write = dyn_cast<InsertElementInst>(Vector);
-    auto *Place = Write ? dyn_cast<ConstantInt>(Write->getOperand(2)) : nullptr;
-    if (!Place)
-      return nullptr;
-    if (Place->getLimitedValue() == Number.getLimitedValue())
-      return Write->getOperand(1);
-    Vector = Write->getOperand(0);
-  }
-  return nullptr;
-}
-
 /// A vector that gets an element which it doesn't have stays as it is, and an element that it
-/// doesn't have is 0. LLVM would take both for undefined. Others are looked up, since the order of
-/// halves is judged by what they are made of.
+/// doesn't have is 0. LLVM would take both for undefined.
 static Value *foldElement(Instruction &I) {
   if (!isa<ExtractElementInst, InsertElementInst>(I))
     return nullptr;
   Value *Vector = I.getOperand(0);
   auto *Number = dyn_cast<ConstantInt>(I.getOperand(I.getNumOperands() - 1));
   auto *Ty = dyn_cast<FixedVectorType>(Vector->getType());
-  if (!Number || !Ty)
+  if (!Number || !Ty || Number->getValue().ult(Ty->getNumElements()))
     return nullptr;
-  if (Number->getValue().uge(Ty->getNumElements()))
-    return isa<InsertElementInst>(I) ? Vector : Constant::getNullValue(I.getType());
-  Value *Element = I.getType()->isHalfTy() ? findElement(Vector, *Number) : nullptr;
-  return Element && Element != &I && !isa<UndefValue>(Element) ? Element : nullptr;
+  return isa<InsertElementInst>(I) ? Vector : Constant::getNullValue(I.getType());
 }
 
 /// Null unless the result is known.

@@ -15,6 +15,7 @@
 #include "llvm/Analysis/TypeBasedAliasAnalysis.h"
 #include "llvm/IR/Dominators.h"
 #include "llvm/IR/IRBuilder.h"
+#include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"
 #include "llvm/IR/PassInstrumentation.h"
 #include "llvm/Transforms/Scalar/GVN.h"
@@ -86,6 +87,15 @@ static SmallVector<Instruction *, 8> clearVariables(Function &F) {
   return Clears;
 }
 
+/// The same for vectors that are written element by element.
+static void clearElements(Function &F) {
+  for (Instruction &I : instructions(F)) {
+    auto *Known = isa<InsertElementInst>(I) ? dyn_cast<Constant>(I.getOperand(0)) : nullptr;
+    if (Known && (isa<UndefValue>(Known) || Known->containsUndefOrPoisonElement()))
+      I.setOperand(0, fillUndefined(*Known, *Constant::getNullValue(I.getType()->getScalarType())));
+  }
+}
+
 /// Vectors that a PHI doesn't get on some way. LLVM takes arrays that no round of a loop writes for
 /// undefined, and so what is computed of their elements.
 static SmallVector<FreezeInst *, 4> freezeMissingVectors(Function &F) {
@@ -129,6 +139,7 @@ bool LLVMNumbering::run(Function &F) {
   const std::vector<Marks> Kept = collectMarks(F);
   bool Changed = turnUniformsToValues(F);
   const SmallVector<Instruction *, 8> Clears = clearVariables(F);
+  clearElements(F);
   const SmallVector<FreezeInst *, 4> Vectors = freezeMissingVectors(F);
   GVNPass Numbering(GVNOptions().setPRE(false).setLoadPRE(false));
   Changed |= !Numbering.run(F, Analyses).areAllPreserved();

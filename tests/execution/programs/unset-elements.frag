@@ -45,7 +45,7 @@ void main() {
   float chosen[4];
   chosen[n.y & 3] = inversesqrt(copy(0.0));
   float element = chosen[1];
-  s = ivec4(0, count(small[3]), 1, 1);
+  s = ivec4(0, count(small[3]), 1, count(small[n.w & 3]));
   for (int i = 0; i < n.z; ++i) {
     ivec2 inLoop[3][3];
     inLoop[n.x % 3][1].x = 3;

@@ -1,7 +1,7 @@
 #!/usr/bin/env python3
 """Writes compute shaders with medium arithmetic as games have it: bright pixels, small weights, positions far away, parts of
-a size. The script knows how far halves may be from the exact value when they are computed in the shader's order, and the
-compiler must not do worse.
+a size, some of them in highp variables. The script knows how far halves may be from the exact value when they are computed in
+the shader's order, and the compiler must not do worse.
 
   random_halves.py 17             prints the shader of seed 17
   random_halves.py --run 1 200 [PROCESSES]    runs these seeds, with options of the driver by chance; prints those that fail
@@ -20,8 +20,8 @@ COUNT = 24  # results of a shader
 RANGES = {'bright': (2000, 60000), 'dark': (.01, 1), 'weight': (.05, 1), 'small': (.0005, .02), 'size': (100, 2000),
           'far': (1000, 1020), 'near': (1000, 1020), 'side': (512, 2048), 'light': (.1, 30000), 'gain': (.1, 10)}
 NUMBERS = ['0.5', '2.0', '0.25', '0.1', '0.01', '0.001', '3.0', '10.0', '100.0', '255.0', '1000.0', '0.3', '1.0', '0.7', '4.0',
-           '0.04', '16.0', '500.0']
-FORMS = (['({} * {})'] * 6 + ['({} + {})', '({} - {})', '({} / {})'] * 4 +
+           '0.04', '16.0', '500.0', '0.002', '2000.0']
+FORMS = (['({} * {})', '({} / {})'] * 6 + ['({} + {})', '({} - {})'] * 3 +
          ['(-{})', 'mix({}, {}, {})', 'max({}, {})', 'min({}, {})', 'abs({})'])
 LARGEST, SMALLEST = 65504, 2 ** -14
 LARGEST_DIVISOR = 2 ** 14  # the GPU has no half reciprocal of more, and medium precision doesn't promise it
@@ -78,9 +78,9 @@ class Shader:
     def write_value(self, depth):
         """Its text, and what it is in the shader's order."""
         if not depth:
-            if self.random.random() < .7:
+            if self.random.random() < .5:
                 name = self.random.choice(list(self.variables))
-                return name, self.variables[name]
+                return self.random.choice([name, name, name, f'high_{name}']), self.variables[name]
             number = self.random.choice(NUMBERS)
             return number, Half.round(float(number), 0)
         form = self.random.choice(FORMS)
@@ -94,6 +94,7 @@ class Shader:
         while True:
             try:
                 text, half = self.write_value(self.random.randint(3, 6))
+                half = Half.round(*half)
             except ArithmeticError:
                 continue
             if any(name in text for name in self.variables) and half.error < abs(half.value) * .2:
@@ -104,10 +105,10 @@ class Shader:
         for name, half in self.variables.items():
             tests += f'// uniform any_{name} f32 {half.value!r}\n'
             declarations += f'uniform highp float any_{name};\n'
-            body += f'  float {name} = any_{name};\n'
+            body += f'  float {name} = any_{name};\n  highp float high_{name} = {name};\n'
         for i in range(COUNT):
             text, half = self.choose_value()
-            body += (f'  highp float r{i} = {text};\n'
+            body += (f'  float m{i} = {text};\n  highp float r{i} = m{i};\n'
                      f'  if (!(abs(r{i} - {half.value!r}) <= {half.error * 1.01!r})) wrong[{i}] = r{i};\n')
         return (f'#version 310 es\n{tests}// buffer Wrong f32 {COUNT} * 0\n// result Wrong f32 {COUNT} * 0\n'
                 'precision mediump float;\nlayout(local_size_x = 1) in;\n'

@@ -31,8 +31,9 @@ INDICES = {'gl_VertexID': 'gl_VertexIndex', 'gl_InstanceID': 'gl_InstanceIndex'}
 
 # Shaders that are for Vulkan already, and those with what only OpenGL ES has: captured outputs, the vertices that a geometry
 # shader emits, counters, blend equations, names that later versions have words for, and blocks that are described beforehand.
+# And one that compares what nobody has written: constants unroll its loops.
 LEFT_OUT = re.compile(r'GLAPIType|constant_id|\bset *=|^// (capture|emits)|atomic_uint|__LINE__|blend_support|calcBlockInfo'
-                      r'|have words for these names|out of reach|^// result profile|Rows of operators can be long', re.M)
+                      r'|have words for these names|out of reach|^// result profile|Rows of operators can be long|Elements that nobody has written', re.M)
 
 
 class Type(random_blocks.Type):

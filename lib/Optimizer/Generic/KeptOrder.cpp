@@ -2,8 +2,8 @@
 //
 // LLVM's combiner and our own passes regroup what has the flag `reassoc`. Halves have no room for
 // that: in nearly each other order, some shader's bright pixels are infinite before they have their
-// weight, its highlights are 0, or differences of its positions lose their digits. And it gains
-// next to nothing. Floats have room for all but extreme numbers.
+// weight, its highlights are 0, or differences of its positions lose their digits. Few shaders are
+// slower for that. Floats have room for all but extreme numbers.
 //
 //===----------------------------------------------------------------------===//
 

@@ -87,42 +87,18 @@ static SmallVector<Instruction *, 8> clearVariables(Function &F) {
   return Clears;
 }
 
-/// The same for vectors that are written element by element.
+/// The same for vectors that are written element by element, or that a PHI doesn't get on some way.
 static void clearElements(Function &F) {
   for (Instruction &I : instructions(F)) {
-    auto *Known = isa<InsertElementInst>(I) ? dyn_cast<Constant>(I.getOperand(0)) : nullptr;
-    if (Known && (isa<UndefValue>(Known) || Known->containsUndefOrPoisonElement()))
-      I.setOperand(0, fillUndefined(*Known, *Constant::getNullValue(I.getType()->getScalarType())));
-  }
-}
-
-/// Vectors that a PHI doesn't get on some way. LLVM takes arrays that no round of a loop writes for
-/// undefined, and so what is computed of their elements.
-static SmallVector<FreezeInst *, 4> freezeMissingVectors(Function &F) {
-  SmallDenseMap<Type *, FreezeInst *> Frozen;
-  for (BasicBlock &Block : F)
-    for (PHINode &PHI : Block.phis())
-      for (Use &Incoming : PHI.incoming_values())
-        if (isa<UndefValue>(Incoming) && PHI.getType()->isVectorTy()) {
-          FreezeInst *&Vector = Frozen[PHI.getType()];
-          if (!Vector)
-            Vector = new FreezeInst(Incoming, "", &*F.getEntryBlock().getFirstInsertionPt());
-          Incoming.set(Vector);
-        }
-  SmallVector<FreezeInst *, 4> Vectors;
-  for (const auto &[T, Vector] : Frozen)
-    Vectors.push_back(Vector);
-  return Vectors;
-}
-
-/// Who reads their elements gets 0.
-static void thawVectors(ArrayRef<FreezeInst *> Vectors) {
-  for (FreezeInst *Vector : Vectors) {
-    const SmallVector<User *, 8> Readers(Vector->users());
-    Vector->replaceAllUsesWith(UndefValue::get(Vector->getType()));
-    Vector->eraseFromParent();
-    for (User *Reader : Readers)
-      defineOperands(*cast<Instruction>(Reader));
+    if (!isa<PHINode, InsertElementInst>(I) || !I.getType()->isVectorTy())
+      continue;
+    Constant *Zero = Constant::getNullValue(I.getType()->getScalarType());
+    for (Use &Operand : I.operands()) {
+      auto *Known = dyn_cast<Constant>(Operand);
+      if (Known && Known->getType() == I.getType() &&
+          (isa<UndefValue>(Known) || Known->containsUndefOrPoisonElement()))
+        Operand.set(fillUndefined(*Known, *Zero));
+    }
   }
 }
 
@@ -140,12 +116,10 @@ bool LLVMNumbering::run(Function &F) {
   bool Changed = turnUniformsToValues(F);
   const SmallVector<Instruction *, 8> Clears = clearVariables(F);
   clearElements(F);
-  const SmallVector<FreezeInst *, 4> Vectors = freezeMissingVectors(F);
   GVNPass Numbering(GVNOptions().setPRE(false).setLoadPRE(false));
   Changed |= !Numbering.run(F, Analyses).areAllPreserved();
   Analyses.clear(); // other passes will change the function before the next run
   removeClears(Clears);
-  thawVectors(Vectors);
   turnValuesToUniforms(F);
   restoreMarks(Kept);
   return Changed;

@@ -139,10 +139,12 @@ public:
   }
 
   void run() {
-    while (!Worklist.empty()) {
-      Value *V = Worklist.pop_back_val();
-      for (Use &U : V->uses())
-        visit(U);
+    while (!Worklist.empty() || !Stored.empty()) {
+      if (!Stored.empty())
+        followLoads(*Stored.pop_back_val());
+      else
+        for (Use &U : Worklist.pop_back_val()->uses())
+          visit(U);
     }
   }
 
@@ -190,22 +192,23 @@ private:
   /// address.
   void followMemory(Value &Pointer) {
     Value *Variable = &Pointer;
-    while (auto *Address = dyn_cast<GetElementPtrInst>(Variable))
+    while (auto *Address = dyn_cast<GEPOperator>(Variable))
       Variable = Address->getPointerOperand();
-    if (!isa<AllocaInst, Argument>(Variable) || !Variables.insert(Variable).second)
-      return;
-    if (auto *Parameter = dyn_cast<Argument>(Variable)) // `out`
+    if (isa<AllocaInst, Argument, GlobalVariable>(Variable) && Variables.insert(Variable).second)
+      Stored.push_back(Variable);
+  }
+
+  void followLoads(Value &Variable) {
+    if (auto *Parameter = dyn_cast<Argument>(&Variable)) // `out`
       for (User *Caller : Parameter->getParent()->users())
         if (auto *Call = dyn_cast<CallInst>(Caller);
             Call && Call->getCalledFunction() == Parameter->getParent())
           followMemory(*Call->getArgOperand(Parameter->getArgNo()));
-    SmallVector<Value *, 8> Addresses = {Variable};
+    SmallVector<Value *, 8> Addresses = {&Variable};
     while (!Addresses.empty())
       for (Use &U : Addresses.pop_back_val()->uses()) {
-        auto *Reader = dyn_cast<Instruction>(U.getUser());
-        if (!Reader)
-          continue;
-        if (isa<GetElementPtrInst, BitCastInst>(Reader))
+        User *Reader = U.getUser();
+        if (isa<GEPOperator, BitCastOperator>(Reader))
           Addresses.push_back(Reader);
         else if (isa<LoadInst>(Reader))
           follow(*Reader);
@@ -217,6 +220,7 @@ private:
   void (*Clear)(Instruction &);
   bool FollowsSums;
   SmallVector<Value *, 32> Worklist;
+  SmallVector<Value *, 8> Stored; ///< variables whose readers aren't known yet
   SmallPtrSet<Value *, 32> Seen, Variables;
 };
 

@@ -11,7 +11,8 @@
 //   1. they read the same texture in the same way, two coordinates each, in half precision;
 //   2. for each component the same sum has them, each with the same weight;
 //   3. that weight is the same for all fibers of a wave;
-//   4. the sums may be computed in another order.
+//   4. the sums needn't be precise. Other passes leave halves in their order, but who enables packed
+//      samples wants this one.
 // Samples of neighbouring places share an instruction, since they share texels.
 //
 //===----------------------------------------------------------------------===//
@@ -153,7 +154,7 @@ bool SamplePacking::hasPackableCoordinates(const Value *Pair) const {
       return false;
     if (auto *Extension = dyn_cast<FPExtInst>(V)) {
       auto *Half = dyn_cast<BinaryOperator>(Extension->getOperand(0));
-      if (!AllowsHalfCoordinates || !Half || !Half->hasOneUse() || !Half->hasAllowReassoc() ||
+      if (!AllowsHalfCoordinates || !Half || !Half->hasOneUse() || !Half->hasAllowContract() ||
           !Pair->hasOneUse())
         return false;
     } else if (!isa<LoadInst, Constant, BinaryOperator>(V) && !getIntrinsicID(V)) {
@@ -292,7 +293,7 @@ Optional<Colour> SamplePacking::matchTerm(Value *V, SmallVectorImpl<SampleRecord
     if (!First->Components[C])
       continue;
     auto *Sum = cast<Instruction>(First->Components[C]->user_back());
-    if (Sum->getOpcode() != Instruction::FAdd || !Sum->hasAllowReassoc() ||
+    if (Sum->getOpcode() != Instruction::FAdd || !Sum->hasAllowContract() ||
         getOther(*Sum, First->Components[C]) != Second->Components[C])
       return None;
     Sums[C] = Sum;
@@ -339,7 +340,7 @@ WeightedSum SamplePacking::climb(Instruction &Component) {
       if (!I)
         continue;
       auto *Addition = I->hasOneUse() ? dyn_cast<BinaryOperator>(I->user_back()) : nullptr;
-      if (!Addition || Addition->getOpcode() != Instruction::FAdd || !Addition->hasAllowReassoc() ||
+      if (!Addition || Addition->getOpcode() != Instruction::FAdd || !Addition->hasAllowContract() ||
           Addition->getParent() != I->getParent())
         return Sum;
       Next[C] = Addition;

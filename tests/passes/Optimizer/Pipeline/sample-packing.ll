@@ -11,8 +11,8 @@ attributes #0 = { nounwind readnone willreturn }
 ; CHECK: %[[PLACE:.*]] = call <4 x float> @llvm.zgpu.fcreate.map4.v4f32.f32(float %left, float %y1, float %x1, float %y1)
 ; CHECK: %[[BOTH:.*]] = call <4 x half> @llvm.zgpu.fsample16.packed.v4f32.v2f32(i32 32, i32 0, i32 0, <2 x i32> zeroinitializer, i32 2, <4 x float> %[[PLACE]], <2 x float> <float 2.500000e-01, float 5.000000e-01>)
 ; CHECK-NOT: fsample16
-; CHECK: %[[PRODUCT:.*]] = fmul reassoc half %{{.*}}, 0xH3400
-; CHECK: fadd reassoc half %b, %[[PRODUCT]]
+; CHECK: %[[PRODUCT:.*]] = fmul contract half %{{.*}}, 0xH3400
+; CHECK: fadd contract half %b, %[[PRODUCT]]
 ; CHECK: extractelement <4 x half> %[[BOTH]], i64 0
 define half @blur(float %x, float %y, half %b) {
   %x1 = fadd float %x, 0.5
@@ -28,12 +28,12 @@ define half @blur(float %x, float %y, half %b) {
   %c0 = extractelement <4 x half> %s0, i32 0
   %c1 = extractelement <4 x half> %s1, i32 0
   %c2 = extractelement <4 x half> %s2, i32 0
-  %w0 = fmul reassoc half %c0, 0xH3400
-  %w1 = fmul reassoc half %c1, 0xH3400
-  %w2 = fmul reassoc half %c2, 0xH3800
-  %a = fadd reassoc half %w0, %w1
-  %ab = fadd reassoc half %a, %b
-  %r = fadd reassoc half %ab, %w2
+  %w0 = fmul contract half %c0, 0xH3400
+  %w1 = fmul contract half %c1, 0xH3400
+  %w2 = fmul contract half %c2, 0xH3800
+  %a = fadd contract half %w0, %w1
+  %ab = fadd contract half %a, %b
+  %r = fadd contract half %ab, %w2
   ret half %r
 }
 

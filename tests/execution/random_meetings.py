@@ -9,6 +9,7 @@ Another eighth finds the locks by an address, which each access reads again.
   random_meetings.py --run 1 200 [PROCESSES]   runs them; prints those that fail
 
   ctest random_meetings: --run 1 80
+  ctest many_shared_releases: --run 1001000134 1001000134
 """
 import itertools
 import random

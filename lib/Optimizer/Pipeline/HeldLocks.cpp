@@ -513,7 +513,7 @@ static void closeLoop(const Release &R) {
 bool HeldLocks::runOnFunction(Function &F) {
   if (F.size() < 2 || none_of(instructions(F), getSharedAddress))
     return false;
-  constexpr unsigned MostCopies = 32;
+  constexpr unsigned MostCopies = 512;
   auto IsShared = [](const Release &R) { return R.Shared; };
   const bool HasKnownTests = foldKnownTests(F);
   SmallVector<Release, 4> Releases = findReleases(F);

@@ -24,11 +24,12 @@ ANY = ['({} + {})', '({} - {})', '({} * {})', '(- {})', 'max({}, {})', 'min({}, 
 FORMS = {'float': ANY + ['abs({})', 'floor({})', 'mix({}, {}, {})', 'fract({})', 'sqrt(abs({}))', 'step({}, {})'],
          'int': ANY + ['({} & {})', '({} | {})', '({} ^ {})', '({} >> 1)', '(~{})'],
          'uint': ANY + ['({} & {})', '({} | {})', '({} ^ {})', '({} >> 1)', '(~{})']}
-# From another kind of number, all of whose bits may count.
+# From another kind of number, all of whose bits may count, but for the last ones of a float: the order of operations changes them.
+# They are rounded off, not cut off: 2.0 and the number just below it are the same.
 CONVERSIONS = {'float': ['{type}({int})', '{type}({uint})', '{type}(dot({float}, {float}))',
                          'uintBitsToFloat(floatBitsToUint({float}))'],
-               'int': ['{type}({float})', '{type}({uint})', 'floatBitsToInt({float})'],
-               'uint': ['{type}({int})', 'floatBitsToUint({float})']}
+               'int': ['{type}({float})', '{type}({uint})', '(floatBitsToInt({float}) + 128 >> 8)'],
+               'uint': ['{type}({int})', '(floatBitsToUint({float}) + 128u >> 8)']}
 # Of variables that are medium in one half of the shader. 16 bits hold them, but not as another kind of number.
 VARIABLES = {'float': [40000.0, 65504.0, 33024.0, 2.5], 'int': [30001, -5, -32767, 20003],
              'uint': [40001, 65533, 32768, 4099]}
@@ -68,6 +69,13 @@ class Shader:
         parts = [self.choose_variable(kind) for _ in range(self.random.choice([1, size]))]
         return f'{name_type(kind, size)}({", ".join(parts)})'
 
+    def write_part(self, kind, own_kind, size, depth, sources):
+        """A value of `own_kind` that becomes one of `kind`."""
+        value = self.write_value(own_kind, size, depth, sources)
+        if kind != 'float' and own_kind == 'float':
+            self.floats.append(value)
+        return value
+
     def write_value(self, kind, size, depth, sources):
         """`sources` are the kinds of numbers that it may be made of."""
         choice, truth, type_ = self.random.random(), self.random.choice(TRUTHS), name_type(kind, size)
@@ -75,7 +83,7 @@ class Shader:
             return self.write_conversion(kind, size)
         if size > 1 and (not depth or choice < .2):
             kinds = [other for other in sources if (kind, other) != ('uint', 'float')]
-            parts = [self.write_value(self.random.choice([kind, kind, *kinds]), 1, max(depth - 1, 0), sources)
+            parts = [self.write_part(kind, self.random.choice([kind, kind, *kinds]), 1, max(depth - 1, 0), sources)
                      for _ in range(self.random.choice([1, size]))]
             return f'{type_}({", ".join(parts)})'
         if not depth:
@@ -89,14 +97,15 @@ class Shader:
         if choice < .65:
             forms = [form for form in CONVERSIONS[kind] if all(k in sources or f'{{{k}}}' not in form for k in NUMBERS)]
             if forms:
-                values = {k: self.write_value(k, size, depth - 1, sources) for k in sources}
-                return self.random.choice(forms).format(type=type_, **values)
+                form = self.random.choice(forms)
+                values = {k: self.write_part(kind, k, size, depth - 1, sources) for k in sources if f'{{{k}}}' in form}
+                return form.format(type=type_, **values)
         form = self.random.choice(FORMS[kind])
         return form.format(*(self.write_value(kind, size, depth - 1, sources) for _ in range(form.count('{}'))))
 
     def choose_use(self, kind, size):
         """A value, and what it is for."""
-        self.numbers = self.random.choice([NUMBERS, SMALL])
+        self.numbers, self.floats = self.random.choice([NUMBERS, SMALL]), []
         if kind in self.precise and self.random.random() < .4:
             uses = CONDITIONS if kind == 'float' else CONDITIONS + PLACES
             return self.write_value(kind, size, self.random.randint(1, 3), self.precise), ('', self.random.choice(uses))
@@ -117,10 +126,12 @@ class Shader:
                 globals_[precision] += f'highp {type_} {name};\n{outside.format(**words)}\n'
                 text = use.replace('PLACE', PLACE).format(**words)
                 bodies[precision] += f'  {{ highp {type_} x = {type_}(0); {text} {name} = x; }}\n'
+            # What becomes of a float that no int holds is open, so it may differ.
+            fits = ''.join(f' && length({part}) < 2e9' for part in self.floats).replace('own_', 'highp_')
             for part in ([''] if size == 1 else ['.x', '.y', '.z'][:size]):
                 high, medium = f'highp{i}{part}', f'mediump{i}{part}'
                 differs = f'abs({high} - {medium}) > abs({high}) * 0.00002' if kind == 'float' else f'{high} != {medium}'
-                checks += f'  if ({differs}) ++wrong[{i}];\n'
+                checks += f'  if ({differs}{fits}) ++wrong[{i}];\n'
         defaults = {'highp': ('highp', 'highp'), 'mediump': (self.float, self.int)}
         halves = ''.join('precision {} float;\nprecision {} int;\n'.format(*defaults[precision]) +
                          f'{globals_[precision]}void compute_{precision}() {{\n{bodies[precision]}}}\n' for precision in bodies)
@@ -135,7 +146,8 @@ class Shader:
                 f'// uniform one f32 1\n{tests}// buffer Wrong i32 {COUNT} * 0\n// result Wrong i32 {COUNT} * 0\n'
                 'precision highp float;\n'
                 f'layout(local_size_x = 1) in;\nlayout(std430, binding = 0) buffer Wrong {{ int wrong[{COUNT}]; }};\n'
-                f'uniform bool b, c;\nuniform highp float one;\n{uniforms}{halves}void main() {{\n'
+                f'uniform bool b, c;\nuniform highp float one;\n{uniforms}{halves}'
+                'precision highp float;\nprecision highp int;\nvoid main() {\n'
                 f'{starts}  compute_highp();\n  compute_mediump();\n{checks}}}\n')
 
 

@@ -88,18 +88,21 @@ static SmallVector<Instruction *, 8> clearVariables(Function &F) {
 }
 
 /// The same for vectors that are written element by element, or that a PHI doesn't get on some way.
-static void clearElements(Function &F) {
+static bool clearElements(Function &F) {
+  bool Changed = false;
   for (Instruction &I : instructions(F)) {
     if (!isa<PHINode, InsertElementInst>(I) || !I.getType()->isVectorTy())
       continue;
     Constant *Zero = Constant::getNullValue(I.getType()->getScalarType());
     for (Use &Operand : I.operands()) {
       auto *Known = dyn_cast<Constant>(Operand);
-      if (Known && Known->getType() == I.getType() &&
-          (isa<UndefValue>(Known) || Known->containsUndefOrPoisonElement()))
-        Operand.set(fillUndefined(*Known, *Zero));
+      if (!Known || Known->getType() != I.getType())
+        continue;
+      Operand.set(fillUndefined(*Known, *Zero));
+      Changed |= Operand != Known;
     }
   }
+  return Changed;
 }
 
 /// With the casts that they needed.
@@ -115,7 +118,7 @@ bool LLVMNumbering::run(Function &F) {
   const std::vector<Marks> Kept = collectMarks(F);
   bool Changed = turnUniformsToValues(F);
   const SmallVector<Instruction *, 8> Clears = clearVariables(F);
-  clearElements(F);
+  Changed |= clearElements(F);
   GVNPass Numbering(GVNOptions().setPRE(false).setLoadPRE(false));
   Changed |= !Numbering.run(F, Analyses).areAllPreserved();
   Analyses.clear(); // other passes will change the function before the next run

@@ -109,7 +109,7 @@ bool isSum(const Instruction &I) {
   return I.getOpcode() == Instruction::FAdd || I.getOpcode() == Instruction::FSub;
 }
 
-void keepOrder(Instruction &Reader) {
+void forbidRegrouping(Instruction &Reader) {
   if (isa<FPMathOperator>(Reader))
     Reader.setHasAllowReassoc(false);
 }
@@ -306,7 +306,7 @@ bool PropagateInvariant::runOnFunction(Function &F) {
 
 bool PropagatePrecise::runOnModule(Module &M) {
   ExactValues Exact(clearFastMath);
-  PreciseReaders Readers(keepFiniteMath), ReadersOfSums(keepOrder, /*FollowsSums=*/true);
+  PreciseReaders Readers(keepFiniteMath), ReadersOfSums(forbidRegrouping, /*FollowsSums=*/true);
   bool Found = false;
   for (Function &F : M)
     for (Instruction &I : instructions(F))

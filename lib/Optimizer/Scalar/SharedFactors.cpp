@@ -24,7 +24,6 @@
 #include "llvm/ADT/SmallPtrSet.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/PatternMatch.h"
-#include <cmath>
 
 using namespace llvm;
 using namespace llvm::PatternMatch;
@@ -72,16 +71,6 @@ static std::pair<Value *, Value *> splitNumber(const Part &P) {
   return {P.V, nullptr};
 }
 
-/// c * r may be infinite or 0 where (c * 0.01 + ...) * r is a half.
-static bool leavesHalves(const Value *Number) {
-  constexpr double Largest = 8;
-  const APFloat *K;
-  if (!Number->getType()->isHalfTy() || !match(Number, m_APFloat(K)))
-    return false;
-  const double Size = std::fabs(K->convertToDouble());
-  return Size > Largest || Size < 1 / Largest;
-}
-
 static Optional<ScaledSum> findScaledSum(Instruction &Product) {
   constexpr unsigned MostParts = 4;
   if (Product.getOpcode() != Instruction::FMul || !mayRegroup(Product))
@@ -99,8 +88,7 @@ static Optional<ScaledSum> findScaledSum(Instruction &Product) {
     if (Found.Parts.size() <= MostParts && !isa<Constant>(Found.Scale) &&
         all_of(Found.Parts, [&](const Part &P) {
           const auto [V, Number] = splitNumber(P);
-          return !isa<Constant>(V) &&
-                 (Number ? isa<Constant>(Number) && !leavesHalves(Number) : !IsAdded);
+          return !isa<Constant>(V) && (Number ? isa<Constant>(Number) : !IsAdded);
         }))
       return Found;
   }

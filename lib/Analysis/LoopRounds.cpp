@@ -62,13 +62,21 @@ void ScalarEvolutionOnDemand::getAnalysisUsage(AnalysisUsage &AU) const {
 
 bool ScalarEvolutionOnDemand::runOnFunction(Function &Current) {
   F = &Current;
-  Evolution.reset();
   return false;
+}
+
+void ScalarEvolutionOnDemand::releaseMemory() {
+  Evolution.reset();
+  for (Value *V : Frozen)
+    if (V) // without readers it may stay: somebody who keeps other analyses may know its address
+      V->replaceAllUsesWith(cast<FreezeInst>(V)->getOperand(0));
+  Frozen.clear();
 }
 
 ScalarEvolution &ScalarEvolutionOnDemand::get() {
   if (!Evolution) {
     LoopInfo &Loops = getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
+    Frozen = freezeLongValues(*F, Loops);
     Evolution.emplace(*F, getAnalysis<TargetLibraryInfoWrapperPass>().getTLI(*F),
                       getAnalysis<AssumptionCacheTracker>().getAssumptionCache(*F),
                       getAnalysis<DominatorTreeWrapperPass>().getDomTree(), Loops);

@@ -9,6 +9,7 @@
 #ifndef ZGPU_ANALYSIS_LOOPROUNDS_H
 #define ZGPU_ANALYSIS_LOOPROUNDS_H
 
+#include "Analysis/LongValues.h"
 #include "llvm/Analysis/ScalarEvolution.h"
 #include "llvm/Pass.h"
 #include <optional>
@@ -18,12 +19,13 @@ namespace zgpu {
 /// False when Exit surely leaves L after a number of rounds that only run time knows.
 bool mayHaveConstantRounds(const llvm::Loop &L, const llvm::BasicBlock &Exit);
 
-/// Counts the rounds of a long row of loops. Those of one can depend on the loops in front of it, and
-/// LLVM asks for one inside the question for the next, which needs more stack than a driver's thread
-/// has. Asked in the order of the code, each question finds the answers to the others.
+/// Counts the rounds of a long row of loops. Those of one can depend on the loops in front of it,
+/// and LLVM asks for one inside the question for the next, which needs more stack than a driver's
+/// thread has. Asked in the order of the code, each question finds the answers to the others.
 void countLoopsInOrder(const llvm::LoopInfo &Loops, llvm::ScalarEvolution &Evolution);
 
-/// For a pass that seldom asks: ScalarEvolution is made when the first question comes.
+/// For a pass that seldom asks: ScalarEvolution is made when the first question comes. While it
+/// lives, values that it can't follow are frozen.
 class ScalarEvolutionOnDemand : public llvm::FunctionPass {
 public:
   static char ID;
@@ -31,12 +33,13 @@ public:
 
   void getAnalysisUsage(llvm::AnalysisUsage &AU) const override;
   bool runOnFunction(llvm::Function &F) override;
-  void releaseMemory() override { Evolution.reset(); }
+  void releaseMemory() override;
   llvm::ScalarEvolution &get();
 
 private:
   llvm::Function *F = nullptr;
   std::optional<llvm::ScalarEvolution> Evolution;
+  llvm::SmallVector<llvm::WeakVH, 0> Frozen;
 };
 
 } // namespace zgpu

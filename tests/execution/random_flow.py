@@ -7,6 +7,7 @@ by running its blocks here.
   random_flow.py --run 1 200 [PROCESSES]   runs them; prints those that fail
 
   ctest random_flow: --run 1 40
+  ctest odd_constants: --run 1010004267 1010004267     # LLVM takes a vector of constants for 32 integers of two bits
   ctest constant_bytes: --run 950003649 950003649    # multiplies bytes of a constant register, on a chip that has to shift them
 """
 import contextlib

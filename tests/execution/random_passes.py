@@ -18,12 +18,12 @@ PASSES = '''AdvSink CopyStructArguments DemoteIntegerOps EarlySimplifyInstructio
 IndicesInRange InstPatternMatch TidyBlocks MemoryCopies MemoryFenceOptimization MoveTables OpenGLKillWorkaround
 PartialDelinearization ReorderFunctionInSCCOrderPass ResourceVectorizer ScalarSizeReduction SharedCases
 SimplifyVectorAlloca SplitArrayOfStruct SplitTableLoads UnIfConv VROA ZGPUBreakComplexExpr ZGPUOptimize adce add-folds
-aggressive-demotion arraycopyelision correlated-propagation dead-stores early-cse fold-conversions gpu-adce
-gpu-choose-elements gpu-constprop gpu-id-ranges gpu-if-convert gvn indvars instcombine ir-taildup jump-threading
+aggressive-demotion arraycopyelision carried-values correlated-propagation dead-stores early-cse fold-conversions gpu-adce
+gpu-choose-elements gpu-constprop gpu-id-ranges gpu-if-convert gvn indvars instcombine ir-taildup
 kill-merge licm loop-deletion loop-reroll loop-rotate loop-unroll lower-aggregates lowerswitch mapa mat mem2reg
 merge-blocks merge-derivatives merge-kills mergereturn move-into-branches narrow-fetches neighbouring-accesses
 plain-gvn post-inc precompute-loop-expr promote-type reassociate rotate-loops scalarvector-reassociate sccp
-select-conversion simplifycfg sroa variables-to-values zgpu-step-loops zgpu-steps-last zgpu-unroll-loops'''.split()
+select-conversion simplifycfg sroa thread-jumps variables-to-values zgpu-step-loops zgpu-steps-last zgpu-unroll-loops'''.split()
 
 
 def run(*command):

@@ -26,6 +26,7 @@ class Kernel:
     def __init__(self, seed):
         self.r = random.Random(seed)
         self.lines, self.count = [], 0
+        self.largest = {}  # the amounts that floats can have; 7 where nothing stands
         self.size = self.r.choice([2, 3, 4, 4, 4])
 
     def emit(self, text):
@@ -48,13 +49,21 @@ class Kernel:
         values = list(values)
         for step in range(steps):
             a, b = self.r.choice(values), self.r.choice(values)
+            sizes = [self.largest.get(source, 7) for source in (a, b)]
             if self.r.random() < 0.4:
                 order = ", ".join(f"i32 {self.r.randrange(2 * self.size)}" for _ in range(self.size))
                 if self.r.random() < 0.5:
                     order = ", ".join(f"i32 {i}" for i in self.r.sample(range(self.size), self.size))
+                sizes[0] = max(sizes)
                 a = self.emit(f"shufflevector {vector} {a}, {vector} {b}, <{self.size} x i32> <{order}>")
-            value = self.emit(f"{self.r.choice(TYPES[kind])} {vector} {a}, {b}")
-            values.append(self.limit(kind, value) if step % 2 or kind == "half" else value)
+            operation = self.r.choice(TYPES[kind])
+            value = self.emit(f"{operation} {vector} {a}, {b}")
+            size = sizes[0] * sizes[1] if operation == "fmul" else sum(sizes)
+            if step % 2 or kind == "half" or size > 2**20:
+                value = self.limit(kind, value)
+            else:
+                self.largest[value] = size
+            values.append(value)
             if len(values) > 3 and self.r.random() < 0.6:
                 values.pop(self.r.randrange(len(values)))
         total = values[0]

@@ -8,6 +8,7 @@ Other seeds give other programs. The release build is the one to run, and it mus
 import math
 import os
 import re
+import resource
 import subprocess
 import sys
 import threading
@@ -43,6 +44,7 @@ def get_command(script, seed, count, tools):
 
 def main(tools, first, minutes, processes=0):
     tools, end = os.path.abspath(tools), time.time() + float(minutes) * 60
+    resource.setrlimit(resource.RLIMIT_STACK, (1 << 20, resource.getrlimit(resource.RLIMIT_STACK)[1]))  # as of a driver's thread
     environment = {**os.environ, 'ZGPU_EXEC': os.path.join(tools, 'zgpu-exec'), 'ZCC': os.path.join(tools, 'zcc')}
     spent, seeds = dict.fromkeys(SEEDS, 0.0), dict.fromkeys(SEEDS, int(first))
     programs, wrong, lock = dict.fromkeys(SEEDS, 0), dict.fromkeys(SEEDS, 0), threading.Lock()

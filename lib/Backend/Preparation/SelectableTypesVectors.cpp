@@ -7,6 +7,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Preparation/SelectableTypes.h"
+#include "llvm/Analysis/ConstantFolding.h"
 #include "llvm/Analysis/VectorUtils.h"
 #include "llvm/CodeGen/ValueTypes.h"
 
@@ -25,6 +26,8 @@ Value *TypeRewriter::getElement(Value *V, unsigned Index) {
       return Insert->getOperand(1);
     V = Insert->getOperand(0);
   }
+  if (auto *Cast = dyn_cast<ConstantExpr>(V)) // of elements of another width
+    V = ConstantFoldConstant(Cast, F.getParent()->getDataLayout());
   return B.CreateExtractElement(V, B.getInt32(Index));
 }
 

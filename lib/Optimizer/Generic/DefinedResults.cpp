@@ -46,6 +46,8 @@ static bool computesNumber(const Instruction &I) {
 }
 
 Constant *fillUndefined(Constant &Known, Constant &Number) {
+  if (isa<ConstantExpr>(Known)) // LLVM expects that a vector has elements
+    return &Known;
   auto *Vector = dyn_cast<VectorType>(Known.getType());
   const bool IsWhole = Vector && match(&Known, m_Undef()); // elements may be so in different ways
   return Constant::replaceUndefsWith(

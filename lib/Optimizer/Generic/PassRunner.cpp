@@ -12,10 +12,12 @@
 #include "Optimizer/Generic/GpuTTI.h"
 #include "Optimizer/Generic/ManyUses.h"
 #include "Optimizer/Generic/Marks.h"
+#include "Optimizer/Generic/Passes.h"
 #include "Optimizer/Generic/WorkingAttributes.h"
 #include "llvm/ADT/SmallSet.h"
 #include "llvm/ADT/StringMap.h"
 #include "llvm/Analysis/CallGraphSCCPass.h"
+#include "llvm/Analysis/ConstantFolding.h"
 #include "llvm/Analysis/LoopPass.h"
 #include "llvm/Analysis/TargetLibraryInfo.h"
 #include "llvm/IR/InstIterator.h"
@@ -128,6 +130,17 @@ static void addWithMarksKept(legacy::PassManager &PM, Pass *P) {
 /// The mark of a computation whose result is the address of a named pointer.
 static constexpr StringLiteral AddressMark = ModuleName::NamedPtrAddr;
 
+/// The combiner moves a cast of a PHI to what that gets, and leaves constants for its next run.
+static void foldIncomingCasts(Function &F) {
+  const DataLayout &DL = F.getParent()->getDataLayout();
+  for (BasicBlock &Block : F)
+    for (PHINode &Phi : Block.phis())
+      for (Use &Incoming : Phi.incoming_values())
+        if (auto *Cast = dyn_cast<ConstantExpr>(Incoming);
+            Cast && !Cast->getType()->isPtrOrPtrVectorTy())
+          Incoming.set(ConstantFoldConstant(Cast, DL));
+}
+
 /// The combiner gives an instruction's `annotation` to its replacement, and no other mark. So the
 /// address mark travels as one.
 static void addCombiner(legacy::PassManager &PM, Pass *P) {
@@ -145,6 +158,7 @@ static void addCombiner(legacy::PassManager &PM, Pass *P) {
   PM.legacy::PassManager::add(P);
   PM.legacy::PassManager::add(new Helper("Clean up behind the combiner", [=](Function &F) {
     showManyUses(*Hidden);
+    foldIncomingCasts(F);
     if (Travelling->empty())
       return;
     const unsigned Kind = F.getContext().getMDKindID(AddressMark);
@@ -254,8 +268,18 @@ void GpuPassManager::add(Pass *P) {
     return;
   }
 
-  Timer *T = P->getAsImmutablePass() ? nullptr : getPassTimer(P->getPassName());
   const PassKind Kind = P->getPassKind();
+  AnalysisUsage Usage;
+  P->getAnalysisUsage(Usage);
+  const bool JoinsLoopPasses = Kind == PT_Loop && LastKind == PT_Loop; // nothing can stand between
+  if (!CanFollowValues && !JoinsLoopPasses && asksScalarEvolution(Usage)) {
+    legacy::PassManager::add(createCarriedValuesPass());
+    CanFollowValues = true;
+  }
+  CanFollowValues &= Usage.getPreservesAll();
+  LastKind = Kind;
+
+  Timer *T = P->getAsImmutablePass() ? nullptr : getPassTimer(P->getPassName());
   if (Pass *Start = T ? createTick(Kind, [T] { T->startTimer(); }) : nullptr)
     legacy::PassManager::add(Start);
 

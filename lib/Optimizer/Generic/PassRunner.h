@@ -26,6 +26,10 @@ public:
   /// one compile.
   static bool isLasting();
   void add(llvm::Pass *P) override;
+
+private:
+  llvm::PassKind LastKind = llvm::PT_Module;
+  bool CanFollowValues = false; ///< ScalarEvolution, since nothing has changed behind CarriedValues
 };
 
 /// Adds what every pass manager of ours begins with; for managers of another class.

@@ -63,8 +63,10 @@ llvm::FunctionPass *createDefinedResultsPass();
 llvm::FunctionPass *createDefinedOperandsPass();
 /// Around loop passes; see FrozenValues.cpp.
 llvm::FunctionPass *createFreezeValuesPass();
-/// Must run before ScalarEvolution, which would follow long rounds of a loop again and again.
+/// Must run before a pass that asks ScalarEvolution, which would follow long rounds of a loop again
+/// and again. GpuPassManager adds it itself.
 llvm::FunctionPass *createCarriedValuesPass();
+bool asksScalarEvolution(const llvm::AnalysisUsage &Usage);
 /// Around LLVM's combiner, only what it may find out to be undefined stays frozen.
 llvm::FunctionPass *createFreezeForCombinerPass();
 llvm::FunctionPass *createThawValuesPass(bool ForCombiner = false);
@@ -88,6 +90,8 @@ bool thawValue(llvm::Instruction &I, bool ForCombiner = false);
 llvm::FunctionPass *createMergeBlocksPass(bool KeepsMain);
 /// For functions that call one another in long rows; see InlineFromAbove.cpp.
 llvm::ModulePass *createInlineFromAbovePass();
+/// LLVM's `jump-threading`, where a driver's thread has enough stack for it.
+llvm::FunctionPass *createThreadJumpsPass();
 /// Short ways of a branch become selects.
 llvm::FunctionPass *createIfConversionPass();
 /// Loads and arithmetic that only some fibers need; see MoveIntoBranches.cpp.

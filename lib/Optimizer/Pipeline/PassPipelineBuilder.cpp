@@ -143,7 +143,6 @@ void PassPipelineBuilder::addLoopPasses(PassPlan &Plan) const {
     Plan.add(createRoundsOfArraysPass);
   Plan.add(createFreezeValuesPass);
   Plan.add(createRotateLoopsPass);
-  Plan.add(createCarriedValuesPass);
   Plan.add(createPrecomputeLoopPass); // while counters are compared with `<`
   Plan.add(createUniformsToValuesPass);
   Plan.add(createLoopsInOrderPass);
@@ -171,7 +170,7 @@ void PassPipelineBuilder::addLoopPasses(PassPlan &Plan) const {
   if (!ReducedOptimization) {
     // Jump threading moves all that it has merged so far for each further block of a row.
     Plan.add([] { return createMergeBlocksPass(/*KeepsMain=*/false); });
-    Plan.add([] { return createJumpThreadingPass(); });
+    Plan.add(createThreadJumpsPass);
   }
   Plan.add(createInstructionsInOrderPass);
 }
@@ -197,7 +196,7 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
   const bool SimplifiesEarly = !ReducedOptimization && !LateCFGSimplification;
   if (SimplifiesEarly) {
     addCFGSimplification(Plan);
-    Plan.add([] { return createJumpThreadingPass(); });
+    Plan.add(createThreadJumpsPass);
   }
   Plan.add(createEarlySimplifyInstructionsPass);
   Plan.add([] { return createThawValuesPass(/*ForCombiner=*/true); });
@@ -229,7 +228,7 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
   addIndexLimits(Plan);
   if (!ReducedOptimization && LateCFGSimplification) {
     addCFGSimplification(Plan);
-    Plan.add([] { return createJumpThreadingPass(); });
+    Plan.add(createThreadJumpsPass);
   }
   if (!DisableExtraPasses && !DisableLoopPasses) // it mostly finds out how far counters get
     Plan.add(createCorrelatedValuePropagationPass);
@@ -321,7 +320,7 @@ void PassPipelineBuilder::populateLatePipeline(PassPlan &Plan) {
   Plan.add(createGpuConstantPropagationPass);
   Plan.add(createSCCPPass);
   addInstCombine(Plan);
-  Plan.add([] { return createJumpThreadingPass(); });
+  Plan.add(createThreadJumpsPass);
   Plan.add([] { return createThawValuesPass(); });
   if (IsUntrusted)
     Plan.add(createClearedArraysPass);

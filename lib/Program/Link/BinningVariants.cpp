@@ -133,7 +133,6 @@ void Linker::createBinningVariant(uint32_t I, bool IsTessellated) {
     GpuPassManager PM;
     PM.add(createEarlyCSEPass());
     PM.add(createDeadCodePass());
-    PM.add(createCarriedValuesPass());
     PM.add(createLoopDeletionPass());
     PM.add(
         createOptimizeNamedPointerIOPass(Entry.kind)); // the stage before writes only what is left

@@ -255,12 +255,10 @@ void Linker::cleanUpLinkedModule(LinkedStage &Entry) {
   Module &M = *Entry.module;
   GpuPassManager PM;
   const bool HasLoop = mainHasLoop(M);
-  if (HasLoop)
-    PM.add(createCarriedValuesPass());
   if (M.getNamedMetadata(ModuleName::HasSpecConst)) {
     addConstantSpecialization(PM, mCompileData.lists.specializationElements, isVulkan);
     PM.add(createMemoryAccessTransposePass());
-    PM.add(createJumpThreadingPass());
+    PM.add(createThreadJumpsPass());
     PM.add(createLoopUnrollPass());
     PM.add(createUnreachedBlocksPass());
     PM.add(createGpuConstantPropagationPass());

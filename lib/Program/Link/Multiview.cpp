@@ -132,7 +132,6 @@ bool Linker::expandViews(Module &M, uint32_t I, uint32_t NumViews, uint32_t View
   if (!M.getNamedMetadata(ModuleName::EnableMulitplePosition))
     return false;
   GpuPassManager PM;
-  PM.add(createCarriedValuesPass());
   PM.add(createLoopUnrollPass());
   PM.add(createSROAPass());
   PM.add(createEarlyCSEPass());

@@ -142,7 +142,6 @@ void Linker::prepareForCodegen(Module &M, uint32_t I, bool IsBinning) {
     if (uint32_t NumViews = readDXMetaInfoGlobal(metaGV).numViews; NumViews > 1) {
       PM.add(createUnifyFunctionExitNodesPass());
       PM.add(createMeshMultiViewExpansionPass(NumViews));
-      PM.add(createCarriedValuesPass());
       PM.add(createLoopUnrollPass());
       PM.add(createSROAPass());
     }
@@ -153,7 +152,6 @@ void Linker::prepareForCodegen(Module &M, uint32_t I, bool IsBinning) {
   }
   if (M.getNamedMetadata(ModuleName::HasCoopMat)) {
     PM.add(createLowerCooperativeMatricesPass());
-    PM.add(createCarriedValuesPass());
     PM.add(createLoopUnrollPass()); // only now it's known how many elements each lane has
     PM.add(createSROAPass());
     PM.add(createScalarizerPass());

@@ -20,6 +20,7 @@ import argparse
 import concurrent.futures
 import os
 import re
+import resource
 import struct
 import subprocess
 import sys
@@ -195,6 +196,7 @@ def main():
     if arguments.growth and 'asan' in find_tool():
         print("valgrind and the sanitizer don't go together")
         return 0
+    resource.setrlimit(resource.RLIMIT_STACK, (1 << 20, resource.getrlimit(resource.RLIMIT_STACK)[1]))  # as of a driver's thread
     patterns = find_patterns(arguments)
     bad = (measure_growth(patterns, arguments.work * 1_000_000, arguments.processes) if arguments.growth else
            check_limits(patterns, arguments.processes))

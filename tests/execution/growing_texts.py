@@ -46,6 +46,14 @@ p = vec4(x, p.xyz);  x = p[$ & 3] + r[$ & 3][n];  const float y$ = sin($.0); x +
 { mat4 y = r; y[n] = p; r = y; }  { float y[8] = a; y[n] = x; a = y; }  x += dFdx(x);  int y$ = i; i += y$ * y$;
 '''
 
+# What a loop and a condition behind them depend on; j is another integer, and c a condition.
+INTEGERS = '''
+i += j * 3 + n; j += i * 5 + n;  ++i; j += i;  i = i * 3 + 1;  i = (i << 3) & 0xfffff | 1; j += i;  i = i % 1000 + 77;  i = -i + 3;
+i = int(i > 5) + 3;  i = int(i > 5) * 3 + int(i == 7);  i = c ? i + 1 : i * 3; c = i > 7;  c = c && i > j; i += j;
+c = c || i > j; i += j;  c = c != (i > j); i += j;  c = !(c && i > j) || c && j < n; i += j;  c = c ? i > j : i < j; i += j;
+i = min(i * 3, j + n); j = max(i, j) + 1;  if (i > j) i += n; else j += i * 3;  i = i / 3 + j; j = i % 7;  x = float(int(x)) + 0.5;
+'''
+
 # What stands around others.
 FRAMES = '''
 if (x > $.0) { @ }  if (n > $) { @ } else { x *= 2.0; }  if (v.x > $.0) x += 1.0; else { @ }  { float z$ = x; @ x += z$; }
@@ -59,7 +67,7 @@ def read_list(text):
     return [part.strip() for line in text.splitlines() for part in line.split('  ') if part.strip()]
 
 
-EXPRESSIONS, STATEMENTS, FRAMES = map(read_list, (EXPRESSIONS, STATEMENTS, FRAMES))
+EXPRESSIONS, STATEMENTS, INTEGERS, FRAMES = map(read_list, (EXPRESSIONS, STATEMENTS, INTEGERS, FRAMES))
 
 
 def fill(text, inside, number):
@@ -81,6 +89,10 @@ vec4 p = v; float x = v.x; int i = n; mat4 r = m; float a[8], w[8]; S s, h; s.a 
 o = p + x + float(i) + r[0] + a[n & 7] + w[(n + 1) & 7] + s.a + h.a;
 }}
 '''
+
+
+def write_counted(body):
+    return write_main(f'int j = n * 3; bool c = v.x > x;\n{body}\nfor (int k = j; k < i; ++k) x += v.x; if (c && i == 7) x = v.y;')
 
 
 def nest(text, size, inside):
@@ -251,6 +263,9 @@ def get_patterns():
         patterns[f'row of {text}'] = lambda n, text=text: write_main(repeat('x += @;', n, text.replace('@', '(x * $.5)')))
     for text in STATEMENTS:
         patterns[f'row of {text}'] = lambda n, text=text: write_main(repeat(text, n))
+    for text in INTEGERS:
+        patterns[f'in front of a loop {text}'] = lambda n, text=text: write_counted(repeat(text, n))
+        patterns[f'in a loop {text}'] = lambda n, text=text: write_counted(f'for (int k = 0; k < n; ++k) {{ {repeat(text, n)} }}')
     for text in FRAMES:
         patterns[f'nested {text}'] = lambda n, text=text: write_main(nest(text, n, 'x += v.y;'))
     return patterns

@@ -138,16 +138,16 @@ class Run(random_subgroups.Run):
         return super().run(body, active)
 
 
-def write(seed):
-    program = Program(seed)
+def write(seed, program=Program, run=Run, module=random_subgroups.Module):
+    program = program(seed)
     while True:
         try:
-            results = Run(program).results
+            results = run(program).results
             break
         except OverflowError:
             del program.body[len(program.body) // 2:]
     name, line = f'{seed}.comp.spv', lambda rows: ' '.join(str(x) for row in rows for x in row)
-    return {name: random_subgroups.Module(program).get_bytes(),
+    return {name: module(program).get_bytes(),
             f'{name}.test': f'groups 1 1 1\nbuffer 0.0 i32 {line(program.inputs)}\n'
                             f'buffer 0.1 i32 {len(results) * len(results[0])} * 0\nresult 0.1 i32 {line(results)}\n'}
 

@@ -261,6 +261,7 @@ class Module(ModuleWriter):
             self.decorate(buffer, 33, binding)
         self.lane = self.add_global(59, 1, result=self.declare(32, 1, self.int))
         self.decorate(self.lane, 11, 29)
+        self.inputs = [self.lane]
 
         private = self.declare(32, 6, self.int)
         self.values, self.counters, self.rounds = ([self.add_global(59, 6, result=private) for _ in range(n)]
@@ -430,7 +431,7 @@ class Module(ModuleWriter):
     def get_bytes(self):
         head = [w for c in (1, 61, 62, 63, 64, 65) for w in encode(17, c)]
         head += encode(17, 5347) + encode(14, 5348, 1) if self.has_addresses else encode(14, 0, 1)
-        head += encode(15, 5, self.main, *encode_text('main'), self.lane)
+        head += encode(15, 5, self.main, *encode_text('main'), *self.inputs)
         head += encode(16, self.main, 17, self.program.lanes, 1, 1)
         return self.pack(head, self.decorations, self.globals, self.body)
 

@@ -62,7 +62,7 @@ LEFT_OUT = re.compile(r'^\s*#\s*(if|undef|error|line)|__LINE__|constant_id|resul
                       r'|\b(?P<type>[A-Za-z]\w*) (?P=type) =|\[\d{4,}\]|calcBlockInfo|goes on to the end'
                       r'|takes algebra|stay in a loop that counts|share a location, and each|Two planes of bytes|local_size_x_id|GLAPIType=1|An array without a length'
                       r'|Rows of operators can be long|is taken and given back in a function'
-                      r'|Elements that nobody has written|nothing stays in memory', re.M)
+                      r'|Elements that nobody has written|nothing stays in memory|a limit that nobody reaches', re.M)
 
 
 def layout_text(tokens):
@@ -253,7 +253,8 @@ class Rewriter:
             if places:
                 at = self.random.choice(places)
                 tokens[at] = {'+': '-', '-': '+', '*': '+', '<': '>', '>': '<'}.get(tokens[at], tokens[at].replace('1', '2'))
-            if not any(p.kind in ('index', 'constructor') or matrix(p.type) for p in node.walk()):
+            if not any(p.kind in ('index', 'constructor') or matrix(p.type) or (p.kind == 'call' and p.value in self.tree.functions)
+                       for p in node.walk()):
                 choices += [' '.join(tokens)] * 2
         if split(node.type)[0]:
             choices.append(f'{node.type}({self.random.choice(["0", "1", "m_one", "m_i2"])})')

@@ -2,6 +2,7 @@
 #include "Analysis/RegisterPressure.h"
 #include "Analysis/RoundsCheck.h"
 #include "Foundation/Context.h"
+#include "Foundation/DeepStack.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/LLVMSwitches.h"
 #include "Foundation/ModuleNames.h"
@@ -300,6 +301,17 @@ void GpuPassManager::add(Pass *P) {
     legacy::PassManager::add(new IRRegisterPressureAnalysis);
 }
 
+static bool isLarge(const Module &M) {
+  constexpr unsigned ManyInstructions = 5000;
+  unsigned Instructions = 0;
+  return any_of(M, [&](const Function &F) {
+    return any_of(F, [&](const BasicBlock &Block) {
+      Instructions += Block.size();
+      return Instructions > ManyInstructions;
+    });
+  });
+}
+
 /// Calls Run while M looks to LLVM's passes as it should.
 static bool runPrepared(Module &M, function_ref<bool()> Run) {
   const WorkingSwitches Switches;
@@ -307,7 +319,11 @@ static bool runPrepared(Module &M, function_ref<bool()> Run) {
   LiveModule Live(M, /*RunsPasses=*/true);
   bindIntrinsics(M);
   setWorkingAttributes(M);
-  bool Changed = Run();
+  bool Changed = false;
+  if (isLarge(M))
+    runOnDeepStack([&] { Changed = Run(); });
+  else
+    Changed = Run();
   if (!Live.isInsideOfPass())
     restoreCatalogueAttributes(M);
 

@@ -41,8 +41,13 @@ static Value *createHardwareShuffle(CallInst &Call) {
 
 Value *Expander::expandSubgroupShuffle(CallInst &Call) {
   Value *Source = Call.getArgOperand(0), *Index = Call.getArgOperand(1);
-  if (isUniform(Source) && Call.getArgOperand(3) == Source)
+  if (isUniform(Source) && Call.getArgOperand(3) == Source) {
+    // Fibers may have left a loop with it in different rounds. Then what reads it there isn't
+    // uniform.
+    if (isa<Instruction>(Source) && !isUniform(&Call))
+      Uniformity->setNotUniform(Source);
     return Source;
+  }
   const uint64_t Mode = cast<ConstantInt>(Call.getArgOperand(4))->getZExtValue();
   if (isUniform(Index)) {
     if (Mode != Indexed)

@@ -1,5 +1,6 @@
 #include "Analysis/UniformityAnalysis.h"
 #include "Foundation/PassEntry.h"
+#include "llvm/Analysis/CFG.h"
 #include "llvm/Support/CommandLine.h"
 
 using namespace llvm;
@@ -61,11 +62,22 @@ UniformityLevel LazyUniformityAnalysis::computeElementLevel(const ExtractElement
   return std::max(Result, computeLevel(Index, 0));
 }
 
+static bool mayRepeat(const BasicBlock &Block) {
+  SmallVector<BasicBlock *, 8> Next;
+  for (const BasicBlock *Successor : successors(&Block))
+    Next.push_back(const_cast<BasicBlock *>(Successor));
+  return isPotentiallyReachableFromMany(Next, const_cast<BasicBlock *>(&Block), nullptr);
+}
+
 UniformityLevel LazyUniformityAnalysis::computeOperandLevel(const Value *V, unsigned Depth) {
   auto *I = dyn_cast<Instruction>(V);
   if (!I)
     return Level::NotUniform;
   Level Result = getOwnLevel(*I);
+  // A vote or a broadcast has another result in each round, and fibers leave loops in different
+  // ones.
+  if (Result != Level::PerShader && Result != Level::NotUniform && mayRepeat(*I->getParent()))
+    return Level::NotUniform;
   for (const Value *Operand : I->operands()) {
     if (Result == Level::NotUniform)
       break;

@@ -12,22 +12,30 @@ import sys
 
 import random_repeats
 import random_subgroups
-from random_subgroups import SUBGROUP, VALUES
+from random_subgroups import MASK, SUBGROUP, VALUES
 
 ABOVE, BELOW, ACROSS = 128, 130, 198  # how the distance is added
 NOBODY = 7  # what is read where nobody is
 
 
 def find(way, lane, distance):
-    place = lane % SUBGROUP
-    other = place + distance if way == ABOVE else place - distance if way == BELOW else place ^ distance
-    return lane - place + other % SUBGROUP
+    """The place that is asked for, and the invocation that is there."""
+    own = lane % SUBGROUP
+    place = (own + distance if way == ABOVE else own - distance if way == BELOW else own ^ distance) & MASK
+    return place, lane - own + place % SUBGROUP
 
 
 class Program(random_repeats.Program):
     def __init__(self, seed):
         self.missing = set()  # exchanges in which somebody isn't there
         super().__init__(seed)
+        r = self.chooser
+        if r.random() < .5:  # a whole subgroup takes distances out of a loop
+            self.inputs, self.lanes = (self.inputs * SUBGROUP)[:SUBGROUP], SUBGROUP
+            taken, x = r.sample(range(VALUES), 2)
+            self.body[:0] = [('loop', self.counters, r.randrange(VALUES), [('exchange', taken, (r.choice(['first', 'last']), x))]),
+                             ('exchange', r.randrange(VALUES), ('distance', r.choice([ABOVE, BELOW, ACROSS]), 63, taken, x))]
+            self.counters += 1
 
     def choose_exchange(self):
         r = self.r
@@ -46,9 +54,9 @@ class Run(random_repeats.Run):
             return super().exchange(what, active)
         _, way, mask, distance, x = what
         found = [find(way, lane, self.values[lane][distance] & mask) for lane in active]
-        if set(found) - set(active):
+        if {lane for _, lane in found} - set(active):
             self.program.missing.add(what)
-        return [self.values[lane][x] if lane in active else NOBODY for lane in found]
+        return [place ^ (self.values[lane][x] if lane in active else NOBODY) for place, lane in found]
 
 
 class Module(random_subgroups.Module):
@@ -63,14 +71,16 @@ class Module(random_subgroups.Module):
         _, way, mask, distance, x = what
         group, away = self.constant(3), self.emit(199, self.int, self.read(distance), self.constant(mask))
         own = self.load(self.own_place)
-        place = self.emit(199, self.int, self.emit(way, self.int, own, away), self.constant(SUBGROUP - 1))
+        sought = self.emit(way, self.int, own, away)  # the results have it, too: else it loses bits, and looks different
+        place = self.emit(199, self.int, sought, self.constant(SUBGROUP - 1))
         if what not in self.program.missing:
-            return self.emit(346, self.int, group, self.read(x), away) if way == ACROSS and mask != 3 else \
+            value = self.emit(346, self.int, group, self.read(x), away) if way == ACROSS and mask != 3 else \
                 self.emit(345, self.int, group, self.read(x), place)
+            return self.emit(198, self.int, sought, value)
         active = self.emit(339, self.ballot, group, self.declare(41, result=self.bool))
         is_there = self.emit(341, self.bool, group, active, place)
         value = self.emit(345, self.int, group, self.read(x), self.emit(169, self.int, is_there, place, own))
-        return self.emit(169, self.int, is_there, value, self.constant(NOBODY))
+        return self.emit(198, self.int, sought, self.emit(169, self.int, is_there, value, self.constant(NOBODY)))
 
 
 write = functools.partial(random_repeats.write, program=Program, run=Run, module=Module)

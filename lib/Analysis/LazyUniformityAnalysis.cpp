@@ -66,7 +66,8 @@ static bool mayRepeat(const BasicBlock &Block) {
   SmallVector<BasicBlock *, 8> Next;
   for (const BasicBlock *Successor : successors(&Block))
     Next.push_back(const_cast<BasicBlock *>(Successor));
-  return isPotentiallyReachableFromMany(Next, const_cast<BasicBlock *>(&Block), nullptr);
+  return !Next.empty() &&
+         isPotentiallyReachableFromMany(Next, const_cast<BasicBlock *>(&Block), nullptr);
 }
 
 UniformityLevel LazyUniformityAnalysis::computeOperandLevel(const Value *V, unsigned Depth) {

@@ -599,9 +599,15 @@ void Machine::shuffle(const ISAInstruction &I, Wave &W, LaneList &Active) {
   const auto &M = std::get<ISALdstModifiers>(I.modifiers);
   const int Size = W.Lanes.size(), Cluster = M.width ? M.width : int(P.WaveSize);
   SmallVector<std::pair<Lane *, uint32_t>, 64> Results;
+  const bool MayDiffer = I.opcode == Opcode::SHFL_GEN && P.Chip &&
+                         P.Chip->getFlag(ChipFlag::ZF_SUPPORTS_DIVERGENT_SHUFFLE);
+  std::optional<int> Shared;
   for (Lane *L : Active) {
     const int Own = L - W.Lanes.data(), Base = Own / Cluster * Cluster;
     const int Distance = readInteger(*L, I.srcs[1], true);
+    if (!MayDiffer && Shared.value_or(Distance) != Distance)
+      fault("shuffles over distances that differ");
+    Shared = Distance;
     auto Rotate = [&](int N) { return Base + ((Own - Base + N) % Cluster + Cluster) % Cluster; };
     int From = Base + Distance;
     switch (I.opcode) {

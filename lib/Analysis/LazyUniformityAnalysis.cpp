@@ -63,6 +63,8 @@ UniformityLevel LazyUniformityAnalysis::computeElementLevel(const ExtractElement
 }
 
 static bool mayRepeat(const BasicBlock &Block) {
+  if (Block.isEntryBlock())
+    return false;
   SmallVector<BasicBlock *, 8> Next;
   for (const BasicBlock *Successor : successors(&Block))
     Next.push_back(const_cast<BasicBlock *>(Successor));

@@ -50,7 +50,7 @@ struct Visit {
 
 static thread_local Visit *Beginning;
 
-static void begin() {
+[[maybe_unused]] static void begin() { // the sanitizer leaves it out
   Visit &V = *Beginning;
   try {
     V.Work();

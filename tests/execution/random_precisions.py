@@ -9,6 +9,7 @@ All numbers fit into 16 bits, also those in between, so that no precision change
 each piece while it writes it, and writes another one when it wouldn't be exact.
 
   ctest random_precisions: --run 1 40
+  ctest mixed_sums: --run 1050003191 1050003191  # a sum becomes a half behind a branch, where the chip adds products to floats
 """
 import copy
 import random

@@ -427,8 +427,8 @@ class Rewriter:
             text += ' '.join(prefix + t if t in names and (not i or tokens[i - 1] != '.') else t
                              for i, t in enumerate(tokens))
         own = [' '.join(self.tree.tokens[first:last]) for kind, first, last, _ in self.tree.top if kind == 'precision']
-        if self.extension != 'frag':
-            own = ['precision highp float; precision highp int;'] + own
+        # Without a word, integers have all their bits.
+        own = ['precision highp int;' if self.extension == 'frag' else 'precision highp float; precision highp int;'] + own
         return f'{prefix}main', f'{text} {" ".join(own)}'
 
     def turn_leave(self):
@@ -965,6 +965,8 @@ class Rewriter:
         text, name, place = self.tree.text(node), self.stage.new_name(), self.before(node.function)
         if self.chance(.4) and '[' not in node.type and self.tree.is_pure(node) and len(text) < 8 * MOST_COPIED:
             return [(node.first, node.last, f'({self.true(self.is_together(node))} ? {text} : {text})')]
+        if '[' in node.type and any(n.value and {'shared', 'buffer'} & set(n.value.qualifiers) for n in node.walk() if n.kind == 'name'):
+            return None  # others write to it at the same time
         return [(place, place, f'highp int {name};'), (node.first, node.last, f'({name}++, {text})')]
 
     def rename_components(self):

@@ -361,6 +361,8 @@ public:
   bool emitBinaryOp(const llvm::Instruction &I, const BinaryOpcodes &Table, llvm::Register Dst,
                     uint64_t &Mods);
   bool selectAdd(const llvm::Instruction &I, bool Saturate, bool Converted);
+  /// Such a sum is always written as a float.
+  static bool isMixedMultiplyAdd(const llvm::Instruction &Sum);
   bool selectSub(const llvm::Instruction &I, bool Saturate);
   bool selectMul(const llvm::Instruction &I, bool Saturate, bool Converted);
   bool selectFNeg(const llvm::Instruction &I, bool Saturate, bool Converted);

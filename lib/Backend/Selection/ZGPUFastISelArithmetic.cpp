@@ -146,25 +146,34 @@ static const Instruction *matchHalfProduct(const Instruction &Sum, const Value *
              : nullptr;
 }
 
-/// Some chips add the product of two halves to a float at once.
-static bool selectMixedMultiplyAdd(ZGPUFastISel &S, const Instruction &Sum, uint64_t Mods) {
+/// Some chips add the product of two halves to a float at once. Which operand of Sum is the
+/// product?
+static Optional<unsigned> findHalfProduct(const Instruction &Sum) {
   if (!getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_MIXED_MAD) || !Sum.getType()->isFloatTy())
+    return None;
+  for (unsigned I : {0, 1})
+    if (matchHalfProduct(Sum, Sum.getOperand(I)) && !isa<Constant>(Sum.getOperand(1 - I)))
+      return I;
+  return None;
+}
+
+bool ZGPUFastISel::isMixedMultiplyAdd(const Instruction &Sum) {
+  return Sum.getOpcode() == Instruction::FAdd && findHalfProduct(Sum);
+}
+
+static bool selectMixedMultiplyAdd(ZGPUFastISel &S, const Instruction &Sum, uint64_t Mods) {
+  const Optional<unsigned> I = findHalfProduct(Sum);
+  if (!I)
     return false;
-  for (unsigned I : {0, 1}) {
-    const Instruction *Product = matchHalfProduct(Sum, Sum.getOperand(I));
-    if (!Product || isa<Constant>(Sum.getOperand(1 - I)))
-      continue;
-    Register A = S.getRegForValue(Product->getOperand(0)),
-             B = S.getRegForValue(Product->getOperand(1)),
-             C = S.getRegForValue(Sum.getOperand(1 - I));
-    S.moveToGPR(A, MVT::f16);
-    S.moveToGPR(B, MVT::f16);
-    S.moveToGPR(C, MVT::f32);
-    S.buildInstr_rrr(ZGPU::MAD32F16rrr, S.getRegForValue(&Sum), A, B, C,
-                     S.addUniformityFlags(Sum, Mods));
-    return true;
-  }
-  return false;
+  const Instruction &Product = *matchHalfProduct(Sum, Sum.getOperand(*I));
+  Register A = S.getRegForValue(Product.getOperand(0)), B = S.getRegForValue(Product.getOperand(1)),
+           C = S.getRegForValue(Sum.getOperand(1 - *I));
+  S.moveToGPR(A, MVT::f16);
+  S.moveToGPR(B, MVT::f16);
+  S.moveToGPR(C, MVT::f32);
+  S.buildInstr_rrr(ZGPU::MAD32F16rrr, S.getRegForValue(&Sum), A, B, C,
+                   S.addUniformityFlags(Sum, Mods));
+  return true;
 }
 
 bool ZGPUFastISel::selectAdd(const Instruction &I, bool Saturate, bool Converted) {

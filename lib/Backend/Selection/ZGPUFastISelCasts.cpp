@@ -84,6 +84,8 @@ bool ZGPUFastISel::foldDestConversion(const Instruction &Cast) {
         Def = Clamped;
   if (lookUpRecord(*Def).Flags & SelectionRecord::Converted)
     return true;
+  if (Def->getParent() != Cast.getParent() && isMixedMultiplyAdd(*Def)) // it's selected already
+    return false;
   const unsigned From = Def->getType()->getScalarSizeInBits(),
                  To = Cast.getType()->getScalarSizeInBits();
   if (!canFoldDestConversion(*Def, Cast) || std::min(From, To) != 16 || std::max(From, To) != 32)

@@ -8,7 +8,6 @@
 #include "Analysis/LongValues.h"
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Generic/Passes.h"
-#include "llvm/Analysis/ScalarEvolution.h"
 
 using namespace llvm;
 
@@ -35,9 +34,5 @@ char CarriedValues::ID = 0;
 static PassEntry<CarriedValues> Entry("carried-values", "Values that take too long to be followed");
 
 FunctionPass *createCarriedValuesPass() { return new CarriedValues; }
-
-bool asksScalarEvolution(const AnalysisUsage &Usage) {
-  return is_contained(Usage.getRequiredSet(), &ScalarEvolutionWrapperPass::ID);
-}
 
 } // namespace zgpu

@@ -20,6 +20,7 @@
 #include "llvm/Analysis/CallGraphSCCPass.h"
 #include "llvm/Analysis/ConstantFolding.h"
 #include "llvm/Analysis/LoopPass.h"
+#include "llvm/Analysis/ScalarEvolution.h"
 #include "llvm/Analysis/TargetLibraryInfo.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"
@@ -260,6 +261,10 @@ GpuPassManager::GpuPassManager() {
 }
 
 bool GpuPassManager::isLasting() { return TurnOff.empty() && !arePassesTimed(); }
+
+static bool asksScalarEvolution(const AnalysisUsage &Usage) {
+  return is_contained(Usage.getRequiredSet(), &ScalarEvolutionWrapperPass::ID);
+}
 
 void GpuPassManager::add(Pass *P) {
   const PassInfo *Info = PassRegistry::getPassRegistry()->getPassInfo(P->getPassID());

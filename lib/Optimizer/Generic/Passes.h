@@ -66,7 +66,6 @@ llvm::FunctionPass *createFreezeValuesPass();
 /// Must run before a pass that asks ScalarEvolution, which would follow long rounds of a loop again
 /// and again. GpuPassManager adds it itself.
 llvm::FunctionPass *createCarriedValuesPass();
-bool asksScalarEvolution(const llvm::AnalysisUsage &Usage);
 /// Around LLVM's combiner, only what it may find out to be undefined stays frozen.
 llvm::FunctionPass *createFreezeForCombinerPass();
 llvm::FunctionPass *createThawValuesPass(bool ForCombiner = false);

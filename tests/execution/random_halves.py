@@ -1,12 +1,13 @@
 #!/usr/bin/env python3
 """Writes compute shaders with medium arithmetic as games have it: bright pixels, small weights, positions far away, parts of
-a size, some of them in highp variables. The script knows how far halves may be from the exact value when they are computed in
-the shader's order, and the compiler must not do worse.
+a size, some of them in highp variables. Some numbers come to light late, and some readers vanish late. The script knows how
+far halves may be from the exact value when they are computed in the shader's order, and the compiler must not do worse.
 
   random_halves.py 17             prints the shader of seed 17
   random_halves.py --run 1 200 [PROCESSES]    runs these seeds, with options of the driver by chance; prints those that fail
 
   ctest random_halves: --run 1 60
+  ctest random_halves_late: --run 1209 1209
 """
 import math
 import random
@@ -23,6 +24,18 @@ NUMBERS = ['0.5', '2.0', '0.25', '0.1', '0.01', '0.001', '3.0', '10.0', '100.0',
            '0.04', '16.0', '500.0', '0.002', '2000.0']
 FORMS = (['({} * {})', '({} / {})'] * 6 + ['({} + {})', '({} - {})'] * 3 +
          ['(-{})', 'mix({}, {}, {})', 'max({}, {})', 'min({}, {})', 'abs({})'])
+FUNCTIONS_OF_SHADERS = '''highp float kept;
+highp int which;
+struct Twice { highp float a; highp float b[2]; };
+highp float late(highp float v) {
+  Twice s = Twice(v, float[2](v, v)), r = s;
+  return r == s ? r.b[1] : s.a;
+}
+highp float lose(highp float v) {
+  kept = v * late(0.0);
+  return v + kept;
+}
+'''
 LARGEST, SMALLEST = 65504, 2 ** -14
 LARGEST_DIVISOR = 2 ** 14  # the GPU has no half reciprocal of more, and medium precision doesn't promise it
 
@@ -72,6 +85,7 @@ def make_half(value):
 class Shader:
     def __init__(self, seed):
         self.random = random.Random(seed)
+        self.usual = self.random.choice([1, 50])
         self.variables = {name: Half(make_half(math.exp(self.random.uniform(*map(math.log, ends)))), 0)
                           for name, ends in RANGES.items()}
 
@@ -82,12 +96,14 @@ class Shader:
                 name = self.random.choice(list(self.variables))
                 return self.random.choice([name, name, name, f'high_{name}']), self.variables[name]
             number = self.random.choice(NUMBERS)
-            return number, Half.round(float(number), 0)
+            text = self.random.choice([number] * self.usual + [f'late({number})', f'float[2]({number}, {number})[which]'])
+            return text, Half.round(float(number), 0)
         form = self.random.choice(FORMS)
         parts = [self.write_value(self.random.choice([0, depth - 1])) for _ in range(form.count('{}'))]
         names = [f'p{i}' for i in range(len(parts))]
         value = eval(form.format(*names), {**FUNCTIONS, **dict(zip(names, (part[1] for part in parts)))})
-        return form.format(*(part[0] for part in parts)), value
+        text = form.format(*(part[0] for part in parts))
+        return self.random.choice([text] * self.usual + [f'(kept = {text})', f'lose({text})']), value
 
     def choose_value(self):
         """One that halves can compute."""
@@ -113,7 +129,7 @@ class Shader:
         return (f'#version 310 es\n{tests}// buffer Wrong f32 {COUNT} * 0\n// result Wrong f32 {COUNT} * 0\n'
                 'precision mediump float;\nlayout(local_size_x = 1) in;\n'
                 f'layout(std430, binding = 0) buffer Wrong {{ highp float wrong[{COUNT}]; }};\n{declarations}'
-                f'void main() {{\n{body}}}\n')
+                f'{FUNCTIONS_OF_SHADERS}void main() {{\n{body}}}\n')
 
 
 if __name__ == '__main__':

@@ -34,6 +34,18 @@ static Constant *foldSpecialValues(const Instruction &I) {
   return IsZero && I.hasNoSignedZeros() ? Constant::getNullValue(I.getType()) : nullptr;
 }
 
+/// What does nothing. LLVM's combiner would find behind it what KeptOrder.h should have seen.
+static Value *foldNeutral(const Instruction &I) {
+  Value *X;
+  const bool IsNeutral = match(&I, m_c_FMul(m_Value(X), m_FPOne())) ||
+                         match(&I, m_FDiv(m_Value(X), m_FPOne())) ||
+                         match(&I, m_Select(m_Value(), m_Value(X), m_Deferred(X))) ||
+                         (isa<FPMathOperator>(I) && I.hasNoSignedZeros() &&
+                          (match(&I, m_c_FAdd(m_Value(X), m_AnyZeroFP())) ||
+                           match(&I, m_FSub(m_Value(X), m_AnyZeroFP()))));
+  return IsNeutral && X != &I ? X : nullptr; // it reads itself where nobody comes
+}
+
 /// LLVM takes arithmetic for undefined that has one of these flags and such a constant, and with a
 /// branch on it all that the shader writes.
 static void allowSpecialValues(Instruction &I) {
@@ -101,6 +113,8 @@ public:
       if (!Value)
         Value = foldInstruction(I, DL);
       if (!Value)
+        Value = foldNeutral(I);
+      if (!Value)
         return;
       for (User *U : I.users())
         Readers.push_back(cast<Instruction>(U));
@@ -109,11 +123,12 @@ public:
     };
     for (Instruction &I : instructions(F)) {
       allowSpecialValues(I);
-      keepOrder(I);
       Fold(I);
     }
     while (!Readers.empty())
       Fold(*Readers.pop_back_val());
+    for (Instruction &I : instructions(F))
+      keepOrder(I);
     return Changed;
   }
 };

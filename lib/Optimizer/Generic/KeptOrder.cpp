@@ -18,11 +18,12 @@ using namespace llvm::PatternMatch;
 
 namespace zgpu {
 
-/// LLVM computes with halves, too, what is made of one or only converted into one.
+/// LLVM computes with halves, too, what is made of halves and numbers and what is only converted
+/// into one. It looks when it has folded other operands and readers.
 static bool isHalf(const Instruction &I) {
-  const Instruction *Reader = I.hasOneUse() ? dyn_cast<FPTruncInst>(I.user_back()) : nullptr;
-  return (Reader ? Reader : &I)->getType()->getScalarType()->isHalfTy() ||
-         all_of(I.operands(), [](const Value *V) { return isa<FPExtInst, Constant>(V); });
+  return I.getType()->getScalarType()->isHalfTy() ||
+         any_of(I.users(), [](const User *U) { return isa<FPTruncInst>(U); }) ||
+         any_of(I.operands(), [](const Value *V) { return isa<FPExtInst>(V); });
 }
 
 /// LLVM makes x * (k * l) of x * k * l, and x * l + k * l of (x + k) * l. Are such numbers infinite

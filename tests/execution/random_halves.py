@@ -7,7 +7,7 @@ far halves may be from the exact value when they are computed in the shader's or
   random_halves.py --run 1 200 [PROCESSES]    runs these seeds, with options of the driver by chance; prints those that fail
 
   ctest random_halves: --run 1 60
-  ctest random_halves_late: --run 1209 1209
+  ctest random_halves_late: --run 2685 2685
 """
 import math
 import random
@@ -23,7 +23,7 @@ RANGES = {'bright': (2000, 60000), 'dark': (.01, 1), 'weight': (.05, 1), 'small'
 NUMBERS = ['0.5', '2.0', '0.25', '0.1', '0.01', '0.001', '3.0', '10.0', '100.0', '255.0', '1000.0', '0.3', '1.0', '0.7', '4.0',
            '0.04', '16.0', '500.0', '0.002', '2000.0']
 FORMS = (['({} * {})', '({} / {})'] * 6 + ['({} + {})', '({} - {})'] * 3 +
-         ['(-{})', 'mix({}, {}, {})', 'max({}, {})', 'min({}, {})', 'abs({})'])
+         ['(-{})', 'mix({}, {}, {})', 'fma({}, {}, {})', 'max({}, {})', 'min({}, {})', 'abs({})'])
 FUNCTIONS_OF_SHADERS = '''highp float kept;
 highp int which;
 struct Twice { highp float a; highp float b[2]; };
@@ -73,7 +73,7 @@ class Half(namedtuple('Half', 'value error')):
 
 
 ONE = Half(1, 0)
-FUNCTIONS = {'mix': lambda a, b, t: a * (ONE - t) + b * t, 'abs': abs,
+FUNCTIONS = {'mix': lambda a, b, t: a * (ONE - t) + b * t, 'fma': lambda a, b, c: a * b + c, 'abs': abs,
              'max': lambda a, b: Half(max(a.value, b.value), max(a.error, b.error)),
              'min': lambda a, b: Half(min(a.value, b.value), max(a.error, b.error))}
 
@@ -118,17 +118,20 @@ class Shader:
 
     def write(self):
         declarations = tests = body = ''
-        for name, half in self.variables.items():
+        for i, (name, half) in enumerate(self.variables.items()):
             tests += f'// uniform any_{name} f32 {half.value!r}\n'
             declarations += f'uniform highp float any_{name};\n'
-            body += f'  float {name} = any_{name};\n  highp float high_{name} = {name};\n'
+            source = self.random.choice([f'any_{name}', f'memory[{i}]'])
+            body += f'  float {name} = {source};\n  highp float high_{name} = {name};\n'
+        memory = ' '.join(repr(half.value) for half in self.variables.values())
         for i in range(COUNT):
             text, half = self.choose_value()
             body += (f'  float m{i} = {text};\n  highp float r{i} = m{i};\n'
                      f'  if (!(abs(r{i} - {half.value!r}) <= {half.error * 1.01!r})) wrong[{i}] = r{i};\n')
-        return (f'#version 310 es\n{tests}// buffer Wrong f32 {COUNT} * 0\n// result Wrong f32 {COUNT} * 0\n'
+        return (f'#version 320 es\n{tests}// buffer Wrong f32 {COUNT} * 0\n// result Wrong f32 {COUNT} * 0\n// buffer Memory f32 {memory}\n'
                 'precision mediump float;\nlayout(local_size_x = 1) in;\n'
-                f'layout(std430, binding = 0) buffer Wrong {{ highp float wrong[{COUNT}]; }};\n{declarations}'
+                f'layout(std430, binding = 0) buffer Wrong {{ highp float wrong[{COUNT}]; }};\n'
+                f'layout(std430, binding = 1) buffer Memory {{ highp float memory[{len(RANGES)}]; }};\n{declarations}'
                 f'{FUNCTIONS_OF_SHADERS}void main() {{\n{body}}}\n')
 
 

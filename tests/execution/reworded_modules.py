@@ -7,6 +7,7 @@ are added that change nothing. The results must stay the same.
   reworded_modules.py [OPTIONS] FILES             rewords these modules where they lie, and runs them
 
   ctest reworded_modules: --run 1 35
+  ctest reworded_builtins: --run 1200000275 1200000279
 """
 import os
 import random

@@ -684,12 +684,16 @@ void Launch::runInitialFetch(const ZGPU_PS_INITIAL_TEXTURE_ENTRY &Fetch, Wave &W
     }
   }
   const bool IsHalf = !(Fetch.precision & 1);
+  auto GetHalf = [](float Value) {
+    const uint32_t Bits = FloatToBits(Value);
+    // The texture's format says that it has integers, but a test gives only their bits.
+    const bool IsInteger = Bits >> 16 == 0 || Bits >> 16 == 0xFFFF;
+    return IsInteger ? Bits & 0xFFFF : makeHalf(RoundTowardZero, Value).Bits;
+  };
   for (unsigned N = 0; N < 4; ++N)
     if (Fetch.destMask >> N & 1) {
       const uint32_t Component = Fetch.destRegID + N;
-      setRegister(W, L, Component,
-                  IsHalf ? makeHalf(RoundTowardZero, Values[N]).Bits : FloatToBits(Values[N]),
-                  IsHalf);
+      setRegister(W, L, Component, IsHalf ? GetHalf(Values[N]) : FloatToBits(Values[N]), IsHalf);
       if (Fetch.opcode == Interpolate || Fetch.opcode == Pair)
         continue; // there before the first word, like all inputs
       const unsigned Place = getPlace(Component, IsHalf);

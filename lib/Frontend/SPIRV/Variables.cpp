@@ -116,6 +116,9 @@ std::optional<SPVCodegen::VariableInfo> SPVCodegen::describeVariable(const SPVRe
   // Whoever reads a pointer from a variable, PHI or function can't see how wide the elements are.
   if (storageClass == StorageClassWorkgroup && capabilityFlags.variablePointers)
     Precision = EvpqHigh;
+  // Several variables may stand for one built-in value, which has all its bits.
+  if (storageClass == StorageClassInput && Decoration.BuiltIn != DecorationInfo::None)
+    Precision = EvpqHigh;
   const uint32_t Qualifier = mapBuiltInToQualifier(
       Decoration.BuiltIn, storageClass, mExecutionModel, Decoration.has(DecoPerPrimitiveEXT));
   if (Qualifier == UnsupportedBuiltInQualifier)

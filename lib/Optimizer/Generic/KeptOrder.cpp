@@ -8,7 +8,8 @@
 //===----------------------------------------------------------------------===//
 
 #include "Optimizer/Generic/KeptOrder.h"
-#include "llvm/IR/Instructions.h"
+#include "Foundation/Intrinsics.h"
+#include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/Operator.h"
 #include "llvm/IR/PatternMatch.h"
 #include <cmath>
@@ -18,12 +19,19 @@ using namespace llvm::PatternMatch;
 
 namespace zgpu {
 
-/// LLVM computes with halves, too, what is made of halves and numbers and what is only converted
-/// into one. It looks when it has folded other operands and readers.
+/// Is it a half or a number, or may LLVM find out that it is one?
+static bool isNarrow(const Value *V) {
+  if (auto *Load = dyn_cast<LoadInst>(V))
+    return Load->getPointerAddressSpace() == 0; // a variable of the shader
+  return isa<FPExtInst, Constant, SelectInst>(V);
+}
+
+/// LLVM computes with halves, too, what is made of them and what is only converted into one. Other
+/// readers may go before it looks.
 static bool isHalf(const Instruction &I) {
   return I.getType()->getScalarType()->isHalfTy() ||
          any_of(I.users(), [](const User *U) { return isa<FPTruncInst>(U); }) ||
-         any_of(I.operands(), [](const Value *V) { return isa<FPExtInst>(V); });
+         all_of(I.operands(), isNarrow);
 }
 
 /// LLVM makes x * (k * l) of x * k * l, and x * l + k * l of (x + k) * l. Are such numbers infinite
@@ -68,11 +76,38 @@ static bool negatesKept(const Instruction &I) {
   return Negated && !Negated->hasAllowReassoc();
 }
 
+/// LLVM makes x + w * (y - x) of x * (1 - w) + y * w. When w is 1 and x is much larger than y, that
+/// is 0 in place of y: shaders choose so between a distance and what stands for none. Multiply-adds
+/// are as fast: x - x * w + y * w.
+static bool keepBlend(Instruction &I) {
+  Value *W, *X, *Y;
+  Instruction *Rest;
+  if (!match(&I, m_c_FAdd(m_CombineAnd(m_c_FMul(m_Value(X), m_FSub(m_FPOne(), m_Value(W))),
+                                       m_Instruction(Rest)),
+                          m_c_FMul(m_Value(Y), m_Deferred(W)))))
+    return false;
+  const APFloat *First, *Second;
+  if (match(X, m_APFloat(First)) && match(Y, m_APFloat(Second))) {
+    const double Ratio = std::fabs(First->convertToDouble() / Second->convertToDouble());
+    return Ratio > 1024 || Ratio < 1.0 / 1024;
+  }
+  if (I.getType()->isFloatTy() && Rest->hasOneUse()) {
+    IRBuilder<> B(Rest);
+    Rest->setHasAllowReassoc(false);
+    B.setFastMathFlags(Rest->getFastMathFlags());
+    Function *Mad = Intrinsic::getDeclaration(I.getModule(), Intrinsic::zgpu_mad, I.getType());
+    Rest->replaceAllUsesWith(B.CreateCall(Mad, {B.CreateFNeg(X), W, X}));
+  }
+  return true;
+}
+
 void keepOrder(Instruction &I) {
-  if (!isa<BinaryOperator, UnaryOperator>(I) || !isa<FPMathOperator>(I) || !I.hasAllowReassoc())
+  const bool IsSum = getIntrinsicID(&I) == Intrinsic::zgpu_mad;
+  if (!isa<FPMathOperator>(I) || !I.hasAllowReassoc() ||
+      (!isa<BinaryOperator, UnaryOperator>(I) && !IsSum))
     return;
   const bool IsProduct = I.getOpcode() == Instruction::FMul || I.getOpcode() == Instruction::FDiv;
-  if (isHalf(I) || negatesKept(I) || (IsProduct && hasExtremeNumbers(I)))
+  if (isHalf(I) || negatesKept(I) || keepBlend(I) || (IsProduct && hasExtremeNumbers(I)))
     I.setHasAllowReassoc(false);
 }
 

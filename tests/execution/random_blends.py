@@ -1,0 +1,54 @@
+#!/usr/bin/env python3
+"""Writes compute shaders that choose values by arithmetic, as shaders do with what they hit: `mix(far, near, hit)`. Weights are
+0 or 1, so the results are as exact as small numbers are, however large the values are that aren't chosen.
+
+  random_blends.py 17             prints the shader of seed 17
+  random_blends.py --run 1 200 [PROCESSES]    runs these seeds, with options of the driver by chance; prints those that fail
+
+  ctest random_blends: --run 1 60
+"""
+import random
+
+import random_shaders
+
+COUNT = 24  # results of a shader
+VALUES = {'none': 1e10, 'far': -3e7, 'near': 3.25, 'dark': .001, 'light': 70000.5, 'small': -1e-6, 'one': 1.0}
+WEIGHTS = {'yes': 1, 'no': 0, 'float(hit)': 1, 'float(!hit)': 0, 'step(0.5, yes)': 1, 'smoothstep(0.2, 0.7, no)': 0,
+           'clamp(near, 0.0, 1.0)': 1, 'clamp(far, 0.0, 1.0)': 0, '(hit ? 1.0 : 0.25)': 1, 'min(yes * 2.0, 1.0)': 1}
+FORMS = ['mix({x}, {y}, {w})', '({x} * (1.0 - {w}) + {y} * {w})', '({y} * {w} + (1.0 - {w}) * {x})']
+
+
+class Shader:
+    def __init__(self, seed):
+        self.random = random.Random(seed)
+
+    def write_weight(self):
+        text = self.random.choice(list(WEIGHTS))
+        return self.random.choice([(text, WEIGHTS[text]), (f'(1.0 - {text})', 1 - WEIGHTS[text])])
+
+    def write_value(self, depth):
+        """Its text, and what it is."""
+        if not depth:
+            text = self.random.choice(list(VALUES))
+            return self.random.choice([text, text, repr(VALUES[text])]), VALUES[text]
+        (x, first), (y, second) = (self.write_value(self.random.choice([0, depth - 1])) for _ in range(2))
+        weight, is_second = self.write_weight()
+        text, value = self.random.choice(FORMS).format(x=x, y=y, w=weight), float(second if is_second else first)
+        change, factor = self.random.choice([('{}', 1)] * 6 + [('({} * 2.0)', 2), ('({} * 0.5)', .5), ('(-{})', -1)])
+        return change.format(text), value * factor
+
+    def write(self):
+        body = ''
+        for i in range(COUNT):
+            text, value = self.write_value(self.random.randint(1, 3))
+            body += f'  float r{i} = {text};\n  if (abs(r{i} - {value!r}) > {max(abs(value) * 1e-6, 1e-7)!r}) wrong[{i}] = r{i};\n'
+        uniforms = {**VALUES, 'yes': 1, 'no': 0}
+        return ('#version 310 es\n' + ''.join(f'// uniform {name} f32 {value!r}\n' for name, value in uniforms.items()) +
+                f'// uniform hit i32 1\n// buffer Wrong f32 {COUNT} * 0\n// result Wrong f32 {COUNT} * 0\n'
+                'precision highp float;\nlayout(local_size_x = 1) in;\n'
+                f'layout(std430, binding = 0) buffer Wrong {{ float wrong[{COUNT}]; }};\n'
+                f'uniform float {", ".join(uniforms)};\nuniform bool hit;\nvoid main() {{\n{body}}}\n')
+
+
+if __name__ == '__main__':
+    random_shaders.main(Shader, '.comp')

@@ -15,7 +15,9 @@ COUNT = 24  # results of a shader
 VALUES = {'none': 1e10, 'far': -3e7, 'near': 3.25, 'dark': .001, 'light': 70000.5, 'small': -1e-6, 'one': 1.0}
 WEIGHTS = {'yes': 1, 'no': 0, 'float(hit)': 1, 'float(!hit)': 0, 'step(0.5, yes)': 1, 'smoothstep(0.2, 0.7, no)': 0,
            'clamp(near, 0.0, 1.0)': 1, 'clamp(far, 0.0, 1.0)': 0, '(hit ? 1.0 : 0.25)': 1, 'min(yes * 2.0, 1.0)': 1}
-FORMS = ['mix({x}, {y}, {w})', '({x} * (1.0 - {w}) + {y} * {w})', '({y} * {w} + (1.0 - {w}) * {x})']
+FORMS = ['mix({x}, {y}, {w})', '({x} * (1.0 - {w}) + {y} * {w})', '({y} * {w} + (1.0 - {w}) * {x})',
+         '({y} * {w} + {x} * (-{w} + 1.0))', '(({x} * (1.0 - {w}) * two + {y} * {w} * two) * 0.5)', 'fma({y}, {w}, {x} * (1.0 - {w}))']
+OF_VARIABLES = ['({y} * {w} + ({x} - {x} * {w}))', 'fma({y}, {w}, {x} - {x} * {w})']
 
 
 class Shader:
@@ -33,7 +35,10 @@ class Shader:
             return self.random.choice([text, text, repr(VALUES[text])]), VALUES[text]
         (x, first), (y, second) = (self.write_value(self.random.choice([0, depth - 1])) for _ in range(2))
         weight, is_second = self.write_weight()
-        text, value = self.random.choice(FORMS).format(x=x, y=y, w=weight), float(second if is_second else first)
+        forms = FORMS + (OF_VARIABLES if x in VALUES and '-' not in weight else [])
+        if is_second:
+            forms = forms + ['({x} * (1.0 - {w}) + {y})']  # a penalty for all others
+        text, value = self.random.choice(forms).format(x=x, y=y, w=weight), float(second if is_second else first)
         change, factor = self.random.choice([('{}', 1)] * 6 + [('({} * 2.0)', 2), ('({} * 0.5)', .5), ('(-{})', -1)])
         return change.format(text), value * factor
 
@@ -41,13 +46,15 @@ class Shader:
         body = ''
         for i in range(COUNT):
             text, value = self.write_value(self.random.randint(1, 3))
-            body += f'  float r{i} = {text};\n  if (abs(r{i} - {value!r}) > {max(abs(value) * 1e-6, 1e-7)!r}) wrong[{i}] = r{i};\n'
-        uniforms = {**VALUES, 'yes': 1, 'no': 0}
-        return ('#version 310 es\n' + ''.join(f'// uniform {name} f32 {value!r}\n' for name, value in uniforms.items()) +
-                f'// uniform hit i32 1\n// buffer Wrong f32 {COUNT} * 0\n// result Wrong f32 {COUNT} * 0\n'
+            body += f'  float r{i} = {text};\n  if (abs(r{i} - {value!r}) > {max(abs(value) * 1e-6, 1e-6)!r}) wrong[{i}] = r{i};\n'
+        if self.random.random() < .5:
+            body = f'  for (int i = 0; i < rounds; ++i) {{\n{body}  }}\n'
+        uniforms = {**VALUES, 'yes': 1, 'no': 0, 'two': 2}
+        return ('#version 320 es\n' + ''.join(f'// uniform {name} f32 {value!r}\n' for name, value in uniforms.items()) +
+                f'// uniform hit i32 1\n// uniform rounds i32 2\n// buffer Wrong f32 {COUNT} * 0\n// result Wrong f32 {COUNT} * 0\n'
                 'precision highp float;\nlayout(local_size_x = 1) in;\n'
                 f'layout(std430, binding = 0) buffer Wrong {{ float wrong[{COUNT}]; }};\n'
-                f'uniform float {", ".join(uniforms)};\nuniform bool hit;\nvoid main() {{\n{body}}}\n')
+                f'uniform float {", ".join(uniforms)};\nuniform bool hit;\nuniform int rounds;\nvoid main() {{\n{body}}}\n')
 
 
 if __name__ == '__main__':

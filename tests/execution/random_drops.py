@@ -6,6 +6,7 @@ all around, and runs them. What the others must give is computed here.
   random_drops.py --run 1 200 [PROCESSES]     runs these seeds; prints those that fail
 
   ctest random_drops: --run 1 40
+  ctest random_drops_counted: --run 1300002070 1300002070
 """
 import random
 

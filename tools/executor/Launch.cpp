@@ -687,7 +687,7 @@ void Launch::runInitialFetch(const ZGPU_PS_INITIAL_TEXTURE_ENTRY &Fetch, Wave &W
   auto GetHalf = [](float Value) {
     const uint32_t Bits = FloatToBits(Value);
     // The texture's format says that it has integers, but a test gives only their bits.
-    const bool IsInteger = Bits >> 16 == 0 || Bits >> 16 == 0xFFFF;
+    const bool IsInteger = Bits >> 23 == 0 || Bits >> 16 == 0xFFFF;
     return IsInteger ? Bits & 0xFFFF : makeHalf(RoundTowardZero, Value).Bits;
   };
   for (unsigned N = 0; N < 4; ++N)

@@ -34,15 +34,19 @@ static Constant *foldSpecialValues(const Instruction &I) {
   return IsZero && I.hasNoSignedZeros() ? Constant::getNullValue(I.getType()) : nullptr;
 }
 
-/// What does nothing. LLVM's combiner would find behind it what KeptOrder.h should have seen.
+/// What does nothing, or undoes something. LLVM's combiner would find behind it what KeptOrder.h
+/// should have seen.
 static Value *foldNeutral(const Instruction &I) {
   Value *X;
-  const bool IsNeutral = match(&I, m_c_FMul(m_Value(X), m_FPOne())) ||
-                         match(&I, m_FDiv(m_Value(X), m_FPOne())) ||
-                         match(&I, m_Select(m_Value(), m_Value(X), m_Deferred(X))) ||
-                         (isa<FPMathOperator>(I) && I.hasNoSignedZeros() &&
-                          (match(&I, m_c_FAdd(m_Value(X), m_AnyZeroFP())) ||
-                           match(&I, m_FSub(m_Value(X), m_AnyZeroFP()))));
+  bool IsNeutral = match(&I, m_c_FMul(m_Value(X), m_FPOne())) ||
+                   match(&I, m_FDiv(m_Value(X), m_FPOne())) ||
+                   match(&I, m_Select(m_Value(), m_Value(X), m_Deferred(X))) ||
+                   (isa<FPMathOperator>(I) && I.hasNoSignedZeros() &&
+                    (match(&I, m_c_FAdd(m_Value(X), m_AnyZeroFP())) ||
+                     match(&I, m_FSub(m_Value(X), m_AnyZeroFP()))));
+  IsNeutral |= isa<FPMathOperator>(I) && I.hasAllowReassoc() &&
+               (match(&I, m_FSub(m_FPOne(), m_FSub(m_FPOne(), m_Value(X)))) ||
+                match(&I, m_c_FAdd(m_FNeg(m_FSub(m_FPOne(), m_Value(X))), m_FPOne())));
   return IsNeutral && X != &I ? X : nullptr; // it reads itself where nobody comes
 }
 
@@ -128,7 +132,7 @@ public:
     while (!Readers.empty())
       Fold(*Readers.pop_back_val());
     for (Instruction &I : instructions(F))
-      keepOrder(I);
+      Changed |= keepOrder(I);
     return Changed;
   }
 };

@@ -34,8 +34,11 @@ static bool isHalf(const Instruction &I) {
          all_of(I.operands(), isNarrow);
 }
 
+/// Beside larger numbers, small ones lose more than a few digits.
+constexpr double LargestTerm = 1024;
+
 /// LLVM makes x * (k * l) of x * k * l, and x * l + k * l of (x + k) * l. Are such numbers infinite
-/// or 0 for a float?
+/// or 0 for a float, or sums so large that what is added is lost?
 static bool hasExtremeNumbers(const Instruction &Product) {
   constexpr unsigned MostFactors = 8;
   double Largest = 1, Smallest = 1; // of all products of some of the numbers
@@ -63,7 +66,7 @@ static bool hasExtremeNumbers(const Instruction &Product) {
     V = Next;
   }
   const fltSemantics &Format = Product.getType()->getScalarType()->getFltSemantics();
-  return std::max(Largest, LargestSum) > APFloat::getLargest(Format).convertToDouble() ||
+  return LargestSum > LargestTerm || Largest > APFloat::getLargest(Format).convertToDouble() ||
          Smallest < APFloat::getSmallestNormalized(Format).convertToDouble();
 }
 
@@ -76,39 +79,47 @@ static bool negatesKept(const Instruction &I) {
   return Negated && !Negated->hasAllowReassoc();
 }
 
-/// LLVM makes x + w * (y - x) of x * (1 - w) + y * w. When w is 1 and x is much larger than y, that
-/// is 0 in place of y: shaders choose so between a distance and what stands for none. Multiply-adds
-/// are as fast: x - x * w + y * w.
-static bool keepBlend(Instruction &I) {
-  Value *W, *X, *Y;
-  Instruction *Rest;
-  if (!match(&I, m_c_FAdd(m_CombineAnd(m_c_FMul(m_Value(X), m_FSub(m_FPOne(), m_Value(W))),
-                                       m_Instruction(Rest)),
-                          m_c_FMul(m_Value(Y), m_Deferred(W)))))
-    return false;
-  const APFloat *First, *Second;
-  if (match(X, m_APFloat(First)) && match(Y, m_APFloat(Second))) {
-    const double Ratio = std::fabs(First->convertToDouble() / Second->convertToDouble());
-    return Ratio > 1024 || Ratio < 1.0 / 1024;
-  }
-  if (I.getType()->isFloatTy() && Rest->hasOneUse()) {
-    IRBuilder<> B(Rest);
-    Rest->setHasAllowReassoc(false);
-    B.setFastMathFlags(Rest->getFastMathFlags());
-    Function *Mad = Intrinsic::getDeclaration(I.getModule(), Intrinsic::zgpu_mad, I.getType());
-    Rest->replaceAllUsesWith(B.CreateCall(Mad, {B.CreateFNeg(X), W, X}));
-  }
-  return true;
+static bool isFactor(const Value &V, const Instruction &Elsewhere) {
+  constexpr unsigned Many = 64; // it is one of some, or it doesn't matter
+  return V.hasNUsesOrMore(Many) || any_of(V.users(), [&](const User *U) {
+           return U != &Elsewhere && (match(U, m_FMul(m_Value(), m_Value())) ||
+                                      getIntrinsicID(U) == Intrinsic::zgpu_mad);
+         });
 }
 
-void keepOrder(Instruction &I) {
+/// What is left of x: x * (1 - w) or x - x * w. Shaders choose so between a distance and what
+/// stands for none: far * (1 - hit) + near * hit. LLVM would make far + hit * (near - far) of that,
+/// which is 0 when far is much larger. Nobody takes apart a multiply-add, which is as fast.
+static Value *makeRest(Instruction &I) {
+  Value *X, *W;
+  if (!I.getType()->isFloatTy() ||
+      !(match(&I, m_c_FMul(m_Value(X), m_FSub(m_FPOne(), m_Value(W)))) ||
+        match(&I, m_c_FMul(m_Value(X), m_c_FAdd(m_FNeg(m_Value(W)), m_FPOne()))) ||
+        match(&I, m_FSub(m_Value(X), m_c_FMul(m_Deferred(X), m_Value(W))))))
+    return nullptr;
+  const APFloat *Number;
+  if (match(X, m_APFloat(Number)) ? std::fabs(Number->convertToDouble()) <= LargestTerm
+                                  : !isFactor(*W, I))
+    return nullptr;
+  IRBuilder<> B(&I);
+  I.setHasAllowReassoc(false);
+  B.setFastMathFlags(I.getFastMathFlags());
+  Function *Mad = Intrinsic::getDeclaration(I.getModule(), Intrinsic::zgpu_mad, I.getType());
+  return B.CreateCall(Mad, {B.CreateFNeg(X), W, X});
+}
+
+bool keepOrder(Instruction &I) {
   const bool IsSum = getIntrinsicID(&I) == Intrinsic::zgpu_mad;
   if (!isa<FPMathOperator>(I) || !I.hasAllowReassoc() ||
       (!isa<BinaryOperator, UnaryOperator>(I) && !IsSum))
-    return;
+    return false;
   const bool IsProduct = I.getOpcode() == Instruction::FMul || I.getOpcode() == Instruction::FDiv;
-  if (isHalf(I) || negatesKept(I) || keepBlend(I) || (IsProduct && hasExtremeNumbers(I)))
+  if (isHalf(I) || negatesKept(I) || (IsProduct && hasExtremeNumbers(I)))
     I.setHasAllowReassoc(false);
+  Value *Rest = makeRest(I);
+  if (Rest)
+    I.replaceAllUsesWith(Rest);
+  return Rest;
 }
 
 } // namespace zgpu

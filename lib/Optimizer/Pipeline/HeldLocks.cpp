@@ -476,6 +476,26 @@ void HeldLocks::copyWay(Function &F, const Release &R) {
   PromoteMemToReg(Variables, Dominators);
 }
 
+/// Does I leave memory as it is? Also `atomicOr(lock, 0u)` only reads.
+static bool onlyReads(const Instruction &I) {
+  if (auto *Change = dyn_cast<AtomicRMWInst>(&I)) {
+    const AtomicRMWInst::BinOp Op = Change->getOperation();
+    return match(Change->getValOperand(), m_Zero()) &&
+           (Op == AtomicRMWInst::Add || Op == AtomicRMWInst::Or || Op == AtomicRMWInst::Xor);
+  }
+  switch (getIntrinsicID(&I)) {
+  case Intrinsic::zgpu_atomic_add_oob:
+  case Intrinsic::zgpu_atomic_or_oob:
+  case Intrinsic::zgpu_atomic_xor_oob:
+  case Intrinsic::zgpu_atomic64_add_oob:
+  case Intrinsic::zgpu_atomic64_or_oob:
+  case Intrinsic::zgpu_atomic64_xor_oob:
+    return match(I.getOperand(1), m_Zero());
+  default:
+    return !getSharedAddress(I) || isa<LoadInst>(I);
+  }
+}
+
 /// Who polls would keep the others from their work. He tries again instead:
 ///
 ///   while (!try()) while (isTaken());      =>      while (!try()) isTaken();
@@ -489,7 +509,9 @@ static void endPolls(const Loop &L) {
       auto *I = dyn_cast<Instruction>(Phi.getIncomingValueForBlock(Last));
       return I && Poll->contains(I);
     };
-    if (!Last || Next != First || any_of(First->phis(), IsFromPoll))
+    auto Changes = [](const BasicBlock *Block) { return !all_of(*Block, onlyReads); };
+    if (!Last || Next != First || any_of(First->phis(), IsFromPoll) ||
+        any_of(Poll->blocks(), Changes))
       continue;
     SmallVector<BasicBlock *, 2> Latches;
     Poll->getLoopLatches(Latches);

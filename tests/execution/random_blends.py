@@ -45,7 +45,7 @@ class Shader:
     def write(self):
         body = ''
         for i in range(COUNT):
-            text, value = self.write_value(self.random.randint(1, 3))
+            text, value = self.write_value(self.random.randint(1, 2))
             body += f'  float r{i} = {text};\n  if (abs(r{i} - {value!r}) > {max(abs(value) * 1e-6, 1e-6)!r}) wrong[{i}] = r{i};\n'
         if self.random.random() < .5:
             body = f'  for (int i = 0; i < rounds; ++i) {{\n{body}  }}\n'

@@ -8,6 +8,7 @@ far halves may be from the exact value when they are computed in the shader's or
 
   ctest random_halves: --run 1 60
   ctest random_halves_late: --run 2685 2685
+  ctest random_halves_lost: --run 1400000360 1400000360
 """
 import math
 import random

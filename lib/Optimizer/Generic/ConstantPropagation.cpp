@@ -38,15 +38,14 @@ static Constant *foldSpecialValues(const Instruction &I) {
 /// should have seen.
 static Value *foldNeutral(const Instruction &I) {
   Value *X;
-  bool IsNeutral = match(&I, m_c_FMul(m_Value(X), m_FPOne())) ||
-                   match(&I, m_FDiv(m_Value(X), m_FPOne())) ||
-                   match(&I, m_Select(m_Value(), m_Value(X), m_Deferred(X))) ||
-                   (isa<FPMathOperator>(I) && I.hasNoSignedZeros() &&
-                    (match(&I, m_c_FAdd(m_Value(X), m_AnyZeroFP())) ||
-                     match(&I, m_FSub(m_Value(X), m_AnyZeroFP()))));
-  IsNeutral |= isa<FPMathOperator>(I) && I.hasAllowReassoc() &&
-               (match(&I, m_FSub(m_FPOne(), m_FSub(m_FPOne(), m_Value(X)))) ||
-                match(&I, m_c_FAdd(m_FNeg(m_FSub(m_FPOne(), m_Value(X))), m_FPOne())));
+  auto Is = [&](const auto &Pattern) { return match(&I, Pattern); };
+  bool IsNeutral = Is(m_c_FMul(m_Value(X), m_FPOne())) || Is(m_FDiv(m_Value(X), m_FPOne())) ||
+                   Is(m_Select(m_Value(), m_Value(X), m_Deferred(X)));
+  if (!IsNeutral && isa<FPMathOperator>(I) && I.hasNoSignedZeros())
+    IsNeutral = Is(m_c_FAdd(m_Value(X), m_AnyZeroFP())) || Is(m_FSub(m_Value(X), m_AnyZeroFP()));
+  if (!IsNeutral && isa<FPMathOperator>(I) && I.hasAllowReassoc())
+    IsNeutral = Is(m_FSub(m_FPOne(), m_FSub(m_FPOne(), m_Value(X)))) ||
+                Is(m_c_FAdd(m_FNeg(m_FSub(m_FPOne(), m_Value(X))), m_FPOne()));
   return IsNeutral && X != &I ? X : nullptr; // it reads itself where nobody comes
 }
 
@@ -132,7 +131,7 @@ public:
     while (!Readers.empty())
       Fold(*Readers.pop_back_val());
     for (Instruction &I : instructions(F))
-      Changed |= keepOrder(I);
+      keepOrder(I);
     return Changed;
   }
 };

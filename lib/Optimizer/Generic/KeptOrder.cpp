@@ -9,7 +9,7 @@
 
 #include "Optimizer/Generic/KeptOrder.h"
 #include "Foundation/Intrinsics.h"
-#include "llvm/IR/IRBuilder.h"
+#include "llvm/IR/Instructions.h"
 #include "llvm/IR/Operator.h"
 #include "llvm/IR/PatternMatch.h"
 #include <cmath>
@@ -79,47 +79,46 @@ static bool negatesKept(const Instruction &I) {
   return Negated && !Negated->hasAllowReassoc();
 }
 
-static bool isFactor(const Value &V, const Instruction &Elsewhere) {
-  constexpr unsigned Many = 64; // it is one of some, or it doesn't matter
-  return V.hasNUsesOrMore(Many) || any_of(V.users(), [&](const User *U) {
-           return U != &Elsewhere && (match(U, m_FMul(m_Value(), m_Value())) ||
-                                      getIntrinsicID(U) == Intrinsic::zgpu_mad);
-         });
+/// Has the product V a factor 1 - w?
+static bool isRest(const Value *V) {
+  constexpr unsigned MostFactors = 8;
+  SmallVector<const Value *, MostFactors> Factors = {V};
+  for (unsigned N = 0; N != Factors.size() && N != MostFactors; ++N) {
+    const Value *A, *B;
+    if (match(Factors[N], m_FMul(m_Value(A), m_Value(B))))
+      Factors.append({A, B});
+    else if (match(Factors[N], m_FNeg(m_Value(A))))
+      Factors.push_back(A);
+    else if (N && (match(Factors[N], m_FSub(m_FPOne(), m_Value())) ||
+                   match(Factors[N], m_c_FAdd(m_FNeg(m_Value()), m_FPOne()))))
+      return true;
+  }
+  return false;
 }
 
-/// What is left of x: x * (1 - w) or x - x * w. Shaders choose so between a distance and what
-/// stands for none: far * (1 - hit) + near * hit. LLVM would make far + hit * (near - far) of that,
-/// which is 0 when far is much larger. Nobody takes apart a multiply-add, which is as fast.
-static Value *makeRest(Instruction &I) {
-  Value *X, *W;
-  if (!I.getType()->isFloatTy() ||
-      !(match(&I, m_c_FMul(m_Value(X), m_FSub(m_FPOne(), m_Value(W)))) ||
-        match(&I, m_c_FMul(m_Value(X), m_c_FAdd(m_FNeg(m_Value(W)), m_FPOne()))) ||
-        match(&I, m_FSub(m_Value(X), m_c_FMul(m_Deferred(X), m_Value(W))))))
-    return nullptr;
-  const APFloat *Number;
-  if (match(X, m_APFloat(Number)) ? std::fabs(Number->convertToDouble()) <= LargestTerm
-                                  : !isFactor(*W, I))
-    return nullptr;
-  IRBuilder<> B(&I);
-  I.setHasAllowReassoc(false);
-  B.setFastMathFlags(I.getFastMathFlags());
-  Function *Mad = Intrinsic::getDeclaration(I.getModule(), Intrinsic::zgpu_mad, I.getType());
-  return B.CreateCall(Mad, {B.CreateFNeg(X), W, X});
+/// Shaders choose between a distance and what stands for none: far * (1 - hit) + near * hit. LLVM
+/// would make far + hit * (near - far) of that, which is 0 when far is much larger. The same goes
+/// for near * hit + (far - far * hit).
+static bool isBlend(const Instruction &I) {
+  const APFloat *First, *Second;
+  if (match(&I,
+            m_FAdd(m_c_FMul(m_APFloat(First), m_Value()), m_c_FMul(m_APFloat(Second), m_Value()))))
+    return std::max(std::fabs(First->convertToDouble()), std::fabs(Second->convertToDouble())) >
+           LargestTerm;
+  Value *X;
+  return match(&I, m_FSub(m_Value(X), m_c_FMul(m_Deferred(X), m_Value()))) ||
+         (match(&I, m_CombineOr(m_FAdd(m_Value(), m_Value()), m_FSub(m_Value(), m_Value()))) &&
+          any_of(I.operands(), isRest));
 }
 
-bool keepOrder(Instruction &I) {
+void keepOrder(Instruction &I) {
   const bool IsSum = getIntrinsicID(&I) == Intrinsic::zgpu_mad;
   if (!isa<FPMathOperator>(I) || !I.hasAllowReassoc() ||
       (!isa<BinaryOperator, UnaryOperator>(I) && !IsSum))
-    return false;
+    return;
   const bool IsProduct = I.getOpcode() == Instruction::FMul || I.getOpcode() == Instruction::FDiv;
-  if (isHalf(I) || negatesKept(I) || (IsProduct && hasExtremeNumbers(I)))
+  if (isHalf(I) || negatesKept(I) || isBlend(I) || (IsProduct && hasExtremeNumbers(I)))
     I.setHasAllowReassoc(false);
-  Value *Rest = makeRest(I);
-  if (Rest)
-    I.replaceAllUsesWith(Rest);
-  return Rest;
 }
 
 } // namespace zgpu

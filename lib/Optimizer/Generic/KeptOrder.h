@@ -13,8 +13,8 @@
 namespace zgpu {
 
 /// Takes `reassoc` from I when I could become infinite, 0 or inexact in another order. What I reads
-/// comes first. Returns whether another instruction gives its value now.
-bool keepOrder(llvm::Instruction &I);
+/// comes first.
+void keepOrder(llvm::Instruction &I);
 
 } // namespace zgpu
 

@@ -476,21 +476,74 @@ void HeldLocks::copyWay(Function &F, const Release &R) {
   PromoteMemToReg(Variables, Dominators);
 }
 
-/// Does I leave memory as it is? Also `atomicOr(lock, 0u)` only reads.
+/// Does I leave memory as it is? Also `atomicOr(lock, 0u)` and `atomicCompSwap(lock, 0u, 0u)` only
+/// read.
 static bool onlyReads(const Instruction &I) {
+  if (auto *Swap = dyn_cast<AtomicCmpXchgInst>(&I))
+    return Swap->getCompareOperand() == Swap->getNewValOperand();
   if (auto *Change = dyn_cast<AtomicRMWInst>(&I)) {
-    const AtomicRMWInst::BinOp Op = Change->getOperation();
-    return match(Change->getValOperand(), m_Zero()) &&
-           (Op == AtomicRMWInst::Add || Op == AtomicRMWInst::Or || Op == AtomicRMWInst::Xor);
+    const Value *V = Change->getValOperand();
+    switch (Change->getOperation()) {
+    case AtomicRMWInst::Add:
+    case AtomicRMWInst::Sub:
+    case AtomicRMWInst::Or:
+    case AtomicRMWInst::Xor:
+    case AtomicRMWInst::UMax:
+      return match(V, m_Zero());
+    case AtomicRMWInst::And:
+    case AtomicRMWInst::UMin:
+      return match(V, m_AllOnes());
+    case AtomicRMWInst::Max:
+      return match(V, m_SignMask());
+    case AtomicRMWInst::Min:
+      return match(V, m_MaxSignedValue());
+    default:
+      return false;
+    }
   }
   switch (getIntrinsicID(&I)) {
   case Intrinsic::zgpu_atomic_add_oob:
   case Intrinsic::zgpu_atomic_or_oob:
   case Intrinsic::zgpu_atomic_xor_oob:
+  case Intrinsic::zgpu_atomic_umax_oob:
   case Intrinsic::zgpu_atomic64_add_oob:
   case Intrinsic::zgpu_atomic64_or_oob:
   case Intrinsic::zgpu_atomic64_xor_oob:
+  case Intrinsic::zgpu_atomic64_umax_oob:
     return match(I.getOperand(1), m_Zero());
+  case Intrinsic::zgpu_atomic_and_oob:
+  case Intrinsic::zgpu_atomic_umin_oob:
+  case Intrinsic::zgpu_atomic64_and_oob:
+  case Intrinsic::zgpu_atomic64_umin_oob:
+    return match(I.getOperand(1), m_AllOnes());
+  case Intrinsic::zgpu_atomic_imax_oob:
+  case Intrinsic::zgpu_atomic64_imax_oob:
+    return match(I.getOperand(1), m_SignMask());
+  case Intrinsic::zgpu_atomic_imin_oob:
+  case Intrinsic::zgpu_atomic64_imin_oob:
+    return match(I.getOperand(1), m_MaxSignedValue());
+  case Intrinsic::zgpu_atomic_cmp_xchg_oob:
+  case Intrinsic::zgpu_atomic64_cmp_xchg_oob:
+    return I.getOperand(1) == I.getOperand(2);
+  case Intrinsic::zgpu_image_atomics: {
+    auto *Pair = dyn_cast<Constant>(I.getOperand(3)); // the new value and the expected one
+    const Constant *New = Pair ? Pair->getAggregateElement(0u) : nullptr;
+    auto *Code = dyn_cast<ConstantInt>(I.getOperand(5));
+    if (!New || !Code)
+      return false;
+    switch (Code->getZExtValue()) {
+    case 3: // add
+    case 8: // or
+    case 9: // xor
+      return New->isNullValue();
+    case 7: // and
+      return New->isAllOnesValue();
+    case 6: // compare and swap
+      return New == Pair->getAggregateElement(1u);
+    default:
+      return false;
+    }
+  }
   default:
     return !getSharedAddress(I) || isa<LoadInst>(I);
   }

@@ -6,6 +6,7 @@ Loops have few rounds, so that they are unrolled; cases fall through, and lead o
   random_repeats.py --run 1 200 [PROCESSES]   runs them; prints those that fail
 
   ctest random_repeats: --run 1 40
+  ctest random_repeats_in_turn: --run 1500000268 1500000268  # a scan whose lanes go on with the next round of a loop
   ctest random_repeats_compared: --run 352 352  # two calls of a function compare more values than there are uniform registers
 """
 import random

@@ -64,6 +64,17 @@ static bool comesFromWayOut(MachineBasicBlock &Latch, const MachineBasicBlock &H
          (Latch.pred_size() == 1 && isUntaken(**Latch.pred_begin(), Latch));
 }
 
+/// Does a fiber that `getone` has let through come by alone, while others wait for their turn?
+static bool isTurnOfOne(const MachineBasicBlock &Latch) {
+  const MachineBasicBlock *MBB = &Latch;
+  for (unsigned Blocks = 0; MBB->pred_size() == 1 && Blocks != 16; ++Blocks) {
+    MBB = *MBB->pred_begin();
+    if (ZGPUInstrInfo::blockEndsWithGetOneOrLast(*MBB))
+      return true;
+  }
+  return false;
+}
+
 /// A fiber that goes back to the header from the middle of the loop would begin the next round
 /// alone. So would one that comes from an inner loop in which others stay. Who is on his way out
 /// is still in the middle.
@@ -78,7 +89,8 @@ bool JoinsLast::joinBackEdges(MachineLoop &Loop, MachineLoopInfo &Loops,
       Taken.size() == Latches.size() || Taken.empty() ||
       none_of(make_range(find(Order, Taken.front()), Order.end()),
               [&](MachineBasicBlock *MBB) { return Loop.contains(MBB) && endsInWayOut(MBB); });
-  if (Taken.size() <= 1 && IsLast && (Taken.empty() || Loops.getLoopFor(Taken[0]) == &Loop))
+  if (Taken.size() <= 1 && IsLast &&
+      (Taken.empty() || (Loops.getLoopFor(Taken[0]) == &Loop && !isTurnOfOne(*Taken[0]))))
     return false;
   MachineFunction &MF = *Header->getParent();
   MachineBasicBlock *Turn = MF.CreateMachineBasicBlock(Header->getBasicBlock());

@@ -79,8 +79,13 @@ static bool negatesKept(const Instruction &I) {
   return Negated && !Negated->hasAllowReassoc();
 }
 
-/// Has the product V a factor 1 - w?
 static bool isRest(const Value *V) {
+  Value *X;
+  return match(V, m_FSub(m_Value(X), m_c_FMul(m_Deferred(X), m_Value())));
+}
+
+/// Is V x - x * w, or a product with a factor 1 - w?
+static bool hasRest(const Value *V) {
   constexpr unsigned MostFactors = 8;
   SmallVector<const Value *, MostFactors> Factors = {V};
   for (unsigned N = 0; N != Factors.size() && N != MostFactors; ++N) {
@@ -89,26 +94,25 @@ static bool isRest(const Value *V) {
       Factors.append({A, B});
     else if (match(Factors[N], m_FNeg(m_Value(A))))
       Factors.push_back(A);
-    else if (N && (match(Factors[N], m_FSub(m_FPOne(), m_Value())) ||
-                   match(Factors[N], m_c_FAdd(m_FNeg(m_Value()), m_FPOne()))))
+    else if (isRest(Factors[N]) ||
+             (N && (match(Factors[N], m_FSub(m_FPOne(), m_Value())) ||
+                    match(Factors[N], m_c_FAdd(m_FNeg(m_Value()), m_FPOne())))))
       return true;
   }
   return false;
 }
 
 /// Shaders choose between a distance and what stands for none: far * (1 - hit) + near * hit. LLVM
-/// would make far + hit * (near - far) of that, which is 0 when far is much larger. The same goes
-/// for near * hit + (far - far * hit).
+/// would make far + hit * (near - far) of that, which is 0 when far is much larger.
 static bool isBlend(const Instruction &I) {
+  if (I.getOpcode() != Instruction::FAdd && I.getOpcode() != Instruction::FSub)
+    return false;
   const APFloat *First, *Second;
   if (match(&I,
             m_FAdd(m_c_FMul(m_APFloat(First), m_Value()), m_c_FMul(m_APFloat(Second), m_Value()))))
     return std::max(std::fabs(First->convertToDouble()), std::fabs(Second->convertToDouble())) >
            LargestTerm;
-  Value *X;
-  return match(&I, m_FSub(m_Value(X), m_c_FMul(m_Deferred(X), m_Value()))) ||
-         (match(&I, m_CombineOr(m_FAdd(m_Value(), m_Value()), m_FSub(m_Value(), m_Value()))) &&
-          any_of(I.operands(), isRest));
+  return isRest(&I) || any_of(I.operands(), hasRest);
 }
 
 void keepOrder(Instruction &I) {

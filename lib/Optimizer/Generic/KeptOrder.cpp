@@ -84,20 +84,27 @@ static bool isRest(const Value *V) {
   return match(V, m_FSub(m_Value(X), m_c_FMul(m_Deferred(X), m_Value())));
 }
 
-/// Is V x - x * w, or a product with a factor 1 - w?
+/// Is it 1 - w? Translators also write w * -1 + 1, and some authors -(w - 1).
+static bool isOneWithout(const Value *V) {
+  const Value *W;
+  return match(V, m_FSub(m_FPOne(), m_Value())) || match(V, m_FNeg(m_FSub(m_Value(), m_FPOne()))) ||
+         (match(V, m_c_FAdd(m_Value(W), m_FPOne())) &&
+          (match(W, m_FNeg(m_Value())) || match(W, m_c_FMul(m_Value(), m_SpecificFP(-1)))));
+}
+
+/// Is V x - x * w, or a product or quotient with a factor 1 - w?
 static bool hasRest(const Value *V) {
   constexpr unsigned MostFactors = 8;
   SmallVector<const Value *, MostFactors> Factors = {V};
   for (unsigned N = 0; N != Factors.size() && N != MostFactors; ++N) {
     const Value *A, *B;
+    if (isRest(Factors[N]) || (N && isOneWithout(Factors[N])))
+      return true;
     if (match(Factors[N], m_FMul(m_Value(A), m_Value(B))))
       Factors.append({A, B});
-    else if (match(Factors[N], m_FNeg(m_Value(A))))
+    else if (match(Factors[N], m_FNeg(m_Value(A))) ||
+             match(Factors[N], m_FDiv(m_Value(A), m_Value())))
       Factors.push_back(A);
-    else if (isRest(Factors[N]) ||
-             (N && (match(Factors[N], m_FSub(m_FPOne(), m_Value())) ||
-                    match(Factors[N], m_c_FAdd(m_FNeg(m_Value()), m_FPOne())))))
-      return true;
   }
   return false;
 }

@@ -476,76 +476,41 @@ void HeldLocks::copyWay(Function &F, const Release &R) {
   PromoteMemToReg(Variables, Dominators);
 }
 
-/// Does I leave memory as it is? Also `atomicOr(lock, 0u)` and `atomicCompSwap(lock, 0u, 0u)` only
-/// read.
-static bool onlyReads(const Instruction &I) {
-  if (auto *Swap = dyn_cast<AtomicCmpXchgInst>(&I))
-    return Swap->getCompareOperand() == Swap->getNewValOperand();
-  if (auto *Change = dyn_cast<AtomicRMWInst>(&I)) {
-    const Value *V = Change->getValOperand();
+/// Does it matter how often I runs? Only sums grow: `atomicOr(lock, 0u)` and `atomicMax(lock, 0)`
+/// do nothing more the second time.
+static bool counts(const Instruction &I) {
+  if (auto *Change = dyn_cast<AtomicRMWInst>(&I))
     switch (Change->getOperation()) {
     case AtomicRMWInst::Add:
     case AtomicRMWInst::Sub:
-    case AtomicRMWInst::Or:
     case AtomicRMWInst::Xor:
-    case AtomicRMWInst::UMax:
-      return match(V, m_Zero());
-    case AtomicRMWInst::And:
-    case AtomicRMWInst::UMin:
-      return match(V, m_AllOnes());
-    case AtomicRMWInst::Max:
-      return match(V, m_SignMask());
-    case AtomicRMWInst::Min:
-      return match(V, m_MaxSignedValue());
+    case AtomicRMWInst::Nand:
+    case AtomicRMWInst::FAdd:
+    case AtomicRMWInst::FSub:
+      return !match(Change->getValOperand(), m_CombineOr(m_Zero(), m_AnyZeroFP()));
     default:
       return false;
     }
-  }
   switch (getIntrinsicID(&I)) {
+  case Intrinsic::zgpu_atomic_dec_oob:
+  case Intrinsic::zgpu_atomic_inc_oob:
+  case Intrinsic::zgpu_atomic64_dec_oob:
+  case Intrinsic::zgpu_atomic64_inc_oob:
+    return true;
   case Intrinsic::zgpu_atomic_add_oob:
-  case Intrinsic::zgpu_atomic_or_oob:
   case Intrinsic::zgpu_atomic_xor_oob:
-  case Intrinsic::zgpu_atomic_umax_oob:
   case Intrinsic::zgpu_atomic64_add_oob:
-  case Intrinsic::zgpu_atomic64_or_oob:
   case Intrinsic::zgpu_atomic64_xor_oob:
-  case Intrinsic::zgpu_atomic64_umax_oob:
-    return match(I.getOperand(1), m_Zero());
-  case Intrinsic::zgpu_atomic_and_oob:
-  case Intrinsic::zgpu_atomic_umin_oob:
-  case Intrinsic::zgpu_atomic64_and_oob:
-  case Intrinsic::zgpu_atomic64_umin_oob:
-    return match(I.getOperand(1), m_AllOnes());
-  case Intrinsic::zgpu_atomic_imax_oob:
-  case Intrinsic::zgpu_atomic64_imax_oob:
-    return match(I.getOperand(1), m_SignMask());
-  case Intrinsic::zgpu_atomic_imin_oob:
-  case Intrinsic::zgpu_atomic64_imin_oob:
-    return match(I.getOperand(1), m_MaxSignedValue());
-  case Intrinsic::zgpu_atomic_cmp_xchg_oob:
-  case Intrinsic::zgpu_atomic64_cmp_xchg_oob:
-    return I.getOperand(1) == I.getOperand(2);
-  case Intrinsic::zgpu_image_atomics: {
-    auto *Pair = dyn_cast<Constant>(I.getOperand(3)); // the new value and the expected one
-    const Constant *New = Pair ? Pair->getAggregateElement(0u) : nullptr;
-    auto *Code = dyn_cast<ConstantInt>(I.getOperand(5));
-    if (!New || !Code)
-      return false;
-    switch (Code->getZExtValue()) {
-    case 3: // add
-    case 8: // or
-    case 9: // xor
-      return New->isNullValue();
-    case 7: // and
-      return New->isAllOnesValue();
-    case 6: // compare and swap
-      return New == Pair->getAggregateElement(1u);
-    default:
-      return false;
-    }
+    return !match(I.getOperand(1), m_Zero());
+  case Intrinsic::zgpu_image_atomics:
+  case Intrinsic::zgpu_image_atomics64: {
+    const bool Is64Bit = getIntrinsicID(&I) == Intrinsic::zgpu_image_atomics64;
+    auto *Code = dyn_cast<ConstantInt>(I.getOperand(Is64Bit ? 6 : 5));
+    const bool IsSum = !Code || Code->equalsInt(3) || Code->equalsInt(9); // add, xor
+    return IsSum && !match(I.getOperand(3), m_Zero());
   }
   default:
-    return !getSharedAddress(I) || isa<LoadInst>(I);
+    return false;
   }
 }
 
@@ -562,9 +527,9 @@ static void endPolls(const Loop &L) {
       auto *I = dyn_cast<Instruction>(Phi.getIncomingValueForBlock(Last));
       return I && Poll->contains(I);
     };
-    auto Changes = [](const BasicBlock *Block) { return !all_of(*Block, onlyReads); };
+    auto Counts = [](const BasicBlock *Block) { return any_of(*Block, counts); };
     if (!Last || Next != First || any_of(First->phis(), IsFromPoll) ||
-        any_of(Poll->blocks(), Changes))
+        any_of(Poll->blocks(), Counts))
       continue;
     SmallVector<BasicBlock *, 2> Latches;
     Poll->getLoopLatches(Latches);

@@ -467,10 +467,13 @@ barrier();
 '''
 
 
-def compile_kernel(text, level):
-    """Branches keep their own tickets: of those that clang takes in front of a branch, the first may wait for the other side."""
+def compile_kernel(text, level, shares):
+    """Branches keep their own tickets: of those that clang takes in front of a branch, the first may wait for the other side.
+    When it shares what blocks end with, a lock at the end of a loop may be released in the next round, which isn't promised to
+    work. So only few kernels do."""
     options = ['-w', '-xcl', '-cl-std=CL1.2', '-Xclang', '-ffake-address-space-map', '-ffreestanding', '--target=i386-pc-linux-gnu',
-               '-mllvm', '-simplifycfg-hoist-common=false', level, '-S', '-emit-llvm', '-', '-o', '-']
+               '-mllvm', '-simplifycfg-hoist-common=false',
+               '-mllvm', f'-simplifycfg-sink-common={str(shares).lower()}', level, '-S', '-emit-llvm', '-', '-o', '-']
     module = subprocess.run(['clang-14', *options], input=text, text=True, check=True, stdout=subprocess.PIPE).stdout
     module = re.sub('^(target|source_filename) .*\n', '', module, flags=re.M)
     return re.sub(r'^(define .*@k\(.*?)( #\d| !|\{)', r'\1 "kernel" \2', module, flags=re.M).replace('optnone', '')
@@ -496,7 +499,7 @@ def write(seed):
     if language == 'kernel':
         for n, name in enumerate(names):
             test = [row.replace(f'buffer {name} ', f'pointer {n} ').replace(f'result {name} ', f'result {n} ') for row in test]
-        module = compile_kernel(get_kernel(program), f'-O{seed // 8 % 3}')
+        module = compile_kernel(get_kernel(program), f'-O{seed // 8 % 3}', seed // 8 % 64 == 24)
         return {f'{seed}.ll': ''.join(f'; {row}\n' for row in ['kernel k', *test]) + MODULE_HEAD + module}
     if language == 'spirv':
         name, memory = f'{seed}.comp.spv', {}

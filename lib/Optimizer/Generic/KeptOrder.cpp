@@ -3,7 +3,8 @@
 // LLVM's combiner and our own passes regroup what has the flag `reassoc`. Halves have no room for
 // that: in nearly each other order, some shader's bright pixels are infinite before they have their
 // weight, its highlights are 0, or differences of its positions lose their digits. Few shaders are
-// slower for that. Floats have room for all but extreme numbers.
+// slower for that. Floats have room for all but extreme numbers and blends, where a value that
+// isn't chosen may be much larger than the one that is.
 //
 //===----------------------------------------------------------------------===//
 
@@ -79,6 +80,7 @@ static bool negatesKept(const Instruction &I) {
   return Negated && !Negated->hasAllowReassoc();
 }
 
+/// Is it x - x * w?
 static bool isRest(const Value *V) {
   Value *X;
   return match(V, m_FSub(m_Value(X), m_c_FMul(m_Deferred(X), m_Value())));

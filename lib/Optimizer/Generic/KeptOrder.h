@@ -1,7 +1,8 @@
 //===- KeptOrder.h - Arithmetic that stays as the shader has it -----------===//
 //
 // Shaders allow regrouping, but halves have no room for it. Medium precision is usual in fragment
-// shaders, and their author has seen the results of his own order.
+// shaders, and their author has seen the results of his own order. Of floats, extreme numbers and
+// blends keep it.
 //
 //===----------------------------------------------------------------------===//
 

@@ -487,7 +487,7 @@ static bool counts(const Instruction &I) {
     case AtomicRMWInst::Nand:
     case AtomicRMWInst::FAdd:
     case AtomicRMWInst::FSub:
-      return !match(Change->getValOperand(), m_CombineOr(m_Zero(), m_AnyZeroFP()));
+      return !match(Change->getValOperand(), m_Zero());
     default:
       return false;
     }
@@ -506,7 +506,8 @@ static bool counts(const Instruction &I) {
   case Intrinsic::zgpu_image_atomics64: {
     const bool Is64Bit = getIntrinsicID(&I) == Intrinsic::zgpu_image_atomics64;
     auto *Code = dyn_cast<ConstantInt>(I.getOperand(Is64Bit ? 6 : 5));
-    const bool IsSum = !Code || Code->equalsInt(3) || Code->equalsInt(9); // add, xor
+    const bool IsSum =
+        !Code || Code->equalsInt(3) || Code->equalsInt(9); // the codes of add and xor
     return IsSum && !match(I.getOperand(3), m_Zero());
   }
   default:

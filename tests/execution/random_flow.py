@@ -87,6 +87,13 @@ def check(value):
     return value
 
 
+def whole(value):
+    """The same for each part of it."""
+    for part in value if isinstance(value, tuple) else ():
+        whole(part)
+    return check(value)
+
+
 class Killed(Exception):
     """The pixel is dropped. What its invocation still does is seen by nobody."""
 
@@ -440,7 +447,7 @@ class Module(ModuleWriter):
                     return x - y & mask, int(x < y)
                 return x * y & mask, x * y >> width & mask
             result = self.step(opcode, pair, [a, b], lambda x, y: one(check(x), check(y)) if size == 1 else
-                               tuple(zip(*[one(p, q) for p, q in zip(check(x), check(y))])))
+                               tuple(zip(*[one(p, q) for p, q in zip(whole(x), whole(y))])))
             self.extract(result, [r.randrange(2)])
 
     def write_dot_product(self):
@@ -482,7 +489,7 @@ class Module(ModuleWriter):
             a = self.pick(kind)
             if count(kind) > 1 and r.random() < 0.7:
                 opcode = r.choice([154, 155])
-                self.step(opcode, BOOL, [a], lambda x: (any if opcode == 154 else all)(check(x)))
+                self.step(opcode, BOOL, [a], lambda x: (any if opcode == 154 else all)(whole(x)))
             else:
                 self.components(168, kind, [a], lambda x: not x)
             return
@@ -517,7 +524,7 @@ class Module(ModuleWriter):
         elif r.random() < 0.5:
             self.write_matrices()
         elif count(kind) > 1 and a.bound * b.bound * count(kind) < limit:
-            self.step(148, scalar(kind), [a, b], lambda x, y: sum(p * q for p, q in zip(check(x), check(y))),
+            self.step(148, scalar(kind), [a, b], lambda x, y: sum(p * q for p, q in zip(whole(x), whole(y))),
                       bound=a.bound * b.bound * count(kind))
 
     def write_matrices(self):
@@ -537,20 +544,20 @@ class Module(ModuleWriter):
             self.step(84, ('matrix', resize(element, columns), rows), [matrix], lambda m: flip(check(m)), bound=matrix.bound)
         elif way == 1:
             vector = self.pick(resize(element, columns), 8)
-            self.step(145, column, [matrix, vector], lambda m, v: tuple(dot(row, check(v)) for row in flip(check(m))),
+            self.step(145, column, [matrix, vector], lambda m, v: tuple(dot(row, whole(v)) for row in flip(whole(m))),
                       bound=8 * 8 * 4)
         elif way == 2:
             vector = self.pick(column, 8)
-            self.step(144, resize(element, columns), [vector, matrix], lambda v, m: tuple(dot(c, check(v)) for c in check(m)),
+            self.step(144, resize(element, columns), [vector, matrix], lambda v, m: tuple(dot(c, whole(v)) for c in whole(m)),
                       bound=8 * 8 * 4)
         elif way == 3:
             factor = self.pick(element, 8)
-            self.step(143, matrix.kind, [matrix, factor], lambda m, f: tuple(tuple(x * check(f) for x in c) for c in check(m)),
+            self.step(143, matrix.kind, [matrix, factor], lambda m, f: tuple(tuple(x * check(f) for x in c) for c in whole(m)),
                       bound=8 * 8)
         else:
             other = self.pick(('matrix', resize(element, columns), r.randint(2, 4)), 8)
             self.step(146, ('matrix', column, other.kind[2]), [matrix, other], lambda m, n: tuple(
-                tuple(dot(row, c) for row in flip(check(m))) for c in check(n)), bound=8 * 8 * 4)
+                tuple(dot(row, c) for row in flip(whole(m))) for c in whole(n)), bound=8 * 8 * 4)
 
     def write_conversion(self):
         r, way = self.random, self.random.randrange(6)

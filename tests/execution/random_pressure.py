@@ -10,6 +10,7 @@ of the allocators and schedulers.
   ctest random_pressure: --run 1340 1419
   ctest random_pressure_halves: --run 890002257 890002257  # full registers take all that copies of halves would need
   ctest random_pressure_casts: --run 1010001831 1010001831  # a vector of constants that are cast comes into a loop
+  ctest random_pressure_ballots: --run 1700005373 1700005373  # what a ballot answers is a texture's coordinate
   ctest random_pressure_rounds: --run 950005505 950005505  # a way back and the way into its loop end with the same move
 """
 import operator

@@ -257,6 +257,9 @@ bool ZGPUGlobalTexHoist::collectChain(Packet &P, BlockSet &Inputs) const {
     if (ZGPUInstrInfo::isRelativeAddressing(MI) || ZGPUInstrInfo::isInterpolationInstr(MI) ||
         ZGPUInstrInfo::hasLocalMemoryOperand(MI) || (&MI != P.Texture && MI.mayLoadOrStore()))
       return false;
+    // A block in between may write to the register.
+    if (MI.getOpcode() == ZGPU::READ_REG)
+      return false;
     if (ZGPUInstrInfo::usesA1Register(MI)) {
       MachineInstr *Before = MI.getPrevNode();
       if (!Before || Before->getOpcode() != ZGPU::IMOVA1i)

@@ -124,13 +124,23 @@ static bool isBlend(const Instruction &I) {
   return isRest(&I) || any_of(I.operands(), hasRest);
 }
 
+/// LLVM makes (x + z) - (y + v) of ((x - y) + z) - v, with what the outer sum allows.
+static bool addsToBlend(const Instruction &I) {
+  auto IsBlend = [](const Value *V) {
+    return isa<Instruction>(V) && isBlend(cast<Instruction>(*V));
+  };
+  return (I.getOpcode() == Instruction::FAdd || I.getOpcode() == Instruction::FSub) &&
+         any_of(I.operands(), IsBlend);
+}
+
 void keepOrder(Instruction &I) {
   const bool IsSum = getIntrinsicID(&I) == Intrinsic::zgpu_mad;
   if (!isa<FPMathOperator>(I) || !I.hasAllowReassoc() ||
       (!isa<BinaryOperator, UnaryOperator>(I) && !IsSum))
     return;
   const bool IsProduct = I.getOpcode() == Instruction::FMul || I.getOpcode() == Instruction::FDiv;
-  if (isHalf(I) || negatesKept(I) || isBlend(I) || (IsProduct && hasExtremeNumbers(I)))
+  if (isHalf(I) || negatesKept(I) || isBlend(I) || addsToBlend(I) ||
+      (IsProduct && hasExtremeNumbers(I)))
     I.setHasAllowReassoc(false);
 }
 

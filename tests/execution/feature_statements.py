@@ -268,8 +268,12 @@ class Statements(random_fragments.Fragment):
         arguments = [self.write_argument(p, None, 1, 1) for p in parameters.split()]
         new, texts = self.new_name(), [a[0] for a in arguments]
         self.variables[new] = kind, 1
-        return (f'{kind} {new} = {value.format(*texts)};\nif ({test.format(*texts)}) {new} = {texts[-1]};',
-                lambda env: env.update({new: function(*(a[1](env) for a in arguments))}))
+
+        def run(env):
+            env[new] = function(*(a[1](env) for a in arguments[:-1]), None)
+            if env[new] is None:  # the last argument may discard the fragment
+                env[new] = arguments[-1][1](env)
+        return f'{kind} {new} = {value.format(*texts)};\nif ({test.format(*texts)}) {new} = {texts[-1]};', run
 
     def write_exchange(self):
         """Invocations of a work-group tell each other their values, or sum them up."""

@@ -181,8 +181,18 @@ private:
   /// Does the result hold the value itself, perhaps with another sign or width?
   static bool handsOn(Instruction &I) {
     using namespace PatternMatch;
-    if (const unsigned ID = getIntrinsicID(&I))
-      return ID == Intrinsic::fabs || ID == Intrinsic::zgpu_absneg;
+    switch (getIntrinsicID(&I)) {
+    case Intrinsic::not_intrinsic:
+      break;
+    case Intrinsic::fabs:
+    case Intrinsic::zgpu_absneg:
+    case Intrinsic::zgpu_clamp:
+    case Intrinsic::zgpu_max:
+    case Intrinsic::zgpu_min:
+      return true;
+    default:
+      return false;
+    }
     return isa<PHINode, SelectInst, CastInst, ExtractElementInst, InsertElementInst,
                ShuffleVectorInst, ExtractValueInst, InsertValueInst, FreezeInst>(I) ||
            match(&I, m_FNeg(m_Value()));

@@ -1044,7 +1044,7 @@ class Rewriter:
             return None
         type_, (base, size), shape, name = node.type, split(node.type), matrix(node.type), self.stage.new_name()
         t = numeric(type_) + type_
-        head = f'void {name}o({t} v, out {t} a) {{ a = v; }} void {name}i(inout {t} a, inout {t} b) {{ {t} c = a; a = b; b = c; }}'
+        head = f'void {name}o({t} v, out {t} a) {{ a = v; }} void {name}i(inout {t} a, inout {t} b) {{ {t} c = b; b = a; a = c; }}'
         head += f' struct {name}s {{ bool x; {t} a; {t} b[2]; }};'
         forms = [f'{t} a[3]; {name}o(v, a[m_i1]); {name}i(a[m_i1], a[m_i2]); return a[2];',
                  f'{name}s s; {name}o(v, s.b[m_i1]); {name}i(s.a, s.b[m_i1]); return s.a;',

@@ -133,13 +133,32 @@ static bool addsToBlend(const Instruction &I) {
          any_of(I.operands(), IsBlend);
 }
 
+/// LLVM takes apart what goes into a sum, with what the sum allows. A precise value stays whole.
+static bool readsPreciseSum(const Instruction &I) {
+  constexpr unsigned MostValues = 8;
+  SmallVector<const Value *, MostValues> Values = {&I};
+  for (unsigned N = 0; N != Values.size() && N != MostValues; ++N) {
+    auto *Read = dyn_cast<Instruction>(Values[N]);
+    if (!Read || !isa<BinaryOperator, UnaryOperator>(Read) || !isa<FPMathOperator>(Read))
+      continue;
+    const bool IsSum =
+        Read->getOpcode() == Instruction::FAdd || Read->getOpcode() == Instruction::FSub;
+    if (!IsSum && !N)
+      return false;
+    if (IsSum && !Read->hasAllowContract())
+      return true;
+    Values.append(Read->value_op_begin(), Read->value_op_end());
+  }
+  return false;
+}
+
 void keepOrder(Instruction &I) {
   const bool IsSum = getIntrinsicID(&I) == Intrinsic::zgpu_mad;
   if (!isa<FPMathOperator>(I) || !I.hasAllowReassoc() ||
       (!isa<BinaryOperator, UnaryOperator>(I) && !IsSum))
     return;
   const bool IsProduct = I.getOpcode() == Instruction::FMul || I.getOpcode() == Instruction::FDiv;
-  if (isHalf(I) || negatesKept(I) || isBlend(I) || addsToBlend(I) ||
+  if (isHalf(I) || negatesKept(I) || isBlend(I) || addsToBlend(I) || readsPreciseSum(I) ||
       (IsProduct && hasExtremeNumbers(I)))
     I.setHasAllowReassoc(false);
 }

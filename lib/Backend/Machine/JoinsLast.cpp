@@ -5,6 +5,9 @@
 // ways. Branch folding moves blocks and doesn't care, so they are put into reverse
 // post-order again, with each loop in one piece.
 //
+// That keeps each side of a branch in one piece, too. With the other side in between, its
+// fibers would run before this one is through, and overwrite the registers that all share.
+//
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Machine/Passes.h"
@@ -237,14 +240,6 @@ static std::vector<MachineBasicBlock *> getOrder(MachineFunction &MF,
 
 bool JoinsLast::runOnMachineFunction(MachineFunction &MF) {
   MF.RenumberBlocks();
-  const bool JumpsBack = any_of(MF, [](const MachineBasicBlock &MBB) {
-    return any_of(MBB.successors(), [&](const MachineBasicBlock *Next) {
-      return MBB.getNumber() >= Next->getNumber();
-    });
-  });
-  if (!JumpsBack)
-    return false;
-
   TII = MF.getSubtarget().getInstrInfo();
   FormerNext.clear();
   for (MachineBasicBlock &MBB : MF)

@@ -25,11 +25,11 @@ FORMS = {'float': ANY + ['abs({})', 'floor({})', 'mix({}, {}, {})', 'fract({})',
          'int': ANY + ['({} & {})', '({} | {})', '({} ^ {})', '({} >> 1)', '(~{})'],
          'uint': ANY + ['({} & {})', '({} | {})', '({} ^ {})', '({} >> 1)', '(~{})']}
 # From another kind of number, all of whose bits may count, but for the last ones of a float: the order of operations changes them.
-# They are rounded off, not cut off: 2.0 and the number just below it are the same.
+# They are rounded off, not cut off: 2.0 and the number just below it are the same. So are 0.0 and -0.0.
 CONVERSIONS = {'float': ['{type}({int})', '{type}({uint})', '{type}(dot({float}, {float}))',
                          'uintBitsToFloat(floatBitsToUint({float}))'],
-               'int': ['{type}({float})', '{type}({uint})', '(floatBitsToInt({float}) + 128 >> 8)'],
-               'uint': ['{type}({int})', '(floatBitsToUint({float}) + 128u >> 8)']}
+               'int': ['{type}({float})', '{type}({uint})', '(floatBitsToInt(abs({float})) + 128 >> 8)'],
+               'uint': ['{type}({int})', '(floatBitsToUint(abs({float})) + 128u >> 8)']}
 # Of variables that are medium in one half of the shader. 16 bits hold them, but not as another kind of number.
 VARIABLES = {'float': [40000.0, 65504.0, 33024.0, 2.5], 'int': [30001, -5, -32767, 20003],
              'uint': [40001, 65533, 32768, 4099]}

@@ -288,7 +288,8 @@ private:
   }
 
   /// Behind the last access to a shared register that is written in several places, and before the
-  /// first question to the wave on one side of a branch.
+  /// first question to the wave. That also counts behind a join: when nothing is left between a
+  /// branch and the join, the block is one side of a branch further up.
   void markSharedRegisters(MachineFunction &MF, const DenseMap<Register, unsigned> &NumWrites) {
     if (NumWrites.empty())
       return;
@@ -300,8 +301,6 @@ private:
       });
       if (Last != MBB.rend())
         mark(MBB, Last->isTerminator() ? MBB.getFirstTerminator() : std::next(Last->getIterator()));
-      if (MBB.pred_size() != 1 || (*MBB.pred_begin())->succ_size() == 1)
-        continue;
       auto First = find_if(MBB, asksWave);
       if (First != MBB.end())
         mark(MBB, First);

@@ -145,7 +145,7 @@ static bool readsPreciseSum(const Instruction &I) {
         Read->getOpcode() == Instruction::FAdd || Read->getOpcode() == Instruction::FSub;
     if (!IsSum && !N)
       return false;
-    if (IsSum && !Read->hasAllowContract())
+    if (IsSum && !Read->hasAllowReassoc() && !Read->hasAllowContract())
       return true;
     Values.append(Read->value_op_begin(), Read->value_op_end());
   }

@@ -549,6 +549,8 @@ def choose_options(number):
         flags += ['ForceWaveSize=1', f'DoubleWaveSize={r.randrange(2)}']
     options += [word for flag in [f'StageAvailableGprLimits={limit}', *flags] for word in ('--option', flag)]
     allocator = r.choice([[], [], [], ['zgpu-force-ra=greedy'], ['zgpu-force-ra=global']])
+    if 0 < limit < 32 and 'zgpu-force-ra=greedy' in allocator:
+        allocator = []  # where it gives up, the other one takes over, unless one is forced
     switches = allocator + r.sample(SWITCHES, r.choice([0, 1, 2, 3, 6]))
     last = {switch.split('=')[0]: switch for switch in switches}  # each only once
     return options + [word for switch in last.values() for word in ('--switch', switch)]

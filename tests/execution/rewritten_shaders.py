@@ -327,13 +327,13 @@ class Rewriter:
             return None
         name, arguments = self.stage.new_name(), ', '.join(v.name for v in variables)
         type_, place = run.function.type, self.before(run.function)
+        # The code may declare a variable with the name of a parameter.
         if 'return' not in run.jumps:
-            # It may declare a variable with the name of a parameter.
             return [(place, place, f'void {name}({parameters}) {{ {{ {run.text} }} }}'),
                     (run.first, run.last, f'{name}({arguments});')]
         if run.is_end:
             word = '' if type_ == 'void' else 'return '
-            return [(place, place, f'{numeric(type_)}{type_} {name}({parameters}) {{ {run.text} }}'),
+            return [(place, place, f'{numeric(type_)}{type_} {name}({parameters}) {{ {{ {run.text} }} }}'),
                     (run.first, run.last, f'{word}{name}({arguments});')]
         # The function says whether its caller has to return.
         tokens, at, result = [], run.first, self.stage.new_name()
@@ -349,7 +349,7 @@ class Rewriter:
             arguments = ', '.join(filter(None, [arguments, result]))
         call = (f'if ({name}({arguments})) return;' if type_ == 'void' else
                 f'{{ {numeric(type_)}{type_} {result}; if ({name}({arguments})) return {result}; }}')
-        return [(place, place, f'bool {name}({parameters}) {{ {text} return false; }}'), (run.first, run.last, call)]
+        return [(place, place, f'bool {name}({parameters}) {{ {{ {text} }} return false; }}'), (run.first, run.last, call)]
 
     def write_dead(self, target):
         """Code of this shader for a place where it never runs, with the variables that are there."""

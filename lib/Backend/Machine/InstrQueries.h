@@ -8,11 +8,32 @@
 
 namespace zgpu {
 
+/// Does a register that all fibers share get the value of one of them?
+inline bool sharesValue(const llvm::MachineInstr &MI) {
+  if (MI.getOpcode() == llvm::ZGPU::WRITE_REG)
+    return true;
+  const llvm::MachineFunction &MF = *MI.getMF();
+  auto IsShared = [&](const llvm::MachineOperand &MO) {
+    const llvm::Register Reg = MO.isReg() ? MO.getReg() : llvm::Register();
+    return Reg.isVirtual() ? ZGPURegisterInfo::isUGPRRegisterClass(MF.getRegInfo().getRegClass(Reg))
+                           : Reg && (llvm::ZGPU::UGPRCRegClass.contains(Reg) ||
+                                     llvm::ZGPU::HUGPRCRegClass.contains(Reg));
+  };
+  auto IsOwn = [&](const llvm::MachineOperand &MO) {
+    const llvm::Register Reg = MO.isReg() ? MO.getReg() : llvm::Register();
+    return Reg.isVirtual()
+               ? ZGPURegisterInfo::isAnyGPRRegisterClass(MF.getRegInfo().getRegClass(Reg))
+               : Reg && ZGPURegisterInfo::isGeneralPurposeRegister(MF, Reg);
+  };
+  return llvm::any_of(MI.defs(), IsShared) && llvm::any_of(MI.uses(), IsOwn);
+}
+
 /// Does the result depend on which other fibers are here? Derivatives only need the neighbours.
 inline bool asksActiveFibers(const llvm::MachineInstr &MI) {
-  return MI.isConvergent() && MI.getOpcode() != llvm::ZGPU::KILLFIBER &&
-         !isFamily(MI, llvm::ZGPU::Family::BAR) && !TEXInstrInfo::isSampleInst(MI) &&
-         !TEXInstrInfo::isDerivativeInst(MI);
+  return sharesValue(MI) ||
+         (MI.isConvergent() && MI.getOpcode() != llvm::ZGPU::KILLFIBER &&
+          !isFamily(MI, llvm::ZGPU::Family::BAR) && !TEXInstrInfo::isSampleInst(MI) &&
+          !TEXInstrInfo::isDerivativeInst(MI));
 }
 
 /// Says in which registers the driver leaves a value.

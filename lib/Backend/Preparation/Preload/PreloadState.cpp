@@ -17,6 +17,7 @@
 #include "llvm/Analysis/ScalarEvolution.h"
 #include "llvm/Analysis/TargetLibraryInfo.h"
 #include "llvm/IR/InstIterator.h"
+#include "llvm/Transforms/Utils/Local.h"
 
 using namespace llvm;
 
@@ -271,7 +272,16 @@ const LoopInfo &PreloadState::getLoops() {
   return *Loops;
 }
 
+/// What nobody reads any more needs no registers, and the driver hears nothing of it.
+static void removeUnread(Function &F) {
+  for (BasicBlock &Block : reverse(F))
+    for (Instruction &I : make_early_inc_range(reverse(Block)))
+      if (isInstructionTriviallyDead(&I))
+        I.eraseFromParent();
+}
+
 void PreloadState::beginFunction(Function &Function) {
+  removeUnread(Function);
   F = &Function;
   Uniformity = nullptr;
   PostDominators = nullptr;

@@ -12,6 +12,7 @@ Another eighth finds the locks by an address, which each access reads again.
   ctest many_shared_releases: --run 1001000134 1001000134
 """
 import itertools
+import math
 import random
 import re
 import subprocess
@@ -64,14 +65,11 @@ class Program(random_subgroups.Program):
 
 class Run(random_subgroups.Run):
     together = 1 << 30  # barriers are for the whole work-group
+    most_work = math.inf
 
     def __init__(self, program):
-        self.program, self.sums, self.work = program, [0] * LOCKS * 8, 0
+        self.program, self.sums = program, [0] * LOCKS * 8
         super().__init__(program)
-
-    def run(self, body, active):
-        self.work += len(body) * bool(active)
-        return super().run(body, active)
 
     def exchange(self, what, active):
         given = []

@@ -489,7 +489,7 @@ class Module(random_subgroups.Module):
 
 def write(seed, Program=Program):
     program = Program(seed)
-    name, run, module = f'{seed}.comp.spv', Run(program), Module(program)
+    name, run, module = f'{seed}.comp.spv', random_subgroups.play(program, Run), Module(program)
     line = lambda rows: ' '.join(str(x) for row in rows for x in row)
     texels = ' | '.join(' '.join(map(str, t)) for t in program.texels)
     words = program.lanes * program.count_words()

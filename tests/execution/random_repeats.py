@@ -18,7 +18,6 @@ from random_subgroups import VALUES
 from spirv_writer import encode
 
 MOST_STEPS = 14  # short loops and switches of a program
-MOST_WORK = 12000  # in statements that a wave does
 
 
 class Nothing:
@@ -131,23 +130,12 @@ class Program(random_subgroups.Program):
 
 
 class Run(random_subgroups.Run):
-    work = 0
-
-    def run(self, body, active):
-        self.work += len(body) * bool(active)
-        if self.work > MOST_WORK:
-            raise OverflowError
-        return super().run(body, active)
+    most_work = 12000
 
 
 def write(seed, program=Program, run=Run, module=random_subgroups.Module):
     program = program(seed)
-    while True:
-        try:
-            results = run(program).results
-            break
-        except OverflowError:
-            del program.body[len(program.body) // 2:]
+    results = random_subgroups.play(program, run).results
     name, line = f'{seed}.comp.spv', lambda rows: ' '.join(str(x) for row in rows for x in row)
     return {name: module(program).get_bytes(),
             f'{name}.test': f'groups 1 1 1\nbuffer 0.0 i32 {line(program.inputs)}\n'

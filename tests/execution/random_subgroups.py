@@ -139,6 +139,7 @@ class Program:
 class Run:
     """What a program computes. All that are active do a statement together."""
     together = SUBGROUP  # how many invocations are played at once
+    work, most_work = 0, 100000  # in statements that a wave does
 
     def __init__(self, program):
         self.values = [[*v, lane, 5] for lane, v in enumerate(program.inputs)]
@@ -175,6 +176,9 @@ class Run:
 
     def run(self, body, active):
         """Returns who comes to the end."""
+        self.work += len(body) * bool(active)
+        if self.work > self.most_work:
+            raise OverflowError
         for form, *what in body:
             if not active:
                 return []
@@ -436,10 +440,19 @@ class Module(ModuleWriter):
         return self.pack(head, self.decorations, self.globals, self.body)
 
 
+def play(program, run=Run):
+    """A program that takes too long loses its second half."""
+    while True:
+        try:
+            return run(program)
+        except OverflowError:
+            del program.body[len(program.body) // 2:]
+
+
 def write(seed):
     program = Program(seed)
     name = f'{seed}.comp.spv'
-    given, results = program.inputs, Run(program).results
+    given, results = program.inputs, play(program).results
     line = lambda rows: ' '.join(str(x) for row in rows for x in row)
     return {name: Module(program).get_bytes(),
             f'{name}.test': f'groups 1 1 1\nbuffer 0.0 i32 {line(given)}\n'

@@ -16,7 +16,7 @@ target triple = "q100v1-mobile-win32"
 ; CHECK: @llvm.zgpu.scalar.ldc.v1f32(i32 256, i32 -1, i32 3, i32 5, {{.*}} !promote.ldc ![[Word5:[0-9]+]]
 ; CHECK: @llvm.zgpu.ldc.v4f32(i32 256, i32 -1, i32 3, i32 %i, {{.*}} !promote.ldc ![[Any:[0-9]+]]
 ; CHECK: @llvm.zgpu.ldc.v4f32(i32 65536, i32 -1, i32 4, i32 %i, {{.*}} i32 32768)
-; CHECK-NOT: promote.ldc
+; CHECK-NOT: ldc
 ; CHECK: }
 define void @main() {
   %i = call i32 @llvm.zgpu.get.wid()
@@ -27,8 +27,11 @@ define void @main() {
   %e = call <4 x float> @llvm.zgpu.ldc.v4f32(i32 256, i32 -1, i32 3, i32 %i, i32 0, i32 128)
   ; larger than all constant registers
   %f = call <4 x float> @llvm.zgpu.ldc.v4f32(i32 65536, i32 -1, i32 4, i32 %i, i32 0, i32 32768)
+  call void @read(<4 x float> %a, <4 x float> %b, <4 x i32> %c, <1 x float> %d, <4 x float> %e, <4 x float> %f)
+  %unread = call <4 x float> @llvm.zgpu.ldc.v4f32(i32 512, i32 -1, i32 5, i32 1, i32 0, i32 256)
   ret void
 }
+declare void @read(<4 x float>, <4 x float>, <4 x i32>, <1 x float>, <4 x float>, <4 x float>)
 declare i32 @llvm.zgpu.get.wid()
 declare <4 x float> @llvm.zgpu.ldc.v4f32(i32, i32, i32, i32, i32, i32)
 declare <4 x i32> @llvm.zgpu.ldc.v4i32(i32, i32, i32, i32, i32, i32)

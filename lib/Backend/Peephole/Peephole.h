@@ -92,13 +92,17 @@ public:
 
   //===--- Where a value comes from ---------------------------------------===//
 
-  /// What computes a source; null when it is no virtual register, or has several definitions.
+  /// What computes a source; null when it is no virtual register, or is written in several places.
   MachineInstr *getDefinition(const MachineOperand &Source) const {
-    return Source.isReg() && Source.getReg().isVirtual() ? MRI.getUniqueVRegDef(Source.getReg())
-                                                         : nullptr;
+    return Source.isReg() ? getDefinition(Source.getReg()) : nullptr;
   }
   MachineInstr *getDefinition(Register Reg) const {
-    return Reg.isVirtual() ? MRI.getUniqueVRegDef(Reg) : nullptr;
+    MachineInstr *const Definition = Reg.isVirtual() ? MRI.getUniqueVRegDef(Reg) : nullptr;
+    // WRITE_REG changes what these create, and doesn't count as a definition.
+    const bool IsFirstOfSeveral =
+        Definition && (Definition->getOpcode() == llvm::ZGPU::CREATE_REGi ||
+                       Definition->getOpcode() == llvm::ZGPU::CREATE_REGr);
+    return IsFirstOfSeveral ? nullptr : Definition;
   }
   /// The number that a register holds, also through one move.
   llvm::Optional<uint32_t> getIntConstOfReg(Register Reg) const;

@@ -9,6 +9,7 @@ The shaders of random_fragments.py compute such values in functions, loops, bran
 never changes anything else, whatever the values are; so all other results are known, and nothing of them may be lost.
 
   ctest random_open_values: --run 1 40
+  ctest unwritten_parts: --run 1750008275 1750008275    # arrays that lack an element are chosen from in unrolled loops
   ctest unwritten_sums: --run 993005607 993005607    # without optimisation, a sum of nothing ends a loop
 """
 import random_shaders

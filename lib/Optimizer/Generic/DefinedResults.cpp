@@ -62,6 +62,12 @@ static Constant *getNumber(const Use &Operand) {
                                                          : Constant::getNullValue(Scalar);
 }
 
+/// Elements of an array are written one by one, perhaps. LLVM loses a choice between two arrays
+/// that both lack one of them.
+static bool isPartOfArray(const Instruction &Insertion) {
+  return any_of(Insertion.users(), [](const User *U) { return isa<SelectInst>(U); });
+}
+
 /// The operands that have to be numbers. Others only hand on what they are given.
 static MutableArrayRef<Use> getNumbers(Instruction &I) {
   MutableArrayRef<Use> Operands(I.op_begin(), I.op_end());
@@ -70,7 +76,7 @@ static MutableArrayRef<Use> getNumbers(Instruction &I) {
   if (isa<SelectInst>(I)) // for the arms see shareArm
     return Operands.take_front(1);
   if (isa<InsertElementInst>(I)) // the index
-    return Operands.take_back(1);
+    return isPartOfArray(I) ? Operands : Operands.take_back(1);
   if (isa<GetElementPtrInst>(I))
     return Operands.drop_front(1);
   return {};

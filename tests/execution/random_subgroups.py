@@ -247,6 +247,7 @@ class Run:
 class Module(ModuleWriter):
     """The program in SPIR-V."""
     has_addresses = False  # of buffers
+    stage, capabilities = 5, (1, 61, 62, 63, 64, 65)
 
     def __init__(self, program):
         super().__init__()
@@ -263,9 +264,8 @@ class Module(ModuleWriter):
         for binding, buffer in enumerate(self.buffers):
             self.decorate(buffer, 34, 0)
             self.decorate(buffer, 33, binding)
-        self.lane = self.add_global(59, 1, result=self.declare(32, 1, self.int))
-        self.decorate(self.lane, 11, 29)
-        self.inputs = [self.lane]
+        self.inputs, self.names = [], []
+        self.declare_inputs()
 
         private = self.declare(32, 6, self.int)
         self.values, self.counters, self.rounds = ([self.add_global(59, 6, result=private) for _ in range(n)]
@@ -280,9 +280,8 @@ class Module(ModuleWriter):
             self.body += encode(56)
 
         self.open(self.main)
-        first = self.emit(132, self.int, self.load(self.lane), self.constant(VALUES))
-        for n, value in enumerate(self.values):
-            self.body += encode(62, value, self.load(self.element(0, first, n)))
+        for value, given in zip(self.values, self.load_inputs()):
+            self.body += encode(62, value, given)
         for n, counter in enumerate(self.rounds):
             self.body += encode(62, counter, self.load(self.values[n % VALUES]))
         self.begin()
@@ -292,6 +291,19 @@ class Module(ModuleWriter):
                 self.note(program.notes + n, self.load(value))
             self.body += encode(253)
         self.body += encode(56)
+
+    def declare_inputs(self):
+        self.lane = self.add_global(59, 1, result=self.declare(32, 1, self.int))
+        self.decorate(self.lane, 11, 29)
+        self.inputs.append(self.lane)
+
+    def load_inputs(self):
+        first = self.emit(132, self.int, self.load(self.lane), self.constant(VALUES))
+        for n in range(VALUES):
+            yield self.load(self.element(0, first, n))
+
+    def get_modes(self):
+        return encode(16, self.main, 17, self.program.lanes, 1, 1)
 
     def prepare(self):
         """Declares what a subclass needs."""
@@ -433,11 +445,10 @@ class Module(ModuleWriter):
         return True
 
     def get_bytes(self):
-        head = [w for c in (1, 61, 62, 63, 64, 65) for w in encode(17, c)]
+        head = [w for c in self.capabilities for w in encode(17, c)]
         head += encode(17, 5347) + encode(14, 5348, 1) if self.has_addresses else encode(14, 0, 1)
-        head += encode(15, 5, self.main, *encode_text('main'), *self.inputs)
-        head += encode(16, self.main, 17, self.program.lanes, 1, 1)
-        return self.pack(head, self.decorations, self.globals, self.body)
+        head += encode(15, self.stage, self.main, *encode_text('main'), *self.inputs) + self.get_modes()
+        return self.pack(head, self.names, self.decorations, self.globals, self.body)
 
 
 def play(program, run=Run):
@@ -468,9 +479,12 @@ def choose_usual_options(number):
 
 def run_batch(write, always, choose, batch):
     with tempfile.TemporaryDirectory() as folder:
+        names = []
         for seed in batch:
-            seeds.save(write(seed), folder)
-        return seeds.run_together([*choose(batch[0] // BATCH), *always], [[f'{seed}.comp.spv'] for seed in batch], folder)
+            files = write(seed)
+            seeds.save(files, folder)
+            names.append([next(iter(files))])
+        return seeds.run_together([*choose(batch[0] // BATCH), *always], names, folder)
 
 
 def main(write, *always, choose=choose_usual_options):

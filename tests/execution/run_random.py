@@ -22,7 +22,7 @@ TO_LAST = {'fused_shaders': 60, 'random_aliases': 400, 'random_blends': 200, 'ra
            'random_open_values': 400, 'random_options': 20, 'random_outside': 300, 'random_precisions': 400,
            'random_pressure': 100, 'random_registers': 50, 'random_repeats': 200, 'random_shaders': 400, 'random_spirv': 400,
            'random_subgroups': 200, 'reworded_modules': 70, 'rewritten_modules': 100, 'rewritten_shaders': 100,
-           'damaged_shaders': 200, 'specialized_modules': 60, 'vulkan_shaders': 200}
+           'damaged_shaders': 200, 'specialized_modules': 60, 'vulkan_shaders': 200, 'random_lost_pixels': 200}
 COUNTED = {'random_c': 60, 'random_loops': 100, 'random_modules': 100, 'random_vectors': 200, 'damaged_modules': 40}
 WITH_TOOL = {'random_blocks': 40, 'random_interfaces': 60, 'random_judges': 20, 'random_matrices': 40, 'random_meshes': 60,
              'random_pipelines': 20, 'random_rays': 20, 'random_resources': 40, 'random_varyings': 60, 'random_views': 40}

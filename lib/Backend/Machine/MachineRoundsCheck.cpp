@@ -15,8 +15,19 @@ using namespace llvm;
 
 namespace zgpu {
 
+/// Has `getone` let a fiber through, which is alone here?
+static bool isTurnOfOne(const MachineBasicBlock &MBB) {
+  if (MBB.pred_size() != 1 || !ZGPUInstrInfo::blockEndsWithGetOneOrLast(**MBB.pred_begin()))
+    return false;
+  return none_of((*MBB.pred_begin())->terminators(), [&](const MachineInstr &MI) {
+    return any_of(MI.operands(),
+                  [&](const MachineOperand &MO) { return MO.isMBB() && MO.getMBB() == &MBB; });
+  });
+}
+
 static bool needsOthers(const MachineInstr &MI) {
-  if (isWayOut(MI) || MI.getOpcode() == ZGPU::KILLFIBER)
+  if (isWayOut(MI) || MI.getOpcode() == ZGPU::KILLFIBER ||
+      (MI.getOpcode() == ZGPU::MOVMSK && isTurnOfOne(*MI.getParent())))
     return false;
   return MI.isConvergent() || ZGPUInstrInfo::isAtomicInstruction(MI) ||
          any_of(MI.memoperands(), [](const MachineMemOperand *Op) { return Op->isVolatile(); });

@@ -17,6 +17,8 @@
 //
 // So they leave them after some 1,000 rounds. For the others the number stays 0.
 //
+// What a pixel of 1 or 2 does before it is dropped stays in its round (Foundation/Meetings.h).
+//
 //===----------------------------------------------------------------------===//
 
 #include "Analysis/GpuPredicates.h"
@@ -64,6 +66,7 @@ public:
 
 private:
   void findWaysOut(ArrayRef<CallInst *> Kills, Function &F);
+  void findRoundsToKeep();
   AllocaInst *limitRounds(Function &F);
 
   SmallVector<CallInst *, 4> Leaving; ///< kills behind which nothing needs to run
@@ -71,6 +74,8 @@ private:
   SmallVector<std::pair<CallInst *, BasicBlock *>, 4> Jumping;
   SmallVector<CallInst *, 4> Staying; ///< kills behind which all goes on
   SmallSetVector<Loop *, 4> Open;     ///< loops that may not end for dropped pixels
+  /// Kills that leave loops in which pixels meet, and where the rounds of these begin, inner first.
+  SmallVector<std::pair<CallInst *, SmallVector<BasicBlock *, 2>>, 4> KeptRounds;
 };
 
 } // namespace
@@ -82,6 +87,16 @@ static void jumpAt(CallInst &Call, BasicBlock &Exit) {
   Head->getTerminator()->setSuccessor(0, &Exit);
   for (PHINode &Phi : Exit.phis())
     Phi.addIncoming(Constant::getNullValue(Phi.getType()), Head);
+}
+
+/// Puts the kill behind these loops, as a pass would, but nothing of what stands in front of it.
+static void leaveLoops(CallInst &Kill, ArrayRef<BasicBlock *> Headers) {
+  for (BasicBlock *Header : Headers) {
+    BasicBlock *const Last = Kill.getParent();
+    BasicBlock *const Behind = Last->splitBasicBlock(&Kill);
+    Last->getTerminator()->eraseFromParent();
+    createWayOut(*Last, *Behind, *Header);
+  }
 }
 
 static bool asksNeighbours(const Instruction &I) {
@@ -239,6 +254,35 @@ void DroppedPixels::findWaysOut(ArrayRef<CallInst *> Kills, Function &F) {
     formLCSSARecursively(*L, Tree, &Loops, &SE);
 }
 
+/// Only what not all rounds do can end up behind a loop.
+void DroppedPixels::findRoundsToKeep() {
+  KeptRounds.clear();
+  const LoopInfo &Loops = getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
+  const DominatorTree &Tree = getAnalysis<DominatorTreeWrapperPass>().getDomTree();
+  auto HasMeeting = [&](const Loop &L) {
+    SmallVector<BasicBlock *, 4> Latches;
+    L.getLoopLatches(Latches);
+    return any_of(L.blocks(), [&](const BasicBlock *Block) {
+      return any_of(*Block, isMeeting) && !all_of(Latches, [&](const BasicBlock *Latch) {
+               return Tree.dominates(Block, Latch);
+             });
+    });
+  };
+  auto Add = [&](CallInst *Kill, const BasicBlock *Exit) {
+    SmallVector<BasicBlock *, 2> Headers;
+    for (const Loop *L = Loops.getLoopFor(Kill->getParent()); L && !(Exit && L->contains(Exit));
+         L = L->getParentLoop())
+      if (HasMeeting(*L))
+        Headers.push_back(L->getHeader());
+    if (!Headers.empty())
+      KeptRounds.push_back({Kill, std::move(Headers)});
+  };
+  for (CallInst *Kill : Leaving)
+    Add(Kill, nullptr);
+  for (const auto &[Kill, Exit] : Jumping)
+    Add(Kill, Exit);
+}
+
 /// Ends the loops that may not end for pixels that stay or jump. Gives their number of rounds.
 AllocaInst *DroppedPixels::limitRounds(Function &F) {
   LoopInfo &Loops = getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
@@ -311,7 +355,10 @@ bool DroppedPixels::runOnFunction(Function &F) {
       Kills.push_back(cast<CallInst>(&I));
   }
   findWaysOut(Kills, F);
+  findRoundsToKeep();
   AllocaInst *const Rounds = Staying.empty() && Jumping.empty() ? nullptr : limitRounds(F);
+  for (const auto &[Kill, Headers] : KeptRounds)
+    leaveLoops(*Kill, Headers);
   for (const auto &[Kill, Exit] : Jumping)
     jumpAt(*Kill, *Exit);
   for (CallInst *Kill : Leaving) {

@@ -10,6 +10,7 @@
 
 #include "Optimizer/Generic/KeptOrder.h"
 #include "Foundation/Intrinsics.h"
+#include "Optimizer/Support/FastMath.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/Operator.h"
 #include "llvm/IR/PatternMatch.h"
@@ -114,7 +115,7 @@ static bool hasRest(const Value *V) {
 /// Shaders choose between a distance and what stands for none: far * (1 - hit) + near * hit. LLVM
 /// would make far + hit * (near - far) of that, which is 0 when far is much larger.
 static bool isBlend(const Instruction &I) {
-  if (I.getOpcode() != Instruction::FAdd && I.getOpcode() != Instruction::FSub)
+  if (!isAddOrSub(I))
     return false;
   const APFloat *First, *Second;
   if (match(&I,
@@ -129,23 +130,20 @@ static bool addsToBlend(const Instruction &I) {
   auto IsBlend = [](const Value *V) {
     return isa<Instruction>(V) && isBlend(cast<Instruction>(*V));
   };
-  return (I.getOpcode() == Instruction::FAdd || I.getOpcode() == Instruction::FSub) &&
-         any_of(I.operands(), IsBlend);
+  return isAddOrSub(I) && any_of(I.operands(), IsBlend);
 }
 
 /// LLVM takes apart what goes into a sum, with what the sum allows. A precise value stays whole.
 static bool readsPreciseSum(const Instruction &I) {
   constexpr unsigned MostValues = 8;
+  if (!isAddOrSub(I))
+    return false;
   SmallVector<const Value *, MostValues> Values = {&I};
   for (unsigned N = 0; N != Values.size() && N != MostValues; ++N) {
     auto *Read = dyn_cast<Instruction>(Values[N]);
     if (!Read || !isa<BinaryOperator, UnaryOperator>(Read) || !isa<FPMathOperator>(Read))
       continue;
-    const bool IsSum =
-        Read->getOpcode() == Instruction::FAdd || Read->getOpcode() == Instruction::FSub;
-    if (!IsSum && !N)
-      return false;
-    if (IsSum && !Read->hasAllowReassoc() && !Read->hasAllowContract())
+    if (isAddOrSub(*Read) && !Read->hasAllowReassoc() && !Read->hasAllowContract())
       return true;
     Values.append(Read->value_op_begin(), Read->value_op_end());
   }

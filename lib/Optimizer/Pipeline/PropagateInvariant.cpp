@@ -105,10 +105,6 @@ private:
   SmallPtrSet<Value *, 32> Visited, SeenPointers;
 };
 
-bool isSum(const Instruction &I) {
-  return I.getOpcode() == Instruction::FAdd || I.getOpcode() == Instruction::FSub;
-}
-
 void forbidRegrouping(Instruction &Reader) {
   if (isa<FPMathOperator>(Reader))
     Reader.setHasAllowReassoc(false);
@@ -163,9 +159,9 @@ private:
       follow(*Parameter);
     } else {
       Clear(*Reader);
-      if (isSum(*Reader))
+      if (isAddOrSub(*Reader))
         Sums.push_back(Reader);
-      if (handsOn(*Reader) || (FollowsSums && isSum(*Reader)))
+      if (handsOn(*Reader) || (FollowsSums && isAddOrSub(*Reader)))
         follow(*Reader);
     }
   }
@@ -174,7 +170,8 @@ private:
   static Argument *getParameter(const Use &U) {
     auto *Call = dyn_cast<CallInst>(U.getUser());
     Function *Callee = Call ? Call->getCalledFunction() : nullptr;
-    const bool IsKnown = Callee && !Callee->isDeclaration() && U.getOperandNo() < Callee->arg_size();
+    const bool IsKnown =
+        Callee && !Callee->isDeclaration() && U.getOperandNo() < Callee->arg_size();
     return IsKnown ? Callee->getArg(U.getOperandNo()) : nullptr;
   }
 

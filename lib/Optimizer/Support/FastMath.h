@@ -10,6 +10,10 @@ namespace zgpu {
 /// On conversions this metadata stands for the fast-math flag that LLVM has no place for.
 constexpr llvm::StringLiteral ConversionMark = "reassoc";
 
+inline bool isAddOrSub(const llvm::Instruction &I) {
+  return I.getOpcode() == llvm::Instruction::FAdd || I.getOpcode() == llvm::Instruction::FSub;
+}
+
 /// May I give something else where a NaN or an infinity is involved, such as 0 for `x * 0.0`?
 /// Sums and products have no `nnan`, with which LLVM takes constant NaNs for undefined, so `nsz`
 /// says it, too.

@@ -30,9 +30,10 @@ CONVERSIONS = {'float': ['{type}({int})', '{type}({uint})', '{type}(dot({float},
                          'uintBitsToFloat(floatBitsToUint({float}))'],
                'int': ['{type}({float})', '{type}({uint})', '(floatBitsToInt(abs({float})) + 128 >> 8)'],
                'uint': ['{type}({int})', '(floatBitsToUint(abs({float})) + 128u >> 8)']}
-# Of variables that are medium in one half of the shader. 16 bits hold them, but not as another kind of number.
-VARIABLES = {'float': [40000.0, 65504.0, 33024.0, 2.5], 'int': [30001, -5, -32767, 20003],
-             'uint': [40001, 65533, 32768, 4099]}
+# Of variables that are medium in one half of the shader. 16 bits hold them, but not as another kind of number. None is close to
+# a number above: the order of operations may decide about all digits of their difference.
+VARIABLES = {'float': [40960.0, 65504.0, 33024.0, 2.5], 'int': [30001, -5, -32767, 23003],
+             'uint': [41003, 65533, 32768, 4099]}
 # What the result is for: what stands outside, and what sets `x`.
 USES = [('', 'highp {type} y = {value}; x = y;'), ('', 'x = {value};'), ('', 'x = {one} * {value};'), ('', 'x = {value} * {one};'),
         ('', 'x = {type}({one}); x += {value};'), ('', 'highp {type} y[2] = {type}[2]({value}, {value}); x = y[int(one)];'),

@@ -593,7 +593,8 @@ class Rewriter:
                                       and n.type.split('[')[0] not in self.tree.local_types)
         if not node:
             return None
-        if '[' in node.type and any(n.value and 'shared' in n.value.qualifiers for n in node.walk() if n.kind == 'name'):
+        if '[' in node.type and any(n.value and {'shared', 'buffer'} & set(n.value.qualifiers)
+                                    for n in node.walk() if n.kind == 'name'):
             return None  # others write to it at the same time
         type_, (base, size), shape = node.type, split(node.type), matrix(node.type)
         precise = numeric(type_) + type_

@@ -11,7 +11,8 @@
 // fibers would come by the merged block, and the others wouldn't meet them there. Two nested
 // loops would even become one, and nobody would wait behind the inner loop for the rest.
 // A register that all lanes share holds at the join what the last block wrote, so each block
-// reads its own.
+// reads its own. And what a block asks other lanes, it asks itself: at the join those of the other
+// block would answer, too, and the distance to the lane that is asked could differ.
 //
 // Hoisting of equal block beginnings: it puts them before the comparison that a branch asks, unless
 // one of the two writes what the other names. Through a0 instructions reach registers that they
@@ -22,6 +23,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Machine/InstrQueries.h"
 #include "Backend/Machine/Passes.h"
 #include "Backend/Machine/WaysOut.h"
 #include "Backend/Target/Description/LDSTInstrInfo.h"
@@ -239,9 +241,11 @@ public:
     const ZGPUInstrInfo &TII = *getTargetMachine(MF).getInstrInfo();
     int64_t Number = 0;
     const bool HasOtherEnds = MF.size() != 1;
+    bool AsksOthers = false;
     DenseMap<Register, unsigned> NumSharedWrites;
     for (MachineBasicBlock &MBB : MF)
       for (MachineInstr &MI : MBB) {
+        AsksOthers |= asksActiveFibers(MI);
         const bool NamesResource = namesResource(MI);
         // Nothing is hoisted across a load that may be ordered, nor is such a load.
         if (NamesResource || (HasOtherEnds && MI.readsRegister(ZGPU::HW_A0)))
@@ -259,7 +263,8 @@ public:
     NumMarks = 0;
     keepFirstBlocks(getAnalysis<MachineLoopInfo>());
     markWaysIntoLoops(getAnalysis<MachineLoopInfo>());
-    markSharedRegisters(MF, NumSharedWrites);
+    if (AsksOthers || !NumSharedWrites.empty())
+      markQuestions(MF, NumSharedWrites);
     markLargeJoins(MF);
     if (getTargetFeatures().getWorkarounds().PostSchedA0Workaround())
       markIndexReaders(MF);
@@ -287,17 +292,16 @@ private:
                   [](const MachineOperand &MO) { return isShared(MO) && MO.isDef(); });
   }
 
-  /// Behind the last access to a shared register that is written in several places, and before the
-  /// first question to the wave. That also counts behind a join: when nothing is left between a
-  /// branch and the join, the block is one side of a branch further up.
-  void markSharedRegisters(MachineFunction &MF, const DenseMap<Register, unsigned> &NumWrites) {
-    if (NumWrites.empty())
-      return;
+  /// Behind the last question to other lanes or access to a shared register that is written in
+  /// several places, and before the first question to the wave. That also counts behind a join:
+  /// when nothing is left between a branch and the join, the block is one side of a branch further
+  /// up.
+  void markQuestions(MachineFunction &MF, const DenseMap<Register, unsigned> &NumWrites) {
     for (MachineBasicBlock &MBB : MF) {
       auto Last = find_if(reverse(MBB), [&](const MachineInstr &MI) {
-        return any_of(MI.operands(), [&](const MachineOperand &MO) {
-          return isShared(MO) && NumWrites.lookup(MO.getReg()) > 1;
-        });
+        return asksActiveFibers(MI) || any_of(MI.operands(), [&](const MachineOperand &MO) {
+                 return isShared(MO) && NumWrites.lookup(MO.getReg()) > 1;
+               });
       });
       if (Last != MBB.rend())
         mark(MBB, Last->isTerminator() ? MBB.getFirstTerminator() : std::next(Last->getIterator()));

@@ -29,10 +29,12 @@
 #include "Optimizer/Pipeline/Passes.h"
 #include "Optimizer/Support/CallBuilder.h"
 #include "llvm/ADT/DepthFirstIterator.h"
+#include "llvm/Analysis/AssumptionCache.h"
 #include "llvm/Analysis/CFG.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/ScalarEvolution.h"
 #include "llvm/Analysis/ScalarEvolutionExpressions.h"
+#include "llvm/Analysis/TargetLibraryInfo.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/CFG.h"
 #include "llvm/IR/Dominators.h"
@@ -57,46 +59,49 @@ public:
   static char ID;
   DroppedPixels() : FunctionPass(ID) {}
   void getAnalysisUsage(AnalysisUsage &AU) const override {
-    AU.addRequired<DominatorTreeWrapperPass>();
-    AU.addRequired<LoopInfoWrapperPass>();
-    AU.addRequired<ScalarEvolutionWrapperPass>();
+    AU.addRequired<AssumptionCacheTracker>();
+    AU.addRequired<TargetLibraryInfoWrapperPass>();
     AU.addRequired<LazyUniformityAnalysis>();
   }
   bool runOnFunction(Function &F) override;
 
 private:
-  void findWaysOut(ArrayRef<CallInst *> Kills, Function &F);
-  void findRoundsToKeep();
-  AllocaInst *limitRounds(Function &F);
+  /// Few shaders drop pixels where there are loops. The others needn't wait for this.
+  struct LoopAnalyses {
+    DominatorTree Tree;
+    LoopInfo Loops;
+    ScalarEvolution SE;
+    LoopAnalyses(Function &F, TargetLibraryInfo &Library, AssumptionCache &Assumptions)
+        : Tree(F), Loops(Tree), SE(F, Library, Assumptions, Tree, Loops) {}
+  };
+  using Edge = std::pair<const BasicBlock *, const BasicBlock *>;
+
+  void findWaysOut(ArrayRef<CallInst *> Kills, ArrayRef<Edge> BackEdges, Function &F,
+                   LoopAnalyses &Analyses);
+  void findRoundsToKeep(const LoopAnalyses &Analyses);
+  AllocaInst *limitRounds(Function &F, LoopAnalyses &Analyses);
+  BasicBlock *getWayOut(const Loop *L, BasicBlock *Exit);
+  void drop(CallInst &Kill, BasicBlock *Exit, const LoopInfo &Loops);
 
   SmallVector<CallInst *, 4> Leaving; ///< kills behind which nothing needs to run
   /// Kills behind which only this block does, and what it leads to.
   SmallVector<std::pair<CallInst *, BasicBlock *>, 4> Jumping;
-  SmallVector<CallInst *, 4> Staying; ///< kills behind which all goes on
-  SmallSetVector<Loop *, 4> Open;     ///< loops that may not end for dropped pixels
-  /// Kills that leave loops in which pixels meet, and where the rounds of these begin, inner first.
-  SmallVector<std::pair<CallInst *, SmallVector<BasicBlock *, 2>>, 4> KeptRounds;
+  SmallVector<CallInst *, 4> Staying;          ///< kills behind which all goes on
+  SmallSetVector<Loop *, 4> Open;              ///< loops that may not end for dropped pixels
+  SmallPtrSet<const BasicBlock *, 8> Meetings; ///< blocks in which pixels meet
+  SmallPtrSet<const Loop *, 4> KeptRounds;     ///< loops that pixels leave by a way out
+  /// Where pixels that are dropped in a loop begin to leave it and those around, by where they go
+  /// on, if anywhere. Null when they need no way out.
+  DenseMap<std::pair<const Loop *, BasicBlock *>, BasicBlock *> WaysOut;
 };
 
 } // namespace
 
-/// Behind the call it goes on there, with 0 for what the loop hasn't computed.
-static void jumpAt(CallInst &Call, BasicBlock &Exit) {
-  BasicBlock *Head = Call.getParent();
-  Head->splitBasicBlock(Call.getNextNode());
-  Head->getTerminator()->setSuccessor(0, &Exit);
+/// From the end of Block it goes on there, with 0 for what the loop hasn't computed.
+static void jumpTo(BasicBlock &Exit, BasicBlock &Block) {
+  Block.getTerminator()->setSuccessor(0, &Exit);
   for (PHINode &Phi : Exit.phis())
-    Phi.addIncoming(Constant::getNullValue(Phi.getType()), Head);
-}
-
-/// Puts the kill behind these loops, as a pass would, but nothing of what stands in front of it.
-static void leaveLoops(CallInst &Kill, ArrayRef<BasicBlock *> Headers) {
-  for (BasicBlock *Header : Headers) {
-    BasicBlock *const Last = Kill.getParent();
-    BasicBlock *const Behind = Last->splitBasicBlock(&Kill);
-    Last->getTerminator()->eraseFromParent();
-    createWayOut(*Last, *Behind, *Header);
-  }
+    Phi.addIncoming(Constant::getNullValue(Phi.getType()), &Block);
 }
 
 static bool asksNeighbours(const Instruction &I) {
@@ -165,23 +170,22 @@ static bool hasCounter(const Loop &L, ScalarEvolution &SE, const DominatorTree &
 }
 
 /// Which kills end the invocation, or the loop that it is in?
-void DroppedPixels::findWaysOut(ArrayRef<CallInst *> Kills, Function &F) {
-  Leaving.clear(), Jumping.clear(), Staying.clear(), Open.clear();
-  LoopInfo &Loops = getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
-  SmallVector<std::pair<const BasicBlock *, const BasicBlock *>, 8> BackEdges;
-  FindFunctionBackedges(F, BackEdges);
-  if (Kills.empty() || BackEdges.empty())
-    return;
-  auto &SE = getAnalysis<ScalarEvolutionWrapperPass>().getSE();
-  auto &Tree = getAnalysis<DominatorTreeWrapperPass>().getDomTree();
+void DroppedPixels::findWaysOut(ArrayRef<CallInst *> Kills, ArrayRef<Edge> BackEdges, Function &F,
+                                LoopAnalyses &Analyses) {
+  Leaving.clear(), Jumping.clear(), Staying.clear(), Open.clear(), Meetings.clear();
+  DominatorTree &Tree = Analyses.Tree;
+  LoopInfo &Loops = Analyses.Loops;
+  ScalarEvolution &SE = Analyses.SE;
   for (Loop *L : Loops.getLoopsInPreorder()) // a way out mustn't begin an outer loop anew
     formDedicatedExitBlocks(L, &Tree, &Loops, nullptr, /*PreserveLCSSA=*/false);
   BlockSet ToQuestions, ToWrites, ToNextRounds, ToOpenRounds;
   for (const BasicBlock &Block : F) {
     if (any_of(Block, asksNeighbours))
       addWaysTo(Block, ToQuestions);
-    if (any_of(Block, isMeeting))
+    if (any_of(Block, isMeeting)) {
       addWaysTo(Block, ToWrites);
+      Meetings.insert(&Block);
+    }
   }
   auto &Uniformity = getAnalysis<LazyUniformityAnalysis>();
   for (Loop *L : Loops.getLoopsInPreorder()) {
@@ -255,39 +259,28 @@ void DroppedPixels::findWaysOut(ArrayRef<CallInst *> Kills, Function &F) {
 }
 
 /// Only what not all rounds do can end up behind a loop.
-void DroppedPixels::findRoundsToKeep() {
-  KeptRounds.clear();
-  const LoopInfo &Loops = getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
-  const DominatorTree &Tree = getAnalysis<DominatorTreeWrapperPass>().getDomTree();
-  auto HasMeeting = [&](const Loop &L) {
+void DroppedPixels::findRoundsToKeep(const LoopAnalyses &Analyses) {
+  KeptRounds.clear(), WaysOut.clear();
+  if (Leaving.empty() && Jumping.empty())
+    return;
+  for (const Loop *L : Analyses.Loops.getLoopsInPreorder()) {
     SmallVector<BasicBlock *, 4> Latches;
-    L.getLoopLatches(Latches);
-    return any_of(L.blocks(), [&](const BasicBlock *Block) {
-      return any_of(*Block, isMeeting) && !all_of(Latches, [&](const BasicBlock *Latch) {
-               return Tree.dominates(Block, Latch);
-             });
-    });
-  };
-  auto Add = [&](CallInst *Kill, const BasicBlock *Exit) {
-    SmallVector<BasicBlock *, 2> Headers;
-    for (const Loop *L = Loops.getLoopFor(Kill->getParent()); L && !(Exit && L->contains(Exit));
-         L = L->getParentLoop())
-      if (HasMeeting(*L))
-        Headers.push_back(L->getHeader());
-    if (!Headers.empty())
-      KeptRounds.push_back({Kill, std::move(Headers)});
-  };
-  for (CallInst *Kill : Leaving)
-    Add(Kill, nullptr);
-  for (const auto &[Kill, Exit] : Jumping)
-    Add(Kill, Exit);
+    L->getLoopLatches(Latches);
+    const BasicBlock *InAll = Latches.front(); // the last block that all rounds come through
+    for (const BasicBlock *Latch : Latches)
+      InAll = Analyses.Tree.findNearestCommonDominator(InAll, Latch);
+    if (any_of(L->blocks(), [&](const BasicBlock *Block) {
+          return Meetings.count(Block) && !Analyses.Tree.dominates(Block, InAll);
+        }))
+      KeptRounds.insert(L);
+  }
 }
 
 /// Ends the loops that may not end for pixels that stay or jump. Gives their number of rounds.
-AllocaInst *DroppedPixels::limitRounds(Function &F) {
-  LoopInfo &Loops = getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
-  auto &SE = getAnalysis<ScalarEvolutionWrapperPass>().getSE();
-  auto &Tree = getAnalysis<DominatorTreeWrapperPass>().getDomTree();
+AllocaInst *DroppedPixels::limitRounds(Function &F, LoopAnalyses &Analyses) {
+  DominatorTree &Tree = Analyses.Tree;
+  LoopInfo &Loops = Analyses.Loops;
+  ScalarEvolution &SE = Analyses.SE;
   BlockSet Behind;
   auto AddBehind = [&](const BasicBlock *Next) {
     for (const BasicBlock *Block : depth_first_ext(Next, Behind))
@@ -346,6 +339,52 @@ AllocaInst *DroppedPixels::limitRounds(Function &F) {
   return Rounds;
 }
 
+/// All pixels that are dropped in a loop share its way out, and end or go on behind the last one.
+BasicBlock *DroppedPixels::getWayOut(const Loop *L, BasicBlock *Exit) {
+  if (!L || (Exit && L->contains(Exit)))
+    return nullptr;
+  const auto Known = WaysOut.find({L, Exit});
+  if (Known != WaysOut.end())
+    return Known->second;
+  BasicBlock *Way = getWayOut(L->getParentLoop(), Exit);
+  if (KeptRounds.count(L)) {
+    BasicBlock &Header = *L->getHeader();
+    BasicBlock *Behind = Way;
+    if (!Behind) {
+      Behind = BasicBlock::Create(Header.getContext(), "", Header.getParent());
+      IRBuilder<> Builder(Behind);
+      if (Exit) {
+        createCall(Builder, Intrinsic::zgpu_kill, {}, {Builder.getTrue()});
+        Builder.CreateBr(Exit);
+        jumpTo(*Exit, *Behind);
+      } else {
+        createCall(Builder, Intrinsic::zgpu_terminate_invocation, {}, {});
+        Builder.CreateRetVoid();
+      }
+    }
+    Way = BasicBlock::Create(Header.getContext(), "", Header.getParent(), Behind);
+    createWayOut(*Way, *Behind, Header);
+  }
+  return WaysOut[{L, Exit}] = Way;
+}
+
+/// Ends the invocation, or lets it go on at Exit. Where pixels meet in its loops, it is dropped
+/// behind them, as by a pass, but nothing of what it did before goes along.
+void DroppedPixels::drop(CallInst &Kill, BasicBlock *Exit, const LoopInfo &Loops) {
+  BasicBlock *const Last = Kill.getParent();
+  if (BasicBlock *const Way = getWayOut(Loops.getLoopFor(Last), Exit)) {
+    Last->splitBasicBlock(&Kill);
+    Last->getTerminator()->setSuccessor(0, Way);
+  } else if (Exit) {
+    Last->splitBasicBlock(Kill.getNextNode());
+    jumpTo(*Exit, *Last);
+  } else {
+    IRBuilder<> Builder(&Kill);
+    createCall(Builder, Intrinsic::zgpu_terminate_invocation, {}, {});
+    Kill.eraseFromParent();
+  }
+}
+
 bool DroppedPixels::runOnFunction(Function &F) {
   SmallVector<CallInst *, 4> Kills;
   for (Instruction &I : instructions(F)) {
@@ -354,25 +393,30 @@ bool DroppedPixels::runOnFunction(Function &F) {
         (ID == Intrinsic::zgpu_kill && match(I.getOperand(0), PatternMatch::m_One())))
       Kills.push_back(cast<CallInst>(&I));
   }
-  findWaysOut(Kills, F);
-  findRoundsToKeep();
-  AllocaInst *const Rounds = Staying.empty() && Jumping.empty() ? nullptr : limitRounds(F);
-  for (const auto &[Kill, Headers] : KeptRounds)
-    leaveLoops(*Kill, Headers);
+  if (Kills.empty())
+    return false;
+  SmallVector<Edge, 8> BackEdges;
+  FindFunctionBackedges(F, BackEdges);
+  if (BackEdges.empty())
+    return false;
+
+  LoopAnalyses Analyses(F, getAnalysis<TargetLibraryInfoWrapperPass>().getTLI(F),
+                        getAnalysis<AssumptionCacheTracker>().getAssumptionCache(F));
+  findWaysOut(Kills, BackEdges, F, Analyses);
+  findRoundsToKeep(Analyses);
+  AllocaInst *const Rounds =
+      Staying.empty() && Jumping.empty() ? nullptr : limitRounds(F, Analyses);
   for (const auto &[Kill, Exit] : Jumping)
-    jumpAt(*Kill, *Exit);
-  for (CallInst *Kill : Leaving) {
-    IRBuilder<> Builder(Kill);
-    createCall(Builder, Intrinsic::zgpu_terminate_invocation, {}, {});
-    Kill->eraseFromParent();
-  }
-  if (!Jumping.empty())
+    drop(*Kill, Exit, Analyses.Loops);
+  for (CallInst *Kill : Leaving)
+    drop(*Kill, nullptr, Analyses.Loops);
+  if (!Jumping.empty() || !WaysOut.empty())
     removeUnreachableBlocks(F);
   if (Rounds) {
     DominatorTree Tree(F);
     PromoteMemToReg(Rounds, Tree);
   }
-  return !Kills.empty();
+  return true;
 }
 
 char DroppedPixels::ID = 0;

@@ -16,7 +16,8 @@
 // 2. The release is the last access behind the loop that changes what the rounds ask, before
 //    another loop does so, or waits for it. On all ways to it, invocations only work for
 //    themselves: no barrier, vote or derivative.
-// 3. It is in the same round of a loop around.
+// 3. It is in the same round of a loop around. Where some leave that loop, and release the
+//    lock first, each way has a last release of its own, and the loop goes on up to all of them.
 //
 // Where a lock is taken in a branch, others may come by its release, too. Optimisers also let two
 // branches share what both end with. Then those who have the lock get a copy of all from there to
@@ -226,7 +227,22 @@ private:
   void collect(const BasicBlock &Block, const Wait &W, Findings &Found) const;
   bool collectUpTo(const BasicBlock *Join, BasicBlock &From, const Wait &W, Findings &Found,
                    unsigned &Blocks) const;
-  Optional<Release> findRelease(const Wait &W) const;
+  /// What lies behind who has come to a block with the lock.
+  struct Way {
+    BasicBlock *Block;
+    BasicBlock *Shared = nullptr, *SharedBefore = nullptr; ///< the latter on some ways to Block
+    Instruction *Ends[3] = {nullptr, nullptr, nullptr};    ///< behind it, by what is changed there
+    bool IsKnown = false;    ///< a loop has come behind the last change
+    Change OnSomeWay = None; ///< to Block
+    Instruction *getEnd() const { return Ends[OfPlace] ? Ends[OfPlace] : Ends[OfVariable]; }
+  };
+  struct Search {
+    SmallVector<Release, 4> Releases;
+    SmallDenseMap<const BasicBlock *, bool> HasRelease; ///< the way that begins there
+    unsigned Blocks = 0;                                ///< that have been looked at
+  };
+  bool findOnEachWay(const Wait &W, const Way &Here, Search &S) const;
+  bool findRelease(const Wait &W, Way Here, Search &S) const;
   SmallVector<Release, 4> findReleases(Function &F);
   void copyWay(Function &F, const Release &R);
   bool computeBefore(Instruction &Branch, const BasicBlock *First) const;
@@ -261,12 +277,17 @@ void HeldLocks::collect(const BasicBlock &Block, const Wait &W, Findings &Found)
   Found.HasLoop |= Asks && Loops.getLoopFor(&Block) != W.L->getParentLoop();
 }
 
+/// The blocks that come next. Nobody takes the way back of a way out.
+static iterator_range<succ_iterator> getNext(BasicBlock &Block) {
+  return {succ_begin(&Block), isWayOut(Block) ? std::next(succ_begin(&Block)) : succ_end(&Block)};
+}
+
 /// The blocks between From and the one where all its ways meet. False when some lead elsewhere.
 bool HeldLocks::collectUpTo(const BasicBlock *Join, BasicBlock &From, const Wait &W,
                             Findings &Found, unsigned &Blocks) const {
   const Loop *Around = W.L->getParentLoop();
   SmallSetVector<BasicBlock *, 16> Between;
-  Between.insert(succ_begin(&From), succ_end(&From));
+  Between.insert(getNext(From).begin(), getNext(From).end());
   for (unsigned N = 0; N != Between.size(); ++N) {
     BasicBlock *Block = Between[N];
     if (++Blocks == MostBlocks)
@@ -278,32 +299,52 @@ bool HeldLocks::collectUpTo(const BasicBlock *Join, BasicBlock &From, const Wait
     collect(*Block, W, Found);
     if (!Found.Shared && !Dominators.dominates(W.L->getHeader(), Block))
       Found.Shared = Block;
-    Between.insert(succ_begin(Block), succ_end(Block));
+    Between.insert(getNext(*Block).begin(), getNext(*Block).end());
   }
   return true;
 }
 
-/// The last place behind the loop where all that have the lock have released it.
-Optional<Release> HeldLocks::findRelease(const Wait &W) const {
+/// The ways from a block don't all meet in this round of the loop around. Does each have a release
+/// of its own?
+bool HeldLocks::findOnEachWay(const Wait &W, const Way &Here, Search &S) const {
   const Loop *Around = W.L->getParentLoop();
-  BasicBlock *Shared = nullptr, *SharedBefore = nullptr; // the latter on some ways to Block
-  Instruction *Ends[] = {nullptr, nullptr, nullptr};     // behind it, by what is changed there
-  bool IsKnown = false;                                  // a loop has come behind the last change
-  auto SetEnd = [&](Change Release, Instruction *Behind) {
-    if (Release == OfPlace || (Release && !IsKnown && !Shared))
-      Ends[Release] = Behind;
+  const Search Before = S;
+  auto HasRelease = [&](BasicBlock *Next) {
+    if (Around && (!Around->contains(Next) || Next == Around->getHeader()))
+      return false;
+    const auto [Known, IsNew] = S.HasRelease.try_emplace(Next, true);
+    if (!IsNew)
+      return Known->second;
+    Way Side = Here;
+    Side.Block = Next;
+    return S.HasRelease[Next] = findRelease(W, Side, S);
   };
-  Change OnSomeWay = None; // to Block
-  unsigned Blocks = 0;     // that have been looked at
-  for (BasicBlock *Block = W.Behind; Blocks < MostBlocks;) {
-    if (!Shared && !Dominators.dominates(W.L->getHeader(), Block)) {
-      if (Ends[OfPlace] || Ends[OfVariable] || (Around && Block == Around->getHeader()))
+  if (!Here.Shared && !succ_empty(Here.Block) && all_of(getNext(*Here.Block), HasRelease))
+    return true;
+  S.Releases = Before.Releases;
+  S.HasRelease = Before.HasRelease;
+  return false;
+}
+
+/// Finds the last place on a way where all that have the lock have released it. False when there is
+/// none behind those that the way already has.
+bool HeldLocks::findRelease(const Wait &W, Way Here, Search &S) const {
+  const Loop *Around = W.L->getParentLoop();
+  const Instruction *Before = Here.getEnd();
+  auto SetEnd = [&](Change Release, Instruction *Behind) {
+    if (Release == OfPlace || (Release && !Here.IsKnown && !Here.Shared))
+      Here.Ends[Release] = Behind;
+  };
+  while (S.Blocks < MostBlocks) {
+    BasicBlock *Block = Here.Block;
+    if (!Here.Shared && !Dominators.dominates(W.L->getHeader(), Block)) {
+      if (Here.getEnd() || (Around && Block == Around->getHeader()))
         break;
-      Shared = SharedBefore ? SharedBefore : Block;
+      Here.Shared = Here.SharedBefore ? Here.SharedBefore : Block;
     }
     const bool IsInside = Loops.getLoopFor(Block) != Around; // of a loop behind the first one
     if (!IsInside)
-      SetEnd(std::exchange(OnSomeWay, None), Block->getFirstNonPHI());
+      SetEnd(std::exchange(Here.OnSomeWay, None), Block->getFirstNonPHI());
     const auto NeedsOthers = find_if(*Block, needsOthers);
     if (!IsInside)
       for (Instruction &I : make_range(Block->begin(), NeedsOthers))
@@ -314,22 +355,29 @@ Optional<Release> HeldLocks::findRelease(const Wait &W) const {
     Findings Found;
     if (IsInside)
       collect(*Block, W, Found);
+    Here.OnSomeWay = std::max(Here.OnSomeWay, Found.Release);
     auto *Next = PostDominators.getNode(Block)->getIDom();
-    BasicBlock *Join = Next ? Next->getBlock() : nullptr;
-    if (!Join || !collectUpTo(Join, *Block, W, Found, Blocks) || Found.NeedsOthers ||
-        (Found.HasLoop && (Ends[OfPlace] || Shared)))
+    BasicBlock *Join = isWayOut(*Block) ? *succ_begin(Block) : Next ? Next->getBlock() : nullptr;
+    if (!Join || !collectUpTo(Join, *Block, W, Found, S.Blocks)) {
+      if (findOnEachWay(W, Here, S))
+        return true;
       break;
-    IsKnown |= Found.HasLoop && Ends[OfVariable];
-    OnSomeWay = std::max(OnSomeWay, Found.Release);
-    SharedBefore = Found.Shared;
-    Block = Join;
+    }
+    if (Found.NeedsOthers || (Found.HasLoop && (Here.Ends[OfPlace] || Here.Shared)))
+      break;
+    Here.IsKnown |= Found.HasLoop && Here.Ends[OfVariable];
+    Here.OnSomeWay = std::max(Here.OnSomeWay, Found.Release);
+    Here.SharedBefore = Found.Shared;
+    Here.Block = Join;
   }
-  Instruction *End = Ends[OfPlace] ? Ends[OfPlace] : Ends[OfVariable];
-  if (!End)
-    return llvm::None;
+  Instruction *End = Here.getEnd();
+  if (End == Before)
+    return false;
   BasicBlock *Block = End->getParent();
-  return Release{W.L->getHeader(), Block,
-                 End == Block->getFirstNonPHI() ? nullptr : End->getPrevNode(), Shared};
+  Instruction *After = End == Block->getFirstNonPHI() ? nullptr : End->getPrevNode();
+  if (none_of(S.Releases, [&](const Release &R) { return R.Block == Block && R.After == After; }))
+    S.Releases.push_back({W.L->getHeader(), Block, After, Here.Shared});
+  return true;
 }
 
 SmallVector<Release, 4> HeldLocks::findReleases(Function &F) {
@@ -342,8 +390,9 @@ SmallVector<Release, 4> HeldLocks::findReleases(Function &F) {
     if (const Optional<Wait> W = findWait(*L)) {
       if (!std::exchange(KnowsJoins, true))
         PostDominators.recalculate(F);
-      if (const Optional<Release> R = findRelease(*W))
-        Releases.push_back(*R);
+      Search S;
+      if (findRelease(*W, Way{W->Behind}, S))
+        Releases.append(S.Releases);
     }
   return Releases;
 }

@@ -57,9 +57,9 @@ void WaysOut::makeJump(MachineBasicBlock &MBB, MachineInstr &WayOut) {
     }
 }
 
-/// What was copied for the way back.
+/// What was copied for the way back. The shader's first block is reached without a branch.
 void WaysOut::removeUnreached(MachineBasicBlock *MBB) {
-  if (!MBB->pred_empty() || MBB->succ_size() != 1)
+  if (!MBB->pred_empty() || MBB->isEntryBlock() || MBB->succ_size() != 1)
     return;
   MachineBasicBlock *Next = *MBB->succ_begin();
   MBB->removeSuccessor(Next);

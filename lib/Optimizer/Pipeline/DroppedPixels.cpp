@@ -29,12 +29,10 @@
 #include "Optimizer/Pipeline/Passes.h"
 #include "Optimizer/Support/CallBuilder.h"
 #include "llvm/ADT/DepthFirstIterator.h"
-#include "llvm/Analysis/AssumptionCache.h"
 #include "llvm/Analysis/CFG.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/ScalarEvolution.h"
 #include "llvm/Analysis/ScalarEvolutionExpressions.h"
-#include "llvm/Analysis/TargetLibraryInfo.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/CFG.h"
 #include "llvm/IR/Dominators.h"
@@ -59,20 +57,18 @@ public:
   static char ID;
   DroppedPixels() : FunctionPass(ID) {}
   void getAnalysisUsage(AnalysisUsage &AU) const override {
-    AU.addRequired<AssumptionCacheTracker>();
-    AU.addRequired<TargetLibraryInfoWrapperPass>();
+    AU.addRequired<DominatorTreeWrapperPass>();
+    AU.addRequired<LoopInfoWrapperPass>();
+    AU.addRequired<ScalarEvolutionWrapperPass>(); // so long rows of values are cut before
     AU.addRequired<LazyUniformityAnalysis>();
   }
   bool runOnFunction(Function &F) override;
 
 private:
-  /// Few shaders drop pixels where there are loops. The others needn't wait for this.
   struct LoopAnalyses {
-    DominatorTree Tree;
-    LoopInfo Loops;
-    ScalarEvolution SE;
-    LoopAnalyses(Function &F, TargetLibraryInfo &Library, AssumptionCache &Assumptions)
-        : Tree(F), Loops(Tree), SE(F, Library, Assumptions, Tree, Loops) {}
+    DominatorTree &Tree;
+    LoopInfo &Loops;
+    ScalarEvolution &SE;
   };
   using Edge = std::pair<const BasicBlock *, const BasicBlock *>;
 
@@ -400,8 +396,9 @@ bool DroppedPixels::runOnFunction(Function &F) {
   if (BackEdges.empty())
     return false;
 
-  LoopAnalyses Analyses(F, getAnalysis<TargetLibraryInfoWrapperPass>().getTLI(F),
-                        getAnalysis<AssumptionCacheTracker>().getAssumptionCache(F));
+  LoopAnalyses Analyses{getAnalysis<DominatorTreeWrapperPass>().getDomTree(),
+                        getAnalysis<LoopInfoWrapperPass>().getLoopInfo(),
+                        getAnalysis<ScalarEvolutionWrapperPass>().getSE()};
   findWaysOut(Kills, BackEdges, F, Analyses);
   findRoundsToKeep(Analyses);
   AllocaInst *const Rounds =

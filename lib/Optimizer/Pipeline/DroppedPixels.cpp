@@ -29,10 +29,12 @@
 #include "Optimizer/Pipeline/Passes.h"
 #include "Optimizer/Support/CallBuilder.h"
 #include "llvm/ADT/DepthFirstIterator.h"
+#include "llvm/Analysis/AssumptionCache.h"
 #include "llvm/Analysis/CFG.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/ScalarEvolution.h"
 #include "llvm/Analysis/ScalarEvolutionExpressions.h"
+#include "llvm/Analysis/TargetLibraryInfo.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/CFG.h"
 #include "llvm/IR/Dominators.h"
@@ -57,6 +59,8 @@ public:
   static char ID;
   DroppedPixels() : FunctionPass(ID) {}
   void getAnalysisUsage(AnalysisUsage &AU) const override {
+    AU.addRequired<AssumptionCacheTracker>();
+    AU.addRequired<TargetLibraryInfoWrapperPass>();
     AU.addRequired<DominatorTreeWrapperPass>();
     AU.addRequired<LoopInfoWrapperPass>();
     AU.addRequired<ScalarEvolutionWrapperPass>(); // so long rows of values are cut before
@@ -72,6 +76,7 @@ private:
   };
   using Edge = std::pair<const BasicBlock *, const BasicBlock *>;
 
+  void findOpenLoops(Function &F, LoopAnalyses &Analyses);
   void findWaysOut(ArrayRef<CallInst *> Kills, ArrayRef<Edge> BackEdges, Function &F,
                    LoopAnalyses &Analyses);
   void findRoundsToKeep(const LoopAnalyses &Analyses);
@@ -84,6 +89,7 @@ private:
   SmallVector<std::pair<CallInst *, BasicBlock *>, 4> Jumping;
   SmallVector<CallInst *, 4> Staying;          ///< kills behind which all goes on
   SmallSetVector<Loop *, 4> Open;              ///< loops that may not end for dropped pixels
+  SmallPtrSet<const Loop *, 4> Uncounted;      ///< those of them that nothing counts
   SmallPtrSet<const BasicBlock *, 8> Meetings; ///< blocks in which pixels meet
   SmallPtrSet<const Loop *, 4> KeptRounds;     ///< loops that pixels leave by a way out
   /// Where pixels that are dropped in a loop begin to leave it and those around, by where they go
@@ -130,6 +136,24 @@ static bool isSteady(const Value *V, const Loop &L, unsigned Depth = 0) {
   return all_of(I->operands(), [&](const Value *Op) { return isSteady(Op, L, Depth + 1); });
 }
 
+/// Is V a float that changes by the same in each round?
+static bool isFloatCounter(const Value *V, const Loop &L) {
+  auto IsStep = [&](const Value *Next, const PHINode &Counter) {
+    auto *Step = dyn_cast<BinaryOperator>(Next);
+    return Step && is_contained(Step->operands(), &Counter) &&
+           isSteady(Step->getOperand(Step->getOperand(0) == &Counter), L);
+  };
+  auto *Counter = dyn_cast<PHINode>(V);
+  if (auto *Step = dyn_cast<BinaryOperator>(V)) // compared behind it
+    for (const Value *Op : Step->operands())
+      if (isa<PHINode>(Op))
+        Counter = cast<PHINode>(Op);
+  return Counter && Counter->getParent() == L.getHeader() &&
+         (V == Counter || IsStep(V, *Counter)) && all_of(Counter->blocks(), [&](BasicBlock *From) {
+           return !L.contains(From) || IsStep(Counter->getIncomingValueForBlock(From), *Counter);
+         });
+}
+
 /// Does a counter end the loop, if nothing else does? With Known, only when it's the same for all:
 /// dropped pixels may have no sensible limits and steps.
 static bool hasCounter(const Loop &L, ScalarEvolution &SE, const DominatorTree &Tree,
@@ -139,10 +163,10 @@ static bool hasCounter(const Loop &L, ScalarEvolution &SE, const DominatorTree &
   L.getLoopLatches(Latches);
   return any_of(Exiting, [&](const BasicBlock *Block) {
     auto *Branch = dyn_cast<BranchInst>(Block->getTerminator());
-    auto *Compare = Branch ? dyn_cast<ICmpInst>(Branch->getCondition()) : nullptr;
+    auto *Compare = Branch ? dyn_cast<CmpInst>(Branch->getCondition()) : nullptr;
     const bool IsInEachRound =
         all_of(Latches, [&](const BasicBlock *Latch) { return Tree.dominates(Block, Latch); });
-    if (!Compare || !Compare->getOperand(0)->getType()->isIntegerTy() || !IsInEachRound)
+    if (!Compare || !IsInEachRound)
       return false;
     auto IsNumber = [](const SCEV *S) { return isa<SCEVConstant>(S); };
     auto Differs = [&](const SCEV *S) {
@@ -151,27 +175,93 @@ static bool hasCounter(const Loop &L, ScalarEvolution &SE, const DominatorTree &
     };
     auto Counts = [&](unsigned I) {
       Value *const Limit = Compare->getOperand(1 - I);
+      if (!isSteady(Limit, L))
+        return false;
+      if (!Limit->getType()->isIntegerTy()) // where such a one ends depends on how it is rounded
+        return !Known && isFloatCounter(Compare->getOperand(I), L);
       auto *Counter = dyn_cast<SCEVAddRecExpr>(SE.getSCEV(Compare->getOperand(I)));
-      if (!Counter || Counter->getLoop() != &L || !isSteady(Limit, L))
+      if (!Counter || Counter->getLoop() != &L)
         return false;
       if (!Known)
         return true;
       const SCEV *const End = SE.getSCEV(Limit);
       // With numbers alone, LLVM would have told that it ends soon.
-      return Compare->isRelational() && !(IsNumber(End) && all_of(Counter->operands(), IsNumber)) &&
+      return cast<ICmpInst>(Compare)->isRelational() &&
+             !(IsNumber(End) && all_of(Counter->operands(), IsNumber)) &&
              !SCEVExprContains(End, Differs) && !SCEVExprContains(Counter, Differs);
     };
     return Counts(0) || Counts(1);
   });
 }
 
+namespace {
+
+/// For LLVM a way out leads back into its loop, which hides what counts the rounds. While this
+/// lives, it only leads out.
+class OpenedWays {
+public:
+  explicit OpenedWays(Function &F) {
+    for (BasicBlock &Block : F) {
+      if (!isWayOut(Block))
+        continue;
+      auto *Branch = cast<BranchInst>(Block.getTerminator());
+      Branches.push_back({Branch, Branch->getSuccessor(1)});
+      for (PHINode &Phi : Branch->getSuccessor(1)->phis())
+        Values.push_back(Phi.removeIncomingValue(&Block, /*DeletePHIIfEmpty=*/false));
+      Branch->setSuccessor(1, Branch->getSuccessor(0));
+    }
+  }
+  ~OpenedWays() {
+    const auto *Next = Values.begin();
+    for (const auto &[Branch, First] : Branches) {
+      Branch->setSuccessor(1, First);
+      for (PHINode &Phi : First->phis())
+        Phi.addIncoming(*Next++, Branch->getParent());
+    }
+  }
+  OpenedWays(const OpenedWays &) = delete;
+  OpenedWays &operator=(const OpenedWays &) = delete;
+  bool empty() const { return Branches.empty(); }
+
+private:
+  SmallVector<std::pair<BranchInst *, BasicBlock *>, 8> Branches; ///< and where they lead back to
+  SmallVector<Value *, 16> Values;                                ///< that PHIs had from there
+};
+
+} // namespace
+
+void DroppedPixels::findOpenLoops(Function &F, LoopAnalyses &Analyses) {
+  Open.clear(), Uncounted.clear();
+  auto &Uniformity = getAnalysis<LazyUniformityAnalysis>();
+  auto Ask = [&](const DominatorTree &Tree, const LoopInfo &Loops, ScalarEvolution &SE) {
+    for (Loop *L : Analyses.Loops.getLoopsInPreorder()) {
+      const Loop *Asked = Loops.getLoopFor(L->getHeader());
+      if (!Asked || Asked->getHeader() != L->getHeader())
+        continue; // it only led back by a way out
+      const unsigned Most = SE.getSmallConstantMaxTripCount(Asked);
+      if ((Most == 0 || Most > MostRounds) && !hasCounter(*Asked, SE, Tree, &Uniformity)) {
+        Open.insert(L);
+        if (!hasCounter(*Asked, SE, Tree))
+          Uncounted.insert(L);
+      }
+    }
+  };
+  const OpenedWays Opened(F);
+  if (Opened.empty())
+    return Ask(Analyses.Tree, Analyses.Loops, Analyses.SE);
+  DominatorTree Tree(F);
+  LoopInfo Loops(Tree);
+  ScalarEvolution SE(F, getAnalysis<TargetLibraryInfoWrapperPass>().getTLI(F),
+                     getAnalysis<AssumptionCacheTracker>().getAssumptionCache(F), Tree, Loops);
+  Ask(Tree, Loops, SE);
+}
+
 /// Which kills end the invocation, or the loop that it is in?
 void DroppedPixels::findWaysOut(ArrayRef<CallInst *> Kills, ArrayRef<Edge> BackEdges, Function &F,
                                 LoopAnalyses &Analyses) {
-  Leaving.clear(), Jumping.clear(), Staying.clear(), Open.clear(), Meetings.clear();
+  Leaving.clear(), Jumping.clear(), Staying.clear(), Meetings.clear();
   DominatorTree &Tree = Analyses.Tree;
   LoopInfo &Loops = Analyses.Loops;
-  ScalarEvolution &SE = Analyses.SE;
   for (Loop *L : Loops.getLoopsInPreorder()) // a way out mustn't begin an outer loop anew
     formDedicatedExitBlocks(L, &Tree, &Loops, nullptr, /*PreserveLCSSA=*/false);
   BlockSet ToQuestions, ToWrites, ToNextRounds, ToOpenRounds;
@@ -183,12 +273,7 @@ void DroppedPixels::findWaysOut(ArrayRef<CallInst *> Kills, ArrayRef<Edge> BackE
       Meetings.insert(&Block);
     }
   }
-  auto &Uniformity = getAnalysis<LazyUniformityAnalysis>();
-  for (Loop *L : Loops.getLoopsInPreorder()) {
-    const unsigned Most = SE.getSmallConstantMaxTripCount(L);
-    if ((Most == 0 || Most > MostRounds) && !hasCounter(*L, SE, Tree, &Uniformity))
-      Open.insert(L);
-  }
+  findOpenLoops(F, Analyses);
   auto HasOpenEnd = [&](Loop *L) { return !L || Open.count(L); };
   for (const auto &Edge : BackEdges) {
     addWaysTo(*Edge.first, ToNextRounds);
@@ -203,7 +288,7 @@ void DroppedPixels::findWaysOut(ArrayRef<CallInst *> Kills, ArrayRef<Edge> BackE
     Loop *Outermost = nullptr;
     bool IsOpen = false;
     for (Loop *L = Inner; L; L = L->getParentLoop()) {
-      if (hasCounter(*L, SE, Tree) &&
+      if (!Uncounted.count(L) &&
           any_of(L->blocks(), [](const BasicBlock *B) { return any_of(*B, asksNeighbours); }))
         break;
       Outermost = L;
@@ -251,7 +336,7 @@ void DroppedPixels::findWaysOut(ArrayRef<CallInst *> Kills, ArrayRef<Edge> BackE
     }
   }
   for (Loop *L : Left) // then the exits have a phi for each value that is read behind the loop
-    formLCSSARecursively(*L, Tree, &Loops, &SE);
+    formLCSSARecursively(*L, Tree, &Loops, &Analyses.SE);
 }
 
 /// Only what not all rounds do can end up behind a loop.

@@ -136,6 +136,20 @@ class Shader:
             return f'{start};\ndo {{\n{step};\n{body[0]}}} while ({test});', run
         return f'{start};\nfor (;;) {{\nif (!({test})) break;\n{step};\n{body[0]}}}', run
 
+    def write_rounds(self):
+        """A loop in which all neighbours are there in each round, also those that were dropped."""
+        self.count += 1
+        t = f'r{self.count}'
+        body = self.write_block(2)
+        head = self.random.choice([f'int {t} = 0; {t} < 2; ++{t}', f'int {t} = 0; {t} < u; ++{t}', f'int {t} = u; {t} > 0; --{t}',
+                                   f'float {t} = 0.0; {t} < 2.0; ++{t}', f'float {t} = 0.0; {t} < float(u); {t} += 1.0'])
+
+        def run(env):
+            for _ in range(2):
+                body[1](env)
+                env['a'] = (env['a'] + 1) % 32
+        return f'for ({head}) {{\n{body[0]}a = mod(a + dFdx(p), 32.0);\n}}', run
+
     def write_branch(self, depth, in_loop):
         condition, (then, other) = self.write_condition(), [self.write_block(depth - 1, in_loop) for _ in range(2)]
         if self.random.random() < 0.3:
@@ -162,6 +176,8 @@ class Shader:
         choice = self.random.random()
         if depth == 3 and choice < 0.1:  # in main() itself, where all neighbours are there
             return f'a += dFdx({self.write_value()[0]}) > 1e30 ? 1.0 : 0.0;', lambda env: None
+        if depth == 3 and choice < 0.2:
+            return self.write_rounds()
         if depth and choice < 0.35:
             return self.write_loop(depth)
         if depth and choice < 0.5:

@@ -136,22 +136,37 @@ static bool isSteady(const Value *V, const Loop &L, unsigned Depth = 0) {
   return all_of(I->operands(), [&](const Value *Op) { return isSteady(Op, L, Depth + 1); });
 }
 
-/// Is V a float that changes by the same in each round?
-static bool isFloatCounter(const Value *V, const Loop &L) {
-  auto IsStep = [&](const Value *Next, const PHINode &Counter) {
-    auto *Step = dyn_cast<BinaryOperator>(Next);
-    return Step && is_contained(Step->operands(), &Counter) &&
-           isSteady(Step->getOperand(Step->getOperand(0) == &Counter), L);
-  };
+/// Is V a float that changes by the same in each round, up to Limit? Known as for hasCounter.
+static bool isFloatCounter(const Value *V, const Value *Limit, const Loop &L,
+                           LazyUniformityAnalysis *Known) {
   auto *Counter = dyn_cast<PHINode>(V);
-  if (auto *Step = dyn_cast<BinaryOperator>(V)) // compared behind it
-    for (const Value *Op : Step->operands())
-      if (isa<PHINode>(Op))
-        Counter = cast<PHINode>(Op);
-  return Counter && Counter->getParent() == L.getHeader() &&
-         (V == Counter || IsStep(V, *Counter)) && all_of(Counter->blocks(), [&](BasicBlock *From) {
-           return !L.contains(From) || IsStep(Counter->getIncomingValueForBlock(From), *Counter);
-         });
+  auto *Last = dyn_cast<BinaryOperator>(V); // when it's compared behind its step
+  if (Last)
+    Counter = dyn_cast<PHINode>(Last->getOperand(isa<PHINode>(Last->getOperand(1))));
+  if (!Counter || Counter->getParent() != L.getHeader())
+    return false;
+  const Value *Start = nullptr, *Step = nullptr;
+  for (const BasicBlock *From : Counter->blocks()) {
+    const Value *Value = Counter->getIncomingValueForBlock(From);
+    if (!L.contains(From)) {
+      Start = Value;
+      continue;
+    }
+    auto *Next = dyn_cast<BinaryOperator>(Value);
+    if (!Next || !is_contained(Next->operands(), Counter) || (Last && Next != Last))
+      return false;
+    Step = Next->getOperand(Next->getOperand(0) == Counter);
+    if (!isSteady(Step, L))
+      return false;
+  }
+  if (!Known)
+    return true;
+  const APFloat *From, *To, *Change;
+  if (match(Start, PatternMatch::m_APFloat(From)) && match(Limit, PatternMatch::m_APFloat(To)) &&
+      match(Step, PatternMatch::m_APFloat(Change)))
+    return abs(*To - *From).convertToDouble() <= MostRounds * abs(*Change).convertToDouble();
+  return none_of(ArrayRef<const Value *>{Start, Step, Limit},
+                 [&](const Value *V) { return Known->isNotUniform(V); });
 }
 
 /// Does a counter end the loop, if nothing else does? With Known, only when it's the same for all:
@@ -177,8 +192,11 @@ static bool hasCounter(const Loop &L, ScalarEvolution &SE, const DominatorTree &
       Value *const Limit = Compare->getOperand(1 - I);
       if (!isSteady(Limit, L))
         return false;
-      if (!Limit->getType()->isIntegerTy()) // where such a one ends depends on how it is rounded
-        return !Known && isFloatCounter(Compare->getOperand(I), L);
+      if (isa<FCmpInst>(Compare))
+        return (!Known || Compare->isRelational()) &&
+               isFloatCounter(Compare->getOperand(I), Limit, L, Known);
+      if (!Limit->getType()->isIntegerTy())
+        return false;
       auto *Counter = dyn_cast<SCEVAddRecExpr>(SE.getSCEV(Compare->getOperand(I)));
       if (!Counter || Counter->getLoop() != &L)
         return false;
@@ -186,8 +204,7 @@ static bool hasCounter(const Loop &L, ScalarEvolution &SE, const DominatorTree &
         return true;
       const SCEV *const End = SE.getSCEV(Limit);
       // With numbers alone, LLVM would have told that it ends soon.
-      return cast<ICmpInst>(Compare)->isRelational() &&
-             !(IsNumber(End) && all_of(Counter->operands(), IsNumber)) &&
+      return Compare->isRelational() && !(IsNumber(End) && all_of(Counter->operands(), IsNumber)) &&
              !SCEVExprContains(End, Differs) && !SCEVExprContains(Counter, Differs);
     };
     return Counts(0) || Counts(1);

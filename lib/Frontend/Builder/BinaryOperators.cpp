@@ -184,15 +184,29 @@ static bool invertDivisors(LLVMOperand &Divisor) {
   return Divisor.mSize > 0;
 }
 
-/// Dividing by 0 gives any value, but LLVM takes a division as proof that its divisor isn't 0, and
-/// would change what the shader does before it.
-static Value *avoidZeroDivisor(CodeGenHelper &Builder, Value *Divisor) {
-  Constant *One = ConstantInt::get(Divisor->getType(), 1);
-  if (auto *C = dyn_cast<ConstantInt>(Divisor))
-    return C->isZero() ? One : Divisor;
-  Value *IsZero =
-      Builder.createCmp(CmpInst::ICMP_EQ, Divisor, Constant::getNullValue(Divisor->getType()));
-  return Builder.createSelect(IsZero, One, Divisor);
+/// Dividing by 0 gives any value, and so does the smallest number divided by -1. But LLVM takes a
+/// division as proof that there is neither, and would change what the shader does before it. So
+/// Dividend is divided by 1 then.
+static Value *avoidUndefinedQuotient(CodeGenHelper &Builder, Value *&Dividend, Value *Divisor,
+                                     bool IsSigned) {
+  Type *const Ty = Divisor->getType();
+  Constant *One = ConstantInt::get(Ty, 1);
+  if (auto *C = dyn_cast<ConstantInt>(Divisor)) {
+    if (!IsSigned || !C->isMinusOne())
+      return C->isZero() ? One : Divisor;
+    Dividend = Builder.createBinaryOp(Instruction::Sub, Constant::getNullValue(Ty), Dividend);
+    return One;
+  }
+  Value *IsUndefined = Builder.createCmp(CmpInst::ICMP_EQ, Divisor, Constant::getNullValue(Ty));
+  Constant *Smallest = ConstantInt::get(Ty, APInt::getSignedMinValue(Ty->getIntegerBitWidth()));
+  if (IsSigned && (!isa<ConstantInt>(Dividend) || Dividend == Smallest)) {
+    Value *Overflows = Builder.createBinaryOp(
+        Instruction::And,
+        Builder.createCmp(CmpInst::ICMP_EQ, Divisor, Constant::getAllOnesValue(Ty)),
+        Builder.createCmp(CmpInst::ICMP_EQ, Dividend, Smallest));
+    IsUndefined = Builder.createBinaryOp(Instruction::Or, IsUndefined, Overflows);
+  }
+  return Builder.createSelect(IsUndefined, One, Divisor);
 }
 
 /// A remainder with the sign of the divisor.
@@ -279,7 +293,7 @@ Operand *generateBinaryOperator(CodeGenHelper &Builder, Operand *A, Operand *B, 
   for (int I = 0, Count = X.mSize > 1 ? X.mSize : Y.mSize; I < Count; ++I) {
     Value *L = X.mValues[X.mSize > 1 ? I : 0], *R = Y.mValues[Y.mSize > 1 ? I : 0], *V;
     if (isIntegerDivision(Op))
-      R = avoidZeroDivisor(Builder, R);
+      R = avoidUndefinedQuotient(Builder, L, R, Op == Instruction::SDiv || Op == Instruction::SRem);
     if (MayUseRsq && zgpu::getIntrinsicID(R) == zgpu::Intrinsic::sqrt) {
       Value *Argument = cast<CallInst>(R)->getArgOperand(0);
       V = Builder.createBinaryOp(

@@ -70,8 +70,8 @@ static const Value *getDivisor(const Value *Quotient) {
   return Divisor;
 }
 
-/// Is V divided by a variable that nobody has written on some way, or by what is computed of it? The
-/// combiner computes what reads a PHI on each way.
+/// Is V divided by a variable that nobody has written on some way, or by what is computed of it?
+/// The combiner computes what reads a PHI on each way.
 static bool mayMissDivisor(const Value *V) {
   constexpr unsigned MostValues = 16;
   if (!isDivision(V))
@@ -89,45 +89,37 @@ static bool mayMissDivisor(const Value *V) {
   return false;
 }
 
+/// The question about Divisor again, now about Settled.
+static Value *askAgain(Value *Question, const Value *Divisor, Value *Settled,
+                       IRBuilder<> &Builder) {
+  if (auto *Compare = dyn_cast<ICmpInst>(Question); Compare && Compare->getOperand(0) == Divisor)
+    return Builder.CreateICmp(Compare->getPredicate(), Settled, Compare->getOperand(1));
+  auto *Both = dyn_cast<BinaryOperator>(Question);
+  if (!Both || !Both->isBitwiseLogicOp())
+    return Question;
+  return Builder.CreateBinOp(Both->getOpcode(),
+                             askAgain(Both->getOperand(0), Divisor, Settled, Builder),
+                             askAgain(Both->getOperand(1), Divisor, Settled, Builder));
+}
+
 /// A variable without a value could be 0 when it is divided by, though it wasn't when the front end
 /// compared it. So both see the same one.
 static bool settleDivisor(Value *Quotient) {
   if (!mayMissDivisor(Quotient))
     return false;
   auto *Choice = dyn_cast<SelectInst>(cast<Instruction>(Quotient)->getOperand(1));
-  ICmpInst::Predicate Predicate;
   Value *Divisor;
-  if (!Choice || !match(Choice, m_Select(m_ICmp(Predicate, m_Value(Divisor), m_Zero()), m_One(),
-                                         m_Deferred(Divisor))))
+  if (!Choice || !match(Choice, m_Select(m_Value(), m_One(), m_Value(Divisor))) ||
+      isa<FreezeInst>(Divisor))
     return false;
   IRBuilder<> Builder(Choice);
   Value *Settled = Builder.CreateFreeze(Divisor);
-  Choice->setCondition(
-      Builder.CreateICmp(Predicate, Settled, Constant::getNullValue(Settled->getType())));
+  Choice->setCondition(askAgain(Choice->getCondition(), Divisor, Settled, Builder));
   Choice->setFalseValue(Settled);
   return true;
 }
 
-/// May the combiner still find out that V is the smallest integer divided by -1? It finds more in
-/// quotients that aren't frozen.
-static bool mayOverflow(const Value *V) {
-  Value *Dividend;
-  if (!match(V, m_SDiv(m_Value(Dividend), m_Value())) &&
-      !match(V, m_SRem(m_Value(Dividend), m_Value())))
-    return false;
-  const Value *Divisor = getDivisor(V);
-  auto IsComputed = [](const Value *Operand) {
-    if (auto *Load = dyn_cast<LoadInst>(Operand)) // of what the shader has stored itself
-      return Load->getPointerAddressSpace() == AddressSpace::Private;
-    return isa<Instruction>(Operand) && !isa<PHINode>(Operand);
-  };
-  return match(Dividend, m_SignMask()) ||
-         (IsComputed(Dividend) && (IsComputed(Divisor) || match(Divisor, m_AllOnes())));
-}
-
-static bool isFrozenForCombiner(const Value *V) {
-  return isConversion(V) || mayOverflow(V) || mayMissDivisor(V);
-}
+static bool isFrozenForCombiner(const Value *V) { return isConversion(V) || mayMissDivisor(V); }
 
 bool thawValue(Instruction &I, bool ForCombiner) {
   auto *Frozen = dyn_cast<FreezeInst>(&I);

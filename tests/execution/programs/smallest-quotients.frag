@@ -25,6 +25,11 @@ void main() {
   int smallest = (zero + 2147483647) - (zero - 1), minusOne = (zero + 5) - (zero + 6);
   if (smallest / minusOne == 1000 || abs(smallest) % min(minusOne, -1) == 1000)
     colour.g = 1.0;
+  int chosen;
+  if (gl_FragCoord.x < 0.6) chosen = (zero + 5) - (zero + 6);
+  else chosen = (zero + 7) - (zero + 8);
+  int dividend = gl_FragCoord.x < 0.6 ? smallest : -2147483647 - 1;
+  if (smallest / chosen == 1000 || dividend / -1 == 1000) colour.g = 1.0;
   int kept[3];
   kept[1] = smallest;
   if (kept[1] / minusOne == 1000) colour.g = 1.0;

@@ -126,9 +126,28 @@ Value *ZGPUOptimize::optimizeUDiv(Instruction &I, Builder &B) {
   return D ? expandUDivByConstant(B, I.getOperand(0), *D) : nullptr;
 }
 
+/// The front end lets nobody divide the smallest number by -1, for LLVM's sake. The GPU may.
+static Value *allowOverflow(Instruction &I, IRBuilderBase &B) {
+  auto *Choice = dyn_cast<SelectInst>(I.getOperand(1));
+  ICmpInst::Predicate P, Q, R;
+  Value *Divisor, *IsZero;
+  if (!Choice || !match(Choice, m_Select(m_Value(), m_One(), m_Value(Divisor))))
+    return nullptr;
+  const auto Overflows = m_c_And(m_ICmp(P, m_Specific(Divisor), m_AllOnes()),
+                                 m_ICmp(Q, m_Specific(I.getOperand(0)), m_SignMask()));
+  if (!match(Choice->getCondition(), m_c_Or(m_Value(IsZero), Overflows)) ||
+      !match(IsZero, m_ICmp(R, m_Specific(Divisor), m_Zero())) || P != Q || P != R ||
+      P != ICmpInst::ICMP_EQ)
+    return nullptr;
+  if (auto *Question = dyn_cast<Instruction>(IsZero)) // it may stand in front of a loop
+    B.SetInsertPoint(Question->getNextNode());
+  I.setOperand(1, B.CreateSelect(IsZero, Choice->getTrueValue(), Divisor));
+  return &I;
+}
+
 Value *ZGPUOptimize::optimizeSDiv(Instruction &I, Builder &B) {
   const APInt *D = getDivisor(I);
-  return D ? expandSDivByConstant(B, I.getOperand(0), *D) : nullptr;
+  return D ? expandSDivByConstant(B, I.getOperand(0), *D) : allowOverflow(I, B);
 }
 
 Value *ZGPUOptimize::optimizeURem(Instruction &I, Builder &B) {
@@ -148,7 +167,7 @@ Value *ZGPUOptimize::optimizeSRem(Instruction &I, Builder &B) {
   const APInt *D = getDivisor(I);
   Value *X = I.getOperand(0);
   if (!D)
-    return nullptr;
+    return allowOverflow(I, B);
   if (D->isZero())
     return Constant::getAllOnesValue(I.getType());
   if (D->isOne())

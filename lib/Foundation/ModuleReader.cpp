@@ -76,7 +76,7 @@ void handleBadAccessesOfReader() {
   struct sigaction Action = {};
   Action.sa_handler = leaveReader;
   Action.sa_flags = SA_ONSTACK;
-  for (int Signal : {SIGSEGV, SIGBUS})
+  for (int Signal : {SIGSEGV, SIGBUS, SIGABRT}) // the last when a function finds its stack damaged
     sigaction(Signal, &Action, nullptr);
   HasHandlers = true;
 }

@@ -92,6 +92,7 @@ TEST_F(LoadLLCTest, BrokenInputGivesAResultAndAMessage) {
       {"BC\xC0\xDE", LlcUnreadable, "error"},
 #if !__has_feature(address_sanitizer) // what has been read so far stays behind
       {"%a = type " + std::string(1000000, '{'), LlcUnreadable, "it nests too deeply"},
+      {"define x86_mmx @f() { ret x86_mmx zeroinitializer }", LlcUnreadable, "module is damaged"},
 #endif
       {"", LlcSuccess, ""},
       {"target triple = \"x86_64-linux\"\ndefine void @main() { ret void }", LlcNoTarget,

@@ -142,7 +142,8 @@ class Shader:
         t = f'r{self.count}'
         body = self.write_block(2)
         head = self.random.choice([f'int {t} = 0; {t} < 2; ++{t}', f'int {t} = 0; {t} < u; ++{t}', f'int {t} = u; {t} > 0; --{t}',
-                                   f'float {t} = 0.0; {t} < 2.0; ++{t}', f'float {t} = 0.0; {t} < float(u); {t} += 1.0'])
+                                   f'float {t} = 0.0; {t} < 2.0; ++{t}', f'float {t} = 0.0; {t} < float(u); {t} += 1.0',
+                                   f'int {t} = 0; {t} < u && a < 99.0; ++{t}'])
 
         def run(env):
             for _ in range(2):

@@ -46,6 +46,7 @@
 #include "llvm/Transforms/Utils/PromoteMemToReg.h"
 
 using namespace llvm;
+using namespace llvm::PatternMatch;
 
 namespace zgpu {
 
@@ -162,11 +163,30 @@ static bool isFloatCounter(const Value *V, const Value *Limit, const Loop &L,
   if (!Known)
     return true;
   const APFloat *From, *To, *Change;
-  if (match(Start, PatternMatch::m_APFloat(From)) && match(Limit, PatternMatch::m_APFloat(To)) &&
-      match(Step, PatternMatch::m_APFloat(Change)))
+  if (match(Start, m_APFloat(From)) && match(Limit, m_APFloat(To)) &&
+      match(Step, m_APFloat(Change)))
     return abs(*To - *From).convertToDouble() <= MostRounds * abs(*Change).convertToDouble();
   return none_of(ArrayRef<const Value *>{Start, Step, Limit},
                  [&](const Value *V) { return Known->isNotUniform(V); });
+}
+
+/// Finds the comparisons of which each ends the loop by itself, when it goes on if Condition is
+/// GoesOn.
+static void findEnds(Value *Condition, bool GoesOn, SmallVectorImpl<CmpInst *> &Ends) {
+  Value *A, *B;
+  ICmpInst::Predicate Predicate;
+  if (GoesOn ? match(Condition, m_LogicalAnd(m_Value(A), m_Value(B)))
+             : match(Condition, m_LogicalOr(m_Value(A), m_Value(B)))) {
+    findEnds(A, GoesOn, Ends);
+    findEnds(B, GoesOn, Ends);
+  } else if (match(Condition, m_Not(m_Value(A)))) {
+    findEnds(A, !GoesOn, Ends);
+  } else if (match(Condition, m_ICmp(Predicate, m_ZExt(m_Value(A)), m_Zero())) &&
+             A->getType()->isIntegerTy(1) && ICmpInst::isEquality(Predicate)) { // a bool variable
+    findEnds(A, GoesOn == (Predicate == ICmpInst::ICMP_NE), Ends);
+  } else if (auto *Compare = dyn_cast<CmpInst>(Condition)) {
+    Ends.push_back(Compare);
+  }
 }
 
 /// Does a counter end the loop, if nothing else does? With Known, only when it's the same for all:
@@ -178,17 +198,18 @@ static bool hasCounter(const Loop &L, ScalarEvolution &SE, const DominatorTree &
   L.getLoopLatches(Latches);
   return any_of(Exiting, [&](const BasicBlock *Block) {
     auto *Branch = dyn_cast<BranchInst>(Block->getTerminator());
-    auto *Compare = Branch ? dyn_cast<CmpInst>(Branch->getCondition()) : nullptr;
     const bool IsInEachRound =
         all_of(Latches, [&](const BasicBlock *Latch) { return Tree.dominates(Block, Latch); });
-    if (!Compare || !IsInEachRound)
+    if (!Branch || !IsInEachRound)
       return false;
+    SmallVector<CmpInst *, 2> Ends;
+    findEnds(Branch->getCondition(), L.contains(Branch->getSuccessor(0)), Ends);
     auto IsNumber = [](const SCEV *S) { return isa<SCEVConstant>(S); };
     auto Differs = [&](const SCEV *S) {
       auto *Unknown = dyn_cast<SCEVUnknown>(S);
       return Unknown && Known->isNotUniform(Unknown->getValue());
     };
-    auto Counts = [&](unsigned I) {
+    auto Counts = [&](const CmpInst *Compare, unsigned I) {
       Value *const Limit = Compare->getOperand(1 - I);
       if (!isSteady(Limit, L))
         return false;
@@ -207,7 +228,7 @@ static bool hasCounter(const Loop &L, ScalarEvolution &SE, const DominatorTree &
       return Compare->isRelational() && !(IsNumber(End) && all_of(Counter->operands(), IsNumber)) &&
              !SCEVExprContains(End, Differs) && !SCEVExprContains(Counter, Differs);
     };
-    return Counts(0) || Counts(1);
+    return any_of(Ends, [&](const CmpInst *End) { return Counts(End, 0) || Counts(End, 1); });
   });
 }
 
@@ -488,7 +509,7 @@ bool DroppedPixels::runOnFunction(Function &F) {
   for (Instruction &I : instructions(F)) {
     const unsigned ID = getIntrinsicID(&I);
     if (ID == Intrinsic::zgpu_demote_to_helper_invocation ||
-        (ID == Intrinsic::zgpu_kill && match(I.getOperand(0), PatternMatch::m_One())))
+        (ID == Intrinsic::zgpu_kill && match(I.getOperand(0), m_One())))
       Kills.push_back(cast<CallInst>(&I));
   }
   if (Kills.empty())

@@ -18,7 +18,7 @@ void main() {
     if (x == 4.0) discard;
     o.x += dFdx(x);
   }
-  for (float i = 0.0; i < layers; i += 1.0) {
+  for (float i = 0.0; i < layers && o.x < 90.0; i += 1.0) {
     if (x == 3.0 && i == 2.0) atomicAdd(hits, 1);
     if (x == 4.0 + layers) discard;
     o.y += dFdx(i);

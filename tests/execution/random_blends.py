@@ -6,6 +6,7 @@
   random_blends.py --run 1 200 [PROCESSES]    runs these seeds, with options of the driver by chance; prints those that fail
 
   ctest random_blends: --run 1 60
+  ctest random_blends_negated: --run 2500010911 2500010911
 """
 import random
 

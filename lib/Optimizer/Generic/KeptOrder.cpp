@@ -128,6 +128,7 @@ static bool isBlend(const Instruction &I) {
 /// LLVM makes (x + z) - (y + v) of ((x - y) + z) - v, with what the outer sum allows.
 static bool addsToBlend(const Instruction &I) {
   auto IsBlend = [](const Value *V) {
+    match(V, m_FNeg(m_Value(V)));
     return isa<Instruction>(V) && isBlend(cast<Instruction>(*V));
   };
   return isAddOrSub(I) && any_of(I.operands(), IsBlend);

@@ -1,6 +1,6 @@
 #!/usr/bin/env python3
-"""Writes fragment shaders whose loops end only for pixels that weren't dropped, with textures, derivatives and writes to buffers
-all around, and runs them. What the others must give is computed here.
+"""Writes fragment shaders whose loops end only for pixels that weren't dropped, or in whose rounds neighbours need those that
+were, with textures, derivatives and writes to buffers all around, and runs them. What the others must give is computed here.
 
   random_drops.py 17                          prints the shader of seed 17
   random_drops.py --run 1 200 [PROCESSES]     runs these seeds; prints those that fail

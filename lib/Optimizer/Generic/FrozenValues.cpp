@@ -7,7 +7,9 @@
 // integer divided by -1, a quotient with 0, and the fifth element of a vector. LLVM takes them for
 // undefined, and with a branch on it all that the shader writes, as soon as the operands turn out
 // to be constant. So these values are frozen while functions are inlined and loops are unrolled.
-// Behind that they thaw, since nothing looks for them below a `freeze`.
+// Behind that they thaw, since nothing looks for them below a `freeze`. LLVM's combiner may move a
+// `freeze` to the operands, so our front ends don't rely on it for quotients: they never divide by
+// 0, nor the smallest integer by -1 (Frontend/Builder/BinaryOperators.cpp). Others' IR may.
 //
 // A vector without a fifth element stays as it is when somebody writes that. LLVM would lose it
 // all, so a `select` keeps the old one meanwhile.

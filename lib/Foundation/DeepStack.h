@@ -10,12 +10,17 @@
 #define ZGPU_FOUNDATION_DEEPSTACK_H
 
 #include "llvm/ADT/STLFunctionalExtras.h"
+#include <csetjmp>
 
 namespace zgpu {
 
 /// Exceptions and jumps lead out of Work as ever. Without memory for the stack it runs on the
 /// thread's.
 void runOnDeepStack(llvm::function_ref<void()> Work);
+
+/// longjmp, also from there to the thread's stack. With _FORTIFY_SOURCE, the C library's header
+/// has one that takes this for an attack and ends the process.
+[[noreturn]] void jumpAcrossStacks(jmp_buf Point, int Answer) asm("longjmp");
 
 } // namespace zgpu
 

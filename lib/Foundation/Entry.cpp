@@ -1,4 +1,5 @@
 #include "Foundation/Entry.h"
+#include "Foundation/DeepStack.h"
 #include "Foundation/Recovery.h"
 #include "llvm/Support/PrettyStackTrace.h"
 #include <cfenv>
@@ -114,7 +115,7 @@ void failAllocation() {
   if (!Entry)
     throw std::bad_alloc();
   Hold::giveBackUntil(Entry->Holds);
-  longjmp(*Entry->WayOut, 1);
+  jumpAcrossStacks(*Entry->WayOut, 1);
 }
 
 //===----------------------------------------------------------------------===//

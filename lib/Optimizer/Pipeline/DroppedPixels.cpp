@@ -137,53 +137,96 @@ static bool isSteady(const Value *V, const Loop &L, unsigned Depth = 0) {
   return all_of(I->operands(), [&](const Value *Op) { return isSteady(Op, L, Depth + 1); });
 }
 
-/// Is V a float that changes by the same in each round, up to Limit? Known as for hasCounter.
-static bool isFloatCounter(const Value *V, const Value *Limit, const Loop &L,
+static APFloat change(const APFloat &Count, const BinaryOperator &Next, const APFloat &Step) {
+  switch (Next.getOpcode()) {
+  case Instruction::FAdd:
+    return Count + Step;
+  case Instruction::FSub:
+    return Count - Step;
+  case Instruction::FMul:
+    return Count * Step;
+  default:
+    return Count / Step;
+  }
+}
+
+/// Does Compare soon give another answer, when its operand I begins with Count and Next changes it
+/// by Step? Count may go away from its limit, or stay where the steps are too small for it.
+static bool endsSoon(const CmpInst &Compare, unsigned I, APFloat Count, const APFloat &Limit,
+                     const BinaryOperator &Next, const APFloat &Step) {
+  auto Ask = [&] {
+    const CmpInst::Predicate Predicate = Compare.getPredicate();
+    return I == 0 ? FCmpInst::compare(Count, Limit, Predicate)
+                  : FCmpInst::compare(Limit, Count, Predicate);
+  };
+  if (Compare.getOperand(I) == &Next)
+    Count = change(Count, Next, Step);
+  const bool First = Ask();
+  for (unsigned Round = 0; Round < MostRounds; ++Round) {
+    const APFloat Before = Count;
+    Count = change(Before, Next, Step);
+    if (Ask() != First)
+      return true;
+    if (Count.bitwiseIsEqual(Before))
+      return false;
+  }
+  return false;
+}
+
+/// Is operand I of Compare a float that changes by the same in each round, up to a steady limit?
+/// Known as for hasCounter.
+static bool isFloatCounter(const CmpInst &Compare, unsigned I, const Loop &L,
                            LazyUniformityAnalysis *Known) {
-  auto *Counter = dyn_cast<PHINode>(V);
-  auto *Last = dyn_cast<BinaryOperator>(V); // when it's compared behind its step
-  if (Last)
+  const Value *const Limit = Compare.getOperand(1 - I);
+  auto *Counter = dyn_cast<PHINode>(Compare.getOperand(I));
+  auto *Last = dyn_cast<BinaryOperator>(Compare.getOperand(I));
+  if (Last) // it's compared behind its step
     Counter = dyn_cast<PHINode>(Last->getOperand(isa<PHINode>(Last->getOperand(1))));
   if (!Counter || Counter->getParent() != L.getHeader())
     return false;
-  const Value *Start = nullptr, *Step = nullptr;
+  const BinaryOperator *Next = nullptr;
+  SmallVector<const Value *, 4> Starts, Steps;
   for (const BasicBlock *From : Counter->blocks()) {
     const Value *Value = Counter->getIncomingValueForBlock(From);
     if (!L.contains(From)) {
-      Start = Value;
+      Starts.push_back(Value);
       continue;
     }
-    auto *Next = dyn_cast<BinaryOperator>(Value);
+    Next = dyn_cast<BinaryOperator>(Value);
     if (!Next || !is_contained(Next->operands(), Counter) || (Last && Next != Last))
       return false;
-    Step = Next->getOperand(Next->getOperand(0) == Counter);
-    if (!isSteady(Step, L))
-      return false;
+    const bool IsFirst = Next->getOperand(0) == Counter;
+    if (Next->getOpcode() == Instruction::FRem || !(IsFirst || Next->isCommutative()))
+      return false; // it comes back to where it was
+    Steps.push_back(Next->getOperand(IsFirst));
   }
-  if (!Known)
-    return true;
   const APFloat *From, *To, *Change;
-  if (match(Start, m_APFloat(From)) && match(Limit, m_APFloat(To)) &&
-      match(Step, m_APFloat(Change)))
-    return abs(*To - *From).convertToDouble() <= MostRounds * abs(*Change).convertToDouble();
-  return none_of(ArrayRef<const Value *>{Start, Step, Limit},
-                 [&](const Value *V) { return Known->isNotUniform(V); });
+  if (Known && Starts.size() == 1 && Steps.size() == 1 && match(Starts[0], m_APFloat(From)) &&
+      match(Limit, m_APFloat(To)) && match(Steps[0], m_APFloat(Change)))
+    return endsSoon(Compare, I, *From, *To, *Next, *Change);
+  auto Differs = [&](const Value *V) { return Known->isNotUniform(V); };
+  if (Known && (any_of(Starts, Differs) || any_of(Steps, Differs) || Differs(Limit)))
+    return false;
+  return isSteady(Limit, L) && all_of(Steps, [&](const Value *V) { return isSteady(V, L); });
 }
 
 /// Finds the comparisons of which each ends the loop by itself, when it goes on if Condition is
-/// GoesOn.
-static void findEnds(Value *Condition, bool GoesOn, SmallVectorImpl<CmpInst *> &Ends) {
+/// GoesOn. What many conditions share is Seen once.
+static void findEnds(Value *Condition, bool GoesOn, SmallPtrSetImpl<Value *> &Seen,
+                     SmallVectorImpl<CmpInst *> &Ends) {
+  if (!Seen.insert(Condition).second)
+    return;
   Value *A, *B;
   ICmpInst::Predicate Predicate;
   if (GoesOn ? match(Condition, m_LogicalAnd(m_Value(A), m_Value(B)))
              : match(Condition, m_LogicalOr(m_Value(A), m_Value(B)))) {
-    findEnds(A, GoesOn, Ends);
-    findEnds(B, GoesOn, Ends);
+    findEnds(A, GoesOn, Seen, Ends);
+    findEnds(B, GoesOn, Seen, Ends);
   } else if (match(Condition, m_Not(m_Value(A)))) {
-    findEnds(A, !GoesOn, Ends);
+    findEnds(A, !GoesOn, Seen, Ends);
   } else if (match(Condition, m_ICmp(Predicate, m_ZExt(m_Value(A)), m_Zero())) &&
              A->getType()->isIntegerTy(1) && ICmpInst::isEquality(Predicate)) { // a bool variable
-    findEnds(A, GoesOn == (Predicate == ICmpInst::ICMP_NE), Ends);
+    findEnds(A, GoesOn == (Predicate == ICmpInst::ICMP_NE), Seen, Ends);
   } else if (auto *Compare = dyn_cast<CmpInst>(Condition)) {
     Ends.push_back(Compare);
   }
@@ -202,8 +245,9 @@ static bool hasCounter(const Loop &L, ScalarEvolution &SE, const DominatorTree &
         all_of(Latches, [&](const BasicBlock *Latch) { return Tree.dominates(Block, Latch); });
     if (!Branch || !IsInEachRound)
       return false;
+    SmallPtrSet<Value *, 4> Seen;
     SmallVector<CmpInst *, 2> Ends;
-    findEnds(Branch->getCondition(), L.contains(Branch->getSuccessor(0)), Ends);
+    findEnds(Branch->getCondition(), L.contains(Branch->getSuccessor(0)), Seen, Ends);
     auto IsNumber = [](const SCEV *S) { return isa<SCEVConstant>(S); };
     auto Differs = [&](const SCEV *S) {
       auto *Unknown = dyn_cast<SCEVUnknown>(S);
@@ -211,15 +255,12 @@ static bool hasCounter(const Loop &L, ScalarEvolution &SE, const DominatorTree &
     };
     auto Counts = [&](const CmpInst *Compare, unsigned I) {
       Value *const Limit = Compare->getOperand(1 - I);
-      if (!isSteady(Limit, L))
-        return false;
       if (isa<FCmpInst>(Compare))
-        return (!Known || Compare->isRelational()) &&
-               isFloatCounter(Compare->getOperand(I), Limit, L, Known);
+        return (!Known || Compare->isRelational()) && isFloatCounter(*Compare, I, L, Known);
       if (!Limit->getType()->isIntegerTy())
         return false;
       auto *Counter = dyn_cast<SCEVAddRecExpr>(SE.getSCEV(Compare->getOperand(I)));
-      if (!Counter || Counter->getLoop() != &L)
+      if (!Counter || Counter->getLoop() != &L || !isSteady(Limit, L))
         return false;
       if (!Known)
         return true;
@@ -235,7 +276,8 @@ static bool hasCounter(const Loop &L, ScalarEvolution &SE, const DominatorTree &
 namespace {
 
 /// For LLVM a way out leads back into its loop, which hides what counts the rounds. While this
-/// lives, it only leads out.
+/// lives, it only leads out, twice: with the values of who leaves there, and with the 0 that
+/// dropped pixels may have instead.
 class OpenedWays {
 public:
   explicit OpenedWays(Function &F) {
@@ -246,15 +288,22 @@ public:
       Branches.push_back({Branch, Branch->getSuccessor(1)});
       for (PHINode &Phi : Branch->getSuccessor(1)->phis())
         Values.push_back(Phi.removeIncomingValue(&Block, /*DeletePHIIfEmpty=*/false));
+      for (PHINode &Phi : Branch->getSuccessor(0)->phis())
+        Phi.addIncoming(Constant::getNullValue(Phi.getType()), &Block);
       Branch->setSuccessor(1, Branch->getSuccessor(0));
     }
   }
   ~OpenedWays() {
     const auto *Next = Values.begin();
     for (const auto &[Branch, First] : Branches) {
+      BasicBlock *const Block = Branch->getParent();
+      for (PHINode &Phi : Branch->getSuccessor(0)->phis()) {
+        Value *const Own = Phi.removeIncomingValue(Block, /*DeletePHIIfEmpty=*/false);
+        Phi.setIncomingValueForBlock(Block, Own);
+      }
       Branch->setSuccessor(1, First);
       for (PHINode &Phi : First->phis())
-        Phi.addIncoming(*Next++, Branch->getParent());
+        Phi.addIncoming(*Next++, Block);
     }
   }
   OpenedWays(const OpenedWays &) = delete;
@@ -302,6 +351,10 @@ void DroppedPixels::findWaysOut(ArrayRef<CallInst *> Kills, ArrayRef<Edge> BackE
   LoopInfo &Loops = Analyses.Loops;
   for (Loop *L : Loops.getLoopsInPreorder()) // a way out mustn't begin an outer loop anew
     formDedicatedExitBlocks(L, &Tree, &Loops, nullptr, /*PreserveLCSSA=*/false);
+  // Then the exits have a phi for each value that is read behind the loop. Dropped pixels may have
+  // 0 there, so it isn't the same for all.
+  for (Loop *L : Loops)
+    formLCSSARecursively(*L, Tree, &Loops, &Analyses.SE);
   BlockSet ToQuestions, ToWrites, ToNextRounds, ToOpenRounds;
   for (const BasicBlock &Block : F) {
     if (any_of(Block, asksNeighbours))
@@ -340,7 +393,6 @@ void DroppedPixels::findWaysOut(ArrayRef<CallInst *> Kills, ArrayRef<Edge> BackE
     return {Outermost, Exit == Exits.end() ? nullptr : *Exit};
   };
   DenseMap<Loop *, Way> Ways;
-  SmallSetVector<Loop *, 4> Left;
 
   for (CallInst *Kill : Kills) {
     BasicBlock *Block = Kill->getParent();
@@ -368,13 +420,10 @@ void DroppedPixels::findWaysOut(ArrayRef<CallInst *> Kills, ArrayRef<Edge> BackE
       Staying.push_back(Kill);
     } else if (Exit) {
       Jumping.push_back({Kill, Exit});
-      Left.insert(Outermost);
     } else {
       Leaving.push_back(Kill);
     }
   }
-  for (Loop *L : Left) // then the exits have a phi for each value that is read behind the loop
-    formLCSSARecursively(*L, Tree, &Loops, &Analyses.SE);
 }
 
 /// Only what not all rounds do can end up behind a loop.
@@ -399,7 +448,6 @@ void DroppedPixels::findRoundsToKeep(const LoopAnalyses &Analyses) {
 AllocaInst *DroppedPixels::limitRounds(Function &F, LoopAnalyses &Analyses) {
   DominatorTree &Tree = Analyses.Tree;
   LoopInfo &Loops = Analyses.Loops;
-  ScalarEvolution &SE = Analyses.SE;
   BlockSet Behind;
   auto AddBehind = [&](const BasicBlock *Next) {
     for (const BasicBlock *Block : depth_first_ext(Next, Behind))
@@ -423,8 +471,6 @@ AllocaInst *DroppedPixels::limitRounds(Function &F, LoopAnalyses &Analyses) {
   }
   if (Limited.empty())
     return nullptr;
-  for (Loop *L : Loops) // then the exits have a phi for each value that is read behind the loop
-    formLCSSARecursively(*L, Tree, &Loops, &SE);
 
   IRBuilder<> Builder(&*F.getEntryBlock().getFirstInsertionPt());
   Type *const Float = Builder.getFloatTy();

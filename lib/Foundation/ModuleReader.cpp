@@ -26,6 +26,7 @@
 #include <csetjmp>
 #include <csignal>
 #include <optional>
+#include <utility>
 
 using namespace llvm;
 
@@ -36,9 +37,10 @@ namespace {
 thread_local sigjmp_buf *WayOut;
 
 void leaveReader(int Signal) {
-  if (WayOut)
-    siglongjmp(*WayOut, 1);
-  signal(Signal, SIG_DFL); // the access is tried again, and ends the process
+  // Only once: with a damaged heap, the message that follows fails as well.
+  if (sigjmp_buf *Buffer = std::exchange(WayOut, nullptr))
+    siglongjmp(*Buffer, 1);
+  signal(Signal, SIG_DFL); // what failed is tried again, and ends the process
 }
 
 /// While one lives, a bad access of its thread jumps to Buffer.

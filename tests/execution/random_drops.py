@@ -6,7 +6,6 @@ were, with textures, derivatives and writes to buffers all around, and runs them
   random_drops.py --run 1 200 [PROCESSES]     runs these seeds; prints those that fail
 
   ctest random_drops: --run 1 40
-  ctest random_drops_counted: --run 1300002070 1300002070
 """
 import random
 
@@ -68,7 +67,9 @@ class Shader:
 
     def write_assignment(self):
         name, (text, value) = self.random.choice('ab'), self.write_value()
-        kind = self.random.randrange(5)
+        kind = self.random.randrange(6)
+        if kind == 5:  # always 1, but pixels that are dropped may not have it
+            return self.random.choice(['w = u - 1;', 'w = 1;', 'if (a < 3.0) w = u / 2;']), lambda env: None
         if kind == 0:
             def run(env):
                 env[name] = (env[name] + 1) % 32
@@ -108,7 +109,15 @@ class Shader:
             (f'int {t} = 0', f'{t} < 7', f'{t} += int(x)', lambda e: 0, lambda e, v: v < 7, lambda e, v: v + int(e['x'])),
             (f'int {t} = int(n)', f'{t} > 0', f'--{t}', lambda e: int(e['n']), lambda e, v: v > 0, lambda e, v: v - 1),
             (f'int {t} = 0', f'{t} < 3', f'++{t}', lambda e: 0, lambda e, v: v < 3, lambda e, v: v + 1),
-            (f'int {t} = 0', f'{t} < u', f'++{t}', lambda e: 0, lambda e, v: v < 2, lambda e, v: v + 1)])
+            (f'int {t} = 0', f'{t} < u', f'++{t}', lambda e: 0, lambda e, v: v < 2, lambda e, v: v + 1),
+            (f'int {t} = 0', f'{t} < 4', f'{t} += w', lambda e: 0, lambda e, v: v < 4, lambda e, v: v + 1),
+            (f'float {t} = 0.0', f'{t} < 4.0', f'{t} += float(w)', lambda e: 0, lambda e, v: v < 4, lambda e, v: v + 1),
+            (f'float {t} = 0.0', f'{t} < 5.0 && {t} != x', f'{t} += 1.0', lambda e: 0, lambda e, v: v != e['x'], lambda e, v: v + 1),
+            (f'float {t} = 0.0', f'{t} > -5.0 && {t} != x', f'{t} += 1.0', lambda e: 0, lambda e, v: v != e['x'], lambda e, v: v + 1),
+            (f'int {t} = 0', f'{t} < 3 * u && {t} < int(n)', f'++{t}', lambda e: 0, lambda e, v: v < min(6, int(e['n'])),
+             lambda e, v: v + 1),
+            (f'int {t} = 0', f'!({t} >= 3 * u || float({t}) == x)', f'{t} += w', lambda e: 0, lambda e, v: v < 6 and v != e['x'],
+             lambda e, v: v + 1)])
         form = r.randrange(4)
 
         def run(env):
@@ -226,6 +235,7 @@ uniform sampler2D s;
 uniform int u;
 layout(std430, binding = 0) buffer C {{ int c[12]; }};
 float a = 0.0, b = 1.0;
+int w = 1;
 {texts}void main() {{
 o = vec2(0);
 {body}o = vec2(a, b);

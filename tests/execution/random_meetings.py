@@ -26,7 +26,7 @@ from spirv_writer import encode
 
 LOCKS = 4  # in each of the two places
 MOST_ROUNDS = 4  # of a loop that is left by a flag
-MOST_WORK = 60000  # of a program, in statements that a wave does: the executor plays two million words
+MOST_WORK = 60000  # of a program, in statements that a wave does: the executor plays five million words
 STORAGE, SHARED, PUSHED, PHYSICAL = 12, 4, 9, 5349
 LOCKS_AT = 0x10000  # where shaders find them that only know an address
 

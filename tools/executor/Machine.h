@@ -236,7 +236,7 @@ public:
   std::string explainStore() const { return explain(StoreSources, StoreWord); }
   std::string explainRegister(unsigned Place) const;
 
-  uint64_t StepLimit = 2000000;
+  uint64_t StepLimit = 5000000;
   /// Prints each word with the values that it reads and writes.
   llvm::raw_ostream *Trace = nullptr;
   /// Adds up the time of each word.

@@ -137,34 +137,35 @@ static bool isSteady(const Value *V, const Loop &L, unsigned Depth = 0) {
   return all_of(I->operands(), [&](const Value *Op) { return isSteady(Op, L, Depth + 1); });
 }
 
-static APFloat change(const APFloat &Count, const BinaryOperator &Next, const APFloat &Step) {
-  switch (Next.getOpcode()) {
+/// What a float counter does in each round: an opcode and its other operand.
+using FloatStep = std::pair<unsigned, Value *>;
+
+static APFloat change(const APFloat &Count, unsigned Op, const APFloat &By) {
+  switch (Op) {
   case Instruction::FAdd:
-    return Count + Step;
+    return Count + By;
   case Instruction::FSub:
-    return Count - Step;
+    return Count - By;
   case Instruction::FMul:
-    return Count * Step;
+    return Count * By;
   default:
-    return Count / Step;
+    return Count / By;
   }
 }
 
-/// Does Compare soon give another answer, when its operand I begins with Count and Next changes it
-/// by Step? Count may go away from its limit, or stay where the steps are too small for it.
+/// Does Compare soon give another answer when its operand I is Count, and changes in each round?
+/// Count may go away from its limit, or stay where the steps are too small for it.
 static bool endsSoon(const CmpInst &Compare, unsigned I, APFloat Count, const APFloat &Limit,
-                     const BinaryOperator &Next, const APFloat &Step) {
+                     unsigned Op, const APFloat &By) {
   auto Ask = [&] {
     const CmpInst::Predicate Predicate = Compare.getPredicate();
     return I == 0 ? FCmpInst::compare(Count, Limit, Predicate)
                   : FCmpInst::compare(Limit, Count, Predicate);
   };
-  if (Compare.getOperand(I) == &Next)
-    Count = change(Count, Next, Step);
   const bool First = Ask();
   for (unsigned Round = 0; Round < MostRounds; ++Round) {
     const APFloat Before = Count;
-    Count = change(Before, Next, Step);
+    Count = change(Before, Op, By);
     if (Ask() != First)
       return true;
     if (Count.bitwiseIsEqual(Before))
@@ -184,30 +185,35 @@ static bool isFloatCounter(const CmpInst &Compare, unsigned I, const Loop &L,
     Counter = dyn_cast<PHINode>(Last->getOperand(isa<PHINode>(Last->getOperand(1))));
   if (!Counter || Counter->getParent() != L.getHeader())
     return false;
-  const BinaryOperator *Next = nullptr;
-  SmallVector<const Value *, 4> Starts, Steps;
+  SmallVector<const Value *, 4> Starts;
+  SmallSetVector<FloatStep, 4> Steps;
   for (const BasicBlock *From : Counter->blocks()) {
     const Value *Value = Counter->getIncomingValueForBlock(From);
     if (!L.contains(From)) {
       Starts.push_back(Value);
       continue;
     }
-    Next = dyn_cast<BinaryOperator>(Value);
+    auto *Next = dyn_cast<BinaryOperator>(Value);
     if (!Next || !is_contained(Next->operands(), Counter) || (Last && Next != Last))
       return false;
     const bool IsFirst = Next->getOperand(0) == Counter;
     if (Next->getOpcode() == Instruction::FRem || !(IsFirst || Next->isCommutative()))
       return false; // it comes back to where it was
-    Steps.push_back(Next->getOperand(IsFirst));
+    Steps.insert({Next->getOpcode(), Next->getOperand(IsFirst)});
   }
-  const APFloat *From, *To, *Change;
-  if (Known && Starts.size() == 1 && Steps.size() == 1 && match(Starts[0], m_APFloat(From)) &&
-      match(Limit, m_APFloat(To)) && match(Steps[0], m_APFloat(Change)))
-    return endsSoon(Compare, I, *From, *To, *Next, *Change);
-  auto Differs = [&](const Value *V) { return Known->isNotUniform(V); };
-  if (Known && (any_of(Starts, Differs) || any_of(Steps, Differs) || Differs(Limit)))
-    return false;
-  return isSteady(Limit, L) && all_of(Steps, [&](const Value *V) { return isSteady(V, L); });
+  const APFloat *From, *To;
+  const bool HasKnownEnds =
+      Starts.size() == 1 && match(Starts[0], m_APFloat(From)) && match(Limit, m_APFloat(To));
+  auto MayCount = [&](const FloatStep &Step) {
+    const APFloat *By;
+    if (Known && HasKnownEnds && match(Step.second, m_APFloat(By)))
+      return endsSoon(Compare, I, Last ? change(*From, Step.first, *By) : *From, *To, Step.first,
+                      *By);
+    return !(Known && Known->isNotUniform(Step.second)) && isSteady(Step.second, L);
+  };
+  auto Differs = [&](const Value *V) { return Known && Known->isNotUniform(V); };
+  return !Differs(Limit) && none_of(Starts, Differs) && all_of(Steps, MayCount) &&
+         isSteady(Limit, L);
 }
 
 /// Finds the comparisons of which each ends the loop by itself, when it goes on if Condition is

@@ -14,6 +14,7 @@
 #include "llvm/IR/Module.h"
 #include "llvm/Support/SourceMgr.h"
 #include "gtest/gtest.h"
+#include <csignal>
 #include <thread>
 
 using namespace llvm;
@@ -115,6 +116,14 @@ TEST_F(LoadLLCTest, BrokenInputGivesAResultAndAMessage) {
   set(LlcOption::OptLevel, 1);
   set(LlcOption::ChipID, 0x12345678);
   EXPECT_EQ(compile(Shader), LlcNoTarget);
+}
+
+/// When even the message can't be written, the process ends. It mustn't try again for ever.
+TEST_F(LoadLLCTest, ReadersFailOnlyOnce) {
+  auto Context = std::make_unique<LLVMContext>();
+  auto *Nowhere = reinterpret_cast<SMDiagnostic *>(alignof(SMDiagnostic));
+  EXPECT_EXIT(readModule({"no module", "file"}, Context, *Nowhere),
+              testing::KilledBySignal(SIGSEGV), "");
 }
 
 TEST_F(LoadLLCTest, BrokenSymbolsAreNamed) {

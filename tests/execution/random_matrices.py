@@ -120,7 +120,7 @@ class Module(ModuleWriter):
         self.test += f'result 0.3 i32 {get_words(values, matrix.kind)}\n'
 
     def change(self, matrix):
-        how = self.rng.choice([None, self.double, self.subtract, self.call, self.share, self.change_elements,
+        how = self.rng.choice([None, self.double, self.subtract, self.divide, self.call, self.share, self.change_elements,
                                self.change_elements])
         if not how:
             return matrix
@@ -135,6 +135,13 @@ class Module(ModuleWriter):
         two = self.declare(44, self.get_constant(matrix.kind, 2), result=self.get_type(matrix))
         opcode = 131 if matrix.kind[0] == 'f' else 130
         return self.emit(opcode, self.get_type(matrix), matrix.value, two), lambda x: x - 2
+
+    def divide(self, matrix):
+        """By itself. What happens before it doesn't suffer from a 0, which is divided by 1."""
+        if matrix.kind[0] == 'f':
+            return self.double(matrix)
+        opcode = 135 if matrix.kind[0] == 's' else 134
+        return self.emit(opcode, self.get_type(matrix), matrix.value, matrix.value), lambda x: int(x != 0)
 
     def call(self, matrix):
         """A function that adds a matrix to itself."""

@@ -91,17 +91,17 @@ static bool mayMissDivisor(const Value *V) {
   return false;
 }
 
-/// The question about Divisor again, now about Settled.
-static Value *askAgain(Value *Question, const Value *Divisor, Value *Settled,
-                       IRBuilder<> &Builder) {
+/// The question about Divisor again, now about Settled. No deeper than what the front end asks.
+static Value *askAgain(Value *Question, const Value *Divisor, Value *Settled, IRBuilder<> &Builder,
+                       unsigned Levels = 2) {
   if (auto *Compare = dyn_cast<ICmpInst>(Question); Compare && Compare->getOperand(0) == Divisor)
     return Builder.CreateICmp(Compare->getPredicate(), Settled, Compare->getOperand(1));
   auto *Both = dyn_cast<BinaryOperator>(Question);
-  if (!Both || !Both->isBitwiseLogicOp())
+  if (!Both || !Both->isBitwiseLogicOp() || !Levels)
     return Question;
   return Builder.CreateBinOp(Both->getOpcode(),
-                             askAgain(Both->getOperand(0), Divisor, Settled, Builder),
-                             askAgain(Both->getOperand(1), Divisor, Settled, Builder));
+                             askAgain(Both->getOperand(0), Divisor, Settled, Builder, Levels - 1),
+                             askAgain(Both->getOperand(1), Divisor, Settled, Builder, Levels - 1));
 }
 
 /// A variable without a value could be 0 when it is divided by, though it wasn't when the front end

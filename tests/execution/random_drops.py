@@ -116,6 +116,7 @@ class Shader:
             (f'float {t} = 0.0', f'{t} > -5.0 && {t} != x', f'{t} += 1.0', lambda e: 0, lambda e, v: v != e['x'], lambda e, v: v + 1),
             (f'int {t} = 0', f'{t} < 3 * u && {t} < int(n)', f'++{t}', lambda e: 0, lambda e, v: v < min(6, int(e['n'])),
              lambda e, v: v + 1),
+            (f'int {t} = u', f'{t} > 0 && float({t} - 1) != x', f'++{t}', lambda e: 2, lambda e, v: v - 1 != e['x'], lambda e, v: v + 1),
             (f'int {t} = 0', f'!({t} >= 3 * u || float({t}) == x)', f'{t} += w', lambda e: 0, lambda e, v: v < 6 and v != e['x'],
              lambda e, v: v + 1)])
         form = r.randrange(4)

@@ -44,6 +44,7 @@
 #include "llvm/Transforms/Utils/Local.h"
 #include "llvm/Transforms/Utils/LoopUtils.h"
 #include "llvm/Transforms/Utils/PromoteMemToReg.h"
+#include <type_traits>
 
 using namespace llvm;
 using namespace llvm::PatternMatch;
@@ -137,6 +138,32 @@ static bool isSteady(const Value *V, const Loop &L, unsigned Depth = 0) {
   return all_of(I->operands(), [&](const Value *Op) { return isSteady(Op, L, Depth + 1); });
 }
 
+/// The PHI at the loop's head from which V is computed, with nothing else that changes.
+static const PHINode *findCounter(const Value *V, const Loop &L) {
+  for (unsigned Depth = 0; Depth < 8; ++Depth) {
+    if (auto *Phi = dyn_cast<PHINode>(V))
+      return Phi->getParent() == L.getHeader() ? Phi : nullptr;
+    auto *I = dyn_cast<Instruction>(V);
+    if (!I || !(isa<CastInst>(I) || isa<BinaryOperator>(I)))
+      return nullptr;
+    const Value *const First = I->getOperand(0);
+    const Value *const Last = I->getOperand(I->getNumOperands() - 1);
+    if (First != Last && !isSteady(First, L) && !isSteady(Last, L))
+      return nullptr;
+    V = isSteady(First, L) ? Last : First;
+  }
+  return nullptr;
+}
+
+/// Does V change in each round by itself? It may do so in a narrow type, and may double.
+static bool countsAlone(const Value *V, const Loop &L) {
+  const PHINode *const Counter = findCounter(V, L);
+  return Counter && all_of(Counter->blocks(), [&](const BasicBlock *From) {
+           const Value *const Next = Counter->getIncomingValueForBlock(From);
+           return !L.contains(From) || (Next != Counter && findCounter(Next, L) == Counter);
+         });
+}
+
 /// What a float counter does in each round: an opcode and its other operand.
 using FloatStep = std::pair<unsigned, Value *>;
 
@@ -153,20 +180,30 @@ static APFloat change(const APFloat &Count, unsigned Op, const APFloat &By) {
   }
 }
 
-/// Does Compare soon give another answer when its operand I is Count, and changes in each round?
-/// Count may go away from its limit, or stay where the steps are too small for it.
-static bool endsSoon(const CmpInst &Compare, unsigned I, APFloat Count, const APFloat &Limit,
+/// A comparison that ends a loop by itself, which may only go on when the answer is GoesOn.
+struct LoopEnd {
+  const CmpInst *Compare;
+  bool GoesOn;
+};
+
+/// May the loop go on when operand I of its End is Count, and the other one Limit?
+template <class Number>
+static bool goesOn(const LoopEnd &End, unsigned I, const Number &Count, const Number &Limit) {
+  using Comparison = std::conditional_t<std::is_same_v<Number, APFloat>, FCmpInst, ICmpInst>;
+  const CmpInst::Predicate Predicate = End.Compare->getPredicate();
+  return End.GoesOn == (I == 0 ? Comparison::compare(Count, Limit, Predicate)
+                               : Comparison::compare(Limit, Count, Predicate));
+}
+
+/// Does End soon give another answer when its operand I is Count, and changes in each round? Count
+/// may go away from its limit, or stay where the steps are too small for it.
+static bool endsSoon(const LoopEnd &End, unsigned I, APFloat Count, const APFloat &Limit,
                      unsigned Op, const APFloat &By) {
-  auto Ask = [&] {
-    const CmpInst::Predicate Predicate = Compare.getPredicate();
-    return I == 0 ? FCmpInst::compare(Count, Limit, Predicate)
-                  : FCmpInst::compare(Limit, Count, Predicate);
-  };
-  const bool First = Ask();
+  const bool First = goesOn(End, I, Count, Limit);
   for (unsigned Round = 0; Round < MostRounds; ++Round) {
     const APFloat Before = Count;
     Count = change(Before, Op, By);
-    if (Ask() != First)
+    if (goesOn(End, I, Count, Limit) != First)
       return true;
     if (Count.bitwiseIsEqual(Before))
       return false;
@@ -174,13 +211,13 @@ static bool endsSoon(const CmpInst &Compare, unsigned I, APFloat Count, const AP
   return false;
 }
 
-/// Is operand I of Compare a float that changes by the same in each round, up to a steady limit?
-/// Known as for hasCounter.
-static bool isFloatCounter(const CmpInst &Compare, unsigned I, const Loop &L,
-                           LazyUniformityAnalysis *Known) {
-  const Value *const Limit = Compare.getOperand(1 - I);
-  auto *Counter = dyn_cast<PHINode>(Compare.getOperand(I));
-  auto *Last = dyn_cast<BinaryOperator>(Compare.getOperand(I));
+/// Is operand I of End a float that changes by the same in each round, up to a steady limit, and
+/// the same for all?
+static bool isFloatCounter(const LoopEnd &End, unsigned I, const Loop &L,
+                           LazyUniformityAnalysis &Known) {
+  const Value *const Limit = End.Compare->getOperand(1 - I);
+  auto *Counter = dyn_cast<PHINode>(End.Compare->getOperand(I));
+  auto *Last = dyn_cast<BinaryOperator>(End.Compare->getOperand(I));
   if (Last) // it's compared behind its step
     Counter = dyn_cast<PHINode>(Last->getOperand(isa<PHINode>(Last->getOperand(1))));
   if (!Counter || Counter->getParent() != L.getHeader())
@@ -204,14 +241,17 @@ static bool isFloatCounter(const CmpInst &Compare, unsigned I, const Loop &L,
   const APFloat *From, *To;
   const bool HasKnownEnds =
       Starts.size() == 1 && match(Starts[0], m_APFloat(From)) && match(Limit, m_APFloat(To));
+  auto Differs = [&](const Value *V) { return Known.isNotUniform(V); };
   auto MayCount = [&](const FloatStep &Step) {
     const APFloat *By;
-    if (Known && HasKnownEnds && match(Step.second, m_APFloat(By)))
-      return endsSoon(Compare, I, Last ? change(*From, Step.first, *By) : *From, *To, Step.first,
-                      *By);
-    return !(Known && Known->isNotUniform(Step.second)) && isSteady(Step.second, L);
+    if (!match(Step.second, m_APFloat(By)))
+      return !Differs(Step.second) && isSteady(Step.second, L);
+    if (HasKnownEnds)
+      return endsSoon(End, I, Last ? change(*From, Step.first, *By) : *From, *To, Step.first, *By);
+    const APFloat Near = match(Limit, m_APFloat(To)) ? *To : APFloat(By->getSemantics(), 1);
+    const APFloat Next = change(Near, Step.first, *By);
+    return Next != Near && !goesOn(End, I, Next, Near); // else it goes away from its limit
   };
-  auto Differs = [&](const Value *V) { return Known && Known->isNotUniform(V); };
   return !Differs(Limit) && none_of(Starts, Differs) && all_of(Steps, MayCount) &&
          isSteady(Limit, L);
 }
@@ -219,7 +259,7 @@ static bool isFloatCounter(const CmpInst &Compare, unsigned I, const Loop &L,
 /// Finds the comparisons of which each ends the loop by itself, when it goes on if Condition is
 /// GoesOn. What many conditions share is Seen once.
 static void findEnds(Value *Condition, bool GoesOn, SmallPtrSetImpl<Value *> &Seen,
-                     SmallVectorImpl<CmpInst *> &Ends) {
+                     SmallVectorImpl<LoopEnd> &Ends) {
   if (!Seen.insert(Condition).second)
     return;
   Value *A, *B;
@@ -234,7 +274,7 @@ static void findEnds(Value *Condition, bool GoesOn, SmallPtrSetImpl<Value *> &Se
              A->getType()->isIntegerTy(1) && ICmpInst::isEquality(Predicate)) { // a bool variable
     findEnds(A, GoesOn == (Predicate == ICmpInst::ICMP_NE), Seen, Ends);
   } else if (auto *Compare = dyn_cast<CmpInst>(Condition)) {
-    Ends.push_back(Compare);
+    Ends.push_back({Compare, GoesOn});
   }
 }
 
@@ -252,17 +292,20 @@ static bool hasCounter(const Loop &L, ScalarEvolution &SE, const DominatorTree &
     if (!Branch || !IsInEachRound)
       return false;
     SmallPtrSet<Value *, 4> Seen;
-    SmallVector<CmpInst *, 2> Ends;
+    SmallVector<LoopEnd, 2> Ends;
     findEnds(Branch->getCondition(), L.contains(Branch->getSuccessor(0)), Seen, Ends);
     auto IsNumber = [](const SCEV *S) { return isa<SCEVConstant>(S); };
     auto Differs = [&](const SCEV *S) {
       auto *Unknown = dyn_cast<SCEVUnknown>(S);
       return Unknown && Known->isNotUniform(Unknown->getValue());
     };
-    auto Counts = [&](const CmpInst *Compare, unsigned I) {
+    auto Counts = [&](const LoopEnd &End, unsigned I) {
+      const CmpInst *const Compare = End.Compare;
       Value *const Limit = Compare->getOperand(1 - I);
+      if (!Known && countsAlone(Compare->getOperand(I), L) && isSteady(Limit, L))
+        return true;
       if (isa<FCmpInst>(Compare))
-        return (!Known || Compare->isRelational()) && isFloatCounter(*Compare, I, L, Known);
+        return Known && Compare->isRelational() && isFloatCounter(End, I, L, *Known);
       if (!Limit->getType()->isIntegerTy())
         return false;
       auto *Counter = dyn_cast<SCEVAddRecExpr>(SE.getSCEV(Compare->getOperand(I)));
@@ -270,12 +313,16 @@ static bool hasCounter(const Loop &L, ScalarEvolution &SE, const DominatorTree &
         return false;
       if (!Known)
         return true;
-      const SCEV *const End = SE.getSCEV(Limit);
+      const SCEV *const Last = SE.getSCEV(Limit), *const Step = Counter->getStepRecurrence(SE);
+      if (goesOn(End, I, APInt(32, 2), APInt(32, 1)) ? SE.isKnownPositive(Step)
+                                                     : SE.isKnownNegative(Step))
+        return false; // it goes away from its limit
       // With numbers alone, LLVM would have told that it ends soon.
-      return Compare->isRelational() && !(IsNumber(End) && all_of(Counter->operands(), IsNumber)) &&
-             !SCEVExprContains(End, Differs) && !SCEVExprContains(Counter, Differs);
+      return Compare->isRelational() &&
+             !(IsNumber(Last) && all_of(Counter->operands(), IsNumber)) &&
+             !SCEVExprContains(Last, Differs) && !SCEVExprContains(Counter, Differs);
     };
-    return any_of(Ends, [&](const CmpInst *End) { return Counts(End, 0) || Counts(End, 1); });
+    return any_of(Ends, [&](const LoopEnd &End) { return Counts(End, 0) || Counts(End, 1); });
   });
 }
 

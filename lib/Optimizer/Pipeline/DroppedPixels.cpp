@@ -248,7 +248,8 @@ static bool isFloatCounter(const LoopEnd &End, unsigned I, const Loop &L,
       return !Differs(Step.second) && isSteady(Step.second, L);
     if (HasKnownEnds)
       return endsSoon(End, I, Last ? change(*From, Step.first, *By) : *From, *To, Step.first, *By);
-    const APFloat Near = match(Limit, m_APFloat(To)) ? *To : APFloat(By->getSemantics(), 1);
+    const bool Adds = Step.first == Instruction::FAdd || Step.first == Instruction::FSub;
+    const APFloat Near = Adds && match(Limit, m_APFloat(To)) ? *To : APFloat(By->getSemantics(), 1);
     const APFloat Next = change(Near, Step.first, *By);
     return Next != Near && !goesOn(End, I, Next, Near); // else it goes away from its limit
   };

@@ -17,5 +17,5 @@ void main() {
   for (int i = n; i >= 0 && o.x != x; ++i) o.x += texture(s, o.xx).x;
   for (float t = m; t > 0.0 && o.y != x; t += 0.1) o.y += texture(s, o.yy).x;
   for (float t = m; !(1e9 <= t || o.z == x); t += 1.0) o.z += texture(s, o.zz).x;
-  for (float t = 1.0; t < m && o.w != x; t /= 1.5) o.w += texture(s, o.ww).x;
+  for (float t = m; t > -9.0 && o.w != x; t /= 0.5) o.w += texture(s, o.ww).x;
 }

@@ -112,7 +112,7 @@ class Shader:
             (f'int {t} = 0', f'{t} < u', f'++{t}', lambda e: 0, lambda e, v: v < 2, lambda e, v: v + 1),
             (f'int {t} = 0', f'{t} < 4', f'{t} += w', lambda e: 0, lambda e, v: v < 4, lambda e, v: v + 1),
             (f'float {t} = 0.0', f'{t} < 4.0', f'{t} += float(w)', lambda e: 0, lambda e, v: v < 4, lambda e, v: v + 1),
-            (f'float {t} = 0.0', f'{t} < 5.0 && {t} != x', f'{t} += 1.0', lambda e: 0, lambda e, v: v != e['x'], lambda e, v: v + 1),
+            (f'float {t} = 0.0', f'{t} < 5.0 && {t} != x', f'{t} += 1.0', lambda e: 0, lambda e, v: 5 > v != e['x'], lambda e, v: v + 1),
             (f'float {t} = 0.0', f'{t} > -5.0 && {t} != x', f'{t} += 1.0', lambda e: 0, lambda e, v: v != e['x'], lambda e, v: v + 1),
             (f'int {t} = 0', f'{t} < 3 * u && {t} < int(n)', f'++{t}', lambda e: 0, lambda e, v: v < min(6, int(e['n'])),
              lambda e, v: v + 1),

@@ -15,6 +15,7 @@
 #include "Foundation/LocationField.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/Recovery.h"
+#include "Foundation/Semantics.h"
 
 using namespace llvm;
 
@@ -243,9 +244,13 @@ Register ZGPUFastISel::createSymbolRegs(const GlobalVariable *G, const ZGPUSymbo
     for (unsigned I = 0; I != Count; ++I)
       setRegAllocationHint(First + I, ZGPURI::RegConst, HwReg + I);
   } else if (Count > 1) {
+    // The driver puts both packed coordinates into a full register.
+    const bool IsPacked =
+        ZGPUSymbolRegInfo::SymbolID.get(Info.IdWord) == Semantic::PackedFragmentXY;
     for (unsigned I = 0; I != Count; ++I)
       setRegAllocationHint(First + I, GroupType,
-                           ZGPURI::VecRegHint::get(I, Count, Count <= 4 ? Info.FirstComponent : 0));
+                           ZGPURI::VecRegHint::get(I, Count, Count <= 4 ? Info.FirstComponent : 0,
+                                                   /*Alignment=*/IsPacked));
   } else if (Uses.Written || Category == LGT_ATTRIBUTE || Category == LGT_BUILTIN_INPUT) {
     setRegAllocationHint(First, GroupType, ZGPURI::VecRegHint::get(0, 1, Info.FirstComponent));
   }

@@ -108,8 +108,10 @@ struct VecRegHint {
   unsigned getStartComponent() const { return Word >> 16 & 0xF; }
   unsigned getAlignment() const { return Word >> 20 & 3; } ///< as a power of two
   unsigned getNumRegs() const { return VecHeadDistance() + VecTailDistance() + 1; }
-  static uint32_t get(unsigned Position, unsigned Count, unsigned StartComponent = 0) {
-    return (StartComponent & 0xF) << 16 | (Position & 0xFF) << 8 | ((Count - 1 - Position) & 0xFF);
+  static uint32_t get(unsigned Position, unsigned Count, unsigned StartComponent = 0,
+                      unsigned Alignment = 0) {
+    return (Alignment & 3) << 20 | (StartComponent & 0xF) << 16 | (Position & 0xFF) << 8 |
+           ((Count - 1 - Position) & 0xFF);
   }
 };
 

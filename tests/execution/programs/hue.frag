@@ -1,4 +1,7 @@
 #version 320 es
+// The shader reads its texel with the sample's number, which takes a half register, and the packed coordinates.
+// run
+// run --all --option EnablePackedFragCoordXY=1 --option EnableSingleRegisterPoolSingleBB=1
 // input colour f32 0.25 0.5 0.75 1 | 0.1 0.4 0.2 0.5
 // uniform $AdvancedBlendingEquationsMaskUint32 i32 2048
 // texture $reservedSampler4AdvancedBlending 1x1 0.2 0.1 0.4 0.5

@@ -338,6 +338,8 @@ Value *SharedVariables::getLocalInvocationIndex(IRBuilder<> &Builder) {
     if (Length->isOne())
       continue;
     Value *Id = Builder.CreateCall(GetId, {Builder.getInt32(Dimension)});
+    if (Dimension == 1 && PackedRows != 1) // groups stand on one another
+      Id = Builder.CreateURem(Id, Length);
     Index = Index ? Builder.CreateAdd(Builder.CreateMul(Index, Length), Id) : Id;
   }
   return Index ? Index : Builder.getInt32(0);

@@ -1,7 +1,8 @@
 #!/usr/bin/env python3
 """Runs the programs that are here with options of the driver, which mustn't change what they compute.
 
-  random_options.py --run FIRST LAST [PROCESSES]     one to three options at a time, some programs, a chip of any family
+  random_options.py --run FIRST LAST [PROCESSES]     a few options at a time, or a third of them, some programs, a chip of any
+                                                     family
   random_options.py --each CHIP [NAME...]            each option, or those of these names, with all programs
 
 The options come from Options.def. Beside them stands which ones are left out, and why.
@@ -71,6 +72,21 @@ def run(chip, options, files):
     return f'ends with {done.returncode}: ' + ' '.join(lines)
 
 
+def reduce(chip, options, files):
+    """Those of the options that are needed for something to go wrong."""
+    step = len(options) // 2
+    while step:
+        first = 0
+        while first < len(options):
+            fewer = options[:first] + options[first + step:]
+            if fewer and run(chip, fewer, files):
+                options = fewer
+            else:
+                first += step
+        step //= 2
+    return options
+
+
 def judge(chip, options, programs):
     """A line for each program that is right only without the options. None may crash."""
     has_views = any(option.startswith('NumViews=') for option in options)
@@ -79,7 +95,8 @@ def judge(chip, options, programs):
             continue
         problem = run(chip, options, files)
         if problem and not seeds.REFUSALS.search(problem) and (problem.startswith('ends with -') or not run(chip, [], files)):
-            yield f'{chip} {" ".join(options)} {os.path.relpath(files[0], HERE)} {problem[:300]}'
+            needed = reduce(chip, options, files)
+            yield f'{chip} {" ".join(needed)} {os.path.relpath(files[0], HERE)} {run(chip, needed, files)[:300]}'
 
 
 def run_seeds(first, last, processes=2):
@@ -89,7 +106,8 @@ def run_seeds(first, last, processes=2):
         reports = []
         for seed in batch:
             rng = random.Random(seed)
-            chosen = [f'{name}={rng.choice(options[name])}' for name in rng.sample(sorted(options), rng.randint(1, 3))]
+            names = rng.sample(sorted(options), rng.choice([1, 2, 3, len(options) // 3]))
+            chosen = [f'{name}={rng.choice(options[name])}' for name in names]
             if any('Robust' in option for option in chosen):
                 chosen = [option for option in chosen if not option.startswith(NOT_WITH_LIMITS)]
             found = list(judge(rng.choice(CHIPS), chosen, rng.sample(programs, 8)))

@@ -8,6 +8,8 @@
 //                               shader:
 //                                 %x = fadd ...
 //
+// A loop can't be that block: what it starts with is set once, behind the preamble.
+//
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Preparation/Passes.h"
@@ -40,7 +42,7 @@ public:
     for (Instruction *End : Ends) {
       Instruction *Next = End->getNextNode();
       auto *Branch = dyn_cast<BranchInst>(Next);
-      if (Branch && Branch->isUnconditional())
+      if (Branch && Branch->isUnconditional() && Branch->getSuccessor(0)->getSinglePredecessor())
         continue;
       End->getParent()->splitBasicBlock(Next, "shader");
       Changed = true;

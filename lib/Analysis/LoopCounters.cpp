@@ -176,9 +176,10 @@ static void findEnds(Value *Condition, bool GoesOn, SmallPtrSetImpl<Value *> &Se
   }
 }
 
-/// With Known, only when the counter is the same for all.
-static bool hasCounter(const Loop &L, ScalarEvolution &SE, const DominatorTree &Tree,
-                       LazyUniformityAnalysis *Known) {
+/// Is operand I of a comparison that each round makes, and that ends the loop by itself, one that
+/// IsCounter says?
+static bool anyEnd(const Loop &L, const DominatorTree &Tree,
+                   function_ref<bool(const LoopEnd &, unsigned I)> IsCounter) {
   SmallVector<BasicBlock *, 4> Exiting, Latches;
   L.getExitingBlocks(Exiting);
   L.getLoopLatches(Latches);
@@ -191,46 +192,53 @@ static bool hasCounter(const Loop &L, ScalarEvolution &SE, const DominatorTree &
     SmallPtrSet<Value *, 4> Seen;
     SmallVector<LoopEnd, 2> Ends;
     findEnds(Branch->getCondition(), L.contains(Branch->getSuccessor(0)), Seen, Ends);
-    auto IsNumber = [](const SCEV *S) { return isa<SCEVConstant>(S); };
-    auto Differs = [&](const SCEV *S) {
-      auto *Unknown = dyn_cast<SCEVUnknown>(S);
-      return Unknown && Known->isNotUniform(Unknown->getValue());
-    };
-    auto Counts = [&](const LoopEnd &End, unsigned I) {
-      const CmpInst *const Compare = End.Compare;
-      Value *const Limit = Compare->getOperand(1 - I);
-      if (!Known && countsAlone(Compare->getOperand(I), L) && isSteady(Limit, L))
-        return true;
-      if (isa<FCmpInst>(Compare))
-        return Known && Compare->isRelational() && isFloatCounter(End, I, L, *Known);
-      if (!Limit->getType()->isIntegerTy())
-        return false;
-      auto *Counter = dyn_cast<SCEVAddRecExpr>(SE.getSCEV(Compare->getOperand(I)));
-      if (!Counter || Counter->getLoop() != &L || !isSteady(Limit, L))
-        return false;
-      if (!Known)
-        return true;
-      const SCEV *const Last = SE.getSCEV(Limit), *const Step = Counter->getStepRecurrence(SE);
-      if (goesOn(End, I, APInt(32, 2), APInt(32, 1)) ? SE.isKnownPositive(Step)
-                                                     : SE.isKnownNegative(Step))
-        return false; // it goes away from its limit
-      // With numbers alone, LLVM would have told that it ends soon.
-      return Compare->isRelational() &&
-             !(IsNumber(Last) && all_of(Counter->operands(), IsNumber)) &&
-             !SCEVExprContains(Last, Differs) && !SCEVExprContains(Counter, Differs);
-    };
-    return any_of(Ends, [&](const LoopEnd &End) { return Counts(End, 0) || Counts(End, 1); });
+    return any_of(Ends, [&](const LoopEnd &End) { return IsCounter(End, 0) || IsCounter(End, 1); });
   });
 }
 
+/// What an integer is in each round of the loop, if that's known; else null.
+static const SCEVAddRecExpr *getSteps(Value *V, const Loop &L, ScalarEvolution &SE) {
+  auto *Steps = V->getType()->isIntegerTy() ? dyn_cast<SCEVAddRecExpr>(SE.getSCEV(V)) : nullptr;
+  return Steps && Steps->getLoop() == &L ? Steps : nullptr;
+}
+
+/// Is operand I of End an integer that goes to a steady limit, and the same for all?
+static bool isIntegerCounter(const LoopEnd &End, unsigned I, const Loop &L, ScalarEvolution &SE,
+                             LazyUniformityAnalysis &Known) {
+  Value *const Limit = End.Compare->getOperand(1 - I);
+  const SCEVAddRecExpr *const Counter = getSteps(End.Compare->getOperand(I), L, SE);
+  if (!Counter || !isSteady(Limit, L))
+    return false;
+  const SCEV *const Last = SE.getSCEV(Limit), *const Step = Counter->getStepRecurrence(SE);
+  if (goesOn(End, I, APInt(32, 2), APInt(32, 1)) ? SE.isKnownPositive(Step)
+                                                 : SE.isKnownNegative(Step))
+    return false; // it goes away from its limit
+  auto IsNumber = [](const SCEV *S) { return isa<SCEVConstant>(S); };
+  auto Differs = [&](const SCEV *S) {
+    auto *Unknown = dyn_cast<SCEVUnknown>(S);
+    return Unknown && Known.isNotUniform(Unknown->getValue());
+  };
+  // With numbers alone, LLVM would have told that it ends soon.
+  return !(IsNumber(Last) && all_of(Counter->operands(), IsNumber)) &&
+         !SCEVExprContains(Last, Differs) && !SCEVExprContains(Counter, Differs);
+}
+
 bool hasCounter(const Loop &L, ScalarEvolution &SE, const DominatorTree &Tree) {
-  return hasCounter(L, SE, Tree, nullptr);
+  return anyEnd(L, Tree, [&](const LoopEnd &End, unsigned I) {
+    Value *const Counter = End.Compare->getOperand(I);
+    return isSteady(End.Compare->getOperand(1 - I), L) &&
+           (countsAlone(Counter, L) || getSteps(Counter, L, SE));
+  });
 }
 
 bool endsForAll(const Loop &L, ScalarEvolution &SE, const DominatorTree &Tree,
                 LazyUniformityAnalysis &Known) {
   const unsigned Most = SE.getSmallConstantMaxTripCount(&L);
-  return (Most != 0 && Most <= MostRounds) || hasCounter(L, SE, Tree, &Known);
+  return (Most != 0 && Most <= MostRounds) || anyEnd(L, Tree, [&](const LoopEnd &End, unsigned I) {
+           return End.Compare->isRelational() &&
+                  (isa<FCmpInst>(End.Compare) ? isFloatCounter(End, I, L, Known)
+                                              : isIntegerCounter(End, I, L, SE, Known));
+         });
 }
 
 } // namespace zgpu

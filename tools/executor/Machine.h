@@ -29,6 +29,7 @@
 #include <deque>
 #include <map>
 #include <optional>
+#include <set>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -168,6 +169,7 @@ struct Lane {
   std::vector<uint32_t> Calls;
   std::vector<uint8_t> Private;
   std::vector<bool> IsPrivateSet;
+  std::set<uint64_t> PrivateGaps; ///< where halves of registers were saved without a value
   std::map<unsigned, uint16_t> Aliases; ///< what the next access reads in place of a register
   std::map<unsigned, uint32_t> Inputs;  ///< interpolated values, by slot
   /// How these change from a pixel to the right one and to the lower one.

@@ -88,6 +88,9 @@ uint8_t *Machine::findBytes(ISASpace Space, Lane &L, uint64_t Address, unsigned 
       Bytes = &L.Private[Address];
     }
     IsSet = Mem.AllowsUnsetPrivate ? nullptr : &L.IsPrivateSet;
+    if (IsStore)
+      L.PrivateGaps.erase(L.PrivateGaps.lower_bound(Address),
+                          L.PrivateGaps.lower_bound(Address + Size));
   } else if (Space == ISASpace::G) {
     Bytes = Mem.findGlobal(Address, Size);
   } else {
@@ -184,11 +187,17 @@ void Machine::accessAddress(const ISAInstruction &I, Lane &L) {
   for (unsigned N = 0; N < Count; ++N) {
     ISARegisterRef Reg = Data.Value->reg;
     Reg.number += N;
-    // A function saves registers that its caller may never have set.
+    // A register may be saved, and come back, without a value.
     const unsigned Place = getPlace(Reg, Data.IsHalf);
-    if (IsStore && A.space == ISASpace::P && !L.Calls.empty() && Place != ~0u)
-      for (unsigned Half = 0; Half < (Data.IsHalf ? 1 : 2); ++Half)
-        L.IsSet.set(Place + Half);
+    const bool IsSaved = A.space == ISASpace::P && Place != ~0u;
+    const unsigned NumSaved = !IsSaved ? 0 : Data.IsHalf || Size < 4 ? 1 : 2;
+    auto GetHalf = [&](unsigned Half) { return Address + N * Size + 2 * Half; };
+    SmallVector<unsigned, 2> Gaps;
+    for (unsigned Half = 0; Half < NumSaved; ++Half)
+      if (IsStore ? !L.IsSet[Place + Half] : L.PrivateGaps.count(GetHalf(Half)))
+        Gaps.push_back(Half);
+    for (unsigned Half : Gaps)
+      L.IsSet.set(Place + Half);
     uint32_t Value = IsStore ? readRegister(L, Reg, Data.IsHalf) : 0;
     if (IsStore && L.IsKilled && A.space != ISASpace::P) // it goes on helping its neighbours
       continue;
@@ -202,13 +211,18 @@ void Machine::accessAddress(const ISAInstruction &I, Lane &L) {
         memcpy(Bytes, &Value, Size);
         noteStore(L, Bytes, Size);
       }
-      continue;
+    } else {
+      if (Bytes)
+        memcpy(&Value, Bytes, Size);
+      if (M.type == ISAType::S8)
+        Value = int8_t(Value);
+      writeRegister(L, Reg, Data.IsHalf, Value);
     }
-    if (Bytes)
-      memcpy(&Value, Bytes, Size);
-    if (M.type == ISAType::S8)
-      Value = int8_t(Value);
-    writeRegister(L, Reg, Data.IsHalf, Value);
+    for (unsigned Half : Gaps) {
+      L.IsSet.reset(Place + Half);
+      if (IsStore)
+        L.PrivateGaps.insert(GetHalf(Half));
+    }
   }
 }
 

@@ -236,7 +236,8 @@ void Machine::executeAlu(const ISAInstruction &I, Lane &L, unsigned Repeat) {
   case Opcode::PFMA_M32_F32F16F32:
   case Opcode::PFMA_M32_F32F32F16: {
     const float A = F(0), B = F(1);
-    return Float(std::fmaf(A, B, Third(F)), true);
+    return writeFloat(L, D, std::fmaf(A, B, Third(F)), /*IsHalf=*/false,
+                      /*IsRoundedToNearest=*/true);
   }
   case Opcode::FMA_F16_MUL2:
   case Opcode::PFMA_F16_MUL2:

@@ -283,6 +283,17 @@ TEST(Instructions, Faults) {
   }
 }
 
+/// A register without a value may be saved, but still has none when it comes back.
+TEST(Instructions, SavedWithoutValue) {
+  const std::string Save = "stp.s32 p[r0.x], r2.x, 1; (ss)(sy)nop; ldp.s32 r1.x, p[r0.x], 1; ";
+  for (const bool IsRead : {false, true}) {
+    Words W(Save + "(ss)(sy)nop; " + (IsRead ? "stl.s32 l[r0.x], r1.x, 1; " : "") + "end;", {{0}});
+    W.P.StackSize = 64;
+    W.run();
+    EXPECT_EQ(W.faults(), IsRead ? "word 4 reads r1.x, which nobody has set" : "");
+  }
+}
+
 /// What the scalar ALU writes for all lanes, each of them has seen.
 TEST(Instructions, SharedResults) {
   Words W("mov.s32s32 sr48.x, 5; nop; (nop1)add.u sr48.x, sr48.x, 2; "

@@ -218,6 +218,8 @@ void Machine::accessAddress(const ISAInstruction &I, Lane &L) {
         Value = int8_t(Value);
       writeRegister(L, Reg, Data.IsHalf, Value);
     }
+    if (!IsStore && !Gaps.empty())
+      commit(); // else the register would be marked as set afterwards
     for (unsigned Half : Gaps) {
       L.IsSet.reset(Place + Half);
       if (IsStore)

@@ -295,10 +295,11 @@ class Rewriter:
         if not run:
             return None
         i, together = self.stage.new_name(), run.is_together
-        forms = ['for (int {i} = 0; {i} < m_i1; ++{i}) {{ {text} }}', 'do {{ {text} }} while ({no});',
-                 'while (true) {{ {text} if ({yes}) break; }}', 'for (int {i} = m_i2; {i} > m_i1; {i}--) {{ {text} }}',
+        forms = ['for (int {i} = 0; {i} < m_i1; ++{i}) {{ {text} }}', 'for (int {i} = m_i2; {i} > m_i1; {i}--) {{ {text} }}',
                  'for (int {i} = 0; {i} < 3; ++{i}) {{ if ({i} != m_i1) continue; {text} }}',
                  'for (int {i} = 0; {i} < 4; ++{i}) {{ if ({i} == m_i2) {{ {text} break; }} }}']
+        if not (together and 'discard' in run.jumps):  # dropped pixels leave a loop that doesn't count
+            forms += ['do {{ {text} }} while ({no});', 'while (true) {{ {text} if ({yes}) break; }}']
         if self.tree.version == 100:
             forms = ['for (int {i} = 0; {i} < 1; ++{i}) {{ {text} }}',
                      'for (int {i} = 0; {i} < 3; ++{i}) {{ if ({i} != m_i1) continue; {text} }}']
@@ -562,7 +563,7 @@ class Rewriter:
         elif base == 'float':
             forms = ['{0} * m_one', '{0} / m_one', '{0} - m_zero', '-(-{0})', 'm_one * {0}', 'm_zero + {0}']
             if self.tree.is_pure(node) and node.last - node.first < MOST_COPIED:
-                forms += ['max({0}, {0})', 'min({0}, {0})', 'mix({0}, {0}, m_zero)']
+                forms += ['max({0}, {0})', 'min({0}, {0})']
         elif base == 'bool':
             forms = ['{0} && m_yes', 'm_yes && {0}', '{0} || m_no', '{0} ^^ m_no', '{0} == m_yes', '!!{0}', '{0} ? m_yes : m_no']
             if size > 1:

@@ -360,8 +360,21 @@ void AST_Patcher::visitBinary(BinaryNode *Node) {
     visitBehindLeft(Part);
 }
 
+/// A number in a structure that was declared before the default precision gets one, for all who
+/// select it.
+void AST_Patcher::setMemberPrecision(BinaryNode *Node) const {
+  const unsigned Index = Node->getRight()->getAsConstantUnion()->getCells()->asUInt();
+  GlslType &Member = *(*Node->getLeft()->getType().structure)[Index].type;
+  if (!isNumber(Member.basicType))
+    return;
+  setMissingPrecision(Member, getOwnOrDefaultPrecision(Node));
+  setOwnPrecision(Node, Member.precision);
+}
+
 void AST_Patcher::visitBehindLeft(BinaryNode *Node) {
   Operator Op = Node->getOp();
+  if (Op == EOpIndexDirectStruct)
+    setMemberPrecision(Node);
   bool Writes = Op >= EOpAssign && Op <= EOpRightShiftAssign;
   bool Forced = isForced(Op), IsOpen = false;
   unsigned P = Forced ? unsigned(EvpqHigh) : getOwnOrDefaultPrecision(Node);

@@ -367,11 +367,12 @@ class Rewriter:
             return None  # what nobody has set yet may be loaded in front of a loop
         if self.tree.declared & set(run.text.split()):  # it might call itself
             return None
-        names, head = {}, ''
+        names, head, words = {}, '', set(run.text.split())
         for v in run.outer(self.tree):
             if self.parameters([v], set()) is None:
                 return None
-            alike = [w.name for w in target.locals.values() if w.type == v.type and 'const' not in w.qualifiers]
+            alike = [w.name for w in target.locals.values()
+                     if w.type == v.type and 'const' not in w.qualifiers and w.name not in words]
             if alike and self.chance(.7):
                 names[v] = self.random.choice(alike)
             else:
@@ -871,6 +872,7 @@ class Rewriter:
         size = 4 * self.count_components(v.type)
         if self.chance(.5) and invocations * size <= 2048:
             text = f'shared {declared(invocations)} {name};'
+            self.stage.test.append('// padding')  # it may be loaded in front of the loop that sets it
         elif all_ * size <= 1 << 14 and self.tree.version >= 310:
             layout = self.random.choice(['std140', 'std430', 'std430, row_major', 'std140, row_major'])
             text = f'layout({layout}) buffer {name}B {{ highp vec2 {name}p; {declared(all_)} {name}; }};'

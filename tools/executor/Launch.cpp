@@ -1007,7 +1007,7 @@ std::vector<std::string> Launch::run() {
   decideBranches();
   placeTables();
   placeVariables();
-  Mem.AllowsUnsetPrivate = Test.ReadsUnsetVariables;
+  Mem.AllowsUnset = Test.ReadsUnsetVariables;
   Mem.Global.insert(Test.Memory.Global.begin(), Test.Memory.Global.end());
   if (WatchedValue)
     M.Watched.Bytes = findResult(*WatchedValue);

@@ -101,7 +101,7 @@ struct Memory {
   static constexpr uint64_t LocalWindow = 0x10000000, PrivateWindow = 0x20000000;
   static constexpr uint64_t WindowSize = 1 << 20;
   bool IsPreambleDone = false;
-  bool AllowsUnsetPrivate = false;      ///< private memory that nobody has set may be read
+  bool AllowsUnset = false;             ///< variables that nobody has set may be read
   std::map<unsigned, uint32_t> Targets; ///< outputs that are the same for all, by component
 
   /// Who wrote a constant register while the shader ran.

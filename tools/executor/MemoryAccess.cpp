@@ -77,7 +77,7 @@ uint8_t *Machine::findBytes(ISASpace Space, Lane &L, uint64_t Address, unsigned 
     if (Address + Size <= Mem.Local.size())
       Bytes = &Mem.Local[Address];
     Mem.IsLocalSet.resize(Mem.Local.size());
-    IsSet = &Mem.IsLocalSet;
+    IsSet = Mem.AllowsUnset ? nullptr : &Mem.IsLocalSet;
   } else if (Space == ISASpace::P) {
     Name = "private";
     if (Address + Size <= P.StackSize) {
@@ -87,7 +87,7 @@ uint8_t *Machine::findBytes(ISASpace Space, Lane &L, uint64_t Address, unsigned 
       }
       Bytes = &L.Private[Address];
     }
-    IsSet = Mem.AllowsUnsetPrivate ? nullptr : &L.IsPrivateSet;
+    IsSet = Mem.AllowsUnset ? nullptr : &L.IsPrivateSet;
     if (IsStore)
       L.PrivateGaps.erase(L.PrivateGaps.lower_bound(Address),
                           L.PrivateGaps.lower_bound(Address + Size));

@@ -142,7 +142,7 @@ static bool isFloatCounter(const LoopEnd &End, unsigned I, const Loop &L,
   auto MayCount = [&](const FloatStep &Step) {
     const APFloat *By;
     if (!match(Step.second, m_APFloat(By)))
-      return false; // it may be 0, or lead away from the limit
+      return !Differs(Step.second) && isSteady(Step.second, L);
     if (HasKnownEnds)
       return endsSoon(End, I, Last ? change(*From, Step.first, *By) : *From, *To, Step.first, *By);
     const bool Adds = Step.first == Instruction::FAdd || Step.first == Instruction::FSub;
@@ -210,9 +210,9 @@ static bool isIntegerCounter(const LoopEnd &End, unsigned I, const Loop &L, Scal
   if (!Counter || !isSteady(Limit, L))
     return false;
   const SCEV *const Last = SE.getSCEV(Limit), *const Step = Counter->getStepRecurrence(SE);
-  if (!(goesOn(End, I, APInt(32, 2), APInt(32, 1)) ? SE.isKnownNegative(Step)
-                                                   : SE.isKnownPositive(Step)))
-    return false; // it may go away from its limit
+  if (goesOn(End, I, APInt(32, 2), APInt(32, 1)) ? SE.isKnownPositive(Step)
+                                                 : SE.isKnownNegative(Step))
+    return false; // it goes away from its limit
   auto IsNumber = [](const SCEV *S) { return isa<SCEVConstant>(S); };
   auto Differs = [&](const SCEV *S) {
     auto *Unknown = dyn_cast<SCEVUnknown>(S);

@@ -1,5 +1,5 @@
 #version 310 es
-// The structure's members have no precision, and the default comes behind it. All who read them agree on one.
+// The structure's members have no precision, and the default comes behind it. They have all bits, though somebody wants few.
 // input v f32 1 2 3
 // uniform one f32 1
 // result o f32 12 24 36 15
@@ -15,7 +15,8 @@ Early make(float f) {
   e.f = f + 100001.0;
   return e;
 }
-void keep(out Early e) { e = make(one + 1.0); }
+mediump float few() { precision mediump float; float f = kept.f; return f; }
+void keep(out Early e) { e = make(one + 1.0 + 0.0 * few()); }
 vec4 turn(Early e) { return e.m * vec4(v, 1.0); }
 void main() {
   keep(kept);

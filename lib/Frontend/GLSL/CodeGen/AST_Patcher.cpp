@@ -76,11 +76,12 @@ void AST_Patcher::moveGlobalDeclarations(AggregateNode *Root) {
 // Precision
 //===----------------------------------------------------------------------===//
 
-/// What has a precision keeps it.
+/// What has a precision keeps it. Numbers in a structure have none when it was declared before the
+/// default precision. They get all bits, for whatever somebody reads them first.
 static void setMissingPrecision(GlslType &Type, unsigned Precision) {
   if (Type.isStruct() && Type.structure && !Type.precision)
     for (TypeListEntry &Member : *Type.structure)
-      setMissingPrecision(*Member.type, Precision);
+      setMissingPrecision(*Member.type, isNumber(Member.type->basicType) ? EvpqHigh : Precision);
   if (!Type.precision)
     Type.precision = Precision;
 }
@@ -360,15 +361,14 @@ void AST_Patcher::visitBinary(BinaryNode *Node) {
     visitBehindLeft(Part);
 }
 
-/// A number in a structure that was declared before the default precision gets one, for all who
-/// select it.
-void AST_Patcher::setMemberPrecision(BinaryNode *Node) const {
+/// What a member is for doesn't change how it lies in memory.
+static void setMemberPrecision(BinaryNode *Node) {
   const unsigned Index = Node->getRight()->getAsConstantUnion()->getCells()->asUInt();
   GlslType &Member = *(*Node->getLeft()->getType().structure)[Index].type;
   if (!isNumber(Member.basicType))
     return;
-  setMissingPrecision(Member, getOwnOrDefaultPrecision(Node));
-  setOwnPrecision(Node, Member.precision);
+  setMissingPrecision(Member, EvpqHigh);
+  Node->setNodePrecision(Member.precision);
 }
 
 void AST_Patcher::visitBehindLeft(BinaryNode *Node) {

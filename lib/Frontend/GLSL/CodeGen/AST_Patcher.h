@@ -32,7 +32,6 @@ private:
   void moveGlobalDeclarations(AggregateNode *Root);
   void visit(IntermNode *Node);
   void visitBinary(BinaryNode *Node);
-  void setMemberPrecision(BinaryNode *Node) const;
   void visitBehindLeft(BinaryNode *Node);
   void visitUnary(UnaryNode *Node);
   void visitAggregate(AggregateNode *Node);

@@ -276,7 +276,7 @@ void ZGPULatencyHandler::waitBeforeLoop(const MachineBasicBlock &Header, Latency
 
   const unsigned InLoop = CountNops(0);
   const unsigned Rest = InLoop ? CountNops(MaxWait) : 0;
-  if (InLoop == Rest)
+  if (InLoop <= Rest)
     return;
   unsigned Wait = InLoop - Rest; // a cycle in front saves no more than one behind
   while (Wait != MaxWait && CountNops(Wait) != Rest)

@@ -21,7 +21,7 @@ SMALL = {'float': ['300.25', '2.0', '-3.7', '1234.567', '0.1', '20001.0'], 'int'
          'uint': ['300u', '255u', '2u', '40001u', '5u']}
 TRUTHS = ['b', '!b', 'c', '(b && c)', '(b != c)']
 ANY = ['({} + {})', '({} - {})', '({} * {})', '(- {})', 'max({}, {})', 'min({}, {})', 'clamp({}, {}, {})']
-FORMS = {'float': ANY + ['abs({})', 'floor({})', 'mix({}, {}, {})', 'fract({})', 'sqrt(abs({}))', 'step({}, {})'],
+FORMS = {'float': ANY + ['abs({})', 'floor({})', 'mix({}, {}, clamp({}, 0.0, 1.0))', 'fract({})', 'sqrt(abs({}))', 'step({}, {})'],
          'int': ANY + ['({} & {})', '({} | {})', '({} ^ {})', '({} >> 1)', '(~{})'],
          'uint': ANY + ['({} & {})', '({} | {})', '({} ^ {})', '({} >> 1)', '(~{})']}
 # From another kind of number, all of whose bits may count, but for the last ones of a float: the order of operations changes them.

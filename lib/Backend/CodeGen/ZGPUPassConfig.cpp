@@ -350,7 +350,7 @@ void ZGPUPassConfig::addPreEmitPass() {
     addPass(createZGPUFinalResumeCount());
   if (Opts.EnableFunctionCallMode)
     addPass(createRegisterUsage());
-  if (!Opts.NoInstrValidation || VerifyRounds)
+  if (!Opts.NoInstrValidation)
     addPass(createZGPUInstructionValidator());
 }
 

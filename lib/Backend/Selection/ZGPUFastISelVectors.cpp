@@ -171,16 +171,6 @@ static void extendRegUses(ZGPUFastISel &S, Register First, unsigned Count, uint6
   }
 }
 
-/// Uniform registers can't be read at an index.
-static Register copyFromUniform(ZGPUFastISel &S, Register Vector, unsigned Count) {
-  const bool IsHalf = S.getRegClass(Vector) == &ZGPU::HUGPRCRegClass;
-  const Register Copy = S.createResultRegs(IsHalf ? &ZGPU::HalfRCRegClass : &ZGPU::FullRCRegClass,
-                                           Count, ZGPURI::RegMustVec);
-  for (unsigned C = 0; C != Count; ++C)
-    S.emitCopy(Copy + C, Vector + C);
-  return Copy;
-}
-
 /// An element whose number is known at run time.
 static bool extractRelative(ZGPUFastISel &S, const Instruction &I) {
   const Register Dst = S.getRegForValue(&I);
@@ -189,10 +179,9 @@ static bool extractRelative(ZGPUFastISel &S, const Instruction &I) {
   const unsigned Count = getNumRegComponents(VT);
   if (VT.getScalarSizeInBits() > 32)
     return false;
-  if (!Vector.isVirtual())
+  // Uniform registers can't be read at an index.
+  if (!Vector.isVirtual() || ZGPURegisterInfo::isUGPRRegisterClass(S.getRegClass(Vector)))
     S.moveToGPR(Vector, VT);
-  else if (ZGPURegisterInfo::isUGPRRegisterClass(S.getRegClass(Vector)))
-    Vector = copyFromUniform(S, Vector, Count);
   const unsigned GroupSize = groupVectorRegs(S, Vector, Count);
   // Nobody sees which of the registers is read.
   for (unsigned C = 0; C != GroupSize; ++C)

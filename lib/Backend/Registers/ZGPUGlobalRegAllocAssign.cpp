@@ -792,7 +792,7 @@ void ZGPUGlobalRegAlloc::demoteUniformInterval(GRALiveInterval &L) {
   };
   SmallVector<GRALiveInterval *, 8> Worklist;
   auto Demote = [&](Register Reg) {
-    if (!Reg.isVirtual() || !ToGeneral(Reg))
+    if (!ToGeneral(Reg))
       return;
     for (GRALiveInterval *LI = findLiveInterval(Reg, FirstPiece); LI; LI = LI->Child) {
       unassignRegister(*LI);
@@ -801,6 +801,8 @@ void ZGPUGlobalRegAlloc::demoteUniformInterval(GRALiveInterval &L) {
     }
   };
   auto DemoteGroup = [&](Register Reg) {
+    if (!Reg.isVirtual()) // the preamble writes constant registers
+      return;
     ZGPURI::VecRegHint Group = vectorHint(Reg);
     for (unsigned K = 0; K < Group.getNumRegs(); ++K)
       Demote(Reg - Group.VecHeadDistance() + K);

@@ -2,6 +2,7 @@
 // Uniform values that find no register wait in constants until the early preamble needs them, half ones too.
 // run --chip q1500v1 --option EnablePreamble=1 --option EnableEarlyPreamble=1
 // run --chip q1500v1 --option EnablePreamble=1 --option EnableEarlyPreamble=1 --switch zgpu-force-ra=greedy
+// run --chip p250v1 --option EnablePreamble=1 --option DisableCBCaching=1 --option EnableUGPR=1
 // uniform u f32 5 7 2 3 9 1 4 6 8 5 3 2 7 9 1 4 6 8 2 5 7 3 9 1 4 6 8 5 3 2 7 9
 // buffer R f32 40 * 0
 // result R f32 14 17 11 13 21 13 10 14 15 17 14 19 20 15 18 14 10 12 21 19 9 10 17 17 18 18 17 21 12 10 14 0 0 0 0 0 0 0 2 8

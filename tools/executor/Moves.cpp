@@ -97,6 +97,10 @@ void Machine::executeMove(const ISAInstruction &I, Wave &W, LaneList &Active) {
   ISAMovModifiers Types;
   if (auto *M = std::get_if<ISAMovModifiers>(&I.modifiers))
     Types = *M;
+  const bool IsToUniform = I.dsts[0].value.tag == ISAOperandValue::Register &&
+                           I.dsts[0].value.reg.file == ISARegisterFile::Uniform;
+  if (!IsToUniform && (I.opcode == Opcode::MOVMSK || I.opcode == Opcode::GETCYCLE))
+    cannotRun("it writes to a uniform register only");
 
   switch (I.opcode) {
   case Opcode::MOVMSK: {
@@ -142,8 +146,6 @@ void Machine::executeMove(const ISAInstruction &I, Wave &W, LaneList &Active) {
     cannotRun();
   }
 
-  const bool IsToUniform = I.dsts[0].value.tag == ISAOperandValue::Register &&
-                           I.dsts[0].value.reg.file == ISARegisterFile::Uniform;
   Lane *Giver = nullptr;
   unsigned NumMoves = 1;
   if (I.opcode == Opcode::SWZ || I.opcode == Opcode::GAT || I.opcode == Opcode::SCT) {

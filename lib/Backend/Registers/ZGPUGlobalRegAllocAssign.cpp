@@ -745,27 +745,43 @@ bool takesOneLane(const MachineInstr &MI, const MachineRegisterInfo &MRI) {
          ZGPURegisterInfo::isGeneralPurposeRegisterClass(MRI.getRegClass(Src));
 }
 
-/// Where uniform registers may run out, such a value is copied at once. The copy may move to a
-/// general register.
+/// Where uniform registers may run out, such a value is copied at once, and so is a clock, which no
+/// other register takes. The copy may move to a general register.
 void ZGPUGlobalRegAlloc::separateLanes() {
   constexpr unsigned FewRegisters = 16;
-  SmallVector<MachineInstr *, 32> Moves;
+  SmallVector<MachineInstr *, 32> Givers;
   for (MachineBasicBlock &MBB : *MF)
     for (MachineInstr &MI : MBB)
-      if (takesOneLane(MI, *MRI))
-        Moves.push_back(&MI);
-  if (Moves.size() <= FewRegisters)
+      if (takesOneLane(MI, *MRI) || ZGPUInstrInfo::isGetCycle(MI))
+        Givers.push_back(&MI);
+  if (Givers.empty())
     return;
-  for (MachineInstr *MI : Moves) {
-    const Register Value = MI->getOperand(0).getReg();
-    const RegClass *RC = MRI->getRegClass(Value);
-    const Register Taken = MRI->createVirtualRegister(RC);
-    MI->getOperand(0).setReg(Taken);
-    const unsigned Opcode = RC == &ZGPU::UGPRCRegClass ? ZGPU::IMOVrr : ZGPU::HIMOVrr;
-    BuildMI(*MI->getParent(), std::next(MI->getIterator()), MI->getDebugLoc(), ZII->get(Opcode),
-            Value)
-        .addReg(Taken)
-        .addImm(Mod::ComponentX | Mod::NotFolded);
+  unsigned NumUniform = 0;
+  for (unsigned I = 0, N = MRI->getNumVirtRegs(); I != N; ++I) {
+    const Register Reg = Register::index2VirtReg(I);
+    NumUniform +=
+        ZGPURegisterInfo::isUGPRRegisterClass(MRI->getRegClass(Reg)) && !MRI->reg_nodbg_empty(Reg);
+  }
+  if (NumUniform <= FewRegisters)
+    return;
+  for (MachineInstr *MI : Givers) {
+    const MachineBasicBlock::iterator Behind = std::next(MI->getIterator());
+    for (MachineOperand &Def : MI->defs()) {
+      const Register Value = Def.getReg();
+      if (!Value.isVirtual())
+        continue;
+      const RegClass *RC = MRI->getRegClass(Value);
+      const Register Taken = MRI->createVirtualRegister(RC);
+      if (MI->getNumExplicitDefs() > 1) { // neighbours
+        const auto [Type, Word] = ZGPURI::getRegAllocationHint(*MF, Value);
+        ZGPURI::setRegAllocationHint(*MF, Taken, Type, Word);
+      }
+      Def.setReg(Taken);
+      const unsigned Opcode = RC == &ZGPU::UGPRCRegClass ? ZGPU::IMOVrr : ZGPU::HIMOVrr;
+      BuildMI(*MI->getParent(), Behind, MI->getDebugLoc(), ZII->get(Opcode), Value)
+          .addReg(Taken)
+          .addImm(Mod::ComponentX | Mod::NotFolded);
+    }
   }
 }
 

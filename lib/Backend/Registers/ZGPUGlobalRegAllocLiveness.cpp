@@ -266,7 +266,7 @@ void ZGPUGlobalRegAlloc::scanDefinition(MachineInstr &MI, unsigned OpIdx, GRASlo
     LI.MinOrderPos = Written ? countTrailingZeros(Written) : 0;
   if ((PreambleKind == GRALiveInterval::InEarlyPreamble && isUniform(Reg)) ||
       MI.getOpcode() == ZGPU::CREATE_REGi || MI.getOpcode() == ZGPU::CREATE_REGr ||
-      takesOneLane(MI, *MRI))
+      MI.getOpcode() == ZGPU::MOVMSK || ZGPUInstrInfo::isGetCycle(MI) || takesOneLane(MI, *MRI))
     LI.IsMustUGPR = true;
 
   // The vector's copy is where the new value is written through a0.

@@ -736,8 +736,7 @@ void ZGPUGlobalRegAlloc::coalesceMovSources() {
 
 /// Does it give all lanes what one of them has? A general register would keep each lane's own.
 bool takesOneLane(const MachineInstr &MI, const MachineRegisterInfo &MRI) {
-  if (MI.getOpcode() != ZGPU::IMOVrr && MI.getOpcode() != ZGPU::HIMOVrr &&
-      !ZGPUInstrInfo::isMOVS(MI))
+  if (!isPlainMove(MI.getOpcode()) && !ZGPUInstrInfo::isMOVS(MI))
     return false;
   Register Dst = MI.getOperand(0).getReg(), Src = MI.getOperand(1).getReg();
   return Dst.isVirtual() && Src.isVirtual() &&

@@ -21,7 +21,8 @@ SMALL = {'float': ['300.25', '2.0', '-3.7', '1234.567', '0.1', '20001.0'], 'int'
          'uint': ['300u', '255u', '2u', '40001u', '5u']}
 TRUTHS = ['b', '!b', 'c', '(b && c)', '(b != c)']
 ANY = ['({} + {})', '({} - {})', '({} * {})', '(- {})', 'max({}, {})', 'min({}, {})', 'clamp({}, {}, {})']
-FORMS = {'float': ANY + ['abs({})', 'floor({})', 'mix({}, {}, clamp({}, 0.0, 1.0))', 'fract({})', 'sqrt(abs({}))', 'step({}, {})'],
+# At 0.0 and 1.0 a `mix` of a large number and a small one may leave what the large one's last place holds.
+FORMS = {'float': ANY + ['abs({})', 'floor({})', 'mix({}, {}, clamp({}, 0.25, 0.75))', 'fract({})', 'sqrt(abs({}))', 'step({}, {})'],
          'int': ANY + ['({} & {})', '({} | {})', '({} ^ {})', '({} >> 1)', '(~{})'],
          'uint': ANY + ['({} & {})', '({} | {})', '({} ^ {})', '({} >> 1)', '(~{})']}
 # From another kind of number, all of whose bits may count, but for the last ones of a float: the order of operations changes them.

@@ -122,7 +122,7 @@ static unsigned getNumRows(ZGPUFastISel &S, const CallInst &Call, const Promoted
   if (!Range.Symbol)
     return Range.NumRows;
   if (auto *Bytes = dyn_cast<ConstantInt>(Call.getArgOperand(5)))
-    return ((Bytes->getZExtValue() >> 2) + 3) >> 2;
+    return divideCeil(Bytes->getZExtValue(), 16);
   const SymbolEntry *GVI = S.findSymbol(Range.Symbol);
   assert(GVI && "cannot compute gv size for oob (no global info)");
   const AllocRegInfo *ARI = GVI->AllocReg;

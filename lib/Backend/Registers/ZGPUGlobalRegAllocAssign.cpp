@@ -758,8 +758,7 @@ void ZGPUGlobalRegAlloc::separateLanes() {
   unsigned NumUniform = 0;
   for (unsigned I = 0, N = MRI->getNumVirtRegs(); I != N; ++I) {
     const Register Reg = Register::index2VirtReg(I);
-    NumUniform +=
-        ZGPURegisterInfo::isUGPRRegisterClass(MRI->getRegClass(Reg)) && !MRI->reg_nodbg_empty(Reg);
+    NumUniform += isUniform(Reg) && !MRI->reg_nodbg_empty(Reg);
   }
   if (NumUniform <= FewRegisters)
     return;

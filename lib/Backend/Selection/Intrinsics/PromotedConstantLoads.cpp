@@ -122,7 +122,7 @@ static unsigned getNumRows(ZGPUFastISel &S, const CallInst &Call, const Promoted
   if (!Range.Symbol)
     return Range.NumRows;
   if (auto *Bytes = dyn_cast<ConstantInt>(Call.getArgOperand(5)))
-    return divideCeil(Bytes->getZExtValue(), 16);
+    return divideCeil(Bytes->getZExtValue(), 4 * RowSize);
   const SymbolEntry *GVI = S.findSymbol(Range.Symbol);
   assert(GVI && "cannot compute gv size for oob (no global info)");
   const AllocRegInfo *ARI = GVI->AllocReg;

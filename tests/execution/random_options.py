@@ -34,7 +34,8 @@ LEFT_OUT = {
     'texel buffers have no descriptors here': 'EmulateTypedBufAsTexture',
     'the driver puts the data of uniform blocks elsewhere': 'EnableLDGK',
 }
-DRAWS_FOR_EACH_VIEW = re.compile(r'\.mesh\b')  # with NumViews=2 and 3: it writes more values
+# With NumViews=2 and 3, mesh shaders write more values, and attachments are read in the layer of the view that is drawn.
+DIFFERS_BY_VIEW = re.compile(r'\.mesh\b|\battachment\.frag')
 # With robust access, offsets that the driver gives for each draw come with limits.
 NOT_WITH_LIMITS = 'EnableUBODynamicOffsetPatching'
 TOGETHER = 24
@@ -72,6 +73,10 @@ def run(chip, options, files):
     return f'ends with {done.returncode}: ' + ' '.join(lines)
 
 
+def is_wrong(problem):
+    return problem and not seeds.REFUSALS.search(problem)
+
+
 def reduce(chip, options, files):
     """Those of the options that are needed for something to go wrong."""
     step = len(options) // 2
@@ -79,7 +84,7 @@ def reduce(chip, options, files):
         first = 0
         while first < len(options):
             fewer = options[:first] + options[first + step:]
-            if fewer and run(chip, fewer, files):
+            if fewer and is_wrong(run(chip, fewer, files)):
                 options = fewer
             else:
                 first += step
@@ -91,10 +96,10 @@ def judge(chip, options, programs):
     """A line for each program that is right only without the options. None may crash."""
     has_views = any(option.startswith('NumViews=') for option in options)
     for files in programs:
-        if has_views and any(map(DRAWS_FOR_EACH_VIEW.search, files)):
+        if has_views and any(map(DIFFERS_BY_VIEW.search, files)):
             continue
         problem = run(chip, options, files)
-        if problem and not seeds.REFUSALS.search(problem) and (problem.startswith('ends with -') or not run(chip, [], files)):
+        if is_wrong(problem) and (problem.startswith('ends with -') or not run(chip, [], files)):
             needed = reduce(chip, options, files)
             yield f'{chip} {" ".join(needed)} {os.path.relpath(files[0], HERE)} {run(chip, needed, files)[:300]}'
 

@@ -109,11 +109,12 @@ uint32_t addConstantBuffers(Module &M, MetadataContext &Object) {
     return Result;
   for (uint32_t I = 0; I != Section.size(); ++I) {
     auto Buffer = Section.get<ConstBufferDescriptor>(I);
-    // Constants that the stages share always begin at one register.
+    // Constants that the stages share are copied from the first row on.
     constexpr uint32_t SharedConstants = 19, FirstShared = 2016, LastShared = 2044;
     if (Buffer.buffer == SharedConstants && Buffer.firstRegister >= FirstShared &&
         Buffer.firstRegister <= LastShared)
-      addNumbers(*Buffers, {FirstShared, SharedConstants, 0, Buffer.numComponents / 4});
+      addNumbers(*Buffers, {FirstShared, SharedConstants, 0,
+                            (Buffer.firstRegister - FirstShared + Buffer.numComponents) / 4});
     else
       addNumbers(*Buffers, {Buffer.firstRegister, Buffer.buffer, Buffer.byteOffset / 16,
                             Buffer.numComponents / 4});

@@ -318,6 +318,11 @@ void ConstantBuffers::select() {
     for (auto &[Unit, C] : Info.Candidates)
       All.push_back(std::move(C));
   Buffers.clear();
+  // In the last registers the driver would take them for constants that stages share.
+  if (any_of(All, [&](const Candidate &C) {
+        return C.slot == SharedConstantsSlot && !isSharedRange(C);
+      }))
+    State.ConstLimit = std::min(State.ConstLimit, SharedConstBeginReg);
   if (!haveAllRoom(All)) {
     for (Candidate &C : All)
       C.weight = getWeight(C);

@@ -30,12 +30,8 @@ namespace {
 struct DrawRange {
   uint32_t RegIndex, Slot, StartAddr, Size;
 
-  /// Registers that all stages share have the whole buffer.
-  bool isShared() const { return Slot == SharedConstantsSlot && RegIndex == SharedConstBeginReg; }
-
   bool contains(uint32_t OtherSlot, uint64_t Start, uint64_t Length) const {
-    return Slot == OtherSlot &&
-           (isShared() || (StartAddr <= Start && Start + Length <= uint64_t(StartAddr) + Size));
+    return Slot == OtherSlot && StartAddr <= Start && Start + Length <= uint64_t(StartAddr) + Size;
   }
 };
 
@@ -48,10 +44,7 @@ static SmallVector<DrawRange, 8> readDrawRanges(const Module &M) {
     uint32_t Numbers[4];
     for (unsigned N = 0; N != 4; ++N)
       Numbers[N] = getIntOperand(List->getOperand(I), N).value_or(0);
-    const DrawRange Range = {Numbers[0], Numbers[1], Numbers[2], Numbers[3]};
-    assert((!Range.isShared() || Range.StartAddr == 0) &&
-           "StartAddr(Offset) is hard coded to 0 during Metadata generation");
-    Ranges.push_back(Range);
+    Ranges.push_back({Numbers[0], Numbers[1], Numbers[2], Numbers[3]});
   }
   return Ranges;
 }

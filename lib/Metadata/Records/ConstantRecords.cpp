@@ -9,25 +9,23 @@ using namespace llvm;
 using namespace zgpu;
 
 namespace zcc {
-namespace {
 
 using metadata::PAVONA_CBCACHE_ENTRY;
 
 PAVONA_CBCACHE_ENTRY makeCacheEntry(const ConstBufferDescriptor &From) {
   PAVONA_CBCACHE_ENTRY Entry = {From.numComponents / 4, From.firstRegister / 4, From.buffer,
                                 From.byteOffset / 16};
-  // Push constants have the end of the file to themselves. They are copied from the first row on,
+  // Those that stages share have the end of the file to themselves, and are copied from row 0 on,
   // also when the shader only reads later ones.
-  constexpr uint32_t PushConstants = 19, First = 2016, Last = 2047;
-  if (From.buffer == PushConstants && From.firstRegister >= First && From.firstRegister <= Last) {
+  constexpr uint32_t First = 2016, Last = 2047;
+  if (From.buffer == SlotOfPushConstants && From.firstRegister >= First &&
+      From.firstRegister <= Last) {
     Entry.numVec4Regs += Entry.targetVecReg - First / 4;
     Entry.targetVecReg = First / 4;
     Entry.sourceVec4Offset = 0;
   }
   return Entry;
 }
-
-} // namespace
 
 uint32_t fillCBCache(Filling &F, metadata::PAVONA_CBCACHE &Record) {
   if (!F.Context.getObject())

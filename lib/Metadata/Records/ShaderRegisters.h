@@ -17,6 +17,9 @@ RegisterCounts getRegisterCounts(const zgpu::ZGPUShaderInfo &Info);
 /// The slot of the object that says which constants the current one gets.
 uint32_t getSlotWithConstants(const MetadataContext &Context);
 
+/// What the driver copies into constant registers for a range of a buffer.
+metadata::PAVONA_CBCACHE_ENTRY makeCacheEntry(const zgpu::ConstBufferDescriptor &From);
+
 /// Mask lies in the record that F fills.
 uint32_t fillBitmask(Filling &F, llvm::ArrayRef<uint32_t> Words, metadata::BITMASK &Mask);
 

@@ -14,6 +14,7 @@
 #include "Foundation/ModuleNames.h"
 #include "Foundation/SymbolInfo.h"
 #include "Metadata/MetadataContext.h"
+#include "Metadata/Records/ShaderRegisters.h"
 #include "Program/Link/Linker.h"
 #include "ShaderObject/Records.h"
 #include "ShaderObject/StageRecords.h"
@@ -108,16 +109,10 @@ uint32_t addConstantBuffers(Module &M, MetadataContext &Object) {
       MetadataResult::failed(Result))
     return Result;
   for (uint32_t I = 0; I != Section.size(); ++I) {
-    auto Buffer = Section.get<ConstBufferDescriptor>(I);
-    // Constants that the stages share are copied from the first row on.
-    constexpr uint32_t SharedConstants = 19, FirstShared = 2016, LastShared = 2044;
-    if (Buffer.buffer == SharedConstants && Buffer.firstRegister >= FirstShared &&
-        Buffer.firstRegister <= LastShared)
-      addNumbers(*Buffers, {FirstShared, SharedConstants, 0,
-                            (Buffer.firstRegister - FirstShared + Buffer.numComponents) / 4});
-    else
-      addNumbers(*Buffers, {Buffer.firstRegister, Buffer.buffer, Buffer.byteOffset / 16,
-                            Buffer.numComponents / 4});
+    const metadata::PAVONA_CBCACHE_ENTRY Entry =
+        makeCacheEntry(Section.get<ConstBufferDescriptor>(I));
+    addNumbers(*Buffers, {Entry.targetVecReg * 4, Entry.sourceSlot, Entry.sourceVec4Offset,
+                          Entry.numVec4Regs});
   }
 
   if (uint32_t Result = Object.getSection(SECT_CONST_BUF_USAGE, Section);

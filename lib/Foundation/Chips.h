@@ -1,7 +1,7 @@
 //===- Chips.h - What the selected chip can do ----------------------------===//
 //
 // Every chip is a constant record of flags, values and workarounds for hardware
-// faults. Chips.def is the table behind it, with a line on what each one means.
+// faults. ChipFeatures.def says what each one means, Chips.def which chip has it.
 //
 // Each thread has a selection of its own, so compiles for different chips can run
 // at the same time. A question costs a few loads:
@@ -16,31 +16,35 @@
 
 #include "llvm/ADT/ArrayRef.h"
 #include "llvm/ADT/StringRef.h"
+#include <algorithm>
 #include <cstdint>
 
 namespace zgpu {
 
 enum class ChipFlag : unsigned {
 #define CHIP_FLAG(Number, Name) Name = Number,
-#include "Foundation/Chips.def"
+#include "Foundation/ChipFeatures.def"
 };
 constexpr unsigned NumChipFlags = 256;
 
 /// Limits, sizes and costs. -1 means that the chip has no such thing.
 enum class ChipValue : unsigned {
-#define CHIP_VALUE(Number, Name, Values) Name = Number,
-#include "Foundation/Chips.def"
+#define CHIP_VALUE(Number, Name, Usual) Name = Number,
+#include "Foundation/ChipFeatures.def"
 };
-constexpr unsigned NumChipValues = 115;
+constexpr unsigned NumChipValues = std::max({
+#define CHIP_VALUE(Number, Name, Usual) Number + 1,
+#include "Foundation/ChipFeatures.def"
+});
 
 enum class Workaround : unsigned {
 #define CHIP_WORKAROUND(Number, Name) Name = Number,
-#include "Foundation/Chips.def"
+#include "Foundation/ChipFeatures.def"
 };
 constexpr unsigned NumWorkarounds = 192;
 
-/// What the chips of one profile have in common.
-struct ChipProfile {
+/// What a chip has, without its id.
+struct ChipRecord {
   uint64_t Flags[NumChipFlags / 64];
   uint64_t Workarounds[NumWorkarounds / 64];
   int32_t Values[NumChipValues];
@@ -50,7 +54,7 @@ struct ChipProfile {
 /// under two numbers, a function asks for both.
 class Workarounds {
 public:
-  explicit Workarounds(const ChipProfile &Profile) : Words(Profile.Workarounds) {}
+  explicit Workarounds(const ChipRecord &Record) : Words(Record.Workarounds) {}
 
   bool has(Workaround W) const { return Words[unsigned(W) / 64] >> (unsigned(W) % 64) & 1; }
   template <typename... Ts> bool hasAny(Ts... Ws) const { return (has(Ws) || ...); }
@@ -95,25 +99,25 @@ private:
 
 class GpuCapabilities {
 public:
-  constexpr GpuCapabilities(uint32_t ChipId, const ChipProfile &Profile)
-      : ChipId(ChipId), Profile(&Profile) {}
+  constexpr GpuCapabilities(uint32_t ChipId, const ChipRecord &Record)
+      : ChipId(ChipId), Record(&Record) {}
 
   /// NoChip when none is selected; the record then holds defaults.
   uint32_t getChipId() const { return ChipId; }
   bool hasChip() const { return ChipId != NoChip; }
 
   bool getFlag(ChipFlag F) const {
-    return Profile->Flags[unsigned(F) / 64] >> (unsigned(F) % 64) & 1;
+    return Record->Flags[unsigned(F) / 64] >> (unsigned(F) % 64) & 1;
   }
-  int32_t getValue(ChipValue V) const { return Profile->Values[unsigned(V)]; }
+  int32_t getValue(ChipValue V) const { return Record->Values[unsigned(V)]; }
   uint32_t getUnsignedValue(ChipValue V) const { return getValue(V); }
-  Workarounds getWorkarounds() const { return Workarounds(*Profile); }
+  Workarounds getWorkarounds() const { return Workarounds(*Record); }
 
   static constexpr uint32_t NoChip = 0xFFFFFFFF;
 
 private:
   uint32_t ChipId;
-  const ChipProfile *Profile;
+  const ChipRecord *Record;
 };
 
 /// All chips, by their ids.

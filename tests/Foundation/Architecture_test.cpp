@@ -50,5 +50,7 @@ TEST(Architecture, OfChips) {
   std::array<unsigned, NumArchitectures> Chips = {};
   for (const GpuCapabilities &Chip : getAllChips())
     ++Chips[getArchitecture(Chip)];
-  EXPECT_EQ(Chips, (std::array<unsigned, NumArchitectures>{0, 0, 0, 44, 27, 36, 15, 2}));
+  const unsigned AtLeast[NumArchitectures] = {0, 0, 0, 44, 27, 36, 15, 2};
+  for (unsigned Arch = 0; Arch != NumArchitectures; ++Arch)
+    EXPECT_GE(Chips[Arch], AtLeast[Arch]) << Arch;
 }

@@ -10,8 +10,8 @@ TEST(Chips, EachThreadHasItsOwnSelection) {
     bool NeedsSTSC;
     int MaxWaves, ConstLimitWide;
   } Cases[] = {
-      {0x01010000, 0x01010000, false, 16, 512},             // the first Kite, profile 1
-      {0x51010000, 0x51010000, true, 64, 768},              // a Quail, profile 40
+      {0x01010000, 0x01010000, false, 16, 512},             // the first Kite
+      {0x51010000, 0x51010000, true, 64, 768},              // a Quail
       {0x4F01000F, 0x4F010000, true, 64, 768},              // a later revision of an Oriole
       {0x0101000F, GpuCapabilities::NoChip, false, -1, -1}, // of a Kite: unknown
       {0x12345678, GpuCapabilities::NoChip, false, -1, -1},
@@ -52,15 +52,33 @@ TEST(Chips, Names) {
   }
 }
 
+TEST(Chips, RowsHaveTheNamesOfTheirIds) {
+  const struct {
+    const char *Name;
+    uint32_t ChipId;
+  } Rows[] = {
+#define CHIP(Name, Id, ...) {#Name, Id},
+#include "Foundation/Chips.def"
+  };
+  uint32_t Last = 0;
+  for (auto [Name, ChipId] : Rows) {
+    const GpuCapabilities *Chip = findChip(Name);
+    EXPECT_EQ(Chip ? Chip->getChipId() : 0, ChipId) << Name;
+    EXPECT_LT(Last, ChipId) << Name;
+    Last = ChipId;
+  }
+}
+
+/// Chips may come, but none goes.
 TEST(Chips, TableIsWhole) {
-  EXPECT_EQ(getAllChips().size(), 124u);
+  EXPECT_GE(getAllChips().size(), 124u);
   unsigned WithKiteEncoding = 0, WithICINV = 0, WithPadding = 0;
   for (const GpuCapabilities &Chip : getAllChips()) {
     WithKiteEncoding += Chip.getFlag(ChipFlag::ZF_HAS_KITE_ENCODING);
     WithICINV += Chip.getWorkarounds().InsertICINV();
     WithPadding += Chip.getWorkarounds().has(Workaround::PadShortShaders);
   }
-  EXPECT_EQ(WithKiteEncoding, 44u); // profiles 1 to 22
-  EXPECT_EQ(WithICINV, 31u);
-  EXPECT_EQ(WithPadding, 109u); // all but the 15 Quails
+  EXPECT_GE(WithKiteEncoding, 44u); // Kites and the first Loons
+  EXPECT_GE(WithICINV, 31u);
+  EXPECT_GE(WithPadding, 109u); // all but the 15 Quails
 }

@@ -110,7 +110,7 @@ struct ZGPUReadyQueue {
   bool HasTreeTraversal = false;
   bool ForceGrouping = false;
   bool GroupedLongSync = false; ///< long-latency units were grouped: the queue counts slots
-  bool Feature218Active = false;
+  bool Feature218Active = false; ///< the chip merges groups, and this region gains by it
 
   unsigned PickCycle = 0; ///< the loop's cycle
   SchedUnit *LastPicked = nullptr, *CriticalUnit = nullptr;

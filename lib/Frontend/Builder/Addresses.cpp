@@ -192,8 +192,10 @@ bool isVulkanWorkgroupPointer(const CodeGenHelper &Builder, const Type *Ty) {
          Ty->getPointerAddressSpace() == zgpu::AddressSpace::Local;
 }
 
-Value *limitBlockIndex(CodeGenHelper &Builder, Value *Index, uint32_t Length) {
-  if (!Length || !isUntrusted(Builder.getCompileData(), Builder.getStageOptions()))
+Value *limitIndex(CodeGenHelper &Builder, Value *Index, uint32_t Length) {
+  auto *Known = dyn_cast<ConstantInt>(Index);
+  if (!Length || (Known && Known->getValue().ult(Length)) ||
+      !isUntrusted(Builder.getCompileData(), Builder.getStageOptions()))
     return Index;
   if (Index->getType() != Builder.mInt32Ty)
     Index = Builder.createCast(Instruction::SExt, Index, Builder.mInt32Ty);

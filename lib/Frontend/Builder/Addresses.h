@@ -12,10 +12,11 @@
 
 namespace zcc {
 
-/// The index of a block, or of its last neighbour when Length of them are there. Shaders that
-/// nobody trusts would find the descriptors of others behind it. Only the driver knows a Length of
-/// 0.
-llvm::Value *limitBlockIndex(CodeGenHelper &Builder, llvm::Value *Index, uint32_t Length);
+/// Whoever computes an address or a slot with an index asks here first: behind the last of Length
+/// elements lies what belongs to others. Shaders that nobody trusts get the last one instead. Of a
+/// Length of 0 only the driver knows how much it is. Indices of a getelementptr are limited later;
+/// see IndicesInRange.cpp.
+llvm::Value *limitIndex(CodeGenHelper &Builder, llvm::Value *Index, uint32_t Length);
 /// An element of a buffer that lies behind the end of each, but has a place that doesn't wrap.
 uint32_t getFarthestElement(uint32_t Stride);
 /// The index of an element in a buffer. What is far behind the end must not come back into the

@@ -246,15 +246,18 @@ Operand *computeAtomicCounterElementAddress(CodeGenHelper &Builder, Operand *Cou
   assert(Base && Index && "baseVal && idxVal");
   if (Index->getType()->isPointerTy())
     Index = Builder.createLoad(Index);
-  Term Distance =
-      Term(Builder, Builder.createImplicitCast(Index, Builder.mInt32Ty, true, true)) * 4;
+  Index = Builder.createImplicitCast(Index, Builder.mInt32Ty, true, true);
+  Value *Limited = limitIndex(Builder, Index, Counter->getSymbol()->type.getLocationCount());
+  Term Distance = Term(Builder, Limited) * 4;
   Term Stride(
       Builder,
       Builder.getOperandValue(getCounterConstant(Builder, NamedConstant::AtomicCounterStride))
           .mValues[0]);
   Value *Address = createByteOffsetPointer(Builder, Base, Distance * Stride, Base->getType());
-  return Builder.createOperand(LLVMOperand::atAddress(Address),
-                               TypeFlag::Integer | TypeFlag::Unsigned, Counter->mSymbol);
+  LLVMOperand Element = LLVMOperand::atAddress(Address);
+  if (Limited != Index)
+    Element.mIndexInst = Index;
+  return Builder.createOperand(Element, TypeFlag::Integer | TypeFlag::Unsigned, Counter->mSymbol);
 }
 
 Operand *generateAtomicCounterOp(CodeGenHelper &Builder, Operand *Counter, unsigned Operator) {
@@ -264,12 +267,21 @@ Operand *generateAtomicCounterOp(CodeGenHelper &Builder, Operand *Counter, unsig
   Sync.MemoryTypes = zgpu::MemoryType::AtomicCounter;
   Sync.HasRead = true;
   Sync.HasWrite = !IsQuery;
-  Term Old(Builder,
-           Builder.insertInstruction(new AtomicRMWInst(
-               IsDecrement ? AtomicRMWInst::Sub : AtomicRMWInst::Add, Counter->getAddress(),
-               IsQuery ? Builder.mConstI32Zero : Builder.mConstI32One, Align(4),
-               AtomicOrdering::Monotonic, zgpu::encodeSync(Builder.getContext(), Sync))));
-  return makeAtomicResult(Builder, IsDecrement ? Old - 1 : Old, true);
+  // A counter that isn't there is 0 and stays so. The one in its place gets nothing.
+  Value *IsThere = nullptr, *Step = IsQuery ? Builder.mConstI32Zero : Builder.mConstI32One;
+  if (Value *Index = Counter->getLLVMOperand()->mIndexInst) {
+    IsThere = Term(Builder, Index)
+                  .compare(CmpInst::ICMP_ULT, Counter->getSymbol()->type.getLocationCount());
+    Step = IsQuery ? Step : Builder.createCast(Instruction::ZExt, IsThere, Builder.mInt32Ty);
+  }
+  Term Old(Builder, Builder.insertInstruction(new AtomicRMWInst(
+                        IsDecrement ? AtomicRMWInst::Sub : AtomicRMWInst::Add,
+                        Counter->getAddress(), Step, Align(4), AtomicOrdering::Monotonic,
+                        zgpu::encodeSync(Builder.getContext(), Sync))));
+  Value *Result = IsDecrement ? Old - 1 : Old;
+  if (IsThere)
+    Result = Builder.createSelect(IsThere, Result, Builder.mConstI32Zero);
+  return makeAtomicResult(Builder, Result, true);
 }
 
 } // namespace zcc

@@ -33,7 +33,7 @@ Value *readAttributeAtVertex(CodeGenHelper &Builder, Value *Address, Value *Vert
   }
 
   Value *Vector = Address, *First = nullptr;
-  splitVectorElementAddress(Builder, Address, Vector, First);
+  splitComponentAddress(Builder, Address, Vector, First);
   Value *Location = getInputLocation(Builder, Vector, zgpu::ModuleName::SymbolsPervertexKHR);
   // The intrinsic wants the input's address space, not an address.
   auto *Input = cast<GlobalVariable>(getUnderlyingObject(Vector));

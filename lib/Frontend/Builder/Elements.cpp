@@ -269,6 +269,15 @@ bool splitVectorElementAddress(CodeGenHelper &Builder, Value *Address, Value *&V
   return true;
 }
 
+bool splitComponentAddress(CodeGenHelper &Builder, Value *Address, Value *&Vector,
+                           Value *&Component) {
+  if (!splitVectorElementAddress(Builder, Address, Vector, Component))
+    return false;
+  auto *Ty = cast<FixedVectorType>(Vector->getType()->getPointerElementType());
+  Component = limitIndex(Builder, Component, Ty->getNumElements());
+  return true;
+}
+
 /// One value for one or more components, made by a map intrinsic of their number.
 Value *packComponents(CodeGenHelper &Builder, ArrayRef<Value *> Components) {
   if (Components.size() == 1)

@@ -163,7 +163,7 @@ static Operand *interpolateInputAt(CodeGenHelper &Builder, Operand *Interpolant,
                                    unsigned Interpolation) {
   Value *Variable = Interpolant->getAddress(), *Chosen = nullptr;
   assert(Variable && "an interpolant is an input of the shader");
-  splitVectorElementAddress(Builder, Interpolant->getAddress(), Variable, Chosen);
+  splitComponentAddress(Builder, Interpolant->getAddress(), Variable, Chosen);
   Term Location(Builder,
                 getInputLocation(Builder, Variable, zgpu::ModuleName::SymbolsInterpolateAt));
   Value *Mode = ConstantInt::get(Builder.mInt32Ty, getBaryModeOfInterpolation(Interpolation));

@@ -34,6 +34,9 @@ void zeroInitialize(CodeGenHelper &Builder, llvm::Type *Ty, llvm::Value *Pointer
 /// Does the address select one element of a vector?
 bool splitVectorElementAddress(CodeGenHelper &Builder, llvm::Value *Address, llvm::Value *&Vector,
                                llvm::Value *&Index);
+/// The same for an input whose components are counted among those of all inputs.
+bool splitComponentAddress(CodeGenHelper &Builder, llvm::Value *Address, llvm::Value *&Vector,
+                           llvm::Value *&Component);
 
 /// One vector of them, or the only one.
 llvm::Value *packComponents(CodeGenHelper &Builder, llvm::ArrayRef<llvm::Value *> Components);

@@ -424,7 +424,7 @@ void SPVCodegen::enterBlockArray(Chain &C) {
       C.storageClass == StorageClassWorkgroup || !isArrayOfBlocks(getType(C.typeId)) ||
       C.indices.empty())
     return;
-  Value *Index = limitBlockIndex(mCGHelper, getIndexValue(C.takeIndex()), getType(C.typeId).data2);
+  Value *Index = limitIndex(mCGHelper, getIndexValue(C.takeIndex()), getType(C.typeId).data2);
   C.typeId = getType(C.typeId).data1;
   C.inBlockArray = true;
   auto Blocks = mBlockArraySymbols.find(C.baseId);

@@ -160,7 +160,7 @@ Operand *Codegen::visitSamplerMember(BinaryNode *Node) {
 Operand *Codegen::indexUniformBlockArray(BinaryNode *Node) {
   Symbol *Array = evaluate(Node->getLeft())->getSymbol();
   Operand *IndexOperand = evaluateIndex(Node);
-  Value *Index = limitBlockIndex(Builder, Builder.getOperandValue(IndexOperand).mValues[0],
+  Value *Index = limitIndex(Builder, Builder.getOperandValue(IndexOperand).mValues[0],
                                  Array->type.arraySize);
 
   Symbol *S = mSymbolManager.createSymbol(getSymbolTypeForGlslType(Builder, Node->getType()),

@@ -141,4 +141,27 @@ KnownBits gpuKnownBits(const Value *V, const DataLayout &DL) {
   return Known;
 }
 
+ConstantRange getIndexRange(const Value *V, const DataLayout &DL, unsigned Depth) {
+  constexpr unsigned MostSteps = 4;
+  if (auto *Known = dyn_cast<ConstantInt>(V))
+    return Known->getValue();
+  auto GetRange = [&](unsigned Operand) {
+    return getIndexRange(cast<Instruction>(V)->getOperand(Operand), DL, Depth + 1);
+  };
+  if (Depth != MostSteps) {
+    if (isa<SelectInst>(V))
+      return GetRange(1).unionWith(GetRange(2));
+    switch (getIntrinsicID(V)) {
+    case Intrinsic::zgpu_imin:
+      return GetRange(0).smin(GetRange(1));
+    case Intrinsic::zgpu_imax:
+      return GetRange(0).smax(GetRange(1));
+    case Intrinsic::zgpu_umin:
+    case llvm::Intrinsic::umin:
+      return GetRange(0).umin(GetRange(1));
+    }
+  }
+  return ConstantRange::fromKnownBits(gpuKnownBits(V, DL), /*IsSigned=*/false);
+}
+
 } // namespace zgpu

@@ -9,6 +9,7 @@
 #ifndef ZGPU_ANALYSIS_KNOWNBITS_H
 #define ZGPU_ANALYSIS_KNOWNBITS_H
 
+#include "llvm/IR/ConstantRange.h"
 #include "llvm/IR/Instruction.h"
 #include "llvm/Support/KnownBits.h"
 
@@ -24,6 +25,10 @@ uint64_t getValueLimit(const llvm::Instruction &I);
 
 /// What LLVM and we together know about the bits of an integer.
 llvm::KnownBits gpuKnownBits(const llvm::Value *V, const llvm::DataLayout &DL);
+
+/// How large an index gets. Shaders limit many themselves, or choose them from a few.
+llvm::ConstantRange getIndexRange(const llvm::Value *V, const llvm::DataLayout &DL,
+                                  unsigned Depth = 0);
 
 } // namespace zgpu
 

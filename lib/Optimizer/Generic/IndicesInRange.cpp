@@ -33,7 +33,6 @@
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/ScalarEvolutionExpressions.h"
 #include "llvm/Analysis/ValueTracking.h"
-#include "llvm/IR/ConstantRange.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/PatternMatch.h"
@@ -85,30 +84,6 @@ static Use *getIndex(Instruction &I) {
   return Index && !isa<Constant>(Index) ? Index : nullptr;
 }
 
-/// Shaders limit many an index themselves, or choose it from a few.
-static ConstantRange getRange(Value *V, const DataLayout &DL, unsigned Depth = 0) {
-  constexpr unsigned MostSteps = 4;
-  if (auto *Known = dyn_cast<ConstantInt>(V))
-    return Known->getValue();
-  auto GetRange = [&](unsigned Operand) {
-    return getRange(cast<Instruction>(V)->getOperand(Operand), DL, Depth + 1);
-  };
-  if (Depth != MostSteps) {
-    if (isa<SelectInst>(V))
-      return GetRange(1).unionWith(GetRange(2));
-    switch (getIntrinsicID(V)) {
-    case Intrinsic::zgpu_imin:
-      return GetRange(0).smin(GetRange(1));
-    case Intrinsic::zgpu_imax:
-      return GetRange(0).smax(GetRange(1));
-    case Intrinsic::zgpu_umin:
-    case llvm::Intrinsic::umin:
-      return GetRange(0).umin(GetRange(1));
-    }
-  }
-  return ConstantRange::fromKnownBits(gpuKnownBits(V, DL), /*IsSigned=*/false);
-}
-
 static DenseSet<unsigned> getWrittenSpaces(Function &F) {
   DenseSet<unsigned> Spaces;
   for (const Instruction &I : instructions(F))
@@ -153,7 +128,7 @@ bool IndicesInRange::limit(Use &Index, uint64_t Count, Instruction &I) {
     Index.set(Unlimited);
     return Changes;
   };
-  if (getRange(Unlimited, *DL).getUnsignedMax().ult(Count))
+  if (getIndexRange(Unlimited, *DL).getUnsignedMax().ult(Count))
     return SetUnlimited();
   if (isa<Constant>(Unlimited)) {
     Index.set(ConstantInt::get(Ty, Count - 1));

@@ -1,11 +1,13 @@
 //===- LoweringState.cpp - What the lowerings of one stage share ------------===//
 
 #include "Program/NamedPointers/LoweringState.h"
+#include "Analysis/KnownBits.h"
 #include "Foundation/Chips.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/NamedPointer.h"
+#include "Optimizer/Support/AddressOffsets.h"
 #include "llvm/Transforms/Utils/Local.h"
 
 using namespace llvm;
@@ -113,6 +115,31 @@ const ZGPUSymbolInfo *LoweringState::getSymbolInfo(GlobalVariable *Global) const
 const zgpu::CBLocation *LoweringState::getCBLocation(GlobalVariable *Global) const {
   auto It = Locations.mCBLocationMap.find(Global);
   return It == Locations.mCBLocationMap.end() ? nullptr : &It->second;
+}
+
+/// Does the sum stay below End, whatever the indices are?
+static bool isBelow(const zgpu::AddressTerms &Place, uint64_t End, const DataLayout &DL) {
+  uint64_t Largest = uint32_t(Place.Offset);
+  for (auto [V, Scale] : Place.Terms) {
+    const ConstantRange Range = zgpu::getIndexRange(V, DL);
+    if (Range.getSignedMin().isNegative())
+      return false;
+    Largest = SaturatingMultiplyAdd(Range.getUnsignedMax().getLimitedValue(), Scale, Largest);
+  }
+  return Largest < End;
+}
+
+void LoweringState::keepInside(zgpu::AddressTerms &Place, uint64_t Bytes, Type *T,
+                               IRBuilder<> &Builder) const {
+  const uint64_t Last = alignDown(Bytes - std::min<uint64_t>(Bytes, DL.getTypeStoreSize(T)),
+                                  DL.getABITypeAlignment(T));
+  if (!Options.IsUntrusted || isBelow(Place, Last + 1, DL))
+    return;
+  Value *Offset = zgpu::emitAddressOffset(Builder, Place);
+  Place = {};
+  Place.Terms.push_back({Builder.CreateBinaryIntrinsic(llvm::Intrinsic::umin, Offset,
+                                                       ConstantInt::get(Offset->getType(), Last)),
+                         1});
 }
 
 void LoweringState::eraseReplaced() {

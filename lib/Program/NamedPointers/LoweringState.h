@@ -3,6 +3,7 @@
 #ifndef ZCC_PROGRAM_NAMEDPOINTERS_LOWERINGSTATE_H
 #define ZCC_PROGRAM_NAMEDPOINTERS_LOWERINGSTATE_H
 
+#include "Analysis/AddressTerms.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
 #include "Program/NamedPointers/Passes.h"
@@ -50,6 +51,11 @@ public:
   bool isShared(const llvm::GlobalVariable *Global) const {
     return SharedVariables.contains(Global);
   }
+
+  /// Wherever an address is made of an index, shaders that nobody trusts stay inside of what it
+  /// belongs to: a variable of Bytes, in which they ask for a T.
+  void keepInside(zgpu::AddressTerms &Place, uint64_t Bytes, llvm::Type *T,
+                  llvm::IRBuilder<> &Builder) const;
 
   /// New takes the place of Old, which goes away when all accesses are lowered.
   void replace(llvm::Instruction *Old, llvm::Value *New) {

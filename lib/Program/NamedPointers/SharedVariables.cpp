@@ -97,6 +97,7 @@ void SharedVariables::place(GlobalVariable *Variable, bool Is16Bit) {
   Type *T = Variable->getValueType();
   uint64_t Size = State.DL.getTypeAllocSize(T);
   Place &Where = Places[Variable];
+  Where.Bytes = Size;
   Where.Alignment = State.DL.getABITypeAlign(T);
   LargestAlignment = std::max(LargestAlignment, Where.Alignment);
 
@@ -190,7 +191,9 @@ Value *SharedVariables::getPointer(Instruction *Access, const Place &Where, Type
   // What all accesses share is made before the first of them.
   Value *PackedBase = Where.IsLocal ? getPackedLocalBase() : nullptr;
   IRBuilder<> Builder(Access);
-  zgpu::AddressTerms Address = zgpu::decomposeAddressTerms(getAccessedPointer(Access), State.DL);
+  Value *Old = getAccessedPointer(Access);
+  zgpu::AddressTerms Address = zgpu::decomposeAddressTerms(Old, State.DL);
+  State.keepInside(Address, Where.Bytes, Old->getType()->getNonOpaquePointerElementType(), Builder);
   Value *Offset = nullptr;
   if (Where.Is16Bit) {
     Offset = Builder.CreateAdd(zgpu::emitAddressInUnits(Builder, Address, 1),

@@ -35,6 +35,7 @@ private:
     bool IsLocal = true;
     bool Is16Bit = false; ///< numbers that fit are kept in half their size
     uint32_t Offset = 0;
+    uint64_t Bytes = 0; ///< of the variable's type
     llvm::Align Alignment;
   };
   /// Part of the memory, in bytes.

@@ -337,7 +337,7 @@ static void finishOptions(CompileJob &Job, ZGPUTargetMachine &TM) {
 static std::vector<Function *> getFunctionOrder(Module &M, ZGPUTargetMachine &TM) {
   if (TM.getCompileOptions().EnableFunctionCallMode &&
       (isKernelModule(&M) || M.getModuleFlag(ModuleName::UseLibCalls)))
-    return TM.getCallGraphOrder();
+    return TM.Functions.getCallGraphOrder();
   std::vector<Function *> Order;
   for (Function &F : M)
     if (!F.isDeclaration())
@@ -693,7 +693,7 @@ static uint32_t compile(CompileJob &Job, ZGPUTargetMachine &TM, OverheadTimer &O
 /// Functions that call each other have to agree on registers, which only one allocator does.
 static bool hasOtherAllocator(const CompileJob &Job) {
   return BackendSwitch::ForceRA == BackendSwitch::NoAllocatorForced &&
-         !Job.Options.SkipMachineCode && ZGPUTargetMachine::countDefinedFunctions(Job.M) == 1;
+         !Job.Options.SkipMachineCode && countDefinedFunctions(Job.M) == 1;
 }
 
 /// Values are spilled, also when there are hundreds. But the driver may allow few registers, and

@@ -24,7 +24,7 @@ void fillCompileOptionsFromCommandLine(ZGPUTargetMachine &TM, const Module &M, u
   Opts.ShaderKind = getShaderKind(&M);
   Opts.ShaderLangElement0 = getShaderLangFirstElement(&M);
   Opts.ChipID = ChipID;
-  TM.InitialInstrsOutOfStream =
+  TM.Initial.InitialInstrsOutOfStream =
       Opts.ShaderKind == 8 ||
       (isOwnGraphicsModule(Opts.ShaderKind) && Opts.ShaderLangElement0 == ShaderType::Fragment);
 

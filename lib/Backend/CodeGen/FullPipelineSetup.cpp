@@ -107,12 +107,12 @@ static void setupGraphicsKind(LlcOptions &Options, const Module &M, CompileOptio
     setSinglePool(Options, true);
     Opts.EnablePriorityReset |= getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_PRIORITY_RESET);
   }
-  Opts.EnableZGPUISel = ZGPUTargetMachine::countDefinedFunctions(M) == 1 ||
-                        Opts.ShaderLangElement0 == ShaderType::RayTracing;
+  Opts.EnableZGPUISel =
+      countDefinedFunctions(M) == 1 || Opts.ShaderLangElement0 == ShaderType::RayTracing;
 }
 
 static void setupMaskKind(LlcOptions &Options, const Module &M, CompileOptions &Opts) {
-  unsigned Functions = ZGPUTargetMachine::countDefinedFunctions(M);
+  unsigned Functions = countDefinedFunctions(M);
   unsigned Type = Opts.ShaderLangElement0;
   Opts.RegAllocKind = GreedyAllocator;
   Opts.EnableLMSpilling = false;
@@ -151,8 +151,8 @@ void setupFullPipelineOptions(LlcOptions &Options, const Module &M, CompileOptio
 
   unsigned Type = Opts.ShaderLangElement0, Kind = Opts.ShaderKind;
   bool IsKernelModule = isKernelModule(&M);
-  if (ZGPUTargetMachine::countDefinedFunctions(M) >= 2 && !IsKernelModule &&
-      Type != ShaderType::RayTracing && Options.EnableSingleRegisterPoolSingleBB)
+  if (countDefinedFunctions(M) >= 2 && !IsKernelModule && Type != ShaderType::RayTracing &&
+      Options.EnableSingleRegisterPoolSingleBB)
     setSinglePool(Options, false);
 
   if (isOwnGraphicsModule(Kind)) {

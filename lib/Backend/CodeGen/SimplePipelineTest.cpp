@@ -152,7 +152,7 @@ static bool isKnownPattern(const BasicBlock &BB, unsigned Instructions) {
 }
 
 bool isSimplePipelineCandidate(const Module &M, CompileOptions &Opts) {
-  if (ZGPUTargetMachine::countDefinedFunctions(M) != 1)
+  if (countDefinedFunctions(M) != 1)
     return false;
   const Function &F = *find_if(M, [](const Function &F) { return !F.isDeclaration(); });
   if (F.size() != 1)

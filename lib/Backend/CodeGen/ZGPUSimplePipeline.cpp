@@ -10,6 +10,7 @@
 #include "Backend/Scheduling/Passes.h"
 #include "Backend/Selection/Passes.h"
 #include "Backend/Target/BackendSwitches.h"
+#include "Backend/Target/Preamble.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
@@ -26,7 +27,7 @@ namespace zgpu {
 void setupSimplePipelineOptions(LlcOptions &Options, const Module &M, CompileOptions &Opts,
                                 PassDisableFlags &Disable) {
   setupCommonOptions(Options, M, Opts, Disable);
-  [[maybe_unused]] unsigned NumFn = ZGPUTargetMachine::countDefinedFunctions(M);
+  [[maybe_unused]] unsigned NumFn = countDefinedFunctions(M);
   assert(NumFn == 1 && "Multi-function GLEX shader?");
 
   unsigned Type = Opts.ShaderLangElement0;
@@ -57,16 +58,16 @@ public:
     size_t BBSize = MF.size();
     if (BBSize < 2)
       return false;
-    ZGPUTargetMachine &TM = getTargetMachine(MF);
+    const ZGPUTargetMachine &TM = getTargetMachine(MF);
     // The dummy sample behind the preamble has two blocks of its own.
     size_t SimplePipelineBBLimit =
         getTargetFeatures().getWorkarounds().has(Workaround::DummySampleAfterPreamble) ? 5 : 3;
-    if (isFlagSet("preamble-join-before-shpe") && TM.getPreamble(MF))
+    if (isFlagSet("preamble-join-before-shpe") && getPreamble(MF))
       ++SimplePipelineBBLimit;
     SimplePipelineBBLimit += MF.getInfo<ZGPUMachineFunctionInfo>()->PredicateBlocks;
     assert((BBSize <= SimplePipelineBBLimit) &&
            "Simple Pipeline can only have multi-BB for preamble");
-    TM.ModuleMaxRCLevel = 2;
+    TM.Facts.ModuleMaxRCLevel = 2;
     return false;
   }
 };

@@ -82,7 +82,7 @@ void ZGPUMachineEncoder::buildLabelMap(const MachineFunction &MF) {
       NumLabelledWords += ZGPUInstrInfo::getNumISAInstrs(MI);
   }
   const Function &F = MF.getFunction();
-  if (isKernel(F) && TM.getFunctionAttribute(&F, FuncHasYield))
+  if (isKernel(F) && TM.Functions.getFunctionAttribute(&F, FuncHasYield))
     Labels["YieldKernelEndAddr"] = NumLabelledWords - 1;
 }
 

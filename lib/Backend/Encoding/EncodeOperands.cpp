@@ -111,8 +111,7 @@ uint32_t ZGPUMachineEncoder::encodeRegister(const MachineInstr &MI, const ZGPUOp
   const uint32_t Number = getHWNumber(Info.Reg);
   if (isRelative(Info)) {
     const int Value = int(Number) + Info.Offset;
-    if (Value < ZGPUTargetMachine::getMinConstOffset() ||
-        Value > ZGPUTargetMachine::getMaxConstOffset())
+    if (Value < getMinConstOffset() || Value > getMaxConstOffset())
       ENCODE_FATAL_ERROR("relative address offset overflow");
     countRelativeRange(MI, Info);
     return Relative.put(1) | (IsConst ? RelativeToConst.put(1) : 0) | Offset.put(Value);
@@ -154,10 +153,10 @@ uint32_t ZGPUMachineEncoder::encodeSrcOperand(const MachineInstr &MI, const ZGPU
     assert(Info.Global && "Global address src operand is NULL!");
     if (Shader.Kind == uint32_t(ObjectShaderType::Other) || !dyn_cast<GlobalVariable>(Info.Global))
       return Unknown;
-    if (TM.getGlobalLMAddress(*Info.Global) == Unset)
+    if (TM.Globals.getGlobalLMAddress(*Info.Global) == Unset)
       jumpToRecoveryPoint(
           ("the variable '" + Info.Global->getName() + "' has no place in memory").str().c_str());
-    return encodeImmediate(MI, TM.getGlobalLMAddress(*Info.Global), U);
+    return encodeImmediate(MI, TM.Globals.getGlobalLMAddress(*Info.Global), U);
   case ZGPUOprndInfo::LocalMemory:
     assert(getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_LOCAL_MEMORY_OPERANDS) &&
            "unknown src operand type!");

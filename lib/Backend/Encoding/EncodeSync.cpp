@@ -2,6 +2,7 @@
 
 #include "Backend/Encoding/ZGPUMachineEncoder.h"
 #include "Backend/Target/CompileOptions.h"
+#include "Backend/Target/Preamble.h"
 #include "Foundation/Chips.h"
 #include "Foundation/MathEmulation.h"
 #include "ShaderObject/InstructionWord.h"
@@ -108,7 +109,7 @@ void ZGPUMachineEncoder::checkRejoin(const MachineInstr &MI) {
     PostDomTree = std::make_unique<PostDominators>();
     PostDomTree->recalculate(MF);
   }
-  assert(PostDomTree->dominates(MI.getParent(), TM.getFirstBlockAfterPreamble(MF)) &&
+  assert(PostDomTree->dominates(MI.getParent(), getFirstBlockAfterPreamble(MF)) &&
          "Rejoin can't be used in the branch");
 }
 

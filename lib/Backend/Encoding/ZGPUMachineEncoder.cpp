@@ -7,6 +7,7 @@
 
 #include "Backend/Encoding/ZGPUMachineEncoder.h"
 #include "Backend/Target/CompileOptions.h"
+#include "Backend/Target/Preamble.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Messages.h"
@@ -38,7 +39,7 @@ void ZGPUMachineEncoder::encodeWaveSizePseudo(MachineInstr &MI) {
   const RegClass *RC = ZGPUInstrInfo::getRegClassOfReg(MI, MI.getOperand(0).getReg());
   MI.setDesc(TM.getInstrInfo()->get(
       ZGPUInstrInfo::getMoveOpcodeForRegClass(RC, /*ImmSource=*/true, false, false)));
-  MI.getOperand(1).ChangeToImmediate(TM.getWaveSize(Wavesize_Single));
+  MI.getOperand(1).ChangeToImmediate(getWaveSize(Wavesize_Single));
   Facts.WaveSizeMoves.push_back(getWordIndex());
 }
 
@@ -130,8 +131,8 @@ void ZGPUMachineEncoder::checkAliases(const MachineFunction &MF) const {
 void ZGPUMachineEncoder::encodeFunction(MachineFunction &MF) {
   checkAliases(MF);
   HasEarlyPreamble =
-      TM.getPreamble(MF) && MF.getInfo<ZGPUMachineFunctionInfo>()->HasEarlyPreamble.getValueOr(
-                                TM.getCompileOptions().EnableEarlyPreamble);
+      getPreamble(MF) && MF.getInfo<ZGPUMachineFunctionInfo>()->HasEarlyPreamble.getValueOr(
+                             TM.getCompileOptions().EnableEarlyPreamble);
   auto Substate = Substates.find(&MF.getFunction());
   if (Substate != Substates.end()) {
     SubstateRecord &Record = *Substate->second;
@@ -158,7 +159,7 @@ void ZGPUMachineEncoder::encodeFunction(MachineFunction &MF) {
 void ZGPUMachineEncoder::encodeBlock(MachineBasicBlock &MBB) {
   if (Shader.Mode == 4 || Shader.Mode == 6)
     HasBaryEI = false;
-  InPreamble = TM.isInPreamble(MBB);
+  InPreamble = isInPreamble(MBB);
   InSpecialBlock =
       MBB.getParent()->getInfo<ZGPUMachineFunctionInfo>()->FakePreambleMBBs.count(&MBB);
   if (!InPreamble)
@@ -194,14 +195,14 @@ void ZGPUMachineEncoder::encodeBlock(MachineBasicBlock &MBB) {
 void ZGPUMachineEncoder::finishSubstate(const MachineFunction &MF, SubstateRecord &Record) const {
   constexpr uint32_t BeforeFirstConstant = 0x1FFFFFFF;
   const Function &F = MF.getFunction();
-  const uint32_t Level = TM.getFunctionAttribute(&F, MaxRCLevel);
+  const uint32_t Level = TM.Functions.getFunctionAttribute(&F, MaxRCLevel);
   Record.numWords = getWordIndex() - Record.firstWord;
-  Record.localBytes = TM.getLocalMemSize(MF.getName());
-  Record.constRegs = TM.getMaxConstRegUsed() - BeforeFirstConstant;
+  Record.localBytes = TM.Functions.getLocalMemSize(MF.getName());
+  Record.constRegs = TM.Constants.getMaxConstRegUsed() - BeforeFirstConstant;
   Record.fullRegisters = Facts.Registers.Full.Components;
   Record.halfRegisters = Facts.Registers.Half.Components;
   Record.constantLevels = Level == ~0u ? 64 : (Level + 1) & ~1u;
-  if (TM.getFunctionAttribute(&F, FuncPrivateLayout) == PrivatePerFiber)
+  if (TM.Functions.getFunctionAttribute(&F, FuncPrivateLayout) == PrivatePerFiber)
     Record.flags |= SubstatePrivateMemoryIsPerFiber;
 }
 

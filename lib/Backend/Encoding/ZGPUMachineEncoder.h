@@ -35,7 +35,8 @@ struct EncodedShader {
 
 class ZGPUMachineEncoder {
 public:
-  ZGPUMachineEncoder(ZGPUTargetMachine &TM, const EncodedShader &Shader) : TM(TM), Shader(Shader) {}
+  ZGPUMachineEncoder(const ZGPUTargetMachine &TM, const EncodedShader &Shader)
+      : TM(TM), Shader(Shader) {}
 
   /// Numbers the blocks of a function by the words before them, so that branches and calls find
   /// them. All functions come first, in the order in which they are encoded.
@@ -145,7 +146,7 @@ private:
   bool encodePseudoInstr(const MachineInstr &MI, uint64_t &Word);
   bool expandInlineAsm(const MachineInstr &MI, uint64_t &Word);
 
-  ZGPUTargetMachine &TM;
+  const ZGPUTargetMachine &TM;
   EncodedShader Shader;
   std::map<std::string, uint32_t> Labels;
   llvm::DenseMap<const llvm::MachineBasicBlock *, uint32_t> BlockStarts; ///< likewise

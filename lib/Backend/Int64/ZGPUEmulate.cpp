@@ -1,5 +1,6 @@
 #include "Backend/Int64/ZGPUEmulate.h"
 #include "Backend/Int64/Passes.h"
+#include "Backend/Target/Preamble.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleQueries.h"

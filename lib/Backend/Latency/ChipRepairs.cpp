@@ -6,6 +6,7 @@
 
 #include "Backend/Latency/ZGPUPostLatencyPass.h"
 #include "Backend/Target/CompileOptions.h"
+#include "Backend/Target/Preamble.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/SymbolInfo.h"
@@ -43,7 +44,7 @@ static MachineInstr *getNextInstr(MachineInstr &MI) {
 
 /// Waves that have given registers away around barriers must end together.
 void ZGPUPostLatencyPass::insertShareModeEndBarrier() {
-  if (!TM->ShareMode)
+  if (!TM->Waves.ShareMode)
     return;
   for (MachineBasicBlock &MBB : *MF)
     for (MachineInstr &MI : MBB)
@@ -132,7 +133,7 @@ void ZGPUPostLatencyPass::syncLocalVaryingLoads() {
 
 /// A shader of nothing but initial instructions gets one of its own.
 void ZGPUPostLatencyPass::padTrivialShaderEnd() {
-  if (!hasFault(Workaround::TrivialShaderEndNop) || TM->ITexCount != 1)
+  if (!hasFault(Workaround::TrivialShaderEndNop) || TM->Initial.ITexCount != 1)
     return;
   auto IsInitial = [](const MachineInstr &MI) {
     using namespace ZGPU::Family;
@@ -152,11 +153,11 @@ void ZGPUPostLatencyPass::padTrivialShaderEnd() {
   if (Outputs->getNumOperands() == 1) {
     ZGPUSymbolInfo Output;
     ZGPUSymbolInfo::readFromMDNode(Outputs->getOperand(0), Output);
-    if (Output.Var && Output.Var->hasName() && !Output.getId() && TM->ConstColorBypass)
+    if (Output.Var && Output.Var->hasName() && !Output.getId() && TM->Initial.ConstColorBypass)
       return;
   }
   insertNopBefore(*First, 0, Mod::ComponentX);
-  TM->InitialInstrsOutOfStream = false;
+  TM->Initial.InitialInstrsOutOfStream = false;
 }
 
 //===----------------------------------------------------------------------===//
@@ -259,7 +260,7 @@ void ZGPUPostLatencyPass::repeatLastPreambleStoreSc() {
   SmallVector<MachineInstr *, 4> LastStores;
   MachineInstr *Store = nullptr;
   for (MachineBasicBlock &MBB : *MF) {
-    if (!TM->isInPreamble(MBB))
+    if (!isInPreamble(MBB))
       break;
     for (MachineInstr &MI : MBB) {
       const bool IsStore = LDSTInstrInfo::isSTOREsc(MI);
@@ -290,7 +291,7 @@ void ZGPUPostLatencyPass::syncPreambleEndForLargeConstStore() {
       return;
   }
   for (MachineBasicBlock &MBB : *MF) {
-    if (!TM->isInPreamble(MBB))
+    if (!isInPreamble(MBB))
       return;
     if (!MBB.empty() && MBB.back().getOpcode() == ZGPU::SHPE) {
       insertNopBefore(MBB.back(), 0, Mod::ComponentX | Mod::LongSync);
@@ -305,7 +306,7 @@ void ZGPUPostLatencyPass::syncLDCAUBeforeSHPE() {
   if (!hasFault(Workaround::LDCAUPreambleEndSync) || !TM->getCompileOptions().EnableEarlyPreamble)
     return;
   for (MachineBasicBlock &MBB : *MF) {
-    if (!TM->isInPreamble(MBB))
+    if (!isInPreamble(MBB))
       return;
     if (MBB.empty() || MBB.back().getOpcode() != ZGPU::SHPE)
       continue;
@@ -349,7 +350,7 @@ void ZGPUPostLatencyPass::insertDummySampleAfterPreamble() {
       *FirstTexture / GroupSize == *FirstAlias / GroupSize)
     return;
 
-  MachineBasicBlock *Shader = TM->getFirstBlockAfterPreamble(*MF);
+  MachineBasicBlock *Shader = getFirstBlockAfterPreamble(*MF);
   MachineBasicBlock *Jump = MF->CreateMachineBasicBlock(), *Sample = MF->CreateMachineBasicBlock();
   for (MachineBasicBlock *New : {Jump, Sample}) {
     MF->insert(Shader->getIterator(), New);

@@ -30,6 +30,14 @@ using namespace llvm;
 
 namespace zgpu {
 
+/// The hardware instructions that a block will have.
+static unsigned getBlockInstrCount(const MachineBasicBlock &MBB) {
+  unsigned Count = 0;
+  for (const MachineInstr &MI : MBB)
+    Count += ZGPUInstrInfo::getNumISAInstrs(MI);
+  return Count;
+}
+
 STATISTIC(NumPredicated, "Number of instruction-level predication performed");
 
 /// In a branch: it is taken where the predicate is false.

@@ -16,6 +16,7 @@
 #include "Backend/Latency/ZGPUPostLatencyPass.h"
 #include "Backend/Machine/AliasLiterals.h"
 #include "Backend/Target/CompileOptions.h"
+#include "Backend/Target/Preamble.h"
 #include "llvm/ADT/Sequence.h"
 
 using namespace llvm;
@@ -55,7 +56,7 @@ MachineInstr &ZGPUPostLatencyPass::repeatWith(MachineInstr &MI, unsigned OpNum, 
 void ZGPUPostLatencyPass::rewriteTextureInstructions() {
   const CompileOptions &Options = TM->getCompileOptions();
   for (MachineBasicBlock &MBB : *MF) {
-    const bool InPreamble = TM->isInPreamble(MBB);
+    const bool InPreamble = isInPreamble(MBB);
     for (Iterator It = MBB.begin(); It != MBB.end(); ++It) {
       MachineInstr &MI = *It;
       if (Options.EnablePriorityReset && !InPreamble)
@@ -326,7 +327,7 @@ void ZGPUPostLatencyPass::aliasTextureSources(MachineInstr &MI) {
   for (unsigned I = 0; I != ZGPUInstrInfo::getNumISASrcOpds(MI.getOpcode()); ++I)
     for (auto [OpNum, Target] : Names.getNames(I)) {
       const Register Old = MI.getOperand(OpNum).getReg();
-      const MachineOperand *Number = getAliasLiteral(*TM, Old);
+      const MachineOperand *Number = getAliasLiteral(TM->Facts, Old);
       auto Alias =
           BuildMI(MBB, MI, MI.getDebugLoc(), TII->get(getAliasOpcode(Number, HasHalf)), Target)
               .addDef(ZGPU::HW_NULL1)

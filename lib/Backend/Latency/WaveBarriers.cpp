@@ -12,6 +12,8 @@
 
 #include "Backend/Latency/Passes.h"
 #include "Backend/Target/CompileOptions.h"
+#include "Backend/Target/RegisterBudget.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
@@ -26,28 +28,29 @@ namespace zgpu {
 /// Two waves together are as fast as two alone, and run more fibers at a time when the number of
 /// waves is what limits them. Then each work group of MF gets a doubled one: the size is decided
 /// here, as if the front end had asked for it. Returns whether it is.
-static bool runsAsDoubledWave(const MachineFunction &MF, ZGPUTargetMachine &TM, uint64_t Items) {
+static bool runsAsDoubledWave(const MachineFunction &MF, const ZGPUTargetMachine &TM,
+                              uint64_t Items) {
   const Module &M = *MF.getFunction().getParent();
   CompileOptions &Opts = TM.getCompileOptions();
-  if (Items > TM.getWaveSize(Wavesize_Double) || !isOwnGraphicsModule(&M) ||
+  if (Items > getWaveSize(Wavesize_Double) || !isOwnGraphicsModule(&M) ||
       getShaderLangFirstElement(&M) != ShaderType::Compute || Opts.WaveSizeHint ||
       Opts.EnableDynamicWaveSize || MF.getFrameInfo().hasCalls())
     return false;
-  const unsigned Registers =
-      std::max(1u, ZGPURegisterInfo::getRegFootprint(MF, TM.getRegFileMode() == RegFile_Merged));
-  if (getForcedWaveSize(ShaderType::Compute, Registers, Items, TM.HasBarrier, TM.ShareMode) ==
-          Wavesize_Single ||
-      2 * TM.getNumWaves(Registers, Wavesize_Double) <= TM.getNumWaves(Registers, Wavesize_Single))
+  const unsigned Registers = std::max(
+      1u, ZGPURegisterInfo::getRegFootprint(MF, TM.Waves.getRegFileMode() == RegFile_Merged));
+  if (getForcedWaveSize(ShaderType::Compute, Registers, Items, TM.Facts.HasBarrier,
+                        TM.Waves.ShareMode) == Wavesize_Single ||
+      2 * getNumWaves(Registers, Wavesize_Double) <= getNumWaves(Registers, Wavesize_Single))
     return false;
-  Opts.WaveSizeHint = TM.WSizeModePerFiberMode = Wavesize_Double;
-  TM.setWaveMode(Wavesize_Double);
+  Opts.WaveSizeHint = TM.Waves.WSizeModePerFiberMode = Wavesize_Double;
+  TM.Waves.setWaveMode(Wavesize_Double);
   return true;
 }
 
-static bool isOneWave(const MachineFunction &MF, ZGPUTargetMachine &TM) {
-  const auto [X, Y, Z] = TM.getWorkGroupSize(MF.getFunction());
+static bool isOneWave(const MachineFunction &MF, const ZGPUTargetMachine &TM) {
+  const auto [X, Y, Z] = MF.getInfo<ZGPUMachineFunctionInfo>()->getWorkGroupSize();
   const uint64_t Items = uint64_t(X) * Y * Z;
-  return Items && (Items <= TM.getWaveSize(Wavesize_Single) || runsAsDoubledWave(MF, TM, Items));
+  return Items && (Items <= getWaveSize(Wavesize_Single) || runsAsDoubledWave(MF, TM, Items));
 }
 
 namespace {
@@ -59,9 +62,9 @@ public:
   StringRef getPassName() const override { return "Leave out barriers inside a wave"; }
 
   bool runOnMachineFunction(MachineFunction &MF) override {
-    ZGPUTargetMachine &TM = getTargetMachine(MF);
+    const ZGPUTargetMachine &TM = getTargetMachine(MF);
     const Function &F = MF.getFunction();
-    if (!TM.HasBarrier || !isOneWave(MF, TM))
+    if (!TM.Facts.HasBarrier || !isOneWave(MF, TM))
       return false;
     for (MachineBasicBlock &MBB : MF)
       for (MachineInstr &MI : make_early_inc_range(MBB))
@@ -70,7 +73,7 @@ public:
           MI.eraseFromParent();
     // Functions that are called don't know their group.
     if (count_if(*F.getParent(), [](const Function &G) { return !G.isDeclaration(); }) == 1)
-      TM.HasBarrier = false;
+      TM.Facts.HasBarrier = false;
     return true;
   }
 };

@@ -1,6 +1,7 @@
 #include "Backend/Latency/ZGPULatencyHandler.h"
 #include "Backend/Latency/Passes.h"
 #include "Backend/Target/CompileOptions.h"
+#include "Backend/Target/Preamble.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Messages.h"
 #include "Foundation/ModuleNames.h"
@@ -32,7 +33,7 @@ bool ZGPULatencyHandler::runOnMachineFunction(MachineFunction &Function) {
   processBlocks();
   for (MachineBasicBlock &MBB : *MF)
     applyDeps(MBB, BlockDeps[MBB.getNumber()]);
-  TM->InitialInstrsOutOfStream = false;
+  TM->Initial.InitialInstrsOutOfStream = false;
   return true;
 }
 
@@ -64,7 +65,7 @@ void ZGPULatencyHandler::findPreamble() {
   const CompileOptions &Opts = TM->getCompileOptions();
   if (!Opts.EnableEarlyPreamble && !Opts.EnablePreamble)
     return;
-  if (MachineBasicBlock *End = TM->getPreamble(*MF))
+  if (MachineBasicBlock *End = getPreamble(*MF))
     for (const MachineBasicBlock *MBB : inverse_depth_first(End))
       PreambleBlocks.set(MBB->getNumber());
 }

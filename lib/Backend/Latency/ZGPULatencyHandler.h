@@ -87,7 +87,7 @@ private:
   unsigned getPossibleSyncs(const MachineInstr &MI) const;
 
   llvm::MachineFunction *MF = nullptr;
-  ZGPUTargetMachine *TM = nullptr;
+  const ZGPUTargetMachine *TM = nullptr;
   const ZGPUInstrInfo *TII = nullptr;
   bool isSpecialMain = false, isKernel = false, isEntryFunction = false;
 

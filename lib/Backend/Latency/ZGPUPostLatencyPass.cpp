@@ -40,12 +40,13 @@ bool ZGPUPostLatencyPass::runOnMachineFunction(MachineFunction &Function) {
 
 /// With a single initial fetch, some outputs force it into the shader's own instructions.
 void ZGPUPostLatencyPass::checkInitialOutputs() {
-  if (!TM->InitialInstrsOutOfStream || TM->ITexCount != 1)
+  if (!TM->Initial.InitialInstrsOutOfStream || TM->Initial.ITexCount != 1)
     return;
-  for (const ZGPUSymbolRegInfo &Symbol : make_range(TM->symbolRegs_begin(), TM->symbolRegs_end())) {
+  for (const ZGPUSymbolRegInfo &Symbol :
+       make_range(TM->Symbols.symbolRegs_begin(), TM->Symbols.symbolRegs_end())) {
     const unsigned ID = Symbol.SymbolID.get(Symbol.componentMask);
     if (ID == 132 || ID == 133 || ID == 155 || ID == 156) {
-      TM->InitialInstrsOutOfStream = false;
+      TM->Initial.InitialInstrsOutOfStream = false;
       return;
     }
   }
@@ -62,18 +63,19 @@ void ZGPUPostLatencyPass::decideWaveSizeMode() {
       UsesHalves |= LDSTInstrInfo::isHalfPrivateAccess(MI);
     }
   if (UsesHalves)
-    TM->applyPerFiberWaveSize(F);
+    applyPerFiberWaveSize(*TM, F);
 
   if (!isKernelModule(M)) {
-    if (UsesPrivateMemory || TM->isPerFiberModeApplied())
+    if (UsesPrivateMemory || TM->Waves.IsPerFiber)
       return;
-    assert(TM->WSizeModePerFiberMode <= Wavesize_Double && "no such wave size");
-    TM->setWaveMode(TM->WSizeModePerFiberMode);
+    assert(TM->Waves.WSizeModePerFiberMode <= Wavesize_Double && "no such wave size");
+    TM->Waves.setWaveMode(TM->Waves.WSizeModePerFiberMode);
   } else if (!isKernel(F)) {
     if (UsesPrivateMemory)
-      TM->setFunctionAttribute(&F, FuncAccessesPrivateMem, 1);
-  } else if (!UsesPrivateMemory && !TM->getFunctionAttribute(&F, FuncAccessesPrivateMem)) {
-    TM->applyPerFiberWaveSize(F);
+      TM->Functions.setFunctionAttribute(&F, FuncAccessesPrivateMem, 1);
+  } else if (!UsesPrivateMemory &&
+             !TM->Functions.getFunctionAttribute(&F, FuncAccessesPrivateMem)) {
+    applyPerFiberWaveSize(*TM, F);
   }
 }
 

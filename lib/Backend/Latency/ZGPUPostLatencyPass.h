@@ -101,7 +101,7 @@ private:
   void insertDummySampleAfterPreamble();
 
   llvm::MachineFunction *MF = nullptr;
-  ZGPUTargetMachine *TM = nullptr;
+  const ZGPUTargetMachine *TM = nullptr;
   const ZGPUInstrInfo *TII = nullptr;
   const llvm::Module *M = nullptr;
 };

@@ -17,6 +17,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Latency/Passes.h"
+#include "Backend/Target/Preamble.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
@@ -69,7 +70,7 @@ private:
   }
 
   MachineFunction *MF = nullptr;
-  ZGPUTargetMachine *TM = nullptr;
+  const ZGPUTargetMachine *TM = nullptr;
   const ZGPUInstrInfo *TII = nullptr;
 };
 
@@ -77,7 +78,7 @@ private:
 ///
 ///   GETONE E; ...; SHPE; E:      ->     GETONE J; ...; J: NOP; SHPE; E:
 void ZGPUPreLatencyPass::makeJoinPointBeforeSHPE() {
-  MachineBasicBlock *Body = TM->getPreamble(*MF);
+  MachineBasicBlock *Body = getPreamble(*MF);
   if (!Body)
     return;
   assert(!Body->empty() && Body->back().getOpcode() == ZGPU::SHPE && "Last inst must be SHPE");
@@ -93,7 +94,7 @@ void ZGPUPreLatencyPass::makeJoinPointBeforeSHPE() {
     Join->splice(Join->end(), Body, Nop, Body->end());
     Join->transferSuccessors(Body);
     Body->addSuccessorWithoutProb(Join);
-    TM->setPreamble(*MF, Join);
+    setPreamble(*MF, Join);
   }
 
   // A jump stands behind it when the way around the preamble has a block of its own.
@@ -165,7 +166,7 @@ void ZGPUPreLatencyPass::markBehindLoop(MachineInstr &Branch) {
 
 void ZGPUPreLatencyPass::markJoinPoints() {
   const Function &F = MF->getFunction();
-  const bool MayYield = isKernel(F) && TM->getFunctionAttribute(&F, FuncHasYield);
+  const bool MayYield = isKernel(F) && TM->Functions.getFunctionAttribute(&F, FuncHasYield);
   SmallPtrSet<const MachineBasicBlock *, 16> Seen;
   for (MachineBasicBlock &MBB : *MF) {
     Seen.insert(&MBB);

@@ -16,6 +16,7 @@
 #include "Backend/Machine/PreEmitSteps.h"
 #include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/ModifierWord.h"
+#include "Backend/Target/Preamble.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Semantics.h"
@@ -52,7 +53,7 @@ private:
              bool IsHalf);
 
   MachineFunction &MF;
-  ZGPUTargetMachine &TM;
+  const ZGPUTargetMachine &TM;
   const ZGPUInstrInfo &TII;
   std::map<Register, Component> Pending; ///< registers that an output has read, not yet written
   std::set<std::pair<const GlobalValue *, unsigned>> Seen; ///< a later store is all that counts
@@ -69,7 +70,7 @@ bool AliasOutputs::alias(Component C, const MachineOperand &Value, unsigned Opco
   ZGPUSymbolRegInfo Symbol;
   const auto [FullClass, HalfClass] = ZGPURegisterInfo::getRFModeSpecificGPRC(TM);
   const TargetRegisterClass &RC = IsHalf ? *HalfClass : *FullClass;
-  if (!TM.getSymbolRegByValue(C.Output, Symbol) || Symbol.SkipAliasPromotion ||
+  if (!TM.Symbols.getSymbolRegByValue(C.Output, Symbol) || Symbol.SkipAliasPromotion ||
       Symbol.SymbolID.get(Symbol.componentMask) != Semantic::User)
     return false;
   const unsigned Slot = (Symbol.location & Slots) + C.Index;
@@ -86,7 +87,7 @@ bool AliasOutputs::alias(Component C, const MachineOperand &Value, unsigned Opco
   New.addImm(Mod::ComponentX | Mod::NamesOutput);
   Aliases.push_back(New);
   Symbol.aliasMask |= 1u << C.Index;
-  TM.addSymbolReg(Symbol.vreg, Symbol);
+  TM.Symbols.addSymbolReg(Symbol.vreg, Symbol);
   return true;
 }
 
@@ -157,11 +158,11 @@ void AliasOutputs::forgetTouched(const MachineInstr &MI) {
 
 bool AliasOutputs::run() {
   const CompileOptions &Options = TM.getCompileOptions();
-  MachineBasicBlock *Preamble = TM.getPreamble(MF);
+  MachineBasicBlock *Preamble = getPreamble(MF);
   auto End = find_if(MF, hasEndInstruction);
   if (!Options.EnableEarlyPreamble || !Options.EnableAliasRT ||
       !MF.getInfo<ZGPUMachineFunctionInfo>()->FakePreambleMBBs.empty() ||
-      (!Preamble && !TM.isPreambleRequested()) || End == MF.end())
+      (!Preamble && !TM.Initial.isPreambleRequested()) || End == MF.end())
     return false;
   for (MachineInstr &MI : make_early_inc_range(reverse(*End))) {
     if (isOutputInstruction(MI.getOpcode())) {
@@ -176,7 +177,7 @@ bool AliasOutputs::run() {
   if (Aliases.empty())
     return false;
   if (!Preamble)
-    Preamble = TM.createPreambleBlocks(MF);
+    Preamble = createPreambleBlocks(MF);
   auto Place =
       find_if(*Preamble, [](const MachineInstr &MI) { return MI.getOpcode() == ZGPU::SHPE; });
   for (MachineInstr *Alias : Aliases)

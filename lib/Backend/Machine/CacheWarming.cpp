@@ -17,6 +17,7 @@
 #include "Backend/Machine/PreEmitSteps.h"
 #include "Backend/Target/Description/LDSTInstrInfo.h"
 #include "Backend/Target/Description/ModifierWord.h"
+#include "Backend/Target/Preamble.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "Foundation/ModuleNames.h"
@@ -55,7 +56,7 @@ private:
   MachineInstrBuilder build(unsigned Opcode, const MachineInstr &Like, unsigned NumResults);
 
   MachineFunction &MF;
-  ZGPUTargetMachine &TM;
+  const ZGPUTargetMachine &TM;
   const ZGPUInstrInfo &TII;
   MachineBasicBlock *Preamble = nullptr;
   bool WarmsSamples = true;
@@ -246,7 +247,7 @@ static bool isTrivial(const MachineFunction &MF) {
 
 bool CacheWarming::run() {
   const unsigned Stage = getShaderLangFirstElement(MF.getFunction().getParent());
-  Preamble = TM.getPreamble(MF);
+  Preamble = getPreamble(MF);
   if (isTrivial(MF) ||
       (!Preamble && (Stage == ShaderType::Geometry || Stage == ShaderType::TessellationControl ||
                      !(MF.getName() == ModuleName::Main || isKernel(MF.getFunction())))))
@@ -261,9 +262,9 @@ bool CacheWarming::run() {
   if (Accesses.empty())
     return false;
   if (!Preamble) {
-    Preamble = TM.createPreambleBlocks(MF);
-    if (!TM.ModuleMaxRCLevel)
-      TM.ModuleMaxRCLevel = 2; // the preamble's own branches
+    Preamble = createPreambleBlocks(MF);
+    if (!TM.Facts.ModuleMaxRCLevel)
+      TM.Facts.ModuleMaxRCLevel = 2; // the preamble's own branches
   }
   const auto Place = Preamble->begin();
   for (const Access &A : Accesses)

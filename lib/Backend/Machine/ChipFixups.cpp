@@ -10,6 +10,7 @@
 #include "Backend/Machine/PreEmitSteps.h"
 #include "Backend/Machine/ZGPUVectorize.h"
 #include "Backend/Target/CompileOptions.h"
+#include "Backend/Target/Preamble.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "Foundation/ModuleNames.h"
@@ -55,7 +56,7 @@ private:
   void unroll(MachineInstr &MI);
 
   MachineFunction &MF;
-  ZGPUTargetMachine &TM;
+  const ZGPUTargetMachine &TM;
   const ZGPUInstrInfo &TII;
   const TargetRegisterInfo &TRI;
   RepeatHazards Hazards;
@@ -65,11 +66,11 @@ private:
 } // namespace
 
 bool ChipFixups::run() {
-  TM.HasRelAddrFixup = false;
+  TM.Facts.HasRelAddrFixup = false;
   SmallVector<MachineInstr *, 8> Alone;
   for (MachineBasicBlock &MBB : MF)
     for (MachineInstr &MI : MBB)
-      if (mustRunAlone(MI) && !TM.isInPreamble(MBB)) // which a single fiber runs
+      if (mustRunAlone(MI) && !isInPreamble(MBB)) // which a single fiber runs
         Alone.push_back(&MI);
   for (MachineInstr *MI : Alone)
     runOneByOne(*MI);
@@ -98,7 +99,7 @@ void ChipFixups::storeConstantsTwice() {
   for (MachineBasicBlock &MBB : MF)
     for (MachineInstr &MI : MBB)
       if (LDSTInstrInfo::isSTOREc(MI)) {
-        assert(TM.getPreamble(MF) && "STC with no Preamble section?");
+        assert(getPreamble(MF) && "STC with no Preamble section?");
         TII.duplicate(MBB, MI, MI).clearKillInfo();
       }
 }
@@ -137,7 +138,7 @@ void ChipFixups::padAVGS() {
 /// The preamble starts with values in a0 and in the uniform registers.
 void ChipFixups::initAddressRegisters() {
   MachineBasicBlock &Entry = MF.front();
-  if (TM.getFirstBlockAfterPreamble(MF) == &Entry || TM.getCompileOptions().EnableEarlyPreamble)
+  if (getFirstBlockAfterPreamble(MF) == &Entry || TM.getCompileOptions().EnableEarlyPreamble)
     return;
   auto Start = find_if(Entry, [](const MachineInstr &MI) { return MI.getOpcode() == ZGPU::SHPS; });
   assert(Start != Entry.end() && "first block is neither preamble nor main shader entry");
@@ -183,9 +184,9 @@ void ChipFixups::runOneByOne(MachineInstr &MI) {
   BuildMI(Others, Place, TII.get(ZGPU::JUMP)).addMBB(Next).addImm(Mod::ComponentX);
 
   constexpr unsigned FibersThatWait = 64;
-  if (TM.ModuleMaxRCLevel < FibersThatWait) {
-    TM.ModuleMaxRCLevel = FibersThatWait;
-    TM.setFunctionAttribute(&MF.getFunction(), MaxRCLevel, FibersThatWait);
+  if (TM.Facts.ModuleMaxRCLevel < FibersThatWait) {
+    TM.Facts.ModuleMaxRCLevel = FibersThatWait;
+    TM.Functions.setFunctionAttribute(&MF.getFunction(), MaxRCLevel, FibersThatWait);
   }
 }
 
@@ -261,10 +262,10 @@ bool ChipFixups::readThroughA0(MachineInstr &MI) {
     return false;
 
   const bool IsEarly = TM.getCompileOptions().EnableEarlyPreamble;
-  assert(!(IsEarly && TM.isInPreamble(*MI.getParent())) &&
+  assert(!(IsEarly && isInPreamble(*MI.getParent())) &&
          "relative addressing fixup should never happen in early preamble");
-  if (!TM.HasRelAddrFixup) {
-    MachineBasicBlock &Entry = IsEarly ? *TM.getFirstBlockAfterPreamble(MF) : MF.front();
+  if (!TM.Facts.HasRelAddrFixup) {
+    MachineBasicBlock &Entry = IsEarly ? *getFirstBlockAfterPreamble(MF) : MF.front();
     auto Start = find_if_not(Entry, [](const MachineInstr &I) {
       return I.getOpcode() == ZGPU::ITEX || I.getOpcode() == ZGPU::ITEXMUL;
     });
@@ -273,7 +274,7 @@ bool ChipFixups::readThroughA0(MachineInstr &MI) {
         .addDef(ZGPU::HW_A0)
         .addReg(ZGPU::HW_TREG16)
         .addImm(Mod::ComponentX);
-    TM.HasRelAddrFixup = true;
+    TM.Facts.HasRelAddrFixup = true;
   }
   auto New = build(MI, Opcode);
   for (unsigned I = 0; I != MI.getNumOperands(); ++I) {

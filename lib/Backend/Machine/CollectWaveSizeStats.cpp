@@ -12,6 +12,7 @@
 #include "Backend/Target/Description/ModifierWord.h"
 #include "Backend/Target/Description/TEXInstrInfo.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/Preamble.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/PassEntry.h"
@@ -42,7 +43,7 @@ public:
   }
 
   bool runOnMachineFunction(MachineFunction &MF) override {
-    ZGPUTargetMachine &TM = getTargetMachine(MF);
+    const ZGPUTargetMachine &TM = getTargetMachine(MF);
     if (TM.getCompileOptions().DisableOptForLargeShader)
       return false;
 
@@ -51,7 +52,7 @@ public:
     Stats Total;
     LastTexture = NoTexture;
     for (const MachineBasicBlock &MBB : MF) {
-      if ((TM.isInPreamble(MBB) && &MBB != &MF.front()) || FakePreamble.count(&MBB))
+      if ((isInPreamble(MBB) && &MBB != &MF.front()) || FakePreamble.count(&MBB))
         continue;
       Stats Block = collect(MBB);
       const MachineLoop *Loop = Loops.getLoopFor(&MBB);
@@ -62,7 +63,7 @@ public:
           Block.Counters[I] *= Iterations;
       Total = addWaveSizeStats(Total, Block);
     }
-    TM.recordFunctionWaveStats(MF, Total);
+    TM.Waves.recordFunctionWaveStats(Total);
     return false;
   }
 

@@ -26,6 +26,7 @@
 #include "Backend/Target/Description/ModifierWord.h"
 #include "Backend/Target/Description/TEXInstrInfo.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/Preamble.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "Foundation/ModuleNames.h"
@@ -94,7 +95,7 @@ private:
   void hintWaveSize();
 
   MachineFunction *MF;
-  ZGPUTargetMachine *TM;
+  const ZGPUTargetMachine *TM;
   const ZGPUInstrInfo *TII;
   const TargetRegisterInfo *TRI;
   std::unique_ptr<Blocks> Graph; ///< null for a function of one block
@@ -180,7 +181,7 @@ void ZGPUAttrInserter::scan(MachineInstr &MI) {
     Inputs[MBB] = &MI;
   HasLDLV |= LDSTInstrInfo::isLDLV(MI);
 
-  if (TM->isInPreamble(*MBB)) {
+  if (isInPreamble(*MBB)) {
     if (LDSTInstrInfo::isSTOREsc(MI))
       SharedStores[MBB] = &MI;
     return;
@@ -321,7 +322,7 @@ void ZGPUAttrInserter::markEndOfInput() {
     if (HasKill || !LastInitial || IsAllInitial)
       return;
     MachineBasicBlock &First = TM->getCompileOptions().EnableEarlyPreamble
-                                   ? *TM->getFirstBlockAfterPreamble(*MF)
+                                   ? *getFirstBlockAfterPreamble(*MF)
                                    : MF->front();
     Last = &insertDummyBary(First, First.begin(), LastInitial->getDebugLoc(), 0);
   } else {
@@ -351,9 +352,8 @@ void ZGPUAttrInserter::markEndOfInput() {
 void ZGPUAttrInserter::markLast(const LastUsers &Users, uint64_t Flag) {
   if (Users.empty())
     return;
-  MachineBasicBlock *End = Flag == Mod::EndOfSharedStores
-                               ? TM->getPreamble(*MF)
-                               : findEnd(Users, /*IsAboutHelpers=*/false);
+  MachineBasicBlock *End =
+      Flag == Mod::EndOfSharedStores ? getPreamble(*MF) : findEnd(Users, /*IsAboutHelpers=*/false);
   if (!End || End->empty())
     return;
   MachineInstr *Last = Users.lookup(End);
@@ -527,7 +527,7 @@ bool ZGPUAttrInserter::runOnMachineFunction(MachineFunction &Function) {
       markLast(LocalAccesses, Mod::EndOfLocalMemory);
     else if (Stage != ShaderType::Compute && Options.EnableEndOfGlobalMem)
       markLast(GlobalAccesses, Mod::EndOfGlobalMemory);
-    if (Options.EnableEOSTSC && TM->getPreamble(Function))
+    if (Options.EnableEOSTSC && getPreamble(Function))
       markLast(SharedStores, Mod::EndOfSharedStores);
   }
   insertNops();

@@ -12,6 +12,7 @@
 
 #include "Backend/Machine/PreEmitSteps.h"
 #include "Backend/Target/CompileOptions.h"
+#include "Backend/Target/RegisterBudget.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "Foundation/ModuleQueries.h"
@@ -33,11 +34,11 @@ static bool hasEnoughWaves(const MachineFunction &MF) {
   if (getShaderLangFirstElement(MF.getFunction().getParent()) != ShaderType::Compute ||
       !TM.getCompileOptions().IsVulkan)
     return false;
-  const bool IsMerged = TM.getRegFileMode() == RegFile_Merged;
+  const bool IsMerged = TM.Waves.getRegFileMode() == RegFile_Merged;
   const unsigned Footprint = std::max(ZGPURegisterInfo::getRegFootprint(MF, IsMerged), 1u) - 1;
   const unsigned Granule = getTargetFeatures().getValue(ChipValue::ProcessorCount);
   const unsigned MaxWaves = getTargetFeatures().getValue(ChipValue::MaxWaves);
-  return TM.getNumWaves(Footprint, Wavesize_Double) / Granule >= MaxWaves / Granule / Granule;
+  return getNumWaves(Footprint, Wavesize_Double) / Granule >= MaxWaves / Granule / Granule;
 }
 
 namespace {
@@ -184,7 +185,8 @@ private:
   void mapStackPointer(const TargetRegisterClass &RC) {
     if (MRI.reg_nodbg_empty(ZGPU::HW_SP))
       return;
-    if (TM.CallReturnReg && ZGPURegisterInfo::getEquivalentGPR(TM.CallReturnReg) == ZGPU::R0_d)
+    if (TM.Functions.CallReturnReg &&
+        ZGPURegisterInfo::getEquivalentGPR(TM.Functions.CallReturnReg) == ZGPU::R0_d)
       StackPointer = ZGPURegisterInfo::getRegForRegFileMode(ZGPU::R0_d, TM, /*AllowVGPR=*/false);
     else
       StackPointer = TRI.findFreeReg(MF, &RC);
@@ -195,7 +197,7 @@ private:
         HasChanged = true;
       }
     keepStackPointerInCalls();
-    TM.setFunctionAttribute(&MF.getFunction(), FuncStackRegister, StackPointer);
+    TM.Functions.setFunctionAttribute(&MF.getFunction(), FuncStackRegister, StackPointer);
   }
 
   /// A callee gives the stack pointer back as it was, whatever else it does with the registers.
@@ -268,7 +270,7 @@ private:
 
   MachineFunction &MF;
   MachineRegisterInfo &MRI;
-  ZGPUTargetMachine &TM;
+  const ZGPUTargetMachine &TM;
   const ZGPUInstrInfo &TII;
   const ZGPURegisterInfo &TRI;
   const bool RewritesStackPointer;

@@ -9,6 +9,7 @@
 #include "Backend/Machine/Passes.h"
 #include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/TEXInstrInfo.h"
+#include "Backend/Target/Preamble.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Foundation/Chips.h"
 #include "Foundation/ModuleQueries.h"
@@ -44,7 +45,7 @@ bool ZGPUPixelInterpolatorOptimizer::runOnMachineFunction(MachineFunction &Funct
   const Module *M = MF->getFunction().getParent();
   if (getShaderLangFirstElement(M) != ShaderType::Fragment)
     return false;
-  Main = TM->getFirstBlockAfterPreamble(*MF);
+  Main = getFirstBlockAfterPreamble(*MF);
   const auto &FakePreamble = MF->getInfo<ZGPUMachineFunctionInfo>()->FakePreambleMBBs;
   while (FakePreamble.count(Main) && Main->getNextNode())
     Main = Main->getNextNode();
@@ -63,14 +64,14 @@ bool ZGPUPixelInterpolatorOptimizer::runOnMachineFunction(MachineFunction &Funct
   const bool IsBypass = Options->EnableFastColorBypass && !Options->EnableInitialBary;
   if (CanStart && (IsBypass || Options->EnableInitialBary))
     startInterpolations(IsBypass);
-  if (TM->ITexCount == 2)
+  if (TM->Initial.ITexCount == 2)
     joinPairs();
-  TM->ConstColorBypass = bypassWithConstant();
+  TM->Initial.ConstColorBypass = bypassWithConstant();
   if (Coordinates)
     pinCoordinates();
-  if (TM->InitialIJWriteDis && isForeignModule(M))
+  if (TM->Initial.InitialIJWriteDis && isForeignModule(M))
     keepForSamples();
-  return Coordinates || TM->ConstColorBypass;
+  return Coordinates || TM->Initial.ConstColorBypass;
 }
 
 //===----------------------------------------------------------------------===//
@@ -159,7 +160,7 @@ void ZGPUPixelInterpolatorOptimizer::startInterpolations(bool IsBypass) {
   }
   if (IsBypass && !canBypass(BySlot))
     return;
-  for (auto It = BySlot.begin(); It != BySlot.end() && TM->ITexCount < HardLimit;) {
+  for (auto It = BySlot.begin(); It != BySlot.end() && TM->Initial.ITexCount < HardLimit;) {
     auto Next = std::next(It);
     const bool HasNext = Next != BySlot.end() && Next->first == It->first + 1;
     std::advance(It, std::max(1u, startPair(*It->second, HasNext ? Next->second : nullptr)));
@@ -212,7 +213,7 @@ unsigned ZGPUPixelInterpolatorOptimizer::startPair(MachineInstr &First, MachineI
       .addImm(ZGPUInstrInfo::getInstrModifiers(First))
       .addImm(Second ? ZGPUInstrInfo::getInstrModifiers(*Second) : 0)
       .addImm(Second ? TwoComponents : Mod::ComponentX);
-  ++TM->ITexCount;
+  ++TM->Initial.ITexCount;
   startAt(First, Result);
   if (Second)
     startAt(*Second, Result + 1);
@@ -276,11 +277,13 @@ void ZGPUPixelInterpolatorOptimizer::joinPairs() {
 bool ZGPUPixelInterpolatorOptimizer::bypassWithConstant() {
   const bool IsAllowed = Options->EnableConstColorBypass &&
                          getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_INITIAL_INSTRUCTIONS);
-  if (TM->ITexCount || !(IsAllowed || getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_CONST_OUTPUTS)))
+  if (TM->Initial.ITexCount ||
+      !(IsAllowed || getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_CONST_OUTPUTS)))
     return false;
   constexpr unsigned Output = 5, LaterOutput = 20;
   unsigned Outputs = 0;
-  for (const ZGPUSymbolRegInfo &Symbol : make_range(TM->symbolRegs_begin(), TM->symbolRegs_end()))
+  for (const ZGPUSymbolRegInfo &Symbol :
+       make_range(TM->Symbols.symbolRegs_begin(), TM->Symbols.symbolRegs_end()))
     if (Symbol.category == Output || Symbol.category == LaterOutput) {
       if (++Outputs > 1 || Symbol.Slot.get(Symbol.location) ||
           Symbol.SymbolID.get(Symbol.componentMask))
@@ -321,7 +324,7 @@ bool ZGPUPixelInterpolatorOptimizer::bypassWithConstant() {
   }
   if (!IsAllowed) {
     if (Options->EnableAliasRT && Options->EnableEarlyPreamble)
-      TM->requestPreamble(); // the pre-emit pass writes the output there
+      TM->Initial.requestPreamble(); // the pre-emit pass writes the output there
     return false;
   }
   if (ZGPURegisterInfo::getHWEncoding(First) % 4) // the hardware reads from the first one of four
@@ -332,7 +335,7 @@ bool ZGPUPixelInterpolatorOptimizer::bypassWithConstant() {
   for (unsigned I = 0; I != 4; ++I)
     New.addDef(I < Count ? Copy->getOperand(I).getReg() : Register(ZGPU::HW_NULL0));
   New.addImm(Slot).addImm(0);
-  TM->setConstSlotID(Slot);
+  TM->Initial.setConstSlotID(Slot);
   Copy->eraseFromParent();
   for (MachineInstr *Move : Moves)
     if (MRI->use_nodbg_empty(Move->getOperand(0).getReg()))
@@ -356,7 +359,7 @@ void ZGPUPixelInterpolatorOptimizer::pinCoordinates() {
       IsAllInitial &= ZGPUInstrInfo::isInitialInstruction(User.getOpcode()) ||
                       ZGPUInstrInfo::isExtendRegUseInstruction(User);
   }
-  TM->InitialIJWriteDis |= IsAllInitial;
+  TM->Initial.InitialIJWriteDis |= IsAllInitial;
 }
 
 /// The coordinates of a sample in a branch are read again for its neighbours, so they stay until

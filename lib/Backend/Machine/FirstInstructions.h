@@ -100,7 +100,7 @@ private:
 
   llvm::MachineFunction *MF = nullptr;
   llvm::MachineRegisterInfo *MRI = nullptr;
-  ZGPUTargetMachine *TM = nullptr;
+  const ZGPUTargetMachine *TM = nullptr;
   const ZGPUInstrInfo *TII = nullptr;
   const CompileOptions *Options = nullptr;
 

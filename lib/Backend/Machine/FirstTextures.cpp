@@ -15,6 +15,7 @@
 #include "Backend/Machine/InstrQueries.h"
 #include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/TEXInstrInfo.h"
+#include "Backend/Target/Preamble.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Foundation/Chips.h"
 #include "Foundation/ModuleQueries.h"
@@ -71,7 +72,7 @@ void ZGPUPixelInterpolatorOptimizer::startFetches() {
   unsigned Number = 0; // of the instruction, among those of the hardware
   for (MachineInstr &MI : make_early_inc_range(*Main)) {
     if ((MI.getOpcode() == ZGPU::KILLFIBER && ITexCheckKill) ||
-        TM->ITexCount >= std::min(Limit, HardLimit))
+        TM->Initial.ITexCount >= std::min(Limit, HardLimit))
       return;
     Number += !ZGPUInstrInfo::isPseudoInstruction(MI);
     if (TEXInstrInfo::isSampleInst(MI) &&
@@ -182,10 +183,10 @@ bool ZGPUPixelInterpolatorOptimizer::findInputs(const MachineInstr &Sample, Fetc
   const bool IsPlainSample = TEXInstrInfo::isSAM(Sample);
   if (Registers.size() == 2 && Others.empty())
     return IsPlainSample;
-  if (!Options->Enable3rdCoordForInitialTexture || TM->ITexCount ||
+  if (!Options->Enable3rdCoordForInitialTexture || TM->Initial.ITexCount ||
       IsPlainSample != Others.empty() ||
       (getTargetFeatures().getWorkarounds().has(Workaround::LimitITexThirdCoordInPreamble) &&
-       Options->EnableEarlyPreamble && TM->getPreamble(*MF) && TM->getPreamble(*MF)->size() > 256))
+       Options->EnableEarlyPreamble && getPreamble(*MF) && getPreamble(*MF)->size() > 256))
     return false;
   New.Mode = IsPlainSample                  ? Fetch::ThirdCoordinate
              : TEXInstrInfo::isSAMB(Sample) ? Fetch::Bias
@@ -232,9 +233,9 @@ bool ZGPUPixelInterpolatorOptimizer::startFetch(MachineInstr &Sample) {
       .addImm(New.SamplerBase)
       .addImm(TEXInstrInfo::getSamplerDstType(Sample))
       .addImm(Mods);
-  ++TM->ITexCount;
+  ++TM->Initial.ITexCount;
   if (New.Mode != Fetch::Plain) {
-    TM->ConstSlotID4Coord = ZGPU::toStableReg(New.Constant);
+    TM->Initial.ConstSlotID4Coord = ZGPU::toStableReg(New.Constant);
     HardLimit = 1;
   }
   Sample.eraseFromParent();
@@ -252,7 +253,7 @@ bool ZGPUPixelInterpolatorOptimizer::startFetch(MachineInstr &Sample) {
 /// Does the shader do nothing else?
 bool ZGPUPixelInterpolatorOptimizer::canMultiply() const {
   constexpr unsigned Output = 5, LaterOutput = 20;
-  if (count_if(make_range(TM->symbolRegs_begin(), TM->symbolRegs_end()),
+  if (count_if(make_range(TM->Symbols.symbolRegs_begin(), TM->Symbols.symbolRegs_end()),
                [](const ZGPUSymbolRegInfo &Symbol) {
                  return Symbol.category == Output || Symbol.category == LaterOutput;
                }) > 1)
@@ -338,7 +339,7 @@ bool ZGPUPixelInterpolatorOptimizer::multiplyFetch(MachineInstr &Texture) {
     New.addImm(P.Selector);
   New.addImm(ZGPUInstrInfo::getInstrModifiers(Texture));
   if (Row)
-    TM->setConstSlotID(ZGPU::toStableReg(ZGPU::constFull(4 * *Row)));
+    TM->Initial.setConstSlotID(ZGPU::toStableReg(ZGPU::constFull(4 * *Row)));
   for (const Product &P : Products)
     if (P.MI)
       P.MI->eraseFromParent();

@@ -15,7 +15,7 @@ class ZGPUTargetMachine;
 // Before selection.
 
 /// Records which functions the kernels of a module reach and what these use.
-llvm::ModulePass *createZGPUCallGraphSCCPass(ZGPUTargetMachine *TM);
+llvm::ModulePass *createZGPUCallGraphSCCPass(const ZGPUTargetMachine *TM);
 
 // Between selection and register allocation.
 

@@ -149,8 +149,8 @@ bool advancesWithRepeat(const MachineInstr &MI, unsigned OpIdx) {
 class PhysRegLiveness {
 public:
   explicit PhysRegLiveness(MachineFunction &MF)
-      : MF(MF), ZTM(static_cast<const ZGPUTargetMachine &>(MF.getTarget())),
-        Registers(getPlaces(*ZTM.getRegisterInfo())), Blocks(MF.getNumBlockIDs()) {
+      : MF(MF), ZTM(getTargetMachine(MF)), Registers(getPlaces(*ZTM.getRegisterInfo())),
+        Blocks(MF.getNumBlockIDs()) {
     auto IsEnd = [](const MachineInstr &MI) { return MI.getOpcode() == ZGPU::END; };
     auto Exit =
         find_if(reverse(MF), [&](MachineBasicBlock &MBB) { return any_of(reverse(MBB), IsEnd); });
@@ -322,7 +322,8 @@ void PhysRegLiveness::markSymbolRegsLive(RegisterSet &Live, bool CHSHSeen) const
       return false;
     }
   };
-  for (const ZGPUSymbolRegInfo &Symbol : make_range(ZTM.symbolRegs_begin(), ZTM.symbolRegs_end()))
+  for (const ZGPUSymbolRegInfo &Symbol :
+       make_range(ZTM.Symbols.symbolRegs_begin(), ZTM.Symbols.symbolRegs_end()))
     if (IsOutput(Symbol.category) && Symbol.hwReg && Symbol.hwReg < ZGPU::NUM_TABLE_REGS)
       for (unsigned I = 0; I < Symbol.numComponents && Symbol.hwReg + I < ZGPU::NUM_TABLE_REGS; ++I)
         Live.Words[Registers[Symbol.hwReg + I].Word] |= Registers[Symbol.hwReg + I].Self;

@@ -14,6 +14,7 @@
 #include "Backend/Machine/Passes.h"
 #include "Backend/Machine/ProfilingRegisters.h"
 #include "Backend/Target/CompileOptions.h"
+#include "Backend/Target/Preamble.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
@@ -66,7 +67,7 @@ private:
              bool MayCopyAddress);
 
   MachineFunction *MF = nullptr;
-  ZGPUTargetMachine *TM = nullptr;
+  const ZGPUTargetMachine *TM = nullptr;
   const ZGPUInstrInfo *TII = nullptr;
   unsigned Flags = 0;
   bool CopiesAddress = false; ///< some chips can't use a constant address everywhere
@@ -90,17 +91,17 @@ bool ProfilingInstrumentation::runOnMachineFunction(MachineFunction &Function) {
     return false;
   if (!takeBufferAddress()) {
     // Only the shader itself knows where the counters are.
-    assert(ZGPUTargetMachine::countDefinedFunctions(M) > 1 &&
-           "PROFILE_BUFFER_BASE_PTR pseudo-instruction is missing");
+    assert(countDefinedFunctions(M) > 1 && "PROFILE_BUFFER_BASE_PTR pseudo-instruction is missing");
     return false;
   }
   for (MachineBasicBlock &MBB : *MF)
-    if (!MBB.empty() && !TM->isInPreamble(MBB))
+    if (!MBB.empty() && !isInPreamble(MBB))
       markBlock(MBB);
   assert(Blocks.size() + Regions.size() + has(CycleCounts) <= MostCounters &&
          "Shader profiling has 1024 counters, and this shader needs more");
-  TM->ProfiledBlocks = std::max<unsigned>(TM->ProfiledBlocks, Blocks.size());
-  TM->ProfiledCycleRegions = std::max<unsigned>(TM->ProfiledCycleRegions, Regions.size() + 1);
+  TM->Facts.ProfiledBlocks = std::max<unsigned>(TM->Facts.ProfiledBlocks, Blocks.size());
+  TM->Facts.ProfiledCycleRegions =
+      std::max<unsigned>(TM->Facts.ProfiledCycleRegions, Regions.size() + 1);
 
   measureRegions();
   countBlocks();
@@ -220,7 +221,7 @@ void ProfilingInstrumentation::countBlocks() {
 void ProfilingInstrumentation::measureShader() {
   const unsigned Index = Blocks.size() + Regions.size();
   auto Start = find_if(
-      *MF, [&](const MachineBasicBlock &MBB) { return !MBB.empty() && !TM->isInPreamble(MBB); });
+      *MF, [&](const MachineBasicBlock &MBB) { return !MBB.empty() && !isInPreamble(MBB); });
   assert(Start != MF->end() && "a shader has code behind its preamble");
   // The block's own region may begin with the same cycle.
   const bool IsRead = Start->front().getOpcode() == ZGPU::GETCYCLE32 && !CopiesAddress &&

@@ -4,6 +4,7 @@
 #define ZGPU_BACKEND_MACHINE_PROFILINGREGISTERS_H
 
 #include "Backend/Target/CompileOptions.h"
+#include "Backend/Target/Preamble.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 
@@ -18,7 +19,7 @@ inline llvm::SmallVector<unsigned, 3> getProfilingRegisters(const ZGPUTargetMach
     return {};
   Workarounds Faults = getTargetFeatures().getWorkarounds();
   if ((Faults.has(Workaround::ReserveQuadDerivativeReg) &&
-       TM.usesQuadDerivativesOutsidePreamble(M)) ||
+       usesQuadDerivativesOutsidePreamble(TM, M)) ||
       (Faults.has(Workaround::SamLockRegionWorkaroundB) && Options.FineGrainedCycleCount &&
        (Options.ShaderProfileFlags & ProfilesVariableLatency)))
     return {llvm::ZGPU::UR1_a, llvm::ZGPU::UR1_b, llvm::ZGPU::UR1_c};

@@ -331,7 +331,7 @@ void ZGPURegRenamer::measureFootprint() {
   const auto [FullClass, HalfClass] = ZGPURegisterInfo::getRFModeSpecificGPRC(*TM);
   FullFootprint = ZGPURegisterInfo::getNumUsedRegsInClass(*MF, FullClass);
   HalfFootprint = ZGPURegisterInfo::getNumUsedRegsInClass(*MF, HalfClass);
-  if (TM->getRegFileMode() != RegFile_Merged)
+  if (TM->Waves.getRegFileMode() != RegFile_Merged)
     return;
   HalfFootprint = std::max(std::min(2 * FullFootprint, HalfClass->getNumRegs()), HalfFootprint);
   FullFootprint = std::max(FullFootprint, (HalfFootprint + 1) / 2);

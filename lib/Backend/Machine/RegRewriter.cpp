@@ -4,6 +4,7 @@
 #include "Backend/Machine/ZGPURegRewriter.h"
 #include "Backend/Target/BackendSwitches.h"
 #include "Backend/Target/Description/LDSTInstrInfo.h"
+#include "Backend/Target/Preamble.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
@@ -23,7 +24,7 @@ bool ZGPURegRewriter::runOnMachineFunction(MachineFunction &Function) {
   lowerRegisterNumbers();
   removeRedundantMoves(*MF);
   if (HasStackSlots && !(IsForeign && Opts->RegAllocKind == GlobalAllocator) &&
-      TM->getRegFileMode() != RegFile_Merged)
+      TM->Waves.getRegFileMode() != RegFile_Merged)
     clusterPrivateAccesses(*MF);
 
   // Rewriting may cut a block in two; the second part comes next.
@@ -85,7 +86,7 @@ void ZGPURegRewriter::reserveTemporary() {
         return any_of(MBB, [](const MachineInstr &MI) { return MI.isCall(); });
       }))
     return;
-  bool IsMerged = TM->getRegFileMode() == RegFile_Merged;
+  bool IsMerged = TM->Waves.getRegFileMode() == RegFile_Merged;
   unsigned Needed = 2; // one will be HW_TREG16 itself
   std::vector<uint32_t> Free;
   TRI->findFreeRegsWithinBudget(Free, *MF, HGPRC, Needed, IsMerged);
@@ -121,8 +122,8 @@ void ZGPURegRewriter::lowerRegisterNumbers() {
     }
 }
 
-/// The last reader of a0 unlocks it, so a write that nobody reads would leave it locked. The readers
-/// of a write always stand behind it, and in front of the next one.
+/// The last reader of a0 unlocks it, so a write that nobody reads would leave it locked. The
+/// readers of a write always stand behind it, and in front of the next one.
 void ZGPURegRewriter::removeUnreadAddresses() {
   MachineInstr *Unread = nullptr;
   auto Remove = [&] {
@@ -145,7 +146,7 @@ void ZGPURegRewriter::removeUnreadAddresses() {
 /// The encoder wants an end, also behind a loop that never stops.
 void ZGPURegRewriter::endInfiniteLoop() {
   MachineBasicBlock &Last = MF->back();
-  if (!TM->HasInfiniteLoop || (!Last.empty() && Last.back().getOpcode() == ZGPU::END))
+  if (!TM->Facts.HasInfiniteLoop || (!Last.empty() && Last.back().getOpcode() == ZGPU::END))
     return;
   // Nothing may stand behind a branch.
   MachineBasicBlock *End = &Last;
@@ -158,7 +159,7 @@ void ZGPURegRewriter::endInfiniteLoop() {
 }
 
 void ZGPURegRewriter::initializeTemporary() {
-  auto Begin = TM->getFirstBlockAfterPreamble(*MF)->getIterator();
+  auto Begin = getFirstBlockAfterPreamble(*MF)->getIterator();
   auto Entry =
       std::find_if(Begin, MF->end(), [](const MachineBasicBlock &B) { return !B.empty(); });
   assert(Entry != MF->end() && "MainShaderEntryBlock null in runOnMachineFunction");

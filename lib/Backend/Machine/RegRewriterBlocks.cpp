@@ -49,7 +49,7 @@ ZGPURegRewriter::Outcome ZGPURegRewriter::rewrite(MachineInstr &MI) {
   }
   if (LDSTInstrInfo::isLoadStore(MI) && ZGPUInstrInfo::mayAccessPrivateMemory(MI) &&
       LDSTInstrInfo::getNumComponents(MI) > 1)
-    TM->applyPerFiberWaveSize(MF->getFunction());
+    applyPerFiberWaveSize(*TM, MF->getFunction());
   checkVectors(MI);
   if (!MI.isDebugInstr() && ZGPUInstrInfo::isTriviallyDead(MI, /*IgnoreKills=*/false)) {
     AddressLostReader |= MI.readsRegister(ZGPU::HW_A0);
@@ -72,8 +72,8 @@ ZGPURegRewriter::Outcome ZGPURegRewriter::rewrite(MachineInstr &MI) {
   case ZGPU::IFAKEMOV3ri:
   case ZGPU::IFAKEMOV4ri:
     // Tells in which register a symbol arrives. The key stands behind the results.
-    TM->setHwRegIfUnsetByVReg(MI.getOperand(MI.getNumExplicitDefs()).getImm(),
-                              ZGPU::toStableReg(MI.getOperand(0).getReg()));
+    TM->Symbols.setHwRegIfUnsetByVReg(MI.getOperand(MI.getNumExplicitDefs()).getImm(),
+                                      ZGPU::toStableReg(MI.getOperand(0).getReg()));
     return Keep;
   case ZGPU::PSEUDO_BRCSTACTIVE16:
   case ZGPU::PSEUDO_BRCSTACTIVE16i:
@@ -331,8 +331,8 @@ void ZGPURegRewriter::interpolateAt(MachineBasicBlock &MBB, MachineBasicBlock::i
   if (IsSecondFirst)
     Interpolate(0, Slot, 6);
   MI.eraseFromParent();
-  assert(TM->ITexCount > 0 && "Cannot subtract from non-positive ITexCount");
-  --TM->ITexCount;
+  assert(TM->Initial.ITexCount > 0 && "Cannot subtract from non-positive ITexCount");
+  --TM->Initial.ITexCount;
 }
 
 /// With few registers, an earlier interpolation may have had the same one. Both would be done

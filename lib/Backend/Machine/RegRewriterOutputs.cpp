@@ -113,11 +113,11 @@ static OutputSources collectSources(MachineBasicBlock &Exit, const ZGPURegisterI
 void ZGPURegRewriter::handleMovsToOregs() {
   OutputSources Sources;
   if (ExitBlock)
-    Sources = collectSources(*ExitBlock, *TRI, TM->getRegFileMode() == RegFile_Merged);
+    Sources = collectSources(*ExitBlock, *TRI, TM->Waves.getRegFileMode() == RegFile_Merged);
 
   SmallPtrSet<const Value *, 8> Mapped = getMappedGlobals(*MF->getFunction().getParent());
-  for (auto It = TM->symbolRegsByVReg_begin(), E = TM->symbolRegsByVReg_end(); ExitBlock && It != E;
-       ++It) {
+  for (auto It = TM->Symbols.symbolRegsByVReg_begin(), E = TM->Symbols.symbolRegsByVReg_end();
+       ExitBlock && It != E; ++It) {
     const ZGPUSymbolRegInfo &Symbol = It->second;
     if (!Symbol.extra)
       continue;
@@ -125,13 +125,13 @@ void ZGPURegRewriter::handleMovsToOregs() {
     auto Store = SymbolStores.find(cast<GlobalValue>(Symbol.value));
     if (!First || Mapped.count(Symbol.value) || !Sources.comesFrom(Dst, First, Count) ||
         Store == SymbolStores.end()) {
-      TM->clearSymbolRegFlag0(Symbol.value);
+      TM->Symbols.clearSymbolRegFlag0(Symbol.value);
       for (unsigned I = 0; I < Count; ++I)
         Sources.DstToSrc[Dst + I] = 0;
       continue;
     }
-    TM->setHwRegByValue(Symbol.value, First);
-    TM->addSymbolRegFlags(Symbol.value, ZGPUSymbolRegInfo::Assigned);
+    TM->Symbols.setHwRegByValue(Symbol.value, First);
+    TM->Symbols.addSymbolRegFlags(Symbol.value, ZGPUSymbolRegInfo::Assigned);
     for (unsigned I = 0; I < Count; ++I) {
       Sources.DstToSrc[Dst + I] = Dst + I;
       MachineOperand &Stored = Store->second->getOperand(I);
@@ -166,11 +166,12 @@ void ZGPURegRewriter::handleMovsToOregs() {
 
 /// The outputs keep their registers, so nothing was redirected.
 void ZGPURegRewriter::releaseFixedOutputs() {
-  for (auto It = TM->symbolRegsByVReg_begin(), E = TM->symbolRegsByVReg_end(); It != E; ++It) {
+  for (auto It = TM->Symbols.symbolRegsByVReg_begin(), E = TM->Symbols.symbolRegsByVReg_end();
+       It != E; ++It) {
     if (!It->second.extra)
       continue;
     assert(Register::isVirtualRegister(It->first) && "Not a virtual register");
-    TM->clearSymbolRegFlag0(It->second.value);
+    TM->Symbols.clearSymbolRegFlag0(It->second.value);
   }
 }
 

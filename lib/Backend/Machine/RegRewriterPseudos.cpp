@@ -38,7 +38,7 @@ ZGPURegRewriter::Outcome ZGPURegRewriter::lowerPseudo(MachineInstr &MI) {
     unsigned End = MI.getNumExplicitOperands();
     const GlobalValue *G = MI.getOperand(End - 3).getGlobal();
     uint32_t First = MI.getOperand(0).getReg() - MI.getOperand(End - 2).getImm();
-    TM->setHwRegIfUnsetByValue(G, First);
+    TM->Symbols.setHwRegIfUnsetByValue(G, First);
     SymbolStores[G] = &MI;
     return Keep;
   }

@@ -52,22 +52,22 @@ bool RegisterUsage::runOnMachineFunction(MachineFunction &MF) {
   if (F.use_empty())
     return false;
   const TargetRegisterInfo &TRI = *MF.getSubtarget().getRegisterInfo();
-  ZGPUTargetMachine &TM = getTargetMachine(MF);
+  const ZGPUTargetMachine &TM = getTargetMachine(MF);
   std::vector<uint32_t> Preserved((TRI.getNumRegs() + WordBits - 1) / WordBits, ~0u);
   for (unsigned Reg = 1; Reg != ZGPU::NUM_TABLE_REGS; ++Reg)
     if (isTouched(MF.getRegInfo(), Reg))
       for (MCRegAliasIterator Alias(Reg, &TRI, /*IncludeSelf=*/true); Alias.isValid(); ++Alias)
         Preserved[*Alias / WordBits] &= ~(1u << *Alias % WordBits);
 
-  for (const Function *Callee : TM.CalleeSets[&F]) {
-    const std::vector<uint32_t> &Recorded = TM.RegUsageMasks[Callee];
+  for (const Function *Callee : TM.Functions.CalleeSets[&F]) {
+    const std::vector<uint32_t> &Recorded = TM.Functions.RegUsageMasks[Callee];
     // What calls expect of a function that wasn't compiled before them.
     const uint32_t *Mask =
         Recorded.empty() ? TM.getRegisterInfo()->getReturnRegList(*Callee, TM) : Recorded.data();
     for (unsigned Word = 0; Word != Preserved.size(); ++Word)
       Preserved[Word] &= Mask[Word];
   }
-  TM.RegUsageMasks[&F] = std::move(Preserved);
+  TM.Functions.RegUsageMasks[&F] = std::move(Preserved);
   return false;
 }
 

@@ -47,7 +47,7 @@ struct Summary {
 class ZGPUCallGraphSCC : public ModulePass {
 public:
   static char ID;
-  explicit ZGPUCallGraphSCC(ZGPUTargetMachine *TM = nullptr) : ModulePass(ID), TM(TM) {}
+  explicit ZGPUCallGraphSCC(const ZGPUTargetMachine *TM = nullptr) : ModulePass(ID), TM(TM) {}
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     AU.addRequired<CallGraphWrapperPass>();
     AU.setPreservesAll();
@@ -57,7 +57,7 @@ public:
     assert(TM && "the call graph is recorded in a target machine");
     CallGraph &Graph = getAnalysis<CallGraphWrapperPass>().getCallGraph();
     Summaries.clear();
-    TM->getCallGraphOrder().clear();
+    TM->Functions.getCallGraphOrder().clear();
     unsigned Functions = 0, CallingKernels = 0;
     for (auto SCC = scc_begin(&Graph); !SCC.isAtEnd(); ++SCC) {
       Function *F = SCC->front()->getFunction();
@@ -70,14 +70,14 @@ public:
                                 .c_str());
       ++Functions;
       summarize(*F, *SCC->front());
-      CallingKernels += isEntry(*F) && TM->getCallDepth(*F) > 0;
-      TM->getCallGraphOrder().push_back(F);
+      CallingKernels += isEntry(*F) && TM->Functions.getCallDepth(*F) > 0;
+      TM->Functions.getCallGraphOrder().push_back(F);
     }
 
     if (CallingKernels)
       TM->getCompileOptions().EnableFunctionCallMode = true;
-    TM->CallReturnReg = CallingKernels ? unsigned(ZGPU::R0_d) : 0;
-    TM->CallGraphMultiFunc = Functions > 1 && (CallingKernels || getShaderKind(&M) != 7);
+    TM->Functions.CallReturnReg = CallingKernels ? unsigned(ZGPU::R0_d) : 0;
+    TM->Functions.CallGraphMultiFunc = Functions > 1 && (CallingKernels || getShaderKind(&M) != 7);
     return false;
   }
 
@@ -139,11 +139,11 @@ private:
   }
 
   void registerEntry(const Function &F) {
-    TM->registerFunction(F, nullptr);
+    TM->Functions.registerFunction(F, nullptr);
     if (getIRAttribute(F, IRAttribute::_enqueued_block_invoker_))
-      TM->setFunctionAttribute(&F, FuncIsEnqueuedBlock, 1);
+      TM->Functions.setFunctionAttribute(&F, FuncIsEnqueuedBlock, 1);
     if (getIRAttribute(F, IRAttribute::_1k_wg_size_limit_))
-      TM->setFunctionAttribute(&F, FuncHasWorkGroupLimit, 1);
+      TM->Functions.setFunctionAttribute(&F, FuncHasWorkGroupLimit, 1);
   }
 
   void recordWorkGroup(const Function &F, const CallBase &Call) {
@@ -154,10 +154,10 @@ private:
         return;
       Items *= Size->getZExtValue();
     }
-    TM->setFunctionAttribute(&F, FuncWorkGroupItems, Items);
+    TM->Functions.setFunctionAttribute(&F, FuncWorkGroupItems, Items);
     bool LowBudget = !isKernelModule(F.getParent());
-    TM->setFunctionAttribute(&F, RegPerItem,
-                             ZGPURegisterInfo::getRegisterBudget(*TM, Items, LowBudget));
+    TM->Functions.setFunctionAttribute(&F, RegPerItem,
+                                       ZGPURegisterInfo::getRegisterBudget(*TM, Items, LowBudget));
   }
 
   /// Enters F as a caller of a function and of all that this one reaches.
@@ -167,24 +167,24 @@ private:
       CallGraphNode *Node = Worklist.pop_back_val();
       const Function *Reached = Node->getFunction();
       if (!Reached || Reached->isDeclaration() ||
-          TM->hasRecordedCaller(Reached->getName(), F.getName()))
+          TM->Functions.hasRecordedCaller(Reached->getName(), F.getName()))
         continue;
-      TM->registerFunction(*Reached, &F);
+      TM->Functions.registerFunction(*Reached, &F);
       for (auto &[Call, Next] : *Node)
         Worklist.push_back(Next);
     }
   }
 
   void recordEntry(const Function &F, const Summary &S) {
-    TM->setLeafFunction(F, S.Depth == 0);
-    TM->setCallDepth(F, S.Depth);
+    TM->Functions.setLeafFunction(F, S.Depth == 0);
+    TM->Functions.setCallDepth(F, S.Depth);
     if (S.Uses & DeviceQueue)
-      TM->setFunctionAttribute(&F, FuncUsesDeviceQueue, 1);
+      TM->Functions.setFunctionAttribute(&F, FuncUsesDeviceQueue, 1);
     if (S.Uses & ConstantBlocks)
-      TM->setFunctionAttribute(&F, FuncLoadsConstantBlocks, 1);
+      TM->Functions.setFunctionAttribute(&F, FuncLoadsConstantBlocks, 1);
     if (S.Uses & LocalLinearId ||
         (S.Uses & FiberId && !getTargetFeatureFlag(ChipFlag::ZF_SELECTS_FIBER_ID)))
-      TM->NeedsLocalLinearId = true;
+      TM->Facts.NeedsLocalLinearId = true;
 
     Module &M = const_cast<Module &>(*F.getParent());
     Type *Int = Type::getInt32Ty(M.getContext());
@@ -204,7 +204,7 @@ private:
     for (const auto &G : Globals) {
       if (!(S.Uses & G.Needs))
         continue;
-      TM->setFunctionAttribute(&F, FuncNeedsMoreLocalMem, 1);
+      TM->Functions.setFunctionAttribute(&F, FuncNeedsMoreLocalMem, 1);
       if (!M.getNamedGlobal(G.Name))
         (new GlobalVariable(M, G.ValueType, G.IsConstant, GlobalValue::ExternalLinkage, nullptr,
                             G.Name, nullptr, GlobalValue::NotThreadLocal, G.Space))
@@ -212,7 +212,7 @@ private:
     }
   }
 
-  ZGPUTargetMachine *TM;
+  const ZGPUTargetMachine *TM;
   DenseMap<const Function *, Summary> Summaries;
 };
 
@@ -223,6 +223,8 @@ char ZGPUCallGraphSCC::ID = 0;
 static PassEntry<ZGPUCallGraphSCC> Entry("ZGPUCallGraphSCC",
                                          "ZGPU Collect CallGraph information for Kernel Function");
 
-ModulePass *createZGPUCallGraphSCCPass(ZGPUTargetMachine *TM) { return new ZGPUCallGraphSCC(TM); }
+ModulePass *createZGPUCallGraphSCCPass(const ZGPUTargetMachine *TM) {
+  return new ZGPUCallGraphSCC(TM);
+}
 
 } // namespace zgpu

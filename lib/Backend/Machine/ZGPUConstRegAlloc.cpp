@@ -60,11 +60,11 @@ public:
     IsKernelModule = isKernelModule(&M);
     reserveComponents(M);
 
-    if (!TM->isConstRegAllocDone()) {
+    if (!TM->Constants.isConstRegAllocDone()) {
       allocateSymbols();
       if (getShaderLangFirstElement(&M) != ShaderType::RayTracing &&
           !M.getModuleFlag(ModuleName::UseLibCalls))
-        TM->setConstRegAllocDone();
+        TM->Constants.setConstRegAllocDone();
     } else if (!IsKernelModule) {
       return false;
     }
@@ -102,7 +102,8 @@ private:
   SmallVector<std::pair<Register, ZGPUSymbolRegInfo>, 32>
   getWaiting(std::initializer_list<const RegClass *> Classes, bool OwnVec4) const {
     SmallVector<std::pair<Register, ZGPUSymbolRegInfo>, 32> Waiting;
-    for (auto It = TM->symbolRegsByVReg_begin(), E = TM->symbolRegsByVReg_end(); It != E; ++It) {
+    for (auto It = TM->Symbols.symbolRegsByVReg_begin(), E = TM->Symbols.symbolRegsByVReg_end();
+         It != E; ++It) {
       const ZGPUSymbolRegInfo &Symbol = It->second;
       if (!(Symbol.flags & ZGPUSymbolRegInfo::Assigned) && Symbol.hwReg == 0 &&
           is_contained(Classes, MRI->getRegClass(Symbol.vreg)) &&
@@ -115,17 +116,17 @@ private:
   void place(Register Key, const ZGPUSymbolRegInfo &Symbol, unsigned Count, uint32_t Reg) {
     for (unsigned I = 0; I < Count; ++I)
       ZGPURI::setRegAllocationHint(*MF, Symbol.vreg + I, ZGPURI::RegConst, Reg + I, /*Force=*/true);
-    TM->setHwRegIfUnsetByVReg(Key, Reg);
+    TM->Symbols.setHwRegIfUnsetByVReg(Key, Reg);
   }
 
   void allocateOwnVec4() {
-    uint32_t Next =
-        IsKernelModule ? TM->KernelSymbolConstStart : getComponent(TM->getMaxConstRegUsed() + 1);
+    uint32_t Next = IsKernelModule ? TM->Arguments.KernelSymbolConstStart
+                                   : getComponent(TM->Constants.getMaxConstRegUsed() + 1);
     for (auto &[Key, Symbol] : getWaiting({&ZGPU::FullCCRegClass, &ZGPU::HalfCCRegClass}, true)) {
       Next = alignTo(Next, 4);
       bool IsFull = MRI->getRegClass(Symbol.vreg) == &ZGPU::FullCCRegClass;
       place(Key, Symbol, 1, IsFull ? FirstFull + Next : FirstHalf + 2 * Next);
-      TM->recordConstRegUse(FirstFull + Next);
+      TM->Constants.recordConstRegUse(FirstFull + Next);
       ++Next;
     }
   }
@@ -135,10 +136,10 @@ private:
 
     // Only symbols of category 0 count: the driver fills their registers from a buffer.
     constexpr unsigned Uniform = 0, Other = 1;
-    uint32_t Next =
-        IsKernelModule ? TM->KernelArgConstEnd : getComponent(TM->getMaxConstRegUsed() + 1);
+    uint32_t Next = IsKernelModule ? TM->Arguments.KernelArgConstEnd
+                                   : getComponent(TM->Constants.getMaxConstRegUsed() + 1);
     bool IsAligned = false;
-    unsigned Count = TM->getConstRegCount(), Halves = 0;
+    unsigned Count = TM->Constants.getConstRegCount(), Halves = 0;
     for (auto &[Key, Symbol] : getWaiting({&ZGPU::FullCCRegClass}, false)) {
       if (Symbol.category != Uniform && Symbol.category != Other)
         continue;
@@ -167,22 +168,23 @@ private:
 
     Count += (Halves + 1) / 2;
     uint32_t End = (NextHalf + 1) / 2;
-    TM->ConstPadding = alignTo(Count, 4) - Count;
-    if (TM->ConstPadding)
-      TM->ConstPaddingEncoding =
-          TM->getRegisterInfo()->getHWEncoding(ZGPU::constFull(End + TM->ConstPadding - 1));
-    TM->setConstRegCount(Count + TM->ConstPadding);
-    if (End + TM->ConstPadding > 0)
-      TM->recordConstRegUse(FirstFull + End + TM->ConstPadding - 1);
+    TM->Constants.ConstPadding = alignTo(Count, 4) - Count;
+    if (TM->Constants.ConstPadding)
+      TM->Constants.ConstPaddingEncoding = TM->getRegisterInfo()->getHWEncoding(
+          ZGPU::constFull(End + TM->Constants.ConstPadding - 1));
+    TM->Constants.setConstRegCount(Count + TM->Constants.ConstPadding);
+    if (End + TM->Constants.ConstPadding > 0)
+      TM->Constants.recordConstRegUse(FirstFull + End + TM->Constants.ConstPadding - 1);
   }
 
   /// The driver fills the registers of these symbols whether the shader reads them or not.
   void recordSymbolUses() {
     constexpr uint32_t FilledCategories[] = {0, 7, 10, 18, 29};
-    for (auto It = TM->symbolRegs_begin(), E = TM->symbolRegs_end(); It != E; ++It) {
+    for (auto It = TM->Symbols.symbolRegs_begin(), E = TM->Symbols.symbolRegs_end(); It != E;
+         ++It) {
       bool IsFilled = is_contained(FilledCategories, It->category);
       if (IsFilled && isConstant(It->hwReg) && It->numComponents)
-        TM->recordConstRegUse(It->hwReg + It->numComponents - 1);
+        TM->Constants.recordConstRegUse(It->hwReg + It->numComponents - 1);
     }
   }
 
@@ -220,7 +222,7 @@ private:
       assert(!(!IsFilledByDriver && Component < Reserved.size() && Reserved.test(Component)) &&
              "Re-defining a register that is previously assigned!");
     else
-      TM->recordConstRegUse(Reg);
+      TM->Constants.recordConstRegUse(Reg);
 
     MO.setReg(ZGPU::fromStableReg(Reg));
     if (MO.isUse())
@@ -242,7 +244,7 @@ private:
   void limitRelativeRead(MachineInstr &MI, unsigned OpNum, uint32_t Reg) {
     bool IsHalf = Reg >= FirstHalf;
     unsigned Base = Reg - (IsHalf ? FirstHalf : FirstFull);
-    int Sum = Base + MI.getOperand(OpNum + 2).getImm(), Most = TM->getMaxConstOffset();
+    int Sum = Base + MI.getOperand(OpNum + 2).getImm(), Most = getMaxConstOffset();
     if (Sum <= Most)
       return;
     MachineInstr *SetIndex = nullptr;
@@ -274,7 +276,7 @@ private:
 
   MachineFunction *MF = nullptr;
   MachineRegisterInfo *MRI = nullptr;
-  ZGPUTargetMachine *TM = nullptr;
+  const ZGPUTargetMachine *TM = nullptr;
   bool IsKernelModule = false;
   BitVector Reserved;
 };

@@ -2,6 +2,7 @@
 #include "Backend/Machine/MADSplits.h"
 #include "Backend/Machine/Passes.h"
 #include "Backend/Target/CompileOptions.h"
+#include "Backend/Target/Preamble.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Foundation/Chips.h"
 #include "Foundation/MetaWords.h"
@@ -42,7 +43,7 @@ void ZGPUEarlyPreamble::initialise(MachineFunction &Function) {
 
 void ZGPUEarlyPreamble::collectPreambleBlocks() {
   PreambleBlocks.clear();
-  for (const MachineBasicBlock *MBB : inverse_depth_first(TM->getPreamble(*MF)))
+  for (const MachineBasicBlock *MBB : inverse_depth_first(getPreamble(*MF)))
     PreambleBlocks.insert(MBB);
 }
 
@@ -50,7 +51,7 @@ void ZGPUEarlyPreamble::collectPreambleBlocks() {
 void ZGPUEarlyPreamble::checkBinning() {
   const Module &M = *MF->getFunction().getParent();
   if (!getTargetFeatures().getWorkarounds().has(Workaround::BinningChecksEarlyPreamble) ||
-      !TM->getCompileOptions().EnableEarlyPreamble || !TM->getPreamble(*MF) ||
+      !TM->getCompileOptions().EnableEarlyPreamble || !getPreamble(*MF) ||
       (!M.getNamedMetadata(ModuleName::Binning) &&
        !M.getNamedMetadata(ModuleName::RenderSameAsBinning)))
     return;
@@ -115,7 +116,7 @@ bool ZGPUEarlyPreamble::areInstructionsEligible() {
 /// Counts, from the end of the preamble's last block on, how many values live at once.
 bool ZGPUEarlyPreamble::fitsUniformRegisters(bool CountFreeConstants) const {
   constexpr unsigned NumConstComponents = 2048;
-  const unsigned NextConst = std::min(TM->getConstSlotCursor().next, NumConstComponents);
+  const unsigned NextConst = std::min(TM->Constants.getConstSlotCursor().next, NumConstComponents);
   const unsigned Limit = ZGPU::UGPRCRegClass.getNumRegs() +
                          (CountFreeConstants ? (NumConstComponents - NextConst) / 4 : 0);
 
@@ -130,7 +131,7 @@ bool ZGPUEarlyPreamble::fitsUniformRegisters(bool CountFreeConstants) const {
       return;
     (ZGPURegisterInfo::isFullPrecisionRegisterClass(RC) ? Full : Half) += IsLive ? 1 : -1;
   };
-  const MachineBasicBlock &End = *TM->getPreamble(*MF);
+  const MachineBasicBlock &End = *getPreamble(*MF);
   for (const MachineInstr &MI : drop_begin(reverse(End))) {
     const unsigned NumDefs = ZGPUInstrInfo::getNumDefs(MI);
     for (const MachineOperand &Op : drop_begin(MI.operands(), NumDefs))
@@ -161,11 +162,11 @@ bool ZGPUEarlyPreamble::fitsConstants() const {
       Values += count_if(MI.defs(), [](const MachineOperand &Op) {
         return Op.isReg() && Op.getReg().isVirtual();
       });
-  return TM->getConstSlotCursor().next + Values <= uint64_t(*Rows) * 4;
+  return TM->Constants.getConstSlotCursor().next + Values <= uint64_t(*Rows) * 4;
 }
 
 bool ZGPUEarlyPreamble::isEligible(bool Apply, bool CountFreeConstants) {
-  if (!TM->getCompileOptions().EnableEarlyPreamble || !TM->getPreamble(*MF))
+  if (!TM->getCompileOptions().EnableEarlyPreamble || !getPreamble(*MF))
     return false;
   const bool HasStart =
       any_of(MF->front(), [](const MachineInstr &MI) { return MI.getOpcode() == ZGPU::SHPS; });
@@ -220,7 +221,7 @@ void ZGPUEarlyPreamble::hoistBeforeSHPS() {
 /// keep their order.
 void ZGPUEarlyPreamble::moveOutOfEntry(MachineInstr &MI) {
   MachineBasicBlock &Entry = MF->front();
-  MachineBasicBlock &Shader = *TM->getFirstBlockAfterPreamble(*MF);
+  MachineBasicBlock &Shader = *getFirstBlockAfterPreamble(*MF);
   MachineBasicBlock &Preamble = *Entry.getNextNode();
   auto MoveTo = [](MachineBasicBlock &MBB, MachineInstr &Moved) {
     MBB.splice(MBB.getFirstNonPHI(), Moved.getParent(), Moved);

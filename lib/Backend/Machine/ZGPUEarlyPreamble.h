@@ -66,7 +66,7 @@ private:
 
   llvm::MachineFunction *MF = nullptr;
   llvm::MachineRegisterInfo *MRI = nullptr;
-  ZGPUTargetMachine *TM = nullptr;
+  const ZGPUTargetMachine *TM = nullptr;
   const ZGPUInstrInfo *TII = nullptr;
   llvm::SmallSetVector<const MachineBasicBlock *, 4> PreambleBlocks;
   llvm::SmallVector<MachineInstr *, 8> MADs; ///< to be split

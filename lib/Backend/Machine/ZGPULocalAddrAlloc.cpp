@@ -38,7 +38,7 @@ namespace {
 
 class LocalMemoryLayout {
 public:
-  LocalMemoryLayout(ZGPUTargetMachine &TM, Module &M)
+  LocalMemoryLayout(const ZGPUTargetMachine &TM, Module &M)
       : TM(TM), M(M), ExtraBytes(getTargetFeatures().getValue(ChipValue::ExtraLocalMemBytes)) {}
 
   void run() {
@@ -71,9 +71,9 @@ private:
                            Twine(CommonBytes + ExtraBytes))
                               .str()
                               .c_str());
-    TM.setGlobalLMAddress(G, Address);
+    TM.Globals.setGlobalLMAddress(G, Address);
     if (Owner)
-      TM.addLocalMemSize(Owner->getName(), End - Start);
+      TM.Functions.addLocalMemSize(Owner->getName(), End - Start);
     return End;
   }
 
@@ -115,7 +115,7 @@ private:
   /// The kernels that F runs in.
   SmallVector<const Function *, 2> getEntries(const Function *F) const {
     SmallVector<const Function *, 2> Callers;
-    TM.getCallers(*F, Callers);
+    TM.Functions.getCallers(*F, Callers);
     if (Callers.empty())
       Callers.push_back(F);
     return Callers;
@@ -161,18 +161,19 @@ private:
     }
     // A callee needs as much as the function whose variables lie beside its own.
     for (auto [Callee, Owner] : SharedBuckets)
-      TM.addLocalMemSize(Callee->getName(), TM.getLocalMemSize(Owner->getName()));
+      TM.Functions.addLocalMemSize(Callee->getName(),
+                                   TM.Functions.getLocalMemSize(Owner->getName()));
   }
 
   void chargeEntry(const Function &F, unsigned End) {
-    TM.addLocalMemSize(F.getName(), End);
-    unsigned Bytes = TM.getLocalMemSize(F.getName());
+    TM.Functions.addLocalMemSize(F.getName(), End);
+    unsigned Bytes = TM.Functions.getLocalMemSize(F.getName());
     assert(Bytes <= CommonBytes + ExtraBytes && "LM allocated exceeds architecture limit");
     if (Bytes > CommonBytes)
-      TM.setFunctionAttribute(&F, FuncNeedsMoreLocalMem, 1);
+      TM.Functions.setFunctionAttribute(&F, FuncNeedsMoreLocalMem, 1);
   }
 
-  ZGPUTargetMachine &TM;
+  const ZGPUTargetMachine &TM;
   Module &M;
   const unsigned ExtraBytes;
   unsigned Offset = 0;
@@ -192,31 +193,31 @@ public:
   }
 
   bool runOnMachineFunction(MachineFunction &MF) override {
-    ZGPUTargetMachine &TM = getTargetMachine(MF);
+    const ZGPUTargetMachine &TM = getTargetMachine(MF);
     Module &M = const_cast<Module &>(*MF.getFunction().getParent());
     bool IsKernelModule = isKernelModule(&M);
-    if ((!IsKernelModule && !hasComputeRegisters(&M)) || TM.isLocalAddrAllocDone())
+    if ((!IsKernelModule && !hasComputeRegisters(&M)) || TM.Globals.isLocalAddrAllocDone())
       return false;
-    TM.setLocalAddrAllocDone();
+    TM.Globals.setLocalAddrAllocDone();
 
     if (IsKernelModule)
       for (const Function &F : M)
-        if (TM.getFunctionAttribute(&F, FuncNeedsMoreLocalMem))
+        if (TM.Functions.getFunctionAttribute(&F, FuncNeedsMoreLocalMem))
           markCallers(TM, F);
     // The front end has laid out the shared memory itself and says how much it is.
     if (isOwnGraphicsModule(&M))
-      TM.addLocalMemSize(ModuleName::Main, getScratchBytes(M));
+      TM.Functions.addLocalMemSize(ModuleName::Main, getScratchBytes(M));
     else if (!M.global_empty())
       LocalMemoryLayout(TM, M).run();
     return false;
   }
 
 private:
-  static void markCallers(ZGPUTargetMachine &TM, const Function &F) {
+  static void markCallers(const ZGPUTargetMachine &TM, const Function &F) {
     SmallVector<const Function *, 4> Callers;
-    TM.getCallers(F, Callers);
+    TM.Functions.getCallers(F, Callers);
     for (const Function *Caller : Callers)
-      TM.setFunctionAttribute(Caller, FuncNeedsMoreLocalMem, 1);
+      TM.Functions.setFunctionAttribute(Caller, FuncNeedsMoreLocalMem, 1);
   }
 
   static unsigned getScratchBytes(const Module &M) {

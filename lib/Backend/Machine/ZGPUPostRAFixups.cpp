@@ -16,6 +16,7 @@
 #include "Backend/Machine/Passes.h"
 #include "Backend/Machine/PhysRegLiveness.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/RegisterBudget.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
@@ -51,7 +52,7 @@ private:
   int getSlot(const TargetRegisterClass *RC, unsigned Index);
 
   MachineFunction *MF = nullptr;
-  ZGPUTargetMachine *TM = nullptr;
+  const ZGPUTargetMachine *TM = nullptr;
   const ZGPUInstrInfo *TII = nullptr;
   const ZGPURegisterInfo *TRI = nullptr;
   unsigned NumFullRegs = 0; ///< in units of four components
@@ -69,19 +70,20 @@ bool ZGPUPostRAFixups::runOnMachineFunction(MachineFunction &Fn) {
   const Function &F = MF->getFunction();
   const Module *M = F.getParent();
 
-  NumFullRegs = ZGPURegisterInfo::getRegFootprint(*MF, TM->getRegFileMode() == RegFile_Merged);
+  NumFullRegs =
+      ZGPURegisterInfo::getRegFootprint(*MF, TM->Waves.getRegFileMode() == RegFile_Merged);
   if (getTargetFeatures().getUnsignedValue(ChipValue::ZV_REGISTER_CAPACITY) < 2 * NumFullRegs) {
-    TM->applyPerFiberWaveSize(F);
-    TM->setWaveMode(Wavesize_Single);
+    applyPerFiberWaveSize(*TM, F);
+    TM->Waves.setWaveMode(Wavesize_Single);
   }
 
   if (hasComputeRegisters(M)) {
-    auto [X, Y, Z] = TM->getWorkGroupSize(F);
+    auto [X, Y, Z] = MF->getInfo<ZGPUMachineFunctionInfo>()->getWorkGroupSize();
     constexpr unsigned LargestFittingGroup = 256;
-    if (X * Y * Z <= LargestFittingGroup || !TM->HasBarrier)
+    if (X * Y * Z <= LargestFittingGroup || !TM->Facts.HasBarrier)
       return false;
-    TM->ShareMode = exceedsWorkGroupLimits(X * Y * Z);
-    if (!TM->ShareMode)
+    TM->Waves.ShareMode = exceedsWorkGroupLimits(X * Y * Z);
+    if (!TM->Waves.ShareMode)
       return false;
   } else if (isKernelModule(M) || getShaderLangFirstElement(M) != ShaderType::Compute) {
     return false;
@@ -95,10 +97,10 @@ bool ZGPUPostRAFixups::runOnMachineFunction(MachineFunction &Fn) {
 /// Does a work group need more registers, or records of waiting fibers, than there are?
 bool ZGPUPostRAFixups::exceedsWorkGroupLimits(unsigned Items) const {
   const GpuCapabilities &Chip = getTargetFeatures();
-  const bool IsDouble = TM->getWaveMode() == Wavesize_Double;
+  const bool IsDouble = TM->Waves.getWaveMode() == Wavesize_Double;
   constexpr unsigned MaxRecords = 256, SmallestWave = 64;
-  const unsigned Level = TM->ModuleMaxRCLevel;
-  if (TM->hasLowRegBudgetForWorkGroup(Items) &&
+  const unsigned Level = TM->Facts.ModuleMaxRCLevel;
+  if (hasLowRegBudgetForWorkGroup(Items) &&
       ZGPURegisterInfo::getRegisterBudget(*TM, Items, /*LowBudget=*/false) < NumFullRegs)
     return true;
   if (Level * (Items / SmallestWave) > MaxRecords)

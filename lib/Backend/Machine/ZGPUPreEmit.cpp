@@ -14,6 +14,7 @@
 #include "Backend/Machine/ZGPUVectorize.h"
 #include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/Comparisons.h"
+#include "Backend/Target/Preamble.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "Foundation/ModuleQueries.h"
@@ -53,7 +54,7 @@ public:
       Changed |= aliasConstantOutputs(*MF);
     Changed |= removePseudos();
     bool HasNewLiveIns = repairForChip(*MF);
-    if (ZGPUTargetMachine::countDefinedFunctions(M) == 1)
+    if (countDefinedFunctions(M) == 1)
       Changed |= foldStackPointer(*MF);
     HasNewLiveIns |= mapFakeRegisters(*MF);
     HasNewLiveIns |= branchAroundSamples(*MF);
@@ -70,7 +71,7 @@ public:
     if ((HasNewLiveIns && MF->getRegInfo().tracksLiveness()) || Opts.EnableLastGPRUse)
       recomputeLiveIns(*MF);
     if (getShaderLangFirstElement(&M) == ShaderType::Fragment && isGraphicsModule(&M) &&
-        ZGPUTargetMachine::countDefinedFunctions(M) == 1)
+        countDefinedFunctions(M) == 1)
       narrowFragmentPosition();
     if (!Opts.DisableRepeatMerging) // others come last, when all waits are known
       Changed |= ZGPUVectorize::mergeNeighbours(*MF, [](const MachineInstr &MI) {
@@ -90,7 +91,7 @@ private:
   void narrowFragmentPosition();
 
   MachineFunction *MF = nullptr;
-  ZGPUTargetMachine *TM = nullptr;
+  const ZGPUTargetMachine *TM = nullptr;
   const ZGPUInstrInfo *TII = nullptr;
 };
 
@@ -104,7 +105,8 @@ private:
 void ZGPUPreEmit::splitSymbolRegisters() {
   constexpr unsigned GroupSize = 4, AllComponents = 15;
   SmallVector<ZGPUSymbolRegInfo, 4> Large;
-  for (const ZGPUSymbolRegInfo &Symbol : make_range(TM->symbolRegs_begin(), TM->symbolRegs_end()))
+  for (const ZGPUSymbolRegInfo &Symbol :
+       make_range(TM->Symbols.symbolRegs_begin(), TM->Symbols.symbolRegs_end()))
     if (Symbol.category == LGT_INTERPOLATED_VARYING && Symbol.numComponents > GroupSize &&
         Symbol.value &&
         any_of(Symbol.value->users(), [](const User *U) { return isa<Instruction>(U); }))
@@ -112,7 +114,7 @@ void ZGPUPreEmit::splitSymbolRegisters() {
 
   for (const ZGPUSymbolRegInfo &Old : Large) {
     auto *Global = cast<GlobalVariable>(Old.value);
-    TM->removeSymbolReg(Old.vreg);
+    TM->Symbols.removeSymbolReg(Old.vreg);
     for (unsigned C = 0; C < Old.numComponents; C += GroupSize) {
       ZGPUSymbolRegInfo New = Old;
       New.numComponents = std::min(Old.numComponents - C, GroupSize);
@@ -128,7 +130,7 @@ void ZGPUPreEmit::splitSymbolRegisters() {
                              Global->getName() + "[" + Twine(C / GroupSize) + "]");
       Part->copyAttributesFrom(Global);
       New.value = Part;
-      TM->addSymbolReg(New.vreg, New);
+      TM->Symbols.addSymbolReg(New.vreg, New);
     }
   }
 }
@@ -277,7 +279,7 @@ static bool isEarlyPreambleInstr(const MachineInstr &MI) {
 }
 
 bool ZGPUPreEmit::isEarlyPreambleValid() const {
-  if (TM->getFirstBlockAfterPreamble(*MF) == &MF->front())
+  if (getFirstBlockAfterPreamble(*MF) == &MF->front())
     return true;
   bool IsInside = false;
   for (const MachineBasicBlock &MBB : *MF)
@@ -300,7 +302,7 @@ void ZGPUPreEmit::checkEarlyPreamble() const {
 
 /// Brings the stores of shared constants to the start of the preamble's last block, in their order.
 bool ZGPUPreEmit::moveConstantStoresUp() {
-  MachineBasicBlock *End = TM->getPreamble(*MF);
+  MachineBasicBlock *End = getPreamble(*MF);
   if (!End)
     return false;
   bool Changed = false;
@@ -323,7 +325,8 @@ bool ZGPUPreEmit::moveConstantStoresUp() {
 void ZGPUPreEmit::narrowFragmentPosition() {
   constexpr unsigned FragmentPosition = 0x98;
   SmallVector<ZGPUSymbolRegInfo, 1> Positions;
-  for (const ZGPUSymbolRegInfo &Symbol : make_range(TM->symbolRegs_begin(), TM->symbolRegs_end()))
+  for (const ZGPUSymbolRegInfo &Symbol :
+       make_range(TM->Symbols.symbolRegs_begin(), TM->Symbols.symbolRegs_end()))
     if (Symbol.SymbolID.get(Symbol.componentMask) == FragmentPosition && Symbol.hwReg &&
         Symbol.hwReg != ZGPUSymbolRegInfo::NoRegister)
       Positions.push_back(Symbol);
@@ -336,7 +339,7 @@ void ZGPUPreEmit::narrowFragmentPosition() {
       if (LiveIns.isAnyLiveIn(MF->front(), ZGPU::fromStableReg(Symbol.hwReg + C)))
         Mask |= 1ull << C;
     Symbol.ComponentMask.set(Symbol.componentMask, Mask);
-    TM->addSymbolReg(Symbol.vreg, Symbol);
+    TM->Symbols.addSymbolReg(Symbol.vreg, Symbol);
   }
 }
 

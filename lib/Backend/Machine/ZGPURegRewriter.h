@@ -115,7 +115,7 @@ private:
         .addImm(Modifiers);
   }
 
-  ZGPUTargetMachine *TM = nullptr;
+  const ZGPUTargetMachine *TM = nullptr;
   const ZGPURegisterInfo *TRI = nullptr;
   const ZGPUInstrInfo *TII = nullptr;
   llvm::MachineRegisterInfo *MRI = nullptr;
@@ -134,7 +134,7 @@ private:
   Register ReservedTemp;
   bool TempUsed = false, TempIsFull = false;
   bool AddressLostReader = false; ///< of a0, which is locked until the last one has read it
-  bool NeedsHalfTemp = false; ///< HW_TREG16 gets a register anyway
+  bool NeedsHalfTemp = false;     ///< HW_TREG16 gets a register anyway
   std::map<int, unsigned> PredSpillSlotMap; ///< bits by frame index
 
   bool HasStackSlots = false;

@@ -15,6 +15,7 @@
 
 #include "Backend/Machine/Passes.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "Foundation/ModuleNames.h"
@@ -64,13 +65,13 @@ private:
     return !Loop || Loop->getHeader() != To || !Loop->contains(From);
   }
   void setLevel(unsigned Level) {
-    TM->setFunctionAttribute(&MF->getFunction(), MaxRCLevel, Level);
-    TM->ModuleMaxRCLevel = std::max(TM->ModuleMaxRCLevel, Level);
+    TM->Functions.setFunctionAttribute(&MF->getFunction(), MaxRCLevel, Level);
+    TM->Facts.ModuleMaxRCLevel = std::max(TM->Facts.ModuleMaxRCLevel, Level);
   }
 
   const bool IsFinal;
   MachineFunction *MF = nullptr;
-  ZGPUTargetMachine *TM = nullptr;
+  const ZGPUTargetMachine *TM = nullptr;
   MachinePostDominatorTree *PostDominators = nullptr;
   MachineLoopInfo *Loops = nullptr;
 };
@@ -90,12 +91,12 @@ bool ZGPUResumeCount::runOnMachineFunction(MachineFunction &Function) {
   Loops = &getAnalysis<MachineLoopInfo>();
 
   if (hasComputeRegisters(MF->getFunction().getParent()) && countFibers() == 1) {
-    TM->ModuleMaxRCLevel = 0;
-    TM->setFunctionAttribute(&MF->getFunction(), MaxRCLevel, 0);
+    TM->Facts.ModuleMaxRCLevel = 0;
+    TM->Functions.setFunctionAttribute(&MF->getFunction(), MaxRCLevel, 0);
     return true;
   }
   if (IsFinal) {
-    if (TM->ShareMode)
+    if (TM->Waves.ShareMode)
       return false;
     unsigned SimtRC = computeSimtRC();
     if (SimtRC > RCLIMIT_MAX) {
@@ -111,7 +112,7 @@ bool ZGPUResumeCount::runOnMachineFunction(MachineFunction &Function) {
                                 .c_str());
       SimtRC = RCLIMIT_MAX;
     }
-    if (SimtRC <= TM->ModuleMaxRCLevel)
+    if (SimtRC <= TM->Facts.ModuleMaxRCLevel)
       return false;
     setLevel(SimtRC);
     return true;
@@ -132,10 +133,10 @@ bool ZGPUResumeCount::runOnMachineFunction(MachineFunction &Function) {
 unsigned ZGPUResumeCount::countFibers() const {
   const Module &M = *MF->getFunction().getParent();
   const uint64_t Wave = uint64_t(getTargetFeatures().getUnsignedValue(ChipValue::FibersPerWave))
-                        << (TM->getWaveMode() == Wavesize_Double);
+                        << (TM->Waves.getWaveMode() == Wavesize_Double);
   if (!hasComputeRegisters(&M) && !isKernelModule(&M))
     return Wave;
-  auto [X, Y, Z] = TM->getWorkGroupSize(MF->getFunction());
+  auto [X, Y, Z] = MF->getInfo<ZGPUMachineFunctionInfo>()->getWorkGroupSize();
   uint64_t Fibers = uint64_t(X) * Y * Z;
   if (!Fibers) // only the driver knows
     return Wave;
@@ -167,9 +168,9 @@ void ZGPUResumeCount::countWork() {
     }
   }
   const Function *F = &MF->getFunction();
-  TM->setFunctionAttribute(F, FuncALUWork, ALU);
-  TM->setFunctionAttribute(F, FuncFlowWork, FlowControl);
-  TM->setFunctionAttribute(F, FuncLoadStoreWork, LoadStore);
+  TM->Functions.setFunctionAttribute(F, FuncALUWork, ALU);
+  TM->Functions.setFunctionAttribute(F, FuncFlowWork, FlowControl);
+  TM->Functions.setFunctionAttribute(F, FuncLoadStoreWork, LoadStore);
 }
 
 /// Carries levels along the edges that don't close a loop. A block comes after all that lead to it.

@@ -26,7 +26,7 @@ public:
   StringRef getPassName() const override { return "Safe Mode Nop Inserter for ZGPU"; }
 
   bool runOnMachineFunction(MachineFunction &MF) override {
-    ZGPUTargetMachine &TM = getTargetMachine(MF);
+    const ZGPUTargetMachine &TM = getTargetMachine(MF);
     const TargetInstrInfo &TII = *TM.getInstrInfo();
     for (MachineBasicBlock &MBB : MF) {
       MachineInstr *LastReader = nullptr; // of the address register
@@ -55,7 +55,7 @@ public:
         ZGPUInstrInfo::setModFlag20(*LastReader);
     }
     // The encoder writes the initial instructions like all others, behind their NOPs.
-    TM.InitialInstrsOutOfStream = false;
+    TM.Initial.InitialInstrsOutOfStream = false;
     return true;
   }
 

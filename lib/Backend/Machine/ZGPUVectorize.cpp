@@ -1,5 +1,7 @@
 #include "Backend/Machine/ZGPUVectorize.h"
 #include "Backend/Target/Description/LDSTInstrInfo.h"
+#include "Backend/Target/Preamble.h"
+#include "Backend/Target/ValueTypes.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "Foundation/ModuleQueries.h"
@@ -154,7 +156,7 @@ bool ZGPUVectorize::canVectorizeLoad(const MachineInstr &Head, const MachineInst
       Next.getOperand(Offset + 1).getImm() != 1 ||
       (LDSTInstrInfo::isPrivateOrGenericRead(Head) &&
        getTargetMachine(*Head.getMF())
-               .getFunctionAttribute(&Head.getMF()->getFunction(), FuncPrivateLayout) !=
+               .Functions.getFunctionAttribute(&Head.getMF()->getFunction(), FuncPrivateLayout) !=
            PrivatePerFiber))
     return false;
   for (unsigned I = 1; I != NumOperands; ++I) {
@@ -235,7 +237,7 @@ bool ZGPUVectorize::mergeNeighbours(MachineFunction &MF,
                                     function_ref<bool(const MachineInstr &)> IsWanted,
                                     uint64_t IgnoredMods) {
   SmallPtrSet<const MachineBasicBlock *, 8> Preamble; // the scalar ALU repeats nothing
-  if (MachineBasicBlock *End = getTargetMachine(MF).getPreamble(MF))
+  if (MachineBasicBlock *End = getPreamble(MF))
     Preamble.insert(idf_begin(End), idf_end(End));
   RepeatHazards Hazards(MF);
   bool Changed = false;

@@ -15,7 +15,8 @@ bool findALUDominance(Peephole &P) {
       NumOthers += ZGPUInstrInfo::isTexEFUOrLoadStore(MI);
       HasTextures |= ZGPUInstrInfo::isTextureInstruction(MI);
     }
-  P.TM.setALUDominated(PeepholeOption::AluDominanceRatio * NumInstrs > NumOthers && !HasTextures);
+  P.TM.Facts.setALUDominated(PeepholeOption::AluDominanceRatio * NumInstrs > NumOthers &&
+                             !HasTextures);
   return false;
 }
 

@@ -37,6 +37,7 @@
 #include "Backend/Machine/InstrQueries.h"
 #include "Backend/Peephole/SourceSlots.h"
 #include "Backend/Target/CompileOptions.h"
+#include "Backend/Target/Preamble.h"
 
 using namespace llvm;
 
@@ -373,7 +374,7 @@ bool scaleResult(Peephole &P, MachineInstr &Scale) {
   const uint64_t ScaleMods = ZGPUInstrInfo::getInstrModifiers(Scale);
   uint64_t Mods = ZGPUInstrInfo::getInstrModifiers(*Inner);
   if (Mods & OfResult || Mod::source(0).get(ScaleMods) ||
-      (isClass(*Inner, ZGPU::ZIC_ALU3) && P.TM.isInPreamble(*Scale.getParent())))
+      (isClass(*Inner, ZGPU::ZIC_ALU3) && isInPreamble(*Scale.getParent())))
     return false;
   if (Mod::source(1).get(ScaleMods) & Negate)
     Mods = negateResult(*Inner, Mods);

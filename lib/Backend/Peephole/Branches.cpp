@@ -285,7 +285,7 @@ static Optional<ConstantPlace> getSymbolPlace(const Peephole &P, const MachineIn
   const auto *Variable = dyn_cast<GlobalVariable>(Symbol.getOperand(GlobalOperand).getGlobal());
   ZGPUSymbolRegInfo Record;
   if (!Variable || !Variable->isConstant() || !Variable->hasInitializer() ||
-      !P.TM.getSymbolRegByValue(Variable, Record))
+      !P.TM.Symbols.getSymbolRegByValue(Variable, Record))
     return None;
   auto GetElement = [&](unsigned I) -> Optional<unsigned> {
     const Constant *Element = Variable->getInitializer()->getAggregateElement(I);
@@ -428,7 +428,7 @@ bool convertToConstBranch(Peephole &P) {
       P.erase(Branch);
       P.eraseUnread(Unread);
     }
-  P.TM.ConstBranchCount = std::max(P.TM.ConstBranchCount, Count);
+  P.TM.Facts.ConstBranchCount = std::max(P.TM.Facts.ConstBranchCount, Count);
   return Count;
 }
 

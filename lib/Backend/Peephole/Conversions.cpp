@@ -58,6 +58,7 @@
 #include "Backend/Peephole/PeepholeOptions.h"
 #include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/ConversionCodes.h"
+#include "Backend/Target/Preamble.h"
 #include "Foundation/Chips.h"
 
 using namespace llvm;
@@ -791,7 +792,7 @@ bool extractHalfRegisters(Peephole &P) {
   bool IsChanged = false;
   for (MachineBasicBlock &MBB : P.MF) {
     SmallSet<Register, MostSources> Sources;
-    if (P.TM.isInPreamble(MBB))
+    if (isInPreamble(MBB))
       continue;
     for (MachineInstr &MI : make_early_inc_range(MBB)) {
       const int Half = getExtractedHalf(MI);

@@ -36,7 +36,7 @@ Optional<uint32_t> getSharedPlace(const Peephole &P, const MachineOperand &Reg) 
   const MachineOperand &Variable = Move->getOperand(1);
   if (Variable.getGlobal()->getAddressSpace() != AddressSpace::Local)
     return None;
-  const uint32_t Address = P.TM.getGlobalLMAddress(*Variable.getGlobal());
+  const uint32_t Address = P.TM.Globals.getGlobalLMAddress(*Variable.getGlobal());
   return Address == ~0u ? None : Optional<uint32_t>(Address + Variable.getOffset());
 }
 

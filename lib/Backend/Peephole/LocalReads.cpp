@@ -16,6 +16,7 @@
 #include "Backend/Peephole/SourceSlots.h"
 #include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/ConversionCodes.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/ModuleNames.h"
@@ -226,7 +227,7 @@ static bool readInPlace(Peephole &P, MachineInstr &Load, const Element &E) {
 static bool noteBroadcast(Peephole &P) {
   Function &F = P.MF.getFunction();
   F.getParent()->getOrInsertNamedMetadata(ModuleName::HasLocalMemoryBroadcast);
-  P.TM.setFunctionAttribute(&F, FuncBroadcastsLocalMem, true);
+  P.TM.Functions.setFunctionAttribute(&F, FuncBroadcastsLocalMem, true);
   return true;
 }
 
@@ -237,12 +238,12 @@ bool readLocalInPlace(Peephole &P, MachineInstr &Load) {
   const uint64_t Mods = ZGPUInstrInfo::getInstrModifiers(Load);
   const Optional<Element> E = findElement(P, Load);
   const Function &F = P.MF.getFunction();
-  const auto Group = P.TM.getWorkGroupSize(F);
+  const auto Group = P.MF.getInfo<ZGPUMachineFunctionInfo>()->getWorkGroupSize();
   const Register Result = Load.getOperand(0).getReg();
   if (!E || Mod::Broadcast.get(Mods) == Forbidden || (E->Base && !Mod::isUniform(Mods)) ||
       (E->isRelative() && PeepholeOption::DisableRelativeLmBroadcast) ||
       !(P.isFree(Result) || P.getHint(Result) == ZGPURI::RegMayVec) ||
-      P.TM.getLocalMemSize(F.getName()) >
+      P.TM.Functions.getLocalMemSize(F.getName()) >
           unsigned(getTargetFeatures().getValue(ChipValue::ZV_LIMITED_LOCAL_MEM_BYTES)) ||
       uint64_t(Group[0]) * Group[1] * Group[2] > LargestGroup)
     return false;

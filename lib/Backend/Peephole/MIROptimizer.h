@@ -78,7 +78,7 @@ private:
 
   llvm::MachineFunction &MF;
   llvm::MachineRegisterInfo &MRI;
-  ZGPUTargetMachine &TM;
+  const ZGPUTargetMachine &TM;
   const ZGPUInstrInfo &ZII;
 };
 

@@ -73,7 +73,8 @@ static const MachineInstr *getOutputStore(const Peephole &P, const MachineInstr 
 static OverlapRecord *findRecord(std::vector<OverlapRecord> &Records, const Peephole &P,
                                  const MachineOperand *Symbol, bool IsInput) {
   ZGPUSymbolRegInfo Info;
-  if (!Symbol || !Symbol->isGlobal() || !P.TM.getSymbolRegByValue(Symbol->getGlobal(), Info))
+  if (!Symbol || !Symbol->isGlobal() ||
+      !P.TM.Symbols.getSymbolRegByValue(Symbol->getGlobal(), Info))
     return nullptr;
   for (OverlapRecord &Record : Records)
     if (Record.Symbol == Info.value && Record.IsInput == IsInput)

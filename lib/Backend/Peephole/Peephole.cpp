@@ -1,4 +1,5 @@
 #include "Backend/Peephole/Peephole.h"
+#include "Backend/Target/Preamble.h"
 #include "Foundation/ModuleQueries.h"
 
 using namespace llvm;
@@ -42,7 +43,7 @@ Optional<uint32_t> Peephole::getNumber(Register Reg, unsigned Move, unsigned Mov
   auto GetConstant = [&](Register Source) -> Optional<uint32_t> {
     ZGPUSymbolRegInfo Symbol;
     return Source.isVirtual() && ZGPURegisterInfo::isConstRegisterClass(getClass(Source)) &&
-                   TM.getSymbolRegByVReg(Source, Symbol)
+                   TM.Symbols.getSymbolRegByVReg(Source, Symbol)
                ? getBits(Symbol.value, WantsFloat)
                : None;
   };
@@ -85,7 +86,7 @@ bool Peephole::isConstantSame(Register Constant, const MachineInstr &Copy,
     return true;
   if (!LoadsConstants)
     LoadsConstants = any_of(MF, [&](const MachineBasicBlock &MBB) {
-      return !TM.isInPreamble(MBB) && any_of(MBB, LDSTInstrInfo::isConstantMemoryForm);
+      return !isInPreamble(MBB) && any_of(MBB, LDSTInstrInfo::isConstantMemoryForm);
     });
   if (!*LoadsConstants)
     return true;

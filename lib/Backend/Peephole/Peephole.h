@@ -60,7 +60,7 @@ public:
 
   llvm::MachineFunction &MF;
   llvm::MachineRegisterInfo &MRI;
-  ZGPUTargetMachine &TM;
+  const ZGPUTargetMachine &TM;
   const ZGPUInstrInfo &ZII;
   const CompileOptions &Options;
   const bool IsKernel, IsForeign, IsGraphics, IsOwnGraphics; ///< see ModuleQueries.h

@@ -10,6 +10,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Peephole/Peephole.h"
+#include "Backend/Target/Preamble.h"
 #include "llvm/ADT/SmallPtrSet.h"
 
 using namespace llvm;
@@ -65,7 +66,7 @@ static void mergeStores(Peephole &P, ArrayRef<MachineInstr *> Stores) {
 bool mergePreambleConstStores(Peephole &P) {
   bool IsChanged = false;
   for (MachineBasicBlock &MBB : P.MF) {
-    if (!P.TM.isInPreamble(MBB))
+    if (!isInPreamble(MBB))
       continue;
     SmallVector<MachineInstr *, MostValues> Run;
     SmallPtrSet<const MachineInstr *, 8> Moves;

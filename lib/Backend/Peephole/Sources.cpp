@@ -33,6 +33,7 @@
 #include "Backend/Machine/InstrQueries.h"
 #include "Backend/Peephole/PeepholeOptions.h"
 #include "Backend/Peephole/SourceSlots.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Foundation/Chips.h"
 
 using namespace llvm;
@@ -147,7 +148,8 @@ bool readConstantAsHalf(Peephole &P, MachineInstr &Conversion) {
                setSource(P, Use, New, ZGPU::constHalf(*Place));
       }))
     return false;
-  P.TM.recordConstRegUse(ZGPU::toStableReg(ZGPU::constFull(*Place))); // the full one that it is
+  P.TM.Constants.recordConstRegUse(
+      ZGPU::toStableReg(ZGPU::constFull(*Place))); // the full one that it is
   return P.eraseWhenUnread(Conversion);
 }
 

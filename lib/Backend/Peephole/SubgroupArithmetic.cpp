@@ -15,6 +15,7 @@
 #include "Backend/Target/Description/Comparisons.h"
 #include "Backend/Target/Description/ConversionCodes.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/Preamble.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "llvm/CodeGen/MachineDominators.h"
@@ -84,7 +85,7 @@ bool lowerSubgroups(Peephole &P) {
 
 bool MIROptimizer::lowerSubgroupArithmetic() {
   SmallVector<MachineInstr *, 16> Worklist;
-  for (auto MBB = TM.getFirstBlockAfterPreamble(MF)->getIterator(); MBB != MF.end(); ++MBB)
+  for (auto MBB = getFirstBlockAfterPreamble(MF)->getIterator(); MBB != MF.end(); ++MBB)
     for (MachineInstr &MI : *MBB)
       if (ZGPUInstrInfo::isSubgroupArithPseudo(MI))
         Worklist.push_back(&MI);

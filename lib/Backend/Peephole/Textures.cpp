@@ -22,6 +22,7 @@
 
 #include "Backend/Machine/AliasLiterals.h"
 #include "Backend/Peephole/SourceSlots.h"
+#include "Backend/Target/Preamble.h"
 #include "Foundation/Chips.h"
 #include "llvm/CodeGen/MachinePostDominators.h"
 
@@ -42,7 +43,7 @@ static Register findConstantSource(Peephole &P, Register Reg, MachineInstr &Read
     if (!IsPlain || Move->getNumExplicitDefs() != 1)
       return {};
     if (Source.isImm() || Source.isFPImm())
-      return TakesNumbers ? makeAliasLiteral(P.TM, Source, IsHalf) : Register();
+      return TakesNumbers ? makeAliasLiteral(P.TM.Facts, Source, IsHalf) : Register();
     if (!Source.isReg() || !Source.getReg())
       return {};
     Reg = Source.getReg();
@@ -70,11 +71,11 @@ static void leaveGroup(Peephole &P, Register Reg) {
 /// Where derivatives must find all pixels, a store in a branch keeps its registers.
 static bool isInEveryFiber(Peephole &P, const MachineInstr &Store) {
   if (!getTargetFeatures().getWorkarounds().has(Workaround::ReserveQuadDerivativeReg) ||
-      !P.TM.usesQuadDerivativesOutsidePreamble(*P.MF.getFunction().getParent()))
+      !usesQuadDerivativesOutsidePreamble(P.TM, *P.MF.getFunction().getParent()))
     return true;
   PostDomTreeBase<MachineBasicBlock> PostDominators;
   PostDominators.recalculate(P.MF);
-  return PostDominators.dominates(Store.getParent(), P.TM.getFirstBlockAfterPreamble(P.MF));
+  return PostDominators.dominates(Store.getParent(), getFirstBlockAfterPreamble(P.MF));
 }
 
 /// Some chips take no alias between a write of a0 and its reader. Only the scheduler keeps textures
@@ -86,7 +87,7 @@ static bool mayHaveAliases(const Peephole &P) {
 
 bool readConstantsInTextures(Peephole &P, MachineInstr &MI) {
   bool HasFull = false, HasHalf = false;
-  if (!ZGPUInstrInfo::hasUniformRegPrecision(MI) || P.TM.isInPreamble(*MI.getParent()) ||
+  if (!ZGPUInstrInfo::hasUniformRegPrecision(MI) || isInPreamble(*MI.getParent()) ||
       !mayHaveAliases(P))
     return false;
   ZGPUInstrInfo::getSrcPrecisionMix(MI, HasFull, HasHalf);
@@ -150,7 +151,7 @@ static Optional<int64_t> getWholeNumber(const Peephole &P, const MachineOperand 
                                         bool IsFloat) {
   if (!Source.isReg() || ZGPURegisterInfo::isNullRegister(Source.getReg()))
     return None;
-  const MachineOperand *Literal = getAliasLiteral(P.TM, Source.getReg());
+  const MachineOperand *Literal = getAliasLiteral(P.TM.Facts, Source.getReg());
   const MachineInstr *Move = P.getDefinition(Source);
   Optional<uint32_t> Bits;
   if (Literal && Literal->isFPImm())
@@ -193,7 +194,8 @@ static bool moveCoordsToSrc1(Peephole &P, MachineInstr &MI, unsigned Count) {
   const unsigned From = First.First + NumCoordinates - Count;
   for (unsigned I = 0; I != Count; ++I) {
     const Register Coordinate = MI.getOperand(From + I).getReg();
-    if (!getAliasLiteral(P.TM, Coordinate) && !(Coordinate.isVirtual() && P.isFree(Coordinate)))
+    if (!getAliasLiteral(P.TM.Facts, Coordinate) &&
+        !(Coordinate.isVirtual() && P.isFree(Coordinate)))
       return false;
   }
   for (unsigned I = 0; I != Count; ++I) {

@@ -73,7 +73,7 @@ bool isStoredWhole(const llvm::LoadInst &Load);
 llvm::FunctionPass *createZGPUOptimizePass();
 
 /// Moves uniform data into constant registers; see Preload/ZGPUPreamblePreload.cpp.
-llvm::ModulePass *createZGPUPreamblePreload(ZGPUTargetMachine *TM);
+llvm::ModulePass *createZGPUPreamblePreload(const ZGPUTargetMachine *TM);
 
 /// What the mark of a call says that texture unit and load unit can both do.
 struct BalanceCandidate {
@@ -86,7 +86,7 @@ BalanceCandidate getBalanceCandidateInfo(const llvm::MDNode *Mark);
 llvm::FunctionPass *createIntrinsicBalancing(bool Standalone);
 
 /// Puts constants that instructions can't carry into constant registers.
-llvm::ModulePass *createZGPULiteralLoweringPass(ZGPUTargetMachine *TM);
+llvm::ModulePass *createZGPULiteralLoweringPass(const ZGPUTargetMachine *TM);
 
 /// Undefined operands become zero.
 llvm::ModulePass *createZGPUUndefInitialization();
@@ -114,7 +114,7 @@ llvm::FunctionPass *createStepsLast();
 
 /// Vectors made of scalars, and other forms that selection likes best; see ZGPUISelPrepare.h. The
 /// simple pipeline keeps a shader with barriers in one block.
-llvm::FunctionPass *createZGPUISelPreparePass(ZGPUTargetMachine &TM, bool SplitsAtBarriers);
+llvm::FunctionPass *createZGPUISelPreparePass(const ZGPUTargetMachine &TM, bool SplitsAtBarriers);
 
 /// Gives the shader behind a preamble a block of its own again; see SplitPreamble.cpp.
 llvm::FunctionPass *createSplitPreamble();

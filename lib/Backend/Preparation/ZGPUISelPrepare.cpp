@@ -2,6 +2,7 @@
 #include "Analysis/LoopRounds.h"
 #include "Backend/Preparation/Passes.h"
 #include "Backend/Target/CompileOptions.h"
+#include "Backend/Target/Preamble.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/Meetings.h"
@@ -78,15 +79,15 @@ bool ZGPUISelPrepare::runOnFunction(Function &F) {
 }
 
 /// Traversals of trees in assembly need other registers than calls do. The last one counts.
-static void noteTraversal(const Instruction &I, ZGPUTargetMachine &TM) {
+static void noteTraversal(const Instruction &I, const ZGPUTargetMachine &TM) {
   auto *Call = dyn_cast<CallInst>(&I);
   if (!Call)
     return;
   if (getIntrinsicID(Call) == Intrinsic::zgpu_ttu)
-    TM.setTTUFromInlineAsm(false);
+    TM.Facts.setTTUFromInlineAsm(false);
   if (auto *Assembly = dyn_cast<InlineAsm>(Call->getCalledOperand()))
     if (StringRef(Assembly->getAsmString()).contains("tree_traversal"))
-      TM.setTTUFromInlineAsm(true);
+      TM.Facts.setTTUFromInlineAsm(true);
 }
 
 bool ZGPUISelPrepare::visitBlock(BasicBlock &BB) {
@@ -212,7 +213,7 @@ char ZGPUISelPrepare::ID = 0;
 
 static PassEntry<ZGPUISelPrepare> Entry("ZGPUISelPrepare", "ZGPU Instruction Selection Prepare");
 
-FunctionPass *createZGPUISelPreparePass(ZGPUTargetMachine &TM, bool SplitsAtBarriers) {
+FunctionPass *createZGPUISelPreparePass(const ZGPUTargetMachine &TM, bool SplitsAtBarriers) {
   return new ZGPUISelPrepare(&TM, SplitsAtBarriers);
 }
 

@@ -70,7 +70,7 @@ bool isConstantRead(const llvm::Value *V);
 class ZGPUISelPrepare : public llvm::FunctionPass {
 public:
   static char ID;
-  explicit ZGPUISelPrepare(ZGPUTargetMachine *TM = nullptr, bool SplitsAtBarriers = true)
+  explicit ZGPUISelPrepare(const ZGPUTargetMachine *TM = nullptr, bool SplitsAtBarriers = true)
       : FunctionPass(ID), TM(TM), SplitsAtBarriers(SplitsAtBarriers) {}
   llvm::StringRef getPassName() const override { return "Instruction selection prepare for ZGPU "; }
   void getAnalysisUsage(llvm::AnalysisUsage &AU) const override;
@@ -142,13 +142,13 @@ private:
   llvm::Instruction *Cursor = nullptr;              ///< what the walk through the block visits next
   llvm::Instruction *Visited = nullptr;             ///< where the walk is; null when that is erased
   llvm::SmallVector<llvm::WeakVH, 32> CombineCalls; ///< of the current block
-  ZGPUTargetMachine *TM;
+  const ZGPUTargetMachine *TM;
   const bool SplitsAtBarriers;
   llvm::DominatorTree *DT = nullptr;
   llvm::LoopInfo *LI = nullptr;
   ScalarEvolutionOnDemand *Evolution = nullptr; ///< null in shaders
-  bool IsKernel = false;   ///< otherwise a shader
-  bool HasChanged = false; ///< the function, so far
+  bool IsKernel = false;                        ///< otherwise a shader
+  bool HasChanged = false;                      ///< the function, so far
 
   const llvm::BasicBlock *PreambleBlock = nullptr;
   KnownAddresses Addresses;

@@ -10,6 +10,7 @@
 #include "Backend/Preparation/Passes.h"
 #include "Backend/Preparation/ZGPUBreakComplexExprUtils.h"
 #include "Backend/Target/Description/ZGPUTarget.h"
+#include "Backend/Target/Preamble.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/MetaWords.h"
@@ -35,7 +36,7 @@ static cl::opt<bool> NoLiteralLowering("no-ll", cl::Hidden, cl::init(false),
 
 static constexpr unsigned RegisterSlots = 4;
 
-ZGPULiteralLowering::ZGPULiteralLowering(ZGPUTargetMachine *TM)
+ZGPULiteralLowering::ZGPULiteralLowering(const ZGPUTargetMachine *TM)
     : ModulePass(ID), m_targetMachine(TM) {}
 
 bool ZGPULiteralLowering::runOnModule(Module &M) {
@@ -62,7 +63,7 @@ void ZGPULiteralLowering::lowerModule(Module &M) {
   if (NoLiteralLowering) {
     std::vector<KernelArgConstInfo> Unused;
     if (isCLModule) // arguments begin behind the constants of the system
-      m_targetMachine->KernelArgConstEnd = placeKernelArguments(Unused);
+      m_targetMachine->Arguments.KernelArgConstEnd = placeKernelArguments(Unused);
     return;
   }
   reserveConstants();
@@ -94,7 +95,7 @@ void ZGPULiteralLowering::lowerModule(Module &M) {
 void ZGPULiteralLowering::readModule(Module &M) {
   m_module = &M;
   EndOfPlacedUniforms = None;
-  m_slotCursor = &m_targetMachine->getConstSlotCursor();
+  m_slotCursor = &m_targetMachine->Constants.getConstSlotCursor();
   m_shaderType = getShaderLangFirstElement(&M);
   Language = getShaderKind(&M);
   isCLModule = isKernelModule(&M);
@@ -307,7 +308,7 @@ unsigned ZGPULiteralLowering::findEndOfPlacedUniforms() const {
   if (!Constants)
     return 0;
   unsigned End = 0;
-  const unsigned FileSize = ZGPUTargetMachine::getConstRegFileSize(*m_module);
+  const unsigned FileSize = getConstRegFileSize(*m_module);
   for (const MDNode *Node : Constants->operands()) {
     ZGPUSymbolInfo Symbol;
     ZGPUSymbolInfo::readFromMDNode(Node, Symbol);
@@ -323,7 +324,7 @@ char ZGPULiteralLowering::ID = 0;
 static PassEntry<ZGPULiteralLowering> Entry("ZGPULiteralLowering",
                                             "Lowering literal operands in Corvid BC instructions");
 
-ModulePass *createZGPULiteralLoweringPass(ZGPUTargetMachine *TM) {
+ModulePass *createZGPULiteralLoweringPass(const ZGPUTargetMachine *TM) {
   return new ZGPULiteralLowering(TM);
 }
 

@@ -37,7 +37,7 @@ class ZGPULiteralLowering : public llvm::ModulePass {
 public:
   static char ID;
   /// Without a target machine the pass makes one itself, so that it can run alone.
-  explicit ZGPULiteralLowering(ZGPUTargetMachine *TM = nullptr);
+  explicit ZGPULiteralLowering(const ZGPUTargetMachine *TM = nullptr);
 
   llvm::StringRef getPassName() const override {
     return "Lowering literals in Corvid BC instructions";
@@ -140,7 +140,7 @@ private:
   bool writesLiteralsInPreamble() const { return options().EnableLiteralPreloadViaPreamble; }
 
   std::unique_ptr<ZGPUTargetMachine> OwnTargetMachine;
-  ZGPUTargetMachine *m_targetMachine;
+  const ZGPUTargetMachine *m_targetMachine;
 
   // The module.
   llvm::Module *m_module = nullptr;

@@ -80,7 +80,7 @@ MDNode *ZGPULiteralLowering::addLiteralSymbol(GlobalVariable &G) {
   if (!isCLModule) {
     const unsigned Slot = m_slotCursor->allocate(IsHalf ? divideCeil(N, 2) : N, 1, 1);
     Symbol.LocationWord = LocationField::IsPlaced | (IsHalf ? 2 * Slot : Slot);
-    m_targetMachine->recordConstRegUse(FirstFullConst + m_slotCursor->next - 1);
+    m_targetMachine->Constants.recordConstRegUse(FirstFullConst + m_slotCursor->next - 1);
   }
   if (InPreamble) {
     assert(m_module && "Null arguments in addPreambleSymbolMetadata !");
@@ -147,8 +147,8 @@ CallInst *ZGPULiteralLowering::createIndexedLiteralLoad(MDNode &Symbol, Type *Ty
   Value *Variable;
   const APInt *Offset;
   if (X->getType()->isIntegerTy(32) && match(X, m_Add(m_Value(Variable), m_APInt(Offset))) &&
-      Offset->getSExtValue() >= ZGPUTargetMachine::getMinConstOffset() &&
-      Offset->getSExtValue() <= ZGPUTargetMachine::getMaxConstOffset()) {
+      Offset->getSExtValue() >= getMinConstOffset() &&
+      Offset->getSExtValue() <= getMaxConstOffset()) {
     X = Variable;
     Base = Offset->getSExtValue();
   }

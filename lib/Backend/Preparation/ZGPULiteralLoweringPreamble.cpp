@@ -14,6 +14,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Preparation/ZGPULiteralLowering.h"
+#include "Backend/Target/Preamble.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/LocationField.h"
 #include "Foundation/ModuleNames.h"

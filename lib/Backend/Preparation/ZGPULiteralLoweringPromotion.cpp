@@ -199,9 +199,9 @@ int ZGPULiteralLowering::promoteGlobal(GlobalVariable &G, int64_t &Budget, unsig
   if (!Uses.empty() && readInWidth(Uses, Bits)) {
     const unsigned First = NextSlot * (32 / Bits);
     markPromotedUses(Uses, Count, First, /*Mode=*/0);
-    m_targetMachine->addPromotedGlobal(G, Count, Bits | uint64_t(First) << 32);
+    m_targetMachine->Globals.addPromotedGlobal(G, Count, Bits | uint64_t(First) << 32);
     NextSlot += Slots;
-    m_targetMachine->recordConstRegUse(FirstFullConst + NextSlot - 1);
+    m_targetMachine->Constants.recordConstRegUse(FirstFullConst + NextSlot - 1);
     Budget -= Slots;
     return Slots;
   }
@@ -211,8 +211,9 @@ int ZGPULiteralLowering::promoteGlobal(GlobalVariable &G, int64_t &Budget, unsig
   constexpr uint64_t IsAddress = uint64_t(1) << 32;
   const unsigned PointerSlots = getTargetTriple(m_module->getContext()).is64Bit() ? 2 : 1;
   m_pointerSlot = alignTo(m_pointerSlot, m_pointerAlign);
-  m_targetMachine->addPromotedGlobal(G, PointerSlots | IsAddress, uint64_t(m_pointerSlot) << 32);
-  m_targetMachine->recordConstRegUse(FirstFullConst + m_pointerSlot + PointerSlots - 1);
+  m_targetMachine->Globals.addPromotedGlobal(G, PointerSlots | IsAddress,
+                                             uint64_t(m_pointerSlot) << 32);
+  m_targetMachine->Constants.recordConstRegUse(FirstFullConst + m_pointerSlot + PointerSlots - 1);
   m_pointerSlot += PointerSlots;
   return 0;
 }
@@ -223,9 +224,9 @@ int ZGPULiteralLowering::promoteGlobal(GlobalVariable &G, int64_t &Budget, unsig
 
 unsigned ZGPULiteralLowering::placeKernelArguments(std::vector<KernelArgConstInfo> &Records) {
   unsigned ArgumentEnd = 0;
-  m_targetMachine->planKernelArgConstants(*m_module, m_pointerSlot,
-                                          m_targetMachine->KernelSymbolConstStart, ArgumentEnd,
-                                          &Records, /*EstimateOnly=*/false);
+  planKernelArgConstants(*m_targetMachine, *m_module, m_pointerSlot,
+                         m_targetMachine->Arguments.KernelSymbolConstStart, ArgumentEnd, &Records,
+                         /*EstimateOnly=*/false);
   return ArgumentEnd;
 }
 
@@ -234,11 +235,11 @@ unsigned ZGPULiteralLowering::promoteKernelArguments() {
   assert(isCLModule && "Only expecting OpenCL to enter this method");
   if (m_module->empty())
     return 0;
-  ZGPUTargetMachine &TM = *m_targetMachine;
+  const ZGPUTargetMachine &TM = *m_targetMachine;
   std::vector<KernelArgConstInfo> Records;
   const unsigned ArgumentEnd = placeKernelArguments(Records);
-  const unsigned Total = TM.computeConstRegBudget(*m_module);
-  m_pointerAlign = std::min(4u, TM.getConstsPerGlobal(*m_module, Total));
+  const unsigned Total = computeConstRegBudget(TM, *m_module);
+  m_pointerAlign = std::min(4u, getConstsPerGlobal(TM, *m_module, Total));
 
   const bool SharesRegisters = usesEnqueueOrSubroutines(*m_module);
   const unsigned Granule = std::max(m_slotGranule, 1u), Base = alignTo(ArgumentEnd, Granule);
@@ -264,7 +265,7 @@ unsigned ZGPULiteralLowering::promoteKernelArguments() {
     markPromotedUses(Uses, Record.size, Record.argNumber, /*Mode=*/1);
     Record.promoted = 1;
     Record.offset = Offset;
-    TM.setKernelArgConstInfo(Record.argNumber, Record);
+    TM.Arguments.setKernelArgConstInfo(Record.argNumber, Record);
     Offset += Need;
     MaxEnd = std::max(MaxEnd, Offset);
     Budget -= Need;
@@ -278,8 +279,8 @@ unsigned ZGPULiteralLowering::promoteKernelArguments() {
   unsigned Next = alignTo(End, 4), Sum = 0;
   for (GlobalVariable &G : m_module->globals())
     Sum += std::max(promoteGlobal(G, GlobalBudget, Next, /*Forced=*/true), 0);
-  TM.setConstRegCount(Sum);
-  TM.KernelArgConstEnd = std::max(End, Next);
+  TM.Constants.setConstRegCount(Sum);
+  TM.Arguments.KernelArgConstEnd = std::max(End, Next);
   return std::max<int64_t>(GlobalBudget, 0);
 }
 

@@ -1,6 +1,7 @@
 #include "Backend/Preparation/ZGPUScalarization.h"
 #include "Backend/Preparation/Passes.h"
 #include "Backend/Target/CompileOptions.h"
+#include "Backend/Target/Preamble.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Context.h"
 #include "Foundation/IRExtensions.h"

@@ -48,7 +48,7 @@ bool ZGPUGlobalRegAlloc::doInitialization(Module &M) {
 bool ZGPUGlobalRegAlloc::runOnMachineFunction(MachineFunction &Function) {
   MF = &Function;
   MRI = &MF->getRegInfo();
-  ZTM = &static_cast<ZGPUTargetMachine &>(const_cast<LLVMTargetMachine &>(MF->getTarget()));
+  ZTM = &getTargetMachine(*MF);
   chooseFunctionMode();
   if (VerifyMIR)
     verifyPreRAMIR(*MF, SSAChecks);
@@ -117,7 +117,7 @@ void ZGPUGlobalRegAlloc::initializeFunction() {
   IsPreRASSAD = needsPreRASSADestruction(*MF);
 
   RegFileMode = decideRegFileModeForFunction(*MF) ? RegFile_Merged : RegFile_Separate;
-  ZTM->setRegFileMode(RegFileMode);
+  ZTM->Waves.setRegFileMode(RegFileMode);
   RemapRegisterFile = Options.EnableVGPR;
   Options.EnableVGPR = false;
   std::tie(FullGPRC, HalfGPRC) = ZGPURegisterInfo::getRFModeSpecificGPRC(*ZTM);

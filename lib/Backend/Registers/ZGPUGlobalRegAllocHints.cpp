@@ -13,6 +13,7 @@
 #include "Backend/Registers/ZGPUGlobalRegAlloc.h"
 #include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/Preamble.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
@@ -183,7 +184,7 @@ void ZGPUGlobalRegAlloc::collectLatencyGroups() {
     const GRABlockInfo &Info = getBlockInfo(MBB);
     if (!Info.HasLongLatency)
       continue;
-    bool IsPreamble = options().EnableEarlyPreamble && ZTM->isInPreamble(MBB);
+    bool IsPreamble = options().EnableEarlyPreamble && isInPreamble(MBB);
     SmallVector<GRASlot, 16> Group;
     SmallPtrSet<const MachineInstr *, 16> Members;
     SmallDenseSet<unsigned, 32> UniformRegs;

@@ -12,6 +12,7 @@
 #include "Backend/Machine/InstrQueries.h"
 #include "Backend/Registers/ZGPUGlobalRegAlloc.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/Preamble.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "llvm/CodeGen/MachineLoopInfo.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
@@ -173,9 +174,9 @@ void ZGPUGlobalRegAlloc::computeBlockLiveness(MachineBasicBlock &MBB, bool IsEar
     noteUniformBlock(*LI, MBB);
   }
 
-  unsigned PreambleKind = IsEarlyPreamble          ? GRALiveInterval::InEarlyPreamble
-                          : ZTM->isInPreamble(MBB) ? GRALiveInterval::InPreamble
-                                                   : GRALiveInterval::NotInPreamble;
+  unsigned PreambleKind = IsEarlyPreamble     ? GRALiveInterval::InEarlyPreamble
+                          : isInPreamble(MBB) ? GRALiveInterval::InPreamble
+                                              : GRALiveInterval::NotInPreamble;
   GRASlot InPlaceMark = 0, Slot = Info.EndSlot;
   SmallDenseSet<unsigned, 8> ReadFromBefore; // physical registers
   for (MachineInstr &MI : reverse(MBB)) {

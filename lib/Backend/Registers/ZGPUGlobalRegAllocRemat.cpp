@@ -183,8 +183,9 @@ MachineInstr *ZGPUGlobalRegAlloc::rematerialize(MachineBasicBlock &MBB, MBBIter 
 unsigned ZGPUGlobalRegAlloc::getUGPRSpillConstReg(int FrameIdx) {
   auto [It, IsNew] = UGPRSpillMap.try_emplace(FrameIdx, 0);
   if (IsNew) {
-    It->second = ZTM->getConstSlotCursor().allocate(/*Size=*/1, /*EndAlign=*/1, /*StartAlign=*/1);
-    ZTM->recordConstRegUse(ZGPU::toStableReg(ZGPU::constFull(It->second)));
+    It->second =
+        ZTM->Constants.getConstSlotCursor().allocate(/*Size=*/1, /*EndAlign=*/1, /*StartAlign=*/1);
+    ZTM->Constants.recordConstRegUse(ZGPU::toStableReg(ZGPU::constFull(It->second)));
   }
   return ZGPU::constFull(It->second);
 }

@@ -11,6 +11,8 @@
 #include "Backend/Registers/ZGPUGlobalRegAlloc.h"
 #include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/Preamble.h"
+#include "Backend/Target/RegisterBudget.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
@@ -22,7 +24,7 @@ using namespace llvm;
 namespace zgpu {
 
 void ZGPUGlobalRegAlloc::computeRegisterBudget() {
-  RegisterBudget = 4 * ZTM->getAvailableQuads(*MF->getFunction().getParent());
+  RegisterBudget = 4 * getAvailableQuads(*ZTM, *MF->getFunction().getParent());
 }
 
 unsigned ZGPUGlobalRegAlloc::getMaxPHIsPerBlock(bool &HasHalfPHI) const {
@@ -63,7 +65,7 @@ void ZGPUGlobalRegAlloc::buildIntervals() {
   SmallPtrSet<MachineBasicBlock *, 8> EarlyPreamble;
   if (options().EnableEarlyPreamble)
     for (MachineBasicBlock *MBB : BlockOrder)
-      if (ZTM->isInPreamble(*MBB))
+      if (isInPreamble(*MBB))
         EarlyPreamble.insert(MBB);
   for (MachineBasicBlock *MBB : reverse(BlockOrder))
     if (IsReversePostOrder)
@@ -135,8 +137,8 @@ void ZGPUGlobalRegAlloc::reserveFixedRegisters() {
   const Function &F = MF->getFunction();
   bool IsCalled = !isKernel(F) && F.getName() != ModuleName::Main;
   unsigned InputReg = 0;
-  if (ZTM->CallReturnReg) // the stack pointer of functions that call others
-    InputReg = ZRI->getRegForRegFileMode(ZTM->CallReturnReg, *ZTM, /*AllowVGPR=*/false);
+  if (ZTM->Functions.CallReturnReg) // the stack pointer of functions that call others
+    InputReg = ZRI->getRegForRegFileMode(ZTM->Functions.CallReturnReg, *ZTM, /*AllowVGPR=*/false);
 
   const BitVector Reserved = ZRI->getReservedRegs(*MF); // must outlive the loop
   for (unsigned Reg : Reserved.set_bits()) {
@@ -197,7 +199,7 @@ void ZGPUGlobalRegAlloc::checkRegisterBudget() {
   Usage.Second[FullID] = 2;
   Usage.Second[HalfID] = options().DisableReserveHalfRegister ? 0 : 1;
   Usage.HalvesShareFullRegs = RegFileMode == RegFile_Merged;
-  assert(RegFileMode == ZTM->getRegFileMode() && "Inconsistency in register file mode");
+  assert(RegFileMode == ZTM->Waves.getRegFileMode() && "Inconsistency in register file mode");
 
   // Files that share a budget both keep room for a first register. Whoever comes late would have to
   // move what lies on top of the other file, and groups that overlap there reach down to its start.

@@ -19,6 +19,8 @@
 #include "Backend/Target/Description/AllocationClasses.h"
 #include "Backend/Target/Description/ModifierWord.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/Preamble.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "Foundation/ModuleNames.h"
@@ -46,9 +48,7 @@ namespace {
 class SpillArea {
 public:
   SpillArea(MachineFunction &MF, const ZGPULMSpiller &Spiller)
-      : MF(MF),
-        ZTM(static_cast<ZGPUTargetMachine &>(const_cast<LLVMTargetMachine &>(MF.getTarget()))),
-        ZII(*ZTM.getInstrInfo()), ZRI(*ZTM.getRegisterInfo()),
+      : MF(MF), ZTM(getTargetMachine(MF)), ZII(*ZTM.getInstrInfo()), ZRI(*ZTM.getRegisterInfo()),
         NumFullSpillObjects(Spiller.NumFullSpillObjects),
         NumHalfSpillObjects(Spiller.NumHalfSpillObjects) {}
 
@@ -78,7 +78,7 @@ private:
   int getObject(const MachineInstr &MI) const;
 
   MachineFunction &MF;
-  ZGPUTargetMachine &ZTM;
+  const ZGPUTargetMachine &ZTM;
   const ZGPUInstrInfo &ZII;
   const ZGPURegisterInfo &ZRI;
   unsigned NumFullSpillObjects, NumHalfSpillObjects;
@@ -114,7 +114,7 @@ int SpillArea::getConstantRAMReserve() const {
     uint64_t Size = MDForcedConstantRAMModeValue->getLimitedValue();
     return Size < std::size(Reserves) ? Reserves[Size] : 0;
   }
-  unsigned Used = ZTM.getMaxConstRegUsed() - 0x1FFFFFFF;
+  unsigned Used = ZTM.Constants.getMaxConstRegUsed() - 0x1FFFFFFF;
   const GpuCapabilities &Chip = getTargetFeatures();
   ChipValue Limits[] = {ChipValue::ZV_CONST_REGS_CLASS0, ChipValue::ZV_CONST_REGS_CLASS1,
                         ChipValue::ZV_CONST_REGS_CLASS2};
@@ -153,10 +153,12 @@ void SpillArea::rewrite() {
 
 bool SpillArea::tryLocalMemory() {
   const Function &F = MF.getFunction();
-  const unsigned Capacity = getCapacity(), SharedBytes = ZTM.getLocalMemSize(MF.getName());
+  const unsigned Capacity = getCapacity(),
+                 SharedBytes = ZTM.Functions.getLocalMemSize(MF.getName());
   UsedBytes = alignTo(SharedBytes, 4); // slots of full registers follow
-  unsigned Invocations = ZTM.getFunctionAttribute(&F, FuncWorkGroupItems);
-  if (Capacity <= UsedBytes || !Invocations || ZTM.getWorkGroupSize(F)[2] != 1)
+  unsigned Invocations = ZTM.Functions.getFunctionAttribute(&F, FuncWorkGroupItems);
+  if (Capacity <= UsedBytes || !Invocations ||
+      MF.getInfo<ZGPUMachineFunctionInfo>()->getWorkGroupSize()[2] != 1)
     return false;
   unsigned Padded = alignTo(Invocations, InvocationPadding);
   unsigned Available = (Capacity - UsedBytes) / Padded;
@@ -173,7 +175,8 @@ bool SpillArea::tryLocalMemory() {
 
   if (!(UsedBytes == 0 && tryPerWaveLayout(Available)) && !tryPerFiberLayout(Available))
     return false;
-  ZTM.addLocalMemSize(MF.getName(), UsedBytes - SharedBytes + SpillBytesPerFiber * Padded);
+  ZTM.Functions.addLocalMemSize(MF.getName(),
+                                UsedBytes - SharedBytes + SpillBytesPerFiber * Padded);
   return true;
 }
 
@@ -193,7 +196,7 @@ bool SpillArea::tryPerWaveLayout(unsigned Available) {
   for (unsigned Size : SlotSize)
     Bytes += Size;
 
-  auto [X, Y, Z] = ZTM.getWorkGroupSize(MF.getFunction());
+  auto [X, Y, Z] = MF.getInfo<ZGPUMachineFunctionInfo>()->getWorkGroupSize();
   int64_t Scale = int64_t(X) * Y * Z;
   bool IsLinear = Y == 1 && Z == 1;
   Register Fiber = getSymbolReg(IsLinear ? "_CL_local_id" : "_CL_local_linear_id");
@@ -210,9 +213,9 @@ bool SpillArea::tryPerWaveLayout(unsigned Available) {
 
   SpillBytesPerFiber = Bytes;
   if (IsLinear)
-    ZTM.setFunctionAttribute(&MF.getFunction(), FuncReadsLocalId, 0);
+    ZTM.Functions.setFunctionAttribute(&MF.getFunction(), FuncReadsLocalId, 0);
   else
-    ZTM.NeedsLocalLinearId = true;
+    ZTM.Facts.NeedsLocalLinearId = true;
   DebugLoc DL = Setup->empty() ? DebugLoc() : Setup->begin()->getDebugLoc();
   BuildMI(*Setup, Setup->begin(), DL, ZII.get(ZGPU::ISHLri), ZGPU::HW_TREG32)
       .addReg(Fiber)
@@ -235,8 +238,8 @@ bool SpillArea::tryPerFiberLayout(unsigned Available) {
     return false;
   placeSlots();
 
-  auto [X, Y, Z] = ZTM.getWorkGroupSize(MF.getFunction());
-  ZTM.setFunctionAttribute(&MF.getFunction(), FuncReadsLocalId, 0);
+  auto [X, Y, Z] = MF.getInfo<ZGPUMachineFunctionInfo>()->getWorkGroupSize();
+  ZTM.Functions.setFunctionAttribute(&MF.getFunction(), FuncReadsLocalId, 0);
   MachineBasicBlock::iterator Pos = Setup->begin();
   DebugLoc DL = Pos == Setup->end() ? DebugLoc() : Pos->getDebugLoc();
   auto Emit = [&](unsigned Opcode, unsigned Dst) {
@@ -317,7 +320,8 @@ bool SpillArea::canUseStackPointer() const {
 }
 
 Register SpillArea::getSymbolReg(StringRef Name) const {
-  for (const ZGPUSymbolRegInfo &Symbol : make_range(ZTM.symbolRegs_begin(), ZTM.symbolRegs_end()))
+  for (const ZGPUSymbolRegInfo &Symbol :
+       make_range(ZTM.Symbols.symbolRegs_begin(), ZTM.Symbols.symbolRegs_end()))
     if (Symbol.value && Symbol.value->getName() == Name && Symbol.hwReg &&
         Symbol.hwReg < ZGPU::NUM_TABLE_REGS)
       return Symbol.hwReg;
@@ -330,7 +334,7 @@ MachineBasicBlock *SpillArea::getSetupBlock() {
   bool &EnableEarlyPreamble = ZTM.getCompileOptions().EnableEarlyPreamble;
   if (!EnableEarlyPreamble)
     return &MF.front();
-  MachineBasicBlock *First = ZTM.getFirstBlockAfterPreamble(MF);
+  MachineBasicBlock *First = getFirstBlockAfterPreamble(MF);
   for (MachineBasicBlock &MBB : MF) {
     if (&MBB == First)
       return First;
@@ -343,7 +347,7 @@ MachineBasicBlock *SpillArea::getSetupBlock() {
 
 bool SpillArea::isSetInPreamble(Register Reg) const {
   for (const MachineBasicBlock &MBB : MF)
-    if (ZTM.isInPreamble(MBB))
+    if (isInPreamble(MBB))
       for (const MachineInstr &MI : MBB)
         if (MI.modifiesRegister(Reg, &ZRI))
           return true;

@@ -6,6 +6,8 @@
 #include "Backend/Registers/GreedyAllocatorOptions.h"
 #include "Backend/Registers/Passes.h"
 #include "Backend/Target/CompileOptions.h"
+#include "Backend/Target/RegisterBudget.h"
+#include "Backend/Target/ValueTypes.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
@@ -66,7 +68,8 @@ bool ZGPURegAlloc::runOnMachineFunction(MachineFunction &Function) {
   const llvm::Function &F = Function.getFunction();
   const ZGPUTargetMachine &TM = getTargetMachine(*MF);
   const unsigned OthersFull = MaxFullReg, OthersHalf = MaxHalfReg;
-  if (isKernel(F) && TM.isLeafFunction(F) && TM.getFunctionAttribute(&F, FuncHasBarrier))
+  if (isKernel(F) && TM.Functions.isLeafFunction(F) &&
+      TM.Functions.getFunctionAttribute(&F, FuncHasBarrier))
     MaxFullReg = MaxHalfReg = 0;
   verify("Before zgpu greedy register allocator");
   initializeFunction();
@@ -106,7 +109,7 @@ void ZGPURegAlloc::initializeFunction() {
   const Module &M = *MF->getFunction().getParent();
   CompileOptions &Options = ZTM->getCompileOptions();
 
-  MergedRegFile = ZTM->decideRegFileMode(M);
+  MergedRegFile = decideRegFileMode(*ZTM, M);
   Options.EnableVGPR = false;
   std::tie(FullClass, HalfClass) = ZGPURegisterInfo::getRFModeSpecificGPRC(*ZTM);
   ZRI->replaceRegInLiveIntervals(*MF, *ZTM, LIS);
@@ -162,8 +165,9 @@ void ZGPURegAlloc::collectSpecialValues() {
 
   const Function &F = MF->getFunction();
   ZGPUSymbolRegInfo Symbol;
-  if (!ZTM->getFunctionAttribute(&F, FuncReadsLocalId) || ZTM->CallGraphMultiFunc ||
-      !ZTM->getSymbolRegByValue(F.getParent()->getNamedValue("_CL_local_id"), Symbol))
+  if (!ZTM->Functions.getFunctionAttribute(&F, FuncReadsLocalId) ||
+      ZTM->Functions.CallGraphMultiFunc ||
+      !ZTM->Symbols.getSymbolRegByValue(F.getParent()->getNamedValue("_CL_local_id"), Symbol))
     return;
   constexpr uint32_t NotInARegister = 8;
   if (!(Symbol.flags & NotInARegister))
@@ -229,7 +233,7 @@ void ZGPURegAlloc::reserveRegisters() {
   if (IsGraphics) {
     ExtraFullRegs = 2;
   } else if (isKernelModule(&M)) {
-    ExtraFullRegs = ZTM->CallReturnReg ? 1 : 2;
+    ExtraFullRegs = ZTM->Functions.CallReturnReg ? 1 : 2;
     ExtraHalfRegs = 2;
   }
   reserveSpecialRegs(FullClass, ExtraFullRegs, RegisterBudget);
@@ -246,7 +250,7 @@ void ZGPURegAlloc::reserveRegisters() {
       HasFull |= isFullClass(classOf(Reg));
       HasHalf |= isHalfClass(classOf(Reg));
     }
-  const bool IsAlone = ZGPUTargetMachine::countDefinedFunctions(M) == 1;
+  const bool IsAlone = countDefinedFunctions(M) == 1;
   if (IsGraphics) {
     MinFullRegs = HasFull ? 8 : MinFullRegs;
     MinHalfRegs = HasHalf ? 4 : MinHalfRegs;

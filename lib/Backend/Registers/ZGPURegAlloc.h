@@ -267,7 +267,7 @@ private:
   llvm::SlotIndexes *Indexes = nullptr;
   llvm::LiveRegMatrix *Matrix = nullptr;
   llvm::VirtRegMap *VRM = nullptr;
-  ZGPUTargetMachine *ZTM = nullptr;
+  const ZGPUTargetMachine *ZTM = nullptr;
   const ZGPUInstrInfo *ZII = nullptr;
   const ZGPURegisterInfo *ZRI = nullptr;
   llvm::RegisterClassInfo ClassInfo;

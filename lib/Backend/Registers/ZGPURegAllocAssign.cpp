@@ -3,6 +3,7 @@
 #include "Backend/Machine/InstrQueries.h"
 #include "Backend/Registers/GreedyAllocatorOptions.h"
 #include "Backend/Registers/ZGPURegAlloc.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Recovery.h"

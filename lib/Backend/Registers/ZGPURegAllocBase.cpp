@@ -6,6 +6,7 @@
 #include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/FLOWInstrInfo.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/Preamble.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/ModuleQueries.h"
@@ -238,7 +239,7 @@ bool ZGPURegAllocBase::simplifyCFG(MachineFunction &MF) {
 bool ZGPURegAllocBase::isStartBeforeLoop(const MachineBasicBlock &MBB) const {
   MachineFunction &MF = const_cast<MachineFunction &>(*MBB.getParent());
   return Loops && Loops->getLoopFor(*MBB.succ_begin()) && !Loops->getLoopFor(&MBB) &&
-         ZTM->getPreamble(MF) && ZTM->getFirstBlockAfterPreamble(MF) == &MBB;
+         getPreamble(MF) && getFirstBlockAfterPreamble(MF) == &MBB;
 }
 
 bool ZGPURegAllocBase::forwardJumpBlock(MachineBasicBlock *MBB) {
@@ -354,7 +355,7 @@ void ZGPURegAllocBase::foldSplitBlocks(MachineFunction &MF) {
   // around the preamble never has one of its own.
   const bool KeepsBlocks =
       getShaderKind(MF.getFunction().getParent()) == 15 && ZTM->getCompileOptions().IsVulkan;
-  if (KeepsBlocks && !ZTM->getPreamble(MF))
+  if (KeepsBlocks && !getPreamble(MF))
     return;
 
   auto IsTwoWayBranchInSameLoop = [this](MachineBasicBlock *MBB, MachineBasicBlock *Pred,

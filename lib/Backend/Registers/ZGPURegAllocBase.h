@@ -56,7 +56,7 @@ protected:
   /// has got code that must stay on its edge, or was erased.
   llvm::MapVector<llvm::MachineBasicBlock *, bool> SplitBlocks;
 
-  ZGPUTargetMachine *ZTM = nullptr;
+  const ZGPUTargetMachine *ZTM = nullptr;
   const ZGPUInstrInfo *ZII = nullptr;
   const ZGPURegisterInfo *ZRI = nullptr;
   llvm::MachineLoopInfo *Loops = nullptr; ///< null when no loop information is used

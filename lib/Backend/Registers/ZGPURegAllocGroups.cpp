@@ -65,7 +65,7 @@ void ZGPURegAlloc::formGroup(Register Reg) {
   }
 
   const bool MayJoin = (Type == ZGPURI::RegNone || Type == ZGPURI::RegMayVec) && VectorizeMayVec &&
-                       isKernelModule(&M) && ZTM->isALUDominated();
+                       isKernelModule(&M) && ZTM->Facts.isALUDominated();
   if (!MayJoin || !collectCombinePartners(Reg, Members) || !is_contained(Members, Reg))
     return;
   if (Members.size() == 1)

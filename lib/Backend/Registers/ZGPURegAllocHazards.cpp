@@ -12,6 +12,7 @@
 
 #include "Backend/Machine/InstrQueries.h"
 #include "Backend/Registers/ZGPURegAlloc.h"
+#include "Backend/Target/ValueTypes.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 
 using namespace llvm;

@@ -2,6 +2,7 @@
 #include "Backend/Machine/InstrQueries.h"
 #include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/RegisterBudget.h"
 
 using namespace llvm;
 
@@ -27,10 +28,10 @@ void BottomUpSelector::startStep() {
     };
     if (Queue.MaxFootprint <= MostRegs && Queue.MaxFootprint + 4 < Mode.RegBudget / 2)
       FreeQuads = Mode.Unified
-                      ? BothModes([&](unsigned Wave) { return TM.getFreeQuads(Quads, Wave); })
-                      : TM.getFreeQuads(Quads, 0);
+                      ? BothModes([&](unsigned Wave) { return getFreeQuads(TM, Quads, Wave); })
+                      : getFreeQuads(TM, Quads, 0);
     if (Mode.Unified)
-      Waves = BothModes([&](unsigned Wave) { return TM.getNumWaves(Quads, Wave); });
+      Waves = BothModes([&](unsigned Wave) { return getNumWaves(Quads, Wave); });
   }
   constexpr unsigned EnoughWaves = 5;
   IsFresh = !Queue.TexGroupCountdown || Queue.TexGroupCountdown == Mode.TexGroupSize;

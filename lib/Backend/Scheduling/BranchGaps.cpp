@@ -18,6 +18,7 @@
 #include "Backend/Scheduling/Speculation.h"
 #include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/Preamble.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/ModuleNames.h"
@@ -203,7 +204,7 @@ bool BranchGaps::runOnMachineFunction(MachineFunction &Function) {
   Values.assign(MRI->getNumVirtRegs(), Value());
   const auto &Fake = MF->getInfo<ZGPUMachineFunctionInfo>()->FakePreambleMBBs;
   SmallPtrSet<const MachineBasicBlock *, 8> Preamble(Fake.begin(), Fake.end());
-  if (MachineBasicBlock *End = TM.getPreamble(*MF))
+  if (MachineBasicBlock *End = getPreamble(*MF))
     Preamble.insert(idf_begin(End), idf_end(End));
 
   const auto &Loops = getAnalysis<MachineLoopInfo>();

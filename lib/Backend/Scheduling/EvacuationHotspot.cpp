@@ -1,5 +1,6 @@
 #include "Backend/Scheduling/EvacuationHotspot.h"
 #include "Backend/Target/Description/ZGPURegisterInfo.h"
+#include "Backend/Target/Preamble.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "llvm/ADT/DepthFirstIterator.h"
 #include "llvm/CodeGen/MachineLoopInfo.h"
@@ -23,7 +24,7 @@ EvacuationHotspot::EvacuationHotspot(MachineFunction &MF, const MachineLoopInfo 
                                      EvacuationMoves &Moves)
     : MRI(MF.getRegInfo()), Loops(Loops), DomTree(MF), MF(MF), Moves(Moves) {
   PostDomTree.getBase().recalculate(MF);
-  if (MachineBasicBlock *End = getTargetMachine(MF).getPreamble(MF))
+  if (MachineBasicBlock *End = getPreamble(MF))
     Preamble.insert(idf_begin(End), idf_end(End));
 }
 

@@ -10,6 +10,7 @@
 
 #include "Backend/Machine/ZGPUMIRInterface.h"
 #include "Backend/Scheduling/EvacuationMoves.h"
+#include "Backend/Target/Preamble.h"
 #include "llvm/ADT/MapVector.h"
 #include "llvm/CodeGen/MachineDominators.h"
 #include "llvm/CodeGen/MachinePostDominators.h"

@@ -1,6 +1,7 @@
 #include "Backend/Scheduling/ExpectedWaves.h"
 #include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/RegisterBudget.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/ModuleQueries.h"
@@ -15,10 +16,10 @@ unsigned getExpectedWaveMode(const MachineFunction &MF) {
   constexpr unsigned LargeGroup = 256;
   const ZGPUTargetMachine &TM = getTargetMachine(MF);
   const unsigned Mode =
-      TM.isPerFiberModeApplied() ? TM.getWaveMode() : unsigned(TM.WSizeModePerFiberMode);
+      TM.Waves.IsPerFiber ? TM.Waves.getWaveMode() : unsigned(TM.Waves.WSizeModePerFiberMode);
   if (Mode != Wavesize_Unknown)
     return Mode;
-  auto [X, Y, Z] = TM.getWorkGroupSize(MF.getFunction());
+  auto [X, Y, Z] = MF.getInfo<ZGPUMachineFunctionInfo>()->getWorkGroupSize();
   const bool IsWide = TM.getCompileOptions().ShaderLangElement0 == ShaderType::Fragment ||
                       uint64_t(X) * Y * Z > LargeGroup;
   return IsWide ? Wavesize_Double : Wavesize_Single;
@@ -77,7 +78,7 @@ unsigned getNeededWaves(const MachineFunction &MF, const MachineLoopInfo &Loops)
 }
 
 unsigned getWavesForPressure(const MachineFunction &MF, unsigned Pressure) {
-  return getTargetMachine(MF).getNumWaves((Pressure + 3) / 4, getExpectedWaveMode(MF));
+  return getNumWaves((Pressure + 3) / 4, getExpectedWaveMode(MF));
 }
 
 unsigned getUsefulWaves(const MachineFunction &MF, const MachineLoopInfo &Loops,

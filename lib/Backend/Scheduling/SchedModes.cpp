@@ -8,6 +8,7 @@
 #include "Backend/Scheduling/SchedulerOptions.h"
 #include "Backend/Scheduling/ZGPUScheduleDAG.h"
 #include "Backend/Target/CompileOptions.h"
+#include "Backend/Target/RegisterBudget.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "Foundation/ModuleNames.h"
@@ -161,7 +162,7 @@ bool ZGPUScheduleDAG::isTexturePressured() const {
     return true;
   if (Stats.NumClassified < FewInstrs || Stats.NumTexNodes <= Stats.NumClassified / 16)
     return false;
-  return TM.getRegFileMode() != RegFile_Merged ||
+  return TM.Waves.getRegFileMode() != RegFile_Merged ||
          (Stats.NumEFU + Stats.NumTexNodes + Stats.NumLoadStores) * 10 >= Stats.NumClassified;
 }
 
@@ -188,7 +189,7 @@ void ZGPUScheduleDAG::chooseBudget() {
     IsFootprintDecided = true;
     if (Mode.Stage7Kind7)
       Opts.MinRegisterFootprint = 0;
-    HasFootprintLimit = TM.updateRegisterBudget(MF) && Opts.MinRegisterFootprint;
+    HasFootprintLimit = updateRegisterBudget(MF) && Opts.MinRegisterFootprint;
   }
   if (Opts.MinRegisterFootprint)
     Mode.RegBudget = std::min(Opts.MinRegisterFootprint, LargestBudget) * ComponentsOfQuad;
@@ -282,7 +283,7 @@ unsigned ZGPUScheduleDAG::chooseScenario() const {
   if (isForeignModule(Kind))
     return MinNops;
   if (!isKernelModule(Stage, Kind)) {
-    if (TM.NumIMGInstructions >= ManyImages)
+    if (TM.Facts.NumIMGInstructions >= ManyImages)
       return Balanced;
     if (!isOwnGraphicsModule(Kind))
       return MinNops;

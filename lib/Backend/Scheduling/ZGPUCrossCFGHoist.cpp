@@ -22,6 +22,7 @@
 #include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/FLOWInstrInfo.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/Preamble.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/ModuleNames.h"
@@ -507,10 +508,9 @@ static bool isContinued(const MachineBasicBlock &From, const MachineBasicBlock &
 /// What follows without a choice becomes one block, so that it is scheduled as one.
 bool ZGPUCrossCFGHoist::mergeBlocks() {
   // Others know the blocks of a preamble.
-  const ZGPUTargetMachine &TM = getTargetMachine(*MF);
   const auto &Fake = MF->getInfo<ZGPUMachineFunctionInfo>()->FakePreambleMBBs;
   SmallPtrSet<const MachineBasicBlock *, 8> Known(Fake.begin(), Fake.end());
-  if (MachineBasicBlock *End = TM.getPreamble(*MF))
+  if (MachineBasicBlock *End = getPreamble(*MF))
     Known.insert(idf_begin(End), idf_end(End));
 
   bool Changed = false;

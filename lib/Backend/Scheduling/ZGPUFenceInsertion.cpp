@@ -2,6 +2,7 @@
 #include "Backend/Target/Description/LDSTInstrInfo.h"
 #include "Backend/Target/Description/TEXInstrInfo.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/RegisterBudget.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/ModuleQueries.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
@@ -88,7 +89,7 @@ static unsigned findWaveLimit(const ZGPUTargetMachine &TM, unsigned First, int S
   if (!First || First >= LargestFootprint)
     return 0;
   auto GetWaves = [&](unsigned Quads) {
-    return std::pair(TM.getNumWaves(Quads, 1), TM.getNumWaves(Quads, 2));
+    return std::pair(getNumWaves(Quads, 1), getNumWaves(Quads, 2));
   };
   for (unsigned Quads = First + Step; Quads && Quads != LargestFootprint; Quads += Step)
     if (GetWaves(Quads) != GetWaves(Quads - Step))

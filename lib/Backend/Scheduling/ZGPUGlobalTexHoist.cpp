@@ -35,6 +35,7 @@
 #include "Backend/Target/Description/FLOWInstrInfo.h"
 #include "Backend/Target/Description/TEXInstrInfo.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/Preamble.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
@@ -533,7 +534,7 @@ bool ZGPUGlobalTexHoist::runOnMachineFunction(MachineFunction &Function) {
   PostDomTree->runOnMachineFunction(*MF);
   const auto &Fake = MF->getInfo<ZGPUMachineFunctionInfo>()->FakePreambleMBBs;
   Preamble.insert(Fake.begin(), Fake.end());
-  if (MachineBasicBlock *End = TM->getPreamble(*MF))
+  if (MachineBasicBlock *End = getPreamble(*MF))
     Preamble.insert(idf_begin(End), idf_end(End));
 
   for (MachineBasicBlock &MBB : *MF)

@@ -4,6 +4,7 @@
 #include "Backend/Scheduling/ZGPUScheduleDAG.h"
 #include "Backend/Target/Description/LDSTInstrInfo.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/Preamble.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "Foundation/ModuleNames.h"
@@ -217,13 +218,13 @@ bool ZGPUGrouping::isGroupMergeProfitable() const {
     return true;
   if (FunctionMaxPressure > HighPressure || 0.9 * Function >= Block)
     return false;
-  return DAG.MF.size() > (DAG.TM.getPreamble(DAG.MF) ? 3 : 1);
+  return DAG.MF.size() > (getPreamble(DAG.MF) ? 3 : 1);
 }
 
 /// Is the last group cheap to add to the one before it?
 bool ZGPUGrouping::isLastGroupMergeProfitable() const {
   constexpr unsigned LowBlockPressure = 15;
-  if (IsForeign || DAG.BB != DAG.TM.getFirstBlockAfterPreamble(DAG.MF) ||
+  if (IsForeign || DAG.BB != getFirstBlockAfterPreamble(DAG.MF) ||
       FunctionMaxPressure > SomePressure || BlockMaxPressure > LowBlockPressure)
     return false;
   auto ForEachReg = [](const Group &G, auto Visit) {

@@ -9,6 +9,7 @@
 #include "Backend/Scheduling/ZGPULiveRangeEvacuate.h"
 #include "Backend/Scheduling/ZGPUScheduleDAG.h"
 #include "Backend/Target/CompileOptions.h"
+#include "Backend/Target/RegisterBudget.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
@@ -82,7 +83,7 @@ public:
   }
 
   bool runOnMachineFunction(MachineFunction &MF) override {
-    ZGPUTargetMachine &TM = getTargetMachine(MF);
+    const ZGPUTargetMachine &TM = getTargetMachine(MF);
     if (MF.getName() == ModuleName::PreallocRegisterFunc)
       return false;
     const Function &F = MF.getFunction();
@@ -90,11 +91,10 @@ public:
       forgetOtherKernels(TM, F);
     // A work group that waits at barriers needs all its waves at once, so they must fit into the
     // registers together.
-    const bool IsWaitingGroup = !IsPostRA &&
-                                (isKernel(F) || isOwnGraphicsModule(F.getParent())) &&
-                                TM.getFunctionAttribute(&F, FuncHasBarrier);
+    const bool IsWaitingGroup = !IsPostRA && (isKernel(F) || isOwnGraphicsModule(F.getParent())) &&
+                                TM.Functions.getFunctionAttribute(&F, FuncHasBarrier);
     if (DisableScheduling || IsWaitingGroup)
-      TM.updateRegisterBudget(MF);
+      updateRegisterBudget(MF);
     if (DisableScheduling)
       return false;
     if (TM.getCompileOptions().DisableOptForLargeShader)
@@ -145,11 +145,11 @@ protected:
 
 private:
   /// What the work group of one kernel leaves to a work item is no limit for the next kernel.
-  void forgetOtherKernels(ZGPUTargetMachine &TM, const Function &F) {
+  void forgetOtherKernels(const ZGPUTargetMachine &TM, const Function &F) {
     unsigned &Footprint = TM.getCompileOptions().MinRegisterFootprint;
     if (!GivenFootprint)
       GivenFootprint = Footprint;
-    if (isKernel(F) && TM.isLeafFunction(F))
+    if (isKernel(F) && TM.Functions.isLeafFunction(F))
       Footprint = *GivenFootprint;
   }
 

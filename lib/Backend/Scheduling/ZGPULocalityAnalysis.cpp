@@ -12,6 +12,7 @@
 #include "Backend/Scheduling/ZGPUScalarEvolution.h"
 #include "Backend/Target/Description/TEXInstrInfo.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/Preamble.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
@@ -137,10 +138,9 @@ Locality ZGPULocalityAnalysis::judge(const SampleGroup &Group,
 bool ZGPULocalityAnalysis::runOnMachineFunction(MachineFunction &MF) {
   Loops = &getAnalysis<MachineLoopInfo>();
   ZGPUScalarEvolution Coordinates(MF.getRegInfo());
-  const auto &TM = static_cast<const ZGPUTargetMachine &>(MF.getTarget());
   Verdicts.clear();
   for (const MachineBasicBlock &MBB : MF)
-    if (!TM.isInPreamble(MBB))
+    if (!isInPreamble(MBB))
       for (const SampleGroup &Group : collectLongSyncGroups(MBB))
         Verdicts.push_back(judge(Group, Coordinates));
 

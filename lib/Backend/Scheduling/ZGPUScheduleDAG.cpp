@@ -6,6 +6,8 @@
 #include "Backend/Scheduling/ZGPUGrouping.h"
 #include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/Preamble.h"
+#include "Backend/Target/RegisterBudget.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
@@ -61,7 +63,7 @@ ZGPUScheduleDAG::ZGPUScheduleDAG(MachineFunction &MF, unsigned WaveSizeMode, boo
                                      : createTopDownSelector(Queue);
   KeepsLockRegions = SchedulerOption::AvoidSamInLockRegion &&
                      getTargetFeatures().getWorkarounds().PostSchedA0Workaround();
-  if (MachineBasicBlock *End = Clock ? nullptr : TM.getPreamble(MF))
+  if (MachineBasicBlock *End = Clock ? nullptr : getPreamble(MF))
     PreambleBlocks.insert(idf_begin(End), idf_end(End));
   Builder = std::make_unique<SchedGraphBuilder>(MF, IsPostRA);
   if (!Clock)
@@ -140,15 +142,15 @@ void ZGPUScheduleDAG::measurePressure(ArrayRef<MachineBasicBlock *> Order,
     TM.getCompileOptions().EnableBGPR = false;
   // Halves take a file of their own, with room for eight in each quad. The allocator doesn't fill
   // every gap, and the stack pointer needs a register, too.
-  const unsigned MostQuads = TM.getAvailableQuads(*MF.getFunction().getParent());
+  const unsigned MostQuads = getAvailableQuads(TM, *MF.getFunction().getParent());
   int Gaps = MF.getFrameInfo().getObjectIndexEnd() > 0 ? 3 : 2;
   const unsigned Full = (Peak.Full + 3) / 4, Half = (Peak.Half + 7) / 8;
   const unsigned Quads = std::min(Full + Half, MostQuads);
   const unsigned Mode = getExpectedWaveMode(MF);
-  unsigned Free = std::min(TM.getFreeQuads(Quads, Mode), MostQuads - Quads);
+  unsigned Free = std::min(getFreeQuads(TM, Quads, Mode), MostQuads - Quads);
   // Waves that nobody needs are given away.
   while (Quads + Free < MostQuads &&
-         TM.getNumWaves(Quads + Free + 1, Mode) >= getNeededWaves(MF, Loops))
+         getNumWaves(Quads + Free + 1, Mode) >= getNeededWaves(MF, Loops))
     ++Free;
   // At the limit a gap becomes a spill, and vectors leave gaps of a whole quad. Kernels have mostly
   // scalars.

@@ -87,7 +87,7 @@ public:
 
   llvm::MachineFunction &MF;
   llvm::MachineRegisterInfo &MRI;
-  ZGPUTargetMachine &TM;
+  const ZGPUTargetMachine &TM;
   const ZGPUInstrInfo &TII;
   const bool IsPostRA;
   unsigned GroupSize; ///< of textures, as it was given

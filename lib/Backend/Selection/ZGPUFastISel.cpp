@@ -36,14 +36,14 @@ cl::opt<unsigned> EnableIDivAlgo("enable-idiv-algo", cl::Hidden, cl::init(1),
 ZGPUFastISel::ZGPUFastISel(FunctionLoweringInfo &FuncInfo, const TargetLibraryInfo *LibInfo,
                            UniformityOnDemand *Analysis, bool OwnMapMode)
     : ZGPUFastISelBase(FuncInfo, LibInfo, /*SkipTargetIndependentISel=*/true),
-      ZTM(const_cast<ZGPUTargetMachine &>(static_cast<const ZGPUTargetMachine &>(TM))),
-      TII(*ZTM.getInstrInfo()), TRI(*ZTM.getRegisterInfo()), Context(FuncInfo.Fn->getContext()),
-      OwnMapMode(OwnMapMode), Is64Bit(ZTM.is64Bit()), Analysis(Analysis) {
+      ZTM(static_cast<const ZGPUTargetMachine &>(TM)), TII(*ZTM.getInstrInfo()),
+      TRI(*ZTM.getRegisterInfo()), Context(FuncInfo.Fn->getContext()), OwnMapMode(OwnMapMode),
+      Is64Bit(ZTM.is64Bit()), Analysis(Analysis) {
   const Function &F = *FuncInfo.Fn;
   const Module &M = *F.getParent();
   CompileOptions &Opts = ZTM.getCompileOptions();
 
-  ZTM.clearSymbolRegsByVReg();
+  ZTM.Symbols.clearSymbolRegsByVReg();
   Opts.SingleBlockShader = true;
   HonorReadOnlyUniformLoads = Opts.EnableReadOnlyLoadVectorization;
   HasBindlessCB = M.getNamedMetadata(ModuleName::BindlessCb);

@@ -127,7 +127,7 @@ public:
     DirectImageLoads = 256 ///< such a shader of a program with a pipeline layout
   };
 
-  ZGPUTargetMachine &ZTM;
+  const ZGPUTargetMachine &ZTM;
   const ZGPUInstrInfo &TII;
   const ZGPURegisterInfo &TRI;
   llvm::LLVMContext &Context;

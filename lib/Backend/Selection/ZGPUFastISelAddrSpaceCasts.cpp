@@ -13,6 +13,7 @@
 
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/Description/Comparisons.h"
+#include "Backend/Target/ValueTypes.h"
 #include "Foundation/IRExtensions.h"
 
 using namespace llvm;
@@ -28,7 +29,7 @@ static constexpr unsigned RelocatedBytes = 36864;
 static Register getWindowBound(ZGPUFastISel &S, StringRef Name) {
   const GlobalVariable *G = S.FuncInfo.Fn->getParent()->getGlobalVariable(Name);
   ZGPUSymbolRegInfo Symbol;
-  if (!G || !S.ZTM.getSymbolRegByValue(G, Symbol) || !Symbol.hwReg ||
+  if (!G || !S.ZTM.Symbols.getSymbolRegByValue(G, Symbol) || !Symbol.hwReg ||
       Symbol.hwReg == ZGPUSymbolRegInfo::NoRegister)
     return Register();
   return ZGPU::fromStableReg(Symbol.hwReg);
@@ -112,7 +113,7 @@ static bool convertFromGeneric(ZGPUFastISel &S, const User &I, Register Base, Re
 
 bool ZGPUFastISel::convertLocalToGeneric(const User &I) {
   return convertToGeneric(*this, I,
-                          ZTM.isLocalMemoryInGlobal(*FuncInfo.Fn)
+                          ZTM.Functions.isLocalMemoryInGlobal(*FuncInfo.Fn)
                               ? ScratchLMBaseReg
                               : getWindowBound(*this, "_CL_local_mem_base"));
 }
@@ -126,7 +127,7 @@ bool ZGPUFastISel::convertGlobalToGeneric(const User &I) {
   Register P;
   if (isa<GlobalValue>(Operand)) {
     ZGPUSymbolRegInfo Symbol;
-    if (!ZTM.getSymbolRegByValue(Operand, Symbol))
+    if (!ZTM.Symbols.getSymbolRegByValue(Operand, Symbol))
       return false;
     P = ZGPU::fromStableReg(Symbol.hwReg);
   } else {
@@ -141,7 +142,7 @@ bool ZGPUFastISel::convertGlobalToGeneric(const User &I) {
 bool ZGPUFastISel::convertGenericToLocal(const User &I) {
   Register Base = getWindowBound(*this, "_CL_local_mem_base"),
            End = getWindowBound(*this, "_CL_local_mem_end");
-  if (Base && End && ZTM.isLocalMemoryInGlobal(*FuncInfo.Fn)) {
+  if (Base && End && ZTM.Functions.isLocalMemoryInGlobal(*FuncInfo.Fn)) {
     const unsigned Count = getNumRegsForValue(I.getOperand(0));
     Base = ScratchLMBaseReg;
     End = createResultRegs(&ZGPU::FullRCRegClass, Count, ZGPURI::RegMustVec);

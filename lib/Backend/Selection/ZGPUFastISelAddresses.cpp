@@ -12,6 +12,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Backend/Target/ValueTypes.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
@@ -66,10 +67,11 @@ ZGPUFastISel::AddressStep ZGPUFastISel::foldGEP(const Value *&V, ZGPUAddressMode
   // A buffer of which another name is bound to registers.
   const Value *Pointer = GEP->getPointerOperand();
   ZGPUSymbolRegInfo Symbol, Alias;
-  if (UseAliasBase && isa<GlobalValue>(Pointer) && ZTM.getSymbolRegByValue(Pointer, Symbol) &&
-      Symbol.aux) {
+  if (UseAliasBase && isa<GlobalValue>(Pointer) &&
+      ZTM.Symbols.getSymbolRegByValue(Pointer, Symbol) && Symbol.aux) {
     auto *AliasGV = reinterpret_cast<const GlobalValue *>(Symbol.aux);
-    if (!ZTM.getSymbolRegByValue(AliasGV, Alias) || (Alias.flags & ZGPUSymbolRegInfo::OwnVec4))
+    if (!ZTM.Symbols.getSymbolRegByValue(AliasGV, Alias) ||
+        (Alias.flags & ZGPUSymbolRegInfo::OwnVec4))
       return AddressStep::Failed;
     AM.BaseType = ZGPUAddressMode::RegBase;
     AM.BaseReg = ZGPU::fromStableReg(Alias.hwReg);
@@ -233,7 +235,7 @@ bool ZGPUFastISel::useGlobalAsBase(const GlobalValue &GV, ZGPUAddressMode &AM) {
   if (GV.getAddressSpace() == AddressSpace::Constant ||
       (GV.getAddressSpace() == AddressSpace::Global && (ShaderKindFlags & OpenCLModule))) {
     ZGPUSymbolRegInfo Symbol;
-    if (!ZTM.getSymbolRegByValue(&GV, Symbol))
+    if (!ZTM.Symbols.getSymbolRegByValue(&GV, Symbol))
       return false;
     AM.BaseType = ZGPUAddressMode::RegBase;
     AM.BaseReg = ZGPU::fromStableReg(Symbol.hwReg);
@@ -324,7 +326,7 @@ Register ZGPUFastISel::selectPointerCast(const User &V) {
   }
 
   if (auto *GV = dyn_cast<GlobalValue>(Operand)) {
-    if (ZTM.isPromotedGlobalByUses(GV)) {
+    if (ZTM.Globals.isPromotedGlobalByUses(GV)) {
       // Its elements lie in constant registers; addresses are offsets from the first one.
       Register Zero = createResultRegs(&ZGPU::FullRCRegClass, Count, ZGPURI::RegMustVec);
       for (unsigned I = 0; I != Count; ++I)
@@ -332,7 +334,7 @@ Register ZGPUFastISel::selectPointerCast(const User &V) {
       UpdateValueMap(&V, Zero, Count);
       return Zero;
     }
-    if (ZTM.isPromotedGlobal(GV)) {
+    if (ZTM.Globals.isPromotedGlobal(GV)) {
       Register Reg = getRegForValue(GV);
       moveToGPR(Reg, SrcVT);
       UpdateValueMap(&V, Reg, Count);
@@ -398,7 +400,7 @@ Register ZGPUFastISel::TargetMaterializeAlloca(const AllocaInst *Alloca) {
 //===----------------------------------------------------------------------===//
 
 void ZGPUFastISel::redirectLocalAddress(ZGPUAddressMode &AM) {
-  if (AM.AddressSpace != AddressSpace::Local || !ZTM.isLocalMemoryInGlobal(*FuncInfo.Fn))
+  if (AM.AddressSpace != AddressSpace::Local || !ZTM.Functions.isLocalMemoryInGlobal(*FuncInfo.Fn))
     return;
   AM.AddressSpace = AddressSpace::Global;
   const RegClass *Full = &ZGPU::FullRCRegClass;

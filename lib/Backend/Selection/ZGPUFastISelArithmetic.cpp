@@ -10,6 +10,7 @@
 
 #include "Backend/Selection/Negations.h"
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Backend/Target/ValueTypes.h"
 #include "Foundation/Chips.h"
 
 using namespace llvm;

@@ -11,6 +11,7 @@
 
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/Description/ConversionCodes.h"
+#include "Backend/Target/ValueTypes.h"
 #include "Foundation/Intrinsics.h"
 
 using namespace llvm;

@@ -10,6 +10,7 @@
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/Description/ConversionCodes.h"
 #include "Backend/Target/Description/ModifierWord.h"
+#include "Backend/Target/ValueTypes.h"
 #include "Foundation/Intrinsics.h"
 #include "llvm/IR/PatternMatch.h"
 

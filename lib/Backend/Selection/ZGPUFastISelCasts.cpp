@@ -13,6 +13,7 @@
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/Description/ConversionCodes.h"
 #include "Backend/Target/Description/ModifierWord.h"
+#include "Backend/Target/ValueTypes.h"
 #include "Foundation/Context.h"
 #include "Foundation/Intrinsics.h"
 #include "llvm/CodeGen/ISDOpcodes.h"

@@ -15,6 +15,7 @@
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/Description/ConversionCodes.h"
 #include "Backend/Target/Description/ModifierWord.h"
+#include "Backend/Target/ValueTypes.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/SymbolInfo.h"
 
@@ -273,7 +274,8 @@ void CompareBuilder::checkOperands(Register &L, Register &R) {
   const Register Target = IsWhole ? Dst : Check;
   auto IsUniform = [&](Register Reg) {
     ZGPUSymbolRegInfo Symbol;
-    return S.ZTM.getSymbolRegByVReg(Reg, Symbol) && Symbol.category == 0 && !holdsNaN(Symbol.value);
+    return S.ZTM.Symbols.getSymbolRegByVReg(Reg, Symbol) && Symbol.category == 0 &&
+           !holdsNaN(Symbol.value);
   };
   auto CheckOne = [&](Register &Reg, Register To) {
     Reg = moveOutOfConstants(Reg, VT, RC, getHelperMods());

@@ -12,6 +12,7 @@
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/Description/ConversionCodes.h"
 #include "Backend/Target/Description/ModifierWord.h"
+#include "Backend/Target/ValueTypes.h"
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/ModuleNames.h"
@@ -44,7 +45,7 @@ bool ZGPUFastISel::LoadFromMetadata(const MDNode *Node, const Value *V, ZGPUAddr
   uint64_t Component = getNodeInt(Node, 0)->getZExtValue();
   if (Kind == KernelArgument) {
     KernelArgConstInfo Info;
-    if (!ZTM.getKernelArgConstInfo(Component, Info) || !Info.promoted)
+    if (!ZTM.Arguments.getKernelArgConstInfo(Component, Info) || !Info.promoted)
       assert(0 && "CBase -1 reached in LoadFromMetadata");
     Component = Info.offset * (IsHalf ? 2 : 1);
   }
@@ -218,7 +219,7 @@ static void foldOffset(ZGPUFastISel &S, Register &Index, int &Offset) {
   constexpr int MaxImm = 1023, Step = 512;
   const bool IsHalf = ZGPURegisterInfo::isHalfPrecisionRegisterClass(S.getRegClass(Index));
   const TargetRegisterClass *RC = IsHalf ? &ZGPU::HalfRCRegClass : &ZGPU::FullRCRegClass;
-  const bool FromZero = S.ZTM.getMinConstOffset() == 0;
+  const bool FromZero = getMinConstOffset() == 0;
   const unsigned Add = IsHalf ? ZGPU::HIADDri : ZGPU::IADDri;
 
   if (Offset < -MaxImm || Offset > MaxImm) {
@@ -242,7 +243,7 @@ void ZGPUFastISel::emitConstRegLoad(Register Index, uint32_t *ConstBase, int *Re
   const uint64_t Mods = Mod::Uniformity.with(Mod::ComponentX, U);
   const uint64_t LongMods = Mods | (LongForm ? Mod::Saturate : 0);
   auto IsInRange = [&](int Offset) {
-    return Offset >= ZTM.getMinConstOffset() && Offset <= ZTM.getMaxConstOffset();
+    return Offset >= getMinConstOffset() && Offset <= getMaxConstOffset();
   };
   if (ConstBase && RelativeOffset &&
       getRegClass(ZGPU::fromStableReg(*ConstBase)) == &ZGPU::FullCCRegClass) {

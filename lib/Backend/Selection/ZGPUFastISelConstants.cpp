@@ -6,6 +6,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Backend/Target/ValueTypes.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Recovery.h"
 #include "llvm/IR/Operator.h"

@@ -15,6 +15,7 @@
 #include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/Comparisons.h"
 #include "Backend/Target/Description/ModifierWord.h"
+#include "Backend/Target/Preamble.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/Meetings.h"
 #include "llvm/IR/PatternMatch.h"
@@ -134,7 +135,7 @@ void ZGPUFastISel::emitGetOne(const BasicBlock *TrueBlock, const BasicBlock *Fal
   Current.addSuccessorWithoutProb(TrueMBB);
   if (TrueMBB != FalseMBB)
     Current.addSuccessorWithoutProb(FalseMBB);
-  if (!ZTM.isInPreamble(Current)) {
+  if (!isInPreamble(Current)) {
     ZTM.getCompileOptions().SingleBlockShader = false;
     for (MachineBasicBlock *MBB : {&Current, TrueMBB, FalseMBB})
       MBB->setHasAddressTaken();

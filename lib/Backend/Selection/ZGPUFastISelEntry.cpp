@@ -14,8 +14,11 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Backend/Target/Preamble.h"
+#include "Backend/Target/ValueTypes.h"
 #include "Backend/Target/ZGPUFrameLowering.h"
 #include "Backend/Target/ZGPUISelLowering.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
@@ -112,8 +115,8 @@ void ZGPUFastISel::lowerFormalArguments(const Function &F, ArrayRef<ISD::InputAr
   State.AnalyzeFormalArguments(SmallVector<ISD::InputArg, 16>(Pieces.begin(), Pieces.end()),
                                ZGPUTargetLowering::CCAssignFnForArguments(ZTM));
   reserveFrameWords(*F.getParent(), *MF);
-  ZTM.beginKernelArgInfo(F, Pieces.size());
-  ZTM.initSamplerLiterals(F);
+  MF->getInfo<ZGPUMachineFunctionInfo>()->beginKernelArgInfo(Pieces.size());
+  MF->getInfo<ZGPUMachineFunctionInfo>()->initSamplerLiterals(F);
 
   MachineBasicBlock &Entry = MF->front();
   MachineBasicBlock::iterator Start = Entry.begin();
@@ -152,7 +155,7 @@ void ZGPUFastISel::lowerFormalArguments(const Function &F, ArrayRef<ISD::InputAr
             .addImm(1)
             .addImm(Mod::ComponentX);
       }
-      ZTM.addKernelArgInfo(Record, Count - C, 0);
+      MF->getInfo<ZGPUMachineFunctionInfo>()->addKernelArgInfo(Record, Count - C, 0);
     }
   }
 }
@@ -243,7 +246,7 @@ static SmallVector<ZGPUKernelArgInfo, 4> placeWrittenImages(const Function &F, b
 static void lowerResourceArgument(ZGPUFastISel &S, const Argument &A, ZGPUKernelArgInfo Record,
                                   MachineBasicBlock::iterator Start) {
   Record.typeName = A.getName().str();
-  S.ZTM.addKernelArgInfo(Record, 1, 0);
+  S.MF->getInfo<ZGPUMachineFunctionInfo>()->addKernelArgInfo(Record, 1, 0);
   MachineBasicBlock &Entry = S.MF->front();
   Register Slot = S.createResultRegs(&ZGPU::FullRCRegClass, 3, ZGPURI::RegNone);
   S.clearRegAllocationHintRange(Slot, 3);
@@ -280,13 +283,13 @@ static unsigned lowerValueArgument(ZGPUFastISel &S, const Argument &A, unsigned 
   case MVT::i64:
   case MVT::f32:
     Load.ConstReg = FullConstants + Next;
-    if (S.ZTM.getKernelArgConstInfo(Number, Placement) && Placement.promoted) {
+    if (S.ZTM.Arguments.getKernelArgConstInfo(Number, Placement) && Placement.promoted) {
       Load.IsPlaced = true;
       Load.IsPointerPair = S.TLI.getPointerTy(S.DL, Space) == MVT::i64;
       Record.info = Placement.offset + FullConstants;
       ConstRegs = Placement.size;
       Flag = 2;
-      S.ZTM.recordConstRegUse(Record.info + Placement.size);
+      S.ZTM.Constants.recordConstRegUse(Record.info + Placement.size);
     }
     break;
   case MVT::i16:
@@ -303,7 +306,7 @@ static unsigned lowerValueArgument(ZGPUFastISel &S, const Argument &A, unsigned 
     break;
   }
   Record.reg = Load.ConstReg;
-  S.ZTM.addKernelArgInfo(Record, ConstRegs, Flag);
+  S.MF->getInfo<ZGPUMachineFunctionInfo>()->addKernelArgInfo(Record, ConstRegs, Flag);
   Load.FirstReg = S.createResultRegs(RC, Count, ZGPURI::RegMayVec);
   S.LocalValueMap[&A] = Load.FirstReg;
   S.KernelArgLoads.push_back(Load);
@@ -321,13 +324,13 @@ static unsigned countPieces(ZGPUFastISel &S, const Argument &A, ArrayRef<ISD::In
 void ZGPUFastISel::lowerKernelArguments(const Function &F, ArrayRef<ISD::InputArg> Pieces) {
   constexpr unsigned MaxWrittenImages = 64;
   const bool IsOpenCL = ShaderKindFlags & OpenCLModule;
-  ZTM.setFunctionAttribute(&F, FuncBudgetMode, getIRAttribute(F, IRAttribute::Acc16Bit));
-  ZTM.beginKernelArgInfo(F, Pieces.size());
-  ZTM.initSamplerLiterals(F);
+  ZTM.Functions.setFunctionAttribute(&F, FuncBudgetMode, getIRAttribute(F, IRAttribute::Acc16Bit));
+  MF->getInfo<ZGPUMachineFunctionInfo>()->beginKernelArgInfo(Pieces.size());
+  MF->getInfo<ZGPUMachineFunctionInfo>()->initSamplerLiterals(F);
 
-  KernelArgPlaces Places = {ZTM.KernelSymbolConstStart, Is64Bit ? 2u : 1u,
-                            ZTM.getFunctionAttribute(&F, FuncUsesDeviceQueue) ||
-                                ZTM.getFunctionAttribute(&F, FuncIsEnqueuedBlock),
+  KernelArgPlaces Places = {ZTM.Arguments.KernelSymbolConstStart, Is64Bit ? 2u : 1u,
+                            ZTM.Functions.getFunctionAttribute(&F, FuncUsesDeviceQueue) ||
+                                ZTM.Functions.getFunctionAttribute(&F, FuncIsEnqueuedBlock),
                             getKernelArgumentSlots(F)};
   const SmallVector<ZGPUKernelArgInfo, 4> WrittenImages = placeWrittenImages(F, IsOpenCL, Places);
   if (WrittenImages.size() > MaxWrittenImages) {
@@ -367,8 +370,8 @@ void ZGPUFastISel::lowerKernelArguments(const Function &F, ArrayRef<ISD::InputAr
             .c_str());
 
   numLoweredKernelArgs() += F.arg_size();
-  if (ZTM.getMaxConstRegUsed() < FullConstants + Places.Next)
-    ZTM.recordConstRegUse(FullConstants + Places.Next);
+  if (ZTM.Constants.getMaxConstRegUsed() < FullConstants + Places.Next)
+    ZTM.Constants.recordConstRegUse(FullConstants + Places.Next);
 }
 
 unsigned &ZGPUFastISel::numLoweredKernelArgs() const {
@@ -384,7 +387,7 @@ void ZGPUFastISel::emitKernelArgLoads(const KernelArgLoad &Load) {
   for (unsigned I = 0; I != Load.NumRegs; ++I)
     IsUsed |= !MRI.use_empty(Load.FirstReg + I);
   if (IsUsed)
-    emitKernelArgCopy(Load, *ZTM.getFirstBlockAfterPreamble(*MF));
+    emitKernelArgCopy(Load, *getFirstBlockAfterPreamble(*MF));
 }
 
 void ZGPUFastISel::emitKernelArgCopy(const KernelArgLoad &Load, MachineBasicBlock &MBB) {

@@ -13,7 +13,9 @@
 
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/CompileOptions.h"
+#include "Backend/Target/ValueTypes.h"
 #include "Backend/Target/ZGPUISelLowering.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Messages.h"
@@ -50,13 +52,13 @@ bool ZGPUFastISel::selectRet(const Instruction &I) {
                             ZGPUTargetLowering::CCAssignFnForReturn(ZTM));
     Register First = Locations.front().getLocReg();
 
-    ZTM.beginYieldArgInfo(F, Count);
+    MF->getInfo<ZGPUMachineFunctionInfo>()->beginYieldArgInfo(Count);
     for (unsigned C = 0; C != Count; ++C) {
       ZGPUKernelArgInfo Record;
       Record.kind = 1;
       Record.reg = First + C;
       Record.regCount = Count;
-      ZTM.addYieldArgInfo(Record);
+      MF->getInfo<ZGPUMachineFunctionInfo>()->addYieldArgInfo(Record);
       copyRegister(*FuncInfo.MBB, FuncInfo.InsertPt, First + C, Reg + C);
       LiveOut.push_back(First + C);
     }
@@ -86,7 +88,7 @@ void ZGPUFastISel::finishFunction() {
   const Function &F = *FuncInfo.Fn;
   for (auto [Reg, Wanted] : DeferredRegHints)
     ZGPURI::addRegAllocationHint(*MF, Reg, Wanted);
-  if (ZTM.isLocalMemoryInGlobal(F))
+  if (ZTM.Functions.isLocalMemoryInGlobal(F))
     emitScratchLMBase();
   if ((ShaderKindFlags & OpenCLModule) && !KernelArgLoads.empty()) {
     applyRegisterFixups(FuncInfo);
@@ -112,9 +114,9 @@ void ZGPUFastISel::finishFunction() {
     describeInnerEnd();
 
   decideWaveSize();
-  ZTM.WSizeModePerFiberMode = ZTM.getWaveMode();
-  if (ZTM.getFunctionAttribute(&F, FuncPrivateLayout) != PrivatePerFiber)
-    ZTM.setWaveMode(Wavesize_Double);
+  ZTM.Waves.WSizeModePerFiberMode = ZTM.Waves.getWaveMode();
+  if (ZTM.Functions.getFunctionAttribute(&F, FuncPrivateLayout) != PrivatePerFiber)
+    ZTM.Waves.setWaveMode(Wavesize_Double);
 }
 
 /// What the end is followed by, in its block or in others, runs too.
@@ -144,7 +146,7 @@ void ZGPUFastISel::emitScratchLMBase() {
   constexpr unsigned SliceBytes = 36864;
   ZGPUSymbolRegInfo Symbol;
   const GlobalVariable *G = FuncInfo.Fn->getParent()->getGlobalVariable("_CL_scratch_LM_reg");
-  if (!G || !ZTM.getSymbolRegByValue(G, Symbol))
+  if (!G || !ZTM.Symbols.getSymbolRegByValue(G, Symbol))
     return;
 
   FuncInfo.MBB = &MF->front();
@@ -169,7 +171,7 @@ void ZGPUFastISel::finishSymbolRegs() {
   MachineBasicBlock &Entry = MF->front();
   for (AllocRegInfo *Info : SymbolRegRecords) {
     ZGPUSymbolRegInfo Symbol;
-    if (!ZTM.getSymbolRegByVReg(Info->VirtualReg, Symbol))
+    if (!ZTM.Symbols.getSymbolRegByVReg(Info->VirtualReg, Symbol))
       assert(false && "No GV found");
     MachineBasicBlock::iterator Start = Entry.getFirstNonPHI();
     emitSymbolFakeMoves(Entry, Start, *Info, Symbol);
@@ -274,7 +276,7 @@ void ZGPUFastISel::joinAtEnd(Register First, unsigned Count) {
 /// Keeps a written symbol in its registers until the shader ends.
 void ZGPUFastISel::emitFakeStores(AllocRegInfo &Info) {
   ZGPUSymbolRegInfo Symbol;
-  if (!ZTM.getSymbolRegByVReg(Info.VirtualReg, Symbol))
+  if (!ZTM.Symbols.getSymbolRegByVReg(Info.VirtualReg, Symbol))
     assert(false && "No GV found");
   assert(Symbol.vreg == Info.VirtualReg && "the record belongs to other registers");
   unsigned Count = Symbol.numComponents;
@@ -336,7 +338,7 @@ void ZGPUFastISel::decideWaveSize() {
   bool WantsWideWaves = StageCode == ShaderType::Fragment || StageCode == ShaderType::Compute;
 
   if (ShaderKindFlags & (LegacyGraphics | ForeignModule)) {
-    ZTM.setWaveMode(!WantsWideWaves ? Wavesize_Single : Hint ? Hint : Wavesize_Double);
+    ZTM.Waves.setWaveMode(!WantsWideWaves ? Wavesize_Single : Hint ? Hint : Wavesize_Double);
     if (!Opts.MinRegisterFootprint) {
       unsigned Registers = Chip.getUnsignedValue(ChipValue::ZV_REGISTER_CAPACITY);
       Opts.MinRegisterFootprint = std::min(48u, WantsWideWaves ? Registers / 2 : Registers);
@@ -346,19 +348,20 @@ void ZGPUFastISel::decideWaveSize() {
 
   // Waves of a work group that wait for each other must all be there at once.
   const Function &F = *FuncInfo.Fn;
-  unsigned Items = ZTM.getFunctionAttribute(&F, FuncWorkGroupItems);
-  if (StageCode == ShaderType::Compute && ZTM.getFunctionAttribute(&F, FuncHasBarrier) &&
-      Items > Chip.getUnsignedValue(ChipValue::MaxWaves) * ZTM.getWaveSize(Wavesize_Single)) {
-    ZTM.setWaveMode(Wavesize_Double);
+  unsigned Items = ZTM.Functions.getFunctionAttribute(&F, FuncWorkGroupItems);
+  if (StageCode == ShaderType::Compute && ZTM.Functions.getFunctionAttribute(&F, FuncHasBarrier) &&
+      Items > Chip.getUnsignedValue(ChipValue::MaxWaves) * getWaveSize(Wavesize_Single)) {
+    ZTM.Waves.setWaveMode(Wavesize_Double);
     if (Hint)
       messages()
           << "[Warning] double wavesize mode is used since HW limitation, FE hint is ignored.\n";
     return;
   }
   unsigned Mode =
-      Hint ? Hint : getForcedWaveSize(StageCode, 0, Items, ZTM.HasBarrier, ZTM.ShareMode);
+      Hint ? Hint
+           : getForcedWaveSize(StageCode, 0, Items, ZTM.Facts.HasBarrier, ZTM.Waves.ShareMode);
   if (Mode != Wavesize_Unknown)
-    ZTM.setWaveMode(Mode);
+    ZTM.Waves.setWaveMode(Mode);
 }
 
 } // namespace zgpu

@@ -54,7 +54,7 @@ static Optional<PointerBase> findBase(ZGPUFastISel &S, const GEPOperator &GEP) {
   };
   if (G && (G->getAddressSpace() == AddressSpace::Constant || G->isConstant())) {
     ZGPUSymbolRegInfo Symbol, Alias;
-    if (S.ZTM.getSymbolRegByValue(G, Symbol)) {
+    if (S.ZTM.Symbols.getSymbolRegByValue(G, Symbol)) {
       if (!Symbol.aux) {
         Base.Low = GetSymbolReg(Symbol);
         if (S.getNumRegsForValue(G) > 1)
@@ -62,7 +62,8 @@ static Optional<PointerBase> findBase(ZGPUFastISel &S, const GEPOperator &GEP) {
         return Base;
       }
       // The registers of another name for the buffer.
-      if (!S.ZTM.getSymbolRegByValue(reinterpret_cast<const GlobalValue *>(Symbol.aux), Alias) ||
+      if (!S.ZTM.Symbols.getSymbolRegByValue(reinterpret_cast<const GlobalValue *>(Symbol.aux),
+                                             Alias) ||
           (Alias.flags & ZGPUSymbolRegInfo::OwnVec4))
         return None;
       Base.CountsComponents = true;

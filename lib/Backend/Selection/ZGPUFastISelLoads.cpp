@@ -16,6 +16,7 @@
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/ModifierWord.h"
+#include "Backend/Target/ValueTypes.h"
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
@@ -179,7 +180,7 @@ bool ZGPUFastISel::emitLoad(const Value *V, EVT VT, ZGPUAddressMode &AM, unsigne
       IntoUniform ? createResultRegs(&ZGPU::UGPRCRegClass, Count, ZGPURI::RegNone) : Result;
 
   if (AM.AddressSpace == AddressSpace::Generic)
-    ZTM.markPerFiberMode(*FuncInfo.Fn);
+    markPerFiberMode(ZTM, *FuncInfo.Fn);
   redirectLocalAddress(AM);
   const unsigned Opcode = getLoadOpcode(VT, AM, Flags, Is64Bit);
   const int64_t Offset = int64_t(VT.getStoreSize()) * ComponentOffset;
@@ -231,7 +232,7 @@ void ZGPUFastISel::noteMemoryAccess(unsigned Space, Align Alignment, EVT VT) {
   // Private memory that is laid out for a whole wave has room for words only.
   const unsigned Bits = VT.getScalarSizeInBits();
   if (Space == AddressSpace::Generic || Alignment < Align(4) || (Bits != 32 && Bits != 64))
-    ZTM.markPerFiberMode(*FuncInfo.Fn);
+    markPerFiberMode(ZTM, *FuncInfo.Fn);
 }
 
 /// Loads all components at once. Returns false when it takes a load for each.
@@ -307,10 +308,11 @@ bool ZGPUFastISel::selectLoad(const Instruction &I) {
     return LoadFromMetadata(Promoted, &Load, AM, /*OffsetInComponents=*/false);
   if (Space == AddressSpace::Constant && AM.GV) {
     ZGPUSymbolRegInfo Symbol;
-    if (ZTM.getSymbolRegByValue(AM.GV, Symbol) && !(Symbol.flags & ZGPUSymbolRegInfo::OwnVec4))
+    if (ZTM.Symbols.getSymbolRegByValue(AM.GV, Symbol) &&
+        !(Symbol.flags & ZGPUSymbolRegInfo::OwnVec4))
       return emitPromotedConstLoad(&Load, AM, ZGPU::toStableReg(AM.BaseReg),
                                    /*OffsetInComponents=*/false, /*Static=*/false);
-    ZTM.addSymbolRegFlags(AM.GV, ZGPUSymbolRegInfo::TakesNoSlot);
+    ZTM.Symbols.addSymbolRegFlags(AM.GV, ZGPUSymbolRegInfo::TakesNoSlot);
   }
 
   if (!Ordering && !Flags.THR && loadGroup(*this, Load, VT, AM))

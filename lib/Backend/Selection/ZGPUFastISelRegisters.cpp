@@ -13,6 +13,7 @@
 #include "Analysis/UniformityAnalysis.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/Description/ConversionCodes.h"
+#include "Backend/Target/ValueTypes.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"

@@ -9,6 +9,7 @@
 
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Backend/Target/Preamble.h"
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/ModuleNames.h"
@@ -179,9 +180,9 @@ bool ZGPUFastISel::emitMemoryFence(unsigned Ordering, unsigned Scope, unsigned M
   if (HasEffect && (MemType & ~GroupMemory) && getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_CCINV))
     return emitWorkItemFence(*this, Kind | 2, Scope, Ordering, ReadOnlyImage);
 
-  unsigned Opcode = Kind == 2 || ZTM.isLocalMemoryInGlobal(*FuncInfo.Fn) ? ZGPU::FENCEg
-                    : Kind == 1                                          ? ZGPU::FENCEl
-                                                                         : ZGPU::FENCE;
+  unsigned Opcode = Kind == 2 || ZTM.Functions.isLocalMemoryInGlobal(*FuncInfo.Fn) ? ZGPU::FENCEg
+                    : Kind == 1                                                    ? ZGPU::FENCEl
+                                                                                   : ZGPU::FENCE;
   emitFence(*this, NeedSync, 0, Opcode, /*Split=*/(Kind & 3) == 3, Kind);
   return true;
 }
@@ -202,7 +203,7 @@ bool ZGPUFastISel::isHalfPrecisionReg(Register Reg) const {
 
 bool ZGPUFastISel::isMainShaderEntryBlock(const MachineBasicBlock &MBB) const {
   const MachineBasicBlock *PreambleEndBB =
-      getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_PREAMBLE) ? ZTM.getPreamble(*MF) : nullptr;
+      getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_PREAMBLE) ? getPreamble(*MF) : nullptr;
   if (!PreambleEndBB)
     return FuncInfo.MBBMap.lookup(&FuncInfo.Fn->getEntryBlock()) == &MBB;
   assert(PreambleEndBB->succ_begin() + 1 == PreambleEndBB->succ_end());

@@ -25,7 +25,7 @@ void ZGPUFastISel::setUpFunction() {
   const Function &F = *FuncInfo.Fn;
   FuncInfo.MBB = nullptr; // there are no blocks yet
   if (!(ShaderKindFlags & OpenCLModule))
-    ZTM.registerFunction(F, nullptr);
+    ZTM.Functions.registerFunction(F, nullptr);
   setUpPrivateMemory();
   initSymbolRegs(*F.getParent());
   createPromotedGlobalSymbols();
@@ -35,7 +35,7 @@ void ZGPUFastISel::setUpFunction() {
   readBroadcastControl();
   // The places of arguments and results depend on it.
   if (ZTM.getRegAllocKind() != GlobalAllocator || ShaderKindFlags & OpenCLModule)
-    ZTM.decideRegFileMode(*F.getParent());
+    decideRegFileMode(ZTM, *F.getParent());
   markTexturePathImageReads(const_cast<Module &>(*F.getParent()));
 }
 
@@ -79,13 +79,13 @@ void ZGPUFastISel::setUpPrivateMemory() {
     if (Opts.WaveSizeHint == Wavesize_Single && !(ShaderKindFlags & OpenCLModule))
       return false;
     if ((ShaderKindFlags & OpenCLModule) &&
-        ZTM.getFunctionAttribute(&F, FuncPrivateLayout) == PrivatePerFiber)
+        ZTM.Functions.getFunctionAttribute(&F, FuncPrivateLayout) == PrivatePerFiber)
       return false;
     return (ShaderKindFlags & (ForeignModule | OpenCLModule | OwnGraphics | DirectImageLoads)) &&
            getTargetFeatureFlag(ChipFlag::ZF_HAS_LOON_FORMS);
   };
-  ZTM.setFunctionAttribute(&F, FuncPrivateLayout,
-                           UsePerWaveLayout() ? PerWaveMustEnable : PrivatePerFiber);
+  ZTM.Functions.setFunctionAttribute(&F, FuncPrivateLayout,
+                                     UsePerWaveLayout() ? PerWaveMustEnable : PrivatePerFiber);
 }
 
 void ZGPUFastISel::createAllocaFrameIndex(const AllocaInst &Alloca) {
@@ -127,12 +127,13 @@ void ZGPUFastISel::createAllocaFrameIndex(const AllocaInst &Alloca) {
 void ZGPUFastISel::createPromotedGlobalSymbols() {
   if (!(ShaderKindFlags & (OpenCLModule | ForeignModule | OwnGraphics)))
     return;
-  for (auto It = ZTM.promotedGlobals_begin(), End = ZTM.promotedGlobals_end(); It != End; ++It) {
+  for (auto It = ZTM.Globals.promotedGlobals_begin(), End = ZTM.Globals.promotedGlobals_end();
+       It != End; ++It) {
     const auto &P = It->second;
     auto *G = dyn_cast<GlobalVariable>(P.global);
     assert(G && "only variables live in constant registers");
     ZGPUSymbolRegInfo Symbol;
-    if (ZTM.getSymbolRegByValue(G, Symbol))
+    if (ZTM.Symbols.getSymbolRegByValue(G, Symbol))
       continue;
 
     // The location holds the number of components; the layout the bits of one and, above them, the
@@ -149,7 +150,7 @@ void ZGPUFastISel::createPromotedGlobalSymbols() {
     Symbol.numComponents = Components;
     Symbol.vreg = First;
     Symbol.flags = ZGPUSymbolRegInfo::TakesNoSlot | (IsAddress ? ZGPUSymbolRegInfo::OwnVec4 : 0);
-    ZTM.addSymbolReg(First, Symbol);
+    ZTM.Symbols.addSymbolReg(First, Symbol);
     for (unsigned I = 0; I != Components; ++I)
       MRI.createVirtualRegister(RC);
   }
@@ -235,7 +236,7 @@ void ZGPUFastISel::createSystemValueSymbols() {
     Symbol.hwReg = IsConst ? 0x20000000 + Row.Index : unsigned(RC->getRegister(Row.Index));
     Symbol.numComponents = Count;
     Symbol.vreg = MRI.createVirtualRegister(RC);
-    ZTM.addSymbolReg(Symbol.vreg, Symbol);
+    ZTM.Symbols.addSymbolReg(Symbol.vreg, Symbol);
 
     ZGPUSymbolInfo &Info = getSymbol(G).Info;
     Info.Var = G;
@@ -271,9 +272,11 @@ void ZGPUFastISel::markLocalMemoryKernels() {
   for (const Function &Kernel : *FuncInfo.Fn->getParent()) {
     if (Kernel.isDeclaration() || !isKernel(Kernel))
       continue;
-    int Room = ZTM.getFunctionAttribute(&Kernel, FuncNeedsMoreLocalMem) ? Budget - Extra : Budget;
-    if (any_of(Kernel.args(), IsLocalPointer) || int(ZTM.getLocalMemSize(Kernel.getName())) > Room)
-      ZTM.setLargeLocalMemory(Kernel, true);
+    int Room = ZTM.Functions.getFunctionAttribute(&Kernel, FuncNeedsMoreLocalMem) ? Budget - Extra
+                                                                                  : Budget;
+    if (any_of(Kernel.args(), IsLocalPointer) ||
+        int(ZTM.Functions.getLocalMemSize(Kernel.getName())) > Room)
+      ZTM.Functions.setLargeLocalMemory(Kernel, true);
   }
   markKernelsWithSharedFunctions();
 }
@@ -284,13 +287,13 @@ void ZGPUFastISel::markKernelsWithSharedFunctions() {
   do {
     IsChanged = false;
     for (const Function &F : *FuncInfo.Fn->getParent()) {
-      if (isKernel(F) || !ZTM.isLocalMemoryInGlobal(F))
+      if (isKernel(F) || !ZTM.Functions.isLocalMemoryInGlobal(F))
         continue;
       SmallVector<const Function *, 4> Callers;
-      ZTM.getCallers(F, Callers);
+      ZTM.Functions.getCallers(F, Callers);
       for (const Function *Caller : Callers)
-        if (!ZTM.isLocalMemoryInGlobal(*Caller)) {
-          ZTM.setLargeLocalMemory(*Caller, true);
+        if (!ZTM.Functions.isLocalMemoryInGlobal(*Caller)) {
+          ZTM.Functions.setLargeLocalMemory(*Caller, true);
           IsChanged = true;
         }
     }
@@ -298,7 +301,7 @@ void ZGPUFastISel::markKernelsWithSharedFunctions() {
 }
 
 void ZGPUFastISel::createScratchLMBaseRegs() {
-  if (ZTM.isLocalMemoryInGlobal(*FuncInfo.Fn))
+  if (ZTM.Functions.isLocalMemoryInGlobal(*FuncInfo.Fn))
     ScratchLMBaseReg = createResultRegs(
         &ZGPU::FullRCRegClass, DL.getPointerSize(AddressSpace::Global) / 4, ZGPURI::RegMustVec);
 }

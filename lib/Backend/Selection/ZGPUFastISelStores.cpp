@@ -8,6 +8,7 @@
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/Description/ModifierWord.h"
+#include "Backend/Target/ValueTypes.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
@@ -97,7 +98,7 @@ bool ZGPUFastISel::emitStore(EVT VT, Register Src, ZGPUAddressMode &AM, bool Cle
   const unsigned Count = getNumRegComponents(VT);
   const EVT ComponentVT = VT == MVT::i1 ? EVT(MVT::i8) : getRegComponentVT(VT);
   if (AM.AddressSpace == AddressSpace::Generic)
-    ZTM.markPerFiberMode(*FuncInfo.Fn);
+    markPerFiberMode(ZTM, *FuncInfo.Fn);
   redirectLocalAddress(AM);
 
   bool IntoConstants = false;
@@ -115,7 +116,7 @@ bool ZGPUFastISel::emitStore(EVT VT, Register Src, ZGPUAddressMode &AM, bool Cle
   const unsigned Bytes = ComponentVT.getStoreSize();
   const bool OneByOne =
       AM.AddressSpace == AddressSpace::Private &&
-      ZTM.getFunctionAttribute(FuncInfo.Fn, FuncPrivateLayout) == PerWaveMustEnable;
+      ZTM.Functions.getFunctionAttribute(FuncInfo.Fn, FuncPrivateLayout) == PerWaveMustEnable;
   const uint64_t Mods = Count > 1 ? Mod::ComponentX | Mod::Source0Increments : Mod::ComponentX;
   const unsigned Step = OneByOne ? 1 : MaxGroup;
   for (unsigned First = 0; First < Count; First += Step) {

@@ -11,6 +11,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Backend/Target/ValueTypes.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/LocationField.h"
 #include "Foundation/ModuleNames.h"
@@ -89,7 +90,7 @@ void ZGPUFastISel::initSymbolRegs(const Module &M) {
       // The literals of all functions share the constant registers, and the first function places
       // them.
       ZGPUSymbolRegInfo Placed;
-      if (Category != LGT_LITERAL || !ZTM.getSymbolRegByValue(G, Placed))
+      if (Category != LGT_LITERAL || !ZTM.Symbols.getSymbolRegByValue(G, Placed))
         getRegForValue(G);
     }
   }
@@ -205,7 +206,7 @@ Register ZGPUFastISel::createSymbolRegs(const GlobalVariable *G, const ZGPUSymbo
   Optional<unsigned> MappingIndex = findMappingIndex(*G);
   if (Reserved) {
     HwReg = ZGPUSymbolRegInfo::NoRegister;
-  } else if (ZTM.getSymbolRegByValue(G, Known)) {
+  } else if (ZTM.Symbols.getSymbolRegByValue(G, Known)) {
     HwReg = Known.hwReg;
   } else if (Info.isPlaced() || MappingIndex) {
     unsigned Index = MappingIndex.getValueOr(Info.getLocation());
@@ -218,7 +219,7 @@ Register ZGPUFastISel::createSymbolRegs(const GlobalVariable *G, const ZGPUSymbo
     if (!HwReg)
       return Register();
     if (RC == &ZGPU::FullCCRegClass && (ShaderKindFlags & OpenCLModule))
-      ZTM.recordConstRegUse(HwReg + Count - 1);
+      ZTM.Constants.recordConstRegUse(HwReg + Count - 1);
   }
 
   Register First;
@@ -285,7 +286,7 @@ Register ZGPUFastISel::createSymbolRegs(const GlobalVariable *G, const ZGPUSymbo
     Symbol.flags |= ZGPUSymbolRegInfo::TakesNoSlot;
   if (Info.LocationWord & LocationField::IsOutside)
     Symbol.flags |= 8;
-  ZTM.addSymbolReg(First, Symbol);
+  ZTM.Symbols.addSymbolReg(First, Symbol);
   return First;
 }
 

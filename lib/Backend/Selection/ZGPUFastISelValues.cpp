@@ -12,6 +12,7 @@
 
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Backend/Target/ValueTypes.h"
 #include "Foundation/Intrinsics.h"
 
 using namespace llvm;

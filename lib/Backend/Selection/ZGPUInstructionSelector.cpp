@@ -15,7 +15,9 @@
 #include "Analysis/UniformityAnalysis.h"
 #include "Backend/Selection/Passes.h"
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Backend/Target/Preamble.h"
 #include "Backend/Target/ZGPUFrameLowering.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
@@ -156,8 +158,7 @@ static bool hasCalls(const MachineFunction &MF) {
 bool ZGPUInstructionSelector::runOnMachineFunction(MachineFunction &MF) {
   const Function &F = MF.getFunction();
   const Module &M = *F.getParent();
-  auto &ZTM =
-      const_cast<ZGPUTargetMachine &>(static_cast<const ZGPUTargetMachine &>(MF.getTarget()));
+  const ZGPUTargetMachine &ZTM = getTargetMachine(MF);
   const bool IsForeign = isForeignModule(&M);
   SkipDeadCode = ISelDCE && !isGraphicsModule(&M);
   LowersCalls = !isGraphicsModule(&M) && !isLegacyGraphicsModule(&M) &&
@@ -168,7 +169,7 @@ bool ZGPUInstructionSelector::runOnMachineFunction(MachineFunction &MF) {
     createFixedSlot(MF, 4, 0);
     MF.getInfo<ZGPUMachineFunctionInfo>()->EntryFrameBytes = 4;
   }
-  ZTM.setupConstRegLimit(MF);
+  ZTM.Constants.setupConstRegLimit(MF);
 
   FunctionLoweringInfo FuncInfo;
   FuncInfo.Fn = &F;

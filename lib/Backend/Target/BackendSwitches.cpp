@@ -8,10 +8,11 @@ namespace zgpu::BackendSwitch {
   cl::opt<Type> Name(Option, cl::desc(Help), cl::init(Default), cl::Visibility);
 #include "Backend/Target/BackendSwitches.def"
 
-cl::opt<AllocatorKind> ForceRA("zgpu-force-ra", cl::desc("Force enabling specific register allocator"),
-                          cl::init(NoAllocatorForced), cl::Hidden,
-                          cl::values(clEnumValN(GreedyAllocator, "greedy", "Greedy RA"),
-                                     clEnumValN(GlobalAllocator, "global", "Global RA")));
+cl::opt<AllocatorKind> ForceRA("zgpu-force-ra",
+                               cl::desc("Force enabling specific register allocator"),
+                               cl::init(NoAllocatorForced), cl::Hidden,
+                               cl::values(clEnumValN(GreedyAllocator, "greedy", "Greedy RA"),
+                                          clEnumValN(GlobalAllocator, "global", "Global RA")));
 
 } // namespace zgpu::BackendSwitch
 

@@ -19,9 +19,9 @@ namespace zgpu {
 enum FunctionAttribute : unsigned {
   FuncHasBarrier = 0,
   FuncUsesLockPointers = 1,
-  MaxRCLevel = 2, ///< maximum. The highest reconvergence level; -1 at first
-  FuncBudgetMode = 3, ///< assigned. 1 limits the register budget
-  RegPerItem = 4, ///< maximum. Registers that the work-group size leaves for a work item
+  MaxRCLevel = 2,         ///< maximum. The highest reconvergence level; -1 at first
+  FuncBudgetMode = 3,     ///< assigned. 1 limits the register budget
+  RegPerItem = 4,         ///< maximum. Registers that the work-group size leaves for a work item
   FuncWorkGroupItems = 5, ///< maximum
   FuncHasYield = 6,       ///< only kernels
   FuncFlag7 = 7,
@@ -33,9 +33,9 @@ enum FunctionAttribute : unsigned {
   FuncFlowWork = 13,      ///< assigned
   FuncLoadStoreWork = 14, ///< assigned
   FuncUsesWaveOperations = 15,
-  FuncStackRegister = 16, ///< maximum. 0 when there is none
-  FuncReadOnlyValue = 17, ///< can't be set
-  FuncPrivateLayout = 18, ///< assigned, on the function itself. A PrivateLayout
+  FuncStackRegister = 16,     ///< maximum. 0 when there is none
+  FuncReadOnlyValue = 17,     ///< can't be set
+  FuncPrivateLayout = 18,     ///< assigned, on the function itself. A PrivateLayout
   FuncNeedsMoreLocalMem = 19, ///< set or cleared
   FuncHasWorkGroupLimit = 20,
   FuncUsesSubgroupConstLoad = 21,

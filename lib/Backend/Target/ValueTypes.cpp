@@ -1,10 +1,6 @@
-//===- ValueTypes.cpp - Values in registers of 32 bits --------------------===//
-
-#include "llvm/CodeGen/ValueTypes.h"
+#include "Backend/Target/ValueTypes.h"
 #include "Backend/Target/Description/ZGPURegisterInfo.h"
-#include "Backend/Target/ZGPUTargetMachine.h"
 #include "llvm/IR/DerivedTypes.h"
-#include "llvm/IR/Module.h"
 
 using namespace llvm;
 
@@ -45,17 +41,13 @@ static Type *getElementType(Type *T) {
   return nullptr;
 }
 
-MVT ZGPUTargetMachine::getElementValueType(const Value &V) {
+MVT getElementValueType(const Value &V) {
   Type *T = V.getType();
   if (T->isPointerTy())
     T = T->getPointerElementType();
   while (Type *Element = getElementType(T))
     T = Element;
   return getSimpleVT(T);
-}
-
-unsigned ZGPUTargetMachine::countDefinedFunctions(const Module &M) {
-  return count_if(M, [](const Function &F) { return !F.isDeclaration(); });
 }
 
 } // namespace zgpu

@@ -7,7 +7,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Target/WaveSizeStats.h"
-#include "Backend/Target/ZGPUTargetMachine.h"
+#include "Backend/Target/WaveModes.h"
 #include "Foundation/Chips.h"
 
 using namespace llvm;
@@ -45,8 +45,7 @@ struct SharedUnits {
     unsigned Fibers = Chip.getUnsignedValue(ChipValue::FibersPerWave);
     unsigned CyclesPerSample = divide(Fibers, SampleRate);
     SampleCycles = CyclesPerSample * S[Stats::Samples];
-    EFUCycles =
-        divide(S[Stats::EFUs] * Fibers + S[Stats::HalfRateEFUs] * (Fibers / 2), EFURate);
+    EFUCycles = divide(S[Stats::EFUs] * Fibers + S[Stats::HalfRateEFUs] * (Fibers / 2), EFURate);
     FetchCycles = 2 * CyclesPerSample * S[Stats::InitialFetches] + 8;
   }
 
@@ -97,8 +96,7 @@ static double getExposedWork(double ALU, double Latency, unsigned Waves) {
   return AllWork + Latency ? ALU * (Waves - 1.0) * AllWork / (AllWork + Latency) : 0;
 }
 
-WaveSizeCost estimateWaveSizeCost(const WaveSizeStats &S, const ZGPUTargetMachine &TM,
-                                  unsigned Waves, unsigned WaveMode) {
+WaveSizeCost estimateWaveSizeCost(const WaveSizeStats &S, unsigned Waves, unsigned WaveMode) {
   bool Double = WaveMode == Wavesize_Double;
   SharedUnits Units(S);
   if (Double)
@@ -106,13 +104,14 @@ WaveSizeCost estimateWaveSizeCost(const WaveSizeStats &S, const ZGPUTargetMachin
 
   unsigned Samples = S[Stats::Samples], Repeated = S[Stats::RepeatedSamples];
   bool OneTexture = Samples - Repeated == 1;
-  unsigned Answers = countAnswers(S) * (Double && !OneTexture && Samples > Units.SampleRate ? 2 : 1);
+  unsigned Answers =
+      countAnswers(S) * (Double && !OneTexture && Samples > Units.SampleRate ? 2 : 1);
   unsigned ShortWaits =
       Units.SampleCycles + (Double ? 20 : 10) * S[Stats::ShortSyncs] + Units.EFUCycles;
-  float Latency = S[Stats::NopCycles] + Units.FetchCycles + 0.5 * ShortWaits +
-                  getAnswerTime(S) * Answers;
+  float Latency =
+      S[Stats::NopCycles] + Units.FetchCycles + 0.5 * ShortWaits + getAnswerTime(S) * Answers;
 
-  unsigned Fibers = TM.getWaveSize(WaveMode);
+  unsigned Fibers = getWaveSize(WaveMode);
   float ALU = getALUCost(S, Fibers);
   float Exposed = getExposedWork(ALU, Latency, Waves);
 
@@ -126,8 +125,8 @@ WaveSizeCost estimateWaveSizeCost(const WaveSizeStats &S, const ZGPUTargetMachin
   return Cost;
 }
 
-double estimateWaveSizeTime(const WaveSizeStats &S, const ZGPUTargetMachine &TM, unsigned Waves,
-                            unsigned WaveMode, bool FrontEndSetsWaveSize) {
+double estimateWaveSizeTime(const WaveSizeStats &S, unsigned Waves, unsigned WaveMode,
+                            bool FrontEndSetsWaveSize) {
   bool Double = WaveMode == Wavesize_Double;
   bool PacksHalves = getTargetFeatureFlag(ChipFlag::ZF_PACKS_HALF_REPEATS);
   SharedUnits Units(S);
@@ -139,13 +138,14 @@ double estimateWaveSizeTime(const WaveSizeStats &S, const ZGPUTargetMachine &TM,
     if (FrontEndSetsWaveSize)
       Answers *= 2;
   }
-  double Latency = getAnswerTime(S) * Answers + ShortWaits + S[Stats::NopCycles] + Units.FetchCycles;
+  double Latency =
+      getAnswerTime(S) * Answers + ShortWaits + S[Stats::NopCycles] + Units.FetchCycles;
 
   unsigned Full = S[Stats::FullSingles] + 2 * S[Stats::FullPairs];
   double ALU = S[Stats::HalfPairs] * (PacksHalves ? 1 : 2) + S[Stats::HalfSingles] +
                (Full << (Double && !PacksHalves));
   double OwnTime = Latency + ALU + getExposedWork(ALU, Latency, Waves);
-  return Units.perFiber(OwnTime, Waves, TM.getWaveSize(WaveMode));
+  return Units.perFiber(OwnTime, Waves, getWaveSize(WaveMode));
 }
 
 } // namespace zgpu

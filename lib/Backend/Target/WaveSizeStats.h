@@ -23,16 +23,14 @@ using llvm::ZGPU::Wavesize_Double;
 using llvm::ZGPU::Wavesize_Single;
 using llvm::ZGPU::Wavesize_Unknown;
 
-class ZGPUTargetMachine;
-
 struct WaveSizeStats {
   enum Counter : unsigned {
-    FullSingles,    ///< full-precision ALU executions that found no partner to pair with
-    HalfSingles,    ///< the same in half precision, and half-precision elementary functions
+    FullSingles, ///< full-precision ALU executions that found no partner to pair with
+    HalfSingles, ///< the same in half precision, and half-precision elementary functions
     HalfPairs,
     FullPairs,
-    EFUs,           ///< elementary functions
-    HalfRateEFUs,   ///< never counted
+    EFUs,         ///< elementary functions
+    HalfRateEFUs, ///< never counted
     Samples,
     RepeatedSamples, ///< from the same texture as the sample before
     Unused8,
@@ -41,7 +39,7 @@ struct WaveSizeStats {
     LongSyncs,
     ShortSyncs,
     NopCycles,
-    BaryExtent,     ///< the highest repeat count plus immediate of an interpolation
+    BaryExtent, ///< the highest repeat count plus immediate of an interpolation
     Branches,
     Instructions,
     LastEndOfInput, ///< position of the last instruction that ends the input, -1 when there is none
@@ -70,12 +68,11 @@ struct WaveSizeCost {
 };
 
 /// The cost with Waves waves in flight. WaveMode is a WaveSizeMode.
-WaveSizeCost estimateWaveSizeCost(const WaveSizeStats &Stats, const ZGPUTargetMachine &TM,
-                                  unsigned Waves, unsigned WaveMode);
+WaveSizeCost estimateWaveSizeCost(const WaveSizeStats &Stats, unsigned Waves, unsigned WaveMode);
 
 /// A simpler estimate of the same. FrontEndSetsWaveSize: the module's front end chooses wave sizes.
-double estimateWaveSizeTime(const WaveSizeStats &Stats, const ZGPUTargetMachine &TM, unsigned Waves,
-                            unsigned WaveMode, bool FrontEndSetsWaveSize);
+double estimateWaveSizeTime(const WaveSizeStats &Stats, unsigned Waves, unsigned WaveMode,
+                            bool FrontEndSetsWaveSize);
 
 } // namespace zgpu
 

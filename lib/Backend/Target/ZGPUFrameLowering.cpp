@@ -1,6 +1,7 @@
 #include "Backend/Target/ZGPUFrameLowering.h"
 #include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/Preamble.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/ModuleNames.h"
@@ -24,8 +25,8 @@ static bool isFrameNeedless(const MachineFunction &MF, bool IsEntry) {
   const Module *M = MF.getFunction().getParent();
   const auto *Info = MF.getInfo<ZGPUMachineFunctionInfo>();
   const bool MayBeDropped =
-      isOwnGraphicsModule(M) ||
-      (IsEntry && isForeignModule(M) && getTargetMachine(MF).isLeafFunction(MF.getFunction()));
+      isOwnGraphicsModule(M) || (IsEntry && isForeignModule(M) &&
+                                 getTargetMachine(MF).Functions.isLeafFunction(MF.getFunction()));
   return MayBeDropped && !(Info && Info->HasBarrierSaves) &&
          MF.getFrameInfo().getStackSize() == (Info ? Info->EntryFrameBytes : 0);
 }
@@ -164,7 +165,7 @@ private:
   MachineBasicBlock &MBB;
   const MachineBasicBlock::iterator Where;
   const DebugLoc Loc;
-  ZGPUTargetMachine &TM;
+  const ZGPUTargetMachine &TM;
   const ZGPUInstrInfo &TII;
 };
 
@@ -176,8 +177,8 @@ private:
 
 /// The main shader sets HW_SP. A preamble that uses the stack has to do it for both, and can't run
 /// early then.
-static MachineBasicBlock &findPrologueBlock(MachineFunction &MF, ZGPUTargetMachine &TM) {
-  const MachineBasicBlock *PreambleEnd = TM.getPreamble(MF);
+static MachineBasicBlock &findPrologueBlock(MachineFunction &MF, const ZGPUTargetMachine &TM) {
+  const MachineBasicBlock *PreambleEnd = getPreamble(MF);
   if (!PreambleEnd)
     return MF.front();
   for (const MachineBasicBlock &MBB : MF) {
@@ -188,7 +189,7 @@ static MachineBasicBlock &findPrologueBlock(MachineFunction &MF, ZGPUTargetMachi
     if (&MBB == PreambleEnd)
       break;
   }
-  return *TM.getFirstBlockAfterPreamble(MF);
+  return *getFirstBlockAfterPreamble(MF);
 }
 
 void ZGPUFrameLowering::emitPrologue(MachineFunction &MF, MachineBasicBlock &) const {
@@ -196,20 +197,20 @@ void ZGPUFrameLowering::emitPrologue(MachineFunction &MF, MachineBasicBlock &) c
   if (isFrameNeedless(MF, IsEntry || isYieldRestore(MF)))
     return dropFrame(MF);
 
-  ZGPUTargetMachine &TM = getTargetMachine(MF);
+  const ZGPUTargetMachine &TM = getTargetMachine(MF);
   const int64_t NumBytes = MF.getFrameInfo().getStackSize();
   if (NumBytes) {
     assert((!isYieldRestore(MF) || NumBytes % 4 == 0) &&
            "Stack size must be a multiple of 4 bytes");
-    TM.HasStack = true;
-    TM.set_stack_size(std::max(TM.get_stack_size(), 0) + NumBytes);
+    TM.Facts.HasStack = true;
+    TM.Facts.set_stack_size(std::max(TM.Facts.get_stack_size(), 0) + NumBytes);
   }
 
   MachineBasicBlock &MBB = findPrologueBlock(MF, TM);
   StackPointerMover Mover(MBB, MBB.begin());
   if (IsEntry) {
-    if (!NumBytes && !TM.HasStack && !MF.getFrameInfo().hasCalls())
-      TM.setFunctionAttribute(&MF.getFunction(), FuncStackRegister, 0);
+    if (!NumBytes && !TM.Facts.HasStack && !MF.getFrameInfo().hasCalls())
+      TM.Functions.setFunctionAttribute(&MF.getFunction(), FuncStackRegister, 0);
     else
       Mover.set(NumBytes);
     return;
@@ -244,7 +245,7 @@ void ZGPUFrameLowering::determineCalleeSaves(MachineFunction &MF, BitVector &Sav
                                              RegScavenger *RS) const {
   TargetFrameLowering::determineCalleeSaves(MF, SavedRegs, RS);
   const ZGPUTargetMachine &TM = getTargetMachine(MF);
-  if (TM.getRegFileMode() != RegFile_Merged)
+  if (TM.Waves.getRegFileMode() != RegFile_Merged)
     return;
   const ZGPURegisterInfo &TRI = *TM.getRegisterInfo();
   for (MCPhysReg Reg : *ZGPURegisterInfo::getRFModeSpecificGPRC(TM).first)

@@ -136,13 +136,13 @@ static bool assignResult(unsigned ValNo, MVT ValVT, MVT LocVT, CCValAssign::LocI
 CCAssignFn *ZGPUTargetLowering::CCAssignFnForArguments(const ZGPUTargetMachine &TM) {
   if (TM.getCompileOptions().EnableFunctionCallMode)
     return assignArgument<WideArguments>;
-  return TM.getRegFileMode() == RegFile_Separate ? assignArgument<SeparateArguments>
-                                                 : assignArgument<MergedArguments>;
+  return TM.Waves.getRegFileMode() == RegFile_Separate ? assignArgument<SeparateArguments>
+                                                       : assignArgument<MergedArguments>;
 }
 
 CCAssignFn *ZGPUTargetLowering::CCAssignFnForReturn(const ZGPUTargetMachine &TM) {
-  return TM.getRegFileMode() == RegFile_Separate ? assignResult<SeparateResults>
-                                                 : assignResult<MergedResults>;
+  return TM.Waves.getRegFileMode() == RegFile_Separate ? assignResult<SeparateResults>
+                                                       : assignResult<MergedResults>;
 }
 
 } // namespace zgpu

@@ -6,6 +6,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Target/ValueTypes.h"
 #include "Backend/Target/ZGPUFrameLowering.h"
 #include "Backend/Target/ZGPUISelLowering.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
@@ -225,8 +226,8 @@ SDValue ZGPUTargetLowering::LowerOperation(SDValue N, SelectionDAG &DAG) const {
   case ISD::STORE:
     return lowerStore(Make, *cast<StoreSDNode>(N));
   default:
-    messages() << "Custom lowering code for this instruction is not implemented yet: " << N.getOpcode()
-           << '\n';
+    messages() << "Custom lowering code for this instruction is not implemented yet: "
+               << N.getOpcode() << '\n';
     assert(false && "back-end lowering failure");
   }
 }
@@ -248,14 +249,15 @@ SDValue ZGPUTargetLowering::LowerFormalArguments(SDValue Chain, CallingConv::ID 
   const Function &F = MF.getFunction();
   if (isKernel(F))
     assert(0 && "DAG lower not supported");
-  ZGPUTargetMachine &TM = zgpu::getTargetMachine(MF);
+  const ZGPUTargetMachine &TM = zgpu::getTargetMachine(MF);
   SmallVector<CCValAssign, 16> Locations;
   CCState State(CC, IsVarArg, MF, Locations, *DAG.getContext());
   State.AllocateStack(ReservedArgumentBytes, Align(4));
   State.AnalyzeFormalArguments(Ins, CCAssignFnForArguments(TM));
   reserveFrameWords(*F.getParent(), MF);
-  TM.beginKernelArgInfo(F, Ins.size());
-  TM.initSamplerLiterals(F);
+  auto &Info = *MF.getInfo<ZGPUMachineFunctionInfo>();
+  Info.beginKernelArgInfo(Ins.size());
+  Info.initSamplerLiterals(F);
 
   auto Location = Locations.begin();
   for (const Argument &A : F.args()) {
@@ -276,7 +278,7 @@ SDValue ZGPUTargetLowering::LowerFormalArguments(SDValue Chain, CallingConv::ID 
         SDValue Slot = DAG.getFrameIndex(createFixedSlot(MF, VT.getStoreSize(), Offset), MVT::i32);
         Values.push_back(DAG.getLoad(VT, Loc, Chain, Slot, MachinePointerInfo()));
       }
-      TM.addKernelArgInfo(Record, Count - C, 0);
+      Info.addKernelArgInfo(Record, Count - C, 0);
     }
   }
   return Chain;

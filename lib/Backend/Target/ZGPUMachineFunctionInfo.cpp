@@ -44,8 +44,7 @@ static unsigned computeMaxWaves(const MachineFunction &MF) {
   switch (getShaderLangFirstElement(&M)) {
   case ShaderType::Vertex:
   case ShaderType::TessellationEvaluation:
-    if ((isOwnGraphicsModule(Kind) || isForeignModule(Kind)) &&
-        Glue && !Glue->getNumOperands())
+    if ((isOwnGraphicsModule(Kind) || isForeignModule(Kind)) && Glue && !Glue->getNumOperands())
       VertexSize = getOutputVertexSize(M);
     break;
   case ShaderType::Geometry:

@@ -16,6 +16,7 @@
 #ifndef ZGPU_BACKEND_TARGET_ZGPUMACHINEFUNCTIONINFO_H
 #define ZGPU_BACKEND_TARGET_ZGPUMACHINEFUNCTIONINFO_H
 
+#include "Backend/Target/KernelRecords.h"
 #include "llvm/ADT/IndexedMap.h"
 #include "llvm/ADT/Optional.h"
 #include "llvm/ADT/SmallPtrSet.h"
@@ -48,7 +49,7 @@ struct InlineAsmOperandInfo {
   bool PartSelect = false; ///< the text names a part of the register, as in $0.lo
 };
 
-struct ZGPUMachineFunctionInfo : llvm::MachineFunctionInfo {
+struct ZGPUMachineFunctionInfo : llvm::MachineFunctionInfo, KernelRecords {
   llvm::MachineFunction &MF;
   unsigned EntryFrameBytes = 0; ///< of the stack objects that the function's entry creates: 0, 4, 8
   unsigned MaxWaves = 0;        ///< the most waves that may run the function at once
@@ -67,8 +68,14 @@ struct ZGPUMachineFunctionInfo : llvm::MachineFunctionInfo {
   /// What selection knows of the operands of inline assembly, by the number of the constraint.
   std::map<const llvm::MachineInstr *, std::map<unsigned, InlineAsmOperandInfo>> InlineAsmOperands;
   ZGPULMSpiller *LMSpiller = nullptr; ///< while registers are allocated
+  /// With all that the function calls, in bytes. The writer of the object finds out.
+  unsigned get_stack_size() const { return StackSize; }
+  void set_stack_size(unsigned Bytes) { StackSize = Bytes; }
 
   explicit ZGPUMachineFunctionInfo(llvm::MachineFunction &MF);
+
+private:
+  unsigned StackSize = 0xFFFFFFFF; ///< nobody knows it yet
 };
 
 /// The function's mode; makes the record when the function has none.

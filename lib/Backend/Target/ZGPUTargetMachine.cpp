@@ -1,8 +1,10 @@
 #include "Backend/Target/ZGPUTargetMachine.h"
+#include "Backend/Target/BackendSwitches.h"
 #include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/DirectOptions.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Foundation/TargetTriple.h"
+#include "llvm/CodeGen/MachineModuleInfo.h"
 #include "llvm/CodeGen/TargetLoweringObjectFileImpl.h"
 #include "llvm/CodeGen/TargetPassConfig.h"
 
@@ -32,14 +34,12 @@ ZGPUTargetMachine::ZGPUTargetMachine(const Target &T, const Triple &TT, StringRe
 ZGPUTargetMachine::~ZGPUTargetMachine() = default;
 
 void ZGPUTargetMachine::reset() {
-  static_cast<ModuleFacts &>(*this) = ModuleFacts();
-  static_cast<ModuleRecords &>(*this) = ModuleRecords();
+  *Records = ModuleRecords();
   *Opts = CompileOptions();
   *Direct = DirectOptions();
   Options = GivenOptions;
   MMI = nullptr;
   LIS = nullptr;
-  WSizeModePerFiberMode = Wavesize_Unknown;
   OwnStatus = NoFailure;
   Status = &OwnStatus;
   Subtarget.reset();
@@ -47,6 +47,15 @@ void ZGPUTargetMachine::reset() {
 
 void ZGPUTargetMachine::checkChipID(unsigned ID) const { Opts->checkChipID(ID); }
 bool ZGPUTargetMachine::usesPGPRs() const { return Opts->EnableVGPR || Opts->EnableBGPR; }
+
+MachineFunction *ZGPUTargetMachine::getMachineFunction(const Function &F) const {
+  return MMI ? MMI->getMachineFunction(F) : nullptr;
+}
+
+bool needsPreRASSADestruction(const MachineFunction &MF) {
+  return BackendSwitch::ForceRA == GreedyAllocator ||
+         getTargetMachine(MF).getCompileOptions().PreRASSADestruction;
+}
 
 const ZGPUSubtarget *ZGPUTargetMachine::getSubtargetImpl(const Function &) const {
   return &Subtarget;

@@ -1,5 +1,6 @@
 #include "Backend/Uniform/ZGPUUGPRPromote.h"
 #include "Backend/Target/CompileOptions.h"
+#include "Backend/Target/Preamble.h"
 #include "Backend/Uniform/Passes.h"
 #include "Backend/Uniform/PromotionOptions.h"
 #include "Foundation/Chips.h"
@@ -37,7 +38,7 @@ void ZGPUUGPRPromote::promoteFunction() {
     return;
   IsSmallShader = IsAggressive || (IsSmall && isOwnGraphicsModule(MF.getFunction().getParent()));
   if (!TM.getCompileOptions().EnableEarlyPreamble)
-    Preamble = TM.getPreamble(MF);
+    Preamble = getPreamble(MF);
 
   Levels = std::make_unique<UniformityLevels>(MF, Loops, DeepestLoop, Indexed);
   Levels->compute(Dominators);
@@ -59,7 +60,7 @@ bool ZGPUUGPRPromote::numberInstructions() {
           MI.getOpcode() == ZGPU::WRITE_REG)
         return false;
       Numbers.try_emplace(&MI, Numbers.size());
-      if (LDSTInstrInfo::isConstantMemoryForm(MI) && !TM.isInPreamble(MBB))
+      if (LDSTInstrInfo::isConstantMemoryForm(MI) && !isInPreamble(MBB))
         ReadsTwoConstants = false;
       if (ZGPUInstrInfo::isMovRelativeDst(MI))
         noteIndexedRegs(MI);

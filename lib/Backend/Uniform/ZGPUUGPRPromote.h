@@ -199,7 +199,7 @@ private:
 
   llvm::MachineFunction &MF;
   llvm::MachineRegisterInfo &MRI;
-  ZGPUTargetMachine &TM;
+  const ZGPUTargetMachine &TM;
   const ZGPUInstrInfo &ZII;
   const llvm::MachineLoopInfo *Loops;
   llvm::MachineDominatorTree &Dominators;

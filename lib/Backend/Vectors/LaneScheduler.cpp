@@ -31,7 +31,7 @@ SmallVectorImpl<Register> &TempRegs::getFree(const RegClass *RC) {
   std::vector<uint32_t> Unused;
   TM.getRegisterInfo()->findFreeRegs(Unused, MF, RC, Kept + Wanted);
   const unsigned Quads =
-      ZGPURegisterInfo::getRegFootprint(MF, TM.getRegFileMode() == RegFile_Merged);
+      ZGPURegisterInfo::getRegFootprint(MF, TM.Waves.getRegFileMode() == RegFile_Merged);
   erase_if(Unused, [&](uint32_t Reg) {
     return ZGPURegisterInfo::getTableEncoding(Reg) >= 4 * Quads || (IsHalf && !Quads);
   });

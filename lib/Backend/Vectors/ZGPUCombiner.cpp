@@ -85,7 +85,7 @@ bool ZGPUCombiner::runOnMachineFunction(MachineFunction &Function) {
   TII = TM.getInstrInfo();
   const Module *M = MF->getFunction().getParent();
   const bool Everywhere = BackendSwitch::CombineLanes > 1;
-  KeepsCombines = isKernelModule(M) && TM.isALUDominated();
+  KeepsCombines = isKernelModule(M) && TM.Facts.isALUDominated();
   TakesAll = Everywhere || !isForeignModule(M);
   if (isKernelModule(M) && !KeepsCombines && !Everywhere)
     return false;

@@ -68,7 +68,7 @@ private:
 
   MachineFunction *MF = nullptr;
   MachineRegisterInfo *MRI = nullptr;
-  ZGPUTargetMachine *TM = nullptr;
+  const ZGPUTargetMachine *TM = nullptr;
 };
 
 } // namespace

@@ -13,6 +13,7 @@
 #include "Backend/Machine/ZGPUVectorize.h"
 #include "Backend/Target/BackendSwitches.h"
 #include "Backend/Target/Description/LDSTInstrInfo.h"
+#include "Backend/Target/ValueTypes.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Backend/Vectors/LaneScheduler.h"
 #include "Backend/Vectors/Passes.h"
@@ -77,7 +78,7 @@ private:
 
 bool ZGPUPostRAVectorize::runOnMachineFunction(MachineFunction &Function) {
   MF = &Function;
-  ZGPUTargetMachine &TM = getTargetMachine(*MF);
+  const ZGPUTargetMachine &TM = getTargetMachine(*MF);
   TII = TM.getInstrInfo();
   // A repeat that the chip refuses is taken apart later, in the order of its lanes. Vectors have no
   // such order, so they become no repeat that could be refused at any place.

@@ -83,7 +83,7 @@ std::map<std::string, std::vector<Outcome>> runOnHost(const Module &M) {
 
 /// The literals that the driver writes into constant registers.
 void setConstants(SelectedCode &Code, const ZGPUTargetMachine &TM) {
-  for (auto I = TM.symbolRegs_begin(); I != TM.symbolRegs_end(); ++I) {
+  for (auto I = TM.Symbols.symbolRegs_begin(); I != TM.Symbols.symbolRegs_end(); ++I) {
     auto *G = dyn_cast_or_null<GlobalVariable>(I->value);
     if (!G || !G->hasInitializer())
       continue;

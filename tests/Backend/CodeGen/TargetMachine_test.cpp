@@ -1,5 +1,8 @@
 #include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/ZGPUTarget.h"
+#include "Backend/Target/KernelRecords.h"
+#include "Backend/Target/RegisterBudget.h"
+#include "Backend/Target/ValueTypes.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Recovery.h"
@@ -25,8 +28,8 @@ struct TargetMachineTest : testing::Test {
     M = parseAssemblyString(Text, Problem, Context);
     ASSERT_TRUE(M) << Problem.getMessage().str();
     ASSERT_TRUE(selectChip(Quail));
-    TM.reset(static_cast<ZGPUTargetMachine *>(findZGPUTarget(Triple)->createTargetMachine(
-        Triple, "zgpu", "", TargetOptions(), None)));
+    TM.reset(static_cast<ZGPUTargetMachine *>(
+        findZGPUTarget(Triple)->createTargetMachine(Triple, "zgpu", "", TargetOptions(), None)));
   }
   Function &function(StringRef Name) { return *M->getFunction(Name); }
 
@@ -51,15 +54,17 @@ define void @helper() { ret void }
 TEST_F(TargetMachineTest, AttributesOfASubroutineGoToItsKernels) {
   parse(Kernels);
   Function &A = function("a"), &B = function("b"), &Helper = function("helper");
-  EXPECT_EQ(TM->getFunctionAttribute(&A, FuncWorkGroupItems), 1024u); // nobody knows it yet
-  TM->setFunctionAttribute(&A, FuncWorkGroupItems, ZGPU::R0_d); // only looks like a stack pointer
-  EXPECT_EQ(TM->CallReturnReg, 0u);
-  TM->registerFunction(A, nullptr);
-  TM->registerFunction(B, nullptr);
-  TM->registerFunction(Helper, &A);
-  TM->registerFunction(Helper, &B);
-  EXPECT_EQ(TM->getFunctionAttribute(&A, FuncWorkGroupItems), 1u);
-  EXPECT_EQ(int(TM->getFunctionAttribute(&A, MaxRCLevel)), -1);
+  EXPECT_EQ(TM->Functions.getFunctionAttribute(&A, FuncWorkGroupItems),
+            1024u); // nobody knows it yet
+  TM->Functions.setFunctionAttribute(&A, FuncWorkGroupItems,
+                                     ZGPU::R0_d); // only looks like a stack pointer
+  EXPECT_EQ(TM->Functions.CallReturnReg, 0u);
+  TM->Functions.registerFunction(A, nullptr);
+  TM->Functions.registerFunction(B, nullptr);
+  TM->Functions.registerFunction(Helper, &A);
+  TM->Functions.registerFunction(Helper, &B);
+  EXPECT_EQ(TM->Functions.getFunctionAttribute(&A, FuncWorkGroupItems), 1u);
+  EXPECT_EQ(int(TM->Functions.getFunctionAttribute(&A, MaxRCLevel)), -1);
 
   const struct {
     Function &F;
@@ -69,29 +74,26 @@ TEST_F(TargetMachineTest, AttributesOfASubroutineGoToItsKernels) {
       {Helper, MaxRCLevel, 5, 3, 5, 0},
       {Helper, FuncNeedsMoreLocalMem, 1, 0, 0, 0},
       {A, FuncMaxSubgroups, 8, 4, 4, 0},
-      {Helper, FuncPrivateLayout, PrivatePerFiber, PrivatePerFiber, PrivatePerFiber, PrivatePerFiber},
+      {Helper, FuncPrivateLayout, PrivatePerFiber, PrivatePerFiber, PrivatePerFiber,
+       PrivatePerFiber},
       {Helper, FuncPrivateLayout, PerWaveMustEnable, PerWaveMustEnable, PrivatePerFiber,
        PerWaveMustEnable}, // stays on the function
   };
   for (const auto &Case : Cases) {
-    TM->setFunctionAttribute(&Case.F, Case.Kind, Case.First);
-    TM->setFunctionAttribute(&Case.F, Case.Kind, Case.Second);
-    EXPECT_EQ(TM->getFunctionAttribute(&A, Case.Kind), Case.OnA) << Case.Kind;
-    EXPECT_EQ(TM->getFunctionAttribute(&Helper, Case.Kind), Case.OnHelper) << Case.Kind;
+    TM->Functions.setFunctionAttribute(&Case.F, Case.Kind, Case.First);
+    TM->Functions.setFunctionAttribute(&Case.F, Case.Kind, Case.Second);
+    EXPECT_EQ(TM->Functions.getFunctionAttribute(&A, Case.Kind), Case.OnA) << Case.Kind;
+    EXPECT_EQ(TM->Functions.getFunctionAttribute(&Helper, Case.Kind), Case.OnHelper) << Case.Kind;
   }
-  EXPECT_EQ(TM->getFunctionAttribute(&B, FuncHasBarrier), 1u);
-  EXPECT_EQ(runProtected([&] { TM->setFunctionAttribute(&Helper, FuncHasYield, 1); }),
+  EXPECT_EQ(TM->Functions.getFunctionAttribute(&B, FuncHasBarrier), 1u);
+  EXPECT_EQ(runProtected([&] { TM->Functions.setFunctionAttribute(&Helper, FuncHasYield, 1); }),
             "Kind != FuncHasYield && \"Only kernel has yield\"");
-  EXPECT_EQ(runProtected([&] { TM->setFunctionAttribute(&A, FuncReadOnlyValue, 1); }),
+  EXPECT_EQ(runProtected([&] { TM->Functions.setFunctionAttribute(&A, FuncReadOnlyValue, 1); }),
             "Rule != UpdateRule::Never && \"Wrong query type\"");
 
-  TM->setLargeLocalMemory(A, true);
-  EXPECT_TRUE(TM->isLocalMemoryInGlobal(Helper));
-  EXPECT_FALSE(TM->isLocalMemoryInGlobal(B));
-  TM->setWorkGroupSize(A, 8, 8, 1);
-  TM->setWorkGroupSize(A, 1, 1, 1);
-  EXPECT_EQ(TM->getWorkGroupSize(A), (ZGPUTargetMachine::Dimensions{8, 8, 1}));
-  EXPECT_EQ(TM->get_stack_size(&A), ~0u);
+  TM->Functions.setLargeLocalMemory(A, true);
+  EXPECT_TRUE(TM->Functions.isLocalMemoryInGlobal(Helper));
+  EXPECT_FALSE(TM->Functions.isLocalMemoryInGlobal(B));
 }
 
 TEST_F(TargetMachineTest, SymbolsAreFoundByValueAndRegister) {
@@ -99,31 +101,31 @@ TEST_F(TargetMachineTest, SymbolsAreFoundByValueAndRegister) {
   GlobalVariable *X = M->getNamedGlobal("x"), *Y = M->getNamedGlobal("y");
   Register First = Register::index2VirtReg(0), Second = Register::index2VirtReg(1);
   ZGPUSymbolRegInfo Record, Found;
-  TM->addSymbolReg(First, Record); // no symbol
-  EXPECT_EQ(TM->symbolRegs_begin(), TM->symbolRegs_end());
+  TM->Symbols.addSymbolReg(First, Record); // no symbol
+  EXPECT_EQ(TM->Symbols.symbolRegs_begin(), TM->Symbols.symbolRegs_end());
 
   Record.value = X;
   Record.numComponents = 4;
   Record.hwReg = 0;
   Record.vreg = First;
-  TM->addSymbolReg(First, Record);
-  TM->addSymbolReg(Second, Record); // the same symbol again
-  EXPECT_EQ(TM->symbolRegs_end() - TM->symbolRegs_begin(), 1);
+  TM->Symbols.addSymbolReg(First, Record);
+  TM->Symbols.addSymbolReg(Second, Record); // the same symbol again
+  EXPECT_EQ(TM->Symbols.symbolRegs_end() - TM->Symbols.symbolRegs_begin(), 1);
 
-  TM->setHwRegIfUnsetByValue(X, 7);
-  TM->setHwRegIfUnsetByValue(X, 8);
-  ASSERT_TRUE(TM->getSymbolRegByVReg(First, Found));
+  TM->Symbols.setHwRegIfUnsetByValue(X, 7);
+  TM->Symbols.setHwRegIfUnsetByValue(X, 8);
+  ASSERT_TRUE(TM->Symbols.getSymbolRegByVReg(First, Found));
   EXPECT_EQ(Found.hwReg, 7u);
 
   Record.value = Y;
-  TM->addSymbolReg(Second, Record);
-  TM->removeSymbolReg(First);
-  EXPECT_FALSE(TM->getSymbolRegByValue(X, Found));
-  ASSERT_TRUE(TM->getSymbolRegByValue(Y, Found)); // moved to X's place
+  TM->Symbols.addSymbolReg(Second, Record);
+  TM->Symbols.removeSymbolReg(First);
+  EXPECT_FALSE(TM->Symbols.getSymbolRegByValue(X, Found));
+  ASSERT_TRUE(TM->Symbols.getSymbolRegByValue(Y, Found)); // moved to X's place
   EXPECT_EQ(Found.value, Y);
-  TM->clearSymbolRegsByVReg();
-  EXPECT_FALSE(TM->getSymbolRegByVReg(Second, Found));
-  EXPECT_TRUE(TM->getSymbolRegByValue(Y, Found));
+  TM->Symbols.clearSymbolRegsByVReg();
+  EXPECT_FALSE(TM->Symbols.getSymbolRegByVReg(Second, Found));
+  EXPECT_TRUE(TM->Symbols.getSymbolRegByValue(Y, Found));
 }
 
 TEST_F(TargetMachineTest, KernelArgumentsShareTheConstantRegisters) {
@@ -135,7 +137,7 @@ TEST_F(TargetMachineTest, KernelArgumentsShareTheConstantRegisters) {
     parse(Kernels, Case.Triple);
     unsigned First, Base, Used;
     std::vector<KernelArgConstInfo> Placements;
-    int Left = TM->planKernelArgConstants(*M, First, Base, Used, &Placements, false);
+    int Left = planKernelArgConstants(*TM, *M, First, Base, Used, &Placements, false);
     EXPECT_EQ(First, 80u);
     EXPECT_EQ(Base, 80u);
     EXPECT_EQ(Used, Case.Used) << Case.Triple;
@@ -148,12 +150,12 @@ TEST_F(TargetMachineTest, KernelArgumentsShareTheConstantRegisters) {
 TEST_F(TargetMachineTest, ConstantRegisters) {
   parse("define void @f() { ret void }\n"
         "!zgpu.constant_store.limits = !{!0}\n!0 = !{i32 112}");
-  EXPECT_EQ(ZGPUTargetMachine::getConstRegFileSize(*M), 448u);
+  EXPECT_EQ(getConstRegFileSize(*M), 448u);
   MachineModuleInfo MMI(TM.get());
   TM->MMI = &MMI;
   MachineFunction &MF = MMI.getOrCreateMachineFunction(function("f"));
   EXPECT_EQ(TM->getMachineFunction(function("f")), &MF);
-  TM->setupConstRegLimit(MF);
+  TM->Constants.setupConstRegLimit(MF);
 
   const std::pair<uint32_t, uint32_t> Uses[] = {
       {0x30000000 + 3, 0x20000000 + 1}, // a half register lies in a full one
@@ -161,10 +163,10 @@ TEST_F(TargetMachineTest, ConstantRegisters) {
       {0x20000000 + 1791, 0x20000000 + 1791},
       {0x20000000, 0x20000000 + 1791},
   };
-  EXPECT_EQ(TM->getMaxConstRegUsed(), 0x1FFFFFFFu);
+  EXPECT_EQ(TM->Constants.getMaxConstRegUsed(), 0x1FFFFFFFu);
   for (auto [Reg, Highest] : Uses) {
-    TM->recordConstRegUse(Reg);
-    EXPECT_EQ(TM->getMaxConstRegUsed(), Highest);
+    TM->Constants.recordConstRegUse(Reg);
+    EXPECT_EQ(TM->Constants.getMaxConstRegUsed(), Highest);
   }
 
   ConstSlotCursor Cursor{5};
@@ -174,48 +176,56 @@ TEST_F(TargetMachineTest, ConstantRegisters) {
   EXPECT_EQ(Cursor.allocate(1, 0, 0), 12u);
 }
 
-TEST_F(TargetMachineTest, MemoryAndSamplers) {
-  parse("@lm = addrspace(3) global [36864 x i8] undef\ndefine void @f() { ret void }");
+TEST_F(TargetMachineTest, LocalMemory) {
+  parse("@lm = addrspace(3) global [36864 x i8] undef");
   GlobalVariable &LM = *M->getNamedGlobal("lm");
-  EXPECT_EQ(runProtected([&] { TM->setGlobalLMAddress(LM, 1); }),
+  EXPECT_EQ(runProtected([&] { TM->Globals.setGlobalLMAddress(LM, 1); }),
             "EndAddr<=LMSize && \"GV allocation does not fit in LM\"");
-  EXPECT_EQ(TM->getGlobalLMAddress(LM), Unset);
-  TM->setGlobalLMAddress(LM, 0);
-  EXPECT_EQ(TM->getGlobalLMAddress(LM), 0u);
+  EXPECT_EQ(TM->Globals.getGlobalLMAddress(LM), Unset);
+  TM->Globals.setGlobalLMAddress(LM, 0);
+  EXPECT_EQ(TM->Globals.getGlobalLMAddress(LM), 0u);
+}
 
-  Function &F = function("f");
-  EXPECT_TRUE(runProtected([&] { TM->addSamplerLiteral(F, 0, 1); }));
-  TM->initSamplerLiterals(F);
+TEST_F(TargetMachineTest, KernelRecords) {
+  parse("define void @f() { ret void }");
+  KernelRecords Records;
+  Records.setWorkGroupSize(8, 8, 1);
+  Records.setWorkGroupSize(1, 1, 1);
+  EXPECT_EQ(Records.getWorkGroupSize(), (KernelRecords::Dimensions{8, 8, 1}));
+
+  EXPECT_TRUE(runProtected([&] { Records.addSamplerLiteral(0, 1); }));
+  Records.initSamplerLiterals(function("f"));
   for (unsigned Value = 100; Value < 116; ++Value) {
-    unsigned Slot = TM->getHighestSamplerSlot() + 1;
-    TM->addSamplerLiteral(F, Slot, Value);
-    TM->noteSamplerSlot(Slot);
+    unsigned Slot = Records.getHighestSamplerSlot() + 1;
+    Records.addSamplerLiteral(Slot, Value);
+    Records.noteSamplerSlot(Slot);
   }
-  TM->initSamplerLiterals(F);
-  EXPECT_EQ(TM->getSamplerLiteralSlot(F, 103), 3u);
-  EXPECT_TRUE(runProtected([&] { TM->addSamplerLiteral(F, TM->getHighestSamplerSlot() + 1, 1); }));
+  Records.initSamplerLiterals(function("f"));
+  EXPECT_EQ(Records.getSamplerLiteralSlot(103), 3u);
+  EXPECT_TRUE(
+      runProtected([&] { Records.addSamplerLiteral(Records.getHighestSamplerSlot() + 1, 1); }));
 }
 
 TEST_F(TargetMachineTest, Modes) {
   parse("@__tessaly_gShaderLang = constant <4 x i32> <i32 7, i32 15, i32 0, i32 0>\n"
         "define void @main() { ret void }");
-  TM->setRegFileMode(RegFile_Merged);
-  EXPECT_TRUE(runProtected([&] { TM->setRegFileMode(RegFile_Separate); }));
-  TM->setRegFileMode(RegFile_NotDecided);
-  EXPECT_FALSE(TM->decideRegFileMode(*M));
+  TM->Waves.setRegFileMode(RegFile_Merged);
+  EXPECT_TRUE(runProtected([&] { TM->Waves.setRegFileMode(RegFile_Separate); }));
+  TM->Waves.setRegFileMode(RegFile_NotDecided);
+  EXPECT_FALSE(decideRegFileMode(*TM, *M));
   TM->getCompileOptions().EnableSingleRegisterPoolSingleBB = true;
-  EXPECT_FALSE(TM->decideRegFileMode(*M)); // decided once
+  EXPECT_FALSE(decideRegFileMode(*TM, *M)); // decided once
 
   // A compute shader by its work group, with the wave size of the first Quail chip.
-  unsigned Wave = TM->getWaveSize(Wavesize_Single);
+  unsigned Wave = getWaveSize(Wavesize_Single);
   unsigned Waves = getTargetFeatures().getValue(ChipValue::MaxWaves);
-  EXPECT_EQ(TM->getWaveSize(Wavesize_Double), 2 * Wave);
+  EXPECT_EQ(getWaveSize(Wavesize_Double), 2 * Wave);
   EXPECT_EQ(getForcedWaveSize(7, 0, Waves * Wave, true, false), Wavesize_Unknown);
   EXPECT_EQ(getForcedWaveSize(7, 0, Waves * Wave + 1, true, false), Wavesize_Double);
   EXPECT_EQ(getForcedWaveSize(0, 0, 0, false, false), Wavesize_Single);
-  EXPECT_EQ(TM->getNumWaves(0, Wavesize_Single), Waves);
+  EXPECT_EQ(getNumWaves(0, Wavesize_Single), Waves);
   TM->getCompileOptions().EnableWaveSizeStats = true;
-  EXPECT_EQ(TM->finalizeWaveSizeMode(8, *M), Wavesize_Single); // a work group of unknown size
+  EXPECT_EQ(finalizeWaveSizeMode(*TM, 8, *M), Wavesize_Single); // a work group of unknown size
 }
 
 TEST(ValueTypes, ComponentsOfRegisters) {

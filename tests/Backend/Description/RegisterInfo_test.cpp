@@ -32,7 +32,7 @@ TEST(RegisterInfo, FormsOfTheRegisterFile) {
   EXPECT_EQ(TRI::getEquivalentGPR(ZGPU::UR0_a), ZGPU::UR0_a);
   EXPECT_NE(runProtected([&] { TRI::getRFModeGPRByIndex(0, false, TM, false); }), std::nullopt);
 
-  TM.setRegFileMode(RegFile_Separate);
+  TM.Waves.setRegFileMode(RegFile_Separate);
   EXPECT_EQ(TRI::getRegForRegFileMode(ZGPU::R5_c, TM, false), ZGPU::DP_R5_c);
   EXPECT_EQ(TRI::getRegForRegFileMode(ZGPU::HW_SP, TM, false), ZGPU::HW_SP);
   TM.getCompileOptions().EnableVGPR = true;
@@ -47,7 +47,7 @@ TEST(RegisterInfo, FunctionMovesToSeparateFiles) {
                    "END 0",
                    "registers: [ { id: 0, class: fullfrc }, { id: 1, class: halfrc } ]\n"
                    "machineFunctionInfo: { hints: [ { reg: '%0', type: 2, words: [ 970 ] } ] }\n");
-  Code.TM->setRegFileMode(RegFile_Separate);
+  Code.TM->Waves.setRegFileMode(RegFile_Separate);
   Code.TM->getRegisterInfo()->replaceRegInLiveIntervals(*Code.MF, *Code.TM, nullptr);
   EXPECT_EQ(Code.print(), "%0:dpfullrc = FADDrr $dp_r3_b, $c0_x, 1\n"
                           "$dp_hr2_c = HFMOVrr %1:dphalfrc, 1\n"
@@ -61,7 +61,7 @@ TEST(RegisterInfo, FunctionMovesToSeparateFiles) {
 TEST(RegisterInfo, ReservedAndFreeRegisters) {
   MachineCode Code("$r0_a = FADDrr $r0_b, $r6_a, 1\n$hr20_a = HFMOVrr $hr0_c, 1\nEND 0");
   const ZGPURegisterInfo &Info = *Code.TM->getRegisterInfo();
-  Code.TM->CallReturnReg = ZGPU::R0_d;
+  Code.TM->Functions.CallReturnReg = ZGPU::R0_d;
   Info.getFunctionReservedRegs(*Code.MF).push_back(ZGPU::HR2_a);
 
   const BitVector Reserved = Info.getReservedRegs(*Code.MF);
@@ -91,7 +91,7 @@ TEST(RegisterInfo, PreservedRegisters) {
     return !MachineOperand::clobbersPhysReg(Mask, Reg);
   };
   EXPECT_EQ(*Info.getCalleeSavedRegs(Code.MF), 0);
-  const bool IsMerged = Code.TM->decideRegFileMode(*Code.M);
+  const bool IsMerged = decideRegFileMode(*Code.TM, *Code.M);
   const unsigned First = IsMerged ? ZGPU::R0_a : ZGPU::DP_R0_a;
   EXPECT_TRUE(Preserves("callee", First + (IsMerged ? 24 : 21)));
   EXPECT_FALSE(Preserves("callee", First + (IsMerged ? 23 : 20)));

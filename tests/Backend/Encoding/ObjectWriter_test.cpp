@@ -324,7 +324,7 @@ TEST(ObjectWriter, InitialTextures) {
       "END 0\n",
       "", shader(1, "define void @main() { ret void }"));
   Code.TM->MMI = &Code.MMI;
-  Code.TM->ITexCount = 2;
+  Code.TM->Initial.ITexCount = 2;
   Code.TM->getCompileOptions().EnableInitialTexture = true;
   ShaderObject Object;
   ASSERT_TRUE(readShaderObject(ZGPUMachineObjWriter(*Code.TM, *Code.M, {}).write(), Object));
@@ -382,8 +382,8 @@ TEST(ObjectWriter, YieldingKernels) {
     }
     Code.TM->MMI = &Code.MMI;
     const Function &Kernel = Code.MF->getFunction();
-    Code.TM->registerFunction(Kernel, nullptr);
-    Code.TM->setFunctionAttribute(&Kernel, FuncHasYield, 1);
+    Code.TM->Functions.registerFunction(Kernel, nullptr);
+    Code.TM->Functions.setFunctionAttribute(&Kernel, FuncHasYield, 1);
 
     const std::string Bytes = ZGPUMachineObjWriter(*Code.TM, *Code.M, {}).write();
     ShaderObject Object;

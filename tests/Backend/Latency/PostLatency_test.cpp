@@ -3,6 +3,7 @@
 #include "../MachineCode.h"
 #include "Backend/Latency/ZGPUPostLatencyPass.h"
 #include "Backend/Target/CompileOptions.h"
+#include "Backend/Target/Preamble.h"
 #include "Foundation/Chips.h"
 
 using namespace llvm;
@@ -25,7 +26,7 @@ void allowAliases(MachineCode &Code) {
   Code.TM->getCompileOptions().EnableAliasTP = Code.TM->getCompileOptions().EnableMultiAlias = true;
 }
 void makePreamble(MachineCode &Code) {
-  Code.TM->setPreamble(*Code.MF, &Code.getBlock(0));
+  setPreamble(*Code.MF, &Code.getBlock(0));
   Code.TM->getCompileOptions().EnableEarlyPreamble = true;
 }
 
@@ -59,7 +60,7 @@ const PassCase Cases[] = {
          "$r1_a") "bb.2:\nEND 1\n",
      allowPredication},
     {"a barrier before the end", Quail, "END 1", "bb.0:\nNOP 6, 12288\nBAR 0\nEND 1\n",
-     [](MachineCode &Code) { Code.TM->ShareMode = true; }},
+     [](MachineCode &Code) { Code.TM->Waves.ShareMode = true; }},
     {"a chip without faults", Quail,
      "ISTOREgen $r0_a, 0, $r1_a, $hw_null1, $hw_null2, $hw_null3, 1, 1",
      "bb.0:\nISTOREgen $r0_a, 0, $r1_a, $hw_null1, $hw_null2, $hw_null3, 1, 1\n"},

@@ -4,6 +4,7 @@
 #include "Backend/CodeGen/CompileDriver.h"
 #include "Backend/Machine/ZGPUEarlyPreamble.h"
 #include "Backend/Target/CompileOptions.h"
+#include "Backend/Target/Preamble.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Context.h"
 #include "Foundation/MetaWords.h"
@@ -21,10 +22,10 @@ namespace {
 
 struct Function {
   explicit Function(const std::string &Body) : Code(Body) {
-    Code.TM->setPreamble(*Code.MF, &Code.getBlock(1));
+    setPreamble(*Code.MF, &Code.getBlock(1));
     Code.TM->getCompileOptions().EnableEarlyPreamble = true;
     Code.TM->getCompileOptions().RegAllocKind = GlobalAllocator;
-    Code.TM->getConstSlotCursor().next = 2048;
+    Code.TM->Constants.getConstSlotCursor().next = 2048;
   }
   bool run() {
     ZGPUEarlyPreamble().runOnMachineFunction(*Code.MF);
@@ -89,7 +90,7 @@ TEST_F(EarlyPreamble, KeepsToTheConstantsOfTheStage) {
       Text += "$c5_x, $hw_null0, $hw_null0, $hw_null0 = FSTOREc %" + std::to_string(I) +
               ", $hw_null0, $hw_null1, $hw_null2, 1, 1\n";
     Function F(Text + END_OF_PREAMBLE "END 1");
-    F.Code.TM->getConstSlotCursor().next = 100;
+    F.Code.TM->Constants.getConstSlotCursor().next = 100;
     setNamedInt(*F.Code.MF->getFunction().getParent(), ModuleName::ConstantStoreLimits, Rows);
     EXPECT_EQ(F.run(), Rows == 35) << Rows;
   }

@@ -55,16 +55,17 @@ TEST(ModuleRecords, CallGraphAndLocalMemory) {
   GpuPassManager PM;
   PM.add(createZGPUCallGraphSCCPass(TM.get()));
   runPasses(PM, *M);
-  Function &A = *M->getFunction("a"), &B = *M->getFunction("b"), &Helper = *M->getFunction("helper");
-  EXPECT_EQ(TM->getCallDepth(A), 1u);
-  EXPECT_TRUE(TM->isLeafFunction(B));
-  EXPECT_TRUE(TM->hasRecordedCaller("helper", "a"));
-  EXPECT_FALSE(TM->hasRecordedCaller("helper", "b"));
-  EXPECT_EQ(TM->getFunctionAttribute(&A, FuncWorkGroupItems), 64u);
-  EXPECT_EQ(TM->getFunctionAttribute(&A, FuncNeedsMoreLocalMem), 1u);
-  EXPECT_EQ(TM->CallReturnReg, unsigned(ZGPU::R0_d));
+  Function &A = *M->getFunction("a"), &B = *M->getFunction("b"),
+           &Helper = *M->getFunction("helper");
+  EXPECT_EQ(TM->Functions.getCallDepth(A), 1u);
+  EXPECT_TRUE(TM->Functions.isLeafFunction(B));
+  EXPECT_TRUE(TM->Functions.hasRecordedCaller("helper", "a"));
+  EXPECT_FALSE(TM->Functions.hasRecordedCaller("helper", "b"));
+  EXPECT_EQ(TM->Functions.getFunctionAttribute(&A, FuncWorkGroupItems), 64u);
+  EXPECT_EQ(TM->Functions.getFunctionAttribute(&A, FuncNeedsMoreLocalMem), 1u);
+  EXPECT_EQ(TM->Functions.CallReturnReg, unsigned(ZGPU::R0_d));
   EXPECT_TRUE(TM->getCompileOptions().EnableFunctionCallMode);
-  EXPECT_EQ(TM->getCallGraphOrder().front(), &Helper);
+  EXPECT_EQ(TM->Functions.getCallGraphOrder().front(), &Helper);
   ASSERT_TRUE(M->getNamedGlobal("_CL_sp_ex_lock_ptr"));
 
   legacy::FunctionPassManager Functions(M.get());
@@ -79,6 +80,6 @@ TEST(ModuleRecords, CallGraphAndLocalMemory) {
                                                          {"a.y", Base + 16},
                                                          {"b.x", Base + 16}}; // shared with a.y
   for (auto [Name, Address] : Addresses)
-    EXPECT_EQ(TM->getGlobalLMAddress(*M->getNamedGlobal(Name)), Address) << Name;
-  EXPECT_EQ(TM->getLocalMemSize("a"), Base + 20);
+    EXPECT_EQ(TM->Globals.getGlobalLMAddress(*M->getNamedGlobal(Name)), Address) << Name;
+  EXPECT_EQ(TM->Functions.getLocalMemSize("a"), Base + 20);
 }

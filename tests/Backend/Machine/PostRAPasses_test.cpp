@@ -3,6 +3,7 @@
 
 #include "../MachineCode.h"
 #include "Backend/Machine/Passes.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Foundation/Chips.h"
 #include "llvm/CodeGen/MIRPrinter.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
@@ -17,8 +18,8 @@ namespace {
 
 /// Runs Pass on a function with the analyses that it asks for. SetUp comes first.
 void runPass(StringRef Body, StringRef IR, FunctionPass *Pass,
-             function_ref<void(ZGPUTargetMachine &, MachineFunction &)> SetUp,
-             function_ref<void(ZGPUTargetMachine &, MachineFunction &)> Check) {
+             function_ref<void(const ZGPUTargetMachine &, MachineFunction &)> SetUp,
+             function_ref<void(const ZGPUTargetMachine &, MachineFunction &)> Check) {
   // The text is that of MachineCode, but the functions have to belong to the pass manager.
   MachineCode Code(Body, "fixedStack: [ { id: 0, size: 4, alignment: 4 } ]\n", IR);
   legacy::PassManager PM;
@@ -42,7 +43,7 @@ void runPass(StringRef Body, StringRef IR, FunctionPass *Pass,
       static char ID;
       return ID;
     }
-    function_ref<void(ZGPUTargetMachine &, MachineFunction &)> Check;
+    function_ref<void(const ZGPUTargetMachine &, MachineFunction &)> Check;
     explicit Checker(decltype(Check) Check) : MachineFunctionPass(getID()), Check(Check) {}
     bool runOnMachineFunction(MachineFunction &MF) override {
       Check(getTargetMachine(MF), MF);
@@ -77,9 +78,9 @@ TEST(PostRAPasses, ResumeCount) {
     for (bool IsFinal : {false, true})
       runPass(
           Case.Body, Shader, IsFinal ? createZGPUFinalResumeCount() : createZGPUResumeCount(),
-          [](ZGPUTargetMachine &, MachineFunction &) {},
-          [&](ZGPUTargetMachine &TM, MachineFunction &) {
-            EXPECT_EQ(TM.ModuleMaxRCLevel, IsFinal ? Case.Final : Case.First) << Case.Body;
+          [](const ZGPUTargetMachine &, MachineFunction &) {},
+          [&](const ZGPUTargetMachine &TM, MachineFunction &) {
+            EXPECT_EQ(TM.Facts.ModuleMaxRCLevel, IsFinal ? Case.Final : Case.First) << Case.Body;
           });
 }
 
@@ -95,13 +96,13 @@ TEST(PostRAPasses, SavesRegistersAroundBarriers) {
         "bb.0:\n$r9_a = FMOVri 0, 1\nBAR 1\n$p0_a = FCMP32pri $r9_a, 0, 4, 1\nBAR 1\n"
         "BRANCH $p0_a, %bb.1, 1\nbb.1:\nEND 1",
         Compute, createZGPUPostRAFixups(),
-        [&](ZGPUTargetMachine &TM, MachineFunction &MF) {
-          TM.setWorkGroupSize(MF.getFunction(), Items, 1, 1);
-          TM.HasBarrier = true;
-          TM.ModuleMaxRCLevel = 20;
+        [&](const ZGPUTargetMachine &TM, MachineFunction &MF) {
+          MF.getInfo<ZGPUMachineFunctionInfo>()->setWorkGroupSize(Items, 1, 1);
+          TM.Facts.HasBarrier = true;
+          TM.Facts.ModuleMaxRCLevel = 20;
         },
-        [&](ZGPUTargetMachine &TM, MachineFunction &MF) {
-          EXPECT_EQ(TM.ShareMode, Items == 1024);
+        [&](const ZGPUTargetMachine &TM, MachineFunction &MF) {
+          EXPECT_EQ(TM.Waves.ShareMode, Items == 1024);
           std::string Opcodes;
           for (const MachineInstr &MI : MF.front())
             Opcodes += (TM.getInstrInfo()->getName(MI.getOpcode()) + " ").str();
@@ -122,7 +123,7 @@ TEST(PostRAPasses, SymbolsWithConstantRegistersOfTheirOwn) {
   runPass(
       "%2:fullrc = FMOVrr %0:fullcc, 1\n%3:halfrc = HFMOVrr %1:halfcc, 1\nEND 1", Kernels,
       createZGPUConstRegAlloc(),
-      [](ZGPUTargetMachine &TM, MachineFunction &MF) {
+      [](const ZGPUTargetMachine &TM, MachineFunction &MF) {
         const MachineInstr &First = MF.front().front();
         for (const MachineInstr *MI : {&First, First.getNextNode()}) {
           ZGPUSymbolRegInfo Symbol;
@@ -131,10 +132,10 @@ TEST(PostRAPasses, SymbolsWithConstantRegistersOfTheirOwn) {
           Symbol.hwReg = 0;
           Symbol.numComponents = 1;
           Symbol.flags = ZGPUSymbolRegInfo::OwnVec4;
-          TM.addSymbolReg(Symbol.vreg, Symbol);
+          TM.Symbols.addSymbolReg(Symbol.vreg, Symbol);
         }
       },
-      [](ZGPUTargetMachine &, MachineFunction &MF) {
+      [](const ZGPUTargetMachine &, MachineFunction &MF) {
         const MachineInstr &First = MF.front().front();
         const Register Full = First.getOperand(1).getReg(),
                        Half = First.getNextNode()->getOperand(1).getReg();

@@ -52,8 +52,8 @@ TEST(WaveSizeStats, WorkDecidesTheWaveSize) {
     S[Stats::FullPairs] = Case.FullPairs;
     S[Stats::Samples] = Case.Samples;
     S[Stats::Instructions] = Case.FullPairs + Case.Samples;
-    TM->recordFunctionWaveStats(MMI.getOrCreateMachineFunction(*M->getFunction("main")), S);
-    Modes.push_back(TM->finalizeWaveSizeMode(Case.Registers, *M));
+    TM->Waves.recordFunctionWaveStats(S);
+    Modes.push_back(finalizeWaveSizeMode(*TM, Case.Registers, *M));
     EXPECT_NE(Modes.back(), unsigned(Wavesize_Unknown));
   }
   EXPECT_EQ(Modes.back(), unsigned(Wavesize_Single)); // more registers than a double wave has

@@ -2,6 +2,7 @@
 
 #include "../MachineCode.h"
 #include "Backend/Peephole/Peephole.h"
+#include "Backend/Target/Preamble.h"
 #include "Foundation/Chips.h"
 
 using namespace llvm;
@@ -18,7 +19,7 @@ std::string merge(const std::string &Moves, ArrayRef<std::pair<const char *, uns
             ":fullcc, $hw_null0, $hw_null0, $hw_null0 = ISTOREc " + Value +
             ", $hw_null0, $hw_null0, $hw_null0, 1, 1\n";
   MachineCode Code(Text + "SHPE 1\nbb.2:\nEND 1");
-  Code.TM->setPreamble(*Code.MF, &Code.getBlock(1));
+  setPreamble(*Code.MF, &Code.getBlock(1));
   auto Slot = Stores.begin();
   for (const MachineInstr &MI : Code.getBlock(1))
     if (MI.getOpcode() == ZGPU::ISTOREc)

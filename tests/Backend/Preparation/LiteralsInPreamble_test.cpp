@@ -108,7 +108,7 @@ define void @main() {
     EXPECT_EQ(Symbol.LocationWord >> 20 & 1, Places[I].second);
     EXPECT_TRUE(Symbol.isPlaced());
   }
-  EXPECT_EQ(TM->getConstSlotCursor().next, 48u);
+  EXPECT_EQ(TM->Constants.getConstSlotCursor().next, 48u);
 }
 
 } // namespace

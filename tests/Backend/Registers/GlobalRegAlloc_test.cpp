@@ -76,18 +76,20 @@ std::vector<GroupNeighbours> findGroupNeighbours(const MachineFunction &MF) {
 
 /// Gives a compute shader a work group and the symbol from which fibers know their place in it. Not
 /// all of them have local memory left.
-void declareWorkGroup(ZGPUTargetMachine &TM, Function &F, uint64_t Seed) {
+void declareWorkGroup(MachineFunction &MF, uint64_t Seed) {
+  const ZGPUTargetMachine &TM = getTargetMachine(MF);
+  Function &F = MF.getFunction();
   constexpr unsigned Sizes[][2] = {{64, 1}, {16, 16}, {1024, 1}};
   auto [X, Y] = Sizes[Seed % 3];
-  TM.registerFunction(F, nullptr);
-  TM.setFunctionAttribute(&F, FuncWorkGroupItems, X * Y);
-  TM.setWorkGroupSize(F, X, Y, 1);
-  TM.addLocalMemSize(F.getName(), Seed / 3 % 2 * 2002);
+  TM.Functions.registerFunction(F, nullptr);
+  TM.Functions.setFunctionAttribute(&F, FuncWorkGroupItems, X * Y);
+  MF.getInfo<ZGPUMachineFunctionInfo>()->setWorkGroupSize(X, Y, 1);
+  TM.Functions.addLocalMemSize(F.getName(), Seed / 3 % 2 * 2002);
   ZGPUSymbolRegInfo Symbol;
   Symbol.value = new GlobalVariable(*F.getParent(), Type::getInt32Ty(F.getContext()), true,
                                     GlobalValue::ExternalLinkage, nullptr, "_CL_local_id");
   Symbol.hwReg = ZGPU::R0_a;
-  TM.addSymbolReg(Register::index2VirtReg(0), Symbol);
+  TM.Symbols.addSymbolReg(Register::index2VirtReg(0), Symbol);
 }
 
 /// What became of a function.
@@ -129,9 +131,6 @@ std::string tryFunction(const AllocationCase &Case, uint64_t Seed, Outcome *Resu
     Options.SimplePipelineActive = Case.WithoutLoops;
     Options.EnableLMSpilling = Case.Type == ShaderType::Compute;
 
-    if (Options.EnableLMSpilling)
-      declareWorkGroup(*TM, *F, Seed);
-
     legacy::PassManager PM;
     auto *Functions = new MachineModuleInfoWrapperPass(TM.get());
     TargetPassConfig *Config = TM->createPassConfig(PM);
@@ -139,6 +138,8 @@ std::string tryFunction(const AllocationCase &Case, uint64_t Seed, Outcome *Resu
     PM.add(Functions);
     Config->setInitialized();
     MachineFunction &MF = Functions->getMMI().getOrCreateMachineFunction(*F);
+    if (Options.EnableLMSpilling)
+      declareWorkGroup(MF, Seed);
     RandomFunctionShape Shape = Case.Shape;
     Shape.Seed = Seed;
     Shape.LongLived = getSetting("ZGPU_REGALLOC_LONG", Shape.LongLived);

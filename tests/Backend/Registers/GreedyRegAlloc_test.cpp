@@ -78,7 +78,7 @@ TEST(GreedyRegAlloc, CombinedValuesAreNeighboursWhereArithmeticDominates) {
                            "    %5:fullrc = IADDrr %4, %3, 1\n"
                            "    ISTOREg %0, 1, %5, $hw_null0, $hw_null1, $hw_null2, 1, 1\n";
   for (bool Dominates : {false, true})
-    EXPECT_EQ(allocate(Body, [&](auto &TM, auto &) { TM.setALUDominated(Dominates); }),
+    EXPECT_EQ(allocate(Body, [&](auto &TM, auto &) { TM.Facts.setALUDominated(Dominates); }),
               Dominates ? "DP_R0_c DP_R0_a DP_R0_d DP_R0_b DP_R0_a DP_R0_a"
                         : "DP_R0_a DP_R0_b DP_R0_c DP_R0_d DP_R0_b DP_R0_b");
 }

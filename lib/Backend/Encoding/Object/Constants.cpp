@@ -99,14 +99,15 @@ void ZGPUMachineObjWriter::writeConstant(const ZGPUSymbolRegInfo &Symbol) {
   const bool IsVariable = !G->isConstant() && G->getAddressSpace() == AddressSpace::Global;
 
   if (Symbol.category == LGT_MEMORY_GLOBAL) {
-    if (TM.isPromotedGlobalByUses(G))
+    if (TM.Globals.isPromotedGlobalByUses(G))
       addConstantEntries(Symbol, Component, Flags);
     else if (IsVariable)
       addProgramVariable(*G, Component);
     return;
   }
   if (!isKernelModule())
-    TM.recordConstRegUse(FirstConstReg + Component + std::max(Symbol.numComponents, 1u) - 1);
+    TM.Constants.recordConstRegUse(FirstConstReg + Component + std::max(Symbol.numComponents, 1u) -
+                                   1);
   if (!(Symbol.flags & ZGPUSymbolRegInfo::OwnVec4)) {
     if (Shader.HasMetaInfo || isKernelModule())
       return addConstantEntries(Symbol, Component, Flags);
@@ -191,7 +192,7 @@ void ZGPUMachineObjWriter::writeConstantBuffer(const ZGPUSymbolRegInfo &Symbol) 
   const uint32_t Component = ZGPURegisterInfo::getHWEncoding(Reg);
   if (Symbol.flags & ZGPUSymbolRegInfo::TakesNoSlot) {
     if (!isKernelModule())
-      TM.recordConstRegUse(BeforeFirst + Component + Symbol.numComponents);
+      TM.Constants.recordConstRegUse(BeforeFirst + Component + Symbol.numComponents);
     return;
   }
 
@@ -238,7 +239,7 @@ void ZGPUMachineObjWriter::writeConstantBuffer(const ZGPUSymbolRegInfo &Symbol) 
                          : ZGPU::isConstHalf(Reg) ? SymbolInHalfConst
                                                   : SymbolInGPR;
   if (!isKernelModule())
-    TM.recordConstRegUse(BeforeFirst + Component + Record.numComponents);
+    TM.Constants.recordConstRegUse(BeforeFirst + Component + Record.numComponents);
   addRecord(SECT_CONST_BUF_DESCRIPTORS, Record);
 }
 
@@ -262,7 +263,7 @@ void ZGPUMachineObjWriter::writeCommandStreamBuffers() {
         ConstBufferDescriptor{
             Numbers[0], 1, SymbolInConst, Numbers[1], Numbers[2] * 16, 1, Numbers[3] * 4, {}});
     if (!isKernelModule())
-      TM.recordConstRegUse(FirstConstReg - 1 + Numbers[0] + Numbers[3] * 4);
+      TM.Constants.recordConstRegUse(FirstConstReg - 1 + Numbers[0] + Numbers[3] * 4);
   }
 }
 

@@ -29,11 +29,11 @@ static uint32_t getConstVec4(uint32_t StableReg) {
 
 void ZGPUMachineObjWriter::startInitialTextures() {
   if (!getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_INITIAL_INSTRUCTIONS)) {
-    [[maybe_unused]] unsigned Count = TM.ITexCount;
+    [[maybe_unused]] unsigned Count = TM.Initial.ITexCount;
     assert(Count == 0 && "Illegal PI usage on unsupported HW");
     return;
   }
-  if (TM.ITexCount || TM.ConstColorBypass)
+  if (TM.Initial.ITexCount || TM.Initial.ConstColorBypass)
     getRecord<Data>(SECT_INITIAL_TEXTURE_DATA).flags = InitialNeedsNoHelperPixels;
 }
 
@@ -119,15 +119,15 @@ void ZGPUMachineObjWriter::encodeInitialTexture(const MachineInstr &MI) {
         New.swizzles |= Selector << 3 * I;
         ImmMulOnly &= I < 4 || Selector & 4;
       }
-      assert((ImmMulOnly || TM.getConstSlotID() != ~0U) &&
+      assert((ImmMulOnly || TM.Initial.getConstSlotID() != ~0U) &&
              "Trying to use constSlotID before initializing it");
-      if (TM.getConstSlotID() != Unset)
-        Common.constSlot = getConstVec4(TM.getConstSlotID());
+      if (TM.Initial.getConstSlotID() != Unset)
+        Common.constSlot = getConstVec4(TM.Initial.getConstSlotID());
     }
     if (New.opcode >= 7 && New.opcode <= 9) { // those with a third coordinate
       Common.flags |= InitialHasThirdCoord;
-      if (TM.ConstSlotID4Coord != Unset)
-        Common.thirdCoordSlot = getConstVec4(TM.ConstSlotID4Coord);
+      if (TM.Initial.ConstSlotID4Coord != Unset)
+        Common.thirdCoordSlot = getConstVec4(TM.Initial.ConstSlotID4Coord);
     }
   }
 
@@ -161,7 +161,7 @@ void ZGPUMachineObjWriter::decideIJWriteDisable() {
       OverJ |= E.destMask;
     }
   }
-  if (TM.InitialIJWriteDis || (OverI & OverJ & 1))
+  if (TM.Initial.InitialIJWriteDis || (OverI & OverJ & 1))
     Common.flags |= InitialIJNotWritten;
 }
 
@@ -171,8 +171,8 @@ void ZGPUMachineObjWriter::pairInitialTextures() {
   ArrayRef<ZGPUObjSymbol> Outputs = Object.records<ZGPUObjSymbol>(SECT_OUTPUT_SYMBOLS);
   const uint32_t Flags = getRecord<Data>(SECT_INITIAL_TEXTURE_DATA).flags;
   if (!TM.getCompileOptions().EnableFastColorBypass || Outputs.size() != 1 ||
-      !TM.InitialInstrsOutOfStream || Entries.size() != 2 || !(Flags & InitialIJNotWritten) ||
-      Flags & InitialConstColor)
+      !TM.Initial.InitialInstrsOutOfStream || Entries.size() != 2 ||
+      !(Flags & InitialIJNotWritten) || Flags & InitialConstColor)
     return;
   Entry &A = Entries[0], &B = Entries[1];
   auto IsHalfOfVec4 = [](const Entry &E) { return E.opcode == 0 && E.destMask == 3; };

@@ -8,6 +8,8 @@
 
 #include "Backend/Encoding/Object/ObjectWriter.h"
 #include "Backend/Target/CompileOptions.h"
+#include "Backend/Target/RegisterBudget.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/KernelResources.h"
@@ -74,7 +76,7 @@ void ZGPUMachineObjWriter::writeKernelRecords() {
   };
   for (auto [Field, Name] : Symbols)
     Header.*Field = getSymbolHWReg(Name);
-  if (TM.NeedsLocalLinearId)
+  if (TM.Facts.NeedsLocalLinearId)
     Header.localLinearId = getSymbolHWReg("_CL_local_linear_id");
   Header.smallestWaveSize = DoubleWave;
   Header.hasOption125 = TM.getCompileOptions().LlcOption125 != Unset;
@@ -99,26 +101,27 @@ void ZGPUMachineObjWriter::writeKernelRecords() {
 
 void ZGPUMachineObjWriter::appendKernel(std::vector<uint8_t> &Section, Function &F) {
   auto Attribute = [&](FunctionAttribute Kind) -> uint32_t {
-    return TM.getFunctionAttribute(&F, Kind);
+    return TM.Functions.getFunctionAttribute(&F, Kind);
   };
   const SmallVector<uint32_t, 8> Samplers = getKernelSamplerLiterals(F);
-  const ZGPUTargetMachine::Dimensions Size = TM.getWorkGroupSize(F);
+  const auto &Info = *TM.getMachineFunction(F)->getInfo<ZGPUMachineFunctionInfo>();
+  const KernelRecords::Dimensions Size = Info.getWorkGroupSize();
   const StringRef Name = F.getName();
 
   Kernel K = {};
   copy(Size, K.workGroupSize);
   K.entry = getLabelAddress(Name);
-  K.stackSize = TM.get_stack_size(&F);
-  K.callDepth = TM.getCallDepth(F);
+  K.stackSize = Info.get_stack_size();
+  K.callDepth = TM.Functions.getCallDepth(F);
   K.localMemoryBytes =
-      std::min(TM.getLocalMemSize(Name), chipValue(ChipValue::ZV_SHARED_MEM_BYTES) -
-                                             chipValue(ChipValue::ExtraLocalMemBytes));
+      std::min(TM.Functions.getLocalMemSize(Name), chipValue(ChipValue::ZV_SHARED_MEM_BYTES) -
+                                                       chipValue(ChipValue::ExtraLocalMemBytes));
   K.nameLength = Name.size();
   K.listCount = Samplers.size() / 2;
   K.listOffset = alignTo(sizeof(K) + Name.size(), 4);
   K.argumentOffset = K.listOffset + K.listCount * 8;
-  K.vecTypeHint = TM.getVecTypeHint(F);
-  copy(TM.getWorkGroupSizeHint(F), K.workGroupSizeHint);
+  K.vecTypeHint = Info.getVecTypeHint();
+  copy(Info.getWorkGroupSizeHint(), K.workGroupSizeHint);
   K.waveSize = getTargetFeatureFlag(ChipFlag::ZF_STARTS_KERNELS_DOUBLE) ? DoubleWave : SingleWave;
   const uint32_t Level = Attribute(MaxRCLevel);
   K.reconvergenceLevels = Level == ~0u ? 64 : (Level + 1) & ~1u;
@@ -129,7 +132,7 @@ void ZGPUMachineObjWriter::appendKernel(std::vector<uint8_t> &Section, Function 
   K.perWaveConstSize = Attribute(FuncPerWaveConstSize);
   K.rasterization = Attribute(FuncRasterization);
   K.wavePairMode = getWavePairMode(F);
-  if (Size != ZGPUTargetMachine::Dimensions())
+  if (Size != KernelRecords::Dimensions())
     K.packingMode = Size[2] >= 2 ? 0 : Size[1] < 2 ? 1 : 2;
   K.matrixAccumulators = Attribute(FuncMatrixAccumulators);
   K.hasYield = Attribute(FuncHasYield) != 0;
@@ -154,8 +157,9 @@ void ZGPUMachineObjWriter::appendKernel(std::vector<uint8_t> &Section, Function 
                     {1, Attribute(FuncFlag7)},
                     {2, Attribute(FuncPrivateLayout) != PrivatePerFiber},
                     {3, Attribute(FuncHasWorkGroupLimit)},
-                    {4, TM.getRegFileMode() == RegFile_Merged},
-                    {5, TM.usesExtendedConstFile(F) && TM.getMaxConstRegUsed() > LastOrdinaryConst},
+                    {4, TM.Waves.getRegFileMode() == RegFile_Merged},
+                    {5, TM.Arguments.ExtendedConstKernels.count(&F) &&
+                            TM.Constants.getMaxConstRegUsed() > LastOrdinaryConst},
                     {6, Attribute(FuncUsesScopedAtomics)},
                     {7, Attribute(FuncUsesWaveMatrix)},
                     {8, hasMetadata(ModuleName::NoSubgroupIfp)},
@@ -307,11 +311,13 @@ void ZGPUMachineObjWriter::appendArgument(std::vector<uint8_t> &Section, Functio
   Arg.access = getAccessCode(A);
   Arg.typeQualifiers = getTypeQualifiers(A);
   std::fill_n(Arg.swizzle, 4, 4);
-  Arg.constSlot = TM.getSubgroupConstLoadArg(A);
+  Arg.constSlot = TM.Arguments.getSubgroupConstLoadArg(A);
   Arg.hasConstSlot = Arg.constSlot != Unset;
 
   ZGPUKernelArgInfo Info;
-  if (TM.getKernelArgInfo(F, Number, Info) && Info.kind) {
+  if (TM.getMachineFunction(F)->getInfo<ZGPUMachineFunctionInfo>()->getKernelArgInfo(Number,
+                                                                                     Info) &&
+      Info.kind) {
     enum : uint32_t { InImageSlot = 2, InSamplerSlot = 3 };
     const bool HasSlot = Number < resArgSlotIDs.size() && resArgSlotIDs[Number] != Unset &&
                          !getIRAttribute(A, IRAttribute::subgroup_uniform);
@@ -340,8 +346,8 @@ void ZGPUMachineObjWriter::appendArgument(std::vector<uint8_t> &Section, Functio
     const bool IsResource = Arg.kind == SamplerArgument || Arg.kind == ImageArgument ||
                             Arg.kind == ScaleArgument || isSpecialImage(Arg.kind);
     if (Info.extraCount == IsPlacedBuffer ||
-        (IsResource && (TM.getFunctionAttribute(&F, FuncUsesDeviceQueue) ||
-                        TM.getFunctionAttribute(&F, FuncIsEnqueuedBlock))))
+        (IsResource && (TM.Functions.getFunctionAttribute(&F, FuncUsesDeviceQueue) ||
+                        TM.Functions.getFunctionAttribute(&F, FuncIsEnqueuedBlock))))
       Arg.secondRegister = Encode(Info.info);
     Arg.numRegisters = Info.regCount;
     Arg.placementFlags = Info.extraCount;
@@ -370,13 +376,14 @@ static uint32_t chooseKernelWaveSize(const ZGPUTargetMachine &TM, const Function
                                      const CodeFacts &Facts, uint32_t FullRegs, uint32_t HalfRegs) {
   const uint32_t Registers = chipValue(ChipValue::ZV_KERNEL_REGISTERS);
   const uint32_t MaxWaves = chipValue(ChipValue::MaxWaves);
-  const uint32_t ALU = TM.getFunctionAttribute(&F, FuncALUWork);
-  const uint32_t Flow = TM.getFunctionAttribute(&F, FuncFlowWork);
-  const uint32_t Memory = TM.getFunctionAttribute(&F, FuncLoadStoreWork);
+  const uint32_t ALU = TM.Functions.getFunctionAttribute(&F, FuncALUWork);
+  const uint32_t Flow = TM.Functions.getFunctionAttribute(&F, FuncFlowWork);
+  const uint32_t Memory = TM.Functions.getFunctionAttribute(&F, FuncLoadStoreWork);
   if (getTargetFeatureFlag(ChipFlag::ZF_STARTS_KERNELS_DOUBLE)) {
-    const ZGPUTargetMachine::Dimensions Size = TM.getWorkGroupSize(F);
+    const auto [X, Y, Z] =
+        TM.getMachineFunction(F)->getInfo<ZGPUMachineFunctionInfo>()->getWorkGroupSize();
     constexpr uint32_t SmallGroup = 127, FewWaves = 7, ManyWaves = 10;
-    if (Size[0] * Size[1] * Size[2] - 1 < SmallGroup)
+    if (X * Y * Z - 1 < SmallGroup)
       return SingleWave;
     const uint32_t Used = HalfRegs + 2 * FullRegs;
     const uint32_t Waves =
@@ -389,7 +396,7 @@ static uint32_t chooseKernelWaveSize(const ZGPUTargetMachine &TM, const Function
                ? DoubleWave
                : SingleWave;
   }
-  if (2 * HalfRegs + 4 * FullRegs > TM.getMaxGPRComponents())
+  if (2 * HalfRegs + 4 * FullRegs > getMaxGPRComponents())
     return SingleWave;
   const uint32_t Footprint = FullRegs + (HalfRegs + 1) / 2;
   return (Footprint && MaxWaves < Registers / Footprint) || Facts.HalfALU > 4 * Facts.FullALU ||
@@ -405,7 +412,7 @@ void ZGPUMachineObjWriter::setKernelWaves(ZGPUObjKernelSymbol &K, const Function
   constexpr uint32_t CanRunDoubleWaves = 1 << 2;
   // A subroutine tells all kernels the same size.
   const bool NeedsSingleWave = any_of(WaveSizeReaders, [&](const Function *Reader) {
-    return TM.hasRecordedCaller(Reader->getName(), F.getName());
+    return TM.Functions.hasRecordedCaller(Reader->getName(), F.getName());
   });
   if (getTargetFeatureFlag(ChipFlag::ZF_HAS_FIXED_SUBGROUP_SIZE) || NeedsSingleWave ||
       Capacity < 2 * NetFootPrint)
@@ -417,13 +424,13 @@ void ZGPUMachineObjWriter::setKernelWaves(ZGPUObjKernelSymbol &K, const Function
                      ? DoubleWave
                      : chooseKernelWaveSize(TM, F, Encoder.Facts, K.fullRegs, K.halfRegs);
   const unsigned Mode = K.waveSize == DoubleWave ? Wavesize_Double : Wavesize_Single;
-  setWaveSize(K.entry, KernelEnds.lookup(&F), TM.getWaveSize(Mode));
+  setWaveSize(K.entry, KernelEnds.lookup(&F), getWaveSize(Mode));
 
   K.MaxConcurrentSubgroups = limitKernelWaves(K, F, NetFootPrint, Mode);
-  if (!TM.getFunctionAttribute(&F, FuncHasBarrier))
+  if (!TM.Functions.getFunctionAttribute(&F, FuncHasBarrier))
     return;
   const uint32_t NumWavesInWG =
-      divideCeil(TM.getFunctionAttribute(&F, FuncWorkGroupItems), TM.getWaveSize(Mode));
+      divideCeil(TM.Functions.getFunctionAttribute(&F, FuncWorkGroupItems), getWaveSize(Mode));
   if (NumWavesInWG > K.MaxConcurrentSubgroups)
     jumpToRecoveryPoint(("the shader '" + F.getName() + "' needs " + Twine(NumWavesInWG) +
                          " waves for a work group, and its registers leave room for " +
@@ -436,11 +443,11 @@ void ZGPUMachineObjWriter::setKernelWaves(ZGPUObjKernelSymbol &K, const Function
 /// waves run then.
 uint32_t ZGPUMachineObjWriter::limitKernelWaves(ZGPUObjKernelSymbol &K, const Function &F,
                                                 uint32_t NetFootPrint, unsigned Mode) const {
-  uint32_t NumWaves = TM.getNumWaves(NetFootPrint, Mode);
-  uint32_t ReqdMaxSubgroups = TM.getFunctionAttribute(&F, FuncMaxSubgroups);
+  uint32_t NumWaves = getNumWaves(NetFootPrint, Mode);
+  uint32_t ReqdMaxSubgroups = TM.Functions.getFunctionAttribute(&F, FuncMaxSubgroups);
   constexpr uint32_t SafeForCompareSwaps = 8;
   if (getTargetFeatures().getWorkarounds().has(Workaround::LocalCompareSwapWaveLimit) &&
-      TM.getFunctionAttribute(&F, FuncUsesScopedAtomics))
+      TM.Functions.getFunctionAttribute(&F, FuncUsesScopedAtomics))
     ReqdMaxSubgroups =
         ReqdMaxSubgroups ? std::min(ReqdMaxSubgroups, SafeForCompareSwaps) : SafeForCompareSwaps;
   if (ReqdMaxSubgroups && ReqdMaxSubgroups < NumWaves) {
@@ -452,7 +459,7 @@ uint32_t ZGPUMachineObjWriter::limitKernelWaves(ZGPUObjKernelSymbol &K, const Fu
     assert(ReqdMinFootPrint <= 48 &&
            "Max concurrent subgroups value is too low for this arch and wavesize combination");
     K.fullRegs += ReqdMinFootPrint - NetFootPrint;
-    NumWaves = TM.getNumWaves(ReqdMinFootPrint, Mode);
+    NumWaves = getNumWaves(ReqdMinFootPrint, Mode);
     assert(NumWaves <= ReqdMaxSubgroups &&
            "Inconsistent number of waves calculation in compiler BE");
   }
@@ -468,20 +475,21 @@ void ZGPUMachineObjWriter::updateKernelWaves(const Function &F, unsigned FullReg
   const bool IsYieldHandler = F.getName().startswith("__tessaly_internal_yield_");
   forEachKernel([&](Kernel &K, const Function *KernelFn) {
     assert(KernelFn != NULL && "Cannot find kernel function");
-    const bool TakesPart = IsYieldHandler ? TM.getFunctionAttribute(KernelFn, FuncHasYield)
-                           : isKernel(F)  ? KernelFn == &F
-                                          : TM.hasRecordedCaller(F.getName(), KernelFn->getName());
+    const bool TakesPart =
+        IsYieldHandler ? TM.Functions.getFunctionAttribute(KernelFn, FuncHasYield)
+        : isKernel(F)  ? KernelFn == &F
+                       : TM.Functions.hasRecordedCaller(F.getName(), KernelFn->getName());
     if (!TakesPart)
       return;
     K.fullRegs = std::max(K.fullRegs, FullRegs);
     K.halfRegs = std::max(K.halfRegs, HalfRegs);
-    if (TM.getRegFileMode() == RegFile_Merged) {
+    if (TM.Waves.getRegFileMode() == RegFile_Merged) {
       K.fullRegs = std::max(K.fullRegs, (K.halfRegs + 1) / 2);
       K.halfRegs = 0;
     }
-    std::pair<uint32_t, uint32_t> Work = TM.getCalleeRegisterTotals(KernelFn->getName());
-    TM.setCalleeRegisterTotals(KernelFn->getName(),
-                               {Work.first + ALUWork.first, Work.second + ALUWork.second});
+    std::pair<uint32_t, uint32_t> Work = TM.Functions.getCalleeRegisterTotals(KernelFn->getName());
+    TM.Functions.setCalleeRegisterTotals(
+        KernelFn->getName(), {Work.first + ALUWork.first, Work.second + ALUWork.second});
     if (KernelFn == &F)
       KernelEnds[&F] = Encoder.Words.size();
     // What a kernel calls can also stand behind it.
@@ -494,10 +502,10 @@ void ZGPUMachineObjWriter::updateKernelWaves(const Function &F, unsigned FullReg
 void ZGPUMachineObjWriter::finishKernelRecords() {
   auto &Header =
       *reinterpret_cast<KernelSectionHeader *>(Object.sections[SECT_KERNELS].bytes.data());
-  Header.hasLocalAtomics = TM.getAtomicScopeFlag();
+  Header.hasLocalAtomics = TM.Facts.getAtomicScopeFlag();
   forEachKernel([&](Kernel &K, const Function *) {
     Header.smallestWaveSize = std::min(Header.smallestWaveSize, K.waveSize);
-    K.perfHints = computePerfHintMask(TM.getRegFileMode() == RegFile_Merged
+    K.perfHints = computePerfHintMask(TM.Waves.getRegFileMode() == RegFile_Merged
                                           ? std::max(K.fullRegs, (K.halfRegs + 1) / 2)
                                           : K.fullRegs + (K.halfRegs + 1) / 2);
   });

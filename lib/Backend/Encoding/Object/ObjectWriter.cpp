@@ -2,6 +2,7 @@
 
 #include "Backend/Encoding/Object/ObjectWriter.h"
 #include "Backend/Target/Description/ModifierWord.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Foundation/Architecture.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Crc32.h"
@@ -76,7 +77,7 @@ static EncodedShader getEncodedShader(const Module &M) {
   return Shader;
 }
 
-ZGPUMachineObjWriter::ZGPUMachineObjWriter(ZGPUTargetMachine &TM, Module &M,
+ZGPUMachineObjWriter::ZGPUMachineObjWriter(const ZGPUTargetMachine &TM, Module &M,
                                            const ObjectRequest &Request)
     : TM(TM), M(M), Request(Request), Shader(getEncodedShader(M)),
       HasExtendedMetaInfo(Shader.Mode == 4), Encoder(TM, Shader) {
@@ -132,7 +133,7 @@ bool ZGPUMachineObjWriter::collectFunctions() {
     return MF;
   };
   if (any_of(M, [&](const Function &F) {
-        return isKernel(F) && TM.getFunctionAttribute(&F, FuncHasYield);
+        return isKernel(F) && TM.Functions.getFunctionAttribute(&F, FuncHasYield);
       })) {
     const Function *Fn_YieldSaveHandler = M.getFunction(YieldSave);
     const Function *Fn_YieldRestoreHandler = M.getFunction(YieldRestore);
@@ -145,7 +146,8 @@ bool ZGPUMachineObjWriter::collectFunctions() {
         F.getName() != PreallocRegisters && !Add(F))
       return false;
   for (const MachineFunction *MF : Functions)
-    if (isKernel(MF->getFunction()) && TM.getFunctionAttribute(&MF->getFunction(), FuncHasYield)) {
+    if (isKernel(MF->getFunction()) &&
+        TM.Functions.getFunctionAttribute(&MF->getFunction(), FuncHasYield)) {
       assert(!MF->back().empty() && MF->back().back().getOpcode() == ZGPU::END &&
              "The last instruction must be END");
       YieldStackBytes = std::max<uint32_t>(YieldStackBytes, MF->getFrameInfo().getStackSize());
@@ -188,10 +190,10 @@ void ZGPUMachineObjWriter::decidePrivateLayout() {
       continue;
     if (!isKernel(F) && F.getName() != PreallocRegisters)
       return;
-    if (!TM.getFunctionAttribute(&F, FuncUsesDeviceQueue))
+    if (!TM.Functions.getFunctionAttribute(&F, FuncUsesDeviceQueue))
       continue;
     for (const Function &Other : M)
-      TM.setFunctionAttribute(&Other, FuncPrivateLayout, PrivatePerFiber);
+      TM.Functions.setFunctionAttribute(&Other, FuncPrivateLayout, PrivatePerFiber);
     return;
   }
 }
@@ -201,16 +203,22 @@ void ZGPUMachineObjWriter::chooseFrameRegister() {
     if (Reg)
       Encoder.FrameRegister = std::max(Encoder.FrameRegister, ZGPURegisterInfo::getHWEncoding(Reg));
   };
-  Choose(TM.CallReturnReg);
+  Choose(TM.Functions.CallReturnReg);
   for (const Function &F : M)
-    Choose(TM.getFunctionAttribute(&F, FuncStackRegister));
+    Choose(TM.Functions.getFunctionAttribute(&F, FuncStackRegister));
+}
+
+static void resetStackSizes(const ZGPUTargetMachine &TM, ArrayRef<MachineFunction *> Functions) {
+  for (MachineFunction *MF : Functions)
+    MF->getInfo<ZGPUMachineFunctionInfo>()->set_stack_size(Unset);
+  TM.Facts.set_stack_size(-1);
 }
 
 void ZGPUMachineObjWriter::evaluateStackSizes() {
   enum : int { InWork = -1 };
   std::map<const Function *, int> Sizes;
   auto Evaluate = [&](auto &Self, const Function &F) -> int {
-    const MachineFunction *MF = TM.getMachineFunction(F);
+    MachineFunction *MF = TM.getMachineFunction(F);
     if (!MF)
       return 0;
     auto [Known, IsNew] = Sizes.try_emplace(&F, InWork);
@@ -225,14 +233,14 @@ void ZGPUMachineObjWriter::evaluateStackSizes() {
         if (const Function *Callee = Call->getCalledFunction())
           Callees = std::max(Callees, Self(Self, *Callee));
     int Size = MF->getFrameInfo().getStackSize() + Callees;
-    TM.set_stack_size(&F, Size);
+    MF->getInfo<ZGPUMachineFunctionInfo>()->set_stack_size(Size);
     return Sizes[&F] = Size;
   };
-  TM.resetStackSizes();
+  resetStackSizes(TM, Functions);
   int Largest = 0;
   for (const Function &F : M)
     Largest = std::max(Largest, Evaluate(Evaluate, F));
-  TM.set_stack_size(Largest);
+  TM.Facts.set_stack_size(Largest);
 }
 
 //===----------------------------------------------------------------------===//
@@ -265,7 +273,7 @@ void ZGPUMachineObjWriter::encodeFunctions() {
     encodeInitialInstructions();
     if (isKernel(F)) {
       countSymbol("_CL_local_id");
-      if (TM.NeedsLocalLinearId)
+      if (TM.Facts.NeedsLocalLinearId)
         countSymbol("_CL_local_linear_id");
     } else if (Facts.WaveSizeMoves.size() > NumWaveSizeMoves) {
       WaveSizeReaders.push_back(&F);
@@ -402,7 +410,7 @@ uint32_t ZGPUMachineObjWriter::getLabelAddress(StringRef Name) const {
 uint32_t ZGPUMachineObjWriter::getSymbolHWReg(StringRef Name) const {
   const GlobalVariable *G = M.getGlobalVariable(Name, /*AllowInternal=*/true);
   ZGPUSymbolRegInfo Symbol;
-  if (!G || !TM.getSymbolRegByValue(G, Symbol) || !Symbol.hwReg ||
+  if (!G || !TM.Symbols.getSymbolRegByValue(G, Symbol) || !Symbol.hwReg ||
       Symbol.hwReg == ZGPUSymbolRegInfo::NoRegister)
     return NoHWRegister;
   return ZGPURegisterInfo::getHWEncoding(ZGPU::fromStableReg(Symbol.hwReg));
@@ -413,7 +421,7 @@ void ZGPUMachineObjWriter::countSymbol(StringRef Name) {
   ZGPUSymbolRegInfo Symbol;
   if (getSymbolHWReg(Name) == NoHWRegister)
     return;
-  TM.getSymbolRegByValue(M.getGlobalVariable(Name, /*AllowInternal=*/true), Symbol);
+  TM.Symbols.getSymbolRegByValue(M.getGlobalVariable(Name, /*AllowInternal=*/true), Symbol);
   const Register Reg = ZGPU::fromStableReg(Symbol.hwReg);
   Encoder.countRegister(ZGPURegisterInfo::getHWEncoding(Reg),
                         ZGPURegisterInfo::getPhysRegClass(Reg));

@@ -37,7 +37,7 @@ struct ObjectRequest {
 
 class ZGPUMachineObjWriter {
 public:
-  ZGPUMachineObjWriter(ZGPUTargetMachine &TM, llvm::Module &M, const ObjectRequest &Request);
+  ZGPUMachineObjWriter(const ZGPUTargetMachine &TM, llvm::Module &M, const ObjectRequest &Request);
 
   /// The stored form of the object. Empty when a function of the module has no machine code.
   std::string write();
@@ -157,7 +157,7 @@ private:
   void finishKernelRecords();
   template <typename FunctionT> void forEachKernel(FunctionT Visit);
 
-  ZGPUTargetMachine &TM;
+  const ZGPUTargetMachine &TM;
   llvm::Module &M;
   ObjectRequest Request;
   EncodedShader Shader;

@@ -2,6 +2,7 @@
 
 #include "Backend/Encoding/Object/ObjectWriter.h"
 #include "Backend/Target/CompileOptions.h"
+#include "Backend/Target/RegisterBudget.h"
 #include "Foundation/Architecture.h"
 #include "Foundation/Chips.h"
 #include "Foundation/ModuleNames.h"
@@ -67,7 +68,7 @@ uint32_t ZGPUMachineObjWriter::getShaderFlags() {
   const CodeFacts &Facts = Encoder.Facts;
   const Function *Main = M.getFunction(ModuleName::Main);
   auto HasAttribute = [&](FunctionAttribute Kind) {
-    return Main && TM.getFunctionAttribute(Main, Kind);
+    return Main && TM.Functions.getFunctionAttribute(Main, Kind);
   };
   const std::pair<uint32_t, bool> Flags[] = {
       {ShaderNeedsHelperPixels, Facts.UsesDerivatives},
@@ -76,13 +77,13 @@ uint32_t ZGPUMachineObjWriter::getShaderFlags() {
       {ShaderIsHalfDominated, Facts.HalfALU > Facts.FullALU},
       {ShaderStoresImages, Facts.StoresImages},
       {ShaderSupportsBinning, hasMetadata(ModuleName::Binning)},
-      {ShaderHasSingleRegisterPool, TM.getRegFileMode() == RegFile_Merged},
+      {ShaderHasSingleRegisterPool, TM.Waves.getRegFileMode() == RegFile_Merged},
       {ShaderReportsMinimumOfRegisters,
        getTargetFeatureFlag(ChipFlag::ZF_COMPUTE_NEEDS_3_REGISTERS)},
-      {ShaderRunsDoubleWaves, Shader.HasMetaInfo && TM.getWaveMode() == Wavesize_Double},
+      {ShaderRunsDoubleWaves, Shader.HasMetaInfo && TM.Waves.getWaveMode() == Wavesize_Double},
       {ShaderPrivateMemoryIsPerFiber,
        Shader.HasMetaInfo && Main &&
-           TM.getFunctionAttribute(Main, FuncPrivateLayout) == PrivatePerFiber},
+           TM.Functions.getFunctionAttribute(Main, FuncPrivateLayout) == PrivatePerFiber},
       {ShaderUsesInstanceUniforms, hasMetadata(ModuleName::UseInstanceBasedPerwaveUniform)},
       {ShaderWritesA0, Facts.WritesA0},
       {ShaderHasEarlyPreamble, Facts.PreambleEnd != 0},
@@ -115,7 +116,7 @@ void ZGPUMachineObjWriter::writeStageFlags() {
   const std::pair<uint32_t, bool> Flags[] = {
       {StageFlag::SharesConstants,
        getTargetFeatureFlag(ChipFlag::ZF_NEEDS_STSC) &&
-           any_of(TM.SharedConstantFunctions,
+           any_of(TM.Constants.SharedConstantFunctions,
                   [](const Function *F) { return F->getName() == ModuleName::Main; })},
       {StageFlag::IndexesConstantBuffers, Facts.ChoosesConstantBuffer},
       {StageFlag::IndexesSamplers, Facts.ChoosesSampler},
@@ -133,19 +134,19 @@ void ZGPUMachineObjWriter::writeStageFlags() {
        Facts.BindlessWrite || hasMetadata(ModuleName::HasPhySsboEmulationWrite)}};
   for (auto [Flag, IsSet] : Flags)
     Word |= IsSet ? Flag : 0;
-  if (TM.getWaveMode() == Wavesize_Double)
+  if (TM.Waves.getWaveMode() == Wavesize_Double)
     Stage->doubleWaves = 1;
 }
 
 /// Waves share the registers. Between geometry stages they also share the memory for vertices.
 void ZGPUMachineObjWriter::writeWaves(ZGPUShaderInfo &Info, unsigned Footprint) {
-  const unsigned Mode = TM.getWaveMode(), WaveSize = TM.getWaveSize(Wavesize_Single);
+  const unsigned Mode = TM.Waves.getWaveMode(), WaveSize = getWaveSize(Wavesize_Single);
   Info.chipMaxWaves = chipValue(ChipValue::MaxWaves);
-  Info.maxWaves = Footprint ? TM.getNumWaves(Footprint, Mode) : Info.chipMaxWaves;
+  Info.maxWaves = Footprint ? getNumWaves(Footprint, Mode) : Info.chipMaxWaves;
   if (auto *Compute = findRecord<ComputeStageRecord>(SECT_COMPUTE_STAGE);
       Compute && isKind(ObjectShaderType::Compute)) {
     const uint32_t *Size = Compute->workGroupSize;
-    Info.maxWaves = TM.getNumWavesForWorkGroup(
+    Info.maxWaves = getNumWavesForWorkGroup(
         Footprint, Size[0] * Size[1] * Size[2], Compute->localMemoryBytes,
         Compute->flags & ComputeHasBarrier, Mode, Compute->flags & ComputeSavesRegistersAtBarriers);
   }
@@ -181,7 +182,7 @@ void ZGPUMachineObjWriter::writeBranchDistances(ZGPUShaderInfo &Info, unsigned F
 void ZGPUMachineObjWriter::writeShaderInfo() {
   const CodeFacts &Facts = Encoder.Facts;
   const RegisterFootprint &Use = Facts.Registers;
-  const bool IsMerged = TM.getRegFileMode() == RegFile_Merged, IsPrivate = TM.usesPGPRs();
+  const bool IsMerged = TM.Waves.getRegFileMode() == RegFile_Merged, IsPrivate = TM.usesPGPRs();
   auto &Info = getRecord<ZGPUShaderInfo>(SECT_SHADER_INFO);
 
   // Registers
@@ -226,7 +227,7 @@ void ZGPUMachineObjWriter::writeShaderInfo() {
   }
 
   // Constants
-  Info.constComponents = TM.getMaxConstRegUsed() - BeforeFirstConstant;
+  Info.constComponents = TM.Constants.getMaxConstRegUsed() - BeforeFirstConstant;
   if (const uint32_t Limit = chipValue(ChipValue::ZV_CONST_REGS_CLASS3) * 4;
       Info.constComponents > Limit) {
     const Function *Entry = getComputeEntry();
@@ -248,14 +249,14 @@ void ZGPUMachineObjWriter::writeShaderInfo() {
     Record->flags |=
         Info.constRamMode * SubstateConstRamMode | (IsMerged ? SubstateHasSinglePool : 0);
     if (getTargetFeatureFlag(ChipFlag::ZF_NEEDS_STSC) &&
-        is_contained(TM.SharedConstantFunctions, F))
+        is_contained(TM.Constants.SharedConstantFunctions, F))
       Record->flags |= SubstateUsesSharedConstants;
   }
 
   // Code
   if (Shader.Mode != 1 && !isKernelModule() && !isKind(ObjectShaderType::Stage12))
     Info.mainEntry = getLabelAddress(ModuleName::Main);
-  Info.stackSize = TM.get_stack_size();
+  Info.stackSize = TM.Facts.get_stack_size();
   Info.usesBarycentrics = Facts.Interpolations != 0;
   Info.killCount = Facts.Kills;
   Info.preambleEnd = Facts.PreambleEnd;
@@ -266,9 +267,9 @@ void ZGPUMachineObjWriter::writeShaderInfo() {
                              : IsMerged ? std::max(Info.fullRegs, HalvesInFull)
                                         : Info.fullRegs + HalvesInFull;
   if (Shader.HasMetaInfo) {
-    TM.finalizeWaveSizeMode(Footprint, M);
+    finalizeWaveSizeMode(TM, Footprint, M);
     if (!TM.getCompileOptions().EnableDynamicWaveSize) // a subgroup is a single wave then
-      setWaveSize(0, Encoder.Words.size(), TM.getCurrentWaveSize());
+      setWaveSize(0, Encoder.Words.size(), TM.Waves.getCurrentWaveSize());
   }
   Info.flags = getShaderFlags();
   writeStageFlags();

@@ -2,6 +2,7 @@
 
 #include "Backend/Encoding/Object/ObjectWriter.h"
 #include "Backend/Target/CompileOptions.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "llvm/IR/Constants.h"
@@ -39,8 +40,8 @@ void ZGPUMachineObjWriter::writeStageRecords() {
     writeMeshRecords();
   if (isComputeLike())
     writeComputeBuiltins();
-  addRecord(SECT_CONST_REG_COUNT,
-            std::array<uint32_t, 2>{0, (TM.ModuleMaxRCLevel + 1) & ~1u}); // levels come in pairs
+  addRecord(SECT_CONST_REG_COUNT, std::array<uint32_t, 2>{0, (TM.Facts.ModuleMaxRCLevel + 1) &
+                                                                 ~1u}); // levels come in pairs
 }
 
 //===----------------------------------------------------------------------===//
@@ -48,30 +49,31 @@ void ZGPUMachineObjWriter::writeStageRecords() {
 //===----------------------------------------------------------------------===//
 
 void ZGPUMachineObjWriter::writeComputeInfo() {
-  if (isOwnGraphicsModule(&M) && !TM.getLocalMemSize(ModuleName::Main)) {
+  if (isOwnGraphicsModule(&M) && !TM.Functions.getLocalMemSize(ModuleName::Main)) {
     if (std::optional<uint32_t> Scratch = getNamedInt(M, ModuleName::LocalScratchMemUsed))
-      TM.addLocalMemSize(ModuleName::Main, *Scratch);
-    TM.setLocalAddrAllocDone();
+      TM.Functions.addLocalMemSize(ModuleName::Main, *Scratch);
+    TM.Globals.setLocalAddrAllocDone();
   }
 
   ComputeStageRecord Record = {};
   Record.localLinearId = 252; // no register
   if (const Function *Kernel = getComputeEntry()) {
-    const ZGPUTargetMachine::Dimensions Size = TM.getWorkGroupSize(*Kernel);
+    const MachineFunction &MF = *TM.getMachineFunction(*Kernel);
+    const auto Size = MF.getInfo<ZGPUMachineFunctionInfo>()->getWorkGroupSize();
     copy(Size, Record.workGroupSize);
-    TM.loadWorkGroupSize(*TM.getMachineFunction(*Kernel)); // the wave size depends on it
+    loadWorkGroupSize(MF); // the wave size depends on it
     // The optimiser's requests allow the hardware to pack small groups with option 94. A driver's
     // own packing comes with a factor.
     if (TM.getCompileOptions().AllowGroupPacking && !hasMetadata(ModuleName::EnableWgPacking) &&
         !(hasMetadata(ModuleName::EnableWgPackingGl) &&
           hasMetadata(ModuleName::SmallWorkgroupuPackfactor)))
       Record.packingMode = Size[2] >= 2 ? 0 : Size[1] < 2 ? 1 : 2;
-    Record.localMemoryBytes = TM.getLocalMemSize(Kernel->getName());
-    Record.hasYield = TM.getFunctionAttribute(Kernel, FuncHasYield);
+    Record.localMemoryBytes = TM.Functions.getLocalMemSize(Kernel->getName());
+    Record.hasYield = TM.Functions.getFunctionAttribute(Kernel, FuncHasYield);
     if (Record.hasYield)
       Record.yieldRestoreEntry = getLabelAddress(ModuleName::InternalYieldRestore);
-    Record.readsLocalId = TM.getFunctionAttribute(Kernel, FuncReadsLocalId);
-    if (TM.NeedsLocalLinearId) {
+    Record.readsLocalId = TM.Functions.getFunctionAttribute(Kernel, FuncReadsLocalId);
+    if (TM.Facts.NeedsLocalLinearId) {
       Record.localLinearId = getSymbolHWReg("_CL_local_linear_id");
       countSymbol("_CL_local_linear_id");
     }
@@ -88,8 +90,8 @@ void ZGPUMachineObjWriter::writeComputeInfo() {
       *Reg = Record.emptyVec4;
 
   Record.flags =
-      (TM.ShareMode ? ComputeSavesRegistersAtBarriers : 0) |
-      (TM.HasBarrier ? ComputeHasBarrier : 0) |
+      (TM.Waves.ShareMode ? ComputeSavesRegistersAtBarriers : 0) |
+      (TM.Facts.HasBarrier ? ComputeHasBarrier : 0) |
       (hasMetadata(ModuleName::DisableTiledWiRasterization) ? ComputeHasNoTiledRasterization : 0) |
       (hasMetadata(ModuleName::EnableWgPacking) ? ComputePacksWorkGroups : 0);
   const NamedMDNode *Factors = M.getNamedMetadata(ModuleName::SmallWorkgroupuPackfactor);
@@ -111,7 +113,7 @@ void ZGPUMachineObjWriter::writeComputeInfo() {
 /// Registers of values that the driver computes for each group.
 void ZGPUMachineObjWriter::writeComputeBuiltins() {
   const uint32_t FirstUniform = ZGPU::FullRCRegClass.getNumRegs();
-  std::array<uint32_t, 4> Words = {5 | uint32_t(TM.getBuiltinUseBits())};
+  std::array<uint32_t, 4> Words = {5 | uint32_t(TM.Facts.getBuiltinUseBits())};
   if (Shader.HasMetaInfo)
     Words = {Words[0], getSymbolHWReg("_CL_group_id") - FirstUniform,
              getSymbolHWReg("_CL_local_size") - FirstUniform,

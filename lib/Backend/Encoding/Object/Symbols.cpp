@@ -6,6 +6,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Encoding/Object/ObjectWriter.h"
+#include "Backend/Target/ValueTypes.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/Semantics.h"
@@ -85,7 +86,7 @@ uint32_t getArraySize(const ZGPUSymbolRegInfo &Symbol, bool IsKernelModule) {
 } // namespace
 
 uint32_t ZGPUMachineObjWriter::getDataFormat(const Value &V) const {
-  MVT Type = ZGPUTargetMachine::getElementValueType(V);
+  MVT Type = getElementValueType(V);
   if (!Type.isValid())
     return FormatUnknown;
   bool IsUnsigned = false;
@@ -190,7 +191,7 @@ void ZGPUMachineObjWriter::writeResource(const ZGPUSymbolRegInfo &Symbol, ZGPUOb
   if (Symbol.category == LGT_UNIFORM) {
     constexpr uint32_t HasNoRegister = 0xB4;
     if (!isKernelModule() && Record.type != HasNoRegister && ZGPU::isConstReg(Reg))
-      TM.recordConstRegUse(ZGPU::toStableReg(ZGPU::constFull(
+      TM.Constants.recordConstRegUse(ZGPU::toStableReg(ZGPU::constFull(
           ZGPURegisterInfo::getHWEncoding(Reg) +
           std::min(Symbol.numComponents, 4u) * std::max(Record.arraySize, 1u) - 1)));
   } else if (Symbol.category != LGT_UNIFORM_BLOCK) {
@@ -313,7 +314,7 @@ void ZGPUMachineObjWriter::writeConstantsAndSymbols() {
   IsPackedInterface =
       hasMetadata(ModuleName::MsVertAttr) || getShaderLangFirstElement(&M) == ShaderType::Mesh;
   writeMeshVertexSymbols();
-  for (auto I = TM.symbolRegs_begin(), E = TM.symbolRegs_end(); I != E; ++I)
+  for (auto I = TM.Symbols.symbolRegs_begin(), E = TM.Symbols.symbolRegs_end(); I != E; ++I)
     if (I->value)
       writeSymbol(*I);
   if (Shader.HasMetaInfo)
@@ -325,15 +326,15 @@ void ZGPUMachineObjWriter::writeConstantsAndSymbols() {
     return A.RegIdx < B.RegIdx;
   });
   writeCommandStreamBuffers();
-  if (isKernelModule() && TM.ConstPaddingEncoding) {
+  if (isKernelModule() && TM.Constants.ConstPaddingEncoding) {
     // Gaps between the symbols, and what fills up the last register of four components.
-    const uint32_t End = TM.ConstPaddingEncoding + 1;
+    const uint32_t End = TM.Constants.ConstPaddingEncoding + 1;
     BitVector Known(End);
     for (const ConstTableEntry &Entry : Constants)
       if (const uint32_t Component = Entry.RegPrecision ? Entry.RegIdx : Entry.RegIdx / 2;
           Component < End)
         Known.set(Component);
-    for (uint32_t I = End - std::min(End, TM.getConstRegCount()); I < End; ++I)
+    for (uint32_t I = End - std::min(End, TM.Constants.getConstRegCount()); I < End; ++I)
       if (!Known.test(I))
         addRecord(SECT_CONST_TAB, ConstTableEntry{{}, I, FormatFloat, 1, 0, {}});
   }

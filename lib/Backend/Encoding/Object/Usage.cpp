@@ -232,7 +232,7 @@ void ZGPUMachineObjWriter::writeProfileSections() {
     if (Kinds >> Kind & 1) {
       Append(Segments, NumSegments++);
       Append(Segments, Kind);
-      Append(Segments, Kind ? TM.ProfiledCycleRegions : TM.ProfiledBlocks);
+      Append(Segments, Kind ? TM.Facts.ProfiledCycleRegions : TM.Facts.ProfiledBlocks);
     }
   for (const ProfiledInstruction &I : Instructions) {
     Append(Records, I.Word);

@@ -99,7 +99,7 @@ void ZGPUMachineObjWriter::insertWorkaroundNops() {
 void ZGPUMachineObjWriter::invalidateInstructionCache() {
   constexpr unsigned CacheWords = 1024;
   constexpr int64_t InvalidatesCache = 1 << 2;
-  if (!TM.HasErrata70InlineAsm)
+  if (!TM.Facts.HasErrata70InlineAsm)
     return;
   assert(getTargetFeatures().getWorkarounds().InsertICINV() &&
          "only chips with this fault need the nops");

@@ -188,8 +188,7 @@ unsigned InstructionChecker::checkSourceRegister(const ZGPUOprndInfo &Info, unsi
     if (Kind & AnyUniform || !MayBeRelative)
       report("SrcRegRelNotAllowedError: ",
              getRegisterText(Info) + ": Indirect register access not allowed for source");
-    if (Info.Offset < ZGPUTargetMachine::getMinConstOffset() ||
-        Info.Offset > ZGPUTargetMachine::getMaxConstOffset())
+    if (Info.Offset < getMinConstOffset() || Info.Offset > getMaxConstOffset())
       report("SrcRegRelOffsetError: ",
              Twine(Info.Offset) +
                  ": out of range.The register relative offsetmust be within [-512,512).");

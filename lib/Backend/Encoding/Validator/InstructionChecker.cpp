@@ -3,6 +3,7 @@
 #include "Backend/Encoding/Validator/InstructionChecker.h"
 #include "Backend/Encoding/Validator/InstructionValidator.h"
 #include "Backend/Target/CompileOptions.h"
+#include "Backend/Target/Preamble.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Foundation/Messages.h"
 #include "Foundation/ModuleQueries.h"
@@ -43,7 +44,7 @@ void InstructionChecker::report(StringRef Finding, const Twine &Detail) {
 
 void InstructionChecker::run() {
   for (const MachineBasicBlock &MBB : MF)
-    if (!Options.EnableEarlyPreamble || !TM.isInPreamble(MBB)) // the scalar ALU has its own rules
+    if (!Options.EnableEarlyPreamble || !isInPreamble(MBB)) // the scalar ALU has its own rules
       for (const MachineInstr &MI : MBB)
         check(MI);
   if (NeedsProgramEnd && !HasProgramEnd) {

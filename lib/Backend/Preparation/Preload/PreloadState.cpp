@@ -125,8 +125,8 @@ static void settleSlot(CallInst &Access, bool IsVulkan) {
 // The module
 //===----------------------------------------------------------------------===//
 
-PreloadState::PreloadState(Module &M, ZGPUTargetMachine &TM)
-    : M(M), TM(TM), Options(TM.getCompileOptions()), Cursor(TM.getConstSlotCursor()),
+PreloadState::PreloadState(Module &M, const ZGPUTargetMachine &TM)
+    : M(M), TM(TM), Options(TM.getCompileOptions()), Cursor(TM.Constants.getConstSlotCursor()),
       Stage(getShaderLangFirstElement(&M)), Language(getShaderKind(&M)),
       IsKernelModule(isKernelModule(&M)), IsComputeKind(isForeignModule(&M)),
       IsGraphicsKind(isOwnGraphicsModule(&M)),
@@ -193,8 +193,8 @@ static unsigned countUniformRegisters(const Module &M) {
 void PreloadState::reserveConstants() {
   if (IsKernelModule && !M.empty()) {
     unsigned First, Base, End;
-    ConstComponents =
-        std::max(TM.planKernelArgConstants(M, First, Base, End, nullptr, /*EstimateOnly=*/true), 0);
+    ConstComponents = std::max(
+        planKernelArgConstants(TM, M, First, Base, End, nullptr, /*EstimateOnly=*/true), 0);
     Cursor.allocate(alignTo(End, Unit), 1, 1);
   }
   if (!preloadsBuffers())

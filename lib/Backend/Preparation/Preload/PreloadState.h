@@ -75,12 +75,12 @@ private:
 };
 
 struct PreloadState {
-  PreloadState(llvm::Module &M, ZGPUTargetMachine &TM);
+  PreloadState(llvm::Module &M, const ZGPUTargetMachine &TM);
 
   //===--- The module -----------------------------------------------------===//
 
   llvm::Module &M;
-  ZGPUTargetMachine &TM;
+  const ZGPUTargetMachine &TM;
   const CompileOptions &Options;
   ConstSlotCursor &Cursor;
 

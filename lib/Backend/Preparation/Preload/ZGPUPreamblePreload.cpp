@@ -69,7 +69,7 @@ private:
 class ZGPUPreamblePreload : public ModulePass {
 public:
   static char ID;
-  explicit ZGPUPreamblePreload(ZGPUTargetMachine *TM = nullptr) : ModulePass(ID), TM(TM) {}
+  explicit ZGPUPreamblePreload(const ZGPUTargetMachine *TM = nullptr) : ModulePass(ID), TM(TM) {}
 
   StringRef getPassName() const override { return "Preamble preload"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override { AU.addRequired<PreloadAnalyses>(); }
@@ -147,7 +147,7 @@ private:
   }
 
   std::unique_ptr<ZGPUTargetMachine> OwnTargetMachine;
-  ZGPUTargetMachine *TM;
+  const ZGPUTargetMachine *TM;
 };
 
 } // namespace
@@ -159,6 +159,8 @@ static PassEntry<PreloadAnalyses> AnalysesEntry("preload-analyses", "Analyses fo
                                                 /*CFGOnly=*/false, /*IsAnalysis=*/true);
 static PassEntry<ZGPUPreamblePreload> Entry("preamble-preload", "Preamble preload");
 
-ModulePass *createZGPUPreamblePreload(ZGPUTargetMachine *TM) { return new ZGPUPreamblePreload(TM); }
+ModulePass *createZGPUPreamblePreload(const ZGPUTargetMachine *TM) {
+  return new ZGPUPreamblePreload(TM);
+}
 
 } // namespace zgpu

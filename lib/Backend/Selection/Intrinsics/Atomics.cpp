@@ -13,6 +13,7 @@
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/Description/Comparisons.h"
+#include "Backend/Target/ValueTypes.h"
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
@@ -161,12 +162,12 @@ static bool emitAtomicOp(ZGPUFastISel &S, const Atomic &A) {
   S.prepareAddress(AM);
 
   const bool IsLocal = AM.AddressSpace == AddressSpace::Local;
-  S.ZTM.setFunctionAttribute(F, FuncUsesGlobalAtomics, 1);
+  S.ZTM.Functions.setFunctionAttribute(F, FuncUsesGlobalAtomics, 1);
   if (IsLocal)
-    S.ZTM.setAtomicScopeFlag(true);
+    S.ZTM.Facts.setAtomicScopeFlag(true);
   const unsigned NumSources = getRow(A.Op).NumSources;
   if (IsLocal && NumSources == 2)
-    S.ZTM.setFunctionAttribute(F, FuncUsesScopedAtomics, 0);
+    S.ZTM.Functions.setFunctionAttribute(F, FuncUsesScopedAtomics, 0);
 
   const unsigned Opcode = getOpcode(A.Op, AM.AddressSpace, A.VT.getSizeInBits());
   const unsigned Size = getNumRegComponents(A.VT);

@@ -77,7 +77,7 @@ static void emitSystemScopeFlush(ZGPUFastISel &S, unsigned Flags, MemoryScope Sc
 bool ZGPUHandleSyncIntrinsic(ZGPUFastISel &S, const CallInst &Call) {
   const unsigned ID = getIntrinsicID(&Call);
   const Function *F = S.FuncInfo.Fn;
-  const bool LocalIsGlobal = S.ZTM.isLocalMemoryInGlobal(*F);
+  const bool LocalIsGlobal = S.ZTM.Functions.isLocalMemoryInGlobal(*F);
   S.ZTM.getCompileOptions().SingleBlockShader = false;
   auto *Operand = dyn_cast<ConstantInt>(Call.getArgOperand(0));
   assert(Operand && "Constant expected as operand for barrier intrinsic");
@@ -110,8 +110,8 @@ bool ZGPUHandleSyncIntrinsic(ZGPUFastISel &S, const CallInst &Call) {
   case Intrinsic::tessaly_barrier:
     IsBarrier = true;
     Opcode = BarrierOpcodes.get(Flags, LocalIsGlobal);
-    S.ZTM.HasBarrier = true;
-    S.ZTM.setFunctionAttribute(F, FuncHasBarrier, 0);
+    S.ZTM.Facts.HasBarrier = true;
+    S.ZTM.Functions.setFunctionAttribute(F, FuncHasBarrier, 0);
     break;
   default:
     assert(false && "Unknown sync intrinsic");

@@ -13,6 +13,7 @@
 #include "Backend/Selection/Intrinsics/ResourceAccess.h"
 #include "Backend/Selection/Intrinsics/TextureOperands.h"
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Backend/Target/ValueTypes.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Recovery.h"
 #include "llvm/Support/Debug.h"

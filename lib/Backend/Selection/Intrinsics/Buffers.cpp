@@ -12,6 +12,7 @@
 #include "Backend/Selection/Intrinsics/TextureOperands.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/CompileOptions.h"
+#include "Backend/Target/ValueTypes.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"

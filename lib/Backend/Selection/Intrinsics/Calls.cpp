@@ -12,6 +12,7 @@
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/CompileOptions.h"
+#include "Backend/Target/ValueTypes.h"
 #include "Backend/Target/ZGPUISelLowering.h"
 #include "Foundation/Intrinsics.h"
 #include "llvm/CodeGen/CallingConvLower.h"
@@ -155,10 +156,10 @@ bool ZGPUFastISel::ZGPUSelectCall(const Instruction &I, bool Saturate, bool Conv
     MIB.addReg(Reg);
   const uint32_t *Mask = TRI.getReturnRegList(*Fn, ZTM);
   if (ZTM.getCompileOptions().EnableFunctionCallMode) {
-    const std::vector<uint32_t> &Recorded = ZTM.RegUsageMasks[Fn];
+    const std::vector<uint32_t> &Recorded = ZTM.Functions.RegUsageMasks[Fn];
     if (!Recorded.empty())
       Mask = Recorded.data();
-    std::vector<const Function *> &Callees = ZTM.CalleeSets[FuncInfo.Fn];
+    std::vector<const Function *> &Callees = ZTM.Functions.CalleeSets[FuncInfo.Fn];
     if (!is_contained(Callees, Fn))
       Callees.push_back(Fn);
   }

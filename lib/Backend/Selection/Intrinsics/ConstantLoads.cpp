@@ -11,6 +11,7 @@
 #include "Backend/Selection/Intrinsics/ResourceAccess.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/CompileOptions.h"
+#include "Backend/Target/Preamble.h"
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
@@ -103,8 +104,7 @@ static Row getRow(ZGPUFastISel &S, const CallInst &Call, bool IsBindless) {
 static bool wantsUniformRegs(ZGPUFastISel &S, const CallInst &Call, Register Dst) {
   return Call.getMetadata(ModuleName::UniformLoad) &&
          (S.getRegClass(Dst) == &ZGPU::UGPRCRegClass ||
-          !S.ZTM.getCompileOptions().EnableEarlyPreamble ||
-          S.FuncInfo.MBB != S.ZTM.getPreamble(*S.MF));
+          !S.ZTM.getCompileOptions().EnableEarlyPreamble || S.FuncInfo.MBB != getPreamble(*S.MF));
 }
 
 //===----------------------------------------------------------------------===//

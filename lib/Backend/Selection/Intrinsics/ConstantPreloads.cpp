@@ -42,7 +42,7 @@ KernelArgConstInfo getFilledArgument(ZGPUFastISel &S, const CallInst &Call) {
   const MDNode *Node = Call.getMetadata(ModuleName::ArgId);
   KernelArgConstInfo Info;
   const uint64_t ID = Node ? mdconst::extract<ConstantInt>(Node->getOperand(0))->getZExtValue() : 0;
-  if (!S.ZTM.getKernelArgConstInfo(ID, Info) || !Info.promoted)
+  if (!S.ZTM.Arguments.getKernelArgConstInfo(ID, Info) || !Info.promoted)
     assert(false && "Const reg for kernel arg not assigned");
   return Info;
 }
@@ -257,7 +257,7 @@ static bool emitArgumentPreload(ZGPUFastISel &S, const CallInst &Call, unsigned 
   const uint32_t Slot = getNumber(Call, 2);
   auto *From = dyn_cast<Argument>(Call.getArgOperand(5));
   if (From && isKernel(F))
-    S.ZTM.setSubgroupConstLoadArg(*From, Slot);
+    S.ZTM.Arguments.setSubgroupConstLoadArg(*From, Slot);
   const Argument *Arg = findImageIdArgument(Call.getArgOperand(0));
   assert(Arg && "Arg can't be NULL");
   if (!Call.getMetadata(ModuleName::ArgId))
@@ -281,7 +281,7 @@ static bool emitArgumentPreload(ZGPUFastISel &S, const CallInst &Call, unsigned 
 }
 
 bool ZGPUHandleLdck(ZGPUFastISel &S, const CallInst &Call) {
-  S.ZTM.setFunctionAttribute(S.FuncInfo.Fn, FuncUsesSubgroupConstLoad, 0);
+  S.ZTM.Functions.setFunctionAttribute(S.FuncInfo.Fn, FuncUsesSubgroupConstLoad, 0);
   auto *LenInt = dyn_cast<ConstantInt>(Call.getArgOperand(4));
   assert(LenInt &&
          "The 4th argument of tessaly_sub_group_constant_load must be an immediate value");

@@ -14,6 +14,7 @@
 #include "Backend/Selection/Intrinsics/ResourceAccess.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/Description/ConversionCodes.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Foundation/Intrinsics.h"
 
 using namespace llvm;
@@ -41,13 +42,13 @@ static void pack(ZGPUFastISel &S, Register Dst, Register Low, Register High) {
 //===----------------------------------------------------------------------===//
 
 static uint32_t getSamplerSlot(ZGPUFastISel &S, const ConstantInt &Sampler) {
-  const Function &F = *S.FuncInfo.Fn;
+  auto &Records = *S.MF->getInfo<ZGPUMachineFunctionInfo>();
   const uint32_t Value = Sampler.getZExtValue();
-  uint32_t Slot = S.ZTM.getSamplerLiteralSlot(F, Value);
+  uint32_t Slot = Records.getSamplerLiteralSlot(Value);
   if (Slot == Unset) {
-    Slot = S.ZTM.getHighestSamplerSlot() + 1;
-    S.ZTM.addSamplerLiteral(F, Slot, Value);
-    S.ZTM.noteSamplerSlot(Slot);
+    Slot = Records.getHighestSamplerSlot() + 1;
+    Records.addSamplerLiteral(Slot, Value);
+    Records.noteSamplerSlot(Slot);
   }
   return Slot;
 }
@@ -132,7 +133,7 @@ bool ZGPUHandleAcclUtility(ZGPUFastISel &S, const CallInst &Call) {
   constexpr int64_t Attributes = 128;
   assert((S.ShaderKindFlags & ZGPUFastISel::OpenCLModule) &&
          "Only CL Module can use the utility routine");
-  ++S.ZTM.NumIMGInstructions;
+  ++S.ZTM.Facts.NumIMGInstructions;
   const unsigned Mask = ZGPUFastISel::getUsedComponentMask(&Call);
   if (!Mask)
     return true;

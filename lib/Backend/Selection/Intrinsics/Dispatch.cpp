@@ -8,6 +8,8 @@
 
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Backend/Target/ValueTypes.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/Meetings.h"
 #include "Foundation/Recovery.h"
@@ -71,7 +73,8 @@ static bool lowerDebugValue(ZGPUFastISel &S, const DbgVariableIntrinsic &Debug) 
     auto *Arg = dyn_cast<Argument>(V);
     if (!Arg)
       Finish(Build(S.FuncInfo.InsertPt).addReg(Reg, RegState::Debug));
-    else if (S.ZTM.getKernelArgInfo(*Arg->getParent(), Arg->getArgNo(), Info) && Info.kind)
+    else if (S.MF->getInfo<ZGPUMachineFunctionInfo>()->getKernelArgInfo(Arg->getArgNo(), Info) &&
+             Info.kind)
       Finish(Build(S.FuncInfo.MBB->getFirstNonPHI())
                  .addReg(Info.kind == 1 ? ZGPU::fromStableReg(Info.reg) : unsigned(Reg),
                          RegState::Debug));
@@ -161,7 +164,7 @@ static constexpr CopyOpcodes LocalToGlobal[] = {
 /// Operands: destination and source pointer, number of elements. The instructions have the number
 /// in them, so it must be known.
 static bool lowerGlobalLocalCopy(ZGPUFastISel &S, const CallInst &Call) {
-  if (S.ZTM.isLocalMemoryInGlobal(*S.FuncInfo.Fn))
+  if (S.ZTM.Functions.isLocalMemoryInGlobal(*S.FuncInfo.Fn))
     return ZGPUHandleGlobalLocalCopy(S, Call);
 
   const bool ToLocal = getIntrinsicID(&Call) == Intrinsic::zgpu_g2l;
@@ -204,7 +207,7 @@ static bool lowerGlobalLocalCopy(ZGPUFastISel &S, const CallInst &Call) {
 
 /// Notes that the function uses something. The flag has no value.
 static void raise(ZGPUFastISel &S, FunctionAttribute Flag) {
-  S.ZTM.setFunctionAttribute(S.FuncInfo.Fn, Flag, 0);
+  S.ZTM.Functions.setFunctionAttribute(S.FuncInfo.Fn, Flag, 0);
 }
 
 static bool lowerIntrinsic(ZGPUFastISel &S, const CallInst &Call, unsigned ID, bool Saturate,
@@ -243,7 +246,7 @@ static bool lowerIntrinsic(ZGPUFastISel &S, const CallInst &Call, unsigned ID, b
     return true;
 
   case Intrinsic::infinite_loop:
-    S.ZTM.HasInfiniteLoop = true;
+    S.ZTM.Facts.HasInfiniteLoop = true;
     return true;
   case Intrinsic::zgpu_resetAllGPRs:
     return emitMarker(S, ZGPU::RESETGPR), true;

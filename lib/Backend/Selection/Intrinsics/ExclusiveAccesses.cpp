@@ -14,6 +14,7 @@
 #include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/Comparisons.h"
 #include "Backend/Target/Description/ConversionCodes.h"
+#include "Backend/Target/ValueTypes.h"
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
 

@@ -9,6 +9,7 @@
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/ConversionCodes.h"
+#include "Backend/Target/ValueTypes.h"
 #include "Foundation/Chips.h"
 
 using namespace llvm;

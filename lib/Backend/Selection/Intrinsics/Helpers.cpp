@@ -4,6 +4,7 @@
 #include "Backend/Selection/Intrinsics/TextureOperands.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/Description/ConversionCodes.h"
+#include "Backend/Target/ValueTypes.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
 #include "llvm/Support/CommandLine.h"

@@ -119,7 +119,8 @@ static void checkResultClass(ZGPUFastISel &S, Register Reg, bool IsHalf) {
 //===----------------------------------------------------------------------===//
 
 bool ZGPUHandleLdibBlockLM(ZGPUFastISel &S, const CallInst &Call) {
-  assert(!S.ZTM.isLocalMemoryInGlobal(*S.FuncInfo.Fn) && "!ZTM.need_scratch_LM(FuncInfo.Fn)");
+  assert(!S.ZTM.Functions.isLocalMemoryInGlobal(*S.FuncInfo.Fn) &&
+         "!ZTM.need_scratch_LM(FuncInfo.Fn)");
   const ImageAttributes Attrs(Call.getArgOperand(4));
   const unsigned Size = Attrs.hasThreeCoordinates() ? 3 : 2;
   Register To = S.createResultRegs(Uniform, Size, ZGPURI::RegMustVec);
@@ -205,9 +206,9 @@ unsigned getSubgroupConstantStart(ZGPUFastISel &S, const Value *Destination) {
       const unsigned End = alignTo(StartingAddr + Size->getZExtValue(), Alignment);
       if (ArgNo->getZExtValue() == DstAddrArg->getArgNo()) {
         assert(isUInt<11>(StartingAddr) && "Destination index out-of-range!");
-        S.ZTM.setFunctionAttribute(
+        S.ZTM.Functions.setFunctionAttribute(
             F, FuncPerWaveConstSize,
-            std::max(End, S.ZTM.getFunctionAttribute(F, FuncPerWaveConstSize)));
+            std::max(End, S.ZTM.Functions.getFunctionAttribute(F, FuncPerWaveConstSize)));
         return StartingAddr;
       }
       StartingAddr = End;
@@ -246,7 +247,8 @@ bool ZGPUHandleLdibBlockConst(ZGPUFastISel &S, const CallInst &Call) {
 /// Operands: three words of the address, the number of vectors, the kind of data.
 bool ZGPUHandleLdlBlock(ZGPUFastISel &S, const CallInst &Call) {
   constexpr unsigned HalfData = 55, NumResults = 32;
-  assert(!S.ZTM.isLocalMemoryInGlobal(*S.FuncInfo.Fn) && "!ZTM.need_scratch_LM(FuncInfo.Fn)");
+  assert(!S.ZTM.Functions.isLocalMemoryInGlobal(*S.FuncInfo.Fn) &&
+         "!ZTM.need_scratch_LM(FuncInfo.Fn)");
   const bool IsHalf = cast<ConstantInt>(Call.getArgOperand(4))->getZExtValue() == HalfData;
   unsigned Count = NumResults;
   if (auto *Vectors = dyn_cast<ConstantInt>(Call.getArgOperand(3))) {

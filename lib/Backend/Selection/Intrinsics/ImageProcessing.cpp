@@ -300,7 +300,7 @@ void ImageProcessing::runBindless() {
 }
 
 bool ZGPUHandleTextureImg(ZGPUFastISel &S, const CallInst &Call) {
-  ++S.ZTM.NumIMGInstructions;
+  ++S.ZTM.Facts.NumIMGInstructions;
   if (Call.use_empty())
     return true;
   ImageProcessing Processing(S, Call);

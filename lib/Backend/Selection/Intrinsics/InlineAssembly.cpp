@@ -19,6 +19,8 @@
 
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Backend/Target/ValueTypes.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
@@ -109,26 +111,26 @@ static void applyDirective(ZGPUFastISel &S, const DirectiveRow &Row, const Value
   const Function *F = S.FuncInfo.Fn;
   switch (Row.Kind) {
   case Directive::Attribute:
-    S.ZTM.setFunctionAttribute(F, Row.Attribute, Row.IsFlag ? Value != 0 : Value);
+    S.ZTM.Functions.setFunctionAttribute(F, Row.Attribute, Row.IsFlag ? Value != 0 : Value);
     break;
   case Directive::NoWaits:
     Info.DisableLatencyFill = Value != 0;
     break;
   case Directive::LocalMemory: { // beside the kernel's variables, which have their places
     constexpr unsigned CommonBytes = 32768;
-    S.ZTM.addLocalMemSize(F->getName(), Value);
-    const unsigned Bytes = S.ZTM.getLocalMemSize(F->getName());
+    S.ZTM.Functions.addLocalMemSize(F->getName(), Value);
+    const unsigned Bytes = S.ZTM.Functions.getLocalMemSize(F->getName());
     assert(Bytes <=
                CommonBytes + getTargetFeatures().getUnsignedValue(ChipValue::ExtraLocalMemBytes) &&
            "LM allocated exceeds architecture limit");
     if (Bytes > CommonBytes)
-      S.ZTM.setFunctionAttribute(F, FuncNeedsMoreLocalMem, 1);
+      S.ZTM.Functions.setFunctionAttribute(F, FuncNeedsMoreLocalMem, 1);
     break;
   }
   case Directive::MatrixSize: {
-    const uint64_t Val = uint64_t(S.ZTM.getFunctionAttribute(F, Row.Attribute)) + Value;
+    const uint64_t Val = uint64_t(S.ZTM.Functions.getFunctionAttribute(F, Row.Attribute)) + Value;
     assert((Val <= MaxMatrixSize) && "malu matrix c size must be 0~64!");
-    S.ZTM.setFunctionAttribute(F, Row.Attribute, Val);
+    S.ZTM.Functions.setFunctionAttribute(F, Row.Attribute, Val);
     break;
   }
   default:
@@ -146,7 +148,8 @@ static uint32_t getConstRegOfArgument(ZGPUFastISel &S, const Argument &A) {
   constexpr uint32_t FirstConstant = 0x20000000;
   const Function &F = *A.getParent();
   ZGPUKernelArgInfo Record;
-  if (!isKernel(F) || !S.ZTM.getKernelArgInfo(F, A.getArgNo(), Record))
+  if (!isKernel(F) ||
+      !S.MF->getInfo<ZGPUMachineFunctionInfo>()->getKernelArgInfo(A.getArgNo(), Record))
     return 0;
   return std::max(Record.info, Record.reg) < FirstConstant ? 0
          : Record.info >= FirstConstant                    ? Record.info
@@ -174,7 +177,7 @@ static const Value *stripConstantIndex(const Value *Pointer, int64_t &Component)
 static Register findConstReg(ZGPUFastISel &S, const Value *V) {
   if (auto *G = dyn_cast<GlobalVariable>(V)) {
     ZGPUSymbolRegInfo Symbol;
-    const bool IsPlaced = S.ZTM.getSymbolRegByValue(G, Symbol) && Symbol.hwReg &&
+    const bool IsPlaced = S.ZTM.Symbols.getSymbolRegByValue(G, Symbol) && Symbol.hwReg &&
                           Symbol.hwReg != ZGPUSymbolRegInfo::NoRegister;
     return IsPlaced ? ZGPU::fromStableReg(Symbol.hwReg) : 0;
   }
@@ -198,7 +201,7 @@ static Register findConstReg(ZGPUFastISel &S, const Value *V) {
   auto *A = dyn_cast_or_null<Argument>(Base);
   ZGPUKernelArgInfo Record;
   // Only a buffer that has moved has its data there.
-  if (!A || !S.ZTM.getKernelArgInfo(*A->getParent(), A->getArgNo(), Record) ||
+  if (!A || !S.MF->getInfo<ZGPUMachineFunctionInfo>()->getKernelArgInfo(A->getArgNo(), Record) ||
       Record.info < ZGPU::toStableReg(ZGPU::constFull(0)))
     return Register();
   const bool IsShort = S.isHalfType(V->getType()->getScalarType());
@@ -284,7 +287,7 @@ Register AssemblyOperands::getPlace(const Constraint &C, Register First, unsigne
   if (Register Named = findNamedRegister(C.Codes.front()))
     return Named;
   if (IsTraversal && Count == TraversalSize) {
-    assert(S.ZTM.isTTUFromInlineAsm() && "Expect either InlineAsm or intrinsic, not both");
+    assert(S.ZTM.Facts.isTTUFromInlineAsm() && "Expect either InlineAsm or intrinsic, not both");
     return TraversalBlock;
   }
   if (C.Codes.front() == "u" && !ZGPURegisterInfo::isUGPRRegisterClass(S.getRegClass(First)))
@@ -432,7 +435,7 @@ static bool isNeeded(ZGPUFastISel &S, const TargetLowering::AsmOperandInfoVector
   if (!Faults.has(Workaround::InsertICINVKite) && !Faults.has(Workaround::InsertICINVLoon))
     return false;
   ExtraInfo |= InvalidatesCache;
-  S.ZTM.HasErrata70InlineAsm = true;
+  S.ZTM.Facts.HasErrata70InlineAsm = true;
   return true;
 }
 

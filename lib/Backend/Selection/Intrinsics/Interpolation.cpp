@@ -11,6 +11,7 @@
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/Description/ConversionCodes.h"
+#include "Backend/Target/ValueTypes.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/Recovery.h"
@@ -106,7 +107,7 @@ static bool recordLocation(ZGPUFastISel &S, const CallInst &Call) {
       Read->getNumOperands() > 1 ? dyn_cast<ConstantInt>(Read->getOperand(1)) : nullptr;
   uint64_t Offset = Component ? Component->getZExtValue() : 0;
   uint64_t Slot = cast<ConstantInt>(Call.getArgOperand(2))->getZExtValue();
-  S.ZTM.setHwReg2ByVReg(Reg - Offset, Slot - Offset);
+  S.ZTM.Symbols.setHwReg2ByVReg(Reg - Offset, Slot - Offset);
   return true;
 }
 

@@ -8,6 +8,7 @@
 
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Backend/Target/ValueTypes.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
@@ -119,12 +120,13 @@ bool ZGPUHandleLoadComponent(ZGPUFastISel &S, const CallInst &Call) {
   }
   if (AM.GV) {
     ZGPUSymbolRegInfo Symbol;
-    if (S.ZTM.getSymbolRegByValue(AM.GV, Symbol) && !(Symbol.flags & ZGPUSymbolRegInfo::OwnVec4)) {
+    if (S.ZTM.Symbols.getSymbolRegByValue(AM.GV, Symbol) &&
+        !(Symbol.flags & ZGPUSymbolRegInfo::OwnVec4)) {
       countInComponents(S, Pointer, VT, Component, AM);
       return S.emitPromotedConstLoad(&Call, AM, ZGPU::toStableReg(AM.BaseReg),
                                      /*OffsetInComponents=*/true, /*Static=*/false);
     }
-    S.ZTM.addSymbolRegFlags(AM.GV, ZGPUSymbolRegInfo::TakesNoSlot);
+    S.ZTM.Symbols.addSymbolRegFlags(AM.GV, ZGPUSymbolRegInfo::TakesNoSlot);
   }
   Register Dst = S.getRegForValue(&Call);
   return S.emitLoad(&Call, VT, AM, Component, Dst, {});

@@ -45,7 +45,7 @@ static bool isHalfMatrix(const Value *Kind) {
 /// Sets a0 to what the instruction has no room for. Returns the rest of the place in the constants.
 static unsigned emitConstantPlace(ZGPUFastISel &S, const Value *Src0, bool IsHalf) {
   const unsigned Start = getSubgroupConstantStart(S, Src0) >> (IsHalf ? 1 : 2);
-  const unsigned Near = std::min<unsigned>(Start, ZGPUTargetMachine::getMaxConstOffset());
+  const unsigned Near = std::min<unsigned>(Start, getMaxConstOffset());
   const unsigned Src0A0Offset = Start - Near;
   assert(Src0A0Offset < (1U << 13) && "address too large");
   S.emit(ZGPU::IMOVAi, ZGPU::HW_A0).addImm(Src0A0Offset).addImm(Mod::ComponentX);
@@ -104,7 +104,7 @@ bool ZGPUHandleWMM(ZGPUFastISel &S, const CallInst &Call) {
   if (IsAccu)
     addPadded(MIB, Accumulator, Sizes.MatSizeN, MaxResults);
   MIB.addImm(Mod::RelativeRange.with(Mod::ComponentX, 1));
-  S.ZTM.setFunctionAttribute(S.FuncInfo.Fn, FuncUsesWaveMatrix, 1);
+  S.ZTM.Functions.setFunctionAttribute(S.FuncInfo.Fn, FuncUsesWaveMatrix, 1);
   return true;
 }
 

@@ -60,7 +60,7 @@ bool ZGPUHandleLdgk(ZGPUFastISel &S, const CallInst &Call) {
       {4, 16, ZGPU::LDGK4ri}, {128, 512, ZGPU::LDGK128ri}, {256, 1024, ZGPU::LDGK256ri}};
   constexpr unsigned NumDirect = 128; // components that the instruction reaches without a1
 
-  S.ZTM.setFunctionAttribute(S.FuncInfo.Fn, FuncUsesSubgroupConstLoad, 0);
+  S.ZTM.Functions.setFunctionAttribute(S.FuncInfo.Fn, FuncUsesSubgroupConstLoad, 0);
   auto *ConstBaseRegCI = dyn_cast<ConstantInt>(Call.getArgOperand(0));
   auto *GV = dyn_cast<GlobalVariable>(Call.getArgOperand(1));
   auto *AddrOffsetCI = dyn_cast<ConstantInt>(Call.getArgOperand(3));
@@ -163,8 +163,8 @@ bool ZGPUHandleStsc(ZGPUFastISel &S, const CallInst &Call) {
   InstrBuilder MIB = S.emit(ZGPU::FSTOREsc);
   addConstResults(MIB, First, SizeCI->getZExtValue(), NumResults);
   MIB.addImm(Offset->getZExtValue()).addImm(SizeCI->getZExtValue()).addImm(Mod::ComponentX);
-  if (!is_contained(S.ZTM.SharedConstantFunctions, S.FuncInfo.Fn))
-    S.ZTM.SharedConstantFunctions.push_back(S.FuncInfo.Fn);
+  if (!is_contained(S.ZTM.Constants.SharedConstantFunctions, S.FuncInfo.Fn))
+    S.ZTM.Constants.SharedConstantFunctions.push_back(S.FuncInfo.Fn);
   return true;
 }
 

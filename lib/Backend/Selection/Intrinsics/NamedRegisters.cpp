@@ -11,6 +11,7 @@
 
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Backend/Target/ValueTypes.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleQueries.h"
 #include "llvm/IR/Operator.h"
@@ -76,7 +77,7 @@ static unsigned getGroupSize(ZGPUFastISel &S, const Value *Source) {
   assert(Known && "cannot compute gv size for relative getreg (no global info)");
   assert(Known->AllocReg && "cannot compute gv size for relative getreg (no allocreg info)");
   ZGPUSymbolRegInfo Symbol;
-  const bool IsPlaced = S.ZTM.getSymbolRegByVReg(Known->AllocReg->VirtualReg, Symbol);
+  const bool IsPlaced = S.ZTM.Symbols.getSymbolRegByVReg(Known->AllocReg->VirtualReg, Symbol);
   assert(IsPlaced && "cannot compute gv size for relative getreg (no gv info)");
   return Symbol.numComponents;
 }
@@ -270,7 +271,7 @@ bool ZGPUHandleGlobalSetReg(ZGPUFastISel &S, const CallInst &Call) {
 
   Register Shared = findSharableRegs(S, Call), SymbolReg;
   ZGPUSymbolRegInfo Symbol;
-  if (Shared && S.ZTM.getSymbolRegByVReg(Shared, Symbol))
+  if (Shared && S.ZTM.Symbols.getSymbolRegByVReg(Shared, Symbol))
     std::swap(SymbolReg, Shared);
   else if (Shared && S.TRI.isConstRegisterClass(S.getRegClass(Shared)))
     Shared = Register();
@@ -279,7 +280,7 @@ bool ZGPUHandleGlobalSetReg(ZGPUFastISel &S, const CallInst &Call) {
   const SymbolEntry *Entry = S.findSymbol(G);
   AllocRegInfo *Info = Entry ? Entry->AllocReg : nullptr;
   assert(Info && "No AllocRegInfo object?");
-  bool HasSymbol = S.ZTM.getSymbolRegByVReg(Info->VirtualReg, Symbol);
+  bool HasSymbol = S.ZTM.Symbols.getSymbolRegByVReg(Info->VirtualReg, Symbol);
   assert(HasSymbol && "No global variable info.");
   if (SymbolReg)
     shareGroupOfSymbol(S, Base, SymbolReg, Symbol.numComponents);
@@ -359,7 +360,7 @@ bool ZGPUHandleGlobalLastRegUse(ZGPUFastISel &S, const CallInst &Call) {
     return false;
   ZGPUSymbolRegInfo Symbol;
   unsigned Count = 1;
-  if (S.ZTM.getSymbolRegByVReg(First, Symbol))
+  if (S.ZTM.Symbols.getSymbolRegByVReg(First, Symbol))
     Count = Symbol.numComponents;
   else if (getIntrinsicID(Def) == Intrinsic::zgpu_alloc_temp_regs)
     Count = getNumber(Def->getOperand(1));
@@ -459,7 +460,7 @@ static bool copyDriverRegs(ZGPUFastISel &S, const CallInst &Call, const ZGPUSymb
 static bool findDriverRegs(ZGPUFastISel &S, StringRef Name, ZGPUSymbolRegInfo &Symbol) {
   const Module &M = *S.FuncInfo.Fn->getParent();
   const GlobalVariable *G = M.getGlobalVariable(Name, /*AllowInternal=*/true);
-  return G && S.ZTM.getSymbolRegByValue(G, Symbol);
+  return G && S.ZTM.Symbols.getSymbolRegByValue(G, Symbol);
 }
 
 bool ZGPUHandleGetPrintfBufferReg(ZGPUFastISel &S, const CallInst &Call) {
@@ -468,7 +469,7 @@ bool ZGPUHandleGetPrintfBufferReg(ZGPUFastISel &S, const CallInst &Call) {
 
 bool ZGPUHandleGetKekReg(ZGPUFastISel &S, const CallInst &Call, StringRef Name) {
   if (getIntrinsicID(&Call) == Intrinsic::zgpu_get_kek_device_queue_reg)
-    S.ZTM.setFunctionAttribute(S.FuncInfo.Fn, FuncUsesDeviceQueue, 0);
+    S.ZTM.Functions.setFunctionAttribute(S.FuncInfo.Fn, FuncUsesDeviceQueue, 0);
   ZGPUSymbolRegInfo Symbol;
   return findDriverRegs(S, Name, Symbol) && copyDriverRegs(S, Call, Symbol);
 }

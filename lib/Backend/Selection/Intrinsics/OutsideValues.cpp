@@ -11,7 +11,9 @@
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/Intrinsics/ResourceAccess.h"
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Backend/Target/ValueTypes.h"
 #include "Backend/Target/ZGPUKernelArgInfo.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
@@ -61,7 +63,7 @@ bool ZGPUHandleTensorHeight(ZGPUFastISel &S, const CallInst &Call) {
   auto *defArg = dyn_cast<Argument>(getUnderlyingObject(Call.getArgOperand(0), MaxLookup));
   assert(defArg);
   ZGPUKernelArgInfo Info;
-  if (!S.ZTM.getKernelArgInfoByName(*S.FuncInfo.Fn, defArg->getName(), Info) ||
+  if (!S.MF->getInfo<ZGPUMachineFunctionInfo>()->getKernelArgInfoByName(defArg->getName(), Info) ||
       Info.secondInfo == ZGPUKernelArgInfo().secondInfo)
     return false;
   const EVT VT = S.getLegalVT(Call.getType());
@@ -74,7 +76,7 @@ bool ZGPUHandleRandSeed(ZGPUFastISel &S, const CallInst &Call) {
   const GlobalVariable *Seed =
       Call.getModule()->getGlobalVariable("__tessaly_rs_local_rand_seed", /*AllowInternal=*/true);
   ZGPUSymbolRegInfo Symbol;
-  if (!Seed || !S.ZTM.getSymbolRegByValue(Seed, Symbol))
+  if (!Seed || !S.ZTM.Symbols.getSymbolRegByValue(Seed, Symbol))
     return false;
   const bool IsRead = getIntrinsicID(&Call) == Intrinsic::rs_get_local_rand_seed;
   if (IsRead)

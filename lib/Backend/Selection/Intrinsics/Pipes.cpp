@@ -11,6 +11,7 @@
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/Intrinsics/ResourceAccess.h"
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Foundation/Intrinsics.h"
 
 using namespace llvm;
@@ -21,7 +22,7 @@ namespace zgpu {
 static constexpr unsigned PipeSize = 4;
 
 static void notePipe(ZGPUFastISel &S) {
-  S.ZTM.setFunctionAttribute(S.FuncInfo.Fn, FuncUsesPipes, 0);
+  S.ZTM.Functions.setFunctionAttribute(S.FuncInfo.Fn, FuncUsesPipes, 0);
 }
 
 /// The argument that the pipe is. Unoptimised code has stored it and loads it again.
@@ -39,8 +40,9 @@ bool ZGPUHandleGetPipeInfo(ZGPUFastISel &S, const CallInst &Call) {
   const Argument *Pipe = findPipeArgument(Call.getArgOperand(0));
   assert(Pipe && "Arugment expected in get.pipe.info");
   ZGPUKernelArgInfo Record;
-  const bool IsPlaced = S.ZTM.getKernelArgInfo(*Pipe->getParent(), Pipe->getArgNo(), Record) &&
-                        Record.regCount >= PipeSize;
+  const bool IsPlaced =
+      S.MF->getInfo<ZGPUMachineFunctionInfo>()->getKernelArgInfo(Pipe->getArgNo(), Record) &&
+      Record.regCount >= PipeSize;
   assert(IsPlaced && "pipe argument not lowered correctly");
   const Register Dst = S.getRegForValue(&Call);
   for (unsigned I = 0; I != PipeSize; ++I)

@@ -128,7 +128,7 @@ static unsigned getNumRows(ZGPUFastISel &S, const CallInst &Call, const Promoted
   const AllocRegInfo *ARI = GVI->AllocReg;
   assert(ARI && "cannot compute gv size for oob (no allocreg info)");
   ZGPUSymbolRegInfo Symbol;
-  if (!S.ZTM.getSymbolRegByVReg(ARI->VirtualReg, Symbol))
+  if (!S.ZTM.Symbols.getSymbolRegByVReg(ARI->VirtualReg, Symbol))
     assert(false && "cannot compute gv size for oob (no gv info)");
   return (Symbol.numComponents + 3) >> 2;
 }
@@ -294,7 +294,7 @@ Register getPromotedLdcReg(ZGPUFastISel &S, const Value &V) {
   Register Reg = S.lookUpRegForValue(&Call);
   if (!Reg) {
     const PromotedRange Range = getPromotedRange(S, Call);
-    const int Limit = ZGPUTargetMachine::getConstRegFileSize(*Call.getModule()) * RowSize;
+    const int Limit = getConstRegFileSize(*Call.getModule()) * RowSize;
     assert((std::abs(Range.Offset) <= Limit) && "Offset too large or too small");
     Reg = ZGPU::fromStableReg(Range.First + Range.Offset);
     S.UpdateValueMap(&Call, Reg, 1);

@@ -103,7 +103,7 @@ bool ZGPUHandleRTU(ZGPUFastISel &S, const CallInst &Call) {
 //===----------------------------------------------------------------------===//
 
 bool ZGPUHandleTTU(ZGPUFastISel &S, const CallInst &Call) {
-  assert(!S.ZTM.isTTUFromInlineAsm() && "Expect either InlineAsm or intrinsic, not both");
+  assert(!S.ZTM.Facts.isTTUFromInlineAsm() && "Expect either InlineAsm or intrinsic, not both");
   if (!getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_RAY_TRAVERSAL))
     S.reportUnsupported(Call);
   static constexpr unsigned Lengths[] = {3, 4, 4, 1}, NumParameters = 3;

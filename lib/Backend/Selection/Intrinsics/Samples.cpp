@@ -14,6 +14,9 @@
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/Intrinsics/TextureOperands.h"
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Backend/Target/Preamble.h"
+#include "Backend/Target/ValueTypes.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
 #include "llvm/Analysis/MemoryLocation.h"
@@ -323,7 +326,7 @@ void SampleLowering::run() {
 bool ZGPUHandleSample(ZGPUFastISel &S, const CallInst &Call) {
   // Constants of a fetch in the preamble belong right before it.
   if (getIntrinsicID(&Call) == Intrinsic::zgpu_isample &&
-      (S.ShaderKindFlags & ZGPUFastISel::ForeignModule) && S.ZTM.isInPreamble(*S.FuncInfo.MBB))
+      (S.ShaderKindFlags & ZGPUFastISel::ForeignModule) && isInPreamble(*S.FuncInfo.MBB))
     S.NoLocalValueArea = true;
   SampleLowering(S, Call).run();
   return true;

@@ -17,6 +17,8 @@
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/CompileOptions.h"
+#include "Backend/Target/Preamble.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Foundation/Intrinsics.h"
 
 using namespace llvm;
@@ -138,7 +140,7 @@ bool isGetOneOfBranch(const Value &V) {
 
 bool ZGPUHandlePreamble(ZGPUFastISel &S, const CallInst &Call) {
   if (getIntrinsicID(&Call) == Intrinsic::zgpu_preamble_end) {
-    S.ZTM.setPreamble(*S.MF, S.FuncInfo.MBB);
+    setPreamble(*S.MF, S.FuncInfo.MBB);
     S.emit(ZGPU::SHPE).addImm(Mod::ComponentX);
     return true;
   }
@@ -157,7 +159,7 @@ bool ZGPUHandlePreamble(ZGPUFastISel &S, const CallInst &Call) {
       BuildMI(Block, Start, S.DbgLoc, S.TII.get(ZGPU::SHPS)).addMBB(Shader).addImm(Mod::ComponentX);
   MachineBasicBlock *Preamble = splitMachineBasicBlockAt(Block, Start);
   if (End == Call.getParent())
-    S.ZTM.setPreamble(*S.MF, Preamble);
+    setPreamble(*S.MF, Preamble);
   Block.addSuccessorWithoutProb(Shader);
   BuildMI(&Block, S.DbgLoc, S.TII.get(ZGPU::GETONE)).addMBB(Shader).addImm(Mod::ComponentX);
   S.FuncInfo.InsertPt = Jump;

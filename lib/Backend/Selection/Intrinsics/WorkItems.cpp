@@ -15,6 +15,7 @@
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/CompileOptions.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
 
@@ -187,29 +188,30 @@ static void setRequiredSize(ZGPUFastISel &S, const CallInst &Call) {
   if (!(S.ShaderKindFlags & ZGPUFastISel::OpenCLModule)) {
     const unsigned Items = getNumItems(Call);
     const unsigned Budget = ZGPURegisterInfo::getRegisterBudget(S.ZTM, Items, /*LowBudget=*/true);
-    S.ZTM.setFunctionAttribute(F, FuncWorkGroupItems, Items);
-    S.ZTM.setFunctionAttribute(F, RegPerItem, Budget);
+    S.ZTM.Functions.setFunctionAttribute(F, FuncWorkGroupItems, Items);
+    S.ZTM.Functions.setFunctionAttribute(F, RegPerItem, Budget);
     // There is no room for a second wave. A module that forces broadcasts is refused for its size
     // later.
     const bool IsRefused = Items > LargeGroup && !S.LMBroadcastSets[1].empty();
     if (Items >= LargeGroup && Budget <= SmallBudget && !IsRefused)
       S.ZTM.getCompileOptions().EnableSPMLMode = false;
   }
-  S.ZTM.setWorkGroupSize(*F, getNumber(Call, 0), getNumber(Call, 1), getNumber(Call, 2));
+  S.MF->getInfo<ZGPUMachineFunctionInfo>()->setWorkGroupSize(getNumber(Call, 0), getNumber(Call, 1),
+                                                             getNumber(Call, 2));
 }
 
 static void setSizeHint(ZGPUFastISel &S, const CallInst &Call) {
   if (Call.arg_size() < NumDimensions)
     assert(0 && "opencl_work_group_size_hint without enough parameters");
-  S.ZTM.setWorkGroupSizeHint(*S.FuncInfo.Fn, getNumber(Call, 0), getNumber(Call, 1),
-                             getNumber(Call, 2));
+  S.MF->getInfo<ZGPUMachineFunctionInfo>()->setWorkGroupSizeHint(
+      getNumber(Call, 0), getNumber(Call, 1), getNumber(Call, 2));
 }
 
 static void setMaxSubgroups(ZGPUFastISel &S, const CallInst &Call) {
   const unsigned maxGroups = getNumber(Call, 0);
   const unsigned NumEUs = getTargetFeatures().getUnsignedValue(ChipValue::ProcessorCount);
   assert(maxGroups >= NumEUs && "Max concurrent subgroups attribute lower than HW supported value");
-  S.ZTM.setFunctionAttribute(S.FuncInfo.Fn, FuncMaxSubgroups, maxGroups);
+  S.ZTM.Functions.setFunctionAttribute(S.FuncInfo.Fn, FuncMaxSubgroups, maxGroups);
 }
 
 //===----------------------------------------------------------------------===//
@@ -220,7 +222,7 @@ bool ZGPUHandleWorkItemIntrinsic(ZGPUFastISel &S, const CallInst &Call) {
   const bool IsOnePart =
       S.ShaderKindFlags & (ZGPUFastISel::OwnGraphics | ZGPUFastISel::ForeignModule);
   auto ReadsLocalId = [&] {
-    S.ZTM.setFunctionAttribute(S.FuncInfo.Fn, FuncReadsLocalId, 0);
+    S.ZTM.Functions.setFunctionAttribute(S.FuncInfo.Fn, FuncReadsLocalId, 0);
     return true;
   };
   constexpr unsigned UsesLocalSize = 2;
@@ -243,12 +245,12 @@ bool ZGPUHandleWorkItemIntrinsic(ZGPUFastISel &S, const CallInst &Call) {
   case Intrinsic::opencl_get_global_offset:
     return readValue(S, Call, IsOnePart ? "_CL_global_offset" : "_CL_combined_global_offset");
   case Intrinsic::opencl_get_local_size:
-    S.ZTM.addBuiltinUseBits(UsesLocalSize);
+    S.ZTM.Facts.addBuiltinUseBits(UsesLocalSize);
     return readValue(S, Call, "_CL_local_size");
   case Intrinsic::opencl_get_enqueued_local_size:
     return readValue(S, Call, "_CL_enqueued_local_size");
   case Intrinsic::opencl_get_local_linear_id:
-    S.ZTM.NeedsLocalLinearId = true;
+    S.ZTM.Facts.NeedsLocalLinearId = true;
     return readValue(S, Call, "_CL_local_linear_id");
   case Intrinsic::zgpu_get_scratch_ptr:
   case Intrinsic::zgpu_gpu_atomic_lock_ptr:
@@ -263,7 +265,7 @@ bool ZGPUHandleWorkItemIntrinsic(ZGPUFastISel &S, const CallInst &Call) {
   case Intrinsic::opencl_vec_type_hint:
     if (Call.arg_empty())
       assert(0 && "opencl_vec_type_hint without enough parameters");
-    return S.ZTM.setVecTypeHint(*S.FuncInfo.Fn, getNumber(Call, 0)), true;
+    return S.MF->getInfo<ZGPUMachineFunctionInfo>()->setVecTypeHint(getNumber(Call, 0)), true;
   case Intrinsic::zgpu_maximal_concurrent_subgroups:
     return setMaxSubgroups(S, Call), true;
   default:

@@ -8,6 +8,7 @@
 
 #include "Backend/Target/Description/OperandSets.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/ValueTypes.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "llvm/CodeGen/MachineFunction.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"

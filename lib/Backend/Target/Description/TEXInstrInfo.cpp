@@ -258,7 +258,7 @@ unsigned ZGPUInstrInfo::getResourceKind(const MachineInstr &MI) {
 
 bool ZGPUInstrInfo::hasUniformRegPrecision(const MachineInstr &MI) {
   if (!isTextureInstruction(MI)) {
-    const auto &TM = static_cast<const ZGPUTargetMachine &>(MI.getMF()->getTarget());
+    const auto &TM = getTargetMachine(*MI.getMF());
     if (!isLoadStoreInstruction(MI) || !TM.getCompileOptions().EnableLDSTAlias ||
         LDSTInstrInfo::isRTUInstruction(MI) || LDSTInstrInfo::isTTUInstruction(MI) ||
         LDSTInstrInfo::isLDIB_BLK(MI) || LDSTInstrInfo::isBufferAtomic(MI))

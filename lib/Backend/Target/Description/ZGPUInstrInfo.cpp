@@ -299,8 +299,7 @@ void ZGPUInstrInfo::copyPhysReg(MachineBasicBlock &MBB, MachineBasicBlock::itera
       return;
     Register From = Src;
     if (TRI.isConstRegisterClass(SrcRC)) {
-      auto [Full, Half] = TRI.getRFModeSpecificGPRC(
-          static_cast<const ZGPUTargetMachine &>(MBB.getParent()->getTarget()));
+      auto [Full, Half] = TRI.getRFModeSpecificGPRC(getTargetMachine(*MBB.getParent()));
       From = MRI.createVirtualRegister(IsHalf ? Half : Full);
       BuildMI(MBB, I, DL, get(IsHalf ? ZGPU::HIMOVrr : ZGPU::IMOVrr), From)
           .addReg(Src)

@@ -1,6 +1,7 @@
 //===- ZGPUInstrInfoBuilders.cpp - Small instructions that passes insert --===//
 
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/ValueTypes.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "llvm/CodeGen/MachineFunction.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"

@@ -108,7 +108,7 @@ unsigned ZGPUInstrInfo::getOperandLatency(const MachineInstr *Writer, const Mach
   if (isMovInstruction(*Writer) && Reg == ZGPU::HW_A0)
     Cycles = 7;
 
-  const auto &TM = static_cast<const ZGPUTargetMachine &>(Reader->getMF()->getTarget());
+  const auto &TM = getTargetMachine(*Reader->getMF());
   if (IsArithmetic && (Cycles == 7 || Cycles == 4) && TM.getCompileOptions().IsRayTracingKernel &&
       getTargetFeatureFlag(ChipFlag::ZF_ADJUSTS_LATENCY))
     --Cycles;

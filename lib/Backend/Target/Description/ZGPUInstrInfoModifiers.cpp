@@ -102,9 +102,7 @@ static bool needsNopForJumpFlag(const MachineInstr &MI) {
     return true;
   case ZGPU::PREDT:
   case ZGPU::PREDF:
-    return static_cast<const ZGPUTargetMachine &>(MI.getMF()->getTarget())
-        .getCompileOptions()
-        .EnableEnhancedPrediction;
+    return getTargetMachine(*MI.getMF()).getCompileOptions().EnableEnhancedPrediction;
   default:
     return false;
   }

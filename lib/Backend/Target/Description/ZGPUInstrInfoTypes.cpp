@@ -18,7 +18,7 @@ using namespace llvm;
 namespace zgpu {
 
 static const CompileOptions &getOptions(const MachineInstr &MI) {
-  return static_cast<const ZGPUTargetMachine &>(MI.getMF()->getTarget()).getCompileOptions();
+  return getTargetMachine(*MI.getMF()).getCompileOptions();
 }
 
 //===----------------------------------------------------------------------===//

@@ -240,14 +240,14 @@ void ZGPURegisterInfo::collectSubRegs(std::vector<SubRegEntry> &Out, Register Re
 ZGPURegisterInfo::ClassPair ZGPURegisterInfo::getRFModeSpecificGPRC(const ZGPUTargetMachine &TM) {
   if (TM.usesPGPRs())
     return {&ZGPU::FPGPRRCRegClass, &ZGPU::HPGPRRCRegClass};
-  if (TM.getRegFileMode() == RegFile_Separate)
+  if (TM.Waves.getRegFileMode() == RegFile_Separate)
     return {&ZGPU::DPFullRCRegClass, &ZGPU::DPHalfRCRegClass};
   return {&ZGPU::FullRCRegClass, &ZGPU::HalfRCRegClass};
 }
 
 Register ZGPURegisterInfo::getRFModeGPRByIndex(unsigned Index, bool Half,
                                                const ZGPUTargetMachine &TM, bool AllowVGPR) {
-  assert(TM.getRegFileMode() != RegFile_NotDecided);
+  assert(TM.Waves.getRegFileMode() != RegFile_NotDecided);
   auto [FullClass, HalfClass] = getRFModeSpecificGPRC(TM);
   if (unsigned NumPGPRs = ZGPU::FPGPRRCRegClass.getNumRegs();
       TM.usesPGPRs() && AllowVGPR && Index >= NumPGPRs) {

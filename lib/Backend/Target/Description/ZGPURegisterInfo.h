@@ -112,7 +112,7 @@ public:
   /// The R or HR register of the same encoding; Reg itself when it is no general register.
   static llvm::Register getEquivalentGPR(llvm::Register Reg);
   /// Moves a function, written before the form was decided, to the module's form. LIS may be null.
-  void replaceRegInLiveIntervals(llvm::MachineFunction &MF, ZGPUTargetMachine &TM,
+  void replaceRegInLiveIntervals(llvm::MachineFunction &MF, const ZGPUTargetMachine &TM,
                                  llvm::LiveIntervals *LIS) const;
 
   // ---- Budgets and free registers ----

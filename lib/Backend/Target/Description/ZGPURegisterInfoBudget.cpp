@@ -5,6 +5,8 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Target/Description/ZGPURegisterInfo.h"
+#include "Backend/Target/RegisterBudget.h"
+#include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/GroupRegisters.h"
 #include "Foundation/ModuleQueries.h"
@@ -25,9 +27,7 @@ unsigned ZGPURegisterInfo::getRegisterBudget(const ZGPUTargetMachine &, unsigned
 // What a function uses
 //===----------------------------------------------------------------------===//
 
-static const ZGPUTargetMachine &getTM(const MachineFunction &MF) {
-  return static_cast<const ZGPUTargetMachine &>(MF.getTarget());
-}
+static const ZGPUTargetMachine &getTM(const MachineFunction &MF) { return getTargetMachine(MF); }
 
 /// Does an operand name the register? What only a call destroys doesn't count: the callee uses it.
 static bool isUsed(const MachineRegisterInfo &MRI, MCPhysReg Reg) {
@@ -109,9 +109,9 @@ void ZGPURegisterInfo::findFreeRegsWithinBudget(std::vector<uint32_t> &Out,
                                                 unsigned Count, bool Merged) const {
   const ZGPUTargetMachine &TM = getTM(MF);
   if (getShaderLangFirstElement(MF.getFunction().getParent()) == ShaderType::Compute) {
-    auto [X, Y, Z] = TM.getWorkGroupSize(MF.getFunction());
+    auto [X, Y, Z] = MF.getInfo<ZGPUMachineFunctionInfo>()->getWorkGroupSize();
     if (unsigned Items = X * Y * Z)
-      if (getRegFootprint(MF, Merged) > getRegisterBudget(TM, Items, TM.ShareMode))
+      if (getRegFootprint(MF, Merged) > getRegisterBudget(TM, Items, TM.Waves.ShareMode))
         return;
   }
   findFreeRegs(Out, MF, RC, Count);
@@ -127,8 +127,7 @@ void ZGPURegisterInfo::findFreeRegsWithinBudget(std::vector<uint32_t> &Out,
     FullRegs += 2;
     Extended += Count;
   }
-  if (countQuads(FullRegs, HalfRegs, Merged) >
-      TM.getAvailableQuads(*MF.getFunction().getParent()))
+  if (countQuads(FullRegs, HalfRegs, Merged) > getAvailableQuads(TM, *MF.getFunction().getParent()))
     Out.clear();
 }
 

@@ -94,7 +94,7 @@ void ZGPURegisterInfo::eliminateFrameIndex(MachineBasicBlock::iterator II, int S
   // A load that writes the temporary may also use it for its address; a store can't.
   Register Scratch = ZGPU::HW_TREG32;
   if (IsStore && MI.readsRegister(ZGPU::HW_TREG32)) {
-    const auto &TM = static_cast<const ZGPUTargetMachine &>(MF.getTarget());
+    const auto &TM = getTargetMachine(MF);
     Scratch = RS ? findScratchReg(getRFModeSpecificGPRC(TM).first, II, SPAdj, RS) : Register();
     if (!Scratch) {
       moveStackPointerFor(MI, spOffset - MaxMemoryOffset, TII);
@@ -123,8 +123,9 @@ Register ZGPURegisterInfo::findScratchReg(const RegClass *RC, MachineBasicBlock:
     if (!MF.getRegInfo().reg_nodbg_empty(Reg) && !RS->isRegUsed(Reg))
       return Reg;
   unsigned KeptRegs = 3;
-  if (const auto &TM = static_cast<const ZGPUTargetMachine &>(MF.getTarget());
-      TM.getRegFileMode() != RegFile_Merged) { // the halves have a place of their own behind them
+  if (const auto &TM = getTargetMachine(MF);
+      TM.Waves.getRegFileMode() !=
+      RegFile_Merged) { // the halves have a place of their own behind them
     const RegClass *Halves = getRFModeSpecificGPRC(TM).second;
     unsigned NumHalves = Halves->getNumRegs();
     while (NumHalves && MF.getRegInfo().reg_nodbg_empty(Halves->getRegister(NumHalves - 1)))

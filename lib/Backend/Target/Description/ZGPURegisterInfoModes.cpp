@@ -94,14 +94,15 @@ static void changePhysicalRegs(MachineFunction &MF, const RegFileChange &Change,
   }
 }
 
-static void changeSymbolRegs(ZGPUTargetMachine &TM, const RegFileChange &Change) {
-  const std::vector<ZGPUSymbolRegInfo> Symbols(TM.symbolRegs_begin(), TM.symbolRegs_end());
+static void changeSymbolRegs(const ZGPUTargetMachine &TM, const RegFileChange &Change) {
+  const std::vector<ZGPUSymbolRegInfo> Symbols(TM.Symbols.symbolRegs_begin(),
+                                               TM.Symbols.symbolRegs_end());
   for (const ZGPUSymbolRegInfo &Symbol : Symbols)
     if (Symbol.hwReg && Symbol.hwReg < ZGPU::NUM_TABLE_REGS)
-      TM.setHwRegByValue(Symbol.value, Change.map(Register(Symbol.hwReg)));
+      TM.Symbols.setHwRegByValue(Symbol.value, Change.map(Register(Symbol.hwReg)));
 }
 
-void ZGPURegisterInfo::replaceRegInLiveIntervals(MachineFunction &MF, ZGPUTargetMachine &TM,
+void ZGPURegisterInfo::replaceRegInLiveIntervals(MachineFunction &MF, const ZGPUTargetMachine &TM,
                                                  LiveIntervals *LIS) const {
   const RegFileChange Change(getRFModeSpecificGPRC(TM));
   changeVirtualRegs(MF, Change);
@@ -121,7 +122,7 @@ bool ZGPURegisterInfo::isVRegDefinedBySymbolMove(Register VReg, const MachineReg
       return false;
     const MachineOperand &Symbol = Def.getOperand(Def.getNumExplicitOperands() - 2);
     ZGPUSymbolRegInfo Record;
-    return Symbol.isGlobal() && TM.getSymbolRegByValue(Symbol.getGlobal(), Record) &&
+    return Symbol.isGlobal() && TM.Symbols.getSymbolRegByValue(Symbol.getGlobal(), Record) &&
            !(Record.flags & NotInARegister);
   });
 }

@@ -7,6 +7,8 @@
 
 #include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/ZGPURegisterInfo.h"
+#include "Backend/Target/Preamble.h"
+#include "Backend/Target/ValueTypes.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "Foundation/MadeOnce.h"
@@ -20,9 +22,7 @@ using namespace llvm;
 
 namespace zgpu {
 
-static const ZGPUTargetMachine &getTM(const MachineFunction &MF) {
-  return static_cast<const ZGPUTargetMachine &>(MF.getTarget());
-}
+static const ZGPUTargetMachine &getTM(const MachineFunction &MF) { return getTargetMachine(MF); }
 
 //===----------------------------------------------------------------------===//
 // Reserved registers
@@ -35,7 +35,7 @@ static bool profilingCopiesBaseAddress(const MachineFunction &MF) {
   const ZGPUTargetMachine &TM = getTM(MF);
   constexpr unsigned CountsCyclesOfRegions = 2;
   return (Faults.has(Workaround::ReserveQuadDerivativeReg) &&
-          TM.usesQuadDerivativesOutsidePreamble(*MF.getFunction().getParent())) ||
+          usesQuadDerivativesOutsidePreamble(TM, *MF.getFunction().getParent())) ||
          (Faults.has(Workaround::SamLockRegionWorkaroundB) &&
           TM.getCompileOptions().FineGrainedCycleCount &&
           TM.getCompileOptions().ShaderProfileFlags & CountsCyclesOfRegions);
@@ -48,8 +48,9 @@ BitVector ZGPURegisterInfo::computeReservedRegs(const MachineFunction &MF,
   auto Reserve = [&](Register First, unsigned Count = 1) {
     for (unsigned I = 0; I != Count; ++I) {
       const Register Reg = First + I;
-      Reserved.set(
-          TM.getRegFileMode() == RegFile_NotDecided ? Reg : getRegForRegFileMode(Reg, TM, false));
+      Reserved.set(TM.Waves.getRegFileMode() == RegFile_NotDecided
+                       ? Reg
+                       : getRegForRegFileMode(Reg, TM, false));
     }
   };
 
@@ -60,17 +61,18 @@ BitVector ZGPURegisterInfo::computeReservedRegs(const MachineFunction &MF,
   // With several functions, the work item's IDs stay where all of them look for them.
   const unsigned Stage = getShaderLangFirstElement(MF.getFunction().getParent());
   const bool IsCompute = Stage == ShaderType::Compute || Stage == ShaderType::RayTracing;
-  const bool KeepsIDs = TM.CallGraphMultiFunc && (IsCompute || MF.getName() != ModuleName::Main);
+  const bool KeepsIDs =
+      TM.Functions.CallGraphMultiFunc && (IsCompute || MF.getName() != ModuleName::Main);
   if (KeepsIDs)
     Reserve(ZGPU::R0_a, 3);
-  if (TM.NeedsLocalLinearId && (KeepsIDs || IsCompute))
+  if (TM.Facts.NeedsLocalLinearId && (KeepsIDs || IsCompute))
     Reserve(ZGPU::R1_a);
   if (IsCompute) {
     Reserve(ZGPU::UR0_a, 3);
     Reserve(ZGPU::UR3_a, 4);
     Reserve(ZGPU::UR4_a, 2);
   }
-  if (TM.CallReturnReg && getEquivalentGPR(TM.CallReturnReg) == ZGPU::R0_d)
+  if (TM.Functions.CallReturnReg && getEquivalentGPR(TM.Functions.CallReturnReg) == ZGPU::R0_d)
     Reserve(ZGPU::R0_d);
   if (TM.getCompileOptions().ShaderProfileFlags)
     Reserve(ZGPU::UR1_a, profilingCopiesBaseAddress(MF) ? 3 : 2);
@@ -166,11 +168,6 @@ static const PreservedRegs &getPreservedRegs(bool IsMerged) {
                   : madeOnce([] { return PreservedRegs(false); });
 }
 
-/// The decision is made once for a module, by whoever asks first.
-static bool decidesMergedFile(const ZGPUTargetMachine &TM, const Module &M) {
-  return const_cast<ZGPUTargetMachine &>(TM).decideRegFileMode(M);
-}
-
 const MCPhysReg *ZGPURegisterInfo::getCalleeSavedRegs(const MachineFunction *MF) const {
   static const MCPhysReg None[] = {0};
   const ZGPUTargetMachine &TM = getTM(*MF);
@@ -180,7 +177,7 @@ const MCPhysReg *ZGPURegisterInfo::getCalleeSavedRegs(const MachineFunction *MF)
     return None;
   const bool IsMerged = TM.getRegAllocKind() == GlobalAllocator
                             ? decideRegFileModeForFunction(*MF)
-                            : decidesMergedFile(TM, *F.getParent());
+                            : decideRegFileMode(TM, *F.getParent());
   const unsigned NumElements =
       F.hasInternalLinkage() ? getNumReturnElements(F, *MF->getSubtarget().getTargetLowering()) : 0;
   assert((NumElements <= MaxReturnElements) && "return value size should <= 32");
@@ -194,7 +191,7 @@ const uint32_t *ZGPURegisterInfo::getReturnRegList(const Function &F,
   const unsigned NumElements =
       F.hasInternalLinkage() ? getNumReturnElements(F, *TM.getSubtarget().getTargetLowering()) : 0;
   assert(NumElements <= MaxReturnElements && "Incorrect number of return elements detected");
-  return getPreservedRegs(decidesMergedFile(TM, *F.getParent())).Masks[NumElements].data();
+  return getPreservedRegs(decideRegFileMode(TM, *F.getParent())).Masks[NumElements].data();
 }
 
 /// How much a callee does, as far as it matters for its registers: instructions with a result, and

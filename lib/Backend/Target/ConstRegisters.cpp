@@ -1,11 +1,4 @@
-//===- ZGPUTargetMachineConstants.cpp - Constant registers and literals ---===//
-//
-// Uniforms, literals and preloaded values share the constant registers. Here is how
-// many the module may use, how many it uses, and which literal lies where.
-//
-//===----------------------------------------------------------------------===//
-
-#include "Backend/Target/ZGPUTargetMachine.h"
+#include "Backend/Target/ConstRegisters.h"
 #include "Foundation/Chips.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
@@ -28,7 +21,7 @@ static const ConstantInt *getFirstInteger(const Module &M, StringRef Name) {
   return mdconst::dyn_extract_or_null<ConstantInt>(List->getOperand(0)->getOperand(0));
 }
 
-unsigned ZGPUTargetMachine::getConstRegFileSize(const Module &M) {
+unsigned getConstRegFileSize(const Module &M) {
   constexpr unsigned DefaultSize = 448;
   if (auto *Registers = getFirstInteger(M, ModuleName::ConstantStoreRegIndexLimits))
     return Registers->getZExtValue();
@@ -37,26 +30,25 @@ unsigned ZGPUTargetMachine::getConstRegFileSize(const Module &M) {
   return DefaultSize;
 }
 
-void ZGPUTargetMachine::setupConstRegLimit(const MachineFunction &MF) {
+void ConstRegisters::setupConstRegLimit(const MachineFunction &MF) {
   const Module &M = *MF.getFunction().getParent();
-  ConstRegLimit = getConstRegFileSize(M);
-  ConstLimitDisabled = isKernelModule(&M);
+  Limit = getConstRegFileSize(M);
+  IsUnlimited = isKernelModule(&M);
 }
 
-void ZGPUTargetMachine::recordConstRegUse(uint32_t reg) {
+void ConstRegisters::recordConstRegUse(uint32_t reg) {
   assert((int)reg > 0);
   if (reg >= FirstHalfConst)
     reg = FirstFullConst + (reg - FirstHalfConst) / 2;
-  if (reg > MaxConstRegUsed &&
-      (ConstLimitDisabled || reg - FirstFullConst < uint64_t(ConstRegLimit) * 4))
-    MaxConstRegUsed = reg;
+  if (reg > MaxUsed && (IsUnlimited || reg - FirstFullConst < uint64_t(Limit) * 4))
+    MaxUsed = reg;
 }
 
-int ZGPUTargetMachine::getMaxConstOffset() {
+int getMaxConstOffset() {
   return getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_FULL_HALF_ALIASING) ? 1023 : 511;
 }
 
-int ZGPUTargetMachine::getMinConstOffset() {
+int getMinConstOffset() {
   return getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_FULL_HALF_ALIASING) ? 0 : -512;
 }
 

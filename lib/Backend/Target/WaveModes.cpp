@@ -1,23 +1,12 @@
-//===- ZGPUTargetMachineModes.cpp - Register file and wave size -----------===//
-//
-// Full and half registers come from one pool or from two. The mode is decided once
-// for a module, since callers and callees must agree.
-//
-// A wave has the chip's size or twice that. Double waves hide more of the time that
-// memory takes, but leave each fiber half the registers. What decides, in this order:
-// the hardware's limits, the wish of the front end, then, once the number of
-// registers is known, an estimate of the time per fiber, or a rule of thumb.
-//
-//===----------------------------------------------------------------------===//
-
-#include "Backend/Target/BackendSwitches.h"
-#include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/WaveModes.h"
+#include "Backend/Target/CompileOptions.h"
+#include "Backend/Target/Preamble.h"
+#include "Backend/Target/RegisterBudget.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
-#include "llvm/CodeGen/MachineLoopInfo.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
 #include "llvm/IR/Module.h"
 
@@ -35,7 +24,7 @@ static float ratio(float A, float B) { return B ? A / B : 0; }
 // Register-file mode
 //===----------------------------------------------------------------------===//
 
-void ZGPUTargetMachine::setRegFileMode(unsigned M) {
+void WaveModes::setRegFileMode(unsigned M) {
   if (M != RegFile_NotDecided && RegFileMode != RegFile_NotDecided)
     assert(RegFileMode == M && "Inconsistency in register file mode");
   RegFileMode = M;
@@ -44,20 +33,21 @@ void ZGPUTargetMachine::setRegFileMode(unsigned M) {
 /// A kernel module can have a single pool when its kernels stand alone.
 static bool allowsSinglePool(const ZGPUTargetMachine &TM, const Function &F) {
   SmallVector<const Function *, 4> Callers;
-  TM.getCallers(F, Callers);
+  TM.Functions.getCallers(F, Callers);
   return (isKernel(F) || F.getName() == ModuleName::PreallocRegisterFunc) && Callers.empty() &&
-         !TM.getFunctionAttribute(&F, FuncIsEnqueuedBlock) &&
-         !TM.getFunctionAttribute(&F, FuncUsesDeviceQueue);
+         !TM.Functions.getFunctionAttribute(&F, FuncIsEnqueuedBlock) &&
+         !TM.Functions.getFunctionAttribute(&F, FuncUsesDeviceQueue);
 }
 
-bool ZGPUTargetMachine::decideRegFileMode(const Module &M) {
-  if (RegFileMode != RegFile_NotDecided)
-    return RegFileMode == RegFile_Merged;
-  bool Single = Opts->ForceSingleRegisterPool || Opts->EnableSingleRegisterPoolSingleBB;
-  if (!Opts->ForceSingleRegisterPool && Single && isKernelModule(&M))
-    Single = all_of(
-        M, [&](const Function &F) { return F.isDeclaration() || allowsSinglePool(*this, F); });
-  setRegFileMode(Single ? RegFile_Merged : RegFile_Separate);
+bool decideRegFileMode(const ZGPUTargetMachine &TM, const Module &M) {
+  if (TM.Waves.getRegFileMode() != RegFile_NotDecided)
+    return TM.Waves.getRegFileMode() == RegFile_Merged;
+  const CompileOptions &Opts = TM.getCompileOptions();
+  bool Single = Opts.ForceSingleRegisterPool || Opts.EnableSingleRegisterPoolSingleBB;
+  if (!Opts.ForceSingleRegisterPool && Single && isKernelModule(&M))
+    Single =
+        all_of(M, [&](const Function &F) { return F.isDeclaration() || allowsSinglePool(TM, F); });
+  TM.Waves.setRegFileMode(Single ? RegFile_Merged : RegFile_Separate);
   return Single;
 }
 
@@ -93,35 +83,35 @@ static bool wantsSinglePool(const ZGPUTargetMachine &TM, const MachineFunction &
   if (!Opts.EnableSingleRegisterPoolSingleBB)
     return false;
   unsigned Stage = getShaderLangFirstElement(MF.getFunction().getParent());
-  if (TM.getRegFileMode() != RegFile_Separate &&
+  if (TM.Waves.getRegFileMode() != RegFile_Separate &&
       !getTargetFeatureFlag(ChipFlag::ZF_HAS_LOON_FORMS) &&
       (Stage == ShaderType::Compute || Stage == ShaderType::Fragment) && hasManyWideGroups(MF))
     return false;
-  unsigned BlocksOfSeveral = TM.getPreamble(MF) ? 5 : 2;
+  unsigned BlocksOfSeveral = getPreamble(MF) ? 5 : 2;
   return MF.size() < BlocksOfSeveral || Opts.EnableSingleRegisterPoolMultipleBB;
 }
 
 bool decideRegFileModeForFunction(const MachineFunction &MF) {
-  ZGPUTargetMachine &TM = getTargetMachine(MF);
+  const ZGPUTargetMachine &TM = getTargetMachine(MF);
+  WaveModes &Modes = TM.Waves;
   // Functions that call each other have agreed before their selection.
-  if (!TM.SinglePoolVerdict)
-    TM.SinglePoolVerdict = TM.getRegFileMode() != RegFile_NotDecided
-                               ? TM.getRegFileMode() == RegFile_Merged
-                               : wantsSinglePool(TM, MF);
-  return *TM.SinglePoolVerdict;
-}
-
-bool needsPreRASSADestruction(const MachineFunction &MF) {
-  return BackendSwitch::ForceRA == GreedyAllocator ||
-         getTargetMachine(MF).getCompileOptions().PreRASSADestruction;
+  if (!Modes.SinglePoolVerdict)
+    Modes.SinglePoolVerdict = Modes.getRegFileMode() != RegFile_NotDecided
+                                  ? Modes.getRegFileMode() == RegFile_Merged
+                                  : wantsSinglePool(TM, MF);
+  return *Modes.SinglePoolVerdict;
 }
 
 //===----------------------------------------------------------------------===//
 // Wave size
 //===----------------------------------------------------------------------===//
 
+namespace {
+
 /// What the rules for the wave size look at.
-struct ZGPUTargetMachine::WaveRuleInput {
+struct WaveRuleInput {
+  const ZGPUTargetMachine &TM;
+  const CompileOptions &Opts;
   const Module &M;
   unsigned Stage;
   unsigned Registers;  ///< in quads, 0 while unknown
@@ -139,18 +129,22 @@ struct ZGPUTargetMachine::WaveRuleInput {
   bool frontEndSetsWaveSize() const { return isForeignModule(&M); }
 };
 
-ZGPUTargetMachine::WaveRuleInput ZGPUTargetMachine::getWaveRuleInput(unsigned Registers,
-                                                                     const Module &M) const {
-  unsigned Stage = getShaderLangFirstElement(&M);
-  unsigned Items = CurrentWorkGroup[0] * CurrentWorkGroup[1] * CurrentWorkGroup[2];
-  return {M, Stage, Registers, Stage == ShaderType::Compute ? Items : 0, Items};
+} // namespace
+
+static WaveRuleInput getWaveRuleInput(const ZGPUTargetMachine &TM, unsigned Registers,
+                                      const Module &M) {
+  const unsigned Stage = getShaderLangFirstElement(&M);
+  const auto [X, Y, Z] = TM.Waves.CurrentWorkGroup;
+  const unsigned GroupItems = X * Y * Z, Items = Stage == ShaderType::Compute ? GroupItems : 0;
+  return {TM, TM.getCompileOptions(), M, Stage, Registers, Items, GroupItems};
 }
 
-void ZGPUTargetMachine::loadWorkGroupSize(const MachineFunction &MF) {
-  CurrentWorkGroup = getWorkGroupSize(MF.getFunction());
+void loadWorkGroupSize(const MachineFunction &MF) {
+  getTargetMachine(MF).Waves.CurrentWorkGroup =
+      MF.getInfo<ZGPUMachineFunctionInfo>()->getWorkGroupSize();
 }
 
-unsigned ZGPUTargetMachine::getWaveSize(unsigned Mode) const {
+unsigned getWaveSize(unsigned Mode) {
   return chipValue(ChipValue::FibersPerWave) << (Mode == Wavesize_Double);
 }
 
@@ -171,31 +165,7 @@ unsigned getForcedWaveSize(unsigned Stage, unsigned Registers, unsigned Items, b
   return HasBarrier && !FitsSingleWaves ? Wavesize_Double : Wavesize_Unknown;
 }
 
-unsigned ZGPUTargetMachine::finalizeWaveSizeMode(unsigned Registers, const Module &M) {
-  bool IsGraphics = isOwnGraphicsModule(&M);
-  WaveRuleInput In = getWaveRuleInput(Registers, M);
-  if (!IsGraphics && !In.frontEndSetsWaveSize())
-    return WaveMode;
-
-  unsigned Forced = getForcedWaveSize(In.Stage, Registers, In.Items, HasBarrier, ShareMode);
-  if (Registers && Opts->EnableWaveSizeStats) {
-    if (Forced)
-      WaveMode = Forced;
-    else
-      decideWaveSizeByCost(In);
-  } else if (IsGraphics && !Opts->IsVulkan) {
-    applyGraphicsWorkGroupWaveRule(In);
-  } else if (Forced) {
-    WaveMode = Forced;
-  } else if (IsGraphics) {
-    applyGraphicsRegCountWaveRule(In);
-  } else {
-    applyFrontEndWaveRule(In);
-  }
-  return WaveMode;
-}
-
-void ZGPUTargetMachine::applyGraphicsRegCountWaveRule(const WaveRuleInput &In) {
+static void applyGraphicsRegCountWaveRule(const WaveRuleInput &In, unsigned &WaveMode) {
   if (WaveMode)
     return;
   unsigned Most = getTargetFeatureFlag(ChipFlag::ZF_ALLOWS_48_REGISTERS) ? MaxQuads : 32;
@@ -205,7 +175,7 @@ void ZGPUTargetMachine::applyGraphicsRegCountWaveRule(const WaveRuleInput &In) {
     WaveMode = In.Registers > std::min(In.Capacity / 4, Most) ? Wavesize_Single : Wavesize_Double;
 }
 
-void ZGPUTargetMachine::applyGraphicsWorkGroupWaveRule(const WaveRuleInput &In) {
+static void applyGraphicsWorkGroupWaveRule(const WaveRuleInput &In, unsigned &WaveMode) {
   constexpr unsigned LargeGroup = 256, LargestGroupOfSingleWaves = 512;
   bool IsComputeLike = In.isComputeLike();
   if (!IsComputeLike && !In.isFragment()) {
@@ -213,7 +183,7 @@ void ZGPUTargetMachine::applyGraphicsWorkGroupWaveRule(const WaveRuleInput &In) 
       WaveMode = Wavesize_Single;
   } else if (In.Registers > std::min(In.Capacity / 4, MaxQuads)) {
     WaveMode = Wavesize_Single;
-  } else if (In.Registers && IsComputeLike && HasBarrier &&
+  } else if (In.Registers && IsComputeLike && In.TM.Facts.HasBarrier &&
              In.GroupItems > LargestGroupOfSingleWaves) {
     WaveMode = Wavesize_Double;
   } else if (!WaveMode && IsComputeLike) {
@@ -223,8 +193,8 @@ void ZGPUTargetMachine::applyGraphicsWorkGroupWaveRule(const WaveRuleInput &In) 
   }
 }
 
-void ZGPUTargetMachine::applyFrontEndWaveRule(const WaveRuleInput &In) {
-  if (Opts->WaveSizeHint && WaveMode)
+static void applyFrontEndWaveRule(const WaveRuleInput &In, unsigned &WaveMode) {
+  if (In.Opts.WaveSizeHint && WaveMode)
     return;
   constexpr unsigned LargestGroupOfSingleWaves = 512;
   bool TooManyRegisters = In.Registers > divide(In.Capacity, divide(In.MaxWaves, In.Processors));
@@ -236,7 +206,7 @@ void ZGPUTargetMachine::applyFrontEndWaveRule(const WaveRuleInput &In) {
     assert(ModeFromFE != ZGPU::Wavesize_Unknown && "DX should have set wavesize already");
   } else if (In.fitsOneWave()) {
     WaveMode = Wavesize_Single;
-  } else if (In.Items > LargestGroupOfSingleWaves && HasBarrier) {
+  } else if (In.Items > LargestGroupOfSingleWaves && In.TM.Facts.HasBarrier) {
     WaveMode = Wavesize_Double;
   } else if (In.Registers) {
     WaveMode = TooManyRegisters ? Wavesize_Single : Wavesize_Double;
@@ -262,8 +232,8 @@ static bool waitsForInterpolation(const WaveSizeStats &Stats, unsigned SingleWav
          double(End) / Stats[WaveSizeStats::Instructions] > LateEnd;
 }
 
-void ZGPUTargetMachine::decideWaveSizeByCost(const WaveRuleInput &In) {
-  if (Opts->WaveSizeHint && WaveMode)
+static void decideWaveSizeByCost(const WaveRuleInput &In, unsigned &WaveMode) {
+  if (In.Opts.WaveSizeHint && WaveMode)
     return;
   if (In.isCompute() && In.Items <= In.WaveSize) { // also when the size isn't known
     WaveMode = Wavesize_Single;
@@ -276,42 +246,66 @@ void ZGPUTargetMachine::decideWaveSizeByCost(const WaveRuleInput &In) {
     return;
   }
 
-  WaveSizeStats Stats;
-  for (const auto &[MF, FunctionStats] : FunctionWaveStats)
-    Stats = addWaveSizeStats(Stats, FunctionStats);
+  const WaveSizeStats &Stats = In.TM.Waves.getWaveStats();
   if (waitsForInterpolation(Stats, SingleWaves)) {
     WaveMode = In.Registers <= In.Capacity / 4 ? Wavesize_Double : Wavesize_Single;
     return;
   }
 
   float WavesPerProcessor = divide(In.MaxWaves, In.Processors);
-  if (Opts->EnableMultiView) {
+  if (In.Opts.EnableMultiView) {
     bool FrontEnd = In.frontEndSetsWaveSize();
-    double Single = estimateWaveSizeTime(Stats, *this, SingleWaves, Wavesize_Single, FrontEnd);
-    double Double = estimateWaveSizeTime(Stats, *this, DoubleWaves, Wavesize_Double, FrontEnd);
+    double Single = estimateWaveSizeTime(Stats, SingleWaves, Wavesize_Single, FrontEnd);
+    double Double = estimateWaveSizeTime(Stats, DoubleWaves, Wavesize_Double, FrontEnd);
     if (DoubleWaves >= (FrontEnd ? WavesPerProcessor / 2 : 4))
       Single *= 1.2;
     WaveMode = Single >= Double ? Wavesize_Double : Wavesize_Single;
     return;
   }
 
-  WaveSizeCost Single = estimateWaveSizeCost(Stats, *this, SingleWaves, Wavesize_Single);
-  WaveSizeCost Double = estimateWaveSizeCost(Stats, *this, DoubleWaves, Wavesize_Double);
+  WaveSizeCost Single = estimateWaveSizeCost(Stats, SingleWaves, Wavesize_Single);
+  WaveSizeCost Double = estimateWaveSizeCost(Stats, DoubleWaves, Wavesize_Double);
   float SingleTime = Single.TimePerFiber, DoubleTime = Double.TimePerFiber;
   constexpr float MostlyOneTexture = 0.8f;
   if (DoubleWaves >= ratio(WavesPerProcessor, In.frontEndSetsWaveSize() ? 2 : In.Processors))
     SingleTime *= ratio(DoubleWaves, WavesPerProcessor) + 1;
   else if (Single.RepeatedSampleShare > MostlyOneTexture &&
            Double.RepeatedSampleShare > MostlyOneTexture)
-    SingleTime *= Opts->EnableStateCacheWarmInPreamble ? 1.5f : 1.6f;
+    SingleTime *= In.Opts.EnableStateCacheWarmInPreamble ? 1.5f : 1.6f;
   else if (Stats[WaveSizeStats::Samples] >= 4 && Single.ALUToMemory < 1 && Double.ALUToMemory < 1)
     DoubleTime *= ratio(SingleWaves, WavesPerProcessor) + 1;
   WaveMode = SingleTime >= DoubleTime ? Wavesize_Double : Wavesize_Single;
 }
 
-unsigned ZGPUTargetMachine::getNumWavesForWorkGroup(unsigned Registers, unsigned Items,
-                                                    unsigned LocalMemBytes, bool HasBarrier,
-                                                    unsigned Mode, bool SharesRegisters) const {
+unsigned finalizeWaveSizeMode(const ZGPUTargetMachine &TM, unsigned Registers, const Module &M) {
+  bool IsGraphics = isOwnGraphicsModule(&M);
+  WaveRuleInput In = getWaveRuleInput(TM, Registers, M);
+  unsigned WaveMode = TM.Waves.getWaveMode();
+  if (!IsGraphics && !In.frontEndSetsWaveSize())
+    return WaveMode;
+
+  unsigned Forced =
+      getForcedWaveSize(In.Stage, Registers, In.Items, TM.Facts.HasBarrier, TM.Waves.ShareMode);
+  if (Registers && In.Opts.EnableWaveSizeStats) {
+    if (Forced)
+      WaveMode = Forced;
+    else
+      decideWaveSizeByCost(In, WaveMode);
+  } else if (IsGraphics && !In.Opts.IsVulkan) {
+    applyGraphicsWorkGroupWaveRule(In, WaveMode);
+  } else if (Forced) {
+    WaveMode = Forced;
+  } else if (IsGraphics) {
+    applyGraphicsRegCountWaveRule(In, WaveMode);
+  } else {
+    applyFrontEndWaveRule(In, WaveMode);
+  }
+  TM.Waves.setWaveMode(WaveMode);
+  return WaveMode;
+}
+
+unsigned getNumWavesForWorkGroup(unsigned Registers, unsigned Items, unsigned LocalMemBytes,
+                                 bool HasBarrier, unsigned Mode, bool SharesRegisters) {
   unsigned ByRegisters = getNumWaves(Registers, Mode);
   if (!Items || !HasBarrier || SharesRegisters)
     return ByRegisters;
@@ -325,16 +319,25 @@ unsigned ZGPUTargetMachine::getNumWavesForWorkGroup(unsigned Registers, unsigned
   return std::min({Most, ByRegisters, ByMemory});
 }
 
-void ZGPUTargetMachine::recordFunctionWaveStats(const MachineFunction &MF,
-                                                const WaveSizeStats &Stats) {
-  FunctionWaveStats[&MF] = Stats;
+//===----------------------------------------------------------------------===//
+// Private memory by fiber
+//===----------------------------------------------------------------------===//
+
+void markPerFiberMode(const ZGPUTargetMachine &TM, const Function &F) {
+  if (TM.Waves.IsPerFiber)
+    return;
+  TM.Functions.setFunctionAttribute(&F, FuncPrivateLayout, PrivatePerFiber);
+  TM.Waves.IsPerFiber = true;
 }
 
-unsigned getBlockInstrCount(const MachineBasicBlock &MBB) {
-  unsigned Count = 0;
-  for (const MachineInstr &MI : MBB)
-    Count += ZGPUInstrInfo::getNumISAInstrs(MI);
-  return Count;
+void applyPerFiberWaveSize(const ZGPUTargetMachine &TM, const Function &F) {
+  if (TM.Waves.IsPerFiber)
+    return;
+  markPerFiberMode(TM, F);
+  const unsigned WSizeModePerFiberMode = TM.Waves.WSizeModePerFiberMode;
+  assert(WSizeModePerFiberMode == Wavesize_Single || WSizeModePerFiberMode == Wavesize_Double ||
+         WSizeModePerFiberMode == Wavesize_Unknown);
+  TM.Waves.setWaveMode(WSizeModePerFiberMode);
 }
 
 } // namespace zgpu

@@ -1,11 +1,4 @@
-//===- ZGPUTargetMachineBudget.cpp - Registers against waves --------------===//
-//
-// The GPU runs as many waves as its register file holds. So before registers are
-// allocated, each function gets a budget: as many as it seems to need, but no more
-// than its work group leaves to every work item.
-//
-//===----------------------------------------------------------------------===//
-
+#include "Backend/Target/RegisterBudget.h"
 #include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
@@ -265,14 +258,13 @@ private:
 
 } // namespace
 
-unsigned ZGPUTargetMachine::computeRegisterFootprint(const MachineFunction &MF) const {
+unsigned computeRegisterFootprint(const MachineFunction &MF) {
   RegisterUsageRecord Record;
   return measureRegisterFootprint(MF, Record);
 }
 
-unsigned ZGPUTargetMachine::measureRegisterFootprint(const MachineFunction &MF,
-                                                     RegisterUsageRecord &Record) const {
-  return FootprintMeasure(*this, MF, Record).run();
+unsigned measureRegisterFootprint(const MachineFunction &MF, RegisterUsageRecord &Record) {
+  return FootprintMeasure(getTargetMachine(MF), MF, Record).run();
 }
 
 //===----------------------------------------------------------------------===//
@@ -282,28 +274,69 @@ unsigned ZGPUTargetMachine::measureRegisterFootprint(const MachineFunction &MF,
 /// The smaller limit, where 0 is no limit.
 static unsigned smallerLimit(unsigned A, unsigned B) { return A && B ? std::min(A, B) : A + B; }
 
-bool ZGPUTargetMachine::updateRegisterBudget(const MachineFunction &MF) {
-  return decideRegisterBudget(MF.getFunction(), computeRegisterFootprint(MF), 0);
+/// Some front ends say themselves how many registers a work item gets.
+static bool decideBudgetWithFrontEndLimits(const ZGPUTargetMachine &TM, const Function &F,
+                                           unsigned Footprint, unsigned Extra) {
+  const Module &M = *F.getParent();
+  unsigned &Budget = TM.getCompileOptions().MinRegisterFootprint;
+  unsigned Capacity = chipValue(ChipValue::ZV_REGISTER_CAPACITY);
+  unsigned Cap =
+      std::min(TM.Waves.getWaveMode() == Wavesize_Double ? Capacity / 2 : Capacity, MaxQuads);
+  if (!TM.Functions.getFunctionAttribute(&F, FuncHasBarrier) || !hasComputeRegisters(&M)) {
+    if (Budget == Cap)
+      return false;
+    Budget = smallerLimit(Cap, Budget);
+    return true;
+  }
+
+  unsigned RegPerItem = TM.Functions.getFunctionAttribute(&F, zgpu::RegPerItem);
+  assert(RegPerItem && "DX CS must have non-zero value for RegPerItem");
+  unsigned Limit = smallerLimit(std::min(Cap, RegPerItem), Budget);
+  Budget = Limit;
+
+  unsigned Items = TM.Functions.getFunctionAttribute(&F, FuncWorkGroupItems);
+  if (!hasLowRegBudgetForWorkGroup(Items))
+    return true;
+  constexpr unsigned TooSmallToHelp = 5;
+  unsigned GroupBudget = ZGPURegisterInfo::getRegisterBudget(TM, Items, false);
+  if (GroupBudget < TooSmallToHelp || !Footprint || Footprint >= GroupBudget ||
+      countDefinedFunctions(M) != 1)
+    return true;
+
+  // More than a fifth above what the group allows: the shader rather keeps its registers.
+  bool Keep = Extra >= GroupBudget && 5 * uint64_t(Extra - GroupBudget) > GroupBudget;
+  constexpr unsigned SmallRegisterFile = 6144, SmallBlock = 1024;
+  TM.getCompileOptions().SmallShader =
+      !Keep && chipValue(ChipValue::ZV_REGISTER_FILE_SIZE) <= SmallRegisterFile &&
+      all_of(F, [](const BasicBlock &BB) { return BB.size() <= SmallBlock; });
+  if (!Keep)
+    Budget = std::min(GroupBudget, Limit);
+  return true;
 }
 
-bool ZGPUTargetMachine::decideRegisterBudget(const Function &F, unsigned Footprint,
-                                             unsigned Extra) {
+bool updateRegisterBudget(const MachineFunction &MF) {
+  return decideRegisterBudget(getTargetMachine(MF), MF.getFunction(), computeRegisterFootprint(MF),
+                              0);
+}
+
+bool decideRegisterBudget(const ZGPUTargetMachine &TM, const Function &F, unsigned Footprint,
+                          unsigned Extra) {
   const Module &M = *F.getParent();
   if (isForeignModule(&M))
-    return decideBudgetWithFrontEndLimits(F, Footprint, Extra);
+    return decideBudgetWithFrontEndLimits(TM, F, Footprint, Extra);
 
   bool IsCompute = isKernelModule(&M);
-  bool HasBarrier = getFunctionAttribute(&F, FuncHasBarrier);
-  unsigned PerItem = getFunctionAttribute(&F, RegPerItem);
-  unsigned Items = getFunctionAttribute(&F, FuncWorkGroupItems);
+  bool HasBarrier = TM.Functions.getFunctionAttribute(&F, FuncHasBarrier);
+  unsigned PerItem = TM.Functions.getFunctionAttribute(&F, RegPerItem);
+  unsigned Items = TM.Functions.getFunctionAttribute(&F, FuncWorkGroupItems);
   if (IsCompute && !isKernel(F)) {
     // A subroutine must fit into the tightest of the kernels that call it.
     PerItem = Items = 0;
     SmallVector<const Function *, 8> Callers;
-    getCallers(F, Callers);
+    TM.Functions.getCallers(F, Callers);
     for (const Function *Caller : Callers) {
-      unsigned CallerItems = getFunctionAttribute(Caller, FuncWorkGroupItems);
-      unsigned CallerPerItem = getFunctionAttribute(Caller, RegPerItem);
+      unsigned CallerItems = TM.Functions.getFunctionAttribute(Caller, FuncWorkGroupItems);
+      unsigned CallerPerItem = TM.Functions.getFunctionAttribute(Caller, RegPerItem);
       if (Items == 0 && CallerItems == 0)
         continue;
       PerItem = Items ? smallerLimit(PerItem, CallerPerItem) : CallerPerItem;
@@ -311,9 +344,9 @@ bool ZGPUTargetMachine::decideRegisterBudget(const Function &F, unsigned Footpri
     }
   }
 
-  unsigned &Budget = Opts->MinRegisterFootprint;
+  unsigned &Budget = TM.getCompileOptions().MinRegisterFootprint;
   unsigned Default = MaxQuads;
-  if (IsCompute && getFunctionAttribute(&F, FuncBudgetMode) == 1) {
+  if (IsCompute && TM.Functions.getFunctionAttribute(&F, FuncBudgetMode) == 1) {
     Default = std::min(chipValue(ChipValue::ZV_REGISTER_CAPACITY) / 2, MaxQuads);
     if (!PerItem)
       PerItem = Default;
@@ -337,68 +370,29 @@ bool ZGPUTargetMachine::decideRegisterBudget(const Function &F, unsigned Footpri
   return Budget != Default;
 }
 
-/// Some front ends say themselves how many registers a work item gets.
-bool ZGPUTargetMachine::decideBudgetWithFrontEndLimits(const Function &F, unsigned Footprint,
-                                                       unsigned Extra) {
-  const Module &M = *F.getParent();
-  unsigned &Budget = Opts->MinRegisterFootprint;
-  unsigned Capacity = chipValue(ChipValue::ZV_REGISTER_CAPACITY);
-  unsigned Cap = std::min(WaveMode == Wavesize_Double ? Capacity / 2 : Capacity, MaxQuads);
-  if (!getFunctionAttribute(&F, FuncHasBarrier) || !hasComputeRegisters(&M)) {
-    if (Budget == Cap)
-      return false;
-    Budget = smallerLimit(Cap, Budget);
-    return true;
-  }
-
-  unsigned RegPerItem = getFunctionAttribute(&F, zgpu::RegPerItem);
-  assert(RegPerItem && "DX CS must have non-zero value for RegPerItem");
-  unsigned Limit = smallerLimit(std::min(Cap, RegPerItem), Budget);
-  Budget = Limit;
-
-  unsigned Items = getFunctionAttribute(&F, FuncWorkGroupItems);
-  if (!hasLowRegBudgetForWorkGroup(Items))
-    return true;
-  constexpr unsigned TooSmallToHelp = 5;
-  unsigned GroupBudget = ZGPURegisterInfo::getRegisterBudget(*this, Items, false);
-  if (GroupBudget < TooSmallToHelp || !Footprint || Footprint >= GroupBudget ||
-      countDefinedFunctions(M) != 1)
-    return true;
-
-  // More than a fifth above what the group allows: the shader rather keeps its registers.
-  bool Keep = Extra >= GroupBudget && 5 * uint64_t(Extra - GroupBudget) > GroupBudget;
-  constexpr unsigned SmallRegisterFile = 6144, SmallBlock = 1024;
-  Opts->SmallShader = !Keep && chipValue(ChipValue::ZV_REGISTER_FILE_SIZE) <= SmallRegisterFile &&
-                      all_of(F, [](const BasicBlock &BB) { return BB.size() <= SmallBlock; });
-  if (!Keep)
-    Budget = std::min(GroupBudget, Limit);
-  return true;
-}
-
 //===----------------------------------------------------------------------===//
 // Waves
 //===----------------------------------------------------------------------===//
 
-bool ZGPUTargetMachine::hasLowRegBudgetForWorkGroup(unsigned Items) const {
-  return hasLowRegisterBudget(Items);
-}
+bool hasLowRegBudgetForWorkGroup(unsigned Items) { return hasLowRegisterBudget(Items); }
 
-unsigned ZGPUTargetMachine::getMaxGPRComponents() const {
+unsigned getMaxGPRComponents() {
   return std::min(chipValue(ChipValue::ZV_REGISTER_CAPACITY) / 2, MaxQuads) * 4;
 }
 
-unsigned ZGPUTargetMachine::getAvailableQuads(const Module &M) const {
+unsigned getAvailableQuads(const ZGPUTargetMachine &TM, const Module &M) {
   constexpr unsigned ReducedQuads = 24;
   // Some chips have more registers than one shader can name.
-  const unsigned Quads = Opts->MinRegisterFootprint ? std::min(Opts->MinRegisterFootprint, MaxQuads)
-                         : Opts->ReducedRegBudget   ? ReducedQuads
-                                                    : MaxQuads;
-  return isForeignModule(&M) || WaveMode != Wavesize_Double
+  const unsigned Quads = TM.getCompileOptions().MinRegisterFootprint
+                             ? std::min(TM.getCompileOptions().MinRegisterFootprint, MaxQuads)
+                         : TM.getCompileOptions().ReducedRegBudget ? ReducedQuads
+                                                                   : MaxQuads;
+  return isForeignModule(&M) || TM.Waves.getWaveMode() != Wavesize_Double
              ? Quads
              : std::min(Quads, getMaxGPRComponents() / 4);
 }
 
-unsigned ZGPUTargetMachine::getNumWaves(unsigned Footprint, unsigned Mode) const {
+unsigned getNumWaves(unsigned Footprint, unsigned Mode) {
   unsigned Most = chipValue(ChipValue::MaxWaves);
   if (!Footprint)
     return Most;
@@ -408,10 +402,10 @@ unsigned ZGPUTargetMachine::getNumWaves(unsigned Footprint, unsigned Mode) const
                             chipValue(ChipValue::ProcessorCount));
 }
 
-unsigned ZGPUTargetMachine::getFreeQuads(unsigned UnifiedQuadCount, unsigned Mode) const {
+unsigned getFreeQuads(const ZGPUTargetMachine &TM, unsigned UnifiedQuadCount, unsigned Mode) {
   assert(UnifiedQuadCount <= MaxQuads && "invalid quad count");
   if (!Mode || !UnifiedQuadCount)
-    Mode = WaveMode;
+    Mode = TM.Waves.getWaveMode();
   unsigned Used = std::max(UnifiedQuadCount, 1u); // the first quad costs no wave
   for (unsigned Quads = Used + 1; Quads < MaxQuads; ++Quads)
     if (getNumWaves(Quads, Mode) != getNumWaves(Used, Mode))

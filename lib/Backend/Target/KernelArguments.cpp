@@ -1,14 +1,5 @@
-//===- ZGPUTargetMachineArguments.cpp - Where kernel arguments go ---------===//
-//
-// Kernels get their arguments in constant registers:
-//
-//   0 ...... 80 ............... +globals ........ +arguments ....... budget
-//   reserved    constant globals        of a kernel        constant buffers, while there is room
-//
-// All kernels of a module use the same place, so the largest one counts.
-//
-//===----------------------------------------------------------------------===//
-
+#include "Backend/Target/KernelArguments.h"
+#include "Backend/Target/ValueTypes.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
@@ -30,52 +21,7 @@ static constexpr unsigned ReservedComponents = 80;
 // Records
 //===----------------------------------------------------------------------===//
 
-void ZGPUTargetMachine::beginKernelArgInfo(const Function &F, unsigned Count) {
-  KernelArgRanges.insert({&F, {unsigned(KernelArgs.size()), Count}});
-}
-
-void ZGPUTargetMachine::addKernelArgInfo(ZGPUKernelArgInfo &Record, unsigned RegCount,
-                                         unsigned ExtraCount) {
-  Record.regCount = RegCount;
-  Record.extraCount = ExtraCount;
-  KernelArgs.push_back(Record);
-}
-
-bool ZGPUTargetMachine::getKernelArgInfo(const Function &F, unsigned N,
-                                         ZGPUKernelArgInfo &Out) const {
-  auto It = KernelArgRanges.find(&F);
-  if (It == KernelArgRanges.end() || N >= KernelArgs.size() - It->second.First)
-    return false;
-  Out = KernelArgs[It->second.First + N];
-  return true;
-}
-
-bool ZGPUTargetMachine::getKernelArgInfoByName(const Function &F, StringRef TypeName,
-                                               ZGPUKernelArgInfo &Out) const {
-  for (unsigned N = 0, Count = getNumKernelArgs(F); N < Count; ++N) {
-    ZGPUKernelArgInfo Record;
-    if (getKernelArgInfo(F, N, Record) && Record.typeName == TypeName) {
-      Out = Record;
-      return true;
-    }
-  }
-  return false;
-}
-
-unsigned ZGPUTargetMachine::getNumKernelArgs(const Function &F) const {
-  auto It = KernelArgRanges.find(&F);
-  return It == KernelArgRanges.end() ? 0 : It->second.Count;
-}
-
-void ZGPUTargetMachine::beginYieldArgInfo(const Function &F, unsigned Count) {
-  YieldArgRanges.insert({&F, {unsigned(YieldArgs.size()), Count}});
-}
-
-void ZGPUTargetMachine::addYieldArgInfo(const ZGPUKernelArgInfo &Record) {
-  YieldArgs.push_back(Record);
-}
-
-bool ZGPUTargetMachine::getKernelArgConstInfo(unsigned N, KernelArgConstInfo &Out) const {
+bool KernelArguments::getKernelArgConstInfo(unsigned N, KernelArgConstInfo &Out) const {
   auto It = ArgConstants.find(N);
   if (It == ArgConstants.end())
     return false;
@@ -83,12 +29,13 @@ bool ZGPUTargetMachine::getKernelArgConstInfo(unsigned N, KernelArgConstInfo &Ou
   return true;
 }
 
-void ZGPUTargetMachine::setSubgroupConstLoadArg(const Argument &Arg, uint32_t Length) {
+void KernelArguments::setSubgroupConstLoadArg(const Argument &Arg, uint32_t Length) {
   SubgroupConstLoadArgs[&Arg] = Length;
 }
 
-uint32_t ZGPUTargetMachine::getSubgroupConstLoadArg(const Argument &Arg) const {
-  return lookUp(SubgroupConstLoadArgs, &Arg);
+uint32_t KernelArguments::getSubgroupConstLoadArg(const Argument &Arg) const {
+  auto It = SubgroupConstLoadArgs.find(&Arg);
+  return It == SubgroupConstLoadArgs.end() ? Unset : It->second;
 }
 
 //===----------------------------------------------------------------------===//
@@ -96,7 +43,7 @@ uint32_t ZGPUTargetMachine::getSubgroupConstLoadArg(const Argument &Arg) const {
 //===----------------------------------------------------------------------===//
 
 /// `max_constant_size` lists {kernel, {argument, bytes, argument, bytes, ...}}.
-int ZGPUTargetMachine::getMaxConstantSize(const Function &F, unsigned N) {
+int getMaxConstantSize(const Function &F, unsigned N) {
   const NamedMDNode *List = F.getParent()->getNamedMetadata(ModuleName::MaxConstantSize);
   if (!List)
     return -1;
@@ -115,7 +62,7 @@ int ZGPUTargetMachine::getMaxConstantSize(const Function &F, unsigned N) {
   return -1;
 }
 
-unsigned ZGPUTargetMachine::countConstantGlobals(const Module &M) {
+unsigned countConstantGlobals(const Module &M) {
   bool IsCompute = isKernelModule(&M);
   unsigned Count = count_if(M.globals(), [&](const GlobalVariable &GV) {
     unsigned Space = GV.getAddressSpace();
@@ -160,7 +107,7 @@ static unsigned countComponents(Type *T, const DataLayout &DL) {
   return getNumRegComponents(EVT::getEVT(T, /*HandleUnknown=*/true));
 }
 
-unsigned ZGPUTargetMachine::getArgConstComponents(const Argument &A) {
+unsigned getArgConstComponents(const Argument &A) {
   constexpr unsigned PipeComponents = 4;
   Type *Element = getConstantElement(A);
   if (!(Element && fitsConstRegister(Element)) && getIRAttribute(A, IRAttribute::_pipe_))
@@ -183,7 +130,7 @@ static std::optional<unsigned> getLargestLocalMemory(const Module &M) {
     StringRef Name = GV.getName().split('.').first;
     if (!M.getFunction(Name))
       return std::nullopt;
-    unsigned Size = std::max(ZGPUTargetMachine::getGlobalValueSize(GV), 1u);
+    unsigned Size = std::max(getGlobalValueSize(GV), 1u);
     Largest = std::max(Largest, Sizes[Name] += alignTo(Size, 16));
   }
   return Largest;
@@ -199,19 +146,20 @@ static bool hasLocalPointerArgument(const Module &M) {
   });
 }
 
-unsigned ZGPUTargetMachine::computeConstRegBudget(const Module &M) {
+unsigned computeConstRegBudget(const ZGPUTargetMachine &TM, const Module &M) {
   constexpr unsigned Ordinary = 1024, WithLockVariables = 512, Extended = 2048;
   const GpuCapabilities &Chip = getTargetFeatures();
   unsigned FileSize = Chip.getUnsignedValue(ChipValue::ZV_CONST_FILE_BYTES) / 4;
   unsigned Base = std::min(FileSize, Ordinary);
-  ExtendedConstKernels.clear();
+  TM.Arguments.ExtendedConstKernels.clear();
 
   SmallVector<const Function *, 8> Kernels;
   for (const Function &F : M)
     if (!F.isDeclaration() && isKernel(F))
       Kernels.push_back(&F);
   auto AnyHas = [&](FunctionAttribute Kind) {
-    return any_of(Kernels, [&](const Function *K) { return getFunctionAttribute(K, Kind); });
+    return any_of(Kernels,
+                  [&](const Function *K) { return TM.Functions.getFunctionAttribute(K, Kind); });
   };
   if (AnyHas(FuncNeedsMoreLocalMem))
     return std::min(FileSize, WithLockVariables);
@@ -223,36 +171,35 @@ unsigned ZGPUTargetMachine::computeConstRegBudget(const Module &M) {
   std::optional<unsigned> LocalMemory = getLargestLocalMemory(M);
   if (!LocalMemory || *LocalMemory >= Chip.getUnsignedValue(ChipValue::ZV_LOCAL_MEM_CLASS3) * 16)
     return Base;
-  ExtendedConstKernels.insert(Kernels.begin(), Kernels.end());
+  TM.Arguments.ExtendedConstKernels.insert(Kernels.begin(), Kernels.end());
   return Extended;
 }
 
 /// An address may take a whole register of four components. Where the variables are so many that
 /// the arguments have no room then, their addresses stand side by side.
-unsigned ZGPUTargetMachine::getConstsPerGlobal(const Module &M, int Budget) const {
+unsigned getConstsPerGlobal(const ZGPUTargetMachine &TM, const Module &M, int Budget) {
   unsigned Arguments = 0;
   for (const Function &F : M) {
     unsigned Components = 0;
     for (const Argument &A : F.args())
       if (isKernel(F) && !F.isDeclaration())
-        Components += alignTo(getArgConstComponents(A), is64Bit() ? 2 : 1);
+        Components += alignTo(getArgConstComponents(A), TM.is64Bit() ? 2 : 1);
     Arguments = std::max(Arguments, Components);
   }
   const unsigned Ordinary = getTargetFeatures().getUnsignedValue(ChipValue::ZV_CONSTS_PER_GLOBAL);
   const int Needed = ReservedComponents + countConstantGlobals(M) * Ordinary + Arguments;
-  return Needed < Budget ? Ordinary : std::min(Ordinary, is64Bit() ? 2u : 1u);
+  return Needed < Budget ? Ordinary : std::min(Ordinary, TM.is64Bit() ? 2u : 1u);
 }
 
-int ZGPUTargetMachine::planKernelArgConstants(const Module &M, unsigned &FirstOut,
-                                              unsigned &BaseOut, unsigned &UsedOut,
-                                              std::vector<KernelArgConstInfo> *Placements,
-                                              bool EstimateOnly) {
+int planKernelArgConstants(const ZGPUTargetMachine &TM, const Module &M, unsigned &FirstOut,
+                           unsigned &BaseOut, unsigned &UsedOut,
+                           std::vector<KernelArgConstInfo> *Placements, bool EstimateOnly) {
   if (M.empty())
     return 0;
   const GpuCapabilities &Chip = getTargetFeatures();
-  int Budget = computeConstRegBudget(M);
+  int Budget = computeConstRegBudget(TM, M);
   unsigned Granule = std::max(Chip.getValue(ChipValue::ZV_CONST_GRANULE), 1);
-  unsigned Globals = countConstantGlobals(M) * getConstsPerGlobal(M, Budget);
+  unsigned Globals = countConstantGlobals(M) * getConstsPerGlobal(TM, M, Budget);
   if (Budget - int(ReservedComponents) <= int(Globals))
     assert(false && "Not enough constant registers for kernel arguments!");
   FirstOut = ReservedComponents;
@@ -277,14 +224,14 @@ int ZGPUTargetMachine::planKernelArgConstants(const Module &M, unsigned &FirstOu
           KernelArgConstInfo Info{&A, Components, 0, 0, KernelIndex, Number};
           if (Placements)
             Placements->push_back(Info);
-          setKernelArgConstInfo(Number, Info);
+          TM.Arguments.setKernelArgConstInfo(Number, Info);
         }
       }
       // The driver also writes the padding behind a vector's last element.
       const unsigned Written = divideCeil(M.getDataLayout().getTypeAllocSize(A.getType()), 4);
       UsedOut = std::max(UsedOut, Offset + Written);
       Offset += getArgConstComponents(A);
-      if (is64Bit())
+      if (TM.is64Bit())
         Offset = alignTo(Offset, 2);
       ++Number;
     }

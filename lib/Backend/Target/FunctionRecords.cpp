@@ -1,16 +1,7 @@
-//===- ZGPUTargetMachineFunctions.cpp - Records of a module's functions ---===//
-//
-// Several facts concern the entry point that a subroutine is called from, not the
-// subroutine itself: a barrier in it makes the kernel one with a barrier. So most
-// attributes that a pass sets on a subroutine are kept on the entries that call it.
-//
-//===----------------------------------------------------------------------===//
-
-#include "Backend/Target/ZGPUTargetMachine.h"
+#include "Backend/Target/FunctionRecords.h"
+#include "Backend/Target/Description/ZGPURegisterInfo.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
-#include "llvm/CodeGen/MachineFunction.h"
-#include "llvm/CodeGen/MachineModuleInfo.h"
 #include "llvm/IR/Module.h"
 
 using namespace llvm;
@@ -18,10 +9,6 @@ using namespace llvm;
 namespace zgpu {
 
 static bool isEntry(const Function &F) { return F.getName() == ModuleName::Main || isKernel(F); }
-
-MachineFunction *ZGPUTargetMachine::getMachineFunction(const Function &F) const {
-  return MMI ? MMI->getMachineFunction(F) : nullptr;
-}
 
 //===----------------------------------------------------------------------===//
 // Attributes
@@ -75,28 +62,28 @@ static void updateAttribute(FunctionAttrRecord &Record, unsigned Kind, int Value
     Stored = Value;
 }
 
-FunctionAttrRecord *ZGPUTargetMachine::getRecord(StringRef Name) {
-  auto It = FunctionRecords.find(Name);
-  return It == FunctionRecords.end() ? nullptr : &It->second;
+FunctionAttrRecord *FunctionRecords::getRecord(StringRef Name) {
+  auto It = Records.find(Name);
+  return It == Records.end() ? nullptr : &It->second;
 }
 
-const FunctionAttrRecord *ZGPUTargetMachine::getRecord(StringRef Name) const {
-  return const_cast<ZGPUTargetMachine *>(this)->getRecord(Name);
+const FunctionAttrRecord *FunctionRecords::getRecord(StringRef Name) const {
+  return const_cast<FunctionRecords *>(this)->getRecord(Name);
 }
 
-FunctionAttrRecord &ZGPUTargetMachine::getExistingRecord(const Function &F) {
-  FunctionAttrRecord *Record = getRecord(F.getName());
+FunctionAttrRecord &FunctionRecords::getExistingRecord(StringRef Name) {
+  FunctionAttrRecord *Record = getRecord(Name);
   assert(Record && "the function isn't registered");
   return *Record;
 }
 
-void ZGPUTargetMachine::registerFunction(const Function &F, const Function *Caller) {
-  FunctionAttrRecord &Record = FunctionRecords[F.getName().str()];
+void FunctionRecords::registerFunction(const Function &F, const Function *Caller) {
+  FunctionAttrRecord &Record = Records[F.getName().str()];
   if (Caller)
     Record.callers.insert(Caller->getName().str());
 }
 
-unsigned ZGPUTargetMachine::getFunctionAttribute(const Function *Fn, unsigned Kind) const {
+unsigned FunctionRecords::getFunctionAttribute(const Function *Fn, unsigned Kind) const {
   assert(Fn);
   const FunctionAttrRecord *Record = getRecord(Fn->getName());
   if (!isEntry(*Fn))
@@ -110,7 +97,7 @@ unsigned ZGPUTargetMachine::getFunctionAttribute(const Function *Fn, unsigned Ki
   return Record->Attributes[Kind];
 }
 
-void ZGPUTargetMachine::setFunctionAttribute(const Function *Fn, unsigned Kind, unsigned Value) {
+void FunctionRecords::setFunctionAttribute(const Function *Fn, unsigned Kind, unsigned Value) {
   assert(Fn);
   FunctionAttrRecord *Record = getRecord(Fn->getName());
   if (!Record) {
@@ -139,8 +126,8 @@ void ZGPUTargetMachine::setFunctionAttribute(const Function *Fn, unsigned Kind, 
 // Calls
 //===----------------------------------------------------------------------===//
 
-void ZGPUTargetMachine::getCallers(const Function &F,
-                                   SmallVectorImpl<const Function *> &Callers) const {
+void FunctionRecords::getCallers(const Function &F,
+                                 SmallVectorImpl<const Function *> &Callers) const {
   if (const FunctionAttrRecord *Record = getRecord(F.getName()))
     for (const std::string &Name : Record->callers)
       if (const Function *Caller = F.getParent()->getFunction(Name))
@@ -148,99 +135,57 @@ void ZGPUTargetMachine::getCallers(const Function &F,
           Callers.push_back(Caller);
 }
 
-bool ZGPUTargetMachine::hasRecordedCaller(StringRef Name, StringRef Caller) const {
+bool FunctionRecords::hasRecordedCaller(StringRef Name, StringRef Caller) const {
   const FunctionAttrRecord *Record = getRecord(Name);
   return Record && Record->callers.count(Caller.str());
 }
 
-bool ZGPUTargetMachine::isLeafFunction(const Function &F) const {
+bool FunctionRecords::isLeafFunction(const Function &F) const {
   const FunctionAttrRecord *Record = getRecord(F.getName());
   return Record && Record->isLeaf;
 }
 
-void ZGPUTargetMachine::setLeafFunction(const Function &F, bool IsLeaf) {
-  getExistingRecord(F).isLeaf = IsLeaf;
+void FunctionRecords::setLeafFunction(const Function &F, bool IsLeaf) {
+  getExistingRecord(F.getName()).isLeaf = IsLeaf;
 }
 
-unsigned ZGPUTargetMachine::getCallDepth(const Function &F) const {
+unsigned FunctionRecords::getCallDepth(const Function &F) const {
   const FunctionAttrRecord *Record = getRecord(F.getName());
   return Record ? Record->callDepth : 0;
 }
 
-void ZGPUTargetMachine::setCallDepth(const Function &F, unsigned Depth) {
-  getExistingRecord(F).callDepth = Depth;
+void FunctionRecords::setCallDepth(const Function &F, unsigned Depth) {
+  getExistingRecord(F.getName()).callDepth = Depth;
 }
 
-std::pair<uint32_t, uint32_t> ZGPUTargetMachine::getCalleeRegisterTotals(StringRef Name) const {
+std::pair<uint32_t, uint32_t> FunctionRecords::getCalleeRegisterTotals(StringRef Name) const {
   const FunctionAttrRecord *Record = getRecord(Name);
   return Record ? Record->calleeRegisterTotals : std::pair<uint32_t, uint32_t>();
 }
 
-void ZGPUTargetMachine::setCalleeRegisterTotals(StringRef Name,
-                                                std::pair<uint32_t, uint32_t> Totals) {
-  FunctionAttrRecord *Record = getRecord(Name);
-  assert(Record && "the function isn't registered");
-  Record->calleeRegisterTotals = Totals;
+void FunctionRecords::setCalleeRegisterTotals(StringRef Name,
+                                              std::pair<uint32_t, uint32_t> Totals) {
+  getExistingRecord(Name).calleeRegisterTotals = Totals;
 }
 
 //===----------------------------------------------------------------------===//
 // Sizes
 //===----------------------------------------------------------------------===//
 
-unsigned ZGPUTargetMachine::get_stack_size(const Function *F) const {
-  return lookUp(StackSizes, F);
-}
-
-void ZGPUTargetMachine::resetStackSizes() {
-  StackSizes.clear();
-  ModuleStackSize = -1;
-}
-
-unsigned ZGPUTargetMachine::getLocalMemSize(StringRef Name) const {
+unsigned FunctionRecords::getLocalMemSize(StringRef Name) const {
   auto It = LocalMemSizes.find(Name);
   return It == LocalMemSizes.end() ? 0 : It->second;
 }
 
-void ZGPUTargetMachine::addLocalMemSize(StringRef Name, unsigned Bytes) {
+void FunctionRecords::addLocalMemSize(StringRef Name, unsigned Bytes) {
   LocalMemSizes[Name.str()] += Bytes;
-}
-
-template <typename MapT>
-static typename MapT::mapped_type getOrZero(const MapT &Map, const Function &F) {
-  auto It = Map.find(&F);
-  return It == Map.end() ? typename MapT::mapped_type() : It->second;
-}
-
-ZGPUTargetMachine::Dimensions ZGPUTargetMachine::getWorkGroupSize(const Function &F) const {
-  return getOrZero(WorkGroupSizes, F);
-}
-
-void ZGPUTargetMachine::setWorkGroupSize(const Function &F, unsigned X, unsigned Y, unsigned Z) {
-  WorkGroupSizes.insert({&F, {X, Y, Z}}); // the first call counts
-}
-
-ZGPUTargetMachine::Dimensions ZGPUTargetMachine::getWorkGroupSizeHint(const Function &F) const {
-  return getOrZero(WorkGroupSizeHints, F);
-}
-
-void ZGPUTargetMachine::setWorkGroupSizeHint(const Function &F, unsigned X, unsigned Y,
-                                             unsigned Z) {
-  WorkGroupSizeHints.insert({&F, {X, Y, Z}});
-}
-
-unsigned ZGPUTargetMachine::getVecTypeHint(const Function &F) const {
-  return getOrZero(VecTypeHints, F);
-}
-
-void ZGPUTargetMachine::setVecTypeHint(const Function &F, unsigned Hint) {
-  VecTypeHints.insert({&F, Hint});
 }
 
 //===----------------------------------------------------------------------===//
 // Memory layout
 //===----------------------------------------------------------------------===//
 
-void ZGPUTargetMachine::setLargeLocalMemory(const Function &F, bool Flag) {
+void FunctionRecords::setLargeLocalMemory(const Function &F, bool Flag) {
   LargeLocalMemory[&F] = Flag;
   if (!isKernel(F))
     return;
@@ -249,24 +194,13 @@ void ZGPUTargetMachine::setLargeLocalMemory(const Function &F, bool Flag) {
       LargeLocalMemory[&Callee] = Flag;
 }
 
-bool ZGPUTargetMachine::isLocalMemoryInGlobal(const Function &F) const {
-  return getOrZero(LargeLocalMemory, F);
+bool FunctionRecords::isLocalMemoryInGlobal(const Function &F) const {
+  auto It = LargeLocalMemory.find(&F);
+  return It != LargeLocalMemory.end() && It->second;
 }
 
-void ZGPUTargetMachine::markPerFiberMode(const Function &F) {
-  if (PerFiberModeApplied)
-    return;
-  setFunctionAttribute(&F, FuncPrivateLayout, PrivatePerFiber);
-  PerFiberModeApplied = true;
-}
-
-void ZGPUTargetMachine::applyPerFiberWaveSize(const Function &F) {
-  if (PerFiberModeApplied)
-    return;
-  markPerFiberMode(F);
-  assert(WSizeModePerFiberMode == Wavesize_Single || WSizeModePerFiberMode == Wavesize_Double ||
-         WSizeModePerFiberMode == Wavesize_Unknown);
-  WaveMode = WSizeModePerFiberMode;
+unsigned countDefinedFunctions(const Module &M) {
+  return count_if(M, [](const Function &F) { return !F.isDeclaration(); });
 }
 
 } // namespace zgpu

@@ -1,16 +1,4 @@
-//===- ZGPUTargetMachinePreamble.cpp - Code that runs before the shader ---===//
-//
-// One fiber of a draw call or dispatch computes in the preamble what is the same
-// for all of them. The blocks around it:
-//
-//   A:  SHPS E      all other fibers go on at E
-//       GETONE E    and so do all but one of this wave
-//       ...         the preamble
-//   B:  SHPE        its end
-//   E:  ...         the shader
-//
-//===----------------------------------------------------------------------===//
-
+#include "Backend/Target/Preamble.h"
 #include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/TEXInstrInfo.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
@@ -26,7 +14,7 @@ using namespace llvm;
 
 namespace zgpu {
 
-MachineBasicBlock *ZGPUTargetMachine::createPreambleBlocks(MachineFunction &MF) {
+MachineBasicBlock *createPreambleBlocks(MachineFunction &MF) {
   MachineBasicBlock *Shader = &MF.front();
   DebugLoc Loc = Shader->empty() ? DebugLoc() : Shader->front().getDebugLoc();
   MachineBasicBlock *Start = MF.CreateMachineBasicBlock();
@@ -34,7 +22,7 @@ MachineBasicBlock *ZGPUTargetMachine::createPreambleBlocks(MachineFunction &MF) 
   MF.push_front(End);
   MF.push_front(Start);
 
-  const ZGPUInstrInfo &TII = *getInstrInfo();
+  const ZGPUInstrInfo &TII = *getTargetMachine(MF).getInstrInfo();
   BuildMI(Start, Loc, TII.get(ZGPU::SHPS)).addMBB(Shader).addImm(Mod::ComponentX);
   BuildMI(Start, Loc, TII.get(ZGPU::GETONE)).addMBB(Shader).addImm(Mod::ComponentX);
   BuildMI(End, Loc, TII.get(ZGPU::SHPE)).addImm(Mod::ComponentX);
@@ -46,15 +34,15 @@ MachineBasicBlock *ZGPUTargetMachine::createPreambleBlocks(MachineFunction &MF) 
   return End;
 }
 
-MachineBasicBlock *ZGPUTargetMachine::getPreamble(const MachineFunction &MF) const {
+MachineBasicBlock *getPreamble(const MachineFunction &MF) {
   return MF.getInfo<ZGPUMachineFunctionInfo>()->PreambleEnd;
 }
 
-void ZGPUTargetMachine::setPreamble(MachineFunction &MF, MachineBasicBlock *End) {
+void setPreamble(MachineFunction &MF, MachineBasicBlock *End) {
   MF.getInfo<ZGPUMachineFunctionInfo>()->PreambleEnd = End;
 }
 
-MachineBasicBlock *ZGPUTargetMachine::getFirstBlockAfterPreamble(MachineFunction &MF) const {
+MachineBasicBlock *getFirstBlockAfterPreamble(MachineFunction &MF) {
   MachineBasicBlock *PreambleEndMBB = getPreamble(MF);
   if (!PreambleEndMBB)
     return &MF.front();
@@ -62,21 +50,21 @@ MachineBasicBlock *ZGPUTargetMachine::getFirstBlockAfterPreamble(MachineFunction
   return *PreambleEndMBB->succ_begin();
 }
 
-bool ZGPUTargetMachine::isInPreamble(const MachineBasicBlock &MBB) const {
+bool isInPreamble(const MachineBasicBlock &MBB) {
   const MachineBasicBlock *End = getPreamble(*MBB.getParent());
   return End && is_contained(inverse_depth_first(End), &MBB);
 }
 
-bool ZGPUTargetMachine::usesQuadDerivativesOutsidePreamble(const Module &M) const {
+bool usesQuadDerivativesOutsidePreamble(const ZGPUTargetMachine &TM, const Module &M) {
   auto UsesDerivative = [](const MachineInstr &MI) {
     return ZGPUInstrInfo::isTextureInstruction(MI) && TEXInstrInfo::isDerivativeInst(MI);
   };
   for (const Function &F : M) {
-    const MachineFunction *MF = getMachineFunction(F);
+    const MachineFunction *MF = TM.getMachineFunction(F);
     if (!MF)
       continue;
     // Only an early preamble runs by itself, so that its derivatives don't concern the shader.
-    bool IsEarly = Opts->EnableEarlyPreamble && getPreamble(*MF);
+    bool IsEarly = TM.getCompileOptions().EnableEarlyPreamble && getPreamble(*MF);
     for (const MachineBasicBlock &MBB : *MF)
       if (any_of(MBB, UsesDerivative) && !(IsEarly && isInPreamble(MBB)))
         return true;

@@ -1,0 +1,66 @@
+//===- RegisterBudget.h - Registers against waves -------------------------===//
+//
+// The GPU runs as many waves as its register file holds. So before registers are allocated, each
+// function gets a budget: as many as it seems to need, but no more than its work group leaves to
+// every work item.
+//
+// A quad is a full register of four components.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef ZGPU_BACKEND_TARGET_REGISTERBUDGET_H
+#define ZGPU_BACKEND_TARGET_REGISTERBUDGET_H
+
+#include <array>
+
+namespace llvm {
+class Function;
+class MachineFunction;
+class Module;
+class TargetRegisterClass;
+} // namespace llvm
+
+namespace zgpu {
+
+class ZGPUTargetMachine;
+
+/// The registers that a function needs, by register class; see measureRegisterFootprint.
+struct RegisterUsageRecord {
+  static constexpr unsigned NumClasses = 13;
+  /// The place of a register class in Classes; NumClasses for one that costs nothing. Full and half
+  /// general registers are 0 and 1, those of separate files 2 and 3.
+  static unsigned getClassNumber(const llvm::TargetRegisterClass *RC);
+
+  struct ClassUsage {
+    unsigned HintedAgg = 0, HintedInput = 0, HintedOutput = 0; ///< virtual registers by hint
+    unsigned maxRead = 0;                                      ///< read by one instruction
+    unsigned maxLiveOut = 0; ///< defined in a block and read in another
+    unsigned weight = 0;
+    unsigned extra = 0; ///< pressure that the caller knows of
+  };
+  std::array<ClassUsage, NumClasses> Classes;
+};
+
+unsigned computeRegisterFootprint(const llvm::MachineFunction &MF);
+unsigned measureRegisterFootprint(const llvm::MachineFunction &MF, RegisterUsageRecord &Record);
+/// Decides CompileOptions::MinRegisterFootprint. Returns whether it differs from the default.
+bool decideRegisterBudget(const ZGPUTargetMachine &TM, const llvm::Function &F, unsigned Footprint,
+                          unsigned Extra);
+/// The same from the registers that the function seems to need.
+bool updateRegisterBudget(const llvm::MachineFunction &MF);
+/// What the greedy allocator calls it.
+inline bool updateRegisterBudgetFor(const llvm::MachineFunction &MF) {
+  return updateRegisterBudget(MF);
+}
+
+bool hasLowRegBudgetForWorkGroup(unsigned Items);
+unsigned getMaxGPRComponents();
+/// Quads that a function may have, whether the driver, the chip or the wave mode limits them.
+unsigned getAvailableQuads(const ZGPUTargetMachine &TM, const llvm::Module &M);
+unsigned getNumWaves(unsigned Footprint, unsigned WaveMode);
+/// How many more quads fit before a wave less does. WaveMode 0 is the module's.
+unsigned getFreeQuads(const ZGPUTargetMachine &TM, unsigned Quads, unsigned WaveMode);
+
+} // namespace zgpu
+
+#endif

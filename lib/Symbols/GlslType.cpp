@@ -47,16 +47,6 @@ StringRef GlslType::getIoBlockName() const {
   return toStringRef(*ioblockName);
 }
 
-bool GlslType::isIntegerImage() const {
-  return (basicType >= 92 && basicType <= 94) || (basicType >= 103 && basicType <= 107) ||
-         basicType == 114 || basicType == 118 || basicType == 119;
-}
-
-bool GlslType::isUnsignedImage() const {
-  return (basicType >= 95 && basicType <= 97) || (basicType >= 108 && basicType <= 112) ||
-         basicType == 115 || basicType == 120 || basicType == 121;
-}
-
 unsigned GlslType::structComponentCount() const {
   assert(structure && "Not a struct");
   if (!CachedComponentCount)
@@ -66,8 +56,8 @@ unsigned GlslType::structComponentCount() const {
 }
 
 unsigned getObjectSize(const GlslType &Type) {
-  bool IsStruct = Type.basicType >= BasicType::Structure && Type.basicType <= BasicType::Buffer;
-  unsigned Size = IsStruct ? Type.structComponentCount() : Type.getObjectSize();
+  unsigned Size =
+      BasicType::hasMembers(Type.basicType) ? Type.structComponentCount() : Type.getObjectSize();
   if (!Type.isArray())
     return Size;
   uint32_t Count = Type.arraySize;
@@ -171,7 +161,7 @@ bool buildTypeFromSymbolForClipCull(GlslType &Block, const ClipCullUsage &Usage)
 
 static StringRef getMangledBasicType(unsigned Code) {
   static constexpr const char *Letters[] = {
-#define BASIC_TYPE(Code, Name, PrintedName, Mangled, Dimension, DriverType) Mangled,
+#define BASIC_TYPE(Code, Name, PrintedName, Mangled, Kind, Dimension) Mangled,
 #include "Symbols/BasicTypes.def"
   };
   return Code < std::size(Letters) ? Letters[Code] : "";
@@ -201,9 +191,7 @@ void GlslType::appendMangledForm(TString &Out) const {
   }
   if (!array)
     return;
-  auto AppendDimension = [&](uint32_t Size) {
-    Append("[" + std::to_string(int32_t(Size)) + "]");
-  };
+  auto AppendDimension = [&](uint32_t Size) { Append("[" + std::to_string(int32_t(Size)) + "]"); };
   if (!arrayDimensions)
     return AppendDimension(arraySize);
   for (uint32_t Size : *arrayDimensions)

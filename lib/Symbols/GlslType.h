@@ -11,6 +11,7 @@
 #define ZCC_SYMBOLS_GLSLTYPE_H
 
 #include "Symbols/PoolAllocator.h"
+#include <iterator>
 
 namespace zcc {
 
@@ -18,7 +19,8 @@ struct GlslType;
 struct ParsedType;
 class VariableSymbol;
 
-/// The codes of GlslType::basicType that code asks for by name. BasicTypes.def has all of them.
+/// The codes of GlslType::basicType that code asks for by name. BasicTypes.def has all of them, and
+/// says what each is.
 namespace BasicType {
 enum : unsigned {
   Void = 0,
@@ -26,15 +28,14 @@ enum : unsigned {
   Int = 2,
   Bool = 3,
   UInt = 4,
-  FirstSampler = 5,
-  FirstExternalSampler = 41, ///< of videos and cameras
-  LastSampler = 48,
+  Sampler2D = 13,
+  Sampler3D = 14,
+  SamplerCube = 15,
+  Sampler2DArray = 19,
+  Sampler2DArrayShadow = 20,
+  SamplerExternalY2Y = 41,
+  SamplerExternal = 42,
   SeparateSampler = 49,
-  SeparateShadowSampler = 50,
-  FirstTexture = 51,
-  LastTexture = 88,
-  FirstImage = 89,
-  LastImage = 121,
   AtomicCounter = 122,
   Structure = 123,
   UniformBuffer = 124,
@@ -42,7 +43,46 @@ enum : unsigned {
   YuvCscStandard = 127,
   UInt64 = 128
 };
+
+enum class Kind : uint8_t {
+  None,
+  Value,           ///< a number or a truth value
+  Sampler,         ///< with its texture
+  ExternalSampler, ///< the same, of videos and cameras
+  SeparateSampler, ///< without a texture
+  Texture,         ///< without a sampler
+  FloatImage,
+  IntImage,
+  UintImage,
+  AtomicCounter,
+  Members ///< a structure or block
+};
+inline constexpr Kind Kinds[] = {
+#define BASIC_TYPE(Code, Name, PrintedName, Mangled, TypeKind, Dimension) Kind::TypeKind,
+#include "Symbols/BasicTypes.def"
+};
+/// The types behind the table have none.
+constexpr Kind getKind(unsigned Type) { return Type < std::size(Kinds) ? Kinds[Type] : Kind::None; }
+
+constexpr bool isValue(unsigned Type) { return getKind(Type) == Kind::Value; }
+constexpr bool isSampler(unsigned Type) {
+  return getKind(Type) == Kind::Sampler || getKind(Type) == Kind::ExternalSampler;
 }
+constexpr bool isSeparateSampler(unsigned Type) { return getKind(Type) == Kind::SeparateSampler; }
+constexpr bool isTexture(unsigned Type) { return getKind(Type) == Kind::Texture; }
+constexpr bool isSamplerOrTexture(unsigned Type) {
+  return isSampler(Type) || isSeparateSampler(Type) || isTexture(Type);
+}
+constexpr bool isImage(unsigned Type) {
+  const Kind K = getKind(Type);
+  return K == Kind::FloatImage || K == Kind::IntImage || K == Kind::UintImage;
+}
+/// What only the driver can give a value.
+constexpr bool isOpaque(unsigned Type) {
+  return isSamplerOrTexture(Type) || isImage(Type) || getKind(Type) == Kind::AtomicCounter;
+}
+constexpr bool hasMembers(unsigned Type) { return getKind(Type) == Kind::Members; }
+} // namespace BasicType
 
 /// The codes of GlslType::qualifier that code asks for by name. Qualifiers.def has all of them, the
 /// built-in variables among them.
@@ -191,31 +231,24 @@ struct GlslType : PoolObject {
   bool isStruct() const { return basicType == BasicType::Structure; }
   bool isUnsizedArray() const { return array && arraySize == 0; }
   bool isRowMajor() const { return matrixLayout == MatrixLayout::RowMajor; }
-  bool isSampler() const {
-    return basicType >= BasicType::FirstSampler && basicType <= BasicType::LastSampler;
-  }
-  bool isSeparateSampler() const {
-    return basicType == BasicType::SeparateSampler || basicType == BasicType::SeparateShadowSampler;
-  }
-  bool isTexture() const {
-    return basicType >= BasicType::FirstTexture && basicType <= BasicType::LastTexture;
-  }
-  bool isSamplerOrTexture() const { return isSampler() || isTexture() || isSeparateSampler(); }
-  bool isImage() const {
-    return basicType >= BasicType::FirstImage && basicType <= BasicType::LastImage;
-  }
+  bool isSampler() const { return BasicType::isSampler(basicType); }
+  bool isSeparateSampler() const { return BasicType::isSeparateSampler(basicType); }
+  bool isTexture() const { return BasicType::isTexture(basicType); }
+  bool isSamplerOrTexture() const { return BasicType::isSamplerOrTexture(basicType); }
+  bool isImage() const { return BasicType::isImage(basicType); }
   bool isExternalSampler() const {
-    return basicType >= BasicType::FirstExternalSampler && basicType <= BasicType::LastSampler;
+    return BasicType::getKind(basicType) == BasicType::Kind::ExternalSampler;
   }
-  bool isIntegerImage() const;
-  bool isUnsignedImage() const;
+  bool isIntegerImage() const { return BasicType::getKind(basicType) == BasicType::Kind::IntImage; }
+  bool isUnsignedImage() const {
+    return BasicType::getKind(basicType) == BasicType::Kind::UintImage;
+  }
   bool isAtomicCounter() const { return basicType == BasicType::AtomicCounter; }
   /// A sampler that reads what the fragment's pixel holds.
   bool hasSamplerMark() const { return samplerMark; }
   /// A number or a truth value, or several.
   bool isNumeric() const {
-    return basicType >= BasicType::Float && basicType <= BasicType::UInt &&
-           (isMatrix() || isVector() || isScalar());
+    return BasicType::isValue(basicType) && (isMatrix() || isVector() || isScalar());
   }
 
   /// Components of one element, structures not counted: 12 for a mat3x4, 4 for a vec4[5].

@@ -21,7 +21,7 @@ const char *getQualifierName(uint32_t Qualifier) {
 
 const char *getBasicTypeName(uint32_t BasicType) {
   static constexpr const char *Names[] = {
-#define BASIC_TYPE(Code, Name, PrintedName, Mangled, Dimension, DriverType) PrintedName,
+#define BASIC_TYPE(Code, Name, PrintedName, Mangled, Kind, Dimension) PrintedName,
 #include "Symbols/BasicTypes.def"
   };
   return BasicType < std::size(Names) ? Names[BasicType] : "unknown type";

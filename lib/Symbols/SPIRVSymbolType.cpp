@@ -16,15 +16,15 @@ static unsigned getBasicType(const TypeManager &Types, uint32_t ElementId, unsig
   if (Flags & TypeFlag::Integer)
     return BasicType::Int;
   switch (Dimension) {
-  case 58:
-  case 65:
-    return 13;
-  case 66:
-    return 14;
-  case 79:
-    return 19;
-  case 80:
-    return 20;
+  case ST_SAMPLER_1D:
+  case ST_SAMPLER_2D:
+    return BasicType::Sampler2D;
+  case ST_SAMPLER_3D:
+    return BasicType::Sampler3D;
+  case ST_SAMPLER_2D_ARRAY:
+    return BasicType::Sampler2DArray;
+  case ST_SAMPLER_2D_ARRAY_SHADOW:
+    return BasicType::Sampler2DArrayShadow;
   case ST_ACCELERATION_STRUCTURE:
     return 129;
   default:
@@ -76,8 +76,7 @@ SymbolType makeSymbolTypeFromTypeId(const TypeManager &Types, uint32_t TypeId, u
     Basic = getBasicType(Types, TypeId, Dimension);
   }
 
-  const uint32_t Slots =
-      Element->kind == SPVTypeKind::Struct ? Types.getComponentCount(TypeId) : 0;
+  const uint32_t Slots = Element->kind == SPVTypeKind::Struct ? Types.getComponentCount(TypeId) : 0;
   SymbolType Type(Dimension, Precision, false, Qualifier, 1, Slots, Slots, nullptr, nullptr, Basic,
                   0, BlockLayout::None, MatrixLayout::None, 0, 0,
                   DefaultPrecision ? DefaultPrecision : Precision);

@@ -60,6 +60,17 @@ void SymbolType::setArrayDimensions(PoolUIntVector *Dimensions) {
 // Shape
 //===----------------------------------------------------------------------===//
 
+ResourceType getResourceType(unsigned Dimension) {
+  switch (Dimension) {
+#define RESOURCE_TYPE(Code, Kind, Texels, ...)                                                     \
+  case Code:                                                                                       \
+    return {ResourceType::Kind, ResourceType::Texels, __VA_ARGS__};
+#include "Symbols/ResourceTypes.def"
+  default:
+    return {};
+  }
+}
+
 unsigned SymbolType::getVectorSize() const {
   return isVector() ? 2 + (dimension - ST_VEC2) % 3 : 1;
 }
@@ -157,31 +168,25 @@ uint32_t SymbolType::getMatrixElementOffset(unsigned Column, unsigned Row) const
 //===----------------------------------------------------------------------===//
 
 uint32_t SymbolType::getLocationCount() const {
-  auto In = [&](unsigned First, unsigned Last) { return dimension >= First && dimension <= Last; };
   uint32_t Count = 0;
   if (isStructure())
     Count = structLocationCount;
   else if (isMatrix())
     Count = isRowMajor() ? getNumRows() : getNumCols();
-  else if (dimension == 73) // the planes of a YUV texture: three here, two in its neighbours
-    Count = 3;
-  else if (In(71, 74))
-    Count = 2;
-  else if (In(ST_SCALAR, 3) || In(ST_IVEC2, ST_UVEC4) || (In(58, 152) && dimension != 104) ||
-           In(160, 214) || dimension == ST_ACCELERATION_STRUCTURE)
+  else if (dimension == ST_SCALAR || isVector() || dimension == ST_ACCELERATION_STRUCTURE)
     Count = 1;
+  else
+    Count = getResource().Planes;
   return multiplyByDimensions(Count);
 }
 
 uint32_t SymbolType::getRegisterCount() const {
-  auto In = [&](unsigned First, unsigned Last) { return dimension >= First && dimension <= Last; };
   uint32_t Count = 0;
   if (dimension == ST_STRUCT || dimension == ST_UNIFORM_BLOCK)
     Count = structComponentCount;
   else if (isMatrix())
     Count = getNumCols();
-  else if (In(ST_SCALAR, 3) || In(ST_IVEC2, ST_UVEC4) || dimension == 58 || In(65, 93) ||
-           (In(106, 136) && dimension != 111))
+  else if (dimension == ST_SCALAR || isVector())
     Count = 1;
   return multiplyByDimensions(Count);
 }

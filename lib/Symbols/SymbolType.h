@@ -14,7 +14,7 @@
 namespace zcc {
 
 /// The codes of SymbolType::dimension that code asks for by name. Those of samplers, textures and
-/// images stand in BasicTypes.def.
+/// images stand in ResourceTypes.def.
 enum SymbolDimension : unsigned {
   ST_SCALAR = 0,
   ST_VEC2 = 1, ///< vectors of floats and booleans; in GLSL also those of integers
@@ -24,6 +24,13 @@ enum SymbolDimension : unsigned {
   ST_UVEC4 = 12,
   ST_MAT2 = 35, ///< 35 + 3 * (columns - 2) + (rows - 2)
   ST_MAT4 = 43,
+  ST_SAMPLER_1D = 58, ///< with its texture, like those below
+  ST_SAMPLER_2D = 65,
+  ST_SAMPLER_3D = 66,
+  ST_SAMPLER_EXTERNAL = 68,
+  ST_SAMPLER_2D_ARRAY = 79,
+  ST_SAMPLER_2D_ARRAY_SHADOW = 80,
+  ST_SAMPLER_CUBE_ARRAY_SHADOW = 103,
   ST_SAMPLER = 105, ///< without a texture
   ST_STRUCT = 158,
   ST_UNIFORM_BLOCK = 159,
@@ -31,6 +38,23 @@ enum SymbolDimension : unsigned {
   ST_ACCELERATION_STRUCTURE = 225,
   ST_RAY_QUERY = 226
 };
+
+/// What ResourceTypes.def says of a code.
+struct ResourceType {
+  enum KindCode : uint8_t {
+    None,            ///< neither sampler nor texture nor image
+    CombinedSampler, ///< with its texture
+    ExternalSampler, ///< the same, of videos and cameras
+    Sampler,
+    Texture,
+    Image
+  } Kind = None;
+  enum TexelCode : uint8_t { Float, Int, Uint } Texels = Float;
+  uint8_t Planes = 0, Coordinates = 0, Shape = 0;
+  bool Arrayed = false;
+  uint8_t ImageShape = 0, SizeComponents = 0;
+};
+ResourceType getResourceType(unsigned Dimension);
 
 struct SymbolType {
   SymbolType() = default;
@@ -75,6 +99,16 @@ struct SymbolType {
   unsigned getNumRows() const;
   unsigned getNumCols() const;
   bool isStructure() const;
+  ResourceType getResource() const { return getResourceType(dimension); }
+  bool isExternalSampler() const { return getResource().Kind == ResourceType::ExternalSampler; }
+  bool isCombinedSampler() const {
+    return getResource().Kind == ResourceType::CombinedSampler || isExternalSampler();
+  }
+  bool isTexture() const { return getResource().Kind == ResourceType::Texture; }
+  bool isSamplerOrTexture() const {
+    return isCombinedSampler() || dimension == ST_SAMPLER || isTexture();
+  }
+  bool isImage() const { return getResource().Kind == ResourceType::Image; }
   bool isWriteOnly() const { return memoryFlags >> MemoryQualifier::WriteOnly & 1; }
 
   // How the type lies in a block, in bytes.

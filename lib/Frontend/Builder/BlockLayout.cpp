@@ -14,9 +14,8 @@ namespace zcc {
 
 /// SymbolType::dimension of a single value, by basic type.
 static constexpr uint16_t Dimensions[] = {
-#define BASIC_TYPE(Code, Name, PrintedName, Mangled, Dimension, DriverType) Dimension,
+#define BASIC_TYPE(Code, Name, PrintedName, Mangled, Kind, Dimension) Dimension,
 #include "Symbols/BasicTypes.def"
-#undef BASIC_TYPE
 };
 
 static unsigned getDimension(const GlslType &Ty, bool NativeIntegers) {
@@ -40,9 +39,6 @@ static unsigned getDimension(const GlslType &Ty, bool NativeIntegers) {
   return Ty.basicType < array_lengthof(Dimensions) ? Dimensions[Ty.basicType] : ST_SCALAR;
 }
 
-/// Samplers and textures take no place in a structure.
-static bool isOpaque(unsigned Dimension) { return Dimension >= 44 && Dimension <= 157; }
-
 /// The types of all members. A structure's own type needs them three times over.
 static SmallVector<SymbolType, 8> getFieldTypes(const CodeGenHelper &Builder,
                                                 const TypeList &Fields) {
@@ -52,11 +48,11 @@ static SmallVector<SymbolType, 8> getFieldTypes(const CodeGenHelper &Builder,
   return Types;
 }
 
-/// Slots of an interface that the members take.
+/// Slots of an interface that the members take. Samplers and textures take no place in a structure.
 static uint32_t countVectors(ArrayRef<SymbolType> Types) {
   uint32_t Vectors = 0;
   for (const SymbolType &Ty : Types)
-    if (!isOpaque(Ty.dimension))
+    if (!Ty.isSamplerOrTexture())
       Vectors += Ty.getLocationCount();
   return Vectors;
 }
@@ -64,7 +60,7 @@ static uint32_t countVectors(ArrayRef<SymbolType> Types) {
 static uint32_t countLocations(ArrayRef<SymbolType> Types) {
   uint32_t Locations = 0, Free = 0; // components that former locations have left
   for (const SymbolType &Ty : Types) {
-    if (isOpaque(Ty.dimension))
+    if (Ty.isSamplerOrTexture())
       continue;
     bool MayShare = Ty.arraySize == 1 && Ty.dimension <= ST_UVEC4;
     unsigned Components = Ty.isVector() ? Ty.getVectorSize() : 1;
@@ -93,7 +89,7 @@ static std::vector<uint32_t> computeOffsets(const GlslType &Struct, ArrayRef<Sym
     const GlslType &Field = *(*Struct.structure)[I].type;
     if (Struct.explicitOffsets && Field.offset != -1)
       Offset = uint32_t(Field.offset);
-    if (isOpaque(Types[I].dimension)) {
+    if (Types[I].isSamplerOrTexture()) {
       Add(Offset);
       continue;
     }
@@ -192,14 +188,8 @@ uint32_t countSamplerUnits(const GlslType &Ty) {
   if (Ty.isStruct() && Ty.structure) {
     for (const TypeListEntry &Field : *Ty.structure)
       Units += countSamplerUnits(*Field.type);
-  } else if (Ty.basicType >= BasicType::FirstSampler &&
-             Ty.basicType <= BasicType::SeparateShadowSampler) {
-    // The planes of an external texture are textures of their own.
-    unsigned Dimension = Dimensions[Ty.basicType];
-    constexpr unsigned NV21 = 71, NV12Tiled = 72, YV12 = 73, NV12 = 74;
-    Units = Dimension == YV12                                                  ? 3
-            : Dimension == NV21 || Dimension == NV12Tiled || Dimension == NV12 ? 2
-                                                                               : 1;
+  } else if (Ty.isSampler() || Ty.isSeparateSampler()) {
+    Units = getResourceType(Dimensions[Ty.basicType]).Planes;
   }
   if (Ty.isArray() && Ty.arrayDimensions)
     for (uint32_t Length : *Ty.arrayDimensions)

@@ -239,9 +239,8 @@ static void finalizeSymbol(CodeGenHelper &Builder, Symbol &Sym, bool PatchTcsOut
   if (storeKnownBuiltin(Builder, Sym, *GV, Semantic, Subgroup))
     return;
   registerSymbol(Builder, Sym, *GV, Semantic);
-  unsigned Dimension = Sym.type.dimension;
-  if ((Dimension >= 58 && Dimension <= 103) || (Dimension >= 105 && Dimension <= 152) ||
-      (Dimension >= 160 && Dimension <= 214) || Dimension == ST_ACCELERATION_STRUCTURE ||
+  if (Sym.type.isSamplerOrTexture() || Sym.type.isImage() ||
+      Sym.type.dimension == ST_ACCELERATION_STRUCTURE ||
       Sym.type.basicType == BasicType::AtomicCounter)
     return; // the driver binds them
 

@@ -152,9 +152,7 @@ Operand *generateImageProcessing(CodeGenHelper &Builder, const ProcessingOperand
                              ElementTy);
     Result.mMap = nullptr;
   }
-  const unsigned Type = O.Texture->mSymbol->type.dimension;
-  return Builder.createOperandWithPrecision(Result, Is16Bit, Type >= 171 && Type <= 181,
-                                            Type >= 182 && Type <= 192);
+  return Builder.createOperandWithPrecision(Result, Is16Bit, false, false);
 }
 
 Operand *generateCalculateBlockInfo(CodeGenHelper &Builder, Operand *A, Operand *B) {

@@ -28,10 +28,6 @@ namespace {
 /// What the GPU calls the shapes of images.
 enum ImageDimension : uint32_t { Image2DArray = 7, Image3D = 11, ImageCube = 13 };
 
-struct ImageKind {
-  uint32_t Dimension, SizeComponents;
-};
-
 /// Bits of an image's access word.
 enum ImageAccess : uint32_t {
   FloatTexels = 1,
@@ -46,23 +42,25 @@ enum ImageAccess : uint32_t {
 
 } // namespace
 
-static ImageKind getImageKind(unsigned TypeCode) {
-  switch (TypeCode) {
-#define IMAGE_KIND(Code, Dimension, SizeComponents)                                                \
-  case Code:                                                                                       \
-    return {Dimension, SizeComponents};
-#include "Frontend/Builder/ImageKinds.def"
-#undef IMAGE_KIND
-  }
-  llvm_unreachable("unknown image type for query");
+static ResourceType getImageType(const Symbol &Image) {
+  const ResourceType Type = Image.type.getResource();
+  assert(Type.ImageShape && "unknown image type for query");
+  return Type;
 }
 
 /// FloatTexels, IntTexels or UintTexels.
 static uint32_t getTexelKind(const Symbol *Image) {
-  unsigned Code = Image ? Image->type.dimension : 0;
-  return Code >= 171 && Code <= 181   ? IntTexels
-         : Code >= 182 && Code <= 214 ? UintTexels
-                                      : FloatTexels;
+  if (!Image || !Image->type.isImage())
+    return FloatTexels;
+  switch (Image->type.getResource().Texels) {
+  case ResourceType::Float:
+    return FloatTexels;
+  case ResourceType::Int:
+    return IntTexels;
+  case ResourceType::Uint:
+    return UintTexels;
+  }
+  llvm_unreachable("texels of no kind");
 }
 
 static bool isTexture(const CodeGenHelper &Builder, const Symbol *Image) {
@@ -97,7 +95,7 @@ static Value *getSampleNumber(CodeGenHelper &Builder, Operand *Sample, Value *De
 }
 
 Operand *generateImageLoadStore(CodeGenHelper &Builder, const TexelOperands &O) {
-  const bool IsLoad = O.Operator < EOpImageStore1D;
+  const bool IsLoad = getKind(Operator(O.Operator)) == OperatorKind::ImageLoad;
   assert((IsLoad || O.Stored) && "dataME");
   const bool Is16Bit = IsLoad ? O.Is16Bit : O.Stored->getWidth() == E_WIDTH_HALF;
   const bool Is64Bit = IsLoad ? O.Is64Bit : O.Stored->getWidth() == E_WIDTH_DOUBLE;
@@ -175,7 +173,7 @@ Operand *generateImageSizeQuery(CodeGenHelper &Builder, Operand *Image, bool IsL
                                 uint32_t Flags) {
   const Symbol *Sym = Image->mSymbol;
   assert(Sym && "imageSym Null");
-  ImageKind Kind = getImageKind(Sym->type.dimension);
+  const ResourceType Kind = getImageType(*Sym);
   enum : uint32_t { SizeOfImage = 4, SizeOfTexture = 8, Levels = 9, Samples = 10 };
   uint32_t Question = SizeOfImage, Access = 0;
   if (Sym->has(SymbolFlag::isReadOnly) && !Builder.getCompileData().isVulkan())
@@ -196,7 +194,7 @@ Operand *generateImageSizeQuery(CodeGenHelper &Builder, Operand *Image, bool IsL
   Value *Address = Image->getAddress();
   Type *Ty = FixedVectorType::get(Builder.mInt32Ty, Kind.SizeComponents);
   CallInst *Call = Builder.callIntrinsic(Intrinsic::zgpu_image_query, {Ty, Address->getType()},
-                                         {Address, createWordPair(Builder, Kind.Dimension, Access),
+                                         {Address, createWordPair(Builder, Kind.ImageShape, Access),
                                           ConstantInt::get(Builder.mInt32Ty, Question),
                                           ConstantInt::getSigned(Builder.mInt32Ty, Sym->bindingSet),
                                           Builder.mConstI32Zero});
@@ -234,7 +232,7 @@ Operand *generateImageAtomic(CodeGenHelper &Builder, Operand *Image, Operand *Co
   Value *Where = packImageCoordinates(Builder, Coordinate, true);
   Value *Bits = GetBits(Operation.Data), *Expected = GetBits(Operation.Compare);
   Value *Number = getSampleNumber(Builder, Sample, Builder.mConstI32Zero);
-  ImageKind Shape = Sym ? getImageKind(Sym->type.dimension) : ImageKind();
+  const uint32_t Shape = Sym ? getImageType(*Sym).ImageShape : 0;
   SmallVector<Value *, 10> Args{Address, Where, Number};
   if (Is64Bit) {
     Args.append({Bits, Expected});
@@ -242,7 +240,7 @@ Operand *generateImageAtomic(CodeGenHelper &Builder, Operand *Image, Operand *Co
     Value *Pair = Builder.insertElementAt(Constant::getNullValue(Builder.mInt32x2Ty), Bits, 0);
     Args.push_back(Operation.Compare ? Builder.insertElementAt(Pair, Expected, 1) : Pair);
   }
-  Args.append({createWordPair(Builder, Shape.Dimension, Kind), Code,
+  Args.append({createWordPair(Builder, Shape, Kind), Code,
                ConstantInt::getSigned(Builder.mInt32Ty, Sym ? Sym->bindingSet : 0),
                Builder.mConstI32Zero, ConstantInt::get(Builder.mInt32Ty, Operation.Semantics)});
   Value *Old = Builder.callIntrinsic(Is64Bit ? Intrinsic::zgpu_image_atomics64

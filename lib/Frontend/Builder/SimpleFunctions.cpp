@@ -233,8 +233,7 @@ Operand *selectComponents(CodeGenHelper &Builder, Operand *Condition, Operand *A
 //===----------------------------------------------------------------------===//
 
 Operand *generateIncDec(CodeGenHelper &Builder, Operand *O, unsigned Operator) {
-  assert(Operator >= EOpPostIncrement && Operator <= EOpPreDecrement &&
-         "impossible unary operator");
+  assert(getKind(zcc::Operator(Operator)) == OperatorKind::Step && "impossible unary operator");
   bool IsPre = Operator == EOpPreIncrement || Operator == EOpPreDecrement;
   bool IsIncrement = Operator == EOpPostIncrement || Operator == EOpPreIncrement;
   LLVMOperand Old = Builder.getOperandValue(O), New;

@@ -52,15 +52,8 @@ struct TextureLookup {
 //===----------------------------------------------------------------------===//
 
 SamplerKind getSamplerDimensionInfo(unsigned TypeCode) {
-  switch (TypeCode) {
-#define SAMPLER_KIND(Code, Coordinates, Dimension, Signed, Arrayed)                                \
-  case Code:                                                                                       \
-    return {Coordinates, Dimension, Signed, Arrayed};
-#include "Frontend/Builder/SamplerKinds.def"
-#undef SAMPLER_KIND
-  default:
-    return {};
-  }
+  const ResourceType Type = getResourceType(TypeCode);
+  return {Type.Coordinates, Type.Shape, Type.Texels == ResourceType::Int, Type.Arrayed};
 }
 
 /// What a texture is when the driver gives it a layer for each view.
@@ -282,7 +275,8 @@ static Operand *emitLookup(CodeGenHelper &Builder, const TextureLookup &L, Opera
   markTextureUse(Builder, Texel, Sampler->mSymbol);
 
   // Buffers can also be read as uniform data; a later pass chooses.
-  bool IsBuffer = L.TypeCode >= 91 && L.TypeCode <= 93;
+  constexpr uint8_t BufferShape = 3;
+  const bool IsBuffer = getResourceType(L.TypeCode).ImageShape == BufferShape;
   auto *FetchLevel = dyn_cast<ConstantInt>(Last);
   if (L.isFetch() && IsBuffer && Builder.getCompileData().IntrBalancingMode == 1 &&
       L.LevelMode <= TextureLookup::Bias && !(FetchLevel && !FetchLevel->isZero()))

@@ -13,9 +13,7 @@ namespace zcc {
 
 static void classifyBasicType(const CodeGenHelper &Builder, unsigned Ty, bool &IsInt,
                               bool &IsUint) {
-  bool IsImage = Ty >= BasicType::FirstImage && Ty <= BasicType::LastImage;
-  bool IsTexture = Ty >= BasicType::FirstSampler && Ty <= BasicType::LastTexture;
-  IsInt = IsTexture || IsImage;
+  IsInt = BasicType::isSamplerOrTexture(Ty) || BasicType::isImage(Ty);
   IsUint = Ty == BasicType::AtomicCounter;
   if (Builder.mBuiltinDeclMode) {
     IsInt |= Ty == BasicType::Int || Ty == BasicType::Bool;
@@ -27,11 +25,11 @@ static uint32_t makeFlags(const CodeGenHelper &Builder, unsigned Ty, unsigned Pr
                           unsigned Qualifier) {
   bool IsInt, IsUint;
   classifyBasicType(Builder, Ty, IsInt, IsUint);
-  bool IsTexture = Ty >= BasicType::FirstSampler && Ty <= BasicType::LastTexture;
   bool IsNarrow = Precision != EvpqHigh && Qualifier != EvqUniform &&
                   Qualifier != EvqUniformMember && Qualifier != EvqUniformBuffer;
   uint32_t Flags = 0;
-  if (IsNarrow || (IsTexture && Builder.mSamplerHandleTy == Builder.mInt16Ty))
+  if (IsNarrow ||
+      (BasicType::isSamplerOrTexture(Ty) && Builder.mSamplerHandleTy == Builder.mInt16Ty))
     Flags |= TypeFlag::Bits16;
   if (IsInt)
     Flags |= TypeFlag::Integer;

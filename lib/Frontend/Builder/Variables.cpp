@@ -20,12 +20,6 @@ using namespace llvm;
 
 namespace zcc {
 
-/// Samplers and textures: data that only the driver has.
-static bool isHandle(const SymbolType &Ty) {
-  unsigned Code = Ty.dimension;
-  return (Code >= 58 && Code <= 103) || (Code >= 105 && Code <= 152);
-}
-
 /// The GPU delivers these in registers, whatever the stage does with its other inputs.
 static bool comesInRegister(const Symbol &Sym, unsigned ShaderType) {
   switch (Sym.type.qualifier) {
@@ -109,12 +103,12 @@ static LLVMOperand declareGlobal(CodeGenHelper &Builder, StringRef Name, Symbol 
          "two variables of one name have other types");
 
   Value *Address = GV;
-  if (isHandle(Sym.type))
+  if (Sym.type.isSamplerOrTexture())
     Address = getNullPointerInAddressSpace(GV, zgpu::AddressSpace::Private);
   else if (zgpu::isNamedAddressSpace(GV->getAddressSpace()))
     Address = getNullPointerInAddressSpace(GV, GV->getAddressSpace());
   LLVMOperand Record = LLVMOperand::atAddress(Address);
-  if (isHandle(Sym.type))
+  if (Sym.type.isSamplerOrTexture())
     Record.mSymbolPointer = GV;
   setMatrixShape(Record, Sym.type);
   return Record;

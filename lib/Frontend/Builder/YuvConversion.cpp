@@ -73,9 +73,7 @@ static Operand *applyYUVMatrix(CodeGenHelper &Builder, Operand *Sample) {
 
 Operand *convertYUVSample(CodeGenHelper &Builder, Operand *Sampler, Operand *Sample,
                           uint32_t Flags) {
-  unsigned TypeCode = Sampler->mSymbol->type.dimension;
-  constexpr unsigned FirstExternal = 68, LastExternal = 75;
-  if (TypeCode < FirstExternal || TypeCode > LastExternal)
+  if (!Sampler->mSymbol->type.isExternalSampler())
     return Sample;
   if (!Builder.mYUVControlSymbol)
     return applyYUVMatrix(Builder, Sample);

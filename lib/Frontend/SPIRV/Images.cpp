@@ -51,8 +51,6 @@ enum ImageOperandBit : uint32_t {
   OperandSignExtend = 0x1000
 };
 
-constexpr unsigned FirstTextureType = 58, LastTextureType = 103, ShadowCubeArray = 103;
-
 } // namespace
 
 bool SPVCodegen::visitImageInst(SPVWords operands, uint32_t opcode) {
@@ -213,8 +211,7 @@ bool SPVCodegen::emitImageSample(SPVWords operands, uint32_t opcode, uint32_t fl
     flags |= ResultUnsigned;
 
   const bool IsSampler =
-      getTypeOf(ImageId).kind == SPVTypeKind::SampledImage ||
-      (Sym->type.dimension >= FirstTextureType && Sym->type.dimension <= LastTextureType);
+      getTypeOf(ImageId).kind == SPVTypeKind::SampledImage || Sym->type.isCombinedSampler();
   if (flags & (QueriesSize | QueriesLevels | QueriesSamples)) {
     const bool AsksSize = flags & QueriesSize;
     Operand *Level = operands.empty() ? nullptr : getPlaceOperand(operands[0]);
@@ -250,7 +247,8 @@ bool SPVCodegen::emitImageSample(SPVWords operands, uint32_t opcode, uint32_t fl
     makeShadowType(Sym->type);
 
   // Five coordinates and two gradients are more than the instruction has places for.
-  if (Sym->type.dimension == ShadowCubeArray && flags & Compares && flags & HasGradients)
+  if (Sym->type.dimension == ST_SAMPLER_CUBE_ARRAY_SHADOW && flags & Compares &&
+      flags & HasGradients)
     return reportLimit("the GPU has no comparisons in arrays of cubes with gradients");
 
   const bool KeepLayer = mCGHelper.getCompileData().DisableArrayRounding;
@@ -261,7 +259,7 @@ bool SPVCodegen::emitImageSample(SPVWords operands, uint32_t opcode, uint32_t fl
   }
   SampleOperands Sample{Image,      Coordinate, Extra.level, Extra.offset,
                         Extra.dPdx, Extra.dPdy, Reference,   flags};
-  Sample.IsShadowCubeArray = Sym->type.dimension == ShadowCubeArray;
+  Sample.IsShadowCubeArray = Sym->type.dimension == ST_SAMPLER_CUBE_ARRAY_SHADOW;
   Sample.KeepLayer = KeepLayer;
   return setValue(R.id, generateTextureSample(mCGHelper, Sample));
 }

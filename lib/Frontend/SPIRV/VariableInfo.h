@@ -33,11 +33,7 @@ struct SPVCodegen::VariableInfo {
   uint64_t locationBits = 0; ///< further fields of the location word
 
   unsigned getDimension() const { return type.dimension; }
-  bool isTexture() const {
-    return getDimension() >= 58 && getDimension() <= 152 && getDimension() != 104;
-  }
-  bool isStorageImage() const { return getDimension() >= 160 && getDimension() <= 214; }
-  bool isOpaque() const { return isTexture() || isStorageImage(); }
+  bool isOpaque() const { return type.isSamplerOrTexture() || type.isImage(); }
 
   /// Mode is one of InterpolationMode.
   void setInterpolation(uint32_t Mode) {

@@ -282,11 +282,11 @@ bool SPVCodegen::createResourceSymbol(VariableInfo &Info) {
     Info.symbol->binding = Decoration.Binding;
   };
 
-  if (Info.isTexture()) {
-    const unsigned Slot = Info.getDimension() > ST_SAMPLER ? mSymbolManager.mNextSampler
-                                                           : mSymbolManager.mNextTextureSlot;
+  if (Info.type.isSamplerOrTexture()) {
+    const unsigned Slot =
+        Info.type.isTexture() ? mSymbolManager.mNextSampler : mSymbolManager.mNextTextureSlot;
     Info.symbol = mSymbolManager.createSymbol(Info.type, Slot);
-    if (Info.getDimension() > ST_SAMPLER) {
+    if (Info.type.isTexture()) {
       Info.slot = assignTextureSlots(mCGHelper, Info.symbol, mSymbolManager.mNextSampler);
     } else {
       Info.slot = allocateTextureSlots(mCGHelper, Info.type.getLocationCount(), false);
@@ -312,7 +312,7 @@ bool SPVCodegen::createResourceSymbol(VariableInfo &Info) {
     return true;
   }
 
-  if (Info.isStorageImage()) {
+  if (Info.type.isImage()) {
     ImageInfo Image;
     mTypeManager.getImageInfo(Info.pointee, Image);
     const SPVTypeRecord &Type =
@@ -389,7 +389,7 @@ bool SPVCodegen::declareStorage(VariableInfo &Info, SPVWords initializer) {
     Info.flags &= ~TypeFlag::Bits16;
     if (Info.decoration.has(DecoRelaxedPrecision))
       Info.flags |= TypeFlag::Bits16;
-    if (Info.isStorageImage() && Info.decoration.has(DecoAliased))
+    if (Info.type.isImage() && Info.decoration.has(DecoAliased))
       mAliasedImages.push_back(mCGHelper.getModule()->getNamedGlobal(Info.name));
   }
   Operand *O = mCGHelper.createOperand(Record, Info.flags, Sym);

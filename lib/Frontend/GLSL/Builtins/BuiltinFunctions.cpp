@@ -136,7 +136,7 @@ constexpr Function Functions[] = {
 constexpr unsigned Void = BasicType::Void, Float = BasicType::Float, Int = BasicType::Int,
                    Bool = BasicType::Bool, UInt = BasicType::UInt;
 
-const Prototype Prototypes[] = {
+constexpr Prototype Prototypes[] = {
 #define ForcedBy(Mask, Bit)                                                                        \
   ForcedBy { &HighpFunctionMasks::Mask, Bit }
 #define PROTOTYPE(Name, Condition, Result, Parameters, Op, Mask, Extension)                        \
@@ -184,6 +184,20 @@ constexpr Overload Rows[] = {
 #include "Frontend/GLSL/Builtins/BuiltinFunctions.def"
 };
 } // namespace OverloadTable
+
+constexpr bool hasFunction(Operator Op) {
+  for (const Prototype &Row : Prototypes)
+    if (Row.Op == Op)
+      return true;
+  for (const Overload &Row : OverloadTable::Rows)
+    if (Row.Does.Op == Op)
+      return true;
+  return false;
+}
+#define OPERATOR(...)
+#define FUNCTION_OPERATOR(Code, Name, ...)                                                         \
+  static_assert(hasFunction(Name), "no function of BuiltinFunctions.def becomes " #Name);
+#include "Frontend/Builder/Operators.def"
 
 /// The rows of a sorted table with this name.
 template <typename T, size_t N> ArrayRef<T> findRows(const T (&Table)[N], StringRef Name) {

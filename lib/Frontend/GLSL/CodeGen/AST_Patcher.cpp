@@ -86,28 +86,21 @@ static void setMissingPrecision(GlslType &Type, unsigned Precision) {
     Type.precision = Precision;
 }
 
+/// Takes a part, not a member.
 static bool isIndex(Operator Op) {
   return Op == EOpIndexDirect || Op == EOpIndexIndirect || Op == EOpVectorSwizzle;
 }
 
 /// All 32 bits of the operand count.
 static bool takesWholeWord(Operator Op) {
-  return (Op >= EOpFloatBitsToFloatBits && Op <= EOpUintBitsToFloat) ||
-         (Op >= EOpPackSnorm2x16 && Op <= EOpUnpackUnorm4x8);
+  return getKind(Op) == OperatorKind::ToBits || getKind(Op) == OperatorKind::FromBits;
 }
-
-static bool convertsNumber(Operator Op) {
-  return Op >= EOpConvIntToFloat && Op <= EOpConvUintToInt;
-}
-
-static bool isConstructor(Operator Op) { return Op >= EOpConstructInt && Op <= EOpConstructMat4x4; }
 
 /// Computes with the precision of its operands.
 static bool isArithmetic(Operator Op) {
-  return Op == EOpNegative || Op == EOpBitwiseNot || convertsNumber(Op) || isConstructor(Op) ||
-         (Op >= EOpAdd && Op <= EOpExclusiveOr) || Op == EOpIntMod ||
-         (Op >= EOpVectorTimesScalar && Op <= EOpMatrixTimesScalar) || Op == EOpMatrixTimesMatrix ||
-         (Op >= EOpRadians && Op <= EOpInverse && !takesWholeWord(Op));
+  const OperatorKind Kind = getKind(Op);
+  return Kind == OperatorKind::Arithmetic || Kind == OperatorKind::WideArithmetic ||
+         Kind == OperatorKind::NumberConversion || isConstructor(Op);
 }
 
 /// The parts whose precision a node has. What it picks them by isn't among them.
@@ -175,10 +168,11 @@ static void setMissingPrecision(IntermNode *Node, unsigned Precision) {
 }
 
 /// `vec2(i)` converts like `float(i)`.
-static bool isConversion(IntermNode *Node) {
+static bool convertsNumber(IntermNode *Node) {
   UnaryNode *Unary = Node->getAsUnaryNode();
   AggregateNode *List = Node->getAsAggregate();
-  return (Unary && convertsNumber(Unary->getOp())) || (List && isConstructor(List->getOp()));
+  return (Unary && getKind(Unary->getOp()) == OperatorKind::NumberConversion) ||
+         (List && isConstructor(List->getOp()));
 }
 
 /// For a node that isn't visited yet. Other parts than choices and conversions learn it when they
@@ -192,7 +186,7 @@ static void announcePrecision(IntermNode *Node, unsigned Precision) {
     if (SelectionNode *Choice = Next->getAsSelectionNode())
       Rest.append({Choice->getTrueBlock(), Choice->getFalseBlock()});
     else if (AggregateNode *List = Next->getAsAggregate(); List && isConstructor(List->getOp()))
-      copy_if(List->getSequence(), std::back_inserter(Rest), isConversion);
+      copy_if(List->getSequence(), std::back_inserter(Rest), convertsNumber);
   }
 }
 
@@ -267,11 +261,6 @@ static TypedNode *convert(TypedNode *Node, unsigned Precision) {
 
 static TypedNode *raiseToHighp(TypedNode *Node) {
   return Node->getNodePrecision() == EvpqHigh ? Node : convert(Node, EvpqHigh);
-}
-
-static bool isAssignment(Operator Op) {
-  return Op >= EOpAssign && Op <= EOpRightShiftAssign && Op != EOpVectorTimesMatrixAssign &&
-         Op != EOpMatrixTimesScalarAssign && Op != EOpMatrixTimesMatrixAssign;
 }
 
 static SymbolNode *getVariable(TypedNode *Node) {
@@ -375,12 +364,11 @@ void AST_Patcher::visitBehindLeft(BinaryNode *Node) {
   Operator Op = Node->getOp();
   if (Op == EOpIndexDirectStruct)
     setMemberPrecision(Node);
-  bool Writes = Op >= EOpAssign && Op <= EOpRightShiftAssign;
   bool Forced = isForced(Op), IsOpen = false;
   unsigned P = Forced ? unsigned(EvpqHigh) : getOwnOrDefaultPrecision(Node);
-  if (Writes)
+  if (isAssignment(Op))
     noteWrite(Node, Node->getLeft());
-  if (isAssignment(Op)) {
+  if (getKind(Op) == OperatorKind::Assignment) {
     // The value is computed with the precision of what it is for.
     P = std::max(P, getPrecision(Node->getLeft()));
     setMissingPrecision(Node->getLeft(), P);
@@ -414,10 +402,8 @@ void AST_Patcher::visitBehindLeft(BinaryNode *Node) {
 
 /// All 32 bits of the result count, however precise the operand is.
 static bool givesWholeWord(Operator Op) {
-  return Op == EOpFloatBitsToInt || Op == EOpFloatBitsToUint || Op == EOpBitfieldReverse ||
-         Op == EOpPackSnorm2x16 || Op == EOpPackUnorm2x16 || Op == EOpPackHalf2x16 ||
-         Op == EOpPackSnorm4x8 || Op == EOpPackUnorm4x8 || Op == EOpUaddCarry ||
-         Op == EOpUsubBorrow || Op == EOpImageSize || Op == EOpTexture; // the size of one
+  return getKind(Op) == OperatorKind::ToBits || getKind(Op) == OperatorKind::WideArithmetic ||
+         Op == EOpImageSize || Op == EOpTexture; // the size of one
 }
 
 void AST_Patcher::visitUnary(UnaryNode *Node) {
@@ -450,7 +436,7 @@ void AST_Patcher::visitUnary(UnaryNode *Node) {
       Node->setOperand(raiseToHighp(Node->getOperand()));
   }
   setMissingPrecision(Node, givesWholeWord(Op) ? unsigned(EvpqHigh) : P);
-  if (Op >= EOpPostIncrement && Op <= EOpPreDecrement)
+  if (getKind(Op) == OperatorKind::Step)
     noteWrite(Node, Node->getOperand());
   else if (Op == EOpAtomicCounterIncrement || Op == EOpAtomicCounterDecrement)
     noteEffect(Node, false);
@@ -460,10 +446,9 @@ void AST_Patcher::visitUnary(UnaryNode *Node) {
 
 /// Changes something, or lets others change it.
 static bool hasEffect(Operator Op) {
-  return (Op >= EOpImageStore1D && Op <= EOpImageStoreCubeArray) ||
-         (Op >= EOpImageAtomicAdd && Op <= EOpImageAtomicCompSwap) ||
-         (Op >= EOpAtomicAdd && Op <= EOpAtomicCompSwap) ||
-         (Op >= EOpEmitStreamVertex && Op <= EOpBarrier);
+  const OperatorKind Kind = getKind(Op);
+  return Kind == OperatorKind::ImageStore || Kind == OperatorKind::ImageAtomic ||
+         Kind == OperatorKind::Atomic || Kind == OperatorKind::Event;
 }
 
 /// The first argument that a built-in function writes, and how many there are.
@@ -523,7 +508,7 @@ void AST_Patcher::visitAggregate(AggregateNode *Node) {
   for (unsigned I = FirstOut; I != FirstOut + NumOut; ++I)
     noteWrite(Node, Children[I]->getAsTyped());
   const bool IsTexel = Op == EOpTexture && !(Node->textureShape & TextureShape::Size);
-  Node->isDear |= IsTexel || (Op >= EOpImageLoad1D && Op <= EOpImageLoadCubeArray);
+  Node->isDear |= IsTexel || getKind(Op) == OperatorKind::ImageLoad;
   setMissingPrecision(Node, IsTexel ? FirstArgument : givesWholeWord(Op) ? unsigned(EvpqHigh) : P);
 }
 

@@ -194,8 +194,7 @@ Operand *Codegen::evaluate(IntermNode *Node) {
 
 Operand *Codegen::readNow(TypedNode *Node, Operand *O) {
   const GlslType &Type = Node->getType();
-  const bool IsOpaque = !Type.structure && Type.basicType > BasicType::UInt;
-  if (!O->getAddress() || O->has(OperandFlag::Constant) || IsOpaque)
+  if (!O->getAddress() || O->has(OperandFlag::Constant) || BasicType::isOpaque(Type.basicType))
     return O;
   O = copyOutOfBlock(Node, O);
   if (Type.isArray() || Type.structure) {

@@ -148,14 +148,20 @@ private:
   SymbolNode *copyToVariable(TypedNode *Node);
 
   Operand *visitUnary(UnaryNode *Node);
-  Operand *visitMatrixInverse(UnaryNode *Node);
-  Operand *guardAgainstNegative(Operand *O);
-  Operand *getDerivativeFlip();
 
   Operand *visitAggregate(AggregateNode *Node, bool DirectOutput = false);
   Operand *visitBuiltInCall(AggregateNode *Node);
   Operand *visitArrayLength(AggregateNode *Node);
   llvm::SmallVector<Operand *, 8> evaluateAll(AggregateNode *Node);
+
+  //===--- Functions of the language: BuiltInCalls.cpp -----------------------===//
+
+  /// What a call becomes whose arguments are known.
+  Operand *callFunction(TypedNode *Node, Operator Op, llvm::ArrayRef<Operand *> Arguments);
+  Operand *guardAgainstNegative(Operand *O);
+  Operand *callModf(AggregateNode *Call, Operand *X, Operand *Whole);
+  Operand *getDerivativeFlip();
+  Operand *callBlockInfo(Operand *Coordinate, Operand *Size);
 
   //===--- Textures and the framebuffer: Textures.cpp ------------------------===//
 

@@ -19,12 +19,6 @@ namespace zcc {
 
 static constexpr uint64_t UsedFlags = SymbolFlag::isUsed | SymbolFlag::isActive;
 
-/// Ranges of SymbolType::dimension.
-static bool isSamplerCode(unsigned Code) { return Code >= 58 && Code <= 103; }
-static bool isTextureCode(unsigned Code) { return Code >= 106 && Code <= 152; }
-static bool isImageCode(unsigned Code) { return Code >= 160 && Code <= 214; }
-static bool isExternalSampler(unsigned Code) { return Code >= 68 && Code <= 75; }
-
 /// Scalars, vectors and matrices in a value of the type.
 static uint32_t getNumSubelements(const GlslType &Type) {
   uint64_t Count = 1;
@@ -39,8 +33,7 @@ static uint32_t getNumSubelements(const GlslType &Type) {
 }
 
 void Codegen::describeUniform(SymbolDeclaration &D) {
-  unsigned Code = D.Shape.dimension;
-  if (isImageCode(Code))
+  if (D.Shape.isImage())
     return describeImage(D);
   if (D.Type.isAtomicCounter()) {
     D.Register = mSymbolManager.mAtomicCounterCount;
@@ -51,7 +44,7 @@ void Codegen::describeUniform(SymbolDeclaration &D) {
     mSymbolManager.mAtomicCounterCount += D.Sym->numLocations;
     return mSymbolManager.addAtomicCounter(D.Sym);
   }
-  if (isSamplerCode(Code) || isTextureCode(Code) || Code == ST_SAMPLER)
+  if (D.Shape.isSamplerOrTexture())
     return describeSampler(D);
 
   create(D, LGT_UNIFORM, SymbolFlag::isRootUniform, UniformBlockSlot::DefaultBlock);
@@ -93,9 +86,8 @@ void Codegen::describeImage(SymbolDeclaration &D) {
 
 void Codegen::describeSampler(SymbolDeclaration &D) {
   SymbolManager &M = mSymbolManager;
-  unsigned Code = D.Shape.dimension;
   uint32_t Slots = D.Shape.getLocationCount();
-  if (isTextureCode(Code)) {
+  if (D.Shape.isTexture()) {
     create(D, LGT_SAMPLER, UsedFlags, M.mNextTextureSlot);
     D.Register = assignTextureSlots(Builder, D.Sym, M.mNextTextureSlot);
     D.CountsComponents = true;
@@ -104,7 +96,7 @@ void Codegen::describeSampler(SymbolDeclaration &D) {
     M.mNextSampler += Slots;
     // One that is only a name for others has no texture of its own.
     if (!D.Type.assignedMark)
-      D.Register = allocateTextureSlots(Builder, Slots, /*NoMark=*/Code == ST_SAMPLER);
+      D.Register = allocateTextureSlots(Builder, Slots, /*NoMark=*/D.Shape.dimension == ST_SAMPLER);
   }
 
   Symbol &S = *D.Sym;
@@ -124,7 +116,7 @@ void Codegen::describeSampler(SymbolDeclaration &D) {
     S.inputAttachmentIndex = D.Type.inputAttachmentIndex;
   if (D.Type.hasSamplerMark())
     S.flags |= SymbolFlag::isSubsampledSampler;
-  if (isExternalSampler(Code)) {
+  if (D.Shape.isExternalSampler()) {
     S.YUVIndex = ExternalSamplers;
     uint32_t Elements = 1;
     for (uint32_t Length : getDimensions(D.Type))

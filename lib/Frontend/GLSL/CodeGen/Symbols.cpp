@@ -589,8 +589,7 @@ void Codegen::completeSymbol(SymbolDeclaration &D, bool KeepRaw) {
     SymbolMap[D.Node->getId()] = &S;
   S.locationWord =
       getLocationWord(D, !Builder.getCompileData().DisableDummyNonperspectiveIJPatching);
-  constexpr unsigned ExternalSampler = 68; // as dimension
-  if (S.type.dimension == ExternalSampler && !S.type.isArray()) {
+  if (S.type.dimension == ST_SAMPLER_EXTERNAL && !S.type.isArray()) {
     S.type.setArraySize(S.type.getLocationCount());
     S.flags |= SymbolFlag::isArray;
   }

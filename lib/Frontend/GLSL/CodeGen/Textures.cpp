@@ -25,8 +25,6 @@ static constexpr uint32_t NotPlain = TextureShape::Lod | TextureShape::Offset | 
                                      TextureShape::Compare | TextureShape::Proj |
                                      TextureShape::Size | TextureShape::Gather;
 
-/// Dimensions of samplers.
-static constexpr unsigned FirstExternal = 68, LastExternal = 75;
 static constexpr unsigned CubeArrayShadow = 40; // as a basic type
 
 /// What a texel becomes.
@@ -94,10 +92,8 @@ Operand *Codegen::visitTextureCall(TypedNode *Node, uint32_t Shape, bool DirectO
 
   Operand *Coordinate = O[1], *Sampler = O[0];
   Symbol *Input = Coordinate->getSymbol(), *Texture = Sampler->getSymbol();
-  bool IsExternal = Texture && Texture->type.dimension >= FirstExternal &&
-                    Texture->type.dimension <= LastExternal && !Context.options.disableYUV;
-  static constexpr unsigned Y2Y = 41;
-  bool Converts = IsExternal && Texture->getBasicType() != Y2Y;
+  bool IsExternal = Texture && Texture->type.isExternalSampler() && !Context.options.disableYUV;
+  bool Converts = IsExternal && Texture->getBasicType() != BasicType::SamplerExternalY2Y;
   bool IsDirect = DirectOutput && !(Shape & NotPlain) && Input &&
                   Input->type.qualifier == EvqVaryingIn &&
                   Coordinate->mSwizzle[1] == Coordinate->mSwizzle[0] + 1;
@@ -148,7 +144,7 @@ void Codegen::selectYuvMatrix(Symbol *Sampler) {
             : indexOperandByConstant(YuvMatrices, Sampler->YUVIndex, nullptr, nullptr);
   Builder.mYUVMatrix->set(OperandFlag::Constant);
   Builder.mYUVControlSymbol =
-      Sampler->type.dimension == FirstExternal
+      Sampler->type.dimension == ST_SAMPLER_EXTERNAL
           ? getOrCreateNamedConstantSymbol(
                 Builder, NamedConstant::YUVControl,
                 getSymbolTypeForGlslType(Builder, makeType(BasicType::Int, EvqUniform)))

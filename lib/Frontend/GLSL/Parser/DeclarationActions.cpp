@@ -280,10 +280,8 @@ void GlslActions::declarePrecision(const ParserValue &PrecisionValue,
                                    const ParserValue &TypeValue) {
   const ParsedType &Type = *TypeValue.type;
   uint32_t Precision = PrecisionValue.precision;
-  bool IsSampler =
-      Type.basicType >= BasicType::FirstSampler && Type.basicType <= BasicType::LastSampler;
-  bool IsOpaque = Type.basicType >= BasicType::FirstSampler &&
-                  Type.basicType <= (Es3 ? BasicType::AtomicCounter : BasicType::LastSampler);
+  bool IsSampler = BasicType::isSampler(Type.basicType);
+  bool IsOpaque = IsSampler || (Es3 && BasicType::isOpaque(Type.basicType));
   if (Type.size == 1 && !Type.isMatrix && !Type.isArray) {
     if (Type.basicType == BasicType::Float) {
       Context.floatPrecision.back() = Precision;
@@ -299,7 +297,8 @@ void GlslActions::declarePrecision(const ParserValue &PrecisionValue,
     // Up to version 300 the statement is accepted and changes nothing.
     if (IsOpaque && Context.getVersion() < 310)
       return;
-    if (IsSampler || (IsOpaque && Type.basicType >= BasicType::FirstImage)) {
+    if (IsOpaque && !BasicType::isTexture(Type.basicType) &&
+        !BasicType::isSeparateSampler(Type.basicType)) {
       auto Default = Context.opaquePrecisions.find(Type.basicType);
       if (Default != Context.opaquePrecisions.end()) {
         Context.replacedPrecisions.push_back(

@@ -243,9 +243,8 @@ Operator GlslActions::getConstructor(const ParsedType &Type) const {
   case BasicType::Bool:
     return Get(EOpConstructBool, EOpConstructBVec2, Type.size);
   default:
-    bool IsSampler =
-        Type.basicType >= BasicType::FirstSampler && Type.basicType <= BasicType::LastSampler;
-    return Es3 && Context.isVulkan() && IsSampler ? EOpConstructSampler : EOpNull;
+    return Es3 && Context.isVulkan() && BasicType::isSampler(Type.basicType) ? EOpConstructSampler
+                                                                             : EOpNull;
   }
 }
 

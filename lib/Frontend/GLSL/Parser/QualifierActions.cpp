@@ -258,10 +258,6 @@ void GlslActions::settleDeclaredPrecision(ParsedType &Type) {
     Type.declaredPrecision = Context.currentFloatPrecision();
 }
 
-static bool isOpaque(unsigned Type) {
-  return Type >= BasicType::FirstSampler && Type <= BasicType::AtomicCounter;
-}
-
 static bool hasInteger(const GlslType &Type) {
   if (Type.structure)
     return any_of(*Type.structure,
@@ -275,7 +271,7 @@ void GlslActions::checkQualifiedType(const ParsedType &Q, const ParsedType &Type
   bool IsCounter = Type.basicType == BasicType::AtomicCounter;
   bool IsInteger = Type.basicType == BasicType::Int || Type.basicType == BasicType::UInt;
   bool IsBool = Type.basicType == BasicType::Bool;
-  if (Q.binding != -1 && !isOpaque(Type.basicType))
+  if (Q.binding != -1 && !BasicType::isOpaque(Type.basicType))
     Context.error(Q.line, "Binding is only allow for sampler/image/atomic and interface block", "");
   if (Q.location != -1 && IsCounter)
     Context.error(Q.line, "Location is only allow for in/out/uniform", "");
@@ -330,11 +326,8 @@ ParsedType *GlslActions::mergeQualifiers(const ParsedType &Q, ParsedType &Type) 
 
   bool NeedsPrecision;
   if (Context.getVersion() >= 310)
-    NeedsPrecision =
-        !Type.declaredPrecision &&
-        (IsFloat ||
-         (Type.basicType >= BasicType::FirstSampler && Type.basicType <= BasicType::LastSampler) ||
-         (Type.basicType >= BasicType::FirstImage && Type.basicType <= BasicType::LastImage));
+    NeedsPrecision = !Type.declaredPrecision && (IsFloat || BasicType::isSampler(Type.basicType) ||
+                                                 BasicType::isImage(Type.basicType));
   else
     NeedsPrecision = (IsFloat || IsInteger) && !Precision;
   if (NeedsPrecision) {

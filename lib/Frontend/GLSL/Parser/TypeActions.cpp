@@ -51,7 +51,7 @@ ParsedType *GlslActions::makeKeywordType(const ParserValue &Token) {
     Context.checkExtension(Token.line, Keyword.extensions, Keyword.extensionToken);
     return Type;
   }
-  if (Type->isMatrix || Type->basicType >= BasicType::FirstSampler)
+  if (Type->isMatrix || BasicType::isOpaque(Type->basicType))
     checkDrawingStage(Token.line, Keyword.word);
   if (Keyword.word == "samplerExternalOES")
     Context.checkExtension(Token.line, extensionBit(GL_OES_EGL_image_external_ext), Keyword.word);

@@ -135,10 +135,6 @@ static uint32_t getBaseAlignment(const GlslType &Type) {
   return Size == 1 ? 4 : Size == 2 ? 8 : 16;
 }
 
-static bool isBlockMemberType(const GlslType &Type) {
-  return Type.basicType >= BasicType::Float && Type.basicType <= BasicType::UInt;
-}
-
 static constexpr const char *WrongMemberType =
     "ubo/ssbo member type can only be int/uint, float, vector, or matrix. It can not be: ";
 
@@ -156,7 +152,7 @@ uint32_t ParseContext::computeStructAlignment(GlslType &Structure, BlockLayout P
       Type.matrixLayout = Layout;
     if (Type.isStruct())
       Alignment = std::max(Alignment, computeStructAlignment(Type, Packing, Layout));
-    else if (isBlockMemberType(Type))
+    else if (BasicType::isValue(Type.basicType))
       Alignment = std::max(Alignment, getBaseAlignment(Type));
     else
       error(Member.line, WrongMemberType, Type.getFieldName(), getBasicTypeName(Type.basicType));
@@ -197,7 +193,7 @@ void ParseContext::finishBlockMember(GlslType &BlockType, TypeListEntry &Member)
 
   if (Type->isStruct())
     computeStructAlignment(*Type, Type->blockLayout, Type->matrixLayout);
-  else if (!isBlockMemberType(*Type))
+  else if (!BasicType::isValue(Type->basicType))
     error(Member.line, WrongMemberType, Name, getBasicTypeName(Type->basicType));
 }
 

@@ -360,14 +360,12 @@ void ParseContext::checkImageAccess(Operator Op, TypedNode *Image, uint32_t Loca
   auto Complain = [&](const char *Reason) { error(Location, Reason, ""); };
   bool IsReadOnly = Type.hasMemoryQualifier(MemoryQualifier::ReadOnly);
   bool IsWriteOnly = Type.hasMemoryQualifier(MemoryQualifier::WriteOnly);
-  bool IsLoad = Op >= EOpImageLoad1D && Op <= EOpImageLoadCubeArray;
-  bool IsStore = Op >= EOpImageStore1D && Op <= EOpImageStoreCubeArray;
-  bool IsAtomic = Op >= EOpImageAtomicAdd && Op <= EOpImageAtomicCompSwap;
-  if (IsStore && IsReadOnly)
+  const OperatorKind Kind = getKind(Op);
+  if (Kind == OperatorKind::ImageStore && IsReadOnly)
     Complain("invalid store on RO image");
-  else if (IsLoad && IsWriteOnly)
+  else if (Kind == OperatorKind::ImageLoad && IsWriteOnly)
     Complain("invalid load on WO image");
-  if (IsAtomic && (IsReadOnly || IsWriteOnly))
+  if (Kind == OperatorKind::ImageAtomic && (IsReadOnly || IsWriteOnly))
     Complain("invalid atomic op on WO or RO image");
 }
 
@@ -391,14 +389,13 @@ TypedNode *ParseContext::addBuiltInCall(FunctionSymbol *Match, AggregateNode *Ar
                                         uint32_t Location) {
   Operator Op = Match->op;
   TypedNode *First = getArgument(Arguments, 0);
-  if (First && Op >= EOpAtomicAdd && Op <= EOpAtomicCompSwap &&
-      checkAtomicMemory(Match, First, Location))
+  if (First && getKind(Op) == OperatorKind::Atomic && checkAtomicMemory(Match, First, Location))
     return makeSubstitute(Location);
   if (Op == EOpBarrier)
     checkBarrier(Location);
   if (First && Match->constantArgIndex >= 0)
     checkTextureOffset(Match, Arguments, Location);
-  if (Op >= EOpInterpolateAtCentroid && Op <= EOpInterpolateAtOffset)
+  if (getKind(Op) == OperatorKind::Interpolation)
     checkInterpolant(Match, First, Location);
   if (Match->name.startswith("textureGather") && Match->parameters.size() > 2)
     checkGatheredComponent(Match, getArgument(Arguments, Match->parameters.size() - 1), Location);

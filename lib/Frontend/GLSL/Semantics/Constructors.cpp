@@ -17,7 +17,7 @@ using namespace llvm;
 namespace zcc {
 
 static bool isMatrixConstructor(Operator Op) {
-  return Op >= EOpConstructMat2x2 && Op <= EOpConstructMat4x4;
+  return getKind(Op) == OperatorKind::MatrixConstructor;
 }
 
 //===----------------------------------------------------------------------===//
@@ -66,7 +66,7 @@ static bool isTextureWithSampler(ArrayRef<FunctionParameter> Arguments, const Gl
       Sampler.isArray())
     return false;
   static constexpr const char *Names[] = {
-#define BASIC_TYPE(Code, Name, PrintedName, Mangled, Dimension, DriverType) Name,
+#define BASIC_TYPE(Code, Name, PrintedName, Mangled, Kind, Dimension) Name,
 #include "Symbols/BasicTypes.def"
   };
   auto [Before, After] = StringRef(Names[Type.basicType]).split("sampler");
@@ -160,7 +160,7 @@ static Operator getComponentConversion(Operator Op) {
 TypedNode *ParseContext::convertBuiltInArgument(TypedNode *Argument, Operator Op) {
   if (Argument->isSubstitute)
     return Argument;
-  if (Op < EOpConstructInt || Op > EOpConstructMat4x4) {
+  if (!isConstructor(Op)) {
     error(Argument->getLine(), "unsupported construction", "");
     return nullptr;
   }

@@ -17,20 +17,15 @@ using namespace llvm;
 
 namespace zcc {
 
-static bool isSamplerCode(unsigned Type) {
-  return Type >= BasicType::FirstSampler && Type <= BasicType::LastSampler;
-}
-
 static bool isVaryingIn(unsigned Qualifier) {
   return Qualifier == EvqVaryingIn || Qualifier == EvqPatchInput;
 }
 
-/// Whether the type or a member of it has one of these basic types.
-static bool holdsType(const GlslType &Type, unsigned First, unsigned Last) {
-  return (Type.basicType >= First && Type.basicType <= Last) ||
-         (Type.isStruct() && Type.structure && any_of(*Type.structure, [&](auto &Member) {
-            return holdsType(*Member.type, First, Last);
-          }));
+/// Whether the basic type or that of a member is such a one.
+static bool holdsType(const GlslType &Type, bool (*IsSuch)(unsigned)) {
+  return IsSuch(Type.basicType) ||
+         (Type.isStruct() && Type.structure &&
+          any_of(*Type.structure, [&](auto &Member) { return holdsType(*Member.type, IsSuch); }));
 }
 
 static bool isInterface(unsigned Qualifier) {
@@ -72,14 +67,14 @@ bool ParseContext::rejectSamplerType(uint32_t Location, const ParsedType &Type,
     error(Location, Reason, getBasicTypeName(Type.basicType), "(structure contains a sampler)");
     return true;
   }
-  if (!isSamplerCode(Type.basicType))
+  if (!BasicType::isSampler(Type.basicType))
     return false;
   error(Location, Reason, getBasicTypeName(Type.basicType));
   return true;
 }
 
 bool ParseContext::checkDeclarationQualifier(uint32_t Location, const ParsedType &Type) {
-  bool IsStructure = Type.basicType >= BasicType::Structure && Type.basicType <= BasicType::Buffer;
+  bool IsStructure = BasicType::hasMembers(Type.basicType);
   bool IsVarying = Type.qualifier == EvqVaryingIn || Type.qualifier == EvqVaryingOut;
   if (IsStructure && (Type.qualifier == EvqFragOut || Type.qualifier == EvqAttribute ||
                       (IsVarying && getVersion() < 300))) {
@@ -90,20 +85,19 @@ bool ParseContext::checkDeclarationQualifier(uint32_t Location, const ParsedType
                          Type.qualifier == EvqAttribute || Type.qualifier == EvqFragOut ||
                          Type.qualifier == EvqFragInout;
   // Conversions of colours are known to the shader alone: nobody could give it one or take one.
-  if (IsOutside &&
-      holdsType(GlslType(Type), BasicType::YuvCscStandard, BasicType::YuvCscStandard)) {
+  if (IsOutside && holdsType(GlslType(Type),
+                             [](unsigned Basic) { return Basic == BasicType::YuvCscStandard; })) {
     error(Location, "cannot be used with yuvCscStandardEXT", getQualifierName(Type.qualifier));
     return true;
   }
   if (Type.qualifier == EvqUniform) {
     // Members have no layout, so nobody knows the image's format.
-    if (Type.basicType != BasicType::Structure ||
-        !holdsType(GlslType(Type), BasicType::FirstImage, BasicType::LastImage))
+    if (Type.basicType != BasicType::Structure || !holdsType(GlslType(Type), BasicType::isImage))
       return false;
     error(Location, "images can't be members of a structure", "uniform");
     return true;
   }
-  if (Type.basicType >= BasicType::FirstImage && Type.basicType <= BasicType::AtomicCounter) {
+  if (BasicType::isImage(Type.basicType) || Type.basicType == BasicType::AtomicCounter) {
     error(Location, "images and atomic counters must be uniform", getBasicTypeName(Type.basicType));
     return true;
   }
@@ -163,7 +157,7 @@ ConstantUnionNode *ParseContext::foldSpecialized(IntermNode *Node, unsigned Dept
   if (UnaryNode *Unary = Node->getAsUnaryNode()) {
     ConstantUnionNode *Operand = Fold(Unary->getOperand());
     const Operator Op = Unary->getOp();
-    if (Operand && Op >= EOpConvIntToBool && Op <= EOpConvFromHighp)
+    if (Operand && isConversion(Op))
       return treeBuilder.convertConstantNode(Unary->getBasicType(), Operand);
     return Operand ? Operand->fold(Op, nullptr, treeBuilder.infoSink) : nullptr;
   }
@@ -187,7 +181,7 @@ ConstantUnionNode *ParseContext::foldSpecialized(IntermNode *Node, unsigned Dept
         return nullptr;
       Argument = Constant;
     }
-    return Call->getOp() >= EOpConstructInt && Call->getOp() <= EOpConstructStruct
+    return isConstructor(Call->getOp()) || Call->getOp() == EOpConstructStruct
                ? foldConstantConstructor(Call, Call->getType())->getAsConstantUnion()
                : treeBuilder.foldBuiltInCall(Call->getOp(), Call->getSequence());
   }
@@ -295,11 +289,11 @@ static ResourceKind getResourceKind(const ParsedType &Type) {
   case EvqStorageBuffer:
     return BufferBlocks;
   case EvqUniform:
-    if (Type.basicType >= BasicType::FirstImage && Type.basicType <= BasicType::LastImage)
+    if (BasicType::isImage(Type.basicType))
       return Images;
     if (Type.basicType == BasicType::AtomicCounter)
       return AtomicCounters;
-    if (Type.basicType >= BasicType::FirstSampler && Type.basicType <= BasicType::LastTexture)
+    if (BasicType::isSamplerOrTexture(Type.basicType))
       return Samplers;
     return NoResource;
   default:

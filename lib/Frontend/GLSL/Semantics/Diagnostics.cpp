@@ -51,12 +51,11 @@ ParseContext::ParseContext(SymbolTable &Symbols, TreeBuilder &Builder, uint32_t 
   // A fragment shader has to say what a float is.
   intPrecision.push_back(Stage == GlslFragment ? EvpqMedium : EvpqHigh);
   floatPrecision.push_back(Stage == GlslFragment ? EvpqUndefined : EvpqHigh);
-  for (unsigned Type = BasicType::FirstSampler; Type <= BasicType::AtomicCounter; ++Type)
-    if (Type <= BasicType::LastSampler || Type >= BasicType::FirstImage)
+  for (unsigned Type = 0; Type != std::size(BasicType::Kinds); ++Type)
+    if (BasicType::isSampler(Type) || BasicType::isImage(Type))
       opaquePrecisions[Type] = EvpqUndefined;
-  constexpr unsigned Sampler2D = 13, SamplerCube = 15, SamplerExternalY2Y = 41,
-                     SamplerExternal = 42;
-  for (unsigned Type : {Sampler2D, SamplerCube, SamplerExternalY2Y, SamplerExternal})
+  for (unsigned Type : {BasicType::Sampler2D, BasicType::SamplerCube, BasicType::SamplerExternalY2Y,
+                        BasicType::SamplerExternal})
     opaquePrecisions[Type] = EvpqLow;
   opaquePrecisions[BasicType::AtomicCounter] = EvpqHigh;
 }
@@ -183,9 +182,8 @@ uint32_t ParseContext::getForcedPrecision(unsigned Qualifier, uint32_t Fallback)
 }
 
 void ParseContext::raisePrecision(ParsedType &Variable) const {
-  const bool IsNumber =
-      Variable.basicType >= BasicType::Float && Variable.basicType <= BasicType::UInt;
-  if (IsNumber && getForcedPrecision(Variable.qualifier, EvpqUndefined) == EvpqHigh)
+  if (BasicType::isValue(Variable.basicType) &&
+      getForcedPrecision(Variable.qualifier, EvpqUndefined) == EvpqHigh)
     Variable.precision = EvpqHigh;
 }
 

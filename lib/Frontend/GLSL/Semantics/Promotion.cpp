@@ -13,7 +13,7 @@ using namespace llvm;
 
 namespace zcc {
 
-static bool isValue(unsigned Type) { return Type >= BasicType::Float && Type <= BasicType::UInt; }
+using BasicType::isValue;
 
 //===----------------------------------------------------------------------===//
 // Conversions
@@ -171,18 +171,8 @@ bool UnaryNode::promote() {
   case EOpAtomicCounter:
     Accepted = O.isAtomicCounter() && !O.isArray();
     break;
-  case EOpVectorLogicalNot:
-  case EOpAbs:
-  case EOpSign:
-  case EOpAny:
-  case EOpAll:
-    return true; // the caller knows the type of the result
   default:
-    if ((Op >= EOpFloatBitsToInt && Op <= EOpUintBitsToFloat) ||
-        (Op >= EOpBitCount && Op <= EOpFindMSBSigned) ||
-        (Op >= EOpPackSnorm2x16 && Op <= EOpUnpackUnorm4x8))
-      return true;
-    Accepted = O.basicType == BasicType::Float;
+    return true; // its prototype says what a function takes and gives
   }
   if (Accepted)
     setType(O);

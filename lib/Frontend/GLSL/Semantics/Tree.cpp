@@ -82,8 +82,7 @@ bool operator==(const GlslType &A, const GlslType &B) {
 
 /// Operands of `%` may be converted later, which would take a row apart.
 static bool hasRows(Operator Op) {
-  return (Op < EOpIndexDirect || Op > EOpIndexStorageBuffer) &&
-         (Op < EOpAssign || Op > EOpRightShiftAssign) && Op != EOpMod;
+  return getKind(Op) != OperatorKind::Index && !isAssignment(Op) && Op != EOpMod;
 }
 
 IntermNode *IntermNode::getNextInRow() {

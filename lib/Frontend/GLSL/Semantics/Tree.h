@@ -112,9 +112,9 @@ public:
   IntermNode *copyNode();
 
   /// `a + b + c`, `if … else if … else` and `a ? b : c ? d : e` are rows: each node has the rest of
-  /// its row as a child, on its left side or as its last one. Null at the end of a row, and for what
-  /// forms none. Rows may be far longer than a stack is deep, so whoever walks the tree takes their
-  /// nodes in a loop.
+  /// its row as a child, on its left side or as its last one. Null at the end of a row, and for
+  /// what forms none. Rows may be far longer than a stack is deep, so whoever walks the tree takes
+  /// their nodes in a loop.
   IntermNode *getNextInRow();
 
   /// Levels below this node, itself included; a row is one. TreeBuilder keeps it, so that a shader
@@ -182,7 +182,6 @@ public:
   bool isImage() const { return type->isImage(); }
   bool isSampler() const { return type->isSampler(); }
   bool isAtomicCounter() const { return type->isAtomicCounter(); }
-  bool isOpaque() const { return isSampler() || isImage() || isAtomicCounter(); }
   bool isRowMajor() const { return type->isRowMajor(); }
 
   bool isInBlockObject() const {

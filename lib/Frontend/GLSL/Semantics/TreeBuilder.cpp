@@ -45,7 +45,7 @@ static bool isSingleScalar(const TypedNode *Node) {
 static bool holdsOpaque(const GlslType &Type) {
   if (Type.structure)
     return any_of(*Type.structure, [](const TypeListEntry &M) { return holdsOpaque(*M.type); });
-  return Type.basicType >= BasicType::FirstSampler && Type.basicType <= BasicType::AtomicCounter;
+  return BasicType::isOpaque(Type.basicType);
 }
 
 static bool areComparable(TypedNode *Left, TypedNode *Right, uint32_t Location,

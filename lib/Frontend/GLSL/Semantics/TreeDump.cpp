@@ -68,11 +68,10 @@ std::string getTextureText(AggregateNode *Node) {
 
 OperatorTexts getTexts(Operator Op) {
   switch (Op) {
-#define OPERATOR(Code, Name, Unary, Binary, Aggregate)                                             \
+#define OPERATOR(Code, Name, Kind, Unary, Binary, Aggregate)                                       \
   case Name:                                                                                       \
     return {Unary, Binary, Aggregate};
 #include "Frontend/Builder/Operators.def"
-#undef OPERATOR
   }
   return {};
 }

@@ -50,10 +50,20 @@ void WaveCycles::Times::operator+=(const Times &Other) {
   LongWaits += Other.LongWaits;
 }
 
+void WaveCycles::begin(const Program &P, size_t Waves) {
+  Clocks.clear();
+  NumWaves += Waves;
+  FullRegisters = std::max(FullRegisters, P.FullRegisters);
+  HalfRegisters = std::max(HalfRegisters, P.HalfRegisters);
+  Fibers = std::max(Fibers, P.WaveSize);
+  if (P.MaxWaves)
+    MaxWaves = std::min(MaxWaves, P.MaxWaves);
+}
+
 void WaveCycles::add(const Wave &W, const ISAInstruction &I, uint32_t Number, uint64_t Busy,
                      uint64_t Gap) {
   Clock &C = Clocks[&W];
-  Word &Row = Present[Number];
+  Word &Row = Words[Number];
   if (!Row.NumRuns++) {
     raw_string_ostream OS(Row.Text);
     printISAInstruction({Number, {}}, OS, I);
@@ -76,25 +86,9 @@ void WaveCycles::add(const Wave &W, const ISAInstruction &I, uint32_t Number, ui
   Row.Spent += Spent;
 }
 
-void WaveCycles::endRun(const Program &P) {
-  for (const auto &[Number, Row] : Present) {
-    Word &Sum = Total[(Twine(Number) + "  " + Row.Text).str()];
-    Sum.NumRuns += Row.NumRuns;
-    Sum.Spent += Row.Spent;
-  }
-  Present.clear();
-  NumWaves += Clocks.size();
-  Clocks.clear();
-  FullRegisters = std::max(FullRegisters, P.FullRegisters);
-  HalfRegisters = std::max(HalfRegisters, P.HalfRegisters);
-  Fibers = std::max(Fibers, P.WaveSize);
-  if (P.MaxWaves)
-    MaxWaves = std::min(MaxWaves, P.MaxWaves);
-}
-
 WaveCycles::Times WaveCycles::getSum() const {
   Times Sum;
-  for (const auto &[Text, Row] : Total)
+  for (const auto &[Number, Row] : Words)
     Sum += Row.Spent;
   return Sum;
 }
@@ -111,26 +105,21 @@ void WaveCycles::print(raw_ostream &OS, StringRef Name, bool AllWords) const {
                100 * Sum.Work / All, 100 * Sum.Gaps / All, 100 * Sum.ShortWaits / All,
                100 * Sum.LongWaits / All);
 
-  std::vector<std::pair<StringRef, const Word *>> Words;
-  for (const auto &[Text, Row] : Total)
-    Words.push_back({Text, &Row});
-  auto GetNumber = [](StringRef Text) {
-    unsigned Number = 0;
-    Text.consumeInteger(10, Number);
-    return Number;
-  };
-  llvm::stable_sort(Words, [&](const auto &A, const auto &B) {
-    return AllWords ? GetNumber(A.first) < GetNumber(B.first)
-                    : A.second->Spent.sum() > B.second->Spent.sum();
-  });
-  constexpr size_t NumShown = 10;
-  if (!AllWords && Words.size() > NumShown)
-    Words.resize(NumShown);
-  for (const auto &[Text, Row] : Words) {
+  std::vector<std::pair<uint32_t, const Word *>> Shown;
+  for (const auto &[Number, Row] : Words)
+    Shown.push_back({Number, &Row});
+  if (!AllWords) {
+    constexpr size_t Costliest = 10;
+    llvm::stable_sort(Shown, [](const auto &A, const auto &B) {
+      return A.second->Spent.sum() > B.second->Spent.sum();
+    });
+    Shown.resize(std::min(Shown.size(), Costliest));
+  }
+  for (const auto &[Number, Row] : Shown) {
     const Times &Spent = Row->Spent;
     const uint64_t Waits = Spent.ShortWaits + Spent.LongWaits;
     OS << format("  %5.1f %% in %4u runs of ", 100 * Spent.sum() / All, unsigned(Row->NumRuns))
-       << Text;
+       << Number << "  " << Row->Text;
     if (Spent.Gaps + Waits > Spent.Work)
       OS << (Spent.Gaps > Waits ? "   (a gap)" : "   (waits)");
     OS << '\n';

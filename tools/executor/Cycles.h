@@ -20,12 +20,13 @@ namespace zgpu::execution {
 struct Program;
 struct Wave;
 
+/// The mean of a shader's waves.
 class WaveCycles {
 public:
+  /// Begins a work-group, or other waves that run together.
+  void begin(const Program &P, size_t Waves);
   /// Adds a word that has kept the wave busy for this many cycles, Gap of them only to wait.
   void add(const Wave &W, const ISAInstruction &I, uint32_t Number, uint64_t Busy, uint64_t Gap);
-  /// Ends a run: its words join those of the runs before.
-  void endRun(const Program &P);
 
   /// One line with the sums, and below it the costliest words, or all in the program's order.
   void print(llvm::raw_ostream &OS, llvm::StringRef Name, bool AllWords = false) const;
@@ -51,12 +52,14 @@ private:
 
   Times getSum() const;
 
-  std::map<uint32_t, Word> Present;     ///< of the run that goes on
-  std::map<const Wave *, Clock> Clocks; ///< likewise
-  std::map<std::string, Word> Total;    ///< by number and text, since programs have many stages
+  std::map<uint32_t, Word> Words;
+  std::map<const Wave *, Clock> Clocks; ///< of the waves that run now
   uint64_t NumWaves = 0;
   unsigned FullRegisters = 0, HalfRegisters = 0, MaxWaves = ~0u, Fibers = 0;
 };
+
+/// A program's stages, by the driver's numbers.
+using StageCycles = std::map<uint32_t, WaveCycles>;
 
 } // namespace zgpu::execution
 

@@ -237,6 +237,21 @@ ZGPUObjSymbol ObjectMaker::makeSymbol(const metadata::PAVONA_GENERIC_SYMBOL &Fro
   return Symbol;
 }
 
+/// Waves for which the registers suffice.
+static uint32_t countWaves(const ZGPUShaderInfo &Info, bool IsDouble, const GpuCapabilities &Chip) {
+  const uint32_t HalvesInFull = (Info.halfRegs + 1) / 2;
+  const uint32_t Footprint = Info.privateRegs ? Info.fullRegs
+                             : Info.flags & ShaderHasSingleRegisterPool
+                                 ? std::max(Info.fullRegs, HalvesInFull)
+                                 : Info.fullRegs + HalvesInFull;
+  const uint32_t Most = Chip.getUnsignedValue(ChipValue::MaxWaves);
+  if (!Footprint)
+    return Most;
+  return std::min(Most, Chip.getUnsignedValue(ChipValue::ZV_REGISTER_CAPACITY) /
+                            (IsDouble ? 2 * Footprint : Footprint) *
+                            Chip.getUnsignedValue(ChipValue::ProcessorCount));
+}
+
 void ObjectMaker::addInfo(const GpuCapabilities &Chip) {
   ZGPUShaderInfo Info = {};
   Info.fullRegs = (R.registers.numFullScalarRegsUsed + 3) / 4;
@@ -251,6 +266,7 @@ void ObjectMaker::addInfo(const GpuCapabilities &Chip) {
   bool IsDouble = hasWorkGroups(Stage) ? R.compute.preferredWaveSize : R.pixel.preferredWaveSize;
   Info.waveSize = Chip.getUnsignedValue(ChipValue::FibersPerWave) | (IsDouble ? DoubleWaves : 1)
                                                                         << 16;
+  Info.maxWaves = countWaves(Info, IsDouble, Chip);
   Object.appendRecord(SECT_SHADER_INFO, Info);
 }
 

@@ -68,6 +68,8 @@ void Machine::run(std::vector<Wave> &Group) {
   Steps = 0;
   Mem.ConstantWrites.clear(); // who made them has ended
   HasManyWaves = Group.size() > 1;
+  if (Cycles)
+    Cycles->begin(P, Group.size());
   try {
     for (;;) {
       for (Wave &W : Group)

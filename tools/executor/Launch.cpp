@@ -1017,8 +1017,6 @@ std::vector<std::string> Launch::run() {
     runCompute();
   else
     runInvocations();
-  if (M.Cycles)
-    M.Cycles->endRun(P);
   for (const Fault &F : M.Faults)
     Problems.push_back(F.Text + F.Place);
   for (auto [Slot, First] : Mem.SameBuffers)

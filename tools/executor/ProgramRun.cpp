@@ -131,7 +131,7 @@ struct StageValues {
 class ProgramRun {
 public:
   ProgramRun(const ProgramView &Program, const ShaderTest &Test, raw_ostream *Trace,
-             WaveCycles *Cycles)
+             StageCycles *Cycles)
       : Program(Program), Test(Test), Trace(Trace), Cycles(Cycles) {}
 
   std::vector<std::string> run();
@@ -145,6 +145,7 @@ private:
   /// Records can be those of a variant. It shares the stage's uniforms and resources.
   void runStage(uint32_t Stage, const StageRecords &Records, bool IsFirst);
   void runMeshStages();
+  WaveCycles *getCycles(uint32_t Stage) const { return Cycles ? &(*Cycles)[Stage] : nullptr; }
 
   // What the driver binds
   std::optional<uint32_t> getBufferSlot(const StageRecords &Records, const std::string &Name) const;
@@ -182,7 +183,7 @@ private:
   const ProgramView &Program;
   const ShaderTest &Test;
   raw_ostream *Trace;
-  WaveCycles *Cycles;
+  StageCycles *Cycles;
   StageValues Values;
   unsigned Copies = 1; ///< invocations that get the same row
   StageMemory Memory;
@@ -885,7 +886,7 @@ void ProgramRun::runStage(uint32_t Stage, const StageRecords &Records, bool IsFi
   if (Stage == FragmentStage)
     clearUnwrittenBuiltIns(Records);
   passInputs(Object, Stage, Low);
-  Outcome O = runObject(Object, Low, Trace, Cycles);
+  Outcome O = runObject(Object, Low, Trace, getCycles(Stage));
   for (const std::string &Problem : O.Problems)
     Problems.push_back(Problem);
   keepBuffers(*Program.Stages.at(Stage), O);
@@ -911,7 +912,7 @@ void ProgramRun::runMeshStages() {
     Low.ReadsUnsetVariables = true;
     Low.Memory = std::move(Memory);
     Outcome O = runObject(makeObject(Records, Stage, Program.ChipId, Program.HasWideAddresses), Low,
-                          Trace, Cycles);
+                          Trace, getCycles(Stage));
     append_range(Problems, O.Problems);
     keepBuffers(Records, O);
     Memory = std::move(O.Memory);
@@ -1104,7 +1105,7 @@ TestValues ProgramRun::getBinningPositions() {
   if (Program.BinningStages.empty() || !Program.Stages.count(FragmentStage))
     return {};
   begin();
-  WaveCycles *const Counted = std::exchange(Cycles, nullptr);
+  StageCycles *const Counted = std::exchange(Cycles, nullptr);
   auto CountAgain = make_scope_exit([&] { Cycles = Counted; });
   for (const auto &[Stage, Records] : Program.Stages) {
     if (Stage == FragmentStage)
@@ -1182,7 +1183,7 @@ std::vector<std::string> checkProgram(const ProgramView &Program) {
 }
 
 std::vector<std::string> runProgram(const ProgramView &Program, const ShaderTest &Test,
-                                    raw_ostream *Trace, WaveCycles *Cycles,
+                                    raw_ostream *Trace, StageCycles *Cycles,
                                     std::map<std::string, TestValues> *Buffers) {
   ProgramRun Run(Program, Test, Trace, Cycles);
   std::vector<std::string> Problems = Run.run();

@@ -31,6 +31,7 @@
 #define ZGPU_TESTS_EXECUTION_SHADERTEST_H
 
 #include "../zcc/PipelineLayout.h"
+#include "Cycles.h"
 #include "DriverView.h"
 #include "Launch.h"
 #include <optional>
@@ -124,7 +125,7 @@ std::vector<std::string> checkProgram(const ProgramView &Program);
 /// Runs a program and compares what comes out. Returns what is wrong. Buffers gets what they hold
 /// then.
 std::vector<std::string> runProgram(const ProgramView &Program, const ShaderTest &Test,
-                                    llvm::raw_ostream *Trace, class WaveCycles *Cycles = nullptr,
+                                    llvm::raw_ostream *Trace, StageCycles *Cycles = nullptr,
                                     std::map<std::string, TestValues> *Buffers = nullptr);
 
 } // namespace zgpu::execution

@@ -58,11 +58,13 @@ static constexpr char Help[] =
     "  --verify      check the machine code behind each pass\n"
     "  --interpret   print the results that the module's IR gives, and compile nothing\n"
     "  --entry NAME  run this entry point of a SPIR-V module\n"
-    "  --cycles      print where the time of a wave goes: work, gaps, waits, the costliest words\n"
+    "  --cycles      print for each stage where the time of a wave goes: work, gaps, waits, the\n"
+    "                costliest words\n"
     "  --cycles=words    the same with all words in their order\n"
-    "  --cycles=table    the same as a row for each file: cycles, work, gaps, waits for short\n"
-    "                operations, for long ones, full and half registers, waves at a time,\n"
-    "                fibers of a wave\n"
+    "  --cycles=table    the same as a row for each stage: its file, cycles, work, gaps, waits "
+    "for\n"
+    "                short operations, for long ones, full and half registers, waves for which\n"
+    "                they suffice, fibers of a wave\n"
     "  --picture FILE.png WIDTHxHEIGHT   write what a compute shader or rays draw into the buffer "
     "of the\n"
     "                first result, in groups of 8 x 8 pixels with four floats each\n"
@@ -392,14 +394,16 @@ static bool runShaders(const std::vector<std::string> &Files,
           Module && ((View.IsSpirv |= StringRef(File).endswith(".spv")) ||
                      StringRef(Runs.Options).contains("GLAPIType=1")))
         View.BufferSlots.merge(execution::numberStorageBuffers((*Module)->getBuffer()));
-    execution::WaveCycles Cycles;
+    execution::StageCycles Cycles;
     for (const std::string &Problem :
          !Runs.Picture.empty()
              ? drawPicture(View, Test, Runs)
              : execution::runProgram(View, Test, Runs.IsVerbose ? &outs() : nullptr,
                                      Runs.CyclesAs == CycleReport::None ? nullptr : &Cycles))
       Report(Where + Problem);
-    printCycles(Runs.CyclesAs, Where + Files.front(), Cycles);
+    for (const std::string &File : Files)
+      if (auto Stage = Cycles.find(getShaderStage(File, Runs.EntryPoint)); Stage != Cycles.end())
+        printCycles(Runs.CyclesAs, Where + File, Stage->second);
   }
   return IsRight;
 }

@@ -22,7 +22,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Analysis/GpuPredicates.h"
-#include "Analysis/LoopCounters.h"
+#include "Analysis/LoopEnding.h"
 #include "Analysis/UniformityAnalysis.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/Meetings.h"
@@ -167,11 +167,11 @@ void DroppedPixels::findOpenLoops(Function &F, LoopAnalyses &Analyses) {
       const Loop *Asked = Loops.getLoopFor(L->getHeader());
       if (!Asked || Asked->getHeader() != L->getHeader())
         continue; // it only led back by a way out
-      if (!endsForAll(*Asked, SE, Tree, Uniformity)) {
+      const LoopEnding Ending = getEnding(*Asked, SE, Tree, Uniformity);
+      if (Ending != LoopEnding::Ends)
         Open.insert(L);
-        if (!hasCounter(*Asked, SE, Tree))
-          Uncounted.insert(L);
-      }
+      if (Ending == LoopEnding::MayNotEnd)
+        Uncounted.insert(L);
     }
   };
   const OpenedWays Opened(F);

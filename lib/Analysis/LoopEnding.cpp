@@ -1,4 +1,4 @@
-#include "Analysis/LoopCounters.h"
+#include "Analysis/LoopEnding.h"
 #include "Analysis/UniformityAnalysis.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/ScalarEvolution.h"
@@ -7,6 +7,8 @@
 #include "llvm/IR/Dominators.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/PatternMatch.h"
+#include <cmath>
+#include <limits>
 #include <type_traits>
 
 using namespace llvm;
@@ -61,6 +63,21 @@ static bool countsAlone(const Value *V, const Loop &L) {
          });
 }
 
+/// A comparison that ends a loop by itself, which may only go on when the answer is GoesOn.
+struct LoopEnd {
+  const CmpInst *Compare;
+  bool GoesOn;
+};
+
+/// May the loop go on when operand I of its End is Count, and the other one Limit?
+template <class Number>
+static bool goesOn(const LoopEnd &End, unsigned I, const Number &Count, const Number &Limit) {
+  using Comparison = std::conditional_t<std::is_same_v<Number, APFloat>, FCmpInst, ICmpInst>;
+  const CmpInst::Predicate Predicate = End.Compare->getPredicate();
+  return End.GoesOn == (I == 0 ? Comparison::compare(Count, Limit, Predicate)
+                               : Comparison::compare(Limit, Count, Predicate));
+}
+
 /// What a float counter does in each round: an opcode and its other operand.
 using FloatStep = std::pair<unsigned, Value *>;
 
@@ -77,35 +94,47 @@ static APFloat change(const APFloat &Count, unsigned Op, const APFloat &By) {
   }
 }
 
-/// A comparison that ends a loop by itself, which may only go on when the answer is GoesOn.
-struct LoopEnd {
-  const CmpInst *Compare;
-  bool GoesOn;
-};
+static bool isSum(unsigned Op) { return Op == Instruction::FAdd || Op == Instruction::FSub; }
 
-/// May the loop go on when operand I of its End is Count, and the other one Limit?
-template <class Number>
-static bool goesOn(const LoopEnd &End, unsigned I, const Number &Count, const Number &Limit) {
-  using Comparison = std::conditional_t<std::is_same_v<Number, APFloat>, FCmpInst, ICmpInst>;
-  const CmpInst::Predicate Predicate = End.Compare->getPredicate();
-  return End.GoesOn == (I == 0 ? Comparison::compare(Count, Limit, Predicate)
-                               : Comparison::compare(Limit, Count, Predicate));
+static constexpr double Endless = std::numeric_limits<double>::infinity();
+
+/// How many steps bring a float from Count to Limit, if it goes there?
+static double countSums(const APFloat &Count, const APFloat &Limit, double Step) {
+  const double From = Count.convertToDouble(), To = Limit.convertToDouble();
+  const int Digits = APFloat::semanticsPrecision(Count.getSemantics());
+  const double Distance = std::ldexp(1, std::ilogb(std::max(std::abs(From), std::abs(To))) + 1 - Digits);
+  return std::abs(Step) > Distance / 2 ? (To - From) / Step : Endless;
 }
 
-/// Does End soon give another answer when its operand I is Count, and changes in each round? Count
-/// may go away from its limit, or stay where the steps are too small for it.
-static bool endsSoon(const LoopEnd &End, unsigned I, APFloat Count, const APFloat &Limit,
-                     unsigned Op, const APFloat &By) {
-  const bool First = goesOn(End, I, Count, Limit);
-  for (unsigned Round = 0; Round < MostRounds; ++Round) {
-    const APFloat Before = Count;
-    Count = change(Before, Op, By);
-    if (goesOn(End, I, Count, Limit) != First)
-      return true;
-    if (Count.bitwiseIsEqual(Before))
-      return false;
+/// How many products do? Floats close to 0 may stay as they are when they should get smaller.
+static double countProducts(const APFloat &Count, const APFloat &Limit, double Factor) {
+  const double Smallest = APFloat::getSmallestNormalized(Count.getSemantics()).convertToDouble();
+  const double From = std::abs(Count.convertToDouble()), To = std::abs(Limit.convertToDouble());
+  if (!(Factor > 0) || (Factor < 1 && Factor > 0.5 && To < Smallest))
+    return Endless;
+  return std::log2(std::max(To, Smallest) / From) / std::log2(Factor);
+}
+
+/// After how many rounds does End give another answer, when its operand I is Count in the first
+/// one, and changes in each?
+static double countRounds(const LoopEnd &End, unsigned I, const APFloat &Count,
+                          const APFloat &Limit, unsigned Op, const APFloat &By) {
+  if (!goesOn(End, I, Count, Limit))
+    return 0;
+  if (!Count.isFinite() || !Limit.isFinite() || !By.isFinite())
+    return Endless;
+  double Step = By.convertToDouble();
+  APFloat Last = APFloat::getInf(By.getSemantics(), By.isNegative() != (Op == Instruction::FSub));
+  if (!isSum(Op)) {
+    Step = Op == Instruction::FMul ? Step : 1 / Step;
+    Last = Step > 1 ? APFloat::getInf(By.getSemantics(), Count.isNegative())
+                    : APFloat::getZero(By.getSemantics(), Count.isNegative());
   }
-  return false;
+  if (Step == 0 || goesOn(End, I, Last, Limit))
+    return Endless; // it goes away from its limit
+  if (isSum(Op))
+    return countSums(Count, Limit, Op == Instruction::FSub ? -Step : Step);
+  return Count.isZero() ? Endless : countProducts(Count, Limit, Step);
 }
 
 /// Is operand I of End a float that changes by the same in each round, up to a steady limit, and
@@ -144,9 +173,10 @@ static bool isFloatCounter(const LoopEnd &End, unsigned I, const Loop &L,
     if (!match(Step.second, m_APFloat(By)))
       return !Differs(Step.second) && isSteady(Step.second, L);
     if (HasKnownEnds)
-      return endsSoon(End, I, Last ? change(*From, Step.first, *By) : *From, *To, Step.first, *By);
-    const bool Adds = Step.first == Instruction::FAdd || Step.first == Instruction::FSub;
-    const APFloat Near = Adds && match(Limit, m_APFloat(To)) ? *To : APFloat(By->getSemantics(), 1);
+      return countRounds(End, I, Last ? change(*From, Step.first, *By) : *From, *To, Step.first,
+                         *By) <= MostRounds;
+    const APFloat Near =
+        isSum(Step.first) && match(Limit, m_APFloat(To)) ? *To : APFloat(By->getSemantics(), 1);
     const APFloat Next = change(Near, Step.first, *By);
     return Next != Near && !goesOn(End, I, Next, Near); // else it goes away from its limit
   };
@@ -223,22 +253,27 @@ static bool isIntegerCounter(const LoopEnd &End, unsigned I, const Loop &L, Scal
          !SCEVExprContains(Last, Differs) && !SCEVExprContains(Counter, Differs);
 }
 
-bool hasCounter(const Loop &L, ScalarEvolution &SE, const DominatorTree &Tree) {
-  return anyEnd(L, Tree, [&](const LoopEnd &End, unsigned I) {
-    Value *const Counter = End.Compare->getOperand(I);
-    return isSteady(End.Compare->getOperand(1 - I), L) &&
-           (countsAlone(Counter, L) || getSteps(Counter, L, SE));
-  });
-}
-
-bool endsForAll(const Loop &L, ScalarEvolution &SE, const DominatorTree &Tree,
-                LazyUniformityAnalysis &Known) {
+/// Does the loop end soon whatever an invocation has in its own variables?
+static bool endsForAll(const Loop &L, ScalarEvolution &SE, const DominatorTree &Tree,
+                       LazyUniformityAnalysis &Known) {
   const unsigned Most = SE.getSmallConstantMaxTripCount(&L);
   return (Most != 0 && Most <= MostRounds) || anyEnd(L, Tree, [&](const LoopEnd &End, unsigned I) {
            return End.Compare->isRelational() &&
                   (isa<FCmpInst>(End.Compare) ? isFloatCounter(End, I, L, Known)
                                               : isIntegerCounter(End, I, L, SE, Known));
          });
+}
+
+LoopEnding getEnding(const Loop &L, ScalarEvolution &SE, const DominatorTree &Tree,
+                     LazyUniformityAnalysis &Known) {
+  if (endsForAll(L, SE, Tree, Known))
+    return LoopEnding::Ends;
+  const bool IsCounted = anyEnd(L, Tree, [&](const LoopEnd &End, unsigned I) {
+    Value *const Counter = End.Compare->getOperand(I);
+    return isSteady(End.Compare->getOperand(1 - I), L) &&
+           (countsAlone(Counter, L) || getSteps(Counter, L, SE));
+  });
+  return IsCounted ? LoopEnding::Unknown : LoopEnding::MayNotEnd;
 }
 
 } // namespace zgpu

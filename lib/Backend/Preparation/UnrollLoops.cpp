@@ -85,8 +85,15 @@ public:
   bool runOnFunction(Function &F) override;
 
 private:
+  /// What becomes of a loop; no copies for one that stays.
+  struct Plan {
+    unsigned Copies = 0;
+    bool IsWhole = false;    ///< nothing of the loop is left
+    bool ReadsAhead = false; ///< it may end with any of them
+  };
+
   unsigned countRounds(const Loop &L) const;
-  unsigned countCopies(const Loop &L) const;
+  Plan planCopies(const Loop &L) const;
   bool hasUniformRounds(const Loop &L) const;
   void compareOldCounter(const Loop &L) const;
   void countInFloats(const Loop &L) const;
@@ -273,60 +280,70 @@ bool UnrollLoops::hasUniformRounds(const Loop &L) const {
   });
 }
 
-/// How many rounds wait together; 0 for a loop that stays.
-unsigned UnrollLoops::countCopies(const Loop &L) const {
+/// How many rounds wait together?
+UnrollLoops::Plan UnrollLoops::planCopies(const Loop &L) const {
   // Results of all copies are alive together, and more registers would cost waves that are needed.
   constexpr unsigned MostCopies = 8, MostAccesses = 16;
   constexpr unsigned MostCopiesOfUnknown = 4; // the rounds that are left over are slow ones
   constexpr unsigned MostReadAhead = 4;       // a march may end with the first of them
   constexpr unsigned MostInParts = 480;       // instructions
   if (!L.isInnermost() || !L.getLoopLatch() || hasUnrollTransformation(&L) == TM_Disable)
-    return 0;
-  const bool MayEndEarly = L.getExitingBlock() != L.getLoopLatch();
+    return {};
+  bool MayEndEarly = L.getExitingBlock() != L.getLoopLatch();
   unsigned Size = 0;
-  SmallVector<const Instruction *, 8> Accesses, Functions, Stores;
+  SmallVector<const Instruction *, 8> Accesses, SharedReads, Functions, Stores;
   for (const BasicBlock *BB : L.blocks())
     for (const Instruction &I : *BB) {
       Size += getSize(I) && !isa<ExtractElementInst, InsertElementInst>(I);
       if (Size > MostInParts / 2 || isSubgroupIntrinsicCall(&I) || isa<IndirectBrInst>(I) ||
           isAtomicIntrinsicCall(&I))
-        return 0;
+        return {};
       if (writesGlobalMemory(&I) || isa<StoreInst>(I))
         Stores.push_back(&I);
       if (waitsForMemory(I))
         Accesses.push_back(&I);
+      if (isa<LoadInst>(I) &&
+          I.getOperand(0)->getType()->getPointerAddressSpace() == AddressSpace::Local)
+        SharedReads.push_back(&I);
       if (waitsForFunction(I))
         Functions.push_back(&I);
     }
-  if (MayEndEarly && (!Stores.empty() || !all_of(Accesses, [&](const Instruction *Access) {
-        return isSampleOfAnyTime(L, *Access);
-      })))
-    return 0;
-  // Elementary functions take less time: two rounds fill it.
-  const bool WaitsForFunctions = Accesses.empty() && Functions.size() > 1 && !MayEndEarly;
-  if (WaitsForFunctions)
-    Accesses = std::move(Functions);
+  const bool MayReadAhead = Stores.empty() && all_of(Accesses, [&](const Instruction *Access) {
+                              return isSampleOfAnyTime(L, *Access);
+                            });
+  if (MayEndEarly && !MayReadAhead)
+    return {};
+  // Others wait for the memory that a work group shares, or for elementary functions. These take
+  // less time: two rounds fill it.
+  const bool WaitsForOthers = Accesses.empty() && !MayEndEarly;
+  const bool WaitsForShared = WaitsForOthers && !SharedReads.empty();
+  const bool WaitsForFunctions = WaitsForOthers && !WaitsForShared && Functions.size() > 1;
+  if (WaitsForShared || WaitsForFunctions)
+    Accesses = std::move(WaitsForShared ? SharedReads : Functions);
   if (Accesses.empty() || Accesses.size() > MostAccesses / 2 || isChained(L, Accesses) ||
       any_of(Stores, [&](const Instruction *Store) {
         return any_of(Accesses,
                       [&](const Instruction *Access) { return !mayPass(*Access, *Store); });
       }))
-    return 0;
+    return {};
   unsigned Copies = std::min({WaitsForFunctions ? 2 : MostCopies, MostInParts / Size,
                               MostAccesses / unsigned(Accesses.size())});
-  const unsigned Rounds = Evolution->get().getSmallConstantTripCount(&L, L.getLoopLatch());
-  if (MayEndEarly) {
-    Copies = std::min(Copies, MostReadAhead);
-    if (!Rounds)
-      return Copies > 1 ? Copies : 0;
-  }
-  if (!Rounds && isa<SCEVCouldNotCompute>(Evolution->get().getBackedgeTakenCount(&L)))
+  ScalarEvolution &SE = Evolution->get();
+  const unsigned Rounds = SE.getSmallConstantTripCount(&L, L.getLoopLatch());
+  auto IsOpen = [&] { return isa<SCEVCouldNotCompute>(SE.getBackedgeTakenCount(&L)); };
+  if (!Rounds && !MayEndEarly && IsOpen()) {
     compareOldCounter(L);
-  if (!Rounds)
-    return hasUniformRounds(L) ? PowerOf2Floor(std::min(MostCopiesOfUnknown, Copies)) : 0;
-  while (Rounds % Copies)
+    MayEndEarly = MayReadAhead && !WaitsForOthers && IsOpen(); // its last condition is a sample's
+  }
+  if (MayEndEarly)
+    Copies = std::min(Copies, MostReadAhead);
+  if (!Rounds && !MayEndEarly)
+    Copies = !WaitsForShared && hasUniformRounds(L)
+                 ? PowerOf2Floor(std::min(MostCopiesOfUnknown, Copies))
+                 : 0;
+  while (Rounds % std::max(Copies, 1u))
     --Copies;
-  return Copies > 1 ? Copies : 0;
+  return Copies > 1 ? Plan{Copies, /*IsWhole=*/false, MayEndEarly} : Plan();
 }
 
 /// float(i + 1) is float(i) + 1.0, as long as floats know all numbers up to there and i doesn't go
@@ -441,9 +458,8 @@ bool UnrollLoops::runOnFunction(Function &F) {
   bool Changed = false;
   for (Loop *L : reverse(Loops)) { // inner ones first
     const unsigned Rounds = countRounds(*L);
-    const unsigned Copies = Rounds ? Rounds : countCopies(*L);
-    const bool MayEndEarly = L->getExitingBlock() != L->getLoopLatch();
-    if (!Copies)
+    const Plan Next = Rounds ? Plan{Rounds, /*IsWhole=*/true} : planCopies(*L);
+    if (!Next.Copies)
       continue;
     if (!std::exchange(Changed, true))
       for (Loop *Any : Loops)
@@ -457,16 +473,16 @@ bool UnrollLoops::runOnFunction(Function &F) {
     simplifyLoop(L, &DT, &LI, SE, &AC, nullptr, /*PreserveLCSSA=*/false);
     formLCSSARecursively(*L, DT, &LI, SE);
     UnrollLoopOptions Options{
-        /*Count=*/Copies,
+        /*Count=*/Next.Copies,
         /*Force=*/true,
-        /*Runtime=*/!Rounds && !MayEndEarly && !SE->getSmallConstantTripCount(L),
+        /*Runtime=*/!Next.IsWhole && !Next.ReadsAhead && !SE->getSmallConstantTripCount(L),
         /*AllowExpensiveTripCount=*/!countsByQuotient(SE->getBackedgeTakenCount(L)),
         /*UnrollRemainder=*/false,
         /*ForgetAllSCEV=*/false};
-    if (UnrollLoop(L, Options, &LI, SE, &DT, &AC, &TTI, &Remarks, /*PreserveLCSSA=*/!Rounds) ==
-        LoopUnrollResult::PartiallyUnrolled) {
+    if (UnrollLoop(L, Options, &LI, SE, &DT, &AC, &TTI, &Remarks,
+                   /*PreserveLCSSA=*/!Next.IsWhole) == LoopUnrollResult::PartiallyUnrolled) {
       countInFloats(*L);
-      if (MayEndEarly)
+      if (Next.ReadsAhead)
         readAhead(*L, LI);
     }
   }

@@ -384,3 +384,44 @@ end:
 declare void @llvm.zgpu.store.uav.i32.v1f32(i32, i32, i32, i32, <1 x float>)
 !zgpu.unaliased.buffers = !{!0}
 !0 = !{i32 0, i32 5}
+
+; Rounds that read shared memory wait together, too.
+; CHECK-LABEL: define {{.*}}@shared
+; CHECK-COUNT-8: load float, float addrspace(3)*
+; CHECK: br i1 {{.*}}%loop
+define float @shared(float addrspace(3)* %p) {
+entry:
+  br label %loop
+loop:
+  %i = phi i32 [ 0, %entry ], [ %next, %loop ]
+  %sum = phi float [ 0.0, %entry ], [ %more, %loop ]
+  %at = getelementptr float, float addrspace(3)* %p, i32 %i
+  %x = load float, float addrspace(3)* %at
+  %more = fadd float %sum, %x
+  %next = add nuw nsw i32 %i, 1
+  %again = icmp ult i32 %next, 64
+  br i1 %again, label %loop, label %end
+end:
+  ret float %more
+}
+
+; A march that looks at its last sample when a round ends.
+; CHECK-LABEL: define {{.*}}@marchToSample
+; CHECK-COUNT-4: call <4 x float> @llvm.zgpu.fsample
+; CHECK: br
+; CHECK-NOT: call
+; CHECK: ret
+define float @marchToSample() {
+entry:
+  br label %loop
+loop:
+  %x = phi float [ 0.0, %entry ], [ %there, %loop ]
+  %there = fadd float %x, 0.125
+  %at = insertelement <2 x float> zeroinitializer, float %there, i32 0
+  %s = call <4 x float> @llvm.zgpu.fsample.v4f32.v2f32.i32(i32 32, i32 0, i32 0, <2 x i32> zeroinitializer, i32 2, <2 x float> %at, i32 0)
+  %depth = extractelement <4 x float> %s, i32 0
+  %hit = fcmp olt float %depth, %x
+  br i1 %hit, label %end, label %loop
+end:
+  ret float %x
+}

@@ -26,9 +26,9 @@
 #include "Foundation/NamedPointer.h"
 #include "Foundation/PassEntry.h"
 #include "Foundation/PassTuning.h"
-#include "Foundation/SymbolLookups.h"
 #include "Foundation/Traces.h"
 #include "Optimizer/Generic/Passes.h"
+#include "Optimizer/Generic/ReadableVariables.h"
 #include "llvm/ADT/PostOrderIterator.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/Constants.h"
@@ -76,19 +76,13 @@ public:
 
 private:
   bool convertBranches(Function &F);
-  void collectReadableVariables(const Module &M);
-  const GlobalVariable *getReadVariable(const Instruction &I) const;
   bool mayRunAlways(const Instruction &I) const;
   unsigned getCost(const Instruction &I) const;
   unsigned getCost(const BasicBlock &Way, unsigned Limit) const;
   bool isUniformBranch(const BranchInst &Branch);
   BasicBlock *findMeetingPoint(BranchInst &Branch);
 
-  /// Variables that can be read at any time, since the driver always provides them.
-  /// With their size in bytes.
-  DenseMap<const GlobalVariable *, uint64_t> ReadableVariables;
-  SmallPtrSet<const GlobalVariable *, 4> Uniforms; ///< among them: constant registers hold them
-  const NamedMDNode *Bases = nullptr;
+  std::optional<ReadableVariables> Readable;
   unsigned Threshold = 0, UniformThreshold = 0;
   unsigned ShuffleCost = 0; ///< registers are renamed for them, unless the module knows better
 };
@@ -99,60 +93,10 @@ private:
 // What may run for all fibers, and what it costs
 //===----------------------------------------------------------------------===//
 
-void IfConversion::collectReadableVariables(const Module &M) {
-  constexpr unsigned LooseUniforms = 15; // the slot of the buffer that holds them
-  const DataLayout &DL = M.getDataLayout();
-  ReadableVariables.clear();
-  Uniforms.clear();
-  Bases = M.getNamedMetadata(ModuleName::NamedAddrspaceBases);
-  if (const NamedMDNode *Inputs = M.getNamedMetadata(ModuleName::SymbolsInput))
-    for (const MDNode *Symbol : Inputs->operands())
-      if (auto *Variable = mdconst::dyn_extract_or_null<GlobalVariable>(Symbol->getOperand(0)))
-        ReadableVariables[Variable] = DL.getTypeAllocSize(Variable->getValueType());
-  const bool AllBound = !M.getModuleFlag(ModuleName::NotAllResourcesBound);
-  if (const NamedMDNode *Locations = M.getNamedMetadata(ModuleName::CbLocations))
-    for (const MDNode *Node : Locations->operands())
-      if (CBLocation Location;
-          decodeCBLocation(Node, Location) && (AllBound || Location.getSlot() == LooseUniforms)) {
-        // In a buffer, members can stand further apart than in the variable's type.
-        const uint64_t InBuffer =
-            Location.Offset < Location.BufferSize ? Location.BufferSize - Location.Offset : 0;
-        const uint64_t InType = DL.getTypeAllocSize(Location.Global->getValueType());
-        ReadableVariables[Location.Global] = std::max(InBuffer, InType);
-        Uniforms.insert(Location.Global);
-      }
-}
-
-/// Is Load a read of a place that certainly lies within its variable of Size bytes?
-static bool isInBounds(const LoadInst &Load, uint64_t Size) {
-  const DataLayout &DL = Load.getModule()->getDataLayout();
-  APInt Offset(DL.getIndexTypeSizeInBits(Load.getPointerOperandType()), 0);
-  const Value *Base = Load.getPointerOperand()->stripAndAccumulateConstantOffsets(
-      DL, Offset, /*AllowNonInbounds=*/true);
-  uint64_t Address = Offset.getZExtValue();
-  if (auto *Cast = dyn_cast<ConstantExpr>(Base);
-      Cast && Cast->getOpcode() == Instruction::IntToPtr && isa<ConstantInt>(Cast->getOperand(0)))
-    Address += cast<ConstantInt>(Cast->getOperand(0))->getZExtValue();
-  else if (!isa<ConstantPointerNull>(Base))
-    return false;
-  const uint64_t Bytes = DL.getTypeStoreSize(Load.getType());
-  return Bytes <= Size && Address <= Size - Bytes;
-}
-
-/// The variable that is always there to be read, when I reads one at a known place; else null.
-const GlobalVariable *IfConversion::getReadVariable(const Instruction &I) const {
-  auto *Load = dyn_cast<LoadInst>(&I);
-  if (!Load || !Load->isSimple() || !ZGPUNamedPointer::IsNamedPointer(Load->getPointerOperand()))
-    return nullptr;
-  const GlobalVariable *Variable =
-      ZGPUNamedPointer::getAddrSpaceBase(Load->getPointerOperandType(), Bases);
-  return isInBounds(*Load, ReadableVariables.lookup(Variable)) ? Variable : nullptr;
-}
-
 bool IfConversion::mayRunAlways(const Instruction &I) const {
   if (isSubgroupIntrinsicCall(&I) || isDerivativeIntrinsicCall(&I) || isa<PHINode>(I))
     return false;
-  return isSafeToSpeculativelyExecute(&I) || getReadVariable(I);
+  return isSafeToSpeculativelyExecute(&I) || Readable->getReadBy(I);
 }
 
 static unsigned getNumLanes(const Type *Ty) {
@@ -217,7 +161,7 @@ unsigned IfConversion::getCost(const BasicBlock &Way, unsigned Limit) const {
       continue;
     if (raw_ostream *OS = isSubgroupIntrinsicCall(&I) ? getTraces() : nullptr)
       *OS << " >>> Compute Speculation Cost\n" << I << '\n';
-    const unsigned Cost = Uniforms.count(getReadVariable(I)) ? 0 : getCost(I);
+    const unsigned Cost = Readable->isUniform(Readable->getReadBy(I)) ? 0 : getCost(I);
     if (Cost > Limit - Sum || !mayRunAlways(I))
       return TooExpensive;
     Sum += Cost;
@@ -264,7 +208,7 @@ bool IfConversion::isUniformBranch(const BranchInst &Branch) {
     return true;
   auto *Word = dyn_cast<LoadInst>(skipCast(Bit->getArgOperand(0)));
   return Word && ZGPUNamedPointer::IsNamedPointer(Word->getPointerOperand()) &&
-         Uniforms.count(ZGPUNamedPointer::getAddrSpaceBase(Word->getPointerOperandType(), Bases)) &&
+         Readable->isUniform(Readable->getVariable(Word->getPointerOperandType())) &&
          getIntrinsicID(skipCast(Bit->getArgOperand(1))) == Intrinsic::zgpu_get_sym_loc_by_enum;
 }
 
@@ -360,7 +304,7 @@ bool IfConversion::convertBranches(Function &F) {
   UniformThreshold =
       getTuningFlag(M, PassTuning::IfConvertThresholdUniform).getValueOr(DefaultUniformThreshold);
   ShuffleCost = getTuningFlag(M, PassTuning::IfConvertShuffleCost).getValueOr(0);
-  collectReadableVariables(M);
+  Readable.emplace(M);
 
   // Inner branches first. A block that has gone into its predecessor takes its handle along.
   SmallVector<WeakVH, 32> Heads;

@@ -2,6 +2,7 @@
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Generic/GpuAA.h"
 #include "Optimizer/Generic/Passes.h"
+#include "Optimizer/Generic/ReadableVariables.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"
@@ -13,7 +14,8 @@ namespace zgpu {
 /// What tells our functions from those of the shader.
 static constexpr StringLiteral ReadAttribute = "uniform-read";
 
-static Function *createRead(Module &M, const LoadInst &Load) {
+/// What IsAlwaysThere may leave a loop also when only some of its rounds read it.
+static Function *createRead(Module &M, const LoadInst &Load, bool IsAlwaysThere) {
   auto *Type = FunctionType::get(
       Load.getType(), {Load.getPointerOperandType(), llvm::Type::getInt32Ty(M.getContext())},
       /*isVarArg=*/false);
@@ -21,6 +23,8 @@ static Function *createRead(Module &M, const LoadInst &Load) {
   for (Attribute::AttrKind Kind :
        {Attribute::ReadNone, Attribute::NoUnwind, Attribute::WillReturn, Attribute::NoFree})
     Read->addFnAttr(Kind);
+  if (IsAlwaysThere)
+    Read->addFnAttr(Attribute::Speculatable);
   Read->addFnAttr(ReadAttribute);
   return Read;
 }
@@ -29,15 +33,17 @@ bool turnUniformsToValues(Function &F) {
   const SmallSet<unsigned, 8> Uniforms = findUniformSpaces(*F.getParent());
   if (Uniforms.empty())
     return false;
-  DenseMap<Type *, Function *> Reads; // by the type of the pointer
+  const ReadableVariables Readable(*F.getParent());
+  DenseMap<PointerIntPair<Type *, 1, bool>, Function *> Reads; // by the type of the pointer
   for (Instruction &I : make_early_inc_range(instructions(F))) {
     auto *Load = dyn_cast<LoadInst>(&I);
     if (!Load || !Load->isSimple() || Load->hasMetadataOtherThanDebugLoc() ||
         !Uniforms.contains(Load->getPointerAddressSpace()))
       continue;
-    Function *&Read = Reads[Load->getPointerOperandType()];
+    const bool IsAlwaysThere = Readable.getReadBy(*Load);
+    Function *&Read = Reads[{Load->getPointerOperandType(), IsAlwaysThere}];
     if (!Read)
-      Read = createRead(*F.getParent(), *Load);
+      Read = createRead(*F.getParent(), *Load, IsAlwaysThere);
     IRBuilder<> Builder(Load);
     CallInst *Value = Builder.CreateCall(
         Read, {Load->getPointerOperand(), Builder.getInt32(Load->getAlign().value())});

@@ -7,8 +7,8 @@
 //   r = t[i] + t[3];              r = s[i] + s[3];
 //
 // A temporary array goes when
-//   1. one block, outside of loops, writes each of its elements once, with neighbouring elements
-//      of one shared array;
+//   1. one block, outside of loops, writes each of its elements once, with elements of one shared
+//      array that are equally far apart;
 //   2. nothing else writes to it, and all reads come behind the copy;
 //   3. nothing changes the shared array on any way from the copy to a read.
 //
@@ -56,7 +56,7 @@ namespace {
 struct ArrayCopy : TemporaryArray {
   SmallVector<LoadInst *, 64> Values; ///< by element
   Value *Source = nullptr;
-  int64_t Shift = 0; ///< element 0 is the source's element of this number
+  int64_t First = 0, Distance = 1; ///< element I is First + I * Distance of the source
 };
 
 class ArrayCopies : public FunctionPass {
@@ -141,9 +141,10 @@ static bool isInSharedMemory(const LoadInst &Value) {
          isSharedSymbol(*Value.getModule(), Value.getPointerOperandType());
 }
 
-/// Does each element come from its place in one shared array?
+/// Do the elements come from one shared array, each as far from the one before?
 static bool findValues(ArrayCopy &C, const DataLayout &DL) {
   C.Values.assign(C.Writes.size(), nullptr);
+  SmallVector<int64_t, 64> Origins(C.Writes.size());
   for (StoreInst *Write : C.Writes) {
     auto *Value = dyn_cast<LoadInst>(Write->getValueOperand());
     if (!Value || !Value->isSimple() || !isInSharedMemory(*Value) ||
@@ -154,17 +155,17 @@ static bool findValues(ArrayCopy &C, const DataLayout &DL) {
     Optional<int64_t> Target = getElement(Write->getPointerOperand(), To, C.Element, DL);
     Optional<int64_t> Origin = getElement(Value->getPointerOperand(), From, C.Element, DL);
     if (!Target || !Origin || To != C.Array || uint64_t(*Target) >= C.Values.size() ||
-        C.Values[*Target])
+        C.Values[*Target] || (C.Source && From != C.Source))
       return false;
-    if (!C.Source) {
-      C.Source = From;
-      C.Shift = *Origin - *Target;
-    }
-    if (From != C.Source || *Origin - *Target != C.Shift)
-      return false;
+    C.Source = From;
     C.Values[*Target] = Value;
+    Origins[*Target] = *Origin;
   }
-  return true;
+  C.First = Origins[0];
+  C.Distance = Origins.size() > 1 ? Origins[1] - Origins[0] : 1;
+  return all_of(enumerate(Origins), [&](const auto &Origin) {
+    return Origin.value() == C.First + int64_t(Origin.index()) * C.Distance;
+  });
 }
 
 Value *getVariableIndex(const TemporaryArray &T, const LoadInst &Read) {
@@ -277,8 +278,10 @@ static Value *readSource(const ArrayCopy &C, LoadInst &Read, const DataLayout &D
     return C.Values[*Known];
   IRBuilder<> B(&Read);
   Value *Place = getVariableIndex(C, Read);
-  if (C.Shift)
-    Place = B.CreateAdd(Place, ConstantInt::getSigned(Place->getType(), C.Shift));
+  if (C.Distance != 1)
+    Place = B.CreateMul(Place, ConstantInt::getSigned(Place->getType(), C.Distance));
+  if (C.First)
+    Place = B.CreateAdd(Place, ConstantInt::getSigned(Place->getType(), C.First));
   Value *Source = B.CreateBitCast(
       C.Source, C.Element->getPointerTo(C.Source->getType()->getPointerAddressSpace()));
   return B.CreateLoad(C.Element, B.CreateGEP(C.Element, Source, Place), "src.array.load");

@@ -125,3 +125,33 @@ define <2 x i32> @others(i32 %i) {
   %r = load <2 x i32>, <2 x i32>* %p
   ret <2 x i32> %r
 }
+
+; Every second element, from behind.
+; CHECK-LABEL: @apart(
+; CHECK-NOT: alloca
+; CHECK: %[[M:.*]] = mul i32 %i, -2
+; CHECK-NEXT: %[[AT:.*]] = add i32 %[[M]], 7
+; CHECK: getelementptr float, float addrspace(3)* {{.*}}, i32 %[[AT]]
+@eight = addrspace(3) global [8 x float] undef
+define float @apart(i32 %i) {
+  %t = alloca [4 x float]
+  %f0 = getelementptr [8 x float], [8 x float] addrspace(3)* @eight, i32 0, i32 7
+  %v0 = load float, float addrspace(3)* %f0
+  %t0 = getelementptr [4 x float], [4 x float]* %t, i32 0, i32 0
+  store float %v0, float* %t0
+  %f1 = getelementptr [8 x float], [8 x float] addrspace(3)* @eight, i32 0, i32 5
+  %v1 = load float, float addrspace(3)* %f1
+  %t1 = getelementptr [4 x float], [4 x float]* %t, i32 0, i32 1
+  store float %v1, float* %t1
+  %f2 = getelementptr [8 x float], [8 x float] addrspace(3)* @eight, i32 0, i32 3
+  %v2 = load float, float addrspace(3)* %f2
+  %t2 = getelementptr [4 x float], [4 x float]* %t, i32 0, i32 2
+  store float %v2, float* %t2
+  %f3 = getelementptr [8 x float], [8 x float] addrspace(3)* @eight, i32 0, i32 1
+  %v3 = load float, float addrspace(3)* %f3
+  %t3 = getelementptr [4 x float], [4 x float]* %t, i32 0, i32 3
+  store float %v3, float* %t3
+  %p = getelementptr [4 x float], [4 x float]* %t, i32 0, i32 %i
+  %a = load float, float* %p
+  ret float %a
+}

@@ -204,37 +204,42 @@ Value *ScalarVectorReassociate::emit(ArrayRef<Part> Parts, Instruction &Root, Fa
   return Result;
 }
 
-/// Is nothing else to be added when the last parts of a long sum arrive? Then each addition waits
-/// for the one before.
+/// Is nothing else to be added or multiplied when the last parts of a long row arrive? Then each
+/// operation waits for the one before.
 bool ScalarVectorReassociate::isAlone(const Instruction &Root, ArrayRef<Part> Parts) const {
-  constexpr size_t LongSum = 8, FewOthers = 3;
-  if (LeavesLoops || !isSum(Root) || Parts.size() < LongSum)
+  constexpr size_t LongRow = 8, FewOthers = 3;
+  if (LeavesLoops || Parts.size() < LongRow ||
+      (!isSum(Root) && Root.getType()->getScalarType()->isHalfTy())) // it may overflow on its way
     return false;
   unsigned Last = 0;
   for (const Part &P : Parts)
     Last = std::max(Last, P.Wait);
-  const auto NumSums = count_if(
-      make_range(Root.getParent()->begin(), Root.getIterator()),
-      [&](const Instruction &I) { return isSum(I) && getReadiness(&I).Cycle / Late >= Last; });
-  return size_t(NumSums) < FewOthers * Parts.size();
+  const auto NumOthers = count_if(make_range(Root.getParent()->begin(), Root.getIterator()),
+                                  [&](const Instruction &I) {
+                                    return (isSum(I) || I.getOpcode() == Instruction::FMul) &&
+                                           getReadiness(&I).Cycle / Late >= Last;
+                                  });
+  return size_t(NumOthers) < FewOthers * Parts.size();
 }
 
-/// Four sums that run side by side. Later passes would make a single one of them again, if they
-/// could.
+/// Four sums or products that run side by side. Later passes would make a single one of them again,
+/// if they could.
 Value *ScalarVectorReassociate::emitSideBySide(ArrayRef<Part> Parts, Instruction &Root,
                                                FastMathFlags Flags) {
-  constexpr unsigned NumSums = 4;
-  SmallVector<Part, 8> Shares[NumSums];
+  constexpr unsigned NumRows = 4;
+  SmallVector<Part, 8> Shares[NumRows];
   for (const auto &P : enumerate(Parts))
-    Shares[P.index() % NumSums].push_back(P.value());
-  Value *Sums[NumSums];
-  for (unsigned I = 0; I != NumSums; ++I)
-    Sums[I] = emit(Shares[I], Root, Flags);
+    Shares[P.index() % NumRows].push_back(P.value());
+  Value *Rows[NumRows];
+  for (unsigned I = 0; I != NumRows; ++I)
+    Rows[I] = emit(Shares[I], Root, Flags);
   IRBuilder<> B(&Root);
   Flags.setAllowReassoc(false);
   B.setFastMathFlags(Flags);
-  auto Add = [&](Value *First, Value *Second) { return note(B.CreateFAdd(First, Second)); };
-  return Add(Add(Sums[0], Sums[1]), Add(Sums[2], Sums[3]));
+  auto Join = [&](Value *First, Value *Second) {
+    return note(isSum(Root) ? B.CreateFAdd(First, Second) : B.CreateFMul(First, Second));
+  };
+  return Join(Join(Rows[0], Rows[1]), Join(Rows[2], Rows[3]));
 }
 
 /// Is a product read by one product at most? Sums take it into themselves.

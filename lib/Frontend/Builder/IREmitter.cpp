@@ -195,6 +195,10 @@ void IREmitter::setLoopHints(Instruction *Branch, ArrayRef<LoopHint> Hints) {
     if (Kind > LastWithoutValue && Value != NoLoopHintValue)
       Hint.push_back(ConstantAsMetadata::get(ConstantInt::get(Type::getInt32Ty(Context), Value)));
     Nodes.push_back(MDNode::get(Context, Hint));
+    // As long as nobody knows how many rounds there are.
+    if (Kind == 1)
+      Nodes.push_back(
+          MDNode::get(Context, MDString::get(Context, "llvm.loop.unroll.runtime.disable")));
   }
   if (Nodes.size() == 1)
     return;

@@ -15,6 +15,7 @@
 namespace llvm {
 class AllocaInst;
 class Function;
+class FunctionPass;
 class Instruction;
 } // namespace llvm
 
@@ -58,6 +59,9 @@ private:
   std::vector<Candidate> Candidates;
   std::vector<std::vector<LiveRange>> RangesByBlock;
 };
+
+/// VROA where loops are still to be unrolled. Arrays that they count through wait for that.
+llvm::FunctionPass *createVROABeforeUnrolling(unsigned SizeLimit, unsigned Budget);
 
 } // namespace zgpu
 

@@ -8,8 +8,10 @@
 #include "Foundation/PassTuning.h"
 #include "Optimizer/Generic/CallSimplification.h"
 #include "Optimizer/Generic/ConstantFolding.h"
+#include "Optimizer/Support/CountedIndices.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/TargetTransformInfo.h"
+#include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/IntrinsicInst.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Transforms/InstCombine/InstCombiner.h"
@@ -120,6 +122,16 @@ Optional<Value *> GpuTTI::simplifyDemandedUseBitsIntrinsic(InstCombiner &IC, Int
 
 InstructionCost GpuTTI::getUserCost(const User *U, ArrayRef<const Value *> Operands,
                                     TTI::TargetCostKind Kind) {
+  // Elements are registers when the loops that count them are gone.
+  if (isa<LoadInst, StoreInst>(U))
+    if (auto *Address = dyn_cast<GetElementPtrInst>(getLoadStorePointerOperand(U));
+        Address && isa<AllocaInst>(getUnderlyingObject(Address)) &&
+        all_of(Address->indices(),
+               [](const Value *Index) { return isa<Constant>(Index) || isCounted(Index); }))
+      return TTI::TCC_Free;
+  // A loop of medium precision is unrolled where that of high precision is.
+  if (Kind != TTI::TCK_RecipThroughput && isa<FPExtInst, FPTruncInst>(U))
+    return TTI::TCC_Free;
   return Kind == TTI::TCK_RecipThroughput ? Base::getUserCost(U, Operands, Kind)
                                           : Plain.getUserCost(U, Operands, Kind);
 }
@@ -157,6 +169,28 @@ static bool isSearchWithAtomics(const Loop &L) {
   });
 }
 
+/// Does a counter choose elements of an array that fits into registers? Only without the loop do
+/// they get there, and are found without a0.
+static bool countsElements(const Loop &L) {
+  constexpr uint64_t MostBytes = 512;
+  auto IsCounted = [&](const Value *Index) {
+    return !L.isLoopInvariant(Index) && isCounted(Index);
+  };
+  return any_of(L.blocks(), [&](const BasicBlock *Block) {
+    return any_of(*Block, [&](const Instruction &I) {
+      if (isa<ExtractElementInst>(I))
+        return IsCounted(I.getOperand(1));
+      if (isa<InsertElementInst>(I))
+        return IsCounted(I.getOperand(2));
+      auto *Address = dyn_cast<GetElementPtrInst>(&I);
+      auto *Array = Address ? dyn_cast<AllocaInst>(getUnderlyingObject(Address)) : nullptr;
+      return Array && any_of(Address->indices(), IsCounted) &&
+             I.getModule()->getDataLayout().getTypeAllocSize(Array->getAllocatedType()) <=
+                 MostBytes;
+    });
+  });
+}
+
 void GpuTTI::getUnrollingPreferences(Loop *L, ScalarEvolution &,
                                      TTI::UnrollingPreferences &Preferences,
                                      OptimizationRemarkEmitter *) const {
@@ -175,6 +209,10 @@ void GpuTTI::getUnrollingPreferences(Loop *L, ScalarEvolution &,
     Preferences.Count = 0;
     Preferences.Partial = false;
   }
+
+  // For loops up to here the copies take less time than a0 or private memory.
+  if (countsElements(*L))
+    Preferences.Threshold = 4096;
 
   if (Optional<unsigned> Threshold = getTuningFlag(M, PassTuning::UnrollThreshold))
     Preferences.Threshold = *Threshold;

@@ -1,7 +1,7 @@
 //===- UnreachedBlocks.cpp - Blocks that nobody enters go -----------------===//
 //
-// Dominators and loops never knew them, so these stay as they are. LLVM's pass would have the loops
-// computed anew.
+// So do those behind a branch on a constant, such as a loop of no rounds. Dominators and loops never
+// knew the others, and stay as they are for them. LLVM's pass would have all loops computed anew.
 //
 //===----------------------------------------------------------------------===//
 
@@ -10,6 +10,7 @@
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/IR/Dominators.h"
 #include "llvm/Transforms/Utils/BasicBlockUtils.h"
+#include "llvm/Transforms/Utils/Local.h"
 
 using namespace llvm;
 
@@ -25,10 +26,28 @@ public:
     AU.addPreserved<DominatorTreeWrapperPass>();
     AU.addPreserved<LoopInfoWrapperPass>();
   }
-  bool runOnFunction(Function &F) override { return EliminateUnreachableBlocks(F); }
+  bool runOnFunction(Function &F) override;
 };
 
 } // namespace
+
+bool UnreachedBlocks::runOnFunction(Function &F) {
+  bool HasKnownBranch = false;
+  for (BasicBlock &Block : F)
+    HasKnownBranch |= ConstantFoldTerminator(&Block);
+  if (!EliminateUnreachableBlocks(F) && !HasKnownBranch)
+    return false;
+  auto *Tree = getAnalysisIfAvailable<DominatorTreeWrapperPass>();
+  auto *Loops = getAnalysisIfAvailable<LoopInfoWrapperPass>();
+  if (HasKnownBranch && Tree)
+    Tree->getDomTree().recalculate(F);
+  if (HasKnownBranch && Loops) {
+    const DominatorTree Own(F);
+    Loops->getLoopInfo().releaseMemory();
+    Loops->getLoopInfo().analyze(Own);
+  }
+  return true;
+}
 
 char UnreachedBlocks::ID = 0;
 static PassEntry<UnreachedBlocks> Entry("unreached-blocks", "Blocks that nobody enters go");

@@ -15,12 +15,14 @@
 //   2. it is only loaded from and stored to, by elements or their components
 //   3. a run-time index chooses an element, and none a component
 //   4. it is a table, or it fits into the registers with all others that live with it
+//   5. no loop that is still to be unrolled counts its elements
 //
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Generic/AllocaPromotion.h"
 #include "Optimizer/Generic/Passes.h"
+#include "Optimizer/Support/CountedIndices.h"
 #include "Optimizer/Support/StoredConstants.h"
 #include "llvm/ADT/SCCIterator.h"
 #include "llvm/Analysis/LoopInfo.h"
@@ -70,7 +72,10 @@ struct Path {
 
 } // namespace
 
+/// An integer of 64 bits takes two registers, as a vector of two does.
 static Leaves getLeaves(Type *T) {
+  if (T->isIntegerTy(64))
+    return {FixedVectorType::get(Type::getInt32Ty(T->getContext()), 2), 1};
   if (T->isIntegerTy() || T->isFloatingPointTy())
     return {T, 1};
   if (auto *Vector = dyn_cast<FixedVectorType>(T))
@@ -137,10 +142,14 @@ public:
   bool canReplace() { return Elements.T && canReplaceUsers(Array, Place{}) && HasRunTimeIndex; }
   /// Are only constants ever stored, each at its place in one block?
   bool isTable() const;
+  /// Will the array have fewer run-time indices when loops are unrolled?
+  bool hasCountedIndex() const { return HasCountedIndex; }
   /// Does somebody read elements of several components as they are?
   bool readsWholeVectors() const;
   /// How many stores find their element only at run time?
   uint64_t countIndexedStores() const;
+  /// May each round of a loop copy the whole array, to write one of its elements?
+  bool isCopiedIn(const LoopInfo &Loops) const;
   SmallVector<Instruction *, 16> getAccesses() const;
 
   void replaceTable();
@@ -167,7 +176,8 @@ private:
     WeakTrackingVH Lane;
   };
 
-  bool canAccess(Type *T) const;
+  bool isWhole(const Type *T) const;
+  bool canAccess(Type *T, const Place &At) const;
   bool canReplaceUsers(Value &Pointer, Place At);
   SmallVector<const Access *, 16> getStoresInOrder() const;
   void findReplacements(Value &Pointer, unsigned Component, Value *Lane);
@@ -176,7 +186,7 @@ private:
                    function_ref<Value *(IRBuilder<> &, unsigned)> GetVector) const;
   void finish();
 
-  bool HasRunTimeIndex = false;
+  bool HasRunTimeIndex = false, HasCountedIndex = false;
   std::vector<Access> Accesses;
   std::vector<Replacement> Replacements;
   std::vector<Instruction *> Dead; ///< users in front of what they use
@@ -184,9 +194,14 @@ private:
 
 } // namespace
 
+bool ArrayRewriter::isWhole(const Type *T) const {
+  return T == Elements.T || (T->isIntegerTy(64) && Elements.getComponents() > 1 &&
+                             Elements.T->getPrimitiveSizeInBits() == T->getPrimitiveSizeInBits());
+}
+
 /// A whole element, or as many bits as one of its components has.
-bool ArrayRewriter::canAccess(Type *T) const {
-  return T == Elements.T ||
+bool ArrayRewriter::canAccess(Type *T, const Place &At) const {
+  return (isWhole(T) && At.Component == 0) ||
          ((T->isIntegerTy() || T->isFloatingPointTy()) &&
           T->getPrimitiveSizeInBits() == Elements.T->getScalarType()->getPrimitiveSizeInBits());
 }
@@ -197,12 +212,12 @@ bool ArrayRewriter::canReplaceUsers(Value &Pointer, Place At) {
     if (I->isLifetimeStartOrEnd())
       continue;
     if (auto *Load = dyn_cast<LoadInst>(I)) {
-      if (!Load->isSimple() || !canAccess(Load->getType()))
+      if (!Load->isSimple() || !canAccess(Load->getType(), At))
         return false;
       Accesses.push_back({At, Load});
     } else if (auto *Store = dyn_cast<StoreInst>(I)) {
       if (!Store->isSimple() || Store->getValueOperand() == &Pointer ||
-          !canAccess(Store->getValueOperand()->getType()))
+          !canAccess(Store->getValueOperand()->getType(), At))
         return false;
       Accesses.push_back({At, Store});
     } else if (auto *Address = dyn_cast<GetElementPtrInst>(I)) {
@@ -211,6 +226,7 @@ bool ArrayRewriter::canReplaceUsers(Value &Pointer, Place At) {
           (At.IsInElement && !Address->hasAllZeroIndices()))
         return false;
       HasRunTimeIndex |= !To.Steps.empty();
+      HasCountedIndex |= any_of(To.Steps, [](const Path::Step &S) { return isCounted(S.Index); });
       Place Next = At;
       if (!To.Steps.empty() || !At.Lane)
         Next.Lane = std::nullopt;
@@ -252,6 +268,12 @@ bool ArrayRewriter::readsWholeVectors() const {
 
 uint64_t ArrayRewriter::countIndexedStores() const {
   return count_if(Accesses, [](const Access &A) { return isa<StoreInst>(A.I) && !A.Lane; });
+}
+
+bool ArrayRewriter::isCopiedIn(const LoopInfo &Loops) const {
+  return any_of(Accesses, [&](const Access &A) {
+    return isa<StoreInst>(A.I) && !A.Lane && Loops.getLoopFor(A.I->getParent());
+  });
 }
 
 SmallVector<const ArrayRewriter::Access *, 16> ArrayRewriter::getStoresInOrder() const {
@@ -338,17 +360,18 @@ void ArrayRewriter::replaceLoad(const Replacement &R,
                                 function_ref<Value *(IRBuilder<> &, unsigned)> GetVector) const {
   IRBuilder<> Builder(R.I);
   Type *T = R.I->getType();
+  const bool HasParts = Elements.getComponents() > 1 && isWhole(T);
   auto GetPart = [&](unsigned Component) {
     return Builder.CreateBitCast(
         Builder.CreateExtractElement(GetVector(Builder, Component), getShortIndex(R.Lane)),
-        T->getScalarType());
+        HasParts ? Elements.T->getScalarType() : T);
   };
-  if (!T->isVectorTy())
+  if (!HasParts)
     return R.I->replaceAllUsesWith(GetPart(R.Component));
-  Value *Whole = UndefValue::get(T);
+  Value *Whole = UndefValue::get(Elements.T);
   for (unsigned I = 0; I != Elements.getComponents(); ++I)
     Whole = Builder.CreateInsertElement(Whole, GetPart(I), I);
-  R.I->replaceAllUsesWith(Whole);
+  R.I->replaceAllUsesWith(Builder.CreateBitCast(Whole, T));
 }
 
 void ArrayRewriter::finish() {
@@ -397,6 +420,8 @@ void ArrayRewriter::replace(SmallVectorImpl<AllocaInst *> &Vectors) {
     }
     IRBuilder<> Builder(R.I);
     Value *V = cast<StoreInst>(R.I)->getValueOperand();
+    if (isWhole(V->getType()))
+      V = Builder.CreateBitCast(V, Elements.T);
     const bool IsWhole = V->getType()->isVectorTy();
     for (unsigned I = 0, E = IsWhole ? Elements.getComponents() : 1; I != E; ++I) {
       AllocaInst *Vector = Vectors[First + R.Component + I];
@@ -420,8 +445,9 @@ class VectorReplacement : public FunctionPass {
 public:
   static char ID;
   explicit VectorReplacement(unsigned SizeLimit = 65536, bool TablesOnly = false,
-                             unsigned Budget = 0)
-      : FunctionPass(ID), SizeLimit(SizeLimit), TablesOnly(TablesOnly), Budget(Budget) {}
+                             unsigned Budget = 0, bool LeavesCounted = false)
+      : FunctionPass(ID), SizeLimit(SizeLimit), TablesOnly(TablesOnly), Budget(Budget),
+        LeavesCounted(LeavesCounted) {}
   StringRef getPassName() const override { return "Vector Replacement of Aggregates"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     preserveCFG(AU);
@@ -436,11 +462,11 @@ private:
   unsigned SizeLimit;
   bool TablesOnly;
   unsigned Budget;
+  bool LeavesCounted;
 };
 
 } // namespace
 
-/// Each round of a loop that writes an array may copy it as a whole.
 bool VectorReplacement::isWorthRegisters(const ArrayRewriter &Array) {
   constexpr uint64_t MostElements = 64;       // that a register index reaches
   constexpr uint64_t MostWithWholeReads = 72; // registers, when reads copy all components
@@ -455,10 +481,8 @@ bool VectorReplacement::isWorthRegisters(const ArrayRewriter &Array) {
     return false;
   if (Array.countIndexedStores() * Registers > MostCopied)
     return false;
-  const LoopInfo &Loops = getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
-  return Registers <= MostInLoop || none_of(Array.getAccesses(), [&](const Instruction *I) {
-           return isa<StoreInst>(I) && Loops.getLoopFor(I->getParent());
-         });
+  return Registers <= MostInLoop || Array.Elements.getComponents() == 1 ||
+         !Array.isCopiedIn(getAnalysis<LoopInfoWrapperPass>().getLoopInfo());
 }
 
 /// Only constants were ever stored to it, though not at once. It takes its registers whatever the
@@ -529,7 +553,8 @@ bool VectorReplacement::runOnFunction(Function &F) {
       Changed = true;
       continue;
     }
-    if (!TablesOnly && isWorthRegisters(*Rewriter))
+    if (!TablesOnly && !(LeavesCounted && Rewriter->hasCountedIndex()) &&
+        isWorthRegisters(*Rewriter))
       Arrays.push_back(std::move(Rewriter));
   }
   if (Arrays.empty())
@@ -570,6 +595,10 @@ static PassEntry<VectorReplacement> Entry("VROA", "Vector Replacement of Aggrega
 
 FunctionPass *createVROAPass(unsigned SizeLimit, bool TablesOnly, unsigned Budget) {
   return new VectorReplacement(SizeLimit, TablesOnly, Budget);
+}
+
+FunctionPass *createVROABeforeUnrolling(unsigned SizeLimit, unsigned Budget) {
+  return new VectorReplacement(SizeLimit, /*TablesOnly=*/false, Budget, /*LeavesCounted=*/true);
 }
 
 } // namespace zgpu

@@ -2,6 +2,7 @@
 #include "Analysis/AccessPatterns/MemoryAccessPatternAnalysis.h"
 #include "Foundation/PassTuning.h"
 #include "Foundation/Verifier.h"
+#include "Optimizer/Generic/AllocaPromotion.h"
 #include "Optimizer/Generic/Passes.h"
 #include "Optimizer/Lowering/Passes.h"
 #include "Optimizer/Pipeline/OpenGLWorkarounds.h"
@@ -137,6 +138,23 @@ void PassPipelineBuilder::populateInitialPipeline(PassPlan &Plan) {
   Plan.add(createKnownIndicesPass);
 }
 
+void PassPipelineBuilder::populateUnrolling(PassPlan &Plan) const {
+  Plan.add([] { return createLoopUnrollPass(); });
+  // Some loops inside have fixed bounds only now: for (j = 0; j < i; ++j).
+  Plan.add(createUnreachedBlocksPass);
+  Plan.add([] { return createLoopUnrollPass(); });
+  if (DisableScalarRepl)
+    return;
+  // Arrays that loops counted through have known indices now.
+  Plan.add(createGpuConstantPropagationPass);
+  Plan.add(createKnownIndicesPass);
+  Plan.add(createArrayCopyElisionPass);
+  Plan.add(createSplitArrayOfStructPass);
+  Plan.add(createSROAPass);
+  addArrayReplacement(Plan);
+  addIndexLimits(Plan);
+}
+
 void PassPipelineBuilder::addLoopPasses(PassPlan &Plan) const {
   if (!LeavesArrays && !DisableUnrollLoops && !SkipLoopUnroll &&
       !UnrollFactor::limitsCopies(LoopUnrollFactor))
@@ -153,19 +171,13 @@ void PassPipelineBuilder::addLoopPasses(PassPlan &Plan) const {
   Plan.add(createLoopDeletionPass);
   Plan.add([] { return createPlainGVNPass(); });
   Plan.add(createValuesToUniformsPass);
-  if (!DisableUnrollLoops && !SkipLoopUnroll) {
+  if (unrollsLoops()) {
     // Before anybody asks for ScalarEvolution: it would have to forget each value that gets a PHI
     // here, one by one.
     Plan.add(createLCSSAPass);
     Plan.add(createLoopsInOrderPass);
     Plan.add(createLoopInterchangePass);
-    Plan.add([] { return createLoopUnrollPass(); });
-    // Arrays that loops fill or copy have known indices now.
-    if (!DisableScalarRepl) {
-      Plan.add(createArrayCopyElisionPass);
-      addArrayReplacement(Plan);
-      addIndexLimits(Plan);
-    }
+    populateUnrolling(Plan);
   }
   if (!ReducedOptimization) {
     // Jump threading moves all that it has merged so far for each further block of a row.
@@ -218,6 +230,11 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
     Plan.add(createSROAPass);
     if (IsForRays) { // what a shader keeps while it waits for a ray is better off in memory
       Plan.add([] { return createVROAPass(/*SizeLimit=*/16, /*TablesOnly=*/true); });
+      Plan.add(createDefinedOperandsPass);
+    } else if (unrollsLoops()) {
+      Plan.add([Budget = ArrayRegisters] {
+        return createVROABeforeUnrolling(/*SizeLimit=*/65536, Budget);
+      });
       Plan.add(createDefinedOperandsPass);
     } else {
       addArrayReplacement(Plan);

@@ -64,8 +64,12 @@ public:
   void populateInitialPipeline(PassPlan &Plan);
   void populateOptimizationPipeline(PassPlan &Plan);
   void populateLatePipeline(PassPlan &Plan);
+  /// Unrolls loops, and finds registers for the arrays that they counted through. A link does it
+  /// again when it gives the bounds their values.
+  void populateUnrolling(PassPlan &Plan) const;
 
 private:
+  bool unrollsLoops() const { return !DisableLoopPasses && !DisableUnrollLoops && !SkipLoopUnroll; }
   void addInstCombine(PassPlan &Plan) const;
   void addArrayReplacement(PassPlan &Plan) const;
   void addIndexLimits(PassPlan &Plan) const;

@@ -1,6 +1,8 @@
 #include "Optimizer/Support/StoredConstants.h"
+#include "llvm/Analysis/ConstantFolding.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Instructions.h"
+#include "llvm/IR/Module.h"
 #include "llvm/IR/PatternMatch.h"
 
 using namespace llvm;
@@ -23,6 +25,11 @@ std::optional<SmallVector<Constant *, 4>> getStoredConstants(StoreInst &Store, T
   auto *Vector = dyn_cast<FixedVectorType>(Element);
   const unsigned Components = Vector ? Vector->getNumElements() : 1;
   Value *Stored = Store.getValueOperand();
+  if (auto *Number = dyn_cast<Constant>(Stored); Number && Vector &&
+                                                 Number->getType()->isIntegerTy(64) &&
+                                                 Element->getPrimitiveSizeInBits() == 64)
+    Stored = ConstantFoldCastOperand(Instruction::BitCast, Number, Element,
+                                     Store.getModule()->getDataLayout());
   SmallVector<Constant *, 4> Result(Components, nullptr);
   const bool IsWhole = Stored->getType()->isVectorTy();
   for (unsigned I = 0, E = IsWhole ? Result.size() : 1; I != E; ++I) {

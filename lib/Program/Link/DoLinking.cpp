@@ -13,6 +13,7 @@
 #include "Foundation/PassTimers.h"
 #include "Optimizer/Generic/PassRunner.h"
 #include "Optimizer/Generic/Passes.h"
+#include "Optimizer/Pipeline/PassPipelineBuilder.h"
 #include "Optimizer/Transpose/Passes.h"
 #include "Program/Link/Linker.h"
 #include "Program/Mesh/MeshVaryings.h"
@@ -20,6 +21,7 @@
 #include "Program/Stages/ModuleDumps.h"
 #include "Program/Stages/StepTimer.h"
 #include "Request/CompilerContext.h"
+#include "Request/Trust.h"
 #include "Symbols/Locations.h"
 #include "Symbols/SymbolTables.h"
 #include "llvm/Analysis/CFG.h"
@@ -259,7 +261,11 @@ void Linker::cleanUpLinkedModule(LinkedStage &Entry) {
     addConstantSpecialization(PM, mCompileData.lists.specializationElements, isVulkan);
     PM.add(createMemoryAccessTransposePass());
     PM.add(createThreadJumpsPass());
-    PM.add(createLoopUnrollPass());
+    PassPipelineBuilder Builder;
+    Builder.IsUntrusted = isUntrusted(mCompileData, mCompileData.stages[Entry.stage]);
+    PassPlan Unrolling;
+    Builder.populateUnrolling(Unrolling);
+    Unrolling.addTo(PM);
     PM.add(createUnreachedBlocksPass());
     PM.add(createGpuConstantPropagationPass());
     PM.add(createInstructionCombiningPass());

@@ -129,6 +129,7 @@ public:
   ShaderData shaderData;
   /// For a compile within a link.
   SpecializationMap specializations;
+  bool knowsConstants = false;      ///< those that aren't in the map keep the shader's own values
   uint32_t nextStage = Stage::None; ///< who reads this stage's outputs
   bool isBinning = false;
   bool exportFromSource = false; ///< parse has found that the shader can't be compiled alone

@@ -304,6 +304,7 @@ uint32_t CompilerContext::compileSourceToModule(bool IsSpirv) {
     assert(Data.GLSLShader && isSpirv(*Data.GLSLShader) == IsSpirv && "unexpected input type");
     Shader = createCompiler(*this, IsSpirv);
     Shader->specializations = collectStageSpecializations(Data);
+    Shader->knowsConstants = true;
     if (Data.SkipParse)
       return stopFor("SkipParse", Data);
     if (const uint32_t Code = Shader->parse(/*IsPipelineCompile=*/true))

@@ -17,10 +17,12 @@
 #include "Frontend/Builder/CodeGenHelper.h"
 #include "Metadata/MetadataContext.h"
 #include "Optimizer/Generic/PassPlan.h"
+#include "Optimizer/Generic/PassRunner.h"
 #include "Optimizer/Generic/Passes.h"
 #include "Optimizer/Pipeline/OpenGLWorkarounds.h"
 #include "Optimizer/Pipeline/PassPipelineBuilder.h"
 #include "Optimizer/Pipeline/Passes.h"
+#include "Program/Passes/Passes.h"
 #include "Program/Stages/Compiler.h"
 #include "Program/Stages/ModuleDumps.h"
 #include "Program/Stages/StepTimer.h"
@@ -336,6 +338,12 @@ uint32_t Compiler::optimize() {
   if (!mCompileData.EnableAllResourcesBound)
     M.addModuleFlag(Module::Error, ModuleName::NotAllResourcesBound, 1);
 
+  // Loops that they count can only be unrolled when they are numbers.
+  if (knowsConstants && M.getNamedMetadata(ModuleName::HasSpecConst)) {
+    GpuPassManager PM;
+    addConstantSpecialization(PM, mCompileData.lists.specializationElements, isVulkanShader());
+    runPasses(PM, M);
+  }
   PassPipelineBuilder Builder;
   WorkaroundSwitches Workarounds;
   {

@@ -15,3 +15,16 @@ end:
   %result = phi i32 [ %n, %0 ], [ 1, %second ]
   ret i32 %result
 }
+
+; So does a loop of no rounds.
+; CHECK-LABEL: @neverRuns
+; CHECK-NOT:   store
+; CHECK:       ret void
+define void @neverRuns(i32* %p) {
+  br i1 false, label %loop, label %end
+loop:
+  store i32 1, i32* %p
+  br label %loop
+end:
+  ret void
+}

@@ -173,3 +173,65 @@ end:
   ret void
 }
 !0 = !{i32 1}
+
+; Long integers take two registers.
+; CHECK-LABEL: define i64 @long
+; CHECK-NOT: alloca
+; CHECK: %[[PARTS:.*]] = bitcast i64 %x to <2 x i32>
+; CHECK: extractelement <2 x i32> %[[PARTS]], i64 1
+; CHECK-COUNT-2: extractelement <8 x i32> %{{.*}}, i32 %i
+; CHECK: bitcast <2 x i32> %{{.*}} to i64
+define i64 @long(i32 %i, i64 %x) {
+  %a = alloca [8 x i64]
+  %first = getelementptr [8 x i64], [8 x i64]* %a, i32 0, i32 0
+  store i64 %x, i64* %first
+  %at = getelementptr [8 x i64], [8 x i64]* %a, i32 0, i32 %i
+  %y = load i64, i64* %at
+  ret i64 %y
+}
+
+; CHECK-LABEL: define i64 @longTable
+; CHECK: extractelement <2 x i32> <i32 7, i32 -1>, i32 %i
+; CHECK: extractelement <2 x i32> <i32 1, i32 -1>, i32 %i
+define i64 @longTable(i32 %i) {
+  %a = alloca [2 x i64]
+  %first = getelementptr [2 x i64], [2 x i64]* %a, i32 0, i32 0
+  store i64 4294967303, i64* %first
+  %second = getelementptr [2 x i64], [2 x i64]* %a, i32 0, i32 1
+  store i64 -1, i64* %second
+  %at = getelementptr [2 x i64], [2 x i64]* %a, i32 0, i32 %i
+  %y = load i64, i64* %at
+  ret i64 %y
+}
+
+; A loop may write 48 registers at known places, but none of them at an index: it would copy all.
+; CHECK-LABEL: define float @knownInLoop
+; CHECK-NOT: alloca
+; CHECK-LABEL: define float @indexedInLoop
+; CHECK: alloca
+define float @knownInLoop(i32 %i, float %x) {
+  %a = alloca [12 x <4 x float>]
+  br label %loop
+loop:
+  %third = getelementptr [12 x <4 x float>], [12 x <4 x float>]* %a, i32 0, i32 2, i32 1
+  store float %x, float* %third
+  %again = fcmp olt float %x, 1.0
+  br i1 %again, label %loop, label %end
+end:
+  %at = getelementptr [12 x <4 x float>], [12 x <4 x float>]* %a, i32 0, i32 %i, i32 1
+  %y = load float, float* %at
+  ret float %y
+}
+
+define float @indexedInLoop(i32 %i, float %x) {
+  %a = alloca [12 x <4 x float>]
+  br label %loop
+loop:
+  %at = getelementptr [12 x <4 x float>], [12 x <4 x float>]* %a, i32 0, i32 %i, i32 1
+  store float %x, float* %at
+  %again = fcmp olt float %x, 1.0
+  br i1 %again, label %loop, label %end
+end:
+  %y = load float, float* %at
+  ret float %y
+}

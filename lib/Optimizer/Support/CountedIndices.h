@@ -1,0 +1,25 @@
+//===- CountedIndices.h - Indices that are numbers without their loops ----===//
+//
+//   for (int i = 0; i < 4; ++i)
+//     sum[i % 2] += a[k];            i % 2 is counted, k isn't
+//
+// An array whose indices are all counted becomes values as soon as its loops are unrolled. So it
+// waits for that, and its loops may get longer than others.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef ZGPU_OPTIMIZER_SUPPORT_COUNTEDINDICES_H
+#define ZGPU_OPTIMIZER_SUPPORT_COUNTEDINDICES_H
+
+namespace llvm {
+class Value;
+}
+
+namespace zgpu {
+
+/// Is V computed from constants alone, round by round? Constants themselves aren't counted.
+bool isCounted(const llvm::Value *V);
+
+} // namespace zgpu
+
+#endif

@@ -180,6 +180,9 @@ bool SPVCodegen::visitTypeDeclaration(SPVWords operands, uint32_t opcode) {
   return true;
 }
 
+/// Beside those in ShaderFlag.
+static constexpr uint32_t HasShortIntegers = 0x20000;
+
 void SPVCodegen::declareNumberType(SPVTypeRecord &Record, uint32_t opcode, SPVWords operands) {
   const uint32_t Width = operands[0];
   Record.data1 = Width;
@@ -194,6 +197,8 @@ void SPVCodegen::declareNumberType(SPVTypeRecord &Record, uint32_t opcode, SPVWo
   }
 
   Record.kind = SPVTypeKind::Int;
+  if (Width < 32)
+    mCGHelper.mShaderFlags |= HasShortIntegers;
   Record.data2 = operands[1] != 0;
   Record.typeFlags |= Record.data2 ? TypeFlag::Integer : TypeFlag::Unsigned;
   switch (Width) {

@@ -41,7 +41,7 @@ static bool mayFold(const Instruction &I) {
 /// The value or the new conversion that stands for Outer; null when both conversions are needed.
 static Value *foldPair(CastInst &Outer) {
   auto *Inner = dyn_cast<CastInst>(Outer.getOperand(0));
-  if (!Inner || !mayFold(*Inner) || (isa<FPExtInst>(Outer) && !mayFold(Outer)))
+  if (!Inner || !mayFold(*Inner)) // LLVM moves widenings, and leaves their marks behind
     return nullptr;
   // The root of a half is cheaper than the conversion.
   if (Outer.hasOneUse() && getIntrinsicID(Outer.user_back()) == Intrinsic::zgpu_rsq)

@@ -87,12 +87,17 @@ void PassPipelineBuilder::addInstCombine(PassPlan &Plan) const {
   Plan.add([] { return createInstructionCombiningPass(/*MaxIterations=*/1); });
 }
 
+void PassPipelineBuilder::addWideArithmetic(PassPlan &Plan) const {
+  Plan.add([WithIntegers = !HasShortIntegers] { return createWideArithmeticPass(WithIntegers); });
+}
+
 void PassPipelineBuilder::addArrayReplacement(PassPlan &Plan) const {
   Plan.add([Budget = ArrayRegisters] {
     return createVROAPass(/*SizeLimit=*/65536, /*TablesOnly=*/false, Budget);
   });
   // Elements that nobody has written are undefined now.
   Plan.add(createDefinedOperandsPass);
+  addWideArithmetic(Plan);
 }
 
 void PassPipelineBuilder::addIndexLimits(PassPlan &Plan) const {
@@ -204,6 +209,7 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
   if (MayHaveLongChains)
     Plan.add(createElementsOfChainsPass);
   addOnce(Plan, InvariantPass);
+  addWideArithmetic(Plan);
 
   const bool SimplifiesEarly = !ReducedOptimization && !LateCFGSimplification;
   if (SimplifiesEarly) {

@@ -45,6 +45,7 @@ public:
   bool LowerDemoteAndTerminate = false;
   bool LateCFGSimplification = false; ///< the first simplifycfg runs behind scalar replacement
   bool HasInt64Capability = false;
+  bool HasShortIntegers = false; ///< that aren't of medium precision
   bool HasInvariant = false; ///< values that other shaders must get, too
   bool DisableMergeReturn = false;
   bool FinalMemCpyOpt = false;
@@ -71,6 +72,7 @@ public:
 private:
   bool unrollsLoops() const { return !DisableLoopPasses && !DisableUnrollLoops && !SkipLoopUnroll; }
   void addInstCombine(PassPlan &Plan) const;
+  void addWideArithmetic(PassPlan &Plan) const;
   void addArrayReplacement(PassPlan &Plan) const;
   void addIndexLimits(PassPlan &Plan) const;
   void addCFGSimplification(PassPlan &Plan) const;

@@ -49,6 +49,10 @@ llvm::FunctionPass *createKillFoldingPass();
 /// Clamps, kills, shuffles and texture gradients in the forms that cost least.
 llvm::FunctionPass *createInstPatternMatchPass();
 
+/// Medium precision that would swing between both widths is computed in 32 bits. \p WithIntegers: all
+/// integers of 16 bits are of medium precision.
+llvm::FunctionPass *createWideArithmeticPass(bool WithIntegers);
+
 /// Fragment shaders compute in half precision what ends in a colour.
 llvm::FunctionPass *createFSOutFullpToHalfpPass();
 

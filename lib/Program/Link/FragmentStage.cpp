@@ -44,6 +44,8 @@ void Linker::adaptFragmentStage() {
                            Last.symbols, primitiveTypeCode);
   if (isVulkan && mCompileData.EnableSwizzleforYUVAttachement)
     swizzleColorOutput(*Last.module, Last.symbols);
+  if (!mCompileData.ForceMediumpPrecision && !mCompileData.ConvertFullpToHalfp)
+    widenConvertedOutputs(Last.updater);
 }
 
 /// The driver can write colours that don't depend on anything without running the shader.

@@ -49,7 +49,7 @@ constexpr unsigned MostBlocks = 2000;
 /// Up to here a shader without control flow is so small that little can be gained.
 constexpr unsigned SmallShader = 250;
 /// Marks of the IR builder beside those in ShaderFlag.
-constexpr uint32_t HasLargeArgument = 0x1000, HasMemoryCopy = 0x2000;
+constexpr uint32_t HasLargeArgument = 0x1000, HasMemoryCopy = 0x2000, HasShortIntegers = 0x20000;
 /// Copying so many instructions takes some seconds.
 constexpr uint64_t MostCopies = 8'000'000;
 } // namespace
@@ -247,6 +247,7 @@ static void setUpPipeline(PassPipelineBuilder &Builder, const Compiler &Shader, 
   }
   if (Met & ShaderFlag::EmitsInFunctions)
     Builder.GeometryLoweringPass = []() -> Pass * { return createOpenGLGSLoweringPass(); };
+  Builder.HasShortIntegers = Met & HasShortIntegers;
   Builder.DisableUnrollLoops = M.getNamedMetadata(ModuleName::HasCoopMat);
   Builder.LoopUnrollFactor = Options.LoopUnrollFactor;
   Builder.ArrayRegisters = getArrayRegisters(Options, M);

@@ -2,6 +2,7 @@
 
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
+#include "Symbols/DriverSymbols.h"
 #include "Symbols/Updater/LinkSteps.h"
 
 using namespace llvm;
@@ -30,7 +31,7 @@ static std::optional<SmallVector<float, 4>> getFloats(const Value *V, unsigned C
 }
 
 //===----------------------------------------------------------------------===//
-// A lone output in half precision
+// Outputs in half precision
 //===----------------------------------------------------------------------===//
 
 /// Matches a vector whose components are those of one constant load, each truncated. Returns the
@@ -63,9 +64,54 @@ static CallInst *matchTruncatedConstantLoad(Value *V, unsigned Count) {
              : nullptr;
 }
 
-void widenSingleHalfOutput(ModuleUpdaterHelper &Updater) {
-  enum : uint32_t { HalfVector = 32, FloatVector = 36 };
+/// The output that Node describes is written by Set as New, with all bits.
+static void replaceHalfOutput(ModuleUpdaterHelper &Updater, MDNode *Node, ZGPUSymbolInfo &Info,
+                              CallInst *Set, Value *New) {
   constexpr uint32_t ComponentMask = 0x3C0000;
+  const unsigned Count = getVectorLength(New->getType());
+  GlobalVariable *Half = Info.Var;
+  auto *Wide = cast<GlobalVariable>(
+      Updater.getModule()->getOrInsertGlobal(("$" + Half->getName()).str(), New->getType()));
+  Wide->copyAttributesFrom(Half);
+  Updater.emitRegisterSet(Wide, Count, New, Set, 0, PrecisionKind(Info.Precision));
+  Set->eraseFromParent();
+  Info.Var = Wide;
+  Info.IdWord = (Info.IdWord & ComponentMask) |
+                getSymbolDataTypeCode(Count, /*IsHalf=*/false, /*IsInteger=*/false);
+  Updater.replaceSymbolInfoNode(Node, Info);
+  eraseGlobal(Half);
+}
+
+/// Does nobody but the call that writes it know the variable?
+static bool isWrittenOnce(GlobalVariable &Output) {
+  Output.removeDeadConstantUsers();
+  if (!Output.hasOneUse())
+    return false;
+  const User *Only = Output.user_back();
+  return !isa<Constant>(Only) || Only->hasOneUse();
+}
+
+void widenConvertedOutputs(ModuleUpdaterHelper &Updater) {
+  NamedMDNode *Outputs = Updater.getModule()->getNamedMetadata(ModuleName::SymbolsOutput);
+  if (!Outputs)
+    return;
+  for (MDNode *Node : SmallVector<MDNode *, 8>(Outputs->operands())) {
+    ZGPUSymbolInfo Info;
+    ZGPUSymbolInfo::readFromMDNode(Node, Info);
+    if (!Info.Var || Info.getId() || !isWrittenOnce(*Info.Var))
+      continue;
+    CallInst *Set = findRegisterSetCall(Info.Var);
+    auto *Narrowed = Set ? dyn_cast<FPTruncInst>(Set->getArgOperand(1)) : nullptr;
+    if (Narrowed && Narrowed->hasOneUse() && Narrowed->getMetadata("reassoc") &&
+        Narrowed->getType() == Info.Var->getValueType()) {
+      replaceHalfOutput(Updater, Node, Info, Set, Narrowed->getOperand(0));
+      Narrowed->eraseFromParent();
+    }
+  }
+}
+
+void widenSingleHalfOutput(ModuleUpdaterHelper &Updater) {
+  constexpr uint32_t HalfVector = 32;
   Module &M = *Updater.getModule();
   NamedMDNode *Outputs = M.getNamedMetadata(ModuleName::SymbolsOutput);
   if (!Outputs || Outputs->getNumOperands() != 1)
@@ -88,12 +134,7 @@ void widenSingleHalfOutput(ModuleUpdaterHelper &Updater) {
     New = matchTruncatedConstantLoad(Old, 4);
   if (!New)
     return;
-  GlobalVariable *Half = Info.Var;
-  auto *Wide =
-      cast<GlobalVariable>(M.getOrInsertGlobal(("$" + Half->getName()).str(), New->getType()));
-  Wide->copyAttributesFrom(Half);
-  Updater.emitRegisterSet(Wide, 4, New, Set, 0, PrecisionKind(Info.Precision));
-  Set->eraseFromParent();
+  replaceHalfOutput(Updater, Node, Info, Set, New);
   // The narrow vector goes with its last use.
   for (unsigned I = 0; I != 4 && isa<InsertElementInst>(Old); ++I) {
     auto *Insert = cast<InsertElementInst>(Old);
@@ -103,10 +144,6 @@ void widenSingleHalfOutput(ModuleUpdaterHelper &Updater) {
     for (Instruction *Dead : {static_cast<Instruction *>(Insert), Truncate, Extract})
       Dead->eraseFromParent();
   }
-  Info.Var = Wide;
-  Info.IdWord = (Info.IdWord & ComponentMask) | FloatVector;
-  Updater.replaceSymbolInfoNode(Node, Info);
-  eraseGlobal(Half);
 }
 
 //===----------------------------------------------------------------------===//

@@ -152,6 +152,8 @@ void replaceGetRegInterpolation(ModuleUpdaterHelper &Updater, llvm::GlobalVariab
 /// chooses late how many vertices its primitives have.
 void lowerAttributeAtVertex(ModuleUpdaterHelper &Updater, const ModuleUpdaterHelper *Previous,
                             StageSymbolTable &Symbols, uint32_t ApplicationVertexCount);
+/// Outputs in half precision whose colour is computed with floats take it without a conversion.
+void widenConvertedOutputs(ModuleUpdaterHelper &Updater);
 /// A lone output that is a constant in half precision becomes one of floats, without a conversion.
 void widenSingleHalfOutput(ModuleUpdaterHelper &Updater);
 /// Lists the colours of a shader that writes nothing but constants.

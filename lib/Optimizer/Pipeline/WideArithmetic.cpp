@@ -1,0 +1,355 @@
+//===- WideArithmetic.cpp - Medium precision begins with all its bits -----===//
+//
+// `mediump` allows 16 bits, it doesn't ask for them. Arithmetic that swings between both widths is
+// computed in 32, and its conversions go:
+//
+//     %h = fptrunc float %x to half, !reassoc       %w = fpext half %y to float, !reassoc
+//     %p = fmul half %h, %y                     =>  %r = fmul float %x, %w
+//     %r = fpext half %p to float, !reassoc
+//
+// Unrolling, regrouping and all others then see the same shader as with `highp`.
+//
+// Values that are computed from each other or compared make a group. It becomes wide when
+//
+//   1. a conversion of medium precision leads into it or out of it
+//   2. no member comes from memory, and the shader allows each another result than that of its text
+//   3. its integers are known to be signed, or unsigned: the upper bits depend on it
+//
+//===----------------------------------------------------------------------===//
+
+#include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
+#include "Foundation/PassEntry.h"
+#include "Optimizer/Pipeline/Passes.h"
+#include "Optimizer/Support/CallBuilder.h"
+#include "Optimizer/Support/FastMath.h"
+#include "llvm/ADT/DenseMap.h"
+#include "llvm/ADT/PostOrderIterator.h"
+#include "llvm/IR/IRBuilder.h"
+#include "llvm/IR/InstIterator.h"
+#include "llvm/IR/Module.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+//===----------------------------------------------------------------------===//
+// What an instruction says
+//===----------------------------------------------------------------------===//
+
+static bool isHalf(const Value *V) { return V->getType()->getScalarType()->isHalfTy(); }
+static bool isShort(const Value *V) { return V->getType()->getScalarType()->isIntegerTy(16); }
+
+/// An array that lives in registers is a long vector. It would need twice as many.
+static bool isLargeArray(const Value *V) {
+  constexpr unsigned Largest = 16;
+  auto *Vector = dyn_cast<FixedVectorType>(V->getType());
+  return Vector && Vector->getNumElements() > Largest;
+}
+
+static bool isNarrow(const Value *V) { return (isHalf(V) || isShort(V)) && !isLargeArray(V); }
+
+static Type *getWideType(const Value *V) {
+  LLVMContext &C = V->getContext();
+  return V->getType()->getWithNewType(isHalf(V) ? Type::getFloatTy(C) : Type::getInt32Ty(C));
+}
+
+/// Are they both halves or both integers?
+static bool hasTypeOf(const Value *V, const Instruction &I) {
+  return V->getType()->getScalarType() == I.getType()->getScalarType();
+}
+
+static bool isWidening(const Instruction &I) {
+  return isa<FPExtInst, SExtInst, ZExtInst>(I) && isNarrow(I.getOperand(0)) &&
+         I.getType() == getWideType(I.getOperand(0));
+}
+
+/// Texture units give what they are asked for.
+static bool isSample(unsigned ID) {
+  return ID == Intrinsic::zgpu_fsample || ID == Intrinsic::zgpu_gather_4x ||
+         ID == Intrinsic::zgpu_isample;
+}
+
+/// Has the call one type for its result and its operands, which each call chooses?
+static bool isFloatArithmetic(const CallInst &Call, unsigned ID) {
+  return Call.hasAllowReassoc() && Intrinsic::isOverloaded(ID) &&
+         getOverloadTypes(Call).size() == 1 &&
+         any_of(Call.args(), [&](const Value *V) { return V->getType() == Call.getType(); });
+}
+
+static bool canBeWide(const Instruction &I) {
+  if (!isNarrow(&I) || any_of(I.operands(), isLargeArray))
+    return false;
+  if (isa<FPTruncInst, UIToFPInst, SIToFPInst>(
+          I)) // without the mark a shader asks for the rounding
+    return I.hasMetadataOtherThanDebugLoc() && I.getMetadata(ConversionMark);
+  if (isa<PHINode, SelectInst, ExtractElementInst, InsertElementInst, ShuffleVectorInst, FreezeInst,
+          TruncInst, SExtInst, ZExtInst, FPToSIInst, FPToUIInst>(I))
+    return true;
+  if (isa<BinaryOperator, UnaryOperator>(I))
+    return isShort(&I) || I.hasAllowReassoc();
+  auto *Call = dyn_cast<CallInst>(&I);
+  switch (const unsigned ID = getIntrinsicID(Call)) {
+  case Intrinsic::not_intrinsic:
+    return false;
+  case Intrinsic::iabs:
+  case Intrinsic::zgpu_imax:
+  case Intrinsic::zgpu_imin:
+  case Intrinsic::zgpu_umax:
+  case Intrinsic::zgpu_umin:
+    return true;
+  default:
+    return isHalf(&I) && (isSample(ID) || isFloatArithmetic(*Call, ID));
+  }
+}
+
+enum Signs : unsigned { Unknown = 0, Signed = 1, Unsigned = 2 };
+
+/// What I says about the integers that it reads or computes.
+static Signs getSigns(const Instruction &I) {
+  switch (I.getOpcode()) {
+  case Instruction::SExt:
+  case Instruction::SIToFP:
+  case Instruction::FPToSI:
+  case Instruction::SDiv:
+  case Instruction::SRem:
+  case Instruction::AShr:
+    return Signed;
+  case Instruction::ZExt:
+  case Instruction::UIToFP:
+  case Instruction::FPToUI:
+  case Instruction::UDiv:
+  case Instruction::URem:
+  case Instruction::LShr:
+    return Unsigned;
+  case Instruction::ICmp:
+    return cast<ICmpInst>(I).isSigned()     ? Signed
+           : cast<ICmpInst>(I).isUnsigned() ? Unsigned
+                                            : Unknown;
+  }
+  switch (getIntrinsicID(&I)) {
+  case Intrinsic::iabs:
+  case Intrinsic::zgpu_imax:
+  case Intrinsic::zgpu_imin:
+    return Signed;
+  case Intrinsic::zgpu_umax:
+  case Intrinsic::zgpu_umin:
+    return Unsigned;
+  }
+  return Unknown;
+}
+
+namespace {
+
+class WideArithmetic : public FunctionPass {
+public:
+  static char ID;
+  explicit WideArithmetic(bool WithIntegers = true)
+      : FunctionPass(ID), WithIntegers(WithIntegers) {}
+  StringRef getPassName() const override { return "Compute medium precision in 32 bits"; }
+  void getAnalysisUsage(AnalysisUsage &AU) const override { preserveCFG(AU); }
+  bool runOnFunction(Function &F) override;
+
+private:
+  /// Values of one type that are computed from each other or compared.
+  struct Group {
+    SmallVector<Instruction *, 16> Members;
+    unsigned Signs = Unknown;
+    bool IsConverted = false;
+  };
+  /// What stands for a narrow value.
+  struct WideValue {
+    Value *V = nullptr;
+    bool IsUnsigned = false;
+  };
+
+  void findGroup(Instruction &First, Group &Found);
+  bool chooseGroups(Function &F);
+  void widenAll(Function &F);
+  Value *buildWide(Instruction &I, bool IsUnsigned);
+  Value *getWide(Value *V, bool IsUnsigned);
+  void replaceReader(Instruction &I);
+  void removeNarrow(Instruction &Narrow);
+
+  const bool WithIntegers;
+  SmallPtrSet<const Instruction *, 32> Seen;
+  DenseMap<Value *, WideValue> Members;
+  DenseMap<PointerIntPair<Value *, 1, bool>, Value *> Others; ///< widened for some member
+};
+
+} // namespace
+
+//===----------------------------------------------------------------------===//
+// Which values
+//===----------------------------------------------------------------------===//
+
+void WideArithmetic::findGroup(Instruction &First, Group &Found) {
+  auto Add = [&](Value *V) {
+    auto *I = dyn_cast<Instruction>(V);
+    if (I && hasTypeOf(I, First) && canBeWide(*I) && Seen.insert(I).second)
+      Found.Members.push_back(I);
+  };
+  Add(&First);
+  for (unsigned N = 0; N != Found.Members.size(); ++N) {
+    Instruction &I = *Found.Members[N];
+    Found.Signs |= getSigns(I);
+    Found.IsConverted |= isa<FPTruncInst, TruncInst>(I);
+    for (Value *Operand : I.operands())
+      Add(Operand);
+    for (User *U : I.users()) {
+      auto *Reader = cast<Instruction>(U);
+      Found.Signs |= getSigns(*Reader);
+      Found.IsConverted |= isWidening(*Reader);
+      if (isa<CmpInst>(Reader))
+        for (Value *Operand : Reader->operands())
+          Add(Operand);
+      Add(Reader);
+    }
+  }
+}
+
+bool WideArithmetic::chooseGroups(Function &F) {
+  for (Instruction &I : instructions(F)) {
+    if (!isNarrow(&I) || (isShort(&I) && !WithIntegers) || Seen.count(&I) || !canBeWide(I))
+      continue;
+    Group Found;
+    findGroup(I, Found);
+    if (Found.IsConverted && (isHalf(&I) || Found.Signs == Signed || Found.Signs == Unsigned))
+      for (Instruction *Member : Found.Members)
+        Members[Member] = {nullptr, Found.Signs == Unsigned};
+  }
+  Seen.clear();
+  return !Members.empty();
+}
+
+//===----------------------------------------------------------------------===//
+// What stands for them
+//===----------------------------------------------------------------------===//
+
+/// Converts V where it is known.
+static Value *convert(Instruction::CastOps Op, Value *V, Type *T, Value *From) {
+  auto *I = dyn_cast<Instruction>(From);
+  BasicBlock &Block = I ? *I->getParent() : cast<Argument>(From)->getParent()->getEntryBlock();
+  Instruction *Place = I && !isa<PHINode>(I) ? I->getNextNode() : &*Block.getFirstInsertionPt();
+  CastInst *Conversion = CastInst::Create(Op, V, T, "", Place);
+  if (isa<FPExtInst, FPTruncInst>(Conversion))
+    Conversion->setMetadata(ConversionMark, MDNode::get(V->getContext(), {}));
+  return Conversion;
+}
+
+/// What comes from elsewhere is widened there.
+Value *WideArithmetic::getWide(Value *V, bool IsUnsigned) {
+  if (Value *Known = Members.lookup(V).V)
+    return Known;
+  const Instruction::CastOps Op = isHalf(V)    ? Instruction::FPExt
+                                  : IsUnsigned ? Instruction::ZExt
+                                               : Instruction::SExt;
+  if (auto *Number = dyn_cast<Constant>(V))
+    return ConstantExpr::getCast(Op, Number, getWideType(V));
+  Value *&Widened = Others[{V, IsUnsigned}];
+  return Widened ? Widened : Widened = convert(Op, V, getWideType(V), V);
+}
+
+Value *WideArithmetic::buildWide(Instruction &I, bool IsUnsigned) {
+  Type *T = getWideType(&I);
+  if (isa<FPTruncInst, TruncInst>(I) && I.getOperand(0)->getType() == T)
+    return I.getOperand(0);
+  if (auto *Call = dyn_cast<CallInst>(&I)) {
+    SmallVector<Type *, 4> Types = getOverloadTypes(*Call);
+    Types[0] = T;
+    SmallVector<Value *, 8> Operands(Call->args());
+    if (!isSample(getIntrinsicID(Call)))
+      for (Value *&Operand : Operands)
+        if (Operand->getType() == I.getType())
+          Operand = getWide(Operand, IsUnsigned);
+    return createLike(*Call, getIntrinsicID(Call), Types, Operands);
+  }
+  Instruction *New = I.clone();
+  New->mutateType(T);
+  New->insertBefore(&I);
+  New->takeName(&I);
+  for (Use &Operand : New->operands())
+    if (isa<CastInst>(I) ? Members.count(Operand) : hasTypeOf(Operand, I))
+      Operand.set(getWide(Operand, IsUnsigned));
+  return New;
+}
+
+/// Conversions, comparisons and addresses read the wide value.
+void WideArithmetic::replaceReader(Instruction &I) {
+  auto IsMember = [this](const Value *V) { return Members.count(V); };
+  if (isWidening(I) && IsMember(I.getOperand(0))) {
+    I.replaceAllUsesWith(getWide(I.getOperand(0), isa<ZExtInst>(I)));
+    I.eraseFromParent();
+  } else if (isa<CmpInst>(I) && any_of(I.operands(), IsMember)) {
+    const bool IsUnsigned =
+        any_of(I.operands(), [this](const Value *V) { return Members.lookup(V).IsUnsigned; });
+    for (Use &Operand : I.operands())
+      Operand.set(getWide(Operand, IsUnsigned));
+  } else if (isa<CastInst>(I) && !isa<BitCastInst>(I) && IsMember(I.getOperand(0)) &&
+             !isa<FPExtInst>(I)) {
+    I.setOperand(0, getWide(I.getOperand(0), false));
+  }
+}
+
+/// Operands come before their readers, but for those of PHIs.
+void WideArithmetic::widenAll(Function &F) {
+  SmallVector<std::pair<PHINode *, PHINode *>, 16> Phis;
+  for (BasicBlock *Block : ReversePostOrderTraversal<Function *>(&F))
+    for (Instruction &I : make_early_inc_range(*Block)) {
+      auto Member = Members.find(&I);
+      if (Member == Members.end()) {
+        replaceReader(I);
+      } else if (auto *Phi = dyn_cast<PHINode>(&I)) {
+        Phis.push_back(
+            {Phi, PHINode::Create(getWideType(Phi), Phi->getNumIncomingValues(), "", Phi)});
+        Member->second.V = Phis.back().second;
+      } else {
+        Value *Wide = buildWide(I, Member->second.IsUnsigned);
+        Member->second.V = Wide;
+      }
+    }
+  for (auto [Narrow, Wide] : Phis) {
+    if (isa<FPMathOperator>(Narrow))
+      Wide->copyFastMathFlags(Narrow);
+    const bool IsUnsigned = Members[Narrow].IsUnsigned;
+    for (unsigned N = 0; N != Narrow->getNumIncomingValues(); ++N)
+      Wide->addIncoming(getWide(Narrow->getIncomingValue(N), IsUnsigned),
+                        Narrow->getIncomingBlock(N));
+  }
+}
+
+/// Whoever still reads the narrow value gets one that is made of the wide one.
+void WideArithmetic::removeNarrow(Instruction &Narrow) {
+  Value *Wide = Members.lookup(&Narrow).V;
+  if (!Narrow.use_empty())
+    Narrow.replaceAllUsesWith(convert(isHalf(&Narrow) ? Instruction::FPTrunc : Instruction::Trunc,
+                                      Wide, Narrow.getType(), &Narrow));
+  Narrow.eraseFromParent();
+}
+
+bool WideArithmetic::runOnFunction(Function &F) {
+  if (!F.getParent()->getNamedMetadata(ModuleName::AllowFpConvFolding) || !chooseGroups(F))
+    return false;
+  widenAll(F);
+  SmallVector<Instruction *, 64> Replaced;
+  for (BasicBlock &Block : F)
+    for (Instruction &I : Block)
+      if (Members.lookup(&I).V) // none in a block that nobody enters
+        Replaced.push_back(&I);
+  for (Instruction *Narrow : Replaced)
+    Narrow->dropAllReferences();
+  for (Instruction *Narrow : Replaced)
+    removeNarrow(*Narrow);
+  Members.clear();
+  Others.clear();
+  return true;
+}
+
+char WideArithmetic::ID = 0;
+static PassEntry<WideArithmetic> Entry("wide-arithmetic", "Compute medium precision in 32 bits");
+
+FunctionPass *createWideArithmeticPass(bool WithIntegers) {
+  return new WideArithmetic(WithIntegers);
+}
+
+} // namespace zgpu

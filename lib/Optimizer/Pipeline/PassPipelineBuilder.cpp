@@ -209,6 +209,8 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
   if (MayHaveLongChains)
     Plan.add(createElementsOfChainsPass);
   addOnce(Plan, InvariantPass);
+  if (!DisableScalarRepl)
+    Plan.add(createWideArraysPass);
   addWideArithmetic(Plan);
 
   const bool SimplifiesEarly = !ReducedOptimization && !LateCFGSimplification;

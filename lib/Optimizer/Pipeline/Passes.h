@@ -49,6 +49,8 @@ llvm::FunctionPass *createKillFoldingPass();
 /// Clamps, kills, shuffles and texture gradients in the forms that cost least.
 llvm::FunctionPass *createInstPatternMatchPass();
 
+/// Arrays of medium precision hold floats.
+llvm::FunctionPass *createWideArraysPass();
 /// Medium precision that would swing between both widths is computed in 32 bits. \p WithIntegers: all
 /// integers of 16 bits are of medium precision.
 llvm::FunctionPass *createWideArithmeticPass(bool WithIntegers);

@@ -28,8 +28,10 @@
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"
+#include "llvm/IR/PatternMatch.h"
 
 using namespace llvm;
+using namespace llvm::PatternMatch;
 
 namespace zgpu {
 
@@ -122,6 +124,8 @@ static Signs getSigns(const Instruction &I) {
   case Instruction::URem:
   case Instruction::LShr:
     return Unsigned;
+  case Instruction::Add: // LLVM makes x + 65533 of x - 3
+    return match(&I, m_c_Add(m_Value(), m_Negative())) ? Signed : Unknown;
   case Instruction::ICmp:
     return cast<ICmpInst>(I).isSigned()     ? Signed
            : cast<ICmpInst>(I).isUnsigned() ? Unsigned
@@ -193,7 +197,7 @@ void WideArithmetic::findGroup(Instruction &First, Group &Found) {
   for (unsigned N = 0; N != Found.Members.size(); ++N) {
     Instruction &I = *Found.Members[N];
     Found.Signs |= getSigns(I);
-    Found.IsConverted |= isa<FPTruncInst, TruncInst>(I);
+    Found.IsConverted |= isa<FPTruncInst, TruncInst, UIToFPInst, SIToFPInst>(I);
     for (Value *Operand : I.operands())
       Add(Operand);
     for (User *U : I.users()) {

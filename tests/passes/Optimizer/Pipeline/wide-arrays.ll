@@ -1,0 +1,35 @@
+; RUN: zgpu-run -run-pass=wide-arrays %s | FileCheck %s
+
+!zgpu.allow.fp.conv.folding = !{}
+
+; CHECK-LABEL: define half @small
+; CHECK: [[A:%.*]] = alloca [8 x <2 x float>]
+; CHECK: [[P:%.*]] = getelementptr inbounds [8 x <2 x float>], [8 x <2 x float>]* [[A]], i32 0, i32 %i
+; CHECK: [[W:%.*]] = fpext <2 x half> %x to <2 x float>, !reassoc
+; CHECK: store <2 x float> [[W]], <2 x float>* [[P]]
+; CHECK: [[Q:%.*]] = getelementptr [8 x <2 x float>], [8 x <2 x float>]* [[A]], i32 0, i32 1, i32 1
+; CHECK: [[V:%.*]] = load float, float* [[Q]]
+; CHECK: fptrunc float [[V]] to half, !reassoc
+define half @small(<2 x half> %x, i32 %i) {
+  %a = alloca [8 x <2 x half>]
+  %p = getelementptr inbounds [8 x <2 x half>], [8 x <2 x half>]* %a, i32 0, i32 %i
+  store <2 x half> %x, <2 x half>* %p
+  %q = getelementptr [8 x <2 x half>], [8 x <2 x half>]* %a, i32 0, i32 1, i32 1
+  %v = load half, half* %q
+  ret half %v
+}
+
+declare void @look(i8*)
+
+; CHECK-LABEL: define void @large_and_known
+; CHECK: alloca [65 x half]
+; CHECK: alloca [8 x half]
+define void @large_and_known(half %x, i32 %i) {
+  %a = alloca [65 x half]
+  %b = alloca [8 x half]
+  %p = getelementptr [65 x half], [65 x half]* %a, i32 0, i32 %i
+  store half %x, half* %p
+  %c = bitcast [8 x half]* %b to i8*
+  call void @look(i8* %c)
+  ret void
+}

@@ -223,7 +223,7 @@ TEST_F(Command, HasInstructionsThatWaitForAnOption) {
        "mediump ivec2 p = ivec2(i, n) & 3; v[i] = imageLoad(im, p).x; imageStore(im, p, vec4(i));",
        " hr0.z, 0;"},
       {"EnableMixedPrecALU3",
-       "mediump float t[40]; for (int k = 0; k < 40; ++k) t[k] = v[k]; v[2] = v[3] * t[n] + v[4];",
+       "mediump float t[70]; for (int k = 0; k < 70; ++k) t[k] = v[k]; v[2] = v[3] * t[n] + v[4];",
        " pfma.m32."},
   };
   for (const auto &Case : Cases) {

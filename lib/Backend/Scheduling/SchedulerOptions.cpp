@@ -1,4 +1,5 @@
 #include "Backend/Scheduling/SchedulerOptions.h"
+#include <atomic>
 
 using namespace llvm;
 
@@ -16,3 +17,21 @@ cl::opt<SchedDirection> DirSched("dir-sched", cl::desc("Choose scheduling direct
                                             clEnumValN(Bwd, "Bwd", "Backward DAG schedule")));
 
 } // namespace zgpu::SchedulerOption
+
+namespace zgpu {
+
+static cl::opt<unsigned> MaxMove("max-move", cl::desc("Only schedule up to <N> instructions"),
+                                 cl::init(~0u), cl::ZeroOrMore);
+
+bool mayMove() {
+  if (!MaxMove.getNumOccurrences())
+    return true;
+  static std::atomic<unsigned> NumMoves{0};
+  unsigned Moves = NumMoves;
+  while (Moves < MaxMove)
+    if (NumMoves.compare_exchange_weak(Moves, Moves + 1))
+      return true;
+  return false;
+}
+
+} // namespace zgpu

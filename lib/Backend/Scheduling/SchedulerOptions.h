@@ -15,4 +15,12 @@ extern llvm::cl::opt<SchedDirection> DirSched;
 
 } // namespace zgpu::SchedulerOption
 
+namespace zgpu {
+
+/// Counts choices over the whole process, to find the one that breaks a shader. Behind the last one
+/// that `max-move` allows, the program's own order stays.
+bool mayMove();
+
+} // namespace zgpu
+
 #endif

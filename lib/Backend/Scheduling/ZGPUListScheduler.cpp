@@ -1,11 +1,10 @@
 //===- ZGPUListScheduler.cpp - Orders the instructions of a function ------===//
 
-#include "Backend/Scheduling/A1Grouping.h"
 #include "Backend/Scheduling/ExpectedWaves.h"
+#include "Backend/Scheduling/OnRequest/SelectorScheduleDAG.h"
 #include "Backend/Scheduling/Passes.h"
 #include "Backend/Scheduling/SchedulerOptions.h"
 #include "Backend/Scheduling/UnrollMarkers.h"
-#include "Backend/Scheduling/ZGPUFenceInsertion.h"
 #include "Backend/Scheduling/ZGPULiveRangeEvacuate.h"
 #include "Backend/Scheduling/ZGPUScheduleDAG.h"
 #include "Backend/Target/CompileOptions.h"
@@ -23,51 +22,7 @@ using namespace llvm;
 
 namespace zgpu {
 
-/// Samples whose a1 values can be shared, and regions short enough for the selectors.
-static void prepareBlocks(MachineFunction &MF, const MachineLoopInfo &Loops) {
-  ZGPUFenceInsertion::PressureMap Pressures;
-  LivenessMap Blocks;
-  const unsigned Highest = ZGPUMIRInterface::computeRegPressure(MF, Pressures, Blocks);
-  groupA1Samples(MF, &Loops, Blocks, Highest);
-  ZGPUFenceInsertion Fences;
-  Fences.init(Highest, std::move(Pressures));
-  for (MachineBasicBlock &MBB : MF)
-    if (hasUnrollMarkers(MBB))
-      thinUnrollMarkers(MBB);
-    else if (SchedulerOption::InsertFence)
-      Fences.run(MBB);
-}
-
 namespace {
-
-/// The blocks that lie in loops. Without loop information, a branch to a block that comes later in
-/// post-order closes a loop of all blocks between the two.
-class LoopBlocks {
-public:
-  LoopBlocks(ArrayRef<MachineBasicBlock *> PostOrder, const MachineLoopInfo *Loops) : Loops(Loops) {
-    if (Loops)
-      return;
-    SmallPtrSet<const MachineBasicBlock *, 16> Visited;
-    const MachineBasicBlock *Header = nullptr;
-    for (const MachineBasicBlock *MBB : PostOrder) {
-      for (const MachineBasicBlock *Successor : MBB->successors())
-        if (!Header && !Visited.count(Successor))
-          Header = Successor;
-      Visited.insert(MBB);
-      if (Header)
-        Blocks.insert(MBB);
-      if (MBB == Header)
-        Header = nullptr;
-    }
-  }
-  bool contains(const MachineBasicBlock &MBB) const {
-    return Loops ? Loops->getLoopFor(&MBB) != nullptr : Blocks.count(&MBB) != 0;
-  }
-
-private:
-  const MachineLoopInfo *const Loops;
-  SmallPtrSet<const MachineBasicBlock *, 16> Blocks;
-};
 
 class ZGPUListScheduler : public MachineFunctionPass {
 public:
@@ -105,7 +60,7 @@ public:
                                    ? TM.getCompileOptions().SampleGroupSize
                                    : SchedulerOption::GroupSize;
     constexpr unsigned UsualSize = 4;
-    const bool HasSelector = ZGPUScheduleDAG::isSelectorAsked(TM.getCompileOptions());
+    const bool HasSelector = isSelectorAsked(TM.getCompileOptions());
     // Behind register allocation only selectors ask for loops.
     std::unique_ptr<MachineLoopInfo> OwnLoops;
     if (IsPostRA && HasSelector) {
@@ -114,13 +69,20 @@ public:
     }
     const MachineLoopInfo *Loops = IsPostRA ? OwnLoops.get() : &getAnalysis<MachineLoopInfo>();
     if (!IsPostRA && HasSelector)
-      prepareBlocks(MF, *Loops);
+      prepareForSelectors(MF, *Loops);
     else if (mayHaveUnrollMarkers(*MF.getFunction().getParent()))
       eraseUnrollMarkers(MF);
     SmallVector<MachineBasicBlock *, 32> Order(po_begin(&MF), po_end(&MF));
-    auto MakeDAG = [&] {
-      auto DAG = std::make_unique<ZGPUScheduleDAG>(MF, getExpectedWaveMode(MF), !GivenSize,
-                                                   GivenSize ? GivenSize : UsualSize, IsPostRA);
+    auto MakeDAG = [&]() -> std::unique_ptr<ZGPUScheduleDAG> {
+      std::unique_ptr<ZGPUScheduleDAG> DAG;
+      if (HasSelector) {
+        auto Selectors = std::make_unique<SelectorScheduleDAG>(
+            MF, getExpectedWaveMode(MF), !GivenSize, GivenSize ? GivenSize : UsualSize, IsPostRA);
+        Selectors->findLoops(Order, SchedulerOption::SchedEnableMli ? Loops : nullptr);
+        DAG = std::move(Selectors);
+      } else {
+        DAG = std::make_unique<ZGPUScheduleDAG>(MF, IsPostRA);
+      }
       if (!IsPostRA)
         DAG->measurePressure(Order, *Loops);
       return DAG;
@@ -129,11 +91,8 @@ public:
     // The order may fill the registers up to the next limit. So a wave is won before, or never.
     if (!IsPostRA && runLiveRangeEvacuation(MF, *Loops, DAG->FunctionPeakPressure))
       DAG = MakeDAG();
-    std::optional<LoopBlocks> InLoop;
-    if (HasSelector)
-      InLoop.emplace(Order, SchedulerOption::SchedEnableMli ? Loops : nullptr);
     for (MachineBasicBlock *MBB : Order)
-      DAG->scheduleBlock(*MBB, InLoop && InLoop->contains(*MBB));
+      DAG->scheduleBlock(*MBB);
     if (HasSelector)
       eraseUnrollMarkers(MF);
     return true;

@@ -3,7 +3,6 @@
 #include "Backend/Scheduling/ExpectedWaves.h"
 #include "Backend/Scheduling/SchedGraphBuilder.h"
 #include "Backend/Scheduling/SchedulerOptions.h"
-#include "Backend/Scheduling/ZGPUGrouping.h"
 #include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/Preamble.h"
@@ -12,71 +11,22 @@
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "Foundation/ModuleQueries.h"
-#include "llvm/ADT/DepthFirstIterator.h"
 #include "llvm/CodeGen/MachineFrameInfo.h"
 
 using namespace llvm;
 
 namespace zgpu {
 
-/// Functions can ask for the unified policy themselves. Without a value the attribute means 1.
-/// Like the option, this is about the selectors; the clock treats all kinds of shaders alike.
-static bool hasUnifiedHint(const Function &F) {
-  const Attribute Hint = F.getFnAttribute("SchedulerHint");
-  return Hint.isStringAttribute() &&
-         (Hint.getValueAsString().empty() || Hint.getValueAsString() == "1");
-}
-
-ZGPUScheduleDAG::ZGPUScheduleDAG(MachineFunction &MF, unsigned WaveSizeMode, bool NoGroupSize,
-                                 unsigned GroupSize, bool IsPostRA)
+ZGPUScheduleDAG::ZGPUScheduleDAG(MachineFunction &MF, bool IsPostRA)
     : MF(MF), MRI(MF.getRegInfo()), TM(getTargetMachine(MF)), TII(*TM.getInstrInfo()),
-      IsPostRA(IsPostRA), GroupSize(GroupSize),
-      Queue(MF, WaveSizeMode, IsPostRA, NoGroupSize, GroupSize) {
-  const Function &F = MF.getFunction();
-  const Module &M = *F.getParent();
-  const CompileOptions &Opts = TM.getCompileOptions();
-  IsUnified = getTargetFeatureFlag(ChipFlag::ZF_ENABLE_UNIFIED_SCHEDULER) && !isKernelModule(&M) &&
-              !SchedulerOption::DisableUnified;
-  IsUnified |=
-      Opts.EnableUnifiedScheduler || Opts.LlcOption132 == UnifiedScenario || hasUnifiedHint(F);
-  IsUnified &= !IsPostRA;
-  Mode.Unified = IsUnified;
-  Mode.EarlyPreamble = Opts.EnableEarlyPreamble;
-  if (IsPostRA)
-    Mode.BottomUp = false;
-  else if (SchedulerOption::DirSched.getNumOccurrences())
-    Mode.BottomUp = SchedulerOption::DirSched == SchedulerOption::Bwd;
-  else
-    Mode.BottomUp = IsUnified || isForeignModule(&M);
-  if (!isSelectorAsked(Opts)) {
-    Mode.BottomUp = false;
-    Clock = std::make_unique<ClockedOrder>(MF, Queue.Live, IsPostRA);
-    // Where waves give up their registers at a barrier, nothing is computed early.
-    const auto *Info = MF.getInfo<ZGPUMachineFunctionInfo>();
-    PassesBarriers = !Info->HasBarrierSaves;
-  }
-  Mode.PhiEdgeLiveness = tracksRegs();
-  Queue.Mode = &Mode;
-  if (!Clock)
-    Queue.Selector = IsPostRA        ? createPostRASelector(Queue)
-                     : Mode.BottomUp ? createBottomUpSelector(Queue, Coloring)
-                                     : createTopDownSelector(Queue);
-  KeepsLockRegions = SchedulerOption::AvoidSamInLockRegion &&
-                     getTargetFeatures().getWorkarounds().PostSchedA0Workaround();
-  if (MachineBasicBlock *End = Clock ? nullptr : getPreamble(MF))
-    PreambleBlocks.insert(idf_begin(End), idf_end(End));
-  Builder = std::make_unique<SchedGraphBuilder>(MF, IsPostRA);
-  if (!Clock)
-    Grouping = std::make_unique<ZGPUGrouping>(*this);
-}
+      IsPostRA(IsPostRA), Live(MF), TracksRegs(!IsPostRA), Clock(MF, Live, IsPostRA),
+      KeepsLockRegions(SchedulerOption::AvoidSamInLockRegion &&
+                       getTargetFeatures().getWorkarounds().PostSchedA0Workaround()),
+      // Where waves give up their registers at a barrier, nothing is computed early.
+      PassesBarriers(!MF.getInfo<ZGPUMachineFunctionInfo>()->HasBarrierSaves),
+      Builder(std::make_unique<SchedGraphBuilder>(MF, IsPostRA)) {}
 
 ZGPUScheduleDAG::~ZGPUScheduleDAG() = default;
-
-bool ZGPUScheduleDAG::isSelectorAsked(const CompileOptions &Opts) {
-  return SchedulerOption::DirSched.getNumOccurrences() || SchedulerOption::ZgpuSchedScenario ||
-         Opts.LlcOption132 || !Opts.SchedulingHint.empty() || Opts.SampleGroupSize ||
-         Opts.EnableUnifiedScheduler;
-}
 
 //===----------------------------------------------------------------------===//
 // Blocks
@@ -124,15 +74,15 @@ void ZGPUScheduleDAG::measurePressure(ArrayRef<MachineBasicBlock *> Order,
   BlockPressure.assign(MF.getNumBlockIDs(), 0);
   for (MachineBasicBlock *MBB : Order) {
     unsigned &Highest = BlockPressure[MBB->getNumber()];
-    Queue.Live.enterBlock(*MBB);
+    Live.enterBlock(*MBB);
     for (MachineInstr &MI : reverse(*MBB)) {
-      Queue.applyBottomUp(MI);
-      const unsigned Full = Queue.Live.getNumFull(), Half = Queue.Live.getNumHalf();
+      passBelow(MI);
+      const unsigned Full = Live.getNumFull(), Half = Live.getNumHalf();
       Highest = std::max(Highest, Full + (Half + 1) / 2);
       Peak.Full = std::max(Peak.Full, int(Full));
       Peak.Half = std::max(Peak.Half, int(Half));
     }
-    Queue.Live.leaveBlock(*MBB);
+    Live.leaveBlock(*MBB);
     NumHighPressureBlocks += Highest >= HighPressure;
   }
   // Private registers don't pay where many values are alive.
@@ -164,34 +114,38 @@ void ZGPUScheduleDAG::measurePressure(ArrayRef<MachineBasicBlock *> Order,
   // functions spill around barriers.
   constexpr unsigned ManyRegs = 64;
   PassesBarriers &= !MF.getFrameInfo().hasCalls() && FunctionPeakPressure <= ManyRegs;
-  Queue.FreeRegs = 4 * (Quads + Free);
+  FreeRegs = 4 * (Quads + Free);
 }
 
-void ZGPUScheduleDAG::scheduleBlock(MachineBasicBlock &MBB, bool IsInLoop) {
+void ZGPUScheduleDAG::passBelow(const MachineInstr &MI) {
+  for (const MachineOperand &Op : MI.operands())
+    if (Op.isReg() && Op.isDef() && Op.getReg().isVirtual())
+      Live.erase(Op.getReg());
+  for (unsigned Number = 0, End = MI.getNumOperands(); Number != End; ++Number) {
+    const MachineOperand &Op = MI.getOperand(Number);
+    if (!Op.isReg() || Op.isDef() || !Op.getReg().isVirtual())
+      continue;
+    if (MI.isPHI() && TracksRegs)
+      Live.addPHIUse(*MI.getOperand(Number + 1).getMBB(), Op.getReg());
+    else
+      Live.insert(Op.getReg());
+  }
+}
+
+void ZGPUScheduleDAG::scheduleBlock(MachineBasicBlock &MBB) {
   BB = &MBB;
-  InLoop = IsInLoop;
   NumBlockInstrs = MBB.size();
   Graph.reserve(NumBlockInstrs);
-  if (!Clock) {
-    NumBlockAccesses = count_if(
-        MBB, [](const MachineInstr &MI) { return ZGPUInstrInfo::isNonLocalMemoryAccess(&MI); });
-    Queue.InPreamble = PreambleBlocks.count(BB);
-    Queue.MarkedBlock = MF.getInfo<ZGPUMachineFunctionInfo>()->FakePreambleMBBs.count(BB);
-  }
-  scheduleFromBelow();
-}
-
-void ZGPUScheduleDAG::scheduleFromBelow() {
   // A long block is cut into pieces: what is far apart doesn't wait for each other anyway.
   constexpr unsigned LongBlock = 6000, LongestPiece = 1000;
   const unsigned Longest = NumBlockInstrs > LongBlock ? LongestPiece : LongBlock;
   auto KeepLiveSets = [&](const MachineInstr &MI) {
-    if (tracksRegs())
-      Queue.applyBottomUp(MI);
+    if (TracksRegs)
+      passBelow(MI);
   };
 
-  if (tracksRegs())
-    Queue.Live.enterBlock(*BB);
+  if (TracksRegs)
+    Live.enterBlock(*BB);
   const MachineInstr *Prologue = findLastOfPrologue(*BB);
   auto IsTop = [&](Iterator I) {
     return I == BB->begin() || (Prologue && &*std::prev(I) == Prologue);
@@ -229,8 +183,8 @@ void ZGPUScheduleDAG::scheduleFromBelow() {
   }
   while (End != BB->begin())
     KeepLiveSets(*--End);
-  if (tracksRegs())
-    Queue.Live.leaveBlock(*BB);
+  if (TracksRegs)
+    Live.leaveBlock(*BB);
 }
 
 /// What comes in at the start of a function stays at its start.
@@ -261,63 +215,15 @@ void ZGPUScheduleDAG::scheduleRegion() {
   Builder->build(Graph, RegionBegin, RegionEnd);
   if (SchedulerOption::DotSched)
     Graph.writePicture(*BB);
-  if (Clock) {
-    Clock->order(Graph, Order, RegBudget);
-    std::sort(find_if(Order, [](unsigned) { return !mayMove(); }), Order.end(), std::greater<>());
-    for (unsigned Node : Order) {
-      place(*Graph.Nodes[Node].MI);
-      Graph.forEachFollower(Node, [&](MachineInstr &MI) { place(MI); });
-    }
-    return;
-  }
-  Sequence.clear();
-  HighFootprintAlarm = false;
-  initRegionMode();
-  makeUnits();
-  refineRegionMode();
-  if (IsUnified)
-    numberChains();
-  prepareQueue();
-  selectScenario();
-  if (Mode.BudgetMode)
-    Mode.RegBudget = Queue.CurFootprint + 4 * getBlockBudget();
-  constexpr unsigned TooManyToWait = 300; // for accesses that nothing groups
-  if (IsPostRA)
-    Grouping->bundleNotedRuns();
-  else
-    Queue.GroupedLongSync = (!Mode.HighPressureBlock || NumBlockAccesses > TooManyToWait) &&
-                            Grouping->run(BlockPressure[BB->getNumber()], FunctionPeakPressure);
-  startGroups();
-  Coloring.colorGraph(SUnits, EntrySU, NumBlockInstrs);
-  Queue.startRegion(SUnits);
-  if (Mode.BottomUp)
-    runBottomUp();
-  else
-    runTopDown();
-  Queue.SUnits = nullptr;
-  emitSchedule();
+  orderRegion();
 }
 
-void ZGPUScheduleDAG::prepareQueue() {
-  Queue.HasTreeTraversal = Stats.HasTreeTraversal;
-  Queue.RemainingLatency = Stats.SumLatency;
-  Queue.RemainingRegDefs = Stats.SumRegDefs;
-  Queue.NumInterp = Stats.NumInterp;
-  Queue.ReadyLatency = Queue.TexRun = Queue.RunWeight = Queue.StoreRun = 0;
-  Queue.ReadyLongSyncWeight = Queue.ReadySsProducers = Queue.ReadyLongSyncSlots = 0;
-  Queue.ReadyFLOADl = Queue.ReadyHILOADg64 = 0;
-  Queue.FLOADlPending = Queue.HILOADg64Pending = Queue.AfterMemoryReady = false;
-  Queue.CriticalUnit = nullptr;
-  Queue.LastTexId = Queue.LastTexA1 = Queue.LastOffsetBase = Unknown;
-  Queue.SsCountdown = 0;
-  Queue.LiveRegs = Queue.LiveSpecialRegs = Queue.MaxLiveRegs = 0;
-  Queue.PendingA0Kinds = Queue.PendingA0Readers = Queue.A0Colour = 0;
-  Queue.TexGroupCountdown = GroupSize;
-  if (Mode.BottomUp) {
-    Queue.PeakFootprint = std::max(Queue.PeakFootprint, Queue.MaxFootprint);
-    if (!Mode.Unified)
-      Queue.MaxFootprint = 0;
-    Queue.updateFootprint();
+void ZGPUScheduleDAG::orderRegion() {
+  Clock.order(Graph, Order, RegBudget);
+  std::sort(find_if(Order, [](unsigned) { return !mayMove(); }), Order.end(), std::greater<>());
+  for (unsigned Node : Order) {
+    place(*Graph.Nodes[Node].MI);
+    Graph.forEachFollower(Node, [&](MachineInstr &MI) { place(MI); });
   }
 }
 
@@ -331,22 +237,6 @@ void ZGPUScheduleDAG::place(MachineInstr &MI) {
     BB->splice(RegionEnd, BB, &MI);
   else
     BB->insert(RegionEnd, &MI);
-}
-
-/// Puts the instructions into the order of the units.
-void ZGPUScheduleDAG::emitSchedule() {
-  if (Mode.BottomUp)
-    std::reverse(Sequence.begin(), Sequence.end());
-  for (SchedUnit *Unit : Sequence) {
-    if (!Unit->isCloned) // a group names all its instructions
-      place(*Unit->getInstr());
-    for (MachineInstr *MI : Unit->GroupedInstrs)
-      place(*MI);
-  }
-  if (HighFootprintAlarm)
-    for (MachineInstr *MI : FakeInstrs)
-      MI->eraseFromParent();
-  FakeInstrs.clear();
 }
 
 } // namespace zgpu

@@ -1,4 +1,4 @@
-#include "Backend/Scheduling/ZGPUGraphColoring.h"
+#include "Backend/Scheduling/OnRequest/ZGPUGraphColoring.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "llvm/Support/CommandLine.h"
 

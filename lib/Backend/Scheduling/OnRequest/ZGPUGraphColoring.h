@@ -9,11 +9,11 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef ZGPU_BACKEND_SCHEDULING_ZGPUGRAPHCOLORING_H
-#define ZGPU_BACKEND_SCHEDULING_ZGPUGRAPHCOLORING_H
+#ifndef ZGPU_BACKEND_SCHEDULING_ONREQUEST_ZGPUGRAPHCOLORING_H
+#define ZGPU_BACKEND_SCHEDULING_ONREQUEST_ZGPUGRAPHCOLORING_H
 
-#include "Backend/Scheduling/ListSchedulingSelector.h"
-#include "Backend/Scheduling/SchedUnit.h"
+#include "Backend/Scheduling/OnRequest/ListSchedulingSelector.h"
+#include "Backend/Scheduling/OnRequest/SchedUnit.h"
 #include "llvm/ADT/BitVector.h"
 #include <unordered_map>
 

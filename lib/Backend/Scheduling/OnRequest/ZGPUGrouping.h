@@ -23,16 +23,16 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef ZGPU_BACKEND_SCHEDULING_ZGPUGROUPING_H
-#define ZGPU_BACKEND_SCHEDULING_ZGPUGROUPING_H
+#ifndef ZGPU_BACKEND_SCHEDULING_ONREQUEST_ZGPUGROUPING_H
+#define ZGPU_BACKEND_SCHEDULING_ONREQUEST_ZGPUGROUPING_H
 
-#include "Backend/Scheduling/LongSyncNotes.h"
-#include "Backend/Scheduling/SchedUnit.h"
+#include "Backend/Scheduling/OnRequest/LongSyncNotes.h"
+#include "Backend/Scheduling/OnRequest/SchedUnit.h"
 #include "llvm/ADT/ArrayRef.h"
 
 namespace zgpu {
 
-class ZGPUScheduleDAG;
+class SelectorScheduleDAG;
 
 /// A long-latency unit that can join a group.
 struct LSNode {
@@ -48,7 +48,7 @@ public:
   using Group = llvm::SmallVector<LSNode *, 4>;
 
   /// One serves all regions of the function.
-  explicit ZGPUGrouping(ZGPUScheduleDAG &DAG);
+  explicit ZGPUGrouping(SelectorScheduleDAG &DAG);
 
   /// Groups the units of a region whose graph is finished. Pressures are in full registers, 0 when
   /// they aren't known. Returns whether there are groups.
@@ -90,7 +90,7 @@ private:
   void bundleLongSyncRuns();
   void bundleSameTextureRuns(unsigned Opcode);
 
-  ZGPUScheduleDAG &DAG;
+  SelectorScheduleDAG &DAG;
   const bool IsForeign;
   bool NoGroupingForRayShader = false;
   LongSyncNotes Notes; ///< behind register allocation

@@ -17,11 +17,11 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef ZGPU_BACKEND_SCHEDULING_BOTTOMUPSELECTOR_H
-#define ZGPU_BACKEND_SCHEDULING_BOTTOMUPSELECTOR_H
+#ifndef ZGPU_BACKEND_SCHEDULING_ONREQUEST_BOTTOMUPSELECTOR_H
+#define ZGPU_BACKEND_SCHEDULING_ONREQUEST_BOTTOMUPSELECTOR_H
 
-#include "Backend/Scheduling/ZGPUGraphColoring.h"
-#include "Backend/Scheduling/ZGPUReadyQueue.h"
+#include "Backend/Scheduling/OnRequest/ZGPUGraphColoring.h"
+#include "Backend/Scheduling/OnRequest/ZGPUReadyQueue.h"
 #include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 

@@ -10,9 +10,9 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Backend/Scheduling/ZGPUGrouping.h"
+#include "Backend/Scheduling/OnRequest/SelectorScheduleDAG.h"
+#include "Backend/Scheduling/OnRequest/ZGPUGrouping.h"
 #include "Backend/Scheduling/ZGPUScalarEvolution.h"
-#include "Backend/Scheduling/ZGPUScheduleDAG.h"
 #include "Backend/Target/Description/LDSTInstrInfo.h"
 #include "Backend/Target/Description/TEXInstrInfo.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"

@@ -6,8 +6,8 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Scheduling/OnRequest/SelectorScheduleDAG.h"
 #include "Backend/Scheduling/SchedulerOptions.h"
-#include "Backend/Scheduling/ZGPUScheduleDAG.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 
@@ -22,7 +22,7 @@ static bool isLastGroup(unsigned Weight, unsigned GroupSize) { return Weight + 1
 // From below
 //===----------------------------------------------------------------------===//
 
-void ZGPUScheduleDAG::releasePred(SchedUnit &Unit, const SDep &Edge) {
+void SelectorScheduleDAG::releasePred(SchedUnit &Unit, const SDep &Edge) {
   SchedUnit &Pred = getUnit(Edge);
   --Pred.NumSuccsLeft;
   --Unit.NumPredsLeft;
@@ -40,7 +40,7 @@ void ZGPUScheduleDAG::releasePred(SchedUnit &Unit, const SDep &Edge) {
   makeReady(Pred);
 }
 
-void ZGPUScheduleDAG::makeReady(SchedUnit &Unit) {
+void SelectorScheduleDAG::makeReady(SchedUnit &Unit) {
   if (Mode.BottomUp && Mode.ComponentWeights ? Unit.isLongSync(Mode.GlobalLoadsLongSync)
                                              : Unit.SyProducer)
     Queue.ReadyLongSyncWeight += Unit.RegWeight;
@@ -49,7 +49,7 @@ void ZGPUScheduleDAG::makeReady(SchedUnit &Unit) {
 }
 
 /// How many long-latency units may be issued together now.
-void ZGPUScheduleDAG::updateGroupWindow() {
+void SelectorScheduleDAG::updateGroupWindow() {
   Queue.NumGroupsSeen = Queue.NumGroups;
   Queue.GroupAllReady = true;
   Queue.EfuLeft = Stats.NumEFU;
@@ -75,7 +75,7 @@ void ZGPUScheduleDAG::updateGroupWindow() {
 }
 
 /// Counts down what the region still has.
-void ZGPUScheduleDAG::countScheduled(SchedUnit &Unit) {
+void SelectorScheduleDAG::countScheduled(SchedUnit &Unit) {
   Stats.NumEFU -= Unit.IsEFU && Stats.NumEFU;
   if (Unit.IsTexture || Unit.IsGlobalLoad || (!Mode.Unified && Unit.IsLoadStore))
     if (Queue.TexGroupCountdown + 1 == Mode.TexGroupSize)
@@ -106,7 +106,7 @@ void ZGPUScheduleDAG::countScheduled(SchedUnit &Unit) {
     Queue.TexGroupCountdown = Left;
 }
 
-void ZGPUScheduleDAG::runBottomUp() {
+void SelectorScheduleDAG::runBottomUp() {
   constexpr unsigned HighFootprint = 65;
   Queue.LastPicked = nullptr;
   Queue.CurrentGroup = 0;
@@ -155,7 +155,7 @@ void ZGPUScheduleDAG::runBottomUp() {
 // From above
 //===----------------------------------------------------------------------===//
 
-void ZGPUScheduleDAG::releaseSucc(SchedUnit &Unit, const SDep &Edge) {
+void SelectorScheduleDAG::releaseSucc(SchedUnit &Unit, const SDep &Edge) {
   SchedUnit &Succ = getUnit(Edge);
   --Unit.NumSuccsLeft;
   --Succ.NumPredsLeft;
@@ -176,11 +176,11 @@ void ZGPUScheduleDAG::releaseSucc(SchedUnit &Unit, const SDep &Edge) {
   Queue.ReadyHILOADg64 += isLoadOf(Succ, ZGPU::HILOADg64);
 }
 
-bool ZGPUScheduleDAG::isLoadOf(const SchedUnit &Unit, unsigned Opcode) {
+bool SelectorScheduleDAG::isLoadOf(const SchedUnit &Unit, unsigned Opcode) {
   return Unit.IsLoadStore && Unit.getInstr()->getOpcode() == Opcode;
 }
 
-void ZGPUScheduleDAG::runTopDown() {
+void SelectorScheduleDAG::runTopDown() {
   EntrySU.isScheduled = true;
   for (const SDep &Edge : EntrySU.Succs)
     releaseSucc(EntrySU, Edge);

@@ -5,8 +5,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef ZGPU_BACKEND_SCHEDULING_ZGPUSCHEDMODE_H
-#define ZGPU_BACKEND_SCHEDULING_ZGPUSCHEDMODE_H
+#ifndef ZGPU_BACKEND_SCHEDULING_ONREQUEST_ZGPUSCHEDMODE_H
+#define ZGPU_BACKEND_SCHEDULING_ONREQUEST_ZGPUSCHEDMODE_H
 
 namespace zgpu {
 

@@ -7,8 +7,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef ZGPU_BACKEND_SCHEDULING_A1GROUPING_H
-#define ZGPU_BACKEND_SCHEDULING_A1GROUPING_H
+#ifndef ZGPU_BACKEND_SCHEDULING_ONREQUEST_A1GROUPING_H
+#define ZGPU_BACKEND_SCHEDULING_ONREQUEST_A1GROUPING_H
 
 #include "Backend/Machine/ZGPUMIRInterface.h"
 

@@ -1,4 +1,4 @@
-#include "Backend/Scheduling/A1Grouping.h"
+#include "Backend/Scheduling/OnRequest/A1Grouping.h"
 #include "Backend/Machine/A1Moves.h"
 #include "Backend/Target/Description/LDSTInstrInfo.h"
 #include "Backend/Target/Description/TEXInstrInfo.h"

@@ -1,7 +1,7 @@
 //===- BottomUpGroups.cpp - Textures and loads that wait together ---------===//
 
-#include "Backend/Scheduling/BottomUpSelector.h"
-#include "Backend/Scheduling/ZGPUGrouping.h"
+#include "Backend/Scheduling/OnRequest/BottomUpSelector.h"
+#include "Backend/Scheduling/OnRequest/ZGPUGrouping.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "llvm/Support/CommandLine.h"
 

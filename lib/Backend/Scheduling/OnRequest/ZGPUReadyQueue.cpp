@@ -1,4 +1,4 @@
-#include "Backend/Scheduling/ZGPUReadyQueue.h"
+#include "Backend/Scheduling/OnRequest/ZGPUReadyQueue.h"
 #include "Backend/Scheduling/SchedulerOptions.h"
 #include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
@@ -19,12 +19,12 @@ constexpr unsigned MostCompared = 32;
 /// unit. Behind register allocation the graph's edges say so by their latency.
 constexpr unsigned ShortestSyLatency = 23, SsLatency = 10;
 
-ZGPUReadyQueue::ZGPUReadyQueue(const MachineFunction &MF, unsigned WaveSizeMode, bool IsPostRA,
-                               bool NoGroupSize, unsigned GroupSize)
+ZGPUReadyQueue::ZGPUReadyQueue(const MachineFunction &MF, LiveVRegs &Live, unsigned WaveSizeMode,
+                               bool IsPostRA, bool NoGroupSize, unsigned GroupSize)
     : MF(MF), TargetMachine(getTargetMachine(MF)), RegInfo(MF.getRegInfo()),
       WaveSizeMode(WaveSizeMode), IsPostRA(IsPostRA), NoGroupSize(NoGroupSize),
       GroupSize(GroupSize), NumBlocks(MF.size()),
-      PerFiberLimit(MF.getInfo<ZGPUMachineFunctionInfo>()->MaxWaves), Live(MF) {
+      PerFiberLimit(MF.getInfo<ZGPUMachineFunctionInfo>()->MaxWaves), Live(Live) {
   TexGroupCountdown = GroupSize;
   InterpSeen = NumBlocks > 1 && !TargetMachine.getCompileOptions().OrderInterpolation &&
                !isForeignModule(MF.getFunction().getParent());

@@ -5,8 +5,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Backend/Scheduling/ZGPUGrouping.h"
-#include "Backend/Scheduling/ZGPUScheduleDAG.h"
+#include "Backend/Scheduling/OnRequest/SelectorScheduleDAG.h"
+#include "Backend/Scheduling/OnRequest/ZGPUGrouping.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
 

@@ -9,8 +9,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef ZGPU_BACKEND_SCHEDULING_LONGSYNCNOTES_H
-#define ZGPU_BACKEND_SCHEDULING_LONGSYNCNOTES_H
+#ifndef ZGPU_BACKEND_SCHEDULING_ONREQUEST_LONGSYNCNOTES_H
+#define ZGPU_BACKEND_SCHEDULING_ONREQUEST_LONGSYNCNOTES_H
 
 #include "llvm/ADT/SetVector.h"
 #include "llvm/ADT/StringMap.h"

@@ -5,8 +5,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef ZGPU_BACKEND_SCHEDULING_LISTSCHEDULINGSELECTOR_H
-#define ZGPU_BACKEND_SCHEDULING_LISTSCHEDULINGSELECTOR_H
+#ifndef ZGPU_BACKEND_SCHEDULING_ONREQUEST_LISTSCHEDULINGSELECTOR_H
+#define ZGPU_BACKEND_SCHEDULING_ONREQUEST_LISTSCHEDULINGSELECTOR_H
 
 #include <memory>
 
@@ -46,10 +46,6 @@ protected:
 
   ZGPUReadyQueue &Queue;
 };
-
-/// Counts choices over the whole process, to find the one that breaks a shader. Behind the last one
-/// that `max-move` allows, the program's own order stays.
-bool mayMove();
 
 /// The place in the program that a unit is judged by: its own, or that of its first reader when it
 /// reads no register, since such a unit can stand anywhere.

@@ -6,8 +6,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef ZGPU_BACKEND_SCHEDULING_ZGPUFENCEINSERTION_H
-#define ZGPU_BACKEND_SCHEDULING_ZGPUFENCEINSERTION_H
+#ifndef ZGPU_BACKEND_SCHEDULING_ONREQUEST_ZGPUFENCEINSERTION_H
+#define ZGPU_BACKEND_SCHEDULING_ONREQUEST_ZGPUFENCEINSERTION_H
 
 #include "llvm/ADT/ArrayRef.h"
 #include "llvm/ADT/DenseMap.h"

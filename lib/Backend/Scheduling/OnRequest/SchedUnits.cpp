@@ -5,14 +5,14 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Backend/Scheduling/ZGPUScheduleDAG.h"
+#include "Backend/Scheduling/OnRequest/SelectorScheduleDAG.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 
 using namespace llvm;
 
 namespace zgpu {
 
-void ZGPUScheduleDAG::makeUnits() {
+void SelectorScheduleDAG::makeUnits() {
   constexpr unsigned RoomForGroups = 70; // units must not move while there are edges to them
   SUnits.clear();
   SUnits.reserve(Graph.size() + RoomForGroups);
@@ -40,7 +40,7 @@ void ZGPUScheduleDAG::makeUnits() {
   }
 }
 
-void ZGPUScheduleDAG::addEdge(SchedUnit &Unit, SchedUnit &Below, const SchedEdge &Edge) {
+void SelectorScheduleDAG::addEdge(SchedUnit &Unit, SchedUnit &Below, const SchedEdge &Edge) {
   const auto Kind = SDep::Kind(Edge.Kind);
   SDep Dep = Kind == SDep::Order ? SDep(&Unit, SDep::Barrier) : SDep(&Unit, Kind, Edge.Reg);
   Dep.setLatency(Edge.Latency);
@@ -59,7 +59,7 @@ void ZGPUScheduleDAG::addEdge(SchedUnit &Unit, SchedUnit &Below, const SchedEdge
 }
 
 /// The registers that come from above the region.
-void ZGPUScheduleDAG::addLiveIns() {
+void SelectorScheduleDAG::addLiveIns() {
   DenseSet<Register> Defined;
   for (const SchedUnit &Unit : SUnits)
     for (const MachineOperand &Op : Unit.getInstr()->defs())
@@ -75,7 +75,7 @@ void ZGPUScheduleDAG::addLiveIns() {
 }
 
 /// Counts what the region reads and defines itself, in the program's own order.
-void ZGPUScheduleDAG::measureLiveRegs() {
+void SelectorScheduleDAG::measureLiveRegs() {
   SmallDenseSet<Register, 64> Alive;
   for (const SchedUnit &Unit : SUnits)
     for (const MachineOperand &Op : Unit.getInstr()->operands()) { // definitions come first
@@ -92,7 +92,7 @@ void ZGPUScheduleDAG::measureLiveRegs() {
 // What is it?
 //===----------------------------------------------------------------------===//
 
-void ZGPUScheduleDAG::describe(SchedUnit &Unit, const SchedNode &Node) const {
+void SelectorScheduleDAG::describe(SchedUnit &Unit, const SchedNode &Node) const {
   const MachineInstr &MI = *Node.MI;
   Unit.IsTexture = Node.IsTexture;
   Unit.IsLoadStore = Node.IsLoadStore;
@@ -143,14 +143,14 @@ void ZGPUScheduleDAG::describe(SchedUnit &Unit, const SchedNode &Node) const {
   }
 }
 
-unsigned ZGPUScheduleDAG::countDefRegs(const MachineInstr &MI) const {
+unsigned SelectorScheduleDAG::countDefRegs(const MachineInstr &MI) const {
   return count_if(MI.defs(), [&](const MachineOperand &Op) {
     return Op.getReg().isVirtual() &&
            !ZGPURegisterInfo::isConstRegisterClass(MRI.getRegClass(Op.getReg()));
   });
 }
 
-void ZGPUScheduleDAG::count(const SchedUnit &Unit) {
+void SelectorScheduleDAG::count(const SchedUnit &Unit) {
   const MachineInstr &MI = *Unit.getInstr();
   ++Stats.NumClassified;
   Stats.SumLatency += Unit.Latency;
@@ -183,7 +183,7 @@ void ZGPUScheduleDAG::count(const SchedUnit &Unit) {
 
 /// Before register allocation: marks the units that read what comes late, and finds out how much of
 /// it stands in a row.
-void ZGPUScheduleDAG::findConsumers() {
+void SelectorScheduleDAG::findConsumers() {
   std::vector<unsigned> Level(SUnits.size()); // transcendental operations from here down
   std::vector<unsigned> AtLevel(1);
   unsigned NumConsumers = 0;
@@ -225,7 +225,7 @@ void ZGPUScheduleDAG::findConsumers() {
 
 /// Each is in the group behind that of the nearest one below that needs it. So the groups can be
 /// issued one after the other, from the region's end.
-void ZGPUScheduleDAG::numberChains() {
+void SelectorScheduleDAG::numberChains() {
   constexpr int None = -1;
   struct Nearest {
     int Access = None, Texture = None;
@@ -272,7 +272,7 @@ void ZGPUScheduleDAG::numberChains() {
 }
 
 /// Counts what the groups wait for, and says how much is issued at once.
-void ZGPUScheduleDAG::startGroups() {
+void SelectorScheduleDAG::startGroups() {
   constexpr unsigned MostAtOnce = 15, ComponentsOfUnit = 4;
   Queue.GroupWaiting.clear();
   Queue.GroupPending.clear();
@@ -303,7 +303,7 @@ void ZGPUScheduleDAG::startGroups() {
 
 /// Behind register allocation: a unit's colour in a window names the next unit of that kind that it
 /// leads to.
-void ZGPUScheduleDAG::colourWindows() {
+void SelectorScheduleDAG::colourWindows() {
   Queue.SyConsumerSet.clear();
   Queue.SsConsumerSet.clear();
   Queue.ReachMemo.clear();

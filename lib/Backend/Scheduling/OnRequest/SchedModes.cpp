@@ -5,8 +5,8 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Scheduling/OnRequest/SelectorScheduleDAG.h"
 #include "Backend/Scheduling/SchedulerOptions.h"
-#include "Backend/Scheduling/ZGPUScheduleDAG.h"
 #include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/RegisterBudget.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
@@ -27,18 +27,18 @@ constexpr unsigned ComponentsOfQuad = 4, LargestBudget = 48;
 // Before the graph is built
 //===----------------------------------------------------------------------===//
 
-bool ZGPUScheduleDAG::isGeometryStage(unsigned Stage) {
+bool SelectorScheduleDAG::isGeometryStage(unsigned Stage) {
   return Stage == ShaderType::Vertex || Stage == ShaderType::Geometry ||
          Stage == ShaderType::TessellationControl || Stage == ShaderType::TessellationEvaluation;
 }
 
 /// Does something else than registers keep the function from having all waves?
-bool ZGPUScheduleDAG::wantsMoreWaves() const {
+bool SelectorScheduleDAG::wantsMoreWaves() const {
   return getTargetFeatures().getUnsignedValue(ChipValue::MaxWaves) > Queue.PerFiberLimit;
 }
 
 /// Are long-latency units grouped before they are ordered?
-bool ZGPUScheduleDAG::groupsLongSync() const {
+bool SelectorScheduleDAG::groupsLongSync() const {
   const CompileOptions &Opts = TM.getCompileOptions();
   if (isKernelModule(Opts.ShaderLangElement0, Opts.ShaderKind))
     return false;
@@ -51,7 +51,7 @@ bool ZGPUScheduleDAG::groupsLongSync() const {
          BB->getNumber() == 6 && NumBlockInstrs >= 451 && NumBlockInstrs <= 469;
 }
 
-void ZGPUScheduleDAG::initRegionMode() {
+void SelectorScheduleDAG::initRegionMode() {
   const CompileOptions &Opts = TM.getCompileOptions();
   const unsigned Stage = Opts.ShaderLangElement0, Kind = Opts.ShaderKind;
   const bool IsKernel = isKernelModule(Stage, Kind), IsMask = isForeignModule(Kind);
@@ -97,7 +97,7 @@ static bool hasFewWaits(const RegionStats &Stats, unsigned Stage, unsigned NumBl
          !(KnowsLoops && !Stats.NumLongSync && NumBlocks > 10 && NumBlocks < 100);
 }
 
-void ZGPUScheduleDAG::refineRegionMode() {
+void SelectorScheduleDAG::refineRegionMode() {
   constexpr unsigned LargeRegion = 256;
   const unsigned Stage = TM.getCompileOptions().ShaderLangElement0;
   Mode.LargeRegion = Stats.NumClassified > LargeRegion;
@@ -139,7 +139,7 @@ void ZGPUScheduleDAG::refineRegionMode() {
 }
 
 /// Where registers are short all over, or around many accesses, the program's own order is best.
-bool ZGPUScheduleDAG::isHighPressureBlock() const {
+bool SelectorScheduleDAG::isHighPressureBlock() const {
   constexpr unsigned ManyBlocks = 100, ManyPercent = 35, ManyAccesses = 69;
   constexpr unsigned HighPressure = 165, HighestPressure = 480;
   constexpr unsigned ManyInstrs = 901, FewForEachVector = 7;
@@ -154,7 +154,7 @@ bool ZGPUScheduleDAG::isHighPressureBlock() const {
           100 * uint64_t(NumHighPressureBlocks) / MF.size() > ManyPercent);
 }
 
-bool ZGPUScheduleDAG::isTexturePressured() const {
+bool SelectorScheduleDAG::isTexturePressured() const {
   constexpr unsigned ManyTextures = 10, FewInstrs = 33;
   if (Mode.ScenarioEnabled)
     return false;
@@ -171,7 +171,7 @@ bool ZGPUScheduleDAG::isTexturePressured() const {
 //===----------------------------------------------------------------------===//
 
 /// The quads that the module grants to a block, 0 when it doesn't say.
-unsigned ZGPUScheduleDAG::getBlockBudget() const {
+unsigned SelectorScheduleDAG::getBlockBudget() const {
   const BasicBlock *Block = BB->getBasicBlock();
   const Instruction *Terminator = Block ? Block->getTerminator() : nullptr;
   const MDNode *Node =
@@ -183,7 +183,7 @@ unsigned ZGPUScheduleDAG::getBlockBudget() const {
 }
 
 /// The registers that the region may use, in components.
-void ZGPUScheduleDAG::chooseBudget() {
+void SelectorScheduleDAG::chooseBudget() {
   CompileOptions &Opts = TM.getCompileOptions();
   if (!IsFootprintDecided) {
     IsFootprintDecided = true;
@@ -223,7 +223,7 @@ static bool findScenario(StringRef Name, unsigned Stage, unsigned &Scenario) {
   return !Name.empty();
 }
 
-void ZGPUScheduleDAG::selectScenario() {
+void SelectorScheduleDAG::selectScenario() {
   constexpr unsigned ManyStores = 32, ManyPreambleStores = 40, ManyTextures = 17;
   constexpr unsigned SmallestLimit = 17;
   const CompileOptions &Opts = TM.getCompileOptions();
@@ -276,7 +276,7 @@ void ZGPUScheduleDAG::selectScenario() {
   Mode.Scenario = chooseScenario();
 }
 
-unsigned ZGPUScheduleDAG::chooseScenario() const {
+unsigned SelectorScheduleDAG::chooseScenario() const {
   constexpr unsigned ManyImages = 31, ManyUnits = 2001;
   const CompileOptions &Opts = TM.getCompileOptions();
   const unsigned Stage = Opts.ShaderLangElement0, Kind = Opts.ShaderKind;

@@ -1,4 +1,4 @@
-#include "Backend/Scheduling/BottomUpSelector.h"
+#include "Backend/Scheduling/OnRequest/BottomUpSelector.h"
 #include "Backend/Machine/InstrQueries.h"
 #include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"

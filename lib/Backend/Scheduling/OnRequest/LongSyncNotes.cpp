@@ -1,4 +1,4 @@
-#include "Backend/Scheduling/LongSyncNotes.h"
+#include "Backend/Scheduling/OnRequest/LongSyncNotes.h"
 #include "Foundation/ModuleNames.h"
 #include "llvm/CodeGen/MachineFunction.h"
 #include "llvm/IR/Constants.h"

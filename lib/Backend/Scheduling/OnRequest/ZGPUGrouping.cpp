@@ -1,7 +1,7 @@
-#include "Backend/Scheduling/ZGPUGrouping.h"
+#include "Backend/Scheduling/OnRequest/ZGPUGrouping.h"
+#include "Backend/Scheduling/OnRequest/SelectorScheduleDAG.h"
 #include "Backend/Scheduling/SchedulerOptions.h"
 #include "Backend/Scheduling/UnrollMarkers.h"
-#include "Backend/Scheduling/ZGPUScheduleDAG.h"
 #include "Backend/Target/Description/LDSTInstrInfo.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/Preamble.h"
@@ -42,7 +42,7 @@ static cl::opt<bool> DotLSyncDAG("dot-lsync-dag", cl::desc("dump dot file for LS
 /// Function pressure from which on a small last group is worth a merge.
 constexpr unsigned SomePressure = 20;
 
-ZGPUGrouping::ZGPUGrouping(ZGPUScheduleDAG &DAG)
+ZGPUGrouping::ZGPUGrouping(SelectorScheduleDAG &DAG)
     : DAG(DAG), IsForeign(isForeignModule(DAG.MF.getFunction().getParent())) {
   constexpr unsigned ManyBlocks = 60;
   if (DAG.IsPostRA)

@@ -1,4 +1,4 @@
-#include "Backend/Scheduling/ZGPUFenceInsertion.h"
+#include "Backend/Scheduling/OnRequest/ZGPUFenceInsertion.h"
 #include "Backend/Target/Description/LDSTInstrInfo.h"
 #include "Backend/Target/Description/TEXInstrInfo.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"

@@ -9,8 +9,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef ZGPU_BACKEND_SCHEDULING_SCHEDUNIT_H
-#define ZGPU_BACKEND_SCHEDULING_SCHEDUNIT_H
+#ifndef ZGPU_BACKEND_SCHEDULING_ONREQUEST_SCHEDUNIT_H
+#define ZGPU_BACKEND_SCHEDULING_ONREQUEST_SCHEDUNIT_H
 
 #include "llvm/CodeGen/MachineInstr.h"
 #include "llvm/CodeGen/ScheduleDAG.h"

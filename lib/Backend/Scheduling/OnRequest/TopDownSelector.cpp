@@ -13,7 +13,8 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Machine/InstrQueries.h"
-#include "Backend/Scheduling/ZGPUReadyQueue.h"
+#include "Backend/Scheduling/OnRequest/ZGPUReadyQueue.h"
+#include "Backend/Scheduling/SchedulerOptions.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "llvm/Support/CommandLine.h"
 #include <atomic>
@@ -21,9 +22,6 @@
 using namespace llvm;
 
 namespace zgpu {
-
-static cl::opt<unsigned> MaxMove("max-move", cl::desc("Only schedule up to <N> instructions"),
-                                 cl::init(~0u), cl::ZeroOrMore);
 
 const ZGPUSchedMode &ZGPUListSchedulingSelector::getMode() const { return *Queue.Mode; }
 
@@ -35,17 +33,6 @@ Path preferProgramOrder(const SchedUnit &LHS, const SchedUnit &RHS) {
   if (Path Choice = preferLarger(getOrderKey(LHS), getOrderKey(RHS)))
     return Choice;
   return LHS.NodeNum >= RHS.NodeNum ? PICK_LHS : PICK_RHS;
-}
-
-bool mayMove() {
-  if (!MaxMove.getNumOccurrences())
-    return true;
-  static std::atomic<unsigned> NumMoves{0};
-  unsigned Moves = NumMoves;
-  while (Moves < MaxMove)
-    if (NumMoves.compare_exchange_weak(Moves, Moves + 1))
-      return true;
-  return false;
 }
 
 bool ZGPUListSchedulingSelector::selectCandidate(SchedUnit &Best, SchedUnit &Candidate) {

@@ -5,7 +5,7 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Backend/Scheduling/ZGPUScheduleDAG.h"
+#include "Backend/Scheduling/OnRequest/SelectorScheduleDAG.h"
 #include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/ModuleQueries.h"
@@ -85,7 +85,7 @@ static constexpr KnownRegion RegionsOrderedByPressure[] = {
     {nullptr, AnyStage, Any, Any, 24, 0, 3, 3, 4, 0, 0},
 };
 
-static bool matches(const KnownRegion &X, const ZGPUScheduleDAG &DAG) {
+static bool matches(const KnownRegion &X, const SelectorScheduleDAG &DAG) {
   const RegionStats &Stats = DAG.Stats;
   return (X.Stage == AnyStage || X.Stage == DAG.TM.getCompileOptions().ShaderLangElement0) &&
          X.Instrs.contains(Stats.NumClassified) && X.LoadStores.contains(Stats.NumLoadStores) &&
@@ -95,28 +95,28 @@ static bool matches(const KnownRegion &X, const ZGPUScheduleDAG &DAG) {
          X.Block.contains(DAG.BB->getNumber());
 }
 
-bool ZGPUScheduleDAG::gainsBy(bool ZGPUSchedMode::*Switch) const {
+bool SelectorScheduleDAG::gainsBy(bool ZGPUSchedMode::*Switch) const {
   return any_of(KnownRegions,
                 [&](const KnownRegion &X) { return X.Switch == Switch && matches(X, *this); });
 }
 
-bool ZGPUScheduleDAG::losesByMergedGroups() const {
+bool SelectorScheduleDAG::losesByMergedGroups() const {
   return any_of(RegionsWithoutMerging, [&](const KnownRegion &X) { return matches(X, *this); });
 }
 
-bool ZGPUScheduleDAG::losesByGroups() const {
+bool SelectorScheduleDAG::losesByGroups() const {
   const bool HasKnownStage = !isForeignModule(MF.getFunction().getParent());
   return any_of(RegionsWithoutGroups, [&](const KnownRegion &X) {
     return (X.Stage == AnyStage || HasKnownStage) && matches(X, *this);
   });
 }
 
-bool ZGPUScheduleDAG::gainsByOrderOfPressure() const {
+bool SelectorScheduleDAG::gainsByOrderOfPressure() const {
   return any_of(RegionsOrderedByPressure, [&](const KnownRegion &X) { return matches(X, *this); });
 }
 
 /// Regions whose many loads are better issued in several groups than in one.
-bool ZGPUScheduleDAG::wantsSeveralGroups() const {
+bool SelectorScheduleDAG::wantsSeveralGroups() const {
   const unsigned Loads = Stats.NumLoadStores, Accesses = Stats.NumLongSync;
   if (!Accesses)
     return false;

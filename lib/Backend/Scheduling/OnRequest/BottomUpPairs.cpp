@@ -4,7 +4,7 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Backend/Scheduling/BottomUpSelector.h"
+#include "Backend/Scheduling/OnRequest/BottomUpSelector.h"
 
 using namespace llvm;
 

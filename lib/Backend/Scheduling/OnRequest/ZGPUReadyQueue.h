@@ -6,13 +6,13 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef ZGPU_BACKEND_SCHEDULING_ZGPUREADYQUEUE_H
-#define ZGPU_BACKEND_SCHEDULING_ZGPUREADYQUEUE_H
+#ifndef ZGPU_BACKEND_SCHEDULING_ONREQUEST_ZGPUREADYQUEUE_H
+#define ZGPU_BACKEND_SCHEDULING_ONREQUEST_ZGPUREADYQUEUE_H
 
-#include "Backend/Scheduling/ListSchedulingSelector.h"
 #include "Backend/Scheduling/LiveVRegs.h"
-#include "Backend/Scheduling/SchedUnit.h"
-#include "Backend/Scheduling/ZGPUSchedMode.h"
+#include "Backend/Scheduling/OnRequest/ListSchedulingSelector.h"
+#include "Backend/Scheduling/OnRequest/SchedUnit.h"
+#include "Backend/Scheduling/OnRequest/ZGPUSchedMode.h"
 #include "llvm/ADT/DenseMap.h"
 #include "llvm/ADT/DenseSet.h"
 #include <map>
@@ -27,8 +27,8 @@ enum SyncWindow : unsigned { SyWindow, SsWindow, KillWindow, InterpolationWindow
 constexpr unsigned NumSyncWindows = 5;
 
 struct ZGPUReadyQueue {
-  ZGPUReadyQueue(const llvm::MachineFunction &MF, unsigned WaveSizeMode, bool IsPostRA,
-                 bool NoGroupSize, unsigned GroupSize);
+  ZGPUReadyQueue(const llvm::MachineFunction &MF, LiveVRegs &Live, unsigned WaveSizeMode,
+                 bool IsPostRA, bool NoGroupSize, unsigned GroupSize);
   ~ZGPUReadyQueue();
 
   //===--- Called by the loops --------------------------------------------===//
@@ -109,7 +109,7 @@ struct ZGPUReadyQueue {
   bool InPreamble = false, MarkedBlock = false;
   bool HasTreeTraversal = false;
   bool ForceGrouping = false;
-  bool GroupedLongSync = false; ///< long-latency units were grouped: the queue counts slots
+  bool GroupedLongSync = false;  ///< long-latency units were grouped: the queue counts slots
   bool Feature218Active = false; ///< the chip merges groups, and this region gains by it
 
   unsigned PickCycle = 0; ///< the loop's cycle
@@ -152,7 +152,7 @@ struct ZGPUReadyQueue {
 
   //===--- Footprint ------------------------------------------------------===//
 
-  LiveVRegs Live;            ///< from below
+  LiveVRegs &Live;           ///< from below
   unsigned CurFootprint = 0; ///< of the live registers
   unsigned CurFootprintPacked = 0;
   unsigned MaxFootprint = 0, PeakFootprint = 0;

@@ -38,7 +38,7 @@ void reportEncodeFatalError(const char *Message, const char *File, unsigned Line
 void ZGPUMachineEncoder::encodeWaveSizePseudo(MachineInstr &MI) {
   const RegClass *RC = ZGPUInstrInfo::getRegClassOfReg(MI, MI.getOperand(0).getReg());
   MI.setDesc(TM.getInstrInfo()->get(
-      ZGPUInstrInfo::getMoveOpcodeForRegClass(RC, /*ImmSource=*/true, false, false)));
+      ZGPUInstrInfo::getMoveOpcodeForRegClass(RC, MoveForm::Immediate)));
   MI.getOperand(1).ChangeToImmediate(getWaveSize(Wavesize_Single));
   Facts.WaveSizeMoves.push_back(getWordIndex());
 }

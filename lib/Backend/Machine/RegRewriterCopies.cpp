@@ -35,7 +35,7 @@ void ZGPURegRewriter::lowerMultiCopy(MachineInstr &MI) {
 void ZGPURegRewriter::lowerRelativeMultiCopy(MachineInstr &MI) {
   unsigned Count = MI.getNumExplicitDefs();
   const RegClass *RC = TRI->getPhysRegClass(MI.getOperand(0).getReg());
-  unsigned Move = ZGPUInstrInfo::getMoveOpcodeForRegClass(RC, false, false, /*RelativeDst=*/true);
+  unsigned Move = ZGPUInstrInfo::getMoveOpcodeForRegClass(RC, MoveForm::RelativeResult);
   for (unsigned I = 0; I < Count; ++I)
     build(MI, Move, MI.getOperand(0).getReg())
         .add(MI.getOperand(Count))

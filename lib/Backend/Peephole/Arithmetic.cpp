@@ -141,7 +141,7 @@ static bool foldZero(Peephole &P, MachineOperand &Zero) {
   const MachineOperand &Other = MI.getOperand(3 - MI.getOperandNo(&Zero));
   if (!IsSum || (Other.isReg() && Other.getReg() == Zero.getReg())) {
     const unsigned Move = ZGPUInstrInfo::getMoveOpcodeForRegClass(
-        P.getClass(Result), /*ImmSource=*/true, /*RelativeSource=*/false, /*RelativeDst=*/false);
+        P.getClass(Result), MoveForm::Immediate);
     if (!Move)
       return false;
     P.buildBefore(MI, Move, Result).addImm(0).addImm(Mod::ComponentX);

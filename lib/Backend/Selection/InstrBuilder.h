@@ -66,6 +66,18 @@ private:
   const llvm::MachineRegisterInfo *MRI = nullptr;
 };
 
+/// A source of an instruction: a register, an immediate or a place in the frame.
+struct Source {
+  enum Kind { Reg, Imm, Frame } K;
+  int64_t Value;
+  Source(llvm::Register R) : K(Reg), Value(R.id()) {}
+  static Source imm(int64_t Value) { return Source(Imm, Value); }
+  static Source frameIndex(int Index) { return Source(Frame, Index); }
+
+private:
+  Source(Kind K, int64_t Value) : K(K), Value(Value) {}
+};
+
 } // namespace zgpu
 
 #endif

@@ -9,6 +9,9 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Backend/Selection/Addresses.h"
+#include "Backend/Selection/Handlers.h"
+#include "Backend/Selection/Values.h"
 #include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/ZGPUISelLowering.h"
 #include "Foundation/Chips.h"
@@ -31,7 +34,29 @@ cl::opt<bool>
                          cl::desc("Disable vectorizing copys following samplers in fastisel"));
 cl::opt<unsigned> EnableIDivAlgo("enable-idiv-algo", cl::Hidden, cl::init(1),
                                  cl::desc("Enable specific version of integer division algorithm"));
-// enable-uniformity-transfer stands with its reader in ZGPUFastISelRegisters.cpp.
+// enable-uniformity-transfer stands with its reader in Registers.cpp.
+
+static void readShaderKind(ZGPUFastISel &S) {
+  const Module &M = *S.FuncInfo.Fn->getParent();
+  S.StageCode = getShaderLangFirstElement(&M);
+  unsigned Language = getShaderKind(&M);
+  auto Set = [&](bool Condition, ZGPUFastISel::ShaderKind Kind) {
+    if (Condition)
+      S.ShaderKindFlags |= Kind;
+  };
+  bool IsForeign = isForeignModule(Language);
+  Set(isLegacyGraphicsModule(&M), ZGPUFastISel::LegacyGraphics);
+  Set(IsForeign, ZGPUFastISel::ForeignModule);
+  Set(IsForeign && S.StageCode == 0, ZGPUFastISel::ForeignVertex);
+  Set(IsForeign && (S.StageCode == 9 || (S.StageCode == 4 && Language == 13)),
+      ZGPUFastISel::ForeignTessellation);
+  Set(isGraphicsModule(&M), ZGPUFastISel::AnyGraphics);
+  Set(isKernelModule(&M), ZGPUFastISel::OpenCLModule);
+  Set(isOwnGraphicsModule(Language), ZGPUFastISel::OwnGraphics);
+  Set(isOwnGraphicsModule(Language) && S.ZTM.getCompileOptions().IsVulkan,
+      ZGPUFastISel::DirectImageLoads);
+  S.TII.setShaderLangCode(Language);
+}
 
 ZGPUFastISel::ZGPUFastISel(FunctionLoweringInfo &FuncInfo, const TargetLibraryInfo *LibInfo,
                            UniformityOnDemand *Analysis, bool OwnMapMode)
@@ -48,9 +73,8 @@ ZGPUFastISel::ZGPUFastISel(FunctionLoweringInfo &FuncInfo, const TargetLibraryIn
   HonorReadOnlyUniformLoads = Opts.EnableReadOnlyLoadVectorization;
   HasBindlessCB = M.getNamedMetadata(ModuleName::BindlessCb);
   HasBindlessUAV = M.getNamedMetadata(ModuleName::BindlessUav);
-  readShaderKind();
-
-  setUpFunction();
+  readShaderKind(*this);
+  setUpFunction(*this);
 }
 
 /// LLVM's selection pass doesn't say when a function is complete. It lets go of the selector then.
@@ -62,26 +86,6 @@ ZGPUFastISel::~ZGPUFastISel() {
   } catch (...) {
     static_cast<const ZGPUTargetLowering &>(TLI).SelectionFailure = std::current_exception();
   }
-}
-
-void ZGPUFastISel::readShaderKind() {
-  const Module &M = *FuncInfo.Fn->getParent();
-  StageCode = getShaderLangFirstElement(&M);
-  unsigned Language = getShaderKind(&M);
-  auto Set = [&](bool Condition, ShaderKind Kind) {
-    if (Condition)
-      ShaderKindFlags |= Kind;
-  };
-  bool IsForeign = isForeignModule(Language);
-  Set(isLegacyGraphicsModule(&M), LegacyGraphics);
-  Set(IsForeign, ForeignModule);
-  Set(IsForeign && StageCode == 0, ForeignVertex);
-  Set(IsForeign && (StageCode == 9 || (StageCode == 4 && Language == 13)), ForeignTessellation);
-  Set(isGraphicsModule(&M), AnyGraphics);
-  Set(isKernelModule(&M), OpenCLModule);
-  Set(isOwnGraphicsModule(Language), OwnGraphics);
-  Set(isOwnGraphicsModule(Language) && ZTM.getCompileOptions().IsVulkan, DirectImageLoads);
-  TII.setShaderLangCode(Language);
 }
 
 ZGPUFastISel *createZGPUFastISel(FunctionLoweringInfo &FuncInfo, const TargetLibraryInfo *LibInfo) {
@@ -125,23 +129,6 @@ bool ZGPUFastISel::SelectInstruction(const Instruction &I) {
   return Selected;
 }
 
-bool ZGPUFastISel::fastSelectInstruction(const Instruction *I) {
-  // What stands at the start of the block lives up to its use, so it must not be too much.
-  constexpr unsigned MaxLocalValues = 128;
-  NoLocalValueArea = LocalValueMap.size() > MaxLocalValues;
-  try {
-    if (!dispatch(*I))
-      reportUnsupported(*I);
-  } catch (CompileAbort &Refusal) {
-    // The check that failed knows an operand or a type, but not whose it is.
-    const std::string Place = describePlace(*I, DbgLoc, *MF);
-    if (!StringRef(Refusal.Message).contains(Place))
-      Refusal.Message += ": " + Place;
-    throw;
-  }
-  return true;
-}
-
 /// Is I the address of a global that only a write of shader registers uses? That needs no address.
 static bool feedsGlobalSetReg(const Instruction &I) {
   if (!I.hasOneUse() || !isa<GlobalVariable>(I.getOperand(0)))
@@ -152,102 +139,119 @@ static bool feedsGlobalSetReg(const Instruction &I) {
          U->getOperand(0) == &I;
 }
 
-bool ZGPUFastISel::dispatch(const Instruction &I) {
-  uint32_t Flags = lookUpRecord(I).Flags;
+static bool dispatch(ZGPUFastISel &S, const Instruction &I) {
+  uint32_t Flags = S.lookUpRecord(I).Flags;
   bool Saturate = Flags & SelectionRecord::Saturate;
   bool Converted = Flags & SelectionRecord::Converted;
 
   switch (I.getOpcode()) {
   case Instruction::Ret:
-    return selectRet(I);
+    return selectRet(S, I);
   case Instruction::Br:
-    return selectBr(I);
+    return selectBr(S, I);
   case Instruction::Switch:
-    selectSwitch(I);
+    selectSwitch(S, I);
     return true;
   case Instruction::Unreachable:
     return true; // nobody comes here
   case Instruction::Add:
   case Instruction::FAdd:
-    return selectAdd(I, Saturate, Converted);
+    return selectAdd(S, I, Saturate, Converted);
   case Instruction::Sub:
   case Instruction::FSub:
-    return selectSub(I, Saturate);
+    return selectSub(S, I, Saturate);
   case Instruction::Mul:
   case Instruction::FMul:
-    return selectMul(I, Saturate, Converted);
+    return selectMul(S, I, Saturate, Converted);
   case Instruction::FNeg:
-    return selectFNeg(I, Saturate, Converted);
+    return selectFNeg(S, I, Saturate, Converted);
   case Instruction::Freeze:
-    return selectFreeze(I);
+    return selectFreeze(S, I);
   case Instruction::UDiv:
   case Instruction::SDiv:
   case Instruction::FDiv:
-    return selectDiv(I, Saturate);
+    return selectDiv(S, I, Saturate);
   case Instruction::URem:
   case Instruction::SRem:
   case Instruction::FRem:
-    return selectRem(I);
+    return selectRem(S, I);
   case Instruction::Shl:
   case Instruction::LShr:
   case Instruction::AShr:
-    return selectShift(I, I.getOpcode());
+    return selectShift(S, I, I.getOpcode());
   case Instruction::And:
   case Instruction::Or:
   case Instruction::Xor:
-    return selectLogical(I, I.getOpcode());
+    return selectLogical(S, I, I.getOpcode());
   case Instruction::Load:
-    return selectLoad(I);
+    return selectLoad(S, I);
   case Instruction::Store:
-    return selectStore(I);
+    return selectStore(S, I);
   case Instruction::GetElementPtr:
-    return feedsGlobalSetReg(I) || selectGetElementPtr(&I).isValid();
+    return feedsGlobalSetReg(I) || selectGetElementPtr(S, &I).isValid();
   case Instruction::Fence:
-    return selectFence(I);
+    return selectFence(S, I);
   case Instruction::AtomicCmpXchg:
   case Instruction::AtomicRMW:
-    return selectAtomicInstruction(I);
+    return selectAtomicInstruction(S, I);
   case Instruction::Trunc:
-    return selectCast(I, ISD::TRUNCATE);
+    return selectCast(S, I, ISD::TRUNCATE);
   case Instruction::ZExt:
-    return selectCast(I, ISD::ZERO_EXTEND);
+    return selectCast(S, I, ISD::ZERO_EXTEND);
   case Instruction::SExt:
-    return selectCast(I, ISD::SIGN_EXTEND);
+    return selectCast(S, I, ISD::SIGN_EXTEND);
   case Instruction::FPTrunc:
-    return selectCast(I, ISD::FP_ROUND);
+    return selectCast(S, I, ISD::FP_ROUND);
   case Instruction::FPExt:
-    return selectCast(I, ISD::FP_EXTEND);
+    return selectCast(S, I, ISD::FP_EXTEND);
   case Instruction::FPToUI:
   case Instruction::FPToSI:
-    return selectFPToInt(I);
+    return selectFPToInt(S, I);
   case Instruction::UIToFP:
   case Instruction::SIToFP:
-    return selectIntToFP(I);
+    return selectIntToFP(S, I);
   case Instruction::PtrToInt:
   case Instruction::IntToPtr:
-    return selectOperator(&I, I.getOpcode()).isValid();
+    return selectOperator(S, &I, I.getOpcode()).isValid();
   case Instruction::BitCast:
-    return feedsGlobalSetReg(I) || selectBitCast(I);
+    return feedsGlobalSetReg(I) || selectBitCast(S, I);
   case Instruction::AddrSpaceCast:
-    return selectAddrSpaceCast(I);
+    return selectAddrSpaceCast(S, I);
   case Instruction::ICmp:
   case Instruction::FCmp:
-    return selectCmp(I);
+    return selectCmp(S, I);
   case Instruction::Call:
-    return ZGPUSelectCall(I, Saturate, Converted);
+    return ZGPUSelectCall(S, I, Saturate, Converted);
   case Instruction::Select:
-    return selectSelect(I);
+    return selectSelect(S, I);
   case Instruction::ExtractElement:
-    return selectExtractElement(I);
+    return selectExtractElement(S, I);
   case Instruction::InsertElement:
-    return selectInsertElement(I);
+    return selectInsertElement(S, I);
   case Instruction::ShuffleVector:
-    return selectShuffleVector(I);
+    return selectShuffleVector(S, I);
   case Instruction::ExtractValue:
-    return selectExtractValue(I);
+    return selectExtractValue(S, I);
   default:
     return false;
   }
+}
+
+bool ZGPUFastISel::fastSelectInstruction(const Instruction *I) {
+  // What stands at the start of the block lives up to its use, so it must not be too much.
+  constexpr unsigned MaxLocalValues = 128;
+  NoLocalValueArea = LocalValueMap.size() > MaxLocalValues;
+  try {
+    if (!dispatch(*this, *I))
+      reportUnsupported(*I);
+  } catch (CompileAbort &Refusal) {
+    // The check that failed knows an operand or a type, but not whose it is.
+    const std::string Place = describePlace(*I, DbgLoc, *MF);
+    if (!StringRef(Refusal.Message).contains(Place))
+      Refusal.Message += ": " + Place;
+    throw;
+  }
+  return true;
 }
 
 //===----------------------------------------------------------------------===//
@@ -260,17 +264,16 @@ InstrBuilder ZGPUFastISel::emit(unsigned Opcode) {
 
 InstrBuilder ZGPUFastISel::emit(unsigned Opcode, Register Def) { return emit(Opcode).addDef(Def); }
 
-static void addSources(const InstrBuilder &MIB, ArrayRef<ZGPUFastISel::Source> Sources,
-                       uint64_t Mods) {
-  for (const ZGPUFastISel::Source &S : Sources)
+static void addSources(const InstrBuilder &MIB, ArrayRef<Source> Sources, uint64_t Mods) {
+  for (const Source &S : Sources)
     switch (S.K) {
-    case ZGPUFastISel::Source::Reg:
+    case Source::Reg:
       MIB.addReg(S.Value);
       break;
-    case ZGPUFastISel::Source::Imm:
+    case Source::Imm:
       MIB.addImm(S.Value);
       break;
-    case ZGPUFastISel::Source::Frame:
+    case Source::Frame:
       MIB.addFrameIndex(S.Value);
       break;
     }
@@ -282,9 +285,7 @@ void ZGPUFastISel::buildInstr_r(unsigned Opcode, Register Dst, Source A, uint64_
 }
 
 /// Not all chips can read a constant register and an immediate in one instruction.
-static void separateConstants(ZGPUFastISel &S, unsigned Opcode, ZGPUFastISel::Source &A,
-                              ZGPUFastISel::Source &B) {
-  using Source = ZGPUFastISel::Source;
+static void separateConstants(ZGPUFastISel &S, unsigned Opcode, Source &A, Source &B) {
   if (A.K == B.K || getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_CONST_WITH_IMMEDIATE) ||
       ZGPUInstrInfo::getInstrClass(Opcode) != ZGPU::ZIC_ALU2)
     return;
@@ -335,19 +336,19 @@ Register ZGPUFastISel::emitInst_rrr(unsigned Opcode, const RegClass *RC, Source 
 //===----------------------------------------------------------------------===//
 
 unsigned ZGPUFastISel::fastEmit_i(MVT VT, MVT, unsigned, uint64_t Imm) {
-  return materializeInt(VT, Imm);
+  return materializeInt(*this, VT, Imm);
 }
 
 unsigned ZGPUFastISel::fastEmit_f(MVT VT, MVT, unsigned, const ConstantFP *FPImm) {
-  return materializeFP(VT, FPImm);
+  return materializeFP(*this, VT, FPImm);
 }
 
 unsigned ZGPUFastISel::fastMaterializeConstant(const Constant *C) {
-  return TargetMaterializeConstant(C);
+  return TargetMaterializeConstant(*this, C);
 }
 
 unsigned ZGPUFastISel::fastMaterializeAlloca(const AllocaInst *Alloca) {
-  return TargetMaterializeAlloca(Alloca);
+  return TargetMaterializeAlloca(*this, Alloca);
 }
 
 bool ZGPUFastISel::fastLowerArguments() { return selectFunctionEntry(*FuncInfo.Fn); }

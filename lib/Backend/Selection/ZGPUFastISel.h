@@ -9,34 +9,20 @@
 // A value of several components (a vector, a 64-bit integer) has consecutive registers,
 // and hints tell the allocator to keep them together. Register 0 means "none".
 //
-// The class is one, its files are split by what they do:
+// The class has what all of selection works with: the state of the function, and the ways to emit
+// instructions and to get registers. What selects is functions that take it:
 //
-//   ZGPUFastISel.cpp            which handler selects which instruction
-//   ZGPUFastISelSetup.cpp       what a function needs before its first block
-//   ZGPUFastISelEntry.cpp       arguments
-//   ZGPUFastISelBlocks.cpp      the start of a block, PHIs
-//   ZGPUFastISelExit.cpp        returns, the end of the function
-//   ZGPUFastISelValues.cpp      which registers a value has
-//   ZGPUFastISelSymbols.cpp     registers of shader inputs, outputs and constants
-//   ZGPUFastISelConstants.cpp   constants, legal types
-//   ZGPUFastISelRegisters.cpp   groups of registers, copies, conversions between classes
-//   ZGPUFastISelAddresses.cpp   pointers, and addresses as memory instructions take them
-//   ZGPUFastISelArithmetic.cpp  additions, multiplications, everything with two sources
-//   ZGPUFastISelBits.cpp        logical operations, shifts
-//   ZGPUFastISelCompares.cpp    compares
-//   ZGPUFastISelSelects.cpp     selects
-//   ZGPUFastISelControlFlow.cpp branches, switches
-//   ZGPUFastISelGetElementPtr.cpp  addresses that are values
-//   ZGPUFastISelLoads.cpp       loads
-//   ZGPUFastISelStores.cpp      stores
-//   ZGPUFastISelConstantReads.cpp  loads of data in constant registers
-//   ZGPUFastISelCasts.cpp       casts between numbers
-//   ZGPUFastISelBitCasts.cpp    bit casts
-//   ZGPUFastISelAddrSpaceCasts.cpp  generic pointers
-//   ZGPUFastISelVectors.cpp     elements of vectors and structures
-//   ZGPUFastISelDivision.cpp    divisions and remainders
-//   ZGPUFastISelServices.cpp    what only the lowering of intrinsics needs
-//   Intrinsics/                 one file for each family of intrinsics
+//   Handlers.h    what selects each kind of instruction; ZGPUFastISel.cpp says which is which
+//   Values.h      constants, and what the users of a value want
+//   Registers.h   groups of registers, and the ways between classes
+//   Symbols.h     registers of shader inputs, outputs and constants
+//   Addresses.h   pointers, and addresses as memory instructions take them
+//   Memory.h      loads, stores, fences, data in constant registers
+//   Setup.cpp     what a function needs before its first block
+//   Entry.cpp     arguments
+//   Blocks.cpp    the start of a block, PHIs
+//   Exit.cpp      returns, the end of the function
+//   Intrinsics/   one file for each family of intrinsics
 //
 //===----------------------------------------------------------------------===//
 
@@ -79,21 +65,6 @@ protected:
   using FastISel::FastISel;
 };
 
-/// The forms of an opcode for ZGPUFastISel::emitBinaryOp.
-#define ZGPU_BINARY_OPCODES(Name)                                                                  \
-  {                                                                                                \
-    llvm::ZGPU::Name##aa, llvm::ZGPU::Name##ai, llvm::ZGPU::Name##ar, llvm::ZGPU::Name##ra,        \
-        llvm::ZGPU::Name##ri, llvm::ZGPU::Name##ir, llvm::ZGPU::Name##rr                           \
-  }
-
-/// Special forms of loads and stores.
-struct LoadFlags {
-  bool WideLocal = false;
-  bool THR = false;
-  bool X = false;
-  bool THRCCHE = false;
-};
-
 class ZGPUFastISel final : public ZGPUFastISelBase {
 public:
   using RegClass = llvm::TargetRegisterClass;
@@ -103,12 +74,15 @@ public:
                UniformityOnDemand *Analysis, bool OwnMapMode);
   ~ZGPUFastISel() override;
 
-  // ---- State. The lowering of intrinsics works with it as the handlers do. ----
+  // ---- State ----
 
   using FastISel::DbgLoc;
   using FastISel::DL;
+  using FastISel::enterLocalValueArea;
+  using FastISel::fastEmitBranch;
   using FastISel::FuncInfo;
   using FastISel::LastLocalValue;
+  using FastISel::leaveLocalValueArea;
   using FastISel::LocalValueMap;
   using FastISel::MF;
   using FastISel::MFI;
@@ -165,6 +139,15 @@ public:
   /// Globals in local memory by the way in which they are broadcast.
   llvm::SmallPtrSet<const llvm::GlobalVariable *, 4> LMBroadcastSets[3];
 
+  UniformityOnDemand *Analysis;
+  llvm::DenseMap<const llvm::Instruction *, SelectionRecord> Records;
+  llvm::DenseMap<const llvm::Value *, uint64_t> IndexMarks; ///< of values with many uses
+  /// The module's records of its symbols. A module of many functions has thousands, so that only
+  /// what the function asks for is read and becomes an entry.
+  llvm::DenseMap<const llvm::GlobalVariable *, const llvm::MDNode *> SymbolNodes;
+  std::unordered_map<const llvm::GlobalVariable *, SymbolEntry> Symbols; ///< entries stay in place
+  llvm::SpecificBumpPtrAllocator<AllocRegInfo> RegInfoPool;
+
   // ---- Selecting ----
 
   /// Selects one instruction. What can't be selected ends the compile with its name.
@@ -200,16 +183,6 @@ public:
   // Instructions with one to three sources, each a register or an immediate, and the modifiers
   // behind them: without any the result has one component. The first three write a new register of
   // the class.
-  struct Source {
-    enum Kind { Reg, Imm, Frame } K;
-    int64_t Value;
-    Source(llvm::Register R) : K(Reg), Value(R.id()) {}
-    static Source imm(int64_t Value) { return Source(Imm, Value); }
-    static Source frameIndex(int Index) { return Source(Frame, Index); }
-
-  private:
-    Source(Kind K, int64_t Value) : K(K), Value(Value) {}
-  };
   llvm::Register emitInst_r(unsigned Opcode, const RegClass *RC, Source A,
                             uint64_t Mods = Mod::ComponentX);
   llvm::Register emitInst_rr(unsigned Opcode, const RegClass *RC, Source A, Source B,
@@ -232,38 +205,14 @@ public:
   llvm::Register lookUpRegForValue(const llvm::Value *V);
   /// V lives in NumRegs registers from Reg on.
   void UpdateValueMap(const llvm::Value *V, llvm::Register Reg, unsigned NumRegs);
-  llvm::Register createRegForValue(const llvm::Value *V, const RegClass *RC, bool ExprAsValue);
-  llvm::Register materializeRegForValue(const llvm::Value *V);
-  llvm::Register createRegsForValue(const llvm::Value *V, const RegClass *RC, unsigned HintType);
-  bool tryPairComposeI64(const llvm::Value *V, unsigned HintType);
-  llvm::Register createRegsForStruct(const llvm::Value *V);
   unsigned getNumRegsForValue(const llvm::Value *V);
 
   const RegClass *getRegClassForScalarVT(llvm::EVT VT);
   const RegClass *getRegClassForType(llvm::Type *Ty);
-  llvm::EVT roundExtendedIntegerVT(llvm::EVT VT);
   const RegClass *getRegClass(llvm::Register Reg) const;
-
-  /// Notes that Delta further uses of I were folded into their users. Returns the new count.
-  unsigned addFoldedUses(const llvm::Instruction &I, int Delta);
-  /// Does some use still need I's own result? Uses by combine calls count only with CountAll.
-  bool useCountDiffers(const llvm::Instruction &I, bool CountAll);
-  static bool isCreateMapCall(const llvm::Value *V);
-  static bool isCombineCall(const llvm::Value *V);
 
   // ---- Shader symbols and registers that the IR names ----
 
-  void initSymbolRegs(const llvm::Module &M);
-  llvm::Register getSymbolValueReg(const llvm::GlobalVariable *G, llvm::Register AssignReg = {});
-  llvm::Register getOrCreateSymbolReg(const llvm::GlobalVariable *G, unsigned NumRegs);
-  /// Gives the symbol a group of registers and enters it in the target machine's table. VT, when
-  /// valid, decides about the class; PrefReg becomes the group when it fits.
-  llvm::Register createSymbolRegs(const llvm::GlobalVariable *G, const ZGPUSymbolInfo &Info,
-                                  AllocRegInfo *&RecordSlot, llvm::MVT VT, llvm::Register PrefReg);
-  llvm::Register getRegForGetRegCall(const llvm::Instruction *I);
-  bool getRegNeedsCopy(const llvm::Instruction &I);
-  bool feedsInterpolation(const llvm::Instruction &I);
-  llvm::Register getAllocTempRegs(const llvm::Instruction &I);
   /// Null when the module has no record of G.
   SymbolEntry *findSymbol(const llvm::GlobalVariable *G);
   /// A symbol without a record gets an empty one.
@@ -277,10 +226,6 @@ public:
   bool isTypeLegal(llvm::Type *Ty, llvm::EVT &VT) { return VT = getLegalVT(Ty), true; }
   /// The components that an instruction on this type writes, one bit each.
   unsigned getWriteMaskForVT(llvm::EVT VT);
-  llvm::Register materializeInt(llvm::EVT VT, int64_t Imm, llvm::Register AssignReg = {});
-  llvm::Register materializeFP(llvm::EVT VT, const llvm::ConstantFP *CFP);
-  llvm::Register TargetMaterializeConstant(const llvm::Constant *C);
-  unsigned getImageResourceId(const llvm::Value *V);
 
   // ---- Groups of registers ----
 
@@ -289,26 +234,10 @@ public:
   /// Hints Count registers from Reg on as one group, unless Reg has its place already.
   void setVectorRegHints(llvm::Register Reg, unsigned Type, unsigned Count, unsigned Kind);
   void clearRegAllocationHintRange(llvm::Register Reg, unsigned Count);
-  /// Adds the results of an instruction that writes Count components from Reg on. Those outside
-  /// Mask go to null registers. Returns the end of the kept components.
-  unsigned trimVectorHintsToMask(InstrBuilder &MIB, llvm::Register Reg, unsigned Count,
-                                 unsigned Mask, bool KeepLow);
-  /// The components of V that its users read.
-  static unsigned getUsedComponentMask(const llvm::Value *V);
-  /// Makes VT's registers from Reg on one group of general registers.
-  void setVectorHintsForVT(llvm::Register &Reg, llvm::EVT VT);
-  unsigned setVectorHintsForValue(llvm::Register &Reg, unsigned Count, const RegClass *RC,
-                                  const llvm::Value *V, unsigned HintType);
 
   unsigned getHintType(llvm::Register Reg) const;
   uint32_t getHintWord(llvm::Register Reg) const; ///< the first one, 0 without any
   void setRegAllocationHint(llvm::Register Reg, unsigned Type, uint32_t Word);
-  /// Has the register its place, or is it in a group that must stay together?
-  bool isAlreadyHinted(llvm::Register Reg) const;
-
-  /// The registers must keep their values up to Position.
-  void emitExtendRegUses(llvm::MachineBasicBlock &MBB, llvm::MachineBasicBlock::iterator Position,
-                         llvm::ArrayRef<llvm::Register> Regs);
 
   // ---- Copies and conversions ----
 
@@ -316,20 +245,12 @@ public:
   /// Force copies any value. The copies go before Position, by default to the insertion point.
   void moveToGPR(llvm::Register &Reg, llvm::EVT VT, bool Force = false,
                  const llvm::MachineBasicBlock::iterator *Position = nullptr);
-  /// The unit for reciprocals reads no constants. False when Reg had to be copied.
-  bool enforceEFUArgument(llvm::Register &Reg);
   /// The checks keep a register of a group that must stay together out of a COPY, which may be
   /// coalesced.
   void emitCopy(llvm::Register Dst, llvm::Register Src, bool CheckDst = false,
                 bool CheckSrc = false, Uniformity U = Varying);
   /// The target's own copy, which isn't coalesced.
   void copyRegister(llvm::MachineBasicBlock &MBB, llvm::MachineBasicBlock::iterator Position,
-                    llvm::Register Dst, llvm::Register Src);
-  /// Makes a 64-bit address out of Reg, or copies it when it lies in constant registers.
-  void copyConstRegOperand(llvm::Register &Reg, bool IsPair);
-  /// Brings Reg into the class of VT. SrcVT tells halves from short integers.
-  void emitConvert(llvm::EVT VT, llvm::Register &Reg, llvm::EVT SrcVT = llvm::MVT::Other);
-  bool emitFPExtend(const llvm::User &I, llvm::EVT VT, llvm::EVT SrcVT, const RegClass *RC,
                     llvm::Register Dst, llvm::Register Src);
 
   // ---- Uniformity ----
@@ -344,191 +265,21 @@ public:
 
   // ---- Immediates ----
 
-  /// The number as registers hold it: true is 1, all others have a sign.
-  static int64_t getImmediate(const llvm::ConstantInt &C) {
-    return C.getBitWidth() == 1 ? C.getZExtValue() : C.getSExtValue();
-  }
-  static bool fitsImmBits(const llvm::APInt &Value, unsigned Bits, bool Signed);
-  static bool isSignedImmUser(const llvm::Instruction &I);
-
   // ---- Arithmetic ----
-
-  /// The forms of an opcode with two sources: a relative, i immediate, r register.
-  struct BinaryOpcodes {
-    unsigned aa, ai, ar, ra, ri, ir, rr;
-  };
-  /// Emits I into Dst. Takes immediates where the instruction can.
-  bool emitBinaryOp(const llvm::Instruction &I, const BinaryOpcodes &Table, llvm::Register Dst,
-                    uint64_t &Mods);
-  bool selectAdd(const llvm::Instruction &I, bool Saturate, bool Converted);
-  /// Such a sum is always written as a float.
-  static bool isMixedMultiplyAdd(const llvm::Instruction &Sum);
-  bool selectSub(const llvm::Instruction &I, bool Saturate);
-  bool selectMul(const llvm::Instruction &I, bool Saturate, bool Converted);
-  bool selectFNeg(const llvm::Instruction &I, bool Saturate, bool Converted);
-  bool selectFreeze(const llvm::Instruction &I);
-  bool selectDiv(const llvm::Instruction &I, bool Saturate);
-  bool selectRem(const llvm::Instruction &I);
-  uint64_t getIndexMark(const llvm::Value &V);
-  bool selectShift(const llvm::Instruction &I, unsigned Opcode);
-  bool selectLogical(const llvm::Instruction &I, unsigned Opcode);
-  /// I is X and Y, combined by the opcode.
-  /// Does a compare of 32 bits, or several joined by nothing but logic, make this condition?
-  bool isWideCondition(const llvm::Value *V, unsigned Depth = 0);
-  bool emitWideLogical(const llvm::Instruction &I, unsigned Opcode, const llvm::Value *X,
-                       const llvm::Value *Y);
-  bool emitLogical(const llvm::Instruction &I, unsigned Opcode, const llvm::Value *X,
-                   const llvm::Value *Y);
-  /// Dst = Addend + Index * Factor, where Addend may be 0.
-  void emitMulAddImm(llvm::Register Dst, llvm::Register Addend, llvm::Register Index,
-                     uint64_t Factor);
-  bool emitFRem32(const llvm::Instruction &I);
-  bool emitFRem16(const llvm::Instruction &I);
-
-  bool emitDiv16(const llvm::Instruction &I, bool Signed);
-  bool emitUDiv16(const llvm::Instruction &I);
-  bool emitSDiv16(const llvm::Instruction &I);
-  bool emitUDivRem32(const llvm::Instruction &I, bool Quotient, bool Saturate);
-  bool emitSDivRem32(const llvm::Instruction &I, bool Quotient, bool Saturate);
-  bool emitDivRem32(const llvm::Instruction &I, bool Quotient, bool Signed, bool Saturate);
 
   // ---- Compares, selects, control flow ----
 
-  bool emitCompare(const llvm::Instruction &I, llvm::CmpInst::Predicate Pred, llvm::Register Dst,
-                   const llvm::Value *LHS, const llvm::Value *RHS, llvm::EVT VT, bool BoolResult);
-  /// The same for a result of another width than the operands.
-  void emitConvertedCompare(const llvm::Instruction &I, llvm::CmpInst::Predicate Pred,
-                            llvm::Register Dst, const llvm::Value *LHS, const llvm::Value *RHS,
-                            bool BoolResult);
-  bool selectCmp(const llvm::Instruction &I);
-  bool selectSelect(const llvm::Instruction &I);
-  /// The call behind a condition that reads a boolean of the preamble, else null.
-  static const llvm::CallInst *getPreambleBool(const llvm::Value *Cond);
-  bool allSelectUsersHaveClass(llvm::Value::const_use_iterator Use,
-                               llvm::Value::const_use_iterator End, const RegClass *RC);
-  /// Can the instruction that computes the condition write a predicate register, and does nobody
-  /// want it elsewhere?
-  static bool wantsPredicateRegister(const llvm::Value *Cond);
-  bool selectBr(const llvm::Instruction &I);
-  void emitGetOne(const llvm::BasicBlock *TrueBlock, const llvm::BasicBlock *FalseBlock);
-  bool selectSwitch(const llvm::Instruction &I);
-  bool selectRet(const llvm::Instruction &I);
-
   // ---- Vectors ----
-
-  bool selectExtractElement(const llvm::Instruction &I);
-  bool selectInsertElement(const llvm::Instruction &I);
-  bool selectShuffleVector(const llvm::Instruction &I);
-  bool selectExtractValue(const llvm::Instruction &I);
 
   // ---- Conversions ----
 
-  bool selectCast(const llvm::User &I, unsigned ISDOpcode);
-  bool foldDestConversion(const llvm::Instruction &Cast);
-  static bool canFoldDestConversion(const llvm::Instruction &Def, const llvm::Instruction &Cast);
-  bool emitZeroExtend(const llvm::User &I, llvm::EVT VT, llvm::EVT SrcVT, const RegClass *RC,
-                      llvm::Register Dst, llvm::Register Src);
-  bool emitSignExtend(const llvm::User &I, llvm::EVT VT, llvm::EVT SrcVT, const RegClass *RC,
-                      llvm::Register Dst, llvm::Register Src);
-  bool emitTruncate(const llvm::User &I, llvm::EVT VT, llvm::EVT SrcVT, const RegClass *RC,
-                    llvm::Register Dst, llvm::Register Src, unsigned Bits);
-  bool emitFPRound(const llvm::User &I, llvm::EVT VT, llvm::EVT SrcVT, const RegClass *RC,
-                   llvm::Register Dst, llvm::Register Src);
-  bool selectFPToInt(const llvm::Instruction &I);
-  bool selectIntToFP(const llvm::Instruction &I);
-  bool selectBitCast(const llvm::User &I);
-  bool selectAddrSpaceCast(const llvm::User &I);
-  bool convertLocalToGeneric(const llvm::User &I);
-  bool convertPrivateToGeneric(const llvm::User &I);
-  bool convertGlobalToGeneric(const llvm::User &I);
-  bool convertGenericToLocal(const llvm::User &I);
-  bool convertGenericToPrivate(const llvm::User &I);
-  bool convertGenericToGlobal(const llvm::User &I);
-
   // ---- Addresses ----
-
-  /// The displacement that memory instructions have room for.
-  static constexpr unsigned DispBits = 13;
-
-  /// Folds what leads to the pointer V into an address. False: AM can't be used.
-  bool computeAddress(const llvm::Value *V, ZGPUAddressMode &AM, bool GVOnly = false,
-                      unsigned MaxDispBits = DispBits, bool UseAliasBase = false,
-                      unsigned Depth = 0);
-  /// Selects a pointer operator, an instruction or a constant expression. 0: it isn't one.
-  llvm::Register selectOperator(const llvm::Value *V, unsigned Opcode);
-  llvm::Register selectGetElementPtr(const llvm::Value *V);
-  llvm::Register TargetMaterializeAlloca(const llvm::AllocaInst *Alloca);
-  void widenAddressTo64(ZGPUAddressMode &AM);
-  InstrBuilder &addAddressOperands(InstrBuilder &MIB, const ZGPUAddressMode &AM, bool Is64);
-  /// Turns an address in local memory into one in global memory, where the function keeps it there.
-  void redirectLocalAddress(ZGPUAddressMode &AM);
-  /// Adds a displacement that instructions have no room for to the base.
-  void rebaseDisplacement(ZGPUAddressMode &AM);
-  /// The last steps before an instruction takes the address.
-  void prepareAddress(ZGPUAddressMode &AM);
 
   // ---- Memory ----
 
-  /// Private memory can be laid out for a wave or for each fiber; an access may decide it.
-  void noteMemoryAccess(unsigned Space, llvm::Align Alignment, llvm::EVT VT);
-  bool selectLoad(const llvm::Instruction &I);
-  /// Loads V. A result register of 0 means V's own; it holds the register afterwards.
-  bool emitLoad(const llvm::Value *V, llvm::EVT VT, ZGPUAddressMode &AM, unsigned ComponentOffset,
-                llvm::Register &Result, LoadFlags Flags);
-  bool getLoadMemOperandInfo(const llvm::Value *V, unsigned &Alignment,
-                             llvm::MachineMemOperand::Flags &Flags);
-  /// Asks for the registers to be one group. False for fewer than two.
-  bool emitCombineVec(llvm::ArrayRef<llvm::Register> Regs, bool Volatile);
-  bool selectStore(const llvm::Instruction &I);
-  bool emitStore(llvm::EVT VT, llvm::Register Src, ZGPUAddressMode &AM, bool ClearSourceHints,
-                 LoadFlags Flags = {}, const llvm::Instruction *I = nullptr,
-                 unsigned ComponentOffset = 0);
-  /// The registers of a value that is about to be stored.
-  llvm::Register emitUniformLoad(llvm::EVT VT, const llvm::Value *V, ZGPUAddressMode &AM);
-  void materializeConstVectorElements(const llvm::Constant *Vector,
-                                      llvm::MutableArrayRef<llvm::Register> Regs);
-
-  /// Reads data that was moved into constant registers.
-  bool LoadFromMetadata(const llvm::MDNode *Node, const llvm::Value *V, ZGPUAddressMode &AM,
-                        bool OffsetInComponents);
-  /// ConstBase is a stable register number; -1 and -2 stand for the base register of AM.
-  bool emitPromotedConstLoad(const llvm::Value *V, ZGPUAddressMode &AM, int64_t ConstBase,
-                             bool OffsetInComponents, bool Static);
-  bool isStaticConstAddress(const llvm::Value *Pointer);
-  /// Sets up the address register for reads relative to it, which the caller emits.
-  void emitConstRegLoad(llvm::Register Index, uint32_t *ConstBase, int *RelativeOffset,
-                        Uniformity U, bool LongForm, uint64_t Imm1, uint64_t Imm2);
-  Uniformity getConstIndexUniformity(const llvm::Value &V, bool Force) const;
-
   // ---- Calls ----
 
-  bool ZGPUSelectCall(const llvm::Instruction &I, bool Saturate, bool Converted);
-  bool ZGPUSelectInlineAsm(const llvm::CallInst &Call);
-  bool ZGPUSelectIntrinsic(const llvm::Instruction &I, bool Saturate, bool Converted);
-  bool selectAtomicInstruction(const llvm::Instruction &I);
-
   // ---- Services for the lowering of intrinsics ----
-
-  /// Writes one to four registers into an element of a register array.
-  void storeRegsToRegArray(const RegArrayAccess &Access, unsigned Offset,
-                           llvm::ArrayRef<llvm::Register> Sources);
-  void storeConstToRegArray(const RegArrayAccess &Access, unsigned Count, const llvm::Constant *C);
-  void emitRegArrayFakeStore(const RegArrayAccess &Access, llvm::Register First,
-                             llvm::Register ArrayReg, unsigned Count);
-  /// Dst = Src - floor(Src), for floats only.
-  void emitFract(llvm::EVT VT, llvm::Register Dst, llvm::Register Src, bool Saturate);
-  bool emitMul24(const llvm::Instruction &Call, bool Saturate, bool Signed);
-  bool selectFence(const llvm::Instruction &I);
-  bool emitMemoryFence(unsigned Ordering, unsigned Scope, unsigned MemoryTypes, bool NeedSync,
-                       bool ReadOnlyImage);
-  bool isHalfType(llvm::Type *Ty);
-  bool isHalfPrecisionReg(llvm::Register Reg) const;
-  bool isMainShaderEntryBlock(const llvm::MachineBasicBlock &MBB) const;
-
-  /// Gives Index a register when instructions have no room for it.
-  bool materializeResourceIndex(unsigned Index, llvm::Register &Reg);
-  /// Is the operand with the resource's number the same for the whole wave?
-  bool isResourceIndexUniform(const llvm::Instruction &I);
 
 private:
   // LLVM's interface, for the pass of LLVM's that can drive the selector too.
@@ -539,65 +290,11 @@ private:
                       const llvm::ConstantFP *FPImm) override;
   unsigned fastMaterializeConstant(const llvm::Constant *C) override;
   unsigned fastMaterializeAlloca(const llvm::AllocaInst *Alloca) override;
-
-  bool dispatch(const llvm::Instruction &I);
-
-  void readShaderKind();
-
-  // The steps before the first block.
-  void setUpFunction();
-  void setUpPrivateMemory();
-  void createPromotedGlobalSymbols();
-  void createSystemValueSymbols();
-  void markLocalMemoryKernels();
-  void markKernelsWithSharedFunctions();
-  void createScratchLMBaseRegs();
-  void readBroadcastControl();
-
-  // Arguments.
-  void collectIncomingPieces(const llvm::Function &F, llvm::SmallVectorImpl<llvm::ISD::InputArg> &);
-  void lowerFormalArguments(const llvm::Function &F, llvm::ArrayRef<llvm::ISD::InputArg> Pieces);
-  void lowerKernelArguments(const llvm::Function &F, llvm::ArrayRef<llvm::ISD::InputArg> Pieces);
-  void emitKernelArgLoads(const KernelArgLoad &Load);
-  void emitKernelArgCopy(const KernelArgLoad &Load, llvm::MachineBasicBlock &MBB);
-  unsigned &numLoweredKernelArgs() const;
-
-  // The steps behind the last block.
-  void emitScratchLMBase();
-  void finishSymbolRegs();
-  void emitSymbolFakeMoves(llvm::MachineBasicBlock &MBB, llvm::MachineBasicBlock::iterator Position,
-                           AllocRegInfo &Info, ZGPUSymbolRegInfo &Symbol);
-  void releaseConstLoad(llvm::Register Reg);
-  void defineUnwrittenComponents(AllocRegInfo &Info, ZGPUSymbolRegInfo &Symbol);
-  void joinAtEnd(llvm::Register First, unsigned Count);
-  void emitFakeStores(AllocRegInfo &Info);
-  void emitRawFakeStores();
-  void describeInnerEnd();
-  void decideWaveSize();
-
-  // Values.
-  enum class AddressStep { Next, Base, Done, Failed };
-  const llvm::Value *findFoldingEnd(const llvm::Value *V, ZGPUAddressMode &AM,
-                                    unsigned MaxDispBits);
-  AddressStep foldGEP(const llvm::Value *&V, ZGPUAddressMode &AM, unsigned MaxDispBits,
-                      bool UseAliasBase);
-  AddressStep foldAddress(const llvm::Value *&V, ZGPUAddressMode &AM, unsigned MaxDispBits,
-                          bool UseAliasBase, bool Top);
-  bool useGlobalAsBase(const llvm::GlobalValue &GV, ZGPUAddressMode &AM);
-  bool useValueAsBase(const llvm::Value *V, ZGPUAddressMode &AM, unsigned MaxDispBits);
-  llvm::Register selectPointerCast(const llvm::User &V);
-  llvm::Register finishPointerCast(const llvm::User &V, llvm::Register Src, llvm::EVT SrcVT,
-                                   llvm::EVT DstVT);
-
-  UniformityOnDemand *Analysis;
-  llvm::DenseMap<const llvm::Instruction *, SelectionRecord> Records;
-  llvm::DenseMap<const llvm::Value *, uint64_t> IndexMarks; ///< of values with many uses
-  /// The module's records of its symbols. A module of many functions has thousands, so that only
-  /// what the function asks for is read and becomes an entry.
-  llvm::DenseMap<const llvm::GlobalVariable *, const llvm::MDNode *> SymbolNodes;
-  std::unordered_map<const llvm::GlobalVariable *, SymbolEntry> Symbols; ///< entries stay in place
-  llvm::SpecificBumpPtrAllocator<AllocRegInfo> RegInfoPool;
 };
+
+/// What a function needs before its first block.
+void setUpFunction(ZGPUFastISel &S);
+void emitKernelArgLoads(ZGPUFastISel &S, const KernelArgLoad &Load);
 
 /// Is the value needed outside its block, or by a PHI?
 bool leavesBlock(const llvm::Instruction &I);

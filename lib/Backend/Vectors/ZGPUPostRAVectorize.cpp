@@ -280,7 +280,7 @@ bool ZGPUPostRAVectorize::expandVectorLoad(MachineInstr &Load, TempRegs &Temps) 
   for (const Move &M : Moves) {
     const TargetRegisterClass *RC = ZGPURegisterInfo::getPhysRegClass(M.Dst);
     TII->buildHWRegMove(MBB, Load, M.Dst, MachineOperand::CreateReg(M.Temp, false),
-                        ZGPUInstrInfo::getMoveOpcodeForRegClass(RC, false, false, false));
+                        ZGPUInstrInfo::getMoveOpcodeForRegClass(RC));
     Temps.giveBack(M.Temp, RC);
   }
   Temps.restore(Load);

@@ -244,8 +244,8 @@ TEST(InstrInfo, OtherForms) {
   EXPECT_EQ(TII::getOperandFormOpcode(ZGPU::FMOVrr, 0, 'i'), ZGPU::FMOVri);
   EXPECT_EQ(TII::getOperandFormOpcode(ZGPU::FMAD32rrr, 1, 'i'), 0u);
   EXPECT_EQ(TII::getOperandFormOpcode(ZGPU::FADDrr, 2, 'i'), 0u);
-  EXPECT_EQ(TII::getMoveOpcodeForVT(MVT::v4f16, true, false, false), ZGPU::HFMOVri);
-  EXPECT_EQ(TII::getMoveOpcodeForRegClass(&ZGPU::FullCCRegClass, false, true, false), ZGPU::FMOVra);
+  EXPECT_EQ(TII::getMoveOpcodeForVT(MVT::v4f16, MoveForm::Immediate), ZGPU::HFMOVri);
+  EXPECT_EQ(TII::getMoveOpcodeForRegClass(&ZGPU::FullCCRegClass, MoveForm::RelativeSource), ZGPU::FMOVra);
 }
 
 TEST(InstrInfo, Builders) {

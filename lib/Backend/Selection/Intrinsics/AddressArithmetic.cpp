@@ -9,7 +9,9 @@
 //===----------------------------------------------------------------------===//
 
 #include "Analysis/KnownBits.h"
+#include "Backend/Selection/Handlers.h"
 #include "Backend/Selection/Intrinsics/Lowering.h"
+#include "Backend/Selection/Values.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/Description/Comparisons.h"
 #include "Foundation/ModuleNames.h"
@@ -18,8 +20,6 @@
 using namespace llvm;
 
 namespace zgpu {
-
-using Source = ZGPUFastISel::Source;
 
 static const TargetRegisterClass *const Full = &ZGPU::FullRCRegClass;
 
@@ -60,7 +60,7 @@ static void emitHighSum(ZGPUFastISel &S, const CallInst &Call, Register Dst, Reg
 }
 
 bool ZGPUHandleAddressCalc(ZGPUFastISel &S, const CallInst &Call) {
-  if (!isa<BitCastInst>(Call.getCalledOperand()) && !S.useCountDiffers(Call, /*CountAll=*/false))
+  if (!isa<BitCastInst>(Call.getCalledOperand()) && !useCountDiffers(S, Call, /*CountAll=*/false))
     return true;
   const Register Dst = S.getRegForValue(&Call);
   const unsigned Size = S.getNumRegsForValue(&Call);
@@ -109,14 +109,14 @@ static bool isSingleWord(const CallInst &Call, bool &IsHalf) {
 
 /// The sum is smaller than a summand when it has wrapped.
 bool ZGPUHandleUAddWithOverflow(ZGPUFastISel &S, const CallInst &Call, bool Saturate) {
-  static constexpr ZGPUFastISel::BinaryOpcodes Add = ZGPU_BINARY_OPCODES(IADD);
-  static constexpr ZGPUFastISel::BinaryOpcodes HalfAdd = ZGPU_BINARY_OPCODES(HIADD);
+  static constexpr BinaryOpcodes Add = ZGPU_BINARY_OPCODES(IADD);
+  static constexpr BinaryOpcodes HalfAdd = ZGPU_BINARY_OPCODES(HIADD);
   bool IsHalf;
   if (!isSingleWord(Call, IsHalf))
     return false;
   uint64_t Mods = Mod::ComponentX | (Saturate ? Mod::Saturate : 0);
   const Register Dst = S.getRegForValue(&Call);
-  if (!S.emitBinaryOp(Call, IsHalf ? HalfAdd : Add, Dst, Mods))
+  if (!emitBinaryOp(S, Call, IsHalf ? HalfAdd : Add, Dst, Mods))
     return false;
   Register Summand = S.getRegForValue(Call.getArgOperand(1));
   S.moveToGPR(Summand, IsHalf ? MVT::i16 : MVT::i32);
@@ -126,17 +126,17 @@ bool ZGPUHandleUAddWithOverflow(ZGPUFastISel &S, const CallInst &Call, bool Satu
 }
 
 bool ZGPUHandleUSubWithOverflow(ZGPUFastISel &S, const CallInst &Call, bool Saturate) {
-  static constexpr ZGPUFastISel::BinaryOpcodes Sub = ZGPU_BINARY_OPCODES(ISUB);
-  static constexpr ZGPUFastISel::BinaryOpcodes HalfSub = ZGPU_BINARY_OPCODES(HISUB);
+  static constexpr BinaryOpcodes Sub = ZGPU_BINARY_OPCODES(ISUB);
+  static constexpr BinaryOpcodes HalfSub = ZGPU_BINARY_OPCODES(HISUB);
   bool IsHalf;
   if (!isSingleWord(Call, IsHalf))
     return false;
   uint64_t Mods = Mod::ComponentX | (Saturate ? Mod::Saturate : 0);
   const Register Dst = S.getRegForValue(&Call);
   const Value *A = Call.getArgOperand(0), *B = Call.getArgOperand(1);
-  return S.emitBinaryOp(Call, IsHalf ? HalfSub : Sub, Dst, Mods) &&
-         S.emitCompare(Call, CmpInst::ICMP_ULT, Dst + 1, A, B, S.getLegalVT(A->getType()),
-                       /*BoolResult=*/true);
+  return emitBinaryOp(S, Call, IsHalf ? HalfSub : Sub, Dst, Mods) &&
+         emitCompare(S, Call, CmpInst::ICMP_ULT, Dst + 1, A, B, S.getLegalVT(A->getType()),
+                     /*BoolResult=*/true);
 }
 
 } // namespace zgpu

@@ -5,7 +5,9 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Selection/Handlers.h"
 #include "Backend/Selection/Intrinsics/Lowering.h"
+#include "Backend/Selection/Registers.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/Description/ConversionCodes.h"
 #include "Foundation/Chips.h"
@@ -30,7 +32,7 @@ struct UnaryRow {
 
 struct BinaryRow {
   unsigned ID;
-  ZGPUFastISel::BinaryOpcodes Half, Full;
+  BinaryOpcodes Half, Full;
   uint64_t Modifiers = 0;
 };
 
@@ -98,8 +100,7 @@ static Register getSource(ZGPUFastISel &S, const CallInst &Call, unsigned Operan
   Register Reg = S.getRegForValue(Call.getArgOperand(Operand));
   if (!Call.getArgOperand(0)->getType()->isIntegerTy(8))
     return Reg;
-  return S.emitInst_rr(ZGPU::CVTr, &ZGPU::HalfRCRegClass, Reg,
-                       ZGPUFastISel::Source::imm(SignExtendByte), 0);
+  return S.emitInst_rr(ZGPU::CVTr, &ZGPU::HalfRCRegClass, Reg, Source::imm(SignExtendByte), 0);
 }
 
 /// Two sources, of which only one may be a constant register.
@@ -107,7 +108,7 @@ static std::pair<Register, Register> getSourcePair(ZGPUFastISel &S, const CallIn
   Register A = getSource(S, Call, 0), B = getSource(S, Call, 1);
   const TargetRegisterClass *RC = S.getRegClass(B);
   if (S.TRI.isConstRegisterClass(S.getRegClass(A)) && S.TRI.isConstRegisterClass(RC))
-    B = S.emitInst_r(S.TII.getMoveOpcodeForRegClass(RC, false, false, false),
+    B = S.emitInst_r(S.TII.getMoveOpcodeForRegClass(RC),
                      RC == &ZGPU::FullCCRegClass ? &ZGPU::FullRCRegClass : &ZGPU::HalfRCRegClass, B,
                      0);
   return {A, B};
@@ -122,7 +123,7 @@ static bool emitUnary(ZGPUFastISel &S, const CallInst &Call, const UnaryRow &Row
   assert((VT == MVT::f16 || VT == MVT::f32) && "no instruction for this type");
   Register Dst = S.getRegForValue(&Call), Src = getSource(S, Call, 0);
   if (Row.IsTranscendental)
-    S.enforceEFUArgument(Src);
+    enforceEFUArgument(S, Src);
   const bool IsConverted = (Mods & Mod::SwapPrecision) && Row.HalfConverted;
   S.buildInstr_r(VT == MVT::f32 ? Row.Full
                  : IsConverted  ? Row.HalfConverted
@@ -161,27 +162,27 @@ static bool emitAbsNegByMode(ZGPUFastISel &S, const CallInst &Call, EVT VT, uint
 
 static bool emitBinary(ZGPUFastISel &S, const CallInst &Call, const BinaryRow &Row, EVT VT,
                        uint64_t Mods) {
-  const ZGPUFastISel::BinaryOpcodes &Opcodes = VT.getSizeInBits() == 32 ? Row.Full : Row.Half;
+  const BinaryOpcodes &Opcodes = VT.getSizeInBits() == 32 ? Row.Full : Row.Half;
   assert((VT.getSizeInBits() == 32 || VT.getSizeInBits() == 16) && Opcodes.rr &&
          "no instruction for this type");
   Mods |= Row.Modifiers;
-  return S.emitBinaryOp(Call, Opcodes, S.getRegForValue(&Call), Mods);
+  return emitBinaryOp(S, Call, Opcodes, S.getRegForValue(&Call), Mods);
 }
 
 /// A sum, doubled or halved. Chips that can't do it on the way out take a second instruction, which
 /// then is the one that clamps and converts.
 static bool emitScaledSum(ZGPUFastISel &S, const CallInst &Call, EVT VT, uint64_t Mods) {
-  static constexpr ZGPUFastISel::BinaryOpcodes Add = ZGPU_BINARY_OPCODES(FADD),
-                                               AddAndDouble = ZGPU_BINARY_OPCODES(FADDMUL2),
-                                               AddAndHalve = ZGPU_BINARY_OPCODES(FADDDIV2);
+  static constexpr BinaryOpcodes Add = ZGPU_BINARY_OPCODES(FADD),
+                                 AddAndDouble = ZGPU_BINARY_OPCODES(FADDMUL2),
+                                 AddAndHalve = ZGPU_BINARY_OPCODES(FADDDIV2);
   assert(VT == MVT::f32 && "no instruction for this type");
   const bool Doubles = getIntrinsicID(&Call) == Intrinsic::zgpu_add_mul2;
   const Register Dst = S.getRegForValue(&Call);
   if (getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_ADD_MUL2))
-    return S.emitBinaryOp(Call, Doubles ? AddAndDouble : AddAndHalve, Dst, Mods);
+    return emitBinaryOp(S, Call, Doubles ? AddAndDouble : AddAndHalve, Dst, Mods);
   const Register Sum = S.MRI.createVirtualRegister(&ZGPU::FullRCRegClass);
   uint64_t SumMods = Mods & ~(Mod::Saturate | Mod::SwapPrecision);
-  if (!S.emitBinaryOp(Call, Add, Sum, SumMods))
+  if (!emitBinaryOp(S, Call, Add, Sum, SumMods))
     return false;
   S.emit(ZGPU::FMULri, Dst)
       .addReg(Sum)
@@ -217,10 +218,9 @@ static bool emitGetBit(ZGPUFastISel &S, const CallInst &Call, uint64_t Mods) {
     Mods |= Mod::PredicateResult;
   S.buildInstr(VT == MVT::i32 ? ZGPU::GETBITrr : ZGPU::HGETBITrr, Bit, A, B, Mods);
   if (Bit != Dst)
-    S.buildInstr(ZGPU::CVTr, Dst, Bit,
-                 ZGPUFastISel::Source::imm(VT == MVT::i32 ? unsigned(IntToShort)
-                                                          : conversion(ZGPU::U16, ZGPU::U32)),
-                 0);
+    S.buildInstr(
+        ZGPU::CVTr, Dst, Bit,
+        Source::imm(VT == MVT::i32 ? unsigned(IntToShort) : conversion(ZGPU::U16, ZGPU::U32)), 0);
   return true;
 }
 
@@ -237,8 +237,8 @@ static bool emitExplicitCompare(ZGPUFastISel &S, const CallInst &Call) {
   const Register Dst = S.getRegForValue(&Call);
   const bool BoolResult = GetNumber(3) != 0;
   if (getTargetFeatureFlag(ChipFlag::ZF_HAS_LOON_FORMS)) // the compare changes the width itself
-    return S.emitCompare(Call, Pred, Dst, LHS, RHS, S.getLegalVT(RHS->getType()), BoolResult);
-  S.emitConvertedCompare(Call, Pred, Dst, LHS, RHS, BoolResult);
+    return emitCompare(S, Call, Pred, Dst, LHS, RHS, S.getLegalVT(RHS->getType()), BoolResult);
+  emitConvertedCompare(S, Call, Pred, Dst, LHS, RHS, BoolResult);
   return true;
 }
 
@@ -258,7 +258,7 @@ static bool emitCheckpoint(ZGPUFastISel &S, const CallInst &Call, EVT VT, uint64
 static bool emitKill(ZGPUFastISel &S, const CallInst &Call, uint64_t Mods) {
   const Value *Condition = Call.getArgOperand(0);
   Register Reg = S.getRegForValue(
-      Condition, S.wantsPredicateRegister(Condition) ? &ZGPU::PredRCRegClass : nullptr);
+      Condition, wantsPredicateRegister(Condition) ? &ZGPU::PredRCRegClass : nullptr);
   if (S.getRegClass(Reg) != &ZGPU::PredRCRegClass) {
     Register Predicate = S.MRI.createVirtualRegister(&ZGPU::PredRCRegClass);
     S.copyRegister(*S.FuncInfo.MBB, S.FuncInfo.InsertPt, Predicate, Reg);

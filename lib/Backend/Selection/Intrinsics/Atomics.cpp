@@ -10,7 +10,10 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Selection/Addresses.h"
+#include "Backend/Selection/Handlers.h"
 #include "Backend/Selection/Intrinsics/Lowering.h"
+#include "Backend/Selection/Registers.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/Description/Comparisons.h"
 #include "Backend/Target/ValueTypes.h"
@@ -22,8 +25,6 @@
 using namespace llvm;
 
 namespace zgpu {
-
-using Source = ZGPUFastISel::Source;
 
 static const TargetRegisterClass *const Full = &ZGPU::FullRCRegClass;
 
@@ -156,10 +157,10 @@ static bool emitAtomicOp(ZGPUFastISel &S, const Atomic &A) {
   assert((getRegComponentVT(A.VT) == MVT::i32 || A.VT == MVT::f32) &&
          "Full register only atomic instruction");
   ZGPUAddressMode AM;
-  if (!S.computeAddress(A.Pointer, AM))
+  if (!computeAddress(S, A.Pointer, AM))
     return false;
-  S.redirectLocalAddress(AM);
-  S.prepareAddress(AM);
+  redirectLocalAddress(S, AM);
+  prepareAddress(S, AM);
 
   const bool IsLocal = AM.AddressSpace == AddressSpace::Local;
   S.ZTM.Functions.setFunctionAttribute(F, FuncUsesGlobalAtomics, 1);
@@ -177,7 +178,7 @@ static bool emitAtomicOp(ZGPUFastISel &S, const Atomic &A) {
   if (NumSources == 2)
     Operand = getExchangeGroup(S, A.NewValue, A.Operand, Size);
   else if (NumSources == 1)
-    S.setVectorHintsForVT(Operand, A.VT);
+    setVectorHintsForVT(S, Operand, A.VT);
   if (Size > 1)
     S.setVectorRegHints(A.Result, ZGPURI::RegMustVec, Size, 0);
 
@@ -285,7 +286,7 @@ static void emitExchangeSuccess(ZGPUFastISel &S, const AtomicCmpXchgInst &I, con
   S.buildInstr(ZGPU::ANDrr, Success, Low, High);
 }
 
-bool ZGPUFastISel::selectAtomicInstruction(const Instruction &I) {
+bool selectAtomicInstruction(ZGPUFastISel &S, const Instruction &I) {
   auto *Exchange = dyn_cast<AtomicCmpXchgInst>(&I);
   const Value *Operand = I.getOperand(1);
   assert(Operand->getType()->isIntegerTy() && "Now only support integer type for atomic op");
@@ -294,28 +295,27 @@ bool ZGPUFastISel::selectAtomicInstruction(const Instruction &I) {
   const unsigned Space = I.getOperand(0)->getType()->getPointerAddressSpace();
 
   Atomic A = {getAtomicOp(I),
-              getLegalVT(Operand->getType()),
-              getRegForValue(&I),
+              S.getLegalVT(Operand->getType()),
+              S.getRegForValue(&I),
               I.getOperand(0),
               Register(),
               Register(),
               Semantics.Scope == MemoryScope::AllSVMDevices ? MemLayer::System : MemLayer::GPU};
   if (getRow(A.Op).NumSources)
-    A.Operand = getRegForValue(Operand);
+    A.Operand = S.getRegForValue(Operand);
   if (Exchange)
-    A.NewValue = getRegForValue(Exchange->getNewValOperand());
+    A.NewValue = S.getRegForValue(Exchange->getNewValOperand());
 
-  emitPreAtomicFence(*this, Space, Ordering, Scope);
+  emitPreAtomicFence(S, Space, Ordering, Scope);
   if (Exchange || Semantics.HasWrite)
-    emitReleaseSemanticsSync(*this, Ordering, Semantics.MemoryTypes, Scope,
-                             needsSyncForGlobalFence(I));
-  if (!emitAtomicOp(*this, A))
+    emitReleaseSemanticsSync(S, Ordering, Semantics.MemoryTypes, Scope, needsSyncForGlobalFence(I));
+  if (!emitAtomicOp(S, A))
     return false;
   if (Exchange || Semantics.HasRead)
-    emitAcquireSemanticsSync(*this, Ordering, Semantics.MemoryTypes, Scope);
-  emitPostAtomicFence(*this, Space, Ordering, Scope);
+    emitAcquireSemanticsSync(S, Ordering, Semantics.MemoryTypes, Scope);
+  emitPostAtomicFence(S, Space, Ordering, Scope);
   if (Exchange)
-    emitExchangeSuccess(*this, *Exchange, A);
+    emitExchangeSuccess(S, *Exchange, A);
   return true;
 }
 

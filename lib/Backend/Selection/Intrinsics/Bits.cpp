@@ -6,6 +6,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Selection/Intrinsics/Lowering.h"
+#include "Backend/Selection/Values.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/Description/ConversionCodes.h"
 #include "Foundation/Intrinsics.h"
@@ -13,8 +14,6 @@
 using namespace llvm;
 
 namespace zgpu {
-
-using Source = ZGPUFastISel::Source;
 
 static const TargetRegisterClass *const Half = &ZGPU::HalfRCRegClass;
 
@@ -161,7 +160,7 @@ static unsigned getShiftFamily(unsigned ID, bool IsHalf) {
 static Source getShiftSource(ZGPUFastISel &S, const Value *V) {
   constexpr unsigned ImmBits = 10;
   auto *Int = dyn_cast<ConstantInt>(V);
-  if (Int && S.fitsImmBits(Int->getValue(), ImmBits, /*Signed=*/false))
+  if (Int && fitsImmBits(Int->getValue(), ImmBits, /*Signed=*/false))
     return Source::imm(Int->getZExtValue());
   Register Reg = S.getRegForValue(V);
   if (Reg)
@@ -180,7 +179,7 @@ bool ZGPUHandleShiftMaskMerge(ZGPUFastISel &S, const CallInst &Call) {
   S.moveToGPR(B, S.getLegalVT(Shifted->getType()));
 
   const unsigned ID = getIntrinsicID(&Call);
-  const bool IsHalf = S.isHalfPrecisionReg(B);
+  const bool IsHalf = isHalfPrecisionReg(S, B);
   const unsigned Bits = Shifted->getType()->getScalarSizeInBits();
   const bool MovesRight = ID == Intrinsic::zgpu_shrg || ID == Intrinsic::zgpu_shrm;
   if (MovesRight && Bits < 16) // nobody cares what a byte has above it

@@ -12,6 +12,7 @@
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/Intrinsics/ResourceAccess.h"
 #include "Backend/Selection/Intrinsics/TextureOperands.h"
+#include "Backend/Selection/Values.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/ValueTypes.h"
 #include "Foundation/Chips.h"
@@ -113,7 +114,7 @@ static TexelCoordinates getPlace(ZGPUFastISel &S, const CallInst &Call, const At
   TexelCoordinates At = getTexelCoordinates(S, Coordinate, Count);
   if (!Dimensions && Descriptor.getKind() == BufferDescriptor::StructuredBuffer && At.Count == 1 &&
       !Row.NumSources)
-    return {copyToRegPair(S, At.First, S.materializeInt(MVT::i32, 0)), 2};
+    return {copyToRegPair(S, At.First, materializeInt(S, MVT::i32, 0)), 2};
   return At;
 }
 

@@ -10,6 +10,7 @@
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/Intrinsics/ResourceAccess.h"
 #include "Backend/Selection/Intrinsics/TextureOperands.h"
+#include "Backend/Selection/Values.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/ValueTypes.h"
@@ -126,9 +127,9 @@ bool ZGPUHandleLoadUAV(ZGPUFastISel &S, const CallInst &Call) {
     S.setVectorRegHints(Dst, ZGPURI::RegMustVec, Count, 0);
   Register Result = Dst;
   if (S.ZTM.getCompileOptions().EnableLDIBU && Call.getMetadata(ModuleName::UniformLoad))
-    Result =
-        S.createResultRegs(S.isHalfPrecisionReg(Dst) ? &ZGPU::HUGPRCRegClass : &ZGPU::UGPRCRegClass,
-                           Count, ZGPURI::RegMustVec);
+    Result = S.createResultRegs(isHalfPrecisionReg(S, Dst) ? &ZGPU::HUGPRCRegClass
+                                                           : &ZGPU::UGPRCRegClass,
+                                Count, ZGPURI::RegMustVec);
 
   InstrBuilder MIB = S.emit(Opcode);
   addResults(MIB, Result, Count);
@@ -210,7 +211,7 @@ bool ZGPUHandleUAVResInfo(ZGPUFastISel &S, const CallInst &Call) {
   const bool IsSize = getIntrinsicID(&Call) == Intrinsic::zgpu_uav_resinfo;
   ResourceAccess Resource =
       getResourceAccess(S, Call, Descriptor.has(BufferDescriptor::Bindless) || S.HasBindlessUAV);
-  Resource.IsUniform = S.isResourceIndexUniform(Call);
+  Resource.IsUniform = isResourceIndexUniform(S, Call);
 
   const Register Dst = S.getRegForValue(&Call);
   const unsigned NumAnswers = IsSize ? 3 : 2;

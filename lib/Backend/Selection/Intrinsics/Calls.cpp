@@ -9,7 +9,9 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Selection/Handlers.h"
 #include "Backend/Selection/Intrinsics/Lowering.h"
+#include "Backend/Selection/Memory.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/ValueTypes.h"
@@ -51,8 +53,7 @@ static void passInRegister(ZGPUFastISel &S, const ArgumentPiece &Arg, MVT VT, Re
   if (VT == MVT::i8 || VT == MVT::i1) {
     Register Reg = Arg.Reg;
     S.moveToGPR(Reg, VT);
-    S.buildInstr(ZGPU::HANDri, To, Reg, ZGPUFastISel::Source::imm(255),
-                 1 | uint64_t(Saturate) << 11);
+    S.buildInstr(ZGPU::HANDri, To, Reg, Source::imm(255), 1 | uint64_t(Saturate) << 11);
   } else if (auto *Int = dyn_cast<ConstantInt>(Arg.V)) {
     S.emit(VT == MVT::i32 ? ZGPU::IMOVri : ZGPU::HIMOVri, To).addImm(Int->getSExtValue()).addImm(0);
   } else if (auto *FP = dyn_cast<ConstantFP>(Arg.V)) {
@@ -69,16 +70,16 @@ static Align getFrameAlign(const ZGPUTargetMachine &TM, const Function &Callee) 
   return std::max(Align(4), MF ? MF->getFrameInfo().getMaxAlign() : Align());
 }
 
-bool ZGPUFastISel::ZGPUSelectCall(const Instruction &I, bool Saturate, bool Converted) {
+bool ZGPUSelectCall(ZGPUFastISel &S, const Instruction &I, bool Saturate, bool Converted) {
   const CallInst &Call = cast<CallInst>(I);
-  if (ZGPUSelectInlineAsm(Call))
+  if (ZGPUSelectInlineAsm(S, Call))
     return true;
   if (getIntrinsicID(&I))
-    return ZGPUSelectIntrinsic(I, Saturate, Converted);
+    return ZGPUSelectIntrinsic(S, I, Saturate, Converted);
 
   const Value *Callee = Call.getCalledOperand();
   if (isa<BitCastInst>(Callee))
-    return ZGPUHandleAddressCalc(*this, Call);
+    return ZGPUHandleAddressCalc(S, Call);
   auto *Fn = dyn_cast<Function>(Callee->stripPointerCasts());
   assert((Fn || !isa<ConstantExpr>(Callee)) && "Indirect calls are not supported");
   if (!Fn)
@@ -90,7 +91,7 @@ bool ZGPUFastISel::ZGPUSelectCall(const Instruction &I, bool Saturate, bool Conv
   SmallVector<ISD::ArgFlagsTy, 16> Flags;
   for (unsigned A = 0; A != Call.arg_size(); ++A) {
     const Value *V = Call.getArgOperand(A);
-    Register Reg = getRegForValue(V);
+    Register Reg = S.getRegForValue(V);
     if (!Reg || Call.paramHasAttr(A, Attribute::InReg) || Call.paramHasAttr(A, Attribute::Nest))
       return false;
     ISD::ArgFlagsTy ArgFlags;
@@ -98,20 +99,20 @@ bool ZGPUFastISel::ZGPUSelectCall(const Instruction &I, bool Saturate, bool Conv
       ArgFlags.setSExt();
     if (Call.paramHasAttr(A, Attribute::ZExt))
       ArgFlags.setZExt();
-    ArgFlags.setOrigAlign(DL.getABITypeAlign(V->getType()));
-    for (unsigned C = 0, E = getNumRegsForValue(V); C != E; ++C) {
+    ArgFlags.setOrigAlign(S.DL.getABITypeAlign(V->getType()));
+    for (unsigned C = 0, E = S.getNumRegsForValue(V); C != E; ++C) {
       Pieces.push_back({Reg + C, getArgumentPart(V, C, E)});
-      Types.push_back(getRegComponentVT(getLegalVT(V->getType())).getSimpleVT());
+      Types.push_back(getRegComponentVT(S.getLegalVT(V->getType())).getSimpleVT());
       Flags.push_back(ArgFlags);
     }
   }
 
   // Their way to the callee.
   SmallVector<CCValAssign, 16> Locations;
-  CCState State(Call.getCallingConv(), /*IsVarArg=*/false, *MF, Locations, Context);
-  State.AnalyzeCallOperands(Types, Flags, ZGPUTargetLowering::CCAssignFnForArguments(ZTM));
-  const Align FrameAlign = getFrameAlign(ZTM, *Fn);
-  MF->getFrameInfo().ensureMaxAlignment(FrameAlign);
+  CCState State(Call.getCallingConv(), /*IsVarArg=*/false, *S.MF, Locations, S.Context);
+  State.AnalyzeCallOperands(Types, Flags, ZGPUTargetLowering::CCAssignFnForArguments(S.ZTM));
+  const Align FrameAlign = getFrameAlign(S.ZTM, *Fn);
+  S.MF->getFrameInfo().ensureMaxAlignment(FrameAlign);
   const int StackSize = alignTo(State.getNextStackOffset(), FrameAlign);
   SmallVector<Register, 8> UsedRegs;
   for (const CCValAssign &Location : Locations) {
@@ -119,7 +120,7 @@ bool ZGPUFastISel::ZGPUSelectCall(const Instruction &I, bool Saturate, bool Conv
     const ArgumentPiece &Arg = Pieces[Location.getValNo()];
     MVT VT = Location.getLocVT();
     if (Location.isRegLoc()) {
-      passInRegister(*this, Arg, VT, Location.getLocReg(), Saturate);
+      passInRegister(S, Arg, VT, Location.getLocReg(), Saturate);
       UsedRegs.push_back(Location.getLocReg());
       continue;
     }
@@ -129,8 +130,8 @@ bool ZGPUFastISel::ZGPUSelectCall(const Instruction &I, bool Saturate, bool Conv
     AM.BaseReg = ZGPU::HW_SP;
     AM.Disp = Location.getLocMemOffset() + 8 - StackSize;
     Register Reg = Arg.Reg;
-    moveToGPR(Reg, VT);
-    if (!emitStore(VT, Reg, AM, /*ClearSourceHints=*/false))
+    S.moveToGPR(Reg, VT);
+    if (!emitStore(S, VT, Reg, AM, /*ClearSourceHints=*/false))
       return false;
   }
 
@@ -139,39 +140,40 @@ bool ZGPUFastISel::ZGPUSelectCall(const Instruction &I, bool Saturate, bool Conv
   SmallVector<CCValAssign, 4> ResultLocations;
   unsigned NumResults = 0;
   if (!ResultType->isVoidTy()) {
-    EVT VT = getLegalVT(ResultType);
+    EVT VT = S.getLegalVT(ResultType);
     NumResults = getNumRegComponents(VT);
-    CCState ResultState(Call.getCallingConv(), /*IsVarArg=*/false, *MF, ResultLocations, Context);
+    CCState ResultState(Call.getCallingConv(), /*IsVarArg=*/false, *S.MF, ResultLocations,
+                        S.Context);
     ResultState.AnalyzeCallResult(getRegComponentVT(VT).getSimpleVT(),
-                                  ZGPUTargetLowering::CCAssignFnForReturn(ZTM));
+                                  ZGPUTargetLowering::CCAssignFnForReturn(S.ZTM));
   }
   Register FirstResult = NumResults ? Register(ResultLocations.front().getLocReg()) : Register();
 
   if (StackSize)
-    emit(ZGPU::ADJCALLSTACKDOWN).addImm(StackSize).addImm(0);
-  InstrBuilder MIB = emit(ZGPU::CALL).addGlobalAddress(Fn);
+    S.emit(ZGPU::ADJCALLSTACKDOWN).addImm(StackSize).addImm(0);
+  InstrBuilder MIB = S.emit(ZGPU::CALL).addGlobalAddress(Fn);
   for (unsigned C = 0; C != NumResults; ++C)
     MIB.addReg(FirstResult + C, RegState::Define);
   for (Register Reg : UsedRegs)
     MIB.addReg(Reg);
-  const uint32_t *Mask = TRI.getReturnRegList(*Fn, ZTM);
-  if (ZTM.getCompileOptions().EnableFunctionCallMode) {
-    const std::vector<uint32_t> &Recorded = ZTM.Functions.RegUsageMasks[Fn];
+  const uint32_t *Mask = S.TRI.getReturnRegList(*Fn, S.ZTM);
+  if (S.ZTM.getCompileOptions().EnableFunctionCallMode) {
+    const std::vector<uint32_t> &Recorded = S.ZTM.Functions.RegUsageMasks[Fn];
     if (!Recorded.empty())
       Mask = Recorded.data();
-    std::vector<const Function *> &Callees = ZTM.Functions.CalleeSets[FuncInfo.Fn];
+    std::vector<const Function *> &Callees = S.ZTM.Functions.CalleeSets[S.FuncInfo.Fn];
     if (!is_contained(Callees, Fn))
       Callees.push_back(Fn);
   }
   MIB.addRegMask(Mask).addImm(0);
   if (StackSize)
-    emit(ZGPU::ADJCALLSTACKUP).addImm(StackSize).addImm(0);
+    S.emit(ZGPU::ADJCALLSTACKUP).addImm(StackSize).addImm(0);
 
   if (!NumResults)
     return true;
-  Register Result = getRegForValue(&Call);
+  Register Result = S.getRegForValue(&Call);
   for (unsigned C = 0; C != NumResults; ++C)
-    emitCopy(Result + C, FirstResult + C);
+    S.emitCopy(Result + C, FirstResult + C);
   return Result.isValid();
 }
 

@@ -9,6 +9,7 @@
 
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/Intrinsics/ResourceAccess.h"
+#include "Backend/Selection/Values.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Preamble.h"
@@ -20,8 +21,6 @@
 using namespace llvm;
 
 namespace zgpu {
-
-using Source = ZGPUFastISel::Source;
 
 static const TargetRegisterClass *const Full = &ZGPU::FullRCRegClass;
 
@@ -59,7 +58,7 @@ static Optional<LoadedRange> getLoadedRange(ZGPUFastISel &S, const CallInst &Cal
     Range.Dst = S.getRegForValue(&Call);
     return Range;
   }
-  const unsigned Mask = ZGPUFastISel::getUsedComponentMask(&Call);
+  const unsigned Mask = getUsedComponentMask(&Call);
   if (!Mask)
     return None;
   const unsigned End = Log2_32(Mask) + 1;
@@ -90,7 +89,7 @@ static Row getRow(ZGPUFastISel &S, const CallInst &Call, bool IsBindless) {
     const uint32_t Number = GetNumber(3) + (WasDynamic ? GetNumber(4) >> RowBytesLog2 : 0);
     if (Number < NumImmediateRows)
       return {Register(), Number};
-    return {S.materializeInt(MVT::i32, Number), 0};
+    return {materializeInt(S, MVT::i32, Number), 0};
   }
   Register Reg = S.getRegForValue(Index);
   S.moveToGPR(Reg, S.getLegalVT(Index->getType()));
@@ -133,7 +132,7 @@ bool ZGPUHandleLdc(ZGPUFastISel &S, const CallInst &Call) {
   if (!IsBindless && !Buffer.isInRegister() &&
       uint64_t(Buffer.Number) >=
           getTargetFeatures().getUnsignedValue(ChipValue::ZV_MAX_CONST_BUFFER_SLOTS))
-    Buffer.Reg = S.materializeInt(MVT::i32, Buffer.Number);
+    Buffer.Reg = materializeInt(S, MVT::i32, Buffer.Number);
   const Row At = getRow(S, Call, IsBindless);
   const bool WantsUniform = wantsUniformRegs(S, Call, Range->Dst);
   Register Result = Range->Dst;

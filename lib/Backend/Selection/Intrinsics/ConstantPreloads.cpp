@@ -9,6 +9,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Selection/Addresses.h"
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/Intrinsics/ResourceAccess.h"
 #include "Backend/Selection/ZGPUFastISel.h"
@@ -23,8 +24,6 @@
 using namespace llvm;
 
 namespace zgpu {
-
-using Source = ZGPUFastISel::Source;
 
 static const TargetRegisterClass *const Full = &ZGPU::FullRCRegClass;
 
@@ -203,9 +202,9 @@ static Register addOffsetToAddressReg(ZGPUFastISel &S, Register Base, Register O
 /// The address of a row that counts from Pointer.
 static bool getRowAddress(ZGPUFastISel &S, const Value *Pointer, const Value *Row,
                           unsigned RowBytes, uint64_t Mods, ZGPUAddressMode &AM) {
-  if (!S.computeAddress(Pointer, AM))
+  if (!computeAddress(S, Pointer, AM))
     return false;
-  S.prepareAddress(AM);
+  prepareAddress(S, AM);
   if (auto *Number = dyn_cast<ConstantInt>(Row)) {
     AM.Disp += Number->getSExtValue() * RowBytes;
     return true;
@@ -232,14 +231,14 @@ static bool lowerLdckThroughMemory(ZGPUFastISel &S, const CallInst &Call, unsign
   const unsigned NumRows = Elements * LenVal / NUM_CHANNELS;
   for (unsigned Row = 0; Row != NumRows; ++Row) {
     Register Data = S.createResultRegs(Op.RC, NUM_CHANNELS, ZGPURI::RegMustVec);
-    S.rebaseDisplacement(Src);
+    rebaseDisplacement(S, Src);
     InstrBuilder Load = S.emit(Op.Load[S.Is64Bit]);
     addResults(Load, Data, NUM_CHANNELS);
-    S.addAddressOperands(Load, Src, S.Is64Bit).addImm(NUM_CHANNELS).addImm(Mod::ComponentX);
+    addAddressOperands(S, Load, Src, S.Is64Bit).addImm(NUM_CHANNELS).addImm(Mod::ComponentX);
 
-    S.rebaseDisplacement(Dst);
+    rebaseDisplacement(S, Dst);
     InstrBuilder Store = S.emit(Op.Store[S.Is64Bit]);
-    S.addAddressOperands(Store, Dst, S.Is64Bit);
+    addAddressOperands(S, Store, Dst, S.Is64Bit);
     addSources(Store, Data, NUM_CHANNELS, NUM_CHANNELS);
     Store.addImm(NUM_CHANNELS).addImm(Mod::ComponentX);
     Src.Disp += Op.RowBytes;

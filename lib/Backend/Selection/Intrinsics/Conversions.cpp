@@ -5,7 +5,9 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Selection/Handlers.h"
 #include "Backend/Selection/Intrinsics/Lowering.h"
+#include "Backend/Selection/Registers.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Foundation/Intrinsics.h"
 
@@ -130,7 +132,7 @@ static bool emitRounding(ZGPUFastISel &S, const CallInst &Call, RoundingMode Mod
     return true;
   }
   Register Src = S.getRegForValue(V);
-  S.emitConvert(VT, Src, S.getLegalVT(V->getType()));
+  emitConvert(S, VT, Src, S.getLegalVT(V->getType()));
   S.buildInstr_r(Opcodes.Reg, Dst, Src);
   return true;
 }
@@ -170,7 +172,7 @@ bool ZGPUHandlePiReduce(ZGPUFastISel &S, const CallInst &Call, bool Saturate) {
   Register Turns = MultiplyBy(S.getRegForValue(Call.getArgOperand(0)), OneByTwoPi);
   Turns = Add(S.MRI.createVirtualRegister(RC), Turns, 0.5, Mods);
   Register Fraction = S.MRI.createVirtualRegister(RC);
-  S.emitFract(VT, Fraction, Turns, Saturate);
+  emitFract(S, VT, Fraction, Turns, Saturate);
   Add(Dst, MultiplyBy(Fraction, TwoPi), Pi, Mods | Mod::source(1).put(Negate));
   return Dst.isValid();
 }

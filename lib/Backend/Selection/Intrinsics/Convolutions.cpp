@@ -12,6 +12,8 @@
 
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/Intrinsics/ResourceAccess.h"
+#include "Backend/Selection/Registers.h"
+#include "Backend/Selection/Values.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/Description/ConversionCodes.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
@@ -20,8 +22,6 @@
 using namespace llvm;
 
 namespace zgpu {
-
-using Source = ZGPUFastISel::Source;
 
 static const TargetRegisterClass *const Full = &ZGPU::FullRCRegClass;
 static const TargetRegisterClass *const Half = &ZGPU::HalfRCRegClass;
@@ -105,10 +105,10 @@ bool ZGPUHandleConv(ZGPUFastISel &S, const CallInst &Call) {
 
 bool ZGPUHandleRBI(ZGPUFastISel &S, const CallInst &Call) {
   assert(Call.getType()->getScalarType()->isHalfTy() && "RBI only allows half destination");
-  const unsigned Mask = ZGPUFastISel::getUsedComponentMask(&Call);
+  const unsigned Mask = getUsedComponentMask(&Call);
   if (!Mask)
     return true;
-  const unsigned Image = S.getImageResourceId(Call.getArgOperand(0));
+  const unsigned Image = getImageResourceId(S, Call.getArgOperand(0));
   const Register Low = getValueGroup(S, Call.getArgOperand(1));
   const Register High = getValueGroup(S, Call.getArgOperand(2));
   const Register Packed = S.createResultRegs(Full, NumChannels, ZGPURI::RegMustVec);
@@ -134,7 +134,7 @@ bool ZGPUHandleAcclUtility(ZGPUFastISel &S, const CallInst &Call) {
   assert((S.ShaderKindFlags & ZGPUFastISel::OpenCLModule) &&
          "Only CL Module can use the utility routine");
   ++S.ZTM.Facts.NumIMGInstructions;
-  const unsigned Mask = ZGPUFastISel::getUsedComponentMask(&Call);
+  const unsigned Mask = getUsedComponentMask(&Call);
   if (!Mask)
     return true;
   const unsigned ID = getIntrinsicID(&Call);
@@ -150,15 +150,15 @@ bool ZGPUHandleAcclUtility(ZGPUFastISel &S, const CallInst &Call) {
 
   auto *Sampler = dyn_cast<ConstantInt>(Call.getArgOperand(4));
   assert(Sampler && "Sampler");
-  const int64_t Known[] = {S.getImageResourceId(Call.getArgOperand(0)), Sampler->getSExtValue(),
-                           S.getImageResourceId(Call.getArgOperand(2))};
+  const int64_t Known[] = {getImageResourceId(S, Call.getArgOperand(0)), Sampler->getSExtValue(),
+                           getImageResourceId(S, Call.getArgOperand(2))};
   const Register Numbers = S.createResultRegs(Half, array_lengthof(Known), ZGPURI::RegMustVec);
   for (unsigned I = 0; I != array_lengthof(Known); ++I)
     S.emit(ZGPU::HIMOVri, Numbers + I).addImm(Known[I]).addImm(0);
 
   const Register Dst = S.getRegForValue(&Call);
   InstrBuilder MIB = S.emit(IsProduct ? ZGPU::IMGmm : ZGPU::IMGconv);
-  S.trimVectorHintsToMask(MIB, Dst, NumChannels, Mask, /*KeepLow=*/false);
+  trimVectorHintsToMask(S, MIB, Dst, NumChannels, Mask, /*KeepLow=*/false);
   addSources(MIB, First, IsProduct ? 0 : 2, 2);
   addSources(MIB, Scales, NumChannels, NumChannels);
   addSources(MIB, Numbers, array_lengthof(Known), array_lengthof(Known));

@@ -6,7 +6,11 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Selection/Addresses.h"
+#include "Backend/Selection/Handlers.h"
 #include "Backend/Selection/Intrinsics/Lowering.h"
+#include "Backend/Selection/Memory.h"
+#include "Backend/Selection/Values.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/ValueTypes.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
@@ -91,7 +95,7 @@ static bool lowerMemoryIntrinsic(ZGPUFastISel &S, const MemIntrinsic &Call) {
   const bool IsSet = isa<MemSetInst>(Call);
   uint64_t Length = cast<ConstantInt>(Call.getLength())->getZExtValue();
   ZGPUAddressMode To, From;
-  if (!S.computeAddress(Call.getRawDest(), To))
+  if (!computeAddress(S, Call.getRawDest(), To))
     return false;
 
   EVT VT = MVT::i8;
@@ -99,7 +103,7 @@ static bool lowerMemoryIntrinsic(ZGPUFastISel &S, const MemIntrinsic &Call) {
   const Value *Source = nullptr;
   if (auto *Transfer = dyn_cast<MemTransferInst>(&Call)) {
     Source = Transfer->getRawSource();
-    if (!S.computeAddress(Source, From))
+    if (!computeAddress(S, Source, From))
       return false;
     Alignment = std::min(Alignment, Transfer->getSourceAlign().valueOrOne());
     if (Length % 4 == 0 && Alignment >= Align(4))
@@ -110,7 +114,7 @@ static bool lowerMemoryIntrinsic(ZGPUFastISel &S, const MemIntrinsic &Call) {
   auto Store = [&](Register Reg, unsigned I) {
     ZGPUAddressMode AM = To;
     AM.Disp += I * Size;
-    return S.emitStore(VT, Reg, AM, /*ClearSourceHints=*/false);
+    return emitStore(S, VT, Reg, AM, /*ClearSourceHints=*/false);
   };
   // The ranges of a memmove may overlap: everything is read before anything is written.
   const bool LoadAllFirst = isa<MemMoveInst>(Call);
@@ -118,12 +122,12 @@ static bool lowerMemoryIntrinsic(ZGPUFastISel &S, const MemIntrinsic &Call) {
   for (unsigned I = 0; I != Count; ++I) {
     Register Reg;
     if (IsSet) {
-      Reg = S.emitUniformLoad(VT, cast<MemSetInst>(Call).getValue(), To);
+      Reg = emitUniformLoad(S, VT, cast<MemSetInst>(Call).getValue(), To);
     } else {
       Reg = S.MRI.createVirtualRegister(S.getRegClassForScalarVT(VT));
       ZGPUAddressMode AM = From;
       AM.Disp += I * Size;
-      if (!S.emitLoad(&Call, VT, AM, 0, Reg, {}))
+      if (!emitLoad(S, &Call, VT, AM, 0, Reg, {}))
         return false;
     }
     if (LoadAllFirst)
@@ -216,7 +220,7 @@ static bool lowerIntrinsic(ZGPUFastISel &S, const CallInst &Call, unsigned ID, b
     return ZGPUHandleCombine(S, Call);
   // A map that only combines read needs no code: they ask for the registers of its elements.
   if (Intrinsic::isCreateMapIntrinsic(ID))
-    return !S.useCountDiffers(Call, /*CountAll=*/false) || ZGPUHandleCreateMap(S, Call);
+    return !useCountDiffers(S, Call, /*CountAll=*/false) || ZGPUHandleCreateMap(S, Call);
 
   switch (ID) {
 #define ANSWERED(Name, Routine)                                                                    \
@@ -288,9 +292,9 @@ static bool lowerIntrinsic(ZGPUFastISel &S, const CallInst &Call, unsigned ID, b
   }
 }
 
-bool ZGPUFastISel::ZGPUSelectIntrinsic(const Instruction &I, bool Saturate, bool Converted) {
+bool ZGPUSelectIntrinsic(ZGPUFastISel &S, const Instruction &I, bool Saturate, bool Converted) {
   const unsigned ID = getIntrinsicID(&I);
-  return ID && lowerIntrinsic(*this, cast<CallInst>(I), ID, Saturate, Converted);
+  return ID && lowerIntrinsic(S, cast<CallInst>(I), ID, Saturate, Converted);
 }
 
 } // namespace zgpu

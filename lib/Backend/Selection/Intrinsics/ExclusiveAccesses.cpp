@@ -8,8 +8,10 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Selection/Addresses.h"
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/Intrinsics/ResourceAccess.h"
+#include "Backend/Selection/Memory.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/Comparisons.h"
@@ -22,8 +24,6 @@ using namespace llvm;
 
 namespace zgpu {
 
-using Source = ZGPUFastISel::Source;
-
 static const TargetRegisterClass *const Full = &ZGPU::FullRCRegClass;
 
 /// One or two words.
@@ -34,11 +34,11 @@ static bool isWordOrPair(EVT VT) {
 static bool getAddress(ZGPUFastISel &S, const Value *Pointer, ZGPUAddressMode &AM) {
   constexpr unsigned GLOBAL_ADDR_SPACE = AddressSpace::Global;
   S.ZTM.getCompileOptions().SingleBlockShader = false;
-  if (!S.computeAddress(Pointer, AM, /*GVOnly=*/false, ZGPUFastISel::DispBits,
-                        /*UseAliasBase=*/true))
+  if (!computeAddress(S, Pointer, AM, /*GVOnly=*/false, DispBits,
+                      /*UseAliasBase=*/true))
     return false;
   assert(AM.AddressSpace == GLOBAL_ADDR_SPACE);
-  S.prepareAddress(AM);
+  prepareAddress(S, AM);
   return true;
 }
 
@@ -66,7 +66,7 @@ static bool emitLoad(ZGPUFastISel &S, const CallInst &Call, const LoadOpcodes &O
     S.setVectorRegHints(Dst, ZGPURI::RegMustVec, Count, 0);
   InstrBuilder MIB = S.emit((Count > 1 ? Opcodes.Vector : Opcodes.Scalar)[S.Is64Bit]);
   addResults(MIB, Dst, Count, Count > 1 ? NumVectorResults : 1);
-  S.addAddressOperands(MIB, AM, S.Is64Bit).addImm(Count).addImm(Mod::ComponentX);
+  addAddressOperands(S, MIB, AM, S.Is64Bit).addImm(Count).addImm(Mod::ComponentX);
   return true;
 }
 
@@ -94,7 +94,7 @@ void emitStoreExclusiveWorkaroundFence(ZGPUFastISel &S) {
 static void addStore(ZGPUFastISel &S, InstrBuilder &MIB, const ZGPUAddressMode &AM, Register Data,
                      unsigned Count, uint64_t Mods) {
   constexpr unsigned NumSources = 4;
-  S.addAddressOperands(MIB, AM, S.Is64Bit);
+  addAddressOperands(S, MIB, AM, S.Is64Bit);
   addSources(MIB, Data, Count, NumSources);
   MIB.addImm(Count).addImm(Mods);
 }

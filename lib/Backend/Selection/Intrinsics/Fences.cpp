@@ -7,6 +7,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Selection/Intrinsics/Lowering.h"
+#include "Backend/Selection/Memory.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/CompileOptions.h"
 #include "Foundation/Chips.h"
@@ -163,7 +164,7 @@ static void emitSemanticsFence(ZGPUFastISel &S, unsigned Ordering, unsigned Memo
       MemoryType::Uniform | MemoryType::WorkGroup | MemoryType::CrossWorkGroup | MemoryType::Image;
   if (!(MemoryTypes & Synchronizing))
     return;
-  S.emitMemoryFence(Ordering, Scope, MemoryTypes, NeedSync, /*ReadOnlyImage=*/false);
+  emitMemoryFence(S, Ordering, Scope, MemoryTypes, NeedSync, /*ReadOnlyImage=*/false);
   S.emit(ZGPU::NOP).addImm(1).addImm(Mod::ComponentX | Mod::ShortSync);
 }
 

@@ -6,6 +6,7 @@
 
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/Intrinsics/ResourceAccess.h"
+#include "Backend/Selection/Values.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/ConversionCodes.h"
@@ -15,8 +16,6 @@
 using namespace llvm;
 
 namespace zgpu {
-
-using Source = ZGPUFastISel::Source;
 
 //===----------------------------------------------------------------------===//
 // Varyings
@@ -33,9 +32,9 @@ static bool emitLocalVaryingLoad(ZGPUFastISel &S, const CallInst &Call, const Va
     S.moveToGPR(OffsetReg, S.getLegalVT(Offset->getType()));
   const Register Dst = S.getRegForValue(&Call);
   const unsigned Size = S.getNumRegsForValue(&Call);
-  const unsigned Count = ZGPUFastISel::getUsedComponentMask(&Call) <= 1 ? 1 : NumCorners;
+  const unsigned Count = getUsedComponentMask(&Call) <= 1 ? 1 : NumCorners;
   // It always gives full registers, and all corners or one.
-  const bool IsHalf = S.isHalfPrecisionReg(Dst);
+  const bool IsHalf = isHalfPrecisionReg(S, Dst);
   const Register Result = IsHalf || Size < Count
                               ? S.createResultRegs(&ZGPU::FullRCRegClass, Count, ZGPURI::RegMustVec)
                               : Dst;

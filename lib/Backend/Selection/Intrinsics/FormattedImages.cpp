@@ -8,6 +8,7 @@
 
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/Intrinsics/ResourceAccess.h"
+#include "Backend/Selection/Values.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/Description/ConversionCodes.h"
 #include "Foundation/Chips.h"
@@ -15,8 +16,6 @@
 using namespace llvm;
 
 namespace zgpu {
-
-using Source = ZGPUFastISel::Source;
 
 static constexpr uint32_t UnsignedFormats =
     BufferDescriptor::Unsigned32 | BufferDescriptor::Unsigned16;
@@ -85,14 +84,14 @@ bool ZGPUHandleTypedUAVLoad(ZGPUFastISel &S, const CallInst &Call) {
   const unsigned Count = S.getNumRegsForValue(&Call);
   S.setVectorRegHints(Dst, ZGPURI::RegMustVec, Count, 0);
   emitTexelLoad(S, Call, Descriptor,
-                getResourceLoad(getLoadedKind(Call, Descriptor), S.isHalfPrecisionReg(Dst)), Dst,
+                getResourceLoad(getLoadedKind(Call, Descriptor), isHalfPrecisionReg(S, Dst)), Dst,
                 Count);
   return true;
 }
 
 /// Sets a component that the image doesn't have to 0 or 1.
 static void setMissingComponent(ZGPUFastISel &S, Register Dst, Type *Element, unsigned Value) {
-  const unsigned Move = S.TII.getMoveOpcodeForVT(S.getLegalVT(Element), true, false, false);
+  const unsigned Move = S.TII.getMoveOpcodeForVT(S.getLegalVT(Element), MoveForm::Immediate);
   InstrBuilder MIB = S.emit(Move, Dst);
   if (Element->isFloatingPointTy())
     MIB.addFPImm(cast<ConstantFP>(ConstantFP::get(Element, Value)));
@@ -111,7 +110,7 @@ bool UAVImageRead(ZGPUFastISel &S, const CallInst &Call) {
   const Register Dst = S.getRegForValue(&Call);
   const unsigned Count = S.getNumRegsForValue(&Call);
   const unsigned NumChannels = Descriptor.has(BufferDescriptor::SingleChannel) ? 1 : Count;
-  const bool IsHalf = S.isHalfPrecisionReg(Dst);
+  const bool IsHalf = isHalfPrecisionReg(S, Dst);
   const DataKind Kind = getLoadedKind(Call, Descriptor);
 
   constexpr unsigned NumLoaded = 4;
@@ -193,7 +192,7 @@ bool ZGPUHandleTypedUAVStore(ZGPUFastISel &S, const CallInst &Call) {
   const unsigned Count =
       Descriptor.has(BufferDescriptor::SingleChannel) ? 1 : S.getNumRegsForValue(Data);
 
-  bool IsHalf = S.isHalfPrecisionReg(Src);
+  bool IsHalf = isHalfPrecisionReg(S, Src);
   const unsigned From = getDataType(Data, IsHalf, Descriptor), To = getFormatType(Descriptor);
   const bool HardwareConverts = Descriptor.has(BufferDescriptor::PackedWrite) &&
                                 getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_TYPED_IBO_ACCESS);

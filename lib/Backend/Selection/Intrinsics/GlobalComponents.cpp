@@ -14,6 +14,9 @@
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/Intrinsics/ResourceAccess.h"
 #include "Backend/Selection/Intrinsics/TextureOperands.h"
+#include "Backend/Selection/Memory.h"
+#include "Backend/Selection/Registers.h"
+#include "Backend/Selection/Values.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/ValueTypes.h"
@@ -24,8 +27,6 @@
 using namespace llvm;
 
 namespace zgpu {
-
-using Source = ZGPUFastISel::Source;
 
 static const TargetRegisterClass *const Full = &ZGPU::FullRCRegClass;
 
@@ -113,9 +114,9 @@ Register ComponentAccess::getBase(const Value *Pointer) {
   if (Def && Def->getParent() != S.FuncInfo.MBB)
     Reg =
         copyToRegPair(S, findFullConstRegSource(S, Reg),
-                      IsWide ? findFullConstRegSource(S, Reg + 1) : S.materializeInt(MVT::i32, 0));
+                      IsWide ? findFullConstRegSource(S, Reg + 1) : materializeInt(S, MVT::i32, 0));
   else
-    S.copyConstRegOperand(Reg, IsWide);
+    copyConstRegOperand(S, Reg, IsWide);
   S.setVectorRegHints(Reg, ZGPURI::RegMustVec, 2, 0);
   return Reg;
 }
@@ -170,7 +171,7 @@ static unsigned getLoadOpcode(const CallInst &Call) {
 /// An ordinary load for each component, from the first to the last that somebody uses.
 static void emitKnownLoad(ZGPUFastISel &S, const CallInst &Call, const ComponentAccess &Access,
                           bool IsUnsignedByte) {
-  const uint32_t Used = ZGPUFastISel::getUsedComponentMask(&Call);
+  const uint32_t Used = getUsedComponentMask(&Call);
   if (!Used)
     return;
   const Register Dst = S.getRegForValue(&Call);
@@ -181,19 +182,19 @@ static void emitKnownLoad(ZGPUFastISel &S, const CallInst &Call, const Component
   SmallVector<Register, GroupSize> Group;
   for (unsigned I = First; Used >> I; ++I) {
     if (Group.size() == GroupSize) {
-      S.emitCombineVec(Group, /*Volatile=*/false);
+      emitCombineVec(S, Group, /*Volatile=*/false);
       Group.clear();
     }
     Register Reg =
         IsUnsignedByte ? S.MRI.createVirtualRegister(S.getRegClass(Dst)) : Register(Dst + I);
     ZGPUAddressMode ComponentAM = AM;
-    S.emitLoad(&Call, VT, ComponentAM, 0, Reg, {});
+    emitLoad(S, &Call, VT, ComponentAM, 0, Reg, {});
     if (IsUnsignedByte) // bytes come with their sign
       S.buildInstr(ZGPU::HANDri, Dst + I, Reg, Source::imm(255));
     Group.push_back(Dst + I);
     AM.Disp += Access.ElementBytes;
   }
-  S.emitCombineVec(Group, /*Volatile=*/false);
+  emitCombineVec(S, Group, /*Volatile=*/false);
 }
 
 bool ZGPUHandleLdga(ZGPUFastISel &S, const CallInst &Call) {
@@ -209,8 +210,8 @@ bool ZGPUHandleLdga(ZGPUFastISel &S, const CallInst &Call) {
                        Call.getMetadata(ModuleName::UniformLoad) &&
                        !ZGPURegisterInfo::isUGPRRegisterClass(S.getRegClass(Dst));
   const TargetRegisterClass *UniformRC =
-      S.isHalfPrecisionReg(Dst) ? &ZGPU::HUGPRCRegClass : &ZGPU::UGPRCRegClass;
-  const uint32_t Used = ZGPUFastISel::getUsedComponentMask(&Call);
+      isHalfPrecisionReg(S, Dst) ? &ZGPU::HUGPRCRegClass : &ZGPU::UGPRCRegClass;
+  const uint32_t Used = getUsedComponentMask(&Call);
   for (unsigned Begin = 0; Begin < Access.Count; Begin += GroupSize) {
     const unsigned Mask = Used >> Begin & 15;
     if (!Mask)
@@ -260,7 +261,7 @@ bool ZGPUHandleStga(ZGPUFastISel &S, const CallInst &Call) {
   const Register Src = getValueGroup(S, Data);
   if (!Access.Index) {
     ZGPUAddressMode AM = Access.getAddress();
-    return S.emitStore(VT, Src, AM, /*ClearSourceHints=*/Access.Count == 1 && Data->hasOneUse());
+    return emitStore(S, VT, Src, AM, /*ClearSourceHints=*/Access.Count == 1 && Data->hasOneUse());
   }
 
   const uint64_t Mods =

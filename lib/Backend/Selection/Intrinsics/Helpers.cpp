@@ -2,6 +2,7 @@
 
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/Intrinsics/TextureOperands.h"
+#include "Backend/Selection/Values.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/Description/ConversionCodes.h"
 #include "Backend/Target/ValueTypes.h"
@@ -94,7 +95,7 @@ unsigned getIntrinsicDescriptorWord(const Instruction &I) {
 /// Puts a vector together out of the values that it was made of. Returns 0 when they aren't known.
 static Register gatherElements(ZGPUFastISel &S, const Value *V, EVT VT) {
   auto *Vector = dyn_cast<FixedVectorType>(V->getType());
-  if (!Vector || ZGPUFastISel::isCreateMapCall(V))
+  if (!Vector || isCreateMapCall(V))
     return Register();
   SmallVector<const Value *, 4> Elements;
   for (unsigned I = 0; I != Vector->getNumElements(); ++I)
@@ -107,12 +108,12 @@ static Register gatherElements(ZGPUFastISel &S, const Value *V, EVT VT) {
   const Register Group =
       S.createResultRegs(S.getRegClassForScalarVT(ComponentVT), Count, ZGPURI::RegMustVec);
   S.setVectorRegHints(Group, ZGPURI::RegMustVec, Count, 0);
-  const unsigned Move = S.TII.getMoveOpcodeForVT(ComponentVT, /*ImmSource=*/true, false, false);
+  const unsigned Move = S.TII.getMoveOpcodeForVT(ComponentVT, MoveForm::Immediate);
   for (unsigned I = 0; I != Elements.size(); ++I) {
     const Register Dst = Group + I * Size;
     auto *Number = dyn_cast<ConstantInt>(Elements[I]);
     if (Number && Size == 1) {
-      S.emit(Move, Dst).addImm(S.getImmediate(*Number)).addImm(Mod::ComponentX);
+      S.emit(Move, Dst).addImm(getImmediate(*Number)).addImm(Mod::ComponentX);
       continue;
     }
     const Register Src = S.getRegForValue(Elements[I]);
@@ -177,15 +178,15 @@ bool ZGPUHandleClamp(ZGPUFastISel &S, const CallInst &Clamp) {
 // Numbers of resources
 //===----------------------------------------------------------------------===//
 
-bool ZGPUFastISel::materializeResourceIndex(unsigned Index, Register &Reg) {
+bool materializeResourceIndex(ZGPUFastISel &S, unsigned Index, Register &Reg) {
   if (Index < getTargetFeatures().getUnsignedValue(ChipValue::ZV_MAX_IMMEDIATE_RESOURCE))
     return false;
-  Reg = createResultRegs(&ZGPU::FullRCRegClass, 1, ZGPURI::RegNone);
-  emit(ZGPU::IMOVri, Reg).addImm(Index).addImm(0);
+  Reg = S.createResultRegs(&ZGPU::FullRCRegClass, 1, ZGPURI::RegNone);
+  S.emit(ZGPU::IMOVri, Reg).addImm(Index).addImm(0);
   return true;
 }
 
-bool ZGPUFastISel::isResourceIndexUniform(const Instruction &I) {
+bool isResourceIndexUniform(ZGPUFastISel &S, const Instruction &I) {
   unsigned Operand;
   switch (getIntrinsicID(&I)) {
   case Intrinsic::zgpu_atomic64_op_uav:
@@ -204,7 +205,7 @@ bool ZGPUFastISel::isResourceIndexUniform(const Instruction &I) {
     return false;
   }
   const Value *Index = I.getOperand(Operand);
-  return isa<Instruction>(Index) && askUniformity(*Index) != Varying;
+  return isa<Instruction>(Index) && S.askUniformity(*Index) != Varying;
 }
 
 } // namespace zgpu

@@ -9,6 +9,8 @@
 
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/Intrinsics/ResourceAccess.h"
+#include "Backend/Selection/Registers.h"
+#include "Backend/Selection/Values.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Foundation/ModuleNames.h"
 #include "llvm/Analysis/ValueTracking.h"
@@ -16,8 +18,6 @@
 using namespace llvm;
 
 namespace zgpu {
-
-using Source = ZGPUFastISel::Source;
 
 static const TargetRegisterClass *const Uniform = &ZGPU::UGPRCRegClass;
 
@@ -80,7 +80,7 @@ static Register copyToUGPRGroup(ZGPUFastISel &S, const Value *V, unsigned NumCoo
   const bool IsUniform = ZGPURegisterInfo::isUGPRRegisterClass(S.getRegClass(Src));
   if (IsUniform && !HasLeading && Available >= Count)
     return Src;
-  const bool IsHalf = S.isHalfPrecisionReg(Src) || S.getRegClass(Src) == &ZGPU::HUGPRCRegClass;
+  const bool IsHalf = isHalfPrecisionReg(S, Src) || S.getRegClass(Src) == &ZGPU::HUGPRCRegClass;
   const Register Group = S.createResultRegs(IsHalf ? &ZGPU::HUGPRCRegClass : Uniform,
                                             Count + HasLeading, ZGPURI::RegMustVec);
   for (unsigned I = 0; I != Count; ++I)
@@ -120,7 +120,7 @@ static void checkResultClass(ZGPUFastISel &S, Register Reg, bool IsHalf) {
 
 bool ZGPUHandleLdibBlockLM(ZGPUFastISel &S, const CallInst &Call) {
   assert(!S.ZTM.Functions.isLocalMemoryInGlobal(*S.FuncInfo.Fn) &&
-         "!ZTM.need_scratch_LM(FuncInfo.Fn)");
+         "!S.ZTM.need_scratch_LM(S.FuncInfo.Fn)");
   const ImageAttributes Attrs(Call.getArgOperand(4));
   const unsigned Size = Attrs.hasThreeCoordinates() ? 3 : 2;
   Register To = S.createResultRegs(Uniform, Size, ZGPURI::RegMustVec);
@@ -166,7 +166,7 @@ bool ZGPUHandleLdibBlockGPR(ZGPUFastISel &S, const CallInst &Call) {
   Register Result = S.getRegForValue(&Call);
   checkResultClass(S, Result, Attrs.IsHalf);
   const unsigned GroupSize =
-      S.setVectorHintsForValue(Result, NumDefs, S.getRegClass(Result), &Call, ZGPURI::RegMustVec);
+      setVectorHintsForValue(S, Result, NumDefs, S.getRegClass(Result), &Call, ZGPURI::RegMustVec);
 
   static constexpr unsigned Opcodes[2][2] = {{ZGPU::FLDIB_BLK_GPRi, ZGPU::FLDIB_BLK_GPRr},
                                              {ZGPU::HFLDIB_BLK_GPRi, ZGPU::HFLDIB_BLK_GPRr}};
@@ -248,7 +248,7 @@ bool ZGPUHandleLdibBlockConst(ZGPUFastISel &S, const CallInst &Call) {
 bool ZGPUHandleLdlBlock(ZGPUFastISel &S, const CallInst &Call) {
   constexpr unsigned HalfData = 55, NumResults = 32;
   assert(!S.ZTM.Functions.isLocalMemoryInGlobal(*S.FuncInfo.Fn) &&
-         "!ZTM.need_scratch_LM(FuncInfo.Fn)");
+         "!S.ZTM.need_scratch_LM(S.FuncInfo.Fn)");
   const bool IsHalf = cast<ConstantInt>(Call.getArgOperand(4))->getZExtValue() == HalfData;
   unsigned Count = NumResults;
   if (auto *Vectors = dyn_cast<ConstantInt>(Call.getArgOperand(3))) {
@@ -259,7 +259,7 @@ bool ZGPUHandleLdlBlock(ZGPUFastISel &S, const CallInst &Call) {
   Register Result = S.getRegForValue(&Call);
   checkResultClass(S, Result, IsHalf);
   const unsigned GroupSize =
-      S.setVectorHintsForValue(Result, Count, S.getRegClass(Result), &Call, ZGPURI::RegMustVec);
+      setVectorHintsForValue(S, Result, Count, S.getRegClass(Result), &Call, ZGPURI::RegMustVec);
   Register Words[4];
   for (unsigned I = 0; I != 4; I += 2) {
     Words[I] = S.createResultRegs(Uniform, 2, ZGPURI::RegMustVec);

@@ -15,6 +15,8 @@
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/Intrinsics/ResourceAccess.h"
 #include "Backend/Selection/Intrinsics/TextureOperands.h"
+#include "Backend/Selection/Registers.h"
+#include "Backend/Selection/Values.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/Description/ConversionCodes.h"
 #include "Foundation/Chips.h"
@@ -23,8 +25,6 @@
 using namespace llvm;
 
 namespace zgpu {
-
-using Source = ZGPUFastISel::Source;
 
 static const TargetRegisterClass *const Full = &ZGPU::FullRCRegClass;
 static const TargetRegisterClass *const FullFloat = &ZGPU::FullFRCRegClass;
@@ -84,7 +84,7 @@ static const OperationRow &getRow(unsigned Operation) {
 ImageProcessing::ImageProcessing(ZGPUFastISel &S, const CallInst &Call)
     : S(S), Call(Call), D(getIntrinsicDescriptorWord(Call)),
       Operation(cast<ConstantInt>(Call.getArgOperand(5))->getZExtValue()), Row(getRow(Operation)),
-      Mask(S.getUsedComponentMask(&Call) & 15) {
+      Mask(getUsedComponentMask(&Call) & 15) {
   auto HasComponents = [&](unsigned Operand, unsigned Count) {
     return S.getNumRegsForValue(Call.getArgOperand(Operand)) >= Count;
   };
@@ -172,7 +172,7 @@ void ImageProcessing::emitResults(InstrBuilder &MIB) {
   Results = Call.getType()->isFPOrFPVectorTy()
                 ? S.getRegForValue(&Call)
                 : S.createResultRegs(FullFloat, NumResults, ZGPURI::RegMustVec);
-  S.trimVectorHintsToMask(MIB, Results, NumResults, Mask, /*KeepLow=*/false);
+  trimVectorHintsToMask(S, MIB, Results, NumResults, Mask, /*KeepLow=*/false);
 }
 
 void ImageProcessing::convertResults() {

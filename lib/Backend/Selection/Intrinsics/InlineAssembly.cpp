@@ -17,7 +17,9 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Selection/Handlers.h"
 #include "Backend/Selection/Intrinsics/Lowering.h"
+#include "Backend/Selection/Values.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/ValueTypes.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
@@ -204,7 +206,7 @@ static Register findConstReg(ZGPUFastISel &S, const Value *V) {
   if (!A || !S.MF->getInfo<ZGPUMachineFunctionInfo>()->getKernelArgInfo(A->getArgNo(), Record) ||
       Record.info < ZGPU::toStableReg(ZGPU::constFull(0)))
     return Register();
-  const bool IsShort = S.isHalfType(V->getType()->getScalarType());
+  const bool IsShort = isHalfType(S, V->getType()->getScalarType());
   const uint32_t First = IsShort ? ZGPU::toStableReg(ZGPU::constHalf(0)) +
                                        2 * (Record.info - ZGPU::toStableReg(ZGPU::constFull(0)))
                                  : Record.info;
@@ -239,7 +241,7 @@ private:
   Register getPlace(const Constraint &C, Register First, unsigned Count);
   Register findNamedRegister(StringRef Code) const;
   const TargetRegisterClass *getUniformClass(Register Reg) const {
-    return S.isHalfPrecisionReg(Reg) ? &ZGPU::HUGPRCRegClass : &ZGPU::UGPRCRegClass;
+    return isHalfPrecisionReg(S, Reg) ? &ZGPU::HUGPRCRegClass : &ZGPU::UGPRCRegClass;
   }
   void addGroup(unsigned Kind, ArrayRef<Register> Regs, unsigned Flags = 0, int Match = -1);
 
@@ -323,8 +325,7 @@ RegisterGroup AssemblyOperands::getInputRegs(const Value *V, const Constraint &C
   const unsigned Count = getNumRegComponents(S.getLegalVT(V->getType()));
   Register First;
   if (C.Codes.front() == "c") {
-    First =
-        findConstReg(S, ZGPUFastISel::isCreateMapCall(V) ? cast<CallInst>(V)->getArgOperand(0) : V);
+    First = findConstReg(S, isCreateMapCall(V) ? cast<CallInst>(V)->getArgOperand(0) : V);
     if (!First)
       First = S.getRegForValue(V);
   } else {
@@ -439,7 +440,7 @@ static bool isNeeded(ZGPUFastISel &S, const TargetLowering::AsmOperandInfoVector
   return true;
 }
 
-bool ZGPUFastISel::ZGPUSelectInlineAsm(const CallInst &Call) {
+bool ZGPUSelectInlineAsm(ZGPUFastISel &S, const CallInst &Call) {
   auto *Asm = dyn_cast<InlineAsm>(Call.getCalledOperand());
   if (!Asm)
     return false;
@@ -448,13 +449,13 @@ bool ZGPUFastISel::ZGPUSelectInlineAsm(const CallInst &Call) {
                        (Call.mayReadFromMemory() ? InlineAsm::Extra_MayLoad : 0) |
                        (Call.mayWriteToMemory() ? InlineAsm::Extra_MayStore : 0) |
                        (Call.isConvergent() ? InlineAsm::Extra_IsConvergent : 0);
-  const auto Constraints = TLI.ParseConstraints(DL, &TRI, Call);
+  const auto Constraints = S.TLI.ParseConstraints(S.DL, &S.TRI, Call);
   assert(none_of(Constraints, [](const Constraint &C) { return C.Codes.empty(); }) &&
          "an operand of inline assembly doesn't say what it is");
-  if (isNeeded(*this, Constraints, ExtraInfo))
-    AssemblyOperands(*this, Call, ExtraInfo).run(Constraints);
+  if (isNeeded(S, Constraints, ExtraInfo))
+    AssemblyOperands(S, Call, ExtraInfo).run(Constraints);
   else if (!Call.getType()->isVoidTy()) // whoever reads the result can take any value
-    UpdateValueMap(&Call, getRegForValue(UndefValue::get(Call.getType())), 1);
+    S.UpdateValueMap(&Call, S.getRegForValue(UndefValue::get(Call.getType())), 1);
   return true;
 }
 

@@ -9,6 +9,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Selection/Intrinsics/Lowering.h"
+#include "Backend/Selection/Values.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/Description/ConversionCodes.h"
 #include "Backend/Target/ValueTypes.h"
@@ -19,8 +20,6 @@
 using namespace llvm;
 
 namespace zgpu {
-
-using Source = ZGPUFastISel::Source;
 
 //===----------------------------------------------------------------------===//
 // Interpolation
@@ -40,7 +39,7 @@ static bool isShortInteger(const CallInst &Call) {
     return true;
   bool Used = false;
   for (const User *U : Call.users()) {
-    if (ZGPUFastISel::isCombineCall(U))
+    if (isCombineCall(U))
       continue;
     if (!isa<BitCastInst>(U) || !U->getType()->isIntOrIntVectorTy())
       return false;

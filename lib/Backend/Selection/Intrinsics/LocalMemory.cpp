@@ -6,7 +6,10 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Selection/Addresses.h"
 #include "Backend/Selection/Intrinsics/Lowering.h"
+#include "Backend/Selection/Memory.h"
+#include "Backend/Selection/Values.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/ValueTypes.h"
 #include "Foundation/IRExtensions.h"
@@ -30,7 +33,7 @@ static LoadFlags wideLocal() {
 //===----------------------------------------------------------------------===//
 
 static bool getLocalAddress(ZGPUFastISel &S, const Value *Pointer, ZGPUAddressMode &AM) {
-  if (!S.computeAddress(Pointer, AM))
+  if (!computeAddress(S, Pointer, AM))
     return false;
   AM.AddressSpace = AddressSpace::Local;
   return true;
@@ -38,7 +41,7 @@ static bool getLocalAddress(ZGPUFastISel &S, const Value *Pointer, ZGPUAddressMo
 
 /// Stores the components of a vector that was only put together to be stored.
 static bool storeComponents(ZGPUFastISel &S, const CallInst &Map, ZGPUAddressMode &AM) {
-  S.addFoldedUses(Map, 1);
+  addFoldedUses(S, Map, 1);
   const EVT VT = getRegComponentVT(S.getLegalVT(Map.getType()));
   for (const Value *Component : Map.args()) {
     auto *Cast = dyn_cast<BitCastInst>(Component);
@@ -46,8 +49,8 @@ static bool storeComponents(ZGPUFastISel &S, const CallInst &Map, ZGPUAddressMod
       Component = Cast->getOperand(0);
       assert(Component && "BitCastOpnd is Null");
     }
-    Register Reg = S.emitUniformLoad(VT, Component, AM);
-    if (!S.emitStore(VT, Reg, AM, /*ClearSourceHints=*/false, wideLocal()))
+    Register Reg = emitUniformLoad(S, VT, Component, AM);
+    if (!emitStore(S, VT, Reg, AM, /*ClearSourceHints=*/false, wideLocal()))
       return false;
   }
   return true;
@@ -64,9 +67,9 @@ bool ZGPUHandleStoreLocalWord(ZGPUFastISel &S, const CallInst &Call, unsigned ID
   const Value *V = Call.getArgOperand(1);
   const EVT VT = S.getLegalVT(V->getType());
   S.CreateMapCount += getNumRegComponents(VT);
-  if (ZGPUFastISel::isCreateMapCall(V) && S.CreateMapCount >= MaxGrouped)
+  if (isCreateMapCall(V) && S.CreateMapCount >= MaxGrouped)
     return storeComponents(S, *cast<CallInst>(V), AM);
-  return S.emitStore(VT, getValueGroup(S, V), AM, /*ClearSourceHints=*/false, wideLocal());
+  return emitStore(S, VT, getValueGroup(S, V), AM, /*ClearSourceHints=*/false, wideLocal());
 }
 
 bool ZGPUHandleLoadLocalWord(ZGPUFastISel &S, const CallInst &Call, unsigned ID) {
@@ -84,10 +87,10 @@ bool ZGPUHandleLoadLocalWord(ZGPUFastISel &S, const CallInst &Call, unsigned ID)
   for (unsigned I = 0; I != Count; ++I) {
     ZGPUAddressMode ComponentAM = AM;
     Regs.push_back(First + I);
-    if (!S.emitLoad(&Call, getRegComponentVT(VT), ComponentAM, I, Regs.back(), wideLocal()))
+    if (!emitLoad(S, &Call, getRegComponentVT(VT), ComponentAM, I, Regs.back(), wideLocal()))
       return false;
   }
-  S.emitCombineVec(Regs, /*Volatile=*/false);
+  emitCombineVec(S, Regs, /*Volatile=*/false);
   return true;
 }
 
@@ -100,7 +103,7 @@ bool ZGPUHandleLoadLocalWord(ZGPUFastISel &S, const CallInst &Call, unsigned ID)
 static void countInComponents(ZGPUFastISel &S, const Value *Pointer, EVT VT, unsigned Component,
                               ZGPUAddressMode &AM) {
   const unsigned Bytes = VT.getSizeInBits() / 8;
-  const bool HasDistance = Bytes && (!AM.GV || S.isStaticConstAddress(Pointer));
+  const bool HasDistance = Bytes && (!AM.GV || isStaticConstAddress(S, Pointer));
   const int Before = HasDistance ? AM.Disp / int(Bytes) : 0;
   AM.Disp = Before + int(Component);
 }
@@ -109,27 +112,27 @@ bool ZGPUHandleLoadComponent(ZGPUFastISel &S, const CallInst &Call) {
   const Value *Pointer = Call.getArgOperand(0);
   auto *Index = dyn_cast<ConstantInt>(Call.getArgOperand(1));
   ZGPUAddressMode AM;
-  if (!Index || !S.computeAddress(Pointer, AM, /*GVOnly=*/false, ZGPUFastISel::DispBits,
-                                  /*UseAliasBase=*/true))
+  if (!Index || !computeAddress(S, Pointer, AM, /*GVOnly=*/false, DispBits,
+                                /*UseAliasBase=*/true))
     return false;
   const EVT VT = S.getLegalVT(Call.getType());
   const unsigned Component = Index->getZExtValue();
   if (const MDNode *Promoted = Call.getMetadata(ModuleName::PromoteToBuffer)) {
     countInComponents(S, Pointer, VT, Component, AM);
-    return S.LoadFromMetadata(Promoted, &Call, AM, /*OffsetInComponents=*/true);
+    return LoadFromMetadata(S, Promoted, &Call, AM, /*OffsetInComponents=*/true);
   }
   if (AM.GV) {
     ZGPUSymbolRegInfo Symbol;
     if (S.ZTM.Symbols.getSymbolRegByValue(AM.GV, Symbol) &&
         !(Symbol.flags & ZGPUSymbolRegInfo::OwnVec4)) {
       countInComponents(S, Pointer, VT, Component, AM);
-      return S.emitPromotedConstLoad(&Call, AM, ZGPU::toStableReg(AM.BaseReg),
-                                     /*OffsetInComponents=*/true, /*Static=*/false);
+      return emitPromotedConstLoad(S, &Call, AM, ZGPU::toStableReg(AM.BaseReg),
+                                   /*OffsetInComponents=*/true, /*Static=*/false);
     }
     S.ZTM.Symbols.addSymbolRegFlags(AM.GV, ZGPUSymbolRegInfo::TakesNoSlot);
   }
   Register Dst = S.getRegForValue(&Call);
-  return S.emitLoad(&Call, VT, AM, Component, Dst, {});
+  return emitLoad(S, &Call, VT, AM, Component, Dst, {});
 }
 
 //===----------------------------------------------------------------------===//
@@ -145,10 +148,10 @@ bool ZGPUHandleGlobalLocalCopy(ZGPUFastISel &S, const CallInst &Call) {
          "G2L type not support!!");
   auto *Count = dyn_cast<ConstantInt>(Call.getArgOperand(2));
   ZGPUAddressMode Dst, Src;
-  if (!Count || !S.computeAddress(To, Dst) || !S.computeAddress(From, Src))
+  if (!Count || !computeAddress(S, To, Dst) || !computeAddress(S, From, Src))
     return false;
-  S.redirectLocalAddress(Dst);
-  S.redirectLocalAddress(Src);
+  redirectLocalAddress(S, Dst);
+  redirectLocalAddress(S, Src);
 
   const unsigned Bytes = VT.getStoreSize();
   for (uint64_t Left = Count->getZExtValue(), Size; Left; Left -= Size) {
@@ -156,12 +159,12 @@ bool ZGPUHandleGlobalLocalCopy(ZGPUFastISel &S, const CallInst &Call) {
     SmallVector<Register, GroupSize> Regs;
     for (unsigned I = 0; I != Size; ++I) {
       Regs.push_back(S.MRI.createVirtualRegister(S.getRegClassForScalarVT(VT)));
-      if (!S.emitLoad(&Call, VT, Src, 0, Regs.back(), {}))
+      if (!emitLoad(S, &Call, VT, Src, 0, Regs.back(), {}))
         return false;
       Src.Disp += Bytes;
     }
     for (Register Reg : Regs)
-      if (!S.emitStore(VT, Reg, Dst, /*ClearSourceHints=*/false))
+      if (!emitStore(S, VT, Reg, Dst, /*ClearSourceHints=*/false))
         return false;
   }
   return true;

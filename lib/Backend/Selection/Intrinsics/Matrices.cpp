@@ -12,6 +12,7 @@
 
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/Intrinsics/ResourceAccess.h"
+#include "Backend/Selection/Registers.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Foundation/Intrinsics.h"
 
@@ -77,7 +78,7 @@ bool ZGPUHandleWMM(ZGPUFastISel &S, const CallInst &Call) {
   Register Dst = S.getRegForValue(&Call);
   assert(S.getRegClass(Dst) == DstRC && "the result has the precision of the matrices");
   const unsigned NumResults =
-      S.setVectorHintsForValue(Dst, Sizes.MatSizeN, DstRC, &Call, ZGPURI::RegMustVec);
+      setVectorHintsForValue(S, Dst, Sizes.MatSizeN, DstRC, &Call, ZGPURI::RegMustVec);
   assert(NumResults <= MaxResults && "the result is larger than any product");
 
   Register Accumulator;

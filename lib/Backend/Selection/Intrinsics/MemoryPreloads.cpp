@@ -7,8 +7,12 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Selection/Addresses.h"
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/Intrinsics/ResourceAccess.h"
+#include "Backend/Selection/Memory.h"
+#include "Backend/Selection/Symbols.h"
+#include "Backend/Selection/Values.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
@@ -39,7 +43,7 @@ static Register getUniformAddress(ZGPUFastISel &S, const Value *Pointer) {
   if (auto *Cast = dyn_cast<IntToPtrInst>(Pointer))
     S.getRegForValue(Cast->getOperand(0), Uniform);
   ZGPUAddressMode AM;
-  if (!S.computeAddress(Pointer, AM, /*GVOnly=*/false, /*MaxDispBits=*/0))
+  if (!computeAddress(S, Pointer, AM, /*GVOnly=*/false, /*MaxDispBits=*/0))
     assert(false && "bad LDGK address");
   Register Address = S.createResultRegs(Uniform, 2, ZGPURI::RegNone);
   S.emitCopy(Address, AM.BaseReg);
@@ -93,13 +97,13 @@ bool ZGPUHandleLdgk(ZGPUFastISel &S, const CallInst &Call) {
 bool ZGPUHandleLoadReadOnlyMemory(ZGPUFastISel &S, const CallInst &Call) {
   const MDNode *Node = Call.getMetadata(ModuleName::Ldgk);
   auto *GV = Node ? mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0)) : nullptr;
-  uint32_t GVStartReg = GV ? ZGPU::toStableReg(S.getSymbolValueReg(GV)) : 0;
+  uint32_t GVStartReg = GV ? ZGPU::toStableReg(getSymbolValueReg(S, GV)) : 0;
   assert(GVStartReg != 0);
   auto *StartByteOffsetCI = dyn_cast<ConstantInt>(Call.getArgOperand(2));
   assert(StartByteOffsetCI);
   int Offset = StartByteOffsetCI->getZExtValue() / 4;
-  S.emitConstRegLoad(S.getRegForValue(Call.getArgOperand(1)), &GVStartReg, &Offset, Varying,
-                     /*LongForm=*/false, 0, 0);
+  emitConstRegLoad(S, S.getRegForValue(Call.getArgOperand(1)), &GVStartReg, &Offset, Varying,
+                   /*LongForm=*/false, 0, 0);
   emitIndexedConstReads(S, Call, GVStartReg, Offset, Register());
   return true;
 }
@@ -134,7 +138,7 @@ bool ZGPUHandleLdibk(ZGPUFastISel &S, const CallInst &Call) {
   const KernelArgConstInfo Filled = getFilledArgument(S, Call);
   setPreloadDestination(S, Filled.offset, Call.getArgOperand(2));
   ResourceAccess Image;
-  Image.Number = S.getImageResourceId(Call.getArgOperand(1));
+  Image.Number = getImageResourceId(S, Call.getArgOperand(1));
   Image.IsBindless = S.HasBindlessUAV;
   InstrBuilder MIB = S.emit(Opcode).addReg(ZGPU::HW_A1);
   addSources(MIB, At.First, At.Count, 3);

@@ -8,8 +8,10 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Selection/Handlers.h"
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/Negations.h"
+#include "Backend/Selection/Values.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/Description/ConversionCodes.h"
 #include "Foundation/Chips.h"
@@ -18,8 +20,6 @@
 using namespace llvm;
 
 namespace zgpu {
-
-using Source = ZGPUFastISel::Source;
 
 static const TargetRegisterClass *const Full = &ZGPU::FullRCRegClass;
 
@@ -33,7 +33,7 @@ static uint64_t takeHighHalves(uint64_t Mods, bool A, bool B, bool C) {
 //===----------------------------------------------------------------------===//
 
 static unsigned ZGPUGetMadOpcode(ZGPUFastISel &S, const CallInst &Call, Register Dst) {
-  const bool IsHalf = S.isHalfPrecisionReg(Dst);
+  const bool IsHalf = isHalfPrecisionReg(S, Dst);
   const unsigned ID = getIntrinsicID(&Call), Bits = Call.getType()->getScalarSizeInBits();
   const bool HasHalfForm = ID == Intrinsic::zgpu_mad || ID == Intrinsic::zgpu_imad ||
                            ID == Intrinsic::zgpu_umad || ID == Intrinsic::zgpu_dp_imad ||
@@ -182,7 +182,7 @@ bool ZGPUHandleSad(ZGPUFastISel &S, const CallInst &Call) {
     S.moveToGPR(B, S.getLegalVT(Call.getType()));
 
   auto IsShort = [&](Register Reg) {
-    return S.isHalfPrecisionReg(Reg) || S.getRegClass(Reg) == &ZGPU::ByteRCRegClass;
+    return isHalfPrecisionReg(S, Reg) || S.getRegClass(Reg) == &ZGPU::ByteRCRegClass;
   };
   const bool IsHalf = IsShort(A);
   assert(IsHalf == IsShort(B) && IsHalf == IsShort(C) && "sad instruction is in a wrong format");
@@ -317,8 +317,8 @@ bool ZGPUHandleDP4Acc(ZGPUFastISel &S, const CallInst &Call) {
 bool ZGPUHandleFract(ZGPUFastISel &S, const CallInst &Call, bool Saturate) {
   Register Dst = S.getRegForValue(&Call);
   if (Dst)
-    S.emitFract(S.getLegalVT(Call.getType()), Dst, S.getRegForValue(Call.getArgOperand(0)),
-                Saturate);
+    emitFract(S, S.getLegalVT(Call.getType()), Dst, S.getRegForValue(Call.getArgOperand(0)),
+              Saturate);
   return Dst.isValid();
 }
 

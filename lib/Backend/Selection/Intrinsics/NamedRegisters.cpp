@@ -10,6 +10,9 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Selection/Intrinsics/Lowering.h"
+#include "Backend/Selection/Memory.h"
+#include "Backend/Selection/Registers.h"
+#include "Backend/Selection/Values.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/ValueTypes.h"
 #include "Foundation/Intrinsics.h"
@@ -87,7 +90,7 @@ bool ZGPUHandleGlobalGetReg(ZGPUFastISel &S, const CallInst &Call) {
   const unsigned Count = getNumRegComponents(VT);
   const Value *Source = Call.getArgOperand(0)->stripPointerCasts();
   const bool IsIndexed = !isa<ConstantInt>(Call.getArgOperand(1));
-  if (IsIndexed && !S.useCountDiffers(Call, /*CountAll=*/true))
+  if (IsIndexed && !useCountDiffers(S, Call, /*CountAll=*/true))
     return true;
 
   Register Base = S.getRegForValue(Source);
@@ -103,7 +106,7 @@ bool ZGPUHandleGlobalGetReg(ZGPUFastISel &S, const CallInst &Call) {
     if (Call.use_empty())
       return keepAlive(S, Source, Base, Reg);
     Register Dst = S.getRegForValue(&Call);
-    unsigned Move = S.TII.getMoveOpcodeForVT(getRegComponentVT(VT), false, false, false);
+    unsigned Move = S.TII.getMoveOpcodeForVT(getRegComponentVT(VT));
     for (unsigned I = 0; I != Count && Dst != Reg; ++I)
       S.TII.buildHWRegMove(*S.FuncInfo.MBB, S.FuncInfo.InsertPt, Dst + I,
                            MachineOperand::CreateReg(Reg + I, false), Move);
@@ -114,9 +117,9 @@ bool ZGPUHandleGlobalGetReg(ZGPUFastISel &S, const CallInst &Call) {
   unsigned GroupSize = getGroupSize(S, Source);
   RegOffset From = getRegOffset(S, Call.getArgOperand(1));
   uint32_t FirstReg = Base;
-  S.emitConstRegLoad(From.Index, &FirstReg, &From.Offset, S.getUniformity(*Call.getArgOperand(1)),
-                     /*LongForm=*/false, 0, 0);
-  unsigned Move = S.TII.getMoveOpcodeForVT(getRegComponentVT(VT), false, true, false);
+  emitConstRegLoad(S, From.Index, &FirstReg, &From.Offset, S.getUniformity(*Call.getArgOperand(1)),
+                   /*LongForm=*/false, 0, 0);
+  unsigned Move = S.TII.getMoveOpcodeForVT(getRegComponentVT(VT), MoveForm::RelativeSource);
   for (unsigned I = 0; I != Count; ++I)
     S.emit(Move, Dst + I)
         .addReg(ZGPU::fromStableReg(FirstReg))
@@ -128,7 +131,7 @@ bool ZGPUHandleGlobalGetReg(ZGPUFastISel &S, const CallInst &Call) {
     SmallVector<Register, 16> Group;
     for (unsigned I = 0; I != GroupSize; ++I)
       Group.push_back(Base + I);
-    S.emitExtendRegUses(*S.FuncInfo.MBB, S.FuncInfo.InsertPt, Group);
+    emitExtendRegUses(S, *S.FuncInfo.MBB, S.FuncInfo.InsertPt, Group);
   }
   return true;
 }
@@ -155,7 +158,7 @@ static Register findSharableRegs(ZGPUFastISel &S, const CallInst &Call) {
 
   if (Register Known = S.lookUpRegForValue(V))
     return Known;
-  if (!ZGPUFastISel::isCreateMapCall(V))
+  if (!isCreateMapCall(V))
     return Register();
   Register First;
   for (unsigned I = 0; I != cast<CallInst>(V)->arg_size(); ++I) {
@@ -210,13 +213,13 @@ public:
     for (ArrayRef<Register> Left = Pending; !Left.empty();
          Left = Left.drop_front(std::min<size_t>(LargestMove, Left.size()))) {
       ArrayRef<Register> Group = Left.take_front(LargestMove);
-      S.storeRegsToRegArray(at(Start + Left.data() - Pending.data(), Group.size()), 0, Group);
+      storeRegsToRegArray(S, at(Start + Left.data() - Pending.data(), Group.size()), 0, Group);
     }
     Pending.clear();
   }
 
   void addConstant(const Constant &C, unsigned Count, unsigned Position) {
-    S.storeConstToRegArray(at(Position, Count), Count, &C);
+    storeConstToRegArray(S, at(Position, Count), Count, &C);
   }
 
 private:
@@ -247,8 +250,8 @@ static void getWrittenComponents(ZGPUFastISel &S, const CallInst &Call,
                                  SmallVectorImpl<const Value *> &Components) {
   const Value *V = Call.getArgOperand(1);
   auto *Map = dyn_cast<CallInst>(V);
-  if (Map && ZGPUFastISel::isCreateMapCall(Map) && Map->getParent() == Call.getParent()) {
-    S.addFoldedUses(*Map, 1);
+  if (Map && isCreateMapCall(Map) && Map->getParent() == Call.getParent()) {
+    addFoldedUses(S, *Map, 1);
     Components.append(Map->arg_begin(), Map->arg_end());
   } else {
     Components.push_back(V);
@@ -287,8 +290,8 @@ bool ZGPUHandleGlobalSetReg(ZGPUFastISel &S, const CallInst &Call) {
 
   RegOffset To = getRegOffset(S, Call.getArgOperand(2));
   if (To.Index)
-    S.emitConstRegLoad(To.Index, nullptr, &To.Offset, S.getUniformity(*Call.getArgOperand(2)),
-                       /*LongForm=*/false, 0, 0);
+    emitConstRegLoad(S, To.Index, nullptr, &To.Offset, S.getUniformity(*Call.getArgOperand(2)),
+                     /*LongForm=*/false, 0, 0);
   // Nothing lies there. The shader may find any value in the symbol.
   const bool OutOfRange = To.Offset >= int(Symbol.numComponents) || (To.Offset < 0 && !To.Index);
   if (OutOfRange)
@@ -412,8 +415,7 @@ static TempRegs getTempRegs(ZGPUFastISel &S, const Value *V) {
   auto *Alloc = cast<CallInst>(V);
   assert(getIntrinsicID(Alloc) == Intrinsic::zgpu_alloc_temp_regs && "Invalid intrinsic");
   EVT VT = S.getLegalVT(cast<PointerType>(Alloc->getType())->getNonOpaquePointerElementType());
-  return {S.getRegForValue(Alloc), VT,
-          S.TII.getMoveOpcodeForVT(getRegComponentVT(VT), false, false, false),
+  return {S.getRegForValue(Alloc), VT, S.TII.getMoveOpcodeForVT(getRegComponentVT(VT)),
           getNumber(Alloc->getArgOperand(1))};
 }
 

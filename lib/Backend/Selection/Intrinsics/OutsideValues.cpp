@@ -67,7 +67,7 @@ bool ZGPUHandleTensorHeight(ZGPUFastISel &S, const CallInst &Call) {
       Info.secondInfo == ZGPUKernelArgInfo().secondInfo)
     return false;
   const EVT VT = S.getLegalVT(Call.getType());
-  S.buildInstr_r(S.TII.getMoveOpcodeForVT(VT, false, false, false), S.getRegForValue(&Call),
+  S.buildInstr_r(S.TII.getMoveOpcodeForVT(VT), S.getRegForValue(&Call),
                  Register(ZGPU::constFull(Info.secondInfo)), 0);
   return true;
 }

@@ -6,6 +6,7 @@
 
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/Intrinsics/TextureOperands.h"
+#include "Backend/Selection/Values.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/ValueTypes.h"
 
@@ -20,7 +21,7 @@ bool ZGPUHandlePackedSample(ZGPUFastISel &S, const CallInst &Call) {
                                              {ZGPU::FSAMDP2i, ZGPU::FSAMDP2r}};
   assert(Call.arg_size() > 6 && "Op4 && Op5 && Op6");
   const Value *Coordinate = Call.getArgOperand(5), *Extra = Call.getArgOperand(6);
-  const unsigned Mask = S.getUsedComponentMask(&Call);
+  const unsigned Mask = getUsedComponentMask(&Call);
   if (!Mask)
     return true;
 

@@ -16,6 +16,9 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Selection/Intrinsics/Lowering.h"
+#include "Backend/Selection/Memory.h"
+#include "Backend/Selection/Symbols.h"
+#include "Backend/Selection/Values.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/Comparisons.h"
@@ -27,8 +30,6 @@
 using namespace llvm;
 
 namespace zgpu {
-
-using Source = ZGPUFastISel::Source;
 
 static const TargetRegisterClass *const Full = &ZGPU::FullRCRegClass;
 
@@ -77,7 +78,7 @@ static void keepSymbolRegs(ZGPUFastISel &S, const CallInst &Call, const Promoted
   AllocRegInfo *Info = S.newAllocRegInfo();
   Info->VirtualReg = Range.First;
   Info->DefinedComponents.resize(Entry.Info.ElementCount);
-  Info->Flags |= S.getConstIndexUniformity(Call, /*Force=*/false) << AllocRegInfo::UniformityShift;
+  Info->Flags |= getConstIndexUniformity(S, Call, /*Force=*/false) << AllocRegInfo::UniformityShift;
   S.SymbolRegRecords.push_back(Info);
 }
 
@@ -111,7 +112,7 @@ static PromotedRange getPromotedRange(ZGPUFastISel &S, const CallInst &Call) {
     return Range;
   }
   Range.Symbol = mdconst::extract<GlobalVariable>(Node->getOperand(1));
-  Range.First = ZGPU::toStableReg(S.getSymbolValueReg(Range.Symbol));
+  Range.First = ZGPU::toStableReg(getSymbolValueReg(S, Range.Symbol));
   assert(!Register::isStackSlot(Range.First) && "Not a register! Check isStackSlot() first.");
   keepSymbolRegs(S, Call, Range);
   return Range;
@@ -211,13 +212,13 @@ static Register emitIndex(ZGPUFastISel &S, const CallInst &Call, PromotedRange &
       S.buildInstr_rrr(ZGPU::UCMP32ri, InRange, Row, Source::imm(NumRows),
                        Source::imm(Comparison::Less));
     else
-      S.buildInstr_rrr(ZGPU::UCMP32rr, InRange, Row, S.materializeInt(MVT::i32, NumRows),
+      S.buildInstr_rrr(ZGPU::UCMP32rr, InRange, Row, materializeInt(S, MVT::i32, NumRows),
                        Source::imm(Comparison::Less));
     Component = S.emitInst_rrr(ZGPU::BSELECTrrr, Full, Component, InRange, InRange);
   }
-  S.emitConstRegLoad(Component, &Range.First, &Range.Offset,
-                     S.getConstIndexUniformity(Call, /*Force=*/false), Bounds.IsKnown, Bounds.First,
-                     Bounds.Last);
+  emitConstRegLoad(S, Component, &Range.First, &Range.Offset,
+                   getConstIndexUniformity(S, Call, /*Force=*/false), Bounds.IsKnown, Bounds.First,
+                   Bounds.Last);
   return InRange;
 }
 
@@ -241,7 +242,7 @@ void emitIndexedConstReads(ZGPUFastISel &S, const CallInst &Call, uint32_t First
                         : Call.getType()->isFPOrFPVectorTy() ? ZGPU::FMOVra
                                                              : ZGPU::IMOVra;
   const Register Dst = S.getRegForValue(&Call);
-  const unsigned Mask = ZGPUFastISel::getUsedComponentMask(&Call);
+  const unsigned Mask = getUsedComponentMask(&Call);
   for (unsigned C = 0; Mask >> C; ++C) {
     if (!(Mask >> C & 1))
       continue;
@@ -258,7 +259,7 @@ void emitIndexedConstReads(ZGPUFastISel &S, const CallInst &Call, uint32_t First
 
 static void emitZeros(ZGPUFastISel &S, const CallInst &Call) {
   const Register Dst = S.getRegForValue(&Call);
-  const unsigned Mask = ZGPUFastISel::getUsedComponentMask(&Call);
+  const unsigned Mask = getUsedComponentMask(&Call);
   for (unsigned C = 0; Mask >> C; ++C)
     if (Mask >> C & 1)
       S.emit(ZGPU::IMOVri, Dst + C).addImm(0).addImm(Mod::ComponentX);
@@ -307,7 +308,7 @@ Register getPromotedLdcReg(ZGPUFastISel &S, const Value &V) {
 bool ZGPUHandlePromotedLdc(ZGPUFastISel &S, const CallInst &Call) {
   if (!isPromoted(Call))
     return false;
-  if (!ZGPUFastISel::getUsedComponentMask(&Call))
+  if (!getUsedComponentMask(&Call))
     return true;
   if (isKnownOutside(S, Call)) {
     emitZeros(S, Call);

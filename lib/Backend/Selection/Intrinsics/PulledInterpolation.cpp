@@ -13,6 +13,8 @@
 
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/Intrinsics/TextureOperands.h"
+#include "Backend/Selection/Registers.h"
+#include "Backend/Selection/Values.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
@@ -20,8 +22,6 @@
 using namespace llvm;
 
 namespace zgpu {
-
-using Source = ZGPUFastISel::Source;
 
 static const TargetRegisterClass *const Full = &ZGPU::FullRCRegClass;
 
@@ -55,7 +55,7 @@ bool ZGPUHandleSetupBaryDerivatives(ZGPUFastISel &S, const CallInst &Call) {
   const Register ChangeY = Dst + 3, Centre = Dst + 6;
   if (Perspective) {
     Register W = S.getRegForValue(Call.getArgOperand(0)), Inverse = Centre + 2;
-    S.enforceEFUArgument(W);
+    enforceEFUArgument(S, W);
     S.setVectorRegHints(Centre, ZGPURI::RegMustVec, 3, 0);
     S.buildInstr_r(ZGPU::FRCPr, Inverse, W, 0);
     S.buildInstr(ZGPU::FMULrr, Centre, I, Inverse, 0);
@@ -173,7 +173,7 @@ bool ZGPUHandleGetResBase(ZGPUFastISel &S, const CallInst &Call) {
     IndexReg = S.getRegForValue(Index);
     S.moveToGPR(IndexReg, S.getLegalVT(Index->getType()));
     Access = S.askUniformity(*Index) != Varying ? UniformIndex : VaryingIndex;
-  } else if (S.materializeResourceIndex(Number->getZExtValue(), IndexReg)) {
+  } else if (materializeResourceIndex(S, Number->getZExtValue(), IndexReg)) {
     Access = UniformIndex;
   }
 

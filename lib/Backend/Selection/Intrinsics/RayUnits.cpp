@@ -15,6 +15,8 @@
 
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/Intrinsics/TextureOperands.h"
+#include "Backend/Selection/Registers.h"
+#include "Backend/Selection/Values.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
@@ -50,7 +52,7 @@ static Register getTreeAddress(ZGPUFastISel &S, const Value *Pointer) {
   assert(Pointer->getType()->getPointerAddressSpace() == GLOBAL_ADDR_SPACE &&
          "AM.AddressSpace == GLOBAL_ADDR_SPACE");
   const Register Low = S.getRegForValue(Pointer);
-  return copyToRegPair(S, Low, S.Is64Bit ? Register(Low + 1) : S.materializeInt(MVT::i32, 0));
+  return copyToRegPair(S, Low, S.Is64Bit ? Register(Low + 1) : materializeInt(S, MVT::i32, 0));
 }
 
 bool ZGPUHandleRTU(ZGPUFastISel &S, const CallInst &Call) {
@@ -89,7 +91,7 @@ bool ZGPUHandleRTU(ZGPUFastISel &S, const CallInst &Call) {
   for (Register Reg : Sources)
     MIB.addReg(Reg);
   MIB.addImm(NumUnitResults).addImm(Mod::ComponentX);
-  S.emitExtendRegUses(*S.FuncInfo.MBB, S.FuncInfo.InsertPt, Sources);
+  emitExtendRegUses(S, *S.FuncInfo.MBB, S.FuncInfo.InsertPt, Sources);
   if (NeedsCopy) {
     for (unsigned I = 0; I != NumUnitResults; ++I)
       S.emit(ZGPU::IMOVrr, Result + I).addReg(Dst + I).addImm(Mod::ComponentX);

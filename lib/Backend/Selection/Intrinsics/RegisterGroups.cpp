@@ -12,7 +12,9 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Selection/Handlers.h"
 #include "Backend/Selection/Intrinsics/Lowering.h"
+#include "Backend/Selection/Values.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
@@ -46,14 +48,14 @@ static bool isCombinedAlready(ZGPUFastISel &S, const CallInst &Call) {
         return true;
       break;
     }
-    if ((isa<FPTruncInst>(I) || isa<FPExtInst>(I)) && S.foldDestConversion(*I))
+    if ((isa<FPTruncInst>(I) || isa<FPExtInst>(I)) && foldDestConversion(S, *I))
       return true;
   }
 
   unsigned LoadComponents = 0;
   for (const Value *Arg : Call.args()) {
     auto *I = dyn_cast<Instruction>(Arg);
-    if (!I || S.useCountDiffers(*I, /*CountAll=*/false))
+    if (!I || useCountDiffers(S, *I, /*CountAll=*/false))
       continue;
     if (isInterpolation(Call.getArgOperand(0)))
       break;
@@ -186,13 +188,13 @@ Register ZGPUAssignCreateMapRegs(ZGPUFastISel &S, const CallInst &Call,
 static void emitNumber(ZGPUFastISel &S, Register Dst, const Constant &C, bool IsFull) {
   const bool IsFloat = isa<ConstantFP>(C);
   MVT VT = IsFloat ? (IsFull ? MVT::f32 : MVT::f16) : (IsFull ? MVT::i32 : MVT::i16);
-  InstrBuilder Move = S.emit(S.TII.getMoveOpcodeForVT(VT, true, false, false), Dst);
+  InstrBuilder Move = S.emit(S.TII.getMoveOpcodeForVT(VT, MoveForm::Immediate), Dst);
   if (IsFloat) {
     Move.addFPImm(cast<ConstantFP>(&C));
   } else {
     auto &Number = cast<ConstantInt>(C);
     assert(Number.getValue().getMinSignedBits() <= 64 && "Too many bits for int64_t");
-    Move.addImm(ZGPUFastISel::getImmediate(Number));
+    Move.addImm(getImmediate(Number));
   }
   Move.addImm(Mod::ComponentX);
 }
@@ -228,7 +230,7 @@ bool ZGPUHandleCreateMap(ZGPUFastISel &S, const CallInst &Call) {
     const Value *Component = Call.getArgOperand(I);
     Register Dst = First + I;
     if (isa<UndefValue>(Component)) {
-      S.emit(S.TII.getMoveOpcodeForRegClass(RC, true, false, false), Dst)
+      S.emit(S.TII.getMoveOpcodeForRegClass(RC, MoveForm::Immediate), Dst)
           .addImm(0)
           .addImm(Mod::AllComponents | Mod::Keep);
     } else if (isNumber(Component)) {
@@ -267,8 +269,7 @@ Register ZGPUAssignLoadComponentRegs(ZGPUFastISel &S, const CallInst &Call,
   if (Register Known = S.LoadComponentRegs.lookup(&Call))
     return Known;
   auto User = find_if(Call.users(), [](const llvm::User *U) {
-    return (ZGPUFastISel::isCreateMapCall(U) || ZGPUFastISel::isCombineCall(U)) &&
-           followsItsLoads(*cast<CallInst>(U));
+    return (isCreateMapCall(U) || isCombineCall(U)) && followsItsLoads(*cast<CallInst>(U));
   });
   if (User == Call.user_end())
     return Register();
@@ -299,7 +300,7 @@ bool ZGPUHandleConcat(ZGPUFastISel &S, const CallInst &Call) {
 
   Register Dst = S.getRegForValue(&Call);
   Register A = S.getRegForValue(Call.getArgOperand(0)), B = S.getRegForValue(Call.getArgOperand(1));
-  const bool IsHalf = S.isHalfPrecisionReg(A);
+  const bool IsHalf = isHalfPrecisionReg(S, A);
   assert((!IsHalf || !Bits) && "Op2 for UCAT16rr must be 0");
   if (S.TRI.isConstRegisterClass(S.getRegClass(A)) && S.TRI.isConstRegisterClass(S.getRegClass(B)))
     S.moveToGPR(A, S.getLegalVT(Call.getArgOperand(0)->getType()));

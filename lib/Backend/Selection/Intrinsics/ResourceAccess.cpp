@@ -2,6 +2,7 @@
 
 #include "Backend/Selection/Intrinsics/ResourceAccess.h"
 #include "Backend/Selection/Intrinsics/Lowering.h"
+#include "Backend/Selection/Values.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/Description/ConversionCodes.h"
 #include "Backend/Target/ValueTypes.h"
@@ -27,12 +28,12 @@ ResourceAccess getResourceAccess(ZGPUFastISel &S, const CallInst &Call, bool IsB
   if (auto *Number = dyn_cast<ConstantInt>(Index)) {
     Resource.Number = Number->getSExtValue();
     if (Resource.Number >= 0)
-      S.materializeResourceIndex(Resource.Number, Resource.Reg);
+      materializeResourceIndex(S, Resource.Number, Resource.Reg);
     return Resource;
   }
   Resource.Reg = S.getRegForValue(Index);
   S.moveToGPR(Resource.Reg, S.getLegalVT(Index->getType()));
-  Resource.IsUniform = S.isResourceIndexUniform(Call);
+  Resource.IsUniform = isResourceIndexUniform(S, Call);
   return Resource;
 }
 
@@ -111,12 +112,12 @@ const AccessOpcodes &getResourceStore(DataKind Kind, bool IsHalf) {
 TexelCoordinates getTexelCoordinates(ZGPUFastISel &S, const Value *V, unsigned Count) {
   EVT VT = S.getLegalVT(V->getType());
   TexelCoordinates At{getValueGroup(S, V), std::min(Count, getNumRegComponents(VT))};
-  if (!S.isHalfPrecisionReg(At.First))
+  if (!isHalfPrecisionReg(S, At.First))
     return At;
   const unsigned Widen = VT.isFloatingPoint() ? HalfToFloat : SignExtendShort;
   Register Wide = S.createResultRegs(&ZGPU::FullRCRegClass, At.Count, ZGPURI::RegMustVec);
   for (unsigned I = 0; I != At.Count; ++I)
-    S.buildInstr(ZGPU::CVTr, Wide + I, Register(At.First + I), ZGPUFastISel::Source::imm(Widen), 0);
+    S.buildInstr(ZGPU::CVTr, Wide + I, Register(At.First + I), Source::imm(Widen), 0);
   At.First = Wide;
   return At;
 }

@@ -13,6 +13,7 @@
 #include "Analysis/GpuPredicates.h"
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/Intrinsics/TextureOperands.h"
+#include "Backend/Selection/Values.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/Preamble.h"
 #include "Backend/Target/ValueTypes.h"
@@ -237,7 +238,7 @@ void SampleLowering::extendCoordinates(RegRun Coordinates) {
       S.MF->getInfo<ZGPUMachineFunctionInfo>()->FakePreambleMBBs.count(MBB.getPrevNode());
   const bool IsGradientOfPixel = isGradient() && Kind == 4;
   if (!IsGradientOfPixel &&
-      (!IsInterpolated || S.isMainShaderEntryBlock(MBB) || FollowsFakePreamble))
+      (!IsInterpolated || isMainShaderEntryBlock(S, MBB) || FollowsFakePreamble))
     return;
   assert(Coordinates.Count >= 1 && "NumExt should be more than 0");
   assert(Coordinates.Count <= 64 && "Coord more than 64!");
@@ -255,7 +256,7 @@ void SampleLowering::extendCoordinates(RegRun Coordinates) {
 //===----------------------------------------------------------------------===//
 
 void SampleLowering::run() {
-  Mask = D & DescriptorBits::FirstComponentOnly ? 1 : S.getUsedComponentMask(&Call);
+  Mask = D & DescriptorBits::FirstComponentOnly ? 1 : getUsedComponentMask(&Call);
   if (!Mask)
     return;
   const Value *Coordinate = Call.getArgOperand(5), *Extra = Call.getArgOperand(6);

@@ -1,6 +1,9 @@
 //===- Selects.cpp - Selects, bit fields, and other short operations ------===//
 
+#include "Backend/Selection/Addresses.h"
+#include "Backend/Selection/Handlers.h"
 #include "Backend/Selection/Intrinsics/Lowering.h"
+#include "Backend/Selection/Memory.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/Description/Comparisons.h"
 #include "Backend/Target/Description/ConversionCodes.h"
@@ -10,8 +13,6 @@
 using namespace llvm;
 
 namespace zgpu {
-
-using Source = ZGPUFastISel::Source;
 
 static const TargetRegisterClass *const Full = &ZGPU::FullRCRegClass;
 
@@ -167,7 +168,7 @@ static Register emitElementAddress(ZGPUFastISel &S, const Value *Pointer, const 
   Register Start = S.getRegForValue(Pointer), Position = S.getRegForValue(Index);
   const bool IsPair = S.getNumRegsForValue(Pointer) == 2;
   Register Address = S.createResultRegs(Full, IsPair ? 2 : 1, ZGPURI::RegMustVec);
-  S.emitMulAddImm(Address, Start, Position, Stride);
+  emitMulAddImm(S, Address, Start, Position, Stride);
   if (IsPair) {
     Register Carry =
         S.emitInst_rrr(ZGPU::UCMP32rr, Full, Address, Start, Source::imm(Comparison::Less));
@@ -189,7 +190,7 @@ bool ZGPUHandleVStoreHalf(ZGPUFastISel &S, const CallInst &Call) {
 
   ZGPUAddressMode AM;
   if (auto *Number = dyn_cast<ConstantInt>(Index)) {
-    if (!S.computeAddress(Pointer, AM))
+    if (!computeAddress(S, Pointer, AM))
       return false;
     AM.Disp += Stride * Number->getZExtValue();
   } else {
@@ -199,12 +200,12 @@ bool ZGPUHandleVStoreHalf(ZGPUFastISel &S, const CallInst &Call) {
   }
 
   const bool ClearHints = Count > 4 && Data->hasOneUse();
-  Register First = S.emitUniformLoad(S.getLegalVT(Data->getType()), Data, AM);
+  Register First = emitUniformLoad(S, S.getLegalVT(Data->getType()), Data, AM);
   for (unsigned I = 0; I != Count; ++I, AM.Disp += Size) {
     Register Half = S.emitInst_rr(ZGPU::CVTr, S.getRegClassForScalarVT(HalfVT), Register(First + I),
                                   Source::imm(FloatToHalf), S.getWriteMaskForVT(HalfVT));
     ZGPUAddressMode Place = AM;
-    if (!S.emitStore(HalfVT, Half, Place, ClearHints))
+    if (!emitStore(S, HalfVT, Half, Place, ClearHints))
       return false;
   }
   return true;

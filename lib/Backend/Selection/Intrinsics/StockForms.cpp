@@ -15,8 +15,6 @@ using namespace llvm;
 
 namespace zgpu {
 
-using Source = ZGPUFastISel::Source;
-
 static const TargetRegisterClass *const Full = &ZGPU::FullRCRegClass;
 
 namespace {

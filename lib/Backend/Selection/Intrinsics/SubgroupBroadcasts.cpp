@@ -13,6 +13,7 @@
 
 #include "Backend/Machine/BlockSplitting.h"
 #include "Backend/Selection/Intrinsics/Lowering.h"
+#include "Backend/Selection/Values.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/Comparisons.h"
@@ -23,8 +24,6 @@
 using namespace llvm;
 
 namespace zgpu {
-
-using Source = ZGPUFastISel::Source;
 
 static const TargetRegisterClass *const Full = &ZGPU::FullRCRegClass;
 static const TargetRegisterClass *const Half = &ZGPU::HalfRCRegClass;
@@ -115,7 +114,7 @@ static void emitMovesFromFiber(UniformTransfer &T, const Value *V, const Value *
     for (unsigned I = 0; I != T.Count; ++I)
       S.buildInstr(Opcode, T.Uniform[I], Sources[I], Source::imm(Lane), 0);
   } else {
-    assert(!S.isHalfType(LocalID->getType()) && "Local ID should be i32");
+    assert(!isHalfType(S, LocalID->getType()) && "Local ID should be i32");
     Register Fiber = S.emitInst_rr(ZGPU::CVTr, &ZGPU::HUGPRCRegClass, S.getRegForValue(LocalID),
                                    Source::imm(FullToHalf));
     S.emit(ZGPU::HIMOVAr, ZGPU::HW_A0).addReg(Fiber).addImm(Mod::ComponentX);
@@ -248,7 +247,7 @@ bool ZGPUHandleSubgroupCopy(ZGPUFastISel &S, const CallInst &Call, bool IsFloat)
 
 /// The number of a fiber in its quad, in the precision of the value.
 static Register getQuadIndex(ZGPUFastISel &S, const Value *Index, bool IsHalf) {
-  assert(!S.isHalfType(Index->getType()) && "i32 is expected.");
+  assert(!isHalfType(S, Index->getType()) && "i32 is expected.");
   if (auto *Number = dyn_cast<ConstantInt>(Index))
     return S.emitInst_r(IsHalf ? ZGPU::HIMOVri : ZGPU::IMOVri, IsHalf ? Half : Full,
                         Source::imm(Number->getZExtValue()), 0);

@@ -2,6 +2,7 @@
 
 #include "Backend/Selection/Intrinsics/TextureOperands.h"
 #include "Backend/Selection/Intrinsics/Lowering.h"
+#include "Backend/Selection/Values.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/Description/ConversionCodes.h"
 #include "Foundation/Chips.h"
@@ -15,8 +16,6 @@ using namespace llvm;
 
 namespace zgpu {
 
-using Source = ZGPUFastISel::Source;
-
 static const TargetRegisterClass *const Full = &ZGPU::FullRCRegClass;
 
 //===----------------------------------------------------------------------===//
@@ -25,7 +24,7 @@ static const TargetRegisterClass *const Full = &ZGPU::FullRCRegClass;
 
 const Value *findVectorElement(const Value *Vector, unsigned Index) {
   auto *Map = dyn_cast<CallInst>(Vector);
-  if (Map && ZGPUFastISel::isCreateMapCall(Map))
+  if (Map && isCreateMapCall(Map))
     return Index < Map->arg_size() ? Map->getArgOperand(Index) : nullptr;
   return Vector->getType()->isVectorTy() ? findScalarElement(const_cast<Value *>(Vector), Index)
                                          : nullptr;
@@ -60,16 +59,16 @@ static bool isPair(ZGPUFastISel &S, Register A, Register B) {
 /// The numbers travel in neighbouring registers: full ones for descriptor heaps, else half ones.
 /// They may come from constant registers.
 static Register makeTexSamIDPair(ZGPUFastISel &S, bool WantFull, Register A, Register B) {
-  if (isPair(S, A, B) && S.isHalfPrecisionReg(A) != WantFull)
+  if (isPair(S, A, B) && isHalfPrecisionReg(S, A) != WantFull)
     return A;
 
   const TargetRegisterClass *RC = WantFull ? Full : &ZGPU::HalfRCRegClass;
   Register Pair = S.createResultRegs(RC, 2, ZGPURI::RegMustVec);
   for (auto [Dst, Src] : {std::pair<Register, Register>(Pair, A), {Pair + 1, B}})
-    if (S.isHalfPrecisionReg(Src) == WantFull)
+    if (isHalfPrecisionReg(S, Src) == WantFull)
       S.buildInstr(ZGPU::CVTr, Dst, Src, Source::imm(WantFull ? SignExtendShort : IntToShort), 0);
     else
-      S.buildInstr_r(S.TII.getMoveOpcodeForRegClass(RC, false, false, false), Dst, Src, 0);
+      S.buildInstr_r(S.TII.getMoveOpcodeForRegClass(RC), Dst, Src, 0);
   return Pair;
 }
 
@@ -98,7 +97,7 @@ bool getTexSamIDs(ZGPUFastISel &S, const CallInst &Call, unsigned ID, unsigned &
     if (auto *Number = dyn_cast<ConstantInt>(Index)) {
       TexID = Number->getZExtValue();
       Register Reg;
-      if (!IsBufferQuery || !S.materializeResourceIndex(TexID, Reg))
+      if (!IsBufferQuery || !materializeResourceIndex(S, TexID, Reg))
         return true;
       TexID = Reg;
       return false;
@@ -217,7 +216,7 @@ TexSrc2Info getTexSrc2Info(ZGPUFastISel &S, const CallInst &Call, bool IsBindles
     Info.A1Move = emitTexA1Move(S, Info);
   if (Info.IDsInRegs) {
     Register Pair = Info.TexID;
-    S.moveToGPR(Pair, S.isHalfPrecisionReg(Pair) ? MVT::v2i16 : MVT::v2i32);
+    S.moveToGPR(Pair, isHalfPrecisionReg(S, Pair) ? MVT::v2i16 : MVT::v2i32);
     Info.TexID = Pair;
     Info.SamID = Pair + 1;
   }

@@ -7,6 +7,7 @@
 
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/Intrinsics/TextureOperands.h"
+#include "Backend/Selection/Values.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/Description/ConversionCodes.h"
 #include "Backend/Target/ValueTypes.h"
@@ -16,8 +17,6 @@
 using namespace llvm;
 
 namespace zgpu {
-
-using Source = ZGPUFastISel::Source;
 
 static const TargetRegisterClass *const Full = &ZGPU::FullRCRegClass;
 
@@ -35,7 +34,7 @@ public:
         Mask(S.getWriteMaskForVT(S.getLegalVT(Call.getType()))) {
     Result = Dst;
     leaveOutUnread(Call);
-    if (GivesShorts && !S.isHalfPrecisionReg(Dst))
+    if (GivesShorts && !isHalfPrecisionReg(S, Dst))
       Result = S.createResultRegs(&ZGPU::HalfRCRegClass, Count, ZGPURI::RegMustVec);
   }
 
@@ -64,7 +63,7 @@ public:
 private:
   /// Whoever wrote their registers next would wait for the texture.
   void leaveOutUnread(const CallInst &Call) {
-    const unsigned Used = S.getUsedComponentMask(&Call);
+    const unsigned Used = getUsedComponentMask(&Call);
     const unsigned End = Used ? Log2_32(Used) + 1 : Count;
     if (End >= Count)
       return;
@@ -126,7 +125,7 @@ bool SelectGetInfo(ZGPUFastISel &S, const CallInst &Call) {
 /// The hardware answers with fixed-point numbers of 8 fractional bits.
 static void emitGetLod(ZGPUFastISel &S, const CallInst &Call, uint32_t Descriptor,
                        const TexSrc2Info &Info) {
-  const unsigned Mask = S.getUsedComponentMask(&Call);
+  const unsigned Mask = getUsedComponentMask(&Call);
   if (!Mask)
     return;
   const unsigned Begin = countTrailingZeros(Mask), End = Log2_32(Mask) + 1;

@@ -13,6 +13,9 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Selection/Intrinsics/Lowering.h"
+#include "Backend/Selection/Memory.h"
+#include "Backend/Selection/Registers.h"
+#include "Backend/Selection/Symbols.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
@@ -22,8 +25,6 @@
 using namespace llvm;
 
 namespace zgpu {
-
-using Source = ZGPUFastISel::Source;
 
 static const TargetRegisterClass *const Full = &ZGPU::FullRCRegClass;
 
@@ -62,7 +63,7 @@ static Optional<SystemValueRegs> getSystemValue(ZGPUFastISel &S, const CallInst 
   const GlobalVariable *G = Call.getModule()->getNamedGlobal(Name);
   const unsigned Count =
       D.Reg ? NumDimensions : std::min(D.Number + S.getNumRegsForValue(&Call), NumDimensions);
-  Register First = G ? S.getOrCreateSymbolReg(G, Count) : Register();
+  Register First = G ? getOrCreateSymbolReg(S, G, Count) : Register();
   if (!First)
     return None;
   return SystemValueRegs{First};
@@ -76,16 +77,16 @@ static void makeIndexable(ZGPUFastISel &S, SystemValueRegs &Regs) {
 
 static void setIndex(ZGPUFastISel &S, const CallInst &Call, Dimension D, SystemValueRegs &Regs) {
   uint32_t First = ZGPU::toStableReg(Regs.First);
-  S.emitConstRegLoad(D.Reg, &First, &Regs.Offset, S.getUniformity(*Call.getArgOperand(0)),
-                     /*LongForm=*/false, 0, 0);
+  emitConstRegLoad(S, D.Reg, &First, &Regs.Offset, S.getUniformity(*Call.getArgOperand(0)),
+                   /*LongForm=*/false, 0, 0);
   Regs.First = ZGPU::fromStableReg(First);
 }
 
 /// The index may mean any of the registers.
 static void keepAlive(ZGPUFastISel &S, const SystemValueRegs &Regs) {
   if (Regs.First.isVirtual())
-    S.emitExtendRegUses(*S.FuncInfo.MBB, S.FuncInfo.InsertPt,
-                        {Regs.First, Regs.First + 1, Regs.First + 2});
+    emitExtendRegUses(S, *S.FuncInfo.MBB, S.FuncInfo.InsertPt,
+                      {Regs.First, Regs.First + 1, Regs.First + 2});
 }
 
 static void addIndexed(InstrBuilder &MIB, const SystemValueRegs &Regs) {

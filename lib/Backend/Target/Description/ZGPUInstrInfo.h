@@ -47,6 +47,10 @@ enum AddressKind : unsigned {
   ConstantAddress = 5,
 };
 
+/// What a move reads and writes. A relative register is as far behind the named one as the address
+/// register says.
+enum class MoveForm { Register, Immediate, RelativeSource, RelativeResult };
+
 class ZGPUInstrInfo : public llvm::ZGPUGenInstrInfo {
 public:
   using MachineInstr = llvm::MachineInstr;
@@ -425,10 +429,8 @@ public:
   static unsigned getFenceOpcode(bool Global, unsigned Kind);
   static unsigned getCOMBINEOpcode(unsigned Count);
   /// 0 when there is no such move.
-  static unsigned getMoveOpcodeForVT(llvm::EVT VT, bool ImmSource, bool RelativeSource,
-                                     bool RelativeDst);
-  static unsigned getMoveOpcodeForRegClass(const RegClass *RC, bool ImmSource, bool RelativeSource,
-                                           bool RelativeDst);
+  static unsigned getMoveOpcodeForVT(llvm::EVT VT, MoveForm Form = MoveForm::Register);
+  static unsigned getMoveOpcodeForRegClass(const RegClass *RC, MoveForm Form = MoveForm::Register);
   /// What a move of several registers does with each of them.
   static unsigned getUnderlyingOpcode(const MachineInstr &MI);
 

@@ -53,7 +53,7 @@ MachineInstr *ZGPUInstrInfo::buildTREG16Move(MachineBasicBlock &MBB, Iterator I,
 MachineInstr *ZGPUInstrInfo::buildZeroInit(MachineBasicBlock &MBB, Iterator I, Register Dst,
                                            EVT VT) const {
   LLVMContext &Context = MBB.getParent()->getFunction().getContext();
-  const unsigned Opcode = getMoveOpcodeForVT(getRegComponentVT(VT), true, false, false);
+  const unsigned Opcode = getMoveOpcodeForVT(getRegComponentVT(VT), MoveForm::Immediate);
   if (!VT.isFloatingPoint())
     return buildHWRegMove(MBB, I, Dst, MachineOperand::CreateImm(0), Opcode);
   auto *Zero = ConstantFP::get(Context, APFloat::getZero(VT.getScalarType() == MVT::f16

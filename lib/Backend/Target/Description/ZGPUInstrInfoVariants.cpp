@@ -109,11 +109,9 @@ unsigned ZGPUInstrInfo::getCOMBINEOpcode(unsigned Count) {
   return Count >= 2 && Count <= 4 ? ZGPU::COMBINEVEC2 - 2 + Count : 0;
 }
 
-unsigned ZGPUInstrInfo::getMoveOpcodeForVT(EVT VT, bool ImmSource, bool RelativeSource,
-                                           bool RelativeDst) {
-  if (!ImmSource && RelativeSource && RelativeDst)
-    return 0;
-  const char *Form = ImmSource ? "ri" : RelativeSource ? "ra" : RelativeDst ? "ar" : "rr";
+unsigned ZGPUInstrInfo::getMoveOpcodeForVT(EVT VT, MoveForm Kind) {
+  constexpr const char *Forms[] = {"rr", "ri", "ra", "ar"};
+  const char *Form = Forms[unsigned(Kind)];
   const EVT Element = VT.getScalarType();
   if (Element == MVT::i1 || Element == MVT::i8 || Element == MVT::i16)
     return ZGPU::getOpcode(HIMOV, Form);
@@ -124,11 +122,10 @@ unsigned ZGPUInstrInfo::getMoveOpcodeForVT(EVT VT, bool ImmSource, bool Relative
   return Element == MVT::f32 ? ZGPU::getOpcode(FMOV, Form) : 0;
 }
 
-unsigned ZGPUInstrInfo::getMoveOpcodeForRegClass(const RegClass *RC, bool ImmSource,
-                                                 bool RelativeSource, bool RelativeDst) {
+unsigned ZGPUInstrInfo::getMoveOpcodeForRegClass(const RegClass *RC, MoveForm Form) {
   for (MVT VT : {MVT::f32, MVT::i32, MVT::f16, MVT::i16, MVT::i8})
     if (ZGPURegisterInfo::classSupportsScalarType(RC, VT))
-      return getMoveOpcodeForVT(VT, ImmSource, RelativeSource, RelativeDst);
+      return getMoveOpcodeForVT(VT, Form);
   return 0;
 }
 

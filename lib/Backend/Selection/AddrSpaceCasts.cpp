@@ -1,4 +1,4 @@
-//===- ZGPUFastISelAddrSpaceCasts.cpp - To and from the generic space -----===//
+//===- AddrSpaceCasts.cpp - To and from the generic space -----------------===//
 //
 // A generic pointer is an address in global memory, in which local and private memory
 // have a window each:
@@ -11,6 +11,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Selection/Handlers.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/Description/Comparisons.h"
 #include "Backend/Target/ValueTypes.h"
@@ -19,8 +20,6 @@
 using namespace llvm;
 
 namespace zgpu {
-
-using Source = ZGPUFastISel::Source;
 
 /// The size of the local window when local memory is a part of global memory.
 static constexpr unsigned RelocatedBytes = 36864;
@@ -111,90 +110,90 @@ static bool convertFromGeneric(ZGPUFastISel &S, const User &I, Register Base, Re
   return true;
 }
 
-bool ZGPUFastISel::convertLocalToGeneric(const User &I) {
-  return convertToGeneric(*this, I,
-                          ZTM.Functions.isLocalMemoryInGlobal(*FuncInfo.Fn)
-                              ? ScratchLMBaseReg
-                              : getWindowBound(*this, "_CL_local_mem_base"));
+static bool convertLocalToGeneric(ZGPUFastISel &S, const User &I) {
+  return convertToGeneric(S, I,
+                          S.ZTM.Functions.isLocalMemoryInGlobal(*S.FuncInfo.Fn)
+                              ? S.ScratchLMBaseReg
+                              : getWindowBound(S, "_CL_local_mem_base"));
 }
 
-bool ZGPUFastISel::convertPrivateToGeneric(const User &I) {
-  return convertToGeneric(*this, I, getWindowBound(*this, "_CL_private_mem_base"));
+static bool convertPrivateToGeneric(ZGPUFastISel &S, const User &I) {
+  return convertToGeneric(S, I, getWindowBound(S, "_CL_private_mem_base"));
 }
 
-bool ZGPUFastISel::convertGlobalToGeneric(const User &I) {
+static bool convertGlobalToGeneric(ZGPUFastISel &S, const User &I) {
   const Value *Operand = I.getOperand(0);
   Register P;
   if (isa<GlobalValue>(Operand)) {
     ZGPUSymbolRegInfo Symbol;
-    if (!ZTM.Symbols.getSymbolRegByValue(Operand, Symbol))
+    if (!S.ZTM.Symbols.getSymbolRegByValue(Operand, Symbol))
       return false;
     P = ZGPU::fromStableReg(Symbol.hwReg);
   } else {
-    P = getRegForValue(Operand);
+    P = S.getRegForValue(Operand);
   }
-  Register Result = getRegForValue(&I, nullptr, Register(), /*ExprAsValue=*/true);
-  for (unsigned C = 0, Count = getNumRegsForValue(&I); C != Count; ++C)
-    emit(TargetOpcode::COPY, Result + C).addReg(P + C);
+  Register Result = S.getRegForValue(&I, nullptr, Register(), /*ExprAsValue=*/true);
+  for (unsigned C = 0, Count = S.getNumRegsForValue(&I); C != Count; ++C)
+    S.emit(TargetOpcode::COPY, Result + C).addReg(P + C);
   return true;
 }
 
-bool ZGPUFastISel::convertGenericToLocal(const User &I) {
-  Register Base = getWindowBound(*this, "_CL_local_mem_base"),
-           End = getWindowBound(*this, "_CL_local_mem_end");
-  if (Base && End && ZTM.Functions.isLocalMemoryInGlobal(*FuncInfo.Fn)) {
-    const unsigned Count = getNumRegsForValue(I.getOperand(0));
-    Base = ScratchLMBaseReg;
-    End = createResultRegs(&ZGPU::FullRCRegClass, Count, ZGPURI::RegMustVec);
-    buildInstr(ZGPU::IADDrr, End, Base, emitImm(*this, RelocatedBytes));
+static bool convertGenericToLocal(ZGPUFastISel &S, const User &I) {
+  Register Base = getWindowBound(S, "_CL_local_mem_base"),
+           End = getWindowBound(S, "_CL_local_mem_end");
+  if (Base && End && S.ZTM.Functions.isLocalMemoryInGlobal(*S.FuncInfo.Fn)) {
+    const unsigned Count = S.getNumRegsForValue(I.getOperand(0));
+    Base = S.ScratchLMBaseReg;
+    End = S.createResultRegs(&ZGPU::FullRCRegClass, Count, ZGPURI::RegMustVec);
+    S.buildInstr(ZGPU::IADDrr, End, Base, emitImm(S, RelocatedBytes));
     if (Count > 1)
-      addCarry(*this, End, Base, Base);
+      addCarry(S, End, Base, Base);
   }
-  return convertFromGeneric(*this, I, Base, End);
+  return convertFromGeneric(S, I, Base, End);
 }
 
-bool ZGPUFastISel::convertGenericToPrivate(const User &I) {
-  return convertFromGeneric(*this, I, getWindowBound(*this, "_CL_private_mem_base"),
-                            getWindowBound(*this, "_CL_private_mem_end"));
+static bool convertGenericToPrivate(ZGPUFastISel &S, const User &I) {
+  return convertFromGeneric(S, I, getWindowBound(S, "_CL_private_mem_base"),
+                            getWindowBound(S, "_CL_private_mem_end"));
 }
 
-bool ZGPUFastISel::convertGenericToGlobal(const User &I) {
+static bool convertGenericToGlobal(ZGPUFastISel &S, const User &I) {
   const Register Bounds[] = {
-      getWindowBound(*this, "_CL_local_mem_base"), getWindowBound(*this, "_CL_local_mem_end"),
-      getWindowBound(*this, "_CL_private_mem_base"), getWindowBound(*this, "_CL_private_mem_end")};
+      getWindowBound(S, "_CL_local_mem_base"), getWindowBound(S, "_CL_local_mem_end"),
+      getWindowBound(S, "_CL_private_mem_base"), getWindowBound(S, "_CL_private_mem_end")};
   if (is_contained(Bounds, Register()))
     return false;
-  const unsigned Count = getNumRegsForValue(&I);
-  Register P = getRegForValue(I.getOperand(0));
-  moveToGPR(P, getLegalVT(I.getOperand(0)->getType()));
-  Register Result = getRegForValue(&I, nullptr, Register(), /*ExprAsValue=*/true);
-  Register IsLocal = emitWindowTest(*this, P, Bounds[0], Bounds[1], Count);
-  Register IsPrivate = emitWindowTest(*this, P, Bounds[2], Bounds[3], Count);
-  Register Zero = emitImm(*this, 0);
+  const unsigned Count = S.getNumRegsForValue(&I);
+  Register P = S.getRegForValue(I.getOperand(0));
+  S.moveToGPR(P, S.getLegalVT(I.getOperand(0)->getType()));
+  Register Result = S.getRegForValue(&I, nullptr, Register(), /*ExprAsValue=*/true);
+  Register IsLocal = emitWindowTest(S, P, Bounds[0], Bounds[1], Count);
+  Register IsPrivate = emitWindowTest(S, P, Bounds[2], Bounds[3], Count);
+  Register Zero = emitImm(S, 0);
   for (unsigned C = 0; C != Count; ++C) {
     Register NotLocal =
-        emitInst_rrr(ZGPU::BSELECTrrr, &ZGPU::FullRCRegClass, Zero, IsLocal, Register(P + C));
-    buildInstr_rrr(ZGPU::BSELECTrrr, Result + C, Zero, IsPrivate, NotLocal);
+        S.emitInst_rrr(ZGPU::BSELECTrrr, &ZGPU::FullRCRegClass, Zero, IsLocal, Register(P + C));
+    S.buildInstr_rrr(ZGPU::BSELECTrrr, Result + C, Zero, IsPrivate, NotLocal);
   }
   return true;
 }
 
-bool ZGPUFastISel::selectAddrSpaceCast(const User &I) {
+bool selectAddrSpaceCast(ZGPUFastISel &S, const User &I) {
   auto *To = dyn_cast<PointerType>(I.getType()),
        *From = dyn_cast<PointerType>(I.getOperand(0)->getType());
   if (!To || !From)
     assert(0 && "Pointer type expected in addrspacecast");
   if (From->getAddressSpace() == AddressSpace::Global &&
       To->getAddressSpace() == AddressSpace::Constant) // both are in the same memory
-    return convertGlobalToGeneric(I);
+    return convertGlobalToGeneric(S, I);
   if (To->getAddressSpace() == AddressSpace::Generic) {
     switch (From->getAddressSpace()) {
     case AddressSpace::Private:
-      return convertPrivateToGeneric(I);
+      return convertPrivateToGeneric(S, I);
     case AddressSpace::Global:
-      return convertGlobalToGeneric(I);
+      return convertGlobalToGeneric(S, I);
     case AddressSpace::Local:
-      return convertLocalToGeneric(I);
+      return convertLocalToGeneric(S, I);
     default:
       assert(0 && "Unsupported addrspacecast");
     }
@@ -203,11 +202,11 @@ bool ZGPUFastISel::selectAddrSpaceCast(const User &I) {
     assert(0 && "Unsupported addrspacecast. Only to or from generic is allowed");
   switch (To->getAddressSpace()) {
   case AddressSpace::Private:
-    return convertGenericToPrivate(I);
+    return convertGenericToPrivate(S, I);
   case AddressSpace::Global:
-    return convertGenericToGlobal(I);
+    return convertGenericToGlobal(S, I);
   case AddressSpace::Local:
-    return convertGenericToLocal(I);
+    return convertGenericToLocal(S, I);
   default:
     assert(0 && "Unsupported addrspacecast");
   }

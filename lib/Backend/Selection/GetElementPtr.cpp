@@ -1,4 +1,4 @@
-//===- ZGPUFastISelGetElementPtr.cpp - Address computations ---------------===//
+//===- GetElementPtr.cpp - Address computations ---------------------------===//
 //
 // Loads and stores fold most address computations into themselves. Here are those
 // whose result is a value of its own: indices that are known only at run time,
@@ -11,6 +11,9 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Selection/Addresses.h"
+#include "Backend/Selection/Handlers.h"
+#include "Backend/Selection/Registers.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/Description/Comparisons.h"
 #include "Backend/Target/Description/ModifierWord.h"
@@ -72,13 +75,12 @@ static Optional<PointerBase> findBase(ZGPUFastISel &S, const GEPOperator &GEP) {
   }
 
   ZGPUAddressMode AM;
-  if (!S.computeAddress(P, AM))
+  if (!computeAddress(S, P, AM))
     return None;
   Base.Offset = AM.Disp;
   if (AM.BaseType == ZGPUAddressMode::FrameIndexBase) {
-    Base.Low = S.emitInst_rr(ZGPU::IADDri, &ZGPU::FullRCRegClass,
-                             ZGPUFastISel::Source::frameIndex(AM.FrameIndex),
-                             ZGPUFastISel::Source::imm(0));
+    Base.Low = S.emitInst_rr(ZGPU::IADDri, &ZGPU::FullRCRegClass, Source::frameIndex(AM.FrameIndex),
+                             Source::imm(0));
     return Base;
   }
   Base.Low = AM.BaseType == ZGPUAddressMode::RegBase ? AM.BaseReg : S.getRegForValue(P);
@@ -86,7 +88,7 @@ static Optional<PointerBase> findBase(ZGPUFastISel &S, const GEPOperator &GEP) {
     return None;
   if (S.getNumRegsForValue(P) > 1)
     Base.High = Base.Low + 1;
-  S.emitConvert(MVT::i32, Base.Low);
+  emitConvert(S, MVT::i32, Base.Low);
   return Base;
 }
 
@@ -94,7 +96,6 @@ static Optional<PointerBase> findBase(ZGPUFastISel &S, const GEPOperator &GEP) {
 static Register addOffset(ZGPUFastISel &S, Register Reg, int64_t Offset) {
   constexpr int64_t MinImm = -1024, MaxImm = 1023;
   const TargetRegisterClass *Full = &ZGPU::FullRCRegClass;
-  using Source = ZGPUFastISel::Source;
   if (!Reg)
     return S.emitInst_r(ZGPU::IMOVri, Full, Source::imm(int32_t(Offset)));
   if (Offset == 0)
@@ -109,7 +110,6 @@ static Register addOffset(ZGPUFastISel &S, Register Reg, int64_t Offset) {
 /// The high word of an address that has moved by less than 2 GB, from its old and new low word.
 static Register getHighWord(ZGPUFastISel &S, const PointerBase &Base, Register NewLow) {
   const TargetRegisterClass *Full = &ZGPU::FullRCRegClass;
-  using Source = ZGPUFastISel::Source;
   Register OldLow = Base.Low, OldHigh = Base.High;
   S.moveToGPR(OldLow, MVT::i32);
   S.moveToGPR(OldHigh, MVT::i32);
@@ -121,11 +121,11 @@ static Register getHighWord(ZGPUFastISel &S, const PointerBase &Base, Register N
   return S.emitInst_rr(ZGPU::IADDrr, Full, High, Sign);
 }
 
-Register ZGPUFastISel::selectGetElementPtr(const Value *V) {
+Register selectGetElementPtr(ZGPUFastISel &S, const Value *V) {
   auto &GEP = cast<GEPOperator>(*V);
   if (GEP.getType()->isVectorTy())
     return Register();
-  Optional<PointerBase> Base = findBase(*this, GEP);
+  Optional<PointerBase> Base = findBase(S, GEP);
   if (!Base)
     return Register();
 
@@ -135,43 +135,43 @@ Register ZGPUFastISel::selectGetElementPtr(const Value *V) {
     const Value *Index = GTI.getOperand();
     if (StructType *Struct = GTI.getStructTypeOrNull()) {
       Offset +=
-          DL.getStructLayout(Struct)->getElementOffset(cast<ConstantInt>(Index)->getZExtValue());
+          S.DL.getStructLayout(Struct)->getElementOffset(cast<ConstantInt>(Index)->getZExtValue());
       continue;
     }
     Type *Element = GTI.getIndexedType();
-    const uint64_t Size = DL.getTypeAllocSize(Element);
+    const uint64_t Size = S.DL.getTypeAllocSize(Element);
     if (auto *Constant = dyn_cast<ConstantInt>(Index)) {
       Offset += int32_t(Constant->getSExtValue()) * int64_t(Size);
       continue;
     }
-    Register IndexReg = getRegForValue(Index);
+    Register IndexReg = S.getRegForValue(Index);
     if (!IndexReg)
       return Register();
-    moveToGPR(IndexReg, getLegalVT(Index->getType()));
-    emitConvert(MVT::i32, IndexReg);
+    S.moveToGPR(IndexReg, S.getLegalVT(Index->getType()));
+    emitConvert(S, MVT::i32, IndexReg);
     auto *Vector = dyn_cast<FixedVectorType>(Element);
     const uint64_t Scale = !Base->CountsComponents ? Size : Vector ? Vector->getNumElements() : 1;
-    Register Sum = MRI.createVirtualRegister(&ZGPU::FullRCRegClass);
-    emitMulAddImm(Sum, Address, IndexReg, Scale);
+    Register Sum = S.MRI.createVirtualRegister(&ZGPU::FullRCRegClass);
+    emitMulAddImm(S, Sum, Address, IndexReg, Scale);
     Address = Sum;
   }
   if (Offset || !Address)
-    Address = addOffset(*this, Address, Offset);
+    Address = addOffset(S, Address, Offset);
 
-  Register Dst = getRegForValue(V, nullptr, Register(), /*ExprAsValue=*/true);
+  Register Dst = S.getRegForValue(V, nullptr, Register(), /*ExprAsValue=*/true);
   if (!Dst)
     return Address;
-  emit(TargetOpcode::COPY, Dst).addReg(Address);
-  if (getNumRegsForValue(V) == 1)
+  S.emit(TargetOpcode::COPY, Dst).addReg(Address);
+  if (S.getNumRegsForValue(V) == 1)
     return Dst;
   // Private and shared memory lie below 4 GB. On the way a sum may be below zero.
   const unsigned Space = GEP.getPointerAddressSpace();
   if (!Base->High || Space == AddressSpace::Private || Space == AddressSpace::Local) {
-    emit(ZGPU::IMOVri, Dst + 1).addImm(0).addImm(0);
+    S.emit(ZGPU::IMOVri, Dst + 1).addImm(0).addImm(0);
     return Dst;
   }
-  Register High = Address == Base->Low ? Base->High : getHighWord(*this, *Base, Address);
-  emit(TargetOpcode::COPY, Dst + 1).addReg(High);
+  Register High = Address == Base->Low ? Base->High : getHighWord(S, *Base, Address);
+  S.emit(TargetOpcode::COPY, Dst + 1).addReg(High);
   return Dst;
 }
 

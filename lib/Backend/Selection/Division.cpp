@@ -1,4 +1,4 @@
-//===- ZGPUFastISelDivision.cpp - Divisions and remainders ----------------===//
+//===- Division.cpp - Divisions and remainders ----------------------------===//
 //
 // The hardware has no integer division. A quotient comes from the reciprocal of the
 // divisor as a float, and is then corrected:
@@ -11,6 +11,8 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Selection/Handlers.h"
+#include "Backend/Selection/Registers.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/Description/Comparisons.h"
 #include "Backend/Target/Description/ConversionCodes.h"
@@ -38,8 +40,6 @@ namespace {
 /// Short names for the instructions of a sequence. Each writes a new register.
 class Sequence {
 public:
-  using Source = ZGPUFastISel::Source;
-
   Sequence(ZGPUFastISel &S, const TargetRegisterClass *RC) : S(S), RC(RC) {}
 
   Register convert(Register A, unsigned From, unsigned To, uint64_t Mods = 0) {
@@ -75,11 +75,11 @@ private:
 // 16 bits
 //===----------------------------------------------------------------------===//
 
-bool ZGPUFastISel::emitDiv16(const Instruction &I, bool Signed) {
-  Sequence Q(*this, &ZGPU::FullRCRegClass);
+static bool emitDiv16(ZGPUFastISel &S, const Instruction &I, bool Signed) {
+  Sequence Q(S, &ZGPU::FullRCRegClass);
   const unsigned Type = Signed ? ZGPU::S16 : ZGPU::U16;
-  const Register Dst = getRegForValue(&I), N = getRegForValue(I.getOperand(0)),
-                 D = getRegForValue(I.getOperand(1));
+  const Register Dst = S.getRegForValue(&I), N = S.getRegForValue(I.getOperand(0)),
+                 D = S.getRegForValue(I.getOperand(1));
   Register FN = Q.convert(N, Type, ZGPU::F32), FD = Q.convert(D, Type, ZGPU::F32);
   Register Inverse = Q.one(ZGPU::FRCPr, FD, Signed ? AbsoluteSource : 0);
   Register Quotient = Q.two(ZGPU::FMULrr, FN, Inverse, Signed ? AbsoluteSource : 0);
@@ -87,21 +87,21 @@ bool ZGPUFastISel::emitDiv16(const Instruction &I, bool Signed) {
   Register Raised = Q.two(ZGPU::UADDri, Quotient, Source::imm(2));
   const unsigned ToShort = conversion(ZGPU::F32, ZGPU::U16);
   if (!Signed) {
-    buildInstr(ZGPU::CVTr, Dst, Raised, Source::imm(ToShort), 0);
+    S.buildInstr(ZGPU::CVTr, Dst, Raised, Source::imm(ToShort), 0);
     return true;
   }
-  const RegClass *Half = &ZGPU::HalfRCRegClass;
-  Register Magnitude = emitInst_rr(ZGPU::CVTr, Half, Raised, Source::imm(ToShort), 0);
-  Register Sign = emitInst_rr(ZGPU::HXORrr, Half, N, D, 0);
-  buildInstr_rrr(ZGPU::HISELECTrrr, Dst, Magnitude, Sign, Magnitude, NegatedSource2);
+  const TargetRegisterClass *Half = &ZGPU::HalfRCRegClass;
+  Register Magnitude = S.emitInst_rr(ZGPU::CVTr, Half, Raised, Source::imm(ToShort), 0);
+  Register Sign = S.emitInst_rr(ZGPU::HXORrr, Half, N, D, 0);
+  S.buildInstr_rrr(ZGPU::HISELECTrrr, Dst, Magnitude, Sign, Magnitude, NegatedSource2);
   return true;
 }
 
-bool ZGPUFastISel::emitUDiv16(const Instruction &I) {
-  Sequence Q(*this, &ZGPU::FullRCRegClass);
-  const uint64_t Mask = getWriteMaskForVT(getLegalVT(I.getType()));
-  const Register Dst = getRegForValue(&I), N = getRegForValue(I.getOperand(0)),
-                 D = getRegForValue(I.getOperand(1));
+static bool emitUDiv16(ZGPUFastISel &S, const Instruction &I) {
+  Sequence Q(S, &ZGPU::FullRCRegClass);
+  const uint64_t Mask = S.getWriteMaskForVT(S.getLegalVT(I.getType()));
+  const Register Dst = S.getRegForValue(&I), N = S.getRegForValue(I.getOperand(0)),
+                 D = S.getRegForValue(I.getOperand(1));
   Register FN = Q.convert(N, ZGPU::U16, ZGPU::F32), FD = Q.convert(D, ZGPU::U16, ZGPU::F32);
   Register Inverse = Q.one(ZGPU::FRCPr, FD);
   Register Rounded = Q.one(ZGPU::FRNDAZr, Q.two(ZGPU::FMULrr, Inverse, FN));
@@ -109,15 +109,15 @@ bool ZGPUFastISel::emitUDiv16(const Instruction &I) {
   Register TooLarge =
       Q.three(ZGPU::FMAD32rrr, FD, Rounded, FN, Mask | NegatedSource2 | Mod::Saturate);
   Register Result = Q.two(ZGPU::FADDrr, Rounded, TooLarge, Mod::source(1).with(Mask, Negate));
-  buildInstr(ZGPU::CVTr, Dst, Result, Source::imm(conversion(ZGPU::F32, ZGPU::U16)), 0);
+  S.buildInstr(ZGPU::CVTr, Dst, Result, Source::imm(conversion(ZGPU::F32, ZGPU::U16)), 0);
   return true;
 }
 
-bool ZGPUFastISel::emitSDiv16(const Instruction &I) {
-  Sequence Q(*this, &ZGPU::FullRCRegClass);
-  const uint64_t Mask = getWriteMaskForVT(getLegalVT(I.getType()));
-  const Register Dst = getRegForValue(&I), N = getRegForValue(I.getOperand(0)),
-                 D = getRegForValue(I.getOperand(1));
+static bool emitSDiv16(ZGPUFastISel &S, const Instruction &I) {
+  Sequence Q(S, &ZGPU::FullRCRegClass);
+  const uint64_t Mask = S.getWriteMaskForVT(S.getLegalVT(I.getType()));
+  const Register Dst = S.getRegForValue(&I), N = S.getRegForValue(I.getOperand(0)),
+                 D = S.getRegForValue(I.getOperand(1));
   Register FN = Q.convert(N, ZGPU::S16, ZGPU::F32), FD = Q.convert(D, ZGPU::S16, ZGPU::F32);
   Register Inverse = Q.one(ZGPU::FRCPr, FD);
   Register Rounded = Q.one(ZGPU::FRNDAZr, Q.two(ZGPU::FMULrr, Inverse, FN));
@@ -129,7 +129,7 @@ bool ZGPUFastISel::emitSDiv16(const Instruction &I) {
       Mod::source(1).with(Mod::source(0).with(Mask, Absolute), NegatedAbsolute) | Mod::Saturate);
   Register Result =
       Q.three(ZGPU::FMAD32rrr, TooLarge, Sign, Rounded, Mod::source(0).with(Mask, Negate));
-  buildInstr(ZGPU::CVTr, Dst, Result, Source::imm(conversion(ZGPU::F32, ZGPU::S16)), 0);
+  S.buildInstr(ZGPU::CVTr, Dst, Result, Source::imm(conversion(ZGPU::F32, ZGPU::S16)), 0);
   return true;
 }
 
@@ -137,14 +137,14 @@ bool ZGPUFastISel::emitSDiv16(const Instruction &I) {
 // 32 bits, by estimate and correction
 //===----------------------------------------------------------------------===//
 
-bool ZGPUFastISel::emitUDivRem32(const Instruction &I, bool Quotient, bool Saturate) {
-  Sequence Q(*this, &ZGPU::FullRCRegClass);
+static bool emitUDivRem32(ZGPUFastISel &S, const Instruction &I, bool Quotient, bool Saturate) {
+  Sequence Q(S, &ZGPU::FullRCRegClass);
   const uint64_t Final =
-      getWriteMaskForVT(getLegalVT(I.getType())) | (Saturate ? Mod::Saturate : 0);
-  const Register Dst = getRegForValue(&I), N = getRegForValue(I.getOperand(0)),
-                 D = getRegForValue(I.getOperand(1));
+      S.getWriteMaskForVT(S.getLegalVT(I.getType())) | (Saturate ? Mod::Saturate : 0);
+  const Register Dst = S.getRegForValue(&I), N = S.getRegForValue(I.getOperand(0)),
+                 D = S.getRegForValue(I.getOperand(1));
   Register DG = D;
-  moveToGPR(DG, getLegalVT(I.getOperand(1)->getType()));
+  S.moveToGPR(DG, S.getLegalVT(I.getOperand(1)->getType()));
 
   // Rounded up, the divisor never makes an estimate whose product passes 2^32.
   Register FN = Q.convert(N, ZGPU::U32, ZGPU::F32),
@@ -168,22 +168,22 @@ bool ZGPUFastISel::emitUDivRem32(const Instruction &I, bool Quotient, bool Satur
   Register Under = Q.compare(ZGPU::UCMP32rr, Left, D, Comparison::GreaterEqual);
   Register Increment = Q.two(ZGPU::ISHRrr, Under, Over);
   if (Quotient) {
-    buildInstr(ZGPU::IADDrr, Dst, Lowered, Increment, Final);
+    S.buildInstr(ZGPU::IADDrr, Dst, Lowered, Increment, Final);
     return true;
   }
   Register Exact = Q.two(ZGPU::IADDrr, Lowered, Increment, Final);
-  buildInstr(ZGPU::ISUBrr, Dst, N, Q.product(Exact, D, DG), Final);
+  S.buildInstr(ZGPU::ISUBrr, Dst, N, Q.product(Exact, D, DG), Final);
   return true;
 }
 
-bool ZGPUFastISel::emitSDivRem32(const Instruction &I, bool Quotient, bool Saturate) {
-  Sequence Q(*this, &ZGPU::FullRCRegClass);
+static bool emitSDivRem32(ZGPUFastISel &S, const Instruction &I, bool Quotient, bool Saturate) {
+  Sequence Q(S, &ZGPU::FullRCRegClass);
   const uint64_t Final =
-      getWriteMaskForVT(getLegalVT(I.getType())) | (Saturate ? Mod::Saturate : 0);
-  const Register Dst = getRegForValue(&I);
-  Register N = getRegForValue(I.getOperand(0)), D = getRegForValue(I.getOperand(1));
-  moveToGPR(N, getLegalVT(I.getOperand(0)->getType()));
-  moveToGPR(D, getLegalVT(I.getOperand(1)->getType()));
+      S.getWriteMaskForVT(S.getLegalVT(I.getType())) | (Saturate ? Mod::Saturate : 0);
+  const Register Dst = S.getRegForValue(&I);
+  Register N = S.getRegForValue(I.getOperand(0)), D = S.getRegForValue(I.getOperand(1));
+  S.moveToGPR(N, S.getLegalVT(I.getOperand(0)->getType()));
+  S.moveToGPR(D, S.getLegalVT(I.getOperand(1)->getType()));
 
   Register NNegative = Q.compare(ZGPU::ICMP32ri, N, Source::imm(0), Comparison::Less);
   Register NInverted = Q.one(ZGPU::IABSNEGr, N, NegatedSource);
@@ -216,7 +216,7 @@ bool ZGPUFastISel::emitSDivRem32(const Instruction &I, bool Quotient, bool Satur
     IsNegative = NNegative;
   }
   Register Inverted = Q.one(ZGPU::IABSNEGr, Magnitude, NegatedSource);
-  buildInstr_rrr(ZGPU::BSELECTrrr, Dst, Inverted, IsNegative, Magnitude, 0);
+  S.buildInstr_rrr(ZGPU::BSELECTrrr, Dst, Inverted, IsNegative, Magnitude, 0);
   return true;
 }
 
@@ -233,16 +233,17 @@ static bool hasCompanionRemainder(const Instruction &Division) {
   });
 }
 
-bool ZGPUFastISel::emitDivRem32(const Instruction &I, bool Quotient, bool Signed, bool Saturate) {
-  Sequence Q(*this, &ZGPU::FullRCRegClass);
+static bool emitDivRem32(ZGPUFastISel &S, const Instruction &I, bool Quotient, bool Signed,
+                         bool Saturate) {
+  Sequence Q(S, &ZGPU::FullRCRegClass);
   const uint64_t Final =
-      getWriteMaskForVT(getLegalVT(I.getType())) | (Saturate ? Mod::Saturate : 0);
-  const Register Dst = getRegForValue(&I);
-  Register N = getRegForValue(I.getOperand(0)), D = getRegForValue(I.getOperand(1));
-  enforceEFUArgument(D);
+      S.getWriteMaskForVT(S.getLegalVT(I.getType())) | (Saturate ? Mod::Saturate : 0);
+  const Register Dst = S.getRegForValue(&I);
+  Register N = S.getRegForValue(I.getOperand(0)), D = S.getRegForValue(I.getOperand(1));
+  enforceEFUArgument(S, D);
   // What makes the estimates certain not to be too large.
   auto GetConstant = [&](float Value) {
-    return getRegForValue(ConstantFP::get(Type::getFloatTy(Context), Value));
+    return S.getRegForValue(ConstantFP::get(Type::getFloatTy(S.Context), Value));
   };
   const Register K1 = GetConstant(-512.0f), K2 = GetConstant(-0x1p-14f);
 
@@ -252,7 +253,7 @@ bool ZGPUFastISel::emitDivRem32(const Instruction &I, bool Quotient, bool Signed
     X = Q.one(ZGPU::IABSNEGr, N, AbsoluteSource);
     Y = Q.one(ZGPU::IABSNEGr, D, AbsoluteSource);
   } else {
-    moveToGPR(Y, getLegalVT(I.getOperand(1)->getType()));
+    S.moveToGPR(Y, S.getLegalVT(I.getOperand(1)->getType()));
   }
 
   Register FX = Q.convert(X, ZGPU::U32, ZGPU::F32, RoundDown),
@@ -284,16 +285,16 @@ bool ZGPUFastISel::emitDivRem32(const Instruction &I, bool Quotient, bool Signed
     const Register Start = Quotient ? Sum : Left;
     const uint64_t Mods = Quotient ? Final | Saturated : Final;
     if (!Signed) {
-      buildInstr(Opcode, Dst, Start, Missing, Mods);
+      S.buildInstr(Opcode, Dst, Start, Missing, Mods);
       return true;
     }
     Magnitude = Q.two(Opcode, Start, Missing, Mods);
   }
   if (!Quotient) {
     Sign = N;
-    moveToGPR(Sign, getLegalVT(I.getOperand(0)->getType()));
+    S.moveToGPR(Sign, S.getLegalVT(I.getOperand(0)->getType()));
   }
-  buildInstr_rrr(ZGPU::ISELECTrrr, Dst, Magnitude, Sign, Magnitude, NegatedSource2);
+  S.buildInstr_rrr(ZGPU::ISELECTrrr, Dst, Magnitude, Sign, Magnitude, NegatedSource2);
   return true;
 }
 
@@ -303,7 +304,7 @@ bool ZGPUFastISel::emitDivRem32(const Instruction &I, bool Quotient, bool Signed
 
 /// The divisor, a constant in a register of its own.
 static Register getDivisor(ZGPUFastISel &S, const Value *V, EVT VT, uint64_t Mods) {
-  const unsigned Move = S.TII.getMoveOpcodeForVT(VT, true, false, false);
+  const unsigned Move = S.TII.getMoveOpcodeForVT(VT, MoveForm::Immediate);
   Register Reg;
   if (auto *Int = dyn_cast<ConstantInt>(V)) {
     Reg = S.MRI.createVirtualRegister(S.getRegClassForScalarVT(VT));
@@ -317,38 +318,38 @@ static Register getDivisor(ZGPUFastISel &S, const Value *V, EVT VT, uint64_t Mod
   return Reg;
 }
 
-bool ZGPUFastISel::selectDiv(const Instruction &I, bool Saturate) {
-  const EVT VT = getLegalVT(I.getType());
+bool selectDiv(ZGPUFastISel &S, const Instruction &I, bool Saturate) {
+  const EVT VT = S.getLegalVT(I.getType());
   const bool Signed = I.getOpcode() == Instruction::SDiv;
   if (VT == MVT::i32) {
     if (EnableIDivAlgo == 1)
-      return emitDivRem32(I, /*Quotient=*/true, Signed, Saturate);
-    return Signed ? emitSDivRem32(I, true, Saturate) : emitUDivRem32(I, true, Saturate);
+      return emitDivRem32(S, I, /*Quotient=*/true, Signed, Saturate);
+    return Signed ? emitSDivRem32(S, I, true, Saturate) : emitUDivRem32(S, I, true, Saturate);
   }
   if (VT == MVT::i16) {
     if (EnableIDivAlgo == 1)
-      return emitDiv16(I, Signed);
-    return Signed ? emitSDiv16(I) : emitUDiv16(I);
+      return emitDiv16(S, I, Signed);
+    return Signed ? emitSDiv16(S, I) : emitUDiv16(S, I);
   }
   if (VT != MVT::i8 && VT != MVT::f16 && VT != MVT::f32)
     return false;
 
-  const uint64_t Uniformity = addUniformityFlags(I, 0);
-  const uint64_t Mods = getWriteMaskForVT(VT) | Uniformity | (Saturate ? Mod::Saturate : 0);
-  const Register Dst = getRegForValue(&I), N = getRegForValue(I.getOperand(0));
-  Register D = getDivisor(*this, I.getOperand(1), VT, getUniformityOperandFlags(I));
+  const uint64_t Uniformity = S.addUniformityFlags(I, 0);
+  const uint64_t Mods = S.getWriteMaskForVT(VT) | Uniformity | (Saturate ? Mod::Saturate : 0);
+  const Register Dst = S.getRegForValue(&I), N = S.getRegForValue(I.getOperand(0));
+  Register D = getDivisor(S, I.getOperand(1), VT, S.getUniformityOperandFlags(I));
   if (!N || !D)
     return false;
   if (VT.isFloatingPoint()) {
-    enforceEFUArgument(D);
+    enforceEFUArgument(S, D);
     const bool IsFull = VT == MVT::f32;
-    Register Inverse = emitInst_r(IsFull ? ZGPU::FRCPr : ZGPU::HRCPr,
-                                  IsFull ? &ZGPU::FullRCRegClass : &ZGPU::HalfRCRegClass, D, 0);
-    buildInstr(IsFull ? ZGPU::FMULrr : ZGPU::HFMULrr, Dst, N, Inverse, Mods);
+    Register Inverse = S.emitInst_r(IsFull ? ZGPU::FRCPr : ZGPU::HRCPr,
+                                    IsFull ? &ZGPU::FullRCRegClass : &ZGPU::HalfRCRegClass, D, 0);
+    S.buildInstr(IsFull ? ZGPU::FMULrr : ZGPU::HFMULrr, Dst, N, Inverse, Mods);
     return true;
   }
 
-  Sequence Q(*this, &ZGPU::HalfRCRegClass);
+  Sequence Q(S, &ZGPU::HalfRCRegClass);
   auto Widen = [&](Register Reg) {
     return Signed ? Q.two(ZGPU::CVTr, Reg, Source::imm(SignExtendByte), Mods)
                   : Q.two(ZGPU::HANDri, Reg, Source::imm(255), Mods);
@@ -363,7 +364,7 @@ bool ZGPUFastISel::selectDiv(const Instruction &I, bool Saturate) {
   Register Error = Q.three(ZGPU::FMAD16rrr, One, Quotient, Quotient, NegatedSource2 | Uniformity);
   Register Corrected = Q.two(ZGPU::HFADDrr, Quotient, Error,
                              Mod::source(1).with(Mod::ComponentX | Uniformity, Negate));
-  buildInstr(ZGPU::CVTr, Dst, Corrected, Source::imm(conversion(ZGPU::F16, Type)), Mods);
+  S.buildInstr(ZGPU::CVTr, Dst, Corrected, Source::imm(conversion(ZGPU::F16, Type)), Mods);
   return true;
 }
 
@@ -373,7 +374,6 @@ bool ZGPUFastISel::selectDiv(const Instruction &I, bool Saturate) {
 
 /// Of 8 and 16 bits: dividend - quotient * divisor, where the quotient may be one too small.
 static bool emitShortRemainder(ZGPUFastISel &S, const Instruction &I, EVT VT) {
-  using Source = ZGPUFastISel::Source;
   const bool Signed = I.getOpcode() == Instruction::SRem, IsByte = VT == MVT::i8;
   const uint64_t Mods = S.getUniformityOperandFlags(I);
   const Register Dst = S.getRegForValue(&I);
@@ -423,20 +423,20 @@ static bool emitShortRemainder(ZGPUFastISel &S, const Instruction &I, EVT VT) {
   return true;
 }
 
-bool ZGPUFastISel::selectRem(const Instruction &I) {
-  const EVT VT = getLegalVT(I.getOperand(1)->getType());
+bool selectRem(ZGPUFastISel &S, const Instruction &I) {
+  const EVT VT = S.getLegalVT(I.getOperand(1)->getType());
   if (VT == MVT::f16)
-    return emitFRem16(I);
+    return emitFRem16(S, I);
   if (VT == MVT::f32)
-    return emitFRem32(I);
+    return emitFRem32(S, I);
   if (VT == MVT::i8 || VT == MVT::i16)
-    return emitShortRemainder(*this, I, VT);
+    return emitShortRemainder(S, I, VT);
   if (VT != MVT::i32)
     assert((VT == MVT::i16) || (VT == MVT::i8) && "Unsupported type in rem");
   const bool Signed = I.getOpcode() == Instruction::SRem;
   if (EnableIDivAlgo == 1)
-    return emitDivRem32(I, /*Quotient=*/false, Signed, /*Saturate=*/false);
-  return Signed ? emitSDivRem32(I, false, false) : emitUDivRem32(I, false, false);
+    return emitDivRem32(S, I, /*Quotient=*/false, Signed, /*Saturate=*/false);
+  return Signed ? emitSDivRem32(S, I, false, false) : emitUDivRem32(S, I, false, false);
 }
 
 } // namespace zgpu

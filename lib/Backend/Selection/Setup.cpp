@@ -1,4 +1,4 @@
-//===- ZGPUFastISelSetup.cpp - What a function needs before its first block ===//
+//===- Setup.cpp - What a function needs before its first block -----------===//
 //
 // Shader symbols and the system values of kernels get their registers, the layout
 // of private memory is chosen, and kernels whose local memory is too large for the
@@ -6,6 +6,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Selection/Symbols.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/CompileOptions.h"
 #include "Foundation/Chips.h"
@@ -21,72 +22,9 @@ using namespace llvm;
 
 namespace zgpu {
 
-void ZGPUFastISel::setUpFunction() {
-  const Function &F = *FuncInfo.Fn;
-  FuncInfo.MBB = nullptr; // there are no blocks yet
-  if (!(ShaderKindFlags & OpenCLModule))
-    ZTM.Functions.registerFunction(F, nullptr);
-  setUpPrivateMemory();
-  initSymbolRegs(*F.getParent());
-  createPromotedGlobalSymbols();
-  createSystemValueSymbols();
-  markLocalMemoryKernels();
-  createScratchLMBaseRegs();
-  readBroadcastControl();
-  // The places of arguments and results depend on it.
-  if (ZTM.getRegAllocKind() != GlobalAllocator || ShaderKindFlags & OpenCLModule)
-    decideRegFileMode(ZTM, *F.getParent());
-  markTexturePathImageReads(const_cast<Module &>(*F.getParent()));
-}
-
 //===----------------------------------------------------------------------===//
 // Private memory
 //===----------------------------------------------------------------------===//
-
-/// Accesses of at least four bytes in private memory work in both layouts. All others need a
-/// fiber's bytes side by side.
-static bool needsPerFiberLayout(const Instruction &I) {
-  if (auto *Alloca = dyn_cast<AllocaInst>(&I)) {
-    Type *Ty = Alloca->getAllocatedType();
-    if (Ty->isFloatingPointTy() || Ty->isIntegerTy() || Ty->isPointerTy())
-      return false;
-    auto *Struct = dyn_cast<StructType>(Ty);
-    return !Ty->isSized() || (Struct && Struct->isPacked());
-  }
-  const Value *Pointer = getLoadStorePointerOperand(&I);
-  if (!Pointer)
-    return false;
-  unsigned Space = Pointer->getType()->getPointerAddressSpace();
-  return Space == AddressSpace::Generic ||
-         (Space == AddressSpace::Private &&
-          getLoadStoreAlignment(const_cast<Instruction *>(&I)) < Align(4));
-}
-
-/// Gives variables their places, and chooses the layout of all of them.
-void ZGPUFastISel::setUpPrivateMemory() {
-  const Function &F = *FuncInfo.Fn;
-  const CompileOptions &Opts = ZTM.getCompileOptions();
-  bool NeedsPerFiberLayout = Opts.PrivateMemLayout == ForcedPerFiber;
-  for (const Instruction &I : instructions(F)) {
-    NeedsPerFiberLayout = NeedsPerFiberLayout || needsPerFiberLayout(I);
-    if (auto *Alloca = dyn_cast<AllocaInst>(&I); Alloca && OwnMapMode)
-      createAllocaFrameIndex(*Alloca);
-  }
-  auto UsePerWaveLayout = [&] {
-    if (NeedsPerFiberLayout)
-      return false;
-    // It is that of double waves.
-    if (Opts.WaveSizeHint == Wavesize_Single && !(ShaderKindFlags & OpenCLModule))
-      return false;
-    if ((ShaderKindFlags & OpenCLModule) &&
-        ZTM.Functions.getFunctionAttribute(&F, FuncPrivateLayout) == PrivatePerFiber)
-      return false;
-    return (ShaderKindFlags & (ForeignModule | OpenCLModule | OwnGraphics | DirectImageLoads)) &&
-           getTargetFeatureFlag(ChipFlag::ZF_HAS_LOON_FORMS);
-  };
-  ZTM.Functions.setFunctionAttribute(&F, FuncPrivateLayout,
-                                     UsePerWaveLayout() ? PerWaveMustEnable : PrivatePerFiber);
-}
 
 void ZGPUFastISel::createAllocaFrameIndex(const AllocaInst &Alloca) {
   auto *Count = dyn_cast<ConstantInt>(Alloca.getArraySize());
@@ -120,29 +58,77 @@ void ZGPUFastISel::createAllocaFrameIndex(const AllocaInst &Alloca) {
   FuncInfo.StaticAllocaMap[&Alloca] = MFI.CreateStackObject(Size, Alignment, false, &Alloca);
 }
 
+/// Accesses of at least four bytes in private memory work in both layouts. All others need a
+/// fiber's bytes side by side.
+static bool needsPerFiberLayout(const Instruction &I) {
+  if (auto *Alloca = dyn_cast<AllocaInst>(&I)) {
+    Type *Ty = Alloca->getAllocatedType();
+    if (Ty->isFloatingPointTy() || Ty->isIntegerTy() || Ty->isPointerTy())
+      return false;
+    auto *Struct = dyn_cast<StructType>(Ty);
+    return !Ty->isSized() || (Struct && Struct->isPacked());
+  }
+  const Value *Pointer = getLoadStorePointerOperand(&I);
+  if (!Pointer)
+    return false;
+  unsigned Space = Pointer->getType()->getPointerAddressSpace();
+  return Space == AddressSpace::Generic ||
+         (Space == AddressSpace::Private &&
+          getLoadStoreAlignment(const_cast<Instruction *>(&I)) < Align(4));
+}
+
+/// Gives variables their places, and chooses the layout of all of them.
+static void setUpPrivateMemory(ZGPUFastISel &S) {
+  const Function &F = *S.FuncInfo.Fn;
+  const CompileOptions &Opts = S.ZTM.getCompileOptions();
+  bool NeedsPerFiberLayout = Opts.PrivateMemLayout == ForcedPerFiber;
+  for (const Instruction &I : instructions(F)) {
+    NeedsPerFiberLayout = NeedsPerFiberLayout || needsPerFiberLayout(I);
+    if (auto *Alloca = dyn_cast<AllocaInst>(&I); Alloca && S.OwnMapMode)
+      S.createAllocaFrameIndex(*Alloca);
+  }
+  auto UsePerWaveLayout = [&] {
+    if (NeedsPerFiberLayout)
+      return false;
+    // It is that of double waves.
+    if (Opts.WaveSizeHint == Wavesize_Single && !(S.ShaderKindFlags & ZGPUFastISel::OpenCLModule))
+      return false;
+    if ((S.ShaderKindFlags & ZGPUFastISel::OpenCLModule) &&
+        S.ZTM.Functions.getFunctionAttribute(&F, FuncPrivateLayout) == PrivatePerFiber)
+      return false;
+    return (S.ShaderKindFlags & (ZGPUFastISel::ForeignModule | ZGPUFastISel::OpenCLModule |
+                                 ZGPUFastISel::OwnGraphics | ZGPUFastISel::DirectImageLoads)) &&
+           getTargetFeatureFlag(ChipFlag::ZF_HAS_LOON_FORMS);
+  };
+  S.ZTM.Functions.setFunctionAttribute(&F, FuncPrivateLayout,
+                                       UsePerWaveLayout() ? PerWaveMustEnable : PrivatePerFiber);
+}
+
 //===----------------------------------------------------------------------===//
 // Globals in constant registers
 //===----------------------------------------------------------------------===//
 
-void ZGPUFastISel::createPromotedGlobalSymbols() {
-  if (!(ShaderKindFlags & (OpenCLModule | ForeignModule | OwnGraphics)))
+static void createPromotedGlobalSymbols(ZGPUFastISel &S) {
+  if (!(S.ShaderKindFlags &
+        (ZGPUFastISel::OpenCLModule | ZGPUFastISel::ForeignModule | ZGPUFastISel::OwnGraphics)))
     return;
-  for (auto It = ZTM.Globals.promotedGlobals_begin(), End = ZTM.Globals.promotedGlobals_end();
+  for (auto It = S.ZTM.Globals.promotedGlobals_begin(), End = S.ZTM.Globals.promotedGlobals_end();
        It != End; ++It) {
     const auto &P = It->second;
     auto *G = dyn_cast<GlobalVariable>(P.global);
     assert(G && "only variables live in constant registers");
     ZGPUSymbolRegInfo Symbol;
-    if (ZTM.Symbols.getSymbolRegByValue(G, Symbol))
+    if (S.ZTM.Symbols.getSymbolRegByValue(G, Symbol))
       continue;
 
     // The location holds the number of components; the layout the bits of one and, above them, the
     // first constant register.
     uint32_t Components = P.location;
     bool IsAddress = P.location >> 32 & 1;
-    bool Full = IsAddress || uint32_t(P.layout) > 16 || (ShaderKindFlags & OwnGraphics);
-    const RegClass *RC = Full ? &ZGPU::FullCCRegClass : &ZGPU::HalfCCRegClass;
-    Register First = MRI.createVirtualRegister(RC);
+    bool Full =
+        IsAddress || uint32_t(P.layout) > 16 || (S.ShaderKindFlags & ZGPUFastISel::OwnGraphics);
+    const TargetRegisterClass *RC = Full ? &ZGPU::FullCCRegClass : &ZGPU::HalfCCRegClass;
+    Register First = S.MRI.createVirtualRegister(RC);
 
     Symbol = ZGPUSymbolRegInfo();
     Symbol.value = const_cast<GlobalVariable *>(G);
@@ -150,9 +136,9 @@ void ZGPUFastISel::createPromotedGlobalSymbols() {
     Symbol.numComponents = Components;
     Symbol.vreg = First;
     Symbol.flags = ZGPUSymbolRegInfo::TakesNoSlot | (IsAddress ? ZGPUSymbolRegInfo::OwnVec4 : 0);
-    ZTM.Symbols.addSymbolReg(First, Symbol);
+    S.ZTM.Symbols.addSymbolReg(First, Symbol);
     for (unsigned I = 0; I != Components; ++I)
-      MRI.createVirtualRegister(RC);
+      S.MRI.createVirtualRegister(RC);
   }
 }
 
@@ -196,15 +182,15 @@ static bool asksForPrintfBuffer(const Module &M) {
   });
 }
 
-void ZGPUFastISel::createSystemValueSymbols() {
-  Module &M = const_cast<Module &>(*FuncInfo.Fn->getParent());
-  uint8_t Kinds = ShaderKindFlags & OpenCLModule ? K : 0;
-  if (hasComputeRegisters(StageCode, getShaderKind(&M)))
-    Kinds |= ShaderKindFlags & OwnGraphics ? R15 : R;
+static void createSystemValueSymbols(ZGPUFastISel &S) {
+  Module &M = const_cast<Module &>(*S.FuncInfo.Fn->getParent());
+  uint8_t Kinds = S.ShaderKindFlags & ZGPUFastISel::OpenCLModule ? K : 0;
+  if (hasComputeRegisters(S.StageCode, getShaderKind(&M)))
+    Kinds |= S.ShaderKindFlags & ZGPUFastISel::OwnGraphics ? R15 : R;
   if (!Kinds)
     return;
-  bool HasPrintf = Kinds & K && (ZTM.getCompileOptions().PrintfInfo || asksForPrintfBuffer(M));
-  Type *I32 = Type::getInt32Ty(Context);
+  bool HasPrintf = Kinds & K && (S.ZTM.getCompileOptions().PrintfInfo || asksForPrintfBuffer(M));
+  Type *I32 = Type::getInt32Ty(S.Context);
 
   for (const SystemValue &Row : SystemValues) {
     GlobalVariable *G = M.getGlobalVariable(Row.Name, /*AllowInternal=*/true);
@@ -213,7 +199,7 @@ void ZGPUFastISel::createSystemValueSymbols() {
       continue;
 
     bool IsPointer = Row.Components == 0;
-    unsigned Count = IsPointer ? (Is64Bit ? 2 : 1) : Row.Components;
+    unsigned Count = IsPointer ? (S.Is64Bit ? 2 : 1) : Row.Components;
     if (!G) {
       Type *Ty = IsPointer   ? I32->getPointerTo(AddressSpace::Global)
                  : Count > 1 ? cast<Type>(FixedVectorType::get(I32, Count))
@@ -224,10 +210,10 @@ void ZGPUFastISel::createSystemValueSymbols() {
       G->addAttribute(SystemValueMark);
     }
 
-    const RegClass *RC = TRI.getRegClassForSymbolKind(Row.Kind, MVT::i32);
+    const TargetRegisterClass *RC = S.TRI.getRegClassForSymbolKind(Row.Kind, MVT::i32);
     if (!RC)
       assert(0 && "cannot infer Register class from global");
-    bool IsConst = TRI.isConstRegisterClass(RC);
+    bool IsConst = S.TRI.isConstRegisterClass(RC);
 
     ZGPUSymbolRegInfo Symbol;
     Symbol.location = Row.Index | LocationField::IsPlaced;
@@ -235,19 +221,19 @@ void ZGPUFastISel::createSystemValueSymbols() {
     Symbol.value = G;
     Symbol.hwReg = IsConst ? 0x20000000 + Row.Index : unsigned(RC->getRegister(Row.Index));
     Symbol.numComponents = Count;
-    Symbol.vreg = MRI.createVirtualRegister(RC);
-    ZTM.Symbols.addSymbolReg(Symbol.vreg, Symbol);
+    Symbol.vreg = S.MRI.createVirtualRegister(RC);
+    S.ZTM.Symbols.addSymbolReg(Symbol.vreg, Symbol);
 
-    ZGPUSymbolInfo &Info = getSymbol(G).Info;
+    ZGPUSymbolInfo &Info = S.getSymbol(G).Info;
     Info.Var = G;
     Info.Category = Row.Kind;
     Info.ElementCount = Count;
     Info.LocationWord = Symbol.location;
     NamedMDNode *List =
         M.getOrInsertNamedMetadata(IsConst ? ModuleName::SymbolsConst : ModuleName::SymbolsInput);
-    MDNode *Node = ZGPUSymbolInfo::writeToMDNode(Context, Info);
+    MDNode *Node = ZGPUSymbolInfo::writeToMDNode(S.Context, Info);
     // Another function of the module may have added it.
-    if (SymbolNodes.lookup(G) != Node && !is_contained(List->operands(), Node))
+    if (S.SymbolNodes.lookup(G) != Node && !is_contained(List->operands(), Node))
       List->addOperand(Node);
   }
 }
@@ -256,9 +242,28 @@ void ZGPUFastISel::createSystemValueSymbols() {
 // Local memory
 //===----------------------------------------------------------------------===//
 
+/// A function looks for local memory in one place only, so all kernels that call it must agree.
+static void markKernelsWithSharedFunctions(ZGPUFastISel &S) {
+  bool IsChanged;
+  do {
+    IsChanged = false;
+    for (const Function &F : *S.FuncInfo.Fn->getParent()) {
+      if (isKernel(F) || !S.ZTM.Functions.isLocalMemoryInGlobal(F))
+        continue;
+      SmallVector<const Function *, 4> Callers;
+      S.ZTM.Functions.getCallers(F, Callers);
+      for (const Function *Caller : Callers)
+        if (!S.ZTM.Functions.isLocalMemoryInGlobal(*Caller)) {
+          S.ZTM.Functions.setLargeLocalMemory(*Caller, true);
+          IsChanged = true;
+        }
+    }
+  } while (IsChanged);
+}
+
 /// Marks each kernel whose local memory the chip can't hold, or may not be able to hold because
 /// callers choose its size.
-void ZGPUFastISel::markLocalMemoryKernels() {
+static void markLocalMemoryKernels(ZGPUFastISel &S) {
   const GpuCapabilities &Chip = getTargetFeatures();
   int Extra = std::max(0, Chip.getValue(ChipValue::ExtraLocalMemBytes));
   int Budget = Chip.getValue(ChipValue::ZV_SHARED_MEM_BYTES);
@@ -269,54 +274,57 @@ void ZGPUFastISel::markLocalMemoryKernels() {
     return Ty && (Ty->getAddressSpace() == AddressSpace::Local ||
                   Ty->getAddressSpace() == AddressSpace::Generic);
   };
-  for (const Function &Kernel : *FuncInfo.Fn->getParent()) {
+  for (const Function &Kernel : *S.FuncInfo.Fn->getParent()) {
     if (Kernel.isDeclaration() || !isKernel(Kernel))
       continue;
-    int Room = ZTM.Functions.getFunctionAttribute(&Kernel, FuncNeedsMoreLocalMem) ? Budget - Extra
-                                                                                  : Budget;
+    int Room = S.ZTM.Functions.getFunctionAttribute(&Kernel, FuncNeedsMoreLocalMem) ? Budget - Extra
+                                                                                    : Budget;
     if (any_of(Kernel.args(), IsLocalPointer) ||
-        int(ZTM.Functions.getLocalMemSize(Kernel.getName())) > Room)
-      ZTM.Functions.setLargeLocalMemory(Kernel, true);
+        int(S.ZTM.Functions.getLocalMemSize(Kernel.getName())) > Room)
+      S.ZTM.Functions.setLargeLocalMemory(Kernel, true);
   }
-  markKernelsWithSharedFunctions();
+  markKernelsWithSharedFunctions(S);
 }
 
-/// A function looks for local memory in one place only, so all kernels that call it must agree.
-void ZGPUFastISel::markKernelsWithSharedFunctions() {
-  bool IsChanged;
-  do {
-    IsChanged = false;
-    for (const Function &F : *FuncInfo.Fn->getParent()) {
-      if (isKernel(F) || !ZTM.Functions.isLocalMemoryInGlobal(F))
-        continue;
-      SmallVector<const Function *, 4> Callers;
-      ZTM.Functions.getCallers(F, Callers);
-      for (const Function *Caller : Callers)
-        if (!ZTM.Functions.isLocalMemoryInGlobal(*Caller)) {
-          ZTM.Functions.setLargeLocalMemory(*Caller, true);
-          IsChanged = true;
-        }
-    }
-  } while (IsChanged);
+static void createScratchLMBaseRegs(ZGPUFastISel &S) {
+  if (S.ZTM.Functions.isLocalMemoryInGlobal(*S.FuncInfo.Fn))
+    S.ScratchLMBaseReg = S.createResultRegs(
+        &ZGPU::FullRCRegClass, S.DL.getPointerSize(AddressSpace::Global) / 4, ZGPURI::RegMustVec);
 }
 
-void ZGPUFastISel::createScratchLMBaseRegs() {
-  if (ZTM.Functions.isLocalMemoryInGlobal(*FuncInfo.Fn))
-    ScratchLMBaseReg = createResultRegs(
-        &ZGPU::FullRCRegClass, DL.getPointerSize(AddressSpace::Global) / 4, ZGPURI::RegMustVec);
-}
-
-void ZGPUFastISel::readBroadcastControl() {
+static void readBroadcastControl(ZGPUFastISel &S) {
   const NamedMDNode *List =
-      FuncInfo.Fn->getParent()->getNamedMetadata(ModuleName::LmBroadcastControl);
+      S.FuncInfo.Fn->getParent()->getNamedMetadata(ModuleName::LmBroadcastControl);
   if (!List)
     return;
   for (const MDNode *Node : List->operands()) {
     auto *GV = mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0));
     auto *V = mdconst::dyn_extract_or_null<ConstantInt>(Node->getOperand(1));
     assert(GV && V && V->getZExtValue() <= 2);
-    LMBroadcastSets[V->getZExtValue()].insert(GV);
+    S.LMBroadcastSets[V->getZExtValue()].insert(GV);
   }
+}
+
+//===----------------------------------------------------------------------===//
+// All steps
+//===----------------------------------------------------------------------===//
+
+void setUpFunction(ZGPUFastISel &S) {
+  const Function &F = *S.FuncInfo.Fn;
+  S.FuncInfo.MBB = nullptr; // there are no blocks yet
+  if (!(S.ShaderKindFlags & ZGPUFastISel::OpenCLModule))
+    S.ZTM.Functions.registerFunction(F, nullptr);
+  setUpPrivateMemory(S);
+  initSymbolRegs(S, *F.getParent());
+  createPromotedGlobalSymbols(S);
+  createSystemValueSymbols(S);
+  markLocalMemoryKernels(S);
+  createScratchLMBaseRegs(S);
+  readBroadcastControl(S);
+  // The places of arguments and results depend on it.
+  if (S.ZTM.getRegAllocKind() != GlobalAllocator || S.ShaderKindFlags & ZGPUFastISel::OpenCLModule)
+    decideRegFileMode(S.ZTM, *F.getParent());
+  markTexturePathImageReads(const_cast<Module &>(*F.getParent()));
 }
 
 } // namespace zgpu

@@ -1,4 +1,4 @@
-//===- ZGPUFastISelSymbols.cpp - Registers of the shader's interface ------===//
+//===- Symbols.cpp - Registers of the shader's interface ------------------===//
 //
 // Inputs, outputs and constants are globals in the IR, and a record in the module
 // says what each one is. A symbol gets a group of registers of the file that its
@@ -10,6 +10,8 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Selection/Symbols.h"
+#include "Backend/Selection/Values.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/ValueTypes.h"
 #include "Foundation/Intrinsics.h"
@@ -67,9 +69,9 @@ SymbolEntry &ZGPUFastISel::getSymbol(const GlobalVariable *G) {
   return Known ? *Known : Symbols[G];
 }
 
-void ZGPUFastISel::initSymbolRegs(const Module &M) {
+void initSymbolRegs(ZGPUFastISel &S, const Module &M) {
   uint64_t AtStartUp = StartUpCategories;
-  if (ShaderKindFlags & OpenCLModule)
+  if (S.ShaderKindFlags & ZGPUFastISel::OpenCLModule)
     AtStartUp |= categories({0});
   for (StringRef Name : {ModuleName::SymbolsConst, ModuleName::SymbolsInput,
                          ModuleName::SymbolsOutput, ModuleName::PreambleConst}) {
@@ -83,45 +85,45 @@ void ZGPUFastISel::initSymbolRegs(const Module &M) {
                     : nullptr;
       if (!G)
         continue; // an optimiser has removed it
-      SymbolNodes[G] = Node;
+      S.SymbolNodes[G] = Node;
       const uint32_t Category = readCategory(*Node);
       if (!contains(AtStartUp, Category) || G->hasAttribute("zgpu.system.value"))
         continue;
       // The literals of all functions share the constant registers, and the first function places
       // them.
       ZGPUSymbolRegInfo Placed;
-      if (Category != LGT_LITERAL || !ZTM.Symbols.getSymbolRegByValue(G, Placed))
-        getRegForValue(G);
+      if (Category != LGT_LITERAL || !S.ZTM.Symbols.getSymbolRegByValue(G, Placed))
+        S.getRegForValue(G);
     }
   }
 }
 
-Register ZGPUFastISel::getSymbolValueReg(const GlobalVariable *G, Register AssignReg) {
-  SymbolEntry *Known = findSymbol(G);
+Register getSymbolValueReg(ZGPUFastISel &S, const GlobalVariable *G, Register AssignReg) {
+  SymbolEntry *Known = S.findSymbol(G);
   if (!Known || Known->Info.Var != G)
     return Register();
   SymbolEntry &Entry = *Known;
   if (Entry.AllocReg && Entry.AllocReg->VirtualReg)
     return Entry.AllocReg->VirtualReg;
 
-  Register First = createSymbolRegs(G, Entry.Info, Entry.AllocReg, MVT(), AssignReg);
+  Register First = createSymbolRegs(S, G, Entry.Info, Entry.AllocReg, MVT(), AssignReg);
   if (!First)
     return First;
-  UpdateValueMap(G, First, 1);
+  S.UpdateValueMap(G, First, 1);
   if ((Entry.AllocReg->Flags & AllocRegInfo::Read) &&
       !contains(FleetingCategories, Entry.Info.Category))
-    SymbolRegRecords.push_back(Entry.AllocReg);
+    S.SymbolRegRecords.push_back(Entry.AllocReg);
   return First;
 }
 
-Register ZGPUFastISel::getOrCreateSymbolReg(const GlobalVariable *G, unsigned NumRegs) {
-  SymbolEntry &Entry = getSymbol(G);
+Register getOrCreateSymbolReg(ZGPUFastISel &S, const GlobalVariable *G, unsigned NumRegs) {
+  SymbolEntry &Entry = S.getSymbol(G);
   if (!Entry.AllocReg || !Entry.AllocReg->VirtualReg) {
-    if (!createSymbolRegs(G, Entry.Info, Entry.AllocReg, MVT(), Register()))
+    if (!createSymbolRegs(S, G, Entry.Info, Entry.AllocReg, MVT(), Register()))
       return Register();
-    SymbolRegRecords.push_back(Entry.AllocReg);
+    S.SymbolRegRecords.push_back(Entry.AllocReg);
   }
-  UpdateValueMap(G, Entry.AllocReg->VirtualReg, NumRegs);
+  S.UpdateValueMap(G, Entry.AllocReg->VirtualReg, NumRegs);
   return Entry.AllocReg->VirtualReg;
 }
 
@@ -185,12 +187,12 @@ static MVT getSymbolType(const GlobalVariable &G, const TargetLowering &TLI, con
   return VT.isSimple() ? VT.getSimpleVT() : MVT(MVT::Other);
 }
 
-Register ZGPUFastISel::createSymbolRegs(const GlobalVariable *G, const ZGPUSymbolInfo &Info,
-                                        AllocRegInfo *&RecordSlot, MVT VT, Register PrefReg) {
+Register createSymbolRegs(ZGPUFastISel &S, const GlobalVariable *G, const ZGPUSymbolInfo &Info,
+                          AllocRegInfo *&RecordSlot, MVT VT, Register PrefReg) {
   if (VT == MVT())
-    VT = getSymbolType(*G, TLI, DL);
+    VT = getSymbolType(*G, S.TLI, S.DL);
   unsigned Category = Info.Category, Count = Info.ElementCount;
-  const RegClass *RC = TRI.getRegClassForSymbolKind(Category, VT);
+  const TargetRegisterClass *RC = S.TRI.getRegClassForSymbolKind(Category, VT);
   if (!RC || !Count)
     return Register();
   if (Count > ZGPU::NUM_CONST_FULL)
@@ -206,7 +208,7 @@ Register ZGPUFastISel::createSymbolRegs(const GlobalVariable *G, const ZGPUSymbo
   Optional<unsigned> MappingIndex = findMappingIndex(*G);
   if (Reserved) {
     HwReg = ZGPUSymbolRegInfo::NoRegister;
-  } else if (ZTM.Symbols.getSymbolRegByValue(G, Known)) {
+  } else if (S.ZTM.Symbols.getSymbolRegByValue(G, Known)) {
     HwReg = Known.hwReg;
   } else if (Info.isPlaced() || MappingIndex) {
     unsigned Index = MappingIndex.getValueOr(Info.getLocation());
@@ -218,45 +220,45 @@ Register ZGPUFastISel::createSymbolRegs(const GlobalVariable *G, const ZGPUSymbo
       HwReg = ZGPU::toStableReg(RC->getRegister(Index));
     if (!HwReg)
       return Register();
-    if (RC == &ZGPU::FullCCRegClass && (ShaderKindFlags & OpenCLModule))
-      ZTM.Constants.recordConstRegUse(HwReg + Count - 1);
+    if (RC == &ZGPU::FullCCRegClass && (S.ShaderKindFlags & ZGPUFastISel::OpenCLModule))
+      S.ZTM.Constants.recordConstRegUse(HwReg + Count - 1);
   }
 
   Register First;
   if (PrefReg) {
-    assert(getRegClass(PrefReg) == RC && "Register class mistmatch");
-    if (ZGPURI::isMustVecHint(getHintType(PrefReg)) &&
-        ZGPURI::VecRegHint{getHintWord(PrefReg)}.getNumRegs() == Count)
+    assert(S.getRegClass(PrefReg) == RC && "Register class mistmatch");
+    if (ZGPURI::isMustVecHint(S.getHintType(PrefReg)) &&
+        ZGPURI::VecRegHint{S.getHintWord(PrefReg)}.getNumRegs() == Count)
       First = PrefReg;
   }
   if (!First)
-    First = createResultRegs(RC, Count, ZGPURI::RegNone);
+    First = S.createResultRegs(RC, Count, ZGPURI::RegNone);
 
   SymbolUses Uses;
   findSymbolUses(G, Uses);
   Register ExitRegs;
   if (Uses.WrittenAtExit && !Reserved)
-    ExitRegs = createResultRegs(RC, Count, ZGPURI::RegNone);
+    ExitRegs = S.createResultRegs(RC, Count, ZGPURI::RegNone);
 
   unsigned GroupType = Uses.Written ? ZGPURI::RegOpMustVec : ZGPURI::RegIpMustVec;
   if (Reserved) {
-    clearRegAllocationHintRange(First, Count);
+    S.clearRegAllocationHintRange(First, Count);
   } else if (HwReg) {
     for (unsigned I = 0; I != Count; ++I)
-      setRegAllocationHint(First + I, ZGPURI::RegConst, HwReg + I);
+      S.setRegAllocationHint(First + I, ZGPURI::RegConst, HwReg + I);
   } else if (Count > 1) {
     // The driver puts both packed coordinates into a full register.
     const bool IsPacked =
         ZGPUSymbolRegInfo::SymbolID.get(Info.IdWord) == Semantic::PackedFragmentXY;
     for (unsigned I = 0; I != Count; ++I)
-      setRegAllocationHint(First + I, GroupType,
-                           ZGPURI::VecRegHint::get(I, Count, Count <= 4 ? Info.FirstComponent : 0,
-                                                   /*Alignment=*/IsPacked));
+      S.setRegAllocationHint(First + I, GroupType,
+                             ZGPURI::VecRegHint::get(I, Count, Count <= 4 ? Info.FirstComponent : 0,
+                                                     /*Alignment=*/IsPacked));
   } else if (Uses.Written || Category == LGT_ATTRIBUTE || Category == LGT_BUILTIN_INPUT) {
-    setRegAllocationHint(First, GroupType, ZGPURI::VecRegHint::get(0, 1, Info.FirstComponent));
+    S.setRegAllocationHint(First, GroupType, ZGPURI::VecRegHint::get(0, 1, Info.FirstComponent));
   }
 
-  AllocRegInfo *Record = newAllocRegInfo();
+  AllocRegInfo *Record = S.newAllocRegInfo();
   Record->VirtualReg = First;
   Record->Global = const_cast<GlobalVariable *>(G);
   Record->DefinedComponents.resize(Count);
@@ -269,7 +271,7 @@ Register ZGPUFastISel::createSymbolRegs(const GlobalVariable *G, const ZGPUSymbo
   if (Uses.Indexed)
     Record->Flags |= AllocRegInfo::Indexed;
   if (RC == &ZGPU::FullRCRegClass && Info.isPlaced() && Info.getLocation() == 0 &&
-      (ShaderKindFlags & (ForeignVertex | ForeignTessellation)))
+      (S.ShaderKindFlags & (ZGPUFastISel::ForeignVertex | ZGPUFastISel::ForeignTessellation)))
     Record->Flags |= AllocRegInfo::InRegisterZero;
   RecordSlot = Record;
 
@@ -286,7 +288,7 @@ Register ZGPUFastISel::createSymbolRegs(const GlobalVariable *G, const ZGPUSymbo
     Symbol.flags |= ZGPUSymbolRegInfo::TakesNoSlot;
   if (Info.LocationWord & LocationField::IsOutside)
     Symbol.flags |= 8;
-  ZTM.Symbols.addSymbolReg(First, Symbol);
+  S.ZTM.Symbols.addSymbolReg(First, Symbol);
   return First;
 }
 
@@ -294,16 +296,16 @@ Register ZGPUFastISel::createSymbolRegs(const GlobalVariable *G, const ZGPUSymbo
 // Reads of registers that the IR names
 //===----------------------------------------------------------------------===//
 
-Register ZGPUFastISel::getRegForGetRegCall(const Instruction *I) {
+Register getRegForGetRegCall(ZGPUFastISel &S, const Instruction *I) {
   assert(I && "instruction is Null");
   const Value *Source = I->getOperand(0)->stripPointerCasts();
-  Register Base = getRegForValue(Source);
+  Register Base = S.getRegForValue(Source);
   if (!Base)
     return Register();
 
-  SelectionRecord &Record = getRecord(*I);
-  Register Current = lookUpRegForValue(I);
-  if (!OwnMapMode && !(Record.Flags & SelectionRecord::GetRegVisited)) {
+  SelectionRecord &Record = S.getRecord(*I);
+  Register Current = S.lookUpRegForValue(I);
+  if (!S.OwnMapMode && !(Record.Flags & SelectionRecord::GetRegVisited)) {
     Current = Register();
     Record.Flags |= SelectionRecord::GetRegVisited;
   }
@@ -311,16 +313,16 @@ Register ZGPUFastISel::getRegForGetRegCall(const Instruction *I) {
     return Current;
 
   Register Result;
-  const unsigned Count = getNumRegComponents(getLegalVT(I->getType()));
+  const unsigned Count = getNumRegComponents(S.getLegalVT(I->getType()));
   auto *Index = dyn_cast<ConstantInt>(I->getOperand(1));
   if (!Index)
-    Result = createResultRegs(getRegClassForType(I->getType()->getScalarType()), Count,
-                              ZGPURI::RegMustVec);
-  else if (getRegNeedsCopy(*I))
-    Result = createResultRegs(getRegClass(Base), Count, ZGPURI::RegMustVec);
+    Result = S.createResultRegs(S.getRegClassForType(I->getType()->getScalarType()), Count,
+                                ZGPURI::RegMustVec);
+  else if (getRegNeedsCopy(S, *I))
+    Result = S.createResultRegs(S.getRegClass(Base), Count, ZGPURI::RegMustVec);
   else
     Result = Base + Index->getZExtValue();
-  UpdateValueMap(I, Result, 1);
+  S.UpdateValueMap(I, Result, 1);
   return Result;
 }
 
@@ -331,29 +333,7 @@ static bool isSetRegCall(const Value *V) {
          ID == Intrinsic::zgpu_global_scalar_iset_reg;
 }
 
-/// An input that is copied to an output needs a register of its own: the output may take the place
-/// of the input.
-bool ZGPUFastISel::getRegNeedsCopy(const Instruction &I) {
-  const Value *Source = I.getOperand(0)->stripPointerCasts();
-  const AllocRegInfo *Info = nullptr;
-  if (auto *Def = dyn_cast<Instruction>(Source)) {
-    Info = TempRegs.lookup(Def);
-  } else {
-    auto *G = dyn_cast<GlobalVariable>(Source);
-    assert(G && "Unexpected instruction feeding into get_reg intrinsic");
-    if (const SymbolEntry *Known = findSymbol(G))
-      Info = Known->AllocReg;
-  }
-  if (!Info || !(ShaderKindFlags & ForeignModule) ||
-      TRI.isConstRegisterClass(getRegClass(Info->VirtualReg)) ||
-      (Info->Flags & AllocRegInfo::InRegisterZero) || I.use_empty() || feedsInterpolation(I))
-    return false;
-  return any_of(I.users(), [](const User *U) {
-    return isSetRegCall(U) || (isCreateMapCall(U) && any_of(U->users(), isSetRegCall));
-  });
-}
-
-bool ZGPUFastISel::feedsInterpolation(const Instruction &I) {
+static bool feedsInterpolation(ZGPUFastISel &S, const Instruction &I) {
   return any_of(I.users(), [&](const User *U) {
     switch (getIntrinsicID(U)) {
     case Intrinsic::zgpu_interp:
@@ -362,24 +342,46 @@ bool ZGPUFastISel::feedsInterpolation(const Instruction &I) {
     case Intrinsic::zgpu_gl_vk_ldlv:
       return true;
     default:
-      return isCreateMapCall(U) && feedsInterpolation(*cast<Instruction>(U));
+      return isCreateMapCall(U) && feedsInterpolation(S, *cast<Instruction>(U));
     }
   });
 }
 
-Register ZGPUFastISel::getAllocTempRegs(const Instruction &I) {
-  AllocRegInfo *&Info = TempRegs[&I];
+/// An input that is copied to an output needs a register of its own: the output may take the place
+/// of the input.
+bool getRegNeedsCopy(ZGPUFastISel &S, const Instruction &I) {
+  const Value *Source = I.getOperand(0)->stripPointerCasts();
+  const AllocRegInfo *Info = nullptr;
+  if (auto *Def = dyn_cast<Instruction>(Source)) {
+    Info = S.TempRegs.lookup(Def);
+  } else {
+    auto *G = dyn_cast<GlobalVariable>(Source);
+    assert(G && "Unexpected instruction feeding into get_reg intrinsic");
+    if (const SymbolEntry *Known = S.findSymbol(G))
+      Info = Known->AllocReg;
+  }
+  if (!Info || !(S.ShaderKindFlags & ZGPUFastISel::ForeignModule) ||
+      S.TRI.isConstRegisterClass(S.getRegClass(Info->VirtualReg)) ||
+      (Info->Flags & AllocRegInfo::InRegisterZero) || I.use_empty() || feedsInterpolation(S, I))
+    return false;
+  return any_of(I.users(), [](const User *U) {
+    return isSetRegCall(U) || (isCreateMapCall(U) && any_of(U->users(), isSetRegCall));
+  });
+}
+
+Register getAllocTempRegs(ZGPUFastISel &S, const Instruction &I) {
+  AllocRegInfo *&Info = S.TempRegs[&I];
   if (!Info)
-    Info = newAllocRegInfo();
+    Info = S.newAllocRegInfo();
   Register &First = Info->VirtualReg;
   if (First)
     return First;
-  static const RegClass *const Classes[] = {&ZGPU::FullRCRegClass, &ZGPU::HalfRCRegClass,
-                                            &ZGPU::UGPRCRegClass, &ZGPU::HUGPRCRegClass};
+  static const TargetRegisterClass *const Classes[] = {&ZGPU::FullRCRegClass, &ZGPU::HalfRCRegClass,
+                                                       &ZGPU::UGPRCRegClass, &ZGPU::HUGPRCRegClass};
   uint64_t Kind = cast<ConstantInt>(I.getOperand(0))->getZExtValue();
   const uint64_t Count = cast<ConstantInt>(I.getOperand(1))->getZExtValue();
   assert(Count <= ZGPU::FullRCRegClass.getNumRegs() && "more registers than the chip has");
-  First = createResultRegs(Classes[std::min<uint64_t>(Kind, 3)], Count, ZGPURI::RegMustVec);
+  First = S.createResultRegs(Classes[std::min<uint64_t>(Kind, 3)], Count, ZGPURI::RegMustVec);
   return First;
 }
 

@@ -1,4 +1,4 @@
-//===- ZGPUFastISelServices.cpp - What the lowering of intrinsics needs ---===//
+//===- Services.cpp - What the lowering of intrinsics needs ---------------===//
 //
 // Register arrays: a global that lives in registers and is indexed. The first write
 // of an element goes straight to its registers. Any further one, and each one with an
@@ -7,7 +7,11 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Selection/Handlers.h"
 #include "Backend/Selection/Intrinsics/Lowering.h"
+#include "Backend/Selection/Memory.h"
+#include "Backend/Selection/Registers.h"
+#include "Backend/Selection/Values.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/Preamble.h"
 #include "Foundation/Chips.h"
@@ -50,18 +54,19 @@ static ArrayDestination chooseDestination(ZGPUFastISel &S, const RegArrayAccess 
   return {ArrayReg, ArrayReg, false};
 }
 
-void ZGPUFastISel::storeRegsToRegArray(const RegArrayAccess &Access, unsigned Offset,
-                                       ArrayRef<Register> Sources) {
+void storeRegsToRegArray(ZGPUFastISel &S, const RegArrayAccess &Access, unsigned Offset,
+                         ArrayRef<Register> Sources) {
   static constexpr unsigned Relative[] = {ZGPU::MULTICOPY2ar, ZGPU::MULTICOPY3ar,
                                           ZGPU::MULTICOPY4ar};
   static constexpr unsigned Direct[] = {ZGPU::MULTICOPY2rr, ZGPU::MULTICOPY3rr, ZGPU::MULTICOPY4rr};
   unsigned Count = Sources.size();
   assert(Count >= 1 && Count <= 4 && "an element has one to four registers");
-  unsigned Move = TII.getMoveOpcodeForVT(Access.ComponentType, false, false, Access.IsRelative);
+  unsigned Move = S.TII.getMoveOpcodeForVT(
+      Access.ComponentType, Access.IsRelative ? MoveForm::RelativeResult : MoveForm::Register);
   unsigned Opcode = Count == 1 ? Move : (Access.IsRelative ? Relative : Direct)[Count - 2];
-  ArrayDestination To = chooseDestination(*this, Access, Offset, Count);
+  ArrayDestination To = chooseDestination(S, Access, Offset, Count);
 
-  InstrBuilder MIB = emit(Opcode);
+  InstrBuilder MIB = S.emit(Opcode);
   for (unsigned I = 0; I != Count; ++I)
     MIB.addDef(To.First + I);
   if (Access.IsRelative)
@@ -74,55 +79,55 @@ void ZGPUFastISel::storeRegsToRegArray(const RegArrayAccess &Access, unsigned Of
 
   if (!Access.IsRelative)
     for (unsigned I = 0; I != Count; ++I)
-      if (Sources[I].isVirtual() && (getHintType(Sources[I]) == ZGPURI::RegNone ||
-                                     getHintType(Sources[I]) == ZGPURI::RegMayVec))
-        setRegAllocationHint(Sources[I], ZGPURI::RegPref, To.First + I);
+      if (Sources[I].isVirtual() && (S.getHintType(Sources[I]) == ZGPURI::RegNone ||
+                                     S.getHintType(Sources[I]) == ZGPURI::RegMayVec))
+        S.setRegAllocationHint(Sources[I], ZGPURI::RegPref, To.First + I);
   if (To.NeedsFakeStore)
-    emitRegArrayFakeStore(Access, To.First, To.ArrayReg, Access.Width);
+    emitRegArrayFakeStore(S, Access, To.First, To.ArrayReg, Access.Width);
 }
 
-void ZGPUFastISel::storeConstToRegArray(const RegArrayAccess &Access, unsigned Count,
-                                        const Constant *C) {
+void storeConstToRegArray(ZGPUFastISel &S, const RegArrayAccess &Access, unsigned Count,
+                          const Constant *C) {
   if (!C || !(isa<ConstantInt>(C) || isa<ConstantFP>(C) || isa<ConstantAggregateZero>(C) ||
               isa<ConstantDataSequential>(C) || isa<ConstantVector>(C)))
     assert(false && "Invalid constant value");
   const MVT VT = Access.ComponentType;
-  unsigned Opcode = TII.getMoveOpcodeForVT(VT, true, false, false);
-  ArrayDestination To = chooseDestination(*this, Access, 0, Count);
+  unsigned Opcode = S.TII.getMoveOpcodeForVT(VT, MoveForm::Immediate);
+  ArrayDestination To = chooseDestination(S, Access, 0, Count);
   for (unsigned I = 0; I != Count; ++I) {
     const Constant *Element =
         C->getType()->isVectorTy() || C->getType()->isArrayTy() ? C->getAggregateElement(I) : C;
     // Moves through the address register take no immediates.
     Register Dst = To.First + I;
     if (Access.IsRelative)
-      Dst = MRI.createVirtualRegister(Access.RC);
-    InstrBuilder MIB = emit(Opcode, Dst);
+      Dst = S.MRI.createVirtualRegister(Access.RC);
+    InstrBuilder MIB = S.emit(Opcode, Dst);
     if (auto *FP = dyn_cast<ConstantFP>(Element))
       MIB.addFPImm(FP);
     else
       MIB.addImm(isa<ConstantInt>(Element) ? getImmediate(*cast<ConstantInt>(Element)) : 0);
     MIB.addImm(Access.Modifiers);
     if (Access.IsRelative)
-      emit(TII.getMoveOpcodeForVT(VT, false, false, true), To.First + I)
+      S.emit(S.TII.getMoveOpcodeForVT(VT, MoveForm::RelativeResult), To.First + I)
           .addReg(ZGPU::HW_A0)
           .addImm(Access.BaseComponent)
           .addReg(Dst)
           .addImm(Access.Modifiers);
   }
   if (To.NeedsFakeStore)
-    emitRegArrayFakeStore(Access, To.First, To.ArrayReg, Access.Width);
+    emitRegArrayFakeStore(S, Access, To.First, To.ArrayReg, Access.Width);
 }
 
-void ZGPUFastISel::emitRegArrayFakeStore(const RegArrayAccess &Access, Register First,
-                                         Register ArrayReg, unsigned Count) {
+void emitRegArrayFakeStore(ZGPUFastISel &S, const RegArrayAccess &Access, Register First,
+                           Register ArrayReg, unsigned Count) {
   static constexpr unsigned Opcodes[] = {ZGPU::FAKESTOREv1, ZGPU::FAKESTOREv2, ZGPU::FAKESTOREv3,
                                          ZGPU::FAKESTOREv4};
   if (Count < 1 || Count > 4)
     assert(false && "# of regs is > 4");
-  InstrBuilder MIB = emit(Opcodes[Count - 1]);
+  InstrBuilder MIB = S.emit(Opcodes[Count - 1]);
   for (unsigned I = 0; I != Count; ++I) {
     MIB.addReg(First + I);
-    DeferredRegHints[First + I] = ArrayReg + I;
+    S.DeferredRegHints[First + I] = ArrayReg + I;
   }
   MIB.addGlobalAddress(Access.Global).addImm(Access.BaseComponent).addImm(Access.Modifiers);
 }
@@ -131,44 +136,44 @@ void ZGPUFastISel::emitRegArrayFakeStore(const RegArrayAccess &Access, Register 
 // Short sequences
 //===----------------------------------------------------------------------===//
 
-void ZGPUFastISel::emitFract(EVT VT, Register Dst, Register Src, bool Saturate) {
+void emitFract(ZGPUFastISel &S, EVT VT, Register Dst, Register Src, bool Saturate) {
   EVT ComponentVT = VT.getScalarType();
   if (ComponentVT != MVT::f16 && ComponentVT != MVT::f32)
     return;
   bool Full = ComponentVT == MVT::f32;
-  uint64_t Mods = getWriteMaskForVT(VT) | (Saturate ? Mod::Saturate : 0);
-  Register Floor = emitInst_r(Full ? ZGPU::FLOORr : ZGPU::HFLOORr,
-                              getRegClassForScalarVT(ComponentVT), Src, Mods);
-  buildInstr(Full ? ZGPU::FADDrr : ZGPU::HFADDrr, Dst, Src, Floor,
-             Mods | Mod::source(1).put(Negate));
+  uint64_t Mods = S.getWriteMaskForVT(VT) | (Saturate ? Mod::Saturate : 0);
+  Register Floor = S.emitInst_r(Full ? ZGPU::FLOORr : ZGPU::HFLOORr,
+                                S.getRegClassForScalarVT(ComponentVT), Src, Mods);
+  S.buildInstr(Full ? ZGPU::FADDrr : ZGPU::HFADDrr, Dst, Src, Floor,
+               Mods | Mod::source(1).put(Negate));
 }
 
-bool ZGPUFastISel::emitMul24(const Instruction &Call, bool Saturate, bool Signed) {
+bool emitMul24(ZGPUFastISel &S, const Instruction &Call, bool Saturate, bool Signed) {
   static constexpr BinaryOpcodes SignedMul = ZGPU_BINARY_OPCODES(IMUL24);
   static constexpr BinaryOpcodes UnsignedMul = ZGPU_BINARY_OPCODES(UMUL24);
-  uint64_t Mods = addUniformityFlags(Call, Mod::ComponentX | (Saturate ? Mod::Saturate : 0));
-  return emitBinaryOp(Call, Signed ? SignedMul : UnsignedMul, getRegForValue(&Call), Mods);
+  uint64_t Mods = S.addUniformityFlags(Call, Mod::ComponentX | (Saturate ? Mod::Saturate : 0));
+  return emitBinaryOp(S, Call, Signed ? SignedMul : UnsignedMul, S.getRegForValue(&Call), Mods);
 }
 
 //===----------------------------------------------------------------------===//
 // Fences
 //===----------------------------------------------------------------------===//
 
-bool ZGPUFastISel::selectFence(const Instruction &I) {
-  Sync S = getSync(I);
-  if (S.Scope == MemoryScope::SingleThread) // it was for the optimiser
+bool selectFence(ZGPUFastISel &S, const Instruction &I) {
+  Sync Fence = getSync(I);
+  if (Fence.Scope == MemoryScope::SingleThread) // it was for the optimiser
     return true;
-  if (!S.MemoryTypes) // one of LLVM's own is about all memory
-    S.MemoryTypes = MemoryType::WorkGroup | MemoryType::CrossWorkGroup;
+  if (!Fence.MemoryTypes) // one of LLVM's own is about all memory
+    Fence.MemoryTypes = MemoryType::WorkGroup | MemoryType::CrossWorkGroup;
   unsigned Ordering = unsigned(getMemoryOrdering(I));
   bool ReadOnlyImage = Ordering == unsigned(MemoryOrdering::AcquireReleaseMakeVisible) &&
                        I.getModule()->getNamedMetadata(ModuleName::ReadOnlyImage);
-  return emitMemoryFence(Ordering, unsigned(getVisibleScope(I)), S.MemoryTypes,
+  return emitMemoryFence(S, Ordering, unsigned(getVisibleScope(I)), Fence.MemoryTypes,
                          I.getMetadata(ModuleName::NeedSyncForGlobalFence), ReadOnlyImage);
 }
 
-bool ZGPUFastISel::emitMemoryFence(unsigned Ordering, unsigned Scope, unsigned MemType,
-                                   bool NeedSync, bool ReadOnlyImage) {
+bool emitMemoryFence(ZGPUFastISel &S, unsigned Ordering, unsigned Scope, unsigned MemType,
+                     bool NeedSync, bool ReadOnlyImage) {
   assert(MemType && "memory type is expected.");
   constexpr unsigned GroupMemory = MemoryType::Subgroup | MemoryType::WorkGroup;
   constexpr unsigned BufferMemory = MemoryType::Uniform | MemoryType::CrossWorkGroup;
@@ -178,12 +183,13 @@ bool ZGPUFastISel::emitMemoryFence(unsigned Ordering, unsigned Scope, unsigned M
   unsigned Kind = (MemType & MemoryType::Image ? 4 : 0) | (MemType & BufferMemory ? 2 : 0) |
                   (MemType & GroupMemory ? 1 : 0);
   if (HasEffect && (MemType & ~GroupMemory) && getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_CCINV))
-    return emitWorkItemFence(*this, Kind | 2, Scope, Ordering, ReadOnlyImage);
+    return emitWorkItemFence(S, Kind | 2, Scope, Ordering, ReadOnlyImage);
 
-  unsigned Opcode = Kind == 2 || ZTM.Functions.isLocalMemoryInGlobal(*FuncInfo.Fn) ? ZGPU::FENCEg
-                    : Kind == 1                                                    ? ZGPU::FENCEl
-                                                                                   : ZGPU::FENCE;
-  emitFence(*this, NeedSync, 0, Opcode, /*Split=*/(Kind & 3) == 3, Kind);
+  unsigned Opcode = Kind == 2 || S.ZTM.Functions.isLocalMemoryInGlobal(*S.FuncInfo.Fn)
+                        ? ZGPU::FENCEg
+                    : Kind == 1 ? ZGPU::FENCEl
+                                : ZGPU::FENCE;
+  emitFence(S, NeedSync, 0, Opcode, /*Split=*/(Kind & 3) == 3, Kind);
   return true;
 }
 
@@ -191,21 +197,21 @@ bool ZGPUFastISel::emitMemoryFence(unsigned Ordering, unsigned Scope, unsigned M
 // Questions
 //===----------------------------------------------------------------------===//
 
-bool ZGPUFastISel::isHalfType(Type *Ty) {
-  EVT VT = getLegalVT(Ty);
+bool isHalfType(ZGPUFastISel &S, Type *Ty) {
+  EVT VT = S.getLegalVT(Ty);
   return VT == MVT::i16 || VT == MVT::f16;
 }
 
-bool ZGPUFastISel::isHalfPrecisionReg(Register Reg) const {
-  const RegClass *RC = getRegClass(Reg);
+bool isHalfPrecisionReg(const ZGPUFastISel &S, Register Reg) {
+  const TargetRegisterClass *RC = S.getRegClass(Reg);
   return RC == &ZGPU::HalfRCRegClass || RC == &ZGPU::HalfCCRegClass;
 }
 
-bool ZGPUFastISel::isMainShaderEntryBlock(const MachineBasicBlock &MBB) const {
+bool isMainShaderEntryBlock(const ZGPUFastISel &S, const MachineBasicBlock &MBB) {
   const MachineBasicBlock *PreambleEndBB =
-      getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_PREAMBLE) ? getPreamble(*MF) : nullptr;
+      getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_PREAMBLE) ? getPreamble(*S.MF) : nullptr;
   if (!PreambleEndBB)
-    return FuncInfo.MBBMap.lookup(&FuncInfo.Fn->getEntryBlock()) == &MBB;
+    return S.FuncInfo.MBBMap.lookup(&S.FuncInfo.Fn->getEntryBlock()) == &MBB;
   assert(PreambleEndBB->succ_begin() + 1 == PreambleEndBB->succ_end());
   return *PreambleEndBB->succ_begin() == &MBB;
 }

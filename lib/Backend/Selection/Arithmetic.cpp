@@ -1,4 +1,4 @@
-//===- ZGPUFastISelArithmetic.cpp - Additions and multiplications ---------===//
+//===- Arithmetic.cpp - Additions and multiplications ---------------------===//
 //
 // Instructions with two sources come in forms for registers and immediates.
 // emitBinaryOp finds the form for the operands at hand; the handlers choose the opcode
@@ -8,7 +8,10 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Selection/Handlers.h"
 #include "Backend/Selection/Negations.h"
+#include "Backend/Selection/Registers.h"
+#include "Backend/Selection/Values.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/ValueTypes.h"
 #include "Foundation/Chips.h"
@@ -17,7 +20,7 @@ using namespace llvm;
 
 namespace zgpu {
 
-using Opcodes = ZGPUFastISel::BinaryOpcodes;
+using Opcodes = BinaryOpcodes;
 static constexpr Opcodes FADD = ZGPU_BINARY_OPCODES(FADD), HFADD = ZGPU_BINARY_OPCODES(HFADD),
                          IADD = ZGPU_BINARY_OPCODES(IADD), HIADD = ZGPU_BINARY_OPCODES(HIADD),
                          ISUB = ZGPU_BINARY_OPCODES(ISUB), HISUB = ZGPU_BINARY_OPCODES(HISUB),
@@ -63,8 +66,8 @@ static ConstantSource makeConstantSource(ZGPUFastISel &S, const Instruction &I, 
   EVT VT = S.getLegalVT(V->getType());
   if (auto *Int = dyn_cast<ConstantInt>(V)) {
     Source.Int = Int->getSExtValue();
-    if (!S.fitsImmBits(Int->getValue(), ImmBits, S.isSignedImmUser(I)))
-      Source.Reg = S.materializeInt(VT, Source.Int);
+    if (!fitsImmBits(Int->getValue(), ImmBits, isSignedImmUser(I)))
+      Source.Reg = materializeInt(S, VT, Source.Int);
     return Source;
   }
   Source.FP = cast<ConstantFP>(V);
@@ -73,12 +76,12 @@ static ConstantSource makeConstantSource(ZGPUFastISel &S, const Instruction &I, 
     Mods ^= NegateBit;
   }
   if (!S.TLI.isFPImmLegal(Source.FP->getValueAPF(), VT))
-    Source.Reg = S.materializeFP(VT, Source.FP);
+    Source.Reg = materializeFP(S, VT, Source.FP);
   return Source;
 }
 
-bool ZGPUFastISel::emitBinaryOp(const Instruction &I, const BinaryOpcodes &Table, Register Dst,
-                                uint64_t &Mods) {
+bool emitBinaryOp(ZGPUFastISel &S, const Instruction &I, const BinaryOpcodes &Table, Register Dst,
+                  uint64_t &Mods) {
   auto IsNumber = [](const Value *V) { return isa<ConstantInt>(V) || isa<ConstantFP>(V); };
   const Value *A0 = I.getOperand(0), *A1 = I.getOperand(1);
   if (I.getType()->isFloatingPointTy()) {
@@ -94,37 +97,38 @@ bool ZGPUFastISel::emitBinaryOp(const Instruction &I, const BinaryOpcodes &Table
     Mods = Mod::swapSources(Mods);
   }
   auto GetOtherSource = [&](const Value *V) {
-    Register Reg = getRegForValue(V);
+    Register Reg = S.getRegForValue(V);
     if (!getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_CONST_WITH_IMMEDIATE))
-      moveToGPR(Reg, getLegalVT(V->getType()));
+      S.moveToGPR(Reg, S.getLegalVT(V->getType()));
     return Reg;
   };
 
   if (IsNumber(A1)) {
     Register R0 = GetOtherSource(A0);
-    ConstantSource C = makeConstantSource(*this, I, A1, NegateSource1, Mods);
-    InstrBuilder MIB = emit(C.Reg ? Table.rr : Table.ri, Dst).addReg(R0);
+    ConstantSource C = makeConstantSource(S, I, A1, NegateSource1, Mods);
+    InstrBuilder MIB = S.emit(C.Reg ? Table.rr : Table.ri, Dst).addReg(R0);
     C.addTo(MIB);
     MIB.addImm(Mods);
     return true;
   }
   if (IsNumber(A0)) {
     Register R1 = GetOtherSource(A1);
-    ConstantSource C = makeConstantSource(*this, I, A0, NegateSource0, Mods);
-    InstrBuilder MIB = emit(C.Reg ? Table.rr : Table.ir, Dst);
+    ConstantSource C = makeConstantSource(S, I, A0, NegateSource0, Mods);
+    InstrBuilder MIB = S.emit(C.Reg ? Table.rr : Table.ir, Dst);
     C.addTo(MIB);
     MIB.addReg(R1).addImm(Mods);
     return true;
   }
 
-  Register R0 = getRegForValue(A0), R1 = getRegForValue(A1);
+  Register R0 = S.getRegForValue(A0), R1 = S.getRegForValue(A1);
   // Only one source may be a constant register.
-  if (TRI.isConstRegisterClass(getRegClass(R0)) && TRI.isConstRegisterClass(getRegClass(R1))) {
-    EVT VT = getLegalVT(A1->getType()); // a product can be wider
-    R1 = emitInst_r(TII.getMoveOpcodeForVT(getRegComponentVT(VT), false, false, false),
-                    getRegClassForScalarVT(VT), R1);
+  if (S.TRI.isConstRegisterClass(S.getRegClass(R0)) &&
+      S.TRI.isConstRegisterClass(S.getRegClass(R1))) {
+    EVT VT = S.getLegalVT(A1->getType()); // a product can be wider
+    R1 = S.emitInst_r(S.TII.getMoveOpcodeForVT(getRegComponentVT(VT)), S.getRegClassForScalarVT(VT),
+                      R1);
   }
-  buildInstr(Table.rr, Dst, R0, R1, addUniformityFlags(I, Mods));
+  S.buildInstr(Table.rr, Dst, R0, R1, S.addUniformityFlags(I, Mods));
   return true;
 }
 
@@ -158,7 +162,7 @@ static Optional<unsigned> findHalfProduct(const Instruction &Sum) {
   return None;
 }
 
-bool ZGPUFastISel::isMixedMultiplyAdd(const Instruction &Sum) {
+bool isMixedMultiplyAdd(const Instruction &Sum) {
   return Sum.getOpcode() == Instruction::FAdd && findHalfProduct(Sum);
 }
 
@@ -177,29 +181,29 @@ static bool selectMixedMultiplyAdd(ZGPUFastISel &S, const Instruction &Sum, uint
   return true;
 }
 
-bool ZGPUFastISel::selectAdd(const Instruction &I, bool Saturate, bool Converted) {
-  EVT VT = getLegalVT(I.getType());
-  if (!Converted && selectMixedMultiplyAdd(*this, I, getModifiers(Saturate, false)))
+bool selectAdd(ZGPUFastISel &S, const Instruction &I, bool Saturate, bool Converted) {
+  EVT VT = S.getLegalVT(I.getType());
+  if (!Converted && selectMixedMultiplyAdd(S, I, getModifiers(Saturate, false)))
     return true;
   if (VT.isVector())
     assert(false && "Unsupported type in add \n");
   if (VT == MVT::i64)
     assert(0 && "IADD 64 is not supported.");
-  uint64_t Mods = addUniformityFlags(I, getModifiers(Saturate, Converted));
-  Register Dst = getRegForValue(&I);
+  uint64_t Mods = S.addUniformityFlags(I, getModifiers(Saturate, Converted));
+  Register Dst = S.getRegForValue(&I);
   const Opcodes &Table = VT == MVT::f32         ? FADD
                          : VT.isFloatingPoint() ? HFADD
                          : VT == MVT::i32       ? IADD
                                                 : HIADD;
-  emitBinaryOp(I, Table, Dst, Mods);
+  emitBinaryOp(S, I, Table, Dst, Mods);
   return Dst.isValid();
 }
 
-bool ZGPUFastISel::selectSub(const Instruction &I, bool Saturate) {
-  EVT VT = getLegalVT(I.getType());
+bool selectSub(ZGPUFastISel &S, const Instruction &I, bool Saturate) {
+  EVT VT = S.getLegalVT(I.getType());
   assert(!VT.isVector() && "Unsupported type in sub");
   assert(VT != MVT::i64 && "ISUB 64 is not supported.");
-  Register Dst = getRegForValue(&I);
+  Register Dst = S.getRegForValue(&I);
   uint64_t Mods = getModifiers(Saturate, false);
   if (VT.isFloatingPoint())
     Mods |= NegateSource1;
@@ -207,73 +211,74 @@ bool ZGPUFastISel::selectSub(const Instruction &I, bool Saturate) {
                          : VT.isFloatingPoint() ? HFADD
                          : VT == MVT::i32       ? ISUB
                                                 : HISUB;
-  emitBinaryOp(I, Table, Dst, Mods);
+  emitBinaryOp(S, I, Table, Dst, Mods);
   return Dst.isValid();
 }
 
-bool ZGPUFastISel::selectMul(const Instruction &I, bool Saturate, bool Converted) {
-  EVT VT = getLegalVT(I.getType());
+bool selectMul(ZGPUFastISel &S, const Instruction &I, bool Saturate, bool Converted) {
+  EVT VT = S.getLegalVT(I.getType());
   assert(!VT.isVector() && "Unsupported type in mul");
   assert(VT != MVT::i64 && "IMUL 64 is not supported.");
   uint64_t Mods = getModifiers(Saturate, Converted);
-  Register Dst = getRegForValue(&I);
+  Register Dst = S.getRegForValue(&I);
   if (VT != MVT::i32) {
-    emitBinaryOp(I, VT == MVT::f32 ? FMUL : VT.isFloatingPoint() ? HFMUL : IMUL16, Dst, Mods);
+    emitBinaryOp(S, I, VT == MVT::f32 ? FMUL : VT.isFloatingPoint() ? HFMUL : IMUL16, Dst, Mods);
     return Dst.isValid();
   }
-  Register A = getRegForValue(I.getOperand(0)), B = getRegForValue(I.getOperand(1));
-  moveToGPR(A, VT);
-  moveToGPR(B, VT);
-  Register Low = MRI.createVirtualRegister(&ZGPU::FullRCRegClass);
+  Register A = S.getRegForValue(I.getOperand(0)), B = S.getRegForValue(I.getOperand(1));
+  S.moveToGPR(A, VT);
+  S.moveToGPR(B, VT);
+  Register Low = S.MRI.createVirtualRegister(&ZGPU::FullRCRegClass);
   uint64_t LowMods = Mods;
-  emitBinaryOp(I, UMULL, Low, LowMods);
-  Register Sum = emitInst_rrr(ZGPU::IMADSH16rrr, &ZGPU::FullRCRegClass, A, B, Low, Mods);
-  buildInstr_rrr(ZGPU::IMADSH16rrr, Dst, B, A, Sum, Mods);
+  emitBinaryOp(S, I, UMULL, Low, LowMods);
+  Register Sum = S.emitInst_rrr(ZGPU::IMADSH16rrr, &ZGPU::FullRCRegClass, A, B, Low, Mods);
+  S.buildInstr_rrr(ZGPU::IMADSH16rrr, Dst, B, A, Sum, Mods);
   return Dst.isValid();
 }
 
-bool ZGPUFastISel::selectFNeg(const Instruction &I, bool Saturate, bool Converted) {
-  const EVT VT = getLegalVT(I.getType());
+bool selectFNeg(ZGPUFastISel &S, const Instruction &I, bool Saturate, bool Converted) {
+  const EVT VT = S.getLegalVT(I.getType());
   if (VT != MVT::f32 && VT != MVT::f16)
     return false;
-  Register Dst = getRegForValue(&I), Src = getRegForValue(I.getOperand(0));
-  buildInstr_r(VT == MVT::f32 ? ZGPU::FABSNEGr : ZGPU::HFABSNEGr, Dst, Src,
-               addUniformityFlags(I, getModifiers(Saturate, Converted) | NegateSource0));
+  Register Dst = S.getRegForValue(&I), Src = S.getRegForValue(I.getOperand(0));
+  S.buildInstr_r(VT == MVT::f32 ? ZGPU::FABSNEGr : ZGPU::HFABSNEGr, Dst, Src,
+                 S.addUniformityFlags(I, getModifiers(Saturate, Converted) | NegateSource0));
   return Dst.isValid();
 }
 
 /// Whatever an undefined value is, its register keeps it.
-bool ZGPUFastISel::selectFreeze(const Instruction &I) {
-  const EVT VT = getLegalVT(I.getType());
-  Register Dst = getRegForValue(&I), Src = getRegForValue(I.getOperand(0));
-  const unsigned Move = TII.getMoveOpcodeForVT(getRegComponentVT(VT), false, false, false);
-  for (unsigned C = 0, Count = getNumRegsForValue(&I); C != Count; ++C)
-    buildInstr_r(Move, Dst + C, Register(Src + C));
+bool selectFreeze(ZGPUFastISel &S, const Instruction &I) {
+  const EVT VT = S.getLegalVT(I.getType());
+  Register Dst = S.getRegForValue(&I), Src = S.getRegForValue(I.getOperand(0));
+  const unsigned Move = S.TII.getMoveOpcodeForVT(getRegComponentVT(VT));
+  for (unsigned C = 0, Count = S.getNumRegsForValue(&I); C != Count; ++C)
+    S.buildInstr_r(Move, Dst + C, Register(Src + C));
   return Dst.isValid();
 }
 
-void ZGPUFastISel::emitMulAddImm(Register Dst, Register Addend, Register Index, uint64_t Factor) {
+void emitMulAddImm(ZGPUFastISel &S, Register Dst, Register Addend, Register Index,
+                   uint64_t Factor) {
   constexpr uint64_t Mods = Mod::ComponentX | Mod::ComputesIndex;
-  const RegClass *Full = &ZGPU::FullRCRegClass;
+  const TargetRegisterClass *Full = &ZGPU::FullRCRegClass;
   if (!isPowerOf2_64(Factor)) {
-    Register K = materializeInt(MVT::i32, Factor);
+    Register K = materializeInt(S, MVT::i32, Factor);
     Register Low;
     if (Addend) {
-      moveToGPR(Index, MVT::i32);
-      Low = emitInst_rrr(ZGPU::UMAD16rrr, Full, K, Index, Addend, Mods);
+      S.moveToGPR(Index, MVT::i32);
+      Low = S.emitInst_rrr(ZGPU::UMAD16rrr, Full, K, Index, Addend, Mods);
     } else {
-      Low = emitInst_rr(ZGPU::UMULLrr, Full, K, Index, Mods);
+      Low = S.emitInst_rr(ZGPU::UMULLrr, Full, K, Index, Mods);
     }
-    Register Sum = emitInst_rrr(ZGPU::UMADSH16rrr, Full, K, Index, Low, Mods);
-    buildInstr_rrr(ZGPU::UMADSH16rrr, Dst, Index, K, Sum, Mods);
+    Register Sum = S.emitInst_rrr(ZGPU::UMADSH16rrr, Full, K, Index, Low, Mods);
+    S.buildInstr_rrr(ZGPU::UMADSH16rrr, Dst, Index, K, Sum, Mods);
     return;
   }
   if (Factor != 1)
-    Index = emitInst_rr(ZGPU::ISHLri, Full, Index, Source::imm(Log2_64(Factor)), Mods);
+    Index = S.emitInst_rr(ZGPU::ISHLri, Full, Index, Source::imm(Log2_64(Factor)), Mods);
   if (Addend)
-    buildInstr(ZGPU::UADDrr, Dst, Addend, Index, Mods);
+    S.buildInstr(ZGPU::UADDrr, Dst, Addend, Index, Mods);
   else
-    emit(TargetOpcode::COPY, Dst).addReg(Index);
+    S.emit(TargetOpcode::COPY, Dst).addReg(Index);
 }
 
 //===----------------------------------------------------------------------===//
@@ -285,7 +290,7 @@ static bool emitFRem(ZGPUFastISel &S, const Instruction &I, const TargetRegister
                      unsigned MultiplyAdd) {
   Register A = S.getRegForValue(I.getOperand(0)), B = S.getRegForValue(I.getOperand(1));
   Register Dst = S.getRegForValue(&I);
-  S.enforceEFUArgument(B);
+  enforceEFUArgument(S, B);
   Register Inverse = S.emitInst_r(Reciprocal, RC, B, 0);
   Register Quotient = S.emitInst_rr(Multiply, RC, Inverse, A, 0);
   Register Whole = S.emitInst_r(Truncate, RC, Quotient, 0);
@@ -293,13 +298,13 @@ static bool emitFRem(ZGPUFastISel &S, const Instruction &I, const TargetRegister
   return true;
 }
 
-bool ZGPUFastISel::emitFRem32(const Instruction &I) {
-  return emitFRem(*this, I, &ZGPU::FullRCRegClass, ZGPU::FRCPr, ZGPU::FMULrr, ZGPU::FTRUNCr,
+bool emitFRem32(ZGPUFastISel &S, const Instruction &I) {
+  return emitFRem(S, I, &ZGPU::FullRCRegClass, ZGPU::FRCPr, ZGPU::FMULrr, ZGPU::FTRUNCr,
                   ZGPU::FMAD32rrr);
 }
 
-bool ZGPUFastISel::emitFRem16(const Instruction &I) {
-  return emitFRem(*this, I, &ZGPU::HalfRCRegClass, ZGPU::HRCPr, ZGPU::HFMULrr, ZGPU::HFTRUNCr,
+bool emitFRem16(ZGPUFastISel &S, const Instruction &I) {
+  return emitFRem(S, I, &ZGPU::HalfRCRegClass, ZGPU::HRCPr, ZGPU::HFMULrr, ZGPU::HFTRUNCr,
                   ZGPU::FMAD16rrr);
 }
 

@@ -1,4 +1,4 @@
-//===- ZGPUFastISelCompares.cpp - Compares --------------------------------===//
+//===- Compares.cpp - Compares --------------------------------------------===//
 //
 // The hardware compares two sources under one of six conditions. With a NaN only "not
 // equal" holds. The other predicates of the IR take more than one instruction:
@@ -12,6 +12,9 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Selection/Handlers.h"
+#include "Backend/Selection/Registers.h"
+#include "Backend/Selection/Values.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/Description/ConversionCodes.h"
 #include "Backend/Target/Description/ModifierWord.h"
@@ -108,8 +111,6 @@ public:
   void run(const Value *LHS, const Value *RHS);
 
 private:
-  using Source = ZGPUFastISel::Source;
-
   Register newReg() { return S.MRI.createVirtualRegister(RC); }
   bool is32() const { return VT == MVT::f32 || VT == MVT::i32; }
   Family getFamily() const {
@@ -203,7 +204,7 @@ void CompareBuilder::writeConstant(bool Truth) {
 bool CompareBuilder::tryInteger(const ConstantInt &C, bool WasNullPointer, Register L) {
   constexpr unsigned ImmBits = 10;
   const Family F = getFamily();
-  if (F == Float || !S.fitsImmBits(C.getValue(), ImmBits, S.isSignedImmUser(I)))
+  if (F == Float || !fitsImmBits(C.getValue(), ImmBits, isSignedImmUser(I)))
     return false;
   const bool IsSigned = F == SignedOrEquality && C.getBitWidth() > 1;
   int64_t Imm = IsSigned ? C.getSExtValue() : C.getZExtValue();
@@ -257,7 +258,7 @@ Register CompareBuilder::moveOutOfConstants(Register Reg, EVT MoveVT,
                                             const TargetRegisterClass *NewRC, uint64_t MoveMods) {
   if (!S.TRI.isConstRegisterClass(S.getRegClass(Reg)))
     return Reg;
-  return S.emitInst_r(S.TII.getMoveOpcodeForVT(MoveVT, false, false, false), NewRC, Reg, MoveMods);
+  return S.emitInst_r(S.TII.getMoveOpcodeForVT(MoveVT), NewRC, Reg, MoveMods);
 }
 
 static bool holdsNaN(const Value *Symbol) {
@@ -344,7 +345,7 @@ void CompareBuilder::run(const Value *LHS, const Value *RHS) {
     return compareWords(LHS, RHS);
 
   Register L = S.getRegForValue(LHS);
-  S.emitConvert(VT, L);
+  emitConvert(S, VT, L);
   if (VT == MVT::i8 && getFamily() == SignedOrEquality)
     L = extendByte(L);
 
@@ -358,12 +359,12 @@ void CompareBuilder::run(const Value *LHS, const Value *RHS) {
     return;
 
   Register R = S.getRegForValue(RHS);
-  S.emitConvert(VT, R);
+  emitConvert(S, VT, R);
   compareRegisters(RHS, L, R);
 }
 
-bool ZGPUFastISel::emitCompare(const Instruction &I, CmpInst::Predicate Pred, Register Dst,
-                               const Value *LHS, const Value *RHS, EVT VT, bool BoolResult) {
+bool emitCompare(ZGPUFastISel &S, const Instruction &I, CmpInst::Predicate Pred, Register Dst,
+                 const Value *LHS, const Value *RHS, EVT VT, bool BoolResult) {
   if (VT != MVT::i1 && VT != MVT::i8 && VT != MVT::i16 && VT != MVT::i32 && VT != MVT::i64 &&
       VT != MVT::f16 && VT != MVT::f32)
     assert(false && "Unsupported type in compare \n");
@@ -371,35 +372,36 @@ bool ZGPUFastISel::emitCompare(const Instruction &I, CmpInst::Predicate Pred, Re
     std::swap(LHS, RHS);
     Pred = CmpInst::getSwappedPredicate(Pred);
   }
-  CompareBuilder(*this, I, Pred, Dst, VT, BoolResult).run(LHS, RHS);
+  CompareBuilder(S, I, Pred, Dst, VT, BoolResult).run(LHS, RHS);
   return true;
 }
 
-void ZGPUFastISel::emitConvertedCompare(const Instruction &I, CmpInst::Predicate Pred, Register Dst,
-                                        const Value *LHS, const Value *RHS, bool BoolResult) {
-  const EVT VT = getLegalVT(LHS->getType());
-  const RegClass *OpRC = getRegClassForScalarVT(getRegComponentVT(VT)), *DstRC = getRegClass(Dst);
+void emitConvertedCompare(ZGPUFastISel &S, const Instruction &I, CmpInst::Predicate Pred,
+                          Register Dst, const Value *LHS, const Value *RHS, bool BoolResult) {
+  const EVT VT = S.getLegalVT(LHS->getType());
+  const TargetRegisterClass *OpRC = S.getRegClassForScalarVT(getRegComponentVT(VT)),
+                            *DstRC = S.getRegClass(Dst);
   const bool Fits = OpRC == DstRC || DstRC == &ZGPU::PredRCRegClass ||
                     (OpRC == &ZGPU::ByteRCRegClass && DstRC == &ZGPU::HalfRCRegClass);
-  Register Result = Fits ? Dst : MRI.createVirtualRegister(OpRC);
-  emitCompare(I, Pred, Result, LHS, RHS, VT, BoolResult);
+  Register Result = Fits ? Dst : S.MRI.createVirtualRegister(OpRC);
+  emitCompare(S, I, Pred, Result, LHS, RHS, VT, BoolResult);
   if (!Fits)
-    emit(ZGPU::CVTr, Dst)
+    S.emit(ZGPU::CVTr, Dst)
         .addReg(Result)
         .addImm(OpRC == &ZGPU::FullRCRegClass ? IntToShort : SignExtendShort)
-        .addImm(addUniformityFlags(I, 0));
+        .addImm(S.addUniformityFlags(I, 0));
 }
 
-bool ZGPUFastISel::selectCmp(const Instruction &I) {
+bool selectCmp(ZGPUFastISel &S, const Instruction &I) {
   // Selects may have taken the compare into themselves.
-  if (!useCountDiffers(I, /*CountAll=*/false))
+  if (!useCountDiffers(S, I, /*CountAll=*/false))
     return true;
   const Value *Op0 = I.getOperand(0), *Op1 = I.getOperand(1);
   assert(Op0 && Op1);
-  Register Dst = getRegForValue(&I);
+  Register Dst = S.getRegForValue(&I);
   if (!Dst)
     return false;
-  emitConvertedCompare(I, cast<CmpInst>(I).getPredicate(), Dst, Op0, Op1, /*BoolResult=*/true);
+  emitConvertedCompare(S, I, cast<CmpInst>(I).getPredicate(), Dst, Op0, Op1, /*BoolResult=*/true);
   return true;
 }
 

@@ -1,10 +1,12 @@
-//===- ZGPUFastISelConstants.cpp - Constants and legal types --------------===//
+//===- Constants.cpp - Constants and legal types --------------------------===//
 //
 // What doesn't fit into an instruction as an immediate is moved into registers, one
 // for each component.
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Selection/Addresses.h"
+#include "Backend/Selection/Values.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/ValueTypes.h"
 #include "Foundation/IRExtensions.h"
@@ -31,7 +33,7 @@ EVT ZGPUFastISel::getLegalVT(Type *Ty) {
   EVT VT = TLI.getValueType(DL, Ty, /*AllowUnknown=*/true);
   if (Ty->isStructTy())
     return VT;
-  VT = roundExtendedIntegerVT(VT);
+  VT = roundExtendedIntegerVT(*this, VT);
   EVT Scalar = VT.getScalarType();
   if (Scalar.isInteger() ? Scalar.getSizeInBits() > 64 : Scalar != MVT::f16 && Scalar != MVT::f32)
     assert(false && "Invalid type");
@@ -68,30 +70,30 @@ unsigned ZGPUFastISel::getWriteMaskForVT(EVT VT) {
 // Moves of immediates
 //===----------------------------------------------------------------------===//
 
-Register ZGPUFastISel::materializeInt(EVT VT, int64_t Imm, Register AssignReg) {
-  unsigned Mask = getWriteMaskForVT(VT);
+Register materializeInt(ZGPUFastISel &S, EVT VT, int64_t Imm, Register AssignReg) {
+  unsigned Mask = S.getWriteMaskForVT(VT);
   if (VT != MVT::i8 && VT != MVT::i16 && VT != MVT::i32 && VT != MVT::i64)
     return AssignReg;
   if (!AssignReg)
-    AssignReg =
-        createResultRegs(getRegClassForScalarVT(VT), getNumRegComponents(VT), ZGPURI::RegMustVec);
-  unsigned Opcode = TII.getMoveOpcodeForVT(VT == MVT::i64 ? MVT::i32 : VT, true, false, false);
+    AssignReg = S.createResultRegs(S.getRegClassForScalarVT(VT), getNumRegComponents(VT),
+                                   ZGPURI::RegMustVec);
+  unsigned Opcode = S.TII.getMoveOpcodeForVT(VT == MVT::i64 ? MVT::i32 : VT, MoveForm::Immediate);
   if (VT != MVT::i64) {
-    emit(Opcode, AssignReg).addImm(Imm).addImm(Mask);
+    S.emit(Opcode, AssignReg).addImm(Imm).addImm(Mask);
     return AssignReg;
   }
-  emit(Opcode, AssignReg).addImm(int32_t(Imm)).addImm(Mask);
-  emit(Opcode, AssignReg + 1).addImm(int32_t(Imm >> 32)).addImm(Mask);
+  S.emit(Opcode, AssignReg).addImm(int32_t(Imm)).addImm(Mask);
+  S.emit(Opcode, AssignReg + 1).addImm(int32_t(Imm >> 32)).addImm(Mask);
   return AssignReg;
 }
 
-Register ZGPUFastISel::materializeFP(EVT VT, const ConstantFP *CFP) {
+Register materializeFP(ZGPUFastISel &S, EVT VT, const ConstantFP *CFP) {
   if (VT != MVT::f16 && VT != MVT::f32)
     return Register();
-  Register Reg = MRI.createVirtualRegister(getRegClassForScalarVT(VT));
-  emit(TII.getMoveOpcodeForVT(VT, true, false, false), Reg)
+  Register Reg = S.MRI.createVirtualRegister(S.getRegClassForScalarVT(VT));
+  S.emit(S.TII.getMoveOpcodeForVT(VT, MoveForm::Immediate), Reg)
       .addFPImm(CFP)
-      .addImm(getWriteMaskForVT(VT));
+      .addImm(S.getWriteMaskForVT(VT));
   return Reg;
 }
 
@@ -120,21 +122,21 @@ static void splitConstant(const Constant *C, EVT VT, SmallVectorImpl<const Const
   }
 }
 
-Register ZGPUFastISel::TargetMaterializeConstant(const Constant *C) {
+Register TargetMaterializeConstant(ZGPUFastISel &S, const Constant *C) {
   if (auto *GV = dyn_cast<GlobalValue>(C)) {
     ZGPUAddressMode AM;
-    return useGlobalAsBase(*GV, AM) ? AM.BaseReg : Register();
+    return useGlobalAsBase(S, *GV, AM) ? AM.BaseReg : Register();
   }
-  EVT VT = getLegalVT(C->getType());
+  EVT VT = S.getLegalVT(C->getType());
   if (VT == MVT::i1)
     VT = MVT::i8;
 
   if (isa<ConstantPointerNull>(C)) {
     // In kernels, address 0 of local and private memory is an ordinary one.
     unsigned Space = C->getType()->getPointerAddressSpace();
-    bool AllOnes = (ShaderKindFlags & OpenCLModule) &&
+    bool AllOnes = (S.ShaderKindFlags & ZGPUFastISel::OpenCLModule) &&
                    (Space == AddressSpace::Private || Space == AddressSpace::Local);
-    return materializeInt(VT, AllOnes ? -1 : 0);
+    return materializeInt(S, VT, AllOnes ? -1 : 0);
   }
 
   SmallVector<const Constant *, 8> Elements;
@@ -143,17 +145,17 @@ Register ZGPUFastISel::TargetMaterializeConstant(const Constant *C) {
     return Register();
 
   EVT ComponentVT = getRegComponentVT(VT);
-  const RegClass *RC = getRegClassForScalarVT(ComponentVT);
-  unsigned Opcode = TII.getMoveOpcodeForVT(ComponentVT, true, false, false);
-  Register First = createResultRegs(RC, Elements.size(), ZGPURI::RegMustVec);
+  const TargetRegisterClass *RC = S.getRegClassForScalarVT(ComponentVT);
+  unsigned Opcode = S.TII.getMoveOpcodeForVT(ComponentVT, MoveForm::Immediate);
+  Register First = S.createResultRegs(RC, Elements.size(), ZGPURI::RegMustVec);
   for (unsigned I = 0; I != Elements.size(); ++I) {
-    InstrBuilder Move = emit(Opcode, First + I);
+    InstrBuilder Move = S.emit(Opcode, First + I);
     if (auto *FP = dyn_cast<ConstantFP>(Elements[I]))
       Move.addFPImm(FP);
     else if (auto *Int = dyn_cast<ConstantInt>(Elements[I]))
       Move.addImm(Int->getZExtValue());
     else if (isa<UndefValue>(Elements[I]) && ComponentVT.isFloatingPoint())
-      Move.addFPImm(cast<ConstantFP>(Constant::getNullValue(ComponentVT.getTypeForEVT(Context))));
+      Move.addFPImm(cast<ConstantFP>(Constant::getNullValue(ComponentVT.getTypeForEVT(S.Context))));
     else if (isa<UndefValue>(Elements[I]) || isa<ConstantPointerNull>(Elements[I]))
       Move.addImm(0);
     else
@@ -161,7 +163,7 @@ Register ZGPUFastISel::TargetMaterializeConstant(const Constant *C) {
     Move.addImm(Mod::ComponentX);
   }
   if (Elements.size() > 4)
-    setVectorRegHints(First, ZGPURI::RegMustVec, Elements.size(), 0);
+    S.setVectorRegHints(First, ZGPURI::RegMustVec, Elements.size(), 0);
   return First;
 }
 
@@ -169,7 +171,7 @@ Register ZGPUFastISel::TargetMaterializeConstant(const Constant *C) {
 // Operands of image intrinsics
 //===----------------------------------------------------------------------===//
 
-unsigned ZGPUFastISel::getImageResourceId(const Value *V) {
+unsigned getImageResourceId(ZGPUFastISel &S, const Value *V) {
   if (isa<ConstantPointerNull>(V))
     return 0;
   auto *Cast = dyn_cast<Operator>(V);

@@ -1,4 +1,4 @@
-//===- ZGPUFastISelRegisters.cpp - Groups, copies, conversions ------------===//
+//===- Registers.cpp - Groups, copies, conversions ------------------------===//
 //
 // Small services on registers that every handler uses:
 //
@@ -11,6 +11,8 @@
 //===----------------------------------------------------------------------===//
 
 #include "Analysis/UniformityAnalysis.h"
+#include "Backend/Selection/Registers.h"
+#include "Backend/Selection/Values.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/Description/ConversionCodes.h"
 #include "Backend/Target/ValueTypes.h"
@@ -46,8 +48,8 @@ void ZGPUFastISel::setRegAllocationHint(Register Reg, unsigned Type, uint32_t Wo
   ZGPURI::setRegAllocationHint(*MF, Reg, Type, Word, /*Force=*/true);
 }
 
-bool ZGPUFastISel::isAlreadyHinted(Register Reg) const {
-  unsigned Type = getHintType(Reg);
+bool isAlreadyHinted(const ZGPUFastISel &S, Register Reg) {
+  unsigned Type = S.getHintType(Reg);
   return Type >= ZGPURI::RegConst && Type <= ZGPURI::RegIpMustVec;
 }
 
@@ -64,7 +66,7 @@ Register ZGPUFastISel::createResultRegs(const RegClass *RC, unsigned Count, unsi
 }
 
 void ZGPUFastISel::setVectorRegHints(Register Reg, unsigned Type, unsigned Count, unsigned Kind) {
-  if (Count == 0 || isAlreadyHinted(Reg))
+  if (Count == 0 || isAlreadyHinted(*this, Reg))
     return;
   for (unsigned I = 0; I != Count; ++I)
     setRegAllocationHint(Reg + I, Type, ZGPURI::VecRegHint::get(I, Count, Kind));
@@ -75,8 +77,8 @@ void ZGPUFastISel::clearRegAllocationHintRange(Register Reg, unsigned Count) {
     setRegAllocationHint(Reg + I, ZGPURI::RegNone, 0);
 }
 
-unsigned ZGPUFastISel::trimVectorHintsToMask(InstrBuilder &MIB, Register Reg, unsigned Count,
-                                             unsigned Mask, bool KeepLow) {
+unsigned trimVectorHintsToMask(ZGPUFastISel &S, InstrBuilder &MIB, Register Reg, unsigned Count,
+                               unsigned Mask, bool KeepLow) {
   assert(Count >= 1 && Count <= NumNullRegs && "no null registers for so many components");
   Mask &= (1u << Count) - 1;
   if (Mask == 0)
@@ -85,13 +87,13 @@ unsigned ZGPUFastISel::trimVectorHintsToMask(InstrBuilder &MIB, Register Reg, un
   unsigned High = Count == 1 ? 1 : Log2_32(Mask) + 1;
   unsigned Span = High - Low;
 
-  if (ZGPURI::isMustVecHint(getHintType(Reg))) {
-    unsigned GroupSize = ZGPURI::VecRegHint{getHintWord(Reg)}.getNumRegs();
+  if (ZGPURI::isMustVecHint(S.getHintType(Reg))) {
+    unsigned GroupSize = ZGPURI::VecRegHint{S.getHintWord(Reg)}.getNumRegs();
     if (GroupSize >= 2 && GroupSize != Span)
-      clearRegAllocationHintRange(Reg, GroupSize);
+      S.clearRegAllocationHintRange(Reg, GroupSize);
   }
   if (Span >= 2)
-    setVectorRegHints(Reg + Low, ZGPURI::RegMustVec, Span, 0);
+    S.setVectorRegHints(Reg + Low, ZGPURI::RegMustVec, Span, 0);
 
   unsigned NextNull = ZGPU::HW_NULL0;
   for (unsigned C = 0; C != Count; ++C)
@@ -102,7 +104,7 @@ unsigned ZGPUFastISel::trimVectorHintsToMask(InstrBuilder &MIB, Register Reg, un
   return High;
 }
 
-unsigned ZGPUFastISel::getUsedComponentMask(const Value *V) {
+unsigned getUsedComponentMask(const Value *V) {
   if (V->use_empty())
     return 0;
   auto *Vector = dyn_cast<FixedVectorType>(V->getType());
@@ -123,15 +125,15 @@ unsigned ZGPUFastISel::getUsedComponentMask(const Value *V) {
   return Used;
 }
 
-void ZGPUFastISel::setVectorHintsForVT(Register &Reg, EVT VT) {
+void setVectorHintsForVT(ZGPUFastISel &S, Register &Reg, EVT VT) {
   unsigned Count = getNumRegComponents(VT);
   // A register that ends its group before the value does must move to a larger one.
   bool Force = Count >= 2;
-  if (Force && ZGPURI::isMustVecHint(getHintType(Reg)))
-    Force = ZGPURI::VecRegHint{getHintWord(Reg)}.VecTailDistance() < Count - 1;
-  moveToGPR(Reg, VT, Force);
+  if (Force && ZGPURI::isMustVecHint(S.getHintType(Reg)))
+    Force = ZGPURI::VecRegHint{S.getHintWord(Reg)}.VecTailDistance() < Count - 1;
+  S.moveToGPR(Reg, VT, Force);
   if (Count > 1)
-    setVectorRegHints(Reg, ZGPURI::RegMustVec, Count, 0);
+    S.setVectorRegHints(Reg, ZGPURI::RegMustVec, Count, 0);
 }
 
 /// A pointer into promoted data: an offset in one register.
@@ -145,18 +147,18 @@ unsigned ZGPUFastISel::getNumRegsForValue(const Value *V) {
   return isPromotedPointer(V) ? 1 : getNumRegComponents(getLegalVT(V->getType()));
 }
 
-unsigned ZGPUFastISel::setVectorHintsForValue(Register &Reg, unsigned Count, const RegClass *RC,
-                                              const Value *V, unsigned HintType) {
-  unsigned Components = getNumRegsForValue(V);
+unsigned setVectorHintsForValue(ZGPUFastISel &S, Register &Reg, unsigned Count,
+                                const TargetRegisterClass *RC, const Value *V, unsigned HintType) {
+  unsigned Components = S.getNumRegsForValue(V);
   unsigned Size = std::max(Components, Count);
   if (Components < Count) {
-    Reg = createResultRegs(RC, Count, HintType);
-    UpdateValueMap(V, Reg, Components);
+    Reg = S.createResultRegs(RC, Count, HintType);
+    S.UpdateValueMap(V, Reg, Components);
   }
-  if (ZGPURI::isMustVecHint(getHintType(Reg)) &&
-      ZGPURI::VecRegHint{getHintWord(Reg)}.getNumRegs() < Size)
-    clearRegAllocationHintRange(Reg, Size);
-  setVectorRegHints(Reg, HintType, Size, 0);
+  if (ZGPURI::isMustVecHint(S.getHintType(Reg)) &&
+      ZGPURI::VecRegHint{S.getHintWord(Reg)}.getNumRegs() < Size)
+    S.clearRegAllocationHintRange(Reg, Size);
+  S.setVectorRegHints(Reg, HintType, Size, 0);
   return Size;
 }
 
@@ -184,22 +186,22 @@ void ZGPUFastISel::moveToGPR(Register &Reg, EVT VT, bool Force,
       ComponentVT.getSizeInBits() <= 16 ? &ZGPU::HalfRCRegClass : &ZGPU::FullRCRegClass;
   Register New = Count < 2 ? MRI.createVirtualRegister(NewRC)
                            : createResultRegs(NewRC, Count, ZGPURI::RegMustVec);
-  unsigned Opcode = TII.getMoveOpcodeForVT(getRegComponentVT(VT), false, false, false);
+  unsigned Opcode = TII.getMoveOpcodeForVT(getRegComponentVT(VT));
   MachineBasicBlock::iterator Where = Position ? *Position : FuncInfo.InsertPt;
   for (unsigned I = 0; I != Count; ++I)
     emitAt(*FuncInfo.MBB, Where, Opcode).addDef(New + I).addReg(Reg + I).addImm(0);
   Reg = New;
 }
 
-bool ZGPUFastISel::enforceEFUArgument(Register &Reg) {
-  const RegClass *RC = getRegClass(Reg);
+bool enforceEFUArgument(ZGPUFastISel &S, Register &Reg) {
+  const TargetRegisterClass *RC = S.getRegClass(Reg);
   if (RC == &ZGPU::ByteRCRegClass || RC == &ZGPU::FullRCRegClass || RC == &ZGPU::HalfRCRegClass)
     return true;
   bool Full = RC == &ZGPU::FullCCRegClass;
   if (!Full && RC != &ZGPU::HalfCCRegClass)
     assert(0 && "RegClass not handled in EFU argument enforcement");
-  Reg = emitInst_r(Full ? ZGPU::FMOVrr : ZGPU::HFMOVrr,
-                   Full ? &ZGPU::FullRCRegClass : &ZGPU::HalfRCRegClass, Reg);
+  Reg = S.emitInst_r(Full ? ZGPU::FMOVrr : ZGPU::HFMOVrr,
+                     Full ? &ZGPU::FullRCRegClass : &ZGPU::HalfRCRegClass, Reg);
   return false;
 }
 
@@ -220,15 +222,15 @@ void ZGPUFastISel::emitCopy(Register Dst, Register Src, bool CheckDst, bool Chec
     copyRegister(*FuncInfo.MBB, FuncInfo.InsertPt, Dst, Src);
 }
 
-void ZGPUFastISel::copyConstRegOperand(Register &Reg, bool IsPair) {
-  if (IsPair && getRegClass(Reg) != &ZGPU::FullCCRegClass)
+void copyConstRegOperand(ZGPUFastISel &S, Register &Reg, bool IsPair) {
+  if (IsPair && S.getRegClass(Reg) != &ZGPU::FullCCRegClass)
     return;
-  Register Pair = createResultRegs(&ZGPU::FullRCRegClass, 2, ZGPURI::RegMustVec);
-  emit(TargetOpcode::COPY, Pair).addReg(Reg);
+  Register Pair = S.createResultRegs(&ZGPU::FullRCRegClass, 2, ZGPURI::RegMustVec);
+  S.emit(TargetOpcode::COPY, Pair).addReg(Reg);
   if (IsPair)
-    emit(TargetOpcode::COPY, Pair + 1).addReg(Reg + 1);
+    S.emit(TargetOpcode::COPY, Pair + 1).addReg(Reg + 1);
   else
-    emit(ZGPU::IMOVri, Pair + 1).addImm(0).addImm(0);
+    S.emit(ZGPU::IMOVri, Pair + 1).addImm(0).addImm(0);
   Reg = Pair;
 }
 
@@ -241,16 +243,16 @@ void ZGPUFastISel::copyRegister(MachineBasicBlock &MBB, MachineBasicBlock::itera
 // Conversions between classes
 //===----------------------------------------------------------------------===//
 
-void ZGPUFastISel::emitConvert(EVT VT, Register &Reg, EVT SrcVT) {
-  const RegClass *RC = getRegClass(Reg);
+void emitConvert(ZGPUFastISel &S, EVT VT, Register &Reg, EVT SrcVT) {
+  const TargetRegisterClass *RC = S.getRegClass(Reg);
   bool FromFull = RC == &ZGPU::FullRCRegClass || RC == &ZGPU::FullCCRegClass;
   bool FromHalf = RC == &ZGPU::HalfRCRegClass || RC == &ZGPU::HalfCCRegClass;
-  auto Convert = [&](const RegClass *NewRC, unsigned How) {
-    Reg = emitInst_rr(ZGPU::CVTr, NewRC, Reg, Source::imm(How));
+  auto Convert = [&](const TargetRegisterClass *NewRC, unsigned How) {
+    Reg = S.emitInst_rr(ZGPU::CVTr, NewRC, Reg, Source::imm(How));
   };
 
   if (VT == MVT::i8 && !FromFull)
-    Reg = emitInst_rr(ZGPU::HANDri, &ZGPU::ByteRCRegClass, Reg, Source::imm(255));
+    Reg = S.emitInst_rr(ZGPU::HANDri, &ZGPU::ByteRCRegClass, Reg, Source::imm(255));
   else if (VT == MVT::i8)
     Convert(&ZGPU::ByteRCRegClass, IntToShort);
   else if (VT == MVT::i16 && FromFull)
@@ -263,12 +265,12 @@ void ZGPUFastISel::emitConvert(EVT VT, Register &Reg, EVT SrcVT) {
     Convert(&ZGPU::FullRCRegClass, SrcVT == MVT::f16 ? HalfToFloat : ShortToFloat);
 }
 
-bool ZGPUFastISel::emitFPExtend(const User &I, EVT VT, EVT SrcVT, const RegClass *, Register Dst,
-                                Register Src) {
-  uint64_t Mods = addUniformityFlags(I, getWriteMaskForVT(VT));
+bool emitFPExtend(ZGPUFastISel &S, const User &I, EVT VT, EVT SrcVT, const TargetRegisterClass *,
+                  Register Dst, Register Src) {
+  uint64_t Mods = S.addUniformityFlags(I, S.getWriteMaskForVT(VT));
   if (VT != MVT::f32 || SrcVT != MVT::f16)
     return false;
-  buildInstr(ZGPU::CVTr, Dst, Src, Source::imm(HalfToFloat), Mods);
+  S.buildInstr(ZGPU::CVTr, Dst, Src, Source::imm(HalfToFloat), Mods);
   return true;
 }
 
@@ -300,14 +302,14 @@ uint64_t ZGPUFastISel::getUniformityOperandFlags(const Value &V) const {
   return addUniformityFlags(V, 1);
 }
 
-bool ZGPUFastISel::fitsImmBits(const APInt &Value, unsigned Bits, bool Signed) {
+bool fitsImmBits(const APInt &Value, unsigned Bits, bool Signed) {
   if (!Signed)
     return Value.isIntN(Bits);
   assert(Bits && "N == 0 ???");
   return Value.isSignedIntN(Bits);
 }
 
-bool ZGPUFastISel::isSignedImmUser(const Instruction &I) {
+bool isSignedImmUser(const Instruction &I) {
   auto IsSignedOrEquality = [](unsigned Predicate) {
     return CmpInst::isSigned(CmpInst::Predicate(Predicate)) || Predicate == CmpInst::ICMP_EQ ||
            Predicate == CmpInst::ICMP_NE;

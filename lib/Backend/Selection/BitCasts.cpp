@@ -1,4 +1,4 @@
-//===- ZGPUFastISelBitCasts.cpp - Bit casts -------------------------------===//
+//===- BitCasts.cpp - Bit casts -------------------------------------------===//
 //
 // A register holds one element of a vector, or a word of a 64-bit integer. So a cast
 // that changes the width of the elements takes registers apart or puts them together:
@@ -9,6 +9,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Selection/Handlers.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/Description/ConversionCodes.h"
 #include "Backend/Target/ValueTypes.h"
@@ -17,8 +18,6 @@
 using namespace llvm;
 
 namespace zgpu {
-
-using Source = ZGPUFastISel::Source;
 
 /// Takes each of Count registers of SrcBits apart into registers of DstBits.
 static void splitRegisters(ZGPUFastISel &S, Register Dst, Register Src, unsigned Count,
@@ -69,19 +68,19 @@ static void joinRegisters(ZGPUFastISel &S, Register Dst, Register Src, unsigned 
   }
 }
 
-bool ZGPUFastISel::selectBitCast(const User &I) {
+bool selectBitCast(ZGPUFastISel &S, const User &I) {
   const Value *Operand = I.getOperand(0);
-  const EVT DstVT = getLegalVT(I.getType()), SrcVT = getLegalVT(Operand->getType());
-  const Register Src = getRegForValue(Operand);
+  const EVT DstVT = S.getLegalVT(I.getType()), SrcVT = S.getLegalVT(Operand->getType());
+  const Register Src = S.getRegForValue(Operand);
   if (!Src)
     return false;
   // Two words are two words.
   if ((SrcVT == MVT::v2i32 || SrcVT == MVT::i64) && DstVT == MVT::v2i32 && Src.isVirtual() &&
-      getRegClass(Src) == &ZGPU::FullRCRegClass) {
-    UpdateValueMap(&I, Src, 2);
+      S.getRegClass(Src) == &ZGPU::FullRCRegClass) {
+    S.UpdateValueMap(&I, Src, 2);
     return true;
   }
-  const Register Dst = getRegForValue(&I, nullptr, Register(), /*ExprAsValue=*/true);
+  const Register Dst = S.getRegForValue(&I, nullptr, Register(), /*ExprAsValue=*/true);
   if (!Dst)
     return false;
   assert(DstVT.getSizeInBits() == SrcVT.getSizeInBits() && "Bitcast between different size types");
@@ -89,26 +88,26 @@ bool ZGPUFastISel::selectBitCast(const User &I) {
   if (!DstVT.isVector() && !SrcVT.isVector()) {
     const unsigned ID = getIntrinsicID(Operand);
     if ((ID == Intrinsic::zgpu_fload_component || ID == Intrinsic::zgpu_iload_component) &&
-        ZGPURI::isMustVecHint(getHintType(Src)) && getHintType(Dst) == ZGPURI::RegNone) {
-      UpdateValueMap(&I, Src, 1);
+        ZGPURI::isMustVecHint(S.getHintType(Src)) && S.getHintType(Dst) == ZGPURI::RegNone) {
+      S.UpdateValueMap(&I, Src, 1);
       return true;
     }
   }
   const EVT DstWord = getRegComponentVT(DstVT), SrcWord = getRegComponentVT(SrcVT);
   const unsigned DstBits = DstWord.getSizeInBits(), SrcBits = SrcWord.getSizeInBits();
-  const unsigned DstCount = getNumRegsForValue(&I), SrcCount = getNumRegsForValue(Operand);
+  const unsigned DstCount = S.getNumRegsForValue(&I), SrcCount = S.getNumRegsForValue(Operand);
   if (DstBits < SrcBits) {
-    splitRegisters(*this, Dst, Src, SrcCount, DstBits, SrcBits);
+    splitRegisters(S, Dst, Src, SrcCount, DstBits, SrcBits);
   } else if (DstBits > SrcBits) {
-    joinRegisters(*this, Dst, Src, DstCount, DstBits, SrcBits);
+    joinRegisters(S, Dst, Src, DstCount, DstBits, SrcBits);
   } else {
-    const bool SameClass = getRegClass(Dst) == getRegClass(Src);
-    const unsigned Move = TII.getMoveOpcodeForVT(DstWord, false, false, false);
+    const bool SameClass = S.getRegClass(Dst) == S.getRegClass(Src);
+    const unsigned Move = S.TII.getMoveOpcodeForVT(DstWord);
     for (unsigned C = 0; C != std::min(DstCount, SrcCount); ++C)
       if (SameClass)
-        emitCopy(Dst + C, Src + C, true, true);
+        S.emitCopy(Dst + C, Src + C, true, true);
       else
-        buildInstr_r(Move, Dst + C, Register(Src + C));
+        S.buildInstr_r(Move, Dst + C, Register(Src + C));
   }
   return true;
 }

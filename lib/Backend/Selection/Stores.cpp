@@ -1,11 +1,16 @@
-//===- ZGPUFastISelStores.cpp - Stores ------------------------------------===//
+//===- Stores.cpp - Stores ------------------------------------------------===//
 //
 // An instruction stores up to four registers in a row; longer vectors take several. A
 // store to a constant that lives in registers writes those.
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Selection/Addresses.h"
+#include "Backend/Selection/Handlers.h"
 #include "Backend/Selection/Intrinsics/Lowering.h"
+#include "Backend/Selection/Memory.h"
+#include "Backend/Selection/Symbols.h"
+#include "Backend/Selection/Values.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/Description/ModifierWord.h"
 #include "Backend/Target/ValueTypes.h"
@@ -81,7 +86,7 @@ static unsigned getStoreOpcode(EVT ComponentVT, const ZGPUAddressMode &AM, LoadF
 static Register getConstDestination(ZGPUFastISel &S, const Instruction *instr, unsigned Bits) {
   assert(instr != NULL);
   auto &G = *cast<GlobalVariable>(instr->getOperand(1));
-  Register First = S.getSymbolValueReg(&G);
+  Register First = getSymbolValueReg(S, &G);
   const bool IsDefined = First.isVirtual() && S.MRI.getVRegDef(First);
   if (instr->getOperand(0)->getType()->isVectorTy() || !IsDefined)
     return First;
@@ -91,15 +96,15 @@ static Register getConstDestination(ZGPUFastISel &S, const Instruction *instr, u
   return Bits == 32 ? ZGPU::constFull(Slot) : ZGPU::constHalf(Slot);
 }
 
-bool ZGPUFastISel::emitStore(EVT VT, Register Src, ZGPUAddressMode &AM, bool ClearSourceHints,
-                             LoadFlags Flags, const Instruction *I, unsigned ComponentOffset) {
+bool emitStore(ZGPUFastISel &S, EVT VT, Register Src, ZGPUAddressMode &AM, bool ClearSourceHints,
+               LoadFlags Flags, const Instruction *I, unsigned ComponentOffset) {
   if (!VT.isInteger() && !VT.isFloatingPoint())
     return false;
   const unsigned Count = getNumRegComponents(VT);
   const EVT ComponentVT = VT == MVT::i1 ? EVT(MVT::i8) : getRegComponentVT(VT);
   if (AM.AddressSpace == AddressSpace::Generic)
-    markPerFiberMode(ZTM, *FuncInfo.Fn);
-  redirectLocalAddress(AM);
+    markPerFiberMode(S.ZTM, *S.FuncInfo.Fn);
+  redirectLocalAddress(S, AM);
 
   bool IntoConstants = false;
   if (AM.AddressSpace == AddressSpace::Constant) {
@@ -109,37 +114,37 @@ bool ZGPUFastISel::emitStore(EVT VT, Register Src, ZGPUAddressMode &AM, bool Cle
     if (!IntoConstants)
       return false; // memory that can't be written
   }
-  if (!IntoConstants || getRegClass(Src) != &ZGPU::UGPRCRegClass)
-    moveToGPR(Src, VT);
+  if (!IntoConstants || S.getRegClass(Src) != &ZGPU::UGPRCRegClass)
+    S.moveToGPR(Src, VT);
 
-  const unsigned Opcode = getStoreOpcode(ComponentVT, AM, Flags, Is64Bit);
+  const unsigned Opcode = getStoreOpcode(ComponentVT, AM, Flags, S.Is64Bit);
   const unsigned Bytes = ComponentVT.getStoreSize();
   const bool OneByOne =
       AM.AddressSpace == AddressSpace::Private &&
-      ZTM.Functions.getFunctionAttribute(FuncInfo.Fn, FuncPrivateLayout) == PerWaveMustEnable;
+      S.ZTM.Functions.getFunctionAttribute(S.FuncInfo.Fn, FuncPrivateLayout) == PerWaveMustEnable;
   const uint64_t Mods = Count > 1 ? Mod::ComponentX | Mod::Source0Increments : Mod::ComponentX;
   const unsigned Step = OneByOne ? 1 : MaxGroup;
   for (unsigned First = 0; First < Count; First += Step) {
     const unsigned Size = std::min(Count - First, Step);
     InstrBuilder MIB;
     if (IntoConstants) {
-      Register Dst = getConstDestination(*this, I, ComponentVT.getSizeInBits());
-      MIB = emit(Opcode);
+      Register Dst = getConstDestination(S, I, ComponentVT.getSizeInBits());
+      MIB = S.emit(Opcode);
       for (unsigned C = 0; C != MaxGroup; ++C)
         MIB.addDef(C < Size ? Register(Dst + ComponentOffset + C) : Register(ZGPU::HW_NULL0));
     } else {
-      prepareAddress(AM);
-      MIB = emit(Opcode);
+      prepareAddress(S, AM);
+      MIB = S.emit(Opcode);
       if (Flags.X && Opcode == getStoreOpcodes(ComponentVT).Xg)
-        MIB.addDef(MRI.createVirtualRegister(&ZGPU::FullRCRegClass)); // whether it was stored
-      addAddressOperands(MIB, AM, Is64Bit);
+        MIB.addDef(S.MRI.createVirtualRegister(&ZGPU::FullRCRegClass)); // whether it was stored
+      addAddressOperands(S, MIB, AM, S.Is64Bit);
     }
     for (unsigned C = 0; C != MaxGroup; ++C)
       MIB.addReg(C < Size ? Register(Src + First + C) : Register(ZGPU::HW_NULL0));
     MIB.addImm(Size).addImm(Mods);
     AM.Disp += Size * Bytes;
     if (ClearSourceHints)
-      clearRegAllocationHintRange(Src + First, Size);
+      S.clearRegAllocationHintRange(Src + First, Size);
   }
   return true;
 }
@@ -163,60 +168,60 @@ static bool canLoadIntoUniform(const Value *V, const ZGPUAddressMode &AM) {
   }
 }
 
-Register ZGPUFastISel::emitUniformLoad(EVT VT, const Value *V, ZGPUAddressMode &AM) {
+Register emitUniformLoad(ZGPUFastISel &S, EVT VT, const Value *V, ZGPUAddressMode &AM) {
   const EVT ComponentVT = getRegComponentVT(VT);
-  const RegClass *RC = getRegClassForScalarVT(ComponentVT);
+  const TargetRegisterClass *RC = S.getRegClassForScalarVT(ComponentVT);
   if (auto *Int = dyn_cast<ConstantInt>(V)) {
     if (VT == MVT::i64)
-      return materializeInt(VT, Int->getZExtValue());
-    return emitInst_r(TII.getMoveOpcodeForVT(ComponentVT, true, false, false), RC,
-                      Source::imm(Int->getZExtValue()));
+      return materializeInt(S, VT, Int->getZExtValue());
+    return S.emitInst_r(S.TII.getMoveOpcodeForVT(ComponentVT, MoveForm::Immediate), RC,
+                        Source::imm(Int->getZExtValue()));
   }
   if (auto *FP = dyn_cast<ConstantFP>(V)) {
     if (ComponentVT == MVT::f16 && !FP->getType()->isHalfTy()) {
       APFloat Half = FP->getValueAPF();
       bool LosesInfo;
       Half.convert(APFloat::IEEEhalf(), APFloat::rmNearestTiesToEven, &LosesInfo);
-      FP = ConstantFP::get(Context, Half);
+      FP = ConstantFP::get(S.Context, Half);
     }
-    Register Reg = MRI.createVirtualRegister(RC);
-    emit(TII.getMoveOpcodeForVT(ComponentVT, true, false, false), Reg)
+    Register Reg = S.MRI.createVirtualRegister(RC);
+    S.emit(S.TII.getMoveOpcodeForVT(ComponentVT, MoveForm::Immediate), Reg)
         .addFPImm(FP)
         .addImm(Mod::ComponentX);
     return Reg;
   }
   if (isa<GlobalValue>(V)) {
     ZGPUAddressMode Scratch;
-    if (!computeAddress(V, Scratch))
+    if (!computeAddress(S, V, Scratch))
       return Register();
   }
-  Register Reg = getRegForValue(V, canLoadIntoUniform(V, AM) ? &ZGPU::UGPRCRegClass : nullptr);
-  if (!Reg || !TRI.isConstRegisterClass(getRegClass(Reg)))
+  Register Reg = S.getRegForValue(V, canLoadIntoUniform(V, AM) ? &ZGPU::UGPRCRegClass : nullptr);
+  if (!Reg || !S.TRI.isConstRegisterClass(S.getRegClass(Reg)))
     return Reg;
   const unsigned Count = getNumRegComponents(VT);
-  Register Copy = createResultRegs(RC, Count, ZGPURI::RegNone);
+  Register Copy = S.createResultRegs(RC, Count, ZGPURI::RegNone);
   for (unsigned C = 0; C != Count; ++C)
-    TII.buildHWRegMove(*FuncInfo.MBB, FuncInfo.InsertPt, Copy + C,
-                       MachineOperand::CreateReg(Reg + C, false),
-                       TII.getMoveOpcodeForVT(ComponentVT, false, false, false));
+    S.TII.buildHWRegMove(*S.FuncInfo.MBB, S.FuncInfo.InsertPt, Copy + C,
+                         MachineOperand::CreateReg(Reg + C, false),
+                         S.TII.getMoveOpcodeForVT(ComponentVT));
   return Copy;
 }
 
-void ZGPUFastISel::materializeConstVectorElements(const Constant *Vector,
-                                                  MutableArrayRef<Register> Regs) {
+static void materializeConstVectorElements(ZGPUFastISel &S, const Constant *Vector,
+                                           MutableArrayRef<Register> Regs) {
   if (!isa<ConstantAggregateZero>(Vector) && !isa<ConstantDataVector>(Vector) &&
       !isa<ConstantVector>(Vector))
     assert(false && "Invalid SrcOpd type");
-  const EVT VT = getRegComponentVT(getLegalVT(Vector->getType()));
+  const EVT VT = getRegComponentVT(S.getLegalVT(Vector->getType()));
   for (unsigned I = 0; I != Regs.size(); ++I) {
     const Constant *Element = Vector->getAggregateElement(I);
     // What isn't defined gets a register too, because the others must be in a row.
     if (!isa<ConstantInt>(Element) && !isa<ConstantFP>(Element))
-      Element = Constant::getNullValue(VT.getTypeForEVT(Context));
+      Element = Constant::getNullValue(VT.getTypeForEVT(S.Context));
     if (auto *Int = dyn_cast<ConstantInt>(Element))
-      Regs[I] = materializeInt(VT, Int->getSExtValue());
+      Regs[I] = materializeInt(S, VT, Int->getSExtValue());
     else
-      Regs[I] = materializeFP(VT, cast<ConstantFP>(Element));
+      Regs[I] = materializeFP(S, VT, cast<ConstantFP>(Element));
   }
 }
 
@@ -224,28 +229,28 @@ void ZGPUFastISel::materializeConstVectorElements(const Constant *Vector,
 // Stores
 //===----------------------------------------------------------------------===//
 
-bool ZGPUFastISel::selectStore(const Instruction &I) {
+bool selectStore(ZGPUFastISel &S, const Instruction &I) {
   auto &Store = cast<StoreInst>(I);
   const Value *V = Store.getValueOperand();
-  const EVT VT = getLegalVT(V->getType());
+  const EVT VT = S.getLegalVT(V->getType());
   const unsigned Space = Store.getPointerAddressSpace();
   ZGPUAddressMode AM;
-  if (!computeAddress(Store.getPointerOperand(), AM))
+  if (!computeAddress(S, Store.getPointerOperand(), AM))
     return false;
-  noteMemoryAccess(Space, Store.getAlign(), VT);
+  noteMemoryAccess(S, Space, Store.getAlign(), VT);
 
   if (V->getType()->isStructTy()) {
-    const unsigned Size = DL.getTypeAllocSize(V->getType());
+    const unsigned Size = S.DL.getTypeAllocSize(V->getType());
     if (Size % 4 != 0)
       jumpToRecoveryPoint("Size%4==0 && \"Currently only support structs with sizes that are "
                           "multiple of 4 bytes for load/store\"");
     if (isa<Constant>(V))
       return Size == 0;
-    Register First = createResultRegs(&ZGPU::FullRCRegClass, Size / 4, ZGPURI::RegNone);
+    Register First = S.createResultRegs(&ZGPU::FullRCRegClass, Size / 4, ZGPURI::RegNone);
     if (First)
-      UpdateValueMap(V, First, Size / 4);
+      S.UpdateValueMap(V, First, Size / 4);
     for (unsigned Word = 0; Word != Size / 4; ++Word)
-      if (!emitStore(MVT::i32, First + Word, AM, /*ClearSourceHints=*/true))
+      if (!emitStore(S, MVT::i32, First + Word, AM, /*ClearSourceHints=*/true))
         return false;
     return true;
   }
@@ -255,9 +260,9 @@ bool ZGPUFastISel::selectStore(const Instruction &I) {
   SmallVector<Register, 16> Regs(Count);
   if (VT.isVector() && VT.getScalarSizeInBits() <= 32 &&
       (isa<ConstantAggregateZero>(V) || isa<ConstantDataVector>(V) || isa<ConstantVector>(V))) {
-    materializeConstVectorElements(cast<Constant>(V), Regs);
+    materializeConstVectorElements(S, cast<Constant>(V), Regs);
   } else {
-    Register First = emitUniformLoad(VT, V, AM);
+    Register First = emitUniformLoad(S, VT, V, AM);
     if (!First)
       return false;
     for (unsigned C = 0; C != Count; ++C)
@@ -269,25 +274,25 @@ bool ZGPUFastISel::selectStore(const Instruction &I) {
 
   // A long vector falls into groups when nobody else needs it whole, as an instruction of an
   // earlier block does that writes all of it.
-  const MachineInstr *Def = Regs[0].isVirtual() ? MRI.getVRegDef(Regs[0]) : nullptr;
+  const MachineInstr *Def = Regs[0].isVirtual() ? S.MRI.getVRegDef(Regs[0]) : nullptr;
   const bool ClearHints = VT.isVector() && VT.getVectorNumElements() > MaxGroup && V->hasOneUse() &&
                           !(Def && Def->getNumExplicitDefs() > MaxGroup);
   LoadFlags Flags;
   Flags.THR = Scope == unsigned(MemoryScope::AllSVMDevices);
   if (Ordering)
-    emitAtomicStoreLeadingFence(*this, Space, Ordering, Scope);
+    emitAtomicStoreLeadingFence(S, Space, Ordering, Scope);
   for (unsigned First = 0; First < Count; First += MaxGroup) {
     const unsigned Size = std::min(MaxGroup, Count - First);
     EVT GroupVT = VT == MVT::i1 ? VT : getRegComponentVT(VT);
     if (Size > 1)
-      GroupVT = EVT::getVectorVT(Context, GroupVT, Size);
-    if (!emitStore(GroupVT, Regs[First], AM, ClearHints, Flags, &Store, First))
+      GroupVT = EVT::getVectorVT(S.Context, GroupVT, Size);
+    if (!emitStore(S, GroupVT, Regs[First], AM, ClearHints, Flags, &Store, First))
       return false;
     if (Size > 1 && Regs[First].isVirtual())
-      setVectorRegHints(Regs[First], ZGPURI::RegMustVec, Size, 0);
+      S.setVectorRegHints(Regs[First], ZGPURI::RegMustVec, Size, 0);
   }
   if (Ordering)
-    emitAtomicStoreTrailingFence(*this, Space, Ordering, Scope);
+    emitAtomicStoreTrailingFence(S, Space, Ordering, Scope);
   return true;
 }
 

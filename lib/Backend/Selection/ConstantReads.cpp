@@ -1,4 +1,4 @@
-//===- ZGPUFastISelConstantReads.cpp - Data in constant registers ---------===//
+//===- ConstantReads.cpp - Data in constant registers ---------------------===//
 //
 // Earlier passes have moved some globals and kernel arguments into constant registers.
 // A load from a known place is a copy; with an index, the address register a0 selects
@@ -9,6 +9,8 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Selection/Memory.h"
+#include "Backend/Selection/Values.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/Description/ConversionCodes.h"
 #include "Backend/Target/Description/ModifierWord.h"
@@ -35,25 +37,25 @@ static const ConstantInt *getNodeInt(const MDNode *Node, unsigned Operand) {
 // Where the data lies
 //===----------------------------------------------------------------------===//
 
-bool ZGPUFastISel::LoadFromMetadata(const MDNode *Node, const Value *V, ZGPUAddressMode &AM,
-                                    bool OffsetInComponents) {
+bool LoadFromMetadata(ZGPUFastISel &S, const MDNode *Node, const Value *V, ZGPUAddressMode &AM,
+                      bool OffsetInComponents) {
   enum { KernelArgument = 1, StaticAccess = 3 };
   Type *Element = V->getType()->getScalarType();
   const bool IsHalf = Element->getScalarSizeInBits() <= 16 && !Element->isPointerTy() &&
-                      DL.getTypeAllocSize(Element) < 3;
+                      S.DL.getTypeAllocSize(Element) < 3;
   const uint64_t Kind = getNodeInt(Node, 2)->getZExtValue();
   uint64_t Component = getNodeInt(Node, 0)->getZExtValue();
   if (Kind == KernelArgument) {
     KernelArgConstInfo Info;
-    if (!ZTM.Arguments.getKernelArgConstInfo(Component, Info) || !Info.promoted)
+    if (!S.ZTM.Arguments.getKernelArgConstInfo(Component, Info) || !Info.promoted)
       assert(0 && "CBase -1 reached in LoadFromMetadata");
     Component = Info.offset * (IsHalf ? 2 : 1);
   }
-  return emitPromotedConstLoad(V, AM, (IsHalf ? HalfConstants : FullConstants) + Component,
+  return emitPromotedConstLoad(S, V, AM, (IsHalf ? HalfConstants : FullConstants) + Component,
                                OffsetInComponents, Kind == StaticAccess);
 }
 
-bool ZGPUFastISel::isStaticConstAddress(const Value *P) {
+bool isStaticConstAddress(ZGPUFastISel &S, const Value *P) {
   for (;;) {
     if (isa<Argument>(P) || isa<GlobalVariable>(P))
       return true;
@@ -104,20 +106,20 @@ static TableIndex getTableIndex(const Value *P, const Instruction &Reader, unsig
   return {Index, unsigned(Step)};
 }
 
-bool ZGPUFastISel::emitPromotedConstLoad(const Value *V, ZGPUAddressMode &AM, int64_t ConstRegBase,
-                                         bool OffsetInComponents, bool Static) {
-  const Register First = getRegForValue(V);
+bool emitPromotedConstLoad(ZGPUFastISel &S, const Value *V, ZGPUAddressMode &AM,
+                           int64_t ConstRegBase, bool OffsetInComponents, bool Static) {
+  const Register First = S.getRegForValue(V);
   const Value *P = cast<User>(V)->getOperand(0);
   auto *Vector = dyn_cast<FixedVectorType>(V->getType());
   Type *Element = V->getType()->getScalarType();
-  const EVT ElementVT = getLegalVT(Element);
+  const EVT ElementVT = S.getLegalVT(Element);
   const unsigned ElementBits = ElementVT.getSizeInBits();
-  const unsigned ElementBytes = DL.getTypeAllocSize(Element);
+  const unsigned ElementBytes = S.DL.getTypeAllocSize(Element);
   const unsigned NumRegsforElement = getNumRegComponents(ElementVT);
   const unsigned Count = NumRegsforElement * (Vector ? Vector->getNumElements() : 1);
   const bool UseAddressBase = ConstRegBase < 0;
 
-  if (Static || isStaticConstAddress(P)) {
+  if (Static || isStaticConstAddress(S, P)) {
     assert(ConstRegBase != -1);
     assert(NumRegsforElement <= 2 && "Unsupported NumRegsforElement > 2");
     const unsigned RegBytes = ElementBits < 8 ? 4 : ElementBytes / NumRegsforElement;
@@ -125,53 +127,53 @@ bool ZGPUFastISel::emitPromotedConstLoad(const Value *V, ZGPUAddressMode &AM, in
     for (unsigned C = 0; C != Count; ++C) {
       const Register Constant = ZGPU::fromStableReg(Source + C);
       if (ElementBits == 8)
-        emit(ZGPU::CVTr, First + C)
+        S.emit(ZGPU::CVTr, First + C)
             .addReg(Constant)
             .addImm(SignExtendByte)
-            .addImm(getUniformityOperandFlags(*V));
+            .addImm(S.getUniformityOperandFlags(*V));
       else
-        emitCopy(First + C, Constant, true, true);
+        S.emitCopy(First + C, Constant, true, true);
     }
     return true;
   }
 
-  uint64_t Mods = getUniformityOperandFlags(*V);
+  uint64_t Mods = S.getUniformityOperandFlags(*V);
   const unsigned RegBytes = std::max(ElementBytes / NumRegsforElement, 1u);
   const TableIndex Table = UseAddressBase || OffsetInComponents
                                ? TableIndex()
-                               : getTableIndex(P, *cast<Instruction>(V), RegBytes, DL);
+                               : getTableIndex(P, *cast<Instruction>(V), RegBytes, S.DL);
   Register Index;
   int Offset = 0;
   if (Table.Index) {
-    Index = getRegForValue(Table.Index);
-    moveToGPR(Index, MVT::i32);
+    Index = S.getRegForValue(Table.Index);
+    S.moveToGPR(Index, MVT::i32);
     if (Table.Step > 1)
-      Index = emitInst_rr(ZGPU::ISHLri, &ZGPU::FullRCRegClass, Index,
-                          Source::imm(Log2_32(Table.Step)), Mods);
+      Index = S.emitInst_rr(ZGPU::ISHLri, &ZGPU::FullRCRegClass, Index,
+                            Source::imm(Log2_32(Table.Step)), Mods);
   } else {
     // The index in bytes. The pointer's own register includes the displacement.
     Index = AM.BaseReg;
     Offset = OffsetInComponents || UseAddressBase ? AM.Disp : AM.Disp / int(RegBytes);
     if (AM.GV || ZGPU::toStableReg(AM.BaseReg) == ConstRegBase) {
-      Index = lookUpRegForValue(P);
+      Index = S.lookUpRegForValue(P);
       if (!OffsetInComponents && !UseAddressBase)
         Offset = 0;
     }
     if (Index) {
-      moveToGPR(Index, getLegalVT(P->getType()));
+      S.moveToGPR(Index, S.getLegalVT(P->getType()));
     } else {
       // The pointer is computed further up and will be written here.
       const unsigned PointerRegs =
-          DL.getPointerSize(P->getType()->getPointerAddressSpace()) > 4 ? 2 : 1;
-      Index = createResultRegs(&ZGPU::FullRCRegClass, PointerRegs, ZGPURI::RegMustVec);
-      UpdateValueMap(P, Index, 1);
+          S.DL.getPointerSize(P->getType()->getPointerAddressSpace()) > 4 ? 2 : 1;
+      Index = S.createResultRegs(&ZGPU::FullRCRegClass, PointerRegs, ZGPURI::RegMustVec);
+      S.UpdateValueMap(P, Index, 1);
     }
     if (!UseAddressBase)
       if (unsigned Shift = Log2_32(RegBytes))
-        Index = emitInst_rr(ZGPU::ISHRri, &ZGPU::FullRCRegClass, Index, Source::imm(Shift), Mods);
+        Index = S.emitInst_rr(ZGPU::ISHRri, &ZGPU::FullRCRegClass, Index, Source::imm(Shift), Mods);
   }
 
-  const bool AreHalves = !(ShaderKindFlags & OwnGraphics) && ElementBits <= 16;
+  const bool AreHalves = !(S.ShaderKindFlags & ZGPUFastISel::OwnGraphics) && ElementBits <= 16;
   const uint32_t FirstConstant = AreHalves ? HalfConstants : FullConstants;
   uint32_t Base = UseAddressBase ? ZGPU::toStableReg(AM.BaseReg) : uint32_t(ConstRegBase);
   if (!Register::isVirtualRegister(Base)) {
@@ -179,16 +181,17 @@ bool ZGPUFastISel::emitPromotedConstLoad(const Value *V, ZGPUAddressMode &AM, in
     const uint32_t Component = Base & ComponentMask;
     Base = FirstConstant + Component;
     if (Component > MaxBase) {
-      Register K = materializeInt(MVT::i32, Component);
-      Index = emitInst_rr(ZGPU::IADDrr, &ZGPU::FullRCRegClass, Index, K, Mods & ~Mod::ComponentX);
+      Register K = materializeInt(S, MVT::i32, Component);
+      Index = S.emitInst_rr(ZGPU::IADDrr, &ZGPU::FullRCRegClass, Index, K, Mods & ~Mod::ComponentX);
       Base = FirstConstant;
     }
   }
-  emitConstRegLoad(Index, &Base, &Offset, getConstIndexUniformity(*V, /*Force=*/false),
+  emitConstRegLoad(S, Index, &Base, &Offset, getConstIndexUniformity(S, *V, /*Force=*/false),
                    /*LongForm=*/false, 0, 0);
-  const unsigned Move = TII.getMoveOpcodeForVT(getRegComponentVT(ElementVT), false, true, false);
+  const unsigned Move =
+      S.TII.getMoveOpcodeForVT(getRegComponentVT(ElementVT), MoveForm::RelativeSource);
   for (unsigned C = 0; C != Count; ++C)
-    emit(Move, First + C)
+    S.emit(Move, First + C)
         .addReg(ZGPU::fromStableReg(Base))
         .addReg(ZGPU::HW_A0)
         .addImm(int(C) + Offset)
@@ -196,8 +199,8 @@ bool ZGPUFastISel::emitPromotedConstLoad(const Value *V, ZGPUAddressMode &AM, in
   return true;
 }
 
-Uniformity ZGPUFastISel::getConstIndexUniformity(const Value &V, bool Force) const {
-  return Force ? askUniformity(V) : getUniformity(V);
+Uniformity getConstIndexUniformity(const ZGPUFastISel &S, const Value &V, bool Force) {
+  return Force ? S.askUniformity(V) : S.getUniformity(V);
 }
 
 //===----------------------------------------------------------------------===//
@@ -215,7 +218,6 @@ static Optional<uint32_t> getBaseComponent(const ZGPUFastISel &S, uint32_t Base)
 
 /// Brings an offset into the range that relative reads take. What is too much goes to the index.
 static void foldOffset(ZGPUFastISel &S, Register &Index, int &Offset) {
-  using Source = ZGPUFastISel::Source;
   constexpr int MaxImm = 1023, Step = 512;
   const bool IsHalf = ZGPURegisterInfo::isHalfPrecisionRegisterClass(S.getRegClass(Index));
   const TargetRegisterClass *RC = IsHalf ? &ZGPU::HalfRCRegClass : &ZGPU::FullRCRegClass;
@@ -238,16 +240,16 @@ static void foldOffset(ZGPUFastISel &S, Register &Index, int &Offset) {
   }
 }
 
-void ZGPUFastISel::emitConstRegLoad(Register Index, uint32_t *ConstBase, int *RelativeOffset,
-                                    Uniformity U, bool LongForm, uint64_t Imm1, uint64_t Imm2) {
+void emitConstRegLoad(ZGPUFastISel &S, Register Index, uint32_t *ConstBase, int *RelativeOffset,
+                      Uniformity U, bool LongForm, uint64_t Imm1, uint64_t Imm2) {
   const uint64_t Mods = Mod::Uniformity.with(Mod::ComponentX, U);
   const uint64_t LongMods = Mods | (LongForm ? Mod::Saturate : 0);
   auto IsInRange = [&](int Offset) {
     return Offset >= getMinConstOffset() && Offset <= getMaxConstOffset();
   };
   if (ConstBase && RelativeOffset &&
-      getRegClass(ZGPU::fromStableReg(*ConstBase)) == &ZGPU::FullCCRegClass) {
-    const Optional<uint32_t> Component = getBaseComponent(*this, *ConstBase);
+      S.getRegClass(ZGPU::fromStableReg(*ConstBase)) == &ZGPU::FullCCRegClass) {
+    const Optional<uint32_t> Component = getBaseComponent(S, *ConstBase);
     if (!IsInRange(*RelativeOffset + Component.getValueOr(0))) {
       if (!Component)
         assert(false && "Unable to index non-hardwired value with large offset.");
@@ -256,17 +258,17 @@ void ZGPUFastISel::emitConstRegLoad(Register Index, uint32_t *ConstBase, int *Re
     }
   }
   if (RelativeOffset && !IsInRange(*RelativeOffset))
-    foldOffset(*this, Index, *RelativeOffset);
+    foldOffset(S, Index, *RelativeOffset);
 
-  if (!ZGPURegisterInfo::isHalfPrecisionRegisterClass(getRegClass(Index)) &&
-      getRegClass(Index) != &ZGPU::ByteRCRegClass) {
+  if (!ZGPURegisterInfo::isHalfPrecisionRegisterClass(S.getRegClass(Index)) &&
+      S.getRegClass(Index) != &ZGPU::ByteRCRegClass) {
     Index =
-        emitInst_rr(ZGPU::CVTr, &ZGPU::HalfRCRegClass, Index, Source::imm(IntToShort), LongMods);
+        S.emitInst_rr(ZGPU::CVTr, &ZGPU::HalfRCRegClass, Index, Source::imm(IntToShort), LongMods);
   }
   if (LongForm)
-    emit(ZGPU::HIMOVArii, ZGPU::HW_A0).addReg(Index).addImm(Imm1).addImm(Imm2).addImm(LongMods);
+    S.emit(ZGPU::HIMOVArii, ZGPU::HW_A0).addReg(Index).addImm(Imm1).addImm(Imm2).addImm(LongMods);
   else
-    emit(ZGPU::HIMOVAr, ZGPU::HW_A0).addReg(Index).addImm(Mods);
+    S.emit(ZGPU::HIMOVAr, ZGPU::HW_A0).addReg(Index).addImm(Mods);
 }
 
 } // namespace zgpu

@@ -1,4 +1,4 @@
-//===- ZGPUFastISelControlFlow.cpp - Branches and switches ----------------===//
+//===- ControlFlow.cpp - Branches and switches ----------------------------===//
 //
 // A block ends in a BRANCH on a predicate, a JUMP, both, or runs on into the next one:
 //
@@ -10,6 +10,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Selection/Handlers.h"
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/CompileOptions.h"
@@ -32,7 +33,7 @@ static constexpr uint64_t BranchOnFalse = Mod::source(0).put(Negate),
 // Branches
 //===----------------------------------------------------------------------===//
 
-bool ZGPUFastISel::wantsPredicateRegister(const Value *Cond) {
+bool wantsPredicateRegister(const Value *Cond) {
   auto *I = dyn_cast<Instruction>(Cond);
   if (!I || any_of(I->users(), [](const User *U) {
         return !isa<BranchInst>(U) && getIntrinsicID(U) != Intrinsic::zgpu_kill;
@@ -70,52 +71,10 @@ static bool canSwapTargets(const Value *Cond) {
          (isa<CmpInst>(Cond) || ID == Intrinsic::zgpu_Stx || ID == Intrinsic::zgpu_vec_Stx);
 }
 
-bool ZGPUFastISel::selectBr(const Instruction &I) {
-  auto &Branch = cast<BranchInst>(I);
-  MachineBasicBlock *TrueMBB = FuncInfo.MBBMap[Branch.getSuccessor(0)];
-  if (Branch.isUnconditional() || Branch.getSuccessor(0) == Branch.getSuccessor(1)) {
-    fastEmitBranch(TrueMBB, DbgLoc);
-    return true;
-  }
-  MachineBasicBlock *FalseMBB = FuncInfo.MBBMap[Branch.getSuccessor(1)];
-  const Value *Cond = Branch.getCondition();
-  if (isGetOneOfBranch(*Cond)) {
-    emitGetOne(Branch.getSuccessor(0), Branch.getSuccessor(1));
-    return true;
-  }
-
-  if (isWayOut(*I.getParent())) {
-    emit(ZGPU::BANY).addReg(Register()).addMBB(TrueMBB).addImm(1);
-    emit(ZGPU::JUMP).addMBB(FalseMBB).addImm(1);
-    FuncInfo.MBB->addSuccessorWithoutProb(TrueMBB);
-    FuncInfo.MBB->addSuccessorWithoutProb(FalseMBB);
-    return true;
-  }
-
-  uint64_t Flags = getUniformityOperandFlags(I);
-  if (canSwapTargets(Cond) && FuncInfo.MBB->isLayoutSuccessor(TrueMBB)) {
-    std::swap(TrueMBB, FalseMBB);
-    Flags |= BranchOnFalse;
-  }
-  Register Reg =
-      getRegForValue(Cond, wantsPredicateRegister(Cond) ? &ZGPU::PredRCRegClass : nullptr);
-  if (!Reg)
-    return false;
-  if (!TRI.isPredRegisterClass(getRegClass(Reg))) {
-    Register Predicate = MRI.createVirtualRegister(&ZGPU::PredRCRegClass);
-    copyRegister(*FuncInfo.MBB, FuncInfo.InsertPt, Predicate, Reg);
-    Reg = Predicate;
-  }
-  emit(ZGPU::BRANCH).addReg(Reg).addMBB(TrueMBB).addImm(Flags);
-  fastEmitBranch(FalseMBB, DbgLoc);
-  FuncInfo.MBB->addSuccessorWithoutProb(TrueMBB);
-  return true;
-}
-
-void ZGPUFastISel::emitGetOne(const BasicBlock *TrueBlock, const BasicBlock *FalseBlock) {
-  MachineBasicBlock &Current = *FuncInfo.MBB;
-  MachineBasicBlock *TrueMBB = FuncInfo.MBBMap.lookup(TrueBlock);
-  MachineBasicBlock *FalseMBB = FuncInfo.MBBMap.lookup(FalseBlock);
+static void emitGetOne(ZGPUFastISel &S, const BasicBlock *TrueBlock, const BasicBlock *FalseBlock) {
+  MachineBasicBlock &Current = *S.FuncInfo.MBB;
+  MachineBasicBlock *TrueMBB = S.FuncInfo.MBBMap.lookup(TrueBlock);
+  MachineBasicBlock *FalseMBB = S.FuncInfo.MBBMap.lookup(FalseBlock);
   assert(FalseMBB && TrueMBB && "Unexpected pattern while lowering GETONE");
 
   // The chosen fiber runs on into the next block. Nobody else may run into the true block by
@@ -125,9 +84,9 @@ void ZGPUFastISel::emitGetOne(const BasicBlock *TrueBlock, const BasicBlock *Fal
         TrueMBB != FalseMBB) {
       TrueMBB->moveAfter(&Current);
     } else {
-      MachineBasicBlock *Way = MF->CreateMachineBasicBlock(Current.getBasicBlock());
-      MF->insert(std::next(Current.getIterator()), Way);
-      BuildMI(Way, DbgLoc, TII.get(ZGPU::JUMP)).addMBB(TrueMBB).addImm(Mod::ComponentX);
+      MachineBasicBlock *Way = S.MF->CreateMachineBasicBlock(Current.getBasicBlock());
+      S.MF->insert(std::next(Current.getIterator()), Way);
+      BuildMI(Way, S.DbgLoc, S.TII.get(ZGPU::JUMP)).addMBB(TrueMBB).addImm(Mod::ComponentX);
       Way->addSuccessorWithoutProb(TrueMBB);
       TrueMBB = Way;
     }
@@ -136,11 +95,53 @@ void ZGPUFastISel::emitGetOne(const BasicBlock *TrueBlock, const BasicBlock *Fal
   if (TrueMBB != FalseMBB)
     Current.addSuccessorWithoutProb(FalseMBB);
   if (!isInPreamble(Current)) {
-    ZTM.getCompileOptions().SingleBlockShader = false;
+    S.ZTM.getCompileOptions().SingleBlockShader = false;
     for (MachineBasicBlock *MBB : {&Current, TrueMBB, FalseMBB})
       MBB->setHasAddressTaken();
   }
-  emit(ZGPU::GETONE).addMBB(FalseMBB).addImm(Mod::ComponentX);
+  S.emit(ZGPU::GETONE).addMBB(FalseMBB).addImm(Mod::ComponentX);
+}
+
+bool selectBr(ZGPUFastISel &S, const Instruction &I) {
+  auto &Branch = cast<BranchInst>(I);
+  MachineBasicBlock *TrueMBB = S.FuncInfo.MBBMap[Branch.getSuccessor(0)];
+  if (Branch.isUnconditional() || Branch.getSuccessor(0) == Branch.getSuccessor(1)) {
+    S.fastEmitBranch(TrueMBB, S.DbgLoc);
+    return true;
+  }
+  MachineBasicBlock *FalseMBB = S.FuncInfo.MBBMap[Branch.getSuccessor(1)];
+  const Value *Cond = Branch.getCondition();
+  if (isGetOneOfBranch(*Cond)) {
+    emitGetOne(S, Branch.getSuccessor(0), Branch.getSuccessor(1));
+    return true;
+  }
+
+  if (isWayOut(*I.getParent())) {
+    S.emit(ZGPU::BANY).addReg(Register()).addMBB(TrueMBB).addImm(1);
+    S.emit(ZGPU::JUMP).addMBB(FalseMBB).addImm(1);
+    S.FuncInfo.MBB->addSuccessorWithoutProb(TrueMBB);
+    S.FuncInfo.MBB->addSuccessorWithoutProb(FalseMBB);
+    return true;
+  }
+
+  uint64_t Flags = S.getUniformityOperandFlags(I);
+  if (canSwapTargets(Cond) && S.FuncInfo.MBB->isLayoutSuccessor(TrueMBB)) {
+    std::swap(TrueMBB, FalseMBB);
+    Flags |= BranchOnFalse;
+  }
+  Register Reg =
+      S.getRegForValue(Cond, wantsPredicateRegister(Cond) ? &ZGPU::PredRCRegClass : nullptr);
+  if (!Reg)
+    return false;
+  if (!S.TRI.isPredRegisterClass(S.getRegClass(Reg))) {
+    Register Predicate = S.MRI.createVirtualRegister(&ZGPU::PredRCRegClass);
+    S.copyRegister(*S.FuncInfo.MBB, S.FuncInfo.InsertPt, Predicate, Reg);
+    Reg = Predicate;
+  }
+  S.emit(ZGPU::BRANCH).addReg(Reg).addMBB(TrueMBB).addImm(Flags);
+  S.fastEmitBranch(FalseMBB, S.DbgLoc);
+  S.FuncInfo.MBB->addSuccessorWithoutProb(TrueMBB);
+  return true;
 }
 
 //===----------------------------------------------------------------------===//
@@ -180,20 +181,20 @@ static void appendCase(ZGPUFastISel &S, MachineBasicBlock &MBB, Register X, cons
   MBB.addSuccessorWithoutProb(To);
 }
 
-bool ZGPUFastISel::selectSwitch(const Instruction &I) {
+bool selectSwitch(ZGPUFastISel &S, const Instruction &I) {
   auto &Switch = cast<SwitchInst>(I);
   const Value *CondV = Switch.getCondition();
   assert(CondV && "Switch must have condition op.");
-  const EVT VT = getLegalVT(CondV->getType());
-  Register X = getRegForValue(CondV);
-  moveToGPR(X, VT);
+  const EVT VT = S.getLegalVT(CondV->getType());
+  Register X = S.getRegForValue(CondV);
+  S.moveToGPR(X, VT);
   if (VT == MVT::i8) // anything may stand above the lowest byte
-    X = emitInst_rr(ZGPU::HANDri, &ZGPU::HalfRCRegClass, X, Source::imm(255));
+    X = S.emitInst_rr(ZGPU::HANDri, &ZGPU::HalfRCRegClass, X, Source::imm(255));
 
-  MachineBasicBlock *Last = FuncInfo.MBB;
+  MachineBasicBlock *Last = S.FuncInfo.MBB;
   auto AppendBlock = [&] {
-    MachineBasicBlock *MBB = MF->CreateMachineBasicBlock(I.getParent());
-    MF->insert(std::next(Last->getIterator()), MBB);
+    MachineBasicBlock *MBB = S.MF->CreateMachineBasicBlock(I.getParent());
+    S.MF->insert(std::next(Last->getIterator()), MBB);
     Last->addSuccessorWithoutProb(MBB);
     Last = MBB;
   };
@@ -202,13 +203,13 @@ bool ZGPUFastISel::selectSwitch(const Instruction &I) {
     APInt Value = Case.getCaseValue()->getValue();
     if (VT == MVT::i8)
       Value = Value.zext(16);
-    appendCase(*this, *Last, X, Value, FuncInfo.MBBMap[Case.getCaseSuccessor()]);
+    appendCase(S, *Last, X, Value, S.FuncInfo.MBBMap[Case.getCaseSuccessor()]);
   }
 
-  MachineBasicBlock *Default = FuncInfo.MBBMap[Switch.getDefaultDest()];
+  MachineBasicBlock *Default = S.FuncInfo.MBBMap[Switch.getDefaultDest()];
   if (!Last->isLayoutSuccessor(Default)) {
     AppendBlock();
-    BuildMI(Last, DbgLoc, TII.get(ZGPU::JUMP)).addMBB(Default).addImm(Mod::ComponentX);
+    BuildMI(Last, S.DbgLoc, S.TII.get(ZGPU::JUMP)).addMBB(Default).addImm(Mod::ComponentX);
   }
   if (!Last->isSuccessor(Default))
     Last->addSuccessorWithoutProb(Default);

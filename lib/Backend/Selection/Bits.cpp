@@ -1,4 +1,4 @@
-//===- ZGPUFastISelBits.cpp - Logical operations and shifts ---------------===//
+//===- Bits.cpp - Logical operations and shifts ---------------------------===//
 //
 // Constants of ten bits go into the instruction. A logical operation also takes those
 // whose complement is that small:
@@ -7,6 +7,9 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Selection/Handlers.h"
+#include "Backend/Selection/Registers.h"
+#include "Backend/Selection/Values.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/Description/ConversionCodes.h"
 #include "Backend/Target/Description/ModifierWord.h"
@@ -53,65 +56,66 @@ static LogicalOpcodes getLogicalOpcodes(unsigned Opcode, bool IsFull) {
   }
 }
 
-bool ZGPUFastISel::isWideCondition(const Value *V, unsigned Depth) {
+bool isWideCondition(ZGPUFastISel &S, const Value *V, unsigned Depth) {
   constexpr unsigned MaxDepth = 4;
   if (auto *Compare = dyn_cast<CmpInst>(V)) {
-    const EVT VT = getLegalVT(Compare->getOperand(0)->getType());
-    return !VT.isVector() && getRegClassForScalarVT(getRegComponentVT(VT)) == &ZGPU::FullRCRegClass;
+    const EVT VT = S.getLegalVT(Compare->getOperand(0)->getType());
+    return !VT.isVector() &&
+           S.getRegClassForScalarVT(getRegComponentVT(VT)) == &ZGPU::FullRCRegClass;
   }
   const Value *X, *Y;
   if (Depth == MaxDepth || !V->getType()->isIntegerTy(1) ||
       !(match(V, m_LogicalAnd(m_Value(X), m_Value(Y))) ||
         match(V, m_LogicalOr(m_Value(X), m_Value(Y))) || match(V, m_Xor(m_Value(X), m_Value(Y)))))
     return false;
-  return X->hasOneUse() && isWideCondition(X, Depth + 1) &&
-         (isa<ConstantInt>(Y) || (Y->hasOneUse() && isWideCondition(Y, Depth + 1)));
+  return X->hasOneUse() && isWideCondition(S, X, Depth + 1) &&
+         (isa<ConstantInt>(Y) || (Y->hasOneUse() && isWideCondition(S, Y, Depth + 1)));
 }
 
 /// Compares give 32 bits for 32. Only the last result goes where it is needed.
-bool ZGPUFastISel::emitWideLogical(const Instruction &I, unsigned Opcode, const Value *X,
-                                   const Value *Y) {
-  const RegClass *Full = &ZGPU::FullRCRegClass;
+static bool emitWideLogical(ZGPUFastISel &S, const Instruction &I, unsigned Opcode, const Value *X,
+                            const Value *Y) {
+  const TargetRegisterClass *Full = &ZGPU::FullRCRegClass;
   const LogicalOpcodes Table = getLogicalOpcodes(Opcode, /*IsFull=*/true);
-  const Register Dst = getRegForValue(&I);
-  const bool IntoPredicate = getRegClass(Dst) == &ZGPU::PredRCRegClass;
-  const bool Fits = IntoPredicate || getRegClass(Dst) == Full;
-  const Register Result = Fits ? Dst : MRI.createVirtualRegister(Full);
+  const Register Dst = S.getRegForValue(&I);
+  const bool IntoPredicate = S.getRegClass(Dst) == &ZGPU::PredRCRegClass;
+  const bool Fits = IntoPredicate || S.getRegClass(Dst) == Full;
+  const Register Result = Fits ? Dst : S.MRI.createVirtualRegister(Full);
   const uint64_t Mods = Mod::ComponentX | (IntoPredicate ? Mod::PredicateResult : 0);
 
   auto GetOperand = [&](const Value *V) {
-    Register Reg = getRegForValue(V, Full);
-    emitConvert(MVT::i32, Reg, MVT::i1); // made for somebody else
+    Register Reg = S.getRegForValue(V, Full);
+    emitConvert(S, MVT::i32, Reg, MVT::i1); // made for somebody else
     return Reg;
   };
   const Register A = GetOperand(X);
   if (auto *K = dyn_cast<ConstantInt>(Y))
-    buildInstr(Table.ri, Result, A, Source::imm(K->getZExtValue()), Mods);
+    S.buildInstr(Table.ri, Result, A, Source::imm(K->getZExtValue()), Mods);
   else
-    buildInstr(Table.rr, Result, A, GetOperand(Y), Mods);
+    S.buildInstr(Table.rr, Result, A, GetOperand(Y), Mods);
   if (!Fits)
-    emit(ZGPU::CVTr, Dst).addReg(Result).addImm(IntToShort).addImm(addUniformityFlags(I, 0));
+    S.emit(ZGPU::CVTr, Dst).addReg(Result).addImm(IntToShort).addImm(S.addUniformityFlags(I, 0));
   return true;
 }
 
-bool ZGPUFastISel::selectLogical(const Instruction &I, unsigned Opcode) {
-  return emitLogical(I, Opcode, I.getOperand(0), I.getOperand(1));
+bool selectLogical(ZGPUFastISel &S, const Instruction &I, unsigned Opcode) {
+  return emitLogical(S, I, Opcode, I.getOperand(0), I.getOperand(1));
 }
 
-bool ZGPUFastISel::emitLogical(const Instruction &I, unsigned Opcode, const Value *X,
-                               const Value *Y) {
-  const bool IsKernelModule = ShaderKindFlags & OpenCLModule;
-  if (isWideCondition(&I))
-    return emitWideLogical(I, Opcode, X, Y);
-  const EVT VT = getLegalVT(I.getType());
+bool emitLogical(ZGPUFastISel &S, const Instruction &I, unsigned Opcode, const Value *X,
+                 const Value *Y) {
+  const bool IsKernelModule = S.ShaderKindFlags & ZGPUFastISel::OpenCLModule;
+  if (isWideCondition(S, &I))
+    return emitWideLogical(S, I, Opcode, X, Y);
+  const EVT VT = S.getLegalVT(I.getType());
   const EVT WorkVT = VT != MVT::i1 ? VT : IsKernelModule ? EVT(MVT::i16) : EVT(MVT::i8);
-  const RegClass *RC = getRegClassForScalarVT(WorkVT);
+  const TargetRegisterClass *RC = S.getRegClassForScalarVT(WorkVT);
   if (VT.isVector() || VT == MVT::i64)
     return false;
-  const Register Dst = getRegForValue(&I);
+  const Register Dst = S.getRegForValue(&I);
   const LogicalOpcodes Table = getLogicalOpcodes(Opcode, WorkVT == MVT::i32);
-  uint64_t Mods = getWriteMaskForVT(VT);
-  if (getRegClass(Dst) == &ZGPU::PredRCRegClass)
+  uint64_t Mods = S.getWriteMaskForVT(VT);
+  if (S.getRegClass(Dst) == &ZGPU::PredRCRegClass)
     Mods |= Mod::PredicateResult;
 
   // The second operand: an immediate, or a register.
@@ -127,28 +131,28 @@ bool ZGPUFastISel::emitLogical(const Instruction &I, unsigned Opcode, const Valu
       Imm = (~Value).getZExtValue();
       Mods |= Mod::source(1).put(Negate);
     } else if (!IsNot) {
-      B = materializeInt(getLegalVT(K->getType()), K->getSExtValue());
+      B = materializeInt(S, S.getLegalVT(K->getType()), K->getSExtValue());
     }
   } else {
-    B = getRegForValue(Y);
+    B = S.getRegForValue(Y);
   }
 
-  Register A = getRegForValue(X);
-  emitConvert(WorkVT, A);
+  Register A = S.getRegForValue(X);
+  emitConvert(S, WorkVT, A);
 
   if (IsNot || Imm) {
-    moveToGPR(A, getLegalVT(X->getType()));
+    S.moveToGPR(A, S.getLegalVT(X->getType()));
     if (IsNot)
-      buildInstr_r(ZGPU::NOTr, Dst, A, getWriteMaskForVT(VT));
+      S.buildInstr_r(ZGPU::NOTr, Dst, A, S.getWriteMaskForVT(VT));
     else
-      buildInstr(Table.ri, Dst, A, Source::imm(*Imm), Mods);
+      S.buildInstr(Table.ri, Dst, A, Source::imm(*Imm), Mods);
     return Dst.isValid();
   }
-  emitConvert(WorkVT, B);
+  emitConvert(S, WorkVT, B);
   // Only one source may be a constant register.
-  if (TRI.isConstRegisterClass(getRegClass(A)) && TRI.isConstRegisterClass(getRegClass(B)))
-    B = emitInst_r(TII.getMoveOpcodeForVT(getRegComponentVT(VT), false, false, false), RC, B);
-  buildInstr(Table.rr, Dst, A, B, Mods);
+  if (S.TRI.isConstRegisterClass(S.getRegClass(A)) && S.TRI.isConstRegisterClass(S.getRegClass(B)))
+    B = S.emitInst_r(S.TII.getMoveOpcodeForVT(getRegComponentVT(VT)), RC, B);
+  S.buildInstr(Table.rr, Dst, A, B, Mods);
   return Dst.isValid();
 }
 
@@ -173,7 +177,7 @@ static ShiftOpcodes getShiftOpcodes(unsigned Opcode, bool IsFull) {
 }
 
 /// Marks the shift of a value that is an index of an address computation, too.
-uint64_t ZGPUFastISel::getIndexMark(const Value &V) {
+static uint64_t getIndexMark(ZGPUFastISel &S, const Value &V) {
   auto Find = [&] {
     return any_of(V.uses(),
                   [](const Use &U) {
@@ -186,57 +190,57 @@ uint64_t ZGPUFastISel::getIndexMark(const Value &V) {
   constexpr unsigned ManyUses = 64;
   if (!V.hasNUsesOrMore(ManyUses))
     return Find();
-  auto [Known, IsNew] = IndexMarks.insert({&V, 0});
+  auto [Known, IsNew] = S.IndexMarks.insert({&V, 0});
   if (IsNew)
     Known->second = Find();
   return Known->second;
 }
 
-bool ZGPUFastISel::selectShift(const Instruction &I, unsigned Opcode) {
+bool selectShift(ZGPUFastISel &S, const Instruction &I, unsigned Opcode) {
   const Value *X = I.getOperand(0), *Y = I.getOperand(1);
-  const EVT VT = getLegalVT(I.getType()), XVT = getLegalVT(X->getType()),
-            YVT = getLegalVT(Y->getType());
+  const EVT VT = S.getLegalVT(I.getType()), XVT = S.getLegalVT(X->getType()),
+            YVT = S.getLegalVT(Y->getType());
   if (VT.isVector() || VT == MVT::i64)
     return false;
-  const Register Dst = getRegForValue(&I);
+  const Register Dst = S.getRegForValue(&I);
   const ShiftOpcodes Table = getShiftOpcodes(Opcode, VT == MVT::i32);
-  const uint64_t Mods = addUniformityFlags(I, getWriteMaskForVT(VT));
+  const uint64_t Mods = S.addUniformityFlags(I, S.getWriteMaskForVT(VT));
   auto *CX = dyn_cast<ConstantInt>(X), *CY = dyn_cast<ConstantInt>(Y);
   // A byte on the left has to be extended below, which needs it in a register.
   const bool ExtendsByte = VT == MVT::i8 && Opcode != Instruction::Shl;
 
   if (CX && CX->getValue().isIntN(ImmBits) && !(ExtendsByte && Opcode == Instruction::AShr)) {
-    Register B = getRegForValue(Y);
-    moveToGPR(B, YVT);
-    buildInstr(Table.ir, Dst, Source::imm(CX->getZExtValue()), B, Mods | getIndexMark(*Y));
+    Register B = S.getRegForValue(Y);
+    S.moveToGPR(B, YVT);
+    S.buildInstr(Table.ir, Dst, Source::imm(CX->getZExtValue()), B, Mods | getIndexMark(S, *Y));
     return Dst.isValid();
   }
 
-  Register A = CX ? TargetMaterializeConstant(CX) : getRegForValue(X), B;
+  Register A = CX ? TargetMaterializeConstant(S, CX) : S.getRegForValue(X), B;
   const bool HasImm = !CX && CY && CY->getValue().isIntN(ImmBits);
   if (HasImm) {
-    moveToGPR(A, XVT);
+    S.moveToGPR(A, XVT);
   } else {
-    B = !CX && CY ? TargetMaterializeConstant(CY) : getRegForValue(Y);
-    if (TRI.isConstRegisterClass(getRegClass(B)))
-      moveToGPR(A, XVT);
-    else if (TRI.isConstRegisterClass(getRegClass(A)))
-      moveToGPR(B, YVT);
+    B = !CX && CY ? TargetMaterializeConstant(S, CY) : S.getRegForValue(Y);
+    if (S.TRI.isConstRegisterClass(S.getRegClass(B)))
+      S.moveToGPR(A, XVT);
+    else if (S.TRI.isConstRegisterClass(S.getRegClass(A)))
+      S.moveToGPR(B, YVT);
   }
   if (ExtendsByte) {
-    const RegClass *RC = &ZGPU::HalfRCRegClass;
-    moveToGPR(A, XVT);
+    const TargetRegisterClass *RC = &ZGPU::HalfRCRegClass;
+    S.moveToGPR(A, XVT);
     if (Opcode == Instruction::LShr) {
-      A = emitInst_rr(ZGPU::HANDri, RC, A, Source::imm(255), Mods);
+      A = S.emitInst_rr(ZGPU::HANDri, RC, A, Source::imm(255), Mods);
     } else {
-      A = emitInst_rr(ZGPU::HISHLri, RC, A, Source::imm(8), Mods);
-      A = emitInst_rr(ZGPU::HASHRri, RC, A, Source::imm(8), Mods);
+      A = S.emitInst_rr(ZGPU::HISHLri, RC, A, Source::imm(8), Mods);
+      A = S.emitInst_rr(ZGPU::HASHRri, RC, A, Source::imm(8), Mods);
     }
   }
   if (HasImm)
-    buildInstr(Table.ri, Dst, A, Source::imm(CY->getZExtValue()), Mods | getIndexMark(*X));
+    S.buildInstr(Table.ri, Dst, A, Source::imm(CY->getZExtValue()), Mods | getIndexMark(S, *X));
   else
-    buildInstr(Table.rr, Dst, A, B, Mods);
+    S.buildInstr(Table.rr, Dst, A, B, Mods);
   return Dst.isValid();
 }
 

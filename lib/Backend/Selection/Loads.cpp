@@ -1,4 +1,4 @@
-//===- ZGPUFastISelLoads.cpp - Loads --------------------------------------===//
+//===- Loads.cpp - Loads --------------------------------------------------===//
 //
 // Each component of a value is loaded by an instruction of its own:
 //
@@ -11,8 +11,12 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Selection/Addresses.h"
+#include "Backend/Selection/Handlers.h"
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/Intrinsics/ResourceAccess.h"
+#include "Backend/Selection/Memory.h"
+#include "Backend/Selection/Registers.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/ModifierWord.h"
@@ -83,9 +87,9 @@ static unsigned getLoadOpcode(EVT VT, const ZGPUAddressMode &AM, LoadFlags Flags
 // The instruction's operands
 //===----------------------------------------------------------------------===//
 
-bool ZGPUFastISel::getLoadMemOperandInfo(const Value *V, unsigned &Alignment,
-                                         MachineMemOperand::Flags &Flags) {
-  if (!(ShaderKindFlags & OpenCLModule)) {
+static bool getLoadMemOperandInfo(ZGPUFastISel &S, const Value *V, unsigned &Alignment,
+                                  MachineMemOperand::Flags &Flags) {
+  if (!(S.ShaderKindFlags & ZGPUFastISel::OpenCLModule)) {
     auto *Load = dyn_cast<LoadInst>(V);
     if (!Load || (Load->getPointerAddressSpace() != AddressSpace::Local &&
                   Load->getPointerAddressSpace() != AddressSpace::Private))
@@ -146,93 +150,92 @@ static void prepareBase(ZGPUFastISel &S, ZGPUAddressMode &AM) {
   constexpr unsigned ShortToWord = 0x203;
   const TargetRegisterClass *RC = S.getRegClass(AM.BaseReg);
   if (RC == &ZGPU::ByteRCRegClass)
-    AM.BaseReg = S.emitInst_rr(ZGPU::HANDri, &ZGPU::HalfRCRegClass, AM.BaseReg,
-                               ZGPUFastISel::Source::imm(255));
+    AM.BaseReg = S.emitInst_rr(ZGPU::HANDri, &ZGPU::HalfRCRegClass, AM.BaseReg, Source::imm(255));
   if (RC == &ZGPU::ByteRCRegClass || RC == &ZGPU::HalfRCRegClass)
-    AM.BaseReg = S.emitInst_rr(ZGPU::CVTr, &ZGPU::FullRCRegClass, AM.BaseReg,
-                               ZGPUFastISel::Source::imm(ShortToWord));
+    AM.BaseReg =
+        S.emitInst_rr(ZGPU::CVTr, &ZGPU::FullRCRegClass, AM.BaseReg, Source::imm(ShortToWord));
   else
     S.moveToGPR(AM.BaseReg, S.TLI.getPointerTy(S.DL, AM.AddressSpace));
 }
 
-void ZGPUFastISel::prepareAddress(ZGPUAddressMode &AM) {
-  rebaseDisplacement(AM);
-  prepareBase(*this, AM);
+void prepareAddress(ZGPUFastISel &S, ZGPUAddressMode &AM) {
+  rebaseDisplacement(S, AM);
+  prepareBase(S, AM);
   if (AM.BaseType == ZGPUAddressMode::RegBase)
-    widenAddressTo64(AM);
+    widenAddressTo64(S, AM);
 }
 
 //===----------------------------------------------------------------------===//
 // Loads
 //===----------------------------------------------------------------------===//
 
-bool ZGPUFastISel::emitLoad(const Value *V, EVT VT, ZGPUAddressMode &AM, unsigned ComponentOffset,
-                            Register &Result, LoadFlags Flags) {
+bool emitLoad(ZGPUFastISel &S, const Value *V, EVT VT, ZGPUAddressMode &AM,
+              unsigned ComponentOffset, Register &Result, LoadFlags Flags) {
   if (VT == MVT::i1)
     VT = MVT::i8;
   const unsigned Count = getNumRegComponents(VT);
   if (!Result)
-    Result = getRegForValue(V);
+    Result = S.getRegForValue(V);
   auto *I = dyn_cast<Instruction>(V);
   const bool IntoUniform =
-      ZTM.getCompileOptions().EnableLDGU && I && I->getMetadata(ModuleName::UniformLoad);
+      S.ZTM.getCompileOptions().EnableLDGU && I && I->getMetadata(ModuleName::UniformLoad);
   Register Dst =
-      IntoUniform ? createResultRegs(&ZGPU::UGPRCRegClass, Count, ZGPURI::RegNone) : Result;
+      IntoUniform ? S.createResultRegs(&ZGPU::UGPRCRegClass, Count, ZGPURI::RegNone) : Result;
 
   if (AM.AddressSpace == AddressSpace::Generic)
-    markPerFiberMode(ZTM, *FuncInfo.Fn);
-  redirectLocalAddress(AM);
-  const unsigned Opcode = getLoadOpcode(VT, AM, Flags, Is64Bit);
+    markPerFiberMode(S.ZTM, *S.FuncInfo.Fn);
+  redirectLocalAddress(S, AM);
+  const unsigned Opcode = getLoadOpcode(VT, AM, Flags, S.Is64Bit);
   const int64_t Offset = int64_t(VT.getStoreSize()) * ComponentOffset;
   AM.Disp += Offset;
-  prepareAddress(AM);
+  prepareAddress(S, AM);
 
   uint64_t Mods = Mod::ComponentX;
   if (AM.AddressSpace == AddressSpace::Local && AM.BaseType == ZGPUAddressMode::RegBase)
-    Mods = getLocalLoadMods(*this, V);
-  InstrBuilder MIB = emit(Opcode, Dst);
-  addAddressOperands(MIB, AM, Is64Bit).addImm(Count).addImm(Mods);
+    Mods = getLocalLoadMods(S, V);
+  InstrBuilder MIB = S.emit(Opcode, Dst);
+  addAddressOperands(S, MIB, AM, S.Is64Bit).addImm(Count).addImm(Mods);
 
   unsigned Alignment = 1;
   MachineMemOperand::Flags MemFlags = MachineMemOperand::MOLoad;
-  if (getLoadMemOperandInfo(V, Alignment, MemFlags)) {
+  if (getLoadMemOperandInfo(S, V, Alignment, MemFlags)) {
     // The address of a call is the start of what it loads from.
     const bool IsCall = isa<CallInst>(V);
-    MIB.addMemOperand(MF->getMachineMemOperand(
+    MIB.addMemOperand(S.MF->getMachineMemOperand(
         MachinePointerInfo(cast<User>(V)->getOperand(0), IsCall ? 0 : Offset), MemFlags,
         IsCall ? MemoryLocation::UnknownSize : uint64_t(VT.getStoreSize()),
         commonAlignment(Align(std::max(1u, Alignment)), IsCall ? 0 : Offset)));
   }
   if (IntoUniform)
     for (unsigned C = 0; C != Count; ++C)
-      emitCopy(Result + C, Dst + C, true, true);
+      S.emitCopy(Result + C, Dst + C, true, true);
   return true;
 }
 
-bool ZGPUFastISel::emitCombineVec(ArrayRef<Register> Regs, bool Volatile) {
+bool emitCombineVec(ZGPUFastISel &S, ArrayRef<Register> Regs, bool Volatile) {
   static constexpr unsigned Opcodes[] = {ZGPU::COMBINEVEC2, ZGPU::COMBINEVEC3, ZGPU::COMBINEVEC4};
   if (Regs.size() < 2)
     return false;
   if (Regs.size() > 4)
     assert(false && "wrong NumRetEles !");
-  InstrBuilder MIB = emit(Opcodes[Regs.size() - 2]);
+  InstrBuilder MIB = S.emit(Opcodes[Regs.size() - 2]);
   for (Register Reg : Regs)
     MIB.addReg(Reg);
   MIB.addImm(Mod::AllComponents);
-  if (!isAlreadyHinted(Regs.front()))
+  if (!isAlreadyHinted(S, Regs.front()))
     for (unsigned I = 0; I != Regs.size(); ++I)
-      setRegAllocationHint(Regs[I], Volatile ? ZGPURI::RegMustVec : ZGPURI::RegMayVec,
-                           ZGPURI::VecRegHint::get(I, Regs.size()));
+      S.setRegAllocationHint(Regs[I], Volatile ? ZGPURI::RegMustVec : ZGPURI::RegMayVec,
+                             ZGPURI::VecRegHint::get(I, Regs.size()));
   return true;
 }
 
-void ZGPUFastISel::noteMemoryAccess(unsigned Space, Align Alignment, EVT VT) {
+void noteMemoryAccess(ZGPUFastISel &S, unsigned Space, Align Alignment, EVT VT) {
   if (Space != AddressSpace::Private && Space != AddressSpace::Generic)
     return;
   // Private memory that is laid out for a whole wave has room for words only.
   const unsigned Bits = VT.getScalarSizeInBits();
   if (Space == AddressSpace::Generic || Alignment < Align(4) || (Bits != 32 && Bits != 64))
-    markPerFiberMode(ZTM, *FuncInfo.Fn);
+    markPerFiberMode(S.ZTM, *S.FuncInfo.Fn);
 }
 
 /// Loads all components at once. Returns false when it takes a load for each.
@@ -247,11 +250,11 @@ static bool loadGroup(ZGPUFastISel &S, const LoadInst &Load, EVT VT, ZGPUAddress
     return false;
   const Register First = S.getRegForValue(&Load);
   const ZGPURI::VecRegHint Group{S.getHintWord(First)};
-  if (S.isAlreadyHinted(First) &&
+  if (isAlreadyHinted(S, First) &&
       (!ZGPURI::isMustVecHint(S.getHintType(First)) || Group.getNumRegs() != Count))
     return false;
-  S.redirectLocalAddress(AM);
-  S.prepareAddress(AM);
+  redirectLocalAddress(S, AM);
+  prepareAddress(S, AM);
   static constexpr unsigned Opcodes[][2][2] = {
       {{ZGPU::VLOADg, ZGPU::VLOAD16g}, {ZGPU::VFLOADg, ZGPU::VHFLOADg}},
       {{ZGPU::VLOADg64, ZGPU::VLOAD16g64}, {ZGPU::VFLOADg64, ZGPU::VHFLOADg64}},
@@ -263,14 +266,14 @@ static bool loadGroup(ZGPUFastISel &S, const LoadInst &Load, EVT VT, ZGPUAddress
                             : uint64_t(Mod::ComponentX);
   InstrBuilder MIB = S.emit(Opcode);
   addResults(MIB, First, Count);
-  S.addAddressOperands(MIB, AM, S.Is64Bit).addImm(Count).addImm(Mods);
+  addAddressOperands(S, MIB, AM, S.Is64Bit).addImm(Count).addImm(Mods);
   S.setVectorRegHints(First, ZGPURI::RegMustVec, Count, 0);
   return true;
 }
 
-bool ZGPUFastISel::selectLoad(const Instruction &I) {
+bool selectLoad(ZGPUFastISel &S, const Instruction &I) {
   auto &Load = cast<LoadInst>(I);
-  const EVT VT = getLegalVT(Load.getType());
+  const EVT VT = S.getLegalVT(Load.getType());
   const unsigned Space = Load.getPointerAddressSpace();
   const unsigned Scope = unsigned(getVisibleScope(I)), Ordering = unsigned(getMemoryOrdering(I));
   LoadFlags Flags;
@@ -279,58 +282,58 @@ bool ZGPUFastISel::selectLoad(const Instruction &I) {
                   getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_CCINV);
 
   ZGPUAddressMode AM;
-  if (!computeAddress(Load.getPointerOperand(), AM, /*GVOnly=*/false, DispBits,
+  if (!computeAddress(S, Load.getPointerOperand(), AM, /*GVOnly=*/false, DispBits,
                       /*UseAliasBase=*/true))
     return false;
-  noteMemoryAccess(Space, Load.getAlign(), VT);
+  noteMemoryAccess(S, Space, Load.getAlign(), VT);
 
   if (Load.getType()->isStructTy()) {
-    const unsigned Size = DL.getTypeAllocSize(Load.getType());
+    const unsigned Size = S.DL.getTypeAllocSize(Load.getType());
     if (Size % 4 != 0)
       jumpToRecoveryPoint(
           "Size%4==0 && \"Only support structs with sizes that are multiples of 4 bytes\"");
-    Register First = createResultRegs(&ZGPU::FullRCRegClass, Size / 4, ZGPURI::RegNone);
+    Register First = S.createResultRegs(&ZGPU::FullRCRegClass, Size / 4, ZGPURI::RegNone);
     if (First)
-      UpdateValueMap(&Load, First, Size / 4);
+      S.UpdateValueMap(&Load, First, Size / 4);
     for (unsigned Word = 0; Word != Size / 4; ++Word) {
       ZGPUAddressMode WordAM = AM;
       WordAM.Disp += 4 * Word;
       Register Reg = First + Word;
-      if (!emitLoad(&Load, MVT::i32, WordAM, 0, Reg, LoadFlags()))
+      if (!emitLoad(S, &Load, MVT::i32, WordAM, 0, Reg, LoadFlags()))
         return false;
     }
     return true;
   }
 
   if (Ordering)
-    emitAtomicLoadLeadingFence(*this, Space, Ordering, Scope);
+    emitAtomicLoadLeadingFence(S, Space, Ordering, Scope);
   if (const MDNode *Promoted = Load.getMetadata(ModuleName::PromoteToBuffer))
-    return LoadFromMetadata(Promoted, &Load, AM, /*OffsetInComponents=*/false);
+    return LoadFromMetadata(S, Promoted, &Load, AM, /*OffsetInComponents=*/false);
   if (Space == AddressSpace::Constant && AM.GV) {
     ZGPUSymbolRegInfo Symbol;
-    if (ZTM.Symbols.getSymbolRegByValue(AM.GV, Symbol) &&
+    if (S.ZTM.Symbols.getSymbolRegByValue(AM.GV, Symbol) &&
         !(Symbol.flags & ZGPUSymbolRegInfo::OwnVec4))
-      return emitPromotedConstLoad(&Load, AM, ZGPU::toStableReg(AM.BaseReg),
+      return emitPromotedConstLoad(S, &Load, AM, ZGPU::toStableReg(AM.BaseReg),
                                    /*OffsetInComponents=*/false, /*Static=*/false);
-    ZTM.Symbols.addSymbolRegFlags(AM.GV, ZGPUSymbolRegInfo::TakesNoSlot);
+    S.ZTM.Symbols.addSymbolRegFlags(AM.GV, ZGPUSymbolRegInfo::TakesNoSlot);
   }
 
-  if (!Ordering && !Flags.THR && loadGroup(*this, Load, VT, AM))
+  if (!Ordering && !Flags.THR && loadGroup(S, Load, VT, AM))
     return true;
   const unsigned Count = getNumRegComponents(VT);
-  Register First = getRegForValue(&Load);
+  Register First = S.getRegForValue(&Load);
   if (Count > 4)
     assert(false && "NumRetEles exceed 4");
   SmallVector<Register, 4> Regs;
   for (unsigned C = 0; C != Count; ++C) {
     ZGPUAddressMode ComponentAM = AM;
     Regs.push_back(First + C);
-    if (!emitLoad(&Load, getRegComponentVT(VT), ComponentAM, C, Regs.back(), Flags))
+    if (!emitLoad(S, &Load, getRegComponentVT(VT), ComponentAM, C, Regs.back(), Flags))
       return false;
   }
-  emitCombineVec(Regs, Load.isVolatile());
+  emitCombineVec(S, Regs, Load.isVolatile());
   if (Ordering)
-    emitAtomicLoadAcquireFence(*this, Space, Ordering, Scope, Flags.THRCCHE);
+    emitAtomicLoadAcquireFence(S, Space, Ordering, Scope, Flags.THRCCHE);
   return true;
 }
 

@@ -1,4 +1,4 @@
-//===- ZGPUFastISelBlocks.cpp - The start of a block, and PHIs ------------===//
+//===- Blocks.cpp - The start of a block, and PHIs ------------------------===//
 //
 // PHIs are made after all blocks were selected. Then every incoming value has its
 // registers, and a constant can be put right before the terminator of the block that

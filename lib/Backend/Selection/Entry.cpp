@@ -1,4 +1,4 @@
-//===- ZGPUFastISelEntry.cpp - How arguments reach a function -------------===//
+//===- Entry.cpp - How arguments reach a function -------------------------===//
 //
 // A function that is called gets its arguments in registers, or in its frame when
 // those run out. A kernel gets them in constant registers, where this file lays them
@@ -34,30 +34,26 @@ using namespace llvm;
 namespace zgpu {
 
 //===----------------------------------------------------------------------===//
-// All functions
+// Functions that are called
 //===----------------------------------------------------------------------===//
 
-bool ZGPUFastISel::selectFunctionEntry(const Function &F) {
-  assert(FuncInfo.CanLowerReturn && "A function without sret pointer?");
-  SmallVector<ISD::InputArg, 16> Pieces;
-  collectIncomingPieces(F, Pieces);
-  if (isKernel(F))
-    lowerKernelArguments(F, Pieces);
-  else
-    lowerFormalArguments(F, Pieces);
-  // Every block sees the arguments.
-  for (const Argument &A : F.args())
-    if (Register Reg = LocalValueMap.lookup(&A))
-      FuncInfo.ValueMap[&A] = Reg;
-  return true;
+void reserveFrameWords(const Module &M, MachineFunction &MF) {
+  unsigned Words = 2;
+  if (isGraphicsModule(&M) || isLegacyGraphicsModule(&M))
+    Words = 0;
+  else if (isForeignModule(&M) && !M.getModuleFlag(ModuleName::UseLibCalls))
+    Words = 1;
+  for (unsigned I = 0; I != Words; ++I)
+    createFixedSlot(MF, 4, 4 * I);
+  MF.getInfo<ZGPUMachineFunctionInfo>()->EntryFrameBytes = 4 * Words;
 }
 
 /// One piece for each register of each argument.
-void ZGPUFastISel::collectIncomingPieces(const Function &F,
-                                         SmallVectorImpl<ISD::InputArg> &Pieces) {
+static void collectIncomingPieces(ZGPUFastISel &S, const Function &F,
+                                  SmallVectorImpl<ISD::InputArg> &Pieces) {
   for (const Argument &A : F.args()) {
     SmallVector<EVT, 4> Types;
-    ComputeValueVTs(TLI, DL, A.getType(), Types);
+    ComputeValueVTs(S.TLI, S.DL, A.getType(), Types);
     for (EVT VT : Types) {
       ISD::ArgFlagsTy Flags;
       if (A.hasAttribute(Attribute::ZExt))
@@ -73,14 +69,14 @@ void ZGPUFastISel::collectIncomingPieces(const Function &F,
       if (A.hasByValAttr()) {
         Type *Pointee = A.getParamByValType();
         Flags.setByVal();
-        Flags.setByValSize(DL.getTypeAllocSize(Pointee));
+        Flags.setByValSize(S.DL.getTypeAllocSize(Pointee));
         Flags.setMemAlign(
-            A.getParamAlign().getValueOr(Align(TLI.getByValTypeAlignment(Pointee, DL))));
+            A.getParamAlign().getValueOr(Align(S.TLI.getByValTypeAlignment(Pointee, S.DL))));
       }
-      Flags.setOrigAlign(DL.getABITypeAlign(VT.getTypeForEVT(Context)));
+      Flags.setOrigAlign(S.DL.getABITypeAlign(VT.getTypeForEVT(S.Context)));
 
-      MVT RegisterVT = TLI.getRegisterType(Context, VT);
-      unsigned NumRegs = TLI.getNumRegisters(Context, VT);
+      MVT RegisterVT = S.TLI.getRegisterType(S.Context, VT);
+      unsigned NumRegs = S.TLI.getNumRegisters(S.Context, VT);
       for (unsigned Part = 0; Part != NumRegs; ++Part) {
         ISD::ArgFlagsTy PartFlags = Flags;
         if (NumRegs > 1 && Part == 0)
@@ -93,53 +89,39 @@ void ZGPUFastISel::collectIncomingPieces(const Function &F,
   }
 }
 
-//===----------------------------------------------------------------------===//
-// Functions that are called
-//===----------------------------------------------------------------------===//
-
-void reserveFrameWords(const Module &M, MachineFunction &MF) {
-  unsigned Words = 2;
-  if (isGraphicsModule(&M) || isLegacyGraphicsModule(&M))
-    Words = 0;
-  else if (isForeignModule(&M) && !M.getModuleFlag(ModuleName::UseLibCalls))
-    Words = 1;
-  for (unsigned I = 0; I != Words; ++I)
-    createFixedSlot(MF, 4, 4 * I);
-  MF.getInfo<ZGPUMachineFunctionInfo>()->EntryFrameBytes = 4 * Words;
-}
-
-void ZGPUFastISel::lowerFormalArguments(const Function &F, ArrayRef<ISD::InputArg> Pieces) {
+static void lowerFormalArguments(ZGPUFastISel &S, const Function &F,
+                                 ArrayRef<ISD::InputArg> Pieces) {
   SmallVector<CCValAssign, 16> Locations;
-  CCState State(F.getCallingConv(), F.isVarArg(), *MF, Locations, Context);
+  CCState State(F.getCallingConv(), F.isVarArg(), *S.MF, Locations, S.Context);
   State.AllocateStack(ReservedArgumentBytes, Align(4));
   State.AnalyzeFormalArguments(SmallVector<ISD::InputArg, 16>(Pieces.begin(), Pieces.end()),
-                               ZGPUTargetLowering::CCAssignFnForArguments(ZTM));
-  reserveFrameWords(*F.getParent(), *MF);
-  MF->getInfo<ZGPUMachineFunctionInfo>()->beginKernelArgInfo(Pieces.size());
-  MF->getInfo<ZGPUMachineFunctionInfo>()->initSamplerLiterals(F);
+                               ZGPUTargetLowering::CCAssignFnForArguments(S.ZTM));
+  reserveFrameWords(*F.getParent(), *S.MF);
+  S.MF->getInfo<ZGPUMachineFunctionInfo>()->beginKernelArgInfo(Pieces.size());
+  S.MF->getInfo<ZGPUMachineFunctionInfo>()->initSamplerLiterals(F);
 
-  MachineBasicBlock &Entry = MF->front();
+  MachineBasicBlock &Entry = S.MF->front();
   MachineBasicBlock::iterator Start = Entry.begin();
   auto Location = Locations.begin();
   for (const Argument &A : F.args()) {
-    unsigned Count = getNumRegComponents(getLegalVT(A.getType()));
+    unsigned Count = getNumRegComponents(S.getLegalVT(A.getType()));
     Register First;
     assert(Count <= Locations.end() - Location && "an argument of a type that can't be passed");
     for (unsigned C = 0; C != Count; ++C, ++Location) {
       MVT VT = Location->getLocVT();
       bool Full = VT == MVT::i32 || VT == MVT::f32;
       if (C == 0) {
-        First = createResultRegs(Full ? &ZGPU::FullRCRegClass : &ZGPU::HalfRCRegClass, Count,
-                                 ZGPURI::RegMustVec);
-        LocalValueMap[&A] = First;
+        First = S.createResultRegs(Full ? &ZGPU::FullRCRegClass : &ZGPU::HalfRCRegClass, Count,
+                                   ZGPURI::RegMustVec);
+        S.LocalValueMap[&A] = First;
       }
       ZGPUKernelArgInfo Record;
       if (Location->isRegLoc()) {
         Register Reg = Location->getLocReg();
         Record.kind = 1;
         Record.reg = Reg;
-        MRI.addLiveIn(Reg);
-        BuildMI(Entry, Start, DbgLoc, TII.get(TargetOpcode::COPY), First + C).addReg(Reg);
+        S.MRI.addLiveIn(Reg);
+        BuildMI(Entry, Start, S.DbgLoc, S.TII.get(TargetOpcode::COPY), First + C).addReg(Reg);
       } else {
         int Offset = getArgumentSlotOffset(Location->getLocMemOffset());
         unsigned Opcode = VT == MVT::i16   ? ZGPU::HILOADp
@@ -148,14 +130,14 @@ void ZGPUFastISel::lowerFormalArguments(const Function &F, ArrayRef<ISD::InputAr
                           : VT == MVT::f32 ? ZGPU::FLOADp
                                            : ZGPU::BLOADZ8p;
         Record.reg = Offset;
-        int Slot = createFixedSlot(*MF, VT.getStoreSize(), Offset);
-        BuildMI(Entry, Start, DbgLoc, TII.get(Opcode), First + C)
+        int Slot = createFixedSlot(*S.MF, VT.getStoreSize(), Offset);
+        BuildMI(Entry, Start, S.DbgLoc, S.TII.get(Opcode), First + C)
             .addFrameIndex(Slot)
             .addImm(0)
             .addImm(1)
             .addImm(Mod::ComponentX);
       }
-      MF->getInfo<ZGPUMachineFunctionInfo>()->addKernelArgInfo(Record, Count - C, 0);
+      S.MF->getInfo<ZGPUMachineFunctionInfo>()->addKernelArgInfo(Record, Count - C, 0);
     }
   }
 }
@@ -173,19 +155,6 @@ enum class ArgKind { Value, ReadImage, WrittenImage, Sampler };
 enum ArgRecordKind : unsigned { InConstants = 1, IsImage = 2, IsSampler = 3 };
 
 } // namespace
-
-static ArgKind classifyArgument(const Argument &A, bool IsOpenCL) {
-  if (isImagePointer(A.getType()))
-    return getIRAttribute(A, IRAttribute::write_only) || getIRAttribute(A, IRAttribute::read_write)
-               ? ArgKind::WrittenImage
-               : ArgKind::ReadImage;
-  auto IsSamplerUse = [](const User *U) {
-    return getIntrinsicID(U) == Intrinsic::opencl_kernel_argument_samplert_fake_use;
-  };
-  if (IsOpenCL && A.getType()->isIntegerTy() && any_of(A.users(), IsSamplerUse))
-    return ArgKind::Sampler;
-  return ArgKind::Value;
-}
 
 /// The stable numbers of the first constant components.
 static const uint32_t FullConstants = ZGPU::toStableReg(ZGPU::constFull(0)),
@@ -214,6 +183,19 @@ struct KernelArgPlaces {
 };
 
 } // namespace
+
+static ArgKind classifyArgument(const Argument &A, bool IsOpenCL) {
+  if (isImagePointer(A.getType()))
+    return getIRAttribute(A, IRAttribute::write_only) || getIRAttribute(A, IRAttribute::read_write)
+               ? ArgKind::WrittenImage
+               : ArgKind::ReadImage;
+  auto IsSamplerUse = [](const User *U) {
+    return getIntrinsicID(U) == Intrinsic::opencl_kernel_argument_samplert_fake_use;
+  };
+  if (IsOpenCL && A.getType()->isIntegerTy() && any_of(A.users(), IsSamplerUse))
+    return ArgKind::Sampler;
+  return ArgKind::Value;
+}
 
 /// The record of an image or a sampler, and its constants.
 static ZGPUKernelArgInfo placeResource(const Argument &A, ArgKind Kind, KernelArgPlaces &Places) {
@@ -321,20 +303,26 @@ static unsigned countPieces(ZGPUFastISel &S, const Argument &A, ArrayRef<ISD::In
       Pieces, [&](const ISD::InputArg &Piece) { return Piece.getOrigArgIndex() == A.getArgNo(); });
 }
 
-void ZGPUFastISel::lowerKernelArguments(const Function &F, ArrayRef<ISD::InputArg> Pieces) {
-  constexpr unsigned MaxWrittenImages = 64;
-  const bool IsOpenCL = ShaderKindFlags & OpenCLModule;
-  ZTM.Functions.setFunctionAttribute(&F, FuncBudgetMode, getIRAttribute(F, IRAttribute::Acc16Bit));
-  MF->getInfo<ZGPUMachineFunctionInfo>()->beginKernelArgInfo(Pieces.size());
-  MF->getInfo<ZGPUMachineFunctionInfo>()->initSamplerLiterals(F);
+static unsigned &numLoweredKernelArgs(const ZGPUFastISel &S) {
+  return static_cast<const ZGPUTargetLowering &>(S.TLI).ZGPULoweringFuncArgsCount;
+}
 
-  KernelArgPlaces Places = {ZTM.Arguments.KernelSymbolConstStart, Is64Bit ? 2u : 1u,
-                            ZTM.Functions.getFunctionAttribute(&F, FuncUsesDeviceQueue) ||
-                                ZTM.Functions.getFunctionAttribute(&F, FuncIsEnqueuedBlock),
+static void lowerKernelArguments(ZGPUFastISel &S, const Function &F,
+                                 ArrayRef<ISD::InputArg> Pieces) {
+  constexpr unsigned MaxWrittenImages = 64;
+  const bool IsOpenCL = S.ShaderKindFlags & ZGPUFastISel::OpenCLModule;
+  S.ZTM.Functions.setFunctionAttribute(&F, FuncBudgetMode,
+                                       getIRAttribute(F, IRAttribute::Acc16Bit));
+  S.MF->getInfo<ZGPUMachineFunctionInfo>()->beginKernelArgInfo(Pieces.size());
+  S.MF->getInfo<ZGPUMachineFunctionInfo>()->initSamplerLiterals(F);
+
+  KernelArgPlaces Places = {S.ZTM.Arguments.KernelSymbolConstStart, S.Is64Bit ? 2u : 1u,
+                            S.ZTM.Functions.getFunctionAttribute(&F, FuncUsesDeviceQueue) ||
+                                S.ZTM.Functions.getFunctionAttribute(&F, FuncIsEnqueuedBlock),
                             getKernelArgumentSlots(F)};
   const SmallVector<ZGPUKernelArgInfo, 4> WrittenImages = placeWrittenImages(F, IsOpenCL, Places);
   if (WrittenImages.size() > MaxWrittenImages) {
-    ZTM.setCompileFailureKind(TooManyResources);
+    S.ZTM.setCompileFailureKind(TooManyResources);
     jumpToRecoveryPoint(("the kernel '" + F.getName() + "' writes " + Twine(WrittenImages.size()) +
                          " images and may write " + Twine(MaxWrittenImages))
                             .str()
@@ -342,19 +330,19 @@ void ZGPUFastISel::lowerKernelArguments(const Function &F, ArrayRef<ISD::InputAr
   }
 
   auto NextWrittenImage = WrittenImages.begin();
-  const MachineBasicBlock::iterator Start = MF->front().begin();
+  const MachineBasicBlock::iterator Start = S.MF->front().begin();
   auto Piece = Pieces.begin();
   for (const Argument &A : F.args()) {
-    unsigned Components = countPieces(*this, A, Pieces);
+    unsigned Components = countPieces(S, A, Pieces);
     assert(Components && Components <= Pieces.end() - Piece &&
            "an argument of a type that can't be passed");
     Places.align();
     const ArgKind Kind = classifyArgument(A, IsOpenCL);
     if (Kind == ArgKind::Value)
-      Places.Next += lowerValueArgument(*this, A, numLoweredKernelArgs() + A.getArgNo(), Piece->VT,
+      Places.Next += lowerValueArgument(S, A, numLoweredKernelArgs(S) + A.getArgNo(), Piece->VT,
                                         Components, Places.Next);
     else
-      lowerResourceArgument(*this, A,
+      lowerResourceArgument(S, A,
                             Kind == ArgKind::WrittenImage ? *NextWrittenImage++
                                                           : placeResource(A, Kind, Places),
                             Start);
@@ -369,37 +357,25 @@ void ZGPUFastISel::lowerKernelArguments(const Function &F, ArrayRef<ISD::InputAr
             .str()
             .c_str());
 
-  numLoweredKernelArgs() += F.arg_size();
-  if (ZTM.Constants.getMaxConstRegUsed() < FullConstants + Places.Next)
-    ZTM.Constants.recordConstRegUse(FullConstants + Places.Next);
-}
-
-unsigned &ZGPUFastISel::numLoweredKernelArgs() const {
-  return static_cast<const ZGPUTargetLowering &>(TLI).ZGPULoweringFuncArgsCount;
+  numLoweredKernelArgs(S) += F.arg_size();
+  if (S.ZTM.Constants.getMaxConstRegUsed() < FullConstants + Places.Next)
+    S.ZTM.Constants.recordConstRegUse(FullConstants + Places.Next);
 }
 
 //===----------------------------------------------------------------------===//
 // Copies out of constant registers
 //===----------------------------------------------------------------------===//
 
-void ZGPUFastISel::emitKernelArgLoads(const KernelArgLoad &Load) {
-  bool IsUsed = false;
-  for (unsigned I = 0; I != Load.NumRegs; ++I)
-    IsUsed |= !MRI.use_empty(Load.FirstReg + I);
-  if (IsUsed)
-    emitKernelArgCopy(Load, *getFirstBlockAfterPreamble(*MF));
-}
-
-void ZGPUFastISel::emitKernelArgCopy(const KernelArgLoad &Load, MachineBasicBlock &MBB) {
-  FuncInfo.MBB = &MBB;
-  FuncInfo.InsertPt = MBB.getFirstNonPHI();
+static void emitKernelArgCopy(ZGPUFastISel &S, const KernelArgLoad &Load, MachineBasicBlock &MBB) {
+  S.FuncInfo.MBB = &MBB;
+  S.FuncInfo.InsertPt = MBB.getFirstNonPHI();
   Register First = Load.FirstReg;
   auto ConstReg = [&](unsigned I) { return ZGPU::fromStableReg(Load.ConstReg + I); };
 
   if (Load.IsPlaced) {
-    emit(ZGPU::IMOVri, First).addImm(0).addImm(Mod::ComponentX);
+    S.emit(ZGPU::IMOVri, First).addImm(0).addImm(Mod::ComponentX);
     if (Load.IsPointerPair)
-      emit(ZGPU::IMOVri, First + 1).addImm(0).addImm(Mod::ComponentX);
+      S.emit(ZGPU::IMOVri, First + 1).addImm(0).addImm(Mod::ComponentX);
     return;
   }
   switch (Load.LocationType.SimpleTy) {
@@ -407,12 +383,12 @@ void ZGPUFastISel::emitKernelArgCopy(const KernelArgLoad &Load, MachineBasicBloc
   case MVT::i64:
   case MVT::f32:
     for (unsigned I = Load.NumCopies; I--;)
-      emit(TargetOpcode::COPY, First + I).addReg(ConstReg(I));
+      S.emit(TargetOpcode::COPY, First + I).addReg(ConstReg(I));
     return;
   case MVT::i16:
   case MVT::f16:
     for (unsigned I = 0; I != Load.NumRegs; ++I)
-      emit(TargetOpcode::COPY, First + I).addReg(ConstReg(I));
+      S.emit(TargetOpcode::COPY, First + I).addReg(ConstReg(I));
     return;
   case MVT::i1:
   case MVT::i8:
@@ -423,19 +399,46 @@ void ZGPUFastISel::emitKernelArgCopy(const KernelArgLoad &Load, MachineBasicBloc
 
   // Bytes lie in pairs.
   if (Load.NumRegs == 1) {
-    emit(TargetOpcode::COPY, First).addReg(ConstReg(0));
+    S.emit(TargetOpcode::COPY, First).addReg(ConstReg(0));
     return;
   }
-  const RegClass *RC = MRI.getRegClass(First);
+  const TargetRegisterClass *RC = S.MRI.getRegClass(First);
   for (unsigned I = 0; I < Load.NumRegs; I += 2) {
-    Register Pair = MRI.createVirtualRegister(RC);
-    emit(TargetOpcode::COPY, Pair).addReg(ConstReg(I / 2));
-    buildInstr(ZGPU::HANDri, First + I, Pair, Source::imm(255));
+    Register Pair = S.MRI.createVirtualRegister(RC);
+    S.emit(TargetOpcode::COPY, Pair).addReg(ConstReg(I / 2));
+    S.buildInstr(ZGPU::HANDri, First + I, Pair, Source::imm(255));
     if (I + 1 == Load.NumRegs)
       break;
-    Register High = emitInst_rr(ZGPU::HISHRri, RC, Pair, Source::imm(8));
-    buildInstr(ZGPU::HANDri, First + I + 1, High, Source::imm(255));
+    Register High = S.emitInst_rr(ZGPU::HISHRri, RC, Pair, Source::imm(8));
+    S.buildInstr(ZGPU::HANDri, First + I + 1, High, Source::imm(255));
   }
+}
+
+void emitKernelArgLoads(ZGPUFastISel &S, const KernelArgLoad &Load) {
+  bool IsUsed = false;
+  for (unsigned I = 0; I != Load.NumRegs; ++I)
+    IsUsed |= !S.MRI.use_empty(Load.FirstReg + I);
+  if (IsUsed)
+    emitKernelArgCopy(S, Load, *getFirstBlockAfterPreamble(*S.MF));
+}
+
+//===----------------------------------------------------------------------===//
+// All functions
+//===----------------------------------------------------------------------===//
+
+bool ZGPUFastISel::selectFunctionEntry(const Function &F) {
+  assert(FuncInfo.CanLowerReturn && "A function without sret pointer?");
+  SmallVector<ISD::InputArg, 16> Pieces;
+  collectIncomingPieces(*this, F, Pieces);
+  if (isKernel(F))
+    lowerKernelArguments(*this, F, Pieces);
+  else
+    lowerFormalArguments(*this, F, Pieces);
+  // Every block sees the arguments.
+  for (const Argument &A : F.args())
+    if (Register Reg = LocalValueMap.lookup(&A))
+      FuncInfo.ValueMap[&A] = Reg;
+  return true;
 }
 
 } // namespace zgpu

@@ -1,4 +1,4 @@
-//===- ZGPUFastISelVectors.cpp - Elements of vectors and structures -------===//
+//===- Vectors.cpp - Elements of vectors and structures -------------------===//
 //
 // Each element has its own register, so an element with a known number costs at most a
 // copy. An index that is known only at run time goes through the address register a0:
@@ -9,7 +9,11 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Selection/Handlers.h"
 #include "Backend/Selection/Intrinsics/Lowering.h"
+#include "Backend/Selection/Memory.h"
+#include "Backend/Selection/Registers.h"
+#include "Backend/Selection/Values.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/Description/ModifierWord.h"
 #include "Backend/Target/ValueTypes.h"
@@ -36,9 +40,9 @@ static bool isReadNearby(const Instruction &I) {
   if (hasSingleElement(*I.getFunction())) // size() counts the blocks
     return true;
   return all_of(I.users(), [&](const User *U) {
-    if (ZGPUFastISel::isCombineCall(U))
+    if (isCombineCall(U))
       return true;
-    return !ZGPUFastISel::isCreateMapCall(U) && !isa<PHINode>(U) &&
+    return !isCreateMapCall(U) && !isa<PHINode>(U) &&
            cast<Instruction>(U)->getParent() == I.getParent();
   });
 }
@@ -118,13 +122,12 @@ static bool extractConstant(ZGPUFastISel &S, const Instruction &I, uint64_t Inde
   }
   if (CanShare) {
     S.UpdateValueMap(&I, S.getRegForValue(Vector) + Index, 1);
-    S.addFoldedUses(
-        I, count_if(I.users(), [](const User *U) { return !ZGPUFastISel::isCombineCall(U); }));
+    addFoldedUses(S, I, count_if(I.users(), [](const User *U) { return !isCombineCall(U); }));
     return true;
   }
 
-  if (ZGPUFastISel::isCreateMapCall(Vector)) {
-    S.addFoldedUses(*cast<Instruction>(Vector), 1);
+  if (isCreateMapCall(Vector)) {
+    addFoldedUses(S, *cast<Instruction>(Vector), 1);
     Vector = cast<CallInst>(Vector)->getArgOperand(Index);
     Index = 0;
   }
@@ -155,7 +158,7 @@ static unsigned groupVectorRegs(ZGPUFastISel &S, Register First, unsigned Count)
       widenGroup(S, First, Count);
     return ZGPURI::VecRegHint{S.getHintWord(First)}.VecTailDistance() + 1;
   }
-  if (Count && !S.isAlreadyHinted(First))
+  if (Count && !isAlreadyHinted(S, First))
     S.setVectorRegHints(First, ZGPURI::RegMustVec, Count, 0);
   return Count;
 }
@@ -193,8 +196,8 @@ static bool extractRelative(ZGPUFastISel &S, const Instruction &I) {
 
   uint32_t Base = Vector;
   int Offset = 0;
-  S.emitConstRegLoad(S.getRegForValue(I.getOperand(1)), &Base, &Offset, S.getUniformity(I),
-                     /*LongForm=*/false, 0, 0);
+  emitConstRegLoad(S, S.getRegForValue(I.getOperand(1)), &Base, &Offset, S.getUniformity(I),
+                   /*LongForm=*/false, 0, 0);
   const uint64_t Mods = S.getUniformityOperandFlags(I);
   const TargetRegisterClass *RC = S.getRegClass(Dst);
   S.emit(isHalfOrByte(RC) ? ZGPU::HIMOVra : ZGPU::IMOVra, Dst)
@@ -207,57 +210,57 @@ static bool extractRelative(ZGPUFastISel &S, const Instruction &I) {
   return true;
 }
 
-bool ZGPUFastISel::selectExtractElement(const Instruction &I) {
+bool selectExtractElement(ZGPUFastISel &S, const Instruction &I) {
   if (I.use_empty()) // loads leave such elements out, so there is nothing to copy
     return true;
   if (auto *Index = dyn_cast<ConstantInt>(I.getOperand(1)))
-    return extractConstant(*this, I, Index->getZExtValue());
-  return extractRelative(*this, I);
+    return extractConstant(S, I, Index->getZExtValue());
+  return extractRelative(S, I);
 }
 
 //===----------------------------------------------------------------------===//
 // Replacing an element
 //===----------------------------------------------------------------------===//
 
-bool ZGPUFastISel::selectInsertElement(const Instruction &I) {
+bool selectInsertElement(ZGPUFastISel &S, const Instruction &I) {
   const Value *Vector = I.getOperand(0), *Scalar = I.getOperand(1);
-  const EVT VT = getLegalVT(I.getType()), ComponentVT = getRegComponentVT(VT);
+  const EVT VT = S.getLegalVT(I.getType()), ComponentVT = getRegComponentVT(VT);
   const unsigned Count = getNumRegComponents(VT);
   const unsigned ElementRegs = Count / cast<FixedVectorType>(I.getType())->getNumElements();
-  const Register VectorReg = getRegForValue(Vector), ScalarReg = getRegForValue(Scalar),
-                 Dst = getRegForValue(&I);
-  const uint64_t Mods = getUniformityOperandFlags(I);
-  const unsigned MoveImm = TII.getMoveOpcodeForVT(ComponentVT, true, false, false),
-                 MoveReg = TII.getMoveOpcodeForVT(ComponentVT, false, false, false);
+  const Register VectorReg = S.getRegForValue(Vector), ScalarReg = S.getRegForValue(Scalar),
+                 Dst = S.getRegForValue(&I);
+  const uint64_t Mods = S.getUniformityOperandFlags(I);
+  const unsigned MoveImm = S.TII.getMoveOpcodeForVT(ComponentVT, MoveForm::Immediate),
+                 MoveReg = S.TII.getMoveOpcodeForVT(ComponentVT);
 
   if (auto *Index = dyn_cast<ConstantInt>(I.getOperand(2))) {
     const uint64_t First = Index->getZExtValue() * ElementRegs;
     for (unsigned C = 0; C != Count; ++C) {
       const bool IsNew = C >= First && C - First < ElementRegs;
       if (!IsNew && !isa<UndefValue>(Vector))
-        buildInstr_r(MoveReg, Dst + C, Register(VectorReg + C), Mods);
+        S.buildInstr_r(MoveReg, Dst + C, Register(VectorReg + C), Mods);
       else if (!IsNew || isa<UndefValue>(Scalar))
-        TII.buildZeroInit(*FuncInfo.MBB, FuncInfo.InsertPt, Dst + C, ComponentVT);
+        S.TII.buildZeroInit(*S.FuncInfo.MBB, S.FuncInfo.InsertPt, Dst + C, ComponentVT);
       else if (auto *FP = dyn_cast<ConstantFP>(Scalar))
-        emit(MoveImm, Dst + C).addFPImm(FP).addImm(Mods);
+        S.emit(MoveImm, Dst + C).addFPImm(FP).addImm(Mods);
       else if (isa<ConstantInt>(Scalar) && ElementRegs == 1)
-        emit(MoveImm, Dst + C).addImm(cast<ConstantInt>(Scalar)->getZExtValue()).addImm(Mods);
+        S.emit(MoveImm, Dst + C).addImm(cast<ConstantInt>(Scalar)->getZExtValue()).addImm(Mods);
       else
-        emit(TargetOpcode::COPY, Dst + C).addReg(ScalarReg + (C - First));
+        S.emit(TargetOpcode::COPY, Dst + C).addReg(ScalarReg + (C - First));
     }
     return Dst.isValid();
   }
   if (ElementRegs != 1)
     return false;
 
-  widenGroup(*this, Dst, Count);
+  widenGroup(S, Dst, Count);
   const uint32_t ResultReg = Dst;
   uint32_t BaseReg = ResultReg;
   int Offset = 0;
-  emitConstRegLoad(getRegForValue(I.getOperand(2)), &BaseReg, &Offset, getUniformity(I),
+  emitConstRegLoad(S, S.getRegForValue(I.getOperand(2)), &BaseReg, &Offset, S.getUniformity(I),
                    /*LongForm=*/false, 0, 0);
   assert(BaseReg == ResultReg && "BaseReg should not be changed");
-  InstrBuilder MIB = emit(isHalfOrByte(getRegClass(Dst)) ? ZGPU::HIINSERT : ZGPU::IINSERT);
+  InstrBuilder MIB = S.emit(isHalfOrByte(S.getRegClass(Dst)) ? ZGPU::HIINSERT : ZGPU::IINSERT);
   for (unsigned C = 0; C != Count; ++C)
     MIB.addDef(Dst + C);
   for (unsigned C = 0; C != Count; ++C)
@@ -270,24 +273,24 @@ bool ZGPUFastISel::selectInsertElement(const Instruction &I) {
 // Shuffles and structures
 //===----------------------------------------------------------------------===//
 
-bool ZGPUFastISel::selectShuffleVector(const Instruction &I) {
+bool selectShuffleVector(ZGPUFastISel &S, const Instruction &I) {
   auto &Shuffle = cast<ShuffleVectorInst>(I);
-  const EVT VT = getLegalVT(I.getType());
+  const EVT VT = S.getLegalVT(I.getType());
   const unsigned ElementRegs =
       getNumRegComponents(VT) / cast<FixedVectorType>(I.getType())->getNumElements();
   const int LHSVWidth = cast<FixedVectorType>(Shuffle.getOperand(0)->getType())->getNumElements();
-  const Register Dst = getRegForValue(&I);
+  const Register Dst = S.getRegForValue(&I);
   const EVT MoveVT = getRegComponentVT(VT).getSizeInBits() <= 16 ? MVT::f16 : MVT::f32;
-  const unsigned Move = TII.getMoveOpcodeForVT(MoveVT, false, false, false);
+  const unsigned Move = S.TII.getMoveOpcodeForVT(MoveVT);
 
   // Zeros and what isn't defined need no registers.
   auto HasRegs = [](const Value *V) {
     return !isa<UndefValue>(V) && !isa<ConstantAggregateZero>(V);
   };
   Register Sources[2];
-  for (unsigned S = 0; S != 2; ++S)
-    if (HasRegs(Shuffle.getOperand(S)))
-      Sources[S] = getRegForValue(Shuffle.getOperand(S));
+  for (unsigned I = 0; I != 2; ++I)
+    if (HasRegs(Shuffle.getOperand(I)))
+      Sources[I] = S.getRegForValue(Shuffle.getOperand(I));
 
   int Element = 0;
   for (int MaskVal : Shuffle.getShuffleMask()) {
@@ -295,25 +298,26 @@ bool ZGPUFastISel::selectShuffleVector(const Instruction &I) {
     const Register Source = MaskVal < 0 ? Register() : Sources[MaskVal >= LHSVWidth];
     for (unsigned C = 0; C != ElementRegs; ++C, ++Element)
       if (Source)
-        buildInstr_r(Move, Dst + Element, Register(Source + MaskVal % LHSVWidth * ElementRegs + C));
+        S.buildInstr_r(Move, Dst + Element,
+                       Register(Source + MaskVal % LHSVWidth * ElementRegs + C));
       else
-        TII.buildZeroInit(*FuncInfo.MBB, FuncInfo.InsertPt, Dst + Element, MoveVT);
+        S.TII.buildZeroInit(*S.FuncInfo.MBB, S.FuncInfo.InsertPt, Dst + Element, MoveVT);
   }
   return Dst.isValid();
 }
 
-bool ZGPUFastISel::selectExtractValue(const Instruction &I) {
+bool selectExtractValue(ZGPUFastISel &S, const Instruction &I) {
   auto *EVI = cast<ExtractValueInst>(&I);
   assert((EVI->getNumIndices() == 1) && "Invalid ExtractValue inst");
   auto *Struct = cast<StructType>(EVI->getAggregateOperand()->getType());
-  const Register Dst = getRegForValue(&I);
+  const Register Dst = S.getRegForValue(&I);
   if (!Dst)
     return false;
-  Register Src = getRegForValue(EVI->getAggregateOperand());
+  Register Src = S.getRegForValue(EVI->getAggregateOperand());
   for (unsigned E = 0; E != EVI->getIndices().front(); ++E)
-    Src = Src + getNumRegComponents(getLegalVT(Struct->getElementType(E)));
-  for (unsigned C = 0, Count = getNumRegComponents(getLegalVT(I.getType())); C != Count; ++C)
-    emitCopy(Dst + C, Src + C, /*CheckDst=*/true, /*CheckSrc=*/false, getUniformity(I));
+    Src = Src + getNumRegComponents(S.getLegalVT(Struct->getElementType(E)));
+  for (unsigned C = 0, Count = getNumRegComponents(S.getLegalVT(I.getType())); C != Count; ++C)
+    S.emitCopy(Dst + C, Src + C, /*CheckDst=*/true, /*CheckSrc=*/false, S.getUniformity(I));
   return true;
 }
 

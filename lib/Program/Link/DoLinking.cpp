@@ -18,6 +18,7 @@
 #include "Program/Link/Linker.h"
 #include "Program/Mesh/MeshVaryings.h"
 #include "Program/Passes/Passes.h"
+#include "Program/Stages/ArrayRegisters.h"
 #include "Program/Stages/ModuleDumps.h"
 #include "Program/Stages/StepTimer.h"
 #include "Request/CompilerContext.h"
@@ -261,11 +262,15 @@ void Linker::cleanUpLinkedModule(LinkedStage &Entry) {
     addConstantSpecialization(PM, mCompileData.lists.specializationElements, isVulkan);
     PM.add(createMemoryAccessTransposePass());
     PM.add(createThreadJumpsPass());
-    PassPipelineBuilder Builder;
-    Builder.IsUntrusted = isUntrusted(mCompileData, mCompileData.stages[Entry.stage]);
-    PassPlan Unrolling;
-    Builder.populateUnrolling(Unrolling);
-    Unrolling.addTo(PM);
+    if (HasLoop) {
+      const StageOptions &Options = mCompileData.stages[Entry.stage];
+      PassPipelineBuilder Builder;
+      Builder.IsUntrusted = isUntrusted(mCompileData, Options);
+      Builder.ArrayRegisters = getArrayRegisters(Options, M);
+      PassPlan Unrolling;
+      Builder.populateUnrolling(Unrolling);
+      Unrolling.addTo(PM);
+    }
     PM.add(createUnreachedBlocksPass());
     PM.add(createGpuConstantPropagationPass());
     PM.add(createInstructionCombiningPass());

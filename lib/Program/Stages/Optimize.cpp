@@ -23,6 +23,7 @@
 #include "Optimizer/Pipeline/PassPipelineBuilder.h"
 #include "Optimizer/Pipeline/Passes.h"
 #include "Program/Passes/Passes.h"
+#include "Program/Stages/ArrayRegisters.h"
 #include "Program/Stages/Compiler.h"
 #include "Program/Stages/ModuleDumps.h"
 #include "Program/Stages/StepTimer.h"
@@ -212,11 +213,7 @@ static void limitLoopPasses(PassPipelineBuilder &Builder, Module &M) {
   }
 }
 
-/// Where the driver leaves few registers, arrays share one half of those that the code generator
-/// doesn't need itself. The other half is for their copies and for all other values. Where a large
-/// work group waits at barriers, there are enough for arrays that fit into them at all. 0 stands
-/// for the usual number, also where the code generator ignores a limit that is too small.
-static unsigned getArrayRegisters(const StageOptions &Options, const Module &M) {
+unsigned getArrayRegisters(const StageOptions &Options, const Module &M) {
   constexpr uint32_t LeastRegisters = 8, FewRegisters = 24, OwnRegisters = 2, WordsInRegister = 4;
   auto GetWords = [](uint32_t Limit) {
     return Limit < LeastRegisters || Limit > FewRegisters

@@ -214,7 +214,7 @@ void LoopStepper::restoreBehind(PHINode &Counter) {
 
 /// Those whose readers can't step themselves.
 SmallVector<Group, 4> LoopStepper::findGroups() const {
-  constexpr unsigned MostGroups = 8;
+  constexpr unsigned MostGroups = 12;
   SmallVector<Group, 4> Groups;
   for (auto &[V, S] : Sums->getAll()) {
     auto *I = cast<Instruction>(V);

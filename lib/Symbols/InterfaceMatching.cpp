@@ -159,8 +159,9 @@ constexpr uint64_t InterpolationFlags =
 
 } // namespace
 
-LinkStatus compareInterfaceSymbols(const GL_SYMBOL &Output, const GL_SYMBOL &Input, uint32_t Kind,
+LinkStatus compareInterfaceSymbols(WrittenSymbol Written, ReadSymbol Read, uint32_t Kind,
                                    uint32_t Producer, uint32_t Consumer, InterfaceRules Rules) {
+  const GL_SYMBOL &Output = Written.Record, &Input = Read.Record;
   uint64_t Different = Output.flags ^ Input.flags;
   if (Output.dataType != Input.dataType || Different & RecordFlag::IOBlock)
     return LinkStatus::TypeMismatch;

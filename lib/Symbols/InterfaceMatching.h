@@ -64,7 +64,16 @@ struct InterfaceRules {
   bool Interpolation = false;
   bool Strict = false;
 };
-LinkStatus compareInterfaceSymbols(const GL_SYMBOL &Output, const GL_SYMBOL &Input, uint32_t Kind,
+/// The two sides of a varying. They have types of their own since some rules look at one side only.
+struct WrittenSymbol {
+  explicit WrittenSymbol(const GL_SYMBOL &Output) : Record(Output) {}
+  const GL_SYMBOL &Record;
+};
+struct ReadSymbol {
+  explicit ReadSymbol(const GL_SYMBOL &Input) : Record(Input) {}
+  const GL_SYMBOL &Record;
+};
+LinkStatus compareInterfaceSymbols(WrittenSymbol Written, ReadSymbol Read, uint32_t Kind,
                                    uint32_t Producer, uint32_t Consumer, InterfaceRules Rules);
 
 /// For uniforms, samplers, images and atomic counters.

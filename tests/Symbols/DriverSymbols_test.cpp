@@ -169,8 +169,8 @@ TEST(InterfaceMatching, TellsWhatDiffers) {
       Symbol->flags = RecordFlag::Used;
     }
     Case.Change(Output, Input);
-    EXPECT_EQ(compareInterfaceSymbols(Output, Input, SymbolKind::Output, Stage::Vertex,
-                                      Stage::Fragment, Case.Rules),
+    EXPECT_EQ(compareInterfaceSymbols(WrittenSymbol(Output), ReadSymbol(Input), SymbolKind::Output,
+                                      Stage::Vertex, Stage::Fragment, Case.Rules),
               Case.Status)
         << Case.What;
   }

@@ -72,18 +72,16 @@ TEST_F(StageInterface, AttributesGoWhereTheDriverWantsThem) {
   Context.shaderLimits[unsigned(ShaderLimit::MAX_VERTEX_ATTRIBS)] = 3;
   uint32_t NumLocations = 0;
   std::string Log;
-  EXPECT_EQ(U.assignStageIOLocations(Log, Context, SymbolKind::Input, Table, Reserved, false,
-                                     NumLocations, false),
-            0u)
+  EXPECT_EQ(
+      U.assignStageIOLocations(Log, Context, {SymbolKind::Input, Reserved}, Table, NumLocations),
+      0u)
       << Log;
   EXPECT_EQ(Inputs[0].location, 1);
   EXPECT_EQ(Inputs[1].location, 0);
   EXPECT_EQ(Inputs[2].location, 2);
 
   Inputs[1].location = 3;
-  EXPECT_EQ(U.assignStageIOLocations(Log, Context, SymbolKind::Input, Table, {}, false,
-                                     NumLocations, false),
-            4u);
+  EXPECT_EQ(U.assignStageIOLocations(Log, Context, {SymbolKind::Input}, Table, NumLocations), 4u);
   EXPECT_NE(Log.find(" b"), std::string::npos) << Log;
 }
 

@@ -203,8 +203,8 @@ bool RidgeLinker::matchStageInterface(uint32_t I, uint32_t InputKind, uint32_t O
       if (IsMember ? Output.getBlockName() != Input.getBlockName()
                    : Output.getName() != Input.getName())
         return Accept(LinkStatus::NameMismatch, Output.getName());
-      if (!Accept(compareInterfaceSymbols(Output, Input, OutputKind, Producer.kind, Consumer.kind,
-                                          Rules),
+      if (!Accept(compareInterfaceSymbols(WrittenSymbol(Output), ReadSymbol(Input), OutputKind,
+                                          Producer.kind, Consumer.kind, Rules),
                   Output.getName()))
         return false;
       if (Output.getStructName() != Input.getStructName())
@@ -214,8 +214,8 @@ bool RidgeLinker::matchStageInterface(uint32_t I, uint32_t InputKind, uint32_t O
   for (auto [Name, Input] : Inputs.Plain) {
     auto Output = Outputs.Plain.find(Name);
     if (Output != Outputs.Plain.end() &&
-        !Accept(compareInterfaceSymbols(*Input, *Output->second, OutputKind, Producer.kind,
-                                        Consumer.kind, Rules),
+        !Accept(compareInterfaceSymbols(WrittenSymbol(*Output->second), ReadSymbol(*Input),
+                                        OutputKind, Producer.kind, Consumer.kind, Rules),
                 Name))
       return false;
   }

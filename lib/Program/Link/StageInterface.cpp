@@ -77,19 +77,20 @@ uint32_t Linker::linkStage(uint32_t I, LinkedInterface &Result) {
 uint32_t Linker::placeFirstInputs() {
   LinkedStage &First = stages[0];
   ModuleUpdaterHelper &Updater = First.updater;
-  ArrayRef<ReservedLocation> Reserved = mCompileData.lists.reservedLocations[First.stage];
-  bool MayPack = mayPackInterface(0);
-  bool IsVertex = First.kind == Stage::Vertex;
+  StageSide Inputs{SymbolKind::Input};
+  Inputs.Reserved = mCompileData.lists.reservedLocations[First.stage];
+  Inputs.MayPack = mayPackInterface(0);
+  Inputs.OnlyUsed = First.kind == Stage::Vertex || !separateStages;
   uint32_t Locations = 0;
-  if (uint32_t Failure = Updater.assignStageIOLocations(
-          mCompileData.infoLog, context, SymbolKind::Input, First.symbols, Reserved, MayPack,
-          Locations, IsVertex || !separateStages))
+  if (uint32_t Failure = Updater.assignStageIOLocations(mCompileData.infoLog, context, Inputs,
+                                                        First.symbols, Locations))
     return Failure;
   if (First.kind == Stage::TessEval) {
+    StageSide PatchInputs = Inputs;
+    PatchInputs.Kind = SymbolKind::PatchInput;
     uint32_t PatchLocations = 0;
-    return Updater.assignStageIOLocations(mCompileData.infoLog, context, SymbolKind::PatchInput,
-                                          First.symbols, Reserved, MayPack, PatchLocations,
-                                          !separateStages);
+    return Updater.assignStageIOLocations(mCompileData.infoLog, context, PatchInputs, First.symbols,
+                                          PatchLocations);
   }
   if (First.kind == Stage::Fragment)
     return Updater.assignBuiltInLocations(mCompileData.infoLog, context, First.kind,
@@ -105,10 +106,12 @@ uint32_t Linker::placeLastOutputs(uint32_t I, LinkedInterface &Result) {
   if (Kind == Stage::Compute || Kind == Stage::Task)
     return 0;
   ModuleUpdaterHelper &Updater = Last.updater;
+  StageSide Outputs{SymbolKind::Output};
+  Outputs.MayPack = mayPackInterface(I);
+  Outputs.OnlyUsed = !separateStages;
   uint32_t Locations = 0;
-  if (uint32_t Failure = Updater.assignStageIOLocations(
-          mCompileData.infoLog, context, SymbolKind::Output, Last.symbols, {}, mayPackInterface(I),
-          Locations, !separateStages))
+  if (uint32_t Failure = Updater.assignStageIOLocations(mCompileData.infoLog, context, Outputs,
+                                                        Last.symbols, Locations))
     return Failure;
   auto PlaceBuiltIns = [&] {
     return Updater.assignBuiltInLocations(mCompileData.infoLog, context, Kind,
@@ -116,6 +119,8 @@ uint32_t Linker::placeLastOutputs(uint32_t I, LinkedInterface &Result) {
                                           getBuiltInSequence(Locations));
   };
 
+  StageSide PatchOutputs{SymbolKind::PatchOutput};
+  PatchOutputs.OnlyUsed = !separateStages;
   uint32_t PatchLocations = 0;
   switch (Kind) {
   case Stage::Fragment:
@@ -127,9 +132,8 @@ uint32_t Linker::placeLastOutputs(uint32_t I, LinkedInterface &Result) {
     return PlaceBuiltIns();
   case Stage::TessControl:
     removeMarkedSymbols(Last.symbols, SymbolKind::PatchOutput, Updater);
-    if (uint32_t Failure = Updater.assignStageIOLocations(mCompileData.infoLog, context,
-                                                          SymbolKind::PatchOutput, Last.symbols, {},
-                                                          false, PatchLocations, !separateStages))
+    if (uint32_t Failure = Updater.assignStageIOLocations(
+            mCompileData.infoLog, context, PatchOutputs, Last.symbols, PatchLocations))
       return Failure;
     break;
   }

@@ -96,7 +96,8 @@ private:
     Rules.Level = L.languageVersionClass;
     Rules.BlockPrecision = L.languageVersionClass == 2;
     Rules.Interpolation = true;
-    return compareInterfaceSymbols(Output, Input, OutputKind, Producer.kind, Consumer.kind, Rules);
+    return compareInterfaceSymbols(WrittenSymbol(Output), ReadSymbol(Input), OutputKind,
+                                   Producer.kind, Consumer.kind, Rules);
   }
   bool fail(LinkStatus Status, StringRef Side, StringRef Name, bool IsFinal = true) {
     L.reportLinkError(Status, Side, Name);

@@ -157,74 +157,118 @@ void ModuleUpdaterHelper::mergeAliases(uint32_t Location, ArrayRef<GL_SYMBOL *> 
 // The shader's own inputs and outputs
 //===----------------------------------------------------------------------===//
 
-uint32_t ModuleUpdaterHelper::assignStageIOLocations(std::string &InfoLog, CompilerContext &Context,
-                                                     uint32_t Kind, StageSymbolTable &Table,
-                                                     ArrayRef<ReservedLocation> Reserved,
-                                                     bool MayPack, uint32_t &NumLocations,
-                                                     bool OnlyUsed) {
-  MutableArrayRef<GL_SYMBOL> Symbols = Table[Kind];
-  if (Symbols.empty())
-    return 0;
-  const bool IsAttribute = StageNumber == Stage::Vertex && Kind == SymbolKind::Input;
-  const bool IsColour = StageNumber == Stage::Fragment && Kind == SymbolKind::Output;
-  const bool IsPatch = Kind == SymbolKind::PatchInput || Kind == SymbolKind::PatchOutput;
-  const bool HasDualSource =
-      IsColour && mLLVMModule->getNamedMetadata(ModuleName::HasDualSrcBlending);
-  MayPack &= (StageNumber == Stage::Vertex && Kind == SymbolKind::Output) ||
-             (StageNumber == Stage::Fragment && Kind == SymbolKind::Input);
-  MayPack &= none_of(
-      Symbols, [](const GL_SYMBOL &Symbol) { return Symbol.dataType == DriverType::GL_STRUCT; });
-  auto Fail = [&](LinkStatus Status, const GL_SYMBOL &Symbol) {
-    reportLinkError(InfoLog, Status, getSymbolCategoryName(Kind), Symbol.getName(), Context);
-    return LinkFailure;
-  };
+namespace {
 
-  bool IsInput = Kind == SymbolKind::Input || Kind == SymbolKind::PatchInput;
+/// The inputs or outputs of a stage on their way to their places. The steps are called in the order
+/// in which they stand here. Each says in the log what didn't fit.
+class LocationPlan {
+public:
+  LocationPlan(ModuleUpdaterHelper &Updater, std::string &InfoLog, CompilerContext &Context,
+               MutableArrayRef<GL_SYMBOL> Symbols, const StageSide &Side);
+
+  void dropUnreadElements();
+  bool placeDeclared();
+  bool placeOthers();
+  void separateOverlappingArrays();
+  /// How many locations there are in the end.
+  uint32_t pack();
+
+private:
+  uint32_t getCapacity() const;
+  uint32_t getLocationCount(const GL_SYMBOL &Symbol) const;
+  bool fail(LinkStatus Status, const GL_SYMBOL &Symbol) {
+    reportLinkError(InfoLog, Status, getSymbolCategoryName(Kind), Symbol.getName(), Context);
+    return false;
+  }
+
+  ModuleUpdaterHelper &Updater;
+  Module &M;
+  std::string &InfoLog;
+  CompilerContext &Context;
+  MutableArrayRef<GL_SYMBOL> Symbols;
+  const uint32_t StageNumber, Kind;
+  const bool IsInput, IsPatch;
+  const bool IsAttribute, IsColour; ///< these keep the order in which the shader declares them
+  const bool HasDualSource;
+  bool MayPack;
+  LocationOccupancy Locations;
+  SmallVector<GL_SYMBOL *, 16> Placed; ///< all that need a place
+};
+
+LocationPlan::LocationPlan(ModuleUpdaterHelper &Updater, std::string &InfoLog,
+                           CompilerContext &Context, MutableArrayRef<GL_SYMBOL> Symbols,
+                           const StageSide &Side)
+    : Updater(Updater), M(*Updater.getModule()), InfoLog(InfoLog), Context(Context),
+      Symbols(Symbols), StageNumber(Updater.getStage()), Kind(Side.Kind),
+      IsInput(Kind == SymbolKind::Input || Kind == SymbolKind::PatchInput),
+      IsPatch(Kind == SymbolKind::PatchInput || Kind == SymbolKind::PatchOutput),
+      IsAttribute(StageNumber == Stage::Vertex && Kind == SymbolKind::Input),
+      IsColour(StageNumber == Stage::Fragment && Kind == SymbolKind::Output),
+      HasDualSource(IsColour && M.getNamedMetadata(ModuleName::HasDualSrcBlending)),
+      Locations(getCapacity()) {
+  const bool MeetsFragments = (StageNumber == Stage::Vertex && Kind == SymbolKind::Output) ||
+                              (StageNumber == Stage::Fragment && Kind == SymbolKind::Input);
+  MayPack = Side.MayPack && MeetsFragments && none_of(Symbols, [](const GL_SYMBOL &Symbol) {
+              return Symbol.dataType == DriverType::GL_STRUCT;
+            });
+  for (GL_SYMBOL &Symbol : Symbols)
+    if (!Side.OnlyUsed || Symbol.has(RecordFlag::Used))
+      Placed.push_back(&Symbol);
+}
+
+uint32_t LocationPlan::getCapacity() const {
   // The mask takes none of the colours' locations.
   const bool HasMaskBesideColours = IsColour && any_of(Symbols, [](const GL_SYMBOL &Symbol) {
                                       return Symbol.getName() == "gl_SampleMask";
                                     });
   const uint32_t Maximum =
-      getMaximumLocations(Context, *mLLVMModule, StageNumber, IsInput, IsVulkan);
-  LocationOccupancy Locations(std::min(Maximum, MostLocations) + HasMaskBesideColours);
-  if (IsAttribute)
-    mergeAliasedVertexInputs(Symbols, Reserved);
+      getMaximumLocations(Context, M, StageNumber, IsInput, Updater.isVulkan());
+  return std::min(Maximum, MostLocations) + HasMaskBesideColours;
+}
 
-  auto GetCount = [&](const GL_SYMBOL &Symbol) {
-    // Two colours go to one target, whatever length their arrays have.
-    if (HasDualSource &&
-        (Symbol.getName() == "gl_FragData" || Symbol.getName() == "gl_SecondaryFragDataEXT"))
-      return 1u;
-    return getPerElementLocationCount(Symbol, StageNumber, Kind, *mLLVMModule).Count;
-  };
-  // Elements that a fragment shader doesn't read need no values.
-  auto removeUnreadElements = [&](const GL_SYMBOL &Symbol) {
-    const LocationCount Count = getPerElementLocationCount(Symbol, StageNumber, Kind, *mLLVMModule);
+uint32_t LocationPlan::getLocationCount(const GL_SYMBOL &Symbol) const {
+  // Two colours go to one target, whatever length their arrays have.
+  if (HasDualSource &&
+      (Symbol.getName() == "gl_FragData" || Symbol.getName() == "gl_SecondaryFragDataEXT"))
+    return 1;
+  return getPerElementLocationCount(Symbol, StageNumber, Kind, M).Count;
+}
+
+/// Elements that a fragment shader doesn't read need no values.
+void LocationPlan::dropUnreadElements() {
+  if (!IsInput || StageNumber != Stage::Fragment)
+    return;
+  for (const GL_SYMBOL &Symbol : Symbols) {
+    if (DriverType::isMatrix(Symbol.dataType))
+      continue;
+    const LocationCount Count = getPerElementLocationCount(Symbol, StageNumber, Kind, M);
     for (uint32_t I = 0; Count.IsPerElement && I != Count.Count; ++I)
-      updateInterpolateAtUses(*mLLVMModule, makeArrayElementName(Symbol.getName(), I), StageNumber);
-  };
-  SmallVector<GL_SYMBOL *, 16> Placed;
+      updateInterpolateAtUses(M, makeArrayElementName(Symbol.getName(), I), StageNumber);
+  }
+}
+
+/// Reserves the locations that the shader or the driver gives.
+bool LocationPlan::placeDeclared() {
   for (GL_SYMBOL &Symbol : Symbols) {
-    if (IsInput && StageNumber == Stage::Fragment && !DriverType::isMatrix(Symbol.dataType))
-      removeUnreadElements(Symbol);
-    if (!OnlyUsed || Symbol.has(RecordFlag::Used))
-      Placed.push_back(&Symbol);
     if (Symbol.location == GL_SYMBOL::NoLocation)
       continue;
     if (HasDualSource && Symbol.location)
-      return Fail(LinkStatus::ExceedsMaximum, Symbol);
-    uint32_t Location = HasDualSource ? Symbol.dualSrcBlendingIndex : Symbol.location;
-    int32_t Component = std::max<int32_t>(Symbol.component, 0);
-    LinkStatus Status = Locations.findFreeLocation(
-        LocationKeys::of(Symbol, IsPatch), Location, GetCount(Symbol), Component,
+      return fail(LinkStatus::ExceedsMaximum, Symbol);
+    const uint32_t Location = HasDualSource ? Symbol.dualSrcBlendingIndex : Symbol.location;
+    const int32_t Component = std::max<int32_t>(Symbol.component, 0);
+    const LinkStatus Status = Locations.findFreeLocation(
+        LocationKeys::of(Symbol, IsPatch), Location, getLocationCount(Symbol), Component,
         getSymbolRecordComponentCount(Symbol), Symbol.has(RecordFlag::KeepUnread));
     if (Status != LinkStatus::Success)
-      return Fail(Status, Symbol);
+      return fail(Status, Symbol);
     Symbol.component = Component;
   }
+  return true;
+}
 
-  const bool IsSorted = !IsAttribute && !IsColour;
-  if (IsSorted)
+/// The others go where it is free, the largest ones first.
+bool LocationPlan::placeOthers() {
+  if (!IsAttribute && !IsColour)
     sortPointerVector(Placed, compareForPlacement);
   for (GL_SYMBOL *Symbol : Placed) {
     if (Symbol->location != GL_SYMBOL::NoLocation)
@@ -236,32 +280,58 @@ uint32_t ModuleUpdaterHelper::assignStageIOLocations(std::string &InfoLog, Compi
       Component = 0;
       Width = ZGLC_NUM_CHANNELS;
     }
-    LinkStatus Status = Locations.assignLocationComponents(
-        LocationKeys::of(*Symbol, IsPatch), Location, GetCount(*Symbol), Component, Width, MayPack);
+    const LinkStatus Status =
+        Locations.assignLocationComponents(LocationKeys::of(*Symbol, IsPatch), Location,
+                                           getLocationCount(*Symbol), Component, Width, MayPack);
     if (Status != LinkStatus::Success) {
-      Fail(Status, *Symbol);
+      fail(Status, *Symbol);
       InfoLog += "Error: Linking failed.";
-      return LinkFailure;
+      return false;
     }
     Symbol->location = Location;
     Symbol->component = Component;
   }
+  return true;
+}
 
-  // A stage of another program finds the same variables, and decides the same.
-  if (IsSorted && doArraysOverlap(Placed, StageNumber, Kind, *mLLVMModule, IsVulkan))
-    moveElementsApart(*mLLVMModule, !IsInput);
-  if (IsSorted)
+/// A stage of another program finds the same variables, and decides the same.
+void LocationPlan::separateOverlappingArrays() {
+  if (!IsAttribute && !IsColour &&
+      doArraysOverlap(Placed, StageNumber, Kind, M, Updater.isVulkan()))
+    moveElementsApart(M, !IsInput);
+}
+
+uint32_t LocationPlan::pack() {
+  if (!IsAttribute && !IsColour)
     sortPointerVector(Placed, compareByLocation);
   VirtualLocations Virtual(Locations.getMaximum());
   PackingRules Rules;
   Rules.PackVaryings = MayPack;
   // The shader itself can put several variables into a location.
-  const bool HasSharedLocations =
-      IsVulkan || any_of(Placed, [](const GL_SYMBOL *Symbol) { return Symbol->component > 0; });
+  const bool HasSharedLocations = Updater.isVulkan() || any_of(Placed, [](const GL_SYMBOL *Symbol) {
+                                    return Symbol->component > 0;
+                                  });
   Rules.PackAny =
       HasSharedLocations && (IsPatch || !IsInput || IsAttribute || StageNumber == Stage::Fragment);
-  NumLocations = packVaryingComponents(*mLLVMModule, Kind, StageNumber, Virtual, Placed, nullptr,
-                                       *this, Rules);
+  return packVaryingComponents(M, Kind, StageNumber, Virtual, Placed, nullptr, Updater, Rules);
+}
+
+} // namespace
+
+uint32_t ModuleUpdaterHelper::assignStageIOLocations(std::string &InfoLog, CompilerContext &Context,
+                                                     const StageSide &Side, StageSymbolTable &Table,
+                                                     uint32_t &NumLocations) {
+  MutableArrayRef<GL_SYMBOL> Symbols = Table[Side.Kind];
+  if (Symbols.empty())
+    return 0;
+  if (StageNumber == Stage::Vertex && Side.Kind == SymbolKind::Input)
+    mergeAliasedVertexInputs(Symbols, Side.Reserved);
+  LocationPlan Plan(*this, InfoLog, Context, Symbols, Side);
+  Plan.dropUnreadElements();
+  if (!Plan.placeDeclared() || !Plan.placeOthers())
+    return LinkFailure;
+  Plan.separateOverlappingArrays();
+  NumLocations = Plan.pack();
   return 0;
 }
 

@@ -50,6 +50,14 @@ struct CBLocInfo {
 using SymbolInfoMap = llvm::DenseMap<llvm::GlobalVariable *, zgpu::ZGPUSymbolInfo>;
 SymbolInfoMap buildSymbolInfoMap(const llvm::Module &M);
 
+/// The inputs or outputs of a stage that has no partner on that side.
+struct StageSide {
+  uint32_t Kind;                                  ///< a SymbolKind
+  llvm::ArrayRef<ReservedLocation> Reserved = {}; ///< where the driver wants attributes
+  bool MayPack = false;                           ///< several variables into one location
+  bool OnlyUsed = false;
+};
+
 class ModuleUpdaterHelper {
 public:
   ModuleUpdaterHelper() = default;
@@ -163,9 +171,9 @@ public:
                                     StageSymbolTable &Symbols, uint32_t DataType,
                                     llvm::ArrayRef<uint32_t> Dimensions = {});
 
-  /// In bytes.
+  /// Word 1 of the stage's summary is `outputBytes`: what a vertex takes in memory.
   void setDXMetaInfoWord1(uint32_t Value);
-  /// Does the stage use the number of the primitive?
+  /// Does the stage need the number of the primitive?
   static bool hasDXMetaFlag(const llvm::Module &M);
   /// Appends what the front end has found wrong to InfoText. False when there is nothing.
   static bool readLinkErrors(const llvm::Module &M, std::string &InfoText);
@@ -245,12 +253,11 @@ public:
   // Places of a stage's inputs and outputs
   //===--------------------------------------------------------------------===//
 
-  /// Places the symbols of one kind of a stage that has no partner on that side. Reserved are the
-  /// driver's wishes for attributes. 0, or 4 when they don't fit; the log then says which.
-  uint32_t assignStageIOLocations(std::string &InfoLog, CompilerContext &Context, uint32_t Kind,
-                                  StageSymbolTable &Table,
-                                  llvm::ArrayRef<ReservedLocation> Reserved, bool MayPack,
-                                  uint32_t &NumLocations, bool OnlyUsed);
+  /// Places the symbols of a side on which the stage has no partner. 0, or 4 when they don't fit;
+  /// the log then says which.
+  uint32_t assignStageIOLocations(std::string &InfoLog, CompilerContext &Context,
+                                  const StageSide &Side, StageSymbolTable &Table,
+                                  uint32_t &NumLocations);
   /// The same for built-ins, in the order of Sequence.
   uint32_t assignBuiltInLocations(std::string &InfoLog, CompilerContext &Context,
                                   uint32_t ShaderStage, uint32_t Kind, StageSymbolTable &Table,

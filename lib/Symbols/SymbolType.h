@@ -77,7 +77,7 @@ struct SymbolType {
   uint32_t structAlignment = 0;
   uint32_t memoryFlags = 0; ///< a bit for each MemoryQualifier
 
-  uint16_t dimension = ST_SCALAR;
+  uint16_t dimension = ST_SCALAR; ///< a type code: a SymbolDimension, or one of ResourceTypes.def
   uint16_t qualifier = EvqTemporary;
   uint8_t basicType = BasicType::Float;
   uint8_t format = 0; ///< of an image

@@ -80,7 +80,6 @@ bool SPVCodegen::createInputSymbol(VariableInfo &Info) {
   };
 
   constexpr uint32_t System = zgpu::LGT_BUILTIN_INPUT;
-  constexpr uint32_t ComputeValue = 7, ComputedValue = 8;
   switch (Info.qualifier) {
   case EvqVertexID:
   case EvqInstanceID:
@@ -115,31 +114,29 @@ bool SPVCodegen::createInputSymbol(VariableInfo &Info) {
   case EvqNumWorkGroups:
     SetScalar(mCGHelper.mInt32Ty, false);
     requestNamedConstant(NamedConstant::GLComputeNumWorkGroups, 3);
-    Plain(ComputeValue);
+    Plain(zgpu::LGT_CONST_7);
     break;
   case EvqLocalGroupSize:
   case EvqLocalInvocationID:
   case EvqSubgroupSize:
   case EvqSubgroupID:
   case EvqNumSubgroups:
-    Plain(ComputeValue);
+    Plain(zgpu::LGT_CONST_7);
     break;
   case EvqLocalInvocationIndex:
-    Plain(ComputedValue);
+    Plain(zgpu::LGT_INPUT_8);
     break;
   case EvqWorkGroupID:
   case EvqGlobalInvocationID:
     SetScalar(mCGHelper.mInt32Ty, false);
     if (Data.EnableDispatchBaseForWorkgroupID)
       requestNamedConstant(NamedConstant::WorkgroupIDBase, 4);
-    if (mExecutionModel == ModelTaskEXT) // OpEmitMeshTasksEXT reads it, too
-      SetScalar(mCGHelper.mInt32Ty, false);
-    Plain(ComputeValue);
+    Plain(zgpu::LGT_CONST_7);
     break;
   case EvqSubgroupInvocationID:
     Info.flags |= TypeFlag::Bits16;
     SetScalar(mCGHelper.mInt16Ty, true);
-    Plain(mExecutionModel == ModelFragment ? ComputedValue : ComputeValue);
+    Plain(mExecutionModel == ModelFragment ? zgpu::LGT_INPUT_8 : zgpu::LGT_CONST_7);
     mCGHelper.mSubgroupLocalInvocationIdSymbol = Info.symbol;
     break;
   case EvqSubgroupEqMask:
@@ -149,7 +146,7 @@ bool SPVCodegen::createInputSymbol(VariableInfo &Info) {
   case EvqSubgroupLtMask:
     Info.flags |= TypeFlag::Integer | TypeFlag::Unsigned;
     SetScalar(mCGHelper.mInt32Ty, false);
-    Plain(ComputedValue);
+    Plain(zgpu::LGT_INPUT_8);
     mCGHelper.mSubgroupMaskSymbols[Info.qualifier - EvqSubgroupEqMask] = Info.symbol;
     break;
   case EvqSampleID:
@@ -178,7 +175,7 @@ bool SPVCodegen::createInputSymbol(VariableInfo &Info) {
     break;
   case EvqHelperInvocation:
   case EvqDeviceIndex:
-    Plain(ComputedValue);
+    Plain(zgpu::LGT_INPUT_8);
     break;
   case EvqClipDistanceIn:
   case EvqCullDistanceIn:
@@ -250,7 +247,7 @@ bool SPVCodegen::createInputSymbol(VariableInfo &Info) {
   case EvqTileOffset:
   case EvqTileDimension:
   case EvqTileApronSize:
-    Plain(ComputedValue);
+    Plain(zgpu::LGT_INPUT_8);
     Info.symbol->mSemantic = zgpu::Semantic::TileOffset + Info.qualifier - EvqTileOffset;
     break;
   case EvqPrimitiveInput:

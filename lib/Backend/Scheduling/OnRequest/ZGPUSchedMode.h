@@ -32,7 +32,7 @@ struct ZGPUSchedMode {
   bool TightRegisters = false;
   bool SyncGroupBySize = false;
   bool GroupLongSyncChains = false; ///< chains of long-latency units have group numbers
-  bool Stage7Kind7Unified = false;
+  bool Stage7Kind7Unified = false;  ///< the same, with the policy for all kinds of shaders
   bool ShapeHint = false;
   bool TexGrouping = false;
   bool PendingInterpolation = false; ///< until an interpolation is scheduled
@@ -55,7 +55,7 @@ struct ZGPUSchedMode {
   bool ScenarioEnabled = false;
   bool HasSuccessors = false;
   bool HasLongSync = false;
-  bool MaskKindStage1or7 = false;
+  bool MaskKindStage1or7 = false; ///< a fragment or compute shader of a foreign module
   bool LargeRegion = false;
   bool FootprintHint = false;
   bool PhiEdgeLiveness = false; ///< what a PHI reads is live at the end of the block it comes from

@@ -89,11 +89,12 @@ enum BuiltInQualifier : unsigned {
   EvqCullPrimitive = 105,
   EvqSampleMask = 106,
   EvqWorkGroupSize = 107,
-  EvqFirstInternalConstant = 107, ///< limits that a shader can ask for
+  EvqFirstInternalConstant = 107,
   EvqMaxSamples = 108,
   EvqLastInternalConstant = 170,
   EvqFirstYuvStandard = 171, ///< itu_601 to itu_709
   EvqLastYuvStandard = 173,
+  EvqMaxViewports = 174,
   EvqLaunchID = 175, ///< from here to 199 those of ray stages
   EvqLaunchSize = 176,
   EvqRayPrimitiveID = 177,
@@ -119,6 +120,12 @@ enum BuiltInQualifier : unsigned {
   /// No variable: asks for the work-group size only.
   EvqWorkGroupSetup = 203
 };
+
+/// The work-group's size and the limits that a shader can ask for.
+constexpr bool isInternalConstant(unsigned Qualifier) {
+  return (Qualifier >= EvqFirstInternalConstant && Qualifier <= EvqLastInternalConstant) ||
+         Qualifier == EvqMaxViewports;
+}
 
 } // namespace zcc
 

@@ -637,6 +637,9 @@ static uint32_t assignPlainSlots(BindlessLinkContext &Context) {
   if (ReadOnlyBuffersAreTextures && !Context.isVulkan)
     turnReadOnlyBuffersIntoTextures(Context);
   removeDummyResourceAccesses(M);
+  remapSubsampledTextureCoordinates(
+      Context.updater, Context.symbols,
+      ResourceLayout(Context.data.lists.bindGroupElements, Context.kind));
   collectDXResourceUsage(M, Context.symbols);
   return LinkResult::Success;
 }

@@ -303,6 +303,74 @@ TEST(GlslBuiltins, AllCanBeCalled) {
   }
 }
 
+TEST(GlslBuiltins, LimitsAreConstants) {
+  const std::pair<const char *, const char *> Versions[] = {
+      {"#version 100\n",
+       "VertexAttribs VertexUniformVectors VaryingVectors VertexTextureImageUnits "
+       "CombinedTextureImageUnits TextureImageUnits FragmentUniformVectors DrawBuffers"},
+      {"#version 300 es\n",
+       "VertexAttribs VertexUniformVectors VertexOutputVectors FragmentInputVectors "
+       "VertexTextureImageUnits CombinedTextureImageUnits TextureImageUnits FragmentUniformVectors "
+       "DrawBuffers ProgramTexelOffset"},
+      {"#version 320 es\n#extension GL_EXT_clip_cull_distance : require\n"
+       "#extension GL_OES_viewport_array : require\n",
+       "ImageUnits VertexImageUniforms FragmentImageUniforms ComputeImageUniforms "
+       "CombinedImageUniforms CombinedShaderOutputResources ComputeWorkGroupCount.x "
+       "ComputeWorkGroupSize.z ComputeUniformComponents ComputeTextureImageUnits "
+       "ComputeAtomicCounters ComputeAtomicCounterBuffers VertexAtomicCounters "
+       "TessControlAtomicCounters TessEvaluationAtomicCounters GeometryAtomicCounters "
+       "FragmentAtomicCounters CombinedAtomicCounters AtomicCounterBindings "
+       "VertexAtomicCounterBuffers TessControlAtomicCounterBuffers "
+       "TessEvaluationAtomicCounterBuffers GeometryAtomicCounterBuffers "
+       "FragmentAtomicCounterBuffers CombinedAtomicCounterBuffers AtomicCounterBufferSize "
+       "GeometryInputComponents GeometryOutputComponents GeometryImageUniforms "
+       "GeometryTextureImageUnits GeometryOutputVertices GeometryTotalOutputComponents "
+       "GeometryUniformComponents TessControlInputComponents TessControlOutputComponents "
+       "TessControlTextureImageUnits TessControlImageUniforms TessControlUniformComponents "
+       "TessControlTotalOutputComponents TessEvaluationInputComponents "
+       "TessEvaluationOutputComponents TessEvaluationTextureImageUnits "
+       "TessEvaluationImageUniforms TessEvaluationUniformComponents TessPatchComponents "
+       "PatchVertices TessGenLevel Samples ClipDistances CullDistances "
+       "CombinedClipAndCullDistances Viewports"}};
+  for (auto [Head, Names] : Versions) {
+    SmallVector<StringRef, 0> List;
+    StringRef(Names).split(List, ' ');
+    std::string Text = std::string(Head) + "void main() {\n";
+    for (unsigned I = 0; I != List.size(); ++I)
+      Text += ("const int n" + Twine(I) + " = gl_Max" + List[I] + ";\n").str();
+    CheckedShader S(Fragment, Text + "}");
+    EXPECT_TRUE(S.IsCorrect) << S.Log;
+  }
+}
+
+TEST(GlslBuiltins, OthersAreTheShadersOwn) {
+  const struct {
+    const char *Head, *Name;
+    bool IsOwn;
+  } Cases[] = {
+      {"310 es", "fma", true},
+      {"320 es", "fma", false},
+      {"310 es\n#extension GL_EXT_gpu_shader5 : require", "fma", false},
+      {"310 es", "textureGatherOffsets", true},
+      {"310 es", "imageAtomicAdd", true},
+      {"320 es", "imageAtomicAdd", false},
+      {"320 es", "imageAtomicAverage", true},
+      {"320 es", "atomic", true},
+      {"310 es", "atomicAdd", false},
+      {"320 es", "yuv_2_rgb", true},
+      {"320 es\n#extension GL_EXT_YUV_target : require", "yuv_2_rgb", false},
+      {"320 es", "subpassLoad", true},
+      {"310 es", "sin", false},
+  };
+  for (const auto &Case : Cases) {
+    const std::string Name = Case.Name;
+    CheckedShader S(
+        Fragment, std::string("#version ") + Case.Head + "\nprecision highp float;\nfloat " + Name +
+                      "(mat2 m) { return m[0][0]; }\nvoid main() { " + Name + "(mat2(1)); }");
+    EXPECT_EQ(S.IsCorrect, Case.IsOwn) << Case.Head << ' ' << Name << S.Log;
+  }
+}
+
 TEST(GlslBuiltins, ConstantValues) {
   // Each of them is a constant expression, and true.
   const char *const Facts[] = {

@@ -116,7 +116,7 @@ TEST(GlslChecks, Refuse) {
       {Fragment, "void main() { struct { float a[]; float b; } s; }",
        "'a' : Invalide unsized array declaration!"},
       {Fragment, "uniform B { vec4 a; } b; void main() { B c; c.a; }", "'B' : a block is no type"},
-      {Vertex, "layout(location = 16) in highp vec4 a; void main() { }",
+      {Vertex, "layout(location = 32) in highp vec4 a; void main() { }",
        "'' : the location is not within attribute range [0, MAX_ATTRIBUTES-1]"},
       {Compute, "out B { float a; } b; void main() { }",
        "'output' : block definitions are allowed only for uniforms/buffers"},

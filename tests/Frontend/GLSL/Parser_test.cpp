@@ -85,7 +85,7 @@ TEST(GlslParser, Messages) {
       {"#if 1", "ERROR: 0:4: '' :     GLSL compile error:  #endif missing."},
       {"#foo", "ERROR: 0:3: '' :     GLSL error:  Invalid Directive foo"},
       {"void main() { int a = 08; }", "ERROR: 0:3: '08' : Invalid Octal number."},
-      {"void main() { int a = 1f; }", "ERROR: 0:3: '=' :  cannot convert from 'float' to 'int'"},
+      {"void main() { float a = 1f; }", "ERROR: 0:3: 'f' : Syntax error:  syntax error"},
       {"void main() { int a = 99999999999; }", "ERROR: 0:3: '99999999999' : Integer overflow:"},
       {"void main() { $; }", "ERROR: 0:3: '$' : Unknown char"},
       {"#define GL_FOO 1",

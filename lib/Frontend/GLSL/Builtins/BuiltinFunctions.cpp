@@ -92,7 +92,9 @@ constexpr ForcedBy NoMask{nullptr, 0}, Always{nullptr, 1};
 struct Function {
   const char *Name;
   int32_t FirstVersion;
+  uint64_t Extension;
 };
+constexpr int32_t InExtension = 1000, InVulkan = 1001; ///< behind all versions
 
 struct Prototype {
   const char *Name;
@@ -129,7 +131,7 @@ struct Overload {
 };
 
 constexpr Function Functions[] = {
-#define FUNCTION(Name, FirstVersion) {#Name, FirstVersion},
+#define FUNCTION(Name, FirstVersion, Extension) {#Name, FirstVersion, Extension},
 #include "Frontend/GLSL/Builtins/BuiltinFunctions.def"
 };
 
@@ -310,14 +312,6 @@ bool isAvailable(Availability Where, const SymbolTable &Table) {
   llvm_unreachable("a function that is available nowhere");
 }
 
-bool isReservedFunction(StringRef Name, int32_t Version) {
-  ArrayRef<Function> Known = findRows(Functions, Name);
-  if (!Known.empty())
-    return Version >= Known.front().FirstVersion;
-  return Version > 300 && (Name.startswith("imageAtomic") ||
-                           (Name.startswith("atomic") && !findRows(Prototypes, Name).empty()));
-}
-
 } // namespace
 
 const DenseMap<uint32_t, BuiltinOperator> &getBuiltinOperators() {
@@ -337,10 +331,17 @@ const DenseMap<uint32_t, BuiltinOperator> &getBuiltinOperators() {
   });
 }
 
-bool lookupBuiltinFunction(SymbolTable &Table, StringRef Name, bool TestOnly) {
+bool isReservedFunction(const SymbolTable &Table, StringRef Name, uint64_t Extensions) {
+  ArrayRef<Function> Known = findRows(Functions, Name);
+  if (Known.empty())
+    return false;
+  const Function &F = Known.front();
+  return Table.version >= F.FirstVersion || F.Extension & Extensions ||
+         (F.FirstVersion == InVulkan && Table.vulkanGlsl);
+}
+
+bool lookupBuiltinFunction(SymbolTable &Table, StringRef Name) {
   auto [PlainName, Arguments] = Name.split('.');
-  if (TestOnly)
-    return isReservedFunction(PlainName, Table.version);
   if (PlainName.size() == Name.size())
     return false;
 

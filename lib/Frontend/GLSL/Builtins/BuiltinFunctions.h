@@ -22,10 +22,11 @@ struct BuiltinOperator {
 const llvm::DenseMap<uint32_t, BuiltinOperator> &getBuiltinOperators();
 
 /// Declares the built-in function that a mangled name calls, in the lowest level of the table.
-/// True when the shader may have such a function; the caller then searches that level again. With
-/// TestOnly nothing is declared: it is asked whether a shader may not define a function of this
-/// name.
-bool lookupBuiltinFunction(SymbolTable &Table, llvm::StringRef Name, bool TestOnly);
+/// True when the shader may have such a function; the caller then searches that level again.
+bool lookupBuiltinFunction(SymbolTable &Table, llvm::StringRef Name);
+
+/// Whether a shader may not have a function of this name. Extensions has a bit for each that is on.
+bool isReservedFunction(const SymbolTable &Table, llvm::StringRef Name, uint64_t Extensions);
 
 } // namespace zcc
 

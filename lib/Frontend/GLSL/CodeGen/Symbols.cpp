@@ -59,7 +59,7 @@ static unsigned getMostComponents(unsigned Qualifier) {
 Operand *Codegen::visitSymbol(SymbolNode *Node, bool KeepRaw) {
   const GlslType &Type = Node->getType();
   unsigned Q = Type.qualifier;
-  if (Q == EvqHelperInvocation || (Q >= EvqFirstInternalConstant && Q <= EvqLastInternalConstant))
+  if (Q == EvqHelperInvocation || isInternalConstant(Q))
     return visitInternalConstant(Q, Type.constantId);
 
   Symbol *Sym = SymbolMap.lookup(Node->getId());

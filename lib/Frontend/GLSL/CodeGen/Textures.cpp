@@ -156,8 +156,9 @@ void Codegen::selectYuvMatrix(Symbol *Sampler) {
 //===----------------------------------------------------------------------===//
 
 /// Where the fragment lies in sixteenths of a pixel, whatever the shader is told in gl_FragCoord.
+/// The GPU gives the packed coordinate only to shaders that don't name the other one.
 Operand *Codegen::getFetchCoordinate() {
-  if (usePackedFragCoord(Builder) && !Builder.mFoveatedFragCoord)
+  if (usePackedFragCoord(Builder) && !Builder.mFoveatedFragCoord && !Context.fragCoordRefCount)
     return getPackedFragCoordSymbol(Builder, mSymbolManager)->operand;
   if (RawFragCoord)
     return RawFragCoord;

@@ -240,7 +240,7 @@ void ParseContext::checkArrayArguments(const FunctionSymbol *Match, AggregateNod
 TypedNode *ParseContext::addUserCall(FunctionSymbol *Match, bool BuiltIn, AggregateNode *Arguments,
                                      uint32_t Location) {
   if (getVersion() >= 300 && !BuiltIn &&
-      lookupBuiltinFunction(symbolTable, Match->getMangledName(), true))
+      isReservedFunction(symbolTable, Match->name, enabledExtensions))
     error(Location, "", Match->name, "can't redefine/overload built-in functions!");
 
   AggregateNode *Call =

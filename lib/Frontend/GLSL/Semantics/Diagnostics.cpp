@@ -176,7 +176,7 @@ uint32_t ParseContext::getForcedPrecision(unsigned Qualifier, uint32_t Fallback)
   case EvqUniformBuffer:
     return Choose(options.uniformPrecision);
   default:
-    bool IsBuiltIn = (Qualifier >= 31 && Qualifier <= 75) || (Qualifier >= 83 && Qualifier <= 173);
+    bool IsBuiltIn = (Qualifier >= 31 && Qualifier <= 75) || (Qualifier >= 83 && Qualifier <= 174);
     return Choose(IsBuiltIn ? options.builtInPrecision : options.variablePrecision);
   }
 }

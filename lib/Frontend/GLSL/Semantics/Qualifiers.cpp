@@ -8,6 +8,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Frontend/GLSL/Semantics/ParseContext.h"
+#include "Request/CompilerContext.h"
 #include "Symbols/NameTables.h"
 #include "llvm/ADT/STLExtras.h"
 
@@ -64,7 +65,11 @@ void ParseContext::checkLayoutPlacement(const TypeList &Entries) {
       Entries, [](const TypeListEntry &Entry) { return getCategory(Entry) == StorageCategory; });
   if (StorageEntry == Entries.end())
     return;
-  constexpr int32_t MaxAttributes = 16, MaxDrawBuffers = 8;
+  // Some drivers give no limits.
+  auto IsBeyond = [&](int32_t Location, ShaderLimit Name, uint32_t Usual) {
+    const uint32_t Limit = compilerContext.getLimit(Name);
+    return Location >= 0 && uint32_t(Location) >= (Limit ? Limit : Usual);
+  };
   constexpr uint32_t YuvLayout = 6;
   unsigned Storage = StorageEntry->type->qualifier;
   auto Complain = [&](const char *Reason) { error(Entries.front().line, Reason, ""); };
@@ -73,10 +78,11 @@ void ParseContext::checkLayoutPlacement(const TypeList &Entries) {
     if (getCategory(Entry) != LayoutCategory)
       continue;
     const GlslType &Layout = *Entry.type;
-    if (stage == GlslVertex && Storage == EvqInput && Layout.location >= MaxAttributes &&
-        Layout.qualifier != EvqLayoutIn)
+    if (stage == GlslVertex && Storage == EvqInput && Layout.qualifier != EvqLayoutIn &&
+        IsBeyond(Layout.location, ShaderLimit::MAX_VERTEX_ATTRIBS, 32))
       Complain("the location is not within attribute range [0, MAX_ATTRIBUTES-1]");
-    if (stage == GlslFragment && Storage == EvqOutput && Layout.location >= MaxDrawBuffers)
+    if (stage == GlslFragment && Storage == EvqOutput &&
+        IsBeyond(Layout.location, ShaderLimit::MAX_DRAW_BUFFERS, 8))
       Complain("the location is not in supported DrawBuffers range [0, MAX_DRAWBUFFERS-1]");
     if (Layout.qualifier == EvqLayoutIn && Storage != EvqInput)
       Complain("certain layout qualifiers are allowed only for in");

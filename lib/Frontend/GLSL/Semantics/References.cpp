@@ -49,10 +49,8 @@ void ParseContext::declarePerVertexOnDemand(StringRef Name, uint32_t Location) {
 void ParseContext::checkGlobalInitializer(const SymbolNode *Reference, unsigned Qualifier) {
   if (currentFunction || isEnabled(GL_EXT_shader_non_constant_global_initializers_ext))
     return;
-  bool IsConstant =
-      Qualifier == EvqConst ||
-      (Qualifier >= EvqFirstInternalConstant && Qualifier <= EvqLastInternalConstant) ||
-      (Qualifier >= FirstShadingRateFlag && Qualifier <= LastShadingRateFlag);
+  bool IsConstant = Qualifier == EvqConst || isInternalConstant(Qualifier) ||
+                    (Qualifier >= FirstShadingRateFlag && Qualifier <= LastShadingRateFlag);
   if (IsConstant || (isVulkan() && (Qualifier == EvqUniformMember || Qualifier == EvqGlobal)))
     return;
   if (!options.allowUniformInGlobalInit || Qualifier != EvqUniform)
@@ -241,7 +239,7 @@ TypedNode *ParseContext::foldBuiltInConstant(const VariableSymbol *Variable, uin
   }
   bool IsFlag = Code >= FirstShadingRateFlag && Code <= LastShadingRateFlag;
   if (getVersion() < 300 || Variable->type.constantId != -1 ||
-      ((Code < EvqFirstInternalConstant || Code > EvqLastInternalConstant) && !IsFlag))
+      (!isInternalConstant(Code) && !IsFlag))
     return nullptr;
 
   SmallVector<ConstantUnion, 3> Cells;

@@ -113,7 +113,7 @@ SymbolTable::FoundSymbol SymbolTable::search(StringRef Name) {
   while (!Symbol && Level > 0)
     Symbol = levels[--Level]->find(Key);
   if (!Symbol && !levels.empty() &&
-      (declareBuiltinVariable(*this, Name) || lookupBuiltinFunction(*this, Name, false)))
+      (declareBuiltinVariable(*this, Name) || lookupBuiltinFunction(*this, Name)))
     Symbol = levels[0]->find(Key);
   return {Symbol, Symbol ? Symbol->getName() : StringRef(), Level};
 }
@@ -181,7 +181,7 @@ static void declareConvertedBuiltins(SymbolTable &Table, const FunctionSymbol &C
         Type->basicType = Target;
       Converted.addParameter({Parameter.name, Type});
     }
-    lookupBuiltinFunction(Table, Converted.getMangledName(), false);
+    lookupBuiltinFunction(Table, Converted.getMangledName());
   }
 }
 

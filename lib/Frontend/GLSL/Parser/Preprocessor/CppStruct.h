@@ -75,6 +75,8 @@ private:
   // Scanner.cpp: characters to tokens.
   int scan(PpTokenValue &Value);
   int scanText(PpTokenValue &Value);
+  int scanSplitToken(PpTokenValue &Value);
+  int scanToken(PpTokenValue &Value);
   int scanIdentifier(PpTokenValue &Value);
   int scanNumber(PpTokenValue &Value);
   int scanNumberFraction(PpTokenValue &Value, const char *Begin);
@@ -149,6 +151,7 @@ private:
   bool AtLineStart = true;     ///< a `#` begins a directive
   bool atStart = true;         ///< nothing but blanks and comments so far
   bool sawToken = false;       ///< a token outside of #if groups was delivered
+  bool HasBackslash = false;   ///< lines may go on
   unsigned ExpansionDepth = 0; ///< arguments inside arguments
   unsigned OperandDepth = 0;
   unsigned ReplayedTokens = 0;

@@ -47,6 +47,7 @@ void CppStruct::setInput(ArrayRef<const char *> Strings, bool UserSource) {
     for (const char *String : Strings.drop_back())
       StringEnds.push_back(End += std::strlen(String));
   }
+  HasBackslash = std::strchr(data, '\\');
   stringIndex = 0;
   location = 1;
   userSource = UserSource;

@@ -1,7 +1,7 @@
 //===- Scanner.cpp - Characters to preprocessor tokens ---------------------===//
 //
-// A backslash at the end of a line is a blank, and the line goes on; a name even
-// goes on across it. In a directive the end of the line is a token that can be read
+// A backslash at the end of a line is a blank, and the line goes on, but a token that
+// it splits is one. In a directive the end of the line is a token that can be read
 // again and again; elsewhere it is a blank.
 //
 //===----------------------------------------------------------------------===//
@@ -20,6 +20,7 @@ static constexpr unsigned MaxReplayedTokens = 1 << 20;
 static bool isNameStart(char C) { return isAlpha(C) || C == '_'; }
 static bool isNamePart(char C) { return isAlnum(C) || C == '_'; }
 static bool isLineEnd(char C) { return C == '\n' || C == '\r'; }
+static bool goesOnBehind(const char *At) { return At[0] == '\\' && isLineEnd(At[1]); }
 
 namespace {
 struct LongToken {
@@ -111,7 +112,7 @@ int CppStruct::scanText(PpTokenValue &Value) {
     char C = *data;
     if (isBlank(C)) {
       ++data;
-    } else if (C == '\\' && isLineEnd(data[1])) {
+    } else if (goesOnBehind(data)) {
       ++data;
       takeLineEnd(getLineEnd(data));
     } else if (isLineEnd(C) && !InDirective) {
@@ -134,12 +135,53 @@ int CppStruct::scanText(PpTokenValue &Value) {
     return PpToken::EndOfInput;
   if (isLineEnd(C))
     return PpToken::EndOfLine;
-  if (isNameStart(C))
-    return scanIdentifier(Value);
-  if (isDigit(C) || (C == '.' && isDigit(data[1])))
-    return scanNumber(Value);
   if (C == '"')
     return scanString(Value);
+  return HasBackslash ? scanSplitToken(Value) : scanToken(Value);
+}
+
+/// Whether C can belong to the token that begins with Text, or to one right behind it.
+static bool mayContinue(StringRef Text, char C) {
+  constexpr size_t LongestOperator = 3;
+  if (!isNamePart(Text[0]) && Text[0] != '.')
+    return Text.size() < LongestOperator && C && !isBlank(C) && !isLineEnd(C);
+  return isNamePart(C) || (C == '.' && !Text.contains('.')) ||
+         ((C == '+' || C == '-') && (Text.back() == 'e' || Text.back() == 'E'));
+}
+
+/// Reads a token that lines which go on may split from a copy without their ends.
+int CppStruct::scanSplitToken(PpTokenValue &Value) {
+  std::string Whole(1, *data);
+  bool IsSplit = false;
+  for (const char *At = data + 1;; ++At) {
+    for (; goesOnBehind(At); IsSplit = true)
+      At = getLineEnd(At + 1);
+    if (!mayContinue(Whole, *At))
+      break;
+    Whole += *At;
+  }
+  if (!IsSplit)
+    return scanToken(Value);
+
+  const char *Begin = data;
+  data = Whole.c_str();
+  const int Token = scanToken(Value);
+  size_t Length = data - Whole.c_str();
+  for (data = Begin; Length && *data; --Length) {
+    while (goesOnBehind(data)) {
+      ++data;
+      takeLineEnd(getLineEnd(data));
+    }
+    data += *data != 0;
+  }
+  return Token;
+}
+
+int CppStruct::scanToken(PpTokenValue &Value) {
+  if (isNameStart(*data))
+    return scanIdentifier(Value);
+  if (isDigit(*data) || (*data == '.' && isDigit(data[1])))
+    return scanNumber(Value);
   PpOperator Op = matchOperator(data);
   for (unsigned I = 0; I != Op.Length; ++I)
     Value.text.push_back(*data++);
@@ -200,16 +242,11 @@ void CppStruct::skipLine() {
 }
 
 int CppStruct::scanIdentifier(PpTokenValue &Value) {
-  for (;;) {
-    const char *Begin = data;
-    while (isNamePart(*data))
-      ++data;
-    Value.text.append(Begin, data);
-    if (*data != '\\' || !isLineEnd(data[1]) || !isNamePart(*getLineEnd(data + 1)))
-      return PpToken::Identifier;
+  const char *Begin = data;
+  while (isNamePart(*data))
     ++data;
-    takeLineEnd(getLineEnd(data));
-  }
+  Value.text = StringRef(Begin, data - Begin);
+  return PpToken::Identifier;
 }
 
 int CppStruct::scanNumber(PpTokenValue &Value) {
@@ -224,7 +261,7 @@ int CppStruct::scanNumber(PpTokenValue &Value) {
   } else {
     while (isDigit(*data))
       ++data;
-    if (*data && std::strchr(".eEfF", *data))
+    if (*data && std::strchr(".eE", *data))
       return scanNumberFraction(Value, Begin);
   }
   if (*data == 'u' || *data == 'U')
@@ -250,12 +287,8 @@ int CppStruct::scanNumberFraction(PpTokenValue &Value, const char *Begin) {
       ++data;
   }
   Value.text = StringRef(Begin, data - Begin);
-  if (*data == 'f' || *data == 'F') {
+  if (*data == 'f' || *data == 'F')
     ++data;
-    // Without its suffix `2f` would be an integer for the grammar's scanner.
-    if (Value.text.find_first_of(".eE") == StringRef::npos)
-      Value.text.push_back('.');
-  }
   return PpToken::FloatingConstant;
 }
 

@@ -111,8 +111,9 @@ static constexpr PlainRow PlainFunctions[] = {{StdRound, EOpRound}, {StdRoundEve
 bool SPVCodegen::visitExtInst(SPVWords operands) {
   const char *Set = mExtInstSets.lookup(operands[2]);
   assert(Set && "an extended instruction of a set that isn't imported");
-  if (StringRef(Set).startswith("NonSemantic"))
-    return true; // debug information
+  // These only describe the shader.
+  if (StringRef(Set).startswith("NonSemantic") || StringRef(Set) == "OpenCL.DebugInfo.100")
+    return true;
   if (StringRef(Set) != "GLSL.std.450")
     return reportError("Extended instruction set " + Twine(Set) + " not supported");
   const SPVResult R = readResultHeader(operands);

@@ -47,6 +47,7 @@ enum ExecutionMode : uint32_t {
   ModeOutputTriangleStrip = 29,
   ModeLocalSizeId = 38,
   ModeSubgroupUniformControlFlow = 4421,
+  ModePostDepthCoverage = 4446,
   ModeDenormPreserve = 4459,
   ModeDenormFlushToZero = 4460,
   ModeSignedZeroInfNanPreserve = 4461,
@@ -246,6 +247,10 @@ bool SPVCodegen::visitExecutionMode(SPVWords operands) {
   }
 }
 
+bool SPVCodegen::reportUnsupportedMode(uint32_t mode) {
+  return reportLimit("Execution mode " + Twine(mode) + " not supported");
+}
+
 bool SPVCodegen::setTessellationMode(uint32_t mode, SPVWords literals) {
   switch (mode) {
   case ModeSpacingEqual:
@@ -276,7 +281,7 @@ bool SPVCodegen::setTessellationMode(uint32_t mode, SPVWords literals) {
     mTessInfo.outputVertices = literals[0];
     return true;
   default:
-    return false;
+    return reportUnsupportedMode(mode);
   }
 }
 
@@ -317,7 +322,7 @@ bool SPVCodegen::setGeometryMode(uint32_t mode, SPVWords literals) {
     Record.maxOutputVertices = literals[0];
     return true;
   default:
-    return false;
+    return reportUnsupportedMode(mode);
   }
 }
 
@@ -325,6 +330,9 @@ bool SPVCodegen::setFragmentMode(uint32_t mode) {
   switch (mode) {
   case ModeEarlyFragmentTests:
     mEarlyFragmentTests = true;
+    return true;
+  case ModePostDepthCoverage:
+    mPostDepthCoverage = true;
     return true;
   case ModePixelCenterInteger:
   case ModeOriginUpperLeft:
@@ -336,7 +344,7 @@ bool SPVCodegen::setFragmentMode(uint32_t mode) {
   case ModeStencilRefReplacing:
     return true;
   default:
-    return false;
+    return reportUnsupportedMode(mode);
   }
 }
 
@@ -356,7 +364,7 @@ bool SPVCodegen::setComputeMode(uint32_t mode, SPVWords literals) {
   case ModeTileShadingRate:
     return mExecutionModel == ModelGLCompute && setTileShadingRate(literals);
   default:
-    return false;
+    return reportUnsupportedMode(mode);
   }
 }
 
@@ -406,8 +414,6 @@ static constexpr char TwoDerivativeGroups[] =
 bool SPVCodegen::setDerivativeGroupLinear() {
   if (mDerivativeGroup == QuadDerivatives)
     return reportError(TwoDerivativeGroups);
-  if (uint64_t(mLocalSize[0]) * mLocalSize[1] * mLocalSize[2] % 4)
-    reportError("invalid workgroup size of compute shader linear layout");
   mDerivativeGroup = LinearDerivatives;
   if (getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_TILED_RASTERIZATION))
     emitDisableTiledWorkItemRasterization(mCGHelper);
@@ -417,8 +423,6 @@ bool SPVCodegen::setDerivativeGroupLinear() {
 bool SPVCodegen::setDerivativeGroupQuads() {
   if (mDerivativeGroup == LinearDerivatives)
     return reportError(TwoDerivativeGroups);
-  if (mLocalSize[0] % 2 || mLocalSize[1] % 2)
-    reportError("invalid workgroup size of compute shader quads layout");
   mDerivativeGroup = QuadDerivatives;
   NamedMDNode *Tiling =
       mCGHelper.getModule()->getOrInsertNamedMetadata(zgpu::ModuleName::NeedsTiling);
@@ -426,6 +430,15 @@ bool SPVCodegen::setDerivativeGroupQuads() {
     Tiling->addOperand(
         MDNode::get(mCGHelper.getContext(), ConstantAsMetadata::get(mCGHelper.mConstI32One)));
   return true;
+}
+
+/// The size can stand behind the mode, or be a constant.
+void SPVCodegen::checkDerivativeGroup() {
+  if (mDerivativeGroup == LinearDerivatives &&
+      uint64_t(mLocalSize[0]) * mLocalSize[1] * mLocalSize[2] % 4)
+    reportError("invalid workgroup size of compute shader linear layout");
+  if (mDerivativeGroup == QuadDerivatives && (mLocalSize[0] % 2 || mLocalSize[1] % 2))
+    reportError("invalid workgroup size of compute shader quads layout");
 }
 
 bool SPVCodegen::visitExecutionModeId(SPVWords operands) {
@@ -452,7 +465,7 @@ bool SPVCodegen::visitExecutionModeId(SPVWords operands) {
 bool SPVCodegen::visitCapability(uint32_t capability) {
   const CompilerContext *Context = mCGHelper.getCompileData().compilerContext;
   if (Context && !Context->hasShaderCapability(capability))
-    return reportError("Capability not supported!");
+    return reportError("Capability not supported! It has the number " + Twine(capability));
 
   Module &M = *mCGHelper.getModule();
   switch (capability) {

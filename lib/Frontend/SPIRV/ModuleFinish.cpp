@@ -68,6 +68,7 @@ void SPVCodegen::setStageInfo() {
   case ModelFragment: {
     FSInfo Info;
     Info.earlyFragmentTests = mEarlyFragmentTests;
+    Info.postDepthCoverage = mPostDepthCoverage;
     return setFragmentExecutionModes(mCGHelper, Info);
   }
   case ModelTaskEXT:
@@ -76,6 +77,7 @@ void SPVCodegen::setStageInfo() {
       getModule()->addModuleFlag(Module::Error, zgpu::ModuleName::HasI64Capability, 1);
     LLVM_FALLTHROUGH;
   case ModelGLCompute: {
+    checkDerivativeGroup();
     ComputeInfo Info;
     for (unsigned I = 0; I != 3; ++I) {
       Info.localSize[I] = mLocalSize[I];

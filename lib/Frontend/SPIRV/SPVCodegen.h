@@ -182,10 +182,12 @@ private:
   bool setTessellationMode(uint32_t mode, SPVWords literals);
   bool setGeometryMode(uint32_t mode, SPVWords literals);
   bool setFragmentMode(uint32_t mode);
+  bool reportUnsupportedMode(uint32_t mode);
   bool setComputeMode(uint32_t mode, SPVWords literals);
   bool setMeshMode(uint32_t mode, SPVWords literals);
   bool setTileShadingRate(SPVWords literals);
   bool setDerivativeGroupLinear();
+  void checkDerivativeGroup();
   bool setDerivativeGroupQuads();
   void setDefaultPrecisions();
   /// Of a symbol, by its decoration and the defaults for its storage class.
@@ -632,7 +634,7 @@ private:
     QuadDerivatives
   } mDerivativeGroup = NoDerivativeGroup;
   TessInfo mTessInfo;
-  bool mEarlyFragmentTests = false;
+  bool mEarlyFragmentTests = false, mPostDepthCoverage = false;
   /// Temporaries, inputs, outputs, uniforms, built-ins; 0 says nothing.
   uint32_t mDefaultPrecision[5] = {};
   bool mRelaxedPrecision = false; ///< all values have 16 bits

@@ -175,6 +175,8 @@ bool SPVDecoder::decodeRange(uint32_t startIndex, uint32_t endIndex) {
       visitor.pushLineInfo(currentLine, false);
     const SPVOpcodeInfo *Info = findOpcodeInfo(CurrentOpcode);
     assert((IsInBlock || !Info || !needsBlock(*Info)) && "an instruction stands outside a block");
+    if (!Info && IsInBlock)
+      return reportError(("Instruction " + Twine(CurrentOpcode) + " not supported").str().c_str());
     IsInBlock = CurrentOpcode == OpLabel || (IsInBlock && !endsBlock(CurrentOpcode));
     const bool Handled =
         !Info || dispatch(*Info, visitor.mSpirvWords.slice(Index + 1, WordCount - 1));

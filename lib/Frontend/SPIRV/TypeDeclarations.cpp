@@ -128,7 +128,8 @@ bool SPVCodegen::visitTypeDeclaration(SPVWords operands, uint32_t opcode) {
     break;
   case OpTypePointer:
     Contain(Words[1]);
-    getType(Words[1]);
+    if (!mForwardPointers.count(Words[1]))
+      getType(Words[1]);
     Record.kind = Words[0] == StorageClassPhysicalStorageBuffer ? SPVTypeKind::PhysicalPointer
                                                                 : SPVTypeKind::Pointer;
     Record.data1 = Words[0];

@@ -15,6 +15,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/Chips.h"
+#include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
@@ -72,8 +73,14 @@ private:
   unsigned countComponents(const Shape &S) const { return S.getCount() / getWidth(S); }
   std::pair<Coordinate, Coordinate> getElement(IRBuilder<> &Builder, const Shape &S,
                                                unsigned Component) const;
+  Value *getIndex(IRBuilder<> &Builder, const CallInst &Access, const Shape &S, Type *Element,
+                  unsigned Component) const;
   Value *getAddress(IRBuilder<> &Builder, const CallInst &Access, const Shape &S, Type *Element,
                     unsigned Component) const;
+  Value *loadFromWord(IRBuilder<> &Builder, const CallInst &Access, const Shape &S,
+                      unsigned Component) const;
+  void storeInWord(IRBuilder<> &Builder, const CallInst &Access, const Shape &S,
+                   unsigned Component) const;
   Value *fetch(IRBuilder<> &Builder, Value *Matrix, const Shape &S, const Coordinate &Row,
                const Coordinate &Column) const;
 
@@ -154,31 +161,48 @@ std::pair<Coordinate, Coordinate> LowerCooperativeMatrices::getElement(IRBuilder
           {0, Builder.CreateAnd(Own, S.Columns - 1), S.Columns}};
 }
 
-/// Operands of an access: word, pointer, elements from row to row, 1 for columns in place of rows.
-Value *LowerCooperativeMatrices::getAddress(IRBuilder<> &Builder, const CallInst &Access,
-                                            const Shape &S, Type *Element,
-                                            unsigned Component) const {
-  Value *Pointer = Access.getArgOperand(1), *Stride = Access.getArgOperand(2);
+/// Whether columns follow each other in memory, not rows.
+static bool isStoredByColumns(const CallInst &Access) {
   auto *Order = dyn_cast<ConstantInt>(Access.getArgOperand(3));
   assert(Order && "the layout of a matrix in memory isn't constant");
+  return Order->isOne();
+}
+
+/// How many elements lie in front of this one in memory. Operands of an access: word, pointer,
+/// elements from row to row, 1 for columns in place of rows.
+Value *LowerCooperativeMatrices::getIndex(IRBuilder<> &Builder, const CallInst &Access,
+                                          const Shape &S, Type *Element, unsigned Component) const {
+  Value *Stride = Access.getArgOperand(2);
   auto [Row, Column] = getElement(Builder, S, Component);
-  if (Order->isOne())
+  if (isStoredByColumns(Access))
     std::swap(Row, Column);
   Stride = isa<UndefValue>(Stride) ? Builder.getInt32(1)
                                    : Builder.CreateZExtOrTrunc(Stride, Builder.getInt32Ty());
   // The stride counts elements of the pointer's type.
-  Type *Pointee = Pointer->getType()->getPointerElementType();
+  Type *Pointee = Access.getArgOperand(1)->getType()->getPointerElementType();
   const DataLayout &DL = Access.getModule()->getDataLayout();
   const uint64_t Bytes = DL.getTypeAllocSize(Element), PointeeBytes = DL.getTypeAllocSize(Pointee);
   if (Bytes != PointeeBytes)
     Stride = Builder.CreateUDiv(Builder.CreateMul(Stride, Builder.getInt32(PointeeBytes)),
                                 Builder.getInt32(Bytes));
-  if (Pointee != Element)
+  return Builder.CreateAdd(Builder.CreateMul(createSum(Builder, Row), Stride),
+                           createSum(Builder, Column));
+}
+
+static Value *getElementAddress(IRBuilder<> &Builder, const CallInst &Access, Type *Element,
+                                Value *Index) {
+  Value *Pointer = Access.getArgOperand(1);
+  if (Pointer->getType()->getPointerElementType() != Element)
     Pointer = Builder.CreateBitCast(
         Pointer, Element->getPointerTo(Pointer->getType()->getPointerAddressSpace()));
-  Value *Index = Builder.CreateAdd(Builder.CreateMul(createSum(Builder, Row), Stride),
-                                   createSum(Builder, Column));
   return Builder.CreateGEP(Element, Pointer, Index);
+}
+
+Value *LowerCooperativeMatrices::getAddress(IRBuilder<> &Builder, const CallInst &Access,
+                                            const Shape &S, Type *Element,
+                                            unsigned Component) const {
+  return getElementAddress(Builder, Access, Element,
+                           getIndex(Builder, Access, S, Element, Component));
 }
 
 /// An element, wherever it is.
@@ -216,13 +240,57 @@ Value *LowerCooperativeMatrices::fetch(IRBuilder<> &Builder, Value *Matrix, cons
 // Operations
 //===----------------------------------------------------------------------===//
 
+/// Drivers that give a buffer of words one descriptor can't have bytes read from it. Its matrices
+/// begin with a word, and so does each row.
+static bool liesInWords(const CallInst &Access, Type *Element) {
+  const Type *Pointer = Access.getArgOperand(1)->getType();
+  const DataLayout &DL = Access.getModule()->getDataLayout();
+  return isNamedAddressSpace(Pointer->getPointerAddressSpace()) && Element->isIntegerTy(8) &&
+         DL.getTypeAllocSize(Pointer->getPointerElementType()) % 4 == 0;
+}
+
+Value *LowerCooperativeMatrices::loadFromWord(IRBuilder<> &Builder, const CallInst &Access,
+                                              const Shape &S, unsigned Component) const {
+  Type *Word = Builder.getInt32Ty();
+  Value *Index = getIndex(Builder, Access, S, Builder.getInt8Ty(), Component);
+  Value *Bytes = Builder.CreateLoad(
+      Word, getElementAddress(Builder, Access, Word, Builder.CreateLShr(Index, 2)));
+  Value *Shift = Builder.CreateShl(Builder.CreateAnd(Index, 3), 3);
+  return Builder.CreateTrunc(Builder.CreateLShr(Bytes, Shift), Builder.getInt8Ty());
+}
+
+/// Four lanes have the bytes of a word. Each gathers them all, and they store the same.
+void LowerCooperativeMatrices::storeInWord(IRBuilder<> &Builder, const CallInst &Access,
+                                           const Shape &S, unsigned Component) const {
+  auto [Row, Column] = getElement(Builder, S, Component);
+  Coordinate &Place = isStoredByColumns(Access) ? Row : Column;
+  const bool MayDiffer = Place.Limit > 4; // between the words of the lanes
+  Place.Variable = MayDiffer ? Builder.CreateAnd(Place.Variable, ~3u) : nullptr;
+  Place.Limit = MayDiffer ? Place.Limit - 3 : 1;
+  Place.Fixed &= ~3u;
+  Type *Word = Builder.getInt32Ty();
+  Value *Bytes = nullptr;
+  for (unsigned I = 0; I != 4; ++I, ++Place.Fixed) {
+    Value *Byte = Builder.CreateZExt(
+        Builder.CreateTrunc(fetch(Builder, Access.getArgOperand(4), S, Row, Column),
+                            Builder.getInt8Ty()),
+        Word);
+    Bytes = Bytes ? Builder.CreateOr(Bytes, Builder.CreateShl(Byte, 8 * I)) : Byte;
+  }
+  Value *Index = getIndex(Builder, Access, S, Builder.getInt8Ty(), Component);
+  Builder.CreateStore(Bytes,
+                      getElementAddress(Builder, Access, Word, Builder.CreateLShr(Index, 2)));
+}
+
 Value *LowerCooperativeMatrices::lowerLoad(CallInst &Call) {
   const Shape S = findShape(Call);
   IRBuilder<> Builder(&Call);
   Type *Element = getMemoryType(Call.getContext(), S.Kind);
+  const bool IsInWords = liesInWords(Call, Element);
   Value *Matrix = UndefValue::get(Call.getType());
   for (unsigned I = 0; I != countComponents(S); ++I) {
-    Value *V = Builder.CreateLoad(Element, getAddress(Builder, Call, S, Element, I));
+    Value *V = IsInWords ? loadFromWord(Builder, Call, S, I)
+                         : Builder.CreateLoad(Element, getAddress(Builder, Call, S, Element, I));
     Matrix = Builder.CreateInsertElement(
         Matrix, convert(Builder, V, Call.getType()->getScalarType(), S.Kind < UnsignedInt8), I);
   }
@@ -234,9 +302,14 @@ void LowerCooperativeMatrices::lowerStore(CallInst &Call) {
   const Shape S = findShape(*Matrix);
   IRBuilder<> Builder(&Call);
   Type *Element = getMemoryType(Call.getContext(), S.Kind);
+  const unsigned Side = isStoredByColumns(Call) ? S.Rows : S.Columns;
+  const bool IsInWords = liesInWords(Call, Element) && Side % 4 == 0;
   for (unsigned I = 0; I != countComponents(S); ++I)
-    Builder.CreateStore(convert(Builder, Builder.CreateExtractElement(Matrix, I), Element, false),
-                        getAddress(Builder, Call, S, Element, I));
+    if (IsInWords)
+      storeInWord(Builder, Call, S, I);
+    else
+      Builder.CreateStore(convert(Builder, Builder.CreateExtractElement(Matrix, I), Element, false),
+                          getAddress(Builder, Call, S, Element, I));
 }
 
 /// Operands: which matrices have signed integers, A, B, what is added.

@@ -31,6 +31,8 @@ static unsigned getDescriptorArgument(const Instruction &I) {
   case Intrinsic::zgpu_store_uav:
   case Intrinsic::zgpu_atomic_op_uav:
   case Intrinsic::zgpu_atomic64_op_uav:
+  case Intrinsic::zgpu_uav_resfmt:
+  case Intrinsic::zgpu_uav_resinfo:
     return 1;
   case Intrinsic::zgpu_atomic64_add_oob:
   case Intrinsic::zgpu_atomic64_and_oob:
@@ -49,22 +51,16 @@ static unsigned getDescriptorArgument(const Instruction &I) {
   }
 }
 
-static unsigned getNumDescriptorSets() {
-  if (getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_32_BINDLESS_BASES))
-    return 32;
-  return getTargetFeatureFlag(ChipFlag::ZF_HAS_LOON_FORMS) ? 8 : 5;
-}
-
-/// The sets that Descriptor can be, or all that there are.
+/// The sets that Descriptor can be, or all that the chip has. Code generation refuses others.
 static SmallVector<uint64_t, 8> collectDescriptorSets(Value *Descriptor) {
-  const unsigned Limit = getNumDescriptorSets();
+  const unsigned Last = getTargetFeatures().getUnsignedValue(ChipValue::ZV_MAX_BINDLESS_BASE);
   SmallSetVector<uint64_t, 8> Sets;
   SmallSetVector<Value *, 8> Sources;
   Sources.insert(Descriptor);
   for (unsigned I = 0; I != Sources.size(); ++I) {
     Value *Source = Sources[I];
     if (auto *Number = dyn_cast<ConstantInt>(Source)) {
-      if (Number->getValue().ult(Limit))
+      if (!Number->isMinusOne()) // a null pointer leads into none
         Sets.insert(Number->getZExtValue());
     } else if (auto *Select = dyn_cast<SelectInst>(Source)) {
       Sources.insert(Select->getTrueValue());
@@ -73,7 +69,7 @@ static SmallVector<uint64_t, 8> collectDescriptorSets(Value *Descriptor) {
       Sources.insert(Phi->op_begin(), Phi->op_end());
     } else {
       Sets.clear();
-      for (uint64_t Set = 0; Set != Limit; ++Set)
+      for (uint64_t Set = 0; Set <= Last; ++Set)
         Sets.insert(Set);
       break;
     }
@@ -81,8 +77,8 @@ static SmallVector<uint64_t, 8> collectDescriptorSets(Value *Descriptor) {
   return Sets.takeVector();
 }
 
-static Instruction *copyWithDescriptor(const CallInst &Access, unsigned Argument, Constant *Set,
-                                       Instruction *InsertBefore) {
+static CallInst *copyWithDescriptor(const CallInst &Access, unsigned Argument, Constant *Set,
+                                    Instruction *InsertBefore) {
   auto *Copy = cast<CallInst>(Access.clone());
   Copy->setArgOperand(Argument, Set);
   Copy->insertBefore(InsertBefore);
@@ -114,7 +110,7 @@ static void expandToSwitch(CallInst &Access, unsigned Argument) {
     BasicBlock *Case = MakeBlock(None);
     auto *Number = cast<ConstantInt>(ConstantInt::get(Descriptor->getType(), Set));
     Switch->addCase(Number, Case);
-    Instruction *Copy = copyWithDescriptor(Access, Argument, Number, Case->getTerminator());
+    CallInst *Copy = copyWithDescriptor(Access, Argument, Number, Case->getTerminator());
     if (Result)
       Result->addIncoming(Copy, Case);
   }
@@ -123,7 +119,8 @@ static void expandToSwitch(CallInst &Access, unsigned Argument) {
   Access.eraseFromParent();
 }
 
-/// Two loads are cheaper than a branch. Two stores or atomics would change both buffers.
+/// Two loads are cheaper than a branch. Two stores or atomics would change both buffers. Each load
+/// needs the number that its buffer has in its set: the other set may have none of this number.
 static bool expandToSelect(CallInst &Access, unsigned Argument) {
   auto *Choice = dyn_cast<SelectInst>(Access.getArgOperand(Argument));
   if (getIntrinsicID(&Access) != Intrinsic::zgpu_load_uav || !Choice)
@@ -132,10 +129,21 @@ static bool expandToSelect(CallInst &Access, unsigned Argument) {
   auto *False = dyn_cast<ConstantInt>(Choice->getFalseValue());
   if (!True || !False)
     return false;
-  IRBuilder<> Builder(&Access);
-  Access.replaceAllUsesWith(Builder.CreateSelect(
-      Choice->getCondition(), copyWithDescriptor(Access, Argument, True, &Access),
-      copyWithDescriptor(Access, Argument, False, &Access)));
+  constexpr unsigned NumberArgument = 2;
+  Value *Number = Access.getArgOperand(NumberArgument), *Numbers[] = {Number, Number};
+  if (!isa<Constant>(Number)) {
+    auto *Chosen = dyn_cast<SelectInst>(Number);
+    if (!Chosen || Chosen->getCondition() != Choice->getCondition())
+      return false;
+    Numbers[0] = Chosen->getTrueValue();
+    Numbers[1] = Chosen->getFalseValue();
+  }
+  auto *First = copyWithDescriptor(Access, Argument, True, &Access);
+  auto *Second = copyWithDescriptor(Access, Argument, False, &Access);
+  First->setArgOperand(NumberArgument, Numbers[0]);
+  Second->setArgOperand(NumberArgument, Numbers[1]);
+  Access.replaceAllUsesWith(
+      IRBuilder<>(&Access).CreateSelect(Choice->getCondition(), First, Second));
   Access.eraseFromParent();
   return true;
 }

@@ -166,7 +166,7 @@ static Register createRegsForValue(ZGPUFastISel &S, const Value *V, const Target
       KeptOne = true;
     } else if (!Reg && isa<ConstantFP>(Arg)) {
       Reg = materializeFP(S, S.getLegalVT(Arg->getType()), cast<ConstantFP>(Arg));
-    } else if (isa<Constant>(Arg)) {
+    } else if (isa<Constant>(Arg) || (!Reg && getPromotedLdcReg(S, *Arg))) {
       Reg = Register(); // no instruction would write it
     } else {
       Reg = S.MRI.createVirtualRegister(RC);

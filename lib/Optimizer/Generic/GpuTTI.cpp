@@ -169,6 +169,15 @@ static bool isSearchWithAtomics(const Loop &L) {
   });
 }
 
+/// In memory a vector of three takes as much as one of four.
+static uint64_t countRegisterBytes(Type *T, const DataLayout &DL) {
+  if (auto *Array = dyn_cast<ArrayType>(T))
+    return Array->getNumElements() * countRegisterBytes(Array->getElementType(), DL);
+  if (auto *Vector = dyn_cast<FixedVectorType>(T))
+    return Vector->getNumElements() * countRegisterBytes(Vector->getElementType(), DL);
+  return DL.getTypeAllocSize(T);
+}
+
 /// Does a counter choose elements of an array that fits into registers? Only without the loop do
 /// they get there, and are found without a0.
 static bool countsElements(const Loop &L) {
@@ -185,7 +194,7 @@ static bool countsElements(const Loop &L) {
       auto *Address = dyn_cast<GetElementPtrInst>(&I);
       auto *Array = Address ? dyn_cast<AllocaInst>(getUnderlyingObject(Address)) : nullptr;
       return Array && any_of(Address->indices(), IsCounted) &&
-             I.getModule()->getDataLayout().getTypeAllocSize(Array->getAllocatedType()) <=
+             countRegisterBytes(Array->getAllocatedType(), I.getModule()->getDataLayout()) <=
                  MostBytes;
     });
   });

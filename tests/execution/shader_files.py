@@ -11,6 +11,7 @@ def find_programs(folder):
     for path, _, names in os.walk(folder):
         for name in names:
             if found := SHADER.fullmatch(name):
-                stem = os.path.join(path, found[1] + (found[3] or ''))
+                alone = '.comp' if found[2] == 'comp' else ''
+                stem = os.path.join(path, found[1] + alone + (found[3] or ''))
                 programs.setdefault(stem, []).append((STAGES.index(found[2]), os.path.join(path, name)))
     return [[name for _, name in sorted(files)] for _, files in sorted(programs.items())]

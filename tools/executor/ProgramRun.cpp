@@ -134,8 +134,7 @@ public:
              StageCycles *Cycles)
       : Program(Program), Test(Test), Trace(Trace), Cycles(Cycles) {}
 
-  std::vector<std::string> run();
-  const std::map<std::string, TestValues> &getBuffers() const { return Buffers; }
+  std::vector<std::string> run(TestValues *Drawn);
 
 private:
   void begin();
@@ -173,6 +172,7 @@ private:
   void addBuiltInPlaces(const StageRecords &Records);
   void clearUnwrittenBuiltIns(const StageRecords &Records);
 
+  TestValues getDrawn() const;
   void compare(const StageRecords &Last);
   TestValues getOutput(const StageRecords &Last, const std::string &Name, bool &IsKnown) const;
   void compareValues(const std::string &Name, const TestValues &Expected, const TestValues &Actual);
@@ -816,9 +816,10 @@ void ProgramRun::clearUnwrittenBuiltIns(const StageRecords &Records) {
 static void printVariables(const StageRecords &Records, raw_ostream &OS) {
   for (uint32_t List = 0; List != StageRecords::NumLists; ++List)
     for (const Variable &V : getList(Records, List)) {
-      OS << "  list " << List << ": " << (V.name ? V.name : "") << ", type " << V.dataType
-         << " set " << V.bindingSet << " binding " << V.binding << " buffer " << unsigned(V.UAVSlot)
-         << " texture " << unsigned(V.textureSlot) << " places";
+      OS << "  list " << List << ": " << (V.name ? V.name : "") << ", "
+         << zcc::DriverType::getName(V.dataType) << " set " << V.bindingSet << " binding "
+         << V.binding << " buffer " << unsigned(V.UAVSlot) << " texture " << unsigned(V.textureSlot)
+         << " places";
       for (uint32_t Place : getPlaces(V))
         OS << ' ' << Place;
       if (V.uboLocation)
@@ -1048,6 +1049,16 @@ void ProgramRun::compareBits(const std::string &Name, const TestValues &Expected
     }
 }
 
+TestValues ProgramRun::getDrawn() const {
+  const std::string &Name = Test.Results.begin()->first;
+  if (auto Image = Images.find(Name); Image != Images.end())
+    return Image->second;
+  const bool IsBuffer = any_of(Program.Stages, [&](const auto &Stage) {
+    return getBufferSlot(*Stage.second, Name).has_value();
+  });
+  return IsBuffer ? Buffers.at(getFirstName(Name)) : TestValues();
+}
+
 void ProgramRun::compare(const StageRecords &Last) {
   for (const auto &[Name, Expected] : Test.Results) {
     bool IsKnown;
@@ -1119,7 +1130,7 @@ TestValues ProgramRun::getBinningPositions() {
   return Values.Named["gl_Position"];
 }
 
-std::vector<std::string> ProgramRun::run() {
+std::vector<std::string> ProgramRun::run(TestValues *Drawn) {
   if (!Test.Error.empty())
     return {Test.Error};
   if (Test.Results.empty())
@@ -1163,7 +1174,10 @@ std::vector<std::string> ProgramRun::run() {
   Buffers["counters"].clear();
   for (size_t At = 0; At != Memory.Global[CounterMemory].size(); At += 4)
     Buffers["counters"].push_back({support::endian::read32le(&Memory.Global[CounterMemory][At])});
-  compare(*Last);
+  if (Drawn)
+    *Drawn = getDrawn();
+  else
+    compare(*Last);
   return Problems;
 }
 
@@ -1184,12 +1198,8 @@ std::vector<std::string> checkProgram(const ProgramView &Program) {
 
 std::vector<std::string> runProgram(const ProgramView &Program, const ShaderTest &Test,
                                     raw_ostream *Trace, StageCycles *Cycles,
-                                    std::map<std::string, TestValues> *Buffers) {
-  ProgramRun Run(Program, Test, Trace, Cycles);
-  std::vector<std::string> Problems = Run.run();
-  if (Buffers)
-    *Buffers = Run.getBuffers();
-  return Problems;
+                                    TestValues *Drawn) {
+  return ProgramRun(Program, Test, Trace, Cycles).run(Drawn);
 }
 
 } // namespace zgpu::execution

@@ -137,6 +137,8 @@ static bool readLine(StringRef Line, ShaderTest &Test) {
           .Default(nullptr);
   if (!Values || !isNameWithValues(Rest))
     return true; // a sentence
+  if (Kind == "result" && Test.Results.empty())
+    Test.FirstResult = Rest[0].str();
   return (Kind == "result" ? readTypedValues : readGivenValues)(Rest.drop_front(),
                                                                 (*Values)[Rest[0].str()]);
 }
@@ -179,6 +181,7 @@ void ShaderTest::add(ShaderTest Other) {
   if (Other.Launch[0])
     std::copy(Other.Launch, Other.Launch + 3, Launch);
   Results.merge(Other.Results);
+  FirstResult = FirstResult.empty() ? Other.FirstResult : FirstResult;
   Constants.merge(Other.Constants);
   append_range(Captures, Other.Captures);
   CapturesApart |= Other.CapturesApart;
@@ -188,6 +191,44 @@ void ShaderTest::add(ShaderTest Other) {
   Near = Other.Near ? Other.Near : Near;
   Range = Other.Range ? Other.Range : Range;
   Error = Error.empty() ? Other.Error : Error;
+}
+
+/// The blocks of some shaders by the names of their instances, as far as nothing else is called so.
+static std::map<std::string, std::string> findBlocks(ArrayRef<StringRef> Shaders) {
+  static constexpr char Block[] = "(uniform|buffer)[[:space:]]+([A-Za-z0-9_]+)[[:space:]]*"
+                                  "[{][^}]*[}][[:space:]]*([A-Za-z0-9_]+)";
+  std::map<std::string, std::string> Blocks;
+  for (StringRef Text : Shaders)
+    for (SmallVector<StringRef, 4> Parts; Regex(Block).match(Text, &Parts);
+         Text = Text.substr(Parts[0].end() - Text.begin()))
+      Blocks[Parts[3].str()] = Parts[2].str();
+  for (auto At = Blocks.begin(); At != Blocks.end();) {
+    const Regex Other("(in|out|uniform)[[:space:]][^;{}()]*[^A-Za-z0-9_]" + At->first +
+                      "[[:space:]]*[];=,[]");
+    At = any_of(Shaders, [&](StringRef Text) { return Other.match(Text); }) ? Blocks.erase(At)
+                                                                            : std::next(At);
+  }
+  return Blocks;
+}
+
+void useBlockNames(ShaderTest &Test, ArrayRef<StringRef> Shaders) {
+  const std::map<std::string, std::string> Blocks = findBlocks(Shaders);
+  auto GetName = [&](const std::string &Name) {
+    const size_t End = std::min(Name.find_first_of(".["), Name.size());
+    const auto Block = Blocks.find(Name.substr(0, End));
+    return Block == Blocks.end() ? Name : Block->second + Name.substr(End);
+  };
+  for (auto Values : {&ShaderTest::Uniforms, &ShaderTest::Buffers, &ShaderTest::Results}) {
+    std::map<std::string, TestValues> Renamed;
+    for (auto &[Name, Given] : Test.*Values)
+      Renamed.emplace(GetName(Name), std::move(Given));
+    Test.*Values = std::move(Renamed);
+  }
+  std::map<std::string, std::string> Same;
+  for (const auto &[Name, First] : Test.SameBuffers)
+    Same[GetName(Name)] = GetName(First);
+  Test.SameBuffers = std::move(Same);
+  Test.FirstResult = GetName(Test.FirstResult);
 }
 
 std::vector<std::string> findStrangeNames(const ShaderTest &Test, ArrayRef<StringRef> Shaders) {
@@ -207,11 +248,12 @@ std::vector<std::string> findStrangeNames(const ShaderTest &Test, ArrayRef<Strin
   }
   auto Check = [&](const auto &Values) {
     for (const auto &[Name, Value] : Values) {
-      const StringRef First =
-          StringRef(Name).take_until([](char C) { return StringRef(".[$").contains(C); });
-      if (!First.empty() && !First.startswith("gl_") && !First.startswith("captured") &&
-          !First.startswith("inoutSampler") && !Known.count(First.str()))
-        Strange.insert(Name);
+      SmallVector<StringRef, 4> Parts;
+      SplitString(StringRef(Name).split('$').first, Parts, ".[]");
+      for (StringRef Part : Parts)
+        if (!isDigit(Part.front()) && !Part.startswith("gl_") && !Part.startswith("captured") &&
+            !Part.startswith("inoutSampler") && !Known.count(Part.str()))
+          Strange.insert(Name);
     }
   };
   Check(Test.Inputs);

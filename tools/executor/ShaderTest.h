@@ -41,6 +41,7 @@ namespace zgpu::execution {
 struct ShaderTest {
   unsigned Groups[3] = {1, 1, 1};
   std::map<std::string, TestValues> Inputs, Uniforms, Buffers, Results;
+  std::string FirstResult;                        ///< in the order of the lines
   std::map<std::string, std::string> SameBuffers; ///< those that are the memory of another one
   std::map<std::string, TestImage> Textures, Images;
   std::map<std::string, float> Samplers;               ///< what each adds to its samples
@@ -74,6 +75,10 @@ ShaderTest readShaderTest(llvm::StringRef Text);
 
 /// An element of an array goes by its number: a[1] is {a, 1}.
 std::pair<std::string, uint32_t> splitElement(llvm::StringRef Name);
+
+/// A block's members go by the block's name. Its instance, which shaders write, may stand there,
+/// too.
+void useBlockNames(ShaderTest &Test, llvm::ArrayRef<llvm::StringRef> Shaders);
 
 /// The names in a test that its GLSL shaders don't have, so that nobody looks for a wrong result
 /// when only a name is misspelt.
@@ -122,11 +127,11 @@ private:
 /// Compares what the driver is told about all stages with what their words do.
 std::vector<std::string> checkProgram(const ProgramView &Program);
 
-/// Runs a program and compares what comes out. Returns what is wrong. Buffers gets what they hold
-/// then.
+/// Runs a program and compares what comes out. Returns what is wrong. With Drawn nothing is
+/// compared: it gets what the buffer or image of the only result holds, or nothing without one.
 std::vector<std::string> runProgram(const ProgramView &Program, const ShaderTest &Test,
                                     llvm::raw_ostream *Trace, StageCycles *Cycles = nullptr,
-                                    std::map<std::string, TestValues> *Buffers = nullptr);
+                                    TestValues *Drawn = nullptr);
 
 } // namespace zgpu::execution
 

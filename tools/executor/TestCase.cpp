@@ -71,8 +71,15 @@ std::string describeUnreadLine(StringRef Line) {
 }
 
 bool isNameWithValues(ArrayRef<StringRef> Words) {
-  double Number;
-  return Words.size() > 1 && (isType(Words[1]) || !Words[1].getAsDouble(Number));
+  auto IsValue = [](StringRef Word) {
+    double Number;
+    return Word == "?" || Word == "|" || Word == "dropped" || !Word.getAsDouble(Number);
+  };
+  if (Words.size() < 2)
+    return false;
+  // Also behind a type that there isn't.
+  return isType(Words[1]) || IsValue(Words[1]) ||
+         (Words.size() > 2 && all_of(Words.drop_front(2), IsValue));
 }
 
 std::string describeOpenResult(const std::string &Name, const TestValues &Expected,

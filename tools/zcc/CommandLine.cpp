@@ -243,8 +243,7 @@ Error parseOption(StringRef Text, CommandLine &Result) {
   int64_t Number;
   const bool IsFlag = Driver.Kind == "Flag";
   const bool IsWord =
-      Value.empty() ||
-      (IsFlag && (Value.equals_insensitive("true") || Value.equals_insensitive("false")));
+      IsFlag && (Value.equals_insensitive("true") || Value.equals_insensitive("false"));
   if ((IsFlag || Driver.Kind == "Number") && !IsWord && Value.getAsInteger(0, Number))
     return makeError("--option " + Text + ": " + Name + " takes " +
                      (IsFlag ? "0 or 1" : "a number"));
@@ -326,6 +325,16 @@ static Error checkLogs(const CommandLine &Command) {
     for (const std::string &Input : Current.Inputs)
       if (!isShaderFile(Input) && !isRayShaderFile(Input))
         return makeError(Option + ": " + Input + " isn't a shader");
+  return Error::success();
+}
+
+Error checkEntryPoint(StringRef Name, ArrayRef<std::string> Files) {
+  for (const std::string &File : Files)
+    if (!Name.empty() && (!StringRef(File).endswith(".spv") || isRayShaderFile(File)))
+      return makeError("--entry " + Name +
+                       ": only SPIR-V without rays has entry points to choose "
+                       "from, not " +
+                       File);
   return Error::success();
 }
 
@@ -469,6 +478,9 @@ Expected<CommandLine> parseCommandLine(ArrayRef<const char *> Arguments) {
     return makeError("no file to compile; --help says more");
   if (Error E = checkOutputs(Result))
     return std::move(E);
+  for (const Job &Current : Result.Jobs)
+    if (Error E = checkEntryPoint(Result.EntryPoint, Current.Inputs))
+      return std::move(E);
   if (Error E = checkLogs(Result))
     return std::move(E);
   if (Error E = checkSteps(Result))

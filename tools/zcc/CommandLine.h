@@ -49,6 +49,9 @@ struct CommandLine {
 /// The error says in one sentence what is wrong and what would be right.
 llvm::Expected<CommandLine> parseCommandLine(llvm::ArrayRef<const char *> Arguments);
 
+/// Says which of Files has no entry points to choose from, when a Name is given.
+llvm::Error checkEntryPoint(llvm::StringRef Name, llvm::ArrayRef<std::string> Files);
+
 /// Adds the option that NAME=VALUE means.
 llvm::Error parseOption(llvm::StringRef Text, CommandLine &Result);
 

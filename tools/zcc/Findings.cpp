@@ -13,6 +13,7 @@
 #include "llvm/ADT/StringExtras.h"
 #include "llvm/Support/ConvertUTF.h"
 #include <algorithm>
+#include <optional>
 
 using namespace llvm;
 
@@ -166,11 +167,37 @@ void printFinding(StringRef File, StringRef Source, const assembly::Diagnostic &
   errs() << OS.str();
 }
 
+/// The number that a `#line` gives to the next line; nothing when macros or a condition decide.
+static std::optional<unsigned> readLineDirective(StringRef Text, bool IsConditional) {
+  unsigned Number;
+  if (IsConditional || Text.ltrim().consumeInteger(10, Number))
+    return std::nullopt;
+  return Number;
+}
+
 size_t findLine(StringRef Source, unsigned Line) {
-  size_t Start = 0;
-  while (--Line && Start < Source.size())
-    Start = std::min(Source.find('\n', Start), Source.size() - 1) + 1;
-  return Start;
+  constexpr size_t Unknown = StringRef::npos;
+  size_t Found = Unknown;
+  unsigned Number = 1, Conditions = 0;
+  for (size_t Start = 0; Start < Source.size(); ++Number) {
+    const size_t End = std::min(Source.find('\n', Start), Source.size());
+    if (Number == Line && std::exchange(Found, Start) != Unknown)
+      return Source.size(); // it can be either
+    StringRef Text = Source.slice(Start, End).trim();
+    Start = End + 1;
+    if (!Text.consume_front("#"))
+      continue;
+    Text = Text.ltrim();
+    Conditions += Text.startswith("if");
+    Conditions -= Conditions && Text.startswith("endif");
+    if (!Text.consume_front("line"))
+      continue;
+    const std::optional<unsigned> Next = readLineDirective(Text, Conditions);
+    if (!Next)
+      return Source.size();
+    Number = *Next - 1;
+  }
+  return std::min(Found, Source.size());
 }
 
 static bool isInWord(char C) { return isAlnum(C) || C == '_'; }

@@ -20,7 +20,8 @@ void printShaderFinding(llvm::StringRef File, llvm::StringRef Source, unsigned L
 llvm::StringRef getQuotedWord(llvm::StringRef Text);
 /// Where Word stands in a line of a shader, and not only as a part of a longer one.
 std::vector<size_t> findWords(llvm::StringRef Line, llvm::StringRef Word);
-/// Where a line begins, counted from 1.
+/// Where a line begins, by its number in messages: `#line` can change it. The source's end when
+/// that isn't certain.
 size_t findLine(llvm::StringRef Source, unsigned Line);
 
 /// The end of a sentence that says that Written isn't one of Names; it may have more parts behind

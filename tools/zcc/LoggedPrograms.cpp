@@ -31,6 +31,16 @@ static void compareWithLog(const BuiltProgram &Program, const LoggedRequest &Lin
   }
 }
 
+/// Compiles a shader that was never linked. Returns false when it is refused, as it mostly was.
+static bool replayShader(const LoggedRequest &Request, const CommandLine &Command) {
+  ShaderDriver Driver(Request.getNumber("ASICCHIPID"), Command.OptLevel, makeOptionText(Command));
+  const LoggedProgram Alone = {&Request, {{Request.getNumber("GLShaderStage"), &Request}}};
+  Driver.playBack(Alone);
+  ShaderSource Shader = makeSource(Request, Command.ReplayFile);
+  Shader.EntryPoint = Command.EntryPoint;
+  return checkShader(Driver, Shader);
+}
+
 static bool hasStages(const LoggedProgram &Program, ArrayRef<ShaderSource> Shaders) {
   return Program.Shaders.size() == Shaders.size() &&
          all_of(Shaders, [&](const ShaderSource &S) { return Program.findShader(S.Stage); });
@@ -59,7 +69,10 @@ bool replayPrograms(const Job &Job, const CommandLine &Command) {
         HasRays = true;
         AreDone &= replayRayPipeline(Request, Command);
       }
-  if (HasRays && Programs.empty())
+  if (Job.Inputs.empty())
+    for (const LoggedRequest *Request : findLoneShaders(Requests, Programs))
+      AreDone &= replayShader(*Request, Command);
+  if (Programs.empty() && (HasRays || !AreDone))
     return AreDone;
   if (!Job.Inputs.empty()) {
     if (!readShaders(Job.Inputs, Command.EntryPoint, Shaders))

@@ -135,20 +135,52 @@ static bool readShader(ShaderSource &Shader, StringRef EntryPoint) {
 // What the compiler says
 //===----------------------------------------------------------------------===//
 
+/// Where the bracket begins that ends with the last character of Text; 0 for none.
+static size_t findLastBracket(StringRef Text) {
+  size_t At = Text.size();
+  for (unsigned Depth = 0; At--;) {
+    Depth += Text[At] == ')';
+    Depth -= Depth && Text[At] == '(';
+    if (!Depth)
+      return Text.back() == ')' ? At : 0;
+  }
+  return 0;
+}
+
+/// What may be missing at the end of a line that a syntax error follows; empty for nothing.
+static StringRef getMissingEnd(StringRef Code) {
+  if (!isAlnum(Code.back()) && !StringRef(")].").contains(Code.back()))
+    return "";
+  const StringRef Head = Code.take_front(findLastBracket(Code)).rtrim();
+  if (Regex("^(} *)?(else +)?(if|for|while|switch)$").match(Head) ||
+      Regex("^(} *)?(else|do)$").match(Code))
+    return ""; // the statement goes on
+  const bool IsFunction =
+      Regex("^([a-z]+ +)*[A-Za-z0-9_]+ +[A-Za-z0-9_]+$").match(Head) && !Head.startswith("return ");
+  return IsFunction ? "'{' or a semicolon" : "semicolon";
+}
+
 /// A forgotten semicolon is noticed on the next line. Points to where it may belong.
 static void suggestSemicolon(const ShaderSource &Shader, unsigned ErrorLine) {
+  const StringRef Source = Shader.Buffer->getBuffer();
   SmallVector<StringRef, 0> Lines;
-  Shader.Buffer->getBuffer().split(Lines, '\n');
-  for (unsigned Number = std::min<size_t>(ErrorLine, Lines.size() + 1); --Number > 0;) {
-    const StringRef Code = Lines[Number - 1].split("//").first.trim();
-    if (Code.empty())
-      continue;
-    if (Code.front() == '#')
+  const size_t Start = findLine(Source, ErrorLine);
+  if (Start == Source.size())
+    return;
+  Source.take_front(Start).split(Lines, '\n');
+  Lines.pop_back(); // nothing: the line itself begins there
+  unsigned Number = ErrorLine;
+  for (StringRef Line : reverse(Lines)) {
+    const StringRef Code = Line.split("//").first.trim();
+    if (!--Number || Code.startswith("#line"))
       return;
-    if (isAlnum(Code.back()) || Code.back() == ')' || Code.back() == ']')
-      printShaderFinding(Shader.File, Shader.Buffer->getBuffer(), Number, "note",
-                         "'" + Code.substr(Code.find_last_of(" \t") + 1).str() +
-                             "' may lack a semicolon behind it");
+    if (Code.empty() || Code.startswith("#"))
+      continue;
+    if (const StringRef Missing = getMissingEnd(Code); !Missing.empty())
+      printShaderFinding(Shader.File, Source, Number, "note",
+                         ("'" + Code.substr(Code.find_last_of(" \t") + 1) + "' may lack a " +
+                          Missing + " behind it")
+                             .str());
     return;
   }
 }
@@ -174,7 +206,8 @@ enum ShaderLimit : int32_t {
 
 /// What to write instead, for complaints that only say what isn't allowed.
 static constexpr struct {
-  StringLiteral Complaint, Remedy;
+  StringLiteral Complaint; ///< a regular expression
+  StringLiteral Remedy;
   int32_t Limit = 0; ///< ends the sentence
 } Remedies[] = {
     {"invalid OpenGL ES version",
@@ -195,13 +228,19 @@ static constexpr struct {
     {"maximum output vertex", "it is missing, like layout(max_vertices = 3) out;"},
     {"didn't specifiy primitive type", "it is missing, like layout(triangles) in;"},
     {"invalid out vertices number", "a shader says how many it makes: layout(vertices = 3) out;"},
+    {"^Sampler .* exceeds max allowed", "the textures of a stage are at most",
+     MAX_FRAGMENT_TEXTURE_IMAGE_UNITS},
+    {"^Image .* exceeds max allowed", "the images of a stage are at most",
+     MAX_FRAGMENT_IMAGE_UNITS},
+    {"^UniformBlock .* exceeds max allowed", "the uniform blocks of a stage are at most",
+     MAX_UNIFORM_BLOCKS},
+    {"Premature end of line", "a shader has no texts, so there is nothing for a \" to begin"},
 };
 
 /// Samplers and images have their own lines, all else that lacks a precision is made of floats.
 static void suggestPrecision(const ShaderSource &Shader, unsigned Line) {
-  SmallVector<StringRef, 0> Lines;
-  Shader.Buffer->getBuffer().split(Lines, '\n');
-  const StringRef Declaration = Line && Line <= Lines.size() ? Lines[Line - 1] : "";
+  const StringRef Source = Shader.Buffer->getBuffer();
+  const StringRef Declaration = Source.substr(findLine(Source, Line)).split('\n').first;
   SmallVector<StringRef, 2> Type;
   const bool IsOpaque = Regex("[iu]?(sampler|image)[1-3BC][A-Za-z0-9]+").match(Declaration, &Type);
   printShaderFinding(
@@ -215,7 +254,7 @@ static void suggestRemedy(const ShaderSource &Shader, unsigned Line, StringRef M
   if (Message.contains("a default precision should be defined"))
     suggestPrecision(Shader, Line);
   for (const auto &[Complaint, Remedy, Limit] : Remedies)
-    if (Message.contains(Complaint))
+    if (Regex(Complaint).match(Message))
       printShaderFinding(Shader.File, "", 0, "note",
                          Remedy.str() + (Limit ? " " + std::to_string(Limit) : ""));
 }
@@ -264,6 +303,13 @@ static SmallVector<LogLine, 8> readLog(const RequestResult &Result) {
   return {Lines.begin(), Lines.end()};
 }
 
+/// A complaint about a call is at its last bracket. Returns where the called name ends, or else
+/// Place.
+static size_t findEndOfCalledName(StringRef Call, size_t Place, StringRef Name) {
+  const StringRef Before = Call.take_front(findLastBracket(Call)).rtrim();
+  return !Before.empty() && Before.endswith(Name) ? Before.size() - 1 : Place;
+}
+
 /// How many of the words that a message quotes stand in its line in front of the one that it means.
 /// The compiler says no more than the line. So each word gets a line of its own, and it is asked
 /// again: Driver is the one that has compiled the shader.
@@ -272,7 +318,8 @@ static unsigned countWordsInFront(const ShaderDriver &Driver, const ShaderSource
   const StringRef Source = Shader.Buffer->getBuffer();
   const size_t Start = findLine(Source, Message.Number);
   const StringRef Line = Source.substr(Start).split('\n').first.split("//").first;
-  const std::vector<size_t> Words = findWords(Line, getQuotedWord(Message.Text));
+  const StringRef Word = getQuotedWord(Message.Text);
+  const std::vector<size_t> Words = findWords(Line, Word);
   if (Words.size() < 2 || Line.ltrim().startswith("#"))
     return 0;
   std::string Parted = Source.take_front(Start).str();
@@ -295,8 +342,11 @@ static unsigned countWordsInFront(const ShaderDriver &Driver, const ShaderSource
       Answer[Index].Number - Message.Number >= Parts.size())
     return 0;
   // The place can be that of the whole expression, which begins in front of the word.
-  const size_t Place = Parts[Answer[Index].Number - Message.Number];
-  const unsigned InFront = count_if(Words, [&](size_t Word) { return Word < Place; });
+  const size_t Part = Answer[Index].Number - Message.Number, Place = Parts[Part];
+  const size_t End = Part + 1 == Parts.size() ? Line.size() : Parts[Part + 1];
+  const size_t EndOfName = findEndOfCalledName(Line.take_front(End).rtrim(), Place, Word);
+  const unsigned InFront =
+      count_if(Words, [&](size_t At) { return At + Word.size() <= EndOfName; });
   return std::min<unsigned>(InFront, Words.size() - 1);
 }
 
@@ -369,6 +419,18 @@ bool readShaders(ArrayRef<std::string> Files, StringRef EntryPoint,
   return IsDone;
 }
 
+static bool compileShader(ShaderDriver &Driver, const ShaderSource &Shader,
+                          CompiledShader &Compiled) {
+  const RequestResult Result = Driver.compile(Shader, Compiled);
+  printLog(Shader, Result, &Driver);
+  return Result.IsDone;
+}
+
+bool checkShader(ShaderDriver &Driver, const ShaderSource &Shader) {
+  CompiledShader Unused;
+  return compileShader(Driver, Shader, Unused);
+}
+
 BuiltProgram buildProgram(ShaderDriver &Driver, std::vector<ShaderSource> Sources, bool WantsBinary,
                           ArrayRef<zcc::MetadataRequest> Questions) {
   BuiltProgram Program;
@@ -377,9 +439,7 @@ BuiltProgram buildProgram(ShaderDriver &Driver, std::vector<ShaderSource> Source
   std::vector<const ShaderSource *> Stages;
   bool IsDone = true;
   for (const ShaderSource &Shader : Program.Shaders) {
-    const RequestResult Result = Driver.compile(Shader, Compiled[Stages.size()]);
-    printLog(Shader, Result, &Driver);
-    IsDone &= Result.IsDone;
+    IsDone &= compileShader(Driver, Shader, Compiled[Stages.size()]);
     Stages.push_back(&Shader);
   }
   if (!IsDone)

@@ -17,6 +17,9 @@ bool isShaderFile(llvm::StringRef File);
 uint32_t getShaderStage(const std::string &File, llvm::StringRef EntryPoint);
 
 /// A program that was built from files.
+/// Compiles a shader and prints what the compiler says about it. Returns false when it is refused.
+bool checkShader(ShaderDriver &Driver, const ShaderSource &Shader);
+
 struct BuiltProgram : ProgramResult {
   std::vector<ShaderSource> Shaders;
 };

@@ -236,4 +236,17 @@ std::vector<LoggedProgram> findPrograms(ArrayRef<LoggedRequest> Requests) {
   return Programs;
 }
 
+std::vector<const LoggedRequest *> findLoneShaders(ArrayRef<LoggedRequest> Requests,
+                                                   ArrayRef<LoggedProgram> Programs) {
+  std::vector<const LoggedRequest *> Lone;
+  for (const LoggedRequest &Request : Requests)
+    if (Request.getNumber("ClientID") == RequestKind::ZGLCCompile &&
+        none_of(Programs, [&](const LoggedProgram &Program) {
+          return any_of(Program.Shaders,
+                        [&](const auto &Shader) { return Shader.second == &Request; });
+        }))
+      Lone.push_back(&Request);
+  return Lone;
+}
+
 } // namespace zgpu

@@ -63,6 +63,9 @@ struct LoggedProgram {
   const LoggedRequest *findShader(uint32_t Stage) const;
 };
 std::vector<LoggedProgram> findPrograms(llvm::ArrayRef<LoggedRequest> Requests);
+/// The requests for shaders that no program has, mostly because they were refused.
+std::vector<const LoggedRequest *> findLoneShaders(llvm::ArrayRef<LoggedRequest> Requests,
+                                                   llvm::ArrayRef<LoggedProgram> Programs);
 
 } // namespace zgpu
 

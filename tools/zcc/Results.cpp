@@ -75,6 +75,15 @@ bool printProgram(StringRef File, StringRef Object) {
   return true;
 }
 
+bool finishOutput(StringRef Command) {
+  outs().flush();
+  if (!outs().has_error())
+    return true;
+  errs() << Command << ": can't write the output: " << outs().error().message() << '\n';
+  outs().clear_error(); // or its destructor would end the process
+  return false;
+}
+
 //===----------------------------------------------------------------------===//
 // Files
 //===----------------------------------------------------------------------===//

@@ -24,6 +24,10 @@ bool printProgram(llvm::StringRef File, llvm::StringRef Object);
 /// what and leaves no file.
 bool writeResult(llvm::StringRef File, llvm::StringRef Object, llvm::StringRef Output);
 
+/// Writes what the command has printed and not written yet. When something got lost, says so in
+/// the name of the command and returns false.
+bool finishOutput(llvm::StringRef Command);
+
 /// Removes the file that writeResult would replace.
 void removeResult(llvm::StringRef Output);
 

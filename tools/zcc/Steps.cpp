@@ -21,13 +21,27 @@ namespace zgpu {
 static constexpr StringLiteral WorkFolder = "steps.tmp";
 
 bool StepRecorder::open() {
-  if (std::error_code Problem = sys::fs::create_directories(Folder)) {
+  const std::string Work = Folder + "/" + WorkFolder.str();
+  std::error_code Problem = sys::fs::create_directories(Work);
+  if (!Problem) {
+    WorkDirectory = ::open(Work.c_str(), O_RDONLY | O_DIRECTORY);
+    Problem = WorkDirectory < 0 ? std::error_code(errno, std::generic_category()) : Problem;
+  }
+  if (Problem) {
     printError(Folder, 0, "can't make the folder: " + Problem.message());
     return false;
   }
   for (StringRef Switch : {"print-isel-input", "print-after-isel"})
     cl::getRegisteredOptions()[Switch]->addOccurrence(0, Switch, "");
   return true;
+}
+
+StepRecorder::~StepRecorder() {
+  if (WorkDirectory < 0)
+    return;
+  close(WorkDirectory);
+  std::error_code Problem;
+  std::filesystem::remove_all(std::filesystem::path(Folder) / WorkFolder.str(), Problem);
 }
 
 static std::string getNameOfStage(uint32_t Stage) {
@@ -48,11 +62,9 @@ void StepRecorder::begin() {
 
 void StepRecorder::beginRequest(uint32_t ForStage) {
   Stage = getNameOfStage(ForStage);
-  const std::filesystem::path Work = std::filesystem::path(Folder) / WorkFolder.str();
-  std::error_code Problem;
-  std::filesystem::create_directory(Work, Problem);
   Directory = ::open(".", O_RDONLY | O_DIRECTORY);
-  std::filesystem::current_path(Work, Problem);
+  if (fchdir(WorkDirectory))
+    report_fatal_error("the folder for the steps has gone");
   begin();
 }
 
@@ -68,12 +80,14 @@ void StepRecorder::end() {
   if (Directory < 0)
     return;
   std::error_code Problem;
-  for (const auto &File : std::filesystem::directory_iterator(".", Problem))
+  for (const auto &File : std::filesystem::directory_iterator(".", Problem)) {
     if (File.path().extension() == ".ast")
       if (auto Tree = MemoryBuffer::getFile(File.path().string()))
         Steps[Stage]["1-tree.txt"] = (*Tree)->getBuffer().str();
-  if (fchdir(Directory) == 0)
-    std::filesystem::remove_all(std::filesystem::path(Folder) / WorkFolder.str(), Problem);
+    std::filesystem::remove_all(File.path(), Problem);
+  }
+  if (fchdir(Directory))
+    report_fatal_error("can't go back to the folder of the command");
   close(std::exchange(Directory, -1));
 }
 

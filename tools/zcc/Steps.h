@@ -25,6 +25,8 @@ namespace zgpu {
 class StepRecorder {
 public:
   explicit StepRecorder(std::string Folder) : Folder(std::move(Folder)) {}
+  ~StepRecorder();
+  StepRecorder(const StepRecorder &) = delete;
 
   /// Makes the folder and asks the compiler to tell. When that isn't possible, prints why.
   bool open();
@@ -49,7 +51,8 @@ private:
 
   const std::string Folder;
   std::string Stage;
-  int ErrorOutput = -1, Report = -1, Directory = -1;
+  int ErrorOutput = -1, Report = -1;
+  int WorkDirectory = -1, Directory = -1; ///< Directory: where the command stands meanwhile
   std::map<std::string, std::map<std::string, std::string>> Steps; ///< texts by stage and file
 };
 

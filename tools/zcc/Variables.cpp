@@ -81,6 +81,8 @@ static std::string getTypeName(uint32_t Type) {
     Text.consume_front("FLOAT");
   if (Text.empty())
     return Scalar;
+  if (Text == "ATOMIC_COUNTER")
+    return "atomic_uint";
   // The language has no extension's name behind sampler3D, but one behind samplerExternalOES.
   const bool IsExternal = Text.consume_back("_OES") && Text.endswith("EXTERNAL");
   SmallVector<StringRef, 4> Words;
@@ -151,6 +153,11 @@ static std::string getPlace(uint32_t Kind, const metadata::GL_SYMBOL &Variable) 
     addSlot("texture", Variable.textureSlot);
     addSlot("sampler", Variable.samplerSlot);
     addSlot("slot", Variable.UAVSlot);
+    return Place;
+  case SymbolKind::AtomicCounter:
+    add("binding " + Twine(Variable.binding));
+    if (Variable.infos)
+      add("byte " + Twine(Variable.infos->atomicCounterInfo.offset));
     return Place;
   default:
     if (Variable.location != NoLocation)

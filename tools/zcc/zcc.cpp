@@ -84,14 +84,7 @@ static void useLargePages() {
 }
 
 /// Ends with Result, unless the output couldn't be written.
-static int finish(int Result) {
-  outs().flush();
-  if (!outs().has_error())
-    return Result;
-  errs() << "zcc: can't write the output: " << outs().error().message() << '\n';
-  outs().clear_error(); // or its destructor would end the process
-  return WrongInput;
-}
+static int finish(int Result) { return finishOutput("zcc") ? Result : WrongInput; }
 
 int main(int ArgCount, char **Args) {
   zgpu::handleBadAccessesOfReader();

@@ -21,6 +21,7 @@
 #include <cstring>
 #include <map>
 #include <memory>
+#include <set>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -35,7 +36,7 @@ namespace zgpu {
 /// Where a stage stands in its program, by the last part of its file's name.
 static int getPlace(StringRef Stage) {
   static constexpr StringLiteral InOrder[] = {"vert", "tesc", "tese", "geom",
-                                              "task", "mesh", "frag", "comp"};
+                                              "task", "mesh", "frag"};
   const auto *At = find(InOrder, Stage);
   return At == std::end(InOrder) ? -1 : At - InOrder;
 }
@@ -57,16 +58,28 @@ static Words findRayShaders(const std::string &First) {
 }
 
 Expected<std::vector<Words>> findPrograms(StringRef Folder) {
-  // By what the files' names have in common. GLSL and SPIR-V never meet in a program.
+  // By what the files' names have in common. GLSL and SPIR-V never meet in a program, and compute
+  // shaders stand alone.
   std::map<std::string, std::map<int, std::string>> Stages;
   std::vector<Words> Programs;
   std::error_code Problem;
+  std::set<sys::fs::UniqueID> Folders; // a link can lead back
+  sys::fs::UniqueID Id;
+  if (!sys::fs::getUniqueID(Folder, Id))
+    Folders.insert(Id);
   for (sys::fs::recursive_directory_iterator At(Folder, Problem), End; At != End && !Problem;
        At.increment(Problem)) {
+    if (sys::fs::is_directory(At->path())) {
+      if (sys::fs::getUniqueID(At->path(), Id) || !Folders.insert(Id).second)
+        At.no_push();
+      continue;
+    }
     StringRef Name = At->path();
     const StringRef Kind = Name.consume_back(".spv") ? ".spv" : "";
     const auto [Stem, Stage] = Name.rsplit('.');
-    if (const int Place = getPlace(Stage); Place >= 0)
+    if (Stage == "comp")
+      Programs.push_back({At->path()});
+    else if (const int Place = getPlace(Stage); Place >= 0)
       Stages[(Stem + Kind).str()][Place] = At->path();
     else if (Stage == "rgen" && !Kind.empty())
       Programs.push_back(findRayShaders(At->path()));

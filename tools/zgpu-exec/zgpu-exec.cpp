@@ -12,6 +12,7 @@
 #include "../zcc/CommandLine.h"
 #include "../zcc/Inspection.h"
 #include "../zcc/Programs.h"
+#include "../zcc/Results.h"
 #include "Foundation/Chips.h"
 #include "Picture.h"
 #include "TestRuns.h"
@@ -66,8 +67,8 @@ static constexpr char Help[] =
     "                short operations, for long ones, full and half registers, waves for which\n"
     "                they suffice, fibers of a wave\n"
     "  --picture FILE.png WIDTHxHEIGHT   write what a compute shader or rays draw into the buffer "
-    "of the\n"
-    "                first result, in groups of 8 x 8 pixels with four floats each\n"
+    "or\n"
+    "                image of the first result, in groups of 8 x 8 pixels with four floats each\n"
     "  -v            print each instruction with the values that it writes\n"
     "\n"
     "The first comment of a file is its test. How it runs stands there, too, a line for each "
@@ -91,13 +92,19 @@ static constexpr char Help[] =
     "\n"
     "With `?` for the values of a result, they are computed by interpreting the module.\n"
     "\n"
-    "In shaders variables go by their names, or in SPIR-V by SET.BINDING. SPIR-V has its test in\n"
-    "FILE.test:\n"
+    "`8 * 0` stands for eight zeros, and `8 * ?` for eight values that are open.\n"
     "\n"
-    "  // input a_position f32  1 2 3 1 | 4 5 6 1    each row is a draw of its own\n"
+    "In shaders variables go by their names, or in SPIR-V by SET.BINDING. A member of a block is\n"
+    "Block.member, as the driver knows it, or instance.member. SPIR-V has its test in FILE.test:\n"
+    "\n"
+    "  // input a_position f32  1 2 3 1 | 4 5 6 1    each row is a draw of its own; of a fragment\n"
+    "                                             shader that stands alone, four rows are the\n"
+    "                                             pixels of a quad: left and right, then those "
+    "below\n"
     "  // uniform light.colour f32  1 0.5 0\n"
     "  // uniform push f32  1 2                    push constants of SPIR-V\n"
-    "  // texture image 2x2  1 0 0 1 | 0 1 0 1 | 0 0 1 1 | 1 1 1 1\n"
+    "  // texture image 2x2  1 0 0 1 | 0 1 0 1 | 0 0 1 1 | 1 1 1 1   read without a filter: a\n"
+    "                                             sample is its nearest texel, also at the edges\n"
     "  // texture sky cube1x1+0.5  ...            six sides; each level has 0.5 more than the "
     "last\n"
     "  // texture scene 2x2*4  ...                four samples, each with all its pixels\n"
@@ -206,7 +213,8 @@ struct ShaderRuns {
   Assembly Pipelines = Assembly::AtOnce;
   Recording Record = Recording::None;
   CycleReport CyclesAs = CycleReport::None;
-  std::string Picture; ///< a file
+  bool AreNamed = false; ///< on the command line, and not found in a folder
+  std::string Picture;   ///< a file
   uint32_t Width = 0, Height = 0;
 
   bool haveRobustBuffers() const {
@@ -236,12 +244,18 @@ static execution::ProgressReport makeProgressReport() {
 }
 
 /// Makes room for all pixels of a picture in the first result, which isn't compared then.
-static std::string prepareCanvas(execution::ShaderTest &Test, const ShaderRuns &Runs) {
-  const std::string Buffer = Test.Results.empty() ? "" : Test.Results.begin()->first;
-  Test.Results = {{Buffer, {}}};
-  Test.Buffers[Buffer].assign(4 * size_t(Runs.Width) * Runs.Height, {});
+static void prepareCanvas(execution::ShaderTest &Test, const ShaderRuns &Runs) {
+  const execution::TestValues Black(4 * size_t(Runs.Width) * Runs.Height);
+  const std::string &Name = Test.FirstResult;
+  Test.Results = {{Name, Black}};
+  if (auto Image = Test.Images.find(Name); Image != Test.Images.end()) {
+    Image->second.Width = Runs.Width;
+    Image->second.Height = Runs.Height;
+    Image->second.Values = Black;
+  } else {
+    Test.Buffers[Name] = Black;
+  }
   Test.Progress = makeProgressReport();
-  return Buffer;
 }
 
 static void savePicture(const execution::TestValues &Values, const ShaderRuns &Runs,
@@ -252,7 +266,8 @@ static void savePicture(const execution::TestValues &Values, const ShaderRuns &R
   for (const execution::TestValue &Value : Values)
     Pixels.push_back(BitsToFloat(Value.Bits));
   if (Pixels.size() != 4 * size_t(Runs.Width) * Runs.Height)
-    Problems.push_back("there is no picture: the first result of its test isn't a buffer");
+    Problems.push_back("there is no picture: the first result of its test is neither a storage "
+                       "buffer nor an image");
   else if (!writePicture(Runs.Picture, Pixels, Runs.Width))
     Problems.push_back(Runs.Picture + " can't be written");
 }
@@ -260,12 +275,21 @@ static void savePicture(const execution::TestValues &Values, const ShaderRuns &R
 /// Runs the shader for all pixels of a picture, in place of those of its test.
 static std::vector<std::string> drawPicture(const execution::ProgramView &View,
                                             execution::ShaderTest Test, const ShaderRuns &Runs) {
-  const std::string Buffer = prepareCanvas(Test, Runs);
-  Test.Groups[0] = Runs.Width / 8;
-  Test.Groups[1] = Runs.Height / 8;
-  std::map<std::string, execution::TestValues> Buffers;
-  std::vector<std::string> Problems = execution::runProgram(View, Test, nullptr, nullptr, &Buffers);
-  savePicture(Buffers[Buffer], Runs, Problems);
+  constexpr uint32_t Side = 8; // of a work-group
+  const auto Compute = View.Stages.find(ShaderStage::Compute);
+  if (Compute == View.Stages.end())
+    return {"only compute shaders and rays draw a picture"};
+  const auto &Group = Compute->second->compute;
+  if (Group.localSizeX != Side || Group.localSizeY != Side || Group.localSizeZ != 1)
+    return {"a picture is drawn in work-groups of 8 x 8 x 1 invocations, and here they have " +
+            std::to_string(Group.localSizeX) + " x " + std::to_string(Group.localSizeY) + " x " +
+            std::to_string(Group.localSizeZ)};
+  prepareCanvas(Test, Runs);
+  Test.Groups[0] = Runs.Width / Side;
+  Test.Groups[1] = Runs.Height / Side;
+  execution::TestValues Values;
+  std::vector<std::string> Problems = execution::runProgram(View, Test, nullptr, nullptr, &Values);
+  savePicture(Values, Runs, Problems);
   return Problems;
 }
 
@@ -322,10 +346,18 @@ static void describeResources(execution::ProgramView &View, const ShaderRuns &Ru
     View.BufferElementBytes = 2;
 }
 
+/// Who names a file shall not take its silence for a test that has passed. Returns false when more
+/// was wanted than to compile it.
+static bool noteUntested(const std::vector<std::string> &Files, const ShaderRuns &Runs) {
+  if (Runs.AreNamed || Runs.wantsToSeeRun())
+    errs() << Files.front() << ": compiled, but not run: its test names no results; see --help\n";
+  return !Runs.wantsToSeeRun();
+}
+
 /// Asks for the program's stages as a driver does, and runs them by the answers.
 static bool runShaders(const std::vector<std::string> &Files,
                        ArrayRef<execution::CompileRequest> Requests, const ShaderRuns &Runs) {
-  const execution::ShaderTest Test = readTestOf(Files);
+  execution::ShaderTest Test = readTestOf(Files);
   std::vector<ShaderSource> Shaders;
   if (!readShaders(Files, Runs.EntryPoint, Shaders)) // it says what is wrong with them
     return false;
@@ -340,6 +372,7 @@ static bool runShaders(const std::vector<std::string> &Files,
       Texts.push_back(Shader.Buffer->getBuffer());
     for (const std::string &Name : execution::findStrangeNames(Test, Texts))
       Report("its test names " + Name + ", which isn't in the shader");
+    execution::useBlockNames(Test, Texts);
   }
   for (const execution::CompileRequest &Request : Requests) {
     const std::string Where = Requests.size() == 1 ? "" : describe(Request);
@@ -385,8 +418,7 @@ static bool runShaders(const std::vector<std::string> &Files,
     for (const std::string &Problem : execution::checkProgram(View))
       Report(Where + Problem);
     if (Test.Results.empty() && Test.Error.empty()) { // it was only to be compiled
-      if (Runs.wantsToSeeRun())
-        Report("compiled, but not run: its test names no results; see --help");
+      IsRight &= noteUntested(Files, Runs);
       continue;
     }
     for (const std::string &File : Files)
@@ -428,7 +460,9 @@ static bool runRays(const std::vector<std::string> &Files,
   const execution::ShaderTest Test = readTestOf(Files);
   const bool HasTest =
       any_of(Files, [](const std::string &File) { return sys::fs::exists(File + ".test"); });
-  bool IsRight = true;
+  bool IsRight = Runs.CyclesAs == CycleReport::None;
+  if (!IsRight)
+    errs() << Files.front() << ": the cycles of rays aren't counted\n";
   for (const execution::CompileRequest &Request : Requests) {
     const std::string Where = Requests.size() == 1 ? "" : describe(Request);
     const GpuCapabilities *Chip = getChip(Request);
@@ -448,6 +482,8 @@ static bool runRays(const std::vector<std::string> &Files,
     else if (HasTest)
       Problems =
           execution::runRayPipeline(Pipeline, Numbers, Test, Runs.IsVerbose ? &outs() : nullptr);
+    else
+      IsRight &= noteUntested(Files, Runs);
     if (Pipeline.IsDone && !Problems.empty() && !Pipeline.Messages.empty())
       Problems.push_back(Pipeline.Messages);
     for (const std::string &Problem : Problems)
@@ -682,13 +718,8 @@ static std::vector<TestRun> findRuns(const Call &Command, ArrayRef<Words> Progra
   return Runs;
 }
 
-int main(int NumWords, char **Line) {
-  const Call Command = readCall({Line + 1, Line + NumWords});
-  if (any_of(makeArrayRef(Line, NumWords),
-             [](StringRef Word) { return Word == "--help" || Word == "-h"; })) {
-    outs() << Help;
-    return 0;
-  }
+/// Returns the exit code.
+static int run(Call Command) {
   if (Command.Files.empty() || !Command.Problem.empty()) {
     errs() << "zgpu-exec: "
            << (Command.Problem.empty() ? "which files? See --help" : Command.Problem) << '\n';
@@ -710,10 +741,15 @@ int main(int NumWords, char **Line) {
     }
     append_range(Programs, std::move(*Found));
   }
+  if (Error Problem = checkEntryPoint(Command.Runs.EntryPoint, Files)) {
+    errs() << "zgpu-exec: " << toString(std::move(Problem)) << '\n';
+    return 2;
+  }
   for (const Words &Program : splitIntoPrograms(Files, Command.Runs.EntryPoint)) {
     HasRunLines |= !readRunLines(Program).empty();
     Programs.push_back(Program);
   }
+  Command.Runs.AreNamed = !HasFolder;
   // Who gives options for a file wants these, not those of its test.
   if (!HasFolder && !Command.IsListed && (!HasRunLines || !Command.Options.empty()))
     return setProcess(Command) ? !runPrograms(Command, Programs) : 2;
@@ -735,4 +771,14 @@ int main(int NumWords, char **Line) {
     return Own.Problem.empty() && setProcess(Own) && runPrograms(Own, Run.Programs);
   });
   return !IsRight;
+}
+
+int main(int NumWords, char **Line) {
+  int Code = 0;
+  if (any_of(makeArrayRef(Line, NumWords),
+             [](StringRef Word) { return Word == "--help" || Word == "-h"; }))
+    outs() << Help;
+  else
+    Code = run(readCall({Line + 1, Line + NumWords}));
+  return finishOutput("zgpu-exec") ? Code : 1;
 }

@@ -23,7 +23,11 @@ void messageAt(InfoSink &Sink, int32_t Severity, const Twine &Text, uint32_t Loc
 std::string getValueTypeString(const GlslType &Type) {
   GlslType Value = Type;
   Value.qualifier = EvqTemporary;
-  return getCompleteTypeString(Value);
+  std::string Text = getCompleteTypeString(Value);
+  // Those of arrays of arrays are there already.
+  if (const auto Sizes = getDimensions(Type); Sizes.size() == 1 && Sizes.front())
+    Text += "[" + std::to_string(Sizes.front()) + "]";
+  return Text;
 }
 
 std::string getNodeTypeString(TypedNode *Node) {

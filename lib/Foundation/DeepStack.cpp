@@ -1,9 +1,7 @@
 #include "Foundation/DeepStack.h"
 #include "llvm/Support/Compiler.h"
 #include <cstddef>
-#include <exception>
 #include <sys/mman.h>
-#include <ucontext.h>
 
 using namespace llvm;
 
@@ -32,7 +30,7 @@ public:
 
   explicit operator bool() const { return Begin; }
   bool contains(const void *Address) const { return Address >= Begin && Address < Begin + Size; }
-  stack_t get() const { return {Begin, 0, Size}; }
+  void *getTop() const { return Begin + Size; }
   void giveBackPages() const { madvise(Begin, Size, MADV_DONTNEED); }
 
 private:
@@ -40,23 +38,47 @@ private:
   char *Begin = nullptr;
 };
 
-struct Visit {
-  function_ref<void()> Work;
-  ucontext_t Caller, Inside;
-  std::exception_ptr Failure; // can't get through the frame where a stack begins
-};
-
 } // namespace
 
-static thread_local Visit *Beginning;
-
-[[maybe_unused]] static void begin() { // the sanitizer leaves it out
-  Visit &V = *Beginning;
-  try {
-    V.Work();
-  } catch (...) {
-    V.Failure = std::current_exception();
-  }
+/// Calls Function(Argument) on a stack that ends at Top. Exceptions get through, and a thread that
+/// ends there runs the destructors of both stacks: the frame says where its caller is.
+__attribute__((naked, noinline)) static void callOnStack(void (*Function)(void *), void *Argument,
+                                                         void *Top) {
+#if defined(__x86_64__)
+  asm(R"(
+    push %rbp
+    .cfi_def_cfa_offset 16
+    .cfi_offset %rbp, -16
+    mov %rsp, %rbp
+    .cfi_def_cfa_register %rbp
+    mov %rdx, %rsp
+    mov %rdi, %rax
+    mov %rsi, %rdi
+    call *%rax
+    mov %rbp, %rsp
+    pop %rbp
+    .cfi_def_cfa %rsp, 8
+    ret)");
+#elif defined(__aarch64__)
+  asm(R"(
+    stp x29, x30, [sp, #-16]!
+    .cfi_def_cfa_offset 16
+    .cfi_offset x29, -16
+    .cfi_offset x30, -8
+    mov x29, sp
+    .cfi_def_cfa x29, 16
+    mov sp, x2
+    mov x8, x0
+    mov x0, x1
+    blr x8
+    mov sp, x29
+    .cfi_def_cfa sp, 16
+    ldp x29, x30, [sp], #16
+    .cfi_def_cfa_offset 0
+    ret)");
+#else
+#error "How does a thread get onto another stack here?"
+#endif
 }
 
 void runOnDeepStack(function_ref<void()> Work) {
@@ -65,19 +87,11 @@ void runOnDeepStack(function_ref<void()> Work) {
 #else
   // It stays with the thread: a jump may lead out of Work, and nobody comes by here then.
   static thread_local const StackMemory Stack;
-  Visit V{Work, {}, {}, nullptr};
-  if (!Stack || Stack.contains(&V) || getcontext(&V.Inside)) {
-    Work();
-    return;
-  }
-  V.Inside.uc_stack = Stack.get();
-  V.Inside.uc_link = &V.Caller;
-  makecontext(&V.Inside, begin, 0);
-  Beginning = &V;
-  swapcontext(&V.Caller, &V.Inside);
+  if (!Stack || Stack.contains(&Work))
+    return Work();
+  callOnStack([](void *Work) { (*static_cast<function_ref<void()> *>(Work))(); }, &Work,
+              Stack.getTop());
   Stack.giveBackPages();
-  if (V.Failure)
-    std::rethrow_exception(V.Failure);
 #endif
 }
 

@@ -6,6 +6,7 @@
 #include <clocale>
 #include <csetjmp>
 #include <cstdlib>
+#include <cxxabi.h>
 #include <new>
 
 using namespace llvm;
@@ -73,6 +74,8 @@ static Ending runAndCatch(function_ref<void()> Work, jmp_buf &WayOut) {
     return runToTheEnd(Work, WayOut) ? Ending{Ending::Done, nullptr} : OutOfMemory;
   } catch (CompileAbort &) {
     return {Ending::FailedCheck, RecoveryTable::getCurrentMessage()};
+  } catch (abi::__forced_unwind &) { // the thread ends in a function of the driver's
+    throw;
   } catch (...) { // more elements than a container can have, or an exception of the driver's
     return OutOfMemory;
   }
@@ -81,12 +84,13 @@ static Ending runAndCatch(function_ref<void()> Work, jmp_buf &WayOut) {
 Ending runEntry(function_ref<void()> Work) {
   const PlainArithmetic Arithmetic;
   jmp_buf WayOut;
-  RecoveryPoint Point(nullptr, &WayOut);
+  struct Point : RecoveryPoint {
+    explicit Point(jmp_buf &WayOut) : RecoveryPoint(nullptr, &WayOut) {}
+    ~Point() { IsDone ? leave() : comeBack(); }
+    bool IsDone = false;
+  } Entry(WayOut);
   const Ending End = runAndCatch(Work, WayOut);
-  if (End.Kind == Ending::Done)
-    Point.leave();
-  else
-    Point.comeBack();
+  Entry.IsDone = End.Kind == Ending::Done;
   return End;
 }
 

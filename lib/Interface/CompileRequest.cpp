@@ -167,6 +167,29 @@ static void withdrawRequest(Context &C, CompileData &Data) {
   C.releaseAll();
 }
 
+namespace {
+
+/// Ends a request, however that goes: it can be done, without memory, or on a thread that has ended
+/// in one of the driver's functions.
+struct RunningRequest {
+  Context &C;
+  std::unique_ptr<CompileData> Data;
+  bool IsDone = false;
+
+  ~RunningRequest() {
+    if (Data)
+      zgpu::runEntry([&] { releaseLLVMOptions(*Data); });
+    if (IsDone || getCurrentContext() != &C) // or it hadn't begun
+      return;
+    if (Data)
+      withdrawRequest(C, *Data);
+    (void)Data.release(); // half-made
+    abandonWork(C);
+  }
+};
+
+} // namespace
+
 uint32_t zcc::compileRequest(void *Handle, const TagList *Request) {
   auto *C = static_cast<Context *>(Handle);
   if (!C)
@@ -175,19 +198,9 @@ uint32_t zcc::compileRequest(void *Handle, const TagList *Request) {
     return Result::Failed;
   const InterruptedRequest Interrupted;
   const zgpu::ChipSelectionScope Chip; // the thread gets its former one back
-  std::unique_ptr<CompileData> Data;
+  RunningRequest Running = {*C, nullptr};
   uint32_t Code = Result::Failed;
-  const zgpu::Ending End = zgpu::runEntry([&] { Code = handleRequest(*C, Request, Data); });
-  if (Data)
-    zgpu::runEntry([&] { releaseLLVMOptions(*Data); });
-  if (End.Kind == zgpu::Ending::Done)
-    return Code;
-
-  if (getCurrentContext() != C)
-    return Result::Failed; // it hadn't begun
-  if (Data)
-    withdrawRequest(*C, *Data);
-  (void)Data.release(); // half-made
-  abandonWork(*C);
-  return Result::Failed;
+  const zgpu::Ending End = zgpu::runEntry([&] { Code = handleRequest(*C, Request, Running.Data); });
+  Running.IsDone = End.Kind == zgpu::Ending::Done;
+  return Running.IsDone ? Code : uint32_t(Result::Failed);
 }

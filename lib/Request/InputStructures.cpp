@@ -22,7 +22,7 @@ template <uint32_t Kind> struct RecordOf {
 };
 #define STRUCTURE_RECORD(Kind, Type)                                                               \
   template <> struct RecordOf<Kind> { using type = Type; };
-#include "Request/InputStructures.def"
+#include "Request/StructuredOptions.def"
 
 /// Where a record has the member with the name of a field. It has the size of the field, but an
 /// array also has its length.
@@ -37,7 +37,7 @@ template <uint32_t Kind> struct RecordOf {
   template <typename T> constexpr int16_t findMember##Kind##_##Id(...) {                           \
     return StructureField::NoMember;                                                               \
   }
-#include "Request/InputStructures.def"
+#include "zcc/InputStructures.def"
 
 constexpr StructureField Fields[] = {
 #define STRUCTURE_FIELD(Kind, Id, Name, Offset, Width, CountId, TypeName, Shape, Child, Need,      \
@@ -56,7 +56,7 @@ constexpr StructureField Fields[] = {
    Default,                                                                                        \
    Element,                                                                                        \
    findMember##Kind##_##Id<RecordOf<Kind>::type>(0)},
-#include "Request/InputStructures.def"
+#include "zcc/InputStructures.def"
 };
 
 template <typename T> constexpr uint32_t getRecordSize() {
@@ -82,7 +82,7 @@ BuiltinStructure zcc::getBuiltinStructureDescription(uint32_t Kind) {
 #define STRUCTURE(Kind, Name, Size)                                                                \
   case Kind:                                                                                       \
     return {#Name, Size, getRecordSize<RecordOf<Kind>::type>(), getFields(Kind)};
-#include "Request/InputStructures.def"
+#include "zcc/InputStructures.def"
   }
   return {};
 }
@@ -93,7 +93,7 @@ uint32_t zcc::getOptionStructure(uint32_t Tag) {
   case CompileOption::Name:                                                                        \
     return StructureKind::Kind;
 #define STRUCTURE_LIST_OPTION STRUCTURE_OPTION
-#include "Request/InputStructures.def"
+#include "Request/StructuredOptions.def"
   }
   return StructureKind::NULL_STRUCTURE;
 }

@@ -21,7 +21,7 @@ namespace zcc {
 namespace StructureKind {
 enum : uint32_t {
 #define STRUCTURE(Kind, Name, Size) Name = Kind,
-#include "Request/InputStructures.def"
+#include "zcc/InputStructures.def"
 };
 } // namespace StructureKind
 constexpr unsigned NumStructureKinds = 52;

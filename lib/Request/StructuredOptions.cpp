@@ -72,7 +72,7 @@ static uint32_t readStructureOption(CompileData &Data, StringRef Name,
   uint32_t CompileData::get##Name(Type &Record, bool *NotPresent) {                                \
     return readStructureOption(*this, #Name, Name, StructureKind::Kind, &Record, NotPresent);      \
   }
-#include "Request/InputStructures.def"
+#include "Request/StructuredOptions.def"
 
 /// The text says how many elements count, whatever their names are.
 static uint32_t readXmlList(const XmlElement &Element, uint32_t Kind, void *&Records,
@@ -116,4 +116,4 @@ static uint32_t readListOption(CompileData &Data, StringRef Name,
     List = {static_cast<const Type *>(Records), Records ? Count : 0};                              \
     return Code;                                                                                   \
   }
-#include "Request/InputStructures.def"
+#include "Request/StructuredOptions.def"

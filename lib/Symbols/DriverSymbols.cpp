@@ -60,8 +60,8 @@ const char *getShaderStageName(uint32_t ShaderType) {
 
 const char *getNamedConstantName(uint32_t Number) {
   static constexpr const char *Names[] = {
-#define NAMED_CONSTANT(Number, Id, Name, Description) Name,
-#include "Symbols/NamedConstants.def"
+#define NAMED_CONSTANT(Number, Id, Name, Neutral, Description, Meaning) Name,
+#include "zcc/NamedConstants.def"
   };
   return Number < std::size(Names) ? Names[Number] : "UnknownName";
 }

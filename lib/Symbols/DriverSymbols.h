@@ -237,7 +237,8 @@ struct GL_SYMBOL {
   uint32_t placementPriority : 3;
   uint32_t : 8;
   union {
-    uint32_t VIDMask; ///< inputs and outputs: a bit for each location that they take
+    uint32_t VIDMask;           ///< inputs and outputs: a bit for each location that they take
+    uint32_t globalScratchSize; ///< of SharedMemGlobalBasePtr: bytes that each work-group needs
     uint32_t imageFormat;
     uint32_t atomicOffset;
     uint32_t hwSlotType;         ///< uniform blocks

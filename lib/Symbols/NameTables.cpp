@@ -29,8 +29,8 @@ const char *getBasicTypeName(uint32_t BasicType) {
 
 const char *NamedConstantDescriptions(uint32_t Number) {
   static constexpr const char *Texts[] = {
-#define NAMED_CONSTANT(Number, Id, Name, Description) Description,
-#include "Symbols/NamedConstants.def"
+#define NAMED_CONSTANT(Number, Id, Name, Neutral, Description, Meaning) Description,
+#include "zcc/NamedConstants.def"
   };
   return Number < std::size(Texts) ? Texts[Number] : "Unknown Description";
 }

@@ -9,8 +9,8 @@ namespace zcc {
 
 namespace NamedConstant {
 enum : uint32_t {
-#define NAMED_CONSTANT(Number, Id, Name, Description) Id = Number,
-#include "Symbols/NamedConstants.def"
+#define NAMED_CONSTANT(Number, Id, Name, Neutral, Description, Meaning) Id = Number,
+#include "zcc/NamedConstants.def"
   Count
 };
 /// Buffers of atomic counters whose bases the driver gives.

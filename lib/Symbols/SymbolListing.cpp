@@ -199,7 +199,7 @@ void SymbolListing::listSymbol(uint32_t Kind, uint32_t Index, const GL_SYMBOL &S
     field("fixedTargetRegister", Twine(Constant->fixedTargetRegister), 6);
     field("numScalarRegisters", Twine(Constant->numScalarRegisters), 6);
     if (Constant->number == NamedConstant::SharedMemGlobalBasePtr32)
-      line("      GlobalScratchSize   = " + Twine(Symbol.unsizedArrayIndex));
+      line("      GlobalScratchSize   = " + Twine(Symbol.globalScratchSize));
   }
   if (Symbol.uboLocation)
     listBlockPlace(Kind, Symbol);

@@ -344,7 +344,7 @@ std::string describe(Driver &D, CompileData &Data) {
     printOption(OS << #Name << ": ", StructureKind::Kind, Record);                                 \
   }
 #define STRUCTURE_LIST_OPTION(Name, Kind, Type) STRUCTURE_OPTION(Name, Kind, ArrayRef<Type>)
-#include "Request/InputStructures.def"
+#include "Request/StructuredOptions.def"
   for (const OptionRow &Option : getOptionTable()) {
     if (Option.log == LogForm::Structure || Option.log == LogForm::Structures)
       continue;
@@ -366,7 +366,7 @@ void readStructures(CompileData &Data) {
     Data.get##Name(Record);                                                                        \
   }
 #define STRUCTURE_LIST_OPTION(Name, Kind, Type) STRUCTURE_OPTION(Name, Kind, ArrayRef<Type>)
-#include "Request/InputStructures.def"
+#include "Request/StructuredOptions.def"
 }
 
 class CaptureCircle : public testing::Test {

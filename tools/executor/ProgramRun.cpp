@@ -12,6 +12,7 @@
 #include "ShaderObject/Records.h"
 #include "ShaderTest.h"
 #include "Symbols/DriverSymbols.h"
+#include "zcc/NamedConstants.h"
 #include "llvm/ADT/ScopeExit.h"
 #include "llvm/ADT/StringExtras.h"
 #include "llvm/Support/Endian.h"
@@ -32,9 +33,9 @@ constexpr uint32_t TessControlStage = 1, GeometryStage = 3, FragmentStage = 4, C
 
 // What the driver chooses for programs whose stages share memory.
 constexpr uint32_t PatchVertices = 3, PrimitiveSize = 4096, MostPrimitives = 64;
-constexpr uint32_t TriangleFactorBytes = 16, TriangleOuterBytes = 12;
+constexpr uint32_t TriangleFactorBytes = 20, TriangleOuterBytes = 12;
 constexpr uint64_t PatchMemory = 0x70000000, FactorMemory = 0x71000000, ProfileMemory = 0x73000000,
-                   CounterMemory = 0x74000000;
+                   CounterMemory = 0x74000000, SharedMemory = 0x78000000;
 constexpr unsigned CounterBindings = 8, CounterBytes = 64; ///< for each binding
 
 const std::initializer_list<uint32_t> OutputLists = {Kind::Output, Kind::BuiltInOutput,
@@ -161,6 +162,7 @@ private:
                  const TestValues &Given, TestCase &Low);
   unsigned countGroupsTogether(const StageRecords &Records) const;
   void bindNamedConstants(const StageRecords &Records, TestCase &Low);
+  static void bindNeutralConstant(const Variable &V, TestCase &Low);
   static void store(TestCase &Low, uint32_t Slot, uint64_t Offset, const TestValue &Value);
   void keepBuffers(const StageRecords &Records, const Outcome &O);
 
@@ -295,9 +297,17 @@ unsigned ProgramRun::countGroupsTogether(const StageRecords &Records) const {
   return Records.compute.enableWGPacking && Test.Groups[0] % 2 == 0 ? 2 : 1;
 }
 
+/// What the headers for drivers say about a constant of which nothing else is known.
+void ProgramRun::bindNeutralConstant(const Variable &V, TestCase &Low) {
+  const zcc::metadata::GL_UBO_LOCATION &Place = *V.uboLocation;
+  std::vector<uint32_t> Buffer((Place.offsetInBytes + Place.sizeInBytes + 3) / 4);
+  zcc::writeNeutralConstant(V, Buffer.data(), 4 * Buffer.size());
+  for (size_t I = Place.offsetInBytes / 4; I != Buffer.size(); ++I)
+    store(Low, Place.parentUBOSlot, 4 * I, {Buffer[I]});
+}
+
 /// Values that a driver knows: here nothing is turned, scaled or moved.
 void ProgramRun::bindNamedConstants(const StageRecords &Records, TestCase &Low) {
-  auto number = [](float Value) { return TestValue{FloatToBits(Value), true}; };
   auto Control = Program.Stages.find(TessControlStage);
   const auto Hull = Control == Program.Stages.end() ? zcc::metadata::IBIS_HS_MERGED_SHADER_DESC()
                                                     : Control->second->hull;
@@ -320,16 +330,10 @@ void ProgramRun::bindNamedConstants(const StageRecords &Records, TestCase &Low) 
                           {{uint32_t(execution::Memory::DescriptorSets +
                                      Set * execution::Memory::DescriptorSetBytes)},
                            {0}});
-  constexpr unsigned MostViews = 16;
-  const TestValues Unscaled(2 * MostViews, number(1));
   const std::map<StringRef, TestValues> Known = {
-      {"$FragCoordFovScaleFactorVec2Array", Unscaled},
-      {"$SubpassFragCoordFovScaleFactorVec2Array", Unscaled},
-      {"$PointSizeFovScaleFactorFloat32Array", Unscaled},
       {"$BindlessBasesPtrs", DescriptorSets},
       {"$AtomicCounterBasesPtr32", Counters},
       {"$AtomicCounterBasesPtr64", WideCounters},
-      {"$AtomicCounterStrideUint32", {{1}}},
       {"$TessControlPointCountUint32", {{Hull.outputControlPointCount}}},
       {"$TessControlPointSizeUint32", {{Hull.vertexSize}}},
       {"$TessPatchConstSizeUint32", {{Hull.patchConstSizeInBytes}}},
@@ -337,43 +341,38 @@ void ProgramRun::bindNamedConstants(const StageRecords &Records, TestCase &Low) 
       {"$TessPatchTessOuterSizeUint32", {{TriangleOuterBytes}}},
       {"$GLPatchVerticesInUint32", {{PatchVerticesIn}}},
       {"$GLViewIDUint32", {{Test.View}}},
-      {"$FragCoordRotMat2", {number(1), number(0), number(0), number(1)}},
-      {"$FragCoordBottomLeftVec2", {number(0), number(0)}},
-      {"$FragCoordZScaleOffsetVec2", {number(1), number(0)}},
-      {"$PointCoordCenterVec2", {number(0.5), number(0.5)}},
-      {"$FragCoordWChannelPatchingFloat", {number(1)}},
-      {"$DSYFlipPatchingFloat32", {number(1)}},
-      {"$SamplePositionBottomLeftVec2", {number(0), number(0)}},
-      {"$GLPointSizeScaleFactorFloat32", {number(1)}},
-      {"PointCoordRotationMat2", {number(1), number(0), number(0), number(1)}},
-      {"DerivativesRotationMat2", {number(1), number(0), number(0), number(1)}},
-      {"PositionRotationMat2", {number(1), number(0), number(0), number(1)}},
       {"$LWMPrimSizeUint32", {{PrimitiveSize}}},
       {"$VertexCountUint32", {{Vertices}}},
       {"$PatchGlobalBasePtr32", {{PatchMemory}}},
       {"$PatchGlobalBasePtr64", {{PatchMemory}, {0}}},
       {"$TessFactorGlobalBasePtr32", {{FactorMemory}}},
       {"$TessFactorGlobalBasePtr64", {{FactorMemory}, {0}}},
+      {"$SharedMemGlobalBasePtr32", {{SharedMemory}}},
+      {"$SharedMemGlobalBasePtr64", {{SharedMemory}, {0}}},
       {"$ShaderProfileBufferBasePtr64", {{ProfileMemory}, {0}}},
       {"$SmallWGPackFactor", {{Log2_32(countGroupsTogether(Records))}, {0}, {0}}},
       {"$GLComputeNumWorkGroupsUVec3", {{Test.Groups[0]}, {Test.Groups[1]}, {Test.Groups[2]}}}};
   for (const Variable &V : getList(Records, Kind::NamedConstant)) {
     if (!V.uboLocation || !V.name)
       continue;
+    if (V.infos && V.infos->namedConstInfo.globalScratchSize)
+      Memory.Global[SharedMemory].assign(uint64_t(V.infos->namedConstInfo.globalScratchSize) *
+                                             Test.Groups[0] * Test.Groups[1] * Test.Groups[2],
+                                         0xCD);
+    bindNeutralConstant(V, Low);
     auto Found = Known.find(V.name);
     auto Given = Test.Uniforms.find(V.name);
     const TestValues Constant = Given != Test.Uniforms.end() ? Given->second
                                 : Found != Known.end()       ? Found->second
                                                              : TestValues();
     Shape S = getShape(V);
-    for (unsigned I = 0; I != S.getValues(); ++I) {
+    for (unsigned I = 0; I != std::min<size_t>(S.getValues(), Constant.size()); ++I) {
       unsigned Column = I / S.Components;
       uint64_t Stride = V.uboLocation->matrixStrideInBytes ? V.uboLocation->matrixStrideInBytes
                         : S.Elements > 1 && S.Columns == 1 ? V.uboLocation->sizeInBytes / S.Elements
                                                            : 16;
       store(Low, V.uboLocation->parentUBOSlot,
-            V.uboLocation->offsetInBytes + Column * Stride + 4 * (I % S.Components),
-            I < Constant.size() ? Constant[I] : TestValue());
+            V.uboLocation->offsetInBytes + Column * Stride + 4 * (I % S.Components), Constant[I]);
     }
   }
 }
@@ -1197,8 +1196,7 @@ std::vector<std::string> checkProgram(const ProgramView &Program) {
 }
 
 std::vector<std::string> runProgram(const ProgramView &Program, const ShaderTest &Test,
-                                    raw_ostream *Trace, StageCycles *Cycles,
-                                    TestValues *Drawn) {
+                                    raw_ostream *Trace, StageCycles *Cycles, TestValues *Drawn) {
   return ProgramRun(Program, Test, Trace, Cycles).run(Drawn);
 }
 

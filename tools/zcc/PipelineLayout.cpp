@@ -4,36 +4,20 @@
 #include "llvm/ADT/STLExtras.h"
 #include "llvm/ADT/StringExtras.h"
 #include "llvm/Support/Endian.h"
-#include "llvm/Support/raw_ostream.h"
 #include <map>
 
 using namespace llvm;
 
 namespace zgpu {
 
+namespace ResourceType = zcc::ResourceType;
+namespace SlotType = zcc::SlotType;
+using zcc::ResourceBinding;
+
 namespace {
 
-enum ElementType : uint32_t {
-  Texture = 0,
-  Sampler = 1,
-  UniformBuffer = 2,
-  StorageBuffer = 4,
-  StorageImage = 5,
-  CombinedSampler = 7,
-  InputAttachment = 8,
-  AccelerationStructure = 17
-};
 constexpr uint32_t DescriptorsOfInlineBlock = 4;       // those that its data take the place of
 constexpr uint32_t FirstReserved = 14, FirstFree = 20; // constant buffers of the driver
-enum SlotType : uint32_t {
-  TextureSlot,
-  SamplerSlot,
-  ConstantSlot,
-  AccessSlot,
-  SceneSlot = 10,
-  InlineSlot = 11,
-  CombinedSlot = 15
-};
 
 enum Op : uint32_t {
   OpTypeImage = 25,
@@ -61,45 +45,50 @@ PipelineLayout::PipelineLayout(StringRef DriverOptions,
                                              "EnableBindlessCBuffer", "EnableBindlessRWBuffer"};
   for (size_t I = 0; I != std::size(Switches); ++I)
     IsBindless[I] = DriverOptions.contains(Switches[I]);
-  IsBindless[AccessSlot] |= DriverOptions.contains("EnableBindlessUAV");
+  IsBindless[SlotType::Access] |= DriverOptions.contains("EnableBindlessUAV");
   IsVulkan = DriverOptions.contains("GLAPIType=1");
   HasInlineBlocks = DriverOptions.contains("EnableLDGK");
   HasDynamicBlocks = DriverOptions.contains("EnableUBODynamicOffsetPatching=1");
   HasWholeSamplers = DriverOptions.contains("EnableDeterministicBGE=1");
 }
 
-void PipelineLayout::add(const Element &New) {
-  for (Element &Old : Elements)
-    if (Old.Set == New.Set && Old.Binding == New.Binding && Old.SlotType == New.SlotType) {
-      Old.Stages |= New.Stages;
+void PipelineLayout::add(const ResourceBinding &New) {
+  for (ResourceBinding &Old : Elements)
+    if (Old.set == New.set && Old.binding == New.binding && Old.slotType == New.slotType) {
+      Old.stages |= New.stages;
       return;
     }
-  uint32_t &Next = NextSlot[New.SlotType];
-  if (New.SlotType == ConstantSlot && Next < FirstFree && Next + New.Count > FirstReserved)
+  uint32_t &Next = NextSlot[New.slotType];
+  if (New.slotType == SlotType::UniformBlock && Next < FirstFree &&
+      Next + New.count > FirstReserved)
     Next = FirstFree;
-  HasBufferArrays |= (New.Type == UniformBuffer || New.Type == StorageBuffer) && New.Count > 1;
-  uint32_t &NextInSet = NextDescriptor[New.Set];
+  HasBufferArrays |=
+      (New.type == ResourceType::UniformBlock || New.type == ResourceType::StorageBuffer) &&
+      New.count > 1;
+  uint32_t &NextInSet = NextDescriptor[New.set];
   Elements.push_back(New);
-  Elements.back().Slot = Next;
-  Elements.back().Descriptor = NextInSet;
-  if (HasDynamicBlocks && (New.Type == UniformBuffer || New.Type == StorageBuffer)) {
-    Elements.back().IsDynamic = true;
-    Elements.back().FirstOffset = NumOffsets;
-    NumOffsets += New.Count;
+  Elements.back().slot = Next;
+  Elements.back().descriptor = NextInSet;
+  if (HasDynamicBlocks &&
+      (New.type == ResourceType::UniformBlock || New.type == ResourceType::StorageBuffer)) {
+    Elements.back().isDynamic = true;
+    Elements.back().firstOffset = NumOffsets;
+    NumOffsets += New.count;
   }
-  Next += New.Count;
-  NextInSet += New.SlotType == InlineSlot ? DescriptorsOfInlineBlock
-                                          : New.Count * (New.Stride / DescriptorBytes);
+  Next += New.count;
+  NextInSet += New.slotType == SlotType::InlineBlock
+                   ? DescriptorsOfInlineBlock
+                   : New.count * (New.strideInBytes / DescriptorBytes);
 }
 
-void PipelineLayout::addCombinedSampler(Element New) {
-  New.Type = CombinedSampler;
+void PipelineLayout::addCombinedSampler(ResourceBinding New) {
+  New.type = ResourceType::CombinedSampler;
   if (HasWholeSamplers) {
-    New.SlotType = CombinedSlot;
-    New.Stride = 2 * DescriptorBytes;
+    New.slotType = SlotType::CombinedSampler;
+    New.strideInBytes = 2 * DescriptorBytes;
   } else {
     add(New);
-    New.SlotType = SamplerSlot;
+    New.slotType = SlotType::Sampler;
   }
   add(New);
 }
@@ -155,42 +144,42 @@ void PipelineLayout::addVariable(Declarations &Module, ArrayRef<uint32_t> Variab
     Type = Module.getWord(Type, 2);
   }
 
-  Element New = {1u << Stage,
-                 Module.Decorations[{Variable[2], DescriptorSet}],
-                 Place->second,
-                 Texture,
-                 Count,
-                 TextureSlot,
-                 0,
-                 0};
+  ResourceBinding New;
+  New.stages = 1u << Stage;
+  New.set = Module.Decorations[{Variable[2], DescriptorSet}];
+  New.binding = Place->second;
+  New.count = Count;
+  New.strideInBytes = DescriptorBytes;
   switch (Module.getCode(Type)) {
   case OpTypeStruct: {
     const bool IsStorage =
         Variable[3] == StorageBufferClass || Module.Decorations.count({Type, BufferBlock});
-    New.Type = IsStorage ? StorageBuffer : UniformBuffer;
-    New.SlotType = IsStorage ? AccessSlot : HasInlineBlocks ? InlineSlot : ConstantSlot;
+    New.type = IsStorage ? ResourceType::StorageBuffer : ResourceType::UniformBlock;
+    New.slotType = IsStorage         ? SlotType::Access
+                   : HasInlineBlocks ? SlotType::InlineBlock
+                                     : SlotType::UniformBlock;
     break;
   }
   case OpTypeImage: {
     constexpr uint32_t SubpassData = 6, WithoutSampler = 2;
     if (Module.getWord(Type, 3) == SubpassData) {
-      New.Type = InputAttachment;
+      New.type = ResourceType::InputAttachment;
     } else if (Module.getWord(Type, 7) == WithoutSampler) {
-      New.Type = StorageImage;
-      New.SlotType = AccessSlot;
+      New.type = ResourceType::StorageImage;
+      New.slotType = SlotType::Access;
       HasStorageImages = true;
     }
     break;
   }
   case OpTypeAccelerationStructure:
     HasScenes = true;
-    New.Type = AccelerationStructure;
-    New.SlotType = SceneSlot;
+    New.type = ResourceType::AccelerationStructure;
+    New.slotType = SlotType::AccelerationStructure;
     break;
   case OpTypeSampler:
     HasSamplers = true;
-    New.Type = Sampler;
-    New.SlotType = SamplerSlot;
+    New.type = ResourceType::Sampler;
+    New.slotType = SlotType::Sampler;
     break;
   case OpTypeSampledImage:
     return addCombinedSampler(New);
@@ -229,35 +218,34 @@ void PipelineLayout::addText(StringRef Text, uint32_t Stage) {
     }
     if (Words.size() < 2)
       continue;
-    Element New = {1u << Stage,
-                   GetNumber(Layout, "set"),
-                   GetNumber(Layout, "binding"),
-                   Texture,
-                   1,
-                   TextureSlot,
-                   0,
-                   0};
+    ResourceBinding New;
+    New.stages = 1u << Stage;
+    New.set = GetNumber(Layout, "set");
+    New.binding = GetNumber(Layout, "binding");
+    New.strideInBytes = DescriptorBytes;
     for (StringRef Rest = Tail.split('[').second; !Rest.empty(); Rest = Rest.split('[').second) {
       uint32_t Length = 1;
       Rest.ltrim().consumeInteger(10, Length);
-      New.Count *= Length;
+      New.count *= Length;
     }
-    Names[{New.Set, New.Binding}] = Words.back().str();
+    Names[{New.set, New.binding}] = Words.back().str();
     const StringRef Type = Words[Words.size() - 2];
     if (IsBlock) {
       const bool IsStorage = is_contained(Words, "buffer");
-      New.Type = IsStorage ? StorageBuffer : UniformBuffer;
-      New.SlotType = IsStorage ? AccessSlot : HasInlineBlocks ? InlineSlot : ConstantSlot;
+      New.type = IsStorage ? ResourceType::StorageBuffer : ResourceType::UniformBlock;
+      New.slotType = IsStorage         ? SlotType::Access
+                     : HasInlineBlocks ? SlotType::InlineBlock
+                                       : SlotType::UniformBlock;
     } else if (Type.contains("image")) {
-      New.Type = StorageImage;
-      New.SlotType = AccessSlot;
+      New.type = ResourceType::StorageImage;
+      New.slotType = SlotType::Access;
       HasStorageImages = true;
     } else if (Type.contains("subpassInput")) {
-      New.Type = InputAttachment;
+      New.type = ResourceType::InputAttachment;
     } else if (Type == "sampler" || Type == "samplerShadow") {
       HasSamplers = true;
-      New.Type = Sampler;
-      New.SlotType = SamplerSlot;
+      New.type = ResourceType::Sampler;
+      New.slotType = SlotType::Sampler;
     } else if (Type.contains("sampler")) {
       addCombinedSampler(New);
       continue;
@@ -283,20 +271,20 @@ PipelineLayout::Numbers PipelineLayout::getNumbers() const {
   Numbers All;
   std::map<std::string, uint32_t> *const Lists[] = {&All.Textures, &All.Samplers, &All.Blocks,
                                                     &All.Storage};
-  for (const Element &E : Elements) {
-    const auto Given = Names.find({E.Set, E.Binding});
+  for (const ResourceBinding &E : Elements) {
+    const auto Given = Names.find({E.set, E.binding});
     const std::string Name = Given != Names.end()
                                  ? Given->second
-                                 : std::to_string(E.Set) + "." + std::to_string(E.Binding);
-    if (E.SlotType == SceneSlot)
-      All.Scenes[Name] = getDescriptor(E.Set, E.Descriptor);
-    else if (E.SlotType == CombinedSlot) {
-      All.Textures[Name] = getDescriptor(E.Set, E.Descriptor);
-      All.Samplers[Name] = getDescriptor(E.Set, E.Descriptor + 1);
+                                 : std::to_string(E.set) + "." + std::to_string(E.binding);
+    if (E.slotType == SlotType::AccelerationStructure)
+      All.Scenes[Name] = getDescriptor(E.set, E.descriptor);
+    else if (E.slotType == SlotType::CombinedSampler) {
+      All.Textures[Name] = getDescriptor(E.set, E.descriptor);
+      All.Samplers[Name] = getDescriptor(E.set, E.descriptor + 1);
       All.Combined.insert(Name);
-    } else if (E.SlotType != InlineSlot)
-      (*Lists[E.SlotType])[Name] =
-          IsBindless[E.SlotType] ? getDescriptor(E.Set, E.Descriptor) : E.Slot;
+    } else if (E.slotType != SlotType::InlineBlock)
+      (*Lists[E.slotType])[Name] =
+          IsBindless[E.slotType] ? getDescriptor(E.set, E.descriptor) : E.slot;
   }
   All.AreGiven = isNeeded();
   return All;
@@ -314,61 +302,39 @@ std::vector<zcc::OptionTag> PipelineLayout::getRayOptions(StringRef Module) {
 
 bool PipelineLayout::isNeeded() const {
   constexpr uint32_t NumSamplers = 16; // of the hardware
-  auto Count = [&](SlotType Type) {
+  auto Count = [&](uint32_t Type) {
     auto Next = NextSlot.find(Type);
     return Next == NextSlot.end() ? 0 : Next->second;
   };
-  const uint32_t Textures = Count(TextureSlot), Samplers = Count(SamplerSlot);
+  const uint32_t Textures = Count(SlotType::Texture), Samplers = Count(SlotType::Sampler);
   return is_contained(IsBindless, true) || HasWholeSamplers || HasBufferArrays || HasSamplers ||
          HasScenes || NumOffsets || ((NumModules > 1 || HasRayShaders) && !Elements.empty()) ||
-         Count(ConstantSlot) > FirstReserved || (HasStorageImages && Count(AccessSlot) > 1) ||
+         Count(SlotType::UniformBlock) > FirstReserved ||
+         (HasStorageImages && Count(SlotType::Access) > 1) ||
          (Samplers && (Samplers != Textures || Samplers > NumSamplers));
 }
 
-std::vector<zcc::OptionTag> PipelineLayout::getOptions() {
-  if (!isNeeded())
-    return {};
-  static constexpr uint64_t Offsets[] = {
-      offsetof(Element, Stages),    offsetof(Element, Set),        offsetof(Element, Binding),
-      offsetof(Element, Type),      offsetof(Element, Count),      offsetof(Element, SlotType),
-      offsetof(Element, Slot),      offsetof(Element, Descriptor), offsetof(Element, Stride),
-      offsetof(Element, IsDynamic), offsetof(Element, FirstOffset)};
-  static constexpr uint32_t Fields[] = {zcc::CompileOption::BGEShaderStageMaskPtr,
-                                        zcc::CompileOption::BGEBindlessIndexPtr,
-                                        zcc::CompileOption::BGEElementOffsetPtr,
-                                        zcc::CompileOption::BGEElementTypePtr,
-                                        zcc::CompileOption::BGEElementCountPtr,
-                                        zcc::CompileOption::BGESlotTypePtr,
-                                        zcc::CompileOption::BGEHWSlotPtr,
-                                        zcc::CompileOption::BGEDescriptorSetOffsetPtr,
-                                        zcc::CompileOption::BGEStrideInBytesPtr,
-                                        zcc::CompileOption::BGEIsDynamicPtr,
-                                        zcc::CompileOption::BGEDynamicOffsetArrayIndexPtr};
-  Data = {Elements.data(), Elements.size() * sizeof(Element)};
-  std::vector<zcc::OptionTag> Options = {
-      {zcc::CompileOption::BGEData, 0, reinterpret_cast<uint64_t>(&Data)},
-      {zcc::CompileOption::BGECount, 0, Elements.size()},
-      {zcc::CompileOption::BGESize, 0, sizeof(Element)}};
-  for (size_t I = 0; I != std::size(Fields); ++I)
-    Options.push_back({Fields[I], 0, reinterpret_cast<uint64_t>(&Offsets[I])});
-  return Options;
+ArrayRef<ResourceBinding> PipelineLayout::getBindings() const {
+  return isNeeded() ? makeArrayRef(Elements) : ArrayRef<ResourceBinding>();
 }
 
-std::string PipelineLayout::describe() const {
-  if (!isNeeded())
-    return {};
-  std::string Text;
-  raw_string_ostream OS(Text);
-  OS << "<BindGroupElements count=\"" << Elements.size() << "\">";
-  for (const Element &E : Elements)
-    OS << "<Element shaderStageMask=\"" << E.Stages << "\" bindlessIndex=\"" << E.Set
-       << "\" elementOffset=\"" << E.Binding << "\" elementType=\"" << E.Type
-       << "\" elementCount=\"" << E.Count << "\" slotType=\"" << E.SlotType << "\" hwSlot=\""
-       << E.Slot << "\" descriptorSetOffset=\"" << E.Descriptor << "\" strideInBytes=\"" << E.Stride
-       << "\" isDynamic=\"" << E.IsDynamic << "\" dynamicOffsetArrayIndex=\"" << E.FirstOffset
-       << "\"/>";
-  OS << "</BindGroupElements>";
-  return OS.str();
+std::vector<zcc::input::BIND_GROUP_ELEMENT> PipelineLayout::getRayBindings() const {
+  std::vector<zcc::input::BIND_GROUP_ELEMENT> Bindings;
+  for (const ResourceBinding &From : getBindings()) {
+    zcc::input::BIND_GROUP_ELEMENT &To = Bindings.emplace_back();
+    To.shaderStageMask = From.stages;
+    To.bindlessIndex = From.set;
+    To.elementOffset = From.binding;
+    To.elementType = From.type;
+    To.elementCount = From.count;
+    To.slotType = From.slotType;
+    To.hwSlot = From.slot;
+    To.descriptorSetOffset = From.descriptor;
+    To.strideInBytes = From.strideInBytes;
+    To.isDynamic = From.isDynamic;
+    To.dynamicOffsetArrayIndex = From.firstOffset;
+  }
+  return Bindings;
 }
 
 } // namespace zgpu

@@ -8,7 +8,8 @@
 #ifndef ZCC_TOOL_PIPELINELAYOUT_H
 #define ZCC_TOOL_PIPELINELAYOUT_H
 
-#include "zcc/Requests.h"
+#include "zcc/InputStructures.h"
+#include "zcc/LinkRecords.h"
 #include "llvm/ADT/ArrayRef.h"
 #include "llvm/ADT/StringRef.h"
 #include <map>
@@ -31,13 +32,12 @@ public:
   /// driver.
   void addModule(llvm::StringRef Module, uint32_t Stage);
 
-  /// The options of a link that carry the layout. None when the slots that the compiler chooses
-  /// itself do: it counts the buffers and textures of each stage, but gives a sampler the next
-  /// texture's number, slot 0 to each storage image, and one slot to an array of buffers. Valid as
-  /// long as the layout.
-  std::vector<zcc::OptionTag> getOptions();
-  /// The same as text, for ray pipelines.
-  std::string describe() const;
+  /// What a link is told of the layout. Nothing when the slots that the compiler chooses itself do:
+  /// it counts the buffers and textures of each stage, but gives a sampler the next texture's
+  /// number, slot 0 to each storage image, and one slot to an array of buffers.
+  llvm::ArrayRef<zcc::ResourceBinding> getBindings() const;
+  /// The same for ray pipelines.
+  std::vector<zcc::input::BIND_GROUP_ELEMENT> getRayBindings() const;
 
   /// The number of a descriptor among all slots and descriptors: each set begins at 0.
   static constexpr uint32_t getDescriptor(uint32_t Set, uint32_t Number) {
@@ -59,23 +59,16 @@ public:
 
 private:
   static constexpr uint32_t DescriptorBytes = 64;
-  struct Element {
-    uint32_t Stages, Set, Binding, Type, Count, SlotType, Slot, Descriptor;
-    uint32_t Stride = DescriptorBytes; ///< from one of Count to the next
-    uint32_t IsDynamic = false;        ///< each draw binds it at an offset of its own
-    uint32_t FirstOffset = 0;          ///< among all those of the layout
-  };
   struct Declarations;
   void addVariable(Declarations &Module, llvm::ArrayRef<uint32_t> Variable, uint32_t Stage);
   void addText(llvm::StringRef Text, uint32_t Stage);
-  void add(const Element &New);
-  void addCombinedSampler(Element New);
+  void add(const zcc::ResourceBinding &New);
+  void addCombinedSampler(zcc::ResourceBinding New);
   bool isNeeded() const;
 
   const std::map<uint32_t, std::vector<uint32_t>> Constants;
-  std::vector<Element> Elements;
+  std::vector<zcc::ResourceBinding> Elements;
   std::map<std::pair<uint32_t, uint32_t>, std::string> Names; ///< by set and binding
-  zcc::CSizedBuf Data = {};
   std::map<uint32_t, uint32_t> NextSlot;       ///< by type of slot
   std::map<uint32_t, uint32_t> NextDescriptor; ///< by set
   unsigned NumModules = 0, NumOffsets = 0;

@@ -10,8 +10,9 @@
 #include "Results.h"
 #include "ShaderObject/ShaderObject.h"
 #include "Sources.h"
+#include "zcc/InputStructures.h"
+#include "zcc/LinkRecords.h"
 #include "llvm/ADT/StringSwitch.h"
-#include "llvm/Support/Endian.h"
 #include "llvm/Support/FileSystem.h"
 #include "llvm/Support/Path.h"
 #include "llvm/Support/raw_ostream.h"
@@ -44,59 +45,89 @@ bool isRayShaderFile(StringRef File) { return getRayStage(File) != RayStage::Non
 //===----------------------------------------------------------------------===//
 
 ArrayRef<RayRegisters> getRayRegisters() {
-  // Buffer 52 is left out: it would make each state wait for the driver.
-  static constexpr RayRegisters Registers[] = {{40, 0, 4},  {41, 4, 6},  {42, 10, 6}, {43, 16, 6},
-                                               {44, 22, 4}, {45, 26, 4}, {46, 30, 4}, {47, 34, 4},
-                                               {48, 38, 4}, {49, 42, 4}, {50, 46, 4}};
+  // RTInvalidateCache is left out: it would make each state wait for the driver.
+  namespace Type = zcc::BufferType;
+  static constexpr RayRegisters Registers[] = {
+      {Type::RTRayGenTable, 0, 4},    {Type::RTMissTable, 4, 6},
+      {Type::RTHitGroupTable, 10, 6}, {Type::RTCallableTable, 16, 6},
+      {Type::RTRayList, 22, 4},       {Type::RTContextState, 26, 4},
+      {Type::RTRayMemory, 30, 4},     {Type::RTPipelineState, 34, 4},
+      {Type::RTDispatchState, 38, 4}, {Type::RTMailboxState, 42, 4},
+      {Type::RTRayGenState, 46, 4}};
   return Registers;
-}
-
-static void describeRegisters(raw_ostream &OS) {
-  OS << "<HardwareBufferList numBuffers=\"" << getRayRegisters().size() << "\">";
-  for (const RayRegisters &R : getRayRegisters())
-    OS << "<Buffer bufferType=\"" << R.Buffer << "\" bufferLocation=\"20\" bufferOffset=\""
-       << R.First << "\" bufferSize=\"" << R.Count << "\"/>";
-  OS << "</HardwareBufferList>";
-}
-
-/// The values of specialization constants, as each stage gets them.
-static std::string describeConstants(const std::map<uint32_t, std::vector<uint32_t>> &Constants) {
-  std::string Text;
-  raw_string_ostream OS(Text);
-  for (const auto &[Id, Words] : Constants) {
-    OS << "<Specialization shaderStageMask=\"4294967295\" resourceCategory=\"0\""
-       << " resourceIdentityType=\"1\" resourceConstantId=\"" << Id << "\" resourceValueSize=\""
-       << Words.size() * sizeof(uint32_t) << "\"><Value>";
-    interleave(Words, OS, ",");
-    OS << "</Value></Specialization>";
-  }
-  return OS.str();
 }
 
 /// The compiler names the searches for hits behind this.
 static std::string nameSearches(StringRef Folder) { return ("ShaderName=" + Folder + "/0 ").str(); }
 
-/// The request's structures as text.
-static std::string describePipeline(ArrayRef<ShaderSource> Shaders, StringRef Folder,
-                                    const std::map<uint32_t, std::vector<uint32_t>> &Constants) {
-  const std::string Specializations = describeConstants(Constants);
-  std::string Text;
-  raw_string_ostream OS(Text);
-  OS << nameSearches(Folder) << "<RayShaderStagesVk numStages=\"" << Shaders.size() << "\">";
-  for (size_t I = 0; I != Shaders.size(); ++I) {
-    const StringRef Words = Shaders[I].Buffer->getBuffer();
-    OS << "<Stage stage=\"" << getRayStage(Shaders[I].File) << "\" shaderSize=\"" << Words.size()
-       << "\" pName=\"main\" specializationCount=\"" << Constants.size() << "\" shaderCRC=\""
-       << I + 1 << "\"><CIStage fileName=\"" << Folder << '/' << I << "\"/>" << Specializations
-       << "<shaderSource>";
-    for (size_t Byte = 0; Byte + 4 <= Words.size(); Byte += 4)
-      OS << (Byte ? "," : "") << support::endian::read32le(Words.data() + Byte);
-    OS << "</shaderSource></Stage>";
+namespace {
+
+/// What a request says of its ray pipeline.
+class RayRecords {
+public:
+  /// The shaders' objects go to Folder, under their numbers.
+  RayRecords(ArrayRef<ShaderSource> Shaders, StringRef Folder,
+             const std::map<uint32_t, std::vector<uint32_t>> &Values) {
+    for (const auto &[Id, Words] : Values) {
+      zcc::input::SPECIALIZATION_VALUES &Constant = Constants.emplace_back();
+      Constant.shaderStageMask = zcc::AllStages;
+      Constant.resourceIdentityType = 1; // by its id
+      Constant.resourceConstantId = Id;
+      Constant.resourceValue = reinterpret_cast<const char *>(Words.data());
+      Constant.resourceValueSize = Words.size() * sizeof(uint32_t);
+    }
+    for (size_t I = 0; I != Shaders.size(); ++I)
+      Files.push_back((Folder + "/" + Twine(I)).str());
+    for (const std::string &File : Files)
+      Places.push_back({File.c_str()});
+    for (size_t I = 0; I != Shaders.size(); ++I) {
+      zcc::input::RTSHADERSTAGE &Stage = addStage(getRayStage(Shaders[I].File));
+      Stage.shaderSource = Shaders[I].Buffer->getBufferStart();
+      Stage.shaderSize = Shaders[I].Buffer->getBufferSize();
+      Stage.specializationCount = Constants.size();
+      Stage.specializationValues = Constants.data();
+      Stage.CIStage = &Places[I];
+      Stage.shaderCRC = I + 1;
+    }
   }
-  OS << "</RayShaderStagesVk>";
-  describeRegisters(OS);
-  return OS.str();
-}
+  RayRecords(const RayRecords &) = delete;
+
+  zcc::input::RTSHADERSTAGE &addStage(uint32_t Kind) {
+    zcc::input::RTSHADERSTAGE &Stage = Stages.emplace_back();
+    Stage.stage = Kind;
+    Stage.pName = "main";
+    return Stage;
+  }
+
+  /// Valid as long as the records.
+  std::vector<zcc::OptionTag> getOptions() {
+    for (const RayRegisters &R : getRayRegisters()) {
+      zcc::input::HARDWARE_BUFFER_DESC &Buffer = Buffers.emplace_back();
+      Buffer.bufferType = R.Buffer;
+      Buffer.bufferLocation = zcc::BufferLocation::ConstantRegs;
+      Buffer.bufferOffset = R.First;
+      Buffer.bufferSize = R.Count;
+    }
+    StageList = {uint32_t(Stages.size()), Stages.data()};
+    BufferList = {uint32_t(Buffers.size()), Buffers.data()};
+    return {
+        {zcc::CompileOption::RayShaderStagesVk, 0, reinterpret_cast<uint64_t>(&StageReference)},
+        {zcc::CompileOption::HardwareBufferList, 0, reinterpret_cast<uint64_t>(&BufferReference)}};
+  }
+
+private:
+  std::vector<std::string> Files;
+  std::vector<zcc::input::RTCOMPILERINTERNAL> Places;
+  std::vector<zcc::input::SPECIALIZATION_VALUES> Constants;
+  std::vector<zcc::input::RTSHADERSTAGE> Stages;
+  std::vector<zcc::input::HARDWARE_BUFFER_DESC> Buffers;
+  zcc::input::RTSHADERSTAGES StageList;
+  zcc::input::HARDWARE_BUFFER_LIST BufferList;
+  const zcc::StructuredOptionRef StageReference = {0, &StageList, 1},
+                                 BufferReference = {0, &BufferList, 1};
+};
+
+} // namespace
 
 /// A logged request names the places for its objects, which are none here. Each shader gets one in
 /// Folder. Kinds gets what the shaders are.
@@ -175,9 +206,11 @@ BuiltRayPipeline buildRayPipeline(ShaderDriver &Driver, ArrayRef<std::string> Fi
       return Pipeline;
     Pipeline.Shaders.push_back({Files[I], getRayStage(Files[I]), "", ""});
   }
-  static_cast<RequestResult &>(Pipeline) = Driver.compileRayPipeline(
-      Shaders, (Options + " " + describePipeline(Shaders, Folder, Driver.getConstants())).str(),
-      More);
+  RayRecords Records(Shaders, Folder, Driver.getConstants());
+  std::vector<zcc::OptionTag> Tags = Records.getOptions();
+  append_range(Tags, More);
+  static_cast<RequestResult &>(Pipeline) =
+      Driver.compileRayPipeline(Shaders, (Options + " " + nameSearches(Folder)).str(), Tags);
   takeObjects(Pipeline, Folder);
   return Pipeline;
 }
@@ -203,13 +236,10 @@ void addSharedSearch(ShaderDriver &Driver, BuiltRayPipeline &Pipeline) {
   SmallString<64> Folder;
   if (sys::fs::createUniqueDirectory("zcc-rays", Folder))
     return;
-  std::string Text;
-  raw_string_ostream OS(Text);
-  OS << nameSearches(Folder) << "<RayShaderStagesVk numStages=\"1\"><Stage stage=\""
-     << (getSearchKind(Pipeline) << 16 | RayStage::Traversal)
-     << "\" shaderSize=\"0\" pName=\"main\" shaderCRC=\"0\"/></RayShaderStagesVk>";
-  describeRegisters(OS);
-  const RequestResult Result = Driver.compileRayPipeline({}, OS.str(), {});
+  RayRecords Records({}, Folder, {});
+  Records.addStage(getSearchKind(Pipeline) << 16 | RayStage::Traversal);
+  const RequestResult Result =
+      Driver.compileRayPipeline({}, nameSearches(Folder), Records.getOptions());
   Pipeline.Messages += Result.Log + Result.Messages;
   takeSearches(Pipeline, Folder);
 }

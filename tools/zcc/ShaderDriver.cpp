@@ -1,7 +1,9 @@
 #include "ShaderDriver.h"
 #include "PipelineLayout.h"
 #include "Steps.h"
-#include "zcc/Metadata/Records.h"
+#include "zcc/InputStructures.h"
+#include "zcc/LinkRecords.h"
+#include "zcc/Metadata/Trees.h"
 #include "llvm/Support/MathExtras.h"
 #include "llvm/Support/SaveAndRestore.h"
 #include "llvm/Support/raw_ostream.h"
@@ -11,6 +13,7 @@ using namespace llvm;
 namespace zgpu {
 
 using namespace zcc;
+using metadata::getTree;
 
 template <typename T> static OptionTag makeEntry(uint32_t Tag, T *Value) {
   return {Tag, 0, reinterpret_cast<uint64_t>(Value)};
@@ -57,7 +60,6 @@ ShaderDriver::ShaderDriver(uint32_t ChipId, uint32_t OptLevel, std::string Words
     Rest = Others;
   }
   LoadZCC(&Compiler);
-  static constexpr InputStructureLayoutList NoLayouts = {};
   constexpr uint32_t SamplerSize = 64;
   const InstrumentationSetting Logging = {LoggedCategories,
                                           Record == Recording::None ? 0 : SendText};
@@ -69,7 +71,7 @@ ShaderDriver::ShaderDriver(uint32_t ChipId, uint32_t OptLevel, std::string Words
       makeEntry(ContextOption::AllocateShaderMemoryCallback, allocate),
       makeEntry(ContextOption::FreeShaderMemoryCallback, free),
       makeEntry(ContextOption::GetGLShaderLimits, answerLimit),
-      makeEntry(ContextOption::InputStructureLayouts, &NoLayouts), // structures come as text
+      makeEntry(ContextOption::InputStructureLayouts, getInputStructureLayouts()),
       {ContextOption::ASICCHIPID, 0, ChipId},
       {ContextOption::EnableRODezaSupport, 0, 1},
       {ContextOption::UCHETrapBaseLo, 0, ClockMemory},
@@ -177,47 +179,6 @@ void ShaderDriver::answerLimit(uint64_t, uint32_t Id, ShaderLimitQuery *Query) {
 // Requests
 //===----------------------------------------------------------------------===//
 
-namespace {
-
-MetadataDescriptor describe(uint32_t Id, uint32_t MinorVersion, uint64_t Size) {
-  MetadataDescriptor Descriptor = {};
-  Descriptor.m_Type = DescriptorStructure;
-  Descriptor.m_ElementSize = Size;
-  Descriptor.m_MajorVersion = 1;
-  Descriptor.m_MinorVersion = MinorVersion;
-  Descriptor.m_StructureId = Id;
-  return Descriptor;
-}
-
-/// PAVONA_INFO_LOG
-struct InfoLog {
-  uint64_t Length;
-  const char *Text;
-  uint64_t Handle;
-};
-const MetadataDescriptor InfoLogTree[] = {describe(52, 1, sizeof(InfoLog)), {}};
-
-/// GL_IRSHADER
-struct ShaderRecord {
-  uint32_t Stage;
-  const char *Container;
-  uint64_t Size;
-  uint32_t LanguageVersion;
-  const char *EntryPoint;
-  uint32_t Signature;
-  uint64_t Handle;
-};
-const MetadataDescriptor ShaderRecordTree[] = {describe(114, 1, sizeof(ShaderRecord)), {}};
-
-/// GRAPHICS_PIPELINE_LIBRARY_BLOB
-struct LibraryBlob {
-  uint64_t Handle;
-  uint64_t Size;
-};
-const MetadataDescriptor LibraryBlobTree[] = {describe(145, 0, sizeof(LibraryBlob)), {}};
-
-} // namespace
-
 /// Runs a request twice, as it is and as the log has it. A difference makes it fail.
 uint32_t ShaderDriver::compileAndReplay(const TagList &Request) {
   const size_t Start = Log.size();
@@ -292,9 +253,10 @@ RequestResult ShaderDriver::playBack(const LoggedRequest &Request) {
 }
 
 RequestResult ShaderDriver::run(std::vector<OptionTag> Request, uint32_t Stage) {
-  InfoLog *Log = nullptr;
+  metadata::PAVONA_INFO_LOG *Log = nullptr;
   // The log is answered after a failure, too, if it has a request of its own.
-  const MetadataRequest WantedLog = {InfoLogTree, reinterpret_cast<void **>(&Log)};
+  const MetadataRequest WantedLog = {getTree<metadata::PAVONA_INFO_LOG>(),
+                                     reinterpret_cast<void **>(&Log)};
   Request.push_back({CompileOption::ASICCHIPID, 0, ChipId});
   Request.push_back({CompileOption::OptLevel, 0, OptLevel});
   Request.push_back({CompileOption::EnableAllResourcesBound, 0, 1});
@@ -323,15 +285,16 @@ RequestResult ShaderDriver::run(std::vector<OptionTag> Request, uint32_t Stage) 
     Steps->end();
   Result.IsDone = !zcc::Result::failed(Code);
   if (Log)
-    Result.Log = Log->Text;
+    Result.Log.assign(reinterpret_cast<const char *>(Log->logString.string), Log->logString.length);
   Result.Messages = std::move(Messages);
   return Result;
 }
 
 RequestResult ShaderDriver::compile(const ShaderSource &Shader, CompiledShader &Compiled) {
   const CSizedBuf Source = {Shader.Buffer->getBufferStart(), Shader.Buffer->getBufferSize()};
-  ShaderRecord *Record = nullptr;
-  const MetadataRequest Wanted = {ShaderRecordTree, reinterpret_cast<void **>(&Record)};
+  metadata::GL_IRSHADER *Record = nullptr;
+  const MetadataRequest Wanted = {getTree<metadata::GL_IRSHADER>(),
+                                  reinterpret_cast<void **>(&Record)};
   std::vector<OptionTag> Request = {
       {CompileOption::ClientID, 0, RequestKind::ZGLCCompile},
       {CompileOption::GLAPIType, 0, Shader.IsSpirv},
@@ -347,101 +310,16 @@ RequestResult ShaderDriver::compile(const ShaderSource &Shader, CompiledShader &
   RequestResult Result = run(std::move(Request), Shader.Stage);
   Result.IsDone &= Record != nullptr;
   if (Result.IsDone)
-    Compiled = {{Record->Container, Record->Size}, Record->LanguageVersion};
+    Compiled = {{static_cast<const char *>(Record->shaderHandle), Record->shaderSize},
+                Record->shaderVersion};
   return Result;
 }
 
-namespace {
-
-/// What lists refer to. A request has one such buffer for all of them.
-class SerializedData {
-public:
-  template <typename T> BufferRef add(const T *Data, size_t Count) {
-    Bytes.resize(alignTo(Bytes.size(), 8)); // as the compiler wants its records
-    const BufferRef Place = {Bytes.size(), Count * sizeof(T)};
-    Bytes.append(reinterpret_cast<const char *>(Data), Place.size);
-    return Place;
-  }
-  /// Nothing may be added behind this.
-  std::vector<OptionTag> getOptions() {
-    if (Bytes.empty())
-      return {};
-    Buffer = {Bytes.data(), Bytes.size()};
-    return {makeEntry(CompileOption::GLSerializedBuffer, &Buffer)};
-  }
-
-private:
-  std::string Bytes;
-  CSizedBuf Buffer;
-};
-
-/// The names of captured outputs as the compiler takes them: records that refer to texts.
-class CaptureList {
-public:
-  CaptureList(ArrayRef<std::string> Names, bool InOneBuffer, SerializedData &Data)
-      : Count(Names.size()), InOneBuffer(InOneBuffer) {
-    std::vector<BufferRef> Texts;
-    for (const std::string &Name : Names)
-      Texts.push_back(Data.add(Name.c_str(), Name.size() + 1));
-    Records = Data.add(Texts.data(), Texts.size());
-  }
-  CaptureList(const CaptureList &) = delete;
-
-  std::vector<OptionTag> getOptions() const {
-    if (!Count)
-      return {};
-    return {makeEntry(CompileOption::TFDataVaryings, &Records),
-            makeEntry(CompileOption::TFDataNamePtr, &NameOffset),
-            {CompileOption::TFDataVaryingCount, 0, Count},
-            {CompileOption::TFDataSize, 0, sizeof(BufferRef)},
-            {CompileOption::TFDataIsInterleaved, 0, InOneBuffer}};
-  }
-
-private:
-  const uint64_t Count, NameOffset = 0;
-  const bool InOneBuffer;
-  BufferRef Records;
-};
-
-/// The values of specialization constants, as records that refer to them.
-class ConstantList {
-public:
-  ConstantList(const std::map<uint32_t, std::vector<uint32_t>> &Values, SerializedData &Data)
-      : Count(Values.size()) {
-    std::vector<Record> All;
-    for (const auto &[Id, Words] : Values)
-      All.push_back({~0u, 0, ById, Id, Data.add(Words.data(), Words.size())});
-    Records = Data.add(All.data(), All.size());
-  }
-  ConstantList(const ConstantList &) = delete;
-
-  std::vector<OptionTag> getOptions() const {
-    if (!Count)
-      return {};
-    return {makeEntry(CompileOption::SpecializationInfoBufferRef, &Records),
-            {CompileOption::SpecializationInfoCount, 0, Count},
-            {CompileOption::SpecializationSize, 0, sizeof(Record)},
-            makeEntry(CompileOption::SpecializationStageMaskPtr, &Offsets[0]),
-            makeEntry(CompileOption::SpecializationResCategoryPtr, &Offsets[1]),
-            makeEntry(CompileOption::SpecializationResIdentityPtr, &Offsets[2]),
-            makeEntry(CompileOption::SpecializationResConstIdPtr, &Offsets[3]),
-            makeEntry(CompileOption::SpecializationValuePtr, &Offsets[4])};
-  }
-
-private:
-  static constexpr uint32_t ById = 1;
-  struct Record {
-    uint32_t Stages, Category, Identity, Id;
-    BufferRef Value;
-  };
-  static constexpr uint64_t Offsets[] = {offsetof(Record, Stages), offsetof(Record, Category),
-                                         offsetof(Record, Identity), offsetof(Record, Id),
-                                         offsetof(Record, Value)};
-  const uint64_t Count;
-  BufferRef Records;
-};
-
-} // namespace
+static void addConstants(LinkRecords &Records,
+                         const std::map<uint32_t, std::vector<uint32_t>> &Values) {
+  for (const auto &[Id, Words] : Values)
+    Records.specialize(Id, Words.data(), Words.size() * sizeof(uint32_t));
+}
 
 ProgramResult ShaderDriver::link(ArrayRef<const ShaderSource *> Shaders,
                                  ArrayRef<CompiledShader> Compiled, bool WantsBinary,
@@ -489,17 +367,16 @@ ProgramResult ShaderDriver::link(ArrayRef<const ShaderSource *> Shaders,
   PipelineLayout Layout(Options, Constants);
   for (const ShaderSource *Shader : Program)
     Layout.addModule(Shader->Buffer->getBuffer(), Shader->Stage);
-  append_range(Request, Layout.getOptions());
   for (const ShaderSource *Shader : Shaders)
     if (Shader->IsSpirv)
       append_range(Request, PipelineLayout::getRayOptions(Shader->Buffer->getBuffer()));
   ResourceNumbers = Layout.getNumbers();
-  SerializedData Data;
-  const CaptureList Captured(Captures, CapturesInOneBuffer, Data);
-  const ConstantList Specialized(Constants, Data);
-  append_range(Request, Data.getOptions()); // in front of what refers to it
-  append_range(Request, Captured.getOptions());
-  append_range(Request, Specialized.getOptions());
+  LinkRecords Records;
+  for_each(Layout.getBindings(), [&](const ResourceBinding &B) { Records.add(B); });
+  for_each(Captures, [&](const std::string &Name) { Records.capture(Name); });
+  Records.capturesInOneBuffer = CapturesInOneBuffer;
+  addConstants(Records, Constants);
+  Records.appendTo(Request);
   OutputRecord Binary = {};
   const bool IsStored = Pipelines == Assembly::Stored;
   if (WantsBinary || IsStored)
@@ -529,7 +406,8 @@ RequestResult ShaderDriver::compileRayPipeline(ArrayRef<ShaderSource> Shaders,
   PipelineLayout Layout(Options, Constants);
   for (const ShaderSource &Shader : Shaders)
     Layout.addModule(Shader.Buffer->getBuffer(), Shader.Stage);
-  const std::string Structures = Layout.describe() + Text;
+  const std::vector<input::BIND_GROUP_ELEMENT> Bindings = Layout.getRayBindings();
+  const StructuredOptionRef Reference = {0, Bindings.data(), Bindings.size()};
   constexpr uint32_t RayPipelineObject = 3;
   std::vector<OptionTag> Request = {
       {CompileOption::ClientID, 0, RequestKind::ShaderCollection},
@@ -538,8 +416,10 @@ RequestResult ShaderDriver::compileRayPipeline(ArrayRef<ShaderSource> Shaders,
       {CompileOption::DumpObjFile, 0, 1},
       {CompileOption::UseIndirectASharp, 0, 1},
       {CompileOption::EnableBindlessAccelerationStructure, 0, 1},
-      makeEntry(CompileOption::ZCCOptionString, Structures.c_str()),
+      makeEntry(CompileOption::ZCCOptionString, Text.c_str()),
   };
+  if (!Bindings.empty())
+    Request.push_back(makeEntry(CompileOption::BindGroupElements, &Reference));
   append_range(Request, More);
   ResourceNumbers = Layout.getNumbers();
   return run(std::move(Request));
@@ -564,13 +444,14 @@ ProgramResult ShaderDriver::linkLibraries(ArrayRef<const ShaderSource *> Shaders
   PipelineLayout Layout(Options, Constants);
   for (const ShaderSource *Shader : Shaders)
     Layout.addModule(Shader->Buffer->getBuffer(), Shader->Stage);
-  std::vector<OptionTag> LayoutOptions = Layout.getOptions();
-  for (const ShaderSource *Shader : Shaders)
-    append_range(LayoutOptions, PipelineLayout::getRayOptions(Shader->Buffer->getBuffer()));
   ResourceNumbers = Layout.getNumbers();
-
-  SerializedData Data;
-  const ConstantList Specialized(Constants, Data);
+  LinkRecords Records;
+  for_each(Layout.getBindings(), [&](const ResourceBinding &B) { Records.add(B); });
+  addConstants(Records, Constants);
+  std::vector<OptionTag> Common;
+  for (const ShaderSource *Shader : Shaders)
+    append_range(Common, PipelineLayout::getRayOptions(Shader->Buffer->getBuffer()));
+  Records.appendTo(Common);
   ProgramResult Result;
   std::vector<std::string> Libraries;
   const size_t NumBefore = Shaders.size() - (Shaders.back()->Stage == ShaderStage::Fragment);
@@ -584,8 +465,9 @@ ProgramResult ShaderDriver::linkLibraries(ArrayRef<const ShaderSource *> Shaders
       TagList List;
     };
     std::vector<Stage> Stages(Part.size());
-    LibraryBlob *Library = nullptr;
-    const MetadataRequest Wanted = {LibraryBlobTree, reinterpret_cast<void **>(&Library)};
+    metadata::GRAPHICS_PIPELINE_LIBRARY_BLOB *Library = nullptr;
+    const MetadataRequest Wanted = {getTree<metadata::GRAPHICS_PIPELINE_LIBRARY_BLOB>(),
+                                    reinterpret_cast<void **>(&Library)};
     std::vector<OptionTag> Request = {
         {CompileOption::ClientID, 0, RequestKind::ZGLCCreateLib},
         {CompileOption::CompilePipeline, 0, 1},
@@ -603,16 +485,14 @@ ProgramResult ShaderDriver::linkLibraries(ArrayRef<const ShaderSource *> Shaders
       S.List = {&S.Entry, 1, Part[I]->Stage};
       Request.push_back(makeEntry(CompileOption::CompilerStageOptionList, &S.List));
     }
-    append_range(Request, LayoutOptions);
-    append_range(Request, Data.getOptions());
-    append_range(Request, Specialized.getOptions());
+    append_range(Request, Common);
     // How a pipeline blends is known with the link.
     SaveAndRestore<std::string> WithBlending(Options, Options + "ABOpcode=0 ");
     static_cast<RequestResult &>(Result) = run(std::move(Request));
     Result.IsDone &= Library != nullptr;
     if (!Result.IsDone)
       return Result;
-    Libraries.emplace_back(reinterpret_cast<const char *>(Library->Handle), Library->Size);
+    Libraries.emplace_back(static_cast<const char *>(Library->libHandle), Library->libSize);
   }
 
   std::vector<CSizedBuf> Blobs;
@@ -629,7 +509,7 @@ ProgramResult ShaderDriver::linkLibraries(ArrayRef<const ShaderSource *> Shaders
   };
   if (Blobs.size() > 1)
     Request.push_back(makeEntry(CompileOption::PPL2, &Blobs.back()));
-  append_range(Request, LayoutOptions);
+  append_range(Request, Common);
   for (const MetadataRequest &Question : Questions)
     Request.push_back(makeEntry(CompileOption::OutputMetadata, &Question));
   static_cast<RequestResult &>(Result) = run(std::move(Request));

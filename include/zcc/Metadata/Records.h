@@ -92,12 +92,15 @@ enum ReservedUniformSlot : uint32_t {
   SlotOfPushConstants = 19
 };
 
-/// MetadataDescriptor::m_IsPointerArray: the width of the count, as a rule.
+/// MetadataDescriptor::m_IsPointerArray: what a pointer leads to. Others than these aren't known.
 enum PointerArray : uint8_t {
   PointerToOne = 0,
   PointerToPointers = 32, ///< an array of pointers, one for each record
   PointerToElements = 64  ///< the elements of a structure's member, one behind the other
 };
+
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wpedantic" // a structure without a name is an extension
 
 /// One entry of a request's tree.
 struct MetadataDescriptor {
@@ -124,6 +127,8 @@ struct MetadataDescriptor {
 };
 static_assert(sizeof(MetadataDescriptor) == 72 && offsetof(MetadataDescriptor, m_Offset) == 32 &&
               offsetof(MetadataDescriptor, m_IsPointerArray) == 64);
+
+#pragma GCC diagnostic pop
 
 namespace metadata {
 

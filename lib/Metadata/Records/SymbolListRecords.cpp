@@ -99,7 +99,7 @@ metadata::GL_SYMBOL_INFOS makeInfos(SymbolInfoType Type, const GL_SYMBOL &Symbol
   case NoInfo:
     break;
   case NamedConstantInfo:
-    Infos.namedConstInfo = {A};
+    Infos.namedConstInfo = {Symbol.globalScratchSize};
     break;
   case SamplerInfo:
     Infos.samplerInfo = {Symbol.YUVIndex, Symbol.fbFetchMask};

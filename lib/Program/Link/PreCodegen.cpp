@@ -5,6 +5,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/SymbolInfo.h"
 #include "Optimizer/Generic/PassPlan.h"
@@ -23,6 +24,7 @@
 #include "Request/InfoSink.h"
 #include "Symbols/Locations.h"
 #include "Symbols/NameTables.h"
+#include "Symbols/NamedConstants.h"
 #include "Symbols/ShaderMetaInfo.h"
 #include "Symbols/Updater/LinkSteps.h"
 #include "llvm/IR/Constants.h"
@@ -120,6 +122,16 @@ static void cleanUpLoweredModule(Module &M) {
   runPasses(Plan, M);
 }
 
+/// Shared variables that the chip has no room for lie in global memory, and the driver must know
+/// how much each work-group needs.
+static void noteGlobalScratch(const Module &M, StageSymbolTable &Symbols) {
+  for (GL_SYMBOL &Symbol : Symbols[SymbolKind::NamedConstant])
+    if (Symbol.namedConst &&
+        (Symbol.namedConst->number == NamedConstant::SharedMemGlobalBasePtr32 ||
+         Symbol.namedConst->number == NamedConstant::SharedMemGlobalBasePtr64))
+      Symbol.globalScratchSize = getNamedInt(M, ModuleName::GlobalScratchMemUsed).value_or(0);
+}
+
 void Linker::prepareForCodegen(Module &M, uint32_t I, bool IsBinning) {
   LinkedStage &Entry = stages[I];
   ArrayRef<SpecializationElement> Values = mCompileData.lists.specializationElements;
@@ -177,6 +189,7 @@ void Linker::prepareForCodegen(Module &M, uint32_t I, bool IsBinning) {
   if (HasNamedValues)
     PM.add(Specialize());
   runPasses(PM, M);
+  noteGlobalScratch(M, Entry.symbols);
   cleanUpLoweredModule(M);
 
   if (canPackFragmentInputs(I)) {

@@ -91,12 +91,12 @@ static uint32_t readReferenced(const InputStructureBindings &Bindings,
                                const RecordWriter &Record, BumpPtrAllocator &Arena) {
   const char *First = nullptr;
   uint64_t Count = 1;
-  if (Field.shape == StructureShape::CountedArray && Structure.readCount(Field.id, Count))
-    return TextResult::NoElement;
-  if (Structure.read(Field.id, First, /*IsRequired=*/true))
+  if (Structure.read(Field.id, First, Field.isRequired))
     return TextResult::NoElement;
   if (!First)
     return 0;
+  if (Field.shape == StructureShape::CountedArray && Structure.readCount(Field.id, Count))
+    return TextResult::NoElement;
   if (!Field.child) {
     Record.setArray(Field, First, Count);
     return 0;

@@ -1,0 +1,110 @@
+// What program.cpp and pipeline.cpp have in common: a context, the callbacks, and a way to send requests.
+#ifndef EXAMPLES_DRIVER_H
+#define EXAMPLES_DRIVER_H
+
+#include "zcc/LoadZCC.h"
+#include "zcc/Metadata/Trees.h"
+#include <cstdio>
+#include <cstdlib>
+#include <fstream>
+#include <iterator>
+#include <set>
+#include <sstream>
+#include <string>
+#include <vector>
+
+class Driver {
+public:
+  static constexpr uint32_t Chip = 0x51010000; // zcc --list-chips has the others
+
+  Driver() {
+    LoadZCC(&Compiler);
+    const zcc::OptionTag Options[] = {
+        {zcc::ContextOption::DebugStringCallback, 0, uint64_t(print)},
+        {zcc::ContextOption::CallbackHandle, 0, uint64_t(this)},
+        {zcc::ContextOption::AllocateShaderMemoryCallback, 0, uint64_t(allocate)},
+        {zcc::ContextOption::FreeShaderMemoryCallback, 0, uint64_t(release)},
+        {zcc::ContextOption::GetGLShaderLimits, 0, uint64_t(answerLimit)},
+        {zcc::ContextOption::ASICCHIPID, 0, Chip},
+        {zcc::ContextOption::EnableRODezaSupport, 0, 1}};
+    const zcc::TagList List = {Options, std::size(Options), 0};
+    if (zcc::Result::failed(Compiler.createContext(&List, &Context)))
+      exit(1);
+  }
+  ~Driver() {
+    Compiler.destroyContext(Context, nullptr);
+    for (void *Memory : Blocks)
+      free(Memory);
+  }
+  Driver(const Driver &) = delete;
+
+  /// Returns the answer, which lives as long as the driver; null when the request fails.
+  template <typename Answer>
+  const Answer *send(uint32_t Kind, const zcc::MetadataDescriptor *Tree,
+                     std::vector<zcc::OptionTag> Request) {
+    Answer *Told = nullptr;
+    zcc::metadata::PAVONA_INFO_LOG *Log = nullptr;
+    const zcc::MetadataRequest Wanted = {Tree, reinterpret_cast<void **>(&Told)},
+                               WantedLog = {zcc::metadata::getTree<zcc::metadata::PAVONA_INFO_LOG>(),
+                                            reinterpret_cast<void **>(&Log)};
+    Request.insert(Request.end(), {{zcc::CompileOption::ClientID, 0, Kind},
+                                   {zcc::CompileOption::ASICCHIPID, 0, Chip},
+                                   {zcc::CompileOption::OptLevel, 0, 1},
+                                   {zcc::CompileOption::EnableAllResourcesBound, 0, 1},
+                                   {zcc::CompileOption::HighestBankBit, 0, 14},
+                                   {zcc::CompileOption::OutputMetadata, 0, uint64_t(&Wanted)},
+                                   {zcc::CompileOption::OutputMetadata, 0, uint64_t(&WantedLog)}});
+    const zcc::TagList List = {Request.data(), uint32_t(Request.size()), 0};
+    const bool HasFailed = zcc::Result::failed(Compiler.compile(Context, &List));
+    if (Log) // only the log is answered then
+      fwrite(Log->logString.string, 1, Log->logString.length, stderr);
+    return HasFailed ? nullptr : Told;
+  }
+
+  static std::string readFile(const char *Name) {
+    std::ostringstream Text;
+    Text << std::ifstream(Name, std::ios::binary).rdbuf();
+    return Text.str();
+  }
+
+private:
+  static void print(uint64_t, const char *Text) { fputs(Text, stderr); }
+  static void *allocate(uint64_t Handle, uint64_t Size, uint32_t, const void *,
+                        uint64_t *Allocation) {
+    constexpr uint64_t Boundary = 128; // of code
+    void *Memory = aligned_alloc(Boundary, (Size + Boundary - 1) / Boundary * Boundary);
+    if (Memory)
+      reinterpret_cast<Driver *>(Handle)->Blocks.insert(Memory);
+    *Allocation = reinterpret_cast<uint64_t>(Memory);
+    return Memory;
+  }
+  static void release(uint64_t Handle, uint32_t, uint64_t Allocation) {
+    void *Memory = reinterpret_cast<void *>(Allocation);
+    if (reinterpret_cast<Driver *>(Handle)->Blocks.erase(Memory))
+      free(Memory);
+  }
+  /// Has the usual limits and all extensions. Only OpenGL ES asks.
+  static void answerLimit(uint64_t, uint32_t Id, zcc::ShaderLimitQuery *Query) {
+    static constexpr struct {
+      uint32_t Id;
+      int32_t Value;
+    } Limits[] = {
+#define SHADER_LIMIT(Name, QueryId, Default, ...) {QueryId, Default},
+#include "zcc/ShaderLimits.def"
+    };
+    if (Query->type == zcc::ShaderLimitQuery::Flag) {
+      Query->flag = 1;
+      return;
+    }
+    unsigned Found = 0;
+    for (const auto &Limit : Limits)
+      if (Limit.Id == Id && Found != std::size(Query->size))
+        Query->size[Found++] = Limit.Value; // a size has three rows, all else one
+  }
+
+  zcc::ZccInterface Compiler = {sizeof Compiler, 0, zcc::InterfaceVersion, 0, {}, {}, {}, {}};
+  void *Context = nullptr;
+  std::set<void *> Blocks; // what requests have taken
+};
+
+#endif

@@ -1,0 +1,191 @@
+//===- LinkRecords.h - What a link is told besides its shaders -------------===//
+//
+// The pipeline layout, the values of specialization constants and the names of captured outputs are
+// lists of records. A driver may lay these out as it likes, and says by the tags that end in Ptr
+// where their fields are. Here are such records, with the tags for them:
+//
+//   LinkRecords Records;
+//   Records.add({AllStages, 0, 2, ResourceType::UniformBlock, 1, SlotType::UniformBlock, 0});
+//   Records.specialize(7, &Value, sizeof(Value));
+//   Records.appendTo(Request);               // the records must stay until the request ends
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef ZCC_LINKRECORDS_H
+#define ZCC_LINKRECORDS_H
+
+#include "zcc/Requests.h"
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <vector>
+
+namespace zcc {
+
+/// A bit for each stage: 1 << 0 for vertex shaders, 1 << 4 for fragment shaders.
+constexpr uint32_t AllStages = ~0u;
+
+/// ResourceBinding::type
+namespace ResourceType {
+enum : uint32_t {
+  Texture = 0,
+  Sampler = 1,
+  UniformBlock = 2,
+  StorageBuffer = 4,
+  StorageImage = 5,
+  CombinedSampler = 7, ///< one for the texture and one for the sampler
+  InputAttachment = 8,
+  AccelerationStructure = 17
+};
+} // namespace ResourceType
+
+/// ResourceBinding::slotType. Each type has slots of its own.
+namespace SlotType {
+enum : uint32_t {
+  Texture = 0,
+  Sampler = 1,
+  UniformBlock = 2,
+  Access = 3, ///< of storage buffers and images
+  InternalBlock = 6,
+  AccelerationStructure = 10,
+  InlineBlock = 11, ///< the data of a uniform block, in the place of its descriptor
+  InlineBlockAlternate = 12,
+  CombinedSampler = 15, ///< with EnableDeterministicBGE: texture and sampler, side by side
+  Mutable = 16
+};
+} // namespace SlotType
+
+/// A binding of the pipeline layout, as one slot type sees it.
+struct ResourceBinding {
+  uint32_t stages = AllStages;
+  uint32_t set = 0, binding = 0;
+  uint32_t type = ResourceType::Texture;
+  uint32_t count = 1; ///< of an array
+  uint32_t slotType = SlotType::Texture;
+  /// Where the driver binds it. Uniform blocks 14 to 19 are the driver's own (ReservedUniformSlot).
+  uint32_t slot = 0;
+  // With descriptor sets (EnableBindless...) the slot doesn't count, but these do.
+  uint32_t descriptor = 0;    ///< which one in its set, in units of strideInBytes of a plain one
+  uint32_t strideInBytes = 0; ///< from one element of an array to the next; 0: side by side
+  uint32_t isDynamic = 0;     ///< each draw binds it at an offset: $DynamicDescriptorOffsets
+  uint32_t firstOffset = 0;   ///< among those offsets
+};
+
+/// The value of a specialization constant.
+struct ConstantValue {
+  uint32_t stages = AllStages;
+  uint32_t category = 0; ///< a specialization constant
+  uint32_t identity = 1; ///< by its id
+  uint32_t id = 0;
+  BufferRef value = {};
+};
+
+/// The lists of a link, and the tags that carry them.
+class LinkRecords {
+public:
+  LinkRecords() = default;
+  LinkRecords(const LinkRecords &) = delete;
+
+  void add(const ResourceBinding &Binding) { Bindings.push_back(Binding); }
+
+  void specialize(uint32_t Id, const void *Value, size_t Size, uint32_t Stages = AllStages) {
+    ConstantValue Constant;
+    Constant.stages = Stages;
+    Constant.id = Id;
+    Constant.value = store(Value, Size);
+    Constants.push_back(Constant);
+  }
+
+  /// An output of an OpenGL ES program that transform feedback writes: in the order of the buffer.
+  void capture(const std::string &Name) {
+    Captures.push_back(store(Name.c_str(), Name.size() + 1));
+  }
+  bool capturesInOneBuffer = true; ///< else each output goes to a buffer of its own
+
+  /// Nothing may be added behind this.
+  void appendTo(std::vector<OptionTag> &Request) {
+    if (!Constants.empty())
+      ConstantList = store(Constants.data(), Constants.size() * sizeof(ConstantValue));
+    if (!Captures.empty())
+      CaptureList = store(Captures.data(), Captures.size() * sizeof(BufferRef));
+    Serialized = {Bytes.data(), Bytes.size()};
+    if (!Bytes.empty()) // in front of what refers to it
+      add(Request, CompileOption::GLSerializedBuffer, &Serialized);
+    if (!Bindings.empty())
+      appendBindings(Request);
+    if (!Constants.empty())
+      appendConstants(Request);
+    if (!Captures.empty()) {
+      static constexpr uint64_t NameOffset = 0;
+      add(Request, CompileOption::TFDataVaryings, &CaptureList);
+      add(Request, CompileOption::TFDataNamePtr, &NameOffset);
+      Request.push_back({CompileOption::TFDataVaryingCount, 0, Captures.size()});
+      Request.push_back({CompileOption::TFDataSize, 0, sizeof(BufferRef)});
+      Request.push_back({CompileOption::TFDataIsInterleaved, 0, capturesInOneBuffer});
+    }
+  }
+
+private:
+  struct Field {
+    uint32_t Tag;
+    uint64_t Offset;
+  };
+
+  template <typename T> static void add(std::vector<OptionTag> &Request, uint32_t Tag, T *Value) {
+    Request.push_back({Tag, 0, reinterpret_cast<uint64_t>(Value)});
+  }
+
+  /// Records begin at multiples of 8 bytes.
+  BufferRef store(const void *Data, size_t Size) {
+    Bytes.resize((Bytes.size() + 7) / 8 * 8);
+    const BufferRef Place = {Bytes.size(), Size};
+    Bytes.append(static_cast<const char *>(Data), Size);
+    return Place;
+  }
+
+  void appendBindings(std::vector<OptionTag> &Request) {
+    static constexpr Field Fields[] = {
+        {CompileOption::BGEShaderStageMaskPtr, offsetof(ResourceBinding, stages)},
+        {CompileOption::BGEBindlessIndexPtr, offsetof(ResourceBinding, set)},
+        {CompileOption::BGEElementOffsetPtr, offsetof(ResourceBinding, binding)},
+        {CompileOption::BGEElementTypePtr, offsetof(ResourceBinding, type)},
+        {CompileOption::BGEElementCountPtr, offsetof(ResourceBinding, count)},
+        {CompileOption::BGESlotTypePtr, offsetof(ResourceBinding, slotType)},
+        {CompileOption::BGEHWSlotPtr, offsetof(ResourceBinding, slot)},
+        {CompileOption::BGEDescriptorSetOffsetPtr, offsetof(ResourceBinding, descriptor)},
+        {CompileOption::BGEStrideInBytesPtr, offsetof(ResourceBinding, strideInBytes)},
+        {CompileOption::BGEIsDynamicPtr, offsetof(ResourceBinding, isDynamic)},
+        {CompileOption::BGEDynamicOffsetArrayIndexPtr, offsetof(ResourceBinding, firstOffset)}};
+    Layout = {Bindings.data(), Bindings.size() * sizeof(ResourceBinding)};
+    add(Request, CompileOption::BGEData, &Layout);
+    Request.push_back({CompileOption::BGECount, 0, Bindings.size()});
+    Request.push_back({CompileOption::BGESize, 0, sizeof(ResourceBinding)});
+    for (const Field &F : Fields)
+      add(Request, F.Tag, &F.Offset);
+  }
+
+  void appendConstants(std::vector<OptionTag> &Request) {
+    static constexpr Field Fields[] = {
+        {CompileOption::SpecializationStageMaskPtr, offsetof(ConstantValue, stages)},
+        {CompileOption::SpecializationResCategoryPtr, offsetof(ConstantValue, category)},
+        {CompileOption::SpecializationResIdentityPtr, offsetof(ConstantValue, identity)},
+        {CompileOption::SpecializationResConstIdPtr, offsetof(ConstantValue, id)},
+        {CompileOption::SpecializationValuePtr, offsetof(ConstantValue, value)}};
+    add(Request, CompileOption::SpecializationInfoBufferRef, &ConstantList);
+    Request.push_back({CompileOption::SpecializationInfoCount, 0, Constants.size()});
+    Request.push_back({CompileOption::SpecializationSize, 0, sizeof(ConstantValue)});
+    for (const Field &F : Fields)
+      add(Request, F.Tag, &F.Offset);
+  }
+
+  std::vector<ResourceBinding> Bindings;
+  std::vector<ConstantValue> Constants;
+  std::vector<BufferRef> Captures;
+  std::string Bytes; ///< what lists refer to
+  CSizedBuf Serialized = {}, Layout = {};
+  BufferRef ConstantList = {}, CaptureList = {};
+};
+
+} // namespace zcc
+
+#endif

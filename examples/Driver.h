@@ -1,4 +1,5 @@
-// What program.cpp and pipeline.cpp have in common: a context, the callbacks, and a way to send requests.
+// What program.cpp and pipeline.cpp have in common: a context, the callbacks, and a way to send
+// requests.
 #ifndef EXAMPLES_DRIVER_H
 #define EXAMPLES_DRIVER_H
 
@@ -45,8 +46,9 @@ public:
     Answer *Told = nullptr;
     zcc::metadata::PAVONA_INFO_LOG *Log = nullptr;
     const zcc::MetadataRequest Wanted = {Tree, reinterpret_cast<void **>(&Told)},
-                               WantedLog = {zcc::metadata::getTree<zcc::metadata::PAVONA_INFO_LOG>(),
-                                            reinterpret_cast<void **>(&Log)};
+                               WantedLog = {
+                                   zcc::metadata::getTree<zcc::metadata::PAVONA_INFO_LOG>(),
+                                   reinterpret_cast<void **>(&Log)};
     Request.insert(Request.end(), {{zcc::CompileOption::ClientID, 0, Kind},
                                    {zcc::CompileOption::ASICCHIPID, 0, Chip},
                                    {zcc::CompileOption::OptLevel, 0, 1},

@@ -1,7 +1,8 @@
-// A driver of Vulkan: it links a pipeline with a descriptor set, a push constant and a specialization constant, and
-// keeps the result. Another process loads it without the shaders.
+// A driver of Vulkan: it links a pipeline with a descriptor set, a push constant and a
+// specialization constant, and keeps the result. Another process loads it without the shaders.
 //
-//   c++ -std=c++17 -Iinclude examples/pipeline.cpp build/product/libzcc.so -Wl,-rpath,build/product -o pipeline
+//   c++ -std=c++17 -Iinclude examples/pipeline.cpp build/product/libzcc.so -Wl,-rpath,build/product
+//   -o pipeline
 //   ./pipeline examples/tint.vert.spv examples/tint.frag.spv tint.bin
 //   ./pipeline tint.bin
 #include "Driver.h"
@@ -24,13 +25,17 @@ struct Stage {
 struct Pipeline {
   Stage *Vertex, *Fragment;
 };
-static const MetadataDescriptor
-    StageTree[] = {ZCC_ASK(Stage, Memory),    ZCC_ASK(Stage, Registers), ZCC_ASK(Stage, Constants),
-                   ZCC_ASK(Stage, Blocks),    ZCC_ASK(Stage, Textures),  ZCC_ASK(Stage, Samplers),
-                   {}},
-    PipelineTree[] = {ZCC_ASK_STAGE(Pipeline, Vertex, SelectVertex, StageTree),
-                      ZCC_ASK_STAGE(Pipeline, Fragment, SelectFragment, StageTree),
-                      {}};
+static const MetadataDescriptor StageTree[] = {ZCC_ASK(Stage, Memory),
+                                               ZCC_ASK(Stage, Registers),
+                                               ZCC_ASK(Stage, Constants),
+                                               ZCC_ASK(Stage, Blocks),
+                                               ZCC_ASK(Stage, Textures),
+                                               ZCC_ASK(Stage, Samplers),
+                                               {}},
+                                PipelineTree[] = {
+                                    ZCC_ASK_STAGE(Pipeline, Vertex, SelectVertex, StageTree),
+                                    ZCC_ASK_STAGE(Pipeline, Fragment, SelectFragment, StageTree),
+                                    {}};
 
 static const GL_IRSHADER *compileModule(Driver &Driver, const char *File, uint32_t Stage) {
   const std::string Module = Driver::readFile(File);
@@ -44,7 +49,8 @@ static const GL_IRSHADER *compileModule(Driver &Driver, const char *File, uint32
 }
 
 /// Descriptor set 0 has a texture with its sampler, and a uniform block. The slots are the driver's
-/// choice: it binds there what the application has put into the set. Push constants need no binding.
+/// choice: it binds there what the application has put into the set. Push constants need no
+/// binding.
 static void describeLayout(LinkRecords &Records) {
   ResourceBinding Picture, Tint;
   Picture.set = 0;
@@ -98,14 +104,15 @@ static void printStage(const char *Name, const Stage &Stage) {
          static_cast<unsigned long long>(Stage.Memory.hwShader.allocationSize));
   for (uint64_t I = 0; I != Stage.Constants.numConstantBufferCacheEntries; ++I) {
     const PAVONA_CBCACHE_ENTRY &Range = Stage.Constants.constantBufferCacheEntries[I];
-    printf("  c%u: %u rows of %s, from row %u\n", Range.targetVecReg, Range.numVec4Regs,
-           Range.sourceSlot == SlotOfPushConstants ? "the push constants" : "a buffer",
-           Range.sourceVec4Offset);
+    printf("  c%u: %u rows of uniform buffer %u, from row %u\n", Range.targetVecReg,
+           Range.numVec4Regs, Range.sourceSlot, Range.sourceVec4Offset);
   }
   for (uint32_t Slot = 0; Slot != 32; ++Slot) {
     if (Stage.Blocks.constantBufferUsageMask.word >> Slot & 1)
-      printf("  reads uniform buffer %u\n", Slot);
-    if (Stage.Textures.textureUsageMask.numWords && Stage.Textures.textureUsageMask.words[0] >> Slot & 1)
+      printf("  reads uniform buffer %u%s\n", Slot,
+             Slot == SlotOfPushConstants ? ", the push constants" : "");
+    if (Stage.Textures.textureUsageMask.numWords &&
+        Stage.Textures.textureUsageMask.words[0] >> Slot & 1)
       printf("  reads texture %u\n", Slot);
     if (Stage.Samplers.samplerUsageMask.word >> Slot & 1)
       printf("  samples with sampler %u\n", Slot);
@@ -127,7 +134,8 @@ int main(int Count, char **Words) {
     const GL_IRSHADER *Fragment = compileModule(Driver, Words[2], FragmentStage);
     OutputRecord Binary = {};
     Ready = Vertex && Fragment ? linkPipeline(Driver, *Vertex, *Fragment, Binary) : nullptr;
-    // The file's name, or the key of a cache, says for which chip and by which libzcc.so it was made.
+    // The file's name, or the key of a cache, says for which chip and by which libzcc.so it was
+    // made.
     if (Ready)
       std::ofstream(Words[3], std::ios::binary)
           .write(static_cast<const char *>(Binary.address), std::streamsize(Binary.size));

@@ -1,7 +1,8 @@
-// A driver of OpenGL ES: it links a vertex and a fragment shader, and prints what the GPU's registers need.
-// The named constants and the uniforms are written as they must be before a draw.
+// A driver of OpenGL ES: it links a vertex and a fragment shader, and prints what the GPU's
+// registers need. The named constants and the uniforms are written as they must be before a draw.
 //
-//   c++ -std=c++17 -Iinclude examples/program.cpp build/product/libzcc.so -Wl,-rpath,build/product -o program
+//   c++ -std=c++17 -Iinclude examples/program.cpp build/product/libzcc.so -Wl,-rpath,build/product
+//   -o program
 //   ./program examples/phong.vert examples/phong.frag
 #include "Driver.h"
 #include "zcc/NamedConstants.h"
@@ -21,17 +22,18 @@ struct Stage {
 struct Program {
   Stage *Vertex, *Fragment;
 };
-static const MetadataDescriptor
-    StageTree[] = {ZCC_ASK(Stage, Memory),
-                   ZCC_ASK(Stage, Registers),
-                   ZCC_ASK(Stage, Constants),
-                   ZCC_ASK_VARIABLES(Stage, Asked, SelectNamedConstants),
-                   ZCC_ASK_VARIABLES(Stage, Uniforms, SelectUniforms),
-                   ZCC_ASK_VARIABLES(Stage, Samplers, SelectSamplers),
-                   {}},
-    ProgramTree[] = {ZCC_ASK_STAGE(Program, Vertex, SelectVertex, StageTree),
-                     ZCC_ASK_STAGE(Program, Fragment, SelectFragment, StageTree),
-                     {}};
+static const MetadataDescriptor StageTree[] = {ZCC_ASK(Stage, Memory),
+                                               ZCC_ASK(Stage, Registers),
+                                               ZCC_ASK(Stage, Constants),
+                                               ZCC_ASK_VARIABLES(Stage, Asked,
+                                                                 SelectNamedConstants),
+                                               ZCC_ASK_VARIABLES(Stage, Uniforms, SelectUniforms),
+                                               ZCC_ASK_VARIABLES(Stage, Samplers, SelectSamplers),
+                                               {}},
+                                ProgramTree[] = {
+                                    ZCC_ASK_STAGE(Program, Vertex, SelectVertex, StageTree),
+                                    ZCC_ASK_STAGE(Program, Fragment, SelectFragment, StageTree),
+                                    {}};
 
 static const GL_IRSHADER *compileShader(Driver &Driver, const char *File, uint32_t Stage) {
   const std::string Source = Driver::readFile(File);
@@ -51,11 +53,10 @@ static const Program *linkProgram(Driver &Driver, const GL_IRSHADER &Vertex,
                   FragmentOptions[] = {{CompileOption::GLIRShader, 0, uint64_t(&Shaders[1])},
                                        {CompileOption::GLShaderVersion, 0, Fragment.shaderVersion}};
   const TagList Stages[] = {{VertexOptions, 2, VertexStage}, {FragmentOptions, 2, FragmentStage}};
-  return Driver.send<Program>(
-      RequestKind::ZGLCLink, ProgramTree,
-      {{CompileOption::CompilePipeline, 0, 1},
-       {CompileOption::CompilerStageOptionList, 0, uint64_t(&Stages[0])},
-       {CompileOption::CompilerStageOptionList, 0, uint64_t(&Stages[1])}});
+  return Driver.send<Program>(RequestKind::ZGLCLink, ProgramTree,
+                              {{CompileOption::CompilePipeline, 0, 1},
+                               {CompileOption::CompilerStageOptionList, 0, uint64_t(&Stages[0])},
+                               {CompileOption::CompilerStageOptionList, 0, uint64_t(&Stages[1])}});
 }
 
 static void printPlaces(const char *What, const GL_SYMBOLLIST &List) {

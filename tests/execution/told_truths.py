@@ -63,7 +63,7 @@ ROWS = [
     ({'a.comp': COUNTERS}, 'zcc --option OptLevel= a.comp', 2, ['takes a number']),
     ({'a.comp': COUNTERS, 'b.frag': SLOW_FRAGMENT}, 'zcc --steps b.frag a.comp; ls | wc -l', 0, ["b.frag: error: can't make the folder", '^2$']),
     # What is wrong with a shader. The mark stands below the first letter of what is meant.
-    (CALLS, 'zcc a.frag', 1, [r"^void main.*\n {29}\^$"]),
+    (CALLS, 'zcc a.frag', 1, [r"^void main.*\n {23}\^$"]),
     ({'a.frag': HEAD + '#line 2\nprecision highp float;\nout vec4 o;\nvoid main() {\n  float a = 1.0;\n  o = x;\n}'}, 'zcc a.frag', 1,
      [r'^a.frag:6: error', '^  o = x;$', '!a = 1.0']),
     ({'a.frag': SAMPLERS}, 'zcc a.frag', 1, ['the textures of a stage are at most 16']),

@@ -47,7 +47,8 @@ TEST_F(LinkSteps, EachPossibleDescriptorSetGetsItsAccess) {
       {"%set = select i1 %c, i32 2, i32 5", false, 2, "select i1 %c"},
       {"%set = select i1 %c, i32 1, i32 3", true, 2, "i32 3, label"},
       {"%set = add i32 %x, 0", false, 32, "i32 31, label"},
-      {"%set = select i1 %c, i32 40, i32 41", true, 0, "switch i32 %set, label %1 ["},
+      {"%set = select i1 %c, i32 40, i32 41", true, 2,
+       "i32 41, label"}, // code generation refuses them
   };
   zgpu::selectChip(0x51010000);
   for (const auto &Case : Cases) {

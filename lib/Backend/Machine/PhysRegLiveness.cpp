@@ -9,6 +9,7 @@
 
 #include "Backend/Machine/PhysRegLiveness.h"
 #include "Backend/Machine/InstrQueries.h"
+#include "Backend/Target/Description/ReachedRegs.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/MadeOnce.h"
@@ -237,12 +238,9 @@ void PhysRegLiveness::visitAccesses(MachineBasicBlock &MBB, RegisterSet &Live, W
       if (MO.isUndef())
         continue;
       const unsigned OpIdx = MI.getOperandNo(&MO);
-      unsigned Last = Reg;
+      unsigned Last = getLastReached(MI, OpIdx);
       if (Repeats && advancesWithRepeat(MI, OpIdx))
         Last += Repeats;
-      if (ZGPUInstrInfo::isIndexedOperand(MI, OpIdx))
-        if (unsigned Range = Mod::RelativeRange.get(ZGPUInstrInfo::getInstrModifiers(MI)))
-          Last += Range - 1;
       OnRead(Access{MO, Reg, Last});
     }
   }

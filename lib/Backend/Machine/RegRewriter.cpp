@@ -29,6 +29,9 @@ bool ZGPURegRewriter::runOnMachineFunction(MachineFunction &Function) {
 
   // Rewriting may cut a block in two; the second part comes next.
   const unsigned NumBlocks = MF->size();
+  // What they become names registers that may hold nothing yet.
+  const bool HasInserts =
+      any_of(*MF, [](MachineBasicBlock &MBB) { return any_of(MBB, ZGPUInstrInfo::isInsert); });
   for (MachineBasicBlock &MBB : *MF)
     rewriteBlock(MBB);
   if (AddressLostReader)
@@ -45,7 +48,7 @@ bool ZGPURegRewriter::runOnMachineFunction(MachineFunction &Function) {
   if (TempUsed)
     initializeTemporary();
 
-  if ((MF->size() != NumBlocks || TempUsed) && MRI->tracksLiveness())
+  if ((MF->size() != NumBlocks || TempUsed || HasInserts) && MRI->tracksLiveness())
     recomputeLiveIns(*MF);
 
   MRI->clearVirtRegs();

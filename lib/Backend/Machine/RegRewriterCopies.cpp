@@ -8,6 +8,7 @@
 #include "Backend/Machine/ZGPURegRewriter.h"
 #include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/ModifierWord.h"
+#include "Backend/Target/Description/ReachedRegs.h"
 
 using namespace llvm;
 
@@ -121,11 +122,12 @@ ZGPURegRewriter::Outcome ZGPURegRewriter::lowerInsert(MachineInstr &MI) {
   }
   emitTransferCopies(Graph, MI, Move, /*IsMultiCopy=*/false);
   uint64_t Word = MI.getOperand(MI.getNumExplicitOperands() - 1).getImm();
-  build(MI, RelativeMove, First)
-      .add(Index)
-      .add(MI.getOperand(2 * Count + 2))
-      .add(Value)
-      .addImm(Mod::RelativeRange.with(Word, Count));
+  MachineInstr *Write = build(MI, RelativeMove, First)
+                                  .add(Index)
+                                  .add(MI.getOperand(2 * Count + 2))
+                                  .add(Value)
+                                  .addImm(Mod::RelativeRange.with(Word, Count));
+  nameReachedRegs(*Write);
   return Erase;
 }
 

@@ -15,6 +15,7 @@
 #include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/ConversionCodes.h"
 #include "Backend/Target/Description/FLOWInstrInfo.h"
+#include "Backend/Target/Description/ReachedRegs.h"
 #include "Backend/Target/Description/TEXInstrInfo.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
@@ -76,6 +77,7 @@ void ZGPUGlobalRegAlloc::rewriteInstruction(MachineInstr &MI, GRASlot Slot) {
     if (MO.isUse() && IsCombine)
       MO.setIsUndef(); // it names registers, and doesn't need what is in them
   }
+  nameReachedRegs(MI);
 }
 
 unsigned ZGPUGlobalRegAlloc::getRegisterAt(Register VReg, GRASlot Slot,

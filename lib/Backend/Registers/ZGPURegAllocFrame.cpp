@@ -2,14 +2,17 @@
 //
 // LLVM only knows that an operand is read when an instruction names it. An access
 // through a0 names one member of a group and may read any, so before LLVM looks at
-// liveness it names them all, and no longer behind the rewriter:
+// liveness it names them all:
 //
 //   %9 = IMOVra %4, a0        %9 = IMOVra %4, a0, implicit %5, implicit %6
+//
+// Behind the rewriter it names what it reaches by then.
 //
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Machine/PhysRegLiveness.h"
 #include "Backend/Registers/Passes.h"
+#include "Backend/Target/Description/ReachedRegs.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/PassEntry.h"
@@ -63,11 +66,13 @@ struct ZGPURegAllocFinish : MachineFunctionPass {
   bool runOnMachineFunction(MachineFunction &MF) override {
     for (MachineBasicBlock &MBB : MF)
       for (MachineInstr &MI : MBB)
-        if (getIndexedReg(MI))
+        if (getIndexedReg(MI)) {
           for (unsigned I = MI.getNumOperands(); I-- > MI.getNumExplicitOperands();)
             if (MI.getOperand(I).isReg() &&
                 ZGPURegisterInfo::isGeneralPurposeRegister(MF, MI.getOperand(I).getReg()))
               MI.RemoveOperand(I);
+          nameReachedRegs(MI);
+        }
     // The rewriter sets kill flags without regard to operands that stand for several registers.
     recomputeLiveIns(MF);
     return true;

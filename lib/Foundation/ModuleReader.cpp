@@ -11,6 +11,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/ModuleReader.h"
+#include "Foundation/IRText.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/Recovery.h"
@@ -182,10 +183,18 @@ static std::unique_ptr<Module> readBitcode(MemoryBufferRef Bytes, LLVMContext &C
   return nullptr;
 }
 
+/// Dumps of the compiler have names for what LLVM numbers. Who writes either form wrongly hears
+/// from the reader that got further.
 static std::unique_ptr<Module> readText(MemoryBufferRef Bytes, LLVMContext &Context,
                                         SMDiagnostic &Problem) {
   Context.setDiscardValueNames(false); // LLVM's reader needs them
-  return parseAssembly(Bytes, Problem, Context);
+  if (std::unique_ptr<Module> M = parseAssembly(Bytes, Problem, Context))
+    return M;
+  SMDiagnostic InOurs;
+  std::unique_ptr<Module> M = parseModule(Bytes.getBuffer(), Context, InOurs);
+  if (!M && InOurs.getLineNo() > Problem.getLineNo())
+    Problem = InOurs;
+  return M;
 }
 
 std::unique_ptr<Module> readModule(MemoryBufferRef Bytes, std::unique_ptr<LLVMContext> &Context,

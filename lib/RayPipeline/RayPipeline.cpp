@@ -15,6 +15,7 @@
 #include "Optimizer/Unified/Passes.h"
 #include "Program/Link/Descriptors.h"
 #include "Program/NamedPointers/Passes.h"
+#include "Program/Passes/Passes.h"
 #include "RayPipeline/States/StateFunctions.h"
 #include "Request/CompilerContext.h"
 #include "Request/StructuredOptions.h"
@@ -164,8 +165,8 @@ uint32_t RayPipeline::lowerStageResources() {
     dump(M, Kind, "res", Entry.subState);
 
     GpuPassManager PM;
-    PM.add(
-        createLowerNamedPointersPass(&Data, &Uniforms, getNamedPointerOptions(Data, OptionStage)));
+    PM.add(createLowerNamedPointersPass(&Data, &Uniforms,
+                                        getNamedPointerOptions(Data, OptionStage, Type)));
     PM.add(createLowerHighLevelIntrinsicsPass());
     runPasses(PM, M);
     dump(M, Kind, "lnp", Entry.subState);
@@ -180,8 +181,7 @@ uint32_t RayPipeline::lowerStageResources() {
 
 void RayPipeline::runLoweringPasses(Module &M) {
   lowerWaitingRays(M, Data);
-  UnifiedExpansionOptions Options;
-  Options.IsVulkan = Data.isVulkan();
+  UnifiedExpansionOptions Options = getExpansionOptions(M, Data, OptionStage, *Data.context);
   Options.AggregateAtomics32 = !Data.DisableRPCooperativeAtomics;
   GpuPassManager PM;
   if (Data.EnableRayPipelineDCB)

@@ -852,6 +852,41 @@ TEST_F(Command, RaysLiveInRegisters) {
   }
 }
 
+/// Each record makes a driver do something that the shader depends on.
+TEST_F(Command, RecordsSayWhatAShaderNeeds) {
+  const std::string Fragment =
+      "#version 320 es\n"
+      "#extension GL_EXT_shader_framebuffer_fetch : require\n"
+      "#extension GL_ARM_shader_framebuffer_fetch_depth_stencil : require\n"
+      "precision highp float; uniform sampler2D t; in vec2 uv;\n"
+      "layout(location = 0) inout vec4 c;\nvoid main() { ";
+  const std::string Bypass =
+      " --chip n600v1 --option EnableInitialTexture=1 --option EnableFastColorBypass=1";
+  const struct {
+    std::string Shader, Words;
+    const char *Expected;
+  } Cases[] = {
+      {Fragment + "c += vec4(1.0); }", "", "useSampleFrequency: +1"},
+      {Fragment + "c = vec4(gl_LastFragDepthARM, float(gl_SampleID), 0.0, 1.0); }", "",
+       "useSampleFrequency: +1"},
+      {"#version 300 es\nprecision mediump float; uniform sampler2D t; in vec2 uv; out vec4 c;\n"
+       "void main() { c = texture(t, uv); }",
+       Bypass, "initialTexBypass: +1"},
+      {"#version 300 es\nprecision highp float; in vec4 a; out vec4 c; void main() { c = a; }",
+       Bypass, "fastColorBypass: +1"},
+      {Fragment + "\n\nc = texture(t, uv); }",
+       " --option EnableLineInfo=1 --option ShaderProfileFlags=1", "sourceLineNumber: +[1-9]"},
+  };
+  for (const auto &Case : Cases) {
+    write("a.frag", Case.Shader);
+    EXPECT_EQ(run("a.frag --records" + Case.Words), 0) << read("err");
+    EXPECT_TRUE(Regex(Case.Expected).match(read("out"))) << Case.Shader << '\n' << read("out");
+  }
+  EXPECT_EQ(run(zgpu::inClone("tests/execution/programs/attachment.frag.spv --records")), 0)
+      << read("err");
+  EXPECT_TRUE(Regex("hasInputTargetIndex: +1").match(read("out"))) << read("out");
+}
+
 TEST_F(Command, OneStageSpeaksForTheProgram) {
   const std::string Program = zgpu::inClone("tests/execution/programs/vertices-of-patch.");
   std::string Files;

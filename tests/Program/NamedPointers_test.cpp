@@ -111,7 +111,7 @@ TEST(NamedPointers, ArraysOfStorageBuffersHaveTheStrideOfTheLayout) {
   Buffers.strideInBytes = 128;
   NamedPointerOptions Options;
   Options.IsVulkan = true;
-  Options.Bindings = Buffers;
+  Options.Bindings = {Buffers};
   const std::string Text = lower(Source, Options);
   EXPECT_NE(Text.find("mul i32 %i, 2"), std::string::npos) << Text;
 }

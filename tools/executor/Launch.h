@@ -26,6 +26,9 @@
 
 namespace zgpu::execution {
 
+/// What a shader reads at ShaderDriver::ClockMemory: 2^32.
+inline const std::vector<uint8_t> DeviceClock = {0, 0, 0, 0, 1, 0, 0, 0};
+
 /// A value as it stands in memory, and how to print it.
 struct TestValue {
   uint32_t Bits = 0;

@@ -1090,7 +1090,7 @@ void ProgramRun::begin() {
   Copies = 1;
   Memory = {{},
             {},
-            {{ShaderDriver::ClockMemory, {0, 0, 0, 0, 1, 0, 0, 0}}, // 2^32
+            {{ShaderDriver::ClockMemory, DeviceClock},
              {PatchMemory, std::vector<uint8_t>(1 << 16, 0xCD)},    // of earlier patches
              {FactorMemory, std::vector<uint8_t>(1 << 16)},
              {ProfileMemory, std::vector<uint8_t>(1 << 12)},

@@ -1,4 +1,5 @@
 #include "RayRun.h"
+#include "../zcc/ShaderDriver.h"
 #include "Foundation/RayStages.h"
 #include "llvm/ADT/StringExtras.h"
 #include "llvm/Support/Endian.h"
@@ -148,6 +149,7 @@ void RayLaunch::fillTables() {
 void RayLaunch::fillMemory() {
   Low.AreScenesBound = Pipeline.AreScenesBound;
   Low.HasRobustBuffers = Pipeline.HasRobustBuffers;
+  Low.Memory.Global[ShaderDriver::ClockMemory] = DeviceClock;
   for (const auto &[Address, File] : Test.Files)
     if (auto Content = MemoryBuffer::getFile(File))
       Low.Memory.Global[Address].assign((*Content)->getBufferStart(), (*Content)->getBufferEnd());

@@ -13,6 +13,7 @@
 #define ZGPU_ASSEMBLY_ASSEMBLER_ASMPROGRAM_H
 
 #include "Assembly/Assembler/CheckedInstruction.h"
+#include "ShaderObject/Records.h"
 #include "ShaderObject/ShaderObject.h"
 #include "llvm/ADT/StringMap.h"
 #include <deque>
@@ -55,6 +56,14 @@ struct DeclaredWord {
   SourceLocation location = {}; ///< of its declaration
 };
 
+/// Up to four neighbours. How halves lie in their registers depends on the kind of the shader,
+/// which may be declared further down.
+struct DeclaredConstants {
+  ConstTableEntry entry; ///< as floats or integers
+  uint32_t halves[4];    ///< the same in 16 bits
+  uint32_t count;
+};
+
 struct AsmProgram {
   uint32_t architecture = Kite;
   std::deque<CheckedInstruction> instructions; ///< large records, which stay where they are
@@ -70,7 +79,8 @@ struct AsmProgram {
   // Sections
   std::optional<std::string> baseObject; ///< the bytes of the object that this one changes
   std::vector<DeclaredWord> declaredWords;
-  ShaderObject addedRecords;                   ///< only its sections
+  ShaderObject addedRecords; ///< only its sections
+  std::vector<DeclaredConstants> declaredConstants;
   std::map<uint32_t, uint32_t> constantValues; ///< by component
   bool erratumWorkaround = false;
 

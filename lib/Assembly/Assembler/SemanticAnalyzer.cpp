@@ -33,6 +33,7 @@ AnalysisResult SemanticAnalyzer::finish() {
     checkEnd();
     checkDeclaredRegisters();
   }
+  placeConstants(program);
   completeProgram();
   return {std::move(program), std::move(warnings), std::move(errors)};
 }

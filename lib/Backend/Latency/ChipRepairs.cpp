@@ -5,6 +5,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Latency/ZGPUPostLatencyPass.h"
+#include "Backend/Machine/InstrQueries.h"
 #include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Preamble.h"
 #include "Foundation/ModuleNames.h"
@@ -133,30 +134,26 @@ void ZGPUPostLatencyPass::syncLocalVaryingLoads() {
 
 /// A shader of nothing but initial instructions gets one of its own.
 void ZGPUPostLatencyPass::padTrivialShaderEnd() {
-  if (!hasFault(Workaround::TrivialShaderEndNop) || TM->Initial.ITexCount != 1)
+  if (!hasFault(Workaround::TrivialShaderEndNop) || TM->Initial.ITexCount != 1 ||
+      !hasOnlyInitialInstructions(*MF))
     return;
-  auto IsInitial = [](const MachineInstr &MI) {
-    using namespace ZGPU::Family;
-    return isFamily(MI, ICONST, IFAKEMOV, IFAKEMOV2, IFAKEMOV3, IFAKEMOV4, ITEX, ITEXMUL);
-  };
-  MachineInstr *First = nullptr;
-  for (MachineBasicBlock &MBB : *MF)
-    if (auto It = find_if_not(MBB, IsInitial); It != MBB.end()) {
-      First = &*It;
-      break;
-    }
-  if (!First || First->getOpcode() != ZGPU::END)
-    return;
-
+  // A driver that bypasses such shaders never runs them, and knows them by their single
+  // instruction.
   const NamedMDNode *Outputs =
       const_cast<Module *>(M)->getOrInsertNamedMetadata(ModuleName::SymbolsOutput);
   if (Outputs->getNumOperands() == 1) {
     ZGPUSymbolInfo Output;
     ZGPUSymbolInfo::readFromMDNode(Outputs->getOperand(0), Output);
-    if (Output.Var && Output.Var->hasName() && !Output.getId() && TM->Initial.ConstColorBypass)
+    if (Output.Var && Output.Var->hasName() && !Output.getId() &&
+        TM->getCompileOptions().EnableFastColorBypass)
       return;
   }
-  insertNopBefore(*First, 0, Mod::ComponentX);
+  for (MachineBasicBlock &MBB : *MF)
+    if (auto End = find_if(MBB, [](const MachineInstr &MI) { return MI.getOpcode() == ZGPU::END; });
+        End != MBB.end()) {
+      insertNopBefore(*End, 0, Mod::ComponentX);
+      break;
+    }
   TM->Initial.InitialInstrsOutOfStream = false;
 }
 

@@ -1,5 +1,6 @@
 #include "Backend/Latency/ZGPULatencyHandler.h"
 #include "Backend/Latency/Passes.h"
+#include "Backend/Machine/InstrQueries.h"
 #include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Preamble.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
@@ -33,7 +34,7 @@ bool ZGPULatencyHandler::runOnMachineFunction(MachineFunction &Function) {
   processBlocks();
   for (MachineBasicBlock &MBB : *MF)
     applyDeps(MBB, BlockDeps[MBB.getNumber()]);
-  TM->Initial.InitialInstrsOutOfStream = false;
+  TM->Initial.InitialInstrsOutOfStream &= hasOnlyInitialInstructions(*MF);
   return true;
 }
 

@@ -57,6 +57,15 @@ getPlaceBehindInputs(llvm::MachineBasicBlock &MBB, llvm::MachineBasicBlock::iter
   return At;
 }
 
+/// Whether the shader is done before its first own instruction: fetches bring its outputs.
+inline bool hasOnlyInitialInstructions(const llvm::MachineFunction &MF) {
+  for (const llvm::MachineBasicBlock &MBB : MF)
+    for (const llvm::MachineInstr &MI : MBB)
+      if (!isInitialOrSymbolMove(MI))
+        return MI.getOpcode() == llvm::ZGPU::END;
+  return false;
+}
+
 /// A move of one register into another of the same kind.
 inline bool isPlainMove(unsigned Opcode) {
   return Opcode == llvm::ZGPU::FMOVrr || Opcode == llvm::ZGPU::HFMOVrr ||

@@ -150,6 +150,15 @@ uint32_t StatisticsClassifier::classifyFlow(uint64_t Word) {
     case Flow::NonPreemptEnd:
       addTo(MAIN_ONLY(npe), !InPreamble && isSince(Kite));
       break;
+    case Flow::PredT:
+      addTo(FLOW(predt), Weight);
+      break;
+    case Flow::PredF:
+      addTo(FLOW(predf), Weight);
+      break;
+    case Flow::PredE:
+      addTo(FLOW(prede), Weight);
+      break;
     }
     addTo(FLOW(flow), Weight);
     return Weight;
@@ -180,12 +189,6 @@ uint32_t StatisticsClassifier::classifyFlow(uint64_t Word) {
   if (Opcode == Flow::End && S.ei_pos == NoPosition)
     S.syei = S.syei_weighted = 0;
   addTo(FLOW(flow), Weight);
-  if (Opcode == Flow::PredT)
-    addTo(FLOW(predt), Weight);
-  if (Opcode == Flow::PredF)
-    addTo(FLOW(predf), Weight);
-  if (Opcode == Flow::PredE)
-    addTo(FLOW(prede), Weight);
   return Weight;
 }
 
@@ -548,11 +551,14 @@ MemoryKind getPlainKind(uint64_t Word, bool IsKite) {
   return {};
 }
 
-/// How many elements a word moves.
-uint32_t getElementCount(const ISAInstruction &I) {
+/// How many elements a word moves. The last number of an atomic is its buffer's, that of a shuffle
+/// its distance.
+uint32_t getElementCount(const MemoryKind &Kind, const ISAInstruction &I) {
   if (auto *Modifiers = std::get_if<ISALdstModifiers>(&I.modifiers); Modifiers && Modifiers->count)
     return Modifiers->count;
-  if (!I.srcs.empty() && I.srcs.back().value.tag == ISAOperandValue::Integer)
+  const bool IsTransfer = Kind.Counters.Plain == &S::mem_g2l || Kind.Counters.Plain == &S::mem_l2g;
+  if ((Kind.Size.Plain || IsTransfer) && !I.srcs.empty() &&
+      I.srcs.back().value.tag == ISAOperandValue::Integer)
     return std::max(1, I.srcs.back().value.integer());
   return 1;
 }
@@ -562,7 +568,7 @@ uint32_t getElementCount(const ISAInstruction &I) {
 uint32_t StatisticsClassifier::classifyMemory(uint64_t Word) {
   bool IsExtended = isSet(Word, 22) && isSet(Word, 53) && isSince(Kite);
   MemoryKind Kind = IsExtended ? getResourceKind(Word) : getPlainKind(Word, isSince(Kite));
-  uint32_t Elements = getElementCount(decodeISAWord(Architecture, Word));
+  uint32_t Elements = getElementCount(Kind, decodeISAWord(Architecture, Word));
   count(CLASS(memory), Elements);
   countInLoop(IN_LOOP(memory), Elements);
   if (!Kind.Counters.Plain)

@@ -367,7 +367,7 @@ void DescriptorAssignment::placeSpecialImage(Resource &R) {
                                          Symbol.has(RecordFlag::InputAttachment)});
   if (R.ElementType == ElementType::StorageImage && Symbol.imageAttachmentIndex != ~0u)
     appendWords(M, ModuleName::ImageAttachment,
-                {Symbol.imageAttachmentIndex, Symbol.binding, Symbol.bindingSet, Entry.hwSlot});
+                {Symbol.imageAttachmentIndex, Symbol.bindingSet, Symbol.binding, Entry.hwSlot});
 }
 
 void DescriptorAssignment::writeLocation(Resource &R, MDNode *Node) {

@@ -69,24 +69,6 @@ static VaryingWidths getWrittenWidths(const Module &M) {
   return Widths;
 }
 
-static UnifiedExpansionOptions getExpansionOptions(const Module &M, const CompileData &Data,
-                                                   uint32_t Stage,
-                                                   const ZGPUCompiler::Context &Driver) {
-  UnifiedExpansionOptions Options;
-  if (const GlobalVariable *metaGV = findDXMetaInfo(M))
-    Options.RunsPerSample = readDXMetaInfoGlobal(metaGV).flags & StageFlag::RunsPerSample;
-  Options.IsVulkan = Data.isVulkan();
-  Options.PackSmallWorkGroups = Data.EnablePackSmallWorkGroup;
-  Options.SignedDotProductWeights = Data.stages[Stage].EnableDP4ACCWithSignedWeights;
-  Options.ReadDescriptorsAsConstants = Data.stages[Stage].EnableLDGK;
-  Options.AggregateAtomics32 = Data.Convert32BitAtomicAddByOneToAggregatedAtomicInc;
-  Options.AggregateAtomics64 = Data.Convert64BitAtomicAddByOneToAggregatedAtomicInc;
-  Options.LargeBuffersAsTextures = Data.EmulateTypedBufAsTexture;
-  Options.Uses16BitStorage = Data.Enable16BitStorage;
-  Options.ClockAddress = uint64_t(Driver.UCHETrapBaseHi) << 32 | Driver.UCHETrapBaseLo;
-  return Options;
-}
-
 /// Where the shader finds the driver's own sampler, which reads texels by whole numbers.
 static void nameRowSampler(Module &M, const ZGPUCompiler::Context &Driver) {
   constexpr uint32_t UsualSize = 64; // of a descriptor, when the driver doesn't say it
@@ -170,7 +152,7 @@ void Linker::prepareForCodegen(Module &M, uint32_t I, bool IsBinning) {
     PM.add(createInstructionCombiningPass());
     PM.add(createDeadCodeEliminationPass());
   }
-  NamedPointerOptions Pointers = getNamedPointerOptions(mCompileData, Entry.stage);
+  NamedPointerOptions Pointers = getNamedPointerOptions(mCompileData, Entry.stage, Entry.kind);
   Pointers.InputsInMemory = Entry.stage == Stage::MeshFragment || isMultiview;
   PM.add(createLowerNamedPointersPass(&mCompileData, IsBinning ? nullptr : &Entry.constantBuffers,
                                       Pointers));

@@ -418,12 +418,13 @@ static bool describesAddresses() {
          zgpu::getTargetFeatureFlag(zgpu::ChipFlag::ZF_HAS_ORIOLE_ENCODING);
 }
 
-NamedPointerOptions getNamedPointerOptions(const CompileData &Data, uint32_t Stage) {
+NamedPointerOptions getNamedPointerOptions(const CompileData &Data, uint32_t Stage, uint32_t Kind) {
   const StageOptions &OfStage = Data.stages[Stage];
   NamedPointerOptions Options;
   Options.IsVulkan = Data.isVulkan();
   Options.Stage = Stage;
-  Options.Bindings = Data.lists.bindGroupElements;
+  copy_if(Data.lists.bindGroupElements, std::back_inserter(Options.Bindings),
+          [&](const BindGroupElement &Element) { return Element.shaderStageMask >> Kind & 1; });
   Options.AuxBindings = Data.lists.auxBindGroupElements;
   Options.DeterministicAuxBindings = Data.EnableDeterministicBGE;
   Options.RobustBufferAccess =

@@ -20,8 +20,9 @@ struct NamedPointerOptions {
   bool IsVulkan = false;
   uint32_t Stage = ~0u; ///< whose options in the request count
 
-  /// The pipeline's layout: its resources, and those that the driver makes beside them.
-  llvm::ArrayRef<BindGroupElement> Bindings;
+  /// The pipeline's layout: its resources for this stage, and those that the driver makes beside
+  /// them.
+  std::vector<BindGroupElement> Bindings;
   llvm::ArrayRef<AuxBindGroupElement> AuxBindings;
   /// Resources beside a binding lie at a fixed distance from it.
   bool DeterministicAuxBindings = false;
@@ -45,7 +46,7 @@ struct NamedPointerOptions {
 };
 
 /// The options that a request gives for a stage.
-NamedPointerOptions getNamedPointerOptions(const CompileData &Data, uint32_t Stage);
+NamedPointerOptions getNamedPointerOptions(const CompileData &Data, uint32_t Stage, uint32_t Kind);
 
 /// Replaces all accesses by name, to uniforms, buffers, shared memory and inputs and outputs in
 /// memory, by accesses to where these lie. Locations, which must outlive the pass, can be null:

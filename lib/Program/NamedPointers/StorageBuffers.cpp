@@ -129,9 +129,19 @@ void StorageBuffers::recordUsage(CallInst *Call, const View &V, const Instructio
     Usage.descriptorSetOffset = Slot->getZExtValue();
     zgpu::setResourceUsageMetadata(*Call, Usage);
   }
+  if (State.Options.IsVulkan)
+    recordOwnUsage(Call, Access, Buffer, ReadOrWrite);
+}
+
+/// Whatever the view, the application has bound the buffer's own descriptor.
+void StorageBuffers::recordOwnUsage(Instruction *New, const Instruction *Access,
+                                    GlobalVariable *Buffer, uint32_t ReadOrWrite) const {
+  const Descriptor Own = Resources.getDescriptorInfo(Buffer);
   Value *Block = Blocks.getBlockIndex(Access);
-  Resources.recordResourceUsage(Buffer, V.Set, Block && !isa<ConstantInt>(Block), Call, ReadOrWrite,
-                                V.Binding);
+  const bool IsDynamic = Block && !isa<ConstantInt>(Block);
+  IRBuilder<> Builder(New);
+  Value *Place = addBlock(Builder, Own.Binding, IsDynamic ? nullptr : Block, Own.StrideInBytes);
+  Resources.recordResourceUsage(Buffer, Own.Set, IsDynamic, New, ReadOrWrite, Place);
 }
 
 //===----------------------------------------------------------------------===//
@@ -596,7 +606,7 @@ void StorageBuffers::lowerPhysicalAccess(Instruction *Access, GlobalVariable *Bu
                           : Builder.CreateAlignedLoad(T, Pointer, Alignment);
   State.M.getOrInsertNamedMetadata(Data ? ModuleName::HasPhySsboEmulationWrite
                                         : ModuleName::HasPhySsboEmulationRead);
-  Resources.recordResourceUsage(Buffer, Main.Set, Block, New, Data ? 2 : 1, Binding);
+  recordOwnUsage(New, Access, Buffer, Data ? 2 : 1);
   if (!State.M.getModuleFlag(ModuleName::HasI64Capability))
     State.M.addModuleFlag(Module::Error, ModuleName::HasI64Capability, 1);
   State.replace(Access, Data ? nullptr : New);

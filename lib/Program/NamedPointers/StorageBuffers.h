@@ -87,6 +87,8 @@ private:
                       llvm::Value *Index);
   void recordUsage(llvm::CallInst *Call, const View &V, const llvm::Instruction *Access,
                    llvm::GlobalVariable *Buffer, uint32_t ReadOrWrite) const;
+  void recordOwnUsage(llvm::Instruction *New, const llvm::Instruction *Access,
+                      llvm::GlobalVariable *Buffer, uint32_t ReadOrWrite) const;
 
   LoweringState &State;
   const BlockIndices &Blocks;

@@ -13,12 +13,17 @@ class ModulePass;
 
 namespace zgpu {
 class GpuPassManager;
-}
+struct UnifiedExpansionOptions;
+} // namespace zgpu
 
 namespace zcc {
 
 class ModuleUpdaterHelper;
+struct CompileData;
 struct StageSymbolTable;
+namespace ZGPUCompiler {
+struct Context;
+}
 
 /// What the values of a request are written into.
 enum class SpecializeBy {
@@ -77,6 +82,12 @@ struct ViewExpansionOptions {
 /// Lets one run of the last vertex stage write the positions of all views. Leaves the marker
 /// `zgpu_enable_mulitple_position` when it has done so.
 llvm::ModulePass *createMultiViewExpansionPass(const ViewExpansionOptions &Options);
+
+/// The same for all roads to a program: an option that only one of them knew would do nothing on
+/// the others.
+zgpu::UnifiedExpansionOptions getExpansionOptions(const llvm::Module &M, const CompileData &Data,
+                                                  uint32_t Stage,
+                                                  const ZGPUCompiler::Context &Driver);
 
 } // namespace zcc
 

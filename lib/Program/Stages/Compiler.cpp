@@ -152,7 +152,7 @@ void Compiler::createCodeGenHelper(bool WideAddresses) {
                     mStage,
                     isVulkanShader(),
                     !mCompileData.ForceHighpTempVariables,
-                    false,
+                    mCompileData.EnableLineInfo,
                     context.getShaderLimits()};
   codeGenHelper = std::make_unique<CodeGenHelper>(Setup, getStageShaderName(mCompileData, mStage));
 }

@@ -44,7 +44,7 @@ std::string getDumpSuffix(const CompileData &Data, StringRef Step) {
 void dumpModuleText(const Module &M, CompilerContext &Context) {
   std::string Text;
   raw_string_ostream Stream(Text);
-  M.print(Stream, nullptr);
+  zgpu::printModule(M, Stream);
   Context.dumpString(Text.c_str());
 }
 
@@ -55,7 +55,7 @@ void dumpStageModule(const Module &M, const StageSymbolTable &Symbols, uint32_t 
   if (!Title.empty())
     Text += ("============ " + Title + " ============\n").str();
   raw_string_ostream Stream(Text);
-  M.print(Stream, nullptr);
+  zgpu::printModule(M, Stream);
   dumpGlslSymbols(Symbols, [&](StringRef Line) { Stream << Line << '\n'; });
   Context.dumpString(Stream.str().c_str());
 }

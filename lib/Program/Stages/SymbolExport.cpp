@@ -152,10 +152,10 @@ void Exporter::allocate(uint32_t Kind) {
 
 void Exporter::fill(const Symbol &S, uint32_t Kind, GL_SYMBOL &Record) const {
   // Above the lower half each side has marks of its own; these mean the same on both.
-  constexpr uint64_t CommonFlags = 0xFFFFFFFF | RecordFlag::RootUniform |
-                                   RecordFlag::MarkedForRemoval | RecordFlag::Unscoped |
-                                   RecordFlag::BypassVarying | RecordFlag::FixedFunction |
-                                   RecordFlag::ConsumerBypass | RecordFlag::FixedFunctionLate;
+  constexpr uint64_t CommonFlags =
+      0xFFFFFFFF | RecordFlag::RootUniform | RecordFlag::MarkedForRemoval | RecordFlag::Unscoped |
+      RecordFlag::BypassVarying | RecordFlag::FixedFunction | RecordFlag::ConsumerBypass |
+      RecordFlag::FixedFunctionLate | RecordFlag::InputAttachment;
   Record.name = duplicateString(S.name);
   Record.ioBlockName = duplicateString(S.ioBlockName);
   Record.structName = duplicateString(S.structName);

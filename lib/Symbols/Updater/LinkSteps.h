@@ -67,7 +67,7 @@ enum class ResourceAccess : uint32_t { Query, Read, ReadWrite };
 
 /// Marks Access with the descriptors that it may touch. Without an index these are all elements.
 void setDescriptorResourceUsage(const ModuleUpdaterHelper &Updater, llvm::CallInst &Access,
-                                const BindGroupElement &Entry, std::optional<uint32_t> Index,
+                                const BindGroupElement &Entry, std::optional<uint32_t> Distance,
                                 ResourceAccess Kind, const llvm::GlobalVariable &Global);
 /// What a descriptor holds whose type the application chooses late.
 uint32_t getMutableResourceSlotType(const llvm::GlobalVariable &Global);

@@ -59,13 +59,22 @@ uint32_t getMutableResourceSlotType(const GlobalVariable &Global) {
   llvm_unreachable("Didn't find correct slot type");
 }
 
+/// Descriptors from one element of an array to the next. Textures count in descriptors of textures.
+static uint32_t getDescriptorStride(const ModuleUpdaterHelper &Updater,
+                                    const BindGroupElement &Entry, uint32_t Type) {
+  const bool IsTexture = Type == SlotType::Texture || Type == SlotType::Combined;
+  return Entry.strideInBytes && Entry.strideInBytes != NotGiven
+             ? Entry.strideInBytes / (IsTexture ? Updater.mTextureDescSize : Updater.mUAVDescSize)
+             : 1;
+}
+
 void setDescriptorResourceUsage(const ModuleUpdaterHelper &Updater, CallInst &Access,
-                                const BindGroupElement &Entry, std::optional<uint32_t> Index,
+                                const BindGroupElement &Entry, std::optional<uint32_t> Distance,
                                 ResourceAccess Kind, const GlobalVariable &Global) {
   ResourceUsage Usage;
   Usage.slotType =
       Entry.slotType == SlotType::Mutable ? getMutableResourceSlotType(Global) : Entry.slotType;
-  Usage.descriptorSetOffset = Entry.descriptorSetOffset + Index.value_or(0);
+  Usage.descriptorSetOffset = Entry.descriptorSetOffset + Distance.value_or(0);
   if (Usage.slotType == SlotType::Combined && Updater.getCompileData()->EnableDeterministicBGE) {
     const NamedMDNode *Offsets =
         Updater.getModule()->getNamedMetadata(ModuleName::BindlessDescriptorOffsets);
@@ -73,10 +82,9 @@ void setDescriptorResourceUsage(const ModuleUpdaterHelper &Updater, CallInst &Ac
     Usage.descriptorSetOffset += getIntOperand(Offsets->getOperand(0), 5).value_or(0);
     Usage.slotType = SlotType::Texture;
   }
-  bool HasSize = Entry.strideInBytes && Entry.strideInBytes != NotGiven;
   Usage.bindlessIndex = Entry.bindlessIndex;
-  Usage.descriptorStride = HasSize ? Entry.strideInBytes / Updater.mUAVDescSize : 1;
-  Usage.descriptorCount = Index ? 1 : Entry.elementCount;
+  Usage.descriptorStride = getDescriptorStride(Updater, Entry, Usage.slotType);
+  Usage.descriptorCount = Distance ? 1 : Entry.elementCount;
   Usage.readwriteMask = uint32_t(Kind);
   Usage.bindingAttribute = Entry.isPartiallyBound;
   setResourceUsageMetadata(Access, Usage);
@@ -116,11 +124,14 @@ void attachQueryResourceUsage(const ModuleUpdaterHelper &Updater,
                               const GL_SYMBOL &Symbol, bool IsImage, const GlobalVariable &Global) {
   if (!Updater.isVulkan())
     return;
-  std::optional<uint32_t> Index;
-  if (auto *Number = dyn_cast<ConstantInt>(Query.getArgOperand(1)))
-    Index = Number->getZExtValue();
-  if (const BindGroupElement *Entry = findDataBinding(Bindings, Symbol.bindingSet, Symbol.binding))
-    setDescriptorResourceUsage(Updater, Query, *Entry, Index, ResourceAccess::Read, Global);
+  if (const BindGroupElement *Entry =
+          findDataBinding(Bindings, Symbol.bindingSet, Symbol.binding)) {
+    const uint32_t Type = IsImage ? Entry->slotType : uint32_t(SlotType::Texture);
+    std::optional<uint32_t> Distance;
+    if (auto *Index = dyn_cast<ConstantInt>(Query.getArgOperand(1)))
+      Distance = Index->getZExtValue() * std::max(getDescriptorStride(Updater, *Entry, Type), 1u);
+    setDescriptorResourceUsage(Updater, Query, *Entry, Distance, ResourceAccess::Read, Global);
+  }
 
   for (User *U : Query.users()) {
     unsigned ID = getIntrinsicID(U);

@@ -26,6 +26,9 @@ using InstructionCheck = bool(SemanticAnalyzer &A, CheckedInstruction &Checked,
 bool checkConstantFileLoad(SemanticAnalyzer &A, CheckedInstruction &Checked,
                            const AsmInstruction &Instruction, std::optional<Opcode> OldSpellingOf);
 
+/// Gives the declared constants their places, once the whole text is known.
+void placeConstants(AsmProgram &Program);
+
 } // namespace zgpu::assembly
 
 #endif

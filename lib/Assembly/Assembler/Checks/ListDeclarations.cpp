@@ -84,9 +84,8 @@ bool checkConstDeclaration(SemanticAnalyzer &A, CheckedInstruction &,
                               "additional value count"))
     return false;
 
-  // Kernels have two halves in a component, other shaders a float that they read as a half.
-  const bool IsPacked = P == Precision::Half && A.program.shaderMode == ShaderMode::CL;
-  ConstTableEntry Entry = {};
+  DeclaredConstants Constants = {};
+  ConstTableEntry &Entry = Constants.entry;
   Entry.RegIdx = Register.number;
   Entry.DataFormatType = getDatatypeCode(*Datatype);
   Entry.RegPrecision = P == Precision::Full;
@@ -100,18 +99,32 @@ bool checkConstDeclaration(SemanticAnalyzer &A, CheckedInstruction &,
     if (!Word)
       return A.error(DiagnosticKind::IllegalConstantValue, Operands[I].location, "Operand ", I,
                      " of ", Name, " must be a numeric literal");
-    const uint32_t Place = Register.number + I - 2;
-    if (IsPacked) {
-      Word = toHalfWord(*Immediate, *Word);
-      uint32_t &Component = A.program.constantValues[Place / 2];
-      Component = Place % 2 ? *Word << 16 | (Component & 0xFFFF) : *Word | (Component & ~0xFFFFu);
-    } else {
-      A.program.constantValues[Place] = *Word;
-    }
     Entry.Value[I - 2] = *Word;
+    Constants.halves[I - 2] = toHalfWord(*Immediate, *Word);
   }
-  A.program.addedRecords.appendRecord(SECT_CONST_TAB, Entry);
+  Constants.count = Operands.size() - 2;
+  A.program.declaredConstants.push_back(Constants);
   return true;
+}
+
+void placeConstants(AsmProgram &Program) {
+  for (DeclaredConstants &Constants : Program.declaredConstants) {
+    ConstTableEntry &Entry = Constants.entry;
+    // Kernels have two halves in a component, other shaders a float that they read as a half.
+    const bool IsPacked = !Entry.RegPrecision && Program.shaderMode == ShaderMode::CL;
+    for (uint32_t I = 0; I != Constants.count; ++I) {
+      const uint32_t Place = Entry.RegIdx + I;
+      if (IsPacked) {
+        Entry.Value[I] = Constants.halves[I];
+        uint32_t &Component = Program.constantValues[Place / 2];
+        Component = Place % 2 ? Entry.Value[I] << 16 | (Component & 0xFFFF)
+                              : Entry.Value[I] | (Component & ~0xFFFFu);
+      } else {
+        Program.constantValues[Place] = Entry.Value[I];
+      }
+    }
+    Program.addedRecords.appendRecord(SECT_CONST_TAB, Entry);
+  }
 }
 
 bool checkDxUavDeclaration(SemanticAnalyzer &A, CheckedInstruction &,

@@ -171,7 +171,7 @@ private:
   void setYuvIndex(Symbol *Texture, TypedNode *Index, uint32_t First);
   Operand *visitSubpassLoad(TypedNode *Node, bool HasCoordinate, bool HasSample);
   Operand *getFetchCoordinate();
-  Operand *getSampleIndex();
+  Operand *getSampleIndex(bool SampleRate);
   Operand *fetchFramebufferAtSample(Operand *Sampler, const GlslType &Type);
   Operand *visitLastFragDepthStencil(SymbolNode *Node);
   Operand *visitLastFragData(TypedNode *Node);

@@ -63,6 +63,8 @@ Operand *Codegen::visitSymbol(SymbolNode *Node, bool KeepRaw) {
     return visitInternalConstant(Q, Type.constantId);
 
   Symbol *Sym = SymbolMap.lookup(Node->getId());
+  if (Q == EvqSampleID)
+    Builder.mSampleRateRequested = true; // also where something else has declared it before
   if (!Sym && (Q == EvqSampleID || Q == EvqSampleMaskIn)) {
     Sym = Q == EvqSampleID ? Builder.mSampleIDSymbol : Builder.mSampleMaskInSymbol;
     if (Sym && Node->getId())

@@ -14,6 +14,7 @@
 #include "Frontend/Builder/Variables.h"
 #include "Frontend/GLSL/CodeGen/Codegen.h"
 #include "Frontend/GLSL/Semantics/TextureShape.h"
+#include "Request/CompileData.h"
 #include "Symbols/NamedConstants.h"
 
 using namespace llvm;
@@ -178,22 +179,24 @@ Operand *Codegen::visitSubpassLoad(TypedNode *Node, bool HasCoordinate, bool Has
   else
     O.push_back(evaluate(Node->getAsUnaryNode()->getOperand()));
   Operand *Coordinate = HasCoordinate ? O.pop_back_val() : nullptr;
-  Operand *Sample = HasSample ? O.pop_back_val() : getSampleIndex();
+  Operand *Sample = HasSample ? O.pop_back_val() : getSampleIndex(/*SampleRate=*/true);
   return generateSubpassLoad(
       Builder, {O[0], getFetchCoordinate(), Coordinate, Sample, getResultShape(Node->getType())});
 }
 
-Operand *Codegen::getSampleIndex() {
-  Symbol *Sample = declareSampleID(Builder, mSymbolManager, /*SampleRate=*/false);
+/// Each sample has a colour of its own, so whoever reads it runs once a sample.
+Operand *Codegen::getSampleIndex(bool SampleRate) {
+  Symbol *Sample = declareSampleID(Builder, mSymbolManager, SampleRate);
   Value *Index = selectSampleIdForConditionalMsaa(
       Builder, Builder.getOperandValue(Sample->operand).mValues[0]);
   return Builder.createOperand(LLVMOperand(Index), TypeFlag::Integer);
 }
 
 Operand *Codegen::fetchFramebufferAtSample(Operand *Sampler, const GlslType &Type) {
-  Operand *Sample = Context.fragmentLayout.framebufferFetchRate
-                        ? getFirstCoveredSample(Builder, mSymbolManager)
-                        : getSampleIndex();
+  Operand *Sample =
+      Context.fragmentLayout.framebufferFetchRate
+          ? getFirstCoveredSample(Builder, mSymbolManager)
+          : getSampleIndex(!Builder.getStageOptions().EnableConditionalMsaaForFbFetch);
   return generateFramebufferFetch(Builder, Sampler, getFetchCoordinate(), Sample, Type);
 }
 

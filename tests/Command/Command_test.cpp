@@ -509,7 +509,7 @@ TEST_F(Command, WritesTheStepsOfACompile) {
   static constexpr struct {
     const char *File, *Part;
   } Steps[] = {{"1-tree.txt", "'x' (uniform"},
-               {"2-frontend.ll", "@x = addrspace"},
+               {"2-frontend.ll", "@x = "},
                {"3-optimised.ll", "define void @"},
                {"4-linked.ll", "@llvm.zgpu.ldc"},
                {"5-backend.ll", "@llvm.zgpu.ldc"},

@@ -171,8 +171,8 @@ static std::string getPlace(uint32_t Kind, const metadata::GL_SYMBOL &Variable) 
 /// SPIR-V has names for engineers only, so the compiler makes them unique: "normal_v_loc1". The
 /// places are listed anyway.
 static StringRef getWrittenName(StringRef Name) {
-  const StringRef Rest = Name.rtrim("0123456789");
-  for (StringRef Ending : {"_v_loc", "_i_loc", "_o_loc", "_$id_"})
+  const StringRef Rest = Name.rtrim("0123456789_");
+  for (StringRef Ending : {"_v_loc", "_i_loc", "_o_loc", "_$id"})
     if (Rest.size() != Name.size() && Rest.endswith(Ending))
       return Rest.drop_back(Ending.size());
   return Name;

@@ -33,13 +33,12 @@ bool SPVCodegen::declareBufferBlockVariable(const SPVResult &R, uint32_t storage
   assert(getType(BlockId).kind == SPVTypeKind::Struct && "a buffer variable is no structure");
 
   // An array has a symbol for the whole and one for its first block, by which it is accessed.
-  const char *GivenName = mNames.lookup(R.id);
   std::string Name, Prefix;
   if (IsArray) {
     createBufferBlockSymbol(R.id, R.type->data2, storageClass, IsStorageBlock, InternalName + "[]");
     Name = Prefix = InternalName + "[0]";
-  } else if (GivenName) {
-    Name = Prefix = std::string(GivenName) + "_$id_" + std::to_string(R.id);
+  } else if (mNames.count(R.id)) {
+    Name = Prefix = getUniqueName(R.id);
   } else {
     Name = InternalName;
   }

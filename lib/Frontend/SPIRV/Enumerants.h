@@ -102,9 +102,6 @@ uint32_t mapExecutionModelToStage(uint32_t executionModel);
 /// Null for a built-in that GLSL doesn't have.
 const char *getBuiltInName(uint32_t builtIn);
 
-/// Whether the stage declares the built-in though its entry point doesn't list it.
-bool isBuiltInOfStage(uint32_t builtIn, uint32_t executionModel);
-
 } // namespace zcc
 
 #endif

@@ -215,9 +215,13 @@ static bool isLongVector(const llvm::Type *T) {
 bool SPVCodegen::declareBlockMember(BlockWalk &Walk, uint32_t structId, uint32_t Index,
                                     const DecorationInfo &Decoration, std::string Name) {
   const uint32_t TypeId = getType(structId).members[Index].typeId;
-  if (Decoration.BuiltIn < NumCoreBuiltIns)
-    if (const char *BuiltInName = getBuiltInName(Decoration.BuiltIn))
-      Name = BuiltInName;
+  const char *BuiltInName =
+      Decoration.BuiltIn < NumCoreBuiltIns ? getBuiltInName(Decoration.BuiltIn) : nullptr;
+  if (BuiltInName)
+    Name = BuiltInName;
+  else // two members may have one name
+    Name += UniqueEnding + std::to_string(Walk.variableId) + "_" +
+            std::to_string(Walk.Parts.mBlockMemberSymbols.size());
   uint32_t Qualifier = mapBuiltInToQualifier(Decoration.BuiltIn, Walk.storageClass, mExecutionModel,
                                              Decoration.has(DecoPerPrimitiveEXT));
   if (Qualifier == UnsupportedBuiltInQualifier)

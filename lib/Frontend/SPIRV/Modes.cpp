@@ -119,8 +119,6 @@ bool SPVCodegen::visitEntryPoint(SPVWords operands) {
   if (Model == ModelGeometry)
     mCGHelper.mGSMetaInfo.instances = 1;
   setDefaultPrecisions();
-  const SPVWords Interface = operands.drop_front(2 + strlen(Name) / 4 + 1);
-  mInterfaceIds.insert(Interface.begin(), Interface.end());
   return true;
 }
 
@@ -472,8 +470,7 @@ bool SPVCodegen::visitCapability(uint32_t capability) {
   case CapabilityInt64:
   case CapabilityInt64Atomics:
   case CapabilityInt64Image:
-    if (!M.getModuleFlag(zgpu::ModuleName::HasI64Capability))
-      M.addModuleFlag(Module::Error, zgpu::ModuleName::HasI64Capability, 1);
+    capabilityFlags.int64 = true;
     return true;
   case CapabilityGroupNonUniform:
     capabilityFlags.subgroups = true;

@@ -12,14 +12,13 @@ constexpr uint32_t DecorationBuiltIn = 11;
 /// One pass over the words.
 class Scanner {
 public:
-  Scanner(SPVModuleScan &Scan, const SPVVisitor &Visitor, uint32_t Stage, SPVModuleLayout &Layout)
-      : Scan(Scan), Visitor(Visitor), Stage(Stage), Layout(Layout) {}
+  Scanner(SPVModuleScan &Scan, const SPVVisitor &Visitor, SPVModuleLayout &Layout)
+      : Scan(Scan), Visitor(Visitor), Layout(Layout) {}
 
   void run();
 
 private:
   void visit(const SPVOpcodeInfo &Info, SPVWords Operands, uint32_t WordIndex);
-  void visitEntryPoint(SPVWords Operands);
   void visitConstant(uint32_t Opcode, SPVWords Operands);
   void visitType(uint32_t Opcode, SPVWords Operands);
   void visitMemory(uint32_t Opcode, SPVWords Operands);
@@ -31,17 +30,16 @@ private:
   /// A result of a buffer pointer type is a buffer pointer.
   void propagate(SPVWords Operands);
 
-  bool isGeometry() const { return Scan.mExecutionModel == ModelGeometry; }
+  uint32_t getExecutionModel() const { return Layout.reach.getExecutionModel(); }
+  bool isGeometry() const { return getExecutionModel() == ModelGeometry; }
   bool mustStop() const { return Scan.stopSpecArray || Scan.stopSubpassLoad; }
 
   SPVModuleScan &Scan;
   const SPVVisitor &Visitor;
-  uint32_t Stage;
   SPVModuleLayout &Layout;
 
   uint32_t Line = 0;
   uint32_t CurrentFunction = NoId;
-  bool EntryPointMatched = false;
   DenseSet<uint32_t> SubpassImageTypes;
   DenseSet<uint32_t> BufferPointerTypes;
   DenseSet<uint32_t> BufferPointers;
@@ -56,8 +54,16 @@ void Scanner::run() {
     if (WordCount == 0 || WordCount > Words.size() - Index)
       return; // the decoder reports it
     ++Line;
-    if (const SPVOpcodeInfo *Info = findOpcodeInfo(Words[Index] & 0xFFFF))
-      visit(*Info, Words.slice(Index + 1, WordCount - 1), Index);
+    const SPVWords Operands = Words.slice(Index + 1, WordCount - 1);
+    if (const SPVOpcodeInfo *Info = findOpcodeInfo(Words[Index] & 0xFFFF)) {
+      if (Info->category == SPVOpcodeCategory::Function)
+        Layout.moduleSectionEnd = std::min(Layout.moduleSectionEnd, Index);
+      if (Info->opcode == OpFunction)
+        CurrentFunction = Operands[1];
+      if (CurrentFunction == NoId ? Layout.reach.contains(*Info, Operands)
+                                  : Layout.reach.contains(CurrentFunction))
+        visit(*Info, Operands, Index);
+    }
     Index += WordCount;
   }
 }
@@ -68,9 +74,7 @@ void Scanner::visit(const SPVOpcodeInfo &Info, SPVWords Operands, uint32_t WordI
     Scan.mUseOpLineInfo |= Info.opcode == OpLine;
     return;
   case SPVOpcodeCategory::ModeSetting:
-    if (Info.opcode == OpEntryPoint)
-      visitEntryPoint(Operands);
-    if (Info.opcode == OpExecutionModeId)
+    if (Info.opcode == OpExecutionModeId && Layout.reach.contains(Operands[0]))
       WorkgroupSizes.insert(Operands.begin() + 2, Operands.end());
     return;
   case SPVOpcodeCategory::Annotation:
@@ -119,14 +123,6 @@ void Scanner::visit(const SPVOpcodeInfo &Info, SPVWords Operands, uint32_t WordI
   default:
     return;
   }
-}
-
-void Scanner::visitEntryPoint(SPVWords Operands) {
-  if (EntryPointMatched)
-    return;
-  Scan.mExecutionModel = Operands[0];
-  EntryPointMatched = mapExecutionModelToStage(Operands[0]) == Stage &&
-                      StringRef(readText(Operands.drop_front(2))) == Visitor.mEntryPointName;
 }
 
 void Scanner::visitConstant(uint32_t Opcode, SPVWords Operands) {
@@ -179,7 +175,7 @@ void Scanner::visitMemory(uint32_t Opcode, SPVWords Operands) {
     return;
   case OpAccessChain:
   case OpInBoundsAccessChain:
-    if (Scan.mExecutionModel == ModelMeshEXT) // it may lead to one corner of a primitive
+    if (getExecutionModel() == ModelMeshEXT) // it may lead to one corner of a primitive
       for (uint32_t Index : Operands.drop_front(3))
         require(Index);
     return propagate(Operands);
@@ -192,10 +188,8 @@ void Scanner::visitMemory(uint32_t Opcode, SPVWords Operands) {
 }
 
 void Scanner::visitFunction(uint32_t Opcode, SPVWords Operands, uint32_t WordIndex) {
-  Layout.moduleSectionEnd = std::min(Layout.moduleSectionEnd, WordIndex);
   switch (Opcode) {
   case OpFunction: // result type, result, control, function type
-    CurrentFunction = Operands[1];
     Layout.functionStart[CurrentFunction] = WordIndex;
     Layout.lineOfWord[WordIndex] = Line;
     Scan.mFunctionTypeMap[CurrentFunction] = Operands[3];
@@ -220,7 +214,8 @@ void Scanner::propagate(SPVWords Operands) {
 } // namespace
 
 void SPVModuleScan::run(const SPVVisitor &visitor, uint32_t stage, SPVModuleLayout &layout) {
-  Scanner(*this, visitor, stage, layout).run();
+  layout.reach.run(visitor, stage);
+  Scanner(*this, visitor, layout).run();
 }
 
 bool SPVModuleScan::markCallees(uint32_t functionId, BitVector &functions) const {

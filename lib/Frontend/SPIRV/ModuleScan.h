@@ -1,8 +1,9 @@
 //===- ModuleScan.h - A first look at a whole SPIR-V module ----------------===//
 //
-// Some things must be known before the first instruction is translated: where the
-// functions are and whom they call, what a geometry shader writes besides vertices,
-// and whether a shader needs what only the link knows.
+// Some things must be known before the first instruction is translated: what the shader
+// reaches, where the functions are and whom they call, what a geometry shader writes
+// besides vertices, and whether a shader needs what only the link knows. What the shader
+// doesn't reach isn't looked at.
 //
 //===----------------------------------------------------------------------===//
 
@@ -28,8 +29,6 @@ struct SPVModuleScan {
   /// Marks all that a function calls, and what those call. False when one of them calls itself.
   bool markCallees(uint32_t functionId, llvm::BitVector &functions) const;
 
-  /// That of the entry point with the wanted name and stage, else that of the last one.
-  uint32_t mExecutionModel = 0;
   bool mUseOpLineInfo = false;
   /// A multisampled image type or any sampled image type.
   bool mHasMsOrSampledImage = false;

@@ -1,4 +1,5 @@
 #include "Frontend/SPIRV/SPVCodegen.h"
+#include "Frontend/Builder/Slots.h"
 #include "Frontend/Builder/VertexEmission.h"
 #include "Request/CompileData.h"
 #include "Request/InfoSink.h"
@@ -72,7 +73,7 @@ void SPVCodegen::popLineInfo(bool fromOpLine) {
 
 void SPVCodegen::preScanModule(SPVModuleLayout &layout) {
   mScan.run(*this, mCGHelper.getShaderType(), layout);
-  mExecutionModel = mScan.mExecutionModel;
+  mExecutionModel = layout.reach.getExecutionModel();
   mStopSpecArray = mScan.stopSpecArray;
   mStopSubpassLoad = mScan.stopSubpassLoad;
   mCGHelper.mBoundedEmit |= mScan.writesMemoryInGeometry;
@@ -83,6 +84,25 @@ bool SPVCodegen::selectReachableFunctions(BitVector &functions) {
     return false;
   return mScan.markCallees(mEntryPointId, functions) ||
          reportError("Invalid SPIR-V module: a function calls itself");
+}
+
+void SPVCodegen::passOver(SPVSlots slots) {
+  switch (slots.kind) {
+  case SPVSlots::None:
+    return;
+  case SPVSlots::Texture:
+    mSymbolManager.mNextTextureSlot += slots.count;
+    return;
+  case SPVSlots::SeparateTexture:
+    mSymbolManager.mNextSampler += slots.count;
+    return;
+  case SPVSlots::StorageBlock:
+    ++mSymbolManager.mStorageBlockCount;
+    return;
+  case SPVSlots::UniformBlock:
+    takeBlockNumber(mCGHelper, /*IsReserved=*/false, /*IsArray=*/false);
+    return;
+  }
 }
 
 //===----------------------------------------------------------------------===//
@@ -207,8 +227,10 @@ uint64_t SPVCodegen::getConstantValue(uint32_t id) const {
 bool SPVCodegen::visitDebug(SPVWords operands, uint32_t opcode) {
   switch (opcode) {
   case OpName:
-    if (*readText(operands.drop_front()))
-      mNames[operands[0]] = readText(operands.drop_front());
+    // A name in the form of our own could be that of something else.
+    if (const StringRef Name = readText(operands.drop_front());
+        !Name.empty() && !Name.contains(UniqueEnding))
+      mNames[operands[0]] = Name.data();
     return true;
   case OpMemberName:
     mTypeManager.setMemberName(operands[0], operands[1], readText(operands.drop_front(2)));

@@ -27,7 +27,6 @@
 #include "Request/ElementLists.h"
 #include "llvm/ADT/SetVector.h"
 #include "llvm/ADT/SmallSet.h"
-#include "llvm/ADT/StringSet.h"
 #include <map>
 #include <optional>
 
@@ -75,6 +74,7 @@ public:
   void pushLineInfo(uint32_t line, bool fromOpLine) override;
   void popLineInfo(bool fromOpLine) override;
   bool selectReachableFunctions(llvm::BitVector &functions) override;
+  void passOver(SPVSlots slots) override;
 
   bool visitMiscellaneous(SPVWords operands, uint32_t opcode) override;
   bool visitDebug(SPVWords operands, uint32_t opcode) override;
@@ -247,9 +247,11 @@ private:
 
   struct VariableInfo;
   bool visitVariable(SPVWords operands);
-  bool isListedInInterface(uint32_t id, uint32_t storageClass) const;
   bool declareVariableSymbol(const SPVResult &R, uint32_t storageClass, SPVWords initializer);
   std::string getVariableName(VariableInfo &Info);
+  /// Stands between a name of the module and its id.
+  static constexpr char UniqueEnding[] = "_$id_";
+  std::string getUniqueName(uint32_t id) const;
   std::optional<VariableInfo> describeVariable(const SPVResult &R, uint32_t storageClass,
                                                const DecorationInfo *Found);
   bool createResourceSymbol(VariableInfo &Info);
@@ -615,8 +617,8 @@ private:
   llvm::DenseMap<std::pair<llvm::Type *, uint32_t>, llvm::Type *> mWidenedTypeCache;
 
   // Modes of the entry point.
-  llvm::DenseSet<uint32_t> mInterfaceIds;
   struct {
+    bool int64 = false;
     bool dotProductInputAll = false;
     bool floatControls2 = false;
     bool variablePointers = false; ///< into shared memory, too
@@ -641,7 +643,6 @@ private:
   bool mRelaxedOutputs = false;
 
   // Variables.
-  llvm::StringSet<> mUsedNames;
   uint32_t mWorkgroupBlockSize = 0;
   bool mSampleShading = false;
   bool mHasAddresses = false; ///< shaders can compute addresses of buffers

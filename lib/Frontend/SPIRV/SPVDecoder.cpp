@@ -178,8 +178,12 @@ bool SPVDecoder::decodeRange(uint32_t startIndex, uint32_t endIndex) {
     if (!Info && IsInBlock)
       return reportError(("Instruction " + Twine(CurrentOpcode) + " not supported").str().c_str());
     IsInBlock = CurrentOpcode == OpLabel || (IsInBlock && !endsBlock(CurrentOpcode));
-    const bool Handled =
-        !Info || dispatch(*Info, visitor.mSpirvWords.slice(Index + 1, WordCount - 1));
+    const SPVWords Operands = visitor.mSpirvWords.slice(Index + 1, WordCount - 1);
+    const bool IsPart =
+        Info && (startIndex != HeaderWords || layout.reach.contains(*Info, Operands));
+    if (!IsPart && CurrentOpcode == OpVariable)
+      visitor.passOver(layout.reach.getSlots(Operands));
+    const bool Handled = !IsPart || dispatch(*Info, Operands);
     if (trackLines)
       visitor.popLineInfo(false);
 

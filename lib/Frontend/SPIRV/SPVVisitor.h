@@ -10,7 +10,7 @@
 #define ZCC_FRONTEND_SPIRV_SPVVISITOR_H
 
 #include "Frontend/SPIRV/Enumerants.h"
-#include "Frontend/SPIRV/Opcodes.h"
+#include "Frontend/SPIRV/ModuleReach.h"
 #include "llvm/ADT/ArrayRef.h"
 #include "llvm/ADT/BitVector.h"
 #include "llvm/ADT/DenseMap.h"
@@ -32,11 +32,12 @@ inline const char *readText(SPVWords Words) {
   return Text;
 }
 
-/// Where the parts of a module lie, in words.
+/// What belongs to the shader, and where the parts of a module lie, in words.
 struct SPVModuleLayout {
+  SPVModuleReach reach;
   /// The first instruction of the function category, all ones when there is none.
   uint32_t moduleSectionEnd = ~0u;
-  /// From the id of a function to its OpFunction.
+  /// From the id of a function to its OpFunction. Only functions of the shader are here.
   llvm::DenseMap<uint32_t, uint32_t> functionStart;
   /// From an OpFunction to its number among all instructions, from 1.
   llvm::DenseMap<uint32_t, uint32_t> lineOfWord;
@@ -56,6 +57,9 @@ public:
   virtual void popLineInfo(bool fromOpLine) = 0;
   /// Marks the functions that the entry function calls. False without an entry function.
   virtual bool selectReachableFunctions(llvm::BitVector &functions) = 0;
+
+  /// A resource that isn't part of the shader, but counts.
+  virtual void passOver(SPVSlots slots) {}
 
   virtual bool visitMiscellaneous(SPVWords operands, uint32_t opcode) = 0;
   virtual bool visitDebug(SPVWords operands, uint32_t opcode) = 0;

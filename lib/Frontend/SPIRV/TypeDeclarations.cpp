@@ -9,6 +9,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/Chips.h"
+#include "Foundation/ModuleNames.h"
 #include "Frontend/Builder/MetaInfo.h"
 #include "Frontend/Builder/RayQueries.h"
 #include "Frontend/Builder/SPIRVTypes.h"
@@ -213,6 +214,9 @@ void SPVCodegen::declareNumberType(SPVTypeRecord &Record, uint32_t opcode, SPVWo
     break;
   case 64:
     Record.typeFlags |= TypeFlag::Bits64;
+    if (Module &M = *getModule();
+        capabilityFlags.int64 && !M.getModuleFlag(zgpu::ModuleName::HasI64Capability))
+      M.addModuleFlag(Module::Error, zgpu::ModuleName::HasI64Capability, 1);
     break;
   default:
     assert(0 && "unsupported integer width");

@@ -36,8 +36,6 @@ bool SPVCodegen::visitVariable(SPVWords operands) {
           (Initializer.size() == 1 &&
            getType(getTypeIdOf(Initializer[0])).kind == getType(R.type->data2).kind)) &&
          "the initial value of a variable has another type");
-  if (!isListedInInterface(R.id, StorageClass))
-    return true;
   if (mExecutionModel == ModelMeshEXT && StorageClass == StorageClassOutput &&
       !Initializer.empty()) {
     mMeshInitialValues.emplace_back(R.id, Initializer[0]);
@@ -80,15 +78,6 @@ bool SPVCodegen::visitVariable(SPVWords operands) {
     return true;
   }
   return declareVariableSymbol(R, StorageClass, Initializer);
-}
-
-/// Inputs and outputs that the entry point doesn't list belong to another one.
-bool SPVCodegen::isListedInInterface(uint32_t id, uint32_t storageClass) const {
-  if (storageClass != StorageClassInput && storageClass != StorageClassOutput)
-    return true;
-  const DecorationInfo *Decoration = findDecoration(id);
-  return mInterfaceIds.count(id) ||
-         (Decoration && isBuiltInOfStage(Decoration->BuiltIn, mExecutionModel));
 }
 
 //===----------------------------------------------------------------------===//
@@ -238,8 +227,6 @@ bool SPVCodegen::declareVariableSymbol(const SPVResult &R, uint32_t storageClass
 
 std::string SPVCodegen::getVariableName(VariableInfo &Info) {
   const DecorationInfo &Decoration = Info.decoration;
-  const char *GivenName = mNames.lookup(Info.id);
-  std::string Name = GivenName ? GivenName : "";
   const bool IsInterface =
       Info.storageClass == StorageClassInput || Info.storageClass == StorageClassOutput;
 
@@ -251,6 +238,8 @@ std::string SPVCodegen::getVariableName(VariableInfo &Info) {
   if (IsInterface && Info.builtIn == NoId) {
     assert(Decoration.Location != DecorationInfo::None &&
            "invalid test for vulkan , all input/outputs should have location");
+    const char *GivenName = mNames.lookup(Info.id);
+    std::string Name = GivenName ? GivenName : "";
     Name += (Name.empty() ? "" : "_");
     Name += Info.storageClass == StorageClassOutput ? "o" : "v";
     Name += "_loc" + std::to_string(Decoration.Location);
@@ -262,16 +251,15 @@ std::string SPVCodegen::getVariableName(VariableInfo &Info) {
       Name += "_patch";
     return Name;
   }
-  if (Name.empty()) {
-    Name = "$v" + std::to_string(Info.id);
-    if (Decoration.Location != DecorationInfo::None)
-      Name += "_loc" + std::to_string(Decoration.Location);
-    return Name;
-  }
-  // Two variables may have one name, but globals may not.
-  if (!mUsedNames.insert(Name).second || getModule()->getNamedValue(Name))
-    Name += "_$id_" + std::to_string(Info.id);
-  return Name;
+  return getUniqueName(Info.id);
+}
+
+/// For what nobody looks up by its name. People read the first part. No shader can write the rest,
+/// so that the name meets neither built-ins, nor functions, nor other variables of the same name.
+std::string SPVCodegen::getUniqueName(uint32_t id) const {
+  const char *GivenName = mNames.lookup(id);
+  return GivenName ? std::string(GivenName) + UniqueEnding + std::to_string(id)
+                   : "$v" + std::to_string(id);
 }
 
 /// Textures, samplers, images and loose uniforms.
@@ -377,9 +365,10 @@ bool SPVCodegen::declareStorage(VariableInfo &Info, SPVWords initializer) {
                        ? mCGHelper.mInt16Ty
                        : getStoredType(mCGHelper, Info.pointeeId, Info.narrow && !NeedsFullWidth);
 
-  // A constant becomes the initial value of the global. Anything else is stored.
+  // A constant becomes the initial value of the global. Anything else is stored, and so is the
+  // address of another variable.
   Constant *InitialValue = nullptr;
-  if (!initializer.empty())
+  if (!initializer.empty() && Info.pointee->kind != SPVTypeKind::Pointer)
     if (auto *C = dyn_cast<Constant>(getWholeValue(initializer[0])))
       InitialValue = C->getType() == Ty ? C : convertAggregate(mCGHelper, C, Ty, true);
 
@@ -408,7 +397,9 @@ bool SPVCodegen::declareStorage(VariableInfo &Info, SPVWords initializer) {
   setMatrixShape(O, *Info.pointee);
 
   mSymbols[Info.id] = Sym;
-  if (!initializer.empty() && !InitialValue)
+  if (!initializer.empty() && Info.pointee->kind == SPVTypeKind::Pointer)
+    storeOperand(O, Info.pointeeId, PointerLayout(), initializer[0]);
+  else if (!initializer.empty() && !InitialValue)
     storeTypedValue(Info.pointeeId, O->getAddress(), getWholeValue(initializer[0]),
                     PointerLayout());
 

@@ -629,11 +629,11 @@ TEST(SPVCodegen, RefusesWhatCannotBe) {
   struct {
     const char *Globals, *Body, *Message;
   } const Cases[] = {
-      {"%S = OpTypeStruct %S", "", "(OpTypeStruct)"},
-      {"%A = OpTypeArray %uint %none", "", "(OpTypeArray)"},
-      {"%A = OpTypeArray %uint %-1\n%B = OpTypeArray %A %-1\n%C = OpTypeArray %B %-1", "",
-       "(OpTypeArray)"},
-      {"%v = OpTypeVector %vec2 2", "", "(OpTypeVector)"},
+      {"%S = OpTypeStruct %S", "%x = OpUndef %S", "(OpTypeStruct)"},
+      {"%A = OpTypeArray %uint %none", "%x = OpUndef %A", "(OpTypeArray)"},
+      {"%A = OpTypeArray %uint %-1\n%B = OpTypeArray %A %-1\n%C = OpTypeArray %B %-1",
+       "%x = OpUndef %C", "(OpTypeArray)"},
+      {"%v = OpTypeVector %vec2 2", "%x = OpUndef %v", "(OpTypeVector)"},
       {"%uint = OpTypeInt 32 0", "", "(OpTypeInt)"},
       {"", "%x = OpIAdd %uint %1 %nothing", "(OpIAdd)"},
       {"", "%x = OpIAdd %uint %1", "(OpIAdd)"},

@@ -163,6 +163,8 @@ TEST(SPVModuleScan, StopsForWhatOnlyTheLinkKnows) {
     %n = OpSpecConstant %uint 4
     %a = OpTypeArray %uint %n
     %main = OpFunction %uint None %uint
+    %start = OpLabel
+    %x = OpUndef %a
     OpFunctionEnd)");
   const std::vector<uint32_t> SubpassLoad = assembleSPIRV(R"(
     OpEntryPoint Fragment %main "main"
@@ -229,9 +231,6 @@ TEST(SPVEnumerants, QualifiersDependOnStageAndStorageClass) {
   EXPECT_EQ(mapImageFormat(7), 0u);
   EXPECT_EQ(mapExecutionModelToStage(ModelKernel), 0u);
   EXPECT_STREQ(getBuiltInName(BuiltInWorkgroupId), "gl_WorkGroupID");
-  EXPECT_TRUE(isBuiltInOfStage(BuiltInFragCoord, ModelFragment));
-  EXPECT_FALSE(isBuiltInOfStage(BuiltInLocalInvocationId, ModelGLCompute));
-  EXPECT_TRUE(isBuiltInOfStage(BuiltInLaunchIdKHR, ModelRayGenerationKHR));
 }
 
 } // namespace

@@ -12,7 +12,7 @@ namespace zcc {
 
 static const StringMap<uint32_t> &getOpcodes() {
   static const StringMap<uint32_t> Numbers{
-#define SPV_OPCODE(Number, Name, Category) {#Name, Number},
+#define SPV_OPCODE(Number, Name, ...) {#Name, Number},
 #include "Frontend/SPIRV/Opcodes.def"
   };
   return Numbers;

@@ -93,13 +93,14 @@ ArrayRef<Variable> getList(const StageRecords &Records, uint32_t List) {
   return {Variables.pSymbols, size_t(Variables.numSymbols)};
 }
 
-/// SPIR-V has the same names for inputs and outputs, so a colour is called colour_o_loc0.
+/// SPIR-V has the same names for several things, so a colour is called colour_o_loc0 or
+/// colour_$id_7.
 bool hasName(const Variable &V, StringRef Name) {
   StringRef Known = V.name ? V.name : "";
   if (!Known.consume_front(Name))
     return false;
   return Known.empty() || Known.startswith("_o_loc") || Known.startswith("_v_loc") ||
-         Known.startswith("_i_loc");
+         Known.startswith("_i_loc") || Known.startswith("_$id_");
 }
 
 /// By its name, or as `SET.BINDING`.
@@ -377,16 +378,29 @@ void ProgramRun::bindNamedConstants(const StageRecords &Records, TestCase &Low) 
   }
 }
 
+static bool isUsed(const zcc::metadata::BITMASK &Mask, uint32_t Slot) {
+  return Slot / 32 < Mask.numWords && Mask.words[Slot / 32] >> Slot % 32 & 1;
+}
+
 /// A driver of Vulkan gets no list of buffers; without a layout they are numbered as declared.
 std::optional<uint32_t> ProgramRun::getBufferSlot(const StageRecords &Records,
                                                   const std::string &Name) const {
   if (const Variable *V = findVariable(Records, {Kind::BufferBlock, Kind::BufferBlockArray}, Name))
     return V->UAVSlot;
   auto [Whole, Element] = splitElement(Name);
-  const auto &Slots = Program.Numbers.AreGiven ? Program.Numbers.Storage : Program.BufferSlots;
-  auto Declared = Slots.find(Whole);
-  return Declared == Slots.end() ? std::nullopt
-                                 : std::optional<uint32_t>(Declared->second + Element);
+  if (Program.Numbers.AreGiven) {
+    auto Given = Program.Numbers.Storage.find(Whole);
+    return Given == Program.Numbers.Storage.end()
+               ? std::nullopt
+               : std::optional<uint32_t>(Given->second + Element);
+  }
+  auto Declared = Program.BufferSlots.find(Whole);
+  if (Declared == Program.BufferSlots.end())
+    return std::nullopt;
+  for (uint32_t Slot : Declared->second)
+    if (isUsed(Records.buffers.uavUsageMask, Slot + Element))
+      return Slot + Element;
+  return Declared->second.front() + Element;
 }
 
 /// A driver binds the slots that it is told of, and no others.

@@ -276,22 +276,22 @@ void ProgramView::add(const ProgramView &Other) {
 }
 
 /// Those of a GLSL text, by the names of their blocks.
-static std::map<std::string, uint32_t> numberBuffersOfText(StringRef Text) {
+static BufferNumbers numberBuffersOfText(StringRef Text) {
   Regex Block("(^|[^A-Za-z0-9_])buffer[ \t\n]+([A-Za-z0-9_]+)[ \t\n]*\\{[^}]*\\}"
               "[ \t\n]*[A-Za-z0-9_]*[ \t\n]*(\\[([0-9]+)\\])?");
-  std::map<std::string, uint32_t> Slots;
+  BufferNumbers Slots;
   uint32_t Next = 0;
   for (SmallVector<StringRef> Found; Block.match(Text, &Found);
        Text = Text.drop_front(Found[0].end() - Text.begin())) {
     unsigned Count = 1;
     Found[4].getAsInteger(10, Count);
-    Slots[Found[2].str()] = Next;
+    Slots[Found[2].str()] = {Next};
     Next += Count;
   }
   return Slots;
 }
 
-std::map<std::string, uint32_t> numberStorageBuffers(StringRef Module) {
+BufferNumbers numberStorageBuffers(StringRef Module) {
   enum : uint32_t {
     TypeArray = 28,
     TypeRuntimeArray = 29,
@@ -306,7 +306,8 @@ std::map<std::string, uint32_t> numberStorageBuffers(StringRef Module) {
   };
   std::map<uint32_t, uint32_t> Bindings, Sets, Pointees, Elements;
   std::set<uint32_t> BufferBlocks;
-  std::map<std::string, uint32_t> Slots;
+  BufferNumbers Slots;
+  uint32_t Next = 0;
   if (Module.startswith("#version"))
     return numberBuffersOfText(Module);
   for (ArrayRef<uint32_t> I : SpirvInstructions(Module)) {
@@ -325,10 +326,8 @@ std::map<std::string, uint32_t> numberStorageBuffers(StringRef Module) {
       uint32_t Block = Pointees[A];
       if (Elements.count(Block))
         Block = Elements[Block];
-      if (C == StorageBufferClass || BufferBlocks.count(Block)) {
-        uint32_t Slot = Slots.size();
-        Slots[std::to_string(Sets[B]) + "." + std::to_string(Bindings[B])] = Slot;
-      }
+      if (C == StorageBufferClass || BufferBlocks.count(Block))
+        Slots[std::to_string(Sets[B]) + "." + std::to_string(Bindings[B])].push_back(Next++);
     }
   }
   return Slots;

@@ -85,6 +85,10 @@ void useBlockNames(ShaderTest &Test, llvm::ArrayRef<llvm::StringRef> Shaders);
 std::vector<std::string> findStrangeNames(const ShaderTest &Test,
                                           llvm::ArrayRef<llvm::StringRef> Shaders);
 
+/// Of SPIR-V by SET.BINDING, of GLSL by name. Each entry point of a module can have a buffer of its
+/// own at one place.
+using BufferNumbers = std::map<std::string, std::vector<uint32_t>>;
+
 /// A linked program: the records of its stages, by the driver's numbers.
 struct ProgramView {
   std::map<uint32_t, const StageRecords *> Stages;
@@ -99,7 +103,7 @@ struct ProgramView {
   bool HasRobustBuffers = false;   ///< likewise
   unsigned AvailableRegisters = 0; ///< of four components, where the driver has a limit
   bool IsSpirv = false;
-  std::map<std::string, uint32_t> BufferSlots; ///< of SPIR-V by SET.BINDING, of GLSL by name
+  BufferNumbers BufferSlots;
   PipelineLayout::Numbers Numbers; ///< of other resources that SPIR-V's driver gets no names for
 
   /// The stages of another program beside those of this one.
@@ -107,7 +111,7 @@ struct ProgramView {
 };
 
 /// The numbers of the storage buffers that a module or text declares.
-std::map<std::string, uint32_t> numberStorageBuffers(llvm::StringRef Module);
+BufferNumbers numberStorageBuffers(llvm::StringRef Module);
 
 /// Asks for the records of these stages, in one request.
 class ProgramQuestion {

@@ -1,0 +1,261 @@
+#!/usr/bin/env python3
+"""Adds to shaders what they don't use. A shader is what its entry point reaches, and names are only names: the program must stay
+the same, instruction by instruction, and so must all that the driver is told of it.
+
+  leftovers.py 17 FOLDER                   writes the program of seed 17 into FOLDER/plain and, with leftovers, into FOLDER/full
+  leftovers.py --run 1 200 [PROCESSES]     compiles these seeds with and without them; prints those that differ
+  --from FOLDER                            takes the shaders there, too
+
+A SPIR-V module gets the entry points of another one with all that they need, other names and other ids.
+
+What differs by right, and is left out here: without a pipeline layout a driver counts the resources of a module, so those of
+the other one stand behind.
+
+  ctest leftovers: --run 0 30
+"""
+import functools
+import os
+import random
+import re
+import subprocess
+import sys
+import tempfile
+
+import seeds
+import shader_files
+from random_modules import CHIPS
+from rewritten_modules import ENTRY_POINT, FUNCTION, VARIABLE, Module
+from spirv_writer import encode_text
+
+HERE = os.path.dirname(os.path.realpath(__file__))
+FOLDERS = [f'{HERE}/{name}' for name in ('programs', 'modules', 'shaders', 'effects', 'frames', 'options')]
+
+# Names that have a meaning for a driver, for the language, for the compiler or for LLVM.
+NAMES = ['main', 'gl_Position', 'gl_FragDepth', 'gl_FragCoord', 'gl_in', 'gl_out', 'o_loc0', 'v_loc0', 'llvm', 'llvm.memset.p0i8.i64',
+         'llvm.used', 'llvm.zgpu.kill', '$func7', '$v12', '$UBO_5', 'a_$id_7', '$DefaultUBO', 'x', 'x', 'a b', 'größe', '', 'T.x']
+
+
+@functools.lru_cache(None)
+def read_operands():
+    """For each instruction: what its operands are, as lib/Frontend/SPIRV/Opcodes.def says."""
+    with open(f'{HERE}/../../lib/Frontend/SPIRV/Opcodes.def') as file:
+        rows = re.findall(r'^SPV_OPCODE\((\d+), \w+, \w+(?:, (\w+)\((\d+)\))?\)', file.read(), re.M)
+    return {int(number): (kind, int(first or 0)) for number, kind, first in rows}
+
+
+VERSION_1_4 = 0x10400  # from there on an entry point lists all variables
+EXT_IMPORT, MEMORY_MODEL, CAPABILITY, EXTENSION, MODE, MODE_ID, NAME, MEMBER_NAME, LINE, GROUP_MEMBERS, SWITCH, SPEC_OPERATION = (
+    11, 14, 17, 10, 16, 331, 5, 6, 8, 75, 251, 52)
+RESOURCES = {0, 2, 12}  # storage classes: textures, uniform blocks, storage buffers
+DECORATIONS = {71, 72, 73, 74, 75, 332, 5632, 5633}
+# Types that stand in a module only once. Those of functions need others, and only functions need them.
+TYPE_FUNCTION = 33
+SHARED = {*range(19, 28), TYPE_FUNCTION, 4472, 5341}
+
+
+def find_ids(instruction):
+    """Where an instruction has ids."""
+    opcode, count = instruction[0], len(instruction)
+    if opcode == ENTRY_POINT:
+        name = next(n for n in range(3, count) if not all(instruction[n] >> s & 255 for s in (0, 8, 16, 24)))
+        return [2, *range(name + 1, count)]
+    if opcode == GROUP_MEMBERS:
+        return [1, *range(2, count, 2)]
+    if opcode == SWITCH:  # by numbers of 32 bits
+        return [1, 2, *range(4, count, 2)]
+    kind, first = read_operands()[opcode]
+    first += 1
+    if not kind or first >= count:
+        return range(1, count)
+    if kind == 'NumbersFrom':
+        return range(1, first)
+    if kind == 'AccessAt':
+        return [*range(1, first), *range(first + 1 + (instruction[first] >> 1 & 1), count)]
+    if opcode == SPEC_OPERATION:
+        inner = find_ids([instruction[3], *instruction[1:3], *instruction[4:]])
+        return [1, 2, *(n + 1 for n in inner if n > 2)]
+    return [*range(1, first), *range(first + 1, count)]
+
+
+def renumber(module, ids):
+    for i in module.code:
+        for n in find_ids(i):
+            i[n] = ids(i[n])
+
+
+def can_be_read(module):
+    """Only cases of 32 bits, only known instructions, and one access of memory in each."""
+    wide = any(i[0] == 21 and i[2] == 64 for i in module.code)
+    return all(i[0] in read_operands() and i[0] not in (63, 64) and not (wide and i[0] == SWITCH) for i in module.code)
+
+
+def get_place(instruction):
+    """The order of the parts of a module, in front of its functions."""
+    opcode = instruction[0]
+    order = [{CAPABILITY}, {EXTENSION}, {EXT_IMPORT}, {MEMORY_MODEL}, {ENTRY_POINT}, {MODE, MODE_ID}, {2, 3, 4, 7}, {NAME, MEMBER_NAME},
+             {330}, DECORATIONS]
+    if opcode in SHARED:  # a vector comes behind its numbers
+        return len(order), opcode if opcode != TYPE_FUNCTION else 1000
+    return next((n for n, part in enumerate(order) if opcode in part), len(order)), 999
+
+
+def get_entry_name(instruction):
+    text = b''.join(w.to_bytes(4, 'little') for w in instruction[3:])
+    return text[:text.index(b'\0')]
+
+
+def add_module(module, other, rng):
+    """All that stands in another module. The first entry point stays the first one."""
+    module.head[1] = max(module.head[1], other.head[1])
+    first = next(i for i in module.code if i[0] == ENTRY_POINT)
+    is_behind = any(i[0] == VARIABLE and i[3] in RESOURCES for i in other.code) or rng.random() < .5
+    known = {tuple([i[0], *i[2:]]): i[1] for i in module.code if i[0] in SHARED}
+    known.update({tuple([i[0], *i[2:]]): i[1] for i in module.code if i[0] == EXT_IMPORT})
+    ids, code = {}, []
+    taken = {(i[1], get_entry_name(i)) for i in module.code if i[0] == ENTRY_POINT}
+
+    def take(old):
+        if old not in ids:
+            ids[old] = module.new_id()
+        return ids[old]
+    for i in sorted(other.code[:other.get_start()], key=get_place) + other.code[other.get_start():]:
+        key = None
+        if i[0] in SHARED or i[0] == EXT_IMPORT:
+            key = tuple([i[0], *(ids.get(w, -1) if n + 2 in find_ids(i) else w for n, w in enumerate(i[2:]))])
+        if key in known and i[1] not in ids:
+            ids[i[1]] = known[key]
+            continue
+        if i[0] == MEMORY_MODEL or (i[0] in (CAPABILITY, EXTENSION) and i in module.code):
+            continue
+        places = set(find_ids(i))
+        new = [take(w) if n in places else w for n, w in enumerate(i)]
+        if i[0] == ENTRY_POINT and (i[1], get_entry_name(i)) in taken:
+            interface = new[3 + len(encode_text(get_entry_name(i).decode())):]
+            new = [*new[:3], *encode_text(f'other{rng.randrange(1000)}'), *interface]
+        code.append(new)
+    start, start_of_new = module.get_start(), next((n for n, i in enumerate(code) if i[0] == FUNCTION), len(code))
+    heads, bodies = [module.code[:start], code[:start_of_new]], [module.code[start:], code[start_of_new:]]
+    if not is_behind:
+        heads.reverse()
+        bodies.reverse()
+    head = sorted(heads[0] + heads[1], key=get_place)
+    head.remove(first)
+    head.insert(next(n for n, i in enumerate(head) if get_place(i) >= get_place(first)), first)
+    module.code = head + bodies[0] + bodies[1]
+
+
+def rename(module, rng):
+    """What has a name gets another one, and so does much that had none."""
+    first = next(n for n, i in enumerate(module.code) if get_place(i) > get_place([NAME]))
+    module.code = [i for i in module.code if i[0] not in (NAME, MEMBER_NAME)]
+    first = next(n for n, i in enumerate(module.code) if get_place(i) > get_place([NAME]))
+    targets = [i[2] for i in module.code if i[0] in (FUNCTION, 59)] + [i[1] for i in module.code if 19 <= i[0] <= 33]
+    names = [[NAME, t, *encode_text(rng.choice(NAMES))] for t in targets if rng.random() < .7]
+    for i in module.code:
+        if i[0] == 30 and rng.random() < .5:
+            names += [[MEMBER_NAME, i[1], n, *encode_text(rng.choice(NAMES))] for n in range(len(i) - 2)]
+    module.code[first:first] = names
+
+
+def shuffle_ids(module, rng):
+    """Functions are compiled in the order of their ids, so that these keep it."""
+    old = list(range(1, module.head[3]))
+    new = list(old)
+    rng.shuffle(new)
+    functions = sorted(i[2] for i in module.code if i[0] == FUNCTION)
+    ids = dict(zip(old, new))
+    places = sorted(ids[f] for f in functions)
+    ids.update(zip(functions, places))
+    renumber(module, ids.get)
+
+
+class FullModule(Module):
+    def get_start(self):
+        return next((n for n, i in enumerate(self.code) if i[0] == FUNCTION), len(self.code))
+
+
+def read_module(path):
+    with open(path, 'rb') as file:
+        return FullModule(file.read())
+
+
+@functools.lru_cache(None)
+def find_modules(folders):
+    """Programs of modules that can be changed."""
+    programs = [files for folder in folders for files in shader_files.find_programs(folder)]
+    return [files for files in programs if all(f.endswith('.spv') and can_be_read(read_module(f)) for f in files)]
+
+
+def write_modules(rng, folders):
+    files = rng.choice(find_modules(folders))
+    plain, full = {}, {}
+    ways = rng.choice([[add_module], [rename], [shuffle_ids], [add_module, add_module], [add_module, rename, shuffle_ids]])
+    for path in files:
+        module = read_module(path)
+        name = os.path.basename(path)
+        plain[name] = module.pack()
+        for way in ways:
+            if way is add_module:
+                other = read_module(rng.choice(rng.choice(find_modules(folders))))
+                if (module.head[1] >= VERSION_1_4) == (other.head[1] >= VERSION_1_4):
+                    add_module(module, other, rng)
+            else:
+                way(module, rng)
+        full[name] = module.pack()
+    return plain, full, [way.__name__ for way in ways]
+
+
+def write(seed, folders):
+    return write_modules(random.Random(f'leftovers {2 * seed}'), folders)
+
+
+#--- Comparing ---
+
+
+def compile_program(files, folder, options):
+    seeds.save(files, folder)
+    names = sorted(files, key=lambda n: shader_files.STAGES.index(n.removesuffix('.spv').rsplit('.', 1)[1]))
+    done = subprocess.run(['timeout', '60', seeds.find_tool('zcc'), *options, *names], cwd=folder, capture_output=True, text=True,
+                          errors='replace')
+    return done.returncode, done.stdout if done.returncode == 0 else done.stderr
+
+
+def compare(seed, folders):
+    rng = random.Random(f'options {seed}')
+    options = ['--chip', rng.choice(CHIPS)]
+    plain, full, ways = write(seed, folders)
+    with tempfile.TemporaryDirectory() as folder:
+        code, before = compile_program(plain, folder, options)
+        if code:
+            return None
+        code, after = compile_program(full, folder, options)
+    if 'rename' in ways:  # the list of variables has their names
+        before, after = (re.sub('(?m)^//.*\n', '', text) for text in (before, after))
+    if (code, after) == (0, before):
+        return None
+    first = next((f'{a!r} instead of {b!r}' for a, b in zip(after.splitlines(), before.splitlines()) if a != b), 'its length')
+    return f'{seed}: {" ".join(plain)} {",".join(ways)} {" ".join(options)}: {code} {first[:300]}'
+
+
+def main(arguments):
+    folders = list(FOLDERS)
+    while '--from' in arguments:
+        at = arguments.index('--from')
+        folders.append(arguments[at + 1])
+        del arguments[at:at + 2]
+    folders = tuple(folders)
+    if arguments[0] != '--run':
+        plain, full, ways = write(int(arguments[0]), folders)
+        for name, files in ('plain', plain), ('full', full):
+            os.makedirs(f'{arguments[1]}/{name}', exist_ok=True)
+            seeds.save(files, f'{arguments[1]}/{name}')
+        print(' '.join(ways))
+        return 0
+    first, last, processes = (*map(int, arguments[1:]), 2)[:3]
+    find_modules(folders)
+    return int(seeds.run_batches(lambda batch: [r for s in batch if (r := compare(s, folders))], first, last, 5, processes,
+                                 'programs') > 0)
+
+
+if __name__ == '__main__':
+    sys.exit(main(sys.argv[1:]))

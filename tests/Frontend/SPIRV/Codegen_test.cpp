@@ -634,7 +634,7 @@ TEST(SPVCodegen, RefusesWhatCannotBe) {
       {"%A = OpTypeArray %uint %-1\n%B = OpTypeArray %A %-1\n%C = OpTypeArray %B %-1",
        "%x = OpUndef %C", "(OpTypeArray)"},
       {"%v = OpTypeVector %vec2 2", "%x = OpUndef %v", "(OpTypeVector)"},
-      {"%uint = OpTypeInt 32 0", "", "(OpTypeInt)"},
+      {"%uint = OpTypeInt 32 0", "%x = OpUndef %uint", "(OpTypeInt)"},
       {"", "%x = OpIAdd %uint %1 %nothing", "(OpIAdd)"},
       {"", "%x = OpIAdd %uint %1", "(OpIAdd)"},
       {"", "%x = OpUDiv %float %f1 %f2", "(OpUDiv)"},

@@ -460,6 +460,14 @@ bool SPVCodegen::visitExecutionModeId(SPVWords operands) {
 // Capabilities and float controls
 //===----------------------------------------------------------------------===//
 
+/// A lone shader needs what its module declares. Among several, only their types tell.
+static bool hasOneEntryPoint(SPVWords Words) {
+  uint32_t Count = 0;
+  for (size_t I = 5; I < Words.size() && Words[I] >> 16; I += Words[I] >> 16)
+    Count += (Words[I] & 0xFFFF) == OpEntryPoint;
+  return Count == 1;
+}
+
 bool SPVCodegen::visitCapability(uint32_t capability) {
   const CompilerContext *Context = mCGHelper.getCompileData().compilerContext;
   if (Context && !Context->hasShaderCapability(capability))
@@ -471,6 +479,8 @@ bool SPVCodegen::visitCapability(uint32_t capability) {
   case CapabilityInt64Atomics:
   case CapabilityInt64Image:
     capabilityFlags.int64 = true;
+    if (hasOneEntryPoint(mSpirvWords) && !M.getModuleFlag(zgpu::ModuleName::HasI64Capability))
+      M.addModuleFlag(Module::Error, zgpu::ModuleName::HasI64Capability, 1);
     return true;
   case CapabilityGroupNonUniform:
     capabilityFlags.subgroups = true;

@@ -1,4 +1,5 @@
 #include "Foundation/MathEmulation.h"
+#include "Foundation/Chips.h"
 #include "Foundation/TranscendentalUnit.h"
 #include "llvm/ADT/bit.h"
 #include "llvm/Support/MathExtras.h"
@@ -114,7 +115,7 @@ EmulatedHalf makeHalfKeepDenormals(uint32_t Rounding, float Value) {
 // Functions of single floats
 //===----------------------------------------------------------------------===//
 
-static float flushDenormal(float X) {
+float flushDenormal(float X) {
   return std::fpclassify(X) == FP_SUBNORMAL ? std::copysign(0.0f, X) : X;
 }
 
@@ -123,6 +124,18 @@ float saturateF32(float X) { return X > 1 ? 1.0f : X > 0 ? X : 0.0f; }
 static float clampIf(bool Saturate, float X) { return Saturate ? saturateF32(X) : X; }
 
 float addF32(bool Saturate, float A, float B) { return clampIf(Saturate, A + B); }
+
+bool roundsProductsWithSums() {
+  return getTargetFeatureFlag(ChipFlag::ZF_HAS_QUAIL_ENCODING) ||
+         getTargetFeatureFlag(ChipFlag::ZF_HAS_ORIOLE1_ENCODING);
+}
+
+float multiplyAddF32(float A, float B, float C) {
+  if (roundsProductsWithSums())
+    return std::fma(A, B, C);
+  const float Product = A * B;
+  return Product + C;
+}
 
 float signF32(bool Saturate, float X) {
   return clampIf(Saturate, X > 0 ? 1.0f : X < 0 ? -1.0f : X == 0 ? X : 0.0f);
@@ -143,7 +156,7 @@ float rcpF32(bool Saturate, float X) { return clampIf(Saturate, 1.0f / X); }
 float rsqF32(bool Saturate, float X) { return clampIf(Saturate, 1.0f / std::sqrt(X)); }
 float sinF32(bool Saturate, float X) { return clampIf(Saturate, std::sin(X)); }
 float cosF32(bool Saturate, float X) { return clampIf(Saturate, std::cos(X)); }
-float log2F32(bool Saturate, float X) { return clampIf(Saturate, std::log(X) / Ln2); }
+float log2F32(bool Saturate, float X) { return clampIf(Saturate, std::log2(X)); }
 float sqrtF32(bool Saturate, float X) { return clampIf(Saturate, std::sqrt(X)); }
 
 float exp2F32(bool, float X) {

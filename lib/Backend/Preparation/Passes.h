@@ -38,9 +38,6 @@ bool hasPrivateTables(const llvm::Module &M);
 /// Does a kernel get a structure by value? Reading it leaves casts as well.
 bool hasStructArguments(const llvm::Module &M);
 
-/// Does the chip's multiply-add round only once? Others can't compute an fma.
-bool roundsProductsWithSums();
-
 /// Gives callees a copy of what is passed by value; see CopyStructArguments.cpp.
 llvm::FunctionPass *createCopyStructArguments();
 

@@ -7,9 +7,9 @@
 
 #include "Backend/Preparation/Passes.h"
 #include "Backend/Preparation/SelectableTypes.h"
-#include "Foundation/Architecture.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/MathEmulation.h"
 #include "llvm/Analysis/TargetTransformInfo.h"
 #include "llvm/Analysis/VectorUtils.h"
 #include "llvm/Transforms/Utils/LowerMemIntrinsics.h"
@@ -337,11 +337,6 @@ Value *TypeRewriter::expandSaturation(IntrinsicInst &I) {
   Result = B.CreateSelect(B.CreateFCmpOLT(X, GetFloat(Min)), Lowest, Result);
   Result = B.CreateSelect(B.CreateFCmpOGT(X, GetFloat(Max)), Highest, Result);
   return B.CreateSelect(B.CreateFCmpUNO(X, X), Constant::getNullValue(Ty), Result);
-}
-
-bool roundsProductsWithSums() {
-  const Architecture Arch = getArchitecture(getTargetFeatures());
-  return Arch == Quail || Arch == Oriole1;
 }
 
 Value *TypeRewriter::visitIntrinsicInst(IntrinsicInst &I) {

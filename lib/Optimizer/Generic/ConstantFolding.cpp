@@ -331,8 +331,14 @@ static Optional<APFloat> applyModifier(const APFloat &X, uint64_t Modifier) {
   }
 }
 
-/// Two roundings, as on the GPU: the product isn't kept exact.
 static Constant *multiplyAdd(Constant *A, Constant *B, Constant *C) {
+  auto GetFloat = [](Constant *V) {
+    return flushDenormal(cast<ConstantFP>(V)->getValueAPF().convertToFloat());
+  };
+  if (A->getType()->isFloatTy() && !Denormals(A->getContext()).KeepSingle) {
+    const float Sum = multiplyAddF32(GetFloat(A), GetFloat(B), GetFloat(C));
+    return ConstantFP::get(A->getType(), flushDenormal(Sum));
+  }
   GpuFolder Folder;
   return cast<Constant>(Folder.CreateFAdd(cast<Constant>(Folder.CreateFMul(A, B)), C));
 }

@@ -32,19 +32,23 @@ static GlslType getConstMatrix(int Columns, unsigned Rows) {
 // One operand
 //===----------------------------------------------------------------------===//
 
-static float roundToEven(float X) { return std::nearbyint(X); }
+/// Functions of the GPU as the optimiser folds them, too.
+template <float (*Function)(bool Saturate, float X)> static float compute(float X) {
+  return Function(false, X);
+}
 
 /// The functions from a float to a float, component by component.
 static float (*getFloatFunction(Operator Op))(float) {
+  using namespace zgpu;
   switch (Op) {
   case EOpRadians:
-    return [](float X) { return (X * 3.14159274f) / 180; };
+    return [](float X) { return X * 0.01745329238474369f; };
   case EOpDegrees:
-    return [](float X) { return (X * 180) / 3.14159274f; };
+    return [](float X) { return X * 57.295780181884766f; };
   case EOpSin:
-    return std::sin;
+    return compute<sinF32>;
   case EOpCos:
-    return std::cos;
+    return compute<cosF32>;
   case EOpTan:
     return std::tan;
   case EOpAsin:
@@ -60,34 +64,38 @@ static float (*getFloatFunction(Operator Op))(float) {
   case EOpTanh:
     return std::tanh;
   case EOpAsinh:
-    return [](float X) { return std::log(X + std::sqrt(X * X + 1)); };
+    return std::asinh;
   case EOpAcosh:
-    return [](float X) { return std::log(X + std::sqrt(X * X - 1)); };
+    return std::acosh;
   case EOpAtanh:
-    return [](float X) { return 0.5f * std::log((1 + X) / (1 - X)); };
+    return std::atanh;
   case EOpExp:
     return std::exp;
   case EOpLog:
     return std::log;
   case EOpExp2:
-    return std::exp2;
+    return compute<exp2F32>;
   case EOpLog2:
-    return [](float X) { return std::log(X) / 0.693147182f; };
+    return compute<log2F32>;
   case EOpSqrt:
-    return std::sqrt;
+    return compute<sqrtF32>;
   case EOpInverseSqrt:
-    return [](float X) { return 1 / std::sqrt(X); };
+    return compute<rsqF32>;
   case EOpFloor:
-    return std::floor;
+    return compute<floorF32>;
   case EOpCeil:
-    return std::ceil;
+    return compute<ceilF32>;
   case EOpTrunc:
-    return std::trunc;
+    return compute<truncF32>;
   case EOpRound:
   case EOpRoundEven:
-    return roundToEven;
+    return compute<roundEvenF32>;
   case EOpFract:
-    return [](float X) { return X - std::floor(X); };
+    return [](float X) { return X - floorF32(false, X); };
+  case EOpAbs:
+    return std::fabs;
+  case EOpSign:
+    return compute<signF32>;
   case EOpDFdx:
   case EOpDFdy:
   case EOpFwidth:
@@ -96,6 +104,11 @@ static float (*getFloatFunction(Operator Op))(float) {
     return nullptr;
   }
 }
+
+/// The result of arithmetic.
+static ConstantUnion getResult(float X) { return ConstantUnion::getFloat(zgpu::flushDenormal(X)); }
+
+static float getOperand(ConstantUnion X) { return zgpu::flushDenormal(X.asFloat()); }
 
 static int32_t findMSB(uint32_t X) { return 31 - int32_t(countLeadingZeros(X)); }
 
@@ -123,11 +136,11 @@ static bool foldComponent(Operator Op, ConstantUnion X, ConstantUnion &Result, b
     return IsInteger && Give({~X.value, X.type});
   case EOpAbs:
     if (IsFloat)
-      return Give(ConstantUnion::getFloat(X.asFloat() >= 0 ? X.asFloat() : -X.asFloat()));
+      break;
     return IsInt && Give({X.asInt() < 0 ? 0 - X.value : X.value, X.type});
   case EOpSign:
     if (IsFloat)
-      return Give(ConstantUnion::getFloat(X.asFloat() > 0 ? 1 : X.asFloat() == 0 ? 0 : -1));
+      break;
     if (IsInt)
       return Give(ConstantUnion::getInt((X.asInt() > 0) - (X.asInt() < 0)));
     return IsInteger && Give({X.value != 0, X.type});
@@ -154,11 +167,12 @@ static bool foldComponent(Operator Op, ConstantUnion X, ConstantUnion &Result, b
   case EOpFindMSBSigned:
     return IsInt && Give(ConstantUnion::getInt(findMSB(X.asInt() < 0 ? ~X.value : X.value)));
   default:
-    if (auto *Function = getFloatFunction(Op))
-      return IsFloat && Give(ConstantUnion::getFloat(Function(X.asFloat())));
-    Known = false;
-    return false;
+    break;
   }
+  if (auto *Function = getFloatFunction(Op))
+    return IsFloat && Give(getResult(Function(getOperand(X))));
+  Known = false;
+  return false;
 }
 
 /// How the functions that pack floats into a word see each component.
@@ -205,7 +219,7 @@ static uint32_t packWord(const PackedFormat &Format, ArrayRef<ConstantUnion> Val
   for (unsigned I = 0; I < Format.Components; ++I) {
     float X = Values[I].asFloat();
     X = std::isnan(X) ? 0 : std::min(std::max(X, Format.IsSigned ? -1.0f : 0.0f), 1.0f);
-    uint32_t Bits = int32_t(roundToEven(X * Format.getScale()));
+    uint32_t Bits = int32_t(zgpu::roundEvenF32(false, X * Format.getScale()));
     Word |= (Bits & maskTrailingOnes<uint32_t>(Format.Bits)) << (I * Format.Bits);
   }
   return Word;
@@ -380,9 +394,9 @@ static ConstantUnion divide(bool IsRemainder, ConstantUnion L, ConstantUnion R, 
   const char *Text = IsRemainder ? "Mod by zero error during constant folding"
                                  : "Divide by zero error during constant folding";
   if (L.type == BasicType::Float) {
-    float X = L.asFloat(), Y = R.asFloat();
+    float X = getOperand(L), Y = getOperand(R);
     if (Y != 0)
-      return ConstantUnion::getFloat(IsRemainder ? X - Y * std::floor(X / Y) : X / Y);
+      return getResult(IsRemainder ? X - Y * std::floor(X / Y) : X / Y);
     Warn("Divide by zero error during constant folding");
     bool IsPositive = std::signbit(Y) ? X < 0 : X > 0;
     float Infinity = std::numeric_limits<float>::infinity();
@@ -402,17 +416,17 @@ static ConstantUnion divide(bool IsRemainder, ConstantUnion L, ConstantUnion R, 
 
 static ConstantUnion add(ConstantUnion L, ConstantUnion R) {
   if (L.type == BasicType::Float)
-    return ConstantUnion::getFloat(L.asFloat() + R.asFloat());
+    return getResult(getOperand(L) + getOperand(R));
   return {L.value + R.value, L.type};
 }
 static ConstantUnion subtract(ConstantUnion L, ConstantUnion R) {
   if (L.type == BasicType::Float)
-    return ConstantUnion::getFloat(L.asFloat() - R.asFloat());
+    return getResult(getOperand(L) - getOperand(R));
   return {L.value - R.value, L.type};
 }
 static ConstantUnion multiply(ConstantUnion L, ConstantUnion R) {
   if (L.type == BasicType::Float)
-    return ConstantUnion::getFloat(L.asFloat() * R.asFloat());
+    return getResult(getOperand(L) * getOperand(R));
   return {L.value * R.value, L.type};
 }
 
@@ -567,8 +581,15 @@ struct Argument {
 } // namespace
 
 static bool isLessEqual(ConstantUnion L, ConstantUnion R) { return isLess(L, R) || L == R; }
-static ConstantUnion getMin(ConstantUnion X, ConstantUnion Y) { return isLessEqual(Y, X) ? Y : X; }
-static ConstantUnion getMax(ConstantUnion X, ConstantUnion Y) { return isLessEqual(X, Y) ? Y : X; }
+static bool isNaN(ConstantUnion X) { return X.type == BasicType::Float && std::isnan(X.asFloat()); }
+
+// When one is no number, they give the other one.
+static ConstantUnion getMin(ConstantUnion X, ConstantUnion Y) {
+  return isLessEqual(Y, X) || isNaN(X) ? Y : X;
+}
+static ConstantUnion getMax(ConstantUnion X, ConstantUnion Y) {
+  return isLessEqual(X, Y) || isNaN(X) ? Y : X;
+}
 
 static ConstantUnion getMod(ConstantUnion X, ConstantUnion Y) {
   if (X.type == BasicType::Float)
@@ -581,11 +602,7 @@ static ConstantUnion getMod(ConstantUnion X, ConstantUnion Y) {
 }
 
 static float smoothStep(float Edge0, float Edge1, float X) {
-  if (!(Edge0 < X))
-    return 0;
-  if (!(X < Edge1))
-    return 1;
-  float T = std::min(std::max((X - Edge0) / (Edge1 - Edge0), 0.0f), 1.0f);
+  float T = zgpu::saturateF32((X - Edge0) / (Edge1 - Edge0));
   return T * T * (3 - 2 * T);
 }
 
@@ -613,7 +630,7 @@ static ConstantUnion extractBits(ConstantUnion X, uint32_t Offset, uint32_t Bits
 static bool foldByComponents(Operator Op, const Argument *A, unsigned I, ConstantUnion &Result) {
   const Argument &X = A[0], &Y = A[1], &Z = A[2];
   auto Float = [&](float F) {
-    Result = ConstantUnion::getFloat(F);
+    Result = getResult(F);
     return true;
   };
   auto Bool = [&](bool B) {
@@ -664,10 +681,8 @@ static bool foldByComponents(Operator Op, const Argument *A, unsigned I, Constan
     return Float(smoothStep(X.f(I), Y.f(I), Z.f(I)));
   case EOpLdexp:
     return Float(X.f(I) * std::ldexp(1.0, Y[I].asInt()));
-  case EOpFma: {
-    float Product = X.f(I) * Y.f(I);
-    return Float(Product + Z.f(I));
-  }
+  case EOpFma:
+    return Float(zgpu::multiplyAddF32(X.f(I), Y.f(I), Z.f(I)));
   case EOpBitfieldInsert:
     return Same(insertBits(X[I], Y[I], Z[0].value, A[3][0].value));
   case EOpBitfieldExtract:

@@ -27,7 +27,10 @@ bool SPVCodegen::visitConstantInst(SPVWords operands, uint32_t opcode) {
   case OpConstant:
     return generateScalarConstant(operands, opcode, false);
   case OpConstantComposite:
-    return generateConstantComposite(operands);
+    // Some tools call it a plain constant, though one of its parts is the driver's choice.
+    return any_of(operands.drop_front(2), [&](uint32_t Id) { return getIdOperand(Id)->getAddress(); })
+               ? handleSpecCompositeConstruct(operands)
+               : generateConstantComposite(operands);
   case OpConstantNull:
     return generateNullConstant(operands);
   case OpSpecConstantTrue:

@@ -9,6 +9,7 @@ libcsmith-dev are installed. Programs that fail stay in /tmp/random-c.
 """
 
 import concurrent.futures
+import itertools
 import os
 import random
 import re
@@ -127,9 +128,18 @@ def write_parts(choices):
     """A program with some results for each invocation."""
     invocations, results = choices.choice([1, 1, 4, 40]), choices.randint(1, 3)
     parts = Parts(choices)
-    program = '#include "csmith.h"\n' + parts.write(results, invocations == 1) + parts.pick("", parts.given_structure())
+    return write_program(parts.write(results, invocations == 1) + parts.pick("", parts.given_structure()), invocations, results)
+
+
+def write_program(parts, invocations, results):
+    """One that calls part0 and so on."""
     calls = " ".join(f"out[{n}] = part{n}(in);" for n in range(results))
-    return program + f"static void run(GLOBAL uint32_t *out, GLOBAL const uint32_t *in) {{ {calls} }}\n", invocations, results
+    return (f'#include "csmith.h"\n{parts}static void run(GLOBAL uint32_t *out, GLOBAL const uint32_t *in) {{ {calls} }}\n',
+            invocations, results)
+
+
+def write_any(seed, choices):
+    return write_parts(choices) if seed % 2 else write_by_csmith(seed) if shutil.which("csmith") else None
 
 
 def clang(*words):
@@ -137,10 +147,10 @@ def clang(*words):
                           text=True)
 
 
-def run(seed):
+def run(seed, write):
     """What is wrong with the program; an empty text when all is right, None when it can't be compared."""
     choices, name = random.Random(seed), f"{FOLDER}/{seed}"
-    written = write_parts(choices) if seed % 2 else write_by_csmith(seed) if shutil.which("csmith") else None
+    written = write(seed, choices)
     if not written:
         return None
     program, invocations, results = written
@@ -188,13 +198,13 @@ def run(seed):
     return ""
 
 
-def main():
+def main(write=write_any):
     first, count = int(sys.argv[1]), int(sys.argv[2])
     with open(f"{FOLDER}/csmith.h", "w") as file:
         file.write(HEADER)
     right = wrong = 0
     with concurrent.futures.ThreadPoolExecutor(int(sys.argv[3]) if len(sys.argv) > 3 else 2) as pool:
-        for seed, problem in zip(range(first, first + count), pool.map(run, range(first, first + count))):
+        for seed, problem in zip(range(first, first + count), pool.map(run, range(first, first + count), itertools.repeat(write))):
             right += problem == ""
             files = [path for path in (f"{FOLDER}/{seed}{end}" for end in ("", ".c", ".ll")) if os.path.exists(path)]
             if problem:

@@ -191,15 +191,16 @@ static constexpr StringLiteral IntrinsicNames[] = {
 #undef GPU_INTRINSIC
 };
 
-/// What M needs before it can be compiled, as a message; empty when it has everything.
-static std::string findMissingPart(const Module &M) {
+/// A function that is neither in M nor known, as a message; empty when there is none. The code
+/// generator replaces some calls of the kernels' library, so that M may compile all the same.
+static std::string findUnknownFunction(const Module &M) {
   for (const Function &F : M)
     if (F.isDeclaration() && !F.use_empty() && !F.getIntrinsicID() &&
         !Intrinsic::lookupIntrinsicID(F.getName()) && F.getName() != "_assert")
       return ("it uses @" + F.getName() + ", which isn't in the module and is no intrinsic" +
               suggestWord(F.getName(), IntrinsicNames))
           .str();
-  return findModuleProblem(M);
+  return {};
 }
 
 /// Reads a module and gives it the triple of the chip that it is to be compiled for. Null when
@@ -221,9 +222,9 @@ static std::unique_ptr<Module> prepareModule(MemoryBufferRef Buffer,
   Chip = chooseChip(*M, Command, File);
   if (!Chip)
     return nullptr;
-  const std::string MissingPart = findMissingPart(*M);
-  if (!MissingPart.empty()) {
-    printError(File, 0, MissingPart);
+  const std::string Problem = findModuleProblem(*M);
+  if (!Problem.empty()) {
+    printError(File, 0, Problem);
     return nullptr;
   }
   const bool Pointers64 = TargetTriple(M->getTargetTriple()).is64Bit();
@@ -264,6 +265,7 @@ static std::optional<std::string> compileIR(MemoryBufferRef Buffer, const Comman
   void *const WithSourceLines =
       reinterpret_cast<void *>(uintptr_t(!M->debug_compile_units().empty()));
   uint32_t Result = LlcFailedCheck;
+  const std::string Unknown = findUnknownFunction(*M);
   static KeptWork Kept; // for the next file
   const KeptWorkScope Scope(&Kept);
   const std::optional<std::string> FailedCheck = runProtected([&] {
@@ -271,6 +273,10 @@ static std::optional<std::string> compileIR(MemoryBufferRef Buffer, const Comman
   });
   LLC.destroyCompiler(Options);
   std::unique_ptr<char[]> Owner(Object);
+  if (!Unknown.empty() && (FailedCheck || Result != LlcSuccess)) {
+    printError(File, 0, Unknown);
+    return std::nullopt;
+  }
   if (FailedCheck) {
     printFailure(File, findLine(Buffer.getBuffer(), *FailedCheck), *FailedCheck);
     return std::nullopt;

@@ -219,6 +219,7 @@ static void runIRPasses(CompileJob &Job, ZGPUTargetMachine *TM) {
     Plan.add(createGlobalDCEPass);
   }
   if (isKernelModule(&Job.M)) { // graphics modules are lowered when they are linked
+    Plan.add(createKernelMathPass);
     Plan.add(createImageChoicesPass);
     Plan.add(createLowerHighLevelIntrinsicsPass);
     Plan.add(createZGPUSortFunctionsPass);

@@ -87,9 +87,10 @@ static bool isScalarOfALU(const Instruction &I) {
   return I.getType()->isHalfTy() || I.getType()->isFloatTy();
 }
 
-/// Our graphics front ends mark everything that need not be precise. Kernels may be contracted.
+/// Our graphics front ends mark everything that need not be precise, and clang what it may join.
 static bool mayContract(const Instruction &I) {
-  return I.hasAllowContract() || I.hasAllowReassoc() || !isOwnGraphicsModule(I.getModule());
+  return I.hasAllowContract() || I.hasAllowReassoc() ||
+         !(isOwnGraphicsModule(I.getModule()) || isKernelModule(I.getModule()));
 }
 
 /// In the precision of V.

@@ -279,6 +279,14 @@ static Value *moveConstantBehind(CallInst &I, IRBuilder<> &B) {
 // By instruction
 //===----------------------------------------------------------------------===//
 
+/// The call goes when nobody reads it. LLVM takes it for one that may do something.
+static Value *replaceQuestion(CallInst &I, Constant *Answer) {
+  I.setDoesNotAccessMemory();
+  I.setDoesNotThrow();
+  I.addFnAttr(Attribute::WillReturn);
+  return Answer;
+}
+
 static Value *simplifyCall(CallInst &I, IRBuilder<> &B) {
   switch (getIntrinsicID(&I)) {
   case Intrinsic::zgpu_ibfe:
@@ -297,10 +305,10 @@ static Value *simplifyCall(CallInst &I, IRBuilder<> &B) {
     return moveConstantBehind(I, B);
   case Intrinsic::flt_rounds: {
     constexpr unsigned ToNearest = 1; // what the ALU does
-    return B.getInt32(ToNearest);
+    return replaceQuestion(I, B.getInt32(ToNearest));
   }
   case Intrinsic::workaround_mask:
-    return Constant::getNullValue(I.getType());
+    return replaceQuestion(I, Constant::getNullValue(I.getType()));
   default:
     return nullptr;
   }

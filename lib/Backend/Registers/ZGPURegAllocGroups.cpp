@@ -106,6 +106,7 @@ bool ZGPURegAlloc::collectCombinePartners(Register Reg, SmallVectorImpl<Register
   for (Register Member : Found) {
     const MachineInstr *Def = MRI->getUniqueVRegDef(Member);
     if (!Def || info(Member).VecInfo || !LIS->hasInterval(Member) ||
+        MRI->getRegClass(Member) != MRI->getRegClass(Reg) ||
         !(ZGPUInstrInfo::isALU2OrVector(*Def) || ZGPUInstrInfo::isALU3OrVector(*Def) ||
           ZGPUInstrInfo::isMovInstruction(*Def)))
       return false;

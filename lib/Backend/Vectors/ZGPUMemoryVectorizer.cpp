@@ -99,6 +99,9 @@ bool ZGPUMemoryVectorizer::mergeGroup(Register First) {
   const unsigned Count = Hint.getNumRegs();
   if (Hint.VecHeadDistance() || Count < 2)
     return false;
+  const MachineInstr *Head = MRI->getUniqueVRegDef(First);
+  if (!Head || !ZGPUInstrInfo::isMemoryReadInstruction(*Head)) // of other groups some members may be gone
+    return false;
   auto IsRead = [&](unsigned I) { return !MRI->use_nodbg_empty(First + I); };
   if (Type == ZGPURI::RegMustVec)
     return Count <= MostComponents && all_of(seq(0u, Count), IsRead) && mergeRow(First, Count);

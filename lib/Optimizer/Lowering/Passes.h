@@ -5,6 +5,7 @@
 
 namespace llvm {
 class FunctionPass;
+class ModulePass;
 } // namespace llvm
 
 namespace zgpu {
@@ -17,6 +18,9 @@ llvm::FunctionPass *createLowerHighLevelIntrinsicsPass();
 
 /// Some calls that kernels make have a short form; see KernelCalls.cpp. Goes before the images.
 llvm::FunctionPass *createKernelCallsPass();
+
+/// exp, pow, fmod and others that clang makes intrinsics of; see KernelMath.cpp. Goes behind inlining.
+llvm::ModulePass *createKernelMathPass();
 
 /// Kernels access each of their images by its own call; see ImageChoices.cpp. Goes before the images.
 llvm::FunctionPass *createImageChoicesPass();

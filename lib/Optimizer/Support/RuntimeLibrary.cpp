@@ -18,6 +18,13 @@ ArrayRef<uint8_t> getInt64Library() {
   return Bitcode;
 }
 
+ArrayRef<uint8_t> getKernelMathLibrary() {
+  alignas(4) static constexpr uint8_t Bitcode[] = {
+#include "runtime/kernel_math.inc"
+  };
+  return Bitcode;
+}
+
 static std::unique_ptr<Module> readLibrary(Module &M, ArrayRef<uint8_t> Bitcode) {
   const MemoryBufferRef Buffer(toStringRef(Bitcode), "library");
   Expected<std::unique_ptr<Module>> Library = parseBitcodeFile(Buffer, M.getContext());

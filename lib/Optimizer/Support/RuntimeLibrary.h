@@ -17,6 +17,8 @@ namespace zgpu {
 
 /// The bitcode of runtime/int64.ll.
 llvm::ArrayRef<uint8_t> getInt64Library();
+/// That of runtime/kernel_math.cl.
+llvm::ArrayRef<uint8_t> getKernelMathLibrary();
 
 /// A function of a library, for a call. A function of the shader that has the name gets another
 /// one.

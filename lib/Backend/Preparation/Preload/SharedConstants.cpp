@@ -94,40 +94,54 @@ void storeSharedConstants(PreloadState &State, unsigned First, unsigned Count, G
   State.PreambleInserts.insert(Store);
 }
 
-/// Components of a large read lie in several variables, one behind the other. The first one stands
-/// for all of them.
-static void replaceElements(PreloadState &State, CallInst &Read, GlobalVariable &First) {
+constexpr unsigned IselVecLimit = 64; // components that one instruction stores
+
+/// Components of a large read lie in several variables, one behind the other.
+static void replaceElements(PreloadState &State, CallInst &Read, ArrayRef<GlobalVariable *> Parts) {
   for (User *U : make_early_inc_range(Read.users())) {
     auto *EEI = dyn_cast<ExtractElementInst>(U);
     assert(EEI && "User is not extractelement, workaround may not work");
-    EEI->replaceAllUsesWith(createConstantRead(State, First, EEI->getType(),
-                                               *EEI->getIndexOperand(), /*Count=*/1, *EEI));
+    IRBuilder<> B(EEI);
+    Value *Index = B.CreateZExtOrTrunc(EEI->getIndexOperand(), B.getInt32Ty());
+    Value *Place = B.CreateURem(Index, B.getInt32(IselVecLimit));
+    auto ReadFrom = [&](GlobalVariable *Part) {
+      return createConstantRead(State, *Part, EEI->getType(), *Place, /*Count=*/1, *EEI);
+    };
+    Value *Element = nullptr;
+    if (auto *Known = dyn_cast<ConstantInt>(Index)) {
+      assert(Known->getZExtValue() < IselVecLimit * Parts.size() && "an element that isn't read");
+      Element = ReadFrom(Parts[Known->getZExtValue() / IselVecLimit]);
+    } else {
+      Element = ReadFrom(Parts.front());
+      for (unsigned I = 1; I != Parts.size(); ++I)
+        Element = B.CreateSelect(B.CreateICmpUGE(Index, B.getInt32(I * IselVecLimit)),
+                                 ReadFrom(Parts[I]), Element);
+    }
+    EEI->replaceAllUsesWith(Element);
     State.erase(*EEI);
   }
 }
 
 void loadSharedConstants(PreloadState &State) {
-  constexpr unsigned IselVecLimit = 64; // components that one instruction stores
   for (CallInst *Read : State.SharedConstantReads) {
     const unsigned Start = cast<ConstantInt>(Read->getArgOperand(1))->getZExtValue();
     const unsigned ScalarSize = cast<ConstantInt>(Read->getArgOperand(2))->getZExtValue();
     assert(ScalarSize && "a read has a size");
     assert(ScalarSize <= 3 * IselVecLimit && "Unsupported STSC workaround");
     Type *Element = Read->getType()->getScalarType();
-    GlobalVariable *First = nullptr;
+    SmallVector<GlobalVariable *, 3> Parts;
     for (unsigned Done = 0; Done < ScalarSize; Done += IselVecLimit) {
       const unsigned Count = std::min(ScalarSize - Done, IselVecLimit);
-      Type *T = Read->getType()->isVectorTy() ? FixedVectorType::get(Element, Count) : Element;
-      GlobalVariable *G = createPreambleConstant(State, T, "sharedConstants");
-      storeSharedConstants(State, Start + Done, Count, *G);
-      if (!First)
-        First = G;
+      const bool IsVector = Read->getType()->isVectorTy() && (Count > 1 || !Done);
+      Type *T = IsVector ? FixedVectorType::get(Element, Count) : Element;
+      Parts.push_back(createPreambleConstant(State, T, "sharedConstants"));
+      storeSharedConstants(State, Start + Done, Count, *Parts.back());
     }
     if (ScalarSize > IselVecLimit)
-      replaceElements(State, *Read, *First);
-    else if (First)
+      replaceElements(State, *Read, Parts);
+    else
       Read->replaceAllUsesWith(
-          createConstantRead(State, *First, Element, *State.getInt(0), ScalarSize, *Read));
+          createConstantRead(State, *Parts.front(), Element, *State.getInt(0), ScalarSize, *Read));
     State.erase(*Read);
   }
   State.SharedConstantReads.clear();

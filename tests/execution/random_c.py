@@ -171,7 +171,9 @@ def run(seed, write):
     # OpenCL C for a computer whose types lie in memory as the GPU's do. What it knows of vectors is for the vectorisers.
     vectors = choices.choice([["-fno-vectorize", "-fno-slp-vectorize"], ["-msse4.1"], ["-mavx2"]])
     options = [choices.choice(["-O0", "-O1", "-O2", "-O3", "-Os"]), *vectors]
-    problem = clang("-DGPU", "-xcl", "-cl-std=CL2.0", "-Xclang", "-ffake-address-space-map", "--target=i386-pc-linux-gnu",
+    # Three elements have no fourth in memory here.
+    problem = clang("-DGPU", "-xcl", "-cl-std=CL2.0", "-Xclang", "-ffake-address-space-map", "-Xclang", "-fpreserve-vec3-type",
+                    "--target=i386-pc-linux-gnu",
                     "-ffreestanding", *options, "-S", "-emit-llvm", f"{name}.c", "-o", f"{name}.ll").stderr
     if "non-overlapping address spaces" in problem:  # csmith compares a variable's address with a parameter's
         return None

@@ -10,6 +10,7 @@
 #include "Frontend/GLSL/CodeGen/Codegen.h"
 #include "Frontend/GLSL/Parser/GlslGrammar.h"
 #include "Frontend/GLSL/Semantics/FrontEndState.h"
+#include "Frontend/GLSL/Semantics/Reach.h"
 #include "Request/CompilerContext.h"
 #include "llvm/Support/FileSystem.h"
 #include "llvm/Support/raw_ostream.h"
@@ -127,6 +128,8 @@ bool GlslShader::parse(ArrayRef<const char *> Sources) {
   bool IsParsed = Grammar.parseShaderStrings(Sources, /*UserSource=*/true);
   // All of them are done, so that a shader hears of all its mistakes.
   bool IsCorrect = checkProgram(IsParsed);
+  if (IsCorrect)
+    keepReached(context);
   bool IsComplete = completeStage();
   if (context.parseTreeRoot)
     treeBuilder.finishTree(context.parseTreeRoot);

@@ -50,8 +50,8 @@ static uint32_t getFirstNodeWord(const Module &M, StringRef List, unsigned I, ui
   return getIntOperand(Nodes->getOperand(0), I).value_or(Default);
 }
 
-static void report(CompileData &Data, const GL_SYMBOL &Symbol, const Twine &Problem,
-                   const Twine &Rest = "") {
+void reportResource(CompileData &Data, const GL_SYMBOL &Symbol, const Twine &Problem,
+                    const Twine &Rest) {
   Data.infoLog += ("Error: " + Problem + Symbol.getName() + " (set=" + Twine(Symbol.bindingSet) +
                    ",binding=" + Twine(Symbol.binding) + ")" + Rest + "\n")
                       .str();
@@ -191,7 +191,7 @@ bool DescriptorAssignment::reportMissing(const GL_SYMBOL &Symbol) {
   constexpr uint32_t OwnBinding = 92121; // resources of the compiler itself
   if (!Symbol.has(RecordFlag::Used) || Symbol.binding == OwnBinding)
     return false;
-  report(Data, Symbol, "Bind group info mismatches the shader source for symbol ");
+  reportResource(Data, Symbol, "Bind group info mismatches the shader source for symbol ");
   return true;
 }
 
@@ -213,9 +213,9 @@ bool DescriptorAssignment::reportMissingSlots(const Resource &R) {
     const uint64_t End = uint64_t(Entry.hwSlot) + std::max(Entry.elementCount, 1u);
     if (!Limit || isBindless(SlotType) || End <= Limit || !R.Symbol.has(RecordFlag::Used))
       continue;
-    report(Data, R.Symbol, "The pipeline layout has no slots for ",
-           ": it gives " + Twine(Entry.hwSlot) + " to " + Twine(End - 1) + ", but there are " +
-               Twine(Limit));
+    reportResource(Data, R.Symbol, "The pipeline layout has no slots for ",
+                   ": it gives " + Twine(Entry.hwSlot) + " to " + Twine(End - 1) +
+                       ", but there are " + Twine(Limit));
     return true;
   }
   return false;
@@ -232,8 +232,8 @@ bool DescriptorAssignment::reportMissingSet(const Resource &R) {
     Last = Chip.getUnsignedValue(ChipValue::ZV_BINDLESS_BASE_COUNT) - 1;
   if (R.Symbol.bindingSet <= Last || !isBindless(R.SlotType) || !R.Symbol.has(RecordFlag::Used))
     return false;
-  report(Data, R.Symbol, "The hardware can't reach ",
-         ": descriptors can be in the sets 0 to " + Twine(Last));
+  reportResource(Data, R.Symbol, "The hardware can't reach ",
+                 ": descriptors can be in the sets 0 to " + Twine(Last));
   return true;
 }
 
@@ -253,17 +253,18 @@ bool DescriptorAssignment::reportUnfitPlaces() {
       continue;
     if (Sampled.IsProcessed && Texture->textureSlot < 0 &&
         !getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_IMG_BINDLESS)) {
-      report(Data, *Texture, "The hardware can't process the image ",
-             ": on this chip it needs a slot, but the pipeline layout has it in a descriptor");
+      reportResource(
+          Data, *Texture, "The hardware can't process the image ",
+          ": on this chip it needs a slot, but the pipeline layout has it in a descriptor");
       return true;
     }
     if ((Texture->textureSlot < 0) == (Sampler->samplerSlot < 0))
       continue;
     const bool HasSlot = Sampler->samplerSlot >= 0;
-    report(Data, *Sampler, "The hardware can't sample with ",
-           Twine(": the pipeline layout has the sampler in a ") +
-               (HasSlot ? "slot" : "descriptor") + ", but the texture in a " +
-               (HasSlot ? "descriptor" : "slot"));
+    reportResource(Data, *Sampler, "The hardware can't sample with ",
+                   Twine(": the pipeline layout has the sampler in a ") +
+                       (HasSlot ? "slot" : "descriptor") + ", but the texture in a " +
+                       (HasSlot ? "descriptor" : "slot"));
     return true;
   }
   return false;
@@ -516,36 +517,6 @@ void DescriptorAssignment::listAuxDescriptors() {
   }
 }
 
-/// In OpenGL ES, buffers that are only read can be textures: behind those that the shader has.
-static void turnReadOnlyBuffersIntoTextures(BindlessLinkContext &Context) {
-  Module &M = *Context.updater.getModule();
-  LLVMContext &C = M.getContext();
-  int32_t NextSlot = 0;
-  for (uint32_t Kind : {SymbolKind::Sampler, SymbolKind::Image})
-    for (const GL_SYMBOL &Symbol : Context.symbols[Kind])
-      if (Symbol.textureSlot >= 0)
-        NextSlot = std::max<int32_t>(NextSlot, Symbol.textureSlot + Symbol.getSlotCount());
-
-  for (GL_SYMBOL &Symbol : Context.symbols[SymbolKind::BufferBlock]) {
-    GlobalVariable *Global = M.getNamedGlobal(Symbol.getName());
-    if (!Symbol.has(RecordFlag::ReadOnly) || !Global)
-      continue;
-    uint32_t Mode = Context.data.TextureFormatForSSBO;
-    assert(Mode <= 3 && "Unknown image format");
-    Symbol.textureFormat = Mode == 3   ? selectImageFormatForType(Global->getValueType())
-                           : Mode == 2 ? uint32_t(ImageFormat::RGBA32UI)
-                                       : uint32_t(ImageFormat::R32UI);
-    Symbol.textureSlot = NextSlot;
-    Symbol.flags |= RecordFlag::UseTextureSlot;
-    MDNode *Place = MDNode::get(
-        C, {getNumber(C, 5), getNumber(C, 0), getNumber(C, NextSlot++), getNumber(C, 1)});
-    M.getOrInsertNamedMetadata(ModuleName::AuxDescriptorList)
-        ->addOperand(MDNode::get(C, {ConstantAsMetadata::get(Global), Place}));
-    M.getOrInsertNamedMetadata(ModuleName::ReadOnlySsbo)
-        ->addOperand(MDNode::get(C, ConstantAsMetadata::get(Global)));
-  }
-}
-
 //===----------------------------------------------------------------------===//
 // What the driver gives beside the descriptors
 //===----------------------------------------------------------------------===//
@@ -595,53 +566,6 @@ void DescriptorAssignment::writeMetaFlags() {
   AddIfUsed(Data.EnableBindlessSampler, HwSlotType::Sampler, StageFlag::HasBindlessSamplers);
   Info.numUsedSamplers = countUsedNamedConstantSymbols(M) & 0xFFFF;
   writeDXMetaInfoGlobal(*metaGV, Info);
-}
-
-//===----------------------------------------------------------------------===//
-// Without a layout
-//===----------------------------------------------------------------------===//
-
-/// Returns whether the shader samples with more samplers than the hardware has. For OpenGL ES the
-/// driver's limits have been checked before.
-static bool reportExcessSampler(BindlessLinkContext &Context) {
-  const uint32_t NumSlots = getTargetFeatures().getUnsignedValue(ChipValue::ZV_MAX_SAMPLER_SLOTS);
-  StringMap<const GL_SYMBOL *> Excess;
-  if (Context.isVulkan)
-    for (const GL_SYMBOL &Symbol : Context.symbols[SymbolKind::Sampler])
-      if (!DriverType::isTexture(Symbol.dataType) &&
-          uint8_t(Symbol.samplerSlot) + std::max(Symbol.getSlotCount(), 1u) > NumSlots)
-        Excess[Symbol.getName()] = &Symbol;
-  if (Excess.empty())
-    return false;
-  for (const SampledTexture &Sampled : collectSampledTextures(*Context.updater.getModule()))
-    if (const GL_SYMBOL *Sampler = Excess.lookup(Sampled.Sampler->getName())) {
-      report(Context.data, *Sampler, "The hardware has no slot for the sampler ",
-             ": without a pipeline layout there are " + Twine(NumSlots));
-      return true;
-    }
-  return false;
-}
-
-/// The front end has counted the slots of each kind.
-static uint32_t assignPlainSlots(BindlessLinkContext &Context) {
-  if (reportExcessSampler(Context))
-    return LinkResult::Failure;
-  Module &M = *Context.updater.getModule();
-  bool ReadOnlyBuffersAreTextures = Context.data.EnableUseTextureForROSSBO;
-  for (uint32_t Kind : {SymbolKind::Image, SymbolKind::BufferBlock})
-    updateResourceSymbolLocations(M, Kind, Context.kind, Context.symbols[Kind],
-                                  ReadOnlyBuffersAreTextures);
-  unrollImageArrays(Context.updater, Context.symbols[SymbolKind::Image]);
-  for (uint32_t Kind : {SymbolKind::Sampler, SymbolKind::BufferBlock, SymbolKind::Unknown})
-    Context.updater.resolveSymbolLocations(Context.symbols[Kind], Kind);
-  if (ReadOnlyBuffersAreTextures && !Context.isVulkan)
-    turnReadOnlyBuffersIntoTextures(Context);
-  removeDummyResourceAccesses(M);
-  remapSubsampledTextureCoordinates(
-      Context.updater, Context.symbols,
-      ResourceLayout(Context.data.lists.bindGroupElements, Context.kind));
-  collectDXResourceUsage(M, Context.symbols);
-  return LinkResult::Success;
 }
 
 uint32_t assignBindlessDescriptors(BindlessLinkContext &Context) {

@@ -26,6 +26,12 @@ struct BindlessLinkContext {
 /// 0, or 4 when the shader uses a resource that has no place, or none where the hardware finds it;
 /// the log then says which.
 uint32_t assignBindlessDescriptors(BindlessLinkContext &Context);
+/// The same without a layout.
+uint32_t assignPlainSlots(BindlessLinkContext &Context);
+
+/// Writes to the log what is wrong with a resource: the problem, its name and place, and the rest.
+void reportResource(CompileData &Data, const GL_SYMBOL &Symbol, const llvm::Twine &Problem,
+                    const llvm::Twine &Rest = "");
 
 } // namespace zcc
 

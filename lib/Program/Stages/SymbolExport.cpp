@@ -216,6 +216,8 @@ void Exporter::fillSlots(const Symbol &S, uint32_t Kind, GL_SYMBOL &Record) cons
     Record.fbFetchMask = S.fetchMask;
     return;
   case SymbolKind::UniformSubElement:
+    if (DriverType::isSampler(Record.dataType))
+      Record.samplerSlot = S.symbolID;
     Record.YUVIndex = S.YUVIndex == ~0u ? 0 : S.YUVIndex;
     return;
   case SymbolKind::Image:

@@ -77,9 +77,9 @@ TEST(GlslCodegen, Instructions) {
       // A copy keeps a function from changing what it shouldn't.
       {"void f(out vec2 a, inout vec2 b) { a = b; b = vec2(1.0); }\n"
        "void main() { vec2 x = v.xy; f(x, x); o = x.xyxy; }",
-       {"call void @f.vf2.vf2(<2 x float>* %"}},
+       {"call void @\"$f.vf2.vf2\"(<2 x float>* %"}},
       {"mat3 f(mat3 m) { return m; }\nvoid main() { o.xyz = f(mat3(v.x))[k.x]; }",
-       {"@f.mf3x3([3 x <3 x float>]* ", "sret([3 x <3 x float>])"}},
+       {"@\"$f.mf3x3\"([3 x <3 x float>]* ", "sret([3 x <3 x float>])"}},
       {"layout(std140, row_major) uniform B { mat3 m; };\nvoid main() { o.xyz = m[1]; }",
        {"(i32 4 to", "(i32 20 to", "(i32 36 to"}},
       {"uniform sampler2D s[2][3];\nvoid main() { o = texture(s[1][k.x], v.xy); }",
@@ -91,7 +91,7 @@ TEST(GlslCodegen, Instructions) {
       {"void main() { o = vec4(float(k.x > 0) * 70000.0); }", {"float %5, 7.000000e+04"}},
       {"uniform sampler2D s[2];\nvec4 f(sampler2D t[2]) { return texture(t[1], v.xy); }\n"
        "void main() { o = f(s); }",
-       {"<4 x float> @\"f$1.\"()"}},
+       {"<4 x float> @\"$f$1.\"()"}},
       {"void main() { switch (k.x) { case 1: o = v; break; case 7: default: o = v.wzyx; } }",
        {"switch i32", "i32 7, label"}},
       // Neither a constant nor a truth value has a precision or sign of its own.

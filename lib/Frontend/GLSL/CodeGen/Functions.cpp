@@ -20,6 +20,9 @@ static bool isMain(AggregateNode *Function) {
   return Function->getName().split('.').first == "main";
 }
 
+/// In the module. No shader can write such a name, so it is none of LLVM's or of a library.
+static std::string getModuleName(StringRef MangledName) { return ("$" + MangledName).str(); }
+
 static bool isReturnedByPointer(const GlslType &Type) {
   return Type.isArray() || Type.structure || Type.isMatrix();
 }
@@ -107,8 +110,8 @@ void Codegen::visitFunctionDefinition(AggregateNode *Node) {
   bool IsMain = isMain(Node);
   FunctionType *Signature = getFunctionSignature(Result, Types);
   Function *F =
-      Builder.createFunction(IsMain ? "main" : Node->getName(), Signature->getReturnType(),
-                             Signature->params(), Names, IsMain);
+      Builder.createFunction(IsMain ? "main" : getModuleName(Node->getName()),
+                             Signature->getReturnType(), Signature->params(), Names, IsMain);
   assert(F->getFunctionType() == Signature && "a call has declared another function");
   markResultPointer(*F, Result);
   if (Builder.mReturnValue)
@@ -170,7 +173,7 @@ Operand *Codegen::visitFunctionCall(AggregateNode *Node) {
     Parameters.push_back(Parameter.type);
 
   FunctionType *Signature = getFunctionSignature(ResultType, Parameters);
-  StringRef Name = Node->getName();
+  const std::string Name = getModuleName(Node->getName());
   Function *F = Builder.getModule()->getFunction(Name);
   if (!F) {
     F = Builder.createFunctionDeclaration(Signature, Name);

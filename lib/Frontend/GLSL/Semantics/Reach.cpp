@@ -1,0 +1,147 @@
+//===- Reach.cpp - What `main` reaches ------------------------------------===//
+//
+// Apps give their shaders a common file of functions, of which each uses a few. They are
+// checked like all others, and then they are gone:
+//
+//   vec4 far() { gl_FragDepth = 1.0; return texture(shadows[3], p); }     no depth, no sampler
+//   void main() { colour = vec4(1.0); }
+//
+//===----------------------------------------------------------------------===//
+
+#include "Frontend/GLSL/Semantics/Reach.h"
+#include "Frontend/Builder/BuiltInQualifiers.h"
+#include "llvm/ADT/STLExtras.h"
+
+using namespace llvm;
+
+namespace zcc {
+
+static bool isMain(StringRef Name) { return Name.split('.').first == "main"; }
+
+/// The mangled names of those that `main` and global initialisers call.
+static DenseSet<StringRef> findReachedFunctions(const ParseContext &Context) {
+  DenseSet<StringRef> Reached;
+  SmallVector<FunctionSymbol *, 16> Pending;
+  for (const auto &Caller : Context.callGraph)
+    if (!Caller.first || Caller.first->name == "main")
+      Pending.push_back(Caller.first);
+  while (!Pending.empty()) {
+    auto Calls = Context.callGraph.find(Pending.pop_back_val());
+    if (Calls == Context.callGraph.end())
+      continue;
+    for (FunctionSymbol *Callee : Calls->second)
+      if (Reached.insert(Callee->getMangledName()).second)
+        Pending.push_back(Callee);
+  }
+  return Reached;
+}
+
+//===----------------------------------------------------------------------===//
+// What references have told
+//===----------------------------------------------------------------------===//
+
+namespace {
+
+struct References : TreeTraverser {
+  References() {
+    visitSymbol = [](SymbolNode *Node, TreeTraverser *This) {
+      auto &Found = *static_cast<References *>(This);
+      ++Found.Counts[Node->getQualifier()];
+      Found.Variables.insert(Node->getId());
+    };
+    visitBinary = [](bool, BinaryNode *Node, TreeTraverser *This) {
+      static_cast<References *>(This)->Selections.insert(Node);
+      return true;
+    };
+  }
+
+  DenseMap<unsigned, uint32_t> Counts; ///< by qualifier
+  DenseSet<uint32_t> Variables;        ///< by their ids
+  DenseSet<const BinaryNode *> Selections;
+};
+
+} // namespace
+
+static void forget(ParseContext &Context, References &Dropped, const References &Kept) {
+  auto Subtract = [&](uint32_t &Count, std::initializer_list<unsigned> Qualifiers) {
+    for (unsigned Q : Qualifiers)
+      Count -= std::min(Count, Dropped.Counts.lookup(Q));
+  };
+  Subtract(Context.frontFacingRefCount, {EvqFace});
+  Subtract(Context.fragCoordRefCount, {EvqFragCoord});
+  Subtract(Context.fragOutputRefCount, {EvqFragColor, EvqSecondaryFragColor, EvqFragOut});
+
+  auto IsGone = [&](const VariableSymbol *Variable) {
+    return Variable && Dropped.Variables.count(Variable->uniqueId) &&
+           !Kept.Variables.count(Variable->uniqueId);
+  };
+  Context.fragmentOutputs.remove_if(IsGone);
+  for (VariableSymbol **Former : {&Context.lastFragStencil, &Context.lastFragDepth})
+    if (IsGone(*Former))
+      *Former = nullptr;
+  for (auto *Noted : {&Context.perVertexInCullAccesses, &Context.perVertexOutCullAccesses})
+    erase_if(*Noted, [&](BinaryNode *Node) { return Dropped.Selections.count(Node) != 0; });
+}
+
+//===----------------------------------------------------------------------===//
+// Elements of outputs
+//===----------------------------------------------------------------------===//
+
+static bool isFragData(const SymbolNode *Node) {
+  return Node &&
+         (Node->getQualifier() == EvqFragData || Node->getQualifier() == EvqSecondaryFragData);
+}
+
+/// `gl_FragData` has an element for each colour buffer. Those behind the last one that the shader
+/// names are no outputs.
+static void trimFragData(IntermNode *Root) {
+  struct Accesses : TreeTraverser {
+    DenseMap<uint32_t, SmallVector<SymbolNode *, 4>> Arrays; ///< by their ids
+    DenseMap<uint32_t, SmallVector<uint32_t, 4>> Elements;
+  } Found;
+  Found.visitSymbol = [](SymbolNode *Node, TreeTraverser *This) {
+    if (isFragData(Node))
+      static_cast<Accesses *>(This)->Arrays[Node->getId()].push_back(Node);
+  };
+  Found.visitBinary = [](bool, BinaryNode *Node, TreeTraverser *This) {
+    SymbolNode *Array = Node->getLeft()->getAsSymbolNode();
+    ConstantUnionNode *Index = Node->getRight()->getAsConstantUnion();
+    if (Node->getOp() == EOpIndexDirect && Index && isFragData(Array))
+      static_cast<Accesses *>(This)->Elements[Array->getId()].push_back(
+          Index->getCells()->asUInt());
+    return true;
+  };
+  Root->traverse(Found);
+  for (auto &[Id, Nodes] : Found.Arrays) {
+    ArrayRef<uint32_t> Elements = Found.Elements[Id];
+    if (Elements.size() != Nodes.size())
+      continue; // some element that only the GPU knows
+    for (SymbolNode *Node : Nodes)
+      setDimensions(Node->makeOwnType(), *std::max_element(Elements.begin(), Elements.end()) + 1);
+  }
+}
+
+void keepReached(ParseContext &Context) {
+  AggregateNode *Root = Context.parseTreeRoot ? Context.parseTreeRoot->getAsAggregate() : nullptr;
+  if (!Root)
+    return;
+  if (Root->getOp() != EOpFunction) {
+    const DenseSet<StringRef> Reached = findReachedFunctions(Context);
+    auto &Parts = Root->getSequence();
+    const auto End = std::stable_partition(Parts.begin(), Parts.end(), [&](IntermNode *Child) {
+      AggregateNode *Function = Child->getAsAggregate();
+      return !Function || Function->getOp() != EOpFunction || isMain(Function->getName()) ||
+             Reached.count(Function->getName());
+    });
+    if (End != Parts.end()) {
+      References Dropped, Kept;
+      std::for_each(End, Parts.end(), [&](IntermNode *Part) { Part->traverse(Dropped); });
+      Parts.erase(End, Parts.end());
+      Root->traverse(Kept);
+      forget(Context, Dropped, Kept);
+    }
+  }
+  trimFragData(Root);
+}
+
+} // namespace zcc

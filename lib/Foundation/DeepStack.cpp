@@ -31,7 +31,13 @@ public:
   explicit operator bool() const { return Begin; }
   bool contains(const void *Address) const { return Address >= Begin && Address < Begin + Size; }
   void *getTop() const { return Begin + Size; }
-  void giveBackPages() const { madvise(Begin, Size, MADV_DONTNEED); }
+  /// Most work takes some pages, which stay for the next one.
+  void giveBackPages() const {
+    constexpr size_t MostKept = size_t(256) << 10;
+    unsigned char IsUsed = 1;
+    if (mincore(Begin + Size - MostKept, 1, &IsUsed) || IsUsed & 1)
+      madvise(Begin, Size, MADV_DONTNEED);
+  }
 
 private:
   static constexpr size_t Size = size_t(256) << 20;

@@ -1,26 +1,38 @@
 #!/usr/bin/env python3
-"""Stands in for zgpu-exec in other scripts. It changes the indices in their SPIR-V so that they lead out of arrays, vectors and
-patches, and asks for robust access. Then nothing counts but accesses to what isn't the shader's, and reads of what nobody has set.
+"""Stands in for zgpu-exec in other scripts. It changes the indices in their shaders so that they lead out of arrays, vectors and
+patches, and asks for robust access in one of its forms. Then nothing counts but accesses to what isn't the shader's, and reads of
+what nobody has set.
 
-  outside_programs.py --with random_meshes 1 200    runs what that script writes for these seeds
+  outside_programs.py --with random_meshes 1 200      runs what that script writes for these seeds
+  outside_programs.py --run FIRST LAST [PROCESSES]    runs one of the programs that are here for each seed
 
   ctest outside_meshes: --with random_meshes 1 12
   ctest outside_varyings: --with random_varyings 1 12
   ctest outside_pipelines: --with random_pipelines 1 8
 """
+import functools
 import os
 import random
 import re
 import subprocess
 import sys
+import tempfile
 
+import outside_texts
 import rewritten_modules as modules
 import seeds
+import shader_files
 
+HERE = os.path.dirname(os.path.realpath(__file__))
+FOLDERS = [f'{HERE}/{folder}' for folder in ('programs', 'effects', 'frames', 'modules', '../../examples')]
+OPTIONS = [['EnableRobustBufferAccess=1'], ['EnableRobustBufferAccess2=1'],
+           ['EnableRobustBufferAccess=1', 'EnableRobustBufferAccess2=1']]
+STRICT = 1
 FOREIGN = re.compile("don't belong to the shader|which nobody has set|can't be run|a check in the compiler has failed")
 # What SPIR-V wants to be known.
 MUST_BE_KNOWN = re.compile('must be known')
 ADD, IN_BOUNDS_CHAIN, EXTRACT_ANY, INSERT_ANY = 128, 66, 77, 78
+STRIDES = {4457: 5, 4458: 4}  # of cooperative matrices that are read and written
 DISTANCES = 3, 17, 1 << 16, 100000, 1 << 28, 1 << 30, 2**31 - 1, -1, -5
 
 
@@ -28,6 +40,8 @@ def find_indices(i, types, type_of, constants):
     """The places of an instruction's indices into arrays, vectors and matrices."""
     if i[0] in (EXTRACT_ANY, INSERT_ANY):
         yield len(i) - 1
+    if i[0] in STRIDES and len(i) > STRIDES[i[0]]:
+        yield STRIDES[i[0]]
     if i[0] not in (modules.CHAIN, IN_BOUNDS_CHAIN) or i[3] not in type_of:
         return
     type_ = types[type_of[i[3]]][3]
@@ -69,25 +83,74 @@ def lead_out(module, rng):
     module.code = code
 
 
-def run(arguments):
-    for number, name in enumerate(arguments):
-        if name.endswith('.spv'):
-            with open(name, 'rb') as file:
-                module = modules.Module(file.read())
-            lead_out(module, random.Random(f'{os.path.basename(name)} {number}'))
-            with open(name, 'wb') as file:
-                file.write(module.pack())
-    done = subprocess.run([seeds.find_tool(), '--seconds', '60', '--option', 'EnableRobustBufferAccess2=1', *arguments],
-                          capture_output=True, text=True, errors='replace')
+def rewrite(name, target, number):
+    """The same each time."""
+    rng = random.Random(f'{os.path.basename(name)} {number}')
+    with open(name, 'rb') as file:
+        data = file.read()
+    if name.endswith('.spv'):
+        module = modules.Module(data)
+        lead_out(module, rng)
+        data = module.pack()
+    else:
+        data = outside_texts.lead_out(data.decode(), name.rsplit('.', 1)[1], rng).encode()
+    os.remove(target)
+    with open(target, 'wb') as file:
+        file.write(data)
+
+
+def run(arguments, number=None):
+    """A call of zgpu-exec with other indices, and a form of robust access for each number. Returns what is wrong."""
+    with tempfile.TemporaryDirectory() as folder:
+        words = list(arguments)
+        for place, name in enumerate(arguments):
+            if not name.endswith('.spv') and not shader_files.SHADER.fullmatch(name):
+                continue
+            own = os.path.join(folder, os.path.basename(os.path.dirname(name)) or 'own')
+            if not os.path.exists(own):  # tests find other files beside the shader
+                os.mkdir(own)
+                for entry in os.scandir(os.path.dirname(name) or '.'):
+                    os.symlink(os.path.abspath(entry.path), os.path.join(own, entry.name))
+            words[place] = os.path.join(own, os.path.basename(name))
+            rewrite(name, words[place], place if number is None else number)
+        robust = OPTIONS[STRICT if number is None else number % len(OPTIONS)]
+        tool = os.environ.get('OUTSIDE_TOOL') or seeds.find_tool()
+        done = subprocess.run([tool, '--seconds', '120', *seeds.list_options(robust), *words], capture_output=True, text=True,
+                              errors='replace')
     lines = [line for line in (done.stdout + done.stderr).splitlines() if FOREIGN.search(line) and not MUST_BE_KNOWN.search(line)]
     has_ended = done.returncode in (0, 1)  # by itself, and not for a wrong call
-    print(*lines[:3], '' if has_ended else f'ends with {done.returncode} {done.stderr[-300:]}', sep='\n')
-    return bool(lines) or not has_ended
+    if lines or not has_ended:
+        return '\n'.join([' '.join(robust), *lines[:3], '' if has_ended else f'ends with {done.returncode} {done.stderr[-300:]}'])
+    return ''
+
+
+def run_batch(batch):
+    """One of the programs that are here for each seed, all in one process."""
+    programs = {seed: random.Random(seed).choice(find_programs()) for seed in batch}
+    if not run([name for files in programs.values() for name in files], batch[0]):
+        return []
+    return [f'{seed}: {os.path.relpath(files[0])} {problem}' for seed, files in programs.items() if (problem := run(files, batch[0]))]
+
+
+@functools.cache
+def find_programs():
+    return [program for folder in FOLDERS for program in shader_files.find_programs(folder)]
+
+
+def run_with(script, arguments):
+    """Runs another script, which takes this one for zgpu-exec."""
+    here = os.path.realpath(__file__)
+    tool = [] if arguments[0] == '--run' else [here]
+    environment = {**os.environ, 'OUTSIDE_TOOL': seeds.find_tool(), 'ZGPU_EXEC': here}
+    return subprocess.run([sys.executable, os.path.join(HERE, script + '.py'), *tool, *arguments], env=environment).returncode
 
 
 if __name__ == '__main__':
     if sys.argv[1] == '--with':
-        here = os.path.realpath(__file__)
-        script = os.path.join(os.path.dirname(here), sys.argv[2] + '.py')
-        sys.exit(subprocess.run([sys.executable, script, here, *sys.argv[3:]]).returncode)
-    sys.exit(run(sys.argv[1:]))
+        sys.exit(run_with(sys.argv[2], sys.argv[3:]))
+    if sys.argv[1] == '--run':
+        first, last, *processes = map(int, sys.argv[2:])
+        sys.exit(bool(seeds.run_batches(run_batch, first, last, 10, *(processes or [2]), 'programs')))
+    problem = run(sys.argv[1:])
+    print(problem)
+    sys.exit(bool(problem))

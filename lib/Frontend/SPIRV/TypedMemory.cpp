@@ -6,6 +6,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Foundation/Recovery.h"
 #include "Frontend/Builder/Addresses.h"
 #include "Frontend/Builder/AggregateCopies.h"
 #include "Frontend/Builder/BufferPointers.h"
@@ -16,12 +17,15 @@ using namespace llvm;
 
 namespace zcc {
 
-/// Each element is an instruction or more.
-static constexpr uint32_t MaxMovedElements = 1u << 16;
+/// Each element is some instructions: a second's work for all that follows.
+static constexpr uint32_t MaxMovedElements = 1u << 14;
 
 void SPVCodegen::checkElementCount(uint32_t typeId) const {
-  assert(mTypeManager.getLeafElementCount(typeId) <= MaxMovedElements &&
-         "a value is too large to be moved");
+  if (mTypeManager.getLeafElementCount(typeId) > MaxMovedElements)
+    zgpu::jumpToRecoveryPoint(("The shader is too large: it copies a value with more than " +
+                               Twine(MaxMovedElements) + " numbers and vectors.")
+                                  .str()
+                                  .c_str());
 }
 
 //===----------------------------------------------------------------------===//

@@ -24,6 +24,9 @@ using namespace llvm;
 
 namespace zcc {
 
+/// What hands an array from stage to stage names each element.
+static constexpr uint32_t MostVectorsInInterface = 1 << 11;
+
 bool SPVCodegen::visitVariable(SPVWords operands) {
   const SPVResult R = readResultHeader(operands);
   const uint32_t StorageClass = operands[0];
@@ -36,6 +39,16 @@ bool SPVCodegen::visitVariable(SPVWords operands) {
           (Initializer.size() == 1 &&
            getType(getTypeIdOf(Initializer[0])).kind == getType(R.type->data2).kind)) &&
          "the initial value of a variable has another type");
+  // A mesh shader has such a value for each vertex, and writes only some.
+  const bool IsPerVertex = mExecutionModel == ModelMeshEXT && StorageClass == StorageClassOutput &&
+                           getType(R.type->data2).kind == SPVTypeKind::Array;
+  const uint32_t ValueId = IsPerVertex ? getType(R.type->data2).data1 : R.type->data2;
+  if ((StorageClass == StorageClassInput || StorageClass == StorageClassOutput) &&
+      mTypeManager.getComponentCount(ValueId) > MostVectorsInInterface) {
+    const char *Name = mNames.lookup(R.id);
+    return reportLimit("the variable '" + Twine(Name ? Name : "") + "' has more than " +
+                       Twine(MostVectorsInInterface) + " numbers and vectors");
+  }
   if (mExecutionModel == ModelMeshEXT && StorageClass == StorageClassOutput &&
       !Initializer.empty()) {
     mMeshInitialValues.emplace_back(R.id, Initializer[0]);

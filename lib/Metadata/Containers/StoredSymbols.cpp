@@ -194,12 +194,12 @@ private:
   }
 
   bool ownDimensions(GL_SYMBOL &Symbol, uint64_t Offset) {
-    uint64_t Size = Symbol.numDimensions * sizeof(uint32_t);
-    if (!Offset || !contains(Offset, Size) || !take(Size)) {
-      bool IsMissing = !Offset;
-      if (!IsMissing)
-        Symbol.numDimensions = 0;
-      return IsMissing;
+    const uint64_t Size = Symbol.numDimensions * sizeof(uint32_t);
+    if (!Offset)
+      return !Symbol.numDimensions;
+    if (!contains(Offset, Size) || !take(Size)) {
+      Symbol.numDimensions = 0;
+      return false;
     }
     Symbol.arrayDimensions = new uint32_t[Symbol.numDimensions];
     std::memcpy(Symbol.arrayDimensions, From.bytes.data() + Offset, Size);

@@ -306,17 +306,6 @@ void GpuPassManager::add(Pass *P) {
     legacy::PassManager::add(new IRRegisterPressureAnalysis);
 }
 
-static bool isLarge(const Module &M) {
-  constexpr unsigned ManyInstructions = 5000;
-  unsigned Instructions = 0;
-  return any_of(M, [&](const Function &F) {
-    return any_of(F, [&](const BasicBlock &Block) {
-      Instructions += Block.size();
-      return Instructions > ManyInstructions;
-    });
-  });
-}
-
 /// Calls Run while M looks to LLVM's passes as it should.
 static bool runPrepared(Module &M, function_ref<bool()> Run) {
   const WorkingSwitches Switches;
@@ -325,10 +314,7 @@ static bool runPrepared(Module &M, function_ref<bool()> Run) {
   bindIntrinsics(M);
   setWorkingAttributes(M);
   bool Changed = false;
-  if (isLarge(M))
-    runOnDeepStack([&] { Changed = Run(); });
-  else
-    Changed = Run();
+  runOnDeepStack([&] { Changed = Run(); });
   if (!Live.isInsideOfPass())
     restoreCatalogueAttributes(M);
 

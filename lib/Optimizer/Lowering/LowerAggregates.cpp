@@ -60,6 +60,7 @@ private:
   using Leaves = SmallVector<Value *, 8>;
 
   const Leaves &split(Value *V);
+  Leaves takeParts(Value *V);
   void appendLeaves(Value *V, IRBuilder<> &Builder, Leaves &Parts);
   void appendConstants(Constant *C, Leaves &Parts);
   void load(Value *Pointer, Type *T, LoadInst &Load, Align Alignment, IRBuilder<> &Builder,
@@ -138,6 +139,15 @@ const LowerAggregates::Leaves &LowerAggregates::split(Value *V) {
     appendLeaves(V, Builder, Parts);
   }
   return PartsOf[V] = std::move(Parts);
+}
+
+/// The parts of V for a value that differs in one of them. An array that is filled element by element
+/// has as many values as elements, and all but the last are read once: so they hand on one list.
+LowerAggregates::Leaves LowerAggregates::takeParts(Value *V) {
+  const Leaves &Parts = split(V);
+  if (!isa<Instruction>(V) || isa<PHINode>(V) || !V->hasOneUse())
+    return Parts;
+  return std::move(PartsOf[V]);
 }
 
 void LowerAggregates::load(Value *Pointer, Type *T, LoadInst &Load, Align Alignment,
@@ -221,7 +231,7 @@ bool LowerAggregates::lower(Instruction &I) {
   if (auto *Load = dyn_cast<LoadInst>(&I)) {
     load(Load->getPointerOperand(), I.getType(), *Load, Load->getAlign(), Builder, Parts);
   } else if (auto *Insert = dyn_cast<InsertValueInst>(&I)) {
-    Parts = split(Insert->getAggregateOperand());
+    Parts = takeParts(Insert->getAggregateOperand());
     Type *Part;
     const uint64_t First = getFirstLeaf(I.getType(), Insert->getIndices(), Part);
     Value *New = Insert->getInsertedValueOperand();

@@ -329,7 +329,10 @@ void PassPipelineBuilder::populateLatePipeline(PassPlan &Plan) {
   addIndexLimits(Plan); // of vectors
   Plan.add(createGpuConstantPropagationPass);
   addCFGSimplification(Plan);
-  Plan.add([] { return createEarlyCSEPass(); });
+  // It compares each load of a structure with all that may have written to it. Where there are
+  // thousands, SROA makes them values first.
+  if (!MayHaveLongChains)
+    Plan.add([] { return createEarlyCSEPass(); });
   Plan.add(createDeadCodePass);
   Plan.add(createSplitArrayOfStructPass);
   Plan.add(createSROAPass);

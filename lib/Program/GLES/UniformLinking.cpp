@@ -13,6 +13,7 @@
 #include "Symbols/Locations.h"
 #include "Symbols/SymbolTables.h"
 #include "llvm/ADT/StringMap.h"
+#include <numeric>
 
 using namespace llvm;
 using namespace zgpu;
@@ -241,7 +242,14 @@ bool RidgeLinker::linkResourceBindings(uint32_t Kind) {
     }
   }
 
-  return IsUnlimited || IsBlock || !Excess || Fail(Excess->getName());
+  if (IsUnlimited || IsBlock)
+    return true;
+  if (Excess)
+    return Fail(Excess->getName());
+  // A texture counts in each stage that samples it. The limit is 0 when the driver gives none.
+  const uint32_t MostTogether = context.getLimit(ShaderLimit::MAX_COMBINED_TEXTURE_IMAGE_UNITS);
+  return Kind != SymbolKind::Sampler || !MostTogether ||
+         std::accumulate(Used.begin(), Used.end(), 0u) <= MostTogether || Fail("combined samplers");
 }
 
 //===----------------------------------------------------------------------===//

@@ -100,10 +100,21 @@ static uint64_t countArrays(const Function &F) {
   });
 }
 
-static uint64_t getCost(const Function &F) {
-  uint64_t Sum = 0;
-  for (const Instruction &I : instructions(F))
-    Sum += zgpu::getCost(I);
+namespace {
+struct FunctionCost {
+  uint64_t Instructions = 0, Copies = 0; ///< what later passes do for copies comes on top
+  uint64_t getSum() const { return Instructions + Copies; }
+};
+} // namespace
+
+static FunctionCost getCost(const Function &F) {
+  FunctionCost Sum;
+  for (const Instruction &I : instructions(F)) {
+    Sum.Instructions += zgpu::getCost(I);
+    if (isa<InsertValueInst, ExtractValueInst>(I) ||
+        (isa<LoadInst>(I) && I.hasOneUse() && isa<StoreInst>(I.user_back())))
+      Sum.Copies += CostOfCopiedNumber;
+  }
   return Sum;
 }
 
@@ -115,17 +126,19 @@ static InlinedSize measureInlining(Module &M) {
   /// LLVM's inliner looks at all arrays for each that it takes in, so that they can share memory.
   constexpr uint64_t ManyArrays = 4'000;
   struct Size {
-    uint64_t Instructions = 0, Cost = 0, Blocks = 0, Arrays = 0;
+    uint64_t Instructions = 0, Blocks = 0, Arrays = 0;
+    FunctionCost Cost;
   };
   DenseMap<const Function *, Size> Sizes;
   uint64_t Copies = 0, ArrayCopies = 0;
   Size Largest;
   const bool HasCycle = visitCalleesFirst(M, [&](const Function &F, auto Callees) {
-    Size Sum = {countInstructions(F), getCost(F), F.size(), countArrays(F)};
+    Size Sum = {countInstructions(F), F.size(), countArrays(F), getCost(F)};
     for (const Function *Callee : Callees) {
       const Size TakenIn = Sizes.lookup(Callee);
       Sum.Instructions += TakenIn.Instructions;
-      Sum.Cost += TakenIn.Cost;
+      Sum.Cost.Instructions += TakenIn.Cost.Instructions;
+      Sum.Cost.Copies += TakenIn.Cost.Copies;
       Sum.Blocks += TakenIn.Blocks;
       Sum.Arrays += TakenIn.Arrays;
     }
@@ -133,16 +146,16 @@ static InlinedSize measureInlining(Module &M) {
     Copies += Sum.Instructions;
     ArrayCopies += Sum.Arrays;
     Largest.Instructions = std::max(Largest.Instructions, Sum.Instructions);
-    Largest.Cost = std::max(Largest.Cost, Sum.Cost);
+    Largest.Cost.Instructions = std::max(Largest.Cost.Instructions, Sum.Cost.Instructions);
     Largest.Blocks = std::max(Largest.Blocks, Sum.Blocks);
-    if (Sum.Cost > MostShaderCost)
+    if (Sum.Cost.getSum() > MostShaderCost)
       refuseLargeShader();
   });
   const bool HasManyCopies =
       !HasCycle && (ArrayCopies ? ArrayCopies > ManyArrays : Copies > ManyCopies);
   if (!HasManyCopies && Copies > MostCopies)
     jumpToRecoveryPoint("The shader is too large: its functions call one another too often.");
-  return {Largest.Blocks, Largest.Cost, HasManyCopies};
+  return {Largest.Blocks, Largest.Cost.Instructions, HasManyCopies};
 }
 
 /// From here on nothing is moved out of loops: LLVM walks back over all loops in front of each load
@@ -292,9 +305,15 @@ static void adaptToSize(PassPipelineBuilder &Builder, const Compiler &Shader, Mo
     Cost = Inlined.Cost;
     if (Inlined.HasManyCopies)
       Builder.MakeInliner = []() -> Pass * { return createInlineFromAbovePass(); };
-  } else
-    for (const Function &F : M)
+  } else {
+    // Small shaders needn't be counted again.
+    const bool IsLarge = Cost > MostShaderCost / CostOfCopiedNumber;
+    for (const Function &F : M) {
       Blocks += F.size();
+      if (IsLarge && getCost(F).getSum() > MostShaderCost)
+        refuseLargeShader();
+    }
+  }
   Builder.MayHaveLongChains = Cost > CostOfChains;
   if (Blocks > MostBlocks) {
     Builder.ReducedOptimization = true;

@@ -314,6 +314,7 @@ private:
   llvm::DenseMap<const Operand *, ScatteredColumn> ColumnAddresses;
   /// Globals that hold literals, by the first cell and the type.
   std::map<std::pair<const ConstantUnion *, llvm::Type *>, llvm::GlobalVariable *> LiteralGlobals;
+  uint64_t NumbersInTables = 0; ///< in all of them
   std::map<unsigned, Operand *> InternalConstants;
 
   AggregateNode *MainDefinition = nullptr;

@@ -27,6 +27,13 @@ Operand *Codegen::visitConstant(ConstantUnionNode *Node) {
   } else {
     GlobalVariable *&GV = LiteralGlobals[{Node->getCells(), Value->getType()}];
     if (!GV) {
+      // Where registers can't hold a table, each of its numbers is an instruction.
+      constexpr uint64_t MostInTables = 1 << 15;
+      if ((NumbersInTables += getObjectSize(Type)) > MostInTables)
+        reportError(("the shader's constant arrays have more than " + Twine(MostInTables) +
+                     " components")
+                        .str()
+                        .c_str());
       GV = new GlobalVariable(*Builder.getModule(), Value->getType(), /*isConstant=*/true,
                               GlobalValue::PrivateLinkage, Value, "global_var");
       GV->setAlignment(Align(4));

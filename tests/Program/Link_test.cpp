@@ -113,8 +113,8 @@ TEST(Link, TexturesHaveTheTypesOfTheirDeclarations) {
 
 /// A location is the application's, whether or not the code reads the uniform.
 TEST(Link, UniformsThatAreNotReadLieNowhere) {
-  expectInOrder(link({{"frag", "uniform vec4 a, b; out vec4 o; vec4 get() { return a; }"
-                               "void main() { o = b; }"}}),
+  expectInOrder(link({{"frag", "uniform vec4 a, b; out vec4 o;"
+                               "void main() { vec4 unused = a; o = b; }"}}),
                 {"vec4 a ", "location 0\n", "vec4 b ", "location 1, byte 0 of uniform buffer 15\n"});
 }
 

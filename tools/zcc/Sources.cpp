@@ -224,7 +224,8 @@ static std::unique_ptr<Module> prepareModule(MemoryBufferRef Buffer,
     return nullptr;
   const std::string Problem = findModuleProblem(*M);
   if (!Problem.empty()) {
-    printError(File, 0, Problem);
+    const std::string Unknown = findUnknownFunction(*M);
+    printError(File, 0, Unknown.empty() ? Problem : Unknown);
     return nullptr;
   }
   const bool Pointers64 = TargetTriple(M->getTargetTriple()).is64Bit();

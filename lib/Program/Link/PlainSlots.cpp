@@ -58,6 +58,10 @@ private:
 
 /// The table has no variables any more that the stage doesn't use.
 static void closeGaps(BindlessLinkContext &Context) {
+  // The shader's code has the slots of images that it reads as textures.
+  if (any_of(Context.symbols[SymbolKind::Image],
+             [](const GL_SYMBOL &Image) { return !Image.has(RecordFlag::UseUAVSlot); }))
+    return;
   SlotRange Textures, Samplers;
   auto ForEachSlot = [&](function_ref<void(SlotRange &, int8_t & Slot, uint32_t Count)> Visit) {
     for (GL_SYMBOL &Sampler : Context.symbols[SymbolKind::Sampler]) {
@@ -66,9 +70,6 @@ static void closeGaps(BindlessLinkContext &Context) {
       if (!DriverType::isTexture(Sampler.dataType))
         Visit(Samplers, Sampler.samplerSlot, Sampler.getSlotCount());
     }
-    for (GL_SYMBOL &Image : Context.symbols[SymbolKind::Image])
-      if (!Image.has(RecordFlag::UseUAVSlot))
-        Visit(Textures, Image.textureSlot, Image.getSlotCount());
   };
   ForEachSlot([](SlotRange &Range, int8_t &Slot, uint32_t Count) { Range.take(Slot, Count); });
   // A structure's samplers lie in an array. Each is in the driver's list of members, too, where it

@@ -1,8 +1,9 @@
-; Component 64 of the shared constants, 65.
-; run --option EnablePreamble=1
-; input v_loc0 f32 1 1 1 1
-; uniform 19 f32 1.0 2.0 3.0 4.0 5.0 6.0 7.0 8.0 9.0 10.0 11.0 12.0 13.0 14.0 15.0 16.0 17.0 18.0 19.0 20.0 21.0 22.0 23.0 24.0 25.0 26.0 27.0 28.0 29.0 30.0 31.0 32.0 33.0 34.0 35.0 36.0 37.0 38.0 39.0 40.0 41.0 42.0 43.0 44.0 45.0 46.0 47.0 48.0 49.0 50.0 51.0 52.0 53.0 54.0 55.0 56.0 57.0 58.0 59.0 60.0 61.0 62.0 63.0 64.0 65.0 66.0 67.0 68.0 69.0 70.0 71.0 72.0 73.0 74.0 75.0 76.0 77.0 78.0 79.0 80.0
-; result o_loc0 f32 65 0 0 0
+; RUN: zgpu-run -run-pass=preamble-preload --chip=q100v1 %s | FileCheck %s
+;
+; Component 64 of the shared constants lies in the second part of a read of 65.
+; CHECK: @[[Second:sharedConstants_c64]] = internal addrspace(2) global float
+; CHECK: call void @llvm.zgpu.stsc.p2f32(float addrspace(2)* @[[Second]], i32 64, i32 1)
+; CHECK: @llvm.zgpu.global.fget.reg.f32.p2f32(float addrspace(2)* @[[Second]], i32 0, i32 1)
 source_filename = "0_fs"
 target datalayout = "e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-n8:16:32-v64:64:64-v96:128:128"
 target triple = "q100v1-mobile-win32"

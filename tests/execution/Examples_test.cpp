@@ -29,10 +29,11 @@ TEST(Execution, Reference) {
     const TestCase Test = readTestCase((*Buffer)->getBuffer());
     TestCase Computed = Test;
     const std::string Problem = computeResults((*Buffer)->getBuffer(), File, Computed, true);
-    // It knows few intrinsics of the GPU, no assembly, and no integers of more than 64 bits. Such a
-    // module has its results from elsewhere.
+    // It knows few intrinsics of the GPU, no elementary functions, no assembly, and no integers of
+    // more than 64 bits. Such a module has its results from elsewhere.
     const bool IsForeign = StringRef(Problem).startswith("llvm.zgpu.") ||
                            StringRef(Problem).startswith("llvm.opencl.") ||
+                           StringRef(Problem).startswith("llvm.exp.") ||
                            StringRef(Problem).startswith("inline assembly");
     if ((IsForeign && StringRef(Problem).endswith("isn't known")) ||
         Problem == "values of more than 64 bits aren't known" ||

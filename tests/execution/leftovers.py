@@ -6,12 +6,13 @@ the same, instruction by instruction, and so must all that the driver is told of
   leftovers.py --run 1 200 [PROCESSES]     compiles these seeds with and without them; prints those that differ
   --from FOLDER                            takes the shaders there, too
 
-A SPIR-V module gets the entry points of another one with all that they need, other names and other ids.
+A SPIR-V module gets the entry points of another one with all that they need, other names and other ids. A GLSL shader gets
+functions of another one that nobody calls, with their textures, uniforms and outputs, and other names.
 
-What differs by right, and is left out here: without a pipeline layout a driver counts the resources of a module, so those of
-the other one stand behind.
+What differs by right, and is left out here: without a pipeline layout a driver of Vulkan counts the resources of a module, so
+those of the other one stand behind. Variables of the interface are numbered as declared, so others only stand behind them.
 
-  ctest leftovers: --run 0 30
+  ctest leftovers: --run 1 60
 """
 import functools
 import os
@@ -21,8 +22,10 @@ import subprocess
 import sys
 import tempfile
 
+import rewritten_shaders
 import seeds
 import shader_files
+from glsl_tree import OPAQUE, NotRead
 from random_modules import CHIPS
 from rewritten_modules import ENTRY_POINT, FUNCTION, VARIABLE, Module
 from spirv_writer import encode_text
@@ -205,8 +208,94 @@ def write_modules(rng, folders):
     return plain, full, [way.__name__ for way in ways]
 
 
+#--- GLSL ---
+
+
+@functools.lru_cache(None)
+def read_stage(path):
+    """None for those that can't be read."""
+    with open(path) as file:
+        if rewritten_shaders.LEFT_OUT.search(file.read()):
+            return None
+    try:
+        return rewritten_shaders.Stage(path)
+    except (NotRead, IndexError, StopIteration):
+        return None
+
+
+@functools.lru_cache(None)
+def find_shaders(folders):
+    programs = [files for folder in folders for files in shader_files.find_programs(folder)]
+    return [files for files in programs if not any(f.endswith('.spv') for f in files)]
+
+
+def choose_shaders(rng, folders, stage=''):
+    """Reading one takes time, so only those are read that are tried."""
+    while True:
+        files = rng.choice(find_shaders(folders))
+        if files[0].endswith(stage) and all(map(read_stage, files)):
+            return files
+
+
+def write_functions(stage, donor, prefix):
+    """The whole donor, with names of its own. What it hands on or takes from other stages are variables; textures, uniforms,
+    shared variables and what the language declares stay what they are."""
+    tree, new = stage.tree, donor.tree
+    if (new.version == 100) != (tree.version == 100) or new.version > tree.version or not set(new.directives[1:]) <= set(tree.directives[1:]):
+        return ''
+    names, text = {*new.globals, *new.functions, *new.structures}, ''
+    for kind, first, last, more in new.top:
+        if kind in ('default', 'again', 'nothing'):
+            continue
+        if kind == 'block' and more[1]:
+            return ''
+        tokens = new.tokens[first:last]
+        if kind == 'block':
+            tokens = ' '.join(f'{rewritten_shaders.numeric(t)}{t} {m};' for m, t in more[0].items()).split()
+            if any('[]' in t or t.split('[')[0] in new.structures for t in more[0].values()):
+                return ''
+        if kind == 'variables':
+            while tokens[0] == 'layout':
+                del tokens[:tokens.index(')') + 1]
+            tokens = [t for t in tokens if t not in ('in', 'out', 'inout', 'attribute', 'varying', 'flat', 'smooth', 'centroid', 'sample',
+                                                     'patch', 'invariant')]
+        text += ' ' + ' '.join(prefix + t if t in names and (not i or tokens[i - 1] != '.') else t for i, t in enumerate(tokens))
+    return f'precision highp float; precision highp int; {text}'
+
+
+def add_functions(stage, rng, folders):
+    donor = read_stage(choose_shaders(rng, folders, f'.{stage.extension}')[0])
+    text = write_functions(stage, donor, f'm_{rng.randrange(100)}x')
+    return stage.write() + text + '\n'
+
+
+# A function may have any name that isn't the language's.
+FUNCTIONS = ['llvm', 'o_loc0', 'fsample', 'memset', 'printf', 'v_loc0', 'DefaultUBO', 'entry', 'start', 'main0', 'x', 'helper']
+
+
+def rename_functions(stage, rng, folders):
+    tree = stage.tree
+    taken = {*tree.tokens}
+    free = [n for n in FUNCTIONS if n not in taken]
+    rng.shuffle(free)
+    names = dict(zip((f for f in tree.functions if f != 'main'), free))
+    tokens = [names.get(t, t) if tree.tokens[i - 1] != '.' else t for i, t in enumerate(tree.tokens)]
+    return stage.write(tokens)
+
+
+def write_shaders(rng, folders):
+    files = choose_shaders(rng, folders)
+    plain, full = {}, {}
+    ways = [rng.choice([add_functions, add_functions, rename_functions])]
+    for path in files:
+        stage, name = read_stage(path), os.path.basename(path)
+        plain[name], full[name] = stage.write(), ways[0](stage, rng, folders)
+    return plain, full, [way.__name__ for way in ways]
+
+
 def write(seed, folders):
-    return write_modules(random.Random(f'leftovers {2 * seed}'), folders)
+    rng = random.Random(f'leftovers {seed}')
+    return (write_shaders if seed % 2 else write_modules)(rng, folders)
 
 
 #--- Comparing ---
@@ -229,7 +318,7 @@ def compare(seed, folders):
         if code:
             return None
         code, after = compile_program(full, folder, options)
-    if 'rename' in ways:  # the list of variables has their names
+    if {'rename', 'rename_functions'} & set(ways):  # the list of variables has their names
         before, after = (re.sub('(?m)^//.*\n', '', text) for text in (before, after))
     if (code, after) == (0, before):
         return None

@@ -210,6 +210,9 @@ def write_modules(rng, folders):
 
 #--- GLSL ---
 
+MOST_BYTES = 12_000  # of a shader
+FORMAT = re.compile(r'(rgba|r)(8|16|32)(f|i|ui|_snorm)?')
+COLOURS = {'gl_FragColor', 'gl_FragData'}  # a shader may write only one of them
 
 @functools.lru_cache(None)
 def read_stage(path):
@@ -225,38 +228,41 @@ def read_stage(path):
 
 @functools.lru_cache(None)
 def find_shaders(folders):
+    """Programs without long files, which take seconds to read."""
     programs = [files for folder in folders for files in shader_files.find_programs(folder)]
-    return [files for files in programs if not any(f.endswith('.spv') for f in files)]
+    return [files for files in programs if all(not f.endswith('.spv') and os.path.getsize(f) < MOST_BYTES for f in files)]
 
 
-def choose_shaders(rng, folders, stage=''):
+def choose_readable(rng, programs, accept=lambda stage: True):
     """Reading one takes time, so only those are read that are tried."""
-    while True:
-        files = rng.choice(find_shaders(folders))
-        if files[0].endswith(stage) and all(map(read_stage, files)):
-            return files
+    return next((files for files in rng.sample(programs, len(programs)) if all((s := read_stage(f)) and accept(s) for f in files)), None)
 
 
-def write_functions(stage, donor, prefix):
+def can_give(donor, tree):
+    """Whether the donor's functions can stand in this shader. Variables that come from other stages have no length here."""
+    members = {m for structure in donor.structures.values() for m in structure or ()}
+    return ((donor.version == 100) == (tree.version == 100) and donor.version <= tree.version
+            and set(donor.directives[1:]) <= set(tree.directives[1:]) and not members & {*donor.globals, *donor.functions}
+            and not (COLOURS <= {*tree.tokens, *donor.tokens})
+            and not any('[]' in v.type or v.type.startswith('block') or 'buffer' in v.qualifiers for v in donor.globals.values()))
+
+
+def write_functions(donor, prefix):
     """The whole donor, with names of its own. What it hands on or takes from other stages are variables; textures, uniforms,
     shared variables and what the language declares stay what they are."""
-    tree, new = stage.tree, donor.tree
-    if (new.version == 100) != (tree.version == 100) or new.version > tree.version or not set(new.directives[1:]) <= set(tree.directives[1:]):
-        return ''
-    names, text = {*new.globals, *new.functions, *new.structures}, ''
-    for kind, first, last, more in new.top:
+    names, text = {*donor.globals, *donor.functions, *donor.structures}, ''
+    for kind, first, last, more in donor.top:
         if kind in ('default', 'again', 'nothing'):
             continue
-        if kind == 'block' and more[1]:
-            return ''
-        tokens = new.tokens[first:last]
+        tokens = donor.tokens[first:last]
         if kind == 'block':
-            tokens = ' '.join(f'{rewritten_shaders.numeric(t)}{t} {m};' for m, t in more[0].items()).split()
-            if any('[]' in t or t.split('[')[0] in new.structures for t in more[0].values()):
-                return ''
+            tokens = ' '.join(f'{rewritten_shaders.numeric(t)}{t} {m} ;' for m, t in more[0].items()).split()
         if kind == 'variables':
+            formats = [t for t in tokens if FORMAT.fullmatch(t)]
             while tokens[0] == 'layout':
                 del tokens[:tokens.index(')') + 1]
+            if formats:
+                tokens[:0] = ['layout', '(', *formats, ')']
             tokens = [t for t in tokens if t not in ('in', 'out', 'inout', 'attribute', 'varying', 'flat', 'smooth', 'centroid', 'sample',
                                                      'patch', 'invariant')]
         text += ' ' + ' '.join(prefix + t if t in names and (not i or tokens[i - 1] != '.') else t for i, t in enumerate(tokens))
@@ -264,8 +270,9 @@ def write_functions(stage, donor, prefix):
 
 
 def add_functions(stage, rng, folders):
-    donor = read_stage(choose_shaders(rng, folders, f'.{stage.extension}')[0])
-    text = write_functions(stage, donor, f'm_{rng.randrange(100)}x')
+    donors = [[f] for files in find_shaders(folders) for f in files if f.endswith(f'.{stage.extension}')]
+    donor = choose_readable(rng, donors, lambda stage_: can_give(stage_.tree, stage.tree))
+    text = write_functions(read_stage(donor[0]).tree, f'm_{rng.randrange(100)}x') if donor else ''
     return stage.write() + text + '\n'
 
 
@@ -284,7 +291,7 @@ def rename_functions(stage, rng, folders):
 
 
 def write_shaders(rng, folders):
-    files = choose_shaders(rng, folders)
+    files = choose_readable(rng, find_shaders(folders))
     plain, full = {}, {}
     ways = [rng.choice([add_functions, add_functions, rename_functions])]
     for path in files:

@@ -12,7 +12,7 @@ functions of another one that nobody calls, with their textures, uniforms and ou
 What differs by right, and is left out here: without a pipeline layout a driver of Vulkan counts the resources of a module, so
 those of the other one stand behind. Variables of the interface are numbered as declared, so others only stand behind them.
 
-  ctest leftovers: --run 1 60
+  ctest leftovers: --run 1 12
 """
 import functools
 import os

@@ -1,6 +1,7 @@
 //===- GlslType.cpp - The type of a GLSL variable or expression -------------===//
 
 #include "Symbols/GlslType.h"
+#include "Symbols/BuiltInVariables.h"
 #include "llvm/ADT/STLExtras.h"
 #include "llvm/Support/MathExtras.h"
 #include <cassert>

@@ -84,8 +84,8 @@ constexpr bool isOpaque(unsigned Type) {
 constexpr bool hasMembers(unsigned Type) { return getKind(Type) == Kind::Members; }
 } // namespace BasicType
 
-/// The codes of GlslType::qualifier that code asks for by name. Qualifiers.def has all of them, the
-/// built-in variables among them.
+/// The codes of GlslType::qualifier that code asks for by name. BuiltInVariables.def has those of
+/// built-in variables, Qualifiers.def the names of all.
 enum StorageQualifier : unsigned {
   EvqTemporary = 0,
   EvqGlobal = 1,
@@ -111,9 +111,7 @@ enum StorageQualifier : unsigned {
   EvqIn = 25, ///< from here to 28 those of function parameters
   EvqOut = 26,
   EvqInOut = 27,
-  EvqConstIn = 28,
-  EvqClipDistanceOut = 100,
-  EvqCullDistanceOut = 101
+  EvqConstIn = 28
 };
 
 enum Precision : unsigned { EvpqUndefined = 0, EvpqLow = 1, EvpqMedium = 2, EvpqHigh = 3 };

@@ -7,8 +7,7 @@ namespace zcc {
 
 const QualifierInfo *getQualifierInfo(uint32_t Qualifier) {
   static constexpr QualifierInfo Infos[] = {
-#define QUALIFIER(Code, PrintedName, ReadOnly, MessageName, Variables)                             \
-  {PrintedName, ReadOnly, MessageName, Variables},
+#define QUALIFIER(Code, PrintedName, ReadOnly, MessageName) {PrintedName, ReadOnly, MessageName},
 #include "Symbols/Qualifiers.def"
   };
   return Qualifier < std::size(Infos) ? &Infos[Qualifier] : nullptr;

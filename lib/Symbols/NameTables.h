@@ -21,7 +21,6 @@ struct QualifierInfo {
   const char *PrintedName;
   bool IsReadOnly;         ///< a shader can't write the built-in variable
   const char *MessageName; ///< what a complaint about such a write calls it
-  const char *Variables;   ///< the built-in variables with this qualifier
 };
 /// Null for codes beyond the table.
 const QualifierInfo *getQualifierInfo(uint32_t Qualifier);

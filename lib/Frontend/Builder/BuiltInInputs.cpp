@@ -9,9 +9,9 @@
 #include "Frontend/Builder/BuiltInInputs.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
-#include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/Builder/Types.h"
 #include "Frontend/Builder/Variables.h"
+#include "Symbols/BuiltInVariables.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
 
 using namespace llvm;

@@ -36,6 +36,8 @@ Symbol *declareSubgroupMask(CodeGenHelper &Builder, SymbolManager &Symbols, unsi
 Symbol *declareSubgroupLocalInvocationId(CodeGenHelper &Builder, SymbolManager &Symbols);
 void patchFragCoord(CodeGenHelper &Builder, Operand *FragCoord, bool Rotate, bool Foveate);
 void patchPointCoord(CodeGenHelper &Builder, Operand *PointCoord);
+/// The InterpolationMode that a system value of the fragment needs; None for most.
+uint32_t getBuiltInInterpolation(const CodeGenHelper &Builder, unsigned Qualifier);
 Operand *storeFrontFacing(CodeGenHelper &Builder, Operand *FrontFacing);
 
 //===--- What several of the builder's files need ----------------------------===//

@@ -13,7 +13,6 @@
 #include "Foundation/ModuleNames.h"
 #include "Foundation/Semantics.h"
 #include "Foundation/SymbolInfo.h"
-#include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/Builder/InterfaceCopies.h"
 #include "Frontend/Builder/Kill.h"
 #include "Frontend/Builder/MetaInfo.h"
@@ -23,6 +22,7 @@
 #include "Frontend/Builder/Variables.h"
 #include "Frontend/Rays/StageCalls.h"
 #include "Request/CompileData.h"
+#include "Symbols/BuiltInVariables.h"
 #include "Symbols/DriverSymbols.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
 
@@ -35,10 +35,9 @@ namespace zcc {
 // Which symbols the outside sees
 //===----------------------------------------------------------------------===//
 
-static bool isRayPipelineBuiltinQualifier(unsigned Qualifier) {
-  return (Qualifier >= EvqLaunchID && Qualifier <= EvqObjectToWorld) ||
-         Qualifier == EvqWorldToObject || Qualifier == EvqHitTriangleVertexPositions ||
-         Qualifier == EvqCullMask;
+static bool isPlacedIn(unsigned Qualifier, BuiltInPlace Place) {
+  const BuiltInVariable *Row = findBuiltInVariable(Qualifier);
+  return Row && Row->Place == Place;
 }
 
 static bool isRayAllocation(unsigned Category) {
@@ -83,7 +82,7 @@ static bool isInterfaceSymbol(CodeGenHelper &Builder, const Symbol &Sym) {
 
   unsigned TypeQualifier = Sym.type.qualifier;
   if (!Sym.has(SymbolFlag::isUsed) && (TypeQualifier == EvqInput || TypeQualifier == EvqOutput ||
-                                       isRayPipelineBuiltinQualifier(TypeQualifier))) {
+                                       isPlacedIn(TypeQualifier, BuiltInPlace::RayInput))) {
     if (GlobalVariable *GV = Builder.getModule()->getGlobalVariable(Sym.name, true);
         GV && GV->use_empty())
       GV->eraseFromParent();
@@ -127,14 +126,13 @@ static bool storeKnownBuiltin(CodeGenHelper &Builder, const Symbol &Sym, GlobalV
   if (Qualifier == EvqSubgroupSize)
     return Store(getSubgroupSize(Builder));
 
-  if (Builder.mShaderType >= ZGLC_SHADERTYPE_RayGeneration && Qualifier >= EvqLaunchID &&
-      Qualifier <= EvqCullMask) {
+  if (Builder.mShaderType >= ZGLC_SHADERTYPE_RayGeneration &&
+      isPlacedIn(Qualifier, BuiltInPlace::RayInput)) {
     Builder.mEntryInsertPoint = storeRayBuiltIn(Builder, Qualifier, GV, Builder.mEntryInsertPoint);
     return true;
   }
   if (Builder.mCSData) {
-    if (Qualifier != EvqLocalGroupSize && Qualifier >= EvqNumWorkGroups &&
-        Qualifier <= EvqSubgroupLtMask) {
+    if (isPlacedIn(Qualifier, BuiltInPlace::Computed)) {
       generateComputeBuiltin(Builder, Qualifier, &GV, Builder.mEntryInsertPoint, true);
       return true;
     }

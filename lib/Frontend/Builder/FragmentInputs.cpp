@@ -11,7 +11,6 @@
 #include "Foundation/LocationField.h"
 #include "Frontend/Builder/Assignment.h"
 #include "Frontend/Builder/BuiltInInputs.h"
-#include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/Builder/Indexing.h"
 #include "Frontend/Builder/MatrixFunctions.h"
 #include "Frontend/Builder/NamedConstants.h"
@@ -19,6 +18,7 @@
 #include "Frontend/Builder/Term.h"
 #include "Frontend/Builder/Variables.h"
 #include "Request/CompileData.h"
+#include "Symbols/BuiltInVariables.h"
 #include "Symbols/NamedConstants.h"
 
 using namespace llvm;
@@ -174,6 +174,13 @@ void patchPointCoord(CodeGenHelper &Builder, Operand *PointCoord) {
       Builder, PointCoord,
       generateBinaryOperator(Builder, Turned,
                              declareVectorConstantZero(Builder, Center, 2, false, false), EOpAdd));
+}
+
+uint32_t getBuiltInInterpolation(const CodeGenHelper &Builder, unsigned Qualifier) {
+  const bool NeedsSetup =
+      Qualifier == EvqFragCoord ||
+      (Qualifier == EvqFace && !Builder.getCompileData().DisableDummyNonperspectiveIJPatching);
+  return NeedsSetup ? InterpolationMode::NoPerspective : InterpolationMode::None;
 }
 
 /// The GPU says it by the sign.

@@ -19,12 +19,12 @@
 #include "Foundation/ModuleNames.h"
 #include "Foundation/Semantics.h"
 #include "Foundation/SymbolInfo.h"
-#include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/Builder/Interpolation.h"
 #include "Frontend/Builder/Marks.h"
 #include "Frontend/Builder/OperandValues.h"
 #include "Frontend/Builder/VertexEmission.h"
 #include "Request/CompileData.h"
+#include "Symbols/BuiltInVariables.h"
 #include "Symbols/DriverSymbols.h"
 #include "Symbols/NamedConstants.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
@@ -90,17 +90,24 @@ uint32_t getNamedAddressSpace(CodeGenHelper &Builder, GlobalVariable *GV) {
 // What a built-in variable is for the hardware
 //===----------------------------------------------------------------------===//
 
-void mapBuiltinSemantic(CodeGenHelper &Builder, unsigned Qualifier, uint32_t &Semantic,
-                        bool &ReadOnly) {
-  auto Input = [&](uint32_t Code) { Semantic = Code; };
-  auto Output = [&](uint32_t Code) {
-    Semantic = Code;
-    ReadOnly = false;
-  };
-  auto IsDrawParameterInput = [&] {
+/// Some chips can't deliver or take the variable in a register of its own.
+static bool hasRegister(const CodeGenHelper &Builder, unsigned Qualifier) {
+  switch (Qualifier) {
+  case EvqDrawID:
+  case EvqBaseVertex:
+  case EvqBaseInstance:
     return getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_DRAW_PARAMETERS) &&
            Builder.getStageOptions().EnablePCUnrollsMultiDraw;
-  };
+  case EvqLayer:
+  case EvqViewportIndex:
+    return getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_PER_VERTEX_BLOCK);
+  default:
+    return true;
+  }
+}
+
+void mapBuiltinSemantic(CodeGenHelper &Builder, unsigned Qualifier, uint32_t &Semantic,
+                        bool &ReadOnly) {
   switch (Qualifier) {
   case EvqTemporary:
   case EvqVaryingOut:
@@ -109,79 +116,8 @@ void mapBuiltinSemantic(CodeGenHelper &Builder, unsigned Qualifier, uint32_t &Se
   case EvqOutput:
   case EvqPatchOutput:
   case EvqPrimitiveOutput:
-  case EvqClipVertex:
-  case EvqFragColor:
-  case EvqFragData:
-  case EvqSecondaryFragColor:
-  case EvqSecondaryFragData:
-  case EvqFragDepthVec4:
-  case EvqBoundingBox:
-  case EvqPrimitiveID:
     ReadOnly = false;
     return;
-  case EvqVertexID:
-  case EvqVertexIndex:
-    return Input(Semantic::VertexId);
-  case EvqInstanceID:
-  case EvqInstanceIndex:
-    return Input(Semantic::InstanceId);
-  case EvqDrawID:
-  case EvqBaseVertex:
-  case EvqBaseInstance:
-    if (IsDrawParameterInput())
-      Input(Semantic::DrawId + Qualifier - EvqDrawID);
-    return;
-  case EvqFace:
-    return Input(Semantic::FrontFacing);
-  case EvqFragCoord:
-    return Input(Semantic::Position);
-  case EvqPackedFragCoord:
-    return Input(Semantic::PackedFragmentXY);
-  case EvqLineCoord:
-  case EvqPointCoord:
-    return Input(Semantic::PointCoordinate);
-  case EvqTessCoord:
-    return Input(Semantic::DomainLocation);
-  case EvqNumWorkGroups:
-    return Input(Semantic::NumWorkGroups);
-  case EvqWorkGroupID:
-    return Input(Semantic::WorkGroupId);
-  case EvqLocalInvocationID:
-    return Input(Semantic::LocalInvocationId);
-  case EvqGlobalInvocationID:
-    return Input(Semantic::GlobalInvocationId);
-  case EvqLocalInvocationIndex:
-    return Input(Semantic::LocalInvocationIndex);
-  case EvqSampleID:
-    return Input(Semantic::SampleId);
-  case EvqSampleMaskIn:
-    return Input(Semantic::CoverageMaskInput);
-  case EvqPrimitiveIDIn:
-    return Input(Semantic::PrimitiveId);
-  case EvqShadingRate:
-    ReadOnly = true;
-    return Input(Semantic::ShadingRate);
-  case EvqFramebufferClock:
-    return Input(Semantic::FramebufferTime);
-  case EvqViewID:
-    return Input(Semantic::ViewId);
-  case EvqFullyCovered:
-    return Input(Semantic::InnerCoverage);
-  case EvqBaryCoord:
-  case EvqBaryCoordNoPersp:
-    ReadOnly = true;
-    return Input(Semantic::BarycentricCoordinate);
-  case EvqPosition:
-    return Output(Semantic == Semantic::ViewPosition ? Semantic::ViewPosition : Semantic::Position);
-  case EvqPointSize:
-    return Output(Semantic::PointSize);
-  case EvqPrimitiveShadingRate:
-    return Output(Semantic::ShadingRate);
-  case EvqFragDepth:
-  case EvqFragDepth2:
-    return Output(Semantic::Depth);
-  case EvqFragStencilRef:
-    return Output(Semantic::Stencil);
   case EvqTessLevelOuter:
   case EvqTessLevelInner: {
     // The inner levels lie behind the four outer ones.
@@ -192,19 +128,14 @@ void mapBuiltinSemantic(CodeGenHelper &Builder, unsigned Qualifier, uint32_t &Se
       ReadOnly = false;
     return;
   }
-  case EvqClipDistanceOut:
-    return Output(Semantic::ClipDistance);
-  case EvqCullDistanceOut:
-    return Output(Semantic::CullDistance);
-  case EvqLayer:
-  case EvqViewportIndex:
-    ReadOnly = false;
-    if (getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_PER_VERTEX_BLOCK))
-      Semantic = Semantic::Layer + Qualifier - EvqLayer;
-    return;
-  case EvqSampleMask:
-    return Output(Semantic::CoverageMaskOutput);
   }
+  const BuiltInVariable *Row = findBuiltInVariable(Qualifier);
+  if (!Row)
+    return;
+  if (!Row->isInput())
+    ReadOnly = false;
+  if (Row->Semantic && Semantic != Semantic::ViewPosition && hasRegister(Builder, Qualifier))
+    Semantic = Row->Semantic;
 }
 
 //===----------------------------------------------------------------------===//

@@ -11,11 +11,11 @@
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/Semantics.h"
-#include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/Builder/InterfaceCopies.h"
 #include "Frontend/Builder/Marks.h"
 #include "Frontend/Builder/OperandValues.h"
 #include "Request/CompileData.h"
+#include "Symbols/BuiltInVariables.h"
 #include "llvm/ADT/SetVector.h"
 
 using namespace llvm;

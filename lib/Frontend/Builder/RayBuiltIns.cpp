@@ -1,10 +1,10 @@
 //===- RayBuiltIns.cpp - Built-in variables of ray shaders ------------------===//
 
 #include "Foundation/RayStages.h"
-#include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/Builder/RayQueries.h"
 #include "Frontend/Rays/StageCalls.h"
 #include "Request/CompileData.h"
+#include "Symbols/BuiltInVariables.h"
 
 using namespace llvm;
 

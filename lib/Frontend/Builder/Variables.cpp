@@ -10,10 +10,10 @@
 
 #include "Frontend/Builder/Variables.h"
 #include "Foundation/IRExtensions.h"
-#include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/Builder/Marks.h"
 #include "Frontend/Builder/OperandValues.h"
 #include "Frontend/Builder/Types.h"
+#include "Symbols/BuiltInVariables.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
 
 using namespace llvm;

@@ -5,10 +5,10 @@
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/SymbolInfo.h"
-#include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Optimizer/Support/CallBuilder.h"
 #include "Request/CompileData.h"
 #include "Request/StructuredOptions.h"
+#include "Symbols/BuiltInVariables.h"
 #include "llvm/IR/Module.h"
 
 using namespace llvm;

@@ -17,11 +17,11 @@
 #include "Foundation/ModuleNames.h"
 #include "Frontend/Builder/Addresses.h"
 #include "Frontend/Builder/BufferPointers.h"
-#include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/Builder/Conversions.h"
 #include "Frontend/Builder/SPIRVTypes.h"
 #include "Frontend/SPIRV/SPVCodegen.h"
 #include "Request/CompileData.h"
+#include "Symbols/BuiltInVariables.h"
 #include "llvm/Support/MathExtras.h"
 
 using namespace llvm;

@@ -2,10 +2,10 @@
 
 #include "Frontend/Builder/Assignment.h"
 #include "Frontend/Builder/BufferPointers.h"
-#include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/Builder/Conversions.h"
 #include "Frontend/Builder/SPIRVTypes.h"
 #include "Frontend/SPIRV/SPVCodegen.h"
+#include "Symbols/BuiltInVariables.h"
 
 using namespace llvm;
 
@@ -269,9 +269,9 @@ bool SPVCodegen::generateCompositeInsert(SPVWords operands) {
   assert(R.typeId == getTypeIdOf(CompositeId) && "the result has another type than the composite");
   const bool IsAggregate =
       R.type->kind != SPVTypeKind::Vector && R.type->kind != SPVTypeKind::Matrix;
-  Value *Composite =
-      IsAggregate ? getWholeValue(CompositeId)
-                  : getWholeValue(fitTo(R, getIdOperand(CompositeId)), R.typeId, nullptr);
+  Value *Composite = IsAggregate
+                         ? getWholeValue(CompositeId)
+                         : getWholeValue(fitTo(R, getIdOperand(CompositeId)), R.typeId, nullptr);
   Value *Object = getWholeValue(ObjectId);
   const bool IsSigned = !getIdOperand(ObjectId)->isUint();
 

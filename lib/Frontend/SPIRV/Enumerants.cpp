@@ -1,7 +1,7 @@
 #include "Frontend/SPIRV/Enumerants.h"
 #include "Foundation/SymbolInfo.h"
 #include "Frontend/Builder/BuilderState.h"
-#include "Frontend/Builder/BuiltInQualifiers.h"
+#include "Symbols/BuiltInVariables.h"
 #include "Symbols/GlslType.h"
 #include "llvm/ADT/ArrayRef.h"
 #include "llvm/ADT/STLExtras.h"
@@ -12,35 +12,44 @@ namespace zcc {
 
 namespace {
 
+/// SPIR-V has one variable where we may have three.
+enum class Role : uint8_t { Any, Output, InRays };
+
 struct BuiltInRow {
-  uint32_t Number;
   uint32_t Qualifier;
-  uint32_t OutputQualifier;
-  uint32_t RayQualifier;
-  const char *GlslName;
+  uint32_t Number = NoId;
+  Role Role = Role::Any;
+  const char *Symbol = nullptr;
 };
 
 constexpr BuiltInRow BuiltInTable[] = {
-#define SPV_BUILTIN(Number, Name, Qualifier, OutputQualifier, RayQualifier, GlslName)              \
-  {Number, Evq##Qualifier, Evq##OutputQualifier, Evq##RayQualifier, GlslName},
-#include "Frontend/SPIRV/BuiltIns.def"
+#define BUILT_IN(Number, Name, Place, Width, Semantic, Index, Languages) {Evq##Name Languages},
+#define SPIRV(Number, Name, Symbol) , Number, Role::Any, Symbol
+#define SPIRV_OUTPUT(Name) , BuiltIn##Name, Role::Output
+#define SPIRV_IN_RAYS(Name) , BuiltIn##Name, Role::InRays
+#define SPIRV_UNSUPPORTED(Number, Name, Symbol) {EvqUnsupported, Number, Role::Any, Symbol},
+#include "Symbols/BuiltInVariables.def"
 };
 
-const BuiltInRow *findBuiltIn(uint32_t Number) {
-  const BuiltInRow *Row =
-      partition_point(BuiltInTable, [&](const BuiltInRow &Row) { return Row.Number < Number; });
-  return Row != std::end(BuiltInTable) && Row->Number == Number ? Row : nullptr;
+/// The row for the role, or else the one for all. Null for the shader's own variables.
+const BuiltInRow *findBuiltIn(uint32_t Number, Role Role) {
+  const BuiltInRow *Found = nullptr;
+  for (const BuiltInRow &Row : BuiltInTable)
+    if (Row.Number == Number && Number != NoId && (Row.Role == Role || Row.Role == Role::Any))
+      if (!Found || Row.Role == Role)
+        Found = &Row;
+  return Found;
 }
 
 } // namespace
 
 uint32_t mapBuiltInToQualifier(uint32_t builtIn, uint32_t storageClass, uint32_t executionModel,
                                bool perPrimitive) {
-  if (const BuiltInRow *Row = findBuiltIn(builtIn)) {
-    if (storageClass == StorageClassOutput)
-      return Row->OutputQualifier;
-    return isRayStage(executionModel) ? Row->RayQualifier : Row->Qualifier;
-  }
+  const Role Role = storageClass == StorageClassOutput ? Role::Output
+                    : isRayStage(executionModel)       ? Role::InRays
+                                                       : Role::Any;
+  if (const BuiltInRow *Row = findBuiltIn(builtIn, Role))
+    return Row->Qualifier;
 
   switch (storageClass) {
   case StorageClassUniformConstant:
@@ -153,8 +162,8 @@ uint32_t mapExecutionModelToStage(uint32_t executionModel) {
 }
 
 const char *getBuiltInName(uint32_t builtIn) {
-  const BuiltInRow *Row = findBuiltIn(builtIn);
-  return Row ? Row->GlslName : nullptr;
+  const BuiltInRow *Row = findBuiltIn(builtIn, Role::Any);
+  return Row ? Row->Symbol : nullptr;
 }
 
 } // namespace zcc

@@ -63,9 +63,9 @@ enum ExecutionModel : uint32_t {
 };
 
 enum BuiltIn : uint32_t {
-#define SPV_BUILTIN(Number, Name, Qualifier, OutputQualifier, RayQualifier, GlslName)              \
-  BuiltIn##Name = Number,
-#include "Frontend/SPIRV/BuiltIns.def"
+#define SPIRV(Number, Name, Symbol) BuiltIn##Name = Number,
+#define SPIRV_UNSUPPORTED SPIRV
+#include "Symbols/BuiltInVariables.def"
   BuiltInPrimitivePointIndicesEXT = 5294,
   BuiltInPrimitiveLineIndicesEXT = 5295,
   BuiltInPrimitiveTriangleIndicesEXT = 5296,

@@ -13,13 +13,13 @@
 #include "Foundation/Chips.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/Semantics.h"
-#include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/Builder/Interpolation.h"
 #include "Frontend/Builder/SPIRVTypes.h"
 #include "Frontend/Builder/Types.h"
 #include "Frontend/Builder/Variables.h"
 #include "Frontend/SPIRV/VariableInfo.h"
 #include "Request/InfoSink.h"
+#include "Symbols/BuiltInVariables.h"
 #include "Symbols/DriverSymbols.h"
 #include "Symbols/SPIRVSymbolType.h"
 
@@ -469,10 +469,11 @@ Symbol *SPVCodegen::createInterfaceSymbol(uint32_t qualifier, uint32_t storageCl
   Sym->structName = Sym->name;
 
   const uint32_t Own = Sym->qualifier;
-  if (Own == EvqInterfaceBlockIn || (Own >= EvqVertexID && Own <= EvqViewID))
+  const BuiltInVariable *Row = findBuiltInVariable(Own);
+  if (Own == EvqInterfaceBlockIn || (Row && Row->isInput()))
     mSymbolManager.addBuiltinInput(Sym);
   else if (Own == EvqInterfaceBlockOut ||
-           (Own >= EvqPosition && Own != EvqPrimitiveShadingRate && Own != EvqLayer &&
+           (Row && Row->isOutput() && Own != EvqPrimitiveShadingRate && Own != EvqLayer &&
             Own != EvqViewportIndex && Own != EvqCullPrimitive))
     mSymbolManager.addBuiltinOutput(Sym);
 

@@ -7,13 +7,13 @@
 #include "Frontend/Builder/Assignment.h"
 #include "Frontend/Builder/BufferPointers.h"
 #include "Frontend/Builder/BuiltInInputs.h"
-#include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/Builder/Conversions.h"
 #include "Frontend/Builder/Interpolation.h"
 #include "Frontend/Builder/MeshShaders.h"
 #include "Frontend/Builder/RayQueries.h"
 #include "Frontend/Builder/SPIRVTypes.h"
 #include "Frontend/SPIRV/VariableInfo.h"
+#include "Symbols/BuiltInVariables.h"
 
 using namespace llvm;
 

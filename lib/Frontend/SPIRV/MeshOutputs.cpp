@@ -7,9 +7,9 @@
 
 #include "Foundation/Semantics.h"
 #include "Frontend/Builder/Atomics.h"
-#include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/Builder/MeshShaders.h"
 #include "Frontend/SPIRV/VariableInfo.h"
+#include "Symbols/BuiltInVariables.h"
 
 using namespace llvm;
 

@@ -33,6 +33,7 @@
 namespace zcc {
 
 class InfoSink;
+struct BuiltInVariable;
 
 /// How the memory behind a pointer is laid out. Chains into it inherit the record.
 struct PointerLayout {
@@ -255,14 +256,14 @@ private:
   std::optional<VariableInfo> describeVariable(const SPVResult &R, uint32_t storageClass,
                                                const DecorationInfo *Found);
   bool createResourceSymbol(VariableInfo &Info);
-  bool createInputSymbol(VariableInfo &Info);
-  bool createOutputSymbol(VariableInfo &Info);
+  /// Leaves Info without a symbol when another variable stands for the same built-in.
+  void createInputSymbol(VariableInfo &Info);
+  void createOutputSymbol(VariableInfo &Info);
   void createUserInput(VariableInfo &Info);
   void createUserOutput(VariableInfo &Info);
-  void requestNamedConstant(unsigned Number, unsigned Count);
-  void requestShadingRateRotation();
+  void createPrimitiveInput(VariableInfo &Info);
+  void createPrimitiveOutput(VariableInfo &Info);
   bool declareStorage(VariableInfo &Info, SPVWords initializer);
-  void patchFragCoordInput(Operand *O);
   /// A geometry shader emits its vertices with what these outputs hold.
   void noteStreamOutput(const Symbol *Sym, uint32_t stream);
   void addTransformFeedback(const VariableInfo &Info);
@@ -270,6 +271,17 @@ private:
   Operand *createLocalVariable(uint32_t typeId, bool relaxed);
   void declareWorkgroupBlock(const SPVResult &R, SPVWords initializer);
   void declareTaskPayload(const SPVResult &R);
+
+  //===--- Built-in variables: BuiltInSymbols.cpp ---------------------------------===//
+
+  void createBuiltInInput(VariableInfo &Info, const BuiltInVariable &Row);
+  void createBuiltInVarying(VariableInfo &Info, const BuiltInVariable &Row);
+  void noteBuiltInInput(VariableInfo &Info);
+  void createBuiltInOutput(VariableInfo &Info, const BuiltInVariable &Row);
+  void createVertexOutput(VariableInfo &Info, const BuiltInVariable &Row);
+  void createOutputRegister(VariableInfo &Info, const BuiltInVariable &Row, uint64_t Flags);
+  void markTessellationLevels(VariableInfo &Info);
+  void patchFragCoordInput(Operand *O);
 
   //===--- Interface blocks: InterfaceBlocks.cpp ---------------------------------===//
 

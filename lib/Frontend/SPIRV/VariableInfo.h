@@ -6,6 +6,7 @@
 #include "Foundation/LocationField.h"
 #include "Foundation/SymbolInfo.h"
 #include "Frontend/SPIRV/SPVCodegen.h"
+#include "Symbols/BuiltInVariables.h"
 
 namespace zcc {
 
@@ -38,6 +39,17 @@ struct SPVCodegen::VariableInfo {
   /// Mode is one of InterpolationMode.
   void setInterpolation(uint32_t Mode) {
     locationBits |= uint64_t(Mode) << LocationField::Interpolation;
+  }
+  /// Of the variable's register, which may differ from its type's.
+  void setWidth(BuiltInWidth Width, llvm::Type *Int16Ty) {
+    if (Width == BuiltInWidth::Declared)
+      return;
+    narrow = Width == BuiltInWidth::Int16;
+    flags &= ~TypeFlag::Bits16;
+    if (narrow) {
+      flags |= TypeFlag::Bits16;
+      scalarType = Int16Ty;
+    }
   }
   void setInputSlot(uint64_t Slot) {
     slot = Slot;

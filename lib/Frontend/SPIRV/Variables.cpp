@@ -10,7 +10,6 @@
 #include "Foundation/ModuleNames.h"
 #include "Frontend/Builder/Atomics.h"
 #include "Frontend/Builder/BuiltInInputs.h"
-#include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/Builder/Conversions.h"
 #include "Frontend/Builder/MeshShaders.h"
 #include "Frontend/Builder/SPIRVTypes.h"
@@ -18,6 +17,7 @@
 #include "Frontend/Builder/Types.h"
 #include "Frontend/SPIRV/VariableInfo.h"
 #include "Request/CompileData.h"
+#include "Symbols/BuiltInVariables.h"
 #include "Symbols/SPIRVSymbolType.h"
 
 using namespace llvm;
@@ -208,14 +208,12 @@ bool SPVCodegen::declareVariableSymbol(const SPVResult &R, uint32_t storageClass
 
   switch (storageClass) {
   case StorageClassInput:
-    if (!createInputSymbol(Info))
-      return false;
+    createInputSymbol(Info);
     if (!Info.symbol)
       return true; // another variable stands for the same built-in
     break;
   case StorageClassOutput:
-    if (!createOutputSymbol(Info))
-      return false;
+    createOutputSymbol(Info);
     break;
   case StorageClassUniformConstant:
   case StorageClassTileAttachmentTESSALY:

@@ -21,9 +21,9 @@ static const StringMap<uint32_t> &getOpcodes() {
 /// Names that mean different numbers in different places don't occur here; write the number.
 static const StringMap<uint32_t> &getEnumerants() {
   static const StringMap<uint32_t> Numbers{
-#define SPV_BUILTIN(Number, Name, Qualifier, OutputQualifier, RayQualifier, GlslName)              \
-  {#Name, Number},
-#include "Frontend/SPIRV/BuiltIns.def"
+#define SPIRV(Number, Name, Symbol) {#Name, Number},
+#define SPIRV_UNSUPPORTED SPIRV
+#include "Symbols/BuiltInVariables.def"
 #define SPV_DECORATION_FLAG(Number, Name, Bit) {#Name, Number},
 #define SPV_DECORATION_VALUE(Number, Name) {#Name, Number},
 #include "Frontend/SPIRV/Decorations.def"

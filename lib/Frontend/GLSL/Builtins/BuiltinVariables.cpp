@@ -7,9 +7,9 @@
 //===----------------------------------------------------------------------===//
 
 #include "Frontend/GLSL/Builtins/BuiltinVariables.h"
-#include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/GLSL/Semantics/FrontEndState.h"
 #include "Frontend/GLSL/Semantics/ParseContext.h"
+#include "Symbols/BuiltInVariables.h"
 
 using namespace llvm;
 
@@ -17,24 +17,25 @@ namespace zcc {
 
 namespace {
 
-enum Where : uint8_t {
-  Es3,
-  Es3Vertex,
-  Es3Fragment,
-  Es3Geometry,
-  Es3TessControl,
-  Es3TessEvaluation,
-  Es3Compute,
-  Es100Vertex,
-  Es100Fragment,
-  AnyFragment,
-  VulkanVertex
+/// Versions and stages, a bit each.
+enum Where : uint16_t {
+  Es3Vertex = 1 << GlslVertex,
+  Es3TessControl = 1 << GlslTessControl,
+  Es3TessEvaluation = 1 << GlslTessEvaluation,
+  Es3Geometry = 1 << GlslGeometry,
+  Es3Fragment = 1 << GlslFragment,
+  Es3Compute = 1 << GlslCompute,
+  Es3 = 0xFF,
+  Es100Vertex = Es3Vertex << 8,
+  Es100Fragment = Es3Fragment << 8,
+  AnyFragment = Es3Fragment | Es100Fragment,
+  VulkanVertex = 1 << 15
 };
 
-/// Sizes of arrays that aren't numbers.
+/// Sizes of arrays that aren't numbers; 0 is an open one. Some are limits of the driver.
 enum ArraySize : int8_t { NoArray = -1, DrawBuffers = -2, DualSourceDrawBuffers = -3 };
 
-/// The precision codes, and two that the compile decides.
+/// The precision codes, and two that the compile decides: for built-in variables, and for inputs.
 enum PrecisionRule : uint8_t { None, Low, Medium, High, Set, Inputs };
 
 constexpr unsigned Float = BasicType::Float, Int = BasicType::Int, Bool = BasicType::Bool,
@@ -44,51 +45,38 @@ constexpr unsigned Float = BasicType::Float, Int = BasicType::Int, Bool = BasicT
   constexpr uint64_t Name = uint64_t(1) << Index;
 #include "Frontend/GLSL/Semantics/ExtensionTable.def"
 #undef EXTENSION
+/// The language has it without an extension.
+constexpr uint64_t Core = 0;
+
+struct Declaration {
+  const char *Name = nullptr;
+  uint16_t Where = 0;
+  uint8_t Type = 0, Size = 0;
+  int8_t ArraySize = NoArray;
+  PrecisionRule Precision = None;
+  uint64_t Extension = Core;
+};
 
 struct Variable {
-  const char *Name;
-  zcc::Where Where;
-  uint8_t Type, Size;
-  int8_t ArraySize;
-  uint8_t Qualifier;
-  PrecisionRule Precision;
-  uint64_t Extension;
-  int8_t Location, Index;
+  uint16_t Qualifier;
+  Declaration Declarations[2]; ///< those that differ in more than the stage
 };
 
 constexpr Variable Variables[] = {
-#define VARIABLE(Name, Where, Type, Size, ArraySize, Qualifier, Precision, Extension, Location,    \
-                 Index)                                                                            \
-  {#Name, Where, Type, Size, ArraySize, Qualifier, Precision, Extension, Location, Index},
-#include "Frontend/GLSL/Builtins/BuiltinVariables.def"
+#define BUILT_IN(Number, Name, Place, Width, Semantic, Index, Languages) {Number, {Languages}},
+#define GLSL(Name, Where, Type, Size, ArraySize, Precision, Extension)                             \
+  {#Name, Where, Type, Size, ArraySize, Precision, Extension},
+#include "Symbols/BuiltInVariables.def"
+#define CONSTANT(Name, Where, Type, Size, Qualifier, Precision, Extension)                         \
+  {Qualifier, {{#Name, Where, Type, Size, NoArray, Precision, Extension}}},
+#include "Frontend/GLSL/Builtins/BuiltinConstants.def"
 };
 
-bool isAvailable(Where Where, const SymbolTable &Table) {
-  switch (Where) {
-  case Es3:
-    return Table.esThree;
-  case Es3Vertex:
-    return Table.esThree && Table.stage == GlslVertex;
-  case Es3Fragment:
-    return Table.esThree && Table.stage == GlslFragment;
-  case Es3Geometry:
-    return Table.esThree && Table.stage == GlslGeometry;
-  case Es3TessControl:
-    return Table.esThree && Table.stage == GlslTessControl;
-  case Es3TessEvaluation:
-    return Table.esThree && Table.stage == GlslTessEvaluation;
-  case Es3Compute:
-    return Table.esThree && Table.stage == GlslCompute;
-  case Es100Vertex:
-    return !Table.esThree && Table.stage == GlslVertex;
-  case Es100Fragment:
-    return !Table.esThree && Table.stage == GlslFragment;
-  case AnyFragment:
-    return Table.stage == GlslFragment;
-  case VulkanVertex:
-    return Table.esThree && Table.vulkanGlsl && Table.stage == GlslVertex;
-  }
-  llvm_unreachable("a variable that is available nowhere");
+bool isAvailable(uint16_t Where, const SymbolTable &Table) {
+  unsigned Here = 1u << Table.stage << (Table.esThree ? 0 : 8);
+  if (Table.vulkanGlsl && Here == Es3Vertex)
+    Here |= VulkanVertex;
+  return Where & Here;
 }
 
 /// The limits that vertex and fragment shaders can use in constant expressions.
@@ -126,19 +114,24 @@ uint32_t getArraySize(int8_t Size) {
   return std::max(getFrontEndState().limits[Limit], getLeastLimit(Limit));
 }
 
-VariableSymbol *makeVariable(const Variable &Row, const SymbolTable &Table) {
+VariableSymbol *makeVariable(unsigned Qualifier, const Declaration &Row, const SymbolTable &Table) {
   uint16_t Precision = Row.Precision == Set      ? Table.precisions.variables
                        : Row.Precision == Inputs ? Table.precisions.inputs
                                                  : Row.Precision;
-  GlslType Type(Row.Type, Row.Qualifier, Row.Size, false, 1, Row.ArraySize != NoArray, false,
-                Precision);
+  // It follows the rules of varyings until it gets its symbol.
+  GlslType Type(Row.Type, Qualifier == EvqPointCoord ? unsigned(EvqVaryingIn) : Qualifier, Row.Size,
+                false, 1, Row.ArraySize != NoArray, false, Precision);
   if (Type.array)
     Type.arraySize = getArraySize(Row.ArraySize);
-  Type.location = Row.Location;
-  Type.index = Row.Index;
+  const BuiltInVariable *Meaning = findBuiltInVariable(Qualifier);
+  bool IsSecond = Meaning && Meaning->Place == BuiltInPlace::SecondColor;
+  if (IsSecond || (Meaning && Meaning->Place == BuiltInPlace::Color)) {
+    Type.location = 0;
+    Type.index = IsSecond;
+  }
   auto *Symbol = new VariableSymbol(Row.Name, Type);
   Symbol->extensionMask = Row.Extension;
-  Symbol->isInout = Row.Qualifier == EvqLastFragColor;
+  Symbol->isInout = Qualifier == EvqLastFragColor;
   return Symbol;
 }
 
@@ -174,12 +167,10 @@ bool declareBuiltinVariable(SymbolTable &Table, StringRef Name) {
     return true;
   if (declareValuedLimit(Table, Name))
     return true;
-  const Variable *Row =
-      std::lower_bound(std::begin(Variables), std::end(Variables), Name,
-                       [](const Variable &Row, StringRef N) { return Row.Name < N; });
-  for (; Row != std::end(Variables) && Row->Name == Name; ++Row)
-    if (isAvailable(Row->Where, Table))
-      return Table.insert(0, makeVariable(*Row, Table));
+  for (const Variable &Row : Variables)
+    for (const Declaration &D : Row.Declarations)
+      if (D.Name && Name == D.Name && isAvailable(D.Where, Table))
+        return Table.insert(0, makeVariable(Row.Qualifier, D, Table));
   return false;
 }
 

@@ -1,9 +1,9 @@
 //===- AST_Patcher.cpp - Prepares a finished tree for the code generator --===//
 
 #include "Frontend/GLSL/CodeGen/AST_Patcher.h"
-#include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/GLSL/Builtins/BuiltinFunctions.h"
 #include "Frontend/GLSL/Semantics/TextureShape.h"
+#include "Symbols/BuiltInVariables.h"
 #include "llvm/Support/SaveAndRestore.h"
 #include <cmath>
 

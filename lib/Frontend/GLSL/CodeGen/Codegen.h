@@ -14,10 +14,10 @@
 #ifndef ZCC_FRONTEND_GLSL_CODEGEN_CODEGEN_H
 #define ZCC_FRONTEND_GLSL_CODEGEN_CODEGEN_H
 
-#include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/Builder/CodeGenHelper.h"
 #include "Frontend/Builder/Rounds.h"
 #include "Frontend/GLSL/Semantics/ParseContext.h"
+#include "Symbols/BuiltInVariables.h"
 #include "llvm/ADT/STLFunctionalExtras.h"
 #include "llvm/ADT/StringMap.h"
 #include "llvm/ADT/StringSet.h"
@@ -39,6 +39,9 @@ struct SymbolDeclaration {
   bool CountsComponents = false; ///< Register does, not locations
   bool IsInterpolated = false;
 };
+
+/// Do the built-in outputs of a vertex have registers on this chip?
+bool outputsHaveRegisters();
 
 /// Memory that holds a value of a type, laid out as in a block or as LLVM does it.
 struct LayoutPlace {
@@ -197,9 +200,7 @@ private:
   Operand *visitSymbol(SymbolNode *Node, bool KeepRaw = false);
   void noteReference(SymbolNode *Node, Symbol *Sym);
   void describeSymbol(SymbolDeclaration &D);
-  void describeBuiltInOutput(SymbolDeclaration &D, llvm::function_ref<void()> Use32Bit);
   void describeVarying(SymbolDeclaration &D);
-  void describeBypassInput(SymbolDeclaration &D);
   void describeBuiltInBlock(SymbolDeclaration &D);
   void describeUniform(SymbolDeclaration &D);
   void describeImage(SymbolDeclaration &D);
@@ -207,6 +208,14 @@ private:
   void describeFragmentOutput(SymbolDeclaration &D);
   void describeUniformBlock(SymbolDeclaration &D);
   void describeStorageBlock(SymbolDeclaration &D);
+  void describeBuiltIn(SymbolDeclaration &D);
+  void declareConstantsFor(const SymbolDeclaration &D);
+  void setWidth(SymbolDeclaration &D, BuiltInWidth Width);
+  void noteBuiltIn(SymbolDeclaration &D);
+  void describeBuiltInVarying(SymbolDeclaration &D, const BuiltInVariable &Row);
+  void describeBuiltInVaryingOutput(SymbolDeclaration &D, const BuiltInVariable &Row);
+  void describeVertexOutput(SymbolDeclaration &D, const BuiltInVariable &Row);
+  void describeColor(SymbolDeclaration &D, const BuiltInVariable &Row);
   void create(SymbolDeclaration &D, uint32_t Category, uint64_t Flags = 0, unsigned Identifier = 0);
   void createInterfaceVariable(SymbolDeclaration &D, uint32_t Category, uint64_t Flags,
                                uint32_t &Counter, unsigned List);

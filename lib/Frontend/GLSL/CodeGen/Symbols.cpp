@@ -31,10 +31,6 @@ namespace zcc {
 static constexpr uint32_t LGT_LOCAL = 25;
 static constexpr uint64_t UsedFlags = SymbolFlag::isUsed | SymbolFlag::isActive;
 
-static bool outputsHaveRegisters() {
-  return getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_PER_VERTEX_BLOCK);
-}
-
 /// Copies of an array name each element, and so does what hands it from stage to stage. No GPU has
 /// that much memory for each invocation.
 static unsigned getMostComponents(unsigned Qualifier) {
@@ -153,20 +149,9 @@ void Codegen::createSemantic(SymbolDeclaration &D, uint32_t Category, uint64_t F
   D.Sym->numLocations = D.Shape.getLocationCount();
 }
 
-static void setScalarType(Type *&ScalarTy, uint32_t &Flags, Type *Ty, uint32_t NewFlags) {
-  ScalarTy = Ty;
-  Flags = (Flags & ~(TypeFlag::Bits16 | TypeFlag::Integer)) | NewFlags;
-}
-
 void Codegen::describeSymbol(SymbolDeclaration &D) {
   SymbolManager &M = mSymbolManager;
   const GlslType &Type = D.Type;
-  bool IsInteger = D.Flags & (TypeFlag::Integer | TypeFlag::Unsigned);
-  auto UseInt32 = [&] { setScalarType(D.ScalarTy, D.Flags, Builder.mInt32Ty, TypeFlag::Integer); };
-  auto Use32Bit = [&] {
-    setScalarType(D.ScalarTy, D.Flags, IsInteger ? Builder.mInt32Ty : Builder.mFloat32Ty,
-                  D.Flags & TypeFlag::Integer);
-  };
 
   switch (D.Qualifier) {
   // Variables of the shader itself.
@@ -226,180 +211,8 @@ void Codegen::describeSymbol(SymbolDeclaration &D) {
   case EvqStorageBuffer:
     return describeStorageBlock(D);
 
-  // Built-in inputs.
-  case EvqInstanceIndex:
-    if (!getTargetFeatureFlag(ChipFlag::SupportOffsetInstanceIDInVFD))
-      declareNamedConstant(NamedConstant::GLBaseInstance, makeType(BasicType::UInt, EvqUniform),
-                           Builder.mConstI32Zero);
-    [[fallthrough]];
-  case EvqVertexID:
-  case EvqInstanceID:
-  case EvqVertexIndex:
-  case EvqShadingRate:
-    UseInt32();
-    return create(D, LGT_BUILTIN_INPUT);
-  case EvqDrawID:
-  case EvqBaseVertex:
-  case EvqBaseInstance:
-    declareDrawParameters(Builder);
-    return create(D, LGT_BUILTIN_INPUT);
-  case EvqFace:
-    setScalarType(D.ScalarTy, D.Flags, Builder.mInt16Ty, TypeFlag::Bits16 | TypeFlag::Integer);
-    return create(D, LGT_BUILTIN_INPUT);
-  case EvqFragCoord:
-    Use32Bit();
-    return create(D, LGT_BUILTIN_INPUT);
-  case EvqPatchVerticesIn:
-  case EvqInvocationID:
-  case EvqTessCoord:
-  case EvqNumSamples:
-  case EvqLastFragColor:
-  case EvqLineCoord:
-    return create(D, LGT_BUILTIN_INPUT);
-  case EvqNumWorkGroups:
-    if (!findNamedConstantSymbol(Builder, NamedConstant::GLComputeNumWorkGroups)) {
-      GlslType Sizes = makeType(BasicType::UInt, EvqUniform);
-      Sizes.nominalSize = 3;
-      declareVectorConstantZero(
-          Builder,
-          getOrCreateNamedConstantSymbol(Builder, NamedConstant::GLComputeNumWorkGroups,
-                                         getSymbolTypeForGlslType(Builder, Sizes)),
-          3, true, false);
-    }
-    return create(D, LGT_CONST_7);
-  case EvqWorkGroupID:
-  case EvqLocalInvocationID:
-  case EvqGlobalInvocationID:
-    return create(D, LGT_CONST_7);
-  case EvqLocalInvocationIndex:
-    return create(D, LGT_INPUT_8);
-  case EvqSampleID:
-    setScalarType(D.ScalarTy, D.Flags, IsInteger ? Builder.mInt16Ty : Builder.mFloat16Ty,
-                  TypeFlag::Bits16 | (D.Flags & TypeFlag::Integer));
-    create(D, LGT_BUILTIN_INPUT);
-    Builder.mSampleIDSymbol = D.Sym;
-    Builder.mSampleIdDeclared = Builder.mSampleRateRequested = true;
-    return;
-  case EvqSamplePosition:
-    declareSampleID(Builder, M, /*SampleRate=*/true);
-    create(D, LGT_BUILTIN_INPUT);
-    Builder.mSamplePositionSymbol = D.Sym;
-    return;
-  case EvqSampleMaskIn:
-    create(D, LGT_BUILTIN_INPUT);
-    Builder.mSampleMaskInSymbol = D.Sym;
-    return;
-  case EvqClipDistanceIn:
-  case EvqCullDistanceIn:
-  case EvqPrimitiveIDIn:
-  case EvqLayerIn:
-  case EvqViewportIndexIn:
-    return describeBypassInput(D);
-  case EvqFramebufferClock:
-    declareFramebufferTime(Builder);
-    return create(D, LGT_BUILTIN_INPUT);
-  case EvqViewID:
-    UseInt32();
-    create(D, LGT_BUILTIN_INPUT);
-    D.Register = 3;
-    D.CountsComponents = true;
-    return;
-  case EvqFragSize:
-    if (!findNamedConstantSymbol(Builder, NamedConstant::FragmentSize)) {
-      GlslType Sizes = Type;
-      Sizes.precision = EvpqHigh;
-      setDimensions(Sizes, 1);
-      declareNamedConstantArray(
-          Builder,
-          getOrCreateNamedConstantSymbol(Builder, NamedConstant::FragmentSize,
-                                         getSymbolTypeForGlslType(Builder, Sizes)),
-          2, 1, true, false);
-    }
-    return create(D, LGT_BUILTIN_INPUT);
-  case EvqFragInvocationCount: {
-    GlslType Count = Type;
-    Count.precision = EvpqHigh;
-    declareNamedConstant(NamedConstant::FragInvocationCountEXT, Count, Builder.mConstI32Zero);
-    return create(D, LGT_BUILTIN_INPUT);
-  }
-
   default:
-    return describeBuiltInOutput(D, Use32Bit);
-  }
-}
-
-void Codegen::describeBuiltInOutput(SymbolDeclaration &D, function_ref<void()> Use32Bit) {
-  SymbolManager &M = mSymbolManager;
-  const GlslType &Type = D.Type;
-  switch (D.Qualifier) {
-  case EvqPosition:
-  case EvqPointSize:
-  case EvqPrimitiveShadingRate: {
-    if (D.Qualifier == EvqPointSize && Context.options.enableScalePointSize)
-      declareNamedConstant(NamedConstant::GLPointSizeScaleFactor,
-                           makeType(BasicType::Float, EvqUniform), Builder.mConstF32One);
-    bool HasRegister = outputsHaveRegisters();
-    D.Register = HasRegister ? M.mOutputSlotCount : 0;
-    create(D, LGT_BUILTIN_OUTPUT, 0, D.Register);
-    if (HasRegister)
-      D.Sym->flags |= UsedFlags | SymbolFlag::isOutputRegisterBuiltIn;
-    if (HasRegister || D.Qualifier == EvqPrimitiveShadingRate)
-      D.Sym->numLocations = D.Shape.getLocationCount();
-    if (D.Qualifier == EvqPrimitiveShadingRate)
-      D.Sym->flags |= UsedFlags;
-    D.Sym->symbolID = D.Qualifier == EvqPosition    ? BuiltInIndex::Position
-                      : D.Qualifier == EvqPointSize ? BuiltInIndex::PointSize
-                                                    : BuiltInIndex::ShadingRate;
-    return;
-  }
-  case EvqFragColor:
-  case EvqFragData:
-  case EvqSecondaryFragColor:
-  case EvqSecondaryFragData:
-  case EvqSampleMask:
-    create(D, LGT_BUILTIN_OUTPUT, UsedFlags);
-    D.Sym->numLocations = D.Shape.getLocationCount();
-    if (Type.index != -1)
-      D.Sym->dualSrcBlendingIndex = Type.index;
-    if (Type.location != -1)
-      D.Sym->setLocation(Type.location, D.Sym->component);
-    M.addOutputSymbol(D.Sym);
-    return;
-  case EvqFragDepth:
-  case EvqFragDepth2:
-    Use32Bit();
-    return create(D, LGT_BUILTIN_OUTPUT);
-  case EvqFogBlend:
-    return create(D, LGT_BUILTIN_OUTPUT);
-  case EvqTessLevelOuter:
-  case EvqTessLevelInner: {
-    bool IsControl = Context.stage == GlslTessControl;
-    assert((IsControl || Context.stage == GlslTessEvaluation) &&
-           "GL Tessellation levels not valid in non-tessellation shaders!");
-    return create(D, IsControl ? LGT_BUILTIN_OUTPUT : LGT_BUILTIN_INPUT, SymbolFlag::isPatch);
-  }
-  case EvqClipDistanceOut:
-  case EvqCullDistanceOut: {
-    bool IsClip = D.Qualifier == EvqClipDistanceOut;
-    if (Type.isUnsizedArray())
-      D.Shape.setArraySize(1 + (IsClip ? Context.clipCull.clipDistanceMaxIndex
-                                       : Context.clipCull.cullDistanceMaxIndex));
-    return createSemantic(D, LGT_VARYING,
-                          UsedFlags | SymbolFlag::isLayeredBuiltIn |
-                              (outputsHaveRegisters() ? SymbolFlag::isOutputRegisterBuiltIn
-                                                      : SymbolFlag::isClipCullWithoutRegister),
-                          IsClip ? BuiltInIndex::ClipDistance : BuiltInIndex::CullDistance);
-  }
-  case EvqLayer:
-    return createSemantic(D, LGT_VARYING, SymbolFlag::isLayeredBuiltIn, BuiltInIndex::Layer);
-  case EvqViewportIndex:
-    return createSemantic(D, LGT_VARYING, SymbolFlag::isLayeredBuiltIn, BuiltInIndex::Viewport);
-  case EvqPrimitiveID:
-    return createSemantic(D, LGT_VARYING,
-                          UsedFlags | SymbolFlag::isFlat | SymbolFlag::isLayeredBuiltIn,
-                          BuiltInIndex::PrimitiveId);
-  default:
-    llvm_unreachable("unexpected qualifier");
+    return describeBuiltIn(D);
   }
 }
 
@@ -425,43 +238,6 @@ void Codegen::describeVarying(SymbolDeclaration &D) {
          UsedFlags | SymbolFlag::isInterpolatedInput | SymbolFlag::isBypassInput, D.Register);
   D.Sym->symbolID = BuiltInIndex::PointCoordinate;
   D.Sym->numLocations = D.Shape.getLocationCount();
-}
-
-/// What the stage before wrote as a built-in output, and a fragment reads without interpolation
-/// registers.
-void Codegen::describeBypassInput(SymbolDeclaration &D) {
-  const ClipCullInfo &Info = Context.clipCull;
-  if (D.Qualifier == EvqPrimitiveIDIn) {
-    if (Context.stage != GlslFragment) {
-      create(D, LGT_BUILTIN_INPUT);
-      D.Register = 2;
-      D.CountsComponents = true;
-      return;
-    }
-    createSemantic(D, LGT_INTERPOLATED_VARYING,
-                   UsedFlags | SymbolFlag::isFlat | SymbolFlag::isInterpolatedInput |
-                       SymbolFlag::isBypassInput,
-                   BuiltInIndex::PrimitiveId);
-    D.Sym->setLocation(D.Type.location, D.Type.component);
-    D.IsInterpolated = true;
-    return;
-  }
-
-  bool IsClip = D.Qualifier == EvqClipDistanceIn;
-  if (D.Type.isUnsizedArray()) {
-    uint32_t Size = IsClip ? Info.clipDistanceRedeclaredSize : Info.cullDistanceRedeclaredSize;
-    D.Shape.setArraySize(
-        Size ? Size : 1 + (IsClip ? Info.clipDistanceMaxIndex : Info.cullDistanceMaxIndex));
-  }
-  bool IsIndex = D.Qualifier == EvqLayerIn || D.Qualifier == EvqViewportIndexIn;
-  createSemantic(D, LGT_INTERPOLATED_VARYING,
-                 UsedFlags | SymbolFlag::isInterpolatedInput | SymbolFlag::isLayeredBuiltIn |
-                     SymbolFlag::isBypassInput | (IsIndex ? SymbolFlag::isFlat : 0),
-                 IsClip                             ? BuiltInIndex::ClipDistance
-                 : D.Qualifier == EvqCullDistanceIn ? BuiltInIndex::CullDistance
-                 : D.Qualifier == EvqLayerIn        ? BuiltInIndex::Layer
-                                                    : BuiltInIndex::Viewport);
-  D.IsInterpolated = true;
 }
 
 /// gl_PerVertex. What the shader uses of its open arrays decides which members there are.
@@ -497,7 +273,7 @@ void Codegen::declareNamedConstant(unsigned Number, const GlslType &Type, Consta
 //===----------------------------------------------------------------------===//
 
 /// The word that goes into the symbol's record: address, qualifier, interpolation.
-static uint64_t getLocationWord(const SymbolDeclaration &D, bool HasDummyInterpolation) {
+static uint64_t getLocationWord(const CodeGenHelper &Builder, const SymbolDeclaration &D) {
   namespace Field = zgpu::LocationField;
   bool CountsComponents =
       D.CountsComponents || D.Category == LGT_SAMPLER || D.Category == LGT_TEXTURE;
@@ -510,9 +286,7 @@ static uint64_t getLocationWord(const SymbolDeclaration &D, bool HasDummyInterpo
                << Field::Interpolation;
   if (CountsComponents)
     return Word | Field::SystemSlot;
-  if (D.Qualifier == EvqFragCoord || (D.Qualifier == EvqFace && HasDummyInterpolation))
-    Word |= uint64_t(InterpolationMode::NoPerspective) << Field::Interpolation;
-  return Word;
+  return Word | uint64_t(getBuiltInInterpolation(Builder, D.Qualifier)) << Field::Interpolation;
 }
 
 /// What the declaration's qualifiers say, as flags.
@@ -566,22 +340,18 @@ void Codegen::setMemberInfo(SymbolDeclaration &D) {
   }
 }
 
-static bool isBuiltInInput(unsigned Q) { return Q >= EvqVertexID && Q <= EvqViewID; }
-static bool isBuiltInOutput(unsigned Q) {
-  return Q >= EvqPosition && Q <= EvqSampleMask && Q != EvqFragColor && Q != EvqFragData &&
-         Q != EvqSecondaryFragColor && Q != EvqSecondaryFragData;
-}
-
 void Codegen::completeSymbol(SymbolDeclaration &D, bool KeepRaw) {
   Symbol &S = *D.Sym;
   unsigned Q = D.Qualifier;
   if (S.qualifier != EvqUniformBuffer)
     S.name = D.Node->getSymbol().str();
   setMemberInfo(D);
-  if (isBuiltInInput(Q))
-    mSymbolManager.addBuiltinInput(&S);
-  if (isBuiltInOutput(Q))
-    mSymbolManager.addBuiltinOutput(&S);
+  if (const BuiltInVariable *Row = findBuiltInVariable(Q)) {
+    if (Row->isInput() && Row->Place != BuiltInPlace::FromDriver)
+      mSymbolManager.addBuiltinInput(&S);
+    if (Row->isOutput())
+      mSymbolManager.addBuiltinOutput(&S);
+  }
   if (Q == EvqInterfaceBlockIn || Q == EvqInterfaceBlockOut || Q == EvqPatchInput ||
       Q == EvqPatchOutput || (Q == EvqInput && Context.stage == GlslTessEvaluation) ||
       (Q == EvqOutput && Context.stage == GlslTessControl))
@@ -589,8 +359,7 @@ void Codegen::completeSymbol(SymbolDeclaration &D, bool KeepRaw) {
   setQualifierFlags(D);
   if (D.Node->getId())
     SymbolMap[D.Node->getId()] = &S;
-  S.locationWord =
-      getLocationWord(D, !Builder.getCompileData().DisableDummyNonperspectiveIJPatching);
+  S.locationWord = getLocationWord(Builder, D);
   if (S.type.dimension == ST_SAMPLER_EXTERNAL && !S.type.isArray()) {
     S.type.setArraySize(S.type.getLocationCount());
     S.flags |= SymbolFlag::isArray;

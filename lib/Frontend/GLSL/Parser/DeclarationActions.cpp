@@ -1,8 +1,8 @@
 //===- DeclarationActions.cpp - Variables, blocks and functions -----------===//
 
-#include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/GLSL/Parser/GlslActions.h"
 #include "Frontend/GLSL/Parser/Preprocessor/CppStruct.h"
+#include "Symbols/BuiltInVariables.h"
 #include "Symbols/NameTables.h"
 
 using namespace llvm;

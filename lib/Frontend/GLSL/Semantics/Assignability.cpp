@@ -5,8 +5,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/GLSL/Semantics/ParseContext.h"
+#include "Symbols/BuiltInVariables.h"
 #include "Symbols/NameTables.h"
 
 using namespace llvm;
@@ -53,9 +53,9 @@ static bool hasDuplicateComponents(BinaryNode *Swizzle) {
   return false;
 }
 
-/// Built-in inputs and constants have codes of their own.
 static bool isReadOnlyBuiltIn(unsigned Qualifier, uint32_t Stage) {
-  return (Qualifier >= EvqVertexID && Qualifier <= EvqBaryCoordNoPersp) ||
+  const BuiltInVariable *Row = findBuiltInVariable(Qualifier);
+  return (Row && Row->isInput()) ||
          (Stage == GlslTessEvaluation &&
           (Qualifier == EvqTessLevelOuter || Qualifier == EvqTessLevelInner));
 }

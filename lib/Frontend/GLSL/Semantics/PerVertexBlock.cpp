@@ -10,9 +10,9 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/GLSL/Semantics/ParseContext.h"
 #include "Request/CompilerContext.h"
+#include "Symbols/BuiltInVariables.h"
 
 using namespace llvm;
 

@@ -9,7 +9,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Frontend/GLSL/Semantics/Reach.h"
-#include "Frontend/Builder/BuiltInQualifiers.h"
+#include "Symbols/BuiltInVariables.h"
 #include "llvm/ADT/STLExtras.h"
 
 using namespace llvm;

@@ -6,9 +6,9 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/GLSL/Semantics/ParseContext.h"
 #include "Request/CompilerContext.h"
+#include "Symbols/BuiltInVariables.h"
 #include "Symbols/DriverSymbols.h"
 #include "Symbols/NameTables.h"
 #include "llvm/ADT/STLExtras.h"

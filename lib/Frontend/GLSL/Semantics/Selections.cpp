@@ -6,8 +6,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/GLSL/Semantics/ParseContext.h"
+#include "Symbols/BuiltInVariables.h"
 #include "Symbols/NameTables.h"
 #include "llvm/ADT/STLExtras.h"
 

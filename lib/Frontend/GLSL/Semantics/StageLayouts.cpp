@@ -8,9 +8,9 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/GLSL/Semantics/ParseContext.h"
 #include "Request/CompilerContext.h"
+#include "Symbols/BuiltInVariables.h"
 #include "llvm/ADT/STLExtras.h"
 
 using namespace llvm;

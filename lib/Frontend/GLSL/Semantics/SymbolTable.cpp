@@ -1,10 +1,10 @@
 //===- SymbolTable.cpp - The names that a GLSL shader can see -------------===//
 
 #include "Frontend/GLSL/Semantics/SymbolTable.h"
-#include "Frontend/Builder/BuiltInQualifiers.h"
 #include "Frontend/GLSL/Builtins/BuiltinFunctions.h"
 #include "Frontend/GLSL/Builtins/BuiltinVariables.h"
 #include "Request/InfoSink.h"
+#include "Symbols/BuiltInVariables.h"
 #include "Symbols/NameTables.h"
 #include "llvm/ADT/STLExtras.h"
 #include "llvm/ADT/Twine.h"

@@ -1,6 +1,6 @@
 #!/usr/bin/env python3
-"""Keeps the rooms of lib/ in order: who may include whom, that every pass has somebody who makes it, and that
-nobody writes the name of a module's mark by hand.
+"""Keeps the rooms of lib/ in order: who may include whom, that every pass has somebody who makes it, that nobody
+writes the name of a module's mark by hand, and that a function has at most 100 lines.
 
   house.py      prints what breaks a rule
 
@@ -30,6 +30,9 @@ ROOMS |= {'Program': ABOVE, 'RayPipeline': ABOVE + ['Program'], 'Interface': ABO
 BACKEND = {'Target': [], 'Machine': ['Target'], 'Scheduling': ['Target', 'Machine', 'Latency']}
 
 
+MOST_LINES = 100
+
+
 def may_include(room, path):
     return path.startswith((room + '/', 'Foundation/')) or any(path.startswith(known + '/') for known in ROOMS[room])
 
@@ -53,10 +56,31 @@ def find_written_names():
                 yield f'{file.relative_to(LIB)} writes {found[0]}: take the constant of ModuleNames.def'
 
 
+def find_long_functions(text):
+    """Their lines and heads. Functions begin and end in the first column, as clang-format writes them."""
+    head, start = '', None
+    for number, line in enumerate(text.splitlines(), 1):
+        if start:
+            if line == '}':
+                if number - start >= MOST_LINES:
+                    yield start, head
+                head, start = '', None
+        elif re.match(r'[A-Za-z]', line) and not line.endswith(':') or head and line.startswith(' '):
+            head += line
+            if re.search(r'\).*{$', head) and not re.match(r'(namespace|struct|class|enum|union|extern)\b', head):
+                start = number
+            elif re.search(r'[;{}]$', line):
+                head = ''
+        else:
+            head = ''
+
+
 def main():
     faults, created, used = [], {}, ''
     for file in sorted([*LIB.rglob('*.cpp'), *LIB.rglob('*.h')]):
         name, text = file.relative_to(LIB), file.read_text()
+        faults += [f'{name}:{line} has more than {MOST_LINES} lines: {head[:60]}'
+                   for line, head in find_long_functions(text)]
         for path in re.findall(r'^#include "([A-Z]\w+/[^"]+)"', text, re.M):
             if not may_include(name.parts[0], path):
                 faults.append(f'{name} includes {path}, which stands above it')

@@ -334,6 +334,8 @@ private:
   void placeMovedGroup(llvm::ArrayRef<GRALiveInterval *> Output, GRAPhysReg Start);
   void placeMovedValues(llvm::ArrayRef<GRALiveInterval *> MovedValues, GRAPhysReg Start);
   bool tryAssignFreeReg(PerAllocCtx &Ctx, GRALiveInterval &Cur);
+  llvm::Optional<unsigned> chooseFreeReg(PerAllocCtx &Ctx, GRALiveInterval &Cur,
+                                         llvm::ArrayRef<GRALiveInterval *> MovedValues);
   bool fitsRegFileLimits(GRAPhysReg R) const;
   bool isFreeOfLatencyWindows(const GRALiveInterval &LI, GRAPhysReg R, unsigned &Count) const;
   void separateLanes();

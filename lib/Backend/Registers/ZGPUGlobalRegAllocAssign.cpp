@@ -437,6 +437,32 @@ bool ZGPUGlobalRegAlloc::tryAssignFreeReg(PerAllocCtx &Ctx, GRALiveInterval &Cur
   }
   if (AllowPHICoalescing)
     computeCopyHint(Ctx, Cur);
+
+  // Groups get their registers before the values that are moved into them.
+  SmallVector<GRALiveInterval *, 4> MovedValues;
+  if (ZGPURI::isMustVecHint(hintType(Cur.Reg)))
+    for (unsigned I = 0; I < N; ++I)
+      MovedValues.push_back(findMovedValue(*Ctx.LIs[First + I]));
+  Optional<unsigned> Index = chooseFreeReg(Ctx, Cur, MovedValues);
+  if (!Index)
+    return false;
+  for (unsigned I = 0; I < N; ++I) {
+    GRALiveInterval &E = *Ctx.LIs[First + I];
+    assignRegister(E, Order[*Index + I]);
+    E.IsAssigned = &E != &Cur;
+  }
+  placeMovedValues(MovedValues, {ID, *Index});
+  noteUsedReg({ID, *Index + N - 1});
+  return true;
+}
+
+/// Where in the allocation order the first register for Cur's group is.
+Optional<unsigned> ZGPUGlobalRegAlloc::chooseFreeReg(PerAllocCtx &Ctx, GRALiveInterval &Cur,
+                                                     ArrayRef<GRALiveInterval *> MovedValues) {
+  const RegClass *RC = MRI->getRegClass(Cur.Reg);
+  unsigned ID = getAllocClassID(RC);
+  ArrayRef<MCPhysReg> Order = getAllocationOrder(RC);
+  unsigned First = Ctx.firstElement(), N = Ctx.numElements();
   unsigned AlignMask = (1u << vectorHint(Cur.Reg).getAlignment()) - 1;
 
   // Where a register fits, all in front of it do. Most registers that are tried are in use already.
@@ -465,29 +491,12 @@ bool ZGPUGlobalRegAlloc::tryAssignFreeReg(PerAllocCtx &Ctx, GRALiveInterval &Cur
     return Free;
   };
 
-  // Groups get their registers before the values that are moved into them.
-  SmallVector<GRALiveInterval *, 4> MovedValues;
-  if (ZGPURI::isMustVecHint(hintType(Cur.Reg)))
-    for (unsigned I = 0; I < N; ++I)
-      MovedValues.push_back(findMovedValue(*Ctx.LIs[First + I]));
-
-  auto Assign = [&](unsigned Index) {
-    for (unsigned I = 0; I < N; ++I) {
-      GRALiveInterval &E = *Ctx.LIs[First + I];
-      assignRegister(E, Order[Index + I]);
-      E.IsAssigned = &E != &Cur;
-    }
-    placeMovedValues(MovedValues, {ID, Index});
-    noteUsedReg({ID, Index + N - 1});
-    return true;
-  };
-
   unsigned Start = std::max<unsigned>(Ctx.OrderOffset + First, Cur.MinOrderPos);
   if (unsigned Preferred = std::exchange(Cur.PreferredStart, 0)) {
     unsigned Index = Preferred - Order[0], Conflicts;
     if (Index >= Start && TryStart(Index) == Free &&
         isFreeOfLatencyWindows(Cur, {ID, Index}, Conflicts))
-      return Assign(Index);
+      return Index;
     Ctx.RegLimit = 0;
   }
 
@@ -511,7 +520,7 @@ bool ZGPUGlobalRegAlloc::tryAssignFreeReg(PerAllocCtx &Ctx, GRALiveInterval &Cur
     if (isFreeOfLatencyWindows(Cur, {ID, Index}, Conflicts)) {
       const unsigned Moves = countMoves(MovedValues, {ID, Index});
       if (!Moves)
-        return Assign(Index);
+        return Index;
       if (FewestMoves == ~0u)
         End = std::min<unsigned>(End, alignTo(std::max(UsedRegCount[ID], Index + N), 4));
       if (Moves < FewestMoves) {
@@ -530,7 +539,7 @@ bool ZGPUGlobalRegAlloc::tryAssignFreeReg(PerAllocCtx &Ctx, GRALiveInterval &Cur
     if (!ZGPURegisterInfo::isUGPRRegisterClass(RC) && Index + 1 >= UsedRegCount[ID])
       break;
   }
-  return Best != ~0u && Assign(Best);
+  return Best != ~0u ? Optional<unsigned>(Best) : None;
 }
 
 //===----------------------------------------------------------------------===//

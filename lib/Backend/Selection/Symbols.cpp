@@ -187,6 +187,31 @@ static MVT getSymbolType(const GlobalVariable &G, const TargetLowering &TLI, con
   return VT.isSimple() ? VT.getSimpleVT() : MVT(MVT::Other);
 }
 
+/// The symbol's first hardware register, 0 when it may have any. Nothing when its place isn't one.
+static Optional<uint32_t> findHardwareReg(ZGPUFastISel &S, const GlobalVariable &G,
+                                          const ZGPUSymbolInfo &Info,
+                                          const TargetRegisterClass &RC) {
+  ZGPUSymbolRegInfo Known;
+  Optional<unsigned> MappingIndex = findMappingIndex(G);
+  if (S.ZTM.Symbols.getSymbolRegByValue(&G, Known))
+    return Known.hwReg;
+  if (!Info.isPlaced() && !MappingIndex)
+    return 0;
+  unsigned Index = MappingIndex.getValueOr(Info.getLocation());
+  uint32_t HwReg = 0;
+  if (!MappingIndex && &RC == &ZGPU::FullCCRegClass)
+    HwReg = 0x20000000 + Index;
+  else if (!MappingIndex && &RC == &ZGPU::HalfCCRegClass)
+    HwReg = 0x30000000 + Index;
+  else if (Index < RC.getNumRegs())
+    HwReg = ZGPU::toStableReg(RC.getRegister(Index));
+  if (!HwReg)
+    return None;
+  if (&RC == &ZGPU::FullCCRegClass && (S.ShaderKindFlags & ZGPUFastISel::OpenCLModule))
+    S.ZTM.Constants.recordConstRegUse(HwReg + Info.ElementCount - 1);
+  return HwReg;
+}
+
 Register createSymbolRegs(ZGPUFastISel &S, const GlobalVariable *G, const ZGPUSymbolInfo &Info,
                           AllocRegInfo *&RecordSlot, MVT VT, Register PrefReg) {
   if (VT == MVT())
@@ -201,28 +226,12 @@ Register createSymbolRegs(ZGPUFastISel &S, const GlobalVariable *G, const ZGPUSy
                             .str()
                             .c_str());
 
-  // The hardware register, where the symbol has one.
-  bool Reserved = contains(ReservedCategories, Category);
-  uint32_t HwReg = 0;
-  ZGPUSymbolRegInfo Known;
-  Optional<unsigned> MappingIndex = findMappingIndex(*G);
-  if (Reserved) {
-    HwReg = ZGPUSymbolRegInfo::NoRegister;
-  } else if (S.ZTM.Symbols.getSymbolRegByValue(G, Known)) {
-    HwReg = Known.hwReg;
-  } else if (Info.isPlaced() || MappingIndex) {
-    unsigned Index = MappingIndex.getValueOr(Info.getLocation());
-    if (!MappingIndex && RC == &ZGPU::FullCCRegClass)
-      HwReg = 0x20000000 + Index;
-    else if (!MappingIndex && RC == &ZGPU::HalfCCRegClass)
-      HwReg = 0x30000000 + Index;
-    else if (Index < RC->getNumRegs())
-      HwReg = ZGPU::toStableReg(RC->getRegister(Index));
-    if (!HwReg)
-      return Register();
-    if (RC == &ZGPU::FullCCRegClass && (S.ShaderKindFlags & ZGPUFastISel::OpenCLModule))
-      S.ZTM.Constants.recordConstRegUse(HwReg + Count - 1);
-  }
+  const bool Reserved = contains(ReservedCategories, Category);
+  const Optional<uint32_t> Found =
+      Reserved ? uint32_t(ZGPUSymbolRegInfo::NoRegister) : findHardwareReg(S, *G, Info, *RC);
+  if (!Found)
+    return Register();
+  const uint32_t HwReg = *Found;
 
   Register First;
   if (PrefReg) {

@@ -197,6 +197,8 @@ private:
 
   //===--- Types: TypeDeclarations.cpp ------------------------------------------===//
 
+  uint32_t getArrayLength(SPVWords Words);
+  void finishTypeDeclaration(uint32_t Id, std::unique_ptr<SPVTypeRecord> Owned);
   void declareNumberType(SPVTypeRecord &Record, uint32_t opcode, SPVWords operands);
   void declareArrayType(SPVTypeRecord &Record, uint32_t id, uint32_t elementId, uint32_t length);
   void declareStructType(SPVTypeRecord &Record, uint32_t id, SPVWords members);
@@ -486,6 +488,7 @@ private:
   bool visitExtInst(SPVWords operands);
   bool generateGLSLStd450(const SPVResult &R, uint32_t instruction, SPVWords operandIds);
   void adaptExtendedOperands(const SPVResult &R, uint32_t instruction, Operand *(&Operands)[3]);
+  Operand *buildStdFunction(const SPVResult &R, uint32_t instruction, Operand *const (&Given)[3]);
 
   //===--- Images.cpp, Atomics.cpp, Subgroups.cpp, Miscellaneous.cpp -------------===//
 

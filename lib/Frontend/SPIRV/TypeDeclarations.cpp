@@ -24,6 +24,71 @@ namespace zcc {
 static constexpr uint64_t MaxTypeSize = 1u << 31;
 static constexpr uint32_t PhysicalPointerSize = 8;
 
+//===----------------------------------------------------------------------===//
+// Single types
+//===----------------------------------------------------------------------===//
+
+static void declareVectorType(SPVTypeRecord &Record, const SPVTypeRecord &Component,
+                              SPVWords Words) {
+  assert(Component.kind >= SPVTypeKind::Bool && Component.kind <= SPVTypeKind::Float &&
+         "the components of a vector are no scalars");
+  assert(Words[1] >= 2 && Words[1] <= 4 && "a vector has 2 to 4 components");
+  Record.kind = SPVTypeKind::Vector;
+  Record.typeFlags = Component.typeFlags | TypeFlag::Numeric;
+  Record.size = Component.size * Words[1];
+  Record.data1 = Words[0];
+  Record.data2 = Words[1];
+}
+
+static void declareMatrixType(SPVTypeRecord &Record, const SPVTypeRecord &Column, SPVWords Words) {
+  assert(Column.kind == SPVTypeKind::Vector && "the columns of a matrix are no vectors");
+  assert(Words[1] >= 2 && Words[1] <= 4 && "a matrix has 2 to 4 columns");
+  Record.kind = SPVTypeKind::Matrix;
+  Record.typeFlags = TypeFlag::Numeric;
+  Record.size = Column.size * Words[1];
+  Record.data1 = Words[0];
+  Record.data2 = Words[1];
+  Record.data3[0] = Column.data2;
+}
+
+static void declareImageType(SPVTypeRecord &Record, const SPVTypeRecord &Sampled, SPVWords Words) {
+  const bool Is64Bit = Sampled.typeFlags & TypeFlag::Bits64;
+  Record.kind = SPVTypeKind::Image;
+  Record.typeFlags = Is64Bit ? uint32_t(TypeFlag::Bits64) : 0;
+  Record.size = Is64Bit ? 8 : 4;
+  Record.data1 = Words[0];
+  Record.operands = Words.drop_front().vec();
+  assert(Record.operands.size() >= 6 && "an image type needs six operands");
+  assert(Record.operands[0] <= DimSubpassData && "unsupported image type!");
+}
+
+static void declarePointerType(SPVTypeRecord &Record, SPVWords Words) {
+  Record.kind = Words[0] == StorageClassPhysicalStorageBuffer ? SPVTypeKind::PhysicalPointer
+                                                              : SPVTypeKind::Pointer;
+  Record.data1 = Words[0];
+  Record.data2 = Words[1];
+}
+
+static void declareFunctionType(SPVTypeRecord &Record, SPVWords Words) {
+  Record.kind = SPVTypeKind::Function;
+  Record.data1 = Words[0];
+  Record.data2 = Words.size() - 1;
+  Record.operands = Words.drop_front().vec();
+}
+
+static void declareCooperativeMatrixType(SPVTypeRecord &Record, SPVWords Words) {
+  Record.kind = SPVTypeKind::CooperativeMatrix;
+  Record.data1 = Words[0];
+  Record.data2 = Words[1];
+  Record.data3[0] = Words[2];
+  Record.data3[1] = Words[3];
+  Record.data4 = Words[4];
+}
+
+//===----------------------------------------------------------------------===//
+// All
+//===----------------------------------------------------------------------===//
+
 bool SPVCodegen::visitTypeDeclaration(SPVWords operands, uint32_t opcode) {
   if (opcode == OpTypeForwardPointer) {
     mForwardPointers.insert(operands[0]);
@@ -61,42 +126,15 @@ bool SPVCodegen::visitTypeDeclaration(SPVWords operands, uint32_t opcode) {
       return reportError("Floats of " + Twine(Words[0]) + " bits are not supported");
     declareNumberType(Record, opcode, Words);
     break;
-  case OpTypeVector: {
-    const SPVTypeRecord &Component = getType(Words[0]);
-    assert(Component.kind >= SPVTypeKind::Bool && Component.kind <= SPVTypeKind::Float &&
-           "the components of a vector are no scalars");
-    assert(Words[1] >= 2 && Words[1] <= 4 && "a vector has 2 to 4 components");
-    Record.kind = SPVTypeKind::Vector;
-    Record.typeFlags = Component.typeFlags | TypeFlag::Numeric;
-    Record.size = Component.size * Words[1];
-    Record.data1 = Words[0];
-    Record.data2 = Words[1];
+  case OpTypeVector:
+    declareVectorType(Record, getType(Words[0]), Words);
     break;
-  }
-  case OpTypeMatrix: {
-    const SPVTypeRecord &Column = getType(Words[0]);
-    assert(Column.kind == SPVTypeKind::Vector && "the columns of a matrix are no vectors");
-    assert(Words[1] >= 2 && Words[1] <= 4 && "a matrix has 2 to 4 columns");
-    Record.kind = SPVTypeKind::Matrix;
-    Record.typeFlags = TypeFlag::Numeric;
-    Record.size = Column.size * Words[1];
-    Record.data1 = Words[0];
-    Record.data2 = Words[1];
-    Record.data3[0] = Column.data2;
+  case OpTypeMatrix:
+    declareMatrixType(Record, getType(Words[0]), Words);
     break;
-  }
-  case OpTypeImage: {
-    const SPVTypeRecord &Sampled = getType(Words[0]);
-    const bool Is64Bit = Sampled.typeFlags & TypeFlag::Bits64;
-    Record.kind = SPVTypeKind::Image;
-    Record.typeFlags = Is64Bit ? uint32_t(TypeFlag::Bits64) : 0;
-    Record.size = Is64Bit ? 8 : 4;
-    Record.data1 = Words[0];
-    Record.operands = Words.drop_front().vec();
-    assert(Record.operands.size() >= 6 && "an image type needs six operands");
-    assert(Record.operands[0] <= DimSubpassData && "unsupported image type!");
+  case OpTypeImage:
+    declareImageType(Record, getType(Words[0]), Words);
     break;
-  }
   case OpTypeSampler:
     Record.kind = SPVTypeKind::Sampler;
     break;
@@ -105,16 +143,10 @@ bool SPVCodegen::visitTypeDeclaration(SPVWords operands, uint32_t opcode) {
     Record.kind = SPVTypeKind::SampledImage;
     Record.data1 = Words[0];
     break;
-  case OpTypeArray: {
+  case OpTypeArray:
     Contain(Words[0]);
-    const uint64_t Length = getConstantValue(Words[1]);
-    assert(Length > 0 && Length < MaxTypeSize && "the length of an array is out of bounds");
-    if (const SPVTypeRecord *Element = mTypeManager.getTypeRecord(Words[0]);
-        Element && Element->kind == SPVTypeKind::RayQuery && Length > 1)
-      disableTTURayQuery(mCGHelper);
-    declareArrayType(Record, Id, Words[0], Length);
+    declareArrayType(Record, Id, Words[0], getArrayLength(Words));
     break;
-  }
   case OpTypeRuntimeArray:
     Contain(Words[0]);
     declareArrayType(Record, Id, Words[0], 0);
@@ -131,19 +163,13 @@ bool SPVCodegen::visitTypeDeclaration(SPVWords operands, uint32_t opcode) {
     Contain(Words[1]);
     if (!mForwardPointers.count(Words[1]))
       getType(Words[1]);
-    Record.kind = Words[0] == StorageClassPhysicalStorageBuffer ? SPVTypeKind::PhysicalPointer
-                                                                : SPVTypeKind::Pointer;
-    Record.data1 = Words[0];
-    Record.data2 = Words[1];
+    declarePointerType(Record, Words);
     break;
   case OpTypeFunction:
     getType(Words[0]);
-    Record.kind = SPVTypeKind::Function;
-    Record.data1 = Words[0];
-    Record.data2 = Words.size() - 1;
-    Record.operands = Words.drop_front().vec();
-    for (uint32_t Parameter : Record.operands)
+    for (uint32_t Parameter : Words.drop_front())
       assert(getType(Parameter).kind != SPVTypeKind::Void && "a parameter of no type");
+    declareFunctionType(Record, Words);
     break;
   case OpTypeAccelerationStructureKHR:
   case OpTypeRayQueryKHR:
@@ -153,18 +179,28 @@ bool SPVCodegen::visitTypeDeclaration(SPVWords operands, uint32_t opcode) {
         opcode == OpTypeRayQueryKHR ? SPVTypeKind::RayQuery : SPVTypeKind::AccelerationStructure;
     break;
   case OpTypeCooperativeMatrixKHR:
-    Record.kind = SPVTypeKind::CooperativeMatrix;
-    Record.data1 = Words[0];
-    Record.data2 = Words[1];
-    Record.data3[0] = Words[2];
-    Record.data3[1] = Words[3];
-    Record.data4 = Words[4];
+    declareCooperativeMatrixType(Record, Words);
     break;
   default:
     return reportUnsupportedInstruction(opcode);
   }
 
   mTypeDepths[Id] = Depth;
+  finishTypeDeclaration(Id, std::move(Owned));
+  return true;
+}
+
+uint32_t SPVCodegen::getArrayLength(SPVWords Words) {
+  const uint64_t Length = getConstantValue(Words[1]);
+  assert(Length > 0 && Length < MaxTypeSize && "the length of an array is out of bounds");
+  if (const SPVTypeRecord *Element = mTypeManager.getTypeRecord(Words[0]);
+      Element && Element->kind == SPVTypeKind::RayQuery && Length > 1)
+    disableTTURayQuery(mCGHelper);
+  return Length;
+}
+
+void SPVCodegen::finishTypeDeclaration(uint32_t Id, std::unique_ptr<SPVTypeRecord> Owned) {
+  SPVTypeRecord &Record = *Owned;
   mTypeManager.addTypeRecord(Id, std::move(Owned));
   if (mFPFastMathDefaultTypes.count(Record.data1) &&
       (Record.kind == SPVTypeKind::Vector || Record.kind == SPVTypeKind::Matrix))
@@ -176,10 +212,9 @@ bool SPVCodegen::visitTypeDeclaration(SPVWords operands, uint32_t opcode) {
       mPendingComposites[Member.typeId].push_back(Id);
     if (Record.kind == SPVTypeKind::Array)
       mPendingComposites[Record.data1].push_back(Id);
-    return true;
+    return;
   }
   buildLLVMType(Id, Record);
-  return true;
 }
 
 /// Beside those in ShaderFlag.

@@ -251,6 +251,12 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
       Plan.add(createElementsOfChainsPass);
   }
   addIndexLimits(Plan);
+  addGeneralPasses(Plan);
+  addFinalPasses(Plan);
+}
+
+/// Control flow, sums and loops, now that arrays have become values.
+void PassPipelineBuilder::addGeneralPasses(PassPlan &Plan) {
   if (!ReducedOptimization && LateCFGSimplification) {
     addCFGSimplification(Plan);
     Plan.add(createThreadJumpsPass);
@@ -278,6 +284,10 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
     Plan.add(createMemCpyOptPass);
   Plan.add([] { return createThawValuesPass(); });
   Plan.add(createPartialDelinearizationPass);
+}
+
+/// What the back end wants to find.
+void PassPipelineBuilder::addFinalPasses(PassPlan &Plan) {
   if (!ReducedOptimization) {
     addCFGSimplification(Plan);
     Plan.add(createIfConversionPass);

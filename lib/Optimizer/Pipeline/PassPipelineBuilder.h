@@ -46,7 +46,7 @@ public:
   bool LateCFGSimplification = false; ///< the first simplifycfg runs behind scalar replacement
   bool HasInt64Capability = false;
   bool HasShortIntegers = false; ///< that aren't of medium precision
-  bool HasInvariant = false; ///< values that other shaders must get, too
+  bool HasInvariant = false;     ///< values that other shaders must get, too
   bool DisableMergeReturn = false;
   bool FinalMemCpyOpt = false;
   bool AlwaysInlineFirst = false;
@@ -75,6 +75,8 @@ private:
   void addWideArithmetic(PassPlan &Plan) const;
   void addArrayReplacement(PassPlan &Plan) const;
   void addIndexLimits(PassPlan &Plan) const;
+  void addGeneralPasses(PassPlan &Plan);
+  void addFinalPasses(PassPlan &Plan);
   void addCFGSimplification(PassPlan &Plan) const;
   void addLoopPasses(PassPlan &Plan) const;
 };

@@ -119,6 +119,7 @@ private:
   llvm::Value *expandSubgroupValue(llvm::CallInst &Call, unsigned ID);
 
   llvm::Value *expandCall(llvm::CallInst &Call, unsigned ID);
+  llvm::Value *expandSubgroupCall(llvm::CallInst &Call, unsigned ID);
 
   llvm::Function &F;
   llvm::Module &M;

@@ -81,7 +81,13 @@ Value *Expander::expandCall(CallInst &Call, unsigned ID) {
     return expandPhysicalResourceAddr(Call);
   case Intrinsic::zgpu_get_physical_resource_numelements:
     return expandPhysicalResourceNumElements(Call);
+  default:
+    return expandSubgroupCall(Call, ID);
+  }
+}
 
+Value *Expander::expandSubgroupCall(CallInst &Call, unsigned ID) {
+  switch (ID) {
   case Intrinsic::zgpu_subgroup_wavematch_int:
   case Intrinsic::zgpu_subgroup_wavematch_float:
     return expandWaveMatch(Call);

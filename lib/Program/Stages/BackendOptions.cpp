@@ -69,6 +69,24 @@ std::vector<HandedOnOption> findHandedOnOptions() {
 
 } // namespace
 
+/// What the GPU can do for a wave before its first instruction.
+static void setInitialInstructionOptions(function_ref<void(uint32_t, bool)> flag,
+                                         const CompileData &Data, const StageOptions &Own) {
+  const bool HasInitials = hasFlag(ChipFlag::ZF_SUPPORTS_INITIAL_INSTRUCTIONS);
+  flag(LlcOption::EnableInitialBary,
+       HasInitials && hasFlag(ChipFlag::SupportInitialBary) && !Data.DisableInitialBary);
+  flag(LlcOption::EnableInitialTexture,
+       HasInitials && hasFlag(ChipFlag::SupportInitialTexture) && Data.EnableInitialTexture);
+  flag(LlcOption::EnableConstColorBypass, Data.EnableConstColorBypass && HasInitials &&
+                                              hasFlag(ChipFlag::ZF_SUPPORTS_CONST_COLOR_BYPASS));
+  flag(LlcOption::EnableFastColorBypass,
+       Data.EnableFastColorBypass && HasInitials && hasFlag(ChipFlag::SupportFastColorBypass));
+  flag(LlcOption::EnableConstMulTexture, Data.EnableConstMulTexture && HasInitials &&
+                                             hasFlag(ChipFlag::ZF_SUPPORTS_CONST_MUL_TEXTURE));
+  flag(LlcOption::Enable3rdCoordForInitTex, Own.Enable3rdCoordForInitTex && HasInitials);
+  flag(LlcOption::EnableConstTSForInitTex, Data.EnableConstTSForInitTex && HasInitials);
+}
+
 uint32_t setBackendCompileOptions(const LlcInterface &LLC, LlcOptions *Options,
                                   const BackendStageInfo &Info, const CompileData &Data) {
   assert(Info.stage < NumShaderStages && "unknown shader stage");
@@ -77,7 +95,6 @@ uint32_t setBackendCompileOptions(const LlcInterface &LLC, LlcOptions *Options,
   const bool IsLibrary = Data.ClientID == RequestKind::ZGLCCreateLib;
   const bool HasOnePool = Info.stage == Stage::Fragment || Info.stage == Stage::Compute ||
                           (Info.stage == Stage::Vertex && Info.nextStage == Stage::Fragment);
-  const bool HasInitials = hasFlag(ChipFlag::ZF_SUPPORTS_INITIAL_INSTRUCTIONS);
   const bool HasPreamble = hasFlag(ChipFlag::ZF_SUPPORTS_PREAMBLE);
   // Instrumented code needs both.
   const bool IsProfiled = Own.ShaderProfileFlags && hasFlag(ChipFlag::ZF_SUPPORTS_SHADER_PROFILING);
@@ -117,18 +134,7 @@ uint32_t setBackendCompileOptions(const LlcInterface &LLC, LlcOptions *Options,
   if (Info.chipId != GpuCapabilities::NoChip)
     count(LlcOption::ChipID, Info.chipId);
 
-  flag(LlcOption::EnableInitialBary,
-       HasInitials && hasFlag(ChipFlag::SupportInitialBary) && !Data.DisableInitialBary);
-  flag(LlcOption::EnableInitialTexture,
-       HasInitials && hasFlag(ChipFlag::SupportInitialTexture) && Data.EnableInitialTexture);
-  flag(LlcOption::EnableConstColorBypass, Data.EnableConstColorBypass && HasInitials &&
-                                              hasFlag(ChipFlag::ZF_SUPPORTS_CONST_COLOR_BYPASS));
-  flag(LlcOption::EnableFastColorBypass,
-       Data.EnableFastColorBypass && HasInitials && hasFlag(ChipFlag::SupportFastColorBypass));
-  flag(LlcOption::EnableConstMulTexture, Data.EnableConstMulTexture && HasInitials &&
-                                             hasFlag(ChipFlag::ZF_SUPPORTS_CONST_MUL_TEXTURE));
-  flag(LlcOption::Enable3rdCoordForInitTex, Own.Enable3rdCoordForInitTex && HasInitials);
-  flag(LlcOption::EnableConstTSForInitTex, Data.EnableConstTSForInitTex && HasInitials);
+  setInitialInstructionOptions(flag, Data, Own);
   flag(LlcOption::AllowGroupPacking, true);
   flag(LlcOption::EnablePredication, Data.EnablePredication &&
                                          hasFlag(ChipFlag::SupportPredication) &&

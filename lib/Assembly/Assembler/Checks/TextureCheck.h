@@ -63,6 +63,11 @@ private:
   bool checkModifier(const AsmInstructionModifier &Modifier);
   bool checkFlag(const AsmInstructionModifier &Modifier, bool &Field, Part Which, const char *Name,
                  bool IsAllowed, const char *Text, bool IsIgnored = false);
+  bool checkShadow(const AsmInstructionModifier &Modifier);
+  bool checkThreeD(const AsmInstructionModifier &Modifier);
+  bool checkGatherShape(const AsmInstructionModifier &Modifier);
+  bool checkQuadShuffle(const AsmInstructionModifier &Modifier);
+  bool checkImgSubOpcode(const AsmInstructionModifier &Modifier);
   bool checkOffset(const AsmInstructionModifier &Modifier);
   bool checkBufferOffset(const AsmInstructionModifier &Modifier);
   bool checkSourceOptimization(const AsmInstructionModifier &Modifier);

@@ -47,14 +47,7 @@ bool TextureCheck::checkModifier(const AsmInstructionModifier &Modifier) {
     return checkOffset(Modifier) &&
            (Fields.offsetEnabled || Ignored("offset enabled modifier (.o)"));
   case Suffix::S:
-    return allow(Attributes.allowsShadow || Attributes.ignoresShadow, Modifier,
-                 "shadow map modifier") &&
-           exclude(has(GatherMode), Modifier,
-                   "Shadow map modifier cannot be used together with linear, diagonal, "
-                   "horizontal2, or vertical2 modifiers") &&
-           checkFlag(Modifier, Fields.shadow, Shadow, "Shadow map modifier",
-                     Attributes.allowsShadow, "", Attributes.ignoresShadow) &&
-           (Fields.shadow || Ignored("shadow map modifier (.s)"));
+    return checkShadow(Modifier) && (Fields.shadow || Ignored("shadow map modifier (.s)"));
   case Suffix::V:
     return checkFlag(Modifier, Fields.untyped, Untyped, "Untyped modifier (v)",
                      Attributes.allowsUntyped, "untyped modifier", Attributes.ignoresUntyped) &&
@@ -84,13 +77,7 @@ bool TextureCheck::checkModifier(const AsmInstructionModifier &Modifier) {
     return checkFlag(Modifier, Fields.oneD, OneD, "1D modifier", Attributes.allows1D,
                      "1D modifier");
   case Suffix::DIM_3D:
-    return allow(Attributes.allows3D || Attributes.ignores3D, Modifier, "3D modifier") &&
-           exclude(has(GatherMode), Modifier,
-                   "3D modifier cannot be used together with linear, diagonal, horizontal2, or "
-                   "vertical2 modifiers") &&
-           checkFlag(Modifier, Fields.threeD, ThreeD, "3D modifier", Attributes.allows3D, "",
-                     Attributes.ignores3D) &&
-           (Fields.threeD || Ignored("3D modifier (.3d)"));
+    return checkThreeD(Modifier) && (Fields.threeD || Ignored("3D modifier (.3d)"));
   case Suffix::SO:
     return checkSourceOptimization(Modifier);
   case Suffix::CLP:
@@ -106,22 +93,11 @@ bool TextureCheck::checkModifier(const AsmInstructionModifier &Modifier) {
   case Suffix::HORIZ:
   case Suffix::VERT:
   case Suffix::DIAG:
-    if (!allow(Attributes.allowsQuadShuffleMode, Modifier, "quad shuffle mode") ||
-        !note(ShuffleMode, Modifier, "Quad shuffle mode modifier"))
-      return false;
-    Fields.quadShuffleMode = unsigned(Modifier.kind) - unsigned(Suffix::BRCST);
-    return true;
+    return checkQuadShuffle(Modifier);
   case Suffix::DIAMOND:
   case Suffix::HORIZONTAL2:
   case Suffix::VERTICAL2:
-    return allowSince(Attributes.gatherModeArchitectures, Modifier,
-                      "diamond, vertical2, or horizontal2 modes") &&
-           exclude(has(Shadow) || has(ThreeD), Modifier,
-                   "Gather4 mode modifier cannot be used together with shadow map or 3D "
-                   "modifiers") &&
-           exclude(has(GatherMode), Modifier,
-                   "Gather4 mode modifier should only be specified once") &&
-           checkGatherMode(Modifier, 1 + unsigned(Modifier.kind) - unsigned(Suffix::DIAMOND));
+    return checkGatherShape(Modifier);
   case Suffix::HOF:
   case Suffix::PCMN:
   case Suffix::SAD:
@@ -132,11 +108,7 @@ bool TextureCheck::checkModifier(const AsmInstructionModifier &Modifier) {
   case Suffix::MACROSSD:
   case Suffix::PACK4SAD:
   case Suffix::PACK4SSD:
-    if (!allow(Attributes.imgVariant.has_value(), Modifier, "img sub-opcodes") ||
-        !note(ImgSubOpcode, Modifier, "img sub-opcode"))
-      return false;
-    Fields.imgSubOpcode = unsigned(Modifier.kind) - unsigned(Suffix::HOF);
-    return true;
+    return checkImgSubOpcode(Modifier);
   case Suffix::OFFSET:
     return checkBufferOffset(Modifier);
   case Suffix::NUMBER:
@@ -144,6 +116,52 @@ bool TextureCheck::checkModifier(const AsmInstructionModifier &Modifier) {
   default:
     return allow(false, Modifier, "given modifier");
   }
+}
+
+bool TextureCheck::checkShadow(const AsmInstructionModifier &Modifier) {
+  return allow(Attributes.allowsShadow || Attributes.ignoresShadow, Modifier,
+               "shadow map modifier") &&
+         exclude(has(GatherMode), Modifier,
+                 "Shadow map modifier cannot be used together with linear, diagonal, "
+                 "horizontal2, or vertical2 modifiers") &&
+         checkFlag(Modifier, Fields.shadow, Shadow, "Shadow map modifier", Attributes.allowsShadow,
+                   "", Attributes.ignoresShadow);
+}
+
+bool TextureCheck::checkThreeD(const AsmInstructionModifier &Modifier) {
+  return allow(Attributes.allows3D || Attributes.ignores3D, Modifier, "3D modifier") &&
+         exclude(has(GatherMode), Modifier,
+                 "3D modifier cannot be used together with linear, diagonal, horizontal2, or "
+                 "vertical2 modifiers") &&
+         checkFlag(Modifier, Fields.threeD, ThreeD, "3D modifier", Attributes.allows3D, "",
+                   Attributes.ignores3D);
+}
+
+bool TextureCheck::checkGatherShape(const AsmInstructionModifier &Modifier) {
+  return allowSince(Attributes.gatherModeArchitectures, Modifier,
+                    "diamond, vertical2, or horizontal2 modes") &&
+         exclude(has(Shadow) || has(ThreeD), Modifier,
+                 "Gather4 mode modifier cannot be used together with shadow map or 3D "
+                 "modifiers") &&
+         exclude(has(GatherMode), Modifier,
+                 "Gather4 mode modifier should only be specified once") &&
+         checkGatherMode(Modifier, 1 + unsigned(Modifier.kind) - unsigned(Suffix::DIAMOND));
+}
+
+bool TextureCheck::checkQuadShuffle(const AsmInstructionModifier &Modifier) {
+  if (!allow(Attributes.allowsQuadShuffleMode, Modifier, "quad shuffle mode") ||
+      !note(ShuffleMode, Modifier, "Quad shuffle mode modifier"))
+    return false;
+  Fields.quadShuffleMode = unsigned(Modifier.kind) - unsigned(Suffix::BRCST);
+  return true;
+}
+
+bool TextureCheck::checkImgSubOpcode(const AsmInstructionModifier &Modifier) {
+  if (!allow(Attributes.imgVariant.has_value(), Modifier, "img sub-opcodes") ||
+      !note(ImgSubOpcode, Modifier, "img sub-opcode"))
+    return false;
+  Fields.imgSubOpcode = unsigned(Modifier.kind) - unsigned(Suffix::HOF);
+  return true;
 }
 
 bool TextureCheck::checkOffset(const AsmInstructionModifier &Modifier) {

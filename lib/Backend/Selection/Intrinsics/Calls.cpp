@@ -32,6 +32,13 @@ struct ArgumentPiece {
   const Value *V; ///< the part of a constant that this register holds, or the whole argument
 };
 
+/// What goes to the callee, a piece for each register.
+struct CallArguments {
+  SmallVector<ArgumentPiece, 16> Pieces;
+  SmallVector<MVT, 16> Types;
+  SmallVector<ISD::ArgFlagsTy, 16> Flags;
+};
+
 } // namespace
 
 /// Component C of a constant that takes Count registers.
@@ -70,25 +77,7 @@ static Align getFrameAlign(const ZGPUTargetMachine &TM, const Function &Callee) 
   return std::max(Align(4), MF ? MF->getFrameInfo().getMaxAlign() : Align());
 }
 
-bool ZGPUSelectCall(ZGPUFastISel &S, const Instruction &I, bool Saturate, bool Converted) {
-  const CallInst &Call = cast<CallInst>(I);
-  if (ZGPUSelectInlineAsm(S, Call))
-    return true;
-  if (getIntrinsicID(&I))
-    return ZGPUSelectIntrinsic(S, I, Saturate, Converted);
-
-  const Value *Callee = Call.getCalledOperand();
-  if (isa<BitCastInst>(Callee))
-    return ZGPUHandleAddressCalc(S, Call);
-  auto *Fn = dyn_cast<Function>(Callee->stripPointerCasts());
-  assert((Fn || !isa<ConstantExpr>(Callee)) && "Indirect calls are not supported");
-  if (!Fn)
-    return false;
-
-  // Registers of the arguments.
-  SmallVector<ArgumentPiece, 16> Pieces;
-  SmallVector<MVT, 16> Types;
-  SmallVector<ISD::ArgFlagsTy, 16> Flags;
+static bool collectArguments(ZGPUFastISel &S, const CallInst &Call, CallArguments &Arguments) {
   for (unsigned A = 0; A != Call.arg_size(); ++A) {
     const Value *V = Call.getArgOperand(A);
     Register Reg = S.getRegForValue(V);
@@ -101,23 +90,29 @@ bool ZGPUSelectCall(ZGPUFastISel &S, const Instruction &I, bool Saturate, bool C
       ArgFlags.setZExt();
     ArgFlags.setOrigAlign(S.DL.getABITypeAlign(V->getType()));
     for (unsigned C = 0, E = S.getNumRegsForValue(V); C != E; ++C) {
-      Pieces.push_back({Reg + C, getArgumentPart(V, C, E)});
-      Types.push_back(getRegComponentVT(S.getLegalVT(V->getType())).getSimpleVT());
-      Flags.push_back(ArgFlags);
+      Arguments.Pieces.push_back({Reg + C, getArgumentPart(V, C, E)});
+      Arguments.Types.push_back(getRegComponentVT(S.getLegalVT(V->getType())).getSimpleVT());
+      Arguments.Flags.push_back(ArgFlags);
     }
   }
+  return true;
+}
 
-  // Their way to the callee.
+/// Puts the arguments where the callee looks for them. Returns what they take of the stack, or
+/// nothing when that can't be selected.
+static Optional<int> passArguments(ZGPUFastISel &S, const CallInst &Call, const Function &Fn,
+                                   CallArguments &Arguments, bool Saturate,
+                                   SmallVectorImpl<Register> &UsedRegs) {
   SmallVector<CCValAssign, 16> Locations;
   CCState State(Call.getCallingConv(), /*IsVarArg=*/false, *S.MF, Locations, S.Context);
-  State.AnalyzeCallOperands(Types, Flags, ZGPUTargetLowering::CCAssignFnForArguments(S.ZTM));
-  const Align FrameAlign = getFrameAlign(S.ZTM, *Fn);
+  State.AnalyzeCallOperands(Arguments.Types, Arguments.Flags,
+                            ZGPUTargetLowering::CCAssignFnForArguments(S.ZTM));
+  const Align FrameAlign = getFrameAlign(S.ZTM, Fn);
   S.MF->getFrameInfo().ensureMaxAlignment(FrameAlign);
   const int StackSize = alignTo(State.getNextStackOffset(), FrameAlign);
-  SmallVector<Register, 8> UsedRegs;
   for (const CCValAssign &Location : Locations) {
     assert(Location.getLocInfo() == CCValAssign::Full && "Unknown loc info!");
-    const ArgumentPiece &Arg = Pieces[Location.getValNo()];
+    const ArgumentPiece &Arg = Arguments.Pieces[Location.getValNo()];
     MVT VT = Location.getLocVT();
     if (Location.isRegLoc()) {
       passInRegister(S, Arg, VT, Location.getLocReg(), Saturate);
@@ -132,42 +127,67 @@ bool ZGPUSelectCall(ZGPUFastISel &S, const Instruction &I, bool Saturate, bool C
     Register Reg = Arg.Reg;
     S.moveToGPR(Reg, VT);
     if (!emitStore(S, VT, Reg, AM, /*ClearSourceHints=*/false))
-      return false;
+      return None;
   }
+  return StackSize;
+}
 
-  // Where the result comes back.
-  Type *ResultType = Call.getType();
-  SmallVector<CCValAssign, 4> ResultLocations;
-  unsigned NumResults = 0;
-  if (!ResultType->isVoidTy()) {
-    EVT VT = S.getLegalVT(ResultType);
-    NumResults = getNumRegComponents(VT);
-    CCState ResultState(Call.getCallingConv(), /*IsVarArg=*/false, *S.MF, ResultLocations,
-                        S.Context);
-    ResultState.AnalyzeCallResult(getRegComponentVT(VT).getSimpleVT(),
-                                  ZGPUTargetLowering::CCAssignFnForReturn(S.ZTM));
+/// The first of the registers in which the result comes back, and how many there are.
+static std::pair<Register, unsigned> getResultRegs(ZGPUFastISel &S, const CallInst &Call) {
+  if (Call.getType()->isVoidTy())
+    return {Register(), 0};
+  EVT VT = S.getLegalVT(Call.getType());
+  SmallVector<CCValAssign, 4> Locations;
+  CCState State(Call.getCallingConv(), /*IsVarArg=*/false, *S.MF, Locations, S.Context);
+  State.AnalyzeCallResult(getRegComponentVT(VT).getSimpleVT(),
+                          ZGPUTargetLowering::CCAssignFnForReturn(S.ZTM));
+  return {Locations.front().getLocReg(), getNumRegComponents(VT)};
+}
+
+/// The registers that the callee keeps. Callers note whom they call for that.
+static const uint32_t *getKeptRegs(ZGPUFastISel &S, const Function &Fn) {
+  if (S.ZTM.getCompileOptions().EnableFunctionCallMode) {
+    std::vector<const Function *> &Callees = S.ZTM.Functions.CalleeSets[S.FuncInfo.Fn];
+    if (!is_contained(Callees, &Fn))
+      Callees.push_back(&Fn);
+    const std::vector<uint32_t> &Recorded = S.ZTM.Functions.RegUsageMasks[&Fn];
+    if (!Recorded.empty())
+      return Recorded.data();
   }
-  Register FirstResult = NumResults ? Register(ResultLocations.front().getLocReg()) : Register();
+  return S.TRI.getReturnRegList(Fn, S.ZTM);
+}
 
-  if (StackSize)
-    S.emit(ZGPU::ADJCALLSTACKDOWN).addImm(StackSize).addImm(0);
+bool ZGPUSelectCall(ZGPUFastISel &S, const Instruction &I, bool Saturate, bool Converted) {
+  const CallInst &Call = cast<CallInst>(I);
+  if (ZGPUSelectInlineAsm(S, Call))
+    return true;
+  if (getIntrinsicID(&I))
+    return ZGPUSelectIntrinsic(S, I, Saturate, Converted);
+
+  const Value *Callee = Call.getCalledOperand();
+  if (isa<BitCastInst>(Callee))
+    return ZGPUHandleAddressCalc(S, Call);
+  auto *Fn = dyn_cast<Function>(Callee->stripPointerCasts());
+  assert((Fn || !isa<ConstantExpr>(Callee)) && "Indirect calls are not supported");
+  CallArguments Arguments;
+  if (!Fn || !collectArguments(S, Call, Arguments))
+    return false;
+  SmallVector<Register, 8> UsedRegs;
+  Optional<int> StackSize = passArguments(S, Call, *Fn, Arguments, Saturate, UsedRegs);
+  if (!StackSize)
+    return false;
+
+  auto [FirstResult, NumResults] = getResultRegs(S, Call);
+  if (*StackSize)
+    S.emit(ZGPU::ADJCALLSTACKDOWN).addImm(*StackSize).addImm(0);
   InstrBuilder MIB = S.emit(ZGPU::CALL).addGlobalAddress(Fn);
   for (unsigned C = 0; C != NumResults; ++C)
     MIB.addReg(FirstResult + C, RegState::Define);
   for (Register Reg : UsedRegs)
     MIB.addReg(Reg);
-  const uint32_t *Mask = S.TRI.getReturnRegList(*Fn, S.ZTM);
-  if (S.ZTM.getCompileOptions().EnableFunctionCallMode) {
-    const std::vector<uint32_t> &Recorded = S.ZTM.Functions.RegUsageMasks[Fn];
-    if (!Recorded.empty())
-      Mask = Recorded.data();
-    std::vector<const Function *> &Callees = S.ZTM.Functions.CalleeSets[S.FuncInfo.Fn];
-    if (!is_contained(Callees, Fn))
-      Callees.push_back(Fn);
-  }
-  MIB.addRegMask(Mask).addImm(0);
-  if (StackSize)
-    S.emit(ZGPU::ADJCALLSTACKUP).addImm(StackSize).addImm(0);
+  MIB.addRegMask(getKeptRegs(S, *Fn)).addImm(0);
+  if (*StackSize)
+    S.emit(ZGPU::ADJCALLSTACKUP).addImm(*StackSize).addImm(0);
 
   if (!NumResults)
     return true;

@@ -38,8 +38,10 @@ static Constant *getConstantValue(CodeGenHelper &Builder, const Operand *O, Type
     if (!C || C->getType()->isPointerTy())
       return nullptr;
     if (C->getType() != Ty->getScalarType())
-      C = cast<Constant>(
+      C = dyn_cast<Constant>(
           Builder.createImplicitCast(C, Ty->getScalarType(), O->isInt(), O->isInt()));
+    if (!C) // it keeps digits that the variable has no place for
+      return nullptr;
     Components.push_back(C);
   }
   return Vector ? ConstantVector::get(Components) : Components.front();

@@ -9,6 +9,7 @@
 #include "Foundation/Intrinsics.h"
 #include "Frontend/Builder/OperandValues.h"
 #include "Frontend/Builder/Operations.h"
+#include "Optimizer/Support/MediumNumbers.h"
 #include "Request/CompileData.h"
 #include <cmath>
 
@@ -68,6 +69,8 @@ void convertRecord(CodeGenHelper &Builder, LLVMOperand &Record, Type *Ty, bool S
 bool keepsValue(const LLVMOperand &Record) {
   constexpr double LargestHalf = 65504;
   return all_of(makeArrayRef(Record.mValues, Record.mSize), [](const Value *V) {
+    if (zgpu::getMediumNumber(V))
+      return true;
     if (auto *Float = dyn_cast_or_null<ConstantFP>(V))
       return Float->isInfinity() ||
              std::fabs(Float->getValueAPF().convertToDouble()) <= LargestHalf;
@@ -167,17 +170,21 @@ bool isIntegerDivision(Instruction::BinaryOps Op) {
 //===----------------------------------------------------------------------===//
 
 /// Turns a division by constants into a multiplication, when each of them has a reciprocal.
-static bool invertDivisors(LLVMOperand &Divisor) {
-  SmallVector<Constant *, 4> Reciprocals;
+static bool invertDivisors(CodeGenHelper &Builder, LLVMOperand &Divisor) {
+  SmallVector<Value *, 4> Reciprocals;
   for (int I = 0; I < Divisor.mSize; ++I) {
-    auto *C = dyn_cast_or_null<ConstantFP>(Divisor.mValues[I]);
+    Value *V = Divisor.mValues[I];
+    const ConstantFP *Medium = zgpu::getMediumNumber(V);
+    auto *C = Medium ? Medium : dyn_cast_or_null<ConstantFP>(V);
     if (!C)
       return false;
-    APFloat Reciprocal(C->getValueAPF().getSemantics(), 1);
-    Reciprocal.divide(C->getValueAPF(), APFloat::rmNearestTiesToEven);
-    if (!Reciprocal.isFinite() || Reciprocal.isDenormal())
+    APFloat Reciprocal(1 / C->getValueAPF().convertToFloat()), Rounded = Reciprocal;
+    bool LosesDigits;
+    Rounded.convert(V->getType()->getFltSemantics(), APFloat::rmNearestTiesToEven, &LosesDigits);
+    if (!Rounded.isFinite() || Rounded.isDenormal())
       return false;
-    Reciprocals.push_back(ConstantFP::get(C->getContext(), Reciprocal));
+    Reciprocals.push_back(Builder.createImplicitCast(ConstantFP::get(C->getContext(), Reciprocal),
+                                                     V->getType(), true, true));
   }
   copy(Reciprocals, Divisor.mValues);
   Divisor.mMap = nullptr;
@@ -263,7 +270,7 @@ Operand *generateBinaryOperator(CodeGenHelper &Builder, Operand *A, Operand *B, 
     return Result;
   }
 
-  if (Op == Instruction::FDiv && invertDivisors(Y))
+  if (Op == Instruction::FDiv && invertDivisors(Builder, Y))
     Op = Instruction::FMul;
 
   bool Is8Bit = A->getWidth() == E_WIDTH_QUARTER;

@@ -21,6 +21,7 @@
 #include "Symbols/DriverSymbols.h"
 #include "Symbols/NamedConstants.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
+#include "llvm/Support/SaveAndRestore.h"
 
 using namespace llvm;
 using namespace zgpu;
@@ -407,6 +408,7 @@ Value *patchBuiltinInput(CodeGenHelper &Builder, LoadInst *Loaded, const Symbol 
   // The driver gives GLSL's constants 32 bits, whatever their precision is.
   const bool IsWidened = !Builder.isVulkanShader() && Ty->getPrimitiveSizeInBits() == 16;
   Type *const GivenTy = !IsWidened ? Ty : Ty->isIntegerTy() ? Builder.mInt32Ty : Builder.mFloat32Ty;
+  SaveAndRestore<bool> IsGlobal(Builder.mGlobalScopeCode, true);
   Value *Given = createSpecConstQuery(
       Builder, Sym.type.specConstantId,
       cast<Constant>(Builder.createImplicitCast(Default, GivenTy, true, true)), Before);

@@ -2,6 +2,7 @@
 
 #include "Foundation/Intrinsics.h"
 #include "Frontend/Builder/Conversions.h"
+#include "Optimizer/Support/MediumNumbers.h"
 
 using namespace llvm;
 
@@ -46,6 +47,13 @@ static bool isCastable(Type *From, Type *To) {
          (From->isIntegerTy() && To->isPointerTy());
 }
 
+Value *CodeGenHelper::keepDigits(Constant *Half, float Number, BasicBlock *Block) {
+  if (mGlobalScopeCode || !zgpu::losesDigitsInHalf(Number))
+    return Half;
+  return insertInstructionAtEnd(zgpu::createMediumNumber(*getModule(), Number),
+                                Block ? Block : getCurrentBlock());
+}
+
 Value *CodeGenHelper::createImplicitCast(Value *V, Type *Ty, bool SourceSigned,
                                          bool DestinationSigned, BasicBlock *Block) {
   if (V->getType() == Ty)
@@ -53,6 +61,11 @@ Value *CodeGenHelper::createImplicitCast(Value *V, Type *Ty, bool SourceSigned,
   SourceSigned &= !V->getType()->isIntOrIntVectorTy(1);
   DestinationSigned &= !Ty->isIntOrIntVectorTy(1);
   auto *C = dyn_cast<Constant>(V);
+  if (auto *Number = dyn_cast<ConstantFP>(V); Number && Ty == mFloat16Ty)
+    return keepDigits(convertAggregate(*this, C, Ty, SourceSigned),
+                      Number->getValueAPF().convertToFloat(), Block);
+  if (ConstantFP *Number = zgpu::getMediumNumber(V); Number && Ty == mFloat32Ty)
+    return Number;
   if (Constant *Converted = C ? convertAggregate(*this, C, Ty, SourceSigned) : nullptr)
     return Converted;
   if (V->getType()->isAggregateType())

@@ -168,6 +168,8 @@ public:
                           llvm::Instruction *Before = nullptr);
   llvm::Value *createImplicitCast(llvm::Value *V, llvm::Type *Ty, bool SourceSigned,
                                   bool DestinationSigned, llvm::BasicBlock *Block = nullptr);
+  /// Half, or a value that remembers the digits of Number that Half has lost.
+  llvm::Value *keepDigits(llvm::Constant *Half, float Number, llvm::BasicBlock *Block = nullptr);
   llvm::Value *convertToBool(llvm::Value *V, bool Invert = false);
 
   //===--- Memory and elements -----------------------------------------------===//

@@ -110,13 +110,13 @@ void CodeGenHelper::reportMistake(const char *Message, StringRef Name) {
 }
 
 /// Constants take the width of their operand. A literal was made before anybody knew it.
-static Value *convertConstant(const CodeGenHelper &Builder, const Operand *O, Value *V) {
+static Value *convertConstant(CodeGenHelper &Builder, const Operand *O, Value *V) {
   if (!O->is16Bit() || V->getType() == Builder.mInt1Ty)
     return V;
   if (auto *Integer = dyn_cast<ConstantInt>(V); Integer && O->isInteger())
     return ConstantInt::get(Builder.mInt16Ty, Integer->getValue().sextOrTrunc(16));
-  if (auto *Float = dyn_cast<ConstantFP>(V); Float && !O->isInteger())
-    return ConstantExpr::getFPCast(Float, Builder.mFloat16Ty);
+  if (isa<ConstantFP>(V) && !O->isInteger())
+    return Builder.createImplicitCast(V, Builder.mFloat16Ty, true, true);
   return V;
 }
 

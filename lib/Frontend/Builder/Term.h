@@ -29,8 +29,10 @@ public:
   /// A constant of the same type. Integers are cut to its width.
   Term number(double Number) const {
     llvm::Type *Ty = getType();
-    return {*Builder, Ty->isIntegerTy() ? llvm::ConstantInt::get(Ty, int64_t(Number), true)
-                                        : llvm::ConstantFP::get(Ty, Number)};
+    if (Ty->isIntegerTy())
+      return {*Builder, llvm::ConstantInt::get(Ty, int64_t(Number), true)};
+    llvm::Constant *Constant = llvm::ConstantFP::get(Ty, Number);
+    return {*Builder, isHalf() ? Builder->keepDigits(Constant, float(Number)) : Constant};
   }
 
 #define ZCC_TERM_OPERATOR(Sign, IntegerOp, FloatOp)                                                \

@@ -15,6 +15,7 @@
 #include "Frontend/Builder/Types.h"
 #include "Symbols/BuiltInVariables.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
+#include "llvm/Support/SaveAndRestore.h"
 
 using namespace llvm;
 
@@ -92,6 +93,7 @@ static LLVMOperand declareGlobal(CodeGenHelper &Builder, StringRef Name, Symbol 
     Type *Ty = ExplicitTy ? ExplicitTy : getStorageType(Builder, Sym, ElementTy, Widen);
     if (Initializer && !ExplicitTy && Initializer->getType()->isArrayTy())
       Ty = Initializer->getType();
+    SaveAndRestore<bool> IsGlobal(Builder.mGlobalScopeCode, true);
     if (Initializer)
       Initializer = cast<Constant>(Builder.createImplicitCast(Initializer, Ty, true, true));
     bool IsScalar = !Sym.type.isVector();

@@ -45,6 +45,8 @@ Operand *convertOperandWidth(CodeGenHelper &Builder, Operand *O, int Width, unsi
     else
       Op = Instruction::FPExt;
     auto *C = dyn_cast<Constant>(V);
+    if (isa<ConstantFP>(V) && !RoundingMode)
+      return Builder.createImplicitCast(V, Ty, true, true);
     return C && !RoundingMode ? ConstantExpr::getCast(Op, C, Ty)
                               : Builder.createCast(Op, V, Ty, RoundingMode);
   };

@@ -335,6 +335,7 @@ void PassPipelineBuilder::populateLatePipeline(PassPlan &Plan) {
   Plan.add(createLowerAggregatesPass);
   Plan.add(createVariablesToValuesPass);
   Plan.add(createHeldLocksPass);
+  addWideArithmetic(Plan);
   Plan.add(createEarlySimplifyInstructionsPass);
   addIndexLimits(Plan); // of vectors
   Plan.add(createGpuConstantPropagationPass);

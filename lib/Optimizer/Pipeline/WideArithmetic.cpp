@@ -23,6 +23,7 @@
 #include "Optimizer/Pipeline/Passes.h"
 #include "Optimizer/Support/CallBuilder.h"
 #include "Optimizer/Support/FastMath.h"
+#include "Optimizer/Support/MediumNumbers.h"
 #include "llvm/ADT/DenseMap.h"
 #include "llvm/ADT/PostOrderIterator.h"
 #include "llvm/IR/IRBuilder.h"
@@ -245,6 +246,8 @@ static Value *convert(Instruction::CastOps Op, Value *V, Type *T, Value *From) {
 Value *WideArithmetic::getWide(Value *V, bool IsUnsigned) {
   if (Value *Known = Members.lookup(V).V)
     return Known;
+  if (Value *Number = getMediumNumber(V); Number && cast<Instruction>(V)->hasAllowReassoc())
+    return Number;
   const Instruction::CastOps Op = isHalf(V)    ? Instruction::FPExt
                                   : IsUnsigned ? Instruction::ZExt
                                                : Instruction::SExt;
@@ -281,7 +284,7 @@ Value *WideArithmetic::buildWide(Instruction &I, bool IsUnsigned) {
 /// Conversions, comparisons and addresses read the wide value.
 void WideArithmetic::replaceReader(Instruction &I) {
   auto IsMember = [this](const Value *V) { return Members.count(V); };
-  if (isWidening(I) && IsMember(I.getOperand(0))) {
+  if (isWidening(I) && (IsMember(I.getOperand(0)) || getMediumNumber(I.getOperand(0)))) {
     I.replaceAllUsesWith(getWide(I.getOperand(0), isa<ZExtInst>(I)));
     I.eraseFromParent();
   } else if (isa<CmpInst>(I) && any_of(I.operands(), IsMember)) {
@@ -333,7 +336,7 @@ void WideArithmetic::removeNarrow(Instruction &Narrow) {
 
 bool WideArithmetic::runOnFunction(Function &F) {
   if (!F.getParent()->getNamedMetadata(ModuleName::AllowFpConvFolding) || !chooseGroups(F))
-    return false;
+    return roundMediumNumbers(F);
   widenAll(F);
   SmallVector<Instruction *, 64> Replaced;
   for (BasicBlock &Block : F)
@@ -346,6 +349,7 @@ bool WideArithmetic::runOnFunction(Function &F) {
     removeNarrow(*Narrow);
   Members.clear();
   Others.clear();
+  roundMediumNumbers(F);
   return true;
 }
 

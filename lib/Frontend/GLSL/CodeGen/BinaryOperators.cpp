@@ -8,6 +8,7 @@
 #include "Frontend/Builder/Operations.h"
 #include "Frontend/GLSL/CodeGen/Codegen.h"
 #include "Frontend/GLSL/Semantics/TextureShape.h"
+#include "Optimizer/Support/MediumNumbers.h"
 
 using namespace llvm;
 using namespace zgpu;
@@ -219,7 +220,9 @@ Operand *Codegen::visitAssignment(BinaryNode *Node) {
   Symbol *LeftSymbol = Left->getSymbol();
   if (LeftSymbol && LeftSymbol->has(SymbolFlag::isSpecConstant)) {
     // The driver may give it another value than its declaration.
-    auto *Default = dyn_cast<Constant>(Builder.getOperandValue(Right).mValues[0]);
+    Value *Given = Builder.getOperandValue(Right).mValues[0];
+    Constant *Medium = getMediumNumber(Given);
+    Constant *Default = Medium ? Medium : dyn_cast<Constant>(Given);
     assert(Default && "a specialization constant needs a constant value");
     Builder.mSpecConstDefaults[{LeftSymbol->type.specConstantId, LeftSymbol}] = Default;
     return Right;

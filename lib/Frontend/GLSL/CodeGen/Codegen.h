@@ -131,7 +131,7 @@ private:
   Choice beginChoice(SelectionNode *Node, llvm::Value *Condition);
   Operand *finishChoice(const Choice &C, Operand *Other);
   void visitSwitch(SelectionNode *Node);
-  void visitSwitchBody(AggregateNode *Body, llvm::SwitchInst *Switch);
+  void visitSwitchBody(AggregateNode *Body, llvm::SwitchInst *Switch, bool IsUnsigned);
   void visitBranch(BranchNode *Node);
   void visitLoop(LoopNode *Node);
   void visitTestFirstLoop(LoopNode *Node);
@@ -183,9 +183,11 @@ private:
 
   Operand *visitConstant(ConstantUnionNode *Node);
   Operand *visitInternalConstant(unsigned Qualifier, int32_t SpecId);
-  /// Cells is moved behind what was read.
-  llvm::Constant *createConstant(const ConstantUnion *&Cells, const GlslType &Type);
-  llvm::Constant *createScalarConstant(const ConstantUnion *&Cells, const GlslType &Type);
+  /// Cells is moved behind what was read. KeepsDigits makes floats of halves.
+  llvm::Constant *createConstant(const ConstantUnion *&Cells, const GlslType &Type,
+                                 bool KeepsDigits = false);
+  llvm::Constant *createScalarConstant(const ConstantUnion *&Cells, const GlslType &Type,
+                                       bool KeepsDigits);
 
   Operand *constructScalarOrVector(AggregateNode *Node);
   Operand *constructMatrix(AggregateNode *Node);

@@ -3,24 +3,43 @@
 #include "Frontend/Builder/BuiltInInputs.h"
 #include "Frontend/Builder/Types.h"
 #include "Frontend/GLSL/CodeGen/Codegen.h"
+#include "Optimizer/Support/MediumNumbers.h"
 
 using namespace llvm;
 
 namespace zcc {
+
+/// A small table of medium precision has floats when halves would lose digits: most arithmetic has
+/// 32 bits. Large ones would need too many registers.
+static bool keepsDigits(ArrayRef<ConstantUnion> Cells) {
+  constexpr size_t MostFloats = 64;
+  return Cells.size() <= MostFloats && any_of(Cells, [](const ConstantUnion &Cell) {
+           return Cell.type == BasicType::Float && zgpu::losesDigitsInHalf(Cell.asFloat());
+         });
+}
 
 /// A scalar or vector is used as it is. Anything larger lies in a global, whose address can be
 /// indexed; literals that are the same cells share one.
 Operand *Codegen::visitConstant(ConstantUnionNode *Node) {
   const GlslType &Type = Node->getType();
   const ConstantUnion *Cells = Node->getCells();
-  Constant *Value = createConstant(Cells, Type);
   bool IsAggregate = Type.isMatrix() || Type.isArray() || Type.structure;
+  Constant *Value =
+      createConstant(Cells, Type,
+                     IsAggregate && !Builder.mGlobalScopeCode &&
+                         keepsDigits({Node->getCells(), size_t(getObjectSize(Type))}));
 
   LLVMOperand Record;
   if (!IsAggregate) {
-    for (int I = 0; I < Type.nominalSize; ++I)
-      Record.set(I, Type.isVector() ? Value->getAggregateElement(I) : Value);
-    if (Type.isVector())
+    bool IsWhole = Type.isVector();
+    for (int I = 0; I < Type.nominalSize; ++I) {
+      Constant *Component = Type.isVector() ? Value->getAggregateElement(I) : Value;
+      Record.set(I, Component->getType()->isHalfTy()
+                        ? Builder.keepDigits(Component, Node->getCells()[I].asFloat())
+                        : Component);
+      IsWhole &= Record.mValues[I] == Component;
+    }
+    if (IsWhole)
       Record.mMap = Value;
   } else if (Builder.mGlobalScopeCode) {
     Record = LLVMOperand::atAddress(Value);
@@ -51,8 +70,11 @@ Operand *Codegen::visitConstant(ConstantUnionNode *Node) {
   return Result;
 }
 
-Constant *Codegen::createScalarConstant(const ConstantUnion *&Cells, const GlslType &Type) {
+Constant *Codegen::createScalarConstant(const ConstantUnion *&Cells, const GlslType &Type,
+                                        bool KeepsDigits) {
   llvm::Type *Ty = getScalarType(Builder, getTypeFlags(Type));
+  if (KeepsDigits && Ty->isHalfTy())
+    Ty = Builder.mFloat32Ty;
   uint32_t Bits = Type.basicType == BasicType::Bool ? Cells->asBool() : Cells->asUInt();
   ++Cells;
   if (Ty->isIntegerTy())
@@ -63,30 +85,32 @@ Constant *Codegen::createScalarConstant(const ConstantUnion *&Cells, const GlslT
   return ConstantFP::get(Ty, Value);
 }
 
-Constant *Codegen::createConstant(const ConstantUnion *&Cells, const GlslType &Type) {
+Constant *Codegen::createConstant(const ConstantUnion *&Cells, const GlslType &Type,
+                                  bool KeepsDigits) {
   SmallVector<Constant *, 16> Elements;
   if (Type.isArray()) {
     GlslType Element = Type.getArrayElementType();
     for (uint32_t I = 0, N = getDimensions(Type).front(); I != N; ++I)
-      Elements.push_back(createConstant(Cells, Element));
-    return ConstantArray::get(
-        ArrayType::get(getLLVMTypeForGlslType(Builder, Element), Elements.size()), Elements);
+      Elements.push_back(createConstant(Cells, Element, KeepsDigits));
+    return ConstantArray::get(ArrayType::get(Elements[0]->getType(), Elements.size()), Elements);
   }
   if (Type.structure) {
     for (const TypeListEntry &Member : *Type.structure)
-      Elements.push_back(createConstant(Cells, *Member.type));
+      Elements.push_back(createConstant(Cells, *Member.type, KeepsDigits));
+    if (KeepsDigits)
+      return ConstantStruct::getAnon(Elements);
     return ConstantStruct::get(cast<StructType>(getLLVMTypeForGlslType(Builder, Type)), Elements);
   }
   if (Type.isMatrix()) {
     GlslType Column = Type.getColumnType();
     for (int I = 0; I < Type.nominalSize; ++I)
-      Elements.push_back(createConstant(Cells, Column));
+      Elements.push_back(createConstant(Cells, Column, KeepsDigits));
     return ConstantArray::get(ArrayType::get(Elements[0]->getType(), Elements.size()), Elements);
   }
   if (!Type.isVector())
-    return createScalarConstant(Cells, Type);
+    return createScalarConstant(Cells, Type, KeepsDigits);
   for (int I = 0; I < Type.nominalSize; ++I)
-    Elements.push_back(createScalarConstant(Cells, Type));
+    Elements.push_back(createScalarConstant(Cells, Type, KeepsDigits));
   return ConstantVector::get(Elements);
 }
 

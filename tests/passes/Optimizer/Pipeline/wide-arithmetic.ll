@@ -81,4 +81,19 @@ define i1 @unsigned(i32 %x, i16 %l) {
   ret i1 %c
 }
 
+; A number of the text has all its digits where it becomes wide, and those of a half elsewhere.
+; CHECK-LABEL: define float @number
+; CHECK-NEXT: fmul reassoc float %x, 0x3FB99999A0000000
+; CHECK-NEXT: store half 0xH2E66, half* %to
+define float @number(float %x, half* %to) {
+  %n = call reassoc half @llvm.tessaly.f322f16.f16.f32(float 0x3FB99999A0000000, i1 false, i8 1), !reassoc !0
+  %h = fptrunc float %x to half, !reassoc !0
+  %p = fmul reassoc half %h, %n
+  %r = fpext half %p to float, !reassoc !0
+  store half %n, half* %to
+  ret float %r
+}
+
+declare half @llvm.tessaly.f322f16.f16.f32(float, i1, i8)
+
 !0 = !{}

@@ -31,6 +31,13 @@ struct CheckMessages : zgpu::AssertionSink {
 
 } // namespace
 
+/// A step of a request. The driver hears why it has ended early.
+static std::optional<std::string> runStep(const Context &C, function_ref<void()> Step) {
+  CheckMessages Messages(C);
+  const zgpu::ContextSlotScope Sink(*C.llvmContext, zgpu::ContextSlot::AssertionSink, &Messages);
+  return zgpu::runProtected(Step);
+}
+
 static bool selectChip(const CompileData &Data) {
   if (!Data.ASICCHIPID || zgpu::selectChip(Data.ASICCHIPID))
     return true;
@@ -61,8 +68,6 @@ static bool isShownToPeople(const CompileData &Data) {
 static uint32_t runStages(CompileData &Data) {
   Context &C = *Data.context;
   uint32_t FloatControl = zgpu::GraphicsFloatControl;
-  CheckMessages Messages(C);
-  const zgpu::ContextSlotScope Sink(*C.llvmContext, zgpu::ContextSlot::AssertionSink, &Messages);
   const zgpu::ContextSlotScope Statistics(*C.llvmContext, zgpu::ContextSlot::StepStatistics,
                                           Data.slots[0].compileStatistics);
   const zgpu::ContextSlotScope Control(*C.llvmContext, zgpu::ContextSlot::FloatControl,
@@ -116,6 +121,33 @@ static uint32_t filterStatistics(const Context &C, ArrayRef<OptionTag> Entries) 
   return Result::Success;
 }
 
+/// All that the request has given to the driver is taken back.
+static void withdrawRequest(Context &C, CompileData &Data) {
+  clearOutputs(Data);
+  for (CompileSlot &Slot : Data.slots) {
+    C.takeBack(Slot.objectResult);
+    for (const MetadataRequest &Wanted : Slot.metadataRequests)
+      if (Wanted.destination)
+        *Wanted.destination = nullptr;
+  }
+  if (Data.OutputPassTimers)
+    *Data.OutputPassTimers = 0;
+  C.releaseAll();
+}
+
+/// The log can be where the driver cancels a request whose results it has already.
+static void logResult(Context &C, CompileData &Data, const TagList *Request, uint32_t &Code) {
+  const bool CanBeCancelled = Data.canBeCancelled;
+  runStep(C, [&] { logCompileEnd(Code, Data, Request); });
+  const bool IsCancelled = CanBeCancelled && !Data.canBeCancelled;
+  Data.canBeCancelled = false;
+  if (!IsCancelled)
+    return;
+  if (!Result::failed(Code))
+    withdrawRequest(C, Data);
+  Code |= Result::Failed;
+}
+
 /// Data is made when the context is free for it.
 static uint32_t handleRequest(Context &C, const TagList *Request,
                               std::unique_ptr<CompileData> &Data) {
@@ -138,11 +170,10 @@ static uint32_t handleRequest(Context &C, const TagList *Request,
   Data->canBeCancelled = true;
   C.compile = Data.get();
   const std::optional<std::string> Failure =
-      zgpu::runProtected([&] { Code |= runRequest(*Data, Request); });
+      runStep(C, [&] { Code |= runRequest(*Data, Request); });
   if (Failure)
     Code |= Result::Failed;
-  Data->canBeCancelled = false;
-  zgpu::runProtected([&] { logCompileEnd(Code, *Data, Request); });
+  logResult(C, *Data, Request, Code);
   ++C.compileCount;
   Code |= cleanupStage(*Data, Failure || Data->checkFailed);
   C.compile = nullptr;
@@ -151,20 +182,6 @@ static uint32_t handleRequest(Context &C, const TagList *Request,
   if (CompileStatistics *Statistics = Data->slots[0].compileStatistics)
     Statistics->compileMicroseconds += zgpu::getSteadyClockMicros() - Start;
   return Code;
-}
-
-/// Memory has run out. All that the request has given to the driver is taken back.
-static void withdrawRequest(Context &C, CompileData &Data) {
-  clearOutputs(Data);
-  for (CompileSlot &Slot : Data.slots) {
-    C.takeBack(Slot.objectResult);
-    for (const MetadataRequest &Wanted : Slot.metadataRequests)
-      if (Wanted.destination)
-        *Wanted.destination = nullptr;
-  }
-  if (Data.OutputPassTimers)
-    *Data.OutputPassTimers = 0;
-  C.releaseAll();
 }
 
 namespace {

@@ -130,9 +130,10 @@ static uint32_t describeRayState(CompileData &Data) {
   printRayState(Data);
   MetadataContext Metadata;
   Metadata.attach(*Data.context);
-  for (const MetadataRequest &Request : Data.slots[0].metadataRequests)
-    if (Result::failed(Metadata.fillMetadataRequest(Request.descriptor, Request.destination)))
-      return Result::Failed;
+  for (const CompileSlot &Slot : Data.slots)
+    for (const MetadataRequest &Request : Slot.metadataRequests)
+      if (Result::failed(Metadata.fillMetadataRequest(Request.descriptor, Request.destination)))
+        return Result::Failed;
   Metadata.handOverAllocations();
   return Result::Success;
 }

@@ -15,23 +15,24 @@ void CompilerContext::exportMetadata(MetadataContext *Metadata) {
   if (metadataExported)
     return;
   std::optional<MetadataContext> Own;
-  for (const MetadataRequest &Request : compile->slots[0].metadataRequests) {
-    if (!asksForInfoLog(Request))
-      continue;
-    if (compile->infoLog.empty()) {
-      if (Request.destination)
-        *Request.destination = nullptr;
-      continue;
+  for (const CompileSlot &Slot : compile->slots)
+    for (const MetadataRequest &Request : Slot.metadataRequests) {
+      if (!asksForInfoLog(Request))
+        continue;
+      if (compile->infoLog.empty()) {
+        if (Request.destination)
+          *Request.destination = nullptr;
+        continue;
+      }
+      if (!Metadata) {
+        Metadata = &Own.emplace();
+        Metadata->attach(*driverContext);
+        Metadata->loadObjects();
+      }
+      Metadata->fillMetadataRequest(Request.descriptor, Request.destination);
+      Metadata->handOverAllocations();
+      return;
     }
-    if (!Metadata) {
-      Metadata = &Own.emplace();
-      Metadata->attach(*driverContext);
-      Metadata->loadObjects();
-    }
-    Metadata->fillMetadataRequest(Request.descriptor, Request.destination);
-    Metadata->handOverAllocations();
-    return;
-  }
 }
 
 /// Copies an object for tools that want to look at it.
@@ -109,21 +110,25 @@ uint32_t CompilerContext::exportResults(MetadataContext &Metadata) {
     return Result::Failed;
 
   printObjects(*this);
-  bool HasInfoLog = false;
-  for (const MetadataRequest &Request : compile->slots[0].metadataRequests) {
-    if (asksForInfoLog(Request)) {
-      HasInfoLog = true;
-      if (compile->infoLog.empty()) {
+  const MetadataContext::Selection All = Metadata.getSelection();
+  for (uint32_t Slot = 0; Slot != NumSlots; ++Slot) {
+    // A question to a stage is about its object, if it has one.
+    if (Slot && compile->slots[Slot].objectSize)
+      Metadata.selectStage(Slot);
+    else
+      Metadata.select(All);
+    for (const MetadataRequest &Request : compile->slots[Slot].metadataRequests) {
+      if (asksForInfoLog(Request) && compile->infoLog.empty()) {
         if (Request.destination)
           *Request.destination = nullptr;
         continue;
       }
+      if (Result::failed(Metadata.fillMetadataRequest(Request.descriptor, Request.destination)))
+        return Result::Failed;
+      printAnswer(*this, Request, Metadata.answerSize);
     }
-    if (Result::failed(Metadata.fillMetadataRequest(Request.descriptor, Request.destination)))
-      return Result::Failed;
-    printAnswer(*this, Request, Metadata.answerSize);
   }
   Metadata.handOverAllocations();
-  metadataExported |= HasInfoLog;
+  metadataExported |= isInfoLogWanted();
   return Result::Success;
 }

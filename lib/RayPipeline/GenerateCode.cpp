@@ -63,6 +63,7 @@ uint32_t RayPipeline::generateCode() {
     OptionsOwner Options{LLC, LLC.createCompiler(Chip.c_str())};
     BackendStageInfo Info;
     Info.stage = Stage::Compute;
+    Info.optionStage = CodeGenOptionStage;
     Info.chipId = getTargetFeatures().getChipId();
     Info.module = &M;
     Info.apiFlag = Data.isVulkan();

@@ -35,8 +35,12 @@ static constexpr uint32_t BadStage = 513;
 
 RayPipeline::RayPipeline(CompileData &Data) : Data(Data), Context(*Data.compilerContext) {
   Data.IsRayPipeline = true;
+  StageOptions &Own = Data.stages[OptionStage], &CodeGeneration = Data.stages[CodeGenOptionStage];
   // The shaders are functions of one program, and the counters' address reaches none of them.
-  Data.stages[OptionStage].ShaderProfileFlags = 0;
+  Own.ShaderProfileFlags = CodeGeneration.ShaderProfileFlags = 0;
+  // Checks that one half makes and the other forgets are none.
+  CodeGeneration.EnableRobustBufferAccess |= Own.EnableRobustBufferAccess;
+  CodeGeneration.EnableRobustBufferAccess2 |= Own.EnableRobustBufferAccess2;
 }
 
 RayPipeline::~RayPipeline() {

@@ -23,6 +23,10 @@ class PassManagerBase;
 
 namespace zcc {
 
+/// Drivers set the code generator's options of ray pipelines for this stage, all others for the
+/// compute stage.
+inline constexpr uint32_t CodeGenOptionStage = Stage::Vertex;
+
 /// A shader while it is compiled. Its record is Data.rayShaders at the same place.
 struct RayModule {
   std::unique_ptr<llvm::Module> module; ///< null when it has moved into others

@@ -138,5 +138,7 @@ bool zcc::asksForInfoLog(const MetadataRequest &Request) {
 }
 
 bool CompilerContext::isInfoLogWanted() const {
-  return compile && llvm::any_of(compile->slots[0].metadataRequests, asksForInfoLog);
+  return compile && llvm::any_of(compile->slots, [](const CompileSlot &Slot) {
+           return llvm::any_of(Slot.metadataRequests, asksForInfoLog);
+         });
 }

@@ -89,7 +89,9 @@ void Instrumentation::flush() {
     }
   if (!(Answer & Cancel))
     return;
-  if (const CompileData *Running = Context.compile; Running && Running->canBeCancelled)
+  if (CompileData *Running = Context.compile; Running && Running->canBeCancelled) {
+    Running->canBeCancelled = false; // once
     assert(false && "Compilation canceled due to callback failure return code");
+  }
   Context.print("Compilation canceled due to callback failure return code\n");
 }

@@ -179,8 +179,9 @@ void Client::free(void *Driver, uint32_t, uint64_t Handle) {
 uint32_t Client::writeLog(void *Driver, uint64_t, uint32_t, uint8_t, const void *Data,
                           uint64_t Size) {
   const Crossing Out(false);
-  static_cast<Client *>(Driver)->WrittenLog.append(static_cast<const char *>(Data), Size);
-  return 0;
+  Client &This = *static_cast<Client *>(Driver);
+  This.WrittenLog.append(static_cast<const char *>(Data), Size);
+  return This.CancelledPart >= 0 && This.CancelledPart-- == 0;
 }
 
 // A driver answers with the limits that it reports to applications.

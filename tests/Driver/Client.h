@@ -60,6 +60,9 @@ public:
   // There is no memory for one of the next blocks: 0 is the next one. Negative when it's over.
   int64_t RefusedBlock = -1;
 
+  // Likewise the driver cancels the request when it gets one of the next parts of the log.
+  int64_t CancelledPart = -1;
+
 private:
   static zcc::PrintCallback print;
   static zcc::AllocateCallback allocate;

@@ -93,6 +93,57 @@ TEST(Conversations, MemoryIsRefused) {
   EXPECT_EQ(Made.Binary, Expected.Binary);
 }
 
+/// Whenever that happens, also when the results are there already. The next request is right.
+TEST(Conversations, LogsCancelRequests) {
+  Client Driver;
+  const right::Files Made = right::makeFiles(Driver);
+  const struct {
+    uint32_t Categories, Actions;
+  } Everything = {~0u, 3};
+  int64_t Part = 0;
+  for (bool IsDone = false; !IsDone && Part < 100; ++Part) {
+    const auto R = right::makeLinkRequest(Made.Shaders);
+    R->Entries.push_back(pointer(SetInstrumentation, &Everything));
+    Driver.CancelledPart = Part;
+    IsDone = Driver.compile(R->get());
+    EXPECT_EQ(IsDone, R->Answer && R->Binary.address);
+    EXPECT_EQ(IsDone, Driver.Messages.find("Compilation canceled") == std::string::npos);
+    EXPECT_EQ(Driver.NumLost, 0u) << Part;
+  }
+  EXPECT_GE(Part, 3); // the options, the results
+  EXPECT_LT(Part, 100);
+}
+
+/// The slot says whose object a question is about.
+TEST(Conversations, StagesHaveQuestionsOfTheirOwn) {
+  Client Driver;
+  const right::Files Made = right::makeFiles(Driver);
+  const auto R = right::makeLinkRequest(Made.Shaders);
+  const void *Answer = nullptr;
+  constexpr uint32_t NamedOutMetadata = 774, FragmentSlot = 10;
+  const struct {
+    MetadataRequest Wanted;
+    uint32_t Slot;
+  } Question = {{ProgramTree, &Answer}, FragmentSlot};
+  R->Entries.push_back(pointer(NamedOutMetadata, &Question));
+  EXPECT_TRUE(Driver.compile(R->get())) << Driver.LastLog << Driver.Messages;
+  EXPECT_TRUE(R->Answer && Answer && R->Answer != Answer);
+}
+
+/// Those of the code generator are the first stage's.
+TEST(Conversations, RayPipelinesHaveTheOptionsOfAStage) {
+  Client Driver;
+  const std::string Rays = every::describeRays(Driver);
+  auto Compile = [&](const char *Stage) {
+    return every::compileRays(Driver, std::string("<CompilerStageOptionList stage=\"") + Stage +
+                                          "\">StageAvailableGprLimits=8</CompilerStageOptionList>" +
+                                          Rays);
+  };
+  const std::string Usual = Compile("4");
+  EXPECT_FALSE(Usual.empty()) << Driver.LastLog << Driver.Messages;
+  EXPECT_NE(Compile("0"), Usual);
+}
+
 /// A driver that needs memory may use its other contexts, but can't close the one that is at work.
 TEST(Conversations, CallbacksComeBack) {
   Client Driver, Other;
@@ -640,6 +691,11 @@ TEST(Conversations, MistakesInShaders) {
   EXPECT_EQ(Driver.Result, 1u);
   EXPECT_EQ(Driver.LastLog.find("ERROR: 0:2: 'missing' : undeclared identifier"), 0u)
       << Driver.LastLog;
+  // The text may be no text at all, but the log is.
+  constexpr char Strange[] = "#version 310 es\n#error caf\xE9\nvoid \xC3\xA4() {}\n";
+  EXPECT_FALSE(Driver.compileShader(OpenGLES, Vertex, Strange, sizeof Strange - 1));
+  EXPECT_NE(Driver.LastLog.find("caf ?"), std::string::npos) << Driver.LastLog;
+  EXPECT_NE(Driver.LastLog.find("'\xC3\xA4' : Unknown char"), std::string::npos) << Driver.LastLog;
   // The context is as it was.
   EXPECT_TRUE(Driver.compileShader(OpenGLES, Vertex, VertexText, sizeof VertexText - 1));
 }

@@ -976,6 +976,8 @@ TestValues ProgramRun::getOutput(const StageRecords &Last, const std::string &Na
 }
 
 bool ProgramRun::isRight(TestValue Actual, const TestValue &Expected) const {
+  if (Expected.IsOpen)
+    return true;
   if (Actual.IsDropped || Expected.IsDropped)
     return Actual.IsDropped == Expected.IsDropped;
   if (!Expected.IsFloat)

@@ -331,8 +331,9 @@ void RayLaunch::compare() {
       TestValue Is = I < Actual.size() ? Actual[I] : TestValue();
       Is.IsFloat = Expected[I].IsFloat;
       const bool IsRight =
-          Is.IsFloat ? isNear(BitsToFloat(Is.Bits), BitsToFloat(Expected[I].Bits), Near, Near)
-                     : Is.Bits == Expected[I].Bits;
+          Expected[I].IsOpen ||
+          (Is.IsFloat ? isNear(BitsToFloat(Is.Bits), BitsToFloat(Expected[I].Bits), Near, Near)
+                     : Is.Bits == Expected[I].Bits);
       if (!IsRight) {
         Problems.push_back(Name + "[" + std::to_string(I) + "] is " + printValue(Is) + ", not " +
                            printValue(Expected[I]));

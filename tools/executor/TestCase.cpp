@@ -84,7 +84,8 @@ bool isNameWithValues(ArrayRef<StringRef> Words) {
 
 std::string describeOpenResult(const std::string &Name, const TestValues &Expected,
                                TestValues Actual) {
-  if (none_of(Expected, [](const TestValue &Value) { return Value.IsOpen; }))
+  // Beside others it stands for whatever comes, such as a clock's time.
+  if (Expected.empty() || !all_of(Expected, [](const TestValue &Value) { return Value.IsOpen; }))
     return "";
   const bool IsFloat = Expected.front().IsFloat;
   std::string Line =

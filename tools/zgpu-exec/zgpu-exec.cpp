@@ -110,6 +110,7 @@ static constexpr char Help[] =
     "  // texture scene 2x2*4  ...                four samples, each with all its pixels\n"
     "  // result colour f32  1 0 0 1 | dropped\n"
     "  // result colour f32  ?                    wrong, but shows what the shader gives\n"
+    "  // result time i32  ? 9                    any first value is right, the second is 9\n"
     "  // capture corner gl_Position                 outputs that go to a buffer, `captured`\n"
     "  // capture-apart corner gl_Position           each to its own: `captured`, `captured1`...\n"
     "  // emits 0 1 2                              the vertex that a geometry shader emits, for "

@@ -3,6 +3,7 @@
 #include "Metadata/Records/Filling.h"
 #include "Metadata/Records/StructureCatalogue.h"
 #include "Request/CompileData.h"
+#include "llvm/Support/ConvertUTF.h"
 
 using namespace llvm;
 
@@ -23,11 +24,23 @@ uint32_t fillAllocationInfo(Filling &F, metadata::ALLOCATION &Record) {
   return MetadataResult::Success;
 }
 
+/// Drivers hand the log to applications, which may end at a text that is no UTF-8. A shader can have
+/// any bytes in its names.
+static std::string makeValidText(StringRef Text) {
+  std::string Valid = Text.str();
+  const auto *At = reinterpret_cast<const UTF8 *>(Valid.data()), *End = At + Valid.size();
+  while (!isLegalUTF8String(&At, End)) {
+    Valid[At - reinterpret_cast<const UTF8 *>(Valid.data())] = '?';
+    ++At;
+  }
+  return Valid;
+}
+
 uint32_t fillInfoLog(Filling &F, metadata::PAVONA_INFO_LOG &Record) {
   F.setAllocationHandle(Record.metadataHandle);
   if (!F.Context.Compile || F.Context.Compile->infoLog.empty())
     return MetadataResult::Success;
-  StringRef Log = F.Context.Compile->infoLog;
+  const std::string Log = makeValidText(F.Context.Compile->infoLog);
   Record.logString.length = Log.size();
   return F.copyText(Log, Record.logString.string);
 }

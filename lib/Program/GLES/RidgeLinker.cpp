@@ -113,6 +113,7 @@ void RidgeLinker::linkPixelOutputs() {
 uint32_t RidgeLinker::linkTransformFeedback(uint32_t I) {
   ArrayRef<TFDataVarying> Names = mCompileData.lists.tfDataVaryings;
   uint32_t Buffer = 0, Offset = 0, NumLocations = 0;
+  uint64_t NumComponents = 0;
   for (size_t N = 0; N != Names.size(); ++N) {
     StringRef Name(Names[N].name, Names[N].nameLength);
     const uint32_t NextBuffer = N + 1 != Names.size() ? Buffer + 1 : Buffer;
@@ -170,7 +171,9 @@ uint32_t RidgeLinker::linkTransformFeedback(uint32_t I) {
       uint32_t Count =
           getPerElementLocationCount(*Output, stages[I].kind, Kind, *stages[I].module).Count /
           Entry.count;
-      Offset += 4 * getSymbolRecordComponentCount(*Output) * Count;
+      const uint32_t Components = getSymbolRecordComponentCount(*Output) * Count;
+      Offset += 4 * Components;
+      NumComponents += Components;
       NumLocations += Count;
     }
     tfBuffers.Strides[Buffer] = Offset;
@@ -178,6 +181,13 @@ uint32_t RidgeLinker::linkTransformFeedback(uint32_t I) {
       Buffer = NextBuffer;
       Offset = 0;
     }
+  }
+  // 0 when the driver gives none.
+  const uint32_t Most = context.getLimit(ShaderLimit::MAX_TRANSFORM_FEEDBACK_INTERLEAVED_COMPONENTS);
+  if (mCompileData.TFDataIsInterleaved && Most && NumComponents > Most) {
+    addError("Error: transform feedback captures " + Twine(NumComponents) + " components, " +
+             Twine(Most) + " are possible\n");
+    return LinkResult::Failure;
   }
   tfBuffers.ComponentCount = NumLocations;
   tfBuffers.BufferCount = Buffer + 1;

@@ -90,7 +90,8 @@ static void setInitialInstructionOptions(function_ref<void(uint32_t, bool)> flag
 uint32_t setBackendCompileOptions(const LlcInterface &LLC, LlcOptions *Options,
                                   const BackendStageInfo &Info, const CompileData &Data) {
   assert(Info.stage < NumShaderStages && "unknown shader stage");
-  const StageOptions &Own = Data.stages[Info.stage];
+  const uint32_t OptionStage = Info.optionStage.value_or(Info.stage);
+  const StageOptions &Own = Data.stages[OptionStage];
   const bool Direct = Info.directStageSettings;
   const bool IsLibrary = Data.ClientID == RequestKind::ZGLCCreateLib;
   const bool HasOnePool = Info.stage == Stage::Fragment || Info.stage == Stage::Compute ||
@@ -108,7 +109,7 @@ uint32_t setBackendCompileOptions(const LlcInterface &LLC, LlcOptions *Options,
 
   // What the chip can't do, the code generator leaves out itself.
   for (const HandedOnOption &Option : zgpu::madeOnce([] { return findHandedOnOptions(); }))
-    LLC.setCompilerOption(Options, Option.Number, getOptionField(Data, *Option.Row, Info.stage));
+    LLC.setCompilerOption(Options, Option.Number, getOptionField(Data, *Option.Row, OptionStage));
 
   // What follows from several things is set on all ways through here, or the driver's value stays.
   flag(LlcOption::SkipMachineCode, false);

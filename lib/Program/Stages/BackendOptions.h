@@ -4,6 +4,7 @@
 #define ZCC_PROGRAM_STAGES_BACKENDOPTIONS_H
 
 #include "zcc/LoadLLC.h"
+#include <optional>
 #include <vector>
 
 namespace zcc {
@@ -13,6 +14,7 @@ struct CompileData;
 /// A stage as the code generator's options depend on it. What a caller doesn't know stays 0.
 struct BackendStageInfo {
   uint32_t stage = 0;
+  std::optional<uint32_t> optionStage; ///< whose options count, when they aren't its own
   uint32_t nextStage = 9;
   uint32_t chipId = 0; ///< GpuCapabilities::NoChip: unknown
   const llvm::Module *module = nullptr;

@@ -198,7 +198,8 @@ void *zcc::allocateForText(BumpPtrAllocator &Arena, uint64_t Size, size_t Alignm
   constexpr uint64_t MostMemory = 1 << 30, SmallBlock = 1 << 12;
   if (Size > MostMemory || (Size > SmallBlock && Size + Arena.getTotalMemory() > MostMemory))
     return nullptr;
-  void *Memory = Arena.Allocate(Size, Alignment);
+  // Nothing at all would have no address, which means "no memory".
+  void *Memory = Arena.Allocate(std::max<uint64_t>(Size, 1), Alignment);
   std::memset(Memory, 0, Size);
   return Memory;
 }

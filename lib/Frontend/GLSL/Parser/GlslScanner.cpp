@@ -99,6 +99,14 @@ int GlslScanner::fail(const char *Message) {
   return 0;
 }
 
+int GlslScanner::failAtCharacter() {
+  // The preprocessor hands on letters outside of ASCII one by one.
+  TokenText = isASCII(Rest[0]) ? Rest.take_front(1) : Rest;
+  if (TokenText == "\xEF\xBB\xBF")
+    TokenText = "byte order mark";
+  return fail("Unknown char");
+}
+
 int GlslScanner::lex(ParserValue &Value) {
   if (Rest.empty()) {
     Rest = Preprocessor.readTokenText();
@@ -123,10 +131,8 @@ int GlslScanner::lex(ParserValue &Value) {
     Value.string = copyTokenText(TokenText);
     return Es3Grammar ? ES3_FIELD_SELECTION : ES1_FIELD_SELECTION;
   }
-  if (InFields) {
-    TokenText = Rest.take_front(1);
-    return fail("Unknown char");
-  }
+  if (InFields)
+    return failAtCharacter();
   if (Length || (Rest[0] == '.' && Rest.size() > 1 && isDigit(Rest[1])))
     return lexNumber(Value);
   return lexOperator(Value);
@@ -269,9 +275,9 @@ int GlslScanner::lexOperator(ParserValue &Value) {
     if (Rest.startswith(Op->Spelling) &&
         (!Longest || Op->Spelling.size() > Longest->Spelling.size()))
       Longest = Op;
-  TokenText = Rest.take_front(Longest ? Longest->Spelling.size() : 1);
   if (!Longest)
-    return fail("Unknown char");
+    return failAtCharacter();
+  TokenText = Rest.take_front(Longest->Spelling.size());
   Rest = Rest.drop_front(Longest->Spelling.size());
 
   switch (Longest->Es3Token) {

@@ -57,6 +57,7 @@ private:
   int scanIntegerConstant(ParserValue &Value);
   int lexOperator(ParserValue &Value);
   int fail(const char *Message);
+  int failAtCharacter();
 
   ParseContext &Context;
   CppStruct &Preprocessor;

@@ -8,6 +8,7 @@
 
 #include "Frontend/GLSL/Parser/Preprocessor/CppStruct.h"
 #include "llvm/ADT/StringExtras.h"
+#include "llvm/Support/ConvertUTF.h"
 #include <array>
 
 using namespace llvm;
@@ -42,8 +43,19 @@ std::array<bool, 256> findSecondCharacters() {
 }
 } // namespace
 
+/// The bytes of a letter. One that is no UTF-8 is alone.
+static unsigned getLetterLength(const char *Text) {
+  const auto *Bytes = reinterpret_cast<const UTF8 *>(Text);
+  const unsigned Length = getNumBytesForUTF8(*Bytes);
+  // The 0 at the end of a text ends a letter, too.
+  const unsigned Left = strnlen(Text, Length);
+  return Left == Length && isLegalUTF8Sequence(Bytes, Bytes + Length) ? Length : 1;
+}
+
 PpOperator zcc::matchOperator(const char *Text) {
   PpOperator Longest = {static_cast<unsigned char>(*Text), 1};
+  if (!isASCII(*Text))
+    Longest.Length = getLetterLength(Text);
   static const std::array<bool, 256> SecondCharacters = findSecondCharacters();
   if (!SecondCharacters[static_cast<unsigned char>(Text[1])])
     return Longest;
@@ -142,9 +154,9 @@ int CppStruct::scanText(PpTokenValue &Value) {
 
 /// Whether C can belong to the token that begins with Text, or to one right behind it.
 static bool mayContinue(StringRef Text, char C) {
-  constexpr size_t LongestOperator = 3;
+  constexpr size_t LongestOther = 4; // a letter; operators have three characters
   if (!isNamePart(Text[0]) && Text[0] != '.')
-    return Text.size() < LongestOperator && C && !isBlank(C) && !isLineEnd(C);
+    return Text.size() < LongestOther && C && !isBlank(C) && !isLineEnd(C);
   return isNamePart(C) || (C == '.' && !Text.contains('.')) ||
          ((C == '+' || C == '-') && (Text.back() == 'e' || Text.back() == 'E'));
 }

@@ -12,7 +12,7 @@ BUILD = os.path.join(os.path.dirname(os.path.realpath(__file__)), '../../build/r
 
 # What a chip really can't do, and options that exclude each other.
 REFUSALS = re.compile("The hardware can't (sample with|process the image)|single bindless base is not supported|"
-                      "Bindless AccelerationStructure are supported|Shader profiling (only supports|has 1024 counters)|"
+                      "Bindless AccelerationStructure are supported|Shader profiling only supports|"
                       "enableFSFovPatching and enableVKPreRotationPatching can't be|This chip has subgroups of|"
                       "has more than 65536 components|lie too deep in one another|TextureFormatForSSBO must be 0")
 

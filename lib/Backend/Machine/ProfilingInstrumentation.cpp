@@ -14,6 +14,7 @@
 #include "Backend/Machine/Passes.h"
 #include "Backend/Machine/ProfilingRegisters.h"
 #include "Backend/Target/CompileOptions.h"
+#include "Backend/Target/Description/Comparisons.h"
 #include "Backend/Target/Preamble.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
@@ -30,9 +31,10 @@ namespace {
 enum ProfileKind : unsigned { BlockCounts = 0, CycleCounts = 1 };
 
 /// Atomics reach so far behind the address.
-constexpr size_t MostCounters = 1024;
+constexpr unsigned CountersInReach = 1024;
 
-constexpr Register EndCycle = ZGPU::UR1_a, StartCycle = ZGPU::UR1_b;
+/// The address of a counter can be in the registers behind EndCycle, when nobody needs the start.
+constexpr Register EndCycle = ZGPU::UR1_a, StartCycle = ZGPU::UR1_b, NearAddress = ZGPU::UR1_b;
 
 class ProfilingInstrumentation : public MachineFunctionPass {
 public:
@@ -62,6 +64,8 @@ private:
     return BuildMI(MBB, At, Line, TII->get(Opcode));
   }
   void readCycle(MachineBasicBlock &MBB, Place At, Register To);
+  /// Puts an address into NearAddress from which an atomic reaches counter Index.
+  void copyAddress(MachineBasicBlock &MBB, Place At, unsigned Index);
   /// Adds to counter Index, or subtracts. Without a register it is one more.
   void count(MachineBasicBlock &MBB, Place At, unsigned Opcode, unsigned Index, Register Value,
              bool MayCopyAddress);
@@ -84,7 +88,7 @@ bool ProfilingInstrumentation::runOnMachineFunction(MachineFunction &Function) {
   TII = TM->getInstrInfo();
   Flags = TM->getCompileOptions().ShaderProfileFlags;
   const Module &M = *MF->getFunction().getParent();
-  CopiesAddress = getProfilingRegisters(*TM, M).size() > 2;
+  CopiesAddress = copiesProfileAddress(*TM, M);
   Blocks.clear();
   Regions.clear();
   if (!Flags)
@@ -97,8 +101,6 @@ bool ProfilingInstrumentation::runOnMachineFunction(MachineFunction &Function) {
   for (MachineBasicBlock &MBB : *MF)
     if (!MBB.empty() && !isInPreamble(MBB))
       markBlock(MBB);
-  assert(Blocks.size() + Regions.size() + has(CycleCounts) <= MostCounters &&
-         "Shader profiling has 1024 counters, and this shader needs more");
   TM->Facts.ProfiledBlocks = std::max<unsigned>(TM->Facts.ProfiledBlocks, Blocks.size());
   TM->Facts.ProfiledCycleRegions =
       std::max<unsigned>(TM->Facts.ProfiledCycleRegions, Regions.size() + 1);
@@ -174,23 +176,45 @@ void ProfilingInstrumentation::readCycle(MachineBasicBlock &MBB, Place At, Regis
       .addImm(Mod::ComponentX | Mod::LongSync | Mod::ShortSync);
 }
 
+void ProfilingInstrumentation::copyAddress(MachineBasicBlock &MBB, Place At, unsigned Index) {
+  const unsigned Distance = Index / CountersInReach * CountersInReach * sizeof(uint32_t);
+  if (!Distance) {
+    const uint64_t Pair = Mod::RepeatCount.put(1) | Mod::Source0Increments;
+    insert(MBB, At, ZGPU::IMOVrr)
+        .addReg(NearAddress, RegState::Define)
+        .addReg(Address)
+        .addImm(Mod::ComponentX | (TM->is64Bit() ? Pair : 0));
+    return;
+  }
+  const Register Low = NearAddress, High = NearAddress + 1;
+  auto Compute = [&](unsigned Opcode, Register To, Register A, Register B) {
+    return insert(MBB, At, Opcode).addReg(To, RegState::Define).addReg(A).addReg(B);
+  };
+  insert(MBB, At, ZGPU::IMOVri)
+      .addReg(High, RegState::Define)
+      .addImm(Distance)
+      .addImm(Mod::ComponentX);
+  Compute(ZGPU::IADDrr, Low, Address, High).addImm(Mod::ComponentX);
+  if (!TM->is64Bit())
+    return;
+  // The sum is smaller than what was added when there is a carry.
+  Compute(ZGPU::UCMP32rr, High, Low, High).addImm(Comparison::Less).addImm(Mod::ComponentX);
+  Compute(ZGPU::IADDrr, High, Address + 1, High).addImm(Mod::ComponentX);
+}
+
 void ProfilingInstrumentation::count(MachineBasicBlock &MBB, Place At, unsigned Opcode,
                                      unsigned Index, Register Value, bool MayCopyAddress) {
   constexpr unsigned AtomicMods = 1025;
   Register Base = Address;
-  if (MayCopyAddress && CopiesAddress) {
-    const uint64_t Pair = Mod::RepeatCount.put(1) | Mod::Source0Increments;
-    insert(MBB, At, ZGPU::IMOVrr)
-        .addReg(StartCycle, RegState::Define)
-        .addReg(Address)
-        .addImm(Mod::ComponentX | (TM->is64Bit() ? Pair : 0));
-    Base = StartCycle;
+  if ((MayCopyAddress && CopiesAddress) || Index >= CountersInReach) {
+    copyAddress(MBB, At, Index);
+    Base = NearAddress;
   }
   MachineInstrBuilder Atomic = insert(MBB, At, Opcode);
   Atomic.addReg(ZGPU::HW_R63, RegState::Define | RegState::Dead)
       .addReg(Base)
       .addReg(TM->is64Bit() ? Register(Base + 1) : Register(ZGPU::HW_NULL0))
-      .addImm(Index * sizeof(uint32_t));
+      .addImm(Index % CountersInReach * sizeof(uint32_t));
   if (Value)
     Atomic.addReg(Value);
   Atomic.addImm(1).addImm(AtomicMods);
@@ -224,12 +248,14 @@ void ProfilingInstrumentation::measureShader() {
       *MF, [&](const MachineBasicBlock &MBB) { return !MBB.empty() && !isInPreamble(MBB); });
   assert(Start != MF->end() && "a shader has code behind its preamble");
   // The block's own region may begin with the same cycle.
-  const bool IsRead = Start->front().getOpcode() == ZGPU::GETCYCLE32 && !CopiesAddress &&
+  const bool IsFar = Index >= CountersInReach;
+  const bool IsRead = Start->front().getOpcode() == ZGPU::GETCYCLE32 && !CopiesAddress && !IsFar &&
                       !TM->getCompileOptions().FineGrainedCycleCount;
   const Place At = IsRead ? Start->getFirstTerminator() : Start->begin();
+  const Register Cycle = IsFar ? EndCycle : StartCycle;
   if (!IsRead)
-    readCycle(*Start, At, StartCycle);
-  count(*Start, At, ZGPU::ASUBgu32, Index, StartCycle, false);
+    readCycle(*Start, At, Cycle);
+  count(*Start, At, ZGPU::ASUBgu32, Index, Cycle, false);
 
   MachineBasicBlock &Last = MF->back();
   const Place End = std::prev(Last.end());

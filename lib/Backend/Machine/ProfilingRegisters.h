@@ -10,20 +10,23 @@
 
 namespace zgpu {
 
-/// The uniform registers in which profiling code keeps its addresses; none for other shaders.
-inline llvm::SmallVector<unsigned, 3> getProfilingRegisters(const ZGPUTargetMachine &TM,
-                                                            const llvm::Module &M) {
-  constexpr unsigned ProfilesVariableLatency = 2; // a bit of ShaderProfileFlags
+/// The uniform registers in which profiling code keeps a number of cycles and an address; none for
+/// other shaders.
+inline llvm::ArrayRef<llvm::MCPhysReg> getProfilingRegisters(const ZGPUTargetMachine &TM) {
+  static constexpr llvm::MCPhysReg Registers[] = {llvm::ZGPU::UR1_a, llvm::ZGPU::UR1_b,
+                                                  llvm::ZGPU::UR1_c};
+  return TM.getCompileOptions().ShaderProfileFlags ? llvm::makeArrayRef(Registers) : llvm::None;
+}
+
+/// Some chips can't read the counters' address in place.
+inline bool copiesProfileAddress(const ZGPUTargetMachine &TM, const llvm::Module &M) {
+  constexpr unsigned CountsCyclesOfRegions = 2; // a bit of ShaderProfileFlags
   const CompileOptions &Options = TM.getCompileOptions();
-  if (!Options.ShaderProfileFlags)
-    return {};
-  Workarounds Faults = getTargetFeatures().getWorkarounds();
-  if ((Faults.has(Workaround::ReserveQuadDerivativeReg) &&
-       usesQuadDerivativesOutsidePreamble(TM, M)) ||
-      (Faults.has(Workaround::SamLockRegionWorkaroundB) && Options.FineGrainedCycleCount &&
-       (Options.ShaderProfileFlags & ProfilesVariableLatency)))
-    return {llvm::ZGPU::UR1_a, llvm::ZGPU::UR1_b, llvm::ZGPU::UR1_c};
-  return {llvm::ZGPU::UR1_a, llvm::ZGPU::UR1_b};
+  const Workarounds Faults = getTargetFeatures().getWorkarounds();
+  return (Faults.has(Workaround::ReserveQuadDerivativeReg) &&
+          usesQuadDerivativesOutsidePreamble(TM, M)) ||
+         (Faults.has(Workaround::SamLockRegionWorkaroundB) && Options.FineGrainedCycleCount &&
+          Options.ShaderProfileFlags & CountsCyclesOfRegions);
 }
 
 } // namespace zgpu

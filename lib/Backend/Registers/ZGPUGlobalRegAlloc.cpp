@@ -139,7 +139,7 @@ void ZGPUGlobalRegAlloc::initializeFunction() {
   NextHalfSpecial = HalfGPRC->getNumRegs() - 1;
   if (RegFileMode == RegFile_Merged)
     reserveTopRegisters();
-  for (unsigned Reg : getProfilingRegisters(*ZTM, *MF->getFunction().getParent()))
+  for (unsigned Reg : getProfilingRegisters(*ZTM))
     Unions->reserve(Unions->decompose(ZRI->getRegForRegFileMode(Reg, *ZTM, /*AllowVGPR=*/false)));
 
   Usage = RegUsageRecord();

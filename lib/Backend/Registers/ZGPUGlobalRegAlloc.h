@@ -227,6 +227,7 @@ private:
                          const llvm::SmallPtrSetImpl<llvm::MachineBasicBlock *> &EarlyPreamble);
   void scanDefinition(llvm::MachineInstr &MI, unsigned OpIdx, GRASlot Slot, GRABlockInfo &Info,
                       GRASlot &InPlaceMark, unsigned PreambleKind);
+  void keepGap(const llvm::MachineInstr &MI, unsigned OpIdx, GRASlot Slot);
   /// WritesEarly: the instruction writes a result before it has read all sources.
   void scanUse(llvm::MachineInstr &MI, unsigned OpIdx, GRASlot Slot, GRABlockInfo &Info,
                bool WritesEarly);

@@ -192,8 +192,11 @@ void ZGPUGlobalRegAlloc::computeBlockLiveness(MachineBasicBlock &MBB, bool IsEar
       if (!MO.isReg() || !MO.getReg())
         continue;
       WritesEarly |= MO.isEarlyClobber();
-      if (!isAllocatable(MO.getReg()))
+      if (!isAllocatable(MO.getReg())) {
+        if (MO.isDef() && ZGPURegisterInfo::isNullRegister(MO.getReg()))
+          keepGap(MI, I, Slot);
         continue;
+      }
       if (!MO.isDef() || ZGPUInstrInfo::isIndexedOperand(MI, I)) {
         Uses.push_back(I);
         continue;
@@ -240,6 +243,22 @@ void ZGPUGlobalRegAlloc::computeBlockLiveness(MachineBasicBlock &MBB, bool IsEar
 /// computeCopyHint looks for these.
 static uint32_t getMoveFlag(const MachineInstr &MI) {
   return isPlainCopy(MI) || ZGPUInstrInfo::isInsert(MI) ? GRAUse::Move : 0;
+}
+
+/// A vector whose middle nobody wants is written around it. The register there stays a member of the
+/// group, or the rest would move up.
+void ZGPUGlobalRegAlloc::keepGap(const MachineInstr &MI, unsigned OpIdx, GRASlot Slot) {
+  const Register Before = OpIdx ? MI.getOperand(OpIdx - 1).getReg() : Register();
+  if (!Before.isVirtual() || !ZGPURI::isMustVecHint(hintType(Before)))
+    return;
+  const ZGPURI::VecRegHint Place = vectorHint(Before);
+  const unsigned NumLeft = Place.getNumRegs() - Place.VecHeadDistance() - 1;
+  for (unsigned I = 1; I < NumLeft && ZGPURegisterInfo::isNullRegister(MI.getOperand(OpIdx).getReg());
+       ++I, ++OpIdx) {
+    GRALiveInterval &Gap = *getOrCreateInterval(Before + I);
+    Gap.addRange(Slot, Slot + 1);
+    Gap.addUse(Slot, GRAUse::Def | GRAUse::Vector);
+  }
 }
 
 void ZGPUGlobalRegAlloc::scanDefinition(MachineInstr &MI, unsigned OpIdx, GRASlot Slot,

@@ -223,7 +223,7 @@ void ZGPURegAlloc::reserve(MCRegister Reg) {
 void ZGPURegAlloc::reserveRegisters() {
   const Module &M = *MF->getFunction().getParent();
   const bool IsGraphics = isGraphicsModule(&M) || isLegacyGraphicsModule(&M) || isForeignModule(&M);
-  for (unsigned Reg : getProfilingRegisters(*ZTM, M))
+  for (unsigned Reg : getProfilingRegisters(*ZTM))
     reserve(ZRI->getRegForRegFileMode(Reg, *ZTM, /*AllowVGPR=*/false).asMCReg());
   for (unsigned Reg : MRI->getReservedRegs().set_bits())
     Reserved.set(Reg);

@@ -10,7 +10,6 @@
 #include "Backend/Target/Preamble.h"
 #include "Backend/Target/ValueTypes.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
-#include "Foundation/Chips.h"
 #include "Foundation/MadeOnce.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
@@ -27,19 +26,6 @@ static const ZGPUTargetMachine &getTM(const MachineFunction &MF) { return getTar
 //===----------------------------------------------------------------------===//
 // Reserved registers
 //===----------------------------------------------------------------------===//
-
-/// The profiler counts cycles in a uniform register. It needs another one where it can't read the
-/// address of its buffer in place.
-static bool profilingCopiesBaseAddress(const MachineFunction &MF) {
-  const Workarounds Faults = getTargetFeatures().getWorkarounds();
-  const ZGPUTargetMachine &TM = getTM(MF);
-  constexpr unsigned CountsCyclesOfRegions = 2;
-  return (Faults.has(Workaround::ReserveQuadDerivativeReg) &&
-          usesQuadDerivativesOutsidePreamble(TM, *MF.getFunction().getParent())) ||
-         (Faults.has(Workaround::SamLockRegionWorkaroundB) &&
-          TM.getCompileOptions().FineGrainedCycleCount &&
-          TM.getCompileOptions().ShaderProfileFlags & CountsCyclesOfRegions);
-}
 
 BitVector ZGPURegisterInfo::computeReservedRegs(const MachineFunction &MF,
                                                 bool SkipFunctionList) const {
@@ -75,7 +61,7 @@ BitVector ZGPURegisterInfo::computeReservedRegs(const MachineFunction &MF,
   if (TM.Functions.CallReturnReg && getEquivalentGPR(TM.Functions.CallReturnReg) == ZGPU::R0_d)
     Reserve(ZGPU::R0_d);
   if (TM.getCompileOptions().ShaderProfileFlags)
-    Reserve(ZGPU::UR1_a, profilingCopiesBaseAddress(MF) ? 3 : 2);
+    Reserve(ZGPU::UR1_a, 3);
   return Reserved;
 }
 

@@ -234,6 +234,30 @@ uint32_t MetadataContext::getSectionOfObject(uint32_t Type, uint32_t ObjectKey, 
   return Other ? getObjectSection(*Other, Type, Section) : MetadataResult::NoObject;
 }
 
+/// An object that should have the section is damaged without it.
+bool MetadataContext::isOfOtherStage(uint32_t Type) {
+  const std::optional<ShaderObjectHeader> Header = getObjectHeader();
+  ObjectSection Section;
+  if (!Header || getSection(Type, Section) || !Section.empty())
+    return false;
+  auto IsOf = [&](ObjectShaderType Kind) { return Header->shaderType == uint32_t(Kind); };
+  switch (Type) {
+  case SECT_GEOMETRY_STAGE:
+    return !IsOf(ObjectShaderType::Geometry);
+  case SECT_HULL_STAGE:
+    return !IsOf(ObjectShaderType::Hull);
+  case SECT_DOMAIN_STAGE:
+    return !IsOf(ObjectShaderType::Domain);
+  case SECT_PIXEL_STAGE:
+    return !IsOf(ObjectShaderType::Fragment);
+  case SECT_COMPUTE_STAGE:
+    return !IsOf(ObjectShaderType::Compute);
+  case SECT_MESH_STAGE:
+    return Stage != StageSlot::Mesh;
+  }
+  llvm_unreachable("no section of a stage");
+}
+
 uint32_t MetadataContext::getSingleSection(MetadataObject *Of, uint32_t Type,
                                            ObjectSection &Section) {
   if (!Of)

@@ -174,6 +174,9 @@ public:
   uint32_t getSection(uint32_t Type, ObjectSection &Section);
   uint32_t getSectionOfObject(uint32_t Type, uint32_t Key, uint32_t Slot, ObjectSection &Section);
 
+  /// Does the current object lack the record of a stage because its shader is of another one?
+  bool isOfOtherStage(uint32_t Type);
+
   /// A section that must be there, with one element.
   template <typename T> uint32_t getRecord(uint32_t Type, T &Record) {
     ObjectSection Section;

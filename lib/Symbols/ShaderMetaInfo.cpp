@@ -45,6 +45,11 @@ public:
   SlotUsage(Module &M, const DescriptorBindings *Bindings)
       : M(M), Bindings(Bindings), Global(findDXMetaInfo(M)), Info(readDXMetaInfoGlobal(Global)) {
     assert(Global && "metaGV is null");
+    if (!Bindings)
+      return;
+    // The front end has marked slots that it counted itself. Those of a layout are others.
+    std::fill(std::begin(Info.textures), std::end(Info.textures), 0);
+    Info.samplers = 0;
   }
 
   void add(const StageSymbolTable &Symbols) {
@@ -109,13 +114,23 @@ private:
       mark(Info.fetchedTextures, Symbol.textureSlot, Symbol.getSlotCount());
   }
 
+  /// What is sampled through another variable has a layout without a sampler.
+  bool isTextureAlone(const GL_SYMBOL &Symbol) const {
+    if (!Bindings)
+      return false;
+    const auto Entries = Bindings->find(Symbol.bindingSet, Symbol.binding);
+    return !Entries.empty() && all_of(Entries, [](const BindGroupElement *Entry) {
+      return Entry->slotType == HwSlotType::Texture;
+    });
+  }
+
   void addSampler(const GL_SYMBOL &Symbol) {
     if (Symbol.dataType != DriverType::ZGL_SAMPLER) {
       if (Symbol.textureSlot < 0)
         return;
       addTexture(Symbol);
     }
-    if (DriverType::isTexture(Symbol.dataType) || Symbol.samplerSlot < 0)
+    if (DriverType::isTexture(Symbol.dataType) || Symbol.samplerSlot < 0 || isTextureAlone(Symbol))
       return;
     for (uint32_t I = 0, E = std::min(Symbol.getSlotCount(), 32u); I != E; ++I)
       Info.samplers |= 1u << ((Symbol.samplerSlot + I) % 32);

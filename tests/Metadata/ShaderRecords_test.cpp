@@ -120,6 +120,38 @@ TEST(ShaderRecords, OfVerticesAndFragments) {
   EXPECT_EQ(Driver.Messages, "");
 }
 
+/// A driver has one record for all stages, and asks each for everything.
+TEST(ShaderRecords, WhatAStageLacksIsZero) {
+  const std::pair<uint32_t, const char *> Shaders[] = {{StageSlot::Vertex, "08-vertex.ll"},
+                                                       {StageSlot::Fragment, "09-fragment.ll"},
+                                                       {StageSlot::Compute, "01-saxpy.ll"}};
+  for (auto [Slot, Name] : Shaders) {
+    const std::string Object = compileExample(Name);
+    FakeDriver Driver;
+    MetadataContext Metadata;
+    Driver.attachTo(Metadata);
+    ZGPUCompiler::Context Context;
+    CompileData Data(&Context);
+    Metadata.Compile = &Data;
+    Metadata.addObject(Slot, Object, 0);
+    for (uint32_t Id = 0; Id != metadata::NumStructureIds; ++Id) {
+      const MetadataDescriptor *Tree = getStructureTree(Id);
+      // These say what they are for: mesh shaders, and elements of lists.
+      if (!Tree || Id == metadata::PAVONA_MESH_PAYLOAD_DESC::StructureId ||
+          Id == metadata::PAVONA_BINDLESS_MAPPING_DATA::StructureId ||
+          Id == metadata::PAVONA_BINDLESS_GROUP_EMULATION_DATA::StructureId)
+        continue;
+      void *Answer;
+      EXPECT_FALSE(MetadataResult::failed(Metadata.fillMetadataRequest(Tree, &Answer)))
+          << Name << " asked for structure " << Id << ": " << Driver.Messages;
+    }
+    if (Slot != StageSlot::Compute)
+      EXPECT_EQ(ask<metadata::PAVONA_CS_DESC>(Metadata).localSizeX, 0u);
+    if (Slot != StageSlot::Fragment)
+      EXPECT_EQ(ask<metadata::PAVONA_PS_GENERATED_INPUTS>(Metadata).needsFragCoord, 0u);
+  }
+}
+
 std::map<std::string, std::string> readStatistics(StringRef Text) {
   SmallVector<StringRef, 0> Lines, Names, Values;
   Text.split(Lines, '\n');

@@ -5,17 +5,21 @@
 #include "Analysis/AccessPatterns/LocalityReports.h"
 #include "Analysis/AccessPatterns/VaryingLoops.h"
 #include "Foundation/IRExtensions.h"
+#include "Foundation/Intrinsics.h"
 #include "Foundation/Messages.h"
 #include "Foundation/ModuleNames.h"
+#include "Foundation/NamedPointer.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/Module.h"
+#include "llvm/IR/PatternMatch.h"
 #include "llvm/Support/CommandLine.h"
 
 using namespace llvm;
+using namespace llvm::PatternMatch;
 
 namespace zgpu {
 
@@ -83,6 +87,47 @@ void MemoryAccessPatternAnalysis::collectLocalAccesses(Function &F) {
           ByBase[Address->getPointerOperand()].push_back(std::move(*Access));
   for (const auto &[Base, Accesses] : ByBase)
     addGroups(Groups, Base, /*IsLocal=*/true, Accesses);
+}
+
+/// Which element of a shader's buffer an access goes to; null when the buffer is no array of them.
+static Value *getElementIndex(Instruction &Access, const DataLayout &Layout) {
+  Value *Bytes, *Index;
+  const APInt *Factor;
+  if (!match(getLoadStorePointerOperand(&Access), m_IntToPtr(m_Value(Bytes))))
+    return nullptr;
+  APInt Stride(Bytes->getType()->getScalarSizeInBits(), 1);
+  if (match(Bytes, m_Shl(m_Value(Index), m_APInt(Factor))))
+    Stride <<= *Factor;
+  else if (match(Bytes, m_Mul(m_Value(Index), m_APInt(Factor))))
+    Stride = *Factor;
+  else
+    return nullptr;
+  if (Stride != Layout.getTypeStoreSize(getLoadStoreType(&Access)).getFixedSize())
+    return nullptr;
+  if (getIntrinsicID(Index) == Intrinsic::zgpu_imin) // a limit that no right index reaches
+    Index = cast<CallBase>(Index)->getArgOperand(0);
+  return Index;
+}
+
+/// Buffers and images of shaders. The driver's statistics don't count them.
+void MemoryAccessPatternAnalysis::collectStorageAccesses(Function &F) {
+  const Module &M = *F.getParent();
+  const NamedMDNode *Buffers = M.getNamedMetadata(ModuleName::NamedAddrspaceBases);
+  const auto &Coordinates = getAnalysis<CoordinateAnalysis>();
+  CoordinateAnalysis::BaseMap ByBase;
+  for (Instruction &I : instructions(F)) {
+    const unsigned ID = getIntrinsicID(&I);
+    if (ID == Intrinsic::zgpu_image_load || ID == Intrinsic::zgpu_image_store)
+      if (Value *Image = cast<CallBase>(I).getArgOperand(0); isa<GlobalVariable>(Image))
+        ByBase[Image].push_back(*Coordinates.createCoordinateInst(&I));
+    const Value *const Address = getLoadStorePointerOperand(&I);
+    if (!Address || isa<Constant>(Address) || !ZGPUNamedPointer::IsNamedPointer(Address))
+      continue;
+    if (Value *Buffer = ZGPUNamedPointer::getAddrSpaceBase(Address->getType(), Buffers))
+      ByBase[Buffer].push_back({&I, {getElementIndex(I, M.getDataLayout())}});
+  }
+  for (const auto &[Base, Accesses] : ByBase)
+    addGroups(Groups, Base, /*IsLocal=*/false, Accesses);
 }
 
 //===----------------------------------------------------------------------===//
@@ -178,8 +223,11 @@ bool MemoryAccessPatternAnalysis::runOnFunction(Function &F) {
     collectLocalAccesses(F);
   classifyGroups(F);
   writeCounts(*F.getParent(), Groups);
-  if (Describes)
+  if (Describes) {
+    collectStorageAccesses(F);
+    classifyGroups(F);
     describeAccesses(messages(), Groups, *Distances);
+  }
   return false;
 }
 

@@ -42,6 +42,7 @@ public:
 private:
   void collectGlobalAccesses();
   void collectLocalAccesses(llvm::Function &F);
+  void collectStorageAccesses(llvm::Function &F);
   void classifyGroups(llvm::Function &F);
 
   const bool Describes;            ///< tells people, too, what it finds

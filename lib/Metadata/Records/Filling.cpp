@@ -47,6 +47,14 @@ uint32_t leaveEmpty(MetadataAnswer &Answer, const MetadataDescriptor &Entry, uin
   return MetadataResult::Success;
 }
 
+/// Drivers ask all stages alike.
+template <typename T, uint32_t (*Fill)(Filling &, T &), uint32_t Section>
+uint32_t fillOfStage(MetadataAnswer &Answer, const MetadataDescriptor &Entry, uint32_t Index,
+                     char *Destination) {
+  return (Answer.Context.isOfOtherStage(Section) ? leaveEmpty<T> : fillStructure<T, Fill>)(
+      Answer, Entry, Index, Destination);
+}
+
 struct StructureFiller {
   FillFunction Fill = nullptr;
   uint32_t MajorVersion = 0;
@@ -60,6 +68,9 @@ struct FillerTable {
 #include "zcc/Metadata/Structures.def"
 #define FILLER(Structure, Function)                                                                \
   Fillers[metadata::Structure::StructureId].Fill = fillStructure<metadata::Structure, Function>;
+#define STAGE_FILLER(Section, Structure, Function)                                                 \
+  Fillers[metadata::Structure::StructureId].Fill =                                                 \
+      fillOfStage<metadata::Structure, Function, Section>;
 #include "Metadata/Records/Fillers.def"
   }
 };

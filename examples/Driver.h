@@ -1,8 +1,9 @@
-// What program.cpp and pipeline.cpp have in common: a context, the callbacks, and a way to send
-// requests.
+// What program.cpp, pipeline.cpp and rays.cpp have in common: a context, the callbacks, and a way
+// to send requests.
 #ifndef EXAMPLES_DRIVER_H
 #define EXAMPLES_DRIVER_H
 
+#include "zcc/InputStructures.h"
 #include "zcc/LoadZCC.h"
 #include "zcc/Metadata/Trees.h"
 #include <cstdio>
@@ -27,7 +28,9 @@ public:
         {zcc::ContextOption::FreeShaderMemoryCallback, 0, uint64_t(release)},
         {zcc::ContextOption::GetGLShaderLimits, 0, uint64_t(answerLimit)},
         {zcc::ContextOption::ASICCHIPID, 0, Chip},
-        {zcc::ContextOption::EnableRODezaSupport, 0, 1}};
+        {zcc::ContextOption::EnableRODezaSupport, 0, 1},
+        {zcc::ContextOption::InputStructureLayouts, 0, // for ray pipelines
+         uint64_t(zcc::getInputStructureLayouts())}};
     const zcc::TagList List = {Options, std::size(Options), 0};
     if (zcc::Result::failed(Compiler.createContext(&List, &Context)))
       exit(1);

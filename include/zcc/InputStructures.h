@@ -27,7 +27,7 @@
 namespace zcc {
 
 /// HARDWARE_BUFFER_DESC::bufferType: what the driver keeps there. Launches of ray pipelines need
-/// RTRayGenTable to RTRayGenState.
+/// RTRayGenTable to RTRayGenState, which RayLaunch.h has.
 namespace BufferType {
 enum : uint32_t {
 #define BUFFER_TYPE(Name, Code) Name = Code,

@@ -1,8 +1,9 @@
 //===- LinkRecords.h - What a link is told besides its shaders -------------===//
 //
-// The pipeline layout, the values of specialization constants and the names of captured outputs are
-// lists of records. A driver may lay these out as it likes, and says by the tags that end in Ptr
-// where their fields are. Here are such records, with the tags for them:
+// The pipeline layout, the values of specialization constants, the locations that an application
+// has chosen and the names of captured outputs are lists of records. A driver may lay these out as
+// it likes, and says by the tags that end in Ptr where their fields are. Here are such records,
+// with the tags for them:
 //
 //   LinkRecords Records;
 //   Records.add({AllStages, 0, 2, ResourceType::UniformBlock, 1, SlotType::UniformBlock, 0});
@@ -55,7 +56,8 @@ enum : uint32_t {
 };
 } // namespace SlotType
 
-/// A binding of the pipeline layout, as one slot type sees it.
+/// A binding of the pipeline layout, as one slot type sees it. A texture with its sampler has two,
+/// one behind the other.
 struct ResourceBinding {
   uint32_t stages = AllStages;
   uint32_t set = 0, binding = 0;
@@ -65,7 +67,7 @@ struct ResourceBinding {
   /// Where the driver binds it. Uniform blocks 14 to 19 are the driver's own (ReservedUniformSlot).
   uint32_t slot = 0;
   // With descriptor sets (EnableBindless...) the slot doesn't count, but these do.
-  uint32_t descriptor = 0;    ///< which one in its set, in units of strideInBytes of a plain one
+  uint32_t descriptor = 0;    ///< which one in its set. A sampler has another one than its texture
   uint32_t strideInBytes = 0; ///< from one element of an array to the next; 0: side by side
   uint32_t isDynamic = 0;     ///< each draw binds it at an offset: $DynamicDescriptorOffsets
   uint32_t firstOffset = 0;   ///< among those offsets
@@ -78,6 +80,13 @@ struct ConstantValue {
   uint32_t identity = 1; ///< by its id
   uint32_t id = 0;
   BufferRef value = {};
+};
+
+/// A location that the application has chosen for a variable without one.
+struct NamedLocation {
+  BufferRef name;
+  uint32_t location = 0;
+  uint32_t index = 0; ///< of a colour: 1 for the second one that blending takes
 };
 
 /// The lists of a link, and the tags that carry them.
@@ -96,6 +105,14 @@ public:
     Constants.push_back(Constant);
   }
 
+  /// In OpenGL ES: where the first stage has an attribute, and the last one a colour.
+  void bindAttribute(const std::string &Name, uint32_t Location) {
+    Attributes.push_back({store(Name.c_str(), Name.size() + 1), Location, 0});
+  }
+  void bindColour(const std::string &Name, uint32_t Location, uint32_t Index = 0) {
+    Colours.push_back({store(Name.c_str(), Name.size() + 1), Location, Index});
+  }
+
   /// An output of an OpenGL ES program that transform feedback writes: in the order of the buffer.
   void capture(const std::string &Name) {
     Captures.push_back(store(Name.c_str(), Name.size() + 1));
@@ -104,10 +121,10 @@ public:
 
   /// Nothing may be added behind this.
   void appendTo(std::vector<OptionTag> &Request) {
-    if (!Constants.empty())
-      ConstantList = store(Constants.data(), Constants.size() * sizeof(ConstantValue));
-    if (!Captures.empty())
-      CaptureList = store(Captures.data(), Captures.size() * sizeof(BufferRef));
+    ConstantList = store(Constants.data(), Constants.size() * sizeof(ConstantValue));
+    CaptureList = store(Captures.data(), Captures.size() * sizeof(BufferRef));
+    AttributeList = store(Attributes.data(), Attributes.size() * sizeof(NamedLocation));
+    ColourList = store(Colours.data(), Colours.size() * sizeof(NamedLocation));
     Serialized = {Bytes.data(), Bytes.size()};
     if (!Bytes.empty()) // in front of what refers to it
       add(Request, CompileOption::GLSerializedBuffer, &Serialized);
@@ -115,6 +132,10 @@ public:
       appendBindings(Request);
     if (!Constants.empty())
       appendConstants(Request);
+    if (!Attributes.empty())
+      appendLocations(Request, AttributeList, Attributes.size(), AttributeTags);
+    if (!Colours.empty())
+      appendLocations(Request, ColourList, Colours.size(), ColourTags);
     if (!Captures.empty()) {
       static constexpr uint64_t NameOffset = 0;
       add(Request, CompileOption::TFDataVaryings, &CaptureList);
@@ -178,12 +199,43 @@ private:
       add(Request, F.Tag, &F.Offset);
   }
 
+  struct LocationTags {
+    uint32_t List, Count, Size, Name, Location, Index; ///< the last one can be 0
+  };
+  static constexpr LocationTags AttributeTags = {CompileOption::ReservedLocationsBufferRef,
+                                                 CompileOption::ReservedLocationsCount,
+                                                 CompileOption::ReservedLocationSize,
+                                                 CompileOption::ReservedLocationNamePtr,
+                                                 CompileOption::ReservedLocationLocationPtr,
+                                                 0},
+                                ColourTags = {CompileOption::FragDataBindingBufferRef,
+                                              CompileOption::FragDataBindingCount,
+                                              CompileOption::FragDataSize,
+                                              CompileOption::FragDataNamePtr,
+                                              CompileOption::FragDataLocationPtr,
+                                              CompileOption::FragDataIndexPtr};
+
+  void appendLocations(std::vector<OptionTag> &Request, const BufferRef &List, uint64_t Count,
+                       const LocationTags &Tags) {
+    static constexpr uint64_t Name = offsetof(NamedLocation, name),
+                              Location = offsetof(NamedLocation, location),
+                              Index = offsetof(NamedLocation, index);
+    add(Request, Tags.List, &List);
+    Request.push_back({Tags.Count, 0, Count});
+    Request.push_back({Tags.Size, 0, sizeof(NamedLocation)});
+    add(Request, Tags.Name, &Name);
+    add(Request, Tags.Location, &Location);
+    if (Tags.Index)
+      add(Request, Tags.Index, &Index);
+  }
+
   std::vector<ResourceBinding> Bindings;
   std::vector<ConstantValue> Constants;
   std::vector<BufferRef> Captures;
+  std::vector<NamedLocation> Attributes, Colours;
   std::string Bytes; ///< what lists refer to
   CSizedBuf Serialized = {}, Layout = {};
-  BufferRef ConstantList = {}, CaptureList = {};
+  BufferRef ConstantList = {}, CaptureList = {}, AttributeList = {}, ColourList = {};
 };
 
 } // namespace zcc

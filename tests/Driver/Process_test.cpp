@@ -5,6 +5,7 @@
 #include <cfenv>
 #include <clocale>
 #include <csignal>
+#include <pthread.h>
 #include <thread>
 
 using namespace right;
@@ -53,6 +54,37 @@ TEST(Process, NoLockIsHeldWhileTheDriverIsCalled) {
                            number(context::EnableRODezaSupport, 1)};
   Client().tryContext(list(Options));
   EXPECT_TRUE(HasWaited);
+}
+
+/// Its request is gone, and another thread closes its context.
+TEST(Process, AThreadThatEndsInACallbackEndsAlone) {
+  Client Other;
+  const Files Usual = makeFiles(Other);
+  void (*const Ends[])() = {[] { pthread_exit(nullptr); },
+                            [] {
+                              pthread_cancel(pthread_self());
+                              pthread_testcancel();
+                            }};
+  for (auto *End : Ends) {
+    static bool HasGoneOn;
+    HasGoneOn = false;
+    Client Driver;
+    Driver.Interruption = End;
+    pthread_t Thread;
+    ASSERT_EQ(pthread_create(
+                  &Thread, nullptr,
+                  [](void *Driver) -> void * {
+                    makeFiles(*static_cast<Client *>(Driver));
+                    HasGoneOn = true;
+                    return nullptr;
+                  },
+                  &Driver),
+              0);
+    pthread_join(Thread, nullptr);
+    EXPECT_FALSE(HasGoneOn);
+    EXPECT_EQ(Driver.close(), 0u);
+  }
+  expectFiles(Other, Usual, "after threads that have ended");
 }
 
 TEST(Process, SwitchesOfOneRequestEndWithIt) {

@@ -13,7 +13,11 @@ class DriverLayout {
 public:
   static constexpr uint32_t InlineCount = 3;
 
-  DriverLayout() {
+  struct Place {
+    uint32_t Kind, Id;
+  };
+  /// Without: a field that the driver's structure doesn't have.
+  explicit DriverLayout(Place Without = {}) : Without(Without) {
     for (uint32_t Kind = 1; Kind != zcc::NumStructureKinds; ++Kind)
       addKind(Kind);
     List = {uint32_t(Layouts.size()), 0, Layouts.data()};
@@ -36,6 +40,8 @@ private:
       return;
     uint32_t Offset = 0;
     for (const zcc::StructureField &Field : llvm::reverse(Fields)) {
+      if (Kind == Without.Kind && Field.id == Without.Id)
+        continue;
       uint32_t Width = Field.width;
       const zcc::InputStructureElementType *Type = nullptr;
       if (Field.shape != zcc::StructureShape::Value) {
@@ -54,6 +60,7 @@ private:
     Layouts.push_back({Kind, Offset, uint32_t(Elements[Kind].size()), 0, Elements[Kind].data()});
   }
 
+  const Place Without;
   uint32_t Sizes[zcc::NumStructureKinds] = {};
   std::vector<zcc::InputStructureElement> Elements[zcc::NumStructureKinds];
   std::deque<zcc::InputStructureElementType> Types;

@@ -159,6 +159,26 @@ TEST(StructuredOptions, RayStages) {
   EXPECT_EQ(Override.tMin, 0.25f);
 }
 
+TEST(StructuredOptions, LayoutsWithoutWhatIsOptional) {
+  using namespace StructureKind;
+  constexpr uint32_t CIStage = 7;
+  const DriverLayout Layout({RTSHADERSTAGE, CIStage});
+  ZGPUCompiler::Context Context;
+  Context.structureBindings = std::make_unique<InputStructureBindings>();
+  ASSERT_EQ(Context.structureBindings->bind(Layout.getList()), 0u);
+  DriverArray Stage(Layout, RTSHADERSTAGE), List(Layout, RTSHADERSTAGES);
+  Stage.set(1, 9).set(4, "main");
+  List.set(0, 1).set(1, Stage.data());
+  const StructuredOptionRef Reference = {0, List.data(), 0};
+  CompileData Data(&Context);
+  Data.RayShaderStagesVk = &Reference;
+  RayShaderStageList Read;
+  EXPECT_EQ(Data.getRayShaderStagesVk(Read), 0u);
+  ASSERT_EQ(Read.pStages.size(), 1u);
+  EXPECT_STREQ(Read.pStages[0].pName, "main");
+  EXPECT_EQ(Read.pStages[0].CIStage, nullptr);
+}
+
 TEST(StructuredOptions, Lists) {
   Request R;
   const struct {

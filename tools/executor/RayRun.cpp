@@ -1,6 +1,7 @@
 #include "RayRun.h"
 #include "../zcc/ShaderDriver.h"
 #include "Foundation/RayStages.h"
+#include "zcc/RayLaunch.h"
 #include "llvm/ADT/StringExtras.h"
 #include "llvm/Support/Endian.h"
 #include "llvm/Support/MathExtras.h"
@@ -13,22 +14,7 @@ namespace zgpu::execution {
 
 namespace {
 
-/// The constant buffers by which a driver says where everything is.
-enum RayBuffer : uint32_t {
-  RaygenTable = 40,
-  MissTable,
-  HitTable,
-  CallableTable,
-  RayList,
-  ContextState,
-  RayRecords,
-  PipelineState,
-  DispatchState,
-  MailboxState,
-  RaygenState
-};
-
-constexpr uint32_t LeastRecordBytes = 64, RecordDataAt = 32, RecordAlignment = 32;
+constexpr uint32_t LeastRecordBytes = 64, RecordAlignment = 32;
 constexpr uint64_t TableMemory = 0x50000000, TableDistance = 0x10000;
 
 /// Memory of the scheduler. There are fewer places than rays, so that some must wait for their
@@ -48,7 +34,6 @@ public:
   std::vector<std::string> run(TestValues *Drawn);
 
 private:
-  void setRegister(uint32_t Buffer, unsigned Word, uint32_t Value);
   uint32_t getShaderId(const std::string &Name);
   void fillTables();
   void fillMemory();
@@ -64,6 +49,7 @@ private:
   const PipelineLayout::Numbers &Numbers;
   const ShaderTest &Test;
   raw_ostream *Trace;
+  zcc::RayLaunch Registers = {}; ///< from c0.x on
   TestCase Low;
   std::vector<std::string> Problems;
   /// Each state's object, and which of the object's states it is. 0 is none, 1 the search.
@@ -81,18 +67,9 @@ private:
 // What a driver fills
 //===----------------------------------------------------------------------===//
 
-void RayLaunch::setRegister(uint32_t Buffer, unsigned Word, uint32_t Value) {
-  for (const RayRegisters &R : getRayRegisters())
-    if (R.Buffer == Buffer) {
-      if (Low.Registers.size() <= R.First + Word)
-        Low.Registers.resize(R.First + Word + 1);
-      Low.Registers[R.First + Word].Bits = Value;
-    }
-}
-
 /// A shader that has moved into others has a number among those of its kind.
 uint32_t RayLaunch::getShaderId(const std::string &Name) {
-  constexpr uint32_t FirstInlined = 0xFFFFFFF0;
+  constexpr uint32_t FirstInlined = zcc::ShaderRecord::getInlined(0x3F0);
   if (Name == "-")
     return 0;
   const auto Wanted = find_if(Pipeline.Shaders, [&](const RayObjects &Shader) {
@@ -111,18 +88,19 @@ uint32_t RayLaunch::getShaderId(const std::string &Name) {
 }
 
 void RayLaunch::fillTables() {
-  const std::pair<uint32_t, const std::vector<ShaderTest::RayRecord> *> Tables[] = {
-      {RaygenTable, &Test.StartRecords},
-      {MissTable, &Test.MissRecords},
-      {HitTable, &Test.HitRecords},
-      {CallableTable, &Test.CallableRecords}};
-  for (const auto &[Buffer, Records] : Tables) {
-    const uint64_t Address = TableMemory + (Buffer - RaygenTable) * TableDistance;
+  const std::pair<zcc::ShaderTable *, const std::vector<ShaderTest::RayRecord> *> Tables[] = {
+      {&Registers.rayGeneration, &Test.StartRecords},
+      {&Registers.miss, &Test.MissRecords},
+      {&Registers.hitGroups, &Test.HitRecords},
+      {&Registers.callable, &Test.CallableRecords}};
+  uint64_t Address = TableMemory;
+  for (const auto &[Table, Records] : Tables) {
     std::vector<uint8_t> &Bytes = Low.Memory.Global[Address];
     uint32_t RecordBytes = LeastRecordBytes;
     for (const ShaderTest::RayRecord &Record : *Records)
       RecordBytes = std::max<uint32_t>(
-          RecordBytes, alignTo(RecordDataAt + 4 * Record.Data.size(), RecordAlignment));
+          RecordBytes,
+          alignTo(sizeof(zcc::ShaderRecord) + 4 * Record.Data.size(), RecordAlignment));
     Bytes.resize(std::max<size_t>(Records->size(), 1) * RecordBytes);
     for (size_t I = 0; I != Records->size(); ++I) {
       uint8_t *Record = &Bytes[I * RecordBytes];
@@ -130,19 +108,18 @@ void RayLaunch::fillTables() {
         support::endian::write32le(Record, getShaderId(Shader));
         Record += 4;
       }
-      Record = &Bytes[I * RecordBytes + RecordDataAt];
+      Record = &Bytes[I * RecordBytes + sizeof(zcc::ShaderRecord)];
       for (const TestValue &Value : (*Records)[I].Data) {
         support::endian::write32le(Record, Value.Bits);
         Record += 4;
       }
     }
-    if (Buffer == RaygenTable && Records->empty())
+    if (Table == &Registers.rayGeneration && Records->empty())
       for (auto [Shader, First] : FirstStates)
         if (Shader->Kind == RayStage::RayGeneration)
           support::endian::write32le(Bytes.data(), First);
-    setRegister(Buffer, 0, Address);
-    setRegister(Buffer, 1, Address >> 32);
-    setRegister(Buffer, 2, RecordBytes);
+    *Table = {Address, RecordBytes, Bytes.size()};
+    Address += TableDistance;
   }
 }
 
@@ -185,7 +162,7 @@ void RayLaunch::fillMemory() {
   Bind(Test.Textures, Numbers.Textures, Low.Textures);
   Bind(Test.Samplers, Numbers.Samplers, Low.Samplers);
   for (unsigned D = 0; D != 3; ++D)
-    setRegister(DispatchState, 1 + D, Test.Launch[D]);
+    Registers.size[D] = Test.Launch[D];
   fillTables();
 }
 
@@ -194,6 +171,10 @@ void RayLaunch::fillMemory() {
 //===----------------------------------------------------------------------===//
 
 bool RayLaunch::run(const ShaderObject &Object) {
+  Low.Registers.resize(sizeof(Registers) / sizeof(uint32_t));
+  for (size_t I = 0; I != Low.Registers.size(); ++I)
+    std::memcpy(&Low.Registers[I].Bits, reinterpret_cast<const uint32_t *>(&Registers) + I,
+                sizeof(uint32_t));
   Outcome Result = runObject(Object, Low, Trace);
   append_range(Problems, Result.Problems);
   Low.Memory = std::move(Result.Memory);
@@ -246,31 +227,26 @@ void RayLaunch::fillSchedulerMemory() {
     Low.Memory.Global[Address].resize(Bytes);
     return Low.Memory.Global[Address];
   };
-  auto SetAddress = [&](uint32_t Buffer, unsigned Word, uint64_t Address) {
-    setRegister(Buffer, Word, Address);
-    setRegister(Buffer, Word + 1, Address >> 32);
-  };
   Allocate(ListAt, MailboxBytes);
-  SetAddress(RayList, 0, ListAt);
+  Registers.rayList = ListAt;
   std::vector<uint8_t> &Mailboxes = Allocate(MailboxNumbersAt, 4 * States.size());
   for (size_t I = 0; I != States.size(); ++I)
     support::endian::write32le(&Mailboxes[4 * I], I);
-  SetAddress(ContextState, 0, MailboxNumbersAt);
+  Registers.mailboxNumbers = MailboxNumbersAt;
   Allocate(DoneAt, 4);
-  SetAddress(ContextState, 2, DoneAt);
+  Registers.finishedRays = DoneAt;
   Allocate(RecordsAt, Places * MostRecordBytes);
-  SetAddress(RayRecords, 0, RecordsAt);
+  Registers.rays = RecordsAt;
   Allocate(StacksAt, Places * StackBytes);
-  SetAddress(RayRecords, 2, StacksAt);
-  setRegister(PipelineState, 2, MailboxBytes);
-  setRegister(PipelineState, 3, StackBytes);
+  Registers.stacks = StacksAt;
+  Registers.mailboxBytes = MailboxBytes;
+  Registers.stackBytes = StackBytes;
   Allocate(CountersAt, 4 * States.size());
-  SetAddress(MailboxState, 0, CountersAt);
+  Registers.counters = CountersAt;
   Allocate(MailboxesAt, MailboxBytes * States.size());
-  SetAddress(MailboxState, 2, MailboxesAt);
-  setRegister(RaygenState, 0, Test.Launch[0] * Test.Launch[1] * Test.Launch[2]);
-  setRegister(RaygenState, 1, 0);
-  setRegister(RaygenState, 2, Places);
+  Registers.mailboxes = MailboxesAt;
+  Registers.numRays = Test.Launch[0] * Test.Launch[1] * Test.Launch[2];
+  Registers.places = Places;
 }
 
 void RayLaunch::runState(unsigned Id, unsigned Rays) {
@@ -289,7 +265,7 @@ void RayLaunch::runState(unsigned Id, unsigned Rays) {
 
 /// Rays go on as long as any of them waits.
 void RayLaunch::runStates(const RayObjects &Start) {
-  setRegister(RayList, 2, 0);
+  Registers.waitingRays = 0;
   runState(FirstStates[&Start], Places);
   constexpr unsigned MostTurns = 100000;
   for (unsigned Turn = 0; Problems.empty(); ++Turn) {
@@ -309,7 +285,7 @@ void RayLaunch::runStates(const RayObjects &Start) {
                     (Test.Launch[0] * Test.Launch[1] * Test.Launch[2]));
     memcpy(Low.Memory.Global[ListAt].data(), &Low.Memory.Global[MailboxesAt][MailboxBytes * Id],
            2 * Rays);
-    setRegister(RayList, 2, Rays);
+    Registers.waitingRays = Rays;
     runState(Id, Rays);
   }
 }

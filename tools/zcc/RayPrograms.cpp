@@ -10,8 +10,8 @@
 #include "Results.h"
 #include "ShaderObject/ShaderObject.h"
 #include "Sources.h"
-#include "zcc/InputStructures.h"
 #include "zcc/LinkRecords.h"
+#include "zcc/RayLaunch.h"
 #include "llvm/ADT/StringSwitch.h"
 #include "llvm/Support/FileSystem.h"
 #include "llvm/Support/Path.h"
@@ -43,19 +43,6 @@ bool isRayShaderFile(StringRef File) { return getRayStage(File) != RayStage::Non
 //===----------------------------------------------------------------------===//
 // What a driver gives
 //===----------------------------------------------------------------------===//
-
-ArrayRef<RayRegisters> getRayRegisters() {
-  // RTInvalidateCache is left out: it would make each state wait for the driver.
-  namespace Type = zcc::BufferType;
-  static constexpr RayRegisters Registers[] = {
-      {Type::RTRayGenTable, 0, 4},    {Type::RTMissTable, 4, 6},
-      {Type::RTHitGroupTable, 10, 6}, {Type::RTCallableTable, 16, 6},
-      {Type::RTRayList, 22, 4},       {Type::RTContextState, 26, 4},
-      {Type::RTRayMemory, 30, 4},     {Type::RTPipelineState, 34, 4},
-      {Type::RTDispatchState, 38, 4}, {Type::RTMailboxState, 42, 4},
-      {Type::RTRayGenState, 46, 4}};
-  return Registers;
-}
 
 /// The compiler names the searches for hits behind this.
 static std::string nameSearches(StringRef Folder) { return ("ShaderName=" + Folder + "/0 ").str(); }
@@ -101,15 +88,7 @@ public:
 
   /// Valid as long as the records.
   std::vector<zcc::OptionTag> getOptions() {
-    for (const RayRegisters &R : getRayRegisters()) {
-      zcc::input::HARDWARE_BUFFER_DESC &Buffer = Buffers.emplace_back();
-      Buffer.bufferType = R.Buffer;
-      Buffer.bufferLocation = zcc::BufferLocation::ConstantRegs;
-      Buffer.bufferOffset = R.First;
-      Buffer.bufferSize = R.Count;
-    }
     StageList = {uint32_t(Stages.size()), Stages.data()};
-    BufferList = {uint32_t(Buffers.size()), Buffers.data()};
     return {
         {zcc::CompileOption::RayShaderStagesVk, 0, reinterpret_cast<uint64_t>(&StageReference)},
         {zcc::CompileOption::HardwareBufferList, 0, reinterpret_cast<uint64_t>(&BufferReference)}};
@@ -120,11 +99,10 @@ private:
   std::vector<zcc::input::RTCOMPILERINTERNAL> Places;
   std::vector<zcc::input::SPECIALIZATION_VALUES> Constants;
   std::vector<zcc::input::RTSHADERSTAGE> Stages;
-  std::vector<zcc::input::HARDWARE_BUFFER_DESC> Buffers;
   zcc::input::RTSHADERSTAGES StageList;
-  zcc::input::HARDWARE_BUFFER_LIST BufferList;
+  const zcc::RayLaunchBuffers Buffers{/*First=*/0};
   const zcc::StructuredOptionRef StageReference = {0, &StageList, 1},
-                                 BufferReference = {0, &BufferList, 1};
+                                 BufferReference = {0, &Buffers.list, 1};
 };
 
 } // namespace

@@ -29,12 +29,6 @@ struct BuiltRayPipeline : RequestResult {
   bool needsSearch() const;
 };
 
-/// Constant registers that zcc gives to a ray pipeline: the first component of each buffer.
-struct RayRegisters {
-  uint32_t Buffer, First, Count;
-};
-llvm::ArrayRef<RayRegisters> getRayRegisters();
-
 /// Options are words for the compiler, such as `EnableRPInlining=1`, and More what no text has.
 BuiltRayPipeline buildRayPipeline(ShaderDriver &Driver, llvm::ArrayRef<std::string> Files,
                                   llvm::StringRef Options = "",

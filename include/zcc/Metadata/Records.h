@@ -48,8 +48,11 @@ enum StageSelector : uint32_t {
   SelectCompute = 23,
   SelectTask = 48,
   SelectMesh = 49,
-  SelectMeshVertexStage = 50,   ///< what the hardware runs between mesh and fragment shader
-  SelectFragmentBehindMesh = 51 ///< only there
+  SelectMeshVertexStage = 50,    ///< what the hardware runs between mesh and fragment shader
+  SelectFragmentBehindMesh = 51, ///< only there
+  /// For each shader of a ray pipeline the compute shader that runs all of it, if there is one. See
+  /// ZCC_ASK_WHOLE_PIPELINES.
+  SelectWholePipelines = 80
 };
 constexpr uint32_t BinningSelectors = 16;
 
@@ -84,7 +87,7 @@ enum DataType : uint8_t {
 enum VariablePrecision : uint8_t { LowPrecision = 0, MediumPrecision = 1, HighPrecision = 2 };
 
 /// Where the driver finds uniform data, in PAVONA_CBCACHE_ENTRY::sourceSlot. GL_UBO_LOCATION has
-/// them for uniforms, too; the slot of a storage block is its own, whatever its number.
+/// them for uniforms, too; the slot of a storage block is GL_SYMBOL::UAVSlot.
 enum ReservedUniformSlot : uint32_t {
   SlotOfNamedConstants = 14,
   SlotOfDefaultBlock = 15, ///< uniforms outside of blocks

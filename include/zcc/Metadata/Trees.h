@@ -93,6 +93,13 @@ inline MetadataDescriptor makeMember(uint64_t Type, uint64_t Size, uint64_t Offs
   return Descriptor;
 }
 
+inline MetadataDescriptor makePointers(uint64_t Size, uint64_t Offset,
+                                       const MetadataDescriptor *Children, uint32_t Selector) {
+  MetadataDescriptor Descriptor = makeMember(DescriptorObjects, Size, Offset, Children, Selector);
+  Descriptor.m_IsPointerArray = PointerToPointers;
+  return Descriptor;
+}
+
 } // namespace tree
 
 #define STRUCTURE(Id, Name, Major, Minor, Size)                                                    \
@@ -130,5 +137,9 @@ inline MetadataDescriptor makeMember(uint64_t Type, uint64_t Size, uint64_t Offs
 #define ZCC_ASK_STAGE(Record, Member, Selector, Tree)                                              \
   zcc::metadata::tree::makeMember(zcc::DescriptorObjects, sizeof(*Record::Member),                 \
                                   offsetof(Record, Member), Tree, Selector)
+/// A pointer to an array with a pointer for each shader of a ray pipeline: `Whole *const *Member`.
+#define ZCC_ASK_WHOLE_PIPELINES(Record, Member, Tree)                                              \
+  zcc::metadata::tree::makePointers(sizeof(**Record::Member), offsetof(Record, Member), Tree,      \
+                                    zcc::SelectWholePipelines)
 
 #endif

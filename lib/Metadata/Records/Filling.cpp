@@ -79,9 +79,6 @@ constexpr FillerTable Table;
 /// A descriptor of type DescriptorStage with this selector isn't about variables.
 constexpr uint32_t ProgramSelector = 256;
 
-/// The compute shaders that run a whole ray pipeline: one place for each shader of the collection.
-constexpr uint32_t WholePipelines = 80;
-
 void writePointer(void *Field, uint64_t Value) { std::memcpy(Field, &Value, sizeof(Value)); }
 
 } // namespace
@@ -297,7 +294,7 @@ void MetadataAnswer::selectProgramObject() {
 uint32_t MetadataAnswer::selectObjects(uint32_t Selector) {
   if (Selector == 0) // whatever is selected
     return 1;
-  if (Selector == WholePipelines)
+  if (Selector == SelectWholePipelines)
     return Context.isAboutCollection() && Context.Compile ? Context.Compile->rayShaders.size() : 0;
   if (!Context.IsProgram && !Context.IsPipelineCollection)
     return 0;
@@ -383,7 +380,7 @@ uint32_t MetadataAnswer::dispatchObjects(char *Destination, char *End,
   uint32_t Result = MetadataResult::Success;
   if (Entry.m_IsPointerArray)
     Result = allocateDynamic(sizeof(void *), Count, Destination, Elements, Pointers);
-  const bool IsList = Entry.m_IsPointerArray && Entry.m_Selector == WholePipelines;
+  const bool IsList = Entry.m_IsPointerArray && Entry.m_Selector == SelectWholePipelines;
   for (uint32_t I = 0; Elements && I != Count; ++I) {
     if (IsList) {
       Context.selectObject(I, StageSlot::Compute);

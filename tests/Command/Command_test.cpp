@@ -499,6 +499,19 @@ TEST_F(Command, TellsHowTexturesAreRead) {
   EXPECT_EQ(read("err"), "");
 }
 
+TEST_F(Command, TellsHowBuffersAndImagesAreRead) {
+  write("a.comp", "#version 310 es\nlayout(local_size_x = 8) in;\n"
+                  "layout(std430, binding = 0) buffer A { float a[]; };\n"
+                  "layout(binding = 0, r32f) uniform highp readonly image2D sky;\n"
+                  "void main() {\n  ivec2 i = ivec2(gl_GlobalInvocationID);\n"
+                  "  a[i.x] = a[4 * i.x + 8] + a[4 * i.x + 9]\n"
+                  "    + imageLoad(sky, i).x + imageLoad(sky, i + ivec2(0, 1)).x;\n}");
+  EXPECT_EQ(run("--locality a.comp"), 0);
+  const std::string Told = read("err");
+  EXPECT_NE(Told.find("main: sky, 2 accesses: Column/Stride\n"), std::string::npos) << Told;
+  EXPECT_NE(Told.find("main: A, 3 accesses: "), std::string::npos) << Told;
+}
+
 TEST_F(Command, WritesTheStepsOfACompile) {
   write("a.vert", "attribute vec4 a; void main() { gl_Position = a; }");
   write("a.frag",

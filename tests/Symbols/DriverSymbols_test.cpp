@@ -2,6 +2,7 @@
 #include "Symbols/Locations.h"
 #include "Symbols/ShaderMetaInfo.h"
 #include "Symbols/SymbolTables.h"
+#include "Symbols/Updater/LinkSteps.h"
 #include "llvm/AsmParser/Parser.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Module.h"
@@ -283,6 +284,32 @@ TEST(ShaderMetaInfo, SlotsBecomeBits) {
       Text += std::to_string(I) + ":" + std::to_string(Words[I]) + " ";
   EXPECT_EQ(Text, "8:4 10:2 17:8 18:256 19:8 21:8 24:256 ");
   EXPECT_EQ(M->getNamedMetadata("zgpu.warnings")->getNumOperands(), 1u);
+}
+
+TEST(ShaderMetaInfo, SlotsAreThoseOfTheLayout) {
+  LLVMContext C;
+  auto M = parse("@__tessaly_DXMetaInfo = global [48 x i32] zeroinitializer\n", C);
+  StageSummary FrontEnd = {};
+  FrontEnd.samplers = FrontEnd.textures[0] = 0xFF;
+  writeDXMetaInfoGlobal(*findDXMetaInfo(*M), FrontEnd);
+  Table T;
+  GL_SYMBOL *Symbols = T.fill(SymbolKind::Sampler, {"pictures", "sampler"});
+  Symbols[0].dataType = DriverType::GL_SAMPLER_2D;
+  Symbols[0].flags = RecordFlag::Array, Symbols[0].arraySize = 3;
+  Symbols[0].textureSlot = 1, Symbols[0].samplerSlot = 4, Symbols[0].binding = 0;
+  Symbols[1].dataType = DriverType::ZGL_SAMPLER;
+  Symbols[1].samplerSlot = 2, Symbols[1].binding = 1;
+  Symbols[0].bindingSet = Symbols[1].bindingSet = 0;
+  BindGroupElement Layout[2] = {};
+  for (BindGroupElement &E : Layout) {
+    E.shaderStageMask = ~0u;
+    E.elementOffset = E.slotType = &E - Layout; // a texture, and a sampler
+  }
+  const DescriptorBindings Bindings(Layout, /*Stage=*/4);
+  collectDXResourceUsage(*M, T, &Bindings);
+  const StageSummary Info = readDXMetaInfoGlobal(findDXMetaInfo(*M));
+  EXPECT_EQ(Info.textures[0], 0b1110u);
+  EXPECT_EQ(Info.samplers, 0b100u);
 }
 
 TEST(ShaderMetaInfo, BlocksMoveToTheirSlots) {

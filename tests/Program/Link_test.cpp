@@ -303,3 +303,18 @@ TEST(Link, BinningUsesTheRegistersOfTheShaderThatDraws) {
   sys::fs::set_current_path(Start);
   sys::fs::remove_directories(Folder);
 }
+
+/// No cache holds a loop that somebody has written out a thousand times.
+TEST(Link, WrittenOutLoopsAreLoops) {
+  std::string Rounds;
+  for (unsigned I = 0; I != 3600; I += 4)
+    Rounds += ("w[" + Twine(I) + "u + n] = v[" + Twine(I) + "u + n] * v[" + Twine(I + 1) +
+               "u + n] - sin(v[" + Twine(I + 2) + "u + n]) * cos(v[" + Twine(I + 3) + "u + n]);\n")
+                  .str();
+  expectInOrder(link({{"comp", "layout(local_size_x = 4) in;"
+                               "layout(std430, binding = 0) buffer V { float v[]; };"
+                               "layout(std430, binding = 1) buffer W { float w[]; };"
+                               "void main() { uint n = gl_LocalInvocationIndex;\n" +
+                                   Rounds + "}"}}),
+                {"sin", "cos", "stib", "jump L0", "end;"});
+}

@@ -309,7 +309,7 @@ void RayLaunch::compare() {
       const bool IsRight =
           Expected[I].IsOpen ||
           (Is.IsFloat ? isNear(BitsToFloat(Is.Bits), BitsToFloat(Expected[I].Bits), Near, Near)
-                     : Is.Bits == Expected[I].Bits);
+                      : Is.Bits == Expected[I].Bits);
       if (!IsRight) {
         Problems.push_back(Name + "[" + std::to_string(I) + "] is " + printValue(Is) + ", not " +
                            printValue(Expected[I]));

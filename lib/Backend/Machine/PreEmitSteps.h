@@ -27,6 +27,9 @@ bool groupMoves(llvm::MachineFunction &MF);
 /// Two moves or conversions become one.
 bool swizzleMoves(llvm::MachineFunction &MF);
 
+/// Loads and stores of neighbours become one; see JoinedAccesses.cpp.
+bool joinAccesses(llvm::MachineFunction &MF);
+
 /// Works around faults of the chip; see ChipFixups.cpp. Returns whether there are new blocks.
 bool repairForChip(llvm::MachineFunction &MF);
 

@@ -73,6 +73,8 @@ public:
     if (getShaderLangFirstElement(&M) == ShaderType::Fragment && isGraphicsModule(&M) &&
         countDefinedFunctions(M) == 1)
       narrowFragmentPosition();
+    if (!Opts.DisableRepeatMerging)
+      Changed |= joinAccesses(*MF);
     if (!Opts.DisableRepeatMerging) // others come last, when all waits are known
       Changed |= ZGPUVectorize::mergeNeighbours(*MF, [](const MachineInstr &MI) {
         return ZGPUVectorize::isFasterRepeated(MI) && ZGPUVectorize::hasKnownPace(MI);

@@ -204,6 +204,7 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
   Plan.add(createLowerAggregatesPass);
   Plan.add(createSimplifyVectorAllocaPass);
   Plan.add(createTypeBasedAAWrapperPass);
+  Plan.add(createLoopRerollPass);
   Plan.add(createVariablesToValuesPass);
   Plan.add(createHeldLocksPass);
   if (MayHaveLongChains)

@@ -13,6 +13,7 @@
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
+#include "Optimizer/Scalar/Passes.h"
 #include "llvm/ADT/DenseMap.h"
 #include "llvm/ADT/MapVector.h"
 #include "llvm/IR/IRBuilder.h"
@@ -361,5 +362,7 @@ public:
 
 char LoopReroll::ID = 0;
 static PassEntry<LoopReroll> Entry("loop-reroll", "Reroll Loops");
+
+FunctionPass *createLoopRerollPass() { return new LoopReroll; }
 
 } // namespace zgpu

@@ -20,6 +20,10 @@ llvm::FunctionPass *createArrayCopyElisionPass();
 /// shaders that may use indices behind the end.
 llvm::FunctionPass *createRoundsOfArraysPass();
 
+/// Blocks of thousands of instructions that repeat themselves become loops; see LoopReroll.cpp.
+/// Belongs in front of a pass that makes values of stack slots.
+llvm::FunctionPass *createLoopRerollPass();
+
 /// Sums and products begin with what is there early; see Regrouping.cpp. LeavesLoops: LLVM's licm
 /// follows.
 llvm::FunctionPass *createScalarVectorReassociatePass(bool LeavesLoops);

@@ -160,7 +160,7 @@ bool SelectedCode::accessMemory(const MachineInstr &MI) {
   const bool Is64 = Name.consume_back("64"), IsGlobal = Name.endswith("g");
   if ((!IsLoad && !IsStore) || (!IsGlobal && !Name.endswith("p")))
     return false;
-  const unsigned Size = Name.startswith("BLOAD") || Name.contains("STORE8")                    ? 1
+  const unsigned Size = Name.contains("BLOAD") || Name.contains("STORE8")                      ? 1
                         : Name.startswith("H") || Name.startswith("VH") || Name.contains("16") ? 2
                                                                                                : 4;
   unsigned Next = MI.getNumExplicitDefs();
@@ -182,8 +182,7 @@ bool SelectedCode::accessMemory(const MachineInstr &MI) {
     }
     uint32_t V = 0;
     memcpy(&V, Bytes, Size);
-    reg(MI.getOperand(0).getReg() + I) =
-        ZGPU::getFamily(MI.getOpcode()) == ZGPU::Family::BLOADS8 ? uint16_t(int8_t(V)) : V;
+    reg(MI.getOperand(0).getReg() + I) = Name.contains("BLOADS8") ? uint16_t(int8_t(V)) : V;
   }
   return true;
 }
@@ -213,8 +212,8 @@ bool SelectedCode::compute(const MachineInstr &MI, unsigned Repeat) {
       Place += IsRelative(Place) ? 3 : 1;
     const MachineOperand &Source = MI.getOperand(Place);
     if (IsRelative(Place))
-      return uint32_t(reg(Source.getReg() + int16_t(reg(ZGPU::HW_A0)) +
-                          value(MI.getOperand(Place + 2))));
+      return uint32_t(
+          reg(Source.getReg() + int16_t(reg(ZGPU::HW_A0)) + value(MI.getOperand(Place + 2))));
     const bool Advances = Repeat && Source.isReg() && ZGPUInstrInfo::getSrcRptFlag(MI, I);
     return Advances ? uint32_t(reg(Source.getReg() + Repeat)) : value(Source);
   };
@@ -548,8 +547,7 @@ const MachineBasicBlock *SelectedCode::step(const MachineInstr &MI) {
       const bool Inverted = Mod::source(I).get(MI.getOperand(3).getImm()) == Negate;
       return (value(MI.getOperand(I)) != 0) != Inverted;
     };
-    const bool IsTaken =
-        MI.getOpcode() == ZGPU::BRAA ? Holds(0) && Holds(1) : Holds(0) || Holds(1);
+    const bool IsTaken = MI.getOpcode() == ZGPU::BRAA ? Holds(0) && Holds(1) : Holds(0) || Holds(1);
     return IsTaken ? MI.getOperand(2).getMBB() : nullptr;
   }
   case ZGPU::JUMP:

@@ -45,7 +45,7 @@ struct Serializer {
     const uint64_t Size = Layout.getTypeStoreSize(T);
     if (auto *Int = dyn_cast<ConstantInt>(&C)) {
       for (unsigned I = 0; I < Size; I += 8)
-        store(Int->getValue().lshr(8 * I).getLoBits(64).getLimitedValue(), Offset + I,
+        store(Int->getValue().lshr(8 * I).zextOrTrunc(64).getZExtValue(), Offset + I,
               std::min<uint64_t>(Size - I, 8));
     } else if (auto *Float = dyn_cast<ConstantFP>(&C)) {
       store(Float->getValueAPF().bitcastToAPInt().getLimitedValue(), Offset, Size);

@@ -121,11 +121,16 @@ UniformityLevel UniformityAnalysisBase::getLoadLevel(const LoadInst &Load) const
       ZGPUNamedPointer::getAddrSpaceBase(Load.getPointerOperandType(), mAddrSpaceToSymbolMD)));
 }
 
+/// The operands differ, but all fibers of a subgroup get the same of them.
+static bool isSharedBySubgroup(const Instruction &I) {
+  return I.hasMetadataOtherThanDebugLoc() && I.getMetadata(ModuleName::UniformSubGroupId);
+}
+
 UniformityLevel UniformityAnalysisBase::getOwnLevel(const Instruction &I) const {
   if (I.hasMetadataOtherThanDebugLoc() && hasPerShaderHint(I))
     return Level::PerShader;
-  if (I.getOpcode() == Instruction::LShr)
-    return I.getMetadata(ModuleName::UniformSubGroupId) ? Level::PerWave : Level::PerShader;
+  if (isSharedBySubgroup(I))
+    return Level::PerWave;
   if (auto *Load = dyn_cast<LoadInst>(&I))
     return getLoadLevel(*Load);
   if (isa<GetElementPtrInst>(I)) {
@@ -207,8 +212,8 @@ UniformityLevel UniformityAnalysisBase::getIntrinsicLevel(const CallInst &Call) 
 
 bool UniformityAnalysisBase::propagatesNonUniformity(const Instruction &User,
                                                      const Value *Operand) {
-  if (User.getOpcode() == Instruction::LShr)
-    return !User.getMetadata(ModuleName::UniformSubGroupId);
+  if (isSharedBySubgroup(User))
+    return false;
   switch (getIntrinsicID(&User)) {
   case Intrinsic::zgpu_sub_group_broadcast_first_float:
   case Intrinsic::zgpu_sub_group_broadcast_first_int:

@@ -40,6 +40,8 @@ class Program:
     def __init__(self, seed):
         r = self.r = random.Random(seed)
         self.lanes = r.choice([4, 13, 16, 32, 64, 100])
+        if seed % 8 == 3:
+            self.lanes = 64 * r.choice([1, 2])  # no subgroup lacks an invocation
         self.notes = self.counters = 0
         self.inputs = [[r.choice([r.randrange(8), r.randrange(100), r.getrandbits(32)]) for _ in range(VALUES)]
                        for _ in range(self.lanes)]

@@ -5,23 +5,64 @@
 #include "Foundation/ModuleNames.h"
 #include "Optimizer/Support/CallBuilder.h"
 #include "Optimizer/Unified/Expander.h"
+#include "llvm/IR/PatternMatch.h"
 
 using namespace llvm;
+using namespace llvm::PatternMatch;
 
 namespace zgpu {
+
+enum Mode : uint64_t {
+  FirstSigned = 1,
+  SecondSigned = 2,
+  ResultSigned = 4,
+  Saturating = 8,
+  Subtracting = 16 ///< product less accumulator
+};
+
+/// Does Call add its last operand, with a sum that wraps?
+static bool addsPlainly(const CallInst &Call) {
+  return getIntrinsicID(&Call) == Intrinsic::zgpu_dot_product_acc &&
+         !(cast<ConstantInt>(Call.getArgOperand(0))->getZExtValue() & (Saturating | Subtracting));
+}
+
+/// The sum that a product goes into begins with what it is added to:
+///
+///   %p = dot.product.acc(%a, %b, 0); %s = add %p, %x     =>     %s = dot.product.acc(%a, %b, %x)
+///
+/// Other products may stand between the two.
+static void takeSumAlong(CallInst &Call) {
+  constexpr unsigned Accumulator = 3;
+  if (!addsPlainly(Call) || !match(Call.getArgOperand(Accumulator), m_Zero()))
+    return;
+  SmallVector<CallInst *, 8> Chain = {&Call};
+  const BasicBlock *Block = Call.getParent();
+  while (Chain.back()->hasOneUse()) {
+    auto *User = cast<Instruction>(Chain.back()->user_back());
+    if (User->getParent() != Block)
+      return;
+    if (User->getOpcode() == Instruction::Add) {
+      Value *Other = User->getOperand(User->getOperand(0) == Chain.back());
+      for (CallInst *Step : Chain)
+        Step->moveBefore(User);
+      Call.setArgOperand(Accumulator, Other);
+      User->replaceAllUsesWith(Chain.back());
+      User->eraseFromParent();
+      return;
+    }
+    auto *Next = dyn_cast<CallInst>(User);
+    if (!Next || !addsPlainly(*Next) || Next->getArgOperand(Accumulator) != Chain.back())
+      return;
+    Chain.push_back(Next);
+  }
+}
 
 /// Operands: mode, two words of four bytes each, what is added to their dot product.
 ///
 /// A signed byte is its low seven bits less 128 when its highest bit is set. So where the second
 /// factor can't be signed, the product of the highest bits is subtracted.
 Value *Expander::expandDotProductAccumulate(CallInst &Call) {
-  enum Mode : uint64_t {
-    FirstSigned = 1,
-    SecondSigned = 2,
-    ResultSigned = 4,
-    Saturating = 8,
-    Subtracting = 16 ///< product less accumulator
-  };
+  takeSumAlong(Call);
   const uint64_t Bits = cast<ConstantInt>(Call.getArgOperand(0))->getZExtValue();
   Value *A = Call.getArgOperand(1), *B = Call.getArgOperand(2), *Start = Call.getArgOperand(3);
   IRBuilder<> Builder(&Call);

@@ -16,6 +16,9 @@ namespace zgpu {
 
 class UniformityAnalysis;
 
+/// Where a shuffle's value comes from.
+enum ShuffleMode : uint64_t { Up = 0, Down = 1, UpAround = 2, Rotate = 3, Xor = 4, Indexed = 5 };
+
 /// May several work groups share a wave? Then fixes the size of subgroups. Needs the list of the
 /// work group's sizes.
 bool decideWorkGroupPacking(llvm::Module &M, const UnifiedExpansionOptions &Options);
@@ -38,6 +41,11 @@ public:
   /// Expands Call when the GPU can't do it in one instruction. Returns false when it stays.
   bool expand(llvm::CallInst &Call);
   bool expand(llvm::AtomicRMWInst &Atomic);
+
+  static bool isReductionOrScan(unsigned ID);
+  /// Expands the reductions and scans at places that all lanes of a subgroup reach, and takes them
+  /// out of the list.
+  bool expandWholeSubgroups(llvm::SmallVectorImpl<llvm::CallInst *> &Calls);
 
 private:
   // Trigonometry.cpp

@@ -24,8 +24,6 @@ using namespace llvm;
 
 namespace zgpu {
 
-enum ShuffleMode : uint64_t { Up = 0, Down = 1, UpAround = 2, Rotate = 3, Xor = 4, Indexed = 5 };
-
 bool Expander::isUniform(const Value *V) const {
   return isa<Constant>(V) || (isa<Instruction>(V) && Uniformity && Uniformity->isUniform(V));
 }

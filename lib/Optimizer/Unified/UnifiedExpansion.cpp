@@ -185,7 +185,8 @@ private:
 
 } // namespace
 
-/// Shuffles ask who shares a value, and so do atomics, when one lane may count for all.
+/// Reductions ask whether all lanes are there, shuffles who shares a value. So do atomics, when one
+/// lane may count for all.
 static bool needsUniformity(unsigned ID, const UnifiedExpansionOptions &Options) {
   switch (ID) {
   case Intrinsic::zgpu_atomic_op_uav:
@@ -198,7 +199,7 @@ static bool needsUniformity(unsigned ID, const UnifiedExpansionOptions &Options)
   case Intrinsic::zgpu_subgroup_fquadshuffle:
     return true;
   default:
-    return false;
+    return Expander::isReductionOrScan(ID);
   }
 }
 
@@ -271,6 +272,7 @@ bool UnifiedExpansion::expandFunction(Function &F, bool PacksWorkGroups) {
     noteSubgroupsInFragments(*F.getParent());
   Expander E(F, Options, PacksWorkGroups,
              NeedsUniformity ? &getAnalysis<UniformityAnalysis>(F, &Changed) : nullptr);
+  Changed |= E.expandWholeSubgroups(Calls); // others make new blocks, which the analysis doesn't know
   for (CallInst *Call : Calls)
     Changed |= E.expand(*Call);
   for (AtomicRMWInst *Atomic : Atomics)

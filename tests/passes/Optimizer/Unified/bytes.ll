@@ -15,6 +15,33 @@ define i32 @dot(i32 %a, i32 %b, i32 %c) {
   ret i32 %sum
 }
 
+; Products begin with what they are added to, also behind a sum of two products.
+; CHECK-LABEL: define i32 @sums
+; CHECK-NEXT: %[[FIRST:.*]] = call i32 @llvm.zgpu.dot.product.acc(i32 0, i32 %c, i32 %d, i32 %x)
+; CHECK-NEXT: %[[BOTH:.*]] = call i32 @llvm.zgpu.dot.product.acc(i32 0, i32 %a, i32 %b, i32 %[[FIRST]])
+; CHECK-NEXT: ret i32 %[[BOTH]]
+define i32 @sums(i32 %a, i32 %b, i32 %c, i32 %d, i32 %x) {
+  %p = call i32 @llvm.zgpu.dot.product.acc(i32 0, i32 %a, i32 %b, i32 0)
+  %q = call i32 @llvm.zgpu.dot.product.acc(i32 0, i32 %c, i32 %d, i32 0)
+  %both = add i32 %p, %q
+  %sum = add i32 %x, %both
+  ret i32 %sum
+}
+
+; One that is needed by itself, or that keeps to the limits, stays.
+; CHECK-LABEL: define i32 @stays
+; CHECK: add i32 %p, %x
+; CHECK: add i32 %q, %x
+define i32 @stays(i32 %a, i32 %b, i32 %x) {
+  %p = call i32 @llvm.zgpu.dot.product.acc(i32 0, i32 %a, i32 %b, i32 0)
+  %q = call i32 @llvm.zgpu.dot.product.acc(i32 8, i32 %a, i32 %b, i32 0)
+  %sum = add i32 %p, %x
+  %limited = add i32 %q, %x
+  %both = xor i32 %sum, %limited
+  %all = mul i32 %both, %p
+  ret i32 %all
+}
+
 ; CHECK-LABEL: define i32 @distances
 ; CHECK-COUNT-4: call i32 @llvm.zgpu.sad.i32(
 ; CHECK: call i32 @llvm.zgpu.uadd.sat.i32(i32 %c

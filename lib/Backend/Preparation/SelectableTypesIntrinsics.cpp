@@ -394,7 +394,10 @@ Value *TypeRewriter::visitIntrinsicInst(IntrinsicInst &I) {
   case Intrinsic::cttz:
   case Intrinsic::ctpop:
   case Intrinsic::bswap:
-  case Intrinsic::bitreverse:
+    return HasInstruction || Bits == 64 ? nullptr : countBits(I);
+  case Intrinsic::bitreverse: // of words only
+    if (Bits == 16 && isa<TruncInst>(I.getArgOperand(0)))
+      return countBits(I);
     return HasInstruction || Bits == 64 ? nullptr : countBits(I);
   default:
     return HasInstruction ? nullptr : expandIntrinsic(I);

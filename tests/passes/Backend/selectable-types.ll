@@ -66,6 +66,17 @@ define i32 @reversed(i32 %x) {
 }
 declare i6 @llvm.bitreverse.i6(i6)
 
+; CHECK-LABEL: @reversed_half(
+; CHECK-NEXT: [[R:%.*]] = call i32 @llvm.bitreverse.i32(i32 %x)
+; CHECK-NEXT: lshr i32 [[R]], 16
+define i32 @reversed_half(i32 %x) {
+  %short = trunc i32 %x to i16
+  %turned = call i16 @llvm.bitreverse.i16(i16 %short)
+  %wide = zext i16 %turned to i32
+  ret i32 %wide
+}
+declare i16 @llvm.bitreverse.i16(i16)
+
 ; Arithmetic on a few bits of a word is done in the word, and cleaned once.
 ; CHECK-LABEL: @few_bits(
 ; CHECK-NEXT: [[S:%.*]] = shl i32 %x, 2

@@ -157,13 +157,15 @@ private:
     State.PreambleInserts.insert(Copy);
 
     Type *Element = B.Load->getType()->getScalarType();
-    auto Read = [&](Value &Component, Instruction &Place) {
-      return createConstantRead(State, *Registers, Element, Component, /*Count=*/1, Place);
+    // Selection takes longer numbers for places that are known at run time only.
+    auto Read = [&](uint64_t Component, Instruction &Place) {
+      return createConstantRead(State, *Registers, Element, *State.getInt(Component), /*Count=*/1,
+                                Place);
     };
     for (User *U : make_early_inc_range(B.Load->users())) {
       auto *Use = cast<Instruction>(U);
       if (auto *Extract = dyn_cast<ExtractElementInst>(Use)) {
-        Extract->replaceAllUsesWith(Read(*Extract->getIndexOperand(), *Extract));
+        Extract->replaceAllUsesWith(Read(cast<ConstantInt>(Extract->getIndexOperand())->getZExtValue(), *Extract));
         State.erase(*Extract);
         continue;
       }
@@ -172,7 +174,7 @@ private:
       Value *Vector = UndefValue::get(B.Load->getType());
       for (unsigned I = 0, E = cast<FixedVectorType>(B.Load->getType())->getNumElements(); I != E;
            ++I)
-        Vector = InsertElementInst::Create(Vector, Read(*State.getInt(I), *Use), State.getInt(I),
+        Vector = InsertElementInst::Create(Vector, Read(I, *Use), State.getInt(I),
                                            "", Use);
       Use->replaceUsesOfWith(B.Load, Vector);
     }

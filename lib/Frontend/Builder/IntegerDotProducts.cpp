@@ -46,14 +46,17 @@ Operand *generateIntDotProductMad(CodeGenHelper &Builder, Operand *A, Operand *B
   return Builder.createOperandWithWidth(LLVMOperand(Sum), Width, IsSigned, !IsSigned);
 }
 
-/// The first component gets the highest byte.
+/// In the order of memory: what was read as a word stays one.
 static Value *packBytes(CodeGenHelper &B, const LLVMOperand &Record) {
-  Term Word(B, B.mConstI32Zero);
+  constexpr unsigned Count = 4;
+  Value *Bytes = Constant::getNullValue(FixedVectorType::get(B.mInt8Ty, Count));
   for (int I = 0; I < Record.mSize; ++I) {
-    Value *Byte = B.createCast(Instruction::ZExt, Record.mValues[I], B.mInt32Ty);
-    Word = (Word << 8) | (Term(B, Byte) & 255);
+    Value *Byte = Record.mValues[I];
+    if (!Byte->getType()->isIntegerTy(8))
+      Byte = B.createCast(Instruction::Trunc, Byte, B.mInt8Ty);
+    Bytes = B.insertElementAt(Bytes, Byte, I);
   }
-  return Word;
+  return B.createCast(Instruction::BitCast, Bytes, B.mInt32Ty);
 }
 
 Operand *generateIntDotProduct(CodeGenHelper &Builder, Operand *A, Operand *B, Operand *Accumulator,

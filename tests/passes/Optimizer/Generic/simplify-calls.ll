@@ -229,7 +229,6 @@ define i32 @fields(i32 %x) {
 }
 
 declare i1 @llvm.zgpu.ball(i32)
-declare i1 @llvm.zgpu.subgroup.bany(i1)
 
 ; Votes of a constant are known, but for the way out of a loop that only seems to end.
 ; CHECK-LABEL: define i1 @votes

@@ -66,6 +66,9 @@ constexpr unsigned MostBytesInRows = 256;
 /// Does the next write store all that is loaded, and nobody else read it?
 bool isStoredWhole(const llvm::LoadInst &Load);
 
+/// Accesses to shared memory add constants themselves; see LocalAddresses.cpp.
+llvm::FunctionPass *createLocalAddresses();
+
 /// Cheap arithmetic in place of dear one; see Arithmetic/ZGPUOptimize.h.
 llvm::FunctionPass *createZGPUOptimizePass();
 

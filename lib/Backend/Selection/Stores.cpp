@@ -225,6 +225,30 @@ static void materializeConstVectorElements(ZGPUFastISel &S, const Constant *Vect
   }
 }
 
+/// Stores of one constant that stand near each other share its registers: else the scheduler would
+/// fill those of all stores first. The moves go up to the store that comes first.
+static bool reuseConstant(ZGPUFastISel &S, const ConstantData &C, MutableArrayRef<Register> Regs) {
+  constexpr unsigned Farthest = 32;
+  const Register First = S.StoredConstants.lookup(&C);
+  if (!First)
+    return false;
+  MachineBasicBlock &MBB = *S.FuncInfo.MBB;
+  MachineBasicBlock::iterator &Here = S.FuncInfo.InsertPt;
+  auto Reader = Here;
+  for (unsigned Distance = 0; Reader == MBB.end() || !Reader->readsRegister(First); ++Reader)
+    if (Reader == MBB.end() || ++Distance == Farthest)
+      return false;
+  for (unsigned I = 0; I != Regs.size(); ++I) {
+    Regs[I] = First + I;
+    MachineInstr &Move = *S.MRI.getVRegDef(Regs[I]);
+    if (Here == Move.getIterator())
+      ++Here;
+    else
+      MBB.splice(Here, &MBB, Move.getIterator());
+  }
+  return true;
+}
+
 //===----------------------------------------------------------------------===//
 // Stores
 //===----------------------------------------------------------------------===//
@@ -258,7 +282,10 @@ bool selectStore(ZGPUFastISel &S, const Instruction &I) {
   const unsigned Scope = unsigned(getVisibleScope(I)), Ordering = unsigned(getMemoryOrdering(I));
   const unsigned Count = getNumRegComponents(VT);
   SmallVector<Register, 16> Regs(Count);
-  if (VT.isVector() && VT.getScalarSizeInBits() <= 32 &&
+  auto *Data = Count <= MaxGroup ? dyn_cast<ConstantData>(V) : nullptr;
+  if (Data && reuseConstant(S, *Data, Regs)) {
+    // they are there
+  } else if (VT.isVector() && VT.getScalarSizeInBits() <= 32 &&
       (isa<ConstantAggregateZero>(V) || isa<ConstantDataVector>(V) || isa<ConstantVector>(V))) {
     materializeConstVectorElements(S, cast<Constant>(V), Regs);
   } else {
@@ -268,6 +295,8 @@ bool selectStore(ZGPUFastISel &S, const Instruction &I) {
     for (unsigned C = 0; C != Count; ++C)
       Regs[C] = First + C;
   }
+  if (Data)
+    S.StoredConstants[Data] = Regs[0];
   for (unsigned C = 1; C < Count; ++C)
     if (Regs[C] != Regs[C - 1] + 1)
       jumpToRecoveryPoint("VReg_Curr == (VReg_Prev+1) && \"Non consecutive registers\"");

@@ -132,6 +132,8 @@ public:
   llvm::DenseMap<const llvm::Instruction *, llvm::Register> LoadComponentRegs;
   /// Of calls that allocate temporary registers.
   llvm::DenseMap<const llvm::Instruction *, AllocRegInfo *> TempRegs;
+  /// The first register of what the last store of a constant has stored.
+  llvm::DenseMap<const llvm::ConstantData *, llvm::Register> StoredConstants;
   /// Of create-map calls whose vector has registers.
   llvm::DenseMap<const llvm::Instruction *, std::unique_ptr<CreateMapSources>> MapSources;
   /// Register and the one it wants to share its place with; hinted at the end of the function.

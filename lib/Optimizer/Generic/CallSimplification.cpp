@@ -20,7 +20,6 @@
 #include "Foundation/Context.h"
 #include "Foundation/GpuFolder.h"
 #include "Foundation/Intrinsics.h"
-#include "Foundation/Meetings.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/TargetTriple.h"
@@ -188,12 +187,6 @@ static Value *simplifyShuffle(CallInst &Call) {
   return Index->getType() == Call.getType() && isLocalIdOfLane(Shuffled) ? Index : nullptr;
 }
 
-/// All lanes that vote say the same. A way out of a loop stays a question.
-static Value *simplifyVote(CallInst &Call) {
-  auto *Vote = dyn_cast<ConstantInt>(Call.getArgOperand(0));
-  return Vote && !isWayOut(Call) ? ConstantInt::getBool(Call.getType(), !Vote->isZero()) : nullptr;
-}
-
 /// A limit that the other operand never reaches, or always does.
 static Value *simplifyFloatLimit(CallInst &Call) {
   const bool IsMax = getIntrinsicID(&Call) == Intrinsic::zgpu_max;
@@ -248,11 +241,6 @@ Value *simplifyGpuCall(CallInst &Call) {
   case Intrinsic::zgpu_subgroup_fshuffle:
   case Intrinsic::zgpu_subgroup_ishuffle:
     return simplifyShuffle(Call);
-  case Intrinsic::zgpu_ball:
-  case Intrinsic::zgpu_bany:
-  case Intrinsic::zgpu_subgroup_ball:
-  case Intrinsic::zgpu_subgroup_bany:
-    return simplifyVote(Call);
   default:
     return simplifyIntegerCall(Call);
   }

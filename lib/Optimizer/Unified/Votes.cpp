@@ -36,7 +36,10 @@ static PHINode *createBranchValue(Value *Condition, Instruction &Before, bool Ke
   return Result;
 }
 
+/// The lanes that vote say the same when it's a constant.
 Value *Expander::expandSubgroupVote(Value *Predicate, unsigned ID, Instruction &Before) {
+  if (isa<ConstantInt>(Predicate))
+    return Predicate;
   IRBuilder<> Builder(&Before);
   Value *Word = Builder.CreateZExt(Predicate, Builder.getInt32Ty());
   return createBranchValue(createCall(Builder, ID, {}, {Word}), Before, /*KeepsShape=*/false);

@@ -348,10 +348,24 @@ Value *SharedVariables::getLocalInvocationIndex(IRBuilder<> &Builder) {
   return Index ? Index : Builder.getInt32(0);
 }
 
+/// Zeros at Offset and at Count - 1 places behind it.
+void SharedVariables::storeZeros(IRBuilder<> &Builder, Value *Offset, Type *Zeros, uint32_t Count,
+                                 uint32_t Distance, bool IsLocal) {
+  for (uint32_t I = 0; I != Count; ++I) {
+    Value *Place = Builder.CreateAdd(Offset, Builder.getInt32(I * Distance));
+    Value *Pointer = IsLocal ? Builder.CreateIntToPtr(Place, Zeros->getPointerTo(AddressSpace::Local))
+                             : getGlobalPointer(Builder, Place, Zeros);
+    Builder.CreateAlignedStore(Constant::getNullValue(Zeros), Pointer, Align(4));
+  }
+}
+
 /// The invocations take turns:
 ///
-///   for (i = index; i < words; i += invocations)
+///   for (i = index; i < pieces; i += invocations)
 ///     memory[i] = 0;
+///
+/// Pieces have four words when these fill the memory. Several rounds are one when no invocation has
+/// more of them than others.
 void SharedVariables::clear(Region Zeros, bool IsLocal) {
   if (zgpu::getTargetFeatureFlag(zgpu::ChipFlag::ZF_SUPPORTS_TILED_RASTERIZATION))
     State.M.getOrInsertNamedMetadata(ModuleName::DisableTiledWiRasterization);
@@ -360,7 +374,10 @@ void SharedVariables::clear(Region Zeros, bool IsLocal) {
   uint32_t Invocations = 1;
   for (unsigned I = 0; I != 3; ++I)
     Invocations *= cast<ConstantInt>(reqdGroupSizeIntrinsics->getArgOperand(I))->getZExtValue();
-  uint32_t Words = (Zeros.End - Zeros.Start) / 4;
+  constexpr uint32_t Vector = 16, MostRounds = 16;
+  const bool IsWide = (Zeros.Start | Zeros.End) % Vector == 0;
+  const uint32_t Bytes = IsWide ? Vector : 4, Pieces = (Zeros.End - Zeros.Start) / Bytes;
+  const uint32_t Rounds = Pieces % Invocations ? 1 : MinAlign(Pieces / Invocations, MostRounds);
 
   // Behind the values that all accesses share, since some give the address.
   Value *PackedBase = IsLocal ? getPackedLocalBase() : nullptr;
@@ -377,26 +394,29 @@ void SharedVariables::clear(Region Zeros, bool IsLocal) {
   IRBuilder<> Builder(Before->getTerminator());
   Value *Index = getLocalInvocationIndex(Builder);
   // Large groups have invocations without work.
-  if (Invocations > Words)
-    Builder.CreateCondBr(Builder.CreateICmpULT(Index, Builder.getInt32(Words)), Loop, After);
+  if (Invocations > Pieces)
+    Builder.CreateCondBr(Builder.CreateICmpULT(Index, Builder.getInt32(Pieces)), Loop, After);
   else
     Builder.CreateBr(Loop);
   Before->getTerminator()->eraseFromParent();
 
   Builder.SetInsertPoint(Loop);
-  PHINode *Word = Builder.CreatePHI(Builder.getInt32Ty(), 2);
-  Word->addIncoming(Index, Before);
-  Value *Offset = Builder.CreateAdd(Builder.CreateShl(Word, 2), Builder.getInt32(Zeros.Start));
+  PHINode *Piece = Builder.CreatePHI(Builder.getInt32Ty(), 2);
+  Piece->addIncoming(Index, Before);
+  Value *Offset = Builder.CreateAdd(Builder.CreateShl(Piece, Log2_32(Bytes)),
+                                    Builder.getInt32(Zeros.Start));
   if (PackedBase)
     Offset = Builder.CreateAdd(Offset, PackedBase);
-  Type *Int32 = Builder.getInt32Ty();
-  Value *Pointer = IsLocal
-                       ? Builder.CreateIntToPtr(Offset, Int32->getPointerTo(AddressSpace::Local))
-                       : getGlobalPointer(Builder, Offset, Int32);
-  Builder.CreateAlignedStore(Builder.getInt32(0), Pointer, Align(4));
-  Value *Next = Builder.CreateAdd(Word, Builder.getInt32(Invocations));
-  Word->addIncoming(Next, Loop);
-  Builder.CreateCondBr(Builder.CreateICmpULT(Next, Builder.getInt32(Words)), Loop, After);
+  Type *Word = Builder.getInt32Ty();
+  storeZeros(Builder, Offset, IsWide ? FixedVectorType::get(Word, Vector / 4) : Word, Rounds,
+             Invocations * Bytes, IsLocal);
+  if (Pieces == Invocations * Rounds) {
+    Builder.CreateBr(After);
+  } else {
+    Value *Next = Builder.CreateAdd(Piece, Builder.getInt32(Invocations * Rounds));
+    Piece->addIncoming(Next, Loop);
+    Builder.CreateCondBr(Builder.CreateICmpULT(Next, Builder.getInt32(Pieces)), Loop, After);
+  }
 
   // Nobody reads before all have cleared their part.
   if (Invocations == 1)

@@ -51,6 +51,8 @@ private:
                                 llvm::Type *Pointee);
   llvm::Value *getWorkGroupBase();
   llvm::Value *getLocalInvocationIndex(llvm::IRBuilder<> &Builder);
+  void storeZeros(llvm::IRBuilder<> &Builder, llvm::Value *Offset, llvm::Type *Zeros,
+                  uint32_t Count, uint32_t Distance, bool IsLocal);
   void clear(Region Zeros, bool IsLocal);
   void limitByPointer(llvm::Instruction &Access);
 

@@ -227,21 +227,3 @@ define i32 @fields(i32 %x) {
   %e = mul i32 %d, %c
   ret i32 %e
 }
-
-declare i1 @llvm.zgpu.ball(i32)
-
-; Votes of a constant are known, but for the way out of a loop that only seems to end.
-; CHECK-LABEL: define i1 @votes
-; CHECK: br i1 true, label %end, label %loop
-; CHECK: %[[OUT:.*]] = call i1 @llvm.zgpu.subgroup.bany(i1 true)
-; CHECK-NEXT: br i1 %[[OUT]], label %end, label %loop
-define i1 @votes() {
-  %all = call i1 @llvm.zgpu.ball(i32 1)
-  br i1 %all, label %end, label %loop
-loop:
-  %out = call i1 @llvm.zgpu.subgroup.bany(i1 true)
-  br i1 %out, label %end, label %loop
-end:
-  %none = call i1 @llvm.zgpu.subgroup.bany(i1 false)
-  ret i1 %none
-}

@@ -82,6 +82,15 @@ struct StageMemory {
 /// A state of a ray shader. The first word is where its code begins.
 using StateRecord = std::array<uint32_t, 11>;
 
+/// What a record of the driver's puts into constant registers.
+template <typename Constants> TestValues getRegisters(const Constants &C) {
+  TestValues Registers(sizeof(C) / sizeof(uint32_t));
+  for (size_t I = 0; I != Registers.size(); ++I)
+    std::memcpy(&Registers[I].Bits, reinterpret_cast<const char *>(&C) + I * sizeof(uint32_t),
+                sizeof(uint32_t));
+  return Registers;
+}
+
 struct TestCase {
   unsigned Groups[3] = {1, 1, 1};
   unsigned GroupsTogether = 1; ///< in X; so many work-groups share one of the hardware

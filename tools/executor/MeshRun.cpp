@@ -1,7 +1,8 @@
 //===- MeshRun.cpp - Task and mesh shaders, and what their fragments get --===//
 
 #include "MeshRun.h"
-#include "llvm/Support/Endian.h"
+#include "zcc/MeshLaunch.h"
+#include "llvm/ADT/bit.h"
 
 using namespace llvm;
 
@@ -56,7 +57,7 @@ private:
   void runMesh(const Dispatch &D);
   void collect(GroupPlace Place, uint32_t View);
   void addPrimitive(GroupPlace Place, uint32_t View, uint32_t Primitive,
-                    ArrayRef<uint32_t> Vertices, uint32_t Word);
+                    ArrayRef<uint32_t> Vertices, zcc::PrimitiveWord Own);
   void passToFragments(const std::map<uint32_t, Corners> &Varyings);
   TestValue getPixel(const zcc::metadata::PAVONA_GENERIC_SYMBOL &Input, const Corners &Values,
                      unsigned Pixel) const;
@@ -83,10 +84,9 @@ private:
   MeshPrimitives Result;
 };
 
-/// An address takes two registers.
-void append(TestValues &Registers, std::initializer_list<uint32_t> Words) {
+void append(TestValues &Values, std::initializer_list<uint32_t> Words) {
   for (uint32_t Word : Words)
-    Registers.push_back({Word});
+    Values.push_back({Word});
 }
 
 } // namespace
@@ -151,32 +151,33 @@ void MeshRun::checkVaryings() {
 //===----------------------------------------------------------------------===//
 
 std::vector<Dispatch> MeshRun::runTasks(const unsigned (&Groups)[3]) {
-  constexpr uint32_t RecordBytes = 24;
   const uint32_t NumTasks = Groups[0] * Groups[1] * Groups[2];
   const uint32_t PayloadBytes = Program.Stages.at(TaskStage)->meshPayload.payloadSize;
   std::vector<Dispatch> Started;
   for (uint32_t First = 0; First < NumTasks && Problems.empty(); First += ChunkSize) {
     const uint32_t NumHere = std::min(ChunkSize, NumTasks - First);
     Memory.Global[Payloads].assign(ChunkSize * PayloadBytes, 0xCD);
-    Memory.Global[PayloadCounters].assign(ChunkSize * RecordBytes, 0xCD);
-    TestValues Registers;
-    append(Registers, {First / ChunkSize, ChunkSize, PayloadCounters, 0, Payloads, 0, Groups[0],
-                       Groups[1], Groups[2]});
-    Run(TaskStage, NumHere, Registers);
+    Memory.Global[PayloadCounters].assign(ChunkSize * sizeof(zcc::StartedMeshes), 0xCD);
+    Run(TaskStage, NumHere,
+        getRegisters(zcc::TaskConstants{First / ChunkSize,
+                                        ChunkSize,
+                                        PayloadCounters,
+                                        Payloads,
+                                        {Groups[0], Groups[1], Groups[2]}}));
     for (uint32_t Task = 0; Task != NumHere; ++Task) {
-      uint32_t Words[RecordBytes / 4];
-      for (uint32_t I = 0; I != std::size(Words); ++I)
-        Words[I] = read(PayloadCounters + Task * RecordBytes + 4 * I);
-      const uint32_t Id = First + Task;
-      if (Words[3] != Id % Groups[0] || Words[4] != Id / Groups[0] % Groups[1] ||
-          Words[5] != Id / Groups[0] / Groups[1])
-        fail("task " + Twine(Id) + " calls itself " + Twine(Words[3]) + " " + Twine(Words[4]) +
-             " " + Twine(Words[5]));
-      const uint32_t X = (Words[1] & 0xFFFF) + 1, Y = (Words[1] >> 16) + 1, Z = Words[2] + 1;
-      if (!Words[0])
+      zcc::StartedMeshes Wanted;
+      std::memcpy(&Wanted, &Memory.Global[PayloadCounters][Task * sizeof(Wanted)], sizeof(Wanted));
+      const uint32_t Id = First + Task, *Told = Wanted.task;
+      if (Told[0] != Id % Groups[0] || Told[1] != Id / Groups[0] % Groups[1] ||
+          Told[2] != Id / Groups[0] / Groups[1])
+        fail("task " + Twine(Id) + " calls itself " + Twine(Told[0]) + " " + Twine(Told[1]) + " " +
+             Twine(Told[2]));
+      const uint32_t X = (Wanted.xAndY & 0xFFFF) + 1, Y = (Wanted.xAndY >> 16) + 1,
+                     Z = Wanted.z + 1;
+      if (!Wanted.count)
         continue;
-      if (Words[0] != X * Y * Z)
-        fail("task " + Twine(Id) + " starts " + Twine(Words[0]) +
+      if (Wanted.count != X * Y * Z)
+        fail("task " + Twine(Id) + " starts " + Twine(Wanted.count) +
              " work-groups, but says that they are " + Twine(X) + " x " + Twine(Y) + " x " +
              Twine(Z));
       else
@@ -200,17 +201,19 @@ void MeshRun::runMesh(const Dispatch &D) {
   Memory.Global[Payloads] = D.Payload;
   for (uint32_t First = 0; First < D.getNumGroups() && Problems.empty(); First += ChunkSize) {
     const uint64_t FirstGroup = NextChunk * ChunkSize;
-    auto At = [](Buffer B, uint64_t Offset) { return uint32_t(B + Offset); };
-    TestValues Registers;
-    append(Registers, {First / ChunkSize, ChunkSize, Payloads, 0});
-    append(Registers, {At(Vertices, FirstGroup * Out.vertexAttrSizePerWorkgroup), 0});
-    append(Registers, {At(Primitives, FirstGroup * Out.primitiveAttrSizePerWorkgroup), 0});
-    append(Registers, {At(Indices, FirstGroup * Out.indexBufferSizePerWorkgroup), 0});
-    append(Registers, {At(Counts, FirstGroup * 8), 0});
-    append(Registers, {At(Visibility, NextChunk * getVisibilityBytes()), 0});
-    append(Registers, {D.Task, D.Groups[0], D.Groups[1], D.Groups[2]});
+    const zcc::MeshConstants Constants = {First / ChunkSize,
+                                          ChunkSize,
+                                          Payloads,
+                                          Vertices + FirstGroup * Out.vertexAttrSizePerWorkgroup,
+                                          Primitives +
+                                              FirstGroup * Out.primitiveAttrSizePerWorkgroup,
+                                          Indices + FirstGroup * Out.indexBufferSizePerWorkgroup,
+                                          Counts + FirstGroup * 8,
+                                          Visibility + NextChunk * getVisibilityBytes(),
+                                          D.Task,
+                                          {D.Groups[0], D.Groups[1], D.Groups[2]}};
     const uint32_t NumHere = std::min(ChunkSize, D.getNumGroups() - First);
-    Run(MeshStage, NumHere, Registers);
+    Run(MeshStage, NumHere, getRegisters(Constants));
     for (uint32_t Group = 0; Group != NumHere; ++Group)
       Finished.push_back({NextChunk, Group});
     ++NextChunk;
@@ -247,12 +250,13 @@ void MeshRun::collect(GroupPlace Place, uint32_t View) {
       return fail("primitive " + Twine(P) + " of work-group " + Twine(Group) + " has vertices " +
                   Twine(Vertices[0]) + " " + Twine(Vertices[1]) + " " + Twine(Vertices[2]) +
                   " of " + Twine(NumVertices));
-    addPrimitive(Place, View, P, Vertices, read(Entry + 2 * NumCorners, 2));
+    addPrimitive(Place, View, P, Vertices,
+                 bit_cast<zcc::PrimitiveWord>(uint16_t(read(Entry + 2 * NumCorners, 2))));
   }
 }
 
 void MeshRun::addPrimitive(GroupPlace Place, uint32_t View, uint32_t Primitive,
-                           ArrayRef<uint32_t> PrimitiveVertices, uint32_t Word) {
+                           ArrayRef<uint32_t> PrimitiveVertices, zcc::PrimitiveWord Own) {
   const StageRecords &Passed = *Program.MeshVertices;
   const uint64_t Group = Place.Chunk * ChunkSize + Place.Group;
   std::map<uint32_t, Corners> Varyings;
@@ -278,13 +282,12 @@ void MeshRun::addPrimitive(GroupPlace Place, uint32_t View, uint32_t Primitive,
   if (Passed.passThrough.needsMeshPrimitiveID)
     HardwareInputs[PrimitivePlace] =
         (Group * getNumViews() + View) * Out.maxPrimitiveCount + Primitive;
-  const uint32_t Viewport = Word & 0xF, Layer = Word >> 8;
   if (Passed.systemOutputs.outputsRTArrayIndex)
-    SetForAll(Passed.systemOutputs.rtArrayIndexVPCIndex, Layer);
+    SetForAll(Passed.systemOutputs.rtArrayIndexVPCIndex, Own.layer);
   if (Passed.systemOutputs.outputsViewportArrayIndex)
-    SetForAll(Passed.systemOutputs.viewportArrayIndexVPCIndex, Viewport);
-  append(Result.BuiltIns["gl_Layer"], {Layer});
-  append(Result.BuiltIns["gl_ViewportIndex"], {Viewport});
+    SetForAll(Passed.systemOutputs.viewportArrayIndexVPCIndex, Own.viewport);
+  append(Result.BuiltIns["gl_Layer"], {Own.layer});
+  append(Result.BuiltIns["gl_ViewportIndex"], {Own.viewport});
   if (Passed.vertexOutputs.outputsPosition)
     for (unsigned Corner = 0; Corner != 3; ++Corner)
       for (unsigned C = 0; C != 4; ++C)

@@ -171,10 +171,7 @@ void RayLaunch::fillMemory() {
 //===----------------------------------------------------------------------===//
 
 bool RayLaunch::run(const ShaderObject &Object) {
-  Low.Registers.resize(sizeof(Registers) / sizeof(uint32_t));
-  for (size_t I = 0; I != Low.Registers.size(); ++I)
-    std::memcpy(&Low.Registers[I].Bits, reinterpret_cast<const uint32_t *>(&Registers) + I,
-                sizeof(uint32_t));
+  Low.Registers = getRegisters(Registers);
   Outcome Result = runObject(Object, Low, Trace);
   append_range(Problems, Result.Problems);
   Low.Memory = std::move(Result.Memory);

@@ -38,6 +38,11 @@ static bool mayRegroupFactors(const Instruction &I) {
   return I.hasAllowReassoc() && I.hasNoNaNs() && I.hasNoInfs();
 }
 
+/// Our own front ends write `nsz` only where NaNs don't matter.
+static bool mayLoseNaNs(const CallInst &Call) {
+  return Call.hasNoNaNs() || (Call.hasNoSignedZeros() && isOwnGraphicsModule(Call.getModule()));
+}
+
 /// Whether the chip rounds the product or not: with such factors there is nothing to round.
 static Value *simplifyMultiplyAdd(CallInst &Call) {
   Value *A = Call.getArgOperand(0), *B = Call.getArgOperand(1), *C = Call.getArgOperand(2);
@@ -50,11 +55,8 @@ static Value *simplifyMultiplyAdd(CallInst &Call) {
       return nullptr;
     return BinaryOperator::CreateFMulFMF(A, B, &Call);
   }
-  if (match(Factor, m_AnyZeroFP())) {
-    // Infinity times 0 is no number. Our own front ends write `nsz` only where that doesn't matter.
-    const bool IgnoresNaNs = Call.hasNoNaNs() || isOwnGraphicsModule(Call.getModule());
-    return IgnoresZeroSign && IgnoresNaNs ? C : nullptr;
-  }
+  if (match(Factor, m_AnyZeroFP())) // infinity times 0 is no number
+    return IgnoresZeroSign && mayLoseNaNs(Call) ? C : nullptr;
   if (match(Factor, m_FPOne()))
     return BinaryOperator::CreateFAddFMF(A, C, &Call);
   if (match(Factor, m_SpecificFP(-1.0)))
@@ -199,7 +201,7 @@ static Value *simplifyFloatLimit(CallInst &Call) {
   if (Limit->isInfinity()) {
     if (Limit->isNegative() != IsMax)
       return Other;
-    return Call.hasNoNaNs() ? X : nullptr;
+    return mayLoseNaNs(Call) ? X : nullptr;
   }
   Value *Number;
   if (!match(X, m_UIToFP(m_Value(Number))))

@@ -27,6 +27,7 @@
 #include "Optimizer/Pipeline/ScreenPositions.h"
 #include "Optimizer/Pipeline/WaveMatches.h"
 #include "Optimizer/Support/CallBuilder.h"
+#include "Optimizer/Support/FastMath.h"
 #include "llvm/Analysis/VectorUtils.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"
@@ -137,7 +138,7 @@ static bool raiseByProducts(CallInst &Power) {
   constexpr unsigned MostProducts = 6, HighestOfHalf = 16, Highest = 64;
   Value *Logarithm;
   const APFloat *Exponent;
-  if (!Power.hasAllowReassoc() || !Power.hasNoNaNs() || Power.getType()->isVectorTy() ||
+  if (!Power.hasAllowReassoc() || !ignoresNaNs(Power) || Power.getType()->isVectorTy() ||
       !match(Power.getArgOperand(0), m_c_FMul(m_Value(Logarithm), m_APFloat(Exponent))) ||
       getIntrinsicID(Logarithm) != Intrinsic::log2)
     return false;

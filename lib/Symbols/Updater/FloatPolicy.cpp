@@ -46,8 +46,9 @@ static FastMathFlags getFlags(const FloatPolicy &Policy) {
 }
 
 /// LLVM takes arithmetic for undefined that has one of these flags and a NaN or an infinity as a
-/// constant operand, and with a branch on it all that the shader writes. So nothing but `nsz` says
-/// that NaNs don't matter to a sum or a product: it stays only where both are allowed.
+/// constant operand, and with a branch on it all that the shader writes. And `isnan(abs(x))` would
+/// never be true. So nothing but `nsz` says that NaNs don't matter to a result: it stays only where
+/// both are allowed.
 static void keepDefined(FastMathFlags &Flags) {
   Flags.setNoSignedZeros(Flags.noSignedZeros() && Flags.noNaNs());
   Flags.setNoNaNs(false);
@@ -72,8 +73,7 @@ void applyFloatPolicy(Instruction &I, PrecisionKind Precision, const FloatPolicy
     return;
   }
   FastMathFlags Flags = getFlags(Policy);
-  if (isa<BinaryOperator>(I))
-    keepDefined(Flags);
+  keepDefined(Flags);
   if (isa<FPMathOperator>(I))
     I.setFastMathFlags(Flags);
   else if (convertsFloats(I) && Flags.allowReassoc())

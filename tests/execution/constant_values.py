@@ -1,6 +1,6 @@
 #!/usr/bin/env python3
 """Compares what functions and operators give for constants with what the GPU computes: as a constant of the language, as a
-specialization constant and as a variable with a known value, for scalars and vectors.
+specialization constant and as a variable with a known value, for scalars and vectors; in SPIR-V with all widths.
 
   constant_values.py             runs all of them with some arguments; prints those that are wrong
   constant_values.py --all       with all arguments
@@ -23,8 +23,10 @@ import sys
 import tempfile
 
 import exact_values
+import function_values
 import seeds
 from function_values import FUNCTIONS, bits, make_bounds, to_float, to_half
+from value_modules import CHOSEN, CONSTANT
 
 ROWS = 4  # in a shader: a vector
 FORMS = ['constant', 'specialization constant', 'known variable']
@@ -182,6 +184,17 @@ def write_shaders(wanted, all_rows):
             yield name, part, *write_integers(name, part)
 
 
+def write_modules(folder, wanted, all_rows):
+    """The same in SPIR-V: constants of the module, and those that the driver gives. Only some of them without all_rows."""
+    kinds = [(function_values.write_spirv, name, kind) for name in function_values.INSTRUCTIONS for kind in ('f32', 'relaxed', 'f16')]
+    kinds += [(exact_values.write_spirv, name, bits) for name, function in exact_values.FUNCTIONS.items() for bits in function[-1]]
+    for write, name, kind in kinds:
+        if not wanted or name in wanted:
+            for form in (CONSTANT, CHOSEN) if all_rows or wanted else [random.Random(f'{name} {kind}').choice([CONSTANT, CHOSEN])]:
+                path = write(folder, name, kind, form=form, most=None if all_rows else 2 * ROWS)
+                yield path if isinstance(path, str) else path[0]
+
+
 def report(line, shaders):
     """What zgpu-exec says about a result, in words of the shader."""
     path, _, problem = line.partition(': ')
@@ -211,10 +224,11 @@ def main(*words):
         for path, (*_, text) in zip(paths, shaders):
             with open(path, 'w') as file:
                 file.write(text)
+        paths += write_modules(folder, names, '--all' in flags)
         done = subprocess.run([seeds.find_tool(), *options, '--option', 'GLAPIType=1', *paths], stderr=subprocess.PIPE, text=True)
         for line in done.stderr.splitlines():
             print(report(line, shaders).replace(folder + '/', ''))
-    print(f'{len(shaders)} shaders ran' + (', not all of them right' if done.returncode else ''))
+    print(f'{len(paths)} shaders ran' + (', not all of them right' if done.returncode else ''))
     return bool(done.returncode)
 
 

@@ -9,12 +9,14 @@ mediump, in SPIR-V with 8 to 64 bits.
 """
 import itertools
 import math
+import random
 import struct
 import subprocess
 import sys
 import tempfile
 
 import seeds
+import value_modules
 from value_modules import Module, count_components, get_bits, split_words, write_module
 
 FLOAT_FORMS = {16: '<e', 32: '<f'}
@@ -311,7 +313,8 @@ void main() {{
     return path
 
 
-def write_spirv(folder, name, bits, is_relaxed=False):
+def write_spirv(folder, name, bits, is_relaxed=False, form=value_modules.READ, most=None):
+    """Takes `most` of the rows by chance."""
     _, opcode, kinds, results, _, _ = FUNCTIONS[name]
     kinds, results = get_kinds(kinds, bits), get_kinds(results, bits)
 
@@ -321,8 +324,10 @@ def write_spirv(folder, name, bits, is_relaxed=False):
                 for w in split_words(v & (1 << get_bits(kind)) - 1, get_bits(kind))]
     rows = [(split(row, kinds), split(expected, results))
             for row, expected in (make_medium_rows(name) if is_relaxed else make_rows(name, bits))]
-    path = f'{folder}/{name}-{"relaxed" if is_relaxed else bits}.comp.spv'
-    write_module(path, Module(abs(opcode), kinds, results, is_extended=opcode < 0, is_relaxed=is_relaxed), *zip(*rows))
+    arguments, expected = zip(*random.Random(name).sample(rows, min(most or len(rows), len(rows))))
+    path = f'{folder}/{name}-{"relaxed" if is_relaxed else bits}-{form}.comp.spv'
+    module = Module(abs(opcode), kinds, results, is_extended=opcode < 0, is_relaxed=is_relaxed, form=form, rows=arguments)
+    write_module(path, module, arguments, expected)
     return path
 
 

@@ -13,6 +13,7 @@ and writes the bits of a result that is outside.
 """
 import math
 import os
+import random
 import struct
 import subprocess
 import sys
@@ -253,17 +254,18 @@ def write_glsl(folder, name, is_half):
     return path, rows
 
 
-def write_spirv(folder, name, precision):
-    """Numbers of 16 bits come out of words of 16 bits."""
+def write_spirv(folder, name, precision, form=value_modules.READ, most=None):
+    """Numbers of 16 bits come out of words of 16 bits. Takes `most` of the rows by chance."""
     rows, kind, opcode = make_rows(name, precision != 'f32'), 'f32', INSTRUCTIONS[name]
+    rows = random.Random(name).sample(rows, min(most or len(rows), len(rows)))
     words = [[bits(v) & 0xFFFFFFFF for v in row] for row in rows]
     if precision == 'f16':
         kind = 'f16'
         words = [[*(struct.unpack('<H', struct.pack('<e', v))[0] for v in row[:-2]), *word[-2:]]
                  for row, word in zip(rows, words)]
     module = value_modules.Module(abs(opcode), [kind] * (len(rows[0]) - 2), [kind], is_extended=opcode > 0,
-                                  is_relaxed=precision == 'relaxed', has_bounds=True)
-    path = os.path.join(folder, f'{name}-{precision}.comp.spv')
+                                  is_relaxed=precision == 'relaxed', has_bounds=True, form=form, rows=words)
+    path = os.path.join(folder, f'{name}-{precision}-{form}.comp.spv')
     value_modules.write_module(path, module, words, [[0xFFFFFFFF]] * len(rows))
     return path, [(row[0], *row[-3:]) for row in rows]
 

@@ -6,6 +6,7 @@ A kind is a letter and a width: f32, f16, i8 to i64, u8 to u64, or bool. f32x2 i
 from spirv_writer import ModuleWriter, encode, encode_text
 
 BOOL = 'bool'
+READ, CONSTANT, CHOSEN = 'read', 'constant', 'chosen'  # forms of arguments: from a buffer, from the module, from the driver
 
 
 def split_words(value, bits):
@@ -27,10 +28,11 @@ def count_words(kind):
 
 class Module(ModuleWriter):
     """With bounds each row ends with the lowest and the highest result that are right, as floats; for these the
-    module writes -1. Otherwise it writes the results' words."""
+    module writes -1. Otherwise it writes the results' words. Constants are those of `rows`."""
 
-    def __init__(self, opcode, arguments, results, is_extended=False, is_relaxed=False, has_bounds=False):
+    def __init__(self, opcode, arguments, results, is_extended=False, is_relaxed=False, has_bounds=False, form=READ, rows=()):
         super().__init__()
+        self.form, self.choices = form, []
         extended, main = self.new_id(), self.new_id()
         void, vector = self.declare(19), self.declare(23, self.type('u32'), 3)
         words = self.declare(29, self.type('u32'))
@@ -40,28 +42,16 @@ class Module(ModuleWriter):
         self.buffers, self.element = buffers, self.declare(32, 12, self.type('u32'))
 
         size = sum(map(count_words, arguments)) + 2 * has_bounds
-        place = self.emit(81, 'u32', self.emit(61, vector, group), 0)
-        self.start = self.emit(132, 'u32', place, self.constant(size))
-        self.place = 0
-        values = [self.read(kind) for kind in arguments]
-        if has_bounds:
-            low, high = self.read('f32'), self.read('f32')
         result = self.type(results[0]) if len(results) == 1 else self.declare(30, *map(self.type, results))
-        new = self.emit(12, result, extended, opcode, *values) if is_extended else self.emit(opcode, result, *values)
-        parts = [new] if len(results) == 1 else [self.emit(81, kind, new, i) for i, kind in enumerate(results)]
-
-        start, offset = self.emit(132, 'u32', place, self.constant(sum(map(count_words, results)))), 0
-        for part, kind in zip(parts, results):
-            for word in self.convert_to_words(part, kind):
-                if has_bounds:
-                    wide = part if kind == 'f32' else self.emit(115, 'f32', part)
-                    fits = self.emit(167, BOOL, self.emit(190, BOOL, wide, low), self.emit(188, BOOL, wide, high))
-                    bits = self.emit(199, 'u32', self.emit(124, 'u32', wide), self.constant(0x7FFFFFFF))
-                    word = self.emit(169, 'u32', fits, self.constant(0xFFFFFFFF), bits)
-                address = self.emit(65, self.element, buffers[1], self.constant(0),
-                                    self.emit(128, 'u32', start, self.constant(offset)))
-                self.body += encode(62, address, word)
-                offset += 1
+        for number, row in enumerate([None] if form == READ else rows):
+            place = self.constant(number) if row else self.emit(81, 'u32', self.emit(61, vector, group), 0)
+            self.start, self.place = self.emit(132, 'u32', place, self.constant(size)), 0
+            values = [self.make_constant(kind, row) if row else self.read(kind) for kind in arguments]
+            bounds = [self.read('f32'), self.read('f32')] if has_bounds else None
+            new = self.emit(12, result, extended, opcode, *values) if is_extended else self.emit(opcode, result, *values)
+            if is_relaxed:
+                self.decorate(new, 0)
+            self.write(place, new, results, bounds)
 
         # All of them, whether it needs them or not: numbers of 8, 16 and 64 bits.
         capabilities = [w for c in (1, 9, 11, 22, 39) for w in encode(17, c)]
@@ -72,13 +62,43 @@ class Module(ModuleWriter):
         for slot, buffer in enumerate(buffers):
             self.decorate(buffer, 34, 0)
             self.decorate(buffer, 33, slot)
-        if is_relaxed:
-            self.decorate(new, 0)
         function_type = self.declare(33, void)
         self.code = [*capabilities, *encode(11, extended, *encode_text('GLSL.std.450')), *encode(14, 0, 1),
                      *encode(15, 5, main, *encode_text('main'), group), *encode(16, main, 17, 1, 1, 1), *self.decorations,
                      *self.globals, *encode(54, void, main, 0, function_type), *encode(248, self.new_id()), *self.body,
                      *encode(253), *encode(56)]
+
+    def write(self, place, new, results, bounds):
+        """Stores what has come out for a row."""
+        parts = [new] if len(results) == 1 else [self.emit(81, kind, new, i) for i, kind in enumerate(results)]
+        start, offset = self.emit(132, 'u32', place, self.constant(sum(map(count_words, results)))), 0
+        for part, kind in zip(parts, results):
+            for word in self.convert_to_words(part, kind):
+                if bounds:
+                    wide = part if kind == 'f32' else self.emit(115, 'f32', part)
+                    fits = self.emit(167, BOOL, self.emit(190, BOOL, wide, bounds[0]), self.emit(188, BOOL, wide, bounds[1]))
+                    bits = self.emit(199, 'u32', self.emit(124, 'u32', wide), self.constant(0x7FFFFFFF))
+                    word = self.emit(169, 'u32', fits, self.constant(0xFFFFFFFF), bits)
+                address = self.emit(65, self.element, self.buffers[1], self.constant(0),
+                                    self.emit(128, 'u32', start, self.constant(offset)))
+                self.body += encode(62, address, word)
+                offset += 1
+
+    def make_constant(self, kind, row):
+        """The next argument of a row. Until the program is linked, chosen ones are 0."""
+        if 'x' in kind:
+            parts = [self.make_constant(kind[:-2], row) for _ in range(count_components(kind))]
+            return self.add_global(51 if self.form == CHOSEN else 44, *parts, result=self.type(kind))
+        words = row[self.place:self.place + count_words(kind)]
+        self.place += len(words)
+        if kind[0] == 'i' and get_bits(kind) < 32 and words[0] >> get_bits(kind) - 1:
+            words = [words[0] - (1 << get_bits(kind))]
+        if self.form == CONSTANT:
+            return self.add_global(*([42 - bool(words[0])] if kind == BOOL else [43, *words]), result=self.type(kind))
+        new = self.add_global(*([49] if kind == BOOL else [50, *[0] * len(words)]), result=self.type(kind))
+        self.choices.append(words)
+        self.decorate(new, 1, len(self.choices))
+        return new
 
     def get_bytes(self):
         return self.pack(self.code)
@@ -131,8 +151,9 @@ def write_module(path, module, rows, expected):
     """Rows of arguments and of results, all as words."""
     def show(words):
         return ' '.join(str(w - 2 ** 32 if w >= 2 ** 31 else w) for row in words for w in row)
+    choices = ''.join(f'constant {n} i32 {show([words])}\n' for n, words in enumerate(module.choices, 1))
     with open(path, 'wb') as file:
         file.write(module.get_bytes())
     with open(path + '.test', 'w') as file:
-        file.write(f'groups {len(rows)} 1 1\nbuffer 0.0 i32 {show(rows)}\n'
+        file.write(f'groups {len(rows) if module.form == READ else 1} 1 1\n{choices}buffer 0.0 i32 {show(rows)}\n'
                    f'buffer 0.1 i32 {len(expected) * len(expected[0])} * 0\nresult 0.1 i32 {show(expected)}\n')

@@ -123,6 +123,23 @@ Operand *Codegen::callBlockInfo(Operand *Coordinate, Operand *Size) {
 // The call
 //===----------------------------------------------------------------------===//
 
+static constexpr Operator OperatorsWithMeaning[] = {
+#define MEANING(Name, ...) Name,
+#include "Frontend/GLSL/CodeGen/FunctionMeanings.def"
+};
+
+static constexpr bool hasMeaning(Operator Op) {
+  for (Operator Known : OperatorsWithMeaning)
+    if (Known == Op)
+      return true;
+  return false;
+}
+#define OPERATOR(...)
+#define FUNCTION_OPERATOR(Code, Name, ...)                                                         \
+  static_assert(hasMeaning(Name),                                                                  \
+                "FunctionMeanings.def doesn't say what a call of " #Name " becomes");
+#include "Frontend/Builder/Operators.def"
+
 Operand *Codegen::callFunction(TypedNode *Node, Operator Op, ArrayRef<Operand *> O) {
   auto Get = [&](unsigned I) { return I < O.size() ? O[I] : nullptr; };
   Operand *A = Get(0), *B = Get(1), *C = Get(2), *D = Get(3), *E = Get(4);

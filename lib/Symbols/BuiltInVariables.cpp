@@ -4,7 +4,6 @@
 #include "Foundation/Semantics.h"
 #include "Foundation/SymbolInfo.h"
 #include "Symbols/DriverSymbols.h"
-#include "Symbols/Symbol.h"
 
 namespace zcc {
 
@@ -83,22 +82,6 @@ uint32_t BuiltInVariable::getCategory() const {
     break;
   }
   llvm_unreachable("a built-in constant has no symbol");
-}
-
-uint64_t BuiltInVariable::getVaryingInFlags() const {
-  constexpr uint64_t Flags = SymbolFlag::isInterpolatedInput | SymbolFlag::isBypassInput;
-  switch (Index) {
-  case BuiltInIndex::ClipDistance:
-  case BuiltInIndex::CullDistance:
-    return Flags | SymbolFlag::isLayeredBuiltIn;
-  case BuiltInIndex::Layer:
-  case BuiltInIndex::Viewport:
-    return Flags | SymbolFlag::isLayeredBuiltIn | SymbolFlag::isFlat;
-  case BuiltInIndex::PrimitiveId:
-    return Flags | SymbolFlag::isFlat;
-  default:
-    return Flags;
-  }
 }
 
 } // namespace zcc

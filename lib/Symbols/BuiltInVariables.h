@@ -77,8 +77,6 @@ struct BuiltInVariable {
 
   /// The SymbolCategory of its symbol.
   uint32_t getCategory() const;
-  /// What its symbol says when it comes among the varyings.
-  uint64_t getVaryingInFlags() const;
 };
 
 /// Null for the qualifiers of other variables.

@@ -12,6 +12,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Machine/Passes.h"
+#include "Backend/Target/Description/StableConstants.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
@@ -29,11 +30,11 @@ using namespace llvm;
 namespace zgpu {
 
 // Stable numbers of the first constant components. Two half ones lie in a full one.
-static constexpr uint32_t FirstFull = 0x20000000, FirstHalf = 0x30000000;
 
-static bool isConstant(uint32_t Reg) { return Reg >= FirstFull && Reg < 0x40000000; }
+static bool isConstant(uint32_t Reg) { return Reg >= ZGPU::FirstStableFull && Reg < 0x40000000; }
 static uint32_t getComponent(uint32_t Reg) {
-  return Reg >= FirstHalf ? (Reg - FirstHalf) / 2 : Reg - FirstFull;
+  return Reg >= ZGPU::FirstStableHalf ? (Reg - ZGPU::FirstStableHalf) / 2
+                                      : Reg - ZGPU::FirstStableFull;
 }
 
 static unsigned getInteger(const MDNode &Node, unsigned Operand) {
@@ -125,8 +126,9 @@ private:
     for (auto &[Key, Symbol] : getWaiting({&ZGPU::FullCCRegClass, &ZGPU::HalfCCRegClass}, true)) {
       Next = alignTo(Next, 4);
       bool IsFull = MRI->getRegClass(Symbol.vreg) == &ZGPU::FullCCRegClass;
-      place(Key, Symbol, 1, IsFull ? FirstFull + Next : FirstHalf + 2 * Next);
-      TM->Constants.recordConstRegUse(FirstFull + Next);
+      place(Key, Symbol, 1,
+            IsFull ? ZGPU::FirstStableFull + Next : ZGPU::FirstStableHalf + 2 * Next);
+      TM->Constants.recordConstRegUse(ZGPU::FirstStableFull + Next);
       ++Next;
     }
   }
@@ -148,7 +150,7 @@ private:
         Next = alignTo(Next, 4);
         IsAligned = true;
       }
-      place(Key, Symbol, Symbol.numComponents, FirstFull + Next);
+      place(Key, Symbol, Symbol.numComponents, ZGPU::FirstStableFull + Next);
       Next += Symbol.numComponents;
       Count += Symbol.category == Uniform ? Symbol.numComponents : 0;
     }
@@ -161,7 +163,7 @@ private:
         NextHalf = alignTo(NextHalf, 8);
         IsAligned = true;
       }
-      place(Key, Symbol, Symbol.numComponents, FirstHalf + NextHalf);
+      place(Key, Symbol, Symbol.numComponents, ZGPU::FirstStableHalf + NextHalf);
       NextHalf += Symbol.numComponents;
       Halves += Symbol.category == Uniform ? Symbol.numComponents : 0;
     }
@@ -174,7 +176,7 @@ private:
           ZGPU::constFull(End + TM->Constants.ConstPadding - 1));
     TM->Constants.setConstRegCount(Count + TM->Constants.ConstPadding);
     if (End + TM->Constants.ConstPadding > 0)
-      TM->Constants.recordConstRegUse(FirstFull + End + TM->Constants.ConstPadding - 1);
+      TM->Constants.recordConstRegUse(ZGPU::FirstStableFull + End + TM->Constants.ConstPadding - 1);
   }
 
   /// The driver fills the registers of these symbols whether the shader reads them or not.
@@ -242,8 +244,8 @@ private:
   /// The instruction word has room for the sum of base and offset up to a limit. What exceeds it
   /// goes into the index, and the old index comes back behind the read.
   void limitRelativeRead(MachineInstr &MI, unsigned OpNum, uint32_t Reg) {
-    bool IsHalf = Reg >= FirstHalf;
-    unsigned Base = Reg - (IsHalf ? FirstHalf : FirstFull);
+    bool IsHalf = Reg >= ZGPU::FirstStableHalf;
+    unsigned Base = Reg - (IsHalf ? ZGPU::FirstStableHalf : ZGPU::FirstStableFull);
     int Sum = Base + MI.getOperand(OpNum + 2).getImm(), Most = getMaxConstOffset();
     if (Sum <= Most)
       return;

@@ -133,9 +133,6 @@ private:
   llvm::Instruction &getFirstInstruction();
   void emitDriverConstantBuffer();
 
-  /// The number of the first constant register, for the target machine.
-  static constexpr uint32_t FirstFullConst = 0x20000000;
-
   const CompileOptions &options() const { return m_targetMachine->getCompileOptions(); }
   bool writesLiteralsInPreamble() const { return options().EnableLiteralPreloadViaPreamble; }
 

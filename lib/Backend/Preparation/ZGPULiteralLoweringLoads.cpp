@@ -8,6 +8,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Preparation/ZGPULiteralLowering.h"
+#include "Backend/Target/Description/StableConstants.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/LocationField.h"
@@ -80,7 +81,7 @@ MDNode *ZGPULiteralLowering::addLiteralSymbol(GlobalVariable &G) {
   if (!isCLModule) {
     const unsigned Slot = m_slotCursor->allocate(IsHalf ? divideCeil(N, 2) : N, 1, 1);
     Symbol.LocationWord = LocationField::IsPlaced | (IsHalf ? 2 * Slot : Slot);
-    m_targetMachine->Constants.recordConstRegUse(FirstFullConst + m_slotCursor->next - 1);
+    m_targetMachine->Constants.recordConstRegUse(ZGPU::FirstStableFull + m_slotCursor->next - 1);
   }
   if (InPreamble) {
     assert(m_module && "Null arguments in addPreambleSymbolMetadata !");

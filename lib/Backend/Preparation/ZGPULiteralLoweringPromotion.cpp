@@ -11,6 +11,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Preparation/ZGPULiteralLowering.h"
+#include "Backend/Target/Description/StableConstants.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Context.h"
 #include "Foundation/IRExtensions.h"
@@ -201,7 +202,7 @@ int ZGPULiteralLowering::promoteGlobal(GlobalVariable &G, int64_t &Budget, unsig
     markPromotedUses(Uses, Count, First, /*Mode=*/0);
     m_targetMachine->Globals.addPromotedGlobal(G, Count, Bits | uint64_t(First) << 32);
     NextSlot += Slots;
-    m_targetMachine->Constants.recordConstRegUse(FirstFullConst + NextSlot - 1);
+    m_targetMachine->Constants.recordConstRegUse(ZGPU::FirstStableFull + NextSlot - 1);
     Budget -= Slots;
     return Slots;
   }
@@ -213,7 +214,8 @@ int ZGPULiteralLowering::promoteGlobal(GlobalVariable &G, int64_t &Budget, unsig
   m_pointerSlot = alignTo(m_pointerSlot, m_pointerAlign);
   m_targetMachine->Globals.addPromotedGlobal(G, PointerSlots | IsAddress,
                                              uint64_t(m_pointerSlot) << 32);
-  m_targetMachine->Constants.recordConstRegUse(FirstFullConst + m_pointerSlot + PointerSlots - 1);
+  m_targetMachine->Constants.recordConstRegUse(ZGPU::FirstStableFull + m_pointerSlot +
+                                               PointerSlots - 1);
   m_pointerSlot += PointerSlots;
   return 0;
 }

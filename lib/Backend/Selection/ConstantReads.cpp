@@ -14,6 +14,7 @@
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/Description/ConversionCodes.h"
 #include "Backend/Target/Description/ModifierWord.h"
+#include "Backend/Target/Description/StableConstants.h"
 #include "Backend/Target/ValueTypes.h"
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
@@ -25,7 +26,6 @@ using namespace llvm;
 namespace zgpu {
 
 /// Stable numbers of the first full and half constant component.
-static constexpr uint32_t FullConstants = 0x20000000, HalfConstants = 0x30000000;
 /// The number of a component below that.
 static constexpr uint32_t ComponentMask = 0x0FFFFFFF;
 
@@ -51,7 +51,8 @@ bool LoadFromMetadata(ZGPUFastISel &S, const MDNode *Node, const Value *V, ZGPUA
       assert(0 && "CBase -1 reached in LoadFromMetadata");
     Component = Info.offset * (IsHalf ? 2 : 1);
   }
-  return emitPromotedConstLoad(S, V, AM, (IsHalf ? HalfConstants : FullConstants) + Component,
+  return emitPromotedConstLoad(S, V, AM,
+                               (IsHalf ? ZGPU::FirstStableHalf : ZGPU::FirstStableFull) + Component,
                                OffsetInComponents, Kind == StaticAccess);
 }
 
@@ -174,7 +175,7 @@ bool emitPromotedConstLoad(ZGPUFastISel &S, const Value *V, ZGPUAddressMode &AM,
   }
 
   const bool AreHalves = !(S.ShaderKindFlags & ZGPUFastISel::OwnGraphics) && ElementBits <= 16;
-  const uint32_t FirstConstant = AreHalves ? HalfConstants : FullConstants;
+  const uint32_t FirstConstant = AreHalves ? ZGPU::FirstStableHalf : ZGPU::FirstStableFull;
   uint32_t Base = UseAddressBase ? ZGPU::toStableReg(AM.BaseReg) : uint32_t(ConstRegBase);
   if (!Register::isVirtualRegister(Base)) {
     constexpr uint32_t MaxBase = 511;
@@ -210,10 +211,10 @@ Uniformity getConstIndexUniformity(const ZGPUFastISel &S, const Value &V, bool F
 /// The component at which a base lies in the constant file; 0 for one that has no place yet.
 static Optional<uint32_t> getBaseComponent(const ZGPUFastISel &S, uint32_t Base) {
   if (!Register::isVirtualRegister(Base))
-    return Base - FullConstants;
+    return Base - ZGPU::FirstStableFull;
   if (S.getHintType(Base) != ZGPURI::RegConst)
     return None;
-  return S.getHintWord(Base) - FullConstants;
+  return S.getHintWord(Base) - ZGPU::FirstStableFull;
 }
 
 /// Brings an offset into the range that relative reads take. What is too much goes to the index.
@@ -254,7 +255,7 @@ void emitConstRegLoad(ZGPUFastISel &S, Register Index, uint32_t *ConstBase, int 
       if (!Component)
         assert(false && "Unable to index non-hardwired value with large offset.");
       *RelativeOffset += *Component;
-      *ConstBase = FullConstants;
+      *ConstBase = ZGPU::FirstStableFull;
     }
   }
   if (RelativeOffset && !IsInRange(*RelativeOffset))

@@ -97,39 +97,38 @@ static bool emitDiv16(ZGPUFastISel &S, const Instruction &I, bool Signed) {
   return true;
 }
 
-static bool emitUDiv16(ZGPUFastISel &S, const Instruction &I) {
-  Sequence Q(S, &ZGPU::FullRCRegClass);
-  const uint64_t Mask = S.getWriteMaskForVT(S.getLegalVT(I.getType()));
-  const Register Dst = S.getRegForValue(&I), N = S.getRegForValue(I.getOperand(0)),
-                 D = S.getRegForValue(I.getOperand(1));
-  Register FN = Q.convert(N, ZGPU::U16, ZGPU::F32), FD = Q.convert(D, ZGPU::U16, ZGPU::F32);
-  Register Inverse = Q.one(ZGPU::FRCPr, FD);
-  Register Rounded = Q.one(ZGPU::FRNDAZr, Q.two(ZGPU::FMULrr, Inverse, FN));
+/// The quotient without what rounding away from zero has added to it. N and D are floats.
+static Register correctUnsigned(Sequence &Q, Register N, Register D, Register Rounded,
+                                uint64_t Mask) {
   // Clamped to [0, 1]: 1 when the product is larger than the dividend.
   Register TooLarge =
-      Q.three(ZGPU::FMAD32rrr, FD, Rounded, FN, Mask | NegatedSource2 | Mod::Saturate);
-  Register Result = Q.two(ZGPU::FADDrr, Rounded, TooLarge, Mod::source(1).with(Mask, Negate));
-  S.buildInstr(ZGPU::CVTr, Dst, Result, Source::imm(conversion(ZGPU::F32, ZGPU::U16)), 0);
-  return true;
+      Q.three(ZGPU::FMAD32rrr, D, Rounded, N, Mask | NegatedSource2 | Mod::Saturate);
+  return Q.two(ZGPU::FADDrr, Rounded, TooLarge, Mod::source(1).with(Mask, Negate));
 }
 
-static bool emitSDiv16(ZGPUFastISel &S, const Instruction &I) {
-  Sequence Q(S, &ZGPU::FullRCRegClass);
-  const uint64_t Mask = S.getWriteMaskForVT(S.getLegalVT(I.getType()));
-  const Register Dst = S.getRegForValue(&I), N = S.getRegForValue(I.getOperand(0)),
-                 D = S.getRegForValue(I.getOperand(1));
-  Register FN = Q.convert(N, ZGPU::S16, ZGPU::F32), FD = Q.convert(D, ZGPU::S16, ZGPU::F32);
-  Register Inverse = Q.one(ZGPU::FRCPr, FD);
-  Register Rounded = Q.one(ZGPU::FRNDAZr, Q.two(ZGPU::FMULrr, Inverse, FN));
-  Register Product = Q.two(ZGPU::FMULrr, FD, Rounded);
+static Register correctSigned(Sequence &Q, Register N, Register D, Register Rounded,
+                              uint64_t Mask) {
+  Register Product = Q.two(ZGPU::FMULrr, D, Rounded);
   Register Sign = Q.one(ZGPU::FSGNr, Rounded);
   // |product| - |dividend|, clamped to [0, 1].
   Register TooLarge = Q.two(
-      ZGPU::FADDrr, Product, FN,
+      ZGPU::FADDrr, Product, N,
       Mod::source(1).with(Mod::source(0).with(Mask, Absolute), NegatedAbsolute) | Mod::Saturate);
+  return Q.three(ZGPU::FMAD32rrr, TooLarge, Sign, Rounded, Mod::source(0).with(Mask, Negate));
+}
+
+static bool emitCorrectedDiv16(ZGPUFastISel &S, const Instruction &I, bool Signed) {
+  Sequence Q(S, &ZGPU::FullRCRegClass);
+  const uint64_t Mask = S.getWriteMaskForVT(S.getLegalVT(I.getType()));
+  const Register Dst = S.getRegForValue(&I), N = S.getRegForValue(I.getOperand(0)),
+                 D = S.getRegForValue(I.getOperand(1));
+  const auto Short = Signed ? ZGPU::S16 : ZGPU::U16;
+  Register FN = Q.convert(N, Short, ZGPU::F32), FD = Q.convert(D, Short, ZGPU::F32);
+  Register Inverse = Q.one(ZGPU::FRCPr, FD);
+  Register Rounded = Q.one(ZGPU::FRNDAZr, Q.two(ZGPU::FMULrr, Inverse, FN));
   Register Result =
-      Q.three(ZGPU::FMAD32rrr, TooLarge, Sign, Rounded, Mod::source(0).with(Mask, Negate));
-  S.buildInstr(ZGPU::CVTr, Dst, Result, Source::imm(conversion(ZGPU::F32, ZGPU::S16)), 0);
+      Signed ? correctSigned(Q, FN, FD, Rounded, Mask) : correctUnsigned(Q, FN, FD, Rounded, Mask);
+  S.buildInstr(ZGPU::CVTr, Dst, Result, Source::imm(conversion(ZGPU::F32, Short)), 0);
   return true;
 }
 
@@ -326,11 +325,8 @@ bool selectDiv(ZGPUFastISel &S, const Instruction &I, bool Saturate) {
       return emitDivRem32(S, I, /*Quotient=*/true, Signed, Saturate);
     return Signed ? emitSDivRem32(S, I, true, Saturate) : emitUDivRem32(S, I, true, Saturate);
   }
-  if (VT == MVT::i16) {
-    if (EnableIDivAlgo == 1)
-      return emitDiv16(S, I, Signed);
-    return Signed ? emitSDiv16(S, I) : emitUDiv16(S, I);
-  }
+  if (VT == MVT::i16)
+    return EnableIDivAlgo == 1 ? emitDiv16(S, I, Signed) : emitCorrectedDiv16(S, I, Signed);
   if (VT != MVT::i8 && VT != MVT::f16 && VT != MVT::f32)
     return false;
 

@@ -9,6 +9,7 @@
 #include "Backend/Selection/Symbols.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/CompileOptions.h"
+#include "Backend/Target/Description/StableConstants.h"
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
@@ -132,7 +133,8 @@ static void createPromotedGlobalSymbols(ZGPUFastISel &S) {
 
     Symbol = ZGPUSymbolRegInfo();
     Symbol.value = const_cast<GlobalVariable *>(G);
-    Symbol.hwReg = uint32_t(P.layout >> 32) + (Full ? 0x20000000 : 0x30000000);
+    Symbol.hwReg =
+        uint32_t(P.layout >> 32) + (Full ? ZGPU::FirstStableFull : ZGPU::FirstStableHalf);
     Symbol.numComponents = Components;
     Symbol.vreg = First;
     Symbol.flags = ZGPUSymbolRegInfo::TakesNoSlot | (IsAddress ? ZGPUSymbolRegInfo::OwnVec4 : 0);
@@ -219,7 +221,8 @@ static void createSystemValueSymbols(ZGPUFastISel &S) {
     Symbol.location = Row.Index | LocationField::IsPlaced;
     Symbol.category = Row.Kind;
     Symbol.value = G;
-    Symbol.hwReg = IsConst ? 0x20000000 + Row.Index : unsigned(RC->getRegister(Row.Index));
+    Symbol.hwReg =
+        IsConst ? ZGPU::FirstStableFull + Row.Index : unsigned(RC->getRegister(Row.Index));
     Symbol.numComponents = Count;
     Symbol.vreg = S.MRI.createVirtualRegister(RC);
     S.ZTM.Symbols.addSymbolReg(Symbol.vreg, Symbol);

@@ -13,6 +13,7 @@
 #include "Backend/Selection/Symbols.h"
 #include "Backend/Selection/Values.h"
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Backend/Target/Description/StableConstants.h"
 #include "Backend/Target/ValueTypes.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/LocationField.h"
@@ -200,9 +201,9 @@ static Optional<uint32_t> findHardwareReg(ZGPUFastISel &S, const GlobalVariable 
   unsigned Index = MappingIndex.getValueOr(Info.getLocation());
   uint32_t HwReg = 0;
   if (!MappingIndex && &RC == &ZGPU::FullCCRegClass)
-    HwReg = 0x20000000 + Index;
+    HwReg = ZGPU::FirstStableFull + Index;
   else if (!MappingIndex && &RC == &ZGPU::HalfCCRegClass)
-    HwReg = 0x30000000 + Index;
+    HwReg = ZGPU::FirstStableHalf + Index;
   else if (Index < RC.getNumRegs())
     HwReg = ZGPU::toStableReg(RC.getRegister(Index));
   if (!HwReg)
@@ -356,19 +357,19 @@ static bool feedsInterpolation(ZGPUFastISel &S, const Instruction &I) {
   });
 }
 
+const AllocRegInfo *findAllocReg(ZGPUFastISel &S, const Value *Source) {
+  if (auto *Def = dyn_cast<Instruction>(Source))
+    return S.TempRegs.lookup(Def);
+  auto *G = dyn_cast<GlobalVariable>(Source);
+  assert(G && "Unexpected instruction feeding into get_reg intrinsic");
+  const SymbolEntry *Known = S.findSymbol(G);
+  return Known ? Known->AllocReg : nullptr;
+}
+
 /// An input that is copied to an output needs a register of its own: the output may take the place
 /// of the input.
 bool getRegNeedsCopy(ZGPUFastISel &S, const Instruction &I) {
-  const Value *Source = I.getOperand(0)->stripPointerCasts();
-  const AllocRegInfo *Info = nullptr;
-  if (auto *Def = dyn_cast<Instruction>(Source)) {
-    Info = S.TempRegs.lookup(Def);
-  } else {
-    auto *G = dyn_cast<GlobalVariable>(Source);
-    assert(G && "Unexpected instruction feeding into get_reg intrinsic");
-    if (const SymbolEntry *Known = S.findSymbol(G))
-      Info = Known->AllocReg;
-  }
+  const AllocRegInfo *Info = findAllocReg(S, I.getOperand(0)->stripPointerCasts());
   if (!Info || !(S.ShaderKindFlags & ZGPUFastISel::ForeignModule) ||
       S.TRI.isConstRegisterClass(S.getRegClass(Info->VirtualReg)) ||
       (Info->Flags & AllocRegInfo::InRegisterZero) || I.use_empty() || feedsInterpolation(S, I))

@@ -20,6 +20,9 @@ llvm::Register createSymbolRegs(ZGPUFastISel &S, const llvm::GlobalVariable *G,
                                 const ZGPUSymbolInfo &Info, AllocRegInfo *&RecordSlot, llvm::MVT VT,
                                 llvm::Register PrefReg);
 llvm::Register getRegForGetRegCall(ZGPUFastISel &S, const llvm::Instruction *I);
+/// The registers of what a get_reg call names: a global, or the call that asked for them. Null when
+/// there are none.
+const AllocRegInfo *findAllocReg(ZGPUFastISel &S, const llvm::Value *Source);
 bool getRegNeedsCopy(ZGPUFastISel &S, const llvm::Instruction &I);
 llvm::Register getAllocTempRegs(ZGPUFastISel &S, const llvm::Instruction &I);
 

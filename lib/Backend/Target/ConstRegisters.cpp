@@ -1,4 +1,5 @@
 #include "Backend/Target/ConstRegisters.h"
+#include "Backend/Target/Description/StableConstants.h"
 #include "Foundation/Chips.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
@@ -11,7 +12,6 @@ using namespace llvm;
 namespace zgpu {
 
 // Stable numbers of the first constant components.
-static constexpr uint32_t FirstFullConst = 0x20000000, FirstHalfConst = 0x30000000;
 
 /// The integer that the module's list Name begins with.
 static const ConstantInt *getFirstInteger(const Module &M, StringRef Name) {
@@ -38,9 +38,9 @@ void ConstRegisters::setupConstRegLimit(const MachineFunction &MF) {
 
 void ConstRegisters::recordConstRegUse(uint32_t reg) {
   assert((int)reg > 0);
-  if (reg >= FirstHalfConst)
-    reg = FirstFullConst + (reg - FirstHalfConst) / 2;
-  if (reg > MaxUsed && (IsUnlimited || reg - FirstFullConst < uint64_t(Limit) * 4))
+  if (reg >= ZGPU::FirstStableHalf)
+    reg = ZGPU::FirstStableFull + (reg - ZGPU::FirstStableHalf) / 2;
+  if (reg > MaxUsed && (IsUnlimited || reg - ZGPU::FirstStableFull < uint64_t(Limit) * 4))
     MaxUsed = reg;
 }
 

@@ -11,6 +11,8 @@
 
 namespace zcc {
 
+struct BuiltInVariable;
+
 Operand *readShaderClock(CodeGenHelper &Builder, llvm::Type *ResultTy, unsigned Scope);
 Symbol *declareSampleID(CodeGenHelper &Builder, SymbolManager &Symbols, bool SampleRate);
 Symbol *declareSampleMaskIn(CodeGenHelper &Builder, SymbolManager &Symbols);
@@ -36,6 +38,8 @@ Symbol *declareSubgroupMask(CodeGenHelper &Builder, SymbolManager &Symbols, unsi
 Symbol *declareSubgroupLocalInvocationId(CodeGenHelper &Builder, SymbolManager &Symbols);
 void patchFragCoord(CodeGenHelper &Builder, Operand *FragCoord, bool Rotate, bool Foveate);
 void patchPointCoord(CodeGenHelper &Builder, Operand *PointCoord);
+/// What the symbol says of a variable that comes among the varyings.
+uint64_t getBuiltInVaryingFlags(const BuiltInVariable &Variable);
 /// The InterpolationMode that a system value of the fragment needs; None for most.
 uint32_t getBuiltInInterpolation(const CodeGenHelper &Builder, unsigned Qualifier);
 Operand *storeFrontFacing(CodeGenHelper &Builder, Operand *FrontFacing);

@@ -176,6 +176,22 @@ void patchPointCoord(CodeGenHelper &Builder, Operand *PointCoord) {
                              declareVectorConstantZero(Builder, Center, 2, false, false), EOpAdd));
 }
 
+uint64_t getBuiltInVaryingFlags(const BuiltInVariable &Variable) {
+  constexpr uint64_t Flags = SymbolFlag::isInterpolatedInput | SymbolFlag::isBypassInput;
+  switch (Variable.Index) {
+  case BuiltInIndex::ClipDistance:
+  case BuiltInIndex::CullDistance:
+    return Flags | SymbolFlag::isLayeredBuiltIn;
+  case BuiltInIndex::Layer:
+  case BuiltInIndex::Viewport:
+    return Flags | SymbolFlag::isLayeredBuiltIn | SymbolFlag::isFlat;
+  case BuiltInIndex::PrimitiveId:
+    return Flags | SymbolFlag::isFlat;
+  default:
+    return Flags;
+  }
+}
+
 uint32_t getBuiltInInterpolation(const CodeGenHelper &Builder, unsigned Qualifier) {
   const bool NeedsSetup =
       Qualifier == EvqFragCoord ||

@@ -120,7 +120,7 @@ void SPVCodegen::createBuiltInVarying(VariableInfo &Info, const BuiltInVariable 
   Info.type.declaredPrecision = 0;
   Info.symbol = mSymbolManager.createSymbol(Info.type, Row.Index);
   mSymbolManager.addBuiltinInput(Info.symbol);
-  Info.symbol->flags |= Row.getVaryingInFlags();
+  Info.symbol->flags |= getBuiltInVaryingFlags(Row);
   markUsed(Info.symbol);
   const bool IsLinear = Info.qualifier == EvqBaryCoordNoPersp;
   if (IsLinear)

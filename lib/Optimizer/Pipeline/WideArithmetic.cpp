@@ -83,8 +83,8 @@ static bool isFloatArithmetic(const CallInst &Call, unsigned ID) {
 static bool canBeWide(const Instruction &I) {
   if (!isNarrow(&I) || any_of(I.operands(), isLargeArray))
     return false;
-  if (isa<FPTruncInst, UIToFPInst, SIToFPInst>(
-          I)) // without the mark a shader asks for the rounding
+  // Without the mark the shader asks for the rounding.
+  if (isa<FPTruncInst, UIToFPInst, SIToFPInst>(I))
     return I.hasMetadataOtherThanDebugLoc() && I.getMetadata(ConversionMark);
   if (isa<PHINode, SelectInst, ExtractElementInst, InsertElementInst, ShuffleVectorInst, FreezeInst,
           TruncInst, SExtInst, ZExtInst, FPToSIInst, FPToUIInst>(I))

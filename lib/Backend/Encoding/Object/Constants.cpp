@@ -9,6 +9,7 @@
 #include "llvm/IR/Constants.h"
 #include "Backend/Encoding/Object/ConstantLayout.h"
 #include "Backend/Encoding/Object/ObjectWriter.h"
+#include "Backend/Target/Description/StableConstants.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/Recovery.h"
@@ -18,8 +19,6 @@
 using namespace llvm;
 
 namespace zgpu {
-
-static constexpr uint32_t FirstConstReg = 0x20000000;
 
 //===----------------------------------------------------------------------===//
 // Values
@@ -106,8 +105,8 @@ void ZGPUMachineObjWriter::writeConstant(const ZGPUSymbolRegInfo &Symbol) {
     return;
   }
   if (!isKernelModule())
-    TM.Constants.recordConstRegUse(FirstConstReg + Component + std::max(Symbol.numComponents, 1u) -
-                                   1);
+    TM.Constants.recordConstRegUse(ZGPU::FirstStableFull + Component +
+                                   std::max(Symbol.numComponents, 1u) - 1);
   if (!(Symbol.flags & ZGPUSymbolRegInfo::OwnVec4)) {
     if (Shader.HasMetaInfo || isKernelModule())
       return addConstantEntries(Symbol, Component, Flags);
@@ -184,7 +183,7 @@ void ZGPUMachineObjWriter::writeGlobalConstants() {
 //===----------------------------------------------------------------------===//
 
 void ZGPUMachineObjWriter::writeConstantBuffer(const ZGPUSymbolRegInfo &Symbol) {
-  constexpr uint32_t BeforeFirst = FirstConstReg - 1;
+  constexpr uint32_t BeforeFirst = ZGPU::FirstStableFull - 1;
   auto *G = dyn_cast<GlobalVariable>(Symbol.value);
   if (!G || !Symbol.hwReg || Symbol.hwReg == ZGPUSymbolRegInfo::NoRegister)
     return;
@@ -263,7 +262,7 @@ void ZGPUMachineObjWriter::writeCommandStreamBuffers() {
         ConstBufferDescriptor{
             Numbers[0], 1, SymbolInConst, Numbers[1], Numbers[2] * 16, 1, Numbers[3] * 4, {}});
     if (!isKernelModule())
-      TM.Constants.recordConstRegUse(FirstConstReg - 1 + Numbers[0] + Numbers[3] * 4);
+      TM.Constants.recordConstRegUse(ZGPU::FirstStableFull - 1 + Numbers[0] + Numbers[3] * 4);
   }
 }
 

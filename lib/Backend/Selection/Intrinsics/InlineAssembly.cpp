@@ -21,6 +21,7 @@
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/Values.h"
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Backend/Target/Description/StableConstants.h"
 #include "Backend/Target/ValueTypes.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Foundation/Chips.h"
@@ -147,15 +148,14 @@ static void applyDirective(ZGPUFastISel &S, const DirectiveRow &Row, const Value
 /// Where an argument of the kernel lies: the data of a buffer that moved into constant registers,
 /// else the argument itself. 0: nowhere there.
 static uint32_t getConstRegOfArgument(ZGPUFastISel &S, const Argument &A) {
-  constexpr uint32_t FirstConstant = 0x20000000;
   const Function &F = *A.getParent();
   ZGPUKernelArgInfo Record;
   if (!isKernel(F) ||
       !S.MF->getInfo<ZGPUMachineFunctionInfo>()->getKernelArgInfo(A.getArgNo(), Record))
     return 0;
-  return std::max(Record.info, Record.reg) < FirstConstant ? 0
-         : Record.info >= FirstConstant                    ? Record.info
-                                                           : Record.reg;
+  return std::max(Record.info, Record.reg) < ZGPU::FirstStableFull ? 0
+         : Record.info >= ZGPU::FirstStableFull                    ? Record.info
+                                                                   : Record.reg;
 }
 
 /// The number of an element behind an argument, which must be known, in components. Null when

@@ -12,6 +12,7 @@
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/Memory.h"
 #include "Backend/Selection/Registers.h"
+#include "Backend/Selection/Symbols.h"
 #include "Backend/Selection/Values.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/ValueTypes.h"
@@ -55,15 +56,7 @@ static RegOffset getRegOffset(ZGPUFastISel &S, const Value *V) {
 
 /// A read that nobody uses says that the register must keep its value up to here.
 static bool keepAlive(ZGPUFastISel &S, const Value *Source, Register Base, Register Reg) {
-  const AllocRegInfo *Info = nullptr;
-  if (auto *Def = dyn_cast<Instruction>(Source)) {
-    Info = S.TempRegs.lookup(Def);
-  } else {
-    auto *G = dyn_cast<GlobalVariable>(Source);
-    assert(G && "Unexpected instruction feeding into get_reg intrinsic");
-    if (const SymbolEntry *Known = S.findSymbol(G))
-      Info = Known->AllocReg;
-  }
+  const AllocRegInfo *Info = findAllocReg(S, Source);
   if (!Info)
     return false;
   assert(Base.isVirtual() && "Not a virtual register");

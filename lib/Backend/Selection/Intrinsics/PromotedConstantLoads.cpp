@@ -22,6 +22,7 @@
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/Comparisons.h"
+#include "Backend/Target/Description/StableConstants.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
@@ -34,7 +35,6 @@ namespace zgpu {
 static const TargetRegisterClass *const Full = &ZGPU::FullRCRegClass;
 
 /// The stable number of the first constant component.
-static constexpr uint32_t FirstConstant = 0x20000000;
 static constexpr unsigned RowSize = 4;
 
 namespace {
@@ -107,7 +107,7 @@ static PromotedRange getPromotedRange(ZGPUFastISel &S, const CallInst &Call) {
   const ConstantInt *OffsetVal = LateIndex ? LateIndex : getNodeInt(Node, 0);
   Range.Offset = OffsetVal->getZExtValue() * (isScalarLoad(Call) ? 1 : RowSize);
   if (Placed) {
-    Range.First = FirstConstant + getNodeInt(Node, 1)->getZExtValue();
+    Range.First = ZGPU::FirstStableFull + getNodeInt(Node, 1)->getZExtValue();
     Range.NumRows = getNodeInt(Node, 2)->getZExtValue();
     return Range;
   }
@@ -149,10 +149,10 @@ static RowBounds getRowBounds(ZGPUFastISel &S, const PromotedRange &Range, unsig
   uint32_t First = Range.First;
   if (Register::isVirtualRegister(First))
     First = S.getHintType(First) == ZGPURI::RegConst ? S.getHintWord(First) : 0;
-  if (First < FirstConstant)
+  if (First < ZGPU::FirstStableFull)
     return {};
   RowBounds Bounds;
-  Bounds.First = (First - FirstConstant) / RowSize;
+  Bounds.First = (First - ZGPU::FirstStableFull) / RowSize;
   Bounds.Last = Bounds.First + NumRows ? Bounds.First + NumRows - 1 : 0;
   Bounds.IsKnown = Bounds.Last < MaxRows && Bounds.First <= Bounds.Last;
   return Bounds.IsKnown ? Bounds : RowBounds();

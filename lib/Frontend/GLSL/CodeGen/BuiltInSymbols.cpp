@@ -170,7 +170,7 @@ void Codegen::describeBuiltInVarying(SymbolDeclaration &D, const BuiltInVariable
     D.Shape.setArraySize(
         Size ? Size : 1 + (IsClip ? Info.clipDistanceMaxIndex : Info.cullDistanceMaxIndex));
   }
-  createSemantic(D, Row.getCategory(), UsedFlags | Row.getVaryingInFlags(), Row.Index);
+  createSemantic(D, Row.getCategory(), UsedFlags | getBuiltInVaryingFlags(Row), Row.Index);
   D.IsInterpolated = true;
 }
 

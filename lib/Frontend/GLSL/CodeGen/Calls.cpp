@@ -7,11 +7,8 @@
 #include "Frontend/Builder/BuiltInFunctions.h"
 #include "Frontend/Builder/Conversions.h"
 #include "Frontend/Builder/Interpolation.h"
-#include "Frontend/Builder/MatrixFunctions.h"
 #include "Frontend/Builder/Operations.h"
 #include "Frontend/Builder/Textures.h"
-#include "Frontend/Builder/Types.h"
-#include "Frontend/Builder/VertexEmission.h"
 #include "Frontend/GLSL/Builtins/BuiltinFunctions.h"
 #include "Frontend/GLSL/CodeGen/Codegen.h"
 

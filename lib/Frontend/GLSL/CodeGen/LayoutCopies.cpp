@@ -8,7 +8,6 @@
 #include "Foundation/IRExtensions.h"
 #include "Frontend/Builder/Addresses.h"
 #include "Frontend/Builder/AggregateCopies.h"
-#include "Frontend/Builder/Assignment.h"
 #include "Frontend/Builder/BlockLayout.h"
 #include "Frontend/Builder/Types.h"
 #include "Frontend/GLSL/CodeGen/Codegen.h"

@@ -1,6 +1,5 @@
 //===- Selections.cpp - `if`, `?:` and `switch` ---------------------------===//
 
-#include "Frontend/Builder/Assignment.h"
 #include "Frontend/Builder/Operations.h"
 #include "Frontend/Builder/Types.h"
 #include "Frontend/GLSL/CodeGen/Codegen.h"

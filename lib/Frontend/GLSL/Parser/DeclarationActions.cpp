@@ -3,7 +3,6 @@
 #include "Frontend/GLSL/Parser/GlslActions.h"
 #include "Frontend/GLSL/Parser/Preprocessor/CppStruct.h"
 #include "Symbols/BuiltInVariables.h"
-#include "Symbols/NameTables.h"
 
 using namespace llvm;
 using namespace zcc;

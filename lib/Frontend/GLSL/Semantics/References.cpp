@@ -9,7 +9,6 @@
 #include "Frontend/GLSL/Semantics/ParseContext.h"
 #include "Request/CompilerContext.h"
 #include "Symbols/BuiltInVariables.h"
-#include "Symbols/NameTables.h"
 #include "llvm/ADT/STLExtras.h"
 
 using namespace llvm;

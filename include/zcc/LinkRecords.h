@@ -89,6 +89,18 @@ struct NamedLocation {
   uint32_t index = 0; ///< of a colour: 1 for the second one that blending takes
 };
 
+/// A picture that earlier draws of a render pass have left, which a fragment shader of Vulkan
+/// reads.
+struct PassInput {
+  enum Option : uint32_t {
+    CompilerChooses = 0,
+    FromPixel = 1, ///< the GPU still holds it: an image at ResourceBinding::slot of bindless base 0
+    AsTexture = 2
+  };
+  uint32_t option = CompilerChooses;
+  uint32_t format = 0; ///< of the surface, as the GPU counts formats
+};
+
 /// The lists of a link, and the tags that carry them.
 class LinkRecords {
 public:
@@ -104,6 +116,9 @@ public:
     Constant.value = store(Value, Size);
     Constants.push_back(Constant);
   }
+
+  /// By their indices. These go with both requests; without them all attachments are textures.
+  void attach(const PassInput &Attachment) { Attachments.push_back(Attachment); }
 
   /// In OpenGL ES: where the first stage has an attribute, and the last one a colour.
   void bindAttribute(const std::string &Name, uint32_t Location) {
@@ -125,6 +140,7 @@ public:
     CaptureList = store(Captures.data(), Captures.size() * sizeof(BufferRef));
     AttributeList = store(Attributes.data(), Attributes.size() * sizeof(NamedLocation));
     ColourList = store(Colours.data(), Colours.size() * sizeof(NamedLocation));
+    AttachmentList = store(Attachments.data(), Attachments.size() * sizeof(PassInput));
     Serialized = {Bytes.data(), Bytes.size()};
     if (!Bytes.empty()) // in front of what refers to it
       add(Request, CompileOption::GLSerializedBuffer, &Serialized);
@@ -132,6 +148,15 @@ public:
       appendBindings(Request);
     if (!Constants.empty())
       appendConstants(Request);
+    if (!Attachments.empty()) {
+      static constexpr uint64_t Option = offsetof(PassInput, option),
+                                Format = offsetof(PassInput, format);
+      add(Request, CompileOption::InputAttachmentInfoBufferRef, &AttachmentList);
+      Request.push_back({CompileOption::InputAttachmentInfoCount, 0, Attachments.size()});
+      Request.push_back({CompileOption::InputAttachmentSize, 0, sizeof(PassInput)});
+      add(Request, CompileOption::InputAttachmentOptionPtr, &Option);
+      add(Request, CompileOption::InputAttachmentFormatPtr, &Format);
+    }
     if (!Attributes.empty())
       appendLocations(Request, AttributeList, Attributes.size(), AttributeTags);
     if (!Colours.empty())
@@ -233,9 +258,11 @@ private:
   std::vector<ConstantValue> Constants;
   std::vector<BufferRef> Captures;
   std::vector<NamedLocation> Attributes, Colours;
+  std::vector<PassInput> Attachments;
   std::string Bytes; ///< what lists refer to
   CSizedBuf Serialized = {}, Layout = {};
-  BufferRef ConstantList = {}, CaptureList = {}, AttributeList = {}, ColourList = {};
+  BufferRef ConstantList = {}, CaptureList = {}, AttributeList = {}, ColourList = {},
+            AttachmentList = {};
 };
 
 } // namespace zcc

@@ -1,6 +1,8 @@
 // Lists of records, from the driver's own layout and from the log's text.
 
 #include "Request/ElementLog.h"
+#include "Request/TagList.h"
+#include "zcc/LinkRecords.h"
 #include "gtest/gtest.h"
 #include <cstring>
 
@@ -223,6 +225,43 @@ TEST(CompileLog, Buffers) {
   Log.logText(1, LogRecord::Start, "d");
   Log.flush();
   EXPECT_EQ(Sent.Records.size(), 4u);
+}
+
+/// What drivers fill in with the records of the headers.
+TEST(ElementLists, FromLinkRecords) {
+  LinkRecords Records;
+  ResourceBinding Binding;
+  Binding.set = 2, Binding.binding = 3, Binding.slot = 4;
+  Records.add(Binding);
+  const uint32_t Value = 5;
+  Records.specialize(7, &Value, sizeof(Value));
+  Records.bindAttribute("position", 6);
+  Records.bindColour("glow", 1, 1);
+  Records.attach({PassInput::FromPixel, 28});
+  Records.capture("normal");
+  std::vector<OptionTag> Request;
+  Records.appendTo(Request);
+
+  ZGPUCompiler::Context Context;
+  CompileData Data(&Context);
+  const TagList List = {Request.data(), uint32_t(Request.size()), 0};
+  ASSERT_EQ(processCompileOptions(Data, &List), 0u);
+  LinkInput Input;
+  ASSERT_TRUE(fillLinkInput(Data, Input));
+  ASSERT_EQ(Input.bindGroupElements.size(), 1u);
+  EXPECT_EQ(Input.bindGroupElements[0].bindlessIndex, 2u);
+  EXPECT_EQ(Input.bindGroupElements[0].hwSlot, 4u);
+  EXPECT_EQ(Input.specializationElements.size(), 1u);
+  ASSERT_EQ(Input.reservedLocations[0].size(), 1u);
+  EXPECT_STREQ(Input.reservedLocations[0][0].name, "position");
+  EXPECT_EQ(Input.reservedLocations[0][0].location, 6u);
+  ASSERT_EQ(Input.fragDataBindings.size(), 1u);
+  EXPECT_EQ(Input.fragDataBindings[0].index, 1u);
+  ASSERT_EQ(Input.inputAttachments.size(), 1u);
+  EXPECT_EQ(Input.inputAttachments[0].option, 1u);
+  EXPECT_EQ(Input.inputAttachments[0].format, 28u);
+  ASSERT_EQ(Input.tfDataVaryings.size(), 1u);
+  EXPECT_STREQ(Input.tfDataVaryings[0].name, "normal");
 }
 
 } // namespace

@@ -11,6 +11,7 @@
 #include "Frontend/Builder/Operations.h"
 #include "Optimizer/Support/MediumNumbers.h"
 #include "Request/CompileData.h"
+#include "llvm/IR/PatternMatch.h"
 #include <cmath>
 
 using namespace llvm;
@@ -254,6 +255,22 @@ static Value *createShift(CodeGenHelper &Builder, Instruction::BinaryOps Op, Val
   return Builder.createBinaryOp(Op, V, Distance);
 }
 
+/// `x * 1.0` and `x + 0.0` make 0 of a denormal where the shader asks for that, but LLVM would give
+/// x. Null for all else.
+static Value *flushByIdentity(CodeGenHelper &Builder, Instruction::BinaryOps Op, Value *L,
+                              Value *R) {
+  using namespace PatternMatch;
+  const uint32_t Flushes =
+      L->getType()->isHalfTy() ? ShaderFlag::FlushHalfDenormals : ShaderFlag::FlushSingleDenormals;
+  if (!(Builder.mShaderFlags & Flushes) || (Op != Instruction::FMul && Op != Instruction::FAdd))
+    return nullptr;
+  auto IsNeutral = [Op](Value *V) {
+    return Op == Instruction::FMul ? match(V, m_FPOne()) : match(V, m_AnyZeroFP());
+  };
+  Value *X = IsNeutral(R) ? L : IsNeutral(L) ? R : nullptr;
+  return X ? Builder.callIntrinsic(zgpu::Intrinsic::zgpu_flush_denorm, X->getType(), X) : nullptr;
+}
+
 Operand *generateBinaryOperator(CodeGenHelper &Builder, Operand *A, Operand *B, unsigned Operator,
                                 bool Truncate, bool ForceUint, bool ForceInt) {
   LLVMOperand X, Y;
@@ -311,7 +328,8 @@ Operand *generateBinaryOperator(CodeGenHelper &Builder, Operand *A, Operand *B, 
     } else if (isShift(Op)) {
       V = createShift(Builder, Op, L, R);
     } else {
-      V = Builder.createBinaryOp(Op, L, R);
+      V = flushByIdentity(Builder, Op, L, R);
+      V = V ? V : Builder.createBinaryOp(Op, L, R);
     }
     if (Truncate && !Builder.mBuiltinDeclMode && (Operator == EOpDiv || Operator == EOpDivAssign) &&
         V->getType()->isFloatingPointTy())

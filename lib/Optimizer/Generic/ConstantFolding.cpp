@@ -390,7 +390,8 @@ static Constant *foldConversion(unsigned ID, Type *Result, const Constant *Value
     const APFloat &X = Float->getValueAPF();
     switch (ID) {
     case Intrinsic::tessaly_f322f16:
-      return Half(makeHalf(Rounding, X.convertToFloat()));
+      return Half(Denormals(Context).KeepHalf ? makeHalfKeepDenormals(Rounding, X.convertToFloat())
+                                              : makeHalf(Rounding, X.convertToFloat()));
     case Intrinsic::tessaly_f162s16:
     case Intrinsic::tessaly_f162s32:
     case Intrinsic::tessaly_f322s16:

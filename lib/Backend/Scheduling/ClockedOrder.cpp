@@ -85,7 +85,8 @@ void ClockedOrder::findHeights() {
 // The order
 //===----------------------------------------------------------------------===//
 
-void ClockedOrder::order(const SchedGraph &Region, std::vector<unsigned> &Order, RegCount Budget) {
+void ClockedOrder::order(const SchedGraph &Region, std::vector<unsigned> &Order,
+                         RegStore &Registers) {
   Graph = &Region;
   assert(Graph->size() <= NumberMask && "a region has less than half a million units");
   Known.assign(Graph->size() + 1, Progress());
@@ -93,9 +94,8 @@ void ClockedOrder::order(const SchedGraph &Region, std::vector<unsigned> &Order,
     Refs.clear();
   } else {
     collectRegs();
-    // What the program's own order needs is there.
-    Budget = {std::max(Budget.Full, *std::max_element(NumFull.begin(), NumFull.end())),
-              std::max(Budget.Half, *std::max_element(NumHalf.begin(), NumHalf.end()))};
+    Registers.startRegion({*std::max_element(NumFull.begin(), NumFull.end()),
+                           *std::max_element(NumHalf.begin(), NumHalf.end())});
   }
   findHeights();
   LooksAhead = false;
@@ -106,15 +106,20 @@ void ClockedOrder::order(const SchedGraph &Region, std::vector<unsigned> &Order,
              [](const SchedNode &Unit) { return Unit.IsTexture || Unit.IsGlobalLoad; })
           ? Far
           : Near;
-  if (!tryOrder(Order, Budget)) {
+  const RegStore Before = Registers;
+  if (!tryOrder(Order, Registers)) {
+    Registers = Before;
     LooksAhead = true;
     Order.clear();
     unsigned End = ~0u;
     for (int Units : {Near, 2}) {
       UnitsForRegister = Units;
-      if (std::vector<unsigned> Other; tryOrder(Other, Budget) && Now < End) {
+      std::vector<unsigned> Other;
+      RegStore Rest = Before;
+      if (tryOrder(Other, Rest) && Now < End) {
         End = Now;
         Order = std::move(Other);
+        Registers = Rest;
       }
     }
   }
@@ -125,12 +130,12 @@ void ClockedOrder::order(const SchedGraph &Region, std::vector<unsigned> &Order,
     Regs[Ref.Reg] = RegState();
 }
 
-/// Returns false as soon as the region needs more registers than it may.
-bool ClockedOrder::tryOrder(std::vector<unsigned> &Order, RegCount Budget) {
+/// Takes registers out of the store, and returns false as soon as it is empty.
+bool ClockedOrder::tryOrder(std::vector<unsigned> &Order, RegStore &Registers) {
   Order.clear();
   start();
   while (!Ready.empty()) {
-    const unsigned Number = takeBest(Budget);
+    const unsigned Number = takeBest(Registers);
     Order.push_back(Number);
     issue(Number);
     if (LooksAhead)
@@ -138,7 +143,7 @@ bool ClockedOrder::tryOrder(std::vector<unsigned> &Order, RegCount Budget) {
     updateRegs(Number);
     while (Oldest && Known[Oldest - 1].IsIssued)
       --Oldest;
-    if (!Alive.fitsInto(Budget) && Oldest)
+    if (!IsPostRA && Oldest && !Registers.take(Alive))
       return false;
   }
   return true;
@@ -201,8 +206,8 @@ void ClockedOrder::addCandidate(unsigned Number) {
   Ready.insert(llvm::lower_bound(Ready, Rank, std::greater<>()), Rank);
 }
 
-unsigned ClockedOrder::takeBest(RegCount Budget) {
-  const auto [Best, Fits] = findBest(Budget);
+unsigned ClockedOrder::takeBest(const RegStore &Registers) {
+  const auto [Best, Fits] = findBest(Registers);
   const unsigned Number = Ready[Best] & NumberMask;
   auto TakeFromBacklog = [this] {
     std::pop_heap(Backlog.begin(), Backlog.end());
@@ -231,24 +236,25 @@ std::pair<unsigned, bool> ClockedOrder::getStart(const Progress &Unit) const {
 }
 
 /// The fewer registers are left, the closer to the oldest unit must those stand that need more.
-bool ClockedOrder::hasRoom(int Gain, int NumAlive, int Budget, unsigned Number) const {
-  const int Room = Budget - NumAlive + Gain;
+bool ClockedOrder::hasRoom(int Gain, int NumAlive, int Most, unsigned Number) const {
+  const int Room = Most - NumAlive + Gain;
   return Gain >= 0 || (Room >= 0 && int(Oldest - Number) <= UnitsForRegister * (Room + 1) + 1);
 }
 
 /// Can the rest still come in the program's order when this unit is taken out of it?
-bool ClockedOrder::leavesRoom(unsigned Number, RegCount Budget) const {
+bool ClockedOrder::leavesRoom(unsigned Number, const RegStore &Registers) const {
   const RegCount &Gain = Known[Number].Gain;
-  return Number + 1 == Oldest || (FullForecast.getPeak(Number + 1) - Gain.Full <= Budget.Full &&
-                                  HalfForecast.getPeak(Number + 1) - Gain.Half <= Budget.Half);
+  return Number + 1 == Oldest ||
+         Registers.hasRoomFor({FullForecast.getPeak(Number + 1) - Gain.Full,
+                               HalfForecast.getPeak(Number + 1) - Gain.Half});
 }
 
 /// Are there registers for the unit?
-bool ClockedOrder::fits(unsigned Number, RegCount Budget) const {
+bool ClockedOrder::fits(unsigned Number, const RegStore &Registers) const {
   const RegCount &Gain = Known[Number].Gain;
-  return hasRoom(Gain.Full, Alive.Full, Budget.Full, Number) &&
-         hasRoom(Gain.Half, Alive.Half, Budget.Half, Number) &&
-         (!LooksAhead || leavesRoom(Number, Budget));
+  return hasRoom(Gain.Full, Alive.Full, Registers.getMostFull(), Number) &&
+         hasRoom(Gain.Half, Alive.Half, Registers.getMostHalf(), Number) &&
+         (!LooksAhead || leavesRoom(Number, Registers));
 }
 
 /// What speaks for a unit at any time. From the top bit down: its way to the end is long; it frees
@@ -265,7 +271,7 @@ uint64_t ClockedOrder::getRank(unsigned Number) const {
 /// Best is one for which the wave needn't stop, and of these one that waits for what is already
 /// there, before something new is on its way. The rank decides between equals, so the search ends
 /// at the first unit that none can surpass. Without registers for any, the program decides.
-std::pair<unsigned, bool> ClockedOrder::findBest(RegCount Budget) const {
+std::pair<unsigned, bool> ClockedOrder::findBest(const RegStore &Registers) const {
   constexpr unsigned MostStall = (1 << 15) - 1;
   const bool IsAnswerThere = any_of(
       Channels, [this](const Channel &C) { return C.LastNeed > C.AwaitedUpTo && C.IsDone <= Now; });
@@ -273,7 +279,7 @@ std::pair<unsigned, bool> ClockedOrder::findBest(RegCount Budget) const {
   unsigned Best = 0, BestCost = ~0u;
   for (unsigned Index = 0, End = Ready.size(); Index != End && BestCost != LeastCost; ++Index) {
     const unsigned Number = Ready[Index] & NumberMask;
-    if (!fits(Number, Budget)) {
+    if (!fits(Number, Registers)) {
       if (BestCost == ~0u && Number > (Ready[Best] & NumberMask))
         Best = Index;
       continue;

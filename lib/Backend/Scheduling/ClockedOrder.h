@@ -7,10 +7,11 @@
 // A wait is for everything that is on its way. So loads are issued before the first of them is
 // waited for, and not right before a wait.
 //
-// Registers are counted as they will be allocated, full and half ones apart. As long as the
-// function stays within the registers that cost it no wave, they don't matter. What would need more
-// gives way to the program's own order. When that isn't enough, the region is ordered again, and
-// each unit must leave enough registers for the others to come in the program's order.
+// Registers are counted as they will be allocated: full and half ones have files of their own, and
+// take what they need from one store of free quads. As long as that suffices, registers cost no
+// wave and don't matter. What would need more gives way to the program's own order. When that isn't
+// enough, the region is ordered again, and each unit must leave enough registers for the others to
+// come in the program's order.
 //
 //===----------------------------------------------------------------------===//
 
@@ -23,20 +24,59 @@
 
 namespace zgpu {
 
+struct RegCount {
+  int Full = 0, Half = 0;
+};
+
+/// The registers that a function can have without losing waves.
+class RegStore {
+public:
+  RegStore() = default;
+  /// Owned: what each file has already. Free: quads that any of them can take.
+  RegStore(RegCount Owned, int Free) : Owned(Owned), Free(Free) {}
+
+  /// What the region's own order needs is there.
+  void startRegion(RegCount Needed) { AtLeast = Needed; }
+  int getMostFull() const { return std::max(AtLeast.Full, Owned.Full + FullInQuad * Free); }
+  int getMostHalf() const { return std::max(AtLeast.Half, Owned.Half + HalfInQuad * Free); }
+  bool hasRoomFor(RegCount Needed) const {
+    return countFullQuads(Needed) + countHalfQuads(Needed) <= Free;
+  }
+  /// Gives each file what it needs; false when there isn't enough.
+  bool take(RegCount Needed) {
+    if (!hasRoomFor(Needed))
+      return false;
+    const int Full = countFullQuads(Needed), Half = countHalfQuads(Needed);
+    Owned = {Owned.Full + FullInQuad * Full, Owned.Half + HalfInQuad * Half};
+    Free -= Full + Half;
+    return true;
+  }
+
+private:
+  static constexpr int FullInQuad = 4, HalfInQuad = 8;
+  /// The quads that a file lacks.
+  static int countQuads(int Needed, int AtLeast, int Owned, int InQuad) {
+    return Needed <= std::max(AtLeast, Owned) ? 0 : (Needed - Owned + InQuad - 1) / InQuad;
+  }
+  int countFullQuads(RegCount Needed) const {
+    return countQuads(Needed.Full, AtLeast.Full, Owned.Full, FullInQuad);
+  }
+  int countHalfQuads(RegCount Needed) const {
+    return countQuads(Needed.Half, AtLeast.Half, Owned.Half, HalfInQuad);
+  }
+
+  RegCount Owned, AtLeast;
+  int Free = 0;
+};
+
 class ClockedOrder {
 public:
-  struct RegCount {
-    int Full = 0, Half = 0;
-
-    bool fitsInto(RegCount Budget) const { return Full <= Budget.Full && Half <= Budget.Half; }
-  };
-
   ClockedOrder(const llvm::MachineFunction &MF, LiveVRegs &Live, bool IsPostRA)
       : Live(Live), IsPostRA(IsPostRA), Regs(MF.getRegInfo().getNumVirtRegs()) {}
 
   /// Fills Order with the nodes. Live holds what is alive behind the region, and then what is alive
-  /// before it. Behind register allocation neither that nor the budget matters.
-  void order(const SchedGraph &Region, std::vector<unsigned> &Order, RegCount Budget);
+  /// before it. Behind register allocation neither that nor the registers matter.
+  void order(const SchedGraph &Region, std::vector<unsigned> &Order, RegStore &Registers);
 
 private:
   /// What an instruction waits for with (sy): textures and memory, and with (ss).
@@ -76,7 +116,7 @@ private:
 
   void collectRegs();
   void findHeights();
-  bool tryOrder(std::vector<unsigned> &Order, RegCount Budget);
+  bool tryOrder(std::vector<unsigned> &Order, RegStore &Registers);
   void start();
   void makeReady(unsigned Number);
   void addCandidate(unsigned Number);
@@ -84,11 +124,11 @@ private:
   void raiseGain(unsigned Number, bool IsFull);
   void startForecast();
   void updateForecast(unsigned Number);
-  bool leavesRoom(unsigned Number, RegCount Budget) const;
-  unsigned takeBest(RegCount Budget);
-  std::pair<unsigned, bool> findBest(RegCount Budget) const;
-  bool hasRoom(int Gain, int NumAlive, int Budget, unsigned Number) const;
-  bool fits(unsigned Number, RegCount Budget) const;
+  bool leavesRoom(unsigned Number, const RegStore &Registers) const;
+  unsigned takeBest(const RegStore &Registers);
+  std::pair<unsigned, bool> findBest(const RegStore &Registers) const;
+  bool hasRoom(int Gain, int NumAlive, int Most, unsigned Number) const;
+  bool fits(unsigned Number, const RegStore &Registers) const;
   uint64_t getRank(unsigned Number) const;
   std::pair<unsigned, bool> getStart(const Progress &Unit) const;
   void issue(unsigned Number);

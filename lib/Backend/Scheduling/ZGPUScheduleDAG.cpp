@@ -70,7 +70,7 @@ bool ZGPUScheduleDAG::keepsPlace(const MachineInstr &MI) const {
 void ZGPUScheduleDAG::measurePressure(ArrayRef<MachineBasicBlock *> Order,
                                       const MachineLoopInfo &Loops) {
   constexpr unsigned HighPressure = 193;
-  ClockedOrder::RegCount Peak;
+  RegCount Peak;
   BlockPressure.assign(MF.getNumBlockIDs(), 0);
   for (MachineBasicBlock *MBB : Order) {
     unsigned &Highest = BlockPressure[MBB->getNumber()];
@@ -106,9 +106,7 @@ void ZGPUScheduleDAG::measurePressure(ArrayRef<MachineBasicBlock *> Order,
   // scalars.
   if (Quads + Free == MostQuads && !isKernel(MF.getFunction()))
     Gaps += 8;
-  constexpr int ManyHalves = 4;
-  const int FreeHalf = Peak.Half >= ManyHalves ? Free / 2 : 0;
-  RegBudget = {int(4 * (Full + Free - FreeHalf)) - Gaps, int(8 * (Half + FreeHalf)) - Gaps};
+  Registers = RegStore({int(4 * Full) - Gaps, int(8 * Half) - Gaps}, Free);
   FunctionPeakPressure = Peak.Full + (Peak.Half + 1) / 2;
   // What is computed early lives through the barrier. Calls want registers of their own, and large
   // functions spill around barriers.
@@ -219,7 +217,7 @@ void ZGPUScheduleDAG::scheduleRegion() {
 }
 
 void ZGPUScheduleDAG::orderRegion() {
-  Clock.order(Graph, Order, RegBudget);
+  Clock.order(Graph, Order, Registers);
   std::sort(find_if(Order, [](unsigned) { return !mayMove(); }), Order.end(), std::greater<>());
   for (unsigned Node : Order) {
     place(*Graph.Nodes[Node].MI);

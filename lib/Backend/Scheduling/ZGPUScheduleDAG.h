@@ -83,7 +83,7 @@ private:
   void scheduleRegion();
 
   ClockedOrder Clock;
-  ClockedOrder::RegCount RegBudget; ///< registers that cost no wave
+  RegStore Registers; ///< that cost no wave
   /// On some chips nothing may stand between a write of a0 and its readers that came from
   /// elsewhere.
   const bool KeepsLockRegions;

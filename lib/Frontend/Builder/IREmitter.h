@@ -31,10 +31,12 @@ enum : uint32_t {
   FlushHalfDenormals = 512,
   FlushSingleDenormals = 1024,
   UsesBlockInfo = 0x800,
+  HasLargeArgument = 0x1000,
   HasMemcpy = 0x2000,
   HasPreservedCondition = 0x4000,
   HasFogTexture = 0x8000,
-  HasFogEnable = 0x10000
+  HasFogEnable = 0x10000,
+  HasShortIntegers = 0x20000 ///< that aren't of medium precision
 };
 }
 

@@ -217,9 +217,6 @@ void SPVCodegen::finishTypeDeclaration(uint32_t Id, std::unique_ptr<SPVTypeRecor
   buildLLVMType(Id, Record);
 }
 
-/// Beside those in ShaderFlag.
-static constexpr uint32_t HasShortIntegers = 0x20000;
-
 void SPVCodegen::declareNumberType(SPVTypeRecord &Record, uint32_t opcode, SPVWords operands) {
   const uint32_t Width = operands[0];
   Record.data1 = Width;
@@ -235,7 +232,7 @@ void SPVCodegen::declareNumberType(SPVTypeRecord &Record, uint32_t opcode, SPVWo
 
   Record.kind = SPVTypeKind::Int;
   if (Width < 32)
-    mCGHelper.mShaderFlags |= HasShortIntegers;
+    mCGHelper.mShaderFlags |= ShaderFlag::HasShortIntegers;
   Record.data2 = operands[1] != 0;
   Record.typeFlags |= Record.data2 ? TypeFlag::Integer : TypeFlag::Unsigned;
   switch (Width) {

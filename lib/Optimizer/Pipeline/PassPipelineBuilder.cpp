@@ -87,17 +87,15 @@ void PassPipelineBuilder::addInstCombine(PassPlan &Plan) const {
   Plan.add([] { return createInstructionCombiningPass(/*MaxIterations=*/1); });
 }
 
-void PassPipelineBuilder::addWideArithmetic(PassPlan &Plan) const {
-  Plan.add([WithIntegers = !HasShortIntegers] { return createWideArithmeticPass(WithIntegers); });
-}
-
 void PassPipelineBuilder::addArrayReplacement(PassPlan &Plan) const {
   Plan.add([Budget = ArrayRegisters] {
     return createVROAPass(/*SizeLimit=*/65536, /*TablesOnly=*/false, Budget);
   });
   // Elements that nobody has written are undefined now.
   Plan.add(createDefinedOperandsPass);
-  addWideArithmetic(Plan);
+  Plan.add([WithIntegers = !HasShortIntegers] {
+    return createWideArithmeticPass(WithIntegers, /*IsFirst=*/false);
+  });
 }
 
 void PassPipelineBuilder::addIndexLimits(PassPlan &Plan) const {
@@ -211,8 +209,10 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
     Plan.add(createElementsOfChainsPass);
   addOnce(Plan, InvariantPass);
   if (!DisableScalarRepl)
-    Plan.add(createWideArraysPass);
-  addWideArithmetic(Plan);
+    Plan.add([WithIntegers = !HasShortIntegers] { return createWideArraysPass(WithIntegers); });
+  Plan.add([WithIntegers = !HasShortIntegers] {
+    return createWideArithmeticPass(WithIntegers, /*IsFirst=*/true);
+  });
 
   const bool SimplifiesEarly = !ReducedOptimization && !LateCFGSimplification;
   if (SimplifiesEarly) {

@@ -49,11 +49,11 @@ llvm::FunctionPass *createKillFoldingPass();
 /// Clamps, kills, shuffles and texture gradients in the forms that cost least.
 llvm::FunctionPass *createInstPatternMatchPass();
 
-/// Arrays of medium precision hold floats.
-llvm::FunctionPass *createWideArraysPass();
+/// Arrays of medium precision hold 32 bits.
+llvm::FunctionPass *createWideArraysPass(bool WithIntegers);
 /// Medium precision that would swing between both widths is computed in 32 bits. \p WithIntegers: all
-/// integers of 16 bits are of medium precision.
-llvm::FunctionPass *createWideArithmeticPass(bool WithIntegers);
+/// integers of 16 bits are of medium precision. \p IsFirst: LLVM's combiner comes later.
+llvm::FunctionPass *createWideArithmeticPass(bool WithIntegers, bool IsFirst);
 
 /// Fragment shaders compute in half precision what ends in a colour.
 llvm::FunctionPass *createFSOutFullpToHalfpPass();

@@ -15,6 +15,9 @@
 //   2. no member comes from memory, and the shader allows each another result than that of its text
 //   3. its integers are known to be signed, or unsigned: the upper bits depend on it
 //
+// Integers that become narrow keep their upper bits only at first. Later, LLVM's combiner has left
+// anything there, since nobody reads it.
+//
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/Intrinsics.h"
@@ -80,8 +83,8 @@ static bool isFloatArithmetic(const CallInst &Call, unsigned ID) {
          any_of(Call.args(), [&](const Value *V) { return V->getType() == Call.getType(); });
 }
 
-static bool canBeWide(const Instruction &I) {
-  if (!isNarrow(&I) || any_of(I.operands(), isLargeArray))
+static bool canBeWide(const Instruction &I, bool IsFirst) {
+  if (!isNarrow(&I) || any_of(I.operands(), isLargeArray) || (isa<TruncInst>(I) && !IsFirst))
     return false;
   // Without the mark the shader asks for the rounding.
   if (isa<FPTruncInst, UIToFPInst, SIToFPInst>(I))
@@ -149,8 +152,8 @@ namespace {
 class WideArithmetic : public FunctionPass {
 public:
   static char ID;
-  explicit WideArithmetic(bool WithIntegers = true)
-      : FunctionPass(ID), WithIntegers(WithIntegers) {}
+  explicit WideArithmetic(bool WithIntegers = true, bool IsFirst = true)
+      : FunctionPass(ID), WithIntegers(WithIntegers), IsFirst(IsFirst) {}
   StringRef getPassName() const override { return "Compute medium precision in 32 bits"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override { preserveCFG(AU); }
   bool runOnFunction(Function &F) override;
@@ -176,7 +179,7 @@ private:
   void replaceReader(Instruction &I);
   void removeNarrow(Instruction &Narrow);
 
-  const bool WithIntegers;
+  const bool WithIntegers, IsFirst;
   SmallPtrSet<const Instruction *, 32> Seen;
   DenseMap<Value *, WideValue> Members;
   DenseMap<PointerIntPair<Value *, 1, bool>, Value *> Others; ///< widened for some member
@@ -191,7 +194,7 @@ private:
 void WideArithmetic::findGroup(Instruction &First, Group &Found) {
   auto Add = [&](Value *V) {
     auto *I = dyn_cast<Instruction>(V);
-    if (I && hasTypeOf(I, First) && canBeWide(*I) && Seen.insert(I).second)
+    if (I && hasTypeOf(I, First) && canBeWide(*I, IsFirst) && Seen.insert(I).second)
       Found.Members.push_back(I);
   };
   Add(&First);
@@ -215,7 +218,7 @@ void WideArithmetic::findGroup(Instruction &First, Group &Found) {
 
 bool WideArithmetic::chooseGroups(Function &F) {
   for (Instruction &I : instructions(F)) {
-    if (!isNarrow(&I) || (isShort(&I) && !WithIntegers) || Seen.count(&I) || !canBeWide(I))
+    if (!isNarrow(&I) || (isShort(&I) && !WithIntegers) || Seen.count(&I) || !canBeWide(I, IsFirst))
       continue;
     Group Found;
     findGroup(I, Found);
@@ -356,8 +359,8 @@ bool WideArithmetic::runOnFunction(Function &F) {
 char WideArithmetic::ID = 0;
 static PassEntry<WideArithmetic> Entry("wide-arithmetic", "Compute medium precision in 32 bits");
 
-FunctionPass *createWideArithmeticPass(bool WithIntegers) {
-  return new WideArithmetic(WithIntegers);
+FunctionPass *createWideArithmeticPass(bool WithIntegers, bool IsFirst) {
+  return new WideArithmetic(WithIntegers, IsFirst);
 }
 
 } // namespace zgpu

@@ -1,7 +1,7 @@
 //===- WideArrays.cpp - Arrays as wide as what is computed with them ------===//
 //
-// WideArithmetic computes medium precision with floats. An array of halves would need a conversion
-// for each access, so it holds floats, too:
+// WideArithmetic computes medium precision in 32 bits. An array of 16 bits would need a conversion
+// for each access, so it holds 32, too:
 //
 //     %a = alloca [8 x half]                            %a = alloca [8 x float]
 //     %p = getelementptr %a, 0, %i                      %p = getelementptr %a, 0, %i
@@ -22,16 +22,22 @@ using namespace llvm;
 
 namespace zgpu {
 
-/// The same type with floats for its halves; null when it has other parts, or is no array.
+static Type *getWideScalar(Type *Scalar) {
+  LLVMContext &C = Scalar->getContext();
+  return Scalar->isHalfTy()        ? Type::getFloatTy(C)
+         : Scalar->isIntegerTy(16) ? Type::getInt32Ty(C)
+                                   : nullptr;
+}
+
+/// The same type with 32 bits for its 16; null when it has other parts, or is no array.
 static Type *getWideArray(Type *T) {
   auto *Array = dyn_cast<ArrayType>(T);
   if (!Array)
     return nullptr;
-  Type *Element = Array->getElementType();
-  Type *Wide = Element->isArrayTy() ? getWideArray(Element)
-               : Element->getScalarType()->isHalfTy()
-                   ? Element->getWithNewType(Type::getFloatTy(T->getContext()))
-                   : nullptr;
+  Type *Element = Array->getElementType(), *Wide = getWideArray(Element);
+  if (!Element->isArrayTy())
+    if (Type *Scalar = getWideScalar(Element->getScalarType()))
+      Wide = Element->getWithNewType(Scalar);
   return Wide ? ArrayType::get(Wide, Array->getNumElements()) : nullptr;
 }
 
@@ -39,38 +45,60 @@ static Type *getWideArray(Type *T) {
 static bool isOnlyAccessed(const Value &Address) {
   return all_of(Address.users(), [&](const User *U) {
     if (auto *Load = dyn_cast<LoadInst>(U))
-      return Load->isSimple() && Load->getType()->getScalarType()->isHalfTy();
+      return Load->isSimple() && getWideScalar(Load->getType()->getScalarType());
     if (auto *Store = dyn_cast<StoreInst>(U))
-      return Store->isSimple() && Store->getValueOperand()->getType()->getScalarType()->isHalfTy();
+      return Store->isSimple() &&
+             getWideScalar(Store->getValueOperand()->getType()->getScalarType());
     return isa<GetElementPtrInst>(U) && isOnlyAccessed(*U);
+  });
+}
+
+/// Does somebody read elements as integers without a sign?
+static bool holdsUnsigned(const Value &Address) {
+  return any_of(Address.users(), [](const User *U) {
+    if (isa<GetElementPtrInst>(U))
+      return holdsUnsigned(*U);
+    return isa<LoadInst>(U) && any_of(U->users(), [](const User *Reader) {
+             return isa<ZExtInst, UIToFPInst>(Reader) ||
+                    (isa<ICmpInst>(Reader) && cast<ICmpInst>(Reader)->isUnsigned());
+           });
   });
 }
 
 static Value *convert(IRBuilder<> &Builder, Instruction::CastOps Op, Value *V, Type *Scalar) {
   Value *Converted = Builder.CreateCast(Op, V, V->getType()->getWithNewType(Scalar));
-  if (auto *I = dyn_cast<Instruction>(Converted))
-    I->setMetadata(ConversionMark, MDNode::get(V->getContext(), {}));
+  if (isa<FPExtInst, FPTruncInst>(Converted))
+    cast<Instruction>(Converted)->setMetadata(ConversionMark, MDNode::get(V->getContext(), {}));
   return Converted;
 }
 
 /// Lets all accesses go to Wide, the place of Narrow in the new array.
-static void moveAccesses(Instruction &Narrow, Value *Wide) {
+static void moveAccesses(Instruction &Narrow, Value *Wide, bool IsUnsigned) {
   for (User *U : make_early_inc_range(Narrow.users())) {
     auto *I = cast<Instruction>(U);
     IRBuilder<> Builder(I);
     if (auto *Load = dyn_cast<LoadInst>(I)) {
-      Value *V = Builder.CreateLoad(Load->getType()->getWithNewType(Builder.getFloatTy()), Wide);
-      Load->replaceAllUsesWith(convert(Builder, Instruction::FPTrunc, V, Builder.getHalfTy()));
+      Type *Narrow = Load->getType()->getScalarType();
+      Value *V = Builder.CreateLoad(Load->getType()->getWithNewType(getWideScalar(Narrow)), Wide);
+      Load->replaceAllUsesWith(convert(
+          Builder, Narrow->isHalfTy() ? Instruction::FPTrunc : Instruction::Trunc, V, Narrow));
     } else if (auto *Store = dyn_cast<StoreInst>(I)) {
-      Builder.CreateStore(
-          convert(Builder, Instruction::FPExt, Store->getValueOperand(), Builder.getFloatTy()),
-          Wide);
+      Value *V = Store->getValueOperand();
+      Type *Narrow = V->getType()->getScalarType();
+      Builder.CreateStore(convert(Builder,
+                                  Narrow->isHalfTy() ? Instruction::FPExt
+                                  : IsUnsigned       ? Instruction::ZExt
+                                                     : Instruction::SExt,
+                                  V, getWideScalar(Narrow)),
+                          Wide);
     } else {
       auto *Address = cast<GetElementPtrInst>(I);
       SmallVector<Value *, 4> Indices(Address->indices());
       Type *T = Wide->getType()->getPointerElementType();
-      moveAccesses(*Address, Address->isInBounds() ? Builder.CreateInBoundsGEP(T, Wide, Indices)
-                                                   : Builder.CreateGEP(T, Wide, Indices));
+      moveAccesses(*Address,
+                   Address->isInBounds() ? Builder.CreateInBoundsGEP(T, Wide, Indices)
+                                         : Builder.CreateGEP(T, Wide, Indices),
+                   IsUnsigned);
     }
     I->eraseFromParent();
   }
@@ -81,41 +109,49 @@ namespace {
 class WideArrays : public FunctionPass {
 public:
   static char ID;
-  WideArrays() : FunctionPass(ID) {}
+  explicit WideArrays(bool WithIntegers = true) : FunctionPass(ID), WithIntegers(WithIntegers) {}
   StringRef getPassName() const override { return "Hold medium precision in 32 bits"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override { preserveCFG(AU); }
   bool runOnFunction(Function &F) override;
+
+private:
+  bool isWidened(const AllocaInst &Array) const;
+
+  const bool WithIntegers;
 };
 
 } // namespace
 
-bool WideArrays::runOnFunction(Function &F) {
+bool WideArrays::isWidened(const AllocaInst &Array) const {
   constexpr uint64_t LargestArray = 64 * sizeof(float);
+  Type *Wide = Array.isArrayAllocation() ? nullptr : getWideArray(Array.getAllocatedType());
+  if (!Wide || Array.getModule()->getDataLayout().getTypeAllocSize(Wide) > LargestArray)
+    return false;
+  while (Wide->isArrayTy())
+    Wide = Wide->getArrayElementType();
+  return (WithIntegers || Wide->isFPOrFPVectorTy()) && isOnlyAccessed(Array);
+}
+
+bool WideArrays::runOnFunction(Function &F) {
   if (!F.getParent()->getNamedMetadata(ModuleName::AllowFpConvFolding))
     return false;
-  const DataLayout &DL = F.getParent()->getDataLayout();
   SmallVector<AllocaInst *, 8> Variables;
   for (Instruction &I : F.getEntryBlock())
-    if (isa<AllocaInst>(I))
+    if (isa<AllocaInst>(I) && isWidened(cast<AllocaInst>(I)))
       Variables.push_back(cast<AllocaInst>(&I));
-  bool Changed = false;
   for (AllocaInst *Array : Variables) {
-    Type *Wide = Array->isArrayAllocation() ? nullptr : getWideArray(Array->getAllocatedType());
-    if (!Wide || DL.getTypeAllocSize(Wide) > LargestArray || !isOnlyAccessed(*Array))
-      continue;
     IRBuilder<> Builder(Array);
-    auto *New = Builder.CreateAlloca(Wide);
+    auto *New = Builder.CreateAlloca(getWideArray(Array->getAllocatedType()));
     New->takeName(Array);
-    moveAccesses(*Array, New);
+    moveAccesses(*Array, New, holdsUnsigned(*Array));
     Array->eraseFromParent();
-    Changed = true;
   }
-  return Changed;
+  return !Variables.empty();
 }
 
 char WideArrays::ID = 0;
 static PassEntry<WideArrays> Entry("wide-arrays", "Hold medium precision in 32 bits");
 
-FunctionPass *createWideArraysPass() { return new WideArrays(); }
+FunctionPass *createWideArraysPass(bool WithIntegers) { return new WideArrays(WithIntegers); }
 
 } // namespace zgpu

@@ -49,8 +49,6 @@ namespace {
 constexpr unsigned MostBlocks = 2000;
 /// Up to here a shader without control flow is so small that little can be gained.
 constexpr unsigned SmallShader = 250;
-/// Marks of the IR builder beside those in ShaderFlag.
-constexpr uint32_t HasLargeArgument = 0x1000, HasMemoryCopy = 0x2000, HasShortIntegers = 0x20000;
 /// Copying so many instructions takes some seconds.
 constexpr uint64_t MostCopies = 8'000'000;
 } // namespace
@@ -257,7 +255,7 @@ static void setUpPipeline(PassPipelineBuilder &Builder, const Compiler &Shader, 
   }
   if (Met & ShaderFlag::EmitsInFunctions)
     Builder.GeometryLoweringPass = []() -> Pass * { return createOpenGLGSLoweringPass(); };
-  Builder.HasShortIntegers = Met & HasShortIntegers;
+  Builder.HasShortIntegers = Met & ShaderFlag::HasShortIntegers;
   Builder.DisableUnrollLoops = M.getNamedMetadata(ModuleName::HasCoopMat);
   Builder.LoopUnrollFactor = Options.LoopUnrollFactor;
   Builder.ArrayRegisters = getArrayRegisters(Options, M);
@@ -265,7 +263,7 @@ static void setUpPipeline(PassPipelineBuilder &Builder, const Compiler &Shader, 
   Builder.LeavesArrays = Builder.IsUntrusted || Data.EnableOOBCheckForRelConstMem;
   Builder.LateCFGSimplification = getTargetFeatureFlag(ChipFlag::ZF_LATE_CFG_SIMPLIFICATION);
   Builder.DisableLoopPasses = !(Met & ShaderFlag::HasLoop);
-  Builder.EarlyMemCpyOpt = Met & HasMemoryCopy;
+  Builder.EarlyMemCpyOpt = Met & ShaderFlag::HasMemcpy;
 
   const bool DropsPixels = M.getFunction("llvm.zgpu.kill");
   Builder.LowerDemoteAndTerminate =
@@ -383,7 +381,7 @@ uint32_t Compiler::optimize() {
   Builder.ConvertFSOutputsToHalf =
       getShaderType() == Stage::Fragment && mCompileData.ConvertFullpToHalfp;
   Builder.BranchOnSwitches = mCompileData.EnableUnIfConversion;
-  Builder.FinalMemCpyOpt = Met & ShaderFlag::HasCall && Met & HasLargeArgument;
+  Builder.FinalMemCpyOpt = Met & ShaderFlag::HasCall && Met & ShaderFlag::HasLargeArgument;
   ContextSlotScope WorkaroundsScope(M.getContext(), ContextSlot::Workarounds, &Workarounds);
   PassPlan Main;
   if (Builder.OptLevel) {

@@ -33,3 +33,22 @@ define void @large_and_known(half %x, i32 %i) {
   call void @look(i8* %c)
   ret void
 }
+
+; Readers say whether integers have a sign.
+; CHECK-LABEL: define i32 @integers
+; CHECK: alloca [8 x i32]
+; CHECK: alloca [8 x i32]
+; CHECK: sext i16 %x to i32
+; CHECK: zext i16 %x to i32
+; CHECK: trunc i32 {{.*}} to i16
+define i32 @integers(i16 %x, i32 %i) {
+  %a = alloca [8 x i16]
+  %b = alloca [8 x i16]
+  %p = getelementptr [8 x i16], [8 x i16]* %a, i32 0, i32 %i
+  %q = getelementptr [8 x i16], [8 x i16]* %b, i32 0, i32 %i
+  store i16 %x, i16* %p
+  store i16 %x, i16* %q
+  %v = load i16, i16* %q
+  %w = zext i16 %v to i32
+  ret i32 %w
+}

@@ -2,14 +2,16 @@
 """Is `mediump` ever slower than `highp`? Each GLSL shader that runs alone is compared with itself: once with highp
 everywhere, and once with mediump where a phone's developer writes it.
 
-  precisions [--chip NAME] [FOLDER | FILE]...    all that the tests run, without files
+  slower_precisions.py [--chip NAME] [FOLDER | FILE]...    all that the tests run, without files
 
 A declaration gets mediump unless its name or its use is a place, a coordinate or a depth. If the results then differ,
 declarations go back to highp: first integers, then those that alone change something, as somebody would who looks at
 the picture. Prints the shaders that are slowest in comparison, the means, and what mediump saves in registers where
-these limit how many waves run at a time.
+these limit how many waves run at a time. The exit code is 1 when a shader takes more than 1.03 of its cycles.
 
 $ZGPU_EXEC says which build; build/release without it. $JOBS is how many shaders run at a time, 4 without it.
+
+  ctest slower_precisions: options/crowded-arrays.comp options/stapled-samples.frag frames/pcf.frag effects/texels.comp
 """
 import concurrent.futures
 import math
@@ -20,11 +22,12 @@ import subprocess
 import sys
 import tempfile
 
-ROOT = pathlib.Path(__file__).resolve().parent.parent
-TOOL = os.environ.get('ZGPU_EXEC', ROOT / 'build/release/zgpu-exec')
-FOLDERS = ['examples'] + ['tests/execution/' + name for name in (
-    'frames', 'effects', 'programs', 'options', 'positions', 'shaders', 'shaders/scripts', 'shaders/conformance')]
+HERE = pathlib.Path(__file__).resolve().parent
+TOOL = os.environ.get('ZGPU_EXEC', HERE.parent.parent / 'build/release/zgpu-exec')
+FOLDERS = ['../../examples', 'frames', 'effects', 'programs', 'options', 'positions', 'shaders', 'shaders/scripts',
+           'shaders/conformance']
 MOST_WAVES = 64
+MOST_CYCLES = 1.03  # of those that highp takes
 CYCLES, FULL, HALF, WAVES = 0, 5, 6, 7  # columns of a row
 
 FLOATS, INTS = r'float|vec[234]|mat[234](?:x[234])?', r'int|uint|[iu]vec[234]'
@@ -131,7 +134,7 @@ def differs(one, other):
 
 def find_shaders(paths):
     seen = set()
-    for path in map(pathlib.Path, paths or [ROOT / folder for folder in FOLDERS]):
+    for path in [HERE / path for path in paths or FOLDERS]:
         for file in sorted(path.iterdir()) if path.is_dir() else [path]:
             text = file.read_text() if file.suffix in ('.frag', '.comp') else ''
             plain = re.sub(r'//.*|\s', '', text)
@@ -170,6 +173,7 @@ def main(arguments):
     print_mean('shaders: mediump takes of the cycles', [row[0] for row in rows])
     print_mean('have fewer waves for their registers: mediump takes of these', [
         count_registers(now) / count_registers(high) for _, _, high, now in rows if high[WAVES] < MOST_WAVES])
+    return any(row[0] > MOST_CYCLES for row in rows)
 
 
 if __name__ == '__main__':

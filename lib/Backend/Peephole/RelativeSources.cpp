@@ -137,8 +137,17 @@ static bool usesGPRBase(const MachineFunction &MF) {
   });
 }
 
+static unsigned countSources(const MachineInstr &Reader) {
+  return Reader.getOpcode() == ZGPU::CVTr  ? 1
+         : isClass(Reader, ZGPU::ZIC_ALU2) ? 2
+         : isClass(Reader, ZGPU::ZIC_ALU3) ? 3
+                                           : 0;
+}
+
 /// May the instruction read such a source there?
 static bool takesIndex(const Peephole &P, const MachineInstr &Reader, unsigned Slot) {
+  if (Reader.getOpcode() == ZGPU::CVTr)
+    return true;
   const unsigned ISAOpcode = ZGPUInstrInfo::getISAOpcode(Reader);
   if (isClass(Reader, ZGPU::ZIC_ALU2))
     return ZGPUInstrInfo::isALU2RelFormCandidate(ISAOpcode, Slot);
@@ -174,10 +183,7 @@ static void readAtIndex(Peephole &P, MachineInstr &Reader, unsigned OpNum, const
 }
 
 bool foldRelativeAddressing(Peephole &P, MachineInstr &Reader) {
-  const bool HasThree = isClass(Reader, ZGPU::ZIC_ALU3);
-  if (!HasThree && !isClass(Reader, ZGPU::ZIC_ALU2))
-    return false;
-  for (unsigned OpNum = 1; OpNum <= 2u + HasThree; ++OpNum) {
+  for (unsigned OpNum = 1, Last = countSources(Reader); OpNum <= Last; ++OpNum) {
     MachineInstr *Move = findIndexedMove(P, Reader.getOperand(OpNum));
     if (!Move || !canReadAtIndex(Reader, *Move))
       continue;

@@ -87,15 +87,19 @@ void PassPipelineBuilder::addInstCombine(PassPlan &Plan) const {
   Plan.add([] { return createInstructionCombiningPass(/*MaxIterations=*/1); });
 }
 
+void PassPipelineBuilder::addWideArithmetic(PassPlan &Plan, bool IsFirst) const {
+  Plan.add([WithIntegers = !HasShortIntegers, IsFirst] {
+    return createWideArithmeticPass(WithIntegers, IsFirst);
+  });
+}
+
 void PassPipelineBuilder::addArrayReplacement(PassPlan &Plan) const {
   Plan.add([Budget = ArrayRegisters] {
     return createVROAPass(/*SizeLimit=*/65536, /*TablesOnly=*/false, Budget);
   });
   // Elements that nobody has written are undefined now.
   Plan.add(createDefinedOperandsPass);
-  Plan.add([WithIntegers = !HasShortIntegers] {
-    return createWideArithmeticPass(WithIntegers, /*IsFirst=*/false);
-  });
+  addWideArithmetic(Plan, /*IsFirst=*/false);
 }
 
 void PassPipelineBuilder::addIndexLimits(PassPlan &Plan) const {
@@ -210,9 +214,7 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
   addOnce(Plan, InvariantPass);
   if (!DisableScalarRepl)
     Plan.add([WithIntegers = !HasShortIntegers] { return createWideArraysPass(WithIntegers); });
-  Plan.add([WithIntegers = !HasShortIntegers] {
-    return createWideArithmeticPass(WithIntegers, /*IsFirst=*/true);
-  });
+  addWideArithmetic(Plan, /*IsFirst=*/true);
 
   const bool SimplifiesEarly = !ReducedOptimization && !LateCFGSimplification;
   if (SimplifiesEarly) {
@@ -336,7 +338,7 @@ void PassPipelineBuilder::populateLatePipeline(PassPlan &Plan) {
   Plan.add(createLowerAggregatesPass);
   Plan.add(createVariablesToValuesPass);
   Plan.add(createHeldLocksPass);
-  addWideArithmetic(Plan);
+  addWideArithmetic(Plan, /*IsFirst=*/true);
   Plan.add(createEarlySimplifyInstructionsPass);
   addIndexLimits(Plan); // of vectors
   Plan.add(createGpuConstantPropagationPass);

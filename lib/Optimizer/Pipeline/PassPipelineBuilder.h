@@ -72,6 +72,7 @@ public:
 private:
   bool unrollsLoops() const { return !DisableLoopPasses && !DisableUnrollLoops && !SkipLoopUnroll; }
   void addInstCombine(PassPlan &Plan) const;
+  void addWideArithmetic(PassPlan &Plan, bool IsFirst) const;
   void addArrayReplacement(PassPlan &Plan) const;
   void addIndexLimits(PassPlan &Plan) const;
   void addGeneralPasses(PassPlan &Plan);

@@ -15,6 +15,7 @@
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Pipeline/Passes.h"
 #include "Optimizer/Support/FastMath.h"
+#include "llvm/ADT/SetVector.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/Module.h"
 
@@ -53,16 +54,32 @@ static bool isOnlyAccessed(const Value &Address) {
   });
 }
 
-/// Does somebody read elements as integers without a sign?
-static bool holdsUnsigned(const Value &Address) {
-  return any_of(Address.users(), [](const User *U) {
-    if (isa<GetElementPtrInst>(U))
-      return holdsUnsigned(*U);
-    return isa<LoadInst>(U) && any_of(U->users(), [](const User *Reader) {
-             return isa<ZExtInst, UIToFPInst>(Reader) ||
-                    (isa<ICmpInst>(Reader) && cast<ICmpInst>(Reader)->isUnsigned());
-           });
-  });
+enum Signs : unsigned { Unknown = 0, Signed = 1, Unsigned = 2 };
+
+static Signs getSigns(const User &Reader) {
+  if (auto *Compare = dyn_cast<ICmpInst>(&Reader))
+    return Compare->isSigned() ? Signed : Compare->isUnsigned() ? Unsigned : Unknown;
+  return isa<SExtInst, SIToFPInst>(Reader)   ? Signed
+         : isa<ZExtInst, UIToFPInst>(Reader) ? Unsigned
+                                             : Unknown;
+}
+
+/// What all say who read elements or what is computed from them. The upper bits depend on it.
+static unsigned findSigns(const AllocaInst &Array) {
+  constexpr unsigned MostValues = 1000;
+  SmallSetVector<const Value *, 32> Values;
+  Values.insert(&Array);
+  unsigned Found = Unknown;
+  for (unsigned N = 0; N != Values.size(); ++N) {
+    if (N == MostValues)
+      return Signed | Unsigned;
+    for (const User *U : Values[N]->users()) {
+      Found |= getSigns(*U);
+      if (U->getType()->isPointerTy() || U->getType()->getScalarType()->isIntegerTy(16))
+        Values.insert(U);
+    }
+  }
+  return Found;
 }
 
 static Value *convert(IRBuilder<> &Builder, Instruction::CastOps Op, Value *V, Type *Scalar) {
@@ -129,7 +146,10 @@ bool WideArrays::isWidened(const AllocaInst &Array) const {
     return false;
   while (Wide->isArrayTy())
     Wide = Wide->getArrayElementType();
-  return (WithIntegers || Wide->isFPOrFPVectorTy()) && isOnlyAccessed(Array);
+  if (!isOnlyAccessed(Array) || Wide->isFPOrFPVectorTy())
+    return isOnlyAccessed(Array);
+  const unsigned Found = WithIntegers ? findSigns(Array) : Unknown;
+  return Found == Signed || Found == Unsigned;
 }
 
 bool WideArrays::runOnFunction(Function &F) {
@@ -143,7 +163,7 @@ bool WideArrays::runOnFunction(Function &F) {
     IRBuilder<> Builder(Array);
     auto *New = Builder.CreateAlloca(getWideArray(Array->getAllocatedType()));
     New->takeName(Array);
-    moveAccesses(*Array, New, holdsUnsigned(*Array));
+    moveAccesses(*Array, New, findSigns(*Array) == Unsigned);
     Array->eraseFromParent();
   }
   return !Variables.empty();

@@ -50,5 +50,9 @@ define i32 @integers(i16 %x, i32 %i) {
   store i16 %x, i16* %q
   %v = load i16, i16* %q
   %w = zext i16 %v to i32
-  ret i32 %w
+  %k = load i16, i16* %p
+  %l = add i16 %k, 1
+  %m = sext i16 %l to i32
+  %r = add i32 %m, %w
+  ret i32 %r
 }

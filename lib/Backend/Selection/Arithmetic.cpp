@@ -308,4 +308,27 @@ bool emitFRem16(ZGPUFastISel &S, const Instruction &I) {
                   ZGPU::FMAD16rrr);
 }
 
+//===----------------------------------------------------------------------===//
+// Short sequences
+//===----------------------------------------------------------------------===//
+
+void emitFract(ZGPUFastISel &S, EVT VT, Register Dst, Register Src, bool Saturate) {
+  EVT ComponentVT = VT.getScalarType();
+  if (ComponentVT != MVT::f16 && ComponentVT != MVT::f32)
+    return;
+  bool Full = ComponentVT == MVT::f32;
+  uint64_t Mods = S.getWriteMaskForVT(VT) | (Saturate ? Mod::Saturate : 0);
+  Register Floor = S.emitInst_r(Full ? ZGPU::FLOORr : ZGPU::HFLOORr,
+                                S.getRegClassForScalarVT(ComponentVT), Src, Mods);
+  S.buildInstr(Full ? ZGPU::FADDrr : ZGPU::HFADDrr, Dst, Src, Floor,
+               Mods | Mod::source(1).put(Negate));
+}
+
+bool emitMul24(ZGPUFastISel &S, const Instruction &Call, bool Saturate, bool Signed) {
+  static constexpr BinaryOpcodes SignedMul = ZGPU_BINARY_OPCODES(IMUL24);
+  static constexpr BinaryOpcodes UnsignedMul = ZGPU_BINARY_OPCODES(UMUL24);
+  uint64_t Mods = S.addUniformityFlags(Call, Mod::ComponentX | (Saturate ? Mod::Saturate : 0));
+  return emitBinaryOp(S, Call, Signed ? SignedMul : UnsignedMul, S.getRegForValue(&Call), Mods);
+}
+
 } // namespace zgpu

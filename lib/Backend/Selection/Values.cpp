@@ -10,12 +10,14 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Selection/Values.h"
 #include "Backend/Selection/Addresses.h"
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/Symbols.h"
-#include "Backend/Selection/Values.h"
 #include "Backend/Selection/ZGPUFastISel.h"
+#include "Backend/Target/Preamble.h"
 #include "Backend/Target/ValueTypes.h"
+#include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
 
 using namespace llvm;
@@ -323,6 +325,29 @@ const TargetRegisterClass *ZGPUFastISel::getRegClassForScalarVT(EVT VT) {
 
 const TargetRegisterClass *ZGPUFastISel::getRegClassForType(Type *Ty) {
   return getRegClassForScalarVT(getLegalVT(Ty));
+}
+
+//===----------------------------------------------------------------------===//
+// Questions
+//===----------------------------------------------------------------------===//
+
+bool isHalfType(ZGPUFastISel &S, Type *Ty) {
+  EVT VT = S.getLegalVT(Ty);
+  return VT == MVT::i16 || VT == MVT::f16;
+}
+
+bool isHalfPrecisionReg(const ZGPUFastISel &S, Register Reg) {
+  const TargetRegisterClass *RC = S.getRegClass(Reg);
+  return RC == &ZGPU::HalfRCRegClass || RC == &ZGPU::HalfCCRegClass;
+}
+
+bool isMainShaderEntryBlock(const ZGPUFastISel &S, const MachineBasicBlock &MBB) {
+  const MachineBasicBlock *PreambleEndBB =
+      getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_PREAMBLE) ? getPreamble(*S.MF) : nullptr;
+  if (!PreambleEndBB)
+    return S.FuncInfo.MBBMap.lookup(&S.FuncInfo.Fn->getEntryBlock()) == &MBB;
+  assert(PreambleEndBB->succ_begin() + 1 == PreambleEndBB->succ_end());
+  return *PreambleEndBB->succ_begin() == &MBB;
 }
 
 } // namespace zgpu

@@ -6,6 +6,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Selection/Handlers.h"
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/Memory.h"
 #include "Backend/Selection/ZGPUFastISel.h"
@@ -234,6 +235,43 @@ void emitAtomicSemanticsSync(ZGPUFastISel &S, uint32_t Word, const CallInst &Cal
     emitReleaseSemanticsSync(S, Ordering, Types, Scope, needsSyncForGlobalFence(Call));
   if (!Before && Semantics.SyncsAfter)
     emitAcquireSemanticsSync(S, Ordering, Types, Scope);
+}
+
+//===----------------------------------------------------------------------===//
+// Fences that name their kinds of memory
+//===----------------------------------------------------------------------===//
+
+bool selectFence(ZGPUFastISel &S, const Instruction &I) {
+  Sync Fence = getSync(I);
+  if (Fence.Scope == MemoryScope::SingleThread) // it was for the optimiser
+    return true;
+  if (!Fence.MemoryTypes) // one of LLVM's own is about all memory
+    Fence.MemoryTypes = MemoryType::WorkGroup | MemoryType::CrossWorkGroup;
+  unsigned Ordering = unsigned(getMemoryOrdering(I));
+  bool ReadOnlyImage = Ordering == unsigned(MemoryOrdering::AcquireReleaseMakeVisible) &&
+                       I.getModule()->getNamedMetadata(ModuleName::ReadOnlyImage);
+  return emitMemoryFence(S, Ordering, unsigned(getVisibleScope(I)), Fence.MemoryTypes,
+                         I.getMetadata(ModuleName::NeedSyncForGlobalFence), ReadOnlyImage);
+}
+
+bool emitMemoryFence(ZGPUFastISel &S, unsigned Ordering, unsigned Scope, unsigned MemType,
+                     bool NeedSync, bool ReadOnlyImage) {
+  assert(MemType && "memory type is expected.");
+  constexpr unsigned GroupMemory = MemoryType::Subgroup | MemoryType::WorkGroup;
+  constexpr unsigned BufferMemory = MemoryType::Uniform | MemoryType::CrossWorkGroup;
+  // What kinds of fences are needed: local, global, image.
+  unsigned Kind = (MemType & MemoryType::Image ? 4 : 0) | (MemType & BufferMemory ? 2 : 0) |
+                  (MemType & GroupMemory ? 1 : 0);
+  if (isIn(Ordering, Acquires) && (MemType & ~GroupMemory) &&
+      getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_CCINV))
+    return emitWorkItemFence(S, Kind | 2, Scope, Ordering, ReadOnlyImage);
+
+  unsigned Opcode = Kind == 2 || S.ZTM.Functions.isLocalMemoryInGlobal(*S.FuncInfo.Fn)
+                        ? ZGPU::FENCEg
+                    : Kind == 1 ? ZGPU::FENCEl
+                                : ZGPU::FENCE;
+  emitFence(S, NeedSync, 0, Opcode, /*Split=*/(Kind & 3) == 3, Kind);
+  return true;
 }
 
 } // namespace zgpu

@@ -1,30 +1,19 @@
-//===- Services.cpp - What the lowering of intrinsics needs ---------------===//
+//===- RegisterArrays.cpp - Writes into globals that live in registers ----===//
 //
-// Register arrays: a global that lives in registers and is indexed. The first write
+// Such a global may be an array, and its index one that only the shader knows. The first write
 // of an element goes straight to its registers. Any further one, and each one with an
 // index that isn't known, writes new registers; a FAKESTORE then says where they
 // belong, and the allocator may give them the same place.
 //
 //===----------------------------------------------------------------------===//
 
-#include "Backend/Selection/Handlers.h"
-#include "Backend/Selection/Intrinsics/Lowering.h"
-#include "Backend/Selection/Memory.h"
 #include "Backend/Selection/Registers.h"
 #include "Backend/Selection/Values.h"
 #include "Backend/Selection/ZGPUFastISel.h"
-#include "Backend/Target/Preamble.h"
-#include "Foundation/Chips.h"
-#include "Foundation/IRExtensions.h"
-#include "Foundation/ModuleNames.h"
 
 using namespace llvm;
 
 namespace zgpu {
-
-//===----------------------------------------------------------------------===//
-// Register arrays
-//===----------------------------------------------------------------------===//
 
 namespace {
 
@@ -130,90 +119,6 @@ void emitRegArrayFakeStore(ZGPUFastISel &S, const RegArrayAccess &Access, Regist
     S.DeferredRegHints[First + I] = ArrayReg + I;
   }
   MIB.addGlobalAddress(Access.Global).addImm(Access.BaseComponent).addImm(Access.Modifiers);
-}
-
-//===----------------------------------------------------------------------===//
-// Short sequences
-//===----------------------------------------------------------------------===//
-
-void emitFract(ZGPUFastISel &S, EVT VT, Register Dst, Register Src, bool Saturate) {
-  EVT ComponentVT = VT.getScalarType();
-  if (ComponentVT != MVT::f16 && ComponentVT != MVT::f32)
-    return;
-  bool Full = ComponentVT == MVT::f32;
-  uint64_t Mods = S.getWriteMaskForVT(VT) | (Saturate ? Mod::Saturate : 0);
-  Register Floor = S.emitInst_r(Full ? ZGPU::FLOORr : ZGPU::HFLOORr,
-                                S.getRegClassForScalarVT(ComponentVT), Src, Mods);
-  S.buildInstr(Full ? ZGPU::FADDrr : ZGPU::HFADDrr, Dst, Src, Floor,
-               Mods | Mod::source(1).put(Negate));
-}
-
-bool emitMul24(ZGPUFastISel &S, const Instruction &Call, bool Saturate, bool Signed) {
-  static constexpr BinaryOpcodes SignedMul = ZGPU_BINARY_OPCODES(IMUL24);
-  static constexpr BinaryOpcodes UnsignedMul = ZGPU_BINARY_OPCODES(UMUL24);
-  uint64_t Mods = S.addUniformityFlags(Call, Mod::ComponentX | (Saturate ? Mod::Saturate : 0));
-  return emitBinaryOp(S, Call, Signed ? SignedMul : UnsignedMul, S.getRegForValue(&Call), Mods);
-}
-
-//===----------------------------------------------------------------------===//
-// Fences
-//===----------------------------------------------------------------------===//
-
-bool selectFence(ZGPUFastISel &S, const Instruction &I) {
-  Sync Fence = getSync(I);
-  if (Fence.Scope == MemoryScope::SingleThread) // it was for the optimiser
-    return true;
-  if (!Fence.MemoryTypes) // one of LLVM's own is about all memory
-    Fence.MemoryTypes = MemoryType::WorkGroup | MemoryType::CrossWorkGroup;
-  unsigned Ordering = unsigned(getMemoryOrdering(I));
-  bool ReadOnlyImage = Ordering == unsigned(MemoryOrdering::AcquireReleaseMakeVisible) &&
-                       I.getModule()->getNamedMetadata(ModuleName::ReadOnlyImage);
-  return emitMemoryFence(S, Ordering, unsigned(getVisibleScope(I)), Fence.MemoryTypes,
-                         I.getMetadata(ModuleName::NeedSyncForGlobalFence), ReadOnlyImage);
-}
-
-bool emitMemoryFence(ZGPUFastISel &S, unsigned Ordering, unsigned Scope, unsigned MemType,
-                     bool NeedSync, bool ReadOnlyImage) {
-  assert(MemType && "memory type is expected.");
-  constexpr unsigned GroupMemory = MemoryType::Subgroup | MemoryType::WorkGroup;
-  constexpr unsigned BufferMemory = MemoryType::Uniform | MemoryType::CrossWorkGroup;
-  const bool HasEffect =
-      Ordering < 32 && ((1u << 4 | 1 << 6 | 1 << 7 | 1 << 11 | 1 << 12) >> Ordering & 1);
-  // What kinds of fences are needed: local, global, image.
-  unsigned Kind = (MemType & MemoryType::Image ? 4 : 0) | (MemType & BufferMemory ? 2 : 0) |
-                  (MemType & GroupMemory ? 1 : 0);
-  if (HasEffect && (MemType & ~GroupMemory) && getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_CCINV))
-    return emitWorkItemFence(S, Kind | 2, Scope, Ordering, ReadOnlyImage);
-
-  unsigned Opcode = Kind == 2 || S.ZTM.Functions.isLocalMemoryInGlobal(*S.FuncInfo.Fn)
-                        ? ZGPU::FENCEg
-                    : Kind == 1 ? ZGPU::FENCEl
-                                : ZGPU::FENCE;
-  emitFence(S, NeedSync, 0, Opcode, /*Split=*/(Kind & 3) == 3, Kind);
-  return true;
-}
-
-//===----------------------------------------------------------------------===//
-// Questions
-//===----------------------------------------------------------------------===//
-
-bool isHalfType(ZGPUFastISel &S, Type *Ty) {
-  EVT VT = S.getLegalVT(Ty);
-  return VT == MVT::i16 || VT == MVT::f16;
-}
-
-bool isHalfPrecisionReg(const ZGPUFastISel &S, Register Reg) {
-  const TargetRegisterClass *RC = S.getRegClass(Reg);
-  return RC == &ZGPU::HalfRCRegClass || RC == &ZGPU::HalfCCRegClass;
-}
-
-bool isMainShaderEntryBlock(const ZGPUFastISel &S, const MachineBasicBlock &MBB) {
-  const MachineBasicBlock *PreambleEndBB =
-      getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_PREAMBLE) ? getPreamble(*S.MF) : nullptr;
-  if (!PreambleEndBB)
-    return S.FuncInfo.MBBMap.lookup(&S.FuncInfo.Fn->getEntryBlock()) == &MBB;
-  assert(PreambleEndBB->succ_begin() + 1 == PreambleEndBB->succ_end());
-  return *PreambleEndBB->succ_begin() == &MBB;
 }
 
 } // namespace zgpu

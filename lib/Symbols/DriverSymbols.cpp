@@ -2,6 +2,7 @@
 
 #include "Symbols/DriverSymbols.h"
 #include "Foundation/ShaderStages.h"
+#include "Foundation/SymbolIdWord.h"
 #include "llvm/Support/ErrorHandling.h"
 
 using namespace llvm;
@@ -111,14 +112,7 @@ uint32_t getMatrixColumnsOfTypeCode(uint32_t Type) {
 }
 
 uint32_t getSymbolDataTypeCode(uint32_t Components, bool IsHalf, bool IsInteger) {
-  struct Codes {
-    uint8_t Half, Full;
-  };
-  static constexpr Codes Float[] = {{7, 8}, {31, 35}, {32, 36}};
-  static constexpr Codes Integer[] = {{3, 4}, {18, 22}, {19, 24}};
-  unsigned Width = Components == 2 ? 1 : Components == 3 || Components == 4 ? 2 : 0;
-  const Codes &Row = (IsInteger ? Integer : Float)[Width];
-  return IsHalf ? Row.Half : Row.Full;
+  return zgpu::getSymbolTypeCode(Components, IsHalf, IsInteger);
 }
 
 bool typeCodeHasPrecision(const GL_SYMBOL &Symbol) {

@@ -4,6 +4,8 @@
 #include "Foundation/Intrinsics.h"
 #include "Foundation/LocationField.h"
 #include "Foundation/ModuleNames.h"
+#include "Foundation/Semantics.h"
+#include "Foundation/SymbolIdWord.h"
 #include "Foundation/SymbolInfo.h"
 #include "Symbols/LocationRewrites.h"
 #include "Symbols/Locations.h"
@@ -260,7 +262,6 @@ void Packer::pack(uint32_t Location) {
 
 GlobalVariable *Packer::createPackedGlobal(uint32_t Location, ArrayRef<Member> Members,
                                            uint32_t Size) {
-  constexpr unsigned ComponentMaskShift = 18;
   const Member &First = *find_if(Members, [](const Member &Part) { return Part.Global; });
   Type *Element = First.Global->getValueType()->getScalarType();
   for (const Member &Part : Members) // relaxed ones may be narrower
@@ -282,8 +283,8 @@ GlobalVariable *Packer::createPackedGlobal(uint32_t Location, ArrayRef<Member> M
                                                            Info.Category, nullptr, false);
   uint64_t Place = LocationField::withLocation(Info.LocationWord, ZGLC_NUM_CHANNELS * Location);
   bool IsHalf = Element->getPrimitiveSizeInBits() == 16;
-  uint32_t TypeWord = getSymbolDataTypeCode(Width, IsHalf, Element->isIntegerTy()) |
-                      ((1u << Width) - 1) << ComponentMaskShift;
+  uint32_t TypeWord =
+      zgpu::makeSymbolIdWord(zgpu::Semantic::User, Width, Element->isIntegerTy(), IsHalf);
   Updater.addSymbolInfo(&Target, Packed, Place, TypeWord, Width, Info.Category);
   return Packed;
 }

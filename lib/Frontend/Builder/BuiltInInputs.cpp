@@ -8,6 +8,7 @@
 
 #include "Frontend/Builder/BuiltInInputs.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/LocationField.h"
 #include "Foundation/ModuleNames.h"
 #include "Frontend/Builder/Types.h"
 #include "Frontend/Builder/Variables.h"
@@ -23,8 +24,7 @@ Symbol *createBuiltInSymbol(SymbolManager &Symbols, StringRef Name, const Symbol
   Symbol *Sym = Symbols.createSymbol(Ty, 0);
   Sym->name = Name.str();
   Sym->category = LGT_BUILTIN_INPUT;
-  constexpr unsigned QualifierShift = 28;
-  Sym->locationWord = uint64_t(Ty.qualifier) << QualifierShift;
+  Sym->locationWord = uint64_t(Ty.qualifier) << LocationField::Qualifier;
   Sym->flags |= SymbolFlag::isUsed | SymbolFlag::isActive;
   Symbols.addBuiltinInput(Sym);
   return Sym;

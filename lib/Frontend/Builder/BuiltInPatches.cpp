@@ -8,6 +8,8 @@
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/LocationField.h"
+#include "Foundation/Semantics.h"
+#include "Foundation/SymbolIdWord.h"
 #include "Foundation/SymbolInfo.h"
 #include "Frontend/Builder/BuiltInInputs.h"
 #include "Frontend/Builder/Conversions.h"
@@ -131,9 +133,9 @@ static GlobalVariable *getFovQualityInput(CodeGenHelper &Builder) {
   if (!Builder.mFovQualityInput) {
     Builder.mFovQualityInput = getOrInsertSymbolGlobal(
         Builder, "vFovQualityRegId", true, Builder.mInt32Ty, LGT_BUILTIN_INPUT, nullptr, true);
-    constexpr uint32_t FovQuality = 0x4D604; // an int, semantic 214
     Builder.getModuleUpdater().addSymbolInfo(Builder.getModule(), Builder.mFovQualityInput, 0,
-                                             FovQuality, 1, LGT_BUILTIN_INPUT);
+                                             makeIntegerIdWord(Semantic::FoveationQuality), 1,
+                                             LGT_BUILTIN_INPUT);
   }
   return Builder.mFovQualityInput;
 }

@@ -8,6 +8,8 @@
 
 #include "Foundation/Chips.h"
 #include "Foundation/LocationField.h"
+#include "Foundation/Semantics.h"
+#include "Foundation/SymbolIdWord.h"
 #include "Foundation/SymbolInfo.h"
 #include "Frontend/Builder/NamedConstants.h"
 #include "Request/CompileData.h"
@@ -43,7 +45,9 @@ void declareDrawParameters(CodeGenHelper &Builder) {
   if (getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_DRAW_PARAMETERS) &&
       Builder.getStageOptions().EnablePCUnrollsMultiDraw)
     return;
-  declareConstRamGlobal(Builder, "$drawParameters", Builder.mInt32x4Ty, 54296);
+  declareConstRamGlobal(Builder, "$drawParameters", Builder.mInt32x4Ty,
+                        getSymbolTypeCode(4, /*IsHalf=*/false, /*IsInteger=*/true) |
+                            Semantic::DrawParameters << 8);
   if (!Builder.getStageOptions().EnablePreloadDrawParam)
     return;
   constexpr unsigned IVec4 = ST_IVEC2 + 2;
@@ -55,10 +59,10 @@ void declareDrawParameters(CodeGenHelper &Builder) {
 }
 
 void declareFramebufferTime(CodeGenHelper &Builder) {
-  declareConstRamGlobal(Builder, "$constRam_framebufferTime",
-                        Builder.mBuiltinDeclMode ? Builder.mInt32x2Ty
-                                                 : FixedVectorType::get(Builder.mFloat32Ty, 2),
-                        Builder.mBuiltinDeclMode ? 840982 : 840995);
+  declareConstRamGlobal(
+      Builder, "$constRam_framebufferTime",
+      Builder.mBuiltinDeclMode ? Builder.mInt32x2Ty : FixedVectorType::get(Builder.mFloat32Ty, 2),
+      makeSymbolIdWord(Semantic::FramebufferTime, 2, /*IsInteger=*/Builder.mBuiltinDeclMode));
 }
 
 } // namespace zcc

@@ -12,6 +12,7 @@
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/Semantics.h"
+#include "Foundation/SymbolIdWord.h"
 #include "Foundation/SymbolInfo.h"
 #include "Frontend/Builder/InterfaceCopies.h"
 #include "Frontend/Builder/Kill.h"
@@ -162,8 +163,7 @@ static void registerSymbol(CodeGenHelper &Builder, const Symbol &Sym, GlobalVari
   unsigned Count = Vector ? Vector->getNumElements() : 1;
   Type *Element = Ty->getScalarType();
   bool Is16Bit = Element == Builder.mFloat16Ty || Element == Builder.mInt16Ty;
-  uint32_t TypeWord = getSymbolDataTypeCode(Count, Is16Bit, Element->isIntegerTy()) |
-                      (Semantic & 0xFF) << 8 | ((1u << Count) - 1) << 18;
+  uint32_t TypeWord = makeSymbolIdWord(Semantic, Count, Element->isIntegerTy(), Is16Bit);
   Builder.getModuleUpdater().addSymbolInfo(Builder.getModule(), &GV, Sym.locationWord, TypeWord,
                                            Count, Sym.category, uint32_t(int32_t(Sym.bindingSet)),
                                            Sym.binding, getOutputPrecision(Builder, Sym));

@@ -14,6 +14,8 @@
 #include "Frontend/Builder/Interpolation.h"
 #include "Foundation/LocationField.h"
 #include "Foundation/ModuleNames.h"
+#include "Foundation/Semantics.h"
+#include "Foundation/SymbolIdWord.h"
 #include "Frontend/Builder/InterfaceCopies.h"
 #include "Frontend/Builder/MatrixFunctions.h"
 #include "Frontend/Builder/NamedConstants.h"
@@ -74,12 +76,12 @@ Value *getBaryCoordinate(CodeGenHelper &Builder, unsigned Mode, Instruction *Bef
     return Builder.mBaryCoordinates[Mode];
   const auto &[Name, Semantic] = Modes[Mode];
   constexpr unsigned ModeShift = 53;
-  constexpr uint32_t TwoFloats = 0xC0023;
   GlobalVariable *GV =
       getOrInsertSymbolGlobal(Builder, Name, false, FixedVectorType::get(Builder.mFloat32Ty, 2),
                               zgpu::LGT_SPECIAL_INPUT, nullptr, true);
   Builder.getModuleUpdater().addSymbolInfo(Builder.getModule(), GV, uint64_t(Mode) << ModeShift,
-                                           TwoFloats | Semantic << 8, 2, zgpu::LGT_SPECIAL_INPUT);
+                                           zgpu::makeSymbolIdWord(Semantic, 2, /*IsInteger=*/false),
+                                           2, zgpu::LGT_SPECIAL_INPUT);
   LLVMOperand Coordinate = Builder.getModuleUpdater().createAddressOperand(GV, 2, Before);
   createComponentMap(Builder, Coordinate, Before);
   // Other functions than `main` find them here.
@@ -103,7 +105,7 @@ static LLVMOperand loadBaryDerivatives(CodeGenHelper &Builder, bool HasPerspecti
     Value *Center = getBaryCoordinate(Builder, Mode, Start), *W = Builder.mConstF32Zero;
     if (HasPerspective) {
       constexpr uint64_t AtPoint = 2ull << zgpu::LocationField::Interpolation;
-      constexpr uint32_t CenterW = 0x4B504;
+      constexpr uint32_t CenterW = zgpu::makeIntegerIdWord(zgpu::Semantic::CenterW);
       W = Builder.createCast(Instruction::BitCast,
                              readHiddenInput(Builder, "vCenterW", AtPoint, CenterW, Start),
                              Builder.mFloat32Ty, 0, "", Start);

@@ -17,6 +17,7 @@
 #include "Foundation/LocationField.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/Semantics.h"
+#include "Foundation/SymbolIdWord.h"
 #include "Frontend/Builder/Variables.h"
 #include "Frontend/Builder/VertexEmission.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
@@ -96,6 +97,11 @@ void addGsIoMetadata(CodeGenHelper &Builder, Symbol *Sym, Value *V, unsigned Cat
 // The start of `main`
 //===----------------------------------------------------------------------===//
 
+static constexpr uint32_t MergedShaderInfo =
+                              zgpu::makeIntegerIdWord(zgpu::Semantic::MergedShaderInfo),
+                          RelativePatchId =
+                              zgpu::makeIntegerIdWord(zgpu::Semantic::RelativePatchId);
+
 /// An input that no shader declares. Returns its value.
 Value *readHiddenInput(CodeGenHelper &Builder, StringRef Name, uint64_t Location, uint32_t TypeWord,
                        Instruction *Before) {
@@ -121,15 +127,17 @@ static Instruction *splitOffBody(CodeGenHelper &Builder) {
 
 void setupTessControlEntry(CodeGenHelper &Builder) {
   Instruction *EntryEnd = splitOffBody(Builder);
-  readHiddenInput(Builder, "vMisc", zgpu::LocationField::IsPlaced, 0x4A604, EntryEnd);
-  readHiddenInput(Builder, "vRelPatchId", 0x10000000000001, 0x4A204, EntryEnd);
+  readHiddenInput(Builder, "vMisc", zgpu::LocationField::IsPlaced, MergedShaderInfo, EntryEnd);
+  readHiddenInput(Builder, "vRelPatchId", zgpu::LocationField::IsPlaced | 1, RelativePatchId,
+                  EntryEnd);
 }
 
 void setupTessEvalEntry(CodeGenHelper &Builder) {
   Instruction *EntryEnd = splitOffBody(Builder);
   Builder.mTESExitBlock = Builder.mCurrentExitBB;
-  readHiddenInput(Builder, "vMisc", zgpu::LocationField::SystemSlot, 0x4A604, EntryEnd);
-  readHiddenInput(Builder, "vRelPatchId", 0x10000000000001, 0x4A204, EntryEnd);
+  readHiddenInput(Builder, "vMisc", zgpu::LocationField::SystemSlot, MergedShaderInfo, EntryEnd);
+  readHiddenInput(Builder, "vRelPatchId", zgpu::LocationField::IsPlaced | 1, RelativePatchId,
+                  EntryEnd);
 }
 
 void setGeometryStreamActive(CodeGenHelper &Builder, unsigned Stream, bool Enable) {
@@ -175,7 +183,8 @@ void setupGeometryEntry(CodeGenHelper &Builder) {
   Instruction *Exit = Builder.mCurrentExitBB->getTerminator();
   assert(Exit && "ExitBB has NULL terminator.");
 
-  GS.vMisc = readHiddenInput(Builder, "vMisc", zgpu::LocationField::IsPlaced, 0x4A604, EntryEnd);
+  GS.vMisc =
+      readHiddenInput(Builder, "vMisc", zgpu::LocationField::IsPlaced, MergedShaderInfo, EntryEnd);
   for (unsigned Stream = 0; Stream < GeometryRecord::NumStreams; ++Stream) {
     Builder.createStore(Builder.mConstI32Four, GS.CutStatus[Stream], EntryEnd);
     Builder.createStore(Builder.mConstI32Zero, GS.Layer[Stream], EntryEnd);

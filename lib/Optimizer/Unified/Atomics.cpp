@@ -23,6 +23,7 @@
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/Semantics.h"
+#include "Foundation/SymbolIdWord.h"
 #include "Foundation/SymbolInfo.h"
 #include "Optimizer/Support/CallBuilder.h"
 #include "Optimizer/Unified/Expander.h"
@@ -169,7 +170,7 @@ Value *Expander::aggregateAtomic(Instruction &Atomic, bool IsUsed) {
 //===----------------------------------------------------------------------===//
 
 /// An input that the hardware makes. The shader may read it already.
-static GlobalVariable *getOrCreateInput(Module &M, unsigned Id, unsigned IdWord, StringRef Name) {
+static GlobalVariable *getOrCreateInput(Module &M, unsigned Id, StringRef Name) {
   NamedMDNode *Inputs = M.getOrInsertNamedMetadata(ModuleName::SymbolsInput);
   for (const MDNode *Node : Inputs->operands()) {
     ZGPUSymbolInfo Info;
@@ -177,16 +178,15 @@ static GlobalVariable *getOrCreateInput(Module &M, unsigned Id, unsigned IdWord,
     if (Info.Var && Info.getId() == Id && Info.Var->getValueType()->isIntegerTy())
       return Info.Var;
   }
-  constexpr unsigned BuiltInInput = 4;
   Type *Word = Type::getInt32Ty(M.getContext());
   auto *Input = new GlobalVariable(M, Word, /*isConstant=*/false, GlobalValue::ExternalLinkage,
                                    Constant::getNullValue(Word), Name);
   Input->setAlignment(Align(4));
   ZGPUSymbolInfo Info;
   Info.Var = Input;
-  Info.Category = BuiltInInput;
+  Info.Category = LGT_BUILTIN_INPUT;
   Info.ElementCount = 1;
-  Info.IdWord = IdWord;
+  Info.IdWord = makeIntegerIdWord(Id);
   Inputs->addOperand(ZGPUSymbolInfo::writeToMDNode(M.getContext(), Info));
   return Input;
 }
@@ -196,18 +196,17 @@ Value *Expander::isCovered() {
   if (Covered)
     return Covered;
   IRBuilder<> Builder(&*F.getEntryBlock().getFirstInsertionPt());
-  auto Read = [&](unsigned Id, unsigned IdWord, StringRef Name) {
-    GlobalVariable *Input = getOrCreateInput(M, Id, IdWord, Name);
+  auto Read = [&](unsigned Id, StringRef Name) {
+    GlobalVariable *Input = getOrCreateInput(M, Id, Name);
     Value *V = createCall(Builder, Intrinsic::zgpu_global_iget_reg,
                           {Input->getValueType(), Input->getType()},
                           {Input, Builder.getInt32(0), Builder.getInt32(1)});
     return Builder.CreateZExt(V, Builder.getInt32Ty());
   };
-  Value *Samples = Read(Semantic::CoverageMaskInput, 0x48E04, "$SampleMaskIn");
+  Value *Samples = Read(Semantic::CoverageMaskInput, "$SampleMaskIn");
   if (Options.RunsPerSample)
     Samples = Builder.CreateAnd(
-        Samples,
-        Builder.CreateShl(Builder.getInt32(1), Read(Semantic::SampleId, 0x49004, "$SampleID")));
+        Samples, Builder.CreateShl(Builder.getInt32(1), Read(Semantic::SampleId, "$SampleID")));
   return Covered = Builder.CreateIsNotNull(Samples);
 }
 

@@ -11,6 +11,7 @@
 #include "Foundation/LocationField.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/Semantics.h"
+#include "Foundation/SymbolIdWord.h"
 #include "Program/Mesh/MeshOutputs.h"
 #include "Program/Mesh/Passes.h"
 #include "Request/CompileData.h"
@@ -217,7 +218,7 @@ Value *Lowering::getPrimitiveId() {
                                     UndefValue::get(Int32), ModuleName::MeshPrimitiveID);
   Stage.Updater.addSymbolRecord(Global, LGT_INTERPOLATED_VARYING, 1,
                                 LocationField::makeFlatInput(K),
-                                Semantic::MeshPrimitiveId << 8 | 1 << 18 | 4);
+                                makeIntegerIdWord(Semantic::MeshPrimitiveId));
   Instruction *Start = Stage.getEntryInsertPoint();
   IRBuilder<> Builder(Start);
   Value *Register = Stage.Updater.createAddressOperand(Global, 1, Start, 0, true).mValues[0];

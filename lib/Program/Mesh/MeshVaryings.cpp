@@ -14,6 +14,7 @@
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/Semantics.h"
+#include "Foundation/SymbolIdWord.h"
 #include "Program/Mesh/FragmentInputs.h"
 #include "Program/Mesh/MeshStage.h"
 #include "Symbols/InterfaceMatching.h"
@@ -364,7 +365,7 @@ void MeshLayout::addSpecialInput(StringRef Name, uint32_t Semantic, uint32_t Com
   Info.ElementCount = 1;
   Info.LocationWord = Component / SlotComponents | uint64_t(Component % SlotComponents)
                                                        << LocationField::Component;
-  Info.IdWord = 1 << 18 | Semantic << 8 | 4;
+  Info.IdWord = makeIntegerIdWord(Semantic);
   M.getOrInsertNamedMetadata(ModuleName::SymbolsInput)
       ->addOperand(ZGPUSymbolInfo::writeToMDNode(M.getContext(), Info));
 }

@@ -14,11 +14,13 @@
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/Semantics.h"
+#include "Foundation/SymbolIdWord.h"
 #include "Foundation/SymbolLookups.h"
 #include "Program/Passes/AdvancedBlend.h"
 #include "Program/Passes/Passes.h"
 #include "Request/CompileData.h"
 #include "Request/StructuredOptions.h"
+#include "Symbols/BuiltInVariables.h"
 #include "Symbols/NamedConstants.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
 #include "llvm/IR/InstIterator.h"
@@ -202,7 +204,7 @@ void ApiPatcher::patchTileShadingBuiltin(LoadInst &Load, uint32_t Id) {
 
 /// A built-in input, which the shader itself may read or not.
 Value *ZGLPatcher::loadInput(Type *T, uint32_t Id, StringRef Name, uint64_t Interpolation) {
-  constexpr uint64_t BuiltInLocation = 0xCB0000000;
+  constexpr uint64_t BuiltInLocation = uint64_t(EvqUnsupported) << LocationField::Qualifier;
   Module *M = Updater.getModule();
   const NamedMDNode *Inputs = M->getNamedMetadata(ModuleName::SymbolsInput);
   GlobalVariable *Input = Inputs ? findSymbolGlobalById(Inputs, Id) : nullptr;
@@ -211,11 +213,10 @@ Value *ZGLPatcher::loadInput(Type *T, uint32_t Id, StringRef Name, uint64_t Inte
     Input = Updater.getOrInsertSymbolGlobal(M, Updater.getStage(), Name, !T->isVectorTy(), T,
                                             LGT_BUILTIN_INPUT, nullptr, true);
     Type *Element = T->getScalarType();
-    uint32_t Code = getSymbolDataTypeCode(Count, ModuleUpdaterHelper::isHalfPrecisionType(Element),
-                                          Element->isIntegerTy());
     Updater.addSymbolInfo(M, Input, BuiltInLocation | Interpolation << LocationField::Interpolation,
-                          maskTrailingOnes<uint32_t>(Count) << 18 | Id << 8 | Code, Count,
-                          LGT_BUILTIN_INPUT);
+                          makeSymbolIdWord(Id, Count, Element->isIntegerTy(),
+                                           ModuleUpdaterHelper::isHalfPrecisionType(Element)),
+                          Count, LGT_BUILTIN_INPUT);
   }
   Instruction *Start = &*getMainEntryBlock(*M)->getFirstInsertionPt();
   return Updater.getBuilder(Start).CreateLoad(T, ModuleUpdaterHelper::getPointerTo(*Input));

@@ -14,6 +14,7 @@
 #include "Foundation/LocationField.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/Semantics.h"
+#include "Foundation/SymbolIdWord.h"
 #include "Foundation/SymbolInfo.h"
 #include "Program/Passes/ViewExpansion.h"
 #include "Symbols/ShaderMetaInfo.h"
@@ -235,11 +236,8 @@ void ViewVaryings::assignSlots() {
       if (Row.Id) {
         Type *Element = Output->getType()->getScalarType();
         const unsigned Length = getVectorLength(Output->getType());
-        const unsigned ComponentMask = ((1u << Length) - 1) << 18;
-        Info.IdWord =
-            getSymbolDataTypeCode(Length, ModuleUpdaterHelper::isHalfPrecisionType(Element),
-                                  Element->isIntegerTy()) |
-            Row.CopyId << 8 | ComponentMask;
+        Info.IdWord = makeSymbolIdWord(Row.CopyId, Length, Element->isIntegerTy(),
+                                       ModuleUpdaterHelper::isHalfPrecisionType(Element));
       }
       place(M, nullptr, Info, Output->Slot + ViewStride * View, false);
     }

@@ -14,6 +14,8 @@
 #include "Foundation/Intrinsics.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
+#include "Foundation/Semantics.h"
+#include "Foundation/SymbolIdWord.h"
 #include "Foundation/SymbolInfo.h"
 #include "Frontend/Builder/IREmitter.h"
 #include "Metadata/Containers/LibraryBlending.h"
@@ -40,7 +42,7 @@ static GlobalVariable *addSymbol(Module &M, StringRef Name, SymbolCategory Categ
   Info.Var = new GlobalVariable(M, T, false, GlobalValue::ExternalLinkage, nullptr, Name);
   Info.Category = Category;
   Info.ElementCount = Count;
-  Info.IdWord = getSymbolDataTypeCode(4, /*IsHalf=*/false, /*IsInteger=*/false) | 0xF << 18;
+  Info.IdWord = makeSymbolIdWord(Semantic::User, 4, /*IsInteger=*/false);
   M.getOrInsertNamedMetadata(ZGPUSymbolInfo::getListName(Category))
       ->addOperand(ZGPUSymbolInfo::writeToMDNode(M.getContext(), Info));
   return Info.Var;

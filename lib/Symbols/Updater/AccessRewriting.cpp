@@ -12,6 +12,7 @@
 #include "Foundation/ModuleNames.h"
 #include "Foundation/NamedPointer.h"
 #include "Foundation/Semantics.h"
+#include "Foundation/SymbolIdWord.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/InstIterator.h"
@@ -50,9 +51,8 @@ bool ModuleUpdaterHelper::splitArrayedSymbol(GlobalVariable *Global, const ZGPUS
   }
   Type *Scalar = Element->getScalarType();
   unsigned Components = getVectorLength(Element);
-  uint32_t TypeWord =
-      getSymbolDataTypeCode(Components, isHalfPrecisionType(Scalar), Scalar->isIntegerTy()) |
-      (Info.IdWord & 0xFF00) | ((1u << Components) - 1) << 18;
+  uint32_t TypeWord = zgpu::makeSymbolIdWord(Info.getId(), Components, Scalar->isIntegerTy(),
+                                             isHalfPrecisionType(Scalar));
   NamedMDNode *PerVertex = mLLVMModule->getNamedMetadata(ModuleName::SymbolsPervertexKHR);
   for (uint64_t I = 0; I != Count; ++I) {
     std::string Name = makeArrayElementName(Global->getName(), I);

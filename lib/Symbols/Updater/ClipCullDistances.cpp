@@ -14,6 +14,7 @@
 
 #include "Foundation/Intrinsics.h"
 #include "Foundation/Semantics.h"
+#include "Foundation/SymbolIdWord.h"
 #include "Symbols/ShaderMetaInfo.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
 
@@ -64,10 +65,10 @@ static void packGroup(ModuleUpdaterHelper &Updater, ArrayRef<Distance> Group, un
   std::string Name = ("gl_CombinedClipCullDistances" + Twine(Number)).str();
   GlobalVariable *Combined =
       Updater.getOrInsertSymbolGlobal(&M, Updater.getStage(), Name, false, T, LGT_VARYING);
-  Updater.addSymbolInfo(&M, Combined, uint64_t(Location) * GroupSize,
-                        getSymbolDataTypeCode(Count, false, false) |
-                            (Semantic::ClipCullVector0 + Number) << 8 | ((1u << Count) - 1) << 18,
-                        Count, LGT_VARYING);
+  Updater.addSymbolInfo(
+      &M, Combined, uint64_t(Location) * GroupSize,
+      makeSymbolIdWord(Semantic::ClipCullVector0 + Number, Count, /*IsInteger=*/false), Count,
+      LGT_VARYING);
 
   SmallVector<GlobalVariable *, GroupSize> Elements;
   SmallVector<CallInst *, GroupSize> Writes;

@@ -12,6 +12,8 @@
 #include "Foundation/LocationField.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ResourceUsage.h"
+#include "Foundation/Semantics.h"
+#include "Foundation/SymbolIdWord.h"
 #include "Symbols/Updater/LinkSteps.h"
 #include "llvm/ADT/SetVector.h"
 #include "llvm/IR/InstIterator.h"
@@ -242,8 +244,7 @@ GlobalVariable *ImageArray::getElement(uint64_t Index) {
   }
   constexpr uint64_t PlacedImage = 6ull << LocationField::Qualifier | LocationField::IsPlaced;
   const uint64_t Place = LocationField::withLocation(PlacedImage, FirstPlace + Index * Stride);
-  ModuleUpdaterHelper::addSymbolInfo(&M, Element, Place,
-                                     0x40000 | getSymbolDataTypeCode(1, false, true), 1,
+  ModuleUpdaterHelper::addSymbolInfo(&M, Element, Place, makeIntegerIdWord(Semantic::User), 1,
                                      LGT_TEXTURE, Image.bindingSet, Image.binding);
   if (ReadOnlyImages)
     ReadOnlyImages->addOperand(MDNode::get(M.getContext(), ConstantAsMetadata::get(Element)));

@@ -12,6 +12,7 @@
 
 #include "Foundation/Intrinsics.h"
 #include "Foundation/LocationField.h"
+#include "Foundation/SymbolIdWord.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
 
 using namespace llvm;
@@ -112,7 +113,8 @@ Value *ModuleUpdaterHelper::getBaryCoordinates(unsigned baryCoord) {
     Global = getOrInsertSymbolGlobal(mLLVMModule, StageNumber, Info.Global, false, Pair,
                                      zgpu::LGT_SPECIAL_INPUT, UndefValue::get(Pair));
     addSymbolInfo(mLLVMModule, Global, uint64_t(baryCoord) << LocationField::Interpolation,
-                  0xC0023 | Info.Semantic << 8, 2, zgpu::LGT_SPECIAL_INPUT);
+                  zgpu::makeSymbolIdWord(Info.Semantic, 2, /*IsInteger=*/false), 2,
+                  zgpu::LGT_SPECIAL_INPUT);
   }
   if (!Result) {
     Type *Pointer = Type::getFloatPtrTy(getContext());

@@ -8,6 +8,8 @@
 #include "Foundation/Intrinsics.h"
 #include "Foundation/LocationField.h"
 #include "Foundation/ModuleNames.h"
+#include "Foundation/Semantics.h"
+#include "Foundation/SymbolIdWord.h"
 #include "Request/CompilerContext.h"
 #include "Symbols/LocationRewrites.h"
 #include "Symbols/Locations.h"
@@ -126,9 +128,8 @@ void ModuleUpdaterHelper::mergeAliases(uint32_t Location, ArrayRef<GL_SYMBOL *> 
   Shared->setAlignment(Align(16));
   addSymbolInfo(mLLVMModule, Shared,
                 LocationField::withLocation(Info.LocationWord, Location * ZGLC_NUM_CHANNELS),
-                getSymbolDataTypeCode(Width, false, Element->isIntegerTy()) | ((1u << Width) - 1)
-                                                                                  << 18,
-                Width, Info.Category);
+                zgpu::makeSymbolIdWord(zgpu::Semantic::User, Width, Element->isIntegerTy()), Width,
+                Info.Category);
 
   for (GL_SYMBOL *Symbol : Records) {
     Symbol->flags |= RecordFlag::KeepUnread;

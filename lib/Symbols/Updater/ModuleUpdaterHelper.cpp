@@ -14,6 +14,8 @@
 #include "Foundation/ModuleNames.h"
 #include "Foundation/NamedPointer.h"
 #include "Foundation/Semantics.h"
+#include "Foundation/SymbolIdWord.h"
+#include "Symbols/BuiltInVariables.h"
 #include "Symbols/ShaderMetaInfo.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/InstIterator.h"
@@ -214,7 +216,7 @@ GlobalVariable *ModuleUpdaterHelper::getOrCreateSystemValueInput(StringRef Name,
   Type *T = IsInteger ? Type::getInt32Ty(getContext()) : Type::getFloatTy(getContext());
   GlobalVariable *Global = getOrInsertSymbolGlobal(mLLVMModule, StageNumber, Name, true, T,
                                                    Category, nullptr, NoNamedSpace);
-  uint32_t TypeWord = getSymbolDataTypeCode(1, false, IsInteger) | Semantic << 8 | 1u << 18;
+  uint32_t TypeWord = zgpu::makeSymbolIdWord(Semantic, 1, IsInteger);
   addSymbolRecord(Global, Category, 1,
                   LocationField::withLocation(LocationField::SystemSlot, Location), TypeWord);
   return Global;
@@ -228,7 +230,7 @@ static GlobalVariable *createFixedInput(ModuleUpdaterHelper &Updater, StringRef 
       Updater.getOrInsertSymbolGlobal(Updater.getModule(), Updater.getStage(), Name, true, Int32,
                                       zgpu::LGT_BUILTIN_INPUT, UndefValue::get(Int32), true);
   Updater.addSymbolRecord(Global, zgpu::LGT_BUILTIN_INPUT, 1, LocationField::SystemSlot | Location,
-                          getSymbolDataTypeCode(1, false, true) | Semantic << 8 | 1u << 18);
+                          zgpu::makeIntegerIdWord(Semantic));
   return Global;
 }
 
@@ -257,9 +259,8 @@ void ModuleUpdaterHelper::addDummyVertexIdInput() {
   Type *Int32 = Type::getInt32Ty(getContext());
   GlobalVariable *Global = getOrInsertSymbolGlobal(mLLVMModule, StageNumber, "dummyVertexID", false,
                                                    Int32, zgpu::LGT_BUILTIN_INPUT);
-  addSymbolInfo(mLLVMModule, Global, 0xCB0000000,
-                getSymbolDataTypeCode(1, false, true) | zgpu::Semantic::VertexId << 8 | 1u << 18, 1,
-                zgpu::LGT_BUILTIN_INPUT);
+  addSymbolInfo(mLLVMModule, Global, uint64_t(EvqUnsupported) << zgpu::LocationField::Qualifier,
+                zgpu::makeIntegerIdWord(zgpu::Semantic::VertexId), 1, zgpu::LGT_BUILTIN_INPUT);
   Instruction *Start = &*getMainEntryBlock(*mLLVMModule)->getFirstInsertionPt();
   createAddressOperand(Global, 1, Start);
 }

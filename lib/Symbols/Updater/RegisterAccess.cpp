@@ -9,8 +9,11 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/Intrinsics.h"
+#include "Foundation/LocationField.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/Semantics.h"
+#include "Foundation/SymbolIdWord.h"
+#include "Symbols/BuiltInVariables.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
 #include "llvm/IR/InstIterator.h"
 
@@ -145,10 +148,9 @@ void ModuleUpdaterHelper::ensurePositionOutput() {
   if (!Position) {
     Position = getOrInsertSymbolGlobal(mLLVMModule, StageNumber, "gl_Position", false,
                                        FixedVectorType::get(Float, 4), zgpu::LGT_BUILTIN_OUTPUT);
-    addSymbolInfo(mLLVMModule, Position, 0x530000000,
-                  getSymbolDataTypeCode(4, false, false) | zgpu::Semantic::Position << 8 |
-                      0xFu << 18,
-                  4, zgpu::LGT_BUILTIN_OUTPUT, 0, 0, InvariantPrecision);
+    addSymbolInfo(mLLVMModule, Position, uint64_t(EvqPosition) << zgpu::LocationField::Qualifier,
+                  zgpu::makeSymbolIdWord(zgpu::Semantic::Position, 4, /*IsInteger=*/false), 4,
+                  zgpu::LGT_BUILTIN_OUTPUT, 0, 0, InvariantPrecision);
   }
   float Origin[] = {0, 0, 0, 1};
   emitRegisterSet(Position, 4, ConstantDataVector::get(getContext(), Origin),

@@ -11,6 +11,8 @@
 #include "Foundation/LocationField.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/Semantics.h"
+#include "Foundation/SymbolIdWord.h"
+#include "Symbols/BuiltInVariables.h"
 #include "Symbols/NamedConstants.h"
 #include "Symbols/Updater/LinkSteps.h"
 #include "llvm/IR/InstIterator.h"
@@ -128,7 +130,7 @@ GlobalVariable *getOrCreateViewIdConstant(Module &M) {
   auto *Global = new GlobalVariable(M, Int32, true, GlobalValue::ExternalLinkage, nullptr, Name);
   bool Is64Bit = Triple(M.getTargetTriple()).isArch64Bit();
   ModuleUpdaterHelper::addSymbolInfo(&M, Global, LocationField::IsPlaced | (Is64Bit ? 0x8 : 0x18),
-                                     0x4CE04, 1, LGT_UNIFORM);
+                                     makeIntegerIdWord(Semantic::ViewId), 1, LGT_UNIFORM);
   return Global;
 }
 
@@ -152,7 +154,7 @@ void bindViewIndexInputSlot(ModuleUpdaterHelper &Updater, uint32_t Slot) {
     New.Category = LGT_INTERPOLATED_VARYING;
     New.ElementCount = 1;
     New.LocationWord = LocationField::makeFlatInput(Slot);
-    New.IdWord = 0x4CE04;
+    New.IdWord = makeIntegerIdWord(Semantic::ViewId);
     New.DescriptorSet = Info.DescriptorSet;
     New.Binding = Info.Binding;
     Info = New;
@@ -229,7 +231,8 @@ void addDummySampleMaskInput(ModuleUpdaterHelper &Updater) {
                                Constant::getNullValue(Int32), Name);
     Input->setAlignment(Align(4));
   }
-  Updater.addSymbolInfo(&M, Input, 0, 0x48E04, 1, LGT_BUILTIN_INPUT);
+  Updater.addSymbolInfo(&M, Input, 0, makeIntegerIdWord(Semantic::CoverageMaskInput), 1,
+                        LGT_BUILTIN_INPUT);
   Instruction *Start = &*getMainEntryBlock(M)->getFirstInsertionPt();
   Value *Mask = Updater.createAddressOperand(Input, 1, Start).mValues[0];
   auto *Vector = FixedVectorType::get(Int32, 1);
@@ -311,8 +314,9 @@ static Value *readLayer(ModuleUpdaterHelper &Updater) {
   if (!Layer) {
     Layer = new GlobalVariable(M, Int32, false, GlobalValue::ExternalLinkage, nullptr, "gl_Layer");
     Layer->setAlignment(Align(4));
-    Updater.addSymbolInfo(&M, Layer, 0x20000480000000, 0x40004, 1, LGT_INTERPOLATED_VARYING, 0, 0,
-                          1);
+    Updater.addSymbolInfo(&M, Layer,
+                          LocationField::Flat | uint64_t(EvqLayerIn) << LocationField::Qualifier,
+                          makeIntegerIdWord(Semantic::User), 1, LGT_INTERPOLATED_VARYING, 0, 0, 1);
   }
   for (User *Read : Layer->users())
     for (User *U : Read->users())

@@ -8,6 +8,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Frontend/Builder/Indexing.h"
+#include "Foundation/LocationField.h"
 #include "Frontend/Builder/Atomics.h"
 #include "Frontend/Builder/BlockLayout.h"
 #include "Frontend/GLSL/CodeGen/Codegen.h"
@@ -204,7 +205,9 @@ static SymbolType getShapeInVariable(const CodeGenHelper &Builder, const GlslTyp
 
 /// The slots of textures follow each other in an array.
 static void setElementSlot(Symbol &Element, const Symbol &Array, uint32_t Index) {
-  constexpr uint64_t AddressBits = 0xFFFFF, KeptBits = 0x1FFull << 28 | 1ull << 52;
+  constexpr uint64_t AddressBits = zgpu::LocationField::Location,
+                     KeptBits =
+                         0x1FFull << zgpu::LocationField::Qualifier | zgpu::LocationField::IsPlaced;
   uint32_t Slots = Element.type.getLocationCount();
   Element.symbolID = Array.symbolID + Slots * Index;
   Element.locationWord =

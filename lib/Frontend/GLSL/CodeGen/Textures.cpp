@@ -6,6 +6,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Frontend/Builder/Textures.h"
+#include "Foundation/LocationField.h"
 #include "Foundation/SymbolInfo.h"
 #include "Frontend/Builder/BlockLayout.h"
 #include "Frontend/Builder/BuiltInInputs.h"
@@ -166,8 +167,7 @@ Operand *Codegen::getFetchCoordinate() {
   Symbol *S = mSymbolManager.createSymbol(SymbolType(ST_VEC4, EvpqHigh, false, EvqGlobal, 0), 0);
   S->name = "$unpatchedFragCoord";
   S->category = zgpu::LGT_INPUT_8;
-  constexpr unsigned QualifierShift = 28;
-  S->locationWord = uint64_t(EvqGlobal) << QualifierShift;
+  S->locationWord = uint64_t(EvqGlobal) << zgpu::LocationField::Qualifier;
   return S->operand = RawFragCoord =
              Builder.createOperand(declareVariable(Builder, S->name, Builder.mFloat32Ty, S), 0, S);
 }

@@ -87,12 +87,11 @@ bool SPVCodegen::generateScalarConstant(SPVWords operands, uint32_t opcode, bool
     if (IsBool) {
       C = getScalarConstant(mCGHelper, true, Literal, EvpqHigh);
     } else if (Type.kind == SPVTypeKind::Float) {
-      // The literal has the type's width, whatever the result is decorated with.
+      // The literal has the type's width, whatever the result is decorated with. Who reads it with
+      // medium precision keeps its digits.
       APFloat Value(Type.data1 == 16 ? APFloat::IEEEhalf() : APFloat::IEEEsingle(),
                     APInt(Type.data1, Literal));
       C = ConstantFP::get(mCGHelper.getContext(), Value);
-      if (mRelaxedPrecision)
-        C = convertAggregate(mCGHelper, C, mCGHelper.mFloat16Ty, true);
     } else if (Type.data1 == 64) {
       C = ConstantInt::get(mCGHelper.mInt64Ty, Literal);
     } else {
@@ -210,7 +209,10 @@ bool SPVCodegen::generateNullConstant(SPVWords operands) {
 
 bool SPVCodegen::generateConstantComposite(SPVWords operands) {
   const SPVResult R = readResultHeader(operands);
-  llvm::Type *Ty = getLLVMTypeForTypeId(mCGHelper, R.typeId, mRelaxedPrecision);
+  const bool KeepsDigits =
+      R.type->kind == SPVTypeKind::Vector && getScalarType(*R.type).kind == SPVTypeKind::Float;
+  const bool IsNarrow = mRelaxedPrecision && !KeepsDigits;
+  llvm::Type *Ty = getLLVMTypeForTypeId(mCGHelper, R.typeId, IsNarrow);
   const bool IsMatrix = R.type->kind == SPVTypeKind::CooperativeMatrix;
   const uint32_t Count = R.type->kind == SPVTypeKind::Struct ? R.type->data1
                          : IsMatrix                          ? 1
@@ -244,7 +246,7 @@ bool SPVCodegen::generateConstantComposite(SPVWords operands) {
     Value = ConstantVector::get(Elements);
 
   uint32_t Flags = R.flags;
-  if (!mRelaxedPrecision && is32BitScalarType(*R.type))
+  if (!IsNarrow && is32BitScalarType(*R.type))
     Flags &= ~TypeFlag::Bits16;
   Operand *O = createValueOperand(Value, R.typeId, Flags);
   O->set(OperandFlag::Constant);

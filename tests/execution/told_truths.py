@@ -59,7 +59,7 @@ ROWS = [
     ({'a.comp': COUNTERS}, 'zgpu-exec --picture a.png 8x8 a.comp', 1, ['work-groups of 8 x 8 x 1']),
     ({'a.frag': SLOW_FRAGMENT}, 'zgpu-exec --picture a.png 8x8 a.frag', 1, ['only compute shaders']),
     ({'a.comp': IMAGE}, 'zgpu-exec --picture a.png 8x8 a.comp', 0, ['!.']),
-    ({'a.comp': COUNTERS}, 'zcc --entry other a.comp', 2, ['only SPIR-V without rays has entry points']),
+    ({'a.comp': COUNTERS}, 'zcc --entry other a.comp', 2, ['only SPIR-V has entry points']),
     ({'a.comp': COUNTERS}, 'zcc --option OptLevel= a.comp', 2, ['takes a number']),
     ({'a.comp': COUNTERS, 'b.frag': SLOW_FRAGMENT}, 'zcc --steps b.frag a.comp; ls | wc -l', 0, ["b.frag: error: can't make the folder", '^2$']),
     # What is wrong with a shader. The mark stands below the first letter of what is meant.

@@ -330,10 +330,8 @@ static Error checkLogs(const CommandLine &Command) {
 
 Error checkEntryPoint(StringRef Name, ArrayRef<std::string> Files) {
   for (const std::string &File : Files)
-    if (!Name.empty() && (!StringRef(File).endswith(".spv") || isRayShaderFile(File)))
-      return makeError("--entry " + Name +
-                       ": only SPIR-V without rays has entry points to choose "
-                       "from, not " +
+    if (!Name.empty() && !StringRef(File).endswith(".spv"))
+      return makeError("--entry " + Name + ": only SPIR-V has entry points to choose from, not " +
                        File);
   return Error::success();
 }

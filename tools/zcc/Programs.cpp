@@ -49,23 +49,25 @@ static StringRef getStageName(uint32_t Stage) {
   return Names[Stage];
 }
 
-/// The entry points of a SPIR-V module, each with its stage.
-static std::vector<std::pair<std::string, uint32_t>> getEntryPoints(StringRef Module) {
-  constexpr uint32_t OpEntryPoint = 15, TaskModel = 5364, TaskModelNV = 5267;
-  std::vector<std::pair<std::string, uint32_t>> Found;
+static uint32_t getStageOfModel(uint32_t Model) {
+  constexpr uint32_t TaskModel = 5364, TaskModelNV = 5267;
+  if (Model == TaskModel || Model == TaskModelNV)
+    return ShaderStage::Amplification;
+  if (Model == TaskModel + 1 || Model == TaskModelNV + 1)
+    return ShaderStage::Mesh;
+  return Model <= ShaderStage::Compute ? Model : ShaderStage::None;
+}
+
+std::vector<SpirvEntryPoint> getEntryPoints(StringRef Module) {
+  constexpr uint32_t OpEntryPoint = 15;
+  std::vector<SpirvEntryPoint> Found;
   for (ArrayRef<uint32_t> Instruction : SpirvInstructions(Module)) {
     if (getSpirvOpcode(Instruction) != OpEntryPoint || Instruction.size() < 4)
       continue;
-    const uint32_t Model = Instruction[1];
-    uint32_t Stage = Model <= ShaderStage::Compute ? Model : ShaderStage::None;
-    if (Model == TaskModel || Model == TaskModelNV)
-      Stage = ShaderStage::Amplification;
-    if (Model == TaskModel + 1 || Model == TaskModelNV + 1)
-      Stage = ShaderStage::Mesh;
     const ArrayRef<uint32_t> Letters = Instruction.drop_front(3);
     const StringRef Name(reinterpret_cast<const char *>(Letters.data()),
                          Letters.size() * sizeof(uint32_t));
-    Found.push_back({Name.take_front(Name.find('\0')).str(), Stage});
+    Found.push_back({Name.take_front(Name.find('\0')).str(), Instruction[1]});
   }
   return Found;
 }
@@ -76,9 +78,9 @@ uint32_t getShaderStage(const std::string &File, StringRef EntryPoint) {
   ErrorOr<std::unique_ptr<MemoryBuffer>> Buffer = MemoryBuffer::getFile(File);
   if (!Buffer)
     return ShaderStage::None;
-  for (const auto &[Name, Stage] : getEntryPoints((*Buffer)->getBuffer()))
-    if (EntryPoint.empty() || Name == EntryPoint)
-      return Stage;
+  for (const SpirvEntryPoint &Entry : getEntryPoints((*Buffer)->getBuffer()))
+    if (EntryPoint.empty() || Entry.Name == EntryPoint)
+      return getStageOfModel(Entry.Model);
   return ShaderStage::None;
 }
 
@@ -96,12 +98,12 @@ static bool readSpirv(ShaderSource &Shader, StringRef EntryPoint) {
   }
   Shader.IsSpirv = true;
   std::string Names;
-  for (const auto &[Name, Stage] : getEntryPoints(Module)) {
+  for (const auto &[Name, Model] : getEntryPoints(Module)) {
     Names += (Names.empty() ? "" : ", ") + Name;
     if (Shader.Stage != ShaderStage::None || (!EntryPoint.empty() && Name != EntryPoint))
       continue;
     Shader.EntryPoint = Name;
-    Shader.Stage = Stage;
+    Shader.Stage = getStageOfModel(Model);
   }
   if (Shader.Stage != ShaderStage::None)
     return true;

@@ -16,10 +16,17 @@ bool isShaderFile(llvm::StringRef File);
 /// isn't one that can be compiled.
 uint32_t getShaderStage(const std::string &File, llvm::StringRef EntryPoint);
 
-/// A program that was built from files.
+struct SpirvEntryPoint {
+  std::string Name;
+  uint32_t Model; ///< the stage, as SPIR-V numbers them
+};
+/// Those of a module, in its order.
+std::vector<SpirvEntryPoint> getEntryPoints(llvm::StringRef Module);
+
 /// Compiles a shader and prints what the compiler says about it. Returns false when it is refused.
 bool checkShader(ShaderDriver &Driver, const ShaderSource &Shader);
 
+/// A program that was built from files.
 struct BuiltProgram : ProgramResult {
   std::vector<ShaderSource> Shaders;
 };

@@ -12,7 +12,6 @@
 #include "Sources.h"
 #include "zcc/LinkRecords.h"
 #include "zcc/RayLaunch.h"
-#include "llvm/ADT/StringSwitch.h"
 #include "llvm/Support/FileSystem.h"
 #include "llvm/Support/Path.h"
 #include "llvm/Support/raw_ostream.h"
@@ -25,17 +24,33 @@ namespace zgpu {
 // Files
 //===----------------------------------------------------------------------===//
 
-static uint32_t getRayStage(StringRef File) {
+namespace {
+
+struct RayShaderKind {
+  StringLiteral Extension;
+  uint32_t Kind;
+  uint32_t Model; ///< of its entry points in SPIR-V
+};
+
+} // namespace
+
+static constexpr RayShaderKind RayShaderKinds[] = {
+    {".rgen", RayStage::RayGeneration, 5313}, {".rint", RayStage::Intersection, 5314},
+    {".rahit", RayStage::AnyHit, 5315},       {".rchit", RayStage::ClosestHit, 5316},
+    {".rmiss", RayStage::Miss, 5317},         {".rcall", RayStage::Callable, 5318}};
+
+static const RayShaderKind *findRayShaderKind(StringRef File) {
   if (!File.consume_back(".spv"))
-    return RayStage::None;
-  return StringSwitch<uint32_t>(sys::path::extension(File))
-      .Case(".rgen", RayStage::RayGeneration)
-      .Case(".rmiss", RayStage::Miss)
-      .Case(".rchit", RayStage::ClosestHit)
-      .Case(".rahit", RayStage::AnyHit)
-      .Case(".rint", RayStage::Intersection)
-      .Case(".rcall", RayStage::Callable)
-      .Default(RayStage::None);
+    return nullptr;
+  const StringRef Extension = sys::path::extension(File);
+  const auto *Found =
+      find_if(RayShaderKinds, [&](const RayShaderKind &K) { return K.Extension == Extension; });
+  return Found == std::end(RayShaderKinds) ? nullptr : Found;
+}
+
+static uint32_t getRayStage(StringRef File) {
+  const RayShaderKind *Kind = findRayShaderKind(File);
+  return Kind ? Kind->Kind : uint32_t(RayStage::None);
 }
 
 bool isRayShaderFile(StringRef File) { return getRayStage(File) != RayStage::None; }
@@ -69,6 +84,7 @@ public:
       Places.push_back({File.c_str()});
     for (size_t I = 0; I != Shaders.size(); ++I) {
       zcc::input::RTSHADERSTAGE &Stage = addStage(getRayStage(Shaders[I].File));
+      Stage.pName = Shaders[I].EntryPoint.c_str();
       Stage.shaderSource = Shaders[I].Buffer->getBufferStart();
       Stage.shaderSize = Shaders[I].Buffer->getBufferSize();
       Stage.specializationCount = Constants.size();
@@ -166,29 +182,56 @@ static void takeObjects(BuiltRayPipeline &Pipeline, StringRef Folder) {
   });
 }
 
+/// The wanted entry point when the module has it, or else the first one of the file's kind.
+static std::string chooseEntryPoint(const ShaderSource &Shader, StringRef Wanted) {
+  std::vector<SpirvEntryPoint> Entries = getEntryPoints(Shader.Buffer->getBuffer());
+  erase_if(Entries, [&](const SpirvEntryPoint &Entry) {
+    return Entry.Model != findRayShaderKind(Shader.File)->Model;
+  });
+  if (any_of(Entries, [&](const SpirvEntryPoint &Entry) { return Entry.Name == Wanted; }))
+    return Wanted.str();
+  // The compiler says what is wrong with a module that has none.
+  return Entries.empty() ? "main" : Entries.front().Name;
+}
+
+/// What is wrong is printed, or in the log.
+static bool readRayShaders(ArrayRef<std::string> Files, StringRef EntryPoint,
+                           std::vector<ShaderSource> &Shaders, std::string &Log) {
+  for (const std::string &File : Files) {
+    ShaderSource &Shader = Shaders.emplace_back();
+    Shader.File = File;
+    Shader.Stage = getShaderTypeOfRayStage(getRayStage(File));
+    Shader.IsSpirv = true;
+    Shader.Buffer = readFile(File);
+    if (!Shader.Buffer)
+      return false;
+    Shader.EntryPoint = chooseEntryPoint(Shader, EntryPoint);
+  }
+  if (EntryPoint.empty() ||
+      any_of(Shaders, [&](const ShaderSource &S) { return S.EntryPoint == EntryPoint; }))
+    return true;
+  Log = ("no shader has an entry point " + EntryPoint + " of its kind").str();
+  return false;
+}
+
 BuiltRayPipeline buildRayPipeline(ShaderDriver &Driver, ArrayRef<std::string> Files,
-                                  StringRef Options, ArrayRef<zcc::OptionTag> More) {
+                                  StringRef EntryPoint, ArrayRef<zcc::OptionTag> More) {
   BuiltRayPipeline Pipeline;
+  std::vector<ShaderSource> Shaders;
+  if (!readRayShaders(Files, EntryPoint, Shaders, Pipeline.Log))
+    return Pipeline;
   SmallString<64> Folder;
   if (sys::fs::createUniqueDirectory("zcc-rays", Folder)) {
     Pipeline.Log = "there is no room for the pipeline's objects";
     return Pipeline;
   }
-  std::vector<ShaderSource> Shaders(Files.size());
-  for (size_t I = 0; I != Files.size(); ++I) {
-    Shaders[I].File = Files[I];
-    Shaders[I].Stage = getShaderTypeOfRayStage(getRayStage(Files[I]));
-    Shaders[I].IsSpirv = true;
-    Shaders[I].Buffer = readFile(Files[I]);
-    if (!Shaders[I].Buffer)
-      return Pipeline;
-    Pipeline.Shaders.push_back({Files[I], getRayStage(Files[I]), "", ""});
-  }
+  for (const std::string &File : Files)
+    Pipeline.Shaders.push_back({File, getRayStage(File), "", ""});
   RayRecords Records(Shaders, Folder, Driver.getConstants());
   std::vector<zcc::OptionTag> Tags = Records.getOptions();
   append_range(Tags, More);
   static_cast<RequestResult &>(Pipeline) =
-      Driver.compileRayPipeline(Shaders, (Options + " " + nameSearches(Folder)).str(), Tags);
+      Driver.compileRayPipeline(Shaders, nameSearches(Folder), Tags);
   takeObjects(Pipeline, Folder);
   return Pipeline;
 }
@@ -276,7 +319,7 @@ bool makeRayPipeline(const Job &Job, const CommandLine &Command) {
   std::vector<zcc::OptionTag> More;
   if (Command.Action == CommandLine::PrintRecords)
     More.push_back({zcc::CompileOption::OutputMetadata, 0, reinterpret_cast<uintptr_t>(&Question)});
-  const BuiltRayPipeline Pipeline = buildRayPipeline(Driver, Job.Inputs, "", More);
+  const BuiltRayPipeline Pipeline = buildRayPipeline(Driver, Job.Inputs, Command.EntryPoint, More);
   // What somebody asked for, by ShaderDumpFlags for example.
   if (const StringRef Messages = StringRef(Pipeline.Messages).trim();
       Pipeline.IsDone && !Messages.empty())

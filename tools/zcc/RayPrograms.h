@@ -29,9 +29,10 @@ struct BuiltRayPipeline : RequestResult {
   bool needsSearch() const;
 };
 
-/// Options are words for the compiler, such as `EnableRPInlining=1`, and More what no text has.
+/// Of a module with several entry points it takes the named one, or the first that fits the file's
+/// name. More has options of the request.
 BuiltRayPipeline buildRayPipeline(ShaderDriver &Driver, llvm::ArrayRef<std::string> Files,
-                                  llvm::StringRef Options = "",
+                                  llvm::StringRef EntryPoint = "",
                                   llvm::ArrayRef<zcc::OptionTag> More = {});
 
 /// Compiles the search that a driver has for all pipelines without one of their own, as this

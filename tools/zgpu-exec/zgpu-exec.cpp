@@ -469,7 +469,7 @@ static bool runRays(const std::vector<std::string> &Files,
     const GpuCapabilities *Chip = getChip(Request);
     ShaderDriver Driver(Chip->getChipId(), Request.OptLevel, Runs.Options, Runs.Record);
     Driver.setConstants(Test.Constants);
-    BuiltRayPipeline Pipeline = buildRayPipeline(Driver, Files);
+    BuiltRayPipeline Pipeline = buildRayPipeline(Driver, Files, Runs.EntryPoint);
     const PipelineLayout::Numbers Numbers = Driver.getResourceNumbers();
     if (Pipeline.needsSearch())
       addSharedSearch(Driver, Pipeline);

@@ -6,13 +6,13 @@ the same, instruction by instruction, and so must all that the driver is told of
   leftovers.py --run 1 200 [PROCESSES]     compiles these seeds with and without them; prints those that differ
   --from FOLDER                            takes the shaders there, too
 
-A SPIR-V module gets the entry points of another one with all that they need, other names and other ids. A GLSL shader gets
-functions of another one that nobody calls, with their textures, uniforms and outputs, and other names.
+A SPIR-V module gets the entry points of another one with all that they need, outputs that nobody writes, other names and other
+ids. A GLSL shader gets functions of another one that nobody calls, with their textures, uniforms and outputs, and other names.
 
 What differs by right, and is left out here: without a pipeline layout a driver of Vulkan counts the resources of a module, so
 those of the other one stand behind. Variables of the interface are numbered as declared, so others only stand behind them.
 
-  ctest leftovers: --run 1 12
+  ctest leftovers: --run 1 40
 """
 import functools
 import os
@@ -30,6 +30,8 @@ from random_modules import CHIPS
 from rewritten_modules import ENTRY_POINT, FUNCTION, VARIABLE, Module
 from spirv_writer import encode_text
 
+SEEDS_TOGETHER = 50  # that are compiled in one process, and for one chip
+
 HERE = os.path.dirname(os.path.realpath(__file__))
 FOLDERS = [f'{HERE}/{name}' for name in ('programs', 'modules', 'shaders', 'effects', 'frames', 'options')]
 
@@ -46,6 +48,7 @@ def read_operands():
     return {int(number): (kind, int(first or 0)) for number, kind, first in rows}
 
 
+FRAGMENT, OUTPUT, BUILT_IN, FRAG_DEPTH, LOCATION, FLOAT, POINTER = 4, 3, 11, 22, 30, 22, 32
 VERSION_1_4 = 0x10400  # from there on an entry point lists all variables
 EXT_IMPORT, MEMORY_MODEL, CAPABILITY, EXTENSION, MODE, MODE_ID, NAME, MEMBER_NAME, LINE, GROUP_MEMBERS, SWITCH, SPEC_OPERATION = (
     11, 14, 17, 10, 16, 331, 5, 6, 8, 75, 251, 52)
@@ -147,6 +150,28 @@ def add_module(module, other, rng):
     module.code = head + bodies[0] + bodies[1]
 
 
+def declare(module, opcode, *rest):
+    """The id of this type, of which a module may have only one, or of a new variable."""
+    found = next((i[1] for i in module.code if i[0] == opcode and tuple(i[2:]) == rest), None) if opcode != VARIABLE else None
+    if found is None:
+        found = module.new_id()
+        module.code.insert(module.get_start(), [VARIABLE, rest[0], found, *rest[1:]] if opcode == VARIABLE else [opcode, found, *rest])
+    return found
+
+
+def list_outputs(module, rng):
+    """A pixel has outputs that nobody writes: depth, and a colour."""
+    entry = next(i for i in module.code if i[0] == ENTRY_POINT)
+    if entry[1] != FRAGMENT or any(i[0] == 71 and i[2:] == [BUILT_IN, FRAG_DEPTH] for i in module.code):
+        return
+    pointer = declare(module, POINTER, OUTPUT, declare(module, FLOAT, 32))
+    first = next(n for n, i in enumerate(module.code) if get_place(i) > get_place([71]))
+    for decoration in rng.sample([[BUILT_IN, FRAG_DEPTH], [LOCATION, 7]], rng.choice([1, 2])):
+        variable = declare(module, VARIABLE, pointer, OUTPUT)
+        module.code.insert(first, [71, variable, *decoration])
+        entry.append(variable)
+
+
 def rename(module, rng):
     """What has a name gets another one, and so does much that had none."""
     first = next(n for n, i in enumerate(module.code) if get_place(i) > get_place([NAME]))
@@ -192,7 +217,7 @@ def find_modules(folders):
 def write_modules(rng, folders):
     files = rng.choice(find_modules(folders))
     plain, full = {}, {}
-    ways = rng.choice([[add_module], [rename], [shuffle_ids], [add_module, add_module], [add_module, rename, shuffle_ids]])
+    ways = rng.choice([[add_module], [list_outputs], [rename], [shuffle_ids], [add_module, add_module], [add_module, rename, shuffle_ids]])
     for path in files:
         module = read_module(path)
         name = os.path.basename(path)
@@ -308,29 +333,54 @@ def write(seed, folders):
 #--- Comparing ---
 
 
-def compile_program(files, folder, options):
-    seeds.save(files, folder)
-    names = sorted(files, key=lambda n: shader_files.STAGES.index(n.removesuffix('.spv').rsplit('.', 1)[1]))
-    done = subprocess.run(['timeout', '60', seeds.find_tool('zcc'), *options, *names], cwd=folder, capture_output=True, text=True,
-                          errors='replace')
-    return done.returncode, done.stdout if done.returncode == 0 else done.stderr
+def compile_together(programs, folder, options):
+    """What the compiler says of each program. They have their files in folders of their own."""
+    words = [os.path.join(name, file) for name, files in programs.items()
+             for file in sorted(files, key=lambda f: shader_files.STAGES.index(seeds.get_first_stage([f])))]
+    done = subprocess.run(['timeout', str(60 + 5 * len(programs)), seeds.find_tool('zcc'), *options, *words], cwd=folder,
+                          capture_output=True, text=True, errors='replace')
+    if done.returncode not in (0, 1):
+        if len(programs) > 1:
+            return {name: text for name, files in programs.items()
+                    for text in compile_together({name: files}, folder, options).values()}
+        return {name: f'ends with {done.returncode}' for name in programs}
+    found, name = dict.fromkeys(programs, ''), next(iter(programs))
+    for line in done.stdout.splitlines() + done.stderr.splitlines():
+        if path := re.match(r'(?:// )?(\w+)/', line):
+            name = path[1] if path[1] in programs else name
+        if not (line.startswith('// ') and line.endswith(' '.join(w for w in words if w.startswith(f'{name}/')))):  # their list
+            found[name] += line.replace(f'{name}/', '') + '\n'
+    return found
 
 
-def compare(seed, folders):
-    rng = random.Random(f'options {seed}')
-    options = ['--chip', rng.choice(CHIPS)]
-    plain, full, ways = write(seed, folders)
+def compare(batch, folders):
+    """A line for each seed whose two programs differ."""
+    programs, groups, ways, texts = {}, {}, {}, {}
     with tempfile.TemporaryDirectory() as folder:
-        code, before = compile_program(plain, folder, options)
-        if code:
-            return None
-        code, after = compile_program(full, folder, options)
+        for seed in batch:
+            *both, ways[seed] = write(seed, folders)
+            chip = random.Random(f'chip {seed // SEEDS_TOGETHER}').choice(CHIPS)
+            for name, files in zip((f'plain{seed}', f'full{seed}'), both):
+                os.mkdir(os.path.join(folder, name))
+                seeds.save(files, os.path.join(folder, name))
+                # Of others, one could be taken for the next stage of the one before.
+                first = min(map(shader_files.STAGES.index, (seeds.get_first_stage([f]) for f in files)))
+                groups.setdefault((chip, first), {})[name] = programs[name] = files
+        for (chip, _), group in groups.items():
+            texts.update({name: (chip, text) for name, text in compile_together(group, folder, ['--chip', chip]).items()})
+    return [report for seed in batch
+            if (report := describe_difference(seed, ways[seed], *texts[f'plain{seed}'], texts[f'full{seed}'][1], programs[f'plain{seed}']))]
+
+
+def describe_difference(seed, ways, chip, before, after, files):
+    if ': error: ' in before or before.startswith('ends with'):  # not on this chip
+        return None
     if {'rename', 'rename_functions'} & set(ways):  # the list of variables has their names
         before, after = (re.sub('(?m)^//.*\n', '', text) for text in (before, after))
-    if (code, after) == (0, before):
+    if after == before:
         return None
     first = next((f'{a!r} instead of {b!r}' for a, b in zip(after.splitlines(), before.splitlines()) if a != b), 'its length')
-    return f'{seed}: {" ".join(plain)} {",".join(ways)} {" ".join(options)}: {code} {first[:300]}'
+    return f'{seed}: {" ".join(files)} {",".join(ways)} --chip {chip}: {first[:300]}'
 
 
 def main(arguments):
@@ -349,8 +399,7 @@ def main(arguments):
         return 0
     first, last, processes = (*map(int, arguments[1:]), 2)[:3]
     find_modules(folders)
-    return int(seeds.run_batches(lambda batch: [r for s in batch if (r := compare(s, folders))], first, last, 5, processes,
-                                 'programs') > 0)
+    return int(seeds.run_batches(lambda batch: compare(batch, folders), first, last, SEEDS_TOGETHER, processes, 'programs') > 0)
 
 
 if __name__ == '__main__':

@@ -460,7 +460,7 @@ bool SPVCodegen::visitExecutionModeId(SPVWords operands) {
 // Capabilities and float controls
 //===----------------------------------------------------------------------===//
 
-/// A lone shader needs what its module declares. Among several, only their types tell.
+/// A lone shader needs what its module declares. Among several, what each does tells.
 static bool hasOneEntryPoint(SPVWords Words) {
   uint32_t Count = 0;
   for (size_t I = 5; I < Words.size() && Words[I] >> 16; I += Words[I] >> 16)
@@ -486,7 +486,7 @@ bool SPVCodegen::visitCapability(uint32_t capability) {
     capabilityFlags.subgroups = true;
     return true;
   case CapabilityVariablePointers:
-    capabilityFlags.variablePointers = true;
+    capabilityFlags.variablePointers = mScan.choosesSharedPointers || hasOneEntryPoint(mSpirvWords);
     return true;
   case CapabilityDotProductInputAll:
     capabilityFlags.dotProductInputAll = true;

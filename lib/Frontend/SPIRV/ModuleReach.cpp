@@ -135,13 +135,19 @@ void SPVModuleReach::Reader::addFunction(uint32_t WordIndex) {
 }
 
 /// From version 1.4 on an entry point lists all variables. Those that aren't of the interface count
-/// when a function names them.
+/// when a function names them, and so do outputs of a pixel: one that nobody writes would give
+/// it a depth or coverage of 0. Between other stages the places are those of all that is declared.
 void SPVModuleReach::Reader::addInterface() {
   const size_t NameWords = StringRef(readText(EntryPoint.drop_front(2))).size() / 4 + 1;
+  constexpr size_t WithInitializer = 5;
+  auto IsPart = [&](SPVWords Variable) {
+    return Variable[3] == StorageClassInput ||
+           (Variable[3] == StorageClassOutput &&
+            (EntryPoint[0] != ModelFragment || Variable.size() >= WithInitializer));
+  };
   for (uint32_t Id : EntryPoint.drop_front(2 + NameWords)) {
     const SPVWords Variable = Reach.getDefinition(Id);
-    if (Variable.size() > 3 && (Variable[0] & 0xFFFF) == OpVariable &&
-        (Variable[3] == StorageClassInput || Variable[3] == StorageClassOutput))
+    if (Variable.size() > 3 && (Variable[0] & 0xFFFF) == OpVariable && IsPart(Variable))
       add(Id);
   }
 }

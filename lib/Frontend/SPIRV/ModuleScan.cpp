@@ -43,6 +43,7 @@ private:
   DenseSet<uint32_t> SubpassImageTypes;
   DenseSet<uint32_t> BufferPointerTypes;
   DenseSet<uint32_t> BufferPointers;
+  DenseSet<uint32_t> SharedPointerTypes;
   DenseSet<uint32_t> WorkgroupSizes; ///< the vector with all sides, or a constant for each
   DenseSet<uint32_t> ComputedConstants;
 };
@@ -68,7 +69,14 @@ void Scanner::run() {
   }
 }
 
+static bool choosesPointer(uint32_t Opcode) {
+  return Opcode == OpLoad || Opcode == OpPhi || Opcode == OpSelect || Opcode == OpFunctionCall ||
+         Opcode == OpPtrAccessChain;
+}
+
 void Scanner::visit(const SPVOpcodeInfo &Info, SPVWords Operands, uint32_t WordIndex) {
+  if (choosesPointer(Info.opcode))
+    Scan.choosesSharedPointers |= SharedPointerTypes.count(Operands[0]) != 0;
   switch (Info.category) {
   case SPVOpcodeCategory::Debug:
     Scan.mUseOpLineInfo |= Info.opcode == OpLine;
@@ -163,6 +171,8 @@ void Scanner::visitType(uint32_t Opcode, SPVWords Operands) {
     if (Operands[1] == StorageClassUniform || Operands[1] == StorageClassStorageBuffer ||
         Operands[1] == StorageClassPhysicalStorageBuffer)
       BufferPointerTypes.insert(Operands[0]);
+    else if (Operands[1] == StorageClassWorkgroup)
+      SharedPointerTypes.insert(Operands[0]);
     return;
   }
 }

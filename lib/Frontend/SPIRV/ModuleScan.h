@@ -33,6 +33,8 @@ struct SPVModuleScan {
   /// A multisampled image type or any sampled image type.
   bool mHasMsOrSampledImage = false;
   bool mHasAtomics = false;
+  /// A pointer to shared memory comes out of a variable, a choice or a function.
+  bool choosesSharedPointers = false;
   /// A geometry shader writes buffers or images.
   bool writesMemoryInGeometry = false;
   /// Why nothing can be compiled before the link.

@@ -112,8 +112,16 @@ bool convertGradSampleToA1Form(Peephole &P, MachineInstr &Sample) {
   return true;
 }
 
+/// What has been copied into Reg, as a row of its own.
+static Register getOriginal(const Peephole &P, Register Reg) {
+  const MachineInstr *Copy = Reg.isVirtual() ? P.getDefinition(Reg) : nullptr;
+  const bool HasOriginal = Copy && isPlainCopy(*Copy) && Copy->getOperand(1).isReg() &&
+                           Copy->getOperand(1).getReg().isVirtual();
+  return HasOriginal ? Copy->getOperand(1).getReg() : Reg;
+}
+
 /// The two registers that a1 leads a sample to, when the sample reads it next behind Marker.
-static std::pair<Register, Register> findA1Sources(MachineInstr &Marker) {
+static std::pair<Register, Register> findA1Sources(const Peephole &P, MachineInstr &Marker) {
   for (MachineInstr *MI = Marker.getNextNode(); MI; MI = MI->getNextNode()) {
     if (MI->readsRegister(ZGPU::HW_A1)) {
       if (ZGPUInstrInfo::getNumISASrcOpds(MI->getOpcode()) != 5)
@@ -121,8 +129,9 @@ static std::pair<Register, Register> findA1Sources(MachineInstr &Marker) {
       ZGPUOpdSet A, B;
       ZGPUInstrInfo::getSrcOpdSet(A, *MI, 3);
       ZGPUInstrInfo::getSrcOpdSet(B, *MI, 4);
-      return A.isRegisters() && B.isRegisters() ? std::pair(A.getRegister(0), B.getRegister(0))
-                                                : std::pair<Register, Register>();
+      return A.isRegisters() && B.isRegisters()
+                 ? std::pair(getOriginal(P, A.getRegister(0)), getOriginal(P, B.getRegister(0)))
+                 : std::pair<Register, Register>();
     }
     if (MI->definesRegister(ZGPU::HW_A1))
       return {};
@@ -130,19 +139,20 @@ static std::pair<Register, Register> findA1Sources(MachineInstr &Marker) {
   return {};
 }
 
-/// Do both leave the same in a1?
-static bool isSameA1(MachineInstr &A, MachineInstr &B) {
+/// Do both leave the same in a1? Where equal rows don't become one, the lowering writes it again.
+static bool isSameA1(const Peephole &P, MachineInstr &A, MachineInstr &B) {
   if (A.getOpcode() != B.getOpcode() || A.isCall())
     return false;
   if (A.getOpcode() == ZGPU::IMOVA1i)
     return A.getOperand(1).isImm() && A.getOperand(1).isIdenticalTo(B.getOperand(1));
   if (A.getOpcode() != ZGPU::IFAKEMOVA1)
     return false;
-  const auto Sources = findA1Sources(A);
-  return Sources.first && Sources == findA1Sources(B);
+  const auto Sources = findA1Sources(P, A);
+  return Sources.first && Sources == findA1Sources(P, B);
 }
 
-/// Behind the last rule that writes a1: each sample that needs a value has brought its own.
+/// Before scheduling, since samples that share a write can wait together, and behind the last rule
+/// that writes a1.
 bool commonMOVA1(Peephole &P) {
   bool IsChanged = false;
   for (MachineBasicBlock &MBB : P.MF) {
@@ -150,7 +160,7 @@ bool commonMOVA1(Peephole &P) {
     for (MachineInstr &MI : make_early_inc_range(MBB)) {
       if (!MI.definesRegister(ZGPU::HW_A1) && !MI.isCall())
         continue;
-      if (!Current || !isSameA1(*Current, MI)) {
+      if (!Current || !isSameA1(P, *Current, MI)) {
         Current = &MI;
         continue;
       }

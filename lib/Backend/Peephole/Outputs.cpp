@@ -5,6 +5,12 @@
 //     %3, %4 = MULTICOPY2rr %1, %2         =>    and the copy becomes nothing
 //     FAKESTOREv2 %3, %4, @output
 //
+//   readOutputs, where a stage goes on behind its end
+//     %3, %4 = MULTICOPY2rr %1, %2               %3, %4 = MULTICOPY2rr %1, %2
+//     FAKESTOREv2 %3, %4, @output                FAKESTOREv2 %3, %4, @output
+//     END                                  =>    END
+//     FSTOREl %5, 0, %1, %2                      FSTOREl %5, 0, %3, %4
+//
 //   sinkOutputMoves
 //     %1 = FMOVri 1.0                            ...
 //     ...                                  =>    %1 = FMOVri 1.0
@@ -184,6 +190,57 @@ bool applyOverlapHints(Peephole &P) {
   bool IsChanged = false;
   for (OverlapRecord &Record : Records)
     IsChanged |= applyOverlap(P, Records, Record);
+  return IsChanged;
+}
+
+//===----------------------------------------------------------------------===//
+// Outputs that are read
+//===----------------------------------------------------------------------===//
+
+/// Does User read the sources of Copy in a row, behind the block that ends the shader?
+static bool readsBehindEnd(const MachineInstr &Copy, const MachineInstr &User) {
+  if (User.isPHI() || User.getParent() == Copy.getParent())
+    return false;
+  const unsigned Count = Copy.getNumExplicitDefs();
+  const int First = User.findRegisterUseOperandIdx(Copy.getOperand(Count).getReg());
+  if (First < 0 || First + Count > User.getNumExplicitOperands())
+    return false;
+  for (unsigned I = 0; I != Count; ++I)
+    if (!User.getOperand(First + I).isReg() ||
+        User.getOperand(First + I).getReg() != Copy.getOperand(Count + I).getReg())
+      return false;
+  return true;
+}
+
+/// The originals needn't live on then, and get the registers of the outputs. What is computed in
+/// the last block is only known there and behind it.
+bool readOutputs(Peephole &P) {
+  MachineBasicBlock *Exit = getExitBlock(P.MF);
+  if (!Exit || Exit->succ_empty())
+    return false;
+  bool IsChanged = false;
+  for (MachineInstr &Copy : *Exit) {
+    if (!ZGPUInstrInfo::isMultiCopy(Copy) || !getOutputStore(P, Copy))
+      continue;
+    const unsigned Count = Copy.getNumExplicitDefs();
+    auto IsLocal = [&](unsigned I) {
+      const MachineInstr *Source = P.getDefinition(Copy.getOperand(Count + I));
+      return Source && Source->getParent() == Exit;
+    };
+    if (!all_of(seq(0u, Count), IsLocal))
+      continue;
+    const Register First = Copy.getOperand(Count).getReg();
+    SmallSetVector<MachineInstr *, 4> Readers;
+    for (MachineInstr &User : P.MRI.use_nodbg_instructions(First))
+      if (&User != &Copy && readsBehindEnd(Copy, User))
+        Readers.insert(&User);
+    for (MachineInstr *Reader : Readers) {
+      const int Place = Reader->findRegisterUseOperandIdx(First);
+      for (unsigned I = 0; I != Count; ++I)
+        P.setSource(Reader->getOperand(Place + I), Copy.getOperand(I).getReg());
+    }
+    IsChanged |= !Readers.empty();
+  }
   return IsChanged;
 }
 

@@ -178,9 +178,12 @@ static bool isSampleOfAnyTime(const Loop &L, const Instruction &I) {
           }));
 }
 
-/// Takes the time of an elementary function.
-static bool waitsForFunction(const Instruction &I) {
+/// Takes the time of an elementary function, or of a uniform that is found by the round's number.
+static bool waitsForFunction(const Loop &L, const Instruction &I) {
+  constexpr unsigned Index = 3;
   switch (getIntrinsicID(&I)) {
+  case Intrinsic::zgpu_ldc:
+    return !L.isLoopInvariant(I.getOperand(Index));
   case Intrinsic::zgpu_rsq:
   case Intrinsic::zgpu_rcp:
   case Intrinsic::sqrt:
@@ -305,7 +308,7 @@ UnrollLoops::Plan UnrollLoops::planCopies(const Loop &L) const {
       if (isa<LoadInst>(I) &&
           I.getOperand(0)->getType()->getPointerAddressSpace() == AddressSpace::Local)
         SharedReads.push_back(&I);
-      if (waitsForFunction(I))
+      if (waitsForFunction(L, I))
         Functions.push_back(&I);
     }
   const bool MayReadAhead = Stores.empty() && all_of(Accesses, [&](const Instruction *Access) {
@@ -314,10 +317,10 @@ UnrollLoops::Plan UnrollLoops::planCopies(const Loop &L) const {
   if (MayEndEarly && !MayReadAhead)
     return {};
   // Others wait for the memory that a work group shares, or for elementary functions. These take
-  // less time: two rounds fill it.
+  // less time: some instructions fill it.
   const bool WaitsForOthers = Accesses.empty() && !MayEndEarly;
   const bool WaitsForShared = WaitsForOthers && !SharedReads.empty();
-  const bool WaitsForFunctions = WaitsForOthers && !WaitsForShared && Functions.size() > 1;
+  const bool WaitsForFunctions = WaitsForOthers && !WaitsForShared && !Functions.empty();
   if (WaitsForShared || WaitsForFunctions)
     Accesses = std::move(WaitsForShared ? SharedReads : Functions);
   if (Accesses.empty() || Accesses.size() > MostAccesses / 2 || isChained(L, Accesses) ||
@@ -326,8 +329,11 @@ UnrollLoops::Plan UnrollLoops::planCopies(const Loop &L) const {
                       [&](const Instruction *Access) { return !mayPass(*Access, *Store); });
       }))
     return {};
-  unsigned Copies = std::min({WaitsForFunctions ? 2 : MostCopies, MostInParts / Size,
-                              MostAccesses / unsigned(Accesses.size())});
+  constexpr unsigned FillsFunction = 96;
+  const unsigned MostThatWait =
+      WaitsForFunctions ? std::clamp(FillsFunction / Size, 2u, 4u) : MostCopies;
+  unsigned Copies = std::min(
+      {MostThatWait, MostInParts / Size, MostAccesses / unsigned(Accesses.size())});
   ScalarEvolution &SE = Evolution->get();
   const unsigned Rounds = SE.getSmallConstantTripCount(&L, L.getLoopLatch());
   auto IsOpen = [&] { return isa<SCEVCouldNotCompute>(SE.getBackedgeTakenCount(&L)); };

@@ -59,7 +59,21 @@ void ClockedOrder::collectRegs() {
   Known.back().FirstReg = Refs.size();
 }
 
+/// Does an instruction of the fibers write a register of the whole wave?
+static bool fillsUniform(const MachineInstr &MI) {
+  if (!MI.getNumOperands() || !MI.getOperand(0).isReg() || !MI.getOperand(0).isDef())
+    return false;
+  const Register Reg = MI.getOperand(0).getReg();
+  const TargetRegisterClass *RC = Reg.isVirtual() ? MI.getMF()->getRegInfo().getRegClass(Reg)
+                                  : Reg           ? ZGPURegisterInfo::getPhysRegClass(Reg)
+                                                  : nullptr;
+  return RC && ZGPURegisterInfo::isUGPRRegisterClass(RC) &&
+         !ZGPUInstrInfo::isUniformCapable(MI, /*Relaxed=*/false);
+}
+
 ClockedOrder::Answer ClockedOrder::getAnswer(const SchedNode &Unit) {
+  if (Unit.IsMovOrALU)
+    return fillsUniform(*Unit.MI) ? Answer{Short, 10} : Answer{NumChannels, 0};
   if (Unit.IsTexture)
     return {Long, 47};
   if (Unit.IsEFU)

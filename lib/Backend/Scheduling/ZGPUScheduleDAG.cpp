@@ -35,7 +35,7 @@ ZGPUScheduleDAG::~ZGPUScheduleDAG() = default;
 /// Does the instruction end a region?
 bool ZGPUScheduleDAG::keepsPlace(const MachineInstr &MI) const {
   using namespace ZGPU;
-  if (KeepsLockRegions && ZGPUInstrInfo::isRelativeAddressing(MI))
+  if (HasLockRegions && ZGPUInstrInfo::isRelativeAddressing(MI))
     return true;
   switch (ZGPUInstrInfo::getInstrClass(MI)) {
   case ZIC_ALU2:
@@ -132,6 +132,10 @@ void ZGPUScheduleDAG::passBelow(const MachineInstr &MI) {
 
 void ZGPUScheduleDAG::scheduleBlock(MachineBasicBlock &MBB) {
   BB = &MBB;
+  HasLockRegions = KeepsLockRegions && any_of(MBB, [](const MachineInstr &MI) {
+                     return ZGPUInstrInfo::isTextureInstruction(MI) ||
+                            ZGPUInstrInfo::isLoadStoreInstruction(MI);
+                   });
   NumBlockInstrs = MBB.size();
   Graph.reserve(NumBlockInstrs);
   // A long block is cut into pieces: what is far apart doesn't wait for each other anyway.

@@ -87,6 +87,7 @@ private:
   /// On some chips nothing may stand between a write of a0 and its readers that came from
   /// elsewhere.
   const bool KeepsLockRegions;
+  bool HasLockRegions = false; ///< does the block have anything that mustn't stand there?
 
 protected:
   bool PassesBarriers; ///< arithmetic, not memory

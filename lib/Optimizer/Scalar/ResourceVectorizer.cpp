@@ -1,12 +1,12 @@
 //===- ResourceVectorizer.cpp - One access in place of its neighbours -----===//
 //
-// A buffer is read and written up to four words at a time, but shaders like to name them singly:
+// A buffer is read and written up to four words or halves at a time, but shaders like to name them singly:
 //
 //   x = b[i]; y = b[i + 1]; z = b[i + 2];    =>    (x, y, z) = b[i .. i + 2];
 //
 // Within a block, accesses become one when
-//  1. each is of up to three 32-bit words in a raw buffer,
-//  2. all their operands are alike, but for the element and the value,
+//  1. each is of up to three words or halves in a raw buffer,
+//  2. all their operands are alike, but for the element and the value, and so are their sizes,
 //  3. their elements follow one another and don't begin below a variable index: what lies there may
 //     be outside of the buffer, and would take the others along,
 //  4. nothing between them writes to memory that they read, or reads what they write.
@@ -45,7 +45,7 @@ constexpr CallForm BufferForm = {3, 4, 6, 2}, FetchForm = {5, 7, 12, 4};
 struct Access {
   CallInst *Call;
   uint32_t First; ///< the constant part of the element's number
-  unsigned Count; ///< of words
+  unsigned Count; ///< of elements
 };
 
 /// All that neighbours have in common.
@@ -123,8 +123,9 @@ static Value *getElementNumber(Value *Coordinate) {
              : Coordinate;
 }
 
+/// Neighbours are of one type.
 static Optional<std::pair<AccessKey, Access>> describe(CallInst &Call, const CallForm &Form,
-                                                       unsigned Count) {
+                                                       Type *T, unsigned Count) {
   auto *Flags = dyn_cast<ConstantInt>(Call.getArgOperand(0));
   if (!Flags || (Flags->getZExtValue() & Form.FormMask) != Form.Raw)
     return None;
@@ -140,8 +141,7 @@ static Optional<std::pair<AccessKey, Access>> describe(CallInst &Call, const Cal
     if (I != Form.Element && I != Form.Value)
       Add(Call.getArgOperand(I));
   Add(Coordinate->getType());
-  if (&Form == &FetchForm) // texels can be narrower
-    Add(Call.getType());
+  Add(T);
   llvm::sort(Number.Terms);
   for (auto [V, Scale] : Number.Terms) {
     Add(V);
@@ -150,11 +150,19 @@ static Optional<std::pair<AccessKey, Access>> describe(CallInst &Call, const Cal
   return std::make_pair(std::move(Key), Access{&Call, uint32_t(Number.Offset), Count});
 }
 
+/// A vector that is no longer than a buffer gives at once.
+static bool isShortRow(const FixedVectorType *T) {
+  return T && T->getNumElements() < MostElements &&
+         (T->getScalarSizeInBits() == 32 || T->getScalarSizeInBits() == 16);
+}
+
 void ResourceVectorizer::addLoad(CallInst &Call) {
   auto *T = dyn_cast<FixedVectorType>(Call.getType());
-  if (!T || T->getNumElements() >= MostElements || T->getScalarSizeInBits() != 32)
+  if (!isShortRow(T))
     return;
-  if (auto Found = describe(Call, BufferForm, T->getNumElements()))
+  // Words are the same, whatever is in them.
+  Type *Bits = IntegerType::get(Call.getContext(), T->getScalarSizeInBits());
+  if (auto Found = describe(Call, BufferForm, Bits, T->getNumElements()))
     Loads.add(std::move(Found->first), Found->second);
 }
 
@@ -168,16 +176,15 @@ void ResourceVectorizer::addFetch(CallInst &Call) {
   };
   if ((Bits != 32 && Bits != 16) || !all_of(Call.users(), IsFirstWord))
     return;
-  if (auto Found = describe(Call, FetchForm, 1))
+  if (auto Found = describe(Call, FetchForm, Call.getType(), 1))
     Fetches.add(std::move(Found->first), Found->second);
 }
 
 void ResourceVectorizer::addStore(CallInst &Call) {
   auto *T = dyn_cast<FixedVectorType>(Call.getArgOperand(BufferForm.Value)->getType());
   const unsigned Count = T ? T->getNumElements() : MostElements;
-  auto Found = Count < MostElements && T->getScalarSizeInBits() == 32
-                   ? describe(Call, BufferForm, Count)
-                   : None;
+  auto Found =
+      isShortRow(T) ? describe(Call, BufferForm, T->getScalarType(), Count) : None;
   const bool Fits = Found && !Stores.empty() && StoreKey == Found->first &&
                     Stores.back().First + Stores.back().Count == Found->second.First &&
                     Found->second.First + Count - Stores.front().First <= MostElements;

@@ -154,9 +154,9 @@ end:
 }
 declare <4 x float> @llvm.zgpu.fsample.v4f32.v2f32.i32(i32, i32, i32, <2 x i32>, i32, <2 x float>, i32)
 
-; Elementary functions of two rounds run side by side.
+; Elementary functions of four short rounds run side by side.
 ; CHECK-LABEL: define {{.*}}@functions
-; CHECK-COUNT-4: fdiv
+; CHECK-COUNT-8: fdiv
 ; CHECK-NOT: fdiv
 ; CHECK: ret
 define float @functions(float %x) {

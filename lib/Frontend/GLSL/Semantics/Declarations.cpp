@@ -548,6 +548,9 @@ void ParseContext::noteDeclaredVariable(VariableSymbol *Variable, const ParsedTy
   } else if (Type.qualifier == EvqUniform) {
     Variable->storageKind = StorageUniform;
     declaredSymbols.push_back(Variable);
+  } else if (Type.qualifier == EvqFragOut &&
+             (Declared.basicType == BasicType::Int || Declared.basicType == BasicType::UInt)) {
+    Declared.setPrecision(EvpqHigh); // the hardware takes 32 bits as well, without a conversion
   }
   if (Type.qualifier == EvqUniform && Declared.isStruct())
     declareNestedSamplerArray(Declared, Name, Variable);

@@ -8,6 +8,7 @@ source. The rows below say what there is. The executor reports whatever belongs 
   ctest random_owners: --run 1 20
 """
 import random
+import re
 import sys
 import tempfile
 
@@ -83,7 +84,8 @@ class Program:
                          f'int(float({index}))', f'({index} >> 2)', f'({index} & 7)', str(r.randrange(2))])
 
     def fill(self, pattern, names):
-        return pattern.format(i=self.write_index(), j=self.write_index(), k=self.write_index(), u=f'g[{self.random.randrange(4)}].x', **names)
+        text = pattern.format(i=self.write_index(), j=self.write_index(), k=self.write_index(), u=f'g[{self.random.randrange(4)}].x', **names)
+        return re.sub(r'(gl_SampleMask\w*)\[1\]', r'\1[0]', text)  # a known index must be right
 
     def write_body(self, before, own):
         """Declarations, lines of the test, statements."""
@@ -160,7 +162,7 @@ class Program:
 def run_batch(batch):
     """All with the same options, in one process."""
     number = batch[0] // BATCH
-    options = ['--chip', CHIPS[number % len(CHIPS)], f'-O{number // 3 % 4}', *seeds.list_options(OPTIONS[number % len(OPTIONS)])]
+    options = ['--verify', '--chip', CHIPS[number % len(CHIPS)], f'-O{number // 3 % 4}', *seeds.list_options(OPTIONS[number % len(OPTIONS)])]
     with tempfile.TemporaryDirectory() as folder:
         programs = []
         for seed in batch:

@@ -19,7 +19,7 @@ void verifyMachineCode() {
   static bool IsOn = false;
   if (std::exchange(IsOn, true)) // LLVM takes each option once
     return;
-  for (const char *Name : {"verify-machineinstrs", "mirverifier", "verify-rounds"})
+  for (const char *Name : {"verify-machineinstrs", "mirverifier", "verify-rounds", "verify-owners"})
     if (cl::getRegisteredOptions()[Name]->addOccurrence(0, Name, "true"))
       report_fatal_error("a verifier can't be switched on");
 }

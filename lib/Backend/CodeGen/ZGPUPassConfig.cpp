@@ -1,4 +1,5 @@
 #include "Backend/CodeGen/ZGPUPassConfig.h"
+#include "Analysis/OwnerCheck.h"
 #include "Analysis/RoundsCheck.h"
 #include "Backend/Encoding/Validator/InstructionValidator.h"
 #include "Backend/Int64/Passes.h"
@@ -97,10 +98,16 @@ void ZGPUPassConfig::addAllPasses() {
 // IR
 //===----------------------------------------------------------------------===//
 
+void ZGPUPassConfig::addIndexLimits() {
+  addPass(createIndicesInRangePass());
+  if (VerifyOwners && ZTM.getCompileOptions().EnableRobustBufferAccess)
+    TargetPassConfig::addPass(createOwnerCheck());
+}
+
 void ZGPUPassConfig::addIRPasses() {
   const bool StepsLoops = isOptimizing() && !ZTM.getCompileOptions().DisableLoopStrengthReduce &&
                           !getDisableFlags().LoopStrengthReduce;
-  addPass(createIndicesInRangePass()); // while loops still count as the shader does
+  addIndexLimits(); // while loops still count as the shader does
   if (StepsLoops) {
     addPass(createStepLoops());
     if (isFlagSet("print-lsr-output"))

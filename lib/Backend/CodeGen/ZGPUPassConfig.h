@@ -35,6 +35,8 @@ public:
 
 protected:
   void addPrintOfInput();
+  /// Behind them it's known that a shader stays with what belongs to it.
+  void addIndexLimits();
   bool isOptimizing() const { return getOptLevel() != llvm::CodeGenOpt::None; }
 
   /// Like LLVM's functions of this name. Behind each pass on machine code they add LLVM's verifier,

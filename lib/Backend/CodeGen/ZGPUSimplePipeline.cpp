@@ -77,7 +77,7 @@ public:
 char BlockLimit::ID = 0;
 
 void ZGPUSimplePipeline::addAllPasses() {
-  addPass(createIndicesInRangePass());
+  addIndexLimits();
   addPass(createNeighbouringAccesses());
   addPass(createSelectableTypes());
   addPass(createZGPUEmulatePass());

@@ -56,7 +56,7 @@ struct ConstantRow {
 static const ConstantRow ConstantRows[] = {
 #define MESH_CONSTANT(Name, Id, Kind, Register, IsAddress)                                         \
   {#Name, Id, Stage::Kind, Register, IsAddress},
-#include "Program/Mesh/MeshConstants.def"
+#include "Foundation/MeshConstants.def"
 };
 
 MeshStage::MeshStage(ModuleUpdaterHelper &Updater)

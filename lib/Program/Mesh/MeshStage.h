@@ -18,7 +18,7 @@ namespace zcc {
 /// What the driver gives. The numbers are the ids of the constants.
 enum class MeshConstant : uint32_t {
 #define MESH_CONSTANT(Name, Id, Stage, Register, IsAddress) Name = Id,
-#include "Program/Mesh/MeshConstants.def"
+#include "Foundation/MeshConstants.def"
 };
 
 /// `zgpu.ms.metadata`: the sizes of a mesh shader's outputs. Sizes are in bytes for a work group.

@@ -13,6 +13,7 @@
 #define ZGPU_FOUNDATION_INSTRUCTIONBUDGET_H
 
 #include "Foundation/Recovery.h"
+#include "llvm/ADT/Twine.h"
 #include "llvm/IR/Instructions.h"
 
 namespace zgpu {
@@ -34,8 +35,26 @@ constexpr uint64_t CostOfCopiedNumber = 24;
 /// block as long as for some instructions.
 constexpr uint64_t MostGeneratedInstructions = 300'000, InstructionsOfBlock = 6;
 
+/// What is written out, or followed, part by part: a length of some digits is work for seconds.
+/// Messages name these limits. A component is a number; a part is a number or a vector.
+namespace Most {
+constexpr uint32_t VariableComponents = 1 << 16; ///< of a variable in GLSL
+constexpr uint32_t VaryingComponents = 1 << 13;  ///< of an input or output in GLSL
+constexpr uint32_t VaryingParts = 1 << 11;       ///< of an input or output in SPIR-V
+constexpr uint32_t TableComponents = 1 << 15;    ///< of all constant arrays together
+constexpr uint32_t MovedParts = 1 << 14;         ///< of a value that SPIR-V loads or stores whole
+constexpr uint32_t CopiedElements = 1 << 16;     ///< between two layouts of a block
+constexpr uint32_t UniformMembers = 1 << 16;     ///< of all blocks and structures in GLSL
+constexpr uint32_t BlockMembers = 1 << 14;       ///< of a block in SPIR-V
+constexpr uint32_t ChosenImages = 1000, AccessesToChosenImages = 10'000;
+constexpr uint32_t InlinedInstructions = 8'000'000; ///< copying so many takes some seconds
+} // namespace Most
+
+[[noreturn]] inline void refuseLargeShader(const llvm::Twine &Reason) {
+  jumpToRecoveryPoint(("The shader is too large: " + Reason + ".").str().c_str());
+}
 [[noreturn]] inline void refuseLargeShader() {
-  jumpToRecoveryPoint("The shader is too large: it has more than a million instructions.");
+  refuseLargeShader("it has more than a million instructions");
 }
 
 } // namespace zgpu

@@ -23,6 +23,7 @@
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
 #include "Frontend/Builder/Types.h"
+#include "Optimizer/Support/AddressOffsets.h"
 #include "Request/Trust.h"
 
 using namespace llvm;
@@ -199,8 +200,11 @@ Value *limitIndex(CodeGenHelper &Builder, Value *Index, uint32_t Length) {
     return Index;
   if (Index->getType() != Builder.mInt32Ty)
     Index = Builder.createCast(Instruction::SExt, Index, Builder.mInt32Ty);
-  return Builder.callIntrinsic(zgpu::Intrinsic::zgpu_umin, Builder.mInt32Ty,
-                               {Index, ConstantInt::get(Builder.mInt32Ty, Length - 1)});
+  BasicBlock *Block = Builder.getCurrentBlock();
+  IRBuilder<> Next(Block);
+  if (Instruction *End = Block->getTerminator())
+    Next.SetInsertPoint(End);
+  return zgpu::limitToLength(Next, Index, Length);
 }
 
 uint32_t getFarthestElement(uint32_t Stride) {
@@ -215,8 +219,9 @@ Value *limitElementIndex(CodeGenHelper &Builder, Value *Index, uint32_t Stride, 
       IsUniform ? Stride == WordBytes || Stride == RowBytes : Stride <= WordBytes;
   if (IsCounted || !Builder.getStageOptions().EnableRobustBufferAccess2)
     return Index;
-  return Builder.callIntrinsic(zgpu::Intrinsic::zgpu_umin, Builder.mInt32Ty,
-                               {Index, ConstantInt::get(Builder.mInt32Ty, getFarthestElement(Stride))});
+  return Builder.callIntrinsic(
+      zgpu::Intrinsic::zgpu_umin, Builder.mInt32Ty,
+      {Index, ConstantInt::get(Builder.mInt32Ty, getFarthestElement(Stride))});
 }
 
 static Value *createResourceIndexCall(CodeGenHelper &Builder, Value *Base, Value *Index,

@@ -9,6 +9,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/Chips.h"
+#include "Foundation/InstructionBudget.h"
 #include "Foundation/ModuleNames.h"
 #include "Frontend/Builder/MetaInfo.h"
 #include "Frontend/Builder/RayQueries.h"
@@ -17,6 +18,8 @@
 #include "llvm/Support/MathExtras.h"
 
 using namespace llvm;
+using zgpu::refuseLargeShader;
+namespace Most = zgpu::Most;
 
 namespace zcc {
 
@@ -291,8 +294,8 @@ void SPVCodegen::declareStructType(SPVTypeRecord &Record, uint32_t id, SPVWords 
 }
 
 void SPVCodegen::checkMemberCount(uint32_t blockId) const {
-  constexpr uint32_t MaxBlockMembers = 1 << 14;
-  assert(mMemberCounts.lookup(blockId) <= MaxBlockMembers && "a block has too many members");
+  if (mMemberCounts.lookup(blockId) > Most::BlockMembers)
+    refuseLargeShader("a block has more than " + Twine(Most::BlockMembers) + " members");
 }
 
 //===----------------------------------------------------------------------===//

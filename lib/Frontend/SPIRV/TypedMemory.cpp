@@ -6,7 +6,7 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Foundation/Recovery.h"
+#include "Foundation/InstructionBudget.h"
 #include "Frontend/Builder/Addresses.h"
 #include "Frontend/Builder/AggregateCopies.h"
 #include "Frontend/Builder/BufferPointers.h"
@@ -14,18 +14,15 @@
 #include "Frontend/SPIRV/SPVCodegen.h"
 
 using namespace llvm;
+using zgpu::refuseLargeShader;
+namespace Most = zgpu::Most;
 
 namespace zcc {
 
-/// Each element is some instructions: a second's work for all that follows.
-static constexpr uint32_t MaxMovedElements = 1u << 14;
-
 void SPVCodegen::checkElementCount(uint32_t typeId) const {
-  if (mTypeManager.getLeafElementCount(typeId) > MaxMovedElements)
-    zgpu::jumpToRecoveryPoint(("The shader is too large: it copies a value with more than " +
-                               Twine(MaxMovedElements) + " numbers and vectors.")
-                                  .str()
-                                  .c_str());
+  if (mTypeManager.getLeafElementCount(typeId) > Most::MovedParts)
+    refuseLargeShader("it copies a value with more than " + Twine(Most::MovedParts) +
+                      " numbers and vectors");
 }
 
 //===----------------------------------------------------------------------===//

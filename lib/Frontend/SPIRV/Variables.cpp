@@ -7,6 +7,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Frontend/Builder/Variables.h"
+#include "Foundation/InstructionBudget.h"
 #include "Foundation/ModuleNames.h"
 #include "Frontend/Builder/Atomics.h"
 #include "Frontend/Builder/BuiltInInputs.h"
@@ -21,11 +22,9 @@
 #include "Symbols/SPIRVSymbolType.h"
 
 using namespace llvm;
+namespace Most = zgpu::Most;
 
 namespace zcc {
-
-/// What hands an array from stage to stage names each element.
-static constexpr uint32_t MostVectorsInInterface = 1 << 11;
 
 bool SPVCodegen::visitVariable(SPVWords operands) {
   const SPVResult R = readResultHeader(operands);
@@ -44,10 +43,10 @@ bool SPVCodegen::visitVariable(SPVWords operands) {
                            getType(R.type->data2).kind == SPVTypeKind::Array;
   const uint32_t ValueId = IsPerVertex ? getType(R.type->data2).data1 : R.type->data2;
   if ((StorageClass == StorageClassInput || StorageClass == StorageClassOutput) &&
-      mTypeManager.getComponentCount(ValueId) > MostVectorsInInterface) {
+      mTypeManager.getComponentCount(ValueId) > Most::VaryingParts) {
     const char *Name = mNames.lookup(R.id);
     return reportLimit("the variable '" + Twine(Name ? Name : "") + "' has more than " +
-                       Twine(MostVectorsInInterface) + " numbers and vectors");
+                       Twine(Most::VaryingParts) + " numbers and vectors");
   }
   if (mExecutionModel == ModelMeshEXT && StorageClass == StorageClassOutput &&
       !Initializer.empty()) {

@@ -29,6 +29,7 @@
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Generic/GpuAA.h"
 #include "Optimizer/Generic/Passes.h"
+#include "Optimizer/Support/AddressOffsets.h"
 #include "llvm/Analysis/ConstantFolding.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/ScalarEvolutionExpressions.h"
@@ -144,9 +145,8 @@ bool IndicesInRange::limit(Use &Index, uint64_t Count, Instruction &I) {
     return SetUnlimited();
   if (Unlimited != Index)
     return false;
-  Function *Min = llvm::Intrinsic::getDeclaration(I.getModule(), llvm::Intrinsic::umin, {Ty});
   IRBuilder<> Builder(&I);
-  Value *Last = Builder.CreateCall(Min, {Index, ConstantInt::get(Ty, Count - 1)});
+  Value *Last = limitToLength(Builder, Index, Count);
   if (IsEarly && SE && isa<InsertElementInst>(I) && isKnownWhenUnrolled(Index, *SE)) {
     Value *Exists = Builder.CreateICmpULT(Index, ConstantInt::get(Ty, Count));
     Value *Old = Builder.CreateExtractElement(I.getOperand(0), Last);

@@ -9,11 +9,11 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Foundation/InstructionBudget.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/KernelResources.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
-#include "Foundation/Recovery.h"
 #include "Optimizer/Lowering/KernelResourceIDs.h"
 #include "Optimizer/Lowering/Passes.h"
 #include "llvm/ADT/SetVector.h"
@@ -67,7 +67,7 @@ private:
 } // namespace
 
 [[noreturn]] static void refuseManyChoices() {
-  jumpToRecoveryPoint("The shader is too large: its images are chosen in too many ways.");
+  refuseLargeShader("its images are chosen in too many ways");
 }
 
 static bool isChoice(const Value *V) {
@@ -77,10 +77,9 @@ static bool isChoice(const Value *V) {
 
 void Choice::collect(Value *V) {
   V = V->stripPointerCasts();
-  constexpr size_t MostWays = 1000;
   if (isa<UndefValue>(V) || !Seen.insert(V).second)
     return;
-  if (Seen.size() > MostWays)
+  if (Seen.size() > Most::ChosenImages)
     refuseManyChoices();
   if (auto *Phi = dyn_cast<PHINode>(V))
     for (Value *Incoming : Phi->incoming_values())
@@ -168,7 +167,6 @@ bool ImageChoices::runOnFunction(Function &F) {
     if (auto *Call = dyn_cast<CallInst>(&I); Call && FindChoice(*Call))
       Calls.push_back(Call);
   HasChanged |= !Calls.empty();
-  constexpr size_t MostAccesses = 10'000;
   size_t NumAccesses = 0;
   ImageNumbers Numbers;
   while (!Calls.empty()) {
@@ -185,7 +183,7 @@ bool ImageChoices::runOnFunction(Function &F) {
       Calls.push_back(&Access); // another operand may be chosen, too
     };
     ArrayRef<Value *> Rest = Images.getImages();
-    if ((NumAccesses += Rest.size()) > MostAccesses)
+    if ((NumAccesses += Rest.size()) > Most::AccessesToChosenImages)
       refuseManyChoices();
     Value *Number = Rest.size() > 1 ? Numbers.get(*Chosen) : nullptr;
     for (; Rest.size() > 1; Rest = Rest.drop_front()) {

@@ -52,4 +52,11 @@ Value *emitAddressInUnits(IRBuilderBase &Builder, AddressTerms Address, unsigned
   return emitAddressOffset(Builder, Address);
 }
 
+Value *limitToLength(IRBuilderBase &Builder, Value *Index, uint64_t Length) {
+  Value *Last = ConstantInt::get(Index->getType(), std::max<uint64_t>(Length, 1) - 1);
+  if (auto *Known = dyn_cast<ConstantInt>(Index))
+    return Known->getValue().ult(Length) ? Index : Last;
+  return Builder.CreateBinaryIntrinsic(llvm::Intrinsic::umin, Index, Last);
+}
+
 } // namespace zgpu

@@ -22,6 +22,11 @@ llvm::Value *emitAddressOffset(llvm::IRBuilderBase &Builder, const AddressTerms 
 llvm::Value *emitAddressInUnits(llvm::IRBuilderBase &Builder, AddressTerms Address,
                                 unsigned Log2Unit);
 
+/// Whoever turns an index into an address, a slot or the number of a register asks here, when
+/// nobody trusts the shader: behind Length elements lies what belongs to others. An index that is
+/// too large becomes the last one. `Analysis/OwnerCheck.h` finds out who hasn't asked.
+llvm::Value *limitToLength(llvm::IRBuilderBase &Builder, llvm::Value *Index, uint64_t Length);
+
 } // namespace zgpu
 
 #endif

@@ -7,6 +7,7 @@
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/Semantics.h"
+#include "Optimizer/Support/AddressOffsets.h"
 #include "Request/Trust.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/PostDominators.h"
@@ -248,12 +249,7 @@ Value *MeshOutputs::addViewEntry(IRBuilder<> &Builder, Value *Number, Value *Vie
 /// A number below Count. Shaders that nobody trusts number vertices and primitives as they like,
 /// and behind the last one lies what others have made.
 Value *MeshOutputs::limit(IRBuilder<> &Builder, Value *Number, uint32_t Count) const {
-  if (!isUntrusted() || isa<UndefValue>(Number))
-    return Number;
-  Value *Last = ConstantInt::get(Number->getType(), std::max(Count, 1u) - 1);
-  if (auto *Known = dyn_cast<ConstantInt>(Number))
-    return Known->getValue().ult(Count) ? Number : Last;
-  return Builder.CreateBinaryIntrinsic(llvm::Intrinsic::umin, Number, Last);
+  return !isUntrusted() || isa<UndefValue>(Number) ? Number : limitToLength(Builder, Number, Count);
 }
 
 /// The word behind a primitive's indices, as far as the shader leaves it to the view.

@@ -4,6 +4,7 @@
 #include "Foundation/Intrinsics.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
+#include "Optimizer/Support/AddressOffsets.h"
 #include "Optimizer/Support/CallBuilder.h"
 #include "Symbols/NamedConstants.h"
 #include "Symbols/ShaderMetaInfo.h"
@@ -250,8 +251,7 @@ Value *ConstantBuffers::Reader::holdInBlock(Value *Offset, uint32_t Bytes) {
   if (!State.Options.RobustBufferAccess)
     return Offset;
   const uint32_t Size = alignTo(std::max(Location.BufferSize, 1u), RowBytes);
-  Value *Last = Builder.getInt32(Size - Bytes);
-  return zgpu::createCallOrFold(Builder, Intrinsic::zgpu_umin, {Last->getType()}, {Offset, Last});
+  return zgpu::limitToLength(Builder, Offset, Size - Bytes + 1);
 }
 
 /// A row that the preamble may copy into constant registers.

@@ -137,9 +137,7 @@ void LoweringState::keepInside(zgpu::AddressTerms &Place, uint64_t Bytes, Type *
     return;
   Value *Offset = zgpu::emitAddressOffset(Builder, Place);
   Place = {};
-  Place.Terms.push_back({Builder.CreateBinaryIntrinsic(llvm::Intrinsic::umin, Offset,
-                                                       ConstantInt::get(Offset->getType(), Last)),
-                         1});
+  Place.Terms.push_back({zgpu::limitToLength(Builder, Offset, Last + 1), 1});
 }
 
 void LoweringState::eraseReplaced() {

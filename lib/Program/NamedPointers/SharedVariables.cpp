@@ -7,6 +7,7 @@
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/TargetTriple.h"
+#include "Optimizer/Support/AddressOffsets.h"
 #include "Symbols/NamedConstants.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/Support/CommandLine.h"
@@ -444,7 +445,7 @@ void SharedVariables::limitByPointer(Instruction &Access) {
   Value *Place = Builder.CreatePtrToInt(Old, Builder.getInt32Ty());
   if (Base)
     Place = Builder.CreateSub(Place, Base);
-  Place = Builder.CreateBinaryIntrinsic(llvm::Intrinsic::umin, Place, Builder.getInt32(Last));
+  Place = zgpu::limitToLength(Builder, Place, uint64_t(Last) + 1);
   if (Base)
     Place = Builder.CreateAdd(Place, Base);
   Access.replaceUsesOfWith(Old, Builder.CreateIntToPtr(Place, Old->getType()));

@@ -49,8 +49,6 @@ namespace {
 constexpr unsigned MostBlocks = 2000;
 /// Up to here a shader without control flow is so small that little can be gained.
 constexpr unsigned SmallShader = 250;
-/// Copying so many instructions takes some seconds.
-constexpr uint64_t MostCopies = 8'000'000;
 } // namespace
 
 bool mergeTrailingReturnBlock(Module &M, int &InstructionCount) {
@@ -151,8 +149,8 @@ static InlinedSize measureInlining(Module &M) {
   });
   const bool HasManyCopies =
       !HasCycle && (ArrayCopies ? ArrayCopies > ManyArrays : Copies > ManyCopies);
-  if (!HasManyCopies && Copies > MostCopies)
-    jumpToRecoveryPoint("The shader is too large: its functions call one another too often.");
+  if (!HasManyCopies && Copies > Most::InlinedInstructions)
+    refuseLargeShader("its functions call one another too often");
   return {Largest.Blocks, Largest.Cost.Instructions, HasManyCopies};
 }
 
@@ -332,8 +330,8 @@ static void checkRest(const Module &M) {
   for (const Function &F : M)
     Size += countInstructions(F) + InstructionsOfBlock * F.size();
   if (Size > MostGeneratedInstructions)
-    jumpToRecoveryPoint("The shader is too large: the optimiser has left more instructions and "
-                        "branches than the limit of 300000.");
+    refuseLargeShader("the optimiser has left more instructions and branches than the limit of " +
+                      Twine(MostGeneratedInstructions));
 }
 
 uint32_t Compiler::optimize() {

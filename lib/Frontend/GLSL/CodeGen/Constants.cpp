@@ -1,11 +1,13 @@
 //===- Constants.cpp - Literals, and built-in variables without storage ---===//
 
+#include "Foundation/InstructionBudget.h"
 #include "Frontend/Builder/BuiltInInputs.h"
 #include "Frontend/Builder/Types.h"
 #include "Frontend/GLSL/CodeGen/Codegen.h"
 #include "Optimizer/Support/MediumNumbers.h"
 
 using namespace llvm;
+namespace Most = zgpu::Most;
 
 namespace zcc {
 
@@ -47,9 +49,8 @@ Operand *Codegen::visitConstant(ConstantUnionNode *Node) {
     GlobalVariable *&GV = LiteralGlobals[{Node->getCells(), Value->getType()}];
     if (!GV) {
       // Where registers can't hold a table, each of its numbers is an instruction.
-      constexpr uint64_t MostInTables = 1 << 15;
-      if ((NumbersInTables += getObjectSize(Type)) > MostInTables)
-        reportError(("the shader's constant arrays have more than " + Twine(MostInTables) +
+      if ((NumbersInTables += getObjectSize(Type)) > Most::TableComponents)
+        reportError(("the shader's constant arrays have more than " + Twine(Most::TableComponents) +
                      " components")
                         .str()
                         .c_str());

@@ -10,10 +10,13 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Foundation/InstructionBudget.h"
 #include "Frontend/Builder/BlockLayout.h"
 #include "Frontend/GLSL/CodeGen/Codegen.h"
 
 using namespace llvm;
+using zgpu::refuseLargeShader;
+namespace Most = zgpu::Most;
 
 namespace zcc {
 
@@ -197,11 +200,10 @@ Symbol *Codegen::declareMembers(const GlslType &Type, const std::string &Name,
 }
 
 void Codegen::enterMember(Symbol *Member, bool InStorageBlock) {
-  // No GPU has memory for more, but a short shader can ask for billions.
-  constexpr unsigned Limit = 0x10000;
   auto &Members = InStorageBlock ? BufferMembers : UniformMembers;
-  if (Members.size() >= Limit)
-    reportError("too many members in uniforms and blocks");
+  if (Members.size() >= Most::UniformMembers) // a short shader can ask for billions
+    refuseLargeShader("its uniforms and blocks have more than " + Twine(Most::UniformMembers) +
+                      " members");
   Members.try_emplace(Member->name, Member);
   if (InStorageBlock)
     mSymbolManager.addBufferSubElementSymbol(Member);

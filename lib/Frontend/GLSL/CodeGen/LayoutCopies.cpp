@@ -6,6 +6,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/IRExtensions.h"
+#include "Foundation/InstructionBudget.h"
 #include "Frontend/Builder/Addresses.h"
 #include "Frontend/Builder/AggregateCopies.h"
 #include "Frontend/Builder/BlockLayout.h"
@@ -13,6 +14,8 @@
 #include "Frontend/GLSL/CodeGen/Codegen.h"
 
 using namespace llvm;
+using zgpu::refuseLargeShader;
+namespace Most = zgpu::Most;
 
 namespace zcc {
 
@@ -73,7 +76,6 @@ void Codegen::copyBetweenLayouts(const LayoutPlace &To, const LayoutPlace &From)
     GlslType FromElement = From.Type.getArrayElementType();
     uint32_t ToStride = To.InBlock ? getArrayStrideForGlslType(Builder, To.Type) : 0;
     uint32_t FromStride = From.InBlock ? getArrayStrideForGlslType(Builder, From.Type) : 0;
-    constexpr uint32_t Limit = 0x10000;
     // What can be kept in registers is copied without a loop.
     uint32_t First = 0;
     if (Type *Ty = getLLVMTypeForGlslType(Builder, To.Type); isCopiedInLoop(Builder, Ty)) {
@@ -89,8 +91,9 @@ void Codegen::copyBetweenLayouts(const LayoutPlace &To, const LayoutPlace &From)
           });
     }
     for (uint32_t I = First; I != To.Type.arraySize; ++I) {
-      if (++CopiedElements > Limit)
-        reportError("arrays with too many elements are copied");
+      if (++CopiedElements > Most::CopiedElements)
+        refuseLargeShader("it copies more than " + Twine(Most::CopiedElements) +
+                          " elements between blocks");
       copyBetweenLayouts(
           {To.getElement(Builder, I * ToStride, -1, I), ToElement, To.InBlock},
           {From.getElement(Builder, I * FromStride, -1, I), FromElement, From.InBlock});

@@ -7,6 +7,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/Chips.h"
+#include "Foundation/InstructionBudget.h"
 #include "Foundation/LocationField.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/SymbolInfo.h"
@@ -34,7 +35,6 @@ static constexpr uint64_t UsedFlags = SymbolFlag::isUsed | SymbolFlag::isActive;
 /// Copies of an array name each element, and so does what hands it from stage to stage. No GPU has
 /// that much memory for each invocation.
 static unsigned getMostComponents(unsigned Qualifier) {
-  constexpr unsigned MostPrivate = 0x10000, MostInInterface = 0x2000;
   switch (Qualifier) {
   case EvqAttribute:
   case EvqVaryingIn:
@@ -45,10 +45,11 @@ static unsigned getMostComponents(unsigned Qualifier) {
   case EvqFragInout:
   case EvqPatchInput:
   case EvqPatchOutput:
-    return MostInInterface;
+    return Most::VaryingComponents;
   default:
-    return Qualifier <= EvqGlobal || (Qualifier >= EvqIn && Qualifier <= EvqConstIn) ? MostPrivate
-                                                                                     : ~0u;
+    return Qualifier <= EvqGlobal || (Qualifier >= EvqIn && Qualifier <= EvqConstIn)
+               ? Most::VariableComponents
+               : ~0u;
   }
 }
 

@@ -219,6 +219,10 @@ void GpuTTI::getUnrollingPreferences(Loop *L, ScalarEvolution &,
     Preferences.Partial = false;
   }
 
+  // A hint asks for as many copies as fit. Thousands of short rounds take LLVM many seconds.
+  constexpr unsigned MostCopiesOfRounds = 512;
+  Preferences.MaxCount = std::min(Preferences.MaxCount, MostCopiesOfRounds);
+
   // For loops up to here the copies take less time than a0 or private memory.
   if (countsElements(*L))
     Preferences.Threshold = 4096;

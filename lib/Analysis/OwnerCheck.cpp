@@ -210,13 +210,19 @@ const Value *OwnerCheck::findUnlimited(Value &Place, Instruction &Access) {
   return nullptr;
 }
 
+/// Our own code follows a ray through trees, tables and stacks in global memory.
+static bool tracesRays(const Module &M) {
+  return M.getNamedGlobal("$zgpu.misc.const.raylist") || any_of(M, [](const Function &F) {
+           return getIntrinsicID(F) == Intrinsic::zgpu_rtu && !F.use_empty();
+         });
+}
+
 bool OwnerCheck::runOnFunction(Function &F) {
   if (!isOwnGraphicsModule(F.getParent()))
     return false; // others have pointers of their own
   DL = &F.getParent()->getDataLayout();
   Evolution = &getAnalysis<ScalarEvolutionOnDemand>();
-  // Our own code follows a ray through tables and stacks in global memory.
-  const bool TracesRays = F.getParent()->getNamedGlobal("$zgpu.misc.const.raylist");
+  const bool TracesRays = tracesRays(*F.getParent());
   for (Instruction &I : instructions(F)) {
     Value *Place = findPlace(I);
     if (TracesRays && Place && Place->getType()->isPointerTy() &&

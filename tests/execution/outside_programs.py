@@ -46,6 +46,8 @@ def find_indices(i, types, type_of, constants):
         return
     type_ = types[type_of[i[3]]][3]
     for place in range(4, len(i)):
+        if type_ not in types:  # scenes and the like
+            return
         if types[type_][0] == modules.TYPE_STRUCT:
             type_ = types[type_][2 + constants[i[place]]]
         else:

@@ -47,7 +47,7 @@ struct Collections : testing::Test {
     for (const std::string &Name : Shaders)
       Files.push_back(inClone("tests/execution/rays/" + Name + ".spv"));
     BuiltRayPipeline Pipeline =
-        buildRayPipeline(Driver, Files, Options,
+        buildRayPipeline(Driver, Files, "", Options,
                          {makeEntry(CompileOption::OutputMetadata, Question),
                           makeEntry(CompileOption::DriverData, Note),
                           makeEntry(CompileOption::ProgramBinaryResult, Binary)});
@@ -190,7 +190,7 @@ TEST(RayStatistics, HaveARecordForEachShader) {
                                           inClone("tests/execution/rays/sky.rmiss.spv"),
                                           inClone("tests/execution/rays/place.rchit.spv")};
   const BuiltRayPipeline Pipeline =
-      buildRayPipeline(Driver, Files, "EnablePerPipelineTraversal=1 EnableRPInlining=1");
+      buildRayPipeline(Driver, Files, "", "EnablePerPipelineTraversal=1 EnableRPInlining=1");
   ASSERT_TRUE(Pipeline.IsDone) << Pipeline.Log << Pipeline.Messages;
   EXPECT_EQ(Labels,
             std::vector<std::string>({"-0-RayGen", "-1-Miss", "-2-ClosestHit", "-3-Traversal"}));

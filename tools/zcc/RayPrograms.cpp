@@ -215,7 +215,8 @@ static bool readRayShaders(ArrayRef<std::string> Files, StringRef EntryPoint,
 }
 
 BuiltRayPipeline buildRayPipeline(ShaderDriver &Driver, ArrayRef<std::string> Files,
-                                  StringRef EntryPoint, ArrayRef<zcc::OptionTag> More) {
+                                  StringRef EntryPoint, StringRef Options,
+                                  ArrayRef<zcc::OptionTag> More) {
   BuiltRayPipeline Pipeline;
   std::vector<ShaderSource> Shaders;
   if (!readRayShaders(Files, EntryPoint, Shaders, Pipeline.Log))
@@ -231,7 +232,7 @@ BuiltRayPipeline buildRayPipeline(ShaderDriver &Driver, ArrayRef<std::string> Fi
   std::vector<zcc::OptionTag> Tags = Records.getOptions();
   append_range(Tags, More);
   static_cast<RequestResult &>(Pipeline) =
-      Driver.compileRayPipeline(Shaders, nameSearches(Folder), Tags);
+      Driver.compileRayPipeline(Shaders, (Options + " " + nameSearches(Folder)).str(), Tags);
   takeObjects(Pipeline, Folder);
   return Pipeline;
 }
@@ -319,7 +320,8 @@ bool makeRayPipeline(const Job &Job, const CommandLine &Command) {
   std::vector<zcc::OptionTag> More;
   if (Command.Action == CommandLine::PrintRecords)
     More.push_back({zcc::CompileOption::OutputMetadata, 0, reinterpret_cast<uintptr_t>(&Question)});
-  const BuiltRayPipeline Pipeline = buildRayPipeline(Driver, Job.Inputs, Command.EntryPoint, More);
+  const BuiltRayPipeline Pipeline =
+      buildRayPipeline(Driver, Job.Inputs, Command.EntryPoint, "", More);
   // What somebody asked for, by ShaderDumpFlags for example.
   if (const StringRef Messages = StringRef(Pipeline.Messages).trim();
       Pipeline.IsDone && !Messages.empty())

@@ -30,9 +30,10 @@ struct BuiltRayPipeline : RequestResult {
 };
 
 /// Of a module with several entry points it takes the named one, or the first that fits the file's
-/// name. More has options of the request.
+/// name. Options are words for the compiler, such as `EnableRPInlining=1`, and More what no text
+/// has.
 BuiltRayPipeline buildRayPipeline(ShaderDriver &Driver, llvm::ArrayRef<std::string> Files,
-                                  llvm::StringRef EntryPoint = "",
+                                  llvm::StringRef EntryPoint = "", llvm::StringRef Options = "",
                                   llvm::ArrayRef<zcc::OptionTag> More = {});
 
 /// Compiles the search that a driver has for all pipelines without one of their own, as this

@@ -242,6 +242,9 @@ void SPVCodegen::createBuiltInOutput(VariableInfo &Info, const BuiltInVariable &
     mSymbolManager.addPatchOutput(Info.symbol);
     markUsed(Info.symbol);
     return;
+  case EvqCullPrimitive:
+    assert(IsMesh && "codeGenHelper->getShaderType() == ZGLC_SHADERTYPE_Mesh");
+    break;
   }
 
   Info.symbol = mSymbolManager.createSymbol(Info.type, 0);

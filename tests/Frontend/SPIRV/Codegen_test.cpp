@@ -671,6 +671,9 @@ TEST(SPVCodegen, RefusesWhatCannotBe) {
        "%kept = OpVariable %PKept Function\n%p = OpAccessChain %PColumn %rows %0 %1\n"
        "OpStore %kept %p",
        "a column of a row-major matrix"},
+      {"OpDecorate %cull BuiltIn CullPrimitiveEXT\n%true = OpConstantTrue %bool\n"
+       "%PBool = OpTypePointer Output %bool\n%cull = OpVariable %PBool Output",
+       "OpStore %cull %true", "ZGLC_SHADERTYPE_Mesh"},
   };
   for (const auto &Case : Cases) {
     Shader S;

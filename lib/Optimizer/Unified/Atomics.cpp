@@ -27,7 +27,9 @@
 #include "Foundation/SymbolInfo.h"
 #include "Optimizer/Support/CallBuilder.h"
 #include "Optimizer/Unified/Expander.h"
+#include "llvm/Analysis/CFG.h"
 #include "llvm/CodeGen/AtomicExpandUtils.h"
+#include "llvm/IR/Dominators.h"
 #include "llvm/Transforms/Utils/BasicBlockUtils.h"
 
 using namespace llvm;
@@ -69,17 +71,35 @@ static int getStep(const Instruction &I) {
 }
 
 /// A pixel that a kill drops goes on for its neighbours' sake. If it were chosen to count for all,
-/// nobody would count.
-static bool dropsPixels(const Module &M) {
-  const Function *Kill = M.getFunction("llvm.zgpu.kill");
-  return Kill && !Kill->use_empty();
+/// nobody would count. Returns the conditions that have dropped the pixels that come to Atomic, or
+/// None when a branch or a loop hides them.
+static Optional<SmallVector<Value *, 2>> findDropped(const Instruction &Atomic) {
+  SmallVector<Value *, 2> Conditions;
+  const Function *Kill = Atomic.getModule()->getFunction("llvm.zgpu.kill");
+  if (!Kill || Kill->use_empty())
+    return Conditions;
+  const DominatorTree Dominators(const_cast<Function &>(*Atomic.getFunction()));
+  for (const User *U : Kill->users()) {
+    auto *Call = cast<CallInst>(U);
+    if (Call->getFunction() != Atomic.getFunction())
+      return None;
+    if (!isPotentiallyReachable(Call, &Atomic, nullptr, &Dominators))
+      continue;
+    const bool IsRepeated = any_of(successors(Call->getParent()), [&](const BasicBlock *Next) {
+      return isPotentiallyReachable(Next, Call->getParent(), nullptr, &Dominators);
+    });
+    if (IsRepeated || !Dominators.dominates(Call, &Atomic))
+      return None;
+    Conditions.push_back(Call->getArgOperand(0));
+  }
+  return Conditions;
 }
 
 bool Expander::canAggregate(const Instruction &I) const {
   const bool IsWide = I.getType()->isIntegerTy(64);
   if (!(IsWide ? Options.AggregateAtomics64 : Options.AggregateAtomics32) || !Uniformity ||
-      isKernelModule(&M) || dropsPixels(M) ||
-      !getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_FIBER_ID) || !getStep(I))
+      isKernelModule(&M) || !getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_FIBER_ID) ||
+      !getStep(I) || !findDropped(I))
     return false;
   auto IsShared = [&](unsigned Operand) {
     return Uniformity->isUniformOrConstant(I.getOperand(Operand));
@@ -210,7 +230,7 @@ Value *Expander::isCovered() {
   return Covered = Builder.CreateIsNotNull(Samples);
 }
 
-/// Pixels that only help don't count, and get 0.
+/// Pixels that only help, or do by now, don't count, and get 0.
 Value *Expander::aggregate(Instruction &Atomic) {
   auto Count = [&](Instruction &I, bool IsUsed) {
     auto *RMW = dyn_cast<AtomicRMWInst>(&I);
@@ -223,7 +243,11 @@ Value *Expander::aggregate(Instruction &Atomic) {
     return Count(Atomic, IsUsed);
 
   BasicBlock *Head = Atomic.getParent();
-  Instruction *End = SplitBlockAndInsertIfThen(isCovered(), &Atomic, /*Unreachable=*/false);
+  IRBuilder<> Before(&Atomic);
+  Value *Counts = isCovered();
+  for (Value *Condition : *findDropped(Atomic))
+    Counts = Before.CreateAnd(Counts, Before.CreateNot(Condition));
+  Instruction *End = SplitBlockAndInsertIfThen(Counts, &Atomic, /*Unreachable=*/false);
   Instruction *Own = Atomic.clone();
   Own->insertBefore(End);
   Value *Counted = Count(*Own, IsUsed);

@@ -25,9 +25,9 @@ using namespace llvm;
 
 namespace zgpu {
 
-/// Two waves together are as fast as two alone, and run more fibers at a time when the number of
-/// waves is what limits them. Then each work group of MF gets a doubled one: the size is decided
-/// here, as if the front end had asked for it. Returns whether it is.
+/// Two waves together are as fast as two alone, and need no barriers. Unless registers let fewer
+/// fibers run at a time then, each work group of MF gets a doubled one: the size is decided here, as
+/// if the front end had asked for it. Returns whether it is.
 static bool runsAsDoubledWave(const MachineFunction &MF, const ZGPUTargetMachine &TM,
                               uint64_t Items) {
   const Module &M = *MF.getFunction().getParent();
@@ -40,7 +40,7 @@ static bool runsAsDoubledWave(const MachineFunction &MF, const ZGPUTargetMachine
       1u, ZGPURegisterInfo::getRegFootprint(MF, TM.Waves.getRegFileMode() == RegFile_Merged));
   if (getForcedWaveSize(ShaderType::Compute, Registers, Items, TM.Facts.HasBarrier,
                         TM.Waves.ShareMode) == Wavesize_Single ||
-      2 * getNumWaves(Registers, Wavesize_Double) <= getNumWaves(Registers, Wavesize_Single))
+      2 * getNumWaves(Registers, Wavesize_Double) < getNumWaves(Registers, Wavesize_Single))
     return false;
   Opts.WaveSizeHint = TM.Waves.WSizeModePerFiberMode = Wavesize_Double;
   TM.Waves.setWaveMode(Wavesize_Double);

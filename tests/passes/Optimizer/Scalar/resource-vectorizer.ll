@@ -97,3 +97,23 @@ define <1 x float> @kept_apart(<1 x i32> %x, i1 %done) {
   %sum = fsub <1 x float> %a, %b
   ret <1 x float> %sum
 }
+
+declare <1 x half> @llvm.zgpu.load.uav.v1f16.i32(i32, i32, i32, i32)
+
+; So do halves. Words have places of their own.
+; CHECK-LABEL: @halves(
+; CHECK: call <2 x half> @llvm.zgpu.load.uav.v2f16.i32(i32 2, i32 -1, i32 7, i32 %i)
+; CHECK: call <1 x float> @llvm.zgpu.load.uav.v1f32.i32(i32 2, i32 -1, i32 7, i32 %two)
+; CHECK: ret
+define half @halves(i32 %i) {
+  %a = call <1 x half> @llvm.zgpu.load.uav.v1f16.i32(i32 2, i32 -1, i32 7, i32 %i)
+  %one = add i32 %i, 1
+  %b = call <1 x half> @llvm.zgpu.load.uav.v1f16.i32(i32 2, i32 -1, i32 7, i32 %one)
+  %two = add i32 %i, 2
+  %c = call <1 x float> @llvm.zgpu.load.uav.v1f32.i32(i32 2, i32 -1, i32 7, i32 %two)
+  %d = fptrunc <1 x float> %c to <1 x half>
+  %ab = fsub <1 x half> %a, %b
+  %all = fsub <1 x half> %ab, %d
+  %sum = extractelement <1 x half> %all, i32 0
+  ret half %sum
+}

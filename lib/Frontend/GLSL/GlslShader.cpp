@@ -128,8 +128,11 @@ bool GlslShader::parse(ArrayRef<const char *> Sources) {
   bool IsParsed = Grammar.parseShaderStrings(Sources, /*UserSource=*/true);
   // All of them are done, so that a shader hears of all its mistakes.
   bool IsCorrect = checkProgram(IsParsed);
-  if (IsCorrect)
+  if (IsCorrect) {
     keepReached(context);
+    IsCorrect = !context.isEnabled(GL_EXT_clip_cull_distance_ext) ||
+                context.checkClipCullLimits() || fail("clip cull planes exceed limit!");
+  }
   bool IsComplete = completeStage();
   if (context.parseTreeRoot)
     treeBuilder.finishTree(context.parseTreeRoot);
@@ -156,8 +159,6 @@ bool GlslShader::checkProgram(bool IsParsed) {
     return false;
   if (Undefined)
     return Complain(Undefined, "Call to undefined function!");
-  if (context.isEnabled(GL_EXT_clip_cull_distance_ext) && !context.checkClipCullLimits())
-    return fail("clip cull planes exceed limit!");
   return true;
 }
 

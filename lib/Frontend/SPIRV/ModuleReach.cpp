@@ -211,7 +211,10 @@ SPVSlots SPVModuleReach::getSlots(SPVWords Variable) const {
   while (GetOpcode(Type) == OpTypeArray) {
     const SPVWords Length = getDefinition(Type[3]);
     Count *= Length.size() > 3 ? Length[3] : 1;
-    Type = getDefinition(Type[2]);
+    const SPVWords Element = getDefinition(Type[2]);
+    if (Element.data() >= Type.data())
+      return {}; // an array of itself, in a module that is wrong
+    Type = Element;
   }
   switch (Variable[2]) {
   case StorageClassStorageBuffer:

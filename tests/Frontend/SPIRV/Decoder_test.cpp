@@ -111,6 +111,21 @@ TEST(SPVDecoder, LinesAreThoseOfAListing) {
   EXPECT_EQ(Visitor.Log, "1:2:3:4:12:function6 13:14:15:16:function10 17:5:function1 6:7:8:9:");
 }
 
+TEST(SPVDecoder, PassesOverAnArrayOfItself) {
+  Recorder Visitor;
+  EXPECT_TRUE(decode(Visitor, assembleSPIRV(R"(
+    OpEntryPoint Fragment %main "main"
+    %uint = OpTypeInt 32 0
+    %n = OpConstant %uint 4
+    %a = OpTypeArray %a %n
+    %pointer = OpTypePointer UniformConstant %a
+    %unused = OpVariable %pointer UniformConstant
+    %main = OpFunction %uint None %uint
+    %start = OpLabel
+    OpFunctionEnd)")))
+      << Visitor.Messages;
+}
+
 TEST(SPVDecoder, NamesWhatIsWrong) {
   const std::vector<uint32_t> Good = assembleSPIRV(Calls);
   constexpr uint32_t OneOperand = 2u << 16;

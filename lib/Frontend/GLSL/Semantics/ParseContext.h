@@ -260,6 +260,8 @@ public:
   void finishFragmentFlags();
   /// False when there are more distances than the GPU has.
   bool checkClipCullLimits() const;
+  /// Notes a constant index into gl_ClipDistance or gl_CullDistance, if it's one of them.
+  void noteDistance(TypedNode &Distances, int32_t Index);
   /// Which elements of a fragment output the shader reads.
   void getUsedElements(const VariableSymbol *Variable, uint32_t &Mask, uint32_t &Count) const;
   /// The sampler that reads a fragment output's former value.
@@ -365,6 +367,10 @@ public:
   uint32_t fragCoordRefCount = 0, frontFacingRefCount = 0, fragOutputRefCount = 0;
   /// Selections of gl_CullDistance in elements of gl_in and gl_out.
   llvm::SmallVector<BinaryNode *, 8> perVertexInCullAccesses, perVertexOutCullAccesses;
+  /// Index nodes over fragment outputs that can be read.
+  llvm::SmallVector<BinaryNode *, 8> inoutIndices;
+  /// Where such an array is named without an index.
+  llvm::SmallSetVector<SymbolNode *, 4> wholeInouts;
 
 private:
   //===--------------------------------------------------------------------===//
@@ -504,10 +510,6 @@ private:
                            uint32_t Location);
   SymbolTable::PerVertexMembers getPerVertexMembers() const;
 
-  /// Index nodes over fragment outputs that can be read.
-  llvm::SmallVector<BinaryNode *, 8> inoutIndices;
-  /// Where such an array is named without an index.
-  llvm::SmallSetVector<SymbolNode *, 4> wholeInouts;
   /// Arrays whose size a stage layout gives or checks.
   llvm::SmallVector<VariableSymbol *, 8> sizePendingArrays, sizeCheckArrays;
   /// Running numbers of the bindings in Vulkan GLSL, by kind of resource.

@@ -40,6 +40,11 @@ static DenseSet<StringRef> findReachedFunctions(const ParseContext &Context) {
 // What references have told
 //===----------------------------------------------------------------------===//
 
+static bool isDistance(unsigned Q) {
+  return Q == EvqClipDistanceIn || Q == EvqClipDistanceOut || Q == EvqCullDistanceIn ||
+         Q == EvqCullDistanceOut;
+}
+
 namespace {
 
 struct References : TreeTraverser {
@@ -48,19 +53,40 @@ struct References : TreeTraverser {
       auto &Found = *static_cast<References *>(This);
       ++Found.Counts[Node->getQualifier()];
       Found.Variables.insert(Node->getId());
+      Found.Nodes.insert(Node);
     };
     visitBinary = [](bool, BinaryNode *Node, TreeTraverser *This) {
-      static_cast<References *>(This)->Selections.insert(Node);
+      auto &Found = *static_cast<References *>(This);
+      Found.Selections.insert(Node);
+      if (isDistance(Node->getQualifier())) // of gl_in or gl_out
+        ++Found.Counts[Node->getQualifier()];
       return true;
     };
   }
 
   DenseMap<unsigned, uint32_t> Counts; ///< by qualifier
   DenseSet<uint32_t> Variables;        ///< by their ids
-  DenseSet<const BinaryNode *> Selections;
+  DenseSet<const SymbolNode *> Nodes;
+  DenseSet<BinaryNode *> Selections;
 };
 
 } // namespace
+
+/// The highest index says how many distances there are.
+static void recountDistances(ParseContext &Context, const References &Kept) {
+  ClipCullInfo &Info = Context.clipCull;
+  Info.clipDistanceIndexMask = Info.cullDistanceIndexMask = 0;
+  Info.clipDistanceMaxIndex = Info.cullDistanceMaxIndex = -1;
+  Info.clipDistanceMaxRead = Info.cullDistanceMaxRead = -1;
+  Info.clipDistanceUsed &=
+      Kept.Counts.lookup(EvqClipDistanceIn) + Kept.Counts.lookup(EvqClipDistanceOut) != 0;
+  Info.cullDistanceUsed &=
+      Kept.Counts.lookup(EvqCullDistanceIn) + Kept.Counts.lookup(EvqCullDistanceOut) != 0;
+  for (BinaryNode *Selection : Kept.Selections)
+    if (Selection->getOp() == EOpIndexDirect && Selection->getLeft()->getType().isUnsizedArray())
+      if (ConstantUnionNode *Index = Selection->getRight()->getAsConstantUnion())
+        Context.noteDistance(*Selection->getLeft(), Index->getCells()->asInt());
+}
 
 static void forget(ParseContext &Context, References &Dropped, const References &Kept) {
   auto Subtract = [&](uint32_t &Count, std::initializer_list<unsigned> Qualifiers) {
@@ -79,8 +105,36 @@ static void forget(ParseContext &Context, References &Dropped, const References 
   for (VariableSymbol **Former : {&Context.lastFragStencil, &Context.lastFragDepth})
     if (IsGone(*Former))
       *Former = nullptr;
-  for (auto *Noted : {&Context.perVertexInCullAccesses, &Context.perVertexOutCullAccesses})
+  for (auto *Noted :
+       {&Context.perVertexInCullAccesses, &Context.perVertexOutCullAccesses, &Context.inoutIndices})
     erase_if(*Noted, [&](BinaryNode *Node) { return Dropped.Selections.count(Node) != 0; });
+  Context.wholeInouts.remove_if([&](SymbolNode *Node) { return Dropped.Nodes.count(Node) != 0; });
+  recountDistances(Context, Kept);
+}
+
+namespace {
+
+struct NameCounter : TreeTraverser {
+  NameCounter() {
+    visitSymbol = [](SymbolNode *Node, TreeTraverser *This) {
+      ++static_cast<NameCounter *>(This)->Counts[Node->getId()];
+    };
+  }
+  DenseMap<uint32_t, uint32_t> Counts; ///< by the ids of variables
+};
+
+} // namespace
+
+/// Drops `int table[2] = int[2](1, 2);` where nothing else names the table.
+static void dropUnusedValues(AggregateNode &List, const NameCounter &Names) {
+  erase_if(List.getSequence(), [&](IntermNode *Part) {
+    if (AggregateNode *Inner = Part->getAsAggregate(); Inner && Inner->getOp() == EOpSequence)
+      dropUnusedValues(*Inner, Names);
+    BinaryNode *Value = Part->getAsBinaryNode();
+    SymbolNode *Variable = Value ? Value->getLeft()->getAsSymbolNode() : nullptr;
+    return Variable && Value->getOp() == EOpAssign && Value->getRight()->getAsConstantUnion() &&
+           Names.Counts.lookup(Variable->getId()) == 1;
+  });
 }
 
 //===----------------------------------------------------------------------===//
@@ -140,6 +194,9 @@ void keepReached(ParseContext &Context) {
       Root->traverse(Kept);
       forget(Context, Dropped, Kept);
     }
+    NameCounter Names;
+    Root->traverse(Names);
+    dropUnusedValues(*Root, Names);
   }
   trimFragData(Root);
 }

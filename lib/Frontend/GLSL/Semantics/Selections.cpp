@@ -154,6 +154,21 @@ static bool isPerVertexInput(TypedNode *Base) {
   return Base->getQualifier() == EvqInterfaceBlockIn;
 }
 
+void ParseContext::noteDistance(TypedNode &Distances, int32_t Index) {
+  auto Note = [&](uint32_t &Mask, int32_t &OfOthers, int32_t &OfInput, bool &Used) {
+    Mask |= Index < 32 ? 1u << Index : 0;
+    int32_t &Highest = isPerVertexInput(&Distances) ? OfInput : OfOthers;
+    Highest = std::max(Highest, Index);
+    Used = true;
+  };
+  if (isClipDistance(Distances.getQualifier()))
+    Note(clipCull.clipDistanceIndexMask, clipCull.clipDistanceMaxIndex,
+         clipCull.clipDistanceMaxRead, clipCull.clipDistanceUsed);
+  else if (isCullDistance(Distances.getQualifier()))
+    Note(clipCull.cullDistanceIndexMask, clipCull.cullDistanceMaxIndex,
+         clipCull.cullDistanceMaxRead, clipCull.cullDistanceUsed);
+}
+
 /// Tests a constant index and notes which elements the shader needs.
 void ParseContext::checkConstantIndex(TypedNode *Base, int32_t &Index, uint32_t Location) {
   const GlslType &Type = Base->getType();
@@ -168,18 +183,7 @@ void ParseContext::checkConstantIndex(TypedNode *Base, int32_t &Index, uint32_t 
     reportOutOfRange(Location, "array index", Index);
     Index = 0;
   }
-  auto Note = [&](uint32_t &Mask, int32_t &OfOthers, int32_t &OfInput, bool &Used) {
-    Mask |= Index < 32 ? 1u << Index : 0;
-    int32_t &Highest = isPerVertexInput(Base) ? OfInput : OfOthers;
-    Highest = std::max(Highest, Index);
-    Used = true;
-  };
-  if (isClipDistance(Type.qualifier))
-    Note(clipCull.clipDistanceIndexMask, clipCull.clipDistanceMaxIndex,
-         clipCull.clipDistanceMaxRead, clipCull.clipDistanceUsed);
-  else if (isCullDistance(Type.qualifier))
-    Note(clipCull.cullDistanceIndexMask, clipCull.cullDistanceMaxIndex,
-         clipCull.cullDistanceMaxRead, clipCull.cullDistanceUsed);
+  noteDistance(*Base, Index);
   SymbolNode *Symbol = Base->getAsSymbolNode();
   if (Symbol && !Base->isInSSBO())
     linkArrayReference(Symbol, Index, Location);

@@ -64,7 +64,7 @@ struct ResourceBinding {
   uint32_t type = ResourceType::Texture;
   uint32_t count = 1; ///< of an array
   uint32_t slotType = SlotType::Texture;
-  /// Where the driver binds it. Uniform blocks 14 to 19 are the driver's own (ReservedUniformSlot).
+  /// Where the driver binds it. Uniform blocks can't have 14 to 19 (ReservedUniformSlot).
   uint32_t slot = 0;
   // With descriptor sets (EnableBindless...) the slot doesn't count, but these do.
   uint32_t descriptor = 0;    ///< which one in its set. A sampler has another one than its texture
@@ -109,6 +109,7 @@ public:
 
   void add(const ResourceBinding &Binding) { Bindings.push_back(Binding); }
 
+  /// The size must be the constant's: 4 bytes for a bool. Missing bytes are 0.
   void specialize(uint32_t Id, const void *Value, size_t Size, uint32_t Stages = AllStages) {
     ConstantValue Constant;
     Constant.stages = Stages;

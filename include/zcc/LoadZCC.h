@@ -36,7 +36,7 @@ enum DirectTag : uint32_t {
 constexpr uint32_t InterfaceVersion = 5;
 
 struct ZccInterface {
-  uint32_t size;
+  uint32_t size;     ///< of this record; a shorter one is refused
   uint32_t reserved; ///< must be 0
   uint32_t interfaceVersion;
   uint32_t unused;

@@ -62,7 +62,7 @@ enum : uint32_t {
   OtherInterfaceVersion = 0x80,
   Differs = 0x10000000, ///< of a comparison, which has found something
   BadInterfaceRecord = 0x81,
-  NoGraphicsSupport = 0x20000021,
+  NoGraphicsSupport = 0x20000021, ///< the context lacks EnableRODezaSupport
   LinkFailed = 0x80000001
 };
 inline bool failed(uint32_t Code) { return Code & Failed; }
@@ -209,7 +209,7 @@ static_assert(sizeof(InputStructureElement) == 32 && sizeof(InputStructureLayout
 // Callbacks. Their first argument is the context option CallbackHandle.
 //===----------------------------------------------------------------------===//
 
-/// The text has its own line breaks.
+/// The text has its own line breaks; only the last line of a log can lack one.
 using PrintCallback = void(uint64_t Handle, const char *Text);
 
 /// Returns the memory, or null. Source may be null, and shorter than Size; the compiler fills the

@@ -43,6 +43,7 @@ static bool selectChip(const CompileData &Data) {
     return true;
   Data.context->print("Unable to initialize target features, unexpected target or already "
                       "initialized with other target\n");
+  Data.context->print("No chip has the id 0x" + utohexstr(Data.ASICCHIPID) + "\n");
   return false;
 }
 

@@ -247,11 +247,12 @@ static bool prepareProcess() {
 uint32_t LoadZCC(ZccInterface *Interface) {
   if (!Interface)
     return Result::Missing;
-  if (Interface->reserved || !prepareProcess()) {
+  const bool IsSound = !Interface->reserved && Interface->size >= sizeof(ZccInterface);
+  if (!IsSound || !prepareProcess()) {
     constexpr size_t Head = offsetof(ZccInterface, createContext);
     if (Interface->size > Head)
       std::memset(reinterpret_cast<char *>(Interface) + Head, 0, Interface->size - Head);
-    return Interface->reserved ? Result::BadInterfaceRecord : Result::Failed;
+    return IsSound ? Result::Failed : Result::BadInterfaceRecord;
   }
   Interface->createContext = createContext;
   Interface->destroyContext = destroyContext;

@@ -49,6 +49,14 @@ TEST(LoadZCC, Versions) {
   Compiler.reserved = 1;
   EXPECT_EQ(LoadZCC(&Compiler), 0x81u);
   EXPECT_FALSE(Compiler.compile);
+
+  // What lies behind a short record isn't ours.
+  const auto Neighbour = [](void *, const TagList *) -> uint32_t { return 0; };
+  for (const uint32_t Size : {0, 8, 24}) {
+    Compiler = {Size, 0, InterfaceVersion, 0, {}, {}, Neighbour, {}};
+    EXPECT_EQ(LoadZCC(&Compiler), 0x81u) << Size;
+    EXPECT_EQ(Compiler.compile, +Neighbour) << Size;
+  }
 }
 
 TEST(LoadZCC, Contexts) {
@@ -124,7 +132,8 @@ TEST(LoadZCC, WrongRequests) {
       {{{CompileOption::ClientID, 0, 2}, {CompileOption::ASICCHIPID, 0, 0xFFFFFFFF}, {4000, 0, 0}},
        1,
        "Unrecognized compiler option '4000' ignored.\nUnable to initialize target features, "
-       "unexpected target or already initialized with other target\n"},
+       "unexpected target or already initialized with other target\n"
+       "No chip has the id 0xFFFFFFFF\n"},
       {{{CompileOption::ClientID, 0, 2}, {CompileOption::ASICCHIPID, 0, QuailChip}},
        0x20000021,
        ""},

@@ -147,6 +147,22 @@ TEST_F(DescriptorTest, SamplersThatTheHardwareCannotReachEndTheLink) {
   Symbols = {};
 }
 
+TEST_F(DescriptorTest, UniformBlocksStayOutOfTheDriversSlots) {
+  for (const uint32_t Slot : {13, 14, 17, 19, 20}) {
+    Symbols = {};
+    Layout.clear();
+    Data.infoLog.clear();
+    auto M = parse(Text);
+    add(2, HwSlotType::ConstantBuffer, 5, 0, Slot);
+    addSymbol(SymbolKind::UniformBlock, "block", 5);
+    const bool IsFree = Slot < 14 || Slot > 19;
+    EXPECT_EQ(assign(*M), IsFree ? 0u : 4u) << Slot;
+    EXPECT_EQ(Data.infoLog.empty(), IsFree) << Data.infoLog;
+    freeStageSymbolTables(Symbols);
+  }
+  Symbols = {};
+}
+
 TEST_F(DescriptorTest, OnlyMissingResourcesThatAreUsedEndTheLink) {
   auto M = parse(Text);
   add(2, HwSlotType::ConstantBuffer, 9, 0);

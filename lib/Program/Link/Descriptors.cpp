@@ -81,6 +81,7 @@ private:
   void resolveMutableType(Resource &R);
   bool reportMissing(const GL_SYMBOL &Symbol);
   bool reportMissingSlots(const Resource &R);
+  bool reportReservedSlot(const Resource &R);
   bool reportMissingSet(const Resource &R);
   bool reportUnfitPlaces();
   void placeCombinedSampler(Resource &R);
@@ -221,6 +222,29 @@ bool DescriptorAssignment::reportMissingSlots(const Resource &R) {
   return false;
 }
 
+/// The index of an array's element that has a record of its own, "lights[2]"; 0 for all others.
+static uint32_t getElementIndex(StringRef Name) {
+  uint32_t Index = 0;
+  StringRef Digits = Name.rsplit('[').second;
+  return Digits.consume_back("]") && !Digits.getAsInteger(10, Index) ? Index : 0;
+}
+
+/// Returns whether the layout puts a uniform block where driver and compiler have their own.
+bool DescriptorAssignment::reportReservedSlot(const Resource &R) {
+  constexpr uint32_t First = UniformBlockSlot::NamedConstants,
+                     Last = UniformBlockSlot::PushConstants;
+  if (R.Kind != SymbolKind::UniformBlock || R.SlotType != HwSlotType::ConstantBuffer ||
+      isBindless(R.SlotType) || !R.Symbol.has(RecordFlag::Used))
+    return false;
+  const uint32_t Slot = R.Entries[0].hwSlot + getElementIndex(R.Symbol.getName());
+  if (Slot < First || Slot > Last)
+    return false;
+  reportResource(Data, R.Symbol, "The pipeline layout has no free slot for ",
+                 ": it gives " + Twine(Slot) + ", but " + Twine(First) + " to " + Twine(Last) +
+                     " are the driver's own");
+  return true;
+}
+
 /// Returns whether the descriptor lies in a set that the hardware has no base address for. How many
 /// it has differs between samples, accesses to buffers and images, and loads of constants.
 bool DescriptorAssignment::reportMissingSet(const Resource &R) {
@@ -314,13 +338,6 @@ void DescriptorAssignment::placeCombinedSampler(Resource &R) {
     Details.ConstantBuffer =
         Data.EnableBindlessCBuffer ? Buffer.descriptorSetOffset + GetPart(2) : Buffer.hwSlot;
   }
-}
-
-/// The index of an array's element that has a record of its own, "lights[2]"; 0 for all others.
-static uint32_t getElementIndex(StringRef Name) {
-  uint32_t Index = 0;
-  StringRef Digits = Name.rsplit('[').second;
-  return Digits.consume_back("]") && !Digits.getAsInteger(10, Index) ? Index : 0;
 }
 
 void DescriptorAssignment::placeResource(Resource &R) {
@@ -434,7 +451,7 @@ uint32_t DescriptorAssignment::assignKind(uint32_t Kind) {
     }
     if (R.SlotType == HwSlotType::Mutable)
       resolveMutableType(R);
-    if (reportMissingSlots(R) || reportMissingSet(R))
+    if (reportMissingSlots(R) || reportReservedSlot(R) || reportMissingSet(R))
       return LinkResult::Failure;
     Symbol.fromBindGroup = R.Entries[0].isPartiallyBound;
     if (R.ElementType == ElementType::CombinedSampler)

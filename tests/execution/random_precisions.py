@@ -11,6 +11,7 @@ each piece while it writes it, and writes another one when it wouldn't be exact.
   ctest random_precisions: --run 1 40
   ctest mixed_sums: --run 1050003191 1050003191  # a sum becomes a half behind a branch, where the chip adds products to floats
   ctest wide_integers: --run 33810669 33810669  # what is cut out of a larger number has no sign of its own
+  ctest wide_products: --run 33810900 33810900  # x * 65535 of 16 bits is -x
 """
 import copy
 import random

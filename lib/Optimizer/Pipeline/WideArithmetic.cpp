@@ -128,8 +128,13 @@ static Signs getSigns(const Instruction &I) {
   case Instruction::URem:
   case Instruction::LShr:
     return Unsigned;
-  case Instruction::Add: // LLVM makes x + 65533 of x - 3
+  // LLVM makes x + 65533 of x - 3, -x of x * 65535, and ~x of 65535 - x.
+  case Instruction::Add:
     return match(&I, m_c_Add(m_Value(), m_Negative())) ? Signed : Unknown;
+  case Instruction::Sub:
+    return match(&I, m_Neg(m_Value())) ? Signed : Unknown;
+  case Instruction::Xor:
+    return match(&I, m_Not(m_Value())) ? Signed : Unknown;
   case Instruction::ICmp:
     return cast<ICmpInst>(I).isSigned()     ? Signed
            : cast<ICmpInst>(I).isUnsigned() ? Unsigned

@@ -23,6 +23,7 @@
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Support/AddressOffsets.h"
 #include "llvm/ADT/SmallPtrSet.h"
+#include "llvm/Analysis/LoopInfo.h"
 #include "llvm/IR/Dominators.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/PatternMatch.h"
@@ -47,7 +48,8 @@ struct LocalAccess {
   int32_t Offset;
 };
 
-/// Accesses whose addresses differ by constants.
+/// Accesses of a block whose addresses differ by constants. Blocks that are far apart would have to
+/// keep a register for the address.
 struct Family {
   AddressTerms Terms; ///< without the offset
   SmallVector<LocalAccess, 8> Members;
@@ -64,7 +66,7 @@ public:
 private:
   bool showSums(Value *Address);
   bool showSum(BinaryOperator &Or);
-  bool share(Family &Accesses, const DominatorTree &Dominators) const;
+  bool share(Family &Accesses, const DominatorTree &Dominators, const LoopInfo &Loops) const;
 
   const DataLayout *DL = nullptr;
   SmallPtrSet<Value *, 32> Seen;
@@ -150,27 +152,33 @@ static bool isShared(const Family &Accesses) {
   });
 }
 
-/// Behind the last of the terms, all of which are known where the accesses are.
-static Instruction *findPlace(const AddressTerms &Terms, const DominatorTree &Dominators) {
+/// Behind the last of the terms, all of which are known where the accesses are. When the
+/// accesses stand further down, the address needs no register before that, unless they are in a
+/// loop.
+static Instruction *findPlace(const Family &Accesses, const DominatorTree &Dominators,
+                              const LoopInfo &Loops) {
   Instruction *Last = nullptr;
-  for (const auto &Term : Terms.Terms)
+  for (const auto &Term : Accesses.Terms.Terms)
     if (auto *I = dyn_cast<Instruction>(Term.first); I && (!Last || Dominators.dominates(Last, I)))
       Last = I;
   if (!Last)
     return nullptr;
+  BasicBlock *Block = Accesses.Members.front().I->getParent();
+  if (Block != Last->getParent() && Loops.getLoopFor(Block) == Loops.getLoopFor(Last->getParent()))
+    return &*Block->getFirstInsertionPt();
   return isa<PHINode>(Last) ? &*Last->getParent()->getFirstInsertionPt() : Last->getNextNode();
 }
 
-bool LocalAddresses::share(Family &Accesses, const DominatorTree &Dominators) const {
+bool LocalAddresses::share(Family &Accesses, const DominatorTree &Dominators,
+                           const LoopInfo &Loops) const {
   constexpr int32_t Alignment = 16;
   if (Accesses.Members.size() < 2 || isShared(Accesses))
     return false;
-  Instruction *Place = findPlace(Accesses.Terms, Dominators);
+  Instruction *Place = findPlace(Accesses, Dominators, Loops);
   if (!Place)
     return false;
-  llvm::stable_sort(Accesses.Members, [](const LocalAccess &A, const LocalAccess &B) {
-    return A.Offset < B.Offset;
-  });
+  llvm::stable_sort(Accesses.Members,
+                    [](const LocalAccess &A, const LocalAccess &B) { return A.Offset < B.Offset; });
   IRBuilder<> Common(Place);
   Value *Base = nullptr;
   int32_t Start = 0;
@@ -205,13 +213,14 @@ bool LocalAddresses::runOnFunction(Function &F) {
     Changed |= showSums(getLocalAddress(*I));
 
   std::vector<Family> Families;
-  std::map<std::vector<std::pair<Value *, uint32_t>>, size_t> Numbers; // never walked through
+  std::map<std::pair<BasicBlock *, std::vector<std::pair<Value *, uint32_t>>>, size_t>
+      Numbers; // never walked through
   for (Instruction *I : Accesses) {
     Value *Address = getLocalAddress(*I);
     AddressTerms Terms = decomposeAddressTerms(Address, *DL);
     std::vector<std::pair<Value *, uint32_t>> Key(Terms.Terms.begin(), Terms.Terms.end());
     llvm::sort(Key);
-    const auto [Known, IsNew] = Numbers.insert({Key, Families.size()});
+    const auto [Known, IsNew] = Numbers.insert({{I->getParent(), Key}, Families.size()});
     const int32_t Offset = Terms.Offset;
     Terms.Offset = 0;
     if (IsNew)
@@ -219,8 +228,9 @@ bool LocalAddresses::runOnFunction(Function &F) {
     Families[Known->second].Members.push_back({I, Address, Offset});
   }
   const DominatorTree Dominators(F);
+  const LoopInfo Loops(Dominators);
   for (Family &Accesses : Families)
-    Changed |= share(Accesses, Dominators);
+    Changed |= share(Accesses, Dominators, Loops);
   return Changed;
 }
 

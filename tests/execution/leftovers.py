@@ -4,15 +4,17 @@ the same, instruction by instruction, and so must all that the driver is told of
 
   leftovers.py 17 FOLDER                   writes the program of seed 17 into FOLDER/plain and, with leftovers, into FOLDER/full
   leftovers.py --run 1 200 [PROCESSES]     compiles these seeds with and without them; prints those that differ
+                                           seeds up to 0 are the table CASES
   --from FOLDER                            takes the shaders there, too
 
 A SPIR-V module gets the entry points of another one with all that they need, outputs that nobody writes, other names and other
 ids. A GLSL shader gets functions of another one that nobody calls, with their textures, uniforms and outputs, and other names.
 
 What differs by right, and is left out here: without a pipeline layout a driver of Vulkan counts the resources of a module, so
-those of the other one stand behind. Variables of the interface are numbered as declared, so others only stand behind them.
+those of the other one stand behind. A stage that is linked without its neighbour has a place for each input and output that it
+declares, since the other side counts them, too. Uniform and storage blocks are listed for the driver, used or not.
 
-  ctest leftovers: --run 1 40
+  ctest leftovers: --run -6 40
 """
 import functools
 import os
@@ -268,7 +270,7 @@ def can_give(donor, tree):
     members = {m for structure in donor.structures.values() for m in structure or ()}
     return ((donor.version == 100) == (tree.version == 100) and donor.version <= tree.version
             and set(donor.directives[1:]) <= set(tree.directives[1:]) and not members & {*donor.globals, *donor.functions}
-            and not (COLOURS <= {*tree.tokens, *donor.tokens})
+            and not (COLOURS <= {*tree.tokens, *donor.tokens}) and not any(t.startswith('interpolateAt') for t in donor.tokens)
             and not any('[]' in v.type or v.type.startswith('block') or 'buffer' in v.qualifiers for v in donor.globals.values()))
 
 
@@ -325,7 +327,30 @@ def write_shaders(rng, folders):
     return plain, full, [way.__name__ for way in ways]
 
 
+# Functions that nobody calls, each in front of a main function that names the same variable.
+CASES = [
+    ('vert', 'void x() { gl_ClipDistance[3] = 1.; }', 'gl_ClipDistance[0] = 1.;'),
+    ('vert', 'void x() { gl_CullDistance[3] = 1.; }', 'gl_CullDistance[0] = 1.;'),
+    ('vert', 'void x() { gl_ClipDistance[7] = gl_CullDistance[0] = 1.; }', 'gl_ClipDistance[0] = 1.;'),  # too many together
+    ('tese', 'float x() { gl_ClipDistance[4] = 1.; return gl_in[0].gl_ClipDistance[2]; }',
+     'gl_ClipDistance[0] = gl_in[1].gl_ClipDistance[0];'),
+    ('frag', 'float x() { return gl_CullDistance[3] + gl_ClipDistance[1]; }', 'o[0] = vec4(gl_CullDistance[0]);'),
+    ('frag', 'void x() { o[2] += 1.; }', 'o[0] += 1.;'),
+    ('frag', 'void x() { o[1] = vec4(gl_FragDepth = 1.); }', 'o[0] = vec4(1.);'),
+]
+HEADS = {'vert': '', 'tese': 'layout(triangles) in;', 'frag': 'layout(location = 0) inout vec4 o[3];'}
+
+
+def write_case(stage, function, body):
+    head = ('#version 320 es\n#extension GL_EXT_clip_cull_distance : enable\n#extension GL_EXT_shader_framebuffer_fetch : enable\n'
+            f'precision highp float; {HEADS[stage]}\n')
+    plain, full = ({f'case.{stage}': f'{head}{text}\nvoid main() {{ {body} }}\n'} for text in ('', function))
+    return plain, full, ['case']
+
+
 def write(seed, folders):
+    if seed <= 0:
+        return write_case(*CASES[-seed])
     rng = random.Random(f'leftovers {seed}')
     return (write_shaders if seed % 2 else write_modules)(rng, folders)
 
@@ -346,7 +371,7 @@ def compile_together(programs, folder, options):
         return {name: f'ends with {done.returncode}' for name in programs}
     found, name = dict.fromkeys(programs, ''), next(iter(programs))
     for line in done.stdout.splitlines() + done.stderr.splitlines():
-        if path := re.match(r'(?:// )?(\w+)/', line):
+        if path := re.match(r'(?:// )?([-\w]+)/', line):
             name = path[1] if path[1] in programs else name
         if not (line.startswith('// ') and line.endswith(' '.join(w for w in words if w.startswith(f'{name}/')))):  # their list
             found[name] += line.replace(f'{name}/', '') + '\n'

@@ -11,7 +11,6 @@ using namespace llvm;
 
 namespace zgpu {
 
-static constexpr float Ln2 = 0.693147182f;
 static constexpr float Infinity = std::numeric_limits<float>::infinity();
 static constexpr uint16_t HalfSign = 0x8000, HalfInfinity = 0x7C00, HalfNaN = 0x7E00,
                           LargestHalf = 0x7BFF;
@@ -203,7 +202,7 @@ EmulatedHalf log2Half(EmulatedHalf X, bool Saturate) {
   return storeHalf(log2F32(Saturate, X.toFloat()));
 }
 EmulatedHalf exp2Half(EmulatedHalf X, bool Saturate) {
-  return storeHalf(clampIf(Saturate, std::exp(X.toFloat() * Ln2)));
+  return storeHalf(clampIf(Saturate, std::exp2(X.toFloat())));
 }
 EmulatedHalf sqrtHalf(EmulatedHalf X, bool Saturate) {
   return storeHalf(sqrtF32(Saturate, X.toFloat()));

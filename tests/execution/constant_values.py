@@ -32,7 +32,7 @@ ROWS = 4  # in a shader: a vector
 FORMS = ['constant', 'specialization constant', 'known variable']
 # For these arguments the languages say nothing, or the tables have no rows, though shaders do.
 OPEN = {'smoothstep(x, y, x * 0.25)': [(1, 0), (0.5, 0.25)], 'clamp(x, 1.0, 0.0)': [(0.5, 0), (7, 0)], 'mod(x, y)': [(-7, 4), (6, 2), (5, -4)],
-        'x / y': [(1, 0), (-1, 0)], 'log2(x)': [(2 ** n, 0) for n in range(1, 17)], 'fma(x, y, -x * y)': [(0.1, 0.3)],
+        'x / y': [(1, 0), (-1, 0)], 'log2(x)': [(2 ** n, 0) for n in range(1, 17)], 'exp2(x)': [(n, 0) for n in range(1, 16)], 'fma(x, y, -x * y)': [(0.1, 0.3)],
         'x * y * 1e20': [(1e-20, 1e-20)], 'x + y': [(0.1, 0.2), (1, 1e-9)], 'x * y': [(1e-20, 1e-20), (3e38, 10), (0.1, 3)],
         'max(x, y)': [(math.nan, 1), (1, math.nan)], 'min(x, y)': [(math.nan, 1), (1, math.nan)]}
 

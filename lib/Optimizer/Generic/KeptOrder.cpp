@@ -1,10 +1,10 @@
 //===- KeptOrder.cpp - Arithmetic that stays as the shader has it ---------===//
 //
-// LLVM's combiner and our own passes regroup what has the flag `reassoc`. Halves have no room for
-// that: in nearly each other order, some shader's bright pixels are infinite before they have their
-// weight, its highlights are 0, or differences of its positions lose their digits. Few shaders are
-// slower for that. Floats have room for all but extreme numbers and blends, where a value that
-// isn't chosen may be much larger than the one that is.
+// LLVM's combiner and our own passes regroup what has the flag `reassoc`. Sums and products of
+// floats may, unless one function knows why not: extreme numbers and quotients of extreme values,
+// which only fit together in their order, and blends, where a value that isn't chosen may be much
+// larger than the one that is. Halves never have room for another order: bright pixels would be
+// infinite before they have their weight, and highlights 0.
 //
 //===----------------------------------------------------------------------===//
 
@@ -20,21 +20,6 @@ using namespace llvm;
 using namespace llvm::PatternMatch;
 
 namespace zgpu {
-
-/// Is it a half or a number, or may LLVM find out that it is one?
-static bool isNarrow(const Value *V) {
-  if (auto *Load = dyn_cast<LoadInst>(V))
-    return Load->getPointerAddressSpace() == 0; // a variable of the shader
-  return isa<FPExtInst, Constant, SelectInst>(V);
-}
-
-/// LLVM computes with halves, too, what is made of them and what is only converted into one. Other
-/// readers may go before it looks.
-static bool isHalf(const Instruction &I) {
-  return I.getType()->getScalarType()->isHalfTy() ||
-         any_of(I.users(), [](const User *U) { return isa<FPTruncInst>(U); }) ||
-         all_of(I.operands(), isNarrow);
-}
 
 /// Beside larger numbers, small ones lose more than a few digits.
 constexpr double LargestTerm = 1024;
@@ -151,14 +136,65 @@ static bool readsPreciseSum(const Instruction &I) {
   return false;
 }
 
+/// What V is divided by last; null when that or what is divided is a number, or nothing is.
+static const Value *getDivisor(const Value *V) {
+  const Value *X, *Y;
+  match(V, m_FNeg(m_Value(V)));
+  return match(V, m_FDiv(m_Value(X), m_Value(Y))) && !isa<Constant>(X) && !isa<Constant>(Y)
+             ? Y
+             : nullptr;
+}
+
+/// How often is something divided in a row of products and quotients?
+static unsigned countDivisors(const Value *V, unsigned Depth = 0) {
+  constexpr unsigned Deepest = 8;
+  const Value *A, *B;
+  if (Depth == Deepest)
+    return 0;
+  if (match(V, m_FMul(m_Value(A), m_Value(B))))
+    return countDivisors(A, Depth + 1) + countDivisors(B, Depth + 1);
+  return getDivisor(V) ? 1 + countDivisors(cast<User>(V)->getOperand(0), Depth + 1) : 0;
+}
+
+/// LLVM makes a * c / b of a / b * c, and a / (b * b) of a / b / b. The new product can be infinite
+/// or 0 although each step of the shader fits into a float. Where several divisors are joined, each
+/// saves a reciprocal: lights are full of them, and theirs aren't extreme.
+static bool readsQuotient(const Instruction &Product) {
+  const Value *A = Product.getOperand(0), *B = Product.getOperand(1);
+  if (Product.getOpcode() == Instruction::FDiv)
+    return getDivisor(A) == B;
+  if (isa<Constant>(A) || isa<Constant>(B) || !getDivisor(A) == !getDivisor(B))
+    return false;
+  const Value *Whole = &Product;
+  while (Whole->hasOneUse() && (match(Whole->user_back(), m_FMul(m_Value(), m_Value())) ||
+                                match(Whole->user_back(), m_FDiv(m_Specific(Whole), m_Value()))))
+    Whole = Whole->user_back();
+  return countDivisors(Whole) == 1;
+}
+
+/// Does I give the same in each order, but for its last digits? All that isn't known to do so keeps
+/// the order that its author has seen the results of.
+static bool isSafeInEachOrder(const Instruction &I) {
+  if (I.getType()->getScalarType()->isHalfTy())
+    return false; // an infinity or a 0 is never far from a half
+  switch (I.getOpcode()) {
+  case Instruction::FAdd:
+  case Instruction::FSub:
+    return !isBlend(I) && !addsToBlend(I) && !readsPreciseSum(I) && !negatesKept(I);
+  case Instruction::FMul:
+  case Instruction::FDiv:
+    return !hasExtremeNumbers(I) && !readsQuotient(I);
+  case Instruction::FNeg:
+    return !negatesKept(I);
+  default:
+    return true; // a multiply-add has all it needs
+  }
+}
+
 void keepOrder(Instruction &I) {
-  const bool IsSum = getIntrinsicID(&I) == Intrinsic::zgpu_mad;
-  if (!isa<FPMathOperator>(I) || !I.hasAllowReassoc() ||
-      (!isa<BinaryOperator, UnaryOperator>(I) && !IsSum))
-    return;
-  const bool IsProduct = I.getOpcode() == Instruction::FMul || I.getOpcode() == Instruction::FDiv;
-  if (isHalf(I) || negatesKept(I) || isBlend(I) || addsToBlend(I) || readsPreciseSum(I) ||
-      (IsProduct && hasExtremeNumbers(I)))
+  const bool IsArithmetic =
+      isa<BinaryOperator, UnaryOperator>(I) || getIntrinsicID(&I) == Intrinsic::zgpu_mad;
+  if (IsArithmetic && isa<FPMathOperator>(I) && I.hasAllowReassoc() && !isSafeInEachOrder(I))
     I.setHasAllowReassoc(false);
 }
 

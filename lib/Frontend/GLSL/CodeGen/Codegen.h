@@ -131,7 +131,7 @@ private:
   Choice beginChoice(SelectionNode *Node, llvm::Value *Condition);
   Operand *finishChoice(const Choice &C, Operand *Other);
   void visitSwitch(SelectionNode *Node);
-  void visitSwitchBody(AggregateNode *Body, llvm::SwitchInst *Switch, bool IsUnsigned);
+  void visitSwitchBody(AggregateNode *Body, llvm::SwitchInst *Switch);
   void visitBranch(BranchNode *Node);
   void visitLoop(LoopNode *Node);
   void visitTestFirstLoop(LoopNode *Node);

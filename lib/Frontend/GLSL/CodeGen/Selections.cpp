@@ -145,6 +145,10 @@ Operand *Codegen::finishChoice(const Choice &C, Operand *Other) {
 
 void Codegen::visitSwitch(SelectionNode *Node) {
   Value *Selector = evaluateScalar(Node->getCondition());
+  const bool IsUnsigned = Node->getCondition()->getBasicType() == BasicType::UInt;
+  if (Selector->getType() != Builder.mInt32Ty) // cases can be larger, and have another sign
+    Selector = Builder.createCast(IsUnsigned ? Instruction::ZExt : Instruction::SExt, Selector,
+                                  Builder.mInt32Ty);
   BasicBlock *From = Builder.ensureOpenBlock();
   BasicBlock *Exit = Builder.createBasicBlock();
   Builder.pushInsertBeforeBlock(Exit);
@@ -157,7 +161,7 @@ void Codegen::visitSwitch(SelectionNode *Node) {
   Builder.mLoopTargetStack.push_back({Exit, Continue});
   AggregateNode *Body = Node->getTrueBlock() ? Node->getTrueBlock()->getAsAggregate() : nullptr;
   assert(Body && "switch body AST type is not correct!");
-  visitSwitchBody(Body, Switch, Node->getCondition()->getBasicType() == BasicType::UInt);
+  visitSwitchBody(Body, Switch);
   Builder.mLoopTargetStack.pop_back();
   Builder.popInsertBeforeBlock();
   Builder.setInsertBlock(Exit);
@@ -171,10 +175,8 @@ static BranchNode *getLabel(IntermNode *Node) {
 
 /// Each group of labels starts a block. What stands before it falls into that block unless it has
 /// left the switch.
-void Codegen::visitSwitchBody(AggregateNode *Body, SwitchInst *Switch, bool IsUnsigned) {
-  auto *SelectorTy = cast<IntegerType>(Switch->getCondition()->getType());
+void Codegen::visitSwitchBody(AggregateNode *Body, SwitchInst *Switch) {
   bool IsReachable = false, IsBehindLabel = false;
-  SmallDenseMap<ConstantInt *, bool, 16> Cases; // has the selector's type this number?
   for (IntermNode *Statement : Body->getSequence()) {
     if (BranchNode *Label = getLabel(Statement)) {
       if (!IsBehindLabel) {
@@ -191,19 +193,9 @@ void Codegen::visitSwitchBody(AggregateNode *Body, SwitchInst *Switch, bool IsUn
       }
       ConstantUnionNode *Value = Label->getExpression()->getAsConstantUnion();
       assert(Value && "case value is not integer!");
-      const uint32_t Number = Value->getCells()->asUInt();
-      auto *Constant = ConstantInt::get(SelectorTy, Number);
-      // A selector of 16 bits never has a larger value, and can't tell -1 and 65535 apart. When
-      // there are cases for both, the one that its type has counts.
-      const bool IsSmall = isInt<16>(int32_t(Number)), IsSmallUnsigned = isUInt<16>(Number);
-      if (SelectorTy->getBitWidth() == 16 && !IsSmall && !IsSmallUnsigned)
-        continue;
-      const bool IsExact = IsUnsigned ? IsSmallUnsigned : IsSmall;
-      auto [Case, IsNew] = Cases.insert({Constant, IsExact});
-      if (IsNew)
-        Switch->addCase(Constant, Block);
-      else if (IsExact && !std::exchange(Case->second, true))
-        Switch->findCaseValue(Constant)->setSuccessor(Block);
+      Switch->addCase(
+          ConstantInt::get(cast<IntegerType>(Builder.mInt32Ty), Value->getCells()->asUInt()),
+          Block);
       continue;
     }
     IsBehindLabel = false;

@@ -144,7 +144,7 @@ def find_shaders(paths):
 
 
 def count_registers(row):
-    return row[FULL] + row[HALF] / 2
+    return max(row[FULL] + row[HALF] / 2, .5)
 
 
 def print_mean(title, ratios):

@@ -51,6 +51,7 @@ def read_operands():
 
 
 FRAGMENT, OUTPUT, BUILT_IN, FRAG_DEPTH, LOCATION, FLOAT, POINTER = 4, 3, 11, 22, 30, 22, 32
+WORKGROUP_SIZE, INT64, VARIABLE_POINTERS = 25, 11, 4442
 VERSION_1_4 = 0x10400  # from there on an entry point lists all variables
 EXT_IMPORT, MEMORY_MODEL, CAPABILITY, EXTENSION, MODE, MODE_ID, NAME, MEMBER_NAME, LINE, GROUP_MEMBERS, SWITCH, SPEC_OPERATION = (
     11, 14, 17, 10, 16, 331, 5, 6, 8, 75, 251, 52)
@@ -103,13 +104,20 @@ def get_place(instruction):
     order = [{CAPABILITY}, {EXTENSION}, {EXT_IMPORT}, {MEMORY_MODEL}, {ENTRY_POINT}, {MODE, MODE_ID}, {2, 3, 4, 7}, {NAME, MEMBER_NAME},
              {330}, DECORATIONS]
     if opcode in SHARED:  # a vector comes behind its numbers
-        return len(order), opcode if opcode != TYPE_FUNCTION else 1000
+        return len(order), min(opcode, 998) if opcode != TYPE_FUNCTION else 1000
     return next((n for n, part in enumerate(order) if opcode in part), len(order)), 999
 
 
 def get_entry_name(instruction):
     text = b''.join(w.to_bytes(4, 'little') for w in instruction[3:])
     return text[:text.index(b'\0')]
+
+
+def can_share(module, other):
+    """A constant with the size of the work groups holds for all entry points, and so does what a module of one shader declares."""
+    return ((module.head[1] >= VERSION_1_4) == (other.head[1] >= VERSION_1_4)
+            and not any(i[0] == 71 and i[2:] == [BUILT_IN, WORKGROUP_SIZE] for i in other.code)
+            and not any([CAPABILITY, c] in module.code for c in (INT64, VARIABLE_POINTERS)))
 
 
 def add_module(module, other, rng):
@@ -227,7 +235,7 @@ def write_modules(rng, folders):
         for way in ways:
             if way is add_module:
                 other = read_module(rng.choice(rng.choice(find_modules(folders))))
-                if (module.head[1] >= VERSION_1_4) == (other.head[1] >= VERSION_1_4):
+                if can_share(module, other):
                     add_module(module, other, rng)
             else:
                 way(module, rng)

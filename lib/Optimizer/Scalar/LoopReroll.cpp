@@ -8,6 +8,9 @@
 // That saves compile time, not cycles. Repetitions are found by their stores, which stand at equal
 // distances. What a loop carries from one round to the next lies in stack slots; mem2reg follows.
 //
+// Repetitions that hardly do more than move values stay written out: later passes remove the moves,
+// while a loop would make them at run time.
+//
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/Intrinsics.h"
@@ -36,6 +39,7 @@ static cl::opt<bool>
 static constexpr unsigned MinRepetitions = 4;
 static constexpr unsigned MinPeriod = 20;    // instructions of a repetition
 static constexpr unsigned MaxStoreStep = 19; // stores of a repetition
+static constexpr unsigned MinShare = 16;     // one in so many instructions must compute something
 
 namespace {
 
@@ -56,6 +60,18 @@ struct VaryingOperand {
   APInt Stride; // between constants, or between places in the array
 };
 
+/// Does this only move values between stack slots, or between the components of vectors? Where it
+/// is written out, later passes remove it.
+static bool isMove(const Instruction *I) {
+  if (const Value *Address = getLoadStorePointerOperand(I))
+    return isa<AllocaInst>(Address->stripInBoundsConstantOffsets());
+  if (auto *Element = dyn_cast<GetElementPtrInst>(I))
+    return Element->hasAllConstantIndices();
+  if (isa<InsertElementInst, ExtractElementInst>(I))
+    return isa<ConstantInt>(I->getOperand(I->getNumOperands() - 1));
+  return isa<ShuffleVectorInst, InsertValueInst, ExtractValueInst, BitCastInst>(I);
+}
+
 class RepeatedBlock {
 public:
   explicit RepeatedBlock(BasicBlock &Block) : Block(Block) {
@@ -74,6 +90,11 @@ private:
   unsigned getSlotIndex(Value *Slot);
   void numberSlots(const Series &S);
   void rewrite(const Series &S);
+  bool mostlyMoves(const Series &S) const {
+    const auto First = Code.begin() + S.First;
+    const unsigned Moves = std::count_if(First, First + S.Period, isMove);
+    return (S.Period - Moves) * MinShare < S.Period;
+  }
 
   Instruction *get(const Series &S, unsigned Round, unsigned Offset) const {
     return Code[S.First + Round * S.Period + Offset];
@@ -325,6 +346,8 @@ void RepeatedBlock::rewrite(const Series &S) {
 
 bool RepeatedBlock::reroll(unsigned MinSize) {
   for (Series S : findSeries(MinSize)) {
+    if (mostlyMoves(S))
+      continue;
     Varying.clear();
     SlotGroups.clear();
     unsigned Matched = 1;

@@ -50,5 +50,44 @@ done:
   ret i32 %total
 }
 
+; Ten rounds that turn a vector: later passes leave one shuffle of them, or none.
+; CHECK-LABEL: @moves
+; CHECK-NOT:   header:
+; CHECK:       ret <4 x i32>
+define <4 x i32> @moves(<4 x i32> %v) {
+entry:
+  %slot = alloca <4 x i32>
+  store <4 x i32> %v, <4 x i32>* %slot
+  br label %loop
+loop:
+  %i = phi i32 [ 0, %entry ], [ %next, %loop ]
+  %v0 = load <4 x i32>, <4 x i32>* %slot
+  %v1 = shufflevector <4 x i32> %v0, <4 x i32> %v, <4 x i32> <i32 1, i32 2, i32 3, i32 0>
+  %v2 = shufflevector <4 x i32> %v1, <4 x i32> %v0, <4 x i32> <i32 1, i32 2, i32 3, i32 4>
+  %v3 = shufflevector <4 x i32> %v2, <4 x i32> %v1, <4 x i32> <i32 1, i32 2, i32 3, i32 4>
+  %v4 = shufflevector <4 x i32> %v3, <4 x i32> %v2, <4 x i32> <i32 1, i32 2, i32 3, i32 4>
+  %v5 = shufflevector <4 x i32> %v4, <4 x i32> %v3, <4 x i32> <i32 1, i32 2, i32 3, i32 4>
+  %v6 = shufflevector <4 x i32> %v5, <4 x i32> %v4, <4 x i32> <i32 1, i32 2, i32 3, i32 4>
+  %v7 = shufflevector <4 x i32> %v6, <4 x i32> %v5, <4 x i32> <i32 1, i32 2, i32 3, i32 4>
+  %v8 = shufflevector <4 x i32> %v7, <4 x i32> %v6, <4 x i32> <i32 1, i32 2, i32 3, i32 4>
+  %v9 = shufflevector <4 x i32> %v8, <4 x i32> %v7, <4 x i32> <i32 1, i32 2, i32 3, i32 4>
+  %v10 = shufflevector <4 x i32> %v9, <4 x i32> %v8, <4 x i32> <i32 1, i32 2, i32 3, i32 4>
+  %v11 = shufflevector <4 x i32> %v10, <4 x i32> %v9, <4 x i32> <i32 1, i32 2, i32 3, i32 4>
+  %v12 = shufflevector <4 x i32> %v11, <4 x i32> %v10, <4 x i32> <i32 1, i32 2, i32 3, i32 4>
+  %v13 = shufflevector <4 x i32> %v12, <4 x i32> %v11, <4 x i32> <i32 1, i32 2, i32 3, i32 4>
+  %v14 = shufflevector <4 x i32> %v13, <4 x i32> %v12, <4 x i32> <i32 1, i32 2, i32 3, i32 4>
+  %v15 = shufflevector <4 x i32> %v14, <4 x i32> %v13, <4 x i32> <i32 1, i32 2, i32 3, i32 4>
+  %v16 = shufflevector <4 x i32> %v15, <4 x i32> %v14, <4 x i32> <i32 1, i32 2, i32 3, i32 4>
+  %v17 = shufflevector <4 x i32> %v16, <4 x i32> %v15, <4 x i32> <i32 1, i32 2, i32 3, i32 4>
+  %v18 = shufflevector <4 x i32> %v17, <4 x i32> %v16, <4 x i32> <i32 1, i32 2, i32 3, i32 4>
+  store <4 x i32> %v18, <4 x i32>* %slot
+  %next = add i32 %i, 1
+  %more = icmp slt i32 %next, 10
+  br i1 %more, label %loop, label %done, !llvm.loop !0
+done:
+  %result = load <4 x i32>, <4 x i32>* %slot
+  ret <4 x i32> %result
+}
+
 !0 = distinct !{!0, !1}
 !1 = !{!"llvm.loop.unroll.full"}

@@ -48,8 +48,8 @@ struct LocalAccess {
   int32_t Offset;
 };
 
-/// Accesses of a block whose addresses differ by constants. Blocks that are far apart would have to
-/// keep a register for the address.
+/// Accesses whose addresses differ by constants, in a block and in those that only it leads to.
+/// Blocks that are far apart would have to keep a register for the address.
 struct Family {
   AddressTerms Terms; ///< without the offset
   SmallVector<LocalAccess, 8> Members;
@@ -152,6 +152,17 @@ static bool isShared(const Family &Accesses) {
   });
 }
 
+/// The block that leads to this one, and to no other place from which one gets there: accesses
+/// behind an `if` mostly have the address of those in front of it.
+static BasicBlock *getFirstOfRow(BasicBlock *Block, const LoopInfo &Loops) {
+  while (BasicBlock *Before = Block->getSinglePredecessor()) {
+    if (Loops.getLoopFor(Before) != Loops.getLoopFor(Block))
+      break;
+    Block = Before;
+  }
+  return Block;
+}
+
 /// Behind the last of the terms, all of which are known where the accesses are. When the
 /// accesses stand further down, the address needs no register before that, unless they are in a
 /// loop.
@@ -164,6 +175,8 @@ static Instruction *findPlace(const Family &Accesses, const DominatorTree &Domin
   if (!Last)
     return nullptr;
   BasicBlock *Block = Accesses.Members.front().I->getParent();
+  for (const LocalAccess &Access : Accesses.Members)
+    Block = Dominators.findNearestCommonDominator(Block, Access.I->getParent());
   if (Block != Last->getParent() && Loops.getLoopFor(Block) == Loops.getLoopFor(Last->getParent()))
     return &*Block->getFirstInsertionPt();
   return isa<PHINode>(Last) ? &*Last->getParent()->getFirstInsertionPt() : Last->getNextNode();
@@ -212,6 +225,8 @@ bool LocalAddresses::runOnFunction(Function &F) {
   for (Instruction *I : Accesses)
     Changed |= showSums(getLocalAddress(*I));
 
+  const DominatorTree Dominators(F);
+  const LoopInfo Loops(Dominators);
   std::vector<Family> Families;
   std::map<std::pair<BasicBlock *, std::vector<std::pair<Value *, uint32_t>>>, size_t>
       Numbers; // never walked through
@@ -220,15 +235,14 @@ bool LocalAddresses::runOnFunction(Function &F) {
     AddressTerms Terms = decomposeAddressTerms(Address, *DL);
     std::vector<std::pair<Value *, uint32_t>> Key(Terms.Terms.begin(), Terms.Terms.end());
     llvm::sort(Key);
-    const auto [Known, IsNew] = Numbers.insert({{I->getParent(), Key}, Families.size()});
+    const auto [Known, IsNew] =
+        Numbers.insert({{getFirstOfRow(I->getParent(), Loops), Key}, Families.size()});
     const int32_t Offset = Terms.Offset;
     Terms.Offset = 0;
     if (IsNew)
       Families.push_back({Terms, {}});
     Families[Known->second].Members.push_back({I, Address, Offset});
   }
-  const DominatorTree Dominators(F);
-  const LoopInfo Loops(Dominators);
   for (Family &Accesses : Families)
     Changed |= share(Accesses, Dominators, Loops);
   return Changed;

@@ -332,9 +332,12 @@ private:
   GRALiveInterval *findMovedValue(const GRALiveInterval &E) const;
   bool suitsMovedValue(const GRALiveInterval &Value, GRAPhysReg R) const;
   unsigned countMoves(llvm::ArrayRef<GRALiveInterval *> MovedValues, GRAPhysReg Start) const;
-  void placeMovedGroup(llvm::ArrayRef<GRALiveInterval *> Output, GRAPhysReg Start);
+  llvm::SmallVector<GRALiveInterval *, 4>
+  findMovedGroup(llvm::ArrayRef<GRALiveInterval *> Output) const;
+  bool suitsMovedGroup(llvm::ArrayRef<GRALiveInterval *> Group, GRAPhysReg Start) const;
   void placeMovedValues(llvm::ArrayRef<GRALiveInterval *> MovedValues, GRAPhysReg Start);
   bool tryAssignFreeReg(PerAllocCtx &Ctx, GRALiveInterval &Cur);
+  unsigned countFreeRegs(unsigned RCID, unsigned Needed) const;
   llvm::Optional<unsigned> chooseFreeReg(PerAllocCtx &Ctx, GRALiveInterval &Cur,
                                          llvm::ArrayRef<GRALiveInterval *> MovedValues);
   bool fitsRegFileLimits(GRAPhysReg R) const;

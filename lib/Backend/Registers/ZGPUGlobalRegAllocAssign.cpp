@@ -11,6 +11,7 @@
 #include "Backend/Registers/GlobalAllocatorOptions.h"
 #include "Backend/Registers/ZGPUGlobalRegAlloc.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/RegisterBudget.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
 #include "llvm/Support/Debug.h"
@@ -394,32 +395,41 @@ void ZGPUGlobalRegAlloc::placeMovedValues(ArrayRef<GRALiveInterval *> MovedValue
         assignRegister(*LI, getAllocClass(Start.RCID)->getRegister(Start.Index + I));
 }
 
-/// A group that is moved into Output as a whole, and dead by then, is computed there.
-void ZGPUGlobalRegAlloc::placeMovedGroup(ArrayRef<GRALiveInterval *> Output, GRAPhysReg Start) {
+/// The group that is moved into Output as a whole and dead by then, or nothing.
+SmallVector<GRALiveInterval *, 4>
+ZGPUGlobalRegAlloc::findMovedGroup(ArrayRef<GRALiveInterval *> Output) const {
   SmallVector<GRALiveInterval *, 4> Group;
   for (const GRALiveInterval *E : Output) {
     const MachineInstr *Move = E ? MRI->getUniqueVRegDef(E->Reg) : nullptr;
     if (!Move || !isPlainMoveGroup(*Move))
-      return;
+      return {};
     const MachineOperand &Source =
         Move->getOperand(Move->getNumExplicitDefs() + Move->findRegisterDefOperandIdx(E->Reg));
     if (!Source.isReg() || !Source.getReg().isVirtual() ||
         hintType(Source.getReg()) != ZGPURI::RegMustVec)
-      return;
+      return {};
     const ZGPURI::VecRegHint Place = vectorHint(Source.getReg());
     GRALiveInterval *LI = findLiveInterval(Source.getReg(), FirstPiece);
     if (Place.getNumRegs() != Output.size() || Place.VecHeadDistance() != Group.size() ||
-        (!Group.empty() && unsigned(Source.getReg()) != Group[0]->Reg + Group.size()) ||
-        Start.Index < Place.getStartComponent() ||
-        Start.Index & ((1u << Place.getAlignment()) - 1) || !LI || LI->Child || LI->location() ||
-        LI->Segments.empty() || LI->endSlotIdx() > E->beginSlotIdx() || LI->IsHalfRegAlias ||
-        MRI->getRegClass(LI->Reg) != MRI->getRegClass(E->Reg) ||
-        !suitsMovedValue(*LI, {Start.RCID, Start.Index + unsigned(Group.size())}))
-      return;
+        (!Group.empty() && unsigned(Source.getReg()) != Group[0]->Reg + Group.size()) || !LI ||
+        LI->Child || LI->location() || LI->Segments.empty() ||
+        LI->endSlotIdx() > E->beginSlotIdx() || LI->IsHalfRegAlias ||
+        MRI->getRegClass(LI->Reg) != MRI->getRegClass(E->Reg))
+      return {};
     Group.push_back(LI);
   }
-  for (unsigned I = 0; I != Group.size(); ++I)
-    assignRegister(*Group[I], getAllocClass(Start.RCID)->getRegister(Start.Index + I));
+  return Group;
+}
+
+/// Can the group be computed where Start is?
+bool ZGPUGlobalRegAlloc::suitsMovedGroup(ArrayRef<GRALiveInterval *> Group,
+                                         GRAPhysReg Start) const {
+  const ZGPURI::VecRegHint Place = vectorHint(Group[0]->Reg);
+  if (Start.Index < Place.getStartComponent() || Start.Index & ((1u << Place.getAlignment()) - 1))
+    return false;
+  return all_of(seq(0u, unsigned(Group.size())), [&](unsigned I) {
+    return suitsMovedValue(*Group[I], {Start.RCID, Start.Index + I});
+  });
 }
 
 bool ZGPUGlobalRegAlloc::tryAssignFreeReg(PerAllocCtx &Ctx, GRALiveInterval &Cur) {
@@ -454,6 +464,15 @@ bool ZGPUGlobalRegAlloc::tryAssignFreeReg(PerAllocCtx &Ctx, GRALiveInterval &Cur
   placeMovedValues(MovedValues, {ID, *Index});
   noteUsedReg({ID, *Index + N - 1});
   return true;
+}
+
+/// A shader gets its registers in fours. How many can it have for the waves that it leaves room for
+/// when it needs so many?
+unsigned ZGPUGlobalRegAlloc::countFreeRegs(unsigned RCID, unsigned Needed) const {
+  const unsigned Quads = divideCeil(std::max(UsedRegCount[RCID], Needed), 4);
+  if (getAllocClass(RCID) != FullGPRC || Quads > RegisterBudget / 4)
+    return 4 * Quads;
+  return 4 * (Quads + getFreeQuads(*ZTM, Quads, getExpectedWaveMode(*MF)));
 }
 
 /// Where in the allocation order the first register for Cur's group is.
@@ -503,8 +522,7 @@ Optional<unsigned> ZGPUGlobalRegAlloc::chooseFreeReg(PerAllocCtx &Ctx, GRALiveIn
   // Of registers whose old values somebody still has to read, the one with the fewest such readers.
   unsigned Best = ~0u, FewestConflicts = ~0u, FewestMoves = ~0u;
   const GRASlot Begin = Ctx.LIs[First]->beginSlotIdx();
-  // A later place may save moves. It costs nothing among the registers that are used anyway, and a
-  // shader gets its registers in fours.
+  // A later place may save moves. It costs nothing among the registers that are used anyway.
   unsigned End = Order.size();
   for (unsigned Index = Start; Index + N <= End; ++Index) {
     if (const unsigned Known = std::min(End, FittingRegs) + 1; Index + N < Known)
@@ -522,7 +540,7 @@ Optional<unsigned> ZGPUGlobalRegAlloc::chooseFreeReg(PerAllocCtx &Ctx, GRALiveIn
       if (!Moves)
         return Index;
       if (FewestMoves == ~0u)
-        End = std::min<unsigned>(End, alignTo(std::max(UsedRegCount[ID], Index + N), 4));
+        End = std::min(End, countFreeRegs(ID, Index + N));
       if (Moves < FewestMoves) {
         FewestMoves = Moves;
         Best = Index;
@@ -673,8 +691,10 @@ void ZGPUGlobalRegAlloc::preassignVectorGroup(GRALiveInterval &L) {
                             !Unions->isInterfering(Members[K], {ID, Start + K})));
   };
 
-  unsigned Best = ~0u, FewestMoves = ~0u;
-  for (unsigned Start = Group.getStartComponent(); Start + N <= Order.size(); ++Start) {
+  // A whole group that is computed elsewhere takes a move for each member. No wave is given for it.
+  const SmallVector<GRALiveInterval *, 4> MovedGroup = findMovedGroup(Members);
+  unsigned Best = ~0u, FewestMoves = ~0u, End = Order.size();
+  for (unsigned Start = Group.getStartComponent(); Start + N <= End; ++Start) {
     if (Start & AlignMask)
       continue;
     if (!fitsRegFileLimits({ID, Start + N - 1}))
@@ -682,6 +702,10 @@ void ZGPUGlobalRegAlloc::preassignVectorGroup(GRALiveInterval &L) {
     if (!all_of(seq(0u, N), [&](unsigned K) { return IsFree(Start, K); }))
       continue;
     unsigned Moves = countMoves(MovedValues, {ID, Start});
+    if (!MovedGroup.empty() && !suitsMovedGroup(MovedGroup, {ID, Start})) {
+      Moves += N;
+      End = std::min(End, countFreeRegs(ID, Start + N));
+    }
     if (Moves < FewestMoves) {
       FewestMoves = Moves;
       Best = Start;
@@ -695,7 +719,9 @@ void ZGPUGlobalRegAlloc::preassignVectorGroup(GRALiveInterval &L) {
     if (Members[K])
       assignRegister(*Members[K], Order[Best + K]);
   placeMovedValues(MovedValues, {ID, Best});
-  placeMovedGroup(Members, {ID, Best});
+  if (!MovedGroup.empty() && suitsMovedGroup(MovedGroup, {ID, Best}))
+    for (unsigned K = 0; K < N; ++K)
+      assignRegister(*MovedGroup[K], Order[Best + K]);
   noteUsedReg({ID, Best + N - 1});
 }
 

@@ -12,19 +12,6 @@ using namespace llvm;
 
 namespace zgpu {
 
-unsigned getExpectedWaveMode(const MachineFunction &MF) {
-  constexpr unsigned LargeGroup = 256;
-  const ZGPUTargetMachine &TM = getTargetMachine(MF);
-  const unsigned Mode =
-      TM.Waves.IsPerFiber ? TM.Waves.getWaveMode() : unsigned(TM.Waves.WSizeModePerFiberMode);
-  if (Mode != Wavesize_Unknown)
-    return Mode;
-  auto [X, Y, Z] = MF.getInfo<ZGPUMachineFunctionInfo>()->getWorkGroupSize();
-  const bool IsWide = TM.getCompileOptions().ShaderLangElement0 == ShaderType::Fragment ||
-                      uint64_t(X) * Y * Z > LargeGroup;
-  return IsWide ? Wavesize_Double : Wavesize_Single;
-}
-
 /// A wave takes the cycles of its instructions, and waits for each memory access that needs the
 /// result of another one. Those that don't wait together.
 static unsigned computeNeededWaves(const MachineFunction &MF, const MachineLoopInfo &Loops) {

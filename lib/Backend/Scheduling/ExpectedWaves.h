@@ -10,9 +10,6 @@ class MachineLoopInfo;
 
 namespace zgpu {
 
-/// The size that the waves will have. Until the function is finished, the target machine says
-/// something else: the layout of private memory must fit both.
-unsigned getExpectedWaveMode(const llvm::MachineFunction &MF);
 /// Waves fill each other's waits. So many do that for this function even when textures are slow;
 /// more of them bring nothing, and their registers are worth more to the order of instructions.
 unsigned getNeededWaves(const llvm::MachineFunction &MF, const llvm::MachineLoopInfo &Loops);

@@ -57,6 +57,9 @@ bool hasLowRegBudgetForWorkGroup(unsigned Items);
 unsigned getMaxGPRComponents();
 /// Quads that a function may have, whether the driver, the chip or the wave mode limits them.
 unsigned getAvailableQuads(const ZGPUTargetMachine &TM, const llvm::Module &M);
+/// The size that the waves will have. Until the function is finished, the target machine says
+/// something else: the layout of private memory must fit both.
+unsigned getExpectedWaveMode(const llvm::MachineFunction &MF);
 unsigned getNumWaves(unsigned Footprint, unsigned WaveMode);
 /// How many more quads fit before a wave less does. WaveMode 0 is the module's.
 unsigned getFreeQuads(const ZGPUTargetMachine &TM, unsigned Quads, unsigned WaveMode);

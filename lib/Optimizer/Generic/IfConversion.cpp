@@ -15,7 +15,7 @@
 //   2. everything on them may run for all fibers;
 //   3. it costs no more than the module's thresholds say, which are lower for a branch that all
 //      fibers take the same way, and no more than the branch where they happen to agree. It may
-//      cost more where a sample then starts early.
+//      cost more where a sample then starts early, or a read of shared memory needn't wait alone.
 //
 //===----------------------------------------------------------------------===//
 
@@ -29,6 +29,7 @@
 #include "Foundation/Traces.h"
 #include "Optimizer/Generic/Passes.h"
 #include "Optimizer/Generic/ReadableVariables.h"
+#include "Optimizer/Generic/SharedReads.h"
 #include "llvm/ADT/PostOrderIterator.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/Constants.h"
@@ -59,6 +60,8 @@ static constexpr unsigned DefaultUniformThreshold = 1;
 static constexpr unsigned TooExpensive = ~0u;
 /// What a wave whose fibers agree may do in vain, to save the branch.
 static constexpr unsigned WorthOfBranch = 10;
+/// The same, when shared memory is read on the way. The wave waits for it once for all such ways.
+static constexpr unsigned WorthOfRead = 16;
 /// The same, when a sample behind the branch needn't wait any more.
 static constexpr unsigned WorthOfSample = 32;
 
@@ -82,7 +85,10 @@ private:
   bool isUniformBranch(const BranchInst &Branch);
   BasicBlock *findMeetingPoint(BranchInst &Branch);
 
+  void convert(BranchInst &Branch, BasicBlock *Meeting);
+
   std::optional<ReadableVariables> Readable;
+  std::optional<SharedReads> Shared;
   unsigned Threshold = 0, UniformThreshold = 0;
   unsigned ShuffleCost = 0; ///< registers are renamed for them, unless the module knows better
 };
@@ -96,7 +102,7 @@ private:
 bool IfConversion::mayRunAlways(const Instruction &I) const {
   if (isSubgroupIntrinsicCall(&I) || isDerivativeIntrinsicCall(&I) || isa<PHINode>(I))
     return false;
-  return isSafeToSpeculativelyExecute(&I) || Readable->getReadBy(I);
+  return isSafeToSpeculativelyExecute(&I) || Readable->getReadBy(I) || Shared->isQuiet(I);
 }
 
 static unsigned getNumLanes(const Type *Ty) {
@@ -237,6 +243,9 @@ BasicBlock *IfConversion::findMeetingPoint(BranchInst &Branch) {
   if (Ways.size() == 1 && !is_contained(successors(Head), Meeting))
     return nullptr;
 
+  const bool ReadsShared = any_of(Ways, [&](const BasicBlock *Way) {
+    return any_of(*Way, [&](const Instruction &I) { return Shared->isQuiet(I); });
+  });
   BasicBlock *Then = Ways[0], *Else = Ways.size() == 2 ? Ways[1] : Head;
   unsigned Selects = 0;
   for (const PHINode &Phi : Meeting->phis())
@@ -255,20 +264,25 @@ BasicBlock *IfConversion::findMeetingPoint(BranchInst &Branch) {
   const unsigned InVain = Selects + (Ways.size() == 1 ? Sum : Sum - Larger);
   if (Sum + Selects > Threshold)
     return nullptr;
-  if (InVain <= WorthOfBranch && (Sum + Selects <= UniformThreshold || !isUniformBranch(Branch)))
+  if (InVain <= (ReadsShared ? WorthOfRead : WorthOfBranch) &&
+      (Sum + Selects <= UniformThreshold || !isUniformBranch(Branch)))
     return Meeting;
   return InVain <= WorthOfSample && hasIndependentTextureSample(*Meeting) ? Meeting : nullptr;
 }
 
-static void convert(BranchInst &Branch, BasicBlock *Meeting) {
+void IfConversion::convert(BranchInst &Branch, BasicBlock *Meeting) {
   BasicBlock *Head = Branch.getParent();
   BasicBlock *Sources[2]; // where the values for true and for false come from
-  for (unsigned I = 0; I < 2; ++I) {
-    BasicBlock *Way = Branch.getSuccessor(I);
-    Sources[I] = Way == Meeting ? Head : Way;
-    if (Way != Meeting)
-      Head->getInstList().splice(Branch.getIterator(), Way->getInstList(), Way->begin(),
-                                 Way->getTerminator()->getIterator());
+  for (unsigned Side = 0; Side < 2; ++Side) {
+    BasicBlock *Way = Branch.getSuccessor(Side);
+    Sources[Side] = Way == Meeting ? Head : Way;
+    if (Way == Meeting)
+      continue;
+    for (Instruction &I : make_early_inc_range(*Way))
+      if (Shared->isQuiet(I))
+        SharedReads::guard(cast<LoadInst>(I), Branch.getCondition(), /*IsNeeded=*/!Side);
+    Head->getInstList().splice(Branch.getIterator(), Way->getInstList(), Way->begin(),
+                               Way->getTerminator()->getIterator());
   }
   IRBuilder<> Builder(&Branch);
   for (PHINode &Phi : Meeting->phis()) {
@@ -305,6 +319,7 @@ bool IfConversion::convertBranches(Function &F) {
       getTuningFlag(M, PassTuning::IfConvertThresholdUniform).getValueOr(DefaultUniformThreshold);
   ShuffleCost = getTuningFlag(M, PassTuning::IfConvertShuffleCost).getValueOr(0);
   Readable.emplace(M);
+  Shared.emplace(F);
 
   // Inner branches first. A block that has gone into its predecessor takes its handle along.
   SmallVector<WeakVH, 32> Heads;

@@ -1,0 +1,103 @@
+#include "Optimizer/Generic/SharedReads.h"
+#include "Analysis/KnownBits.h"
+#include "Foundation/Intrinsics.h"
+#include "Optimizer/Generic/GpuAA.h"
+#include "llvm/IR/CFG.h"
+#include "llvm/IR/IRBuilder.h"
+#include "llvm/IR/Module.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+static bool isGroupBarrier(const Instruction &I) {
+  const unsigned ID = getIntrinsicID(&I);
+  return ID == Intrinsic::tessaly_barrier || ID == Intrinsic::zgpu_work_group_barrier;
+}
+
+/// The address of an element, counted from the begin of a shared variable.
+static const GetElementPtrInst *getSharedElement(const Instruction &I) {
+  auto *Load = dyn_cast<LoadInst>(&I);
+  auto *Element =
+      Load && Load->isSimple() ? dyn_cast<GetElementPtrInst>(Load->getPointerOperand()) : nullptr;
+  const bool IsFromStart = Element && isa<ConstantPointerNull>(Element->getPointerOperand()) &&
+                           isa<ConstantInt>(Element->getOperand(1)) &&
+                           cast<ConstantInt>(Element->getOperand(1))->isZero();
+  return IsFromStart && isSharedSymbol(*I.getModule(), Element->getType()) ? Element : nullptr;
+}
+
+SharedReads::SharedReads(Function &F) {
+  // Who calls a function may write in front of the call and behind it.
+  if (F.use_empty())
+    numberPhases(F);
+}
+
+void SharedReads::numberPhases(Function &F) {
+  DenseMap<const BasicBlock *, std::pair<unsigned, unsigned>> Ends;
+  unsigned Phase = 0;
+  for (const BasicBlock &Block : F) {
+    const unsigned First = Phase;
+    for (const Instruction &I : Block) {
+      if (isGroupBarrier(I)) {
+        ++Phase;
+        continue;
+      }
+      if (getSharedElement(I))
+        Reads[&I] = Phase;
+      if (!I.mayWriteToMemory())
+        continue;
+      auto *Call = dyn_cast<CallBase>(&I);
+      if (!Call || Intrinsic::hasTrait(getIntrinsicID(Call), Intrinsic::Atomic)) {
+        auto *Pointer = find_if(I.operands(), [](const Value *Operand) {
+          return Operand->getType()->isPointerTy() && !isa<Function>(Operand);
+        });
+        Writes.push_back({Phase, Pointer == I.op_end() ? nullptr : (*Pointer)->getType()});
+      } else if (!getIntrinsicID(Call)) {
+        Writes.push_back({Phase, nullptr});
+      }
+    }
+    Ends[&Block] = {First, Phase++};
+  }
+  Phases.grow(Phase);
+  for (const BasicBlock &Block : F)
+    for (const BasicBlock *Next : successors(&Block))
+      Phases.join(Ends[&Block].second, Ends[Next].first);
+}
+
+bool SharedReads::isQuiet(const Instruction &I) const {
+  const auto Read = Reads.find(&I);
+  if (Read == Reads.end())
+    return false;
+  const Module &M = *I.getModule();
+  const Type *Variable = cast<LoadInst>(I).getPointerOperandType();
+  return none_of(Writes, [&](const Write &W) {
+    return Phases.findLeader(W.Phase) == Phases.findLeader(Read->second) &&
+           (!W.Pointer ||
+            W.Pointer->getPointerAddressSpace() == Variable->getPointerAddressSpace() ||
+            canSpacesMeet(M, W.Pointer, Variable));
+  });
+}
+
+void SharedReads::guard(LoadInst &Load, Value *Condition, bool IsNeeded) {
+  auto *Element = cast<GetElementPtrInst>(Load.getPointerOperand());
+  const DataLayout &DL = Load.getModule()->getDataLayout();
+  IRBuilder<> Builder(&Load);
+  SmallVector<Value *, 4> Indices(Element->idx_begin(), Element->idx_end());
+  bool IsLimited = false;
+  Type *Outer = Element->getSourceElementType();
+  for (Value *&Index : drop_begin(Indices)) {
+    const uint64_t Count = isa<ArrayType>(Outer) ? Outer->getArrayNumElements() : 0;
+    Outer = GetElementPtrInst::getTypeAtIndex(Outer, Index);
+    if (isa<Constant>(Index) || gpuKnownBits(Index, DL).getMaxValue().ult(Count))
+      continue;
+    Value *First = ConstantInt::get(Index->getType(), 0);
+    Index = IsNeeded ? Builder.CreateSelect(Condition, Index, First)
+                     : Builder.CreateSelect(Condition, First, Index);
+    IsLimited = true;
+  }
+  if (IsLimited)
+    Load.setOperand(0, Builder.CreateGEP(Element->getSourceElementType(),
+                                         Element->getPointerOperand(), Indices));
+}
+
+} // namespace zgpu

@@ -1,5 +1,6 @@
 // What program.cpp, pipeline.cpp and rays.cpp have in common: a context, the callbacks, and a way
-// to send requests.
+// to send requests. A program takes two kinds: compileShader makes a container of each shader, and
+// link a program of these.
 #ifndef EXAMPLES_DRIVER_H
 #define EXAMPLES_DRIVER_H
 
@@ -10,6 +11,7 @@
 #include <cstdlib>
 #include <fstream>
 #include <iterator>
+#include <map>
 #include <set>
 #include <sstream>
 #include <string>
@@ -18,8 +20,10 @@
 class Driver {
 public:
   static constexpr uint32_t Chip = 0x51010000; // zcc --list-chips has the others
+  enum Api : uint32_t { OpenGLES = 0, Vulkan = 1 };
+  enum Stage : uint32_t { VertexStage = 0, FragmentStage = 4, ComputeStage = 5 };
 
-  Driver() {
+  explicit Driver(Api Kind) : Kind(Kind) {
     LoadZCC(&Compiler);
     const zcc::OptionTag Options[] = {
         {zcc::ContextOption::DebugStringCallback, 0, uint64_t(print)},
@@ -44,7 +48,7 @@ public:
 
   /// Returns the answer, which lives as long as the driver; null when the request fails.
   template <typename Answer>
-  const Answer *send(uint32_t Kind, const zcc::MetadataDescriptor *Tree,
+  const Answer *send(uint32_t Client, const zcc::MetadataDescriptor *Tree,
                      std::vector<zcc::OptionTag> Request) {
     Answer *Told = nullptr;
     zcc::metadata::PAVONA_INFO_LOG *Log = nullptr;
@@ -52,7 +56,8 @@ public:
                                WantedLog = {
                                    zcc::metadata::getTree<zcc::metadata::PAVONA_INFO_LOG>(),
                                    reinterpret_cast<void **>(&Log)};
-    Request.insert(Request.end(), {{zcc::CompileOption::ClientID, 0, Kind},
+    Request.insert(Request.end(), {{zcc::CompileOption::ClientID, 0, Client},
+                                   {zcc::CompileOption::GLAPIType, 0, Kind},
                                    {zcc::CompileOption::ASICCHIPID, 0, Chip},
                                    {zcc::CompileOption::OptLevel, 0, 1},
                                    {zcc::CompileOption::EnableAllResourcesBound, 0, 1},
@@ -66,10 +71,63 @@ public:
     return HasFailed ? nullptr : Told;
   }
 
+  using Shader = zcc::metadata::GL_IRSHADER;
+
+  /// GLSL ES or, for Vulkan, SPIR-V. Options that depend on the shader go with the link, too.
+  const Shader *compileShader(const char *File, Stage Stage,
+                              std::vector<zcc::OptionTag> Request = {}) {
+    const std::string Source = readFile(File);
+    const zcc::CSizedBuf Buffer = {Source.data(), Source.size()};
+    Request.insert(Request.end(), {{zcc::CompileOption::GLShaderType, 0, Stage},
+                                   {zcc::CompileOption::GLShaderStage, 0, Stage},
+                                   {zcc::CompileOption::GLSLShader, 0, uint64_t(&Buffer)}});
+    return send<Shader>(zcc::RequestKind::ZGLCCompile, zcc::metadata::getTree<Shader>(), Request);
+  }
+
+  /// Null also when one of the shaders has failed.
+  template <typename Program>
+  const Program *link(const std::map<Stage, const Shader *> &Shaders,
+                      const zcc::MetadataDescriptor *Tree,
+                      std::vector<zcc::OptionTag> Request = {}) {
+    struct StageOptions {
+      zcc::CSizedBuf Container;
+      zcc::OptionTag Options[2];
+      zcc::TagList List;
+    };
+    std::vector<StageOptions> Stages(Shaders.size()); // the request has their addresses
+    StageOptions *Next = Stages.data();
+    for (const auto &[Stage, Shader] : Shaders) {
+      if (!Shader)
+        return nullptr;
+      Next->Container = {Shader->shaderHandle, Shader->shaderSize};
+      Next->Options[0] = {zcc::CompileOption::GLIRShader, 0, uint64_t(&Next->Container)};
+      Next->Options[1] = {zcc::CompileOption::GLShaderVersion, 0, Shader->shaderVersion};
+      Next->List = {Next->Options, 2, Stage};
+      Request.push_back({zcc::CompileOption::CompilerStageOptionList, 0, uint64_t(&Next->List)});
+      ++Next;
+    }
+    Request.push_back({zcc::CompileOption::CompilePipeline, 0, 1});
+    return send<Program>(zcc::RequestKind::ZGLCLink, Tree, Request);
+  }
+
   static std::string readFile(const char *Name) {
     std::ostringstream Text;
     Text << std::ifstream(Name, std::ios::binary).rdbuf();
     return Text.str();
+  }
+
+  /// What every stage needs: its code, registers, and what to load into the constant ones.
+  static void printStage(const char *Name, const zcc::metadata::PAVONA_NAMED_SHADER_HANDLES &Memory,
+                         const zcc::metadata::PAVONA_REGISTER_USAGE_PER_FIBER &Registers,
+                         const zcc::metadata::PAVONA_CBCACHE &Constants) {
+    printf("%s shader: %u components of registers, %llu bytes of code\n", Name,
+           Registers.numFullScalarRegsUsed,
+           static_cast<unsigned long long>(Memory.hwShader.allocationSize));
+    for (uint64_t I = 0; I != Constants.numConstantBufferCacheEntries; ++I) {
+      const auto &Range = Constants.constantBufferCacheEntries[I];
+      printf("  c%u: %u rows of uniform buffer %u, from row %u\n", Range.targetVecReg,
+             Range.numVec4Regs, Range.sourceSlot, Range.sourceVec4Offset);
+    }
   }
 
 private:
@@ -107,6 +165,7 @@ private:
         Query->size[Found++] = Limit.Value; // a size has three rows, all else one
   }
 
+  const Api Kind;
   zcc::ZccInterface Compiler = {sizeof Compiler, 0, zcc::InterfaceVersion, 0, {}, {}, {}, {}};
   void *Context = nullptr;
   std::set<void *> Blocks; // what requests have taken

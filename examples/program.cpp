@@ -1,16 +1,14 @@
 // A driver of OpenGL ES: it links a vertex and a fragment shader, and prints what the GPU's
 // registers need. The named constants and the uniforms are written as they must be before a draw.
 //
-//   c++ -std=c++17 -Iinclude examples/program.cpp build/product/libzcc.so -Wl,-rpath,build/product
-//   -o program
+//   B=build/product
+//   c++ -std=c++17 -Iinclude examples/program.cpp $B/libzcc.so -Wl,-rpath,$B -o program
 //   ./program examples/phong.vert examples/phong.frag
 #include "Driver.h"
 #include "zcc/NamedConstants.h"
 
 using namespace zcc;
 using namespace zcc::metadata;
-
-constexpr uint32_t VertexStage = 0, FragmentStage = 4;
 
 /// What the driver wants to know.
 struct Stage {
@@ -35,30 +33,6 @@ static const MetadataDescriptor StageTree[] = {ZCC_ASK(Stage, Memory),
                                     ZCC_ASK_STAGE(Program, Fragment, SelectFragment, StageTree),
                                     {}};
 
-static const GL_IRSHADER *compileShader(Driver &Driver, const char *File, uint32_t Stage) {
-  const std::string Source = Driver::readFile(File);
-  const CSizedBuf Buffer = {Source.data(), Source.size()};
-  return Driver.send<GL_IRSHADER>(RequestKind::ZGLCCompile, getTree<GL_IRSHADER>(),
-                                  {{CompileOption::GLShaderType, 0, Stage},
-                                   {CompileOption::GLShaderStage, 0, Stage},
-                                   {CompileOption::GLSLShader, 0, uint64_t(&Buffer)}});
-}
-
-static const Program *linkProgram(Driver &Driver, const GL_IRSHADER &Vertex,
-                                  const GL_IRSHADER &Fragment) {
-  const CSizedBuf Shaders[] = {{Vertex.shaderHandle, Vertex.shaderSize},
-                               {Fragment.shaderHandle, Fragment.shaderSize}};
-  const OptionTag VertexOptions[] = {{CompileOption::GLIRShader, 0, uint64_t(&Shaders[0])},
-                                     {CompileOption::GLShaderVersion, 0, Vertex.shaderVersion}},
-                  FragmentOptions[] = {{CompileOption::GLIRShader, 0, uint64_t(&Shaders[1])},
-                                       {CompileOption::GLShaderVersion, 0, Fragment.shaderVersion}};
-  const TagList Stages[] = {{VertexOptions, 2, VertexStage}, {FragmentOptions, 2, FragmentStage}};
-  return Driver.send<Program>(RequestKind::ZGLCLink, ProgramTree,
-                              {{CompileOption::CompilePipeline, 0, 1},
-                               {CompileOption::CompilerStageOptionList, 0, uint64_t(&Stages[0])},
-                               {CompileOption::CompilerStageOptionList, 0, uint64_t(&Stages[1])}});
-}
-
 static void printPlaces(const char *What, const GL_SYMBOLLIST &List) {
   for (uint64_t I = 0; I != List.numSymbols; ++I)
     if (const GL_UBO_LOCATION *Place = List.pSymbols[I].uboLocation)
@@ -67,9 +41,7 @@ static void printPlaces(const char *What, const GL_SYMBOLLIST &List) {
 }
 
 static void printStage(const char *Name, const Stage &Stage) {
-  printf("%s shader: %u components of registers, %llu bytes of code\n", Name,
-         Stage.Registers.numFullScalarRegsUsed,
-         static_cast<unsigned long long>(Stage.Memory.hwShader.allocationSize));
+  Driver::printStage(Name, Stage.Memory, Stage.Registers, Stage.Constants);
   // The driver has a copy of buffer 14. Here nothing is turned, scaled or moved.
   std::vector<char> Buffer(4096);
   for (uint64_t I = 0; I != Stage.Asked.numSymbols; ++I)
@@ -80,11 +52,6 @@ static void printStage(const char *Name, const Stage &Stage) {
   for (uint64_t I = 0; I != Stage.Samplers.numSymbols; ++I)
     printf("  texture %s: slot %u\n", Stage.Samplers.pSymbols[I].name,
            Stage.Samplers.pSymbols[I].textureSlot);
-  for (uint64_t I = 0; I != Stage.Constants.numConstantBufferCacheEntries; ++I) {
-    const PAVONA_CBCACHE_ENTRY &Range = Stage.Constants.constantBufferCacheEntries[I];
-    printf("  c%u: %u rows of buffer %u, from row %u\n", Range.targetVecReg, Range.numVec4Regs,
-           Range.sourceSlot, Range.sourceVec4Offset);
-  }
 }
 
 int main(int Count, char **Words) {
@@ -92,10 +59,11 @@ int main(int Count, char **Words) {
     fputs("program takes a vertex and a fragment shader\n", stderr);
     return 2;
   }
-  Driver Driver;
-  const GL_IRSHADER *Vertex = compileShader(Driver, Words[1], VertexStage);
-  const GL_IRSHADER *Fragment = compileShader(Driver, Words[2], FragmentStage);
-  const Program *Linked = Vertex && Fragment ? linkProgram(Driver, *Vertex, *Fragment) : nullptr;
+  Driver Driver(Driver::OpenGLES);
+  const Program *Linked = Driver.link<Program>(
+      {{Driver::VertexStage, Driver.compileShader(Words[1], Driver::VertexStage)},
+       {Driver::FragmentStage, Driver.compileShader(Words[2], Driver::FragmentStage)}},
+      ProgramTree);
   if (!Linked || !Linked->Vertex || !Linked->Fragment)
     return 1;
   printStage("vertex", *Linked->Vertex);

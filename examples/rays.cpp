@@ -1,8 +1,8 @@
 // A driver of ray pipelines: it compiles the shaders of a pipeline together, numbers their states
 // and fills what a launch needs besides the GPU's memory.
 //
-//   c++ -std=c++17 -Iinclude examples/rays.cpp build/product/libzcc.so -Wl,-rpath,build/product -o
-//   rays
+//   B=build/product
+//   c++ -std=c++17 -Iinclude examples/rays.cpp $B/libzcc.so -Wl,-rpath,$B -o rays
 //   ./rays examples/mirror.rgen.spv examples/mirror.rmiss.spv examples/mirror.rchit.spv
 //          examples/mirror.rint.spv
 #include "Driver.h"
@@ -81,8 +81,7 @@ static const Pipeline *compilePipeline(Driver &Driver, const std::vector<std::st
   const StructuredOptionRef StageOption = {0, &StageList, 1}, BufferOption = {0, &Buffers.list, 1},
                             LayoutOption = {0, Bindings.data(), Bindings.size()};
   return Driver.send<Pipeline>(RequestKind::ShaderCollection, PipelineTree,
-                               {{CompileOption::GLAPIType, 0, 1},
-                                {CompileOption::StateObjectType, 0, 3},
+                               {{CompileOption::StateObjectType, 0, 3},
                                 {CompileOption::Use64BitAddr, 0, 1},
                                 {CompileOption::UseIndirectASharp, 0, 1},
                                 {CompileOption::EnableBindlessAccelerationStructure, 0, 1},
@@ -95,7 +94,7 @@ static const Pipeline *compilePipeline(Driver &Driver, const std::vector<std::st
 }
 
 int main(int Count, char **Words) {
-  Driver Driver;
+  Driver Driver(Driver::Vulkan);
   const std::vector<std::string> Files(Words + 1, Words + Count);
   const Pipeline *Pipeline = compilePipeline(Driver, Files);
   if (!Pipeline)

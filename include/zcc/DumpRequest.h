@@ -3,8 +3,8 @@
 // ZccInterface::processDumpRequest takes a list of these tags and no context. It prints shader
 // objects and the compiler's answers about them, and says what differs between two:
 //
-//   {DumpTag::textCallback, 0, print}, {DumpTag::objectFile, 0, &Object}, {DumpTag::disassembly, 0,
-//   1}
+//   {DumpTag::textCallback, 0, print}, {DumpTag::objectFile, 0, &Object},
+//   {DumpTag::disassembly, 0, 1}
 //
 // A result with bit 0 is a failure. Result::Differs says that a comparison found something.
 //

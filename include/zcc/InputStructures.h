@@ -3,16 +3,16 @@
 // Some options of ray pipelines take structures in the driver's own layout. These are such
 // structures, and what a context must know of them:
 //
-//   {ContextOption::InputStructureLayouts, 0, uint64_t(getInputStructureLayouts())}   // once
+//   {ContextOption::InputStructureLayouts, 0, uint64_t(getInputStructureLayouts())}
 //
 //   const input::HARDWARE_BUFFER_DESC Buffers[] = {...};
 //   const input::HARDWARE_BUFFER_LIST List = {std::size(Buffers), Buffers};
 //   const StructuredOptionRef Reference = {0, &List, 1};
-//   {CompileOption::HardwareBufferList, 0, uint64_t(&Reference)}                      // in a
-//   request
+//   {CompileOption::HardwareBufferList, 0, uint64_t(&Reference)}
 //
-// InputStructures.def has them all; the members have the names that stand there. A driver with
-// structures of its own makes layouts for these (Requests.h).
+// The first is an option of contexts, the last one of requests. InputStructures.def has them all;
+// the members have the names that stand there. A driver with structures of its own makes layouts
+// for these (Requests.h).
 //
 //===----------------------------------------------------------------------===//
 

@@ -98,7 +98,9 @@ struct PassInput {
     AsTexture = 2
   };
   uint32_t option = CompilerChooses;
-  uint32_t format = 0; ///< of the surface, as the GPU counts formats
+  /// Of the surface, by its number in DXGI_FORMAT: 28 for R8G8B8A8_UNORM. With others than these,
+  /// as with 0, the attachment is a texture.
+  uint32_t format = 0;
 };
 
 /// The lists of a link, and the tags that carry them.
@@ -109,7 +111,8 @@ public:
 
   void add(const ResourceBinding &Binding) { Bindings.push_back(Binding); }
 
-  /// The size must be the constant's: 4 bytes for a bool. Missing bytes are 0.
+  /// A link refuses values of another size than the constant's. That of a bool is 4, and smaller
+  /// numbers can have 4 bytes, too.
   void specialize(uint32_t Id, const void *Value, size_t Size, uint32_t Stages = AllStages) {
     ConstantValue Constant;
     Constant.stages = Stages;

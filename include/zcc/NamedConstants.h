@@ -1,7 +1,7 @@
 //===- NamedConstants.h - Neutral values of what programs ask for ----------===//
 //
-//   for (uint64_t I = 0; I != Asked.numSymbols; ++I)                 // the list
-//   SelectNamedConstants
+//   // Asked is the list SelectNamedConstants.
+//   for (uint64_t I = 0; I != Asked.numSymbols; ++I)
 //     writeNeutralConstant(Asked.pSymbols[I], Buffer14, sizeof(Buffer14));
 //
 // Then a driver writes what it knows over them: NamedConstants.def says what each one means.

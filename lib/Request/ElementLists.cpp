@@ -16,6 +16,16 @@
 using namespace llvm;
 using namespace zcc;
 
+std::string SpecializationElement::checkSize(unsigned Bits) const {
+  constexpr unsigned Word = 4;
+  const unsigned Bytes = std::max(Bits / 8, 1u);
+  if (resourceValueSize == Bytes || (resourceValueSize == Word && Bytes < Word))
+    return "";
+  return "specialization constant " + std::to_string(resourceConstantId) + " has " +
+         std::to_string(Bits == 1 ? Word : Bytes) + " bytes, but its value has " +
+         std::to_string(resourceValueSize);
+}
+
 //===----------------------------------------------------------------------===//
 // The driver's memory
 //===----------------------------------------------------------------------===//

@@ -16,6 +16,7 @@
 #include <cstdint>
 #include <cstring>
 #include <map>
+#include <string>
 #include <vector>
 
 namespace zcc {
@@ -84,6 +85,10 @@ struct SpecializationElement {
                   std::min<uint64_t>(Size, resourceValueSize - Offset));
     return Bits;
   }
+
+  /// Says what is wrong when the value can't be one of a constant with so many bits, a bool having
+  /// one. Drivers can give smaller constants as a word.
+  std::string checkSize(unsigned Bits) const;
 };
 
 /// From the id of a specialization constant to the value that the request gives it.

@@ -183,6 +183,37 @@ TEST_F(Patchers, TexelsThatTheDriverKnows) {
   }
 }
 
+/// Three bytes of a float aren't a smaller one.
+TEST_F(Patchers, ConstantsWantValuesOfTheirSize) {
+  const struct {
+    const char *Type, *Kind;
+    uint64_t Size;
+    const char *Problem;
+  } Cases[] = {
+      {"float", "float.f32.f32", 4, ""},
+      {"float", "float.f32.f32", 3, "specialization constant 7 has 4 bytes, but its value has 3"},
+      {"float", "float.f32.f32", 8, "specialization constant 7 has 4 bytes, but its value has 8"},
+      {"i64", "int.i64.i64", 4, "specialization constant 7 has 8 bytes, but its value has 4"},
+      {"i16", "int.i16.i16", 2, ""},
+      {"i16", "int.i16.i16", 4, ""}, // as a word
+      {"i1", "bool", 4, ""},
+      {"i1", "bool", 0, "specialization constant 7 has 4 bytes, but its value has 0"},
+  };
+  for (const auto &Case : Cases) {
+    const std::string Type = Case.Type,
+                      Query = " @llvm.zgpu.get.special.const." + std::string(Case.Kind);
+    auto M =
+        make(Stage::Fragment, "declare " + Type + Query + "(i32, " + Type + ")\ndefine " + Type +
+                                  " @main() {\n%c = call " + Type + Query + "(i32 7, " + Type +
+                                  (Type == "float" ? " 0.0" : " 0") + ")\nret " + Type + " %c\n}");
+    SpecializationElement Value;
+    Value.shaderStageMask = ~0u;
+    Value.resourceConstantId = 7;
+    Value.resourceValueSize = Case.Size;
+    EXPECT_EQ(checkSpecializedSizes(*M, Value), Case.Problem) << Type;
+  }
+}
+
 TEST_F(Patchers, MemoryInputsThatNobodyReadsGo) {
   auto M = make(Stage::TessControl, R"(
     @read = addrspace(8388608) global float 0.0

@@ -28,7 +28,8 @@ bool SPVCodegen::visitConstantInst(SPVWords operands, uint32_t opcode) {
     return generateScalarConstant(operands, opcode, false);
   case OpConstantComposite:
     // Some tools call it a plain constant, though one of its parts is the driver's choice.
-    return any_of(operands.drop_front(2), [&](uint32_t Id) { return getIdOperand(Id)->getAddress(); })
+    return any_of(operands.drop_front(2),
+                  [&](uint32_t Id) { return getIdOperand(Id)->getAddress(); })
                ? handleSpecCompositeConstruct(operands)
                : generateConstantComposite(operands);
   case OpConstantNull:
@@ -81,7 +82,8 @@ bool SPVCodegen::generateScalarConstant(SPVWords operands, uint32_t opcode, bool
   }
 
   if (isSpecialization) {
-    declareSpecConstant(R, opcode, Literal);
+    if (!declareSpecConstant(R, opcode, Literal))
+      return false;
   } else {
     Constant *C;
     if (IsBool) {
@@ -137,7 +139,7 @@ Operand *SPVCodegen::createSpecConstantVariable(const SPVResult &R, Symbol *&Sym
   return O;
 }
 
-void SPVCodegen::declareSpecConstant(const SPVResult &R, uint32_t opcode, uint64_t literal) {
+bool SPVCodegen::declareSpecConstant(const SPVResult &R, uint32_t opcode, uint64_t literal) {
   const DecorationInfo *Decoration = findDecoration(R.id);
   const uint32_t SpecId = Decoration ? Decoration->SpecId : NoId;
   Symbol *Sym;
@@ -147,9 +149,13 @@ void SPVCodegen::declareSpecConstant(const SPVResult &R, uint32_t opcode, uint64
   mSymbols[R.id] = Sym;
 
   // A library keeps the values that it was made with, as the link doesn't bring them again.
-  if (auto Given = mSpecConstantMap.find(SpecId); Given != mSpecConstantMap.end())
-    literal =
-        extend(readSpecialization(*Given->second, R.type->kind == SPVTypeKind::Bool), *R.type);
+  if (auto Given = mSpecConstantMap.find(SpecId); Given != mSpecConstantMap.end()) {
+    const bool IsBool = R.type->kind == SPVTypeKind::Bool;
+    const std::string Problem = Given->second->checkSize(IsBool ? 1 : R.type->data1);
+    if (!Problem.empty())
+      return reportError(Problem);
+    literal = extend(readSpecialization(*Given->second, IsBool), *R.type);
+  }
   Constant *Default;
   if (R.type->kind == SPVTypeKind::Float) {
     const bool IsHalf = R.type->data1 == 16;
@@ -164,6 +170,7 @@ void SPVCodegen::declareSpecConstant(const SPVResult &R, uint32_t opcode, uint64
 
   if (R.type->kind != SPVTypeKind::Float)
     mConstantValues[R.id] = literal;
+  return true;
 }
 
 /// The constant may be one side of the work group.

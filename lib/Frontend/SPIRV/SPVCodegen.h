@@ -228,7 +228,7 @@ private:
   //===--- Constants: Constants.cpp, SpecConstantOps.cpp ------------------------===//
 
   bool generateScalarConstant(SPVWords operands, uint32_t opcode, bool isSpecialization);
-  void declareSpecConstant(const SPVResult &R, uint32_t opcode, uint64_t literal);
+  bool declareSpecConstant(const SPVResult &R, uint32_t opcode, uint64_t literal);
   void noteLocalSize(uint32_t id, uint32_t specId);
   void noteWorkgroupSize(uint32_t id, llvm::ArrayRef<uint32_t> constituents);
   bool generateNullConstant(SPVWords operands);

@@ -15,6 +15,7 @@
 #include "Foundation/ModuleNames.h"
 #include "Metadata/MetadataContext.h"
 #include "Metadata/ModuleCache.h"
+#include "Program/Passes/Passes.h"
 #include "Program/Stages/ModuleDumps.h"
 #include "Request/CompilerContext.h"
 #include "Symbols/ShaderMetaInfo.h"
@@ -243,7 +244,19 @@ bool Linker::checkProgram() {
     addError("Error: Compute shader is linked with other shader(s)\n");
     return false;
   }
-  return checkStagesFit();
+  return checkStagesFit() && checkSpecializations();
+}
+
+bool Linker::checkSpecializations() {
+  for (const LinkedStage &Entry : ArrayRef<LinkedStage>(stages.data(), mNumInShaders)) {
+    const std::string Problem =
+        checkSpecializedSizes(*Entry.module, mCompileData.lists.specializationElements);
+    if (Problem.empty())
+      continue;
+    addError("Error: " + Twine(getShaderStageName(Entry.kind)) + " shader: " + Problem + "\n");
+    return false;
+  }
+  return true;
 }
 
 /// Some stages work in pairs, and a mesh shader takes the place of all that come before fragments.

@@ -147,6 +147,7 @@ private:
   std::unique_ptr<llvm::Module> takeModule(llvm::Module &M);
   bool checkVersions();
   bool checkProgram();
+  bool checkSpecializations();
   bool checkStagesFit();
 
   // PrepareStages.cpp

@@ -102,6 +102,9 @@ bool OpenGLSpecialization::runOnModule(Module &M) {
 // What the request says about this stage
 //===----------------------------------------------------------------------===//
 
+/// SpecializationElement::resourceCategory
+enum : uint32_t { SpecializationConstant = 0, NamedResource = 1 };
+
 /// A bit for the module's stage; all bits when it isn't one of a program.
 static uint32_t getStageBit(const Module &M) {
   unsigned Type = getShaderLangFirstElement(&M);
@@ -110,7 +113,6 @@ static uint32_t getStageBit(const Module &M) {
 }
 
 void OpenGLSpecialization::collectSpecializations(const Module &M) {
-  enum : uint32_t { SpecializationConstant = 0, NamedResource = 1 };
   if (Values.empty())
     return;
 
@@ -293,6 +295,30 @@ void OpenGLSpecialization::replaceTextureRead(CallInst &Call) {
 ModulePass *createOpenGLSpecializationPass(ArrayRef<SpecializationElement> Values,
                                            SpecializeBy Mode, bool IsVulkan) {
   return new OpenGLSpecialization(Values, Mode, IsVulkan);
+}
+
+std::string checkSpecializedSizes(const Module &M, ArrayRef<SpecializationElement> Values) {
+  const uint32_t StageBit = getStageBit(M);
+  for (const Function &F : M) {
+    const unsigned ID = getIntrinsicID(F);
+    if (ID != Intrinsic::zgpu_get_special_const_bool &&
+        ID != Intrinsic::zgpu_get_special_const_float &&
+        ID != Intrinsic::zgpu_get_special_const_int)
+      continue;
+    for (const User *Query : F.users()) {
+      auto *Id = dyn_cast<ConstantInt>(Query->getOperand(0));
+      const auto *Value = find_if(Values, [&](const SpecializationElement &V) {
+        return Id && V.resourceCategory == SpecializationConstant && V.shaderStageMask & StageBit &&
+               V.resourceConstantId == Id->getZExtValue();
+      });
+      if (Value == Values.end())
+        continue;
+      std::string Problem = Value->checkSize(F.getReturnType()->getPrimitiveSizeInBits());
+      if (!Problem.empty())
+        return Problem;
+    }
+  }
+  return "";
 }
 
 void addConstantSpecialization(GpuPassManager &PM, ArrayRef<SpecializationElement> Values,

@@ -38,6 +38,9 @@ llvm::ModulePass *createOpenGLSpecializationPass(llvm::ArrayRef<SpecializationEl
 /// is computed from them becomes constant by that, as the GPU would compute it.
 void addConstantSpecialization(zgpu::GpuPassManager &PM,
                                llvm::ArrayRef<SpecializationElement> Values, bool IsVulkan);
+/// Says which of them a value of the wrong size is for, if there is one.
+std::string checkSpecializedSizes(const llvm::Module &M,
+                                  llvm::ArrayRef<SpecializationElement> Values);
 
 /// Forbids to run work items in tiles where nothing gains by it.
 llvm::ModulePass *createOptimizeRasterizationOrderPass();

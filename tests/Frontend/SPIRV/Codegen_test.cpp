@@ -397,6 +397,12 @@ TEST(SPVCodegen, SpecializationConstantsDecideFoldedOnes) {
   S.Specializations[3] = &Element;
   ASSERT_TRUE(S.compile(Words)) << S.Log;
   EXPECT_NE(S.getText().find("alloca [10 x i32]"), std::string::npos);
+
+  Shader Short;
+  Element.resourceValueSize = 3;
+  Short.Specializations[3] = &Element;
+  EXPECT_FALSE(Short.compile(Words));
+  EXPECT_NE(Short.Log.find("has 4 bytes, but its value has 3"), std::string::npos) << Short.Log;
 }
 
 TEST(SPVCodegen, OutputsLeaveWhereAllReturnsMeet) {

@@ -18,6 +18,7 @@ struct BuiltinOperator {
   int Bit = 0;
   /// Parameters that it writes.
   unsigned FirstOut = 0, NumOut = 0;
+  bool writes(unsigned Parameter) const { return Parameter - FirstOut < NumOut; }
 };
 const llvm::DenseMap<uint32_t, BuiltinOperator> &getBuiltinOperators();
 

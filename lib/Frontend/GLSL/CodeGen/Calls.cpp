@@ -60,11 +60,9 @@ Operand *Codegen::visitAggregate(AggregateNode *Node, bool DirectOutput) {
 
 /// Does the built-in function take a variable there, and not its value?
 static bool takesVariable(Operator Op, unsigned Argument) {
-  const BuiltinOperator Known = getBuiltinOperators().lookup(Op);
-  if (Argument - Known.FirstOut < Known.NumOut)
-    return true;
-  return !Argument &&
-         (getKind(Op) == OperatorKind::Atomic || getKind(Op) == OperatorKind::Interpolation);
+  return getBuiltinOperators().lookup(Op).writes(Argument) ||
+         (!Argument &&
+          (getKind(Op) == OperatorKind::Atomic || getKind(Op) == OperatorKind::Interpolation));
 }
 
 SmallVector<Operand *, 8> Codegen::evaluateAll(AggregateNode *Node) {

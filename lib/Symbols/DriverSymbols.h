@@ -190,6 +190,8 @@ static_assert(sizeof(GL_NAMED_CONST) == 16);
 constexpr llvm::StringLiteral ChosenBlockMark = "$UADI_";
 /// Stands in front of an output's name, in that of the sampler that reads its former values.
 constexpr llvm::StringLiteral InoutSamplerPrefix = "inoutSampler";
+/// Stands behind the name of a structure, in that of the array that holds its samplers.
+constexpr llvm::StringLiteral NestedSamplersSuffix = "$nestedSamplers";
 
 struct GL_SYMBOL {
   static constexpr uint32_t NoBinding = 0xFFFFFFFF;

@@ -297,8 +297,6 @@ void updateResourceSymbolLocations(Module &M, uint32_t Kind, uint32_t ShaderStag
   buildGlobalToMetadataMap(
       Nodes, M.getNamedMetadata(IsBuffer ? ModuleName::SymbolsBuffer : ModuleName::SymbolsConst));
   for (GL_SYMBOL &Symbol : Symbols) {
-    if (Kind == SymbolKind::Image && !Symbol.has(RecordFlag::UseUAVSlot))
-      continue;
     if (IsBuffer && ReadOnlyBuffersAreTextures && ShaderStage == Stage::Compute &&
         Symbol.has(RecordFlag::ReadOnly)) {
       Symbol.flags &= ~uint64_t(RecordFlag::UseUAVSlot);
@@ -307,7 +305,8 @@ void updateResourceSymbolLocations(Module &M, uint32_t Kind, uint32_t ShaderStag
     SymbolMove Move;
     Move.Kind = Kind;
     Move.Node = Nodes.lookup(M.getNamedGlobal(Symbol.getName()));
-    Move.Location = Symbol.UAVSlot;
+    const bool IsTexture = Kind == SymbolKind::Image && !Symbol.has(RecordFlag::UseUAVSlot);
+    Move.Location = IsTexture ? Symbol.textureSlot : Symbol.UAVSlot;
     updateSymbolGetRegLocations(M, Symbol.getName(), Move, nullptr);
   }
 }

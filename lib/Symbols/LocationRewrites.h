@@ -56,7 +56,7 @@ void expandSymbolLocations(GL_SYMBOL &Symbol, uint32_t ShaderStage, uint32_t Kin
 void updateLayerLocation(llvm::Module &M, GlobalNodeMap &Nodes, uint32_t Location,
                          uint32_t Component);
 
-/// Moves images, atomic counters and storage buffers to their UAV slots.
+/// Moves images, atomic counters and storage buffers to their UAV slots, or to those of textures.
 void updateResourceSymbolLocations(llvm::Module &M, uint32_t Kind, uint32_t ShaderStage,
                                    llvm::MutableArrayRef<GL_SYMBOL> Symbols,
                                    bool ReadOnlyBuffersAreTextures);

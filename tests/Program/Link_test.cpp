@@ -94,12 +94,12 @@ TEST(Link, WhatOneStageWritesTheNextOneReads) {
                  "bary.f"});
 }
 
-/// Each sampler in a structure has a slot, wherever the structure goes.
+/// Each member that is read has slots, wherever its structure goes: here u[1].s has two.
 TEST(Link, SamplersInStructures) {
   expectInOrder(link({{"frag", "struct T { sampler2D s[2]; vec4 f; }; uniform T u[2]; out vec4 o;"
                                "vec4 get(T x) { return texture(x.s[1], vec2(0)) * x.f; }"
                                "void main() { o = get(u[1]); }"}}),
-                {"s#3, t#3", "end;"});
+                {"s#1, t#1", "end;", "u$nestedSamplers[2]"});
 }
 
 TEST(Link, TexturesHaveTheTypesOfTheirDeclarations) {

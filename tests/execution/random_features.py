@@ -9,9 +9,11 @@ and handed to a function; whatever asks for a number gets it from anywhere.
   ctest random_features: --run 1 40
 """
 import copy
+import re
 import struct
 import sys
 import tempfile
+from collections import Counter
 
 import random_blocks
 import seeds
@@ -82,23 +84,22 @@ class Program(Statements):
         while any(part.element and part.element.element and not part.holds_opaque() for _, part in t.get_parts()):
             t = self.choose_shape(2, True)
         value = make_value(self.random, t)
-        opaque, is_alone = 0, t.is_opaque()
+        opaque = Counter()
         for path, leaf, v in list_uniforms(t, value, name):
             inner = leaf
             while inner.element:
                 inner = inner.element
             if inner.base in TEXELS:
-                # Those in structures are an array of their own.
+                whole = re.sub(r'(\[\d+\])+$', '', path)  # an array of arrays is one array for the driver
                 for texels in (v if leaf.element else [v]):
-                    whole = name if is_alone else f'{name}$nestedSamplers'
-                    self.write_texels(f'{whole}[{opaque}]' if t.element or not is_alone else whole, inner, texels)
-                    opaque += 1
+                    self.write_texels(f'{whole}[{opaque[whole]}]' if leaf.element or path != whole else whole, inner, texels)
+                    opaque[whole] += 1
             else:
                 self.tests.append(write_uniform(path, leaf, v))
-        if opaque > self.textures:
+        if sum(opaque.values()) > self.textures:
             self.tests = [test for test in self.tests if f' {name}' not in test]
             return self.add_uniform()
-        self.textures -= opaque
+        self.textures -= sum(opaque.values())
         self.globals += f'uniform {t.declare(name)};\n'
         self.add_world(name, t, value, is_uniform=t.holds_opaque())
 

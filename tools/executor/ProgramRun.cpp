@@ -468,7 +468,7 @@ void ProgramRun::bindResources(const StageRecords &Records, TestCase &Low) {
     constexpr uint8_t None = 0xFF; // it is found by its descriptor
     const Variable *V = findVariable(Records, {Kind::Sampler, Kind::Image}, Name);
     auto [Whole, Index] = V ? std::make_pair(Name, 0u) : splitElement(Name);
-    V = V ? V : findVariable(Records, {Kind::Sampler}, Whole);
+    V = V ? V : findVariable(Records, {Kind::Sampler, Kind::UniformSubElement}, Whole);
     auto Number = Program.Numbers.Textures.find(Whole);
     if (V && V->textureSlot != None)
       Low.Textures[V->textureSlot + Index] = Image;

@@ -12,6 +12,7 @@
 #include "Request/CompilerContext.h"
 #include "Symbols/Locations.h"
 #include "Symbols/SymbolTables.h"
+#include "Symbols/Updater/LinkSteps.h"
 #include "llvm/ADT/StringMap.h"
 #include <numeric>
 
@@ -225,7 +226,8 @@ bool RidgeLinker::linkResourceBindings(uint32_t Kind) {
       return Fail(First.getName());
 
     for (const SharedResource::Declaration &D : Resource.Declarations) {
-      Used[D.Entry] += D.Symbol->numLocations;
+      Used[D.Entry] +=
+          countReadSamplers(*stages[D.Entry].module, stages[D.Entry].symbols, *D.Symbol);
       uint32_t Count = Used[D.Entry];
       if (IsCounter) {
         BitVector &Bindings = CounterBindings[D.Entry];

@@ -17,83 +17,63 @@
 #include "Symbols/LocationRewrites.h"
 #include "Symbols/ShaderMetaInfo.h"
 #include "Symbols/Updater/LinkSteps.h"
-#include "llvm/ADT/BitVector.h"
 #include "llvm/ADT/StringMap.h"
 #include "llvm/IR/Module.h"
+#include "llvm/Support/MathExtras.h"
 
 using namespace llvm;
 using namespace zgpu;
 
 namespace zcc {
 
-namespace {
+/// Numbers of 8 bits; the last one means none. Who needs so many is refused by name.
+static int8_t takeSlots(uint32_t &Next, uint32_t Count) {
+  const uint32_t First = std::min(Next, 254u);
+  Next += Count;
+  return First;
+}
 
-/// The textures or the samplers of a stage.
-class SlotRange {
-public:
-  void take(int8_t First, uint32_t Count) {
-    for (uint32_t Slot = uint8_t(First); Count && Slot != NumSlots; ++Slot, --Count)
-      Taken.set(Slot);
+static void setFirstBits(MutableArrayRef<uint32_t> Mask, uint32_t Count) {
+  for (uint32_t &Word : Mask) {
+    const uint32_t InWord = std::min(Count, 32u);
+    Word = maskTrailingOnes<uint32_t>(InWord);
+    Count -= InWord;
   }
-  /// Where a slot is when all lie together.
-  int8_t move(int8_t Slot) const {
-    uint32_t New = 0;
-    for (uint32_t I = 0; I != uint8_t(Slot); ++I)
-      New += Taken.test(I);
-    return New;
-  }
-  void writeMask(MutableArrayRef<uint32_t> Mask) const {
-    const uint32_t Count = std::min<uint32_t>(Taken.count(), 32 * Mask.size());
-    std::fill(Mask.begin(), Mask.end(), 0);
-    for (uint32_t Slot = 0; Slot != Count; ++Slot)
-      Mask[Slot / 32] |= 1u << Slot % 32;
-  }
+}
 
-private:
-  static constexpr uint32_t NumSlots = 256;
-  BitVector Taken{NumSlots};
-};
-
-} // namespace
-
-/// The table has no variables any more that the stage doesn't use.
+/// The table has no variables any more that the stage doesn't use. The others lie together, and
+/// behind the samplers those images that are read as textures.
 static void closeGaps(BindlessLinkContext &Context) {
-  // The shader's code has the slots of images that it reads as textures.
-  if (any_of(Context.symbols[SymbolKind::Image],
-             [](const GL_SYMBOL &Image) { return !Image.has(RecordFlag::UseUAVSlot); }))
-    return;
-  SlotRange Textures, Samplers;
-  auto ForEachSlot = [&](function_ref<void(SlotRange &, int8_t & Slot, uint32_t Count)> Visit) {
-    for (GL_SYMBOL &Sampler : Context.symbols[SymbolKind::Sampler]) {
-      if (Sampler.dataType != DriverType::ZGL_SAMPLER)
-        Visit(Textures, Sampler.textureSlot, Sampler.getSlotCount());
-      if (!DriverType::isTexture(Sampler.dataType))
-        Visit(Samplers, Sampler.samplerSlot, Sampler.getSlotCount());
-    }
-  };
-  ForEachSlot([](SlotRange &Range, int8_t &Slot, uint32_t Count) { Range.take(Slot, Count); });
-  // A structure's samplers lie in an array. Each is in the driver's list of members, too, where it
-  // has the number that the front end gave.
-  for (GL_SYMBOL &Member : Context.symbols[SymbolKind::UniformSubElement]) {
-    if (!DriverType::isSampler(Member.dataType))
-      continue;
-    auto GetElement = [&](const GL_SYMBOL &Array) {
-      return uint8_t(Member.samplerSlot - Array.samplerSlot);
-    };
-    const auto Array = find_if(Context.symbols[SymbolKind::Sampler], [&](const GL_SYMBOL &S) {
-      return S.has(RecordFlag::Array) && GetElement(S) < S.getSlotCount();
-    });
-    const bool IsUsed = Array != Context.symbols[SymbolKind::Sampler].end();
-    Member.textureSlot = IsUsed ? Textures.move(Array->textureSlot) + GetElement(*Array) : -1;
-    Member.samplerSlot = IsUsed ? Samplers.move(Member.samplerSlot) : -1;
-  }
-  ForEachSlot([](SlotRange &Range, int8_t &Slot, uint32_t) { Slot = Range.move(Slot); });
+  Module &M = *Context.updater.getModule();
+  const MutableArrayRef<GL_SYMBOL> Samplers = Context.symbols[SymbolKind::Sampler];
+  // Those of a structure are in the driver's list of members, too.
+  std::vector<SmallVector<NestedSampler, 8>> Members;
+  for (GL_SYMBOL &Sampler : Samplers)
+    Members.push_back(dropUnreadSamplers(M, Context.symbols, Sampler));
+  for (GL_SYMBOL &Member : Context.symbols[SymbolKind::UniformSubElement])
+    if (DriverType::isSampler(Member.dataType))
+      Member.textureSlot = Member.samplerSlot = -1;
 
-  GlobalVariable *Record = findDXMetaInfo(*Context.updater.getModule());
+  uint32_t NumTextures = 0, NumSamplers = 0;
+  for (auto [Sampler, Nested] : zip(Samplers, Members)) {
+    if (Sampler.dataType != DriverType::ZGL_SAMPLER)
+      Sampler.textureSlot = takeSlots(NumTextures, Sampler.getSlotCount());
+    if (!DriverType::isTexture(Sampler.dataType))
+      Sampler.samplerSlot = takeSlots(NumSamplers, Sampler.getSlotCount());
+    for (const NestedSampler &Member : Nested) {
+      Member.Symbol->textureSlot = Sampler.textureSlot + Member.Element;
+      Member.Symbol->samplerSlot = Sampler.samplerSlot + Member.Element;
+    }
+  }
+  for (GL_SYMBOL &Image : Context.symbols[SymbolKind::Image])
+    if (!Image.has(RecordFlag::UseUAVSlot))
+      Image.textureSlot = takeSlots(NumTextures, Image.getSlotCount());
+
+  GlobalVariable *Record = findDXMetaInfo(M);
   assert(Record && "a stage has no record");
   StageSummary Info = readDXMetaInfoGlobal(Record);
-  Textures.writeMask(Info.textures);
-  Samplers.writeMask(Info.samplers);
+  setFirstBits(Info.textures, NumTextures);
+  setFirstBits(Info.samplers, NumSamplers);
   writeDXMetaInfoGlobal(*Record, Info);
 }
 

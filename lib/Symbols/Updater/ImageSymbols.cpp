@@ -170,7 +170,6 @@ private:
   Value *getFlatIndex(const GEPOperator &Address) const;
   GlobalVariable *getElement(uint64_t Index);
   void passIndex(GEPOperator &Address, Value *Index);
-  void markPlace(const GEPOperator &Address, uint64_t Index);
 
   const ModuleUpdaterHelper &Updater;
   Module &M;
@@ -187,6 +186,12 @@ private:
 
 } // namespace
 
+/// Has it a slot among the textures?
+static bool isTexture(const GL_SYMBOL &Image) {
+  return Image.has(RecordFlag::ReadOnly) &&
+         !Image.hasAny(RecordFlag::WriteOnly | RecordFlag::UseUAVSlot);
+}
+
 ImageArray::ImageArray(const ModuleUpdaterHelper &Updater, GlobalVariable &Global,
                        const GL_SYMBOL &Image)
     : Updater(Updater), M(*Updater.getModule()), Global(Global), Image(Image),
@@ -200,8 +205,7 @@ ImageArray::ImageArray(const ModuleUpdaterHelper &Updater, GlobalVariable &Globa
     FirstPlace = Image.bindlessOffset;
     Stride = std::max(Image.descriptorCount / Updater.mUAVDescSize, 1u);
   } else {
-    IsTexture = Image.has(RecordFlag::ReadOnly) && !Image.has(RecordFlag::WriteOnly) &&
-                !Image.has(RecordFlag::UseUAVSlot);
+    IsTexture = isTexture(Image);
     FirstPlace = IsTexture ? Image.textureSlot : Image.UAVSlot;
   }
   if (NamedMDNode *List = M.getNamedMetadata(ModuleName::ReadOnlyImage))
@@ -268,26 +272,22 @@ void ImageArray::passIndex(GEPOperator &Address, Value *Index) {
     assert(Usage.size() <= 1 && "Expects one resource usage");
     Usage.resize(1);
     Usage[0].descriptorCount = Count;
-    if (IsTexture) {
-      Usage[0].descriptorSetOffset = FirstPlace;
+    Usage[0].descriptorSetOffset = FirstPlace;
+    if (IsTexture)
       Usage[0].slotType = 1;
-    }
     setResourceUsageMetadata(*Access, Usage);
   }
 }
 
-/// Where the shader computed the index, the mark names the first element, even if the index has
-/// become a number since.
-void ImageArray::markPlace(const GEPOperator &Address, uint64_t Index) {
-  if (Updater.isVulkan())
-    return;
-  for (const User *U : Address.users()) {
+/// Accesses have marks with the slots that the front end counted.
+static void markPlace(const Value &Image, uint32_t Place) {
+  for (const User *U : Image.users()) {
     if (!getImageOperands(U).Set)
       continue;
     auto *Access = const_cast<CallInst *>(cast<CallInst>(U));
     SmallVector<ResourceUsage, 1> Usage = getResourceUsageMetadata(*Access);
     for (ResourceUsage &Resource : Usage) {
-      Resource.descriptorSetOffset = FirstPlace + Index * Stride;
+      Resource.descriptorSetOffset = Place;
       Resource.descriptorCount = 0;
     }
     setResourceUsageMetadata(*Access, Usage);
@@ -308,7 +308,10 @@ void ImageArray::unroll() {
       // An index outside can stand in code that never runs. There any element does.
       if (!HasSize || Number->getValue().ult(Count))
         Element = Number->getZExtValue();
-      markPlace(*Address, Element);
+      // Where the shader computed the index, the mark names the first element, even if the index
+      // has become a number since.
+      if (!Updater.isVulkan())
+        markPlace(*Address, FirstPlace + Element * Stride);
     } else {
       passIndex(*Address, Index);
     }
@@ -317,12 +320,17 @@ void ImageArray::unroll() {
 }
 
 void unrollImageArrays(const ModuleUpdaterHelper &Updater, ArrayRef<GL_SYMBOL> Images) {
-  for (const GL_SYMBOL &Image : Images)
-    if (GlobalVariable *Global = Updater.getModule()->getNamedGlobal(Image.getName()))
-      if (isa<ArrayType>(Global->getValueType())) {
-        ChosenElements(*Global).run();
-        ImageArray(Updater, *Global, Image).unroll();
-      }
+  for (const GL_SYMBOL &Image : Images) {
+    GlobalVariable *Global = Updater.getModule()->getNamedGlobal(Image.getName());
+    if (!Global)
+      continue;
+    if (isa<ArrayType>(Global->getValueType())) {
+      ChosenElements(*Global).run();
+      ImageArray(Updater, *Global, Image).unroll();
+    } else if (!Updater.isVulkan()) {
+      markPlace(*Global, isTexture(Image) ? Image.textureSlot : Image.UAVSlot);
+    }
+  }
 }
 
 void setImageStoreAttributeFlag(const Module &M, const GL_SYMBOL &Image) {

@@ -79,6 +79,18 @@ struct SampledTexture {
 };
 llvm::SmallVector<SampledTexture, 8> collectSampledTextures(const llvm::Module &M);
 
+/// A member of a structure, and where it lies in the array of the structure's samplers.
+struct NestedSampler {
+  GL_SYMBOL *Symbol;
+  uint32_t Element;
+};
+/// How many slots a sampler needs. For a structure these are the members that the stage reads.
+uint32_t countReadSamplers(const llvm::Module &M, const StageSymbolTable &Symbols,
+                           const GL_SYMBOL &Sampler);
+/// Leaves only those in Array, and returns them. Of other samplers it returns none.
+llvm::SmallVector<NestedSampler, 8>
+dropUnreadSamplers(llvm::Module &M, const StageSymbolTable &Symbols, GL_SYMBOL &Array);
+
 /// Marks the samples whose slots Query asks for, or the accesses to an image.
 void attachQueryResourceUsage(const ModuleUpdaterHelper &Updater,
                               const DescriptorBindings &Bindings, llvm::CallInst &Query,

@@ -5,8 +5,8 @@
 // texture s[3] 1x1 5 0 0 0
 // texture s[4] 1x1 6 0 0 0
 // texture s[5] 1x1 7 0 0 0
-// texture m$nestedSamplers[2] 1x1 8 0 0 0
-// texture m$nestedSamplers[3] 1x1 9 0 0 0
+// texture m[1].maps[0] 1x1 8 0 0 0
+// texture m[1].maps[1] 1x1 9 0 0 0
 // uniform m[1].scale f32 10
 // image from 1x1 3 0 0 0
 // image to 2x1 0 0 0 0 | 0 0 0 0

@@ -1,8 +1,8 @@
 #version 320 es
 // The sizes of textures behind others, when only the optimiser knows which ones are meant.
-// texture v$nestedSamplers[0] 1x1 0 0 0 0
-// texture v$nestedSamplers[1] 2x1 0 0 0 0 | 0 0 0 0
-// texture v$nestedSamplers[2] 3x1 0 0 0 0 | 0 0 0 0 | 0 0 0 0
+// texture v.first 1x1 0 0 0 0
+// texture v.others[0] 2x1 0 0 0 0 | 0 0 0 0
+// texture v.others[1] 3x1 0 0 0 0 | 0 0 0 0 | 0 0 0 0
 // uniform one i32 1
 // result sizes i32 2 3
 struct Textures { highp sampler2D first; highp sampler2D others[2]; };

@@ -18,7 +18,7 @@ namespace zcc {
 struct ShaderError {};
 
 Codegen::Codegen(ParseContext &Context, CodeGenHelper &Builder)
-    : Context(Context), Builder(Builder), NextImageTexture(Context.samplerSlotCount) {
+    : Context(Context), Builder(Builder) {
   Builder.mSymbolManager = &mSymbolManager;
   Builder.mBuiltinDeclMode = Context.options.integerTyping;
 }
@@ -79,6 +79,7 @@ void Codegen::markVolatileAccesses() {
 
 bool Codegen::compile(IntermNode *Root) {
   setStageInfo(Builder, Context);
+  NextImageTexture = Context.samplerSlotCount;
   try {
     if (!ResourceArguments(Context).run(*Root->getAsAggregate()))
       reportError("Functions get too many different textures, images or counters");

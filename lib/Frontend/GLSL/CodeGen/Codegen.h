@@ -340,7 +340,7 @@ private:
   llvm::SmallVector<uint32_t, 4> AliasSpaces, CoherentSpaces;
   llvm::SmallVector<TypedNode *, 4> BlendCandidates;
   uint32_t ExternalSamplers = 0;
-  uint32_t NextImageTexture; ///< behind the samplers
+  uint32_t NextImageTexture = 0; ///< behind the samplers
   Operand *YuvMatrices = nullptr;
   /// The numbers of external textures that only the GPU knows.
   llvm::DenseMap<const Symbol *, Operand *> YuvIndices;

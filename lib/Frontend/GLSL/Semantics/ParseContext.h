@@ -264,6 +264,8 @@ public:
   void noteDistance(TypedNode &Distances, int32_t Index);
   /// Which elements of a fragment output the shader reads.
   void getUsedElements(const VariableSymbol *Variable, uint32_t &Mask, uint32_t &Count) const;
+  /// Adds the slots of a sampler, or of all in a structure.
+  void countNestedSamplers(const GlslType &Type, uint32_t Multiplier);
   /// The sampler that reads a fragment output's former value.
   VariableSymbol *createInoutSampler(VariableSymbol *Inout, uint32_t UsedElements);
 
@@ -472,7 +474,6 @@ private:
   void checkFragmentInout(VariableSymbol *Variable, llvm::StringRef Name, unsigned Kind,
                           uint32_t Location);
   void countSamplerSlots(const GlslType &Type, uint32_t Multiplier);
-  void countNestedSamplers(const GlslType &Type, uint32_t Multiplier);
   void declareNestedSamplerArray(const GlslType &Type, llvm::StringRef Name,
                                  VariableSymbol *Structure);
 

@@ -137,6 +137,14 @@ static void dropUnusedValues(AggregateNode &List, const NameCounter &Names) {
   });
 }
 
+/// Textures that the shader doesn't name take no slots. A structure keeps its own.
+static void recountSamplers(ParseContext &Context, const NameCounter &Names) {
+  Context.samplerSlotCount = Context.externalSamplerCount = 0;
+  for (const VariableSymbol *Variable : Context.declaredSymbols)
+    if (Variable->type.structure || Names.Counts.count(Variable->uniqueId))
+      Context.countNestedSamplers(Variable->type, 1);
+}
+
 //===----------------------------------------------------------------------===//
 // Elements of outputs
 //===----------------------------------------------------------------------===//
@@ -175,29 +183,36 @@ static void trimFragData(IntermNode *Root) {
   }
 }
 
+/// Drops functions that `main` doesn't reach, with what they have told the context.
+static void dropUnreached(ParseContext &Context, AggregateNode &Root) {
+  const DenseSet<StringRef> Reached = findReachedFunctions(Context);
+  auto &Parts = Root.getSequence();
+  const auto End = std::stable_partition(Parts.begin(), Parts.end(), [&](IntermNode *Child) {
+    AggregateNode *Function = Child->getAsAggregate();
+    return !Function || Function->getOp() != EOpFunction || isMain(Function->getName()) ||
+           Reached.count(Function->getName());
+  });
+  if (End == Parts.end())
+    return;
+  References Dropped, Kept;
+  std::for_each(End, Parts.end(), [&](IntermNode *Part) { Part->traverse(Dropped); });
+  Parts.erase(End, Parts.end());
+  Root.traverse(Kept);
+  forget(Context, Dropped, Kept);
+}
+
 void keepReached(ParseContext &Context) {
   AggregateNode *Root = Context.parseTreeRoot ? Context.parseTreeRoot->getAsAggregate() : nullptr;
   if (!Root)
     return;
-  if (Root->getOp() != EOpFunction) {
-    const DenseSet<StringRef> Reached = findReachedFunctions(Context);
-    auto &Parts = Root->getSequence();
-    const auto End = std::stable_partition(Parts.begin(), Parts.end(), [&](IntermNode *Child) {
-      AggregateNode *Function = Child->getAsAggregate();
-      return !Function || Function->getOp() != EOpFunction || isMain(Function->getName()) ||
-             Reached.count(Function->getName());
-    });
-    if (End != Parts.end()) {
-      References Dropped, Kept;
-      std::for_each(End, Parts.end(), [&](IntermNode *Part) { Part->traverse(Dropped); });
-      Parts.erase(End, Parts.end());
-      Root->traverse(Kept);
-      forget(Context, Dropped, Kept);
-    }
-    NameCounter Names;
-    Root->traverse(Names);
+  const bool IsMainAlone = Root->getOp() == EOpFunction;
+  if (!IsMainAlone)
+    dropUnreached(Context, *Root);
+  NameCounter Names;
+  Root->traverse(Names);
+  if (!IsMainAlone)
     dropUnusedValues(*Root, Names);
-  }
+  recountSamplers(Context, Names);
   trimFragData(Root);
 }
 

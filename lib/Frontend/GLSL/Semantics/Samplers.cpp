@@ -74,7 +74,7 @@ void ParseContext::declareNestedSamplerArray(const GlslType &Type, StringRef Nam
   uint32_t Count = samplerSlotCount - Before;
   if (!Count)
     return;
-  TString *samplerArrayName = NewPoolTString((Name + "$nestedSamplers").str());
+  TString *samplerArrayName = NewPoolTString((Name + NestedSamplersSuffix).str());
   assert(samplerArrayName && "NewPoolTString returns Null");
   ParsedType Array;
   Array.basicType = Sampler2D;

@@ -73,6 +73,8 @@ private:
 
 } // namespace
 
+using BlockList = SmallVector<const MachineBasicBlock *, 8>;
+
 /// The cycle of the block in which all that MI reads is there.
 unsigned BranchGaps::getStart(const MachineBasicBlock &MBB, const MachineInstr &MI) const {
   unsigned Start = 0;
@@ -193,6 +195,30 @@ unsigned BranchGaps::fill(MachineInstr &Branch, MachineBasicBlock &From,
   return Slots;
 }
 
+/// All blocks from Head to Join, both included, when whoever goes to Side comes to Join, and nobody
+/// else does. Else nothing.
+static BlockList findWay(MachineBasicBlock &Head, MachineBasicBlock &Side,
+                         MachineBasicBlock &Join) {
+  constexpr unsigned MostBlocks = 16;
+  if (&Side == &Join || &Join == &Head || &Side == &Head)
+    return {};
+  BlockList Way = {&Head, &Join, &Side};
+  for (unsigned I = 2; I != Way.size(); ++I) {
+    if (Way[I]->succ_empty())
+      return {};
+    for (const MachineBasicBlock *Next : Way[I]->successors())
+      if (Next == &Head || Way.size() > MostBlocks)
+        return {};
+      else if (!is_contained(Way, Next))
+        Way.push_back(Next);
+  }
+  const bool IsClosed = all_of(drop_begin(Way), [&](const MachineBasicBlock *Block) {
+    return all_of(Block->predecessors(),
+                  [&](const MachineBasicBlock *Before) { return is_contained(Way, Before); });
+  });
+  return IsClosed ? Way : BlockList();
+}
+
 bool BranchGaps::runOnMachineFunction(MachineFunction &Function) {
   MF = &Function;
   const ZGPUTargetMachine &TM = getTargetMachine(*MF);
@@ -224,10 +250,14 @@ bool BranchGaps::runOnMachineFunction(MachineFunction &Function) {
     MachineBasicBlock *Sides[] = {*MBB.succ_begin(), *std::next(MBB.succ_begin())};
     // What runs in any case comes first: the block in which both ways meet.
     for (unsigned I : {0, 1}) {
-      MachineBasicBlock *Arm = Sides[I], *Join = Sides[1 - I];
-      if (Arm->pred_size() == 1 && Arm->succ_size() == 1 && *Arm->succ_begin() == Join &&
-          Join->pred_size() == 2 && Join != &MBB)
-        Left = fill(*Branch, *Join, {&MBB, Arm, Join}, Left, GetLeftLoop(*Join));
+      MachineBasicBlock *Join = Sides[1 - I];
+      const BlockList Way = findWay(MBB, *Sides[I], *Join);
+      const MachineLoop *Passed = nullptr;
+      for (const MachineBasicBlock *Block : Way)
+        if (const MachineLoop *Around = Loops.getLoopFor(Block); Around != Loops.getLoopFor(Join))
+          Passed = Around;
+      if (!Way.empty())
+        Left = fill(*Branch, *Join, Way, Left, Passed);
     }
     for (MachineBasicBlock *Side : Sides)
       if (Side->pred_size() == 1 && Side != &MBB)

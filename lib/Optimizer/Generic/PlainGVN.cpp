@@ -324,12 +324,21 @@ void PlainGVN::visitStore(StoreInst &Store) {
   Known->add(*Written, Store.getValueOperand());
 }
 
+/// What was written at the index that Read reads. LLVM looks for constant indices only.
+static Value *findWritten(const ExtractElementInst &Read) {
+  auto *Write = dyn_cast<InsertElementInst>(Read.getVectorOperand());
+  return Write && Write->getOperand(2) == Read.getIndexOperand() ? Write->getOperand(1) : nullptr;
+}
+
 /// The value of I when that needs no instruction, or null.
 Value *PlainGVN::simplify(Instruction &I) {
   const bool HasChangedOperand = Touched.erase(&I);
   if (auto *Call = dyn_cast<CallInst>(&I))
     if (Constant *Folded = foldGpuCall(*Call))
       return Folded;
+  if (auto *Read = dyn_cast<ExtractElementInst>(&I))
+    if (Value *Written = findWritten(*Read))
+      return Written;
   return HasChangedOperand || SimplifiesAll || isa<ExtractElementInst>(I)
              ? defineResult(I, SimplifyInstruction(&I, {I.getModule()->getDataLayout(), &I}))
              : nullptr;

@@ -120,3 +120,14 @@ no:
   %again = fcmp ogt float %y, %x
   ret i1 %again
 }
+
+; Nobody has written to another element since.
+; CHECK-LABEL: define float @written_element
+; CHECK: ret float %x
+define float @written_element(<4 x float> %v, float %x, i32 %i) {
+  %a = and i32 %i, 3
+  %w = insertelement <4 x float> %v, float %x, i32 %a
+  %b = and i32 %i, 3
+  %r = extractelement <4 x float> %w, i32 %b
+  ret float %r
+}

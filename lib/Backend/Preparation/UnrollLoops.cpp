@@ -195,6 +195,17 @@ static bool waitsForFunction(const Loop &L, const Instruction &I) {
   }
 }
 
+/// Each round reads another place of a uniform buffer, so there are no more of them than places.
+static unsigned getMostRounds(ArrayRef<const Instruction *> Reads) {
+  constexpr unsigned Bytes = 5, BytesOfPlace = 16;
+  uint64_t Most = ~0u;
+  for (const Instruction *Read : Reads)
+    if (getIntrinsicID(Read) == Intrinsic::zgpu_ldc)
+      if (auto *Size = dyn_cast<ConstantInt>(Read->getOperand(Bytes)))
+        Most = std::min(Most, Size->getZExtValue() / BytesOfPlace);
+  return Most;
+}
+
 /// Accesses to other buffers pass a store, unless both may be the same memory.
 static bool mayPass(const Instruction &Access, const Instruction &Store) {
   constexpr unsigned Slot = 2;
@@ -329,11 +340,13 @@ UnrollLoops::Plan UnrollLoops::planCopies(const Loop &L) const {
                       [&](const Instruction *Access) { return !mayPass(*Access, *Store); });
       }))
     return {};
-  constexpr unsigned FillsFunction = 96;
+  constexpr unsigned FillsFunction = 96, FewestRuns = 4; // of all copies
   const unsigned MostThatWait =
-      WaitsForFunctions ? std::clamp(FillsFunction / Size, 2u, 4u) : MostCopies;
-  unsigned Copies = std::min(
-      {MostThatWait, MostInParts / Size, MostAccesses / unsigned(Accesses.size())});
+      WaitsForFunctions
+          ? std::min(std::clamp(FillsFunction / Size, 2u, 4u), getMostRounds(Accesses) / FewestRuns)
+          : MostCopies;
+  unsigned Copies =
+      std::min({MostThatWait, MostInParts / Size, MostAccesses / unsigned(Accesses.size())});
   ScalarEvolution &SE = Evolution->get();
   const unsigned Rounds = SE.getSmallConstantTripCount(&L, L.getLoopLatch());
   auto IsOpen = [&] { return isa<SCEVCouldNotCompute>(SE.getBackedgeTakenCount(&L)); };

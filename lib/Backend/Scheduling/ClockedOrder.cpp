@@ -10,6 +10,7 @@ namespace zgpu {
 constexpr unsigned MostCompared = 32;
 /// The low bits of a rank are the number of the unit.
 constexpr unsigned NumberBits = 19, NumberMask = (1 << NumberBits) - 1;
+constexpr unsigned NumPredicates = 4;
 /// What a barrier needs: later than any unit.
 constexpr unsigned Everything = ~0u;
 
@@ -170,6 +171,7 @@ void ClockedOrder::start() {
   NumIssued = 1;
   Oldest = Graph->size();
   Alive = AtTop;
+  AlivePredicates = 0;
   Channels[Long] = Channels[Short] = Channel();
   Channels[Long].IsDone = Write;
   Ready.clear();
@@ -186,6 +188,7 @@ void ClockedOrder::start() {
     State.Start = 0;
     State.Needs[Long] = State.Needs[Short] = Graph->Nodes[Number].IsBarrier ? Everything : 0;
     State.IsIssued = false;
+    State.Condition = State.ConditionReaders = 0;
     State.PredsLeft = Graph->Nodes[Number].NumPreds;
     if (Graph->Nodes[Number].IsBarrier)
       Channels[Long].LastNeed = Channels[Short].LastNeed = Everything;
@@ -265,6 +268,8 @@ bool ClockedOrder::leavesRoom(unsigned Number, const RegStore &Registers) const 
 
 /// Are there registers for the unit?
 bool ClockedOrder::fits(unsigned Number, const RegStore &Registers) const {
+  if (!IsPostRA && Graph->Nodes[Number].WritesPredicate && AlivePredicates >= NumPredicates)
+    return false;
   const RegCount &Gain = Known[Number].Gain;
   return hasRoom(Gain.Full, Alive.Full, Registers.getMostFull(), Number) &&
          hasRoom(Gain.Half, Alive.Half, Registers.getMostHalf(), Number) &&
@@ -319,11 +324,19 @@ void ClockedOrder::issue(unsigned Number) {
   ++NumIssued;
   State.IsIssued = true;
 
+  // A predicate that nobody reads here is for the branch.
+  AlivePredicates += Unit.WritesPredicate;
+  if (State.Condition)
+    AlivePredicates -= !--Known[State.Condition - 1].ConditionReaders;
   const Answer Sent = getAnswer(Unit);
   if (Sent.Latency)
     Channels[Sent.Channel].IsDone = std::max(Channels[Sent.Channel].IsDone, Now + Sent.Latency);
   Graph->forEachEdge(Number, [&](const SchedEdge &Edge) {
     Progress &Succ = Known[Edge.To];
+    if (Unit.WritesPredicate && Edge.Kind == SDep::Data && !Succ.Condition) {
+      Succ.Condition = Number + 1;
+      ++State.ConditionReaders;
+    }
     // Behind register allocation the latency of an edge says what is waited for.
     unsigned Kind = NumChannels;
     if (IsPostRA)

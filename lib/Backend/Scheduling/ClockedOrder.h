@@ -109,6 +109,8 @@ private:
     unsigned Height = 0;   ///< cycles to the region's end
     unsigned Start = 0;    ///< the cycle at which its operands are there
     unsigned PredsLeft = 0;
+    unsigned Condition = 0;           ///< 1 + the unit that writes the predicate it reads
+    unsigned ConditionReaders = 0;    ///< that aren't issued, of the predicate that it writes
     unsigned Needs[NumChannels] = {}; ///< when the last unit was issued that it waits for
     RegCount Gain;                    ///< registers that it frees, while it is ready
     bool IsIssued = false;
@@ -141,6 +143,7 @@ private:
   const SchedGraph *Graph = nullptr;
   LiveVRegs &Live;
   const bool IsPostRA;
+  unsigned AlivePredicates = 0;
   std::vector<RegState> Regs;  ///< by virtual register; empty between regions
   std::vector<RegRef> Refs;    ///< those of a unit stand next to each other, each once
   std::vector<Progress> Known; ///< by unit number, and one behind the last

@@ -330,6 +330,8 @@ private:
   bool isUndefined(llvm::Register VReg) const;
   llvm::Register getOnlyInput(const llvm::MachineInstr &PHI) const;
   GRALiveInterval *findMovedValue(const GRALiveInterval &E) const;
+  GRALiveInterval *findCarrier(const GRALiveInterval &E) const;
+  bool waitsAlone(const GRALiveInterval &LI) const;
   bool suitsMovedValue(const GRALiveInterval &Value, GRAPhysReg R) const;
   unsigned countMoves(llvm::ArrayRef<GRALiveInterval *> MovedValues, GRAPhysReg Start) const;
   llvm::SmallVector<GRALiveInterval *, 4>

@@ -343,6 +343,32 @@ Register ZGPUGlobalRegAlloc::getOnlyInput(const MachineInstr &PHI) const {
   return Only;
 }
 
+/// A group that is written through a0 in a loop is copied there and back, unless what the loop
+/// carries from round to round lies in the same registers. Returns what carries E, or null.
+GRALiveInterval *ZGPUGlobalRegAlloc::findCarrier(const GRALiveInterval &E) const {
+  constexpr unsigned MostUses = 8;
+  unsigned Seen = 0;
+  for (const MachineInstr &PHI : MRI->use_nodbg_instructions(E.Reg)) {
+    if (++Seen > MostUses)
+      return nullptr;
+    if (!PHI.isPHI() || !PHI.getOperand(0).getReg().isVirtual())
+      continue;
+    const Register Carried = getAliasTarget(PHI.getOperand(0).getReg());
+    GRALiveInterval *LI = findLiveInterval(Carried, FirstPiece);
+    if (LI && waitsAlone(*LI) && !LI->Child && !LI->Segments.empty() && !LI->overlaps(E) &&
+        MRI->getRegClass(Carried) == MRI->getRegClass(E.Reg))
+      return LI;
+  }
+  return nullptr;
+}
+
+/// Has the interval no place yet, and no group that it must be in?
+bool ZGPUGlobalRegAlloc::waitsAlone(const GRALiveInterval &LI) const {
+  return !LI.location() && !LI.IsAssigned && LI.StackFrameIdx == InvalidFrameIndex &&
+         !LI.IsHalfRegAlias && hintType(LI.Reg) != ZGPURI::RegConst &&
+         !ZGPURI::isMustVecHint(hintType(LI.Reg));
+}
+
 /// The value that is moved into E and dead by then, or null. When it is computed in E's register,
 /// the move costs nothing. An output that killed fibers lack is moved before it reaches a PHI.
 GRALiveInterval *ZGPUGlobalRegAlloc::findMovedValue(const GRALiveInterval &E) const {
@@ -350,6 +376,8 @@ GRALiveInterval *ZGPUGlobalRegAlloc::findMovedValue(const GRALiveInterval &E) co
   Register Moved = E.Reg;
   if (Move && Move->isPHI() && (Moved = getOnlyInput(*Move)))
     Move = MRI->getUniqueVRegDef(Moved);
+  if (Move && ZGPUInstrInfo::isInsert(*Move))
+    return findCarrier(E);
   if (!Move || !(Move->isCopy() || isPlainMoveGroup(*Move)) || isUniform(E.Reg))
     return nullptr;
   const MachineOperand &Source =
@@ -361,12 +389,7 @@ GRALiveInterval *ZGPUGlobalRegAlloc::findMovedValue(const GRALiveInterval &E) co
   if (!LI || LI->Child || LI->Segments.empty() || LI->endSlotIdx() > E.beginSlotIdx() ||
       MRI->getRegClass(Value) != MRI->getRegClass(E.Reg))
     return nullptr;
-  if (LI->location())
-    return LI;
-  const bool WaitsAlone = !LI->IsAssigned && LI->StackFrameIdx == InvalidFrameIndex &&
-                          !LI->IsHalfRegAlias && hintType(Value) != ZGPURI::RegConst &&
-                          !ZGPURI::isMustVecHint(hintType(Value));
-  return WaitsAlone ? LI : nullptr;
+  return LI->location() || waitsAlone(*LI) ? LI : nullptr;
 }
 
 /// Can the value be where R is?

@@ -12,6 +12,12 @@
 //   %i = phi [0, %a], [%x, %b]    in b:  %t = add %x, %y
 //   %s = add %i, %y           =>  %s = phi [%y, %a], [%t, %b]
 //
+// Vectors of constants that a condition chooses for a PHI: each way to one has moves, and selects
+// take no longer. In front of a loop all components would keep registers:
+//
+//   %v = select %c, <0, 1>, <1, 0>                %b: %v = select %c, <0, 1>, <1, 0>
+//   loop: %w = phi [%w, %a], [%v, %b]     =>   loop: %w = phi [%w, %a], [%v, %b]
+//
 // And the other way round, the same step at the end of both ways of a loop's last branch:
 //
 //   %i = phi [%n + 1], [%n + 1]   =>   %i = add %n, 1
@@ -232,6 +238,22 @@ bool MoveIntoBranches::moveZeroSided(BinaryOperator &I) {
   return true;
 }
 
+/// Chooses constants for Phi on the way that needs them.
+static bool moveChoices(PHINode &Phi) {
+  bool Changed = false;
+  for (const Use &Incoming : Phi.incoming_values()) {
+    auto *Choice = dyn_cast<SelectInst>(Incoming);
+    BasicBlock *Way = Phi.getIncomingBlock(Incoming);
+    if (!Choice || !Choice->hasOneUse() || Choice->getParent() == Way ||
+        Choice->getCondition()->getType()->isVectorTy() || !isa<Constant>(Choice->getTrueValue()) ||
+        !isa<Constant>(Choice->getFalseValue()))
+      continue;
+    Choice->moveBefore(Way->getTerminator());
+    Changed = true;
+  }
+  return Changed;
+}
+
 //===----------------------------------------------------------------------===//
 // Equal steps
 //===----------------------------------------------------------------------===//
@@ -283,6 +305,9 @@ bool MoveIntoBranches::runOnFunction(Function &Function) {
     Changed |= sinkFrom(Block);
     if (!isa<PHINode>(Block.front()) || pred_size(&Block) < 2)
       continue;
+    for (PHINode &Phi : Block.phis())
+      if (Phi.getType()->isVectorTy())
+        Changed |= moveChoices(Phi);
     if (IsGraphics)
       for (PHINode &Phi : make_early_inc_range(Block.phis()))
         if (mergeSteps(Phi)) {

@@ -74,3 +74,28 @@ latch:
 end:
   ret i32 %sum
 }
+
+; A loop keeps the condition, and not the four constants that it chooses.
+; CHECK-LABEL: @choice
+; CHECK:       rare:
+; CHECK-NEXT:    select i1 %c, <4 x float>
+define <4 x float> @choice(float %x, i32 %n) {
+entry:
+  %c = fcmp olt float %x, 0.0
+  %chosen = select i1 %c, <4 x float> <float 0.0, float 1.0, float 0.0, float 1.0>, <4 x float> zeroinitializer
+  br label %head
+head:
+  %i = phi i32 [ 0, %entry ], [ %i.next, %latch ]
+  %v = phi <4 x float> [ undef, %entry ], [ %w, %latch ]
+  %odd = trunc i32 %i to i1
+  br i1 %odd, label %rare, label %latch
+rare:
+  br label %latch
+latch:
+  %w = phi <4 x float> [ %v, %head ], [ %chosen, %rare ]
+  %i.next = add i32 %i, 1
+  %more = icmp ult i32 %i.next, %n
+  br i1 %more, label %head, label %end
+end:
+  ret <4 x float> %w
+}

@@ -115,9 +115,19 @@ bool BranchGaps::isLastReader(const MachineInstr &MI, Register Source) const {
   return MI.readsRegister(Source) && MRI->hasOneNonDBGUse(Source);
 }
 
+/// Does MI read a register that others write in place? The blocks in between may do so.
+static bool readsChanging(const MachineInstr &MI, const MachineRegisterInfo &MRI) {
+  return any_of(MI.uses(), [&](const MachineOperand &Op) {
+    const MachineInstr *Source =
+        Op.isReg() && Op.getReg().isVirtual() ? MRI.getVRegDef(Op.getReg()) : nullptr;
+    return Source &&
+           (Source->getOpcode() == ZGPU::CREATE_REGi || Source->getOpcode() == ZGPU::CREATE_REGr);
+  });
+}
+
 bool BranchGaps::canMove(const MachineInstr &MI, unsigned Slots) const {
   constexpr unsigned CounterSlots = 7; // to count, and to compare the result
-  if (MI.isCopy() || MI.getNumDefs() != 1 || !isSpeculatable(MI, *MRI))
+  if (MI.isCopy() || MI.getNumDefs() != 1 || !isSpeculatable(MI, *MRI) || readsChanging(MI, *MRI))
     return false;
   const Register Result = MI.getOperand(0).getReg();
   // The other side of the branch runs first, and may write to the same shared register.

@@ -160,6 +160,8 @@ void PassPipelineBuilder::populateUnrolling(PassPlan &Plan) const {
   Plan.add(createSROAPass);
   addArrayReplacement(Plan);
   addIndexLimits(Plan);
+  if (!IsForRays) // what is in registers while a ray is on its way must be saved
+    Plan.add(createCarriedElementsPass);
 }
 
 void PassPipelineBuilder::addLoopPasses(PassPlan &Plan) const {

@@ -20,7 +20,7 @@ using namespace llvm;
 
 namespace zgpu {
 
-/// The bits of V from Offset on. Those outside V are 0.
+/// The bits of V from Offset on. Those outside V are 0. V may be a vector.
 Value *TypeRewriter::getBits(Value *V, int Offset, IntegerType *To) {
   const int Bits = V->getType()->getPrimitiveSizeInBits(), Count = To->getBitWidth();
   if (Offset >= Bits || Offset + Count <= 0)
@@ -36,8 +36,18 @@ Value *TypeRewriter::getBits(Value *V, int Offset, IntegerType *To) {
     V = extend(V, Wide, false);
     return B.CreateTrunc(Offset < 0 ? B.CreateShl(V, -Offset) : B.CreateLShr(V, Offset), To);
   }
+  if (auto *Vector = dyn_cast<FixedVectorType>(V->getType()); Vector && !isHuge(Vector)) {
+    const int ElementBits = Vector->getScalarSizeInBits();
+    Value *Sum = ConstantInt::get(To, 0);
+    for (int E = 0, Begin = -Offset; E != int(Vector->getNumElements()); ++E, Begin += ElementBits)
+      if (Begin + ElementBits > 0 && Begin < Count)
+        Sum = B.CreateOr(
+            getBits(B.CreateBitCast(getElement(V, E), B.getIntNTy(ElementBits)), -Begin, To),
+            Sum); // which is often 0
+    return Sum;
+  }
   auto *I = dyn_cast<Instruction>(V);
-  if (!I || !V->getType()->isIntegerTy())
+  if (!I || (V->getType()->isVectorTy() && !isa<BitCastInst>(I)))
     reportHuge(*V);
 
   Value *X = I->getOperand(0);
@@ -70,17 +80,11 @@ Value *TypeRewriter::getBits(Value *V, int Offset, IntegerType *To) {
     }
     break;
   case Instruction::BitCast:
-    if (auto *Vector = dyn_cast<FixedVectorType>(X->getType())) {
-      const int ElementBits = Vector->getScalarSizeInBits();
-      Value *Sum = ConstantInt::get(To, 0);
-      for (int E = 0, Begin = -Offset; E != int(Vector->getNumElements());
-           ++E, Begin += ElementBits)
-        if (Begin + ElementBits > 0 && Begin < Count)
-          Sum = B.CreateOr(
-              getBits(B.CreateBitCast(getElement(X, E), B.getIntNTy(ElementBits)), -Begin, To),
-              Sum); // which is often 0
-      return Sum;
-    }
+    return GetOperandBits(0);
+  case Instruction::ExtractElement: // a piece of a vector with another type
+    if (auto *Index = dyn_cast<ConstantInt>(I->getOperand(1)); Index && isa<BitCastInst>(X))
+      return Offset < 0 ? B.CreateShl(getBits(V, 0, To), -Offset)
+                        : ClearAbove(getBits(X, Offset + Bits * Index->getZExtValue(), To));
     break;
   default:
     break;

@@ -158,7 +158,8 @@ def run(seed, write):
     with open(f"{name}.c", "w") as file:
         file.write(f"#define INVOCATIONS {invocations}\n#define RESULTS {results}\n#define INPUTS {INPUTS}\n"
                    f"#define NUMBERS {', '.join(f'{n}u' for n in numbers)}\n{program}{MAIN}")
-    problem = clang("-O1", "-fsanitize-coverage=trace-pc", f"{name}.c", "-o", name).stderr
+    # Level 1 makes `x = x - y; x = -x;` in a loop over vectors wrong.
+    problem = clang("-O0", "-fsanitize-coverage=trace-pc", f"{name}.c", "-o", name).stderr
     if problem:
         return "isn't valid C: " + problem.split("\n")[0]
     try:

@@ -248,6 +248,8 @@ Value *Codegen::passArgument(CallArgument &Argument, const GlslType &Parameter) 
   // A copy, which the function may change.
   AllocaInst *Copy = Builder.createEntryAlloca(getLLVMTypeForGlslType(Builder, Parameter));
   Operand *Variable = makeVariable(Copy, Parameter);
+  if (Copy->getAllocatedType()->isAggregateType())
+    Builder.mShaderFlags |= ShaderFlag::HasLargeArgument;
   if (Parameter.qualifier != EvqOut)
     generateAssignment(Builder, Variable, copyOutOfBlock(Argument.Node, Argument.Value));
   if (isWritten(Parameter))

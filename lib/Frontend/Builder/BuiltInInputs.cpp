@@ -9,6 +9,7 @@
 #include "Frontend/Builder/BuiltInInputs.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/LocationField.h"
+#include "Foundation/Meetings.h"
 #include "Foundation/ModuleNames.h"
 #include "Frontend/Builder/Types.h"
 #include "Frontend/Builder/Variables.h"
@@ -107,6 +108,23 @@ GlobalVariable *getHelperInvocationFlag(CodeGenHelper &Builder, Symbol *SampleID
   Builder.createStore(Builder.convertToBool(IsCovered, true), getHelperInvocationGlobal(Builder));
   Builder.setInsertBlock(Current);
   return Builder.mHelperInvocationGV;
+}
+
+Symbol *declareMaskForHelpers(CodeGenHelper &Builder, SymbolManager &Symbols) {
+  if (Builder.mShaderType != ZGLC_SHADERTYPE_Fragment || !mayWait(*Builder.getModule()))
+    return nullptr;
+  const bool IsKnown = any_of(getHelperInvocationGlobal(Builder)->users(), [](const User *U) {
+    return isa<StoreInst>(U) && !isa<Constant>(U->getOperand(0)); // the shader asks for it
+  });
+  return IsKnown ? nullptr : declareSampleMaskIn(Builder, Symbols);
+}
+
+void markHelpers(CodeGenHelper &Builder, const Symbol &Mask) {
+  IRBuilder<> Code(Builder.mEntryInsertPoint->getParent()->getTerminator());
+  Value *Place = Code.CreateConstInBoundsGEP2_32(ArrayType::get(Builder.mInt32Ty, 1),
+                                                 Mask.operand->getAddress(), 0, 0);
+  Code.CreateStore(Code.CreateIsNull(Code.CreateLoad(Builder.mInt32Ty, Place)),
+                   getHelperInvocationGlobal(Builder));
 }
 
 LoadInst *loadHelperInvocation(CodeGenHelper &Builder) {

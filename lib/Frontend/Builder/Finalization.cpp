@@ -14,6 +14,7 @@
 #include "Foundation/Semantics.h"
 #include "Foundation/SymbolIdWord.h"
 #include "Foundation/SymbolInfo.h"
+#include "Frontend/Builder/BuiltInInputs.h"
 #include "Frontend/Builder/InterfaceCopies.h"
 #include "Frontend/Builder/Kill.h"
 #include "Frontend/Builder/MetaInfo.h"
@@ -300,6 +301,7 @@ void finalizeShader(CodeGenHelper &Builder, SymbolManager &Symbols, Operand *Pos
     generateComputeBuiltin(Builder, EvqWorkGroupSetup, nullptr, Builder.mEntryInsertPoint, true);
   }
   emitGlobalKill(Builder);
+  const Symbol *HelperMask = declareMaskForHelpers(Builder, Symbols);
 
   // Built-in variables can add symbols of driver constants, so the list grows.
   SubgroupGlobals Subgroup;
@@ -307,6 +309,8 @@ void finalizeShader(CodeGenHelper &Builder, SymbolManager &Symbols, Operand *Pos
     if (Symbol &Sym = *Symbols.getAllSymbols()[I]; isInterfaceSymbol(Builder, Sym))
       finalizeSymbol(Builder, Sym, PatchTcsOutputs, DropSampleRate, Subgroup);
   storeSubgroupValues(Builder, Subgroup);
+  if (HelperMask)
+    markHelpers(Builder, *HelperMask);
 
   if (getTargetFeatureFlag(ChipFlag::SupportVRS) && Builder.getStageOptions().EnableVRS &&
       getTargetFeatureFlag(ChipFlag::ZF_NEEDS_DUMMY_SAMPLE_MASK) && !Builder.mSampleIdDeclared &&

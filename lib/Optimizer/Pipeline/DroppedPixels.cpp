@@ -17,6 +17,9 @@
 //
 // So they leave them after some 1,000 rounds. For the others the number stays 0.
 //
+// The pixels beside a triangle's edge are helpers from the start. Where a loop waits for memory,
+// and a neighbour is asked in it or behind it, they count their rounds as well.
+//
 // What a pixel of 1 or 2 does before it is dropped stays in its round (Foundation/Meetings.h).
 //
 //===----------------------------------------------------------------------===//
@@ -26,6 +29,7 @@
 #include "Analysis/UniformityAnalysis.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/Meetings.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Pipeline/Passes.h"
 #include "Optimizer/Support/CallBuilder.h"
@@ -76,6 +80,7 @@ private:
   void findOpenLoops(Function &F, LoopAnalyses &Analyses);
   void findWaysOut(ArrayRef<CallInst *> Kills, ArrayRef<Edge> BackEdges, Function &F,
                    LoopAnalyses &Analyses);
+  void countFromStart(AllocaInst &Rounds) const;
   void findRoundsToKeep(const LoopAnalyses &Analyses);
   AllocaInst *limitRounds(Function &F, LoopAnalyses &Analyses);
   BasicBlock *getWayOut(const Loop *L, BasicBlock *Exit);
@@ -87,6 +92,7 @@ private:
   SmallVector<CallInst *, 4> Staying;          ///< kills behind which all goes on
   SmallSetVector<Loop *, 4> Open;              ///< loops that may not end for dropped pixels
   SmallPtrSet<const Loop *, 4> Uncounted;      ///< those of them that nothing counts
+  SmallPtrSet<const Loop *, 4> Waiting;        ///< those in which helpers may wait for memory
   SmallPtrSet<const BasicBlock *, 8> Meetings; ///< blocks in which pixels meet
   SmallPtrSet<const Loop *, 4> KeptRounds;     ///< loops that pixels leave by a way out
   /// Where pixels that are dropped in a loop begin to leave it and those around, by where they go
@@ -105,6 +111,22 @@ static void jumpTo(BasicBlock &Exit, BasicBlock &Block) {
 
 static bool asksNeighbours(const Instruction &I) {
   return isDerivativeIntrinsicCall(&I) || (isSubgroupIntrinsicCall(&I) && !isWayOut(I));
+}
+
+/// Is this an access to memory that others change, whose answer somebody needs?
+static bool asksMemory(const Instruction &I) {
+  return !I.use_empty() && I.mayReadFromMemory() && isMeeting(I) && !asksNeighbours(I);
+}
+
+/// Says whether the pixel is a helper. Null in shaders in which none can wait.
+static GlobalVariable *findHelperFlag(Function &F) {
+  GlobalVariable *Flag = F.getParent()->getNamedGlobal(ModuleName::IsHelperInvocation);
+  const auto IsNote = [&](const User *U) { // a `demote` stores a constant
+    auto *Store = dyn_cast<StoreInst>(U);
+    return Store && !isa<Constant>(Store->getValueOperand()) &&
+           Store->getParent() == &F.getEntryBlock();
+  };
+  return Flag && any_of(Flag->users(), IsNote) ? Flag : nullptr;
 }
 
 using BlockSet = df_iterator_default_set<const BasicBlock *>;
@@ -206,6 +228,12 @@ void DroppedPixels::findWaysOut(ArrayRef<CallInst *> Kills, ArrayRef<Edge> BackE
     }
   }
   findOpenLoops(F, Analyses);
+  Waiting.clear();
+  if (findHelperFlag(F))
+    for (const Loop *L : Open)
+      if (ToQuestions.count(L->getHeader()) &&
+          any_of(L->blocks(), [](const BasicBlock *B) { return any_of(*B, asksMemory); }))
+        Waiting.insert(L);
   auto HasOpenEnd = [&](Loop *L) { return !L || Open.count(L); };
   for (const auto &Edge : BackEdges) {
     addWaysTo(*Edge.first, ToNextRounds);
@@ -270,8 +298,6 @@ void DroppedPixels::findWaysOut(ArrayRef<CallInst *> Kills, ArrayRef<Edge> BackE
 /// Only what not all rounds do can end up behind a loop.
 void DroppedPixels::findRoundsToKeep(const LoopAnalyses &Analyses) {
   KeptRounds.clear(), WaysOut.clear();
-  if (Leaving.empty() && Jumping.empty())
-    return;
   for (const Loop *L : Analyses.Loops.getLoopsInPreorder()) {
     SmallVector<BasicBlock *, 4> Latches;
     L->getLoopLatches(Latches);
@@ -300,7 +326,7 @@ AllocaInst *DroppedPixels::limitRounds(Function &F, LoopAnalyses &Analyses) {
     AddBehind(Exit);
   SmallVector<std::pair<Loop *, BasicBlock *>, 4> Limited; // and where it goes on
   for (Loop *L : Open) {
-    if (!Behind.count(L->getHeader()))
+    if (!Behind.count(L->getHeader()) && !Waiting.count(L))
       continue;
     SmallVector<BasicBlock *, 4> Exits;
     L->getExitBlocks(Exits);
@@ -325,6 +351,8 @@ AllocaInst *DroppedPixels::limitRounds(Function &F, LoopAnalyses &Analyses) {
     Value *const Known = Builder.CreateLoad(Float, Rounds);
     Builder.CreateStore(Builder.CreateMaxNum(Known, ConstantFP::get(Float, 1)), Rounds);
   }
+  if (!Waiting.empty())
+    countFromStart(*Rounds);
   for (const auto &[L, Exit] : Limited) {
     SmallVector<BasicBlock *, 4> Latches;
     L->getLoopLatches(Latches);
@@ -336,13 +364,29 @@ AllocaInst *DroppedPixels::limitRounds(Function &F, LoopAnalyses &Analyses) {
     Value *const Count =
         Builder.CreateFMul(Builder.CreateLoad(Float, Rounds), ConstantFP::get(Float, 1 + 1. / 32));
     Builder.CreateStore(Count, Rounds);
-    Builder.CreateCondBr(Builder.CreateFCmpOGT(Count, ConstantFP::get(Float, 0x1p46)), Exit,
-                         Header);
+    BasicBlock *Last = Latch;
+    if (KeptRounds.count(L)) {
+      Last = BasicBlock::Create(F.getContext(), "", &F, Exit);
+      createWayOut(*Last, *Exit, *Header);
+    }
+    Builder.CreateCondBr(Builder.CreateFCmpOGT(Count, ConstantFP::get(Float, 0x1p46)),
+                         Last == Latch ? Exit : Last, Header);
     Back->eraseFromParent();
     for (PHINode &Phi : Exit->phis())
-      Phi.addIncoming(Constant::getNullValue(Phi.getType()), Latch);
+      Phi.addIncoming(Constant::getNullValue(Phi.getType()), Last);
   }
   return Rounds;
+}
+
+/// Helpers have begun to count when `main` begins.
+void DroppedPixels::countFromStart(AllocaInst &Rounds) const {
+  Function &F = *Rounds.getFunction();
+  IRBuilder<> Builder(F.getEntryBlock().getTerminator());
+  Type *const Float = Rounds.getAllocatedType();
+  Value *const IsHelper = Builder.CreateLoad(Builder.getInt1Ty(), findHelperFlag(F));
+  Value *const First =
+      Builder.CreateSelect(IsHelper, ConstantFP::get(Float, 1), ConstantFP::get(Float, 0));
+  Builder.CreateStore(Builder.CreateMaxNum(Builder.CreateLoad(Float, &Rounds), First), &Rounds);
 }
 
 /// All pixels that are dropped in a loop share its way out, and end or go on behind the last one.
@@ -399,7 +443,7 @@ bool DroppedPixels::runOnFunction(Function &F) {
         (ID == Intrinsic::zgpu_kill && match(I.getOperand(0), m_One())))
       Kills.push_back(cast<CallInst>(&I));
   }
-  if (Kills.empty())
+  if (Kills.empty() && !findHelperFlag(F))
     return false;
   SmallVector<Edge, 8> BackEdges;
   FindFunctionBackedges(F, BackEdges);
@@ -412,7 +456,7 @@ bool DroppedPixels::runOnFunction(Function &F) {
   findWaysOut(Kills, BackEdges, F, Analyses);
   findRoundsToKeep(Analyses);
   AllocaInst *const Rounds =
-      Staying.empty() && Jumping.empty() ? nullptr : limitRounds(F, Analyses);
+      Staying.empty() && Jumping.empty() && Waiting.empty() ? nullptr : limitRounds(F, Analyses);
   for (const auto &[Kill, Exit] : Jumping)
     drop(*Kill, Exit, Analyses.Loops);
   for (CallInst *Kill : Leaving)

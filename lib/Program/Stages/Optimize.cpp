@@ -266,7 +266,8 @@ static void setUpPipeline(PassPipelineBuilder &Builder, const Compiler &Shader, 
   const bool DropsPixels = M.getFunction("llvm.zgpu.kill");
   Builder.LowerDemoteAndTerminate =
       (Shader.isVulkanShader() && (FrontEnd.mHasDemote || FrontEnd.mHasTerminate)) ||
-      (DropsPixels && Met & ShaderFlag::HasLoop);
+      ((DropsPixels || M.getNamedGlobal(ModuleName::IsHelperInvocation)) &&
+       Met & ShaderFlag::HasLoop);
   if (Shader.isLargeVulkanShader(M)) {
     Builder.AliasAnalysisBeforeInliner = true;
     Builder.InstCombineMaxIterations = 2;

@@ -1,6 +1,7 @@
 // Shaders, and what has to stand in the module that they give.
 
 #include "Foundation/Recovery.h"
+#include "Foundation/Intrinsics.h"
 #include "Frontend/GLSL/CodeGen/AST_Patcher.h"
 #include "Frontend/GLSL/CodeGen/Codegen.h"
 #include "ParsedShader.h"
@@ -54,6 +55,7 @@ struct GeneratedShader {
     std::unique_ptr<llvm::Module> M = Builder.releaseModule();
     raw_string_ostream Stream(IR);
     M->print(Stream, nullptr);
+    zgpu::unbindIntrinsics(*M); // LLVM doesn't know their types
     EXPECT_FALSE(verifyModule(*M, &errs())) << Text;
   }
 

@@ -45,7 +45,7 @@ void Linker::adaptFragmentStage() {
   if (isVulkan && mCompileData.EnableSwizzleforYUVAttachement)
     swizzleColorOutput(*Last.module, Last.symbols);
   if (!mCompileData.ForceMediumpPrecision && !mCompileData.ConvertFullpToHalfp)
-    widenConvertedOutputs(Last.updater);
+    widenConvertedOutputs(Last.updater, /*HasOwnHalves=*/isVulkan);
 }
 
 /// The driver can write colours that don't depend on anything without running the shader.

@@ -91,7 +91,7 @@ static bool isWrittenOnce(GlobalVariable &Output) {
   return !isa<Constant>(Only) || Only->hasOneUse();
 }
 
-void widenConvertedOutputs(ModuleUpdaterHelper &Updater) {
+void widenConvertedOutputs(ModuleUpdaterHelper &Updater, bool HasOwnHalves) {
   NamedMDNode *Outputs = Updater.getModule()->getNamedMetadata(ModuleName::SymbolsOutput);
   if (!Outputs)
     return;
@@ -102,7 +102,7 @@ void widenConvertedOutputs(ModuleUpdaterHelper &Updater) {
       continue;
     CallInst *Set = findRegisterSetCall(Info.Var);
     auto *Narrowed = Set ? dyn_cast<FPTruncInst>(Set->getArgOperand(1)) : nullptr;
-    if (Narrowed && Narrowed->hasOneUse() && Narrowed->getMetadata("reassoc") &&
+    if (Narrowed && Narrowed->hasOneUse() && (!HasOwnHalves || Narrowed->getMetadata("reassoc")) &&
         Narrowed->getType() == Info.Var->getValueType()) {
       replaceHalfOutput(Updater, Node, Info, Set, Narrowed->getOperand(0));
       Narrowed->eraseFromParent();

@@ -165,7 +165,9 @@ void replaceGetRegInterpolation(ModuleUpdaterHelper &Updater, llvm::GlobalVariab
 void lowerAttributeAtVertex(ModuleUpdaterHelper &Updater, const ModuleUpdaterHelper *Previous,
                             StageSymbolTable &Symbols, uint32_t ApplicationVertexCount);
 /// Outputs in half precision whose colour is computed with floats take it without a conversion.
-void widenConvertedOutputs(ModuleUpdaterHelper &Updater);
+/// When the shader's language HasOwnHalves, it may ask for the rounding, and only what carries the
+/// mark of medium precision goes.
+void widenConvertedOutputs(ModuleUpdaterHelper &Updater, bool HasOwnHalves);
 /// A lone output that is a constant in half precision becomes one of floats, without a conversion.
 void widenSingleHalfOutput(ModuleUpdaterHelper &Updater);
 /// Lists the colours of a shader that writes nothing but constants.

@@ -35,7 +35,7 @@ using namespace llvm;
 namespace zgpu {
 
 /// For all arrays of a loop together.
-static constexpr uint64_t MostBytes = 256;
+static constexpr uint64_t MostBytes = 512;
 
 namespace {
 

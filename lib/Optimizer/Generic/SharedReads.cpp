@@ -1,6 +1,7 @@
 #include "Optimizer/Generic/SharedReads.h"
 #include "Analysis/KnownBits.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 #include "Optimizer/Generic/GpuAA.h"
 #include "llvm/IR/CFG.h"
 #include "llvm/IR/IRBuilder.h"
@@ -28,7 +29,7 @@ static const GetElementPtrInst *getSharedElement(const Instruction &I) {
 
 SharedReads::SharedReads(Function &F) {
   // Who calls a function may write in front of the call and behind it.
-  if (F.use_empty())
+  if (F.use_empty() && F.getParent()->getNamedMetadata(ModuleName::SymbolsShared))
     numberPhases(F);
 }
 

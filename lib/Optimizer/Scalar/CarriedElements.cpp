@@ -34,7 +34,7 @@ using namespace llvm;
 
 namespace zgpu {
 
-/// For all arrays of a loop together.
+/// For all arrays and all loops of a nest together.
 static constexpr uint64_t MostBytes = 512;
 
 namespace {
@@ -54,7 +54,12 @@ public:
   bool runOnFunction(Function &F) override;
 
 private:
-  bool carry(Loop &L, AllocaInst &Array, uint64_t &BytesLeft);
+  bool maySpend(Loop &L, uint64_t Bytes);
+  bool carry(Loop &L, AllocaInst &Array, ArrayRef<ElementAccess> Accesses);
+  bool carryInside(Loop &L, AllocaInst &Array, ArrayRef<ElementAccess> Accesses);
+
+  /// What is left for a nest of loops, by the outermost one; nothing for one that calls functions.
+  DenseMap<const Loop *, uint64_t> BytesLeft;
 };
 
 /// Puts the values of one place into registers.
@@ -81,6 +86,12 @@ private:
 };
 
 } // namespace
+
+static Loop *getOutermost(Loop *L) {
+  while (Loop *Around = L->getParentLoop())
+    L = Around;
+  return L;
+}
 
 /// All loads and stores of an array; none when its address goes elsewhere.
 static SmallVector<ElementAccess, 32> findAccesses(AllocaInst &Array) {
@@ -113,13 +124,11 @@ static SmallVector<ElementAccess, 32> findAccesses(AllocaInst &Array) {
   return Accesses;
 }
 
-/// The accesses in L by their places. None when one of them may go anywhere, or two overlap.
+/// The accesses by their places. None when one of them may go anywhere, or two overlap.
 static MapVector<int64_t, SmallVector<Instruction *, 4>>
-groupByPlace(const Loop &L, ArrayRef<ElementAccess> Accesses) {
+groupByPlace(ArrayRef<ElementAccess> Accesses) {
   MapVector<int64_t, SmallVector<Instruction *, 4>> Groups;
   for (const ElementAccess &Access : Accesses) {
-    if (!L.contains(Access.I))
-      continue;
     if (!Access.Place)
       return {};
     auto &Group = Groups[*Access.Place];
@@ -139,15 +148,27 @@ groupByPlace(const Loop &L, ArrayRef<ElementAccess> Accesses) {
   return Groups;
 }
 
-bool CarriedElements::carry(Loop &L, AllocaInst &Array, uint64_t &BytesLeft) {
-  const auto Groups = groupByPlace(L, findAccesses(Array));
+bool CarriedElements::maySpend(Loop &L, uint64_t Bytes) {
+  const Loop *Nest = getOutermost(&L);
+  const auto [Left, IsNew] = BytesLeft.insert({Nest, MostBytes});
+  if (IsNew &&
+      any_of(Nest->blocks(), [](const BasicBlock *Block) { return any_of(*Block, callsFunction); }))
+    Left->second = 0;
+  if (Bytes > Left->second)
+    return false;
+  Left->second -= Bytes;
+  return true;
+}
+
+/// Accesses: those in L.
+bool CarriedElements::carry(Loop &L, AllocaInst &Array, ArrayRef<ElementAccess> Accesses) {
+  const auto Groups = groupByPlace(Accesses);
   const DataLayout &DL = Array.getModule()->getDataLayout();
   uint64_t Bytes = 0;
   for (const auto &Group : Groups)
     Bytes += DL.getTypeStoreSize(getLoadStoreType(Group.second.front()));
-  if (Groups.empty() || Bytes > BytesLeft)
+  if (Groups.empty() || !L.isLoopSimplifyForm() || !maySpend(L, Bytes))
     return false;
-  BytesLeft -= Bytes;
 
   SmallVector<BasicBlock *, 4> Exits;
   L.getUniqueExitBlocks(Exits);
@@ -170,6 +191,21 @@ bool CarriedElements::carry(Loop &L, AllocaInst &Array, uint64_t &BytesLeft) {
   return true;
 }
 
+/// Tries L first, and then the loops in it.
+bool CarriedElements::carryInside(Loop &L, AllocaInst &Array, ArrayRef<ElementAccess> Accesses) {
+  if (carry(L, Array, Accesses))
+    return true;
+  bool Changed = false;
+  for (Loop *Inner : L) {
+    SmallVector<ElementAccess, 32> Inside;
+    copy_if(Accesses, std::back_inserter(Inside),
+            [&](const ElementAccess &Access) { return Inner->contains(Access.I); });
+    if (!Inside.empty())
+      Changed |= carryInside(*Inner, Array, Inside);
+  }
+  return Changed;
+}
+
 bool CarriedElements::runOnFunction(Function &F) {
   SmallVector<AllocaInst *, 8> Arrays;
   for (Instruction &I : F.getEntryBlock())
@@ -180,14 +216,15 @@ bool CarriedElements::runOnFunction(Function &F) {
   const DominatorTree Dominators(F);
   const LoopInfo Loops(Dominators);
   bool Changed = false;
-  for (Loop *L : Loops.getLoopsInPreorder()) {
-    if (!L->isLoopSimplifyForm() ||
-        any_of(L->blocks(), [](const BasicBlock *Block) { return any_of(*Block, callsFunction); }))
-      continue;
-    uint64_t BytesLeft = MostBytes;
-    for (AllocaInst *Array : Arrays)
-      Changed |= carry(*L, *Array, BytesLeft);
+  for (AllocaInst *Array : Arrays) {
+    MapVector<Loop *, SmallVector<ElementAccess, 32>> ByNest;
+    for (const ElementAccess &Access : findAccesses(*Array))
+      if (Loop *L = Loops.getLoopFor(Access.I->getParent()))
+        ByNest[getOutermost(L)].push_back(Access);
+    for (auto &[Nest, Accesses] : ByNest)
+      Changed |= carryInside(*Nest, *Array, Accesses);
   }
+  BytesLeft.clear();
   return Changed;
 }
 

@@ -669,6 +669,9 @@ TEST(Conversations, DriversWithoutLimits) {
 TEST(Conversations, LinksSayWhichContainerIsNone) {
   Client Driver;
   right::Files Made = right::makeFiles(Driver);
+  std::swap(Made.Shaders[0], Made.Shaders[1]);
+  EXPECT_FALSE(Driver.compile(right::makeLinkRequest(Made.Shaders)->get()));
+  EXPECT_NE(Driver.LastLog.find("has a shader of the"), std::string::npos) << Driver.LastLog;
   for (auto [Bytes, Reason] : {std::pair("", "is missing"), {"no container", "is damaged"}}) {
     Made.Shaders[0] = Bytes;
     EXPECT_FALSE(Driver.compile(right::makeLinkRequest(Made.Shaders)->get()));

@@ -68,6 +68,7 @@ public:
       ASK(views);
       ASK(mergedInputs);
       ASK(glueCode);
+      ASK(mergedOutputs);
     }
     if (Stage == TessControl) {
       ASK(hull);

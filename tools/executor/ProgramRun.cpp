@@ -169,6 +169,7 @@ private:
 
   unsigned countCopies(uint32_t Stage, const StageRecords &Records) const;
   std::optional<TestValue> getHiddenInput(StringRef Name, uint32_t Stage, size_t Invocation) const;
+  bool feedsMemory(uint32_t Stage) const;
   void passInputs(const ShaderObject &Object, uint32_t Stage, TestCase &Low) const;
   void takeOutputs(const ShaderObject &Object, bool HasInputs, const Outcome &O);
   void selectView(const StageRecords &Records);
@@ -313,12 +314,17 @@ void ProgramRun::bindNamedConstants(const StageRecords &Records, TestCase &Low) 
   const auto Hull = Control == Program.Stages.end() ? zcc::metadata::IBIS_HS_MERGED_SHADER_DESC()
                                                     : Control->second->hull;
   // Of the primitives that lie in memory, behind this stage or in front of it.
-  uint32_t Vertices = PatchVertices, PatchVerticesIn = PatchVertices;
-  for (const auto &[Stage, Of] : Program.Stages)
+  uint32_t Vertices = PatchVertices, PatchVerticesIn = PatchVertices, VertexBytes = 0;
+  for (const auto &[Stage, Of] : Program.Stages) {
     if (Of == &Records && Stage != TessControlStage) {
       Vertices = countCopies(Stage, Records);
       PatchVerticesIn = Hull.outputControlPointCount;
     }
+    if (feedsMemory(Stage))
+      VertexBytes = Of->mergedOutputs.vertexSize;
+    if (Of == &Records)
+      break;
+  }
   TestValues Counters, WideCounters;
   for (unsigned Binding = 0; Binding != CounterBindings; ++Binding) {
     Counters.push_back({uint32_t(CounterMemory + Binding * CounterBytes)});
@@ -342,7 +348,7 @@ void ProgramRun::bindNamedConstants(const StageRecords &Records, TestCase &Low) 
       {"$TessPatchTessOuterSizeUint32", {{TriangleOuterBytes}}},
       {"$GLPatchVerticesInUint32", {{PatchVerticesIn}}},
       {"$GLViewIDUint32", {{Test.View}}},
-      {"$LWMPrimSizeUint32", {{PrimitiveSize}}},
+      {"$LWMPrimSizeUint32", {{Vertices * VertexBytes}}},
       {"$VertexCountUint32", {{Vertices}}},
       {"$PatchGlobalBasePtr32", {{PatchMemory}}},
       {"$PatchGlobalBasePtr64", {{PatchMemory}, {0}}},
@@ -860,12 +866,17 @@ unsigned ProgramRun::countCopies(uint32_t Stage, const StageRecords &Records) co
   return Next->first == TessControlStage ? PatchVertices : 1;
 }
 
+/// Its primitives lie in local memory, where the next stage reads them.
+bool ProgramRun::feedsMemory(uint32_t Stage) const {
+  auto Next = Program.Stages.upper_bound(Stage);
+  return Next != Program.Stages.end() && Stage < FragmentStage &&
+         (Next->first == TessControlStage || Next->first == GeometryStage);
+}
+
 void ProgramRun::runStage(uint32_t Stage, const StageRecords &Records, bool IsFirst) {
   if (Trace)
     printVariables(Records, *Trace);
-  auto Next = Program.Stages.upper_bound(Stage);
-  const bool FeedsMemory = Next != Program.Stages.end() && Stage < FragmentStage &&
-                           (Next->first == TessControlStage || Next->first == GeometryStage);
+  const bool FeedsMemory = feedsMemory(Stage);
   ShaderObject Object =
       makeObject(Records, Stage, Program.ChipId, Program.HasWideAddresses, FeedsMemory);
   TestCase Low;

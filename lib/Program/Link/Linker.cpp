@@ -13,6 +13,8 @@
 #include "Program/Link/Linker.h"
 #include "Foundation/Context.h"
 #include "Foundation/ModuleNames.h"
+#include "Foundation/ModuleQueries.h"
+#include "Foundation/ShaderStages.h"
 #include "Metadata/MetadataContext.h"
 #include "Metadata/ModuleCache.h"
 #include "Program/Passes/Passes.h"
@@ -180,6 +182,13 @@ uint32_t Linker::link() {
 
 bool Linker::addModule(uint32_t I, std::unique_ptr<Module> M) {
   LinkedStage &Entry = stages[I];
+  const ShaderStageRow *Made =
+      findShaderStage(&ShaderStageRow::Language, getShaderLangFirstElement(M.get()));
+  if (Made && Made->Type != Entry.kind) {
+    addError("Error: the " + Twine(getShaderStageName(Entry.kind)) + " stage has a shader of the " +
+             Made->Name + " stage\n");
+    return false;
+  }
   M->setModuleIdentifier(getStageShaderName(mCompileData, Entry.stage));
   setModuleShaderStage(*M, Entry.stage);
   Entry.module = M.get();

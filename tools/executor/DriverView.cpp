@@ -68,7 +68,7 @@ public:
       ASK(views);
       ASK(mergedInputs);
       ASK(glueCode);
-      ASK(mergedOutputs);
+      ASK(primitiveSize);
     }
     if (Stage == TessControl) {
       ASK(hull);

@@ -48,7 +48,7 @@ struct StageRecords {
   zcc::metadata::PAVONA_HS_INPUTS hullInputs;
   zcc::metadata::PAVONA_DS_INPUTS domainInputs;
   zcc::metadata::IBIS_GLUECODE_DESC glueCode;
-  zcc::metadata::IBIS_VSDS_MERGED_SHADER_DESC mergedOutputs;
+  zcc::metadata::PAVONA_VSDS_PSO_PRIMITIVE_SIZE primitiveSize;
 
   zcc::metadata::PAVONA_PS_GENERATED_INPUTS pixelInputs;
   zcc::metadata::PAVONA_PS_BARY_INPUTS barycentrics;

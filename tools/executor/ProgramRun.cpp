@@ -32,7 +32,8 @@ constexpr uint32_t TessControlStage = 1, GeometryStage = 3, FragmentStage = 4, C
                    MeshStage = 7;
 
 // What the driver chooses for programs whose stages share memory.
-constexpr uint32_t PatchVertices = 3, PrimitiveSize = 4096, MostPrimitives = 64;
+constexpr uint32_t PatchVertices = 3;
+constexpr uint32_t LocalMemoryBytes = 1 << 18;
 constexpr uint32_t TriangleFactorBytes = 20, TriangleOuterBytes = 12;
 constexpr uint64_t PatchMemory = 0x70000000, FactorMemory = 0x71000000, ProfileMemory = 0x73000000,
                    CounterMemory = 0x74000000, SharedMemory = 0x78000000;
@@ -314,14 +315,15 @@ void ProgramRun::bindNamedConstants(const StageRecords &Records, TestCase &Low) 
   const auto Hull = Control == Program.Stages.end() ? zcc::metadata::IBIS_HS_MERGED_SHADER_DESC()
                                                     : Control->second->hull;
   // Of the primitives that lie in memory, behind this stage or in front of it.
-  uint32_t Vertices = PatchVertices, PatchVerticesIn = PatchVertices, VertexBytes = 0;
+  uint32_t Vertices = PatchVertices, PatchVerticesIn = PatchVertices, PrimitiveSize = 0;
   for (const auto &[Stage, Of] : Program.Stages) {
     if (Of == &Records && Stage != TessControlStage) {
       Vertices = countCopies(Stage, Records);
       PatchVerticesIn = Hull.outputControlPointCount;
     }
     if (feedsMemory(Stage))
-      VertexBytes = Of->mergedOutputs.vertexSize;
+      PrimitiveSize = Of->primitiveSize.primSize +
+                      countCopies(Stage, *Of) * Of->primitiveSize.primSizePerVertex;
     if (Of == &Records)
       break;
   }
@@ -348,7 +350,7 @@ void ProgramRun::bindNamedConstants(const StageRecords &Records, TestCase &Low) 
       {"$TessPatchTessOuterSizeUint32", {{TriangleOuterBytes}}},
       {"$GLPatchVerticesInUint32", {{PatchVerticesIn}}},
       {"$GLViewIDUint32", {{Test.View}}},
-      {"$LWMPrimSizeUint32", {{Vertices * VertexBytes}}},
+      {"$LWMPrimSizeUint32", {{PrimitiveSize}}},
       {"$VertexCountUint32", {{Vertices}}},
       {"$PatchGlobalBasePtr32", {{PatchMemory}}},
       {"$PatchGlobalBasePtr64", {{PatchMemory}, {0}}},
@@ -885,7 +887,7 @@ void ProgramRun::runStage(uint32_t Stage, const StageRecords &Records, bool IsFi
   if (!IsFirst)
     Values.Named.clear();
   if (FeedsMemory) {
-    Memory.Local.assign(MostPrimitives * PrimitiveSize, 0);
+    Memory.Local.assign(LocalMemoryBytes, 0);
     Memory.IsLocalSet.assign(Memory.Local.size(), false);
   }
   Low.Memory = std::move(Memory);

@@ -183,7 +183,7 @@ TEST(Conversations, LargeTextsAreRefusedWhileTheyAreRead) {
     const std::string Last = " M" + std::to_string(I - 1);
     Text += "#define M" + std::to_string(I) + Last + Last + "\n";
   }
-  for (const char *Body : {"M20", "for (int i = 0; i < 9; ++i) { M16 }"}) {
+  for (const char *Body : {"M20", "for (int i = 0; i < 9; ++i) { M14 }"}) {
     const std::string Whole = Text + "precision highp float; out vec4 c; uniform mat4 u;\n" +
                               "void main() { mat4 m = u; " + Body + " c = m[0]; }\n";
     EXPECT_FALSE(Driver.compileShader(OpenGLES, Fragment, Whole.data(), Whole.size()));

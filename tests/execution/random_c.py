@@ -147,6 +147,18 @@ def clang(*words):
                           text=True)
 
 
+def run_here(name, level):
+    """What the program writes on this computer. None when it can't be compared."""
+    problem = clang(level, "-fsanitize-coverage=trace-pc", f"{name}.c", "-o", name).stderr
+    if problem:
+        raise ValueError("isn't valid C: " + problem.split("\n")[0])
+    try:
+        host = subprocess.run([name], capture_output=True, text=True, timeout=5)
+    except subprocess.TimeoutExpired:
+        return None
+    return None if host.returncode else host.stdout.split("\n")
+
+
 def run(seed, write):
     """What is wrong with the program; an empty text when all is right, None when it can't be compared."""
     choices, name = random.Random(seed), f"{FOLDER}/{seed}"
@@ -158,15 +170,11 @@ def run(seed, write):
     with open(f"{name}.c", "w") as file:
         file.write(f"#define INVOCATIONS {invocations}\n#define RESULTS {results}\n#define INPUTS {INPUTS}\n"
                    f"#define NUMBERS {', '.join(f'{n}u' for n in numbers)}\n{program}{MAIN}")
-    # Level 1 makes `x = x - y; x = -x;` in a loop over vectors wrong.
-    problem = clang("-O0", "-fsanitize-coverage=trace-pc", f"{name}.c", "-o", name).stderr
-    if problem:
-        return "isn't valid C: " + problem.split("\n")[0]
     try:
-        host = subprocess.run([name], capture_output=True, text=True, timeout=5)
-    except subprocess.TimeoutExpired:
-        return None
-    if host.returncode:
+        here = run_here(name, "-O0")
+    except ValueError as problem:
+        return str(problem)
+    if not here:
         return None
 
     # OpenCL C for a computer whose types lie in memory as the GPU's do. What it knows of vectors is for the vectorisers.
@@ -183,14 +191,20 @@ def run(seed, write):
     with open(f"{name}.ll") as file:
         module = re.sub(r"^(target|source_filename) .*\n", "", file.read(), flags=re.M)
     module = re.sub(r"^(define [^\n]*@k\([^\n]*?)( #\d| !|\{)", r'\1 "kernel" \2', module, count=1, flags=re.M)
-    given, expected = host.stdout.split("\n")
-    with open(f"{name}.ll", "w") as file:
-        file.write(MODULE.format(invocations * results, " ".join(map(str, numbers)),
-                                 given and f"\n; pointer 2 i32{given}", expected)
-                   + re.sub("optnone|noinline", "", module))
+    module = re.sub("optnone|noinline", "", module)
     level = f"-O{choices.randrange(4)}"
+
+    def compare(given, expected):
+        with open(f"{name}.ll", "w") as file:
+            file.write(MODULE.format(invocations * results, " ".join(map(str, numbers)),
+                                     given and f"\n; pointer 2 i32{given}", expected) + module)
+        return subprocess.run([seeds.find_tool(), level, f"{name}.ll"], capture_output=True, text=True, timeout=200)
+
     try:
-        done = subprocess.run([seeds.find_tool(), level, f"{name}.ll"], capture_output=True, text=True, timeout=200)
+        done = compare(*here)
+        # clang's optimiser takes `x = y - x` in a loop over vectors for `x = x - y`, here and for the GPU.
+        if done.returncode and (optimised := run_here(name, "-O1")):
+            done = compare(*optimised)
     except subprocess.TimeoutExpired:
         return "takes too long"
     # What csmith writes can be undefined, and clang chose another value for the GPU; or a block has very many instructions.

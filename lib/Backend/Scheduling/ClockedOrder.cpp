@@ -172,6 +172,7 @@ void ClockedOrder::start() {
   Oldest = Graph->size();
   Alive = AtTop;
   AlivePredicates = 0;
+  LastTexture = NoTexture;
   Channels[Long] = Channels[Short] = Channel();
   Channels[Long].IsDone = Write;
   Ready.clear();
@@ -224,7 +225,9 @@ void ClockedOrder::addCandidate(unsigned Number) {
 }
 
 unsigned ClockedOrder::takeBest(const RegStore &Registers) {
-  const auto [Best, Fits] = findBest(Registers);
+  auto [Best, Fits] = findBest(Registers);
+  if (Fits)
+    Best = findSameTexture(Best, Registers);
   const unsigned Number = Ready[Best] & NumberMask;
   auto TakeFromBacklog = [this] {
     std::pop_heap(Backlog.begin(), Backlog.end());
@@ -314,8 +317,40 @@ std::pair<unsigned, bool> ClockedOrder::findBest(const RegStore &Registers) cons
   return {Best, BestCost != ~0u};
 }
 
+/// The number of a texture, or of the register that holds it.
+static int64_t getTexture(const SchedNode &Unit, int64_t None) {
+  const MachineOperand *Id =
+      Unit.IsTexture ? ZGPUInstrInfo::getTexIDOperand(*Unit.MI) : nullptr;
+  if (!Id || !(Id->isReg() || Id->isImm()))
+    return None;
+  return Id->isReg() ? int64_t(Id->getReg()) << 32 : Id->getImm();
+}
+
+/// Samples that wait together may come in any order. Those of one texture follow one another, since
+/// the first one has brought it into the cache. Gives the place in Ready of the next one, or Best.
+unsigned ClockedOrder::findSameTexture(unsigned Best, const RegStore &Registers) const {
+  constexpr unsigned FewCycles = 16; // to the region's end, less than a wait
+  const unsigned First = Ready[Best] & NumberMask;
+  auto StartsNow = [&](unsigned Number) {
+    return getStart(Known[Number]) == std::make_pair(Now, false);
+  };
+  if (LastTexture == NoTexture || !Graph->Nodes[First].IsTexture || !StartsNow(First))
+    return Best;
+  for (unsigned Index = Best; Index != Ready.size(); ++Index) {
+    const unsigned Number = Ready[Index] & NumberMask;
+    if (Known[Number].Height + FewCycles < Known[First].Height)
+      break;
+    if (getTexture(Graph->Nodes[Number], NoTexture) == LastTexture && StartsNow(Number) &&
+        fits(Number, Registers))
+      return Index;
+  }
+  return Best;
+}
+
 void ClockedOrder::issue(unsigned Number) {
   const SchedNode &Unit = Graph->Nodes[Number];
+  if (Unit.IsTexture)
+    LastTexture = getTexture(Unit, NoTexture);
   Progress &State = Known[Number];
   Now = getStart(State).first;
   for (unsigned Kind : {Long, Short})

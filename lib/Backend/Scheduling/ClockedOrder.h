@@ -91,6 +91,7 @@ private:
     unsigned LastNeed = 0;    ///< when the last unit was issued that somebody waits for
     unsigned IsDone = 0;      ///< the cycle at which nothing is on its way
   };
+  static constexpr int64_t NoTexture = -1;
   /// A register that a unit reads or writes.
   struct RegRef {
     unsigned Reg : 29;                           ///< index of the virtual register
@@ -129,6 +130,7 @@ private:
   bool leavesRoom(unsigned Number, const RegStore &Registers) const;
   unsigned takeBest(const RegStore &Registers);
   std::pair<unsigned, bool> findBest(const RegStore &Registers) const;
+  unsigned findSameTexture(unsigned Best, const RegStore &Registers) const;
   bool hasRoom(int Gain, int NumAlive, int Most, unsigned Number) const;
   bool fits(unsigned Number, const RegStore &Registers) const;
   uint64_t getRank(unsigned Number) const;
@@ -144,6 +146,7 @@ private:
   LiveVRegs &Live;
   const bool IsPostRA;
   unsigned AlivePredicates = 0;
+  int64_t LastTexture = NoTexture; ///< that a unit has sampled
   std::vector<RegState> Regs;  ///< by virtual register; empty between regions
   std::vector<RegRef> Refs;    ///< those of a unit stand next to each other, each once
   std::vector<Progress> Known; ///< by unit number, and one behind the last

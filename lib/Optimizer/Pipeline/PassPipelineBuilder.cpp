@@ -88,9 +88,7 @@ void PassPipelineBuilder::addInstCombine(PassPlan &Plan) const {
 }
 
 void PassPipelineBuilder::addWideArithmetic(PassPlan &Plan, bool IsFirst) const {
-  Plan.add([WithIntegers = !HasShortIntegers, IsFirst] {
-    return createWideArithmeticPass(WithIntegers, IsFirst);
-  });
+  Plan.add([Medium = Medium, IsFirst] { return createWideArithmeticPass(Medium, IsFirst); });
 }
 
 void PassPipelineBuilder::addArrayReplacement(PassPlan &Plan) const {
@@ -136,6 +134,7 @@ void PassPipelineBuilder::populateInitialPipeline(PassPlan &Plan) {
   Plan.add(createGlobalDCEPass);
   if (LowerDemoteAndTerminate) {
     Plan.add(createVariablesToValuesPass);
+    addWideArithmetic(Plan, /*IsFirst=*/true); // the next pass wants to see what loops count
     Plan.add(createDroppedPixelsPass);
     Plan.add(createLowerToKillPass);
     Plan.add(createUnifyFunctionExitNodesPass);
@@ -214,8 +213,7 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
   if (MayHaveLongChains)
     Plan.add(createElementsOfChainsPass);
   addOnce(Plan, InvariantPass);
-  if (!DisableScalarRepl)
-    Plan.add([WithIntegers = !HasShortIntegers] { return createWideArraysPass(WithIntegers); });
+  Plan.add([Medium = Medium] { return createWideArraysPass(Medium); });
   addWideArithmetic(Plan, /*IsFirst=*/true);
 
   const bool SimplifiesEarly = !ReducedOptimization && !LateCFGSimplification;

@@ -14,6 +14,7 @@
 #ifndef ZGPU_OPTIMIZER_PIPELINE_PASSPIPELINEBUILDER_H
 #define ZGPU_OPTIMIZER_PIPELINE_PASSPIPELINEBUILDER_H
 
+#include "Optimizer/Pipeline/Passes.h"
 #include "Optimizer/Generic/PassPlan.h"
 #include "llvm/Pass.h"
 #include "llvm/Transforms/IPO/PassManagerBuilder.h"
@@ -45,7 +46,7 @@ public:
   bool LowerDemoteAndTerminate = false;
   bool LateCFGSimplification = false; ///< the first simplifycfg runs behind scalar replacement
   bool HasInt64Capability = false;
-  bool HasShortIntegers = false; ///< that aren't of medium precision
+  MediumTypes Medium;
   bool HasInvariant = false;     ///< values that other shaders must get, too
   bool DisableMergeReturn = false;
   bool FinalMemCpyOpt = false;

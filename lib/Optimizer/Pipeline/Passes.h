@@ -49,11 +49,15 @@ llvm::FunctionPass *createKillFoldingPass();
 /// Clamps, kills, shuffles and texture gradients in the forms that cost least.
 llvm::FunctionPass *createInstPatternMatchPass();
 
+/// Which types of 16 bits are always of medium precision, since the shader has no others.
+struct MediumTypes {
+  bool Integers = true, Halves = false;
+};
 /// Arrays of medium precision hold 32 bits.
-llvm::FunctionPass *createWideArraysPass(bool WithIntegers);
-/// Medium precision that would swing between both widths is computed in 32 bits. \p WithIntegers: all
-/// integers of 16 bits are of medium precision. \p IsFirst: LLVM's combiner comes later.
-llvm::FunctionPass *createWideArithmeticPass(bool WithIntegers, bool IsFirst);
+llvm::FunctionPass *createWideArraysPass(MediumTypes Medium);
+/// Medium precision that would swing between both widths is computed in 32 bits. \p IsFirst: LLVM's
+/// combiner comes later.
+llvm::FunctionPass *createWideArithmeticPass(MediumTypes Medium, bool IsFirst);
 
 /// Fragment shaders compute in half precision what ends in a colour.
 llvm::FunctionPass *createFSOutFullpToHalfpPass();

@@ -12,7 +12,8 @@
 // Values that are computed from each other or compared make a group. It becomes wide when
 //
 //   1. a conversion of medium precision leads into it or out of it
-//   2. no member comes from memory, and the shader allows each another result than that of its text
+//   2. no member comes from memory, and the shader allows each another result than that of its text;
+//      GLSL always does, since it has no halves but those of medium precision
 //   3. its integers are known to be signed, or unsigned: the upper bits depend on it
 //
 // Integers that become narrow keep their upper bits only at first. Later, LLVM's combiner has left
@@ -23,6 +24,7 @@
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
+#include "Optimizer/Generic/KeptOrder.h"
 #include "Optimizer/Pipeline/Passes.h"
 #include "Optimizer/Support/CallBuilder.h"
 #include "Optimizer/Support/FastMath.h"
@@ -53,7 +55,7 @@ static bool isLargeArray(const Value *V) {
   return Vector && Vector->getNumElements() > Largest;
 }
 
-static bool isNarrow(const Value *V) { return (isHalf(V) || isShort(V)) && !isLargeArray(V); }
+static bool isNarrow(const Value *V) { return isHalf(V) || isShort(V); }
 
 static Type *getWideType(const Value *V) {
   LLVMContext &C = V->getContext();
@@ -73,40 +75,13 @@ static bool isWidening(const Instruction &I) {
 /// Texture units give what they are asked for.
 static bool isSample(unsigned ID) {
   return ID == Intrinsic::zgpu_fsample || ID == Intrinsic::zgpu_gather_4x ||
-         ID == Intrinsic::zgpu_isample;
+         ID == Intrinsic::zgpu_isample || ID == Intrinsic::zgpu_image_load;
 }
 
 /// Has the call one type for its result and its operands, which each call chooses?
 static bool isFloatArithmetic(const CallInst &Call, unsigned ID) {
-  return Call.hasAllowReassoc() && Intrinsic::isOverloaded(ID) &&
-         getOverloadTypes(Call).size() == 1 &&
+  return Intrinsic::isOverloaded(ID) && getOverloadTypes(Call).size() == 1 &&
          any_of(Call.args(), [&](const Value *V) { return V->getType() == Call.getType(); });
-}
-
-static bool canBeWide(const Instruction &I, bool IsFirst) {
-  if (!isNarrow(&I) || any_of(I.operands(), isLargeArray) || (isa<TruncInst>(I) && !IsFirst))
-    return false;
-  // Without the mark the shader asks for the rounding.
-  if (isa<FPTruncInst, UIToFPInst, SIToFPInst>(I))
-    return I.hasMetadataOtherThanDebugLoc() && I.getMetadata(ConversionMark);
-  if (isa<PHINode, SelectInst, ExtractElementInst, InsertElementInst, ShuffleVectorInst, FreezeInst,
-          TruncInst, SExtInst, ZExtInst, FPToSIInst, FPToUIInst>(I))
-    return true;
-  if (isa<BinaryOperator, UnaryOperator>(I))
-    return isShort(&I) || I.hasAllowReassoc();
-  auto *Call = dyn_cast<CallInst>(&I);
-  switch (const unsigned ID = getIntrinsicID(Call)) {
-  case Intrinsic::not_intrinsic:
-    return false;
-  case Intrinsic::iabs:
-  case Intrinsic::zgpu_imax:
-  case Intrinsic::zgpu_imin:
-  case Intrinsic::zgpu_umax:
-  case Intrinsic::zgpu_umin:
-    return true;
-  default:
-    return isHalf(&I) && (isSample(ID) || isFloatArithmetic(*Call, ID));
-  }
 }
 
 enum Signs : unsigned { Unknown = 0, Signed = 1, Unsigned = 2 };
@@ -157,8 +132,8 @@ namespace {
 class WideArithmetic : public FunctionPass {
 public:
   static char ID;
-  explicit WideArithmetic(bool WithIntegers = true, bool IsFirst = true)
-      : FunctionPass(ID), WithIntegers(WithIntegers), IsFirst(IsFirst) {}
+  explicit WideArithmetic(MediumTypes Medium = {}, bool IsFirst = true)
+      : FunctionPass(ID), Medium(Medium), IsFirst(IsFirst) {}
   StringRef getPassName() const override { return "Compute medium precision in 32 bits"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override { preserveCFG(AU); }
   bool runOnFunction(Function &F) override;
@@ -176,6 +151,8 @@ private:
     bool IsUnsigned = false;
   };
 
+  bool allowsMoreDigits(const Instruction &I) const;
+  bool canBeWide(const Instruction &I) const;
   void findGroup(Instruction &First, Group &Found);
   bool chooseGroups(Function &F);
   void widenAll(Function &F);
@@ -184,7 +161,8 @@ private:
   void replaceReader(Instruction &I);
   void removeNarrow(Instruction &Narrow);
 
-  const bool WithIntegers, IsFirst;
+  const MediumTypes Medium;
+  const bool IsFirst;
   SmallPtrSet<const Instruction *, 32> Seen;
   DenseMap<Value *, WideValue> Members;
   DenseMap<PointerIntPair<Value *, 1, bool>, Value *> Others; ///< widened for some member
@@ -196,10 +174,45 @@ private:
 // Which values
 //===----------------------------------------------------------------------===//
 
+/// Halves that stay in the shader's order have lost `reassoc`, but not `contract`.
+bool WideArithmetic::allowsMoreDigits(const Instruction &I) const {
+  return Medium.Halves || I.hasAllowReassoc() || I.hasAllowContract();
+}
+
+bool WideArithmetic::canBeWide(const Instruction &I) const {
+  if (!isNarrow(&I) || (isa<TruncInst>(I) && !IsFirst))
+    return false;
+  // A shader with halves of its own needs the registers.
+  if (!Medium.Halves && (isLargeArray(&I) || any_of(I.operands(), isLargeArray)))
+    return false;
+  // Without the mark the shader asks for the rounding.
+  if (isa<FPTruncInst, UIToFPInst, SIToFPInst>(I))
+    return Medium.Halves || (I.hasMetadataOtherThanDebugLoc() && I.getMetadata(ConversionMark));
+  if (isa<PHINode, SelectInst, ExtractElementInst, InsertElementInst, ShuffleVectorInst, FreezeInst,
+          TruncInst, SExtInst, ZExtInst, FPToSIInst, FPToUIInst>(I))
+    return true;
+  if (isa<BinaryOperator, UnaryOperator>(I))
+    return isShort(&I) || allowsMoreDigits(I);
+  auto *Call = dyn_cast<CallInst>(&I);
+  switch (const unsigned ID = getIntrinsicID(Call)) {
+  case Intrinsic::not_intrinsic:
+    return false;
+  case Intrinsic::iabs:
+  case Intrinsic::zgpu_imax:
+  case Intrinsic::zgpu_imin:
+  case Intrinsic::zgpu_umax:
+  case Intrinsic::zgpu_umin:
+    return true;
+  default:
+    return isHalf(&I) &&
+           (isSample(ID) || (allowsMoreDigits(*Call) && isFloatArithmetic(*Call, ID)));
+  }
+}
+
 void WideArithmetic::findGroup(Instruction &First, Group &Found) {
   auto Add = [&](Value *V) {
     auto *I = dyn_cast<Instruction>(V);
-    if (I && hasTypeOf(I, First) && canBeWide(*I, IsFirst) && Seen.insert(I).second)
+    if (I && hasTypeOf(I, First) && canBeWide(*I) && Seen.insert(I).second)
       Found.Members.push_back(I);
   };
   Add(&First);
@@ -223,7 +236,7 @@ void WideArithmetic::findGroup(Instruction &First, Group &Found) {
 
 bool WideArithmetic::chooseGroups(Function &F) {
   for (Instruction &I : instructions(F)) {
-    if (!isNarrow(&I) || (isShort(&I) && !WithIntegers) || Seen.count(&I) || !canBeWide(I, IsFirst))
+    if (!isNarrow(&I) || (isShort(&I) && !Medium.Integers) || Seen.count(&I) || !canBeWide(I))
       continue;
     Group Found;
     findGroup(I, Found);
@@ -346,15 +359,22 @@ bool WideArithmetic::runOnFunction(Function &F) {
   if (!F.getParent()->getNamedMetadata(ModuleName::AllowFpConvFolding) || !chooseGroups(F))
     return roundMediumNumbers(F);
   widenAll(F);
-  SmallVector<Instruction *, 64> Replaced;
+  SmallVector<Instruction *, 64> Replaced, Reordered;
   for (BasicBlock &Block : F)
     for (Instruction &I : Block)
-      if (Members.lookup(&I).V) // none in a block that nobody enters
+      if (Value *Wide = Members.lookup(&I).V) { // none in a block that nobody enters
         Replaced.push_back(&I);
+        if (isa<FPMathOperator>(I) && (I.hasAllowReassoc() || I.hasAllowContract()))
+          Reordered.push_back(cast<Instruction>(Wide));
+      }
   for (Instruction *Narrow : Replaced)
     Narrow->dropAllReferences();
   for (Instruction *Narrow : Replaced)
     removeNarrow(*Narrow);
+  for (Instruction *Wide : Reordered)
+    Wide->setHasAllowReassoc(true);
+  for (Instruction *Wide : Reordered)
+    keepOrder(*Wide); // as a float
   Members.clear();
   Others.clear();
   roundMediumNumbers(F);
@@ -364,8 +384,8 @@ bool WideArithmetic::runOnFunction(Function &F) {
 char WideArithmetic::ID = 0;
 static PassEntry<WideArithmetic> Entry("wide-arithmetic", "Compute medium precision in 32 bits");
 
-FunctionPass *createWideArithmeticPass(bool WithIntegers, bool IsFirst) {
-  return new WideArithmetic(WithIntegers, IsFirst);
+FunctionPass *createWideArithmeticPass(MediumTypes Medium, bool IsFirst) {
+  return new WideArithmetic(Medium, IsFirst);
 }
 
 } // namespace zgpu

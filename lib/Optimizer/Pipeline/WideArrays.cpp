@@ -1,13 +1,14 @@
-//===- WideArrays.cpp - Arrays as wide as what is computed with them ------===//
+//===- WideArrays.cpp - Variables as wide as what is computed with them ---===//
 //
-// WideArithmetic computes medium precision in 32 bits. An array of 16 bits would need a conversion
-// for each access, so it holds 32, too:
+// WideArithmetic computes medium precision in 32 bits. A variable that lies in memory, such as an
+// array, a structure or a vector that is written at an index, would need a conversion for each
+// access. So it holds 32 bits, too:
 //
 //     %a = alloca [8 x half]                            %a = alloca [8 x float]
 //     %p = getelementptr %a, 0, %i                      %p = getelementptr %a, 0, %i
 //     store half %h, %p                            =>   store float (fpext %h), %p
 //
-// Large arrays stay: they would need twice the registers, or leave them.
+// Real halves are kept in large arrays: they would need twice the registers, or leave them.
 //
 //===----------------------------------------------------------------------===//
 
@@ -30,26 +31,31 @@ static Type *getWideScalar(Type *Scalar) {
                                    : nullptr;
 }
 
-/// The same type with 32 bits for its 16; null when it has other parts, or is no array.
-static Type *getWideArray(Type *T) {
-  auto *Array = dyn_cast<ArrayType>(T);
-  if (!Array)
-    return nullptr;
-  Type *Element = Array->getElementType(), *Wide = getWideArray(Element);
-  if (!Element->isArrayTy())
-    if (Type *Scalar = getWideScalar(Element->getScalarType()))
-      Wide = Element->getWithNewType(Scalar);
-  return Wide ? ArrayType::get(Wide, Array->getNumElements()) : nullptr;
+/// The same type with 32 bits wherever it has 16.
+static Type *getWideType(Type *T) {
+  if (auto *Array = dyn_cast<ArrayType>(T))
+    return ArrayType::get(getWideType(Array->getElementType()), Array->getNumElements());
+  if (auto *Structure = dyn_cast<StructType>(T)) {
+    SmallVector<Type *, 8> Members;
+    transform(Structure->elements(), std::back_inserter(Members), getWideType);
+    return StructType::get(T->getContext(), Members, Structure->isPacked());
+  }
+  Type *Scalar = getWideScalar(T->getScalarType());
+  return Scalar ? T->getWithNewType(Scalar) : T;
+}
+
+static bool hasShortIntegers(Type *T) {
+  return T->getScalarType()->isIntegerTy(16) || any_of(T->subtypes(), hasShortIntegers);
 }
 
 /// Is the address only used to read and write numbers?
 static bool isOnlyAccessed(const Value &Address) {
   return all_of(Address.users(), [&](const User *U) {
     if (auto *Load = dyn_cast<LoadInst>(U))
-      return Load->isSimple() && getWideScalar(Load->getType()->getScalarType());
+      return Load->isSimple() && Load->getType()->isSingleValueType();
     if (auto *Store = dyn_cast<StoreInst>(U))
-      return Store->isSimple() &&
-             getWideScalar(Store->getValueOperand()->getType()->getScalarType());
+      return Store->isSimple() && Store->getPointerOperand() == &Address &&
+             Store->getValueOperand()->getType()->isSingleValueType();
     return isa<GetElementPtrInst>(U) && isOnlyAccessed(*U);
   });
 }
@@ -89,35 +95,38 @@ static Value *convert(IRBuilder<> &Builder, Instruction::CastOps Op, Value *V, T
   return Converted;
 }
 
-/// Lets all accesses go to Wide, the place of Narrow in the new array.
+/// Lets all accesses go to Wide, the place of Narrow in the new variable.
 static void moveAccesses(Instruction &Narrow, Value *Wide, bool IsUnsigned) {
   for (User *U : make_early_inc_range(Narrow.users())) {
     auto *I = cast<Instruction>(U);
     IRBuilder<> Builder(I);
-    if (auto *Load = dyn_cast<LoadInst>(I)) {
-      Type *Narrow = Load->getType()->getScalarType();
-      Value *V = Builder.CreateLoad(Load->getType()->getWithNewType(getWideScalar(Narrow)), Wide);
-      Load->replaceAllUsesWith(convert(
-          Builder, Narrow->isHalfTy() ? Instruction::FPTrunc : Instruction::Trunc, V, Narrow));
-    } else if (auto *Store = dyn_cast<StoreInst>(I)) {
-      Value *V = Store->getValueOperand();
-      Type *Narrow = V->getType()->getScalarType();
-      Builder.CreateStore(convert(Builder,
-                                  Narrow->isHalfTy() ? Instruction::FPExt
-                                  : IsUnsigned       ? Instruction::ZExt
-                                                     : Instruction::SExt,
-                                  V, getWideScalar(Narrow)),
-                          Wide);
-    } else {
-      auto *Address = cast<GetElementPtrInst>(I);
+    if (auto *Address = dyn_cast<GetElementPtrInst>(I)) {
       SmallVector<Value *, 4> Indices(Address->indices());
       Type *T = Wide->getType()->getPointerElementType();
       moveAccesses(*Address,
                    Address->isInBounds() ? Builder.CreateInBoundsGEP(T, Wide, Indices)
                                          : Builder.CreateGEP(T, Wide, Indices),
                    IsUnsigned);
+      I->eraseFromParent();
+      continue;
     }
-    I->eraseFromParent();
+    auto *Store = dyn_cast<StoreInst>(I);
+    Value *V = Store ? Store->getValueOperand() : I;
+    Type *Scalar = V->getType()->getScalarType(), *WideScalar = getWideScalar(Scalar);
+    if (!WideScalar) {
+      I->replaceUsesOfWith(&Narrow, Wide);
+    } else if (Store) {
+      const auto Op = Scalar->isHalfTy() ? Instruction::FPExt
+                      : IsUnsigned       ? Instruction::ZExt
+                                         : Instruction::SExt;
+      Builder.CreateStore(convert(Builder, Op, V, WideScalar), Wide);
+      I->eraseFromParent();
+    } else {
+      Value *New = Builder.CreateLoad(V->getType()->getWithNewType(WideScalar), Wide);
+      I->replaceAllUsesWith(convert(
+          Builder, Scalar->isHalfTy() ? Instruction::FPTrunc : Instruction::Trunc, New, Scalar));
+      I->eraseFromParent();
+    }
   }
 }
 
@@ -126,7 +135,7 @@ namespace {
 class WideArrays : public FunctionPass {
 public:
   static char ID;
-  explicit WideArrays(bool WithIntegers = true) : FunctionPass(ID), WithIntegers(WithIntegers) {}
+  explicit WideArrays(MediumTypes Medium = {}) : FunctionPass(ID), Medium(Medium) {}
   StringRef getPassName() const override { return "Hold medium precision in 32 bits"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override { preserveCFG(AU); }
   bool runOnFunction(Function &F) override;
@@ -134,21 +143,22 @@ public:
 private:
   bool isWidened(const AllocaInst &Array) const;
 
-  const bool WithIntegers;
+  const MediumTypes Medium;
 };
 
 } // namespace
 
-bool WideArrays::isWidened(const AllocaInst &Array) const {
-  constexpr uint64_t LargestArray = 64 * sizeof(float);
-  Type *Wide = Array.isArrayAllocation() ? nullptr : getWideArray(Array.getAllocatedType());
-  if (!Wide || Array.getModule()->getDataLayout().getTypeAllocSize(Wide) > LargestArray)
+bool WideArrays::isWidened(const AllocaInst &Variable) const {
+  // Larger ones of a shader that has asked for 16 bits itself need the memory.
+  const uint64_t Largest = (Medium.Halves ? 0x2000 : 64) * sizeof(float);
+  Type *T = Variable.getAllocatedType(), *Wide = getWideType(T);
+  if (Wide == T || Variable.isArrayAllocation() ||
+      Variable.getModule()->getDataLayout().getTypeAllocSize(Wide) > Largest ||
+      !isOnlyAccessed(Variable))
     return false;
-  while (Wide->isArrayTy())
-    Wide = Wide->getArrayElementType();
-  if (!isOnlyAccessed(Array) || Wide->isFPOrFPVectorTy())
-    return isOnlyAccessed(Array);
-  const unsigned Found = WithIntegers ? findSigns(Array) : Unknown;
+  if (!hasShortIntegers(T))
+    return true;
+  const unsigned Found = Medium.Integers ? findSigns(Variable) : Unknown;
   return Found == Signed || Found == Unsigned;
 }
 
@@ -161,7 +171,7 @@ bool WideArrays::runOnFunction(Function &F) {
       Variables.push_back(cast<AllocaInst>(&I));
   for (AllocaInst *Array : Variables) {
     IRBuilder<> Builder(Array);
-    auto *New = Builder.CreateAlloca(getWideArray(Array->getAllocatedType()));
+    auto *New = Builder.CreateAlloca(getWideType(Array->getAllocatedType()));
     New->takeName(Array);
     moveAccesses(*Array, New, findSigns(*Array) == Unsigned);
     Array->eraseFromParent();
@@ -172,6 +182,6 @@ bool WideArrays::runOnFunction(Function &F) {
 char WideArrays::ID = 0;
 static PassEntry<WideArrays> Entry("wide-arrays", "Hold medium precision in 32 bits");
 
-FunctionPass *createWideArraysPass(bool WithIntegers) { return new WideArrays(WithIntegers); }
+FunctionPass *createWideArraysPass(MediumTypes Medium) { return new WideArrays(Medium); }
 
 } // namespace zgpu

@@ -253,7 +253,8 @@ static void setUpPipeline(PassPipelineBuilder &Builder, const Compiler &Shader, 
   }
   if (Met & ShaderFlag::EmitsInFunctions)
     Builder.GeometryLoweringPass = []() -> Pass * { return createOpenGLGSLoweringPass(); };
-  Builder.HasShortIntegers = Met & ShaderFlag::HasShortIntegers;
+  Builder.Medium.Integers = !(Met & ShaderFlag::HasShortIntegers);
+  Builder.Medium.Halves = !Shader.isVulkanShader();
   Builder.DisableUnrollLoops = M.getNamedMetadata(ModuleName::HasCoopMat);
   Builder.LoopUnrollFactor = Options.LoopUnrollFactor;
   Builder.ArrayRegisters = getArrayRegisters(Options, M);

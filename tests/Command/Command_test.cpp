@@ -219,11 +219,9 @@ TEST_F(Command, HasInstructionsThatWaitForAnOption) {
   } Cases[] = {
       {"EnableDefaultUBOBrac", "if (n != 3) for (int k = 0; k < 70; ++k) v[k] = sin(v[k]);",
        " brac.0 "},
-      {"EnableSignedExtensionInLDST",
-       "mediump ivec2 p = ivec2(i, n) & 3; v[i] = imageLoad(im, p).x; imageStore(im, p, vec4(i));",
-       " hr0.z, 0;"},
       {"EnableMixedPrecALU3",
-       "mediump float t[70]; for (int k = 0; k < 70; ++k) t[k] = v[k]; v[2] = v[3] * t[n] + v[4];",
+       "mediump float t[9000]; for (int k = 0; k < 9000; ++k) t[k] = v[k];"
+       "v[2] = v[3] * t[n] + v[4];",
        " pfma.m32."},
   };
   for (const auto &Case : Cases) {
@@ -233,6 +231,19 @@ TEST_F(Command, HasInstructionsThatWaitForAnOption) {
     EXPECT_EQ(run("--option " + std::string(Case.Option) + "=1 a.comp"), 0) << read("err");
     EXPECT_NE(read("out").find(Case.Text), std::string::npos) << Case.Option << read("out");
   }
+}
+
+/// Drivers that force medium precision have places of 16 bits.
+TEST_F(Command, ReadsImagesAtNarrowPlaces) {
+  write("a.frag", "#version 310 es\nprecision highp float;\nuniform int n;\nflat in int i;\n"
+                  "layout(r32f, binding = 1) coherent uniform highp image2D im;\nout vec4 o;\n"
+                  "void main() { ivec2 p = ivec2(i, n) & 3; o = imageLoad(im, p);\n"
+                  "imageStore(im, p, vec4(i)); }\n");
+  const std::string Words = "--option ForceMediumpPrecision=1 a.frag";
+  EXPECT_EQ(run(Words), 0) << read("err");
+  EXPECT_EQ(read("out").find(".base0 r1.z, hr"), std::string::npos) << read("out");
+  EXPECT_EQ(run("--option EnableSignedExtensionInLDST=1 " + Words), 0) << read("err");
+  EXPECT_NE(read("out").find(".base0 r1.z, hr"), std::string::npos) << read("out");
 }
 
 /// The GPU has a mode for arithmetic that reads local memory, which the driver switches on.

@@ -25,7 +25,9 @@ static uint32_t makeFlags(const CodeGenHelper &Builder, unsigned Ty, unsigned Pr
                           unsigned Qualifier) {
   bool IsInt, IsUint;
   classifyBasicType(Builder, Ty, IsInt, IsUint);
-  bool IsNarrow = Precision != EvpqHigh && Qualifier != EvqUniform &&
+  const bool IsWideInteger =
+      Builder.mHasWideIntegers && (Ty == BasicType::Int || Ty == BasicType::UInt);
+  bool IsNarrow = Precision != EvpqHigh && !IsWideInteger && Qualifier != EvqUniform &&
                   Qualifier != EvqUniformMember && Qualifier != EvqUniformBuffer;
   uint32_t Flags = 0;
   if (IsNarrow ||

@@ -21,6 +21,7 @@ Codegen::Codegen(ParseContext &Context, CodeGenHelper &Builder)
     : Context(Context), Builder(Builder) {
   Builder.mSymbolManager = &mSymbolManager;
   Builder.mBuiltinDeclMode = Context.options.integerTyping;
+  Builder.mHasWideIntegers = !Context.options.fragmentOverride;
 }
 
 void Codegen::setFbFetchMask(StringRef Name, uint32_t Mask, uint32_t Count) {

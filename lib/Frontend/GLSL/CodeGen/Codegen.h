@@ -101,6 +101,8 @@ private:
   BinaryNode *makeBinary(Operator Op, TypedNode *Left, TypedNode *Right, const GlslType &Type);
   SymbolNode *makeSymbolNode(const VariableSymbol &Variable);
   uint32_t getTypeFlags(const GlslType &Type) const;
+  /// Has it 16 bits?
+  bool isNarrow(const GlslType &Type) const { return getTypeFlags(Type) & TypeFlag::Bits16; }
 
   //===--- Functions: Functions.cpp, MainFunction.cpp ------------------------===//
 

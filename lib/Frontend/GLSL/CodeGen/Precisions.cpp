@@ -100,6 +100,14 @@ static bool isOpen(IntermNode *Node) {
          isNumber(Typed->getBasicType());
 }
 
+/// Is Node computed of nothing else?
+static bool passesOpenParts(TypedNode *Node) {
+  if (Node->getNodePrecision() || !isNumber(Node->getBasicType()))
+    return false;
+  const SmallVector<IntermNode *, 4> Parts = getPassedParts(Node);
+  return !Parts.empty() && all_of(Parts, isOpen);
+}
+
 /// Returns whether Node had none.
 static bool setOwnPrecision(IntermNode *Node, unsigned Precision) {
   TypedNode *Typed = Node ? Node->getAsTyped() : nullptr;
@@ -238,20 +246,19 @@ private:
   /// The function belongs to a group that a driver can force to high precision.
   bool isKnown(Operator Op) const { return Functions.count(Op); }
   bool isForced(Operator Op) const;
-  void setDefaultPrecisions(unsigned Float, unsigned Int);
-  unsigned getOwnOrDefaultPrecision(TypedNode *Node) const;
-  bool passesOpenParts(TypedNode *Node) const;
+  unsigned rise(TypedNode *Node, unsigned Operands) const;
 
   const CodegenOptions &Options;
-  unsigned DefaultPrecision, DefaultIntPrecision;
+  const unsigned Least;       ///< that an expression begins with
+  unsigned ConstantPrecision; ///< by default, for constants that are for nothing that has one
   DenseMap<uint32_t, bool> Functions; ///< whether a known function is forced
 };
 
 } // namespace
 
 PrecisionPass::PrecisionPass(const ParseContext &Context, const HighpFunctionMasks *Masks)
-    : Options(Context.options) {
-  setDefaultPrecisions(Context.getDefaultFloatPrecision(), Context.getDefaultIntPrecision());
+    : Options(Context.options), Least(Options.defaultHighp ? EvpqHigh : EvpqMedium),
+      ConstantPrecision(std::max<unsigned>(Least, Context.getDefaultFloatPrecision())) {
   for (auto [Op, Known] : getBuiltinOperators())
     if (Known.Mask && Op != EOpFindMSBSigned && Op != EOpMul)
       Functions[Op] = Masks && Masks->*Known.Mask >> Known.Bit & 1;
@@ -259,31 +266,16 @@ PrecisionPass::PrecisionPass(const ParseContext &Context, const HighpFunctionMas
     Functions[F.Op] = Masks && Masks->*F.Mask >> F.Bit & 1;
 }
 
-void PrecisionPass::setDefaultPrecisions(unsigned Float, unsigned Int) {
-  DefaultPrecision = Options.defaultHighp || Float == EvpqHigh ? EvpqHigh : EvpqMedium;
-  DefaultIntPrecision = Int == EvpqHigh ? unsigned(EvpqHigh) : DefaultPrecision;
-}
-
 bool PrecisionPass::isForced(Operator Op) const {
   auto Known = Functions.find(Op);
   return Known != Functions.end() && (Known->second || Options.forceBuiltins);
 }
 
-/// Medium floats lose digits, but integers would lose their value: they only wait for the precision
-/// of what they are for when they have no better one by default.
-bool PrecisionPass::passesOpenParts(TypedNode *Node) const {
-  const unsigned Type = Node->getBasicType();
-  if (Node->getNodePrecision() || !isNumber(Type) ||
-      (isInteger(Type) && DefaultIntPrecision == EvpqHigh))
-    return false;
-  const SmallVector<IntermNode *, 4> Parts = getPassedParts(Node);
-  return !Parts.empty() && all_of(Parts, isOpen);
-}
-
-unsigned PrecisionPass::getOwnOrDefaultPrecision(TypedNode *Node) const {
-  if (unsigned Own = Node->getNodePrecision())
-    return Own;
-  return isInteger(Node->getBasicType()) ? DefaultIntPrecision : DefaultPrecision;
+/// The precision of an expression whose operands have the precision Operands; 0 when all are
+/// constants.
+unsigned PrecisionPass::rise(TypedNode *Node, unsigned Operands) const {
+  const unsigned P = std::max(Node->getNodePrecision(), Operands);
+  return P ? std::max(P, Least) : ConstantPrecision;
 }
 
 void PrecisionPass::visit(IntermNode *Node) {
@@ -321,7 +313,7 @@ void PrecisionPass::visitBinary(BinaryNode *Node) {
 
 /// The value is computed with the precision of what it is for.
 void PrecisionPass::visitAssigned(BinaryNode *Node) {
-  const unsigned P = std::max(getOwnOrDefaultPrecision(Node), getPrecision(Node->getLeft()));
+  const unsigned P = rise(Node, getPrecision(Node->getLeft()));
   setMissingPrecision(Node->getLeft(), P);
   // What a truth value is for says nothing about the numbers that were compared.
   if (Node->getBasicType() != BasicType::Bool)
@@ -348,8 +340,9 @@ void PrecisionPass::visitRight(BinaryNode *Node) {
   const bool Forced = isForced(Op);
   visit(Node->getRight());
   const bool IsOpen = !Forced && passesOpenParts(Node);
-  const unsigned P = std::max({Forced ? unsigned(EvpqHigh) : getOwnOrDefaultPrecision(Node),
-                               getPrecision(Node->getLeft()), getPrecision(Node->getRight())});
+  const unsigned Picker = isIndex(Op) ? 0 : getPrecision(Node->getRight());
+  const unsigned P =
+      Forced ? unsigned(EvpqHigh) : rise(Node, std::max(getPrecision(Node->getLeft()), Picker));
   if (!IsOpen || isIndex(Op))
     setMissingPrecision(Node->getRight(), P);
   if (IsOpen)
@@ -369,8 +362,8 @@ void PrecisionPass::visitUnary(UnaryNode *Node) {
   // What an int is for says nothing about the float that it is made of.
   const bool ChangesKind =
       isInteger(Node->getBasicType()) != isInteger(Node->getOperand()->getBasicType());
-  const bool NeedsHigh = givesWholeWord(Op) || takesWholeWord(Op) ||
-                         (ChangesKind && getOwnOrDefaultPrecision(Node->getOperand()) == EvpqHigh);
+  const bool NeedsHigh =
+      givesWholeWord(Op) || takesWholeWord(Op) || (ChangesKind && ConstantPrecision == EvpqHigh);
   if (NeedsHigh && isOpen(Node->getOperand()))
     setMissingPrecision(Node->getOperand(), EvpqHigh);
   unsigned P = Node->getNodePrecision();
@@ -381,12 +374,8 @@ void PrecisionPass::visitUnary(UnaryNode *Node) {
     return;
   if (!P && (Op == EOpConvFloatToInt || Op == EOpConvFloatToUint))
     P = Node->getType().declaredPrecision;
-  if (!P)
-    P = getOwnOrDefaultPrecision(Node);
-  if (Forced)
-    P = EvpqHigh;
+  P = Forced ? unsigned(EvpqHigh) : rise(Node, std::max(P, getPrecision(Node->getOperand())));
   if (Op != EOpConvBoolToFloat) {
-    P = std::max(P, getPrecision(Node->getOperand()));
     setMissingPrecision(Node->getOperand(), P);
     if (Forced)
       Node->setOperand(raiseToHighp(Node->getOperand()));
@@ -396,11 +385,11 @@ void PrecisionPass::visitUnary(UnaryNode *Node) {
 
 void PrecisionPass::visitAggregate(AggregateNode *Node) {
   const Operator Op = Node->getOp();
-  SaveAndRestore<unsigned> OuterPrecision(DefaultPrecision), OuterIntPrecision(DefaultIntPrecision);
-  if (unsigned Int = Node->getDefaultIntPrecision())
-    setDefaultPrecisions(Node->getDefaultFloatPrecision(), Int);
+  SaveAndRestore<unsigned> OuterPrecision(ConstantPrecision);
+  if (unsigned Float = Node->getDefaultFloatPrecision())
+    ConstantPrecision = std::max(Least, Float);
 
-  unsigned P = getOwnOrDefaultPrecision(Node), FirstArgument = 0;
+  unsigned P = 0, FirstArgument = 0;
   bool HasLow = false, NeedsHigh = false;
   for (IntermNode *Child : Node->getSequence()) {
     if (!Child)
@@ -408,7 +397,7 @@ void PrecisionPass::visitAggregate(AggregateNode *Node) {
     visit(Child);
     const unsigned Own = getPrecision(Child);
     P = std::max(P, Own);
-    FirstArgument = FirstArgument ? FirstArgument : P;
+    FirstArgument = FirstArgument ? FirstArgument : rise(Node, P);
     HasLow |= Own == EvpqLow || Own == EvpqMedium;
     NeedsHigh |= Own == EvpqHigh && !isExactHalf(Child);
   }
@@ -421,11 +410,12 @@ void PrecisionPass::visitAggregate(AggregateNode *Node) {
     return;
   }
   // Constants that lose nothing don't make a computation of floats highp.
-  if (isForced(Op))
-    P = EvpqHigh;
-  else if (isKnown(Op) && P == EvpqHigh && HasLow && !NeedsHigh)
+  P = isForced(Op) ? unsigned(EvpqHigh) : rise(Node, P);
+  if (!isForced(Op) && isKnown(Op) && P == EvpqHigh && HasLow && !NeedsHigh)
     P = EvpqMedium;
   adaptArguments(Node, P);
+  if (getKind(Op) == OperatorKind::ImageStore) // texture units convert what images hold
+    Node->getSequence().back() = raiseToHighp(Node->getSequence().back()->getAsTyped());
   const bool IsTexel = Op == EOpTexture && !(Node->textureShape & TextureShape::Size);
   setMissingPrecision(Node, IsTexel ? FirstArgument : givesWholeWord(Op) ? unsigned(EvpqHigh) : P);
 }
@@ -433,9 +423,12 @@ void PrecisionPass::visitAggregate(AggregateNode *Node) {
 /// Brings all arguments of a built-in function to one precision.
 void PrecisionPass::adaptArguments(AggregateNode *Node, unsigned Precision) {
   const BuiltinOperator Function = getBuiltinOperators().lookup(Node->getOp());
+  // A texture's place isn't as medium as its texels.
+  const unsigned OfConstants =
+      isArithmetic(Node->getOp()) ? Precision : std::max(Precision, ConstantPrecision);
   auto &Children = Node->getSequence();
   for (size_t I = 0; I != Children.size(); ++I) {
-    setMissingPrecision(Children[I], Precision);
+    setMissingPrecision(Children[I], OfConstants);
     TypedNode *Argument = Children[I] ? Children[I]->getAsTyped() : nullptr;
     if (!Argument || !isKnown(Node->getOp()) || Function.writes(I))
       continue;
@@ -472,18 +465,15 @@ void PrecisionPass::finishSelection(SelectionNode *Node) {
   for (IntermNode *Value : Values)
     if (Value)
       P = std::max(P, getPrecision(Value));
-  // Medium floats lose digits, but integers would lose their value.
-  const unsigned Least =
-      isInteger(Node->getBasicType()) ? getOwnOrDefaultPrecision(Node) : Options.variablePrecision;
   // A choice of constants has the precision of what it is for, as they have.
-  if (P || !IsValue || Least == EvpqHigh) {
-    P = isInteger(Node->getBasicType()) && P ? P : std::max(P, Least);
+  if (P || !IsValue || Options.variablePrecision == EvpqHigh) {
+    P = std::max<unsigned>(P, Options.variablePrecision);
     for (IntermNode *Value : Values)
       setMissingPrecision(Value, P);
     setMissingPrecision(Node, P);
     Node->setNodePrecision(P); // so far it had that of the first value
   }
-  setMissingPrecision(Node->getCondition(), std::max(P, Least));
+  setMissingPrecision(Node->getCondition(), std::max<unsigned>(P, Options.variablePrecision));
 }
 
 void PrecisionPass::visitLoop(LoopNode *Node) {
@@ -502,7 +492,7 @@ void PrecisionPass::visitLoop(LoopNode *Node) {
 void PrecisionPass::visitBranch(BranchNode *Node) {
   if (Node->getExpression()) {
     visit(Node->getExpression());
-    setMissingPrecision(Node->getExpression(), getOwnOrDefaultPrecision(Node->getExpression()));
+    setMissingPrecision(Node->getExpression(), rise(Node->getExpression(), 0));
   }
 }
 

@@ -367,8 +367,12 @@ void Codegen::completeSymbol(SymbolDeclaration &D, bool KeepRaw) {
   }
   S.category = D.Category;
 
-  LLVMOperand Storage =
-      declareVariable(Builder, S.name, D.ScalarTy, &S, nullptr, /*Widen=*/D.IsInterpolated);
+  // Colours are written as wide as they were computed.
+  const CompileData &Data = Builder.getCompileData();
+  const bool IsWideColour =
+      Q == EvqFragOut && !Data.ForceMediumpPrecision && !Data.ConvertFullpToHalfp;
+  LLVMOperand Storage = declareVariable(Builder, S.name, D.ScalarTy, &S, nullptr,
+                                        /*Widen=*/D.IsInterpolated || IsWideColour);
   noteStorage(D, Storage);
   Operand *O = Builder.createOperand(Storage, D.Flags, &S);
   O->set(OperandFlag::Bool, D.Type.basicType == BasicType::Bool);

@@ -52,8 +52,7 @@ Operand *Codegen::visitUnary(UnaryNode *Node) {
   case EOpConvFloatToBool:
     return convertToBoolVector(Builder, X);
   case EOpConvBoolToInt: { // int or uint
-    Operand *Result =
-        generateConversionWithPrecision(Builder, X, Op, Node->getNodePrecision() != EvpqHigh);
+    Operand *Result = generateConversionWithPrecision(Builder, X, Op, isNarrow(Node->getType()));
     const bool IsUnsigned = Node->getBasicType() == BasicType::UInt;
     Result->set(OperandFlag::Int, !IsUnsigned);
     Result->set(OperandFlag::Uint, IsUnsigned);
@@ -67,15 +66,15 @@ Operand *Codegen::visitUnary(UnaryNode *Node) {
   case EOpConvUintToInt:
     // The result is as wide as X, and 16 bits have no uint for -1, no int for 40000 and no float
     // for 30001.
-    if (Node->getNodePrecision() == EvpqHigh && X->getWidth() == E_WIDTH_HALF)
+    if (!isNarrow(Node->getType()) && X->getWidth() == E_WIDTH_HALF)
       X = convertOperandWidth(Builder, X, E_WIDTH_SINGLE);
     LLVM_FALLTHROUGH;
   case EOpConvBoolToFloat:
-    return generateConversionWithPrecision(Builder, X, Op, Node->getNodePrecision() != EvpqHigh);
+    return generateConversionWithPrecision(Builder, X, Op, isNarrow(Node->getType()));
   case EOpConvToHighp:
     return convertOperandWidth(Builder, X, E_WIDTH_SINGLE);
   case EOpConvFromHighp:
-    return convertOperandWidth(Builder, X, E_WIDTH_HALF);
+    return isNarrow(Node->getType()) ? convertOperandWidth(Builder, X, E_WIDTH_HALF) : X;
   default: // a function
     return callFunction(Node, Op, X);
   }

@@ -115,6 +115,38 @@ static bool isFromDriver(const Instruction &I) {
   }
 }
 
+/// Is there a part among those that V is made of for which Is holds?
+static bool hasPart(Value &V, function_ref<bool(const Instruction &)> Is) {
+  SmallSetVector<Value *, 16> Parts;
+  Parts.insert(&V);
+  for (unsigned N = 0; N != Parts.size(); ++N)
+    if (auto *I = dyn_cast<Instruction>(Parts[N])) {
+      if (Is(*I))
+        return true;
+      Parts.insert(I->op_begin(), I->op_end());
+    }
+  return false;
+}
+
+/// Apps may compute with the addresses of their buffers. Those that the compiler makes begin where
+/// the driver says.
+static bool isAddressOfApp(Value &Place) {
+  return Place.getType()->isPointerTy() &&
+         Place.getType()->getPointerAddressSpace() == AddressSpace::Global &&
+         hasPart(Place, [](const Instruction &I) { return isa<IntToPtrInst>(I); }) &&
+         !hasPart(Place, isFromDriver);
+}
+
+/// x % 7 has become x - x / 7 * 7, and the quotient a product.
+static bool isRemainder(const Instruction &I) {
+  Value *X, *Multiple;
+  return match(&I, m_NUWSub(m_Value(X), m_Value(Multiple))) &&
+         hasPart(*Multiple, [X = X](const Instruction &Part) {
+           return getIntrinsicID(&Part) == Intrinsic::zgpu_mulhi && Part.getOperand(0) == X &&
+                  isa<Constant>(Part.getOperand(1));
+         });
+}
+
 /// What needs no limit anywhere: numbers of the shader's text, of which the code generator keeps
 /// long ones in registers, the shader's own registers and variables, and ids in a work group.
 static bool isHarmless(const Instruction &I) {
@@ -127,7 +159,7 @@ static bool isHarmless(const Instruction &I) {
   case Intrinsic::zgpu_get_packed_local_id:
     return true;
   default:
-    return isa<AllocaInst>(I);
+    return isa<AllocaInst>(I) || isRemainder(I);
   }
 }
 
@@ -229,7 +261,7 @@ bool OwnerCheck::runOnFunction(Function &F) {
         Place->getType()->getPointerAddressSpace() == AddressSpace::Global)
       continue;
     const Value *Unlimited = Place ? findUnlimited(*Place, I) : nullptr;
-    if (!Unlimited)
+    if (!Unlimited || isAddressOfApp(*Place))
       continue;
     std::string Text;
     raw_string_ostream(Text) << I << " has a place without a limit, made of " << *Unlimited;

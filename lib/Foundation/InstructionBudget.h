@@ -48,6 +48,26 @@ constexpr uint32_t UniformMembers = 1 << 16;     ///< of all blocks and structur
 constexpr uint32_t BlockMembers = 1 << 14;       ///< of a block in SPIR-V
 constexpr uint32_t ChosenImages = 1000, AccessesToChosenImages = 10'000;
 constexpr uint32_t InlinedInstructions = 8'000'000; ///< copying so many takes some seconds
+constexpr uint32_t Distances = 8;                   ///< clip and cull distances of a vertex
+
+// Types. How deep they may lie in one another says MaxTypeDepth.
+constexpr uint64_t TypeBytes = 1u << 31;  ///< of a type in SPIR-V
+constexpr uint32_t TypeMembers = 1 << 20; ///< those of inner structures, too
+constexpr uint32_t StructureComponents = 1 << 20, StructureMembers = 1 << 16; ///< in GLSL
+
+// GLSL text
+constexpr uint32_t TreeDepth = 1000; ///< who walks through the tree calls itself for each level
+constexpr uint32_t Scopes = 5000;    ///< each `else if` stands in the scope of the one before
+constexpr uint32_t MacroDepth = 256; ///< arguments in one another
+/// Ends texts like `#define A B B`, `#define B C C` and so on, which double with each line.
+constexpr uint32_t MacroTokens = 1 << 20;
+constexpr uint32_t CopiedNodes = 1 << 20; ///< of functions that take samplers and images
+
+// What the code generator gets
+constexpr uint64_t PrivateBytes = 1 << 24;    ///< of a variable
+constexpr uint64_t ConstantBytes = 256 << 20; ///< of all; they are in the shader's object
+constexpr uint64_t SpilledElements =
+    1 << 15; ///< of long vectors, and of arrays that are read at once
 } // namespace Most
 
 [[noreturn]] inline void refuseLargeShader(const llvm::Twine &Reason) {
@@ -55,6 +75,10 @@ constexpr uint32_t InlinedInstructions = 8'000'000; ///< copying so many takes s
 }
 [[noreturn]] inline void refuseLargeShader() {
   refuseLargeShader("it has more than a million instructions");
+}
+[[noreturn]] inline void refuseManyDistances() {
+  refuseLargeShader("it has more than " + llvm::Twine(Most::Distances) +
+                    " clip and cull distances");
 }
 
 } // namespace zgpu

@@ -19,6 +19,10 @@ enum Kind : uint32_t {
 };
 } // namespace RayStage
 
+/// Calls that give the address of a payload or callable data begin so, until the pipeline is known.
+constexpr char RayStackPointer[] = "getRayStackPointer",
+               RayPipelinePointer[] = "getRayPipelinePointer";
+
 /// Ends the compile when the module is no ray shader.
 uint32_t getRayStageKind(const llvm::Module &M);
 /// "Unknown" for numbers that are no kind.

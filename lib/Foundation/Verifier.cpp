@@ -7,6 +7,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/Verifier.h"
+#include "Foundation/InstructionBudget.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/Messages.h"
 #include "Foundation/PassEntry.h"
@@ -242,7 +243,6 @@ static const Instruction *findRangeWithoutLimit(const Module &M) {
 /// LLVM walks through the types of variables, again for each time that a structure stands in
 /// others. Twenty lines can ask for a million steps, and forty for hours.
 static const GlobalVariable *findEndlessType(const Module &M) {
-  constexpr uint64_t MostMembers = 1 << 20;
   DenseMap<Type *, uint64_t> Known;
   std::function<uint64_t(Type *)> CountMembers = [&](Type *Ty) -> uint64_t {
     while (auto *Array = dyn_cast<ArrayType>(Ty))
@@ -258,7 +258,7 @@ static const GlobalVariable *findEndlessType(const Module &M) {
     return Known[Ty] = Sum;
   };
   for (const GlobalVariable &Variable : M.globals())
-    if (CountMembers(Variable.getValueType()) > MostMembers)
+    if (CountMembers(Variable.getValueType()) > Most::TypeMembers)
       return &Variable;
   return nullptr;
 }

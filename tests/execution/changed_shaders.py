@@ -1,7 +1,8 @@
 #!/usr/bin/env python3
 """Changes valid shaders by their structure, and compiles them: statements and instructions are repeated and nested, values and
 numbers are exchanged. Each must end within some seconds and 1 GB on a thread with 1 MB of stack, or be refused. A message must
-name the limit if it took long to get there; the compiler never crashes.
+name the limit if it took long to get there; the compiler never crashes. A check of the compiler may only fail for SPIR-V that
+isn't valid, which spirv-val says where it is installed.
 
   changed_shaders.py 17                              prints the shader of seed 17, GLSL or the words of SPIR-V
   changed_shaders.py --run FIRST LAST [PROCESSES]    compiles these seeds; keeps the bad ones in damaged/
@@ -13,6 +14,8 @@ import os
 import random
 import re
 import resource
+import shutil
+import subprocess
 import sys
 import tempfile
 
@@ -234,6 +237,14 @@ def write(seed):
     return changed.get(), re.search(r'\.\w+(\.spv)?$', name)[0]
 
 
+def is_valid(file):
+    """Text is valid when it gets as far as a check."""
+    if not file.endswith('.spv'):
+        return True
+    validator = shutil.which('spirv-val')
+    return bool(validator) and not subprocess.run([validator, '--target-env', 'vulkan1.3', file], capture_output=True).returncode
+
+
 def run_batch(batch):
     with tempfile.TemporaryDirectory() as folder:
         files = {}
@@ -248,7 +259,8 @@ def run_batch(batch):
         for file in files:
             code, seconds, megabytes, message, _ = results.get(file, (-1, 0, 0, 'no result', 0))
             is_named = code == 1 and growing_shaders.names_limit(message)
-            if code in (0, 1) and seconds <= MOST_SECONDS * (2 if is_named else 1) and megabytes <= MOST_MEGABYTES:
+            if code in (0, 1) and seconds <= MOST_SECONDS * (2 if is_named else 1) and megabytes <= MOST_MEGABYTES and not (
+                    growing_shaders.FAILED_CHECK in message and is_valid(file)):
                 continue
             reports.append(f'{os.path.basename(file)}: ends with {code} after {seconds:.1f} s with {megabytes} MB {message[:200]}')
             os.makedirs('damaged', exist_ok=True)

@@ -28,10 +28,12 @@ FOLDERS = [f'{HERE}/{folder}' for folder in ('programs', 'effects', 'frames', 'm
 OPTIONS = [['EnableRobustBufferAccess=1'], ['EnableRobustBufferAccess2=1'],
            ['EnableRobustBufferAccess=1', 'EnableRobustBufferAccess2=1']]
 STRICT = 1
-FOREIGN = re.compile("don't belong to the shader|which nobody has set|can't be run|a check in the compiler has failed")
+FOREIGN = re.compile("don't belong to the shader|which nobody has set|can't be run|has a place without a limit|"
+                     "a check in the compiler has failed")
 # What SPIR-V wants to be known.
 MUST_BE_KNOWN = re.compile('must be known')
-ADD, IN_BOUNDS_CHAIN, EXTRACT_ANY, INSERT_ANY = 128, 66, 77, 78
+ADD, BITCAST, IN_BOUNDS_CHAIN, EXTRACT_ANY, INSERT_ANY = 128, 124, 66, 77, 78
+MEMORY_MODEL, WITH_ADDRESSES, TO_SCENE = 14, 5348, 4447
 STRIDES = {4457: 5, 4458: 4}  # of cooperative matrices that are read and written
 DISTANCES = 3, 17, 1 << 16, 100000, 1 << 28, 1 << 30, 2**31 - 1, -1, -5
 
@@ -59,7 +61,7 @@ def lead_out(module, rng):
     types = {i[1]: i for i in module.code if 19 <= i[0] <= 39}
     type_of = {i[2]: i[1] for i in module.code if i[0] > 40 and len(i) > 2 and i[1] in types}
     constants = {i[2]: i[3] for i in module.code if i[0] in (modules.CONSTANT, 50)}
-    distances, code = {}, []
+    distances, code, unknown = {}, [], []
 
     def get_distance(type_):
         key = type_, rng.choice(DISTANCES)
@@ -68,18 +70,27 @@ def lead_out(module, rng):
         return distances[key]
 
     for i in module.code:
+        if i[0] == modules.LABEL:
+            unknown = []  # numbers of the block that the compiler can't know
         for place in find_indices(i, types, type_of, constants):
             type_ = type_of.get(i[place])
             if type_ not in types or types[type_][0] != modules.TYPE_INT or types[type_][2] != 32:
                 continue
             if i[place] in constants:
-                if rng.random() < .08:
+                if unknown and rng.random() < .15:
+                    new = [module.new_id() for _ in range(2)]
+                    code += [[BITCAST, type_, new[0], rng.choice(unknown)], [ADD, type_, new[1], new[0], get_distance(type_)]]
+                    i[place] = new[1]
+                elif rng.random() < .08:
                     i[place] = get_distance(type_)
             elif rng.random() < .5:
                 new = module.new_id()
                 code.append([ADD, type_, new, i[place], get_distance(type_)])
                 i[place] = new
         code.append(i)
+        if i[0] in (modules.LOAD, modules.EXTRACT) and types.get(i[1], i)[0] in (modules.TYPE_INT, modules.TYPE_FLOAT) and (
+                types[i[1]][2] == 32):
+            unknown.append(i[2])
     start = next(n for n, i in enumerate(code) if i[0] == modules.FUNCTION)
     code[start:start] = [[modules.CONSTANT, type_, new, distance] for (type_, distance), new in distances.items()]
     module.code = code
@@ -92,7 +103,8 @@ def rewrite(name, target, number):
         data = file.read()
     if name.endswith('.spv'):
         module = modules.Module(data)
-        lead_out(module, rng)
+        if not any(i[:2] == [MEMORY_MODEL, WITH_ADDRESSES] or i[0] == TO_SCENE for i in module.code):  # addresses have no limits
+            lead_out(module, rng)
         data = module.pack()
     else:
         data = outside_texts.lead_out(data.decode(), name.rsplit('.', 1)[1], rng).encode()
@@ -117,8 +129,8 @@ def run(arguments, number=None):
             rewrite(name, words[place], place if number is None else number)
         robust = OPTIONS[STRICT if number is None else number % len(OPTIONS)]
         tool = os.environ.get('OUTSIDE_TOOL') or seeds.find_tool()
-        done = subprocess.run([tool, '--seconds', '120', *seeds.list_options(robust), *words], capture_output=True, text=True,
-                              errors='replace')
+        done = subprocess.run([tool, '--seconds', '120', '--verify', *words, *seeds.list_options(robust)], capture_output=True,
+                              text=True, errors='replace')
     lines = [line for line in (done.stdout + done.stderr).splitlines() if FOREIGN.search(line) and not MUST_BE_KNOWN.search(line)]
     has_ended = done.returncode in (0, 1)  # by itself, and not for a wrong call
     if lines or not has_ended:

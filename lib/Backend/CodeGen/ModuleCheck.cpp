@@ -10,6 +10,7 @@
 #include "Backend/CodeGen/ModuleCheck.h"
 #include "Backend/Preparation/Passes.h"
 #include "Foundation/IRExtensions.h"
+#include "Foundation/InstructionBudget.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/MathEmulation.h"
 #include "Foundation/ModuleNames.h"
@@ -124,7 +125,6 @@ static uint64_t getExcessiveSize(Type *Ty, TypeSizes &Sizes, bool NeedsNoRegiste
 }
 
 static std::string checkInstruction(const Instruction &I, TypeSizes &Sizes) {
-  constexpr uint64_t MaxPrivateBytes = 1 << 24;
   // Passes go over all elements of a vector long before one lacks registers.
   constexpr unsigned MaxElements = 1024;
   if (auto *Vector = dyn_cast<FixedVectorType>(I.getType());
@@ -139,7 +139,8 @@ static std::string checkInstruction(const Instruction &I, TypeSizes &Sizes) {
     return describePlace(I) + "has an array whose size only run time knows; private memory is "
                               "divided before";
   if (auto *Slot = dyn_cast<AllocaInst>(&I))
-    if (const uint64_t Bytes = Sizes.get(Slot->getAllocatedType()).Bytes; Bytes > MaxPrivateBytes)
+    if (const uint64_t Bytes = Sizes.get(Slot->getAllocatedType()).Bytes;
+        Bytes > Most::PrivateBytes)
       return describePlace(I) + "has a variable of " + std::to_string(Bytes) +
              " bytes; private memory isn't that large";
   if (const Value *Pointer = getLoadStorePointerOperand(&I)) {
@@ -205,7 +206,6 @@ static std::string checkArgument(const Argument &A, TypeSizes &Sizes) {
 }
 
 std::string findImpossibleUse(const Module &M) {
-  constexpr uint64_t MostSpilledElements = 1 << 15;
   uint64_t SpilledElements = 0;
   TypeSizes Sizes(M.getDataLayout());
   for (const Function &F : M) {
@@ -218,11 +218,11 @@ std::string findImpossibleUse(const Module &M) {
       if (std::string Problem = checkInstruction(I, Sizes); !Problem.empty())
         return Problem;
       SpilledElements += countSpilledElements(I, Sizes);
-      if (SpilledElements > MostSpilledElements)
+      if (SpilledElements > Most::SpilledElements)
         return describePlace(I) +
                "is too large: its vectors and the arrays that it reads at once "
                "have more than " +
-               std::to_string(MostSpilledElements) + " elements, which no registers can hold";
+               std::to_string(Most::SpilledElements) + " elements, which no registers can hold";
     }
   }
   return "";

@@ -4,6 +4,7 @@
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
+#include "Foundation/RayStages.h"
 #include "Foundation/SymbolInfo.h"
 #include "Optimizer/Support/CallBuilder.h"
 #include "Request/CompileData.h"
@@ -178,7 +179,7 @@ static Value *createPointerCall(IRBuilderBase &Builder, StringRef Name, Type *Ty
 }
 
 Value *createRayStackPointer(IRBuilderBase &Builder, Type *Ty, Value *Offset) {
-  return createPointerCall(Builder, "getRayStackPointer", Ty, Offset);
+  return createPointerCall(Builder, zgpu::RayStackPointer, Ty, Offset);
 }
 
 Value *createRayStackAlloc(IRBuilderBase &Builder, Type *Ty, uint32_t Category, Value *&Offset) {
@@ -194,7 +195,7 @@ Value *createRayStackAlloc(IRBuilderBase &Builder, Type *Ty, uint32_t Category, 
 
 Value *createRayPipelinePointer(IRBuilderBase &Builder, Type *Ty, uint32_t Category,
                                 uint32_t Stage) {
-  return createPointerCall(Builder, "getRayPipelinePointer", Ty,
+  return createPointerCall(Builder, zgpu::RayPipelinePointer, Ty,
                            {Builder.getInt32(Category), Builder.getInt32(Stage)});
 }
 

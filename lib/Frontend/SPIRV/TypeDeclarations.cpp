@@ -23,9 +23,17 @@ namespace Most = zgpu::Most;
 
 namespace zcc {
 
-/// No memory that a shader can reach is larger.
-static constexpr uint64_t MaxTypeSize = 1u << 31;
 static constexpr uint32_t PhysicalPointerSize = 8;
+
+static void limitDepth(uint32_t Depth) {
+  if (Depth > MaxTypeDepth)
+    refuseLargeShader("more than " + Twine(MaxTypeDepth) + " types are nested");
+}
+static uint32_t limitSize(uint64_t Bytes, const char *What) {
+  if (Bytes > Most::TypeBytes)
+    refuseLargeShader(Twine(What) + " has more than " + Twine(Most::TypeBytes) + " bytes");
+  return Bytes;
+}
 
 //===----------------------------------------------------------------------===//
 // Single types
@@ -109,7 +117,7 @@ bool SPVCodegen::visitTypeDeclaration(SPVWords operands, uint32_t opcode) {
   uint32_t Depth = 0;
   auto Contain = [&](uint32_t Element) {
     Depth = std::max(Depth, mTypeDepths.lookup(Element) + 1);
-    assert(Depth <= MaxTypeDepth && "types are nested too deeply");
+    limitDepth(Depth);
     const SPVTypeRecord *Type = mTypeManager.getTypeRecord(Element);
     assert((!Type || (Type->kind != SPVTypeKind::Void && Type->kind != SPVTypeKind::Function)) &&
            "a type without values has no place in another one");
@@ -195,7 +203,8 @@ bool SPVCodegen::visitTypeDeclaration(SPVWords operands, uint32_t opcode) {
 
 uint32_t SPVCodegen::getArrayLength(SPVWords Words) {
   const uint64_t Length = getConstantValue(Words[1]);
-  assert(Length > 0 && Length < MaxTypeSize && "the length of an array is out of bounds");
+  assert(Length > 0 && "an array has no elements");
+  limitSize(Length, "an array");
   if (const SPVTypeRecord *Element = mTypeManager.getTypeRecord(Words[0]);
       Element && Element->kind == SPVTypeKind::RayQuery && Length > 1)
     disableTTURayQuery(mCGHelper);
@@ -269,9 +278,7 @@ void SPVCodegen::declareArrayType(SPVTypeRecord &Record, uint32_t id, uint32_t e
   Record.data1 = elementId;
   Record.data2 = length;
   Record.data4 = HasStride ? Decoration->ArrayStride : 0;
-  const uint64_t Size = uint64_t(getElementStride(Record)) * std::max(length, 1u);
-  assert(Size <= MaxTypeSize && "an array is too large");
-  Record.size = Size;
+  Record.size = limitSize(uint64_t(getElementStride(Record)) * std::max(length, 1u), "an array");
 }
 
 void SPVCodegen::declareStructType(SPVTypeRecord &Record, uint32_t id, SPVWords members) {
@@ -390,10 +397,8 @@ void SPVCodegen::computeStructLayout(uint32_t structId, SPVTypeRecord &Record) {
                               : getMemorySize(Member.typeId, Member.matrixStride, Member.rowMajor);
     End = std::max(End, Member.offset + Size);
   }
-  Record.data4 = std::min<uint64_t>(End, MaxTypeSize);
-  End = alignTo(End, 16);
-  assert(End <= MaxTypeSize && "a structure is too large");
-  Record.size = End;
+  Record.data4 = std::min<uint64_t>(End, Most::TypeBytes);
+  Record.size = limitSize(alignTo(End, 16), "a structure");
 }
 
 const SPVTypeRecord &SPVCodegen::getScalarType(const SPVTypeRecord &Type) const {
@@ -421,17 +426,13 @@ uint32_t SPVCodegen::getMemorySize(uint32_t typeId, int32_t matrixStride, bool r
     const uint32_t Rows = Type->data3[0], Columns = Type->data2;
     if (matrixStride <= 0)
       return Rows * Columns * getComponentSize(*Type);
-    const uint64_t Size = uint64_t(matrixStride) * (rowMajor ? Rows : Columns);
-    assert(Size <= MaxTypeSize && "the stride of a matrix is too large");
-    return Size;
+    return limitSize(uint64_t(matrixStride) * (rowMajor ? Rows : Columns), "a matrix");
   }
   case SPVTypeKind::Array: {
     // An array of matrices without a stride of its own takes that of the matrices.
     const uint64_t Stride =
         Type->data4 ? Type->data4 : getMemorySize(Type->data1, matrixStride, rowMajor);
-    const uint64_t Size = Stride * Type->data2;
-    assert(Size <= MaxTypeSize && "an array is too large");
-    return Size;
+    return limitSize(Stride * Type->data2, "an array");
   }
   case SPVTypeKind::Struct:
     return Type->size;

@@ -1,8 +1,8 @@
 //===- AllocaPromotion.cpp - Which arrays are worth their registers? ------===//
 
 #include "Optimizer/Generic/AllocaPromotion.h"
-#include "llvm/ADT/BitVector.h"
 #include "llvm/ADT/DenseMap.h"
+#include "llvm/ADT/PostOrderIterator.h"
 #include "llvm/IR/CFG.h"
 #include "llvm/IR/Function.h"
 #include "llvm/IR/Instructions.h"
@@ -28,62 +28,102 @@ void AllocaPromotionSelector::addAllocaCandidate(AllocaInst &Alloca,
 // Where arrays are alive
 //===----------------------------------------------------------------------===//
 
-/// The blocks that can be reached from the given ones by one step or more.
-template <typename GetNextT>
-static BitVector getReachable(ArrayRef<BasicBlock *> From, size_t Count, GetNextT GetNext,
-                              const DenseMap<const BasicBlock *, unsigned> &Numbers) {
-  BitVector Reached(Count);
-  SmallVector<BasicBlock *, 16> Worklist(From.begin(), From.end());
-  while (!Worklist.empty())
-    for (BasicBlock *Next : GetNext(Worklist.pop_back_val()))
-      if (const unsigned Number = Numbers.lookup(Next); !Reached.test(Number)) {
-        Reached.set(Number);
-        Worklist.push_back(Next);
+/// The ways between a function's blocks, which have the numbers of their order.
+class AllocaPromotionSelector::BlockWays {
+public:
+  explicit BlockWays(Function &F) {
+    for (BasicBlock &BB : F)
+      Numbers.insert({&BB, Numbers.size()});
+    for (BasicBlock *BB : ReversePostOrderTraversal<Function *>(&F))
+      Order.push_back(getNumber(BB));
+    Next.resize(Numbers.size());
+    Previous.resize(Numbers.size());
+    for (BasicBlock &BB : F)
+      for (BasicBlock *Successor : successors(&BB)) {
+        Next[getNumber(&BB)].push_back(getNumber(Successor));
+        Previous[getNumber(Successor)].push_back(getNumber(&BB));
       }
-  return Reached;
+  }
+  unsigned size() const { return Next.size(); }
+  unsigned getNumber(const BasicBlock *BB) const { return Numbers.lookup(BB); }
+
+  /// For each block the things that are in a block before it, or behind it. A thing is a bit.
+  std::vector<uint64_t> findBefore(ArrayRef<uint64_t> Things) const { return spread(Things, Next); }
+  std::vector<uint64_t> findBehind(ArrayRef<uint64_t> Things) const {
+    return spread(Things, Previous);
+  }
+
+private:
+  using Neighbours = std::vector<SmallVector<unsigned, 2>>;
+  std::vector<uint64_t> spread(ArrayRef<uint64_t> Things, const Neighbours &To) const {
+    std::vector<uint64_t> Reached(size());
+    for (bool HasChanged = true; HasChanged;) { // a round more for each loop around another one
+      HasChanged = false;
+      for (unsigned Step = 0; Step != Order.size(); ++Step) {
+        const unsigned From = Order[&To == &Next ? Step : Order.size() - 1 - Step];
+        for (unsigned Block : To[From]) {
+          const uint64_t New = Reached[Block] | Reached[From] | Things[From];
+          HasChanged |= New != Reached[Block];
+          Reached[Block] = New;
+        }
+      }
+    }
+    return Reached;
+  }
+
+  DenseMap<const BasicBlock *, unsigned> Numbers;
+  SmallVector<unsigned, 0> Order; ///< what leads to a block comes first, apart from ways back
+  Neighbours Next, Previous;
+};
+
+/// Adds where the candidates of Group live, of which there are at most 64.
+void AllocaPromotionSelector::addLiveRanges(
+    ArrayRef<unsigned> Group, const BlockWays &Ways,
+    const DenseMap<const Instruction *, unsigned> &Positions) {
+  constexpr unsigned End = ~0u;
+  std::vector<uint64_t> Accessed(Ways.size());
+  DenseMap<std::pair<unsigned, unsigned>, std::pair<unsigned, unsigned>> Own; // first and last
+  for (unsigned Bit = 0; Bit != Group.size(); ++Bit)
+    for (Instruction *Access : Candidates[Group[Bit]].Accesses) {
+      const unsigned Block = Ways.getNumber(Access->getParent());
+      const unsigned Position = Positions.lookup(Access);
+      auto &[First, Last] = Own.insert({{Block, Bit}, {Position, Position}}).first->second;
+      First = std::min(First, Position);
+      Last = std::max(Last, Position);
+      Accessed[Block] |= uint64_t(1) << Bit;
+    }
+  const std::vector<uint64_t> Before = Ways.findBefore(Accessed),
+                              Behind = Ways.findBehind(Accessed);
+  for (unsigned Block = 0; Block != Ways.size(); ++Block)
+    for (uint64_t Alive = Accessed[Block] | (Before[Block] & Behind[Block]); Alive;
+         Alive &= Alive - 1) {
+      const unsigned Bit = countTrailingZeros(Alive);
+      auto [First, Last] = Own.lookup({Block, Bit});
+      const bool IsOwn = Accessed[Block] >> Bit & 1;
+      RangesByBlock[Block].push_back({!IsOwn || Before[Block] >> Bit & 1 ? 0 : First,
+                                      !IsOwn || Behind[Block] >> Bit & 1 ? End : Last, Group[Bit]});
+    }
 }
 
 /// An array lives where one of its accesses lies behind and another one ahead. No store ends the
 /// life of what is there, since each writes a single element.
 void AllocaPromotionSelector::computeLiveRanges(Function &F) {
-  DenseMap<const BasicBlock *, unsigned> Numbers;
+  const BlockWays Ways(F);
   DenseMap<const Instruction *, unsigned> Positions;
   for (BasicBlock &BB : F) {
-    Numbers.insert({&BB, Numbers.size()});
     unsigned Position = 0;
     for (Instruction &I : BB)
       if (isa<LoadInst>(I) || isa<StoreInst>(I))
         Positions[&I] = ++Position;
   }
-  constexpr unsigned End = ~0u;
-  const unsigned NumBlocks = Numbers.size();
-  RangesByBlock.resize(NumBlocks);
+  RangesByBlock.resize(Ways.size());
+  SmallVector<unsigned, 64> Group;
   for (unsigned Index = 0; Index != Candidates.size(); ++Index) {
-    if (Candidates[Index].IsExcluded)
-      continue;
-    DenseMap<unsigned, std::pair<unsigned, unsigned>> Own; // first and last access in a block
-    SmallVector<BasicBlock *, 8> Blocks;
-    for (Instruction *Access : Candidates[Index].Accesses) {
-      const unsigned Position = Positions.lookup(Access);
-      auto [Entry, IsNew] = Own.insert({Numbers.lookup(Access->getParent()), {Position, Position}});
-      if (IsNew)
-        Blocks.push_back(Access->getParent());
-      auto &[First, Last] = Entry->second;
-      First = std::min(First, Position);
-      Last = std::max(Last, Position);
-    }
-    const BitVector IsBehind = getReachable(
-        Blocks, NumBlocks, [](BasicBlock *BB) { return successors(BB); }, Numbers);
-    const BitVector IsAhead = getReachable(
-        Blocks, NumBlocks, [](BasicBlock *BB) { return predecessors(BB); }, Numbers);
-    for (unsigned Block = 0; Block != NumBlocks; ++Block) {
-      auto Accesses = Own.find(Block);
-      if (Accesses != Own.end())
-        RangesByBlock[Block].push_back({IsBehind.test(Block) ? 0 : Accesses->second.first,
-                                        IsAhead.test(Block) ? End : Accesses->second.second,
-                                        Index});
-      else if (IsBehind.test(Block) && IsAhead.test(Block))
-        RangesByBlock[Block].push_back({0, End, Index});
+    if (!Candidates[Index].IsExcluded)
+      Group.push_back(Index);
+    if (Group.size() == 64 || Index + 1 == Candidates.size()) {
+      addLiveRanges(Group, Ways, Positions);
+      Group.clear();
     }
   }
   for (auto &Ranges : RangesByBlock)

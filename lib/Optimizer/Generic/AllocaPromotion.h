@@ -9,6 +9,7 @@
 #ifndef ZGPU_OPTIMIZER_GENERIC_ALLOCAPROMOTION_H
 #define ZGPU_OPTIMIZER_GENERIC_ALLOCAPROMOTION_H
 
+#include "llvm/ADT/DenseMap.h"
 #include "llvm/ADT/SmallVector.h"
 #include <vector>
 
@@ -50,6 +51,9 @@ private:
   };
 
   bool fits(unsigned Full, unsigned Half) const { return Full <= FullBudget && Half <= HalfBudget; }
+  class BlockWays;
+  void addLiveRanges(llvm::ArrayRef<unsigned> Group, const BlockWays &Ways,
+                     const llvm::DenseMap<const llvm::Instruction *, unsigned> &Positions);
   void computeLiveRanges(llvm::Function &F);
   Peak findPeak() const;
   bool excludeLarge();

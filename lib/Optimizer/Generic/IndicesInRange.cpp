@@ -27,6 +27,7 @@
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
+#include "Foundation/RayStages.h"
 #include "Optimizer/Generic/GpuAA.h"
 #include "Optimizer/Generic/Passes.h"
 #include "Optimizer/Support/AddressOffsets.h"
@@ -216,17 +217,27 @@ static bool limitConstants(Instruction &I, const DataLayout &DL) {
   return Changed;
 }
 
+/// What shaders hand to one another in global memory: tasks to their mesh shaders, and rays.
+static bool isHandedOver(const Value &Base) {
+  const auto *Call = dyn_cast<CallInst>(&Base);
+  const Function *Callee = Call ? Call->getCalledFunction() : nullptr;
+  switch (getIntrinsicID(Call)) {
+  case Intrinsic::zgpu_get_as_mesh_payload_buffer:
+  case Intrinsic::zgpu_get_ms_mesh_payload_buffer:
+    return true;
+  default:
+    return Callee && (Callee->getName().startswith(RayStackPointer) ||
+                      Callee->getName().startswith(RayPipelinePointer));
+  }
+}
+
 /// Memory where nothing but the type says how far an array goes. Handles have addresses there, too.
 static bool isLimitedByType(const GetElementPtrInst &Address) {
   const unsigned Space = Address.getPointerAddressSpace();
   if (isNamedAddressSpace(Space))
     return findVariable(*Address.getModule(), Address.getPointerOperandType());
-  if (Space == AddressSpace::Global) // what a task hands to its mesh shaders
-    switch (getIntrinsicID(getUnderlyingObject(Address.getPointerOperand()))) {
-    case Intrinsic::zgpu_get_as_mesh_payload_buffer:
-    case Intrinsic::zgpu_get_ms_mesh_payload_buffer:
-      return true;
-    }
+  if (Space == AddressSpace::Global)
+    return isHandedOver(*getUnderlyingObject(Address.getPointerOperand()));
   return Space == AddressSpace::Private || Space == AddressSpace::Local ||
          Space == AddressSpace::Constant;
 }

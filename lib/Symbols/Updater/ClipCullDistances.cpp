@@ -12,6 +12,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Foundation/InstructionBudget.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/Semantics.h"
 #include "Foundation/SymbolIdWord.h"
@@ -25,7 +26,7 @@ namespace zcc {
 namespace Intrinsic = zgpu::Intrinsic;
 
 namespace {
-constexpr unsigned MaxDistances = 8, GroupSize = 4;
+constexpr unsigned GroupSize = 4;
 struct Distance {
   const GL_SYMBOL *Symbol = nullptr;
   uint32_t Element = 0;
@@ -114,10 +115,10 @@ static void packGroup(ModuleUpdaterHelper &Updater, ArrayRef<Distance> Group, un
 void ModuleUpdaterHelper::combineClipCullDistances(const GL_SYMBOL *Clip, const GL_SYMBOL *Cull,
                                                    bool CullAtEnd) {
   uint32_t ClipCount = Clip ? Clip->arraySize : 0, CullCount = Cull ? Cull->arraySize : 0;
-  assert(ClipCount <= MaxDistances && CullCount <= MaxDistances - ClipCount &&
-         "more than eight clip and cull distances");
-  uint32_t FirstCull = CullAtEnd ? MaxDistances - CullCount : ClipCount;
-  std::array<Distance, MaxDistances> Table;
+  if (uint64_t(ClipCount) + CullCount > Most::Distances)
+    refuseManyDistances();
+  uint32_t FirstCull = CullAtEnd ? Most::Distances - CullCount : ClipCount;
+  std::array<Distance, Most::Distances> Table;
   for (uint32_t I = 0; I != ClipCount; ++I)
     Table[I] = {Clip, I, I};
   // A mesh shader finds elements by counting up when it runs.

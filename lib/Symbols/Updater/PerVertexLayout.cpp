@@ -13,6 +13,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/Chips.h"
+#include "Foundation/InstructionBudget.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/StageRecords.h"
@@ -153,7 +154,8 @@ void ModuleUpdaterHelper::writePerVertexLayout(const StageSymbolTable &Symbols, 
     for (unsigned I = 0; I != Offsets.size(); ++I)
       Offsets[I] = getFixedOffset(*Members[I]);
   }
-  assert(Size <= BUILT_IN_VERTEX_SIZE_SSO && "builtInVertexSize <= BUILT_IN_VERTEX_SIZE_SSO");
+  if (Size > BUILT_IN_VERTEX_SIZE_SSO) // only distances take so much
+    refuseManyDistances();
   setNumbers(*mLLVMModule, Lists.Offset, Offsets);
   setNumbers(*mLLVMModule, Lists.Semantic, Semantics);
   setNumbers(*mLLVMModule, Lists.Size, {HasFixedSize ? BUILT_IN_VERTEX_SIZE_SSO : Size, Size});

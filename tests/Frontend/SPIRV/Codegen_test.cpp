@@ -638,7 +638,7 @@ TEST(SPVCodegen, RefusesWhatCannotBe) {
       {"%S = OpTypeStruct %S", "%x = OpUndef %S", "(OpTypeStruct)"},
       {"%A = OpTypeArray %uint %none", "%x = OpUndef %A", "(OpTypeArray)"},
       {"%A = OpTypeArray %uint %-1\n%B = OpTypeArray %A %-1\n%C = OpTypeArray %B %-1",
-       "%x = OpUndef %C", "(OpTypeArray)"},
+       "%x = OpUndef %C", "The shader is too large: an array has more than 2147483648 bytes"},
       {"%v = OpTypeVector %vec2 2", "%x = OpUndef %v", "(OpTypeVector)"},
       {"%uint = OpTypeInt 32 0", "%x = OpUndef %uint", "(OpTypeInt)"},
       {"", "%x = OpIAdd %uint %1 %nothing", "(OpIAdd)"},
@@ -686,6 +686,15 @@ TEST(SPVCodegen, RefusesWhatCannotBe) {
     EXPECT_FALSE(S.compile(makeModule(Case.Globals, Case.Body))) << Case.Globals << Case.Body;
     EXPECT_NE(S.Log.find(Case.Message), std::string::npos) << Case.Globals << Case.Body << S.Log;
   }
+}
+
+TEST(SPVCodegen, NamesTheDepthOfTypes) {
+  std::string Types = "%T0 = OpTypeStruct %uint\n";
+  for (unsigned I = 1; I != 300; ++I)
+    Types += "%T" + std::to_string(I) + " = OpTypeStruct %T" + std::to_string(I - 1) + "\n";
+  Shader S;
+  EXPECT_FALSE(S.compile(makeModule(Types, "%x = OpUndef %T299")));
+  EXPECT_NE(S.Log.find("too large: more than 255 types are nested"), std::string::npos) << S.Log;
 }
 
 /// Each structure holds the one before it twice, so 20 of them have a million members.

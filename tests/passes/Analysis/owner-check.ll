@@ -6,12 +6,14 @@
 ; RUN: not zgpu-run -run-pass=OwnerCheck %t/compared.ll 2>&1 | FileCheck %t/compared.ll
 
 ;--- limited.ll
-; Each index has a limit in another form. The patch is where the driver says.
+; Each index has a limit in another form. The patch is where the driver says, and a buffer of the app
+; where the app says.
 ; CHECK: ret void
 target triple = "q100v1"
 @__tessaly_gShaderLang = constant <4 x i32> <i32 7, i32 15, i32 0, i32 0>, align 16
 @vRelPatchId = external global i32
 declare i32 @llvm.umin.i32(i32, i32)
+declare i32 @llvm.zgpu.mulhi(i32, i32)
 declare i32 @llvm.zgpu.global.iget.reg.i32.p0i32(i32*, i32, i32)
 define void @main(i32 %x, <4 x float> %v, i32 addrspace(3)* %shared) {
   %last = call i32 @llvm.umin.i32(i32 %x, i32 3)
@@ -32,6 +34,12 @@ short:
   store float %c, float addrspace(1)* %address, align 4
   br label %end
 end:
+  %high = call i32 @llvm.zgpu.mulhi(i32 %x, i32 613566757)
+  %multiple = mul nuw i32 %high, 7
+  %rest = sub nuw i32 %x, %multiple
+  %d = extractelement <7 x float> zeroinitializer, i32 %rest
+  %own = inttoptr i32 %x to float addrspace(1)*
+  store float %d, float addrspace(1)* %own, align 4
   ret void
 }
 
@@ -76,7 +84,7 @@ target triple = "q100v1"
 define void @main(i32 %x, i32 %n) {
   %isBehind = icmp ugt i32 %x, %n
   %place = select i1 %isBehind, i32 %x, i32 0
-  %address = inttoptr i32 %place to float addrspace(1)*
-  store float 1.0, float addrspace(1)* %address, align 4
+  %address = inttoptr i32 %place to float addrspace(3)*
+  store float 1.0, float addrspace(3)* %address, align 4
   ret void
 }

@@ -11,6 +11,7 @@
 #include "Backend/Encoding/Object/ObjectWriter.h"
 #include "Backend/Target/Description/StableConstants.h"
 #include "Foundation/IRExtensions.h"
+#include "Foundation/InstructionBudget.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/Recovery.h"
 #include "Foundation/SymbolInfo.h"
@@ -144,7 +145,6 @@ void ZGPUMachineObjWriter::writeGlobalConstants() {
     Section.insert(Section.end(), Begin, Begin + Size);
   };
   const DataLayout &Layout = M.getDataLayout();
-  constexpr uint64_t MaxBytes = 256 << 20; // all of them are in the object
   uint64_t TotalBytes = 0;
   uint32_t Offset = 0; // of the data, in words
   for (size_t I = 0; I < GlobalConstants.size(); ++I) {
@@ -152,8 +152,8 @@ void ZGPUMachineObjWriter::writeGlobalConstants() {
     std::vector<uint8_t> Data;
     if (Variable->hasInitializer())
       TotalBytes += Layout.getTypeAllocSize(Variable->getValueType());
-    if (TotalBytes > MaxBytes)
-      jumpToRecoveryPoint(("the module has more than " + Twine(MaxBytes) +
+    if (TotalBytes > Most::ConstantBytes)
+      jumpToRecoveryPoint(("the module has more than " + Twine(Most::ConstantBytes) +
                            " bytes of constants, with those of '" + Variable->getName() + "'")
                               .str()
                               .c_str());

@@ -7,13 +7,11 @@
 //===----------------------------------------------------------------------===//
 
 #include "Frontend/GLSL/CodeGen/ResourceArguments.h"
+#include "Foundation/InstructionBudget.h"
 
 using namespace llvm;
 
 namespace zcc {
-
-/// All calls become part of `main`. A program of this size has no place in a GPU.
-static constexpr uint32_t MaxCopiedNodes = 1 << 20;
 
 static bool isResource(const GlslType &Type) {
   return Type.isSamplerOrTexture() || Type.isImage() || Type.isAtomicCounter();
@@ -47,7 +45,7 @@ bool ResourceArguments::run(AggregateNode &Root) {
     rewrite(Child);
   Root.getSequence().assign(Added.begin(), Added.end());
   Root.getSequence().insert(Root.getSequence().end(), Rest.begin(), Rest.end());
-  return CopiedNodes < MaxCopiedNodes;
+  return CopiedNodes < zgpu::Most::CopiedNodes;
 }
 
 IntermNode *ResourceArguments::rewrite(IntermNode *Root) {
@@ -132,7 +130,7 @@ void ResourceArguments::passResources(AggregateNode &Node) {
     Known->second = toStringRef(*NewPoolTString((Name + "$" + Twine(Copies.size())).str()));
   }
   const StringRef CopyName = Known->second;
-  if (IsNew && CopiedNodes < MaxCopiedNodes)
+  if (IsNew && CopiedNodes < zgpu::Most::CopiedNodes)
     makeCopy(*Function, C, CopyName);
   Node.setName(toStringRef(*NewPoolTString((CopyName + ".").str())));
 }

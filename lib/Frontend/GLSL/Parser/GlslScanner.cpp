@@ -1,6 +1,7 @@
 //===- GlslScanner.cpp - Preprocessed text to tokens of the grammars ------===//
 
 #include "Frontend/GLSL/Parser/GlslScanner.h"
+#include "Foundation/InstructionBudget.h"
 #include "Foundation/MadeOnce.h"
 #include "Frontend/GLSL/Parser/GlslEs1Tokens.h"
 #include "Frontend/GLSL/Parser/GlslEs3Tokens.h"
@@ -14,10 +15,6 @@ using namespace llvm;
 using namespace zcc;
 
 static constexpr size_t MaxIdentifier = 1024;
-/// Those that walk the tree call themselves for each level.
-static constexpr uint32_t MaxTreeDepth = 1000;
-/// Each `else if` stands in the scope of the one before.
-static constexpr uint32_t MaxScopes = 5000;
 
 namespace {
 
@@ -117,8 +114,8 @@ int GlslScanner::lex(ParserValue &Value) {
   }
   Value = ParserValue();
   Value.line = Preprocessor.location;
-  if (Context.treeBuilder.treeDepth > MaxTreeDepth ||
-      Context.symbolTable.currentLevel() > MaxScopes)
+  if (Context.treeBuilder.treeDepth > zgpu::Most::TreeDepth ||
+      Context.symbolTable.currentLevel() > zgpu::Most::Scopes)
     return fail("The shader is nested too deeply.");
 
   size_t Length = Rest.take_while([](char C) { return isAlnum(C) || C == '_'; }).size();

@@ -1,5 +1,6 @@
 //===- TypeActions.cpp - Words for types, structures and their members ----===//
 
+#include "Foundation/InstructionBudget.h"
 #include "Frontend/GLSL/Parser/GlslActions.h"
 #include "llvm/ADT/DenseSet.h"
 #include "llvm/ADT/STLExtras.h"
@@ -149,11 +150,10 @@ static uint32_t getDepth(const GlslType &Type) {
 
 /// Says so and returns false when a structure has too much in it.
 bool GlslActions::checkSize(const GlslType &Structure, uint32_t Line, StringRef Name) {
-  constexpr unsigned MaxComponents = 0x100000;
-  unsigned MembersLeft = 0x10000;
+  unsigned MembersLeft = zgpu::Most::StructureMembers;
   if (Structure.structure->Depth > MaxTypeDepth)
     Context.error(Line, "types are nested too deeply", Name);
-  else if (Structure.structComponentCount() > MaxComponents ||
+  else if (Structure.structComponentCount() > zgpu::Most::StructureComponents ||
            !countMembers(*Structure.structure, MembersLeft))
     Context.error(Line, "the structure is too large", Name);
   else

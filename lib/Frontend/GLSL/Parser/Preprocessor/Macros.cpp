@@ -6,6 +6,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Foundation/InstructionBudget.h"
 #include "Frontend/GLSL/Parser/Preprocessor/CppStruct.h"
 #include "llvm/ADT/STLExtras.h"
 #include "llvm/ADT/Sequence.h"
@@ -13,9 +14,6 @@
 
 using namespace llvm;
 using namespace zcc;
-
-/// Arguments are expanded by recursion.
-static constexpr unsigned MaxExpansionDepth = 256;
 
 static bool isBuiltinMacro(StringRef Name) {
   return Name == "__LINE__" || Name == "__FILE__" || Name == "__VERSION__";
@@ -266,7 +264,7 @@ CppStruct::prescanArgument(std::shared_ptr<const TokenStream> Argument) {
   };
   if (none_of(seq<size_t>(0, Argument->size()), NamesMacro))
     return Argument;
-  if (ExpansionDepth == MaxExpansionDepth) {
+  if (ExpansionDepth == zgpu::Most::MacroDepth) {
     CPPErrorToInfoLog("macros are nested too deeply");
     return nullptr;
   }

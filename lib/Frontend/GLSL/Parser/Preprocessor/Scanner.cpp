@@ -6,6 +6,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Foundation/InstructionBudget.h"
 #include "Frontend/GLSL/Parser/Preprocessor/CppStruct.h"
 #include "llvm/ADT/StringExtras.h"
 #include "llvm/Support/ConvertUTF.h"
@@ -15,8 +16,6 @@ using namespace llvm;
 using namespace zcc;
 
 static constexpr unsigned MaxCarriageReturns = 1023;
-/// Ends texts like `#define A B B`, `#define B C C` and so on, which double with each line.
-static constexpr unsigned MaxReplayedTokens = 1 << 20;
 
 static bool isNameStart(char C) { return isAlpha(C) || C == '_'; }
 static bool isNamePart(char C) { return isAlnum(C) || C == '_'; }
@@ -94,8 +93,8 @@ int CppStruct::scan(PpTokenValue &Value) {
       finishInput();
       continue;
     }
-    if (++ReplayedTokens > MaxReplayedTokens) {
-      if (ReplayedTokens == MaxReplayedTokens + 1)
+    if (++ReplayedTokens > zgpu::Most::MacroTokens) {
+      if (ReplayedTokens == zgpu::Most::MacroTokens + 1)
         CPPErrorToInfoLog("macros expand to too many tokens");
       return PpToken::EndOfInput;
     }
@@ -108,7 +107,7 @@ int CppStruct::scan(PpTokenValue &Value) {
       return Token;
     pushTokenStream(Input.Args[Value.ival - 1]);
   }
-  if (ReplayedTokens > MaxReplayedTokens)
+  if (ReplayedTokens > zgpu::Most::MacroTokens)
     return PpToken::EndOfInput;
   return scanText(Value);
 }

@@ -7,14 +7,16 @@ the same, instruction by instruction, and so must all that the driver is told of
                                            seeds up to 0 are the table CASES
   --from FOLDER                            takes the shaders there, too
 
-A SPIR-V module gets the entry points of another one with all that they need, outputs that nobody writes, other names and other
-ids. A GLSL shader gets functions of another one that nobody calls, with their textures, uniforms and outputs, and other names.
+A SPIR-V module gets the entry points of another one with all that they need, or only their functions, outputs that nobody
+writes, other names and ids, and another order. A GLSL shader gets functions of another one that nobody calls, in front or
+behind, with their textures, uniforms and outputs, members that nobody names, other names and another order.
 
-What differs by right, and is left out here: without a pipeline layout a driver of Vulkan counts the resources of a module, so
-those of the other one stand behind. A stage that is linked without its neighbour has a place for each input and output that it
-declares, since the other side counts them, too. Uniform and storage blocks are listed for the driver, used or not.
+What differs by right, and is left out here: resources, inputs, outputs and shared variables get their places in their order.
+Without a pipeline layout a driver of Vulkan counts the resources of a module, so those of the other one stand behind. A stage
+that is linked without its neighbour has a place for each input and output that it declares, since the other side counts them,
+too. Uniform and storage blocks are listed for the driver, used or not.
 
-  ctest leftovers: --run -6 40
+  ctest leftovers: --run -6 24
 """
 import functools
 import os
@@ -27,7 +29,7 @@ import tempfile
 import rewritten_shaders
 import seeds
 import shader_files
-from glsl_tree import OPAQUE, NotRead
+from glsl_tree import PRECISIONS, NotRead
 from random_modules import CHIPS
 from rewritten_modules import ENTRY_POINT, FUNCTION, VARIABLE, Module
 from spirv_writer import encode_text
@@ -55,7 +57,7 @@ WORKGROUP_SIZE, INT64, VARIABLE_POINTERS = 25, 11, 4442
 VERSION_1_4 = 0x10400  # from there on an entry point lists all variables
 EXT_IMPORT, MEMORY_MODEL, CAPABILITY, EXTENSION, MODE, MODE_ID, NAME, MEMBER_NAME, LINE, GROUP_MEMBERS, SWITCH, SPEC_OPERATION = (
     11, 14, 17, 10, 16, 331, 5, 6, 8, 75, 251, 52)
-RESOURCES = {0, 2, 12}  # storage classes: textures, uniform blocks, storage buffers
+RESOURCES, PRIVATE = {0, 2, 12}, 6  # storage classes: textures, uniform blocks, storage buffers; what only the shader knows
 DECORATIONS = {71, 72, 73, 74, 75, 332, 5632, 5633}
 # Types that stand in a module only once. Those of functions need others, and only functions need them.
 TYPE_FUNCTION = 33
@@ -207,6 +209,44 @@ def shuffle_ids(module, rng):
     renumber(module, ids.get)
 
 
+def drop_entries(module, rng):
+    """Only the first entry point is left. What the others had is still there, and nobody calls it."""
+    gone = {i[2] for i in module.code if i[0] == ENTRY_POINT} - {next(i[2] for i in module.code if i[0] == ENTRY_POINT)}
+    module.code = [i for i in module.code
+                   if not (i[0] == ENTRY_POINT and i[2] in gone or i[0] in (MODE, MODE_ID) and i[1] in gone)]
+
+
+def swap_neighbours(parts, rng, can_swap):
+    """Another order of these parts, in which what can't change places with its neighbour stays in front of it."""
+    for _ in range(8 * len(parts)):
+        n = rng.randrange(max(len(parts) - 1, 1))
+        if n + 1 < len(parts) and can_swap(parts[n], parts[n + 1]):
+            parts[n:n + 2] = parts[n + 1], parts[n]
+
+
+def get_result(instruction):
+    return instruction[1] if 19 <= instruction[0] <= 33 or instruction[0] in SHARED else instruction[2]
+
+
+def order_declarations(module, rng):
+    """Types, constants and variables in any order that declares each before its use, and functions in any order. What isn't
+    private has its place in the order of the module."""
+    start, place = module.get_start(), get_place([VARIABLE])[0]
+    first = next((n for n, i in enumerate(module.code) if get_place(i)[0] >= place), start)
+    parts = module.code[first:start]
+    if not any(i[0] in (LINE, 39) for i in parts):  # which belong to the next one, or to one far behind
+        swap_neighbours(parts, rng, lambda a, b: not (get_result(a) in [b[n] for n in find_ids(b)]
+                                                      or a[0] == b[0] == VARIABLE and PRIVATE not in (a[3], b[3])))
+    functions = []
+    for i in module.code[start:]:
+        if i[0] == FUNCTION:
+            functions.append([])
+        functions[-1].append(i)
+    if not any(i[0] == LINE for i in module.code):
+        rng.shuffle(functions)
+    module.code[first:] = parts + [i for function in functions for i in function]
+
+
 class FullModule(Module):
     def get_start(self):
         return next((n for n, i in enumerate(self.code) if i[0] == FUNCTION), len(self.code))
@@ -227,7 +267,8 @@ def find_modules(folders):
 def write_modules(rng, folders):
     files = rng.choice(find_modules(folders))
     plain, full = {}, {}
-    ways = rng.choice([[add_module], [list_outputs], [rename], [shuffle_ids], [add_module, add_module], [add_module, rename, shuffle_ids]])
+    ways = rng.choice([[add_module], [list_outputs], [rename], [shuffle_ids], [order_declarations], [add_module, drop_entries],
+                       [add_module, add_module], [add_module, order_declarations, rename, shuffle_ids]])
     for path in files:
         module = read_module(path)
         name = os.path.basename(path)
@@ -246,6 +287,7 @@ def write_modules(rng, folders):
 #--- GLSL ---
 
 MOST_BYTES = 12_000  # of a shader
+MOST_TRIES = 12
 FORMAT = re.compile(r'(rgba|r)(8|16|32)(f|i|ui|_snorm)?')
 COLOURS = {'gl_FragColor', 'gl_FragData'}  # a shader may write only one of them
 
@@ -269,8 +311,9 @@ def find_shaders(folders):
 
 
 def choose_readable(rng, programs, accept=lambda stage: True):
-    """Reading one takes time, so only those are read that are tried."""
-    return next((files for files in rng.sample(programs, len(programs)) if all((s := read_stage(f)) and accept(s) for f in files)), None)
+    """Reading one takes time, so only those are read that are tried, and not all of them when few can be accepted."""
+    return next((files for files in rng.sample(programs, min(len(programs), MOST_TRIES))
+                 if all((s := read_stage(f)) and accept(s) for f in files)), None)
 
 
 def can_give(donor, tree):
@@ -308,7 +351,15 @@ def add_functions(stage, rng, folders):
     donors = [[f] for files in find_shaders(folders) for f in files if f.endswith(f'.{stage.extension}')]
     donor = choose_readable(rng, donors, lambda stage_: can_give(stage_.tree, stage.tree))
     text = write_functions(read_stage(donor[0]).tree, f'm_{rng.randrange(100)}x') if donor else ''
+    if rng.random() < .5 and can_begin_with_functions(stage.tree):
+        return stage.write([*text.split(), *stage.tree.tokens])
     return stage.write() + text + '\n'
+
+
+def can_begin_with_functions(tree):
+    """The shader says itself how precise numbers are; and between other stages, arrays have no length until a layout stands there."""
+    own = {tree.tokens[first + 2] for kind, first, _, _ in tree.top if kind == 'precision'}
+    return tree.stage in ('vert', 'comp') or tree.stage == 'frag' and own >= {'float', 'int'}
 
 
 # A function may have any name that isn't the language's.
@@ -325,10 +376,49 @@ def rename_functions(stage, rng, folders):
     return stage.write(tokens)
 
 
+def has_place(kind, more):
+    """Whether a global declaration is of something that others know, too."""
+    return kind == 'block' or kind == 'variables' and any(q not in ('const', *PRECISIONS) for v in more for q in v.qualifiers)
+
+
+def order_globals(stage, rng, folders):
+    """What is declared and what isn't in its way change places. Resources, shared variables, inputs and outputs get their places in
+    their order, and a precision holds for what follows."""
+    tree = stage.tree
+
+    class Part:
+        def __init__(self, kind, first, last, more):
+            self.tokens, self.is_fixed = tree.tokens[first:last], kind in ('precision', 'default')
+            self.has_place = has_place(kind, more)
+            self.names = {t for t in self.tokens if t in tree.globals or t in tree.functions or t in tree.structures}
+            self.declared = {more.name} if kind == 'function' else self.names
+    parts = [Part(*part) for part in tree.top]
+    swap_neighbours(parts, rng, lambda a, b: not (a.is_fixed or b.is_fixed or a.has_place and b.has_place
+                                                  or a.declared & b.names or b.declared & a.names))
+    return stage.write([t for part in parts for t in part.tokens])
+
+
+def add_members(stage, rng, folders):
+    """Structures of the shader's own variables get members that nobody names."""
+    tree, tokens = stage.tree, list(stage.tree.tokens)
+    shared = {tree.tokens[n] for kind, first, last, more in tree.top for n in range(first, last)
+              if has_place(kind, more)}
+    while more := {t.split('[')[0] for s in shared for t in (tree.structures.get(s) or {}).values()} - shared:
+        shared |= more
+    for n in reversed(range(len(tokens))):
+        name = tokens[n + 1] if tokens[n] == 'struct' else None
+        if name and name not in shared and not any(pair == (name, '(') for pair in zip(tree.tokens, tree.tokens[1:])):
+            at = rng.choice([n + 3, tokens.index('}', n)])
+            tokens[at:at] = 'highp vec4 m_unused [ 2 ] ;'.split()
+    return stage.write(tokens)
+
+
 def write_shaders(rng, folders):
-    files = choose_readable(rng, find_shaders(folders))
+    files = None
+    while not files:
+        files = choose_readable(rng, find_shaders(folders))
     plain, full = {}, {}
-    ways = [rng.choice([add_functions, add_functions, rename_functions])]
+    ways = [rng.choice([add_functions, add_functions, add_functions, rename_functions, order_globals, add_members])]
     for path in files:
         stage, name = read_stage(path), os.path.basename(path)
         plain[name], full[name] = stage.write(), ways[0](stage, rng, folders)

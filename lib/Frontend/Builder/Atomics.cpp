@@ -274,10 +274,10 @@ Operand *generateAtomicCounterOp(CodeGenHelper &Builder, Operand *Counter, unsig
                   .compare(CmpInst::ICMP_ULT, Counter->getSymbol()->type.getLocationCount());
     Step = IsQuery ? Step : Builder.createCast(Instruction::ZExt, IsThere, Builder.mInt32Ty);
   }
-  Term Old(Builder, Builder.insertInstruction(new AtomicRMWInst(
-                        IsDecrement ? AtomicRMWInst::Sub : AtomicRMWInst::Add,
-                        Counter->getAddress(), Step, Align(4), AtomicOrdering::Monotonic,
-                        zgpu::encodeSync(Builder.getContext(), Sync))));
+  Term Old(Builder,
+           Builder.insertInstruction(new AtomicRMWInst(
+               IsDecrement ? AtomicRMWInst::Sub : AtomicRMWInst::Add, Counter->getAddress(), Step,
+               Align(4), AtomicOrdering::Monotonic, zgpu::encodeSync(Builder.getContext(), Sync))));
   Value *Result = IsDecrement ? Old - 1 : Old;
   if (IsThere)
     Result = Builder.createSelect(IsThere, Result, Builder.mConstI32Zero);

@@ -19,8 +19,9 @@ Symbol *declareSampleMaskIn(CodeGenHelper &Builder, SymbolManager &Symbols);
 llvm::GlobalVariable *getHelperInvocationGlobal(CodeGenHelper &Builder);
 llvm::GlobalVariable *getHelperInvocationFlag(CodeGenHelper &Builder, Symbol *SampleID,
                                               Symbol *SampleMaskIn);
-/// Helpers change no memory, so they may wait there for ever. Shaders that could do that note at the
-/// start of `main` who is one (Optimizer/Pipeline/DroppedPixels.cpp). For others the mask is null.
+/// Helpers change no memory, so they may wait there for ever. Shaders that could do that note at
+/// the start of `main` who is one (Optimizer/Pipeline/DroppedPixels.cpp). For others the mask is
+/// null.
 Symbol *declareMaskForHelpers(CodeGenHelper &Builder, SymbolManager &Symbols);
 void markHelpers(CodeGenHelper &Builder, const Symbol &Mask);
 llvm::LoadInst *loadHelperInvocation(CodeGenHelper &Builder);

@@ -12,10 +12,12 @@ using namespace llvm;
 
 namespace zcc {
 
+namespace {
 enum StdInstruction : uint32_t {
 #define STD_FUNCTION(Number, Name, Operands, Value) Std##Name = Number,
 #include "Frontend/SPIRV/ExtendedInstructions.def"
 };
+} // namespace
 
 bool SPVCodegen::visitExtInst(SPVWords operands) {
   const char *Set = mExtInstSets.lookup(operands[2]);

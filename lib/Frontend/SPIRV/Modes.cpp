@@ -460,14 +460,7 @@ bool SPVCodegen::visitExecutionModeId(SPVWords operands) {
 // Capabilities and float controls
 //===----------------------------------------------------------------------===//
 
-/// A lone shader needs what its module declares. Among several, what each does tells.
-static bool hasOneEntryPoint(SPVWords Words) {
-  uint32_t Count = 0;
-  for (size_t I = 5; I < Words.size() && Words[I] >> 16; I += Words[I] >> 16)
-    Count += (Words[I] & 0xFFFF) == OpEntryPoint;
-  return Count == 1;
-}
-
+/// A lone shader needs what its module declares. Beside functions of others, what it does tells.
 bool SPVCodegen::visitCapability(uint32_t capability) {
   const CompilerContext *Context = mCGHelper.getCompileData().compilerContext;
   if (Context && !Context->hasShaderCapability(capability))
@@ -479,14 +472,14 @@ bool SPVCodegen::visitCapability(uint32_t capability) {
   case CapabilityInt64Atomics:
   case CapabilityInt64Image:
     capabilityFlags.int64 = true;
-    if (hasOneEntryPoint(mSpirvWords) && !M.getModuleFlag(zgpu::ModuleName::HasI64Capability))
+    if (mIsWholeModule && !M.getModuleFlag(zgpu::ModuleName::HasI64Capability))
       M.addModuleFlag(Module::Error, zgpu::ModuleName::HasI64Capability, 1);
     return true;
   case CapabilityGroupNonUniform:
     capabilityFlags.subgroups = true;
     return true;
   case CapabilityVariablePointers:
-    capabilityFlags.variablePointers = mScan.choosesSharedPointers || hasOneEntryPoint(mSpirvWords);
+    capabilityFlags.variablePointers = mScan.choosesSharedPointers || mIsWholeModule;
     return true;
   case CapabilityDotProductInputAll:
     capabilityFlags.dotProductInputAll = true;

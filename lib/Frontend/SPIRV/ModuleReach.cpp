@@ -1,3 +1,5 @@
+//===- ModuleReach.cpp - What an entry point reaches -----------------------===//
+
 #include "Frontend/SPIRV/ModuleReach.h"
 #include "Frontend/SPIRV/SPVVisitor.h"
 #include "llvm/ADT/StringRef.h"
@@ -54,6 +56,7 @@ private:
   SPVWords EntryPoint;
   SmallVector<SPVWords, 4> ModesWithIds, Groups;
   SmallVector<uint32_t, 2> WorkgroupSizes;
+  SmallVector<uint32_t, 8> Functions;
   SmallVector<uint32_t, 64> Pending;
 };
 
@@ -73,6 +76,7 @@ void SPVModuleReach::Reader::visit(const SPVOpcodeInfo &Info, SPVWords Operands,
   switch (Info.opcode) {
   case OpFunction:
     IsInFunction = true;
+    Functions.push_back(Operands[1]);
     Reach.Definitions[Operands[1]] = WordIndex;
     return;
   case OpFunctionEnd:
@@ -174,6 +178,7 @@ void SPVModuleReach::Reader::follow() {
     else
       visitIds(*Info, getOperands(Found->second), [&](uint32_t Id) { add(Id); });
   }
+  Reach.IsWholeModule = all_of(Functions, [&](uint32_t Id) { return Reach.contains(Id); });
   // What is said of a group is said of its members.
   for (SPVWords Group : Groups)
     if (any_of(Group.drop_front(), [&](uint32_t Id) { return Reach.contains(Id); }))

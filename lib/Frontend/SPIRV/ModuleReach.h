@@ -37,6 +37,8 @@ public:
   void run(const SPVVisitor &visitor, uint32_t stage);
 
   uint32_t getExecutionModel() const { return ExecutionModel; }
+  /// Nobody else has functions in the module.
+  bool isWholeModule() const { return IsWholeModule; }
   bool contains(uint32_t Id) const { return Id < Ids.size() && Ids.test(Id); }
   /// For an instruction outside of functions: does it define or describe something of the shader?
   bool contains(const SPVOpcodeInfo &Info, llvm::ArrayRef<uint32_t> Operands) const;
@@ -49,6 +51,7 @@ private:
   llvm::ArrayRef<uint32_t> getDefinition(uint32_t Id) const;
 
   uint32_t ExecutionModel = 0;
+  bool IsWholeModule = false;
   llvm::BitVector Ids;
   llvm::ArrayRef<uint32_t> Words;
   /// Where ids are defined that any function can name.

@@ -74,6 +74,7 @@ void SPVCodegen::popLineInfo(bool fromOpLine) {
 void SPVCodegen::preScanModule(SPVModuleLayout &layout) {
   mScan.run(*this, mCGHelper.getShaderType(), layout);
   mExecutionModel = layout.reach.getExecutionModel();
+  mIsWholeModule = layout.reach.isWholeModule();
   mStopSpecArray = mScan.stopSpecArray;
   mStopSubpassLoad = mScan.stopSubpassLoad;
   mCGHelper.mBoundedEmit |= mScan.writesMemoryInGeometry;

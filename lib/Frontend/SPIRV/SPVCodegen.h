@@ -597,6 +597,7 @@ private:
   TypeManager mTypeManager;
   SPVModuleScan mScan;
   uint32_t mExecutionModel = 0;
+  bool mIsWholeModule = false; ///< there are no functions of others
 
   // What the module says about its ids.
   IdMap<const char *> mNames;

@@ -160,8 +160,8 @@ bool expandVariableDescriptorAccesses(Module &M, std::string &InfoText) {
   if (!M.getNamedMetadata(ModuleName::BindlessUav)) {
     for (CallInst *Access : Accesses) {
       const unsigned Argument = getDescriptorArgument(*Access);
-      Access->setArgOperand(
-          Argument, ConstantInt::getSigned(Access->getArgOperand(Argument)->getType(), -1));
+      Access->setArgOperand(Argument,
+                            ConstantInt::getSigned(Access->getArgOperand(Argument)->getType(), -1));
     }
     return false;
   }

@@ -21,11 +21,10 @@ void AST_Patcher::run(IntermNode *Root) {
 
 /// Root is `main` itself when there is nothing else.
 AggregateNode *AST_Patcher::findMain(AggregateNode *Root) {
-  if (Root->getOp() == EOpFunction)
-    return Root->getName().split('.').first == "main" ? Root : nullptr;
+  if (Root->isMainDefinition())
+    return Root;
   for (IntermNode *Child : Root->getSequence())
-    if (AggregateNode *Function = Child->getAsAggregate();
-        Function && Function->getOp() == EOpFunction && findMain(Function))
+    if (AggregateNode *Function = Child->getAsAggregate(); Function && Function->isMainDefinition())
       return Function;
   return nullptr;
 }

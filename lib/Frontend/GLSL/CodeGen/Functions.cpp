@@ -16,10 +16,6 @@ using namespace llvm;
 
 namespace zcc {
 
-static bool isMain(AggregateNode *Function) {
-  return Function->getName().split('.').first == "main";
-}
-
 /// In the module. No shader can write such a name, so it is none of LLVM's or of a library.
 static std::string getModuleName(StringRef MangledName) { return ("$" + MangledName).str(); }
 
@@ -55,7 +51,7 @@ void Codegen::visitSequence(AggregateNode *Node) {
   AggregateNode *Main = nullptr;
   for (IntermNode *Child : Node->getSequence()) {
     AggregateNode *Function = Child->getAsAggregate();
-    if (Function && Function->getOp() == EOpFunction && isMain(Function) && !MainDefinition) {
+    if (Function && Function->isMainDefinition() && !MainDefinition) {
       MainDefinition = Main = Function;
       continue;
     }
@@ -107,7 +103,7 @@ void Codegen::visitFunctionDefinition(AggregateNode *Node) {
     Names.push_back(Parameter->getSymbol().str());
   }
 
-  bool IsMain = isMain(Node);
+  bool IsMain = Node->isMainDefinition();
   FunctionType *Signature = getFunctionSignature(Result, Types);
   Function *F =
       Builder.createFunction(IsMain ? "main" : getModuleName(Node->getName()),

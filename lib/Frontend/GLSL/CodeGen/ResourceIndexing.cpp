@@ -160,8 +160,8 @@ Operand *Codegen::visitSamplerMember(BinaryNode *Node) {
 Operand *Codegen::indexUniformBlockArray(BinaryNode *Node) {
   Symbol *Array = evaluate(Node->getLeft())->getSymbol();
   Operand *IndexOperand = evaluateIndex(Node);
-  Value *Index = limitIndex(Builder, Builder.getOperandValue(IndexOperand).mValues[0],
-                                 Array->type.arraySize);
+  Value *Index =
+      limitIndex(Builder, Builder.getOperandValue(IndexOperand).mValues[0], Array->type.arraySize);
 
   Symbol *S = mSymbolManager.createSymbol(getSymbolTypeForGlslType(Builder, Node->getType()),
                                           Array->symbolID);

@@ -16,8 +16,6 @@ using namespace llvm;
 
 namespace zcc {
 
-static bool isMain(StringRef Name) { return Name.split('.').first == "main"; }
-
 /// The mangled names of those that `main` and global initialisers call.
 static DenseSet<StringRef> findReachedFunctions(const ParseContext &Context) {
   DenseSet<StringRef> Reached;
@@ -52,7 +50,7 @@ struct References : TreeTraverser {
     visitSymbol = [](SymbolNode *Node, TreeTraverser *This) {
       auto &Found = *static_cast<References *>(This);
       ++Found.Counts[Node->getQualifier()];
-      Found.Variables.insert(Node->getId());
+      ++Found.Variables[Node->getId()];
       Found.Nodes.insert(Node);
     };
     visitBinary = [](bool, BinaryNode *Node, TreeTraverser *This) {
@@ -64,8 +62,8 @@ struct References : TreeTraverser {
     };
   }
 
-  DenseMap<unsigned, uint32_t> Counts; ///< by qualifier
-  DenseSet<uint32_t> Variables;        ///< by their ids
+  DenseMap<unsigned, uint32_t> Counts;    ///< by qualifier
+  DenseMap<uint32_t, uint32_t> Variables; ///< how often each is named, by their ids
   DenseSet<const SymbolNode *> Nodes;
   DenseSet<BinaryNode *> Selections;
 };
@@ -112,36 +110,23 @@ static void forget(ParseContext &Context, References &Dropped, const References 
   recountDistances(Context, Kept);
 }
 
-namespace {
-
-struct NameCounter : TreeTraverser {
-  NameCounter() {
-    visitSymbol = [](SymbolNode *Node, TreeTraverser *This) {
-      ++static_cast<NameCounter *>(This)->Counts[Node->getId()];
-    };
-  }
-  DenseMap<uint32_t, uint32_t> Counts; ///< by the ids of variables
-};
-
-} // namespace
-
 /// Drops `int table[2] = int[2](1, 2);` where nothing else names the table.
-static void dropUnusedValues(AggregateNode &List, const NameCounter &Names) {
+static void dropUnusedValues(AggregateNode &List, const References &Kept) {
   erase_if(List.getSequence(), [&](IntermNode *Part) {
     if (AggregateNode *Inner = Part->getAsAggregate(); Inner && Inner->getOp() == EOpSequence)
-      dropUnusedValues(*Inner, Names);
+      dropUnusedValues(*Inner, Kept);
     BinaryNode *Value = Part->getAsBinaryNode();
     SymbolNode *Variable = Value ? Value->getLeft()->getAsSymbolNode() : nullptr;
     return Variable && Value->getOp() == EOpAssign && Value->getRight()->getAsConstantUnion() &&
-           Names.Counts.lookup(Variable->getId()) == 1;
+           Kept.Variables.lookup(Variable->getId()) == 1;
   });
 }
 
 /// Textures that the shader doesn't name take no slots. A structure keeps its own.
-static void recountSamplers(ParseContext &Context, const NameCounter &Names) {
+static void recountSamplers(ParseContext &Context, const References &Kept) {
   Context.samplerSlotCount = Context.externalSamplerCount = 0;
   for (const VariableSymbol *Variable : Context.declaredSymbols)
-    if (Variable->type.structure || Names.Counts.count(Variable->uniqueId))
+    if (Variable->type.structure || Kept.Variables.count(Variable->uniqueId))
       Context.countNestedSamplers(Variable->type, 1);
 }
 
@@ -183,36 +168,37 @@ static void trimFragData(IntermNode *Root) {
   }
 }
 
-/// Drops functions that `main` doesn't reach, with what they have told the context.
-static void dropUnreached(ParseContext &Context, AggregateNode &Root) {
+/// Takes functions that `main` doesn't reach out of the tree.
+static std::vector<IntermNode *> takeUnreached(const ParseContext &Context, AggregateNode &Root) {
   const DenseSet<StringRef> Reached = findReachedFunctions(Context);
   auto &Parts = Root.getSequence();
   const auto End = std::stable_partition(Parts.begin(), Parts.end(), [&](IntermNode *Child) {
     AggregateNode *Function = Child->getAsAggregate();
-    return !Function || Function->getOp() != EOpFunction || isMain(Function->getName()) ||
+    return !Function || Function->getOp() != EOpFunction || Function->isMainDefinition() ||
            Reached.count(Function->getName());
   });
-  if (End == Parts.end())
-    return;
-  References Dropped, Kept;
-  std::for_each(End, Parts.end(), [&](IntermNode *Part) { Part->traverse(Dropped); });
+  std::vector<IntermNode *> Unreached(End, Parts.end());
   Parts.erase(End, Parts.end());
-  Root.traverse(Kept);
-  forget(Context, Dropped, Kept);
+  return Unreached;
 }
 
 void keepReached(ParseContext &Context) {
   AggregateNode *Root = Context.parseTreeRoot ? Context.parseTreeRoot->getAsAggregate() : nullptr;
   if (!Root)
     return;
-  const bool IsMainAlone = Root->getOp() == EOpFunction;
+  const bool IsMainAlone = Root->isMainDefinition();
+  std::vector<IntermNode *> Unreached;
   if (!IsMainAlone)
-    dropUnreached(Context, *Root);
-  NameCounter Names;
-  Root->traverse(Names);
+    Unreached = takeUnreached(Context, *Root);
+  References Kept, Dropped;
+  Root->traverse(Kept);
+  for (IntermNode *Function : Unreached)
+    Function->traverse(Dropped);
+  if (!Unreached.empty())
+    forget(Context, Dropped, Kept);
   if (!IsMainAlone)
-    dropUnusedValues(*Root, Names);
-  recountSamplers(Context, Names);
+    dropUnusedValues(*Root, Kept);
+  recountSamplers(Context, Kept);
   trimFragData(Root);
 }
 

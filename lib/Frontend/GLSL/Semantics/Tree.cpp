@@ -315,6 +315,10 @@ void AggregateNode::setName(StringRef Name) {
   Function->name = Name;
 }
 
+bool AggregateNode::isMainDefinition() const {
+  return getOp() == EOpFunction && getName().split('.').first == "main";
+}
+
 ArrayRef<uint32_t> AggregateNode::getParameterQualifiers() const {
   return Function ? ArrayRef<uint32_t>(Function->parameterQualifiers) : None;
 }

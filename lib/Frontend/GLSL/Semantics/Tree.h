@@ -306,6 +306,7 @@ public:
   /// Of a function or call: the mangled name, which is text in the pool.
   llvm::StringRef getName() const { return Function ? Function->name : llvm::StringRef(); }
   void setName(llvm::StringRef Name);
+  bool isMainDefinition() const;
 
   /// Of the called function's parameters, in order.
   llvm::ArrayRef<uint32_t> getParameterQualifiers() const;

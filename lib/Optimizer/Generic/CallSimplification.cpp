@@ -9,6 +9,7 @@
 //   clamp(fptrunc x)                     =>  fptrunc(clamp(x))
 //   absneg(x + 0.0, 0)                   =>  absneg(x, 0)
 //   umin(x, x)                           =>  x
+//   max(fpext x, fpext y)                =>  fpext(max(x, y))
 //   min(uitofp i8 x, 300.0)              =>  uitofp i8 x
 //   f322u16(pow(uitofp n, 2.2))          =>  f322u16(exp2(log2(uitofp n) * 2.2))
 //   subgroup.shuffle(local id, n, ...)   =>  n, when a sub-group holds the whole work group
@@ -214,7 +215,37 @@ static Value *simplifyFloatLimit(CallInst &Call) {
   return Limit->isZero() || Limit->isNegative() ? IsMax ? X : Other : nullptr;
 }
 
-Value *simplifyGpuCall(CallInst &Call) {
+/// V before it was widened, or a number with no more digits than it needs.
+static Value *getNarrow(Value *V) {
+  Value *Narrow;
+  const APFloat *Number;
+  if (match(V, m_OneUse(m_FPExt(m_Value(Narrow)))))
+    return Narrow;
+  if (!match(V, m_APFloat(Number)))
+    return nullptr;
+  APFloat Half = *Number;
+  bool LosesDigits;
+  Half.convert(APFloat::IEEEhalf(), APFloat::rmNearestTiesToEven, &LosesDigits);
+  return LosesDigits ? nullptr
+                     : ConstantFP::get(
+                           V->getType()->getWithNewType(Type::getHalfTy(V->getContext())), Half);
+}
+
+/// Functions that give a half for halves don't need them as floats. One conversion is left.
+static Value *narrowOperands(CallInst &Call) {
+  SmallVector<Value *, 3> Operands;
+  for (Value *Operand : Call.args()) {
+    Operands.push_back(getNarrow(Operand));
+    if (!Operands.back() || Operands.back()->getType() != Operands.front()->getType())
+      return nullptr;
+  }
+  if (!Call.hasOneUse() || all_of(Operands, [](const Value *V) { return isa<Constant>(V); }))
+    return nullptr;
+  Type *T = Operands.front()->getType();
+  return new FPExtInst(createLike(Call, getIntrinsicID(&Call), {T}, Operands), Call.getType());
+}
+
+static Value *simplifyByKind(CallInst &Call) {
   switch (getIntrinsicID(&Call)) {
   case Intrinsic::zgpu_mad:
     return simplifyMultiplyAdd(Call);
@@ -245,6 +276,25 @@ Value *simplifyGpuCall(CallInst &Call) {
     return simplifyShuffle(Call);
   default:
     return simplifyIntegerCall(Call);
+  }
+}
+
+Value *simplifyGpuCall(CallInst &Call) {
+  if (Value *Simpler = simplifyByKind(Call))
+    return Simpler;
+  switch (getIntrinsicID(&Call)) {
+  case Intrinsic::zgpu_clamp:
+  case Intrinsic::zgpu_fceil:
+  case Intrinsic::zgpu_floor:
+  case Intrinsic::zgpu_fract:
+  case Intrinsic::zgpu_max:
+  case Intrinsic::zgpu_min:
+  case Intrinsic::zgpu_selge:
+  case Intrinsic::zgpu_sign:
+  case Intrinsic::zgpu_trunc:
+    return narrowOperands(Call);
+  default:
+    return nullptr;
   }
 }
 

@@ -386,7 +386,7 @@ void PrecisionPass::visitUnary(UnaryNode *Node) {
 void PrecisionPass::visitAggregate(AggregateNode *Node) {
   const Operator Op = Node->getOp();
   SaveAndRestore<unsigned> OuterPrecision(ConstantPrecision);
-  if (unsigned Float = Node->getDefaultFloatPrecision())
+  if (unsigned Float = Node->getDefaultPrecision())
     ConstantPrecision = std::max(Least, Float);
 
   unsigned P = 0, FirstArgument = 0;

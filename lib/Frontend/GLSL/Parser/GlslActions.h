@@ -186,7 +186,7 @@ public:
   void enterSwitch();
   void enterLoop(bool OpensScope);
 
-  AggregateNode *keepPrecisions(AggregateNode *Statements);
+  AggregateNode *keepPrecision(AggregateNode *Statements);
   IntermNode *beginStatements(const ParserValue &First);
   IntermNode *appendStatement(const ParserValue &List, const ParserValue &Statement);
   /// What a list of statements or of assignments is in the end.

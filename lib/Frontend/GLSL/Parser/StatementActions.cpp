@@ -96,15 +96,14 @@ static bool isLabel(IntermNode *Node) {
 }
 
 /// `precision` is for what follows it in the same braces. The higher one serves them all.
-AggregateNode *GlslActions::keepPrecisions(AggregateNode *Statements) {
+AggregateNode *GlslActions::keepPrecision(AggregateNode *Statements) {
   if (Statements)
-    Statements->raiseDefaultPrecisions(Context.getDefaultFloatPrecision(),
-                                       Context.getDefaultIntPrecision());
+    Statements->raiseDefaultPrecision(Context.getDefaultFloatPrecision());
   return Statements;
 }
 
 IntermNode *GlslActions::beginStatements(const ParserValue &First) {
-  return keepPrecisions(Builder.wrapInAggregate(First.intermNode, 0));
+  return keepPrecision(Builder.wrapInAggregate(First.intermNode, 0));
 }
 
 IntermNode *GlslActions::appendStatement(const ParserValue &List, const ParserValue &Statement) {
@@ -113,7 +112,7 @@ IntermNode *GlslActions::appendStatement(const ParserValue &List, const ParserVa
   // An empty statement counts behind a label: `default: ;` ends a switch.
   if (!Node && Statements && isLabel(Statements->getSequence().back()))
     Node = new AggregateNode(EOpSequence, Statements->getSequence().back()->getLine());
-  return keepPrecisions(Builder.appendToAggregate(List.intermNode, Node, 0));
+  return keepPrecision(Builder.appendToAggregate(List.intermNode, Node, 0));
 }
 
 void GlslActions::finishSequence(ParserValue &List) {

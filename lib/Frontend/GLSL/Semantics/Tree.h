@@ -316,19 +316,17 @@ public:
   bool getFlagB() const { return FlagB; }
   void setFlagB() { FlagB = true; }
 
-  /// The default precisions in force for statements in braces; 0 for other nodes.
-  unsigned getDefaultFloatPrecision() const { return DefaultFloatPrecision; }
-  unsigned getDefaultIntPrecision() const { return DefaultIntPrecision; }
-  void raiseDefaultPrecisions(unsigned Float, unsigned Int) {
-    DefaultFloatPrecision = std::max<uint8_t>(DefaultFloatPrecision, Float);
-    DefaultIntPrecision = std::max<uint8_t>(DefaultIntPrecision, Int);
+  /// The default precision of floats in force for statements in braces; 0 for other nodes.
+  unsigned getDefaultPrecision() const { return DefaultPrecision; }
+  void raiseDefaultPrecision(unsigned P) {
+    DefaultPrecision = std::max<uint8_t>(DefaultPrecision, P);
   }
 
 private:
   PoolVector<IntermNode *> Sequence;
   FunctionRecord *Function = nullptr; ///< null for what has no name
   bool FlagB = false;
-  uint8_t DefaultFloatPrecision = 0, DefaultIntPrecision = 0;
+  uint8_t DefaultPrecision = 0;
 };
 
 /// `if`, `?:` and `switch`, whose body is the true block.

@@ -33,6 +33,17 @@ define float @exact(float %x, half %y) {
   ret float %r
 }
 
+; What had to stay in order as a half may be regrouped as a float.
+; CHECK-LABEL: define float @ordered
+; CHECK-NEXT: fpext half %y to float
+; CHECK-NEXT: fadd reassoc contract float %x
+define float @ordered(float %x, half %y) {
+  %h = fptrunc float %x to half, !reassoc !0
+  %s = fadd contract half %h, %y
+  %r = fpext half %s to float, !reassoc !0
+  ret float %r
+}
+
 ; CHECK-LABEL: define void @carried
 ; CHECK: [[SUM:%.*]] = phi float [ 1.000000e+00, %0 ], [ [[NEXT:%.*]], %loop ]
 ; CHECK: [[I:%.*]] = phi i32 [ 0, %0 ], [ [[INC:%.*]], %loop ]

@@ -34,6 +34,27 @@ define void @large_and_known(half %x, i32 %i) {
   ret void
 }
 
+; Other members keep their types.
+; CHECK-LABEL: define float @structure
+; CHECK: [[S:%.*]] = alloca { i32, [2 x float] }
+; CHECK: [[V:%.*]] = alloca <3 x float>
+; CHECK: [[N:%.*]] = getelementptr { i32, [2 x float] }, { i32, [2 x float] }* [[S]], i32 0, i32 0
+; CHECK: store i32 %i, i32* [[N]]
+; CHECK: getelementptr { i32, [2 x float] }, { i32, [2 x float] }* [[S]], i32 0, i32 1, i32 %i
+; CHECK: getelementptr <3 x float>, <3 x float>* [[V]], i32 0, i32 %i
+define float @structure(half %x, i32 %i) {
+  %s = alloca { i32, [2 x half] }
+  %v = alloca <3 x half>
+  %n = getelementptr { i32, [2 x half] }, { i32, [2 x half] }* %s, i32 0, i32 0
+  store i32 %i, i32* %n
+  %p = getelementptr { i32, [2 x half] }, { i32, [2 x half] }* %s, i32 0, i32 1, i32 %i
+  store half %x, half* %p
+  %q = getelementptr <3 x half>, <3 x half>* %v, i32 0, i32 %i
+  %h = load half, half* %q
+  %f = fpext half %h to float
+  ret float %f
+}
+
 ; Readers say whether integers have a sign.
 ; CHECK-LABEL: define i32 @integers
 ; CHECK: alloca [8 x i32]

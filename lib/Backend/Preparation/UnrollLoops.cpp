@@ -457,6 +457,36 @@ static void readAhead(Loop &L, LoopInfo &LI) {
         I.moveBefore(L.getHeader()->getTerminator());
 }
 
+/// Too few rounds for all copies go to a second loop, past the first one. LLVM leaves its results
+/// undefined there, as nobody reads them, and someone would clear registers for them. With what the
+/// loop begins with they are the same values as those that the second loop takes over.
+static void defineSkippedResults(const Loop &L, const DominatorTree &DT, ScalarEvolution &SE) {
+  const BasicBlock *Before = L.getLoopPreheader(), *Latch = L.getLoopLatch();
+  BasicBlock *Exit = L.getUniqueExitBlock(), *Join = Exit ? Exit->getSingleSuccessor() : nullptr;
+  if (!Before || !Latch || !Join || !Exit->getSinglePredecessor())
+    return;
+  EliminateDuplicatePHINodes(Exit);
+  auto GetStart = [&](Value *Result) -> Value * {
+    if (auto *AtExit = dyn_cast<PHINode>(Result); AtExit && AtExit->getParent() == Exit)
+      Result = AtExit->getIncomingValue(0);
+    for (const PHINode &Carried : L.getHeader()->phis())
+      if (Carried.getIncomingValueForBlock(Latch) == Result)
+        return Carried.getIncomingValueForBlock(Before);
+    return nullptr;
+  };
+  for (PHINode &Result : Join->phis())
+    for (Use &Skipped : Result.incoming_values()) {
+      if (!isa<UndefValue>(Skipped) || Result.getBasicBlockIndex(Exit) < 0)
+        continue;
+      Value *Start = GetStart(Result.getIncomingValueForBlock(Exit));
+      if (!Start || !DT.dominates(Start, Result.getIncomingBlock(Skipped)->getTerminator()))
+        continue;
+      SE.forgetValue(&Result);
+      Skipped.set(Start);
+    }
+  EliminateDuplicatePHINodes(Join);
+}
+
 bool UnrollLoops::runOnFunction(Function &F) {
   LoopInfo &LI = getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
   if (LI.empty() || UnrollFactor::limitsCopies(getLoopUnrollFactor(*F.getParent())))
@@ -501,6 +531,7 @@ bool UnrollLoops::runOnFunction(Function &F) {
     if (UnrollLoop(L, Options, &LI, SE, &DT, &AC, &TTI, &Remarks,
                    /*PreserveLCSSA=*/!Next.IsWhole) == LoopUnrollResult::PartiallyUnrolled) {
       countInFloats(*L);
+      defineSkippedResults(*L, DT, *SE);
       if (Next.ReadsAhead)
         readAhead(*L, LI);
     }

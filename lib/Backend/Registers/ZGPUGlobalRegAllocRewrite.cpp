@@ -20,6 +20,7 @@
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
+#include "llvm/ADT/SmallSet.h"
 #include "llvm/ADT/Statistic.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
 #include "llvm/CodeGen/MachineLoopInfo.h"
@@ -117,7 +118,23 @@ static void mergeIntoPredecessor(MachineBasicBlock &Into, MachineBasicBlock &Fro
   ++NumPartialIfConversions;
 }
 
-/// The copies of MBB would run on the way to Other, too. May they?
+/// The registers that memory or a texture still has to fill at the end of a block. Who reads one of
+/// them waits for all.
+static SmallSet<unsigned, 16> findAwaited(const MachineBasicBlock &MBB) {
+  SmallSet<unsigned, 16> Awaited;
+  for (const MachineInstr &MI : MBB) {
+    if (!Awaited.empty() && any_of(MI.uses(), [&](const MachineOperand &Op) {
+          return Op.isReg() && Awaited.count(Op.getReg());
+        }))
+      Awaited.clear();
+    if (isLongLatency(MI))
+      for (const MachineOperand &Result : MI.defs())
+        Awaited.insert(Result.getReg());
+  }
+  return Awaited;
+}
+
+/// The copies of MBB would run on the way to Other, too. May they, and without a wait?
 bool ZGPUGlobalRegAlloc::canFoldSplitBlock(MachineBasicBlock &MBB, MachineBasicBlock &Pred,
                                            MachineBasicBlock &Other) {
   if (!Loops || Loops->getLoopFor(&Pred) != Loops->getLoopFor(&MBB))
@@ -131,6 +148,10 @@ bool ZGPUGlobalRegAlloc::canFoldSplitBlock(MachineBasicBlock &MBB, MachineBasicB
       if (Terminator.readsRegister(MI.getOperand(0).getReg(), ZRI))
         return false;
   }
+  const auto Awaited = findAwaited(Pred);
+  if (any_of(Copies,
+             [&](const MachineInstr &MI) { return Awaited.count(MI.getOperand(1).getReg()); }))
+    return false;
   const GRABlockInfo &Info = getBlockInfo(Other);
   if (!Info.EndSlot)
     return false; // it has been put on its edge just now

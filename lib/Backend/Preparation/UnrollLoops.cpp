@@ -457,6 +457,16 @@ static void readAhead(Loop &L, LoopInfo &LI) {
         I.moveBefore(L.getHeader()->getTerminator());
 }
 
+/// For an element that a vector may not have, LLVM's combiner freezes all of the vector, which then
+/// has to lie in neighbouring registers. What is undefined of it becomes 0 soon.
+static bool thawVector(FreezeInst &Frozen) {
+  if (!Frozen.getType()->isVectorTy() || isa<Constant>(Frozen.getOperand(0)))
+    return false;
+  Frozen.replaceAllUsesWith(Frozen.getOperand(0));
+  Frozen.eraseFromParent();
+  return true;
+}
+
 /// Too few rounds for all copies go to a second loop, past the first one. LLVM leaves its results
 /// undefined there, as nobody reads them, and someone would clear registers for them. With what the
 /// loop begins with they are the same values as those that the second loop takes over.
@@ -538,9 +548,8 @@ bool UnrollLoops::runOnFunction(Function &F) {
   }
   if (!IsMarked)
     F.removeFnAttr(Attribute::WillReturn);
-  if (Changed)
-    for (Instruction &I : make_early_inc_range(instructions(F)))
-      thawValue(I);
+  for (Instruction &I : make_early_inc_range(instructions(F)))
+    Changed |= isa<FreezeInst>(I) && (thawValue(I) || thawVector(cast<FreezeInst>(I)));
   return Changed;
 }
 

@@ -245,6 +245,7 @@ static void runIRPasses(CompileJob &Job, ZGPUTargetMachine *TM) {
   Plan.add(createMemoryCopies);
   Plan.add([] { return createIndicesInRangePass(IndexLimits::Early); });
   Plan.add(createUnrollLoops);
+  Plan.add(createLooseElements);
   Plan.add(createLocalAddresses);
   if (!isOwnGraphicsModule(&Job.M) || Job.Options.ForceRayTracing ||
       Job.M.getModuleFlag(ModuleName::HasI64Capability))

@@ -109,6 +109,9 @@ bool needsCopyLoop(const llvm::MemIntrinsic &I);
 /// Short loops become a row of copies; see UnrollLoops.cpp.
 llvm::FunctionPass *createUnrollLoops();
 
+/// Arrays in registers become single values where all indices are known; see LooseElements.cpp.
+llvm::FunctionPass *createLooseElements();
+
 /// Lets loops step behind the last use of the old value; see StepsLast.cpp.
 llvm::FunctionPass *createStepsLast();
 

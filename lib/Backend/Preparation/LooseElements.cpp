@@ -151,11 +151,18 @@ void ArrayFamily::split() {
       RecursivelyDeleteDeadPHINode(cast<PHINode>(Part));
 }
 
+/// Bytes and parts of long integers share registers.
+static bool isArray(const Type *Ty) {
+  auto *Vector = dyn_cast<FixedVectorType>(Ty);
+  const unsigned Bits = Ty->getScalarSizeInBits();
+  return Vector && Vector->getNumElements() > LongestShortVector && (Bits == 16 || Bits == 32);
+}
+
 bool LooseElements::runOnFunction(Function &F) {
   SetVector<PHINode *> Candidates;
   for (BasicBlock &Block : F)
     for (PHINode &Phi : Block.phis())
-      if (isa<FixedVectorType>(Phi.getType()) && getCount(Phi) > LongestShortVector)
+      if (isArray(Phi.getType()))
         Candidates.insert(&Phi);
   bool Changed = false;
   while (!Candidates.empty()) {

@@ -72,6 +72,16 @@ static bool fillsUniform(const MachineInstr &MI) {
          !ZGPUInstrInfo::isUniformCapable(MI, /*Relaxed=*/false);
 }
 
+/// Comparisons can write general registers, too.
+static bool fillsPredicate(const SchedNode &Unit) {
+  if (!Unit.WritesPredicate)
+    return false;
+  const MachineOperand &Result = Unit.MI->getOperand(0);
+  return Result.isReg() && Result.getReg().isVirtual() &&
+         ZGPURegisterInfo::isPredRegisterClass(
+             Unit.MI->getMF()->getRegInfo().getRegClass(Result.getReg()));
+}
+
 ClockedOrder::Answer ClockedOrder::getAnswer(const SchedNode &Unit) {
   if (Unit.IsMovOrALU)
     return fillsUniform(*Unit.MI) ? Answer{Short, 10} : Answer{NumChannels, 0};
@@ -93,6 +103,7 @@ void ClockedOrder::findHeights() {
       Height = std::max(Height, Known[Edge.To].Height + Edge.Latency);
     });
     Known[Number].Height = Height;
+    Known[Number].FillsPredicate = fillsPredicate(Unit);
   }
 }
 
@@ -189,7 +200,8 @@ void ClockedOrder::start() {
     State.Start = 0;
     State.Needs[Long] = State.Needs[Short] = Graph->Nodes[Number].IsBarrier ? Everything : 0;
     State.IsIssued = false;
-    State.Condition = State.ConditionReaders = 0;
+    State.Conditions = {};
+    State.ConditionReaders = 0;
     State.PredsLeft = Graph->Nodes[Number].NumPreds;
     if (Graph->Nodes[Number].IsBarrier)
       Channels[Long].LastNeed = Channels[Short].LastNeed = Everything;
@@ -271,7 +283,7 @@ bool ClockedOrder::leavesRoom(unsigned Number, const RegStore &Registers) const 
 
 /// Are there registers for the unit?
 bool ClockedOrder::fits(unsigned Number, const RegStore &Registers) const {
-  if (!IsPostRA && Graph->Nodes[Number].WritesPredicate && AlivePredicates >= NumPredicates)
+  if (Known[Number].FillsPredicate && AlivePredicates >= NumPredicates)
     return false;
   const RegCount &Gain = Known[Number].Gain;
   return hasRoom(Gain.Full, Alive.Full, Registers.getMostFull(), Number) &&
@@ -360,18 +372,20 @@ void ClockedOrder::issue(unsigned Number) {
   State.IsIssued = true;
 
   // A predicate that nobody reads here is for the branch.
-  AlivePredicates += Unit.WritesPredicate;
-  if (State.Condition)
-    AlivePredicates -= !--Known[State.Condition - 1].ConditionReaders;
+  AlivePredicates += State.FillsPredicate;
+  for (const unsigned Condition : State.Conditions)
+    if (Condition)
+      AlivePredicates -= !--Known[Condition - 1].ConditionReaders;
   const Answer Sent = getAnswer(Unit);
   if (Sent.Latency)
     Channels[Sent.Channel].IsDone = std::max(Channels[Sent.Channel].IsDone, Now + Sent.Latency);
   Graph->forEachEdge(Number, [&](const SchedEdge &Edge) {
     Progress &Succ = Known[Edge.To];
-    if (Unit.WritesPredicate && Edge.Kind == SDep::Data && !Succ.Condition) {
-      Succ.Condition = Number + 1;
-      ++State.ConditionReaders;
-    }
+    if (State.FillsPredicate && Edge.Kind == SDep::Data)
+      if (unsigned *Free = llvm::find(Succ.Conditions, 0u); Free != Succ.Conditions.end()) {
+        *Free = Number + 1;
+        ++State.ConditionReaders;
+      }
     // Behind register allocation the latency of an edge says what is waited for.
     unsigned Kind = NumChannels;
     if (IsPostRA)

@@ -21,6 +21,7 @@
 #include "Backend/Scheduling/LiveVRegs.h"
 #include "Backend/Scheduling/RegForecast.h"
 #include "Backend/Scheduling/SchedGraph.h"
+#include <array>
 
 namespace zgpu {
 
@@ -110,11 +111,12 @@ private:
     unsigned Height = 0;   ///< cycles to the region's end
     unsigned Start = 0;    ///< the cycle at which its operands are there
     unsigned PredsLeft = 0;
-    unsigned Condition = 0;           ///< 1 + the unit that writes the predicate it reads
+    std::array<unsigned, 3> Conditions = {}; ///< 1 + the units whose predicates it reads
     unsigned ConditionReaders = 0;    ///< that aren't issued, of the predicate that it writes
     unsigned Needs[NumChannels] = {}; ///< when the last unit was issued that it waits for
     RegCount Gain;                    ///< registers that it frees, while it is ready
     bool IsIssued = false;
+    bool FillsPredicate = false;
   };
 
   void collectRegs();

@@ -18,6 +18,7 @@
 #include "Foundation/PassEntry.h"
 #include "llvm/ADT/DenseMap.h"
 #include "llvm/ADT/SetVector.h"
+#include "llvm/ADT/SmallPtrSet.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/ValueHandle.h"
@@ -159,20 +160,24 @@ static bool isArray(const Type *Ty) {
 }
 
 bool LooseElements::runOnFunction(Function &F) {
-  SetVector<PHINode *> Candidates;
+  SmallVector<WeakVH, 16> Candidates; // what one array no longer needs may hold another one
   for (BasicBlock &Block : F)
     for (PHINode &Phi : Block.phis())
       if (isArray(Phi.getType()))
-        Candidates.insert(&Phi);
+        Candidates.push_back(&Phi);
+  SmallPtrSet<const PHINode *, 16> Whole;
   bool Changed = false;
-  while (!Candidates.empty()) {
+  for (Value *Candidate : Candidates) {
+    auto *Phi = cast_or_null<PHINode>(Candidate);
+    if (!Phi || Whole.count(Phi))
+      continue;
     ArrayFamily Family;
-    const bool IsKnown = Family.collect(*Candidates.back());
-    for (PHINode *Phi : Family.getPhis())
-      Candidates.remove(Phi);
-    if (IsKnown)
+    if (Family.collect(*Phi)) {
       Family.split();
-    Changed |= IsKnown;
+      Changed = true;
+    } else {
+      Whole.insert(Family.getPhis().begin(), Family.getPhis().end());
+    }
   }
   return Changed;
 }

@@ -102,7 +102,9 @@ static constexpr double Endless = std::numeric_limits<double>::infinity();
 static double countSums(const APFloat &Count, const APFloat &Limit, double Step) {
   const double From = Count.convertToDouble(), To = Limit.convertToDouble();
   const int Digits = APFloat::semanticsPrecision(Count.getSemantics());
-  const double Distance = std::ldexp(1, std::ilogb(std::max(std::abs(From), std::abs(To))) + 1 - Digits);
+  const double Smallest = std::numeric_limits<double>::min(); // 0 has no exponent
+  const double Largest = std::max({std::abs(From), std::abs(To), Smallest});
+  const double Distance = std::ldexp(1, std::ilogb(Largest) + 1 - Digits); // to the next float
   return std::abs(Step) > Distance / 2 ? (To - From) / Step : Endless;
 }
 

@@ -124,6 +124,7 @@ static MachineInstr &joinStores(const Access &Head, const Access &Next) {
     if (Head.MI.getOperand(I).isReg())
       Head.MI.getOperand(I).setIsKill(Next.MI.getOperand(I).isKill());
   Head.getCount().setImm(Head.Count + Next.Count);
+  Head.MI.cloneMergedMemRefs(*Head.MI.getMF(), {&Head.MI, &Next.MI});
   return Head.MI;
 }
 

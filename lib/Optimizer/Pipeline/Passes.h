@@ -49,9 +49,10 @@ llvm::FunctionPass *createKillFoldingPass();
 /// Clamps, kills, shuffles and texture gradients in the forms that cost least.
 llvm::FunctionPass *createInstPatternMatchPass();
 
-/// Which types of 16 bits are always of medium precision, since the shader has no others.
+/// Which types of 16 bits are always of medium precision, since the shader has no others. The module
+/// doesn't say it, so only who has the front end's word knows.
 struct MediumTypes {
-  bool Integers = true, Halves = false;
+  bool Integers = false, Halves = false;
 };
 /// Arrays of medium precision hold 32 bits.
 llvm::FunctionPass *createWideArraysPass(MediumTypes Medium);

@@ -12,7 +12,8 @@
 // Values that are computed from each other or compared make a group. It becomes wide when
 //
 //   1. a conversion of medium precision leads into it or out of it
-//   2. no member comes from memory, and the shader allows each another result than that of its text;
+//   2. no member comes from memory, and the shader allows each another result than that of its
+//   text;
 //      GLSL always does, since it has no halves but those of medium precision
 //   3. its integers are known to be signed, or unsigned: the upper bits depend on it
 //
@@ -132,7 +133,7 @@ namespace {
 class WideArithmetic : public FunctionPass {
 public:
   static char ID;
-  explicit WideArithmetic(MediumTypes Medium = {}, bool IsFirst = true)
+  explicit WideArithmetic(MediumTypes Medium = {/*Integers=*/true}, bool IsFirst = true)
       : FunctionPass(ID), Medium(Medium), IsFirst(IsFirst) {}
   StringRef getPassName() const override { return "Compute medium precision in 32 bits"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override { preserveCFG(AU); }

@@ -135,7 +135,8 @@ namespace {
 class WideArrays : public FunctionPass {
 public:
   static char ID;
-  explicit WideArrays(MediumTypes Medium = {}) : FunctionPass(ID), Medium(Medium) {}
+  explicit WideArrays(MediumTypes Medium = {/*Integers=*/true})
+      : FunctionPass(ID), Medium(Medium) {}
   StringRef getPassName() const override { return "Hold medium precision in 32 bits"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override { preserveCFG(AU); }
   bool runOnFunction(Function &F) override;

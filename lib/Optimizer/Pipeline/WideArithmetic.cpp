@@ -374,8 +374,9 @@ bool WideArithmetic::runOnFunction(Function &F) {
     removeNarrow(*Narrow);
   for (Instruction *Wide : Reordered)
     Wide->setHasAllowReassoc(true);
-  for (Instruction *Wide : Reordered)
-    keepOrder(*Wide); // as a float
+  if (!IsFirst) // or numbers are folded before somebody asks
+    for (Instruction *Wide : Reordered)
+      keepOrder(*Wide);
   Members.clear();
   Others.clear();
   roundMediumNumbers(F);

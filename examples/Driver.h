@@ -61,7 +61,6 @@ public:
                                    {zcc::CompileOption::ASICCHIPID, 0, Chip},
                                    {zcc::CompileOption::OptLevel, 0, 1},
                                    {zcc::CompileOption::EnableAllResourcesBound, 0, 1},
-                                   {zcc::CompileOption::HighestBankBit, 0, 14},
                                    {zcc::CompileOption::OutputMetadata, 0, uint64_t(&Wanted)},
                                    {zcc::CompileOption::OutputMetadata, 0, uint64_t(&WantedLog)}});
     const zcc::TagList List = {Request.data(), uint32_t(Request.size()), 0};

@@ -341,6 +341,15 @@ void Codegen::setMemberInfo(SymbolDeclaration &D) {
   }
 }
 
+/// Colours are written as wide as they were computed, unless the driver wants halves.
+static bool isWideColour(const CompileData &Data, unsigned Qualifier) {
+  const BuiltInVariable *Row = findBuiltInVariable(Qualifier);
+  const bool IsColour =
+      Qualifier == EvqFragOut ||
+      (Row && (Row->Place == BuiltInPlace::Color || Row->Place == BuiltInPlace::SecondColor));
+  return IsColour && !Data.ForceMediumpPrecision && !Data.ConvertFullpToHalfp;
+}
+
 void Codegen::completeSymbol(SymbolDeclaration &D, bool KeepRaw) {
   Symbol &S = *D.Sym;
   unsigned Q = D.Qualifier;
@@ -367,12 +376,9 @@ void Codegen::completeSymbol(SymbolDeclaration &D, bool KeepRaw) {
   }
   S.category = D.Category;
 
-  // Colours are written as wide as they were computed.
-  const CompileData &Data = Builder.getCompileData();
-  const bool IsWideColour =
-      Q == EvqFragOut && !Data.ForceMediumpPrecision && !Data.ConvertFullpToHalfp;
-  LLVMOperand Storage = declareVariable(Builder, S.name, D.ScalarTy, &S, nullptr,
-                                        /*Widen=*/D.IsInterpolated || IsWideColour);
+  LLVMOperand Storage =
+      declareVariable(Builder, S.name, D.ScalarTy, &S, nullptr,
+                      /*Widen=*/D.IsInterpolated || isWideColour(Builder.getCompileData(), Q));
   noteStorage(D, Storage);
   Operand *O = Builder.createOperand(Storage, D.Flags, &S);
   O->set(OperandFlag::Bool, D.Type.basicType == BasicType::Bool);

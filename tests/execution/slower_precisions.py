@@ -12,6 +12,7 @@ these limit how many waves run at a time. The exit code is 1 when a shader takes
 $ZGPU_EXEC says which build; build/release without it. $JOBS is how many shaders run at a time, 4 without it.
 
   ctest slower_precisions: programs/shading-rate.frag options/crowded-arrays.comp options/stapled-samples.frag frames/pcf.frag effects/texels.comp
+  ctest slower_variables: programs/late-indices.frag programs/unset-elements.frag programs/lost-digits.comp programs/dropped-layers.frag
   ctest slower_colours: --chip p1250v1 programs/point.frag shaders/conformance/gles3-linkage-varying-basic_types-mat2x4.frag
 """
 import concurrent.futures

@@ -178,10 +178,15 @@ static uint64_t countRegisterBytes(Type *T, const DataLayout &DL) {
   return DL.getTypeAllocSize(T);
 }
 
+static bool fitsRegisters(const AllocaInst &Array) {
+  constexpr uint64_t MostBytes = 512;
+  return countRegisterBytes(Array.getAllocatedType(), Array.getModule()->getDataLayout()) <=
+         MostBytes;
+}
+
 /// Does a counter choose elements of an array that fits into registers? Only without the loop do
 /// they get there, and are found without a0.
 static bool countsElements(const Loop &L) {
-  constexpr uint64_t MostBytes = 512;
   auto IsCounted = [&](const Value *Index) {
     return !L.isLoopInvariant(Index) && isCounted(Index);
   };
@@ -193,9 +198,21 @@ static bool countsElements(const Loop &L) {
         return IsCounted(I.getOperand(2));
       auto *Address = dyn_cast<GetElementPtrInst>(&I);
       auto *Array = Address ? dyn_cast<AllocaInst>(getUnderlyingObject(Address)) : nullptr;
-      return Array && any_of(Address->indices(), IsCounted) &&
-             countRegisterBytes(Array->getAllocatedType(), I.getModule()->getDataLayout()) <=
-                 MostBytes;
+      return Array && any_of(Address->indices(), IsCounted) && fitsRegisters(*Array);
+    });
+  });
+}
+
+/// Does a loop change an array whose elements it knows, as one does whose inner loops are gone? Its
+/// copies share what they read, and the array isn't carried around.
+static bool writesElements(const Loop &L) {
+  return any_of(L.blocks(), [](const BasicBlock *Block) {
+    return any_of(*Block, [](const Instruction &I) {
+      auto *Store = dyn_cast<StoreInst>(&I);
+      if (!Store || !isa<GetElementPtrInst>(Store->getPointerOperand()))
+        return false;
+      auto *Array = dyn_cast<AllocaInst>(getUnderlyingObject(Store->getPointerOperand()));
+      return Array && fitsRegisters(*Array);
     });
   });
 }
@@ -226,6 +243,8 @@ void GpuTTI::getUnrollingPreferences(Loop *L, ScalarEvolution &,
   // For loops up to here the copies take less time than a0 or private memory.
   if (countsElements(*L))
     Preferences.Threshold = 4096;
+  else if (Language == ShaderLanguage::Graphics && writesElements(*L))
+    Preferences.Threshold = 1200;
 
   if (Optional<unsigned> Threshold = getTuningFlag(M, PassTuning::UnrollThreshold))
     Preferences.Threshold = *Threshold;

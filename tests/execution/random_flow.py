@@ -168,7 +168,8 @@ class Module(ModuleWriter):
         self.known = {}  # values of constants
         widths = r.choice([[32], [32, 64], [32, 16], [32, 8], WIDTHS, WIDTHS])
         self.scalars = [integer(w, s) for w in widths for s in (0, 1)] + [BOOL, ('float', 32)]
-        self.scalars += [('float', 16)] if 16 in widths else []
+        # Without halves of its own, a shader may have numbers of medium precision.
+        self.scalars += [('float', 16)] if 16 in widths and random.Random(f'halves {seed}').random() < 0.6 else []
         self.words, self.callees = [], []
         self.specialized, self.spec_ops, self.test, self.places = [], False, '', []
         self.memory, self.first_values = {}, {}

@@ -215,7 +215,8 @@ static Value *simplifyFloatLimit(CallInst &Call) {
   return Limit->isZero() || Limit->isNegative() ? IsMax ? X : Other : nullptr;
 }
 
-/// V before it was widened, or a number with no more digits than it needs.
+/// V before it was widened, or a number with no more digits than it needs. The GPU takes the smallest
+/// halves for 0.
 static Value *getNarrow(Value *V) {
   Value *Narrow;
   const APFloat *Number;
@@ -226,12 +227,13 @@ static Value *getNarrow(Value *V) {
   APFloat Half = *Number;
   bool LosesDigits;
   Half.convert(APFloat::IEEEhalf(), APFloat::rmNearestTiesToEven, &LosesDigits);
-  return LosesDigits ? nullptr
-                     : ConstantFP::get(
-                           V->getType()->getWithNewType(Type::getHalfTy(V->getContext())), Half);
+  if (LosesDigits || Half.isDenormal())
+    return nullptr;
+  return ConstantFP::get(V->getType()->getWithNewType(Type::getHalfTy(V->getContext())), Half);
 }
 
-/// Functions that give a half for halves don't need them as floats. One conversion is left.
+/// Functions that give a half for halves don't need them as floats. One conversion is left. fract()
+/// is none of them: that of -0.0001 has more digits.
 static Value *narrowOperands(CallInst &Call) {
   SmallVector<Value *, 3> Operands;
   for (Value *Operand : Call.args()) {
@@ -286,7 +288,6 @@ Value *simplifyGpuCall(CallInst &Call) {
   case Intrinsic::zgpu_clamp:
   case Intrinsic::zgpu_fceil:
   case Intrinsic::zgpu_floor:
-  case Intrinsic::zgpu_fract:
   case Intrinsic::zgpu_max:
   case Intrinsic::zgpu_min:
   case Intrinsic::zgpu_selge:

@@ -12,8 +12,7 @@
 // Values that are computed from each other or compared make a group. It becomes wide when
 //
 //   1. a conversion of medium precision leads into it or out of it
-//   2. no member comes from memory, and the shader allows each another result than that of its
-//   text;
+//   2. no member comes from memory, and the shader allows each another result than its text gives;
 //      GLSL always does, since it has no halves but those of medium precision
 //   3. its integers are known to be signed, or unsigned: the upper bits depend on it
 //

@@ -45,7 +45,8 @@ static Type *getWideType(Type *T) {
 }
 
 static bool hasShortIntegers(Type *T) {
-  return T->getScalarType()->isIntegerTy(16) || any_of(T->subtypes(), hasShortIntegers);
+  return T->getScalarType()->isIntegerTy(16) ||
+         (T->isAggregateType() && any_of(T->subtypes(), hasShortIntegers));
 }
 
 /// Is the address only used to read and write numbers?

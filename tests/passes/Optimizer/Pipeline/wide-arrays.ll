@@ -55,6 +55,17 @@ define float @structure(half %x, i32 %i) {
   ret float %f
 }
 
+; What points to its own type has no end.
+%node = type { half, %node* }
+; CHECK-LABEL: define void @list
+; CHECK: alloca { float, %node* }
+define void @list(half %x) {
+  %n = alloca %node
+  %p = getelementptr %node, %node* %n, i32 0, i32 0
+  store half %x, half* %p
+  ret void
+}
+
 ; Readers say whether integers have a sign.
 ; CHECK-LABEL: define i32 @integers
 ; CHECK: alloca [8 x i32]

@@ -47,8 +47,8 @@ private:
 // Which operand says where?
 //===----------------------------------------------------------------------===//
 
-/// The operand with the place that I accesses: a pointer, an index, or the slot of an input. Null
-/// when it accesses nothing, or what has a descriptor.
+/// The operand with the place that I accesses: a pointer, an index, the slot of an input, or the
+/// number of a descriptor. Null when it accesses nothing.
 static Value *findPlace(Instruction &I) {
   if (isa<LoadInst, AtomicRMWInst, AtomicCmpXchgInst>(I))
     return I.getOperand(0);
@@ -73,7 +73,14 @@ static Value *findPlace(Instruction &I) {
   case Intrinsic::zgpu_ldlv:
     return Call->getArgOperand(1);
   case Intrinsic::zgpu_interpolate:
+  case Intrinsic::zgpu_ldc:
+  case Intrinsic::zgpu_load_uav:
+  case Intrinsic::zgpu_store_uav:
     return Call->getArgOperand(2);
+  case Intrinsic::zgpu_fsample:
+  case Intrinsic::zgpu_isample:
+  case Intrinsic::zgpu_gather_4x:
+    return Call->getArgOperand(3);
   }
   // All others that access memory have a pointer.
   if (Call)

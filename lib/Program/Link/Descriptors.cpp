@@ -586,8 +586,10 @@ void DescriptorAssignment::writeMetaFlags() {
 }
 
 uint32_t assignBindlessDescriptors(BindlessLinkContext &Context) {
-  if (!Context.data.lists.bindGroupElements.empty())
+  if (!Context.data.lists.bindGroupElements.empty()) {
+    limitDescriptorIndices(Context);
     return DescriptorAssignment(Context).run();
+  }
   return assignPlainSlots(Context);
 }
 

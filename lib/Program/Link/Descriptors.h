@@ -29,6 +29,9 @@ uint32_t assignBindlessDescriptors(BindlessLinkContext &Context);
 /// The same without a layout.
 uint32_t assignPlainSlots(BindlessLinkContext &Context);
 
+/// Shaders that nobody trusts stay with the descriptors that the layout has for an array.
+void limitDescriptorIndices(BindlessLinkContext &Context);
+
 /// Writes to the log what is wrong with a resource: the problem, its name and place, and the rest.
 void reportResource(CompileData &Data, const GL_SYMBOL &Symbol, const llvm::Twine &Problem,
                     const llvm::Twine &Rest = "");

@@ -3,6 +3,7 @@
 #include "llvm/ADT/SmallString.h"
 #include "llvm/ADT/StringExtras.h"
 #include "llvm/Support/FileSystem.h"
+#include "llvm/Support/FormatVariadic.h"
 #include "llvm/Support/MemoryBuffer.h"
 #include "llvm/Support/Program.h"
 #include "llvm/Support/raw_ostream.h"
@@ -100,6 +101,16 @@ TEST(Link, SamplersInStructures) {
                                "vec4 get(T x) { return texture(x.s[1], vec2(0)) * x.f; }"
                                "void main() { o = get(u[1]); }"}}),
                 {"s#1, t#1", "end;", "u$nestedSamplers[2]"});
+}
+
+/// The driver hears of them, whether or not there is a slot left.
+TEST(Link, UnusedBlocksComeLast) {
+  std::string Text = "out vec4 o;";
+  for (int I = 0; I != 20; ++I)
+    Text += formatv("uniform U{0} {{ vec4 u{0}; }; buffer S{0} {{ vec4 s{0}; };", I).str();
+  const std::string Output = link({{"frag", Text + "void main() { o = u17 + s18; }"}});
+  expectInOrder(Output, {"uniform buffer  U17 ", "slot 0\n", "U0 ", "slot 1\n", "U19"});
+  expectInOrder(Output, {"storage buffer  S18 ", "slot 32\n", "S0 ", "S19"});
 }
 
 TEST(Link, TexturesHaveTheTypesOfTheirDeclarations) {

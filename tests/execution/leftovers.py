@@ -288,6 +288,7 @@ def write_modules(rng, folders):
 
 MOST_BYTES = 12_000  # of a shader
 MOST_TRIES = 12
+LEFTOVER = 'm_'  # how their names begin
 FORMAT = re.compile(r'(rgba|r)(8|16|32)(f|i|ui|_snorm)?')
 COLOURS = {'gl_FragColor', 'gl_FragData'}  # a shader may write only one of them
 
@@ -327,14 +328,13 @@ def can_give(donor, tree):
 
 def write_functions(donor, prefix):
     """The whole donor, with names of its own. What it hands on or takes from other stages are variables; textures, uniforms,
-    shared variables and what the language declares stay what they are."""
-    names, text = {*donor.globals, *donor.functions, *donor.structures}, ''
+    blocks, shared variables and what the language declares stay what they are."""
+    blocks = {donor.tokens[donor.tokens.index('{', first) - 1] for kind, first, _, _ in donor.top if kind == 'block'}
+    names, text = {*donor.globals, *donor.functions, *donor.structures, *blocks}, ''
     for kind, first, last, more in donor.top:
         if kind in ('default', 'again', 'nothing'):
             continue
         tokens = donor.tokens[first:last]
-        if kind == 'block':
-            tokens = ' '.join(f'{rewritten_shaders.numeric(t)}{t} {m} ;' for m, t in more[0].items()).split()
         if kind == 'variables':
             formats = [t for t in tokens if FORMAT.fullmatch(t)]
             while tokens[0] == 'layout':
@@ -350,7 +350,7 @@ def write_functions(donor, prefix):
 def add_functions(stage, rng, folders):
     donors = [[f] for files in find_shaders(folders) for f in files if f.endswith(f'.{stage.extension}')]
     donor = choose_readable(rng, donors, lambda stage_: can_give(stage_.tree, stage.tree))
-    text = write_functions(read_stage(donor[0]).tree, f'm_{rng.randrange(100)}x') if donor else ''
+    text = write_functions(read_stage(donor[0]).tree, f'{LEFTOVER}{rng.randrange(100)}x') if donor else ''
     if rng.random() < .5 and can_begin_with_functions(stage.tree):
         return stage.write([*text.split(), *stage.tree.tokens])
     return stage.write() + text + '\n'
@@ -498,6 +498,7 @@ def compare(batch, folders):
 def describe_difference(seed, ways, chip, before, after, files):
     if ': error: ' in before or before.startswith('ends with'):  # not on this chip
         return None
+    after = re.sub(rf'(?m)^// uniform buffer +{LEFTOVER}\d+x.*\n', '', after)
     if {'rename', 'rename_functions'} & set(ways):  # the list of variables has their names
         before, after = (re.sub('(?m)^//.*\n', '', text) for text in (before, after))
     if after == before:

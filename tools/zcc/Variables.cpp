@@ -125,6 +125,7 @@ static StringRef getKindName(uint32_t Kind, uint32_t Stage) {
 /// Where the driver puts or finds the variable.
 static std::string getPlace(uint32_t Kind, const metadata::GL_SYMBOL &Variable) {
   constexpr uint8_t NoSlot = 255;
+  constexpr uint32_t NoBlockSlot = ~0u;
   constexpr uint16_t NoLocation = 0xFFFF;
   constexpr uint32_t NoOffset = ~0u; // the code doesn't read it
   std::string Place;
@@ -142,7 +143,7 @@ static std::string getPlace(uint32_t Kind, const metadata::GL_SYMBOL &Variable) 
       add(formatv("byte {0} of uniform buffer {1}", Bytes->offsetInBytes, Bytes->parentUBOSlot));
     return Place;
   case SymbolKind::UniformBlock:
-    if (Variable.infos)
+    if (Variable.infos && Variable.infos->uboInfo.UBOSlot != NoBlockSlot)
       add("slot " + Twine(Variable.infos->uboInfo.UBOSlot));
     return Place;
   case SymbolKind::BufferBlock:

@@ -60,6 +60,8 @@ private:
                       llvm::function_ref<void(GL_SYMBOL &, int32_t)> SetPlace);
   bool linkDefaultUniformLocations();
   bool checkImageSizes(llvm::ArrayRef<SharedResource> Images);
+  /// A block that nobody uses: the driver hears of it, but it takes no slot that others need.
+  static bool isOnlyListed(const GL_SYMBOL &Symbol);
   bool linkResourceBindings(uint32_t Kind);
   bool linkUavSlots();
 

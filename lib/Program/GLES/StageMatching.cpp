@@ -265,7 +265,8 @@ bool RidgeLinker::checkUniformBlocks() {
       const auto &Declarations = Resource.Declarations;
       for (size_t A = 0; A != Declarations.size(); ++A) {
         const GL_SYMBOL &Symbol = *Declarations[A].Symbol;
-        if (IsBlock && Symbol.uboSlot >= context.getLimit(ShaderLimit::MAX_UNIFORM_BLOCKS)) {
+        if (IsBlock && !isOnlyListed(Symbol) &&
+            Symbol.uboSlot >= context.getLimit(ShaderLimit::MAX_UNIFORM_BLOCKS)) {
           reportLinkError(LinkStatus::ExceedsMaximum, getSymbolCategoryName(Kind),
                           Symbol.getName());
           addError("Error: Exceed the maximum allowed UBO. Linking failed.");

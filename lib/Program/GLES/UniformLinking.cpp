@@ -185,6 +185,12 @@ bool RidgeLinker::linkDefaultUniformLocations() {
 // Bindings
 //===----------------------------------------------------------------------===//
 
+bool RidgeLinker::isOnlyListed(const GL_SYMBOL &Symbol) {
+  const bool IsBlock = Symbol.dataType == DriverType::GL_UNIFORM_BUFFER ||
+                       Symbol.dataType == DriverType::GL_BUFFER_BLOCK;
+  return IsBlock && !Symbol.has(RecordFlag::Used) && !Symbol.getName().contains('[');
+}
+
 bool RidgeLinker::linkResourceBindings(uint32_t Kind) {
   const bool IsBlock = Kind == SymbolKind::UniformBlock,
              IsCounter = Kind == SymbolKind::AtomicCounter;
@@ -207,7 +213,7 @@ bool RidgeLinker::linkResourceBindings(uint32_t Kind) {
     const GL_SYMBOL &First = Resource.front();
     context.getSymbolLimits(Kind, stages[Resource.Declarations.front().Entry].kind, StageLimit,
                             CombinedLimit);
-    if (IsBlock && !IsUnlimited &&
+    if (IsBlock && !IsUnlimited && !isOnlyListed(First) &&
         First.uboSlot >= context.getLimit(ShaderLimit::MAX_UNIFORM_BLOCKS)) {
       reportLinkError(LinkStatus::ExceedsMaximum, KindText, First.getName());
       return false;
@@ -226,8 +232,11 @@ bool RidgeLinker::linkResourceBindings(uint32_t Kind) {
       return Fail(First.getName());
 
     for (const SharedResource::Declaration &D : Resource.Declarations) {
-      Used[D.Entry] +=
-          countReadSamplers(*stages[D.Entry].module, stages[D.Entry].symbols, *D.Symbol);
+      if (!isOnlyListed(*D.Symbol))
+        Used[D.Entry] +=
+            countReadSamplers(*stages[D.Entry].module, stages[D.Entry].symbols, *D.Symbol);
+      else if (IsBlock && D.Symbol->uboSlot >= context.getLimit(ShaderLimit::MAX_UNIFORM_BLOCKS))
+        D.Symbol->uboSlot = ~0u;
       uint32_t Count = Used[D.Entry];
       if (IsCounter) {
         BitVector &Bindings = CounterBindings[D.Entry];
@@ -282,8 +291,26 @@ bool RidgeLinker::linkUavSlots() {
   if (!Succeeded)
     return failLink();
   auto SetSlot = [](GL_SYMBOL &Symbol, int32_t Slot) { Symbol.UAVSlot = Slot; };
-  return placeResources(Images, SymbolKind::Image, Slots, SetSlot) &&
-         placeResources(Buffers, SymbolKind::BufferBlock, Slots, SetSlot);
+  const auto Listed =
+      std::stable_partition(Buffers.begin(), Buffers.end(), [](const SharedResource &Buffer) {
+        return any_of(Buffer.Declarations, [](const SharedResource::Declaration &D) {
+          return !isOnlyListed(*D.Symbol);
+        });
+      });
+  const size_t NumUsed = Listed - Buffers.begin();
+  if (!placeResources(Images, SymbolKind::Image, Slots, SetSlot) ||
+      !placeResources(makeArrayRef(Buffers).take_front(NumUsed), SymbolKind::BufferBlock, Slots,
+                      SetSlot))
+    return false;
+  // The others get slots as long as there are some.
+  for (const SharedResource &Buffer : makeArrayRef(Buffers).drop_front(NumUsed)) {
+    const int32_t Slot = Slots.find_first_unset();
+    if (Slot >= 0)
+      Slots.set(Slot);
+    for (const SharedResource::Declaration &D : Buffer.Declarations)
+      SetSlot(*D.Symbol, Slot);
+  }
+  return true;
 }
 
 } // namespace zcc

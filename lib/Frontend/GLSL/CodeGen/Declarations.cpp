@@ -34,10 +34,17 @@ namespace {
 struct References : TreeTraverser {
   References() {
     visitSymbol = [](SymbolNode *Node, TreeTraverser *This) {
-      static_cast<References *>(This)->Nodes.emplace(Node->getId(), Node);
+      auto &Found = *static_cast<References *>(This);
+      Found.Nodes.emplace(Node->getId(), Node);
+      if (const VariableSymbol *Block = Node->getType().blockSymbol) // whose member it is
+        Found.Blocks.insert(Block->uniqueId);
     };
   }
+  bool has(const VariableSymbol &Variable) const {
+    return Nodes.count(Variable.uniqueId) || Blocks.count(Variable.uniqueId);
+  }
   std::map<uint32_t, SymbolNode *> Nodes;
+  DenseSet<uint32_t> Blocks; ///< without a name, of which a member is named
 };
 } // namespace
 
@@ -51,14 +58,19 @@ void Codegen::declareGlobalSymbols(IntermNode *Root) {
         visitSymbol(Next->second);
   };
 
+  SmallVector<VariableSymbol *, 8> UnusedBlocks;
   for (VariableSymbol *Variable : Context.declaredSymbols) {
     const GlslType &Type = Variable->type;
     if (Type.isSamplerOrTexture() || Type.isImage() || Type.isAtomicCounter())
       continue;
     DeclareAttributesBefore(Variable->uniqueId);
     const bool IsBlock = Type.qualifier == EvqUniformBuffer || Type.qualifier == EvqStorageBuffer;
-    if (!IsBlock && Variable->name.startswith("gl_") && !Used.Nodes.count(Variable->uniqueId))
+    if (!IsBlock && Variable->name.startswith("gl_") && !Used.has(*Variable))
       continue;
+    if (IsBlock && !Used.has(*Variable)) {
+      UnusedBlocks.push_back(Variable);
+      continue;
+    }
     switch (Type.qualifier) {
     case EvqUniform:
       declareUniform(*Variable);
@@ -73,6 +85,9 @@ void Codegen::declareGlobalSymbols(IntermNode *Root) {
     }
   }
   DeclareAttributesBefore(~0u);
+  // The driver has them in its list, with slots behind those that the shader needs.
+  for (VariableSymbol *Block : UnusedBlocks)
+    declareBlock(*Block);
 }
 
 /// Uniforms have 32 bits, whatever their declaration says.

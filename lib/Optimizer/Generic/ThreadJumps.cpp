@@ -67,6 +67,8 @@ public:
   }
 
   bool runOnFunction(Function &F) override {
+    if (F.size() == 1)
+      return false;
     if (any_of(F, [](const BasicBlock &Block) {
           return Block.size() > LongestRow && hasLongRow(Block);
         }))

@@ -1,7 +1,8 @@
 //===- UnreachedBlocks.cpp - Blocks that nobody enters go -----------------===//
 //
-// So do those behind a branch on a constant, such as a loop of no rounds. Dominators and loops never
-// knew the others, and stay as they are for them. LLVM's pass would have all loops computed anew.
+// So do those behind a branch on a constant, such as a loop of no rounds. Dominators and loops
+// never knew the others, and stay as they are for them. LLVM's pass would have all loops computed
+// anew.
 //
 //===----------------------------------------------------------------------===//
 
@@ -31,10 +32,20 @@ public:
 
 } // namespace
 
+/// LLVM builds up much before it asks this.
+static bool mayBeKnown(const Instruction &Terminator) {
+  auto *Branch = dyn_cast<BranchInst>(&Terminator);
+  return !Branch ||
+         (Branch->isConditional() && (isa<Constant>(Branch->getCondition()) ||
+                                      Branch->getSuccessor(0) == Branch->getSuccessor(1)));
+}
+
 bool UnreachedBlocks::runOnFunction(Function &F) {
+  if (F.size() == 1)
+    return false;
   bool HasKnownBranch = false;
   for (BasicBlock &Block : F)
-    HasKnownBranch |= ConstantFoldTerminator(&Block);
+    HasKnownBranch |= mayBeKnown(*Block.getTerminator()) && ConstantFoldTerminator(&Block);
   if (!EliminateUnreachableBlocks(F) && !HasKnownBranch)
     return false;
   auto *Tree = getAnalysisIfAvailable<DominatorTreeWrapperPass>();

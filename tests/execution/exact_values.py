@@ -86,8 +86,9 @@ def split_float(bits, x):
 
 
 def take_exponent(bits, x):
-    x = to_float(x, bits) or 0.0  # a zero may lose its sign
-    return (to_bits(math.frexp(x)[0], bits), math.frexp(x)[1]) if math.isfinite(x) else None
+    x = to_float(x, bits)
+    may_lose_sign = x == 0 and math.copysign(1, x) < 0
+    return (to_bits(math.frexp(x)[0], bits), math.frexp(x)[1]) if math.isfinite(x) and not may_lose_sign else None
 
 
 def scale(bits, x, exponent):

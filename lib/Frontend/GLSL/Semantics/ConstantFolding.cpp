@@ -680,7 +680,7 @@ static bool foldByComponents(Operator Op, const Argument *A, unsigned I, Constan
   case EOpSmoothStep:
     return Float(smoothStep(X.f(I), Y.f(I), Z.f(I)));
   case EOpLdexp:
-    return Float(X.f(I) * std::ldexp(1.0, Y[I].asInt()));
+    return Float(std::ldexp(double(X.f(I)), Y[I].asInt()));
   case EOpFma:
     return Float(zgpu::multiplyAddF32(X.f(I), Y.f(I), Z.f(I)));
   case EOpBitfieldInsert:

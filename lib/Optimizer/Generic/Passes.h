@@ -38,6 +38,8 @@ llvm::FunctionPass *createValuesToUniformsPass();
 /// Rounds and clamps while it converts. In modules that allow it, detours through half precision
 /// go.
 llvm::FunctionPass *createConversionFoldingPass();
+/// PHIs of vectors become one for each component.
+llvm::FunctionPass *createSplitPhisPass();
 /// Samples and loads give halves, or numbers of 16 bits, when their readers want nothing else.
 llvm::FunctionPass *createNarrowFetchesPass();
 

@@ -91,6 +91,7 @@ static bool hasVariables(const Module &M) {
 /// What lowering leaves behind in every stage.
 static void cleanUpLoweredModule(Module &M) {
   PassPlan Plan;
+  Plan.add(createSplitPhisPass);
   Plan.add(createNarrowFetchesPass);
   Plan.add([] { return createSeparateConstOffsetFromGEPPass(); });
   Plan.add([] { return createPlainGVNPass(/*SimplifiesAll=*/true); });

@@ -147,6 +147,17 @@ Value *StageMemory::getInputVertices() {
   });
 }
 
+/// The bytes of a primitive's vertices in local memory. Without the stage before, the driver knows.
+Value *StageMemory::getPrimitiveStride() {
+  return remember(PrimitiveStride, [&]() -> Value * {
+    uint32_t VertexSize = 0;
+    if (isa<Constant>(getInputVertices()) &&
+        readNamedMDInteger(State.M, ModuleName::PreviousVertexSize, VertexSize))
+      return multiply(getInputVertices(), IRBuilder<>(State.EntryPoint).getInt32(VertexSize));
+    return Constants.loadNamedConstant(NamedConstant::LWMPrimSize);
+  });
+}
+
 /// Where the vertices of this primitive begin in local memory.
 Value *StageMemory::getInputBase() {
   return remember(InputBase, [&] {
@@ -156,14 +167,7 @@ Value *StageMemory::getInputBase() {
         InLocalMemory ? getInputField(ChipValue::ZV_LOCAL_PRIMITIVE_SHIFT,
                                       ChipValue::ZV_LOCAL_PRIMITIVE_WIDTH)
                       : getInputField(ChipValue::ZV_PRIMITIVE_SHIFT, ChipValue::ZV_PRIMITIVE_WIDTH);
-    uint32_t VertexSize = 0;
-    Value *Size = nullptr;
-    if (isa<Constant>(getInputVertices()) &&
-        readNamedMDInteger(State.M, ModuleName::PreviousVertexSize, VertexSize))
-      Size = multiply(getInputVertices(), IRBuilder<>(State.EntryPoint).getInt32(VertexSize));
-    else
-      Size = Constants.loadNamedConstant(NamedConstant::LWMPrimSize);
-    return multiply(Primitive, Size);
+    return multiply(Primitive, getPrimitiveStride());
   });
 }
 
@@ -195,22 +199,40 @@ Value *StageMemory::getTessLevels() {
   });
 }
 
+/// The bytes of a patch.
+Value *StageMemory::getPatchStride() {
+  return remember(PatchStride, [&]() -> Value * {
+    IRBuilder<> Builder(State.EntryPoint);
+    if (State.IsTCS || HasDomainRecord)
+      return Builder.getInt32(OutputControlPoints * BytesPerVertex + PatchBytes + TessLevelBytes);
+    Value *Vertices = multiply(Constants.loadNamedConstant(NamedConstant::TessControlPointSize),
+                               Constants.loadNamedConstant(NamedConstant::TessControlPointCount));
+    Value *Constant = Constants.loadNamedConstant(NamedConstant::TessPatchConstSize);
+    return Builder.CreateAdd(Builder.CreateAdd(Vertices, Constant),
+                             Builder.getInt32(TessLevelBytes));
+  });
+}
+
 /// Where the memory of this patch begins.
 Value *StageMemory::getPatchOffset() {
   return remember(PatchOffset, [&] {
-    IRBuilder<> Builder(State.EntryPoint);
-    Value *Stride = nullptr;
-    if (State.IsTCS || HasDomainRecord) {
-      Stride = Builder.getInt32(OutputControlPoints * BytesPerVertex + PatchBytes + TessLevelBytes);
-    } else {
-      Value *Vertices = multiply(Constants.loadNamedConstant(NamedConstant::TessControlPointSize),
-                                 Constants.loadNamedConstant(NamedConstant::TessControlPointCount));
-      Value *Constant = Constants.loadNamedConstant(NamedConstant::TessPatchConstSize);
-      Stride = Builder.CreateAdd(Builder.CreateAdd(Vertices, Constant),
-                                 Builder.getInt32(TessLevelBytes));
-    }
-    return multiply(getSystemValue(zgpu::Semantic::RelativePatchId), Stride);
+    return multiply(getSystemValue(zgpu::Semantic::RelativePatchId), getPatchStride());
   });
+}
+
+/// The stage before may be of another program, and hand on less than this shader reads. Then the
+/// first place of the patch or primitive is read, which is there always.
+Value *StageMemory::stayInside(Value *Address, Memory Where, Type *T, IRBuilder<> &Builder) {
+  if (!State.Options.IsUntrusted)
+    return Address;
+  const bool IsPatch = Where == Memory::Patch;
+  Value *Size = IsPatch ? getPatchStride() : getPrimitiveStride();
+  if (isa<Constant>(Size)) // the stages are linked together, and fit
+    return Address;
+  Value *First = IsPatch ? getPatchOffset() : getInputBase();
+  Value *End = Builder.CreateSub(Size, Builder.getInt32(State.DL.getTypeStoreSize(T) - 1));
+  Value *IsInside = Builder.CreateICmpULT(Builder.CreateSub(Address, First), End);
+  return Builder.CreateSelect(IsInside, Address, First);
 }
 
 /// The tessellator's record of this patch: the primitive's number, then the levels.
@@ -555,7 +577,7 @@ Value *StageMemory::getAddress(Instruction *Access, GlobalVariable *Variable, Ki
     moveElementsApart(Place, *Variable, K, Builder.getInt32(1), Builder);
     Place.Offset += getSlotOffset(Variable, K);
     Place.Terms.push_back({getPatchConstants(), 1});
-    return zgpu::emitAddressOffset(Builder, Place);
+    return stayInside(zgpu::emitAddressOffset(Builder, Place), Where, T, Builder);
   }
   bool IsInputFromVertices = !State.IsTES && (K == Kind::BlockInput || K == Kind::VertexInput);
   if (IsInputFromVertices)
@@ -581,7 +603,7 @@ Value *StageMemory::getAddress(Instruction *Access, GlobalVariable *Variable, Ki
                              1});
   }
   Place.Terms.push_back({IsInputFromVertices ? getInputBase() : getPatchOffset(), 1});
-  return zgpu::emitAddressOffset(Builder, Place);
+  return stayInside(zgpu::emitAddressOffset(Builder, Place), Where, T, Builder);
 }
 
 void StageMemory::lowerAccess(Instruction *Access, GlobalVariable *Variable) {

@@ -57,6 +57,8 @@ private:
                          llvm::Value *Vertices, llvm::IRBuilder<> &Builder);
   void limit(zgpu::AddressTerms &Place, llvm::Value *Count, uint32_t Bytes, llvm::Type *T,
              llvm::IRBuilder<> &Builder);
+  llvm::Value *stayInside(llvm::Value *Address, Memory Where, llvm::Type *T,
+                          llvm::IRBuilder<> &Builder);
   llvm::Value *getAddress(llvm::Instruction *Access, llvm::GlobalVariable *Variable, Kind K,
                           Memory &Where, llvm::IRBuilder<> &Builder);
   uint32_t getSlotOffset(llvm::GlobalVariable *Variable, Kind K) const;
@@ -67,8 +69,10 @@ private:
   llvm::Value *getInputField(zgpu::ChipValue Shift, zgpu::ChipValue Width);
   llvm::Value *getInvocation();
   llvm::Value *getInputVertices();
+  llvm::Value *getPrimitiveStride();
   llvm::Value *getInputBase();
   llvm::Value *getOutputVertices();
+  llvm::Value *getPatchStride();
   llvm::Value *getPatchOffset();
   llvm::Value *getPatchConstants();
   llvm::Value *getTessLevels();
@@ -94,8 +98,9 @@ private:
   llvm::Optional<TessLevels> Levels; ///< of a tessellation control shader
 
   llvm::Value *Invocation = nullptr, *InputVertices = nullptr, *InputBase = nullptr,
-              *OutputVertices = nullptr, *PatchOffset = nullptr, *PatchConstants = nullptr,
-              *TessLevels = nullptr, *TessFactorRecord = nullptr;
+              *PrimitiveStride = nullptr, *OutputVertices = nullptr, *PatchStride = nullptr,
+              *PatchOffset = nullptr, *PatchConstants = nullptr, *TessLevels = nullptr,
+              *TessFactorRecord = nullptr;
   llvm::DenseMap<uint32_t, llvm::Value *> SystemValues;
 };
 

@@ -244,6 +244,10 @@ SHADERS = {
     'nested arrays': lambda n: write_main(f'float y{"[2]" * min(n.bit_length() - 1, 12)}; y{"[n]" * min(n.bit_length() - 1, 12)} = x; x += y{"[1]" * min(n.bit_length() - 1, 12)};'),
     'discards in loops': lambda n: write_main(
         repeat('for (int k = 0; k < n; ++k) { p = texture(t, p.xy); if (p.x > $.0) discard; } b[i].x = x;', n)),
+    'variables of short loops': lambda n: write_main(
+        ' '.join(f'int c{k} = i + {k};' for k in range(48))
+        + repeat('for (int k = 0; k < 5; ++k) {' + ' '.join(f'c{k} += $ + {k};' for k in range(48)) + ' b[k].x += float(c0); }', n)
+        + ' '.join(f'i ^= c{k};' for k in range(48))),
     'arrays changed in loops': lambda n: write_main(
         repeat('{ float y[8] = a; for (int k = 0; k < n; ++k) y[k] += w[i & 7]; w = y; }', n)),
     'structures exchanged in loops': lambda n: write_main(

@@ -161,6 +161,9 @@ constexpr size_t ManyLoopExits = 200;
 /// too. They walk the loops in a row again for each of them, and give each value a PHI at each
 /// exit.
 constexpr size_t MostLoopExits = 300;
+/// With more variables that loops change, counted for each loop, they would take seconds as well:
+/// for each whose last value is known, LLVM forgets what it knows of all that comes of it.
+constexpr size_t MostLastValues = 3000;
 /// From here on loops stay loops: for each that it unrolls, LLVM forgets what it knows of all
 /// behind it.
 constexpr size_t MostUnrolledExits = 150;
@@ -179,6 +182,19 @@ static size_t countExits(const LoopInfo &Loops) {
     Exits += Exiting.size();
   }
   return Exits;
+}
+
+static size_t countLastValues(const LoopInfo &Loops) {
+  size_t Count = 0;
+  for (const Loop *L : Loops.getLoopsInPreorder()) {
+    SmallPtrSet<const Value *, 16> Changed;
+    for (const BasicBlock *BB : L->blocks())
+      for (const Instruction &I : *BB)
+        if (auto *Store = dyn_cast<StoreInst>(&I); Store && isa<AllocaInst>(Store->getOperand(1)))
+          Changed.insert(Store->getPointerOperand());
+    Count += Changed.size();
+  }
+  return Count;
 }
 
 static bool hasTooManyInvariants(const LoopInfo &Loops) {
@@ -216,7 +232,8 @@ static void limitLoopPasses(PassPipelineBuilder &Builder, Module &M) {
       continue;
     const LoopInfo Loops{DominatorTree(F)};
     const size_t Exits = HasManyBlocks ? countExits(Loops) : 0;
-    Builder.DisableLoopPasses |= Exits > MostLoopExits;
+    Builder.DisableLoopPasses |=
+        Exits > MostLoopExits || (HasManyBlocks && countLastValues(Loops) > MostLastValues);
     Builder.SkipLoopUnroll |= Exits > MostUnrolledExits;
     Builder.SkipHoisting |= Exits > ManyLoopExits || (IsLarge && hasTooManyInvariants(Loops));
   }

@@ -98,8 +98,8 @@ struct PassInput {
     AsTexture = 2
   };
   uint32_t option = CompilerChooses;
-  /// Of the surface, by its number in DXGI_FORMAT: 28 for R8G8B8A8_UNORM. With others than these,
-  /// as with 0, the attachment is a texture.
+  /// The driver's number for the format of the surface: 28 has four normalized bytes, 10 four halves.
+  /// With 0, and with formats that the GPU can't fetch, the attachment is a texture.
   uint32_t format = 0;
 };
 

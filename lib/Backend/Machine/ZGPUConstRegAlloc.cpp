@@ -29,9 +29,9 @@ using namespace llvm;
 
 namespace zgpu {
 
-// Stable numbers of the first constant components. Two half ones lie in a full one.
-
 static bool isConstant(uint32_t Reg) { return Reg >= ZGPU::FirstStableFull && Reg < 0x40000000; }
+
+/// Two half components lie in a full one.
 static uint32_t getComponent(uint32_t Reg) {
   return Reg >= ZGPU::FirstStableHalf ? (Reg - ZGPU::FirstStableHalf) / 2
                                       : Reg - ZGPU::FirstStableFull;

@@ -1,6 +1,7 @@
 //===- ResourceVectorizer.cpp - One access in place of its neighbours -----===//
 //
-// A buffer is read and written up to four words or halves at a time, but shaders like to name them singly:
+// A buffer is read and written up to four words or halves at a time, but shaders like to name them
+// singly:
 //
 //   x = b[i]; y = b[i + 1]; z = b[i + 2];    =>    (x, y, z) = b[i .. i + 2];
 //

@@ -39,6 +39,7 @@ private:
 
   const DataLayout *DL = nullptr;
   ScalarEvolutionOnDemand *Evolution = nullptr;
+  bool TracesRays = false;
 };
 
 } // namespace
@@ -212,6 +213,8 @@ bool OwnerCheck::isSmall(Value &V, Instruction &Access) {
 /// The number without a limit that Place is made of; null when there is none.
 const Value *OwnerCheck::findUnlimited(Value &Place, Instruction &Access) {
   const bool IsAddress = Place.getType()->isPointerTy();
+  // What our own code keeps of a ray has the scene's descriptor, which was chosen with a limit.
+  const bool MayBeKept = TracesRays && getIntrinsicID(&Access) == Intrinsic::zgpu_load_uav;
   SmallSetVector<Value *, 16> Parts;
   auto Add = [&](Value *V) {
     if (isa<Instruction, Argument>(V))
@@ -225,7 +228,7 @@ const Value *OwnerCheck::findUnlimited(Value &Place, Instruction &Access) {
     auto *I = dyn_cast<Instruction>(Part);
     if (!I && !Part->getType()->isPointerTy())
       return Part;
-    if (!I || isHarmless(*I) || (IsAddress && isFromDriver(*I)))
+    if (!I || isHarmless(*I) || (IsAddress && isFromDriver(*I)) || (MayBeKept && isa<LoadInst>(I)))
       continue;
     const unsigned ID = getIntrinsicID(I);
     if (ID == Intrinsic::zgpu_umin || ID == llvm::Intrinsic::umin) {
@@ -261,7 +264,7 @@ bool OwnerCheck::runOnFunction(Function &F) {
     return false; // others have pointers of their own
   DL = &F.getParent()->getDataLayout();
   Evolution = &getAnalysis<ScalarEvolutionOnDemand>();
-  const bool TracesRays = tracesRays(*F.getParent());
+  TracesRays = tracesRays(*F.getParent());
   for (Instruction &I : instructions(F)) {
     Value *Place = findPlace(I);
     if (TracesRays && Place && Place->getType()->isPointerTy() &&

@@ -2,7 +2,7 @@
 """Changes valid shaders by their structure, and compiles them: statements and instructions are repeated and nested, values and
 numbers are exchanged. Each must end within some seconds and 1 GB on a thread with 1 MB of stack, or be refused. A message must
 name the limit if it took long to get there; the compiler never crashes. A check of the compiler may only fail for SPIR-V that
-isn't valid, which spirv-val says where it is installed.
+isn't valid, which spirv-val says where it is installed. Three of four batches run with robust access, as in a browser.
 
   changed_shaders.py 17                              prints the shader of seed 17, GLSL or the words of SPIR-V
   changed_shaders.py --run FIRST LAST [PROCESSES]    compiles these seeds; keeps the bad ones in damaged/
@@ -24,7 +24,7 @@ import rewritten_modules as modules
 import seeds
 import shader_files
 from damaged_shaders import TOKEN
-from outside_programs import FOLDERS
+from outside_programs import FOLDERS, OPTIONS
 
 BATCH, MOST_BYTES = 20, 64 << 10
 MOST_SECONDS, MOST_MEGABYTES = 5, 1024
@@ -245,6 +245,13 @@ def is_valid(file):
     return bool(validator) and not subprocess.run([validator, '--target-env', 'vulkan1.3', file], capture_output=True).returncode
 
 
+def is_slow(result):
+    """By the processor's time for it."""
+    code, seconds, _, message, _ = result
+    is_named = code == 1 and growing_shaders.names_limit(message)
+    return seconds > MOST_SECONDS * (2 if is_named else 1)
+
+
 def run_batch(batch):
     with tempfile.TemporaryDirectory() as folder:
         files = {}
@@ -253,16 +260,25 @@ def run_batch(batch):
             files[f'{folder}/{seed}{ending}'] = seed
             with open(f'{folder}/{seed}{ending}', 'wb') as file:
                 file.write(data)
+        options = [[], *OPTIONS][batch[0] // BATCH % 4]
         first = growing_shaders.save(folder, 'first', growing_shaders.growing_texts.write_main(''))
-        results = growing_shaders.compile_all([first, *files], seconds=4 * MOST_SECONDS)
+
+        def compile_all(files):
+            return growing_shaders.compile_all([*options, first, *files], seconds=4 * MOST_SECONDS)
+
+        results = compile_all(files)
         reports = []
         for file in files:
-            code, seconds, megabytes, message, _ = results.get(file, (-1, 0, 0, 'no result', 0))
-            is_named = code == 1 and growing_shaders.names_limit(message)
-            if code in (0, 1) and seconds <= MOST_SECONDS * (2 if is_named else 1) and megabytes <= MOST_MEGABYTES and not (
+            result = results.get(file, (-1, 0, 0, 'no result', 0))
+            for _ in range(2):  # what else the machine does can make a compile slow, but never fast
+                if is_slow(result):
+                    result = min(result, compile_all([file]).get(file, result), key=lambda r: r[1])
+            code, seconds, megabytes, message, _ = result
+            if code in (0, 1) and not is_slow(result) and megabytes <= MOST_MEGABYTES and not (
                     growing_shaders.FAILED_CHECK in message and is_valid(file)):
                 continue
-            reports.append(f'{os.path.basename(file)}: ends with {code} after {seconds:.1f} s with {megabytes} MB {message[:200]}')
+            reports.append(f'{os.path.basename(file)}: ends with {code} after {seconds:.1f} s with {megabytes} MB '
+                           f'{" ".join(options)} {message[:200]}')
             os.makedirs('damaged', exist_ok=True)
             os.replace(file, f'damaged/{os.path.basename(file)}')
         return reports

@@ -17,6 +17,7 @@ import re
 import subprocess
 import sys
 import tempfile
+import zlib
 
 import outside_texts
 import rewritten_modules as modules
@@ -27,7 +28,6 @@ HERE = os.path.dirname(os.path.realpath(__file__))
 FOLDERS = [f'{HERE}/{folder}' for folder in ('programs', 'effects', 'frames', 'modules', '../../examples')]
 OPTIONS = [['EnableRobustBufferAccess=1'], ['EnableRobustBufferAccess2=1'],
            ['EnableRobustBufferAccess=1', 'EnableRobustBufferAccess2=1']]
-STRICT = 1
 FOREIGN = re.compile("don't belong to the shader|which nobody has set|can't be run|has a place without a limit|"
                      "a check in the compiler has failed")
 # What SPIR-V wants to be known.
@@ -127,7 +127,8 @@ def run(arguments, number=None):
                     os.symlink(os.path.abspath(entry.path), os.path.join(own, entry.name))
             words[place] = os.path.join(own, os.path.basename(name))
             rewrite(name, words[place], place if number is None else number)
-        robust = OPTIONS[STRICT if number is None else number % len(OPTIONS)]
+        names = [os.path.basename(name) for name, word in zip(arguments, words) if name != word]
+        robust = OPTIONS[(zlib.crc32(names[0].encode()) if number is None else number) % len(OPTIONS)]
         tool = os.environ.get('OUTSIDE_TOOL') or seeds.find_tool()
         done = subprocess.run([tool, '--seconds', '120', '--verify', *words, *seeds.list_options(robust)], capture_output=True,
                               text=True, errors='replace')

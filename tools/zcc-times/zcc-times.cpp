@@ -27,6 +27,8 @@ using namespace llvm;
 using namespace zgpu;
 
 static constexpr uint32_t Chip = 0x51010000, OptLevel = 2;
+/// What the driver asks for: the words `Name=Value` of the command line.
+static std::string Options;
 
 namespace {
 /// Milliseconds of the two requests that make a program.
@@ -76,12 +78,12 @@ static std::map<uint32_t, std::string> getObjects(ShaderDriver &Driver,
 
 /// Does a context that has compiled many shaders make of each what a new one makes?
 static bool checkOrder(ArrayRef<ShaderSource> Shaders) {
-  ShaderDriver Old(Chip, OptLevel, "");
+  ShaderDriver Old(Chip, OptLevel, Options);
   constexpr size_t Step = 7919; // a prime number: all get their turn, and each has new neighbours
   bool IsSame = true;
   for (size_t I = 0; I != Shaders.size(); ++I) {
     const ShaderSource &Shader = Shaders[I * Step % Shaders.size()];
-    ShaderDriver New(Chip, OptLevel, "");
+    ShaderDriver New(Chip, OptLevel, Options);
     const std::map<uint32_t, std::string> Objects = getObjects(New, Shader);
     if (!Objects.empty() && getObjects(Old, Shader) == Objects)
       continue;
@@ -101,7 +103,7 @@ static bool checkMemory(ArrayRef<ShaderSource> Shaders) {
     return Memory.uordblks + Memory.hblkhd;
   };
   auto CompileAll = [&](ArrayRef<ShaderSource> Some) {
-    auto Driver = std::make_unique<ShaderDriver>(Chip, OptLevel, "");
+    auto Driver = std::make_unique<ShaderDriver>(Chip, OptLevel, Options);
     size_t MostAtRest = 0;
     for (const ShaderSource &Shader : Some) {
       getObjects(*Driver, Shader);
@@ -138,7 +140,7 @@ static double getSeconds(std::chrono::steady_clock::time_point Start) {
 static double runThreads(unsigned Count, ArrayRef<ShaderSource> Shaders) {
   std::vector<std::unique_ptr<ShaderDriver>> Drivers;
   for (unsigned I = 0; I != Count; ++I)
-    Drivers.push_back(std::make_unique<ShaderDriver>(Chip, OptLevel, ""));
+    Drivers.push_back(std::make_unique<ShaderDriver>(Chip, OptLevel, Options));
   const auto Start = std::chrono::steady_clock::now();
   std::vector<std::thread> Threads;
   for (unsigned I = 0; I != Count; ++I)
@@ -153,7 +155,7 @@ static double runProcesses(unsigned Count, ArrayRef<ShaderSource> Shaders) {
   const auto Start = std::chrono::steady_clock::now();
   for (unsigned I = 0; I != Count; ++I)
     if (fork() == 0) {
-      ShaderDriver Driver(Chip, OptLevel, "");
+      ShaderDriver Driver(Chip, OptLevel, Options);
       compileAll(Driver, Shaders, I, Count);
       _exit(0);
     }
@@ -178,7 +180,7 @@ static void measureThreads(ArrayRef<ShaderSource> Shaders) {
 }
 
 static void printPrograms(ArrayRef<ShaderSource> Shaders) {
-  ShaderDriver Driver(Chip, OptLevel, "");
+  ShaderDriver Driver(Chip, OptLevel, Options);
   for (const ShaderSource &Shader : Shaders) {
     uint64_t Hash = 0;
     for (const auto &[Stage, Object] : getObjects(Driver, Shader))
@@ -217,7 +219,7 @@ static void runApart(StringRef File, function_ref<void()> Work) {
 /// Each file in a process of its own, so that limits and counters of processes hold for it alone.
 /// All are copies of one that has compiled a shader, so nobody pays for what is made once.
 static void compileApart(ArrayRef<ShaderSource> Shaders, ArrayRef<std::string> Modules) {
-  ShaderDriver Driver(Chip, OptLevel, "");
+  ShaderDriver Driver(Chip, OptLevel, Options);
   getObjects(Driver, Shaders.front());
   outs() << getpid() << " begins\n";
   for (const ShaderSource &Shader : Shaders)
@@ -235,6 +237,12 @@ int main(int Count, char **Arguments) {
   }
   if (!Form.empty())
     Files.erase(Files.begin());
+  llvm::erase_if(Files, [](StringRef Word) {
+    const bool IsOption = Word.contains('=');
+    if (IsOption)
+      Options += (Word + " ").str();
+    return IsOption;
+  });
   if (Files.empty() ||
       (!Form.empty() && Form != "--table" && Form != "--passes" && Form != "--memory" &&
        Form != "--threads" && Form != "--check" && Form != "--programs" && Form != "--apart")) {
@@ -249,7 +257,8 @@ int main(int Count, char **Arguments) {
            "that has compiled the first; also LLVM IR (.ll)\n"
            "zcc-times --programs FILE... a hash of each program, to see which ones a change "
            "touches\n"
-           "zcc-times --pass-addresses   where the passes stand in their libraries\n";
+           "zcc-times --pass-addresses   where the passes stand in their libraries\n"
+           "NAME=VALUE among the files is an option of the driver.\n";
     return 2;
   }
   std::vector<std::string> Modules;
@@ -284,7 +293,7 @@ int main(int Count, char **Arguments) {
     return 0;
   }
   TimePassesIsEnabled = Form == "--passes";
-  ShaderDriver Driver(Chip, OptLevel, "");
+  ShaderDriver Driver(Chip, OptLevel, Options);
   std::vector<Times> Programs;
   for (const ShaderSource &Shader : Shaders) {
     Times Taken;

@@ -13,8 +13,8 @@ BASES = {prefix: base for base, prefix in VECTORS.items()}
 TYPES = {'void', *VECTORS, *(f'{v}{n}' for v in BASES for n in (2, 3, 4)), *(f'mat{n}' for n in (2, 3, 4)),
          *(f'mat{c}x{r}' for c in (2, 3, 4) for r in (2, 3, 4))}
 OPAQUE = re.compile(r'[iu]?(sampler|image)[23CB]\w*|atomic_uint')
-QUALIFIERS = set('''const in out inout uniform buffer shared attribute varying flat smooth centroid sample patch invariant
-  precise highp mediump lowp coherent volatile restrict readonly writeonly'''.split())
+QUALIFIERS = set('''const in out inout uniform buffer shared attribute varying flat smooth noperspective centroid sample patch
+  invariant precise highp mediump lowp coherent volatile restrict readonly writeonly'''.split())
 PRECISIONS = 'highp', 'mediump', 'lowp'
 
 LEVELS = [['||'], ['^^'], ['&&'], ['|'], ['^'], ['&'], ['==', '!='], ['<', '>', '<=', '>='], ['<<', '>>'], ['+', '-'],

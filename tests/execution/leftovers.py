@@ -11,7 +11,9 @@ A SPIR-V module gets the entry points of another one with all that they need, or
 writes, other names and ids, and another order. A GLSL shader gets functions of another one that nobody calls, in front or
 behind, with their textures, uniforms and outputs, members that nobody names, other names and another order.
 
-What differs by right, and is left out here: resources, inputs, outputs and shared variables get their places in their order.
+What differs by right, and is left out here: resources, inputs, outputs and shared variables get their places in their order, and
+so do private arrays that lie in memory. In GLSL a texture or buffer gets its slot where a function first names it, so functions
+that name any keep their order, too: another order is another program, whose constants and loads stand elsewhere.
 Without a pipeline layout a driver of Vulkan counts the resources of a module, so those of the other one stand behind. A stage
 that is linked without its neighbour has a place for each input and output that it declares, since the other side counts them,
 too. Uniform and storage blocks are listed for the driver, used or not.
@@ -58,6 +60,7 @@ VERSION_1_4 = 0x10400  # from there on an entry point lists all variables
 EXT_IMPORT, MEMORY_MODEL, CAPABILITY, EXTENSION, MODE, MODE_ID, NAME, MEMBER_NAME, LINE, GROUP_MEMBERS, SWITCH, SPEC_OPERATION = (
     11, 14, 17, 10, 16, 331, 5, 6, 8, 75, 251, 52)
 RESOURCES, PRIVATE = {0, 2, 12}, 6  # storage classes: textures, uniform blocks, storage buffers; what only the shader knows
+LIE_IN_REGISTERS = {20, 21, 22, 23, 24}  # types: numbers, vectors, matrices
 DECORATIONS = {71, 72, 73, 74, 75, 332, 5632, 5633}
 # Types that stand in a module only once. Those of functions need others, and only functions need them.
 TYPE_FUNCTION = 33
@@ -229,14 +232,18 @@ def get_result(instruction):
 
 
 def order_declarations(module, rng):
-    """Types, constants and variables in any order that declares each before its use, and functions in any order. What isn't
-    private has its place in the order of the module."""
+    """Types, constants and variables in any order that declares each before its use, and functions in any order. What has a place
+    outside of registers has it in the order of the module."""
     start, place = module.get_start(), get_place([VARIABLE])[0]
     first = next((n for n, i in enumerate(module.code) if get_place(i)[0] >= place), start)
     parts = module.code[first:start]
+    definitions = {get_result(i): i for i in parts}
+
+    def has_place(part):
+        return part[0] == VARIABLE and (part[3] != PRIVATE or definitions[definitions[part[1]][3]][0] not in LIE_IN_REGISTERS)
     if not any(i[0] in (LINE, 39) for i in parts):  # which belong to the next one, or to one far behind
         swap_neighbours(parts, rng, lambda a, b: not (get_result(a) in [b[n] for n in find_ids(b)]
-                                                      or a[0] == b[0] == VARIABLE and PRIVATE not in (a[3], b[3])))
+                                                      or has_place(a) and has_place(b)))
     functions = []
     for i in module.code[start:]:
         if i[0] == FUNCTION:
@@ -290,6 +297,7 @@ MOST_BYTES = 12_000  # of a shader
 MOST_TRIES = 12
 LEFTOVER = 'm_'  # how their names begin
 FORMAT = re.compile(r'(rgba|r)(8|16|32)(f|i|ui|_snorm)?')
+INTERFACE = {'in', 'out', 'inout', 'attribute', 'varying', 'flat', 'smooth', 'noperspective', 'centroid', 'sample', 'patch', 'invariant'}
 COLOURS = {'gl_FragColor', 'gl_FragData'}  # a shader may write only one of them
 
 @functools.lru_cache(None)
@@ -341,8 +349,7 @@ def write_functions(donor, prefix):
                 del tokens[:tokens.index(')') + 1]
             if formats:
                 tokens[:0] = ['layout', '(', *formats, ')']
-            tokens = [t for t in tokens if t not in ('in', 'out', 'inout', 'attribute', 'varying', 'flat', 'smooth', 'centroid', 'sample',
-                                                     'patch', 'invariant')]
+            tokens = [t for t in tokens if t not in INTERFACE]
         text += ' ' + ' '.join(prefix + t if t in names and (not i or tokens[i - 1] != '.') else t for i, t in enumerate(tokens))
     return f'precision highp float; precision highp int; {text}'
 
@@ -376,24 +383,29 @@ def rename_functions(stage, rng, folders):
     return stage.write(tokens)
 
 
+def is_known_to_others(variable):
+    return any(q not in ('const', *PRECISIONS) for q in variable.qualifiers)
+
+
 def has_place(kind, more):
     """Whether a global declaration is of something that others know, too."""
-    return kind == 'block' or kind == 'variables' and any(q not in ('const', *PRECISIONS) for v in more for q in v.qualifiers)
+    return kind == 'block' or kind == 'variables' and any(map(is_known_to_others, more))
 
 
 def order_globals(stage, rng, folders):
-    """What is declared and what isn't in its way change places. Resources, shared variables, inputs and outputs get their places in
-    their order, and a precision holds for what follows."""
+    """What is declared and what isn't in its way change places. Variables that have a place outside of registers keep their order,
+    and so do the functions that name them. A precision holds for what follows."""
     tree = stage.tree
+    placed = {v.name for v in tree.globals.values() if is_known_to_others(v) or '[' in v.type or v.type in tree.structures}
 
     class Part:
         def __init__(self, kind, first, last, more):
             self.tokens, self.is_fixed = tree.tokens[first:last], kind in ('precision', 'default')
-            self.has_place = has_place(kind, more)
             self.names = {t for t in self.tokens if t in tree.globals or t in tree.functions or t in tree.structures}
             self.declared = {more.name} if kind == 'function' else self.names
+            self.order = (kind == 'function') + 1 if self.names & placed or kind == 'block' else 0
     parts = [Part(*part) for part in tree.top]
-    swap_neighbours(parts, rng, lambda a, b: not (a.is_fixed or b.is_fixed or a.has_place and b.has_place
+    swap_neighbours(parts, rng, lambda a, b: not (a.is_fixed or b.is_fixed or a.order and a.order == b.order
                                                   or a.declared & b.names or b.declared & a.names))
     return stage.write([t for part in parts for t in part.tokens])
 

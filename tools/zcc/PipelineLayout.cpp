@@ -1,4 +1,5 @@
 #include "PipelineLayout.h"
+#include "Foundation/Chips.h"
 #include "Foundation/RayStages.h"
 #include "SpirvInstructions.h"
 #include "llvm/ADT/STLExtras.h"
@@ -56,6 +57,7 @@ void PipelineLayout::add(const ResourceBinding &New) {
   for (ResourceBinding &Old : Elements)
     if (Old.set == New.set && Old.binding == New.binding && Old.slotType == New.slotType) {
       Old.stages |= New.stages;
+      HasSharedBindings = true;
       return;
     }
   uint32_t &Next = NextSlot[New.slotType];
@@ -290,8 +292,14 @@ PipelineLayout::Numbers PipelineLayout::getNumbers() const {
   return All;
 }
 
-std::vector<zcc::OptionTag> PipelineLayout::getRayOptions(StringRef Module) {
-  if (none_of(SpirvInstructions(Module), [](ArrayRef<uint32_t> Instruction) {
+static bool hasAccelerationStructures(uint32_t ChipId) {
+  const ChipSelectionScope Former;
+  return selectChip(ChipId) && getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_BINDLESS_ACCEL_STRUCT);
+}
+
+std::vector<zcc::OptionTag> PipelineLayout::getRayOptions(StringRef Module, uint32_t ChipId) {
+  if (!hasAccelerationStructures(ChipId) ||
+      none_of(SpirvInstructions(Module), [](ArrayRef<uint32_t> Instruction) {
         return getSpirvOpcode(Instruction) == OpTypeAccelerationStructure;
       }))
     return {};
@@ -308,7 +316,8 @@ bool PipelineLayout::isNeeded() const {
   };
   const uint32_t Textures = Count(SlotType::Texture), Samplers = Count(SlotType::Sampler);
   return is_contained(IsBindless, true) || HasWholeSamplers || HasBufferArrays || HasSamplers ||
-         HasScenes || NumOffsets || ((NumModules > 1 || HasRayShaders) && !Elements.empty()) ||
+         HasScenes || HasSharedBindings || NumOffsets ||
+         ((NumModules > 1 || HasRayShaders) && !Elements.empty()) ||
          Count(SlotType::UniformBlock) > FirstReserved ||
          (HasStorageImages && Count(SlotType::Access) > 1) ||
          (Samplers && (Samplers != Textures || Samplers > NumSamplers));

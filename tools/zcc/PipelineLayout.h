@@ -34,7 +34,8 @@ public:
 
   /// What a link is told of the layout. Nothing when the slots that the compiler chooses itself do:
   /// it counts the buffers and textures of each stage, but gives a sampler the next texture's
-  /// number, slot 0 to each storage image, and one slot to an array of buffers.
+  /// number, slot 0 to each storage image, one slot to an array of buffers, and a slot of its own
+  /// to each variable of one binding.
   llvm::ArrayRef<zcc::ResourceBinding> getBindings() const;
   /// The same for ray pipelines.
   std::vector<zcc::input::BIND_GROUP_ELEMENT> getRayBindings() const;
@@ -54,8 +55,9 @@ public:
   };
   Numbers getNumbers() const;
 
-  /// What a driver sets that has acceleration structures, when the module has one.
-  static std::vector<zcc::OptionTag> getRayOptions(llvm::StringRef Module);
+  /// What a driver sets when its chip has acceleration structures and the module names them, be it
+  /// for another entry point.
+  static std::vector<zcc::OptionTag> getRayOptions(llvm::StringRef Module, uint32_t ChipId);
 
 private:
   static constexpr uint32_t DescriptorBytes = 64;
@@ -69,13 +71,13 @@ private:
   const std::map<uint32_t, std::vector<uint32_t>> Constants;
   std::vector<zcc::ResourceBinding> Elements;
   std::map<std::pair<uint32_t, uint32_t>, std::string> Names; ///< by set and binding
-  std::map<uint32_t, uint32_t> NextSlot;       ///< by type of slot
-  std::map<uint32_t, uint32_t> NextDescriptor; ///< by set
+  std::map<uint32_t, uint32_t> NextSlot;                      ///< by type of slot
+  std::map<uint32_t, uint32_t> NextDescriptor;                ///< by set
   unsigned NumModules = 0, NumOffsets = 0;
   bool IsBindless[4]; ///< by type of slot
   bool HasStorageImages = false, HasBufferArrays = false, HasSamplers = false;
-  bool HasScenes = false, HasRayShaders = false, HasInlineBlocks, HasWholeSamplers;
-  bool HasDynamicBlocks, IsVulkan;
+  bool HasScenes = false, HasRayShaders = false, HasSharedBindings = false;
+  bool HasInlineBlocks, HasWholeSamplers, HasDynamicBlocks, IsVulkan;
 };
 
 } // namespace zgpu

@@ -306,7 +306,7 @@ RequestResult ShaderDriver::compile(const ShaderSource &Shader, CompiledShader &
   if (!Shader.EntryPoint.empty())
     Request.push_back(makeEntry(CompileOption::EntryPointName, Shader.EntryPoint.c_str()));
   if (Shader.IsSpirv)
-    append_range(Request, PipelineLayout::getRayOptions(Shader.Buffer->getBuffer()));
+    append_range(Request, PipelineLayout::getRayOptions(Shader.Buffer->getBuffer(), ChipId));
   RequestResult Result = run(std::move(Request), Shader.Stage);
   Result.IsDone &= Record != nullptr;
   if (Result.IsDone)
@@ -369,7 +369,7 @@ ProgramResult ShaderDriver::link(ArrayRef<const ShaderSource *> Shaders,
     Layout.addModule(Shader->Buffer->getBuffer(), Shader->Stage);
   for (const ShaderSource *Shader : Shaders)
     if (Shader->IsSpirv)
-      append_range(Request, PipelineLayout::getRayOptions(Shader->Buffer->getBuffer()));
+      append_range(Request, PipelineLayout::getRayOptions(Shader->Buffer->getBuffer(), ChipId));
   ResourceNumbers = Layout.getNumbers();
   LinkRecords Records;
   for_each(Layout.getBindings(), [&](const ResourceBinding &B) { Records.add(B); });
@@ -450,7 +450,7 @@ ProgramResult ShaderDriver::linkLibraries(ArrayRef<const ShaderSource *> Shaders
   addConstants(Records, Constants);
   std::vector<OptionTag> Common;
   for (const ShaderSource *Shader : Shaders)
-    append_range(Common, PipelineLayout::getRayOptions(Shader->Buffer->getBuffer()));
+    append_range(Common, PipelineLayout::getRayOptions(Shader->Buffer->getBuffer(), ChipId));
   Records.appendTo(Common);
   ProgramResult Result;
   std::vector<std::string> Libraries;

@@ -151,6 +151,9 @@ private:
 
   // What the driver binds
   std::optional<uint32_t> getBufferSlot(const StageRecords &Records, const std::string &Name) const;
+  std::optional<uint32_t> findTextureSlot(const StageRecords &Records, const std::string &Name,
+                                          uint8_t Variable::*Slot,
+                                          const std::map<std::string, uint32_t> &Given) const;
   /// The name of the buffer whose memory this one is.
   const std::string &getFirstName(const std::string &Buffer) const {
     auto Same = Test.SameBuffers.find(Buffer);
@@ -447,6 +450,24 @@ static void bindAsTexture(const Variable &Buffer, const TestValues &Words, TestC
       Texels.Values[I] = Words[Word];
 }
 
+/// Where the shader samples what has this name: in a slot that the driver is told, or by a
+/// descriptor that the layout has in Given.
+std::optional<uint32_t>
+ProgramRun::findTextureSlot(const StageRecords &Records, const std::string &Name,
+                            uint8_t Variable::*Slot,
+                            const std::map<std::string, uint32_t> &Given) const {
+  constexpr uint8_t None = 0xFF;
+  const Variable *V = findVariable(Records, {Kind::Sampler, Kind::Image}, Name);
+  auto [Whole, Index] = V ? std::make_pair(Name, 0u) : splitElement(Name);
+  V = V ? V : findVariable(Records, {Kind::Sampler, Kind::UniformSubElement}, Whole);
+  if (V && V->*Slot != None)
+    return V->*Slot + Index;
+  auto Number = Given.find(Whole);
+  if (Number == Given.end())
+    return std::nullopt;
+  return Number->second + Index * Program.Numbers.getElementSize(Whole);
+}
+
 void ProgramRun::bindResources(const StageRecords &Records, TestCase &Low) {
   constexpr uint32_t DefaultBlock = 15;
   std::copy(Test.Groups, Test.Groups + 3, Low.Groups);
@@ -472,23 +493,14 @@ void ProgramRun::bindResources(const StageRecords &Records, TestCase &Low) {
     if (const Variable *V = findVariable(Records, {Kind::BufferBlock}, Name))
       bindAsTexture(*V, Given, Low);
   }
-  for (const auto &[Name, Image] : Test.Textures) {
-    constexpr uint8_t None = 0xFF; // it is found by its descriptor
-    const Variable *V = findVariable(Records, {Kind::Sampler, Kind::Image}, Name);
-    auto [Whole, Index] = V ? std::make_pair(Name, 0u) : splitElement(Name);
-    V = V ? V : findVariable(Records, {Kind::Sampler, Kind::UniformSubElement}, Whole);
-    auto Number = Program.Numbers.Textures.find(Whole);
-    if (V && V->textureSlot != None)
-      Low.Textures[V->textureSlot + Index] = Image;
-    else if (Number != Program.Numbers.Textures.end())
-      Low.Textures[Number->second + Index * Program.Numbers.getElementSize(Whole)] = Image;
-  }
-  for (const auto &[Name, Added] : Test.Samplers) {
-    auto [Whole, Index] = splitElement(Name);
-    if (auto Number = Program.Numbers.Samplers.find(Whole);
-        Number != Program.Numbers.Samplers.end())
-      Low.Samplers[Number->second + Index * Program.Numbers.getElementSize(Whole)] = Added;
-  }
+  for (const auto &[Name, Image] : Test.Textures)
+    if (auto Slot =
+            findTextureSlot(Records, Name, &Variable::textureSlot, Program.Numbers.Textures))
+      Low.Textures[*Slot] = Image;
+  for (const auto &[Name, Added] : Test.Samplers)
+    if (auto Slot =
+            findTextureSlot(Records, Name, &Variable::samplerSlot, Program.Numbers.Samplers))
+      Low.Samplers[*Slot] = Added;
   Low.AreScenesBound = Program.AreScenesBound;
   Low.BufferElementBytes = Program.BufferElementBytes;
   Low.HasRobustBuffers = Program.HasRobustBuffers;
@@ -1120,7 +1132,7 @@ void ProgramRun::begin() {
   Memory = {{},
             {},
             {{ShaderDriver::ClockMemory, DeviceClock},
-             {PatchMemory, std::vector<uint8_t>(1 << 16, 0xCD)},    // of earlier patches
+             {PatchMemory, std::vector<uint8_t>(1 << 16, 0xCD)}, // of earlier patches
              {FactorMemory, std::vector<uint8_t>(1 << 16)},
              {ProfileMemory, std::vector<uint8_t>(1 << 14)},
              {CounterMemory, std::vector<uint8_t>(CounterBindings * CounterBytes)}}};

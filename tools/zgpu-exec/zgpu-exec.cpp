@@ -108,6 +108,7 @@ static constexpr char Help[] =
     "  // texture sky cube1x1+0.5  ...            six sides; each level has 0.5 more than the "
     "last\n"
     "  // texture scene 2x2*4  ...                four samples, each with all its pixels\n"
+    "  // sampler sky 0.5                          adds this to its samples, to tell samplers apart\n"
     "  // result colour f32  1 0 0 1 | dropped\n"
     "  // result colour f32  ?                    wrong, but shows what the shader gives\n"
     "  // result time i32  ? 9                    any first value is right, the second is 9\n"

@@ -10,6 +10,7 @@
 
 #include "Program/Link/Linker.h"
 #include "llvm/ADT/BitVector.h"
+#include "llvm/ADT/StringSet.h"
 
 namespace zcc {
 
@@ -60,10 +61,13 @@ private:
                       llvm::function_ref<void(GL_SYMBOL &, int32_t)> SetPlace);
   bool linkDefaultUniformLocations();
   bool checkImageSizes(llvm::ArrayRef<SharedResource> Images);
-  /// A block that nobody uses: the driver hears of it, but it takes no slot that others need.
-  static bool isOnlyListed(const GL_SYMBOL &Symbol);
+  /// A block that its stage doesn't use: the driver hears of it, but it takes no slot that others
+  /// need. An array is used as a whole.
+  bool isOnlyListed(const SharedResource::Declaration &Block) const;
   bool linkResourceBindings(uint32_t Kind);
   bool linkUavSlots();
+
+  std::vector<llvm::StringSet<>> unusedBlockArrays; ///< their names, by entry
 
   bool failLink() {
     addError("Error: Linking failed.");

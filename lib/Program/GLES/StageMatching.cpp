@@ -247,6 +247,13 @@ bool RidgeLinker::checkBlockPair(uint32_t Kind, uint32_t MemberKind, uint32_t Fi
 }
 
 bool RidgeLinker::checkUniformBlocks() {
+  unusedBlockArrays.resize(mNumInShaders);
+  for (uint32_t I = 0; I != mNumInShaders; ++I)
+    for (uint32_t Kind : {SymbolKind::UniformBlockArray, SymbolKind::BufferBlockArray})
+      for (const GL_SYMBOL &Array : stages[I].symbols[Kind])
+        if (!Array.has(RecordFlag::Used))
+          unusedBlockArrays[I].insert(Array.getName().split('[').first);
+
   constexpr struct {
     uint32_t Kind, MemberKind;
   } Kinds[] = {{SymbolKind::Uniform, SymbolKind::UniformSubElement},
@@ -265,7 +272,7 @@ bool RidgeLinker::checkUniformBlocks() {
       const auto &Declarations = Resource.Declarations;
       for (size_t A = 0; A != Declarations.size(); ++A) {
         const GL_SYMBOL &Symbol = *Declarations[A].Symbol;
-        if (IsBlock && !isOnlyListed(Symbol) &&
+        if (IsBlock && !isOnlyListed(Declarations[A]) &&
             Symbol.uboSlot >= context.getLimit(ShaderLimit::MAX_UNIFORM_BLOCKS)) {
           reportLinkError(LinkStatus::ExceedsMaximum, getSymbolCategoryName(Kind),
                           Symbol.getName());

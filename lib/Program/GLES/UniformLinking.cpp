@@ -185,10 +185,14 @@ bool RidgeLinker::linkDefaultUniformLocations() {
 // Bindings
 //===----------------------------------------------------------------------===//
 
-bool RidgeLinker::isOnlyListed(const GL_SYMBOL &Symbol) {
+bool RidgeLinker::isOnlyListed(const SharedResource::Declaration &Block) const {
+  const GL_SYMBOL &Symbol = *Block.Symbol;
   const bool IsBlock = Symbol.dataType == DriverType::GL_UNIFORM_BUFFER ||
                        Symbol.dataType == DriverType::GL_BUFFER_BLOCK;
-  return IsBlock && !Symbol.has(RecordFlag::Used) && !Symbol.getName().contains('[');
+  if (!IsBlock || Symbol.has(RecordFlag::Used))
+    return false;
+  const auto [Name, Element] = Symbol.getName().split('[');
+  return Element.empty() || unusedBlockArrays[Block.Entry].contains(Name);
 }
 
 bool RidgeLinker::linkResourceBindings(uint32_t Kind) {
@@ -213,7 +217,7 @@ bool RidgeLinker::linkResourceBindings(uint32_t Kind) {
     const GL_SYMBOL &First = Resource.front();
     context.getSymbolLimits(Kind, stages[Resource.Declarations.front().Entry].kind, StageLimit,
                             CombinedLimit);
-    if (IsBlock && !IsUnlimited && !isOnlyListed(First) &&
+    if (IsBlock && !IsUnlimited && !isOnlyListed(Resource.Declarations.front()) &&
         First.uboSlot >= context.getLimit(ShaderLimit::MAX_UNIFORM_BLOCKS)) {
       reportLinkError(LinkStatus::ExceedsMaximum, KindText, First.getName());
       return false;
@@ -232,7 +236,7 @@ bool RidgeLinker::linkResourceBindings(uint32_t Kind) {
       return Fail(First.getName());
 
     for (const SharedResource::Declaration &D : Resource.Declarations) {
-      if (!isOnlyListed(*D.Symbol))
+      if (!isOnlyListed(D))
         Used[D.Entry] +=
             countReadSamplers(*stages[D.Entry].module, stages[D.Entry].symbols, *D.Symbol);
       else if (IsBlock && D.Symbol->uboSlot >= context.getLimit(ShaderLimit::MAX_UNIFORM_BLOCKS))
@@ -292,10 +296,8 @@ bool RidgeLinker::linkUavSlots() {
     return failLink();
   auto SetSlot = [](GL_SYMBOL &Symbol, int32_t Slot) { Symbol.UAVSlot = Slot; };
   const auto Listed =
-      std::stable_partition(Buffers.begin(), Buffers.end(), [](const SharedResource &Buffer) {
-        return any_of(Buffer.Declarations, [](const SharedResource::Declaration &D) {
-          return !isOnlyListed(*D.Symbol);
-        });
+      std::stable_partition(Buffers.begin(), Buffers.end(), [&](const SharedResource &Buffer) {
+        return !all_of(Buffer.Declarations, [&](const auto &D) { return isOnlyListed(D); });
       });
   const size_t NumUsed = Listed - Buffers.begin();
   if (!placeResources(Images, SymbolKind::Image, Slots, SetSlot) ||

@@ -239,7 +239,7 @@ private:
 
   void declareGlobalSymbols(IntermNode *Root);
   void declareUniform(VariableSymbol &Variable);
-  void declareBlock(VariableSymbol &Variable);
+  void declareBlock(VariableSymbol &Variable, bool IsUsed);
   struct MemberWalk;
   Symbol *declareMembers(const GlslType &Type, const std::string &Name, const std::string &TypePath,
                          uint32_t Offset, Symbol *Parent, MemberWalk &Walk);

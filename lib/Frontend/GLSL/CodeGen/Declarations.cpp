@@ -77,7 +77,7 @@ void Codegen::declareGlobalSymbols(IntermNode *Root) {
       break;
     case EvqUniformBuffer:
     case EvqStorageBuffer:
-      declareBlock(*Variable);
+      declareBlock(*Variable, /*IsUsed=*/true);
       break;
     default:
       visitSymbol(makeSymbolNode(*Variable));
@@ -87,7 +87,7 @@ void Codegen::declareGlobalSymbols(IntermNode *Root) {
   DeclareAttributesBefore(~0u);
   // The driver has them in its list, with slots behind those that the shader needs.
   for (VariableSymbol *Block : UnusedBlocks)
-    declareBlock(*Block);
+    declareBlock(*Block, /*IsUsed=*/false);
 }
 
 /// Uniforms have 32 bits, whatever their declaration says.
@@ -126,7 +126,7 @@ void Codegen::declareUniform(VariableSymbol &Variable) {
          "mSymbolManager->getNextSampler() == (unsigned)slotOffset");
 }
 
-void Codegen::declareBlock(VariableSymbol &Variable) {
+void Codegen::declareBlock(VariableSymbol &Variable, bool IsUsed) {
   const GlslType &Type = Variable.type;
   std::string Name = Type.getTypeName().str();
   auto Declare = [&](uint32_t Id, const Twine &BlockName, const GlslType &BlockType) {
@@ -144,7 +144,8 @@ void Codegen::declareBlock(VariableSymbol &Variable) {
     return;
   }
 
-  Declare(Variable.uniqueId, Name + "[]", Type)->flags |= UsedFlags;
+  Declare(Variable.uniqueId, Name + "[]", Type)->flags |=
+      IsUsed ? UsedFlags : uint64_t(SymbolFlag::isActive);
   GlslType Element = Type;
   setDimensions(Element, {});
   for (uint32_t I = 0; I != Type.arraySize; ++I) {

@@ -136,19 +136,6 @@ static void withdrawRequest(Context &C, CompileData &Data) {
   C.releaseAll();
 }
 
-/// The log can be where the driver cancels a request whose results it has already.
-static void logResult(Context &C, CompileData &Data, const TagList *Request, uint32_t &Code) {
-  const bool CanBeCancelled = Data.canBeCancelled;
-  runStep(C, [&] { logCompileEnd(Code, Data, Request); });
-  const bool IsCancelled = CanBeCancelled && !Data.canBeCancelled;
-  Data.canBeCancelled = false;
-  if (!IsCancelled)
-    return;
-  if (!Result::failed(Code))
-    withdrawRequest(C, Data);
-  Code |= Result::Failed;
-}
-
 /// Data is made when the context is free for it.
 static uint32_t handleRequest(Context &C, const TagList *Request,
                               std::unique_ptr<CompileData> &Data) {
@@ -160,9 +147,14 @@ static uint32_t handleRequest(Context &C, const TagList *Request,
   const ArrayRef<OptionTag> Entries = getEntries(Request);
   if (!Entries.empty() && Entries.front().tag == CompileOption::FilterStats)
     return filterStatistics(C, Entries);
+  C.log.isCancelled = false;
   uint32_t Code = bindThreadToContext(&C);
   if (Result::failed(Code))
     return Code;
+  if (C.log.isCancelled) {
+    logUnbindThread(Result::Success, C);
+    return Result::Failed | unbindThreadFromContext(&C);
+  }
   if (C.ASICCHIPID)
     zgpu::selectChip(C.ASICCHIPID);
 
@@ -174,9 +166,16 @@ static uint32_t handleRequest(Context &C, const TagList *Request,
       runStep(C, [&] { Code |= runRequest(*Data, Request); });
   if (Failure)
     Code |= Result::Failed;
-  logResult(C, *Data, Request, Code);
+  runStep(C, [&] { logCompileEnd(Code, *Data, Request); });
+  Data->canBeCancelled = false; // no step is left that could end
   ++C.compileCount;
   Code |= cleanupStage(*Data, Failure || Data->checkFailed);
+  logUnbindThread(Result::Success, C);
+  if (C.log.isCancelled) { // perhaps when the driver had the results already
+    if (!Result::failed(Code))
+      withdrawRequest(C, *Data);
+    Code |= Result::Failed;
+  }
   C.compile = nullptr;
   Code |= unbindThreadFromContext(&C);
 

@@ -17,6 +17,7 @@ namespace zcc {
 
 /// A context works for one thread at a time, and a thread for one context. A context without an
 /// LLVM context gets one. No lock is held while the driver is called: it may have locks of its own.
+/// The log has the binding; its end is for the caller to log.
 uint32_t bindThreadToContext(ZGPUCompiler::Context *Context);
 uint32_t unbindThreadFromContext(ZGPUCompiler::Context *Context);
 

@@ -64,7 +64,6 @@ uint32_t zcc::unbindThreadFromContext(Context *C) {
     C->print("Compiler context conflict, leaving a context that is not bound\n");
     return Result::InvalidRequest;
   }
-  logUnbindThread(Result::Success, *C);
   setCurrentContext(nullptr);
   if (C->llvmContext)
     zgpu::setContextSlot(*C->llvmContext, zgpu::ContextSlot::CompilerContext, nullptr);
@@ -191,6 +190,7 @@ static uint32_t beginDestruction(Context &C, const TagList *Options) {
   logDestroyContext(Code, C, Options);
   if (Result::failed(Code)) {
     C.destroying = false;
+    logUnbindThread(Result::Success, C);
     unbindThreadFromContext(&C);
   }
   return Code;
@@ -213,6 +213,7 @@ uint32_t zcc::destroyContext(void *Handle, const TagList *Options) {
     // The modules that the front ends keep lie in the LLVM context.
     C->compilerContext.reset();
     deleteLLVMContext(*C);
+    logUnbindThread(Result::Success, *C);
     Code |= unbindThreadFromContext(C);
   });
   if (End.Kind != zgpu::Ending::Done)

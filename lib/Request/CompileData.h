@@ -197,7 +197,7 @@ struct CompileData : GlobalOptions {
   bool isCompileLogged = false;  ///< the log has the start of the request
   bool areOptionsLogged = false; ///< and its options
   bool hasSetLLVMOptions = false;
-  bool canBeCancelled = false; ///< by the driver's answer to the log
+  bool canBeCancelled = false; ///< in the middle of a step, by the driver's answer to the log
   /// A check has ended one of the steps.
   bool checkFailed = false;
   ProgramInfo program;

@@ -45,6 +45,7 @@ struct LogBuffer {
   bool isText = false;
   std::string bytes;
   uint32_t flushCount = 0;
+  bool isCancelled = false; ///< by the driver's answer: the running request fails
 };
 
 namespace ZGPUCompiler {

@@ -137,6 +137,7 @@ struct RecordArray {
   const BufferRef *Reference;
   uint64_t Count;
   uint64_t Size;
+  bool IsNeeded = false; ///< a request can't go on without it
 };
 
 /// What a list is called in texts and messages.
@@ -243,9 +244,13 @@ uint32_t readList(std::vector<T> &List, CompileData &Data, const ListNames &Name
     return 1;
   DriverRecords Records(Data, Memory, Array.Count, Array.Size);
   if (!Records.getCount()) {
-    if (Array.Count)
-      Data.context->print("The list " + Names.Section + " isn't in its buffer, and is ignored.\n");
-    return 0;
+    if (!Array.Count)
+      return 0;
+    Data.context->print("The list " + Names.Section + " isn't in its buffer" +
+                        (Array.IsNeeded ? "" : ", and is ignored") + ": it has " +
+                        Twine(Array.Count) + " records of " + Twine(Array.Size) +
+                        " bytes, the buffer " + Twine(Memory.size()) + " bytes.\n");
+    return Array.IsNeeded;
   }
   List.clear();
   List.reserve(Records.getCount());
@@ -365,7 +370,8 @@ uint32_t zcc::readBindGroupElements(std::vector<BindGroupElement> &List, Compile
       [&](StringRef Attributes, BindGroupElement &E, std::string &Errors) {
         return readBindGroupElementXml(Data, Attributes, E, Errors);
       },
-      {Data.BGEData, Data.BGEDataBufRef, Data.BGECount, Data.BGESize},
+      // Without it resources would lie where the driver doesn't expect them.
+      {Data.BGEData, Data.BGEDataBufRef, Data.BGECount, Data.BGESize, /*IsNeeded=*/true},
       [&](const DriverRecords &Records) { return readBindGroupElement(Data, Records); });
 }
 

@@ -89,6 +89,7 @@ void Instrumentation::flush() {
     }
   if (!(Answer & Cancel))
     return;
+  Buffer.isCancelled = true;
   if (CompileData *Running = Context.compile; Running && Running->canBeCancelled) {
     Running->canBeCancelled = false; // once
     assert(false && "Compilation canceled due to callback failure return code");

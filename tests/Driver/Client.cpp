@@ -16,7 +16,7 @@ struct Crossing {
   const bool Former = Client::IsInLibrary;
 };
 
-Client::Client(int32_t Limit) : Limit(Limit) {
+Client::Client(int32_t Limit, bool WithLog) : Limit(Limit) {
   // The library is loaded once and never goes.
   void *Library = dlopen("./libzcc.so", RTLD_NOW | RTLD_LOCAL);
   auto *Load = reinterpret_cast<uint32_t (*)(Interface *)>(dlsym(Library, "LoadZCC"));
@@ -31,6 +31,10 @@ Client::Client(int32_t Limit) : Limit(Limit) {
     const void *layouts;
   } Layouts = {};
 
+  const struct {
+    uint32_t categories, actions;
+  } Logging = {~0u, WithLog ? 3u : 0u};
+
   const Entry Options[] = {
       // These two come first: complaints about the rest of the list need them.
       pointer(context::DebugStringCallback, print),
@@ -39,6 +43,7 @@ Client::Client(int32_t Limit) : Limit(Limit) {
       pointer(context::FreeShaderMemoryCallback, free),
       pointer(context::GetGLShaderLimits, getLimit),
       pointer(context::InstrumentationCallback, writeLog),
+      pointer(context::SetInstrumentation, &Logging),
       pointer(context::InputStructureLayouts, &Layouts),
       number(context::ASICCHIPID, QuailChip),
       number(context::EnableRODezaSupport, 1),

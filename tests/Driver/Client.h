@@ -16,8 +16,9 @@ constexpr uint32_t QuailChip = 0x51010000; // the first one of this family
 
 class Client {
 public:
-  /// Limit: what it answers to most questions for limits.
-  explicit Client(int32_t Limit = 16);
+  /// Limit: what it answers to most questions for limits. WithLog: it gets the log of everything,
+  /// also of the beginning and the end of requests.
+  explicit Client(int32_t Limit = 16, bool WithLog = false);
   ~Client();
   Client(const Client &) = delete;
 

@@ -95,22 +95,18 @@ TEST(Conversations, MemoryIsRefused) {
 
 /// Whenever that happens, also when the results are there already. The next request is right.
 TEST(Conversations, LogsCancelRequests) {
-  Client Driver;
+  Client Driver(16, /*WithLog=*/true);
   const right::Files Made = right::makeFiles(Driver);
-  const struct {
-    uint32_t Categories, Actions;
-  } Everything = {~0u, 3};
   int64_t Part = 0;
   for (bool IsDone = false; !IsDone && Part < 100; ++Part) {
     const auto R = right::makeLinkRequest(Made.Shaders);
-    R->Entries.push_back(pointer(SetInstrumentation, &Everything));
     Driver.CancelledPart = Part;
     IsDone = Driver.compile(R->get());
     EXPECT_EQ(IsDone, R->Answer && R->Binary.address);
     EXPECT_EQ(IsDone, Driver.Messages.find("Compilation canceled") == std::string::npos);
     EXPECT_EQ(Driver.NumLost, 0u) << Part;
   }
-  EXPECT_GE(Part, 3); // the options, the results
+  EXPECT_GE(Part, 5); // the context is taken, the options, the results, the context is free
   EXPECT_LT(Part, 100);
 }
 

@@ -174,6 +174,27 @@ TEST_F(DescriptorTest, OnlyMissingResourcesThatAreUsedEndTheLink) {
   EXPECT_EQ(assign(*M), 0u);
 }
 
+TEST_F(DescriptorTest, DescriptorsNeedALayout) {
+  addSymbol(SymbolKind::UniformBlock, "block", 5);
+  for (bool IsBindless : {true, false}) {
+    auto M = parse(Text);
+    Data.EnableBindlessCBuffer = IsBindless;
+    EXPECT_EQ(assign(*M), IsBindless ? 4u : 0u);
+  }
+  EXPECT_EQ(Data.infoLog,
+            "Error: There is no pipeline layout with a descriptor for block (set=1,binding=5)\n");
+}
+
+TEST_F(DescriptorTest, BindingsOfAnotherKindEndTheLink) {
+  auto M = parse(Text);
+  add(4, HwSlotType::UAV, 5, 0);
+  addSymbol(SymbolKind::UniformBlock, "block", 5);
+  EXPECT_EQ(assign(*M), 4u);
+  EXPECT_EQ(Data.infoLog,
+            "Error: The pipeline layout has another kind of resource for block (set=1,binding=5): "
+            "its slot type is 3, but the shader has a uniform block\n");
+}
+
 } // namespace
 
 } // namespace zcc

@@ -115,9 +115,15 @@ TEST(ElementLists, PipelineLayout) {
   EXPECT_EQ(List[1].hwSlot, NotGiven);
   EXPECT_EQ(List[1].strideInBytes, 0u);
 
-  R.Data.BGECount = ~0ull;
-  readBindGroupElements(List, R.Data);
-  EXPECT_TRUE(List.empty());
+  // Without its layout no program is right.
+  for (uint64_t Count : {uint64_t(3), ~uint64_t(0)}) {
+    R.Data.BGECount = Count;
+    EXPECT_EQ(readBindGroupElements(List, R.Data), 1u);
+    EXPECT_TRUE(List.empty());
+  }
+  EXPECT_EQ(R.Messages.find("The list bindlessData isn't in its buffer: it has 3 records of 24 "
+                            "bytes, the buffer 48 bytes.\n"),
+            0u);
 }
 
 TEST(ElementLists, LoggedListsComeBack) {

@@ -60,6 +60,7 @@ struct Collections : testing::Test {
     Answer = nullptr;
     return Driver.compileRayPipeline({}, "",
                                      {makeEntry(CompileOption::OutputMetadata, Question),
+                                      {CompileOption::DumpObjFile, 0, 0}, // nobody wants them
                                       makeEntry(CompileOption::ProgramBinary, Stored),
                                       makeEntry(CompileOption::ProgramBinaryResult, Binary)});
   }

@@ -30,6 +30,7 @@ enum : int32_t {
 }
 
 constexpr unsigned NumAuxDescriptorTypes = 5;
+constexpr uint32_t OwnBinding = 92121; ///< of resources that the compiler adds
 
 /// Appends a node that holds one vector.
 static void appendWords(Module &M, StringRef List, ArrayRef<uint32_t> Words) {
@@ -80,6 +81,7 @@ private:
   bool findEntries(Resource &R);
   void resolveMutableType(Resource &R);
   bool reportMissing(const GL_SYMBOL &Symbol);
+  bool reportOtherKind(const Resource &R);
   bool reportMissingSlots(const Resource &R);
   bool reportReservedSlot(const Resource &R);
   bool reportMissingSet(const Resource &R);
@@ -189,10 +191,36 @@ void DescriptorAssignment::resolveMutableType(Resource &R) {
 
 /// Returns whether the shader needs the resource.
 bool DescriptorAssignment::reportMissing(const GL_SYMBOL &Symbol) {
-  constexpr uint32_t OwnBinding = 92121; // resources of the compiler itself
   if (!Symbol.has(RecordFlag::Used) || Symbol.binding == OwnBinding)
     return false;
   reportResource(Data, Symbol, "Bind group info mismatches the shader source for symbol ");
+  return true;
+}
+
+/// Returns whether the layout has a resource of another kind there. The shader would go on with a
+/// slot that nobody has chosen.
+bool DescriptorAssignment::reportOtherKind(const Resource &R) {
+  constexpr uint32_t Textures = 1 << HwSlotType::Texture, Accesses = 1 << HwSlotType::UAV,
+                     Samplers = Textures | 1 << HwSlotType::Sampler | 1 << HwSlotType::Combined,
+                     Blocks = 1 << HwSlotType::ConstantBuffer |
+                              1 << HwSlotType::InlineUniformBlock |
+                              1 << HwSlotType::SharedConstants |
+                              1 << HwSlotType::SharedConstantsAlternate;
+  static constexpr struct {
+    uint32_t Kind;
+    const char *Name;
+    uint32_t SlotTypes;
+  } Rows[] = {{SymbolKind::UniformBlock, "uniform block", Blocks},
+              {SymbolKind::BufferBlock, "storage buffer", Accesses | Textures},
+              {SymbolKind::Image, "image", Accesses | Textures},
+              {SymbolKind::Sampler, "texture or sampler", Samplers}};
+  const auto *Row = find_if(Rows, [&](const auto &Row) { return Row.Kind == R.Kind; });
+  if (Row == std::end(Rows) || R.ElementType == ElementType::InputAttachment ||
+      Row->SlotTypes >> R.SlotType & 1 || !R.Symbol.has(RecordFlag::Used))
+    return false;
+  reportResource(Data, R.Symbol, "The pipeline layout has another kind of resource for ",
+                 Twine(": its slot type is ") + Twine(R.SlotType) + ", but the shader has a " +
+                     Row->Name);
   return true;
 }
 
@@ -451,7 +479,7 @@ uint32_t DescriptorAssignment::assignKind(uint32_t Kind) {
     }
     if (R.SlotType == HwSlotType::Mutable)
       resolveMutableType(R);
-    if (reportMissingSlots(R) || reportReservedSlot(R) || reportMissingSet(R))
+    if (reportOtherKind(R) || reportMissingSlots(R) || reportReservedSlot(R) || reportMissingSet(R))
       return LinkResult::Failure;
     Symbol.fromBindGroup = R.Entries[0].isPartiallyBound;
     if (R.ElementType == ElementType::CombinedSampler)
@@ -585,11 +613,32 @@ void DescriptorAssignment::writeMetaFlags() {
   writeDXMetaInfoGlobal(*metaGV, Info);
 }
 
+/// Returns whether a resource should be in a descriptor that nobody has chosen. Slots need no
+/// layout: a driver can count the shader's resources.
+static bool reportMissingLayout(const BindlessLinkContext &Context) {
+  static constexpr std::pair<uint32_t, uint32_t> Kinds[] = {
+      {SymbolKind::Image, HwSlotType::UAV},
+      {SymbolKind::Sampler, HwSlotType::Texture},
+      {SymbolKind::BufferBlock, HwSlotType::UAV},
+      {SymbolKind::UniformBlock, HwSlotType::ConstantBuffer}};
+  for (auto [Kind, SlotType] : Kinds)
+    for (const GL_SYMBOL &Symbol : Context.symbols[Kind])
+      if (isBindlessSlot(Context.data, SlotType) && Symbol.has(RecordFlag::Used) &&
+          Symbol.binding != OwnBinding &&
+          (Kind != SymbolKind::UniformBlock || !isReservedUboSlot(Symbol.uboSlot))) {
+        reportResource(Context.data, Symbol, "There is no pipeline layout with a descriptor for ");
+        return true;
+      }
+  return false;
+}
+
 uint32_t assignBindlessDescriptors(BindlessLinkContext &Context) {
   if (!Context.data.lists.bindGroupElements.empty()) {
     limitDescriptorIndices(Context);
     return DescriptorAssignment(Context).run();
   }
+  if (Context.isVulkan && reportMissingLayout(Context))
+    return LinkResult::Failure;
   return assignPlainSlots(Context);
 }
 

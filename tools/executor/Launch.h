@@ -58,9 +58,10 @@ bool isNameWithValues(llvm::ArrayRef<llvm::StringRef> Words);
 
 /// What a texture is beside rows of texels.
 struct TextureForm {
-  bool IsCube = false;  ///< six layers are its sides
-  unsigned Samples = 1; ///< of a pixel, as layers in a row
-  float LevelAdds = 0;  ///< what the texels of each level have more than those of the last one
+  bool IsCube = false;     ///< six layers are its sides
+  unsigned Samples = 1;    ///< of a pixel, as layers in a row
+  float LevelAdds = 0;     ///< what the texels of each level have more than those of the last one
+  unsigned Components = 4; ///< that its format has: others stay as the test gives them
 };
 
 struct TestImage {

@@ -314,8 +314,10 @@ private:
   //===--- Operands (Operands.cpp) ----------------------------------------===//
 
   /// The value as it stands in the register, with the modifiers of bits and integers undone.
-  uint32_t readRaw(Lane &L, const ISASrcOperand &S, unsigned Repeat = 0);
-  uint32_t readRegister(Lane &L, ISARegisterRef Reg, bool IsHalf);
+  uint32_t readRaw(Lane &L, const ISASrcOperand &S, unsigned Repeat = 0, bool IsInteger = false);
+  /// Shaders, other than kernels, read halves from constants of 32 bits: a float is rounded, and an
+  /// integer is cut.
+  uint32_t readRegister(Lane &L, ISARegisterRef Reg, bool IsHalf, bool IsInteger = false);
   float readFloat(Lane &L, const ISASrcOperand &S, unsigned Repeat = 0);
   uint32_t readInteger(Lane &L, const ISASrcOperand &S, bool IsSigned, unsigned Repeat = 0);
   bool readPredicate(Lane &L, const ISASrcOperand &S);

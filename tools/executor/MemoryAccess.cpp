@@ -340,7 +340,7 @@ void Machine::accessImage(const ISAInstruction &I, Lane &L, Texture &Image) {
       Value = FloatToBits(halfBitsToFloat(Value));
     else if (M.type == ISAType::S16)
       Value = SignExtend32<16>(Value);
-    if (Texel && !L.IsKilled) {
+    if (Texel && !L.IsKilled && N < Image.Form.Components) {
       (*Texel)[N] = BitsToFloat(Value);
       noteStore(L, &(*Texel)[N], 4);
     }

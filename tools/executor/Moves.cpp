@@ -178,7 +178,8 @@ void Machine::executeMove(const ISAInstruction &I, Wave &W, LaneList &Active) {
           const float F = readFloat(From, Source, CurrentRepeat);
           Value = Types.first == ISAType::F16 ? makeHalf(RoundTowardZero, F).Bits : FloatToBits(F);
         } else {
-          Value = readInteger(From, Source, false, CurrentRepeat);
+          Value = isFloat(Types.first) ? readRaw(From, Source, CurrentRepeat)
+                                       : readInteger(From, Source, false, CurrentRepeat);
         }
         write(*L, D, convert(Value, Types.first, Types.second, D), HasOwnResult ? 0 : N);
       }

@@ -70,7 +70,7 @@ std::string Machine::getName(const ISARegisterRef &Reg, bool IsHalf) const {
   }
 }
 
-uint32_t Machine::readRegister(Lane &L, ISARegisterRef Reg, bool IsHalf) {
+uint32_t Machine::readRegister(Lane &L, ISARegisterRef Reg, bool IsHalf, bool IsInteger) {
   const bool IsIndexed = Reg.relative;
   if (IsIndexed) {
     noteRead(L, Lane::AddressFile, 1, "a0");
@@ -104,6 +104,8 @@ uint32_t Machine::readRegister(Lane &L, ISARegisterRef Reg, bool IsHalf) {
     const uint32_t Value = Mem.Constants[Word];
     if (IsPacked)
       return Value >> 16 * (Reg.number & 1) & 0xFFFF;
+    if (IsHalf && IsInteger)
+      return Value & 0xFFFF;
     return IsHalf ? makeHalf(RoundTowardZero, BitsToFloat(Value)).Bits : Value;
   }
 
@@ -129,7 +131,7 @@ uint32_t Machine::readRegister(Lane &L, ISARegisterRef Reg, bool IsHalf) {
   return IsHalf ? L.Registers[Place] : L.Registers[Place] | uint32_t(L.Registers[Place + 1]) << 16;
 }
 
-uint32_t Machine::readRaw(Lane &L, const ISASrcOperand &S, unsigned Repeat) {
+uint32_t Machine::readRaw(Lane &L, const ISASrcOperand &S, unsigned Repeat, bool IsInteger) {
   const bool IsHalf = S.precision == ISAPrecision::Half;
   const unsigned Step = S.r ? Repeat : 0;
   uint32_t Value;
@@ -137,7 +139,7 @@ uint32_t Machine::readRaw(Lane &L, const ISASrcOperand &S, unsigned Repeat) {
   case ISAOperandValue::Register: {
     ISARegisterRef Reg = S.value.reg;
     Reg.number += Step;
-    Value = readRegister(L, Reg, IsHalf);
+    Value = readRegister(L, Reg, IsHalf, IsInteger);
     break;
   }
   case ISAOperandValue::Integer:
@@ -184,7 +186,7 @@ float Machine::readFloat(Lane &L, const ISASrcOperand &S, unsigned Repeat) {
 }
 
 uint32_t Machine::readInteger(Lane &L, const ISASrcOperand &S, bool IsSigned, unsigned Repeat) {
-  uint32_t Value = readRaw(L, S, Repeat);
+  uint32_t Value = readRaw(L, S, Repeat, /*IsInteger=*/true);
   const bool IsHalf = S.precision == ISAPrecision::Half;
   if (IsSigned && IsHalf)
     Value = int16_t(Value);

@@ -105,6 +105,23 @@ bool hasName(const Variable &V, StringRef Name) {
 }
 
 /// By its name, or as `SET.BINDING`.
+/// Of an image whose shader says `layout(r32f)`, for example. Most formats have all four.
+unsigned countComponents(uint32_t ImageLayout) {
+  enum : uint32_t { R32F = 3, R32I = 9, R32UI = 13, RG32F = 14, RG32I = 15, RG32UI = 16 };
+  switch (ImageLayout) {
+  case R32F:
+  case R32I:
+  case R32UI:
+    return 1;
+  case RG32F:
+  case RG32I:
+  case RG32UI:
+    return 2;
+  default:
+    return 4;
+  }
+}
+
 const Variable *findVariable(const StageRecords &Records, std::initializer_list<uint32_t> Lists,
                              StringRef Name) {
   auto [SetText, BindingText] = Name.split('.');
@@ -514,12 +531,14 @@ void ProgramRun::bindResources(const StageRecords &Records, TestCase &Low) {
     TestImage Now = Image;
     if (auto Left = Images.find(Name); Left != Images.end())
       Now.Values = Left->second;
-    const std::optional<uint32_t> Slot = getImageSlot(Records, Name);
-    if (Slot)
-      Low.Images[*Slot] = Now;
     const Variable *V = findVariable(Records, {Kind::Image}, Name);
     auto [Whole, Index] = V ? std::make_pair(Name, 0u) : splitElement(Name);
     V = V ? V : findVariable(Records, {Kind::Image}, Whole);
+    if (V && V->infos)
+      Now.Form.Components = countComponents(V->infos->imageInfo.imageLayout);
+    const std::optional<uint32_t> Slot = getImageSlot(Records, Name);
+    if (Slot)
+      Low.Images[*Slot] = Now;
     if (V && V->textureSlot != None)
       Low.Textures[V->textureSlot + Index] = Now;
     else if (Slot)

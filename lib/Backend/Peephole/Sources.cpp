@@ -15,6 +15,7 @@
 //   readConstantAsHalf
 //     %10:halfrc = CVTr $c20_x, f32 to f16      %12:halfrc = FMAD16rrr %11, %11, $hc20_x
 //     %12:halfrc = FMAD16rrr %11, %11, %10  =>
+//     and the same for integers
 //
 //   foldA1AddressConstPair
 //     %1:fullrc = COPY $c4_x              ldg $c4_x, $c4_y
@@ -126,10 +127,13 @@ static Optional<uint32_t> getConstantPlace(const Peephole &P, Register Reg) {
              : None;
 }
 
-/// Outside of kernels, whose constant file has halves in it, arithmetic on halves converts a float
-/// from there by itself.
+/// Outside of kernels, whose constant file has halves in it, arithmetic on halves converts what it
+/// reads there by itself: to floats when it computes with floats, and newer chips cut integers.
 bool readConstantAsHalf(Peephole &P, MachineInstr &Conversion) {
-  if (!ZGPUInstrInfo::isCvtF32ToF16(Conversion) || !hasNoModifiers(Conversion))
+  const bool IsFloat = ZGPUInstrInfo::isCvtF32ToF16(Conversion);
+  const bool IsInteger = ZGPUInstrInfo::isCvt32To16Int(Conversion) &&
+                         getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_RAY_TRAVERSAL);
+  if (!(IsFloat || IsInteger) || !hasNoModifiers(Conversion))
     return false;
   const MachineOperand &Source = Conversion.getOperand(1);
   const Register Result = Conversion.getOperand(0).getReg();
@@ -143,7 +147,8 @@ bool readConstantAsHalf(Peephole &P, MachineInstr &Conversion) {
   if (!P.changeReaders(Result, [&](MachineOperand &Use) {
         const MachineInstr &Reader = *Use.getParent();
         return !ZGPUInstrInfo::isMovInstruction(Reader) &&
-               ZGPUInstrInfo::isHalfFloatResultOp(Reader) &&
+               (IsFloat ? ZGPUInstrInfo::isHalfFloatResultOp(Reader)
+                        : ZGPUInstrInfo::isHalfIntResultOp(Reader)) &&
                P.isConstantSame(Source.getReg(), Conversion, Reader) &&
                setSource(P, Use, New, ZGPU::constHalf(*Place));
       }))

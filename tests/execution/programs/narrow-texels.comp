@@ -7,6 +7,7 @@
 // buffer Result f32 5 * 0
 // result Result f32 0.75 0.625 0 1 3.5
 // result written f32 0.75 0.625 0 1
+// result changed f32 3.5 0 0 0 0.5 0 0 0
 precision highp float;
 layout(local_size_x = 1) in;
 layout(binding = 0, rgba32f) uniform readonly highp image2D source;

@@ -403,7 +403,9 @@ public:
   /// A conversion that only changes the width.
   static bool isPairedTypeConversion(const MachineInstr &MI);
   static bool hasS16OrByteSrcType(const MachineInstr &MI);
+  /// Arithmetic on halves that are floats, or integers, and nothing else.
   static bool isHalfFloatResultOp(const MachineInstr &MI);
+  static bool isHalfIntResultOp(const MachineInstr &MI);
   /// Can a conversion between these types saturate?
   static bool isValidTypePair(unsigned Source, unsigned Dst);
   /// May a source have this modifier? Row: the kind of operation; Column: the kind of source.

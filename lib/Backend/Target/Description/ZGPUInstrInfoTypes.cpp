@@ -141,6 +141,21 @@ bool ZGPUInstrInfo::isHalfFloatResultOp(const MachineInstr &MI) {
   }
 }
 
+bool ZGPUInstrInfo::isHalfIntResultOp(const MachineInstr &MI) {
+  switch (getInstrClass(MI)) {
+  case ZGPU::ZIC_ALU2: {
+    const unsigned Opcode = getISAOpcode(MI);
+    const bool IsInteger = (Opcode >= 16 && Opcode <= 25) || (Opcode >= 28 && Opcode <= 31) ||
+                           hasISAOpcode(MI, 33, 34, 49, 52, 54, 55, 56, 58, 59, 60);
+    return IsInteger && isHalfPrecisionOpcode(MI.getOpcode());
+  }
+  case ZGPU::ZIC_ALU3:
+    return hasISAOpcode(MI, 0, 2, 14, 16);
+  default:
+    return false;
+  }
+}
+
 bool ZGPUInstrInfo::isValidTypePair(unsigned Source, unsigned Dst) {
   using namespace ZGPU;
   static constexpr uint8_t Accepted[] = {

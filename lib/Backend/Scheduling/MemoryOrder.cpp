@@ -74,36 +74,42 @@ void SchedGraphBuilder::addGlobalAccess(unsigned Node, bool IsWrite) {
 }
 
 /// From now on everything above only has to come before this one.
-void SchedGraphBuilder::endLocalAccesses(unsigned Node) {
-  if (Local.Barrier != NodeLists::None)
-    Graph->addOrder(Node, Local.Barrier);
-  for (auto *List : {&Local.Reads, &Local.Writes})
+void SchedGraphBuilder::endAccesses(AddressOrder &Order, unsigned Node) {
+  if (Order.Barrier != NodeLists::None)
+    Graph->addOrder(Node, Order.Barrier);
+  for (auto *List : {&Order.Reads, &Order.Writes})
     for (unsigned Below : *List)
       Graph->addOrder(Node, Below);
-  Local = AddressOrder();
-  Local.Barrier = Node;
+  Order = AddressOrder();
+  Order.Barrier = Node;
 }
 
-void SchedGraphBuilder::addLocalAccess(unsigned Node, bool IsWrite) {
+void SchedGraphBuilder::addAccess(AddressOrder &Order, unsigned Node, bool IsWrite,
+                                  Comparison Compare) {
   constexpr unsigned MostCompared = 16;
-  // Behind register allocation equal address registers needn't hold the same value.
-  if (IsPostRA)
-    return IsWrite ? addWrite(LocalChain, Node) : addRead(LocalChain, Node);
-  if (Local.Reads.size() + Local.Writes.size() >= MostCompared)
-    return endLocalAccesses(Node);
-  if (Local.Barrier != NodeLists::None)
-    Graph->addOrder(Node, Local.Barrier);
+  if (Order.Reads.size() + Order.Writes.size() >= MostCompared)
+    return endAccesses(Order, Node);
+  if (Order.Barrier != NodeLists::None)
+    Graph->addOrder(Node, Order.Barrier);
   auto ComesBefore = [&](unsigned Below) {
-    auto Answer = ZGPUInstrInfo::getLocalMemoryDependence(*getNode(Node).MI, *getNode(Below).MI);
+    const auto Answer = Compare(*getNode(Node).MI, *getNode(Below).MI);
     if (Answer != ZGPUInstrInfo::Independent)
       Graph->addOrder(Node, Below);
     return Answer == ZGPUInstrInfo::SamePlace && IsWrite;
   };
   // What a write to the same place comes before needn't be compared with others any more.
-  erase_if(Local.Writes, ComesBefore);
+  erase_if(Order.Writes, ComesBefore);
   if (IsWrite)
-    erase_if(Local.Reads, ComesBefore);
-  (IsWrite ? Local.Writes : Local.Reads).push_back(Node);
+    erase_if(Order.Reads, ComesBefore);
+  (IsWrite ? Order.Writes : Order.Reads).push_back(Node);
+}
+
+void SchedGraphBuilder::addLocalAccess(unsigned Node, bool IsWrite) {
+  // Behind register allocation equal address registers needn't hold the same value.
+  if (IsPostRA)
+    IsWrite ? addWrite(LocalChain, Node) : addRead(LocalChain, Node);
+  else
+    addAccess(Local, Node, IsWrite, ZGPUInstrInfo::getLocalMemoryDependence);
 }
 
 /// Images can be written elsewhere in the shader, textures can't.
@@ -128,8 +134,8 @@ void SchedGraphBuilder::addMemoryOrder(unsigned Node) {
   }
   if (This.IsFence) {
     addGlobalAccess(Node, true);
-    addWrite(Private, Node);
-    IsPostRA ? addWrite(LocalChain, Node) : endLocalAccesses(Node);
+    endAccesses(Private, Node);
+    IsPostRA ? addWrite(LocalChain, Node) : endAccesses(Local, Node);
   } else if (This.IsKill) {
     // Stores keep their side of a kill. Killed fibers still load, for their neighbours.
     Kills.push_back(Node);
@@ -148,11 +154,10 @@ void SchedGraphBuilder::addMemoryOrder(unsigned Node) {
   const bool IsWrite = This.IsStore || ZGPUInstrInfo::isAtomicInstruction(MI) ||
                        !ZGPUInstrInfo::isMemoryReadInstruction(MI);
   const AddressKind Kind = ZGPUInstrInfo::getAddressSpace(MI);
-  auto AddTo = [&](AccessOrder &Order) { IsWrite ? addWrite(Order, Node) : addRead(Order, Node); };
   if (Kind == GlobalAddress || Kind == GenericAddress)
     addGlobalAccess(Node, IsWrite);
   if (Kind == PrivateAddress || Kind == GenericAddress)
-    AddTo(Private);
+    addAccess(Private, Node, IsWrite, ZGPUInstrInfo::getPrivateMemoryDependence);
   if (Kind == LocalAddress || Kind == GenericAddress)
     addLocalAccess(Node, IsWrite);
 }

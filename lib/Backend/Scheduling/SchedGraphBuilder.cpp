@@ -33,9 +33,9 @@ void SchedGraphBuilder::build(SchedGraph &Result, MachineBasicBlock::iterator Be
 
   Defs.clear();
   Uses.clear();
-  Private = LocalChain = AccessOrder();
+  LocalChain = AccessOrder();
   Global.assign(1, {AnyBuffer, AccessOrder()});
-  Local = AddressOrder();
+  Local = Private = AddressOrder();
   Kills.clear();
   Questions.clear();
   NextMOVS.reset();

@@ -12,6 +12,7 @@
 #define ZGPU_BACKEND_SCHEDULING_SCHEDGRAPHBUILDER_H
 
 #include "Backend/Scheduling/SchedGraph.h"
+#include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Foundation/UnaliasedBuffers.h"
 #include "llvm/CodeGen/MachineFunction.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
@@ -89,8 +90,8 @@ private:
     std::vector<unsigned> Reads; ///< between the node that is being added and Write
     unsigned Write = NodeLists::None;
   };
-  /// The same for local memory, where addresses often tell that two accesses have nothing to do
-  /// with one another.
+  /// The same for local and private memory, where addresses often tell that two accesses have
+  /// nothing to do with one another.
   struct AddressOrder {
     llvm::SmallVector<unsigned, 16> Reads, Writes;
     unsigned Barrier = NodeLists::None; ///< comes before all that have left the lists
@@ -130,8 +131,10 @@ private:
   void addGlobalAccess(unsigned Node, bool IsWrite);
   void addRead(AccessOrder &Order, unsigned Node);
   void addWrite(AccessOrder &Order, unsigned Node);
+  using Comparison = ZGPUInstrInfo::Dependence(const MachineInstr &, const MachineInstr &);
+  void addAccess(AddressOrder &Order, unsigned Node, bool IsWrite, Comparison Compare);
   void addLocalAccess(unsigned Node, bool IsWrite);
-  void endLocalAccesses(unsigned Node);
+  void endAccesses(AddressOrder &Order, unsigned Node);
   void orderInterpolations();
 
   const llvm::MachineFunction &MF;
@@ -147,10 +150,10 @@ private:
   llvm::SmallVector<MachineInstr *, 4> Extensions; ///< wait for the instruction above them
   llvm::SmallVector<unsigned, 4> Kills, Questions; ///< to the wave, which kills answer anew
   std::optional<unsigned> NextMOVS;                ///< the nearest one below
-  AccessOrder Private, LocalChain;
+  AccessOrder LocalChain;
   llvm::SmallVector<BufferOrder, 4> Global; ///< the first one is for what may be in any buffer
   llvm::SmallVector<BufferPlace, 4> UnaliasedBuffers;
-  AddressOrder Local;
+  AddressOrder Local, Private;
 };
 
 } // namespace zgpu

@@ -4,6 +4,7 @@
 #include "Backend/Scheduling/OnRequest/SelectorScheduleDAG.h"
 #include "Backend/Scheduling/Passes.h"
 #include "Backend/Scheduling/SchedulerOptions.h"
+#include "Backend/Scheduling/SparingOrder.h"
 #include "Backend/Scheduling/UnrollMarkers.h"
 #include "Backend/Scheduling/ZGPULiveRangeEvacuate.h"
 #include "Backend/Scheduling/ZGPUScheduleDAG.h"
@@ -88,6 +89,8 @@ public:
       return DAG;
     };
     auto DAG = MakeDAG();
+    if (!IsPostRA && DAG->needsTooManyRegs() && runSparingOrder(MF, Order, *Loops))
+      DAG = MakeDAG();
     // The order may fill the registers up to the next limit. So a wave is won before, or never.
     if (!IsPostRA && runLiveRangeEvacuation(MF, *Loops, DAG->FunctionPeakPressure))
       DAG = MakeDAG();

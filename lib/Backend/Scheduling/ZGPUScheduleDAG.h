@@ -48,6 +48,8 @@ public:
                        const llvm::MachineLoopInfo &Loops);
   /// Before register allocation a block's successors must have come before it, where possible.
   virtual void scheduleBlock(MachineBasicBlock &MBB);
+  /// Are more values alive than all registers can hold?
+  bool needsTooManyRegs() const { return FunctionPeakPressure > FreeRegs; }
 
   llvm::MachineFunction &MF;
   llvm::MachineRegisterInfo &MRI;

@@ -359,6 +359,8 @@ public:
 
   enum Dependence : unsigned { Independent = 0, MayDepend = 1, SamePlace = 2 };
   static Dependence getLocalMemoryDependence(const MachineInstr &First, const MachineInstr &Second);
+  static Dependence getPrivateMemoryDependence(const MachineInstr &First,
+                                               const MachineInstr &Second);
 
   //===--- Resources of textures and images -------------------------------===//
 

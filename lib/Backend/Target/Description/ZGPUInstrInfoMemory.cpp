@@ -140,6 +140,39 @@ static Dependence compareLocalAccesses(const LocalAccess &A, const LocalAccess &
   return Overlap ? ZGPUInstrInfo::MayDepend : ZGPUInstrInfo::Independent;
 }
 
+namespace {
+
+/// Bytes of private memory, from Base on: an object of the frame, or the stack pointer.
+struct PrivatePlace {
+  const MachineOperand &Base, &Offset;
+  int64_t Size;
+
+  explicit PrivatePlace(const MachineInstr &MI)
+      : Base(MI.getOperand(MI.getNumExplicitDefs())),
+        Offset(MI.getOperand(MI.getNumExplicitDefs() + 1)),
+        Size(4 * LDSTInstrInfo::getNumComponents(MI)) {}
+  bool isKnown() const {
+    return (Base.isFI() || (Base.isReg() && Base.getReg() == ZGPU::HW_SP)) && Offset.isImm();
+  }
+};
+
+} // namespace
+
+Dependence ZGPUInstrInfo::getPrivateMemoryDependence(const MachineInstr &First,
+                                                     const MachineInstr &Second) {
+  if (!LDSTInstrInfo::isPrivateAccess(First) || !LDSTInstrInfo::isPrivateAccess(Second))
+    return MayDepend;
+  const PrivatePlace A(First), B(Second);
+  if (!A.isKnown() || !B.isKnown() || A.Base.getType() != B.Base.getType())
+    return MayDepend;
+  if (A.Base.isFI() && A.Base.getIndex() != B.Base.getIndex())
+    return Independent;
+  const int64_t Distance = B.Offset.getImm() - A.Offset.getImm();
+  if (!Distance && A.Size == B.Size)
+    return SamePlace;
+  return Distance >= A.Size || -Distance >= B.Size ? Independent : MayDepend;
+}
+
 Dependence ZGPUInstrInfo::getLocalMemoryDependence(const MachineInstr &First,
                                                    const MachineInstr &Second) {
   if (isCombineInstruction(First) || isCombineInstruction(Second))

@@ -100,7 +100,7 @@ int main(int Count, char **Words) {
   if (!Pipeline)
     return 1;
   // What stands for a shader in the records of the tables. 1 is the search for hits.
-  uint32_t NextState = 2, StackBytes = 0;
+  uint32_t NextState = 2;
   for (uint32_t I = 0; I != Pipeline->Shaders.numShaders; ++I) {
     const PAVONA_SHADER_COLLECTION_SHADER_INFO &Shader = Pipeline->Shaders.shaders[I];
     const bool IsSearch = Shader.shaderType == RayStageKind::Traversal;
@@ -115,14 +115,13 @@ int main(int Count, char **Words) {
       printf("  the whole pipeline as a compute shader: %llu bytes of code\n",
              static_cast<unsigned long long>(Whole->Memory.hwShader.allocationSize));
     NextState += IsSearch ? 0 : Shader.numSubStates;
-    StackBytes += Shader.stackSize;
   }
   RayLaunch Launch = {}; // here without addresses
   Launch.size[0] = 320, Launch.size[1] = 192, Launch.size[2] = 1;
   Launch.numRays = 320 * 192;
   Launch.places = 4096;
   Launch.mailboxBytes = 2 * Launch.places;
-  Launch.stackBytes = StackBytes;
+  Launch.stackBytes = getStackBytes(Pipeline->Shaders, /*MaxDepth=*/3);
   printf("%u bytes for each ray, %u for its stack; groups of %u\n", Pipeline->Data.rayDataSize,
          Launch.stackBytes, Pipeline->Data.localSizeX);
   return 0;

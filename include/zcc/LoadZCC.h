@@ -49,7 +49,8 @@ static_assert(offsetof(ZccInterface, createContext) == 16 && sizeof(ZccInterface
 
 } // namespace zcc
 
-/// Fills in the entries. Returns Result::OtherInterfaceVersion when the driver expects another one.
+/// Fills in the entries. Returns 0, or Result::OtherInterfaceVersion when the driver expects
+/// another version than this compiler has: then it goes without.
 extern "C" uint32_t LoadZCC(zcc::ZccInterface *Interface);
 
 #endif

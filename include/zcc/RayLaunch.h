@@ -15,11 +15,13 @@
 // SelectWholePipelines, for 8 x 8 rays a work-group, and reads the shader tables and the launch's
 // size.
 //
-// **States.** A shader that waits for another ray is cut there, and each piece is a state:
-// subStates[n] begins with instruction instructionOffset of the shader's code. The driver numbers
-// all states: 1 is the search for hits (EnablePerPipelineTraversal 1; a pipeline without it uses
-// that of another one), and those of a shader follow each other. A ray has a number below
-// RayLaunch::places, and waits in the mailbox of its next state. The driver
+// **States.** A shader that waits for another ray is cut there, and each piece is a state, which
+// runs as a compute shader of its own. Its code begins 8 * subStates[n].instructionOffset bytes
+// behind that of the shader: only the whole lies at a multiple of 128 bytes. The driver numbers all
+// states: 1 is the search for hits (EnablePerPipelineTraversal 1; a pipeline without it uses that
+// of another one), and those of a shader follow each other. Each state has a mailbox for the rays
+// that wait for it. A ray on its way has a place below RayLaunch::places, which is its number
+// there. The driver
 //
 //   1. runs the first state of the ray-generation shader for places fibers, with waitingRays 0,
 //   2. takes a mailbox whose counter isn't 0: copies its rays to rayList, their number to
@@ -27,12 +29,17 @@
 //      work-groups of PAVONA_SHADER_COLLECTION_DATA::localSizeX,
 //   3. goes on with that until all counters are 0.
 //
+// A launch may have more rays than places. Nobody has to start the others: where a ray ends, the
+// shader begins the next one, which then waits for the first state of the ray-generation shader.
+//
 //===----------------------------------------------------------------------===//
 
 #ifndef ZCC_RAYLAUNCH_H
 #define ZCC_RAYLAUNCH_H
 
 #include "zcc/InputStructures.h"
+#include "zcc/Metadata/Records.h"
+#include <algorithm>
 #include <iterator>
 
 namespace zcc {
@@ -64,25 +71,43 @@ struct RayLaunch {
   ShaderTable rayGeneration; ///< with one record
   ShaderTable miss, hitGroups, callable;
 
-  uint64_t rayList; ///< address of the rays that run: 16 bits each
+  uint64_t rayList; ///< address of the rays that run: 16 bits each; eight are read at a time
   uint32_t waitingRays, reserved0;
-  uint64_t mailboxNumbers; ///< address of the mailbox of each state: 32 bits each
-  uint64_t finishedRays;   ///< address of their number: 32 bits, 0 at the start
+  /// Address of 32 bits for each state, from 0 on: which mailbox it has. No two states share one.
+  uint64_t mailboxNumbers;
+  uint64_t finishedRays;   ///< address of how many have ended: 32 bits, 0 at the start
   uint64_t rays;           ///< address of the rays: PAVONA_SHADER_COLLECTION_DATA::rayDataSize each
   uint64_t stacks;         ///< address of their stacks
   uint32_t reserved1[2];
   uint32_t mailboxBytes; ///< of each: 2 * places
-  uint32_t stackBytes;   ///< of each: stackSize of all shaders that wait for one another, together
+  uint32_t stackBytes;   ///< of each: see getStackBytes
   uint32_t reserved2;
   uint32_t size[3];   ///< width, height and depth of the launch
-  uint64_t counters;  ///< address of the rays in each mailbox: 32 bits each, 0 at the start
+  uint64_t counters;  ///< address of how many rays each mailbox has: 32 bits each, 0 at the start
   uint64_t mailboxes; ///< address of the first one
-  uint32_t numRays;   ///< width * height * depth
-  uint32_t firstRay;  ///< 0, or where this part of the launch begins
+  uint32_t numRays;   ///< width * height * depth, or those of this part of the launch
+  uint32_t firstRay;  ///< 0, or where this part begins
   uint32_t places;    ///< rays that can be on their way at a time; at most 65536
   uint32_t reserved3;
 };
 static_assert(sizeof(RayLaunch) == 208);
+
+/// What the stack of a ray needs when shaders trace rays MaxDepth deep (what the application gives
+/// as maxPipelineRayRecursionDepth) and callable shaders call one another MaxCalls deep.
+inline uint32_t getStackBytes(const metadata::PAVONA_SHADER_COLLECTION_SHADER_LIST &Shaders,
+                              uint32_t MaxDepth, uint32_t MaxCalls = 2) {
+  auto GetLargest = [&](uint32_t Kind) {
+    uint32_t Bytes = 0;
+    for (uint32_t I = 0; I != Shaders.numShaders; ++I)
+      if (Shaders.shaders[I].shaderType == Kind)
+        Bytes = std::max(Bytes, Shaders.shaders[I].stackSize);
+    return Bytes;
+  };
+  return GetLargest(RayStageKind::RayGeneration) +
+         MaxDepth * std::max(GetLargest(RayStageKind::ClosestHit), GetLargest(RayStageKind::Miss)) +
+         GetLargest(RayStageKind::Intersection) + GetLargest(RayStageKind::AnyHit) +
+         MaxCalls * GetLargest(RayStageKind::Callable);
+}
 
 /// Where a RayLaunch is, for the option HardwareBufferList.
 struct RayLaunchBuffers {

@@ -52,15 +52,15 @@ namespace Result {
 enum : uint32_t {
   Success = 0,
   Failed = 1,
-  Ignored = 2, ///< something was reported and passed over
+  Ignored = 2, ///< an option was reported to DebugStringCallback and passed over
   InvalidRequest = 5,
   AlreadyRegistered = 9,
   OutOfMemory = 17,
   Missing = 33,
   InUse = 37,
   NoDeferredQueries = 49,
-  OtherInterfaceVersion = 0x80,
-  Differs = 0x10000000, ///< of a comparison, which has found something
+  OtherInterfaceVersion = 0x80, ///< of LoadZCC: no failure by bit 0, but another compiler is needed
+  Differs = 0x10000000,         ///< of a comparison, which has found something
   BadInterfaceRecord = 0x81,
   NoGraphicsSupport = 0x20000021, ///< the context lacks EnableRODezaSupport
   LinkFailed = 0x80000001
@@ -212,6 +212,18 @@ static_assert(sizeof(InputStructureElement) == 32 && sizeof(InputStructureLayout
 /// The text has its own line breaks; only the last line of a log can lack one.
 using PrintCallback = void(uint64_t Handle, const char *Text);
 
+/// What a block is for: the Kind of both callbacks. The GPU reads code and constants.
+enum AllocationKind : uint32_t {
+  AllocateShaderCode = 0, ///< at a multiple of 128 bytes; all others of 16
+  AllocateImmediateConstants = 1,
+  AllocateMetadata = 2, ///< answers
+  AllocateDefaultConstants = 3,
+  AllocateProgramBinary = 4,
+  AllocateDriverData = 5,
+  AllocateShaderContainer = 7,
+  AllocateLibrary = 8
+};
+
 /// Returns the memory, or null. Source may be null, and shorter than Size; the compiler fills the
 /// memory itself. *Allocation is for the driver, which gets it back in FreeCallback.
 using AllocateCallback = void *(uint64_t Handle, uint64_t Size, uint32_t Kind, const void *Source,
@@ -245,6 +257,14 @@ static_assert(sizeof(RayStatisticsQuery) == 24);
 using StatisticsCallback = void *(uint64_t Handle, uint32_t Kind, uint32_t Index,
                                   const RayStatisticsQuery *Query);
 enum StatisticsKind : uint32_t { OfPipeline = 0, OfRayShader = 2 };
+
+/// What an InstrumentationFunction answers: 0, or a set of these.
+namespace LogAnswer {
+enum : uint32_t {
+  Cancel = 1, ///< the running request fails, whichever piece of its log that was
+  Stop = 16   ///< no more of the log, also of later requests of this context
+};
+} // namespace LogAnswer
 
 /// Gets a piece of the compile log.
 using InstrumentationFunction = uint32_t(uint64_t Handle, uint64_t ContextId, uint32_t RecordType,

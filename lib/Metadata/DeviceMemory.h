@@ -9,6 +9,7 @@
 #ifndef ZCC_METADATA_DEVICEMEMORY_H
 #define ZCC_METADATA_DEVICEMEMORY_H
 
+#include "zcc/Requests.h"
 #include "llvm/ADT/StringRef.h"
 #include <cstdint>
 
@@ -16,26 +17,14 @@ namespace zcc {
 
 class MetadataContext;
 
-/// What a block is for. The driver's callbacks get it.
-enum AllocationKind : uint32_t {
-  AllocateShaderCode = 0,
-  AllocateImmediateConstants = 1,
-  AllocateMetadata = 2, ///< also copies of objects
-  AllocateDefaultConstants = 3,
-  AllocateProgramBinary = 4,
-  AllocateDriverData = 5,
-  AllocateShaderContainer = 7,
-  AllocateLibrary = 8
-};
-
 struct DeviceAllocation {
   uint64_t allocationSize = 0; ///< 0: none was made
   uint64_t allocationHandle = 0;
   uint32_t kind = 0;
 };
 
-/// Gets memory of this kind and copies Source into it. Code takes whole lines of the instruction
-/// cache, so it may get more than it asks for.
+/// Gets memory of this AllocationKind and copies Source into it. Code takes whole lines of the
+/// instruction cache, so it may get more than it asks for.
 uint32_t allocateShaderDeviceMemory(MetadataContext &Context, llvm::StringRef Source, uint32_t Kind,
                                     DeviceAllocation &Allocation, void **Address = nullptr);
 

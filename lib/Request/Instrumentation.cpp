@@ -78,8 +78,7 @@ void Instrumentation::flush() {
   const uint32_t Answer = Context.InstrumentationCallback(
       Context.CallbackHandle, Context.id, Buffer.type, Buffer.isText, Bytes.c_str(), Bytes.size());
 
-  constexpr uint32_t Cancel = 1, StopSending = 16;
-  if (Answer & StopSending)
+  if (Answer & LogAnswer::Stop)
     for (InstrumentationMasks *M : {&Masks, &Context.instrumentation}) {
       M->categories = 0;
       for (unsigned I = 0; I != 32; ++I) {
@@ -87,7 +86,7 @@ void Instrumentation::flush() {
         M->categories |= uint32_t(M->actions[I] != 0) << I;
       }
     }
-  if (!(Answer & Cancel))
+  if (!(Answer & LogAnswer::Cancel))
     return;
   Buffer.isCancelled = true;
   if (CompileData *Running = Context.compile; Running && Running->canBeCancelled) {

@@ -11,6 +11,7 @@ Twice the size should take twice the work, not four times.
   --random FIRST LAST    the patterns of these seeds: statements in loops and branches
   --every N              only each Nth pattern
   --known                only those that once took minutes
+  --robust               with EnableRobustBufferAccess
   --work MILLIONS        --growth stops where a shader needs so many blocks
   --processes N
 
@@ -41,6 +42,7 @@ KNOWN = ['structures that double by value', 'one structure in another', 'equal a
          'kernel: functions that call twice beside a lock', 'kernel: structures from functions that call twice',
          'kernel: two structures in each, table']
 LIMIT = re.compile(r'too (large|long|many|deep|often)|limit|nested|exceed|more than|no registers can hold|that large|at once|extended vector', re.I)
+OPTIONS = []  # of the driver, for all texts
 FAILED_CHECK = 'a check in the compiler has failed'
 
 
@@ -78,7 +80,8 @@ def find_tool():
 
 def compile_all(files, *before, seconds=60, environment=None):
     """Each in a process of its own. By the name of the file: exit code, seconds, megabytes, message, blocks."""
-    done = subprocess.run(['bash', '-c', f'ulimit -c 0 -t {seconds} -v {8 << 20}; exec "$@"', '', *(before or [find_tool()]), '--apart', *files],
+    done = subprocess.run(['bash', '-c', f'ulimit -c 0 -t {seconds} -v {8 << 20}; exec "$@"', '', *(before or [find_tool()]), '--apart', *OPTIONS,
+                           *files],
                           capture_output=True, text=True, errors='replace', env=environment)
     says = dict(re.findall(r'^(\d+) says (.*)', done.stdout, re.M) + re.findall(r'^(\S+\.ll):.*?error: (.*)', done.stderr, re.M))
     blocks = {pid: int(number.replace(',', '')) for pid, number in re.findall(r'--(\d+)-- scheduler: ([\d,]+) event checks', done.stderr)}
@@ -180,7 +183,7 @@ def check_limits(patterns, processes):
 def main():
     parser = argparse.ArgumentParser(description=__doc__, formatter_class=argparse.RawDescriptionHelpFormatter)
     parser.add_argument('patterns', nargs='*')
-    for name in ('growth', 'limits', 'print', 'known'):
+    for name in ('growth', 'limits', 'print', 'known', 'robust'):
         parser.add_argument(f'--{name}', action='store_true')
     parser.add_argument('--random', type=int, nargs=2)
     parser.add_argument('--every', type=int, default=1)
@@ -197,6 +200,8 @@ def main():
         print("valgrind and the sanitizer don't go together")
         return 0
     resource.setrlimit(resource.RLIMIT_STACK, (1 << 20, resource.getrlimit(resource.RLIMIT_STACK)[1]))  # as of a driver's thread
+    if arguments.robust:
+        OPTIONS.append('EnableRobustBufferAccess=1')
     patterns = find_patterns(arguments)
     bad = (measure_growth(patterns, arguments.work * 1_000_000, arguments.processes) if arguments.growth else
            check_limits(patterns, arguments.processes))

@@ -127,8 +127,8 @@ def run(arguments, number=None):
                     os.symlink(os.path.abspath(entry.path), os.path.join(own, entry.name))
             words[place] = os.path.join(own, os.path.basename(name))
             rewrite(name, words[place], place if number is None else number)
-        names = [os.path.basename(name) for name, word in zip(arguments, words) if name != word]
-        robust = OPTIONS[(zlib.crc32(names[0].encode()) if number is None else number) % len(OPTIONS)]
+        names = ' '.join(os.path.basename(name) for name, word in zip(arguments, words) if name != word)
+        robust = OPTIONS[(zlib.crc32(names.encode()) if number is None else number) % len(OPTIONS)]
         tool = os.environ.get('OUTSIDE_TOOL') or seeds.find_tool()
         done = subprocess.run([tool, '--seconds', '120', '--verify', *words, *seeds.list_options(robust)], capture_output=True,
                               text=True, errors='replace')

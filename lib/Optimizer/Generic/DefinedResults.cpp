@@ -97,11 +97,17 @@ static bool shareArm(Instruction &I) {
   return true;
 }
 
+/// LLVM looks at each element. Long tables are data, which has no such ones, and thousands of
+/// instructions may read one.
+static bool isPartlyUndefined(const Constant &C) {
+  return isa<UndefValue>(C) || (isa<ConstantVector>(C) && C.containsUndefOrPoisonElement());
+}
+
 bool defineOperands(Instruction &I) {
   bool Changed = shareArm(I);
   for (Use &Operand : getNumbers(I)) {
     auto *Known = dyn_cast<Constant>(Operand);
-    if (!Known || !(isa<UndefValue>(Known) || Known->containsUndefOrPoisonElement()))
+    if (!Known || !isPartlyUndefined(*Known))
       continue;
     Operand.set(fillUndefined(*Known, *getNumber(Operand)));
     Changed = true;

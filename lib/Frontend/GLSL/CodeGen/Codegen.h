@@ -186,6 +186,7 @@ private:
   Operand *visitConstant(ConstantUnionNode *Node);
   Operand *visitInternalConstant(unsigned Qualifier, int32_t SpecId);
   /// Cells is moved behind what was read. KeepsDigits makes floats of halves.
+  llvm::Type *getConstantType(const GlslType &Type, bool KeepsDigits);
   llvm::Constant *createConstant(const ConstantUnion *&Cells, const GlslType &Type,
                                  bool KeepsDigits = false);
   llvm::Constant *createScalarConstant(const ConstantUnion *&Cells, const GlslType &Type,

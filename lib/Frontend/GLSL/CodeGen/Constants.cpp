@@ -25,14 +25,13 @@ static bool keepsDigits(ArrayRef<ConstantUnion> Cells) {
 Operand *Codegen::visitConstant(ConstantUnionNode *Node) {
   const GlslType &Type = Node->getType();
   const ConstantUnion *Cells = Node->getCells();
-  bool IsAggregate = Type.isMatrix() || Type.isArray() || Type.structure;
-  Constant *Value =
-      createConstant(Cells, Type,
-                     IsAggregate && !Builder.mGlobalScopeCode &&
-                         keepsDigits({Node->getCells(), size_t(getObjectSize(Type))}));
+  const bool IsAggregate = Type.isMatrix() || Type.isArray() || Type.structure;
+  const bool KeepsDigits =
+      IsAggregate && !Builder.mGlobalScopeCode && keepsDigits({Cells, size_t(getObjectSize(Type))});
 
   LLVMOperand Record;
   if (!IsAggregate) {
+    Constant *Value = createConstant(Cells, Type, KeepsDigits);
     bool IsWhole = Type.isVector();
     for (int I = 0; I < Type.nominalSize; ++I) {
       Constant *Component = Type.isVector() ? Value->getAggregateElement(I) : Value;
@@ -44,9 +43,10 @@ Operand *Codegen::visitConstant(ConstantUnionNode *Node) {
     if (IsWhole)
       Record.mMap = Value;
   } else if (Builder.mGlobalScopeCode) {
-    Record = LLVMOperand::atAddress(Value);
+    Record = LLVMOperand::atAddress(createConstant(Cells, Type, KeepsDigits));
   } else {
-    GlobalVariable *&GV = LiteralGlobals[{Node->getCells(), Value->getType()}];
+    llvm::Type *Ty = getConstantType(Type, KeepsDigits);
+    GlobalVariable *&GV = LiteralGlobals[{Cells, Ty}];
     if (!GV) {
       // Where registers can't hold a table, each of its numbers is an instruction.
       if ((NumbersInTables += getObjectSize(Type)) > Most::TableComponents)
@@ -54,8 +54,9 @@ Operand *Codegen::visitConstant(ConstantUnionNode *Node) {
                      " components")
                         .str()
                         .c_str());
-      GV = new GlobalVariable(*Builder.getModule(), Value->getType(), /*isConstant=*/true,
-                              GlobalValue::PrivateLinkage, Value, "global_var");
+      GV = new GlobalVariable(*Builder.getModule(), Ty, /*isConstant=*/true,
+                              GlobalValue::PrivateLinkage, createConstant(Cells, Type, KeepsDigits),
+                              "global_var");
       GV->setAlignment(Align(4));
     }
     Record = LLVMOperand::atAddress(GV);
@@ -71,11 +72,30 @@ Operand *Codegen::visitConstant(ConstantUnionNode *Node) {
   return Result;
 }
 
-Constant *Codegen::createScalarConstant(const ConstantUnion *&Cells, const GlslType &Type,
-                                        bool KeepsDigits) {
+/// The type of what createConstant makes. A table is made once, however often it is read.
+llvm::Type *Codegen::getConstantType(const GlslType &Type, bool KeepsDigits) {
+  if (Type.isArray())
+    return ArrayType::get(getConstantType(Type.getArrayElementType(), KeepsDigits),
+                          getDimensions(Type).front());
+  if (Type.structure) {
+    if (!KeepsDigits)
+      return getLLVMTypeForGlslType(Builder, Type);
+    SmallVector<llvm::Type *, 8> Members;
+    for (const TypeListEntry &Member : *Type.structure)
+      Members.push_back(getConstantType(*Member.type, KeepsDigits));
+    return StructType::get(Builder.getModule()->getContext(), Members);
+  }
+  if (Type.isMatrix())
+    return ArrayType::get(getConstantType(Type.getColumnType(), KeepsDigits), Type.nominalSize);
   llvm::Type *Ty = getScalarType(Builder, getTypeFlags(Type));
   if (KeepsDigits && Ty->isHalfTy())
     Ty = Builder.mFloat32Ty;
+  return Type.isVector() ? FixedVectorType::get(Ty, Type.nominalSize) : Ty;
+}
+
+Constant *Codegen::createScalarConstant(const ConstantUnion *&Cells, const GlslType &Type,
+                                        bool KeepsDigits) {
+  llvm::Type *Ty = getConstantType(Type, KeepsDigits)->getScalarType();
   uint32_t Bits = Type.basicType == BasicType::Bool ? Cells->asBool() : Cells->asUInt();
   ++Cells;
   if (Ty->isIntegerTy())

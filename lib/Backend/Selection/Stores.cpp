@@ -207,6 +207,12 @@ Register emitUniformLoad(ZGPUFastISel &S, EVT VT, const Value *V, ZGPUAddressMod
   return Copy;
 }
 
+/// Such a vector is moved into registers number by number.
+static bool isVectorOfNumbers(const Value &V, EVT VT) {
+  return VT.isVector() && VT.getScalarSizeInBits() <= 32 &&
+         isa<ConstantAggregateZero, ConstantDataVector, ConstantVector>(V);
+}
+
 static void materializeConstVectorElements(ZGPUFastISel &S, const Constant *Vector,
                                            MutableArrayRef<Register> Regs) {
   if (!isa<ConstantAggregateZero>(Vector) && !isa<ConstantDataVector>(Vector) &&
@@ -223,6 +229,13 @@ static void materializeConstVectorElements(ZGPUFastISel &S, const Constant *Vect
     else
       Regs[I] = materializeFP(S, VT, cast<ConstantFP>(Element));
   }
+}
+
+/// The constant that a store moves into registers of its own. Others, such as null pointers, have
+/// registers that their whole block shares.
+static const ConstantData *getMovedConstant(const Value &V, EVT VT) {
+  const bool IsMoved = isa<ConstantInt, ConstantFP>(V) || isVectorOfNumbers(V, VT);
+  return IsMoved && getNumRegComponents(VT) <= MaxGroup ? dyn_cast<ConstantData>(&V) : nullptr;
 }
 
 /// Stores of one constant that stand near each other share its registers: else the scheduler would
@@ -282,11 +295,10 @@ bool selectStore(ZGPUFastISel &S, const Instruction &I) {
   const unsigned Scope = unsigned(getVisibleScope(I)), Ordering = unsigned(getMemoryOrdering(I));
   const unsigned Count = getNumRegComponents(VT);
   SmallVector<Register, 16> Regs(Count);
-  auto *Data = Count <= MaxGroup ? dyn_cast<ConstantData>(V) : nullptr;
-  if (Data && reuseConstant(S, *Data, Regs)) {
+  const ConstantData *Moved = getMovedConstant(*V, VT);
+  if (Moved && reuseConstant(S, *Moved, Regs)) {
     // they are there
-  } else if (VT.isVector() && VT.getScalarSizeInBits() <= 32 &&
-      (isa<ConstantAggregateZero>(V) || isa<ConstantDataVector>(V) || isa<ConstantVector>(V))) {
+  } else if (isVectorOfNumbers(*V, VT)) {
     materializeConstVectorElements(S, cast<Constant>(V), Regs);
   } else {
     Register First = emitUniformLoad(S, VT, V, AM);
@@ -295,8 +307,8 @@ bool selectStore(ZGPUFastISel &S, const Instruction &I) {
     for (unsigned C = 0; C != Count; ++C)
       Regs[C] = First + C;
   }
-  if (Data)
-    S.StoredConstants[Data] = Regs[0];
+  if (Moved)
+    S.StoredConstants[Moved] = Regs[0];
   for (unsigned C = 1; C < Count; ++C)
     if (Regs[C] != Regs[C - 1] + 1)
       jumpToRecoveryPoint("VReg_Curr == (VReg_Prev+1) && \"Non consecutive registers\"");

@@ -149,6 +149,16 @@ std::vector<Series> RepeatedBlock::findSeries(unsigned MinSize) const {
   return Found;
 }
 
+/// The number that V is. The constant address of a buffer's element is one, too: the loop computes
+/// it.
+static const APInt *getNumber(const Value *V) {
+  if (auto *Address = dyn_cast<ConstantExpr>(V);
+      Address && Address->getOpcode() == Instruction::IntToPtr)
+    V = Address->getOperand(0);
+  auto *Number = dyn_cast<ConstantInt>(V);
+  return Number ? &Number->getValue() : nullptr;
+}
+
 /// A stack slot that can as well be an element of an array. A marker of its lifetime would then
 /// speak of the whole array.
 static bool isMovableSlot(const Value *V) {
@@ -193,19 +203,19 @@ bool RepeatedBlock::matchOperand(const Series &S, unsigned Round, unsigned Offse
   const Optional<unsigned> PlaceA = getPlace(S, A), PlaceB = getPlace(S, B);
   const VaryingOperand *Known = Round > 1 ? findVarying(Offset, Operand) : nullptr;
 
-  if (isa<ConstantInt>(A) && isa<ConstantInt>(B)) {
-    const APInt &Base = cast<ConstantInt>(A)->getValue(), &Value = cast<ConstantInt>(B)->getValue();
+  const APInt *Base = getNumber(A), *Now = getNumber(B);
+  if (Base && Now && Base->getBitWidth() == Now->getBitWidth()) {
     if (Round > 1)
       return Known ? Known->Kind == VaryingOperand::Constant &&
-                         Value ==
-                             Base + Known->Stride * APInt(64, Round).zextOrTrunc(Base.getBitWidth())
-                   : Value == Base;
-    if (Value == Base)
+                         *Now == *Base + Known->Stride *
+                                             APInt(64, Round).zextOrTrunc(Base->getBitWidth())
+                   : *Now == *Base;
+    if (*Now == *Base)
       return true;
     // Fields, slots and flag words must stay constants.
     if (!canReplaceOperandWithVariable(First, Operand) || getIntrinsicID(First))
       return false;
-    Varying.push_back({Offset, Operand, VaryingOperand::Constant, Value - Base});
+    Varying.push_back({Offset, Operand, VaryingOperand::Constant, *Now - *Base});
     return true;
   }
   if (PlaceA) // a result of the same round
@@ -306,8 +316,11 @@ void RepeatedBlock::rewrite(const Series &S) {
     Type *Ty = Base->getType();
     B.SetInsertPoint(I);
     if (V.Kind == VaryingOperand::Constant) {
-      Value *Distance = B.CreateMul(B.CreateZExtOrTrunc(Round, Ty), ConstantInt::get(Ty, V.Stride));
-      I->setOperand(V.Operand, B.CreateAdd(Distance, Base));
+      Constant *First = ConstantInt::get(B.getContext(), *getNumber(Base));
+      Value *Distance = B.CreateMul(B.CreateZExtOrTrunc(Round, First->getType()),
+                                    ConstantInt::get(First->getType(), V.Stride));
+      Value *Number = B.CreateAdd(Distance, First);
+      I->setOperand(V.Operand, Ty->isPointerTy() ? B.CreateIntToPtr(Number, Ty) : Number);
       continue;
     }
     if (V.Kind == VaryingOperand::Slot) {

@@ -50,6 +50,48 @@ done:
   ret i32 %total
 }
 
+; The addresses of a buffer's elements are numbers, too.
+; CHECK-LABEL: @addresses
+; CHECK:       body:
+; CHECK:       %[[PLACE:.*]] = mul i32 %{{.*}}, 4
+; CHECK:       %[[INDEX:.*]] = add i32 %[[PLACE]], 8
+; CHECK:       inttoptr i32 %[[INDEX]] to i32 addrspace(1)*
+; CHECK:       store
+; CHECK-NOT:   store
+; CHECK:       ret void
+define void @addresses(i32 %x) {
+entry:
+  br label %loop
+loop:
+  %i = phi i32 [ 4, %entry ], [ %next, %loop ]
+  %place = inttoptr i32 %i to i32 addrspace(1)*
+  %v0 = load i32, i32 addrspace(1)* %place
+  %v1 = mul i32 %v0, %x
+  %v2 = xor i32 %v1, %v0
+  %v3 = mul i32 %v2, %x
+  %v4 = xor i32 %v3, %v1
+  %v5 = mul i32 %v4, %x
+  %v6 = xor i32 %v5, %v2
+  %v7 = mul i32 %v6, %x
+  %v8 = xor i32 %v7, %v3
+  %v9 = mul i32 %v8, %x
+  %v10 = xor i32 %v9, %v4
+  %v11 = mul i32 %v10, %x
+  %v12 = xor i32 %v11, %v5
+  %v13 = mul i32 %v12, %x
+  %v14 = xor i32 %v13, %v6
+  %v15 = mul i32 %v14, %x
+  %v16 = xor i32 %v15, %v7
+  %v17 = mul i32 %v16, %x
+  %v18 = xor i32 %v17, %v8
+  store i32 %v18, i32 addrspace(1)* %place
+  %next = add i32 %i, 4
+  %more = icmp slt i32 %next, 36
+  br i1 %more, label %loop, label %done, !llvm.loop !0
+done:
+  ret void
+}
+
 ; Ten rounds that turn a vector: later passes leave one shuffle of them, or none.
 ; CHECK-LABEL: @moves
 ; CHECK-NOT:   header:

@@ -321,6 +321,15 @@ static void addConstants(LinkRecords &Records,
     Records.specialize(Id, Words.data(), Words.size() * sizeof(uint32_t));
 }
 
+/// A driver has a place of its own for fragment shaders behind a mesh shader.
+static uint32_t getStageInProgram(const ShaderSource &Shader,
+                                  ArrayRef<const ShaderSource *> Program) {
+  const bool IsBehindMesh =
+      Shader.Stage == ShaderStage::Fragment &&
+      any_of(Program, [](const ShaderSource *S) { return S->Stage == ShaderStage::Mesh; });
+  return IsBehindMesh ? uint32_t(ShaderStage::MeshFragment) : Shader.Stage;
+}
+
 ProgramResult ShaderDriver::link(ArrayRef<const ShaderSource *> Shaders,
                                  ArrayRef<CompiledShader> Compiled, bool WantsBinary,
                                  ArrayRef<MetadataRequest> Questions) {
@@ -331,13 +340,6 @@ ProgramResult ShaderDriver::link(ArrayRef<const ShaderSource *> Shaders,
     Program.push_back(&Shader);
   if (Program.empty())
     Program = Shaders.vec();
-  // A driver has a place of its own for fragment shaders behind a mesh shader.
-  const bool HasMesh = llvm::any_of(
-      Program, [](const ShaderSource *Shader) { return Shader->Stage == ShaderStage::Mesh; });
-  auto GetStageInProgram = [&](const ShaderSource &Shader) -> uint32_t {
-    return HasMesh && Shader.Stage == ShaderStage::Fragment ? ShaderStage::MeshFragment
-                                                            : Shader.Stage;
-  };
   struct Stage {
     CSizedBuf Container;
     OutputRecord Object;
@@ -361,7 +363,7 @@ ProgramResult ShaderDriver::link(ArrayRef<const ShaderSource *> Shaders,
     S.Entries[2] = {CompileOption::GLShaderVersion, 0, Compiled[I].LanguageVersion};
     // The text with a stage's options only counts for shaders that the driver can name.
     S.Entries[3] = {CompileOption::ShaderCRC, 0, I + 1};
-    S.List = TagList{S.Entries, StageOptions.empty() ? 3u : 4u, GetStageInProgram(*Shaders[I])};
+    S.List = TagList{S.Entries, StageOptions.empty() ? 3u : 4u, getStageInProgram(*Shaders[I], Program)};
     Request.push_back(makeEntry(CompileOption::CompilerStageOptionList, &S.List));
   }
   PipelineLayout Layout(Options, Constants);
@@ -482,7 +484,8 @@ ProgramResult ShaderDriver::linkLibraries(ArrayRef<const ShaderSource *> Shaders
       Stage &S = Stages[I];
       S.Module = {Part[I]->Buffer->getBufferStart(), Part[I]->Buffer->getBufferSize()};
       S.Entry = makeEntry(CompileOption::GLIRShader, &S.Module);
-      S.List = {&S.Entry, 1, Part[I]->Stage};
+      // Finished code and modules are told differently, since a driver may do both.
+      S.List = {&S.Entry, 1, HasCode ? getStageInProgram(*Part[I], Shaders) : Part[I]->Stage};
       Request.push_back(makeEntry(CompileOption::CompilerStageOptionList, &S.List));
     }
     append_range(Request, Common);

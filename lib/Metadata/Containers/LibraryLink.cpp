@@ -468,6 +468,12 @@ bool LibraryLink::readLibraries() {
   for (const CSizedBuf *Other : {Data.PPL2, Data.PPL3})
     if (!getBytes(Other).empty())
       Blobs.push_back(getBytes(Other));
+  if (Blobs.size() < Data.NumPipelineLibs) {
+    Data.infoLog += "Error: the request has " + std::to_string(Data.NumPipelineLibs) +
+                    " pipeline libraries, but " +
+                    std::to_string(Data.NumPipelineLibs - Blobs.size()) + " of them are empty\n";
+    return false;
+  }
   uint32_t NumShaders = 0;
   for (StringRef Blob : Blobs) {
     assert(!Blob.empty() && "Shader object in blob array cannot be null");

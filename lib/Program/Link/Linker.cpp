@@ -38,9 +38,17 @@ Linker::Linker(CompileData &Data)
     : mCompileData(Data), context(*Data.compilerContext),
       metadata(std::make_unique<MetadataContext>()) {
   assert(mCompileData.NumPipelineLibs != 3 && "Blend shader part needs to be handled");
+  isVulkan = Data.isVulkan();
+  separateStages = Data.IsSSO;
+  pipelineLibraryPart = Data.IsGraphicsPipelineLibrary &&
+                        Data.ClientID == RequestKind::ZGLCCreateLib && !Data.RetainLTO;
   if (Data.ClientID == RequestKind::ZGLCLinkLib) {
     readLibraries();
   } else {
+    // Which kind of stage will be in front of a fragment shader only the libraries' link knows.
+    StageOptions &BehindMesh = Data.stages[Stage::MeshFragment];
+    if (pipelineLibraryPart && BehindMesh.GLIRShader && !Data.stages[Stage::Mesh].GLIRShader)
+      std::swap(BehindMesh, Data.stages[Stage::Fragment]);
     for (uint32_t S = 0; S != NumShaderStages; ++S)
       if (const CSizedBuf *Shader = Data.stages[S].GLIRShader) {
         addStage(S);
@@ -59,10 +67,6 @@ Linker::Linker(CompileData &Data)
     versionMismatch |=
         Version != languageVersionClass && !(IsLater(Version) && IsLater(languageVersionClass));
   }
-  isVulkan = Data.isVulkan();
-  separateStages = Data.IsSSO;
-  pipelineLibraryPart = Data.IsGraphicsPipelineLibrary &&
-                        Data.ClientID == RequestKind::ZGLCCreateLib && !Data.RetainLTO;
   metadata->attach(*Data.context);
   metadata->loadObjects();
 }

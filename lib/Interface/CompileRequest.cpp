@@ -147,7 +147,7 @@ static uint32_t handleRequest(Context &C, const TagList *Request,
   const ArrayRef<OptionTag> Entries = getEntries(Request);
   if (!Entries.empty() && Entries.front().tag == CompileOption::FilterStats)
     return filterStatistics(C, Entries);
-  C.log.isCancelled = false;
+  C.log.isCancelled = C.lacksMemory = false;
   uint32_t Code = bindThreadToContext(&C);
   if (Result::failed(Code))
     return Code;
@@ -176,6 +176,8 @@ static uint32_t handleRequest(Context &C, const TagList *Request,
       withdrawRequest(C, *Data);
     Code |= Result::Failed;
   }
+  if (Result::failed(Code) && C.lacksMemory)
+    Code |= Result::OutOfMemory;
   C.compile = nullptr;
   Code |= unbindThreadFromContext(&C);
 
@@ -212,12 +214,14 @@ uint32_t zcc::compileRequest(void *Handle, const TagList *Request) {
   if (!C)
     return Result::Missing;
   if (!zgpu::hasMemoryToBegin())
-    return Result::Failed;
+    return Result::OutOfMemory;
   const InterruptedRequest Interrupted;
   const zgpu::ChipSelectionScope Chip; // the thread gets its former one back
   RunningRequest Running = {*C, nullptr};
   uint32_t Code = Result::Failed;
   const zgpu::Ending End = zgpu::runEntry([&] { Code = handleRequest(*C, Request, Running.Data); });
   Running.IsDone = End.Kind == zgpu::Ending::Done;
+  if (End.Kind == zgpu::Ending::OutOfMemory)
+    return Result::OutOfMemory;
   return Running.IsDone ? Code : uint32_t(Result::Failed);
 }

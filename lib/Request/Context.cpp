@@ -27,8 +27,10 @@ void *ZGPUCompiler::Context::allocate(uint64_t Size, uint32_t Kind, const void *
   givenBlocks.push_back({});
   void *Address = AllocateShaderMemoryCallback(CallbackHandle, Size, Kind, Source, &Allocation);
   givenBlocks.back() = {Address, Kind, Allocation};
-  if (!Address)
+  if (!Address) {
     givenBlocks.pop_back();
+    lacksMemory = true;
+  }
   return Address;
 }
 

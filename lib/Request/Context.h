@@ -91,6 +91,7 @@ struct Context : ContextOptions {
     uint64_t allocation;
   };
   std::vector<GivenBlock> givenBlocks;
+  bool lacksMemory = false; ///< the driver had none for the running request
 
   /// Memory of the driver's for the running request. Null when it has none, or no callback.
   void *allocate(uint64_t Size, uint32_t Kind, const void *Source, uint64_t &Allocation);

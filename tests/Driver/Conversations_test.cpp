@@ -87,8 +87,11 @@ TEST(Conversations, MemoryIsRefused) {
   const ComputeProgram Expected = makeComputeProgram(Driver);
   int64_t Block = 0;
   ComputeProgram Made;
-  while (!(Made = makeComputeProgram(Driver, Block)).IsDone && Block < 100)
+  constexpr uint32_t OutOfMemory = 17;
+  while (!(Made = makeComputeProgram(Driver, Block)).IsDone && Block < 100) {
+    EXPECT_EQ(Driver.Result & OutOfMemory, OutOfMemory) << Block;
     ++Block;
+  }
   EXPECT_GE(Block, 3); // the binary, the code, the description
   EXPECT_EQ(Made.Binary, Expected.Binary);
 }

@@ -129,13 +129,23 @@ private:
     }
   }
 
+  /// Loops carry arrays as a whole or element by element.
+  static bool hasPHI(const Value *Array) {
+    while (auto *Element = dyn_cast<InsertElementInst>(Array)) {
+      if (isa<PHINode>(Element->getOperand(1)))
+        return true;
+      Array = Element->getOperand(0);
+    }
+    return isa<PHINode>(Array);
+  }
+
   void scanElementAccess(const Instruction &I) {
     bool IsExtract = isa<ExtractElementInst>(I);
     if (isa<ConstantInt>(I.getOperand(IsExtract ? 1 : 2)))
       return;
     unsigned Width = getWidth(IsExtract ? I.getOperand(0)->getType() : I.getType());
     DynIdxAccessCount += Width;
-    HasArrayPHI |= isa<PHINode>(I.getOperand(0));
+    HasArrayPHI |= hasPHI(I.getOperand(0));
     MaxVectorSize = std::max(MaxVectorSize, Width);
   }
 

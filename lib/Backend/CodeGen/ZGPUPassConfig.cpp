@@ -125,8 +125,10 @@ void ZGPUPassConfig::addISelPrepare() {
   addPass(createSamplerFeedback());
   addPass(createSharedCases());
   addPass(createUnifyFunctionExitNodesPass()); // a shader ends in one place
-  if (isOptimizing())
+  if (isOptimizing()) {
     addPass(createNeighbouringAccesses());
+    addPass(createSideBySide());
+  }
   if (ZTM.is64Bit())
     addPass(createZGPUBreakComplexExpr(ZTM.getCompileOptions().EnableLoonplusLDGASTGA));
   addPass(createSelectableTypes());

@@ -79,6 +79,7 @@ char BlockLimit::ID = 0;
 void ZGPUSimplePipeline::addAllPasses() {
   addIndexLimits();
   addPass(createNeighbouringAccesses());
+  addPass(createSideBySide());
   addPass(createSelectableTypes());
   addPass(createZGPUEmulatePass());
   addPass(createZGPUISelPreparePass(ZTM, /*SplitsAtBarriers=*/false));

@@ -112,6 +112,9 @@ llvm::FunctionPass *createUnrollLoops();
 /// Arrays in registers become single values where all indices are known; see LooseElements.cpp.
 llvm::FunctionPass *createLooseElements();
 
+/// Lets long rows of integer operations wait less; see SideBySide.cpp.
+llvm::FunctionPass *createSideBySide();
+
 /// Lets loops step behind the last use of the old value; see StepsLast.cpp.
 llvm::FunctionPass *createStepsLast();
 

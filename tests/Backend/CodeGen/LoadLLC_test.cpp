@@ -353,6 +353,9 @@ join:
   EXPECT_FALSE(decide(1, "call void @llvm.zgpu.kill(i1 %c)"));
   EXPECT_TRUE(decide(1, "", "%x = extractelement <2 x float> %p, i32 1"));
   EXPECT_FALSE(decide(1, "", "%x = extractelement <2 x float> %p, i32 %i"));
+  EXPECT_FALSE(decide(1, "", R"(%q = phi float [ 1.0, %a ], [ 2.0, %b ], [ 3.0, %e ]
+   %w = insertelement <2 x float> %v, float %q, i32 0
+   %x = extractelement <2 x float> %w, i32 %i)"));
   ASSERT_TRUE(selectChip(getAllChips().front().getChipId()));
   EXPECT_FALSE(decide(1, ""));
 }

@@ -2,7 +2,6 @@
 
 #include "Symbols/DriverSymbols.h"
 #include "Foundation/ShaderStages.h"
-#include "Foundation/SymbolIdWord.h"
 #include "llvm/Support/ErrorHandling.h"
 
 using namespace llvm;
@@ -109,10 +108,6 @@ uint32_t getBaryModeOfInterpolation(uint32_t Mode) {
 
 uint32_t getMatrixColumnsOfTypeCode(uint32_t Type) {
   return DriverType::isMatrix(Type) ? 2 + (Type - DriverType::GL_FLOAT_MAT2) / 3 : 0;
-}
-
-uint32_t getSymbolDataTypeCode(uint32_t Components, bool IsHalf, bool IsInteger) {
-  return zgpu::getSymbolTypeCode(Components, IsHalf, IsInteger);
 }
 
 bool typeCodeHasPrecision(const GL_SYMBOL &Symbol) {

@@ -302,8 +302,6 @@ uint32_t getInterpolationMode(const GL_SYMBOL &Symbol);
 uint32_t getBaryModeOfInterpolation(uint32_t Mode);
 /// 0 for a type that isn't a matrix.
 uint32_t getMatrixColumnsOfTypeCode(uint32_t Type);
-/// The type code in the type word of a ZGPUSymbolInfo.
-uint32_t getSymbolDataTypeCode(uint32_t Components, bool IsHalf, bool IsInteger);
 /// Have variables of this type a precision? Not bools, nor blocks and structures.
 bool typeCodeHasPrecision(const GL_SYMBOL &Symbol);
 

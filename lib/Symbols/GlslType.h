@@ -41,7 +41,8 @@ enum : unsigned {
   UniformBuffer = 124,
   Buffer = 125,
   YuvCscStandard = 127,
-  UInt64 = 128
+  UInt64 = 128,
+  AccelerationStructure = 129
 };
 
 enum class Kind : uint8_t {

@@ -26,7 +26,7 @@ static unsigned getBasicType(const TypeManager &Types, uint32_t ElementId, unsig
   case ST_SAMPLER_2D_ARRAY_SHADOW:
     return BasicType::Sampler2DArrayShadow;
   case ST_ACCELERATION_STRUCTURE:
-    return 129;
+    return BasicType::AccelerationStructure;
   default:
     return BasicType::Float;
   }

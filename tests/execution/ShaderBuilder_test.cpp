@@ -229,14 +229,14 @@ TEST(ShaderBuilder, BuiltInFunctions) {
            generateMatrixTimesMatrix(B, Matrix({1, 2, 3, 4, 5, 6}, 2), Matrix({1, 10, 2, 0}, 2)),
            {41, 52, 63, 2, 4, 6});
   S.expect("transpose", generateTranspose(B, Matrix({1, 2, 3, 4, 5, 6}, 2)), {1, 4, 2, 5, 3, 6});
-  S.expect("inverse 2", generateInverse2x2(B, Matrix({1, 2, 3, 4}, 2)), {-2, 1, 1.5, -0.5}, false);
+  S.expect("inverse 2", generateInverse(B, Matrix({1, 2, 3, 4}, 2)), {-2, 1, 1.5, -0.5}, false);
   auto M3 = [&] { return Matrix({2, 0, 1, 1, 3, 0, 0, 1, 4}, 3); };
   S.expect("determinant 3", generateDeterminant(B, M3()), {25});
-  S.expect("inverse 3", generateMatrixTimesMatrix(B, generateInverse3x3(B, M3()), M3()),
+  S.expect("inverse 3", generateMatrixTimesMatrix(B, generateInverse(B, M3()), M3()),
            {1, 0, 0, 0, 1, 0, 0, 0, 1}, false);
   auto M4 = [&] { return Matrix({2, 0, 1, 3, 1, 3, 0, 1, 0, 1, 4, 2, 5, 1, 1, 1}, 4); };
   S.expect("determinant 4", generateDeterminant(B, M4()), {-141});
-  S.expect("inverse 4", generateMatrixTimesMatrix(B, generateInverse4x4(B, M4()), M4()),
+  S.expect("inverse 4", generateMatrixTimesMatrix(B, generateInverse(B, M4()), M4()),
            {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1}, false);
   S.run(2);
 }

@@ -68,13 +68,12 @@ void convertRecord(CodeGenHelper &Builder, LLVMOperand &Record, Type *Ty, bool S
 }
 
 bool keepsValue(const LLVMOperand &Record) {
-  constexpr double LargestHalf = 65504;
   return all_of(makeArrayRef(Record.mValues, Record.mSize), [](const Value *V) {
     if (zgpu::getMediumNumber(V))
       return true;
     if (auto *Float = dyn_cast_or_null<ConstantFP>(V))
       return Float->isInfinity() ||
-             std::fabs(Float->getValueAPF().convertToDouble()) <= LargestHalf;
+             std::fabs(Float->getValueAPF().convertToDouble()) <= zgpu::LargestHalf;
     auto *Number = dyn_cast_or_null<ConstantInt>(V);
     return Number ? Number->getValue().isSignedIntN(16) : !V || isa<UndefValue>(V);
   });

@@ -148,9 +148,6 @@ Value *castAggregateValue(CodeGenHelper &Builder, Type *Ty, Value *V, bool Sourc
   return Result;
 }
 
-/// The largest number that a half holds.
-static constexpr float LargestHalf = 65504;
-
 Constant *convertAggregate(CodeGenHelper &Builder, Constant *C, Type *Ty, bool IsSigned) {
   if (C->getType() == Ty)
     return C;
@@ -164,7 +161,7 @@ Constant *convertAggregate(CodeGenHelper &Builder, Constant *C, Type *Ty, bool I
     bool LosesInfo;
     V.convert(APFloat::IEEEsingle(), APFloat::rmNearestTiesToEven, &LosesInfo);
     if (Ty == Builder.mFloat16Ty && !V.isNaN())
-      V = APFloat(std::clamp(V.convertToFloat(), -LargestHalf, LargestHalf));
+      V = APFloat(std::clamp(V.convertToFloat(), -zgpu::LargestHalf, zgpu::LargestHalf));
     V.convert(Ty->getFltSemantics(), APFloat::rmNearestTiesToEven, &LosesInfo);
     return ConstantFP::get(Builder.getContext(), V);
   }

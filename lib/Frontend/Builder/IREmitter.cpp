@@ -185,18 +185,17 @@ void IREmitter::setLoopHints(Instruction *Branch, ArrayRef<LoopHint> Hints) {
                                       "llvm.loop.iteration.multiple",
                                       "llvm.loop.peel.count",
                                       "llvm.loop.unroll.partial"};
-  constexpr unsigned LastWithoutValue = 2;
 
   SmallVector<Metadata *, 8> Nodes = {nullptr};
   for (auto [Kind, Value] : Hints) {
-    if (!Kind || Kind >= array_lengthof(Names))
+    if (Kind == NoHint || Kind >= array_lengthof(Names))
       continue;
     SmallVector<Metadata *, 2> Hint = {MDString::get(Context, Names[Kind])};
-    if (Kind > LastWithoutValue && Value != NoLoopHintValue)
+    if (Kind >= HintMin && Value != NoLoopHintValue)
       Hint.push_back(ConstantAsMetadata::get(ConstantInt::get(Type::getInt32Ty(Context), Value)));
     Nodes.push_back(MDNode::get(Context, Hint));
     // As long as nobody knows how many rounds there are.
-    if (Kind == 1)
+    if (Kind == HintUnroll)
       Nodes.push_back(
           MDNode::get(Context, MDString::get(Context, "llvm.loop.unroll.runtime.disable")));
   }

@@ -40,6 +40,16 @@ enum : uint32_t {
 };
 }
 
+enum LoopHintKind : uint32_t {
+  NoHint,
+  HintUnroll,
+  HintDontUnroll,
+  HintMin, ///< from here on they have a value
+  HintMax,
+  HintMultiple,
+  HintPeel,
+  HintPartial
+};
 /// What the control of a loop says: the kind of the hint, and its value or NoLoopHintValue.
 using LoopHint = std::pair<uint32_t, uint32_t>;
 constexpr uint32_t NoLoopHintValue = ~0u;

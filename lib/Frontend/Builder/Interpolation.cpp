@@ -61,27 +61,18 @@ static Instruction *getMainStart(CodeGenHelper &Builder) {
 }
 
 Value *getBaryCoordinate(CodeGenHelper &Builder, unsigned Mode, Instruction *Before) {
-  static constexpr struct {
-    StringLiteral Name;
-    uint32_t Semantic;
-  } Modes[] = {{"__tessaly_BARY_Coordinate_center", 9},
-               {"__tessaly_BARY_Coordinate_center_non_persp", 10},
-               {"__tessaly_BARY_Coordinate_centroid", 11},
-               {"__tessaly_BARY_Coordinate_centroid_non_persp", 12},
-               {"__tessaly_BARY_Coordinate_sample", 13},
-               {"__tessaly_BARY_Coordinate_sample_non_persp", 14}};
-  if (Mode >= array_lengthof(Modes))
+  if (Mode >= array_lengthof(BaryInputs))
     Mode = 0;
   if (Builder.mBaryCoordinates[Mode])
     return Builder.mBaryCoordinates[Mode];
-  const auto &[Name, Semantic] = Modes[Mode];
-  constexpr unsigned ModeShift = 53;
+  const StringLiteral Name = BaryInputs[Mode];
   GlobalVariable *GV =
       getOrInsertSymbolGlobal(Builder, Name, false, FixedVectorType::get(Builder.mFloat32Ty, 2),
                               zgpu::LGT_SPECIAL_INPUT, nullptr, true);
-  Builder.getModuleUpdater().addSymbolInfo(Builder.getModule(), GV, uint64_t(Mode) << ModeShift,
-                                           zgpu::makeSymbolIdWord(Semantic, 2, /*IsInteger=*/false),
-                                           2, zgpu::LGT_SPECIAL_INPUT);
+  Builder.getModuleUpdater().addSymbolInfo(
+      Builder.getModule(), GV, uint64_t(Mode) << zgpu::LocationField::Interpolation,
+      zgpu::makeSymbolIdWord(zgpu::Semantic::FirstBarycentrics + Mode, 2, /*IsInteger=*/false), 2,
+      zgpu::LGT_SPECIAL_INPUT);
   LLVMOperand Coordinate = Builder.getModuleUpdater().createAddressOperand(GV, 2, Before);
   createComponentMap(Builder, Coordinate, Before);
   // Other functions than `main` find them here.

@@ -151,20 +151,14 @@ Operand *generateDeterminant(CodeGenHelper &Builder, Operand *Matrix) {
   return Builder.createOperandWithPrecision(LLVMOperand(Result), Matrix->is16Bit(), false, false);
 }
 
-Operand *generateInverse2x2(CodeGenHelper &Builder, Operand *Matrix) {
-  LLVMOperand Record = loadMatrixIntoRecord(Builder, Matrix);
-  assert(Record.mRowSize == 2 && Record.mColSize == 2 && "matrix column/row size is not two!");
-  SquareMatrix M{Builder, Record};
+static Operand *invert2x2(const SquareMatrix &M, int Width) {
   Term Factor = M.getMinor(0, 1, 0, 1).reciprocal();
-  return buildMatrix(Builder, 2, 2, Matrix->getWidth(), [&](unsigned I, unsigned J) -> Value * {
+  return buildMatrix(M.Builder, 2, 2, Width, [&](unsigned I, unsigned J) -> Value * {
     return I == J ? M.At(1 - I, 1 - J) * Factor : (M.At(I, J) * Factor).negate();
   });
 }
 
-Operand *generateInverse3x3(CodeGenHelper &Builder, Operand *Matrix) {
-  LLVMOperand Record = loadMatrixIntoRecord(Builder, Matrix);
-  assert(Record.mRowSize == 3 && Record.mColSize == 3 && "matrix column/row size is not three!");
-  SquareMatrix M{Builder, Record};
+static Operand *invert3x3(const SquareMatrix &M, int Width) {
   // Going around the rows and columns gives each minor its sign.
   SmallVector<Term, 9> Adjugate;
   for (unsigned I = 0; I < 3; ++I)
@@ -172,20 +166,17 @@ Operand *generateInverse3x3(CodeGenHelper &Builder, Operand *Matrix) {
       Adjugate.push_back(M.getMinor((J + 1) % 3, (J + 2) % 3, (I + 1) % 3, (I + 2) % 3));
   Term Determinant = M.At(0, 0) * Adjugate[0] + M.At(0, 1) * Adjugate[3] + M.At(0, 2) * Adjugate[6];
   Term Factor = Determinant.reciprocal();
-  return buildMatrix(Builder, 3, 3, Matrix->getWidth(), [&](unsigned I, unsigned J) -> Value * {
+  return buildMatrix(M.Builder, 3, 3, Width, [&](unsigned I, unsigned J) -> Value * {
     return Adjugate[I * 3 + J] * Factor;
   });
 }
 
-Operand *generateInverse4x4(CodeGenHelper &Builder, Operand *Matrix) {
-  LLVMOperand Record = loadMatrixIntoRecord(Builder, Matrix);
-  assert(Record.mRowSize == 4 && Record.mColSize == 4 && "matrix column/row size is not four!");
-  SquareMatrix M{Builder, Record};
+static Operand *invert4x4(const SquareMatrix &M, int Width) {
   PairMinors Upper(M, 0, 1), Lower(M, 2, 3);
   Term Determinant = getDeterminant(Upper, Lower);
   Term Factor = Determinant.reciprocal();
   Factor = Factor + (Factor - Determinant * (Factor * Factor)); // one step of Newton's
-  return buildMatrix(Builder, 4, 4, Matrix->getWidth(), [&](unsigned I, unsigned J) -> Value * {
+  return buildMatrix(M.Builder, 4, 4, Width, [&](unsigned I, unsigned J) -> Value * {
     // The cofactor of (J, I): three columns without I, and three rows without J. Two of the rows
     // are a pair.
     const PairMinors &Pair = J < 2 ? Lower : Upper;
@@ -195,6 +186,20 @@ Operand *generateInverse4x4(CodeGenHelper &Builder, Operand *Matrix) {
     Term Element = Factor * Minor;
     return (I + J) % 2 ? Element.negate() : Element;
   });
+}
+
+Operand *generateInverse(CodeGenHelper &Builder, Operand *Matrix) {
+  LLVMOperand Record = loadMatrixIntoRecord(Builder, Matrix);
+  assert(Record.mRowSize == Record.mColSize && "only square matrices have an inverse");
+  const SquareMatrix M{Builder, Record};
+  switch (Record.mRowSize) {
+  case 2:
+    return invert2x2(M, Matrix->getWidth());
+  case 3:
+    return invert3x3(M, Matrix->getWidth());
+  default:
+    return invert4x4(M, Matrix->getWidth());
+  }
 }
 
 } // namespace zcc

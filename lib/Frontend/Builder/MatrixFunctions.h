@@ -19,9 +19,7 @@ Operand *generateMatrixTimesScalar(CodeGenHelper &Builder, Operand *A, Operand *
 Operand *generateMatrixCompMult(CodeGenHelper &Builder, Operand *A, Operand *B);
 Operand *generateMatrixTimesMatrix(CodeGenHelper &Builder, Operand *A, Operand *B);
 Operand *generateDeterminant(CodeGenHelper &Builder, Operand *Matrix);
-Operand *generateInverse2x2(CodeGenHelper &Builder, Operand *Matrix);
-Operand *generateInverse3x3(CodeGenHelper &Builder, Operand *Matrix);
-Operand *generateInverse4x4(CodeGenHelper &Builder, Operand *Matrix);
+Operand *generateInverse(CodeGenHelper &Builder, Operand *Matrix);
 Operand *generateMatrixTimesVector(CodeGenHelper &Builder, Operand *Matrix, Operand *Vector);
 Operand *generateVectorTimesMatrix(CodeGenHelper &Builder, Operand *Vector, Operand *Matrix,
                                    llvm::Instruction *Before = nullptr);

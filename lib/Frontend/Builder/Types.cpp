@@ -6,6 +6,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Frontend/Builder/Types.h"
+#include "Optimizer/Support/MediumNumbers.h"
 
 using namespace llvm;
 
@@ -225,10 +226,9 @@ Constant *getScalarConstant(const CodeGenHelper &Builder, bool IsInteger, uint32
   float Number = BitsToFloat(V);
   if (IsHigh)
     return ConstantFP::get(Builder.getContext(), APFloat(Number));
-  constexpr float LargestHalf = 65504;
-  return ConstantFP::get(Builder.mFloat16Ty, std::isnan(Number)
-                                                 ? Number
-                                                 : std::clamp(Number, -LargestHalf, LargestHalf));
+  return ConstantFP::get(
+      Builder.mFloat16Ty,
+      std::isnan(Number) ? Number : std::clamp(Number, -zgpu::LargestHalf, zgpu::LargestHalf));
 }
 
 } // namespace zcc

@@ -152,15 +152,6 @@ void SPVCodegen::emitLoopMerge(SPVWords operands) {
     PeelCount = 0x80,
     PartialCount = 0x100
   };
-  enum Hint : uint32_t {
-    HintUnroll = 1,
-    HintDontUnroll,
-    HintMin,
-    HintMax,
-    HintMultiple,
-    HintPeel,
-    HintPartial
-  };
   const uint32_t Mask = operands[2];
   SPVWords Parameters = operands.drop_front(3);
   SmallVector<LoopHint, 2> Hints;
@@ -168,7 +159,7 @@ void SPVCodegen::emitLoopMerge(SPVWords operands) {
     Hints.push_back({HintUnroll, NoLoopHintValue});
   else if (Mask & DontUnroll)
     Hints.push_back({HintDontUnroll, NoLoopHintValue});
-  for (auto [Bit, Kind] : {std::pair<uint32_t, uint32_t>{DependencyLength, 0},
+  for (auto [Bit, Kind] : {std::pair<uint32_t, uint32_t>{DependencyLength, NoHint},
                            {MinIterations, HintMin},
                            {MaxIterations, HintMax},
                            {IterationMultiple, HintMultiple},
@@ -179,7 +170,7 @@ void SPVCodegen::emitLoopMerge(SPVWords operands) {
     const uint32_t Value = Parameters.empty() ? 0 : Parameters[0];
     Parameters = Parameters.drop_front(Parameters.empty() ? 0 : 1);
     const bool NeedsUnrolling = Kind == HintPeel || Kind == HintPartial;
-    if (Kind && !(NeedsUnrolling && Mask & DontUnroll))
+    if (Kind != NoHint && !(NeedsUnrolling && Mask & DontUnroll))
       Hints.push_back({Kind, Value});
   }
 

@@ -9,6 +9,12 @@
 
 namespace zcc {
 
+enum Decoration : uint32_t {
+#define SPV_DECORATION_FLAG(Number, Name, Bit) Decoration##Name = Number,
+#define SPV_DECORATION_VALUE(Number, Name) Decoration##Name = Number,
+#include "Frontend/SPIRV/Decorations.def"
+};
+
 /// Decorations without a value, as bits of DecorationInfo::flags.
 enum DecorationFlag : uint32_t {
 #define SPV_DECORATION_FLAG(Number, Name, Bit) Deco##Name = 1u << Bit,

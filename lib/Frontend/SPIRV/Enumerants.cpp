@@ -13,29 +13,30 @@ namespace zcc {
 namespace {
 
 /// SPIR-V has one variable where we may have three.
-enum class Role : uint8_t { Any, Output, InRays };
+enum class BuiltInRole : uint8_t { Any, Output, InRays };
 
 struct BuiltInRow {
   uint32_t Qualifier;
   uint32_t Number = NoId;
-  Role Role = Role::Any;
+  BuiltInRole Role = BuiltInRole::Any;
   const char *Symbol = nullptr;
 };
 
 constexpr BuiltInRow BuiltInTable[] = {
 #define BUILT_IN(Number, Name, Place, Width, Semantic, Index, Languages) {Evq##Name Languages},
-#define SPIRV(Number, Name, Symbol) , Number, Role::Any, Symbol
-#define SPIRV_OUTPUT(Name) , BuiltIn##Name, Role::Output
-#define SPIRV_IN_RAYS(Name) , BuiltIn##Name, Role::InRays
-#define SPIRV_UNSUPPORTED(Number, Name, Symbol) {EvqUnsupported, Number, Role::Any, Symbol},
+#define SPIRV(Number, Name, Symbol) , Number, BuiltInRole::Any, Symbol
+#define SPIRV_OUTPUT(Name) , BuiltIn##Name, BuiltInRole::Output
+#define SPIRV_IN_RAYS(Name) , BuiltIn##Name, BuiltInRole::InRays
+#define SPIRV_UNSUPPORTED(Number, Name, Symbol) {EvqUnsupported, Number, BuiltInRole::Any, Symbol},
 #include "Symbols/BuiltInVariables.def"
 };
 
 /// The row for the role, or else the one for all. Null for the shader's own variables.
-const BuiltInRow *findBuiltIn(uint32_t Number, Role Role) {
+const BuiltInRow *findBuiltIn(uint32_t Number, BuiltInRole Role) {
   const BuiltInRow *Found = nullptr;
   for (const BuiltInRow &Row : BuiltInTable)
-    if (Row.Number == Number && Number != NoId && (Row.Role == Role || Row.Role == Role::Any))
+    if (Row.Number == Number && Number != NoId &&
+        (Row.Role == Role || Row.Role == BuiltInRole::Any))
       if (!Found || Row.Role == Role)
         Found = &Row;
   return Found;
@@ -45,9 +46,9 @@ const BuiltInRow *findBuiltIn(uint32_t Number, Role Role) {
 
 uint32_t mapBuiltInToQualifier(uint32_t builtIn, uint32_t storageClass, uint32_t executionModel,
                                bool perPrimitive) {
-  const Role Role = storageClass == StorageClassOutput ? Role::Output
-                    : isRayStage(executionModel)       ? Role::InRays
-                                                       : Role::Any;
+  const BuiltInRole Role = storageClass == StorageClassOutput ? BuiltInRole::Output
+                           : isRayStage(executionModel)       ? BuiltInRole::InRays
+                                                              : BuiltInRole::Any;
   if (const BuiltInRow *Row = findBuiltIn(builtIn, Role))
     return Row->Qualifier;
 
@@ -162,7 +163,7 @@ uint32_t mapExecutionModelToStage(uint32_t executionModel) {
 }
 
 const char *getBuiltInName(uint32_t builtIn) {
-  const BuiltInRow *Row = findBuiltIn(builtIn, Role::Any);
+  const BuiltInRow *Row = findBuiltIn(builtIn, BuiltInRole::Any);
   return Row ? Row->Symbol : nullptr;
 }
 

@@ -67,15 +67,6 @@ static Operand *withSignOfType(const SPVResult &R, Operand *O) {
   return O;
 }
 
-static Operand *generateInverse(CodeGenHelper &Builder, Operand *Matrix,
-                                const SPVTypeRecord &Type) {
-  assert(Type.kind == SPVTypeKind::Matrix && Type.data2 == Type.data3[0] &&
-         "only square matrices have an inverse");
-  return Type.data2 == 2   ? generateInverse2x2(Builder, Matrix)
-         : Type.data2 == 3 ? generateInverse3x3(Builder, Matrix)
-                           : generateInverse4x4(Builder, Matrix);
-}
-
 /// Null, with a message, for what isn't supported.
 Operand *SPVCodegen::buildStdFunction(const SPVResult &R, uint32_t instruction,
                                       Operand *const (&Given)[3]) {

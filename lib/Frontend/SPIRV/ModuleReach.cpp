@@ -1,6 +1,7 @@
 //===- ModuleReach.cpp - What an entry point reaches -----------------------===//
 
 #include "Frontend/SPIRV/ModuleReach.h"
+#include "Frontend/SPIRV/DecorationInfo.h"
 #include "Frontend/SPIRV/SPVVisitor.h"
 #include "llvm/ADT/StringRef.h"
 
@@ -112,7 +113,6 @@ void SPVModuleReach::Reader::visitEntryPoint(SPVWords Operands) {
 
 /// The size of the work groups is a constant that no function needs to name.
 void SPVModuleReach::Reader::visitDecoration(SPVWords Operands) {
-  constexpr uint32_t DecorationBufferBlock = 3, DecorationBuiltIn = 11;
   if (Operands[1] == DecorationBufferBlock)
     Reach.BufferBlocks.insert(Operands[0]);
   if (Operands.size() > 2 && Operands[1] == DecorationBuiltIn &&

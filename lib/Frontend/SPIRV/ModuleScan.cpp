@@ -1,4 +1,5 @@
 #include "Frontend/SPIRV/ModuleScan.h"
+#include "Frontend/SPIRV/DecorationInfo.h"
 #include "llvm/ADT/StringRef.h"
 
 using namespace llvm;
@@ -6,8 +7,6 @@ using namespace llvm;
 namespace zcc {
 
 namespace {
-
-constexpr uint32_t DecorationBuiltIn = 11;
 
 /// One pass over the words.
 class Scanner {

@@ -18,6 +18,8 @@
 
 namespace zgpu {
 
+constexpr float LargestHalf = 65504;
+
 /// Has the number more digits than a half? Numbers that no half comes near have none to keep.
 bool losesDigitsInHalf(float Number);
 

@@ -16,6 +16,7 @@
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
+#include "Foundation/SymbolIdWord.h"
 #include "Foundation/SymbolInfo.h"
 #include "Program/Passes/Passes.h"
 #include "Symbols/SymbolTables.h"
@@ -208,8 +209,8 @@ void LowerInt64InputOutput::replaceRecord(Module &M, StringRef List, GlobalVaria
     const uint32_t Count = countComponents(New.getValueType());
     Info.Var = &New;
     Info.ElementCount = Count;
-    Info.IdWord = getSymbolDataTypeCode(Count, false, true) | Info.getId() << IdShift |
-                  ((1u << std::min(Count, 4u)) - 1) << ComponentMaskShift;
+    Info.IdWord = getSymbolTypeCode(Count, /*IsHalf=*/false, /*IsInteger=*/true) |
+                  Info.getId() << IdShift | ((1u << std::min(Count, 4u)) - 1) << ComponentMaskShift;
     replaceInNamedLists(M, Node, ZGPUSymbolInfo::writeToMDNode(M.getContext(), Info));
     return;
   }

@@ -2,7 +2,7 @@
 
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
-#include "Symbols/DriverSymbols.h"
+#include "Foundation/SymbolIdWord.h"
 #include "Symbols/Updater/LinkSteps.h"
 
 using namespace llvm;
@@ -77,7 +77,7 @@ static void replaceHalfOutput(ModuleUpdaterHelper &Updater, MDNode *Node, ZGPUSy
   Set->eraseFromParent();
   Info.Var = Wide;
   Info.IdWord = (Info.IdWord & ComponentMask) |
-                getSymbolDataTypeCode(Count, /*IsHalf=*/false, /*IsInteger=*/false);
+                getSymbolTypeCode(Count, /*IsHalf=*/false, /*IsInteger=*/false);
   Updater.replaceSymbolInfoNode(Node, Info);
   eraseGlobal(Half);
 }

@@ -12,6 +12,7 @@
 
 #include "Foundation/Intrinsics.h"
 #include "Foundation/LocationField.h"
+#include "Foundation/Semantics.h"
 #include "Foundation/SymbolIdWord.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
 
@@ -33,20 +34,6 @@ uint64_t getConstantPointerOffset(const Value *Pointer) {
 //===----------------------------------------------------------------------===//
 // Barycentric coordinates
 //===----------------------------------------------------------------------===//
-
-namespace {
-struct CoordinatesInfo {
-  const char *Global;
-  unsigned Semantic;
-};
-} // namespace
-
-constexpr CoordinatesInfo Coordinates[] = {{"__tessaly_BARY_Coordinate_center", 9},
-                                           {"__tessaly_BARY_Coordinate_center_non_persp", 10},
-                                           {"__tessaly_BARY_Coordinate_centroid", 11},
-                                           {"__tessaly_BARY_Coordinate_centroid_non_persp", 12},
-                                           {"__tessaly_BARY_Coordinate_sample", 13},
-                                           {"__tessaly_BARY_Coordinate_sample_non_persp", 14}};
 
 /// The coordinates that an interpolation needs; none for a flat one.
 static std::optional<unsigned> getCoordinatesKind(unsigned InterpolationCode) {
@@ -98,23 +85,24 @@ static Value *findCoordinates(GlobalVariable *Global, Instruction *Start) {
 }
 
 Value *ModuleUpdaterHelper::getBaryCoordinates(unsigned baryCoord) {
-  constexpr unsigned ZCC_PSBaryCoordinates_numBaryCoordinates = std::size(Coordinates);
+  constexpr unsigned ZCC_PSBaryCoordinates_numBaryCoordinates = std::size(BaryInputs);
   assert(baryCoord < ZCC_PSBaryCoordinates_numBaryCoordinates);
   if (Value *Known = BaryCoordinates[baryCoord])
     return Known;
 
   // Read before all else, so that every use comes later.
   Instruction *Start = &*getMainEntryBlock(*mLLVMModule)->getFirstInsertionPt();
-  const CoordinatesInfo &Info = Coordinates[baryCoord];
+  const StringRef Name = BaryInputs[baryCoord];
   Type *Pair = FixedVectorType::get(Type::getFloatTy(getContext()), 2);
-  GlobalVariable *Global = mLLVMModule->getGlobalVariable(Info.Global);
+  GlobalVariable *Global = mLLVMModule->getGlobalVariable(Name);
   Value *Result = Global ? findCoordinates(Global, Start) : nullptr;
   if (!Global) {
-    Global = getOrInsertSymbolGlobal(mLLVMModule, StageNumber, Info.Global, false, Pair,
+    Global = getOrInsertSymbolGlobal(mLLVMModule, StageNumber, Name, false, Pair,
                                      zgpu::LGT_SPECIAL_INPUT, UndefValue::get(Pair));
     addSymbolInfo(mLLVMModule, Global, uint64_t(baryCoord) << LocationField::Interpolation,
-                  zgpu::makeSymbolIdWord(Info.Semantic, 2, /*IsInteger=*/false), 2,
-                  zgpu::LGT_SPECIAL_INPUT);
+                  zgpu::makeSymbolIdWord(zgpu::Semantic::FirstBarycentrics + baryCoord, 2,
+                                         /*IsInteger=*/false),
+                  2, zgpu::LGT_SPECIAL_INPUT);
   }
   if (!Result) {
     Type *Pointer = Type::getFloatPtrTy(getContext());

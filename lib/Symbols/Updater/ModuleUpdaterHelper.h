@@ -50,6 +50,13 @@ struct CBLocInfo {
 using SymbolInfoMap = llvm::DenseMap<llvm::GlobalVariable *, zgpu::ZGPUSymbolInfo>;
 SymbolInfoMap buildSymbolInfoMap(const llvm::Module &M);
 
+/// Where the GPU gives a fragment its place in the triangle, by which it interpolates. Their
+/// semantics begin at FirstBarycentrics.
+inline constexpr llvm::StringLiteral BaryInputs[] = {
+    "__tessaly_BARY_Coordinate_center",   "__tessaly_BARY_Coordinate_center_non_persp",
+    "__tessaly_BARY_Coordinate_centroid", "__tessaly_BARY_Coordinate_centroid_non_persp",
+    "__tessaly_BARY_Coordinate_sample",   "__tessaly_BARY_Coordinate_sample_non_persp"};
+
 /// The inputs or outputs of a stage that has no partner on that side.
 struct StageSide {
   uint32_t Kind;                                  ///< a SymbolKind

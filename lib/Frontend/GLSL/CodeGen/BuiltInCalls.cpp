@@ -53,13 +53,6 @@ static Operand *generateWideProduct(CodeGenHelper &Builder, Operand *A, Operand 
   return nullptr;
 }
 
-static Operand *generateInverse(CodeGenHelper &Builder, Operand *Matrix, const GlslType &Type) {
-  assert(unsigned(Type.nominalSize) == Type.matrixRows && "Invalid inverse matrix size");
-  return Type.nominalSize == 2   ? generateInverse2x2(Builder, Matrix)
-         : Type.nominalSize == 3 ? generateInverse3x3(Builder, Matrix)
-                                 : generateInverse4x4(Builder, Matrix);
-}
-
 /// Logarithms and roots of a negative number are taken of its absolute value.
 Operand *Codegen::guardAgainstNegative(Operand *X) {
   return Builder.getStageOptions().RemoveEdgeCaseCheck

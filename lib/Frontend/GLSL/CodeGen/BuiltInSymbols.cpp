@@ -21,8 +21,6 @@ using namespace zgpu;
 
 namespace zcc {
 
-static constexpr uint64_t UsedFlags = SymbolFlag::isUsed | SymbolFlag::isActive;
-
 bool outputsHaveRegisters() { return getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_PER_VERTEX_BLOCK); }
 
 void Codegen::describeBuiltIn(SymbolDeclaration &D) {

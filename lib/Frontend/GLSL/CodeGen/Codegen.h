@@ -40,6 +40,9 @@ struct SymbolDeclaration {
   bool IsInterpolated = false;
 };
 
+/// Of a symbol that the shader names.
+constexpr uint64_t UsedFlags = SymbolFlag::isUsed | SymbolFlag::isActive;
+
 /// Do the built-in outputs of a vertex have registers on this chip?
 bool outputsHaveRegisters();
 

@@ -20,8 +20,6 @@ namespace Most = zgpu::Most;
 
 namespace zcc {
 
-static constexpr uint64_t UsedFlags = SymbolFlag::isUsed | SymbolFlag::isActive;
-
 /// What is counted while the members of one variable are declared.
 struct Codegen::MemberWalk {
   uint32_t Index = 0;

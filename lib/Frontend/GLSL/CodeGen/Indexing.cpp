@@ -19,8 +19,6 @@ using namespace llvm;
 
 namespace zcc {
 
-static constexpr uint64_t UsedFlags = SymbolFlag::isUsed | SymbolFlag::isActive;
-
 Operand *Codegen::visitIndexing(BinaryNode *Node) {
   SaveAndRestore<unsigned> Depth(AccessDepth, AccessDepth + 1);
   const GlslType &Base = Node->getLeft()->getType();

@@ -16,6 +16,7 @@
 #include "Frontend/GLSL/CodeGen/TreePasses.h"
 #include "Frontend/GLSL/Semantics/ParseContext.h"
 #include "Frontend/GLSL/Semantics/TextureShape.h"
+#include "Optimizer/Support/MediumNumbers.h"
 #include "Symbols/BuiltInVariables.h"
 #include "llvm/ADT/DenseMap.h"
 #include "llvm/Support/SaveAndRestore.h"
@@ -162,14 +163,13 @@ static unsigned getPrecision(IntermNode *Node) {
 
 /// Is a number too large for 16 bits? Small floats only lose digits.
 static bool isTooLarge(const ConstantUnion &Number, unsigned Type) {
-  constexpr float LargestHalf = 65504;
   switch (Type) {
   case BasicType::Int:
     return !isInt<16>(Number.asInt());
   case BasicType::UInt:
     return !isUInt<16>(Number.asUInt());
   case BasicType::Float:
-    return std::isfinite(Number.asFloat()) && std::fabs(Number.asFloat()) > LargestHalf;
+    return std::isfinite(Number.asFloat()) && std::fabs(Number.asFloat()) > zgpu::LargestHalf;
   default:
     return false;
   }

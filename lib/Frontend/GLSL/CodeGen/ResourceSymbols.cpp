@@ -17,8 +17,6 @@ using namespace zgpu;
 
 namespace zcc {
 
-static constexpr uint64_t UsedFlags = SymbolFlag::isUsed | SymbolFlag::isActive;
-
 /// Scalars, vectors and matrices in a value of the type.
 static uint32_t getNumSubelements(const GlslType &Type) {
   uint64_t Count = 1;

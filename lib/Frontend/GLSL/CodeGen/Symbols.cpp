@@ -30,7 +30,6 @@ namespace zcc {
 
 /// The category of variables that are part of a function, and of no list.
 static constexpr uint32_t LGT_LOCAL = 25;
-static constexpr uint64_t UsedFlags = SymbolFlag::isUsed | SymbolFlag::isActive;
 
 /// Copies of an array name each element, and so does what hands it from stage to stage. No GPU has
 /// that much memory for each invocation.

@@ -1,6 +1,7 @@
 //===- Diagnostics.cpp - What is wrong with a shader ----------------------===//
 
 #include "Frontend/GLSL/Semantics/ParseContext.h"
+#include "Symbols/BuiltInVariables.h"
 #include "Symbols/NameTables.h"
 
 using namespace llvm;
@@ -162,15 +163,15 @@ uint32_t ParseContext::getForcedPrecision(unsigned Qualifier, uint32_t Fallback)
   switch (Qualifier) {
   case EvqAttribute:
   case EvqVaryingIn:
-  case 16: // input blocks
-  case 18: // layout(...) in;
+  case EvqInterfaceBlockIn:
+  case EvqLayoutIn:
   case EvqInput:
   case EvqPatchInput:
     return Choose(options.inputPrecision);
   case EvqVaryingOut:
   case EvqFragOut:
-  case 17: // output blocks
-  case 19: // layout(...) out;
+  case EvqInterfaceBlockOut:
+  case EvqLayoutOut:
   case EvqOutput:
   case EvqFragInout:
   case EvqPatchOutput:
@@ -180,7 +181,7 @@ uint32_t ParseContext::getForcedPrecision(unsigned Qualifier, uint32_t Fallback)
   case EvqUniformBuffer:
     return Choose(options.uniformPrecision);
   default:
-    bool IsBuiltIn = (Qualifier >= 31 && Qualifier <= 75) || (Qualifier >= 83 && Qualifier <= 174);
+    bool IsBuiltIn = findBuiltInVariable(Qualifier) || isInternalConstant(Qualifier);
     return Choose(IsBuiltIn ? options.builtInPrecision : options.variablePrecision);
   }
 }

@@ -16,7 +16,8 @@ so do private arrays that lie in memory. In GLSL a texture or buffer gets its sl
 that name any keep their order, too: another order is another program, whose constants and loads stand elsewhere.
 Without a pipeline layout a driver of Vulkan counts the resources of a module, so those of the other one stand behind. A stage
 that is linked without its neighbour has a place for each input and output that it declares, since the other side counts them,
-too. Uniform and storage blocks are listed for the driver, used or not.
+too. Uniform and storage blocks are listed for the driver, used or not: behind those that the shader names stand the others, in
+their order.
 
   ctest leftovers: --run -6 24
 """
@@ -326,12 +327,14 @@ def choose_readable(rng, programs, accept=lambda stage: True):
 
 
 def can_give(donor, tree):
-    """Whether the donor's functions can stand in this shader. Variables that come from other stages have no length here."""
+    """Whether the donor's functions can stand in this shader. Variables that come from other stages have no length here, and the
+    members of their blocks can't be variables."""
     members = {m for structure in donor.structures.values() for m in structure or ()}
     return ((donor.version == 100) == (tree.version == 100) and donor.version <= tree.version
             and set(donor.directives[1:]) <= set(tree.directives[1:]) and not members & {*donor.globals, *donor.functions}
             and not (COLOURS <= {*tree.tokens, *donor.tokens}) and not any(t.startswith('interpolateAt') for t in donor.tokens)
-            and not any('[]' in v.type or v.type.startswith('block') or 'buffer' in v.qualifiers for v in donor.globals.values()))
+            and not any('[]' in v.type or v.type.startswith('block') or 'buffer' in v.qualifiers for v in donor.globals.values())
+            and not any(kind == 'block' and INTERFACE & {*donor.tokens[first:last]} for kind, first, last, _ in donor.top))
 
 
 def write_functions(donor, prefix):
@@ -364,9 +367,17 @@ def add_functions(stage, rng, folders):
 
 
 def can_begin_with_functions(tree):
-    """The shader says itself how precise numbers are; and between other stages, arrays have no length until a layout stands there."""
+    """The shader says itself how precise numbers are; and between other stages, arrays have no length until a layout stands there.
+    A block that it doesn't name itself would come behind theirs."""
+    if any(kind == 'block' and not is_block_named(tree, *part) for kind, *part in tree.top):
+        return False
     own = {tree.tokens[first + 2] for kind, first, _, _ in tree.top if kind == 'precision'}
     return tree.stage in ('vert', 'comp') or tree.stage == 'frag' and own >= {'float', 'int'}
+
+
+def is_block_named(tree, first, last, more):
+    members, instance = more
+    return bool(({instance} if instance else set(members)) & {*tree.tokens[:first], *tree.tokens[last:]})
 
 
 # A function may have any name that isn't the language's.

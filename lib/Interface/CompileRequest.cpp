@@ -221,7 +221,5 @@ uint32_t zcc::compileRequest(void *Handle, const TagList *Request) {
   uint32_t Code = Result::Failed;
   const zgpu::Ending End = zgpu::runEntry([&] { Code = handleRequest(*C, Request, Running.Data); });
   Running.IsDone = End.Kind == zgpu::Ending::Done;
-  if (End.Kind == zgpu::Ending::OutOfMemory)
-    return Result::OutOfMemory;
-  return Running.IsDone ? Code : uint32_t(Result::Failed);
+  return getResult(End, Code);
 }

@@ -11,9 +11,22 @@
 #ifndef ZCC_INTERFACE_INTERFACE_H
 #define ZCC_INTERFACE_INTERFACE_H
 
+#include "Foundation/Entry.h"
 #include "Request/Context.h"
 
 namespace zcc {
+
+/// What an entry returns whose work ended like this, with Code when it was done.
+inline uint32_t getResult(zgpu::Ending End, uint32_t Code) {
+  switch (End.Kind) {
+  case zgpu::Ending::Done:
+    return Code;
+  case zgpu::Ending::FailedCheck:
+    return Result::Failed;
+  case zgpu::Ending::OutOfMemory:
+    return Result::OutOfMemory;
+  }
+}
 
 /// A context works for one thread at a time, and a thread for one context. A context without an
 /// LLVM context gets one. No lock is held while the driver is called: it may have locks of its own.

@@ -166,7 +166,7 @@ uint32_t zcc::createContext(const TagList *Options, void **Created) {
       *Created = C.release();
   });
   setCurrentContext(nullptr);
-  return End.Kind == zgpu::Ending::Done ? Code : uint32_t(Result::Failed);
+  return getResult(End, Code);
 }
 
 //===----------------------------------------------------------------------===//
@@ -204,7 +204,7 @@ uint32_t zcc::destroyContext(void *Handle, const TagList *Options) {
   uint32_t Code = Result::Failed;
   zgpu::Ending End = zgpu::runEntry([&] { Code = beginDestruction(*C, Options); });
   if (End.Kind != zgpu::Ending::Done && getCurrentContext() != C)
-    return Result::Failed;
+    return getResult(End, Code);
   if (End.Kind == zgpu::Ending::Done && Result::failed(Code))
     return Code;
 
@@ -229,7 +229,7 @@ uint32_t zcc::destroyContext(void *Handle, const TagList *Options) {
 static uint32_t answerDumpRequest(const TagList *Request) {
   uint32_t Code = Result::Failed;
   const zgpu::Ending End = zgpu::runEntry([&] { Code = processDumpRequest(Request); });
-  return End.Kind == zgpu::Ending::Done ? Code : uint32_t(Result::Failed);
+  return getResult(End, Code);
 }
 
 /// LLVM fills its registries in steps that can't be left half-way, and under locks that we can't

@@ -120,6 +120,8 @@ TEST_P(NoMemory, RequestsFailAndNothingElse) {
         const std::string Made = K.Run(Driver, Input);
         Memory.IsWatched = false;
         EXPECT_TRUE(Made.empty() || Hash(Made) == Known.Result) << "another result";
+        EXPECT_TRUE(!(Driver.Result & zcc::Failed) || Driver.Result == zcc::OutOfMemory)
+            << "fails with " << Driver.Result << ": " << Driver.LastLog << Driver.Messages;
         EXPECT_EQ(Driver.NumLost, 0) << "blocks of the driver's are lost";
         EXPECT_EQ(Hash(K.Run(Driver, Input)), Known.Result) << "the next request is wrong";
         Client New;

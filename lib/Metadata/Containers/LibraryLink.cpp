@@ -451,6 +451,11 @@ private:
   bool restoreStages();
   bool fitInterface();
   bool blendColor();
+  /// A fragment shader that came in one library with its mesh shader has a slot of its own.
+  bool hasLinkedMesh() const { return is_contained(Slots, stageSlot(Stage::MeshFragment)); }
+  CompileSlot &getFragment() {
+    return Data.slots[stageSlot(hasLinkedMesh() ? Stage::MeshFragment : Stage::Fragment)];
+  }
   uint32_t writeResult(MetadataContext &Metadata);
 
   CompileData &Data;
@@ -516,7 +521,7 @@ bool LibraryLink::restoreStages() {
 }
 
 bool LibraryLink::fitInterface() {
-  CompileSlot &Fragment = Data.slots[stageSlot(Stage::Fragment)];
+  CompileSlot &Fragment = getFragment();
   const bool HasMesh = any_of(Slots, [](uint32_t Slot) {
     return Slot == stageSlot(Stage::Task) || Slot == stageSlot(Stage::Mesh) ||
            Slot == stageSlot(Stage::MeshFragment);
@@ -529,14 +534,14 @@ bool LibraryLink::fitInterface() {
         break;
       }
   if (CompileSlot &Mesh = Data.slots[stageSlot(Stage::Mesh)];
-      Mesh.objectSize && !matchMeshInterface(Fragment, Mesh, Data.infoLog))
+      Mesh.objectSize && !hasLinkedMesh() && !matchMeshInterface(Fragment, Mesh, Data.infoLog))
     return false;
   return remapColors(Data, Fragment);
 }
 
 /// The hardware doesn't know all equations. What it can't do is done behind the fragment shader.
 bool LibraryLink::blendColor() {
-  CompileSlot &Fragment = Data.slots[stageSlot(Stage::Fragment)];
+  CompileSlot &Fragment = getFragment();
   if (!Data.ABOpcode || !Fragment.objectSize)
     return true;
   ShaderObject Shader, Blending;

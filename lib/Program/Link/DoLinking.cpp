@@ -201,17 +201,17 @@ uint32_t Linker::placeMeshInterface(uint32_t I) {
   LinkedStage &Entry = stages[I];
   const bool IsLast = I + 1 == mNumInShaders;
   const MeshInterface Own = {&Entry.updater, &Entry.symbols};
-  if (Entry.kind == Stage::Fragment && pipelineLibraryPart)
+  if (Entry.kind == Stage::Fragment && pipelineLibraryPart && !I)
     placePrimitiveInputsByLocation(Own);
   else if (Entry.kind == Stage::Fragment && separateStages && !I)
     readSeparatePrimitives(Own);
   if (Entry.kind != Stage::Mesh)
     return 0;
 
-  if (pipelineLibraryPart) {
-    layoutMeshOutputsByLocation(Own);
-  } else if (!IsLast) {
+  if (!IsLast) {
     layoutMeshOutputs(Own, {&stages[I + 1].updater, &stages[I + 1].symbols});
+  } else if (pipelineLibraryPart) {
+    layoutMeshOutputsByLocation(Own);
   } else if (!separateStages) {
     layoutMeshOutputs(Own, {});
   } else if (StringRef Unplaced = layoutSeparateMeshOutputs(Own); !Unplaced.empty()) {

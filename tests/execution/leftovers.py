@@ -519,8 +519,10 @@ def compare(batch, folders):
 
 
 def describe_difference(seed, ways, chip, before, after, files):
-    if ': error: ' in before or before.startswith('ends with'):  # not on this chip
+    if ': error: ' in before:  # not on this chip
         return None
+    if before.startswith('ends with'):
+        return f'{seed}: {" ".join(files)} --chip {chip}: {before}'
     after = re.sub(rf'(?m)^// uniform buffer +{LEFTOVER}\d+x.*\n', '', after)
     if {'rename', 'rename_functions'} & set(ways):  # the list of variables has their names
         before, after = (re.sub('(?m)^//.*\n', '', text) for text in (before, after))

@@ -35,7 +35,7 @@ enum : uint32_t {
   StorageBuffer = 4,
   StorageImage = 5,
   CombinedSampler = 7, ///< one for the texture and one for the sampler
-  InputAttachment = 8,
+  InputAttachment = 8, ///< its slot type is Texture, however it is read
   AccelerationStructure = 17
 };
 } // namespace ResourceType
@@ -94,7 +94,9 @@ struct NamedLocation {
 struct PassInput {
   enum Option : uint32_t {
     CompilerChooses = 0,
-    FromPixel = 1, ///< the GPU still holds it: an image at ResourceBinding::slot of bindless base 0
+    /// The GPU still holds it. It's read as an image, which the driver binds at ResourceBinding::slot
+    /// (with EnableBindlessTexture at the descriptor) of the bindless base that its set has.
+    FromPixel = 1,
     AsTexture = 2
   };
   uint32_t option = CompilerChooses;

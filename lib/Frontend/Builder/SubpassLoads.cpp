@@ -92,7 +92,7 @@ Operand *generateSubpassLoadUAV(CodeGenHelper &Builder, Operand *Image, Operand 
       AttachmentAccess ^ ((IsUint ? UnsignedBit : 0) | (IsMultisampled ? MultisampledBit : 0));
   Value *Texel = createUAVAccess(
       Builder, FixedVectorType::get(getBasicScalarType(Builder, Is16Bit, IsInt || IsUint), 4), Mode,
-      ConstantInt::get(Builder.mInt32Ty, Image->mSymbol->inputAttachmentIndex),
+      ConstantInt::getSigned(Builder.mInt32Ty, Image->mSymbol->bindingSet),
       createTexturePointer(Builder, Image, false), Builder.gatherVector(Place, Place.mSize),
       nullptr);
   return Builder.createOperandWithPrecision(Builder.scatterVector(Texel), Is16Bit, IsInt, IsUint);

@@ -32,7 +32,8 @@ static std::unique_ptr<LLVMContext> makeLLVMContext() {
   static constexpr const char *Kinds[] = {
 #define INSTRUCTION_MARK(Id, Name, ...) Name,
 #include "Foundation/ModuleNames.def"
-      "alignment", "range_info", "relaxed", "uniform.value", "reassoc", "SROA_IsConstant"};
+      "alignment", "range_info", "relaxed",        "uniform.value",
+      "reassoc",   "medium",     "SROA_IsConstant"};
   auto Made = std::make_unique<LLVMContext>();
   for (const char *Kind : Kinds)
     Made->getMDKindID(Kind);

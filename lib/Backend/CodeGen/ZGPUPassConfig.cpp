@@ -143,6 +143,8 @@ void ZGPUPassConfig::addPrintOfInput() {
 }
 
 bool ZGPUPassConfig::addPreISel() {
+  if (isOptimizing())
+    addPass(createWaitingHalves(ZTM));
   addPass(createZGPUISelPreparePass(ZTM, /*SplitsAtBarriers=*/true));
   return false;
 }

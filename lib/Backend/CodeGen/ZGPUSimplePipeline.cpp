@@ -82,6 +82,7 @@ void ZGPUSimplePipeline::addAllPasses() {
   addPass(createSideBySide());
   addPass(createSelectableTypes());
   addPass(createZGPUEmulatePass());
+  addPass(createWaitingHalves(ZTM));
   addPass(createZGPUISelPreparePass(ZTM, /*SplitsAtBarriers=*/false));
   addPrintOfInput();
   IsIR = false;

@@ -17,6 +17,7 @@
 #include "Backend/Machine/Passes.h"
 #include "Backend/Target/Description/Registers.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
+#include "Backend/Target/RegisterBudget.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/ModuleNames.h"
@@ -61,6 +62,7 @@ private:
   MachineRegisterInfo *MRI = nullptr;
   Optional<KillFlagCleaner> Kills;
   const TargetInstrInfo *TII = nullptr;
+  bool HasWaitingHalves = false;
   const MachineInstr *AddressWrite = nullptr; ///< what a0 holds here; null when nobody knows
 };
 
@@ -89,6 +91,14 @@ static bool isAddressIndex(const MachineInstr &MI, const MachineRegisterInfo &MR
          MRI.use_begin(Result)->getParent()->getOpcode() == ZGPU::HIMOVAr;
 }
 
+/// Does MI give all readers of a half a full register?
+static bool widensHalf(const MachineInstr &MI, const MachineRegisterInfo &MRI) {
+  const MachineOperand &Source = MI.getOperand(1);
+  return MI.getOpcode() == ZGPU::CVTr && Source.isReg() && Source.getReg().isVirtual() &&
+         !ZGPURegisterInfo::isFullPrecisionRegisterClass(MRI.getRegClass(Source.getReg())) &&
+         ZGPURegisterInfo::isFullPrecisionRegisterClass(MRI.getRegClass(MI.getOperand(0).getReg()));
+}
+
 /// Constants have the same value everywhere. A register with a hint belongs to a group, whose
 /// members lie side by side.
 bool CommonInstructions::isCandidate(const MachineInstr &MI) const {
@@ -96,7 +106,8 @@ bool CommonInstructions::isCandidate(const MachineInstr &MI) const {
   if (Desc.mayStore() || Desc.isCall() || Desc.hasUnmodeledSideEffects() || Desc.isTerminator() ||
       MI.isPosition() || MI.isPHI() || MI.isImplicitDef() || MI.isKill() || MI.isInlineAsm() ||
       MI.isDebugInstr() || MI.isCopyLike() ||
-      (Scope == CommonScope::CopiesOfUniforms && !copiesUniform(MI) && !isAddressIndex(MI, *MRI)))
+      (Scope == CommonScope::CopiesOfUniforms && !copiesUniform(MI) && !isAddressIndex(MI, *MRI)) ||
+      (HasWaitingHalves && widensHalf(MI, *MRI)))
     return false;
   bool HasResult = false;
   for (const MachineOperand &MO : MI.operands()) {
@@ -203,6 +214,7 @@ bool CommonInstructions::runOnMachineFunction(MachineFunction &Function) {
   MRI = &MF->getRegInfo();
   Kills.emplace(*MRI);
   TII = MF->getSubtarget().getInstrInfo();
+  HasWaitingHalves = MF->getFunction().hasFnAttribute(WaitingHalvesAttribute);
   const bool IsLocal = Scope == CommonScope::NearInBlock;
   auto *Dominators = IsLocal ? nullptr : &getAnalysis<MachineDominatorTree>();
   if (!IsLocal && std::next(MF->begin()) != MF->end())

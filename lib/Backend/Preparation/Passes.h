@@ -118,6 +118,9 @@ llvm::FunctionPass *createSideBySide();
 /// Lets loops step behind the last use of the old value; see StepsLast.cpp.
 llvm::FunctionPass *createStepsLast();
 
+/// Where registers cost waves, values of medium precision wait in 16 bits; see WaitingHalves.cpp.
+llvm::FunctionPass *createWaitingHalves(const ZGPUTargetMachine &TM);
+
 /// Vectors made of scalars, and other forms that selection likes best; see ZGPUISelPrepare.h. The
 /// simple pipeline keeps a shader with barriers in one block.
 llvm::FunctionPass *createZGPUISelPreparePass(const ZGPUTargetMachine &TM, bool SplitsAtBarriers);

@@ -4,6 +4,7 @@
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
+#include "Optimizer/Support/FastMath.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/Operator.h"
 
@@ -112,6 +113,8 @@ void replaceValue(Instruction &I, Value *New) {
 }
 
 static bool finish(Instruction &I, Value *New, CombineResult *R, bool IsNew = true) {
+  if (IsNew && isMedium(I))
+    markMedium(*cast<Instruction>(New));
   replaceValue(I, New);
   if (R) {
     R->Changed = true;

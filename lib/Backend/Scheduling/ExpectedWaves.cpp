@@ -16,7 +16,7 @@ namespace zgpu {
 /// result of another one. Those that don't wait together.
 static unsigned computeNeededWaves(const MachineFunction &MF, const MachineLoopInfo &Loops) {
   constexpr uint64_t SlowAccess = 400, Rounds = 8;
-  constexpr unsigned Fewest = 8, MostNested = 4;
+  constexpr unsigned MostNested = 4;
   const MachineRegisterInfo &MRI = MF.getRegInfo();
   struct Region {
     uint64_t Work = 0, Accesses = 0; ///< Accesses: one behind the other
@@ -54,7 +54,7 @@ static unsigned computeNeededWaves(const MachineFunction &MF, const MachineLoopI
     Work += Runs * Here.Work;
     Waits += Runs * Here.Accesses * SlowAccess;
   }
-  return std::max<uint64_t>(Fewest, Work ? divideCeil(Work + Waits, Work) : 1);
+  return std::max<uint64_t>(FewestNeededWaves, Work ? divideCeil(Work + Waits, Work) : 1);
 }
 
 unsigned getNeededWaves(const MachineFunction &MF, const MachineLoopInfo &Loops) {

@@ -392,17 +392,20 @@ unsigned getAvailableQuads(const ZGPUTargetMachine &TM, const Module &M) {
              : std::min(Quads, getMaxGPRComponents() / 4);
 }
 
-unsigned getExpectedWaveMode(const MachineFunction &MF) {
+unsigned getExpectedWaveMode(const ZGPUTargetMachine &TM, uint64_t GroupItems) {
   constexpr unsigned LargeGroup = 256;
-  const ZGPUTargetMachine &TM = getTargetMachine(MF);
   const unsigned Mode =
       TM.Waves.IsPerFiber ? TM.Waves.getWaveMode() : unsigned(TM.Waves.WSizeModePerFiberMode);
   if (Mode != Wavesize_Unknown)
     return Mode;
-  auto [X, Y, Z] = MF.getInfo<ZGPUMachineFunctionInfo>()->getWorkGroupSize();
-  const bool IsWide = TM.getCompileOptions().ShaderLangElement0 == ShaderType::Fragment ||
-                      uint64_t(X) * Y * Z > LargeGroup;
+  const bool IsWide =
+      TM.getCompileOptions().ShaderLangElement0 == ShaderType::Fragment || GroupItems > LargeGroup;
   return IsWide ? Wavesize_Double : Wavesize_Single;
+}
+
+unsigned getExpectedWaveMode(const MachineFunction &MF) {
+  auto [X, Y, Z] = MF.getInfo<ZGPUMachineFunctionInfo>()->getWorkGroupSize();
+  return getExpectedWaveMode(getTargetMachine(MF), uint64_t(X) * Y * Z);
 }
 
 unsigned getNumWaves(unsigned Footprint, unsigned Mode) {

@@ -11,6 +11,7 @@
 #ifndef ZGPU_BACKEND_TARGET_REGISTERBUDGET_H
 #define ZGPU_BACKEND_TARGET_REGISTERBUDGET_H
 
+#include "llvm/ADT/StringRef.h"
 #include <array>
 
 namespace llvm {
@@ -60,7 +61,14 @@ unsigned getAvailableQuads(const ZGPUTargetMachine &TM, const llvm::Module &M);
 /// The size that the waves will have. Until the function is finished, the target machine says
 /// something else: the layout of private memory must fit both.
 unsigned getExpectedWaveMode(const llvm::MachineFunction &MF);
+/// Before there is a machine function.
+unsigned getExpectedWaveMode(const ZGPUTargetMachine &TM, uint64_t GroupItems);
 unsigned getNumWaves(unsigned Footprint, unsigned WaveMode);
+/// So many fill each other's waits in each function; see Scheduling/ExpectedWaves.h.
+constexpr unsigned FewestNeededWaves = 8;
+/// A function has this attribute when values wait in half registers, and each group of readers
+/// converts them again.
+constexpr llvm::StringLiteral WaitingHalvesAttribute = "waiting-halves";
 /// How many more quads fit before a wave less does. WaveMode 0 is the module's.
 unsigned getFreeQuads(const ZGPUTargetMachine &TM, unsigned Quads, unsigned WaveMode);
 

@@ -259,6 +259,11 @@ static bool isPartOfColour(const Instruction &V) {
          });
 }
 
+static unsigned countElements(const Value &V) {
+  auto *Vector = dyn_cast<FixedVectorType>(V.getType());
+  return Vector ? Vector->getNumElements() : 1;
+}
+
 /// Where two halves share a cycle: do the vectors of a group save more than it costs to get there?
 /// What becomes a place or decides something keeps its bits, and loops have less to fill the time
 /// in which a result is on its way.
@@ -274,7 +279,8 @@ static bool paysAsHalves(ArrayRef<Instruction *> Members, const LoopInfo &Loops)
   for (const Instruction *I : Members) {
     if (isa<PHINode>(I) || Loops.getLoopFor(I->getParent()) || any_of(I->users(), NeedsAllBits))
       return false;
-    Conversions += isa<FPTruncInst, SIToFPInst, UIToFPInst>(I);
+    if (isa<FPTruncInst, SIToFPInst, UIToFPInst, SelectInst>(I)) // of a condition, too
+      Conversions += countElements(*I);
     const bool IsArithmetic =
         isa<BinaryOperator, UnaryOperator>(I) || (isa<CallInst>(I) && !isSample(getIntrinsicID(I)));
     const bool IsPartOfSum = I->getOpcode() == Instruction::FMul && I->hasOneUse() &&
@@ -283,7 +289,7 @@ static bool paysAsHalves(ArrayRef<Instruction *> Members, const LoopInfo &Loops)
       if (const Instruction *Next = getNextComponent(*I); Next && Group.count(Next))
         Pairs += Paired.insert(Next).second;
   }
-  return Pairs >= Conversions;
+  return Pairs && Pairs >= Conversions;
 }
 
 bool WideArithmetic::chooseGroups(Function &F) {
@@ -336,8 +342,12 @@ Value *WideArithmetic::getWide(Value *V, bool IsUnsigned) {
 
 Value *WideArithmetic::buildWide(Instruction &I, bool IsUnsigned) {
   Type *T = getWideType(&I);
-  if (isa<FPTruncInst, TruncInst>(I) && I.getOperand(0)->getType() == T)
+  if (isa<FPTruncInst, TruncInst>(I) && I.getOperand(0)->getType() == T) {
+    auto *Rounded = dyn_cast<Instruction>(I.getOperand(0));
+    if (Rounded && isHalf(&I) && Rounded->hasOneUse())
+      markMedium(*Rounded);
     return I.getOperand(0);
+  }
   if (auto *Call = dyn_cast<CallInst>(&I)) {
     SmallVector<Type *, 4> Types = getOverloadTypes(*Call);
     Types[0] = T;
@@ -420,6 +430,8 @@ bool WideArithmetic::runOnFunction(Function &F) {
     for (Instruction &I : Block)
       if (Value *Wide = Members.lookup(&I).V) { // none in a block that nobody enters
         Replaced.push_back(&I);
+        if (isHalf(&I) && isa<Instruction>(Wide) && !isa<FPTruncInst>(I))
+          markMedium(cast<Instruction>(*Wide));
         if (isa<FPMathOperator>(I) && (I.hasAllowReassoc() || I.hasAllowContract()))
           Reordered.push_back(cast<Instruction>(Wide));
       }

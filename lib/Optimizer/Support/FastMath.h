@@ -10,6 +10,23 @@ namespace zgpu {
 /// On conversions this metadata stands for the fast-math flag that LLVM has no place for.
 constexpr llvm::StringLiteral ConversionMark = "reassoc";
 
+constexpr llvm::StringLiteral MediumMark = "medium";
+
+/// Says that the float I is of medium precision: where registers are short, it may wait in 16 bits.
+/// That takes a mark and the flag `afn`. LLVM hands flags on to intermediate results, which may
+/// need more bits, but not marks. Of two equal values it keeps one, with the flags that both have.
+inline void markMedium(llvm::Instruction &I) {
+  if (!llvm::isa<llvm::FPMathOperator>(I))
+    return;
+  I.setHasApproxFunc(true);
+  I.setMetadata(MediumMark, llvm::MDNode::get(I.getContext(), {}));
+}
+
+inline bool isMedium(const llvm::Instruction &I) {
+  return I.hasMetadataOtherThanDebugLoc() && llvm::isa<llvm::FPMathOperator>(I) &&
+         I.hasApproxFunc() && I.getMetadata(MediumMark);
+}
+
 inline bool isAddOrSub(const llvm::Instruction &I) {
   return I.getOpcode() == llvm::Instruction::FAdd || I.getOpcode() == llvm::Instruction::FSub;
 }

@@ -20,7 +20,7 @@ define void @vector(half %x, half %y, float %w, half* %to) {
 }
 
 ; CHECK-LABEL: define void @scalar
-; CHECK: fmul reassoc float
+; CHECK: fmul reassoc afn float
 define void @scalar(half %x, float %w, half* %to) {
   %h = fptrunc float %w to half, !reassoc !0
   %a = fmul reassoc half %x, %h
@@ -40,8 +40,8 @@ define i1 @decision(half %x, half %y, float %w, half* %to) {
 }
 
 ; CHECK-LABEL: define void @loop
-; CHECK: fmul reassoc float
-; CHECK: fmul reassoc float
+; CHECK: fmul reassoc afn float
+; CHECK: fmul reassoc afn float
 define void @loop(half %x, half %y, float %w, half* %to, i1 %c) {
   br label %again
 again:

@@ -2,9 +2,10 @@
 
 !zgpu.allow.fp.conv.folding = !{}
 
+; What has become wide has a mark, since it may be narrow again.
 ; CHECK-LABEL: define float @swings
 ; CHECK-NEXT: [[Y:%.*]] = fpext half %y to float
-; CHECK-NEXT: [[P:%.*]] = fmul reassoc float %x, [[Y]]
+; CHECK-NEXT: [[P:%.*]] = fmul reassoc afn float %x, [[Y]], !medium
 ; CHECK-NEXT: ret float [[P]]
 define float @swings(float %x, half %y) {
   %h = fptrunc float %x to half, !reassoc !0
@@ -36,7 +37,7 @@ define float @exact(float %x, half %y) {
 ; What had to stay in order as a half may be regrouped as a float.
 ; CHECK-LABEL: define float @ordered
 ; CHECK-NEXT: fpext half %y to float
-; CHECK-NEXT: fadd reassoc contract float %x
+; CHECK-NEXT: fadd reassoc contract afn float %x
 define float @ordered(float %x, half %y) {
   %h = fptrunc float %x to half, !reassoc !0
   %s = fadd contract half %h, %y
@@ -45,9 +46,9 @@ define float @ordered(float %x, half %y) {
 }
 
 ; CHECK-LABEL: define void @carried
-; CHECK: [[SUM:%.*]] = phi float [ 1.000000e+00, %0 ], [ [[NEXT:%.*]], %loop ]
+; CHECK: [[SUM:%.*]] = phi afn float [ 1.000000e+00, %0 ], [ [[NEXT:%.*]], %loop ]
 ; CHECK: [[I:%.*]] = phi i32 [ 0, %0 ], [ [[INC:%.*]], %loop ]
-; CHECK: [[NEXT]] = fadd reassoc float [[SUM]], %x
+; CHECK: [[NEXT]] = fadd reassoc afn float [[SUM]], %x, !medium
 ; CHECK: [[H:%.*]] = fptrunc float [[NEXT]] to half, !reassoc
 ; CHECK: [[INC]] = add i32 [[I]], 1
 ; CHECK: icmp slt i32 [[INC]], %n
@@ -94,7 +95,7 @@ define i1 @unsigned(i32 %x, i16 %l) {
 
 ; A number of the text has all its digits where it becomes wide, and those of a half elsewhere.
 ; CHECK-LABEL: define float @number
-; CHECK-NEXT: fmul reassoc float %x, 0x3FB99999A0000000
+; CHECK-NEXT: fmul reassoc afn float %x, 0x3FB99999A0000000
 ; CHECK-NEXT: store half 0xH2E66, half* %to
 define float @number(float %x, half* %to) {
   %n = call reassoc half @llvm.tessaly.f322f16.f16.f32(float 0x3FB99999A0000000, i1 false, i8 1), !reassoc !0

@@ -12,6 +12,7 @@
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/Description/ConversionCodes.h"
 #include "Foundation/Chips.h"
+#include "llvm/IR/PatternMatch.h"
 
 using namespace llvm;
 
@@ -100,6 +101,14 @@ static void setMissingComponent(ZGPUFastISel &S, Register Dst, Type *Element, un
   MIB.addImm(Mod::ComponentX);
 }
 
+/// Does nobody ask for what an image with one channel doesn't have?
+static bool readsFirstChannel(const CallInst &Call) {
+  return all_of(Call.users(), [](const User *U) {
+    auto *Element = dyn_cast<ExtractElementInst>(U);
+    return Element && match(Element->getIndexOperand(), PatternMatch::m_Zero());
+  });
+}
+
 /// The hardware gives four full registers, whatever the image has.
 bool UAVImageRead(ZGPUFastISel &S, const CallInst &Call) {
   static constexpr AccessOpcodes BufferLoads[] = {{ZGPU::FLDGBAi, ZGPU::FLDGBAr},
@@ -109,11 +118,13 @@ bool UAVImageRead(ZGPUFastISel &S, const CallInst &Call) {
   assert(Call.getType()->isVectorTy() && "UAVImageRead: image.load type NOT vector");
   const Register Dst = S.getRegForValue(&Call);
   const unsigned Count = S.getNumRegsForValue(&Call);
-  const unsigned NumChannels = Descriptor.has(BufferDescriptor::SingleChannel) ? 1 : Count;
+  constexpr unsigned NumLoaded = 4;
   const bool IsHalf = isHalfPrecisionReg(S, Dst);
+  const bool HasOthers = Descriptor.has(BufferDescriptor::SingleChannel) &&
+                         (IsHalf || Count != NumLoaded || !readsFirstChannel(Call));
+  const unsigned NumChannels = HasOthers ? 1 : Count;
   const DataKind Kind = getLoadedKind(Call, Descriptor);
 
-  constexpr unsigned NumLoaded = 4;
   const bool IsDirect = !IsHalf && NumChannels == NumLoaded;
   const Register Result = IsDirect ? Dst : S.createResultRegs(Full, NumLoaded, ZGPURI::RegMustVec);
   if (IsDirect)

@@ -4,6 +4,7 @@
 #ifndef EXAMPLES_DRIVER_H
 #define EXAMPLES_DRIVER_H
 
+#include "zcc/ChipIds.h"
 #include "zcc/InputStructures.h"
 #include "zcc/LoadZCC.h"
 #include "zcc/Metadata/Trees.h"
@@ -19,7 +20,7 @@
 
 class Driver {
 public:
-  static constexpr uint32_t Chip = 0x51010000; // zcc --list-chips has the others
+  static constexpr uint32_t Chip = zcc::ChipId::q100v1;
   enum Api : uint32_t { OpenGLES = 0, Vulkan = 1 };
   enum Stage : uint32_t { VertexStage = 0, FragmentStage = 4, ComputeStage = 5 };
 

@@ -4,6 +4,7 @@
 //   ./driver examples/water.frag
 //
 // A driver goes on with a link (RequestKind::ZGLCLink), which gives the programs; examples/program.cpp does that.
+#include "zcc/ChipIds.h"
 #include "zcc/LoadZCC.h"
 #include "zcc/Metadata/Records.h"
 #include <cstdio>
@@ -60,7 +61,7 @@ int main(int, char **Words) {
   const OptionTag Callbacks[] = {{ContextOption::DebugStringCallback, 0, uint64_t(print)},
                                  {ContextOption::AllocateShaderMemoryCallback, 0, uint64_t(allocate)},
                                  {ContextOption::FreeShaderMemoryCallback, 0, uint64_t(release)},
-                                 {ContextOption::ASICCHIPID, 0, 0x51010000},
+                                 {ContextOption::ASICCHIPID, 0, ChipId::q100v1},
                                  {ContextOption::EnableRODezaSupport, 0, 1}}; // for graphics
   const TagList ContextOptions = {Callbacks, std::size(Callbacks), 0};
   void *Context = nullptr;
@@ -70,7 +71,7 @@ int main(int, char **Words) {
   InfoLog *Log = nullptr;
   const MetadataRequest Wanted = {LogTree, reinterpret_cast<void **>(&Log)};
   const OptionTag Request[] = {{CompileOption::ClientID, 0, RequestKind::ZGLCCompile},
-                               {CompileOption::ASICCHIPID, 0, 0x51010000},
+                               {CompileOption::ASICCHIPID, 0, ChipId::q100v1},
                                {CompileOption::GLShaderType, 0, 4}, // a fragment shader
                                {CompileOption::GLShaderStage, 0, 4},
                                {CompileOption::GLSLShader, 0, uint64_t(&Source)},

@@ -1,10 +1,11 @@
 //===- MeshLaunch.h - What task and mesh shaders find, and what they leave -===//
 //
-// Both run as compute shaders, in chunks of work-groups that the driver chooses. The first constant
-// registers say where everything is: TaskConstants for a task shader, MeshConstants for a mesh
-// shader, and for a fragment shader with needsPrimitiveAttributeBuffer (PAVONA_PS_GENERATED_INPUTS)
-// the address of the primitives of the draw. Sizes are in PAVONA_MESH_PAYLOAD_DESC and in
-// PAVONA_MS_OUTPUT_DESC, here Out:
+// Both run as compute shaders, in chunks of work-groups that the driver chooses: chunkSize by 1 by
+// 1, from which the shader finds its gl_WorkGroupID. The first constant registers say where
+// everything is: TaskConstants for a task shader, MeshConstants for a mesh shader, and for a
+// fragment shader with needsPrimitiveAttributeBuffer (PAVONA_PS_GENERATED_INPUTS) the address of
+// the primitives of the draw. Sizes are in PAVONA_MESH_PAYLOAD_DESC and in PAVONA_MS_OUTPUT_DESC,
+// here Out:
 //
 //   vertices     Out.vertexAttrSizePerWorkgroup for each work-group, views Out.vertexAttrViewStride
 //                apart in it, and PAVONA_MS_OUTPUT_ATTR_STRIDES::vertexStride for each vertex
@@ -16,8 +17,9 @@
 //   visibility   with Out.writesVisibilityStream: for each view of the chunk and each work-group
 //                Out.visibilityStreamSizePerWorkgroup, with a bit for each primitive that is drawn
 //
-// What of this goes to the fragments, PAVONA_MS_VSPASSTHRU_LIST of the stage SelectMeshVertexStage
-// says: offsets in a vertex, and the components (vpcId) that the hardware interpolates.
+// Then the GPU draws the primitives of each work-group, whose indices count its own vertices. What
+// of this goes to the fragments, PAVONA_MS_VSPASSTHRU_LIST of the stage SelectMeshVertexStage says:
+// offsets in a vertex, and the components (vpcId) that the hardware interpolates.
 //
 //===----------------------------------------------------------------------===//
 

@@ -19,15 +19,17 @@
 // runs as a compute shader of its own. Its code begins 8 * subStates[n].instructionOffset bytes
 // behind that of the shader: only the whole lies at a multiple of 128 bytes. The driver numbers all
 // states: 1 is the search for hits (EnablePerPipelineTraversal 1; a pipeline without it uses that
-// of another one), and those of a shader follow each other. Each state has a mailbox for the rays
-// that wait for it. A ray on its way has a place below RayLaunch::places, which is its number
-// there. The driver
+// of another one with DisablePipelineSpecialization 1), and those of a shader follow each other.
+// Each state has a mailbox for the rays that wait for it. A ray on its way has a place below
+// RayLaunch::places, which is its number there. The driver
 //
 //   1. runs the first state of the ray-generation shader for places fibers, with waitingRays 0,
 //   2. takes a mailbox whose counter isn't 0: copies its rays to rayList, their number to
 //      waitingRays, and 0 to the counter; then it runs that state for so many fibers, in
 //      work-groups of PAVONA_SHADER_COLLECTION_DATA::localSizeX,
 //   3. goes on with that until all counters are 0.
+//
+// Push constants lie in the GPU's shared constants, from the first one on: no record tells of them.
 //
 // A launch may have more rays than places. Nobody has to start the others: where a ray ends, the
 // shader begins the next one, which then waits for the first state of the ray-generation shader.

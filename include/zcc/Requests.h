@@ -47,7 +47,7 @@ enum Tag : uint32_t {
 } // namespace ContextOption
 
 /// What the entries return is a set of bits. Bit 0 says that the request failed; consecutive steps
-/// are OR-ed.
+/// are OR-ed. Bits without a name tell more about a failure to those who look for its cause.
 namespace Result {
 enum : uint32_t {
   Success = 0,
@@ -261,8 +261,10 @@ enum StatisticsKind : uint32_t { OfPipeline = 0, OfRayShader = 2 };
 /// What an InstrumentationFunction answers: 0, or a set of these.
 namespace LogAnswer {
 enum : uint32_t {
-  Cancel = 1, ///< the running request fails, whichever piece of its log that was
-  Stop = 16   ///< no more of the log, also of later requests of this context
+  /// The running request fails, whichever piece of its log that was. It has some at its beginning
+  /// and at its end, and hardly any between.
+  Cancel = 1,
+  Stop = 16 ///< no more of the log, also of later requests of this context
 };
 } // namespace LogAnswer
 

@@ -1,10 +1,12 @@
 #include "Foundation/Chips.h"
 #include "Foundation/TargetTriple.h"
+#include "zcc/ChipIds.h"
 #include "llvm/ADT/STLExtras.h"
 
 using namespace llvm;
 
 namespace zgpu {
+namespace ChipId = zcc::ChipId;
 
 /// What the rows of Chips.def are made of.
 namespace chip_rows {

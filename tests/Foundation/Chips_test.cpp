@@ -1,8 +1,10 @@
 #include "Foundation/Chips.h"
+#include "zcc/ChipIds.h"
 #include "gtest/gtest.h"
 #include <thread>
 
 using namespace zgpu;
+namespace ChipId = zcc::ChipId;
 
 TEST(Chips, EachThreadHasItsOwnSelection) {
   const struct {

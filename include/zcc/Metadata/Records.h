@@ -59,7 +59,7 @@ constexpr uint32_t BinningSelectors = 16;
 /// MetadataDescriptor::m_Selector of DescriptorStage: which variables GL_SYMBOLLIST has.
 enum VariableSelector : uint32_t {
   SelectInputs = 1,
-  SelectOutputs = 2,
+  SelectOutputs = 2, ///< also gl_SampleMask
   SelectUniformBlocks = 3,
   SelectUniforms = 4,
   SelectSamplers = 5,

@@ -215,8 +215,9 @@ bool DescriptorAssignment::reportOtherKind(const Resource &R) {
               {SymbolKind::Image, "image", Accesses | Textures},
               {SymbolKind::Sampler, "texture or sampler", Samplers}};
   const auto *Row = find_if(Rows, [&](const auto &Row) { return Row.Kind == R.Kind; });
-  if (Row == std::end(Rows) || R.ElementType == ElementType::InputAttachment ||
-      Row->SlotTypes >> R.SlotType & 1 || !R.Symbol.has(RecordFlag::Used))
+  const bool IsFetched = R.ElementType == ElementType::InputAttachment && isBindless(R.SlotType);
+  if (Row == std::end(Rows) || Row->SlotTypes >> R.SlotType & 1 || IsFetched ||
+      !R.Symbol.has(RecordFlag::Used))
     return false;
   reportResource(Data, R.Symbol, "The pipeline layout has another kind of resource for ",
                  Twine(": its slot type is ") + Twine(R.SlotType) + ", but the shader has a " +

@@ -3,6 +3,7 @@
 #include "Symbols/GlslType.h"
 #include "Symbols/BuiltInVariables.h"
 #include "llvm/ADT/STLExtras.h"
+#include "llvm/Support/MD5.h"
 #include "llvm/Support/MathExtras.h"
 #include <cassert>
 
@@ -168,6 +169,28 @@ static StringRef getMangledBasicType(unsigned Code) {
   return Code < std::size(Letters) ? Letters[Code] : "";
 }
 
+/// Thousands of calls may name a structure that has thousands of members.
+static void appendMangledMembers(TypeList &Members, TString &Out) {
+  constexpr size_t LongestForm = 1000;
+  const size_t Start = Out.size();
+  if (!Members.MangledDigest[0]) {
+    for (const TypeListEntry &Member : Members) {
+      Out += '-';
+      Member.type->appendMangledForm(Out);
+    }
+    if (Out.size() - Start <= LongestForm)
+      return;
+    MD5 Digest;
+    Digest.update(toStringRef(Out).drop_front(Start));
+    MD5::MD5Result Result;
+    Digest.final(Result);
+    copy(Result.digest(), Members.MangledDigest.begin());
+    Out.resize(Start);
+  }
+  Out += '-';
+  Out.append(Members.MangledDigest.data(), Members.MangledDigest.size());
+}
+
 void GlslType::appendMangledForm(TString &Out) const {
   auto Append = [&](StringRef Text) { Out.append(Text.data(), Text.size()); };
   if (matrix)
@@ -179,10 +202,7 @@ void GlslType::appendMangledForm(TString &Out) const {
   if (structure && (isStruct() || basicType == BasicType::UniformBuffer)) {
     if (typeName)
       Out += *typeName;
-    for (const TypeListEntry &Field : *structure) {
-      Append("-");
-      Field.type->appendMangledForm(Out);
-    }
+    appendMangledMembers(*structure, Out);
   }
 
   Out += char('0' + nominalSize);

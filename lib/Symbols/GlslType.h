@@ -11,6 +11,7 @@
 #define ZCC_SYMBOLS_GLSLTYPE_H
 
 #include "Symbols/PoolAllocator.h"
+#include <array>
 #include <iterator>
 
 namespace zcc {
@@ -138,6 +139,7 @@ constexpr uint32_t MaxTypeDepth = 255;
 struct TypeList : PoolVector<TypeListEntry>, PoolObject {
   using PoolVector<TypeListEntry>::PoolVector;
   uint32_t Depth = 1; ///< arrays and structures in one another, with the one that has these members
+  std::array<char, 32> MangledDigest = {}; ///< stands for them when their mangled form is long
 };
 
 struct GlslType : PoolObject {

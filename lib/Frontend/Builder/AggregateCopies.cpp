@@ -111,7 +111,9 @@ bool isCopiedInLoop(const CodeGenHelper &Builder, Type *Ty) {
 
 uint64_t copyInLoop(CodeGenHelper &Builder, uint64_t Count, uint64_t ElementSize,
                     function_ref<void(Value *)> CopyElement) {
-  constexpr uint64_t NumbersAtOnce = 16;
+  // A few letters of text can ask for a copy. Thousands of them would be too many instructions.
+  constexpr uint64_t FastCopies = 500;
+  const uint64_t NumbersAtOnce = ++Builder.mNumCopyLoops > FastCopies ? 1 : 16;
   const uint64_t Step = std::max<uint64_t>(1, NumbersAtOnce / ElementSize);
   uint64_t End = Count / Step * Step;
   BasicBlock *Start = Builder.getCurrentBlock(), *Loop = Builder.createBasicBlock(),

@@ -99,6 +99,7 @@ public:
   std::vector<uint32_t> &mDebugLineInfoStack = mIREmitter.DebugLines;
   bool mAltMathMode = false; ///< leaves out tests for the edges of a function's domain
   bool mBoundedEmit = false;
+  unsigned mNumCopyLoops = 0; ///< loops that copy long arrays
   bool mUse64BitAddressing = false;
   std::unique_ptr<RTCodeGenHelper> mRTHelper; ///< of a shader with rays
 

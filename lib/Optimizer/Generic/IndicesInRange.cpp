@@ -55,6 +55,7 @@ public:
         IsForMemory(Which == IndexLimits::EarlyAndInMemory) {}
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     preserveCFG(AU);
+    AU.addRequired<DominatorTreeWrapperPass>();
     AU.addRequired<LoopInfoWrapperPass>();
     AU.addRequired<ScalarEvolutionOnDemand>();
   }
@@ -68,12 +69,14 @@ private:
   const LoopInfo *Loops = nullptr;
   ScalarEvolutionOnDemand *Evolution = nullptr;
   /// For each access ScalarEvolution looks at the branches on the way there. Returns whether that
-  /// would take seconds.
-  bool isTooLong() {
-    constexpr size_t ManyBlocks = 2500, MostBranches = 500'000;
-    return NumBlocks > ManyBlocks || (NumBranches += NumBlocks) > MostBranches;
+  /// would take seconds: it thinks about each for ten microseconds or more.
+  bool isTooLong(const BasicBlock &Place) {
+    constexpr size_t ManyBlocks = 2500, MostBranches = 40'000;
+    return Place.getParent()->size() > ManyBlocks ||
+           (NumBranches += Dominators->getNode(&Place)->getLevel()) > MostBranches;
   }
-  size_t NumBlocks = 0, NumBranches = 0;
+  const DominatorTree *Dominators = nullptr;
+  size_t NumBranches = 0;
 };
 
 } // namespace
@@ -136,12 +139,13 @@ bool IndicesInRange::limit(Use &Index, uint64_t Count, Instruction &I) {
     Index.set(ConstantInt::get(Ty, Count - 1));
     return true;
   }
-  const bool IsInLoop = Loops->getLoopFor(I.getParent());
   // It takes a while, and behind the loop passes it is asked anyway.
-  ScalarEvolution *SE = (IsEarly ? !IsInLoop : isTooLong()) ? nullptr : &Evolution->get();
+  const bool IsAsked = !IsEarly || Loops->getLoopFor(I.getParent());
+  const bool IsLong = IsAsked && isTooLong(*I.getParent());
+  ScalarEvolution *SE = IsAsked && (IsEarly || !IsLong) ? &Evolution->get() : nullptr;
   // Early on, only what is counted is worth the question: unneeded limits go in the end.
   const SCEV *Counted = SE ? SE->getSCEV(Unlimited) : nullptr;
-  if (SE && !(IsEarly && isa<SCEVUnknown>(Counted)) &&
+  if (SE && !IsLong && !(IsEarly && isa<SCEVUnknown>(Counted)) &&
       SE->isKnownPredicateAt(CmpInst::ICMP_ULT, Counted, SE->getConstant(Ty, Count), &I))
     return SetUnlimited();
   if (Unlimited != Index)
@@ -265,7 +269,7 @@ bool IndicesInRange::runOnFunction(Function &F) {
   DL = &F.getParent()->getDataLayout();
   Loops = &getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
   Evolution = &getAnalysis<ScalarEvolutionOnDemand>();
-  NumBlocks = F.size();
+  Dominators = &getAnalysis<DominatorTreeWrapperPass>().getDomTree();
   NumBranches = 0;
   Optional<DenseSet<unsigned>> WrittenSpaces; // few shaders ask for them
   auto IsWritten = [&](unsigned Space) {

@@ -42,6 +42,7 @@
 #include "Foundation/PassTuning.h"
 #include "Foundation/UnaliasedBuffers.h"
 #include "Optimizer/Generic/Passes.h"
+#include "Optimizer/Scalar/Passes.h"
 #include "llvm/Analysis/AssumptionCache.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/LoopIterator.h"
@@ -550,6 +551,9 @@ bool UnrollLoops::runOnFunction(Function &F) {
     F.removeFnAttr(Attribute::WillReturn);
   for (Instruction &I : make_early_inc_range(instructions(F)))
     Changed |= isa<FreezeInst>(I) && (thawValue(I) || thawVector(cast<FreezeInst>(I)));
+  // Rounds that follow one another mostly read what lies next to each other.
+  if (Changed)
+    std::unique_ptr<FunctionPass>(createResourceVectorizerPass())->runOnFunction(F);
   return Changed;
 }
 

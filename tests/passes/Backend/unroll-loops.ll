@@ -320,6 +320,28 @@ end:
 }
 declare <1 x float> @llvm.zgpu.load.uav.v1f32.i32(i32, i32, i32, i32)
 
+; What copies read next to each other comes at once.
+; CHECK-LABEL: define {{.*}}@neighbours
+; CHECK: call <4 x float> @llvm.zgpu.load.uav
+; CHECK: ret
+define float @neighbours(i32 %first) {
+entry:
+  %n = load i32, i32 addrspace(2)* null
+  br label %loop
+loop:
+  %i = phi i32 [ 0, %entry ], [ %next, %loop ]
+  %sum = phi float [ 0.0, %entry ], [ %more, %loop ]
+  %element = add i32 %first, %i
+  %v = call <1 x float> @llvm.zgpu.load.uav.v1f32.i32(i32 2, i32 -1, i32 0, i32 %element)
+  %x = extractelement <1 x float> %v, i32 0
+  %more = fadd float %sum, %x
+  %next = add nuw nsw i32 %i, 1
+  %again = icmp ult i32 %next, %n
+  br i1 %again, label %loop, label %end
+end:
+  ret float %more
+}
+
 ; A round that ends early has told others something, and they may wait for what it does next.
 ; CHECK-LABEL: define {{.*}}@told
 ; CHECK-COUNT-1: atomicrmw

@@ -56,7 +56,10 @@ void ZGPUCompiler::Context::takeBack(OutputRecord *Output) {
 
 void ZGPUCompiler::Context::releaseAll() {
   while (!givenBlocks.empty())
-    release(givenBlocks.back().kind, givenBlocks.back().allocation);
+    if (givenBlocks.back().address)
+      release(givenBlocks.back().kind, givenBlocks.back().allocation);
+    else
+      givenBlocks.pop_back(); // the thread has ended while the driver was asked for it
 }
 
 void ZGPUCompiler::Context::print(const llvm::Twine &Text) const {

@@ -178,7 +178,9 @@ void *Client::allocate(void *Driver, uint64_t Size, uint32_t, const void *, uint
 
 void Client::free(void *Driver, uint32_t, uint64_t Handle) {
   const Crossing Out(false);
-  static_cast<Client *>(Driver)->release(Handle);
+  Client &This = *static_cast<Client *>(Driver);
+  EXPECT_TRUE(This.Blocks.count(Handle)) << "gets back what it hasn't given";
+  This.release(Handle);
 }
 
 uint32_t Client::writeLog(void *Driver, uint64_t, uint32_t, uint8_t, const void *Data,

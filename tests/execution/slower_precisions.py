@@ -14,6 +14,7 @@ $ZGPU_EXEC says which build; build/release without it. $JOBS is how many shaders
   ctest slower_precisions: programs/shading-rate.frag options/crowded-arrays.comp options/stapled-samples.frag frames/pcf.frag effects/texels.comp
   ctest slower_variables: programs/late-indices.frag programs/unset-elements.frag programs/lost-digits.comp programs/dropped-layers.frag
   ctest slower_colours: --chip p1250v1 programs/point.frag shaders/conformance/gles3-linkage-varying-basic_types-mat2x4.frag
+  ctest slower_matrices: --chip p1250v1 programs/crowded.frag programs/chosen-number.frag effects/lamps.frag
 """
 import concurrent.futures
 import math

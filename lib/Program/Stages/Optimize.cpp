@@ -224,6 +224,16 @@ static bool hasTooManyInvariants(const LoopInfo &Loops) {
   return Visits > MostVisits;
 }
 
+/// For each copy LLVM looks for those in front of it that could have come straight from its source.
+static bool hasManyCopies(const Module &M) {
+  constexpr size_t ManyCopies = 1000;
+  size_t Copies = 0;
+  for (const Function &F : M)
+    if (F.getIntrinsicID() == llvm::Intrinsic::memcpy)
+      Copies += F.getNumUses();
+  return Copies > ManyCopies;
+}
+
 static void limitLoopPasses(PassPipelineBuilder &Builder, Module &M) {
   for (Function &F : M) {
     const bool HasManyBlocks = F.size() > ManyLoopExits;
@@ -399,6 +409,8 @@ uint32_t Compiler::optimize() {
       getShaderType() == Stage::Fragment && mCompileData.ConvertFullpToHalfp;
   Builder.BranchOnSwitches = mCompileData.EnableUnIfConversion;
   Builder.FinalMemCpyOpt = Met & ShaderFlag::HasCall && Met & ShaderFlag::HasLargeArgument;
+  if (hasManyCopies(M))
+    Builder.EarlyMemCpyOpt = Builder.FinalMemCpyOpt = false;
   ContextSlotScope WorkaroundsScope(M.getContext(), ContextSlot::Workarounds, &Workarounds);
   PassPlan Main;
   if (Builder.OptLevel) {

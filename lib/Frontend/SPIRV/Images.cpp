@@ -127,6 +127,9 @@ ImageInfo SPVCodegen::getImageInfo(uint32_t id) const {
 
 /// A coordinate, level or the like. Long integers are taken for those of an image's texels.
 Operand *SPVCodegen::getPlaceOperand(uint32_t id) {
+  [[maybe_unused]] const SPVTypeKind Kind = getTypeOf(id).kind;
+  assert((Kind == SPVTypeKind::Int || Kind == SPVTypeKind::Float || Kind == SPVTypeKind::Vector) &&
+         "a place in an image is a number or a vector");
   Operand *O = getIdOperand(id);
   return O->getWidth() == E_WIDTH_DOUBLE ? convertOperandWidth(mCGHelper, O, E_WIDTH_SINGLE) : O;
 }
@@ -168,7 +171,8 @@ SPVCodegen::ImageOperands SPVCodegen::readImageOperands(SPVWords operands) {
     Result.flags |= HasOffset;
   }
   if (Result.mask & OperandConstOffsets) {
-    Result.offset = Take();
+    Result.offset = getIdOperand(operands[0]); // an array
+    operands = operands.drop_front();
     Result.flags |= HasOffset | HasFourOffsets;
   }
   if (Result.mask & OperandSample) {

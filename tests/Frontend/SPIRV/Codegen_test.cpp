@@ -668,6 +668,13 @@ TEST(SPVCodegen, RefusesWhatCannotBe) {
        "%c = OpConstantComposite %vec2 %f1 %f1",
        "%x = OpLoad %texture %t\n%y = OpImageSampleImplicitLod %vec4 %x %c 0x80 %f1",
        "no lowest level"},
+      {"%image = OpTypeImage %float 1 0 0 0 1 0\n%texture = OpTypeSampledImage %image\n"
+       "%PTexture = OpTypePointer UniformConstant %texture\n"
+       "%t = OpVariable %PTexture UniformConstant\n%vec4 = OpTypeVector %float 4\n"
+       "%two = OpConstant %uint 2\n%pair = OpTypeArray %float %two\n"
+       "%c = OpConstantComposite %pair %f1 %f1",
+       "%x = OpLoad %texture %t\n%y = OpImageSampleImplicitLod %vec4 %x %c",
+       "a place in an image is a number or a vector"},
       {"OpDecorate %Rows Block\nOpMemberDecorate %Rows 0 Offset 0\nOpMemberDecorate %Rows 0 "
        "RowMajor\n"
        "OpMemberDecorate %Rows 0 MatrixStride 16\n%mat = OpTypeMatrix %vec2 2\n"

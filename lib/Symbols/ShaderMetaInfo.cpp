@@ -55,16 +55,19 @@ public:
   void add(const StageSymbolTable &Symbols) {
     for (const GL_SYMBOL &Image : Symbols[SymbolKind::Image]) {
       if (Image.has(RecordFlag::UseUAVSlot)) {
-        addUAV(Image, Info.imagesRead, Info.imagesWritten);
+        addUAV(Image, {true, true}, Info.imagesRead, Info.imagesWritten);
         continue;
       }
       addFetchedTexture(Image);
     }
+    const BufferUses Uses = collectBufferUses(M);
     for (const GL_SYMBOL &Buffer : Symbols[SymbolKind::BufferBlock]) {
+      const auto Use = Uses.find(M.getNamedGlobal(Buffer.getName()));
       if (Buffer.has(RecordFlag::UseTextureSlot))
         addFetchedTexture(Buffer);
       else
-        addUAV(Buffer, Info.buffersRead, Info.buffersWritten);
+        addUAV(Buffer, Use == Uses.end() ? BufferUse{true, true} : Use->second, Info.buffersRead,
+               Info.buffersWritten);
     }
     for (const GL_SYMBOL &Sampler : Symbols[SymbolKind::Sampler])
       addSampler(Sampler);
@@ -78,7 +81,8 @@ private:
       Mask[I / 32] |= 1u << (I % 32);
   }
 
-  void addUAV(const GL_SYMBOL &Symbol, MutableArrayRef<uint32_t> Read,
+  /// The declaration can say that a resource is only read, or only written.
+  void addUAV(const GL_SYMBOL &Symbol, BufferUse Use, MutableArrayRef<uint32_t> Read,
               MutableArrayRef<uint32_t> Written) {
     if (Symbol.UAVSlot < 0)
       return;
@@ -87,9 +91,9 @@ private:
     if (Bindings)
       Count = std::max(Count, Bindings->countSlots(Symbol, Symbol.UAVSlot));
     mark(Info.buffers, Symbol.UAVSlot, Count);
-    if (ReadOnly || !WriteOnly)
+    if (Use.IsRead && (ReadOnly || !WriteOnly))
       mark(Read, Symbol.UAVSlot, Count);
-    if (WriteOnly || !ReadOnly)
+    if (Use.IsWritten && (WriteOnly || !ReadOnly))
       mark(Written, Symbol.UAVSlot, Count);
   }
 

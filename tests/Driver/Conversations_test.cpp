@@ -470,7 +470,8 @@ TEST(Conversations, Pipeline) {
 constexpr char VertexText[] = R"(#version 310 es
 in vec4 position;
 uniform mat4 matrix;
-void main() { gl_Position = matrix * position; }
+layout(std430, binding = 0) buffer Data { vec4 named; vec4 unnamed; };
+void main() { gl_Position = matrix * position + named * float(gl_VertexID); }
 )";
 constexpr char FragmentText[] = R"(#version 310 es
 #extension GL_KHR_blend_equation_advanced : require
@@ -522,7 +523,7 @@ struct Uniforms { // 113
   const Uniform *uniforms;
 };
 struct StageUniforms {
-  Uniforms loose, members /* of structures and blocks */, blocks, outputs;
+  Uniforms loose, members /* of structures and blocks */, blocks, outputs, storage, builtIns;
 };
 struct ProgramUniforms {
   Allocation block;
@@ -538,12 +539,15 @@ const Descriptor UniformTree[] = {structure(112, 1, 1, 120),
                                   array(112, 16, InfosTree),
                                   {}};
 const Descriptor UniformsTree[] = {structure(113, 1, 0, 16), array(8, 120, UniformTree), {}};
-constexpr uint64_t OutputList = 2, BlockList = 3, UniformList = 4, MemberList = 10;
+constexpr uint64_t OutputList = 2, BlockList = 3, UniformList = 4, MemberList = 10,
+                   StorageList = 11, BuiltInList = 16;
 const Descriptor StageTree[] = {
     variables(offsetof(StageUniforms, loose), sizeof(Uniforms), UniformsTree, UniformList),
     variables(offsetof(StageUniforms, members), sizeof(Uniforms), UniformsTree, MemberList),
     variables(offsetof(StageUniforms, blocks), sizeof(Uniforms), UniformsTree, BlockList),
     variables(offsetof(StageUniforms, outputs), sizeof(Uniforms), UniformsTree, OutputList),
+    variables(offsetof(StageUniforms, storage), sizeof(Uniforms), UniformsTree, StorageList),
+    variables(offsetof(StageUniforms, builtIns), sizeof(Uniforms), UniformsTree, BuiltInList),
     {}};
 const Descriptor ProgramUniformsTree[] = {
     ZCC_MEMBER(ProgramUniforms, block, AllocationTree),
@@ -608,6 +612,15 @@ TEST(Conversations, GLProgram) {
   EXPECT_STREQ(Variables->fragment->loose.uniforms[0].name, "tint");
   EXPECT_NE(Variables->vertex->loose.uniforms[0].location,
             Variables->fragment->loose.uniforms[0].location);
+
+  // Applications may ask for all members of a block, and for the built-in variables that are read.
+  constexpr uint64_t IsUsed = 1 << 14, IsActive = 1 << 24;
+  const Uniforms &Storage = Variables->vertex->storage, &BuiltIns = Variables->vertex->builtIns;
+  ASSERT_EQ(Storage.count, 2u);
+  EXPECT_EQ(Storage.uniforms[0].flags & (IsUsed | IsActive), IsUsed | IsActive);
+  EXPECT_EQ(Storage.uniforms[1].flags & (IsUsed | IsActive), IsActive);
+  ASSERT_EQ(BuiltIns.count, 1u);
+  EXPECT_EQ(BuiltIns.uniforms[0].flags & (IsUsed | IsActive), IsUsed | IsActive);
 
   // The same program has the same bytes, also where a kind of variables needs fewer words.
   ASSERT_GE(Variables->fragment->blocks.count, 1u);

@@ -147,6 +147,59 @@ TEST_F(DescriptorTest, SamplersThatTheHardwareCannotReachEndTheLink) {
   Symbols = {};
 }
 
+/// One row is enough for what is only fetched.
+TEST_F(DescriptorTest, SamplesNeedARowForTextureAndSampler) {
+  const std::string Text = R"(
+    @__tessaly_DXMetaInfo = global [48 x i32] zeroinitializer
+    @tex = external global i16
+    declare i32 @llvm.zgpu.get.sym.loc.by.enum.p0i16(i16*, i32, i32)
+    declare <2 x i32> @llvm.zgpu.icreate.map2.v2i32.i32(i32, i32)
+    declare <4 x float> @llvm.zgpu.isample.v4f32.v2i32.v2i32.i32(i32, i32, i32, <2 x i32>, i32, <2 x i32>, i32)
+    declare <4 x float> @llvm.zgpu.fsample.v4f32.v2f32.i32(i32, i32, i32, <2 x i32>, i32, <2 x float>, i32)
+    define <4 x float> @main() {
+      %t = call i32 @llvm.zgpu.get.sym.loc.by.enum.p0i16(i16* @tex, i32 0, i32 2)
+      %s = call i32 @llvm.zgpu.get.sym.loc.by.enum.p0i16(i16* @tex, i32 0, i32 1)
+      %slots = call <2 x i32> @llvm.zgpu.icreate.map2.v2i32.i32(i32 %t, i32 %s)
+      %colour = call <4 x float> @llvm.zgpu.)";
+  const std::string
+      Fetch = "isample.v4f32.v2i32.v2i32.i32(i32 32, i32 0, i32 0, <2 x i32> %slots, i32 1, "
+              "<2 x i32> zeroinitializer, i32 0)\n ret <4 x float> %colour }",
+      Sample = "fsample.v4f32.v2f32.i32(i32 32, i32 0, i32 0, <2 x i32> %slots, i32 1, "
+               "<2 x float> zeroinitializer, i32 0)\n ret <4 x float> %colour }";
+  struct {
+    StringRef Access;
+    bool HasTexture, HasSampler;
+    int32_t ElementType;
+    StringRef Problem;
+  } Cases[] = {{Sample, true, true, 7, ""},
+               {Sample, true, false, 7, "no sampler for tex (set=1,binding=3)"},
+               {Sample, true, false, 0, "no sampler for tex (set=1,binding=3)"},
+               {Sample, false, true, 7, "no texture for tex (set=1,binding=3)"},
+               {Fetch, true, false, 7, ""},
+               {Fetch, false, true, 7, "no texture for tex (set=1,binding=3)"}};
+  for (const bool IsBindless : {false, true})
+    for (const auto &Case : Cases) {
+      Symbols = {};
+      Layout.clear();
+      Data.infoLog.clear();
+      Data.EnableBindlessTexture = Data.EnableBindlessSampler = IsBindless;
+      if (Case.HasTexture)
+        add(Case.ElementType, HwSlotType::Texture, 3, 20, 1);
+      if (Case.HasSampler)
+        add(Case.ElementType, HwSlotType::Sampler, 3, 30, 2);
+      GL_SYMBOL &Texture = addSymbol(SymbolKind::Sampler, "tex", 3);
+      Texture.dataType = DriverType::GL_SAMPLER_2D;
+      auto M = parse(Text + Case.Access.str());
+      EXPECT_EQ(assign(*M), Case.Problem.empty() ? 0u : 4u);
+      EXPECT_EQ(Data.infoLog.empty(), Case.Problem.empty()) << Data.infoLog;
+      EXPECT_TRUE(StringRef(Data.infoLog).contains(Case.Problem)) << Data.infoLog;
+      if (Case.Problem.empty())
+        EXPECT_EQ(Texture.textureSlot, IsBindless ? -1 : 1);
+      freeStageSymbolTables(Symbols);
+    }
+  Symbols = {};
+}
+
 TEST_F(DescriptorTest, UniformBlocksStayOutOfTheDriversSlots) {
   for (const uint32_t Slot : {13, 14, 17, 19, 20}) {
     Symbols = {};

@@ -286,6 +286,47 @@ TEST(ShaderMetaInfo, SlotsBecomeBits) {
   EXPECT_EQ(M->getNamedMetadata("zgpu.warnings")->getNumOperands(), 1u);
 }
 
+TEST(ShaderMetaInfo, BuffersAreReadAndWrittenAsTheShaderDoes) {
+  const std::string Head = R"(
+    @__tessaly_DXMetaInfo = global [48 x i32] zeroinitializer
+    @read = external addrspace(8388608) global i32
+    @written = external addrspace(8388609) global i32
+    @counted = external addrspace(8388610) global i32
+    @sized = external addrspace(8388611) global i32
+    !zgpu.named_addrspace.bases = !{!0, !1, !2, !3}
+    !0 = !{i32 addrspace(8388608)* @read}
+    !1 = !{i32 addrspace(8388609)* @written}
+    !2 = !{i32 addrspace(8388610)* @counted}
+    !3 = !{i32 addrspace(8388611)* @sized}
+    declare i32 @llvm.zgpu.get.ssbo.unsized.array.length.i32.p8388611i32(i32 addrspace(8388611)*, i32, i32)
+    declare i32 @llvm.zgpu.vkptr.get.ssbo.offset.p0i32(i32*)
+    define void @main() {
+      %v = load i32, i32 addrspace(8388608)* null
+      store i32 %v, i32 addrspace(8388609)* null
+      %o = atomicrmw add i32 addrspace(8388610)* null, i32 1 monotonic
+      %l = call i32 @llvm.zgpu.get.ssbo.unsized.array.length.i32.p8388611i32(i32 addrspace(8388611)* null, i32 4, i32 0)
+  )";
+  const struct {
+    const char *End;
+    uint32_t Read, Written;
+  } Cases[] = {{"ret void }", 0b0101, 0b0110},
+               {"%p = call i32 @llvm.zgpu.vkptr.get.ssbo.offset.p0i32(i32* null)\n ret void }",
+                0b1111, 0b1111}};
+  for (const auto &Case : Cases) {
+    LLVMContext C;
+    auto M = parse((Head + Case.End).c_str(), C);
+    Table T;
+    GL_SYMBOL *Buffers = T.fill(SymbolKind::BufferBlock, {"read", "written", "counted", "sized"});
+    for (int8_t I = 0; I != 4; ++I)
+      Buffers[I].UAVSlot = I;
+    collectDXResourceUsage(*M, T);
+    const StageSummary Info = readDXMetaInfoGlobal(findDXMetaInfo(*M));
+    EXPECT_EQ(Info.buffers[0], 0b1111u);
+    EXPECT_EQ(Info.buffersRead[0], Case.Read);
+    EXPECT_EQ(Info.buffersWritten[0], Case.Written);
+  }
+}
+
 TEST(ShaderMetaInfo, SlotsAreThoseOfTheLayout) {
   LLVMContext C;
   auto M = parse("@__tessaly_DXMetaInfo = global [48 x i32] zeroinitializer\n", C);

@@ -8,6 +8,7 @@
 #include "Metadata/Records/Filling.h"
 #include "Request/CompileData.h"
 #include "Symbols/DriverSymbols.h"
+#include "Symbols/GlslType.h"
 
 using namespace llvm;
 using namespace zgpu;
@@ -172,12 +173,25 @@ void convertGlSymbolLayout(metadata::GL_SYMBOL &Record, const GL_SYMBOL &Symbol)
   Record.dualSrcBlendingIndex = Symbol.dualSrcBlendingIndex;
 }
 
+/// What an application learns about the variable, wherever the compiler has put it.
+void describeToApplication(metadata::GL_SYMBOL &Record, uint32_t Kind, const GL_SYMBOL &Symbol) {
+  if (Kind == SymbolKind::BuiltInInput) { // the list has only what is read
+    Record.flags.isUsed = Record.flags.isActive = 1;
+    Record.location = uint16_t(GL_SYMBOL::NoLocation);
+  }
+  // Only packed blocks lose members that nobody reads.
+  if (Kind == SymbolKind::BufferBlock || Kind == SymbolKind::BufferSubElement)
+    Record.flags.isActive |=
+        Symbol.uboLocation && Symbol.uboLocation->blockLayout != uint32_t(BlockLayout::Packed);
+}
+
 uint32_t convertGlSymbol(Filling &F, metadata::GL_SYMBOL &Record, uint32_t Kind,
                          const GL_SYMBOL &Symbol) {
   uint64_t Flags = convertGlSymbolFlags(Symbol.flags);
   static_assert(sizeof(Record.flags) == sizeof(Flags));
   std::memcpy(&Record.flags, &Flags, sizeof(Flags));
   convertGlSymbolLayout(Record, Symbol);
+  describeToApplication(Record, Kind, Symbol);
 
   uint32_t Result = MetadataResult::Success;
   // An unnamed variable has an empty name; the other texts are optional.

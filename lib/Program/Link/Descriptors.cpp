@@ -85,6 +85,8 @@ private:
   bool reportMissingSlots(const Resource &R);
   bool reportReservedSlot(const Resource &R);
   bool reportMissingSet(const Resource &R);
+  bool hasRow(const GL_SYMBOL &Symbol, uint32_t SlotType) const;
+  bool reportMissingHalf();
   bool reportUnfitPlaces();
   void placeCombinedSampler(Resource &R);
   void placeResource(Resource &R);
@@ -290,6 +292,44 @@ bool DescriptorAssignment::reportMissingSet(const Resource &R) {
   return true;
 }
 
+/// Has the layout such a row for the texture or sampler? Some rows stand for both.
+bool DescriptorAssignment::hasRow(const GL_SYMBOL &Symbol, uint32_t SlotType) const {
+  return any_of(
+      Layout.Bindings.find(Symbol.bindingSet, Symbol.binding), [&](const BindGroupElement *Row) {
+        return Row->slotType == SlotType || Row->slotType == HwSlotType::Combined ||
+               Row->slotType == HwSlotType::Mutable ||
+               Row->elementType == ElementType::InputAttachment ||
+               (Row->elementType == ElementType::CombinedSampler && Data.EnableDeterministicBGE);
+      });
+}
+
+/// Returns whether the layout lacks the texture or the sampler of a pair. The shader would take
+/// whatever another slot holds. Only samples need a sampler: texel fetches and sizes don't.
+bool DescriptorAssignment::reportMissingHalf() {
+  StringMap<const GL_SYMBOL *> WithoutSampler;
+  for (const GL_SYMBOL &Symbol : Context.symbols[SymbolKind::Sampler]) {
+    if (!Symbol.has(RecordFlag::Used) ||
+        Layout.Bindings.find(Symbol.bindingSet, Symbol.binding).empty())
+      continue;
+    if (Symbol.dataType != DriverType::ZGL_SAMPLER && !hasRow(Symbol, HwSlotType::Texture)) {
+      reportResource(Data, Symbol, "The pipeline layout has no texture for ",
+                     ": it has only a row for the sampler");
+      return true;
+    }
+    if (!hasRow(Symbol, HwSlotType::Sampler))
+      WithoutSampler[Symbol.getName()] = &Symbol;
+  }
+  if (WithoutSampler.empty())
+    return false;
+  for (const SampledTexture &Sampled : collectSampledTextures(M))
+    if (const GL_SYMBOL *Symbol = WithoutSampler.lookup(Sampled.Sampler->getName())) {
+      reportResource(Data, *Symbol, "The pipeline layout has no sampler for ",
+                     ": it has only a row for the texture");
+      return true;
+    }
+  return false;
+}
+
 /// Returns whether the shader samples with a slot and a descriptor at once, or processes an image
 /// in a descriptor. The hardware takes texture and sampler from the same kind of place, and older
 /// chips process only what has a slot.
@@ -343,8 +383,10 @@ void DescriptorAssignment::placeCombinedSampler(Resource &R) {
   const BindGroupElement &Texture = R.Entries[0];
   const BindGroupElement &Sampler = R.Entries[R.Entries.size() > 1 ? 1 : 0];
   const BindGroupElement &Buffer = R.Entries.back();
-  // A lone entry holds all parts behind each other.
-  bool IsWhole = R.Entries.size() == 1;
+  // A lone entry holds all parts behind each other, or the texture of texel fetches.
+  const bool IsWhole = R.Entries.size() == 1 &&
+                       (R.SlotType != HwSlotType::Texture || Data.EnableDeterministicBGE),
+             IsTexture = R.Entries.size() == 1 && !IsWhole;
   auto GetPart = [&](unsigned Part) {
     return IsWhole ? getFirstNodeWord(M, ModuleName::BindlessDescriptorOffsets, 5 + Part, Part) : 0;
   };
@@ -352,6 +394,8 @@ void DescriptorAssignment::placeCombinedSampler(Resource &R) {
          "combined sampler only needs one bindless group entry");
   Symbol.textureSlot = IsWhole || Data.EnableBindlessTexture ? -1 : int8_t(Texture.hwSlot);
   Symbol.samplerSlot = IsWhole || Data.EnableBindlessSampler ? -1 : int8_t(Sampler.hwSlot);
+  if (IsTexture)
+    Symbol.samplerSlot = Data.EnableBindlessTexture ? -1 : 0;
   Symbol.bindlessOffset = Texture.descriptorSetOffset + GetPart(0);
   Symbol.bindlessSamplerOffset = Sampler.descriptorSetOffset + GetPart(1);
   Symbol.descriptorCount = Texture.strideInBytes;
@@ -497,7 +541,7 @@ uint32_t DescriptorAssignment::run() {
                         SymbolKind::UniformBlock, SymbolKind::Unknown}) {
     if (uint32_t Failure = assignKind(Kind))
       return Failure;
-    if (Kind == SymbolKind::Sampler && reportUnfitPlaces())
+    if (Kind == SymbolKind::Sampler && (reportMissingHalf() || reportUnfitPlaces()))
       return LinkResult::Failure;
     MutableArrayRef<GL_SYMBOL> Symbols = Context.symbols[Kind];
     if (Kind == SymbolKind::Image) {

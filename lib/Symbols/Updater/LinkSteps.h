@@ -118,6 +118,13 @@ bool remapSubsampledTextureCoordinates(ModuleUpdaterHelper &Updater, StageSymbol
 /// Some variables only stand for a resource that isn't there. Reading one gives zeros.
 void removeDummyResourceAccesses(llvm::Module &M);
 
+/// What a stage does with its buffers. Those that aren't here may be read and written.
+struct BufferUse {
+  bool IsRead = false, IsWritten = false;
+};
+using BufferUses = llvm::DenseMap<const llvm::GlobalVariable *, BufferUse>;
+BufferUses collectBufferUses(const llvm::Module &M);
+
 /// Resources by name, or by descriptor set and binding: the set is in the upper half.
 template <typename Key> struct ReadOnlySets { std::set<Key> readOnly, written; };
 using BindingKeys = llvm::DenseMap<const llvm::GlobalVariable *, uint64_t>;

@@ -91,6 +91,43 @@ static BufferAccess getBufferAccess(const Instruction &I, bool IsVulkan) {
   }
 }
 
+BufferUses collectBufferUses(const Module &M) {
+  BufferUses Uses;
+  SmallVector<BufferUse *, 16> UseOfSpace;
+  if (const NamedMDNode *Bases = M.getNamedMetadata(ModuleName::NamedAddrspaceBases)) {
+    Uses.reserve(Bases->getNumOperands()); // no entry moves
+    for (const MDNode *Node : Bases->operands()) {
+      auto *Variable = Node->getNumOperands()
+                           ? mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0))
+                           : nullptr;
+      UseOfSpace.push_back(Variable ? &Uses[Variable] : nullptr);
+    }
+  }
+  for (const Function &F : M)
+    for (const Instruction &I : instructions(F)) {
+      const unsigned ID = getIntrinsicID(&I);
+      if (ID == Intrinsic::zgpu_vkptr_get_ssbo_offset)
+        return BufferUses(); // such a pointer can lead into any buffer
+      if (ID == Intrinsic::zgpu_get_ssbo_unsized_array_length)
+        continue; // the descriptor has the answer
+      const Access Kind = getBufferAccess(I, /*IsVulkan=*/false).Kind;
+      const bool IsKnown = Kind != Access::None,
+                 Reads = IsKnown ? Kind != Access::Write : I.mayReadFromMemory(),
+                 Writes = IsKnown ? Kind != Access::Read : I.mayWriteToMemory();
+      for (const Value *Operand : I.operands()) {
+        auto *Pointer = dyn_cast<PointerType>(Operand->getType());
+        if (!Pointer || !isNamedAddressSpace(Pointer->getAddressSpace()))
+          continue;
+        const unsigned Number = getNamedAddressSpaceNumber(Pointer->getAddressSpace());
+        if (BufferUse *Use = Number < UseOfSpace.size() ? UseOfSpace[Number] : nullptr) {
+          Use->IsRead |= Reads;
+          Use->IsWritten |= Writes;
+        }
+      }
+    }
+  return Uses;
+}
+
 /// The address spaces, or variables, in the first node of a list.
 static DenseSet<uint32_t> readAddressSpaces(const Module &M, StringRef List) {
   DenseSet<uint32_t> Spaces;

@@ -125,8 +125,8 @@ void SPVCodegen::createBuiltInVarying(VariableInfo &Info, const BuiltInVariable 
   const bool IsLinear = Info.qualifier == EvqBaryCoordNoPersp;
   if (IsLinear)
     Info.symbol->flags |= SymbolFlag::isNoPerspective;
-  Info.setInterpolation(
-      getInterpolationMode(Info.symbol->has(SymbolFlag::isFlat), IsLinear, false, false));
+  Info.setInterpolation(getInterpolationMode(Info.symbol->has(SymbolFlag::isFlat), IsLinear, false,
+                                             isInterpolatedAtSample(Info.decoration)));
   Info.category = Row.getCategory();
   Info.interpolated = true;
   if (Row.Index == BuiltInIndex::Barycentric) {

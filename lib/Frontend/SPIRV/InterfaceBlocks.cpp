@@ -485,7 +485,7 @@ Symbol *SPVCodegen::createInterfaceSymbol(uint32_t qualifier, uint32_t storageCl
     Sym->locationWord |= uint64_t(Sym->symbolID & 63) << LocationField::InputSlot |
                          uint64_t(getInterpolationMode(
                              Sym->has(SymbolFlag::isFlat), decoration.has(DecoNoPerspective),
-                             decoration.has(DecoCentroid), decoration.has(DecoSample)))
+                             decoration.has(DecoCentroid), isInterpolatedAtSample(decoration)))
                              << LocationField::Interpolation;
   declareMemberVariable(Sym, irType);
   noteStreamOutput(Sym, decoration.Stream);

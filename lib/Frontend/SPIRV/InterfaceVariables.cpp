@@ -7,6 +7,7 @@
 
 #include "Frontend/Builder/Interpolation.h"
 #include "Frontend/SPIRV/VariableInfo.h"
+#include "Request/CompileData.h"
 #include "Symbols/DriverSymbols.h"
 
 namespace zcc {
@@ -35,6 +36,11 @@ void SPVCodegen::createPrimitiveInput(VariableInfo &Info) {
   Info.category = zgpu::LGT_INTERPOLATED_VARYING;
 }
 
+/// With sample shading each sample has values of its own, whatever the shader says.
+bool SPVCodegen::isInterpolatedAtSample(const DecorationInfo &Decoration) const {
+  return Decoration.has(DecoSample) || mCGHelper.getCompileData().EnableSampleShading;
+}
+
 /// What the previous stage or the vertex buffers hand over.
 void SPVCodegen::createUserInput(VariableInfo &Info) {
   const DecorationInfo &Decoration = Info.decoration;
@@ -55,7 +61,7 @@ void SPVCodegen::createUserInput(VariableInfo &Info) {
     Info.symbol->flags |= SymbolFlag::isNoPerspective;
   mSampleShading |= Decoration.has(DecoSample) && !IsFlat;
   Info.setInterpolation(getInterpolationMode(IsFlat, IsNoPerspective, Decoration.has(DecoCentroid),
-                                             Decoration.has(DecoSample)));
+                                             isInterpolatedAtSample(Decoration)));
 }
 
 void SPVCodegen::createOutputSymbol(VariableInfo &Info) {

@@ -262,6 +262,7 @@ private:
   void createInputSymbol(VariableInfo &Info);
   void createOutputSymbol(VariableInfo &Info);
   void createUserInput(VariableInfo &Info);
+  bool isInterpolatedAtSample(const DecorationInfo &Decoration) const;
   void createUserOutput(VariableInfo &Info);
   void createPrimitiveInput(VariableInfo &Info);
   void createPrimitiveOutput(VariableInfo &Info);

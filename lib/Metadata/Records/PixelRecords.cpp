@@ -33,6 +33,18 @@ SamplePosition getSamplePosition(const ZGPUObjSymbol &Symbol) {
   }
 }
 
+/// Returns whether each fiber is a sample, and not a whole fragment.
+bool runsPerSample(Filling &F, SystemValues &Values) {
+  constexpr uint32_t FirstPerSample = Semantic::LastBarycentrics - 1;
+  if (!Values.findAll({FirstPerSample, Semantic::LastBarycentrics}, Special).empty())
+    return true;
+  if (!isGraphicsMode(F.Context))
+    return Values.find(Semantic::SampleId, {Inputs, Special}).has_value();
+  StageSummary Stage;
+  return !F.Context.getRecord(SECT_STAGE_META_INFO, Stage) &&
+         Stage.flags & StageFlag::RunsPerSample;
+}
+
 /// The component that a mask begins with; all ones for none.
 uint32_t getFirstComponent(const ZGPUObjSymbol &Symbol) {
   return Symbol.componentMask ? countTrailingZeros(Symbol.componentMask) : ~0u;
@@ -60,6 +72,8 @@ uint32_t fillPsGeneratedInputs(Filling &F, metadata::PAVONA_PS_GENERATED_INPUTS 
   auto Packed = Values.find(Semantic::PackedFragmentXY, {Inputs, Special});
   auto setSamplePosition = [&](const ZGPUObjSymbol &Symbol) {
     Record.fragCoordSamplePosition = getSamplePosition(Symbol);
+    if (Record.fragCoordSamplePosition == Center && runsPerSample(F, Values))
+      Record.fragCoordSamplePosition = Sample;
     if (Record.fragCoordSamplePosition == Unknown && F.Context.strictMetadata)
       Values.fail("Unknown PS Sample position type!\n", MetadataResult::Failure);
   };
@@ -182,10 +196,8 @@ uint32_t fillPsOutputs(Filling &F, metadata::PAVONA_PS_OUTPUTS &Record) {
 uint32_t fillPsDesc(Filling &F, metadata::PAVONA_PS_DESC &Record) {
   PixelStageRecord Pixel;
   ZGPUShaderInfo Info;
-  StageSummary Stage;
   for (uint32_t Failure :
-       {F.Context.getRecord(SECT_PIXEL_STAGE, Pixel), F.Context.getRecord(SECT_SHADER_INFO, Info),
-        F.Context.getRecord(SECT_STAGE_META_INFO, Stage)})
+       {F.Context.getRecord(SECT_PIXEL_STAGE, Pixel), F.Context.getRecord(SECT_SHADER_INFO, Info)})
     if (Failure)
       return Failure;
   Record.useEarlyDepthStencil = bool(Pixel.flags & PixelTestsDepthEarly);
@@ -199,12 +211,7 @@ uint32_t fillPsDesc(Filling &F, metadata::PAVONA_PS_DESC &Record) {
   Record.numOfAttr = Pixel.numInputComponents;
 
   SystemValues Values(F.Context);
-  constexpr uint32_t FirstPerSample = Semantic::LastBarycentrics - 1;
-  bool HasSampleId = Values.find(Semantic::SampleId, {Inputs, Special}).has_value();
-  bool HasSampleIJ = !Values.findAll({FirstPerSample, Semantic::LastBarycentrics}, Special).empty();
-  bool RunsPerSample =
-      isGraphicsMode(F.Context) ? Stage.flags & StageFlag::RunsPerSample : HasSampleId;
-  Record.useSampleFrequency = HasSampleIJ || RunsPerSample;
+  Record.useSampleFrequency = runsPerSample(F, Values);
   return Values.getResult();
 }
 

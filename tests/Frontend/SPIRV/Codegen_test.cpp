@@ -3,6 +3,8 @@
 
 #include "Foundation/Chips.h"
 #include "Foundation/Context.h"
+#include "Foundation/LocationField.h"
+#include "Foundation/SymbolInfo.h"
 #include "Foundation/Verifier.h"
 #include "Frontend/SPIRV/SPVCodegen.h"
 #include "Frontend/SPIRV/SPVDecoder.h"
@@ -570,6 +572,46 @@ TEST(SPVCodegen, VerticesTakeTheLayerThatTheShaderWrites) {
   Module &M = *S.Builder->getModule();
   // The builder's own variable would stay 0.
   EXPECT_TRUE(M.getNamedGlobal("gl_Layer") && !M.getNamedGlobal("rt_array_0")) << S.getText();
+}
+
+TEST(SPVCodegen, SampleShadingMovesInputsToTheSample) {
+  for (const bool PerSample : {false, true}) {
+    Shader S(ZGLC_SHADERTYPE_Fragment);
+    S.Data.EnableSampleShading = PerSample;
+    ASSERT_TRUE(S.compile(assembleSPIRV(R"(
+      OpEntryPoint Fragment %main "main" %plain %centroid %colour
+      OpDecorate %plain Location 0
+      OpDecorate %centroid Location 1
+      OpDecorate %centroid Centroid
+      OpDecorate %colour Location 0
+      %void = OpTypeVoid
+      %to_void = OpTypeFunction %void
+      %float = OpTypeFloat 32
+      %PIn = OpTypePointer Input %float
+      %POut = OpTypePointer Output %float
+      %plain = OpVariable %PIn Input
+      %centroid = OpVariable %PIn Input
+      %colour = OpVariable %POut Output
+      %main = OpFunction %void None %to_void
+      %begin = OpLabel
+      %a = OpLoad %float %plain
+      %b = OpLoad %float %centroid
+      %sum = OpFAdd %float %a %b
+      OpStore %colour %sum
+      OpReturn
+      OpFunctionEnd)")))
+        << S.Log;
+    std::vector<uint32_t> Modes;
+    for (const MDNode *Node :
+         S.Builder->getModule()->getNamedMetadata("zgpu.symbols.input")->operands()) {
+      zgpu::ZGPUSymbolInfo Info;
+      zgpu::ZGPUSymbolInfo::readFromMDNode(Node, Info);
+      Modes.push_back(Info.LocationWord >> zgpu::LocationField::Interpolation & 15);
+    }
+    EXPECT_EQ(Modes, (std::vector<uint32_t>{PerSample ? InterpolationMode::SmoothSample
+                                                      : InterpolationMode::Smooth,
+                                            InterpolationMode::SmoothCentroid}));
+  }
 }
 
 TEST(SPVCodegen, MeshOutputsAreCountedAsTheyLieInMemory) {

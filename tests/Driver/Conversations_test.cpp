@@ -336,6 +336,46 @@ TEST(Conversations, ArraysOfScenesAreKept) {
   EXPECT_TRUE(Linking.compile(list(Link))) << Linking.LastLog;
 }
 
+/// A fragment shader that reads values of its primitive: whichever of both stages it is called, and
+/// also without its mesh shader, which is in another program then.
+TEST(Conversations, FragmentsBehindMeshShaders) {
+  constexpr Stage Mesh = Stage(7), BehindMesh = Stage(8);
+  Client Driver;
+  std::map<Stage, std::string> Shaders;
+  for (auto [Stage, File] :
+       {std::pair(Mesh, "tests/execution/programs/signed-varyings.mesh.spv"),
+        std::pair(Fragment, "tests/execution/programs/signed-varyings.frag.spv")}) {
+    const std::string Module = every::readFile(File);
+    Shaders[Stage] = every::compileShader(Driver, Vulkan, Stage, Module.data(), Module.size());
+    ASSERT_FALSE(Shaders[Stage].empty()) << Driver.LastLog;
+  }
+  const auto link = [&](Stage FragmentStage, bool HasMesh) {
+    const SizedBuffer Containers[] = {{Shaders[Fragment].data(), Shaders[Fragment].size()},
+                                      {Shaders[Mesh].data(), Shaders[Mesh].size()}};
+    const Entry FragmentOptions[] = {pointer(GLIRShader, &Containers[0])},
+                MeshOptions[] = {pointer(GLIRShader, &Containers[1])};
+    const TagList FragmentList = list(FragmentOptions, FragmentStage),
+                  MeshList = list(MeshOptions, Mesh);
+    const Program *Records = nullptr;
+    const MetadataRequest Wanted = {ProgramTree, &Records};
+    Output Binary = {};
+    const Entry Link[] = {number(ClientID, LinkProgram),
+                          number(CompilePipeline, 1),
+                          number(ASICCHIPID, QuailChip),
+                          number(GLAPIType, Vulkan),
+                          number(OptLevel, 1),
+                          pointer(ProgramBinaryResult, &Binary),
+                          pointer(OutputMetadata, &Wanted),
+                          pointer(CompilerStageOptionList, &FragmentList),
+                          pointer(CompilerStageOptionList, HasMesh ? &MeshList : &FragmentList)};
+    EXPECT_TRUE(Driver.compile(list(Link))) << Driver.LastLog;
+    return std::string(static_cast<const char *>(Binary.address), Binary.size);
+  };
+  EXPECT_TRUE(link(Fragment, true) == link(BehindMesh, true));
+  for (const Stage Alone : {Fragment, BehindMesh})
+    link(Alone, false);
+}
+
 /// An option that puts assembly in the place of a stage's code, as engineers do.
 static std::string replaceShader(unsigned Slot, std::string Text) {
   const size_t Size = Text.size();

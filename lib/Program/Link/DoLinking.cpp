@@ -201,10 +201,8 @@ uint32_t Linker::placeMeshInterface(uint32_t I) {
   LinkedStage &Entry = stages[I];
   const bool IsLast = I + 1 == mNumInShaders;
   const MeshInterface Own = {&Entry.updater, &Entry.symbols};
-  if (Entry.kind == Stage::Fragment && pipelineLibraryPart && !I)
-    placePrimitiveInputsByLocation(Own);
-  else if (Entry.kind == Stage::Fragment && separateStages && !I)
-    readSeparatePrimitives(Own);
+  if (Entry.kind == Stage::Fragment && !I) // its mesh shader is in another program
+    pipelineLibraryPart ? placePrimitiveInputsByLocation(Own) : readSeparatePrimitives(Own);
   if (Entry.kind != Stage::Mesh)
     return 0;
 

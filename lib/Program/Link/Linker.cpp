@@ -46,9 +46,12 @@ Linker::Linker(CompileData &Data)
     readLibraries();
   } else {
     // Which kind of stage will be in front of a fragment shader only the libraries' link knows.
-    StageOptions &BehindMesh = Data.stages[Stage::MeshFragment];
-    if (pipelineLibraryPart && BehindMesh.GLIRShader && !Data.stages[Stage::Mesh].GLIRShader)
-      std::swap(BehindMesh, Data.stages[Stage::Fragment]);
+    StageOptions &Fragment = Data.stages[Stage::Fragment],
+                 &BehindMesh = Data.stages[Stage::MeshFragment];
+    const bool HasMesh = Data.stages[Stage::Mesh].GLIRShader;
+    if (HasMesh ? Fragment.GLIRShader && !BehindMesh.GLIRShader
+                : pipelineLibraryPart && BehindMesh.GLIRShader)
+      std::swap(BehindMesh, Fragment);
     for (uint32_t S = 0; S != NumShaderStages; ++S)
       if (const CSizedBuf *Shader = Data.stages[S].GLIRShader) {
         addStage(S);
@@ -296,6 +299,13 @@ bool Linker::checkStagesFit() {
     return Fail(Stage::Task, "without", Stage::Mesh);
   if (Has(Stage::Mesh) && All.front().kind <= Stage::Geometry)
     return Fail(Stage::Mesh, "with", All.front().kind);
+  if (All.back().kind == Stage::Fragment && !Has(Stage::Mesh) &&
+      !All.back().symbols[SymbolKind::PatchInput].empty()) {
+    addError("Error: the fragment shader reads " +
+             All.back().symbols[SymbolKind::PatchInput][0].getName() +
+             " of its primitive, which only a mesh shader writes\n");
+    return false;
+  }
   if (!separateStages && !isVulkan && All.front().kind != Stage::Vertex)
     return Fail(All.front().kind, "without", Stage::Vertex);
   return true;

@@ -22,7 +22,7 @@ from seeds import save
 from spirv_writer import encode
 
 FOLDERS = [f'{rewritten_shaders.HERE}/shaders', f'{rewritten_shaders.HERE}/programs']
-HIDDEN_SET, HIDDEN_BINDING = 3, 0
+HIDDEN_SET, HIDDEN_BINDING = 3, 77  # where no test has anything
 HIDDEN = 'f32 1 0 2 0.5'  # what the compiler doesn't know: one, zero
 MOST_WORDS = 30000
 

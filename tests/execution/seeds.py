@@ -1,6 +1,5 @@
 """Runs what the other scripts write, for one seed after the other."""
 import concurrent.futures
-import itertools
 import os
 import re
 import shutil
@@ -14,7 +13,7 @@ BUILD = os.path.join(os.path.dirname(os.path.realpath(__file__)), '../../build/r
 REFUSALS = re.compile("The hardware can't (sample with|process the image)|single bindless base is not supported|"
                       "Bindless AccelerationStructure are supported|Shader profiling only supports|"
                       "enableFSFovPatching and enableVKPreRotationPatching can't be|This chip has subgroups of|"
-                      "has more than 65536 components|lie too deep in one another|TextureFormatForSSBO must be 0")
+                      "the chip has no buffers of bytes|has more than 65536 components|lie too deep in one another|TextureFormatForSSBO must be 0")
 
 
 def find_tool(name='zgpu-exec'):
@@ -53,13 +52,28 @@ def get_first_stage(files):
     return files[0].removesuffix('.spv').rsplit('.', 1)[1]
 
 
+def read_needed_options(files, folder=''):
+    """Without these the test of a program isn't right: its `run` lines all have some."""
+    runs = []
+    for name in files:
+        beside = os.path.join(folder, f'{name}.test')
+        with open(beside if os.path.exists(beside) else os.path.join(folder, name), errors='replace') as file:
+            runs += [line.split() for line in file if re.match(r'(// |; )?run( -|$)', line)]
+    options = [[word for i, word in enumerate(run) if word == '--separate' or word.startswith('-O') or '--option' in run[i - 1:i + 1]]
+               for run in runs]
+    return min(options, key=len, default=[])
+
+
 def run_together(options, files, folder):
-    """Runs programs with the same options. `files` has the file names of each. Returns a line for each that fails, unless the
-    chip can't do what it asks for."""
+    """Runs programs with the same options, and those that their tests need. `files` has the file names of each. Returns a line
+    for each that fails, unless the chip can't do what it asks for."""
     # Those that begin with the same stage share a process. Of others, one could be taken for the next stage of the one before.
-    files = sorted(files, key=get_first_stage)
-    return [problem for _, programs in itertools.groupby(files, get_first_stage)
-            for problem in run_in_one_process(options, list(programs), folder)]
+    alike = {}
+    for program in files:
+        needed = read_needed_options(program, folder)
+        alike.setdefault((get_first_stage(program), *needed), []).append(program)
+    return [problem for (_, *needed), programs in sorted(alike.items())
+            for problem in run_in_one_process([*options, *needed], programs, folder)]
 
 
 def run_in_one_process(options, files, folder):

@@ -19,6 +19,7 @@ import sys
 
 import random_blocks
 import rewritten_shaders
+import seeds
 import shader_files
 from glsl_tree import NotRead, OPAQUE, element, matrix, split
 from rewritten_shaders import FOLDERS, Stage, read_words
@@ -30,10 +31,12 @@ UNWRITTEN = 20
 INDICES = {'gl_VertexID': 'gl_VertexIndex', 'gl_InstanceID': 'gl_InstanceIndex'}
 
 # Shaders that are for Vulkan already, and those with what only OpenGL ES has: captured outputs, the vertices that a geometry
-# shader emits, counters, blend equations, names that later versions have words for, and blocks that are described beforehand.
+# shader emits, counters, blend equations, names that later versions have words for, blocks that are described beforehand, the
+# colours and the depth of a pixel, and subsampled textures.
 # And one that compares what nobody has written: constants unroll its loops.
 LEFT_OUT = re.compile(r'GLAPIType|constant_id|\bset *=|^// (capture|emits)|atomic_uint|__LINE__|blend_support|calcBlockInfo'
-                      r'|have words for these names|out of reach|^// result profile|Rows of operators can be long|Elements that nobody has written', re.M)
+                      r'|inoutSampler|subsampled|have words for these names|out of reach|^// result profile'
+                      r'|Rows of operators can be long|Elements that nobody has written', re.M)
 
 
 class Type(random_blocks.Type):
@@ -76,6 +79,7 @@ class Program:
     def __init__(self, files, seed):
         self.random = random.Random(f'vulkan {seed}')
         self.stages = [Stage(name) for name in files]
+        self.options = seeds.read_needed_options(files)
         self.has_push_constants, self.has_instances, self.has_samplers, self.has_constants = (
             self.random.random() < share for share in (.5, .4, .5, .7))
         self.set = self.binding = self.constants = 0
@@ -121,7 +125,7 @@ class Program:
             (i, i + 1, INDICES[token]) for i, token in enumerate(stage.tree.tokens) if token in INDICES])
 
     def write(self):
-        self.stages[0].test += ['// run --option GLAPIType=1', *self.lines.values()]
+        self.stages[0].test += [' '.join(['// run', *self.options, '--option', 'GLAPIType=1']), *self.lines.values()]
         return [(stage.extension, stage.write(text)) for stage, text in zip(self.stages, self.texts)] + self.pixels
 
     # Constants whose values the driver gives. The shader has others.
@@ -349,7 +353,7 @@ def options_of(seed):
     """Vulkan links stages alone only when there is no other: zgpu-exec --separate does that."""
     options = rewritten_shaders.options_of(seed)
     alone = options.index('IsSSO=1') if 'IsSSO=1' in options else len(options) + 1
-    return [*options[:alone - 1], *options[alone + 1:], '--option', 'GLAPIType=1']
+    return [*options[:alone - 1], *options[alone + 1:]]
 
 
 def main(words):

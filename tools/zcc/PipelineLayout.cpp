@@ -64,9 +64,6 @@ void PipelineLayout::add(const ResourceBinding &New) {
   if (New.slotType == SlotType::UniformBlock && Next < FirstFree &&
       Next + New.count > FirstReserved)
     Next = FirstFree;
-  HasBufferArrays |=
-      (New.type == ResourceType::UniformBlock || New.type == ResourceType::StorageBuffer) &&
-      New.count > 1;
   uint32_t &NextInSet = NextDescriptor[New.set];
   Elements.push_back(New);
   Elements.back().slot = Next;
@@ -169,7 +166,6 @@ void PipelineLayout::addVariable(Declarations &Module, ArrayRef<uint32_t> Variab
     } else if (Module.getWord(Type, 7) == WithoutSampler) {
       New.type = ResourceType::StorageImage;
       New.slotType = SlotType::Access;
-      HasStorageImages = true;
     }
     break;
   }
@@ -241,7 +237,6 @@ void PipelineLayout::addText(StringRef Text, uint32_t Stage) {
     } else if (Type.contains("image")) {
       New.type = ResourceType::StorageImage;
       New.slotType = SlotType::Access;
-      HasStorageImages = true;
     } else if (Type.contains("subpassInput")) {
       New.type = ResourceType::InputAttachment;
     } else if (Type == "sampler" || Type == "samplerShadow") {
@@ -309,18 +304,11 @@ std::vector<zcc::OptionTag> PipelineLayout::getRayOptions(StringRef Module, uint
 }
 
 bool PipelineLayout::isNeeded() const {
-  constexpr uint32_t NumSamplers = 16; // of the hardware
-  auto Count = [&](uint32_t Type) {
-    auto Next = NextSlot.find(Type);
-    return Next == NextSlot.end() ? 0 : Next->second;
-  };
-  const uint32_t Textures = Count(SlotType::Texture), Samplers = Count(SlotType::Sampler);
-  return is_contained(IsBindless, true) || HasWholeSamplers || HasBufferArrays || HasSamplers ||
+  // Without a layout the compiler counts what is used, which nobody here knows.
+  const bool HasChoice = any_of(NextSlot, [](auto &Type) { return Type.second > 1; });
+  return HasChoice || is_contained(IsBindless, true) || HasWholeSamplers || HasSamplers ||
          HasScenes || HasSharedBindings || NumOffsets ||
-         ((NumModules > 1 || HasRayShaders) && !Elements.empty()) ||
-         Count(SlotType::UniformBlock) > FirstReserved ||
-         (HasStorageImages && Count(SlotType::Access) > 1) ||
-         (Samplers && (Samplers != Textures || Samplers > NumSamplers));
+         ((NumModules > 1 || HasRayShaders) && !Elements.empty());
 }
 
 ArrayRef<ResourceBinding> PipelineLayout::getBindings() const {

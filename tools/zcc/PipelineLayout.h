@@ -75,7 +75,7 @@ private:
   std::map<uint32_t, uint32_t> NextDescriptor;                ///< by set
   unsigned NumModules = 0, NumOffsets = 0;
   bool IsBindless[4]; ///< by type of slot
-  bool HasStorageImages = false, HasBufferArrays = false, HasSamplers = false;
+  bool HasSamplers = false;
   bool HasScenes = false, HasRayShaders = false, HasSharedBindings = false;
   bool HasInlineBlocks, HasWholeSamplers, HasDynamicBlocks, IsVulkan;
 };

@@ -172,10 +172,21 @@ static bool readsQuotient(const Instruction &Product) {
   return countDivisors(Whole) == 1;
 }
 
+/// LLVM computes in halves what reads and gives only halves, with what I allows.
+static bool becomesHalf(const Instruction &I) {
+  auto IsHalf = [](const Value *V) {
+    const Value *Narrow;
+    return isa<Constant>(V) ||
+           (match(V, m_FPExt(m_Value(Narrow))) && Narrow->getType()->getScalarType()->isHalfTy());
+  };
+  return I.hasOneUse() && match(I.user_back(), m_FPTrunc(m_Value())) &&
+         I.user_back()->getType()->getScalarType()->isHalfTy() && all_of(I.operands(), IsHalf);
+}
+
 /// Does I give the same in each order, but for its last digits? All that isn't known to do so keeps
 /// the order that its author has seen the results of.
 static bool isSafeInEachOrder(const Instruction &I) {
-  if (I.getType()->getScalarType()->isHalfTy())
+  if (I.getType()->getScalarType()->isHalfTy() || becomesHalf(I))
     return false; // an infinity or a 0 is never far from a half
   switch (I.getOpcode()) {
   case Instruction::FAdd:

@@ -120,15 +120,60 @@ Optional<Value *> GpuTTI::simplifyDemandedUseBitsIntrinsic(InstCombiner &IC, Int
   return None;
 }
 
+/// In memory a vector of three takes as much as one of four.
+static uint64_t countRegisterBytes(Type *T, const DataLayout &DL) {
+  if (auto *Array = dyn_cast<ArrayType>(T))
+    return Array->getNumElements() * countRegisterBytes(Array->getElementType(), DL);
+  if (auto *Vector = dyn_cast<FixedVectorType>(T))
+    return Vector->getNumElements() * countRegisterBytes(Vector->getElementType(), DL);
+  return DL.getTypeAllocSize(T);
+}
+
+static bool fitsRegisters(const AllocaInst &Array) {
+  constexpr uint64_t MostBytes = 512;
+  return countRegisterBytes(Array.getAllocatedType(), Array.getModule()->getDataLayout()) <=
+         MostBytes;
+}
+
+static bool isKnownIndex(const Value *Index) { return isa<Constant>(Index) || isCounted(Index); }
+
+/// The private array of which Pointer is an element whose number is known without the loops around.
+static const AllocaInst *getArrayOfCountedElement(const Value *Pointer) {
+  auto *Address = dyn_cast<GetElementPtrInst>(Pointer);
+  return Address && all_of(Address->indices(), isKnownIndex)
+             ? dyn_cast<AllocaInst>(getUnderlyingObject(Address))
+             : nullptr;
+}
+
+/// Is Vector an array that lives in registers, or one of its elements?
+static bool isFromArray(const Value *Vector) {
+  constexpr unsigned MostComponents = 4; // of what shaders call a vector
+  if (getLanes(Vector->getType()) > MostComponents)
+    return true;
+  for (unsigned I = 0; I != MostComponents && isa<InsertElementInst>(Vector); ++I)
+    Vector = cast<Instruction>(Vector)->getOperand(0);
+  auto *Load = dyn_cast<LoadInst>(Vector);
+  return Load && getArrayOfCountedElement(Load->getPointerOperand());
+}
+
+/// Does U only name a register of an array, or say what comes next? Then nothing is left of it
+/// without the loops around.
+static bool vanishesWithLoops(const User *U) {
+  if (auto *Branch = dyn_cast<BranchInst>(U))
+    return Branch->isUnconditional();
+  if (isa<ExtractElementInst, InsertElementInst>(U))
+    return isKnownIndex(U->getOperand(U->getNumOperands() - 1)) && isFromArray(U->getOperand(0));
+  const AllocaInst *Array = getArrayOfCountedElement(U);
+  return Array && fitsRegisters(*Array);
+}
+
 InstructionCost GpuTTI::getUserCost(const User *U, ArrayRef<const Value *> Operands,
                                     TTI::TargetCostKind Kind) {
   // Elements are registers when the loops that count them are gone.
-  if (isa<LoadInst, StoreInst>(U))
-    if (auto *Address = dyn_cast<GetElementPtrInst>(getLoadStorePointerOperand(U));
-        Address && isa<AllocaInst>(getUnderlyingObject(Address)) &&
-        all_of(Address->indices(),
-               [](const Value *Index) { return isa<Constant>(Index) || isCounted(Index); }))
-      return TTI::TCC_Free;
+  if (isa<LoadInst, StoreInst>(U) && getArrayOfCountedElement(getLoadStorePointerOperand(U)))
+    return TTI::TCC_Free;
+  if (Kind == TTI::TCK_CodeSize && vanishesWithLoops(U))
+    return TTI::TCC_Free;
   // A loop of medium precision is unrolled where that of high precision is.
   if (Kind != TTI::TCK_RecipThroughput && isa<FPExtInst, FPTruncInst>(U))
     return TTI::TCC_Free;
@@ -167,21 +212,6 @@ static bool isSearchWithAtomics(const Loop &L) {
       return isa<AtomicCmpXchgInst, AtomicRMWInst>(I) || isAtomicIntrinsicCall(&I);
     });
   });
-}
-
-/// In memory a vector of three takes as much as one of four.
-static uint64_t countRegisterBytes(Type *T, const DataLayout &DL) {
-  if (auto *Array = dyn_cast<ArrayType>(T))
-    return Array->getNumElements() * countRegisterBytes(Array->getElementType(), DL);
-  if (auto *Vector = dyn_cast<FixedVectorType>(T))
-    return Vector->getNumElements() * countRegisterBytes(Vector->getElementType(), DL);
-  return DL.getTypeAllocSize(T);
-}
-
-static bool fitsRegisters(const AllocaInst &Array) {
-  constexpr uint64_t MostBytes = 512;
-  return countRegisterBytes(Array.getAllocatedType(), Array.getModule()->getDataLayout()) <=
-         MostBytes;
 }
 
 /// Does a counter choose elements of an array that fits into registers? Only without the loop do

@@ -61,6 +61,30 @@ end:
   ret void
 }
 
+; What leads to elements of arrays costs nothing without the loop, nor does a branch to the next block.
+; CHECK-LABEL: @elements
+; CHECK-NOT:     br i1 {{.*}}%loop
+define void @elements(float %x) {
+  %sums = alloca [4 x <2 x float>]
+  br label %loop
+loop:
+  %i = phi i32 [ 0, %0 ], [ %next, %behind ]
+  %number = and i32 %i, 3
+  %place = getelementptr [4 x <2 x float>], [4 x <2 x float>]* %sums, i32 0, i32 %number
+  %old = load <2 x float>, <2 x float>* %place
+  %part = extractelement <2 x float> %old, i32 1
+  %sum = fadd float %part, %x
+  %new = insertelement <2 x float> %old, float %sum, i32 1
+  store <2 x float> %new, <2 x float>* %place
+  br label %behind
+behind:
+  %next = add i32 %i, 1
+  %more = icmp ult i32 %next, 600
+  br i1 %more, label %loop, label %end
+end:
+  ret void
+}
+
 ; Nearly all fibers find a place at once.
 ; CHECK-LABEL: @claim
 ; CHECK:     cmpxchg

@@ -127,8 +127,15 @@ uint32_t RayPipeline::parseStages() {
     Data.infoLog += "Error: the ray pipeline has no shaders\n";
     return Result::InvalidRequest;
   }
+  RayLibraryList Libraries;
+  Code |= Data.getLibraryList(Libraries);
   if (Result::failed(Code))
     return Code;
+  if (Libraries.numLibraries || Libraries.numCollections) {
+    Data.infoLog +=
+        "Error: the ray pipeline has libraries: all its shaders must be in the request\n";
+    return Result::InvalidRequest;
+  }
 
   for (const RayShaderStage &Source : Request.pStages) {
     constexpr uint32_t KindMask = 0xFFFF;

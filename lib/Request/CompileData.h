@@ -30,6 +30,7 @@ namespace zcc {
 class CompilerContext;
 struct StageSymbolTable;
 struct BufferListRecord;
+struct RayLibraryList;
 struct RayShaderStageList;
 struct TraceRayOverride;
 struct DispatchInfo;
@@ -231,6 +232,7 @@ struct CompileData : GlobalOptions {
   uint32_t getDefaultHardwareBufferList(BufferListRecord &List, bool *NotPresent = nullptr);
   uint32_t getHardwareBufferList(BufferListRecord &List, bool *NotPresent = nullptr);
   uint32_t getRayShaderStagesVk(RayShaderStageList &List, bool *NotPresent = nullptr);
+  uint32_t getLibraryList(RayLibraryList &List, bool *NotPresent = nullptr);
   uint32_t getTraceRayOverrideData(TraceRayOverride &Override, bool *NotPresent = nullptr);
   uint32_t getBindGroupElements(llvm::ArrayRef<capture::BindGroupElement> &List,
                                 bool *NotPresent = nullptr);

@@ -87,6 +87,12 @@ struct RayShaderStageList {
   llvm::ArrayRef<RayShaderStage> pStages;
 };
 
+/// Ray shaders from other requests. Only how many there are.
+struct RayLibraryList {
+  uint32_t numLibraries = 0;
+  uint32_t numCollections = 0;
+};
+
 /// What each trace of a ray gets in place of the shader's own arguments.
 struct TraceRayOverride {
   uint32_t rayFlags = 0;

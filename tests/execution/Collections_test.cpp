@@ -162,6 +162,8 @@ TEST_F(Collections, SayWhatIsWrong) {
   const std::pair<std::string, StringRef> Requests[] = {
       {"<RayShaderStagesVk numStages=\"1\"><Stage stage=\"0\"/></RayShaderStagesVk>",
        "Error: a ray shader is no SPIR-V, or doesn't begin at a word\n"},
+      {describeShader("picture.rgen") + "<LibraryList numCollections=\"1\"></LibraryList>",
+       "Error: the ray pipeline has libraries"},
       {describeShader("picture.rgen"),
        "Error: hardware buffer 40, which ray shaders read, is missing\n"}};
   for (const auto &[Text, Problem] : Requests) {

@@ -33,4 +33,11 @@ TEST(LibraryBlob, PartsComeBackByTheirStages) {
   EXPECT_TRUE(Read[Stage::Mesh].empty());
   for (size_t Size : {size_t(0), size_t(51), Memory.size() - 1})
     EXPECT_FALSE(readLibraryBlob(llvm::StringRef(Memory).take_front(Size), Read)) << Size;
+  for (size_t At = 0; At != Memory.size(); ++At) {
+    std::string Damaged = Memory;
+    Damaged[At] ^= 4;
+    EXPECT_FALSE(readLibraryBlob(Damaged, Read)) << At;
+  }
+  Memory.replace(32, 4, 4, 0); // as earlier versions have made them
+  EXPECT_TRUE(readLibraryBlob(Memory, Read));
 }

@@ -265,9 +265,10 @@ private:
     const ArrayRef<StructureField> Fields = getBuiltinStructureDescription(Kind).fields;
     for (const StructureField &Field : Fields)
       if (Field.shape == StructureShape::Value)
-        set(Field, Field.form == FieldForm::Text   ? pick(3) ? getAddress(makeText(Letters)) : 0
-                   : Field.form == FieldForm::Flag ? pick(2)
-                                                   : makeNumber());
+        set(Field, Field.form == FieldForm::Text       ? pick(3) ? getAddress(makeText(Letters)) : 0
+                   : Field.form == FieldForm::Flag     ? pick(2)
+                   : Field.form == FieldForm::WideText ? 0
+                                                       : makeNumber());
     // An array has as many elements as another field says.
     for (const StructureField &Field : Fields)
       if (Field.shape == StructureShape::CountedArray) {
@@ -299,6 +300,8 @@ private:
 /// All that a record holds. Null and empty lists are the same.
 void printRecord(raw_ostream &OS, uint32_t Kind, const void *Record) {
   for (const StructureField &Field : getBuiltinStructureDescription(Kind).fields) {
+    if (Field.member == StructureField::NoMember)
+      continue;
     OS << Kind << '.' << Field.name << '=';
     const char *Member = static_cast<const char *>(Record) + Field.member;
     if (Field.shape == StructureShape::Value) {

@@ -5,8 +5,9 @@ import subprocess
 import sys
 
 clang, source, target = sys.argv[1:]
+# -fno-builtin: a `memset` over several members would keep the whole structure in memory for long.
 text = subprocess.run([clang, "-x", "cl", "-cl-std=CL1.2", "--target=spir", "-O1", "-fno-vectorize", "-fno-slp-vectorize",
-                       "-fno-unroll-loops", "-ffp-contract=off", "-Werror", "-S", "-emit-llvm", source, "-o", "-"],
+                       "-fno-unroll-loops", "-fno-builtin", "-ffp-contract=off", "-Werror", "-S", "-emit-llvm", source, "-o", "-"],
                       check=True, stdout=subprocess.PIPE, text=True).stdout
 # What clang says about its own target and languages.
 text = re.sub(r"^(target|source_filename|!|attributes|;|declare.*@toPointer).*\n", "", text, flags=re.M)

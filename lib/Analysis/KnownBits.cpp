@@ -153,8 +153,10 @@ ConstantRange getIndexRange(const Value *V, const DataLayout &DL, unsigned Depth
       return GetRange(1).unionWith(GetRange(2));
     switch (getIntrinsicID(V)) {
     case Intrinsic::zgpu_imin:
+    case llvm::Intrinsic::smin:
       return GetRange(0).smin(GetRange(1));
     case Intrinsic::zgpu_imax:
+    case llvm::Intrinsic::smax:
       return GetRange(0).smax(GetRange(1));
     case Intrinsic::zgpu_umin:
     case llvm::Intrinsic::umin:

@@ -198,12 +198,14 @@ static Value *findEnd(const SelectInst &Choice, const Value *Way) {
                                                                         : nullptr;
 }
 
-/// Does the shader's text say that V isn't larger than an array may be?
+/// Does the shader's text say that V isn't larger than an array may be? Those who count from the
+/// end of something have negative numbers, and add its length later.
 bool OwnerCheck::isSmall(Value &V, Instruction &Access) {
-  constexpr uint64_t MostElements = 1 << 16;
+  constexpr int64_t MostElements = 1 << 16;
   if (!V.getType()->isIntegerTy())
     return false;
-  if (getIndexRange(&V, *DL).getUnsignedMax().ult(MostElements))
+  const ConstantRange Range = getIndexRange(&V, *DL);
+  if (Range.getSignedMin().sge(-MostElements) && Range.getSignedMax().slt(MostElements))
     return true;
   ScalarEvolution &SE = Evolution->get();
   return SE.isKnownPredicateAt(CmpInst::ICMP_ULT, SE.getSCEV(&V),

@@ -90,6 +90,8 @@ TEST(GlslChecks, Refuse) {
        "'a' : undeclared identifier \nERROR: 0:3: 'b' : undeclared identifier"},
       {Fragment, "int gl_a; void main() { gl_a = 1; }", "'gl_a' : reserved built-in name"},
       {Fragment, "in int a; void main() { }", "'Int type Varying input' : must be declared flat"},
+      {Fragment, "layout(location = 0, component = 256) out vec2 a; void main() { }",
+       "'component' : a location has four components"},
       {Fragment, "out mat4 a; void main() { }", "'out' : cannot be a matrix"},
       {Vertex, "struct S { float f; }; out B { S s[2]; } b; void main() { b.s[1].f = 1.0; }",
        "'s' :  array of struct varying is not supported"},

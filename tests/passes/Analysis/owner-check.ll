@@ -13,6 +13,8 @@ target triple = "q100v1"
 @__tessaly_gShaderLang = constant <4 x i32> <i32 7, i32 15, i32 0, i32 0>, align 16
 @vRelPatchId = external global i32
 declare i32 @llvm.umin.i32(i32, i32)
+declare i32 @llvm.smin.i32(i32, i32)
+declare i32 @llvm.smax.i32(i32, i32)
 declare i32 @llvm.zgpu.mulhi(i32, i32)
 declare i32 @llvm.zgpu.global.iget.reg.i32.p0i32(i32*, i32, i32)
 define void @main(i32 %x, <4 x float> %v, i32 addrspace(3)* %shared) {
@@ -40,6 +42,11 @@ end:
   %d = extractelement <7 x float> zeroinitializer, i32 %rest
   %own = inttoptr i32 %x to float addrspace(1)*
   store float %d, float addrspace(1)* %own, align 4
+  %least = call i32 @llvm.smax.i32(i32 %x, i32 -8)
+  %beforeEnd = call i32 @llvm.smin.i32(i32 %least, i32 -1)
+  %fromEnd = add i32 %beforeEnd, 8
+  %e = extractelement <8 x float> zeroinitializer, i32 %fromEnd
+  store float %e, float addrspace(1)* %own, align 4
   ret void
 }
 

@@ -277,6 +277,8 @@ void GlslActions::checkQualifiedType(const ParsedType &Q, const ParsedType &Type
     Context.error(Q.line, "Location is only allow for in/out/uniform", "");
   if (Q.offset != -1 && !IsCounter)
     Context.error(Q.line, "BindingOffset is only allow for atomic", "");
+  if (Q.component != -1 && uint64_t(Q.component) + (Type.isMatrix ? 1 : Type.size) > 4)
+    Context.error(Q.line, "a location has four components", "component");
   if (Storage == EvqLayoutOut)
     Context.error(Q.line, "certain layout qualifiers are allowed only for out", "");
   if (Storage == EvqLayoutIn)

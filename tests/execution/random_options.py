@@ -28,6 +28,7 @@ LEFT_OUT = {
     'stages are linked alone, or captured in another way': 'IsSSO TFDataIsInterleaved',
     'they end the compile early, or write files': 'SkipParse SkipCodeGen ShaderDumpFlags',
     'results may be less exact': 'EnableUnSafeMath EnableFastMath ForceMediumpPrecision ConvertFullpToHalfp',
+    'inputs have the values of a sample': 'EnableSampleShading',
     'outputs change or go': 'ABOpcode HasNoColorAttachment RenderTargetDisableMask EnableSwizzleforYUVAttachement',
     'shaders write where the driver says': 'RayPipelineDebugPointerLow RayPipelineDebugPointerHigh',
     'acceleration structures have another form': 'InstanceDescType',

@@ -360,8 +360,9 @@ def choose_options(seed):
     chosen = r.sample([row for row in rows if row[0] not in KEPT], r.choice([0, 0, 1, 3, 10, 30]))
     if any(row[0] in TOGETHER for row in chosen):
         chosen += [row for row in rows if row[0] in TOGETHER and row not in chosen]
-    # With EnableLDGK the driver puts the data of uniform blocks elsewhere. ConvertFullpToHalfp gives less exact results.
-    return [word for name, start in chosen if name not in ('EnableLDGK', 'ConvertFullpToHalfp')
+    # With EnableLDGK the driver puts the data of uniform blocks elsewhere. ConvertFullpToHalfp gives less exact results,
+    # EnableSampleShading those of samples.
+    return [word for name, start in chosen if name not in ('EnableLDGK', 'ConvertFullpToHalfp', 'EnableSampleShading')
             for word in ('--option', f'{name}={int("true" not in start)}')]
 
 

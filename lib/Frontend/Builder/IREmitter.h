@@ -36,7 +36,8 @@ enum : uint32_t {
   HasPreservedCondition = 0x4000,
   HasFogTexture = 0x8000,
   HasFogEnable = 0x10000,
-  HasShortIntegers = 0x20000 ///< that aren't of medium precision
+  HasShortIntegers = 0x20000, ///< that aren't of medium precision
+  HasHalves = 0x40000         ///< the same for floats
 };
 }
 

@@ -237,6 +237,7 @@ void SPVCodegen::declareNumberType(SPVTypeRecord &Record, uint32_t opcode, SPVWo
     Record.kind = SPVTypeKind::Float;
     if (Width == 16) {
       Record.typeFlags |= TypeFlag::Bits16;
+      mCGHelper.mShaderFlags |= ShaderFlag::HasHalves;
       markHalfPrecisionSymbols(mCGHelper);
     }
     return;

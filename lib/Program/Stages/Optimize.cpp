@@ -281,7 +281,7 @@ static void setUpPipeline(PassPipelineBuilder &Builder, const Compiler &Shader, 
   if (Met & ShaderFlag::EmitsInFunctions)
     Builder.GeometryLoweringPass = []() -> Pass * { return createOpenGLGSLoweringPass(); };
   Builder.Medium.Integers = !(Met & ShaderFlag::HasShortIntegers);
-  Builder.Medium.Halves = !Shader.isVulkanShader() && !Data.ForceMediumpPrecision;
+  Builder.Medium.Halves = !(Met & ShaderFlag::HasHalves) && !Data.ForceMediumpPrecision;
   Builder.DisableUnrollLoops = M.getNamedMetadata(ModuleName::HasCoopMat);
   Builder.LoopUnrollFactor = Options.LoopUnrollFactor;
   Builder.ArrayRegisters = getArrayRegisters(Options, M);

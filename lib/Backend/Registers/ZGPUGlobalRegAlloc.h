@@ -343,7 +343,8 @@ private:
   llvm::Optional<unsigned> chooseFreeReg(PerAllocCtx &Ctx, GRALiveInterval &Cur,
                                          llvm::ArrayRef<GRALiveInterval *> MovedValues);
   bool fitsRegFileLimits(GRAPhysReg R) const;
-  bool isFreeOfLatencyWindows(const GRALiveInterval &LI, GRAPhysReg R, unsigned &Count) const;
+  bool isFreeOfLatencyWindows(const GRALiveInterval &LI, GRAPhysReg R, unsigned NumRegs,
+                              unsigned &Wait) const;
   void separateLanes();
   GRALiveInterval *findDemotableFor(const GRALiveInterval &Cur);
   void demoteUniformInterval(GRALiveInterval &L);
@@ -534,9 +535,13 @@ private:
   IntervalList AggIntervals, FixedIntervals, InputIntervals, OutputIntervals, AliasIntervals;
   /// For uniform intervals the first and the last block, in the layout, in which they matter.
   llvm::DenseMap<const GRALiveInterval *, std::pair<unsigned, unsigned>> ExtendBlockMap;
-  /// Slots in which no other value may enter the register, though this one isn't alive there.
-  llvm::DenseMap<const GRALiveInterval *, llvm::SmallVector<GRASegment, 1>> LatencyWindowsOf;
-  std::map<unsigned, llvm::SmallVector<GRASegment, 4>> LatencyWindowMap; ///< by physical register
+  /// Slots in which no other value should enter the register, though this one isn't alive there.
+  struct LatencyWindow : GRASegment {
+    bool IsResult; ///< the instruction writes the register, though only others are read
+  };
+  llvm::DenseMap<const GRALiveInterval *, llvm::SmallVector<LatencyWindow, 1>> LatencyWindowsOf;
+  /// The same by physical register.
+  std::map<unsigned, llvm::SmallVector<LatencyWindow, 4>> LatencyWindowMap;
   std::vector<GRALiveInterval *> ClobberIntervals; ///< where calls destroy physical registers
   std::vector<GRASlot> CallSlots;
   std::vector<std::pair<llvm::Register, llvm::Register>> HalfRegAliases; ///< half, full

@@ -199,11 +199,15 @@ bool ZGPUGlobalRegAlloc::fitsRegFileLimits(GRAPhysReg R) const {
   return ZGPURegisterInfo::fitsRegFileLimits(WithR, *ZTM, RegisterBudget);
 }
 
-/// May LI begin in R? Counts the values that long-latency instructions still read from it then. The
-/// texture unit itself never overwrites what it has to read.
+/// What a result costs that is still to come, in values that have to be read.
+static constexpr unsigned WaitForResult = 1000;
+
+/// May LI's group begin in R and those behind it? Counts the values that long-latency instructions
+/// still read from R then, and the results that they write to one of the registers. The texture
+/// unit itself never overwrites what it has to read.
 bool ZGPUGlobalRegAlloc::isFreeOfLatencyWindows(const GRALiveInterval &LI, GRAPhysReg R,
-                                                unsigned &Count) const {
-  Count = 0;
+                                                unsigned NumRegs, unsigned &Wait) const {
+  Wait = 0;
   bool IsUniformReg = R.RCID == UGPRCID || R.RCID == HUGPRCID;
   if (LatencyGroupingMode == 0 || (LatencyGroupingMode == 1 && !IsUniformReg))
     return true;
@@ -212,17 +216,25 @@ bool ZGPUGlobalRegAlloc::isFreeOfLatencyWindows(const GRALiveInterval &LI, GRAPh
     return ZGPUInstrInfo::isTextureInstruction(*getInstr(Slot & ~1u));
   };
   const bool StartsAsSample = !IsUniformReg && IsSample(Begin);
-  auto CountWindows = [&](GRAPhysReg P) {
+  auto AddWindows = [&](GRAPhysReg P, bool IsFirst) {
     auto It = LatencyWindowMap.find(getAllocClass(P.RCID)->getRegister(P.Index));
-    if (It != LatencyWindowMap.end())
-      Count += count_if(It->second, [&](GRASegment W) {
-        return W.contains(Begin) && !(StartsAsSample && IsSample(W.Begin - 2));
-      });
+    if (It == LatencyWindowMap.end())
+      return;
+    for (const LatencyWindow &W : It->second)
+      if (W.contains(Begin)) {
+        if (W.IsResult)
+          Wait += WaitForResult;
+        else
+          Wait += IsFirst && !(StartsAsSample && IsSample(W.Begin - 2));
+      }
   };
-  CountWindows(R);
-  for (GRAPhysReg O : Unions->overlaps(R))
-    CountWindows(O);
-  return Count == 0;
+  for (unsigned I = 0; I != NumRegs; ++I) {
+    const GRAPhysReg P = {R.RCID, R.Index + I};
+    AddWindows(P, I == 0);
+    for (GRAPhysReg O : Unions->overlaps(P))
+      AddWindows(O, I == 0);
+  }
+  return Wait == 0;
 }
 
 //===----------------------------------------------------------------------===//
@@ -535,15 +547,17 @@ Optional<unsigned> ZGPUGlobalRegAlloc::chooseFreeReg(PerAllocCtx &Ctx, GRALiveIn
 
   unsigned Start = std::max<unsigned>(Ctx.OrderOffset + First, Cur.MinOrderPos);
   if (unsigned Preferred = std::exchange(Cur.PreferredStart, 0)) {
-    unsigned Index = Preferred - Order[0], Conflicts;
+    unsigned Index = Preferred - Order[0], Wait;
     if (Index >= Start && TryStart(Index) == Free &&
-        isFreeOfLatencyWindows(Cur, {ID, Index}, Conflicts))
+        isFreeOfLatencyWindows(Cur, {ID, Index}, N, Wait))
       return Index;
     Ctx.RegLimit = 0;
   }
 
+  // Nobody misses a wave while others wait, as long as no more registers are in use.
+  constexpr unsigned RegsWithManyWaves = 24;
   // Of registers whose old values somebody still has to read, the one with the fewest such readers.
-  unsigned Best = ~0u, FewestConflicts = ~0u, FewestMoves = ~0u;
+  unsigned Best = ~0u, ShortestWait = ~0u, FewestMoves = ~0u;
   const GRASlot Begin = Ctx.LIs[First]->beginSlotIdx();
   // A later place may save moves. It costs nothing among the registers that are used anyway.
   unsigned End = Order.size();
@@ -557,8 +571,8 @@ Optional<unsigned> ZGPUGlobalRegAlloc::chooseFreeReg(PerAllocCtx &Ctx, GRALiveIn
       break;
     if (Result == Taken)
       continue;
-    unsigned Conflicts;
-    if (isFreeOfLatencyWindows(Cur, {ID, Index}, Conflicts)) {
+    unsigned Wait;
+    if (isFreeOfLatencyWindows(Cur, {ID, Index}, N, Wait)) {
       const unsigned Moves = countMoves(MovedValues, {ID, Index});
       if (!Moves)
         return Index;
@@ -572,13 +586,13 @@ Optional<unsigned> ZGPUGlobalRegAlloc::chooseFreeReg(PerAllocCtx &Ctx, GRALiveIn
     }
     if (FewestMoves != ~0u)
       continue;
-    if (Conflicts < FewestConflicts) {
-      FewestConflicts = Conflicts;
+    if (Wait < ShortestWait) {
+      ShortestWait = Wait;
       Best = Index;
     }
-    // A new register costs more than waiting does.
+    // A new register costs more than waiting does, but for results while there are waves enough.
     if (!ZGPURegisterInfo::isUGPRRegisterClass(RC) && Index + 1 >= UsedRegCount[ID])
-      break;
+      End = std::min(End, ShortestWait < WaitForResult ? Index + N : RegsWithManyWaves);
   }
   return Best != ~0u ? Optional<unsigned>(Best) : None;
 }

@@ -244,13 +244,15 @@ void ZGPUGlobalRegAlloc::extendGroupSources(ArrayRef<GRASlot> Group, bool IsEarl
     GRASlot End = Group[WindowEnd], Begin = Group[K] + 2;
     if (Begin >= End)
       continue;
-    for (const MachineOperand &MO : getInstr(Group[K])->operands()) {
+    const MachineInstr &MI = *getInstr(Group[K]);
+    const bool HasSeveralResults = MI.getNumExplicitDefs() > 1;
+    for (const MachineOperand &MO : MI.operands()) {
       if (!MO.isReg() || !MO.getReg().isVirtual() ||
           (LatencyGroupingMode == 1 && !isUniform(MO.getReg())))
         continue;
       GRALiveInterval *LI = findLiveInterval(MO.getReg(), FirstPiece);
       if (LI && !LI->covers(End))
-        LatencyWindowsOf[LI].push_back({Begin, End});
+        LatencyWindowsOf[LI].push_back({{Begin, End}, MO.isDef() && HasSeveralResults});
     }
   }
 }

@@ -337,7 +337,7 @@ TEST(Assembler, Textures) {
       {"sam.s2en.mode2.base9 (f32)(xyzw)r1.x, r2.x, r3.x",
        "Only src2 modes 1, 3, and 7 can have a bindless base ID >= 8"},
       {"sam.s34.3d (f32)(xyzw)r1.x, r2.x, s#0, t#0", "arrays (missing .s)(missing .a)\n"},
-      {"dsxpp.1 (xyzw)r1.x, r2.x", "dsxpp only supports pair ID until Loon"},
+      {"dsxpp.0 (xyzw)r1.x, r2.x", "dsxpp only supports pair ID until Loon"},
       {"img (f32)(xyzw)r1.x, r2.x, s#0, t#0", ".ssd, .mn, .conv, .macroSAD, .macroSSD, .pack4SAD"},
       {"img.pcmn.s2en.mode1 (f32)(xyzw)r1.x, r2.x, r3.x", "img only supports src2 modes 0 and 4"},
       // Destinations
@@ -656,7 +656,12 @@ TEST(Assembler, InstructionsComeBackAsTheyWere) {
                          "atomic.add.g.gpu.u32 r1.y, g[r2.y + 4], r3.z;",
                          "atomic.inc.ln.l.u32 r1.y, l[r2.y];",
                          "atomic.b.add.n.untyped.u32.1d.mode0.base0 r1.x, r2.y, 3;",
-                         "atomic.b.add.untyped.s64.1d.mode0.base0 r1.x, r2.y, 3;"};
+                         "atomic.b.add.untyped.s64.1d.mode0.base0 r1.x, r2.y, 3;",
+                         "stc.f16 c[12], hr1.x, 3;",
+                         "stc c[12], r1.x, 3;",
+                         "stsc.f32 c[12], 5, 3;",
+                         "dsxpp.1 (xyOO)r1.x, r2.x;",
+                         "(ss) bar.l;"};
   AssemblerOptions Options;
   Options.analyzer.architecture = Oriole;
   for (const char *Text : Cases) {

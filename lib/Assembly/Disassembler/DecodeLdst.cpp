@@ -44,6 +44,7 @@ enum : uint32_t {
   rckFromBit40 = 1 << 27,
   nFromBit0 = 1 << 28,
   unusualFromBits = 1 << 29, ///< typing, packing and rck, which most words don't name
+  unusualType = 1 << 30,     ///< only named when it isn't u32
 
   AtomicAccess = typeFromBits | wideTypes | spaceFromBits | scopeFromBit0,
   ModeSource = hasModeSource | modeFromBits,
@@ -278,9 +279,10 @@ private:
 };
 
 void LdstDecoder::decodeType() {
-  if (!(Has & typeFromBits))
+  const uint32_t Code = Type.get(Word);
+  const bool IsUnusual = Code >= std::size(TypeField) || TypeField[Code] != ISAType::U32;
+  if (!(Has & typeFromBits) && !(Has & unusualType && IsUnusual))
     return;
-  uint32_t Code = Type.get(Word);
   if (Code < 6) {
     Modifiers.type = TypeField[Code];
     DataPrecision = precision(Code & 1);

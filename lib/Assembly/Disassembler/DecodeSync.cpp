@@ -8,7 +8,7 @@ namespace zgpu::decoder {
 using namespace isa::sync;
 
 /// What a word has.
-enum : uint16_t {
+enum : uint32_t {
   hasSpace = 1 << 0,
   hasAccess = 1 << 1,
   hasAck = 1 << 2,
@@ -25,6 +25,7 @@ enum : uint16_t {
   hasCountSources = 1 << 13,
   hasRawImmediate = 1 << 14,
   hasNohelper = 1 << 15,
+  hasLocal = 1 << 16, ///< a space that is only named when it's local memory
 
   Alias = hasType | hasNumber1 | hasDstRegister | hasCountSources,
 };
@@ -33,7 +34,7 @@ struct SyncWord {
   Pattern Bits;
   Generations On;
   assembly::Opcode Opcode;
-  uint16_t Has;
+  uint32_t Has;
 };
 
 static constexpr SyncWord SyncWords[] = {
@@ -43,7 +44,7 @@ static constexpr SyncWord SyncWords[] = {
 
 static constexpr SyncWord Unknown = {{}, Always, assembly::Opcode::UNKNOWN, 0};
 
-static ISASyncModifiers::AliasKind decodeAliasKind(uint64_t Word, uint16_t Has) {
+static ISASyncModifiers::AliasKind decodeAliasKind(uint64_t Word, uint32_t Has) {
   using M = ISASyncModifiers;
   uint32_t Code = VgsType.get(Word);
   if (Has & hasImmAliasKind && (Code == 3 || Code == 4))
@@ -56,12 +57,14 @@ static ISASyncModifiers::AliasKind decodeAliasKind(uint64_t Word, uint16_t Has) 
   return Code < 3 ? M::AliasKind(M::Vgpr + Code) : M::UnknownKind;
 }
 
-static ISASyncModifiers decodeModifiers(uint64_t Word, uint16_t Has) {
+static ISASyncModifiers decodeModifiers(uint64_t Word, uint32_t Has) {
   using M = ISASyncModifiers;
   uint32_t Code = Variant.get(Word);
   M Modifiers;
   if (Has & hasSpace)
     Modifiers.space = Global.get(Word) ? ISASpace::G : ISASpace::L;
+  if (Has & hasLocal && !Global.get(Word))
+    Modifiers.space = ISASpace::L;
   if (Has & hasAccess)
     Modifiers.access = M::Access(M::UnknownAccess + Code);
   if (Has & hasAck)
@@ -140,7 +143,7 @@ void decodeSyncInstruction(ISAInstruction &Instruction) {
   uint64_t Word = Instruction.word;
   const SyncWord &Row = findRow(SyncWords, Instruction.arch, Word, Unknown);
   Instruction.opcode = Row.Opcode;
-  uint16_t Has = Row.Has;
+  uint32_t Has = Row.Has;
   ISASyncModifiers Modifiers = decodeModifiers(Word, Has);
   ISAPrecision Precision = precision(!(Has & hasType) || Full.get(Word));
 

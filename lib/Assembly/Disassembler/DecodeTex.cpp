@@ -24,7 +24,7 @@ enum : uint32_t {
   clpFromBit18 = 1 << 7, ///< a set clp adds the second source
   gatherPattern = 1 << 8,
   immediateOffset = 1 << 9, ///< can stand in place of the second source
-  indexFromBit53 = 1 << 10, ///< not since Oriole
+  indexFromBit53 = 1 << 10, ///< since Oriole only 1 is named
   broadcastWidth = 1 << 11,
   shuffleMode = 1 << 12,
   imageOperation = 1 << 13, ///< decides about the sources
@@ -184,7 +184,7 @@ void TexDecoder::decodeModifierBits() {
   case 0:
     Kind = High && Has & src2ImmFromBit53 ? Src2Kind::Integer12 : Plain;
     Modifiers.o = Low && Has & oFlag;
-    if (Has & indexFromBit53 && !IsOriole)
+    if (Has & indexFromBit53 && (High || !IsOriole))
       Modifiers.index = High;
     if (High && !Low && Has & immediateOffset)
       Modifiers.offset = BufferOffset.get(Word);

@@ -213,7 +213,7 @@ TEST(Disassembler, LoadsAndStores) {
       {Kite, 0xC00600050381C020, "ldg.u32 r1.y, g[16], 3;"},
       {Kite, 0xC002080502C1F612, "ldg.a.f32 r1.y, g[r1.w + (r2.y << 5) + 12], 2;"},
       {Loon, 0xC002080502C1F612, "ldg.a.f32 r1.y, g[c193.w + r2.y + 260], 2;"},
-      {Kite, 0xC70003040200040E, "stc c[a1 + 516], r1.w, r0.z;"},
+      {Kite, 0xC70003040200040E, "stc.f16 c[a1 + 516], hr1.w, r0.z;"},
       {Kite, 0xC416000509408009, "atomic.add.g.gpu.u32 r1.y, g[r0.z + 4], r2.y;"},
       {Kite, 0xC0C60D0801800028, "stg.u32 g[r1.z + 8], r5.x, 1;"},
       {Kite, 0xC022120408519B3E, "ldib.typed.f32.2d.2.mode4.base7 r1.x, r2.x, 9;"},
@@ -243,7 +243,7 @@ TEST(Disassembler, Synchronisation) {
   using namespace isa::sync;
   constexpr uint64_t Sync = category(isa::Category::Sync), Alias = Sync | Opcode.put(8);
   expectLines({
-      {Kite, Sync | Variant.put(3), "bar;"},
+      {Kite, Sync | Variant.put(3), "bar.l;"},
       {Oriole, Sync | Variant.put(3), "???;"},
       {Kite, Sync | Opcode.put(1) | Global.put(1), "fence.g.??;"},
       {Kite, Sync | Opcode.put(1) | Variant.put(3) | Ack.put(1), "fence.l.rw.ack;"},

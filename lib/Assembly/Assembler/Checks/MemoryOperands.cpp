@@ -43,7 +43,7 @@ bool checkLdstDatatypeModifier(SemanticAnalyzer &A, std::optional<LDSTDatatype> 
                    " does not support given modifier");
   if (!checkSpecifiedOnce(A, Type.has_value(), DiagnosticKind::OverridingModifier,
                           Modifier.location, "Datatype modifier") ||
-      (Attributes.impliedDatatype &&
+      (Attributes.impliedDatatype && !Attributes.allowsOtherDatatypes &&
        !A.report(DiagnosticKind::UnexpectedDataType, Modifier.location, Descriptor.mnemonic,
                  " does not expect an explicit datatype modifier")))
     return false;
@@ -59,8 +59,9 @@ bool checkLdstDatatype(SemanticAnalyzer &A, LdstFields &Fields, const AsmInstruc
   for (const AsmInstructionModifier &Modifier : Instruction.modifiers)
     if (!checkLdstDatatypeModifier(A, Type, Modifier, Descriptor))
       return false;
-  if (auto Implied = Descriptor.get<LDSTAttributes>().impliedDatatype)
-    Type = Implied;
+  const auto &Attributes = Descriptor.get<LDSTAttributes>();
+  if (Attributes.impliedDatatype && !(Type && Attributes.allowsOtherDatatypes))
+    Type = Attributes.impliedDatatype;
   if (!Type)
     return A.error(DiagnosticKind::MissingDataTypeModifier, getInstructionRange(Instruction),
                    Descriptor.mnemonic, " requires LDST datatype modifier");

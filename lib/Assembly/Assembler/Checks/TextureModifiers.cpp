@@ -298,7 +298,7 @@ bool TextureCheck::checkSrc2Base(const AsmInstructionModifier &Modifier, uint32_
 bool TextureCheck::checkNumber(const AsmInstructionModifier &Modifier) {
   if (Attributes.pairIdUntil) {
     const ArchitectureRange Range = {std::nullopt, *Attributes.pairIdUntil};
-    if (!A.isSupported(Range))
+    if (Modifier.value != 1 && !A.isSupported(Range)) // later ones name only the second of a pair
       return A.error(DiagnosticKind::IllegalPairId, Modifier.location, Mnemonic,
                      " only supports pair ID until ", getArchitectureName(*Attributes.pairIdUntil));
     Fields.pairId = Modifier.value == 1;

@@ -281,7 +281,7 @@ struct TEXAttributes {
   bool allows1D = false;
   bool allows3D = false;
   bool allowsImmediateBufferOffset = false;
-  std::optional<Architecture> pairIdUntil; ///< a pair ID is required up to this one, then refused
+  std::optional<Architecture> pairIdUntil; ///< a pair ID is required up to this one
   bool allowsSrc2 = false;
   bool requiresSrc2 = false;
   bool mmSubOpcodeSrc2ModeZeroOnly = false;
@@ -345,6 +345,7 @@ struct LDSTAttributes {
   bool extendedOpcode = false; ///< in the 7-bit field
   std::optional<uint32_t> subOpcode;
   std::optional<LDSTDatatype> impliedDatatype; ///< then no datatype may be written
+  bool allowsOtherDatatypes = false;           ///< but here
   DatatypeSupport<LDSTDatatype> supportedDatatypes;
   std::optional<MemoryOperandSpec> sourceMemory;
   std::optional<MemoryOperandSpec> destinationMemory;

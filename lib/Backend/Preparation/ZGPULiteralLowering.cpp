@@ -261,6 +261,42 @@ bool ZGPULiteralLowering::isPreloadLimitReached(unsigned Slots) const {
   return Limit && Slots > Limit->getZExtValue() * RegisterSlots;
 }
 
+static bool isTableRead(const Instruction &I) {
+  return isa<ExtractElementInst>(I) && isa<Constant>(I.getOperand(0)) &&
+         !isa<Constant>(I.getOperand(1));
+}
+
+/// Arithmetic reads a table itself when nothing else that it needs is computed behind the read. So
+/// reads move down to the first reader that has to wait for something else. They keep their order,
+/// or the index would change more often.
+static void moveTableReadsDown(BasicBlock &BB) {
+  if (none_of(BB, isTableRead))
+    return;
+  DenseMap<const Value *, unsigned> Places;
+  for (Instruction &I : BB)
+    Places[&I] = Places.size();
+  Instruction *NextRead = BB.getTerminator();
+  for (Instruction &I : make_early_inc_range(reverse(BB))) {
+    if (!isTableRead(I))
+      continue;
+    Instruction *Reader = BB.getTerminator();
+    for (User *U : I.users())
+      if (auto Place = Places.find(U);
+          Place != Places.end() && !isa<PHINode>(U) && Place->second < Places[Reader])
+        Reader = cast<Instruction>(U);
+    const bool Waits = any_of(Reader->operands(), [&](const Value *V) {
+      auto Operand = Places.find(V);
+      return Operand != Places.end() && Operand->second > Places[&I];
+    });
+    if (Waits && !isa<SelectInst>(Reader)) { // conditions come late, and the next index waits
+      Instruction *Place = Places[Reader] < Places[NextRead] ? Reader : NextRead;
+      I.moveBefore(Place);
+      Places[&I] = Places[Place];
+    }
+    NextRead = &I;
+  }
+}
+
 void ZGPULiteralLowering::lowerFunction(Function &F) {
   if (m_mayCreateLiterals && isPreloadLimitReached(m_slotCursor->next + 1))
     return;
@@ -282,6 +318,8 @@ void ZGPULiteralLowering::lowerFunction(Function &F) {
       m_slotCursor->alignTo(m_slotGranule);
   }
 
+  for (BasicBlock &BB : F)
+    moveTableReadsDown(BB);
   collectPHIUses(F);
   for (Instruction &I : instructions(F))
     lowerInstructionLiterals(I);

@@ -55,10 +55,10 @@ define half @halves(half %x) {
 ; The index has room for the 3. The address that is computed with 700 keeps it.
 ; CHECK-LABEL: @indexed(
 ; CHECK: %j = add i32 %i, 3
-; CHECK-NEXT: [[O:%.*]] = call i32 @llvm.zgpu.get.offset(i32 %i, i32 3)
-; CHECK-NEXT: call i32 @llvm.zgpu.global.iget.reg.i32.p2v3i32(<3 x i32> addrspace(2)* @intLiteral{{.*}}, i32 [[O]], i32 1)
 ; CHECK-NEXT: %k = add i32 %i, 700
 ; CHECK-NEXT: extractelement <3 x i32> %v, i32 %k
+; CHECK-NEXT: [[O:%.*]] = call i32 @llvm.zgpu.get.offset(i32 %i, i32 3)
+; CHECK-NEXT: call i32 @llvm.zgpu.global.iget.reg.i32.p2v3i32(<3 x i32> addrspace(2)* @intLiteral{{.*}}, i32 [[O]], i32 1)
 define i32 @indexed(i32 %i, <3 x i32> %v) {
   %j = add i32 %i, 3
   %e = extractelement <3 x i32> <i32 5, i32 undef, i32 70000>, i32 %j
@@ -103,6 +103,19 @@ define float @tables(i32 %i) {
   %w = fpext half %y to float
   %z = fadd float %x, %w
   ret float %z
+}
+
+; Arithmetic can read the table itself when its other operand comes first.
+; CHECK-LABEL: @waiting(
+; CHECK: %factor = fmul
+; CHECK-NEXT: call i32 @llvm.zgpu.get.offset
+; CHECK-NEXT: call float @llvm.zgpu.global.fget.reg
+; CHECK-NEXT: %product = fmul
+define float @waiting(i32 %i, float %x) {
+  %e = extractelement <3 x float> <float 0x3FB99999A0000000, float 0x3FC99999A0000000, float 0x3FD3333340000000>, i32 %i
+  %factor = fmul float %x, %x
+  %product = fmul float %e, %factor
+  ret float %product
 }
 
 ; Words of 16 bits lie in full registers.

@@ -146,6 +146,8 @@ bool ZGPUPassConfig::addPreISel() {
   if (isOptimizing())
     addPass(createWaitingHalves(ZTM));
   addPass(createZGPUISelPreparePass(ZTM, /*SplitsAtBarriers=*/true));
+  if (isOptimizing())
+    addPass(createPairedHalves());
   return false;
 }
 

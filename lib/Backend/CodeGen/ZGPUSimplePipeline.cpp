@@ -84,6 +84,7 @@ void ZGPUSimplePipeline::addAllPasses() {
   addPass(createZGPUEmulatePass());
   addPass(createWaitingHalves(ZTM));
   addPass(createZGPUISelPreparePass(ZTM, /*SplitsAtBarriers=*/false));
+  addPass(createPairedHalves());
   addPrintOfInput();
   IsIR = false;
   IsVerifiable = isVerifiableInSSA();

@@ -118,6 +118,10 @@ llvm::FunctionPass *createSideBySide();
 /// Lets loops step behind the last use of the old value; see StepsLast.cpp.
 llvm::FunctionPass *createStepsLast();
 
+/// Computes medium precision two halves at a time; see PairedHalves.cpp. For code that is ready for
+/// selection.
+llvm::FunctionPass *createPairedHalves();
+
 /// Where registers cost waves, values of medium precision wait in 16 bits; see WaitingHalves.cpp.
 llvm::FunctionPass *createWaitingHalves(const ZGPUTargetMachine &TM);
 

@@ -1,4 +1,5 @@
 #include "Backend/Preparation/RegisterRoom.h"
+#include "Backend/Preparation/MediumSamples.h"
 #include "Backend/Preparation/ZGPUISelPrepare.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
@@ -12,29 +13,22 @@ namespace zgpu {
 /// Readers so near to each other share a conversion.
 static constexpr unsigned FarthestNeighbour = 12;
 
-CallInst *getMediumSample(Value *V) {
-  const auto IsComponent = [](const Value *V) {
-    auto *Component = dyn_cast<ExtractElementInst>(V);
-    return Component && isa<Constant>(Component->getIndexOperand());
-  };
-  auto *Call = IsComponent(V) ? dyn_cast<CallInst>(cast<Instruction>(V)->getOperand(0)) : nullptr;
-  const unsigned ID = getIntrinsicID(Call);
-  const bool IsSample = ID == Intrinsic::zgpu_fsample || ID == Intrinsic::zgpu_gather_4x;
-  return IsSample && isMedium(*Call) && all_of(Call->users(), IsComponent) ? Call : nullptr;
-}
-
 //===----------------------------------------------------------------------===//
 // What the function needs
 //===----------------------------------------------------------------------===//
 
+bool isInConstantFile(const Instruction &I) {
+  auto *Component = dyn_cast<ExtractElementInst>(&I);
+  auto *Row = Component ? dyn_cast<Instruction>(Component->getVectorOperand()) : nullptr;
+  return isConstantRead(&I) || (Row && (Row->getMetadata(ModuleName::PromoteLdc) ||
+                                        Row->getMetadata(ModuleName::PromoteLdcScs)));
+}
+
 /// Is V in the constant file, or an input that is only there when it is interpolated?
 static bool needsNoRegister(const Instruction &I) {
-  if (I.getType()->isVoidTy() || I.getType()->getScalarType()->isIntegerTy(1) || isConstantRead(&I))
+  if (I.getType()->isVoidTy() || I.getType()->getScalarType()->isIntegerTy(1) ||
+      isInConstantFile(I))
     return true;
-  if (auto *Component = dyn_cast<ExtractElementInst>(&I))
-    if (auto *Row = dyn_cast<Instruction>(Component->getVectorOperand()))
-      return Row->getMetadata(ModuleName::PromoteLdc) ||
-             Row->getMetadata(ModuleName::PromoteLdcScs);
   // The components of a vector are counted themselves.
   return all_of(I.users(), [](const User *U) {
     return getIntrinsicID(U) == Intrinsic::zgpu_interpolate || isa<ExtractElementInst>(U);
@@ -49,7 +43,7 @@ RegisterRoom::RegisterRoom(Function &F) : Tree(F), Loops(Tree) {
     }
     for (const Loop *L = Loops.getLoopFor(&Block); L; L = L->getParentLoop())
       LoopEnds[L] = Places.size() - 1;
-    Work += uint64_t(getRuns(Block)) * Block.size();
+    Work += uint64_t(estimateRuns(Loops, Block)) * Block.size();
   }
   Changes.resize(Places.size());
   findMediumPhis(F);
@@ -58,7 +52,7 @@ RegisterRoom::RegisterRoom(Function &F) : Tree(F), Loops(Tree) {
   measure();
 }
 
-unsigned RegisterRoom::getRuns(const BasicBlock &Block) const {
+unsigned estimateRuns(const LoopInfo &Loops, const BasicBlock &Block) {
   constexpr unsigned Rounds = 8, MostNested = 4;
   unsigned Runs = 1;
   for (unsigned N = std::min(Loops.getLoopDepth(&Block), MostNested); N; --N)
@@ -138,7 +132,7 @@ void RegisterRoom::groupReaders(MediumValue &V) const {
     const BasicBlock *Block = getReadingBlock(*U);
     if (Block != Before || Place - Last > FarthestNeighbour) {
       V.Far.push_back({Place, Place, {}});
-      V.Cost += getRuns(*Block);
+      V.Cost += estimateRuns(Loops, *Block);
     }
     Before = Block;
     Last = Place;
@@ -150,7 +144,7 @@ void RegisterRoom::groupReaders(MediumValue &V) const {
     V.Far.back().Readers.push_back(U);
   }
   if (V.NearEnd != V.Begin) // else the instruction itself gives a half
-    V.Cost += getRuns(*V.I->getParent());
+    V.Cost += estimateRuns(Loops, *V.I->getParent());
 }
 
 void RegisterRoom::live(unsigned Begin, unsigned End, int Full, int Half) {
@@ -198,8 +192,7 @@ void RegisterRoom::forget() {
 
 /// Does V live there, but far from its readers?
 bool RegisterRoom::waitsAt(const MediumValue &V, unsigned Place) const {
-  return V.NearEnd <= Place && V.Begin <= Place && Place < V.End &&
-         none_of(V.Far, [&](const ReaderGroup &Group) {
+  return V.NearEnd <= Place && Place < V.End && none_of(V.Far, [&](const ReaderGroup &Group) {
            return Group.First <= Place && Place < Group.Last;
          });
 }

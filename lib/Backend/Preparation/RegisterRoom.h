@@ -33,8 +33,11 @@ struct MediumValue {
   bool Waits = false;                    ///< it was chosen
 };
 
-/// The sample whose component V is, when its texture unit may give halves. Else null.
-llvm::CallInst *getMediumSample(llvm::Value *V);
+/// How often does Block run? Nobody knows, but loops do so more often.
+unsigned estimateRuns(const llvm::LoopInfo &Loops, const llvm::BasicBlock &Block);
+
+/// Arithmetic reads such values where they are: uniforms and numbers.
+bool isInConstantFile(const llvm::Instruction &I);
 
 class RegisterRoom {
 public:
@@ -60,7 +63,6 @@ private:
     unsigned getQuads() const { return llvm::divideCeil(Full, 4) + llvm::divideCeil(Half, 8); }
   };
 
-  unsigned getRuns(const llvm::BasicBlock &Block) const;
   unsigned getReadingPlace(const llvm::Use &U) const;
   unsigned findEnd(const llvm::Instruction &I) const;
   void findMediumPhis(llvm::Function &F);

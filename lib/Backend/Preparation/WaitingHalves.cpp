@@ -20,15 +20,13 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Backend/Preparation/MediumSamples.h"
 #include "Backend/Preparation/Passes.h"
 #include "Backend/Preparation/RegisterRoom.h"
 #include "Backend/Target/RegisterBudget.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
-#include "Foundation/Intrinsics.h"
 #include "Foundation/PassEntry.h"
-#include "Optimizer/Support/CallBuilder.h"
 #include "Optimizer/Support/FastMath.h"
-#include "llvm/ADT/MapVector.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/Pass.h"
 
@@ -48,11 +46,10 @@ private:
   Value *createHalf(Instruction &I);
   void convertForReaders(const MediumValue &V);
   void completePhi(PHINode &Wide, PHINode &Half);
-  void removeSamples();
 
   ArrayRef<MediumValue> Values;
   DenseMap<const Value *, Value *> Halves;
-  MapVector<CallInst *, CallInst *> Samples; ///< and those that give halves
+  ShortSamples Samples;
 };
 
 class WaitingHalves : public FunctionPass {
@@ -154,23 +151,15 @@ void HalfWriter::run() {
       V.I->replaceAllUsesWith(UndefValue::get(V.I->getType()));
       V.I->eraseFromParent();
     }
-  removeSamples();
+  Samples.finish();
 }
 
 Value *HalfWriter::createHalf(Instruction &I) {
   if (auto *Phi = dyn_cast<PHINode>(&I))
     return PHINode::Create(getHalfType(I), Phi->getNumIncomingValues(), "", Phi);
-  CallInst *Sample = getMediumSample(&I);
-  if (!Sample)
-    return CastInst::Create(Instruction::FPTrunc, &I, getHalfType(I), "", I.getNextNode());
-  CallInst *&Short = Samples[Sample];
-  if (!Short) {
-    SmallVector<Type *, 4> Types = getOverloadTypes(*Sample);
-    Types[0] = getHalfType(*Sample);
-    Short =
-        createLike(*Sample, getIntrinsicID(Sample), Types, SmallVector<Value *, 8>(Sample->args()));
-  }
-  return ExtractElementInst::Create(Short, cast<ExtractElementInst>(I).getIndexOperand(), "", &I);
+  if (getMediumSample(&I))
+    return Samples.createHalf(cast<ExtractElementInst>(I));
+  return CastInst::Create(Instruction::FPTrunc, &I, getHalfType(I), "", I.getNextNode());
 }
 
 void HalfWriter::convertForReaders(const MediumValue &V) {
@@ -202,21 +191,6 @@ void HalfWriter::completePhi(PHINode &Wide, PHINode &Half) {
                                IsOnlyForPhi ? I->getNextNode() : From->getTerminator());
     }
     Half.addIncoming(Short, From);
-  }
-}
-
-/// A component that nobody has chosen is converted right away.
-void HalfWriter::removeSamples() {
-  for (auto [Wide, Short] : Samples) {
-    for (User *U : make_early_inc_range(Wide->users())) {
-      auto *Component = cast<ExtractElementInst>(U);
-      Component->replaceAllUsesWith(CastInst::Create(
-          Instruction::FPExt,
-          ExtractElementInst::Create(Short, Component->getIndexOperand(), "", Component),
-          Component->getType(), "", Component));
-      Component->eraseFromParent();
-    }
-    Wide->eraseFromParent();
   }
 }
 

@@ -112,9 +112,21 @@ void replaceValue(Instruction &I, Value *New) {
   I.replaceAllUsesWith(New);
 }
 
+/// New does what I does, and perhaps what an operand of I has done.
+static void markLike(const Instruction &I, Instruction &New) {
+  const auto HasMoreBits = [&](const Value *V) {
+    return isa<BinaryOperator>(V) && !is_contained(New.operands(), V) &&
+           !isMediumArithmetic(*cast<Instruction>(V));
+  };
+  if (any_of(I.operands(), HasMoreBits))
+    markRounded(New);
+  else
+    markMedium(New);
+}
+
 static bool finish(Instruction &I, Value *New, CombineResult *R, bool IsNew = true) {
   if (IsNew && isMedium(I))
-    markMedium(*cast<Instruction>(New));
+    markLike(I, *cast<Instruction>(New));
   replaceValue(I, New);
   if (R) {
     R->Changed = true;

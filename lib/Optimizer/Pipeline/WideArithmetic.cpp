@@ -15,14 +15,12 @@
 //   2. no member comes from memory, and the shader allows each another result than its text gives;
 //      GLSL always does, since it has no halves but those of medium precision
 //   3. its integers are known to be signed, or unsigned: the upper bits depend on it
-//   4. the chip doesn't compute two halves at a time, or that saves less than the conversions take
 //
 // Integers that become narrow keep their upper bits only at first. Later, LLVM's combiner has left
 // anything there, since nobody reads it.
 //
 //===----------------------------------------------------------------------===//
 
-#include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
@@ -33,8 +31,6 @@
 #include "Optimizer/Support/MediumNumbers.h"
 #include "llvm/ADT/DenseMap.h"
 #include "llvm/ADT/PostOrderIterator.h"
-#include "llvm/Analysis/LoopInfo.h"
-#include "llvm/IR/Dominators.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"
@@ -238,70 +234,12 @@ void WideArithmetic::findGroup(Instruction &First, Group &Found) {
   }
 }
 
-/// The next component of a vector is computed right behind I, in the same way. Null without one.
-static const Instruction *getNextComponent(const Instruction &I) {
-  const Instruction *Next = I.getNextNode();
-  while (isa_and_nonnull<ExtractElementInst, InsertElementInst>(Next))
-    Next = Next->getNextNode();
-  return Next && Next->getOpcode() == I.getOpcode() && Next->getType() == I.getType() &&
-                 getIntrinsicID(Next) == getIntrinsicID(&I) && !is_contained(Next->operands(), &I)
-             ? Next
-             : nullptr;
-}
-
-/// Is V a conversion that the last step of a colour does as well? Minima and maxima can't.
-static bool isPartOfColour(const Instruction &V) {
-  return isa<FPExtInst>(V) && isa<BinaryOperator>(V.getOperand(0)) &&
-         all_of(V.users(), [&](const User *U) {
-           while (isa<InsertElementInst>(U) && U->hasOneUse())
-             U = U->user_back();
-           return isa<StoreInst>(U);
-         });
-}
-
-static unsigned countElements(const Value &V) {
-  auto *Vector = dyn_cast<FixedVectorType>(V.getType());
-  return Vector ? Vector->getNumElements() : 1;
-}
-
-/// Where two halves share a cycle: do the vectors of a group save more than it costs to get there?
-/// What becomes a place or decides something keeps its bits, and loops have less to fill the time
-/// in which a result is on its way.
-static bool paysAsHalves(ArrayRef<Instruction *> Members, const LoopInfo &Loops) {
-  unsigned Pairs = 0, Conversions = 0;
-  SmallPtrSet<const Instruction *, 32> Group(Members.begin(), Members.end()), Paired;
-  const auto NeedsAllBits = [&](const User *U) {
-    const auto &Reader = *cast<Instruction>(U);
-    return isa<CmpInst, FPToSIInst, FPToUIInst>(Reader) ||
-           (isa<FPExtInst>(Reader) && !isPartOfColour(Reader)) ||
-           (isa<CallInst>(Reader) && !Group.count(&Reader));
-  };
-  for (const Instruction *I : Members) {
-    if (isa<PHINode>(I) || Loops.getLoopFor(I->getParent()) || any_of(I->users(), NeedsAllBits))
-      return false;
-    if (isa<FPTruncInst, SIToFPInst, UIToFPInst, SelectInst>(I)) // of a condition, too
-      Conversions += countElements(*I);
-    const bool IsArithmetic =
-        isa<BinaryOperator, UnaryOperator>(I) || (isa<CallInst>(I) && !isSample(getIntrinsicID(I)));
-    const bool IsPartOfSum = I->getOpcode() == Instruction::FMul && I->hasOneUse() &&
-                             isAddOrSub(*I->user_back()); // one instruction multiplies and adds
-    if (IsArithmetic && !IsPartOfSum && !Paired.count(I))
-      if (const Instruction *Next = getNextComponent(*I); Next && Group.count(Next))
-        Pairs += Paired.insert(Next).second;
-  }
-  return Pairs && Pairs >= Conversions;
-}
-
 bool WideArithmetic::chooseGroups(Function &F) {
-  const bool PacksHalves = getTargetFeatureFlag(ChipFlag::ZF_PACKS_HALF_REPEATS);
-  const LoopInfo Loops = PacksHalves ? LoopInfo(DominatorTree(F)) : LoopInfo();
   for (Instruction &I : instructions(F)) {
     if (!isNarrow(&I) || (isShort(&I) && !Medium.Integers) || Seen.count(&I) || !canBeWide(I))
       continue;
     Group Found;
     findGroup(I, Found);
-    if (PacksHalves && isHalf(&I) && paysAsHalves(Found.Members, Loops))
-      continue;
     if (Found.IsConverted && (isHalf(&I) || Found.Signs == Signed || Found.Signs == Unsigned))
       for (Instruction *Member : Found.Members)
         Members[Member] = {nullptr, Found.Signs == Unsigned};
@@ -345,7 +283,7 @@ Value *WideArithmetic::buildWide(Instruction &I, bool IsUnsigned) {
   if (isa<FPTruncInst, TruncInst>(I) && I.getOperand(0)->getType() == T) {
     auto *Rounded = dyn_cast<Instruction>(I.getOperand(0));
     if (Rounded && isHalf(&I) && Rounded->hasOneUse())
-      markMedium(*Rounded);
+      markRounded(*Rounded);
     return I.getOperand(0);
   }
   if (auto *Call = dyn_cast<CallInst>(&I)) {

@@ -27,6 +27,20 @@ inline bool isMedium(const llvm::Instruction &I) {
          I.hasApproxFunc() && I.getMetadata(MediumMark);
 }
 
+/// Says that the float I is rounded to medium precision, but computed from values that have more.
+/// `arcp` tells the two apart, also where one stands for two equal values: it means something to
+/// divisions only, and these are never computed in halves.
+inline void markRounded(llvm::Instruction &I) {
+  markMedium(I);
+  if (llvm::isa<llvm::FPMathOperator>(I) && I.getOpcode() != llvm::Instruction::FDiv)
+    I.setHasAllowReciprocal(false);
+}
+
+/// May I be computed in 16 bits, too?
+inline bool isMediumArithmetic(const llvm::Instruction &I) {
+  return isMedium(I) && I.hasAllowReciprocal();
+}
+
 inline bool isAddOrSub(const llvm::Instruction &I) {
   return I.getOpcode() == llvm::Instruction::FAdd || I.getOpcode() == llvm::Instruction::FSub;
 }

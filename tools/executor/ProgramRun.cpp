@@ -1153,7 +1153,7 @@ void ProgramRun::begin() {
             {{ShaderDriver::ClockMemory, DeviceClock},
              {PatchMemory, std::vector<uint8_t>(1 << 16, 0xCD)}, // of earlier patches
              {FactorMemory, std::vector<uint8_t>(1 << 16)},
-             {ProfileMemory, std::vector<uint8_t>(1 << 14)},
+             {ProfileMemory, std::vector<uint8_t>(1 << 17)},
              {CounterMemory, std::vector<uint8_t>(CounterBindings * CounterBytes)}}};
   if (auto Given = Test.Buffers.find("counters"); Given != Test.Buffers.end())
     for (size_t I = 0;

@@ -32,11 +32,11 @@ INDICES = {'gl_VertexID': 'gl_VertexIndex', 'gl_InstanceID': 'gl_InstanceIndex'}
 
 # Shaders that are for Vulkan already, and those with what only OpenGL ES has: captured outputs, the vertices that a geometry
 # shader emits, counters, blend equations, names that later versions have words for, blocks that are described beforehand, the
-# colours and the depth of a pixel, and subsampled textures.
+# colours and the depth of a pixel, subsampled textures, and more digits of medium numbers than halves have.
 # And one that compares what nobody has written: constants unroll its loops.
 LEFT_OUT = re.compile(r'GLAPIType|constant_id|\bset *=|^// (capture|emits)|atomic_uint|__LINE__|blend_support|calcBlockInfo'
                       r'|inoutSampler|subsampled|have words for these names|out of reach|^// result profile'
-                      r'|Rows of operators can be long|Elements that nobody has written', re.M)
+                      r'|Rows of operators can be long|A number of the text is as exact|Elements that nobody has written', re.M)
 
 
 class Type(random_blocks.Type):

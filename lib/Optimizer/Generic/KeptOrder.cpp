@@ -172,15 +172,15 @@ static bool readsQuotient(const Instruction &Product) {
   return countDivisors(Whole) == 1;
 }
 
-/// LLVM computes in halves what reads and gives only halves, with what I allows.
+/// LLVM computes in halves what reads and gives only halves, with what I allows. Other readers may
+/// be gone by then.
 static bool becomesHalf(const Instruction &I) {
-  auto IsHalf = [](const Value *V) {
-    const Value *Narrow;
-    return isa<Constant>(V) ||
-           (match(V, m_FPExt(m_Value(Narrow))) && Narrow->getType()->getScalarType()->isHalfTy());
+  auto IsHalf = [](const Value *V) { return V->getType()->getScalarType()->isHalfTy(); };
+  auto WasHalf = [&](const Value *V) {
+    return isa<Constant>(V) || (isa<FPExtInst>(V) && IsHalf(cast<User>(V)->getOperand(0)));
   };
-  return I.hasOneUse() && match(I.user_back(), m_FPTrunc(m_Value())) &&
-         I.user_back()->getType()->getScalarType()->isHalfTy() && all_of(I.operands(), IsHalf);
+  return all_of(I.operands(), WasHalf) &&
+         any_of(I.users(), [&](const User *U) { return isa<FPTruncInst>(U) && IsHalf(U); });
 }
 
 /// Does I give the same in each order, but for its last digits? All that isn't known to do so keeps

@@ -93,6 +93,8 @@ struct Symbol {
   uint32_t YUVIndex = ~0u; ///< of the conversion matrix
   uint32_t binding = ~0u;
   uint32_t unsizedArrayOffset = 0, unsizedArrayStride = 0;
+  /// Of an array of arrays of samplers, images or counters. Its type has them in one row.
+  const PoolUIntVector *declaredDimensions = nullptr;
   uint32_t fetchMask = 0; ///< the elements of an `inout` array that the shader mentions
   uint32_t samplerWord = 0;
   uint32_t blendEquations = 0; ///< that may follow an output; bit n: equation n

@@ -172,6 +172,7 @@ TEST_F(DescriptorTest, SamplesNeedARowForTextureAndSampler) {
     int32_t ElementType;
     StringRef Problem;
   } Cases[] = {{Sample, true, true, 7, ""},
+               {Sample, true, true, -1, ""},
                {Sample, true, false, 7, "no sampler for tex (set=1,binding=3)"},
                {Sample, true, false, 0, "no sampler for tex (set=1,binding=3)"},
                {Sample, false, true, 7, "no texture for tex (set=1,binding=3)"},
@@ -183,10 +184,11 @@ TEST_F(DescriptorTest, SamplesNeedARowForTextureAndSampler) {
       Layout.clear();
       Data.infoLog.clear();
       Data.EnableBindlessTexture = Data.EnableBindlessSampler = IsBindless;
+      const bool IsApart = Case.ElementType < 0; // each row has a type of its own
       if (Case.HasTexture)
-        add(Case.ElementType, HwSlotType::Texture, 3, 20, 1);
+        add(IsApart ? 0 : Case.ElementType, HwSlotType::Texture, 3, 20, 1);
       if (Case.HasSampler)
-        add(Case.ElementType, HwSlotType::Sampler, 3, 30, 2);
+        add(IsApart ? 1 : Case.ElementType, HwSlotType::Sampler, 3, 30, 2);
       GL_SYMBOL &Texture = addSymbol(SymbolKind::Sampler, "tex", 3);
       Texture.dataType = DriverType::GL_SAMPLER_2D;
       auto M = parse(Text + Case.Access.str());
@@ -195,6 +197,8 @@ TEST_F(DescriptorTest, SamplesNeedARowForTextureAndSampler) {
       EXPECT_TRUE(StringRef(Data.infoLog).contains(Case.Problem)) << Data.infoLog;
       if (Case.Problem.empty())
         EXPECT_EQ(Texture.textureSlot, IsBindless ? -1 : 1);
+      if (Case.Problem.empty() && Case.HasSampler)
+        EXPECT_EQ(Texture.samplerSlot, IsBindless ? -1 : 2);
       freeStageSymbolTables(Symbols);
     }
   Symbols = {};

@@ -250,6 +250,9 @@ uint32_t fillRtDesc(Filling &F, metadata::PAVONA_RT_DESC &Record) {
   static constexpr uint32_t Formats[] = {Float16, Float32, Uint16, Uint32,
                                          Int16,   Int32,   Int16,  Int32};
   constexpr uint32_t NoLocation = 0x3FFFF, MaxTargets = 1024;
+  const std::optional<ShaderObjectHeader> Header = F.Context.getObjectHeader();
+  if (Header && Header->shaderType != uint32_t(ObjectShaderType::Fragment))
+    return MetadataResult::Success; // what other stages write are no colours
   SystemValues Values(F.Context);
   std::vector<uint32_t> Targets;
   for (const ZGPUObjSymbol &Symbol : Values.findAll({Semantic::User}, Outputs)) {

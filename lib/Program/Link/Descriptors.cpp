@@ -19,6 +19,7 @@ namespace zcc {
 /// Codes of BindGroupElement::elementType that are placed in ways of their own.
 namespace ElementType {
 enum : int32_t {
+  Texture = 0,
   Sampler = 1,
   UniformBuffer = 2,
   StorageBuffer = 4,
@@ -30,7 +31,8 @@ enum : int32_t {
 }
 
 constexpr unsigned NumAuxDescriptorTypes = 5;
-constexpr uint32_t OwnBinding = 92121; ///< of resources that the compiler adds
+constexpr uint32_t MaxDynamicOffsets = 4096; ///< a quarter of the buffer of named constants
+constexpr uint32_t OwnBinding = 92121;       ///< of resources that the compiler adds
 
 /// Appends a node that holds one vector.
 static void appendWords(Module &M, StringRef List, ArrayRef<uint32_t> Words) {
@@ -85,6 +87,7 @@ private:
   bool reportMissingSlots(const Resource &R);
   bool reportReservedSlot(const Resource &R);
   bool reportMissingSet(const Resource &R);
+  bool reportFarOffset(const Resource &R);
   bool hasRow(const GL_SYMBOL &Symbol, uint32_t SlotType) const;
   bool reportMissingHalf();
   bool reportUnfitPlaces();
@@ -116,6 +119,11 @@ private:
 
 } // namespace
 
+/// Behind the last of an entry's numbers in $DynamicDescriptorOffsets.
+static uint64_t getEndOfOffsets(const BindGroupElement &Entry) {
+  return uint64_t(Entry.dynamicOffsetArrayIndex) + Entry.elementCount;
+}
+
 DescriptorAssignment::DescriptorAssignment(BindlessLinkContext &Context)
     : Context(Context), M(*Context.updater.getModule()), Data(Context.data),
       Options(Data.stages[Context.updater.getStageKind()]),
@@ -127,9 +135,13 @@ DescriptorAssignment::DescriptorAssignment(BindlessLinkContext &Context)
     M.getOrInsertNamedMetadata(ModuleName::BindlessUav);
   BufferDescriptorSize = getFirstNodeWord(M, ModuleName::BindlessDescriptorSize, 2, 64);
   StorageDescriptorSize = getFirstNodeWord(M, ModuleName::BindlessDescriptorSize, 3, 64);
+  uint64_t Sum = 0, End = 0; // the driver can leave numbers out
   for (const BindGroupElement &Entry : Data.lists.bindGroupElements)
-    if (Entry.isDynamic)
-      NumDynamicOffsets += Entry.elementCount;
+    if (Entry.isDynamic) {
+      Sum += Entry.elementCount;
+      End = std::max(End, getEndOfOffsets(Entry));
+    }
+  NumDynamicOffsets = std::min<uint64_t>(std::max(Sum, End), MaxDynamicOffsets);
 }
 
 //===----------------------------------------------------------------------===//
@@ -146,7 +158,11 @@ bool DescriptorAssignment::findEntries(Resource &R) {
                  Entry->slotType, Entry->bindlessIndex, Entry->descriptorSetOffset,
                  Entry->elementCount});
     R.Entries.push_back(*Entry);
-    if (R.Entries.size() == 3 || Entry->elementType != ElementType::CombinedSampler)
+    // Texture and sampler can have types of their own.
+    const bool IsPart =
+        R.Kind == SymbolKind::Sampler && DriverType::isSampler(R.Symbol.dataType) &&
+        (Entry->elementType == ElementType::Texture || Entry->elementType == ElementType::Sampler);
+    if (R.Entries.size() == 3 || (Entry->elementType != ElementType::CombinedSampler && !IsPart))
       break;
   }
   if (R.Entries.empty())
@@ -154,7 +170,8 @@ bool DescriptorAssignment::findEntries(Resource &R) {
   // The texture comes first.
   if (R.Entries.size() == 2 && R.Entries[0].slotType != HwSlotType::Texture)
     std::swap(R.Entries[0], R.Entries[1]);
-  R.ElementType = R.Entries[0].elementType;
+  R.ElementType =
+      R.Entries.size() > 1 ? int32_t(ElementType::CombinedSampler) : R.Entries[0].elementType;
   R.SlotType = R.Entries[0].slotType;
   return true;
 }
@@ -289,6 +306,18 @@ bool DescriptorAssignment::reportMissingSet(const Resource &R) {
     return false;
   reportResource(Data, R.Symbol, "The hardware can't reach ",
                  ": descriptors can be in the sets 0 to " + Twine(Last));
+  return true;
+}
+
+/// Returns whether the offset that each draw gives has a number that no driver needs.
+bool DescriptorAssignment::reportFarOffset(const Resource &R) {
+  if (R.Kind != SymbolKind::UniformBlock || !Options.EnableUBODynamicOffsetPatching ||
+      !R.Entries[0].isDynamic || !R.Symbol.has(RecordFlag::Used) ||
+      getEndOfOffsets(R.Entries[0]) <= MaxDynamicOffsets)
+    return false;
+  reportResource(Data, R.Symbol, "The pipeline layout has no dynamic offset for ",
+                 ": it gives " + Twine(R.Entries[0].dynamicOffsetArrayIndex) + ", but there are " +
+                     Twine(MaxDynamicOffsets));
   return true;
 }
 
@@ -524,7 +553,8 @@ uint32_t DescriptorAssignment::assignKind(uint32_t Kind) {
     }
     if (R.SlotType == HwSlotType::Mutable)
       resolveMutableType(R);
-    if (reportOtherKind(R) || reportMissingSlots(R) || reportReservedSlot(R) || reportMissingSet(R))
+    if (reportOtherKind(R) || reportMissingSlots(R) || reportReservedSlot(R) ||
+        reportMissingSet(R) || reportFarOffset(R))
       return LinkResult::Failure;
     Symbol.fromBindGroup = R.Entries[0].isPartiallyBound;
     if (R.ElementType == ElementType::CombinedSampler)

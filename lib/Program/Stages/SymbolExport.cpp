@@ -166,9 +166,11 @@ void Exporter::fill(const Symbol &S, uint32_t Kind, GL_SYMBOL &Record) const {
   if (Type.arrayDimensions && !Type.arrayDimensions->empty()) {
     assert((Kind != SymbolKind::Sampler || Type.arrayDimensions->size() == 1) &&
            "Assert Index:[12] we never create multi-dim sampler array Symbol");
-    Record.numDimensions = Type.arrayDimensions->size();
+    const PoolUIntVector &Dimensions =
+        S.declaredDimensions ? *S.declaredDimensions : *Type.arrayDimensions;
+    Record.numDimensions = Dimensions.size();
     Record.arrayDimensions = new uint32_t[Record.numDimensions];
-    llvm::copy(*Type.arrayDimensions, Record.arrayDimensions);
+    llvm::copy(Dimensions, Record.arrayDimensions);
   }
   Record.arraySize = Record.declaredArraySize = Type.arraySize;
 

@@ -91,6 +91,7 @@ BinaryNode *Codegen::linearizeArrayIndex(BinaryNode *Node) {
   setDimensions(Flat, countElements(Flat));
   auto *Variable = new SymbolNode(Array->getId(), Array->getSymbol(), Flat);
   Variable->storageKind = Array->storageKind;
+  Variable->declaredDimensions = Array->getType().arrayDimensions;
   return selectSlot(Variable, Terms, 0);
 }
 

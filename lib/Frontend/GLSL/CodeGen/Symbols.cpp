@@ -126,6 +126,7 @@ void Codegen::noteReference(SymbolNode *Node, Symbol *Sym) {
 void Codegen::create(SymbolDeclaration &D, uint32_t Category, uint64_t Flags, unsigned Identifier) {
   D.Sym = mSymbolManager.createSymbol(D.Shape, Identifier);
   D.Sym->flags |= Flags;
+  D.Sym->declaredDimensions = D.Node->declaredDimensions;
   D.Category = Category;
 }
 

@@ -223,6 +223,8 @@ public:
   bool readsFramebuffer = false;
   /// For those that walk the finished tree.
   bool isUsed = false;
+  /// Of an array of arrays whose elements are counted in one row.
+  const PoolUIntVector *declaredDimensions = nullptr;
 
 private:
   uint32_t Id;

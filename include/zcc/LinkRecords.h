@@ -26,7 +26,7 @@ namespace zcc {
 /// A bit for each stage: 1 << 0 for vertex shaders, 1 << 4 for fragment shaders.
 constexpr uint32_t AllStages = ~0u;
 
-/// ResourceBinding::type
+/// ResourceBinding::type. Whether a resource is of the right kind, its slot type says.
 namespace ResourceType {
 enum : uint32_t {
   Texture = 0,
@@ -34,7 +34,7 @@ enum : uint32_t {
   UniformBlock = 2,
   StorageBuffer = 4,
   StorageImage = 5,
-  CombinedSampler = 7, ///< one for the texture and one for the sampler
+  CombinedSampler = 7, ///< in both rows, that of the texture and that of the sampler
   InputAttachment = 8, ///< its slot type is Texture, however it is read
   AccelerationStructure = 17
 };

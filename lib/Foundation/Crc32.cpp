@@ -1,4 +1,5 @@
 #include "Foundation/Crc32.h"
+#include "llvm/ADT/StringExtras.h"
 #include "llvm/Support/CRC.h"
 #include "llvm/Support/Endian.h"
 #include <algorithm>
@@ -22,6 +23,12 @@ uint32_t crc32ZeroExtend(uint32_t Crc, uint64_t NumZeros) {
     NumZeros -= Count;
   }
   return Crc;
+}
+
+uint32_t getFileChecksum(StringRef File, size_t Place) {
+  const StringRef Behind = File.drop_front(Place + sizeof(uint32_t));
+  return crc32Update(arrayRefFromStringRef(Behind),
+                     crc32Update(arrayRefFromStringRef(File.take_front(Place))));
 }
 
 uint32_t getShaderCodeChecksum(ArrayRef<uint8_t> Code) {

@@ -8,6 +8,7 @@
 #define ZGPU_FOUNDATION_CRC32_H
 
 #include "llvm/ADT/ArrayRef.h"
+#include "llvm/ADT/StringRef.h"
 #include <cstdint>
 
 namespace zgpu {
@@ -16,6 +17,9 @@ namespace zgpu {
 uint32_t crc32Update(llvm::ArrayRef<uint8_t> Bytes, uint32_t Crc = 0);
 /// Continues Crc over so many bytes of value 0.
 uint32_t crc32ZeroExtend(uint32_t Crc, uint64_t NumZeros);
+
+/// The checksum of a file that has it in the four bytes at Place, which don't count.
+uint32_t getFileChecksum(llvm::StringRef File, size_t Place);
 
 /// The checksum that a shader object has of its instructions. The code counts as filled up with
 /// zeros to a multiple of 128 bytes.

@@ -145,13 +145,16 @@ TEST_F(Collections, ComeBackFromABinary) {
   for (unsigned I = 0; I != Checksums.size(); ++I)
     EXPECT_EQ(Answer->shaders.shaders[I].hwCRC, Checksums[I]);
 
-  // Damaged ones are refused, or are still whole as far as anybody can see.
+  // Damaged ones are refused. Earlier versions have made some without a checksum, which are checked
+  // as far as anybody can see.
   for (size_t Size = 0; Size < Bytes.size(); Size += Bytes.size() / 20)
     EXPECT_FALSE(load(Bytes.substr(0, Size)).IsDone) << Size;
   for (size_t Byte = 0; Byte < Bytes.size();
        Byte += Byte < 40 || Byte > Bytes.size() - 900 ? 4 : 4999) {
     std::string Damaged = Bytes;
     Damaged[Byte] ^= 0xFF;
+    EXPECT_FALSE(load(Damaged).IsDone) << Byte;
+    Damaged.replace(8, 4, 4, 0);
     load(Damaged);
   }
 }

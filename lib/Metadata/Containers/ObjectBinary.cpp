@@ -1,6 +1,7 @@
 //===- ObjectBinary.cpp - The objects of a request as one file ------------===//
 
 #include "Metadata/Containers/ObjectBinary.h"
+#include "Foundation/Crc32.h"
 #include "Foundation/RayStages.h"
 #include "Metadata/Containers/StoredProgram.h"
 #include "Metadata/MetadataContext.h"
@@ -22,7 +23,8 @@ struct FileHeader {
   uint32_t magic;
   uint16_t version;
   uint16_t flag;
-  uint64_t reserved8;
+  uint32_t checksum; ///< 0 in files of earlier versions
+  uint32_t reserved12;
   uint64_t numEntries;
   uint64_t entrySize;
   uint64_t entries; ///< offset, as all references
@@ -135,9 +137,17 @@ Writer::Writer(const CompileData &Data) : Bytes(sizeof(FileHeader), 0) {
   }
   appendElements(StageObjects, Stages);
   appendElements(RayShaders, Shaders);
-  const FileHeader Header = {
-      Magic, Version, Flag, 0, Entries.size(), sizeof(FileEntry), append(getBytes(Entries)).offset};
+  const FileHeader Header = {Magic,
+                             Version,
+                             Flag,
+                             0,
+                             0,
+                             Entries.size(),
+                             sizeof(FileEntry),
+                             append(getBytes(Entries)).offset};
   std::memcpy(Bytes.data(), &Header, sizeof(Header));
+  const uint32_t Checksum = zgpu::getFileChecksum(Bytes, offsetof(FileHeader, checksum));
+  std::memcpy(&Bytes[offsetof(FileHeader, checksum)], &Checksum, sizeof(Checksum));
 }
 
 //===----------------------------------------------------------------------===//
@@ -292,6 +302,9 @@ uint32_t Reader::read() {
     Metadata.report("Incompatible program binary provided, failing load.\n");
     return Damaged;
   }
+  if (Header.checksum &&
+      Header.checksum != zgpu::getFileChecksum(Binary, offsetof(FileHeader, checksum)))
+    return Damaged;
   const FileEntry Table = {0, 0, Header.entries, Header.entrySize, Header.numEntries, {}};
   uint32_t Code = Result::Success;
   for (uint64_t I = 0; I != Header.numEntries && !Code; ++I) {

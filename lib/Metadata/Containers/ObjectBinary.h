@@ -3,7 +3,7 @@
 // All that a request has made, for a driver that wants to skip the next compile of the same: the
 // objects of its stages, the shaders of a ray pipeline, and what the driver has added.
 //
-// Nothing in it has a checksum, so all offsets and sizes are checked one by one. The objects of
+// Files of earlier versions have no checksum, so all offsets and sizes are checked one by one. The objects of
 // stages stay where they are: the driver keeps the file as long as the request lives.
 //
 //===----------------------------------------------------------------------===//

@@ -8,25 +8,19 @@
 #include "llvm/Support/Endian.h"
 
 using namespace llvm;
-using zgpu::crc32Update;
 
 namespace zcc {
 
 namespace {
 constexpr uint32_t ModulesMagic = 0xDABCDAB0;
 constexpr unsigned HeaderWords = 13;
-constexpr unsigned ChecksumPlace = 8 * sizeof(uint32_t); ///< 0 in libraries of earlier versions
+/// The parts have checksums of their own, but not the lengths in front of them. 0 in libraries of
+/// earlier versions.
+constexpr unsigned ChecksumPlace = 8 * sizeof(uint32_t);
 /// The stages in the order of the header. A word behind each says how long its part is.
 constexpr uint32_t StoredStages[] = {Stage::Vertex,   Stage::TessControl, Stage::TessEval,
                                      Stage::Geometry, Stage::Fragment,    Stage::Task,
                                      Stage::Mesh};
-
-/// Of all but its own place. The parts have checksums, too, but not the lengths in front of them.
-uint32_t getChecksum(StringRef Library) {
-  const uint32_t Front = crc32Update(arrayRefFromStringRef(Library.take_front(ChecksumPlace)));
-  return crc32Update(arrayRefFromStringRef(Library.drop_front(ChecksumPlace + sizeof(uint32_t))),
-                     Front);
-}
 } // namespace
 
 void writeLibraryBlob(const PipelineParts &Parts, CompileData &Data, MetadataContext &Metadata) {
@@ -40,7 +34,7 @@ void writeLibraryBlob(const PipelineParts &Parts, CompileData &Data, MetadataCon
     support::endian::write32le(&Blob[++Word * sizeof(uint32_t)], Part.size());
     Blob += Part;
   }
-  support::endian::write32le(&Blob[ChecksumPlace], getChecksum(Blob));
+  support::endian::write32le(&Blob[ChecksumPlace], zgpu::getFileChecksum(Blob, ChecksumPlace));
 
   DeviceAllocation Allocation;
   void *pbBuffer = nullptr;
@@ -57,7 +51,7 @@ bool readLibraryBlob(StringRef Library, PipelineParts &Parts) {
       support::endian::read32le(Library.data()) != ModulesMagic)
     return false;
   const uint32_t Checksum = support::endian::read32le(Library.data() + ChecksumPlace);
-  if (Checksum && Checksum != getChecksum(Library))
+  if (Checksum && Checksum != zgpu::getFileChecksum(Library, ChecksumPlace))
     return false;
   uint64_t Offset = HeaderWords * sizeof(uint32_t);
   unsigned Word = 0;

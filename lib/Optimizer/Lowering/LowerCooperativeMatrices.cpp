@@ -16,6 +16,7 @@
 
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
+#include "Foundation/InstructionBudget.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
@@ -80,11 +81,11 @@ private:
   Value *loadFromWord(IRBuilder<> &Builder, const CallInst &Access, const Shape &S,
                       unsigned Component) const;
   void storeInWord(IRBuilder<> &Builder, const CallInst &Access, const Shape &S,
-                   unsigned Component) const;
+                   unsigned Component);
   Value *fetch(IRBuilder<> &Builder, Value *Matrix, const Shape &S, const Coordinate &Row,
-               const Coordinate &Column) const;
+               const Coordinate &Column);
 
-  unsigned SubgroupSize = 0;
+  unsigned SubgroupSize = 0, NumExchanges = 0;
   Value *Lane = nullptr;
 };
 
@@ -207,7 +208,7 @@ Value *LowerCooperativeMatrices::getAddress(IRBuilder<> &Builder, const CallInst
 
 /// An element, wherever it is.
 Value *LowerCooperativeMatrices::fetch(IRBuilder<> &Builder, Value *Matrix, const Shape &S,
-                                       const Coordinate &Row, const Coordinate &Column) const {
+                                       const Coordinate &Row, const Coordinate &Column) {
   const unsigned Width = getWidth(S);
   const unsigned Fixed = Row.Fixed * S.Columns + Column.Fixed;
   const unsigned Limit = (Row.Limit - 1) * S.Columns + Column.Limit;
@@ -221,6 +222,9 @@ Value *LowerCooperativeMatrices::fetch(IRBuilder<> &Builder, Value *Matrix, cons
 
   Value *Result = nullptr;
   for (unsigned I = Fixed / Width, Last = (Fixed + Limit - 1) / Width; I <= Last; ++I) {
+    if (++NumExchanges > Most::MatrixExchanges)
+      refuseLargeShader("the lanes exchange more than " + Twine(Most::MatrixExchanges) +
+                        " elements of cooperative matrices");
     Value *Part = Builder.CreateExtractElement(Matrix, I);
     Type *T = Part->getType(), *Word = Builder.getInt32Ty();
     constexpr unsigned ByIndex = 5;
@@ -261,7 +265,7 @@ Value *LowerCooperativeMatrices::loadFromWord(IRBuilder<> &Builder, const CallIn
 
 /// Four lanes have the bytes of a word. Each gathers them all, and they store the same.
 void LowerCooperativeMatrices::storeInWord(IRBuilder<> &Builder, const CallInst &Access,
-                                           const Shape &S, unsigned Component) const {
+                                           const Shape &S, unsigned Component) {
   auto [Row, Column] = getElement(Builder, S, Component);
   Coordinate &Place = isStoredByColumns(Access) ? Row : Column;
   const bool MayDiffer = Place.Limit > 4; // between the words of the lanes
@@ -430,6 +434,7 @@ bool LowerCooperativeMatrices::runOnFunction(Function &F) {
     return false;
 
   Module &M = *F.getParent();
+  NumExchanges = 0;
   SubgroupSize = getTargetFeatures().getUnsignedValue(ChipValue::ZV_SUBGROUP_SIZE);
   setNamedInt(M, ModuleName::Subgroupsize, SubgroupSize);
   setNamedInt(M, ModuleName::SubgroupsizeLog2, Log2_32(SubgroupSize));

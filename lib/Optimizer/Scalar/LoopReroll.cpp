@@ -40,6 +40,9 @@ static constexpr unsigned MinRepetitions = 4;
 static constexpr unsigned MinPeriod = 20;    // instructions of a repetition
 static constexpr unsigned MaxStoreStep = 19; // stores of a repetition
 static constexpr unsigned MinShare = 16;     // one in so many instructions must compute something
+/// Looks at each instruction, on average. A long block can have thousands of repetitions, each of
+/// which may begin a series that then can't become a loop.
+static constexpr size_t MostLooks = 32;
 
 namespace {
 
@@ -115,6 +118,7 @@ private:
 
   BasicBlock &Block;
   std::vector<Instruction *> Code;
+  size_t NumLooks = 0;
   DenseMap<const Value *, unsigned> Indices;
   SmallVector<VaryingOperand, 16> Varying; // as the second repetition shows them
   MapVector<Type *, SmallVector<AllocaInst *, 8>> SlotGroups;
@@ -239,7 +243,7 @@ bool RepeatedBlock::matchOperand(const Series &S, unsigned Round, unsigned Offse
 }
 
 bool RepeatedBlock::matchRound(const Series &S, unsigned Round) {
-  for (unsigned Offset = 0; Offset < S.Period; ++Offset) {
+  for (unsigned Offset = 0; Offset < S.Period; ++Offset, ++NumLooks) {
     const Instruction *A = get(S, 0, Offset), *B = get(S, Round, Offset);
     SmallVector<std::pair<unsigned, MDNode *>, 4> NotesOfA, NotesOfB;
     A->getAllMetadataOtherThanDebugLoc(NotesOfA);
@@ -359,6 +363,8 @@ void RepeatedBlock::rewrite(const Series &S) {
 
 bool RepeatedBlock::reroll(unsigned MinSize) {
   for (Series S : findSeries(MinSize)) {
+    if (NumLooks > MostLooks * Code.size())
+      return false;
     if (mostlyMoves(S))
       continue;
     Varying.clear();

@@ -7,6 +7,7 @@ by these rules must be the same below all defaults.
   random_numbers.py --run 1 200 [PROCESSES]    runs these seeds, with options of the driver by chance; prints those that fail
 
   ctest random_numbers: --run 1 60
+  ctest random_numbers_lost: --run 41000117 41000117
 """
 import random
 
@@ -128,11 +129,14 @@ class Shader:
                 globals_[precision] += f'highp {type_} {name};\n{outside.format(**words)}\n'
                 text = use.replace('PLACE', PLACE).format(**words)
                 bodies[precision] += f'  {{ highp {type_} x = {type_}(0); {text} {name} = x; }}\n'
-            # What becomes of a float that no int holds is open, so it may differ.
-            fits = ''.join(f' && length({part}) < 2e9' for part in self.floats).replace('own_', 'highp_')
+            # What becomes of a float that no int holds is open, and so is a medium one that no half holds.
+            fits = ''.join(f' && length({part}) < {"65504.0" if "own_" in part else "2e9"}' for part in self.floats)
+            fits = fits.replace('own_', 'highp_')
             for part in ([''] if size == 1 else ['.x', '.y', '.z'][:size]):
                 high, medium = f'highp{i}{part}', f'mediump{i}{part}'
-                differs = f'abs({high} - {medium}) > abs({high}) * 0.00002' if kind == 'float' else f'{high} != {medium}'
+                # An int that was a float has its digits.
+                differs = (f'abs(float({high}) - float({medium})) > abs(float({high})) * 0.00002'
+                           if kind == 'float' or self.floats else f'{high} != {medium}')
                 checks += f'  if ({differs}{fits}) ++wrong[{i}];\n'
         defaults = {'highp': ('highp', 'highp'), 'mediump': (self.float, self.int)}
         halves = ''.join('precision {} float;\nprecision {} int;\n'.format(*defaults[precision]) +

@@ -48,7 +48,7 @@ static bool isCastable(Type *From, Type *To) {
 }
 
 Value *CodeGenHelper::keepDigits(Constant *Half, float Number, BasicBlock *Block) {
-  if (mGlobalScopeCode || !zgpu::losesDigitsInHalf(Number))
+  if (mGlobalScopeCode || !zgpu::isMoreThanHalf(Number))
     return Half;
   return insertInstructionAtEnd(zgpu::createMediumNumber(*getModule(), Number),
                                 Block ? Block : getCurrentBlock());

@@ -11,7 +11,8 @@
 //
 // Values that are computed from each other or compared make a group. It becomes wide when
 //
-//   1. a conversion of medium precision leads into it or out of it
+//   1. a conversion of medium precision leads into it or out of it, or it reads a number for which
+//      16 bits are few: fract(1234.567) would be 0
 //   2. no member comes from memory, and the shader allows each another result than its text gives;
 //      GLSL always does, since it has no halves but those of medium precision
 //   3. its integers are known to be signed, or unsigned: the upper bits depend on it
@@ -219,7 +220,8 @@ void WideArithmetic::findGroup(Instruction &First, Group &Found) {
   for (unsigned N = 0; N != Found.Members.size(); ++N) {
     Instruction &I = *Found.Members[N];
     Found.Signs |= getSigns(I);
-    Found.IsConverted |= isa<FPTruncInst, TruncInst, UIToFPInst, SIToFPInst>(I);
+    Found.IsConverted |= isa<FPTruncInst, TruncInst, UIToFPInst, SIToFPInst>(I) ||
+                         any_of(I.operands(), getMediumNumber);
     for (Value *Operand : I.operands())
       Add(Operand);
     for (User *U : I.users()) {

@@ -6,6 +6,7 @@
 #include "Optimizer/Support/FastMath.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"
+#include <cmath>
 
 using namespace llvm;
 
@@ -18,9 +19,11 @@ static bool roundToHalf(APFloat &Number) {
   return LosesDigits;
 }
 
-bool losesDigitsInHalf(float Number) {
+bool isMoreThanHalf(float Number) {
+  constexpr float LargestFactor = 255;
   APFloat Half(Number);
-  return Half.isFinite() && roundToHalf(Half) && Half.isFinite();
+  return Half.isFinite() && (roundToHalf(Half) || std::fabs(Number) > LargestFactor) &&
+         Half.isFinite();
 }
 
 static std::array<Type *, 2> getTypes(LLVMContext &C) {

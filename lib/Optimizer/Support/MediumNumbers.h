@@ -1,8 +1,8 @@
 //===- MediumNumbers.h - Numbers of medium precision keep all their digits ===//
 //
 // `mediump` allows 16 bits, and WideArithmetic mostly computes with 32. A shader's 0.1 then has to
-// be the float that a uniform beside it would hold, not a half that was widened again. So front
-// ends write a number that a half can't hold exactly as a conversion, which LLVM doesn't fold:
+// be the float that a uniform beside it would hold, not a half that was widened again, and 400.0 *
+// 400.0 isn't infinite. So front ends write such numbers as conversions, which LLVM doesn't fold:
 //
 //     %x = call reassoc half @llvm.tessaly.f322f16.f16.f32(float 0.1, i1 false, i8 1), !reassoc
 //
@@ -20,8 +20,9 @@ namespace zgpu {
 
 constexpr float LargestHalf = 65504;
 
-/// Has the number more digits than a half? Numbers that no half comes near have none to keep.
-bool losesDigitsInHalf(float Number);
+/// Has the number more digits than a half, or is the product of two such numbers infinite? Numbers
+/// that no half comes near have nothing to keep.
+bool isMoreThanHalf(float Number);
 
 /// The conversion of such a number, not inserted yet.
 llvm::CallInst *createMediumNumber(llvm::Module &M, float Number);

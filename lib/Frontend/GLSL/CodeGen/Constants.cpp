@@ -16,7 +16,7 @@ namespace zcc {
 static bool keepsDigits(ArrayRef<ConstantUnion> Cells) {
   constexpr size_t MostFloats = 64;
   return Cells.size() <= MostFloats && any_of(Cells, [](const ConstantUnion &Cell) {
-           return Cell.type == BasicType::Float && zgpu::losesDigitsInHalf(Cell.asFloat());
+           return Cell.type == BasicType::Float && zgpu::isMoreThanHalf(Cell.asFloat());
          });
 }
 

@@ -106,6 +106,18 @@ define float @number(float %x, half* %to) {
   ret float %r
 }
 
+; Such a number alone makes its readers wide.
+; CHECK-LABEL: define i1 @remainder
+; CHECK-NEXT: [[F:%.*]] = call reassoc afn float @llvm.zgpu.fract.f32(float 0x40934A4480000000)
+; CHECK-NEXT: fcmp reassoc ogt float [[F]], 5.000000e-01
+define i1 @remainder() {
+  %n = call reassoc half @llvm.tessaly.f322f16.f16.f32(float 0x40934A4480000000, i1 false, i8 1), !reassoc !0
+  %f = call reassoc half @llvm.zgpu.fract.f16(half %n)
+  %c = fcmp reassoc ogt half %f, 0.5
+  ret i1 %c
+}
+
+declare half @llvm.zgpu.fract.f16(half)
 declare half @llvm.tessaly.f322f16.f16.f32(float, i1, i8)
 
 !0 = !{}

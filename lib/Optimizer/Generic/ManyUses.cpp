@@ -10,7 +10,7 @@ using namespace llvm;
 namespace zgpu {
 
 /// Up to here, all the walks together take a few milliseconds.
-static constexpr unsigned MostAccesses = 500, MostReads = 200, MostFreezes = 100;
+static constexpr unsigned MostAccesses = 500, MostReads = 200, MostFreezes = 100, MostWays = 8;
 
 static constexpr StringLiteral VariableSource = "large-variable", FreezeSource = "frozen";
 
@@ -110,8 +110,11 @@ StandIns hideManyUses(Function &F, function_ref<void(Instruction &)> Visit) {
   StandIns Hidden;
   SmallVector<FreezeInst *, 16> Freezes;
   SmallVector<Instruction *, 4> Vectors; // their reads can be the next instructions
+  bool HasWidePhi = false;
   for (Instruction &I : make_early_inc_range(instructions(F))) {
     Visit(I);
+    if (auto *Phi = dyn_cast<PHINode>(&I))
+      HasWidePhi |= Phi->getNumIncomingValues() > MostWays;
     if (auto *Freeze = dyn_cast<FreezeInst>(&I))
       Freezes.push_back(Freeze);
     else if (auto *Variable = dyn_cast<AllocaInst>(&I); Variable && Variable->isStaticAlloca() &&
@@ -123,7 +126,7 @@ StandIns hideManyUses(Function &F, function_ref<void(Instruction &)> Visit) {
   }
   for (Instruction *Vector : Vectors)
     joinReads(*Vector);
-  if (Freezes.size() > MostFreezes)
+  if (HasWidePhi || Freezes.size() > MostFreezes)
     hideFreezes(Freezes, Hidden);
   return Hidden;
 }

@@ -55,7 +55,10 @@ public:
   void add(const StageSymbolTable &Symbols) {
     for (const GL_SYMBOL &Image : Symbols[SymbolKind::Image]) {
       if (Image.has(RecordFlag::UseUAVSlot)) {
-        addUAV(Image, {true, true}, Info.imagesRead, Info.imagesWritten);
+        const GlobalVariable *Variable =
+            Image.has(RecordFlag::Array) ? nullptr : M.getNamedGlobal(Image.getName());
+        addUAV(Image, Variable ? getImageUse(*Variable) : BufferUse{true, true}, Info.imagesRead,
+               Info.imagesWritten);
         continue;
       }
       addFetchedTexture(Image);

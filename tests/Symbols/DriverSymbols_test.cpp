@@ -293,6 +293,7 @@ TEST(ShaderMetaInfo, BuffersAreReadAndWrittenAsTheShaderDoes) {
     @written = external addrspace(8388609) global i32
     @counted = external addrspace(8388610) global i32
     @sized = external addrspace(8388611) global i32
+    @picture = external global i32
     !zgpu.named_addrspace.bases = !{!0, !1, !2, !3}
     !0 = !{i32 addrspace(8388608)* @read}
     !1 = !{i32 addrspace(8388609)* @written}
@@ -300,7 +301,9 @@ TEST(ShaderMetaInfo, BuffersAreReadAndWrittenAsTheShaderDoes) {
     !3 = !{i32 addrspace(8388611)* @sized}
     declare i32 @llvm.zgpu.get.ssbo.unsized.array.length.i32.p8388611i32(i32 addrspace(8388611)*, i32, i32)
     declare i32 @llvm.zgpu.vkptr.get.ssbo.offset.p0i32(i32*)
+    declare <4 x float> @llvm.zgpu.image.load.v4f32.p0i32.v2i32(i32*, <2 x i32>, i32, <2 x i32>, i32, i32)
     define void @main() {
+      %t = call <4 x float> @llvm.zgpu.image.load.v4f32.p0i32.v2i32(i32* @picture, <2 x i32> zeroinitializer, i32 undef, <2 x i32> zeroinitializer, i32 -1, i32 0)
       %v = load i32, i32 addrspace(8388608)* null
       store i32 %v, i32 addrspace(8388609)* null
       %o = atomicrmw add i32 addrspace(8388610)* null, i32 1 monotonic
@@ -319,9 +322,13 @@ TEST(ShaderMetaInfo, BuffersAreReadAndWrittenAsTheShaderDoes) {
     GL_SYMBOL *Buffers = T.fill(SymbolKind::BufferBlock, {"read", "written", "counted", "sized"});
     for (int8_t I = 0; I != 4; ++I)
       Buffers[I].UAVSlot = I;
+    GL_SYMBOL &Picture = *T.fill(SymbolKind::Image, {"picture"});
+    Picture.flags = RecordFlag::UseUAVSlot, Picture.UAVSlot = 4;
     collectDXResourceUsage(*M, T);
     const StageSummary Info = readDXMetaInfoGlobal(findDXMetaInfo(*M));
-    EXPECT_EQ(Info.buffers[0], 0b1111u);
+    EXPECT_EQ(Info.buffers[0], 0b11111u);
+    EXPECT_EQ(Info.imagesRead[0], 0b10000u);
+    EXPECT_EQ(Info.imagesWritten[0], 0u);
     EXPECT_EQ(Info.buffersRead[0], Case.Read);
     EXPECT_EQ(Info.buffersWritten[0], Case.Written);
   }

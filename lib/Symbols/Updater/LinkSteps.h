@@ -118,12 +118,15 @@ bool remapSubsampledTextureCoordinates(ModuleUpdaterHelper &Updater, StageSymbol
 /// Some variables only stand for a resource that isn't there. Reading one gives zeros.
 void removeDummyResourceAccesses(llvm::Module &M);
 
-/// What a stage does with its buffers. Those that aren't here may be read and written.
+/// What a stage does with a buffer or image.
 struct BufferUse {
   bool IsRead = false, IsWritten = false;
 };
+/// Buffers that aren't here may be read and written.
 using BufferUses = llvm::DenseMap<const llvm::GlobalVariable *, BufferUse>;
 BufferUses collectBufferUses(const llvm::Module &M);
+/// The same of an image that isn't an array.
+BufferUse getImageUse(const llvm::GlobalVariable &Image);
 
 /// Resources by name, or by descriptor set and binding: the set is in the upper half.
 template <typename Key> struct ReadOnlySets { std::set<Key> readOnly, written; };

@@ -293,6 +293,29 @@ void classifyReadOnlyBuffersByBinding(ModuleUpdaterHelper &Updater, ReadOnlySets
 // Images
 //===----------------------------------------------------------------------===//
 
+BufferUse getImageUse(const GlobalVariable &Image) {
+  BufferUse Use;
+  SmallSetVector<const Value *, 8> Addresses;
+  Addresses.insert(&Image);
+  for (unsigned N = 0; N != Addresses.size(); ++N)
+    for (const User *U : Addresses[N]->users())
+      switch (getIntrinsicID(U)) {
+      case Intrinsic::zgpu_image_load:
+        Use.IsRead = true;
+        break;
+      case Intrinsic::zgpu_image_store:
+        Use.IsWritten = true;
+        break;
+      case Intrinsic::zgpu_image_query:
+        break;
+      default:
+        if (!isa<GEPOperator>(U) && !isa<BitCastOperator>(U))
+          return {true, true};
+        Addresses.insert(U);
+      }
+  return Use;
+}
+
 void classifyReadOnlyImages(const Module &M, ReadOnlySets<uint64_t> &Sets,
                             const BindingKeys &Keys) {
   const NamedMDNode *List = M.getNamedMetadata(ModuleName::SymbolsConst);

@@ -176,7 +176,9 @@ void Machine::noteRead(Lane &L, unsigned Place, unsigned NumHalves, const std::s
   checkFootprint(Place + NumHalves - 1, Name);
   for (unsigned I = 0; I < NumHalves; ++I) {
     const unsigned At = Place + I;
-    if (!L.IsSet[At]) {
+    if (!L.IsSet[At] && IsCopy) {
+      CopiesGap = true;
+    } else if (!L.IsSet[At]) {
       fault("reads " + Name + ", which nobody has set");
       L.IsSet.set(At);
     }

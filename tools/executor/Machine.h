@@ -377,6 +377,7 @@ private:
     ISARegisterRef Reg;
     bool IsHalf;
     uint32_t Value;
+    bool IsGap; ///< of a register without a value
     std::vector<int> Sources;
   };
 
@@ -384,6 +385,7 @@ private:
   Memory &Mem;
   std::vector<PendingWrite> Pending;
   const ISAInstruction *Current = nullptr;
+  bool IsCopy = false, CopiesGap = false; ///< registers may move without a value
   Wave *CurrentWave = nullptr;
   Lane *CurrentLane = nullptr;
   uint32_t CurrentWord = 0;

@@ -173,6 +173,7 @@ void Machine::executeMove(const ISAInstruction &I, Wave &W, LaneList &Active) {
           Source.value.reg.number += N;
         const bool HasOwnResult = NumMoves > 1 && I.dsts.size() > 1;
         const ISADstOperand &D = HasOwnResult ? I.dsts[N] : I.dsts[0];
+        IsCopy = Types.first == Types.second && !Source.neg && !Source.abs && !IsToUniform;
         uint32_t Value;
         if (isFloat(Types.first) && (Source.neg || Source.abs)) {
           const float F = readFloat(From, Source, CurrentRepeat);
@@ -182,6 +183,7 @@ void Machine::executeMove(const ISAInstruction &I, Wave &W, LaneList &Active) {
                                        : readInteger(From, Source, false, CurrentRepeat);
         }
         write(*L, D, convert(Value, Types.first, Types.second, D), HasOwnResult ? 0 : N);
+        IsCopy = CopiesGap = false;
       }
   CurrentRepeat = 0;
 }

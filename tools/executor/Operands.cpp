@@ -211,7 +211,8 @@ void Machine::writeRegister(Lane &L, ISARegisterRef Reg, bool IsHalf, uint32_t V
     Reg.relative = false;
   }
   Reg.number += Component;
-  Pending.push_back({&L, Reg, IsHalf, Value, isWatched(L) ? Sources : std::vector<int>()});
+  Pending.push_back(
+      {&L, Reg, IsHalf, Value, CopiesGap, isWatched(L) ? Sources : std::vector<int>()});
 }
 
 void Machine::write(Lane &L, const ISADstOperand &D, uint32_t Value, unsigned Component) {
@@ -287,7 +288,7 @@ void Machine::commit() {
       } else {
         L.Registers[Place + I] = Half;
       }
-      L.IsSet.set(Place + I);
+      L.IsSet.set(Place + I, !W.IsGap);
     }
   }
   Pending.clear();

@@ -199,6 +199,18 @@ SHADERS = {
     'array by value': lambda n: fragment(f'float a[{n}]; a[n] = v.x; a = q(q(q(a))); o = vec4(a[n]);', f'float[{n}] q(float x[{n}]) {{ x[n] += v.y; return x; }}'),
     'array in a structure by value': lambda n: fragment('Q a; a.q[n] = v.x; a = q(q(q(a))); o = vec4(a.q[n]);',
                                                        f'struct Q {{ float q[{n}]; float x; }}; Q q(Q x) {{ x.q[n] += v.y; return x; }}'),
+    'calls with long structures': lambda n: fragment(
+        f'Q a; a.q1 = v.x; a.q2 = v.y; {"a = q(a); " * (n // 2)} o = vec4(a.q1, a.q2, a.q1, 1.0);',
+        'struct Q {' + repeat('float q$;', max(n // 2, 3)) + '}; Q q(Q x) { x.q1 += v.x; x.q2 *= x.q1; return x; }'),
+    'long structures chosen': lambda n: fragment(
+        f'Q a, b; a.q1 = b.q2 = v.x; {"if (a.q1 > v.y) a = b; else b = a; a.q1 *= b.q2; " * (n // 8)} o = vec4(a.q1, a.q2, b.q1, 1.0);',
+        'struct Q {' + repeat('float q$;', max(n // 2, 3)) + '};'),
+    'long structures compared': lambda n: fragment(
+        f'Q a, b; a.q1 = b.q2 = v.x; {"if (a == b) a.q1 += v.y; " * (n // 4)} o = vec4(a.q1, a.q2, b.q1, 1.0);',
+        'struct Q {' + repeat('float q$;', max(n // 2, 3)) + '};'),
+    'long arrays passed often': lambda n: fragment(
+        f'float a[{max(n // 2, 3)}]; a[n] = v.x; {"a = q(a); " * (n // 2)} o = vec4(a[n], a[1], a[2], 1.0);',
+        f'float[{max(n // 2, 3)}] q(float x[{max(n // 2, 3)}]) {{ x[n] += v.x; return x; }}'),
     'uniform array by value': lambda n: fragment(f'o = vec4(q(z));', f'uniform float z[{min(n, 512)}]; float q(float x[{min(n, 512)}]) {{ x[n] += v.y; return x[n + 1]; }}'),
     'array of matrices': lambda n: fragment(f'mat4 a[{n}], q[{n}]; a[n] = m; q = a; o = q[n] * v; if (q == a) o = v;'),
     'global array': lambda n: fragment(f'a[n] = v.x; o = vec4(a[n + 1]);', f'float a[{n}];'),

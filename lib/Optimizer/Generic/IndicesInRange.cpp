@@ -72,11 +72,11 @@ private:
   /// would take seconds: it thinks about each for ten microseconds or more.
   bool isTooLong(const BasicBlock &Place) {
     constexpr size_t ManyBlocks = 2500, MostBranches = 40'000;
-    return Place.getParent()->size() > ManyBlocks ||
+    return NumBlocks > ManyBlocks ||
            (NumBranches += Dominators->getNode(&Place)->getLevel()) > MostBranches;
   }
   const DominatorTree *Dominators = nullptr;
-  size_t NumBranches = 0;
+  size_t NumBlocks = 0, NumBranches = 0;
 };
 
 } // namespace
@@ -270,6 +270,7 @@ bool IndicesInRange::runOnFunction(Function &F) {
   Loops = &getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
   Evolution = &getAnalysis<ScalarEvolutionOnDemand>();
   Dominators = &getAnalysis<DominatorTreeWrapperPass>().getDomTree();
+  NumBlocks = F.size(); // LLVM counts them each time
   NumBranches = 0;
   Optional<DenseSet<unsigned>> WrittenSpaces; // few shaders ask for them
   auto IsWritten = [&](unsigned Space) {

@@ -28,7 +28,6 @@
 #include "Optimizer/Support/CallBuilder.h"
 #include "Optimizer/Support/FastMath.h"
 #include "llvm/ADT/PostOrderIterator.h"
-#include "llvm/IR/InstIterator.h"
 #include "llvm/Pass.h"
 
 using namespace llvm;
@@ -56,8 +55,8 @@ public:
   }
 
 private:
-  void findMembers(Function &F);
-  void findRows(Function &F);
+  SmallVector<Instruction *, 32> findMembers(Function &F);
+  void findRows(ArrayRef<Instruction *> Values);
   Row *findRow(const Instruction &I);
   bool isNextLane(const Instruction &Last, const Instruction &I) const;
   const Row *getRow(const Value *V) const;
@@ -142,23 +141,32 @@ static bool isGiven(const Value *V) {
   return isConstant(V) || getIntrinsicID(V) == Intrinsic::zgpu_interpolate;
 }
 
-/// Choices are as precise as what they choose from.
-void MediumRows::findMembers(Function &F) {
+/// Choices are as precise as what they choose from. Empty when there is nothing to compute.
+SmallVector<Instruction *, 32> MediumRows::findMembers(Function &F) {
+  SmallVector<Instruction *, 32> Found;
+  bool HasArithmetic = false;
   for (BasicBlock *Block : ReversePostOrderTraversal<Function *>(&F)) // none that nobody enters
-    for (Instruction &I : *Block)
-      if (I.getType()->isFloatTy() && (isa<PHINode, SelectInst>(I) || getMediumSample(&I) ||
-                                       (isMediumArithmetic(I) && isPairable(I))))
-        Members.insert(&I);
+    for (Instruction &I : *Block) {
+      if (!I.getType()->isFloatTy())
+        continue;
+      const bool IsArithmetic = isMediumArithmetic(I) && isPairable(I);
+      HasArithmetic |= IsArithmetic;
+      if (IsArithmetic || isa<PHINode, SelectInst>(I) || getMediumSample(&I))
+        Found.push_back(&I);
+    }
+  if (!HasArithmetic)
+    return {};
+  Members.insert(Found.begin(), Found.end());
   const auto IsMedium = [&](const Value *V) {
     return !V->getType()->isFloatTy() || Members.count(V) || isGiven(V) ||
            (isa<Instruction>(V) && isMedium(*cast<Instruction>(V)));
   };
-  for (bool Changed = !Members.empty(); Changed;) {
-    Changed = false;
-    for (Instruction &I : instructions(F))
-      if (Members.count(&I) && !all_of(I.operands(), IsMedium))
-        Changed |= Members.erase(&I);
+  for (size_t Before = Found.size() + 1; Found.size() != Before;) {
+    Before = Found.size();
+    erase_if(Found,
+             [&](Instruction *I) { return !all_of(I->operands(), IsMedium) && Members.erase(I); });
   }
+  return Found;
 }
 
 //===----------------------------------------------------------------------===//
@@ -202,15 +210,13 @@ Row *MediumRows::findRow(const Instruction &I) {
   return R.Values.size() != LongestRow && !ReadsRow && isNextLane(*Last, I) ? &R : nullptr;
 }
 
-void MediumRows::findRows(Function &F) {
-  for (Instruction &I : instructions(F)) {
-    if (!Members.count(&I))
-      continue;
-    Row *R = findRow(I);
+void MediumRows::findRows(ArrayRef<Instruction *> Values) {
+  for (Instruction *I : Values) {
+    Row *R = findRow(*I);
     if (!R)
       R = &Rows.emplace_back(Row{{}, Cut.addNode()});
-    R->Values.push_back(&I);
-    RowNumbers[&I] = R - Rows.data();
+    R->Values.push_back(I);
+    RowNumbers[I] = R - Rows.data();
   }
 }
 
@@ -219,11 +225,9 @@ void MediumRows::findRows(Function &F) {
 //===----------------------------------------------------------------------===//
 
 MediumRows::MediumRows(Function &F) {
-  findMembers(F);
-  if (Members.empty())
-    return;
-  findRows(F);
-  chooseWidths(F);
+  findRows(findMembers(F));
+  if (!Rows.empty())
+    chooseWidths(F);
 }
 
 /// Halves are on the first side.

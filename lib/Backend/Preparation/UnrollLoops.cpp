@@ -516,11 +516,17 @@ bool UnrollLoops::runOnFunction(Function &F) {
   const TargetTransformInfo TTI(F.getParent()->getDataLayout());
   OptimizationRemarkEmitter Remarks(&F);
   bool Changed = false;
+  // LLVM finds the dominators of all blocks again for each block that it copies.
+  constexpr uint64_t MostVisits = 2'000'000;
+  uint64_t Visits = 0;             // of blocks
   for (Loop *L : reverse(Loops)) { // inner ones first
     const unsigned Rounds = countRounds(*L);
     const Plan Next = Rounds ? Plan{Rounds, /*IsWhole=*/true} : planCopies(*L);
     if (!Next.Copies)
       continue;
+    Visits += uint64_t(F.size()) * L->getNumBlocks() * Next.Copies;
+    if (Visits > MostVisits)
+      break;
     if (!std::exchange(Changed, true))
       for (Loop *Any : Loops)
         joinWaysBack(*Any, LI, DT);

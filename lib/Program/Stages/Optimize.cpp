@@ -36,6 +36,7 @@
 #include "llvm/IR/Dominators.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Instructions.h"
+#include "llvm/IR/IntrinsicInst.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Transforms/IPO.h"
 
@@ -99,7 +100,19 @@ static uint64_t countArrays(const Function &F) {
 namespace {
 struct FunctionCost {
   uint64_t Instructions = 0, Copies = 0; ///< what later passes do for copies comes on top
-  uint64_t getSum() const { return Instructions + Copies; }
+  uint64_t MovedWords = 0;               ///< of structures and arrays that are copied whole
+  void add(const FunctionCost &Other) {
+    Instructions += Other.Instructions;
+    Copies += Other.Copies;
+    MovedWords += Other.MovedWords;
+  }
+  void check() const {
+    if (Instructions + Copies > MostShaderCost)
+      refuseLargeShader();
+    if (MovedWords > Most::MovedWords)
+      refuseLargeShader("its copies of structures and arrays have more than " +
+                        Twine(Most::MovedWords) + " numbers");
+  }
 };
 } // namespace
 
@@ -110,6 +123,9 @@ static FunctionCost getCost(const Function &F) {
     if (isa<InsertValueInst, ExtractValueInst>(I) ||
         (isa<LoadInst>(I) && I.hasOneUse() && isa<StoreInst>(I.user_back())))
       Sum.Copies += CostOfCopiedNumber;
+    if (auto *Copy = dyn_cast<MemTransferInst>(&I))
+      if (auto *Bytes = dyn_cast<ConstantInt>(Copy->getLength()))
+        Sum.MovedWords += Bytes->getZExtValue() / 4;
   }
   return Sum;
 }
@@ -133,8 +149,7 @@ static InlinedSize measureInlining(Module &M) {
     for (const Function *Callee : Callees) {
       const Size TakenIn = Sizes.lookup(Callee);
       Sum.Instructions += TakenIn.Instructions;
-      Sum.Cost.Instructions += TakenIn.Cost.Instructions;
-      Sum.Cost.Copies += TakenIn.Cost.Copies;
+      Sum.Cost.add(TakenIn.Cost);
       Sum.Blocks += TakenIn.Blocks;
       Sum.Arrays += TakenIn.Arrays;
     }
@@ -144,8 +159,7 @@ static InlinedSize measureInlining(Module &M) {
     Largest.Instructions = std::max(Largest.Instructions, Sum.Instructions);
     Largest.Cost.Instructions = std::max(Largest.Cost.Instructions, Sum.Cost.Instructions);
     Largest.Blocks = std::max(Largest.Blocks, Sum.Blocks);
-    if (Sum.Cost.getSum() > MostShaderCost)
-      refuseLargeShader();
+    Sum.Cost.check();
   });
   const bool HasManyCopies =
       !HasCycle && (ArrayCopies ? ArrayCopies > ManyArrays : Copies > ManyCopies);
@@ -332,11 +346,11 @@ static void adaptToSize(PassPipelineBuilder &Builder, const Compiler &Shader, Mo
       Builder.MakeInliner = []() -> Pass * { return createInlineFromAbovePass(); };
   } else {
     // Small shaders needn't be counted again.
-    const bool IsLarge = Cost > MostShaderCost / CostOfCopiedNumber;
+    const bool MayBeLarge = Cost > MostShaderCost / CostOfCopiedNumber || Builder.EarlyMemCpyOpt;
     for (const Function &F : M) {
       Blocks += F.size();
-      if (IsLarge && getCost(F).getSum() > MostShaderCost)
-        refuseLargeShader();
+      if (MayBeLarge)
+        getCost(F).check();
     }
   }
   Builder.MayHaveLongChains = Cost > CostOfChains;

@@ -269,7 +269,7 @@ static Value *convert(Instruction::CastOps Op, Value *V, Type *T, Value *From) {
 Value *WideArithmetic::getWide(Value *V, bool IsUnsigned) {
   if (Value *Known = Members.lookup(V).V)
     return Known;
-  if (Value *Number = getMediumNumber(V); Number && cast<Instruction>(V)->hasAllowReassoc())
+  if (Value *Number = getMediumNumber(V); Number && allowsMoreDigits(*cast<Instruction>(V)))
     return Number;
   const Instruction::CastOps Op = isHalf(V)    ? Instruction::FPExt
                                   : IsUnsigned ? Instruction::ZExt

@@ -16,6 +16,12 @@
 //     ...                                  =>    %1 = FMOVri 1.0
 //     FAKESTORE %1, @output                      FAKESTORE %1, @output
 //
+//   computeOutputsAgain
+//     %1 = ANDrr %0, %5                          %1 = ANDrr %0, %5
+//     %2 = FMOVrr %1                             %4 = ANDrr %0, %5
+//     %3 = FMOVrr %1                       =>    %2 = FMOVrr %1
+//                                                %3 = FMOVrr %4
+//
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Machine/InstrQueries.h"
@@ -23,6 +29,7 @@
 #include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/OpcodeFlags.h"
 #include "llvm/ADT/SetVector.h"
+#include "llvm/ADT/SmallSet.h"
 
 using namespace llvm;
 
@@ -95,12 +102,17 @@ static const MachineOperand *findSymbol(const MachineInstr &MI) {
   return Found == MI.explicit_operands().end() ? nullptr : &*Found;
 }
 
+/// Does the instruction only hand values over, perhaps as outputs?
+static bool copiesUnchanged(const MachineInstr &MI) {
+  constexpr uint64_t Plain = Mod::Components.mask() | Mod::Uniformity.mask() | Mod::IntoOutput;
+  return isPlainMoveGroup(MI) && !(ZGPUInstrInfo::getInstrModifiers(MI) & ~Plain);
+}
+
 static std::vector<OverlapRecord> collectOverlapRecords(const Peephole &P,
                                                         const MachineBasicBlock &Exit) {
-  constexpr uint64_t Plain = Mod::Components.mask() | Mod::Uniformity.mask() | Mod::IntoOutput;
   std::vector<OverlapRecord> Records;
   for (const MachineInstr &Copy : Exit) {
-    if (!isPlainMoveGroup(Copy) || ZGPUInstrInfo::getInstrModifiers(Copy) & ~Plain)
+    if (!copiesUnchanged(Copy))
       continue;
     const MachineInstr *Store = getOutputStore(P, Copy);
     if (!Store)
@@ -295,6 +307,63 @@ bool sinkOutputMoves(Peephole &P) {
         }))
       MBB.splice(First->getIterator(), &MBB, Combine->getIterator());
   return !Sunk.empty();
+}
+
+//===----------------------------------------------------------------------===//
+// Outputs that are equal
+//===----------------------------------------------------------------------===//
+
+/// Would Copy, which stands behind the arithmetic in its block, have to wait for the result?
+static bool waitsFor(const MachineInstr &Definition, const MachineInstr &Copy) {
+  unsigned Cycles = ZGPUInstrInfo::getOperandLatency(&Definition, &Copy, Register());
+  for (const MachineInstr *MI = Definition.getNextNode(); Cycles && MI; MI = MI->getNextNode()) {
+    if (MI == &Copy)
+      return true;
+    --Cycles;
+  }
+  return false;
+}
+
+/// Can the value be computed twice, in the same time as a copy takes? An interpolation can't: its
+/// coordinates would keep their registers, which outputs may have.
+static bool isCheapToRepeat(const MachineInstr &MI) {
+  return ZGPUInstrInfo::isMovOrALUInstruction(MI) && MI.getOpcode() != ZGPU::BARYi &&
+         MI.getNumExplicitDefs() == 1 && !MI.mayLoadOrStore() && !MI.hasUnmodeledSideEffects() &&
+         !ZGPUInstrInfo::isMovRelativeDst(MI);
+}
+
+/// MI's result once more, computed directly behind it.
+static Register computeAgain(Peephole &P, MachineInstr &MI) {
+  for (const MachineOperand &Source : MI.uses())
+    if (Source.isReg() && Source.getReg().isVirtual())
+      P.MRI.clearKillFlags(Source.getReg());
+  MachineInstr *Again = P.MF.CloneMachineInstr(&MI);
+  MI.getParent()->insertAfter(MI.getIterator(), Again);
+  const Register Result = P.MRI.createVirtualRegister(P.getClass(MI.getOperand(0).getReg()));
+  Again->getOperand(0).setReg(Result);
+  return Result;
+}
+
+/// One of the outputs gets the register in which the value is computed, the others are copies,
+/// which wait for it. So what is computed at the very end is computed for each of them.
+bool computeOutputsAgain(Peephole &P) {
+  bool IsChanged = false;
+  SmallSet<Register, 8> Taken;
+  for (MachineInstr &Copy : P.MF.back()) {
+    if (!copiesUnchanged(Copy) || !isOutputMove(Copy))
+      continue;
+    for (MachineOperand &Source : Copy.explicit_uses()) {
+      if (!Source.isReg() || !Source.getReg().isVirtual() || Taken.insert(Source.getReg()).second)
+        continue;
+      MachineInstr *Definition = P.getDefinition(Source);
+      if (!Definition || !isCheapToRepeat(*Definition) || P.isShared(Source.getReg()) ||
+          !waitsFor(*Definition, Copy))
+        continue;
+      P.setSource(Source, computeAgain(P, *Definition));
+      IsChanged = true;
+    }
+  }
+  return IsChanged;
 }
 
 } // namespace zgpu

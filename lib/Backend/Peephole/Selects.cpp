@@ -10,6 +10,9 @@
 //     %1:fullrc = ICMP32rr %0, %5, <             %1:fullrc = ICMPv32rr %0, %5, <
 //     %2:fullrc = BSELECTrrr %3, %1, 0      =>   %2:fullrc = ANDrr %3, %1
 //
+//   dropEqualSelect
+//     %2:fullrc = BSELECTrrr %0, %1, %0     =>   readers of %2 read %0
+//
 //   selectTruthAsLogic
 //     %2:fullrc = BSELECTrrr %0, %0, %1     =>   %2:fullrc = ORrr %0, %1
 //     %2:fullrc = BSELECTrrr %0, %1, %1     =>   %2:fullrc = ANDrr %0, %1
@@ -183,6 +186,21 @@ bool foldCmpIntoSel(Peephole &P, MachineInstr &Compare) {
   return !Selects.empty() &&
          (readComparedValue(P, Compare, Selects) ||
           (Selects.size() == 1 && foldConstSelectToLogic(P, Compare, *Selects.front())));
+}
+
+/// Two values are one when their copies have gone.
+bool dropEqualSelect(Peephole &P, MachineInstr &Select) {
+  if (!ZGPUInstrInfo::isSelectInstruction(Select) || !hasNoModifiers(Select))
+    return false;
+  const MachineOperand &A = Select.getOperand(1), &Condition = Select.getOperand(2),
+                       &B = Select.getOperand(3);
+  if (!A.isReg() || !B.isReg() || !Condition.isReg() || A.getReg() != B.getReg())
+    return false;
+  const Register Value = A.getReg(), Unread = Condition.getReg();
+  P.forward(Select, Value);
+  if (Unread != Value)
+    P.eraseUnread(Unread);
+  return true;
 }
 
 /// a ? a : b is a or b, a ? b : a is a and b. Branches can take such logic apart.

@@ -8,6 +8,8 @@ isn't valid, which spirv-val says where it is installed. Three of four batches r
   changed_shaders.py --run FIRST LAST [PROCESSES]    compiles these seeds; keeps the bad ones in damaged/
 
 The shaders are those of programs/, effects/, frames/, modules/ and examples/.
+
+  ctest changed_rounds: --run 43602 43602     # empty rounds in one another
 """
 import functools
 import os

@@ -266,9 +266,12 @@ void GpuTTI::getUnrollingPreferences(Loop *L, ScalarEvolution &,
     Preferences.Partial = false;
   }
 
-  // A hint asks for as many copies as fit. Thousands of short rounds take LLVM many seconds.
-  constexpr unsigned MostCopiesOfRounds = 512;
-  Preferences.MaxCount = std::min(Preferences.MaxCount, MostCopiesOfRounds);
+  // A hint asks for as many copies as fit. Thousands of short rounds take LLVM many seconds, and so
+  // do empty rounds in one another, since it looks for the dominators of all copied blocks.
+  constexpr unsigned MostCopiesOfRounds = 512, MostCopiedBlocks = 8192;
+  const unsigned MostOfBlocks = MostCopiedBlocks / L->getNumBlocks();
+  Preferences.MaxCount = std::min({Preferences.MaxCount, MostCopiesOfRounds, MostOfBlocks});
+  Preferences.FullUnrollMaxCount = std::min(Preferences.FullUnrollMaxCount, MostOfBlocks);
 
   // For loops up to here the copies take less time than a0 or private memory.
   if (countsElements(*L))

@@ -162,7 +162,8 @@ class Program:
 def run_batch(batch):
     """All with the same options, in one process."""
     number = batch[0] // BATCH
-    options = ['--verify', '--chip', CHIPS[number % len(CHIPS)], f'-O{number // 3 % 4}', *seeds.list_options(OPTIONS[number % len(OPTIONS)])]
+    robust = OPTIONS[number // len(CHIPS) % len(OPTIONS)]  # each chip has all of them
+    options = ['--verify', '--chip', CHIPS[number % len(CHIPS)], f'-O{number // 3 % 4}', *seeds.list_options(robust)]
     with tempfile.TemporaryDirectory() as folder:
         programs = []
         for seed in batch:

@@ -8,6 +8,7 @@ what nobody has set.
 
   ctest outside_meshes: --with random_meshes 1 12
   ctest outside_varyings: --with random_varyings 1 12
+  ctest outside_coordinates: --with random_varyings 5000373 1    # reads the bits of gl_TessCoord
   ctest outside_pipelines: --with random_pipelines 1 8
 """
 import functools

@@ -154,13 +154,16 @@ void ApiPatcher::patchTessCoord(LoadInst &Load) {
     return;
   replaceUses(Load, [&](IRBuilder<> &Builder) -> Value * {
     Type *Element = Load.getType()->getScalarType();
+    if (Element->isIntegerTy()) // LLVM has made it a load of the bits
+      Element = Builder.getFloatTy();
+    Value *Place = Builder.CreateBitCast(&Load, Load.getType()->getWithNewType(Element));
     Value *Z = ConstantFP::get(Element, 0);
     if (Words[1] == Triangles) {
-      auto Get = [&](uint64_t I) { return Builder.CreateExtractElement(&Load, I); };
+      auto Get = [&](uint64_t I) { return Builder.CreateExtractElement(Place, I); };
       Value *Rest = Builder.CreateFSub(ConstantFP::get(Element, 1), Get(1));
       Z = Builder.CreateFSub(Rest, Get(0), "reg_gl_TessCoord_2");
     }
-    return Builder.CreateInsertElement(&Load, Z, 2);
+    return Builder.CreateBitCast(Builder.CreateInsertElement(Place, Z, 2), Load.getType());
   });
 }
 

@@ -32,10 +32,8 @@ public:
   /// driver.
   void addModule(llvm::StringRef Module, uint32_t Stage);
 
-  /// What a link is told of the layout. Nothing when the slots that the compiler chooses itself do:
-  /// it counts the buffers and textures of each stage, but gives a sampler the next texture's
-  /// number, slot 0 to each storage image, one slot to an array of buffers, and a slot of its own
-  /// to each variable of one binding.
+  /// What a link is told of the layout. Nothing when each resource has slot 0: then the compiler
+  /// chooses the same. Else it would count only what the shader uses.
   llvm::ArrayRef<zcc::ResourceBinding> getBindings() const;
   /// The same for ray pipelines.
   std::vector<zcc::input::BIND_GROUP_ELEMENT> getRayBindings() const;

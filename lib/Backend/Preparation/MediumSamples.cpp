@@ -23,7 +23,7 @@ Value *ShortSamples::createHalf(ExtractElementInst &Component) {
   CallInst *&Short = Samples[&Sample];
   if (!Short) {
     SmallVector<Type *, 4> Types = getOverloadTypes(Sample);
-    Types[0] = Types[0]->getWithNewType(Type::getHalfTy(Sample.getContext()));
+    Types[0] = getHalfType(Types[0]);
     Short =
         createLike(Sample, getIntrinsicID(&Sample), Types, SmallVector<Value *, 8>(Sample.args()));
   }

@@ -27,6 +27,7 @@
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Support/CallBuilder.h"
 #include "Optimizer/Support/FastMath.h"
+#include "Optimizer/Support/ZGPUInstMap.h"
 #include "llvm/ADT/PostOrderIterator.h"
 #include "llvm/Pass.h"
 
@@ -292,14 +293,6 @@ void MediumRows::addOperands(const Row &R, uint64_t Runs) {
 // Halves
 //===----------------------------------------------------------------------===//
 
-static Type *getHalfType(const Value &V) {
-  return V.getType()->getWithNewType(Type::getHalfTy(V.getContext()));
-}
-
-static Instruction *getPlaceBehind(Instruction &I) {
-  return isa<PHINode>(I) ? I.getParent()->getFirstNonPHI() : I.getNextNode();
-}
-
 void HalfRowWriter::run(Function &F) {
   SmallVector<Instruction *, 32> Wide;
   for (BasicBlock *Block : ReversePostOrderTraversal<Function *>(&F))
@@ -324,17 +317,17 @@ void HalfRowWriter::run(Function &F) {
 
 Value *HalfRowWriter::createHalf(Instruction &I) {
   if (auto *Phi = dyn_cast<PHINode>(&I))
-    return PHINode::Create(getHalfType(I), Phi->getNumIncomingValues(), "", Phi);
+    return PHINode::Create(getHalfType(I.getType()), Phi->getNumIncomingValues(), "", Phi);
   if (auto *Component = dyn_cast<ExtractElementInst>(&I))
     return Samples.createHalf(*Component);
   if (auto *Call = dyn_cast<CallInst>(&I)) {
     SmallVector<Value *, 4> Operands;
     for (Value *Operand : Call->args())
       Operands.push_back(getHalf(Operand));
-    return createLike(*Call, getIntrinsicID(Call), getHalfType(I), Operands);
+    return createLike(*Call, getIntrinsicID(Call), getHalfType(I.getType()), Operands);
   }
   Instruction *Half = I.clone();
-  Half->mutateType(getHalfType(I));
+  Half->mutateType(getHalfType(I.getType()));
   Half->insertBefore(&I);
   for (Use &Operand : Half->operands())
     Operand.set(getHalf(Operand));
@@ -346,11 +339,11 @@ Value *HalfRowWriter::getHalf(Value *V) {
   if (!V->getType()->isFloatTy())
     return V;
   if (auto *Number = dyn_cast<Constant>(V))
-    return ConstantExpr::getFPTrunc(Number, getHalfType(*V));
+    return ConstantExpr::getFPTrunc(Number, getHalfType(V->getType()));
   Value *&Half = Halves[V];
   if (!Half)
-    Half = CastInst::Create(Instruction::FPTrunc, V, getHalfType(*V), "",
-                            getPlaceBehind(*cast<Instruction>(V)));
+    Half = CastInst::Create(Instruction::FPTrunc, V, getHalfType(V->getType()), "",
+                            getPlaceBehind(V, *cast<Instruction>(V)->getFunction()));
   return Half;
 }
 
@@ -361,7 +354,8 @@ void HalfRowWriter::widenForOthers(Instruction &I) {
       continue;
     auto *Half = cast<Instruction>(Halves[&I]);
     if (!Wide)
-      Wide = CastInst::Create(Instruction::FPExt, Half, I.getType(), "", getPlaceBehind(*Half));
+      Wide = CastInst::Create(Instruction::FPExt, Half, I.getType(), "",
+                              getPlaceBehind(Half, *I.getFunction()));
     U.set(Wide);
   }
 }

@@ -132,10 +132,6 @@ bool WaitingHalves::makeRoom(RegisterRoom &Room, const Module &M) const {
 // Conversions
 //===----------------------------------------------------------------------===//
 
-static Type *getHalfType(const Value &V) {
-  return V.getType()->getWithNewType(Type::getHalfTy(V.getContext()));
-}
-
 void HalfWriter::run() {
   for (const MediumValue &V : Values)
     if (V.Waits)
@@ -156,10 +152,10 @@ void HalfWriter::run() {
 
 Value *HalfWriter::createHalf(Instruction &I) {
   if (auto *Phi = dyn_cast<PHINode>(&I))
-    return PHINode::Create(getHalfType(I), Phi->getNumIncomingValues(), "", Phi);
+    return PHINode::Create(getHalfType(I.getType()), Phi->getNumIncomingValues(), "", Phi);
   if (getMediumSample(&I))
     return Samples.createHalf(cast<ExtractElementInst>(I));
-  return CastInst::Create(Instruction::FPTrunc, &I, getHalfType(I), "", I.getNextNode());
+  return CastInst::Create(Instruction::FPTrunc, &I, getHalfType(I.getType()), "", I.getNextNode());
 }
 
 void HalfWriter::convertForReaders(const MediumValue &V) {

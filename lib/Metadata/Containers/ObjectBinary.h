@@ -3,8 +3,8 @@
 // All that a request has made, for a driver that wants to skip the next compile of the same: the
 // objects of its stages, the shaders of a ray pipeline, and what the driver has added.
 //
-// Files of earlier versions have no checksum, so all offsets and sizes are checked one by one. The objects of
-// stages stay where they are: the driver keeps the file as long as the request lives.
+// Files of earlier versions have no checksum, so all offsets and sizes are checked one by one. The
+// objects of stages stay where they are: the driver keeps the file as long as the request lives.
 //
 //===----------------------------------------------------------------------===//
 

@@ -141,18 +141,20 @@ bool IndicesInRange::limit(Use &Index, uint64_t Count, Instruction &I) {
   }
   // It takes a while, and behind the loop passes it is asked anyway.
   const bool IsAsked = !IsEarly || Loops->getLoopFor(I.getParent());
-  const bool IsLong = IsAsked && isTooLong(*I.getParent());
-  ScalarEvolution *SE = IsAsked && (IsEarly || !IsLong) ? &Evolution->get() : nullptr;
-  // Early on, only what is counted is worth the question: unneeded limits go in the end.
-  const SCEV *Counted = SE ? SE->getSCEV(Unlimited) : nullptr;
-  if (SE && !IsLong && !(IsEarly && isa<SCEVUnknown>(Counted)) &&
-      SE->isKnownPredicateAt(CmpInst::ICMP_ULT, Counted, SE->getConstant(Ty, Count), &I))
-    return SetUnlimited();
+  if (IsAsked && !isTooLong(*I.getParent())) {
+    ScalarEvolution &SE = Evolution->get();
+    const SCEV *Counted = SE.getSCEV(Unlimited);
+    // Early on, only what is counted is worth the question: unneeded limits go in the end.
+    if (!(IsEarly && isa<SCEVUnknown>(Counted)) &&
+        SE.isKnownPredicateAt(CmpInst::ICMP_ULT, Counted, SE.getConstant(Ty, Count), &I))
+      return SetUnlimited();
+  }
   if (Unlimited != Index)
     return false;
   IRBuilder<> Builder(&I);
   Value *Last = limitToLength(Builder, Index, Count);
-  if (IsEarly && SE && isa<InsertElementInst>(I) && isKnownWhenUnrolled(Index, *SE)) {
+  if (IsEarly && IsAsked && isa<InsertElementInst>(I) &&
+      isKnownWhenUnrolled(Index, Evolution->get())) {
     Value *Exists = Builder.CreateICmpULT(Index, ConstantInt::get(Ty, Count));
     Value *Old = Builder.CreateExtractElement(I.getOperand(0), Last);
     I.setOperand(1, Builder.CreateSelect(Exists, I.getOperand(1), Old));

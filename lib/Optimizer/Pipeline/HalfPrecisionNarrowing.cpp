@@ -16,6 +16,7 @@
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Pipeline/Passes.h"
 #include "Optimizer/Support/CallBuilder.h"
+#include "Optimizer/Support/FastMath.h"
 #include "llvm/ADT/SmallPtrSet.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
@@ -86,8 +87,6 @@ static bool fitsIntoHalf(const Value *V) {
       return false;
   return true;
 }
-
-static Type *getHalfType(Type *T) { return T->getWithNewType(Type::getHalfTy(T->getContext())); }
 
 namespace {
 

@@ -41,6 +41,11 @@ inline bool isMediumArithmetic(const llvm::Instruction &I) {
   return isMedium(I) && I.hasAllowReciprocal();
 }
 
+/// T with halves in place of its numbers.
+inline llvm::Type *getHalfType(llvm::Type *T) {
+  return T->getWithNewType(llvm::Type::getHalfTy(T->getContext()));
+}
+
 inline bool isAddOrSub(const llvm::Instruction &I) {
   return I.getOpcode() == llvm::Instruction::FAdd || I.getOpcode() == llvm::Instruction::FSub;
 }

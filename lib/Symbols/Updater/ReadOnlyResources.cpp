@@ -328,15 +328,6 @@ void classifyReadOnlyImages(const Module &M, ReadOnlySets<uint64_t> &Sets,
     if (Info.Var && Info.Category == LGT_TEXTURE)
       Images.insert(Info.Var);
   }
-  auto IsWritten = [](const GlobalVariable *Image) {
-    auto Writes = [](const User *U) {
-      unsigned ID = getIntrinsicID(U);
-      return ID == Intrinsic::zgpu_image_atomics || ID == Intrinsic::zgpu_image_atomics64 ||
-             ID == Intrinsic::zgpu_image_store;
-    };
-    return any_of(Image->users(),
-                  [&](const User *U) { return Writes(U) || any_of(U->users(), Writes); });
-  };
   SmallPtrSet<const GlobalVariable *, 8> Aliases;
   if (const NamedMDNode *Nodes = M.getNamedMetadata(ModuleName::GlslImageAliasSet);
       Nodes && Nodes->getNumOperands())
@@ -347,7 +338,7 @@ void classifyReadOnlyImages(const Module &M, ReadOnlySets<uint64_t> &Sets,
     }
 
   for (GlobalVariable *Image : Images)
-    if (auto Key = Keys.find(Image); Key != Keys.end() && IsWritten(Image)) {
+    if (auto Key = Keys.find(Image); Key != Keys.end() && getImageUse(*Image).IsWritten) {
       Sets.written.insert(Key->second);
       Sets.readOnly.erase(Key->second);
     }

@@ -93,8 +93,10 @@ static bool isAddressIndex(const MachineInstr &MI, const MachineRegisterInfo &MR
 
 /// Does MI give all readers of a half a full register?
 static bool widensHalf(const MachineInstr &MI, const MachineRegisterInfo &MRI) {
+  if (MI.getOpcode() != ZGPU::CVTr)
+    return false;
   const MachineOperand &Source = MI.getOperand(1);
-  return MI.getOpcode() == ZGPU::CVTr && Source.isReg() && Source.getReg().isVirtual() &&
+  return Source.isReg() && Source.getReg().isVirtual() &&
          !ZGPURegisterInfo::isFullPrecisionRegisterClass(MRI.getRegClass(Source.getReg())) &&
          ZGPURegisterInfo::isFullPrecisionRegisterClass(MRI.getRegClass(MI.getOperand(0).getReg()));
 }

@@ -19,7 +19,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Preparation/CheapestCut.h"
-#include "Backend/Preparation/MediumSamples.h"
+#include "Backend/Preparation/MediumValues.h"
 #include "Backend/Preparation/Passes.h"
 #include "Backend/Preparation/RegisterRoom.h"
 #include "Foundation/Chips.h"
@@ -56,7 +56,6 @@ public:
   }
 
 private:
-  SmallVector<Instruction *, 32> findMembers(Function &F);
   void findRows(ArrayRef<Instruction *> Values);
   Row *findRow(const Instruction &I);
   bool isNextLane(const Instruction &Last, const Instruction &I) const;
@@ -65,7 +64,6 @@ private:
   void addReaders(const Row &R, uint64_t Runs);
   void addOperands(const Row &R, uint64_t Runs);
 
-  SmallPtrSet<const Value *, 32> Members;
   std::vector<Row> Rows;
   DenseMap<const Value *, unsigned> RowNumbers;
   CheapestCut Cut;
@@ -142,8 +140,8 @@ static bool isGiven(const Value *V) {
   return isConstant(V) || getIntrinsicID(V) == Intrinsic::zgpu_interpolate;
 }
 
-/// Choices are as precise as what they choose from. Empty when there is nothing to compute.
-SmallVector<Instruction *, 32> MediumRows::findMembers(Function &F) {
+/// Empty when there is nothing to compute.
+static SmallVector<Instruction *, 32> findMembers(Function &F) {
   SmallVector<Instruction *, 32> Found;
   bool HasArithmetic = false;
   for (BasicBlock *Block : ReversePostOrderTraversal<Function *>(&F)) // none that nobody enters
@@ -157,7 +155,7 @@ SmallVector<Instruction *, 32> MediumRows::findMembers(Function &F) {
     }
   if (!HasArithmetic)
     return {};
-  Members.insert(Found.begin(), Found.end());
+  SmallPtrSet<const Value *, 32> Members(Found.begin(), Found.end());
   const auto IsMedium = [&](const Value *V) {
     return !V->getType()->isFloatTy() || Members.count(V) || isGiven(V) ||
            (isa<Instruction>(V) && isMedium(*cast<Instruction>(V)));
@@ -167,6 +165,10 @@ SmallVector<Instruction *, 32> MediumRows::findMembers(Function &F) {
     erase_if(Found,
              [&](Instruction *I) { return !all_of(I->operands(), IsMedium) && Members.erase(I); });
   }
+  // Medium arithmetic may round what is chosen from the driver's values, but others need its digits.
+  const auto Choices = findMediumChoices(F);
+  erase_if(Found,
+           [&](const Instruction *I) { return isa<PHINode, SelectInst>(I) && !Choices.count(I); });
   return Found;
 }
 

@@ -1,5 +1,5 @@
 #include "Backend/Preparation/RegisterRoom.h"
-#include "Backend/Preparation/MediumSamples.h"
+#include "Backend/Preparation/MediumValues.h"
 #include "Backend/Preparation/ZGPUISelPrepare.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
@@ -35,7 +35,8 @@ static bool needsNoRegister(const Instruction &I) {
   });
 }
 
-RegisterRoom::RegisterRoom(Function &F) : Tree(F), Loops(Tree) {
+RegisterRoom::RegisterRoom(Function &F)
+    : Tree(F), Loops(Tree), MediumChoices(findMediumChoices(F)) {
   for (BasicBlock &Block : F) {
     for (Instruction &I : Block) {
       const unsigned Place = Places.size();
@@ -46,7 +47,6 @@ RegisterRoom::RegisterRoom(Function &F) : Tree(F), Loops(Tree) {
     Work += uint64_t(estimateRuns(Loops, Block)) * Block.size();
   }
   Changes.resize(Places.size());
-  findMediumPhis(F);
   for (Instruction &I : instructions(F))
     addValue(I);
   measure();
@@ -82,25 +82,6 @@ unsigned RegisterRoom::findEnd(const Instruction &I) const {
   return End;
 }
 
-/// A PHI is as precise as what comes in.
-void RegisterRoom::findMediumPhis(Function &F) {
-  for (BasicBlock &Block : F)
-    for (PHINode &Phi : Block.phis())
-      if (Phi.getType()->isFloatTy())
-        MediumPhis.insert(&Phi);
-  const auto IsMedium = [&](const Value *V) {
-    return isa<Constant>(V) || MediumPhis.count(V) ||
-           (isa<Instruction>(V) && isMedium(*cast<Instruction>(V)));
-  };
-  for (bool Changed = !MediumPhis.empty(); Changed;) {
-    Changed = false;
-    for (BasicBlock &Block : F)
-      for (PHINode &Phi : Block.phis())
-        if (!all_of(Phi.incoming_values(), IsMedium))
-          Changed |= MediumPhis.erase(&Phi);
-  }
-}
-
 void RegisterRoom::addValue(Instruction &I) {
   if (needsNoRegister(I))
     return;
@@ -112,7 +93,7 @@ void RegisterRoom::addValue(Instruction &I) {
 
   const CallInst *Sample = getMediumSample(&I);
   const bool IsLong = End - Begin > FarthestNeighbour;
-  if (!I.getType()->isFloatTy() || !(Sample || (IsLong && (MediumPhis.count(&I) || isMedium(I)))))
+  if (!I.getType()->isFloatTy() || !(Sample || (IsLong && (MediumChoices.count(&I) || isMedium(I)))))
     return;
   if (Sample)
     Components[Sample].push_back(Values.size());

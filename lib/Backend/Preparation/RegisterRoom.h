@@ -65,7 +65,6 @@ private:
 
   unsigned getReadingPlace(const llvm::Use &U) const;
   unsigned findEnd(const llvm::Instruction &I) const;
-  void findMediumPhis(llvm::Function &F);
   void addValue(llvm::Instruction &I);
   void groupReaders(MediumValue &V) const;
   bool waitsAt(const MediumValue &V, unsigned Place) const;
@@ -77,7 +76,7 @@ private:
   const llvm::LoopInfo Loops;
   llvm::DenseMap<const llvm::Instruction *, unsigned> Places;
   llvm::DenseMap<const llvm::Loop *, unsigned> LoopEnds;
-  llvm::SmallPtrSet<const llvm::Value *, 16> MediumPhis;
+  const llvm::SmallPtrSet<const llvm::Value *, 16> MediumChoices;
   std::vector<MediumValue> Values;
   llvm::DenseMap<const llvm::CallInst *, llvm::SmallVector<unsigned, 4>> Components;
   std::vector<RegisterCount> Changes; ///< from one place to the next

@@ -20,7 +20,7 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Backend/Preparation/MediumSamples.h"
+#include "Backend/Preparation/MediumValues.h"
 #include "Backend/Preparation/Passes.h"
 #include "Backend/Preparation/RegisterRoom.h"
 #include "Backend/Target/RegisterBudget.h"
@@ -107,7 +107,8 @@ bool WaitingHalves::mayNeedRoom(const Function &F) const {
 bool WaitingHalves::makeRoom(RegisterRoom &Room, const Module &M) const {
   // The allocator doesn't fill every gap, and needs some where all registers are in use.
   constexpr unsigned AllQuads = 48, Gaps = 1, GapsOfAll = 4, DearShare = 32;
-  const unsigned Available = (TM ? getAvailableQuads(*TM, M) : AllQuads) - GapsOfAll;
+  const unsigned Available =
+      std::max(TM ? getAvailableQuads(*TM, M) : AllQuads, GapsOfAll) - GapsOfAll;
   const unsigned Waves = countWaves(Room.getQuads());
   const bool IsTooLarge = Room.getQuads() > Available;
   if (Waves == FewestNeededWaves && !IsTooLarge)
@@ -178,6 +179,10 @@ void HalfWriter::completePhi(PHINode &Wide, PHINode &Half) {
   for (unsigned N = 0; N != Wide.getNumIncomingValues(); ++N) {
     Value *V = Wide.getIncomingValue(N), *Short = Halves.lookup(V);
     BasicBlock *From = Wide.getIncomingBlock(N);
+    if (const int Same = Half.getBasicBlockIndex(From); Same >= 0) { // several cases of a switch
+      Half.addIncoming(Half.getIncomingValue(Same), From);
+      continue;
+    }
     if (auto *Number = dyn_cast<Constant>(V))
       Short = ConstantExpr::getFPTrunc(Number, Half.getType());
     if (!Short) {

@@ -113,6 +113,63 @@ end:
   ret void
 }
 
+; Who doesn't compute with medium precision gets all digits of what was chosen.
+; CHECK-LABEL: define void @choice
+; CHECK-COUNT-12: select i1 %{{.*}}, float
+; CHECK: fmul {{.*}}half
+define void @choice(i1 %c, i1 %d, <2 x float> %at, float* %to) {
+  %s = call arcp afn <4 x float> @llvm.zgpu.fsample.v4f32.v2f32.i32(i32 32, i32 0, i32 0, <2 x i32> zeroinitializer, i32 0, <2 x float> %at, i32 undef), !medium !0
+  %x = extractelement <4 x float> %s, i32 0
+  %y = extractelement <4 x float> %s, i32 1
+  %z = extractelement <4 x float> %s, i32 2
+  %w = extractelement <4 x float> %s, i32 3
+  %x1 = select i1 %c, float 0x40099999A0000000, float 0x3FF19999A0000000
+  %y1 = select i1 %c, float 0x40099999A0000000, float 0x3FF19999A0000000
+  %z1 = select i1 %c, float 0x40099999A0000000, float 0x3FF19999A0000000
+  %w1 = select i1 %c, float 0x40099999A0000000, float 0x3FF19999A0000000
+  %x2 = select i1 %d, float %x1, float 0x40099999A0000000
+  %y2 = select i1 %d, float %y1, float 0x40099999A0000000
+  %z2 = select i1 %d, float %z1, float 0x40099999A0000000
+  %w2 = select i1 %d, float %w1, float 0x40099999A0000000
+  %x3 = select i1 %c, float %x2, float 0x3FF19999A0000000
+  %y3 = select i1 %c, float %y2, float 0x3FF19999A0000000
+  %z3 = select i1 %c, float %z2, float 0x3FF19999A0000000
+  %w3 = select i1 %c, float %w2, float 0x3FF19999A0000000
+  %x4 = fmul arcp afn float %x, %x3, !medium !0
+  %y4 = fmul arcp afn float %y, %y3, !medium !0
+  %z4 = fmul arcp afn float %z, %z3, !medium !0
+  %w4 = fmul arcp afn float %w, %w3, !medium !0
+  %x5 = fmul arcp afn float %x4, %x4, !medium !0
+  %y5 = fmul arcp afn float %y4, %y4, !medium !0
+  %z5 = fmul arcp afn float %z4, %z4, !medium !0
+  %w5 = fmul arcp afn float %w4, %w4, !medium !0
+  %x6 = fmul arcp afn float %x5, %x4, !medium !0
+  %y6 = fmul arcp afn float %y5, %y4, !medium !0
+  %z6 = fmul arcp afn float %z5, %z4, !medium !0
+  %w6 = fmul arcp afn float %w5, %w4, !medium !0
+  %x7 = fmul arcp afn float %x6, %x5, !medium !0
+  %y7 = fmul arcp afn float %y6, %y5, !medium !0
+  %z7 = fmul arcp afn float %z6, %z5, !medium !0
+  %w7 = fmul arcp afn float %w6, %w5, !medium !0
+  %x8 = fmul arcp afn float %x7, %x6, !medium !0
+  %y8 = fmul arcp afn float %y7, %y6, !medium !0
+  %z8 = fmul arcp afn float %z7, %z6, !medium !0
+  %w8 = fmul arcp afn float %w7, %w6, !medium !0
+  %x9 = fadd arcp afn float %x8, %x3, !medium !0
+  %y9 = fadd arcp afn float %y8, %y3, !medium !0
+  %z9 = fadd arcp afn float %z8, %z3, !medium !0
+  %w9 = fadd arcp afn float %w8, %w3, !medium !0
+  store float %x9, float* %to
+  store float %y9, float* %to
+  store float %z9, float* %to
+  store float %w9, float* %to
+  store float %x3, float* %to
+  store float %y3, float* %to
+  store float %z3, float* %to
+  store float %w3, float* %to
+  ret void
+}
+
 declare <4 x float> @llvm.zgpu.fsample.v4f32.v2f32.i32(i32, i32, i32, <2 x i32>, i32, <2 x float>, i32)
 declare float @llvm.zgpu.max.f32(float, float)
 declare float @llvm.zgpu.interpolate.f32(i32, float, i32, i32, <2 x float>)

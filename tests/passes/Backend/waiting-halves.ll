@@ -74,6 +74,45 @@ done:
   ret void
 }
 
+; Numbers that a half doesn't hold keep their digits, whoever chooses between them. A switch can come in several times from
+; one block.
+; CHECK-LABEL: define void @choices
+; CHECK: [[PRODUCT:%.*]] = fptrunc float %product to half
+; CHECK-NOT: fptrunc
+; CHECK: %exact = phi float [ 0x3FF19999A0000000, %entry ]
+; CHECK: phi half [ [[PRODUCT]], %entry ], [ [[PRODUCT]], %entry ], [ [[PRODUCT]], %entry ], [ 0xH3C00, %other ]
+define void @choices(float %a, i32 %n, <192 x float>* %many, float* %to, i32* %out) {
+entry:
+  %product = fmul afn float %a, %a, !medium !0
+  switch i32 %n, label %other [ i32 0, label %done
+                                i32 5, label %done
+                                i32 7, label %done ]
+other:
+  store volatile i32 0, i32* %out
+  br label %done
+done:
+  %exact = phi float [ 0x3FF19999A0000000, %entry ], [ 0x3FF19999A0000000, %entry ], [ 0x3FF19999A0000000, %entry ], [ 1.0, %other ]
+  %medium = phi float [ %product, %entry ], [ %product, %entry ], [ %product, %entry ], [ 1.0, %other ]
+  %registers = load <192 x float>, <192 x float>* %many
+  store volatile i32 1, i32* %out
+  store volatile i32 2, i32* %out
+  store volatile i32 3, i32* %out
+  store volatile i32 4, i32* %out
+  store volatile i32 5, i32* %out
+  store volatile i32 6, i32* %out
+  store volatile i32 7, i32* %out
+  store volatile i32 8, i32* %out
+  store volatile i32 9, i32* %out
+  store volatile i32 10, i32* %out
+  store volatile i32 11, i32* %out
+  store volatile i32 12, i32* %out
+  store volatile i32 13, i32* %out
+  store <192 x float> %registers, <192 x float>* %many
+  store float %exact, float* %to
+  store float %medium, float* %to
+  ret void
+}
+
 ; Here they have room.
 ; CHECK-LABEL: define void @roomy
 ; CHECK-NOT: half

@@ -1,11 +1,50 @@
-#include "Backend/Preparation/MediumSamples.h"
+#include "Backend/Preparation/MediumValues.h"
 #include "Foundation/Intrinsics.h"
 #include "Optimizer/Support/CallBuilder.h"
 #include "Optimizer/Support/FastMath.h"
+#include "llvm/IR/InstIterator.h"
 
 using namespace llvm;
 
 namespace zgpu {
+
+static bool isHalfExactly(const Value *V) {
+  auto *Number = dyn_cast<ConstantFP>(V);
+  if (!Number)
+    return isa<UndefValue>(V);
+  APFloat Half = Number->getValueAPF();
+  bool LosesDigits;
+  Half.convert(APFloat::IEEEhalf(), APFloat::rmNearestTiesToEven, &LosesDigits);
+  return !LosesDigits;
+}
+
+/// Has V a mark, or the vector that V is a component of?
+static bool isMarked(const Value *V) {
+  auto *Component = dyn_cast<ExtractElementInst>(V);
+  auto *I = dyn_cast<Instruction>(Component ? Component->getVectorOperand() : V);
+  return I && isMedium(*I);
+}
+
+SmallPtrSet<const Value *, 16> findMediumChoices(const Function &F) {
+  SmallPtrSet<const Value *, 16> Choices;
+  SmallVector<const Instruction *, 16> Unmarked;
+  for (const Instruction &I : instructions(F))
+    if (isa<PHINode, SelectInst>(I) && I.getType()->isFloatTy()) {
+      Choices.insert(&I);
+      if (!isMedium(I))
+        Unmarked.push_back(&I);
+    }
+  const auto IsMediumOrCondition = [&](const Value *V) {
+    return !V->getType()->isFloatTy() || Choices.count(V) || isHalfExactly(V) || isMarked(V);
+  };
+  for (size_t Before = Unmarked.size() + 1; Unmarked.size() != Before;) {
+    Before = Unmarked.size();
+    erase_if(Unmarked, [&](const Instruction *I) {
+      return !all_of(I->operands(), IsMediumOrCondition) && Choices.erase(I);
+    });
+  }
+  return Choices;
+}
 
 CallInst *getMediumSample(Value *V) {
   const auto IsComponent = [](const Value *V) {

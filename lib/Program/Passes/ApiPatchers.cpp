@@ -81,6 +81,33 @@ char RidgePatcher::ID, ZGLPatcher::ID;
 
 } // namespace
 
+/// LLVM loads and stores other numbers with the same bits where the shader only moves these. The
+/// new access in place of this one has the variable's own kind.
+template <typename LoadOrStore> static LoadOrStore &accessNumbers(LoadOrStore &Access) {
+  const NamedMDNode *Bases = Access.getModule()->getNamedMetadata(ModuleName::NamedAddrspaceBases);
+  Type *Given = getLoadStoreType(&Access), *Number = getAccessedBase(Access, Bases)->getValueType();
+  while (Number->isArrayTy())
+    Number = Number->getArrayElementType();
+  Number = Number->getScalarType();
+  if (Number == Given->getScalarType() ||
+      Number->getPrimitiveSizeInBits() != Given->getScalarSizeInBits())
+    return Access;
+  Type *Own = Given->getWithNewType(Number);
+  IRBuilder<> Builder(&Access);
+  Value *Address = Builder.CreateBitCast(Access.getPointerOperand(),
+                                         Own->getPointerTo(Access.getPointerAddressSpace()));
+  Instruction *New;
+  if (isa<LoadInst>(Access)) {
+    New = Builder.CreateLoad(Own, Address);
+    Access.replaceAllUsesWith(Builder.CreateBitCast(New, Given));
+  } else {
+    New = Builder.CreateStore(Builder.CreateBitCast(Access.getOperand(0), Own), Address);
+  }
+  New->copyMetadata(Access);
+  Access.eraseFromParent();
+  return *cast<LoadOrStore>(New);
+}
+
 bool ApiPatcher::runOnModule(Module &M) {
   const NamedMDNode *Bases = M.getNamedMetadata(ModuleName::NamedAddrspaceBases);
   if (!Bases)
@@ -104,15 +131,15 @@ bool ApiPatcher::runOnModule(Module &M) {
   for (auto [Load, Id] : Inputs)
     switch (Id) {
     case Semantic::VertexId:
-      addVertexIdBase(*Load);
+      addVertexIdBase(accessNumbers(*Load));
       break;
     case Semantic::DomainLocation:
-      patchTessCoord(*Load);
+      patchTessCoord(accessNumbers(*Load));
       break;
     case Semantic::TileOffset:
     case Semantic::TileSize:
     case Semantic::TileApronSize:
-      patchTileShadingBuiltin(*Load, Id);
+      patchTileShadingBuiltin(accessNumbers(*Load), Id);
       break;
     }
   return true;
@@ -154,16 +181,13 @@ void ApiPatcher::patchTessCoord(LoadInst &Load) {
     return;
   replaceUses(Load, [&](IRBuilder<> &Builder) -> Value * {
     Type *Element = Load.getType()->getScalarType();
-    if (Element->isIntegerTy()) // LLVM has made it a load of the bits
-      Element = Builder.getFloatTy();
-    Value *Place = Builder.CreateBitCast(&Load, Load.getType()->getWithNewType(Element));
     Value *Z = ConstantFP::get(Element, 0);
     if (Words[1] == Triangles) {
-      auto Get = [&](uint64_t I) { return Builder.CreateExtractElement(Place, I); };
+      auto Get = [&](uint64_t I) { return Builder.CreateExtractElement(&Load, I); };
       Value *Rest = Builder.CreateFSub(ConstantFP::get(Element, 1), Get(1));
       Z = Builder.CreateFSub(Rest, Get(0), "reg_gl_TessCoord_2");
     }
-    return Builder.CreateBitCast(Builder.CreateInsertElement(Place, Z, 2), Load.getType());
+    return Builder.CreateInsertElement(&Load, Z, 2);
   });
 }
 
@@ -250,12 +274,14 @@ Value *ZGLPatcher::fetchDestination(StoreInst &Store) {
   return emitFramebufferRead(Builder, Coordinates, Data.ABTexDescriptorBase, Slots);
 }
 
-void ZGLPatcher::patchFragmentFunction(StoreInst &Store) {
+void ZGLPatcher::patchFragmentFunction(StoreInst &Found) {
   const CompileData &Data = *Updater.getCompileData();
-  Value *Color = Store.getValueOperand();
   if (!Data.ABOpcode || Data.ABOpcode > uint32_t(BlendEquation::HslLuminosity) ||
-      (Data.ClientID == RequestKind::ZGLCCreateLib && !Data.IsGraphicsPipelineLibrary) ||
-      getVectorLength(Color->getType()) != 4 || !Color->getType()->isFPOrFPVectorTy())
+      (Data.ClientID == RequestKind::ZGLCCreateLib && !Data.IsGraphicsPipelineLibrary))
+    return;
+  StoreInst &Store = accessNumbers(Found);
+  Value *Color = Store.getValueOperand();
+  if (getVectorLength(Color->getType()) != 4 || !Color->getType()->isFPOrFPVectorTy())
     return;
   Value *Destination = fetchDestination(Store);
   IRBuilder<> Builder(&Store);

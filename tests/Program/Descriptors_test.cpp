@@ -242,14 +242,20 @@ TEST_F(DescriptorTest, DescriptorsNeedALayout) {
             "Error: There is no pipeline layout with a descriptor for block (set=1,binding=5)\n");
 }
 
+/// 34 has the lower bits of a uniform block's 2, but is no type.
 TEST_F(DescriptorTest, BindingsOfAnotherKindEndTheLink) {
-  auto M = parse(Text);
-  add(4, HwSlotType::UAV, 5, 0);
   addSymbol(SymbolKind::UniformBlock, "block", 5);
-  EXPECT_EQ(assign(*M), 4u);
-  EXPECT_EQ(Data.infoLog,
-            "Error: The pipeline layout has another kind of resource for block (set=1,binding=5): "
-            "its slot type is 3, but the shader has a uniform block\n");
+  for (const uint32_t SlotType : {uint32_t(HwSlotType::UAV), 34u}) {
+    auto M = parse(Text);
+    Layout.clear();
+    Data.infoLog.clear();
+    add(4, SlotType, 5, 0);
+    EXPECT_EQ(assign(*M), 4u);
+    EXPECT_EQ(Data.infoLog,
+              "Error: The pipeline layout has another kind of resource for block "
+              "(set=1,binding=5): its slot type is " +
+                  std::to_string(SlotType) + ", but the shader has a uniform block\n");
+  }
 }
 
 } // namespace

@@ -4,11 +4,10 @@
 #include "Foundation/Chips.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
-#include "Request/CompilerContext.h"
+#include "Program/Link/LayoutFaults.h"
 #include "Symbols/LocationRewrites.h"
 #include "Symbols/NamedConstants.h"
 #include "Symbols/ShaderMetaInfo.h"
-#include "Symbols/Updater/LinkSteps.h"
 #include "llvm/IR/Module.h"
 
 using namespace llvm;
@@ -16,23 +15,7 @@ using namespace zgpu;
 
 namespace zcc {
 
-/// Codes of BindGroupElement::elementType that are placed in ways of their own.
-namespace ElementType {
-enum : int32_t {
-  Texture = 0,
-  Sampler = 1,
-  UniformBuffer = 2,
-  StorageBuffer = 4,
-  StorageImage = 5,
-  CombinedSampler = 7,
-  InputAttachment = 8,
-  AccelerationStructure = 17
-};
-}
-
 constexpr unsigned NumAuxDescriptorTypes = 5;
-constexpr uint32_t MaxDynamicOffsets = 4096; ///< a quarter of the buffer of named constants
-constexpr uint32_t OwnBinding = 92121;       ///< of resources that the compiler adds
 
 /// Appends a node that holds one vector.
 static void appendWords(Module &M, StringRef List, ArrayRef<uint32_t> Words) {
@@ -53,13 +36,8 @@ static uint32_t getFirstNodeWord(const Module &M, StringRef List, unsigned I, ui
   return getIntOperand(Nodes->getOperand(0), I).value_or(Default);
 }
 
-void reportResource(CompileData &Data, const GL_SYMBOL &Symbol, const Twine &Problem,
-                    const Twine &Rest) {
-  Data.infoLog += ("Error: " + Problem + Symbol.getName() + " (set=" + Twine(Symbol.bindingSet) +
-                   ",binding=" + Twine(Symbol.binding) + ")" + Rest + "\n")
-                      .str();
-  if (Data.compilerContext)
-    Data.compilerContext->dumpString(Data.infoLog.c_str());
+bool BindlessLinkContext::isBindless(uint32_t SlotType) const {
+  return isBindlessSlot(data, SlotType) || (SlotType == HwSlotType::UAV && data.EnableBindlessUAV);
 }
 
 namespace {
@@ -70,45 +48,24 @@ public:
   uint32_t run();
 
 private:
-  /// One record and the layout's entries for it.
-  struct Resource {
-    GL_SYMBOL &Symbol;
-    uint32_t Kind;
-    SmallVector<BindGroupElement, 3> Entries;
-    int32_t ElementType;
-    uint32_t SlotType;
-  };
-
   uint32_t assignKind(uint32_t Kind);
-  bool findEntries(Resource &R);
-  void resolveMutableType(Resource &R);
-  bool reportMissing(const GL_SYMBOL &Symbol);
-  bool reportOtherKind(const Resource &R);
-  bool reportMissingSlots(const Resource &R);
-  bool reportReservedSlot(const Resource &R);
-  bool reportMissingSet(const Resource &R);
-  bool reportFarOffset(const Resource &R);
-  bool hasRow(const GL_SYMBOL &Symbol, uint32_t SlotType) const;
-  bool reportMissingHalf();
-  bool reportUnfitPlaces();
-  void placeCombinedSampler(Resource &R);
-  void placeResource(Resource &R);
-  void placeSpecialImage(Resource &R);
-  void recordSampler(Resource &R, const BindGroupElement &Entry);
-  void writeLocation(Resource &R, MDNode *Node);
+  bool findEntries(PlacedResource &R);
+  void resolveMutableType(PlacedResource &R);
+  void placeCombinedSampler(PlacedResource &R);
+  void placeResource(PlacedResource &R);
+  void placeSpecialImage(PlacedResource &R);
+  void recordSampler(PlacedResource &R, const BindGroupElement &Entry);
+  void writeLocation(PlacedResource &R, MDNode *Node);
   void listAuxDescriptors();
   void addNamedConstants();
   void writeMetaFlags();
-
-  bool isBindless(uint32_t SlotType) const {
-    return SlotType == HwSlotType::UAV ? IsBindlessUAV : isBindlessSlot(Data, SlotType);
-  }
 
   BindlessLinkContext &Context;
   Module &M;
   CompileData &Data;
   const StageOptions &Options;
   ResourceLayout Layout;
+  const LayoutFaults Faults;
   const bool IsBindlessUAV;
   uint32_t BufferDescriptorSize, StorageDescriptorSize;
   uint32_t UsedSlotTypes = 0; ///< a bit for each type
@@ -119,16 +76,11 @@ private:
 
 } // namespace
 
-/// Behind the last of an entry's numbers in $DynamicDescriptorOffsets.
-static uint64_t getEndOfOffsets(const BindGroupElement &Entry) {
-  return uint64_t(Entry.dynamicOffsetArrayIndex) + Entry.elementCount;
-}
-
 DescriptorAssignment::DescriptorAssignment(BindlessLinkContext &Context)
     : Context(Context), M(*Context.updater.getModule()), Data(Context.data),
       Options(Data.stages[Context.updater.getStageKind()]),
-      Layout(Data.lists.bindGroupElements, Context.kind),
-      IsBindlessUAV(Data.EnableBindlessRWBuffer || Data.EnableBindlessUAV) {
+      Layout(Data.lists.bindGroupElements, Context.kind), Faults(Context, Layout.Bindings),
+      IsBindlessUAV(Context.isBindless(HwSlotType::UAV)) {
   if (Data.EnableBindlessCBuffer)
     M.getOrInsertNamedMetadata(ModuleName::BindlessCb);
   if (IsBindlessUAV)
@@ -148,7 +100,7 @@ DescriptorAssignment::DescriptorAssignment(BindlessLinkContext &Context)
 // The layout's entries for a resource
 //===----------------------------------------------------------------------===//
 
-bool DescriptorAssignment::findEntries(Resource &R) {
+bool DescriptorAssignment::findEntries(PlacedResource &R) {
   if (R.Symbol.binding == GL_SYMBOL::NoBinding)
     R.Symbol.binding = 0;
   for (const BindGroupElement *Entry :
@@ -177,7 +129,7 @@ bool DescriptorAssignment::findEntries(Resource &R) {
 }
 
 /// The shader says what it takes the descriptor for.
-void DescriptorAssignment::resolveMutableType(Resource &R) {
+void DescriptorAssignment::resolveMutableType(PlacedResource &R) {
   auto [Element, Slot] = [&]() -> std::pair<int32_t, uint32_t> {
     switch (R.Kind) {
     case SymbolKind::UniformBlock:
@@ -208,195 +160,11 @@ void DescriptorAssignment::resolveMutableType(Resource &R) {
   }
 }
 
-/// Returns whether the shader needs the resource.
-bool DescriptorAssignment::reportMissing(const GL_SYMBOL &Symbol) {
-  if (!Symbol.has(RecordFlag::Used) || Symbol.binding == OwnBinding)
-    return false;
-  reportResource(Data, Symbol, "Bind group info mismatches the shader source for symbol ");
-  return true;
-}
-
-/// Returns whether the layout has a resource of another kind there. The shader would go on with a
-/// slot that nobody has chosen.
-bool DescriptorAssignment::reportOtherKind(const Resource &R) {
-  constexpr uint32_t Textures = 1 << HwSlotType::Texture, Accesses = 1 << HwSlotType::UAV,
-                     Samplers = Textures | 1 << HwSlotType::Sampler | 1 << HwSlotType::Combined,
-                     Blocks = 1 << HwSlotType::ConstantBuffer |
-                              1 << HwSlotType::InlineUniformBlock |
-                              1 << HwSlotType::SharedConstants |
-                              1 << HwSlotType::SharedConstantsAlternate;
-  static constexpr struct {
-    uint32_t Kind;
-    const char *Name;
-    uint32_t SlotTypes;
-  } Rows[] = {{SymbolKind::UniformBlock, "uniform block", Blocks},
-              {SymbolKind::BufferBlock, "storage buffer", Accesses | Textures},
-              {SymbolKind::Image, "image", Accesses | Textures},
-              {SymbolKind::Sampler, "texture or sampler", Samplers}};
-  const auto *Row = find_if(Rows, [&](const auto &Row) { return Row.Kind == R.Kind; });
-  const bool IsFetched = R.ElementType == ElementType::InputAttachment && isBindless(R.SlotType);
-  if (Row == std::end(Rows) || Row->SlotTypes >> R.SlotType & 1 || IsFetched ||
-      !R.Symbol.has(RecordFlag::Used))
-    return false;
-  reportResource(Data, R.Symbol, "The pipeline layout has another kind of resource for ",
-                 Twine(": its slot type is ") + Twine(R.SlotType) + ", but the shader has a " +
-                     Row->Name);
-  return true;
-}
-
-/// Returns whether the layout puts the resource into slots that the hardware doesn't have.
-bool DescriptorAssignment::reportMissingSlots(const Resource &R) {
-  constexpr uint32_t NumBlocks = 32, NumBuffers = 64;
-  const GpuCapabilities &Chip = getTargetFeatures();
-  for (const BindGroupElement &Entry : R.Entries) {
-    const uint32_t SlotType = R.Entries.size() > 1 ? Entry.slotType : R.SlotType;
-    uint32_t Limit = 0;
-    if (SlotType == HwSlotType::Texture)
-      Limit = Chip.getUnsignedValue(ChipValue::ZV_MAX_TEXTURE_SLOTS);
-    else if (SlotType == HwSlotType::Sampler)
-      Limit = Chip.getUnsignedValue(ChipValue::ZV_MAX_SAMPLER_SLOTS);
-    else if (SlotType == HwSlotType::ConstantBuffer)
-      Limit = NumBlocks;
-    else if (SlotType == HwSlotType::UAV)
-      Limit = NumBuffers;
-    const uint64_t End = uint64_t(Entry.hwSlot) + std::max(Entry.elementCount, 1u);
-    if (!Limit || isBindless(SlotType) || End <= Limit || !R.Symbol.has(RecordFlag::Used))
-      continue;
-    reportResource(Data, R.Symbol, "The pipeline layout has no slots for ",
-                   ": it gives " + Twine(Entry.hwSlot) + " to " + Twine(End - 1) +
-                       ", but there are " + Twine(Limit));
-    return true;
-  }
-  return false;
-}
-
-/// The index of an array's element that has a record of its own, "lights[2]"; 0 for all others.
-static uint32_t getElementIndex(StringRef Name) {
-  uint32_t Index = 0;
-  StringRef Digits = Name.rsplit('[').second;
-  return Digits.consume_back("]") && !Digits.getAsInteger(10, Index) ? Index : 0;
-}
-
-/// Returns whether the layout puts a uniform block where driver and compiler have their own.
-bool DescriptorAssignment::reportReservedSlot(const Resource &R) {
-  constexpr uint32_t First = UniformBlockSlot::NamedConstants,
-                     Last = UniformBlockSlot::PushConstants;
-  if (R.Kind != SymbolKind::UniformBlock || R.SlotType != HwSlotType::ConstantBuffer ||
-      isBindless(R.SlotType) || !R.Symbol.has(RecordFlag::Used))
-    return false;
-  const uint32_t Slot = R.Entries[0].hwSlot + getElementIndex(R.Symbol.getName());
-  if (Slot < First || Slot > Last)
-    return false;
-  reportResource(Data, R.Symbol, "The pipeline layout has no free slot for ",
-                 ": it gives " + Twine(Slot) + ", but " + Twine(First) + " to " + Twine(Last) +
-                     " are the driver's own");
-  return true;
-}
-
-/// Returns whether the descriptor lies in a set that the hardware has no base address for. How many
-/// it has differs between samples, accesses to buffers and images, and loads of constants.
-bool DescriptorAssignment::reportMissingSet(const Resource &R) {
-  const GpuCapabilities &Chip = getTargetFeatures();
-  uint32_t Last = Chip.getUnsignedValue(ChipValue::ZV_MAX_BINDLESS_BASE);
-  if (R.Kind == SymbolKind::Sampler && !getTargetFeatureFlag(ChipFlag::ZF_HAS_LOON_FORMS))
-    Last = 4;
-  else if (R.SlotType == HwSlotType::UAV)
-    Last = Chip.getUnsignedValue(ChipValue::ZV_BINDLESS_BASE_COUNT) - 1;
-  if (R.Symbol.bindingSet <= Last || !isBindless(R.SlotType) || !R.Symbol.has(RecordFlag::Used))
-    return false;
-  reportResource(Data, R.Symbol, "The hardware can't reach ",
-                 ": descriptors can be in the sets 0 to " + Twine(Last));
-  return true;
-}
-
-/// Returns whether the offset that each draw gives has a number that no driver needs.
-bool DescriptorAssignment::reportFarOffset(const Resource &R) {
-  if (R.Kind != SymbolKind::UniformBlock || !Options.EnableUBODynamicOffsetPatching ||
-      !R.Entries[0].isDynamic || !R.Symbol.has(RecordFlag::Used) ||
-      getEndOfOffsets(R.Entries[0]) <= MaxDynamicOffsets)
-    return false;
-  reportResource(Data, R.Symbol, "The pipeline layout has no dynamic offset for ",
-                 ": it gives " + Twine(R.Entries[0].dynamicOffsetArrayIndex) + ", but there are " +
-                     Twine(MaxDynamicOffsets));
-  return true;
-}
-
-/// Has the layout such a row for the texture or sampler? Some rows stand for both.
-bool DescriptorAssignment::hasRow(const GL_SYMBOL &Symbol, uint32_t SlotType) const {
-  return any_of(
-      Layout.Bindings.find(Symbol.bindingSet, Symbol.binding), [&](const BindGroupElement *Row) {
-        return Row->slotType == SlotType || Row->slotType == HwSlotType::Combined ||
-               Row->slotType == HwSlotType::Mutable ||
-               Row->elementType == ElementType::InputAttachment ||
-               (Row->elementType == ElementType::CombinedSampler && Data.EnableDeterministicBGE);
-      });
-}
-
-/// Returns whether the layout lacks the texture or the sampler of a pair. The shader would take
-/// whatever another slot holds. Only samples need a sampler: texel fetches and sizes don't.
-bool DescriptorAssignment::reportMissingHalf() {
-  StringMap<const GL_SYMBOL *> WithoutSampler;
-  for (const GL_SYMBOL &Symbol : Context.symbols[SymbolKind::Sampler]) {
-    if (!Symbol.has(RecordFlag::Used) ||
-        Layout.Bindings.find(Symbol.bindingSet, Symbol.binding).empty())
-      continue;
-    if (Symbol.dataType != DriverType::ZGL_SAMPLER && !hasRow(Symbol, HwSlotType::Texture)) {
-      reportResource(Data, Symbol, "The pipeline layout has no texture for ",
-                     ": it has only a row for the sampler");
-      return true;
-    }
-    if (!hasRow(Symbol, HwSlotType::Sampler))
-      WithoutSampler[Symbol.getName()] = &Symbol;
-  }
-  if (WithoutSampler.empty())
-    return false;
-  for (const SampledTexture &Sampled : collectSampledTextures(M))
-    if (const GL_SYMBOL *Symbol = WithoutSampler.lookup(Sampled.Sampler->getName())) {
-      reportResource(Data, *Symbol, "The pipeline layout has no sampler for ",
-                     ": it has only a row for the texture");
-      return true;
-    }
-  return false;
-}
-
-/// Returns whether the shader samples with a slot and a descriptor at once, or processes an image
-/// in a descriptor. The hardware takes texture and sampler from the same kind of place, and older
-/// chips process only what has a slot.
-bool DescriptorAssignment::reportUnfitPlaces() {
-  if (!Data.EnableBindlessTexture && !Data.EnableBindlessSampler && !Data.EnableDeterministicBGE)
-    return false;
-  StringMap<const GL_SYMBOL *> ByName;
-  for (const GL_SYMBOL &Symbol : Context.symbols[SymbolKind::Sampler])
-    ByName[Symbol.getName()] = &Symbol;
-  for (const SampledTexture &Sampled : collectSampledTextures(M)) {
-    const GL_SYMBOL *Texture = ByName.lookup(Sampled.Texture->getName()),
-                    *Sampler = ByName.lookup(Sampled.Sampler->getName());
-    if (!Texture || !Sampler)
-      continue;
-    if (Sampled.IsProcessed && Texture->textureSlot < 0 &&
-        !getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_IMG_BINDLESS)) {
-      reportResource(
-          Data, *Texture, "The hardware can't process the image ",
-          ": on this chip it needs a slot, but the pipeline layout has it in a descriptor");
-      return true;
-    }
-    if ((Texture->textureSlot < 0) == (Sampler->samplerSlot < 0))
-      continue;
-    const bool HasSlot = Sampler->samplerSlot >= 0;
-    reportResource(Data, *Sampler, "The hardware can't sample with ",
-                   Twine(": the pipeline layout has the sampler in a ") +
-                       (HasSlot ? "slot" : "descriptor") + ", but the texture in a " +
-                       (HasSlot ? "descriptor" : "slot"));
-    return true;
-  }
-  return false;
-}
-
 //===----------------------------------------------------------------------===//
 // Places
 //===----------------------------------------------------------------------===//
 
-void DescriptorAssignment::recordSampler(Resource &R, const BindGroupElement &Entry) {
+void DescriptorAssignment::recordSampler(PlacedResource &R, const BindGroupElement &Entry) {
   SamplerLayout &Sampler = Layout.Samplers[&R.Symbol];
   Sampler.DescriptorSet = R.Symbol.bindingSet;
   if (Entry.colorSpaceTransform && Sampler.ColorSpaces.empty()) {
@@ -407,7 +175,7 @@ void DescriptorAssignment::recordSampler(Resource &R, const BindGroupElement &En
   }
 }
 
-void DescriptorAssignment::placeCombinedSampler(Resource &R) {
+void DescriptorAssignment::placeCombinedSampler(PlacedResource &R) {
   GL_SYMBOL &Symbol = R.Symbol;
   const BindGroupElement &Texture = R.Entries[0];
   const BindGroupElement &Sampler = R.Entries[R.Entries.size() > 1 ? 1 : 0];
@@ -442,14 +210,14 @@ void DescriptorAssignment::placeCombinedSampler(Resource &R) {
   }
 }
 
-void DescriptorAssignment::placeResource(Resource &R) {
+void DescriptorAssignment::placeResource(PlacedResource &R) {
   GL_SYMBOL &Symbol = R.Symbol;
   const BindGroupElement &Entry = R.Entries[0];
   bool IsBlock = R.Kind == SymbolKind::BufferBlock || R.Kind == SymbolKind::UniformBlock;
   uint32_t Element = IsBlock ? getElementIndex(Symbol.getName()) : 0;
-  UsedSlotTypes |= 1u << R.SlotType;
+  UsedSlotTypes |= getSlotTypeBit(R.SlotType);
   Symbol.descriptorCount = Entry.strideInBytes;
-  if (isBindless(R.SlotType)) {
+  if (Context.isBindless(R.SlotType)) {
     uint32_t Size =
         R.Kind == SymbolKind::UniformBlock ? BufferDescriptorSize : StorageDescriptorSize;
     bool HasSize = Entry.strideInBytes != NotGiven && Entry.strideInBytes >= Size;
@@ -465,7 +233,7 @@ void DescriptorAssignment::placeResource(Resource &R) {
   placeSpecialImage(R);
 }
 
-void DescriptorAssignment::placeSpecialImage(Resource &R) {
+void DescriptorAssignment::placeSpecialImage(PlacedResource &R) {
   GL_SYMBOL &Symbol = R.Symbol;
   const BindGroupElement &Entry = R.Entries[0];
   if (R.Kind == SymbolKind::Image) {
@@ -490,10 +258,10 @@ void DescriptorAssignment::placeSpecialImage(Resource &R) {
                 {Symbol.imageAttachmentIndex, Symbol.bindingSet, Symbol.binding, Entry.hwSlot});
 }
 
-void DescriptorAssignment::writeLocation(Resource &R, MDNode *Node) {
+void DescriptorAssignment::writeLocation(PlacedResource &R, MDNode *Node) {
   const GL_SYMBOL &Symbol = R.Symbol;
   const BindGroupElement &Entry = R.Entries[0];
-  bool InDescriptors = isBindless(R.SlotType);
+  bool InDescriptors = Context.isBindless(R.SlotType);
   if (R.Kind == SymbolKind::UniformBlock) {
     CBLocationUpdate Place;
     Place.Slot = InDescriptors ? -1 : int32_t(Symbol.uboSlot);
@@ -545,16 +313,15 @@ uint32_t DescriptorAssignment::assignKind(uint32_t Kind) {
     if (Kind == SymbolKind::UniformBlock ? isReservedUboSlot(Symbol.uboSlot)
                                          : Kind == SymbolKind::BufferBlock && isOwnBuffer(Node))
       continue;
-    Resource R{Symbol, Kind, {}, 0, 0};
+    PlacedResource R{Symbol, Kind};
     if (!findEntries(R)) {
-      if (reportMissing(Symbol))
+      if (Faults.reportMissing(Symbol))
         return LinkResult::Failure;
       continue;
     }
     if (R.SlotType == HwSlotType::Mutable)
       resolveMutableType(R);
-    if (reportOtherKind(R) || reportMissingSlots(R) || reportReservedSlot(R) ||
-        reportMissingSet(R) || reportFarOffset(R))
+    if (Faults.report(R))
       return LinkResult::Failure;
     Symbol.fromBindGroup = R.Entries[0].isPartiallyBound;
     if (R.ElementType == ElementType::CombinedSampler)
@@ -571,7 +338,7 @@ uint32_t DescriptorAssignment::run() {
                         SymbolKind::UniformBlock, SymbolKind::Unknown}) {
     if (uint32_t Failure = assignKind(Kind))
       return Failure;
-    if (Kind == SymbolKind::Sampler && (reportMissingHalf() || reportUnfitPlaces()))
+    if (Kind == SymbolKind::Sampler && Faults.reportSamplers())
       return LinkResult::Failure;
     MutableArrayRef<GL_SYMBOL> Symbols = Context.symbols[Kind];
     if (Kind == SymbolKind::Image) {
@@ -686,25 +453,6 @@ void DescriptorAssignment::writeMetaFlags() {
   AddIfUsed(Data.EnableBindlessSampler, HwSlotType::Sampler, StageFlag::HasBindlessSamplers);
   Info.numUsedSamplers = countUsedNamedConstantSymbols(M) & 0xFFFF;
   writeDXMetaInfoGlobal(*metaGV, Info);
-}
-
-/// Returns whether a resource should be in a descriptor that nobody has chosen. Slots need no
-/// layout: a driver can count the shader's resources.
-static bool reportMissingLayout(const BindlessLinkContext &Context) {
-  static constexpr std::pair<uint32_t, uint32_t> Kinds[] = {
-      {SymbolKind::Image, HwSlotType::UAV},
-      {SymbolKind::Sampler, HwSlotType::Texture},
-      {SymbolKind::BufferBlock, HwSlotType::UAV},
-      {SymbolKind::UniformBlock, HwSlotType::ConstantBuffer}};
-  for (auto [Kind, SlotType] : Kinds)
-    for (const GL_SYMBOL &Symbol : Context.symbols[Kind])
-      if (isBindlessSlot(Context.data, SlotType) && Symbol.has(RecordFlag::Used) &&
-          Symbol.binding != OwnBinding &&
-          (Kind != SymbolKind::UniformBlock || !isReservedUboSlot(Symbol.uboSlot))) {
-        reportResource(Context.data, Symbol, "There is no pipeline layout with a descriptor for ");
-        return true;
-      }
-  return false;
 }
 
 uint32_t assignBindlessDescriptors(BindlessLinkContext &Context) {

@@ -21,6 +21,9 @@ struct BindlessLinkContext {
   bool isVulkan;
   /// Input attachments that the stage reads are added here; may be null.
   std::vector<InputAttachmentPlace> *inputAttachments;
+
+  /// Are such resources in descriptors? SlotType is a HwSlotType.
+  bool isBindless(uint32_t SlotType) const;
 };
 
 /// 0, or 4 when the shader uses a resource that has no place, or none where the hardware finds it;
@@ -31,10 +34,6 @@ uint32_t assignPlainSlots(BindlessLinkContext &Context);
 
 /// Shaders that nobody trusts stay with the descriptors that the layout has for an array.
 void limitDescriptorIndices(BindlessLinkContext &Context);
-
-/// Writes to the log what is wrong with a resource: the problem, its name and place, and the rest.
-void reportResource(CompileData &Data, const GL_SYMBOL &Symbol, const llvm::Twine &Problem,
-                    const llvm::Twine &Rest = "");
 
 } // namespace zcc
 

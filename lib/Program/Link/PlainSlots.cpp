@@ -12,7 +12,7 @@
 #include "Foundation/Chips.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/StageRecords.h"
-#include "Program/Link/Descriptors.h"
+#include "Program/Link/LayoutFaults.h"
 #include "Request/CompilerContext.h"
 #include "Symbols/LocationRewrites.h"
 #include "Symbols/ShaderMetaInfo.h"

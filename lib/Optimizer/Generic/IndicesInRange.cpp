@@ -72,8 +72,9 @@ private:
   /// would take seconds: it thinks about each for ten microseconds or more.
   bool isTooLong(const BasicBlock &Place) {
     constexpr size_t ManyBlocks = 2500, MostBranches = 40'000;
-    return NumBlocks > ManyBlocks ||
-           (NumBranches += Dominators->getNode(&Place)->getLevel()) > MostBranches;
+    const DomTreeNode *Node = Dominators->getNode(&Place); // none in a block that nobody enters
+    NumBranches += Node ? Node->getLevel() : 0;
+    return NumBlocks > ManyBlocks || NumBranches > MostBranches;
   }
   const DominatorTree *Dominators = nullptr;
   size_t NumBlocks = 0, NumBranches = 0;

@@ -47,3 +47,14 @@ out:
   ret float 0.0
 }
 declare i32 @llvm.umin.i32(i32, i32)
+
+; Nobody comes here, so there are no branches on the way.
+; CHECK-LABEL: @unreached(
+; CHECK: never:
+; CHECK: call i32 @llvm.umin
+define float @unreached(<9 x float> %a, i32 %i) {
+  ret float 0.0
+never:
+  %x = extractelement <9 x float> %a, i32 %i
+  ret float %x
+}

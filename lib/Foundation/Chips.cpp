@@ -119,7 +119,7 @@ template <ChipValue Forgotten> constexpr bool isWhole() {
 }
 
 #define WITHOUT_CHIP(...) constexpr ChipRecord NoChip = like(makeUsualRecord(), __VA_ARGS__);
-#define CHIP(Name, Id, ...)                                                                        \
+#define CHIP(Name, ...)                                                                            \
   constexpr ChipRecord Name = like(__VA_ARGS__);                                                   \
   static_assert(isWhole<findForgotten(Name)>());
 #include "Foundation/Chips.def"
@@ -127,7 +127,7 @@ template <ChipValue Forgotten> constexpr bool isWhole() {
 } // namespace chip_rows
 
 static constexpr GpuCapabilities Chips[] = {
-#define CHIP(Name, Id, ...) {Id, chip_rows::Name},
+#define CHIP(Name, ...) {ChipId::Name, chip_rows::Name},
 #include "Foundation/Chips.def"
 };
 static constexpr GpuCapabilities WithoutChip = {GpuCapabilities::NoChip, chip_rows::NoChip};

@@ -59,7 +59,7 @@ TEST(Chips, RowsHaveTheNamesOfTheirIds) {
     const char *Name;
     uint32_t ChipId;
   } Rows[] = {
-#define CHIP(Name, Id, ...) {#Name, Id},
+#define CHIP(Name, ...) {#Name, ChipId::Name},
 #include "Foundation/Chips.def"
   };
   uint32_t Last = 0;

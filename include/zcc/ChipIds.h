@@ -1,7 +1,7 @@
 //===- ChipIds.h - The chips that the compiler knows -----------------------===//
 //
-// What the options ASICCHIPID take: family, major number, minor number and patch, a byte each. Others
-// are refused.
+// What the options ASICCHIPID take: family, major number, minor number and patch, a byte each.
+// Others are refused.
 //
 //===----------------------------------------------------------------------===//
 

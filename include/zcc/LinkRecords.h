@@ -94,8 +94,9 @@ struct NamedLocation {
 struct PassInput {
   enum Option : uint32_t {
     CompilerChooses = 0,
-    /// The GPU still holds it. It's read as an image, which the driver binds at ResourceBinding::slot
-    /// (with EnableBindlessTexture at the descriptor) of the bindless base that its set has.
+    /// The GPU still holds it. It's read as an image, which the driver binds at
+    /// ResourceBinding::slot (with EnableBindlessTexture at the descriptor) of the bindless base
+    /// that its set has.
     FromPixel = 1,
     AsTexture = 2
   };

@@ -104,7 +104,6 @@ bool hasName(const Variable &V, StringRef Name) {
          Known.startswith("_i_loc") || Known.startswith("_$id_");
 }
 
-/// By its name, or as `SET.BINDING`.
 /// Of an image whose shader says `layout(r32f)`, for example. Most formats have all four.
 unsigned countComponents(uint32_t ImageLayout) {
   enum : uint32_t { R32F = 3, R32I = 9, R32UI = 13, RG32F = 14, RG32I = 15, RG32UI = 16 };
@@ -122,6 +121,7 @@ unsigned countComponents(uint32_t ImageLayout) {
   }
 }
 
+/// By its name, or as `SET.BINDING`.
 const Variable *findVariable(const StageRecords &Records, std::initializer_list<uint32_t> Lists,
                              StringRef Name) {
   auto [SetText, BindingText] = Name.split('.');

@@ -363,7 +363,8 @@ ProgramResult ShaderDriver::link(ArrayRef<const ShaderSource *> Shaders,
     S.Entries[2] = {CompileOption::GLShaderVersion, 0, Compiled[I].LanguageVersion};
     // The text with a stage's options only counts for shaders that the driver can name.
     S.Entries[3] = {CompileOption::ShaderCRC, 0, I + 1};
-    S.List = TagList{S.Entries, StageOptions.empty() ? 3u : 4u, getStageInProgram(*Shaders[I], Program)};
+    S.List =
+        TagList{S.Entries, StageOptions.empty() ? 3u : 4u, getStageInProgram(*Shaders[I], Program)};
     Request.push_back(makeEntry(CompileOption::CompilerStageOptionList, &S.List));
   }
   PipelineLayout Layout(Options, Constants);

@@ -14,8 +14,8 @@
 //
 //        %f = freeze i32 %i         =>   %f = call i32 @frozen(i32 %i)
 //
-//      It also asks whether the value may be undefined, and so each value that comes into a PHI, and
-//      what comes into PHIs there: behind a few large switches these are millions.
+//      It also asks whether the value may be undefined, and so each value that comes into a PHI,
+//      and what comes into PHIs there: behind a few large switches these are millions.
 //
 //   3. At each element that somebody reads of a vector it looks at all reads of that vector. So
 //      there is only one of each element, behind the vector itself.

@@ -68,6 +68,10 @@ bool RayPipeline::hasStage(uint32_t Kind) const {
                 [&](const RayPipelineShaderRecord &Shader) { return Shader.stageKind == Kind; });
 }
 
+bool isUntrustedPipeline(const CompileData &Data) {
+  return isUntrusted(Data, Data.stages[OptionStage]);
+}
+
 //===----------------------------------------------------------------------===//
 // Optimisation
 //===----------------------------------------------------------------------===//
@@ -77,7 +81,7 @@ void addRayOptimizationPasses(const CompileData &Data, PassPlan &Plan) {
   Builder.OptLevel = Data.OptLevel;
   Builder.AlwaysInlineFirst = true;
   Builder.IsForRays = Data.IsRayPipeline;
-  Builder.IsUntrusted = isUntrusted(Data, Data.stages[OptionStage]);
+  Builder.IsUntrusted = isUntrustedPipeline(Data);
   Builder.SkipLoopUnroll = true;
   Builder.DisableLateMemCpyOpt = true;
   Builder.populateOptimizationPipeline(Plan);

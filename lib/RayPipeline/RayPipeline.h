@@ -87,6 +87,8 @@ private:
   void writeObjects() const;
 };
 
+/// Whether the shaders mustn't see or change what others have in memory.
+bool isUntrustedPipeline(const CompileData &Data);
 void addRayOptimizationPasses(const CompileData &Data, zgpu::PassPlan &Plan);
 
 } // namespace zcc

@@ -3,6 +3,7 @@
 #include "Foundation/RayPipelineRecord.h"
 #include "Foundation/RayStages.h"
 #include "Foundation/Traces.h"
+#include "RayPipeline/Memory/Lowerings.h"
 #include "RayPipeline/RayPipeline.h"
 #include "RayPipeline/States/StateFunctions.h"
 #include "RayPipeline/Traversal/Traversal.h"
@@ -36,6 +37,12 @@ uint32_t RayPipeline::transformStages() {
   if (wantedTraversals)
     return Code;
 
+  if (isUntrustedPipeline(Data)) {
+    SmallVector<Module *, 8> All;
+    for (RayModule &Entry : modules)
+      All.push_back(Entry.module.get());
+    fillHandedData(All);
+  }
   if (raw_ostream *OS = getTraces())
     *OS << "\n==\nRPInlining = " << (Data.EnableRPInlining ? "TRUE" : "FALSE") << "\n==\n";
   for (unsigned I : Shaders)

@@ -19,6 +19,9 @@ llvm::Value *loadFromShaderRecord(llvm::IRBuilderBase &Builder, llvm::Value *Rec
 void lowerShaderRecordLoads(RayMemory &Memory,
                             llvm::function_ref<llvm::Value *(llvm::IRBuilder<> &)> GetIndex);
 
+/// For pipelines that nobody trusts: see HandedData.cpp.
+void fillHandedData(llvm::ArrayRef<llvm::Module *> Shaders);
+
 /// Addresses of acceleration structures.
 void lowerStructureHandles(RayMemory &Memory);
 /// Bases of descriptor heaps.

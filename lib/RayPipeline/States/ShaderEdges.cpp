@@ -74,6 +74,7 @@ private:
     return waits() &&
            (Kind == RayStage::ClosestHit || Kind == RayStage::Miss || Kind == RayStage::Callable);
   }
+  void clearRecord();
   void lowerExits();
   void lowerHandedOverData();
   void lowerAttributes();
@@ -156,6 +157,18 @@ void ShaderEdges::lowerExits() {
   }
 }
 
+/// Rays follow one another in the same memory, and what the first one finds there is nobody's. The
+/// record's first fields belong to the scheduler.
+void ShaderEdges::clearRecord() {
+  constexpr uint32_t SchedulerBytes = 8;
+  IRBuilder<> Builder(getEntry());
+  Value *Record = callRayFunction(Builder, "getRayData", Builder.getInt64Ty(),
+                                  {getRay(Builder), Builder.getInt32(SchedulerBytes)});
+  Builder.CreateMemSet(getPointer(Builder, Record, Builder.getInt32(0), Builder.getInt8Ty()),
+                       Builder.getInt8(0),
+                       readRayPipelineRecord(M).getRayBytes() - SchedulerBytes, Align(4));
+}
+
 /// Payloads, callable data, and what the application has written for the shader.
 void ShaderEdges::lowerHandedOverData() {
   auto GetOwnPlace = [&](bool IsPayload) {
@@ -216,6 +229,18 @@ void ShaderEdges::lowerAttributes() {
                                   {getRay(Builder), Builder.getInt32(Field)});
     return getPointer(Builder, Base, Offset, Ty);
   };
+  // Where a pipeline has no boxes, shaders may declare more than a ray keeps. Nobody has written that.
+  const bool IsLimited = isUntrustedPipeline(Memory.Data);
+  auto IsOutside = [&](Type *Ty) {
+    return IsLimited && M.getDataLayout().getTypeStoreSize(Ty) > Size;
+  };
+  auto GetOffset = [&](CallInst &Call, IRBuilder<> &Builder, Type *Ty) -> Value * {
+    Value *Offset = Call.getArgOperand(0);
+    if (!IsLimited)
+      return Offset;
+    Value *Last = Builder.getInt32(Size - M.getDataLayout().getTypeStoreSize(Ty));
+    return Builder.CreateSelect(Builder.CreateICmpULT(Offset, Last), Offset, Last);
+  };
   AllocaInst *Copy = nullptr;
   auto GetCopy = [&] {
     if (!Copy) {
@@ -229,8 +254,10 @@ void ShaderEdges::lowerAttributes() {
     return Copy;
   };
   replaceTypedCalls(M, "loadHitAttr", [&](CallInst &Call, IRBuilder<> &Builder) -> Value * {
-    Value *Offset = Call.getArgOperand(0);
     Type *Ty = Call.getType();
+    if (IsOutside(Ty))
+      return Constant::getNullValue(Ty);
+    Value *Offset = GetOffset(Call, Builder, Ty);
     if (!mustReadFirst())
       return Builder.CreateAlignedLoad(Ty, GetAddress(Builder, Offset, Ty), getPackedAlign(Ty));
     if (isa<ConstantInt>(Offset)) {
@@ -244,8 +271,10 @@ void ShaderEdges::lowerAttributes() {
   });
   replaceTypedCalls(M, "storeHitAttr", [&](CallInst &Call, IRBuilder<> &Builder) -> Value * {
     Value *V = Call.getArgOperand(1);
-    Builder.CreateAlignedStore(V, GetAddress(Builder, Call.getArgOperand(0), V->getType()),
-                               getPackedAlign(V->getType()));
+    Type *Ty = V->getType();
+    if (!IsOutside(Ty))
+      Builder.CreateAlignedStore(V, GetAddress(Builder, GetOffset(Call, Builder, Ty), Ty),
+                                 getPackedAlign(Ty));
     return nullptr;
   });
 }
@@ -262,6 +291,8 @@ void ShaderEdges::readBuiltInsFirst() {
 }
 
 void ShaderEdges::run() {
+  if (Kind == RayStage::RayGeneration && isUntrustedPipeline(Memory.Data))
+    clearRecord();
   if (mustReadFirst())
     readBuiltInsFirst();
   lowerExits();

@@ -51,8 +51,12 @@ static void replaceRayStack(Module &M, Function &Main) {
     if (F.getName().startswith("allocInRayStack"))
       for (User *Place : F.users()) {
         auto *Call = cast<CallInst>(Place);
+        IRBuilder<> Builder(&*Main.getEntryBlock().begin());
         Type *Ty = Call->getArgOperand(2)->getType()->getPointerElementType();
-        Variables[Call] = IRBuilder<>(&*Main.getEntryBlock().begin()).CreateAlloca(Ty);
+        const uint64_t Bytes = cast<ConstantInt>(Call->getArgOperand(1))->getZExtValue();
+        if (Bytes > M.getDataLayout().getTypeAllocSize(Ty)) // others expect more
+          Ty = ArrayType::get(FixedVectorType::get(Builder.getInt32Ty(), 4), divideCeil(Bytes, 16));
+        Variables[Call] = Builder.CreateAlloca(Ty);
       }
   auto GetVariable = [&](Value *Place) {
     AllocaInst *Variable = Variables.lookup(Place);

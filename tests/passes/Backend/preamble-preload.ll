@@ -13,6 +13,7 @@ target triple = "q100v1-mobile-win32"
 ; CHECK: @llvm.zgpu.ldc.v4f32(i32 512, i32 -1, i32 2, i32 1, {{.*}} !promote.ldc ![[Row1:[0-9]+]]
 ; CHECK: @llvm.zgpu.ldc.v4f32(i32 512, i32 -1, i32 2, i32 6, {{.*}} !promote.ldc ![[Row6:[0-9]+]]
 ; CHECK: @llvm.zgpu.ldc.v4i32(i32 512, i32 -1, i32 2, i32 17, {{.*}} !promote.ldc ![[Row17:[0-9]+]]
+; CHECK: @llvm.zgpu.ldc.v4f32(i32 256, i32 -1, i32 3, i32 9, i32 0, i32 128){{$}}
 ; CHECK: @llvm.zgpu.scalar.ldc.v1f32(i32 256, i32 -1, i32 3, i32 5, {{.*}} !promote.ldc ![[Word5:[0-9]+]]
 ; CHECK: @llvm.zgpu.ldc.v4f32(i32 256, i32 -1, i32 3, i32 %i, {{.*}} !promote.ldc ![[Any:[0-9]+]]
 ; CHECK: @llvm.zgpu.ldc.v4f32(i32 65536, i32 -1, i32 4, i32 %i, {{.*}} i32 32768)
@@ -23,6 +24,9 @@ define void @main() {
   %a = call <4 x float> @llvm.zgpu.ldc.v4f32(i32 512, i32 -1, i32 2, i32 1, i32 0, i32 256)
   %b = call <4 x float> @llvm.zgpu.ldc.v4f32(i32 512, i32 -1, i32 2, i32 6, i32 0, i32 256)
   %c = call <4 x i32> @llvm.zgpu.ldc.v4i32(i32 512, i32 -1, i32 2, i32 17, i32 0, i32 512)
+  ; behind the buffer's end
+  %behind = call <4 x float> @llvm.zgpu.ldc.v4f32(i32 256, i32 -1, i32 3, i32 9, i32 0, i32 128)
+  call void @read_row(<4 x float> %behind)
   %d = call <1 x float> @llvm.zgpu.scalar.ldc.v1f32(i32 256, i32 -1, i32 3, i32 5, i32 0, i32 128)
   %e = call <4 x float> @llvm.zgpu.ldc.v4f32(i32 256, i32 -1, i32 3, i32 %i, i32 0, i32 128)
   ; larger than all constant registers
@@ -32,6 +36,7 @@ define void @main() {
   ret void
 }
 declare void @read(<4 x float>, <4 x float>, <4 x i32>, <1 x float>, <4 x float>, <4 x float>)
+declare void @read_row(<4 x float>)
 declare i32 @llvm.zgpu.get.wid()
 declare <4 x float> @llvm.zgpu.ldc.v4f32(i32, i32, i32, i32, i32, i32)
 declare <4 x i32> @llvm.zgpu.ldc.v4i32(i32, i32, i32, i32, i32, i32)

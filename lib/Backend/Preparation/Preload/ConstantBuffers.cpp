@@ -144,6 +144,14 @@ bool ConstantBuffers::joinWhole(CBInfo &Info, Access &Reads, SmallVectorImpl<Cal
   return true;
 }
 
+/// Behind the end of what the buffer holds, memory says what is read.
+static bool isBehindEnd(const ConstantLoad &Load) {
+  const uint64_t First = uint64_t(Load.getStaticRow()) * RowBytes;
+  const ConstantInt *Start = Load.getRangeStart(), *End = Load.getRangeEnd();
+  return Start && End && !End->isZero() &&
+         (First + RowBytes <= Start->getZExtValue() || First >= End->getZExtValue());
+}
+
 ConstantBuffers::Fate ConstantBuffers::classify(CallInst &Load, Key &Buffer, uint64_t &Components) {
   const ConstantLoad L(Load);
   if (Fate F = findBuffer(L, Buffer); F != Fate::MayMove)
@@ -153,6 +161,9 @@ ConstantBuffers::Fate ConstantBuffers::classify(CallInst &Load, Key &Buffer, uin
   const bool CanMove = findAccess(L, Buffer, Reads);
   Components = Reads.Components;
   if (!CanMove || Components >= State.ConstLimit)
+    return Fate::StaysInBuffer;
+
+  if (!Reads.IsIndexed && isBehindEnd(L))
     return Fate::StaysInBuffer;
 
   CBInfo &Info = Buffers[Buffer];
@@ -165,12 +176,6 @@ ConstantBuffers::Fate ConstantBuffers::classify(CallInst &Load, Key &Buffer, uin
     if (!Fits)
       return Fate::StaysInBuffer;
   } else if (!Reads.IsIndexed && Info.HasDynIndex) {
-    // Behind the end of what the buffer holds, memory says what is read.
-    const uint64_t First = uint64_t(L.getStaticRow()) * RowBytes;
-    const ConstantInt *Start = L.getRangeStart(), *End = L.getRangeEnd();
-    if (Start && End && !End->isZero() &&
-        (First + RowBytes <= Start->getZExtValue() || First >= End->getZExtValue()))
-      return Fate::StaysInBuffer;
     if (!Info.SizeMismatch) {
       assert(Info.Candidates.size() >= 1 && "pEntries->size() >= 1");
       Reads.StartUnit = 0;

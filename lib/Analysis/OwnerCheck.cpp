@@ -198,12 +198,49 @@ static Value *findEnd(const SelectInst &Choice, const Value *Way) {
                                                                         : nullptr;
 }
 
+/// More elements than an array may have.
+static constexpr int64_t MostElements = 1 << 16;
+
+static bool hasSmallNumbers(const Constant &Numbers) {
+  auto *Vector = dyn_cast<FixedVectorType>(Numbers.getType());
+  for (unsigned I = 0, E = Vector ? Vector->getNumElements() : 1; I != E; ++I) {
+    auto *Number =
+        dyn_cast_or_null<ConstantInt>(Vector ? Numbers.getAggregateElement(I) : &Numbers);
+    if (!Number || Number->getValue().uge(MostElements))
+      return false;
+  }
+  return true;
+}
+
+/// Is V from a table of the shader's text that has small numbers only? The code generator keeps it
+/// in registers; the preamble may have put it there.
+static bool isFromSmallTable(const Value &V) {
+  auto *Call = dyn_cast<CallInst>(&V);
+  auto *Table = getIntrinsicID(Call) == Intrinsic::zgpu_global_iget_reg
+                    ? dyn_cast<GlobalVariable>(Call->getArgOperand(0))
+                    : nullptr;
+  if (!Table || Table->getAddressSpace() != AddressSpace::Constant)
+    return false;
+  if (Table->isConstant())
+    return Table->hasInitializer() && hasSmallNumbers(*Table->getInitializer());
+  bool IsWritten = false;
+  for (const User *U : Table->users())
+    if (auto *Store = dyn_cast<StoreInst>(U)) {
+      auto *Numbers = dyn_cast<Constant>(Store->getValueOperand());
+      if (!Numbers || !hasSmallNumbers(*Numbers))
+        return false;
+      IsWritten = true;
+    }
+  return IsWritten;
+}
+
 /// Does the shader's text say that V isn't larger than an array may be? Those who count from the
 /// end of something have negative numbers, and add its length later.
 bool OwnerCheck::isSmall(Value &V, Instruction &Access) {
-  constexpr int64_t MostElements = 1 << 16;
   if (!V.getType()->isIntegerTy())
     return false;
+  if (isFromSmallTable(V))
+    return true;
   const ConstantRange Range = getIndexRange(&V, *DL);
   if (Range.getSignedMin().sge(-MostElements) && Range.getSignedMax().slt(MostElements))
     return true;

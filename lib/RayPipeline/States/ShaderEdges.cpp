@@ -165,8 +165,8 @@ void ShaderEdges::clearRecord() {
   Value *Record = callRayFunction(Builder, "getRayData", Builder.getInt64Ty(),
                                   {getRay(Builder), Builder.getInt32(SchedulerBytes)});
   Builder.CreateMemSet(getPointer(Builder, Record, Builder.getInt32(0), Builder.getInt8Ty()),
-                       Builder.getInt8(0),
-                       readRayPipelineRecord(M).getRayBytes() - SchedulerBytes, Align(4));
+                       Builder.getInt8(0), readRayPipelineRecord(M).getRayBytes() - SchedulerBytes,
+                       Align(4));
 }
 
 /// Payloads, callable data, and what the application has written for the shader.
@@ -229,7 +229,8 @@ void ShaderEdges::lowerAttributes() {
                                   {getRay(Builder), Builder.getInt32(Field)});
     return getPointer(Builder, Base, Offset, Ty);
   };
-  // Where a pipeline has no boxes, shaders may declare more than a ray keeps. Nobody has written that.
+  // Where a pipeline has no boxes, shaders may declare more than a ray keeps. Nobody has written
+  // that.
   const bool IsLimited = isUntrustedPipeline(Memory.Data);
   auto IsOutside = [&](Type *Ty) {
     return IsLimited && M.getDataLayout().getTypeStoreSize(Ty) > Size;

@@ -12,12 +12,15 @@
 target triple = "q100v1"
 @__tessaly_gShaderLang = constant <4 x i32> <i32 7, i32 15, i32 0, i32 0>, align 16
 @vRelPatchId = external global i32
+@preamble_intLiteral = internal addrspace(2) global <4 x i32> <i32 0, i32 1, i32 2, i32 3>
 declare i32 @llvm.umin.i32(i32, i32)
 declare i32 @llvm.smin.i32(i32, i32)
 declare i32 @llvm.smax.i32(i32, i32)
 declare i32 @llvm.zgpu.mulhi(i32, i32)
 declare i32 @llvm.zgpu.global.iget.reg.i32.p0i32(i32*, i32, i32)
+declare i32 @llvm.zgpu.global.iget.reg.i32.p2v4i32(<4 x i32> addrspace(2)*, i32, i32)
 define void @main(i32 %x, <4 x float> %v, i32 addrspace(3)* %shared) {
+  store <4 x i32> <i32 0, i32 1, i32 2, i32 3>, <4 x i32> addrspace(2)* @preamble_intLiteral, align 16
   %last = call i32 @llvm.umin.i32(i32 %x, i32 3)
   %a = extractelement <4 x float> %v, i32 %last
   %few = and i32 %x, 3
@@ -45,7 +48,10 @@ end:
   %least = call i32 @llvm.smax.i32(i32 %x, i32 -8)
   %beforeEnd = call i32 @llvm.smin.i32(i32 %least, i32 -1)
   %fromEnd = add i32 %beforeEnd, 8
+  %listed = call i32 @llvm.zgpu.global.iget.reg.i32.p2v4i32(<4 x i32> addrspace(2)* @preamble_intLiteral, i32 %few, i32 1)
   %e = extractelement <8 x float> zeroinitializer, i32 %fromEnd
+  %f = extractelement <8 x float> zeroinitializer, i32 %listed
+  store float %f, float addrspace(1)* %own, align 4
   store float %e, float addrspace(1)* %own, align 4
   ret void
 }

@@ -17,6 +17,7 @@ import tempfile
 
 import random_fragments
 import seeds
+from random_modules import CHIPS
 
 HERE = os.path.dirname(os.path.realpath(__file__))
 SECONDS, BATCH = 20, 20
@@ -113,7 +114,7 @@ def write(seed):
 
 
 def run_batch(batch):
-    options = ['--chip', random_fragments.random_shaders.CHIPS[batch[0] // BATCH % 9], f'-O{batch[0] // BATCH % 4}']
+    options = ['--chip', CHIPS[batch[0] // BATCH % len(CHIPS)], f'-O{batch[0] // BATCH % 4}']
     with tempfile.TemporaryDirectory() as folder:
         files = []
         for seed in batch:

@@ -1169,7 +1169,9 @@ def list_options(line):
 
 
 # At least one of each family, and the last ones, which have other faults to work around.
-CHIPS = "p1100v1", "p240v1", "o100v1", "q100v1", "n100v1", "p310v1", "p110v1", "o3700v1", "q1500v1"
+FAMILIES = "p1100v1", "p240v1", "o100v1", "q100v1", "n100v1", "p310v1", "p110v1", "o3700v1", "q1500v1"
+# Every other time, p1250v1 stands for the first family: it packs halves, and has more faults to work around.
+CHIPS = *FAMILIES, "p1250v1", *FAMILIES[1:]
 
 
 def run_batch(first, count, how, batch):

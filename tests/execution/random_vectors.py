@@ -16,8 +16,8 @@ import sys
 import tempfile
 
 import seeds
+from random_modules import CHIPS
 
-CHIPS = "p1100v1", "p240v1", "o100v1", "q100v1", "n100v1", "p310v1", "p110v1", "o3700v1", "q1500v1"
 TYPES = {"i32": ["add", "sub", "xor", "and", "or", "mul"], "float": ["fadd", "fsub", "fmul"],
          "half": ["fadd", "fsub", "fmul"]}
 

@@ -245,7 +245,8 @@ Value *Expander::aggregate(Instruction &Atomic) {
   BasicBlock *Head = Atomic.getParent();
   IRBuilder<> Before(&Atomic);
   Value *Counts = isCovered();
-  for (Value *Condition : *findDropped(Atomic))
+  const auto Dropped = findDropped(Atomic); // must live as long as the loop
+  for (Value *Condition : *Dropped)
     Counts = Before.CreateAnd(Counts, Before.CreateNot(Condition));
   Instruction *End = SplitBlockAndInsertIfThen(Counts, &Atomic, /*Unreachable=*/false);
   Instruction *Own = Atomic.clone();

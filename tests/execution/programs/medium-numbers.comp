@@ -1,6 +1,7 @@
 #version 310 es
 // A number of the text is as exact as the same number in a uniform, wherever it stands: each difference is 0.
 // run --all -O2
+// near 1e-6
 // groups 1 1 1
 // buffer A f32 0.1 0.7 0.33333 2.2 1e-5 3.0
 // buffer R f32 28 * 9

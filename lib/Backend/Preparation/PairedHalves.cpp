@@ -22,6 +22,7 @@
 #include "Backend/Preparation/MediumValues.h"
 #include "Backend/Preparation/Passes.h"
 #include "Backend/Preparation/RegisterRoom.h"
+#include "Backend/Target/RegisterBudget.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/PassEntry.h"
@@ -165,7 +166,8 @@ static SmallVector<Instruction *, 32> findMembers(Function &F) {
     erase_if(Found,
              [&](Instruction *I) { return !all_of(I->operands(), IsMedium) && Members.erase(I); });
   }
-  // Medium arithmetic may round what is chosen from the driver's values, but others need its digits.
+  // Medium arithmetic may round what is chosen from the driver's values, but others need its
+  // digits.
   const auto Choices = findMediumChoices(F);
   erase_if(Found,
            [&](const Instruction *I) { return isa<PHINode, SelectInst>(I) && !Choices.count(I); });
@@ -238,7 +240,7 @@ void MediumRows::chooseWidths(Function &F) {
   const LoopInfo Loops{DominatorTree(F)};
   for (const Row &R : Rows) {
     const Instruction &First = *R.Values.front();
-    const uint64_t Runs = estimateRuns(Loops, *First.getParent());
+    const uint64_t Runs = estimateRuns(Loops.getLoopDepth(First.getParent()));
     if (!isa<PHINode, ExtractElementInst>(First) && !isSignChange(First))
       Cut.addEdge(CheapestCut::FirstSide, R.Node, Runs * (R.Values.size() / 2));
     addReaders(R, Runs);

@@ -1,6 +1,7 @@
 #include "Backend/Preparation/RegisterRoom.h"
 #include "Backend/Preparation/MediumValues.h"
 #include "Backend/Preparation/ZGPUISelPrepare.h"
+#include "Backend/Target/RegisterBudget.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
 #include "Optimizer/Support/FastMath.h"
@@ -44,20 +45,12 @@ RegisterRoom::RegisterRoom(Function &F)
     }
     for (const Loop *L = Loops.getLoopFor(&Block); L; L = L->getParentLoop())
       LoopEnds[L] = Places.size() - 1;
-    Work += uint64_t(estimateRuns(Loops, Block)) * Block.size();
+    Work += uint64_t(estimateRuns(Loops.getLoopDepth(&Block))) * Block.size();
   }
   Changes.resize(Places.size());
   for (Instruction &I : instructions(F))
     addValue(I);
   measure();
-}
-
-unsigned estimateRuns(const LoopInfo &Loops, const BasicBlock &Block) {
-  constexpr unsigned Rounds = 8, MostNested = 4;
-  unsigned Runs = 1;
-  for (unsigned N = std::min(Loops.getLoopDepth(&Block), MostNested); N; --N)
-    Runs *= Rounds;
-  return Runs;
 }
 
 /// A PHI reads at the end of the block that the value comes from.
@@ -93,7 +86,8 @@ void RegisterRoom::addValue(Instruction &I) {
 
   const CallInst *Sample = getMediumSample(&I);
   const bool IsLong = End - Begin > FarthestNeighbour;
-  if (!I.getType()->isFloatTy() || !(Sample || (IsLong && (MediumChoices.count(&I) || isMedium(I)))))
+  if (!I.getType()->isFloatTy() ||
+      !(Sample || (IsLong && (MediumChoices.count(&I) || isMedium(I)))))
     return;
   if (Sample)
     Components[Sample].push_back(Values.size());
@@ -113,7 +107,7 @@ void RegisterRoom::groupReaders(MediumValue &V) const {
     const BasicBlock *Block = getReadingBlock(*U);
     if (Block != Before || Place - Last > FarthestNeighbour) {
       V.Far.push_back({Place, Place, {}});
-      V.Cost += estimateRuns(Loops, *Block);
+      V.Cost += estimateRuns(Loops.getLoopDepth(Block));
     }
     Before = Block;
     Last = Place;
@@ -125,7 +119,7 @@ void RegisterRoom::groupReaders(MediumValue &V) const {
     V.Far.back().Readers.push_back(U);
   }
   if (V.NearEnd != V.Begin) // else the instruction itself gives a half
-    V.Cost += estimateRuns(Loops, *V.I->getParent());
+    V.Cost += estimateRuns(Loops.getLoopDepth(V.I->getParent()));
 }
 
 void RegisterRoom::live(unsigned Begin, unsigned End, int Full, int Half) {

@@ -33,9 +33,6 @@ struct MediumValue {
   bool Waits = false;                    ///< it was chosen
 };
 
-/// How often does Block run? Nobody knows, but loops do so more often.
-unsigned estimateRuns(const llvm::LoopInfo &Loops, const llvm::BasicBlock &Block);
-
 /// Arithmetic reads such values where they are: uniforms and numbers.
 bool isInConstantFile(const llvm::Instruction &I);
 

@@ -559,7 +559,7 @@ bool UnrollLoops::runOnFunction(Function &F) {
     Changed |= isa<FreezeInst>(I) && (thawValue(I) || thawVector(cast<FreezeInst>(I)));
   // Rounds that follow one another mostly read what lies next to each other.
   if (Changed)
-    std::unique_ptr<FunctionPass>(createResourceVectorizerPass())->runOnFunction(F);
+    vectorizeResources(F);
   return Changed;
 }
 

@@ -15,8 +15,7 @@ namespace zgpu {
 /// A wave takes the cycles of its instructions, and waits for each memory access that needs the
 /// result of another one. Those that don't wait together.
 static unsigned computeNeededWaves(const MachineFunction &MF, const MachineLoopInfo &Loops) {
-  constexpr uint64_t SlowAccess = 400, Rounds = 8;
-  constexpr unsigned MostNested = 4;
+  constexpr uint64_t SlowAccess = 400;
   const MachineRegisterInfo &MRI = MF.getRegInfo();
   struct Region {
     uint64_t Work = 0, Accesses = 0; ///< Accesses: one behind the other
@@ -48,9 +47,7 @@ static unsigned computeNeededWaves(const MachineFunction &MF, const MachineLoopI
   }
   uint64_t Work = 0, Waits = 0;
   for (const auto &[Loop, Here] : Regions) {
-    uint64_t Runs = 1;
-    for (unsigned I = std::min(Loop ? Loop->getLoopDepth() : 0, MostNested); I; --I)
-      Runs *= Rounds;
+    const uint64_t Runs = estimateRuns(Loop ? Loop->getLoopDepth() : 0);
     Work += Runs * Here.Work;
     Waits += Runs * Here.Accesses * SlowAccess;
   }

@@ -408,6 +408,14 @@ unsigned getExpectedWaveMode(const MachineFunction &MF) {
   return getExpectedWaveMode(getTargetMachine(MF), uint64_t(X) * Y * Z);
 }
 
+unsigned estimateRuns(unsigned LoopDepth) {
+  constexpr unsigned Rounds = 8, MostNested = 4;
+  unsigned Runs = 1;
+  for (unsigned N = std::min(LoopDepth, MostNested); N; --N)
+    Runs *= Rounds;
+  return Runs;
+}
+
 unsigned getNumWaves(unsigned Footprint, unsigned Mode) {
   unsigned Most = chipValue(ChipValue::MaxWaves);
   if (!Footprint)

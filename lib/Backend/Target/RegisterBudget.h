@@ -66,6 +66,8 @@ unsigned getExpectedWaveMode(const ZGPUTargetMachine &TM, uint64_t GroupItems);
 unsigned getNumWaves(unsigned Footprint, unsigned WaveMode);
 /// So many fill each other's waits in each function; see Scheduling/ExpectedWaves.h.
 constexpr unsigned FewestNeededWaves = 8;
+/// How often does code in so many loops run? Nobody knows, but more often than what is around it.
+unsigned estimateRuns(unsigned LoopDepth);
 /// A function has this attribute when values wait in half registers, and each group of readers
 /// converts them again.
 constexpr llvm::StringLiteral WaitingHalvesAttribute = "waiting-halves";

@@ -4,6 +4,7 @@
 #define ZGPU_OPTIMIZER_SCALAR_PASSES_H
 
 namespace llvm {
+class Function;
 class FunctionPass;
 class ModulePass;
 } // namespace llvm
@@ -46,6 +47,8 @@ llvm::FunctionPass *createScalarSizeReductionPass();
 
 /// Accesses of neighbouring words in a buffer become one.
 llvm::FunctionPass *createResourceVectorizerPass();
+/// The same within another pass.
+bool vectorizeResources(llvm::Function &F);
 
 } // namespace zgpu
 

@@ -383,4 +383,6 @@ static PassEntry<ResourceVectorizer> Entry("ResourceVectorizer", "Vectorize reso
 
 FunctionPass *createResourceVectorizerPass() { return new ResourceVectorizer; }
 
+bool vectorizeResources(Function &F) { return ResourceVectorizer().runOnFunction(F); }
+
 } // namespace zgpu

@@ -162,7 +162,9 @@ static StringRef getMissingEnd(StringRef Code) {
   return IsFunction ? "'{' or a semicolon" : "semicolon";
 }
 
-/// A forgotten semicolon is noticed on the next line. Points to where it may belong.
+/// A forgotten semicolon is noticed on the next line. Points to where it may belong: that is the last
+/// line in front, or behind an `#endif` one of those that its branches and the line above them end
+/// with, since nobody here knows which branches count.
 static void suggestSemicolon(const ShaderSource &Shader, unsigned ErrorLine) {
   const StringRef Source = Shader.Buffer->getBuffer();
   SmallVector<StringRef, 0> Lines;
@@ -171,19 +173,32 @@ static void suggestSemicolon(const ShaderSource &Shader, unsigned ErrorLine) {
     return;
   Source.take_front(Start).split(Lines, '\n');
   Lines.pop_back(); // nothing: the line itself begins there
-  unsigned Number = ErrorLine;
+  unsigned Number = ErrorLine, OpenBlocks = 0;
+  bool IsEnd = true;
   for (StringRef Line : reverse(Lines)) {
     const StringRef Code = Line.split("//").first.trim();
     if (!--Number || Code.startswith("#line"))
       return;
-    if (Code.empty() || Code.startswith("#"))
+    if (Code.startswith("#")) {
+      const StringRef Directive = Code.drop_front().ltrim();
+      if (Directive.startswith("endif") || (Directive.startswith("el") && !OpenBlocks))
+        ++OpenBlocks;
+      else if (Directive.startswith("if") && OpenBlocks)
+        --OpenBlocks;
+      IsEnd = true;
       continue;
-    if (const StringRef Missing = getMissingEnd(Code); !Missing.empty())
+    }
+    if (Code.empty() || !IsEnd)
+      continue;
+    const StringRef Missing = getMissingEnd(Code);
+    if (!Missing.empty())
       printShaderFinding(Shader.File, Source, Number, "note",
                          ("'" + Code.substr(Code.find_last_of(" \t") + 1) + "' may lack a " +
                           Missing + " behind it")
                              .str());
-    return;
+    if (!Missing.empty() || !OpenBlocks)
+      return;
+    IsEnd = false;
   }
 }
 

@@ -114,7 +114,8 @@ TEST_F(ShaderContainer, NeverReadsOutsideOfItself) {
   auto loadWith = [&](size_t Offset, uint32_t Word) {
     std::string Changed = Bytes;
     memcpy(&Changed[Offset], &Word, sizeof(Word));
-    memset(&Changed[offsetof(ContainerHeader, checksum)], 0, sizeof(uint32_t));
+    for (size_t Place : {offsetof(ContainerHeader, checksum), offsetof(ContainerHeader, crc)})
+      memset(&Changed[Place], 0, sizeof(uint32_t)); // without the second one, it isn't checked
     uint32_t Checksum = blobHash(Changed);
     memcpy(&Changed[offsetof(ContainerHeader, checksum)], &Checksum, sizeof(Checksum));
     StageSymbolTable Loaded = {};
@@ -132,6 +133,8 @@ TEST_F(ShaderContainer, NeverReadsOutsideOfItself) {
                         Records + sizeof(GL_SYMBOL) + 40, Records + 2 * sizeof(GL_SYMBOL) + 40})
     for (uint32_t Word : {0x7FFFFFFFu, ~0u, uint32_t(Bytes.size())})
       EXPECT_EQ(loadWith(Offset, Word), 1u) << Offset << " " << Word;
+  // Two dimensions, and no place for them.
+  EXPECT_EQ(loadWith(Records + sizeof(GL_SYMBOL) + offsetof(GL_SYMBOL, arrayDimensions), 0), 1u);
 }
 
 TEST_F(ShaderContainer, OfASourceHasItsEntryPoint) {

@@ -92,6 +92,9 @@ std::string changeInput(const Kind &K, std::string Input, uint32_t Seed) {
     changeContainer(Input, D);
   else
     D.change(Input, 0);
+  // Those of earlier versions have no checksum.
+  if (constexpr size_t Place = 8; K.Run == loadRays && Input.size() > Place + 4)
+    Input.replace(Place, 4, 4, 0);
   return Input;
 }
 

@@ -1215,7 +1215,8 @@ std::vector<std::string> ProgramRun::run(TestValues *Drawn) {
     if (const TestValues &Drawn = Values.Named["gl_Position"];
         Stage == FragmentStage && !Binned.empty() && !Drawn.empty())
       compareBits("gl_Position of the binning variant", Drawn, Binned);
-    runStage(Stage, *Records, !Last);
+    if (Values.NumRows || !Last) // meshes may draw nothing
+      runStage(Stage, *Records, !Last);
     Last = Records;
     auto Next = Program.Stages.upper_bound(Stage);
     if (Stage < FragmentStage && (Next == Program.Stages.end() || Next->first == FragmentStage)) {

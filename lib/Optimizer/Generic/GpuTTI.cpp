@@ -247,6 +247,13 @@ static bool writesElements(const Loop &L) {
   });
 }
 
+static unsigned countComparisons(const Loop &L) {
+  unsigned Count = 0;
+  for (const BasicBlock *Block : L.blocks())
+    Count += count_if(*Block, [](const Instruction &I) { return isa<ICmpInst>(I); });
+  return Count;
+}
+
 void GpuTTI::getUnrollingPreferences(Loop *L, ScalarEvolution &,
                                      TTI::UnrollingPreferences &Preferences,
                                      OptimizationRemarkEmitter *) const {
@@ -267,10 +274,13 @@ void GpuTTI::getUnrollingPreferences(Loop *L, ScalarEvolution &,
   }
 
   // A hint asks for as many copies as fit. Thousands of short rounds take LLVM many seconds, and so
-  // do empty rounds in one another, since it looks for the dominators of all copied blocks.
-  constexpr unsigned MostCopiesOfRounds = 512, MostCopiedBlocks = 8192;
+  // do empty rounds in one another, since it looks for the dominators of all copied blocks. What a
+  // copy compares is set against all that the copies in front of it have compared.
+  constexpr unsigned MostCopiesOfRounds = 512, MostCopiedBlocks = 8192, MostComparisons = 1024;
   const unsigned MostOfBlocks = MostCopiedBlocks / L->getNumBlocks();
-  Preferences.MaxCount = std::min({Preferences.MaxCount, MostCopiesOfRounds, MostOfBlocks});
+  const unsigned MostOfComparisons = MostComparisons / std::max(countComparisons(*L), 1u);
+  Preferences.MaxCount =
+      std::min({Preferences.MaxCount, MostCopiesOfRounds, MostOfBlocks, MostOfComparisons});
   Preferences.FullUnrollMaxCount = std::min(Preferences.FullUnrollMaxCount, MostOfBlocks);
 
   // For loops up to here the copies take less time than a0 or private memory.

@@ -88,9 +88,8 @@ __attribute__((naked, noinline)) static void callOnStack(void (*Function)(void *
 }
 
 void runOnDeepStack(function_ref<void()> Work) {
-#if LLVM_ADDRESS_SANITIZER_BUILD
-  Work(); // it knows the thread's stack only
-#else
+  if (LLVM_ADDRESS_SANITIZER_BUILD) // it knows the thread's stack only
+    return Work();
   // It stays with the thread: a jump may lead out of Work, and nobody comes by here then.
   static thread_local const StackMemory Stack;
   if (!Stack || Stack.contains(&Work))
@@ -98,7 +97,6 @@ void runOnDeepStack(function_ref<void()> Work) {
   callOnStack([](void *Work) { (*static_cast<function_ref<void()> *>(Work))(); }, &Work,
               Stack.getTop());
   Stack.giveBackPages();
-#endif
 }
 
 } // namespace zgpu

@@ -198,14 +198,13 @@ def run(seed, write):
         with open(f"{name}.ll", "w") as file:
             file.write(MODULE.format(invocations * results, " ".join(map(str, numbers)),
                                      given and f"\n; pointer 2 i32{given}", expected) + module)
-        return subprocess.run([seeds.find_tool(), level, f"{name}.ll"], capture_output=True, text=True, timeout=200)
+        return seeds.run_limited([seeds.find_tool(), level, f"{name}.ll"], 200)
 
-    try:
-        done = compare(*here)
-        # clang's optimiser takes `x = y - x` in a loop over vectors for `x = x - y`, here and for the GPU.
-        if done.returncode and (optimised := run_here(name, "-O1")):
-            done = compare(*optimised)
-    except subprocess.TimeoutExpired:
+    done = compare(*here)
+    # clang's optimiser takes `x = y - x` in a loop over vectors for `x = x - y`, here and for the GPU.
+    if done and done.returncode and (optimised := run_here(name, "-O1")):
+        done = compare(*optimised)
+    if not done:
         return "takes too long"
     # What csmith writes can be undefined, and clang chose another value for the GPU; or a block has very many instructions.
     if seed % 2 == 0 and re.search(r"Infinite loop is not allowed|still runs after \d+ steps", done.stderr + done.stdout):

@@ -10,7 +10,6 @@ whole and in parts, through variables, functions, phis and selections, with diff
 import os
 import random
 import struct
-import subprocess
 import sys
 import tempfile
 
@@ -376,9 +375,8 @@ def write(folder, seed):
 def run(seed):
     with tempfile.TemporaryDirectory() as folder:
         path = write(folder, seed)
-        try:
-            done = subprocess.run([seeds.find_tool(), path], capture_output=True, text=True, timeout=100)
-        except subprocess.TimeoutExpired:
+        done = seeds.run_limited([seeds.find_tool(), path], 100)
+        if not done:
             return f'{seed}: takes too long'
         text = (done.stdout + done.stderr).replace(folder + '/', '').strip()
         return f'{seed}: {text or done.returncode}' if done.returncode or text else None

@@ -12,7 +12,6 @@ The options come from Options.def. Beside them stands which ones are left out, a
 import os
 import random
 import re
-import subprocess
 import sys
 
 import seeds
@@ -63,10 +62,8 @@ def find_programs():
 
 def run(chip, options, files):
     """What is wrong, or nothing."""
-    try:
-        done = subprocess.run([seeds.find_tool(), '--chip', chip, *seeds.list_options(options), *files], capture_output=True,
-                              text=True, errors='replace', timeout=120 + 2 * len(files))
-    except subprocess.TimeoutExpired:
+    done = seeds.run_limited([seeds.find_tool(), '--chip', chip, *seeds.list_options(options), *files], 120 + 2 * len(files))
+    if not done:
         return 'hangs'
     if not done.returncode:
         return ''

@@ -3,6 +3,7 @@ import concurrent.futures
 import os
 import re
 import shutil
+import signal
 import subprocess
 import sys
 import tempfile
@@ -39,11 +40,21 @@ def run_batches(run_batch, first, last, size, processes, things):
     return bad
 
 
+def run_limited(words, seconds, folder=None):
+    """Ends a call that works longer. The clock would count what others do on a busy machine, too: it is only for those that
+    wait for ever. Returns None then."""
+    limited = ['bash', '-c', f'ulimit -St {seconds}; exec "$@"', '', *words]
+    try:
+        done = subprocess.run(limited, cwd=folder, capture_output=True, text=True, timeout=20 * seconds, errors='replace')
+    except subprocess.TimeoutExpired:
+        return None
+    return None if done.returncode == -signal.SIGXCPU else done
+
+
 def find_problem(words, folder=None, seconds=600):
     """How a call ends, when that isn't well."""
-    try:
-        done = subprocess.run(words, cwd=folder, capture_output=True, text=True, timeout=seconds, errors='replace')
-    except subprocess.TimeoutExpired:
+    done = run_limited(words, seconds, folder)
+    if not done:
         return f'takes more than {seconds} seconds'
     return f'ends with {done.returncode} {(done.stdout + done.stderr).strip()}' if done.returncode else ''
 

@@ -139,6 +139,7 @@ uint getBaseShaderID(uint stage) {
 }
 
 void scheduleCallable(uint index) {
+  index = limitCallableRecord(index);
   noteRecord(index);
   scheduleShader(dummyRayId(), WORD(getRecord(InCallableTable, index)));
 }

@@ -88,6 +88,10 @@ REPLACED uint getHitGrpShaderId(uint record, ulong base, uint kind) {
   return (uint)base + record + 4 * kind;
 }
 REPLACED uint getMissShaderId(uint index, ulong base) { return (uint)base + index; }
+/// Where nobody trusts the shaders, the first record takes the place of those that a table lacks.
+PURE uint limitHitRecord(uint index);
+PURE uint limitMissRecord(uint index);
+PURE uint limitCallableRecord(uint index);
 REPLACED bool getIsPhysicalFromASharp(ulong handle) { return !(handle >> 63); }
 REPLACED uint useIndirectASharp(ulong handle) { return (uint)handle; }
 REPLACED uint noteSpecialization(uint index) { return index; }
@@ -135,7 +139,8 @@ static struct HitNumbers getNumbers(const RayQuery *q, const struct Hit *hit, ui
   n.primitive = getPrimitive(q, hit);
   n.geometry = getGeometry(q, hit);
   n.customIndex = loadInstanceWord(q, hit->instance, CUSTOM_INDEX_AT);
-  n.group = stride * n.geometry + loadInstanceWord(q, hit->instance, RECORD_OFFSET_AT) + offset;
+  n.group = limitHitRecord(stride * n.geometry +
+                           loadInstanceWord(q, hit->instance, RECORD_OFFSET_AT) + offset);
   return n;
 }
 
@@ -273,6 +278,7 @@ SHARED static uint traceRay(uint specialization, bool mayResume, TRACE_PARAMETER
   char *payload = isInline ? storage->payload : 0;
   uint shader = 0;
   if (!q.committedStatus) {
+    missIndex = limitMissRecord(missIndex);
     const uint record = missIndex * missTableStride;
     shader = getMissShaderId(missIndex, missTable + record);
     if (isInlinedSubstate(shader, MissStage))

@@ -10,10 +10,16 @@ namespace zcc {
 
 /// Where the tables of hit and miss shaders are, and how long their records.
 void lowerShaderTableQueries(RayMemory &Memory);
+/// Calls that give the length of a table's records, until lowerRecordLimits().
+inline constexpr char HitRecordBytes[] = "getHitRecordBytes",
+                      MissRecordBytes[] = "getMissRecordBytes";
+/// Whether a table has the record that a trace or call asks for, and how long it is.
+void lowerRecordLimits(RayMemory &Memory);
 
-/// Offset bytes into what the application has written into a shader's record.
+/// Offset bytes into what the application has written into a shader's record. Behind RecordBytes,
+/// which may be null, there are zeros.
 llvm::Value *loadFromShaderRecord(llvm::IRBuilderBase &Builder, llvm::Value *Record,
-                                  llvm::Value *Offset, llvm::Type *Ty);
+                                  llvm::Value *RecordBytes, llvm::Value *Offset, llvm::Type *Ty);
 /// GetIndex gives the number of the record that the ray's shader runs for; ray generation needs
 /// none.
 void lowerShaderRecordLoads(RayMemory &Memory,

@@ -104,6 +104,10 @@ Value *RayMemory::getTableStride(IRBuilderBase &Builder, RayConstant Table) {
                    "shader.table.stride");
 }
 
+Value *RayMemory::getTableSize(IRBuilderBase &Builder, RayConstant Table) {
+  return getNumber(Builder, Table, Data.SwapShaderTableSizeAndStride ? 2 : 4, "shader.table.size");
+}
+
 Value *RayMemory::getPointer(IRBuilderBase &Builder, Value *Base, Value *Offset, Type *Ty,
                              const Twine &Name) {
   Value *Address = Builder.CreateGEP(Builder.getInt8Ty(), Base, Offset);

@@ -41,6 +41,8 @@ public:
   llvm::Value *getAddress(llvm::IRBuilderBase &Builder, RayConstant Constant, unsigned Register,
                           const llvm::Twine &Name = "");
   llvm::Value *getTableStride(llvm::IRBuilderBase &Builder, RayConstant Table);
+  /// In bytes.
+  llvm::Value *getTableSize(llvm::IRBuilderBase &Builder, RayConstant Table);
 
   /// Base + Offset bytes, as a pointer to Ty.
   llvm::Value *getPointer(llvm::IRBuilderBase &Builder, llvm::Value *Base, llvm::Value *Offset,

@@ -12,6 +12,7 @@
 #include "Optimizer/Support/CallBuilder.h"
 #include "RayPipeline/Calls.h"
 #include "RayPipeline/Memory/Lowerings.h"
+#include "RayPipeline/RayPipeline.h"
 #include "Request/CompileData.h"
 
 using namespace llvm;
@@ -39,16 +40,61 @@ void lowerShaderTableQueries(RayMemory &Memory) {
   }
 }
 
-Value *loadFromShaderRecord(IRBuilderBase &Builder, Value *Record, Value *Offset, Type *Ty) {
+/// A record of a table that repeats one ends where the table does.
+static Value *getRecordBytes(RayMemory &Memory, RayConstant Table, IRBuilder<> &Builder) {
+  if (Table == RayConstant::RaygenTable)
+    return Memory.getNumber(Builder, Table, 2, "shader.table.size");
+  Value *Stride = Memory.getTableStride(Builder, Table);
+  return Builder.CreateSelect(Builder.CreateIsNull(Stride), Memory.getTableSize(Builder, Table),
+                              Stride);
+}
+
+void lowerRecordLimits(RayMemory &Memory) {
+  static constexpr std::pair<const char *, RayConstant> Limits[] = {
+      {"limitHitRecord", RayConstant::HitTable},
+      {"limitMissRecord", RayConstant::MissTable},
+      {"limitCallableRecord", RayConstant::CallableTable}};
+  for (auto [Name, Table] : Limits)
+    replaceCalls(Memory.M, Name, [&, T = Table](CallInst &Call, IRBuilder<> &Builder) -> Value * {
+      Value *Index = Call.getArgOperand(0);
+      if (!isUntrustedPipeline(Memory.Data))
+        return Index;
+      auto Widen = [&](Value *V) { return Builder.CreateZExt(V, Builder.getInt64Ty()); };
+      Value *Place = Builder.CreateMul(Widen(Index), Widen(Memory.getTableStride(Builder, T)));
+      Value *IsThere = Builder.CreateICmpULT(Place, Widen(Memory.getTableSize(Builder, T)));
+      return Builder.CreateSelect(IsThere, Index, Builder.getInt32(0));
+    });
+  for (auto [Name, Table] : {std::pair(HitRecordBytes, RayConstant::HitTable),
+                             std::pair(MissRecordBytes, RayConstant::MissTable)})
+    replaceCalls(Memory.M, Name, [&, T = Table](CallInst &, IRBuilder<> &Builder) {
+      return getRecordBytes(Memory, T, Builder);
+    });
+}
+
+Value *loadFromShaderRecord(IRBuilderBase &Builder, Value *Record, Value *RecordBytes,
+                            Value *Offset, Type *Ty) {
   constexpr uint32_t IdentifierBytes = 32;
-  Value *Data = Builder.CreateConstGEP1_32(Builder.getInt8Ty(), Record, IdentifierBytes);
-  Value *At = Builder.CreatePointerCast(Builder.CreateGEP(Builder.getInt8Ty(), Data, Offset),
+  Value *IsInside = nullptr, *Place = nullptr;
+  if (RecordBytes) {
+    const DataLayout &DL = Builder.GetInsertBlock()->getModule()->getDataLayout();
+    Value *Rest = Builder.CreateSub(
+        RecordBytes, Builder.getInt32(IdentifierBytes + DL.getTypeStoreSize(Ty) - 1));
+    IsInside = Builder.CreateAnd(Builder.CreateICmpSGT(Rest, Builder.getInt32(0)),
+                                 Builder.CreateICmpULT(Offset, Rest));
+    Place =
+        Builder.CreateSelect(IsInside, Builder.CreateAdd(Offset, Builder.getInt32(IdentifierBytes)),
+                             Builder.getInt32(0));
+  } else {
+    Record = Builder.CreateConstGEP1_32(Builder.getInt8Ty(), Record, IdentifierBytes);
+    Place = Offset;
+  }
+  Value *At = Builder.CreatePointerCast(Builder.CreateGEP(Builder.getInt8Ty(), Record, Place),
                                         Ty->getPointerTo(AddressSpace::Global));
   LoadInst *Load = Builder.CreateAlignedLoad(Ty, At, Align(4));
   Load->setMetadata(
       ModuleName::ReadOnlyGlobalUniformLoad,
       MDNode::get(Builder.getContext(), ConstantAsMetadata::get(Builder.getInt32(0))));
-  return Load;
+  return IsInside ? Builder.CreateSelect(IsInside, Load, Constant::getNullValue(Ty)) : Load;
 }
 
 static RayConstant getTableOfStage(uint32_t Stage) {
@@ -78,7 +124,9 @@ void lowerShaderRecordLoads(RayMemory &Memory, function_ref<Value *(IRBuilder<> 
                                 {GetIndex(Builder), Memory.getTableStride(Builder, Table)});
       Record = Builder.CreateGEP(Builder.getInt8Ty(), Record, Place, "stbl.disp");
     }
-    return loadFromShaderRecord(Builder, Record, Call.getArgOperand(0), Call.getType());
+    Value *Bytes =
+        isUntrustedPipeline(Memory.Data) ? getRecordBytes(Memory, Table, Builder) : nullptr;
+    return loadFromShaderRecord(Builder, Record, Bytes, Call.getArgOperand(0), Call.getType());
   });
 }
 

@@ -240,6 +240,7 @@ static void linkRuntime(RayPipeline &Pipeline, RayMemory &Memory, TraversalKind 
     linkTraceRay(Pipeline, M, Kind);
   lowerStructureHandles(Memory);
   lowerShaderTableQueries(Memory);
+  lowerRecordLimits(Memory);
   lowerHeapBases(Memory);
 }
 

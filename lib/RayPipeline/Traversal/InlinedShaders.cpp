@@ -131,8 +131,9 @@ bool tryInlineShader(RayPipeline &Pipeline, unsigned Index) {
 // Into the traversal
 //===----------------------------------------------------------------------===//
 
-/// What the shader asked the pipeline for becomes a parameter.
-static Function *addParameters(Module &M, unsigned PayloadSpace) {
+/// What the shader asked the pipeline for becomes a parameter. RecordBytes is a call that gives the
+/// length of its record, if somebody wants to know.
+static Function *addParameters(Module &M, const char *RecordBytes, unsigned PayloadSpace) {
   Function *Old = getOnlyFunction(M);
   LLVMContext &Context = M.getContext();
   Type *Bytes = Type::getInt8PtrTy(Context, AddressSpace::Global);
@@ -147,7 +148,9 @@ static Function *addParameters(Module &M, unsigned PayloadSpace) {
 
   Argument *Record = New->getArg(0), *Attributes = New->getArg(1), *Payload = New->getArg(2);
   replaceTypedCalls(M, "LoadSRB", [&](CallInst &Call, IRBuilder<> &Builder) {
-    return loadFromShaderRecord(Builder, Record, Call.getArgOperand(0), Call.getType());
+    Value *Bytes =
+        RecordBytes ? callRayFunction(Builder, RecordBytes, Builder.getInt32Ty(), {}) : nullptr;
+    return loadFromShaderRecord(Builder, Record, Bytes, Call.getArgOperand(0), Call.getType());
   });
   replaceTypedCalls(M, "loadHitAttr", [&](CallInst &, IRBuilder<> &) { return Attributes; });
   replaceTypedCalls(M, "getRayPipelinePointer", [&](CallInst &Call, IRBuilder<> &Builder) {
@@ -237,7 +240,10 @@ void specializeForInlinedShaders(RayPipeline &Pipeline, Module &M, unsigned Payl
   SmallVector<Function *, 4> ClosestHits, Misses;
   for (const InlinedShader &Shader : Pipeline.inlinedShaders) {
     std::unique_ptr<Module> Copy = CloneModule(*Shader.module);
-    const std::string Name = addParameters(*Copy, PayloadSpace)->getName().str();
+    const char *RecordBytes = !isUntrustedPipeline(Pipeline.Data) ? nullptr
+                              : Shader.kind == RayStage::Miss     ? MissRecordBytes
+                                                                  : HitRecordBytes;
+    const std::string Name = addParameters(*Copy, RecordBytes, PayloadSpace)->getName().str();
     mergeModuleRecords(M, *Copy);
     dropModuleRecords(*Copy);
     Copy->setDataLayout(M.getDataLayout());

@@ -185,6 +185,7 @@ uint32_t lowerToComputeShader(RayPipeline &Pipeline, unsigned Index) {
   createLaunchCode(Memory, *Main);
   lowerStructureHandles(Memory);
   lowerShaderTableQueries(Memory);
+  lowerRecordLimits(Memory);
   lowerHeapBases(Memory);
   lowerShaderRecordLoads(Memory, nullptr);
   Pipeline.dump(M, Data.rayShaders[Index].stageKind, "csClone", Entry.subState);

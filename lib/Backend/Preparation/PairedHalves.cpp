@@ -14,7 +14,8 @@
 //   2. a cycle for each value that is converted between two rows or for somebody else, and the time
 //      until it is there; but arithmetic that has only one reader gives what that reads, one value
 //      at a time
-//   3. nothing for samples, uniforms and numbers: they come in both widths
+//   3. nothing for samples, numbers and the uniforms that arithmetic reads: these come in both
+//      widths
 //
 //===----------------------------------------------------------------------===//
 
@@ -276,12 +277,13 @@ void MediumRows::addReaders(const Row &R, uint64_t Runs) {
   }
 }
 
-/// What it costs to convert what comes from elsewhere, such as conditions. These are mostly there
-/// early, so others fill the time.
+/// What it costs to convert what comes from elsewhere, such as conditions, and uniforms for a
+/// select, which moves their bits. These are mostly there early, so others fill the time.
 void MediumRows::addOperands(const Row &R, uint64_t Runs) {
   for (const Instruction *I : R.Values)
     for (const Value *V : I->operands()) {
-      if (isa<ExtractElementInst>(I) || getRow(V) || isConstant(V) ||
+      const bool IsInBothWidths = isa<Constant>(V) || (isConstant(V) && !isa<SelectInst>(I));
+      if (isa<ExtractElementInst>(I) || getRow(V) || IsInBothWidths ||
           !(V->getType()->isFloatTy() || V->getType()->isIntegerTy(1)))
         continue;
       unsigned &Node = Narrowed[V];

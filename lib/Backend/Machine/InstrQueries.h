@@ -132,6 +132,16 @@ inline bool isLongLatency(const llvm::MachineInstr &MI) {
          Class == llvm::ZGPU::ZIC_LDST;
 }
 
+/// Do the units that run A and B answer in an order of their own? What the same unit writes later
+/// also arrives later.
+inline bool haveSeparateQueues(const llvm::MachineInstr &A, const llvm::MachineInstr &B) {
+  if (ZGPUInstrInfo::getLatencyInstrClass(A) != ZGPUInstrInfo::getLatencyInstrClass(B))
+    return true;
+  if (ZGPUInstrInfo::isLoadStoreInstruction(A))
+    return ZGPUInstrInfo::mayAccessLocalMemory(A) != ZGPUInstrInfo::mayAccessLocalMemory(B);
+  return TEXInstrInfo::isDerivOrInfoInst(A) != TEXInstrInfo::isDerivOrInfoInst(B);
+}
+
 } // namespace zgpu
 
 #endif

@@ -201,10 +201,12 @@ bool ZGPUGlobalRegAlloc::fitsRegFileLimits(GRAPhysReg R) const {
 
 /// What a result costs that is still to come, in values that have to be read.
 static constexpr unsigned WaitForResult = 1000;
+/// Nobody misses a wave while others wait, as long as no more registers are in use.
+static constexpr unsigned RegsWithManyWaves = 24;
 
 /// May LI's group begin in R and those behind it? Counts the values that long-latency instructions
-/// still read from R then, and the results that they write to one of the registers. The texture
-/// unit itself never overwrites what it has to read.
+/// still read from R then, and the results that they write to one of the registers, unless waves
+/// are worth more than the wait. The texture unit itself never overwrites what it has to read.
 bool ZGPUGlobalRegAlloc::isFreeOfLatencyWindows(const GRALiveInterval &LI, GRAPhysReg R,
                                                 unsigned NumRegs, unsigned &Wait) const {
   Wait = 0;
@@ -216,6 +218,13 @@ bool ZGPUGlobalRegAlloc::isFreeOfLatencyWindows(const GRALiveInterval &LI, GRAPh
     return ZGPUInstrInfo::isTextureInstruction(*getInstr(Slot & ~1u));
   };
   const bool StartsAsSample = !IsUniformReg && IsSample(Begin);
+  // Memory and textures write their results in order, so LI's own comes last. All others are waited
+  // for, but not long.
+  auto IsWaitedFor = [&](const MachineInstr &Access) {
+    return ZGPUInstrInfo::isNonLocalMemoryAccess(&Access)
+               ? haveSeparateQueues(Access, *getInstr(Begin & ~1u))
+               : UsedRegCount[R.RCID] <= RegsWithManyWaves;
+  };
   auto AddWindows = [&](GRAPhysReg P, bool IsFirst) {
     auto It = LatencyWindowMap.find(getAllocClass(P.RCID)->getRegister(P.Index));
     if (It == LatencyWindowMap.end())
@@ -223,7 +232,7 @@ bool ZGPUGlobalRegAlloc::isFreeOfLatencyWindows(const GRALiveInterval &LI, GRAPh
     for (const LatencyWindow &W : It->second)
       if (W.contains(Begin)) {
         if (W.IsResult)
-          Wait += WaitForResult;
+          Wait += IsWaitedFor(*getInstr(W.Begin - 2)) ? WaitForResult : 0;
         else
           Wait += IsFirst && !(StartsAsSample && IsSample(W.Begin - 2));
       }
@@ -554,8 +563,6 @@ Optional<unsigned> ZGPUGlobalRegAlloc::chooseFreeReg(PerAllocCtx &Ctx, GRALiveIn
     Ctx.RegLimit = 0;
   }
 
-  // Nobody misses a wave while others wait, as long as no more registers are in use.
-  constexpr unsigned RegsWithManyWaves = 24;
   // Of registers whose old values somebody still has to read, the one with the fewest such readers.
   unsigned Best = ~0u, ShortestWait = ~0u, FewestMoves = ~0u;
   const GRASlot Begin = Ctx.LIs[First]->beginSlotIdx();

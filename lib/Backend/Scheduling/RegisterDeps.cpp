@@ -9,6 +9,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Latency/LatencyAccesses.h"
+#include "Backend/Machine/InstrQueries.h"
 #include "Backend/Scheduling/SchedGraphBuilder.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
@@ -110,15 +111,6 @@ void SchedGraphBuilder::addVirtualDeps(unsigned Node) {
 //===----------------------------------------------------------------------===//
 // Behind register allocation
 //===----------------------------------------------------------------------===//
-
-/// Do the units that run them answer in an order of their own?
-static bool haveSeparateQueues(const MachineInstr &A, const MachineInstr &B) {
-  if (ZGPUInstrInfo::getLatencyInstrClass(A) != ZGPUInstrInfo::getLatencyInstrClass(B))
-    return true;
-  if (ZGPUInstrInfo::isLoadStoreInstruction(A))
-    return ZGPUInstrInfo::mayAccessLocalMemory(A) != ZGPUInstrInfo::mayAccessLocalMemory(B);
-  return TEXInstrInfo::isDerivOrInfoInst(A) != TEXInstrInfo::isDerivOrInfoInst(B);
-}
 
 static bool touchesUniform(Register Reg) {
   return ZGPURegisterInfo::isUGPRRegisterClass(ZGPURegisterInfo::getPhysRegClass(Reg));

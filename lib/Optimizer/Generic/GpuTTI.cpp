@@ -14,6 +14,7 @@
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/IntrinsicInst.h"
 #include "llvm/IR/Module.h"
+#include "llvm/IR/PatternMatch.h"
 #include "llvm/Transforms/InstCombine/InstCombiner.h"
 #include <climits>
 
@@ -167,12 +168,19 @@ static bool vanishesWithLoops(const User *U) {
   return Array && fitsRegisters(*Array);
 }
 
+/// imin(i, INT32_MAX) keeps the bits of an element's number until buffers have addresses.
+static bool isLimitOfAnyIndex(const User &U) {
+  auto *Call = dyn_cast<CallInst>(&U);
+  return Call && getIntrinsicID(Call) == Intrinsic::zgpu_imin &&
+         match(Call->getArgOperand(1), PatternMatch::m_MaxSignedValue());
+}
+
 InstructionCost GpuTTI::getUserCost(const User *U, ArrayRef<const Value *> Operands,
                                     TTI::TargetCostKind Kind) {
   // Elements are registers when the loops that count them are gone.
   if (isa<LoadInst, StoreInst>(U) && getArrayOfCountedElement(getLoadStorePointerOperand(U)))
     return TTI::TCC_Free;
-  if (Kind == TTI::TCK_CodeSize && vanishesWithLoops(U))
+  if (Kind == TTI::TCK_CodeSize && (vanishesWithLoops(U) || isLimitOfAnyIndex(*U)))
     return TTI::TCC_Free;
   // A loop of medium precision is unrolled where that of high precision is.
   if (Kind != TTI::TCK_RecipThroughput && isa<FPExtInst, FPTruncInst>(U))
@@ -287,7 +295,7 @@ void GpuTTI::getUnrollingPreferences(Loop *L, ScalarEvolution &,
   if (countsElements(*L))
     Preferences.Threshold = 4096;
   else if (Language == ShaderLanguage::Graphics && writesElements(*L))
-    Preferences.Threshold = 1200;
+    Preferences.Threshold = 2400;
 
   if (Optional<unsigned> Threshold = getTuningFlag(M, PassTuning::UnrollThreshold))
     Preferences.Threshold = *Threshold;

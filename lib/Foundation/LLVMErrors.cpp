@@ -110,20 +110,25 @@ ArrayRef<void *> findVariables(const void *Code) {
   return S.Found;
 }
 
+/// Between variables is room that sanitizers let nobody else read.
+LLVM_NO_SANITIZE("address") void *readWord(void *const &Word) { return Word; }
+
 /// Puts Ours into its place for the first time. Without memory the next call does it.
 void install(void (*Install)(fatal_error_handler_t, void *), const Handler &Ours, Place &P) {
   const ArrayRef<void *> Variables = findVariables(reinterpret_cast<void *>(Install));
   auto *Before = static_cast<void **>(std::malloc(Variables.size() * sizeof(void *)));
   if (!Before)
     return;
-  copy(Variables, Before);
+  transform(Variables, Before, readWord);
   Install(Ours.Call, Ours.UserData);
   for (size_t I = 0; I + 1 < Variables.size(); ++I) {
-    auto *Here = reinterpret_cast<Handler *>(const_cast<void **>(&Variables[I]));
-    if (!(*Here == Ours))
+    auto makeHandler = [](void *Call, void *UserData) {
+      return Handler{reinterpret_cast<fatal_error_handler_t>(Call), UserData};
+    };
+    if (!(makeHandler(readWord(Variables[I]), readWord(Variables[I + 1])) == Ours))
       continue;
-    P.Former = {reinterpret_cast<fatal_error_handler_t>(Before[I]), Before[I + 1]};
-    P.Current = Here;
+    P.Former = makeHandler(Before[I], Before[I + 1]);
+    P.Current = reinterpret_cast<Handler *>(const_cast<void **>(&Variables[I]));
     break;
   }
   std::free(Before);

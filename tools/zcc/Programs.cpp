@@ -162,9 +162,9 @@ static StringRef getMissingEnd(StringRef Code) {
   return IsFunction ? "'{' or a semicolon" : "semicolon";
 }
 
-/// A forgotten semicolon is noticed on the next line. Points to where it may belong: that is the last
-/// line in front, or behind an `#endif` one of those that its branches and the line above them end
-/// with, since nobody here knows which branches count.
+/// A forgotten semicolon is noticed on the next line. Points to where it may belong: that is the
+/// last line in front, or behind an `#endif` one of those that its branches and the line above them
+/// end with, since nobody here knows which branches count.
 static void suggestSemicolon(const ShaderSource &Shader, unsigned ErrorLine) {
   const StringRef Source = Shader.Buffer->getBuffer();
   SmallVector<StringRef, 0> Lines;

@@ -35,12 +35,39 @@ struct GpuAAAnalysis : AnalysisInfoMixin<GpuAAAnalysis> {
 };
 AnalysisKey GpuAAAnalysis::Key;
 
+/// LLVM's own analysis for the first Most questions. Behind them any two places may be the same.
+/// Each load asks about the writes of up to 200 blocks, which is too much when an array stands for
+/// the registers of another machine and a switch has a case for each of its instructions. Long
+/// shaders of games ask 30,000 questions.
+class BoundedAA : public BasicAAResult {
+public:
+  explicit BoundedAA(BasicAAResult &&Whole) : BasicAAResult(std::move(Whole)) {}
+  AliasResult alias(const MemoryLocation &A, const MemoryLocation &B, AAQueryInfo &Query) {
+    return NumAnswers++ < Most ? BasicAAResult::alias(A, B, Query)
+                               : AliasResult(AliasResult::MayAlias);
+  }
+  void setAAResults(AAResults *) {} ///< what it asks itself about parts of a pointer doesn't count
+
+private:
+  static constexpr unsigned Most = 100'000;
+  unsigned NumAnswers = 0;
+};
+
+struct BoundedAAAnalysis : AnalysisInfoMixin<BoundedAAAnalysis> {
+  using Result = BoundedAA;
+  static AnalysisKey Key;
+  Result run(Function &F, FunctionAnalysisManager &Analyses) {
+    return Result(BasicAA().run(F, Analyses));
+  }
+};
+AnalysisKey BoundedAAAnalysis::Key;
+
 } // namespace
 
 LLVMNumbering::LLVMNumbering() {
   Analyses.registerPass([] {
     AAManager AA;
-    AA.registerFunctionAnalysis<BasicAA>();
+    AA.registerFunctionAnalysis<BoundedAAAnalysis>();
     AA.registerFunctionAnalysis<ScopedNoAliasAA>();
     AA.registerFunctionAnalysis<TypeBasedAA>();
     AA.registerFunctionAnalysis<GpuAAAnalysis>();
@@ -58,7 +85,7 @@ LLVMNumbering::LLVMNumbering() {
   });
   Analyses.registerPass([] { return PassInstrumentationAnalysis(); });
   Analyses.registerPass([] { return AssumptionAnalysis(); });
-  Analyses.registerPass([] { return BasicAA(); });
+  Analyses.registerPass([] { return BoundedAAAnalysis(); });
   Analyses.registerPass([] { return DominatorTreeAnalysis(); });
   Analyses.registerPass([] { return GpuAAAnalysis(); });
   Analyses.registerPass([] { return LoopAnalysis(); });

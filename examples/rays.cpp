@@ -94,6 +94,10 @@ static const Pipeline *compilePipeline(Driver &Driver, const std::vector<std::st
 }
 
 int main(int Count, char **Words) {
+  if (Count < 2) {
+    fputs("rays takes the shaders of a pipeline\n", stderr);
+    return 2;
+  }
   Driver Driver(Driver::Vulkan);
   const std::vector<std::string> Files(Words + 1, Words + Count);
   const Pipeline *Pipeline = compilePipeline(Driver, Files);

@@ -10,7 +10,9 @@
 // memory knows all that this wave did before. The compiler makes plain accesses of
 // atomic reads and writes of shared memory, so these count as atomic where the
 // word is used in that way: a read of what another wave has changed in one step, a
-// write to what the wave itself has changed so.
+// write to what the wave itself has changed so. A wave that reads what it has changed
+// itself, before others do, is reported: so looks a missing barrier behind a counter. So
+// does `atomicAdd(x, 0)`, whose result is a matter of luck there as well.
 //
 //===----------------------------------------------------------------------===//
 

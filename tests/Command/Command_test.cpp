@@ -418,6 +418,9 @@ TEST_F(Command, SaysWhatIsWrongInShaders) {
       {"colour = vec4(1.0)\n}", "a.frag:6: error: '}' : Syntax error:  syntax error\n}\n^\n"
                                 "a.frag:5: note: 'vec4(1.0)' may lack a semicolon behind it\n"
                                 "  colour = vec4(1.0)\n           ^\n"},
+      {"colour = vec4(1.0\n}", "a.frag:6: error: '}' : Syntax error:  syntax error\n}\n^\n"
+                               "a.frag:5: note: 'vec4(1.0' may lack a ')' behind it\n"
+                               "  colour = vec4(1.0\n           ^\n"},
       {"float x = 1.0\n#ifdef DARK\n  x = 0.5;\n#endif\n  colour = vec4(x);\n}",
        "a.frag:9: error: 'colour' : Syntax error:  syntax error\n  colour = vec4(x);\n  ^\n"
        "a.frag:5: note: '1.0' may lack a semicolon behind it\n  float x = 1.0\n            ^\n"},

@@ -153,6 +153,8 @@ static size_t findLastBracket(StringRef Text) {
 static StringRef getMissingEnd(StringRef Code) {
   if (!isAlnum(Code.back()) && !StringRef(")].").contains(Code.back()))
     return "";
+  if (Code.count('(') > Code.count(')'))
+    return "')'";
   const StringRef Head = Code.take_front(findLastBracket(Code)).rtrim();
   if (Regex("^(} *)?(else +)?(if|for|while|switch)$").match(Head) ||
       Regex("^(} *)?(else|do)$").match(Code))

@@ -1,0 +1,5 @@
+// The precompiled header of the tests: they all include gtest, which takes longer than most of them.
+
+#include "pch.h"
+
+#include <gtest/gtest.h>

@@ -131,12 +131,18 @@ void ZGPUGlobalRegAlloc::coalescePHI(MachineInstr &PHI,
     if (LI && !LI->Segments.empty() &&
         (!LI_Earliest || LI->beginSlotIdx() <= LI_Earliest->beginSlotIdx()))
       LI_Earliest = LI;
-  for (GRALiveInterval *LI : Slots) {
+  // What a loop carries moves to the register that it prefers behind the loop, not in each round.
+  auto IsCarried = [&](unsigned Slot) {
+    return Slot && PHI.getOperand(2 * Slot).getMBB()->getNumber() >= PHI.getParent()->getNumber();
+  };
+  for (unsigned Slot = 0; Slot != Slots.size(); ++Slot) {
+    GRALiveInterval *LI = Slots[Slot];
     if (!LI || LI == LI_Earliest || ZGPURI::hasRegAliasHint(*MF, LI->Reg))
       continue;
     assert(LI_Earliest && "At least one interval must exist");
     unsigned Type = hintType(LI->Reg);
-    if (Type != ZGPURI::RegNone && Type != ZGPURI::RegMayVec)
+    if (Type != ZGPURI::RegNone && Type != ZGPURI::RegMayVec &&
+        !(Type == ZGPURI::RegPref && IsCarried(Slot)))
       continue;
     ZGPURI::setRegAllocationHint(*MF, LI->Reg, ZGPURI::RegNone, 0, /*Force=*/true);
     ZGPURI::addRegAllocationHint(*MF, LI->Reg, LI_Earliest->Reg);

@@ -9,6 +9,15 @@
 // A block that waits for something before it branches has time for arithmetic of the blocks behind
 // the branch. What doesn't fit into the gaps, or would cost a wave by its registers, stays.
 //
+// A loop that has little else to do counts while it waits. Two numbers are equal also when the same
+// is taken from both:
+//
+//   add.s r0.x, r0.x, 1;             cmps.s.eq p0.x, r0.x, r0.z;    // r0.z = r0.y - 1
+//   (rpt2) nop;                =>    add.s r0.x, r0.x, 1;
+//   cmps.s.eq p0.x, r0.x, r0.y;      (rpt4) nop;
+//   (rpt5) nop;                      br !p0.x, L1
+//   br !p0.x, L1
+//
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Machine/KillFlags.h"
@@ -17,10 +26,12 @@
 #include "Backend/Scheduling/Passes.h"
 #include "Backend/Scheduling/Speculation.h"
 #include "Backend/Target/CompileOptions.h"
+#include "Backend/Target/Description/Comparisons.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Backend/Target/Preamble.h"
 #include "Backend/Target/ZGPUMachineFunctionInfo.h"
 #include "Backend/Target/ZGPUTargetMachine.h"
+#include "Foundation/Chips.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/ADT/DepthFirstIterator.h"
@@ -51,6 +62,7 @@ private:
   unsigned getStart(const MachineBasicBlock &MBB, const MachineInstr &MI) const;
   void noteStart(const MachineBasicBlock &MBB, const MachineInstr &MI, unsigned Start);
   unsigned countIdleCycles(const MachineBasicBlock &MBB, const MachineInstr &Branch);
+  bool compareOldCounter(const MachineInstr &Branch, const MachineLoop &Loop);
   bool isLastReader(const MachineInstr &MI, Register Source) const;
   bool readsCarried(const MachineInstr &MI, const MachineLoop &Loop) const;
   bool canMove(const MachineInstr &MI, unsigned Slots) const;
@@ -74,6 +86,9 @@ private:
 } // namespace
 
 using BlockList = SmallVector<const MachineBasicBlock *, 8>;
+
+/// From a sum to the comparison that reads it.
+static constexpr unsigned CounterLatency = 4;
 
 /// The cycle of the block in which all that MI reads is there.
 unsigned BranchGaps::getStart(const MachineBasicBlock &MBB, const MachineInstr &MI) const {
@@ -108,6 +123,73 @@ unsigned BranchGaps::countIdleCycles(const MachineBasicBlock &MBB, const Machine
     noteStart(MBB, MI, Start);
   }
   return 0;
+}
+
+/// May an immediate be added to the register? Some chips read only one constant at a time.
+static bool canAddNumber(Register Reg, const MachineFunction &MF) {
+  return getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_CONST_WITH_IMMEDIATE) ||
+         (MF.getRegInfo().getRegClass(Reg) == &ZGPU::FullRCRegClass &&
+          ZGPURI::getRegAllocationHint(MF, Reg).first != ZGPURI::RegConst);
+}
+
+/// Lets the condition of a loop's branch read the counter of this round, not the next one's.
+bool BranchGaps::compareOldCounter(const MachineInstr &Branch, const MachineLoop &Loop) {
+  MachineBasicBlock *Before = Loop.getLoopPredecessor();
+  MachineInstr *Compare = MRI->getVRegDef(Branch.getOperand(0).getReg());
+  if (!Before || !Compare || Compare->getParent() != Branch.getParent() ||
+      (Compare->getOpcode() != ZGPU::ICMP32rr && Compare->getOpcode() != ZGPU::ICMP32ri) ||
+      ZGPUInstrInfo::getInstrModifiers(*Compare) != (Mod::ComponentX | Mod::PredicateResult) ||
+      (Compare->getOperand(3).getImm() != Comparison::Equal &&
+       Compare->getOperand(3).getImm() != Comparison::NotEqual))
+    return false;
+  // Where other work takes longer, nobody waits for the counter.
+  const MachineBasicBlock &MBB = *Branch.getParent();
+  const unsigned NewEnd = getStart(MBB, Branch) - CounterLatency;
+  if (any_of(MBB, [&](const MachineInstr &MI) {
+        return !MI.isPHI() && &MI != &Branch && getStart(MBB, MI) > NewEnd;
+      }))
+    return false;
+  auto GetDefinition = [&](const MachineOperand &Op) {
+    return Op.isReg() && Op.getReg().isVirtual() ? MRI->getVRegDef(Op.getReg()) : nullptr;
+  };
+  for (unsigned Side : {1, 2}) {
+    MachineOperand &Next = Compare->getOperand(Side), &Limit = Compare->getOperand(3 - Side);
+    MachineInstr *Step = GetDefinition(Next);
+    if (!Step || Step->getOpcode() != ZGPU::IADDri || Step->getParent() != &MBB ||
+        ZGPUInstrInfo::getInstrModifiers(*Step) != Mod::ComponentX)
+      continue;
+    const MachineInstr *Counter = GetDefinition(Step->getOperand(1));
+    const int64_t Distance = Step->getOperand(2).isImm() ? Step->getOperand(2).getImm() : 0;
+    if (!Counter || !Counter->isPHI() || Counter->getParent() != Loop.getHeader() ||
+        MRI->getRegClass(Next.getReg()) != &ZGPU::FullRCRegClass || std::abs(Distance) != 1)
+      continue;
+    if (Limit.isImm()) {
+      if (Limit.getImm() < 1 || Distance < 0)
+        continue;
+      Limit.setImm(Limit.getImm() - Distance);
+    } else {
+      const MachineInstr *Source = GetDefinition(Limit);
+      if (!Source || Loop.contains(Source) || !canAddNumber(Limit.getReg(), *MF) ||
+          ZGPURegisterInfo::isUGPRRegisterClass(MRI->getRegClass(Limit.getReg())) ||
+          (!MRI->hasOneNonDBGUse(Limit.getReg()) &&
+           !hasRoom(BlockList(Loop.block_begin(), Loop.block_end()), /*IsInLoop=*/true)))
+        continue;
+      const Register Last = MRI->createVirtualRegister(&ZGPU::FullRCRegClass);
+      BuildMI(*Before, Before->getFirstTerminator(), Compare->getDebugLoc(),
+              getTargetMachine(*MF).getInstrInfo()->get(ZGPU::IADDri), Last)
+          .addReg(Limit.getReg())
+          .addImm(-Distance)
+          .addImm(Mod::ComponentX);
+      MRI->clearKillFlags(Limit.getReg());
+      Limit.setReg(Last);
+      Values.resize(MRI->getNumVirtRegs());
+    }
+    Next.setReg(Counter->getOperand(0).getReg());
+    MRI->clearKillFlags(Next.getReg());
+    Compare->getParent()->splice(Step->getIterator(), Compare->getParent(), Compare->getIterator());
+    return true;
+  }
+  return false;
 }
 
 /// Does nobody else need this value, so that the result can take its register?
@@ -249,11 +331,16 @@ bool BranchGaps::runOnMachineFunction(MachineFunction &Function) {
     MachineInstr *Branch = findConditionalBranch(MBB);
     if (!Branch || MBB.succ_size() != 2 || Preamble.count(&MBB))
       continue;
-    const unsigned Idle = countIdleCycles(MBB, *Branch);
+    const MachineLoop *Loop = Loops.getLoopFor(&MBB);
+    unsigned Idle = countIdleCycles(MBB, *Branch);
+    if (Loop && Idle >= CounterLatency && !Preamble.count(Loop->getLoopPredecessor()) &&
+        compareOldCounter(*Branch, *Loop)) {
+      Changed = true;
+      Idle = countIdleCycles(MBB, *Branch);
+    }
     unsigned Left = Idle;
     if (!Left)
       continue;
-    const MachineLoop *Loop = Loops.getLoopFor(&MBB);
     auto GetLeftLoop = [&](const MachineBasicBlock &From) {
       return Loop && !Loop->contains(&From) ? Loop : nullptr;
     };

@@ -540,8 +540,17 @@ private:
     bool IsResult; ///< the instruction writes the register, though only others are read
   };
   llvm::DenseMap<const GRALiveInterval *, llvm::SmallVector<LatencyWindow, 1>> LatencyWindowsOf;
-  /// The same by physical register.
-  std::map<unsigned, llvm::SmallVector<LatencyWindow, 4>> LatencyWindowMap;
+  /// The same of a physical register.
+  class RegisterWindows {
+  public:
+    void add(const LatencyWindow &New);
+    void forEachAt(GRASlot Slot, llvm::function_ref<void(const LatencyWindow &)> Visit) const;
+
+  private:
+    llvm::SmallVector<LatencyWindow, 4> Windows; ///< by their begins
+    GRASlot Longest = 0;
+  };
+  std::map<unsigned, RegisterWindows> LatencyWindowMap;
   std::vector<GRALiveInterval *> ClobberIntervals; ///< where calls destroy physical registers
   std::vector<GRASlot> CallSlots;
   std::vector<std::pair<llvm::Register, llvm::Register>> HalfRegAliases; ///< half, full

@@ -171,7 +171,8 @@ void ZGPUGlobalRegAlloc::assignRegister(GRALiveInterval &LI, unsigned PhysReg) {
       Windows != LatencyWindowsOf.end() &&
       (LatencyGroupingMode == 2 ||
        ZGPURegisterInfo::isUGPRRegisterClass(ZRI->getPhysRegClass(PhysReg))))
-    append_range(LatencyWindowMap[PhysReg], Windows->second);
+    for (const LatencyWindow &W : Windows->second)
+      LatencyWindowMap[PhysReg].add(W);
 }
 
 void ZGPUGlobalRegAlloc::unassignRegister(GRALiveInterval &LI) {
@@ -197,6 +198,19 @@ bool ZGPUGlobalRegAlloc::fitsRegFileLimits(GRAPhysReg R) const {
   WithR.First[R.RCID] = R.Index + 1;
   WithR.ExtendedClass = R.RCID;
   return ZGPURegisterInfo::fitsRegFileLimits(WithR, *ZTM, RegisterBudget);
+}
+
+void ZGPUGlobalRegAlloc::RegisterWindows::add(const LatencyWindow &New) {
+  Windows.insert(partition_point(Windows, [&](auto &W) { return W.Begin <= New.Begin; }), New);
+  Longest = std::max(Longest, New.End - New.Begin);
+}
+
+void ZGPUGlobalRegAlloc::RegisterWindows::forEachAt(
+    GRASlot Slot, function_ref<void(const LatencyWindow &)> Visit) const {
+  auto W = partition_point(Windows, [&](auto &W) { return W.Begin + Longest <= Slot; });
+  for (; W != Windows.end() && W->Begin <= Slot; ++W)
+    if (W->contains(Slot))
+      Visit(*W);
 }
 
 /// What a result costs that is still to come, in values that have to be read.
@@ -229,13 +243,12 @@ bool ZGPUGlobalRegAlloc::isFreeOfLatencyWindows(const GRALiveInterval &LI, GRAPh
     auto It = LatencyWindowMap.find(getAllocClass(P.RCID)->getRegister(P.Index));
     if (It == LatencyWindowMap.end())
       return;
-    for (const LatencyWindow &W : It->second)
-      if (W.contains(Begin)) {
-        if (W.IsResult)
-          Wait += IsWaitedFor(*getInstr(W.Begin - 2)) ? WaitForResult : 0;
-        else
-          Wait += IsFirst && !(StartsAsSample && IsSample(W.Begin - 2));
-      }
+    It->second.forEachAt(Begin, [&](const LatencyWindow &W) {
+      if (W.IsResult)
+        Wait += IsWaitedFor(*getInstr(W.Begin - 2)) ? WaitForResult : 0;
+      else
+        Wait += IsFirst && !(StartsAsSample && IsSample(W.Begin - 2));
+    });
   };
   for (unsigned I = 0; I != NumRegs; ++I) {
     const GRAPhysReg P = {R.RCID, R.Index + I};

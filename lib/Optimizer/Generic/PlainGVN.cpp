@@ -50,7 +50,7 @@ static constexpr unsigned MostReaders = 64;
 /// Longer functions go without LLVM's numbering, which would take a fifth of their time. Large
 /// shaders of games have ten thousand instructions.
 static constexpr size_t ManyInstructions = 50'000;
-/// How many known places a store is compared with.
+/// How many known places a store is compared with, in functions that aren't so long.
 static constexpr unsigned MostNeighbours = 16;
 
 namespace {
@@ -153,6 +153,7 @@ private:
   AAResults *AA = nullptr;
   MemoryStates *Memory = nullptr;
   KnownComputations *Known = nullptr;
+  bool IsLong = false; ///< the function
   std::vector<bool> IsAlive; ///< blocks; a known condition can keep the others from running
   /// Instructions that got another operand.
   SmallPtrSet<const User *, 32> Touched;
@@ -304,7 +305,7 @@ Value *PlainGVN::getOnlyValue(const PHINode &PHI) const {
 /// What is known of other places stays so.
 void PlainGVN::visitStore(StoreInst &Store) {
   // Places of several groups can have had the same number, so each is asked for its own.
-  auto Neighbours = Known->getContents(MostNeighbours);
+  auto Neighbours = Known->getContents(IsLong ? 0 : MostNeighbours);
   erase_if(Neighbours, [&](const std::pair<Computation, Value *> &Place) {
     return Place.first.State != Memory->getState(*Place.first.First);
   });
@@ -480,6 +481,7 @@ bool PlainGVN::runOnFunction(Function &F) {
   const std::vector<BasicBlock *> Blocks(Order.begin(), Order.end());
   MemoryStates States(*DT, Blocks);
   KnownComputations Computations(States.getInstructionCount());
+  IsLong = States.getInstructionCount() > ManyInstructions;
   Memory = &States;
   Known = &Computations;
   IsAlive.assign(Blocks.size(), false);

@@ -8,6 +8,7 @@ farthest first, with attributes of random types. Some records lack a shader, and
 at its first hit: then it only says that it has one.
 
   ctest random_judges: ZGPU_EXEC 1 6
+  ctest judges_without_boxes: ZGPU_EXEC 7700055 1 EnableRobustBufferAccess2=1    # reads three attributes where rays keep two
 """
 import random
 import sys

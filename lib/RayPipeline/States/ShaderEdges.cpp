@@ -218,6 +218,17 @@ static Align getPackedAlign(Type *Ty) {
   return Align(std::min<uint64_t>(Ty->getScalarSizeInBits() / 8, Word));
 }
 
+/// The first components of V, or all of them and zeros.
+static Value *resizeVector(Value *V, Type *Ty, IRBuilder<> &Builder) {
+  if (V->getType() == Ty)
+    return V;
+  const int Old = cast<FixedVectorType>(V->getType())->getNumElements();
+  SmallVector<int, 4> Sources;
+  for (int I = 0, New = cast<FixedVectorType>(Ty)->getNumElements(); I != New; ++I)
+    Sources.push_back(std::min(I, Old));
+  return Builder.CreateShuffleVector(V, Constant::getNullValue(V->getType()), Sources);
+}
+
 /// A closest-hit shader has the hit's attributes, the others those of the candidate.
 void ShaderEdges::lowerAttributes() {
   constexpr uint32_t CommittedAttributes = 200;
@@ -229,18 +240,20 @@ void ShaderEdges::lowerAttributes() {
                                   {getRay(Builder), Builder.getInt32(Field)});
     return getPointer(Builder, Base, Offset, Ty);
   };
-  // Where a pipeline has no boxes, shaders may declare more than a ray keeps. Nobody has written
-  // that.
-  const bool IsLimited = isUntrustedPipeline(Memory.Data);
-  auto IsOutside = [&](Type *Ty) {
-    return IsLimited && M.getDataLayout().getTypeStoreSize(Ty) > Size;
-  };
-  auto GetOffset = [&](CallInst &Call, IRBuilder<> &Builder, Type *Ty) -> Value * {
-    Value *Offset = Call.getArgOperand(0);
-    if (!IsLimited)
-      return Offset;
-    Value *Last = Builder.getInt32(Size - M.getDataLayout().getTypeStoreSize(Ty));
-    return Builder.CreateSelect(Builder.CreateICmpULT(Offset, Last), Offset, Last);
+  // Where a pipeline has no boxes, shaders may declare more than a ray keeps. What is there counts
+  // all the same, since they may be those of a pipeline with boxes.
+  auto LimitPlace = [&](Value *&Offset, Type *Ty, IRBuilder<> &Builder) -> Type * {
+    if (!isUntrustedPipeline(Memory.Data))
+      return Ty;
+    const uint32_t Bytes = Ty->getScalarSizeInBits() / 8;
+    auto *Number = dyn_cast<ConstantInt>(Offset);
+    const uint32_t Left = Size - (Number ? Number->getLimitedValue(Size) : 0);
+    const uint32_t Count = std::min(cast<FixedVectorType>(Ty)->getNumElements(), Left / Bytes);
+    if (!Number) {
+      Value *Last = Builder.getInt32(Size - Count * Bytes);
+      Offset = Builder.CreateSelect(Builder.CreateICmpULT(Offset, Last), Offset, Last);
+    }
+    return Count ? FixedVectorType::get(Ty->getScalarType(), Count) : nullptr;
   };
   AllocaInst *Copy = nullptr;
   auto GetCopy = [&] {
@@ -254,11 +267,7 @@ void ShaderEdges::lowerAttributes() {
     }
     return Copy;
   };
-  replaceTypedCalls(M, "loadHitAttr", [&](CallInst &Call, IRBuilder<> &Builder) -> Value * {
-    Type *Ty = Call.getType();
-    if (IsOutside(Ty))
-      return Constant::getNullValue(Ty);
-    Value *Offset = GetOffset(Call, Builder, Ty);
+  auto Load = [&](Value *Offset, Type *Ty, IRBuilder<> &Builder) -> Value * {
     if (!mustReadFirst())
       return Builder.CreateAlignedLoad(Ty, GetAddress(Builder, Offset, Ty), getPackedAlign(Ty));
     if (isa<ConstantInt>(Offset)) {
@@ -269,13 +278,18 @@ void ShaderEdges::lowerAttributes() {
                                   Builder.CreateBitCast(GetCopy(), Builder.getInt8PtrTy()), Offset);
     return Builder.CreateAlignedLoad(Ty, Builder.CreateBitCast(At, Ty->getPointerTo()),
                                      getPackedAlign(Ty));
+  };
+  replaceTypedCalls(M, "loadHitAttr", [&](CallInst &Call, IRBuilder<> &Builder) -> Value * {
+    Value *Offset = Call.getArgOperand(0);
+    Type *Kept = LimitPlace(Offset, Call.getType(), Builder);
+    return Kept ? resizeVector(Load(Offset, Kept, Builder), Call.getType(), Builder)
+                : Constant::getNullValue(Call.getType());
   });
   replaceTypedCalls(M, "storeHitAttr", [&](CallInst &Call, IRBuilder<> &Builder) -> Value * {
-    Value *V = Call.getArgOperand(1);
-    Type *Ty = V->getType();
-    if (!IsOutside(Ty))
-      Builder.CreateAlignedStore(V, GetAddress(Builder, GetOffset(Call, Builder, Ty), Ty),
-                                 getPackedAlign(Ty));
+    Value *Offset = Call.getArgOperand(0), *V = Call.getArgOperand(1);
+    if (Type *Kept = LimitPlace(Offset, V->getType(), Builder))
+      Builder.CreateAlignedStore(resizeVector(V, Kept, Builder), GetAddress(Builder, Offset, Kept),
+                                 getPackedAlign(Kept));
     return nullptr;
   });
 }

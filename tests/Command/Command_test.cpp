@@ -811,6 +811,19 @@ TEST_F(Command, OrderKeepsToTheWorkGroupsLimit) {
   EXPECT_LT(StringRef(read("out")).count("stp."), Few);
 }
 
+/// Copies of an outer loop would leave no room to write out those inside, and the array in memory.
+TEST_F(Command, OuterLoopsStayWhereInnerOnesNeedTheRoom) {
+  write("a.frag", "#version 310 es\nprecision highp float;\nuniform vec4 u[29]; out vec4 c;\n"
+                  "void main() { vec4 a[25]; c = vec4(0.0);\n"
+                  "  for (int k = 0; k < 4; k++) {\n"
+                  "    for (int i = 0; i < 25; i++) a[i] = u[i + k] * gl_FragCoord;\n"
+                  "    for (int i = 0; i < 25; i++) for (int j = i + 1; j < 25; j++) {\n"
+                  "      vec4 less = min(a[i], a[j]); a[j] = max(a[i], a[j]); a[i] = less; }\n"
+                  "    c += a[12]; } }\n");
+  ASSERT_EQ(run("a.frag"), 0) << read("err");
+  EXPECT_EQ(StringRef(read("out")).count("ldp."), 0u);
+}
+
 /// Nor does the work group decide how the instructions of others are ordered.
 TEST_F(Command, KernelsAreOrderedForTheirOwnRegisters) {
   std::string Sums, Sum = "0.0";

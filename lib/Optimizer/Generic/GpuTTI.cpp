@@ -262,7 +262,30 @@ static unsigned countComparisons(const Loop &L) {
   return Count;
 }
 
-void GpuTTI::getUnrollingPreferences(Loop *L, ScalarEvolution &,
+/// For loops over elements up to here the copies take less time than a0 or private memory.
+constexpr unsigned MostOfElements = 4096;
+
+/// The instructions of a round when the loops inside that count elements are written out.
+static uint64_t getRoundLength(const Loop &L, ScalarEvolution &SE) {
+  uint64_t Length = 0;
+  for (const BasicBlock *Block : L.blocks())
+    Length += Block->size();
+  for (const Loop *Inner : L) {
+    const uint64_t All = SE.getSmallConstantTripCount(Inner) * getRoundLength(*Inner, SE);
+    if (All <= MostOfElements && countsElements(*Inner))
+      Length += All;
+  }
+  return Length;
+}
+
+/// Has the function room for all rounds of L? One loop that must stay inside would keep the whole
+/// array in private memory.
+static bool hasRoomForRounds(const Loop &L, ScalarEvolution &SE) {
+  return L.isInnermost() ||
+         SE.getSmallConstantTripCount(&L) * getRoundLength(L, SE) < LargeFunction;
+}
+
+void GpuTTI::getUnrollingPreferences(Loop *L, ScalarEvolution &SE,
                                      TTI::UnrollingPreferences &Preferences,
                                      OptimizationRemarkEmitter *) const {
   const Module &M = *L->getHeader()->getModule();
@@ -291,9 +314,8 @@ void GpuTTI::getUnrollingPreferences(Loop *L, ScalarEvolution &,
       std::min({Preferences.MaxCount, MostCopiesOfRounds, MostOfBlocks, MostOfComparisons});
   Preferences.FullUnrollMaxCount = std::min(Preferences.FullUnrollMaxCount, MostOfBlocks);
 
-  // For loops up to here the copies take less time than a0 or private memory.
   if (countsElements(*L))
-    Preferences.Threshold = 4096;
+    Preferences.Threshold = hasRoomForRounds(*L, SE) ? MostOfElements : 0;
   else if (Language == ShaderLanguage::Graphics && writesElements(*L))
     Preferences.Threshold = 2400;
 

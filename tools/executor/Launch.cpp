@@ -648,8 +648,6 @@ void Launch::runInitialFetch(const ZGPU_PS_INITIAL_TEXTURE_ENTRY &Fetch, Wave &W
   if (Fetch.opcode == Interpolate || Fetch.opcode == Pair) {
     for (unsigned N = 0; N < 4; ++N)
       Values[N] = BitsToFloat(L.Inputs[Fetch.uvRegister + N]);
-    if (Fetch.opcode == Pair && !(Fetch.destMask & 3)) // the second half of a vector
-      Values = {0, 0, Values[0], Values[1]};
   } else {
     const bool IsOfSet = Fetch.Flags & ZGPU_PS_INITIAL_TEXTURE_ENTRY_FLAGS_Bindless;
     auto GetNumber = [IsOfSet](uint32_t ID, uint32_t Place) {
@@ -690,8 +688,11 @@ void Launch::runInitialFetch(const ZGPU_PS_INITIAL_TEXTURE_ENTRY &Fetch, Wave &W
     const bool IsInteger = Bits >> 23 == 0 || Bits >> 16 == 0xFFFF;
     return IsInteger ? Bits & 0xFFFF : makeHalf(RoundTowardZero, Value).Bits;
   };
+  // Of a pair, the second one says where the third component goes, and writes two from there on.
+  const bool IsSecond = Fetch.opcode == Pair && Fetch.destMask == 12;
+  const uint32_t Mask = IsSecond ? 3 : Fetch.destMask;
   for (unsigned N = 0; N < 4; ++N)
-    if (Fetch.destMask >> N & 1) {
+    if (Mask >> N & 1) {
       const uint32_t Component = Fetch.destRegID + N;
       setRegister(W, L, Component, IsHalf ? GetHalf(Values[N]) : FloatToBits(Values[N]), IsHalf);
       if (Fetch.opcode == Interpolate || Fetch.opcode == Pair)

@@ -207,6 +207,11 @@ Deeds::Deeds(ArrayRef<ISAInstruction> Code) {
 // The records
 //===----------------------------------------------------------------------===//
 
+/// Does it read a texture before the shader starts, or only interpolate, alone or in pairs?
+static bool isFetch(const metadata::PAVONA_INITIAL_TEXTURE_LOAD &Load) {
+  return Load.opcode != 0 && Load.opcode != 6;
+}
+
 void RecordChecks::checkSlots() {
   constexpr uint32_t LiteralsOfCompiler = 16; // they have a buffer of their own
   std::set<uint32_t> Uniforms = Done.Uniforms, Samplers = Done.Samplers, Textures = Done.Textures;
@@ -215,7 +220,7 @@ void RecordChecks::checkSlots() {
   Uniforms.erase(LiteralsOfCompiler);
   Textures.insert(Done.FetchedTextures.begin(), Done.FetchedTextures.end());
   for (uint32_t I = 0; I != R.initialTextures.numLoads; ++I)
-    if (const auto &Load = R.initialTextures.loads[I]; Load.opcode && !Load.isBindlessLoad) {
+    if (const auto &Load = R.initialTextures.loads[I]; isFetch(Load) && !Load.isBindlessLoad) {
       Textures.insert(Load.textureID);
       Samplers.insert(Load.samplerID);
     }
@@ -322,7 +327,7 @@ void RecordChecks::checkFlags() {
     expect("enableVectorizeImage2DViaGather4x", R.program.enableVectorizeImage2DViaGather4x, true);
   if (Stage == FragmentStage) {
     const auto Loads = ArrayRef(R.initialTextures.loads, R.initialTextures.numLoads);
-    const bool FetchesFirst = any_of(Loads, [](const auto &L) { return L.opcode % 6 != 0; });
+    const bool FetchesFirst = any_of(Loads, isFetch);
     expect("needsPixLODEnable", R.pixel.needsPixLODEnable, Done.NeedsNeighbours || FetchesFirst);
   }
   if (Stage >= ComputeStage)

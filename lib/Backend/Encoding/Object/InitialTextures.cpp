@@ -165,7 +165,7 @@ void ZGPUMachineObjWriter::decideIJWriteDisable() {
     Common.flags |= InitialIJNotWritten;
 }
 
-/// Two fetches of two components each that fill one output become one of four.
+/// Two interpolations of two components each that fill one output become one of four.
 void ZGPUMachineObjWriter::pairInitialTextures() {
   MutableArrayRef<Entry> Entries = Object.records<Entry>(SECT_INITIAL_TEXTURES);
   ArrayRef<ZGPUObjSymbol> Outputs = Object.records<ZGPUObjSymbol>(SECT_OUTPUT_SYMBOLS);
@@ -186,8 +186,8 @@ void ZGPUMachineObjWriter::pairInitialTextures() {
     std::swap(A, B);
   else if (B.destRegID != A.destRegID + 2 || A.destRegID != Target)
     return;
-  constexpr uint32_t PairedFetch = 6;
-  A.opcode = B.opcode = PairedFetch;
+  constexpr uint32_t PairedInterpolation = 6;
+  A.opcode = B.opcode = PairedInterpolation;
   B.destMask = 12;
 }
 

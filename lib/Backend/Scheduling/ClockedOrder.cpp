@@ -103,6 +103,7 @@ void ClockedOrder::findHeights() {
       Height = std::max(Height, Known[Edge.To].Height + Edge.Latency);
     });
     Known[Number].Height = Height;
+    Known[Number].Asks = getAnswer(Unit).Channel;
     Known[Number].FillsPredicate = fillsPredicate(Unit);
   }
 }
@@ -301,6 +302,32 @@ uint64_t ClockedOrder::getRank(unsigned Number) const {
   return (uint64_t(std::min(Unit.Height, MostHeight)) << 5 | Gain) << NumberBits | Number;
 }
 
+/// When an answer is there in a moment, who waits for it would also wait for one that is asked for
+/// now. Returns the cycles until then if these are better lost, else 0. Where several units can
+/// ask, they better do so together.
+unsigned ClockedOrder::getShortWait(ChannelKind Kind) const {
+  constexpr unsigned FewCycles = 3;
+  const Channel &C = Channels[Kind];
+  if (C.LastNeed <= C.AwaitedUpTo || C.IsDone <= Now || C.IsDone > Now + FewCycles)
+    return 0;
+  const Progress *Asking = nullptr, *Waiting = nullptr; // the one with the longest way to the end
+  unsigned Latency = 0;
+  for (const uint64_t Rank : Ready) {
+    const unsigned Number = Rank & NumberMask;
+    const Progress &Unit = Known[Number];
+    if (!Waiting && Unit.Needs[Kind] > C.AwaitedUpTo)
+      Waiting = &Unit;
+    if (Unit.Asks != Kind)
+      continue;
+    if (Asking)
+      return 0;
+    Asking = &Unit;
+    Latency = getAnswer(Graph->Nodes[Number]).Latency;
+  }
+  const unsigned Left = C.IsDone - Now;
+  return Asking && Waiting && Asking->Height + Left < Waiting->Height + Latency ? Left : 0;
+}
+
 /// Returns the place in Ready of the unit that comes next, and whether there are registers for it.
 /// Best is one for which the wave needn't stop, and of these one that waits for what is already
 /// there, before something new is on its way. The rank decides between equals, so the search ends
@@ -310,6 +337,7 @@ std::pair<unsigned, bool> ClockedOrder::findBest(const RegStore &Registers) cons
   const bool IsAnswerThere = any_of(
       Channels, [this](const Channel &C) { return C.LastNeed > C.AwaitedUpTo && C.IsDone <= Now; });
   const unsigned LeastCost = IsAnswerThere ? 0 : 1;
+  const unsigned ShortWaits[NumChannels + 1] = {getShortWait(Long), getShortWait(Short)};
   unsigned Best = 0, BestCost = ~0u;
   for (unsigned Index = 0, End = Ready.size(); Index != End && BestCost != LeastCost; ++Index) {
     const unsigned Number = Ready[Index] & NumberMask;
@@ -320,7 +348,9 @@ std::pair<unsigned, bool> ClockedOrder::findBest(const RegStore &Registers) cons
     }
     const auto [Start, Waits] = getStart(Known[Number]);
     const unsigned Stall = std::min(Start - Now, MostStall);
-    const unsigned Cost = 2 * Stall + !(Waits && !Stall);
+    unsigned Cost = 2 * Stall + !(Waits && !Stall);
+    if (const unsigned Left = ShortWaits[Known[Number].Asks]; Left && !Waits)
+      Cost = std::max(Cost, 2 * Left + 2);
     if (Cost < BestCost) {
       BestCost = Cost;
       Best = Index;
@@ -331,8 +361,7 @@ std::pair<unsigned, bool> ClockedOrder::findBest(const RegStore &Registers) cons
 
 /// The number of a texture, or of the register that holds it.
 static int64_t getTexture(const SchedNode &Unit, int64_t None) {
-  const MachineOperand *Id =
-      Unit.IsTexture ? ZGPUInstrInfo::getTexIDOperand(*Unit.MI) : nullptr;
+  const MachineOperand *Id = Unit.IsTexture ? ZGPUInstrInfo::getTexIDOperand(*Unit.MI) : nullptr;
   if (!Id || !(Id->isReg() || Id->isImm()))
     return None;
   return Id->isReg() ? int64_t(Id->getReg()) << 32 : Id->getImm();

@@ -115,6 +115,7 @@ private:
     unsigned ConditionReaders = 0;    ///< that aren't issued, of the predicate that it writes
     unsigned Needs[NumChannels] = {}; ///< when the last unit was issued that it waits for
     RegCount Gain;                    ///< registers that it frees, while it is ready
+    unsigned Asks = NumChannels;      ///< the channel that its answer comes by
     bool IsIssued = false;
     bool FillsPredicate = false;
   };
@@ -131,6 +132,7 @@ private:
   void updateForecast(unsigned Number);
   bool leavesRoom(unsigned Number, const RegStore &Registers) const;
   unsigned takeBest(const RegStore &Registers);
+  unsigned getShortWait(ChannelKind Kind) const;
   std::pair<unsigned, bool> findBest(const RegStore &Registers) const;
   unsigned findSameTexture(unsigned Best, const RegStore &Registers) const;
   bool hasRoom(int Gain, int NumAlive, int Most, unsigned Number) const;

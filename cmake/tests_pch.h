@@ -1,4 +1,4 @@
-// The precompiled header of the tests: they all include gtest, which takes longer than most of them.
+// The precompiled header of the tests: they all include gtest, which takes longer than most do.
 
 #include "pch.h"
 

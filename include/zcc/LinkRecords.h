@@ -101,8 +101,8 @@ struct PassInput {
     AsTexture = 2
   };
   uint32_t option = CompilerChooses;
-  /// The driver's number for the format of the surface: 28 has four normalized bytes, 10 four halves.
-  /// With 0, and with formats that the GPU can't fetch, the attachment is a texture.
+  /// The driver's number for the format of the surface: 28 has four normalized bytes, 10 four
+  /// halves. With 0, and with formats that the GPU can't fetch, the attachment is a texture.
   uint32_t format = 0;
 };
 

@@ -251,10 +251,10 @@ TEST_F(DescriptorTest, BindingsOfAnotherKindEndTheLink) {
     Data.infoLog.clear();
     add(4, SlotType, 5, 0);
     EXPECT_EQ(assign(*M), 4u);
-    EXPECT_EQ(Data.infoLog,
-              "Error: The pipeline layout has another kind of resource for block "
-              "(set=1,binding=5): its slot type is " +
-                  std::to_string(SlotType) + ", but the shader has a uniform block\n");
+    EXPECT_EQ(Data.infoLog, "Error: The pipeline layout has another kind of resource for block "
+                            "(set=1,binding=5): its slot type is " +
+                                std::to_string(SlotType) +
+                                ", but the shader has a uniform block\n");
   }
 }
 

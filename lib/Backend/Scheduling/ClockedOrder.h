@@ -151,9 +151,9 @@ private:
   const bool IsPostRA;
   unsigned AlivePredicates = 0;
   int64_t LastTexture = NoTexture; ///< that a unit has sampled
-  std::vector<RegState> Regs;  ///< by virtual register; empty between regions
-  std::vector<RegRef> Refs;    ///< those of a unit stand next to each other, each once
-  std::vector<Progress> Known; ///< by unit number, and one behind the last
+  std::vector<RegState> Regs;      ///< by virtual register; empty between regions
+  std::vector<RegRef> Refs;        ///< those of a unit stand next to each other, each once
+  std::vector<Progress> Known;     ///< by unit number, and one behind the last
   std::vector<Waiter> Waiters, Readers;
   std::vector<uint64_t> Ready;       ///< ranks of the units that are compared, highest first
   std::vector<unsigned> Backlog;     ///< numbers of the other ready units

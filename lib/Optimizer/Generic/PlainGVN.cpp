@@ -153,7 +153,7 @@ private:
   AAResults *AA = nullptr;
   MemoryStates *Memory = nullptr;
   KnownComputations *Known = nullptr;
-  bool IsLong = false; ///< the function
+  bool IsLong = false;       ///< the function
   std::vector<bool> IsAlive; ///< blocks; a known condition can keep the others from running
   /// Instructions that got another operand.
   SmallPtrSet<const User *, 32> Touched;

@@ -21,8 +21,8 @@ llvm::FunctionPass *createArrayCopyElisionPass();
 /// shaders that may use indices behind the end.
 llvm::FunctionPass *createRoundsOfArraysPass();
 
-/// Elements of arrays that stay in memory are in registers during loops that know their indices; see
-/// CarriedElements.cpp. Belongs behind the unrolling of loops.
+/// Elements of arrays that stay in memory are in registers during loops that know their indices;
+/// see CarriedElements.cpp. Belongs behind the unrolling of loops.
 llvm::FunctionPass *createCarriedElementsPass();
 
 /// Blocks of thousands of instructions that repeat themselves become loops; see LoopReroll.cpp.

@@ -184,8 +184,7 @@ void ResourceVectorizer::addFetch(CallInst &Call) {
 void ResourceVectorizer::addStore(CallInst &Call) {
   auto *T = dyn_cast<FixedVectorType>(Call.getArgOperand(BufferForm.Value)->getType());
   const unsigned Count = T ? T->getNumElements() : MostElements;
-  auto Found =
-      isShortRow(T) ? describe(Call, BufferForm, T->getScalarType(), Count) : None;
+  auto Found = isShortRow(T) ? describe(Call, BufferForm, T->getScalarType(), Count) : None;
   const bool Fits = Found && !Stores.empty() && StoreKey == Found->first &&
                     Stores.back().First + Stores.back().Count == Found->second.First &&
                     Found->second.First + Count - Stores.front().First <= MostElements;

@@ -98,8 +98,8 @@ static Optional<SmallVector<Value *, 2>> findDropped(const Instruction &Atomic) 
 bool Expander::canAggregate(const Instruction &I) const {
   const bool IsWide = I.getType()->isIntegerTy(64);
   if (!(IsWide ? Options.AggregateAtomics64 : Options.AggregateAtomics32) || !Uniformity ||
-      isKernelModule(&M) || !getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_FIBER_ID) ||
-      !getStep(I) || !findDropped(I))
+      isKernelModule(&M) || !getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_FIBER_ID) || !getStep(I) ||
+      !findDropped(I))
     return false;
   auto IsShared = [&](unsigned Operand) {
     return Uniformity->isUniformOrConstant(I.getOperand(Operand));

@@ -158,8 +158,8 @@ bool LayoutFaults::hasRow(const GL_SYMBOL &Symbol, uint32_t SlotType) const {
   });
 }
 
-/// The layout lacks the texture or the sampler of a pair. The shader would take whatever another slot
-/// holds. Only samples need a sampler: texel fetches and sizes don't.
+/// The layout lacks the texture or the sampler of a pair. The shader would take whatever another
+/// slot holds. Only samples need a sampler: texel fetches and sizes don't.
 bool LayoutFaults::reportMissingHalf() const {
   StringMap<const GL_SYMBOL *> WithoutSampler;
   for (const GL_SYMBOL &Symbol : Context.symbols[SymbolKind::Sampler]) {

@@ -40,6 +40,15 @@ void replaceTypedCalls(Module &M, StringRef Name, CallLowering Lower) {
   replace(M, Name, /*HasType=*/true, Lower);
 }
 
+SmallVector<CallInst *, 8> getTypedCalls(Module &M, StringRef Name) {
+  SmallVector<CallInst *, 8> Calls;
+  for (Function &F : M)
+    if (F.getName().startswith(Name))
+      for (User *U : F.users())
+        Calls.push_back(cast<CallInst>(U));
+  return Calls;
+}
+
 bool isCallOf(const Instruction &I, StringRef Name) {
   auto *Call = dyn_cast<CallInst>(&I);
   const Function *F = Call ? Call->getCalledFunction() : nullptr;

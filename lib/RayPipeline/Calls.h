@@ -18,6 +18,9 @@ void replaceCalls(llvm::Module &M, llvm::StringRef Name, CallLowering Lower);
 /// The same for functions that have a type behind Name, `LoadSRBv4f32`.
 void replaceTypedCalls(llvm::Module &M, llvm::StringRef Name, CallLowering Lower);
 
+/// The calls of such functions.
+llvm::SmallVector<llvm::CallInst *, 8> getTypedCalls(llvm::Module &M, llvm::StringRef Name);
+
 /// Whether the call is one of Name's forms, with or without a type.
 bool isCallOf(const llvm::Instruction &I, llvm::StringRef Name);
 

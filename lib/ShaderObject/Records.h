@@ -172,6 +172,22 @@ enum ComputeFlags : uint32_t {
   ComputePacksWorkGroups = 8
 };
 
+/// What runs before the shader, by the driver's names.
+namespace InitialFetch {
+enum : uint32_t {
+  PI2GPR, ///< interpolates an input
+  Sample,
+  Gather4R,
+  Gather4G,
+  Gather4B,
+  Gather4A,
+  PI2Color, ///< one of two that interpolate a colour, which bypasses the shader
+  SampleA,  ///< in a layer
+  SampleB,
+  SampleL
+};
+}
+
 /// SECT_INITIAL_TEXTURES: a fetch that starts before the shader.
 struct ZGPU_PS_INITIAL_TEXTURE_ENTRY {
   uint32_t uvRegister;
@@ -180,7 +196,7 @@ struct ZGPU_PS_INITIAL_TEXTURE_ENTRY {
   uint32_t destRegID;
   uint32_t destMask;
   uint32_t precision; ///< odd: full registers
-  uint32_t opcode;
+  uint32_t opcode;    ///< an InitialFetch
   uint32_t constMulTexEnable;
   uint32_t swizzles; ///< eight selectors of three bits
   uint32_t Flags;

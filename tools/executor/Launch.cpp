@@ -641,11 +641,12 @@ static SmallVector<uint32_t, 4> getComponents(const ZGPUObjSymbol &Symbol) {
 
 /// Interpolates or fetches a texel before the shader's first word.
 void Launch::runInitialFetch(const ZGPU_PS_INITIAL_TEXTURE_ENTRY &Fetch, Wave &W, Lane &L) {
-  enum Kind : uint32_t { Interpolate = 0, Pair = 6, InLayer = 7 };
+  const bool IsPair = Fetch.opcode == InitialFetch::PI2Color,
+             Interpolates = IsPair || Fetch.opcode == InitialFetch::PI2GPR;
   ArrayRef<ZGPU_PS_INITIAL_TEXTURE_DATA> Common =
       Object.records<ZGPU_PS_INITIAL_TEXTURE_DATA>(SECT_INITIAL_TEXTURE_DATA);
   std::array<float, 4> Values = {};
-  if (Fetch.opcode == Interpolate || Fetch.opcode == Pair) {
+  if (Interpolates) {
     for (unsigned N = 0; N < 4; ++N)
       Values[N] = BitsToFloat(L.Inputs[Fetch.uvRegister + N]);
   } else {
@@ -668,7 +669,7 @@ void Launch::runInitialFetch(const ZGPU_PS_INITIAL_TEXTURE_ENTRY &Fetch, Wave &W
       return std::clamp<int64_t>(std::floor(BitsToFloat(L.Inputs[Slot]) * Size), 0, Size - 1);
     };
     int64_t Layer = 0;
-    if (Fetch.opcode == InLayer)
+    if (Fetch.opcode == InitialFetch::SampleA)
       Layer = std::floor(BitsToFloat(Mem.Constants[4 * Common[0].thirdCoordSlot]));
     const std::array<float, 4> Texel =
         *T.at(Place(Fetch.uvRegister, T.Width), Place(Fetch.uvRegister + 1, T.Height),
@@ -689,13 +690,12 @@ void Launch::runInitialFetch(const ZGPU_PS_INITIAL_TEXTURE_ENTRY &Fetch, Wave &W
     return IsInteger ? Bits & 0xFFFF : makeHalf(RoundTowardZero, Value).Bits;
   };
   // Of a pair, the second one says where the third component goes, and writes two from there on.
-  const bool IsSecond = Fetch.opcode == Pair && Fetch.destMask == 12;
-  const uint32_t Mask = IsSecond ? 3 : Fetch.destMask;
+  const uint32_t Mask = IsPair && Fetch.destMask == 12 ? 3 : Fetch.destMask;
   for (unsigned N = 0; N < 4; ++N)
     if (Mask >> N & 1) {
       const uint32_t Component = Fetch.destRegID + N;
       setRegister(W, L, Component, IsHalf ? GetHalf(Values[N]) : FloatToBits(Values[N]), IsHalf);
-      if (Fetch.opcode == Interpolate || Fetch.opcode == Pair)
+      if (Interpolates)
         continue; // there before the first word, like all inputs
       const unsigned Place = getPlace(Component, IsHalf);
       for (unsigned Half = 0; Half < (IsHalf ? 1 : 2); ++Half) {

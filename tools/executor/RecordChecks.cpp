@@ -209,7 +209,7 @@ Deeds::Deeds(ArrayRef<ISAInstruction> Code) {
 
 /// Does it read a texture before the shader starts, or only interpolate, alone or in pairs?
 static bool isFetch(const metadata::PAVONA_INITIAL_TEXTURE_LOAD &Load) {
-  return Load.opcode != 0 && Load.opcode != 6;
+  return Load.opcode != InitialFetch::PI2GPR && Load.opcode != InitialFetch::PI2Color;
 }
 
 void RecordChecks::checkSlots() {

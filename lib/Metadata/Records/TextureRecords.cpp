@@ -23,8 +23,6 @@ namespace {
 
 using metadata::PAVONA_INITIAL_TEXTURE_LOAD;
 
-enum LoadOpcode : uint32_t { PI2GPR, Sample, Gather4A = 5, PI2Color = 6, SampleL = 9 };
-
 PAVONA_INITIAL_TEXTURE_LOAD makeLoad(const ZGPU_PS_INITIAL_TEXTURE_ENTRY &From) {
   PAVONA_INITIAL_TEXTURE_LOAD Load = {};
   Load.uvVirtualRegAndComp = From.uvRegister;
@@ -32,7 +30,7 @@ PAVONA_INITIAL_TEXTURE_LOAD makeLoad(const ZGPU_PS_INITIAL_TEXTURE_ENTRY &From) 
   Load.textureID = From.textureID;
   Load.destRegID = From.destRegID;
   Load.destMask = From.destMask;
-  Load.opcode = From.opcode <= SampleL ? From.opcode : ~0u;
+  Load.opcode = From.opcode <= InitialFetch::SampleL ? From.opcode : ~0u;
   Load.isHalfPrecision = From.precision <= 6 && From.precision % 2 == 0;
   Load.constMulTexEnable = From.constMulTexEnable;
   if (From.constMulTexEnable) {
@@ -64,7 +62,7 @@ PAVONA_INITIAL_TEXTURE_LOAD makeLoad(const ZGPU_PS_INITIAL_TEXTURE_ENTRY &From) 
 const char *findProblem(const PAVONA_INITIAL_TEXTURE_LOAD &Load,
                         const ZGPU_PS_INITIAL_TEXTURE_ENTRY &From) {
   constexpr uint32_t LastBindless = 0x10000;
-  if (From.constMulTexEnable && From.opcode != Sample)
+  if (From.constMulTexEnable && From.opcode != InitialFetch::Sample)
     return "Invalid Texture * Const is limited to sam opcode only.";
   if (From.constMulTexEnable && From.precision)
     return "Invalid Texture * Const is only enable when fp16 is the return GPR format.";
@@ -80,7 +78,7 @@ const char *findProblem(const PAVONA_INITIAL_TEXTURE_LOAD &Load,
     return "Invalid initial texture texture ID";
   if (Load.uvVirtualRegAndComp >= 127)
     return "Invalid initial texture texture UV location";
-  if (Load.opcode == PI2Color && Load.destMask != 3 && Load.destMask != 12)
+  if (Load.opcode == InitialFetch::PI2Color && Load.destMask != 3 && Load.destMask != 12)
     return "Invalid Fast color bypass: writeMask for InitialBary is not 0x3 or 0xc";
   return nullptr;
 }
@@ -130,10 +128,11 @@ uint32_t fillInitialTextureData(Filling &F, metadata::PAVONA_INITIAL_TEXTURE_DAT
   if (uint32_t Failure = F.Context.getSection(SECT_SHADER_CODE, Code))
     return Failure;
   if (Code.entry.SectSize == sizeof(uint64_t)) {
-    Record.fastColorBypass =
-        Loads.size() == 2 && all_of(Loads, [](auto &Load) { return Load.opcode == PI2Color; });
-    Record.initialTexBypass =
-        Loads.size() == 1 && Loads[0].opcode >= Sample && Loads[0].opcode <= Gather4A;
+    Record.fastColorBypass = Loads.size() == 2 && all_of(Loads, [](auto &Load) {
+                               return Load.opcode == InitialFetch::PI2Color;
+                             });
+    Record.initialTexBypass = Loads.size() == 1 && Loads[0].opcode >= InitialFetch::Sample &&
+                              Loads[0].opcode <= InitialFetch::Gather4A;
   }
 
   if (Record.constColorBypass && !Loads.empty())

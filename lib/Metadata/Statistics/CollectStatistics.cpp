@@ -107,14 +107,13 @@ void Collection::addInterface(const ObjectSection &Inputs, const ObjectSection &
 }
 
 void Collection::addInitialTextures(const ObjectSection &Loads) {
-  constexpr uint32_t LastSample = 5;
   for (uint32_t I = 0; I != Loads.size(); ++I) {
     auto Load = Loads.get<ZGPU_PS_INITIAL_TEXTURE_ENTRY>(I);
-    if (Load.opcode && Load.opcode <= LastSample) {
+    if (Load.opcode >= InitialFetch::Sample && Load.opcode <= InitialFetch::Gather4A) {
       ++S.texld;
       ++S.texld_rpt;
       ++S.tex_inittex;
-    } else if (!Load.opcode) {
+    } else if (Load.opcode == InitialFetch::PI2GPR) {
       ++S.initbary;
       S.initbary_rpt += countPopulation(Load.destMask & 3);
     }

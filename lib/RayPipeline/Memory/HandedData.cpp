@@ -17,16 +17,6 @@ using namespace zgpu;
 
 namespace zcc {
 
-static void forEachCall(Module &M, StringRef Name, function_ref<void(CallInst &)> Visit) {
-  SmallVector<CallInst *, 8> Calls;
-  for (Function &F : M)
-    if (F.getName().startswith(Name))
-      for (User *U : F.users())
-        Calls.push_back(cast<CallInst>(U));
-  for (CallInst *Call : Calls)
-    Visit(*Call);
-}
-
 static uint64_t getNumber(const CallInst &Call, unsigned Argument) {
   return cast<ConstantInt>(Call.getArgOperand(Argument))->getZExtValue();
 }
@@ -34,25 +24,25 @@ static uint64_t getNumber(const CallInst &Call, unsigned Argument) {
 void fillHandedData(ArrayRef<Module *> Shaders) {
   uint64_t PayloadBytes = 0, CallableBytes = 0;
   for (Module *M : Shaders)
-    forEachCall(*M, RayPipelinePointer, [&](CallInst &Call) {
-      const uint64_t Category = getNumber(Call, 0);
-      Type *Ty = Call.getType()->getPointerElementType();
+    for (const CallInst *Call : getTypedCalls(*M, RayPipelinePointer)) {
+      const uint64_t Category = getNumber(*Call, 0);
+      Type *Ty = Call->getType()->getPointerElementType();
       uint64_t &Most = Category == LGT_INCOMING_RAY_PAYLOAD ? PayloadBytes : CallableBytes;
       Most = std::max<uint64_t>(Most, M->getDataLayout().getTypeAllocSize(Ty));
-    });
+    }
 
   for (Module *M : Shaders)
-    forEachCall(*M, "allocInRayStack", [&](CallInst &Call) {
-      if (Call.use_empty())
-        return;
+    for (CallInst *Call : getTypedCalls(*M, "allocInRayStack")) {
+      if (Call->use_empty())
+        continue;
       const uint64_t Expected =
-          getNumber(Call, 0) == LGT_RAY_PAYLOAD ? PayloadBytes : CallableBytes;
-      const uint64_t Bytes = std::max(getNumber(Call, 1), Expected);
-      IRBuilder<> Builder(Call.getNextNode());
-      Call.setArgOperand(1, Builder.getInt32(Bytes));
-      Builder.CreateMemSet(createRayStackPointer(Builder, Builder.getInt8Ty(), &Call),
+          getNumber(*Call, 0) == LGT_RAY_PAYLOAD ? PayloadBytes : CallableBytes;
+      const uint64_t Bytes = std::max(getNumber(*Call, 1), Expected);
+      IRBuilder<> Builder(Call->getNextNode());
+      Call->setArgOperand(1, Builder.getInt32(Bytes));
+      Builder.CreateMemSet(createRayStackPointer(Builder, Builder.getInt8Ty(), Call),
                            Builder.getInt8(0), Bytes, Align(4));
-    });
+    }
 }
 
 } // namespace zcc

@@ -47,17 +47,14 @@ static ArrayRef<uint8_t> getInlineTraversal() {
 /// Memory that was to be on the ray's stack becomes a variable.
 static void replaceRayStack(Module &M, Function &Main) {
   DenseMap<Value *, AllocaInst *> Variables;
-  for (Function &F : M)
-    if (F.getName().startswith("allocInRayStack"))
-      for (User *Place : F.users()) {
-        auto *Call = cast<CallInst>(Place);
-        IRBuilder<> Builder(&*Main.getEntryBlock().begin());
-        Type *Ty = Call->getArgOperand(2)->getType()->getPointerElementType();
-        const uint64_t Bytes = cast<ConstantInt>(Call->getArgOperand(1))->getZExtValue();
-        if (Bytes > M.getDataLayout().getTypeAllocSize(Ty)) // others expect more
-          Ty = ArrayType::get(FixedVectorType::get(Builder.getInt32Ty(), 4), divideCeil(Bytes, 16));
-        Variables[Call] = Builder.CreateAlloca(Ty);
-      }
+  for (CallInst *Call : getTypedCalls(M, "allocInRayStack")) {
+    IRBuilder<> Builder(&*Main.getEntryBlock().begin());
+    Type *Ty = Call->getArgOperand(2)->getType()->getPointerElementType();
+    const uint64_t Bytes = cast<ConstantInt>(Call->getArgOperand(1))->getZExtValue();
+    if (Bytes > M.getDataLayout().getTypeAllocSize(Ty)) // others expect more
+      Ty = ArrayType::get(FixedVectorType::get(Builder.getInt32Ty(), 4), divideCeil(Bytes, 16));
+    Variables[Call] = Builder.CreateAlloca(Ty);
+  }
   auto GetVariable = [&](Value *Place) {
     AllocaInst *Variable = Variables.lookup(Place);
     assert(Variable && "a payload's place is more than one");

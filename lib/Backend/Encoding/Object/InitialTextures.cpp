@@ -124,7 +124,8 @@ void ZGPUMachineObjWriter::encodeInitialTexture(const MachineInstr &MI) {
       if (TM.Initial.getConstSlotID() != Unset)
         Common.constSlot = getConstVec4(TM.Initial.getConstSlotID());
     }
-    if (New.opcode >= 7 && New.opcode <= 9) { // those with a third coordinate
+    if (New.opcode >= InitialFetch::SampleA &&
+        New.opcode <= InitialFetch::SampleL) { // those with a third coordinate
       Common.flags |= InitialHasThirdCoord;
       if (TM.Initial.ConstSlotID4Coord != Unset)
         Common.thirdCoordSlot = getConstVec4(TM.Initial.ConstSlotID4Coord);
@@ -175,7 +176,9 @@ void ZGPUMachineObjWriter::pairInitialTextures() {
       !(Flags & InitialIJNotWritten) || Flags & InitialConstColor)
     return;
   Entry &A = Entries[0], &B = Entries[1];
-  auto IsHalfOfVec4 = [](const Entry &E) { return E.opcode == 0 && E.destMask == 3; };
+  auto IsHalfOfVec4 = [](const Entry &E) {
+    return E.opcode == InitialFetch::PI2GPR && E.destMask == 3;
+  };
   const ZGPUObjSymbol &Output = Outputs.front();
   bool FitsOutput = (A.precision == 1 && Output.registerClass == SymbolInGPR) ||
                     (A.precision == 0 && Output.registerClass == SymbolInHalfGPR);
@@ -186,8 +189,7 @@ void ZGPUMachineObjWriter::pairInitialTextures() {
     std::swap(A, B);
   else if (B.destRegID != A.destRegID + 2 || A.destRegID != Target)
     return;
-  constexpr uint32_t PairedInterpolation = 6;
-  A.opcode = B.opcode = PairedInterpolation;
+  A.opcode = B.opcode = InitialFetch::PI2Color;
   B.destMask = 12;
 }
 

@@ -77,6 +77,8 @@ class Shader:
         value = self.write_value(own_kind, size, depth, sources)
         if kind != 'float' and own_kind == 'float':
             self.floats.append(value)
+        if kind == 'float' and own_kind == 'uint':
+            self.uints.append(f'{name_type(kind, size)}({value})')
         return value
 
     def write_value(self, kind, size, depth, sources):
@@ -108,7 +110,7 @@ class Shader:
 
     def choose_use(self, kind, size):
         """A value, and what it is for."""
-        self.numbers, self.floats = self.random.choice([NUMBERS, SMALL]), []
+        self.numbers, self.floats, self.uints = self.random.choice([NUMBERS, SMALL]), [], []
         if kind in self.precise and self.random.random() < .4:
             uses = CONDITIONS if kind == 'float' else CONDITIONS + PLACES
             return self.write_value(kind, size, self.random.randint(1, 3), self.precise), ('', self.random.choice(uses))
@@ -129,8 +131,10 @@ class Shader:
                 globals_[precision] += f'highp {type_} {name};\n{outside.format(**words)}\n'
                 text = use.replace('PLACE', PLACE).format(**words)
                 bodies[precision] += f'  {{ highp {type_} x = {type_}(0); {text} {name} = x; }}\n'
-            # What becomes of a float that no int holds is open, and so is a medium one that no half holds.
+            # What becomes of a float that no int holds is open, and so is a medium one that no half holds. A uint below zero
+            # may be infinite as one.
             fits = ''.join(f' && length({part}) < {"65504.0" if "own_" in part else "2e9"}' for part in self.floats)
+            fits += ''.join(f' && length({part}) < 2e9' for part in self.uints)
             fits = fits.replace('own_', 'highp_')
             for part in ([''] if size == 1 else ['.x', '.y', '.z'][:size]):
                 high, medium = f'highp{i}{part}', f'mediump{i}{part}'

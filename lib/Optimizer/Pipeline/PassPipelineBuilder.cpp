@@ -219,6 +219,7 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
   const bool SimplifiesEarly = !ReducedOptimization && !LateCFGSimplification;
   if (SimplifiesEarly) {
     addCFGSimplification(Plan);
+    Plan.add(createSwitchedValuesPass); // jumps from one switch into the next would tie them together
     Plan.add(createThreadJumpsPass);
   }
   Plan.add(createEarlySimplifyInstructionsPass);
@@ -293,6 +294,7 @@ void PassPipelineBuilder::addGeneralPasses(PassPlan &Plan) {
 void PassPipelineBuilder::addFinalPasses(PassPlan &Plan) {
   if (!ReducedOptimization) {
     addCFGSimplification(Plan);
+    Plan.add(createSwitchedValuesPass);
     Plan.add(createIfConversionPass);
     Plan.add(createMoveIntoBranchesPass);
   }

@@ -1,0 +1,88 @@
+; RUN: zgpu-run -run-pass=zgpu-switched-values %s | FileCheck %s
+
+; Constants of cases that lie close together stand in a table, with the others' value at its end. -2 comes first.
+; CHECK-LABEL: define float @table
+; CHECK: %[[PLACE:.*]] = sub i32 %x, -2
+; CHECK-NEXT: %[[INDEX:.*]] = call i32 @llvm.zgpu.umin.i32(i32 %[[PLACE]], i32 5)
+; CHECK-NEXT: %[[R:.*]] = extractelement <6 x float> <float 1.000000e+00, float 9.000000e+00, float 2.000000e+00, float 9.000000e+00, float 3.000000e+00, float 9.000000e+00>, i32 %[[INDEX]]
+; CHECK-NEXT: ret float %[[R]]
+define float @table(i32 %x) {
+  switch i32 %x, label %end [
+    i32 2, label %c
+    i32 -2, label %a
+    i32 0, label %b
+    i32 1, label %end
+  ]
+a:
+  br label %end
+b:
+  br label %end
+c:
+  br label %end
+end:
+  %r = phi float [ 9.0, %0 ], [ 9.0, %0 ], [ 1.0, %a ], [ 2.0, %b ], [ 3.0, %c ]
+  ret float %r
+}
+
+; A row of ifs is a switch whose ways meet one after the other. Here cases lie apart, and one value is no constant.
+; CHECK-LABEL: define <2 x float> @row
+; CHECK-NOT: br
+; CHECK: icmp eq i32 %x, 7
+; CHECK: icmp eq i32 %x, 1000
+; CHECK-NEXT: %[[R:.*]] = select i1 %{{.*}}, <2 x float> %y
+; CHECK-NEXT: ret <2 x float> %[[R]]
+define <2 x float> @row(i32 %x, <2 x float> %y) {
+  switch i32 %x, label %a [
+    i32 7, label %b
+    i32 1000, label %end
+  ]
+a:
+  br label %b
+b:
+  %s = phi <2 x float> [ zeroinitializer, %a ], [ <float 1.0, float 2.0>, %0 ]
+  br label %end
+end:
+  %r = phi <2 x float> [ %s, %b ], [ %y, %0 ]
+  ret <2 x float> %r
+}
+
+; What is computed on a way stays there.
+; CHECK-LABEL: define float @works
+; CHECK: switch i32 %x
+define float @works(i32 %x, float %y) {
+  switch i32 %x, label %end [
+    i32 1, label %a
+    i32 2, label %end
+  ]
+a:
+  %s = fadd float %y, 1.0
+  br label %end
+end:
+  %r = phi float [ 0.0, %0 ], [ 0.0, %0 ], [ %s, %a ]
+  ret float %r
+}
+
+; A wave would take four branches. Twelve selects for each of four values take longer.
+; CHECK-LABEL: define <4 x i32> @long
+; CHECK: switch i32 %x
+define <4 x i32> @long(i32 %x, <4 x i32> %y) {
+  switch i32 %x, label %end [
+    i32 10, label %a
+    i32 20, label %end
+    i32 30, label %a
+    i32 40, label %end
+    i32 50, label %a
+    i32 60, label %end
+    i32 70, label %a
+    i32 80, label %end
+    i32 90, label %a
+    i32 100, label %end
+    i32 110, label %a
+    i32 120, label %end
+  ]
+a:
+  br label %end
+end:
+  %r = phi <4 x i32> [ zeroinitializer, %0 ], [ zeroinitializer, %0 ], [ zeroinitializer, %0 ], [ zeroinitializer, %0 ], [ zeroinitializer, %0 ], [ zeroinitializer, %0 ], [ zeroinitializer, %0 ], [ %y, %a ]
+  ret <4 x i32> %r
+}

@@ -824,6 +824,23 @@ TEST_F(Command, OuterLoopsStayWhereInnerOnesNeedTheRoom) {
   EXPECT_EQ(StringRef(read("out")).count("ldp."), 0u);
 }
 
+/// Rows change places element by element. The array stays where it is, and a0 finds the row once.
+TEST_F(Command, ExchangedRowsStayInTheirArray) {
+  write("a.comp",
+        "#version 310 es\nprecision highp float; precision highp int;\n"
+        "layout(local_size_x = 1) in;\n"
+        "layout(std430, binding = 0) buffer B { float data[16]; int pivot; };\n"
+        "void main() { float a[4][4]; int p = pivot;\n"
+        "  for (int i = 0; i < 16; ++i) a[i / 4][i % 4] = data[i];\n"
+        "  for (int j = 0; j < 4; ++j) { float t = a[0][j]; a[0][j] = a[p][j]; a[p][j] = t; }\n"
+        "  for (int i = 0; i < 16; ++i) data[i] = a[i / 4][i % 4]; }\n");
+  ASSERT_EQ(run("a.comp"), 0) << read("err");
+  const std::string Program = read("out");
+  EXPECT_EQ(StringRef(Program).count("mova"), 1u);
+  constexpr unsigned NumElements = 16;
+  EXPECT_LE(StringRef(Program).count("mov.s32s32"), NumElements);
+}
+
 /// Nor does the work group decide how the instructions of others are ordered.
 TEST_F(Command, KernelsAreOrderedForTheirOwnRegisters) {
   std::string Sums, Sum = "0.0";

@@ -19,9 +19,11 @@
 #include "Backend/Target/ValueTypes.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
+#include "llvm/IR/PatternMatch.h"
 #include "llvm/Support/CommandLine.h"
 
 using namespace llvm;
+using namespace llvm::PatternMatch;
 
 namespace zgpu {
 
@@ -94,6 +96,36 @@ static bool isSampleCall(const Value *V) {
   }
 }
 
+/// Is the element read after its place in an array in registers has got another value? Such arrays
+/// are written in place. For a reader that wants what was there, all of it would have to move.
+///
+///   %old = extractelement %v, 1
+///   %w   = insertelement %v, %new, 1
+///   %x   = insertelement %w, %old, %i
+static bool isReadBehindWrite(const Instruction &I, uint64_t Index) {
+  const Value *Array = I.getOperand(0);
+  const unsigned LongestLoad = 4;
+  if (cast<FixedVectorType>(Array->getType())->getNumElements() <= LongestLoad)
+    return false;
+  auto FindWrite = [&](const Value *V) -> const InsertElementInst * {
+    for (const User *U : V->users())
+      if (auto *Write = dyn_cast<InsertElementInst>(U))
+        if (Write->getOperand(0) == V && Write->getParent() == I.getParent())
+          return Write;
+    return nullptr;
+  };
+  constexpr unsigned MostWrites = 64; // that are looked at
+  const InsertElementInst *Write = FindWrite(Array);
+  auto KeepsElement = [Index](const InsertElementInst &W) {
+    auto *Written = dyn_cast<ConstantInt>(W.getOperand(2));
+    return Written && Written->getValue() != Index;
+  };
+  for (unsigned Seen = 1; Write && KeepsElement(*Write); ++Seen)
+    Write = Seen == MostWrites ? nullptr : FindWrite(Write);
+  return Write &&
+         any_of(I.users(), [&](const User *U) { return Write->comesBefore(cast<Instruction>(U)); });
+}
+
 /// An element with a known number.
 static bool extractConstant(ZGPUFastISel &S, const Instruction &I, uint64_t Index) {
   const Value *Vector = I.getOperand(0);
@@ -119,6 +151,12 @@ static bool extractConstant(ZGPUFastISel &S, const Instruction &I, uint64_t Inde
                HintType != ZGPURI::RegIpMustVec &&
                !S.TRI.isConstRegisterClass(S.getRegClass(S.getRegForValue(Vector))) &&
                !isReadByGroupedAsm(*S.MF, S.MRI, Dst);
+  }
+  if (CanShare && isReadBehindWrite(I, Index)) {
+    const unsigned Move = S.TII.getMoveOpcodeForVT(getRegComponentVT(S.getLegalVT(I.getType())));
+    S.buildInstr_r(Move, Dst, Register(S.getRegForValue(Vector) + Index),
+                   S.getUniformityOperandFlags(I) | Mod::NotFolded);
+    return true;
   }
   if (CanShare) {
     S.UpdateValueMap(&I, S.getRegForValue(Vector) + Index, 1);
@@ -163,6 +201,28 @@ static unsigned groupVectorRegs(ZGPUFastISel &S, Register First, unsigned Count)
   return Count;
 }
 
+namespace {
+
+/// The index of an element: what goes into a0, and a number that the instruction adds.
+struct ElementIndex {
+  Register Variable;
+  int Number = 0;
+};
+
+} // namespace
+
+/// Elements of a row, such as a[i][0] and a[i][1], then find the same value in a0. That holds 16
+/// bits, so the sum mustn't wrap.
+static ElementIndex splitIndex(ZGPUFastISel &S, const Value *Index) {
+  constexpr unsigned MostElements = 128;
+  Value *Variable;
+  uint64_t Number;
+  if (!match(Index, m_NUWAdd(m_Value(Variable), m_ConstantInt(Number))) || Number >= MostElements)
+    return {S.getRegForValue(Index)};
+  addFoldedUses(S, *cast<Instruction>(Index), 1);
+  return {S.getRegForValue(Variable), int(Number)};
+}
+
 static void extendRegUses(ZGPUFastISel &S, Register First, unsigned Count, uint64_t Mods) {
   static constexpr unsigned Opcodes[] = {ZGPU::EXTENDREGUSE, ZGPU::EXTENDREGUSE2,
                                          ZGPU::EXTENDREGUSE3, ZGPU::EXTENDREGUSE4};
@@ -195,8 +255,8 @@ static bool extractRelative(ZGPUFastISel &S, const Instruction &I) {
         ZGPUInstrInfo::setInstrModifiers(*Def, ZGPUInstrInfo::getInstrModifiers(*Def) | Mod::Keep);
 
   uint32_t Base = Vector;
-  int Offset = 0;
-  emitConstRegLoad(S, S.getRegForValue(I.getOperand(1)), &Base, &Offset, S.getUniformity(I),
+  auto [Variable, Offset] = splitIndex(S, I.getOperand(1));
+  emitConstRegLoad(S, Variable, &Base, &Offset, S.getUniformity(I),
                    /*LongForm=*/false, 0, 0);
   const uint64_t Mods = S.getUniformityOperandFlags(I);
   const TargetRegisterClass *RC = S.getRegClass(Dst);
@@ -222,18 +282,45 @@ bool selectExtractElement(ZGPUFastISel &S, const Instruction &I) {
 // Replacing an element
 //===----------------------------------------------------------------------===//
 
+/// The registers in which a write at an unknown index finds the old elements. Writes with a known
+/// number that lead only to it need no vector of their own.
+static SmallVector<Register, 32> findOldElements(ZGPUFastISel &S, const Instruction &I,
+                                                 unsigned Count) {
+  SmallVector<Register, 32> Elements(Count);
+  const Value *Vector = I.getOperand(0);
+  while (auto *Write = dyn_cast<InsertElementInst>(Vector)) {
+    auto *Index = dyn_cast<ConstantInt>(Write->getOperand(2));
+    const Value *Scalar = Write->getOperand(1);
+    if (!Index || Index->getValue().uge(Count) || isa<Constant>(Scalar) || !Write->hasOneUse() ||
+        Write->getParent() != I.getParent())
+      break;
+    const Register Element = S.getRegForValue(Scalar);
+    if (S.getRegClass(Element) != S.getRegClass(S.getRegForValue(&I)))
+      break;
+    Register &Old = Elements[Index->getZExtValue()];
+    Old = Old ? Old : Element;
+    addFoldedUses(S, *Write, 1);
+    Vector = Write->getOperand(0);
+  }
+  const Register First = S.getRegForValue(Vector);
+  for (unsigned C = 0; C != Count; ++C)
+    if (!Elements[C])
+      Elements[C] = First + C;
+  return Elements;
+}
+
 bool selectInsertElement(ZGPUFastISel &S, const Instruction &I) {
   const Value *Vector = I.getOperand(0), *Scalar = I.getOperand(1);
   const EVT VT = S.getLegalVT(I.getType()), ComponentVT = getRegComponentVT(VT);
   const unsigned Count = getNumRegComponents(VT);
   const unsigned ElementRegs = Count / cast<FixedVectorType>(I.getType())->getNumElements();
-  const Register VectorReg = S.getRegForValue(Vector), ScalarReg = S.getRegForValue(Scalar),
-                 Dst = S.getRegForValue(&I);
+  const Register ScalarReg = S.getRegForValue(Scalar), Dst = S.getRegForValue(&I);
   const uint64_t Mods = S.getUniformityOperandFlags(I);
   const unsigned MoveImm = S.TII.getMoveOpcodeForVT(ComponentVT, MoveForm::Immediate),
                  MoveReg = S.TII.getMoveOpcodeForVT(ComponentVT);
 
   if (auto *Index = dyn_cast<ConstantInt>(I.getOperand(2))) {
+    const Register VectorReg = S.getRegForValue(Vector);
     const uint64_t First = Index->getZExtValue() * ElementRegs;
     for (unsigned C = 0; C != Count; ++C) {
       const bool IsNew = C >= First && C - First < ElementRegs;
@@ -253,18 +340,19 @@ bool selectInsertElement(ZGPUFastISel &S, const Instruction &I) {
   if (ElementRegs != 1)
     return false;
 
+  const SmallVector<Register, 32> OldElements = findOldElements(S, I, Count);
   widenGroup(S, Dst, Count);
   const uint32_t ResultReg = Dst;
   uint32_t BaseReg = ResultReg;
-  int Offset = 0;
-  emitConstRegLoad(S, S.getRegForValue(I.getOperand(2)), &BaseReg, &Offset, S.getUniformity(I),
+  auto [Variable, Offset] = splitIndex(S, I.getOperand(2));
+  emitConstRegLoad(S, Variable, &BaseReg, &Offset, S.getUniformity(I),
                    /*LongForm=*/false, 0, 0);
   assert(BaseReg == ResultReg && "BaseReg should not be changed");
   InstrBuilder MIB = S.emit(isHalfOrByte(S.getRegClass(Dst)) ? ZGPU::HIINSERT : ZGPU::IINSERT);
   for (unsigned C = 0; C != Count; ++C)
     MIB.addDef(Dst + C);
-  for (unsigned C = 0; C != Count; ++C)
-    MIB.addReg(VectorReg + C);
+  for (Register Old : OldElements)
+    MIB.addReg(Old);
   MIB.addReg(ZGPU::HW_A0).addReg(ScalarReg).addImm(Offset).addImm(Mods);
   return Dst.isValid();
 }

@@ -125,14 +125,49 @@ static Value *getUnlimited(Value *Index, uint64_t Last) {
              : Index;
 }
 
+namespace {
+
+/// a[i][2] is the third element behind the one at which the row begins.
+struct RowAndColumn {
+  Value *Row;
+  uint64_t Column = 0;
+  uint64_t Length = 1; ///< of the row
+
+  RowAndColumn(Value *Index, uint64_t Count, const DataLayout &DL) : Row(Index) {
+    Value *Base;
+    const APInt *Number = nullptr;
+    const bool IsSum = match(Index, m_Or(m_Value(Base), m_APInt(Number)));
+    const unsigned Zeros = gpuKnownBits(IsSum ? Base : Index, DL).countMinTrailingZeros();
+    const uint64_t Known = uint64_t(1) << std::min<unsigned>(Zeros, countTrailingZeros(Count));
+    if (IsSum && Number->uge(Known))
+      return;
+    Row = IsSum ? Base : Index;
+    Column = IsSum ? Number->getZExtValue() : 0;
+    Length = Known;
+  }
+};
+
+} // namespace
+
+/// Only the row can be too large. All elements of a row then share what is computed of it, and the
+/// address register: the instructions add the column.
+static Value *limitRow(IRBuilderBase &Builder, Value *Index, uint64_t Count, bool IsInRange,
+                       const DataLayout &DL) {
+  const RowAndColumn Place(Index, Count, DL);
+  Value *Row = IsInRange ? Place.Row : limitToLength(Builder, Place.Row, Count - Place.Length + 1);
+  return Place.Column ? Builder.CreateNUWAdd(Row, ConstantInt::get(Row->getType(), Place.Column))
+                      : Row;
+}
+
 /// An index may be too large for Count elements; then it becomes the last one. I uses it.
 bool IndicesInRange::limit(Use &Index, uint64_t Count, Instruction &I) {
   Type *Ty = Index->getType();
   Value *Unlimited = IsEarly ? Index.get() : getUnlimited(Index, Count - 1);
+  IRBuilder<> Builder(&I);
   auto SetUnlimited = [&] {
-    const bool Changes = Unlimited != Index;
-    Index.set(Unlimited);
-    return Changes;
+    const Value *Before = Index;
+    Index.set(IsEarly ? Unlimited : limitRow(Builder, Unlimited, Count, /*IsInRange=*/true, *DL));
+    return Index != Before;
   };
   if (getIndexRange(Unlimited, *DL).getUnsignedMax().ult(Count))
     return SetUnlimited();
@@ -150,9 +185,10 @@ bool IndicesInRange::limit(Use &Index, uint64_t Count, Instruction &I) {
         SE.isKnownPredicateAt(CmpInst::ICMP_ULT, Counted, SE.getConstant(Ty, Count), &I))
       return SetUnlimited();
   }
-  if (Unlimited != Index)
-    return false;
-  IRBuilder<> Builder(&I);
+  if (!IsEarly) {
+    Index.set(limitRow(Builder, Unlimited, Count, /*IsInRange=*/false, *DL));
+    return true;
+  }
   Value *Last = limitToLength(Builder, Index, Count);
   if (IsEarly && IsAsked && isa<InsertElementInst>(I) &&
       isKnownWhenUnrolled(Index, Evolution->get())) {

@@ -9,6 +9,18 @@ define <6 x float> @any(<6 x float> %a, float %x, i32 %i) {
   ret <6 x float> %b
 }
 
+; Only the row of a[i][2] can be too large, and others find their elements from there, too.
+; CHECK-LABEL: @column(
+; CHECK: %[[ROW:.*]] = call i32 @llvm.umin.i32(i32 %row, i32 12)
+; CHECK: %[[I:.*]] = add nuw i32 %[[ROW]], 2
+; CHECK: extractelement <16 x float> %a, i32 %[[I]]
+define float @column(<16 x float> %a, i32 %i) {
+  %row = shl i32 %i, 2
+  %place = or i32 %row, 2
+  %x = extractelement <16 x float> %a, i32 %place
+  ret float %x
+}
+
 ; A short constant lies in registers, too.
 ; CHECK-LABEL: @constant(
 ; CHECK: %[[I:.*]] = call i32 @llvm.umin.i32(i32 %i, i32 2)

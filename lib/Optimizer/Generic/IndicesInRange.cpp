@@ -177,12 +177,16 @@ bool IndicesInRange::limit(Use &Index, uint64_t Count, Instruction &I) {
   }
   // It takes a while, and behind the loop passes it is asked anyway.
   const bool IsAsked = !IsEarly || Loops->getLoopFor(I.getParent());
-  if (IsAsked && !isTooLong(*I.getParent())) {
+  if (IsAsked) {
     ScalarEvolution &SE = Evolution->get();
     const SCEV *Counted = SE.getSCEV(Unlimited);
+    const auto IsInRange = [&] {
+      return isTooLong(*I.getParent())
+                 ? isa<SCEVAddRecExpr>(Counted) && SE.getUnsignedRangeMax(Counted).ult(Count)
+                 : SE.isKnownPredicateAt(CmpInst::ICMP_ULT, Counted, SE.getConstant(Ty, Count), &I);
+    };
     // Early on, only what is counted is worth the question: unneeded limits go in the end.
-    if (!(IsEarly && isa<SCEVUnknown>(Counted)) &&
-        SE.isKnownPredicateAt(CmpInst::ICMP_ULT, Counted, SE.getConstant(Ty, Count), &I))
+    if (!(IsEarly && isa<SCEVUnknown>(Counted)) && IsInRange())
       return SetUnlimited();
   }
   if (!IsEarly) {

@@ -56,6 +56,21 @@ static LogicalOpcodes getLogicalOpcodes(unsigned Opcode, bool IsFull) {
   }
 }
 
+static bool isBooleanLogic(const Value *V) {
+  return V->getType()->isIntegerTy(1) &&
+         match(V, m_CombineOr(m_LogicalAnd(), m_CombineOr(m_LogicalOr(), m_Xor(m_Value(), m_Value()))));
+}
+
+bool hasWideReaders(ZGPUFastISel &S, const Value *Condition) {
+  return all_of(Condition->uses(), [&](const Use &U) {
+    const User *Reader = U.getUser();
+    return isBooleanLogic(Reader) ||
+           (isa<SelectInst>(Reader) && U.getOperandNo() == 0 &&
+            S.getRegClassForScalarVT(getRegComponentVT(S.getLegalVT(Reader->getType()))) ==
+                &ZGPU::FullRCRegClass);
+  });
+}
+
 bool isWideCondition(ZGPUFastISel &S, const Value *V, unsigned Depth) {
   constexpr unsigned MaxDepth = 4;
   if (auto *Compare = dyn_cast<CmpInst>(V)) {
@@ -68,8 +83,8 @@ bool isWideCondition(ZGPUFastISel &S, const Value *V, unsigned Depth) {
       !(match(V, m_LogicalAnd(m_Value(X), m_Value(Y))) ||
         match(V, m_LogicalOr(m_Value(X), m_Value(Y))) || match(V, m_Xor(m_Value(X), m_Value(Y)))))
     return false;
-  return X->hasOneUse() && isWideCondition(S, X, Depth + 1) &&
-         (isa<ConstantInt>(Y) || (Y->hasOneUse() && isWideCondition(S, Y, Depth + 1)));
+  return hasWideReaders(S, X) && isWideCondition(S, X, Depth + 1) &&
+         (isa<ConstantInt>(Y) || (hasWideReaders(S, Y) && isWideCondition(S, Y, Depth + 1)));
 }
 
 /// Compares give 32 bits for 32. Only the last result goes where it is needed.

@@ -57,6 +57,8 @@ bool selectLogical(ZGPUFastISel &S, const llvm::Instruction &I, unsigned Opcode)
 /// I is X and Y, combined by the opcode.
 bool emitLogical(ZGPUFastISel &S, const llvm::Instruction &I, unsigned Opcode, const llvm::Value *X,
                  const llvm::Value *Y);
+/// Do only selects of 32 bits and logic read it?
+bool hasWideReaders(ZGPUFastISel &S, const llvm::Value *Condition);
 /// Does a compare of 32 bits, or several joined by nothing but logic, make this condition?
 bool isWideCondition(ZGPUFastISel &S, const llvm::Value *V, unsigned Depth = 0);
 

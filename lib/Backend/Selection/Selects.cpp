@@ -102,7 +102,8 @@ bool selectSelect(ZGPUFastISel &S, const Instruction &I) {
   const bool IsForSelects = !S.lookUpRegForValue(Cond) &&
                             (isa<CmpInst>(Cond) || getIntrinsicID(Cond) == Intrinsic::zgpu_getbit ||
                              isWideCondition(S, Cond)) &&
-                            allSelectUsersHaveClass(S, Cond->use_begin(), Cond->use_end(), RC);
+                            (allSelectUsersHaveClass(S, Cond->use_begin(), Cond->use_end(), RC) ||
+                             (RC == &ZGPU::FullRCRegClass && hasWideReaders(S, Cond)));
   Register RCond = S.getRegForValue(Cond, IsForSelects ? RC : nullptr);
   if (!RCond)
     return false;

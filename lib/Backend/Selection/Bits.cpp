@@ -119,11 +119,10 @@ bool selectLogical(ZGPUFastISel &S, const Instruction &I, unsigned Opcode) {
 
 bool emitLogical(ZGPUFastISel &S, const Instruction &I, unsigned Opcode, const Value *X,
                  const Value *Y) {
-  const bool IsKernelModule = S.ShaderKindFlags & ZGPUFastISel::OpenCLModule;
   if (isWideCondition(S, &I))
     return emitWideLogical(S, I, Opcode, X, Y);
   const EVT VT = S.getLegalVT(I.getType());
-  const EVT WorkVT = VT != MVT::i1 ? VT : IsKernelModule ? EVT(MVT::i16) : EVT(MVT::i8);
+  const EVT WorkVT = VT != MVT::i1 ? VT : EVT(MVT::i16);
   const TargetRegisterClass *RC = S.getRegClassForScalarVT(WorkVT);
   if (VT.isVector() || VT == MVT::i64)
     return false;

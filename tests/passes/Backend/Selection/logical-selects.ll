@@ -30,8 +30,27 @@ done:
   ret void
 }
 
+; A condition that selects and logic read comes as wide as what is selected, and needs no conversion.
+; CHECK-LABEL: name: several
+; CHECK-NOT:   CVTr
+; CHECK:       ICMP32ri {{.*}}, 9
+; CHECK-NOT:   CVTr
+; CHECK:       ORrr
+; CHECK-NOT:   CVTr
+; CHECK:       END
+define void @several(i32 addrspace(1)* %out, i32 %n, i32 %m) #0 {
+  %a = icmp sgt i32 %n, 3
+  %b = icmp slt i32 %m, 9
+  %or = or i1 %a, %b
+  %x = select i1 %a, i32 %n, i32 %m
+  %y = select i1 %or, i32 %x, i32 5
+  store i32 %y, i32 addrspace(1)* %out, align 4
+  ret void
+}
+
 attributes #0 = { nounwind "kernel" }
 
-!opencl.kernels = !{!0}
+!opencl.kernels = !{!0, !2}
 !0 = !{void (i32 addrspace(1)*, i32, i32)* @both, !1}
 !1 = !{!"arg_name_type", !"int*", !"int", !"int"}
+!2 = !{void (i32 addrspace(1)*, i32, i32)* @several, !1}

@@ -255,6 +255,8 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
       Plan.add(createElementsOfChainsPass);
   }
   addIndexLimits(Plan);
+  if (!HasPreamble) // it multiplies the matrices for all vertices
+    Plan.add(createMatrixChainsPass);
   addGeneralPasses(Plan);
   addFinalPasses(Plan);
 }

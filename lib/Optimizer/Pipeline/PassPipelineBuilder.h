@@ -55,6 +55,7 @@ public:
   bool ConvertFSOutputsToHalf = false;
   bool LeavesArrays = false;     ///< the driver allows indices behind the end
   bool IsUntrusted = false;      ///< the shader mustn't see or change what others have in memory
+  bool HasPreamble = false;      ///< what all fibers share is computed once
   bool BranchOnSwitches = false; ///< samples that a uniform multiplies with 0 aren't taken
 
   /// Writes the settings that LLVM's passes find in the module. A threshold of 0 stands for the

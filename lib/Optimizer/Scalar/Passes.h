@@ -37,6 +37,9 @@ llvm::FunctionPass *createScalarVectorReassociatePass(bool LeavesLoops);
 /// brings them into their last order.
 llvm::FunctionPass *createSharedFactorsPass();
 
+/// A vector is multiplied by one matrix after the other; see MatrixChains.cpp.
+llvm::FunctionPass *createMatrixChainsPass();
+
 /// For products of a switch and a texture; see UnIfConversion.cpp. The second pass belongs behind
 /// it, and behind LLVM's loop-simplify.
 llvm::FunctionPass *createUnIfConversionPass();

@@ -300,6 +300,7 @@ static void setUpPipeline(PassPipelineBuilder &Builder, const Compiler &Shader, 
   Builder.LoopUnrollFactor = Options.LoopUnrollFactor;
   Builder.ArrayRegisters = getArrayRegisters(Options, M);
   Builder.IsUntrusted = isUntrusted(Data, Options);
+  Builder.HasPreamble = Options.EnablePreamble;
   Builder.LeavesArrays = Builder.IsUntrusted || Data.EnableOOBCheckForRelConstMem;
   Builder.LateCFGSimplification = getTargetFeatureFlag(ChipFlag::ZF_LATE_CFG_SIMPLIFICATION);
   Builder.DisableLoopPasses = !(Met & ShaderFlag::HasLoop);

@@ -1,0 +1,38 @@
+; RUN: zgpu-run -run-pass=matrix-chains %s | FileCheck %s
+
+declare float @llvm.zgpu.mad.f32(float, float, float)
+declare void @use(float, float)
+
+; (A * B) * (x, 1), where A * B was in a variable: B takes 2 operations, and A takes 4.
+; CHECK-LABEL: @point(
+; CHECK: %[[P:[0-9]+]] = call nsz float @llvm.zgpu.mad.f32(float %b00, float %x, float %b10)
+; CHECK: %[[Q:[0-9]+]] = call nsz float @llvm.zgpu.mad.f32(float %b01, float %x, float %b11)
+; CHECK-COUNT-4: float %{{a..}}, {{(float )?}}%
+; CHECK-NOT: = {{fmul|call}}
+; CHECK: call void @use
+define void @point(<4 x float> %a, <4 x float> %b, float %x) {
+  %a00 = extractelement <4 x float> %a, i32 0
+  %a01 = extractelement <4 x float> %a, i32 1
+  %a10 = extractelement <4 x float> %a, i32 2
+  %a11 = extractelement <4 x float> %a, i32 3
+  %b00 = extractelement <4 x float> %b, i32 0
+  %b01 = extractelement <4 x float> %b, i32 1
+  %b10 = extractelement <4 x float> %b, i32 2
+  %b11 = extractelement <4 x float> %b, i32 3
+  %p00 = fmul nsz float %a10, %b01
+  %m00 = call nsz float @llvm.zgpu.mad.f32(float %a00, float %b00, float %p00)
+  %p01 = fmul nsz float %a11, %b01
+  %m01 = call nsz float @llvm.zgpu.mad.f32(float %a01, float %b00, float %p01)
+  %p10 = fmul nsz float %a10, %b11
+  %m10 = call nsz float @llvm.zgpu.mad.f32(float %a00, float %b10, float %p10)
+  %p11 = fmul nsz float %a11, %b11
+  %m11 = call nsz float @llvm.zgpu.mad.f32(float %a01, float %b10, float %p11)
+  %c0 = insertelement <2 x float> undef, float %m00, i32 0
+  %c1 = insertelement <2 x float> %c0, float %m01, i32 1
+  %r00 = extractelement <2 x float> %c1, i32 0
+  %r01 = extractelement <2 x float> %c1, i32 1
+  %x0 = call nsz float @llvm.zgpu.mad.f32(float %r00, float %x, float %m10)
+  %x1 = call nsz float @llvm.zgpu.mad.f32(float %r01, float %x, float %m11)
+  call void @use(float %x0, float %x1)
+  ret void
+}

@@ -10,7 +10,8 @@
 //  2. all their operands are alike, but for the element and the value, and so are their sizes,
 //  3. their elements follow one another and don't begin below a variable index: what lies there may
 //     be outside of the buffer, and would take the others along,
-//  4. nothing between them writes to memory that they read, or reads what they write.
+//  4. nothing between them writes to memory that they read, or reads what they write. Other words
+//     behind the same variable index are other memory, and so are buffers that nothing overlaps.
 // Reads move up to the first of them, in whichever order they stand. Writes move down to the last
 // one, and only those join that follow one another.
 //
@@ -20,6 +21,7 @@
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/PassEntry.h"
+#include "Foundation/UnaliasedBuffers.h"
 #include "Optimizer/Scalar/Passes.h"
 #include "Optimizer/Support/AddressOffsets.h"
 #include "llvm/Analysis/VectorUtils.h"
@@ -52,7 +54,13 @@ struct Access {
 /// All that neighbours have in common.
 using AccessKey = std::vector<uint64_t>;
 
-/// Reads between which nothing is written, by what they have in common.
+/// Elements that a shader writes, with all that a read of the same row has in common with it.
+struct Write {
+  AccessKey Row;
+  Access Elements;
+};
+
+/// Reads between which nothing is written that they want, by what they have in common.
 class ReadTable {
 public:
   void add(AccessKey Key, Access A) {
@@ -92,13 +100,17 @@ private:
   void addLoad(CallInst &Call);
   void addFetch(CallInst &Call);
   void addStore(CallInst &Call);
+  bool mayRead(const AccessKey &Row, const Access &Read, const Write &W) const;
   void endReads(ReadTable &Table, const CallForm &Form);
+  void endLoads();
   void endStores();
 
   void mergeReads(const ReadRun &Run);
   void mergeStores(ArrayRef<Access> Run);
 
   ReadTable Loads, Fetches;
+  SmallVector<Write, 16> Writes; ///< since the first of Loads, and all of Stores
+  SmallVector<BufferPlace, 4> Unaliased;
   AccessKey StoreKey;
   SmallVector<Access, MostElements> Stores; ///< one behind the other
   std::vector<ReadRun> ReadRuns;
@@ -157,14 +169,23 @@ static bool isShortRow(const FixedVectorType *T) {
          (T->getScalarSizeInBits() == 32 || T->getScalarSizeInBits() == 16);
 }
 
+/// Words are the same, whatever is in them.
+static Optional<std::pair<AccessKey, Access>> describeBits(CallInst &Call,
+                                                           const FixedVectorType &T) {
+  Type *Bits = IntegerType::get(Call.getContext(), T.getScalarSizeInBits());
+  return describe(Call, BufferForm, Bits, T.getNumElements());
+}
+
 void ResourceVectorizer::addLoad(CallInst &Call) {
   auto *T = dyn_cast<FixedVectorType>(Call.getType());
-  if (!isShortRow(T))
-    return;
-  // Words are the same, whatever is in them.
-  Type *Bits = IntegerType::get(Call.getContext(), T->getScalarSizeInBits());
-  if (auto Found = describe(Call, BufferForm, Bits, T->getNumElements()))
-    Loads.add(std::move(Found->first), Found->second);
+  auto Found = isShortRow(T) ? describeBits(Call, *T) : None;
+  if (!Found)
+    return endStores();
+  if (any_of(Writes, [&](const Write &W) { return mayRead(Found->first, Found->second, W); })) {
+    endStores();
+    endLoads();
+  }
+  Loads.add(std::move(Found->first), Found->second);
 }
 
 /// A fetch gives four words anyhow. It can serve others when it only needs the first one itself.
@@ -182,7 +203,16 @@ void ResourceVectorizer::addFetch(CallInst &Call) {
 }
 
 void ResourceVectorizer::addStore(CallInst &Call) {
+  constexpr unsigned MostWrites = 32; // that each read is compared with
   auto *T = dyn_cast<FixedVectorType>(Call.getArgOperand(BufferForm.Value)->getType());
+  auto Written = T ? describeBits(Call, *T) : None;
+  if (!Written || Writes.size() == MostWrites) {
+    endStores();
+    endLoads();
+  }
+  if (Written)
+    Writes.push_back({std::move(Written->first), Written->second});
+
   const unsigned Count = T ? T->getNumElements() : MostElements;
   auto Found = isShortRow(T) ? describe(Call, BufferForm, T->getScalarType(), Count) : None;
   const bool Fits = Found && !Stores.empty() && StoreKey == Found->first &&
@@ -199,6 +229,25 @@ void ResourceVectorizer::addStore(CallInst &Call) {
 //===----------------------------------------------------------------------===//
 // What keeps them apart
 //===----------------------------------------------------------------------===//
+
+static Optional<BufferPlace> getBuffer(const CallInst &Call) {
+  const auto *Heap = dyn_cast<ConstantInt>(Call.getArgOperand(1)),
+             *Number = dyn_cast<ConstantInt>(Call.getArgOperand(2));
+  if (!Heap || !Number)
+    return None;
+  return BufferPlace{Heap->isMinusOne() ? 0 : uint32_t(Heap->getZExtValue()),
+                     uint32_t(Number->getZExtValue())};
+}
+
+/// May the read want what is written?
+bool ResourceVectorizer::mayRead(const AccessKey &Row, const Access &Read, const Write &W) const {
+  if (Row == W.Row)
+    return Read.First < W.Elements.First + W.Elements.Count &&
+           W.Elements.First < Read.First + Read.Count;
+  const auto From = getBuffer(*Read.Call), To = getBuffer(*W.Elements.Call);
+  return !From || !To || *From == *To ||
+         !(is_contained(Unaliased, *From) || is_contained(Unaliased, *To));
+}
 
 /// May I meet what a shader writes to buffers?
 static bool touchesBuffers(const Instruction &I) {
@@ -224,10 +273,8 @@ static bool touchesBuffers(const Instruction &I) {
 void ResourceVectorizer::visit(Instruction &I) {
   switch (getIntrinsicID(&I)) {
   case Intrinsic::zgpu_load_uav:
-    endStores();
     return addLoad(cast<CallInst>(I));
   case Intrinsic::zgpu_store_uav:
-    endReads(Loads, BufferForm);
     return addStore(cast<CallInst>(I));
   case Intrinsic::zgpu_isample:
     if (getTargetFeatureFlag(ChipFlag::ZF_FETCHES_VECTORS))
@@ -238,7 +285,12 @@ void ResourceVectorizer::visit(Instruction &I) {
     return;
   endStores();
   if (I.mayWriteToMemory())
-    endReads(Loads, BufferForm);
+    endLoads();
+}
+
+void ResourceVectorizer::endLoads() {
+  endReads(Loads, BufferForm);
+  Writes.clear();
 }
 
 void ResourceVectorizer::endReads(ReadTable &Table, const CallForm &Form) {
@@ -357,11 +409,12 @@ void ResourceVectorizer::mergeStores(ArrayRef<Access> Run) {
 }
 
 bool ResourceVectorizer::runOnFunction(Function &F) {
+  Unaliased = getUnaliasedBuffers(*F.getParent());
   for (BasicBlock &Block : F) {
     for (Instruction &I : Block)
       visit(I);
     endStores();
-    endReads(Loads, BufferForm);
+    endLoads();
     endReads(Fetches, FetchForm);
   }
   for (const ReadRun &Run : ReadRuns)

@@ -117,3 +117,40 @@ define half @halves(i32 %i) {
   %sum = extractelement <1 x half> %all, i32 0
   ret half %sum
 }
+
+; Words that change in place: each read asks for others than those that have been written.
+; CHECK-LABEL: @in_place(
+; CHECK: call <2 x i32> @llvm.zgpu.load.uav.v2i32
+; CHECK-NOT: load.uav
+; CHECK: call void @llvm.zgpu.store.uav.i32.v2i32
+; CHECK-NEXT: ret
+define void @in_place(i32 %i, <1 x i32> %x) {
+  %a = call <1 x i32> @llvm.zgpu.load.uav.v1i32.i32(i32 2, i32 -1, i32 7, i32 %i)
+  %ax = add <1 x i32> %a, %x
+  call void @llvm.zgpu.store.uav.i32.v1i32(i32 2, i32 -1, i32 7, i32 %i, <1 x i32> %ax)
+  %one = add i32 %i, 1
+  %b = call <1 x i32> @llvm.zgpu.load.uav.v1i32.i32(i32 2, i32 -1, i32 7, i32 %one)
+  %bx = add <1 x i32> %b, %x
+  call void @llvm.zgpu.store.uav.i32.v1i32(i32 2, i32 -1, i32 7, i32 %one, <1 x i32> %bx)
+  ret void
+}
+
+; Buffer 5 overlaps no other one; 6 may be 7.
+; CHECK-LABEL: @copy(
+; CHECK: call <2 x i32> @llvm.zgpu.load.uav.v2i32{{.*}} i32 5,
+; CHECK: call <1 x i32> @llvm.zgpu.load.uav.v1i32{{.*}} i32 6,
+; CHECK: call <1 x i32> @llvm.zgpu.load.uav.v1i32{{.*}} i32 6,
+define void @copy(i32 %i) {
+  %a = call <1 x i32> @llvm.zgpu.load.uav.v1i32.i32(i32 2, i32 -1, i32 5, i32 %i)
+  call void @llvm.zgpu.store.uav.i32.v1i32(i32 2, i32 -1, i32 7, i32 %i, <1 x i32> %a)
+  %one = add i32 %i, 1
+  %b = call <1 x i32> @llvm.zgpu.load.uav.v1i32.i32(i32 2, i32 -1, i32 5, i32 %one)
+  call void @llvm.zgpu.store.uav.i32.v1i32(i32 2, i32 -1, i32 7, i32 %one, <1 x i32> %b)
+  %c = call <1 x i32> @llvm.zgpu.load.uav.v1i32.i32(i32 2, i32 -1, i32 6, i32 %i)
+  call void @llvm.zgpu.store.uav.i32.v1i32(i32 2, i32 -1, i32 7, i32 %i, <1 x i32> %c)
+  %d = call <1 x i32> @llvm.zgpu.load.uav.v1i32.i32(i32 2, i32 -1, i32 6, i32 %one)
+  call void @llvm.zgpu.store.uav.i32.v1i32(i32 2, i32 -1, i32 7, i32 %one, <1 x i32> %d)
+  ret void
+}
+!zgpu.unaliased.buffers = !{!0}
+!0 = !{i32 0, i32 5}

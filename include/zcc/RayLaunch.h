@@ -77,9 +77,9 @@ struct RayLaunch {
   uint32_t waitingRays, reserved0;
   /// Address of 32 bits for each state, from 0 on: which mailbox it has. No two states share one.
   uint64_t mailboxNumbers;
-  uint64_t finishedRays;   ///< address of how many have ended: 32 bits, 0 at the start
-  uint64_t rays;           ///< address of the rays: PAVONA_SHADER_COLLECTION_DATA::rayDataSize each
-  uint64_t stacks;         ///< address of their stacks
+  uint64_t finishedRays; ///< address of how many have ended: 32 bits, 0 at the start
+  uint64_t rays;         ///< address of the rays: PAVONA_SHADER_COLLECTION_DATA::rayDataSize each
+  uint64_t stacks;       ///< address of their stacks
   uint32_t reserved1[2];
   uint32_t mailboxBytes; ///< of each: 2 * places
   uint32_t stackBytes;   ///< of each: see getStackBytes

@@ -10,7 +10,8 @@
 // - the smaller one of two numbers, when one of them is known;
 // - what has few bits, and what a branch or a loop has compared with a small number.
 //
-// What a descriptor describes is the hardware's to limit, but not which descriptor it is. Pointers to physical storage come from the app.
+// What a descriptor describes is the hardware's to limit, but not which descriptor it is. Pointers
+// to physical storage come from the app.
 //
 //===----------------------------------------------------------------------===//
 

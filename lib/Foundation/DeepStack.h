@@ -1,8 +1,8 @@
 //===- DeepStack.h - More stack than a driver's thread has ----------------===//
 //
 // LLVM's passes follow values by calling themselves, once for each computation on the way. Ten
-// thousand that depend on one another fill the 1 MB that a driver's thread may have, and a pass that
-// unrolls a loop makes them of ten. So passes get a stack of their own, on the same thread.
+// thousand that depend on one another fill the 1 MB that a driver's thread may have, and a pass
+// that unrolls a loop makes them of ten. So passes get a stack of their own, on the same thread.
 //
 //===----------------------------------------------------------------------===//
 

@@ -40,7 +40,8 @@ struct Ending {
 };
 
 /// Runs Work, which may have been called from inside of another entry's work. Needs no memory, and
-/// nothing gets out of it, but for the end of a thread: the driver's functions may call pthread_exit.
+/// nothing gets out of it, but for the end of a thread: the driver's functions may call
+/// pthread_exit.
 Ending runEntry(llvm::function_ref<void()> Work);
 bool isInsideOfEntry();
 

@@ -49,7 +49,8 @@ float saturateF32(float Value);
 // Saturate clamps the result. Results in half precision are rounded toward zero, and denormal ones
 // become zero.
 float addF32(bool Saturate, float A, float B);
-float flushDenormal(float X); // to a zero with its sign, as all arithmetic does before and afterwards
+/// To a zero with its sign, as all arithmetic does before and afterwards.
+float flushDenormal(float X);
 /// Does the chip round A * B + C once? Others round the product, too.
 bool roundsProductsWithSums();
 float multiplyAddF32(float A, float B, float C);

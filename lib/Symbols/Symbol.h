@@ -78,8 +78,8 @@ struct Symbol {
   std::string structName; ///< the path through the types; of a block's member its qualified name
   std::string ioBlockName;
 
-  uint64_t locationWord = 0; ///< as in the symbol's record in the module
-  uint32_t category = 0;     ///< likewise; 25 is a variable of a function
+  uint64_t locationWord = 0;  ///< as in the symbol's record in the module
+  uint32_t category = 0;      ///< likewise; 25 is a variable of a function
   Operand *operand = nullptr; ///< the storage
   uint32_t mSemantic = 0;     ///< the code of a system value
   SymbolType type;
@@ -104,8 +104,8 @@ struct Symbol {
   uint16_t numLocations = 0, numSubelements = 0, layoutOffset = 0;
   uint16_t blockMemberIndex = NoLocation, structMemberIndex = NoLocation;
 
-  uint16_t qualifier;  ///< its own; that of the type may be another
-  uint8_t formatCode;  ///< of an image
+  uint16_t qualifier; ///< its own; that of the type may be another
+  uint8_t formatCode; ///< of an image
   int8_t component = -1;
   int8_t bindingSet = -1; ///< the descriptor set
   uint8_t dualSrcBlendingIndex = 0;

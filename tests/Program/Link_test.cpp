@@ -114,19 +114,21 @@ TEST(Link, UnusedBlocksComeLast) {
 }
 
 TEST(Link, TexturesHaveTheTypesOfTheirDeclarations) {
-  expectInOrder(link({{"frag", "#extension GL_OES_EGL_image_external_essl3 : require\n"
-                               "uniform samplerExternalOES a; uniform highp sampler3D b; out vec4 o;"
-                               "uniform highp usampler2DArray c; uniform highp sampler2DMS d;"
-                               "void main() { o = texture(a, vec2(0)) + texture(b, vec3(0)) +"
-                               "vec4(texture(c, vec3(0))) + texelFetch(d, ivec2(0), 0); }"}}),
-                {"samplerExternalOES a", "sampler3D b", "usampler2DArray c", "sampler2DMS d"});
+  expectInOrder(
+      link({{"frag", "#extension GL_OES_EGL_image_external_essl3 : require\n"
+                     "uniform samplerExternalOES a; uniform highp sampler3D b; out vec4 o;"
+                     "uniform highp usampler2DArray c; uniform highp sampler2DMS d;"
+                     "void main() { o = texture(a, vec2(0)) + texture(b, vec3(0)) +"
+                     "vec4(texture(c, vec3(0))) + texelFetch(d, ivec2(0), 0); }"}}),
+      {"samplerExternalOES a", "sampler3D b", "usampler2DArray c", "sampler2DMS d"});
 }
 
 /// A location is the application's, whether or not the code reads the uniform.
 TEST(Link, UniformsThatAreNotReadLieNowhere) {
-  expectInOrder(link({{"frag", "uniform vec4 a, b; out vec4 o;"
-                               "void main() { vec4 unused = a; o = b; }"}}),
-                {"vec4 a ", "location 0\n", "vec4 b ", "location 1, byte 0 of uniform buffer 15\n"});
+  expectInOrder(
+      link({{"frag", "uniform vec4 a, b; out vec4 o;"
+                     "void main() { vec4 unused = a; o = b; }"}}),
+      {"vec4 a ", "location 0\n", "vec4 b ", "location 1, byte 0 of uniform buffer 15\n"});
 }
 
 TEST(Link, MismatchesAreToldWithBothNames) {

@@ -169,7 +169,7 @@ struct Lane {
   std::vector<uint32_t> Calls;
   std::vector<uint8_t> Private;
   std::vector<bool> IsPrivateSet;
-  std::set<uint64_t> PrivateGaps; ///< where halves of registers were saved without a value
+  std::set<uint64_t> PrivateGaps;       ///< where halves of registers were saved without a value
   std::map<unsigned, uint16_t> Aliases; ///< what the next access reads in place of a register
   std::map<unsigned, uint32_t> Inputs;  ///< interpolated values, by slot
   /// How these change from a pixel to the right one and to the lower one.
@@ -391,7 +391,7 @@ private:
   uint32_t CurrentWord = 0;
   unsigned CurrentRepeat = 0;
   bool IsThirdSource = false;
-  bool IsReadToTheEnd = false; ///< until the word's results are there
+  bool IsReadToTheEnd = false;        ///< until the word's results are there
   bool NeedsNeighbours = false;       ///< the current word
   const LaneList *Together = nullptr; ///< the lanes that run it
   uint64_t Steps = 0;

@@ -110,8 +110,8 @@ public:
                      llvm::ArrayRef<CompiledShader> Compiled, bool WantsBinary,
                      llvm::ArrayRef<zcc::MetadataRequest> Questions = {});
 
-  /// Shaders tell what resources there are. Text has other options, and More those that no text has,
-  /// such as the shaders.
+  /// Shaders tell what resources there are. Text has other options, and More those that no text
+  /// has, such as the shaders.
   RequestResult compileRayPipeline(llvm::ArrayRef<ShaderSource> Shaders, const std::string &Text,
                                    llvm::ArrayRef<zcc::OptionTag> More = {});
 

@@ -37,8 +37,8 @@ void reportEncodeFatalError(const char *Message, const char *File, unsigned Line
 /// and with them the size, is known when all code is there.
 void ZGPUMachineEncoder::encodeWaveSizePseudo(MachineInstr &MI) {
   const RegClass *RC = ZGPUInstrInfo::getRegClassOfReg(MI, MI.getOperand(0).getReg());
-  MI.setDesc(TM.getInstrInfo()->get(
-      ZGPUInstrInfo::getMoveOpcodeForRegClass(RC, MoveForm::Immediate)));
+  MI.setDesc(
+      TM.getInstrInfo()->get(ZGPUInstrInfo::getMoveOpcodeForRegClass(RC, MoveForm::Immediate)));
   MI.getOperand(1).ChangeToImmediate(getWaveSize(Wavesize_Single));
   Facts.WaveSizeMoves.push_back(getWordIndex());
 }

@@ -26,8 +26,8 @@ using namespace llvm;
 namespace zgpu {
 
 /// Two waves together are as fast as two alone, and need no barriers. Unless registers let fewer
-/// fibers run at a time then, each work group of MF gets a doubled one: the size is decided here, as
-/// if the front end had asked for it. Returns whether it is.
+/// fibers run at a time then, each work group of MF gets a doubled one: the size is decided here,
+/// as if the front end had asked for it. Returns whether it is.
 static bool runsAsDoubledWave(const MachineFunction &MF, const ZGPUTargetMachine &TM,
                               uint64_t Items) {
   const Module &M = *MF.getFunction().getParent();

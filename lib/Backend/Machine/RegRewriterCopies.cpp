@@ -123,10 +123,10 @@ ZGPURegRewriter::Outcome ZGPURegRewriter::lowerInsert(MachineInstr &MI) {
   emitTransferCopies(Graph, MI, Move, /*IsMultiCopy=*/false);
   uint64_t Word = MI.getOperand(MI.getNumExplicitOperands() - 1).getImm();
   MachineInstr *Write = build(MI, RelativeMove, First)
-                                  .add(Index)
-                                  .add(MI.getOperand(2 * Count + 2))
-                                  .add(Value)
-                                  .addImm(Mod::RelativeRange.with(Word, Count));
+                            .add(Index)
+                            .add(MI.getOperand(2 * Count + 2))
+                            .add(Value)
+                            .addImm(Mod::RelativeRange.with(Word, Count));
   nameReachedRegs(*Write);
   return Erase;
 }

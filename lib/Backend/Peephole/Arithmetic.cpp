@@ -140,8 +140,8 @@ static bool foldZero(Peephole &P, MachineOperand &Zero) {
   const Register Result = MI.getOperand(0).getReg();
   const MachineOperand &Other = MI.getOperand(3 - MI.getOperandNo(&Zero));
   if (!IsSum || (Other.isReg() && Other.getReg() == Zero.getReg())) {
-    const unsigned Move = ZGPUInstrInfo::getMoveOpcodeForRegClass(
-        P.getClass(Result), MoveForm::Immediate);
+    const unsigned Move =
+        ZGPUInstrInfo::getMoveOpcodeForRegClass(P.getClass(Result), MoveForm::Immediate);
     if (!Move)
       return false;
     P.buildBefore(MI, Move, Result).addImm(0).addImm(Mod::ComponentX);

@@ -245,15 +245,16 @@ static uint32_t getMoveFlag(const MachineInstr &MI) {
   return isPlainCopy(MI) || ZGPUInstrInfo::isInsert(MI) ? GRAUse::Move : 0;
 }
 
-/// A vector whose middle nobody wants is written around it. The register there stays a member of the
-/// group, or the rest would move up.
+/// A vector whose middle nobody wants is written around it. The register there stays a member of
+/// the group, or the rest would move up.
 void ZGPUGlobalRegAlloc::keepGap(const MachineInstr &MI, unsigned OpIdx, GRASlot Slot) {
   const Register Before = OpIdx ? MI.getOperand(OpIdx - 1).getReg() : Register();
   if (!Before.isVirtual() || !ZGPURI::isMustVecHint(hintType(Before)))
     return;
   const ZGPURI::VecRegHint Place = vectorHint(Before);
   const unsigned NumLeft = Place.getNumRegs() - Place.VecHeadDistance() - 1;
-  for (unsigned I = 1; I < NumLeft && ZGPURegisterInfo::isNullRegister(MI.getOperand(OpIdx).getReg());
+  for (unsigned I = 1;
+       I < NumLeft && ZGPURegisterInfo::isNullRegister(MI.getOperand(OpIdx).getReg());
        ++I, ++OpIdx) {
     GRALiveInterval &Gap = *getOrCreateInterval(Before + I);
     Gap.addRange(Slot, Slot + 1);

@@ -132,10 +132,10 @@ void ZGPUScheduleDAG::passBelow(const MachineInstr &MI) {
 
 void ZGPUScheduleDAG::scheduleBlock(MachineBasicBlock &MBB) {
   BB = &MBB;
-  HasLockRegions = KeepsLockRegions && any_of(MBB, [](const MachineInstr &MI) {
-                     return ZGPUInstrInfo::isTextureInstruction(MI) ||
-                            ZGPUInstrInfo::isLoadStoreInstruction(MI);
-                   });
+  HasLockRegions =
+      KeepsLockRegions && any_of(MBB, [](const MachineInstr &MI) {
+        return ZGPUInstrInfo::isTextureInstruction(MI) || ZGPUInstrInfo::isLoadStoreInstruction(MI);
+      });
   NumBlockInstrs = MBB.size();
   Graph.reserve(NumBlockInstrs);
   // A long block is cut into pieces: what is far apart doesn't wait for each other anyway.

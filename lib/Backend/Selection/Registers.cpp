@@ -10,8 +10,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Analysis/UniformityAnalysis.h"
 #include "Backend/Selection/Registers.h"
+#include "Analysis/UniformityAnalysis.h"
 #include "Backend/Selection/Values.h"
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Backend/Target/Description/ConversionCodes.h"

@@ -100,7 +100,8 @@ bool ZGPUMemoryVectorizer::mergeGroup(Register First) {
   if (Hint.VecHeadDistance() || Count < 2)
     return false;
   const MachineInstr *Head = MRI->getUniqueVRegDef(First);
-  if (!Head || !ZGPUInstrInfo::isMemoryReadInstruction(*Head)) // of other groups some members may be gone
+  // Of other groups some members may be gone.
+  if (!Head || !ZGPUInstrInfo::isMemoryReadInstruction(*Head))
     return false;
   auto IsRead = [&](unsigned I) { return !MRI->use_nodbg_empty(First + I); };
   if (Type == ZGPURI::RegMustVec)

@@ -92,8 +92,8 @@ public:
   TypeManager *mTypeManager = nullptr;     ///< likewise; null for GLSL
   /// Integers are integers. Otherwise GLSL's int is a float.
   bool mBuiltinDeclMode = false;
-  /// GLSL's integers have 32 bits whatever their precision. No GPU is faster with 16, and they would
-  /// need a conversion beside each index and counter.
+  /// GLSL's integers have 32 bits whatever their precision. No GPU is faster with 16, and they
+  /// would need a conversion beside each index and counter.
   bool mHasWideIntegers = false;
   uint32_t &mShaderFlags = mIREmitter.ShaderFlags; ///< ShaderFlag
   std::vector<uint32_t> &mDebugLineInfoStack = mIREmitter.DebugLines;

@@ -24,8 +24,8 @@ uint32_t fillAllocationInfo(Filling &F, metadata::ALLOCATION &Record) {
   return MetadataResult::Success;
 }
 
-/// Drivers hand the log to applications, which may end at a text that is no UTF-8. A shader can have
-/// any bytes in its names.
+/// Drivers hand the log to applications, which may end at a text that is no UTF-8. A shader can
+/// have any bytes in its names.
 static std::string makeValidText(StringRef Text) {
   std::string Valid = Text.str();
   const auto *At = reinterpret_cast<const UTF8 *>(Valid.data()), *End = At + Valid.size();

@@ -51,8 +51,9 @@ uint32_t leaveEmpty(MetadataAnswer &Answer, const MetadataDescriptor &Entry, uin
 template <typename T, uint32_t (*Fill)(Filling &, T &), uint32_t Section>
 uint32_t fillOfStage(MetadataAnswer &Answer, const MetadataDescriptor &Entry, uint32_t Index,
                      char *Destination) {
-  return (Answer.Context.isOfOtherStage(Section) ? leaveEmpty<T> : fillStructure<T, Fill>)(
-      Answer, Entry, Index, Destination);
+  return (Answer.Context.isOfOtherStage(Section)
+              ? leaveEmpty<T>
+              : fillStructure<T, Fill>)(Answer, Entry, Index, Destination);
 }
 
 struct StructureFiller {

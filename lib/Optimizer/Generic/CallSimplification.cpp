@@ -215,8 +215,8 @@ static Value *simplifyFloatLimit(CallInst &Call) {
   return Limit->isZero() || Limit->isNegative() ? IsMax ? X : Other : nullptr;
 }
 
-/// V before it was widened, or a number with no more digits than it needs. The GPU takes the smallest
-/// halves for 0.
+/// V before it was widened, or a number with no more digits than it needs. The GPU takes the
+/// smallest halves for 0.
 static Value *getNarrow(Value *V) {
   Value *Narrow;
   const APFloat *Number;

@@ -141,8 +141,9 @@ const LowerAggregates::Leaves &LowerAggregates::split(Value *V) {
   return PartsOf[V] = std::move(Parts);
 }
 
-/// The parts of V for a value that differs in one of them. An array that is filled element by element
-/// has as many values as elements, and all but the last are read once: so they hand on one list.
+/// The parts of V for a value that differs in one of them. An array that is filled element by
+/// element has as many values as elements, and all but the last are read once: so they hand on one
+/// list.
 LowerAggregates::Leaves LowerAggregates::takeParts(Value *V) {
   const Leaves &Parts = split(V);
   if (!isa<Instruction>(V) || isa<PHINode>(V) || !V->hasOneUse())

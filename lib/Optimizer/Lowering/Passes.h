@@ -19,14 +19,17 @@ llvm::FunctionPass *createLowerHighLevelIntrinsicsPass();
 /// Some calls that kernels make have a short form; see KernelCalls.cpp. Goes before the images.
 llvm::FunctionPass *createKernelCallsPass();
 
-/// exp, pow, fmod and others that clang makes intrinsics of; see KernelMath.cpp. Goes behind inlining.
+/// exp, pow, fmod and others that clang makes intrinsics of; see KernelMath.cpp. Goes behind
+/// inlining.
 llvm::ModulePass *createKernelMathPass();
 
-/// Kernels access each of their images by its own call; see ImageChoices.cpp. Goes before the images.
+/// Kernels access each of their images by its own call; see ImageChoices.cpp. Goes before the
+/// images.
 llvm::FunctionPass *createImageChoicesPass();
 
 /// Cooperative matrices become plain values of each lane. Runs while memory is still accessed by
-/// pointers. The vectors of the front ends are longer than what a lane holds: scalarise them afterwards.
+/// pointers. The vectors of the front ends are longer than what a lane holds: scalarise them
+/// afterwards.
 llvm::FunctionPass *createLowerCooperativeMatricesPass();
 
 /// Resources and other fibers move 64-bit integers by words. Goes before unified expansion.

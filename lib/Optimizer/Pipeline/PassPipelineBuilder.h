@@ -14,8 +14,8 @@
 #ifndef ZGPU_OPTIMIZER_PIPELINE_PASSPIPELINEBUILDER_H
 #define ZGPU_OPTIMIZER_PIPELINE_PASSPIPELINEBUILDER_H
 
-#include "Optimizer/Pipeline/Passes.h"
 #include "Optimizer/Generic/PassPlan.h"
+#include "Optimizer/Pipeline/Passes.h"
 #include "llvm/Pass.h"
 #include "llvm/Transforms/IPO/PassManagerBuilder.h"
 
@@ -47,7 +47,7 @@ public:
   bool LateCFGSimplification = false; ///< the first simplifycfg runs behind scalar replacement
   bool HasInt64Capability = false;
   MediumTypes Medium;
-  bool HasInvariant = false;     ///< values that other shaders must get, too
+  bool HasInvariant = false; ///< values that other shaders must get, too
   bool DisableMergeReturn = false;
   bool FinalMemCpyOpt = false;
   bool AlwaysInlineFirst = false;

@@ -49,8 +49,8 @@ llvm::FunctionPass *createKillFoldingPass();
 /// Clamps, kills, shuffles and texture gradients in the forms that cost least.
 llvm::FunctionPass *createInstPatternMatchPass();
 
-/// Which types of 16 bits are always of medium precision, since the shader has no others. The module
-/// doesn't say it, so only who has the front end's word knows.
+/// Which types of 16 bits are always of medium precision, since the shader has no others. The
+/// module doesn't say it, so only who has the front end's word knows.
 struct MediumTypes {
   bool Integers = false, Halves = false;
 };

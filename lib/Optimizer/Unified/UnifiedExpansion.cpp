@@ -272,7 +272,8 @@ bool UnifiedExpansion::expandFunction(Function &F, bool PacksWorkGroups) {
     noteSubgroupsInFragments(*F.getParent());
   Expander E(F, Options, PacksWorkGroups,
              NeedsUniformity ? &getAnalysis<UniformityAnalysis>(F, &Changed) : nullptr);
-  Changed |= E.expandWholeSubgroups(Calls); // others make new blocks, which the analysis doesn't know
+  // First, since others make new blocks, which the analysis doesn't know.
+  Changed |= E.expandWholeSubgroups(Calls);
   for (CallInst *Call : Calls)
     Changed |= E.expand(*Call);
   for (AtomicRMWInst *Atomic : Atomics)

@@ -183,7 +183,8 @@ uint32_t RidgeLinker::linkTransformFeedback(uint32_t I) {
     }
   }
   // 0 when the driver gives none.
-  const uint32_t Most = context.getLimit(ShaderLimit::MAX_TRANSFORM_FEEDBACK_INTERLEAVED_COMPONENTS);
+  const uint32_t Most =
+      context.getLimit(ShaderLimit::MAX_TRANSFORM_FEEDBACK_INTERLEAVED_COMPONENTS);
   if (mCompileData.TFDataIsInterleaved && Most && NumComponents > Most) {
     addError("Error: transform feedback captures " + Twine(NumComponents) + " components, " +
              Twine(Most) + " are possible\n");

@@ -354,8 +354,9 @@ void SharedVariables::storeZeros(IRBuilder<> &Builder, Value *Offset, Type *Zero
                                  uint32_t Distance, bool IsLocal) {
   for (uint32_t I = 0; I != Count; ++I) {
     Value *Place = Builder.CreateAdd(Offset, Builder.getInt32(I * Distance));
-    Value *Pointer = IsLocal ? Builder.CreateIntToPtr(Place, Zeros->getPointerTo(AddressSpace::Local))
-                             : getGlobalPointer(Builder, Place, Zeros);
+    Value *Pointer = IsLocal
+                         ? Builder.CreateIntToPtr(Place, Zeros->getPointerTo(AddressSpace::Local))
+                         : getGlobalPointer(Builder, Place, Zeros);
     Builder.CreateAlignedStore(Constant::getNullValue(Zeros), Pointer, Align(4));
   }
 }
@@ -404,8 +405,8 @@ void SharedVariables::clear(Region Zeros, bool IsLocal) {
   Builder.SetInsertPoint(Loop);
   PHINode *Piece = Builder.CreatePHI(Builder.getInt32Ty(), 2);
   Piece->addIncoming(Index, Before);
-  Value *Offset = Builder.CreateAdd(Builder.CreateShl(Piece, Log2_32(Bytes)),
-                                    Builder.getInt32(Zeros.Start));
+  Value *Offset =
+      Builder.CreateAdd(Builder.CreateShl(Piece, Log2_32(Bytes)), Builder.getInt32(Zeros.Start));
   if (PackedBase)
     Offset = Builder.CreateAdd(Offset, PackedBase);
   Type *Word = Builder.getInt32Ty();

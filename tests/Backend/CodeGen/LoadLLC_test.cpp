@@ -88,20 +88,20 @@ TEST_F(LoadLLCTest, BrokenInputGivesAResultAndAMessage) {
     uint32_t Result;
     const char *Message;
   } Cases[] = {
-      {"define void @main() { ret i32 }", LlcUnreadable, "expected value token"},
-      {Bitcode.substr(0, Bitcode.size() / 2), LlcUnreadable, "error"},
-      {"BC\xC0\xDE", LlcUnreadable, "error"},
+    {"define void @main() { ret i32 }", LlcUnreadable, "expected value token"},
+    {Bitcode.substr(0, Bitcode.size() / 2), LlcUnreadable, "error"},
+    {"BC\xC0\xDE", LlcUnreadable, "error"},
 #if !__has_feature(address_sanitizer) // what has been read so far stays behind
-      {"%a = type " + std::string(1000000, '{'), LlcUnreadable, "it nests too deeply"},
-      {"define x86_mmx @f() { ret x86_mmx zeroinitializer }", LlcUnreadable, "module is damaged"},
+    {"%a = type " + std::string(1000000, '{'), LlcUnreadable, "it nests too deeply"},
+    {"define x86_mmx @f() { ret x86_mmx zeroinitializer }", LlcUnreadable, "module is damaged"},
 #endif
-      {"", LlcSuccess, ""},
-      {"target triple = \"x86_64-linux\"\ndefine void @main() { ret void }", LlcNoTarget,
-       "veduri: error: invalid target 'x86_64'.\n"},
-      {"target datalayout = \"e-p:30:32\"\ndefine void @main() { ret void }", LlcFailedCheck,
-       "has pointers of 30 bits"},
-      {BrokenCall, LlcFailedCheck,
-       "veduri: error: Intrinsic prototype has incorrect number of arguments!"},
+    {"", LlcSuccess, ""},
+    {"target triple = \"x86_64-linux\"\ndefine void @main() { ret void }", LlcNoTarget,
+     "veduri: error: invalid target 'x86_64'.\n"},
+    {"target datalayout = \"e-p:30:32\"\ndefine void @main() { ret void }", LlcFailedCheck,
+     "has pointers of 30 bits"},
+    {BrokenCall, LlcFailedCheck,
+     "veduri: error: Intrinsic prototype has incorrect number of arguments!"},
   };
   set(LlcOption::SkipMachineCode, 1); // no machine code
   for (const auto &Case : Cases) {

@@ -245,7 +245,8 @@ TEST(InstrInfo, OtherForms) {
   EXPECT_EQ(TII::getOperandFormOpcode(ZGPU::FMAD32rrr, 1, 'i'), 0u);
   EXPECT_EQ(TII::getOperandFormOpcode(ZGPU::FADDrr, 2, 'i'), 0u);
   EXPECT_EQ(TII::getMoveOpcodeForVT(MVT::v4f16, MoveForm::Immediate), ZGPU::HFMOVri);
-  EXPECT_EQ(TII::getMoveOpcodeForRegClass(&ZGPU::FullCCRegClass, MoveForm::RelativeSource), ZGPU::FMOVra);
+  EXPECT_EQ(TII::getMoveOpcodeForRegClass(&ZGPU::FullCCRegClass, MoveForm::RelativeSource),
+            ZGPU::FMOVra);
 }
 
 TEST(InstrInfo, Builders) {

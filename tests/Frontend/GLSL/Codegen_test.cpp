@@ -1,7 +1,7 @@
 // Shaders, and what has to stand in the module that they give.
 
-#include "Foundation/Recovery.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/Recovery.h"
 #include "Frontend/GLSL/CodeGen/AST_Patcher.h"
 #include "Frontend/GLSL/CodeGen/Codegen.h"
 #include "ParsedShader.h"

@@ -165,7 +165,8 @@ private:
     for (User *U : make_early_inc_range(B.Load->users())) {
       auto *Use = cast<Instruction>(U);
       if (auto *Extract = dyn_cast<ExtractElementInst>(Use)) {
-        Extract->replaceAllUsesWith(Read(cast<ConstantInt>(Extract->getIndexOperand())->getZExtValue(), *Extract));
+        Extract->replaceAllUsesWith(
+            Read(cast<ConstantInt>(Extract->getIndexOperand())->getZExtValue(), *Extract));
         State.erase(*Extract);
         continue;
       }
@@ -174,8 +175,7 @@ private:
       Value *Vector = UndefValue::get(B.Load->getType());
       for (unsigned I = 0, E = cast<FixedVectorType>(B.Load->getType())->getNumElements(); I != E;
            ++I)
-        Vector = InsertElementInst::Create(Vector, Read(I, *Use), State.getInt(I),
-                                           "", Use);
+        Vector = InsertElementInst::Create(Vector, Read(I, *Use), State.getInt(I), "", Use);
       Use->replaceUsesOfWith(B.Load, Vector);
     }
     State.erase(*B.Load);

@@ -19,8 +19,8 @@ namespace zgpu {
 /// The last physical register that an operand reaches: with an index in a0 the end of its array.
 unsigned getLastReached(const llvm::MachineInstr &MI, unsigned OpNum);
 
-/// Names the whole array, so that whoever looks at operands sees all that is touched. A write leaves
-/// most of it as it was, so it reads the array, too.
+/// Names the whole array, so that whoever looks at operands sees all that is touched. A write
+/// leaves most of it as it was, so it reads the array, too.
 void nameReachedRegs(llvm::MachineInstr &MI);
 
 } // namespace zgpu

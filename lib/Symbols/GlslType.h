@@ -152,6 +152,8 @@ struct GlslType : PoolObject {
   /// What the parser has gathered about a declaration.
   explicit GlslType(const ParsedType &Parsed);
 
+  // Fields leave no gaps between them: see the check behind the struct.
+
   // The shape.
   uint16_t basicType = BasicType::Void;
   uint16_t qualifier = EvqTemporary;
@@ -163,10 +165,14 @@ struct GlslType : PoolObject {
   uint32_t matrixRows = 1;
   TypeList *structure = nullptr;             ///< null unless it is a structure or block
   PoolUIntVector *arrayDimensions = nullptr; ///< outermost first; null when arraySize says all
-  uint32_t implicitArraySize = 0;            ///< the largest size that references have required
-  uint32_t maxIndexUsed = 0;                 ///< the largest constant index
+
+  // Arrays whose size is open.
+  uint32_t implicitArraySize = 0;    ///< the largest size that references have required
+  uint32_t maxIndexUsed = 0;         ///< the largest constant index
+  GlslType *nextReference = nullptr; ///< the next type that gets the size
 
   TString *typeName = nullptr, *fieldName = nullptr, *ioblockName = nullptr;
+  VariableSymbol *nestedSamplerArray = nullptr; ///< holds the samplers of a structure
 
   /// Mediump and lowp mean 16 bits. The second one is what a default statement declared.
   uint16_t precision = EvpqUndefined, declaredPrecision = EvpqUndefined;
@@ -175,31 +181,23 @@ struct GlslType : PoolObject {
   bool invariant = false, precise = false;
   bool smooth = false, flat = false, noperspective = false;
   bool centroid = false, sample = false, patch = false;
-  uint32_t memoryFlags = 0; ///< a bit for each MemoryQualifier
+  uint8_t memoryFlags = 0; ///< a bit for each MemoryQualifier
 
   // Layouts. All bits are set in a number that the shader doesn't give.
+  bool pushConstant = false, subsampled = false;
+  bool explicitOffsets = false; ///< a block whose members may carry `offset`
   BlockLayout blockLayout = BlockLayout::None;
   MatrixLayout matrixLayout = MatrixLayout::None;
   uint32_t structAlignment = 4; ///< of a structure, as std430 says
   uint32_t layoutFormat = 0;    ///< of an image; the conversion that a colour output asks for
   int32_t location = -1, component = -1, binding = -1, offset = -1, index = -1, set = -1;
   int32_t inputAttachmentIndex = -1, constantId = -1, numViews = -1;
-  bool pushConstant = false, subsampled = false;
-  bool explicitOffsets = false; ///< a block whose members may carry `offset`
 
   // Blocks that aren't declared as such: inputs, outputs, members without an instance name.
   bool ioBlockMember = false, ioBlockArray = false, ioBlockInstance = false;
   bool insideStruct = false;
-  int32_t ioMemberIndex = -1, ioSubMemberIndex = -1;
   VariableSymbol *blockSymbol = nullptr;
-  int32_t blockMemberIndex = -1;
-
-  // Samplers.
-  bool samplerMark = false, assignedMark = false;
-  VariableSymbol *nestedSamplerArray = nullptr; ///< holds the samplers of a structure
-
-  /// The next reference to an array whose size was still open.
-  GlslType *nextReference = nullptr;
+  int32_t blockMemberIndex = -1, ioMemberIndex = -1, ioSubMemberIndex = -1;
 
   unsigned getBasicType() const { return basicType; }
   unsigned getQualifier() const { return qualifier; }
@@ -245,8 +243,8 @@ struct GlslType : PoolObject {
     return BasicType::getKind(basicType) == BasicType::Kind::UintImage;
   }
   bool isAtomicCounter() const { return basicType == BasicType::AtomicCounter; }
-  /// A sampler that reads what the fragment's pixel holds.
-  bool hasSamplerMark() const { return samplerMark; }
+  /// A sampler of textures that are sharp in places only.
+  bool hasSamplerMark() const { return subsampled; }
   /// A number or a truth value, or several.
   bool isNumeric() const {
     return BasicType::isValue(basicType) && (isMatrix() || isVector() || isScalar());
@@ -279,6 +277,9 @@ struct GlslType : PoolObject {
 private:
   mutable uint32_t CachedComponentCount = 0; ///< 0: not counted yet
 };
+
+static_assert(std::has_unique_object_representations_v<GlslType>,
+              "types are compared by their bytes, so none may lie between the fields");
 
 /// Components of the whole type: structures by their members, arrays by all elements, at least as
 /// many as references need.

@@ -52,6 +52,9 @@ struct GeneratedShader {
       for (const Symbol *S : Generator.mSymbolManager.getSymbolList(Kind))
         if (S->has(SymbolFlag::isUsed))
           Used += S->name + " ";
+    for (const Symbol *S : Generator.mSymbolManager.getSymbolList(SymbolKind::Sampler))
+      if (S->has(SymbolFlag::isSubsampledSampler))
+        Subsampled += S->name + " ";
     std::unique_ptr<llvm::Module> M = Builder.releaseModule();
     raw_string_ostream Stream(IR);
     M->print(Stream, nullptr);
@@ -62,7 +65,8 @@ struct GeneratedShader {
   ParsedShader Parsed;
   CompileData Data;
   std::string IR;
-  std::string Used; ///< members of uniforms and blocks
+  std::string Used;       ///< members of uniforms and blocks
+  std::string Subsampled; ///< samplers
 };
 
 const std::string Fragment = "#version 320 es\nprecision highp float; precision highp int;\n"
@@ -134,6 +138,17 @@ TEST(GlslCodegen, FramebufferReads) {
               Fetches)
         << Text;
   }
+}
+
+/// The driver learns which textures are stored in tiles.
+TEST(GlslCodegen, SubsampledTextures) {
+  GeneratedShader S("#version 320 es\n"
+                    "#extension GL_TESSALY_texture_foveated_subsampled_layout : require\n"
+                    "precision highp float; in vec2 v; out vec4 o;\n"
+                    "uniform sampler2D whole; layout(subsampled) uniform sampler2D tiles;\n"
+                    "void main() { o = texture(whole, v) + texture(tiles, v); }");
+  EXPECT_EQ(S.Parsed.Log, "");
+  EXPECT_EQ(S.Subsampled, "tiles ");
 }
 
 /// The driver learns which members a shader reads.

@@ -92,9 +92,7 @@ void Codegen::describeSampler(SymbolDeclaration &D) {
   } else {
     create(D, LGT_SAMPLER, UsedFlags, M.mNextSampler);
     M.mNextSampler += Slots;
-    // One that is only a name for others has no texture of its own.
-    if (!D.Type.assignedMark)
-      D.Register = allocateTextureSlots(Builder, Slots, /*NoMark=*/D.Shape.dimension == ST_SAMPLER);
+    D.Register = allocateTextureSlots(Builder, Slots, /*NoMark=*/D.Shape.dimension == ST_SAMPLER);
   }
 
   Symbol &S = *D.Sym;

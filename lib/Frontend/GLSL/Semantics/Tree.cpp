@@ -3,6 +3,7 @@
 #include "Frontend/GLSL/Semantics/Tree.h"
 #include "llvm/ADT/STLExtras.h"
 #include "llvm/Support/MathExtras.h"
+#include "llvm/Support/xxhash.h"
 #include <array>
 #include <cassert>
 #include <cstring>
@@ -178,50 +179,20 @@ bool IntermNode::traverse(TreeTraverser &T) {
 // Types of nodes
 //===----------------------------------------------------------------------===//
 
-namespace {
 /// The last types that nodes got, each at a place that follows from what it is.
 using TypeTable = std::array<const GlslType *, 256>;
-constexpr size_t TypeWords = sizeof(GlslType) / sizeof(uint64_t);
-} // namespace
 
 static thread_local TypeTable *RecentTypes = nullptr;
 
 TypeSharing::TypeSharing() { RecentTypes = newInPool<TypeTable>(TypeTable{}); }
 TypeSharing::~TypeSharing() { RecentTypes = nullptr; }
 
-static uint64_t getWord(const void *Type, size_t Index) {
-  static_assert(TypeWords * sizeof(uint64_t) == sizeof(GlslType) &&
-                std::is_trivially_copyable_v<GlslType>);
-  uint64_t Word;
-  std::memcpy(&Word, static_cast<const char *>(Type) + Index * sizeof(Word), sizeof(Word));
-  return Word;
-}
-
-/// Ones where a type has its fields, zeros between them, where equal types can differ.
-static std::array<uint64_t, TypeWords> findFields() {
-  std::array<uint64_t, TypeWords> Memory[2], Fields;
-  Memory[0].fill(0);
-  Memory[1].fill(~uint64_t(0));
-  for (auto &M : Memory)
-    new (static_cast<void *>(&M)) GlslType();
-  for (size_t I = 0; I != TypeWords; ++I)
-    Fields[I] = ~(Memory[0][I] ^ Memory[1][I]);
-  return Fields;
-}
-
 const GlslType *TypedNode::shareType(const GlslType &Type) {
   if (!RecentTypes)
     return new GlslType(Type);
-  static const std::array<uint64_t, TypeWords> Fields = findFields();
-  uint64_t Hash = 0;
-  for (size_t I = 0; I != TypeWords; ++I)
-    Hash ^= getWord(&Type, I) & Fields[I];
-  const GlslType *&Recent = (*RecentTypes)[Hash * 0x9E3779B97F4A7C15 >> 56];
-  uint64_t Differences = !Recent;
-  if (Recent)
-    for (size_t I = 0; I != TypeWords; ++I)
-      Differences |= (getWord(&Type, I) ^ getWord(Recent, I)) & Fields[I];
-  if (Differences)
+  const StringRef Bytes(reinterpret_cast<const char *>(&Type), sizeof(Type));
+  const GlslType *&Recent = (*RecentTypes)[xxHash64(Bytes) % RecentTypes->size()];
+  if (!Recent || std::memcmp(Recent, &Type, sizeof(Type)) != 0)
     Recent = new GlslType(Type);
   return Recent;
 }

@@ -281,6 +281,8 @@ private:
   void loadConstants(const ISAInstruction &I, Lane &L);
   void writeConstants(const ISAInstruction &I, Lane &L);
   void updateAtomically(const ISAInstruction &I, Lane &L);
+  uint8_t *findElement(const ISALdstModifiers &M, Lane &L, uint32_t Slot,
+                       const ISAOperandValue &Place, bool IsHalf);
   void measureResource(const ISAInstruction &I, Lane &L);
   void shuffle(const ISAInstruction &I, Wave &W, LaneList &Active);
   void findResource(const ISAInstruction &I, Lane &L);

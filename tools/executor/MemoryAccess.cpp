@@ -475,48 +475,103 @@ void Machine::writeConstants(const ISAInstruction &I, Lane &L) {
 // Atomics
 //===----------------------------------------------------------------------===//
 
+static bool isLong(ISAType Type) { return Type == ISAType::U64 || Type == ISAType::S64; }
+
+/// What an atomic changes in the buffer or image of a slot. Null outside of it.
+uint8_t *Machine::findElement(const ISALdstModifiers &M, Lane &L, uint32_t Slot,
+                              const ISAOperandValue &Place, bool IsHalf) {
+  auto ReadPlace = [&](unsigned N) {
+    ISARegisterRef Reg = Place.reg;
+    Reg.number += N;
+    return readRegister(L, Reg, IsHalf);
+  };
+  if (auto Image = Mem.Images.find(Slot); Image != Mem.Images.end()) {
+    int32_t Texel[3] = {};
+    for (unsigned N = 0; N < std::min(3u, unsigned(M.dimensions)); ++N)
+      Texel[N] = ReadPlace(N);
+    return reinterpret_cast<uint8_t *>(Image->second.at(Texel[0], Texel[1], Texel[2]));
+  }
+  std::vector<uint32_t> *const Buffer = Mem.findBuffer(Slot);
+  if (!Buffer)
+    cannotRun("the test has no such buffer");
+  // Among bytes only numbers of 64 bits go by their byte.
+  const uint32_t Index = ReadPlace(0) / (isLong(M.type) && Mem.BufferElementBytes == 1 ? 4 : 1);
+  if (Index < Buffer->size())
+    return reinterpret_cast<uint8_t *>(&(*Buffer)[Index]);
+  if (!Mem.HasRobustBuffers)
+    fault("accesses element " + std::to_string(Index) + " of buffer " + std::to_string(Slot) +
+          ", which has " + std::to_string(Buffer->size()));
+  return nullptr;
+}
+
+/// What stands in memory behind an atomic. Read gives its operands. None if it isn't one.
+static Optional<uint64_t> getNewValue(Opcode Code, ISAType Type, uint64_t Old,
+                                      function_ref<uint64_t(unsigned)> Read) {
+  const bool IsSigned = Type == ISAType::S32 || Type == ISAType::S64;
+  auto IsLess = [&](uint64_t A, uint64_t B) {
+    return !IsSigned ? A < B : isLong(Type) ? int64_t(A) < int64_t(B) : int32_t(A) < int32_t(B);
+  };
+  switch (Code) {
+  case Opcode::ATOMIC_ADD:
+  case Opcode::ATOMIC_B_ADD:
+    return Type == ISAType::F32 ? FloatToBits(BitsToFloat(Old) + BitsToFloat(Read(0)))
+                                : Old + Read(0);
+  case Opcode::ATOMIC_SUB:
+  case Opcode::ATOMIC_B_SUB:
+    return Old - Read(0);
+  case Opcode::ATOMIC_XCHG:
+  case Opcode::ATOMIC_B_XCHG:
+    return Read(0);
+  case Opcode::ATOMIC_AND:
+  case Opcode::ATOMIC_B_AND:
+    return Old & Read(0);
+  case Opcode::ATOMIC_OR:
+  case Opcode::ATOMIC_B_OR:
+    return Old | Read(0);
+  case Opcode::ATOMIC_XOR:
+  case Opcode::ATOMIC_B_XOR:
+    return Old ^ Read(0);
+  case Opcode::ATOMIC_MIN:
+  case Opcode::ATOMIC_B_MIN:
+    return IsLess(Read(0), Old) ? Read(0) : Old;
+  case Opcode::ATOMIC_MAX:
+  case Opcode::ATOMIC_B_MAX:
+    return IsLess(Old, Read(0)) ? Read(0) : Old;
+  case Opcode::ATOMIC_INC_LN:
+  case Opcode::ATOMIC_B_INC_LN:
+    return Old + 1;
+  case Opcode::ATOMIC_DEC_LN:
+  case Opcode::ATOMIC_B_DEC_LN:
+    return Old - 1;
+  case Opcode::ATOMIC_INC_RG:
+  case Opcode::ATOMIC_B_INC_RG:
+    return Old >= Read(0) ? 0 : Old + 1;
+  case Opcode::ATOMIC_DEC_RG:
+  case Opcode::ATOMIC_B_DEC_RG:
+    return Old == 0 || Old > Read(0) ? Read(0) : Old - 1;
+  case Opcode::ATOMIC_CMPXCHG:
+  case Opcode::ATOMIC_B_CMPXCHG:
+    return Old == Read(1) ? Read(0) : Old;
+  default:
+    return None;
+  }
+}
+
 void Machine::updateAtomically(const ISAInstruction &I, Lane &L) {
   SaveAndRestore<bool> Atomic(IsAtomicAccess, true);
   const auto Operands = getOperands(I);
   const auto &M = std::get<ISALdstModifiers>(I.modifiers);
   const Operand &Result = Operands[0];
   const bool IsBuffer = Operands[1].Value->tag != ISAOperandValue::Address;
-  const bool IsLong = M.type == ISAType::U64 || M.type == ISAType::S64;
-  const unsigned NumWords = IsLong ? 2 : 1;
-
-  /// What an atomic changes in the buffer or image of a slot. Null outside of an image.
-  auto FindElement = [&](uint32_t Slot) -> uint8_t * {
-    auto ReadPlace = [&](unsigned N) {
-      ISARegisterRef Reg = Operands[1].Value->reg;
-      Reg.number += N;
-      return readRegister(L, Reg, Operands[1].IsHalf);
-    };
-    if (auto Image = Mem.Images.find(Slot); Image != Mem.Images.end()) {
-      int32_t Place[3] = {};
-      for (unsigned N = 0; N < std::min(3u, unsigned(M.dimensions)); ++N)
-        Place[N] = ReadPlace(N);
-      return reinterpret_cast<uint8_t *>(Image->second.at(Place[0], Place[1], Place[2]));
-    }
-    std::vector<uint32_t> *const Buffer = Mem.findBuffer(Slot);
-    if (!Buffer)
-      cannotRun("the test has no such buffer");
-    // Among bytes only numbers of 64 bits go by their byte.
-    const uint32_t Index = ReadPlace(0) / (IsLong && Mem.BufferElementBytes == 1 ? 4 : 1);
-    if (Index < Buffer->size())
-      return reinterpret_cast<uint8_t *>(&(*Buffer)[Index]);
-    if (!Mem.HasRobustBuffers)
-      fault("accesses element " + std::to_string(Index) + " of buffer " + std::to_string(Slot) +
-            ", which has " + std::to_string(Buffer->size()));
-    return nullptr;
-  };
-
+  const unsigned NumWords = isLong(M.type) ? 2 : 1;
   uint8_t *Bytes = nullptr;
   ISARegisterRef Data;
   if (IsBuffer) {
     // The data stands in the registers right behind the result.
     Data = Result.Value->reg;
     Data.number += NumWords;
-    Bytes = FindElement(getSlot(M, L, *Operands[2].Value, Operands[2].IsHalf));
+    const uint32_t Slot = getSlot(M, L, *Operands[2].Value, Operands[2].IsHalf);
+    Bytes = findElement(M, L, Slot, *Operands[1].Value, Operands[1].IsHalf);
   } else {
     const ISAAddress &A = Operands[1].Value->address;
     Bytes = findBytes(A.space, L, getAddress(L, A), 4 * NumWords, false);
@@ -537,71 +592,11 @@ void Machine::updateAtomically(const ISAInstruction &I, Lane &L) {
   uint64_t Old = 0;
   if (Bytes)
     memcpy(&Old, Bytes, 4 * NumWords);
-  const bool IsSigned = M.type == ISAType::S32 || M.type == ISAType::S64;
-  auto IsLess = [&](uint64_t A, uint64_t B) {
-    return !IsSigned ? A < B : IsLong ? int64_t(A) < int64_t(B) : int32_t(A) < int32_t(B);
-  };
-  uint64_t New = Old;
-  switch (I.opcode) {
-  case Opcode::ATOMIC_ADD:
-  case Opcode::ATOMIC_B_ADD:
-    New = Old + Read(0);
-    if (M.type == ISAType::F32)
-      New = FloatToBits(BitsToFloat(Old) + BitsToFloat(Read(0)));
-    break;
-  case Opcode::ATOMIC_SUB:
-  case Opcode::ATOMIC_B_SUB:
-    New = Old - Read(0);
-    break;
-  case Opcode::ATOMIC_XCHG:
-  case Opcode::ATOMIC_B_XCHG:
-    New = Read(0);
-    break;
-  case Opcode::ATOMIC_AND:
-  case Opcode::ATOMIC_B_AND:
-    New = Old & Read(0);
-    break;
-  case Opcode::ATOMIC_OR:
-  case Opcode::ATOMIC_B_OR:
-    New = Old | Read(0);
-    break;
-  case Opcode::ATOMIC_XOR:
-  case Opcode::ATOMIC_B_XOR:
-    New = Old ^ Read(0);
-    break;
-  case Opcode::ATOMIC_MIN:
-  case Opcode::ATOMIC_B_MIN:
-    New = IsLess(Read(0), Old) ? Read(0) : Old;
-    break;
-  case Opcode::ATOMIC_MAX:
-  case Opcode::ATOMIC_B_MAX:
-    New = IsLess(Old, Read(0)) ? Read(0) : Old;
-    break;
-  case Opcode::ATOMIC_INC_LN:
-  case Opcode::ATOMIC_B_INC_LN:
-    New = Old + 1;
-    break;
-  case Opcode::ATOMIC_DEC_LN:
-  case Opcode::ATOMIC_B_DEC_LN:
-    New = Old - 1;
-    break;
-  case Opcode::ATOMIC_INC_RG:
-  case Opcode::ATOMIC_B_INC_RG:
-    New = Old >= Read(0) ? 0 : Old + 1;
-    break;
-  case Opcode::ATOMIC_DEC_RG:
-  case Opcode::ATOMIC_B_DEC_RG:
-    New = Old == 0 || Old > Read(0) ? Read(0) : Old - 1;
-    break;
-  case Opcode::ATOMIC_CMPXCHG:
-  case Opcode::ATOMIC_B_CMPXCHG:
-    New = Old == Read(1) ? Read(0) : Old;
-    break;
-  default:
+  const Optional<uint64_t> New = getNewValue(I.opcode, M.type, Old, Read);
+  if (!New)
     cannotRun();
-  }
   if (Bytes && !L.IsKilled) {
-    memcpy(Bytes, &New, 4 * NumWords);
+    memcpy(Bytes, &*New, 4 * NumWords);
     noteStore(L, Bytes, 4 * NumWords);
   }
   for (unsigned Word = 0; !M.n && Word != NumWords; ++Word) {

@@ -24,6 +24,37 @@ static bool readGivenValues(ArrayRef<StringRef> Words, TestValues &Values) {
   return !is_contained(Words, "?") && readTypedValues(Words, Values);
 }
 
+/// The shaders of a record, and what the application has written behind them.
+static bool readRayRecord(ArrayRef<StringRef> Words, ShaderTest::RayRecord &Record) {
+  for (StringRef Shader : Words) {
+    if (Shader == "f32" || Shader == "i32")
+      break;
+    Record.Shaders.push_back(Shader.str());
+  }
+  const ArrayRef<StringRef> Data = Words.drop_front(Record.Shaders.size());
+  return Data.empty() || readGivenValues(Data, Record.Data);
+}
+
+/// A size, such as `cube4x4`, `4x4*2` with two samples or `4x4+0.5` with more at each level, and
+/// the texels.
+static bool readImage(ArrayRef<StringRef> Words, TestImage &Image) {
+  StringRef Size = Words[0], Number;
+  Image.Form.IsCube = Size.consume_front("cube");
+  std::tie(Size, Number) = Size.split('+');
+  if (!Number.empty() && !readFloat(Number, Image.Form.LevelAdds))
+    return false;
+  std::tie(Size, Number) = Size.split('*');
+  if (!Number.empty() && (Number.getAsInteger(10, Image.Form.Samples) || !Image.Form.Samples))
+    return false;
+  auto [Width, Height] = Size.split('x');
+  if (Width.getAsInteger(10, Image.Width) || Height.getAsInteger(10, Image.Height) ||
+      is_contained(Words, "?") ||
+      !readTestValues(Words.drop_front(), /*IsFloat=*/true, Image.Values))
+    return false;
+  const uint64_t InLayer = uint64_t(Image.Width) * Image.Height * 4;
+  return InLayer && !Image.Values.empty() && Image.Values.size() % InLayer == 0;
+}
+
 /// Returns false for a line that should be one of the test, but can't be read.
 static bool readLine(StringRef Line, ShaderTest &Test) {
   SmallVector<StringRef, 16> Words;
@@ -52,16 +83,8 @@ static bool readLine(StringRef Line, ShaderTest &Test) {
               .Case("miss", &Test.MissRecords)
               .Case("callable", &Test.CallableRecords)
               .Default(nullptr);
-      Table && (Rest[0] == "-" || Rest[0].contains(".r"))) {
-    ShaderTest::RayRecord &Record = Table->emplace_back();
-    for (StringRef Shader : Rest) {
-      if (Shader == "f32" || Shader == "i32") // the application's data follow
-        break;
-      Record.Shaders.push_back(Shader.str());
-    }
-    const ArrayRef<StringRef> Data = Rest.drop_front(Record.Shaders.size());
-    return Data.empty() || readGivenValues(Data, Record.Data);
-  }
+      Table && (Rest[0] == "-" || Rest[0].contains(".r")))
+    return readRayRecord(Rest, Table->emplace_back());
   if (Kind == "capture" || Kind == "capture-apart") {
     Test.CapturesApart = Kind == "capture-apart";
     for (StringRef Name : Rest)
@@ -99,26 +122,10 @@ static bool readLine(StringRef Line, ShaderTest &Test) {
   }
   if (Kind == "scene" && Rest.size() == 2 && isDigit(Rest[0][0]))
     return !Rest[1].getAsInteger(0, Test.Scenes[Rest[0].str()]);
-  if (Kind == "texture" || Kind == "image") {
-    if (Rest.size() < 3)
-      return true;
-    TestImage &Image = (Kind == "texture" ? Test.Textures : Test.Images)[Rest[0].str()];
-    StringRef Size = Rest[1], Number;
-    Image.Form.IsCube = Size.consume_front("cube");
-    std::tie(Size, Number) = Size.split('+');
-    if (!Number.empty() && !readFloat(Number, Image.Form.LevelAdds))
-      return false;
-    std::tie(Size, Number) = Size.split('*');
-    if (!Number.empty() && (Number.getAsInteger(10, Image.Form.Samples) || !Image.Form.Samples))
-      return false;
-    auto [Width, Height] = Size.split('x');
-    if (Width.getAsInteger(10, Image.Width) || Height.getAsInteger(10, Image.Height) ||
-        is_contained(Rest, "?") ||
-        !readTestValues(Rest.drop_front(2), /*IsFloat=*/true, Image.Values))
-      return false;
-    const uint64_t InLayer = uint64_t(Image.Width) * Image.Height * 4;
-    return InLayer && !Image.Values.empty() && Image.Values.size() % InLayer == 0;
-  }
+  if (Kind == "texture" || Kind == "image")
+    return Rest.size() < 3 ||
+           readImage(Rest.drop_front(),
+                     (Kind == "texture" ? Test.Textures : Test.Images)[Rest[0].str()]);
   uint32_t Id;
   if (Kind == "constant" && !Rest[0].getAsInteger(10, Id)) {
     TestValues Values;

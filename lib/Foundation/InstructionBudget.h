@@ -12,6 +12,7 @@
 #ifndef ZGPU_FOUNDATION_INSTRUCTIONBUDGET_H
 #define ZGPU_FOUNDATION_INSTRUCTIONBUDGET_H
 
+#include "Foundation/ModuleQueries.h"
 #include "Foundation/Recovery.h"
 #include "llvm/ADT/Twine.h"
 #include "llvm/IR/Instructions.h"
@@ -34,6 +35,9 @@ constexpr uint64_t CostOfCopiedNumber = 24;
 /// What is left when it is done. The code generator needs some seconds for these, and for each
 /// block as long as for some instructions.
 constexpr uint64_t MostGeneratedInstructions = 300'000, InstructionsOfBlock = 6;
+inline uint64_t getGeneratedSize(const llvm::Function &F) {
+  return countInstructions(F) + InstructionsOfBlock * F.size();
+}
 
 /// What is written out, or followed, part by part: a length of some digits is work for seconds.
 /// Messages name these limits. A component is a number; a part is a number or a vector.
@@ -77,6 +81,11 @@ constexpr uint64_t SpilledElements =
 }
 [[noreturn]] inline void refuseLargeShader() {
   refuseLargeShader("it has more than a million instructions");
+}
+[[noreturn]] inline void refuseInlinedFunctions() {
+  refuseLargeShader("with the functions that take the place of their calls, it has more "
+                    "instructions and branches than the limit of " +
+                    llvm::Twine(MostGeneratedInstructions));
 }
 [[noreturn]] inline void refuseManyDistances() {
   refuseLargeShader("it has more than " + llvm::Twine(Most::Distances) +

@@ -182,11 +182,9 @@ static bool hasManyCopies(Module &M) {
       Size += TakenIn.lookup(Callee);
     Copies += Size;
     // The first block joins that of the call.
-    Size += countInstructions(F) + InstructionsOfBlock * (F.size() - 1);
+    Size += getGeneratedSize(F) - InstructionsOfBlock;
     if (Size > MostGeneratedInstructions)
-      jumpToRecoveryPoint("The shader is too large: with the functions that take the place of "
-                          "their calls, it has more instructions and branches than the limit "
-                          "of 300000.");
+      refuseInlinedFunctions();
     if (F.hasFnAttribute(Attribute::AlwaysInline))
       TakenIn[&F] = Size;
   });

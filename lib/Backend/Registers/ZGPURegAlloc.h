@@ -96,6 +96,7 @@ private:
     LiveRangeStage Stage = RS_New;
     unsigned Cascade = 0;   ///< only values with a smaller number can be evicted
     unsigned LoopDepth = 0; ///< loops of this depth already have parts of their own
+    unsigned NumEvictions = 0;
     bool InQueue = false;
     VectorIntvInfo *VecInfo = nullptr;
     llvm::MCRegister PreferredPhys;

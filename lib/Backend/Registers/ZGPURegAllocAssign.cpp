@@ -162,6 +162,11 @@ bool ZGPURegAlloc::isSpillable(Register Reg) {
   return interval(Reg).isSpillable();
 }
 
+/// In a chain of copies, each value wants the register of its neighbour: who gets it sends the
+/// neighbour away, which sends the next one away, and so on to the end of the chain. A value that
+/// has been moved so often stays where it is, for all that a copy costs.
+static constexpr unsigned MaxEvictionsForHints = 8;
+
 /// Values that are there from the start and fixed ones stay where they are.
 bool ZGPURegAlloc::mayEvict(Register Intf) const {
   if (hintType(Intf) == ZGPURI::RegConst)
@@ -187,7 +192,7 @@ bool ZGPURegAlloc::canEvictInterference(Register Reg, MCRegister PhysReg, bool I
   const unsigned Cascade = info(Reg).Cascade ? info(Reg).Cascade : NextCascade;
   EvictionCost Cost;
   for (Register Intf : Found) {
-    if (!mayEvict(Intf))
+    if (!mayEvict(Intf) || (IsHint && info(Intf).NumEvictions >= MaxEvictionsForHints))
       return false;
     // What must be in a register, too, can at most go to another one.
     if (!isSpillable(Intf) || info(Intf).Stage == RS_Done) {
@@ -250,6 +255,7 @@ void ZGPURegAlloc::evictInterference(Register Reg, MCRegister PhysReg) {
     assert((info(Intf).Cascade < Cascade || isSpillable(Reg) < isSpillable(Intf)) &&
            "Cannot decrease cascade number, illegal eviction");
     unassign(Intf);
+    ++info(Intf).NumEvictions;
     ++NumEvicted;
     SetCascade(Intf);
     enqueue(Intf);

@@ -1,4 +1,5 @@
 #include "Optimizer/Support/RuntimeLibrary.h"
+#include "Foundation/InstructionBudget.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/Recovery.h"
 #include "llvm/ADT/SmallPtrSet.h"
@@ -47,9 +48,12 @@ Function *declareLibraryFunction(Module &M, StringRef Name, FunctionType *Type) 
 
 void inlineLibraryCalls(Module &M, ArrayRef<uint8_t> Bitcode, ArrayRef<CallInst *> Calls) {
   SmallPtrSet<const Function *, 8> Own;
+  uint64_t Size = 0;
   for (Function &F : M)
-    if (!F.isDeclaration())
+    if (!F.isDeclaration()) {
       Own.insert(&F);
+      Size += getGeneratedSize(F);
+    }
   if (Linker::linkModules(M, readLibrary(M, Bitcode), Linker::LinkOnlyNeeded))
     jumpToRecoveryPoint("a library can't be linked");
 
@@ -57,6 +61,8 @@ void inlineLibraryCalls(Module &M, ArrayRef<uint8_t> Bitcode, ArrayRef<CallInst 
   while (!Worklist.empty()) {
     CallInst *Call = Worklist.back();
     Worklist.pop_back();
+    if ((Size += getGeneratedSize(*Call->getCalledFunction())) > MostGeneratedInstructions)
+      refuseInlinedFunctions();
     InlineFunctionInfo Info;
     [[maybe_unused]] const InlineResult Result = InlineFunction(*Call, Info);
     assert(Result.isSuccess() && "a library function can't be inlined");

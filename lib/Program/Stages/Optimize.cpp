@@ -372,7 +372,7 @@ static void adaptToSize(PassPipelineBuilder &Builder, const Compiler &Shader, Mo
 static void checkRest(const Module &M) {
   uint64_t Size = 0;
   for (const Function &F : M)
-    Size += countInstructions(F) + InstructionsOfBlock * F.size();
+    Size += getGeneratedSize(F);
   if (Size > MostGeneratedInstructions)
     refuseLargeShader("the optimiser has left more instructions and branches than the limit of " +
                       Twine(MostGeneratedInstructions));

@@ -30,6 +30,7 @@
 #include "Optimizer/Generic/Passes.h"
 #include "Optimizer/Generic/ReadableVariables.h"
 #include "Optimizer/Generic/SharedReads.h"
+#include "Optimizer/Generic/WorkInVain.h"
 #include "llvm/ADT/PostOrderIterator.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/Constants.h"
@@ -57,10 +58,8 @@ namespace zgpu {
 
 /// For modules without thresholds of their own. In words of the program.
 static constexpr unsigned DefaultUniformThreshold = 1;
-static constexpr unsigned TooExpensive = ~0u;
-/// What a wave whose fibers agree may do in vain, to save the branch.
-static constexpr unsigned WorthOfBranch = 10;
-/// The same, when shared memory is read on the way. The wave waits for it once for all such ways.
+/// What a wave whose fibers agree may do in vain when shared memory is read on the way. The wave
+/// waits for it once for all such ways.
 static constexpr unsigned WorthOfRead = 16;
 /// The same, when a sample behind the branch needn't wait any more.
 static constexpr unsigned WorthOfSample = 32;
@@ -80,7 +79,6 @@ public:
 private:
   bool convertBranches(Function &F);
   bool mayRunAlways(const Instruction &I) const;
-  unsigned getCost(const Instruction &I) const;
   unsigned getCost(const BasicBlock &Way, unsigned Limit) const;
   bool isUniformBranch(const BranchInst &Branch);
   BasicBlock *findMeetingPoint(BranchInst &Branch);
@@ -100,63 +98,7 @@ private:
 //===----------------------------------------------------------------------===//
 
 bool IfConversion::mayRunAlways(const Instruction &I) const {
-  if (isSubgroupIntrinsicCall(&I) || isDerivativeIntrinsicCall(&I) || isa<PHINode>(I))
-    return false;
-  return isSafeToSpeculativelyExecute(&I) || Readable->getReadBy(I) || Shared->isQuiet(I);
-}
-
-static unsigned getNumLanes(const Type *Ty) {
-  auto *Vector = dyn_cast<FixedVectorType>(Ty);
-  return Vector ? Vector->getNumElements() : 1;
-}
-
-/// What is no arithmetic takes another unit's time.
-static unsigned getCallCost(unsigned ID) {
-  switch (ID) {
-  case Intrinsic::fabs: // these stand in the instruction that reads or writes the value
-  case Intrinsic::zgpu_absneg:
-  case Intrinsic::zgpu_iabsneg:
-  case Intrinsic::zgpu_clamp:
-    return 0;
-  case Intrinsic::zgpu_fldlw:
-  case Intrinsic::zgpu_ldlw:
-  case Intrinsic::zgpu_ldc:
-  case Intrinsic::zgpu_umad:
-    return 1;
-  default:
-    return Intrinsic::getPrice(ID) == Intrinsic::Price::Alu ? 1 : 4;
-  }
-}
-
-unsigned IfConversion::getCost(const Instruction &I) const {
-  switch (I.getOpcode()) {
-  case Instruction::ShuffleVector:
-    return ShuffleCost;
-  case Instruction::BitCast:
-  case Instruction::FNeg:
-  case Instruction::Freeze:
-  case Instruction::IntToPtr:
-  case Instruction::PtrToInt:
-  case Instruction::ExtractValue:
-    return 0;
-  case Instruction::ExtractElement:
-  case Instruction::InsertElement:
-    return isa<Constant>(I.getOperand(I.getNumOperands() - 1)) ? 0 : TooExpensive;
-  case Instruction::UDiv:
-  case Instruction::SDiv:
-  case Instruction::URem:
-  case Instruction::SRem:
-  case Instruction::FRem:
-    return TooExpensive;
-  case Instruction::Mul: // three instructions for the halves
-    return 3 * getNumLanes(I.getType());
-  case Instruction::FDiv: // a reciprocal and a product
-    return 2 * getNumLanes(I.getType());
-  case Instruction::Call:
-    return getCallCost(getIntrinsicID(&I)) * getNumLanes(I.getType());
-  default:
-    return getNumLanes(I.getType());
-  }
+  return mayComputeAlways(I) || Readable->getReadBy(I) || Shared->isQuiet(I);
 }
 
 /// TooExpensive when it is more than Limit, or Way holds something that mustn't run always.
@@ -167,7 +109,7 @@ unsigned IfConversion::getCost(const BasicBlock &Way, unsigned Limit) const {
       continue;
     if (raw_ostream *OS = isSubgroupIntrinsicCall(&I) ? getTraces() : nullptr)
       *OS << " >>> Compute Speculation Cost\n" << I << '\n';
-    const unsigned Cost = Readable->isUniform(Readable->getReadBy(I)) ? 0 : getCost(I);
+    const unsigned Cost = Readable->isUniform(Readable->getReadBy(I)) ? 0 : getWork(I, ShuffleCost);
     if (Cost > Limit - Sum || !mayRunAlways(I))
       return TooExpensive;
     Sum += Cost;

@@ -94,7 +94,7 @@ llvm::ModulePass *createInlineFromAbovePass();
 /// LLVM's `jump-threading`, where a driver's thread has enough stack for it.
 llvm::FunctionPass *createThreadJumpsPass();
 /// Switches that only choose values; see SwitchedValues.cpp.
-llvm::FunctionPass *createSwitchedValuesPass();
+llvm::FunctionPass *createSwitchedValuesPass(bool IsEarly);
 /// Short ways of a branch become selects.
 llvm::FunctionPass *createIfConversionPass();
 /// Loads and arithmetic that only some fibers need; see MoveIntoBranches.cpp.

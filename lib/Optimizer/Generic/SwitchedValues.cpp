@@ -1,19 +1,20 @@
 //===- SwitchedValues.cpp - Switches that only choose values don't branch -===//
 //
-// The colour of a material by its number, the offset of a face: nothing is computed on the ways of
-// such a switch, but a wave walks each of them that one of its fibers takes.
+// The colour of a material by its number, the direction of a face: there is little to do on the
+// ways of such a switch, but a wave walks each of them that one of its fibers takes.
 //
 //     switch %x [0: a | 1: b | 2: c | 3: d]      %i = umin %x, 4
 //   end:                                    =>   %r = extractelement <1.0, 2.5, 4.0, 0.5, 0.0>, %i
 //     %r = phi [1.0, a], [2.5, b], ...
 //
 // Acts when all of these hold:
-//   1. nothing is computed between the switch and the block where all ways have met. A row of ifs
-//      becomes a switch whose ways meet one after the other;
+//   1. nothing but arithmetic stands between the switch and the block where all ways have met. A
+//   row
+//      of ifs becomes a switch whose ways meet one after the other;
 //   2. constants stand in a table when there are some, and their cases lie close together. What is
 //      left takes a select for each case;
 //   3. a wave whose fibers agree doesn't lose much by that: it would take only the branches that
-//      lead to its case.
+//      lead to its case, and do the work of one way.
 //
 //===----------------------------------------------------------------------===//
 
@@ -22,6 +23,8 @@
 #include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Generic/Passes.h"
+#include "Optimizer/Generic/WorkInVain.h"
+#include "llvm/ADT/SetVector.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/Module.h"
@@ -35,8 +38,6 @@ namespace zgpu {
 // In cycles. A result can be read after four, and a branch takes ten with the comparison that it
 // waits for.
 static constexpr unsigned Latency = 4, BranchCost = 10;
-/// What a wave whose fibers agree may lose, since others win more.
-static constexpr unsigned WorthOfBranch = 10;
 /// To limit an index and to reach the table at it.
 static constexpr unsigned IndexCost = 16;
 static constexpr unsigned MinTableCases = 4, MaxCases = 128, MaxTableWords = 128;
@@ -49,12 +50,16 @@ namespace {
 class SwitchedValues : public FunctionPass {
 public:
   static char ID;
-  SwitchedValues() : FunctionPass(ID) {}
+  explicit SwitchedValues(bool IsEarly = false) : FunctionPass(ID), IsEarly(IsEarly) {}
   StringRef getPassName() const override { return "Values of switches"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     AU.addRequired<LazyUniformityAnalysis>();
   }
   bool runOnFunction(Function &F) override;
+
+private:
+  /// Some of the work will turn out to be none. Until then only switches without any are replaced.
+  const bool IsEarly;
 };
 
 /// What a PHI behind a switch gets from it.
@@ -71,13 +76,18 @@ class ValueSwitch {
 public:
   explicit ValueSwitch(SwitchInst &Switch);
   BasicBlock *getMeeting() const { return Meeting; }
+  bool hasWork() const {
+    return any_of(getWays(), [](const BasicBlock *Way) { return Way->size() > 1; });
+  }
   bool isCheap(bool IsUniform);
   void replace();
 
 private:
   BasicBlock *findMeetingPoint() const;
+  SmallSetVector<BasicBlock *, 8> getWays() const;
   Value *getValue(PHINode &Phi, BasicBlock *Way) const;
   void collectChoices();
+  unsigned countWork() const;
   bool fitsTable(const Choice &C) const;
   Value *readTable(IRBuilder<> &Builder, const Choice &C, Value *Index) const;
   void readTables(IRBuilder<> &Builder);
@@ -94,36 +104,51 @@ private:
 
 } // namespace
 
-static unsigned getNumLanes(const Type *Ty) {
-  auto *Vector = dyn_cast<FixedVectorType>(Ty);
-  return Vector ? Vector->getNumElements() : 1;
-}
-
 static bool isUnreachable(const BasicBlock &Block) {
   return isa<UnreachableInst>(Block.getFirstNonPHIOrDbg());
 }
 
-/// The blocks from Way on, up to the first one that does anything but choose values.
-static SmallVector<BasicBlock *, 8> followWay(BasicBlock *Way) {
+/// Is there nothing but little work to do in Way, which jumps on?
+static bool isShort(const BasicBlock &Way, const BasicBlock &Head) {
+  const Instruction *First = Way.getFirstNonPHIOrDbg();
+  return Way.getSingleSuccessor() &&
+         (First == Way.getTerminator() ||
+          (Way.getUniquePredecessor() == &Head && all_of(Way, [](const Instruction &I) {
+             return I.isTerminator() ||
+                    (mayComputeAlways(I) && !I.mayReadFromMemory() && getWork(I) <= WorthOfBranch);
+           })));
+}
+
+/// The blocks from Way on, up to the first one that isn't short.
+static SmallVector<BasicBlock *, 8> followWay(BasicBlock *Way, const BasicBlock &Head) {
   SmallVector<BasicBlock *, 8> Path{Way};
-  while (Path.size() <= MaxCases && Way->getSingleSuccessor() &&
-         Way->getFirstNonPHIOrDbg() == Way->getTerminator())
+  while (Path.size() <= MaxCases && isShort(*Way, Head))
     Path.push_back(Way = Way->getSingleSuccessor());
   return Path;
 }
 
-/// The first block to which all ways of the switch lead without doing anything, or null.
+/// The first block to which all ways of the switch lead, or null when there is more to do on them.
 BasicBlock *ValueSwitch::findMeetingPoint() const {
   BasicBlock *Head = Switch.getParent();
   if (Switch.getNumCases() == 0 || Switch.getNumCases() > MaxCases ||
       isa<Constant>(Switch.getCondition()) || Switch.getMetadata(ModuleName::PreserveCfg))
     return nullptr;
-  auto Common = followWay(Switch.case_begin()->getCaseSuccessor());
+  auto Common = followWay(Switch.case_begin()->getCaseSuccessor(), *Head);
   for (BasicBlock *Way : successors(Head))
     if (Way != Switch.getDefaultDest() || !isUnreachable(*Way))
-      erase_if(Common,
-               [Path = followWay(Way)](BasicBlock *Block) { return !is_contained(Path, Block); });
+      erase_if(Common, [Path = followWay(Way, *Head)](BasicBlock *Block) {
+        return !is_contained(Path, Block);
+      });
   return Common.empty() || Common[0] == Head ? nullptr : Common[0];
+}
+
+/// The blocks that only the switch leads to.
+SmallSetVector<BasicBlock *, 8> ValueSwitch::getWays() const {
+  SmallSetVector<BasicBlock *, 8> Ways;
+  for (BasicBlock *Way : successors(Switch.getParent()))
+    if (Way != Meeting && Way->getUniquePredecessor() && !isUnreachable(*Way))
+      Ways.insert(Way);
+  return Ways;
 }
 
 /// What Phi, which stands where the ways meet, gets by Way.
@@ -165,6 +190,14 @@ bool ValueSwitch::fitsTable(const Choice &C) const {
          Places * getNumLanes(C.Phi->getType()) <= MaxTableWords;
 }
 
+unsigned ValueSwitch::countWork() const {
+  unsigned Work = 0;
+  for (const BasicBlock *Way : getWays())
+    for (const Instruction &I : *Way)
+      Work += I.isTerminator() ? 0 : getWork(I);
+  return Work;
+}
+
 /// Decides how each value is chosen, and whether that is worth while.
 bool ValueSwitch::isCheap(bool IsUniform) {
   const APInt &First = Cases.front()->getValue(), &Last = Cases.back()->getValue();
@@ -183,7 +216,10 @@ bool ValueSwitch::isCheap(bool IsUniform) {
   if (Selects)
     Cost += Cases.size() * std::max(1 + Selects, HasHalves ? Latency / 2 : Latency) +
             (HasHalves ? Latency : 0);
-  return Cost <= BranchCost * Log2_32_Ceil(Cases.size() + 1) + (IsUniform ? 0 : WorthOfBranch);
+  const unsigned Work = countWork();
+  const unsigned WorkOfOne = Work / (Cases.size() + 1);
+  return Cost + Work - WorkOfOne <=
+         BranchCost * Log2_32_Ceil(Cases.size() + 1) + (IsUniform ? 0 : WorthOfBranch);
 }
 
 /// The element at Index of a table for each component. Its last place is for all other values.
@@ -246,6 +282,11 @@ void ValueSwitch::selectCases(IRBuilder<> &Builder, size_t Begin, size_t End) {
 }
 
 void ValueSwitch::replace() {
+  BasicBlock *Head = Switch.getParent();
+  for (BasicBlock *Way : getWays())
+    Head->getInstList().splice(Switch.getIterator(), Way->getInstList(),
+                               Way->getFirstNonPHI()->getIterator(),
+                               Way->getTerminator()->getIterator());
   IRBuilder<> Builder(&Switch);
   readTables(Builder);
   if (HasHalves) {
@@ -260,7 +301,6 @@ void ValueSwitch::replace() {
     selectCases(Builder, 0, Cases.size());
   }
 
-  BasicBlock *Head = Switch.getParent();
   for (BasicBlock *Way : successors(Head))
     Way->removePredecessor(Head, /*KeepOneInputPHIs=*/true);
   for (const Choice &C : Choices)
@@ -278,7 +318,8 @@ bool SwitchedValues::runOnFunction(Function &F) {
   auto &Uniformity = getAnalysis<LazyUniformityAnalysis>();
   for (SwitchInst *Switch : Switches) {
     ValueSwitch Values(*Switch);
-    if (!Values.getMeeting() || !Values.isCheap(!Uniformity.isNotUniform(Switch->getCondition())))
+    if (!Values.getMeeting() || (IsEarly && Values.hasWork()) ||
+        !Values.isCheap(!Uniformity.isNotUniform(Switch->getCondition())))
       continue;
     Meetings.push_back(Values.getMeeting());
     Values.replace();
@@ -296,6 +337,6 @@ bool SwitchedValues::runOnFunction(Function &F) {
 char SwitchedValues::ID = 0;
 static PassEntry<SwitchedValues> Entry("zgpu-switched-values", "Values of switches");
 
-FunctionPass *createSwitchedValuesPass() { return new SwitchedValues; }
+FunctionPass *createSwitchedValuesPass(bool IsEarly) { return new SwitchedValues(IsEarly); }
 
 } // namespace zgpu

@@ -219,7 +219,8 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
   const bool SimplifiesEarly = !ReducedOptimization && !LateCFGSimplification;
   if (SimplifiesEarly) {
     addCFGSimplification(Plan);
-    Plan.add(createSwitchedValuesPass); // jumps from one switch into the next would tie them together
+    // Jumps from one switch into the next would tie them together.
+    Plan.add([] { return createSwitchedValuesPass(/*IsEarly=*/true); });
     Plan.add(createThreadJumpsPass);
   }
   Plan.add(createEarlySimplifyInstructionsPass);
@@ -296,7 +297,7 @@ void PassPipelineBuilder::addGeneralPasses(PassPlan &Plan) {
 void PassPipelineBuilder::addFinalPasses(PassPlan &Plan) {
   if (!ReducedOptimization) {
     addCFGSimplification(Plan);
-    Plan.add(createSwitchedValuesPass);
+    Plan.add([] { return createSwitchedValuesPass(/*IsEarly=*/false); });
     Plan.add(createIfConversionPass);
     Plan.add(createMoveIntoBranchesPass);
   }

@@ -46,20 +46,43 @@ end:
   ret <2 x float> %r
 }
 
-; What is computed on a way stays there.
-; CHECK-LABEL: define float @works
+; Little work is done for all.
+; CHECK-LABEL: define float @little
+; CHECK-NOT: br
+; CHECK: fadd float %y, 1.0
+; CHECK: fneg float %y
+; CHECK-NOT: br
+; CHECK: ret float
+define float @little(i32 %x, float %y) {
+  switch i32 %x, label %end [
+    i32 1, label %a
+    i32 2, label %b
+  ]
+a:
+  %s = fadd float %y, 1.0
+  br label %end
+b:
+  %t = fneg float %y
+  br label %end
+end:
+  %r = phi float [ 0.0, %0 ], [ %s, %a ], [ %t, %b ]
+  ret float %r
+}
+
+; A division isn't.
+; CHECK-LABEL: define i32 @much
 ; CHECK: switch i32 %x
-define float @works(i32 %x, float %y) {
+define i32 @much(i32 %x, i32 %y) {
   switch i32 %x, label %end [
     i32 1, label %a
     i32 2, label %end
   ]
 a:
-  %s = fadd float %y, 1.0
+  %s = udiv i32 %y, 7
   br label %end
 end:
-  %r = phi float [ 0.0, %0 ], [ 0.0, %0 ], [ %s, %a ]
-  ret float %r
+  %r = phi i32 [ 0, %0 ], [ 0, %0 ], [ %s, %a ]
+  ret i32 %r
 }
 
 ; A wave would take four branches. Twelve selects for each of four values take longer.

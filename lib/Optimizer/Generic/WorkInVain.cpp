@@ -1,0 +1,67 @@
+//===- WorkInVain.cpp - What a way costs those who don't need it ----------===//
+
+#include "Optimizer/Generic/WorkInVain.h"
+#include "Analysis/GpuPredicates.h"
+#include "Foundation/Intrinsics.h"
+#include "llvm/Analysis/ValueTracking.h"
+#include "llvm/IR/Instructions.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+bool mayComputeAlways(const Instruction &I) {
+  return !isSubgroupIntrinsicCall(&I) && !isDerivativeIntrinsicCall(&I) && !isa<PHINode>(I) &&
+         isSafeToSpeculativelyExecute(&I);
+}
+
+/// What is no arithmetic takes another unit's time.
+static unsigned getCallCost(unsigned ID) {
+  switch (ID) {
+  case Intrinsic::fabs: // these stand in the instruction that reads or writes the value
+  case Intrinsic::zgpu_absneg:
+  case Intrinsic::zgpu_iabsneg:
+  case Intrinsic::zgpu_clamp:
+    return 0;
+  case Intrinsic::zgpu_fldlw:
+  case Intrinsic::zgpu_ldlw:
+  case Intrinsic::zgpu_ldc:
+  case Intrinsic::zgpu_umad:
+    return 1;
+  default:
+    return Intrinsic::getPrice(ID) == Intrinsic::Price::Alu ? 1 : 4;
+  }
+}
+
+unsigned getWork(const Instruction &I, unsigned ShuffleCost) {
+  switch (I.getOpcode()) {
+  case Instruction::ShuffleVector:
+    return ShuffleCost;
+  case Instruction::BitCast:
+  case Instruction::FNeg:
+  case Instruction::Freeze:
+  case Instruction::IntToPtr:
+  case Instruction::PtrToInt:
+  case Instruction::ExtractValue:
+    return 0;
+  case Instruction::ExtractElement:
+  case Instruction::InsertElement:
+    return isa<Constant>(I.getOperand(I.getNumOperands() - 1)) ? 0 : TooExpensive;
+  case Instruction::UDiv:
+  case Instruction::SDiv:
+  case Instruction::URem:
+  case Instruction::SRem:
+  case Instruction::FRem:
+    return TooExpensive;
+  case Instruction::Mul: // three instructions for the halves
+    return 3 * getNumLanes(I.getType());
+  case Instruction::FDiv: // a reciprocal and a product
+    return 2 * getNumLanes(I.getType());
+  case Instruction::Call:
+    return getCallCost(getIntrinsicID(&I)) * getNumLanes(I.getType());
+  default:
+    return getNumLanes(I.getType());
+  }
+}
+
+} // namespace zgpu

@@ -824,6 +824,33 @@ TEST_F(Command, OuterLoopsStayWhereInnerOnesNeedTheRoom) {
   EXPECT_EQ(StringRef(read("out")).count("ldp."), 0u);
 }
 
+/// y[i..i + 1] += x[i..i + 1], as other front ends write it. Nothing but y is written, so all is
+/// read before, and the elements have one address.
+TEST_F(Command, KernelsReadNeighboursAtOnce) {
+  write("a.ll", "@__tessaly_gShaderLang = constant <4 x i32> <i32 7, i32 7, i32 0, i32 0>\n"
+                "define void @k(float addrspace(1)* noalias %y, float addrspace(1)* noalias %x,"
+                " i32 %n) \"kernel\" {\n"
+                "  %i = shl i32 %n, 1\n"
+                "  %j = or i32 %i, 1\n"
+                "  %x0 = getelementptr float, float addrspace(1)* %x, i32 %i\n"
+                "  %x1 = getelementptr float, float addrspace(1)* %x, i32 %j\n"
+                "  %y0 = getelementptr float, float addrspace(1)* %y, i32 %i\n"
+                "  %y1 = getelementptr float, float addrspace(1)* %y, i32 %j\n"
+                "  %a = load float, float addrspace(1)* %x0\n"
+                "  %b = load float, float addrspace(1)* %y0\n"
+                "  %c = fadd float %a, %b\n"
+                "  store float %c, float addrspace(1)* %y0\n"
+                "  %d = load float, float addrspace(1)* %x1\n"
+                "  %e = load float, float addrspace(1)* %y1\n"
+                "  %f = fadd float %d, %e\n"
+                "  store float %f, float addrspace(1)* %y1\n"
+                "  ret void\n}\n");
+  ASSERT_EQ(run("a.ll"), 0) << read("err");
+  const std::string Program = read("out");
+  EXPECT_EQ(StringRef(Program).count("ldg"), 2u) << Program;
+  EXPECT_EQ(StringRef(Program).count("stg"), 1u) << Program;
+}
+
 /// Rows change places element by element. The array stays where it is, and a0 finds the row once.
 TEST_F(Command, ExchangedRowsStayInTheirArray) {
   write("a.comp",

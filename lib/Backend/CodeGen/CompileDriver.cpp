@@ -244,6 +244,10 @@ static void runIRPasses(CompileJob &Job, ZGPUTargetMachine *TM) {
   Plan.add([] { return createIndicesInRangePass(IndexLimits::Early); });
   Plan.add(createUnrollLoops);
   Plan.add(createLooseElements);
+  if (isKernelModule(&Job.M)) { // neighbours are found by the address that they share
+    Plan.add([] { return createSeparateConstOffsetFromGEPPass(); });
+    Plan.add([] { return createEarlyCSEPass(); });
+  }
   Plan.add(createLocalAddresses);
   if (!isOwnGraphicsModule(&Job.M) || Job.Options.ForceRayTracing ||
       Job.M.getModuleFlag(ModuleName::HasI64Capability))

@@ -7,9 +7,9 @@
 //   %b = load float, %p + 4         =>  %a = extractelement %v, 0
 //   %c = load float, %p + 8             ...
 //
-// The loads must stand in one block, not far from each other, with no write between them. Elements
-// of vectors that nobody uses aren't read. Stores go together when nothing else touches memory
-// between them, and each has a value of its own: equal ones would need copies.
+// The loads must stand in one block, not far from each other, with no write between them to what
+// they read. Elements of vectors that nobody uses aren't read. Stores go together when nobody reads
+// or writes there between them, and each has a value of its own: equal ones would need copies.
 //
 //===----------------------------------------------------------------------===//
 
@@ -18,6 +18,7 @@
 #include "Foundation/PassEntry.h"
 #include "llvm/ADT/MapVector.h"
 #include "llvm/ADT/SetVector.h"
+#include "llvm/Analysis/AliasAnalysis.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/Instructions.h"
@@ -64,12 +65,21 @@ public:
   static char ID;
   NeighbouringAccesses() : FunctionPass(ID) {}
   StringRef getPassName() const override { return "Access neighbours in memory at once"; }
-  void getAnalysisUsage(AnalysisUsage &AU) const override { preserveCFG(AU); }
+  void getAnalysisUsage(AnalysisUsage &AU) const override {
+    preserveCFG(AU);
+    AU.addRequired<AAResultsWrapperPass>();
+  }
   bool runOnFunction(Function &F) override;
 
 private:
   /// By the base of their addresses, and the type of a pointer to one of their elements.
   using Groups = MapVector<std::pair<Value *, Type *>, SmallVector<Element, 8>>;
+  /// Loads that may all move up to the first of them.
+  struct Stretch {
+    Groups Loads;
+    SmallVector<StoreInst *, 8> Writes; ///< between them, to other places
+  };
+  bool isApart(LoadInst &Load, StoreInst &Store) const;
   void add(LoadInst &Load, Groups &To) const;
   bool merge(Groups &Loads);
   bool mergeRow(ArrayRef<Element> Row);
@@ -77,6 +87,7 @@ private:
   bool mergeStores(StoreRow &Row);
 
   const DataLayout *DL = nullptr;
+  AAResults *Aliases = nullptr;
 };
 
 } // namespace
@@ -279,19 +290,31 @@ bool NeighbouringAccesses::mergeStores(StoreRow &Row) {
 // Blocks
 //===----------------------------------------------------------------------===//
 
+bool NeighbouringAccesses::isApart(LoadInst &Load, StoreInst &Store) const {
+  return Load.isSimple() &&
+         Aliases->isNoAlias(MemoryLocation::get(&Load), MemoryLocation::get(&Store));
+}
+
 bool NeighbouringAccesses::runOnFunction(Function &F) {
+  constexpr unsigned MostWrites = 16; // that each load is compared with
   DL = &F.getParent()->getDataLayout();
+  Aliases = &getAnalysis<AAResultsWrapperPass>().getAAResults();
   bool Changed = false;
   for (BasicBlock &Block : F) {
-    SmallVector<Groups, 1> Stretches; // without a write
+    SmallVector<Stretch, 1> Stretches;
     SmallVector<StoreRow, 1> Rows;
-    Groups *Last = nullptr;
+    Stretch *Last = nullptr;
     StoreRow *LastRow = nullptr;
     unsigned Distance = 0; // from the first load of the last stretch
     for (Instruction &I : Block) {
-      if (Last && (I.mayWriteToMemory() || ++Distance > FarthestNeighbour))
-        Last = nullptr;
+      auto *Load = dyn_cast<LoadInst>(&I);
       auto *Store = dyn_cast<StoreInst>(&I);
+      if (Last && ++Distance > FarthestNeighbour)
+        Last = nullptr;
+      if (Last && Store && Store->isSimple() && Last->Writes.size() != MostWrites)
+        Last->Writes.push_back(Store);
+      else if (I.mayWriteToMemory())
+        Last = nullptr;
       if (Store && !Store->getValueOperand()->getType()->isVectorTy() && isCandidate(*Store)) {
         const Place P = findPlace(Store->getPointerOperand(), *DL);
         Type *Pointer = getElementPointer(*Store);
@@ -302,20 +325,22 @@ bool NeighbouringAccesses::runOnFunction(Function &F) {
           LastRow->Ty = Store->getValueOperand()->getType();
         }
         LastRow->Stores.push_back({P.Offset, Store});
-      } else if (LastRow && I.mayReadOrWriteMemory()) {
+      } else if (LastRow && I.mayReadOrWriteMemory() &&
+                 !(Load && LastRow->Stores.size() <= MostWrites &&
+                   all_of(LastRow->Stores,
+                          [&](const StoreRow::Entry &E) { return isApart(*Load, *E.Store); }))) {
         LastRow = nullptr;
       }
-      auto *Load = dyn_cast<LoadInst>(&I);
       if (!Load || !isCandidate(*Load))
         continue;
-      if (!Last) {
+      if (!Last || !all_of(Last->Writes, [&](StoreInst *W) { return isApart(*Load, *W); })) {
         Last = &Stretches.emplace_back();
         Distance = 0;
       }
-      add(*Load, *Last);
+      add(*Load, Last->Loads);
     }
-    for (Groups &Loads : Stretches)
-      Changed |= merge(Loads);
+    for (Stretch &S : Stretches)
+      Changed |= merge(S.Loads);
     for (StoreRow &Row : Rows)
       Changed |= mergeStores(Row);
   }

@@ -255,6 +255,17 @@ static bool writesElements(const Loop &L) {
   });
 }
 
+/// Does a counter decide what a round does, as in `if (x == 0 && y == 0) continue;`? Without the
+/// loop nothing is left to decide. With it, each round waits for a branch and then for the textures
+/// behind that.
+static bool choosesByCounter(const Loop &L) {
+  return any_of(L.blocks(), [&](const BasicBlock *Block) {
+    auto *Branch = dyn_cast<BranchInst>(Block->getTerminator());
+    return Branch && Branch->isConditional() && !L.isLoopExiting(Block) &&
+           !L.isLoopInvariant(Branch->getCondition()) && isCounted(Branch->getCondition());
+  });
+}
+
 static unsigned countComparisons(const Loop &L) {
   unsigned Count = 0;
   for (const BasicBlock *Block : L.blocks())
@@ -316,7 +327,7 @@ void GpuTTI::getUnrollingPreferences(Loop *L, ScalarEvolution &SE,
 
   if (countsElements(*L))
     Preferences.Threshold = hasRoomForRounds(*L, SE) ? MostOfElements : 0;
-  else if (Language == ShaderLanguage::Graphics && writesElements(*L))
+  else if (Language == ShaderLanguage::Graphics && (writesElements(*L) || choosesByCounter(*L)))
     Preferences.Threshold = 2400;
 
   if (Optional<unsigned> Threshold = getTuningFlag(M, PassTuning::UnrollThreshold))

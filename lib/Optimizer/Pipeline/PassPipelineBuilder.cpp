@@ -258,6 +258,8 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
   addIndexLimits(Plan);
   if (!HasPreamble) // it multiplies the matrices for all vertices
     Plan.add(createMatrixChainsPass);
+  if (!DisableExtraPasses)
+    Plan.add(createArithmeticChoicesPass);
   addGeneralPasses(Plan);
   addFinalPasses(Plan);
 }

@@ -40,6 +40,9 @@ llvm::FunctionPass *createSharedFactorsPass();
 /// A vector is multiplied by one matrix after the other; see MatrixChains.cpp.
 llvm::FunctionPass *createMatrixChainsPass();
 
+/// Sums that give one of two values become selects; see ArithmeticChoices.cpp.
+llvm::FunctionPass *createArithmeticChoicesPass();
+
 /// For products of a switch and a texture; see UnIfConversion.cpp. The second pass belongs behind
 /// it, and behind LLVM's loop-simplify.
 llvm::FunctionPass *createUnIfConversionPass();

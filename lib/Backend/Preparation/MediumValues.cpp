@@ -1,5 +1,7 @@
 #include "Backend/Preparation/MediumValues.h"
+#include "Backend/Preparation/ZGPUISelPrepare.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 #include "Optimizer/Support/CallBuilder.h"
 #include "Optimizer/Support/FastMath.h"
 #include "llvm/IR/InstIterator.h"
@@ -25,25 +27,46 @@ static bool isMarked(const Value *V) {
   return I && isMedium(*I);
 }
 
-SmallPtrSet<const Value *, 16> findMediumChoices(const Function &F) {
-  SmallPtrSet<const Value *, 16> Choices;
-  SmallVector<const Instruction *, 16> Unmarked;
+bool isInConstantFile(const Value &V) {
+  auto *Component = dyn_cast<ExtractElementInst>(&V);
+  auto *Row = Component ? dyn_cast<Instruction>(Component->getVectorOperand()) : nullptr;
+  return isa<Constant>(V) || isConstantRead(&V) ||
+         (Row && (Row->getMetadata(ModuleName::PromoteLdc) ||
+                  Row->getMetadata(ModuleName::PromoteLdcScs)));
+}
+
+/// All choices begin as medium, and get the highest precision of what they choose from.
+Precisions::Precisions(const Function &F) {
+  SmallVector<const Instruction *, 16> Unmarked, Raised;
   for (const Instruction &I : instructions(F))
-    if (isa<PHINode, SelectInst>(I) && I.getType()->isFloatTy()) {
-      Choices.insert(&I);
-      if (!isMedium(I))
-        Unmarked.push_back(&I);
+    if (isa<PHINode, SelectInst>(I) && I.getType()->isFloatTy() && !isMedium(I)) {
+      Choices[&I] = Precision::Medium;
+      Unmarked.push_back(&I);
     }
-  const auto IsMediumOrCondition = [&](const Value *V) {
-    return !V->getType()->isFloatTy() || Choices.count(V) || isHalfExactly(V) || isMarked(V);
+  auto RaiseTo = [&](Precision New, const Instruction *I) {
+    if (Precision &Old = Choices[I]; New > Old) {
+      Old = New;
+      Raised.push_back(I);
+    }
   };
-  for (size_t Before = Unmarked.size() + 1; Unmarked.size() != Before;) {
-    Before = Unmarked.size();
-    erase_if(Unmarked, [&](const Instruction *I) {
-      return !all_of(I->operands(), IsMediumOrCondition) && Choices.erase(I);
-    });
+  for (const Instruction *I : Unmarked)
+    for (const Value *V : I->operands())
+      RaiseTo(get(*V), I);
+  while (!Raised.empty()) {
+    const Instruction *I = Raised.pop_back_val();
+    for (const User *U : I->users())
+      if (Choices.count(U))
+        RaiseTo(Choices[I], cast<Instruction>(U));
   }
-  return Choices;
+}
+
+Precision Precisions::get(const Value &V) const {
+  if (auto Choice = Choices.find(&V); Choice != Choices.end())
+    return Choice->second;
+  if (!V.getType()->isFloatTy() || isHalfExactly(&V) || isMarked(&V))
+    return Precision::Medium;
+  const bool IsGiven = isInConstantFile(V) || getIntrinsicID(&V) == Intrinsic::zgpu_interpolate;
+  return IsGiven ? Precision::Given : Precision::High;
 }
 
 CallInst *getMediumSample(Value *V) {

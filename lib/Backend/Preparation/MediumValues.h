@@ -1,22 +1,39 @@
 //===- MediumValues.h - What may be a half behind the optimiser -----------===//
 //
 // Arithmetic of medium precision has a mark: isMedium in Optimizer/Support/FastMath.h. Here is what
-// else may be a half: texture units give floats or halves, and who chooses between halves has one.
+// else may be a half: texture units give floats or halves, and a choice between halves is one.
 //
 //===----------------------------------------------------------------------===//
 
 #ifndef ZGPU_BACKEND_PREPARATION_MEDIUMVALUES_H
 #define ZGPU_BACKEND_PREPARATION_MEDIUMVALUES_H
 
+#include "llvm/ADT/DenseMap.h"
 #include "llvm/ADT/MapVector.h"
-#include "llvm/ADT/SmallPtrSet.h"
 #include "llvm/IR/Instructions.h"
 
 namespace zgpu {
 
-/// The floats that a PHI or a select chooses and that are of medium precision, since all that it
-/// chooses from is. Later passes have made some of them, without a mark.
-llvm::SmallPtrSet<const llvm::Value *, 16> findMediumChoices(const llvm::Function &F);
+/// Arithmetic reads such values where they are: uniforms and numbers.
+bool isInConstantFile(const llvm::Value &V);
+
+/// Who may have a float as a half.
+enum class Precision {
+  Medium, ///< everybody
+  Given,  ///< arithmetic of medium precision, since it is as the driver gave it
+  High    ///< nobody: it may be a term of a sum in another order, which needs all its bits
+};
+
+/// Knows the precision of a function's values. PHIs and selects have that of what they choose from:
+/// later passes have made some of them, without a mark.
+class Precisions {
+public:
+  explicit Precisions(const llvm::Function &F);
+  Precision get(const llvm::Value &V) const;
+
+private:
+  llvm::DenseMap<const llvm::Value *, Precision> Choices;
+};
 
 /// The sample whose component V is, when its texture unit may give halves. Else null.
 llvm::CallInst *getMediumSample(llvm::Value *V);

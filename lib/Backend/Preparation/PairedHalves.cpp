@@ -31,6 +31,7 @@
 #include "Optimizer/Support/FastMath.h"
 #include "Optimizer/Support/ZGPUInstMap.h"
 #include "llvm/ADT/PostOrderIterator.h"
+#include "llvm/IR/InstIterator.h"
 #include "llvm/Pass.h"
 
 using namespace llvm;
@@ -132,46 +133,22 @@ static bool isPairable(const Instruction &I) {
   return isAddOrSub(I) || I.getOpcode() == Instruction::FMul || isSignChange(I);
 }
 
-static bool isConstant(const Value *V) {
-  return isa<Constant>(V) || (isa<Instruction>(V) && isInConstantFile(*cast<Instruction>(V)));
-}
-
-/// Is it as the driver gave it? Other values that aren't medium may need all their bits, such as
-/// the terms of a sum in another order.
-static bool isGiven(const Value *V) {
-  return isConstant(V) || getIntrinsicID(V) == Intrinsic::zgpu_interpolate;
-}
-
 /// Empty when there is nothing to compute.
 static SmallVector<Instruction *, 32> findMembers(Function &F) {
-  SmallVector<Instruction *, 32> Found;
-  bool HasArithmetic = false;
-  for (BasicBlock *Block : ReversePostOrderTraversal<Function *>(&F)) // none that nobody enters
-    for (Instruction &I : *Block) {
-      if (!I.getType()->isFloatTy())
-        continue;
-      const bool IsArithmetic = isMediumArithmetic(I) && isPairable(I);
-      HasArithmetic |= IsArithmetic;
-      if (IsArithmetic || isa<PHINode, SelectInst>(I) || getMediumSample(&I))
-        Found.push_back(&I);
-    }
-  if (!HasArithmetic)
-    return {};
-  SmallPtrSet<const Value *, 32> Members(Found.begin(), Found.end());
-  const auto IsMedium = [&](const Value *V) {
-    return !V->getType()->isFloatTy() || Members.count(V) || isGiven(V) ||
-           (isa<Instruction>(V) && isMedium(*cast<Instruction>(V)));
+  auto IsArithmetic = [](const Instruction &I) {
+    return I.getType()->isFloatTy() && isMediumArithmetic(I) && isPairable(I);
   };
-  for (size_t Before = Found.size() + 1; Found.size() != Before;) {
-    Before = Found.size();
-    erase_if(Found,
-             [&](Instruction *I) { return !all_of(I->operands(), IsMedium) && Members.erase(I); });
-  }
-  // Medium arithmetic may round what is chosen from the driver's values, but others need its
-  // digits.
-  const auto Choices = findMediumChoices(F);
-  erase_if(Found,
-           [&](const Instruction *I) { return isa<PHINode, SelectInst>(I) && !Choices.count(I); });
+  if (none_of(instructions(F), IsArithmetic))
+    return {};
+  const Precisions Known(F);
+  auto MayRound = [&](const Value *V) { return Known.get(*V) != Precision::High; };
+  SmallVector<Instruction *, 32> Found;
+  for (BasicBlock *Block : ReversePostOrderTraversal<Function *>(&F)) // none that nobody enters
+    for (Instruction &I : *Block)
+      if ((IsArithmetic(I) && all_of(I.operands(), MayRound)) || getMediumSample(&I) ||
+          (isa<PHINode, SelectInst>(I) && I.getType()->isFloatTy() &&
+           Known.get(I) == Precision::Medium))
+        Found.push_back(&I);
   return Found;
 }
 
@@ -282,7 +259,7 @@ void MediumRows::addReaders(const Row &R, uint64_t Runs) {
 void MediumRows::addOperands(const Row &R, uint64_t Runs) {
   for (const Instruction *I : R.Values)
     for (const Value *V : I->operands()) {
-      const bool IsInBothWidths = isa<Constant>(V) || (isConstant(V) && !isa<SelectInst>(I));
+      const bool IsInBothWidths = isa<Constant>(V) || (isInConstantFile(*V) && !isa<SelectInst>(I));
       if (isa<ExtractElementInst>(I) || getRow(V) || IsInBothWidths ||
           !(V->getType()->isFloatTy() || V->getType()->isIntegerTy(1)))
         continue;

@@ -1,9 +1,7 @@
 #include "Backend/Preparation/RegisterRoom.h"
-#include "Backend/Preparation/MediumValues.h"
 #include "Backend/Preparation/ZGPUISelPrepare.h"
 #include "Backend/Target/RegisterBudget.h"
 #include "Foundation/Intrinsics.h"
-#include "Foundation/ModuleNames.h"
 #include "Optimizer/Support/FastMath.h"
 #include "llvm/IR/InstIterator.h"
 
@@ -18,13 +16,6 @@ static constexpr unsigned FarthestNeighbour = 12;
 // What the function needs
 //===----------------------------------------------------------------------===//
 
-bool isInConstantFile(const Instruction &I) {
-  auto *Component = dyn_cast<ExtractElementInst>(&I);
-  auto *Row = Component ? dyn_cast<Instruction>(Component->getVectorOperand()) : nullptr;
-  return isConstantRead(&I) || (Row && (Row->getMetadata(ModuleName::PromoteLdc) ||
-                                        Row->getMetadata(ModuleName::PromoteLdcScs)));
-}
-
 /// Is V in the constant file, or an input that is only there when it is interpolated?
 static bool needsNoRegister(const Instruction &I) {
   if (I.getType()->isVoidTy() || I.getType()->getScalarType()->isIntegerTy(1) ||
@@ -36,8 +27,7 @@ static bool needsNoRegister(const Instruction &I) {
   });
 }
 
-RegisterRoom::RegisterRoom(Function &F)
-    : Tree(F), Loops(Tree), MediumChoices(findMediumChoices(F)) {
+RegisterRoom::RegisterRoom(Function &F) : Tree(F), Loops(Tree), Known(F) {
   for (BasicBlock &Block : F) {
     for (Instruction &I : Block) {
       const unsigned Place = Places.size();
@@ -85,9 +75,9 @@ void RegisterRoom::addValue(Instruction &I) {
   live(Begin, End, IsShort ? 0 : Count, IsShort ? Count : 0);
 
   const CallInst *Sample = getMediumSample(&I);
-  const bool IsLong = End - Begin > FarthestNeighbour;
-  if (!I.getType()->isFloatTy() ||
-      !(Sample || (IsLong && (MediumChoices.count(&I) || isMedium(I)))))
+  // Components of other vectors are where these are.
+  const bool IsLong = End - Begin > FarthestNeighbour && !isa<ExtractElementInst>(I);
+  if (!I.getType()->isFloatTy() || !(Sample || (IsLong && Known.get(I) == Precision::Medium)))
     return;
   if (Sample)
     Components[Sample].push_back(Values.size());

@@ -9,8 +9,7 @@
 #ifndef ZGPU_BACKEND_PREPARATION_REGISTERROOM_H
 #define ZGPU_BACKEND_PREPARATION_REGISTERROOM_H
 
-#include "llvm/ADT/DenseMap.h"
-#include "llvm/ADT/SmallPtrSet.h"
+#include "Backend/Preparation/MediumValues.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/IR/Dominators.h"
 #include "llvm/IR/Instructions.h"
@@ -32,9 +31,6 @@ struct MediumValue {
   unsigned Cost = 0;                     ///< how often something would be converted
   bool Waits = false;                    ///< it was chosen
 };
-
-/// Arithmetic reads such values where they are: uniforms and numbers.
-bool isInConstantFile(const llvm::Instruction &I);
 
 class RegisterRoom {
 public:
@@ -73,7 +69,7 @@ private:
   const llvm::LoopInfo Loops;
   llvm::DenseMap<const llvm::Instruction *, unsigned> Places;
   llvm::DenseMap<const llvm::Loop *, unsigned> LoopEnds;
-  const llvm::SmallPtrSet<const llvm::Value *, 16> MediumChoices;
+  const Precisions Known;
   std::vector<MediumValue> Values;
   llvm::DenseMap<const llvm::CallInst *, llvm::SmallVector<unsigned, 4>> Components;
   std::vector<RegisterCount> Changes; ///< from one place to the next

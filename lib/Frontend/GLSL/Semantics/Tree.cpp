@@ -3,7 +3,6 @@
 #include "Frontend/GLSL/Semantics/Tree.h"
 #include "llvm/ADT/STLExtras.h"
 #include "llvm/Support/MathExtras.h"
-#include "llvm/Support/xxhash.h"
 #include <array>
 #include <cassert>
 #include <cstring>
@@ -190,8 +189,12 @@ TypeSharing::~TypeSharing() { RecentTypes = nullptr; }
 const GlslType *TypedNode::shareType(const GlslType &Type) {
   if (!RecentTypes)
     return new GlslType(Type);
-  const StringRef Bytes(reinterpret_cast<const char *>(&Type), sizeof(Type));
-  const GlslType *&Recent = (*RecentTypes)[xxHash64(Bytes) % RecentTypes->size()];
+  std::array<uint64_t, sizeof(Type) / sizeof(uint64_t)> Words;
+  std::memcpy(&Words, &Type, sizeof(Type));
+  uint64_t Hash = 0;
+  for (const uint64_t Word : Words)
+    Hash ^= Word;
+  const GlslType *&Recent = (*RecentTypes)[Hash * 0x9E3779B97F4A7C15 >> 56];
   if (!Recent || std::memcmp(Recent, &Type, sizeof(Type)) != 0)
     Recent = new GlslType(Type);
   return Recent;

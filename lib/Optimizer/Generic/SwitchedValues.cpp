@@ -9,8 +9,7 @@
 //
 // Acts when all of these hold:
 //   1. nothing but arithmetic stands between the switch and the block where all ways have met. A
-//   row
-//      of ifs becomes a switch whose ways meet one after the other;
+//      row of ifs becomes a switch whose ways meet one after the other;
 //   2. constants stand in a table when there are some, and their cases lie close together. What is
 //      left takes a select for each case;
 //   3. a wave whose fibers agree doesn't lose much by that: it would take only the branches that
@@ -134,11 +133,15 @@ BasicBlock *ValueSwitch::findMeetingPoint() const {
       isa<Constant>(Switch.getCondition()) || Switch.getMetadata(ModuleName::PreserveCfg))
     return nullptr;
   auto Common = followWay(Switch.case_begin()->getCaseSuccessor(), *Head);
-  for (BasicBlock *Way : successors(Head))
-    if (Way != Switch.getDefaultDest() || !isUnreachable(*Way))
-      erase_if(Common, [Path = followWay(Way, *Head)](BasicBlock *Block) {
-        return !is_contained(Path, Block);
-      });
+  auto LeaveWhatIsOn = [&](BasicBlock *Way) {
+    erase_if(Common, [Path = followWay(Way, *Head)](BasicBlock *Block) {
+      return !is_contained(Path, Block);
+    });
+  };
+  for (auto Case : Switch.cases())
+    LeaveWhatIsOn(Case.getCaseSuccessor());
+  if (!isUnreachable(*Switch.getDefaultDest()))
+    LeaveWhatIsOn(Switch.getDefaultDest());
   return Common.empty() || Common[0] == Head ? nullptr : Common[0];
 }
 

@@ -85,6 +85,24 @@ end:
   ret i32 %r
 }
 
+; A case that can't be, like all others.
+; CHECK-LABEL: define i32 @impossible
+; CHECK: switch i32 %x
+define i32 @impossible(i32 %x) {
+  switch i32 %x, label %none [
+    i32 0, label %end
+    i32 1, label %a
+    i32 2, label %none
+  ]
+a:
+  br label %end
+none:
+  unreachable
+end:
+  %r = phi i32 [ 5, %0 ], [ 9, %a ]
+  ret i32 %r
+}
+
 ; A wave would take four branches. Twelve selects for each of four values take longer.
 ; CHECK-LABEL: define <4 x i32> @long
 ; CHECK: switch i32 %x

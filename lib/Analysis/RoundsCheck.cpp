@@ -202,22 +202,26 @@ static LoopPicture takePicture(const Function &F, const LoopInfo &LI) {
 
 static void setMarks(Function &F, const LoopInfo &LI) {
   const unsigned Kind = F.getContext().getMDKindID(MarkName);
+  const unsigned OwnKind = F.getContext().getMDKindID(OwnMarkName);
   DenseMap<const Loop *, MDNode *> Marks;
   for (const Loop *L : const_cast<LoopInfo &>(LI).getLoopsInPreorder())
     Marks[L] = MDNode::getDistinct(F.getContext(),
                                    static_cast<Metadata *>(Marks.lookup(L->getParentLoop())));
   for (Instruction &I : instructions(F)) {
     MDNode *Mark = Marks.lookup(LI.getLoopFor(I.getParent()));
+    if (!Mark && !I.hasMetadataOtherThanDebugLoc())
+      continue;
     I.setMetadata(Kind, Mark);
-    I.setMetadata(OwnMarkName,
+    I.setMetadata(OwnKind,
                   Mark && needsOthers(I) ? MDNode::getDistinct(F.getContext(), {}) : nullptr);
   }
 }
 
 void forgetRounds(Function &F) {
   for (Instruction &I : instructions(F))
-    for (StringRef Name : {MarkName, OwnMarkName})
-      I.setMetadata(Name, nullptr);
+    if (I.hasMetadataOtherThanDebugLoc())
+      for (StringRef Name : {MarkName, OwnMarkName})
+        I.setMetadata(Name, nullptr);
 }
 
 namespace {
@@ -230,6 +234,10 @@ public:
   void getAnalysisUsage(AnalysisUsage &AU) const override { AU.setPreservesAll(); }
 
   bool runOnFunction(Function &F) override {
+    if (F.size() == 1) { // the usual one, and without a loop
+      forgetRounds(F);
+      return false;
+    }
     const DominatorTree Tree(F);
     const LoopInfo Loops(Tree);
     const StringRef Fault = takePicture(F, Loops).findFault();

@@ -316,7 +316,7 @@ TEST(Instructions, Targets) {
 TEST(Instructions, EqualStores) {
   for (const unsigned Other : {4, 5}) {
     Words W("stl.s32 l[r0.x], r0.y, 1; end;", {{0, 4}});
-    W.Group.push_back(Words("end;", {{0, Other}}).Group[0]);
+    W.Group.push_back(std::move(Words("end;", {{0, Other}}).Group[0]));
     W.run();
     EXPECT_EQ(W.M.Faults.empty(), Other == 4);
   }
@@ -328,7 +328,7 @@ TEST(Instructions, Races) {
     Words W("stl.s32 l[r0.x], r0.x, 1; " + (HasBarrier ? Barrier + "; " : "") +
                 "ldl.s32 r1.x, l[r0.y], 1; end;",
             {{0, 4}});
-    W.Group.push_back(Words("end;", {{4, 0}}).Group[0]);
+    W.Group.push_back(std::move(Words("end;", {{4, 0}}).Group[0]));
     W.run();
     EXPECT_EQ(W.M.Faults.empty(), HasBarrier);
     if (!HasBarrier)

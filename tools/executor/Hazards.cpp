@@ -112,7 +112,7 @@ void Machine::endWord(Lane &L, const ISAInstruction &I) {
 }
 
 /// Registers that the object doesn't claim belong to another wave.
-void Machine::checkFootprint(unsigned Place, const std::string &Name) {
+void Machine::checkFootprint(unsigned Place, RegisterName Name) {
   const bool IsInHalfFile = Place >= Lane::HalfFile && Place < Lane::EfuFile;
   if (Place >= Lane::EfuFile || !P.FullRegisters + !P.HalfRegisters == 2)
     return;
@@ -126,7 +126,7 @@ void Machine::checkFootprint(unsigned Place, const std::string &Name) {
                                ? std::max(8 * P.FullRegisters, 4 * P.HalfRegisters)
                                : 8 * P.FullRegisters;
   if (Place - (IsInHalfFile ? Lane::HalfFile : 0) >= Claimed)
-    fault("uses " + Name + ", but the object claims " + std::to_string(P.FullRegisters) +
+    fault("uses " + Name() + ", but the object claims " + std::to_string(P.FullRegisters) +
           " full and " + std::to_string(P.HalfRegisters) + " half registers");
 }
 
@@ -135,10 +135,10 @@ static std::string getWriterName(uint32_t Word) {
                                       : "word " + std::to_string(Word);
 }
 
-void Machine::noteConstantRead(Lane &L, unsigned Component, const std::string &Name) {
+void Machine::noteConstantRead(Lane &L, unsigned Component, RegisterName Name) {
   constexpr unsigned FirstShared = 504 * 4; // all stages have the same ones there
   if (Component >= P.ConstantComponents && P.ConstantComponents && Component < FirstShared)
-    fault("reads " + Name + ", but the object claims " + std::to_string(P.ConstantComponents) +
+    fault("reads " + Name() + ", but the object claims " + std::to_string(P.ConstantComponents) +
           " components of constants");
   auto Found = Mem.ConstantWrites.find(Component);
   if (Found == Mem.ConstantWrites.end())
@@ -147,7 +147,7 @@ void Machine::noteConstantRead(Lane &L, unsigned Component, const std::string &N
   const uint64_t LastWait =
       Write.NeedsLongWait ? Write.Writer->LastLongWait : Write.Writer->LastShortWait;
   if (LastWait <= Write.Order)
-    fault("reads " + Name + (Write.NeedsLongWait ? " without (sy)" : " without (ss)") +
+    fault("reads " + Name() + (Write.NeedsLongWait ? " without (sy)" : " without (ss)") +
               " after word " + std::to_string(Write.Word) + " wrote it",
           Write.Word);
 }
@@ -169,7 +169,7 @@ void Machine::checkAllIsDone(const LaneList &Active, StringRef What) {
       fault((What + " without (ss) and (sy)").str());
 }
 
-void Machine::noteRead(Lane &L, unsigned Place, unsigned NumHalves, const std::string &Name) {
+void Machine::noteRead(Lane &L, unsigned Place, unsigned NumHalves, RegisterName Name) {
   CurrentLane = &L;
   const Unit Reader = getUnit(*Current);
   const bool IsScalar = isOnScalarAlu(P, *Current, CurrentWord);
@@ -179,7 +179,7 @@ void Machine::noteRead(Lane &L, unsigned Place, unsigned NumHalves, const std::s
     if (!L.IsSet[At] && IsCopy) {
       CopiesGap = true;
     } else if (!L.IsSet[At]) {
-      fault("reads " + Name + ", which nobody has set");
+      fault("reads " + Name() + ", which nobody has set");
       L.IsSet.set(At);
     }
     RegisterState &State = L.Places[At];
@@ -194,7 +194,7 @@ void Machine::noteRead(Lane &L, unsigned Place, unsigned NumHalves, const std::s
     if (Write.Writer == Unit::None)
       continue;
     if (NeedsNeighbours && Write.Order > L.LastHelped)
-      fault("compares " + Name + " with helper lanes that were gone when word " +
+      fault("compares " + Name() + " with helper lanes that were gone when word " +
                 std::to_string(Write.Word) + " wrote it",
             *CurrentWave->HelpersGone);
     const bool IsBit = At >= Lane::AddressFile && At < Lane::UniformFile;
@@ -203,16 +203,16 @@ void Machine::noteRead(Lane &L, unsigned Place, unsigned NumHalves, const std::s
     if (Write.IsScalar && IsScalar && !IsBit && Write.IsHalf == (NumHalves == 1)) {
       constexpr unsigned NeededByScalar = 2;
       if (Distance < NeededByScalar)
-        fault("reads " + Name + " " + std::to_string(Distance) + " cycles after word " +
+        fault("reads " + Name() + " " + std::to_string(Distance) + " cycles after word " +
                   std::to_string(Write.Word) + " wrote it, needs " + std::to_string(NeededByScalar),
               Write.Word);
       continue;
     }
     if (Write.NeedsShortWait && L.LastShortWait <= Write.Order)
-      fault("reads " + Name + " without (ss) after " + getWriterName(Write.Word) + " wrote it",
+      fault("reads " + Name() + " without (ss) after " + getWriterName(Write.Word) + " wrote it",
             Write.Word);
     if (Write.NeedsLongWait && L.LastLongWait <= Write.Order)
-      fault("reads " + Name + " without (sy) after " + getWriterName(Write.Word) + " wrote it",
+      fault("reads " + Name() + " without (sy) after " + getWriterName(Write.Word) + " wrote it",
             Write.Word);
     if (Write.Writer != Unit::Alu || Write.NeedsShortWait)
       continue;
@@ -225,13 +225,13 @@ void Machine::noteRead(Lane &L, unsigned Place, unsigned NumHalves, const std::s
         !(P.Chip->getFlag(ChipFlag::ZF_MAD_THIRD_SOURCE_NEEDS_4) && L.LastJoin > Write.Order))
       Needed = 2;
     if (Distance < Needed)
-      fault("reads " + Name + " " + std::to_string(Distance) + " cycles after word " +
+      fault("reads " + Name() + " " + std::to_string(Distance) + " cycles after word " +
                 std::to_string(Write.Word) + " wrote it, needs " + std::to_string(Needed),
             Write.Word);
   }
 }
 
-void Machine::noteWrite(Lane &L, unsigned Place, unsigned NumHalves, const std::string &Name) {
+void Machine::noteWrite(Lane &L, unsigned Place, unsigned NumHalves, RegisterName Name) {
   const Unit Writer = getUnit(*Current);
   const bool IsUniform = Place >= Lane::UniformFile;
   const bool IsHalf = NumHalves == 1;
@@ -256,7 +256,7 @@ void Machine::noteWrite(Lane &L, unsigned Place, unsigned NumHalves, const std::
     const bool IsOther = Read.Writer != Writer || Read.IsOfRay != isOfRay(*Current);
     if (Read.Writer != Unit::None && IsOther && L.LastLongWait <= Read.Order &&
         (Read.NeedsLongWait || L.LastShortWait <= Read.Order))
-      fault("writes " + Name + (Read.NeedsLongWait ? " without (sy)" : " without (ss)") +
+      fault("writes " + Name() + (Read.NeedsLongWait ? " without (sy)" : " without (ss)") +
                 ", while word " + std::to_string(Read.Word) + " still reads it",
             Read.Word);
     if (Write.Writer != Unit::None && Write.Writer != Writer && Write.Order != L.Order) {
@@ -264,14 +264,14 @@ void Machine::noteWrite(Lane &L, unsigned Place, unsigned NumHalves, const std::
       constexpr unsigned NeededByOthers = 7;
       const uint64_t Distance = L.Clock + CurrentRepeat - Write.Cycle;
       if (Write.Writer == Unit::Alu && !Write.NeedsShortWait && Distance < NeededByOthers)
-        fault("writes " + Name + " " + std::to_string(Distance) + " cycles after word " +
+        fault("writes " + Name() + " " + std::to_string(Distance) + " cycles after word " +
                   std::to_string(Write.Word) + " wrote it, needs " + std::to_string(NeededByOthers),
               Write.Word);
       if (Write.NeedsShortWait && L.LastShortWait <= Write.Order)
-        fault("writes " + Name + " without (ss) after " + getWriterName(Write.Word) + " wrote it",
+        fault("writes " + Name() + " without (ss) after " + getWriterName(Write.Word) + " wrote it",
               Write.Word);
       if (Write.NeedsLongWait && L.LastLongWait <= Write.Order)
-        fault("writes " + Name + " without (sy) after " + getWriterName(Write.Word) + " wrote it",
+        fault("writes " + Name() + " without (sy) after " + getWriterName(Write.Word) + " wrote it",
               Write.Word);
     }
     State.Write = New;

@@ -28,6 +28,7 @@
 #include <bitset>
 #include <deque>
 #include <map>
+#include <memory>
 #include <optional>
 #include <set>
 #include <string>
@@ -145,6 +146,23 @@ struct RegisterState {
   Hazard LateRead; ///< by a unit that takes its sources later
 };
 
+/// By place. A shader uses few of the hundreds, and to clear all of them for each fiber would take
+/// longer than to run it.
+template <unsigned Count> class RegisterStates {
+public:
+  RegisterState &operator[](unsigned Place) {
+    std::unique_ptr<Part> &Found = Parts[Place / PartSize];
+    if (!Found)
+      Found = std::make_unique<Part>();
+    return (*Found)[Place % PartSize];
+  }
+
+private:
+  static constexpr unsigned PartSize = 16;
+  using Part = std::array<RegisterState, PartSize>;
+  std::array<std::unique_ptr<Part>, (Count + PartSize - 1) / PartSize> Parts;
+};
+
 /// One fiber.
 struct Lane {
   enum Status : uint8_t { Running, AtBarrier, Ended };
@@ -185,7 +203,7 @@ struct Lane {
   uint64_t LastLocalStore = 0;
   uint64_t LastHelped = ~0ull; ///< the last step that a helper lane would have run, too
   uint32_t LocalStoreWord = 0;
-  std::array<RegisterState, NumPlaces> Places;
+  RegisterStates<NumPlaces> Places;
 };
 
 struct Wave {
@@ -246,6 +264,7 @@ public:
 
 private:
   using LaneList = llvm::SmallVector<Lane *, 64>;
+  using RegisterName = llvm::function_ref<std::string()>; ///< only faults want it
 
   bool step(Wave &W); ///< false when no lane of the wave can run
   void leaveBarrier(Lane &L);
@@ -336,10 +355,10 @@ private:
 
   void beginWord(Lane &L, const ISAInstruction &I);
   void endWord(Lane &L, const ISAInstruction &I);
-  void noteRead(Lane &L, unsigned Place, unsigned NumHalves, const std::string &Name);
-  void noteWrite(Lane &L, unsigned Place, unsigned NumHalves, const std::string &Name);
-  void checkFootprint(unsigned Place, const std::string &Name);
-  void noteConstantRead(Lane &L, unsigned Component, const std::string &Name);
+  void noteRead(Lane &L, unsigned Place, unsigned NumHalves, RegisterName Name);
+  void noteWrite(Lane &L, unsigned Place, unsigned NumHalves, RegisterName Name);
+  void checkFootprint(unsigned Place, RegisterName Name);
+  void noteConstantRead(Lane &L, unsigned Component, RegisterName Name);
   void noteLocalOperand(Lane &L);
   void checkAllIsDone(const LaneList &Active, llvm::StringRef What);
 

@@ -73,7 +73,7 @@ std::string Machine::getName(const ISARegisterRef &Reg, bool IsHalf) const {
 uint32_t Machine::readRegister(Lane &L, ISARegisterRef Reg, bool IsHalf, bool IsInteger) {
   const bool IsIndexed = Reg.relative;
   if (IsIndexed) {
-    noteRead(L, Lane::AddressFile, 1, "a0");
+    noteRead(L, Lane::AddressFile, 1, [] { return std::string("a0"); });
     Reg.number += int16_t(L.Address[0]);
     Reg.relative = false;
   }
@@ -100,7 +100,7 @@ uint32_t Machine::readRegister(Lane &L, ISARegisterRef Reg, bool IsHalf, bool Is
       fault("reads " + getName(Reg, IsHalf) + ", which nobody has set");
       return 0;
     }
-    noteConstantRead(L, Word, getName(Reg, IsHalf));
+    noteConstantRead(L, Word, [&] { return getName(Reg, IsHalf); });
     const uint32_t Value = Mem.Constants[Word];
     if (IsPacked)
       return Value >> 16 * (Reg.number & 1) & 0xFFFF;
@@ -119,7 +119,7 @@ uint32_t Machine::readRegister(Lane &L, ISARegisterRef Reg, bool IsHalf, bool Is
   const unsigned NumHalves = IsHalf || IsBit ? 1 : 2;
   if (auto Alias = L.Aliases.find(Place); Alias != L.Aliases.end())
     return NumHalves == 1 ? Alias->second : Alias->second | uint32_t(L.Aliases[Place + 1]) << 16;
-  noteRead(L, Place, NumHalves, getName(Reg, IsHalf));
+  noteRead(L, Place, NumHalves, [&] { return getName(Reg, IsHalf); });
   if (Place >= Lane::UniformFile) {
     const uint16_t *Halves = &CurrentWave->Uniform[Place - Lane::UniformFile];
     return IsHalf ? Halves[0] : Halves[0] | uint32_t(Halves[1]) << 16;
@@ -206,7 +206,7 @@ bool Machine::readPredicate(Lane &L, const ISASrcOperand &S) {
 void Machine::writeRegister(Lane &L, ISARegisterRef Reg, bool IsHalf, uint32_t Value,
                             unsigned Component) {
   if (Reg.relative) {
-    noteRead(L, Lane::AddressFile, 1, "a0");
+    noteRead(L, Lane::AddressFile, 1, [] { return std::string("a0"); });
     Reg.number += int16_t(L.Address[0]);
     Reg.relative = false;
   }
@@ -264,7 +264,7 @@ void Machine::commit() {
     const bool IsBit = Place >= Lane::AddressFile && Place < Lane::UniformFile;
     const unsigned NumHalves = W.IsHalf || IsBit ? 1 : 2;
     CurrentLane = &L;
-    noteWrite(L, Place, NumHalves, getName(W.Reg, W.IsHalf));
+    noteWrite(L, Place, NumHalves, [&] { return getName(W.Reg, W.IsHalf); });
     if (isWatched(L)) {
       Origins.resize(Lane::NumPlaces, -1);
       std::fill_n(Origins.begin() + Place, NumHalves, History.size());

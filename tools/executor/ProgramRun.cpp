@@ -158,6 +158,7 @@ public:
 
 private:
   void begin();
+  void keepMemory(const std::string &Name, uint64_t Address);
   TestValues getBinningPositions();
   void readInputs(const StageRecords &Records);
   size_t countResultRows(const StageRecords &Last) const;
@@ -1148,13 +1149,12 @@ void ProgramRun::begin() {
   Images.clear();
   Values = {};
   Copies = 1;
-  Memory = {{},
-            {},
-            {{ShaderDriver::ClockMemory, DeviceClock},
-             {PatchMemory, std::vector<uint8_t>(1 << 16, 0xCD)}, // of earlier patches
-             {FactorMemory, std::vector<uint8_t>(1 << 16)},
-             {ProfileMemory, std::vector<uint8_t>(1 << 17)},
-             {CounterMemory, std::vector<uint8_t>(CounterBindings * CounterBytes)}}};
+  Memory = {};
+  Memory.Global[ShaderDriver::ClockMemory] = DeviceClock;
+  Memory.Global[PatchMemory].assign(1 << 16, 0xCD); // of earlier patches
+  Memory.Global[FactorMemory].resize(1 << 16);
+  Memory.Global[ProfileMemory].resize(1 << 17);
+  Memory.Global[CounterMemory].resize(CounterBindings * CounterBytes);
   if (auto Given = Test.Buffers.find("counters"); Given != Test.Buffers.end())
     for (size_t I = 0;
          I != std::min<size_t>(Given->second.size(), CounterBindings * CounterBytes / 4); ++I)
@@ -1187,6 +1187,17 @@ TestValues ProgramRun::getBinningPositions() {
       return {};
   }
   return Values.Named["gl_Position"];
+}
+
+/// Makes a buffer of what the stages have left there. Few tests ask for it.
+void ProgramRun::keepMemory(const std::string &Name, uint64_t Address) {
+  if (!Test.Results.count(Name))
+    return;
+  TestValues &Words = Buffers[Name];
+  Words.clear();
+  const std::vector<uint8_t> &Bytes = Memory.Global[Address];
+  for (size_t At = 0; At != Bytes.size(); At += 4)
+    Words.push_back({support::endian::read32le(&Bytes[At])});
 }
 
 std::vector<std::string> ProgramRun::run(TestValues *Drawn) {
@@ -1229,11 +1240,8 @@ std::vector<std::string> ProgramRun::run(TestValues *Drawn) {
   }
   if (!Last)
     return {"the program has no stage"};
-  for (size_t At = 0; At != Memory.Global[ProfileMemory].size(); At += 4)
-    Buffers["profile"].push_back({support::endian::read32le(&Memory.Global[ProfileMemory][At])});
-  Buffers["counters"].clear();
-  for (size_t At = 0; At != Memory.Global[CounterMemory].size(); At += 4)
-    Buffers["counters"].push_back({support::endian::read32le(&Memory.Global[CounterMemory][At])});
+  keepMemory("profile", ProfileMemory);
+  keepMemory("counters", CounterMemory);
   if (Drawn)
     *Drawn = getDrawn();
   else

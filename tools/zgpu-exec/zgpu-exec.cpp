@@ -108,7 +108,8 @@ static constexpr char Help[] =
     "  // texture sky cube1x1+0.5  ...            six sides; each level has 0.5 more than the "
     "last\n"
     "  // texture scene 2x2*4  ...                four samples, each with all its pixels\n"
-    "  // sampler sky 0.5                          adds this to its samples, to tell samplers apart\n"
+    "  // sampler sky 0.5                          adds this to its samples, to tell samplers "
+    "apart\n"
     "  // result colour f32  1 0 0 1 | dropped\n"
     "  // result colour f32  ?                    wrong, but shows what the shader gives\n"
     "  // result time i32  ? 9                    any first value is right, the second is 9\n"
@@ -766,6 +767,8 @@ static int run(Call Command) {
         outs() << printCall(Run.Options, Program) << '\n';
     return 0;
   }
+  // The processes are copies of this one: what a first context sets up is there for all of them.
+  ShaderDriver(/*ChipId=*/0x51010000, /*OptLevel=*/2, /*Options=*/"");
   const bool IsRight = runAll(Runs, Command.NumProcesses, [](const TestRun &Run) {
     const Call Own = readCall(Run.Options);
     if (!Own.Problem.empty())

@@ -123,6 +123,13 @@ static bool settleDivisor(Value *Quotient) {
 
 static bool isFrozenForCombiner(const Value *V) { return isConversion(V) || mayMissDivisor(V); }
 
+/// LLVM takes no sum or product of floats for undefined, since it may be no number. Frozen by the
+/// combiner, which freezes what an element is computed from, a product can't be part of a sum.
+static bool isFloatArithmetic(const Value *V) {
+  auto *I = dyn_cast<FPMathOperator>(V);
+  return I && isa<UnaryOperator, BinaryOperator>(V) && !I->hasNoNaNs() && !I->hasNoInfs();
+}
+
 bool thawValue(Instruction &I, bool ForCombiner) {
   auto *Frozen = dyn_cast<FreezeInst>(&I);
   if (!Frozen)
@@ -130,7 +137,8 @@ bool thawValue(Instruction &I, bool ForCombiner) {
   Value *V = Frozen->getOperand(0);
   if (auto *Known = dyn_cast<Constant>(V))
     V = fillUndefined(*Known, *Constant::getNullValue(V->getType()->getScalarType()));
-  else if (!(isa<ExtractElementInst>(V) || isDivision(V) || isConversion(V)) ||
+  else if (!(isa<ExtractElementInst>(V) || isDivision(V) || isConversion(V) ||
+             isFloatArithmetic(V)) ||
            (ForCombiner && isFrozenForCombiner(V)))
     return false;
   Frozen->replaceAllUsesWith(V);

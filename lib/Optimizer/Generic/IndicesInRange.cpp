@@ -190,6 +190,9 @@ bool IndicesInRange::limit(Use &Index, uint64_t Count, Instruction &I) {
       return SetUnlimited();
   }
   if (!IsEarly) {
+    // The limit that is there may stand in front of a loop.
+    if (Unlimited != Index && RowAndColumn(Unlimited, Count, *DL).Length == 1)
+      return false;
     Index.set(limitRow(Builder, Unlimited, Count, /*IsInRange=*/false, *DL));
     return true;
   }

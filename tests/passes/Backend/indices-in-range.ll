@@ -70,3 +70,23 @@ never:
   %x = extractelement <9 x float> %a, i32 %i
   ret float %x
 }
+
+; A limit that stands in front of the loop stays there.
+; CHECK-LABEL: @outside(
+; CHECK: %last = call i32 @llvm.umin.i32(i32 %i, i32 4)
+; CHECK: loop:
+; CHECK-NOT: @llvm.umin
+; CHECK: insertelement <5 x float> %a, float %x, i32 %last
+define <5 x float> @outside(float %x, i32 %i, i32 %n) {
+  %last = call i32 @llvm.umin.i32(i32 %i, i32 4)
+  br label %loop
+loop:
+  %a = phi <5 x float> [ zeroinitializer, %0 ], [ %b, %loop ]
+  %k = phi i32 [ 0, %0 ], [ %l, %loop ]
+  %b = insertelement <5 x float> %a, float %x, i32 %last
+  %l = add i32 %k, 1
+  %c = icmp ult i32 %l, %n
+  br i1 %c, label %loop, label %end
+end:
+  ret <5 x float> %b
+}

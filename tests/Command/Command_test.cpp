@@ -436,6 +436,10 @@ TEST_F(Command, SaysWhatIsWrongInShaders) {
        "a.frag:5: error: 'gl_FragColor' : undeclared identifier\n"
        "  gl_FragColor = vec4(1);\n  ^\n"
        "a.frag: note: since version 300 es a shader declares it: out vec4 colour;\n"},
+      {"colour = float4(1);\n}",
+       "a.frag:5: error: 'float4' : no matching overloaded function found\n"
+       "  colour = float4(1);\n           ^\n"
+       "a.frag: note: vectors are vec4, ivec4, uvec4 and bvec4\n"},
   };
   for (const auto &Case : Cases) {
     write("a.frag", std::string("#version 300 es\nprecision highp float;\nout vec4 colour;\n"

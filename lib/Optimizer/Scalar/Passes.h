@@ -51,6 +51,9 @@ llvm::FunctionPass *createAdvSinkPass();
 /// Divisions of small numbers, with what belongs to them; see ScalarSizeReduction.cpp.
 llvm::FunctionPass *createScalarSizeReductionPass();
 
+/// Sums of products of bytes take one instruction for four of them.
+llvm::FunctionPass *createByteProductsPass();
+
 /// Accesses of neighbouring words in a buffer become one.
 llvm::FunctionPass *createResourceVectorizerPass();
 /// The same within another pass.

@@ -164,6 +164,7 @@ void Linker::prepareForCodegen(Module &M, uint32_t I, bool IsBinning) {
     PM.add(createMemoryFenceOptimizationPass());
     PM.add(createOptimizeRasterizationOrderPass());
   }
+  PM.add(createByteProductsPass());
   PM.add(createUnifiedExpansionPass(
       getExpansionOptions(M, mCompileData, Entry.stage, *context.driverContext)));
   if (mCompileData.stages[Entry.stage].EnablePackedSampleInst)

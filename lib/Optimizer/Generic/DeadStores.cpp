@@ -235,26 +235,33 @@ void DeadStores::removeUnreadStores(AllocaInst &Variable) {
   if (Writes.empty())
     return;
 
-  // The blocks that lead to a read.
-  SmallPtrSet<BasicBlock *, 16> Leading;
+  DenseMap<BasicBlock *, Instruction *> LastReads;
+  SmallPtrSet<BasicBlock *, 16> Leading; // these lead to a block with a read, or have one
   SmallVector<BasicBlock *, 16> Worklist;
-  for (Instruction *Read : Reads)
+  for (Instruction *Read : Reads) {
+    Instruction *&Last = LastReads[Read->getParent()];
+    if (!Last || Last->comesBefore(Read))
+      Last = Read;
     if (Leading.insert(Read->getParent()).second)
       Worklist.push_back(Read->getParent());
-  while (!Worklist.empty())
-    for (BasicBlock *Before : predecessors(Worklist.pop_back_val()))
+  }
+  SmallPtrSet<BasicBlock *, 16> NotRead; // nobody is known to read what these write last
+  erase_if(Writes, [&](Instruction *Write) {
+    Instruction *Last = LastReads.lookup(Write->getParent());
+    const bool IsRead = Last && Write->comesBefore(Last);
+    if (!IsRead)
+      NotRead.insert(Write->getParent());
+    return IsRead;
+  });
+  // Most writes stand near a read, also in functions with thousands of blocks and variables.
+  for (size_t I = 0; I != Worklist.size() && !NotRead.empty(); ++I)
+    for (BasicBlock *Before : predecessors(Worklist[I])) {
+      NotRead.erase(Before);
       if (Leading.insert(Before).second)
         Worklist.push_back(Before);
-
-  auto IsRead = [&](Instruction *Write) {
-    return any_of(successors(Write->getParent()),
-                  [&](BasicBlock *Next) { return Leading.count(Next); }) ||
-           any_of(Reads, [&](Instruction *Read) {
-             return Read->getParent() == Write->getParent() && Write->comesBefore(Read);
-           });
-  };
+    }
   for (Instruction *Write : Writes)
-    if (!IsRead(Write))
+    if (NotRead.count(Write->getParent()))
       remove(*Write);
 }
 

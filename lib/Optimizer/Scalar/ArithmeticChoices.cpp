@@ -7,8 +7,9 @@
 //
 // A sum is such a choice when the condition, once known, leaves one value of it that is there
 // already. To find out, it is computed twice, with 1 and with 0 for the condition. That forgets
-// what infinity times 0 is, so all of it must allow that. The bits stay the same, also of what is
-// `invariant`.
+// what infinity times 0 is, so all of it must allow that. The result is y itself, where x + (y - x)
+// would be rounded twice. It follows from the expression alone, so what is `invariant` may change,
+// too: all shaders with the same text get the same bits.
 //
 //===----------------------------------------------------------------------===//
 

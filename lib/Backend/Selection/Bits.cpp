@@ -58,7 +58,8 @@ static LogicalOpcodes getLogicalOpcodes(unsigned Opcode, bool IsFull) {
 
 static bool isBooleanLogic(const Value *V) {
   return V->getType()->isIntegerTy(1) &&
-         match(V, m_CombineOr(m_LogicalAnd(), m_CombineOr(m_LogicalOr(), m_Xor(m_Value(), m_Value()))));
+         match(V, m_CombineOr(m_LogicalAnd(),
+                              m_CombineOr(m_LogicalOr(), m_Xor(m_Value(), m_Value()))));
 }
 
 bool hasWideReaders(ZGPUFastISel &S, const Value *Condition) {

@@ -9,7 +9,7 @@
 // texture accesses and elementary functions move, with what computes their operands, when
 //
 //   1. both arms are entered from this branch only, and always come to the call,
-//   2. the call needs no neighbours: a sample must name its level,
+//   2. the call doesn't exchange values with other fibers, but for those of its quad,
 //   3. nothing is written to memory before it.
 //
 //===----------------------------------------------------------------------===//
@@ -65,9 +65,12 @@ static bool takesLong(const Instruction &I) {
   }
 }
 
-/// Does it give the same in front of the branch?
+/// Does it give the same in front of the branch? What compares neighbours gives more there: in an
+/// arm some of them may be missing.
 static bool isFreeOfPlace(const Instruction &I) {
   auto *Call = dyn_cast<CallInst>(&I);
+  if (isDerivativeIntrinsicCall(&I))
+    return true;
   return !isa<PHINode, AllocaInst>(I) && !I.isTerminator() && !I.mayHaveSideEffects() &&
          !(Call && Call->isConvergent());
 }

@@ -32,8 +32,9 @@ end:
   ret void
 }
 
-; This one looks at its neighbours, and in the arms these are others.
+; This one looks at its neighbours, and in the arms some may be missing.
 ; CHECK-LABEL: define void @derivative
+; CHECK-NEXT: %a = call {{.*}}fsample
 ; CHECK-NEXT: br i1 %c
 define void @derivative(i1 %c, <2 x float> %at) {
   br i1 %c, label %then, label %else

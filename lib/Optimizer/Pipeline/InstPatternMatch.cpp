@@ -8,6 +8,7 @@
 //   kill(x * y == 0)              =>  kill(x == 0)         no need to wait for the product
 //                                     kill(y == 0)
 //   exp2(log2(x) * 16)            =>  x2 = x * x, x4 = x2 * x2, ...
+//   exp2(log2(x) * 1.5)           =>  x * sqrt(x)
 //   x / z, y / z                  =>  x * (1 / z), y * (1 / z)
 //   (x * y) << 16 >> 16           =>  sext(trunc(x) * trunc(y))
 //   shuffle(x, lane ^ 8, by index) => shuffle(x, 8, by xor)
@@ -142,17 +143,20 @@ static bool raiseByProducts(CallInst &Power) {
       !match(Power.getArgOperand(0), m_c_FMul(m_Value(Logarithm), m_APFloat(Exponent))) ||
       getIntrinsicID(Logarithm) != Intrinsic::log2)
     return false;
-  APSInt Whole(8, /*isUnsigned=*/true);
+  APSInt Halves(8, /*isUnsigned=*/true);
   bool IsExact;
-  if (Exponent->convertToInteger(Whole, APFloat::rmTowardZero, &IsExact) != APFloat::opOK)
+  if ((*Exponent + *Exponent).convertToInteger(Halves, APFloat::rmTowardZero, &IsExact) !=
+      APFloat::opOK)
     return false;
-  unsigned Left = Whole.getZExtValue();
-  if (Left < 2 || Left > (Power.getType()->isHalfTy() ? HighestOfHalf : Highest) ||
-      Log2_32(Left) + countPopulation(Left) - 1 > MostProducts)
+  const bool HasRoot = Halves[0];
+  unsigned Left = Halves.getZExtValue() / 2;
+  if ((Left < 2 && !HasRoot) || Left > (Power.getType()->isHalfTy() ? HighestOfHalf : Highest) ||
+      (Left && Log2_32(Left) + countPopulation(Left) - 1 + HasRoot > MostProducts))
     return false;
   IRBuilder<> Builder(&Power);
   Builder.setFastMathFlags(Power.getFastMathFlags());
-  Value *Square = cast<CallInst>(Logarithm)->getArgOperand(0), *Product = nullptr;
+  Value *Square = cast<CallInst>(Logarithm)->getArgOperand(0);
+  Value *Product = HasRoot ? Builder.CreateUnaryIntrinsic(Intrinsic::sqrt, Square) : nullptr;
   for (;; Square = Builder.CreateFMul(Square, Square)) {
     if (Left & 1)
       Product = Product ? Builder.CreateFMul(Product, Square) : Square;

@@ -312,8 +312,10 @@ void PassPipelineBuilder::addFinalPasses(PassPlan &Plan) {
   if (!DisableLoopPasses || !DisableScalarRepl) // arrays may lie in memory
     Plan.add(createKnownIndicesPass);
   Plan.add(createReorderFunctionInSCCOrderPass);
-  if (!DisableExtraPasses)
+  if (!DisableExtraPasses) {
+    Plan.add(createSquaredLengthsPass);
     Plan.add(createSharedFactorsPass);
+  }
   if (!DisableExtraPasses && !DisableLoopPasses) // unrolled loops have new sums
     Plan.add([] { return createScalarVectorReassociatePass(/*LeavesLoops=*/false); });
   Plan.add(createInstPatternMatchPass);

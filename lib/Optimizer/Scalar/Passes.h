@@ -43,6 +43,9 @@ llvm::FunctionPass *createMatrixChainsPass();
 /// Sums that give one of two values become selects; see ArithmeticChoices.cpp.
 llvm::FunctionPass *createArithmeticChoicesPass();
 
+/// Lengths that are only compared or squared need no root; see SquaredLengths.cpp.
+llvm::FunctionPass *createSquaredLengthsPass();
+
 /// For products of a switch and a texture; see UnIfConversion.cpp. The second pass belongs behind
 /// it, and behind LLVM's loop-simplify.
 llvm::FunctionPass *createUnIfConversionPass();

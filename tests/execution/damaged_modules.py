@@ -10,7 +10,7 @@ The modules are those of examples/, modules/ and random_modules.py, and what the
 programs/.
 """
 
-import concurrent.futures
+import functools
 import glob
 import os
 import random
@@ -114,8 +114,18 @@ def read_catalogue():
     return [row for row in rows if not re.search(r"(combine|map)(1\d|[235]\d?|[4-9]|4\d|6[0-3])$", row[0])]
 
 
-def read_steps(name):
-    """What the compiler makes of a shader: behind the front end, and behind the linker."""
+def list_sources():
+    """Modules, and shaders: what the compiler makes of these has far more records than a module that somebody wrote by hand."""
+    shaders = [name for name in glob.glob(f"{HERE}/programs/*.*") if not name.endswith((".test", ".spvasm", ".bin"))]
+    return sorted(glob.glob(f"{ROOT}/examples/*.ll") + glob.glob(f"{HERE}/modules/*.ll")) + sorted(shaders)
+
+
+@functools.lru_cache(None)
+def read_source(name):
+    """The module, or what a shader is behind the front end and behind the linker."""
+    if name.endswith(".ll"):
+        with open(name) as file:
+            return [file.read()]
     texts = []
     with tempfile.TemporaryDirectory() as folder:
         subprocess.run([seeds.find_tool("zcc"), name, "--steps", folder], stdin=subprocess.DEVNULL, capture_output=True)
@@ -123,16 +133,6 @@ def read_steps(name):
             with open(step) as file:
                 texts.append(file.read())
     return texts
-
-
-def read_sources():
-    texts = []
-    for name in sorted(glob.glob(f"{ROOT}/examples/*.ll") + glob.glob(f"{HERE}/modules/*.ll")):
-        with open(name) as file:
-            texts.append(file.read())
-    # These have far more records than a module that somebody wrote by hand.
-    with concurrent.futures.ThreadPoolExecutor(4) as pool:
-        return texts + sum(pool.map(read_steps, sorted(glob.glob(f"{HERE}/programs/*.*"))), [])
 
 
 def short_name(kind):
@@ -464,7 +464,6 @@ def once(function):
     return lambda: results[0] if results else results.append(function()) or results[0]
 
 
-sources = once(read_sources)
 # What the compiler asks modules for.
 known_lists = once(lambda: [n for n in names_in_sources(r'"([a-z][\w]*[._][\w.]+)"') if not n.startswith("llvm.")])
 known_marks = once(lambda: names_in_sources(r'getMetadata\("([\w.]+)"') + ["range", "tbaa", "prof", "unpredictable"])
@@ -506,10 +505,11 @@ def damage_bitcode(text, r):
 
 def write(folder, first, count):
     """Returns the files' names."""
-    catalogue, texts, names = read_catalogue(), sources(), []
+    catalogue, sources, names = read_catalogue(), list_sources(), []
     for seed in range(first, first + count):
         r = random.Random(seed)
-        text = r.choice(texts) if r.random() < 0.7 else random_modules.Module(seed).build()
+        texts = read_source(r.choice(sources)) if r.random() < 0.7 else []
+        text = r.choice(texts) if texts else random_modules.Module(seed).build()
         data = damage_bitcode(text, r) if seed % 4 == 0 else None
         names.append(f"{folder}/{seed}.{'bc' if data else 'll'}")
         with open(names[-1], "wb") as file:
@@ -531,7 +531,6 @@ def run_batch(batch):
 
 
 def run(first, count, processes=2):
-    sources()  # before there are threads
     return bool(seeds.run_batches(run_batch, first, first + count - 1, BATCH, processes, "modules"))
 
 

@@ -153,24 +153,35 @@ def find_largest(write):
 
 
 def check_limits(patterns, processes):
-    """Also smaller texts: a limit that refuses the largest may let others through that take longer."""
+    """Also smaller texts: a limit that refuses the largest may let others through that take longer. Those just below it take
+    longest."""
     bad = 0
 
     def check(name):
         write, reports = patterns[name], []
+
+        def is_refused(size):
+            """None when there is something to report."""
+            file = save(folder, 0, write(size))
+            code, seconds, megabytes, message, _ = compile_all(
+                [save(folder, 1, growing_texts.write_main('')), file], seconds=4 * MOST_SECONDS).get(file, (-1, 0, 0, 'no result', 0))
+            # Some seconds more until a limit is reached.
+            is_slow = seconds > MOST_SECONDS * (2 if code else 1) or megabytes > MOST_MEGABYTES
+            if code not in (0, 1) or is_slow or code and not names_limit(message):
+                reports.append(f'{name}, size {size}: ends with {code} after {seconds:.1f} s with {megabytes} MB {message[:200]}')
+                return None
+            return bool(code)
+
         with tempfile.TemporaryDirectory() as folder:
-            size = find_largest(write)
-            while size:
-                file = save(folder, 0, write(size))
-                code, seconds, megabytes, message, _ = compile_all(
-                    [save(folder, 1, growing_texts.write_main('')), file], seconds=4 * MOST_SECONDS).get(file, (-1, 0, 0, 'no result', 0))
-                # Some seconds more until a limit is reached.
-                is_slow = seconds > MOST_SECONDS * (2 if code else 1) or megabytes > MOST_MEGABYTES
-                if code not in (0, 1) or is_slow or code and not names_limit(message):
-                    reports.append(f'{name}, size {size}: ends with {code} after {seconds:.1f} s with {megabytes} MB {message[:200]}')
-                elif not code:
+            size, above, answer = find_largest(write), 0, None
+            while size and (answer := is_refused(size)) is not False:
+                size, above = size // 2, size if answer else 0
+            while above - size > above // 16:
+                middle = (size + above) // 2
+                answer = is_refused(middle)
+                if answer is None:
                     break
-                size //= 2
+                size, above = (size, middle) if answer else (middle, above)
         return reports
     with concurrent.futures.ThreadPoolExecutor(processes) as pool:
         for reports in pool.map(check, patterns):

@@ -97,7 +97,8 @@ static bool isSampleCall(const Value *V) {
 }
 
 /// Is the element read after its place in an array in registers has got another value? Such arrays
-/// are written in place. For a reader that wants what was there, all of it would have to move.
+/// are written in place. For a write that wants what was there, all of it would have to move; other
+/// readers mostly stand in front of the first one.
 ///
 ///   %old = extractelement %v, 1
 ///   %w   = insertelement %v, %new, 1
@@ -122,8 +123,9 @@ static bool isReadBehindWrite(const Instruction &I, uint64_t Index) {
   };
   for (unsigned Seen = 1; Write && KeepsElement(*Write); ++Seen)
     Write = Seen == MostWrites ? nullptr : FindWrite(Write);
-  return Write &&
-         any_of(I.users(), [&](const User *U) { return Write->comesBefore(cast<Instruction>(U)); });
+  return Write && any_of(I.users(), [&](const User *U) {
+           return isa<InsertElementInst>(U) && Write->comesBefore(cast<Instruction>(U));
+         });
 }
 
 /// An element with a known number.

@@ -11,12 +11,13 @@
 //   out[r]  = sum of M[c][r] * p[c]                   out[r] = sum of A[k][r] * q[k]
 //
 // It is changed when
-//   1. all stands in one block: what a loop finds ready stays so;
+//   1. all stands in the same loop, or in none: what a loop finds ready stays so;
 //   2. three rows share their q, or two rows are all that reads M. Otherwise q would have no use;
 //   3. no operation is precise.
 //
-// Who else reads M doesn't matter to three rows, so that two shaders with the same text for their
-// position go on to get the same bits. That is also why this pass may change what is `invariant`.
+// Two shaders with the same text for their `invariant` position must go on to get the same bits,
+// whatever else they do. So it doesn't matter which blocks lie between M and its vector, and two
+// invariant rows are changed whoever else reads M.
 //
 //===----------------------------------------------------------------------===//
 
@@ -26,6 +27,7 @@
 #include "Optimizer/Scalar/Passes.h"
 #include "llvm/ADT/DepthFirstIterator.h"
 #include "llvm/ADT/SmallPtrSet.h"
+#include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/VectorUtils.h"
 #include "llvm/IR/CFG.h"
 #include "llvm/IR/IRBuilder.h"
@@ -58,6 +60,21 @@ struct Product {
   bool IsVectorFirst;                    ///< p * (A * B) has its factors the other way round
   SmallVector<Sum, MostColumns> OfBAndP; ///< for each k the parts of q[k]
   SmallVector<Row, MostColumns> Rows;    ///< from the last to the first
+
+  /// The bits must follow from the text alone. So rows that others need don't count.
+  bool isInvariant() const { return !cast<Instruction>(Rows[0].Root)->hasAllowReassoc(); }
+};
+
+/// The blocks of one loop that are in no inner one, or those in no loop.
+class SameLoop {
+public:
+  SameLoop(const LoopInfo &Loops, const BasicBlock &Block)
+      : Loops(Loops), Innermost(Loops.getLoopFor(&Block)) {}
+  bool contains(const Instruction &I) const { return Loops.getLoopFor(I.getParent()) == Innermost; }
+
+private:
+  const LoopInfo &Loops;
+  const Loop *Innermost;
 };
 
 class MatrixChains : public FunctionPass {
@@ -65,7 +82,10 @@ public:
   static char ID;
   MatrixChains() : FunctionPass(ID) {}
   StringRef getPassName() const override { return "Vectors through chains of matrices"; }
-  void getAnalysisUsage(AnalysisUsage &AU) const override { preserveCFG(AU); }
+  void getAnalysisUsage(AnalysisUsage &AU) const override {
+    preserveCFG(AU);
+    AU.addRequired<LoopInfoWrapperPass>();
+  }
   bool runOnFunction(Function &F) override;
 };
 
@@ -75,20 +95,20 @@ public:
 // Finding rows
 //===----------------------------------------------------------------------===//
 
-/// A sum or product in Block that isn't precise: such a value has no flags at all.
-static Instruction *getOperation(Value *V, const BasicBlock &Block) {
+/// A sum or product in Place that isn't precise: such a value has no flags at all.
+static Instruction *getOperation(Value *V, const SameLoop &Place) {
   auto *I = dyn_cast_or_null<Instruction>(V);
-  return I && I->getParent() == &Block && I->getType()->isFloatTy() &&
+  return I && Place.contains(*I) && I->getType()->isFloatTy() &&
                  (isMultiplyAdd(*I) || I->getOpcode() == Instruction::FMul) && I->hasNoSignedZeros()
              ? I
              : nullptr;
 }
 
 /// An element of a product of matrices, or what else looks like one.
-static Sum readElement(Value *V, const BasicBlock &Block) {
+static Sum readElement(Value *V, const SameLoop &Place) {
   Sum Parts;
   while (Parts.size() != MostColumns) {
-    Instruction *I = getOperation(V, Block);
+    Instruction *I = getOperation(V, Place);
     Parts.push_back(I ? Factors(I->getOperand(0), I->getOperand(1)) : Factors(V, nullptr));
     if (!I || !isMultiplyAdd(*I))
       return Parts;
@@ -119,9 +139,9 @@ static SmallVector<Value *, MostColumns> findShared(const Sum &First, const Sum 
 }
 
 /// Adds the column of Element to P, as a factor of Component, if it belongs to the row.
-static bool addColumn(const Row &R, Value *Element, Value *Component, const BasicBlock &Block,
+static bool addColumn(const Row &R, Value *Element, Value *Component, const SameLoop &Place,
                       Product &P) {
-  const Sum Parts = readElement(Element, Block);
+  const Sum Parts = readElement(Element, Place);
   if (Parts.size() != R.OfA.size())
     return false;
   SmallVector<Value *, MostColumns> OfB;
@@ -137,26 +157,25 @@ static bool addColumn(const Row &R, Value *Element, Value *Component, const Basi
 }
 
 /// Reads Root as a row: M[0][r] * p[0] + (M[1][r] * p[1] + ...), where the last p may be 1.
-static Optional<Product> findRow(Instruction &Root, bool IsVectorFirst) {
-  const BasicBlock &Block = *Root.getParent();
-  Instruction *Next = getOperation(Root.getOperand(2), Block);
+static Optional<Product> findRow(Instruction &Root, bool IsVectorFirst, const SameLoop &Place) {
+  Instruction *Next = getOperation(Root.getOperand(2), Place);
   if (!Next)
     return None;
-  const Sum First = readElement(Root.getOperand(IsVectorFirst), Block);
-  Row R = {&Root, findShared(First, readElement(Next->getOperand(IsVectorFirst), Block)), {}, true};
+  const Sum First = readElement(Root.getOperand(IsVectorFirst), Place);
+  Row R = {&Root, findShared(First, readElement(Next->getOperand(IsVectorFirst), Place)), {}, true};
   if (R.OfA.empty()) // of two columns, where p[1] is 1
-    R.OfA = findShared(First, readElement(Next, Block));
+    R.OfA = findShared(First, readElement(Next, Place));
   if (R.OfA.empty())
     return None;
 
   Product P = {IsVectorFirst, {}, {}};
   Value *V = &Root;
   for (unsigned C = 0; V && C != MostColumns; ++C) {
-    Instruction *I = getOperation(V, Block);
+    Instruction *I = getOperation(V, Place);
     Value *Element = V, *Component = nullptr;
-    if (!C || !addColumn(R, Element, Component, Block, P)) {
+    if (!C || !addColumn(R, Element, Component, Place, P)) {
       if (!I || !addColumn(R, Element = I->getOperand(IsVectorFirst),
-                           Component = I->getOperand(!IsVectorFirst), Block, P))
+                           Component = I->getOperand(!IsVectorFirst), Place, P))
         break;
       V = isMultiplyAdd(*I) ? I->getOperand(2) : nullptr;
     } else {
@@ -213,28 +232,29 @@ static void rewrite(const Product &P) {
 static bool isWorthwhile(const Product &P) {
   return all_of(P.Rows, [](const Row &R) { return R.Root; }) &&
          (P.Rows.size() > 2 ||
-          (P.Rows.size() == 2 && all_of(P.Rows, [](const Row &R) { return R.IsOnlyReader; })));
+          (P.Rows.size() == 2 &&
+           (P.isInvariant() || all_of(P.Rows, [](const Row &R) { return R.IsOnlyReader; }))));
 }
 
 /// The rows of a product follow one another. So none of the products behind it reads it, and all
 /// can be changed in their order without a look at what the others have become.
 static void addRow(SmallVectorImpl<Product> &Products, Product &&P) {
   if (!Products.empty() && Products.back().IsVectorFirst == P.IsVectorFirst &&
-      Products.back().OfBAndP == P.OfBAndP)
+      Products.back().isInvariant() == P.isInvariant() && Products.back().OfBAndP == P.OfBAndP)
     Products.back().Rows.push_back(std::move(P.Rows[0]));
   else
     Products.push_back(std::move(P));
 }
 
-static bool rewriteProducts(BasicBlock &Block) {
+static bool rewriteProducts(BasicBlock &Block, const SameLoop &Place) {
   SmallVector<Product, 4> Products;
   SmallPtrSet<const Value *, 16> Parts; // of rows that are known
   for (Instruction &I : reverse(Block)) {
-    if (!getOperation(&I, Block) || !isMultiplyAdd(I) || Parts.count(&I))
+    if (!getOperation(&I, Place) || !isMultiplyAdd(I) || Parts.count(&I))
       continue;
-    Optional<Product> P = findRow(I, /*IsVectorFirst=*/false);
+    Optional<Product> P = findRow(I, /*IsVectorFirst=*/false, Place);
     if (!P)
-      P = findRow(I, /*IsVectorFirst=*/true);
+      P = findRow(I, /*IsVectorFirst=*/true, Place);
     if (!P)
       continue;
     Value *V = &I;
@@ -271,10 +291,11 @@ static bool readComponents(BasicBlock &Block) {
 
 bool MatrixChains::runOnFunction(Function &F) {
   constexpr unsigned MostMatrices = 8; // in a row
+  const LoopInfo &Loops = getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
   bool Changed = false;
   for (BasicBlock *Block : depth_first(&F)) { // values may go in a circle where nobody gets
     Changed |= readComponents(*Block);
-    for (unsigned N = 1; N != MostMatrices && rewriteProducts(*Block); ++N)
+    for (unsigned N = 1; N != MostMatrices && rewriteProducts(*Block, SameLoop(Loops, *Block)); ++N)
       Changed = true;
   }
   return Changed;

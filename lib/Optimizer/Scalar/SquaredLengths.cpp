@@ -4,7 +4,7 @@
 // square, or only compare it:
 //
 //   length(d) * length(d)            =>  dot(d, d)
-//   length(d) < radius               =>  dot(d, d) < radius * abs(radius)
+//   length(d) < radius               =>  dot(d, d) < radius * abs(radius) + min(radius, tiny)
 //   distance(p, a) < distance(p, b)  =>  dot(p - a, p - a) < dot(p - b, p - b)
 //   normalize(normalize(v))          =>  normalize(v)
 //
@@ -17,6 +17,7 @@
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Scalar/Expressions.h"
 #include "Optimizer/Scalar/Passes.h"
+#include "Optimizer/Support/CallBuilder.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
@@ -59,8 +60,9 @@ static Value *multiplyRoots(BinaryOperator &Product) {
   return nullptr;
 }
 
-/// The square of Limit, or what is as far below 0 when Limit is. Null when it would be 0 and Limit
-/// isn't.
+/// The square of Limit, or what is as far below 0 when Limit is. Null when that is too much or too
+/// little for a float. In a variable, too, a limit may have no square, and still be more than 0: a
+/// vector without any length must be below it.
 static Value *squareLimit(Value *Limit, FCmpInst &Comparison) {
   const APFloat *Number;
   if (match(Limit, m_APFloat(Number))) {
@@ -69,11 +71,11 @@ static Value *squareLimit(Value *Limit, FCmpInst &Comparison) {
                                                  : nullptr;
   }
   IRBuilder<> B(&Comparison);
-  FastMathFlags Flags;
-  Flags.setNoSignedZeros();
-  Flags.setAllowReassoc();
-  B.setFastMathFlags(Flags);
-  return B.CreateFMul(Limit, B.CreateUnaryIntrinsic(Intrinsic::fabs, Limit));
+  Type *Ty = Limit->getType();
+  Constant *Tiny = ConstantFP::get(Ty, APFloat::getSmallestNormalized(Ty->getFltSemantics()));
+  Value *Size = B.CreateUnaryIntrinsic(Intrinsic::fabs, Limit);
+  Value *Least = createCall(B, Intrinsic::zgpu_min, {Ty}, {Limit, Tiny});
+  return createCall(B, Intrinsic::zgpu_mad, {Ty}, {Limit, Size, Least});
 }
 
 /// The components of v when V is dot(v, v).

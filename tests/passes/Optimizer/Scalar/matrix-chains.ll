@@ -36,3 +36,62 @@ define void @point(<4 x float> %a, <4 x float> %b, float %x) {
   call void @use(float %x0, float %x1)
   ret void
 }
+
+; Whether somebody else reads A * B, and what stands between it and the vector, mustn't change the
+; bits of what is invariant.
+; CHECK-LABEL: @invariant(
+; CHECK: behind:
+; CHECK: %[[P:[0-9]+]] = call nsz float @llvm.zgpu.mad.f32(float %b00, float %x
+; CHECK: %[[Q:[0-9]+]] = call nsz float @llvm.zgpu.mad.f32(float %b01, float %x
+; CHECK-COUNT-2: float %a0{{[01]}}, float %[[P]]
+define void @invariant(float %a00, float %a01, float %a10, float %a11, float %b00, float %b01, float %x, float %y, i1 %c) {
+  %p00 = fmul nsz float %a10, %b01
+  %m00 = call nsz float @llvm.zgpu.mad.f32(float %a00, float %b00, float %p00)
+  %p01 = fmul nsz float %a11, %b01
+  %m01 = call nsz float @llvm.zgpu.mad.f32(float %a01, float %b00, float %p01)
+  %p10 = fmul nsz float %a10, %b00
+  %m10 = call nsz float @llvm.zgpu.mad.f32(float %a00, float %b01, float %p10)
+  %p11 = fmul nsz float %a11, %b00
+  %m11 = call nsz float @llvm.zgpu.mad.f32(float %a01, float %b01, float %p11)
+  br i1 %c, label %between, label %behind
+
+between:
+  call void @use(float %m00, float %m01)
+  br label %behind
+
+behind:
+  %y0 = fmul nsz float %m10, %y
+  %x0 = call nsz float @llvm.zgpu.mad.f32(float %m00, float %x, float %y0)
+  %y1 = fmul nsz float %m11, %y
+  %x1 = call nsz float @llvm.zgpu.mad.f32(float %m01, float %x, float %y1)
+  call void @use(float %x0, float %x1)
+  ret void
+}
+
+; What a loop finds ready stays so.
+; CHECK-LABEL: @loop(
+; CHECK: float %m00, float %x
+; CHECK: float %m01, float %x
+define void @loop(float %a00, float %a01, float %a10, float %a11, float %b00, float %b01, float %x, float %y, i1 %c) {
+entry:
+  %p00 = fmul nsz float %a10, %b01
+  %m00 = call nsz float @llvm.zgpu.mad.f32(float %a00, float %b00, float %p00)
+  %p01 = fmul nsz float %a11, %b01
+  %m01 = call nsz float @llvm.zgpu.mad.f32(float %a01, float %b00, float %p01)
+  %p10 = fmul nsz float %a10, %b00
+  %m10 = call nsz float @llvm.zgpu.mad.f32(float %a00, float %b01, float %p10)
+  %p11 = fmul nsz float %a11, %b00
+  %m11 = call nsz float @llvm.zgpu.mad.f32(float %a01, float %b01, float %p11)
+  br label %round
+
+round:
+  %y0 = fmul nsz float %m10, %y
+  %x0 = call nsz float @llvm.zgpu.mad.f32(float %m00, float %x, float %y0)
+  %y1 = fmul nsz float %m11, %y
+  %x1 = call nsz float @llvm.zgpu.mad.f32(float %m01, float %x, float %y1)
+  call void @use(float %x0, float %x1)
+  br i1 %c, label %round, label %end
+
+end:
+  ret void
+}

@@ -8,7 +8,8 @@ declare void @use(float)
 ; CHECK-LABEL: @compare(
 ; CHECK-NOT: sqrt
 ; CHECK: %[[ABS:.*]] = call {{.*}}@llvm.fabs.f32(float %r)
-; CHECK: %[[LIMIT:.*]] = fmul {{.*}}float %r, %[[ABS]]
+; CHECK: %[[TINY:.*]] = call float @llvm.zgpu.min.f32(float %r, float 0x3810000000000000)
+; CHECK: %[[LIMIT:.*]] = call float @llvm.zgpu.mad.f32(float %r, float %[[ABS]], float %[[TINY]])
 ; CHECK: fcmp olt float %d, %[[LIMIT]]
 ; CHECK: fcmp olt float %d, 6.250000e-02
 define i1 @compare(float %x, float %r) {

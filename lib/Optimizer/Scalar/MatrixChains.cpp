@@ -16,8 +16,8 @@
 //   3. no operation is precise.
 //
 // Two shaders with the same text for their `invariant` position must go on to get the same bits,
-// whatever else they do. So it doesn't matter which blocks lie between M and its vector, and two
-// invariant rows are changed whoever else reads M.
+// whatever else they do. So it doesn't matter which blocks lie between M and its vector. Nor does
+// it matter who else reads M: three invariant rows are always changed, and two never.
 //
 //===----------------------------------------------------------------------===//
 
@@ -231,9 +231,8 @@ static void rewrite(const Product &P) {
 
 static bool isWorthwhile(const Product &P) {
   return all_of(P.Rows, [](const Row &R) { return R.Root; }) &&
-         (P.Rows.size() > 2 ||
-          (P.Rows.size() == 2 &&
-           (P.isInvariant() || all_of(P.Rows, [](const Row &R) { return R.IsOnlyReader; }))));
+         (P.Rows.size() > 2 || (P.Rows.size() == 2 && !P.isInvariant() &&
+                                all_of(P.Rows, [](const Row &R) { return R.IsOnlyReader; })));
 }
 
 /// The rows of a product follow one another. So none of the products behind it reads it, and all

@@ -77,7 +77,8 @@ private:
   /// Loads that may all move up to the first of them.
   struct Stretch {
     Groups Loads;
-    SmallVector<StoreInst *, 8> Writes; ///< between them, to other places
+    /// Between them, to other places. So are those that may still move down behind the first.
+    SmallVector<StoreInst *, 8> Writes;
   };
   bool isApart(LoadInst &Load, StoreInst &Store) const;
   void add(LoadInst &Load, Groups &To) const;
@@ -335,6 +336,9 @@ bool NeighbouringAccesses::runOnFunction(Function &F) {
         continue;
       if (!Last || !all_of(Last->Writes, [&](StoreInst *W) { return isApart(*Load, *W); })) {
         Last = &Stretches.emplace_back();
+        if (LastRow)
+          for (const StoreRow::Entry &E : LastRow->Stores)
+            Last->Writes.push_back(E.Store);
         Distance = 0;
       }
       add(*Load, Last->Loads);

@@ -74,6 +74,23 @@ define void @stores(float addrspace(1)* %p, float %x, float %y, float %z) {
   ret void
 }
 
+; The first store goes to the second one. What reads there again stands behind both.
+; CHECK-LABEL: define float @written_before
+; CHECK: load float,
+; CHECK: store <2 x float>
+; CHECK: load float,
+; CHECK: ret
+define float @written_before(float addrspace(1)* %p, float %x, float %y) {
+  %p1 = getelementptr float, float addrspace(1)* %p, i32 1
+  %p2 = getelementptr float, float addrspace(1)* %p, i32 2
+  store float %x, float addrspace(1)* %p1, align 4
+  %a = load float, float addrspace(1)* %p, align 4
+  store float %y, float addrspace(1)* %p2, align 4
+  %b = load float, float addrspace(1)* %p1, align 4
+  %r = fsub float %a, %b
+  ret float %r
+}
+
 ; What a work group shares is read at once, too, but not together with global memory.
 ; CHECK-LABEL: define float @shared
 ; CHECK: load <2 x float>, <2 x float> addrspace(3)*

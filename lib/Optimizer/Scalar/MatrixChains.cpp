@@ -13,11 +13,9 @@
 // It is changed when
 //   1. all stands in the same loop, or in none: what a loop finds ready stays so;
 //   2. three rows share their q, or two rows are all that reads M. Otherwise q would have no use;
-//   3. no operation is precise.
-//
-// Two shaders with the same text for their `invariant` position must go on to get the same bits,
-// whatever else they do. So it doesn't matter which blocks lie between M and its vector. Nor does
-// it matter who else reads M: three invariant rows are always changed, and two never.
+//   3. all operations may be regrouped. What is `invariant` mayn't: which rows are found, and how
+//      often, depends on what else the shader does, and its position needs the bits that another
+//      shader with the same text gets.
 //
 //===----------------------------------------------------------------------===//
 
@@ -25,6 +23,7 @@
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Scalar/Expressions.h"
 #include "Optimizer/Scalar/Passes.h"
+#include "Optimizer/Support/FastMath.h"
 #include "llvm/ADT/DepthFirstIterator.h"
 #include "llvm/ADT/SmallPtrSet.h"
 #include "llvm/Analysis/LoopInfo.h"
@@ -60,9 +59,6 @@ struct Product {
   bool IsVectorFirst;                    ///< p * (A * B) has its factors the other way round
   SmallVector<Sum, MostColumns> OfBAndP; ///< for each k the parts of q[k]
   SmallVector<Row, MostColumns> Rows;    ///< from the last to the first
-
-  /// The bits must follow from the text alone. So rows that others need don't count.
-  bool isInvariant() const { return !cast<Instruction>(Rows[0].Root)->hasAllowReassoc(); }
 };
 
 /// The blocks of one loop that are in no inner one, or those in no loop.
@@ -95,11 +91,10 @@ public:
 // Finding rows
 //===----------------------------------------------------------------------===//
 
-/// A sum or product in Place that isn't precise: such a value has no flags at all.
+/// A sum or product in Place that may be regrouped.
 static Instruction *getOperation(Value *V, const SameLoop &Place) {
   auto *I = dyn_cast_or_null<Instruction>(V);
-  return I && Place.contains(*I) && I->getType()->isFloatTy() &&
-                 (isMultiplyAdd(*I) || I->getOpcode() == Instruction::FMul) && I->hasNoSignedZeros()
+  return I && Place.contains(*I) && I->getType()->isFloatTy() && !isAddOrSub(*I) && mayRegroup(*I)
              ? I
              : nullptr;
 }
@@ -231,15 +226,15 @@ static void rewrite(const Product &P) {
 
 static bool isWorthwhile(const Product &P) {
   return all_of(P.Rows, [](const Row &R) { return R.Root; }) &&
-         (P.Rows.size() > 2 || (P.Rows.size() == 2 && !P.isInvariant() &&
-                                all_of(P.Rows, [](const Row &R) { return R.IsOnlyReader; })));
+         (P.Rows.size() > 2 ||
+          (P.Rows.size() == 2 && all_of(P.Rows, [](const Row &R) { return R.IsOnlyReader; })));
 }
 
 /// The rows of a product follow one another. So none of the products behind it reads it, and all
 /// can be changed in their order without a look at what the others have become.
 static void addRow(SmallVectorImpl<Product> &Products, Product &&P) {
   if (!Products.empty() && Products.back().IsVectorFirst == P.IsVectorFirst &&
-      Products.back().isInvariant() == P.isInvariant() && Products.back().OfBAndP == P.OfBAndP)
+      Products.back().OfBAndP == P.OfBAndP)
     Products.back().Rows.push_back(std::move(P.Rows[0]));
   else
     Products.push_back(std::move(P));

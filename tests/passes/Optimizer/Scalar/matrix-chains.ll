@@ -37,13 +37,78 @@ define void @point(<4 x float> %a, <4 x float> %b, float %x) {
   ret void
 }
 
-; Whether somebody else reads A * B, and what stands between it and the vector, mustn't change the
-; bits of what is invariant.
-; CHECK-LABEL: @invariant(
+; CHECK-LABEL: @blocks(
 ; CHECK: behind:
-; CHECK: %[[P:[0-9]+]] = call nsz float @llvm.zgpu.mad.f32(float %b00, float %x
-; CHECK: %[[Q:[0-9]+]] = call nsz float @llvm.zgpu.mad.f32(float %b01, float %x
+; CHECK: %[[P:[0-9]+]] = call reassoc nsz float @llvm.zgpu.mad.f32(float %b00, float %x
 ; CHECK-COUNT-3: float %a0{{[012]}}, float %[[P]]
+define void @blocks(float %a00, float %a01, float %a02, float %a10, float %a11, float %a12, float %b00, float %b01, float %x, float %y, i1 %c) {
+  %p00 = fmul reassoc nsz float %a10, %b01
+  %m00 = call reassoc nsz float @llvm.zgpu.mad.f32(float %a00, float %b00, float %p00)
+  %p10 = fmul reassoc nsz float %a10, %b00
+  %m10 = call reassoc nsz float @llvm.zgpu.mad.f32(float %a00, float %b01, float %p10)
+  %p01 = fmul reassoc nsz float %a11, %b01
+  %m01 = call reassoc nsz float @llvm.zgpu.mad.f32(float %a01, float %b00, float %p01)
+  %p11 = fmul reassoc nsz float %a11, %b00
+  %m11 = call reassoc nsz float @llvm.zgpu.mad.f32(float %a01, float %b01, float %p11)
+  %p02 = fmul reassoc nsz float %a12, %b01
+  %m02 = call reassoc nsz float @llvm.zgpu.mad.f32(float %a02, float %b00, float %p02)
+  %p12 = fmul reassoc nsz float %a12, %b00
+  %m12 = call reassoc nsz float @llvm.zgpu.mad.f32(float %a02, float %b01, float %p12)
+  br i1 %c, label %between, label %behind
+
+between:
+  call void @use(float %m00, float %m01)
+  br label %behind
+
+behind:
+  %y0 = fmul reassoc nsz float %m10, %y
+  %x0 = call reassoc nsz float @llvm.zgpu.mad.f32(float %m00, float %x, float %y0)
+  %y1 = fmul reassoc nsz float %m11, %y
+  %x1 = call reassoc nsz float @llvm.zgpu.mad.f32(float %m01, float %x, float %y1)
+  %y2 = fmul reassoc nsz float %m12, %y
+  %x2 = call reassoc nsz float @llvm.zgpu.mad.f32(float %m02, float %x, float %y2)
+  call void @use(float %x0, float %x1)
+  call void @use(float %x1, float %x2)
+  ret void
+}
+
+; What a loop finds ready stays so.
+; CHECK-LABEL: @loop(
+; CHECK-COUNT-3: float %m0{{[012]}}, float %x
+define void @loop(float %a00, float %a01, float %a02, float %a10, float %a11, float %a12, float %b00, float %b01, float %x, float %y, i1 %c) {
+entry:
+  %p00 = fmul reassoc nsz float %a10, %b01
+  %m00 = call reassoc nsz float @llvm.zgpu.mad.f32(float %a00, float %b00, float %p00)
+  %p10 = fmul reassoc nsz float %a10, %b00
+  %m10 = call reassoc nsz float @llvm.zgpu.mad.f32(float %a00, float %b01, float %p10)
+  %p01 = fmul reassoc nsz float %a11, %b01
+  %m01 = call reassoc nsz float @llvm.zgpu.mad.f32(float %a01, float %b00, float %p01)
+  %p11 = fmul reassoc nsz float %a11, %b00
+  %m11 = call reassoc nsz float @llvm.zgpu.mad.f32(float %a01, float %b01, float %p11)
+  %p02 = fmul reassoc nsz float %a12, %b01
+  %m02 = call reassoc nsz float @llvm.zgpu.mad.f32(float %a02, float %b00, float %p02)
+  %p12 = fmul reassoc nsz float %a12, %b00
+  %m12 = call reassoc nsz float @llvm.zgpu.mad.f32(float %a02, float %b01, float %p12)
+  br label %round
+
+round:
+  %y0 = fmul reassoc nsz float %m10, %y
+  %x0 = call reassoc nsz float @llvm.zgpu.mad.f32(float %m00, float %x, float %y0)
+  %y1 = fmul reassoc nsz float %m11, %y
+  %x1 = call reassoc nsz float @llvm.zgpu.mad.f32(float %m01, float %x, float %y1)
+  %y2 = fmul reassoc nsz float %m12, %y
+  %x2 = call reassoc nsz float @llvm.zgpu.mad.f32(float %m02, float %x, float %y2)
+  call void @use(float %x0, float %x1)
+  call void @use(float %x1, float %x2)
+  br i1 %c, label %round, label %end
+
+end:
+  ret void
+}
+
+; What else the shader does mustn't change the bits of its position.
+; CHECK-LABEL: @invariant(
+; CHECK-COUNT-3: float %m0{{[012]}}, float %x
 define void @invariant(float %a00, float %a01, float %a02, float %a10, float %a11, float %a12, float %b00, float %b01, float %x, float %y, i1 %c) {
   %p00 = fmul nsz float %a10, %b01
   %m00 = call nsz float @llvm.zgpu.mad.f32(float %a00, float %b00, float %p00)
@@ -72,39 +137,5 @@ behind:
   %x2 = call nsz float @llvm.zgpu.mad.f32(float %m02, float %x, float %y2)
   call void @use(float %x0, float %x1)
   call void @use(float %x1, float %x2)
-  ret void
-}
-
-; What a loop finds ready stays so.
-; CHECK-LABEL: @loop(
-; CHECK-COUNT-3: float %m0{{[012]}}, float %x
-define void @loop(float %a00, float %a01, float %a02, float %a10, float %a11, float %a12, float %b00, float %b01, float %x, float %y, i1 %c) {
-entry:
-  %p00 = fmul nsz float %a10, %b01
-  %m00 = call nsz float @llvm.zgpu.mad.f32(float %a00, float %b00, float %p00)
-  %p10 = fmul nsz float %a10, %b00
-  %m10 = call nsz float @llvm.zgpu.mad.f32(float %a00, float %b01, float %p10)
-  %p01 = fmul nsz float %a11, %b01
-  %m01 = call nsz float @llvm.zgpu.mad.f32(float %a01, float %b00, float %p01)
-  %p11 = fmul nsz float %a11, %b00
-  %m11 = call nsz float @llvm.zgpu.mad.f32(float %a01, float %b01, float %p11)
-  %p02 = fmul nsz float %a12, %b01
-  %m02 = call nsz float @llvm.zgpu.mad.f32(float %a02, float %b00, float %p02)
-  %p12 = fmul nsz float %a12, %b00
-  %m12 = call nsz float @llvm.zgpu.mad.f32(float %a02, float %b01, float %p12)
-  br label %round
-
-round:
-  %y0 = fmul nsz float %m10, %y
-  %x0 = call nsz float @llvm.zgpu.mad.f32(float %m00, float %x, float %y0)
-  %y1 = fmul nsz float %m11, %y
-  %x1 = call nsz float @llvm.zgpu.mad.f32(float %m01, float %x, float %y1)
-  %y2 = fmul nsz float %m12, %y
-  %x2 = call nsz float @llvm.zgpu.mad.f32(float %m02, float %x, float %y2)
-  call void @use(float %x0, float %x1)
-  call void @use(float %x1, float %x2)
-  br i1 %c, label %round, label %end
-
-end:
   ret void
 }

@@ -9,6 +9,7 @@
 #include "Frontend/GLSL/CodeGen/Codegen.h"
 #include "Frontend/GLSL/Semantics/TextureShape.h"
 #include "Optimizer/Support/MediumNumbers.h"
+#include "Request/CompileData.h"
 
 using namespace llvm;
 using namespace zgpu;
@@ -92,12 +93,34 @@ Operand *Codegen::visitBinary(BinaryNode *Node) {
 
   const SmallVector<BinaryNode *, 8> Row = getRow(Node);
   Operand *Result = evaluate(Row.back()->getLeft());
-  for (BinaryNode *Part : reverse(Row)) {
-    Builder.pushDebugLineInfo(Part->getLineNumber());
-    Result = visitOperator(Part, Result);
+  SmallVector<Operand *, 4> Matrices; // that a vector is still to go through
+  for (size_t I = Row.size(); I--;) {
+    Builder.pushDebugLineInfo(Row[I]->getLineNumber());
+    if (isForVector(ArrayRef<BinaryNode *>(Row).take_front(I + 1))) {
+      Matrices.push_back(Result);
+      Result = evaluate(Row[I]->getRight());
+    } else {
+      Result = visitOperator(Row[I], Result);
+      while (!Matrices.empty())
+        Result = generateMatrixTimesVector(Builder, Matrices.pop_back_val(), Result);
+    }
     Builder.popDebugLineInfo();
   }
   return Result;
+}
+
+/// `projection * view * model * position` multiplies whole matrices for one vector. That takes
+/// three times as much as to multiply the vector by each. It is decided by the text alone: shaders
+/// with the same text for their position must give the same bits. A loop finds the product ready,
+/// and so do all vertices when there is a preamble.
+bool Codegen::isForVector(ArrayRef<BinaryNode *> Row) const {
+  if (LoopDepth || Context.preciseSeen || Builder.getStageOptions().EnablePreamble)
+    return false;
+  const auto Next = find_if(reverse(Row), [](const BinaryNode *Part) {
+    return Part->getOp() != EOpMatrixTimesMatrix || Part->getRight()->sideEffect;
+  });
+  return Next != Row.rend() && Next != Row.rbegin() && (*Next)->getOp() == EOpMatrixTimesVector &&
+         !(*Next)->getRight()->sideEffect;
 }
 
 Operand *Codegen::visitOperator(BinaryNode *Node, Operand *Left) {

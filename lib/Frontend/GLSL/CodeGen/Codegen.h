@@ -144,6 +144,8 @@ private:
   //===--- Operators: BinaryOperators.cpp, UnaryOperators.cpp, Calls.cpp -----===//
 
   Operand *visitBinary(BinaryNode *Node);
+  /// Does the last operator of Row only multiply matrices that a vector then goes through?
+  bool isForVector(llvm::ArrayRef<BinaryNode *> Row) const;
   Operand *visitAssignment(BinaryNode *Node);
   void assign(Operand *Left, Operand *Right);
   /// The left side has been evaluated.

@@ -325,6 +325,7 @@ public:
   ClipCullInfo clipCull;
   uint32_t numViews = 0;
   bool pushConstantSeen = false;
+  bool preciseSeen = false; ///< something must be computed just as it is written
   /// A bit for each advanced equation that the shader declares.
   uint32_t blendEquationMask = 0;
   AtomicCounterBinding atomicCounterBindings[32];

@@ -240,7 +240,7 @@ ParsedType ParseContext::mergeDeclarationQualifiers(const TypeList &Entries) {
       Result.invariant = errorCount == ErrorsBefore;
       break;
     case PreciseCategory:
-      Result.precise = true;
+      Result.precise = preciseSeen = true;
       break;
     case MemoryCategory:
       Result.memoryFlags |= Type.memoryFlags;
@@ -288,6 +288,7 @@ ParsedType ParseContext::mergeParameterQualifiers(const TypeList &Entries) {
     unsigned Category = getCategory(Entries[I]);
     if (Category == PreciseCategory) {
       Result.precise |= Take(ConstOrPrecise, TwoPrecise);
+      preciseSeen = true;
     } else if (Category == PrecisionCategory) {
       if (!Take(Precision, "duplicated precision qualifiers for parameter"))
         continue;

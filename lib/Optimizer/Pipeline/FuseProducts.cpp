@@ -24,10 +24,15 @@ using namespace llvm;
 
 namespace zgpu {
 
+/// Front ends remember what they have just put into a variable, until a branch comes.
+static bool isInVariable(const Value &V) {
+  return any_of(V.users(), [](const User *U) { return isa<StoreInst, InsertElementInst>(U); });
+}
+
 static BinaryOperator *getProduct(Value *V, const Instruction &Sum) {
   auto *Product = dyn_cast<BinaryOperator>(V);
   return Product && Product->getOpcode() == Instruction::FMul && Product->hasAllowContract() &&
-                 Product->getParent() == Sum.getParent()
+                 Product->getParent() == Sum.getParent() && !isInVariable(*Product)
              ? Product
              : nullptr;
 }

@@ -9,6 +9,7 @@
 ; CHECK-NEXT: mad{{.*}}(float %{{.*}}, float %c, float %a)
 ; CHECK: fadd float %q, %a
 ; CHECK: fadd contract float %v, %a
+; CHECK: fadd contract float %p, %a
 define void @sums(float %a, float %b, float %c, float* %out) {
   %variable = alloca float
   %p = fmul contract float %a, %b
@@ -26,5 +27,7 @@ define void @sums(float %a, float %b, float %c, float* %out) {
   store volatile float %s4, float* %out
   %s5 = fadd contract float %v, %a
   store volatile float %s5, float* %out
+  %s6 = fadd contract float %p, %a
+  store volatile float %s6, float* %out
   ret void
 }

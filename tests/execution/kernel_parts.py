@@ -147,6 +147,16 @@ class Parts:
   sum = mix(sum, *{pointers}[{self.input()} % {count}]);
   sum = mix(sum, {variable}[{self.input()} % {n}]);""")
 
+    def neighbours(self):
+        """Elements that follow one another, of two arrays, read and written in turn."""
+        (kind, bits), arrays, place = self.integer(), [self.name("g"), self.name("g")], self.name("i")
+        element = lambda: f"{self.pick(*arrays)}[{self.pick('', '', place + ' + ')}{self.random.randrange(5)}]"
+        steps = [f"{element()} {self.pick('', '', '+', '^')}= {element()} {self.pick('+', '-', '^')} "
+                 f"{self.pick(element(), self.literal(bits))};" for _ in range(self.random.randint(4, 16))]
+        return ("\n".join(f"static {kind} {a}[8] = {self.values(bits, 8)};" for a in arrays),
+                f"uint32_t {place} = {self.input()} % 4;\n  " + "\n  ".join(steps)
+                + f"\n  for (int i = 0; i < 8; ++i) sum = mix(mix(sum, {arrays[0]}[i]), {arrays[1]}[i]);")
+
     def members(self, count):
         """The members of a structure, some of them bit-fields."""
         rows = []
@@ -217,7 +227,7 @@ static uint32_t read_given(struct Given given, GLOBAL const uint32_t *in) {{
 
     # A function whose variables of the program change, wants a work-group of one.
     KINDS = [private_array, private_array, table, copied_table, address_tables, strings, structures, closed_sum, cases]
-    ALONE = [variables, constants]
+    ALONE = [variables, constants, neighbours]
 
     def write(self, count, is_alone):
         """Functions part0 to part<count - 1>."""

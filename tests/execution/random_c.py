@@ -182,12 +182,13 @@ def run(seed, write):
     options = [choices.choice(["-O0", "-O1", "-O2", "-O3", "-Os"]), *vectors]
     # Three elements have no fourth in memory here.
     problem = clang("-DGPU", "-xcl", "-cl-std=CL2.0", "-Xclang", "-ffake-address-space-map", "-Xclang", "-fpreserve-vec3-type",
-                    "--target=i386-pc-linux-gnu",
-                    "-ffreestanding", *options, "-S", "-emit-llvm", f"{name}.c", "-o", f"{name}.ll").stderr
+                    "-Xclang", "-disable-O0-optnone", "--target=i386-pc-linux-gnu", "-ffreestanding", *options, "-S", "-emit-llvm", f"{name}.c", "-o", f"{name}.ll").stderr
     if "non-overlapping address spaces" in problem:  # csmith compares a variable's address with a parameter's
         return None
     if problem:
         return "isn't valid OpenCL C: " + problem.split("\n")[0]
+    if options[0] == "-O0" and choices.random() < .7:  # some front ends know which variables are values, and no more
+        subprocess.run(["opt-14", "-S", "-sroa", f"{name}.ll", "-o", f"{name}.ll"], check=True)
     with open(f"{name}.ll") as file:
         module = re.sub(r"^(target|source_filename) .*\n", "", file.read(), flags=re.M)
     module = re.sub(r"^(define [^\n]*@k\([^\n]*?)( #\d| !|\{)", r'\1 "kernel" \2', module, count=1, flags=re.M)

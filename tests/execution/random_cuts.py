@@ -4,7 +4,7 @@
   random_cuts.py FOLDER 1 200               writes the programs of these seeds with their tests
   random_cuts.py --run 1 200 [PROCESSES]    runs them; prints those that fail
 
-Behind the end there are zeros, and what is written there is lost. The script does the same with its own words, and so knows
+Outside of them there are zeros, and what is written there is lost. The script does the same with its own words, and so knows
 what each read gives and what the buffers hold in the end. A shader may still remember what it has written behind the end, so it
 doesn't read that again.
 
@@ -90,7 +90,7 @@ class Shader:
     def __init__(self, seed, is_robust):
         self.r = r = random.Random(seed)
         self.structures, self.body, self.checks, self.names = [], [], 0, 0
-        self.parameters = [r.choice([0, 0, 1, 2, 3, 5, 17, 100, 5000]) for _ in range(PARAMETERS)]
+        self.parameters = [r.choice([0, 0, 1, 2, 3, 5, 17, 100, 5000, -1, -2, -3]) for _ in range(PARAMETERS)]
         self.blocks = [Block(r, n + 2, self.structures, is_robust) for n in range(r.randint(1, 4))]
         for _ in range(r.randint(4, 25)):
             if is_robust:
@@ -166,8 +166,25 @@ class Shader:
             self.add_copy()
         elif way < .7 and block.open:
             self.add_loop(block)
+        elif way < .8 and block.open and block.is_buffer:
+            self.add_row(block)
         else:
             self.check(name, base, block.read(word))
+
+    def add_row(self, block):
+        """Changes elements behind one another, which may begin in front of the buffer."""
+        r = self.r
+        path, base, word = r.choice([place for place in block.places if place[0][0].endswith('open') and place[0][1] == 0])
+        rest = ''.join(f'[{part}]' if isinstance(part, int) else f'.{part}' for part in path[2:])
+        p = r.randrange(PARAMETERS)
+        first = self.parameters[p] + r.randint(0, 2)
+        words = [word + i * block.get_stride() for i in range(first, first + r.randint(2, 5))]
+        if base == 'float' or (first < 0 and block.get_open_start()) or block.remembers(words):
+            return
+        for i, word in enumerate(words, first - self.parameters[p]):
+            value = r.randint(1, 9999)
+            self.body.append(f'{path[0]}[p[{p}] + {i}]{rest} += {base}({value});')
+            block.write(word, (block.read(word) + value) & 0xFFFFFFFF)
 
     def add_copy(self):
         """A whole member, or an element of an open array, by way of a variable."""

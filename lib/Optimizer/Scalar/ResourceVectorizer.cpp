@@ -9,7 +9,8 @@
 //  1. each is of up to three words or halves in a raw buffer,
 //  2. all their operands are alike, but for the element and the value, and so are their sizes,
 //  3. their elements follow one another and don't begin below a variable index: what lies there may
-//     be outside of the buffer, and would take the others along,
+//     be outside of the buffer, and would take the others along. Where robust access is strict, so
+//     would an index just below 2^32, whose neighbours begin with 0,
 //  4. nothing between them writes to memory that they read, or reads what they write. Other words
 //     behind the same variable index are other memory, and so are buffers that nothing overlaps.
 // Reads move up to the first of them, in whichever order they stand. Writes move down to the last
@@ -17,9 +18,11 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Analysis/KnownBits.h"
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
 #include "Foundation/UnaliasedBuffers.h"
 #include "Optimizer/Scalar/Passes.h"
@@ -136,15 +139,31 @@ static Value *getElementNumber(Value *Coordinate) {
              : Coordinate;
 }
 
+/// Tells elements apart between which the number may wrap, by the row to which they belong. Rows
+/// are as long as all terms are aligned.
+static uint64_t getRowWithoutWrap(const AddressTerms &Number, const Value *Whole, const Module &M) {
+  constexpr uint64_t Any = ~0ull;
+  const DataLayout &DL = M.getDataLayout();
+  if (Number.isConstant() || !M.getNamedMetadata(ModuleName::ReadsZerosOutside) ||
+      getIndexRange(Whole, DL).getUnsignedMax().ult(UINT32_MAX - MostElements))
+    return Any;
+  unsigned Zeros = 31;
+  for (auto [V, Scale] : Number.Terms) {
+    const unsigned OfValue =
+        V->getType()->isIntegerTy() ? gpuKnownBits(V, DL).countMinTrailingZeros() : 0;
+    Zeros = std::min<unsigned>(Zeros, OfValue + countTrailingZeros(Scale));
+  }
+  return uint32_t(Number.Offset) >> Zeros;
+}
+
 /// Neighbours are of one type.
 static Optional<std::pair<AccessKey, Access>> describe(CallInst &Call, const CallForm &Form,
                                                        Type *T, unsigned Count) {
   auto *Flags = dyn_cast<ConstantInt>(Call.getArgOperand(0));
   if (!Flags || (Flags->getZExtValue() & Form.FormMask) != Form.Raw)
     return None;
-  Value *Coordinate = Call.getArgOperand(Form.Element);
-  AddressTerms Number =
-      decomposeAddressTerms(getElementNumber(Coordinate), Call.getModule()->getDataLayout());
+  Value *Coordinate = Call.getArgOperand(Form.Element), *Whole = getElementNumber(Coordinate);
+  AddressTerms Number = decomposeAddressTerms(Whole, Call.getModule()->getDataLayout());
   if (int32_t(Number.Offset) < 0)
     return None;
 
@@ -155,6 +174,7 @@ static Optional<std::pair<AccessKey, Access>> describe(CallInst &Call, const Cal
       Add(Call.getArgOperand(I));
   Add(Coordinate->getType());
   Add(T);
+  Key.push_back(getRowWithoutWrap(Number, Whole, *Call.getModule()));
   llvm::sort(Number.Terms);
   for (auto [V, Scale] : Number.Terms) {
     Add(V);

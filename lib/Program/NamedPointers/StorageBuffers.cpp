@@ -179,6 +179,8 @@ bool StorageBuffers::mayOverlapImages() const {
 }
 
 void StorageBuffers::finish() {
+  if (State.Options.ReadsZerosOutside)
+    State.M.getOrInsertNamedMetadata(ModuleName::ReadsZerosOutside);
   // The list of buffers that overlap others is there when it has two or more, or when the shader
   // computes addresses.
   if (!State.M.getNamedMetadata(ModuleName::GlslAddrspaceAliasSet) && mayOverlapImages())

@@ -178,7 +178,8 @@ static void mergeModuleRecords(Module &To, Module &From) {
        {ModuleName::ForceRayTracing, ModuleName::HasCoherentBuffer,
         ModuleName::EnableSharedConstant, ModuleName::HasDynamicOffsetUbo, ModuleName::HasAtomic,
         ModuleName::HasPhyssboread, ModuleName::HasPhyssbowrite, ModuleName::HasPhyasharpread,
-        ModuleName::HasPhySsboEmulationRead, ModuleName::HasPhySsboEmulationWrite})
+        ModuleName::HasPhySsboEmulationRead, ModuleName::HasPhySsboEmulationWrite,
+        ModuleName::ReadsZerosOutside})
     if (From.getNamedMetadata(List))
       To.getOrInsertNamedMetadata(List);
   if (NamedMDNode *Resources = From.getNamedMetadata(ModuleName::ResourceBindlessInfo)) {

@@ -148,14 +148,18 @@ class Parts:
   sum = mix(sum, {variable}[{self.input()} % {n}]);""")
 
     def neighbours(self):
-        """Elements that follow one another, of two arrays, read and written in turn."""
+        """Elements that follow one another, of two arrays, read and written in turn, behind a loop."""
         (kind, bits), arrays, place = self.integer(), [self.name("g"), self.name("g")], self.name("i")
-        element = lambda: f"{self.pick(*arrays)}[{self.pick('', '', place + ' + ')}{self.random.randrange(5)}]"
-        steps = [f"{element()} {self.pick('', '', '+', '^')}= {element()} {self.pick('+', '-', '^')} "
-                 f"{self.pick(element(), self.literal(bits))};" for _ in range(self.random.randint(4, 16))]
+        values = [self.name("n") for _ in range(3)]
+        element = lambda: f"{self.pick(*arrays, arrays[0])}[{place} + {self.random.randrange(4)}]"
+        steps = [self.pick(f"{element()} = {self.pick(*values)};", f"{self.pick(*values)} {self.pick('+', '-', '^')}= {element()};")
+                 for _ in range(self.random.randint(4, 16))]
         return ("\n".join(f"static {kind} {a}[8] = {self.values(bits, 8)};" for a in arrays),
-                f"uint32_t {place} = {self.input()} % 4;\n  " + "\n  ".join(steps)
-                + f"\n  for (int i = 0; i < 8; ++i) sum = mix(mix(sum, {arrays[0]}[i]), {arrays[1]}[i]);")
+                "\n  ".join([f"{kind} {v} = {self.input()};" for v in values] + [
+                    f"uint32_t {place} = {self.input()} % 5;",
+                    f"for (uint32_t i = 0; i < {self.input()} % 9; ++i) {arrays[0]}[i % 8] ^= i;", *steps,
+                    f"for (int i = 0; i < 8; ++i) sum = mix(mix(sum, {arrays[0]}[i]), {arrays[1]}[i]);",
+                    *(f"sum = mix(sum, {v});" for v in values)]))
 
     def members(self, count):
         """The members of a structure, some of them bit-fields."""

@@ -182,7 +182,8 @@ def run(seed, write):
     options = [choices.choice(["-O0", "-O1", "-O2", "-O3", "-Os"]), *vectors]
     # Three elements have no fourth in memory here.
     problem = clang("-DGPU", "-xcl", "-cl-std=CL2.0", "-Xclang", "-ffake-address-space-map", "-Xclang", "-fpreserve-vec3-type",
-                    "-Xclang", "-disable-O0-optnone", "--target=i386-pc-linux-gnu", "-ffreestanding", *options, "-S", "-emit-llvm", f"{name}.c", "-o", f"{name}.ll").stderr
+                    "-Xclang", "-disable-O0-optnone", "--target=i386-pc-linux-gnu",
+                    "-ffreestanding", *options, "-S", "-emit-llvm", f"{name}.c", "-o", f"{name}.ll").stderr
     if "non-overlapping address spaces" in problem:  # csmith compares a variable's address with a parameter's
         return None
     if problem:

@@ -4,9 +4,9 @@
   random_cuts.py FOLDER 1 200               writes the programs of these seeds with their tests
   random_cuts.py --run 1 200 [PROCESSES]    runs them; prints those that fail
 
-Outside of them there are zeros, and what is written there is lost. The script does the same with its own words, and so knows
-what each read gives and what the buffers hold in the end. A shader may still remember what it has written behind the end, so it
-doesn't read that again.
+Outside of them there are zeros, and what is written there is lost. The script does the same with its own words, and so
+knows what each read gives and what the buffers hold in the end. A shader may still remember what it has written outside, so
+it doesn't read that again.
 
 A quarter runs without robust access. What leads behind the end stands in branches there that are never taken.
 

@@ -28,6 +28,14 @@ vec4 pick(int i, vec4 x) {
   switch (i) { case 0: return x * u; case 1: return x + a; case 2: return b; case 3: return -x; }
   return x * 0.5;
 }
+vec4 bend(vec4 x) {
+  vec4 sum = vec4(0.0);
+  for (int i = 0; i < 3; ++i) {
+    if (x.z > table[i].z) continue;
+    sum += a[i] * vec4(dot(table[i], x), x.yz * table[i].w + b.xy, 1.0);
+  }
+  return sum;
+}
 void main() {
   v = a;
   w = b;
@@ -39,10 +47,11 @@ LEAVES = ['a', 'b', 'u', 'vec4(a.xyz, 1.0)', 'table[rounds & 3]']
 FORMS = ['whole * {x}', 'projection * view * model * {x}', 'view * (model * {x})', '{x} * view * model',
          'vec4((turn * {x}.xyz).xy, 0.0, 1.0)', 'vec4(turn * {x}.xyz, 1.0)', 'mix({x}, {y}, side)',
          '{x} * side + {y} * (1.0 - side)', '{x} + side * ({y} - {x})', '{x} * far * far', '(far < u.w ? {x} : {y} / far)',
-         'vec4(normalize(up) + {x}.xyz, length(up))', 'pow(abs({x}), vec4(1.5, 2.0, 0.5, 3.0))', 'pick(rounds, {x})',
+         'vec4(normalize(up) + {x}.xyz, length(up))', 'pow(abs({x}), vec4(1.5, 2.0, 0.5, 3.0))', 'bend({x})', 'pick(rounds, {x})',
          'pick(int(a.x * 4.0), {x} + {y})', '{x} * u.x + {y} * u.x', '{x} * {y} + u', '{x} / u.y - {y} / u.y']
 OTHERS = ['v += {x};', 'w = {x} * v;', 'v.xyz += turn * w.xyz;', 'w += whole[1] + whole[2] * v.x;', 'v.x += far + side;',
-          'w.yzw -= up;', 'v = whole * w;', 'w = pick(rounds + 1, {x});', 'if ({x}.x > 0.2) {{ w = {y}; }} else {{ v *= far; }}',
+          'w.yzw -= up;', 'v = whole * w;', 'v += bend({x});', 'w = pick(rounds + 1, {x});',
+          'if ({x}.x > 0.2) {{ w = {y}; }} else {{ v *= far; }}',
           'for (int i = 0; i < rounds; ++i) v = sin(v * 1.3 + {x});',
           'if (b.y > u.z) for (int i = 0; i < rounds; ++i) w += table[i & 3] * {x};']
 

@@ -37,6 +37,9 @@ namespace {
 
 /// How many accesses are looked at for one store. What overwrites it stands near it.
 constexpr unsigned MostSteps = 40;
+/// How many blocks are looked at for all variables of a function. Thousands of variables in
+/// thousands of blocks would take seconds.
+constexpr size_t MostVisits = 1 << 16;
 /// A store's bytes are the bits of a word.
 constexpr uint64_t MostBytes = 64;
 
@@ -85,6 +88,7 @@ private:
   /// Variables whose address nobody knows.
   SmallPtrSet<const Value *, 8> Private;
   SmallVector<WeakTrackingVH, 16> Unread;
+  size_t VisitsLeft = 0;
   bool HasChanged = false;
 };
 
@@ -254,12 +258,16 @@ void DeadStores::removeUnreadStores(AllocaInst &Variable) {
     return IsRead;
   });
   // Most writes stand near a read, also in functions with thousands of blocks and variables.
-  for (size_t I = 0; I != Worklist.size() && !NotRead.empty(); ++I)
+  for (size_t I = 0; I != Worklist.size() && !NotRead.empty(); ++I) {
+    if (!VisitsLeft)
+      return;
+    --VisitsLeft;
     for (BasicBlock *Before : predecessors(Worklist[I])) {
       NotRead.erase(Before);
       if (Leading.insert(Before).second)
         Worklist.push_back(Before);
     }
+  }
   for (Instruction *Write : Writes)
     if (NotRead.count(Write->getParent()))
       remove(*Write);
@@ -278,6 +286,7 @@ bool DeadStores::runOnFunction(Function &F) {
   DL = &F.getParent()->getDataLayout();
   AA = &getAnalysis<AAResultsWrapperPass>().getAAResults();
   HasChanged = false;
+  VisitsLeft = MostVisits;
   SmallVector<AllocaInst *, 16> Variables;
   for (Instruction &I : F.getEntryBlock())
     if (auto *Variable = dyn_cast<AllocaInst>(&I))

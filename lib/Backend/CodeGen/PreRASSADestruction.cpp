@@ -13,6 +13,7 @@
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
+#include "Foundation/VectorLength.h"
 #include "llvm/ADT/SmallPtrSet.h"
 #include "llvm/Analysis/CFG.h"
 #include "llvm/IR/CFG.h"
@@ -89,17 +90,12 @@ private:
     return Part + Rest ? double(Part) / (double(Part) + Rest) : 0;
   }
 
-  static unsigned getWidth(const Type *T) {
-    auto *Vector = dyn_cast<FixedVectorType>(T);
-    return Vector ? Vector->getNumElements() : 1;
-  }
-
   void scan(const BasicBlock &BB) {
     unsigned PHIAccesses = 0, BigPHIs = 0, Stores = 0;
     for (const Instruction &I : BB) {
       if (auto *PHI = dyn_cast<PHINode>(&I)) {
-        PHIAccesses += getWidth(PHI->getType());
-        BigPHIs += PHI->getType()->isVectorTy() && getWidth(PHI->getType()) >= 16;
+        PHIAccesses += getVectorLength(PHI->getType());
+        BigPHIs += PHI->getType()->isVectorTy() && getVectorLength(PHI->getType()) >= 16;
         scanPHI(*PHI);
       } else if (I.isTerminator()) {
         for (unsigned N = 0, E = I.getNumSuccessors(); N != E; ++N)
@@ -125,7 +121,7 @@ private:
     for (const BasicBlock *From : PHI.blocks()) {
       bool IsCritical = isCriticalEdge(From->getTerminator(), PHI.getParent());
       (IsCritical ? CriticalEdgePHIAccessCount : NonCriticalEdgePHIAccessCount) +=
-          getWidth(PHI.getType());
+          getVectorLength(PHI.getType());
     }
   }
 
@@ -143,7 +139,7 @@ private:
     bool IsExtract = isa<ExtractElementInst>(I);
     if (isa<ConstantInt>(I.getOperand(IsExtract ? 1 : 2)))
       return;
-    unsigned Width = getWidth(IsExtract ? I.getOperand(0)->getType() : I.getType());
+    unsigned Width = getVectorLength(IsExtract ? I.getOperand(0)->getType() : I.getType());
     DynIdxAccessCount += Width;
     HasArrayPHI |= hasPHI(I.getOperand(0));
     MaxVectorSize = std::max(MaxVectorSize, Width);
@@ -153,7 +149,7 @@ private:
   bool scanCall(const CallInst &Call) {
     unsigned ID = getIntrinsicID(&Call);
     if (Intrinsic::isCreateMapIntrinsic(ID))
-      TotalVectorCreated += getWidth(Call.getType());
+      TotalVectorCreated += getVectorLength(Call.getType());
     HasBarrier |= ID == Intrinsic::tessaly_barrier;
     HasKill |= ID == Intrinsic::zgpu_kill;
     if ((ID == Intrinsic::zgpu_global_fset_reg || ID == Intrinsic::zgpu_global_iset_reg) &&

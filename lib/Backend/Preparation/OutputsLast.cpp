@@ -23,6 +23,7 @@
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
 #include "Foundation/SymbolInfo.h"
+#include "Foundation/VectorLength.h"
 #include "llvm/ADT/BitVector.h"
 #include "llvm/ADT/MapVector.h"
 #include "llvm/IR/Dominators.h"
@@ -101,15 +102,10 @@ bool Output::findCalls(const Value &Name) {
   return true;
 }
 
-static unsigned getWidth(const Type *Ty) {
-  auto *Vector = dyn_cast<FixedVectorType>(Ty);
-  return Vector ? Vector->getNumElements() : 1;
-}
-
 /// How many components a call writes.
 static unsigned getWrittenWidth(const CallInst &Write) {
   const uint64_t Count = cast<ConstantInt>(Write.getArgOperand(3))->getZExtValue();
-  return std::min<uint64_t>(Count, getWidth(Write.getArgOperand(1)->getType()));
+  return std::min<uint64_t>(Count, getVectorLength(Write.getArgOperand(1)->getType()));
 }
 
 bool Output::haveOneWidth() const {

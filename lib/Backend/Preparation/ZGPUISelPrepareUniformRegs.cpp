@@ -12,6 +12,7 @@
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/VectorLength.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/IR/Dominators.h"
 #include "llvm/IR/Module.h"
@@ -33,11 +34,6 @@ static Type *getUGPRRegisterType(Type *Element) {
   if (Element->isFloatingPointTy())
     return IsHalf ? Type::getHalfTy(C) : Type::getFloatTy(C);
   return IsHalf ? Type::getInt16Ty(C) : Type::getInt32Ty(C);
-}
-
-static unsigned getNumElements(const Type *Ty) {
-  auto *Vector = dyn_cast<FixedVectorType>(Ty);
-  return Vector ? Vector->getNumElements() : 1;
 }
 
 static Type *withElements(Type *Element, unsigned Count) {
@@ -89,7 +85,7 @@ CallInst *ZGPUISelPrepare::getUGPRAllocation(Instruction &I, GlobalVariable &G) 
                                                  {PointerType::get(Register, AddressSpace::UGPR)});
   CallInst *New =
       B.CreateCall(Allocate, {B.getInt32(Register->getScalarSizeInBits() == 16 ? Half : Full),
-                              B.getInt32(getNumElements(Ty) * (IsWide ? 2 : 1)), B.getInt64(0)});
+                              B.getInt32(getVectorLength(Ty) * (IsWide ? 2 : 1)), B.getInt64(0)});
   Entry.Allocation = New;
   return New;
 }
@@ -110,7 +106,7 @@ Value *ZGPUISelPrepare::visitUniformRegAccess(Instruction &I, IRBuilder<> &B) {
   Type *Ty = I.getType(), *Element = Ty->getScalarType();
   const bool IsWide = Element->getScalarSizeInBits() > 32;
   Type *Register = IsWide ? Element : getUGPRRegisterType(Element);
-  Type *Read = withElements(Register, getNumElements(Ty));
+  Type *Read = withElements(Register, getVectorLength(Ty));
   uint64_t Offset = At.ByteOffset / getRegisterBytes(*Allocation);
   if (IsComponent)
     Offset += cast<ConstantInt>(I.getOperand(1))->getZExtValue();
@@ -120,7 +116,7 @@ Value *ZGPUISelPrepare::visitUniformRegAccess(Instruction &I, IRBuilder<> &B) {
                                                               : Intrinsic::zgpu_iread_temp_regs,
                                 {Read, Allocation->getType()});
   Value *New = B.CreateCall(
-      Reader, {Allocation, B.getInt32(Offset), B.getInt32(getNumElements(Ty) * (IsWide ? 2 : 1))});
+      Reader, {Allocation, B.getInt32(Offset), B.getInt32(getVectorLength(Ty) * (IsWide ? 2 : 1))});
   if (Element->isPointerTy())
     return B.CreateIntToPtr(New, Ty);
   return Element->isFloatingPointTy() ? B.CreateFPTrunc(New, Ty) : B.CreateTrunc(New, Ty);
@@ -134,7 +130,7 @@ bool ZGPUISelPrepare::storeToUniformRegs(StoreInst &I) {
   IRBuilder<> B(&I);
   Value *Data = I.getValueOperand();
   Type *Element = Data->getType()->getScalarType();
-  const unsigned Count = getNumElements(Data->getType());
+  const unsigned Count = getVectorLength(Data->getType());
   const bool IsWide = Element->getScalarSizeInBits() > 32;
   if (!IsWide) {
     Type *Written = withElements(getUGPRRegisterType(Element), Count);

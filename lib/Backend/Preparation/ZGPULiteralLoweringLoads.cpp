@@ -14,17 +14,13 @@
 #include "Foundation/LocationField.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/SymbolInfo.h"
+#include "Foundation/VectorLength.h"
 #include "llvm/IR/PatternMatch.h"
 
 using namespace llvm;
 using namespace llvm::PatternMatch;
 
 namespace zgpu {
-
-static unsigned getElementCount(const Type *Ty) {
-  auto *Vector = dyn_cast<FixedVectorType>(Ty);
-  return Vector ? Vector->getNumElements() : 1;
-}
 
 //===----------------------------------------------------------------------===//
 // Literals
@@ -42,7 +38,7 @@ MDNode *ZGPULiteralLowering::getLiteral(Constant &K) {
 }
 
 GlobalVariable *ZGPULiteralLowering::createLiteralGlobal(Constant &K, bool AddToMap) {
-  const unsigned Elements = getElementCount(K.getType()), N = Elements == 3 ? 4 : Elements;
+  const unsigned Elements = getVectorLength(K.getType()), N = Elements == 3 ? 4 : Elements;
   unsigned Slot = m_slotCursor->next;
   if (isPreloadLimitReached(Slot + N))
     return nullptr;
@@ -72,7 +68,7 @@ MDNode *ZGPULiteralLowering::addLiteralSymbol(GlobalVariable &G) {
   // Codes of the data types, in the numbering of each list.
   enum : uint32_t { Half = 3, Full = 4, PreambleInt = 4, PreambleFloat = 8 };
   Type *Ty = G.getValueType();
-  const unsigned N = getElementCount(Ty);
+  const unsigned N = getVectorLength(Ty);
   const bool IsHalf = Ty->getScalarSizeInBits() <= 16, InPreamble = writesLiteralsInPreamble();
 
   ZGPUSymbolInfo Symbol;
@@ -118,7 +114,7 @@ CallInst *ZGPULiteralLowering::createLiteralLoad(MDNode &Symbol, Type *Ty, Instr
   CallInst *&Load = Loads[{BB, mdconst::extract<GlobalVariable>(Symbol.getOperand(0))}];
   if (Load)
     return Load;
-  Load = makeLoad(Symbol, Ty, ConstantInt::get(m_i32Ty, 0), getElementCount(Ty));
+  Load = makeLoad(Symbol, Ty, ConstantInt::get(m_i32Ty, 0), getVectorLength(Ty));
   if (Place)
     Load->insertBefore(Place);
   else

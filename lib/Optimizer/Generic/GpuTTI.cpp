@@ -6,6 +6,7 @@
 #include "Foundation/IRExtensions.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassTuning.h"
+#include "Foundation/VectorLength.h"
 #include "Optimizer/Generic/CallSimplification.h"
 #include "Optimizer/Generic/ConstantFolding.h"
 #include "Optimizer/Support/CountedIndices.h"
@@ -22,11 +23,6 @@ using namespace llvm;
 
 namespace zgpu {
 
-static unsigned getLanes(const Type *Ty) {
-  auto *Vector = dyn_cast<FixedVectorType>(Ty);
-  return Vector ? Vector->getNumElements() : 1;
-}
-
 InstructionCost GpuTTI::getVectorInstrCost(unsigned Opcode, Type *Ty, unsigned Index) const {
   // An unknown lane has an index with all bits set.
   if (Opcode == Instruction::ExtractElement || (Opcode == Instruction::InsertElement && Index & 1))
@@ -36,7 +32,7 @@ InstructionCost GpuTTI::getVectorInstrCost(unsigned Opcode, Type *Ty, unsigned I
 
 InstructionCost GpuTTI::getShuffleCost(TTI::ShuffleKind Kind, VectorType *Ty, ArrayRef<int> Mask,
                                        int Index, VectorType *SubType) const {
-  const int Lanes = getLanes(Ty);
+  const int Lanes = getVectorLength(Ty);
   if (Kind == TTI::SK_ExtractSubvector ||
       (Kind == TTI::SK_InsertSubvector && (Index == 0 || Index == Lanes)))
     return 0;
@@ -56,7 +52,7 @@ InstructionCost GpuTTI::getMemoryOpCost(unsigned Opcode, Type *Ty, MaybeAlign Al
 InstructionCost GpuTTI::getCastInstrCost(unsigned Opcode, Type *To, Type *From,
                                          TTI::CastContextHint Hint, TTI::TargetCostKind Kind,
                                          const Instruction *I) const {
-  return Base::getCastInstrCost(Opcode, To, From, Hint, Kind, I) * getLanes(From) + 1;
+  return Base::getCastInstrCost(Opcode, To, From, Hint, Kind, I) * getVectorLength(From) + 1;
 }
 
 InstructionCost GpuTTI::getArithmeticInstrCost(unsigned Opcode, Type *Ty, TTI::TargetCostKind Kind,
@@ -68,14 +64,15 @@ InstructionCost GpuTTI::getArithmeticInstrCost(unsigned Opcode, Type *Ty, TTI::T
                                                const Instruction *I) const {
   return Base::getArithmeticInstrCost(Opcode, Ty, Kind, Kind1, Kind2, Properties1, Properties2,
                                       Operands, I) *
-             getLanes(Ty) +
+             getVectorLength(Ty) +
          1;
 }
 
 InstructionCost GpuTTI::getCmpSelInstrCost(unsigned Opcode, Type *Ty, Type *ConditionTy,
                                            CmpInst::Predicate Predicate, TTI::TargetCostKind Kind,
                                            const Instruction *I) const {
-  return Base::getCmpSelInstrCost(Opcode, Ty, ConditionTy, Predicate, Kind, I) * getLanes(Ty);
+  return Base::getCmpSelInstrCost(Opcode, Ty, ConditionTy, Predicate, Kind, I) *
+         getVectorLength(Ty);
 }
 
 TypeSize GpuTTI::getRegisterBitWidth(TTI::RegisterKind) const {
@@ -149,7 +146,7 @@ static const AllocaInst *getArrayOfCountedElement(const Value *Pointer) {
 /// Is Vector an array that lives in registers, or one of its elements?
 static bool isFromArray(const Value *Vector) {
   constexpr unsigned MostComponents = 4; // of what shaders call a vector
-  if (getLanes(Vector->getType()) > MostComponents)
+  if (getVectorLength(Vector->getType()) > MostComponents)
     return true;
   for (unsigned I = 0; I != MostComponents && isa<InsertElementInst>(Vector); ++I)
     Vector = cast<Instruction>(Vector)->getOperand(0);

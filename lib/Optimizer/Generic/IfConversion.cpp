@@ -27,6 +27,7 @@
 #include "Foundation/PassEntry.h"
 #include "Foundation/PassTuning.h"
 #include "Foundation/Traces.h"
+#include "Foundation/VectorLength.h"
 #include "Optimizer/Generic/Passes.h"
 #include "Optimizer/Generic/ReadableVariables.h"
 #include "Optimizer/Generic/SharedReads.h"
@@ -192,7 +193,7 @@ BasicBlock *IfConversion::findMeetingPoint(BranchInst &Branch) {
   unsigned Selects = 0;
   for (const PHINode &Phi : Meeting->phis())
     if (Phi.getIncomingValueForBlock(Then) != Phi.getIncomingValueForBlock(Else))
-      Selects += getNumLanes(Phi.getType());
+      Selects += getVectorLength(Phi.getType());
   if (Selects > Threshold)
     return nullptr;
   unsigned Larger = 0, Sum = 0;
@@ -230,13 +231,8 @@ void IfConversion::convert(BranchInst &Branch, BasicBlock *Meeting) {
   for (PHINode &Phi : Meeting->phis()) {
     Value *True = Phi.getIncomingValueForBlock(Sources[0]);
     Value *False = Phi.getIncomingValueForBlock(Sources[1]);
-    Value *Chosen = True;
-    if (True != False) {
-      Chosen = Builder.CreateSelect(Branch.getCondition(), True, False);
-      if (auto *Select = dyn_cast<SelectInst>(Chosen);
-          Select && isa<FPMathOperator>(Select) && isa<FPMathOperator>(Phi))
-        Select->copyFastMathFlags(&Phi);
-    }
+    Value *Chosen =
+        True == False ? True : chooseFor(Phi, Builder, Branch.getCondition(), True, False);
     for (BasicBlock *Source : Sources)
       if (Source != Head)
         Phi.removeIncomingValue(Source, /*DeletePHIIfEmpty=*/false);

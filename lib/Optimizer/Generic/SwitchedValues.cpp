@@ -21,6 +21,7 @@
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
+#include "Foundation/VectorLength.h"
 #include "Optimizer/Generic/Passes.h"
 #include "Optimizer/Generic/WorkInVain.h"
 #include "llvm/ADT/SetVector.h"
@@ -34,9 +35,8 @@ using namespace llvm;
 
 namespace zgpu {
 
-// In cycles. A result can be read after four, and a branch takes ten with the comparison that it
-// waits for.
-static constexpr unsigned Latency = 4, BranchCost = 10;
+/// Cycles until a result can be read.
+static constexpr unsigned Latency = 4;
 /// To limit an index and to reach the table at it.
 static constexpr unsigned IndexCost = 16;
 static constexpr unsigned MinTableCases = 4, MaxCases = 128, MaxTableWords = 128;
@@ -190,7 +190,7 @@ bool ValueSwitch::fitsTable(const Choice &C) const {
   return C.ByCase.size() >= MinTableCases && C.Phi->getType()->getScalarSizeInBits() == 32 &&
          isNumber(C.Otherwise) && all_of(C.ByCase, isNumber) &&
          Places <= C.ByCase.size() * MaxPlacesPerCase &&
-         Places * getNumLanes(C.Phi->getType()) <= MaxTableWords;
+         Places * getVectorLength(C.Phi->getType()) <= MaxTableWords;
 }
 
 unsigned ValueSwitch::countWork() const {
@@ -212,7 +212,7 @@ bool ValueSwitch::isCheap(bool IsUniform) {
   unsigned TableWords = 0, Selects = 0;
   for (Choice &C : Choices) {
     C.IsTable = fitsTable(C);
-    (C.IsTable ? TableWords : Selects) += getNumLanes(C.Phi->getType());
+    (C.IsTable ? TableWords : Selects) += getVectorLength(C.Phi->getType());
   }
   HasHalves = Selects == 1 && Cases.size() >= MinCasesOfHalves;
   unsigned Cost = TableWords ? IndexCost + TableWords : 0;
@@ -221,8 +221,7 @@ bool ValueSwitch::isCheap(bool IsUniform) {
             (HasHalves ? Latency : 0);
   const unsigned Work = countWork();
   const unsigned WorkOfOne = Work / (Cases.size() + 1);
-  return Cost + Work - WorkOfOne <=
-         BranchCost * Log2_32_Ceil(Cases.size() + 1) + (IsUniform ? 0 : WorthOfBranch);
+  return Cost + Work - WorkOfOne <= WorthOfBranch * (Log2_32_Ceil(Cases.size() + 1) + !IsUniform);
 }
 
 /// The element at Index of a table for each component. Its last place is for all other values.
@@ -235,7 +234,7 @@ Value *ValueSwitch::readTable(IRBuilder<> &Builder, const Choice &C, Value *Inde
   if (!Ty->isVectorTy())
     return Builder.CreateExtractElement(ConstantVector::get(Table), Index);
   Value *Result = UndefValue::get(Ty);
-  for (unsigned Lane = 0; Lane != getNumLanes(Ty); ++Lane) {
+  for (unsigned Lane = 0; Lane != getVectorLength(Ty); ++Lane) {
     SmallVector<Constant *, 32> Column;
     for (const Constant *Row : Table)
       Column.push_back(Row->getAggregateElement(Lane));
@@ -258,15 +257,6 @@ void ValueSwitch::readTables(IRBuilder<> &Builder) {
       C.Result = readTable(Builder, C, Index);
 }
 
-static Value *createSelect(IRBuilder<> &Builder, Value *Condition, Value *True, Value *False,
-                           const PHINode &Phi) {
-  Value *Chosen = Builder.CreateSelect(Condition, True, False);
-  if (auto *Select = dyn_cast<SelectInst>(Chosen);
-      Select && isa<FPMathOperator>(Select) && isa<FPMathOperator>(Phi))
-    Select->copyFastMathFlags(&Phi);
-  return Chosen;
-}
-
 /// Sets the results that stand in no table, as the cases from Begin to End would have it.
 void ValueSwitch::selectCases(IRBuilder<> &Builder, size_t Begin, size_t End) {
   for (Choice &C : Choices)
@@ -279,7 +269,7 @@ void ValueSwitch::selectCases(IRBuilder<> &Builder, size_t Begin, size_t End) {
         continue;
       if (!IsCase)
         IsCase = Builder.CreateICmpEQ(Switch.getCondition(), Cases[I]);
-      C.Result = createSelect(Builder, IsCase, C.ByCase[I], C.Result, *C.Phi);
+      C.Result = chooseFor(*C.Phi, Builder, IsCase, C.ByCase[I], C.Result);
     }
   }
 }
@@ -298,8 +288,9 @@ void ValueSwitch::replace() {
     selectCases(Builder, 0, Middle);
     Value *Lower = C.Result;
     selectCases(Builder, Middle, Cases.size());
-    C.Result = createSelect(Builder, Builder.CreateICmpSLT(Switch.getCondition(), Cases[Middle]),
-                            Lower, C.Result, *C.Phi);
+    C.Result =
+        chooseFor(*C.Phi, Builder, Builder.CreateICmpSLT(Switch.getCondition(), Cases[Middle]),
+                  Lower, C.Result);
   } else {
     selectCases(Builder, 0, Cases.size());
   }

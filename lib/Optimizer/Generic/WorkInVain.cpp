@@ -3,6 +3,7 @@
 #include "Optimizer/Generic/WorkInVain.h"
 #include "Analysis/GpuPredicates.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/VectorLength.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/Instructions.h"
 
@@ -54,14 +55,23 @@ unsigned getWork(const Instruction &I, unsigned ShuffleCost) {
   case Instruction::FRem:
     return TooExpensive;
   case Instruction::Mul: // three instructions for the halves
-    return 3 * getNumLanes(I.getType());
+    return 3 * getVectorLength(I.getType());
   case Instruction::FDiv: // a reciprocal and a product
-    return 2 * getNumLanes(I.getType());
+    return 2 * getVectorLength(I.getType());
   case Instruction::Call:
-    return getCallCost(getIntrinsicID(&I)) * getNumLanes(I.getType());
+    return getCallCost(getIntrinsicID(&I)) * getVectorLength(I.getType());
   default:
-    return getNumLanes(I.getType());
+    return getVectorLength(I.getType());
   }
+}
+
+Value *chooseFor(const PHINode &Phi, IRBuilder<> &Builder, Value *Condition, Value *True,
+                 Value *False) {
+  Value *Chosen = Builder.CreateSelect(Condition, True, False);
+  if (auto *Select = dyn_cast<SelectInst>(Chosen);
+      Select && isa<FPMathOperator>(Select) && isa<FPMathOperator>(Phi))
+    Select->copyFastMathFlags(&Phi);
+  return Chosen;
 }
 
 } // namespace zgpu

@@ -5,14 +5,10 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef ZCC_OPTIMIZER_GENERIC_WORKINVAIN_H
-#define ZCC_OPTIMIZER_GENERIC_WORKINVAIN_H
+#ifndef ZGPU_OPTIMIZER_GENERIC_WORKINVAIN_H
+#define ZGPU_OPTIMIZER_GENERIC_WORKINVAIN_H
 
-#include "llvm/IR/DerivedTypes.h"
-
-namespace llvm {
-class Instruction;
-}
+#include "llvm/IR/IRBuilder.h"
 
 namespace zgpu {
 
@@ -21,16 +17,15 @@ static constexpr unsigned TooExpensive = ~0u;
 /// What a wave whose fibers agree may do in vain, to save the branch.
 static constexpr unsigned WorthOfBranch = 10;
 
-inline unsigned getNumLanes(const llvm::Type *Ty) {
-  auto *Vector = llvm::dyn_cast<llvm::FixedVectorType>(Ty);
-  return Vector ? Vector->getNumElements() : 1;
-}
-
 /// In words of the program. ShuffleCost: registers are often only renamed for them.
 unsigned getWork(const llvm::Instruction &I, unsigned ShuffleCost = 0);
 
 /// May a fiber run it that needn't, without an effect on others?
 bool mayComputeAlways(const llvm::Instruction &I);
+
+/// What two ways give to Phi, when both have run.
+llvm::Value *chooseFor(const llvm::PHINode &Phi, llvm::IRBuilder<> &Builder, llvm::Value *Condition,
+                       llvm::Value *True, llvm::Value *False);
 
 } // namespace zgpu
 

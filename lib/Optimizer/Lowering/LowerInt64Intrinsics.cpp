@@ -13,6 +13,7 @@
 
 #include "Foundation/Intrinsics.h"
 #include "Foundation/PassEntry.h"
+#include "Foundation/VectorLength.h"
 #include "Optimizer/Lowering/Passes.h"
 #include "Optimizer/Support/CallBuilder.h"
 #include "Optimizer/Support/WideIntegers.h"
@@ -47,11 +48,6 @@ public:
 
 static constexpr unsigned ChunkSize = 4; ///< words that an access moves at most
 
-static unsigned countElements(const Type *Ty) {
-  auto *Vector = dyn_cast<FixedVectorType>(Ty);
-  return Vector ? Vector->getNumElements() : 1;
-}
-
 static SmallVector<Value *, 8> splitWords(IRBuilderBase &B, Value *V) {
   SmallVector<Value *, 8> Words;
   Value *Vector = B.CreateBitCast(V, getEmulatedType(V->getType()));
@@ -83,7 +79,7 @@ static Value *addToElement(IRBuilderBase &B, Value *V, unsigned Element, unsigne
 /// The last part of a coordinate counts words.
 static Value *advanceCoordinate(IRBuilderBase &B, const CallInst &, Value *Position,
                                 unsigned Words) {
-  return addToElement(B, Position, countElements(Position->getType()) - 1, Words);
+  return addToElement(B, Position, getVectorLength(Position->getType()) - 1, Words);
 }
 
 /// Rows of the constant store have four words.

@@ -52,11 +52,14 @@ static Value *multiply(Value *A, Value *B) {
 }
 
 static Value *add(Value *A, Value *B) {
-  if (match(A, m_AnyZeroFP()) || match(B, m_FSub(m_Value(), m_Specific(A))))
-    return match(A, m_AnyZeroFP()) ? B : cast<Instruction>(B)->getOperand(0);
-  if (match(B, m_AnyZeroFP()))
-    return A;
-  return match(A, m_FSub(m_Value(), m_Specific(B))) ? cast<Instruction>(A)->getOperand(0) : nullptr;
+  for (auto [X, Y] : {std::pair(A, B), std::pair(B, A)}) {
+    Value *Sum; // x + (sum - x)
+    if (match(X, m_AnyZeroFP()))
+      return Y;
+    if (match(Y, m_FSub(m_Value(Sum), m_Specific(X))))
+      return Sum;
+  }
+  return nullptr;
 }
 
 static Value *subtract(Value *A, Value *B) {

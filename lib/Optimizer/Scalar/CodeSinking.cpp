@@ -21,6 +21,7 @@
 #include "Analysis/UniformityAnalysis.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/PassEntry.h"
+#include "Foundation/VectorLength.h"
 #include "Optimizer/Scalar/Passes.h"
 #include "llvm/ADT/DenseMap.h"
 #include "llvm/ADT/STLExtras.h"
@@ -99,19 +100,14 @@ static bool mayMove(const Instruction &I) {
   return !I.mayReadOrWriteMemory() && !I.mayThrow() && !I.getType()->isVoidTy();
 }
 
-static unsigned getWidth(const Value &V) {
-  auto *Vector = dyn_cast<FixedVectorType>(V.getType());
-  return Vector ? Vector->getNumElements() : 1;
-}
-
 /// Does moving I keep more values alive than it saves?
 static bool needsMoreRegisters(const Instruction &I) {
   if (isa<ExtractElementInst>(I) || isa<InsertElementInst>(I))
     return false;
   unsigned Read = 0;
   for (const Value *Operand : I.operands())
-    Read += isa<Constant>(Operand) ? 0 : getWidth(*Operand);
-  return Read > getWidth(I);
+    Read += isa<Constant>(Operand) ? 0 : getVectorLength(Operand->getType());
+  return Read > getVectorLength(I.getType());
 }
 
 /// The last block that all users are behind; null when there are none.

@@ -3,7 +3,10 @@
 // Shaders multiply from left to right, and so multiply whole matrices for a single vector. That
 // takes up to three times as much as to multiply the vector by each of them:
 //
-//   position = (projection * view * model) * p   =>   projection * (view * (model * p))
+//   seen = (view * model) * p                    =>   view * (model * p)
+//
+// The front end of GLSL does so where the text has them in a row. What is left has a matrix in a
+// variable, or comes from another language.
 //
 // Matrices are scalars by now. Row r of M * p, where M = A * B, is a sum of sums:
 //

@@ -19,6 +19,7 @@
 
 #include "Foundation/SymbolInfo.h"
 #include "Foundation/SymbolLookups.h"
+#include "Foundation/VectorLength.h"
 #include "Request/ElementLists.h"
 #include "Symbols/DriverSymbols.h"
 #include "Symbols/Updater/FloatPolicy.h"
@@ -34,6 +35,8 @@
 #include <optional>
 
 namespace zcc {
+
+using zgpu::getVectorLength;
 
 class CompilerContext;
 class LocationSequencer;
@@ -380,12 +383,6 @@ void eraseGlobal(llvm::GlobalVariable *Global);
 llvm::CallInst *findRegisterSetCall(llvm::GlobalVariable *Global);
 /// Do the loads of a variable go to intrinsics, or to its fourth component?
 bool isGlobalReadByIntrinsic(const llvm::GlobalVariable *Global);
-
-/// Components of a vector; 1 for any other type.
-inline unsigned getVectorLength(const llvm::Type *T) {
-  auto *Vector = llvm::dyn_cast<llvm::FixedVectorType>(T);
-  return Vector ? Vector->getNumElements() : 1;
-}
 
 /// The place that a pointer made of a number denotes, in bytes; 0 for any other pointer.
 uint64_t getConstantPointerOffset(const llvm::Value *Pointer);

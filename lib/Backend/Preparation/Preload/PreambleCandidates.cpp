@@ -15,6 +15,7 @@
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/SymbolInfo.h"
+#include "Foundation/VectorLength.h"
 #include "llvm/ADT/PostOrderIterator.h"
 #include "llvm/Analysis/PostDominators.h"
 #include "llvm/Analysis/ValueTracking.h"
@@ -391,13 +392,8 @@ void PreambleCandidates::selectForFakePreamble() {
   closeOverOperands();
 }
 
-static unsigned getNumElements(const Type *T) {
-  auto *Vector = dyn_cast<FixedVectorType>(T);
-  return Vector ? Vector->getNumElements() : 1;
-}
-
 static int getExportCost(const Value &V) {
-  return getNumElements(V.getType()) * (V.getType()->getScalarSizeInBits() == 64 ? 2 : 1);
+  return getVectorLength(V.getType()) * (V.getType()->getScalarSizeInBits() == 64 ? 2 : 1);
 }
 
 /// A candidate moves with all that it is computed from, or not at all.
@@ -585,7 +581,7 @@ void PreambleCandidates::exportVectors(
     MapVector<Instruction *, SmallVector<Instruction *, 4>> &Groups) {
   constexpr int LargestPart = 4, FewestElements = 3;
   for (auto &[Vector, Elements] : Groups) {
-    const int Width = getNumElements(Vector->getType()), Count = Elements.size();
+    const int Width = getVectorLength(Vector->getType()), Count = Elements.size();
     if (Count < Width) {
       if (Width > LargestPart || Count < FewestElements || Budget < Width - FewestElements)
         continue;

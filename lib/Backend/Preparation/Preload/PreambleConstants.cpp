@@ -13,27 +13,23 @@
 #include "Foundation/LocationField.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/SymbolInfo.h"
+#include "Foundation/VectorLength.h"
 #include "llvm/IR/IRBuilder.h"
 
 using namespace llvm;
 
 namespace zgpu {
 
-static unsigned getNumElements(const Type *T) {
-  auto *Vector = dyn_cast<FixedVectorType>(T);
-  return Vector ? Vector->getNumElements() : 1;
-}
-
 /// The driver's number for the type of a variable.
 static uint32_t getTypeWord(const Type *T) {
   constexpr unsigned LargestVector = 4;
   static constexpr uint32_t Integers[] = {4, 4, 22, 24, 24}, Floats[] = {8, 8, 35, 36, 36};
-  const unsigned Count = getNumElements(T);
+  const unsigned Count = getVectorLength(T);
   return (T->isIntOrIntVectorTy() ? Integers : Floats)[Count <= LargestVector ? Count : 1];
 }
 
 GlobalVariable *createPreambleConstant(PreloadState &State, Type *T, StringRef BaseName) {
-  const unsigned Count = getNumElements(T);
+  const unsigned Count = getVectorLength(T);
   const unsigned First = State.Cursor.allocate(Count, 1, 1);
   std::string Name = (BaseName + "_c" + Twine(First)).str();
   if (Count > 1)
@@ -77,7 +73,8 @@ static Type *getRegisterType(Type *T) {
   if (Bits == RegisterBits)
     return T;
   if (Bits > RegisterBits)
-    return FixedVectorType::get(Type::getInt32Ty(Context), getNumElements(T) * Bits / RegisterBits);
+    return FixedVectorType::get(Type::getInt32Ty(Context),
+                                getVectorLength(T) * Bits / RegisterBits);
   Type *Element = T->isFPOrFPVectorTy() ? Type::getFloatTy(Context) : Type::getInt32Ty(Context);
   auto *Vector = dyn_cast<FixedVectorType>(T);
   return Vector ? FixedVectorType::get(Element, Vector->getNumElements()) : Element;
@@ -98,7 +95,7 @@ GlobalVariable *storeInConstants(PreloadState &State, Instruction &V) {
 Value *readFromConstants(PreloadState &State, GlobalVariable &G, Type *T, Instruction &Place) {
   Type *RegisterT = G.getValueType();
   CallInst *Read = createConstantRead(State, G, RegisterT->getScalarType(), *State.getInt(0),
-                                      getNumElements(RegisterT), Place);
+                                      getVectorLength(RegisterT), Place);
   if (T->isIntegerTy(1))
     State.mark(*Read, ModuleName::I1Preamble);
   IRBuilder<> Builder(&Place);

@@ -391,7 +391,7 @@ void Lowering::replaceBases() {
 bool LowerNamedPointers::runOnModule(Module &M) {
   if (!M.getNamedMetadata(ModuleName::NamedAddrspaceBases))
     return false;
-  accessWholeWords(M);
+  accessWholeWords(M, /*HasByteViews=*/!hasByteBuffers(Options));
   CBLocInfo Own;
   if (!Locations) {
     ModuleUpdaterHelper Updater;

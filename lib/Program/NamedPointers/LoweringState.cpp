@@ -57,14 +57,18 @@ static void collectGlobals(const Module &M, StringRef List,
         Globals.insert(Global);
 }
 
+bool hasByteBuffers(const NamedPointerOptions &Options) {
+  return Options.NativeByteBuffers &&
+         zgpu::getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_NATIVE_BYTE_BUFFERS);
+}
+
 LoweringState::LoweringState(Module &M, CompileData *Data, const NamedPointerOptions &Options,
                              CBLocInfo &Locations)
     : M(M), DL(M.getDataLayout()), Options(Options), Locations(Locations),
       Bases(M.getNamedMetadata(ModuleName::NamedAddrspaceBases)),
       HasBindlessCB(M.getNamedMetadata(ModuleName::BindlessCb)),
       HasBindlessUAV(M.getNamedMetadata(ModuleName::BindlessUav)),
-      HasByteBuffers(Options.NativeByteBuffers &&
-                     zgpu::getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_NATIVE_BYTE_BUFFERS)) {
+      HasByteBuffers(hasByteBuffers(Options)) {
   uint32_t Stage = getUpdaterStage(M);
   IsTCS = Stage == Stage::TessControl;
   IsTES = Stage == Stage::TessEval;

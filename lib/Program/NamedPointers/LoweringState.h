@@ -17,6 +17,9 @@ namespace Intrinsic = zgpu::Intrinsic;
 llvm::Value *getDescriptorOfBlock(llvm::IRBuilder<> &Builder, uint32_t First, llvm::Value *Block,
                                   uint32_t Stride);
 
+/// Whether buffers of bytes are read and written by words, without a view of their own.
+bool hasByteBuffers(const NamedPointerOptions &Options);
+
 class LoweringState {
 public:
   LoweringState(llvm::Module &M, CompileData *Data, const NamedPointerOptions &Options,

@@ -7,7 +7,8 @@
 //   %low = trunc i32 %first to i8
 //
 // Drivers have a view of bytes only for buffers that the shader declares with bytes. The
-// others are accessed by words again.
+// others are accessed by words again. Where no buffer has such a view, all of them are: a byte
+// would be put into its word by two atomics.
 //
 //===----------------------------------------------------------------------===//
 
@@ -39,7 +40,7 @@ static Type *getWords(const Type *T, Align Alignment) {
   return Count == 1 ? Word : FixedVectorType::get(Word, Count);
 }
 
-void accessWholeWords(Module &M) {
+void accessWholeWords(Module &M, bool HasByteViews) {
   const NamedMDNode *Bases = M.getNamedMetadata(zgpu::ModuleName::NamedAddrspaceBases);
   SmallVector<Instruction *, 8> Accesses;
   for (Function &F : M)
@@ -50,7 +51,7 @@ void accessWholeWords(Module &M) {
         continue;
       const GlobalVariable *Variable =
           zgpu::ZGPUNamedPointer::getAddrSpaceBase(Pointer->getType(), Bases);
-      if (Variable && !holdsBytes(Variable->getValueType()))
+      if (Variable && !(HasByteViews && holdsBytes(Variable->getValueType())))
         Accesses.push_back(&I);
     }
 

@@ -150,3 +150,27 @@ define <4 x i32> @coordinates(i32 %x) {
   ret <4 x i32> %r
 }
 declare <4 x i32> @llvm.zgpu.load.uav.v4i32.i32(i32, i32, i32, i32)
+
+; The smaller or larger number of two needs no compare. A byte has no such instruction.
+; CHECK-LABEL: @limits(
+; CHECK-NEXT: %[[A:.*]] = call i32 @llvm.zgpu.imin.i32(i32 %x, i32 255)
+; CHECK-NEXT: store volatile i32 %[[A]]
+; CHECK-NEXT: %[[B:.*]] = call i16 @llvm.zgpu.umax.i16(i16 %h, i16 %i)
+; CHECK-NEXT: zext i16 %[[B]] to i32
+; CHECK: call <2 x i32> @llvm.smax.v2i32(<2 x i32> %v, <2 x i32> zeroinitializer)
+; CHECK: select i1 %{{.*}}, i8 %b, i8 9
+define i8 @limits(i32 %x, i16 %h, i16 %i, <2 x i32> %v, i8 %b, i32* %p, <2 x i32>* %q) {
+  %small = icmp slt i32 %x, 255
+  %a = select i1 %small, i32 %x, i32 255
+  store volatile i32 %a, i32* %p
+  %less = icmp ult i16 %h, %i
+  %c = select i1 %less, i16 %i, i16 %h
+  %d = zext i16 %c to i32
+  store volatile i32 %d, i32* %p
+  %positive = icmp sgt <2 x i32> %v, zeroinitializer
+  %e = select <2 x i1> %positive, <2 x i32> %v, <2 x i32> zeroinitializer
+  store volatile <2 x i32> %e, <2 x i32>* %q
+  %few = icmp slt i8 %b, 9
+  %f = select i1 %few, i8 %b, i8 9
+  ret i8 %f
+}

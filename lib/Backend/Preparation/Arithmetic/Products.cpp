@@ -1,4 +1,4 @@
-//===- Products.cpp - Products, masks and multiply-adds of integers -------===//
+//===- Products.cpp - Products, masks, multiply-adds and limits of integers ===//
 //
 //   mul (and %x, 65535), 300     =>   umull16(%x, 300)    it reads low halves only
 //   mul (sext i16 %a), -5        =>   mul16(%a, -5)
@@ -6,6 +6,7 @@
 //   (1 << %n) - 1                =>   mgen(%n, 0)         a mask
 //   shl (mgen(%n, 3)), 4         =>   mgen(%n, 7)
 //   add (mul i16 %a, %b), 3      =>   imad(%a, %b, 3)
+//   %x < 9 ? %x : 9              =>   imin(%x, 9)
 //
 // A full product takes three instructions.
 //
@@ -123,6 +124,28 @@ Value *ZGPUOptimize::optimizeShl(Instruction &I, Builder &B) {
     Amount = B.getInt32(Sum);
   }
   return createCall(B, Intrinsic::zgpu_mgen, {}, {Mask->getArgOperand(0), Amount});
+}
+
+/// The smaller or the larger one of two numbers is chosen without a compare.
+Value *ZGPUOptimize::optimizeSelect(Instruction &I, Builder &B) {
+  static constexpr struct {
+    SelectPatternFlavor Flavor;
+    unsigned OfNumbers;
+    llvm::Intrinsic::ID OfVectors; ///< which a later pass takes apart
+  } Limits[] = {{SPF_SMIN, Intrinsic::zgpu_imin, llvm::Intrinsic::smin},
+                {SPF_SMAX, Intrinsic::zgpu_imax, llvm::Intrinsic::smax},
+                {SPF_UMIN, Intrinsic::zgpu_umin, llvm::Intrinsic::umin},
+                {SPF_UMAX, Intrinsic::zgpu_umax, llvm::Intrinsic::umax}};
+  const unsigned Bits = I.getType()->getScalarSizeInBits();
+  if (!I.getType()->isIntOrIntVectorTy() || (Bits != 16 && Bits != 32))
+    return nullptr;
+  Value *X, *Y;
+  const SelectPatternFlavor Flavor = matchSelectPattern(&I, X, Y).Flavor;
+  auto *Limit = find_if(Limits, [&](auto &L) { return L.Flavor == Flavor; });
+  if (Limit == std::end(Limits))
+    return nullptr;
+  return I.getType()->isVectorTy() ? B.CreateBinaryIntrinsic(Limit->OfVectors, X, Y)
+                                   : createCall(B, Limit->OfNumbers, I.getType(), {X, Y});
 }
 
 } // namespace zgpu

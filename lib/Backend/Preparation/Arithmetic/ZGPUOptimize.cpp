@@ -47,6 +47,8 @@ Value *ZGPUOptimize::optimize(Instruction &I, Builder &B) {
     return optimizeMul(I, B);
   case Instruction::Shl:
     return optimizeShl(I, B);
+  case Instruction::Select:
+    return optimizeSelect(I, B);
   case Instruction::UDiv:
     return SkipsUnsignedDivisions ? nullptr : optimizeUDiv(I, B);
   case Instruction::SDiv:

@@ -12,7 +12,7 @@
 //
 // ZGPUOptimize.cpp   the walk, and which rule is for which instruction
 // Divisions.cpp      integers, divided by a known number
-// Products.cpp       products, masks and multiply-adds of integers
+// Products.cpp       products, masks, multiply-adds and limits of integers
 // Reciprocals.cpp    divisions, zeros, signs and conversions of floats
 // Offsets.cpp        addresses, coordinates and vectors of one element
 // ZGPURematerializer large kernels compute cheap values again behind barriers
@@ -50,6 +50,7 @@ private:
   llvm::Value *optimizeAdd(llvm::Instruction &I, Builder &B);
   llvm::Value *optimizeMul(llvm::Instruction &I, Builder &B);
   llvm::Value *optimizeShl(llvm::Instruction &I, Builder &B);
+  llvm::Value *optimizeSelect(llvm::Instruction &I, Builder &B);
 
   llvm::Value *optimizeIToFP(llvm::Instruction &I, Builder &B);
   llvm::Value *optimizeFDiv(llvm::Instruction &I, Builder &B);

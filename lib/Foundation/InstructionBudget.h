@@ -32,6 +32,8 @@ inline unsigned getCost(const llvm::Instruction &I) {
 constexpr uint64_t MostShaderCost = 4'000'000;
 /// Passes follow each number of a structure from copy to copy, as long as they compute some values.
 constexpr uint64_t CostOfCopiedNumber = 24;
+/// Elements of arrays and structures are read and written until late, when their indices are known.
+constexpr uint64_t CostOfElementAccess = 16;
 /// What is left when it is done. The code generator needs some seconds for these, and for each
 /// block as long as for some instructions.
 constexpr uint64_t MostGeneratedInstructions = 300'000, InstructionsOfBlock = 6;

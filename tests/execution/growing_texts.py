@@ -218,6 +218,7 @@ SHADERS = {
     'calls that double': lambda n: write_calls(n, 'x += v.y;'),
     'calls of atan that double': lambda n: write_calls(n, 'x = atan(x, v.y);'),
     'calls with loops that double': lambda n: write_calls(n, 'for (int k = 0; k < n; ++k) x = x * v.y + v.x;'),
+    'calls with elements that double': lambda n: write_calls(n, '{ float q[4]; q[n & 3] = x; q[n + 1 & 3] += v.y; q[n & 3] *= v.x; x += q[n + 2 & 3]; }'),
     'calls with switches that double': lambda n: write_calls(n, 'switch (n) { case 1: x += 1.0; break; case 2: x += 2.0; default: x *= v.y; }'),
     'macros that double': lambda n: write_doubled_statements(n, 'x += v.y * x;'),
     'macros of inversions that double': lambda n: write_doubled_statements(n, 'r = inverse(r);'),

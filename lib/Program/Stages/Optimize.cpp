@@ -99,15 +99,16 @@ static uint64_t countArrays(const Function &F) {
 
 namespace {
 struct FunctionCost {
-  uint64_t Instructions = 0, Copies = 0; ///< what later passes do for copies comes on top
-  uint64_t MovedWords = 0;               ///< of structures and arrays that are copied whole
+  /// What later passes do for copies and elements comes on top.
+  uint64_t Instructions = 0, Memory = 0;
+  uint64_t MovedWords = 0; ///< of structures and arrays that are copied whole
   void add(const FunctionCost &Other) {
     Instructions += Other.Instructions;
-    Copies += Other.Copies;
+    Memory += Other.Memory;
     MovedWords += Other.MovedWords;
   }
   void check() const {
-    if (Instructions + Copies > MostShaderCost)
+    if (Instructions + Memory > MostShaderCost)
       refuseLargeShader();
     if (MovedWords > Most::MovedWords)
       refuseLargeShader("its copies of structures and arrays have more than " +
@@ -122,7 +123,9 @@ static FunctionCost getCost(const Function &F) {
     Sum.Instructions += zgpu::getCost(I);
     if (isa<InsertValueInst, ExtractValueInst>(I) ||
         (isa<LoadInst>(I) && I.hasOneUse() && isa<StoreInst>(I.user_back())))
-      Sum.Copies += CostOfCopiedNumber;
+      Sum.Memory += CostOfCopiedNumber;
+    if (isa_and_nonnull<GetElementPtrInst>(getLoadStorePointerOperand(&I)))
+      Sum.Memory += CostOfElementAccess;
     if (auto *Copy = dyn_cast<MemTransferInst>(&I))
       if (auto *Bytes = dyn_cast<ConstantInt>(Copy->getLength()))
         Sum.MovedWords += Bytes->getZExtValue() / 4;

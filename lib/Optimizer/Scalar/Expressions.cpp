@@ -1,10 +1,19 @@
 #include "Optimizer/Scalar/Expressions.h"
+#include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
 #include "llvm/ADT/SmallPtrSet.h"
 
 using namespace llvm;
 
 namespace zgpu {
+
+bool isVariableRead(const Value *V) {
+  if (auto *Element = dyn_cast<ExtractElementInst>(V))
+    V = Element->getVectorOperand();
+  auto *Load = dyn_cast<LoadInst>(V);
+  return Load && isa<Constant>(Load->getPointerOperand()) &&
+         isNamedAddressSpace(Load->getPointerAddressSpace());
+}
 
 bool isMultiplyAdd(const Value &V) { return getIntrinsicID(&V) == Intrinsic::zgpu_mad; }
 

@@ -19,6 +19,8 @@ struct Part {
   bool IsProduct = false;        ///< costs nothing when something is there to add it to
 };
 
+/// A uniform or an input, or an element of one. They wait in registers, and leave any loop.
+bool isVariableRead(const llvm::Value *V);
 bool isMultiplyAdd(const llvm::Value &V);
 bool isSum(const llvm::Instruction &I);
 /// A sum or product whose parts may come in any order.

@@ -118,13 +118,6 @@ static unsigned getLatency(const Instruction &I) {
   }
 }
 
-/// A uniform or an input. Both leave a loop.
-static bool readsVariable(const Instruction &I) {
-  auto *Load = dyn_cast<LoadInst>(&I);
-  return Load && isa<Constant>(Load->getPointerOperand()) &&
-         isNamedAddressSpace(Load->getPointerAddressSpace());
-}
-
 /// For a reader in the current block.
 Readiness ScalarVectorReassociate::getReadiness(const Value *V) const {
   auto *I = dyn_cast<Instruction>(V);
@@ -138,7 +131,7 @@ Readiness ScalarVectorReassociate::getReadiness(const Value *V) const {
 
 void ScalarVectorReassociate::noteReadiness(const Instruction &I) {
   Readiness R;
-  if (isa<PHINode>(I) || (I.mayReadOrWriteMemory() && !readsVariable(I)))
+  if (isa<PHINode>(I) || (I.mayReadOrWriteMemory() && !isVariableRead(&I)))
     R.LoopDepth = Depth;
   for (const Value *Operand : I.operands()) {
     const Readiness O = getReadiness(Operand);
@@ -287,13 +280,6 @@ static bool addsProducts(const Instruction &Root) {
   return false;
 }
 
-static bool isUniformRead(const Value *V) {
-  if (auto *Element = dyn_cast<ExtractElementInst>(V))
-    V = Element->getVectorOperand();
-  auto *Load = dyn_cast<LoadInst>(V);
-  return Load && readsVariable(*Load);
-}
-
 /// a * b + a * c + a * d + a * e + x + x + x = a * (b + c + d + e) + 3 * x. For uniforms only: an
 /// addition can read two of them, and a product that is added only one.
 bool ScalarVectorReassociate::joinEqual(SmallVectorImpl<Part> &Parts, const Instruction &Root,
@@ -307,7 +293,7 @@ bool ScalarVectorReassociate::joinEqual(SmallVectorImpl<Part> &Parts, const Inst
   for (const Part &P : Parts) {
     Factors.push_back(P.IsNegated ? SmallVector<Value *, 4>() : getFactors(P, Root));
     const bool IsJoined = Factors.back().size() == 1 ||
-                          (Factors.back().size() == 2 && all_of(Factors.back(), isUniformRead));
+                          (Factors.back().size() == 2 && all_of(Factors.back(), isVariableRead));
     if (!IsJoined)
       Factors.back().clear();
     for (Value *V : Factors.back())

@@ -11,8 +11,9 @@
 //   q = (c * 0.5 - s * 0.1) * r       =>    p = d * 0.3 + e * 0.9
 //   ...                                     q = d * 0.5 - e * 0.1 ...
 //
-// Divisions by the same value share its reciprocal. What is there last stays alone when too few
-// products would go: its readers would wait for one more.
+// So are those that multiply-adds bring, as in sums of weighted points. Divisions by the same value
+// share its reciprocal. What is there last stays alone when too few products would go: its readers
+// would wait for one more.
 //
 //===----------------------------------------------------------------------===//
 
@@ -181,10 +182,31 @@ static bool divideOnce(BasicBlock &Block) {
   return Changed;
 }
 
+/// A product that only serves Reader, as one of its factors.
+static bool isFactorOf(const Value *V, const Instruction &Reader) {
+  auto *I = dyn_cast<Instruction>(V);
+  return I && I->getOpcode() == Instruction::FMul && I->hasOneUse() &&
+         I->getParent() == Reader.getParent() && mayRegroup(*I);
+}
+
+/// Of a product, or of the one that a multiply-add brings.
 static Factors getFactors(Instruction &Product, FastMathFlags &Flags) {
   Factors Found;
-  for (const Part &P : flatten(Product, Flags))
-    Found.push_back(P.V);
+  if (!isMultiplyAdd(Product)) {
+    for (const Part &P : flatten(Product, Flags))
+      Found.push_back(P.V);
+    return Found;
+  }
+  Flags = Product.getFastMathFlags();
+  for (unsigned N : {0, 1}) {
+    Value *V = Product.getOperand(N);
+    FastMathFlags Inner = Flags;
+    if (isFactorOf(V, Product))
+      append_range(Found, getFactors(*cast<Instruction>(V), Inner));
+    else
+      Found.push_back(V);
+    Flags &= Inner;
+  }
   return Found;
 }
 
@@ -209,12 +231,20 @@ static SmallVector<unsigned, 4> getShared(const Product &A, const Product &B) {
   return Shared;
 }
 
+/// Then Reader has all factors of I.
+static bool isPartOfProduct(const Instruction &I, const Instruction &Reader) {
+  return I.getOpcode() == Instruction::FMul &&
+         (isPartOf(&I, Reader) ||
+          (isMultiplyAdd(Reader) && mayRegroup(Reader) && Reader.getOperand(2) != &I &&
+           isFactorOf(&I, Reader)));
+}
+
 static std::vector<Product> findProducts(BasicBlock &Block) {
   constexpr size_t FewestFactors = 3;
   std::vector<Product> Products;
   for (Instruction &I : Block) {
-    if (I.getOpcode() != Instruction::FMul || !mayRegroup(I) ||
-        (I.hasOneUse() && isPartOf(&I, *cast<Instruction>(I.user_back()))))
+    if ((I.getOpcode() != Instruction::FMul && !isMultiplyAdd(I)) || !mayRegroup(I) ||
+        (I.hasOneUse() && isPartOfProduct(I, *cast<Instruction>(I.user_back()))))
       continue;
     FastMathFlags Flags;
     Factors Of = getFactors(I, Flags);
@@ -232,11 +262,11 @@ static bool takesLong(const Instruction &I) {
 }
 
 /// The factor that is there last; null when the block begins with all of them.
-static const Value *getLatest(const Instruction &Product, ArrayRef<Value *> Factors) {
+static const Instruction *getLatest(const Instruction &Product, ArrayRef<Value *> Factors) {
   const Instruction *Latest = nullptr;
   for (const Value *V : Factors) {
     auto *I = dyn_cast<Instruction>(V);
-    if (!I || I->getParent() != Product.getParent())
+    if (!I || I->getParent() != Product.getParent() || isVariableRead(I))
       continue;
     if (!Latest || takesLong(*I) > takesLong(*Latest) ||
         (takesLong(*I) == takesLong(*Latest) && Latest->comesBefore(I)))
@@ -260,11 +290,12 @@ static Family findFamily(MutableArrayRef<Product> Neighbours) {
       Shared.push_back(First.Of[Place]);
     return !P.IsTaken && takeOut(Shared, Rest);
   };
-  if (Found.Shared.size() > 1 &&
+  const Instruction *Latest = getLatest(*First.Root, First.Of);
+  // What is added waits for the sum in front of it, so arithmetic is there in time.
+  const bool IsInTime = !Latest || (isMultiplyAdd(*First.Root) && !takesLong(*Latest));
+  if (Found.Shared.size() > 1 && !IsInTime &&
       (Found.Shared.size() - 1) * (count_if(Neighbours, Contains) - 1) < WorthOfWaiting)
-    erase_if(Found.Shared, [&, Latest = getLatest(*First.Root, First.Of)](unsigned Place) {
-      return First.Of[Place] == Latest;
-    });
+    erase_if(Found.Shared, [&](unsigned Place) { return First.Of[Place] == Latest; });
   if (Found.Shared.size() < 2)
     return {};
   for (Product &P : Neighbours)
@@ -278,6 +309,20 @@ static Value *multiply(IRBuilder<> &B, ArrayRef<Value *> Factors) {
   for (Value *V : Factors.drop_front())
     Result = B.CreateFMul(Result, V);
   return Result;
+}
+
+static void replaceFactors(Instruction &Product, ArrayRef<Value *> Factors, IRBuilder<> &B) {
+  if (!isMultiplyAdd(Product)) {
+    Product.replaceAllUsesWith(multiply(B, Factors));
+    eraseExpression(Product);
+    return;
+  }
+  Value *Old[] = {Product.getOperand(0), Product.getOperand(1)};
+  Product.setOperand(0, multiply(B, Factors.drop_back()));
+  Product.setOperand(1, Factors.back());
+  for (Value *V : Old)
+    if (auto *I = dyn_cast<Instruction>(V); I && I->use_empty())
+      eraseExpression(*I);
 }
 
 static bool multiplyTogether(BasicBlock &Block) {
@@ -313,8 +358,7 @@ static bool multiplyTogether(BasicBlock &Block) {
       if (!takeOut(Shared, Of))
         continue;
       Of.push_back(Together);
-      Member->Root->replaceAllUsesWith(multiply(B, Of));
-      eraseExpression(*Member->Root);
+      replaceFactors(*Member->Root, Of, B);
     }
   }
   return !Families.empty();

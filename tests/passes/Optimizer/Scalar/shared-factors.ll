@@ -46,3 +46,23 @@ define void @points(float %c, float %s, float %r) {
   call void @use(float %p, float %q, float %o)
   ret void
 }
+
+; Vectors are scaled twice and added up, as in a patch of control points. The second scale is computed last, which costs
+; nothing: the sum in front isn't there earlier.
+; CHECK-LABEL: @weighted(
+; CHECK: %[[W:[0-9]+]] = fmul reassoc nsz float %s, %tt
+; CHECK-NOT: fmul
+; CHECK: mad.f32(float %x, float %[[W]], float %a)
+; CHECK: mad.f32(float %y, float %[[W]], float %b)
+; CHECK: mad.f32(float %z, float %[[W]], float %c)
+define void @weighted(float %x, float %y, float %z, float %s, float %t, float %a, float %b, float %c) {
+  %tt = fmul reassoc nsz float %t, %t
+  %x1 = fmul reassoc nsz float %x, %s
+  %y1 = fmul reassoc nsz float %y, %s
+  %z1 = fmul reassoc nsz float %z, %s
+  %x2 = call reassoc nsz float @llvm.zgpu.mad.f32(float %x1, float %tt, float %a)
+  %y2 = call reassoc nsz float @llvm.zgpu.mad.f32(float %tt, float %y1, float %b)
+  %z2 = call reassoc nsz float @llvm.zgpu.mad.f32(float %z1, float %tt, float %c)
+  call void @use(float %x2, float %y2, float %z2)
+  ret void
+}

@@ -9,8 +9,8 @@ class Module;
 
 namespace zcc {
 
-/// Accesses that move the bytes of whole words move words instead, unless the variable has a view of
-/// its bytes: drivers can make one for those that are declared with bytes.
+/// Accesses that move the bytes of whole words move words instead, unless the variable has a view
+/// of its bytes: drivers can make one for those that are declared with bytes.
 void accessWholeWords(llvm::Module &M, bool HasByteViews);
 
 } // namespace zcc

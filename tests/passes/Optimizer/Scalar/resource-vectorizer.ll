@@ -7,6 +7,7 @@ declare <3 x float> @llvm.zgpu.load.uav.v3f32.i32(i32, i32, i32, i32)
 declare <1 x i32> @llvm.zgpu.load.uav.v1i32.i32(i32, i32, i32, i32)
 declare void @llvm.zgpu.store.uav.i32.v1i32(i32, i32, i32, i32, <1 x i32>)
 declare void @llvm.zgpu.store.uav.i32.v2i32(i32, i32, i32, i32, <2 x i32>)
+declare i32 @llvm.zgpu.dot.product.acc(i32, i32, i32, i32)
 declare void @llvm.zgpu.kill(i1)
 
 ; Reads go where the first of them stands, in whichever order they come. A fifth one begins anew.
@@ -133,6 +134,22 @@ define void @in_place(i32 %i, <1 x i32> %x) {
   %bx = add <1 x i32> %b, %x
   call void @llvm.zgpu.store.uav.i32.v1i32(i32 2, i32 -1, i32 7, i32 %one, <1 x i32> %bx)
   ret void
+}
+
+; A sum of products isn't memory.
+; CHECK-LABEL: @products(
+; CHECK: call <2 x i32> @llvm.zgpu.load.uav.v2i32
+; CHECK-NOT: load.uav
+; CHECK: ret
+define i32 @products(i32 %i, i32 %x) {
+  %a = call <1 x i32> @llvm.zgpu.load.uav.v1i32.i32(i32 2, i32 -1, i32 7, i32 %i)
+  %aw = extractelement <1 x i32> %a, i32 0
+  %ax = call i32 @llvm.zgpu.dot.product.acc(i32 7, i32 %aw, i32 %x, i32 0)
+  %one = add i32 %i, 1
+  %b = call <1 x i32> @llvm.zgpu.load.uav.v1i32.i32(i32 2, i32 -1, i32 7, i32 %one)
+  %bw = extractelement <1 x i32> %b, i32 0
+  %bx = call i32 @llvm.zgpu.dot.product.acc(i32 7, i32 %bw, i32 %x, i32 %ax)
+  ret i32 %bx
 }
 
 ; Buffer 5 overlaps no other one; 6 may be 7.

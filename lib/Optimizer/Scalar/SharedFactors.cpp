@@ -234,9 +234,8 @@ static SmallVector<unsigned, 4> getShared(const Product &A, const Product &B) {
 /// Then Reader has all factors of I.
 static bool isPartOfProduct(const Instruction &I, const Instruction &Reader) {
   return I.getOpcode() == Instruction::FMul &&
-         (isPartOf(&I, Reader) ||
-          (isMultiplyAdd(Reader) && mayRegroup(Reader) && Reader.getOperand(2) != &I &&
-           isFactorOf(&I, Reader)));
+         (isPartOf(&I, Reader) || (isMultiplyAdd(Reader) && mayRegroup(Reader) &&
+                                   Reader.getOperand(2) != &I && isFactorOf(&I, Reader)));
 }
 
 static std::vector<Product> findProducts(BasicBlock &Block) {

@@ -676,21 +676,23 @@ void StageMemory::writeTessFactors(unsigned Domain, IRBuilder<> &Builder) {
   static constexpr Numbers OfDomain[] = {{0, 0}, {2, 0}, {3, 1}, {4, 2}};
   if (Domain >= std::size(OfDomain))
     return;
-  uint32_t To = WordBytes;
-  auto Copy = [&](unsigned I) {
-    Value *Level = Levels->areInRegisters()
-                       ? Levels->get(I, Builder)
-                       : read(Builder.getFloatTy(),
-                              Builder.CreateAdd(getTessLevels(), Builder.getInt32(I * WordBytes)),
-                              Memory::Patch, Builder);
-    write(Level, Builder.CreateAdd(getTessFactorRecord(), Builder.getInt32(To)),
-          Memory::TessFactors, Builder);
-    To += WordBytes;
+  // Each read waits for memory, so all come before the first write.
+  SmallVector<Value *, TessLevels::Count> Copied;
+  auto Read = [&](unsigned I) {
+    Copied.push_back(Levels->areInRegisters()
+                         ? Levels->get(I, Builder)
+                         : read(Builder.getFloatTy(),
+                                Builder.CreateAdd(getTessLevels(), Builder.getInt32(I * WordBytes)),
+                                Memory::Patch, Builder));
   };
   for (unsigned I = 0; I != OfDomain[Domain].Outer; ++I)
-    Copy(I);
+    Read(I);
   for (unsigned I = 0; I != OfDomain[Domain].Inner; ++I)
-    Copy(TessLevels::FirstInner + I);
+    Read(TessLevels::FirstInner + I);
+  uint32_t To = 0;
+  for (Value *Level : Copied)
+    write(Level, Builder.CreateAdd(getTessFactorRecord(), Builder.getInt32(To += WordBytes)),
+          Memory::TessFactors, Builder);
 }
 
 void StageMemory::writePrimitiveId(IRBuilder<> &Builder) {

@@ -82,7 +82,15 @@ last:
   ; MEMORY: store float 3.000000e+00, float addrspace(1)*
   ; MEMORY: patch_end:
   ; MEMORY-NEXT: call void @llvm.zgpu.nop.with.sync(i16 1, i16 2)
-  ; MEMORY-COUNT-4: load float, float addrspace(1)*
+  ; Four reads wait together, not each for itself.
+  ; MEMORY: load float, float addrspace(1)*
+  ; MEMORY-NOT: store float
+  ; MEMORY: load float, float addrspace(1)*
+  ; MEMORY-NOT: store float
+  ; MEMORY: load float, float addrspace(1)*
+  ; MEMORY-NOT: store float
+  ; MEMORY: load float, float addrspace(1)*
+  ; MEMORY-COUNT-4: store float
   ret void
 }
 

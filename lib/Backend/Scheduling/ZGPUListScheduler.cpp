@@ -1,5 +1,6 @@
 //===- ZGPUListScheduler.cpp - Orders the instructions of a function ------===//
 
+#include "Backend/Machine/PreEmitSteps.h"
 #include "Backend/Scheduling/ExpectedWaves.h"
 #include "Backend/Scheduling/OnRequest/SelectorScheduleDAG.h"
 #include "Backend/Scheduling/Passes.h"
@@ -56,6 +57,9 @@ public:
     if (TM.getCompileOptions().DisableOptForLargeShader)
       return false;
 
+    // Where the parts of a vector have readers of their own, they would be read one by one.
+    if (IsPostRA && !TM.getCompileOptions().DisableRepeatMerging)
+      joinAccesses(MF);
     MF.RenumberBlocks();
     const unsigned GivenSize = TM.getCompileOptions().SampleGroupSize
                                    ? TM.getCompileOptions().SampleGroupSize

@@ -273,11 +273,47 @@ bool SPVCodegen::generateBinaryOp(SPVWords operands, uint32_t opcode) {
   return setValue(R.id, Result);
 }
 
+/// May the vector of this product go through one matrix after the other? That would round in
+/// another way.
+bool SPVCodegen::isForVector(uint32_t productId) const {
+  const DecorationInfo *Decoration = findDecoration(productId);
+  return mScan.productsForVectors.count(productId) && mFPFastMathDefaultTypes.empty() &&
+         !isDecorated(productId, DecoNoContraction) &&
+         (!Decoration || Decoration->FPFastMathMode == DecorationInfo::None) &&
+         !mCGHelper.getStageOptions().EnablePreamble; // there all vertices share the product
+}
+
+bool SPVCodegen::emitVectorThroughMatrices(const SPVResult &R, uint32_t vectorId, uint32_t matrixId,
+                                           bool isColumn) {
+  Operand *Vector = fitTo(R, getIdOperand(vectorId));
+  SmallVector<uint32_t, 4> Matrices(1, matrixId); // the next one is the last
+  while (!Matrices.empty()) {
+    const uint32_t Id = Matrices.pop_back_val();
+    if (isForVector(Id)) {
+      auto [Left, Right] = mScan.productsForVectors.lookup(Id);
+      if (!isColumn)
+        std::swap(Left, Right);
+      Matrices.append({Left, Right});
+      continue;
+    }
+    Operand *Matrix = fitTo(R, getIdOperand(Id));
+    Vector = isColumn ? generateMatrixTimesVector(mCGHelper, Matrix, Vector)
+                      : generateVectorTimesMatrix(mCGHelper, Vector, Matrix);
+  }
+  return setValue(R.id, Vector);
+}
+
 bool SPVCodegen::emitBinaryOperation(SPVWords operands, uint32_t opcode) {
   const SPVResult R = readResultHeader(operands);
   const uint32_t AId = operands[0], BId = operands[1];
-  Operand *A = getIdOperand(AId), *B = getIdOperand(BId);
   applyFloatControls(R.id, {R.typeId, getTypeIdOf(AId), getTypeIdOf(BId)});
+  if (opcode == OpMatrixTimesVector)
+    return emitVectorThroughMatrices(R, BId, AId, /*isColumn=*/true);
+  if (opcode == OpVectorTimesMatrix)
+    return emitVectorThroughMatrices(R, AId, BId, /*isColumn=*/false);
+  if (opcode == OpMatrixTimesMatrix && isForVector(R.id))
+    return true;
+  Operand *A = getIdOperand(AId), *B = getIdOperand(BId);
 
   if (opcode == OpVectorExtractDynamic) {
     B = convertOperandWidth(mCGHelper, B, E_WIDTH_SINGLE);
@@ -314,10 +350,6 @@ bool SPVCodegen::emitBinaryOperation(SPVWords operands, uint32_t opcode) {
     return setValue(R.id, generateFloatMod(mCGHelper, A, B, opcode == OpFRem));
   case OpMatrixTimesScalar:
     return setValue(R.id, generateMatrixTimesScalar(mCGHelper, A, B));
-  case OpVectorTimesMatrix:
-    return setValue(R.id, generateVectorTimesMatrix(mCGHelper, A, B));
-  case OpMatrixTimesVector:
-    return setValue(R.id, generateMatrixTimesVector(mCGHelper, A, B));
   case OpMatrixTimesMatrix:
     return setValue(R.id, generateMatrixTimesMatrix(mCGHelper, A, B));
   case OpOuterProduct:

@@ -41,6 +41,9 @@ struct SPVModuleScan {
   bool stopSpecArray = false;
   bool stopSubpassLoad = false;
 
+  /// Products of two matrices that only one vector meets, with their factors.
+  llvm::DenseMap<uint32_t, std::pair<uint32_t, uint32_t>> productsForVectors;
+
   /// Results of specialization constants, but not of composite ones.
   llvm::DenseSet<uint32_t> mSpecConstantIds;
   llvm::DenseMap<uint32_t, llvm::SparseBitVector<>> mCallGraph;

@@ -19,7 +19,8 @@ namespace {
 
 class Decomposer {
 public:
-  explicit Decomposer(const DataLayout &DL) : DL(DL) {}
+  Decomposer(const DataLayout &DL, Optional<unsigned> Log2Counted)
+      : DL(DL), Log2Counted(Log2Counted) {}
 
   AddressTerms run(Value *Address) {
     add(Address, 1);
@@ -51,6 +52,11 @@ private:
     Result.Terms.push_back({V, Scale});
   }
 
+  bool isKnownSum(const Value *V, uint64_t Scale, const Value *A, const Value *B) const {
+    return Log2Counted && countTrailingZeros(Scale) >= *Log2Counted && V->hasNUsesOrMore(2) &&
+           !isa<Constant>(A) && !isa<Constant>(B);
+  }
+
   /// Replaces Scale * V by its parts. Returns false when V has none. Wider and narrower numbers
   /// wrap elsewhere, so they stay whole.
   bool split(Value *V, uint64_t Scale) {
@@ -70,6 +76,8 @@ private:
       return true;
     }
     if (match(V, m_Add(m_Value(A), m_Value(B)))) {
+      if (isKnownSum(V, Scale, A, B))
+        return false;
       add(A, Scale);
       add(B, Scale);
       return true;
@@ -88,7 +96,7 @@ private:
       return true;
     }
     // (group * 8 + local) * 4 comes as `group << 5 | local << 2`.
-    if (match(V, m_Or(m_Value(A), m_Value(B))) &&
+    if (match(V, m_Or(m_Value(A), m_Value(B))) && !isKnownSum(V, Scale, A, B) &&
         KnownBits::haveNoCommonBitsSet(gpuKnownBits(A, DL), gpuKnownBits(B, DL))) {
       add(A, Scale);
       add(B, Scale);
@@ -122,14 +130,16 @@ private:
   }
 
   const DataLayout &DL;
+  const Optional<unsigned> Log2Counted;
   AddressTerms Result;
   SmallVector<std::pair<Value *, uint64_t>, 16> Pending;
 };
 
 } // namespace
 
-AddressTerms decomposeAddressTerms(Value *Address, const DataLayout &DL) {
-  return Decomposer(DL).run(Address);
+AddressTerms decomposeAddressTerms(Value *Address, const DataLayout &DL,
+                                   Optional<unsigned> Log2Counted) {
+  return Decomposer(DL, Log2Counted).run(Address);
 }
 
 } // namespace zgpu

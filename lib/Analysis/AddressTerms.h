@@ -8,6 +8,7 @@
 #ifndef ZGPU_ANALYSIS_ADDRESSTERMS_H
 #define ZGPU_ANALYSIS_ADDRESSTERMS_H
 
+#include "llvm/ADT/Optional.h"
 #include "llvm/ADT/SmallVector.h"
 #include "llvm/IR/Value.h"
 
@@ -28,8 +29,11 @@ struct AddressTerms {
   bool moveBy(uint64_t Divisor) const;
 };
 
-/// Address is an integer or a pointer.
-AddressTerms decomposeAddressTerms(llvm::Value *Address, const llvm::DataLayout &DL);
+/// Address is an integer or a pointer. Who only computes it again names the unit in which he
+/// counts, as a power of two: a sum of units that others read, too, stays whole then, since it is
+/// there already.
+AddressTerms decomposeAddressTerms(llvm::Value *Address, const llvm::DataLayout &DL,
+                                   llvm::Optional<unsigned> Log2Counted = llvm::None);
 
 } // namespace zgpu
 

@@ -119,7 +119,8 @@ Value *StorageBuffers::getElement(IRBuilder<> &Builder, const Instruction *Acces
   unsigned Bits = T->getScalarSizeInBits();
   unsigned Log2Unit = Elements == Form::Pairs ? 3 : Bits == 8 ? 0 : Bits == 16 ? 1 : 2;
   return zgpu::emitAddressInUnits(
-      Builder, zgpu::decomposeAddressTerms(getAccessedPointer(Access), State.DL), Log2Unit);
+      Builder, zgpu::decomposeAddressTerms(getAccessedPointer(Access), State.DL, Log2Unit),
+      Log2Unit);
 }
 
 void StorageBuffers::recordUsage(CallInst *Call, const View &V, const Instruction *Access,

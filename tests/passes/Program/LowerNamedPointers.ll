@@ -107,6 +107,23 @@ define void @buffers.access(i32 %block, i32 %i, <2 x half> %halves) {
   ret void
 }
 
+; A sum that others need, too, isn't computed again.
+; CHECK-LABEL: define void @buffers.places
+define void @buffers.places(i32 %group, i32 %local, i32 %row) {
+  ; CHECK-NEXT: %place = add i32 %group, %local
+  ; CHECK-NEXT: [[ROW:%.*]] = mul i32 %row, 10
+  ; CHECK-NEXT: [[SUM:%.*]] = add i32 %place, [[ROW]]
+  ; CHECK-NEXT: add i32 [[SUM]], 3
+  %place = add i32 %group, %local
+  %start = mul i32 %row, 10
+  %sum = add i32 %start, %place
+  %next = add i32 %sum, 3
+  %offset = shl i32 %next, 2
+  %at = inttoptr i32 %offset to i32 addrspace(8388609)*
+  store i32 %place, i32 addrspace(8388609)* %at, align 4
+  ret void
+}
+
 ; A buffer without bytes has no view for them.
 ; CHECK-LABEL: define void @buffers.bytes
 define void @buffers.bytes(i32 %i) {

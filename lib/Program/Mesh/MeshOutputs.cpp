@@ -562,14 +562,13 @@ void MeshOutputs::storePayloadCounters(IRBuilder<> &Builder, ArrayRef<Value *> A
       Arguments[4],
       Arguments[5],
       Arguments[6]};
-  Value *Start = addScaled(Builder, Builder.getInt32(0), Arguments[3], RecordBytes);
+  Type *Word = Builder.getInt32Ty();
+  Value *Record =
+      Stage.getPointer(Builder, MeshConstant::ASPayloadCounterBufBase,
+                       addScaled(Builder, Builder.getInt32(0), Arguments[3], RecordBytes), Word);
   for (unsigned I = 0; I != std::size(Words); ++I)
-    Builder.CreateAlignedStore(
-        Words[I],
-        Stage.getPointer(Builder, MeshConstant::ASPayloadCounterBufBase,
-                         addScaled(Builder, Start, Builder.getInt32(I), WordBytes),
-                         Builder.getInt32Ty()),
-        Align(WordBytes));
+    Builder.CreateAlignedStore(Words[I], Builder.CreateConstInBoundsGEP1_32(Word, Record, I),
+                               Align(WordBytes));
 }
 
 } // namespace zcc

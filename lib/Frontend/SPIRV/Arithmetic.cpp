@@ -273,27 +273,15 @@ bool SPVCodegen::generateBinaryOp(SPVWords operands, uint32_t opcode) {
   return setValue(R.id, Result);
 }
 
-/// May the vector of this product go through one matrix after the other? That would round in
-/// another way.
-bool SPVCodegen::isForVector(uint32_t productId) const {
-  const DecorationInfo *Decoration = findDecoration(productId);
-  return mScan.productsForVectors.count(productId) && mFPFastMathDefaultTypes.empty() &&
-         !isDecorated(productId, DecoNoContraction) &&
-         (!Decoration || Decoration->FPFastMathMode == DecorationInfo::None) &&
-         !mCGHelper.getStageOptions().EnablePreamble; // there all vertices share the product
-}
-
 bool SPVCodegen::emitVectorThroughMatrices(const SPVResult &R, uint32_t vectorId, uint32_t matrixId,
                                            bool isColumn) {
   Operand *Vector = fitTo(R, getIdOperand(vectorId));
   SmallVector<uint32_t, 4> Matrices(1, matrixId); // the next one is the last
   while (!Matrices.empty()) {
     const uint32_t Id = Matrices.pop_back_val();
-    if (isForVector(Id)) {
-      auto [Left, Right] = mScan.productsForVectors.lookup(Id);
-      if (!isColumn)
-        std::swap(Left, Right);
-      Matrices.append({Left, Right});
+    if (auto *Factors = mScan.matrixProducts.findFactors(Id)) {
+      Matrices.push_back(isColumn ? Factors->Left : Factors->Right);
+      Matrices.push_back(isColumn ? Factors->Right : Factors->Left);
       continue;
     }
     Operand *Matrix = fitTo(R, getIdOperand(Id));
@@ -311,8 +299,9 @@ bool SPVCodegen::emitBinaryOperation(SPVWords operands, uint32_t opcode) {
     return emitVectorThroughMatrices(R, BId, AId, /*isColumn=*/true);
   if (opcode == OpVectorTimesMatrix)
     return emitVectorThroughMatrices(R, AId, BId, /*isColumn=*/false);
-  if (opcode == OpMatrixTimesMatrix && isForVector(R.id))
-    return true;
+  if (opcode == OpMatrixTimesMatrix)
+    if (auto *Factors = mScan.matrixProducts.findFactors(R.id); Factors && !Factors->IsNeeded)
+      return true;
   Operand *A = getIdOperand(AId), *B = getIdOperand(BId);
 
   if (opcode == OpVectorExtractDynamic) {

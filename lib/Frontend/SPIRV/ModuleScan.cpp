@@ -1,6 +1,5 @@
 #include "Frontend/SPIRV/ModuleScan.h"
 #include "Frontend/SPIRV/DecorationInfo.h"
-#include "llvm/ADT/MapVector.h"
 #include "llvm/ADT/StringRef.h"
 
 using namespace llvm;
@@ -27,8 +26,6 @@ private:
   void require(uint32_t Constant) {
     Scan.stopSpecArray |= Visitor.mDeferralCheck && Scan.mSpecConstantIds.count(Constant);
   }
-  void noteMatrices(uint32_t Opcode, SPVWords Operands);
-  void findProductsForVectors();
   /// A result of a buffer pointer type is a buffer pointer.
   void propagate(SPVWords Operands);
 
@@ -48,15 +45,8 @@ private:
   DenseSet<uint32_t> SharedPointerTypes;
   DenseSet<uint32_t> WorkgroupSizes; ///< the vector with all sides, or a constant for each
   DenseSet<uint32_t> ComputedConstants;
-
-  struct MatrixProduct {
-    uint32_t Left, Right;
-    unsigned Readers = 0;
-    bool MeetsVector = false;
-    uint32_t Next = 0; ///< the product of which it is a factor
-  };
-  MapVector<uint32_t, MatrixProduct> MatrixProducts;
-  SmallVector<uint32_t, 4> LoopEnds; ///< of the loops around the instruction at hand
+  /// Some results must be computed as the module says.
+  bool IsExact = false;
 };
 
 void Scanner::run() {
@@ -78,43 +68,9 @@ void Scanner::run() {
     }
     Index += WordCount;
   }
-  findProductsForVectors();
-}
-
-/// `projection * view * model * position` multiplies whole matrices for one vector, which takes
-/// three times as much as to multiply the vector by each. Loops find their products ready.
-void Scanner::noteMatrices(uint32_t Opcode, SPVWords Operands) {
-  if (Opcode == OpLoopMerge)
-    LoopEnds.push_back(Operands[0]);
-  else if (Opcode == OpLabel)
-    LoopEnds.erase(find(LoopEnds, Operands[0]), LoopEnds.end());
-  if (Opcode != OpMatrixTimesMatrix && MatrixProducts.empty())
-    return;
-  auto Find = [&](uint32_t Id) { // or a literal
-    auto Found = Id < Visitor.mIdBound ? MatrixProducts.find(Id) : MatrixProducts.end();
-    return Found == MatrixProducts.end() ? nullptr : &Found->second;
-  };
-  for (uint32_t Id : Operands)
-    if (MatrixProduct *Product = Find(Id))
-      ++Product->Readers;
-  if (!LoopEnds.empty())
-    return;
-  if (Opcode == OpMatrixTimesMatrix && Operands[1] < Visitor.mIdBound) {
-    for (uint32_t Factor : {Operands[2], Operands[3]})
-      if (MatrixProduct *Product = Find(Factor))
-        Product->Next = Operands[1];
-    MatrixProducts.insert({Operands[1], {Operands[2], Operands[3]}});
-  } else if (Opcode == OpMatrixTimesVector || Opcode == OpVectorTimesMatrix) {
-    if (MatrixProduct *Product = Find(Operands[Opcode == OpMatrixTimesVector ? 2 : 3]))
-      Product->MeetsVector = true;
-  }
-}
-
-void Scanner::findProductsForVectors() {
-  for (const auto &[Id, Product] : reverse(MatrixProducts))
-    if (Product.Readers == 1 &&
-        (Product.MeetsVector || Scan.productsForVectors.count(Product.Next)))
-      Scan.productsForVectors[Id] = {Product.Left, Product.Right};
+  Scan.matrixProducts.finish();
+  if (IsExact)
+    Scan.matrixProducts.clear();
 }
 
 static bool choosesPointer(uint32_t Opcode) {
@@ -123,7 +79,8 @@ static bool choosesPointer(uint32_t Opcode) {
 }
 
 void Scanner::visit(const SPVOpcodeInfo &Info, SPVWords Operands, uint32_t WordIndex) {
-  noteMatrices(Info.opcode, Operands);
+  if (CurrentFunction != NoId)
+    Scan.matrixProducts.note(Info.opcode, Operands, Visitor.mIdBound);
   if (choosesPointer(Info.opcode))
     Scan.choosesSharedPointers |= SharedPointerTypes.count(Operands[0]) != 0;
   switch (Info.category) {
@@ -135,6 +92,8 @@ void Scanner::visit(const SPVOpcodeInfo &Info, SPVWords Operands, uint32_t WordI
       WorkgroupSizes.insert(Operands.begin() + 2, Operands.end());
     return;
   case SPVOpcodeCategory::Annotation:
+    IsExact |= Info.opcode == OpDecorate &&
+               (Operands[1] == DecorationNoContraction || Operands[1] == DecorationFPFastMathMode);
     if (Info.opcode == OpDecorate && Operands.size() > 2 && Operands[1] == DecorationBuiltIn &&
         Operands[2] == BuiltInWorkgroupSize)
       WorkgroupSizes.insert(Operands[0]);

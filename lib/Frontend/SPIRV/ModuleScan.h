@@ -10,6 +10,7 @@
 #ifndef ZCC_FRONTEND_SPIRV_MODULESCAN_H
 #define ZCC_FRONTEND_SPIRV_MODULESCAN_H
 
+#include "Frontend/SPIRV/MatrixProducts.h"
 #include "Frontend/SPIRV/SPVVisitor.h"
 #include "llvm/ADT/DenseSet.h"
 #include "llvm/ADT/SmallVector.h"
@@ -41,8 +42,7 @@ struct SPVModuleScan {
   bool stopSpecArray = false;
   bool stopSubpassLoad = false;
 
-  /// Products of two matrices that only one vector meets, with their factors.
-  llvm::DenseMap<uint32_t, std::pair<uint32_t, uint32_t>> productsForVectors;
+  SPVMatrixProducts matrixProducts;
 
   /// Results of specialization constants, but not of composite ones.
   llvm::DenseSet<uint32_t> mSpecConstantIds;

@@ -465,7 +465,6 @@ private:
   void checkShapes(SPVWords operands, uint32_t opcode) const;
   bool generateBinaryOp(SPVWords operands, uint32_t opcode);
   bool emitBinaryOperation(SPVWords operands, uint32_t opcode);
-  bool isForVector(uint32_t productId) const;
   bool emitVectorThroughMatrices(const SPVResult &R, uint32_t vectorId, uint32_t matrixId,
                                  bool isColumn);
   bool emitUnaryOperation(SPVWords operands, uint32_t opcode);

@@ -12,10 +12,11 @@
 #ifndef ZGPU_FOUNDATION_INSTRUCTIONBUDGET_H
 #define ZGPU_FOUNDATION_INSTRUCTIONBUDGET_H
 
+#include "Foundation/IRExtensions.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/Recovery.h"
 #include "llvm/ADT/Twine.h"
-#include "llvm/IR/Instructions.h"
+#include "llvm/IR/IntrinsicInst.h"
 
 namespace zgpu {
 
@@ -39,6 +40,26 @@ constexpr uint64_t CostOfElementAccess = 16;
 constexpr uint64_t MostGeneratedInstructions = 300'000, InstructionsOfBlock = 6;
 inline uint64_t getGeneratedSize(const llvm::Function &F) {
   return countInstructions(F) + InstructionsOfBlock * F.size();
+}
+/// What the code generator makes of accesses to memory, on top of one instruction for each. A copy
+/// or a fill becomes accesses to sixteen bytes each, with their addresses; a long one becomes a
+/// loop, which costs as much as sixteen of them. A vector on the stack is read and written by
+/// components, which share an address: two of them cost as much as another instruction.
+inline uint64_t getExpandedSize(const llvm::Instruction &I) {
+  constexpr uint64_t AccessBytes = 16, MostAccesses = 16;
+  if (auto *Copy = llvm::dyn_cast<llvm::MemIntrinsic>(&I)) {
+    auto *Bytes = llvm::dyn_cast<llvm::ConstantInt>(Copy->getLength());
+    const uint64_t Accesses =
+        Bytes ? std::min(Bytes->getZExtValue() / AccessBytes, MostAccesses) : MostAccesses;
+    return Accesses * (llvm::isa<llvm::MemTransferInst>(Copy) ? 4 : 2);
+  }
+  const llvm::Value *Pointer = llvm::getLoadStorePointerOperand(&I);
+  if (!Pointer || Pointer->getType()->getPointerAddressSpace() != AddressSpace::Private)
+    return 0;
+  auto *Store = llvm::dyn_cast<llvm::StoreInst>(&I);
+  auto *Vector = llvm::dyn_cast<llvm::FixedVectorType>(Store ? Store->getValueOperand()->getType()
+                                                             : I.getType());
+  return Vector ? Vector->getNumElements() / 2 : 0;
 }
 
 /// What is written out, or followed, part by part: a length of some digits is work for seconds.

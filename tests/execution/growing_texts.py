@@ -211,6 +211,9 @@ SHADERS = {
     'long arrays passed often': lambda n: fragment(
         f'float a[{max(n // 2, 3)}]; a[n] = v.x; {"a = q(a); " * (n // 2)} o = vec4(a[n], a[1], a[2], 1.0);',
         f'float[{max(n // 2, 3)}] q(float x[{max(n // 2, 3)}]) {{ x[n] += v.x; return x; }}'),
+    'arrays of vectors copied in turn': lambda n: fragment(
+        f'Q a, b; a.q[n] = v; b.q[n + 1] = v; {"a = b; b.q[n] += v; b = a; a.q[n] *= v; " * (n // 2)} o = a.q[n];',
+        'struct Q { vec4 q[60]; };'),
     'uniform array by value': lambda n: fragment(f'o = vec4(q(z));', f'uniform float z[{min(n, 512)}]; float q(float x[{min(n, 512)}]) {{ x[n] += v.y; return x[n + 1]; }}'),
     'array of matrices': lambda n: fragment(f'mat4 a[{n}], q[{n}]; a[n] = m; q = a; o = q[n] * v; if (q == a) o = v;'),
     'global array': lambda n: fragment(f'a[n] = v.x; o = vec4(a[n + 1]);', f'float a[{n}];'),

@@ -117,12 +117,16 @@ struct FunctionCost {
 };
 } // namespace
 
+/// A number that is read only to be written somewhere else.
+static bool isCopied(const Instruction &I) {
+  return isa<LoadInst>(I) && I.hasOneUse() && isa<StoreInst>(I.user_back());
+}
+
 static FunctionCost getCost(const Function &F) {
   FunctionCost Sum;
   for (const Instruction &I : instructions(F)) {
     Sum.Instructions += zgpu::getCost(I);
-    if (isa<InsertValueInst, ExtractValueInst>(I) ||
-        (isa<LoadInst>(I) && I.hasOneUse() && isa<StoreInst>(I.user_back())))
+    if (isa<InsertValueInst, ExtractValueInst>(I) || isCopied(I))
       Sum.Memory += CostOfCopiedNumber;
     if (isa_and_nonnull<GetElementPtrInst>(getLoadStorePointerOperand(&I)))
       Sum.Memory += CostOfElementAccess;
@@ -241,14 +245,17 @@ static bool hasTooManyInvariants(const LoopInfo &Loops) {
   return Visits > MostVisits;
 }
 
-/// For each copy LLVM looks for those in front of it that could have come straight from its source.
+/// For each copy LLVM looks for those in front of it that could have come straight from its source,
+/// and for each number that is copied alone it walks back over a hundred writes.
 static bool hasManyCopies(const Module &M) {
-  constexpr size_t ManyCopies = 1000;
-  size_t Copies = 0;
-  for (const Function &F : M)
+  constexpr size_t ManyCopies = 1000, ManyNumbers = 10'000;
+  size_t Copies = 0, Numbers = 0;
+  for (const Function &F : M) {
     if (F.getIntrinsicID() == llvm::Intrinsic::memcpy)
       Copies += F.getNumUses();
-  return Copies > ManyCopies;
+    Numbers += count_if(instructions(F), isCopied);
+  }
+  return Copies > ManyCopies || Numbers > ManyNumbers;
 }
 
 static void limitLoopPasses(PassPipelineBuilder &Builder, Module &M) {
@@ -374,8 +381,11 @@ static void adaptToSize(PassPipelineBuilder &Builder, const Compiler &Shader, Mo
 
 static void checkRest(const Module &M) {
   uint64_t Size = 0;
-  for (const Function &F : M)
+  for (const Function &F : M) {
     Size += getGeneratedSize(F);
+    for (const Instruction &I : instructions(F))
+      Size += getExpandedSize(I);
+  }
   if (Size > MostGeneratedInstructions)
     refuseLargeShader("the optimiser has left more instructions and branches than the limit of " +
                       Twine(MostGeneratedInstructions));
@@ -427,7 +437,7 @@ uint32_t Compiler::optimize() {
       getShaderType() == Stage::Fragment && mCompileData.ConvertFullpToHalfp;
   Builder.BranchOnSwitches = mCompileData.EnableUnIfConversion;
   Builder.FinalMemCpyOpt = Met & ShaderFlag::HasCall && Met & ShaderFlag::HasLargeArgument;
-  if (hasManyCopies(M))
+  if ((Builder.EarlyMemCpyOpt || Builder.FinalMemCpyOpt) && hasManyCopies(M))
     Builder.EarlyMemCpyOpt = Builder.FinalMemCpyOpt = false;
   ContextSlotScope WorkaroundsScope(M.getContext(), ContextSlot::Workarounds, &Workarounds);
   PassPlan Main;

@@ -83,7 +83,8 @@ void generateEmitVertex(CodeGenHelper &Builder, unsigned Stream) {
   }
   Term Count(Builder, Builder.createLoad(GS.emit_counter)),
       Wanted(Builder, Builder.createLoad(GS.gs_fiber_id));
-  Term IsWanted = Count.compare(CmpInst::ICMP_EQ, Wanted);
+  // Unrolled loops know the count: as the second operand it makes a switch of these comparisons.
+  Term IsWanted = Wanted.compare(CmpInst::ICMP_EQ, Count);
   StoreInst *Control = Builder.createStore(buildEmitControlWord(Builder, Stream), GS.oMisc);
   if (IsBounded)
     GS.Emissions.push_back(Control);

@@ -9,7 +9,8 @@
 //
 // Acts when all of these hold:
 //   1. nothing but arithmetic stands between the switch and the block where all ways have met. A
-//      row of ifs becomes a switch whose ways meet one after the other;
+//      row of ifs becomes a switch whose ways meet one after the other. What is no case may go
+//      elsewhere, when the cases are a range. Geometry shaders that emit in loops have such ones;
 //   2. constants stand in a table when there are some, and their cases lie close together. What is
 //      left takes a select for each case;
 //   3. a wave whose fibers agree doesn't lose much by that: it would take only the branches that
@@ -82,7 +83,9 @@ public:
   void replace();
 
 private:
-  BasicBlock *findMeetingPoint() const;
+  BasicBlock *findMeetingPoint();
+  bool isRange() const;
+  bool isElsewhere(const BasicBlock &Way) const;
   SmallSetVector<BasicBlock *, 8> getWays() const;
   Value *getValue(PHINode &Phi, BasicBlock *Way) const;
   void collectChoices();
@@ -93,6 +96,7 @@ private:
   void selectCases(IRBuilder<> &Builder, size_t Begin, size_t End);
 
   SwitchInst &Switch;
+  BasicBlock *Default; ///< what is no case; null when it can't be, or leads elsewhere
   BasicBlock *Meeting; ///< of all ways; null when there is more to do than to choose values
   SmallVector<ConstantInt *, 8> Cases; ///< from the smallest to the largest
   uint64_t Places = 0;                 ///< from the smallest case to the largest
@@ -126,8 +130,19 @@ static SmallVector<BasicBlock *, 8> followWay(BasicBlock *Way, const BasicBlock 
   return Path;
 }
 
+/// A single comparison tells the cases from all other values.
+bool ValueSwitch::isRange() const {
+  return Cases.size() > 1 &&
+         Cases.back()->getValue() - Cases.front()->getValue() == Cases.size() - 1;
+}
+
+/// Is Way only for what is no case, and doesn't lead to where the others meet?
+bool ValueSwitch::isElsewhere(const BasicBlock &Way) const {
+  return !Default && &Way == Switch.getDefaultDest() && !isUnreachable(Way);
+}
+
 /// The first block to which all ways of the switch lead, or null when there is more to do on them.
-BasicBlock *ValueSwitch::findMeetingPoint() const {
+BasicBlock *ValueSwitch::findMeetingPoint() {
   BasicBlock *Head = Switch.getParent();
   if (Switch.getNumCases() == 0 || Switch.getNumCases() > MaxCases ||
       isa<Constant>(Switch.getCondition()) || Switch.getMetadata(ModuleName::PreserveCfg))
@@ -140,8 +155,13 @@ BasicBlock *ValueSwitch::findMeetingPoint() const {
   };
   for (auto Case : Switch.cases())
     LeaveWhatIsOn(Case.getCaseSuccessor());
-  if (!isUnreachable(*Switch.getDefaultDest()))
-    LeaveWhatIsOn(Switch.getDefaultDest());
+  const SmallVector<BasicBlock *, 8> OfCases(Common);
+  if (Default)
+    LeaveWhatIsOn(Default);
+  if (Common.empty() && isRange()) {
+    Common = OfCases;
+    Default = nullptr;
+  }
   return Common.empty() || Common[0] == Head ? nullptr : Common[0];
 }
 
@@ -149,7 +169,7 @@ BasicBlock *ValueSwitch::findMeetingPoint() const {
 SmallSetVector<BasicBlock *, 8> ValueSwitch::getWays() const {
   SmallSetVector<BasicBlock *, 8> Ways;
   for (BasicBlock *Way : successors(Switch.getParent()))
-    if (Way != Meeting && Way->getUniquePredecessor() && !isUnreachable(*Way))
+    if (Way != Meeting && Way->getUniquePredecessor() && !isUnreachable(*Way) && !isElsewhere(*Way))
       Ways.insert(Way);
   return Ways;
 }
@@ -167,20 +187,22 @@ Value *ValueSwitch::getValue(PHINode &Phi, BasicBlock *Way) const {
 }
 
 void ValueSwitch::collectChoices() {
-  BasicBlock *Default = Switch.getDefaultDest();
   for (PHINode &Phi : Meeting->phis()) {
-    Choice C{&Phi, isUnreachable(*Default) ? nullptr : getValue(Phi, Default), {}};
+    Choice C{&Phi, Default ? getValue(Phi, Default) : nullptr, {}};
     for (ConstantInt *Case : Cases)
       C.ByCase.push_back(getValue(Phi, Switch.findCaseValue(Case)->getCaseSuccessor()));
     Choices.push_back(std::move(C));
   }
 }
 
-ValueSwitch::ValueSwitch(SwitchInst &Switch) : Switch(Switch), Meeting(findMeetingPoint()) {
+ValueSwitch::ValueSwitch(SwitchInst &Switch)
+    : Switch(Switch),
+      Default(isUnreachable(*Switch.getDefaultDest()) ? nullptr : Switch.getDefaultDest()) {
   for (auto Case : Switch.cases())
     Cases.push_back(Case.getCaseValue());
   sort(Cases,
        [](const ConstantInt *L, const ConstantInt *R) { return L->getValue().slt(R->getValue()); });
+  Meeting = findMeetingPoint();
 }
 
 bool ValueSwitch::fitsTable(const Choice &C) const {
@@ -295,11 +317,20 @@ void ValueSwitch::replace() {
     selectCases(Builder, 0, Cases.size());
   }
 
+  BasicBlock *Rest = Switch.getDefaultDest();
+  const bool IsApart = isElsewhere(*Rest);
   for (BasicBlock *Way : successors(Head))
-    Way->removePredecessor(Head, /*KeepOneInputPHIs=*/true);
+    if (!IsApart || Way != Rest)
+      Way->removePredecessor(Head, /*KeepOneInputPHIs=*/true);
   for (const Choice &C : Choices)
     C.Phi->addIncoming(C.Result, Head);
-  Builder.CreateBr(Meeting);
+  if (IsApart)
+    Builder.CreateCondBr(
+        Builder.CreateICmpULT(Builder.CreateSub(Switch.getCondition(), Cases.front()),
+                              ConstantInt::get(Switch.getCondition()->getType(), Cases.size())),
+        Meeting, Rest);
+  else
+    Builder.CreateBr(Meeting);
   Switch.eraseFromParent();
 }
 

@@ -12,10 +12,14 @@
 //   2. everything else in the block may also run for other fragments, and costs less than a branch;
 //   3. nobody has asked for the branch to stay.
 //
+// An invocation of a geometry shader that emits no vertex is killed where it ends. It has no
+// neighbours either, so nothing is computed for its outputs.
+//
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
+#include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Pipeline/Passes.h"
 #include "llvm/Analysis/ValueTracking.h"
@@ -84,6 +88,43 @@ static void foldIntoBranch(CallInst &Kill, BranchInst &Branch) {
   MergeBlockIntoPredecessor(Next); // so that the kill can go on upwards
 }
 
+/// Is the invocation that comes from Way killed, as far as anybody knows?
+static bool isKilled(const CallInst &Kill, const BasicBlock &Way) {
+  const Value *Condition = Kill.getArgOperand(0);
+  ICmpInst::Predicate Predicate = ICmpInst::ICMP_NE;
+  const Value *Chosen = Condition;
+  const APInt *Other = nullptr;
+  match(Condition, m_ICmp(Predicate, m_Value(Chosen), m_APInt(Other)));
+  auto *Phi = dyn_cast<PHINode>(Chosen);
+  const APInt *Number;
+  if (!Phi || Phi->getParent() != Kill.getParent() ||
+      !match(Phi->getIncomingValueForBlock(&Way), m_APInt(Number)))
+    return false;
+  return Other ? ICmpInst::compare(*Number, *Other, Predicate) : Number->isOne();
+}
+
+/// What the last block gets from invocations that it kills may be anything.
+static bool forgetOutputsOfKilled(const CallInst &Kill) {
+  const BasicBlock &Last = *Kill.getParent();
+  if (!isa<ReturnInst>(Last.getTerminator()) ||
+      any_of(make_range(Last.begin(), Kill.getIterator()),
+             [](const Instruction &I) { return I.mayHaveSideEffects(); }))
+    return false;
+  bool Changed = false;
+  for (const BasicBlock *Way : predecessors(&Last)) {
+    if (!isKilled(Kill, *Way))
+      continue;
+    for (const PHINode &Phi : Last.phis()) {
+      Value *Known = Phi.getIncomingValueForBlock(Way);
+      if (is_contained(Kill.operands(), &Phi) || isa<Constant>(Known))
+        continue;
+      const_cast<PHINode &>(Phi).setIncomingValueForBlock(Way, UndefValue::get(Phi.getType()));
+      Changed = true;
+    }
+  }
+  return Changed;
+}
+
 namespace {
 
 class KillFolding : public FunctionPass {
@@ -105,6 +146,9 @@ bool KillFolding::runOnFunction(Function &F) {
     if (auto *Call = dyn_cast<CallInst>(U); Call && Call->getFunction() == &F)
       Kills.push_back(Call);
   bool Changed = false;
+  if (getShaderLangFirstElement(F.getParent()) == ShaderType::Geometry)
+    for (const CallInst *Call : Kills)
+      Changed |= forgetOutputsOfKilled(*Call);
   for (CallInst *Call : Kills)
     while (BranchInst *Branch = findRemovableBranch(*Call)) {
       foldIntoBranch(*Call, *Branch);

@@ -107,7 +107,8 @@ bool OpenGLGSLowering::runOnFunction(Function &F) {
       Emission->moveBefore(End);
       Builder.SetInsertPoint(Emission);
     }
-    Value *IsMine = Builder.CreateICmpEQ(Count, Mine);
+    // Unrolled loops know the count: as the second operand it makes a switch of these comparisons.
+    Value *IsMine = Builder.CreateICmpEQ(Mine, Count);
 
     BasicBlock *Head = Emission->getParent(), *Next = Head->splitBasicBlock(Emission);
     BasicBlock *Leave = BasicBlock::Create(F.getContext(), "", &F, Next);

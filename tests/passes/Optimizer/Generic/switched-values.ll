@@ -24,6 +24,30 @@ end:
   ret float %r
 }
 
+; What is no case goes elsewhere: the cases are a range, which takes one comparison.
+; CHECK-LABEL: define float @range
+; CHECK: extractelement <5 x float> <float 0.000000e+00, float 1.000000e+00, float 0.000000e+00, float 1.000000e+00
+; CHECK: %[[IN:.*]] = icmp ult i32 %{{.*}}, 4
+; CHECK-NEXT: br i1 %[[IN]], label %end, label %rest
+define float @range(i32 %x, float* %p) {
+  switch i32 %x, label %rest [
+    i32 3, label %end
+    i32 4, label %a
+    i32 5, label %b
+    i32 6, label %a
+  ]
+a:
+  br label %end
+b:
+  br label %end
+end:
+  %r = phi float [ 0.0, %0 ], [ 1.0, %a ], [ 0.0, %b ]
+  ret float %r
+rest:
+  store float 2.0, float* %p
+  ret float 5.0
+}
+
 ; A row of ifs is a switch whose ways meet one after the other. Here cases lie apart, and one value is no constant.
 ; CHECK-LABEL: define <2 x float> @row
 ; CHECK-NOT: br

@@ -13,7 +13,7 @@ declare void @llvm.zgpu.emit.vertex(i32)
 ; CHECK-LABEL: define void @main
 ; CHECK: %[[COUNT:.*]] = load i32, i32* @emit_counter
 ; CHECK: %[[FIBER:.*]] = load i32, i32* @gs_fiber_id
-; CHECK: %[[MINE:.*]] = icmp eq i32 %[[COUNT]], %[[FIBER]]
+; CHECK: %[[MINE:.*]] = icmp eq i32 %[[FIBER]], %[[COUNT]]
 ; CHECK: br i1 %[[MINE]]
 ; The layer goes into the word for the GPU.
 ; CHECK: load i32, i32* @gl_Layer

@@ -449,6 +449,13 @@ TEST_F(Command, SaysWhatIsWrongInShaders) {
     EXPECT_EQ(read("err"), Case.Errors);
     EXPECT_EQ(read("out"), "");
   }
+  write("a.tesc", "#version 320 es\nlayout(vertices = 3) out;\nout highp float a[];\n"
+                  "void main() { a[0] = 1.0; }");
+  EXPECT_EQ(run("a.tesc"), 1);
+  EXPECT_NE(read("err").find(
+                "a.tesc: note: an invocation writes its own element: name[gl_InvocationID]\n"),
+            std::string::npos)
+      << read("err");
   write("a.comp", "#version 310 es\nlayout(local_size_x = 64, local_size_y = 64) in;"
                   "void main() {}");
   EXPECT_EQ(run("a.comp"), 1);

@@ -280,8 +280,12 @@ bool SPVCodegen::emitVectorThroughMatrices(const SPVResult &R, uint32_t vectorId
   while (!Matrices.empty()) {
     const uint32_t Id = Matrices.pop_back_val();
     if (auto *Factors = mScan.matrixProducts.findFactors(Id)) {
-      Matrices.push_back(isColumn ? Factors->Left : Factors->Right);
-      Matrices.push_back(isColumn ? Factors->Right : Factors->Left);
+      if (!Factors->Right)
+        Matrices.push_back(Factors->Left);
+      else if (isColumn)
+        Matrices.append({Factors->Left, Factors->Right});
+      else
+        Matrices.append({Factors->Right, Factors->Left});
       continue;
     }
     Operand *Matrix = fitTo(R, getIdOperand(Id));

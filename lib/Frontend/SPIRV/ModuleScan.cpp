@@ -79,8 +79,7 @@ static bool choosesPointer(uint32_t Opcode) {
 }
 
 void Scanner::visit(const SPVOpcodeInfo &Info, SPVWords Operands, uint32_t WordIndex) {
-  if (CurrentFunction != NoId)
-    Scan.matrixProducts.note(Info.opcode, Operands, Visitor.mIdBound);
+  Scan.matrixProducts.note(Info.opcode, Operands, Visitor.mIdBound);
   if (choosesPointer(Info.opcode))
     Scan.choosesSharedPointers |= SharedPointerTypes.count(Operands[0]) != 0;
   switch (Info.category) {

@@ -22,6 +22,9 @@
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Pipeline/Passes.h"
+#include "Optimizer/Support/InstructionKinds.h"
+#include "llvm/ADT/SmallPtrSet.h"
+#include "llvm/Analysis/InstructionSimplify.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/Module.h"
@@ -90,35 +93,45 @@ static void foldIntoBranch(CallInst &Kill, BranchInst &Branch) {
 
 /// Is the invocation that comes from Way killed, as far as anybody knows?
 static bool isKilled(const CallInst &Kill, const BasicBlock &Way) {
-  const Value *Condition = Kill.getArgOperand(0);
-  ICmpInst::Predicate Predicate = ICmpInst::ICMP_NE;
-  const Value *Chosen = Condition;
-  const APInt *Other = nullptr;
-  match(Condition, m_ICmp(Predicate, m_Value(Chosen), m_APInt(Other)));
-  auto *Phi = dyn_cast<PHINode>(Chosen);
-  const APInt *Number;
-  if (!Phi || Phi->getParent() != Kill.getParent() ||
-      !match(Phi->getIncomingValueForBlock(&Way), m_APInt(Number)))
-    return false;
-  return Other ? ICmpInst::compare(*Number, *Other, Predicate) : Number->isOne();
+  auto GetValue = [&](Value *V) { return V->DoPHITranslation(Kill.getParent(), &Way); };
+  Value *Condition = GetValue(Kill.getArgOperand(0));
+  if (auto *Compare = dyn_cast<ICmpInst>(Condition))
+    Condition =
+        SimplifyICmpInst(Compare->getPredicate(), GetValue(Compare->getOperand(0)),
+                         GetValue(Compare->getOperand(1)), Kill.getModule()->getDataLayout());
+  return Condition && match(Condition, m_One());
 }
 
-/// What the last block gets from invocations that it kills may be anything.
+/// What killed invocations need in the last block, too: until the kill others see what they do, and
+/// behind it they still read memory, but not at just any place.
+static SmallPtrSet<const Value *, 16> findNeeded(const CallInst &Kill) {
+  SmallPtrSet<const Value *, 16> Needed;
+  bool IsBehind = true;
+  for (const Instruction &I : reverse(*Kill.getParent())) {
+    IsBehind &= &I != &Kill;
+    if (auto *Store = dyn_cast<StoreInst>(&I); Store && IsBehind)
+      Needed.insert(Store->getPointerOperand());
+    else if (Needed.count(&I) || I.mayReadOrWriteMemory() ||
+             (isa<CallInst>(I) && !isALUInstruction(I)))
+      Needed.insert(I.op_begin(), I.op_end());
+  }
+  return Needed;
+}
+
+/// What the last block gets for the outputs of invocations that it kills may be anything.
 static bool forgetOutputsOfKilled(const CallInst &Kill) {
-  const BasicBlock &Last = *Kill.getParent();
-  if (!isa<ReturnInst>(Last.getTerminator()) ||
-      any_of(make_range(Last.begin(), Kill.getIterator()),
-             [](const Instruction &I) { return I.mayHaveSideEffects(); }))
+  BasicBlock &Last = const_cast<BasicBlock &>(*Kill.getParent());
+  if (!isa<ReturnInst>(Last.getTerminator()))
     return false;
+  const auto Needed = findNeeded(Kill);
   bool Changed = false;
   for (const BasicBlock *Way : predecessors(&Last)) {
     if (!isKilled(Kill, *Way))
       continue;
-    for (const PHINode &Phi : Last.phis()) {
-      Value *Known = Phi.getIncomingValueForBlock(Way);
-      if (is_contained(Kill.operands(), &Phi) || isa<Constant>(Known))
+    for (PHINode &Phi : Last.phis()) {
+      if (Needed.count(&Phi) || isa<Constant>(Phi.getIncomingValueForBlock(Way)))
         continue;
-      const_cast<PHINode &>(Phi).setIncomingValueForBlock(Way, UndefValue::get(Phi.getType()));
+      Phi.setIncomingValueForBlock(Way, UndefValue::get(Phi.getType()));
       Changed = true;
     }
   }

@@ -326,8 +326,8 @@ void ValueSwitch::replace() {
     C.Phi->addIncoming(C.Result, Head);
   if (IsApart)
     Builder.CreateCondBr(
-        Builder.CreateICmpULT(Builder.CreateSub(Switch.getCondition(), Cases.front()),
-                              ConstantInt::get(Switch.getCondition()->getType(), Cases.size())),
+        Builder.CreateICmpULE(Builder.CreateSub(Switch.getCondition(), Cases.front()),
+                              Builder.getInt(Cases.back()->getValue() - Cases.front()->getValue())),
         Meeting, Rest);
   else
     Builder.CreateBr(Meeting);

@@ -27,7 +27,7 @@ end:
 ; What is no case goes elsewhere: the cases are a range, which takes one comparison.
 ; CHECK-LABEL: define float @range
 ; CHECK: extractelement <5 x float> <float 0.000000e+00, float 1.000000e+00, float 0.000000e+00, float 1.000000e+00
-; CHECK: %[[IN:.*]] = icmp ult i32 %{{.*}}, 4
+; CHECK: %[[IN:.*]] = icmp ule i32 %{{.*}}, 3
 ; CHECK-NEXT: br i1 %[[IN]], label %end, label %rest
 define float @range(i32 %x, float* %p) {
   switch i32 %x, label %rest [

@@ -1,0 +1,205 @@
+#!/usr/bin/env python3
+"""Writes geometry shaders that emit from loops, branches and functions, to layers and in strips that end anywhere, and runs them
+for each vertex and some that never come. Which vertices come out, and what they hold, is computed here.
+
+  random_emissions.py 17                          prints the shader of seed 17
+  random_emissions.py --run 1 200 [PROCESSES]     runs these seeds; prints those that fail
+
+  ctest random_emissions: --run 1 40
+"""
+import random
+
+import random_shaders
+
+MOST_VERTICES = 40
+TABLE = [3, 1, 4, 1, 5, 9, 2, 6]
+BEGINS, LAYER_SHIFT = 4, 7  # of the word that tells the GPU how a vertex is emitted
+
+
+class Left(Exception):
+    """A `break`, `continue` or `return`."""
+
+
+class TooMany(Exception):
+    """The shader emits more than it should."""
+
+
+class Shader:
+    def __init__(self, seed):
+        self.random, self.count = random.Random(f'emissions {seed}'), 0
+
+    def write_value(self):
+        """A small number, as a text and a function."""
+        r = self.random
+        name = r.choice(['a', 'b', 'u', 'gl_InvocationID', *self.counters * 2])
+        number = r.randrange(5)
+        return r.choice([
+            (name, lambda env: env[name]),
+            (f'({name} + {number})', lambda env: env[name] + number),
+            (f'({name} * {number} & 15)', lambda env: env[name] * number & 15),
+            (f't[{name} & 7]', lambda env: TABLE[env[name] & 7]),
+            (f'c[{name} & 7]', lambda env: TABLE[env[name] & 7])])
+
+    def write_condition(self):
+        (left, a), (right, b) = self.write_value(), self.write_value()
+        sign, test = self.random.choice([('<', lambda x, y: x < y), ('==', lambda x, y: x == y), ('!=', lambda x, y: x != y)])
+        return f'{left} {sign} {right}', lambda env: test(a(env), b(env))
+
+    def write_emission(self):
+        def run(env):
+            if len(env['vertices']) == MOST_VERTICES:
+                raise TooMany
+            env['vertices'].append((env['cut'] | env['layer'] << LAYER_SHIFT, env['x'], env['y']))
+            env['cut'] = 0
+        return 'EmitVertex();', run
+
+    def write_assignment(self):
+        text, value = self.write_value()
+        name = self.random.choice(['a', 'b', 'x', 'y', 'y', 'gl_Layer'])
+        key = 'layer' if name == 'gl_Layer' else name
+
+        def run(env):
+            env[key] = value(env) & 15
+        return f'{name} = {text} & 15;', run
+
+    def write_end(self):
+        return 'EndPrimitive();', lambda env: env.update(cut=BEGINS)
+
+    def write_loop(self, depth):
+        r = self.random
+        self.count += 1
+        i, rounds = f'i{self.count}', r.randint(1, 5)
+        head, numbers = r.choice([
+            (f'int {i} = 0; {i} < {rounds}; ++{i}', lambda env: range(rounds)),
+            (f'int {i} = {rounds}; {i} > 0; --{i}', lambda env: range(rounds, 0, -1)),
+            (f'int {i} = 1; {i} < {3 * rounds}; {i} += 3', lambda env: range(1, 3 * rounds, 3)),
+            (f'int {i} = 0; {i} < u; ++{i}', lambda env: range(env['u'])),
+            (f'int {i} = 0; {i} <= gl_InvocationID; ++{i}', lambda env: range(env['gl_InvocationID'] + 1))])
+        self.counters.append(i)
+        text, body = self.write_block(depth - 1, ['break', 'continue', 'return'])
+        self.counters.pop()
+
+        def run(env):
+            for env[i] in numbers(env):
+                try:
+                    body(env)
+                except Left as way:
+                    if str(way) == 'return':
+                        raise
+                    if str(way) == 'break':
+                        break
+        return f'for ({head}) {{\n{text}}}', run
+
+    def write_branch(self, depth, ways_out):
+        (condition, test), (then, run_then), (other, run_other) = self.write_condition(), *(
+            self.write_block(depth - 1, ways_out) for _ in range(2))
+        return f'if ({condition}) {{\n{then}}} else {{\n{other}}}', lambda env: (run_then if test(env) else run_other)(env)
+
+    def write_switch(self, depth, ways_out):
+        """Chooses values for a range of cases, and does something else for the rest."""
+        (text, value), name = self.write_value(), self.random.choice('abxy')
+        first, numbers = self.random.randrange(-1, 3), [self.random.randrange(9) for _ in range(self.random.randint(2, 6))]
+        cases = ''.join(f'case {first + i}: {name} = {number}; break;\n' for i, number in enumerate(numbers))
+        rest, run_rest = self.write_block(depth - 1, ways_out)
+
+        def run(env):
+            place = value(env) - first
+            if 0 <= place < len(numbers):
+                env[name] = numbers[place]
+            else:
+                run_rest(env)
+        return f'switch ({text}) {{\n{cases}default:\n{rest}}}', run
+
+    def write_jump(self, ways_out):
+        (condition, test), word = self.write_condition(), self.random.choice(ways_out)
+
+        def run(env):
+            if test(env):
+                raise Left(word)
+        return f'if ({condition}) {word};', run
+
+    def write_call(self):
+        name, function = self.random.choice(self.functions)
+
+        def run(env):
+            try:
+                function(env)
+            except Left:
+                pass
+        return f'{name}();', run
+
+    def write_statement(self, depth, ways_out):
+        choice = self.random.random()
+        if depth and choice < 0.25:
+            return self.write_loop(depth)
+        if depth and choice < 0.35:
+            return self.write_branch(depth, ways_out)
+        if depth and choice < 0.45:
+            return self.write_switch(depth, [way for way in ways_out if way != 'break'])
+        if choice < 0.5:
+            return self.write_jump(ways_out)
+        if choice < 0.65:
+            return self.write_emission()
+        if choice < 0.7:
+            return self.write_end()
+        if choice < 0.8 and self.functions:
+            return self.write_call()
+        return self.write_assignment()
+
+    def write_block(self, depth, ways_out=('return',), most=4):
+        statements = [self.write_statement(depth, ways_out) for _ in range(self.random.randint(1, most))]
+
+        def run(env):
+            for _, statement in statements:
+                statement(env)
+        return ''.join(text + '\n' for text, _ in statements), run
+
+    def write(self):
+        while True:
+            self.functions, self.counters, texts = [], [], ''
+            for i in range(self.random.choice([0, 0, 1, 2])):
+                text, run = self.write_block(1)
+                texts += f'void f{i}() {{\n{text}}}\n'
+                self.functions.append((f'f{i}', run))
+            body, run = self.write_block(2, most=7)
+            invocations = [self.emit(run, invocation) for invocation in range(2)]
+            if all(invocations):
+                return f'''#version 320 es
+{self.write_test(invocations)}precision highp int;
+layout(points, invocations = 2) in;
+layout(line_strip, max_vertices = {max(map(len, invocations)) + self.random.randrange(3)}) out;
+layout(std430, binding = 0) readonly buffer T {{ int t[8]; }};
+const int c[8] = int[8]({', '.join(map(str, TABLE))});
+uniform int u;
+flat out int x, y;
+int a = 0, b = 1;
+{texts}void main() {{
+x = 0;
+y = 0;
+{body}}}
+'''
+
+    def emit(self, run, invocation):
+        """The vertices of an invocation; none when there are too many."""
+        env = {'a': 0, 'b': 1, 'x': 0, 'y': 0, 'u': 2, 'gl_InvocationID': invocation, 'layer': 0, 'cut': BEGINS, 'vertices': []}
+        try:
+            run(env)
+        except Left:
+            pass
+        except TooMany:
+            return []
+        return env['vertices']
+
+    def write_test(self, invocations):
+        rows = [(number, invocation, vertices[number] if number < len(vertices) else None)
+                for invocation, vertices in enumerate(invocations) for number in range(len(vertices) + 2)]
+        self.random.shuffle(rows)
+        results = ''.join(f'// result {name} i32 ' + ' | '.join(str(row[2][i]) if row[2] else 'dropped' for row in rows) + '\n'
+                          for i, name in ((1, 'x'), (2, 'y')))
+        return (f'// emits {" ".join(str(row[0]) for row in rows)}\n// invocation {" ".join(str(row[1]) for row in rows)}\n'
+                f'// uniform u i32 2\n// buffer T i32 {" ".join(map(str, TABLE))}\n'
+                f'// result emission i32 {" ".join(str(row[2][0] if row[2] else 0) for row in rows)}\n{results}')
+
+
+if __name__ == '__main__':
+    random_shaders.main(Shader, '.geom')

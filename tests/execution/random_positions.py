@@ -1,6 +1,6 @@
 #!/usr/bin/env python3
 """Writes vertex shaders with the same text for their position, which do other things besides. Games draw the depth with one and
-the colours with another: all must give the same bits.
+the colours with another: all must give the same bits. `position_modules.py` does the same with SPIR-V.
 
   random_positions.py 17                      prints the shaders of seed 17
   random_positions.py --run 1 200 [PROCESSES] runs these seeds; prints those with other bits
@@ -14,6 +14,7 @@ import sys
 import tempfile
 
 import seeds
+from position_modules import write_modules
 
 SHADERS = 4
 HEAD = '''#version 310 es
@@ -86,17 +87,26 @@ class Shaders:
         return shaders
 
 
+def write_groups(seed):
+    """Files whose positions must be equal."""
+    yield {f'{seed}-{i}.vert': text for i, text in enumerate(Shaders(seed).write())}
+    modules, test = write_modules(seed, SHADERS)
+    yield {name: data for i, module in enumerate(modules)
+           for name, data in ((f'{seed}-{i}.vert.spv', module), (f'{seed}-{i}.vert.spv.test', test))}
+
+
 def run_batch(batch):
     reports = []
     with tempfile.TemporaryDirectory() as folder:
-        for seed in batch:
-            names = [os.path.join(folder, f'{seed}-{i}.vert') for i in range(SHADERS)]
-            seeds.save(dict(zip(names, Shaders(seed).write())), folder)
+        for seed, files in ((seed, files) for seed in batch for files in write_groups(seed)):
+            seeds.save(files, folder)
+            names = [os.path.join(folder, name) for name in files if not name.endswith('.test')]
             done = seeds.run_limited([seeds.find_tool(), *names], 60)
             text = done.stdout + done.stderr if done else ''
             positions = re.findall('// result gl_Position i32 (.*)', text)
             if len(positions) != SHADERS or len(set(positions)) > 1:
-                reports.append(f'seed {seed}: ' + (' | '.join(positions) if len(positions) == SHADERS else text[:500]))
+                reports.append(f'seed {seed}, {min(files)}: ' +
+                               (' | '.join(positions) if len(positions) == SHADERS else text[:500]))
     return reports
 
 

@@ -273,40 +273,41 @@ bool SPVCodegen::generateBinaryOp(SPVWords operands, uint32_t opcode) {
   return setValue(R.id, Result);
 }
 
-bool SPVCodegen::emitVectorThroughMatrices(const SPVResult &R, uint32_t vectorId, uint32_t matrixId,
-                                           bool isColumn) {
-  Operand *Vector = fitTo(R, getIdOperand(vectorId));
-  SmallVector<uint32_t, 4> Matrices(1, matrixId); // the next one is the last
-  while (!Matrices.empty()) {
-    const uint32_t Id = Matrices.pop_back_val();
-    if (auto *Factors = mScan.matrixProducts.findFactors(Id)) {
-      if (!Factors->Right)
-        Matrices.push_back(Factors->Left);
-      else if (isColumn)
-        Matrices.append({Factors->Left, Factors->Right});
-      else
-        Matrices.append({Factors->Right, Factors->Left});
-      continue;
-    }
-    Operand *Matrix = fitTo(R, getIdOperand(Id));
-    Vector = isColumn ? generateMatrixTimesVector(mCGHelper, Matrix, Vector)
-                      : generateVectorTimesMatrix(mCGHelper, Vector, Matrix);
-  }
-  return setValue(R.id, Vector);
+SmallVector<uint32_t, 4> SPVCodegen::getFactors(uint32_t matrixId) const {
+  const auto Found = mFactors.find(matrixId);
+  return Found == mFactors.end() ? SmallVector<uint32_t, 4>{matrixId} : Found->second;
+}
+
+void SPVCodegen::noteMatrixProduct(uint32_t productId, uint32_t leftId, uint32_t rightId) {
+  constexpr size_t MostFactors = 8; // a few squares of squares have thousands
+  SmallVector<uint32_t, 4> Factors = getFactors(leftId);
+  Factors.append(getFactors(rightId));
+  if (Factors.size() <= MostFactors && !mCGHelper.mIREmitter.Policy.Explicit)
+    mFactors[productId] = std::move(Factors);
+}
+
+/// `projection * view * model * position` multiplies whole matrices for one vector. That takes
+/// three times as much as to multiply the vector by each of them.
+///
+/// Shaders with the same text for their position must give the same bits, whatever else they do. So
+/// who else reads the product doesn't matter, and a product in a variable stays one: what is known
+/// about variables depends on what stands between. A loop finds its products ready, and so do all
+/// vertices when there is a preamble. Other stages have many vectors for a product.
+SmallVector<uint32_t, 4> SPVCodegen::getFactorsForVector(uint32_t matrixId) const {
+  const uint32_t Type = mCGHelper.getShaderType();
+  const bool IsInLoop =
+      any_of(mLoopMergeMap, [&](const auto &Loop) { return !mDefinedLabels.count(Loop.first); });
+  if ((Type != Stage::Vertex && Type != Stage::TessEval) || IsInLoop ||
+      mCGHelper.mIREmitter.Policy.Explicit || mCGHelper.getStageOptions().EnablePreamble)
+    return {matrixId};
+  return getFactors(matrixId);
 }
 
 bool SPVCodegen::emitBinaryOperation(SPVWords operands, uint32_t opcode) {
   const SPVResult R = readResultHeader(operands);
   const uint32_t AId = operands[0], BId = operands[1];
-  applyFloatControls(R.id, {R.typeId, getTypeIdOf(AId), getTypeIdOf(BId)});
-  if (opcode == OpMatrixTimesVector)
-    return emitVectorThroughMatrices(R, BId, AId, /*isColumn=*/true);
-  if (opcode == OpVectorTimesMatrix)
-    return emitVectorThroughMatrices(R, AId, BId, /*isColumn=*/false);
-  if (opcode == OpMatrixTimesMatrix)
-    if (auto *Factors = mScan.matrixProducts.findFactors(R.id); Factors && !Factors->IsNeeded)
-      return true;
   Operand *A = getIdOperand(AId), *B = getIdOperand(BId);
+  applyFloatControls(R.id, {R.typeId, getTypeIdOf(AId), getTypeIdOf(BId)});
 
   if (opcode == OpVectorExtractDynamic) {
     B = convertOperandWidth(mCGHelper, B, E_WIDTH_SINGLE);
@@ -343,7 +344,18 @@ bool SPVCodegen::emitBinaryOperation(SPVWords operands, uint32_t opcode) {
     return setValue(R.id, generateFloatMod(mCGHelper, A, B, opcode == OpFRem));
   case OpMatrixTimesScalar:
     return setValue(R.id, generateMatrixTimesScalar(mCGHelper, A, B));
+  case OpVectorTimesMatrix:
+    for (uint32_t Factor : getFactorsForVector(BId))
+      A = generateVectorTimesMatrix(mCGHelper, A, fitTo(R, getIdOperand(Factor)));
+    return setValue(R.id, A);
+  case OpMatrixTimesVector: {
+    const auto Factors = getFactorsForVector(AId);
+    for (uint32_t Factor : reverse(Factors))
+      B = generateMatrixTimesVector(mCGHelper, fitTo(R, getIdOperand(Factor)), B);
+    return setValue(R.id, B);
+  }
   case OpMatrixTimesMatrix:
+    noteMatrixProduct(R.id, AId, BId);
     return setValue(R.id, generateMatrixTimesMatrix(mCGHelper, A, B));
   case OpOuterProduct:
     return setValue(R.id, generateOuterProduct(mCGHelper, A, B));

@@ -445,7 +445,6 @@ bool SPVCodegen::visitExecutionModeId(SPVWords operands) {
     assert(capabilityFlags.floatControls2 && "Need floatControls2 capability!");
     mFPFastMathDefaultTypes.insert(operands[1]);
     mFPFastMathDefaultId = operands[2];
-    mScan.matrixProducts.clear(); // they are computed as the module says
     return true;
   case ModeLocalSizeId:
     mLocalSizeIds.append(operands.begin() + 1, operands.end());

@@ -45,8 +45,6 @@ private:
   DenseSet<uint32_t> SharedPointerTypes;
   DenseSet<uint32_t> WorkgroupSizes; ///< the vector with all sides, or a constant for each
   DenseSet<uint32_t> ComputedConstants;
-  /// Some results must be computed as the module says.
-  bool IsExact = false;
 };
 
 void Scanner::run() {
@@ -68,9 +66,6 @@ void Scanner::run() {
     }
     Index += WordCount;
   }
-  Scan.matrixProducts.finish();
-  if (IsExact)
-    Scan.matrixProducts.clear();
 }
 
 static bool choosesPointer(uint32_t Opcode) {
@@ -79,7 +74,6 @@ static bool choosesPointer(uint32_t Opcode) {
 }
 
 void Scanner::visit(const SPVOpcodeInfo &Info, SPVWords Operands, uint32_t WordIndex) {
-  Scan.matrixProducts.note(Info.opcode, Operands, Visitor.mIdBound);
   if (choosesPointer(Info.opcode))
     Scan.choosesSharedPointers |= SharedPointerTypes.count(Operands[0]) != 0;
   switch (Info.category) {
@@ -91,8 +85,6 @@ void Scanner::visit(const SPVOpcodeInfo &Info, SPVWords Operands, uint32_t WordI
       WorkgroupSizes.insert(Operands.begin() + 2, Operands.end());
     return;
   case SPVOpcodeCategory::Annotation:
-    IsExact |= Info.opcode == OpDecorate &&
-               (Operands[1] == DecorationNoContraction || Operands[1] == DecorationFPFastMathMode);
     if (Info.opcode == OpDecorate && Operands.size() > 2 && Operands[1] == DecorationBuiltIn &&
         Operands[2] == BuiltInWorkgroupSize)
       WorkgroupSizes.insert(Operands[0]);

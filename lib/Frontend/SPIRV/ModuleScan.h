@@ -10,7 +10,6 @@
 #ifndef ZCC_FRONTEND_SPIRV_MODULESCAN_H
 #define ZCC_FRONTEND_SPIRV_MODULESCAN_H
 
-#include "Frontend/SPIRV/MatrixProducts.h"
 #include "Frontend/SPIRV/SPVVisitor.h"
 #include "llvm/ADT/DenseSet.h"
 #include "llvm/ADT/SmallVector.h"
@@ -41,8 +40,6 @@ struct SPVModuleScan {
   /// Why nothing can be compiled before the link.
   bool stopSpecArray = false;
   bool stopSubpassLoad = false;
-
-  SPVMatrixProducts matrixProducts;
 
   /// Results of specialization constants, but not of composite ones.
   llvm::DenseSet<uint32_t> mSpecConstantIds;

@@ -73,8 +73,6 @@ void SPVCodegen::popLineInfo(bool fromOpLine) {
 
 void SPVCodegen::preScanModule(SPVModuleLayout &layout) {
   mScan.run(*this, mCGHelper.getShaderType(), layout);
-  if (mCGHelper.getStageOptions().EnablePreamble)
-    mScan.matrixProducts.clear(); // with a preamble all vertices share the product
   mExecutionModel = layout.reach.getExecutionModel();
   mIsWholeModule = layout.reach.isWholeModule();
   mStopSpecArray = mScan.stopSpecArray;

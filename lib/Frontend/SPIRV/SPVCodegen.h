@@ -465,8 +465,11 @@ private:
   void checkShapes(SPVWords operands, uint32_t opcode) const;
   bool generateBinaryOp(SPVWords operands, uint32_t opcode);
   bool emitBinaryOperation(SPVWords operands, uint32_t opcode);
-  bool emitVectorThroughMatrices(const SPVResult &R, uint32_t vectorId, uint32_t matrixId,
-                                 bool isColumn);
+  /// The matrices whose product this is, from left to right: only itself when it is none.
+  llvm::SmallVector<uint32_t, 4> getFactors(uint32_t matrixId) const;
+  void noteMatrixProduct(uint32_t productId, uint32_t leftId, uint32_t rightId);
+  /// What a vector is multiplied with in place of the matrix.
+  llvm::SmallVector<uint32_t, 4> getFactorsForVector(uint32_t matrixId) const;
   bool emitUnaryOperation(SPVWords operands, uint32_t opcode);
   bool emitIntegerDotProduct(SPVWords operands, uint32_t opcode);
   bool generateComparison(SPVWords operands, uint32_t opcode);
@@ -671,6 +674,8 @@ private:
   std::vector<uint32_t> mCoherentVolatileAddressSpaces;
 
   std::vector<RayVariable> mRayVariables;
+
+  IdMap<llvm::SmallVector<uint32_t, 4>> mFactors; ///< of products of matrices
 
   // The function at hand.
   uint32_t mCurrentFunctionId = NoId;

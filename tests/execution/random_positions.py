@@ -47,12 +47,13 @@ STEPS = ['mat4 whole = projection * view * model;', 'mat3 turn = mat3(view) * ma
 LEAVES = ['a', 'b', 'u', 'vec4(a.xyz, 1.0)', 'table[rounds & 3]']
 FORMS = ['whole * {x}', 'projection * view * model * {x}', 'view * (model * {x})', '{x} * view * model',
          'vec4((turn * {x}.xyz).xy, 0.0, 1.0)', 'vec4(turn * {x}.xyz, 1.0)', 'mix({x}, {y}, side)',
-         '{x} * side + {y} * (1.0 - side)', '{x} + side * ({y} - {x})', '{x} * far * far', '(far < u.w ? {x} : {y} / far)',
-         'vec4(normalize(up) + {x}.xyz, length(up))', 'pow(abs({x}), vec4(1.5, 2.0, 0.5, 3.0))', 'bend({x})', 'pick(rounds, {x})',
-         'pick(int(a.x * 4.0), {x} + {y})', '{x} * u.x + {y} * u.x', '{x} * {y} + u', '{x} / u.y - {y} / u.y']
+         '{x} * side + {y} * (1.0 - side)', '{x} + side * ({y} - {x})', '{x} * far * far', '{x} * side * far + {y} * far * side',
+         '(far < u.w ? {x} : {y} / far)', 'vec4(normalize(up) + {x}.xyz, length(up))', 'pow(abs({x}), vec4(1.5, 2.0, 0.5, 3.0))',
+         'bend({x})', 'pick(rounds, {x})', 'pick(int(a.x * 4.0), {x} + {y})', '{x} * u.x + {y} * u.x', '{x} * {y} + u',
+         '{x} / u.y - {y} / u.y']
 OTHERS = ['v += {x};', 'w = {x} * v;', 'v.xyz += turn * w.xyz;', 'w += whole[1] + whole[2] * v.x;', 'v.x += far + side;',
           'w.yzw -= up;', 'v = whole * w;', 'v += bend({x});', 'w = pick(rounds + 1, {x});',
-          'if ({x}.x > 0.2) {{ w = {y}; }} else {{ v *= far; }}',
+          'w += {x} * far * side + v * side * far;', 'if ({x}.x > 0.2) {{ w = {y}; }} else {{ v *= far; }}',
           'for (int i = 0; i < rounds; ++i) v = sin(v * 1.3 + {x});',
           'if (b.y > u.z) for (int i = 0; i < rounds; ++i) w += table[i & 3] * {x};']
 

@@ -316,6 +316,11 @@ static void replaceFactors(Instruction &Product, ArrayRef<Value *> Factors, IRBu
     eraseExpression(Product);
     return;
   }
+  if (Factors.size() == 1) { // others have them all
+    Product.replaceAllUsesWith(B.CreateFAdd(Factors[0], Product.getOperand(2)));
+    eraseExpression(Product);
+    return;
+  }
   Value *Old[] = {Product.getOperand(0), Product.getOperand(1)};
   Product.setOperand(0, multiply(B, Factors.drop_back()));
   Product.setOperand(1, Factors.back());

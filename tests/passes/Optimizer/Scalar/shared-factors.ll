@@ -66,3 +66,17 @@ define void @weighted(float %x, float %y, float %z, float %s, float %t, float %a
   call void @use(float %x2, float %y2, float %z2)
   ret void
 }
+
+; Two products of the same factors are one.
+; CHECK-LABEL: @equal(
+; CHECK-COUNT-2: fmul
+; CHECK-NOT: fmul
+; CHECK-COUNT-2: fadd reassoc nsz float %{{.*}}, %{{[xy]}}
+define void @equal(float %a, float %b, float %c, float %x, float %y) {
+  %ab = fmul reassoc nsz float %a, %b
+  %p = call reassoc nsz float @llvm.zgpu.mad.f32(float %ab, float %c, float %x)
+  %cb = fmul reassoc nsz float %c, %b
+  %q = call reassoc nsz float @llvm.zgpu.mad.f32(float %cb, float %a, float %y)
+  call void @use(float %p, float %q, float 0.0)
+  ret void
+}

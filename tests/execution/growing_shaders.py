@@ -41,7 +41,7 @@ KNOWN = ['structures that double by value', 'one structure in another', 'equal a
          'row of for (int k = 0; k < n; ++k) x += @;', 'SPIR-V: structures twice in one another',
          'kernel: functions that call twice beside a lock', 'kernel: structures from functions that call twice',
          'kernel: two structures in each, table']
-LIMIT = re.compile(r'too (large|long|many|deep|often)|limit|nested|exceed|more than|no registers can hold|that large|at once|extended vector', re.I)
+LIMIT = re.compile(r'too (large|long|many|deep|often)|limit|nested|exceed|more than|no registers can hold|that large|at once|extended vector|the chip has', re.I)
 OPTIONS = []  # of the driver, for all texts
 FAILED_CHECK = 'a check in the compiler has failed'
 
@@ -176,7 +176,7 @@ def check_limits(patterns, processes):
             size, above, answer = find_largest(write), 0, None
             while size and (answer := is_refused(size)) is not False:
                 size, above = size // 2, size if answer else 0
-            while above - size > above // 16:
+            while above - size > max(above // 16, 1):
                 middle = (size + above) // 2
                 answer = is_refused(middle)
                 if answer is None:

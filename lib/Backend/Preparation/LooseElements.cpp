@@ -137,7 +137,7 @@ void ArrayFamily::split() {
     Read->replaceAllUsesWith(getElement(Read->getVectorOperand(), *getIndex(*Read), *Read));
     Read->eraseFromParent();
   }
-  SmallVector<WeakTrackingVH, 32> Made;
+  SmallVector<WeakVH, 32> Made; // one that goes may take others along
   for (const PHINode *Phi : Phis)
     Made.append(Parts[Phi].begin(), Parts[Phi].end());
   SmallVector<Instruction *, 32> Vectors(Phis.begin(), Phis.end());

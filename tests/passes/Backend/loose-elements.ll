@@ -47,3 +47,26 @@ loop:
 done:
   ret float %a
 }
+
+; What goes around in the second loop is only for itself, and goes with what the first one made.
+; CHECK-LABEL: @idle
+; CHECK-NOT:     phi {{.*}}float
+; CHECK:         ret void
+define void @idle(i32 %n) {
+entry:
+  br label %first
+first:
+  %v = phi <5 x float> [ zeroinitializer, %entry ], [ zeroinitializer, %first ]
+  %more = icmp ult i32 %n, 3
+  br i1 %more, label %first, label %second
+second:
+  %x = phi <5 x float> [ %v, %first ], [ %y, %join ]
+  br i1 %more, label %other, label %join
+other:
+  br label %join
+join:
+  %y = phi <5 x float> [ %x, %second ], [ %x, %other ]
+  br i1 %more, label %second, label %done
+done:
+  ret void
+}

@@ -5,8 +5,8 @@
 //
 //   seen = (view * model) * p                    =>   view * (model * p)
 //
-// The front end of GLSL does so where the text has them in a row. What is left has a matrix in a
-// variable, or comes from another language.
+// The front ends do so where the text has them in a row, that of SPIR-V for vertices only. What is
+// left has a matrix in a variable, or comes from another language.
 //
 // Matrices are scalars by now. Row r of M * p, where M = A * B, is a sum of sums:
 //

@@ -1,6 +1,7 @@
 #!/usr/bin/env python3
 """Writes geometry shaders that emit from loops, branches and functions, to layers and in strips that end anywhere, and runs them
-for each vertex and some that never come. Which vertices come out, and what they hold, is computed here.
+for each vertex and some that never come. Which vertices come out, what they hold, and what is counted on the way, is computed
+here.
 
   random_emissions.py 17                          prints the shader of seed 17
   random_emissions.py --run 1 200 [PROCESSES]     runs these seeds; prints those that fail
@@ -61,6 +62,13 @@ class Shader:
         def run(env):
             env[key] = value(env) & 15
         return f'{name} = {text} & 15;', run
+
+    def write_note(self):
+        text, value = self.write_value()
+
+        def run(env):
+            env['notes'][value(env) & 7] += 1
+        return f'atomicAdd(n[{text} & 7], 1);', run
 
     def write_end(self):
         return 'EndPrimitive();', lambda env: env.update(cut=BEGINS)
@@ -144,6 +152,8 @@ class Shader:
             return self.write_end()
         if choice < 0.8 and self.functions:
             return self.write_call()
+        if choice < 0.87 and self.has_notes:
+            return self.write_note()
         return self.write_assignment()
 
     def write_block(self, depth, ways_out=('return',), most=4):
@@ -155,6 +165,7 @@ class Shader:
         return ''.join(text + '\n' for text, _ in statements), run
 
     def write(self):
+        self.has_notes = self.random.random() < 0.3
         while True:
             self.functions, self.counters, texts = [], [], ''
             for i in range(self.random.choice([0, 0, 1, 2])):
@@ -162,13 +173,16 @@ class Shader:
                 texts += f'void f{i}() {{\n{text}}}\n'
                 self.functions.append((f'f{i}', run))
             body, run = self.write_block(2, most=7)
-            invocations = [self.emit(run, invocation) for invocation in range(2)]
+            notes = [0] * 8
+            invocations = [self.emit(run, invocation, notes) for invocation in range(2)]
             if all(invocations):
+                most = max(map(len, invocations)) + self.random.randrange(3)
                 return f'''#version 320 es
-{self.write_test(invocations)}precision highp int;
+{self.write_test(invocations, most, notes)}precision highp int;
 layout(points, invocations = 2) in;
-layout(line_strip, max_vertices = {max(map(len, invocations)) + self.random.randrange(3)}) out;
+layout(line_strip, max_vertices = {most}) out;
 layout(std430, binding = 0) readonly buffer T {{ int t[8]; }};
+{'layout(std430, binding = 1) buffer N { int n[8]; };' if self.has_notes else ''}
 const int c[8] = int[8]({', '.join(map(str, TABLE))});
 uniform int u;
 flat out int x, y;
@@ -179,9 +193,10 @@ y = 0;
 {body}}}
 '''
 
-    def emit(self, run, invocation):
+    def emit(self, run, invocation, notes):
         """The vertices of an invocation; none when there are too many."""
-        env = {'a': 0, 'b': 1, 'x': 0, 'y': 0, 'u': 2, 'gl_InvocationID': invocation, 'layer': 0, 'cut': BEGINS, 'vertices': []}
+        env = {'a': 0, 'b': 1, 'x': 0, 'y': 0, 'u': 2, 'gl_InvocationID': invocation, 'layer': 0, 'cut': BEGINS, 'vertices': [],
+               'notes': notes}
         try:
             run(env)
         except Left:
@@ -190,12 +205,16 @@ y = 0;
             return []
         return env['vertices']
 
-    def write_test(self, invocations):
+    def write_test(self, invocations, most, notes):
+        """The run for the last vertex writes to memory, so all runs must be there."""
         rows = [(number, invocation, vertices[number] if number < len(vertices) else None)
-                for invocation, vertices in enumerate(invocations) for number in range(len(vertices) + 2)]
+                for invocation, vertices in enumerate(invocations) for number in range(most if self.has_notes else len(vertices) + 2)]
         self.random.shuffle(rows)
         results = ''.join(f'// result {name} i32 ' + ' | '.join(str(row[2][i]) if row[2] else 'dropped' for row in rows) + '\n'
                           for i, name in ((1, 'x'), (2, 'y')))
+        if self.has_notes:
+            results += ('// run --option DisableGSExitForUAVWrites=1\n// buffer N i32 8 * 0\n'
+                        f'// result N i32 {" ".join(map(str, notes))}\n')
         return (f'// emits {" ".join(str(row[0]) for row in rows)}\n// invocation {" ".join(str(row[1]) for row in rows)}\n'
                 f'// uniform u i32 2\n// buffer T i32 {" ".join(map(str, TABLE))}\n'
                 f'// result emission i32 {" ".join(str(row[2][0] if row[2] else 0) for row in rows)}\n{results}')

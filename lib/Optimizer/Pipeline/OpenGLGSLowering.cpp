@@ -10,10 +10,12 @@
 // new primitive begins, and where the vertex goes.
 //
 // A module with an `emit_flag` also writes to memory. There the run for the last vertex that
-// the shader may emit goes on, and emits nothing more.
+// the shader may emit goes on, and emits nothing more. It is the one that writes: what counts
+// primitives must count each of them once.
 //
 //===----------------------------------------------------------------------===//
 
+#include "Analysis/GpuPredicates.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
@@ -63,32 +65,58 @@ static Value *addPlace(IRBuilder<> &Builder, Value *Misc, GlobalVariable *Variab
   return Builder.CreateOr(Misc, Builder.CreateShl(Place, Shift));
 }
 
+/// Atomic operations of the other runs give 0, as if nobody had been there before.
+static bool writeInLastRun(Function &F, GlobalVariable &Fiber, uint32_t LastRun) {
+  SmallVector<Instruction *, 8> Writes;
+  for (Instruction &I : instructions(F))
+    if (writesGlobalMemory(&I))
+      Writes.push_back(&I);
+  for (Instruction *Write : Writes) {
+    IRBuilder<> Builder(Write);
+    Value *IsLast = Builder.CreateICmpEQ(Builder.CreateLoad(Builder.getInt32Ty(), &Fiber),
+                                         Builder.getInt32(LastRun));
+    BasicBlock *Head = Write->getParent();
+    Instruction *End = SplitBlockAndInsertIfThen(IsLast, Write, /*Unreachable=*/false);
+    BasicBlock *Behind = Write->getParent();
+    Write->moveBefore(End);
+    if (Write->use_empty())
+      continue;
+    auto *Result = PHINode::Create(Write->getType(), 2, "", &Behind->front());
+    Write->replaceAllUsesWith(Result);
+    Result->addIncoming(Write, End->getParent());
+    Result->addIncoming(Constant::getNullValue(Write->getType()), Head);
+  }
+  return !Writes.empty();
+}
+
 bool OpenGLGSLowering::runOnFunction(Function &F) {
   if (F.getName() != ModuleName::Main)
     return false;
-  SmallVector<CallInst *, 8> Emissions;
-  for (Instruction &I : instructions(F))
-    if (getIntrinsicID(&I) == Intrinsic::zgpu_emit_vertex)
-      Emissions.push_back(cast<CallInst>(&I));
-  BasicBlock *Exit = findExit(F);
-  if (Emissions.empty() || !Exit)
-    return false;
-
   Module &M = *F.getParent();
   auto Find = [&](StringRef Name) { return M.getGlobalVariable(Name, /*AllowInternal=*/true); };
   GlobalVariable *Counter = Find("emit_counter"), *Fiber = Find("gs_fiber_id"),
                  *Misc = Find("oMisc"), *EmitFlag = Find("emit_flag"),
                  *WrittenLayer = Find("gl_Layer"), *CurrentStream = Find("emit_stream"),
                  *WrittenViewport = Find("gl_ViewportIndex");
+  GeometryStageRecord Stage = {};
+  if (const Constant *Record = EmitFlag ? getGlobalInitializer(M, ModuleName::GSMetaInfo) : nullptr)
+    readMetaRecord(Record, Stage);
+  const bool Changed =
+      Fiber && Stage.maxOutputVertices && writeInLastRun(F, *Fiber, Stage.maxOutputVertices - 1);
+
+  SmallVector<CallInst *, 8> Emissions;
+  for (Instruction &I : instructions(F))
+    if (getIntrinsicID(&I) == Intrinsic::zgpu_emit_vertex)
+      Emissions.push_back(cast<CallInst>(&I));
+  BasicBlock *Exit = findExit(F);
+  if (Emissions.empty() || !Exit)
+    return Changed;
+
   SmallVector<GlobalVariable *, 4> CutStatus; // of each stream
   for (StringRef Name : {"cut_status_0", "cut_status_1", "cut_status_2", "cut_status_3"})
     CutStatus.push_back(Find(Name));
   if (!Counter || !Fiber || !Misc || !CutStatus[0]) // the others may be gone: nobody uses them
-    return false;
-
-  GeometryStageRecord Stage = {};
-  if (const Constant *Record = EmitFlag ? getGlobalInitializer(M, ModuleName::GSMetaInfo) : nullptr)
-    readMetaRecord(Record, Stage);
+    return Changed;
 
   for (CallInst *Emission : Emissions) {
     IRBuilder<> Builder(Emission);

@@ -302,7 +302,7 @@ static void setUpPipeline(PassPipelineBuilder &Builder, const Compiler &Shader, 
     if (Met & ShaderFlag::HasPrecise)
       Builder.PrecisePass = []() -> Pass * { return createPropagatePrecisePass(); };
   }
-  if (Met & ShaderFlag::EmitsInFunctions)
+  if (Met & ShaderFlag::EmitsInFunctions || FrontEnd.mBoundedEmit)
     Builder.GeometryLoweringPass = []() -> Pass * { return createOpenGLGSLoweringPass(); };
   Builder.Medium.Integers = !(Met & ShaderFlag::HasShortIntegers);
   Builder.Medium.Halves = !(Met & ShaderFlag::HasHalves) && !Data.ForceMediumpPrecision;

@@ -29,6 +29,37 @@ bool isDerivativeIntrinsicCall(const Instruction *I) {
   }
 }
 
+const Value *getAtomicAddend(const Instruction &I) {
+  if (auto *Change = dyn_cast<AtomicRMWInst>(&I))
+    switch (Change->getOperation()) {
+    case AtomicRMWInst::Add:
+    case AtomicRMWInst::Sub:
+    case AtomicRMWInst::Xor:
+    case AtomicRMWInst::FAdd:
+    case AtomicRMWInst::FSub:
+      return Change->getValOperand();
+    default:
+      return nullptr;
+    }
+  switch (getIntrinsicID(&I)) {
+  case Intrinsic::zgpu_atomic_add_oob:
+  case Intrinsic::zgpu_atomic_xor_oob:
+  case Intrinsic::zgpu_atomic64_add_oob:
+  case Intrinsic::zgpu_atomic64_xor_oob:
+    return I.getOperand(1);
+  case Intrinsic::zgpu_image_atomics:
+  case Intrinsic::zgpu_image_atomics64: {
+    const bool Is64Bit = getIntrinsicID(&I) == Intrinsic::zgpu_image_atomics64;
+    auto *Code = dyn_cast<ConstantInt>(I.getOperand(Is64Bit ? 6 : 5));
+    const bool IsSum =
+        !Code || Code->equalsInt(3) || Code->equalsInt(9); // the codes of add and xor
+    return IsSum ? I.getOperand(3) : nullptr;
+  }
+  default:
+    return nullptr;
+  }
+}
+
 bool readsImageAsTexture(const Instruction *I) {
   constexpr unsigned ReadsImage = 22;
   if (getIntrinsicID(I) != Intrinsic::zgpu_isample)

@@ -32,6 +32,10 @@ inline bool isAtomicIntrinsicCall(const llvm::Instruction *I) {
   return Intrinsic::hasTrait(getIntrinsicID(I), Intrinsic::Atomic);
 }
 
+/// What an atomic operation adds to memory, or changes there by exclusive or; null for all others.
+/// With 0 it only reads.
+const llvm::Value *getAtomicAddend(const llvm::Instruction &I);
+
 /// Reads an image through the texture unit. The shader may write the same image by another name.
 bool readsImageAsTexture(const llvm::Instruction *I);
 

@@ -12,7 +12,7 @@ import random
 
 import random_shaders
 
-MOST_VERTICES = 40
+MOST_VERTICES, NOTE = 40, 7
 TABLE = [3, 1, 4, 1, 5, 9, 2, 6]
 BEGINS, LAYER_SHIFT = 4, 7  # of the word that tells the GPU how a vertex is emitted
 
@@ -64,7 +64,9 @@ class Shader:
         return f'{name} = {text} & 15;', run
 
     def write_note(self):
-        text, value = self.write_value()
+        (text, value), name = self.write_value(), self.random.choice(['a', 'b', 'x'])
+        if self.random.random() < 0.3:  # a read of what nobody changes
+            return f'{name} = atomicAdd(n[8], 0) + {text} & 15;', lambda env: env.update({name: NOTE + value(env) & 15})
 
         def run(env):
             env['notes'][value(env) & 7] += 1
@@ -182,7 +184,7 @@ class Shader:
 layout(points, invocations = 2) in;
 layout(line_strip, max_vertices = {most}) out;
 layout(std430, binding = 0) readonly buffer T {{ int t[8]; }};
-{'layout(std430, binding = 1) buffer N { int n[8]; };' if self.has_notes else ''}
+{'layout(std430, binding = 1) buffer N { int n[9]; };' if self.has_notes else ''}
 const int c[8] = int[8]({', '.join(map(str, TABLE))});
 uniform int u;
 flat out int x, y;
@@ -213,8 +215,8 @@ y = 0;
         results = ''.join(f'// result {name} i32 ' + ' | '.join(str(row[2][i]) if row[2] else 'dropped' for row in rows) + '\n'
                           for i, name in ((1, 'x'), (2, 'y')))
         if self.has_notes:
-            results += ('// run --option DisableGSExitForUAVWrites=1\n// buffer N i32 8 * 0\n'
-                        f'// result N i32 {" ".join(map(str, notes))}\n')
+            results += (f'// run --option DisableGSExitForUAVWrites=1\n// buffer N i32 0 0 0 0 0 0 0 0 {NOTE}\n'
+                        f'// result N i32 {" ".join(map(str, [*notes, NOTE]))}\n')
         return (f'// emits {" ".join(str(row[0]) for row in rows)}\n// invocation {" ".join(str(row[1]) for row in rows)}\n'
                 f'// uniform u i32 2\n// buffer T i32 {" ".join(map(str, TABLE))}\n'
                 f'// result emission i32 {" ".join(str(row[2][0] if row[2] else 0) for row in rows)}\n{results}')

@@ -528,39 +528,18 @@ void HeldLocks::copyWay(Function &F, const Release &R) {
 /// Does it matter how often I runs? Only sums grow: `atomicOr(lock, 0u)` and `atomicMax(lock, 0)`
 /// do nothing more the second time.
 static bool counts(const Instruction &I) {
-  if (auto *Change = dyn_cast<AtomicRMWInst>(&I))
-    switch (Change->getOperation()) {
-    case AtomicRMWInst::Add:
-    case AtomicRMWInst::Sub:
-    case AtomicRMWInst::Xor:
-    case AtomicRMWInst::Nand:
-    case AtomicRMWInst::FAdd:
-    case AtomicRMWInst::FSub:
-      return !match(Change->getValOperand(), m_Zero());
-    default:
-      return false;
-    }
+  if (auto *Change = dyn_cast<AtomicRMWInst>(&I);
+      Change && Change->getOperation() == AtomicRMWInst::Nand)
+    return true;
   switch (getIntrinsicID(&I)) {
   case Intrinsic::zgpu_atomic_dec_oob:
   case Intrinsic::zgpu_atomic_inc_oob:
   case Intrinsic::zgpu_atomic64_dec_oob:
   case Intrinsic::zgpu_atomic64_inc_oob:
     return true;
-  case Intrinsic::zgpu_atomic_add_oob:
-  case Intrinsic::zgpu_atomic_xor_oob:
-  case Intrinsic::zgpu_atomic64_add_oob:
-  case Intrinsic::zgpu_atomic64_xor_oob:
-    return !match(I.getOperand(1), m_Zero());
-  case Intrinsic::zgpu_image_atomics:
-  case Intrinsic::zgpu_image_atomics64: {
-    const bool Is64Bit = getIntrinsicID(&I) == Intrinsic::zgpu_image_atomics64;
-    auto *Code = dyn_cast<ConstantInt>(I.getOperand(Is64Bit ? 6 : 5));
-    const bool IsSum =
-        !Code || Code->equalsInt(3) || Code->equalsInt(9); // the codes of add and xor
-    return IsSum && !match(I.getOperand(3), m_Zero());
-  }
   default:
-    return false;
+    const Value *Addend = getAtomicAddend(I);
+    return Addend && !match(Addend, m_Zero());
   }
 }
 

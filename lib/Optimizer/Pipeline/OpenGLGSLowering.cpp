@@ -24,6 +24,7 @@
 #include "Optimizer/Pipeline/Passes.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
+#include "llvm/IR/PatternMatch.h"
 #include "llvm/Transforms/Utils/BasicBlockUtils.h"
 
 using namespace llvm;
@@ -68,9 +69,11 @@ static Value *addPlace(IRBuilder<> &Builder, Value *Misc, GlobalVariable *Variab
 /// Atomic operations of the other runs give 0, as if nobody had been there before.
 static bool writeInLastRun(Function &F, GlobalVariable &Fiber, uint32_t LastRun) {
   SmallVector<Instruction *, 8> Writes;
-  for (Instruction &I : instructions(F))
-    if (writesGlobalMemory(&I))
+  for (Instruction &I : instructions(F)) {
+    const Value *Addend = getAtomicAddend(I);
+    if (writesGlobalMemory(&I) && !(Addend && match(Addend, PatternMatch::m_Zero())))
       Writes.push_back(&I);
+  }
   for (Instruction *Write : Writes) {
     IRBuilder<> Builder(Write);
     Value *IsLast = Builder.CreateICmpEQ(Builder.CreateLoad(Builder.getInt32Ty(), &Fiber),

@@ -14,7 +14,8 @@ BUILD = os.path.join(os.path.dirname(os.path.realpath(__file__)), '../../build/r
 REFUSALS = re.compile("The hardware can't (sample with|process the image)|single bindless base is not supported|"
                       "Bindless AccelerationStructure are supported|Shader profiling only supports|"
                       "enableFSFovPatching and enableVKPreRotationPatching can't be|This chip has subgroups of|"
-                      "the chip has no buffers of bytes|has more than 65536 components|lie too deep in one another|TextureFormatForSSBO must be 0")
+                      "the chip has no buffers of bytes|has more than 65536 components|lie too deep in one another|TextureFormatForSSBO must be 0|"
+                      "location or component exceeds max allowed")
 
 
 def find_tool(name='zgpu-exec'):

@@ -188,6 +188,9 @@ constexpr size_t MostLastValues = 3000;
 /// From here on loops stay loops: for each that it unrolls, LLVM forgets what it knows of all
 /// behind it.
 constexpr size_t MostUnrolledExits = 150;
+/// In deeper nests loops stay loops, too. For each block that it copies, LLVM visits all that it
+/// dominates, and then again for the loop around it.
+constexpr unsigned MostNestedLoops = 12;
 /// From here on nothing is moved out of loops either: for each value that LLVM's pass moves it also
 /// visits all that depends on it there. With hundreds of samples in a loop that takes seconds, and
 /// the moved values would fill all registers.
@@ -258,17 +261,23 @@ static bool hasManyCopies(const Module &M) {
   return Copies > ManyCopies || Numbers > ManyNumbers;
 }
 
+static bool hasDeepNest(const LoopInfo &Loops) {
+  return any_of(Loops.getLoopsInPreorder(),
+                [](const Loop *L) { return L->getLoopDepth() > MostNestedLoops; });
+}
+
 static void limitLoopPasses(PassPipelineBuilder &Builder, Module &M) {
   for (Function &F : M) {
     const bool HasManyBlocks = F.size() > ManyLoopExits;
     const bool IsLarge = !hasFewerInstructions(F, LeastInstructions);
-    if (!HasManyBlocks && !IsLarge)
+    const bool MayBeDeep = F.size() > 3 * MostNestedLoops; // head, rounds and the way back
+    if (!HasManyBlocks && !IsLarge && !MayBeDeep)
       continue;
     const LoopInfo Loops{DominatorTree(F)};
     const size_t Exits = HasManyBlocks ? countExits(Loops) : 0;
     Builder.DisableLoopPasses |=
         Exits > MostLoopExits || (HasManyBlocks && countLastValues(Loops) > MostLastValues);
-    Builder.SkipLoopUnroll |= Exits > MostUnrolledExits;
+    Builder.SkipLoopUnroll |= Exits > MostUnrolledExits || (MayBeDeep && hasDeepNest(Loops));
     Builder.SkipHoisting |= Exits > ManyLoopExits || (IsLarge && hasTooManyInvariants(Loops));
   }
 }

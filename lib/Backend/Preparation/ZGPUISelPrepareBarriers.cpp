@@ -42,7 +42,8 @@ static void removeDuplicates(SmallVectorImpl<WeakVH> &Calls) {
   erase_if(Calls, [&](const WeakVH &K) { return !K || !Known.insert(K).second; });
 }
 
-/// From the last one to the first, so that no instruction moves twice.
+/// From the last one to the first, so that no instruction moves twice. The dominator tree is built
+/// again behind all: for each block that it gets, it visits all below.
 bool ZGPUISelPrepare::splitAtBarriers(Function &F) {
   const bool IsShader = isForeignModule(F.getParent());
   if (!isCalled(*F.getParent(), {Intrinsic::zgpu_sub_group_sync, Intrinsic::zgpu_work_group_barrier,
@@ -57,9 +58,14 @@ bool ZGPUISelPrepare::splitAtBarriers(Function &F) {
     if (Splits && !I.getNextNode()->isTerminator())
       Barriers.push_back(&I);
   }
+  if (Barriers.empty())
+    return false;
+  DominatorTree *Dominators = std::exchange(DT, nullptr);
   for (Instruction *I : reverse(Barriers))
     splitBehind(*I);
-  return !Barriers.empty();
+  DT = Dominators;
+  DT->recalculate(F);
+  return true;
 }
 
 BasicBlock &ZGPUISelPrepare::splitBehind(Instruction &Barrier) {

@@ -136,9 +136,12 @@ static bool needsBlock(const SPVOpcodeInfo &Info) {
   case OpFunctionParameter:
   case OpFunctionEnd:
   case OpLabel:
+  case OpNop:
+  case OpUndef:
     return false;
   default:
-    return Info.category >= SPVOpcodeCategory::Memory;
+    return Info.category >= SPVOpcodeCategory::Memory ||
+           Info.category == SPVOpcodeCategory::Miscellaneous;
   }
 }
 

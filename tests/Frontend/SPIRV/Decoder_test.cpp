@@ -155,6 +155,13 @@ TEST(SPVDecoder, NamesWhatIsWrong) {
          auto Call = std::find(Words.begin(), Words.end(), 4u << 16 | OpFunctionCall);
          std::rotate(Call, Call + 4, Call + 5);
        }},
+      {"SPIR-V instruction 8 (OpEmitMeshTasksEXT) can't be compiled: an instruction stands outside "
+       "a block",
+       [](auto &Words) { // a task shader ends twice
+         auto Call = std::find(Words.begin(), Words.end(), 4u << 16 | OpFunctionCall);
+         *Call = 4u << 16 | OpEmitMeshTasksEXT;
+         std::rotate(Call, Call + 4, Call + 5);
+       }},
   };
   for (const auto &Case : Cases) {
     std::vector<uint32_t> Words = Good;

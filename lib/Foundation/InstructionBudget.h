@@ -15,6 +15,7 @@
 #include "Foundation/IRExtensions.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/Recovery.h"
+#include "Foundation/VectorLength.h"
 #include "llvm/ADT/Twine.h"
 #include "llvm/IR/IntrinsicInst.h"
 
@@ -57,9 +58,7 @@ inline uint64_t getExpandedSize(const llvm::Instruction &I) {
   if (!Pointer || Pointer->getType()->getPointerAddressSpace() != AddressSpace::Private)
     return 0;
   auto *Store = llvm::dyn_cast<llvm::StoreInst>(&I);
-  auto *Vector = llvm::dyn_cast<llvm::FixedVectorType>(Store ? Store->getValueOperand()->getType()
-                                                             : I.getType());
-  return Vector ? Vector->getNumElements() / 2 : 0;
+  return getVectorLength(Store ? Store->getValueOperand()->getType() : I.getType()) / 2;
 }
 
 /// What is written out, or followed, part by part: a length of some digits is work for seconds.

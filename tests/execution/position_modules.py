@@ -31,23 +31,12 @@ class Module(ModuleWriter):
         self.position = self.add_variable(OUTPUT, self.vector, (11, 0))
         self.other = self.add_variable(OUTPUT, self.vector, (30, 0))
         self.interface = [*inputs, self.position, self.other]
-        self.locals, self.variables, self.vectors = [], {}, list(VECTORS)
+        self.variables, self.vectors = {}, list(VECTORS)
         self.values = {name: self.emit(61, self.matrix, self.emit(65, self.declare(32, UNIFORM, self.matrix), uniforms, number))
                        for name, number in zip(MATRICES, self.numbers)}
         self.matrices = list(self.values)
         self.values.update((name, self.emit(61, self.vector, variable)) for name, variable in zip(VECTORS, inputs))
         self.store(self.other, self.values['a'])
-
-    def add_variable(self, storage, kind, *decorations):
-        variable = self.add_global(59, storage, result=self.declare(32, storage, kind))
-        for words in decorations:
-            self.decorate(variable, *words)
-        return variable
-
-    def add_local(self, kind):
-        variable = self.new_id()
-        self.locals += encode(59, self.declare(32, FUNCTION, kind), variable, FUNCTION)
-        return variable
 
     def store(self, variable, value):
         self.body += encode(62, variable, value)

@@ -188,7 +188,7 @@ class Module(ModuleWriter):
 
     def __init__(self, shader, is_hinted, is_sized):
         super().__init__()
-        self.shader, self.is_hinted, self.locals = shader, is_hinted, []
+        self.shader, self.is_hinted = shader, is_hinted
         self.int, self.float, self.bool = self.declare(21, 32, 1), self.declare(22, 32), self.declare(20)
         self.data = self.int if shader.type == 'int' else self.float
         self.functions = self.new_id()  # of the languages' library
@@ -221,11 +221,6 @@ class Module(ModuleWriter):
         if name == 'Row':
             return self.declare(30, self.declare(28, self.float, self.get_int(4)))
         return vector(int(name[3])) if name.startswith('vec') else self.data
-
-    def add_local(self, type_id):
-        new = self.new_id()
-        self.locals += encode(59, self.declare(32, self.FUNCTION, type_id), new, self.FUNCTION)
-        return new
 
     def add_block(self, member, storage):
         block = self.add_global(30, member)

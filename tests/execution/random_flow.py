@@ -579,8 +579,7 @@ class Module(ModuleWriter):
             else:
                 product = self.multiply(self.pick(('matrix', resize(element, r.randint(2, 4)), column[2]), 8), product)
             if r.random() < 0.5:
-                pointer, later = self.new_id(), self.pick(product.kind)
-                self.locals += encode(59, self.declare(32, FUNCTION, self.type(product.kind)), pointer, FUNCTION)
+                pointer, later = self.add_local(self.type(product.kind)), self.pick(product.kind)
                 self.block.words += encode(62, pointer, product.id)
                 product = self.step(61, product.kind, [product], lambda m: m, [pointer], product.bound)
                 self.block.words += encode(62, pointer, later.id)

@@ -51,7 +51,7 @@ class Module(ModuleWriter):
     def __init__(self, seed):
         super().__init__()
         self.rng = random.Random(seed)
-        self.locals, self.functions, self.interface, self.test = [], [], [], ''
+        self.functions, self.interface, self.test = [], [], ''
         self.uint = self.get_number('u32')
         factors, sums = self.rng.choice(PRODUCTS)
         m, k, n = (self.rng.choice([4, 8, 16, 32]) for _ in range(3))
@@ -167,8 +167,7 @@ class Module(ModuleWriter):
     def change_elements(self, matrix):
         """A loop with a short or a long body."""
         t, number = self.get_type(matrix), self.get_number(matrix.kind)
-        variable = self.new_id()
-        self.locals += encode(59, self.declare(32, FUNCTION, t), variable, FUNCTION)
+        variable = self.add_local(t)
         self.body += encode(62, variable, matrix.value)
         length = self.emit(4460, self.uint, t)
         before, head, test, body, step, end, index, following = (self.new_id() for _ in range(8))

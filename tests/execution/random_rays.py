@@ -65,7 +65,7 @@ class Module(ModuleWriter):
         self.way = R.choice(['variable', 'array', 'array', 'address']) if len(self.scenes) > 1 else R.choice(
             ['variable', 'address'])
         self.num_queries = R.choice([1, 1, 1, 2])
-        self.locals, self.interface, self.test = [], [], ''
+        self.interface, self.test = [], ''
         self.bool, self.uint, self.float = self.declare(20), self.declare(21, 32, 0), self.declare(22, 32)
         self.vec = {n: self.declare(23, self.float, n) for n in (2, 3, 4)}
         self.query = self.declare(4472)
@@ -79,15 +79,8 @@ class Module(ModuleWriter):
         return self.declare(43, struct.unpack('<I', struct.pack('<f', value))[0], result=self.float)
 
     def add_variable(self, storage, type_id, *decorations):
-        new = self.add_global(59, storage, result=self.declare(32, storage, type_id))
+        new = ModuleWriter.add_variable(self, storage, type_id, *decorations)
         self.interface.append(new)
-        for decoration in decorations:
-            self.decorate(new, *decoration)
-        return new
-
-    def add_local(self, type_id):
-        new = self.new_id()
-        self.locals += encode(59, self.declare(32, FUNCTION, type_id), new, FUNCTION)
         return new
 
     def get_buffer(self, binding):

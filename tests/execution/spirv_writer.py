@@ -3,6 +3,9 @@ import itertools
 import struct
 
 
+FUNCTION = 7  # the storage class of local variables
+
+
 def encode(opcode, *operands):
     words = [w & 0xFFFFFFFF for w in operands]
     return [len(words) + 1 << 16 | opcode, *words]
@@ -18,7 +21,7 @@ class ModuleWriter:
 
     def __init__(self):
         self.next_id, self.declared, self.decorated = 1, {}, set()
-        self.decorations, self.globals, self.body = [], [], []
+        self.decorations, self.globals, self.locals, self.body = [], [], [], []
 
     def new_id(self):
         self.next_id += 1
@@ -36,6 +39,17 @@ class ModuleWriter:
         if key not in self.declared:
             self.declared[key] = self.add_global(opcode, *operands, result=result)
         return self.declared[key]
+
+    def add_variable(self, storage, type_id, *decorations):
+        new = self.add_global(59, storage, result=self.declare(32, storage, type_id))
+        for decoration in decorations:
+            self.decorate(new, *decoration)
+        return new
+
+    def add_local(self, type_id):
+        new = self.new_id()
+        self.locals += encode(59, self.declare(32, FUNCTION, type_id), new, FUNCTION)
+        return new
 
     def emit(self, opcode, type_id, *operands):
         new = self.new_id()

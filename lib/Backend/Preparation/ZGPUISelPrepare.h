@@ -125,7 +125,7 @@ private:
   bool placeUGPRAllocations();
 
   bool splitAtBarriers(llvm::Function &F);
-  llvm::BasicBlock &splitBehind(llvm::Instruction &Barrier);
+  llvm::BasicBlock &splitBehind(llvm::Instruction &Barrier, llvm::DominatorTree *Tree);
   bool splitAndRecreate(llvm::Instruction &I);
   void noteRematCandidate(llvm::CallInst &K);
   bool recreatesVectorsAt(llvm::CallInst &Barrier);

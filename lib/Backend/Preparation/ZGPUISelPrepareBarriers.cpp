@@ -60,17 +60,15 @@ bool ZGPUISelPrepare::splitAtBarriers(Function &F) {
   }
   if (Barriers.empty())
     return false;
-  DominatorTree *Dominators = std::exchange(DT, nullptr);
   for (Instruction *I : reverse(Barriers))
-    splitBehind(*I);
-  DT = Dominators;
+    splitBehind(*I, /*Tree=*/nullptr);
   DT->recalculate(F);
   return true;
 }
 
-BasicBlock &ZGPUISelPrepare::splitBehind(Instruction &Barrier) {
+BasicBlock &ZGPUISelPrepare::splitBehind(Instruction &Barrier, DominatorTree *Tree) {
   BasicBlock *BB = Barrier.getParent();
-  return *SplitBlock(BB, Barrier.getNextNode(), DT, LI, nullptr, BB->getName() + ".split");
+  return *SplitBlock(BB, Barrier.getNextNode(), Tree, LI, nullptr, BB->getName() + ".split");
 }
 
 /// A shader with one barrier and many vectors behind it.
@@ -89,7 +87,7 @@ bool ZGPUISelPrepare::splitAndRecreate(Instruction &I) {
   if (!Barrier || !SplitsAtBarriers || I.getNextNode()->isTerminator() ||
       !recreatesVectorsAt(*Barrier))
     return false;
-  recreateVectors(I, splitBehind(I));
+  recreateVectors(I, splitBehind(I, DT));
   return true;
 }
 

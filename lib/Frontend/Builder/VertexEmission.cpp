@@ -6,7 +6,8 @@
 //
 // A shader that also writes to memory can't stop there. In its bounded form the last
 // vertex's run goes on to the end, and emissions behind the most vertices do nothing. What
-// this run still writes to outputs belongs to no vertex, so each emission keeps them.
+// this run still writes to outputs belongs to no vertex, so each emission keeps them. The other
+// runs write nothing to memory (Optimizer/Pipeline/OpenGLGSLowering.cpp).
 //
 //===----------------------------------------------------------------------===//
 

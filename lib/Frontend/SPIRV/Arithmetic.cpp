@@ -295,12 +295,12 @@ void SPVCodegen::noteMatrixProduct(uint32_t productId, uint32_t leftId, uint32_t
 /// vertices when there is a preamble. Other stages have many vectors for a product.
 SmallVector<uint32_t, 4> SPVCodegen::getFactorsForVector(uint32_t matrixId) const {
   const uint32_t Type = mCGHelper.getShaderType();
-  const bool IsInLoop =
-      any_of(mLoopMergeMap, [&](const auto &Loop) { return !mDefinedLabels.count(Loop.first); });
-  if ((Type != Stage::Vertex && Type != Stage::TessEval) || IsInLoop ||
+  if ((Type != Stage::Vertex && Type != Stage::TessEval) || !mFactors.count(matrixId) ||
       mCGHelper.mIREmitter.Policy.Explicit || mCGHelper.getStageOptions().EnablePreamble)
     return {matrixId};
-  return getFactors(matrixId);
+  const bool IsInLoop =
+      any_of(mLoopMergeMap, [&](const auto &Loop) { return !mDefinedLabels.count(Loop.first); });
+  return IsInLoop ? SmallVector<uint32_t, 4>{matrixId} : getFactors(matrixId);
 }
 
 bool SPVCodegen::emitBinaryOperation(SPVWords operands, uint32_t opcode) {

@@ -270,14 +270,13 @@ static void limitLoopPasses(PassPipelineBuilder &Builder, Module &M) {
   for (Function &F : M) {
     const bool HasManyBlocks = F.size() > ManyLoopExits;
     const bool IsLarge = !hasFewerInstructions(F, LeastInstructions);
-    const bool MayBeDeep = F.size() > 3 * MostNestedLoops; // head, rounds and the way back
-    if (!HasManyBlocks && !IsLarge && !MayBeDeep)
+    if (!IsLarge && F.size() <= 3 * MostNestedLoops) // head, rounds and the way back
       continue;
     const LoopInfo Loops{DominatorTree(F)};
     const size_t Exits = HasManyBlocks ? countExits(Loops) : 0;
     Builder.DisableLoopPasses |=
         Exits > MostLoopExits || (HasManyBlocks && countLastValues(Loops) > MostLastValues);
-    Builder.SkipLoopUnroll |= Exits > MostUnrolledExits || (MayBeDeep && hasDeepNest(Loops));
+    Builder.SkipLoopUnroll |= Exits > MostUnrolledExits || hasDeepNest(Loops);
     Builder.SkipHoisting |= Exits > ManyLoopExits || (IsLarge && hasTooManyInvariants(Loops));
   }
 }

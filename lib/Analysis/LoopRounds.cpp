@@ -44,6 +44,11 @@ bool mayHaveConstantRounds(const Loop &L, const BasicBlock &Exit) {
   return !FromOutside || (FromOutside > 1 && !IsFloat);
 }
 
+bool hasManyLoops(const LoopInfo &Loops) {
+  constexpr size_t ManyLoops = 150;
+  return Loops.getLoopsInPreorder().size() > ManyLoops;
+}
+
 void countLoopsInOrder(const LoopInfo &Loops, ScalarEvolution &Evolution) {
   constexpr unsigned ShortRow = 32; // any thread has the stack for it
   const auto InOrder = Loops.getLoopsInPreorder();

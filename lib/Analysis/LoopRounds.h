@@ -19,6 +19,10 @@ namespace zgpu {
 /// False when Exit surely leaves L after a number of rounds that only run time knows.
 bool mayHaveConstantRounds(const llvm::Loop &L, const llvm::BasicBlock &Exit);
 
+/// With so many loops, to count their rounds would take seconds: for each, LLVM thinks about the
+/// conditions of all that end before it.
+bool hasManyLoops(const llvm::LoopInfo &Loops);
+
 /// Counts the rounds of a long row of loops. Those of one can depend on the loops in front of it,
 /// and LLVM asks for one inside the question for the next, which needs more stack than a driver's
 /// thread has. Asked in the order of the code, each question finds the answers to the others.

@@ -264,6 +264,7 @@ SHADERS = {
         ' '.join(f'int c{k} = i + {k};' for k in range(48))
         + repeat('for (int k = 0; k < 5; ++k) {' + ' '.join(f'c{k} += $ + {k};' for k in range(48)) + ' b[k].x += float(c0); }', n)
         + ' '.join(f'i ^= c{k};' for k in range(48))),
+    'loops that begin where the last one ended': lambda n: write_main(repeat('while (i-- > 2) { x -= 0.5; a[i & 7] += x; }', n)),
     'arrays changed in loops': lambda n: write_main(
         repeat('{ float y[8] = a; for (int k = 0; k < n; ++k) y[k] += w[i & 7]; w = y; }', n)),
     'structures exchanged in loops': lambda n: write_main(

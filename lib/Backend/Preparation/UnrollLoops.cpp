@@ -502,10 +502,9 @@ bool UnrollLoops::runOnFunction(Function &F) {
   LoopInfo &LI = getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
   if (LI.empty() || UnrollFactor::limitsCopies(getLoopUnrollFactor(*F.getParent())))
     return false;
-  constexpr unsigned ManyLoops = 150; // to count their rounds would take long
-  SmallVector<Loop *, 4> Loops = LI.getLoopsInPreorder();
-  if (Loops.size() > ManyLoops)
+  if (hasManyLoops(LI))
     return false;
+  SmallVector<Loop *, 4> Loops = LI.getLoopsInPreorder();
   // A counter that goes around by steps of 2, 4, 8... never ends its loop. Shaders do end.
   const bool IsMarked = F.hasFnAttribute(Attribute::WillReturn);
   F.addFnAttr(Attribute::WillReturn);

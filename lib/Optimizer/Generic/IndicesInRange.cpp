@@ -78,6 +78,7 @@ private:
   }
   const DominatorTree *Dominators = nullptr;
   size_t NumBlocks = 0, NumBranches = 0;
+  bool HasManyLoops = false;
 };
 
 } // namespace
@@ -176,7 +177,7 @@ bool IndicesInRange::limit(Use &Index, uint64_t Count, Instruction &I) {
     return true;
   }
   // It takes a while, and behind the loop passes it is asked anyway.
-  const bool IsAsked = !IsEarly || Loops->getLoopFor(I.getParent());
+  const bool IsAsked = !HasManyLoops && (!IsEarly || Loops->getLoopFor(I.getParent()));
   if (IsAsked) {
     ScalarEvolution &SE = Evolution->get();
     const SCEV *Counted = SE.getSCEV(Unlimited);
@@ -318,6 +319,7 @@ bool IndicesInRange::runOnFunction(Function &F) {
   Dominators = &getAnalysis<DominatorTreeWrapperPass>().getDomTree();
   NumBlocks = F.size(); // LLVM counts them each time
   NumBranches = 0;
+  HasManyLoops = hasManyLoops(*Loops);
   Optional<DenseSet<unsigned>> WrittenSpaces; // few shaders ask for them
   auto IsWritten = [&](unsigned Space) {
     if (!WrittenSpaces)

@@ -1,6 +1,7 @@
 #!/usr/bin/env python3
 """Writes compute shaders that choose values by arithmetic, as shaders do with what they hit: `mix(far, near, hit)`. Weights are
-0 or 1, so the results are as exact as small numbers are, however large the values are that aren't chosen.
+0 or 1, so the results are as exact as small numbers are, however large the values are that aren't chosen. Nothing is left of
+a large value without itself, as `far - max(far, near)`.
 
   random_blends.py 17             prints the shader of seed 17
   random_blends.py --run 1 200 [PROCESSES]    runs these seeds, with options of the driver by chance; prints those that fail
@@ -20,6 +21,11 @@ FORMS = ['mix({x}, {y}, {w})', '({x} * (1.0 - {w}) + {y} * {w})', '({y} * {w} + 
          '({y} * {w} + {x} * (-{w} + 1.0))', '(({x} * (-({w} - 1.0)) / two + {y} * {w} / two) * 2.0)',
          '(({x} * (1.0 - {w}) * two + {y} * {w} * two) * 0.5)', 'fma({y}, {w}, {x} * (1.0 - {w}))']
 OF_VARIABLES = ['({y} * {w} + ({x} - {x} * {w}))', 'fma({y}, {w}, {x} - {x} * {w})']
+
+ITSELF = ['max({x}, lowest)', 'min({x}, highest)', 'clamp({x}, lowest, highest)', '(hit ? {x} : near)', 'floor({x})', 'round({x})',
+          'floor({x} + 0.5)', 'max(min({x}, highest), lowest)', 'float(hit ? {x} : {y})', 'mix({y}, {x}, hit)']
+WITH_NOTHING = ['({y} + ({x} - {same}))', '(({x} - {same}) + {y})', '({y} - ({x} - {same}))', '({y} - ({same} - {x}))',
+                '(({same} - {x}) * two + {y})']
 
 
 class Shader:
@@ -42,7 +48,12 @@ class Shader:
             forms = forms + ['({x} * (1.0 - {w}) + {y})']  # a penalty for all others
         text, value = self.random.choice(forms).format(x=x, y=y, w=weight), float(second if is_second else first)
         change, factor = self.random.choice([('{}', 1)] * 6 + [('({} * 2.0)', 2), ('({} * 0.5)', .5), ('(-{})', -1)])
-        return change.format(text), value * factor
+        text = change.format(text)
+        if self.random.random() < .2:
+            x = self.random.choice(['none', 'far'])
+            same = self.random.choice(ITSELF).format(x=x, y=self.random.choice(list(VALUES)))
+            text = self.random.choice(WITH_NOTHING).format(x=x, y=text, same=same)
+        return text, value * factor
 
     def write(self):
         body = ''
@@ -51,7 +62,7 @@ class Shader:
             body += f'  float r{i} = {text};\n  if (abs(r{i} - {value!r}) > {max(abs(value) * 1e-6, 1e-6)!r}) wrong[{i}] = r{i};\n'
         if self.random.random() < .5:
             body = f'  for (int i = 0; i < rounds; ++i) {{\n{body}  }}\n'
-        uniforms = {**VALUES, 'yes': 1, 'no': 0, 'two': 2}
+        uniforms = {**VALUES, 'yes': 1, 'no': 0, 'two': 2, 'lowest': -1e30, 'highest': 1e30}
         return ('#version 320 es\n' + ''.join(f'// uniform {name} f32 {value!r}\n' for name, value in uniforms.items()) +
                 f'// uniform hit i32 1\n// uniform rounds i32 2\n// buffer Wrong f32 {COUNT} * 0\n// result Wrong f32 {COUNT} * 0\n'
                 'precision highp float;\nlayout(local_size_x = 1) in;\n'

@@ -66,10 +66,44 @@ static bool negatesKept(const Instruction &I) {
   return Negated && !Negated->hasAllowReassoc();
 }
 
-/// Is it x - x * w?
+/// Does V choose among values, or round one?
+static bool choosesOrRounds(const Value *V) {
+  switch (getIntrinsicID(V)) {
+  case Intrinsic::zgpu_min:
+  case Intrinsic::zgpu_max:
+  case Intrinsic::zgpu_clamp:
+  case Intrinsic::zgpu_absneg:
+  case Intrinsic::zgpu_floor:
+  case Intrinsic::zgpu_fceil:
+  case Intrinsic::zgpu_trunc:
+  case Intrinsic::zgpu_roundne:
+    return true;
+  default:
+    return isa<SelectInst>(V);
+  }
+}
+
+/// Is V chosen or rounded from X, or from a sum with it? Then it is mostly X itself, or near it.
+static bool isNear(const Value *V, const Value *X) {
+  constexpr unsigned MostValues = 8;
+  if (!choosesOrRounds(V))
+    return false;
+  SmallVector<const Value *, MostValues> Values = {V};
+  for (unsigned N = 0; N != Values.size() && N != MostValues; ++N) {
+    if (Values[N] == X)
+      return true;
+    auto *Made = dyn_cast<Instruction>(Values[N]);
+    if (Made && (choosesOrRounds(Made) || isAddOrSub(*Made)))
+      Values.append(Made->value_op_begin(), Made->value_op_end());
+  }
+  return false;
+}
+
+/// Is it what is left of x: x - x * w, or x - max(x, y), which mostly is 0?
 static bool isRest(const Value *V) {
-  Value *X;
-  return match(V, m_FSub(m_Value(X), m_c_FMul(m_Deferred(X), m_Value())));
+  const Value *X, *Y;
+  return match(V, m_FSub(m_Value(X), m_Value(Y))) &&
+         (match(Y, m_c_FMul(m_Specific(X), m_Value())) || isNear(Y, X) || isNear(X, Y));
 }
 
 /// Is it 1 - w? Translators also write w * -1 + 1, and some authors -(w - 1).
@@ -80,7 +114,7 @@ static bool isOneWithout(const Value *V) {
           (match(W, m_FNeg(m_Value())) || match(W, m_c_FMul(m_Value(), m_SpecificFP(-1)))));
 }
 
-/// Is V x - x * w, or a product or quotient with a factor 1 - w?
+/// Is V such a rest, or a product or quotient with one or with a factor 1 - w?
 static bool hasRest(const Value *V) {
   constexpr unsigned MostFactors = 8;
   SmallVector<const Value *, MostFactors> Factors = {V};

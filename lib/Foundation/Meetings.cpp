@@ -96,4 +96,32 @@ BranchInst *createWayOut(BasicBlock &Block, BasicBlock &Behind, BasicBlock &Firs
   return BranchInst::Create(&Behind, &First, Here, &Block);
 }
 
+OpenedWays::OpenedWays(Function &F) {
+  for (BasicBlock &Block : F) {
+    if (!isWayOut(Block))
+      continue;
+    auto *Branch = cast<BranchInst>(Block.getTerminator());
+    Branches.push_back({Branch, Branch->getSuccessor(1)});
+    for (PHINode &Phi : Branch->getSuccessor(1)->phis())
+      Values.push_back(Phi.removeIncomingValue(&Block, /*DeletePHIIfEmpty=*/false));
+    for (PHINode &Phi : Branch->getSuccessor(0)->phis())
+      Phi.addIncoming(Constant::getNullValue(Phi.getType()), &Block);
+    Branch->setSuccessor(1, Branch->getSuccessor(0));
+  }
+}
+
+OpenedWays::~OpenedWays() {
+  const auto *Next = Values.begin();
+  for (const auto &[Branch, First] : Branches) {
+    BasicBlock *const Block = Branch->getParent();
+    for (PHINode &Phi : Branch->getSuccessor(0)->phis()) {
+      Value *const Own = Phi.removeIncomingValue(Block, /*DeletePHIIfEmpty=*/false);
+      Phi.setIncomingValueForBlock(Block, Own);
+    }
+    Branch->setSuccessor(1, First);
+    for (PHINode &Phi : First->phis())
+      Phi.addIncoming(*Next++, Block);
+  }
+}
+
 } // namespace zgpu

@@ -64,6 +64,23 @@ bool isWayOut(const llvm::Instruction &I);
 llvm::BranchInst *createWayOut(llvm::BasicBlock &Block, llvm::BasicBlock &Behind,
                                llvm::BasicBlock &First);
 
+/// For LLVM a way out leads back into its loop, which hides what counts the rounds. While this
+/// lives, it only leads out, twice: with the values of who leaves there, and with the 0 that
+/// dropped pixels may have instead.
+class OpenedWays {
+public:
+  explicit OpenedWays(llvm::Function &F);
+  ~OpenedWays();
+  OpenedWays(const OpenedWays &) = delete;
+  OpenedWays &operator=(const OpenedWays &) = delete;
+  bool empty() const { return Branches.empty(); }
+
+private:
+  /// The branches, and where they lead back to.
+  llvm::SmallVector<std::pair<llvm::BranchInst *, llvm::BasicBlock *>, 8> Branches;
+  llvm::SmallVector<llvm::Value *, 16> Values; ///< that PHIs had from there
+};
+
 } // namespace zgpu
 
 #endif

@@ -65,11 +65,24 @@ class Shader:
 
     def write_note(self):
         (text, value), name = self.write_value(), self.random.choice(['a', 'b', 'x'])
-        if self.random.random() < 0.3:  # a read of what nobody changes
-            return f'{name} = atomicAdd(n[8], 0) + {text} & 15;', lambda env: env.update({name: NOTE + value(env) & 15})
+        choice = self.random.random()
+        if choice < 0.3:  # a read of what nobody changes
+            function = self.random.choice(['Add', 'Or'])
+            return f'{name} = atomic{function}(n[8], 0) + {text} & 15;', lambda env: env.update({name: NOTE + value(env) & 15})
 
         def run(env):
             env['notes'][value(env) & 7] += 1
+
+        def append(env):
+            env['notes'][value(env) & 7] += 1
+            env['notes'][9] += 1
+        if self.notes == 'listed' and choice < 0.6:
+            return f'm[atomicAdd(n[9], 1) & 7] = 5; atomicAdd(n[{text} & 7], 1);', append
+        if self.notes == 'read' and choice < 0.5:
+            return 'while (atomicAdd(m[gl_InvocationID], 1) < 5);', lambda env: None
+        if self.notes == 'read':
+            place = f'm[gl_InvocationID + {self.random.choice([2, 4])}]'
+            return f'{place} = {text} & 15; {name} = {place};', lambda env: env.update({name: value(env) & 15})
         return f'atomicAdd(n[{text} & 7], 1);', run
 
     def write_end(self):
@@ -154,7 +167,7 @@ class Shader:
             return self.write_end()
         if choice < 0.8 and self.functions:
             return self.write_call()
-        if choice < 0.87 and self.has_notes:
+        if choice < 0.87 and self.notes:
             return self.write_note()
         return self.write_assignment()
 
@@ -167,7 +180,7 @@ class Shader:
         return ''.join(text + '\n' for text, _ in statements), run
 
     def write(self):
-        self.has_notes = self.random.random() < 0.3
+        self.notes = self.random.choice([*7 * [''], 'counted', 'listed', 'read'])
         while True:
             self.functions, self.counters, texts = [], [], ''
             for i in range(self.random.choice([0, 0, 1, 2])):
@@ -175,7 +188,7 @@ class Shader:
                 texts += f'void f{i}() {{\n{text}}}\n'
                 self.functions.append((f'f{i}', run))
             body, run = self.write_block(2, most=7)
-            notes = [0] * 8
+            notes = [*8 * [0], NOTE, 0]
             invocations = [self.emit(run, invocation, notes) for invocation in range(2)]
             if all(invocations):
                 most = max(map(len, invocations)) + self.random.randrange(3)
@@ -184,7 +197,7 @@ class Shader:
 layout(points, invocations = 2) in;
 layout(line_strip, max_vertices = {most}) out;
 layout(std430, binding = 0) readonly buffer T {{ int t[8]; }};
-{'layout(std430, binding = 1) buffer N { int n[9]; };' if self.has_notes else ''}
+{'layout(std430, binding = 1) buffer N { int n[10]; int m[8]; };' if self.notes else ''}
 const int c[8] = int[8]({', '.join(map(str, TABLE))});
 uniform int u;
 flat out int x, y;
@@ -210,13 +223,16 @@ y = 0;
     def write_test(self, invocations, most, notes):
         """The run for the last vertex writes to memory, so all runs must be there."""
         rows = [(number, invocation, vertices[number] if number < len(vertices) else None)
-                for invocation, vertices in enumerate(invocations) for number in range(most if self.has_notes else len(vertices) + 2)]
+                for invocation, vertices in enumerate(invocations) for number in range(most if self.notes else len(vertices) + 2)]
         self.random.shuffle(rows)
         results = ''.join(f'// result {name} i32 ' + ' | '.join(str(row[2][i]) if row[2] else 'dropped' for row in rows) + '\n'
                           for i, name in ((1, 'x'), (2, 'y')))
-        if self.has_notes:
-            results += (f'// run --option DisableGSExitForUAVWrites=1\n// buffer N i32 0 0 0 0 0 0 0 0 {NOTE}\n'
-                        f'// result N i32 {" ".join(map(str, [*notes, NOTE]))}\n')
+        if self.notes:
+            listed = [5 * (place < notes[9]) for place in range(8)]
+            # Who reads back what he has written does so in each run, and counts as often.
+            final = [*8 * '?', NOTE, *9 * '?'] if self.notes == 'read' else notes + listed
+            results += ('// run --option DisableGSExitForUAVWrites=1\n'
+                        f'// buffer N i32 {" ".join(map(str, [*8 * [0], NOTE, *9 * [0]]))}\n// result N i32 {" ".join(map(str, final))}\n')
         return (f'// emits {" ".join(str(row[0]) for row in rows)}\n// invocation {" ".join(str(row[1]) for row in rows)}\n'
                 f'// uniform u i32 2\n// buffer T i32 {" ".join(map(str, TABLE))}\n'
                 f'// result emission i32 {" ".join(str(row[2][0] if row[2] else 0) for row in rows)}\n{results}')

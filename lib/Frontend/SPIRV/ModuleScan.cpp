@@ -104,6 +104,7 @@ void Scanner::visit(const SPVOpcodeInfo &Info, SPVWords Operands, uint32_t WordI
   case SPVOpcodeCategory::Image:
     Scan.writesMemoryInGeometry |= Info.opcode == OpImageWrite && isGeometry();
     return;
+  case SPVOpcodeCategory::Composite: // a copy, or a member of a structure
   case SPVOpcodeCategory::Conversion:
     return propagate(Operands);
   case SPVOpcodeCategory::RelationalAndLogical:

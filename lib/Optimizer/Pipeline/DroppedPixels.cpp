@@ -137,50 +137,6 @@ static void addWaysTo(const BasicBlock &Block, BlockSet &Ways) {
     (void)Before;
 }
 
-namespace {
-
-/// For LLVM a way out leads back into its loop, which hides what counts the rounds. While this
-/// lives, it only leads out, twice: with the values of who leaves there, and with the 0 that
-/// dropped pixels may have instead.
-class OpenedWays {
-public:
-  explicit OpenedWays(Function &F) {
-    for (BasicBlock &Block : F) {
-      if (!isWayOut(Block))
-        continue;
-      auto *Branch = cast<BranchInst>(Block.getTerminator());
-      Branches.push_back({Branch, Branch->getSuccessor(1)});
-      for (PHINode &Phi : Branch->getSuccessor(1)->phis())
-        Values.push_back(Phi.removeIncomingValue(&Block, /*DeletePHIIfEmpty=*/false));
-      for (PHINode &Phi : Branch->getSuccessor(0)->phis())
-        Phi.addIncoming(Constant::getNullValue(Phi.getType()), &Block);
-      Branch->setSuccessor(1, Branch->getSuccessor(0));
-    }
-  }
-  ~OpenedWays() {
-    const auto *Next = Values.begin();
-    for (const auto &[Branch, First] : Branches) {
-      BasicBlock *const Block = Branch->getParent();
-      for (PHINode &Phi : Branch->getSuccessor(0)->phis()) {
-        Value *const Own = Phi.removeIncomingValue(Block, /*DeletePHIIfEmpty=*/false);
-        Phi.setIncomingValueForBlock(Block, Own);
-      }
-      Branch->setSuccessor(1, First);
-      for (PHINode &Phi : First->phis())
-        Phi.addIncoming(*Next++, Block);
-    }
-  }
-  OpenedWays(const OpenedWays &) = delete;
-  OpenedWays &operator=(const OpenedWays &) = delete;
-  bool empty() const { return Branches.empty(); }
-
-private:
-  SmallVector<std::pair<BranchInst *, BasicBlock *>, 8> Branches; ///< and where they lead back to
-  SmallVector<Value *, 16> Values;                                ///< that PHIs had from there
-};
-
-} // namespace
-
 void DroppedPixels::findOpenLoops(Function &F, LoopAnalyses &Analyses) {
   Open.clear(), Uncounted.clear();
   auto &Uniformity = getAnalysis<LazyUniformityAnalysis>();

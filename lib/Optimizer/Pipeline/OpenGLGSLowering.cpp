@@ -11,17 +11,31 @@
 //
 // A module with an `emit_flag` also writes to memory. There the run for the last vertex that
 // the shader may emit goes on, and emits nothing more. It is the one that writes: what counts
-// primitives must count each of them once.
+// primitives must count each of them once. The other runs only write
+//
+//   1. where the shader reads back what it has stored, if no atomic operation gives it a place;
+//   2. all that the last one does, when a loop may wait for that.
 //
 //===----------------------------------------------------------------------===//
 
 #include "Analysis/GpuPredicates.h"
+#include "Analysis/LoopEnding.h"
+#include "Analysis/UniformityAnalysis.h"
+#include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/Meetings.h"
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
 #include "Foundation/StageRecords.h"
 #include "Optimizer/Pipeline/Passes.h"
+#include "llvm/ADT/DenseSet.h"
+#include "llvm/Analysis/AssumptionCache.h"
+#include "llvm/Analysis/LoopInfo.h"
+#include "llvm/Analysis/ScalarEvolution.h"
+#include "llvm/Analysis/TargetLibraryInfo.h"
+#include "llvm/Analysis/ValueTracking.h"
+#include "llvm/IR/Dominators.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/PatternMatch.h"
@@ -41,7 +55,17 @@ public:
   static char ID;
   OpenGLGSLowering() : FunctionPass(ID) {}
   StringRef getPassName() const override { return "OpenGL GS Lowering Pass"; }
+  void getAnalysisUsage(AnalysisUsage &AU) const override {
+    AU.addRequired<AssumptionCacheTracker>();
+    AU.addRequired<TargetLibraryInfoWrapperPass>();
+    AU.addRequired<ScalarEvolutionWrapperPass>(); // so long rows of values are cut before
+    AU.addRequired<LazyUniformityAnalysis>();
+  }
   bool runOnFunction(Function &F) override;
+
+private:
+  bool mayWaitForMemory(Function &F) const;
+  bool writeInLastRun(Function &F, GlobalVariable &Fiber, uint32_t LastRun) const;
 };
 
 } // namespace
@@ -66,15 +90,65 @@ static Value *addPlace(IRBuilder<> &Builder, Value *Misc, GlobalVariable *Variab
   return Builder.CreateOr(Misc, Builder.CreateShl(Place, Shift));
 }
 
+/// Does an instruction read what this shader may write?
+static bool asksMemory(const Instruction &I) {
+  auto *Load = dyn_cast<LoadInst>(&I);
+  return !I.use_empty() && I.mayReadFromMemory() &&
+         !(Load && Load->getPointerAddressSpace() == AddressSpace::Private);
+}
+
+/// `atomicAdd(x, 0)` and `atomicOr(x, 0)` leave memory as it is.
+static bool isAtomicRead(const Instruction &I) {
+  const unsigned ID = getIntrinsicID(&I);
+  auto *Change = dyn_cast<AtomicRMWInst>(&I);
+  const bool IsOr = ID == Intrinsic::zgpu_atomic_or_oob || ID == Intrinsic::zgpu_atomic64_or_oob ||
+                    (Change && Change->getOperation() == AtomicRMWInst::Or);
+  const Value *Bits = IsOr ? I.getOperand(1) : getAtomicAddend(I);
+  return Bits && match(Bits, PatternMatch::m_Zero());
+}
+
+/// The buffer or image that an instruction reads or writes. Buffers have address spaces.
+static std::pair<unsigned, const Value *> getResource(const Instruction &I) {
+  const Value *Address = getLoadStorePointerOperand(&I);
+  if (!Address)
+    Address = I.getOperand(0);
+  if (!Address->getType()->isPointerTy())
+    return {};
+  const unsigned Space = Address->getType()->getPointerAddressSpace();
+  return {Space, Space == AddressSpace::Private ? getUnderlyingObject(Address) : nullptr};
+}
+
+/// Does a loop go on until memory says something else? That may be for ever in a run that writes
+/// nothing.
+bool OpenGLGSLowering::mayWaitForMemory(Function &F) const {
+  const OpenedWays Opened(F);
+  DominatorTree Tree(F);
+  LoopInfo Loops(Tree);
+  ScalarEvolution SE(F, getAnalysis<TargetLibraryInfoWrapperPass>().getTLI(F),
+                     getAnalysis<AssumptionCacheTracker>().getAssumptionCache(F), Tree, Loops);
+  return any_of(Loops.getLoopsInPreorder(), [&](const Loop *L) {
+    return any_of(L->blocks(), [](const BasicBlock *B) { return any_of(*B, asksMemory); }) &&
+           getEnding(*L, SE, Tree, getAnalysis<LazyUniformityAnalysis>()) == LoopEnding::MayNotEnd;
+  });
+}
+
 /// Atomic operations of the other runs give 0, as if nobody had been there before.
-static bool writeInLastRun(Function &F, GlobalVariable &Fiber, uint32_t LastRun) {
+bool OpenGLGSLowering::writeInLastRun(Function &F, GlobalVariable &Fiber, uint32_t LastRun) const {
   SmallVector<Instruction *, 8> Writes;
+  DenseSet<std::pair<unsigned, const Value *>> Read;
   for (Instruction &I : instructions(F)) {
-    const Value *Addend = getAtomicAddend(I);
-    if (writesGlobalMemory(&I) && !(Addend && match(Addend, PatternMatch::m_Zero())))
+    if (writesGlobalMemory(&I) && !isAtomicRead(I))
       Writes.push_back(&I);
+    else if (asksMemory(I))
+      Read.insert(getResource(I));
   }
-  for (Instruction *Write : Writes) {
+  if (all_of(Writes, [](const Instruction *I) { return I->use_empty(); }))
+    erase_if(Writes, [&](const Instruction *I) {
+      return I->getType()->isVoidTy() && Read.count(getResource(*I));
+    });
+  if (Writes.empty() || mayWaitForMemory(F))
+    return false;
+  for (Instruction *Write : reverse(Writes)) { // so that none moves twice
     IRBuilder<> Builder(Write);
     Value *IsLast = Builder.CreateICmpEQ(Builder.CreateLoad(Builder.getInt32Ty(), &Fiber),
                                          Builder.getInt32(LastRun));
@@ -89,7 +163,7 @@ static bool writeInLastRun(Function &F, GlobalVariable &Fiber, uint32_t LastRun)
     Result->addIncoming(Write, End->getParent());
     Result->addIncoming(Constant::getNullValue(Write->getType()), Head);
   }
-  return !Writes.empty();
+  return true;
 }
 
 bool OpenGLGSLowering::runOnFunction(Function &F) {

@@ -165,8 +165,9 @@ class Lock:
         sums = f'key * 2u + {self.sums}u'
         work = f'memoryBarrier(); sums[{sums}] += {value}; sums[{sums} + 1u] += 1u; memoryBarrier();'
         turn = f'{name}[key + {2 * LOCKS}u]'
+        free = f'atomicOr({name}[key], 0u) & 2u' if self.key == self.value else '0u'  # some ask before they try
         first, test, last = {
-            'swap': ('', f'atomicCompSwap({name}[key], 0u, 1u) == 0u', f'atomicExchange({name}[key], 0u);'),
+            'swap': ('', f'atomicCompSwap({name}[key], {free}, 1u) == 0u', f'atomicExchange({name}[key], 0u);'),
             'ticket': (f'uint mine = atomicAdd({name}[key + {LOCKS}u], 1u);', f'{turn if self.is_polled else f"atomicOr({turn}, 0u)"} == mine',
                        f'atomicAdd({turn}, 1u);')}[self.how]
         loop = {'break': f'while (true) if ({test}) {{ {work} {last} break; }}',

@@ -134,8 +134,8 @@ struct Wait {
 
 } // namespace
 
-/// Is V computed from nothing that a round changes?
-static bool isSameInAllRounds(const Value *V, const Loop &L) {
+/// Is V computed from nothing that a round changes, or only from what memory said there?
+static bool isSameInAllRounds(const Value *V, const Loop &L, bool MayAsk) {
   constexpr unsigned MostSteps = 64;
   SmallSetVector<const Value *, 16> Sources;
   Sources.insert(V);
@@ -143,7 +143,7 @@ static bool isSameInAllRounds(const Value *V, const Loop &L) {
     auto *I = dyn_cast<Instruction>(Sources[N]);
     if (!I || !L.contains(I))
       continue;
-    if (N == MostSteps || isa<PHINode>(I) || getSharedAddress(*I))
+    if (N == MostSteps || isa<PHINode>(I) || (!MayAsk && getSharedAddress(*I)))
       return false;
     Sources.insert(I->value_op_begin(), I->value_op_end());
   }
@@ -183,8 +183,9 @@ static Optional<Wait> findWait(const Loop &L) {
         return None;
       if (!Asked)
         continue;
-      if ((Address && !mayMeet(Asked, Address)) ||
-          !all_of(I.operands(), [&](const Value *V) { return isSameInAllRounds(V, L); }))
+      if ((Address && !mayMeet(Asked, Address)) || !all_of(I.operands(), [&](const Value *V) {
+            return isSameInAllRounds(V, L, V != Asked);
+          }))
         return None;
       Address = Asked;
       Answers.insert(&I);

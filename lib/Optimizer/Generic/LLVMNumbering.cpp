@@ -141,6 +141,25 @@ static void removeClears(ArrayRef<Instruction *> Clears) {
   }
 }
 
+/// What stands behind a loop computes its addresses of elements itself. When a loop with `a[i] ==
+/// x` is unrolled, an `a[i] = y` behind it would choose among addresses, and a variable with such a
+/// reader stays in memory. A number can be chosen.
+static void repeatAddresses(Function &F, const LoopInfo &Loops) {
+  SmallVector<GetElementPtrInst *, 16> Addresses;
+  for (Instruction &I : instructions(F))
+    if (auto *Address = dyn_cast<GetElementPtrInst>(&I);
+        Address && isa<AllocaInst>(Address->getPointerOperand()) &&
+        !Address->hasAllConstantIndices() && Loops.getLoopFor(Address->getParent()))
+      Addresses.push_back(Address);
+  for (GetElementPtrInst *Address : Addresses)
+    for (Use &U : make_early_inc_range(Address->uses()))
+      if (auto *Reader = cast<Instruction>(U.getUser());
+          !isa<PHINode>(Reader) && !Loops.getLoopFor(Address->getParent())->contains(Reader)) {
+        U = Address->clone();
+        cast<Instruction>(U)->insertBefore(Reader);
+      }
+}
+
 bool LLVMNumbering::run(Function &F) {
   const std::vector<Marks> Kept = collectMarks(F);
   bool Changed = turnUniformsToValues(F);
@@ -148,6 +167,7 @@ bool LLVMNumbering::run(Function &F) {
   Changed |= clearElements(F);
   GVNPass Numbering(GVNOptions().setPRE(false).setLoadPRE(false));
   Changed |= !Numbering.run(F, Analyses).areAllPreserved();
+  repeatAddresses(F, Analyses.getResult<LoopAnalysis>(F));
   Analyses.clear(); // other passes will change the function before the next run
   removeClears(Clears);
   turnValuesToUniforms(F);

@@ -73,7 +73,7 @@ bool hasWideReaders(ZGPUFastISel &S, const Value *Condition) {
 }
 
 bool isWideCondition(ZGPUFastISel &S, const Value *V, unsigned Depth) {
-  constexpr unsigned MaxDepth = 4;
+  constexpr unsigned MaxDepth = 8;
   if (auto *Compare = dyn_cast<CmpInst>(V)) {
     const EVT VT = S.getLegalVT(Compare->getOperand(0)->getType());
     return !VT.isVector() &&

@@ -10,6 +10,8 @@
 //    that were read just before.
 // 2. Otherwise the index itself is asked. That pays only when it is done for all vectors that
 //    become one another, and for all that are reached by the same indices.
+// 3. Where all these indices are known on each way to their PHIs, elements are read and written
+//    there, and need neither.
 //
 //===----------------------------------------------------------------------===//
 
@@ -30,6 +32,8 @@ namespace zgpu {
 /// Instructions that selects may take more than the way over a0, and what it saves besides when
 /// elements are also written at an index: copies of vectors.
 static constexpr unsigned MostExtraWork = 2, WorkOfCopies = 4;
+/// Ways to a block on which an element is reached, instead of in the block.
+static constexpr unsigned MostWays = 32;
 /// To set a0.
 static constexpr unsigned WorkOfIndex = 2;
 
@@ -67,6 +71,7 @@ private:
   struct Family {
     unsigned WithIndex = MostExtraWork, WithSelects = 0;
     bool IsWritten = false;
+    bool IsKnownBefore = true; ///< all its indices are
   };
   DenseMap<const Value *, Family> Families;
   /// What has been read from a vector at an index, in the block that is looked at.
@@ -87,6 +92,46 @@ static Value *getIndex(const Instruction &Access) {
                                                    m_SpecificInt(getCount(Access) - 1)))
              ? Unlimited
              : Index;
+}
+
+//===----------------------------------------------------------------------===//
+// On the ways here
+//===----------------------------------------------------------------------===//
+
+/// Is the index a constant on each way to its PHI, and is all else there as early? Access stands in
+/// the PHI's block, or right behind it.
+static bool isKnownBefore(const Instruction &Access) {
+  auto *Index = dyn_cast<PHINode>(getIndex(Access));
+  if (!Index || Index->getNumIncomingValues() > MostWays)
+    return false;
+  const BasicBlock *Block = Index->getParent(), *Here = Access.getParent();
+  return (Here == Block || Here->getSinglePredecessor() == Block) &&
+         all_of(Index->incoming_values(), [](const Value *V) { return isa<ConstantInt>(V); }) &&
+         all_of(drop_begin(reverse(Access.operands())), [&](const Value *V) {
+           auto *I = dyn_cast<Instruction>(V);
+           return !I || (I->getParent() == Block ? isa<PHINode>(I) : I->getParent() != Here);
+         });
+}
+
+/// Replaces Access by what it gives on each way to the PHI of its index.
+static void accessBefore(Instruction &Access) {
+  auto *Index = cast<PHINode>(getIndex(Access));
+  auto *Result = PHINode::Create(Access.getType(), Index->getNumIncomingValues(), "", Index);
+  SmallDenseMap<BasicBlock *, Instruction *, 8> Copies; // several cases of a switch are one way
+  for (BasicBlock *Way : Index->blocks()) {
+    Instruction *&Copy = Copies[Way];
+    if (!Copy) {
+      Copy = Access.clone();
+      for (Use &Operand : Copy->operands())
+        Operand = Operand->DoPHITranslation(Index->getParent(), Way);
+      const auto *Place = cast<ConstantInt>(Index->getIncomingValueForBlock(Way));
+      *std::prev(Copy->op_end()) =
+          ConstantInt::get(Place->getType(), Place->getLimitedValue(getCount(Access) - 1));
+      Copy->insertBefore(Way->getTerminator());
+    }
+    Result->addIncoming(Copy, Way);
+  }
+  Access.replaceAllUsesWith(Result);
 }
 
 //===----------------------------------------------------------------------===//
@@ -131,6 +176,7 @@ void ChosenElements::compareWork() {
     ++All.WithIndex;
     All.WithSelects += Inserts ? Count : Count - 1;
     All.IsWritten |= Inserts;
+    All.IsKnownBefore &= isKnownBefore(*I);
   }
 }
 
@@ -221,6 +267,11 @@ bool ChosenElements::runOnFunction(Function &F) {
   SmallVector<Instruction *, 16> Dead; // they stay as keys
   const BasicBlock *Block = nullptr;
   for (auto [I, Index] : Accesses) {
+    if (Families[Related.getLeaderValue(Index)].IsKnownBefore) {
+      accessBefore(*I);
+      Dead.push_back(I);
+      continue;
+    }
     if (I->getParent() != Block)
       Known.clear();
     Block = I->getParent();

@@ -16,6 +16,8 @@
 //   3. it costs no more than the module's thresholds say, which are lower for a branch that all
 //      fibers take the same way, and no more than the branch where they happen to agree. It may
 //      cost more where a sample then starts early, or a read of shared memory needn't wait alone.
+// Branches that follow one another and may all lead to the same place go together, since each of
+// them alone has all others on its way.
 //
 //===----------------------------------------------------------------------===//
 
@@ -65,7 +67,19 @@ static constexpr unsigned WorthOfRead = 16;
 /// The same, when a sample behind the branch needn't wait any more.
 static constexpr unsigned WorthOfSample = 32;
 
+static constexpr unsigned MostBlocksOfRow = 32;
+
 namespace {
+
+/// Blocks that follow one another, each of which may lead to where the last one does:
+///
+///     if (a) { x = 1; if (b) { x = 2; if (c) x = 3; } }
+///
+/// A loop that ends when it has found something is such a row once it is unrolled.
+struct Row {
+  SmallVector<BasicBlock *, 8> Blocks;
+  BasicBlock *Meeting;
+};
 
 class IfConversion : public FunctionPass {
 public:
@@ -85,6 +99,11 @@ private:
   BasicBlock *findMeetingPoint(BranchInst &Branch);
 
   void convert(BranchInst &Branch, BasicBlock *Meeting);
+
+  bool isWorthwhile(const Row &R);
+  bool convertRow(BasicBlock &Head);
+  void convert(const Row &R);
+  void moveIntoHead(BasicBlock &Way, BasicBlock &Head, Value *Condition, bool IsNeeded);
 
   std::optional<ReadableVariables> Readable;
   std::optional<SharedReads> Shared;
@@ -192,8 +211,9 @@ BasicBlock *IfConversion::findMeetingPoint(BranchInst &Branch) {
   BasicBlock *Then = Ways[0], *Else = Ways.size() == 2 ? Ways[1] : Head;
   unsigned Selects = 0;
   for (const PHINode &Phi : Meeting->phis())
-    if (Phi.getIncomingValueForBlock(Then) != Phi.getIncomingValueForBlock(Else))
-      Selects += getVectorLength(Phi.getType());
+    Selects +=
+        findDifferences(Phi.getIncomingValueForBlock(Then), Phi.getIncomingValueForBlock(Else))
+            .count();
   if (Selects > Threshold)
     return nullptr;
   unsigned Larger = 0, Sum = 0;
@@ -213,19 +233,24 @@ BasicBlock *IfConversion::findMeetingPoint(BranchInst &Branch) {
   return InVain <= WorthOfSample && hasIndependentTextureSample(*Meeting) ? Meeting : nullptr;
 }
 
+/// From now on all fibers run Way. Only those need it for which Condition is IsNeeded.
+void IfConversion::moveIntoHead(BasicBlock &Way, BasicBlock &Head, Value *Condition,
+                                bool IsNeeded) {
+  for (Instruction &I : make_early_inc_range(Way))
+    if (Shared->isQuiet(I))
+      SharedReads::guard(cast<LoadInst>(I), Condition, IsNeeded);
+  Head.getInstList().splice(Head.getTerminator()->getIterator(), Way.getInstList(), Way.begin(),
+                            Way.getTerminator()->getIterator());
+}
+
 void IfConversion::convert(BranchInst &Branch, BasicBlock *Meeting) {
   BasicBlock *Head = Branch.getParent();
   BasicBlock *Sources[2]; // where the values for true and for false come from
   for (unsigned Side = 0; Side < 2; ++Side) {
     BasicBlock *Way = Branch.getSuccessor(Side);
     Sources[Side] = Way == Meeting ? Head : Way;
-    if (Way == Meeting)
-      continue;
-    for (Instruction &I : make_early_inc_range(*Way))
-      if (Shared->isQuiet(I))
-        SharedReads::guard(cast<LoadInst>(I), Branch.getCondition(), /*IsNeeded=*/!Side);
-    Head->getInstList().splice(Branch.getIterator(), Way->getInstList(), Way->begin(),
-                               Way->getTerminator()->getIterator());
+    if (Way != Meeting)
+      moveIntoHead(*Way, *Head, Branch.getCondition(), /*IsNeeded=*/!Side);
   }
   IRBuilder<> Builder(&Branch);
   for (PHINode &Phi : Meeting->phis()) {
@@ -250,6 +275,121 @@ void IfConversion::convert(BranchInst &Branch, BasicBlock *Meeting) {
   MergeBlockIntoPredecessor(Meeting);
 }
 
+//===----------------------------------------------------------------------===//
+// Rows
+//===----------------------------------------------------------------------===//
+
+/// Is there less to do in each block than its branch costs? A wave whose fibers agree may leave the
+/// row by any branch. On average it does as much in vain as it saves.
+bool IfConversion::isWorthwhile(const Row &R) {
+  for (size_t I = 1; I != R.Blocks.size(); ++I) {
+    const unsigned Cost = getCost(*R.Blocks[I], WorthOfBranch);
+    unsigned Work = 1; // to join the conditions
+    for (const PHINode &Phi : R.Meeting->phis())
+      Work += findDifferences(Phi.getIncomingValueForBlock(R.Blocks[I]),
+                              Phi.getIncomingValueForBlock(R.Blocks[I - 1]))
+                  .count();
+    if (Cost == TooExpensive || Cost + Work > std::min(WorthOfBranch, Threshold) ||
+        isUniformBranch(*cast<BranchInst>(R.Blocks[I - 1]->getTerminator())))
+      return false;
+  }
+  return true;
+}
+
+/// Converts the row that begins in Head, when there is one that is worth it.
+bool IfConversion::convertRow(BasicBlock &Head) {
+  for (BasicBlock *Meeting : successors(&Head)) {
+    if (Meeting == &Head)
+      continue;
+    Row R{{&Head}, Meeting};
+    for (BasicBlock *Last = &Head; R.Blocks.size() <= MostBlocksOfRow; R.Blocks.push_back(Last)) {
+      auto *Branch = dyn_cast<BranchInst>(Last->getTerminator());
+      if (!Branch || !is_contained(successors(Last), Meeting))
+        break;
+      if (Branch->isUnconditional()) {
+        if (R.Blocks.size() < 3 || !isWorthwhile(R))
+          break;
+        convert(R);
+        return true;
+      }
+      Last = Branch->getSuccessor(Branch->getSuccessor(0) == Meeting);
+      if (Last == Meeting || !Last->getSinglePredecessor() ||
+          isa<Constant>(Branch->getCondition()) || Branch->getMetadata(ModuleName::PreserveCfg))
+        break;
+    }
+  }
+  return false;
+}
+
+/// What is true for NaN takes three instructions.
+static void askForNumbers(BranchInst &Branch) {
+  auto *Compare = dyn_cast<FCmpInst>(Branch.getCondition());
+  if (!Compare || !Compare->hasOneUse() || !CmpInst::isUnordered(Compare->getPredicate()))
+    return;
+  Compare->setPredicate(Compare->getInversePredicate());
+  Branch.swapSuccessors();
+}
+
+void IfConversion::convert(const Row &R) {
+  BasicBlock &Head = *R.Blocks[0];
+  IRBuilder<> Builder(Head.getTerminator());
+  // For each block: does its condition let a fiber go there, and do those before it, too? Or else,
+  // is it kept away from there?
+  struct Conditions {
+    Value *Own, *All;
+  };
+  SmallVector<Conditions, 8> Ways(1);
+  bool AreNeeded = true;
+  for (size_t I = 1; I != R.Blocks.size(); ++I) {
+    auto &Branch = *cast<BranchInst>(R.Blocks[I - 1]->getTerminator());
+    askForNumbers(Branch);
+    Value *Own = Branch.getCondition(), *Before = Ways.back().All;
+    const bool IsNeeded = Branch.getSuccessor(0) == R.Blocks[I];
+    if (!Before)
+      AreNeeded = IsNeeded;
+    else if (IsNeeded != AreNeeded)
+      Own = Builder.CreateNot(Own);
+    Ways.push_back({Own, !Before     ? Own
+                         : AreNeeded ? Builder.CreateLogicalAnd(Before, Own)
+                                     : Builder.CreateLogicalOr(Before, Own)});
+    moveIntoHead(*R.Blocks[I], Head, Ways.back().All, AreNeeded);
+  }
+  for (PHINode &Phi : R.Meeting->phis()) {
+    const auto GetValue = [&](size_t I) { return Phi.getIncomingValueForBlock(R.Blocks[I]); };
+    const auto GetElement = [&](Value *V, unsigned Place) {
+      return V->getType()->isVectorTy() ? Builder.CreateExtractElement(V, Place) : V;
+    };
+    size_t I = R.Blocks.size() - 1;
+    Value *Result = GetValue(I);
+    SmallBitVector Before = findDifferences(Result, GetValue(I - 1));
+    for (; I; --I) {
+      const SmallBitVector Here =
+          std::exchange(Before, I == 1 ? SmallBitVector(Before.size(), true)
+                                       : findDifferences(GetValue(I - 1), GetValue(I - 2)));
+      for (unsigned Place : Here.set_bits()) {
+        // Where the block before changes the element, too, the next select asks for the rest.
+        Value *Condition = Before[Place] ? Ways[I].Own : Ways[I].All;
+        Value *New = GetElement(Result, Place), *Old = GetElement(GetValue(I - 1), Place);
+        Value *Chosen =
+            chooseFor(Phi, Builder, Condition, AreNeeded ? New : Old, AreNeeded ? Old : New);
+        Result = Result->getType()->isVectorTy()
+                     ? Builder.CreateInsertElement(Result, Chosen, Place)
+                     : Chosen;
+      }
+    }
+    Phi.setIncomingValueForBlock(&Head, Result);
+  }
+  Builder.CreateBr(R.Meeting);
+  Head.getTerminator()->eraseFromParent();
+  for (BasicBlock *Block : drop_begin(R.Blocks)) {
+    R.Meeting->removePredecessor(Block, /*KeepOneInputPHIs=*/true);
+    Block->dropAllReferences();
+  }
+  for (BasicBlock *Block : drop_begin(R.Blocks))
+    Block->eraseFromParent();
+  MergeBlockIntoPredecessor(R.Meeting);
+}
+
 bool IfConversion::convertBranches(Function &F) {
   const Module &M = *F.getParent();
   Threshold = getTuningFlag(M, PassTuning::IfConvertThreshold).getValueOr(SpeculationThreshold);
@@ -265,6 +405,9 @@ bool IfConversion::convertBranches(Function &F) {
     if (Block->getTerminator()->getNumSuccessors() == 2)
       Heads.push_back(Block);
   bool Changed = false;
+  for (WeakVH &Handle : reverse(Heads)) // a row has its first block's handle
+    while (Handle && convertRow(*cast<BasicBlock>(Handle)))
+      Changed = true;
   for (WeakVH &Handle : Heads)
     while (auto *Head = cast_or_null<BasicBlock>(Handle)) {
       auto *Branch = dyn_cast<BranchInst>(Head->getTerminator());

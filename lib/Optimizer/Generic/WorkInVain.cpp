@@ -4,6 +4,7 @@
 #include "Analysis/GpuPredicates.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/VectorLength.h"
+#include "llvm/ADT/SmallPtrSet.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/Instructions.h"
 
@@ -72,6 +73,30 @@ Value *chooseFor(const PHINode &Phi, IRBuilder<> &Builder, Value *Condition, Val
       Select && isa<FPMathOperator>(Select) && isa<FPMathOperator>(Phi))
     Select->copyFastMathFlags(&Phi);
   return Chosen;
+}
+
+/// The vector into which Insert puts an element whose place is known; null for anything else.
+static const Value *getVectorBefore(const Value *Insert) {
+  auto *I = dyn_cast<InsertElementInst>(Insert);
+  auto *Place = I ? dyn_cast<ConstantInt>(I->getOperand(2)) : nullptr;
+  return Place && Place->getValue().ult(getVectorLength(I->getType())) ? I->getOperand(0) : nullptr;
+}
+
+SmallBitVector findDifferences(const Value *L, const Value *R) {
+  constexpr unsigned MostInserts = 64; // of each; thousands can stand in a row
+  SmallBitVector Places(getVectorLength(L->getType()));
+  SmallPtrSet<const Value *, 16> Before;
+  for (const Value *V = L; V && Before.size() <= MostInserts; V = getVectorBefore(V))
+    Before.insert(V);
+  const Value *Common = R;
+  for (unsigned I = 0; Common && !Before.count(Common); ++I)
+    Common = I < MostInserts ? getVectorBefore(Common) : nullptr;
+  if (!Common)
+    return Places.set();
+  for (const Value *V : {L, R})
+    for (; V != Common; V = getVectorBefore(V))
+      Places.set(cast<ConstantInt>(cast<User>(V)->getOperand(2))->getZExtValue());
+  return Places;
 }
 
 } // namespace zgpu

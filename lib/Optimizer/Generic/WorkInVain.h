@@ -8,6 +8,7 @@
 #ifndef ZGPU_OPTIMIZER_GENERIC_WORKINVAIN_H
 #define ZGPU_OPTIMIZER_GENERIC_WORKINVAIN_H
 
+#include "llvm/ADT/SmallBitVector.h"
 #include "llvm/IR/IRBuilder.h"
 
 namespace zgpu {
@@ -26,6 +27,9 @@ bool mayComputeAlways(const llvm::Instruction &I);
 /// What two ways give to Phi, when both have run.
 llvm::Value *chooseFor(const llvm::PHINode &Phi, llvm::IRBuilder<> &Builder, llvm::Value *Condition,
                        llvm::Value *True, llvm::Value *False);
+
+/// The elements that L and R don't have from one vector. A number is its only element.
+llvm::SmallBitVector findDifferences(const llvm::Value *L, const llvm::Value *R);
 
 } // namespace zgpu
 

@@ -82,6 +82,42 @@ end:
   ret float %r
 }
 
+; An element goes where it is smaller than the next. Each element is chosen where the row changes it,
+; and the branches would cost more than that.
+; CHECK-LABEL: define <3 x float> @row
+; CHECK: %[[A:.*]] = fcmp olt float %x, %v2
+; CHECK-NOT: br
+; CHECK: %[[B:.*]] = fcmp olt float %x, %v1
+; CHECK: %[[AB:.*]] = select i1 %[[A]], i1 %[[B]], i1 false
+; CHECK: %[[C:.*]] = fcmp olt float %x, %v0
+; CHECK: %[[ABC:.*]] = select i1 %[[AB]], i1 %[[C]], i1 false
+; CHECK-COUNT-5: = select i1
+; CHECK-NOT: select
+; CHECK: ret
+define <3 x float> @row(<3 x float> %v, float %x) {
+  %v0 = extractelement <3 x float> %v, i32 0
+  %v1 = extractelement <3 x float> %v, i32 1
+  %v2 = extractelement <3 x float> %v, i32 2
+  %a = fcmp olt float %x, %v2
+  br i1 %a, label %third, label %end
+third:
+  %x2 = insertelement <3 x float> %v, float %x, i32 2
+  %b = fcmp uge float %x, %v1
+  br i1 %b, label %end, label %second
+second:
+  %m2 = insertelement <3 x float> %v, float %v1, i32 2
+  %x1 = insertelement <3 x float> %m2, float %x, i32 1
+  %c = fcmp olt float %x, %v0
+  br i1 %c, label %first, label %end
+first:
+  %m1 = insertelement <3 x float> %m2, float %v0, i32 1
+  %x0 = insertelement <3 x float> %m1, float %x, i32 0
+  br label %end
+end:
+  %r = phi <3 x float> [ %v, %0 ], [ %x2, %third ], [ %x1, %second ], [ %x0, %first ]
+  ret <3 x float> %r
+}
+
 ; Who votes depends on the branch, so it stays.
 ; CHECK-LABEL: define i32 @votes
 ; CHECK: br i1 %c

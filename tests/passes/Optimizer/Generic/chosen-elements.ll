@@ -72,3 +72,25 @@ define float @single(<1 x float> %v, i1 %c) {
   ret float %x
 }
 declare i32 @llvm.umin.i32(i32, i32)
+
+; Each way here knows its index, also one behind the last element.
+; CHECK-LABEL: define <4 x float> @found
+; CHECK: first:
+; CHECK: insertelement <4 x float> %v, float %x, i64 0
+; CHECK: last:
+; CHECK: insertelement <4 x float> %v, float %x, i64 3
+; CHECK: end:
+; CHECK-NEXT: phi <4 x float>
+; CHECK-NEXT: ret
+define <4 x float> @found(<4 x float> %v, float %x, i1 %c) {
+  br i1 %c, label %first, label %last
+first:
+  br label %end
+last:
+  br label %end
+end:
+  %i = phi i32 [ 0, %first ], [ 9, %last ]
+  %limited = call i32 @llvm.umin.i32(i32 %i, i32 3)
+  %new = insertelement <4 x float> %v, float %x, i32 %limited
+  ret <4 x float> %new
+}

@@ -249,6 +249,8 @@ SHADERS = {
         repeat('x += float(y == z); y[n].q[i & 1].a = p; z[$ & 3] = y[i & 3];', n), 'struct Q { vec4 a; float b[2]; }; struct Z { Q q[2]; }; Z y[4], z[4];'),
     'transposed between loops': lambda n: write_main(
         repeat('r = transpose(r); do { x += 1.0; a[n] = (r * r * x)[1][1]; } while (x < $.0);', n)),
+    'columns read in a loop': lambda n: write_main(
+        repeat('r = transpose(r); r[1] = r[1].yzwx; r[2].w = r[0].y;', n) + 'for (int j = 0; j < 65535; ++j) for (int k = 0; k < 4; ++k) b[j].x = r[j][k];'),
     'swizzled stores': lambda n: write_main(repeat('p.zx = p.yw * v.xy; s.a.wzy += p.xyz; r[$ & 3].yx = s.a.zw;', n)),
     'inout structures': lambda n: write_main(repeat('q(s, h, x);', n),
         'void q(inout S s, inout S h, inout float x) { s.a += h.a; h.b[n] = x; x += s.c.b[1]; s.c.a.x *= x; }'),

@@ -158,6 +158,8 @@ void PassPipelineBuilder::populateUnrolling(PassPlan &Plan) const {
   Plan.add(createSplitArrayOfStructPass);
   Plan.add(createSROAPass);
   addArrayReplacement(Plan);
+  if (MayHaveLongChains)
+    Plan.add(createElementsOfChainsPass);
   addIndexLimits(Plan);
   if (!IsForRays) // what is in registers while a ray is on its way must be saved
     Plan.add(createCarriedElementsPass);

@@ -68,6 +68,16 @@ class Text:
             first, last = place
             self.tokens[last:last] = self.tokens[first:last] * self.random.choice(TIMES)
 
+    def multiply(self):
+        """By macros, which make a short text long."""
+        if place := self.find_statement():
+            first, last = place
+            statement = ' '.join(''.join(token for token in self.tokens[first:last] if token[:2] != '//').split())
+            levels = self.random.choice([3, 4, 5, 6])
+            self.tokens[first:last] = [f' C{levels} ']
+            at = max((n + 1 for n, token in enumerate(self.tokens) if re.match('#(version|extension)', token)), default=0)
+            self.tokens[at:at] = ['\n#define C0 ' + statement, *(f'\n#define C{n + 1} C{n} C{n} C{n} C{n}' for n in range(levels)), '\n']
+
     def nest(self):
         """In loops that may run long, or in conditions."""
         if place := self.find_statement():
@@ -106,7 +116,7 @@ class Text:
         if place is not None:
             self.tokens[place] += f'[{self.random.choice([1, 2, 16, 256, 4096])}]' * self.random.choice([1, 1, 2, 4])
 
-    CHANGES = [repeat, repeat, nest, nest, change_number, change_number, exchange, exchange, grow_expression, lengthen]
+    CHANGES = [repeat, multiply, nest, nest, change_number, change_number, exchange, exchange, grow_expression, lengthen]
 
     def get(self):
         return ''.join(self.tokens)[:MOST_BYTES].encode()

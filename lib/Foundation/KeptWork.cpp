@@ -6,9 +6,9 @@ using namespace llvm;
 
 namespace zgpu {
 
-/// A pass manager holds up to 200 KB, and a context at rest at most 2 MB. With seven, 11 of 12
-/// pipelines find theirs when a level loads. The second number counts what these keep, too.
-static constexpr size_t MostObjects = 7, MostOfAll = 13;
+/// Of all that a context keeps. A level needs twenty pipelines, and nearly all of them stay. Objects
+/// grow a little with the shaders that they have seen.
+static constexpr size_t MostKilobytes = 1600;
 /// Of a shader whose objects are kept.
 static constexpr unsigned MostInstructions = 1500;
 
@@ -36,18 +36,17 @@ std::unique_ptr<Keepable> KeptWork::take(StringRef Key) {
   return Object;
 }
 
-size_t KeptWork::countObjects() const {
-  size_t Count = 0;
+size_t KeptWork::getKilobytes() const {
+  size_t Sum = 0;
   for (const auto &Entry : Objects)
-    Count += Entry.second->countObjects();
-  return Count;
+    Sum += Entry.second->getKilobytes();
+  return Sum;
 }
 
 void KeptWork::keep(std::string Key, std::unique_ptr<Keepable> Object, const Module &M) {
   if (isLarge(M))
     return;
-  while (!Objects.empty() &&
-         (Objects.size() == MostObjects || countObjects() + Object->countObjects() > MostOfAll))
+  while (!Objects.empty() && getKilobytes() + Object->getKilobytes() > MostKilobytes)
     Objects.erase(Objects.begin());
   Objects.emplace_back(std::move(Key), std::move(Object));
 }

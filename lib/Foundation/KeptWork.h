@@ -26,20 +26,20 @@ namespace zgpu {
 class Keepable {
 public:
   virtual ~Keepable() = default;
-  /// Itself and those that it keeps.
-  virtual size_t countObjects() const { return 1; }
+  /// About what it holds between two shaders, with all that it keeps itself.
+  virtual size_t getKilobytes() const = 0;
 };
 
 class KeptWork {
 public:
   /// The object that was kept under this key, or null. Nobody else has it from now on.
   std::unique_ptr<Keepable> take(llvm::StringRef Key);
-  /// Keeps an object that has worked on M, and gives up the one that hasn't been used for longest
-  /// when there are many. What a large shader has filled isn't kept: passes hold on to their
+  /// Keeps an object that has worked on M, and gives up those that haven't been used for longest
+  /// when they hold much. What a large shader has filled isn't kept: passes hold on to their
   /// memory.
   void keep(std::string Key, std::unique_ptr<Keepable> Object, const llvm::Module &M);
 
-  size_t countObjects() const;
+  size_t getKilobytes() const;
 
 private:
   /// The last one that was used stands last.

@@ -411,6 +411,7 @@ template <typename ConfigT> struct MachinePasses : Keepable {
     LeavesSSA = TM.getCompileOptions().PreRASSADestruction;
     IsFastISel = TM.Options.EnableFastISel;
   }
+  size_t getKilobytes() const override { return 200; }
   void prepare(ZGPUTargetMachine &TM) const {
     TM.MMI = Functions;
     TM.getCompileOptions().PreRASSADestruction = LeavesSSA;
@@ -578,7 +579,7 @@ namespace {
 struct KeptTarget : Keepable {
   std::unique_ptr<ZGPUTargetMachine> TM;
   KeptWork Managers;
-  size_t countObjects() const override { return 1 + Managers.countObjects(); }
+  size_t getKilobytes() const override { return 190 + Managers.getKilobytes(); }
 };
 } // namespace
 

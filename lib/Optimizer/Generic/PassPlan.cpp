@@ -14,10 +14,12 @@ namespace {
 struct KeptManager : Keepable {
   GpuPassManager PM;
   AssumptionCacheTracker *Assumptions = new AssumptionCacheTracker;
-  explicit KeptManager(const PassPlan &Plan) {
+  const size_t PassCount;
+  explicit KeptManager(const PassPlan &Plan) : PassCount(Plan.size()) {
     PM.add(Assumptions);
     Plan.addTo(PM);
   }
+  size_t getKilobytes() const override { return 20 + PassCount; }
 };
 
 } // namespace

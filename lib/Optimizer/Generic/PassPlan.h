@@ -41,6 +41,7 @@ public:
 
   /// Makes the passes and gives them to PM.
   void addTo(llvm::legacy::PassManagerBase &PM) const;
+  size_t size() const { return Makers.size(); }
 
 private:
   friend bool runPasses(const PassPlan &Plan, llvm::Module &M);

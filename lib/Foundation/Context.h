@@ -90,8 +90,8 @@ public:
   TargetTriple Triple;
   unsigned FPRoundingMode = 0; ///< counted as in FloatControlWord
   bool GPUFloatSemantics = false;
-  /// Those that are the same for each type of declaration, once they have been made.
-  llvm::AttributeList IntrinsicAttributes[NumAttributeClasses];
+  /// Once they have been made. The second number says which of two arguments are pointers.
+  llvm::AttributeList IntrinsicAttributes[NumAttributeClasses][4];
 
 private:
   friend void *getExtensionEntry(llvm::LLVMContext &, ContextObject);

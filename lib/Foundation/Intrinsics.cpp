@@ -302,25 +302,25 @@ AttributeList getAttributes(LLVMContext &Context, unsigned ID, const FunctionTyp
     return AttributeList();
 
   const AttributeClass &Class = AttributeClasses[Number];
-  AttributeList *const Known =
-      Class.NoCapture[0] ? nullptr : &ext(Context).IntrinsicAttributes[Number];
-  if (Known && !Known->isEmpty())
-    return *Known;
+  // LLVM refuses `nocapture` on anything but a pointer, and some classes have it on integers.
+  auto IsPointer = [&](unsigned Position) {
+    return Position && Position <= Type->getNumParams() &&
+           Type->getParamType(Position - 1)->isPointerTy();
+  };
+  const unsigned Pointers = IsPointer(Class.NoCapture[0]) | IsPointer(Class.NoCapture[1]) << 1;
+  AttributeList &Known = ext(Context).IntrinsicAttributes[Number][Pointers];
+  if (!Known.isEmpty())
+    return Known;
   // At once, since the context looks up each list, also those on the way.
   SmallVector<std::pair<unsigned, Attribute>, 4> List;
   for (unsigned Position : Class.NoCapture)
-    // LLVM refuses the attribute on anything but a pointer, and some classes have it on integers.
-    if (Position && Position <= Type->getNumParams() &&
-        Type->getParamType(Position - 1)->isPointerTy())
+    if (IsPointer(Position))
       List.push_back({AttributeList::FirstArgIndex + Position - 1,
                       Attribute::get(Context, Attribute::NoCapture)});
   List.push_back({AttributeList::FunctionIndex, Attribute::get(Context, Attribute::NoUnwind)});
   if (Class.Memory != Attribute::None)
     List.push_back({AttributeList::FunctionIndex, Attribute::get(Context, Class.Memory)});
-  const AttributeList Made = AttributeList::get(Context, List);
-  if (Known)
-    *Known = Made;
-  return Made;
+  return Known = AttributeList::get(Context, List);
 }
 
 Function *getDeclaration(Module *M, unsigned ID, ArrayRef<Type *> Types) {

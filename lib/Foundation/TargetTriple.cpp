@@ -49,6 +49,6 @@ static unsigned getGPUPointerBits(StringRef Word) {
 }
 
 TargetTriple::TargetTriple(StringRef Text)
-    : Parsed(Text), GPUBits(getGPUPointerBits(Text.split('-').first)) {}
+    : Text(Text), GPUBits(getGPUPointerBits(Text.split('-').first)) {}
 
 } // namespace zgpu

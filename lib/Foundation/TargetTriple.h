@@ -33,20 +33,20 @@ std::string formatChipName(uint32_t ChipId, bool Pointers64);
 /// The chip's name with the ending that all our triples have.
 std::string makeTargetTriple(uint32_t ChipId, bool Pointers64);
 
-/// A triple, read as we read it: LLVM doesn't know the GPU's architectures.
+/// A triple, read as we read it: LLVM doesn't know the GPU's architectures, and takes long to find
+/// that out.
 class TargetTriple {
 public:
   TargetTriple() = default;
   explicit TargetTriple(llvm::StringRef Text);
 
-  const std::string &str() const { return Parsed.str(); }
-  const llvm::Triple &getTriple() const { return Parsed; }
+  const std::string &str() const { return Text; }
   bool isGPU() const { return GPUBits != 0; }
-  bool isARM() const { return Parsed.getArch() == llvm::Triple::arm; }
-  bool is64Bit() const { return GPUBits == 64 || Parsed.isArch64Bit(); }
+  bool isARM() const { return !isGPU() && llvm::Triple(Text).getArch() == llvm::Triple::arm; }
+  bool is64Bit() const { return isGPU() ? GPUBits == 64 : llvm::Triple(Text).isArch64Bit(); }
 
 private:
-  llvm::Triple Parsed;
+  std::string Text;
   unsigned GPUBits = 0; ///< width of the GPU's pointers, 0 for other targets
 };
 

@@ -86,7 +86,7 @@ bool buildExtensionPredefines(const int32_t *Limits, const uint32_t *Flags) {
     uint32_t Versions = Row.versionMask | (Row.ownBit & EsThreeTwoCoreSet ? 8 : 0);
     for (unsigned Version = 0; Version < 4; ++Version)
       if (Versions >> Version & 1)
-        State.preambles[Version] += std::string("#define ") + Row.name + " 1\n";
+        State.preambles[Version].append("#define ").append(Row.name).append(" 1\n");
   }
   for (std::string &Text : State.preambles)
     Text += '\n';

@@ -1,32 +1,40 @@
 //===- ObjectFormat.cpp - The stored form of a shader object --------------===//
 
 #include "ShaderObject/ObjectFormat.h"
+#include <array>
 #include <cstddef>
+#include <cstring>
+
+using namespace llvm;
 
 namespace zgpu {
 
-uint32_t computeObjectChecksum(llvm::StringRef Bytes) {
-  constexpr size_t Begin = offsetof(ShaderObjectHeader, checksum);
-  constexpr size_t End = Begin + sizeof(ShaderObjectHeader::checksum);
-  // The sum turns by 7 bits behind each byte, so it has gone round after 32. Bytes that lie so far
-  // apart can be put together first.
-  constexpr size_t Round = 32, Step = 7;
-  uint8_t Columns[Round] = {};
-  size_t I = 0;
-  for (; I + Round <= Bytes.size(); I += Round)
-    for (size_t Column = 0; Column != Round; ++Column)
-      Columns[Column] ^= Bytes[I + Column];
-  for (; I != Bytes.size(); ++I)
-    Columns[I % Round] ^= Bytes[I];
-  for (I = Begin; I < std::min(End, Bytes.size()); ++I) // the field itself counts as 0
-    Columns[I % Round] ^= Bytes[I];
-
-  uint32_t Sum = 0;
-  for (size_t Column = 0; Column != Round; ++Column) {
-    const unsigned Turn = Step * (Bytes.size() - Column) % Round;
-    Sum ^= uint64_t(Columns[Column]) << Turn | uint64_t(Columns[Column]) << Turn >> Round;
+uint32_t blobHash(StringRef Bytes, uint32_t Hash) {
+  auto Add = [&](StringRef Some) {
+    for (const uint8_t Byte : Some) {
+      Hash ^= Byte;
+      Hash = Hash << 7 | Hash >> 25;
+    }
+  };
+  // Behind 32 bytes the sum has turned by 7 whole rounds. So bytes that lie so far apart count
+  // alike, and can be put together first.
+  std::array<uint64_t, 4> Folded = {}, Next;
+  for (; Bytes.size() >= sizeof(Next); Bytes = Bytes.drop_front(sizeof(Next))) {
+    std::memcpy(&Next, Bytes.data(), sizeof(Next));
+    for (size_t I = 0; I != Next.size(); ++I)
+      Folded[I] ^= Next[I];
   }
-  return Sum;
+  Add({reinterpret_cast<const char *>(&Folded), sizeof(Folded)});
+  Add(Bytes);
+  return Hash;
+}
+
+uint32_t computeObjectChecksum(StringRef Bytes) {
+  constexpr size_t Begin = offsetof(ShaderObjectHeader, checksum);
+  constexpr char Zeros[sizeof(ShaderObjectHeader::checksum)] = {};
+  const StringRef Field = Bytes.substr(Begin, sizeof(Zeros));
+  return blobHash(Bytes.substr(Begin + sizeof(Zeros)),
+                  blobHash({Zeros, Field.size()}, blobHash(Bytes.take_front(Begin))));
 }
 
 } // namespace zgpu

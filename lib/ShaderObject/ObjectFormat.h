@@ -63,6 +63,9 @@ struct ShaderObjectHeader {
 };
 static_assert(sizeof(ShaderObjectHeader) == 48);
 
+/// Changes whenever a single byte changes. Hash: that of the bytes in front of these.
+uint32_t blobHash(llvm::StringRef Bytes, uint32_t Hash = 0);
+
 /// What the header's checksum should be. It may already stand there.
 uint32_t computeObjectChecksum(llvm::StringRef Bytes);
 

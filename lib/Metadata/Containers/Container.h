@@ -12,6 +12,7 @@
 #ifndef ZCC_METADATA_CONTAINERS_CONTAINER_H
 #define ZCC_METADATA_CONTAINERS_CONTAINER_H
 
+#include "ShaderObject/ObjectFormat.h"
 #include "Symbols/DriverSymbols.h"
 #include "llvm/ADT/ArrayRef.h"
 #include "llvm/ADT/StringRef.h"
@@ -89,14 +90,7 @@ struct ContainerSection {
 };
 static_assert(sizeof(ContainerSection) == 32);
 
-/// Changes whenever a single byte changes. Hash: that of the bytes in front of these.
-inline uint32_t blobHash(llvm::StringRef Bytes, uint32_t Hash = 0) {
-  for (uint8_t Byte : Bytes) {
-    Hash ^= Byte;
-    Hash = Hash << 7 | Hash >> 25;
-  }
-  return Hash;
-}
+using zgpu::blobHash;
 
 /// A header with all that doesn't depend on the shader.
 ContainerHeader makeContainerHeader(uint32_t Magic, uint32_t NumSections, uint32_t Size);

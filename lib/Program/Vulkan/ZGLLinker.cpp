@@ -21,6 +21,7 @@
 #include "llvm/IR/InstIterator.h"
 #include "llvm/Pass.h"
 #include "llvm/Support/Endian.h"
+#include <cstring>
 
 using namespace llvm;
 using namespace zgpu;
@@ -35,6 +36,14 @@ std::unique_ptr<Compiler> ZGLLinker::createCompiler(uint32_t ShaderType, uint32_
 //===----------------------------------------------------------------------===//
 // Modules
 //===----------------------------------------------------------------------===//
+
+/// None for another kind of container, or for a damaged one. Who loads a module checks it.
+static std::optional<Container> openSource(StringRef Bytes) {
+  uint32_t Magic = 0;
+  if (Bytes.size() >= sizeof(Magic))
+    std::memcpy(&Magic, Bytes.data(), sizeof(Magic));
+  return Magic == ContainerMagic::Source ? Container::read(Bytes) : std::nullopt;
+}
 
 uint32_t ZGLLinker::constructModules() {
   TimeRegion Timing(getPassTimer("Linker - Module Construct"));
@@ -53,8 +62,7 @@ uint32_t ZGLLinker::constructModules() {
         continue;
       if (loadIrShaderBinary(parts[Entry.stage], mCompileData, M, nullptr, Entry.kind))
         return LinkResult::Failure;
-    } else if (std::optional<Container> Opened = Container::read(Part);
-               Opened && Opened->header.magic == ContainerMagic::Source) {
+    } else if (std::optional<Container> Opened = openSource(Part)) {
       M = compileSource(I, *Opened);
     } else if (loadIrShaderBinary(Part, mCompileData, M, &Entry.symbols, Entry.kind)) {
       return LinkResult::Failure;

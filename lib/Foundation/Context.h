@@ -16,6 +16,7 @@
 #include "llvm/IR/Attributes.h"
 #include "llvm/IR/DiagnosticHandler.h"
 #include "llvm/IR/LLVMContext.h"
+#include "llvm/IR/ValueHandle.h"
 #include <string>
 
 namespace zgpu {
@@ -92,6 +93,7 @@ public:
   bool GPUFloatSemantics = false;
   /// Once they have been made. The second number says which of two arguments are pointers.
   llvm::AttributeList IntrinsicAttributes[NumAttributeClasses][4];
+  llvm::WeakVH ShaderLang; ///< of the module that was last asked, see ModuleQueries.h
 
 private:
   friend void *getExtensionEntry(llvm::LLVMContext &, ContextObject);

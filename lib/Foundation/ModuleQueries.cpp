@@ -1,4 +1,5 @@
 #include "Foundation/ModuleQueries.h"
+#include "Foundation/Context.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/ModuleNames.h"
 #include "llvm/ADT/SCCIterator.h"
@@ -12,13 +13,24 @@ using namespace llvm;
 
 namespace zgpu {
 
+/// The module's record, or null. Nearly every pass asks, most of them several times, and always for
+/// one module. So the context remembers the last one.
+static const GlobalVariable *findShaderLang(const Module &M) {
+  WeakVH &Last = ext(M.getContext()).ShaderLang;
+  if (auto *Known = cast_or_null<GlobalVariable>(Last);
+      Known && Known->getParent() == &M && Known->getName() == ShaderLangName)
+    return Known;
+  const GlobalVariable *Found = M.getGlobalVariable(ShaderLangName, /*AllowInternal=*/true);
+  Last = const_cast<GlobalVariable *>(Found);
+  return Found;
+}
+
 /// Element Index of the module's record, or Default when the record or the element is missing.
 static unsigned readShaderLang(const Module *M, unsigned Index, unsigned Default) {
-  const GlobalVariable *Record = M->getGlobalVariable(ShaderLangName, /*AllowInternal=*/true);
+  const GlobalVariable *Record = findShaderLang(*M);
   if (!Record || !Record->hasInitializer() || !Record->getInitializer()->getType()->isVectorTy())
     return Default;
-  // Read in place where that is possible: nearly every pass asks, and LLVM would look up a
-  // constant.
+  // Read in place where that is possible: LLVM would look up a constant.
   if (auto *Data = dyn_cast<ConstantDataVector>(Record->getInitializer());
       Data && Data->getElementType()->isIntegerTy() && Index < Data->getNumElements())
     return Data->getElementAsInteger(Index);

@@ -196,11 +196,11 @@ static bool isPassedInRegisters(const Argument &A, const DataLayout &DL) {
 
 static std::string checkArgument(const Argument &A, TypeSizes &Sizes) {
   const Function &F = *A.getParent();
-  const std::string Start = "'" + F.getName().str() + "' has an argument ";
+  auto Start = [&] { return "'" + F.getName().str() + "' has an argument "; };
   if (const uint64_t Bytes = getExcessiveSize(A.getType(), Sizes))
-    return Start + "of " + std::to_string(Bytes) + " bytes, which no registers can hold";
-  if (isKernel(F) && !isPassedInRegisters(A, F.getParent()->getDataLayout()))
-    return Start + "that is an array or a structure of other than equally large numbers; kernels "
+    return Start() + "of " + std::to_string(Bytes) + " bytes, which no registers can hold";
+  if (!isPassedInRegisters(A, F.getParent()->getDataLayout()) && isKernel(F))
+    return Start() + "that is an array or a structure of other than equally large numbers; kernels "
                    "get the address of those, with the attribute byval";
   return "";
 }

@@ -410,7 +410,8 @@ uint32_t Compiler::optimize() {
 
   const bool WideAddresses = hasWideAddresses(M);
   M.setTargetTriple(context.getTriple(WideAddresses));
-  if (const char *Layout = context.getDataLayoutString(WideAddresses, isVulkanShader()))
+  if (const char *Layout = context.getDataLayoutString(WideAddresses, isVulkanShader());
+      Layout && M.getDataLayoutStr() != Layout)
     M.setDataLayout(Layout);
   // Loads then stay behind the conditions that guard them.
   if (!mCompileData.EnableAllResourcesBound)

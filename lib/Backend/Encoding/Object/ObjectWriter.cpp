@@ -133,7 +133,8 @@ bool ZGPUMachineObjWriter::collectFunctions() {
     return MF;
   };
   if (any_of(M, [&](const Function &F) {
-        return isKernel(F) && TM.Functions.getFunctionAttribute(&F, FuncHasYield);
+        return !F.isDeclaration() && isKernel(F) &&
+               TM.Functions.getFunctionAttribute(&F, FuncHasYield);
       })) {
     const Function *Fn_YieldSaveHandler = M.getFunction(YieldSave);
     const Function *Fn_YieldRestoreHandler = M.getFunction(YieldRestore);

@@ -33,6 +33,7 @@
 #include "llvm/Analysis/AliasAnalysis.h"
 #include "llvm/Analysis/InstructionSimplify.h"
 #include "llvm/Analysis/LoopInfo.h"
+#include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/Dominators.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/Module.h"
@@ -302,6 +303,25 @@ Value *PlainGVN::getOnlyValue(const PHINode &PHI) const {
   return IsAnyMissing && Only && !DT->dominates(Only, &PHI) ? nullptr : Only;
 }
 
+namespace {
+/// A place at a fixed distance from an address, as the elements of an array have.
+struct FixedPlace {
+  int64_t Offset = 0;
+  const Value *Base;
+  uint64_t Size;
+
+  FixedPlace(const Computation &C, const DataLayout &DL)
+      : Base(GetPointerBaseWithConstantOffset(C.First, Offset, DL)),
+        Size(DL.getTypeStoreSize(C.Contents).getFixedSize()) {}
+  /// LLVM's alias analysis knows that, too, but takes twenty times as long.
+  bool isBeside(const FixedPlace &Other) const {
+    return Base == Other.Base &&
+           (Offset < Other.Offset ? Other.Offset - Offset >= int64_t(Size)
+                                  : Offset - Other.Offset >= int64_t(Other.Size));
+  }
+};
+} // namespace
+
 /// What is known of other places stays so.
 void PlainGVN::visitStore(StoreInst &Store) {
   // Places of several groups can have had the same number, so each is asked for its own.
@@ -313,10 +333,13 @@ void PlainGVN::visitStore(StoreInst &Store) {
   const Optional<Computation> Written = getComputation(Store);
   if (!Written)
     return;
+  const DataLayout &DL = Store.getModule()->getDataLayout();
+  const FixedPlace Here(*Written, DL);
   for (auto &[Contents, Value] : reverse(Neighbours)) {
     const unsigned State = Memory->getState(*Contents.First);
     if (Contents.State == State ||
-        !AA->isNoAlias(MemoryLocation::get(&Store), MemoryLocation::get(Contents.I)))
+        (!Here.isBeside(FixedPlace(Contents, DL)) &&
+         !AA->isNoAlias(MemoryLocation::get(&Store), MemoryLocation::get(Contents.I))))
       continue;
     Contents.State = State;
     Contents.Hash = getContentsHash(Contents);

@@ -191,6 +191,8 @@ ZGPURegRewriter::Outcome ZGPURegRewriter::lowerBroadcast(MachineInstr &MI) {
 
 /// Lanes that a shuffle doesn't write keep the value of its last source.
 void ZGPURegRewriter::buildShuffleDefault(MachineInstr &MI) {
+  if (ZGPUInstrInfo::getInstrModifiers(MI) & Mod::NoDefault)
+    return;
   Register Dst = MI.getOperand(0).getReg();
   const MachineOperand &Default = MI.getOperand(4);
   bool IsHalf = ZGPURegisterInfo::isHalfPrecisionRegisterClass(TRI->getPhysRegClass(Dst));

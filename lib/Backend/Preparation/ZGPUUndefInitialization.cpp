@@ -1,11 +1,13 @@
 //===- ZGPUUndefInitialization.cpp - Undefined operands become zero -------===//
 //
 // So selection never has to make up a value, and two compiles, or two fibers, never
-// see different ones.
+// see different ones. A shuffle keeps an undefined default: each fiber has a partner, and so
+// nobody gets it.
 //
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Preparation/Passes.h"
+#include "Foundation/Intrinsics.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/InstIterator.h"
@@ -30,7 +32,7 @@ public:
     for (Function &F : M)
       for (Instruction &I : instructions(F))
         for (Use &Operand : I.operands())
-          if (Constant *Defined = getDefined(Operand)) {
+          if (Constant *Defined = isShuffleDefault(Operand) ? nullptr : getDefined(Operand)) {
             Operand.set(Defined);
             Changed = true;
           }
@@ -38,6 +40,13 @@ public:
   }
 
 private:
+  static bool isShuffleDefault(const Use &Operand) {
+    constexpr unsigned Default = 3;
+    const unsigned ID = getIntrinsicID(Operand.getUser());
+    return (ID == Intrinsic::zgpu_fshuffle || ID == Intrinsic::zgpu_ishuffle) &&
+           Operand.getOperandNo() == Default;
+  }
+
   /// What stands for an operand that is undefined, as a whole or in single elements; else null.
   static Constant *getDefined(const Value *Operand) {
     if (isa<UndefValue>(Operand))

@@ -185,7 +185,8 @@ static Value *simplifyShuffle(CallInst &Call) {
   Value *Shuffled = Call.getArgOperand(0), *Index = Call.getArgOperand(1);
   if (!match(Call.getArgOperand(4), m_SpecificInt(Indexed)))
     return nullptr;
-  if (Shuffled == Call.getArgOperand(3) && Index == Call.getArgOperand(5))
+  Value *Default = Call.getArgOperand(3);
+  if ((Shuffled == Default || isa<UndefValue>(Default)) && Index == Call.getArgOperand(5))
     return Shuffled;
   return Index->getType() == Call.getType() && isLocalIdOfLane(Shuffled) ? Index : nullptr;
 }

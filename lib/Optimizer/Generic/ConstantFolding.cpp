@@ -490,7 +490,7 @@ static Constant *foldReduction(ArrayRef<Constant *> Operands) {
 
 /// A fiber without a partner gets the default in operand 3, so that must be the same value.
 static Constant *foldShuffle(ArrayRef<Constant *> Operands) {
-  return Operands[0] == Operands[3] ? Operands[0] : nullptr;
+  return Operands[0] == Operands[3] || isa<UndefValue>(Operands[3]) ? Operands[0] : nullptr;
 }
 
 //===----------------------------------------------------------------------===//

@@ -12,6 +12,10 @@
 //   %d = coopmat.muladd(%a, %b, %c)   =>   for each k: d += shuffle(a, row, k) * shuffle(b, k,
 //   column)
 //
+// Exchanges are most of the work. So what can be done before them is: a lane converts the few
+// components that it has, not the many that it gets, and packs bytes, four of which are multiplied
+// at a time.
+//
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/Chips.h"
@@ -35,11 +39,27 @@ namespace zgpu {
 namespace {
 
 /// The front ends' codes of component types.
-enum ComponentKind : unsigned { Float16 = 2, Float64 = 4, SignedInt8 = 5, UnsignedInt8 = 9 };
+enum ComponentKind : unsigned {
+  Float16 = 2,
+  Float64 = 4,
+  SignedInt8 = 5,
+  UnsignedInt8 = 9,
+  UnsignedInt32 = 11
+};
+
+constexpr unsigned BytesOfWord = 4;
+
+/// What the front ends say of a product.
+enum ProductFlag : uint64_t { ASigned = 1, BSigned = 2, SumSigned = 4 | 8, Saturating = 16 };
+
+enum class Multiplication { OfFloats, OfFourBytes, OfShorts, OfWords };
 
 struct Shape {
   unsigned Rows, Columns, Kind;
   uint64_t getCount() const { return uint64_t(Rows) * Columns; }
+  bool hasBytes() const { return Kind == SignedInt8 || Kind == UnsignedInt8; }
+  /// Integers of at most 16 bits.
+  bool hasShorts() const { return Kind >= SignedInt8 && (Kind - SignedInt8) % 4 < 2; }
 };
 
 /// Fixed plus something below Limit that differs from lane to lane.
@@ -82,8 +102,14 @@ private:
                       unsigned Component) const;
   void storeInWord(IRBuilder<> &Builder, const CallInst &Access, const Shape &S,
                    unsigned Component);
+  Value *exchange(IRBuilder<> &Builder, Value *Part, Value *From);
   Value *fetch(IRBuilder<> &Builder, Value *Matrix, const Shape &S, const Coordinate &Row,
                const Coordinate &Column);
+  Value *fetchWord(IRBuilder<> &Builder, Value *Matrix, const Shape &S, Coordinate Row,
+                   Coordinate Column, bool GoesAlongRow, unsigned Distance);
+  Value *joinBytes(IRBuilder<> &Builder, Value *Matrix, Shape &S, bool GoesAlongRow);
+  Value *prepareFactor(IRBuilder<> &Builder, Value *Matrix, Shape &S, bool IsLeft,
+                       Multiplication How, Type *Wide, bool IsSigned);
 
   unsigned SubgroupSize = 0, NumExchanges = 0;
   Value *Lane = nullptr;
@@ -140,6 +166,13 @@ static Type *getMemoryType(LLVMContext &Context, unsigned Kind) {
 static Value *convert(IRBuilder<> &Builder, Value *V, Type *To, bool IsSigned) {
   return To->isFloatingPointTy() ? Builder.CreateFPCast(V, To)
                                  : Builder.CreateIntCast(V, To, IsSigned);
+}
+
+/// As products have it. The upper half of a byte's register says nothing.
+static Value *widen(IRBuilder<> &Builder, Value *V, const Shape &S, Type *To, bool IsSigned) {
+  if (To->isIntegerTy())
+    V = Builder.CreateTrunc(V, getMemoryType(Builder.getContext(), S.Kind));
+  return convert(Builder, V, To, IsSigned);
 }
 
 //===----------------------------------------------------------------------===//
@@ -206,7 +239,35 @@ Value *LowerCooperativeMatrices::getAddress(IRBuilder<> &Builder, const CallInst
                            getIndex(Builder, Access, S, Element, Component));
 }
 
-/// An element, wherever it is.
+/// The lane that has it is always active: all of a subgroup take part.
+Value *LowerCooperativeMatrices::exchange(IRBuilder<> &Builder, Value *Part, Value *From) {
+  if (++NumExchanges > Most::MatrixExchanges)
+    refuseLargeShader("the lanes exchange more than " + Twine(Most::MatrixExchanges) +
+                      " elements of cooperative matrices");
+  Type *T = Part->getType();
+  constexpr unsigned ByIndex = 5;
+  return createCall(
+      Builder,
+      T->isFloatingPointTy() ? Intrinsic::zgpu_subgroup_fshuffle
+                             : Intrinsic::zgpu_subgroup_ishuffle,
+      {T, T, T, Builder.getInt32Ty()},
+      {Part, From, Builder.getInt32(0), UndefValue::get(T), Builder.getInt32(ByIndex), Lane});
+}
+
+/// Every Step-th component from First on as the bytes of a word.
+static Value *packBytes(IRBuilder<> &Builder, Value *Matrix, unsigned First, unsigned Step,
+                        unsigned Count) {
+  Value *Word = nullptr;
+  for (unsigned I = 0; I != Count; ++I) {
+    Value *Component = Builder.CreateExtractElement(Matrix, First + I * Step);
+    Value *Byte = Builder.CreateZExt(Builder.CreateTrunc(Component, Builder.getInt8Ty()),
+                                     Builder.getInt32Ty());
+    Word = Word ? Builder.CreateOr(Word, Builder.CreateShl(Byte, 8 * I)) : Byte;
+  }
+  return Word;
+}
+
+/// An element, wherever it is. Bytes come with their neighbours.
 Value *LowerCooperativeMatrices::fetch(IRBuilder<> &Builder, Value *Matrix, const Shape &S,
                                        const Coordinate &Row, const Coordinate &Column) {
   const unsigned Width = getWidth(S);
@@ -219,25 +280,56 @@ Value *LowerCooperativeMatrices::fetch(IRBuilder<> &Builder, Value *Matrix, cons
   if (Column.Variable)
     Number = Builder.CreateAdd(Number, Column.Variable);
   Value *From = Builder.CreateAnd(Number, Width - 1);
+  Value *Component = Builder.CreateLShr(Number, Log2_32(Width));
 
+  const unsigned AtOnce = S.hasBytes() ? std::min(BytesOfWord, countComponents(S)) : 1;
   Value *Result = nullptr;
-  for (unsigned I = Fixed / Width, Last = (Fixed + Limit - 1) / Width; I <= Last; ++I) {
-    if (++NumExchanges > Most::MatrixExchanges)
-      refuseLargeShader("the lanes exchange more than " + Twine(Most::MatrixExchanges) +
-                        " elements of cooperative matrices");
-    Value *Part = Builder.CreateExtractElement(Matrix, I);
-    Type *T = Part->getType(), *Word = Builder.getInt32Ty();
-    constexpr unsigned ByIndex = 5;
-    Value *Got = createCall(
-        Builder,
-        T->isFloatingPointTy() ? Intrinsic::zgpu_subgroup_fshuffle
-                               : Intrinsic::zgpu_subgroup_ishuffle,
-        {T, T, T, Word}, {Part, From, Builder.getInt32(0), Part, Builder.getInt32(ByIndex), Lane});
+  for (unsigned I = Fixed / Width / AtOnce, Last = (Fixed + Limit - 1) / Width / AtOnce; I <= Last;
+       ++I) {
+    Value *Got = exchange(Builder,
+                          S.hasBytes() ? packBytes(Builder, Matrix, I * AtOnce, /*Step=*/1, AtOnce)
+                                       : Builder.CreateExtractElement(Matrix, I),
+                          From);
     Value *IsHere =
-        Builder.CreateICmpEQ(Builder.CreateLShr(Number, Log2_32(Width)), Builder.getInt32(I));
+        Builder.CreateICmpEQ(Builder.CreateLShr(Component, Log2_32(AtOnce)), Builder.getInt32(I));
     Result = Result ? Builder.CreateSelect(IsHere, Got, Result) : Got;
   }
-  return Result;
+  if (!S.hasBytes())
+    return Result;
+  Value *Shift = Builder.CreateShl(Builder.CreateAnd(Component, AtOnce - 1), 3);
+  return Builder.CreateTrunc(Builder.CreateLShr(Result, Shift), Builder.getInt8Ty());
+}
+
+/// Four bytes of a row or a column, with this distance between them.
+Value *LowerCooperativeMatrices::fetchWord(IRBuilder<> &Builder, Value *Matrix, const Shape &S,
+                                           Coordinate Row, Coordinate Column, bool GoesAlongRow,
+                                           unsigned Distance) {
+  Value *Word = nullptr;
+  for (unsigned I = 0; I != BytesOfWord; ++I) {
+    Value *Byte = Builder.CreateZExt(fetch(Builder, Matrix, S, Row, Column), Builder.getInt32Ty());
+    Word = Word ? Builder.CreateOr(Word, Builder.CreateShl(Byte, 8 * I)) : Byte;
+    (GoesAlongRow ? Column : Row).Fixed += Distance;
+  }
+  return Word;
+}
+
+/// A factor whose words have the bytes that are multiplied at a time. These lie a quarter of its
+/// row or column apart, so that mostly one lane has those of a column already.
+Value *LowerCooperativeMatrices::joinBytes(IRBuilder<> &Builder, Value *Matrix, Shape &S,
+                                           bool GoesAlongRow) {
+  const Shape Bytes = S;
+  unsigned &Length = GoesAlongRow ? S.Columns : S.Rows;
+  Length /= BytesOfWord;
+  S.Kind = UnsignedInt32;
+  Value *Words = UndefValue::get(FixedVectorType::get(Builder.getInt32Ty(), countComponents(S)));
+  const bool IsHere = !GoesAlongRow && getWidth(S) == SubgroupSize;
+  for (unsigned I = 0, Count = countComponents(S); I != Count; ++I) {
+    auto [Row, Column] = getElement(Builder, S, I);
+    Value *Word = IsHere ? packBytes(Builder, Matrix, I, /*Step=*/Count, BytesOfWord)
+                         : fetchWord(Builder, Matrix, Bytes, Row, Column, GoesAlongRow, Length);
+    Words = Builder.CreateInsertElement(Words, Word, I);
+  }
+  return Words;
 }
 
 //===----------------------------------------------------------------------===//
@@ -273,14 +365,8 @@ void LowerCooperativeMatrices::storeInWord(IRBuilder<> &Builder, const CallInst 
   Place.Limit = MayDiffer ? Place.Limit - 3 : 1;
   Place.Fixed &= ~3u;
   Type *Word = Builder.getInt32Ty();
-  Value *Bytes = nullptr;
-  for (unsigned I = 0; I != 4; ++I, ++Place.Fixed) {
-    Value *Byte = Builder.CreateZExt(
-        Builder.CreateTrunc(fetch(Builder, Access.getArgOperand(4), S, Row, Column),
-                            Builder.getInt8Ty()),
-        Word);
-    Bytes = Bytes ? Builder.CreateOr(Bytes, Builder.CreateShl(Byte, 8 * I)) : Byte;
-  }
+  Value *Bytes = fetchWord(Builder, Access.getArgOperand(4), S, Row, Column,
+                           !isStoredByColumns(Access), /*Distance=*/1);
   Value *Index = getIndex(Builder, Access, S, Builder.getInt8Ty(), Component);
   Builder.CreateStore(Bytes,
                       getElementAddress(Builder, Access, Word, Builder.CreateLShr(Index, 2)));
@@ -316,12 +402,59 @@ void LowerCooperativeMatrices::lowerStore(CallInst &Call) {
                           getAddress(Builder, Call, S, Element, I));
 }
 
+//===----------------------------------------------------------------------===//
+// Products
+//===----------------------------------------------------------------------===//
+
+static Multiplication chooseMultiplication(const Shape &A, const Shape &B) {
+  if (A.Kind < SignedInt8)
+    return Multiplication::OfFloats;
+  if (A.hasBytes() && B.hasBytes() && A.Columns % BytesOfWord == 0)
+    return Multiplication::OfFourBytes;
+  return A.hasShorts() && B.hasShorts() ? Multiplication::OfShorts : Multiplication::OfWords;
+}
+
+static Value *multiplyAdd(IRBuilder<> &Builder, Multiplication How, uint64_t Flags, Value *Left,
+                          Value *Right, Value *Sum) {
+  switch (How) {
+  case Multiplication::OfFloats:
+    return Builder.CreateFAdd(Builder.CreateFMul(Left, Right), Sum);
+  case Multiplication::OfFourBytes:
+    Flags &= ASigned | BSigned;
+    if (Flags == BSigned) { // a second factor with signs takes more steps
+      std::swap(Left, Right);
+      Flags = ASigned;
+    }
+    return createCall(Builder, Intrinsic::zgpu_dot_product_acc, {},
+                      {Builder.getInt32(Flags), Left, Right, Sum});
+  case Multiplication::OfShorts:
+    return createCall(Builder, Intrinsic::zgpu_smad24, {Sum->getType()}, {Left, Right, Sum});
+  case Multiplication::OfWords:
+    return Builder.CreateAdd(Builder.CreateMul(Left, Right), Sum);
+  }
+  llvm_unreachable("a multiplication that isn't in the list");
+}
+
+/// A factor as the lanes exchange it.
+Value *LowerCooperativeMatrices::prepareFactor(IRBuilder<> &Builder, Value *Matrix, Shape &S,
+                                               bool IsLeft, Multiplication How, Type *Wide,
+                                               bool IsSigned) {
+  if (How == Multiplication::OfFourBytes)
+    return joinBytes(Builder, Matrix, S, /*GoesAlongRow=*/IsLeft);
+  Value *Result = UndefValue::get(FixedVectorType::get(Wide, countComponents(S)));
+  for (unsigned I = 0; I != countComponents(S); ++I) {
+    Value *V = Builder.CreateExtractElement(Matrix, I);
+    Result = Builder.CreateInsertElement(Result, widen(Builder, V, S, Wide, IsSigned), I);
+  }
+  return Result;
+}
+
 /// Operands: which matrices have signed integers, A, B, what is added.
 Value *LowerCooperativeMatrices::lowerMultiplyAdd(CallInst &Call) {
-  enum Flag : uint64_t { ASigned = 1, BSigned = 2, SumSigned = 4 | 8, Saturating = 16 };
   const uint64_t Flags = cast<ConstantInt>(Call.getArgOperand(0))->getZExtValue();
   Value *A = Call.getArgOperand(1), *B = Call.getArgOperand(2), *C = Call.getArgOperand(3);
-  const Shape ShapeA = findShape(*A), ShapeB = findShape(*B), ShapeC = findShape(*C);
+  Shape ShapeA = findShape(*A), ShapeB = findShape(*B);
+  const Shape ShapeC = findShape(*C);
   assert(ShapeA.Columns == ShapeB.Rows && "aConfig.getCol() == bConfig.getRow()");
 
   IRBuilder<> Builder(&Call);
@@ -329,11 +462,9 @@ Value *LowerCooperativeMatrices::lowerMultiplyAdd(CallInst &Call) {
   Type *Component = Call.getType()->getScalarType();
   const bool IsFloat = Component->isFloatingPointTy();
   Type *Wide = IsFloat ? Component : Builder.getInt32Ty();
-  auto Widen = [&](Value *V, const Shape &S, bool IsSigned) {
-    if (!IsFloat) // the upper half of a byte's register says nothing
-      V = Builder.CreateTrunc(V, getMemoryType(Call.getContext(), S.Kind));
-    return convert(Builder, V, Wide, IsSigned);
-  };
+  const Multiplication How = chooseMultiplication(ShapeA, ShapeB);
+  A = prepareFactor(Builder, A, ShapeA, /*IsLeft=*/true, How, Wide, Flags & ASigned);
+  B = prepareFactor(Builder, B, ShapeB, /*IsLeft=*/false, How, Wide, Flags & BSigned);
 
   const unsigned Count = countComponents(ShapeC);
   SmallVector<std::pair<Coordinate, Coordinate>, 8> Places;
@@ -352,11 +483,10 @@ Value *LowerCooperativeMatrices::lowerMultiplyAdd(CallInst &Call) {
     for (unsigned I = 0; I != Count; ++I) {
       const auto &[Row, Column] = Places[I];
       if (!I || Row.Fixed != Places[I - 1].first.Fixed)
-        Left = Widen(fetch(Builder, A, ShapeA, Row, Step), ShapeA, Flags & ASigned);
+        Left = fetch(Builder, A, ShapeA, Row, Step);
       if (!I || Column.Fixed != Places[I - 1].second.Fixed)
-        Right = Widen(fetch(Builder, B, ShapeB, Step, Column), ShapeB, Flags & BSigned);
-      Sums[I] = IsFloat ? Builder.CreateFAdd(Builder.CreateFMul(Left, Right), Sums[I])
-                        : Builder.CreateAdd(Builder.CreateMul(Left, Right), Sums[I]);
+        Right = fetch(Builder, B, ShapeB, Step, Column);
+      Sums[I] = multiplyAdd(Builder, How, Flags, Left, Right, Sums[I]);
     }
   }
   Value *Result = UndefValue::get(Call.getType());
@@ -364,7 +494,7 @@ Value *LowerCooperativeMatrices::lowerMultiplyAdd(CallInst &Call) {
     Value *Sum = Sums[I];
     if (!IsFloat) {
       const bool IsSigned = Flags & SumSigned;
-      Value *Start = Widen(Builder.CreateExtractElement(C, I), ShapeC, IsSigned);
+      Value *Start = widen(Builder, Builder.CreateExtractElement(C, I), ShapeC, Wide, IsSigned);
       Sum = Flags & Saturating
                 ? Builder.CreateBinaryIntrinsic(
                       IsSigned ? Intrinsic::sadd_sat : Intrinsic::uadd_sat, Start, Sum)

@@ -39,7 +39,8 @@ static Value *createHardwareShuffle(CallInst &Call) {
 
 Value *Expander::expandSubgroupShuffle(CallInst &Call) {
   Value *Source = Call.getArgOperand(0), *Index = Call.getArgOperand(1);
-  if (isUniform(Source) && Call.getArgOperand(3) == Source) {
+  Value *Default = Call.getArgOperand(3);
+  if (isUniform(Source) && (Default == Source || isa<UndefValue>(Default))) {
     // Fibers may have left a loop with it in different rounds. Then what reads it there isn't
     // uniform.
     if (isa<Instruction>(Source) && !isUniform(&Call))

@@ -216,7 +216,8 @@ bool ZGPUHandleShuffle(ZGPUFastISel &S, const CallInst &Call) {
   Offset.addTo(MIB);
   MIB.addImm(Control);
   Default.addTo(MIB);
-  MIB.addImm(S.getWriteMaskForVT(S.getLegalVT(Call.getType())));
+  MIB.addImm(S.getWriteMaskForVT(S.getLegalVT(Call.getType())) |
+             (isa<UndefValue>(Call.getArgOperand(3)) ? Mod::NoDefault : 0));
 
   // Other fibers read the sources late: the result may not take their place.
   if (Offset.Reg)

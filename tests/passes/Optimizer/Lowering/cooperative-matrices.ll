@@ -34,6 +34,25 @@ define void @main(float addrspace(1)* %a, float addrspace(1)* %b, i32 %stride) {
   ret void
 }
 
+; 16 x 16 bytes with signs: a lane has a word of the right factor already, and gets one of the left. Then it takes four steps.
+declare <64 x i16> @llvm.zgpu.coopmat.layout.annotate.v64i16(i64, i32, i32, i32, <64 x i16>)
+declare <64 x i32> @llvm.zgpu.coopmat.layout.annotate.v64i32(i64, i32, i32, i32, <64 x i32>)
+declare <64 x i32> @llvm.zgpu.coopmat.muladd.v64i32.v64i16.v64i16.v64i32(i64, <64 x i16>, <64 x i16>, <64 x i32>)
+; CHECK-LABEL: define <64 x i32> @bytes
+; CHECK-COUNT-4: call i32 @llvm.zgpu.subgroup.ishuffle{{.*}}, i32 undef, i32 5,
+; CHECK-NOT: dot.product
+; CHECK-COUNT-2: call i32 @llvm.zgpu.subgroup.ishuffle
+; CHECK: call i32 @llvm.zgpu.dot.product.acc(i32 3,
+; CHECK-COUNT-15: call i32 @llvm.zgpu.dot.product.acc(i32 3,
+; CHECK-NOT: dot.product
+define <64 x i32> @bytes(<64 x i16> %a, <64 x i16> %b, <64 x i32> %c) {
+  %x = call <64 x i16> @llvm.zgpu.coopmat.layout.annotate.v64i16(i64 20, i32 16, i32 16, i32 undef, <64 x i16> %a)
+  %y = call <64 x i16> @llvm.zgpu.coopmat.layout.annotate.v64i16(i64 21, i32 16, i32 16, i32 undef, <64 x i16> %b)
+  %z = call <64 x i32> @llvm.zgpu.coopmat.layout.annotate.v64i32(i64 30, i32 16, i32 16, i32 undef, <64 x i32> %c)
+  %p = call <64 x i32> @llvm.zgpu.coopmat.muladd.v64i32.v64i16.v64i16.v64i32(i64 15, <64 x i16> %x, <64 x i16> %y, <64 x i32> %z)
+  ret <64 x i32> %p
+}
+
 ; A loop over the 16 elements that each lane has becomes a straight line: an index picks no register.
 ; CHECK-LABEL: define void @each_element
 ; CHECK: icmp ult i32 %next, 16

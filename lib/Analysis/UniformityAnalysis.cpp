@@ -572,7 +572,12 @@ void UniformityAnalysis::computeUniformRegion(const PostDominatorTree *Joins) {
       DemotedBlocks.clear();
       return;
     }
-    for (const BasicBlock *Block : collectRegionBlocks(*Branch, Join)) {
+    SmallVector<const BasicBlock *, 16> Region = collectRegionBlocks(*Branch, Join);
+    // Who goes round again first comes to the join in a later round than the others.
+    const Loop *L = LI ? LI->getLoopFor(Branch) : nullptr;
+    if (L && L->contains(Join) && is_contained(Region, Branch))
+      append_range(Region, L->blocks());
+    for (const BasicBlock *Block : Region) {
       if (DemotedBlocks.count(Block))
         continue;
       if (UniformRegion.erase(Block))

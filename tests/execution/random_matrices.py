@@ -58,11 +58,27 @@ class Module(ModuleWriter):
         a, b = self.load(self.rng.choice(factors), 0, m, k), self.load(self.rng.choice(factors), 1, k, n)
         c = self.load(self.rng.choice(sums), 2, m, n)
         a, b, c = (self.change(x) for x in (a, b, c))
+        product = self.multiply(a, b, c)
+        # Products in a row share factors, as those of tiles do, or add to one another.
+        for _ in range(self.rng.choice([0, 0, 1, 3])):
+            a, b = self.rng.choice([(a, b), (self.change(a), b), (a, self.change(b))])
+            other = self.multiply(a, b, self.rng.choice([c, product]))
+            product = self.add(product, other)
+        self.store(self.convert(self.change(product)))
+
+    def multiply(self, a, b, c):
         signs = sum(1 << i for i, x in enumerate((a, b, c, c)) if x.kind[0] == 's')
-        rows = [[wrap(sum(a.rows[i][l] * b.rows[l][j] for l in range(k)) + c.rows[i][j], c.kind) for j in range(n)]
-                for i in range(m)]
-        product = self.emit(4459, self.get_type(c), a.value, b.value, c.value, signs)
-        self.store(self.convert(self.change(Matrix(product, c.kind, 2, rows))))
+        columns = list(zip(*b.rows))
+        rows = [[wrap(sum(x * y for x, y in zip(row, column)) + start, c.kind) for column, start in zip(columns, starts)]
+                for row, starts in zip(a.rows, c.rows)]
+        return Matrix(self.emit(4459, self.get_type(c), a.value, b.value, c.value, signs), c.kind, 2, rows)
+
+    def add(self, a, b):
+        """Only a, where a half has no room for all digits of the sum."""
+        rows = [[wrap(x + y, a.kind) for x, y in zip(*both)] for both in zip(a.rows, b.rows)]
+        if a.kind == 'f16' and max(abs(x) for matrix in (rows, b.rows) for row in matrix for x in row) > 1000:
+            return a
+        return Matrix(self.emit(129 if a.kind[0] == 'f' else 128, self.get_type(a), a.value, b.value), a.kind, 2, rows)
 
     def get_number(self, kind):
         return self.declare(22, KINDS[kind]) if kind[0] == 'f' else self.declare(21, KINDS[kind], kind[0] == 's')

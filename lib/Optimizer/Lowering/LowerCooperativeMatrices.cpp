@@ -14,7 +14,7 @@
 //
 // Exchanges are most of the work. So what can be done before them is: a lane converts the few
 // components that it has, not the many that it gets, and packs bytes, four of which are multiplied
-// at a time.
+// at a time. Products that stand together and have a factor in common exchange it once.
 //
 //===----------------------------------------------------------------------===//
 
@@ -56,6 +56,9 @@ enum class Multiplication { OfFloats, OfFourBytes, OfShorts, OfWords };
 
 struct Shape {
   unsigned Rows, Columns, Kind;
+  bool operator==(const Shape &Other) const {
+    return Rows == Other.Rows && Columns == Other.Columns && Kind == Other.Kind;
+  }
   uint64_t getCount() const { return uint64_t(Rows) * Columns; }
   bool hasBytes() const { return Kind == SignedInt8 || Kind == UnsignedInt8; }
   /// Integers of at most 16 bits.
@@ -67,6 +70,12 @@ struct Coordinate {
   unsigned Fixed;
   Value *Variable; ///< may be null
   unsigned Limit;
+};
+
+/// A matrix as the lanes exchange it for products.
+struct Factor {
+  Value *Matrix = nullptr;
+  Shape S;
 };
 
 class LowerCooperativeMatrices : public FunctionPass {
@@ -81,7 +90,13 @@ private:
   Value *lower(CallInst &Call);
   Value *lowerLoad(CallInst &Call);
   void lowerStore(CallInst &Call);
-  Value *lowerMultiplyAdd(CallInst &Call);
+  bool areAlike(CallInst &X, CallInst &Y) const;
+  SmallVector<CallInst *, 4> findProducts(CallInst &First) const;
+  using Places = SmallVector<std::pair<Coordinate, Coordinate>, 8>;
+  Places getPlaces(IRBuilder<> &Builder, const Shape &S) const;
+  void lowerProducts(ArrayRef<CallInst *> Calls);
+  Value *finishProduct(IRBuilder<> &Builder, CallInst &Call, const Shape &S,
+                       ArrayRef<Value *> Sums) const;
 
   Shape findShape(Value &Matrix) const;
   const Shape &check(const Shape &S) const {
@@ -108,11 +123,12 @@ private:
   Value *fetchWord(IRBuilder<> &Builder, Value *Matrix, const Shape &S, Coordinate Row,
                    Coordinate Column, bool GoesAlongRow, unsigned Distance);
   Value *joinBytes(IRBuilder<> &Builder, Value *Matrix, Shape &S, bool GoesAlongRow);
-  Value *prepareFactor(IRBuilder<> &Builder, Value *Matrix, Shape &S, bool IsLeft,
+  Factor prepareFactor(IRBuilder<> &Builder, Value *Matrix, Shape S, bool IsLeft,
                        Multiplication How, Type *Wide, bool IsSigned);
 
   unsigned SubgroupSize = 0, NumExchanges = 0;
   Value *Lane = nullptr;
+  DenseMap<CallInst *, Value *> LoweredProducts;
 };
 
 } // namespace
@@ -435,66 +451,144 @@ static Value *multiplyAdd(IRBuilder<> &Builder, Multiplication How, uint64_t Fla
   llvm_unreachable("a multiplication that isn't in the list");
 }
 
-/// A factor as the lanes exchange it.
-Value *LowerCooperativeMatrices::prepareFactor(IRBuilder<> &Builder, Value *Matrix, Shape &S,
+Factor LowerCooperativeMatrices::prepareFactor(IRBuilder<> &Builder, Value *Matrix, Shape S,
                                                bool IsLeft, Multiplication How, Type *Wide,
                                                bool IsSigned) {
-  if (How == Multiplication::OfFourBytes)
-    return joinBytes(Builder, Matrix, S, /*GoesAlongRow=*/IsLeft);
+  if (How == Multiplication::OfFourBytes) {
+    Value *Words = joinBytes(Builder, Matrix, S, /*GoesAlongRow=*/IsLeft);
+    return {Words, S};
+  }
   Value *Result = UndefValue::get(FixedVectorType::get(Wide, countComponents(S)));
   for (unsigned I = 0; I != countComponents(S); ++I) {
     Value *V = Builder.CreateExtractElement(Matrix, I);
     Result = Builder.CreateInsertElement(Result, widen(Builder, V, S, Wide, IsSigned), I);
   }
+  return {Result, S};
+}
+
+/// The matrix itself, which has an annotation wherever it's used.
+static Value *getMatrix(Value *V) {
+  while (getIntrinsicID(V) == Intrinsic::zgpu_coopmat_layout_annotate)
+    V = cast<CallInst>(V)->getArgOperand(4);
+  return V;
+}
+
+bool LowerCooperativeMatrices::areAlike(CallInst &X, CallInst &Y) const {
+  return X.isSameOperationAs(&Y) && X.hasSameSubclassOptionalData(&Y) &&
+         X.getArgOperand(0) == Y.getArgOperand(0) && all_of(seq(1, 4), [&](unsigned I) {
+           return findShape(*X.getArgOperand(I)) == findShape(*Y.getArgOperand(I));
+         });
+}
+
+/// First and the products behind it that are computed together, where the last one stands:
+///   1. they are alike,
+///   2. each has a factor in common with one before it, and
+///   3. nobody reads a result before.
+SmallVector<CallInst *, 4> LowerCooperativeMatrices::findProducts(CallInst &First) const {
+  constexpr unsigned MostProducts = 16; // all their factors are in registers
+  SmallVector<CallInst *, 4> Products;
+  SmallPtrSet<Value *, 8> Lefts, Rights, Results;
+  for (Instruction &I : make_range(First.getIterator(), First.getParent()->end())) {
+    const bool ReadsResult =
+        any_of(I.operands(), [&](const Use &Operand) { return Results.contains(Operand); });
+    const unsigned ID = getIntrinsicID(&I);
+    if (ReadsResult && ID != Intrinsic::zgpu_coopmat_layout_annotate)
+      break;
+    if (ID == Intrinsic::zgpu_coopmat_muladd) {
+      auto &Call = cast<CallInst>(I);
+      Value *Left = getMatrix(Call.getArgOperand(1)), *Right = getMatrix(Call.getArgOperand(2));
+      if (&Call != &First && (Products.size() == MostProducts || !areAlike(First, Call) ||
+                              !(Lefts.contains(Left) || Rights.contains(Right))))
+        break;
+      Products.push_back(&Call);
+      Lefts.insert(Left);
+      Rights.insert(Right);
+    }
+    if (ReadsResult || ID == Intrinsic::zgpu_coopmat_muladd)
+      Results.insert(&I);
+  }
+  return Products;
+}
+
+/// Rows and columns of all components.
+LowerCooperativeMatrices::Places LowerCooperativeMatrices::getPlaces(IRBuilder<> &Builder,
+                                                                     const Shape &S) const {
+  Places Result = {getElement(Builder, S, 0)};
+  for (unsigned I = 1; I != countComponents(S); ++I) {
+    Result.push_back(getElement(Builder, S, I));
+    Result[I].first.Variable = Result[0].first.Variable; // the same value for all
+    Result[I].second.Variable = Result[0].second.Variable;
+  }
   return Result;
 }
 
-/// Operands: which matrices have signed integers, A, B, what is added.
-Value *LowerCooperativeMatrices::lowerMultiplyAdd(CallInst &Call) {
-  const uint64_t Flags = cast<ConstantInt>(Call.getArgOperand(0))->getZExtValue();
-  Value *A = Call.getArgOperand(1), *B = Call.getArgOperand(2), *C = Call.getArgOperand(3);
-  Shape ShapeA = findShape(*A), ShapeB = findShape(*B);
-  const Shape ShapeC = findShape(*C);
-  assert(ShapeA.Columns == ShapeB.Rows && "aConfig.getCol() == bConfig.getRow()");
+/// What the lanes exchange for one product serves all that have the factor. Operands: which
+/// matrices have signed integers, A, B, what is added.
+void LowerCooperativeMatrices::lowerProducts(ArrayRef<CallInst *> Calls) {
+  CallInst &Last = *Calls.back();
+  const uint64_t Flags = cast<ConstantInt>(Last.getArgOperand(0))->getZExtValue();
+  const Shape A = findShape(*Last.getArgOperand(1)), B = findShape(*Last.getArgOperand(2)),
+              C = findShape(*Last.getArgOperand(3));
+  assert(A.Columns == B.Rows && "aConfig.getCol() == bConfig.getRow()");
 
-  IRBuilder<> Builder(&Call);
-  Builder.setFastMathFlags(Call.getFastMathFlags());
-  Type *Component = Call.getType()->getScalarType();
+  IRBuilder<> Builder(&Last);
+  Builder.setFastMathFlags(Last.getFastMathFlags());
+  Type *Component = Last.getType()->getScalarType();
   const bool IsFloat = Component->isFloatingPointTy();
   Type *Wide = IsFloat ? Component : Builder.getInt32Ty();
-  const Multiplication How = chooseMultiplication(ShapeA, ShapeB);
-  A = prepareFactor(Builder, A, ShapeA, /*IsLeft=*/true, How, Wide, Flags & ASigned);
-  B = prepareFactor(Builder, B, ShapeB, /*IsLeft=*/false, How, Wide, Flags & BSigned);
+  const Multiplication How = chooseMultiplication(A, B);
 
-  const unsigned Count = countComponents(ShapeC);
-  SmallVector<std::pair<Coordinate, Coordinate>, 8> Places;
-  SmallVector<Value *, 8> Sums;
-  for (unsigned I = 0; I != Count; ++I) {
-    Places.push_back(getElement(Builder, ShapeC, I));
-    if (I) { // the same values for all components
-      Places[I].first.Variable = Places[0].first.Variable;
-      Places[I].second.Variable = Places[0].second.Variable;
-    }
-    Sums.push_back(IsFloat ? Builder.CreateExtractElement(C, I) : Builder.getInt32(0));
+  struct Product {
+    Factor Left, Right;
+    SmallVector<Value *, 8> Sums;
+  };
+  SmallVector<Product, 4> Products;
+  SmallDenseMap<Value *, Factor> Lefts, Rights;
+  for (CallInst *Call : Calls) {
+    Value *MatrixA = Call->getArgOperand(1), *MatrixB = Call->getArgOperand(2);
+    Factor &Left = Lefts[getMatrix(MatrixA)], &Right = Rights[getMatrix(MatrixB)];
+    if (!Left.Matrix)
+      Left = prepareFactor(Builder, MatrixA, A, /*IsLeft=*/true, How, Wide, Flags & ASigned);
+    if (!Right.Matrix)
+      Right = prepareFactor(Builder, MatrixB, B, /*IsLeft=*/false, How, Wide, Flags & BSigned);
+    Products.push_back({Left, Right, {}});
+    for (unsigned I = 0; I != countComponents(C); ++I)
+      Products.back().Sums.push_back(
+          IsFloat ? Builder.CreateExtractElement(Call->getArgOperand(3), I) : Builder.getInt32(0));
   }
-  for (unsigned K = 0; K != ShapeA.Columns; ++K) {
+
+  const Places Elements = getPlaces(Builder, C);
+  for (unsigned K = 0; K != Products[0].Left.S.Columns; ++K) {
     const Coordinate Step = {K, nullptr, 1};
-    Value *Left = nullptr, *Right = nullptr;
-    for (unsigned I = 0; I != Count; ++I) {
-      const auto &[Row, Column] = Places[I];
-      if (!I || Row.Fixed != Places[I - 1].first.Fixed)
-        Left = fetch(Builder, A, ShapeA, Row, Step);
-      if (!I || Column.Fixed != Places[I - 1].second.Fixed)
-        Right = fetch(Builder, B, ShapeB, Step, Column);
-      Sums[I] = multiplyAdd(Builder, How, Flags, Left, Right, Sums[I]);
-    }
+    SmallDenseMap<std::pair<Value *, unsigned>, Value *> OfRows, OfColumns; // what has been fetched
+    for (Product &P : Products)
+      for (unsigned I = 0; I != Elements.size(); ++I) {
+        const auto &[Row, Column] = Elements[I];
+        Value *&X = OfRows[{P.Left.Matrix, Row.Fixed}];
+        if (!X)
+          X = fetch(Builder, P.Left.Matrix, P.Left.S, Row, Step);
+        Value *&Y = OfColumns[{P.Right.Matrix, Column.Fixed}];
+        if (!Y)
+          Y = fetch(Builder, P.Right.Matrix, P.Right.S, Step, Column);
+        P.Sums[I] = multiplyAdd(Builder, How, Flags, X, Y, P.Sums[I]);
+      }
   }
+  for (unsigned N = 0; N != Calls.size(); ++N)
+    LoweredProducts[Calls[N]] = finishProduct(Builder, *Calls[N], C, Products[N].Sums);
+}
+
+/// Integers begin with 0, so that only the last sum can saturate.
+Value *LowerCooperativeMatrices::finishProduct(IRBuilder<> &Builder, CallInst &Call, const Shape &S,
+                                               ArrayRef<Value *> Sums) const {
+  const uint64_t Flags = cast<ConstantInt>(Call.getArgOperand(0))->getZExtValue();
+  const bool IsSigned = Flags & SumSigned;
+  Type *Component = Call.getType()->getScalarType();
   Value *Result = UndefValue::get(Call.getType());
-  for (unsigned I = 0; I != Count; ++I) {
+  for (unsigned I = 0; I != Sums.size(); ++I) {
     Value *Sum = Sums[I];
-    if (!IsFloat) {
-      const bool IsSigned = Flags & SumSigned;
-      Value *Start = widen(Builder, Builder.CreateExtractElement(C, I), ShapeC, Wide, IsSigned);
+    if (Sum->getType()->isIntegerTy()) {
+      Value *Start = widen(Builder, Builder.CreateExtractElement(Call.getArgOperand(3), I), S,
+                           Sum->getType(), IsSigned);
       Sum = Flags & Saturating
                 ? Builder.CreateBinaryIntrinsic(
                       IsSigned ? Intrinsic::sadd_sat : Intrinsic::uadd_sat, Start, Sum)
@@ -515,7 +609,9 @@ Value *LowerCooperativeMatrices::lower(CallInst &Call) {
     return &Call;
   case Intrinsic::zgpu_coopmat_muladd:
     Call.getModule()->getOrInsertNamedMetadata(ModuleName::ForceWavePairModeSingle);
-    return lowerMultiplyAdd(Call);
+    if (!LoweredProducts.count(&Call))
+      lowerProducts(findProducts(Call));
+    return LoweredProducts.lookup(&Call);
   case Intrinsic::zgpu_coopmat_get_depth: {
     auto GetNumber = [&](unsigned Operand) {
       return unsigned(cast<ConstantInt>(Call.getArgOperand(Operand))->getZExtValue());
@@ -565,6 +661,7 @@ bool LowerCooperativeMatrices::runOnFunction(Function &F) {
 
   Module &M = *F.getParent();
   NumExchanges = 0;
+  LoweredProducts.clear();
   SubgroupSize = getTargetFeatures().getUnsignedValue(ChipValue::ZV_SUBGROUP_SIZE);
   setNamedInt(M, ModuleName::Subgroupsize, SubgroupSize);
   setNamedInt(M, ModuleName::SubgroupsizeLog2, Log2_32(SubgroupSize));

@@ -53,6 +53,27 @@ define <64 x i32> @bytes(<64 x i16> %a, <64 x i16> %b, <64 x i32> %c) {
   ret <64 x i32> %p
 }
 
+; Two products with the same left factor exchange it once, and the first is computed where the second stands. The third
+; reads a result, so it has to wait.
+; CHECK-LABEL: define <64 x float> @row_of_tiles
+; CHECK-COUNT-24: call float @llvm.zgpu.subgroup.fshuffle
+; CHECK-NOT: fshuffle
+; CHECK: fadd <64 x float>
+; CHECK-COUNT-16: call float @llvm.zgpu.subgroup.fshuffle
+; CHECK-NOT: fshuffle
+define <64 x float> @row_of_tiles(<64 x float> %x, <64 x float> %y, <64 x float> %z, <64 x float> %start) {
+  %a = call <64 x float> @llvm.zgpu.coopmat.layout.annotate.v64f32(i64 12, i32 8, i32 8, i32 undef, <64 x float> %x)
+  %b = call <64 x float> @llvm.zgpu.coopmat.layout.annotate.v64f32(i64 13, i32 8, i32 8, i32 undef, <64 x float> %y)
+  %c = call <64 x float> @llvm.zgpu.coopmat.layout.annotate.v64f32(i64 14, i32 8, i32 8, i32 undef, <64 x float> %start)
+  %p = call <64 x float> @llvm.zgpu.coopmat.muladd.v64f32.v64f32.v64f32.v64f32(i64 0, <64 x float> %a, <64 x float> %b, <64 x float> %c)
+  %d = call <64 x float> @llvm.zgpu.coopmat.layout.annotate.v64f32(i64 13, i32 8, i32 8, i32 undef, <64 x float> %z)
+  %q = call <64 x float> @llvm.zgpu.coopmat.muladd.v64f32.v64f32.v64f32.v64f32(i64 0, <64 x float> %a, <64 x float> %d, <64 x float> %c)
+  %sum = fadd <64 x float> %p, %q
+  %e = call <64 x float> @llvm.zgpu.coopmat.layout.annotate.v64f32(i64 14, i32 8, i32 8, i32 undef, <64 x float> %sum)
+  %r = call <64 x float> @llvm.zgpu.coopmat.muladd.v64f32.v64f32.v64f32.v64f32(i64 0, <64 x float> %a, <64 x float> %d, <64 x float> %e)
+  ret <64 x float> %r
+}
+
 ; A loop over the 16 elements that each lane has becomes a straight line: an index picks no register.
 ; CHECK-LABEL: define void @each_element
 ; CHECK: icmp ult i32 %next, 16

@@ -55,6 +55,9 @@ struct Switches {
   /// How far value numbering looks back for each load. What lies further back than this is hardly
   /// ever found, and in a shader of many loops the search would take half of the whole compile.
   Switch<unsigned> BlocksToSearch{"memdep-block-number-limit", 200};
+  /// How often a loop may run that is written out although it can end earlier. Lists and tables of
+  /// sixteen elements are searched like that, and without a loop their indices are known.
+  Switch<unsigned> RoundsToWriteOut{"unroll-max-upperbound", 16};
   /// The combiner would look through each function for variables that a debugger knows. Those that
   /// become values are told to it then.
   Switch<unsigned> LowerDeclarations{"instcombine-lower-dbg-declare", 0};
@@ -66,6 +69,7 @@ struct Switches {
     SpeculateExpensive.set();
     DuplicateTails.set();
     BlocksToSearch.set(/*UnlessGiven=*/true);
+    RoundsToWriteOut.set(/*UnlessGiven=*/true);
     LowerDeclarations.set();
     AskFrequencies.set();
   }
@@ -73,6 +77,7 @@ struct Switches {
     SpeculateExpensive.restore();
     DuplicateTails.restore();
     BlocksToSearch.restore();
+    RoundsToWriteOut.restore();
     LowerDeclarations.restore();
     AskFrequencies.restore();
   }

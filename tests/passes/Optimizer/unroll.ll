@@ -44,7 +44,7 @@ end:
 
 ; One branch asks for the end of the count and for a value that ends it earlier.
 ; CHECK-LABEL: @left_early
-; CHECK-COUNT-4: call void @f
+; CHECK-COUNT-16: call void @f
 ; CHECK-NOT:     br {{.*}}%loop
 define void @left_early(i32 %mask) {
   br label %loop
@@ -52,7 +52,7 @@ loop:
   %i = phi i32 [ 0, %0 ], [ %next, %loop ]
   call void @f(i32 %i)
   %next = add i32 %i, 1
-  %counts = icmp ult i32 %next, 4
+  %counts = icmp ult i32 %next, 16
   %bit = lshr i32 %mask, %i
   %goes_on = trunc i32 %bit to i1
   %more = select i1 %counts, i1 %goes_on, i1 false

@@ -279,6 +279,28 @@ void IfConversion::convert(BranchInst &Branch, BasicBlock *Meeting) {
 // Rows
 //===----------------------------------------------------------------------===//
 
+/// Does a condition wait for what a block before it computes? Then a row takes as long as with its
+/// branches, as when a ray moves on until it hits something. Elements that move aren't computed.
+static bool hasLateCondition(const Row &R) {
+  SmallPtrSet<const Value *, 32> Late;
+  const auto Needs = [](const Instruction &I, const SmallPtrSetImpl<const Value *> &Values) {
+    return any_of(I.operands(), [&](const Value *V) { return Values.count(V); });
+  };
+  for (const BasicBlock *Block : drop_begin(R.Blocks)) {
+    SmallPtrSet<const Value *, 16> Computed;
+    for (const Instruction &I : *Block) {
+      if (Needs(I, Late))
+        Late.insert(&I);
+      if (getWork(I) || Needs(I, Computed))
+        Computed.insert(&I);
+    }
+    if (Needs(*Block->getTerminator(), Late))
+      return true;
+    Late.insert(Computed.begin(), Computed.end());
+  }
+  return false;
+}
+
 /// Is there less to do in each block than its branch costs? A wave whose fibers agree may leave the
 /// row by any branch. On average it does as much in vain as it saves.
 bool IfConversion::isWorthwhile(const Row &R) {
@@ -293,7 +315,7 @@ bool IfConversion::isWorthwhile(const Row &R) {
         isUniformBranch(*cast<BranchInst>(R.Blocks[I - 1]->getTerminator())))
       return false;
   }
-  return true;
+  return !hasLateCondition(R);
 }
 
 /// Converts the row that begins in Head, when there is one that is worth it.

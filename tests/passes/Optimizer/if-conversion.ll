@@ -118,6 +118,36 @@ end:
   ret <3 x float> %r
 }
 
+; Each condition waits for the step before it, so a wave gains nothing when it takes all steps.
+; CHECK-LABEL: define float @march
+; CHECK: br i1 %a, label %first, label %end
+define float @march(float %x, float %y) {
+  %a = fcmp olt float %x, %y
+  br i1 %a, label %first, label %end
+first:
+  %x1 = fmul float %x, %x
+  %b = fcmp olt float %x1, %y
+  br i1 %b, label %second, label %end
+second:
+  %x2 = fmul float %x1, %x1
+  %c = fcmp olt float %x2, %y
+  br i1 %c, label %third, label %end
+third:
+  %x3 = fmul float %x2, %x2
+  %d = fcmp olt float %x3, %y
+  br i1 %d, label %fourth, label %end
+fourth:
+  %x4 = fmul float %x3, %x3
+  %e = fcmp olt float %x4, %y
+  br i1 %e, label %fifth, label %end
+fifth:
+  %x5 = fmul float %x4, %x4
+  br label %end
+end:
+  %r = phi float [ %x, %0 ], [ %x1, %first ], [ %x2, %second ], [ %x3, %third ], [ %x4, %fourth ], [ %x5, %fifth ]
+  ret float %r
+}
+
 ; Who votes depends on the branch, so it stays.
 ; CHECK-LABEL: define i32 @votes
 ; CHECK: br i1 %c

@@ -23,7 +23,8 @@ FORMS = ['mix({x}, {y}, {w})', '({x} * (1.0 - {w}) + {y} * {w})', '({y} * {w} + 
 OF_VARIABLES = ['({y} * {w} + ({x} - {x} * {w}))', 'fma({y}, {w}, {x} - {x} * {w})']
 
 ITSELF = ['max({x}, lowest)', 'min({x}, highest)', 'clamp({x}, lowest, highest)', '(hit ? {x} : near)', 'floor({x})', 'round({x})',
-          'floor({x} + 0.5)', 'max(min({x}, highest), lowest)', 'float(hit ? {x} : {y})', 'mix({y}, {x}, hit)']
+          'floor({x} + 0.5)', 'max(min({x}, highest), lowest)', 'float(hit ? {x} : {y})', 'mix({y}, {x}, hit)', '({x} * yes)']
+INTEGERS = ['float(int({x}))', 'float(int({x} + 0.25))']
 WITH_NOTHING = ['({y} + ({x} - {same}))', '(({x} - {same}) + {y})', '({y} - ({x} - {same}))', '({y} - ({same} - {x}))',
                 '(({same} - {x}) * two + {y})']
 
@@ -51,7 +52,7 @@ class Shader:
         text = change.format(text)
         if self.random.random() < .2:
             x = self.random.choice(['none', 'far'])
-            same = self.random.choice(ITSELF).format(x=x, y=self.random.choice(list(VALUES)))
+            same = self.random.choice(ITSELF + INTEGERS * (x == 'far')).format(x=x, y=self.random.choice(list(VALUES)))
             text = self.random.choice(WITH_NOTHING).format(x=x, y=text, same=same)
         return text, value * factor
 

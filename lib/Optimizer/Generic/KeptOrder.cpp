@@ -66,7 +66,7 @@ static bool negatesKept(const Instruction &I) {
   return Negated && !Negated->hasAllowReassoc();
 }
 
-/// Does V choose among values, or round one?
+/// Does V choose among values, or round one, as float(int(x)) does?
 static bool choosesOrRounds(const Value *V) {
   switch (getIntrinsicID(V)) {
   case Intrinsic::zgpu_min:
@@ -78,8 +78,8 @@ static bool choosesOrRounds(const Value *V) {
   case Intrinsic::zgpu_trunc:
   case Intrinsic::zgpu_roundne:
     return true;
-  default:
-    return isa<SelectInst>(V);
+  default: // an integer made of a float is frozen
+    return isa<SelectInst, FPToSIInst, FPToUIInst, FreezeInst, SIToFPInst, UIToFPInst>(V);
   }
 }
 
@@ -99,11 +99,13 @@ static bool isNear(const Value *V, const Value *X) {
   return false;
 }
 
-/// Is it what is left of x: x - x * w, or x - max(x, y), which mostly is 0?
+/// Is it what is left of x: x - x * w, or x - max(x, y), which mostly is 0? It may be negated.
 static bool isRest(const Value *V) {
   const Value *X, *Y;
-  return match(V, m_FSub(m_Value(X), m_Value(Y))) &&
-         (match(Y, m_c_FMul(m_Specific(X), m_Value())) || isNear(Y, X) || isNear(X, Y));
+  auto IsOf = [](const Value *Part, const Value *Whole) {
+    return match(Part, m_c_FMul(m_Specific(Whole), m_Value())) || isNear(Part, Whole);
+  };
+  return match(V, m_FSub(m_Value(X), m_Value(Y))) && (IsOf(Y, X) || IsOf(X, Y));
 }
 
 /// Is it 1 - w? Translators also write w * -1 + 1, and some authors -(w - 1).

@@ -512,6 +512,20 @@ static SmallVector<const BasicBlock *, 16> collectRegionBlocks(const BasicBlock 
   return Region;
 }
 
+/// The largest loop whose next round some fibers begin before they come to the join. So they come
+/// there in a later round than the others.
+static const Loop *findLoopAround(const BasicBlock &Branch, const BasicBlock &Join,
+                                  ArrayRef<const BasicBlock *> Region, const LoopInfo &Loops) {
+  const Loop *Largest = nullptr;
+  for (const BasicBlock *Block : Region) {
+    const Loop *L = Loops.getLoopFor(Block);
+    if (L && L->getHeader() == Block && L->contains(&Branch) && L->contains(&Join) &&
+        !(Largest && Largest->contains(L)))
+      Largest = L;
+  }
+  return Largest;
+}
+
 void UniformityAnalysis::computeUniformRegion(const PostDominatorTree *Joins) {
   const BasicBlock *Entry = &F->getEntryBlock();
   UniformRegion.insert(Entry);
@@ -572,11 +586,11 @@ void UniformityAnalysis::computeUniformRegion(const PostDominatorTree *Joins) {
       DemotedBlocks.clear();
       return;
     }
-    SmallVector<const BasicBlock *, 16> Region = collectRegionBlocks(*Branch, Join);
-    // Who goes round again first comes to the join in a later round than the others.
-    const Loop *L = LI ? LI->getLoopFor(Branch) : nullptr;
-    if (L && L->contains(Join) && is_contained(Region, Branch))
-      append_range(Region, L->blocks());
+    const SmallVector<const BasicBlock *, 16> Region = collectRegionBlocks(*Branch, Join);
+    if (const Loop *L = LI ? findLoopAround(*Branch, *Join, Region, *LI) : nullptr)
+      for (const BasicBlock *Block : L->blocks())
+        if (UniformRegion.erase(Block))
+          DemotedBlocks.insert(Block);
     for (const BasicBlock *Block : Region) {
       if (DemotedBlocks.count(Block))
         continue;

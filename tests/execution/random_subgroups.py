@@ -49,6 +49,7 @@ class Program:
         self.whiles = 0  # loops that count on where they were left
         self.repeats = random.Random(f'repeats of {seed}').choice(self.REPEATS)
         self.changing = 2 if self.repeats else VALUES
+        self.turns = random.Random(f'turns of {seed}') if seed % 4 == 3 else None
         self.choose_common()
         for _ in range(r.choice([0, 0, 1, 2])):
             self.functions.append(self.choose_body(5, 2, False))
@@ -135,6 +136,8 @@ class Program:
             else:
                 result.append(('set', r.randrange(self.changing), r.randrange(len(SIMPLE)), r.randrange(VALUES),
                                r.randrange(VALUES + 2)))
+        if self.turns and depth and not in_loop and self.turns.random() < .3:
+            result = [('turns', self.turns.randrange(VALUES), result)]
         return result + self.repeat()
 
 
@@ -228,6 +231,14 @@ class Run:
                 active = sorted(done + self.left.pop()[0])
                 for lane in active:
                     self.rounds[lane][what[0]] += 2
+            elif form == 'turns':  # those who have the same number as the first one, until nobody is left
+                waiting, active = active, []
+                while waiting:
+                    number = self.values[waiting[0]][what[0]]
+                    turn = [lane for lane in waiting if self.values[lane][what[0]] == number]
+                    waiting = [lane for lane in waiting if lane not in turn]
+                    active += self.run(what[1], turn)
+                active.sort()
             elif form == 'switch':
                 value, cases = what  # the last case is the default
                 chosen = {lane: min(self.values[lane][value] & 3, len(cases) - 1) for lane in active}
@@ -429,6 +440,23 @@ class Module(ModuleWriter):
                 self.body += encode(249, head)
                 self.start(end)
                 self.count_round(counter, 2)
+            elif form == 'turns':
+                head, test, inside, following, end = (self.new_id() for _ in range(5))
+                self.body += encode(249, head)
+                self.start(head)
+                self.body += encode(246, end, following, 0) + encode(249, test)
+                self.start(test)
+                own = self.read(what[0])
+                is_turn = self.emit(EQUAL, self.bool, own, self.emit(338, self.int, self.constant(3), own))
+                self.body += encode(247, others := self.new_id(), 0) + encode(250, is_turn, inside, others)
+                self.start(inside)
+                if self.write(what[1]):
+                    self.body += encode(249, end)
+                self.start(others)
+                self.body += encode(249, following)
+                self.start(following)
+                self.body += encode(249, head)
+                self.start(end)
             elif form == 'switch':
                 labels, end = [self.new_id() for _ in what[1]], self.new_id()
                 value = self.emit(199, self.int, self.read(what[0]), self.constant(3))

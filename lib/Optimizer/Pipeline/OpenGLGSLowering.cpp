@@ -13,7 +13,7 @@
 // the shader may emit goes on, and emits nothing more. It is the one that writes: what counts
 // primitives must count each of them once. The other runs only write
 //
-//   1. where the shader reads back what it has stored, if no atomic operation gives it a place;
+//   1. where a vertex needs what the shader has stored, if no atomic operation gives it a place;
 //   2. all that the last one does, when a loop may wait for that.
 //
 //===----------------------------------------------------------------------===//
@@ -30,6 +30,7 @@
 #include "Foundation/StageRecords.h"
 #include "Optimizer/Pipeline/Passes.h"
 #include "llvm/ADT/DenseSet.h"
+#include "llvm/ADT/SetVector.h"
 #include "llvm/Analysis/AssumptionCache.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/ScalarEvolution.h"
@@ -64,7 +65,7 @@ public:
   bool runOnFunction(Function &F) override;
 
 private:
-  bool mayWaitForMemory(Function &F) const;
+  bool mayWaitFor(ArrayRef<Instruction *> Writes, Function &F) const;
   bool writeInLastRun(Function &F, GlobalVariable &Fiber, uint32_t LastRun) const;
 };
 
@@ -90,7 +91,7 @@ static Value *addPlace(IRBuilder<> &Builder, Value *Misc, GlobalVariable *Variab
   return Builder.CreateOr(Misc, Builder.CreateShl(Place, Shift));
 }
 
-/// Does an instruction read what this shader may write?
+/// Does an instruction read what a shader may write?
 static bool asksMemory(const Instruction &I) {
   auto *Load = dyn_cast<LoadInst>(&I);
   return !I.use_empty() && I.mayReadFromMemory() &&
@@ -108,7 +109,9 @@ static bool isAtomicRead(const Instruction &I) {
 }
 
 /// The buffer or image that an instruction reads or writes. Buffers have address spaces.
-static std::pair<unsigned, const Value *> getResource(const Instruction &I) {
+using Resource = std::pair<unsigned, const Value *>;
+
+static Resource getResource(const Instruction &I) {
   const Value *Address = getLoadStorePointerOperand(&I);
   if (!Address)
     Address = I.getOperand(0);
@@ -118,16 +121,49 @@ static std::pair<unsigned, const Value *> getResource(const Instruction &I) {
   return {Space, Space == AddressSpace::Private ? getUnderlyingObject(Address) : nullptr};
 }
 
-/// Does a loop go on until memory says something else? That may be for ever in a run that writes
-/// nothing.
-bool OpenGLGSLowering::mayWaitForMemory(Function &F) const {
+/// Does nobody but the last run need what I reads? So it is with `count += 1`, which all runs
+/// together must do once. The others write only what is Needed.
+static bool isForLastRun(const Instruction &I, const DenseSet<Resource> &Needed) {
+  constexpr unsigned MostSteps = 64;
+  SmallSetVector<const User *, 16> Readers(I.user_begin(), I.user_end());
+  for (unsigned N = 0; N != Readers.size(); ++N) {
+    auto *Reader = cast<Instruction>(Readers[N]);
+    if (writesGlobalMemory(Reader) && Reader->use_empty() && !Needed.count(getResource(*Reader)))
+      continue;
+    if (N == MostSteps || Reader->isTerminator() || Reader->mayHaveSideEffects())
+      return false;
+    Readers.insert(Reader->user_begin(), Reader->user_end());
+  }
+  return true;
+}
+
+/// What vertices are computed from.
+static DenseSet<Resource> findNeeded(ArrayRef<const Instruction *> Reads) {
+  DenseSet<Resource> Needed;
+  size_t Before;
+  do {
+    Before = Needed.size();
+    for (const Instruction *Read : Reads)
+      if (!Needed.count(getResource(*Read)) && !isForLastRun(*Read, Needed))
+        Needed.insert(getResource(*Read));
+  } while (Needed.size() != Before);
+  return Needed;
+}
+
+/// Does a loop go on until memory that is written here says something else? That may be for ever in
+/// a run that writes nothing.
+bool OpenGLGSLowering::mayWaitFor(ArrayRef<Instruction *> Writes, Function &F) const {
+  DenseSet<Resource> Written;
+  for (const Instruction *Write : Writes)
+    Written.insert(getResource(*Write));
+  auto Asks = [&](const Instruction &I) { return asksMemory(I) && Written.count(getResource(I)); };
   const OpenedWays Opened(F);
   DominatorTree Tree(F);
   LoopInfo Loops(Tree);
   ScalarEvolution SE(F, getAnalysis<TargetLibraryInfoWrapperPass>().getTLI(F),
                      getAnalysis<AssumptionCacheTracker>().getAssumptionCache(F), Tree, Loops);
   return any_of(Loops.getLoopsInPreorder(), [&](const Loop *L) {
-    return any_of(L->blocks(), [](const BasicBlock *B) { return any_of(*B, asksMemory); }) &&
+    return any_of(L->blocks(), [&](const BasicBlock *B) { return any_of(*B, Asks); }) &&
            getEnding(*L, SE, Tree, getAnalysis<LazyUniformityAnalysis>()) == LoopEnding::MayNotEnd;
   });
 }
@@ -135,18 +171,18 @@ bool OpenGLGSLowering::mayWaitForMemory(Function &F) const {
 /// Atomic operations of the other runs give 0, as if nobody had been there before.
 bool OpenGLGSLowering::writeInLastRun(Function &F, GlobalVariable &Fiber, uint32_t LastRun) const {
   SmallVector<Instruction *, 8> Writes;
-  DenseSet<std::pair<unsigned, const Value *>> Read;
+  SmallVector<const Instruction *, 8> Reads;
   for (Instruction &I : instructions(F)) {
     if (writesGlobalMemory(&I) && !isAtomicRead(I))
       Writes.push_back(&I);
     else if (asksMemory(I))
-      Read.insert(getResource(I));
+      Reads.push_back(&I);
   }
   if (all_of(Writes, [](const Instruction *I) { return I->use_empty(); }))
-    erase_if(Writes, [&](const Instruction *I) {
-      return I->getType()->isVoidTy() && Read.count(getResource(*I));
+    erase_if(Writes, [Needed = findNeeded(Reads)](const Instruction *I) {
+      return I->getType()->isVoidTy() && Needed.count(getResource(*I));
     });
-  if (Writes.empty() || mayWaitForMemory(F))
+  if (Writes.empty() || mayWaitFor(Writes, F))
     return false;
   for (Instruction *Write : reverse(Writes)) { // so that none moves twice
     IRBuilder<> Builder(Write);

@@ -167,6 +167,31 @@ static bool decides(const SmallPtrSetImpl<const Value *> &Answers, const Loop &L
   return false;
 }
 
+/// Does a round only fail when somebody else was faster? So sums of floats grow, by a swap that
+/// expects what the same round has read. Nobody holds them.
+static bool changesWhatItRead(const Loop &L) {
+  const Value *Test = nullptr; // the only one
+  for (const BasicBlock *Block : L.blocks()) {
+    auto *Branch = dyn_cast<BranchInst>(Block->getTerminator());
+    if (!Branch || (Branch->isConditional() && !isWayOut(*Block) &&
+                    std::exchange(Test, Branch->getCondition())))
+      return false;
+  }
+  ICmpInst::Predicate Predicate;
+  const Value *Answer, *Expected;
+  if (!Test || !match(Test, m_ICmp(Predicate, m_Value(Answer), m_Value(Expected))))
+    return false;
+  auto *Read = dyn_cast<Instruction>(Expected);
+  auto *Swap = dyn_cast<CallInst>(Answer);
+  if (!ICmpInst::isEquality(Predicate) || !Read || !L.contains(Read) || !Swap ||
+      !is_contained(Swap->args(), Read))
+    return false;
+  auto *Load = dyn_cast<LoadInst>(Read);
+  const Value *From = Load ? Load->getPointerOperand() : getSharedAddress(*Read);
+  const Value *Changed = getSharedAddress(*Swap);
+  return From && Changed && isSameValue(From, Changed);
+}
+
 static Optional<Wait> findWait(const Loop &L) {
   BasicBlock *Behind = L.getUniqueExitBlock();
   if (!Behind)
@@ -190,7 +215,7 @@ static Optional<Wait> findWait(const Loop &L) {
       Address = Asked;
       Answers.insert(&I);
     }
-  if (!Address || !decides(Answers, L))
+  if (!Address || !decides(Answers, L) || changesWhatItRead(L))
     return None;
   return Wait{&L, Behind, Address};
 }

@@ -55,6 +55,42 @@ behind:
   ret void
 }
 
+; A swap that expects what the round has read only fails when somebody else was faster.
+; CHECK-LABEL: @sum_by_swaps
+; CHECK-NOT: call i1
+; CHECK-LABEL: @semaphore
+; CHECK: call i1 @llvm.zgpu.subgroup.bany(i1 true)
+define void @sum_by_swaps(i32* %sum) {
+entry:
+  br label %try
+try:
+  %old = load i32, i32* %sum
+  %new = mul i32 %old, 3
+  %was = call i32 @llvm.zgpu.atomic.cmp.xchg.oob.p0i32.i32(i32* %sum, i32 %new, i32 %old, i32 0, i32 0, i32 1, i32 0)
+  %done = icmp eq i32 %was, %old
+  br i1 %done, label %behind, label %try
+behind:
+  %more = atomicrmw add i32* %sum, i32 1 monotonic
+  ret void
+}
+define void @semaphore(i32* %free) {
+entry:
+  br label %try
+try:
+  %old = atomicrmw or i32* %free, i32 0 monotonic
+  %new = sub i32 %old, 1
+  %any = icmp ne i32 %old, 0
+  br i1 %any, label %take, label %try
+take:
+  %was = call i32 @llvm.zgpu.atomic.cmp.xchg.oob.p0i32.i32(i32* %free, i32 %new, i32 %old, i32 0, i32 0, i32 1, i32 0)
+  %done = icmp eq i32 %was, %old
+  br i1 %done, label %behind, label %try
+behind:
+  %more = atomicrmw add i32* %free, i32 1 monotonic
+  ret void
+}
+declare i32 @llvm.zgpu.atomic.cmp.xchg.oob.p0i32.i32(i32*, i32, i32, i32, i32, i32, i32)
+
 ; Each access computes the lock's address again, from a number that it reads.
 ; CHECK-LABEL: @lock_at_address
 ; CHECK: store atomic i32 0, i32 addrspace(1)* %lock.again

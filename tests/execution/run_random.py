@@ -19,9 +19,9 @@ HERE = os.path.dirname(os.path.abspath(__file__))
 TO_LAST = {'changed_shaders': 100, 'fused_shaders': 60, 'leftovers': 200, 'random_arrays': 40, 'random_owners': 200,
            'random_aliases': 400, 'random_blends': 200, 'random_copies': 200, 'random_counts': 400, 'random_cuts': 400,
            'random_declarations': 600, 'random_distances': 200, 'random_drops': 200, 'random_emissions': 200,
-           'random_features': 200, 'random_flow': 200, 'random_fragments': 400, 'random_halves': 400, 'random_indices': 200,
-           'random_meetings': 200, 'random_numbers': 200, 'random_open_values': 400, 'random_options': 20, 'random_outside': 300,
-           'random_positions': 200, 'random_precisions': 400, 'random_pressure': 100, 'random_registers': 50,
+           'random_effects': 200, 'random_features': 200, 'random_flow': 200, 'random_fragments': 400, 'random_halves': 400,
+           'random_indices': 200, 'random_meetings': 200, 'random_numbers': 200, 'random_open_values': 400, 'random_options': 20,
+           'random_outside': 300, 'random_positions': 200, 'random_precisions': 400, 'random_pressure': 100, 'random_registers': 50,
            'random_repeats': 200, 'random_shaders': 400, 'random_spirv': 400, 'random_subgroups': 200, 'reworded_modules': 70,
            'rewritten_modules': 100, 'rewritten_shaders': 100, 'damaged_shaders': 200, 'specialized_modules': 60,
            'vulkan_shaders': 200, 'random_lost_pixels': 200}

@@ -156,8 +156,10 @@ bool ZGPUGlobalRegAlloc::canFoldSplitBlock(MachineBasicBlock &MBB, MachineBasicB
   if (!Info.EndSlot)
     return false; // it has been put on its edge just now
   auto IsTaken = [&](GRAPhysReg R) { return Unions->get(R).isLiveAt(Info.StartSlot); };
-  // Other can begin with copies, too, which read what was there before the branch.
-  const MachineInstr *First = getInstr(Info.StartSlot + 2);
+  // Other can begin with copies, too, which read what was there before the branch. It may hold
+  // nothing else when the shader never gets to its end.
+  const GRASlot FirstSlot = Info.StartSlot + 2;
+  const MachineInstr *First = FirstSlot < Info.EndSlot ? getInstr(FirstSlot) : nullptr;
   const auto OtherCopies =
       make_range(Other.begin(), find_if(Other, [=](auto &MI) { return &MI == First; }));
   return none_of(Copies, [&](const MachineInstr &MI) {

@@ -33,6 +33,7 @@
 #include "llvm/Transforms/Scalar.h"
 #include "llvm/Transforms/Scalar/Scalarizer.h"
 #include "llvm/Transforms/Utils.h"
+#include "llvm/Transforms/Utils/Local.h"
 #include "llvm/Transforms/Utils/UnifyFunctionExitNodes.h"
 
 using namespace llvm;
@@ -127,6 +128,10 @@ void Linker::prepareForCodegen(Module &M, uint32_t I, bool IsBinning) {
 
   if (mCompileData.EnableVectorizeImage2DViaGather4x)
     nameRowSampler(M, *context.driverContext);
+  // Where nothing is reached, an instruction may be its own operand, which no later pass expects.
+  for (Function &F : M)
+    if (!F.isDeclaration())
+      removeUnreachableBlocks(F);
   GpuPassManager PM;
   if (I + 1 != mNumInShaders && canPackFragmentInputs(I + 1))
     PM.add(createPreFSDownScalePass());

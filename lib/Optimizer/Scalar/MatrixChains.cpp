@@ -5,8 +5,9 @@
 //
 //   seen = (view * model) * p                    =>   view * (model * p)
 //
-// The front ends do so where the text has them in a row, that of SPIR-V for vertices only. What is
-// left has a matrix in a variable, or comes from another language.
+// The front ends do so where the text has them in a row, that of SPIR-V for vertices only, and for
+// vertices that of GLSL also where a variable holds the row. What is left has a matrix in a
+// variable, or comes from another language.
 //
 // Matrices are scalars by now. Row r of M * p, where M = A * B, is a sum of sums:
 //

@@ -92,13 +92,20 @@ Operand *Codegen::visitBinary(BinaryNode *Node) {
   }
 
   const SmallVector<BinaryNode *, 8> Row = getRow(Node);
-  Operand *Result = evaluate(Row.back()->getLeft());
+  TypedNode *Last = Row.back()->getLeft(); // what Result has been made of
+  Operand *Result = evaluate(Last);
   SmallVector<Operand *, 4> Matrices; // that a vector is still to go through
-  for (size_t I = Row.size(); I--;) {
+  for (size_t I = Row.size(); I--; Last = Row[I]->getRight()) {
     Builder.pushDebugLineInfo(Row[I]->getLineNumber());
     if (isForVector(ArrayRef<BinaryNode *>(Row).take_front(I + 1))) {
       Matrices.push_back(Result);
       Result = evaluate(Row[I]->getRight());
+    } else if (Row[I]->getOp() == EOpMatrixTimesVector && hasFactorsForVector(*Last)) {
+      for (TypedNode *Factor : *Last->getAsSymbolNode()->factors)
+        Matrices.push_back(evaluate(Factor));
+      Result = evaluate(Row[I]->getRight());
+      while (!Matrices.empty())
+        Result = generateMatrixTimesVector(Builder, Matrices.pop_back_val(), Result);
     } else {
       Result = visitOperator(Row[I], Result);
       while (!Matrices.empty())
@@ -114,13 +121,28 @@ Operand *Codegen::visitBinary(BinaryNode *Node) {
 /// with the same text for their position must give the same bits. A loop finds the product ready,
 /// and so do all vertices when there is a preamble.
 bool Codegen::isForVector(ArrayRef<BinaryNode *> Row) const {
-  if (LoopDepth || Context.preciseSeen || Builder.getStageOptions().EnablePreamble)
+  if (!mayMultiplyApart())
     return false;
   const auto Next = find_if(reverse(Row), [](const BinaryNode *Part) {
     return Part->getOp() != EOpMatrixTimesMatrix || Part->getRight()->sideEffect;
   });
   return Next != Row.rend() && Next != Row.rbegin() && (*Next)->getOp() == EOpMatrixTimesVector &&
          !(*Next)->getRight()->sideEffect;
+}
+
+bool Codegen::mayMultiplyApart() const {
+  return !LoopDepth && !Context.preciseSeen && !Builder.getStageOptions().EnablePreamble;
+}
+
+/// The same for `mvp * position`, when the variable holds such a product. It may have other readers
+/// that need it whole; a vertex has few, other stages many.
+bool Codegen::hasFactorsForVector(TypedNode &Matrix) const {
+  SymbolNode *Variable = Matrix.getAsSymbolNode();
+  return mayMultiplyApart() && Variable && Variable->factors &&
+         (Context.stage == GlslVertex || Context.stage == GlslTessEvaluation) &&
+         all_of(*Variable->factors, [&](TypedNode *Factor) {
+           return Factor->getNodePrecision() == Variable->getNodePrecision();
+         });
 }
 
 Operand *Codegen::visitOperator(BinaryNode *Node, Operand *Left) {

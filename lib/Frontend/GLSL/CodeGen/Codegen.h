@@ -146,6 +146,8 @@ private:
   Operand *visitBinary(BinaryNode *Node);
   /// Does the last operator of Row only multiply matrices that a vector then goes through?
   bool isForVector(llvm::ArrayRef<BinaryNode *> Row) const;
+  bool hasFactorsForVector(TypedNode &Matrix) const;
+  bool mayMultiplyApart() const;
   Operand *visitAssignment(BinaryNode *Node);
   void assign(Operand *Left, Operand *Right);
   /// The left side has been evaluated.

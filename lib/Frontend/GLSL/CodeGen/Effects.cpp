@@ -74,6 +74,36 @@ static bool readsTexel(const AggregateNode &Node) {
 }
 
 //===----------------------------------------------------------------------===//
+// Matrices in variables
+//===----------------------------------------------------------------------===//
+
+static bool isUniform(const TypedNode &Node, SymbolNode *Variable) {
+  const unsigned Q = Variable ? Variable->getQualifier() : unsigned(EvqTemporary);
+  return !Node.isDear && (Q == EvqUniform || Q == EvqUniformMember || Q == EvqUniformBuffer);
+}
+
+/// Adds the matrices whose product Node is. Returns false when one may change, or there are many.
+static bool addFactors(TypedNode *Node, PoolVector<TypedNode *> &Factors) {
+  constexpr size_t MostFactors = 8; // a few squares of squares have thousands
+  if (Factors.size() >= MostFactors)
+    return false;
+  if (SymbolNode *Variable = Node->getAsSymbolNode(); Variable && Variable->factors) {
+    Factors.insert(Factors.end(), Variable->factors->begin(), Variable->factors->end());
+    return Factors.size() <= MostFactors;
+  }
+  BinaryNode *Product = Node->getAsBinaryNode();
+  if (!Product || Product->getOp() != EOpMatrixTimesMatrix) {
+    Factors.push_back(Node);
+    const bool IsPart = !Product || getKind(Product->getOp()) == OperatorKind::Index;
+    return IsPart && isUniform(*Node, getVariable(Node));
+  }
+  const SmallVector<BinaryNode *, 8> Row = getRow(Product);
+  return addFactors(Row.back()->getLeft(), Factors) && all_of(reverse(Row), [&](BinaryNode *Part) {
+           return Part->getOp() == EOpMatrixTimesMatrix && addFactors(Part->getRight(), Factors);
+         });
+}
+
+//===----------------------------------------------------------------------===//
 // The walk
 //===----------------------------------------------------------------------===//
 
@@ -98,11 +128,14 @@ private:
   void markBranch(BranchNode *Node);
 
   void noteWrite(IntermNode *Node, TypedNode *Target);
+  void noteMatrix(IntermNode *Node, TypedNode *Target);
   void noteEffect(IntermNode *Node, bool IsLocal);
 
   ParseContext &Context;
   /// The functions so far, and whether a call of them can be left out.
   StringMap<bool> FunctionEffects;
+  /// What the matrices that have been written so far hold, when that is a product of uniforms.
+  DenseMap<uint32_t, const PoolVector<TypedNode *> *> Products;
   bool CurrentEffect = false; ///< of the function around the node
   bool WritesOthers = false;
 };
@@ -112,7 +145,10 @@ private:
 EffectMarker::EffectMarker(ParseContext &Context) : Context(Context) {
   preVisit = false;
   postVisit = true;
-  visitSymbol = [](SymbolNode *Node, TreeTraverser *) { Node->isDear |= Node->isInSSBO(); };
+  visitSymbol = [](SymbolNode *Node, TreeTraverser *This) {
+    Node->isDear |= Node->isInSSBO();
+    Node->factors = static_cast<EffectMarker *>(This)->Products.lookup(Node->getId());
+  };
   visitBinary = call<&EffectMarker::markBinary>;
   visitUnary = call<&EffectMarker::markUnary>;
   visitAggregate = call<&EffectMarker::markAggregate>;
@@ -140,8 +176,26 @@ void EffectMarker::noteEffect(IntermNode *Node, bool IsLocal) {
   CurrentEffect |= !IsLocal;
 }
 
+/// What stands behind in the text mustn't matter: shaders with the same text for their position
+/// must give the same bits. So a matrix holds its product until it is written for the second time.
+void EffectMarker::noteMatrix(IntermNode *Node, TypedNode *Target) {
+  SymbolNode *Variable = getVariable(Target);
+  if (!Variable || !Variable->isMatrix() || Variable->getQualifier() != EvqTemporary)
+    return;
+  auto [Known, IsFirst] = Products.insert({Variable->getId(), nullptr});
+  Known->second = nullptr;
+  BinaryNode *Assignment = Node->getAsBinaryNode();
+  if (!IsFirst || Target != Variable || !Assignment || Assignment->getOp() != EOpAssign ||
+      Assignment->getRight()->isArray())
+    return;
+  auto *Factors = newInPool<PoolVector<TypedNode *>>();
+  if (addFactors(Assignment->getRight(), *Factors))
+    Known->second = Factors;
+}
+
 /// In a control shader an invocation writes its own vertex: v[gl_InvocationID].
 void EffectMarker::noteWrite(IntermNode *Node, TypedNode *Target) {
+  noteMatrix(Node, Target);
   noteEffect(Node, isLocalVariable(Target));
   if (Context.stage != GlslTessControl)
     return;

@@ -225,6 +225,8 @@ public:
   bool isUsed = false;
   /// Of an array of arrays whose elements are counted in one row.
   const PoolUIntVector *declaredDimensions = nullptr;
+  /// Of a matrix that holds a product of uniforms here; null for all others.
+  const PoolVector<TypedNode *> *factors = nullptr;
 
 private:
   uint32_t Id;

@@ -31,6 +31,7 @@
 #include "llvm/IR/Dominators.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/Transforms/Utils/LoopUtils.h"
+#include <array>
 
 using namespace llvm;
 
@@ -90,6 +91,7 @@ private:
   Value *lower(CallInst &Call);
   Value *lowerLoad(CallInst &Call);
   void lowerStore(CallInst &Call);
+  std::array<Shape, 3> getShapes(const CallInst &Product) const;
   bool areAlike(CallInst &X, CallInst &Y) const;
   SmallVector<CallInst *, 4> findProducts(CallInst &First) const;
   using Places = SmallVector<std::pair<Coordinate, Coordinate>, 8>;
@@ -473,19 +475,30 @@ static Value *getMatrix(Value *V) {
   return V;
 }
 
+/// Those of both factors and of what is added.
+std::array<Shape, 3> LowerCooperativeMatrices::getShapes(const CallInst &Product) const {
+  return {findShape(*Product.getArgOperand(1)), findShape(*Product.getArgOperand(2)),
+          findShape(*Product.getArgOperand(3))};
+}
+
 bool LowerCooperativeMatrices::areAlike(CallInst &X, CallInst &Y) const {
   return X.isSameOperationAs(&Y) && X.hasSameSubclassOptionalData(&Y) &&
-         X.getArgOperand(0) == Y.getArgOperand(0) && all_of(seq(1, 4), [&](unsigned I) {
-           return findShape(*X.getArgOperand(I)) == findShape(*Y.getArgOperand(I));
-         });
+         X.getArgOperand(0) == Y.getArgOperand(0) && getShapes(X) == getShapes(Y);
 }
 
 /// First and the products behind it that are computed together, where the last one stands:
 ///   1. they are alike,
-///   2. each has a factor in common with one before it, and
-///   3. nobody reads a result before.
+///   2. each has a factor in common with one before it,
+///   3. nobody reads a result before, and
+///   4. registers have room for the sums and factors of all.
 SmallVector<CallInst *, 4> LowerCooperativeMatrices::findProducts(CallInst &First) const {
-  constexpr unsigned MostProducts = 16; // all their factors are in registers
+  constexpr unsigned MostHeld = 128; // components, of 192 that a lane has room for
+  const auto [A, B, C] = getShapes(First);
+  // Bytes are joined before.
+  auto CountHeld = [&](const Shape &S) {
+    return S.hasBytes() ? divideCeil(countComponents(S), BytesOfWord) : countComponents(S);
+  };
+  unsigned Held = 0;
   SmallVector<CallInst *, 4> Products;
   SmallPtrSet<Value *, 8> Lefts, Rights, Results;
   for (Instruction &I : make_range(First.getIterator(), First.getParent()->end())) {
@@ -497,12 +510,13 @@ SmallVector<CallInst *, 4> LowerCooperativeMatrices::findProducts(CallInst &Firs
     if (ID == Intrinsic::zgpu_coopmat_muladd) {
       auto &Call = cast<CallInst>(I);
       Value *Left = getMatrix(Call.getArgOperand(1)), *Right = getMatrix(Call.getArgOperand(2));
-      if (&Call != &First && (Products.size() == MostProducts || !areAlike(First, Call) ||
-                              !(Lefts.contains(Left) || Rights.contains(Right))))
+      const bool HasNewLeft = Lefts.insert(Left).second, HasNewRight = Rights.insert(Right).second;
+      Held +=
+          countComponents(C) + (HasNewLeft ? CountHeld(A) : 0) + (HasNewRight ? CountHeld(B) : 0);
+      if (&Call != &First &&
+          (Held > MostHeld || (HasNewLeft && HasNewRight) || !areAlike(First, Call)))
         break;
       Products.push_back(&Call);
-      Lefts.insert(Left);
-      Rights.insert(Right);
     }
     if (ReadsResult || ID == Intrinsic::zgpu_coopmat_muladd)
       Results.insert(&I);
@@ -527,8 +541,7 @@ LowerCooperativeMatrices::Places LowerCooperativeMatrices::getPlaces(IRBuilder<>
 void LowerCooperativeMatrices::lowerProducts(ArrayRef<CallInst *> Calls) {
   CallInst &Last = *Calls.back();
   const uint64_t Flags = cast<ConstantInt>(Last.getArgOperand(0))->getZExtValue();
-  const Shape A = findShape(*Last.getArgOperand(1)), B = findShape(*Last.getArgOperand(2)),
-              C = findShape(*Last.getArgOperand(3));
+  const auto [A, B, C] = getShapes(Last);
   assert(A.Columns == B.Rows && "aConfig.getCol() == bConfig.getRow()");
 
   IRBuilder<> Builder(&Last);

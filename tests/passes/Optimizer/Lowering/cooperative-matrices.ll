@@ -74,6 +74,22 @@ define <64 x float> @row_of_tiles(<64 x float> %x, <64 x float> %y, <64 x float>
   ret <64 x float> %r
 }
 
+; Registers have no room for two sums of 64 x 64 elements, so the first product doesn't move to the second one.
+declare void @between()
+; CHECK-LABEL: define <64 x float> @large_tiles
+; CHECK: call float @llvm.zgpu.subgroup.fshuffle
+; CHECK: call void @between()
+define <64 x float> @large_tiles(<64 x float> %x, <64 x float> %y, <64 x float> %start) {
+  %a = call <64 x float> @llvm.zgpu.coopmat.layout.annotate.v64f32(i64 12, i32 64, i32 8, i32 undef, <64 x float> %x)
+  %b = call <64 x float> @llvm.zgpu.coopmat.layout.annotate.v64f32(i64 13, i32 8, i32 64, i32 undef, <64 x float> %y)
+  %c = call <64 x float> @llvm.zgpu.coopmat.layout.annotate.v64f32(i64 14, i32 64, i32 64, i32 undef, <64 x float> %start)
+  %p = call <64 x float> @llvm.zgpu.coopmat.muladd.v64f32.v64f32.v64f32.v64f32(i64 0, <64 x float> %a, <64 x float> %b, <64 x float> %c)
+  call void @between()
+  %q = call <64 x float> @llvm.zgpu.coopmat.muladd.v64f32.v64f32.v64f32.v64f32(i64 0, <64 x float> %a, <64 x float> %b, <64 x float> %c)
+  %sum = fadd <64 x float> %p, %q
+  ret <64 x float> %sum
+}
+
 ; A loop over the 16 elements that each lane has becomes a straight line: an index picks no register.
 ; CHECK-LABEL: define void @each_element
 ; CHECK: icmp ult i32 %next, 16

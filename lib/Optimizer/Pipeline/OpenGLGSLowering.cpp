@@ -231,7 +231,7 @@ bool OpenGLGSLowering::runOnFunction(Function &F) {
   if (!Counter || !Fiber || !Misc || !CutStatus[0]) // the others may be gone: nobody uses them
     return Changed;
 
-  for (CallInst *Emission : Emissions) {
+  for (CallInst *Emission : reverse(Emissions)) { // so that what is behind them moves once
     IRBuilder<> Builder(Emission);
     Type *Word = Builder.getInt32Ty();
     Value *Count = Builder.CreateLoad(Word, Counter), *Mine = Builder.CreateLoad(Word, Fiber);

@@ -235,12 +235,18 @@ Value *ScalarVectorReassociate::emitSideBySide(ArrayRef<Part> Parts, Instruction
   return Join(Join(Rows[0], Rows[1]), Join(Rows[2], Rows[3]));
 }
 
-/// Is a product read by one product at most? Sums take it into themselves.
+/// Is a product read by one product at most? Sums take it into themselves. One that a whole shader
+/// reads is asked about at each of its readers, so it isn't followed to all of them.
 static bool isMultipliedOnce(const Instruction &Product) {
-  return count_if(Product.users(), [](const User *U) {
-           auto *Reader = cast<Instruction>(U);
-           return !mayRegroup(*Reader) || !isSum(*Reader) || isMultiplyAdd(*Reader);
-         }) <= 1;
+  constexpr unsigned MostReaders = 64;
+  unsigned NumReaders = 0, NumProducts = 0;
+  for (const User *U : Product.users()) {
+    auto *Reader = cast<Instruction>(U);
+    NumProducts += !mayRegroup(*Reader) || !isSum(*Reader) || isMultiplyAdd(*Reader);
+    if (++NumReaders > MostReaders || NumProducts > 1)
+      return false;
+  }
+  return true;
 }
 
 /// What P multiplies.

@@ -175,9 +175,10 @@ void ZGPUGlobalRegAlloc::demoteRegisterArray(Register First, unsigned Count) {
 //===----------------------------------------------------------------------===//
 
 /// Finds the groups of long-latency instructions that can be under way at the same time. A group
-/// ends where somebody waits for one of its results.
+/// ends where somebody waits for one of its results, and when it is so long that its first
+/// instruction has read its sources: each register is compared with all that may still read it.
 void ZGPUGlobalRegAlloc::collectLatencyGroups() {
-  constexpr unsigned MaxUniformRegs = 32;
+  constexpr unsigned MaxUniformRegs = 32, MostAtOnce = 512;
   if (LatencyGroupingMode == 1 && ExtendBlockMap.empty()) // no uniform registers
     return;
   for (MachineBasicBlock &MBB : *MF) {
@@ -214,7 +215,7 @@ void ZGPUGlobalRegAlloc::collectLatencyGroups() {
       if (MI.isDebugInstr() || MI.isPHI())
         continue;
       Slot += 2;
-      if (!Group.empty() && EndsGroup(MI)) {
+      if (!Group.empty() && (Group.size() == MostAtOnce || EndsGroup(MI))) {
         Group.push_back(Slot);
         extendGroupSources(Group, IsPreamble);
         Group.clear();

@@ -134,21 +134,26 @@ std::vector<Series> RepeatedBlock::findSeries(unsigned MinSize) const {
       Stores.push_back(Index);
 
   std::vector<Series> Found;
+  std::vector<size_t> Lasts(Stores.size()); // the last store that follows each at equal distances
   const size_t MaxStep = std::min<size_t>(Stores.size() / MinRepetitions, MaxStoreStep);
-  for (size_t Step = 1; Step <= MaxStep; ++Step)
+  for (size_t Step = 1; Step <= MaxStep; ++Step) {
+    for (size_t First = Stores.size() - Step; First-- != 0;) {
+      const size_t Next = First + Step;
+      const bool GoesOn = Next + Step < Stores.size() &&
+                          Stores[Next + Step] - Stores[Next] == Stores[Next] - Stores[First];
+      Lasts[First] = GoesOn ? Lasts[Next] : Next;
+    }
     for (size_t First = 0; First + Step < Stores.size(); ++First) {
       const unsigned Start = Stores[First], Period = Stores[First + Step] - Start;
       if (Stores.back() - Start < MinSize)
         break;
       if (Period < MinPeriod)
         continue;
-      size_t Last = First + Step;
-      while (Last + Step < Stores.size() && Stores[Last + Step] - Stores[Last] == Period)
-        Last += Step;
-      const unsigned Count = (Stores[Last] - Start) / Period;
-      if (Count >= MinRepetitions && Stores[Last] - Start >= MinSize)
+      const unsigned Length = Stores[Lasts[First]] - Start, Count = Length / Period;
+      if (Count >= MinRepetitions && Length >= MinSize)
         Found.push_back({Start + 1, Period, Count});
     }
+  }
   stable_sort(Found, [](const Series &A, const Series &B) { return A.Count > B.Count; });
   return Found;
 }

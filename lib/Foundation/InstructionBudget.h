@@ -42,12 +42,18 @@ constexpr uint64_t MostGeneratedInstructions = 300'000, InstructionsOfBlock = 6;
 inline uint64_t getGeneratedSize(const llvm::Function &F) {
   return countInstructions(F) + InstructionsOfBlock * F.size();
 }
-/// What the code generator makes of accesses to memory, on top of one instruction for each. A copy
-/// or a fill becomes accesses to sixteen bytes each, with their addresses; a long one becomes a
-/// loop, which costs as much as sixteen of them. A vector on the stack is read and written by
-/// components, which share an address: two of them cost as much as another instruction.
+/// What the code generator makes of accesses to memory and of quotients, on top of one instruction
+/// for each. A copy or a fill becomes accesses to sixteen bytes each, with their addresses; a long
+/// one becomes a loop, which costs as much as sixteen of them. A vector on the stack is read and
+/// written by components, which share an address: two of them cost as much as another instruction.
+/// Integers are divided by way of a reciprocal, which is then corrected.
 inline uint64_t getExpandedSize(const llvm::Instruction &I) {
-  constexpr uint64_t AccessBytes = 16, MostAccesses = 16;
+  constexpr uint64_t AccessBytes = 16, MostAccesses = 16, SignedDivision = 32, Division = 8;
+  if (I.isIntDivRem() && !llvm::isa<llvm::Constant>(I.getOperand(1))) {
+    const bool IsSigned =
+        I.getOpcode() == llvm::Instruction::SDiv || I.getOpcode() == llvm::Instruction::SRem;
+    return (IsSigned ? SignedDivision : Division) * getVectorLength(I.getType());
+  }
   if (auto *Copy = llvm::dyn_cast<llvm::MemIntrinsic>(&I)) {
     auto *Bytes = llvm::dyn_cast<llvm::ConstantInt>(Copy->getLength());
     const uint64_t Accesses =

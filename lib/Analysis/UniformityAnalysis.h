@@ -192,6 +192,12 @@ public:
     return false;
   }
   UniformityLevel ask(const llvm::Value &V);
+  /// At once, for a pass that changes instructions, but few functions.
+  UniformityAnalysis &analyse(llvm::Function &F) {
+    if (begin(F))
+      analyse();
+    return *this;
+  }
 
 private:
   void analyse();

@@ -174,7 +174,6 @@ public:
   explicit UnifiedExpansion(const UnifiedExpansionOptions &Options = {})
       : ModulePass(ID), Options(Options) {}
   StringRef getPassName() const override { return "Unified Expansion Pass"; }
-  void getAnalysisUsage(AnalysisUsage &AU) const override { AU.addRequired<UniformityAnalysis>(); }
   bool runOnModule(Module &M) override;
 
 private:
@@ -270,8 +269,8 @@ bool UnifiedExpansion::expandFunction(Function &F, bool PacksWorkGroups) {
   }
   if (UsesSubgroups)
     noteSubgroupsInFragments(*F.getParent());
-  Expander E(F, Options, PacksWorkGroups,
-             NeedsUniformity ? &getAnalysis<UniformityAnalysis>(F, &Changed) : nullptr);
+  UniformityOnDemand Uniformity;
+  Expander E(F, Options, PacksWorkGroups, NeedsUniformity ? &Uniformity.analyse(F) : nullptr);
   // First, since others make new blocks, which the analysis doesn't know.
   Changed |= E.expandWholeSubgroups(Calls);
   for (CallInst *Call : Calls)
@@ -279,7 +278,7 @@ bool UnifiedExpansion::expandFunction(Function &F, bool PacksWorkGroups) {
   for (AtomicRMWInst *Atomic : Atomics)
     Changed |= E.expand(*Atomic);
   if (!HoistCandidates.empty()) // the expansions have made new blocks
-    Changed |= hoistDerivatives(F, HoistCandidates, getAnalysis<UniformityAnalysis>(F, &Changed));
+    Changed |= hoistDerivatives(F, HoistCandidates, Uniformity.analyse(F));
   return Changed;
 }
 

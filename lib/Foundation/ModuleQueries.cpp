@@ -2,6 +2,7 @@
 #include "Foundation/Context.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/ModuleNames.h"
+#include "Foundation/SymbolInfo.h"
 #include "llvm/ADT/SCCIterator.h"
 #include "llvm/Analysis/CallGraph.h"
 #include "llvm/IR/Constants.h"
@@ -28,16 +29,9 @@ static const GlobalVariable *findShaderLang(const Module &M) {
 /// Element Index of the module's record, or Default when the record or the element is missing.
 static unsigned readShaderLang(const Module *M, unsigned Index, unsigned Default) {
   const GlobalVariable *Record = findShaderLang(*M);
-  if (!Record || !Record->hasInitializer() || !Record->getInitializer()->getType()->isVectorTy())
-    return Default;
-  // Read in place where that is possible: LLVM would look up a constant.
-  if (auto *Data = dyn_cast<ConstantDataVector>(Record->getInitializer());
-      Data && Data->getElementType()->isIntegerTy() && Index < Data->getNumElements())
-    return Data->getElementAsInteger(Index);
-  // One form for all other vectors: LLVM stores four zeros as `zeroinitializer`.
-  auto *Element =
-      dyn_cast_or_null<ConstantInt>(Record->getInitializer()->getAggregateElement(Index));
-  return Element ? Element->getZExtValue() : Default;
+  return Record && Record->hasInitializer()
+             ? getConstantElement(Record->getInitializer(), Index).value_or(Default)
+             : Default;
 }
 
 unsigned getShaderLangFirstElement(const Module *M) {

@@ -98,6 +98,9 @@ std::optional<uint64_t> getConstantElement(const Constant *C, unsigned I) {
   auto *Type = C ? dyn_cast<FixedVectorType>(C->getType()) : nullptr;
   if (!Type || I >= Type->getNumElements())
     return std::nullopt;
+  // Read in place where that is possible: LLVM would look up a constant.
+  if (auto *Data = dyn_cast<ConstantDataVector>(C); Data && Type->getElementType()->isIntegerTy())
+    return Data->getElementAsInteger(I);
   auto *Element = dyn_cast_or_null<ConstantInt>(C->getAggregateElement(I));
   return Element ? std::optional(Element->getZExtValue()) : std::nullopt;
 }

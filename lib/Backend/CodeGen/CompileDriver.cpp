@@ -430,12 +430,11 @@ static std::string describePasses(const CompileJob &Job, ZGPUTargetMachine &TM) 
   Opts.IsVulkan = Opts.IsSeparable = Opts.NoRegSpill = Opts.DisableReserveHalfRegister =
       Opts.ForceRayTracing = Opts.RayTracingComputeFlag = false;
   std::string Text;
-  raw_string_ostream OS(Text);
   auto Add = [&](const auto &Value) {
     if constexpr (std::is_same_v<decltype(Value), const std::string &>)
-      OS << Value << '\0';
+      Text.append(Value.c_str(), Value.size() + 1);
     else
-      OS.write(reinterpret_cast<const char *>(&Value), sizeof(Value));
+      Text.append(reinterpret_cast<const char *>(&Value), sizeof(Value));
   };
   Add(&Kind);
   Add(Job.Disable);
@@ -443,7 +442,6 @@ static std::string describePasses(const CompileJob &Job, ZGPUTargetMachine &TM) 
 #include "Backend/Target/CompileOptions.def"
 #define DIRECT_OPTION(Tag, Number, Type, Name, Help) Add(TM.getDirectOptions().Name);
 #include "zcc/DirectOptions.def"
-  OS.flush();
   return Text;
 }
 

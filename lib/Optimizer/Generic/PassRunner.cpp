@@ -290,7 +290,8 @@ void GpuPassManager::add(Pass *P) {
     legacy::PassManager::add(Start);
 
   const bool Changes = !P->getAsImmutablePass() && !(Info && Info->isAnalysis());
-  const std::string PassName = P->getPassName().str(); // the manager may delete the pass
+  // The manager may delete the pass.
+  const std::string PassName = VerifyRounds ? P->getPassName().str() : "";
   if (Name == "instcombine")
     addCombiner(*this, P);
   else if (Name == "gvn" || Name == "gvn-hoist")

@@ -95,7 +95,7 @@ static bool choosesBuffer(const User *Load) {
 }
 
 void setWorkingAttributes(Module &M) {
-  const bool AllResourcesBound = !M.getModuleFlag(ModuleName::NotAllResourcesBound);
+  auto AreAllResourcesBound = [&] { return !M.getModuleFlag(ModuleName::NotAllResourcesBound); };
   for (Function &F : M) {
     const unsigned ID = getIntrinsicID(F);
     if (!Intrinsic::isGpuIntrinsic(ID))
@@ -114,7 +114,7 @@ void setWorkingAttributes(Module &M) {
       add(F, {Attribute::InaccessibleMemOnly, Attribute::Convergent, Attribute::NoMerge,
               Attribute::WillReturn, Attribute::NoFree});
     } else if (Intrinsic::hasTrait(ID, Intrinsic::Speculatable) ||
-               (Intrinsic::hasTrait(ID, Intrinsic::SpeculatableIfBound) && AllResourcesBound &&
+               (Intrinsic::hasTrait(ID, Intrinsic::SpeculatableIfBound) && AreAllResourcesBound() &&
                 none_of(F.users(), choosesBuffer))) {
       add(F, {Attribute::Speculatable, Attribute::WillReturn});
     } else if (ID == Intrinsic::zgpu_store_uav || ID == Intrinsic::zgpu_image_store) {

@@ -75,7 +75,13 @@ class Shader:
 
         def append(env):
             env['notes'][value(env) & 7] += 1
+            env['notes'][10 + (env['notes'][9] & 7)] = 5
             env['notes'][9] += 1
+
+        def add(env):
+            env['notes'][10 + env['gl_InvocationID']] += value(env) & 15
+        if self.notes == 'counted' and choice < 0.6:
+            return f'm[gl_InvocationID] += {text} & 15;', add
         if self.notes == 'listed' and choice < 0.6:
             return f'm[atomicAdd(n[9], 1) & 7] = 5; atomicAdd(n[{text} & 7], 1);', append
         if self.notes == 'read' and choice < 0.5:
@@ -188,7 +194,7 @@ class Shader:
                 texts += f'void f{i}() {{\n{text}}}\n'
                 self.functions.append((f'f{i}', run))
             body, run = self.write_block(2, most=7)
-            notes = [*8 * [0], NOTE, 0]
+            notes = [*8 * [0], NOTE, *9 * [0]]
             invocations = [self.emit(run, invocation, notes) for invocation in range(2)]
             if all(invocations):
                 most = max(map(len, invocations)) + self.random.randrange(3)
@@ -224,13 +230,14 @@ y = 0;
         """The run for the last vertex writes to memory, so all runs must be there."""
         rows = [(number, invocation, vertices[number] if number < len(vertices) else None)
                 for invocation, vertices in enumerate(invocations) for number in range(most if self.notes else len(vertices) + 2)]
+        if self.notes and self.notes != 'read':  # the last run, which writes, has others in waves before and behind it
+            rows += 8 * [row for row in rows if row[0] != most - 1]
         self.random.shuffle(rows)
         results = ''.join(f'// result {name} i32 ' + ' | '.join(str(row[2][i]) if row[2] else 'dropped' for row in rows) + '\n'
                           for i, name in ((1, 'x'), (2, 'y')))
         if self.notes:
-            listed = [5 * (place < notes[9]) for place in range(8)]
             # Who reads back what he has written does so in each run, and counts as often.
-            final = [*8 * '?', NOTE, *9 * '?'] if self.notes == 'read' else notes + listed
+            final = [*8 * '?', NOTE, *9 * '?'] if self.notes == 'read' else notes
             results += ('// run --option DisableGSExitForUAVWrites=1\n'
                         f'// buffer N i32 {" ".join(map(str, [*8 * [0], NOTE, *9 * [0]]))}\n// result N i32 {" ".join(map(str, final))}\n')
         return (f'// emits {" ".join(str(row[0]) for row in rows)}\n// invocation {" ".join(str(row[1]) for row in rows)}\n'

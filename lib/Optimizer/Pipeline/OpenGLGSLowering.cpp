@@ -13,7 +13,8 @@
 // the shader may emit goes on, and emits nothing more. It is the one that writes: what counts
 // primitives must count each of them once. The other runs only write
 //
-//   1. where a vertex needs what the shader has stored, if no atomic operation gives it a place;
+//   1. where a vertex needs what the shader has stored, if nothing counts in memory or gets a place
+//      by an atomic operation;
 //   2. all that the last one does, when a loop may wait for that.
 //
 //===----------------------------------------------------------------------===//
@@ -108,44 +109,62 @@ static bool isAtomicRead(const Instruction &I) {
   return Bits && match(Bits, PatternMatch::m_Zero());
 }
 
+/// Of a buffer's element, or an image.
+static const Value *getAddress(const Instruction &I) {
+  const Value *Address = getLoadStorePointerOperand(&I);
+  return Address ? Address : I.getOperand(0);
+}
+
 /// The buffer or image that an instruction reads or writes. Buffers have address spaces.
 using Resource = std::pair<unsigned, const Value *>;
 
 static Resource getResource(const Instruction &I) {
-  const Value *Address = getLoadStorePointerOperand(&I);
-  if (!Address)
-    Address = I.getOperand(0);
+  const Value *Address = getAddress(I);
   if (!Address->getType()->isPointerTy())
     return {};
   const unsigned Space = Address->getType()->getPointerAddressSpace();
   return {Space, Space == AddressSpace::Private ? getUnderlyingObject(Address) : nullptr};
 }
 
-/// Does nobody but the last run need what I reads? So it is with `count += 1`, which all runs
-/// together must do once. The others write only what is Needed.
-static bool isForLastRun(const Instruction &I, const DenseSet<Resource> &Needed) {
+namespace {
+/// What becomes of a value that comes from memory.
+struct MemoryRead {
+  const Instruction &I;
+  SmallVector<const Instruction *, 4> Writes; ///< that are computed from it
+  bool IsForVertex = false;                   ///< or for what the shader does
+
+  explicit MemoryRead(const Instruction &I);
+  /// Does the shader change what was there, as by `count += 1`?
+  bool counts() const {
+    return any_of(Writes, [&](auto *Write) { return getAddress(*Write) == getAddress(I); });
+  }
+};
+} // namespace
+
+MemoryRead::MemoryRead(const Instruction &I) : I(I) {
   constexpr unsigned MostSteps = 64;
   SmallSetVector<const User *, 16> Readers(I.user_begin(), I.user_end());
   for (unsigned N = 0; N != Readers.size(); ++N) {
     auto *Reader = cast<Instruction>(Readers[N]);
-    if (writesGlobalMemory(Reader) && Reader->use_empty() && !Needed.count(getResource(*Reader)))
-      continue;
-    if (N == MostSteps || Reader->isTerminator() || Reader->mayHaveSideEffects())
-      return false;
-    Readers.insert(Reader->user_begin(), Reader->user_end());
+    if (writesGlobalMemory(Reader) && Reader->use_empty())
+      Writes.push_back(Reader);
+    else if (N >= MostSteps || Reader->isTerminator() || Reader->mayHaveSideEffects())
+      IsForVertex = true;
+    else
+      Readers.insert(Reader->user_begin(), Reader->user_end());
   }
-  return true;
 }
 
-/// What vertices are computed from.
-static DenseSet<Resource> findNeeded(ArrayRef<const Instruction *> Reads) {
+/// What vertices are computed from, also by way of other memory.
+static DenseSet<Resource> findNeeded(ArrayRef<MemoryRead> Reads) {
   DenseSet<Resource> Needed;
+  auto IsNeeded = [&](const Instruction *Write) { return Needed.count(getResource(*Write)); };
   size_t Before;
   do {
     Before = Needed.size();
-    for (const Instruction *Read : Reads)
-      if (!Needed.count(getResource(*Read)) && !isForLastRun(*Read, Needed))
-        Needed.insert(getResource(*Read));
+    for (const MemoryRead &Read : Reads)
+      if (Read.IsForVertex || any_of(Read.Writes, IsNeeded))
+        Needed.insert(getResource(Read.I));
   } while (Needed.size() != Before);
   return Needed;
 }
@@ -171,14 +190,15 @@ bool OpenGLGSLowering::mayWaitFor(ArrayRef<Instruction *> Writes, Function &F) c
 /// Atomic operations of the other runs give 0, as if nobody had been there before.
 bool OpenGLGSLowering::writeInLastRun(Function &F, GlobalVariable &Fiber, uint32_t LastRun) const {
   SmallVector<Instruction *, 8> Writes;
-  SmallVector<const Instruction *, 8> Reads;
+  SmallVector<MemoryRead, 8> Reads;
   for (Instruction &I : instructions(F)) {
     if (writesGlobalMemory(&I) && !isAtomicRead(I))
       Writes.push_back(&I);
     else if (asksMemory(I))
-      Reads.push_back(&I);
+      Reads.emplace_back(I);
   }
-  if (all_of(Writes, [](const Instruction *I) { return I->use_empty(); }))
+  if (all_of(Writes, [](const Instruction *I) { return I->use_empty(); }) &&
+      none_of(Reads, [](const MemoryRead &Read) { return Read.counts(); }))
     erase_if(Writes, [Needed = findNeeded(Reads)](const Instruction *I) {
       return I->getType()->isVoidTy() && Needed.count(getResource(*I));
     });

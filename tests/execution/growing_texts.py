@@ -177,6 +177,9 @@ SHADERS = {
     'discards before a loop that counts': lambda n: write_main(
         repeat('if (x > $.0) { x = x * v.y + $.5; if (x < v.z) discard; }', n) + 'while (atomicAdd(c[0], 1u) < 9u) x += v.z;',
         'layout(std430, binding = 1) buffer C { uint c[]; };'),
+    'sums by compare and swap': lambda n: write_main(
+        repeat('for (;;) { uint c$ = c[$]; if (atomicCompSwap(c[$], c$, c$ * 3u) == c$) break; }', n),
+        'layout(std430, binding = 1) buffer C { uint c[]; };'),
     'ways out of a loop that counts': lambda n: write_main(
         'for (;;) {' + repeat('if (x > $.0) c[$] = uint(i); if (i++ == n) break;', n) + '} atomicAdd(c[i], 1u);',
         'layout(std430, binding = 1) buffer C { uint c[]; };'),

@@ -7,7 +7,6 @@ others. That is how shaders read that tools have written from other languages. T
   random_effects.py --run 1 200 [PROCESSES]    runs these seeds, with options of the driver by chance; prints those that fail
 
   ctest random_effects: --run 1 60
-  ctest random_effects_without_end: --run 1087 1087
 """
 import random
 
@@ -26,15 +25,45 @@ class TooLong(Exception):
     pass
 
 
+class Type:
+    """A number, a vector, an array or a structure, which are so many numbers in a row."""
+
+    def __init__(self, name, parts=(), members=()):
+        self.name, self.parts, self.members = name, parts, members
+        self.size = sum(part.size for part in parts) or 1
+
+    def find(self, wanted):
+        """The ways to all parts of this type."""
+        if self is wanted:
+            yield ()
+        for number, part in enumerate(self.parts if self.members else self.parts[:1]):
+            yield from ((number, *way) for way in part.find(wanted))
+
+    def write_zero(self):
+        return f'{self.name}({", ".join(part.write_zero() for part in self.parts)})' if self.parts else '0'
+
+    def write_numbers(self, name):
+        """What leads to each number of a variable."""
+        for number, part in enumerate(self.parts):
+            yield from part.write_numbers(f'{name}.{self.members[number]}' if self.members else f'{name}[{number}]')
+        if not self.parts:
+            yield name
+
+
+INT = Type('int')
+VECTORS = [Type(f'ivec{n}', [INT] * n) for n in (2, 3, 4)]
+
+
+def make_array(element, count):
+    return Type(f'{element.name}[{count}]', [element] * count)
+
+
 class Variable:
-    """A number, or some of them. No function calls itself, so each variable has one place."""
+    """No function calls itself, so each variable has one place."""
 
-    def __init__(self, name, count=0, is_vector=False, is_global=False):
-        self.name, self.count, self.is_vector, self.is_global = name, count, is_vector, is_global
-        self.value = [0] * (count or 1)
-
-    def declare(self):
-        return f'ivec{self.count} {self.name}' if self.is_vector else f'int {self.name}' + (f'[{self.count}]' if self.count else '')
+    def __init__(self, name, type_, is_global=False):
+        self.name, self.type, self.is_global = name, type_, is_global
+        self.value = [0] * type_.size
 
 
 class Function:
@@ -43,6 +72,10 @@ class Function:
     def __init__(self, name, parameters, ways):
         self.name, self.parameters, self.ways, self.run = name, parameters, ways, None
         self.result = self.calls = 0
+
+
+def as_list(value):
+    return value if isinstance(value, list) else [value]
 
 
 class Shader:
@@ -70,21 +103,49 @@ class Shader:
 
     # Expressions: a text, and a function that gives the value.
 
-    def write_place(self, seen, depth):
-        """A number that can be changed: its text, and a function that finds the place once."""
-        v = seen[self.random.choice(list(seen))]
-        if not v.count:
-            return v.name, lambda: (v.value, 0)
-        if v.is_vector and self.chance(.5):
-            at = self.random.randrange(v.count)
-            return f'{v.name}.{"xyzw"[at]}', lambda: (v.value, at)
-        if self.chance(.3):
-            at = self.random.randrange(v.count)
-            return f'{v.name}[{at}]', lambda: (v.value, at)
+    def write_place(self, seen, depth, wanted=INT):
+        """Something that can be changed: its text, a function that finds the place once, and the variable. None without any."""
+        ways = [(v, way) for v in seen.values() for way in v.type.find(wanted)]
+        if not ways:
+            return None
+        v, way = self.random.choice(ways)
+        text, type_, at, indices = v.name, v.type, 0, []
         others = {name: other for name, other in seen.items() if other is not v}
-        mask = 1 if v.count < 4 else 3
-        text, index = self.write_number(others, depth - 1)
-        return f'{v.name}[({text}) & {mask}]', lambda: (v.value, index() & mask)
+        for number in way:
+            if type_.members:
+                text += f'.{type_.members[number]}'
+                at += sum(part.size for part in type_.parts[:number])
+            elif depth <= 0 or self.chance(.5):
+                number = self.random.randrange(len(type_.parts))
+                text += f'.{"xyzw"[number]}' if type_ in VECTORS and self.chance(.7) else f'[{number}]'
+                at += number * type_.parts[0].size
+            else:
+                mine, others = self.split(others)
+                mask = 1 if len(type_.parts) < 4 else 3
+                index_text, index = self.write_number(mine, depth - 1)
+                text += f'[{index_text} & {mask}]'
+                indices.append((index, mask, type_.parts[0].size))
+            type_ = type_.parts[0 if not type_.members else number]
+        return text, lambda: (v.value, at + sum((index() & mask) * size for index, mask, size in indices)), v
+
+    def write_value(self, type_, seen, depth):
+        """Like write_number; what isn't a number is a list of them."""
+        if type_ is INT:
+            return self.write_number(seen, depth)
+        left, right = self.split(seen)
+        choice, place = self.random.random(), self.write_place(left, depth, type_)
+        if place and (choice < .4 or depth <= 0):
+            return place[0], lambda: (lambda values, at: values[at:at + type_.size])(*place[1]())
+        if place and choice < .5:
+            text, value = self.write_value(type_, right, depth - 1)
+
+            def run():
+                (values, at), new = place[1](), value()
+                values[at:at + type_.size] = new
+                return new
+            return f'({place[0]} = {text})', run
+        parts = [self.write_value(part, seen, depth - 1) for part in type_.parts]
+        return f'{type_.name}({", ".join(text for text, _ in parts)})', lambda: [n for _, x in parts for n in as_list(x())]
 
     def write_number(self, seen, depth):
         choice = self.random.random()
@@ -92,8 +153,8 @@ class Shader:
             if not seen or self.chance(.3):
                 number = self.random.choice([0, 1, 2, 3, 7, 31, 100])
                 return str(number), lambda: number
-            text, place = self.write_place(seen, 0)
-            return text, lambda: (lambda p: p[0][p[1]])(place())
+            text, place, _ = self.write_place(seen, 0)
+            return text, lambda: (lambda values, at: values[at])(*place())
         if choice < .35:
             left, right = self.split(seen)
             (a, x), (b, y) = self.write_number(left, depth - 1), self.write_number(right, depth - 1)
@@ -102,7 +163,8 @@ class Shader:
         if choice < .55:
             return self.write_step(seen, depth)
         if choice < .65:
-            (c, test), (a, x), (b, y) = (write(seen, depth - 1) for write in (self.write_test, self.write_number, self.write_number))
+            c, test = self.write_test(seen, depth - 1)
+            (a, x), (b, y) = self.write_number(seen, depth - 1), self.write_number(seen, depth - 1)
             return f'({c} ? {a} : {b})', lambda: x() if test() else y()
         if choice < .7:
             (a, x), (b, y) = self.write_number(seen, depth - 1), self.write_number(seen, depth - 1)
@@ -112,7 +174,7 @@ class Shader:
         return self.write_call(seen, depth)
 
     def write_step(self, seen, depth):
-        (text, place), by, is_first = self.write_place(seen, depth), self.random.choice([1, -1]), self.chance(.5)
+        (text, place, _), by, is_first = self.write_place(seen, depth), self.random.choice([1, -1]), self.chance(.5)
 
         def run():
             values, at = place()
@@ -128,7 +190,7 @@ class Shader:
             left, right = right, left
         if not left:
             return self.write_number(seen, depth - 1)
-        (text, place), (b, y) = self.write_place(left, depth), self.write_number(right, depth - 1)
+        (text, place, _), (b, y) = self.write_place(left, depth), self.write_number(right, depth - 1)
         sign = self.random.choice(['', *OPERATORS])
 
         def run():
@@ -140,36 +202,41 @@ class Shader:
     def write_call(self, seen, depth):
         """Arguments are found from the left to the right, and results come back when the function returns."""
         can_call = any(v.is_global for v in seen.values())
-        functions = [f for f in self.functions if can_call and sum(w != 'in' for w in f.ways) <= len(seen)
-                     and self.function.calls + f.calls < MOST_CALLS]
+        functions = [f for f in self.functions if can_call and self.function.calls + f.calls < MOST_CALLS]
         if not functions:
             return self.write_step(seen, depth)
         f = self.random.choice(functions)
-        self.function.calls += f.calls + 1
-        texts, arguments, taken = [], [], set()
-        for way in f.ways:
+        texts, arguments, rest = [], [], dict(seen)
+        for way, parameter in zip(f.ways, f.parameters):
             if way == 'in':
-                text, value = self.write_number(seen, depth - 1)
+                text, value = self.write_value(parameter.type, seen, depth - 1)
             else:  # which result would be the last one is open
-                rest = {name: v for name, v in seen.items() if name not in taken}
-                text, value = self.write_place(rest, depth)
-                taken.add(text.split('[')[0].split('.')[0])
+                place = self.write_place(rest, depth, parameter.type)
+                if not place:
+                    return self.write_step(seen, depth)
+                text, value, variable = place
+                rest = {name: v for name, v in rest.items() if v is not variable}
             texts.append(text)
             arguments.append(value)
+        self.function.calls += f.calls + 1
 
         def run():
             self.steps += 1
             if self.steps > MOST_STEPS:
                 raise TooLong
-            found = [(way, argument() if way == 'in' else (lambda p: (p, p[0][p[1]]))(argument()))
-                     for way, argument in zip(f.ways, arguments)]
-            for parameter, (way, value) in zip(f.parameters, found):
-                parameter.value[0] = value if way == 'in' else value[1]
-            f.run()
-            for parameter, (way, value) in zip(f.parameters, found):
+            given, places = [], []
+            for parameter, way, argument in zip(f.parameters, f.ways, arguments):
+                value = argument()
                 if way != 'in':
-                    values, at = value[0]
-                    values[at] = parameter.value[0]
+                    values, at = value
+                    places.append((parameter, values, at))
+                    value = values[at:at + parameter.type.size]
+                given.append(as_list(value))
+            for parameter, values in zip(f.parameters, given):
+                parameter.value[:] = values
+            f.run()
+            for parameter, values, at in places:
+                values[at:at + parameter.type.size] = parameter.value
             return f.result
         return f'{f.name}({", ".join(texts)})', run
 
@@ -182,8 +249,9 @@ class Shader:
             a, x = self.write_test(seen, depth - 1)
             return f'!{a}', lambda: not x()
         left, right = self.split(seen)
-        (a, x), (b, y) = self.write_number(left, depth - 1), self.write_number(right, depth - 1)
-        sign = self.random.choice(list(COMPARISONS))
+        type_ = self.random.choice(self.types) if self.chance(.2) else INT
+        (a, x), (b, y) = self.write_value(type_, left, depth - 1), self.write_value(type_, right, depth - 1)
+        sign = self.random.choice(list(COMPARISONS) if type_ is INT else ['==', '!='])
         if sign == '<':
             return f'(({a} & 7) < ({b} & 7))', lambda: x() & 7 < y() & 7
         return f'({a} {sign} {b})', lambda: COMPARISONS[sign](x(), y())
@@ -211,18 +279,17 @@ class Shader:
         name = self.random.choice(hidden) if hidden and self.chance(.2) else self.new_name()
         if name in self.declared[-1]:
             name = self.new_name()
-        count, is_vector = self.random.choice([(0, False), (0, False), (2, True), (3, True), (4, True), (3, False), (5, False)])
-        new = Variable(name, count, is_vector)
-        values = [self.write_number(seen, 1) for _ in range(count or 1)] if count else [self.write_number(seen, 2)]
-        text = ', '.join(a for a, _ in values)
-        if count:
-            text = f'{f"ivec{count}" if is_vector else "int[]"}({text})'
+        new = Variable(name, self.choose_type())
+        text, value = self.write_value(new.type, seen, 2)
         seen[name] = new
         self.declared[-1].add(name)
 
         def run():
-            new.value[:] = [x() for _, x in values]
-        return f'{new.declare()} = {text};', run
+            new.value[:] = as_list(value())
+        return f'{new.type.name} {name} = {text};', run
+
+    def choose_type(self):
+        return INT if self.chance(.4) else self.random.choice(self.types)
 
     def write_scope(self, *arguments):
         self.declared.append(set())
@@ -282,7 +349,7 @@ class Shader:
         return f'switch ({a} & 3) {{\n' + '\n'.join(texts) + '\n}', run
 
     def write_loop(self, seen, depth, inside):
-        counter, most = Variable(self.new_name()), self.random.randint(1, 4)
+        counter, most = Variable(self.new_name(), INT), self.random.randint(1, 4)
         c, test = self.write_test(seen, 1)
         s, step = self.write_step(seen, 1)
         body, run_body = self.write_scope(seen, depth - 1, sorted({*inside, BREAK, CONTINUE}))
@@ -318,31 +385,35 @@ class Shader:
 
     def write_function(self, globals_, number):
         ways = [self.random.choice(['in', 'in', 'out', 'inout']) for _ in range(self.random.randint(0, 3))]
-        parameters = [Variable(self.new_name()) for _ in ways]
+        parameters = [Variable(self.new_name(), self.choose_type()) for _ in ways]
         f = self.function = Function(f'f{number}', parameters, ways)
         self.declared = [{p.name for p in parameters}]
-        first = [(p, self.random.randrange(9)) for p, way in zip(parameters, ways) if way == 'out']
+        unset = [p for p, way in zip(parameters, ways) if way == 'out']
         seen = {**globals_, **{p.name: p for p in parameters}}
         body, run_body = self.write_scope(seen, 2, [RETURN])
         a, x = self.write_number(seen, 2)
 
         def run():
-            for p, value in first:
-                p.value[0] = value
+            for p in unset:
+                p.value[:] = [0] * p.type.size
             if not run_body():
                 f.result = x()
         f.run = run
         self.functions.append(f)
-        sets = ''.join(f'{p.name} = {value};\n' for p, value in first)
-        words = ', '.join(f'{way} int {p.name}' for way, p in zip(ways, parameters))
+        sets = ''.join(f'{p.name} = {p.type.write_zero()};\n' for p in unset)
+        words = ', '.join(f'{way} {p.type.name} {p.name}' for way, p in zip(ways, parameters))
         return f'int {f.name}({words}) {{\n{sets}{body}\nreturn {a};\n}}\n'
 
     def try_to_write(self):
         self.functions, self.declared = [], [set()]
-        inputs = [Variable(f'g{n}', is_global=True) for n in range(INPUTS)]
-        others = [Variable('v', 4, True, True), Variable('a', 5, False, True)]
+        self.types = [*VECTORS, make_array(INT, 3), make_array(INT, 5), make_array(self.random.choice(VECTORS), 2)]
+        structure = Type('S', [INT, *self.random.sample(self.types, 2)], ['p', 'q', 'r'])
+        self.types += [structure, structure, make_array(structure, 2)]
+        inputs = [Variable(f'g{n}', INT, is_global=True) for n in range(INPUTS)]
+        others = [Variable(f'h{n}', self.random.choice(self.types), is_global=True) for n in range(2)]
         globals_ = {v.name: v for v in inputs + others}
-        text = ''.join(f'{v.declare()};\n' for v in globals_.values())
+        members = ' '.join(f'{part.name} {name};' for part, name in zip(structure.parts, structure.members))
+        text = f'struct S {{ {members} }};\n' + ''.join(f'{v.type.name} {v.name};\n' for v in globals_.values())
         text += ''.join(self.write_function(globals_, n) for n in range(self.random.randint(0, 3)))
         self.function = Function('work', [], [])
         body, run = self.write_scope(globals_, 3, [RETURN])
@@ -351,14 +422,14 @@ class Shader:
         for i in range(INVOCATIONS):
             self.steps = 0
             for v in others:
-                v.value[:] = [0] * v.count
+                v.value[:] = [0] * v.type.size
             for v, number in zip(inputs, numbers[i * INPUTS:]):
                 v.value[0] = number
             self.function.result = -1
             run()
             results += [self.function.result, *(number for v in globals_.values() for number in v.value)]
         size = len(results) // INVOCATIONS
-        places = [f'{v.name}[{n}]' if v.count else v.name for v in globals_.values() for n in range(v.count or 1)]
+        places = [place for v in globals_.values() for place in v.type.write_numbers(v.name)]
         return ('#version 310 es\n'
                 f'// buffer Given i32 {" ".join(map(str, numbers))}\n// buffer Made i32 {len(results)} * 0\n'
                 f'// result Made i32 {" ".join(map(str, results))}\n'
@@ -366,7 +437,7 @@ class Shader:
                 'layout(std430, binding = 1) buffer Made { int made[]; };\n'
                 f'{text}int work() {body[:-1]}return -1;\n}}\nvoid main() {{\nint i = int(gl_LocalInvocationIndex);\n'
                 + ''.join(f'g{n} = given[i * {INPUTS} + {n}];\n' for n in range(INPUTS))
-                + 'v = ivec4(0);\na = int[](0, 0, 0, 0, 0);\n'
+                + ''.join(f'{v.name} = {v.type.write_zero()};\n' for v in others)
                 + f'int at = i * {size};\nmade[at] = work();\n'
                 + ''.join(f'made[at + {n}] = {place};\n' for n, place in enumerate(places, 1)) + '}\n')
 

@@ -383,6 +383,23 @@ class Module(ModuleWriter):
         self.left.pop()
         self.start(following)
 
+    def ask_late(self, condition, rounds, before):
+        """The same condition from a loop, which optimisers leave to where the condition leads."""
+        head, first, inside, following, end, number = (self.new_id() for _ in range(6))
+        self.body += encode(249, head)
+        self.start(head)
+        count = self.emit(245, self.int, self.constant(0), before, number, following)
+        self.body += encode(246, end, following, 0) + encode(249, first)
+        self.start(first)
+        self.body += encode(250, condition, inside, end)
+        self.start(inside)
+        is_over = self.emit(LESS, self.bool, self.emit(199, self.int, rounds, self.constant(3)), count)
+        self.body += encode(250, is_over, end, following)
+        self.start(following)
+        self.body += encode(128, self.int, number, count, self.constant(1)) + encode(249, head)
+        self.start(end)
+        return self.emit(245, self.bool, self.declare(42, result=self.bool), first, self.declare(41, result=self.bool), inside)
+
     def write(self, body):
         """Returns whether anybody can come to the end."""
         for form, *what in body:
@@ -448,6 +465,8 @@ class Module(ModuleWriter):
                 self.start(test)
                 own = self.read(what[0])
                 is_turn = self.emit(EQUAL, self.bool, own, self.emit(338, self.int, self.constant(3), own))
+                if what[0] % 2:
+                    is_turn = self.ask_late(is_turn, own, test)
                 self.body += encode(247, others := self.new_id(), 0) + encode(250, is_turn, inside, others)
                 self.start(inside)
                 if self.write(what[1]):

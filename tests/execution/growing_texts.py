@@ -273,6 +273,10 @@ SHADERS = {
         + repeat('for (int k = 0; k < 5; ++k) {' + ' '.join(f'c{k} += $ + {k};' for k in range(48)) + ' b[k].x += float(c0); }', n)
         + ' '.join(f'i ^= c{k};' for k in range(48))),
     'loops that begin where the last one ended': lambda n: write_main(repeat('while (i-- > 2) { x -= 0.5; a[i & 7] += x; }', n)),
+    'places found in lists': lambda n: write_main(
+        repeat('{ int k = 0; while (k < 8 && a[k] > v[$ & 3]) ++k; if (k < 8) { a[k] = x; w[k] = a[7 - k]; } }', n)),
+    'rows of branches to one place': lambda n: write_main(
+        'do {' + repeat('if (x > $.5) { a[$ & 7] = x; if (v.y > x) { a[1$ & 7] = v.y; if (v.z > x) { i += $; continue; } } }', n) + '} while (i < n);'),
     'arrays changed in loops': lambda n: write_main(
         repeat('{ float y[8] = a; for (int k = 0; k < n; ++k) y[k] += w[i & 7]; w = y; }', n)),
     'structures exchanged in loops': lambda n: write_main(

@@ -11,7 +11,8 @@
 // 2. Otherwise the index itself is asked. That pays only when it is done for all vectors that
 //    become one another, and for all that are reached by the same indices.
 // 3. Where all these indices are known on each way to their PHIs, elements are read and written
-//    there, and need neither.
+//    there, and need neither. Not when several are only read at one index: selects or a0 find them
+//    once, each way would copy them all.
 //
 //===----------------------------------------------------------------------===//
 
@@ -176,7 +177,8 @@ void ChosenElements::compareWork() {
     ++All.WithIndex;
     All.WithSelects += Inserts ? Count : Count - 1;
     All.IsWritten |= Inserts;
-    All.IsKnownBefore &= isKnownBefore(*I);
+    const bool CopiesMany = ByIndex[Index].Accesses > 1 && !ByIndex[Index].Inserts;
+    All.IsKnownBefore &= !CopiesMany && isKnownBefore(*I);
   }
 }
 

@@ -144,7 +144,8 @@ static void removeClears(ArrayRef<Instruction *> Clears) {
 /// What stands behind a loop computes its addresses of elements itself. When a loop with `a[i] ==
 /// x` is unrolled, an `a[i] = y` behind it would choose among addresses, and a variable with such a
 /// reader stays in memory. A number can be chosen.
-static void repeatAddresses(Function &F, const LoopInfo &Loops) {
+static bool repeatAddresses(Function &F, const LoopInfo &Loops) {
+  bool Changed = false;
   SmallVector<GetElementPtrInst *, 16> Addresses;
   for (Instruction &I : instructions(F))
     if (auto *Address = dyn_cast<GetElementPtrInst>(&I);
@@ -157,7 +158,9 @@ static void repeatAddresses(Function &F, const LoopInfo &Loops) {
           !isa<PHINode>(Reader) && !Loops.getLoopFor(Address->getParent())->contains(Reader)) {
         U = Address->clone();
         cast<Instruction>(U)->insertBefore(Reader);
+        Changed = true;
       }
+  return Changed;
 }
 
 bool LLVMNumbering::run(Function &F) {
@@ -167,7 +170,7 @@ bool LLVMNumbering::run(Function &F) {
   Changed |= clearElements(F);
   GVNPass Numbering(GVNOptions().setPRE(false).setLoadPRE(false));
   Changed |= !Numbering.run(F, Analyses).areAllPreserved();
-  repeatAddresses(F, Analyses.getResult<LoopAnalysis>(F));
+  Changed |= repeatAddresses(F, Analyses.getResult<LoopAnalysis>(F));
   Analyses.clear(); // other passes will change the function before the next run
   removeClears(Clears);
   turnValuesToUniforms(F);

@@ -94,3 +94,23 @@ end:
   %new = insertelement <4 x float> %v, float %x, i32 %limited
   ret <4 x float> %new
 }
+
+; Two elements that are only read: neither way copies both.
+; CHECK-LABEL: define float @read_twice
+; CHECK: first:
+; CHECK-NEXT: br
+; CHECK: last:
+; CHECK-NEXT: br
+define float @read_twice(<4 x float> %v, <4 x float> %w, i1 %c) {
+  br i1 %c, label %first, label %last
+first:
+  br label %end
+last:
+  br label %end
+end:
+  %i = phi i32 [ 0, %first ], [ 3, %last ]
+  %x = extractelement <4 x float> %v, i32 %i
+  %y = extractelement <4 x float> %w, i32 %i
+  %sum = fadd float %x, %y
+  ret float %sum
+}

@@ -8,7 +8,7 @@ namespace zgpu {
 
 /// Of all that a context keeps. A level needs twenty pipelines, and nearly all of them stay.
 /// Objects grow a little with the shaders that they have seen.
-static constexpr size_t MostKilobytes = 1600;
+static constexpr size_t MostKilobytes = 1700;
 /// Of a shader whose objects are kept.
 static constexpr unsigned MostInstructions = 1500;
 

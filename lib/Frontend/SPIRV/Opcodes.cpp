@@ -1,4 +1,5 @@
 #include "Frontend/SPIRV/Opcodes.h"
+#include <array>
 
 using namespace llvm;
 
@@ -14,7 +15,21 @@ static constexpr SPVOpcodeInfo OpcodeTable[] = {
 #include "Frontend/SPIRV/Opcodes.def"
 };
 
+/// Nearly all instructions of a module have small numbers. For each of these the place of its row;
+/// numbers without one lead to the first.
+static constexpr std::array<uint16_t, 512> UsualRows = [] {
+  std::array<uint16_t, 512> Rows = {};
+  for (size_t I = 0; I != std::size(OpcodeTable); ++I)
+    if (OpcodeTable[I].opcode < Rows.size())
+      Rows[OpcodeTable[I].opcode] = I;
+  return Rows;
+}();
+
 const SPVOpcodeInfo *findOpcodeInfo(uint32_t Opcode) {
+  if (Opcode < UsualRows.size()) {
+    const SPVOpcodeInfo &Usual = OpcodeTable[UsualRows[Opcode]];
+    return Usual.opcode == Opcode ? &Usual : nullptr;
+  }
   const SPVOpcodeInfo *Row =
       partition_point(OpcodeTable, [&](const SPVOpcodeInfo &Info) { return Info.opcode < Opcode; });
   return Row != std::end(OpcodeTable) && Row->opcode == Opcode ? Row : nullptr;

@@ -13,8 +13,8 @@
 // the shader may emit goes on, and emits nothing more. It is the one that writes: what counts
 // primitives must count each of them once. The other runs only write
 //
-//   1. where a vertex needs what the shader has stored, if nothing counts in memory or gets a place
-//      by an atomic operation;
+//   1. where a vertex needs what the shader has stored, but not what it counts there, if no atomic
+//      operation gives it a place;
 //   2. all that the last one does, when a loop may wait for that.
 //
 //===----------------------------------------------------------------------===//
@@ -134,9 +134,9 @@ struct MemoryRead {
   bool IsForVertex = false;                   ///< or for what the shader does
 
   explicit MemoryRead(const Instruction &I);
-  /// Does the shader change what was there, as by `count += 1`?
-  bool counts() const {
-    return any_of(Writes, [&](auto *Write) { return getAddress(*Write) == getAddress(I); });
+  /// Does Write change what was there, as in `count += 1`?
+  bool isCountedBy(const Instruction &Write) const {
+    return getAddress(Write) == getAddress(I) && is_contained(Writes, &Write);
   }
 };
 } // namespace
@@ -197,10 +197,10 @@ bool OpenGLGSLowering::writeInLastRun(Function &F, GlobalVariable &Fiber, uint32
     else if (asksMemory(I))
       Reads.emplace_back(I);
   }
-  if (all_of(Writes, [](const Instruction *I) { return I->use_empty(); }) &&
-      none_of(Reads, [](const MemoryRead &Read) { return Read.counts(); }))
-    erase_if(Writes, [Needed = findNeeded(Reads)](const Instruction *I) {
-      return I->getType()->isVoidTy() && Needed.count(getResource(*I));
+  if (all_of(Writes, [](const Instruction *I) { return I->use_empty(); }))
+    erase_if(Writes, [&, Needed = findNeeded(Reads)](const Instruction *I) {
+      return I->getType()->isVoidTy() && Needed.count(getResource(*I)) &&
+             none_of(Reads, [&](const MemoryRead &Read) { return Read.isCountedBy(*I); });
     });
   if (Writes.empty() || mayWaitFor(Writes, F))
     return false;

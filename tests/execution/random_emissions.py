@@ -80,6 +80,11 @@ class Shader:
 
         def add(env):
             env['notes'][10 + env['gl_InvocationID']] += value(env) & 15
+
+        def add_places(env):
+            env['notes'][10 + env['gl_InvocationID']] += sum(range(TABLE.index(9)))
+        if self.notes == 'counted' and choice < 0.4:  # nobody knows how many rounds there are, but they don't wait
+            return 'for (int i = 0; t[i] != 9; ++i) m[gl_InvocationID] += i;', add_places
         if self.notes == 'counted' and choice < 0.6:
             return f'm[gl_InvocationID] += {text} & 15;', add
         if self.notes == 'listed' and choice < 0.6:

@@ -175,7 +175,9 @@ bool OpenGLGSLowering::mayWaitFor(ArrayRef<Instruction *> Writes, Function &F) c
   DenseSet<Resource> Written;
   for (const Instruction *Write : Writes)
     Written.insert(getResource(*Write));
-  auto Asks = [&](const Instruction &I) { return asksMemory(I) && Written.count(getResource(I)); };
+  auto Asks = [&](const Instruction &I) {
+    return asksMemory(I) && Written.count(getResource(I)) && MemoryRead(I).IsForVertex;
+  };
   const OpenedWays Opened(F);
   DominatorTree Tree(F);
   LoopInfo Loops(Tree);

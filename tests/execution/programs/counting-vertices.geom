@@ -6,6 +6,7 @@
 // buffer Kept i32  0 0
 // buffer List i32  1 2 3 0
 // result Kept i32  6 3
+// result inner f32  3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3 | 3
 layout(points) in;
 layout(points, max_vertices = 3) out;
 layout(std430, binding = 0) buffer Kept { int sum; int count; };

@@ -92,16 +92,18 @@ Operand *Codegen::visitBinary(BinaryNode *Node) {
   }
 
   const SmallVector<BinaryNode *, 8> Row = getRow(Node);
-  TypedNode *Last = Row.back()->getLeft(); // what Result has been made of
-  Operand *Result = evaluate(Last);
+  TypedNode *Whole = Row.back()->getLeft(); // what Result is the value of
+  Operand *Result = evaluate(Whole);
   SmallVector<Operand *, 4> Matrices; // that a vector is still to go through
-  for (size_t I = Row.size(); I--; Last = Row[I]->getRight()) {
+  for (size_t I = Row.size(); I--;) {
     Builder.pushDebugLineInfo(Row[I]->getLineNumber());
+    TypedNode *Left = std::exchange(Whole, Row[I]);
     if (isForVector(ArrayRef<BinaryNode *>(Row).take_front(I + 1))) {
       Matrices.push_back(Result);
-      Result = evaluate(Row[I]->getRight());
-    } else if (Row[I]->getOp() == EOpMatrixTimesVector && hasFactorsForVector(*Last)) {
-      for (TypedNode *Factor : *Last->getAsSymbolNode()->factors)
+      Whole = Row[I]->getRight();
+      Result = evaluate(Whole);
+    } else if (Row[I]->getOp() == EOpMatrixTimesVector && hasFactorsForVector(*Left)) {
+      for (TypedNode *Factor : *Left->getAsSymbolNode()->factors)
         Matrices.push_back(evaluate(Factor));
       Result = evaluate(Row[I]->getRight());
       while (!Matrices.empty())

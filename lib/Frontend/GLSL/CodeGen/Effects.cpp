@@ -116,8 +116,10 @@ public:
   bool run(IntermNode *Root);
 
 private:
-  template <auto Visit, typename NodeT> static bool call(bool, NodeT *Node, TreeTraverser *This) {
-    (static_cast<EffectMarker *>(This)->*Visit)(Node);
+  template <auto Visit, typename NodeT>
+  static bool call(bool IsBefore, NodeT *Node, TreeTraverser *This) {
+    if (!IsBefore)
+      (static_cast<EffectMarker *>(This)->*Visit)(Node);
     return true;
   }
   void markBinary(BinaryNode *Node);
@@ -136,6 +138,7 @@ private:
   StringMap<bool> FunctionEffects;
   /// What the matrices that have been written so far hold, when that is a product of uniforms.
   DenseMap<uint32_t, const PoolVector<TypedNode *> *> Products;
+  unsigned LoopDepth = 0;
   bool CurrentEffect = false; ///< of the function around the node
   bool WritesOthers = false;
 };
@@ -143,7 +146,6 @@ private:
 } // namespace
 
 EffectMarker::EffectMarker(ParseContext &Context) : Context(Context) {
-  preVisit = false;
   postVisit = true;
   visitSymbol = [](SymbolNode *Node, TreeTraverser *This) {
     Node->isDear |= Node->isInSSBO();
@@ -154,6 +156,10 @@ EffectMarker::EffectMarker(ParseContext &Context) : Context(Context) {
   visitAggregate = call<&EffectMarker::markAggregate>;
   visitSelection = call<&EffectMarker::markSelection>;
   visitBranch = call<&EffectMarker::markBranch>;
+  visitLoop = [](bool IsBefore, LoopNode *, TreeTraverser *This) {
+    static_cast<EffectMarker *>(This)->LoopDepth += IsBefore ? 1 : -1;
+    return true;
+  };
 }
 
 bool EffectMarker::run(IntermNode *Root) {
@@ -178,6 +184,7 @@ void EffectMarker::noteEffect(IntermNode *Node, bool IsLocal) {
 
 /// What stands behind in the text mustn't matter: shaders with the same text for their position
 /// must give the same bits. So a matrix holds its product until it is written for the second time.
+/// Not when a loop writes it: the next round may make it of what stands behind.
 void EffectMarker::noteMatrix(IntermNode *Node, TypedNode *Target) {
   SymbolNode *Variable = getVariable(Target);
   if (!Variable || !Variable->isMatrix() || Variable->getQualifier() != EvqTemporary)
@@ -185,8 +192,8 @@ void EffectMarker::noteMatrix(IntermNode *Node, TypedNode *Target) {
   auto [Known, IsFirst] = Products.insert({Variable->getId(), nullptr});
   Known->second = nullptr;
   BinaryNode *Assignment = Node->getAsBinaryNode();
-  if (!IsFirst || Target != Variable || !Assignment || Assignment->getOp() != EOpAssign ||
-      Assignment->getRight()->isArray())
+  if (!IsFirst || LoopDepth || Target != Variable || !Assignment ||
+      Assignment->getOp() != EOpAssign || Assignment->getRight()->isArray())
     return;
   auto *Factors = newInPool<PoolVector<TypedNode *>>();
   if (addFactors(Assignment->getRight(), *Factors))

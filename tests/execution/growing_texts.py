@@ -272,6 +272,8 @@ SHADERS = {
         ' '.join(f'int c{k} = i + {k};' for k in range(48))
         + repeat('for (int k = 0; k < 5; ++k) {' + ' '.join(f'c{k} += $ + {k};' for k in range(48)) + ' b[k].x += float(c0); }', n)
         + ' '.join(f'i ^= c{k};' for k in range(48))),
+    'loops that wait for what the next one changes': lambda n: write_main(
+        repeat('while (atomicAdd(c[i], 1u) < 3u);', n), 'layout(std430, binding = 1) coherent buffer C { uint c[]; };'),
     'loops that begin where the last one ended': lambda n: write_main(repeat('while (i-- > 2) { x -= 0.5; a[i & 7] += x; }', n)),
     'places found in lists': lambda n: write_main(
         repeat('{ int k = 0; while (k < 8 && a[k] > v[$ & 3]) ++k; if (k < 8) { a[k] = x; w[k] = a[7 - k]; } }', n)),

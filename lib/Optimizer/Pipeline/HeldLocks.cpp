@@ -270,6 +270,7 @@ private:
   bool findOnEachWay(const Wait &W, const Way &Here, Search &S) const;
   bool findRelease(const Wait &W, Way Here, Search &S) const;
   SmallVector<Release, 4> findReleases(Function &F);
+  void endLongNest(SmallVectorImpl<Release> &Releases) const;
   void copyWay(Function &F, const Release &R);
   bool computeBefore(Instruction &Branch, const BasicBlock *First) const;
   bool enterWithLock(Function &F, const Release &R);
@@ -421,6 +422,21 @@ SmallVector<Release, 4> HeldLocks::findReleases(Function &F) {
         Releases.append(S.Releases);
     }
   return Releases;
+}
+
+/// A loop that goes on behind the next one will lie around it, and thousands in a row would all lie
+/// in one another. Nobody holds so many locks at once.
+void HeldLocks::endLongNest(SmallVectorImpl<Release> &Releases) const {
+  constexpr unsigned MostNested = 50;
+  unsigned Nested = 0;
+  const BasicBlock *End = nullptr; // of the loop before
+  erase_if(Releases, [&](const Release &R) {
+    Nested = End && Dominators.dominates(R.First, End) ? Nested + 1 : 0;
+    if (Nested == MostNested)
+      return true;
+    End = R.Block;
+    return false;
+  });
 }
 
 /// `while (true)` has a way out that nobody takes.
@@ -621,6 +637,7 @@ bool HeldLocks::runOnFunction(Function &F) {
     Releases = findReleases(F);
   }
   erase_if(Releases, IsShared);
+  endLongNest(Releases);
   for (const Release &R : Releases)
     endPolls(*Loops.getLoopFor(R.First));
   for (const Release &R : Releases)

@@ -72,8 +72,8 @@ class Shader:
 
     def write_search(self, depth):
         """A counter goes up or down until it finds something, and stays where it is."""
-        counter, other = self.random.sample('ijk'[:3 - depth] if depth else 'ijk', 1)[0], self.choose('p', 'q')
-        if counter in self.places:
+        counter, other = self.choose('i', 'j', 'k'), self.choose('p', 'q')
+        if counter in self.places:  # of a loop around this one
             return self.write_change()
         is_up = self.random.random() < .6
         first, end = (self.choose('0', '0', '1', 'p % N', 'length'), f'{counter} < N') if is_up else ('N - 1', f'{counter} > 0')
@@ -108,8 +108,7 @@ class Shader:
     def print_glsl(self, body):
         for part in body:
             if isinstance(part, tuple):
-                head, inner = part
-                word, condition = head.split(' ', 1)
+                (word, condition), inner = part[0].split(' ', 1), part[1]
                 if word == 'while':
                     yield f'for (; {condition}; {inner[-1]}) {{'
                     yield from self.print_glsl(inner[:-1])

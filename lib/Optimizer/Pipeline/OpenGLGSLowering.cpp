@@ -134,10 +134,6 @@ struct MemoryRead {
   bool IsForVertex = false;                   ///< or for what the shader does
 
   explicit MemoryRead(const Instruction &I);
-  /// Does Write change what was there, as in `count += 1`?
-  bool isCountedBy(const Instruction &Write) const {
-    return getAddress(Write) == getAddress(I) && is_contained(Writes, &Write);
-  }
 };
 } // namespace
 
@@ -167,6 +163,15 @@ static DenseSet<Resource> findNeeded(ArrayRef<MemoryRead> Reads) {
         Needed.insert(getResource(Read.I));
   } while (Needed.size() != Before);
   return Needed;
+}
+
+/// The places whose new value is made of the old one, as by `count += 1`.
+static DenseSet<const Value *> findCounted(ArrayRef<MemoryRead> Reads) {
+  DenseSet<const Value *> Counted;
+  for (const MemoryRead &Read : Reads)
+    if (any_of(Read.Writes, [&](auto *W) { return getAddress(*W) == getAddress(Read.I); }))
+      Counted.insert(getAddress(Read.I));
+  return Counted;
 }
 
 /// Does a loop go on until memory that is written here says something else? That may be for ever in
@@ -200,9 +205,11 @@ bool OpenGLGSLowering::writeInLastRun(Function &F, GlobalVariable &Fiber, uint32
       Reads.emplace_back(I);
   }
   if (all_of(Writes, [](const Instruction *I) { return I->use_empty(); }))
-    erase_if(Writes, [&, Needed = findNeeded(Reads)](const Instruction *I) {
+    erase_if(Writes, [&, Needed = findNeeded(Reads), Counted = findCounted(Reads)](auto *I) {
       return I->getType()->isVoidTy() && Needed.count(getResource(*I)) &&
-             none_of(Reads, [&](const MemoryRead &Read) { return Read.isCountedBy(*I); });
+             none_of(Reads, [&](const MemoryRead &Read) { // also `list[count] = x`
+               return Counted.count(getAddress(Read.I)) && is_contained(Read.Writes, I);
+             });
     });
   if (Writes.empty() || mayWaitFor(Writes, F))
     return false;

@@ -93,6 +93,15 @@ static Constant *foldInstruction(Instruction &I, const DataLayout &DL) {
   return cast_or_null<Constant>(defineResult(I, ConstantFoldInstruction(&I, DL)));
 }
 
+/// For each comparison LLVM's combiner, which comes next, visits all readers of the left operand.
+static void putMuchReadValueOnTheRight(Instruction &I) {
+  constexpr unsigned ManyReaders = 1000;
+  auto *Compare = dyn_cast<ICmpInst>(&I);
+  if (Compare && !isa<Constant>(Compare->getOperand(0)) && !isa<Constant>(Compare->getOperand(1)) &&
+      Compare->getOperand(0)->hasNUsesOrMore(ManyReaders))
+    Compare->swapOperands();
+}
+
 namespace {
 
 class GpuConstantPropagation : public FunctionPass {
@@ -130,8 +139,10 @@ public:
     }
     while (!Readers.empty())
       Fold(*Readers.pop_back_val());
-    for (Instruction &I : instructions(F))
+    for (Instruction &I : instructions(F)) {
       keepOrder(I);
+      putMuchReadValueOnTheRight(I);
+    }
     return Changed;
   }
 };

@@ -86,7 +86,8 @@ class Shader:
         if self.notes == 'counted' and choice < 0.4:  # nobody knows how many rounds there are, but they don't wait
             return 'for (int i = 0; t[i] != 9; ++i) m[gl_InvocationID] += i;', add_places
         if self.notes == 'counted' and choice < 0.6:
-            return f'm[gl_InvocationID] += {text} & 15;', add
+            place = 'm[gl_InvocationID]'
+            return self.random.choice([f'{place} += {text} & 15;', f'{place} = {place} + ({text} & 15);']), add
         if self.notes == 'listed' and choice < 0.6:
             return f'm[atomicAdd(n[9], 1) & 7] = 5; atomicAdd(n[{text} & 7], 1);', append
         if self.notes == 'read' and choice < 0.5:

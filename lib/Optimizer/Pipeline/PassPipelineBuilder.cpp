@@ -139,6 +139,8 @@ void PassPipelineBuilder::populateInitialPipeline(PassPlan &Plan) {
     Plan.add(createLowerToKillPass);
     Plan.add(createUnifyFunctionExitNodesPass);
   }
+  if (GeometryLoweringPass)
+    Plan.add([] { return createEarlyCSEPass(); }); // each place in memory has one address
   addOnce(Plan, GeometryLoweringPass);
   Plan.add(createReplaceGlobalLoadStorePass);
   Plan.add(createKnownIndicesPass);

@@ -429,10 +429,11 @@ SmallVector<Release, 4> HeldLocks::findReleases(Function &F) {
 void HeldLocks::endLongNest(SmallVectorImpl<Release> &Releases) const {
   constexpr unsigned MostNested = 50;
   unsigned Nested = 0;
-  const BasicBlock *End = nullptr; // of the loop before
+  const BasicBlock *First = nullptr, *End = nullptr; // of the loop before
   erase_if(Releases, [&](const Release &R) {
-    Nested = End && Dominators.dominates(R.First, End) ? Nested + 1 : 0;
-    if (Nested == MostNested)
+    if (std::exchange(First, R.First) != R.First) // a loop may have many releases
+      Nested = End && Dominators.dominates(R.First, End) ? Nested + 1 : 0;
+    if (Nested >= MostNested)
       return true;
     End = R.Block;
     return false;

@@ -314,12 +314,16 @@ void GpuTTI::getUnrollingPreferences(Loop *L, ScalarEvolution &SE,
 
   // A hint asks for as many copies as fit. Thousands of short rounds take LLVM many seconds, and so
   // do empty rounds in one another, since it looks for the dominators of all copied blocks. What a
-  // copy compares is set against all that the copies in front of it have compared.
-  constexpr unsigned MostCopiesOfRounds = 512, MostCopiedBlocks = 8192, MostComparisons = 1024;
+  // copy compares is set against all that the copies in front of it have compared, most of all to
+  // count the rounds of loops that stay inside.
+  constexpr unsigned MostCopiesOfRounds = 512, MostCopiedBlocks = 8192, MostComparisons = 1024,
+                     MostCopiesOfLoops = 128;
   const unsigned MostOfBlocks = MostCopiedBlocks / L->getNumBlocks();
   const unsigned MostOfComparisons = MostComparisons / std::max(countComparisons(*L), 1u);
-  Preferences.MaxCount =
-      std::min({Preferences.MaxCount, MostCopiesOfRounds, MostOfBlocks, MostOfComparisons});
+  const unsigned MostOfLoops =
+      L->isInnermost() ? MostCopiesOfRounds : MostCopiesOfLoops / L->getSubLoops().size();
+  Preferences.MaxCount = std::min(
+      {Preferences.MaxCount, MostCopiesOfRounds, MostOfBlocks, MostOfComparisons, MostOfLoops});
   Preferences.FullUnrollMaxCount = std::min(Preferences.FullUnrollMaxCount, MostOfBlocks);
 
   if (countsElements(*L))

@@ -42,10 +42,12 @@ void main() {
   w = b;
 '''
 # What is known in front of the position, and read by others, too.
-STEPS = ['mat4 whole = projection * view * model;', 'mat3 turn = mat3(view) * mat3(model);', 'float side = step(u.x, a.y);',
-         'float far = length(a.xyz - u.xyz);', 'vec3 up = normalize(b.xyz);']
+STEPS = ['mat4 whole = projection * view * model;', 'mat4 part = view * model, all = projection * part;',
+         'mat3 turn = mat3(view) * mat3(model);', 'float side = step(u.x, a.y);', 'float far = length(a.xyz - u.xyz);',
+         'vec3 up = normalize(b.xyz);', 'mat4 again;', 'again = projection * model;']
 LEAVES = ['a', 'b', 'u', 'vec4(a.xyz, 1.0)', 'table[rounds & 3]']
-FORMS = ['whole * {x}', 'projection * view * model * {x}', 'view * (model * {x})', '{x} * view * model',
+FORMS = ['whole * {x}', 'all * {x}', '0.5 * part * {x}', 'projection * part * {x}', '(view + part) * {x}', 'again * {x}',
+         'projection * view * model * {x}', 'view * (model * {x})', '{x} * view * model',
          'vec4((turn * {x}.xyz).xy, 0.0, 1.0)', 'vec4(turn * {x}.xyz, 1.0)', 'mix({x}, {y}, side)',
          '{x} * side + {y} * (1.0 - side)', '{x} + side * ({y} - {x})', '{x} * far * far', '{x} * side * far + {y} * far * side',
          '(far < u.w ? {x} : {y} / far)', 'vec4(normalize(up) + {x}.xyz, length(up))', 'pow(abs({x}), vec4(1.5, 2.0, 0.5, 3.0))',
@@ -56,6 +58,10 @@ OTHERS = ['v += {x};', 'w = {x} * v;', 'v.xyz += turn * w.xyz;', 'w += whole[1] 
           'w += {x} * far * side + v * side * far;', 'if ({x}.x > 0.2) {{ w = {y}; }} else {{ v *= far; }}',
           'for (int i = 0; i < rounds; ++i) v = sin(v * 1.3 + {x});',
           'if (b.y > u.z) for (int i = 0; i < rounds; ++i) w += table[i & 3] * {x};']
+
+# Behind the position, what it was made of can change.
+LATER = ['whole = view * whole;', 'part[1] += {x};', 'all *= part;', 'v += part * {x};', 'w = all * {x} + whole * {y};',
+         'if (a.x > 0.0) whole = part;', 'for (int i = 0; i < rounds; ++i) {{ v += all * {x}; all = whole; }}']
 
 
 class Shaders:
@@ -79,11 +85,16 @@ class Shaders:
         shaders = []
         for i in range(SHADERS):
             lines = list(STEPS)
+            if i % 2:  # the variable has served for something else
+                lines.insert(-1, 'again = view * model; w = again * w;')
             for line in position:
                 for _ in range(self.random.randint(0, 3) if i else 0):
                     x, y = (self.random.choice([*parts, *LEAVES]) for _ in range(2))
                     lines.append(self.random.choice(OTHERS).format(x=x, y=y))
                 lines.append(line)
+            for _ in range(self.random.randint(0, 3) if i else 0):
+                x, y = (self.random.choice([*parts, *LEAVES]) for _ in range(2))
+                lines.append(self.random.choice([*OTHERS, *LATER]).format(x=x, y=y))
             shaders.append(HEAD.replace('\n', '\n' + values, 1) + ''.join(f'  {line}\n' for line in lines) + '}\n')
         return shaders
 

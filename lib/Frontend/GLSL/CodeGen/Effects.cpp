@@ -73,6 +73,13 @@ static bool readsTexel(const AggregateNode &Node) {
          getKind(Node.getOp()) == OperatorKind::ImageLoad;
 }
 
+/// Some of its parts may not be evaluated.
+static bool mayPassOver(IntermNode &Node) {
+  BinaryNode *Test = Node.getAsBinaryNode();
+  return Node.getAsSelectionNode() ||
+         (Test && (Test->getOp() == EOpLogicalAnd || Test->getOp() == EOpLogicalOr));
+}
+
 //===----------------------------------------------------------------------===//
 // Matrices in variables
 //===----------------------------------------------------------------------===//
@@ -118,8 +125,11 @@ public:
 private:
   template <auto Visit, typename NodeT>
   static bool call(bool IsBefore, NodeT *Node, TreeTraverser *This) {
+    auto *Marker = static_cast<EffectMarker *>(This);
+    if (mayPassOver(*Node))
+      Marker->Depth += IsBefore ? 1 : -1;
     if (!IsBefore)
-      (static_cast<EffectMarker *>(This)->*Visit)(Node);
+      (Marker->*Visit)(Node);
     return true;
   }
   void markBinary(BinaryNode *Node);
@@ -138,7 +148,7 @@ private:
   StringMap<bool> FunctionEffects;
   /// What the matrices that have been written so far hold, when that is a product of uniforms.
   DenseMap<uint32_t, const PoolVector<TypedNode *> *> Products;
-  unsigned LoopDepth = 0;
+  unsigned Depth = 0;         ///< of loops and choices
   bool CurrentEffect = false; ///< of the function around the node
   bool WritesOthers = false;
 };
@@ -157,7 +167,7 @@ EffectMarker::EffectMarker(ParseContext &Context) : Context(Context) {
   visitSelection = call<&EffectMarker::markSelection>;
   visitBranch = call<&EffectMarker::markBranch>;
   visitLoop = [](bool IsBefore, LoopNode *, TreeTraverser *This) {
-    static_cast<EffectMarker *>(This)->LoopDepth += IsBefore ? 1 : -1;
+    static_cast<EffectMarker *>(This)->Depth += IsBefore ? 1 : -1;
     return true;
   };
 }
@@ -183,21 +193,22 @@ void EffectMarker::noteEffect(IntermNode *Node, bool IsLocal) {
 }
 
 /// What stands behind in the text mustn't matter: shaders with the same text for their position
-/// must give the same bits. So a matrix holds its product until it is written for the second time.
-/// Not when a loop writes it: the next round may make it of what stands behind.
+/// must give the same bits. Nor must what the variable held before. So a matrix holds its product
+/// from a write that always happens to the next one. Not when a loop writes it: the next round may
+/// make it of what stands behind.
 void EffectMarker::noteMatrix(IntermNode *Node, TypedNode *Target) {
   SymbolNode *Variable = getVariable(Target);
   if (!Variable || !Variable->isMatrix() || Variable->getQualifier() != EvqTemporary)
     return;
-  auto [Known, IsFirst] = Products.insert({Variable->getId(), nullptr});
-  Known->second = nullptr;
+  const PoolVector<TypedNode *> *&Known = Products[Variable->getId()];
+  Known = nullptr;
   BinaryNode *Assignment = Node->getAsBinaryNode();
-  if (!IsFirst || LoopDepth || Target != Variable || !Assignment ||
-      Assignment->getOp() != EOpAssign || Assignment->getRight()->isArray())
+  if (Depth || Target != Variable || !Assignment || Assignment->getOp() != EOpAssign ||
+      Assignment->getRight()->isArray())
     return;
   auto *Factors = newInPool<PoolVector<TypedNode *>>();
   if (addFactors(Assignment->getRight(), *Factors))
-    Known->second = Factors;
+    Known = Factors;
 }
 
 /// In a control shader an invocation writes its own vertex: v[gl_InvocationID].

@@ -186,6 +186,7 @@ struct ModuleTick : ModulePass {
   static char ID;
   std::function<void()> Tick;
   explicit ModuleTick(std::function<void()> Tick) : ModulePass(ID), Tick(std::move(Tick)) {}
+  StringRef getPassName() const override { return "Tick"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override { AU.setPreservesAll(); }
   bool runOnModule(Module &) override { return Tick(), false; }
 };
@@ -194,6 +195,7 @@ struct SCCTick : CallGraphSCCPass {
   static char ID;
   std::function<void()> Tick;
   explicit SCCTick(std::function<void()> Tick) : CallGraphSCCPass(ID), Tick(std::move(Tick)) {}
+  StringRef getPassName() const override { return "Tick"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override { AU.setPreservesAll(); }
   bool runOnSCC(CallGraphSCC &) override { return Tick(), false; }
 };
@@ -202,6 +204,7 @@ struct LoopTick : LoopPass {
   static char ID;
   std::function<void()> Tick;
   explicit LoopTick(std::function<void()> Tick) : LoopPass(ID), Tick(std::move(Tick)) {}
+  StringRef getPassName() const override { return "Tick"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override { AU.setPreservesAll(); }
   bool runOnLoop(Loop *, LPPassManager &) override { return Tick(), false; }
 };

@@ -157,7 +157,7 @@ void JoinsLast::keepNeighbours(std::vector<MachineBasicBlock *> &Order) {
         Pieces = getPieces(*Next);
       std::stable_partition(Order.begin() + I + 1, Order.end(),
                             [&](MachineBasicBlock *Block) { return is_contained(Pieces, Block); });
-    } else if (IsUnknown) {
+    } else if (IsUnknown && MBB->canFallThrough()) {
       Order.insert(Order.begin() + I + 1, insertJump(*MBB, *Next));
     }
   }

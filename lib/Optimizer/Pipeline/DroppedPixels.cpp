@@ -26,6 +26,7 @@
 
 #include "Analysis/GpuPredicates.h"
 #include "Analysis/LoopEnding.h"
+#include "Analysis/LoopRounds.h"
 #include "Analysis/UniformityAnalysis.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/Meetings.h"
@@ -141,11 +142,13 @@ void DroppedPixels::findOpenLoops(Function &F, LoopAnalyses &Analyses) {
   Open.clear(), Uncounted.clear();
   auto &Uniformity = getAnalysis<LazyUniformityAnalysis>();
   auto Ask = [&](const DominatorTree &Tree, const LoopInfo &Loops, ScalarEvolution &SE) {
+    const bool IsKnown = !hasManyLoops(Loops);
     for (Loop *L : Analyses.Loops.getLoopsInPreorder()) {
       const Loop *Asked = Loops.getLoopFor(L->getHeader());
       if (!Asked || Asked->getHeader() != L->getHeader())
         continue; // it only led back by a way out
-      const LoopEnding Ending = getEnding(*Asked, SE, Tree, Uniformity);
+      const LoopEnding Ending =
+          IsKnown ? getEnding(*Asked, SE, Tree, Uniformity) : LoopEnding::Unknown;
       if (Ending != LoopEnding::Ends)
         Open.insert(L);
       if (Ending == LoopEnding::MayNotEnd)

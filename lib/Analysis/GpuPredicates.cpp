@@ -5,6 +5,7 @@
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/Module.h"
+#include "llvm/IR/PatternMatch.h"
 #include <cassert>
 
 using namespace llvm;
@@ -29,6 +30,16 @@ bool isDerivativeIntrinsicCall(const Instruction *I) {
   }
 }
 
+/// What atomic operations on images do.
+enum ImageOperation : unsigned { AddToImage = 3, OrIntoImage = 8, XorIntoImage = 9 };
+
+/// None when only run time knows.
+static Optional<unsigned> getImageOperation(const Instruction &I) {
+  const bool Is64Bit = getIntrinsicID(&I) == Intrinsic::zgpu_image_atomics64;
+  auto *Code = dyn_cast<ConstantInt>(I.getOperand(Is64Bit ? 6 : 5));
+  return Code ? Optional<unsigned>(Code->getZExtValue()) : None;
+}
+
 const Value *getAtomicAddend(const Instruction &I) {
   if (auto *Change = dyn_cast<AtomicRMWInst>(&I))
     switch (Change->getOperation()) {
@@ -49,15 +60,33 @@ const Value *getAtomicAddend(const Instruction &I) {
     return I.getOperand(1);
   case Intrinsic::zgpu_image_atomics:
   case Intrinsic::zgpu_image_atomics64: {
-    const bool Is64Bit = getIntrinsicID(&I) == Intrinsic::zgpu_image_atomics64;
-    auto *Code = dyn_cast<ConstantInt>(I.getOperand(Is64Bit ? 6 : 5));
-    const bool IsSum =
-        !Code || Code->equalsInt(3) || Code->equalsInt(9); // the codes of add and xor
-    return IsSum ? I.getOperand(3) : nullptr;
+    const unsigned Operation = getImageOperation(I).getValueOr(AddToImage);
+    return Operation == AddToImage || Operation == XorIntoImage ? I.getOperand(3) : nullptr;
   }
   default:
     return nullptr;
   }
+}
+
+/// The bits that an atomic operation sets; null for all others.
+static const Value *getAtomicBits(const Instruction &I) {
+  if (auto *Change = dyn_cast<AtomicRMWInst>(&I))
+    return Change->getOperation() == AtomicRMWInst::Or ? Change->getValOperand() : nullptr;
+  switch (getIntrinsicID(&I)) {
+  case Intrinsic::zgpu_atomic_or_oob:
+  case Intrinsic::zgpu_atomic64_or_oob:
+    return I.getOperand(1);
+  case Intrinsic::zgpu_image_atomics:
+  case Intrinsic::zgpu_image_atomics64:
+    return getImageOperation(I) == unsigned(OrIntoImage) ? I.getOperand(3) : nullptr;
+  default:
+    return nullptr;
+  }
+}
+
+bool isAtomicRead(const Instruction &I) {
+  const Value *Addend = getAtomicAddend(I), *Change = Addend ? Addend : getAtomicBits(I);
+  return Change && match(Change, PatternMatch::m_Zero());
 }
 
 bool readsImageAsTexture(const Instruction *I) {

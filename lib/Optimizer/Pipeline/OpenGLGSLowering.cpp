@@ -40,7 +40,6 @@
 #include "llvm/IR/Dominators.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
-#include "llvm/IR/PatternMatch.h"
 #include "llvm/Transforms/Utils/BasicBlockUtils.h"
 
 using namespace llvm;
@@ -93,20 +92,10 @@ static Value *addPlace(IRBuilder<> &Builder, Value *Misc, GlobalVariable *Variab
 }
 
 /// Does an instruction read what a shader may write?
-static bool asksMemory(const Instruction &I) {
+static bool readsMemory(const Instruction &I) {
   auto *Load = dyn_cast<LoadInst>(&I);
   return !I.use_empty() && I.mayReadFromMemory() &&
          !(Load && Load->getPointerAddressSpace() == AddressSpace::Private);
-}
-
-/// `atomicAdd(x, 0)` and `atomicOr(x, 0)` leave memory as it is.
-static bool isAtomicRead(const Instruction &I) {
-  const unsigned ID = getIntrinsicID(&I);
-  auto *Change = dyn_cast<AtomicRMWInst>(&I);
-  const bool IsOr = ID == Intrinsic::zgpu_atomic_or_oob || ID == Intrinsic::zgpu_atomic64_or_oob ||
-                    (Change && Change->getOperation() == AtomicRMWInst::Or);
-  const Value *Bits = IsOr ? I.getOperand(1) : getAtomicAddend(I);
-  return Bits && match(Bits, PatternMatch::m_Zero());
 }
 
 /// Of a buffer's element, or an image.
@@ -181,7 +170,7 @@ bool OpenGLGSLowering::mayWaitFor(ArrayRef<Instruction *> Writes, Function &F) c
   for (const Instruction *Write : Writes)
     Written.insert(getResource(*Write));
   auto Asks = [&](const Instruction &I) {
-    return asksMemory(I) && Written.count(getResource(I)) && MemoryRead(I).IsForVertex;
+    return readsMemory(I) && Written.count(getResource(I)) && MemoryRead(I).IsForVertex;
   };
   const OpenedWays Opened(F);
   DominatorTree Tree(F);
@@ -201,7 +190,7 @@ bool OpenGLGSLowering::writeInLastRun(Function &F, GlobalVariable &Fiber, uint32
   for (Instruction &I : instructions(F)) {
     if (writesGlobalMemory(&I) && !isAtomicRead(I))
       Writes.push_back(&I);
-    else if (asksMemory(I))
+    else if (readsMemory(I))
       Reads.emplace_back(I);
   }
   if (all_of(Writes, [](const Instruction *I) { return I->use_empty(); }))

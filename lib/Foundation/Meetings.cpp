@@ -32,8 +32,7 @@ bool callsFunction(const Instruction &I) { return isa<CallBase>(I) && !getIntrin
 
 bool mayMeet(const Instruction &I) { return isMeeting(I) || callsFunction(I); }
 
-/// Is this an access to memory that others change, whose answer somebody needs?
-static bool asksMemory(const Instruction &I) {
+bool asksMemory(const Instruction &I) {
   return !I.use_empty() && I.mayReadFromMemory() && isMeeting(I);
 }
 

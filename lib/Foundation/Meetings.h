@@ -48,6 +48,9 @@ bool callsFunction(const llvm::Instruction &I);
 /// The same as isMeeting, but true for calls of functions, which may do so.
 bool mayMeet(const llvm::Instruction &I);
 
+/// Is this an access to memory that others change, whose answer somebody needs?
+bool asksMemory(const llvm::Instruction &I);
+
 /// May invocations wait for one another in a loop, also by functions that it calls?
 bool mayWait(const llvm::Module &M);
 

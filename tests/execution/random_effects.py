@@ -21,10 +21,6 @@ OPERATORS = {'+': lambda a, b: a + b, '-': lambda a, b: a - b, '*': lambda a, b:
 COMPARISONS = {'<': lambda a, b: a < b, '>=': lambda a, b: a >= b, '==': lambda a, b: a == b, '!=': lambda a, b: a != b}
 
 
-class TooLong(Exception):
-    pass
-
-
 class Type:
     """A number, a vector, an array or a structure, which are so many numbers in a row."""
 
@@ -78,7 +74,7 @@ def as_list(value):
     return value if isinstance(value, list) else [value]
 
 
-class Shader:
+class Shader(random_shaders.Retrying):
     """What writes text also returns how to run it. `seen` has the variables that an expression may name, by their names. Where the
     language leaves the order open, both sides have other variables."""
 
@@ -223,7 +219,7 @@ class Shader:
         def run():
             self.steps += 1
             if self.steps > MOST_STEPS:
-                raise TooLong
+                raise random_shaders.TooLarge
             given, places = [], []
             for parameter, way, argument in zip(f.parameters, f.ways, arguments):
                 value = argument()
@@ -360,7 +356,7 @@ class Shader:
             while True:
                 self.steps += 1
                 if self.steps > MOST_STEPS:
-                    raise TooLong
+                    raise random_shaders.TooLarge
                 if kind in ('for', 'while') and not (counter.value[0] < most and test()):
                     return None
                 if kind == 'endless' and (counter.value[0] == most or test()):
@@ -440,13 +436,6 @@ class Shader:
                 + ''.join(f'{v.name} = {v.type.write_zero()};\n' for v in others)
                 + f'int at = i * {size};\nmade[at] = work();\n'
                 + ''.join(f'made[at + {n}] = {place};\n' for n, place in enumerate(places, 1)) + '}\n')
-
-    def write(self):
-        while True:
-            try:
-                return self.try_to_write()
-            except TooLong:
-                pass
 
 
 if __name__ == '__main__':

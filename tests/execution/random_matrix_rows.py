@@ -15,10 +15,6 @@ VERTICES = 3
 SCALAR = 1, 1  # all types are columns and rows
 
 
-class TooLarge(Exception):
-    pass
-
-
 class Number:
     """With a bound for all that any order of its sums has on the way."""
     limit = 0
@@ -26,7 +22,7 @@ class Number:
     def __init__(self, value, bound=None):
         self.value, self.bound = value, abs(value) if bound is None else bound
         if self.bound > Number.limit:
-            raise TooLarge
+            raise random_shaders.TooLarge
 
     def __add__(self, other):
         return Number(self.value + other.value, self.bound + other.bound)
@@ -75,7 +71,7 @@ class Variable:
         self.name, self.type, self.can_change, self.value = name, type_, can_change, None
 
 
-class Shader:
+class Shader(random_shaders.Retrying):
     """What writes text also returns how to run it. `seen` is a list of variables; parts of structures and arrays are such, too."""
 
     def __init__(self, seed):
@@ -401,13 +397,6 @@ class Shader:
         ends = ''.join(f'{write_type(v.type)} {v.name};\n' for v in self.fresh) + ''.join(f'{a}\n' for a, _, _ in last)
         return (f'#version 320 es\n{head}#define MUL(a, b) a * b\n{text}void main() {{\n{starts}{body}{ends}'
                 'gl_Position = vec4(0.0);\n}\n')
-
-    def write(self):
-        while True:
-            try:
-                return self.try_to_write()
-            except TooLarge:
-                pass
 
 
 if __name__ == '__main__':

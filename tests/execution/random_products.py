@@ -22,10 +22,6 @@ vec2 move(mat2 m, vec2 x) { mat2 n = c * m; return n * x; }
 '''
 
 
-class TooLarge(Exception):
-    pass
-
-
 class Variable:
     """A matrix as its two columns, or a vector. No function calls itself, so each variable has one place."""
 
@@ -36,7 +32,7 @@ class Variable:
 def check(numbers):
     numbers = tuple(numbers)
     if any(abs(n) > MOST for n in numbers):
-        raise TooLarge
+        raise random_shaders.TooLarge
     return numbers
 
 
@@ -56,7 +52,7 @@ def scale(x, by):
     return check(i * by for i in x)
 
 
-class Shader:
+class Shader(random_shaders.Retrying):
     """What writes text also returns how to run it. `seen` has the matrices that an expression may name."""
 
     def __init__(self, seed):
@@ -160,13 +156,6 @@ class Shader:
         return ('#version 310 es\n' + f'// input v f32 {write_rows(VERTICES)}\n// result r f32 {write_rows(results)}\n'
                 + ''.join(f'// uniform {n} f32 {write_rows(m.value, " ")}\n' for n, m in self.uniforms.items())
                 + f'{HEAD}void main() {{\nvec2 w = v;\nr = vec2(0.0);\ngl_Position = vec4(0.0);\n{text}\n}}\n')
-
-    def write(self):
-        while True:
-            try:
-                return self.try_to_write()
-            except TooLarge:
-                pass
 
 
 if __name__ == '__main__':

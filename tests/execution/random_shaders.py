@@ -384,6 +384,21 @@ def run(shader, extension, first, last, processes=2):
     return seeds.run_batches(lambda batch: run_batch(shader, extension, batch), first, last, BATCH, processes, 'shaders')
 
 
+class TooLarge(Exception):
+    """Of a value or a program that is being written: its script begins again."""
+
+
+class Retrying:
+    """Writes shaders until one isn't too large."""
+
+    def write(self):
+        while True:
+            try:
+                return self.try_to_write()
+            except TooLarge:
+                pass
+
+
 def main(shader, extension):
     if sys.argv[1] == '--run':
         sys.exit(bool(run(shader, extension, *map(int, sys.argv[2:]))))

@@ -272,15 +272,19 @@ Value *LowerCooperativeMatrices::exchange(IRBuilder<> &Builder, Value *Part, Val
       {Part, From, Builder.getInt32(0), UndefValue::get(T), Builder.getInt32(ByIndex), Lane});
 }
 
+/// Puts a byte into a word behind those that it has, Place of them.
+static Value *addByte(IRBuilder<> &Builder, Value *Word, Value *Byte, unsigned Place) {
+  Byte = Builder.CreateZExt(Byte, Builder.getInt32Ty());
+  return Word ? Builder.CreateOr(Word, Builder.CreateShl(Byte, 8 * Place)) : Byte;
+}
+
 /// Every Step-th component from First on as the bytes of a word.
 static Value *packBytes(IRBuilder<> &Builder, Value *Matrix, unsigned First, unsigned Step,
                         unsigned Count) {
   Value *Word = nullptr;
   for (unsigned I = 0; I != Count; ++I) {
     Value *Component = Builder.CreateExtractElement(Matrix, First + I * Step);
-    Value *Byte = Builder.CreateZExt(Builder.CreateTrunc(Component, Builder.getInt8Ty()),
-                                     Builder.getInt32Ty());
-    Word = Word ? Builder.CreateOr(Word, Builder.CreateShl(Byte, 8 * I)) : Byte;
+    Word = addByte(Builder, Word, Builder.CreateTrunc(Component, Builder.getInt8Ty()), I);
   }
   return Word;
 }
@@ -324,8 +328,7 @@ Value *LowerCooperativeMatrices::fetchWord(IRBuilder<> &Builder, Value *Matrix, 
                                            unsigned Distance) {
   Value *Word = nullptr;
   for (unsigned I = 0; I != BytesOfWord; ++I) {
-    Value *Byte = Builder.CreateZExt(fetch(Builder, Matrix, S, Row, Column), Builder.getInt32Ty());
-    Word = Word ? Builder.CreateOr(Word, Builder.CreateShl(Byte, 8 * I)) : Byte;
+    Word = addByte(Builder, Word, fetch(Builder, Matrix, S, Row, Column), I);
     (GoesAlongRow ? Column : Row).Fixed += Distance;
   }
   return Word;

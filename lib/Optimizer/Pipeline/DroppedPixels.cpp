@@ -114,11 +114,6 @@ static bool asksNeighbours(const Instruction &I) {
   return isDerivativeIntrinsicCall(&I) || (isSubgroupIntrinsicCall(&I) && !isWayOut(I));
 }
 
-/// Is this an access to memory that others change, whose answer somebody needs?
-static bool asksMemory(const Instruction &I) {
-  return !I.use_empty() && I.mayReadFromMemory() && isMeeting(I) && !asksNeighbours(I);
-}
-
 /// Says whether the pixel is a helper. Null in shaders in which none can wait.
 static GlobalVariable *findHelperFlag(Function &F) {
   GlobalVariable *Flag = F.getParent()->getNamedGlobal(ModuleName::IsHelperInvocation);
@@ -188,10 +183,11 @@ void DroppedPixels::findWaysOut(ArrayRef<CallInst *> Kills, ArrayRef<Edge> BackE
   }
   findOpenLoops(F, Analyses);
   Waiting.clear();
+  auto Asks = [](const Instruction &I) { return asksMemory(I) && !asksNeighbours(I); };
   if (findHelperFlag(F))
     for (const Loop *L : Open)
       if (ToQuestions.count(L->getHeader()) &&
-          any_of(L->blocks(), [](const BasicBlock *B) { return any_of(*B, asksMemory); }))
+          any_of(L->blocks(), [&](const BasicBlock *B) { return any_of(*B, Asks); }))
         Waiting.insert(L);
   auto HasOpenEnd = [&](Loop *L) { return !L || Open.count(L); };
   for (const auto &Edge : BackEdges) {

@@ -14,6 +14,7 @@
 #include "Frontend/Builder/InterfaceCopies.h"
 #include "Frontend/Builder/Marks.h"
 #include "Frontend/Builder/OperandValues.h"
+#include "Optimizer/Support/ConstantExpressions.h"
 #include "Request/CompileData.h"
 #include "Symbols/BuiltInVariables.h"
 #include "llvm/ADT/SetVector.h"
@@ -224,27 +225,10 @@ static void markPayloadLoads(Value *Address) {
     }
 }
 
-/// Afterwards only instructions use C.
-static void expandConstantUsers(Constant &C) {
-  for (User *U : make_early_inc_range(C.users())) {
-    auto *Expression = dyn_cast<ConstantExpr>(U);
-    if (!Expression)
-      continue;
-    expandConstantUsers(*Expression);
-    for (Use &Place : make_early_inc_range(Expression->uses())) {
-      auto *Before = cast<Instruction>(Place.getUser());
-      if (auto *Phi = dyn_cast<PHINode>(Before))
-        Before = Phi->getIncomingBlock(Place)->getTerminator();
-      Place.set(Expression->getAsInstruction(Before));
-    }
-    Expression->destroyConstant();
-  }
-}
-
 static void lowerMeshPayload(CodeGenHelper &Builder, GlobalVariable *Payload, bool IsMesh) {
   if (IsMesh)
     markPayloadLoads(Payload);
-  expandConstantUsers(*Payload);
+  zgpu::expandConstantUsers(*Payload);
   const DataLayout &DL = Builder.getModule()->getDataLayout();
   Constant *Size = ConstantInt::get(Builder.mInt32Ty, DL.getTypeAllocSize(Payload->getValueType()));
   DenseMap<Function *, Value *> Buffers;

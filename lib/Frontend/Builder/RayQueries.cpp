@@ -10,13 +10,16 @@
 
 #include "Frontend/Builder/RayQueries.h"
 #include "Foundation/Chips.h"
+#include "Foundation/InstructionBudget.h"
 #include "Foundation/Intrinsics.h"
 #include "Frontend/Builder/Operations.h"
 #include "Frontend/Builder/Term.h"
 #include "Frontend/Rays/RTCodeGenHelper.h"
+#include "Optimizer/Support/ConstantExpressions.h"
 #include "Request/CompileData.h"
 #include "Symbols/DriverSymbols.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
+#include "llvm/Transforms/Utils/Cloning.h"
 
 using namespace llvm;
 
@@ -213,31 +216,31 @@ static Value *createHandle(CodeGenHelper &Builder, const Symbol &Sym, GlobalVari
       {ConstantInt::get(Int32, Sym.bindingSet), Place, Builder.mConstI32Zero}, Before);
 }
 
-/// Copies all handles of an array at From, one by one.
-static void copyHandles(CodeGenHelper &Builder, Type *Ty, Value *From, Value *To,
-                        Instruction *Before) {
-  if (!Ty->isArrayTy()) {
-    Builder.createStore(new LoadInst(Ty, From, "", Before), To, Before);
-    return;
+/// A call that gets all of an array, or an array that is an element of it.
+static CallInst *findReader(Value &Array) {
+  for (User *U : Array.users()) {
+    if (auto *Call = dyn_cast<CallInst>(U))
+      return Call;
+    if (auto *Gep = dyn_cast<GetElementPtrInst>(U); Gep && Gep->getResultElementType()->isArrayTy())
+      if (CallInst *Call = findReader(*Gep))
+        return Call;
   }
-  for (uint64_t N = 0; N != Ty->getArrayNumElements(); ++N) {
-    Value *Place[] = {Builder.mConstI32Zero, ConstantInt::get(Builder.mInt32Ty, N)};
-    copyHandles(Builder, Ty->getArrayElementType(),
-                GetElementPtrInst::Create(Ty, From, Place, "", Before),
-                GetElementPtrInst::Create(Ty, To, Place, "", Before), Before);
-  }
+  return nullptr;
 }
 
-/// A function that gets the whole array reads a copy in a variable of its caller's.
-static void copyForFunctions(CodeGenHelper &Builder, GlobalVariable &Array) {
-  Type *Ty = Array.getValueType();
-  for (Use &U : make_early_inc_range(Array.uses()))
-    if (auto *Call = dyn_cast<CallInst>(U.getUser())) {
-      Instruction *First = &Call->getFunction()->getEntryBlock().front();
-      auto *Copy = new AllocaInst(Ty, Array.getAddressSpace(), "", First);
-      copyHandles(Builder, Ty, &Array, Copy, Call);
-      U.set(Copy);
-    }
+/// Functions that get a whole array take the places of their calls right now: the set of a handle
+/// must be known, which it isn't when it is read from a copy of the array at a computed index.
+static void takeInReaders(GlobalVariable &Array) {
+  uint64_t Size = 0;
+  while (CallInst *Call = findReader(Array)) {
+    if ((Size += zgpu::getGeneratedSize(*Call->getCalledFunction())) >
+        zgpu::MostGeneratedInstructions)
+      zgpu::refuseInlinedFunctions();
+    InlineFunctionInfo Info;
+    [[maybe_unused]] const InlineResult Result = InlineFunction(*Call, Info);
+    assert(Result.isSuccess() && "a function that reads acceleration structures can't be inlined");
+    zgpu::expandConstantUsers(Array); // a known index makes them
+  }
 }
 
 void lowerAccelerationStructureArrays(CodeGenHelper &Builder, ArrayRef<Symbol *> Symbols) {
@@ -251,7 +254,7 @@ void lowerAccelerationStructureArrays(CodeGenHelper &Builder, ArrayRef<Symbol *>
                           Variable, Builder.mEntryInsertPoint);
       continue;
     }
-    copyForFunctions(Builder, *Variable);
+    takeInReaders(*Variable);
     SmallVector<GetElementPtrInst *, 8> Accesses;
     for (User *U : Variable->users())
       RTCodeGenHelper::collectAccelStructGeps(U, Accesses);

@@ -176,4 +176,20 @@ bool breakConstantExprOperands(Instruction &I, KnownAddresses &Known,
   return Breaker.breakOperands();
 }
 
+void expandConstantUsers(Constant &C) {
+  for (User *U : make_early_inc_range(C.users())) {
+    auto *Expression = dyn_cast<ConstantExpr>(U);
+    if (!Expression)
+      continue;
+    expandConstantUsers(*Expression);
+    for (Use &Place : make_early_inc_range(Expression->uses())) {
+      auto *Before = cast<Instruction>(Place.getUser());
+      if (auto *Phi = dyn_cast<PHINode>(Before))
+        Before = Phi->getIncomingBlock(Place)->getTerminator();
+      Place.set(Expression->getAsInstruction(Before));
+    }
+    Expression->destroyConstant();
+  }
+}
+
 } // namespace zgpu

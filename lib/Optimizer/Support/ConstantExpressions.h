@@ -25,6 +25,9 @@ using KnownAddresses =
 bool breakConstantExprOperands(llvm::Instruction &I, KnownAddresses &Known,
                                llvm::function_ref<void(llvm::Instruction *)> Queue);
 
+/// Afterwards only instructions use C.
+void expandConstantUsers(llvm::Constant &C);
+
 } // namespace zgpu
 
 #endif

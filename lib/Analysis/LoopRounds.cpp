@@ -1,5 +1,6 @@
 #include "Analysis/LoopRounds.h"
 #include "Foundation/PassEntry.h"
+#include "llvm/ADT/SetVector.h"
 #include "llvm/ADT/SmallPtrSet.h"
 #include "llvm/Analysis/AssumptionCache.h"
 #include "llvm/Analysis/LoopInfo.h"
@@ -47,6 +48,29 @@ bool mayHaveConstantRounds(const Loop &L, const BasicBlock &Exit) {
 bool hasManyLoops(const LoopInfo &Loops) {
   constexpr size_t ManyLoops = 150;
   return Loops.getLoopsInPreorder().size() > ManyLoops;
+}
+
+bool isCountedAlone(const Loop &L) {
+  constexpr unsigned MostSteps = 64;
+  SmallVector<BasicBlock *, 4> Exiting;
+  L.getExitingBlocks(Exiting);
+  SmallSetVector<const Value *, 16> Seen;
+  for (const BasicBlock *Exit : Exiting)
+    Seen.insert(Exit->getTerminator()->getOperand(0));
+  for (unsigned N = 0; N != Seen.size(); ++N) {
+    auto *I = dyn_cast<Instruction>(Seen[N]);
+    if (!I || (!L.contains(I) && !isa<PHINode, BinaryOperator, CastInst>(I)))
+      continue;
+    auto *Phi = dyn_cast<PHINode>(I);
+    auto IsKnownFrom = [&](const BasicBlock *From) {
+      return L.contains(From) || isa<Constant>(Phi->getIncomingValueForBlock(From));
+    };
+    if (N == MostSteps ||
+        (Phi && Phi->getType()->isIntegerTy() && !all_of(Phi->blocks(), IsKnownFrom)))
+      return false;
+    Seen.insert(I->op_begin(), I->op_end());
+  }
+  return true;
 }
 
 void countLoopsInOrder(const LoopInfo &Loops, ScalarEvolution &Evolution) {

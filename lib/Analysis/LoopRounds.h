@@ -23,6 +23,10 @@ bool mayHaveConstantRounds(const llvm::Loop &L, const llvm::BasicBlock &Exit);
 /// conditions of all that end before it.
 bool hasManyLoops(const llvm::LoopInfo &Loops);
 
+/// Does the loop count from a constant, and not to a number that another loop has computed? Then
+/// its rounds are counted soon, however many loops there are.
+bool isCountedAlone(const llvm::Loop &L);
+
 /// Counts the rounds of a long row of loops. Those of one can depend on the loops in front of it,
 /// and LLVM asks for one inside the question for the next, which needs more stack than a driver's
 /// thread has. Asked in the order of the code, each question finds the answers to the others.

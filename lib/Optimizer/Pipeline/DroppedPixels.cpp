@@ -137,13 +137,14 @@ void DroppedPixels::findOpenLoops(Function &F, LoopAnalyses &Analyses) {
   Open.clear(), Uncounted.clear();
   auto &Uniformity = getAnalysis<LazyUniformityAnalysis>();
   auto Ask = [&](const DominatorTree &Tree, const LoopInfo &Loops, ScalarEvolution &SE) {
-    const bool IsKnown = !hasManyLoops(Loops);
+    const bool AreMany = hasManyLoops(Loops);
     for (Loop *L : Analyses.Loops.getLoopsInPreorder()) {
       const Loop *Asked = Loops.getLoopFor(L->getHeader());
       if (!Asked || Asked->getHeader() != L->getHeader())
         continue; // it only led back by a way out
-      const LoopEnding Ending =
-          IsKnown ? getEnding(*Asked, SE, Tree, Uniformity) : LoopEnding::Unknown;
+      const LoopEnding Ending = AreMany && !isCountedAlone(*Asked)
+                                    ? LoopEnding::Unknown
+                                    : getEnding(*Asked, SE, Tree, Uniformity);
       if (Ending != LoopEnding::Ends)
         Open.insert(L);
       if (Ending == LoopEnding::MayNotEnd)

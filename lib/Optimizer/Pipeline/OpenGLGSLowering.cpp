@@ -163,6 +163,13 @@ static DenseSet<const Value *> findCounted(ArrayRef<MemoryRead> Reads) {
   return Counted;
 }
 
+/// Does a vertex read the place that Write changes?
+static bool isForVertex(const Instruction &Write, ArrayRef<MemoryRead> Reads) {
+  return any_of(Reads, [&](const MemoryRead &Read) {
+    return Read.IsForVertex && getAddress(Read.I) == getAddress(Write);
+  });
+}
+
 /// Does a loop go on until memory that is written here says something else? That may be for ever in
 /// a run that writes nothing.
 bool OpenGLGSLowering::mayWaitFor(ArrayRef<Instruction *> Writes, Function &F) const {
@@ -197,7 +204,8 @@ bool OpenGLGSLowering::writeInLastRun(Function &F, GlobalVariable &Fiber, uint32
     erase_if(Writes, [&, Needed = findNeeded(Reads), Counted = findCounted(Reads)](auto *I) {
       return I->getType()->isVoidTy() && Needed.count(getResource(*I)) &&
              none_of(Reads, [&](const MemoryRead &Read) { // also `list[count] = x`
-               return Counted.count(getAddress(Read.I)) && is_contained(Read.Writes, I);
+               return Counted.count(getAddress(Read.I)) && is_contained(Read.Writes, I) &&
+                      (getAddress(Read.I) == getAddress(*I) || !isForVertex(*I, Reads));
              });
     });
   if (Writes.empty() || mayWaitFor(Writes, F))

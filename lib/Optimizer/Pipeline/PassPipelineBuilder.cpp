@@ -139,8 +139,12 @@ void PassPipelineBuilder::populateInitialPipeline(PassPlan &Plan) {
     Plan.add(createLowerToKillPass);
     Plan.add(createUnifyFunctionExitNodesPass);
   }
-  if (GeometryLoweringPass)
-    Plan.add([] { return createEarlyCSEPass(); }); // each place in memory has one address
+  if (GeometryLoweringPass) { // it wants one address for each place in memory
+    Plan.add(createVariablesToValuesPass);
+    Plan.add(createDefinedResultsPass);
+    Plan.add(createGpuConstantPropagationPass); // or LLVM folds them as the host would
+    Plan.add([] { return createEarlyCSEPass(); });
+  }
   addOnce(Plan, GeometryLoweringPass);
   Plan.add(createReplaceGlobalLoadStorePass);
   Plan.add(createKnownIndicesPass);

@@ -31,6 +31,13 @@ bool getSubgroupSize(const Module &M, unsigned &Size) {
   return false;
 }
 
+unsigned getClusterSize(const CallInst &Reduction) {
+  unsigned Most;
+  getSubgroupSize(*Reduction.getModule(), Most);
+  const uint64_t Wanted = cast<ConstantInt>(Reduction.getArgOperand(3))->getZExtValue();
+  return std::max<uint64_t>(PowerOf2Floor(std::min<uint64_t>(Wanted, Most)), 1);
+}
+
 //===----------------------------------------------------------------------===//
 // Limits
 //===----------------------------------------------------------------------===//

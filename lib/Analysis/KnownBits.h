@@ -10,7 +10,7 @@
 #define ZGPU_ANALYSIS_KNOWNBITS_H
 
 #include "llvm/IR/ConstantRange.h"
-#include "llvm/IR/Instruction.h"
+#include "llvm/IR/Instructions.h"
 #include "llvm/Support/KnownBits.h"
 
 namespace zgpu {
@@ -18,6 +18,10 @@ namespace zgpu {
 /// Sets Size to the number of fibers of a sub-group. Returns false when nobody has fixed it, and
 /// the largest possible size was taken.
 bool getSubgroupSize(const llvm::Module &M, unsigned &Size);
+
+/// The fibers that a reduction over clusters adds up. A cluster that is larger than the sub-group
+/// is the whole one. Sizes that modules mustn't have become those that the GPU has.
+unsigned getClusterSize(const llvm::CallInst &Reduction);
 
 /// One more than the largest value that I can have, for ids and counts of bits; 0 when nobody
 /// knows.

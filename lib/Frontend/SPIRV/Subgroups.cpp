@@ -413,17 +413,6 @@ static Constant *getIdentity(Identity Neutral, llvm::Type *Ty, bool IsByte) {
   return ConstantInt::get(Ty, V.sextOrSelf(Ty->getIntegerBitWidth()));
 }
 
-/// Larger clusters than the largest subgroup are the whole one. Others that modules mustn't have
-/// become those that the GPU has.
-static Value *limitClusterSize(Value *Size) {
-  constexpr uint64_t LargestSubgroup = 128;
-  auto *Known = dyn_cast<ConstantInt>(Size);
-  if (!Known)
-    return Size;
-  const uint64_t Wanted = std::clamp<uint64_t>(Known->getZExtValue(), 1, LargestSubgroup);
-  return ConstantInt::get(Size->getType(), PowerOf2Floor(Wanted));
-}
-
 Operand *SPVCodegen::emitSubgroupArithmetic(const SPVResult &R, uint32_t opcode,
                                             SPVWords operands) {
   const ReductionRow *Row =
@@ -465,7 +454,7 @@ Operand *SPVCodegen::emitSubgroupArithmetic(const SPVResult &R, uint32_t opcode,
     SmallVector<Value *, 4> Arguments{ConstantInt::get(mCGHelper.mInt32Ty, Row->Code),
                                       getIdentity(Row->Neutral, Ty, IsByte), V};
     if (Operation == ClusteredReduce)
-      Arguments.push_back(limitClusterSize(getIndexValue(operands[2])));
+      Arguments.push_back(getIndexValue(operands[2]));
     V = mCGHelper.callIntrinsic(Calls[Operation][Ty->isFloatingPointTy()], Ty, Arguments);
     if (IsByte)
       V = normalize8BitValue(mCGHelper, V, R.flags & TypeFlag::Unsigned);

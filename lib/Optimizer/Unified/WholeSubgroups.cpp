@@ -80,7 +80,7 @@ Running::Running(CallInst &Call, unsigned SubgroupSize)
   IsScan = IsExclusive || ID == Intrinsic::zgpu_subgroup_inclusive_int ||
            ID == Intrinsic::zgpu_subgroup_inclusive_float;
   if (Call.arg_size() > 3)
-    Lanes = cast<ConstantInt>(Call.getArgOperand(3))->getZExtValue();
+    Lanes = getClusterSize(Call);
 }
 
 /// In a reduction each lane has a partner.

@@ -6,6 +6,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Analysis/KnownBits.h"
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/Intrinsics/ResourceAccess.h"
 #include "Backend/Selection/ZGPUFastISel.h"
@@ -79,8 +80,7 @@ bool ZGPUHandleSubgroupArith(ZGPUFastISel &S, const CallInst &Call) {
   const Value *Identity = Call.getArgOperand(1), *X = Call.getArgOperand(2);
   const uint32_t Operation = cast<ConstantInt>(Call.getArgOperand(0))->getZExtValue();
   const unsigned Mode = getArithMode(Call);
-  const uint32_t ClusterSize =
-      Mode == Clustered ? cast<ConstantInt>(Call.getArgOperand(3))->getZExtValue() : 0;
+  const uint32_t ClusterSize = Mode == Clustered ? getClusterSize(Call) : 0;
   Type *Ty = X->getType();
   const bool isLongType = Ty->isIntOrIntVectorTy() && Ty->getPrimitiveSizeInBits() == 64 &&
                           Ty->getScalarSizeInBits() >= 32;

@@ -1,4 +1,5 @@
 #include "Analysis/LoopEnding.h"
+#include "Analysis/LoopRounds.h"
 #include "Analysis/UniformityAnalysis.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/ScalarEvolution.h"
@@ -267,8 +268,8 @@ static bool endsForAll(const Loop &L, ScalarEvolution &SE, const DominatorTree &
 }
 
 LoopEnding getEnding(const Loop &L, ScalarEvolution &SE, const DominatorTree &Tree,
-                     LazyUniformityAnalysis &Known) {
-  if (endsForAll(L, SE, Tree, Known))
+                     LazyUniformityAnalysis &Known, bool AreMany) {
+  if ((!AreMany || isCountedAlone(L)) && endsForAll(L, SE, Tree, Known))
     return LoopEnding::Ends;
   const bool IsCounted = anyEnd(L, Tree, [&](const LoopEnd &End, unsigned I) {
     Value *const Counter = End.Compare->getOperand(I);

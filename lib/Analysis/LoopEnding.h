@@ -34,8 +34,11 @@ class LazyUniformityAnalysis;
 
 enum class LoopEnding { Ends, Unknown, MayNotEnd };
 
+/// Where there are many loops (LoopRounds.h), those that go on with the numbers of others have an
+/// unknown end: to know it would take seconds.
 LoopEnding getEnding(const llvm::Loop &L, llvm::ScalarEvolution &SE,
-                     const llvm::DominatorTree &Tree, LazyUniformityAnalysis &Known);
+                     const llvm::DominatorTree &Tree, LazyUniformityAnalysis &Known,
+                     bool AreMany = false);
 
 } // namespace zgpu
 

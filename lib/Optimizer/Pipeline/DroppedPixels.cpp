@@ -142,9 +142,7 @@ void DroppedPixels::findOpenLoops(Function &F, LoopAnalyses &Analyses) {
       const Loop *Asked = Loops.getLoopFor(L->getHeader());
       if (!Asked || Asked->getHeader() != L->getHeader())
         continue; // it only led back by a way out
-      const LoopEnding Ending = AreMany && !isCountedAlone(*Asked)
-                                    ? LoopEnding::Unknown
-                                    : getEnding(*Asked, SE, Tree, Uniformity);
+      const LoopEnding Ending = getEnding(*Asked, SE, Tree, Uniformity, AreMany);
       if (Ending != LoopEnding::Ends)
         Open.insert(L);
       if (Ending == LoopEnding::MayNotEnd)

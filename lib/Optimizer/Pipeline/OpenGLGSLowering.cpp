@@ -21,6 +21,7 @@
 
 #include "Analysis/GpuPredicates.h"
 #include "Analysis/LoopEnding.h"
+#include "Analysis/LoopRounds.h"
 #include "Analysis/UniformityAnalysis.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
@@ -184,9 +185,11 @@ bool OpenGLGSLowering::mayWaitFor(ArrayRef<Instruction *> Writes, Function &F) c
   LoopInfo Loops(Tree);
   ScalarEvolution SE(F, getAnalysis<TargetLibraryInfoWrapperPass>().getTLI(F),
                      getAnalysis<AssumptionCacheTracker>().getAssumptionCache(F), Tree, Loops);
+  auto &Uniformity = getAnalysis<LazyUniformityAnalysis>();
+  const bool AreMany = hasManyLoops(Loops);
   return any_of(Loops.getLoopsInPreorder(), [&](const Loop *L) {
     return any_of(L->blocks(), [&](const BasicBlock *B) { return any_of(*B, Asks); }) &&
-           getEnding(*L, SE, Tree, getAnalysis<LazyUniformityAnalysis>()) == LoopEnding::MayNotEnd;
+           getEnding(*L, SE, Tree, Uniformity, AreMany) == LoopEnding::MayNotEnd;
   });
 }
 

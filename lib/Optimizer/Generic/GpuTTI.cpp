@@ -320,11 +320,13 @@ void GpuTTI::getUnrollingPreferences(Loop *L, ScalarEvolution &SE,
                      MostCopiesOfLoops = 128;
   const unsigned MostOfBlocks = MostCopiedBlocks / L->getNumBlocks();
   const unsigned MostOfComparisons = MostComparisons / std::max(countComparisons(*L), 1u);
-  const unsigned MostOfLoops =
-      L->isInnermost() ? MostCopiesOfRounds : MostCopiesOfLoops / L->getSubLoops().size();
+  const unsigned MostOfLoops = L->isInnermost()
+                                   ? MostCopiedBlocks
+                                   : MostCopiesOfLoops / (L->getLoopsInPreorder().size() - 1);
   Preferences.MaxCount = std::min(
       {Preferences.MaxCount, MostCopiesOfRounds, MostOfBlocks, MostOfComparisons, MostOfLoops});
-  Preferences.FullUnrollMaxCount = std::min(Preferences.FullUnrollMaxCount, MostOfBlocks);
+  Preferences.FullUnrollMaxCount =
+      std::min({Preferences.FullUnrollMaxCount, MostOfBlocks, MostOfLoops});
 
   if (countsElements(*L))
     Preferences.Threshold = hasRoomForRounds(*L, SE) ? MostOfElements : 0;

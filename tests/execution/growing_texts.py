@@ -231,6 +231,7 @@ SHADERS = {
     'macros of quotients that double': lambda n: write_doubled_statements(n, 'i = i / n;'),
     'macros of products that double': lambda n: write_doubled_statements(n, 'p = outerProduct(v, v.wzyx) * mod(p, 8.0);'),
     'macros of atomic operations that double': lambda n: write_doubled_statements(n, 'atomicAdd(c[3], 1u);').replace('struct T', 'buffer C { uint c[]; }; struct T', 1),
+    'macros of returns that double': lambda n: write_doubled_statements(n, 'if (x < 0.0 || x > 1.0) return;'),
     'macros of nothing that double': lambda n: write_doubled_statements(n, ';'),
     'macros of arguments that double': lambda n: write_main(f'x = M{n.bit_length() - 1}(x);', '#define M0(a) a + v.x\n' + ''.join(
         f'#define M{k + 1}(a) M{k}((M{k}(a)))\n' for k in range(n.bit_length() - 1))),

@@ -36,6 +36,9 @@ void printError(StringRef File, unsigned Line, const Twine &Text) {
 }
 
 bool isMistakeInShader(StringRef Message) {
+  // In SPIR-V, the instruction that has met the limit stands in front.
+  if (Message.contains(" can't be compiled: The shader is too large"))
+    return true;
   static constexpr StringLiteral Mistakes[] = {"the ",
                                                "No exit point found",
                                                "The shader is too large",

@@ -355,11 +355,13 @@ void PassPipelineBuilder::populateLatePipeline(PassPlan &Plan) {
   Plan.add(createLowerAggregatesPass);
   Plan.add(createVariablesToValuesPass);
   Plan.add(createHeldLocksPass);
+  Plan.add([Medium = Medium] { return createWideArraysPass(Medium); });
   addWideArithmetic(Plan, /*IsFirst=*/true);
   Plan.add(createEarlySimplifyInstructionsPass);
   addIndexLimits(Plan); // of vectors
   Plan.add(createGpuConstantPropagationPass);
-  addCFGSimplification(Plan);
+  if (!ReducedOptimization)
+    addCFGSimplification(Plan);
   // It compares each load of a structure with all that may have written to it. Where there are
   // thousands, SROA makes them values first.
   if (!MayHaveLongChains)
@@ -370,7 +372,8 @@ void PassPipelineBuilder::populateLatePipeline(PassPlan &Plan) {
   addArrayReplacement(Plan);
   addIndexLimits(Plan); // of arrays
   Plan.add(createDeadCodePass);
-  addCFGSimplification(Plan);
+  if (!ReducedOptimization)
+    addCFGSimplification(Plan);
   Plan.add(createVariablesToValuesPass);
   if (EnableGVNBeforeLoop) {
     Plan.add(createGpuConstantPropagationPass);
@@ -379,7 +382,8 @@ void PassPipelineBuilder::populateLatePipeline(PassPlan &Plan) {
   Plan.add(createGpuConstantPropagationPass);
   Plan.add(createSCCPPass);
   addInstCombine(Plan);
-  Plan.add(createThreadJumpsPass);
+  if (!ReducedOptimization)
+    Plan.add(createThreadJumpsPass);
   Plan.add([] { return createThawValuesPass(); });
   if (IsUntrusted)
     Plan.add(createClearedArraysPass);

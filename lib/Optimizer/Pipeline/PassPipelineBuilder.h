@@ -3,8 +3,8 @@
 // Every graphics shader goes through two pipelines before it is linked:
 //
 //   initial        inlining, kill and demote, globals become locals
-//   optimisation   scalars, control flow, loops, common values; at level 0 the shorter
-//                  late pipeline takes its place
+//   optimisation   scalars, control flow, loops, common values; at level 0 and for huge
+//                  shaders the shorter late pipeline takes its place
 //
 // The caller sets the switches by what the front end has met, so that a shader without
 // loops, for example, runs no loop pass.

@@ -48,6 +48,10 @@ namespace zcc {
 namespace {
 /// From here on a shader is so large that it gets fewer passes.
 constexpr unsigned MostBlocks = 2000;
+/// From here on it only gets passes whose time grows with its size. Many of the others look at all
+/// of a thousand equal statements once for each of them. Large shaders of games have ten thousand
+/// instructions.
+constexpr size_t HugeShader = 40'000, HugeShaderBlocks = 5000;
 /// Up to here a shader without control flow is so small that little can be gained.
 constexpr unsigned SmallShader = 250;
 } // namespace
@@ -387,6 +391,18 @@ static void adaptToSize(PassPipelineBuilder &Builder, const Compiler &Shader, Mo
   }
 }
 
+/// Functions have taken the places of their calls, and loops aren't unrolled yet.
+static bool isHuge(const Module &M) {
+  size_t Instructions = 0, Blocks = 0;
+  for (const Function &F : M) {
+    Instructions += countInstructions(F);
+    Blocks += F.size();
+  }
+  if (Instructions > MostGeneratedInstructions)
+    refuseInlinedFunctions();
+  return Instructions > HugeShader || Blocks > HugeShaderBlocks;
+}
+
 static void checkRest(const Module &M) {
   uint64_t Size = 0;
   for (const Function &F : M) {
@@ -449,6 +465,8 @@ uint32_t Compiler::optimize() {
   if ((Builder.EarlyMemCpyOpt || Builder.FinalMemCpyOpt) && hasManyCopies(M))
     Builder.EarlyMemCpyOpt = Builder.FinalMemCpyOpt = false;
   ContextSlotScope WorkaroundsScope(M.getContext(), ContextSlot::Workarounds, &Workarounds);
+  if (isHuge(M))
+    Builder.OptLevel = 0;
   PassPlan Main;
   if (Builder.OptLevel) {
     Builder.populateOptimizationPipeline(Main);

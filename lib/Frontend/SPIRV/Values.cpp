@@ -155,7 +155,8 @@ Operand *SPVCodegen::createCountOperand(const SPVResult &R, Value *Count) {
 }
 
 Operand *SPVCodegen::narrowFor(const SPVResult &R, Operand *O) {
-  if (!isRelaxedPrecision(R.id) || O->getWidth() != E_WIDTH_SINGLE || O->isBool())
+  const bool IsScene = R.type->kind == SPVTypeKind::AccelerationStructure; // an address
+  if (!isRelaxedPrecision(R.id) || IsScene || O->getWidth() != E_WIDTH_SINGLE || O->isBool())
     return O;
   return convertOperandWidth(mCGHelper, O, E_WIDTH_HALF);
 }

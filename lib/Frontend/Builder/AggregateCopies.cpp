@@ -63,9 +63,7 @@ static bool copyBytes(CodeGenHelper &Builder, Value *Source, Value *Destination)
       Source->getType()->getPointerAddressSpace() != zgpu::AddressSpace::Private ||
       Builder.mGlobalScopeCode || !isLargeStructure(Ty))
     return false;
-  IRBuilder<> Code(Builder.getCurrentBlock());
-  if (Instruction *End = Builder.getCurrentBlock()->getTerminator())
-    Code.SetInsertPoint(End);
+  IRBuilder<> Code = Builder.getBlockEnd();
   const DataLayout &DL = Builder.getModule()->getDataLayout();
   const Align Alignment = DL.getABITypeAlign(Ty);
   Code.CreateMemCpy(Destination, Alignment, Source, Alignment, DL.getTypeAllocSize(Ty));

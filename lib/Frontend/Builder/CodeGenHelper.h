@@ -33,6 +33,7 @@
 #include "Frontend/Builder/StageLayouts.h"
 #include "Symbols/SymbolManager.h"
 #include "Symbols/TypeManager.h"
+#include "llvm/IR/IRBuilder.h"
 #include "llvm/Support/Allocator.h"
 
 namespace zcc {
@@ -227,6 +228,8 @@ public:
                                        llvm::ArrayRef<std::string> ParameterNames, bool IsEntry);
 
   llvm::BasicBlock *getCurrentBlock() const { return mIREmitter.getCurrentBlock(); }
+  /// Writes at the current block's end, in front of the branch that it may have already.
+  llvm::IRBuilder<> getBlockEnd() const;
   llvm::BasicBlock *createBasicBlock(const llvm::Twine &Name = "");
   llvm::BasicBlock *createDetachedBasicBlock(const llvm::Twine &Name = "");
   void appendBlockToFunction(llvm::BasicBlock *Block);

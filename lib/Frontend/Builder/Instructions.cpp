@@ -26,6 +26,12 @@ Instruction *CodeGenHelper::insertInstructionAtEnd(Instruction *I, BasicBlock *B
   return I;
 }
 
+IRBuilder<> CodeGenHelper::getBlockEnd() const {
+  BasicBlock *Block = getCurrentBlock();
+  Instruction *Terminator = Block->getTerminator();
+  return {Block, Terminator ? Terminator->getIterator() : Block->end()};
+}
+
 Instruction *CodeGenHelper::insertInstruction(Instruction *I, PrecisionKind Precision) {
   return insertInstructionAtEnd(I, getCurrentBlock(), Precision);
 }

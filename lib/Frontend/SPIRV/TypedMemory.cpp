@@ -183,7 +183,7 @@ bool SPVCodegen::clearLargeVariable(Value *address, Value *value, const PointerL
   const uint64_t Bytes = Layout.getTypeAllocSize(value->getType());
   if (Bytes <= MostBytesOfStores)
     return false;
-  IRBuilder<> Builder(mCGHelper.getCurrentBlock());
+  IRBuilder<> Builder = mCGHelper.getBlockEnd();
   Builder.CreateMemSet(address, Builder.getInt8(0), Bytes,
                        Layout.getABITypeAlign(value->getType()));
   return true;
@@ -263,7 +263,7 @@ void SPVCodegen::copyTypedMemory(uint32_t toTypeId, Value *to, const PointerLayo
   };
   if (Ty && Ty == from->getType()->getPointerElementType() && IsLarge()) {
     const uint64_t Size = getModule()->getDataLayout().getTypeAllocSize(Ty);
-    IRBuilder<> Builder(mCGHelper.getCurrentBlock());
+    IRBuilder<> Builder = mCGHelper.getBlockEnd();
     Builder.CreateMemCpy(to, Align(4), from, Align(4), Size);
     mCGHelper.mShaderFlags |= ShaderFlag::HasMemcpy;
     return;

@@ -170,7 +170,8 @@ void DroppedPixels::findWaysOut(ArrayRef<CallInst *> Kills, ArrayRef<Edge> BackE
   // Then the exits have a phi for each value that is read behind the loop. Dropped pixels may have
   // 0 there, so it isn't the same for all.
   for (Loop *L : Loops)
-    formLCSSARecursively(*L, Tree, &Loops, &Analyses.SE);
+    formLCSSARecursively(*L, Tree, &Loops, nullptr);
+  Analyses.SE.forgetAllLoops(); // at once: one by one takes seconds in a row of thousands
   BlockSet ToQuestions, ToWrites, ToNextRounds, ToOpenRounds;
   for (const BasicBlock &Block : F) {
     if (any_of(Block, asksNeighbours))

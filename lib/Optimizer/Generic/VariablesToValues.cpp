@@ -25,6 +25,7 @@
 #include "llvm/IR/Dominators.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/Module.h"
+#include "llvm/IR/PatternMatch.h"
 #include "llvm/Transforms/Utils/PromoteMemToReg.h"
 
 using namespace llvm;
@@ -32,6 +33,8 @@ using namespace llvm;
 namespace zgpu {
 
 static constexpr unsigned None = ~0u;
+/// In longer functions structures are taken apart here, not by `sroa`.
+static constexpr size_t ManyBlocks = 1000;
 
 namespace {
 
@@ -358,8 +361,75 @@ static bool canBecomeValue(AllocaInst &Variable) {
   });
 }
 
+//===----------------------------------------------------------------------===//
+// Structures
+//===----------------------------------------------------------------------===//
+
+/// Does whoever has the address of a member read and write nothing else?
+static bool staysInside(const Value &Address) {
+  return all_of(Address.users(), [&](const User *U) {
+    if (isa<GetElementPtrInst>(U))
+      return staysInside(*U);
+    auto *Write = dyn_cast<StoreInst>(U);
+    return isa<LoadInst>(U) || (Write && Write->getValueOperand() != &Address);
+  });
+}
+
+static bool isMemberAddress(const User *U) {
+  auto *Gep = dyn_cast<GetElementPtrInst>(U);
+  return Gep && Gep->getNumIndices() > 1 && match(Gep->getOperand(1), PatternMatch::m_Zero()) &&
+         staysInside(*Gep);
+}
+
+/// Each member of a structure becomes a variable of its own.
+static void splitStructure(AllocaInst &Variable) {
+  SmallDenseMap<uint64_t, AllocaInst *, 64> Members;
+  for (User *U : make_early_inc_range(Variable.users())) {
+    auto *Gep = dyn_cast<GetElementPtrInst>(U);
+    if (!Gep) { // how long it lives
+      for (User *Mark : make_early_inc_range(U->users()))
+        cast<Instruction>(Mark)->eraseFromParent();
+      cast<Instruction>(U)->eraseFromParent();
+      continue;
+    }
+    const uint64_t Number = cast<ConstantInt>(Gep->getOperand(2))->getZExtValue();
+    AllocaInst *&Member = Members[Number];
+    if (!Member)
+      Member = new AllocaInst(Variable.getAllocatedType()->getStructElementType(Number),
+                              Variable.getAddressSpace(), Variable.getName(), &Variable);
+    Value *Address = Member;
+    if (Gep->getNumIndices() > 2) {
+      SmallVector<Value *, 4> Indices(Gep->idx_begin() + 1, Gep->idx_end());
+      Indices[0] = Gep->getOperand(1);
+      Address = GetElementPtrInst::CreateInBounds(Member->getAllocatedType(), Member, Indices,
+                                                  Gep->getName(), Gep);
+    }
+    Gep->replaceAllUsesWith(Address);
+    Gep->eraseFromParent();
+  }
+  Variable.eraseFromParent();
+}
+
+/// LLVM's `sroa` does so, too, but then visits for each member all blocks in which it lives.
+static bool splitStructures(Function &F) {
+  SmallVector<AllocaInst *, 16> Waiting;
+  for (Instruction &I : F.getEntryBlock())
+    if (auto *Variable = dyn_cast<AllocaInst>(&I);
+        Variable && Variable->getAllocatedType()->isStructTy() && !Variable->isArrayAllocation() &&
+        !Variable->isUsedByMetadata() && all_of(Variable->users(), [](const User *U) {
+          return isMemberAddress(U) || isLifetimeMark(U);
+        }))
+      Waiting.push_back(Variable);
+  for (AllocaInst *Variable : Waiting)
+    splitStructure(*Variable);
+  return !Waiting.empty();
+}
+
 bool VariablesToValues::runOnFunction(Function &F) {
   bool Changed = false;
+  if (F.size() > ManyBlocks)
+    while (splitStructures(F)) // in one another
+      Changed = true;
   for (;; Changed = true) { // the address of a variable may be what another one held
     SmallVector<AllocaInst *, 64> Variables, KnownToDebugger;
     for (Instruction &I : F.getEntryBlock())

@@ -383,6 +383,8 @@ static bool isMemberAddress(const User *U) {
 
 /// Each member of a structure becomes a variable of its own.
 static void splitStructure(AllocaInst &Variable) {
+  auto *Ty = cast<StructType>(Variable.getAllocatedType());
+  const StructLayout &Layout = *Variable.getModule()->getDataLayout().getStructLayout(Ty);
   SmallDenseMap<uint64_t, AllocaInst *, 64> Members;
   for (User *U : make_early_inc_range(Variable.users())) {
     auto *Gep = dyn_cast<GetElementPtrInst>(U);
@@ -394,9 +396,10 @@ static void splitStructure(AllocaInst &Variable) {
     }
     const uint64_t Number = cast<ConstantInt>(Gep->getOperand(2))->getZExtValue();
     AllocaInst *&Member = Members[Number];
-    if (!Member)
-      Member = new AllocaInst(Variable.getAllocatedType()->getStructElementType(Number),
-                              Variable.getAddressSpace(), Variable.getName(), &Variable);
+    if (!Member) // as aligned as accesses may know
+      Member = new AllocaInst(Ty->getElementType(Number), Variable.getAddressSpace(), nullptr,
+                              commonAlignment(Variable.getAlign(), Layout.getElementOffset(Number)),
+                              Variable.getName(), &Variable);
     Value *Address = Member;
     if (Gep->getNumIndices() > 2) {
       SmallVector<Value *, 4> Indices(Gep->idx_begin() + 1, Gep->idx_end());

@@ -34,6 +34,7 @@
 #include "Foundation/PassEntry.h"
 #include "llvm/ADT/MapVector.h"
 #include "llvm/ADT/PostOrderIterator.h"
+#include "llvm/ADT/SetVector.h"
 #include "llvm/CodeGen/MachineDominators.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
@@ -367,7 +368,7 @@ void ZGPUAttrInserter::markLast(const LastUsers &Users, uint64_t Flag) {
 /// have computed them. Looks for the last instruction that does so; null when there is none in the
 /// block.
 MachineInstr *ZGPUAttrInserter::findLastCoordinate(MachineInstr &Last, bool &IsBetween) const {
-  SmallVector<Register, 8> Coordinates;
+  SmallSetVector<Register, 8> Coordinates;
   IsBetween = false;
   for (MachineInstr &MI :
        make_range(MachineBasicBlock::reverse_iterator(Last), Last.getParent()->rend())) {
@@ -388,7 +389,7 @@ MachineInstr *ZGPUAttrInserter::findLastCoordinate(MachineInstr &Last, bool &IsB
       if (Source.isReg() && Source.getReg()) {
         if (Source.getReg() >= ZGPU::HW_AL0 && Source.getReg() <= ZGPU::HW_AL7)
           return nullptr; // an alias, which is no register
-        Coordinates.push_back(Source.getReg());
+        Coordinates.insert(Source.getReg());
       }
   }
   return nullptr;

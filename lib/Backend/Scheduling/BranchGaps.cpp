@@ -135,7 +135,8 @@ static bool canAddNumber(Register Reg, const MachineFunction &MF) {
 /// Lets the condition of a loop's branch read the counter of this round, not the next one's.
 bool BranchGaps::compareOldCounter(const MachineInstr &Branch, const MachineLoop &Loop) {
   MachineBasicBlock *Before = Loop.getLoopPredecessor();
-  MachineInstr *Compare = MRI->getVRegDef(Branch.getOperand(0).getReg());
+  const MachineOperand &Condition = Branch.getOperand(0); // a number where nobody has folded it
+  MachineInstr *Compare = Condition.isReg() ? MRI->getVRegDef(Condition.getReg()) : nullptr;
   if (!Before || !Compare || Compare->getParent() != Branch.getParent() ||
       (Compare->getOpcode() != ZGPU::ICMP32rr && Compare->getOpcode() != ZGPU::ICMP32ri) ||
       ZGPUInstrInfo::getInstrModifiers(*Compare) != (Mod::ComponentX | Mod::PredicateResult) ||

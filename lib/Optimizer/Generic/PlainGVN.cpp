@@ -51,6 +51,10 @@ static constexpr unsigned MostReaders = 64;
 /// Longer functions go without LLVM's numbering, which would take a fifth of their time. Large
 /// shaders of games have ten thousand instructions.
 static constexpr size_t ManyInstructions = 50'000;
+/// Behind a known condition LLVM's looks at all blocks that follow.
+static constexpr size_t ManyBlocks = 1000;
+/// LLVM follows all that a signed shift is computed from. Behind divisions that takes milliseconds.
+static constexpr unsigned MostSignedShifts = 64;
 /// How many known places a store is compared with, in functions that aren't so long.
 static constexpr unsigned MostNeighbours = 16;
 
@@ -155,6 +159,7 @@ private:
   MemoryStates *Memory = nullptr;
   KnownComputations *Known = nullptr;
   bool IsLong = false;       ///< the function
+  unsigned SignedShifts = 0; ///< so far
   std::vector<bool> IsAlive; ///< blocks; a known condition can keep the others from running
   /// Instructions that got another operand.
   SmallPtrSet<const User *, 32> Touched;
@@ -363,6 +368,8 @@ Value *PlainGVN::simplify(Instruction &I) {
   if (auto *Read = dyn_cast<ExtractElementInst>(&I))
     if (Value *Written = findWritten(*Read))
       return Written;
+  if (I.getOpcode() == Instruction::AShr && ++SignedShifts > MostSignedShifts)
+    return nullptr;
   return HasChangedOperand || SimplifiesAll || isa<ExtractElementInst>(I)
              ? defineResult(I, SimplifyInstruction(&I, {I.getModule()->getDataLayout(), &I}))
              : nullptr;
@@ -497,9 +504,10 @@ bool PlainGVN::runOnFunction(Function &F) {
   // Behind the last loop passes LLVM's finds little that is worth its time.
   if (!SimplifiesAll &&
       any_of(F.getEntryBlock(), [](const Instruction &I) { return isa<AllocaInst>(I); }) &&
-      hasFewerInstructions(F, ManyInstructions))
+      F.size() < ManyBlocks && hasFewerInstructions(F, ManyInstructions))
     return numberWithVariables(F);
   HasChanged = false;
+  SignedShifts = 0;
   const ReversePostOrderTraversal<Function *> Order(&F);
   const std::vector<BasicBlock *> Blocks(Order.begin(), Order.end());
   MemoryStates States(*DT, Blocks);

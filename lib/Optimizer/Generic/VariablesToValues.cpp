@@ -33,7 +33,7 @@ using namespace llvm;
 namespace zgpu {
 
 static constexpr unsigned None = ~0u;
-/// In longer functions structures are taken apart here, not by `sroa`.
+/// In longer functions structures and arrays are taken apart here, not by `sroa`.
 static constexpr size_t ManyBlocks = 1000;
 
 namespace {
@@ -362,14 +362,19 @@ static bool canBecomeValue(AllocaInst &Variable) {
 }
 
 //===----------------------------------------------------------------------===//
-// Structures
+// Structures and arrays
 //===----------------------------------------------------------------------===//
+
+/// Is it an address of a part, and not of what lies beside the whole?
+static bool isPartAddress(const GetElementPtrInst &Gep) {
+  return Gep.getNumIndices() > 1 && match(Gep.getOperand(1), PatternMatch::m_Zero());
+}
 
 /// Does whoever has the address of a member read and write nothing else?
 static bool staysInside(const Value &Address) {
   return all_of(Address.users(), [&](const User *U) {
-    if (isa<GetElementPtrInst>(U))
-      return staysInside(*U);
+    if (auto *Gep = dyn_cast<GetElementPtrInst>(U))
+      return isPartAddress(*Gep) && staysInside(*Gep);
     auto *Write = dyn_cast<StoreInst>(U);
     return isa<LoadInst>(U) || (Write && Write->getValueOperand() != &Address);
   });
@@ -377,14 +382,15 @@ static bool staysInside(const Value &Address) {
 
 static bool isMemberAddress(const User *U) {
   auto *Gep = dyn_cast<GetElementPtrInst>(U);
-  return Gep && Gep->getNumIndices() > 1 && match(Gep->getOperand(1), PatternMatch::m_Zero()) &&
-         staysInside(*Gep);
+  if (!Gep || !isPartAddress(*Gep))
+    return false;
+  auto *Number = dyn_cast<ConstantInt>(Gep->getOperand(2));
+  auto *Array = dyn_cast<ArrayType>(Gep->getSourceElementType());
+  return Number && (!Array || Number->getValue().ult(Array->getNumElements())) && staysInside(*Gep);
 }
 
-/// Each member of a structure becomes a variable of its own.
-static void splitStructure(AllocaInst &Variable) {
-  auto *Ty = cast<StructType>(Variable.getAllocatedType());
-  const StructLayout &Layout = *Variable.getModule()->getDataLayout().getStructLayout(Ty);
+/// Each member becomes a variable of its own.
+static void splitAggregate(AllocaInst &Variable) {
   SmallDenseMap<uint64_t, AllocaInst *, 64> Members;
   for (User *U : make_early_inc_range(Variable.users())) {
     auto *Gep = dyn_cast<GetElementPtrInst>(U);
@@ -394,12 +400,16 @@ static void splitStructure(AllocaInst &Variable) {
       cast<Instruction>(U)->eraseFromParent();
       continue;
     }
-    const uint64_t Number = cast<ConstantInt>(Gep->getOperand(2))->getZExtValue();
-    AllocaInst *&Member = Members[Number];
-    if (!Member) // as aligned as accesses may know
-      Member = new AllocaInst(Ty->getElementType(Number), Variable.getAddressSpace(), nullptr,
-                              commonAlignment(Variable.getAlign(), Layout.getElementOffset(Number)),
-                              Variable.getName(), &Variable);
+    AllocaInst *&Member = Members[cast<ConstantInt>(Gep->getOperand(2))->getZExtValue()];
+    if (!Member) {
+      Value *const Place[] = {Gep->getOperand(1), Gep->getOperand(2)};
+      Type *Ty = Variable.getAllocatedType();
+      const DataLayout &DL = Variable.getModule()->getDataLayout();
+      Member = new AllocaInst(
+          GetElementPtrInst::getIndexedType(Ty, Place), Variable.getAddressSpace(), nullptr,
+          commonAlignment(Variable.getAlign(), DL.getIndexedOffsetInType(Ty, Place)),
+          Variable.getName(), &Variable); // as aligned as accesses may know
+    }
     Value *Address = Member;
     if (Gep->getNumIndices() > 2) {
       SmallVector<Value *, 4> Indices(Gep->idx_begin() + 1, Gep->idx_end());
@@ -414,24 +424,24 @@ static void splitStructure(AllocaInst &Variable) {
 }
 
 /// LLVM's `sroa` does so, too, but then visits for each member all blocks in which it lives.
-static bool splitStructures(Function &F) {
+static bool splitAggregates(Function &F) {
   SmallVector<AllocaInst *, 16> Waiting;
   for (Instruction &I : F.getEntryBlock())
     if (auto *Variable = dyn_cast<AllocaInst>(&I);
-        Variable && Variable->getAllocatedType()->isStructTy() && !Variable->isArrayAllocation() &&
-        !Variable->isUsedByMetadata() && all_of(Variable->users(), [](const User *U) {
-          return isMemberAddress(U) || isLifetimeMark(U);
-        }))
+        Variable && Variable->getAllocatedType()->isAggregateType() &&
+        !Variable->isArrayAllocation() && !Variable->isUsedByMetadata() &&
+        all_of(Variable->users(),
+               [](const User *U) { return isMemberAddress(U) || isLifetimeMark(U); }))
       Waiting.push_back(Variable);
   for (AllocaInst *Variable : Waiting)
-    splitStructure(*Variable);
+    splitAggregate(*Variable);
   return !Waiting.empty();
 }
 
 bool VariablesToValues::runOnFunction(Function &F) {
   bool Changed = false;
   if (F.size() > ManyBlocks)
-    while (splitStructures(F)) // in one another
+    while (splitAggregates(F)) // in one another
       Changed = true;
   for (;; Changed = true) { // the address of a variable may be what another one held
     SmallVector<AllocaInst *, 64> Variables, KnownToDebugger;

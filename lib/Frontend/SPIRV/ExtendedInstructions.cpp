@@ -55,6 +55,29 @@ void SPVCodegen::adaptExtendedOperands(const SPVResult &R, uint32_t instruction,
     Operands[I] = fitTo(R, Operands[I]);
 }
 
+/// Does this operand have to be a float? What is built for others would compare integers as floats.
+static bool takesFloat(uint32_t instruction, unsigned operand) {
+  switch (instruction) {
+  case StdSAbs:
+  case StdSSign:
+  case StdUMin:
+  case StdSMin:
+  case StdUMax:
+  case StdSMax:
+  case StdUClamp:
+  case StdSClamp:
+  case StdIMix:
+    return false;
+  case StdFMix: // some choose by a truth value
+    return operand < 2;
+  case StdLdexp:
+    return operand == 0;
+  default:
+    return !(instruction >= StdUnpackSnorm2x16 && instruction <= StdUnpackUnorm4x8) &&
+           !(instruction >= StdFindILsb && instruction <= StdInterpolateAtOffset);
+  }
+}
+
 /// A negative number has no root and no logarithm. Some apps pass one and want no NaN.
 static Operand *avoidNegative(CodeGenHelper &Builder, Operand *X) {
   return Builder.getCompileData().WAMathFunctionAbs ? generateOneOpndIntrinsic(Builder, X, EOpAbs)
@@ -106,6 +129,9 @@ bool SPVCodegen::generateGLSLStd450(const SPVResult &R, uint32_t instruction, SP
       getPointeeId(TypeIds.back());
       continue;
     }
+    assert((!takesFloat(instruction, I) ||
+            getScalarType(getType(TypeIds.back())).kind == SPVTypeKind::Float) &&
+           "a function of GLSL needs a float");
     const auto Shape = getShape(TypeIds.back());
     const bool IsScalar = I == 2 && instruction == StdRefract;
     assert((I == 0 || Interpolates ||

@@ -704,6 +704,8 @@ TEST(SPVCodegen, RefusesWhatCannotBe) {
       {"", "OpBranch %nowhere", "(Op"},
       {"%glsl = OpExtInstImport \"GLSL.std.450\"", "%x = OpExtInst %float %glsl 50 %f1 %f2",
        "lacks an operand"},
+      {"%glsl = OpExtInstImport \"GLSL.std.450\"", "%x = OpExtInst %uint %glsl 48 %0 %0",
+       "needs a float"},
       {"%image = OpTypeImage %float 1 0 0 0 1 0\n%texture = OpTypeSampledImage %image\n"
        "%PTexture = OpTypePointer UniformConstant %texture\n"
        "%t = OpVariable %PTexture UniformConstant\n%vec4 = OpTypeVector %float 4\n"

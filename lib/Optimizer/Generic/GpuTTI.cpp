@@ -316,17 +316,22 @@ void GpuTTI::getUnrollingPreferences(Loop *L, ScalarEvolution &SE,
   // do empty rounds in one another, since it looks for the dominators of all copied blocks. What a
   // copy compares is set against all that the copies in front of it have compared, most of all to
   // count the rounds of loops that stay inside.
+  // Accesses to variables count as nothing to LLVM, though there may be a thousand of them.
   constexpr unsigned MostCopiesOfRounds = 512, MostCopiedBlocks = 8192, MostComparisons = 1024,
-                     MostCopiesOfLoops = 128;
+                     MostCopiesOfLoops = 128, MostCopiedInstructions = 100'000;
+  size_t Length = 0;
+  for (const BasicBlock *Block : L->blocks())
+    Length += Block->size();
+  const unsigned MostOfInstructions = MostCopiedInstructions / Length;
   const unsigned MostOfBlocks = MostCopiedBlocks / L->getNumBlocks();
   const unsigned MostOfComparisons = MostComparisons / std::max(countComparisons(*L), 1u);
   const unsigned MostOfLoops = L->isInnermost()
                                    ? MostCopiedBlocks
                                    : MostCopiesOfLoops / (L->getLoopsInPreorder().size() - 1);
-  Preferences.MaxCount = std::min(
-      {Preferences.MaxCount, MostCopiesOfRounds, MostOfBlocks, MostOfComparisons, MostOfLoops});
+  Preferences.MaxCount = std::min({Preferences.MaxCount, MostCopiesOfRounds, MostOfBlocks,
+                                   MostOfComparisons, MostOfLoops, MostOfInstructions});
   Preferences.FullUnrollMaxCount =
-      std::min({Preferences.FullUnrollMaxCount, MostOfBlocks, MostOfLoops});
+      std::min({Preferences.FullUnrollMaxCount, MostOfBlocks, MostOfLoops, MostOfInstructions});
 
   if (countsElements(*L))
     Preferences.Threshold = hasRoomForRounds(*L, SE) ? MostOfElements : 0;

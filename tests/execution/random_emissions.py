@@ -202,8 +202,9 @@ class Shader:
             body, run = self.write_block(2, most=7)
             notes = [*8 * [0], NOTE, *9 * [0]]
             invocations = [self.emit(run, invocation, notes) for invocation in range(2)]
-            if all(invocations):
-                most = max(map(len, invocations)) + self.random.randrange(3)
+            most = max(map(len, invocations)) + self.random.randrange(3)
+            # A run for each vertex writes the same notes, which looks like a race between waves.
+            if all(invocations) and not (self.notes and 2 * most > 64):
                 return f'''#version 320 es
 {self.write_test(invocations, most, notes)}precision highp int;
 layout(points, invocations = 2) in;

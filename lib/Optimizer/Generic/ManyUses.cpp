@@ -12,7 +12,11 @@ namespace zgpu {
 /// Up to here, all the walks together take a few milliseconds.
 static constexpr unsigned MostAccesses = 500, MostReads = 200, MostFreezes = 100, MostWays = 8;
 
-static constexpr StringLiteral VariableSource = "large-variable", FreezeSource = "frozen";
+/// Of these, twice as many in a row take four times as long.
+static constexpr unsigned MostBitOperations = 1000, LongestRow = 200;
+
+static constexpr StringLiteral VariableSource = "large-variable", FreezeSource = "frozen",
+                               StepSource = "step";
 
 static Function *createStandIn(Module &M, StringRef Name, FunctionType *Type,
                                Attribute::AttrKind Memory) {
@@ -85,6 +89,31 @@ static void hideFreezes(ArrayRef<FreezeInst *> Freezes, StandIns &Hidden) {
   }
 }
 
+static bool isBitOperation(const Instruction &I) { return I.isBitwiseLogicOp() || I.isShift(); }
+
+static void cutRows(Function &F, StandIns &Hidden) {
+  DenseMap<const Value *, unsigned> Levels;
+  DenseMap<Type *, Function *> Sources;
+  for (Instruction &I : make_early_inc_range(instructions(F))) {
+    if (!isBitOperation(I))
+      continue;
+    const unsigned Level = std::max(Levels.lookup(I.getOperand(0)), Levels.lookup(I.getOperand(1)));
+    if (Level < LongestRow) {
+      Levels[&I] = Level + 1;
+      continue;
+    }
+    Type *Ty = I.getType();
+    Function *&Source = Sources[Ty];
+    if (!Source) {
+      Source = createStandIn(*F.getParent(), StepSource, FunctionType::get(Ty, Ty, false),
+                             Attribute::ReadNone);
+      Hidden.push_back(Source);
+    }
+    CallInst *Call = IRBuilder<>(I.getNextNode()).CreateCall(Source, &I);
+    I.replaceUsesWithIf(Call, [&](const Use &Reader) { return Reader.getUser() != Call; });
+  }
+}
+
 static void joinReads(Instruction &Vector) {
   BasicBlock &Block = *Vector.getParent();
   DenseMap<Value *, ExtractElementInst *> First;
@@ -111,8 +140,10 @@ StandIns hideManyUses(Function &F, function_ref<void(Instruction &)> Visit) {
   SmallVector<FreezeInst *, 16> Freezes;
   SmallVector<Instruction *, 4> Vectors; // their reads can be the next instructions
   bool HasWidePhi = false;
+  unsigned BitOperations = 0;
   for (Instruction &I : make_early_inc_range(instructions(F))) {
     Visit(I);
+    BitOperations += isBitOperation(I);
     if (auto *Phi = dyn_cast<PHINode>(&I))
       HasWidePhi |= Phi->getNumIncomingValues() > MostWays;
     if (auto *Freeze = dyn_cast<FreezeInst>(&I))
@@ -128,6 +159,8 @@ StandIns hideManyUses(Function &F, function_ref<void(Instruction &)> Visit) {
     joinReads(*Vector);
   if (HasWidePhi || Freezes.size() > MostFreezes)
     hideFreezes(Freezes, Hidden);
+  if (BitOperations > MostBitOperations)
+    cutRows(F, Hidden);
   return Hidden;
 }
 
@@ -135,6 +168,11 @@ void showManyUses(StandIns &Hidden) {
   for (Function *StandIn : Hidden) {
     for (User *U : make_early_inc_range(StandIn->users())) {
       auto *Call = cast<CallInst>(U);
+      if (StandIn->getName().startswith(StepSource)) {
+        Call->replaceAllUsesWith(Call->getArgOperand(0));
+        Call->eraseFromParent();
+        continue;
+      }
       Instruction *Shown = Call->arg_empty() ? createVariable(*Call)
                                              : new FreezeInst(Call->getArgOperand(0), "", Call);
       Shown->takeName(Call);

@@ -1,6 +1,6 @@
 //===- ManyUses.h - What LLVM's combiner would count again and again ------===//
 //
-// With thousands of uses in a function, three things cost it seconds. So it finds them in another
+// With thousands of uses in a function, four things cost it seconds. So it finds them in another
 // form, to which these walks don't belong:
 //
 //   1. Each time when it has removed an access to a local variable, it looks at all accesses that
@@ -20,6 +20,12 @@
 //   3. At each element that somebody reads of a vector it looks at all reads of that vector. So
 //      there is only one of each element, behind the vector itself.
 //
+//   4. For each shift it asks which bits of its operand somebody needs, and goes back through all
+//      that these come from. Rows as `s ^= s >> 17; s ^= s >> 17;` are cut:
+//
+//        %s = xor i32 %r, %t        =>   %x = xor i32 %r, %t
+//                                        %s = call i32 @step(i32 %x)
+//
 //===----------------------------------------------------------------------===//
 
 #ifndef ZGPU_OPTIMIZER_GENERIC_MANYUSES_H
@@ -35,7 +41,7 @@ class Instruction;
 
 namespace zgpu {
 
-/// The functions whose calls stand for variables and for `freeze`.
+/// The functions whose calls stand for variables, for `freeze` and between the steps of a row.
 using StandIns = llvm::SmallVector<llvm::Function *, 4>;
 
 /// Ordinary functions stay as they are. Visit sees each instruction first: a walk through a large

@@ -228,7 +228,7 @@ static void markPayloadLoads(Value *Address) {
 static void lowerMeshPayload(CodeGenHelper &Builder, GlobalVariable *Payload, bool IsMesh) {
   if (IsMesh)
     markPayloadLoads(Payload);
-  zgpu::expandConstantUsers(*Payload);
+  zgpu::materializeConstantUsers(*Payload);
   const DataLayout &DL = Builder.getModule()->getDataLayout();
   Constant *Size = ConstantInt::get(Builder.mInt32Ty, DL.getTypeAllocSize(Payload->getValueType()));
   DenseMap<Function *, Value *> Buffers;

@@ -239,7 +239,7 @@ static void takeInReaders(GlobalVariable &Array) {
     InlineFunctionInfo Info;
     [[maybe_unused]] const InlineResult Result = InlineFunction(*Call, Info);
     assert(Result.isSuccess() && "a function that reads acceleration structures can't be inlined");
-    zgpu::expandConstantUsers(Array); // a known index makes them
+    zgpu::materializeConstantUsers(Array); // a known index makes them
   }
 }
 

@@ -13,6 +13,7 @@
 //      a time, a bit each.
 //   3. A walk down the dominator tree gives the first reads and the PHIs their values.
 //
+// In long functions, members of structures and elements of arrays become variables first.
 // Variables that a debugger knows are left to LLVM, which tells it about the values.
 //
 //===----------------------------------------------------------------------===//

@@ -26,6 +26,7 @@
 #include "Foundation/PassTuning.h"
 #include "Foundation/SymbolInfo.h"
 #include "Optimizer/Pipeline/Passes.h"
+#include "Optimizer/Support/ConstantExpressions.h"
 #include "llvm/ADT/DenseMap.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/IntrinsicInst.h"
@@ -87,45 +88,6 @@ static Function *findEntry(Module &M) {
     if (!F.isDeclaration())
       return &F;
   return nullptr;
-}
-
-/// Makes the constant expression in an operand an instruction of its own right before the user; for
-/// a PHI at the end of the block from which the value comes, one for all its edges from there.
-static void materialize(Use &U) {
-  auto *Expression = cast<ConstantExpr>(U.get());
-  auto *User = cast<Instruction>(U.getUser());
-  Instruction *New = Expression->getAsInstruction();
-  auto *Phi = dyn_cast<PHINode>(User);
-  if (!Phi) {
-    New->insertBefore(User);
-    U.set(New);
-    return;
-  }
-  BasicBlock *From = Phi->getIncomingBlock(U);
-  New->insertBefore(From->getTerminator());
-  for (unsigned I = 0; I != Phi->getNumIncomingValues(); ++I)
-    if (Phi->getIncomingBlock(I) == From)
-      Phi->setIncomingValue(I, New);
-}
-
-/// After this only instructions use G. Returns false when the initial value of another global does,
-/// too.
-static bool materializeConstantUsers(Constant &G) {
-  SmallVector<WeakVH, 8> Constants; // one can be gone with another that it uses, too
-  for (User *U : G.users())
-    if (!isa<Instruction>(U))
-      Constants.push_back(U);
-  for (const WeakVH &Constant : Constants) {
-    if (!Constant)
-      continue;
-    auto *Expression = dyn_cast<ConstantExpr>(Constant);
-    if (!Expression || !materializeConstantUsers(*Expression))
-      return false;
-    while (!Expression->use_empty())
-      materialize(*Expression->use_begin());
-    Expression->destroyConstant();
-  }
-  return true;
 }
 
 void ReplaceGlobalLoadStore::storeInitializer(Value *Pointer, Constant *Value) {

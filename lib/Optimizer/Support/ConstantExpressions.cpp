@@ -102,8 +102,8 @@ Value *OperandBreaker::convert(Value *V, Instruction *Before) {
   if (CE->getOpcode() == Instruction::ExtractElement) {
     SmallDenseMap<Constant *, Constant *> Known;
     auto *Index = dyn_cast<ConstantInt>(CE->getOperand(1));
-    if (Constant *Element = Index ? getElement(*CE->getOperand(0), Index->getLimitedValue(), Known)
-                                  : nullptr) {
+    if (Constant *Element =
+            Index ? getElement(*CE->getOperand(0), Index->getLimitedValue(), Known) : nullptr) {
       Value *New = convert(Element, Before);
       return New ? New : Element;
     }
@@ -176,20 +176,41 @@ bool breakConstantExprOperands(Instruction &I, KnownAddresses &Known,
   return Breaker.breakOperands();
 }
 
-void expandConstantUsers(Constant &C) {
-  for (User *U : make_early_inc_range(C.users())) {
-    auto *Expression = dyn_cast<ConstantExpr>(U);
-    if (!Expression)
+/// Makes the constant expression in an operand an instruction of its own right before the user; for
+/// a PHI at the end of the block from which the value comes, one for all its edges from there.
+static void materialize(Use &U) {
+  auto *Expression = cast<ConstantExpr>(U.get());
+  auto *User = cast<Instruction>(U.getUser());
+  Instruction *New = Expression->getAsInstruction();
+  auto *Phi = dyn_cast<PHINode>(User);
+  if (!Phi) {
+    New->insertBefore(User);
+    U.set(New);
+    return;
+  }
+  BasicBlock *From = Phi->getIncomingBlock(U);
+  New->insertBefore(From->getTerminator());
+  for (unsigned I = 0; I != Phi->getNumIncomingValues(); ++I)
+    if (Phi->getIncomingBlock(I) == From)
+      Phi->setIncomingValue(I, New);
+}
+
+bool materializeConstantUsers(Constant &C) {
+  SmallVector<WeakVH, 8> Constants; // one can be gone with another that it uses, too
+  for (User *U : C.users())
+    if (!isa<Instruction>(U))
+      Constants.push_back(U);
+  for (const WeakVH &Constant : Constants) {
+    if (!Constant)
       continue;
-    expandConstantUsers(*Expression);
-    for (Use &Place : make_early_inc_range(Expression->uses())) {
-      auto *Before = cast<Instruction>(Place.getUser());
-      if (auto *Phi = dyn_cast<PHINode>(Before))
-        Before = Phi->getIncomingBlock(Place)->getTerminator();
-      Place.set(Expression->getAsInstruction(Before));
-    }
+    auto *Expression = dyn_cast<ConstantExpr>(Constant);
+    if (!Expression || !materializeConstantUsers(*Expression))
+      return false;
+    while (!Expression->use_empty())
+      materialize(*Expression->use_begin());
     Expression->destroyConstant();
   }
+  return true;
 }
 
 } // namespace zgpu

@@ -25,8 +25,8 @@ using KnownAddresses =
 bool breakConstantExprOperands(llvm::Instruction &I, KnownAddresses &Known,
                                llvm::function_ref<void(llvm::Instruction *)> Queue);
 
-/// Afterwards only instructions use C.
-void expandConstantUsers(llvm::Constant &C);
+/// After this only instructions use C. Returns false when the initial value of a global does, too.
+bool materializeConstantUsers(llvm::Constant &C);
 
 } // namespace zgpu
 

@@ -80,7 +80,7 @@ constexpr uint32_t CopiedElements = 1 << 16;     ///< between two layouts of a b
 constexpr uint32_t UniformMembers = 1 << 16;     ///< of all blocks and structures in GLSL
 constexpr uint32_t BlockMembers = 1 << 14;       ///< of a block in SPIR-V
 constexpr uint32_t ChosenImages = 1000, AccessesToChosenImages = 10'000;
-constexpr uint32_t MatrixExchanges = 1 << 16;       ///< between lanes, for products of matrices
+constexpr uint32_t MatrixAccesses = 1 << 15;        ///< of lanes to elements of shared matrices
 constexpr uint32_t InlinedInstructions = 8'000'000; ///< copying so many takes some seconds
 constexpr uint32_t Distances = 8;                   ///< clip and cull distances of a vertex
 

@@ -119,6 +119,7 @@ private:
                       unsigned Component) const;
   void storeInWord(IRBuilder<> &Builder, const CallInst &Access, const Shape &S,
                    unsigned Component);
+  void countAccess();
   Value *exchange(IRBuilder<> &Builder, Value *Part, Value *From);
   Value *fetch(IRBuilder<> &Builder, Value *Matrix, const Shape &S, const Coordinate &Row,
                const Coordinate &Column);
@@ -128,7 +129,7 @@ private:
   Factor prepareFactor(IRBuilder<> &Builder, Value *Matrix, Shape S, bool IsLeft,
                        Multiplication How, Type *Wide, bool IsSigned);
 
-  unsigned SubgroupSize = 0, NumExchanges = 0;
+  unsigned SubgroupSize = 0, NumAccesses = 0;
   Value *Lane = nullptr;
   DenseMap<CallInst *, Value *> LoweredProducts;
 };
@@ -257,11 +258,16 @@ Value *LowerCooperativeMatrices::getAddress(IRBuilder<> &Builder, const CallInst
                            getIndex(Builder, Access, S, Element, Component));
 }
 
+/// Each is written out, with some fifteen instructions.
+void LowerCooperativeMatrices::countAccess() {
+  if (++NumAccesses > Most::MatrixAccesses)
+    refuseLargeShader("its lanes read, write and exchange more than " +
+                      Twine(Most::MatrixAccesses) + " elements of cooperative matrices");
+}
+
 /// The lane that has it is always active: all of a subgroup take part.
 Value *LowerCooperativeMatrices::exchange(IRBuilder<> &Builder, Value *Part, Value *From) {
-  if (++NumExchanges > Most::MatrixExchanges)
-    refuseLargeShader("the lanes exchange more than " + Twine(Most::MatrixExchanges) +
-                      " elements of cooperative matrices");
+  countAccess();
   Type *T = Part->getType();
   constexpr unsigned ByIndex = 5;
   return createCall(
@@ -400,6 +406,7 @@ Value *LowerCooperativeMatrices::lowerLoad(CallInst &Call) {
   const bool IsInWords = liesInWords(Call, Element);
   Value *Matrix = UndefValue::get(Call.getType());
   for (unsigned I = 0; I != countComponents(S); ++I) {
+    countAccess();
     Value *V = IsInWords ? loadFromWord(Builder, Call, S, I)
                          : Builder.CreateLoad(Element, getAddress(Builder, Call, S, Element, I));
     Matrix = Builder.CreateInsertElement(
@@ -415,12 +422,14 @@ void LowerCooperativeMatrices::lowerStore(CallInst &Call) {
   Type *Element = getMemoryType(Call.getContext(), S.Kind);
   const unsigned Side = isStoredByColumns(Call) ? S.Rows : S.Columns;
   const bool IsInWords = liesInWords(Call, Element) && Side % 4 == 0;
-  for (unsigned I = 0; I != countComponents(S); ++I)
+  for (unsigned I = 0; I != countComponents(S); ++I) {
+    countAccess();
     if (IsInWords)
       storeInWord(Builder, Call, S, I);
     else
       Builder.CreateStore(convert(Builder, Builder.CreateExtractElement(Matrix, I), Element, false),
                           getAddress(Builder, Call, S, Element, I));
+  }
 }
 
 //===----------------------------------------------------------------------===//
@@ -676,7 +685,7 @@ bool LowerCooperativeMatrices::runOnFunction(Function &F) {
     return false;
 
   Module &M = *F.getParent();
-  NumExchanges = 0;
+  NumAccesses = 0;
   LoweredProducts.clear();
   SubgroupSize = getTargetFeatures().getUnsignedValue(ChipValue::ZV_SUBGROUP_SIZE);
   setNamedInt(M, ModuleName::Subgroupsize, SubgroupSize);

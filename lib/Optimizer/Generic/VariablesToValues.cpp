@@ -13,11 +13,12 @@
 //      a time, a bit each.
 //   3. A walk down the dominator tree gives the first reads and the PHIs their values.
 //
-// In long functions, members of structures and elements of arrays become variables first.
+// In long functions of shaders, members of structures and elements of arrays become variables first.
 // Variables that a debugger knows are left to LLVM, which tells it about the values.
 //
 //===----------------------------------------------------------------------===//
 
+#include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Generic/Passes.h"
 #include "llvm/ADT/DenseMap.h"
@@ -441,7 +442,8 @@ static bool splitAggregates(Function &F) {
 
 bool VariablesToValues::runOnFunction(Function &F) {
   bool Changed = false;
-  if (F.size() > ManyBlocks)
+  // In C, an index into one row of an array also reaches the next ones.
+  if (F.size() > ManyBlocks && !isKernelModule(F.getParent()))
     while (splitAggregates(F)) // in one another
       Changed = true;
   for (;; Changed = true) { // the address of a variable may be what another one held

@@ -53,10 +53,21 @@ std::optional<uint32_t> getNamedInt(const Module &M, StringRef List) {
 }
 
 void setNamedInt(Module &M, StringRef List, uint32_t Value) {
-  NamedMDNode *Nodes = M.getOrInsertNamedMetadata(List);
-  Nodes->clearOperands();
-  Constant *Number = ConstantInt::get(Type::getInt32Ty(M.getContext()), Value);
-  Nodes->addOperand(MDNode::get(M.getContext(), ConstantAsMetadata::get(Number)));
+  M.getOrInsertNamedMetadata(List)->clearOperands();
+  addNamedInt(M, List, Value);
+}
+
+static void addNamedConstant(Module &M, StringRef List, Constant *Value) {
+  M.getOrInsertNamedMetadata(List)->addOperand(
+      MDNode::get(M.getContext(), ConstantAsMetadata::get(Value)));
+}
+
+void addNamedInt(Module &M, StringRef List, uint32_t Value) {
+  addNamedConstant(M, List, ConstantInt::get(Type::getInt32Ty(M.getContext()), Value));
+}
+
+void addNamedWords(Module &M, StringRef List, ArrayRef<uint32_t> Words) {
+  addNamedConstant(M, List, ConstantDataVector::get(M.getContext(), Words));
 }
 
 uint32_t sumNamedInts(const Module &M, StringRef List) {

@@ -51,6 +51,10 @@ std::optional<uint32_t> getIntOperand(const llvm::MDNode *Node, unsigned I);
 std::optional<uint32_t> getNamedInt(const llvm::Module &M, llvm::StringRef List);
 /// Makes the list hold this number and nothing else.
 void setNamedInt(llvm::Module &M, llvm::StringRef List, uint32_t Value);
+/// Adds a node with this number to the list.
+void addNamedInt(llvm::Module &M, llvm::StringRef List, uint32_t Value);
+/// Adds a node that holds one vector.
+void addNamedWords(llvm::Module &M, llvm::StringRef List, llvm::ArrayRef<uint32_t> Words);
 /// The sum of the first numbers of all nodes in a named list.
 uint32_t sumNamedInts(const llvm::Module &M, llvm::StringRef List);
 

@@ -2,6 +2,7 @@
 
 #include "Foundation/Chips.h"
 #include "Foundation/Context.h"
+#include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/TargetTriple.h"
 #include "Program/Stages/BackendOptions.h"
@@ -21,12 +22,6 @@ struct OptionsOwner {
   LlcOptions *Options;
   ~OptionsOwner() { LLC.destroyCompiler(Options); }
 };
-
-void addNumber(Module &M, StringRef List, uint32_t Number) {
-  Constant *Value = ConstantInt::get(Type::getInt32Ty(M.getContext()), Number);
-  M.getOrInsertNamedMetadata(List)->addOperand(
-      MDNode::get(M.getContext(), ConstantAsMetadata::get(Value)));
-}
 
 /// What the code generator's answers mean for a request.
 uint32_t translateBackendResult(uint32_t Code) {
@@ -52,10 +47,10 @@ uint32_t RayPipeline::generateCode() {
   const std::string Chip = formatChipName(getTargetFeatures().getChipId(), Data.Use64BitAddr);
 
   auto Compile = [&](Module &M, std::vector<char> &Object) -> uint32_t {
-    addNumber(M, ModuleName::ConstantStoreLimits, 256);
-    addNumber(M, ModuleName::ConstantStoreRegIndexLimits,
-              getTargetFeatures().getUnsignedValue(ChipValue::ZV_CONST_LIMIT) -
-                  getTargetFeatures().getUnsignedValue(ChipValue::ZV_CONST_RESERVE));
+    addNamedInt(M, ModuleName::ConstantStoreLimits, 256);
+    addNamedInt(M, ModuleName::ConstantStoreRegIndexLimits,
+                getTargetFeatures().getUnsignedValue(ChipValue::ZV_CONST_LIMIT) -
+                    getTargetFeatures().getUnsignedValue(ChipValue::ZV_CONST_RESERVE));
     if (Data.EnableRayPipelineDCB)
       M.addModuleFlag(Module::Error, ModuleName::RayPipelineEnableDcb, 1);
     if (Data.EnableRegRenamer)

@@ -7,6 +7,7 @@
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/Messages.h"
+#include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/NamedPointer.h"
 #include "Foundation/PassEntry.h"
@@ -179,23 +180,17 @@ static void writeCounts(Module &M, ArrayRef<AccessGroup> Groups) {
               {ModuleName::MemPatternColumnInLoop, AccessShape::ColumnStrideInLoop, false},
               {ModuleName::MemPatternColumnRect, AccessShape::ColumnMajorRectangle, false},
               {ModuleName::MemPatternMulPointInLoop, AccessShape::MultipleAccessesInLoop, false}};
-  const auto Write = [&](StringRef List, uint32_t Count) {
-    LLVMContext &Context = M.getContext();
-    Constant *Number = ConstantInt::get(Type::getInt32Ty(Context), Count);
-    M.getOrInsertNamedMetadata(List)->addOperand(
-        MDNode::get(Context, ConstantAsMetadata::get(Number)));
-  };
   uint32_t Good = 0, Other = Groups.size();
   for (const auto &Row : Rows) {
     const uint32_t Count =
         count_if(Groups, [&](const AccessGroup &Group) { return Group.Result.Shape == Row.Shape; });
-    Write(Row.List, Count);
+    addNamedInt(M, Row.List, Count);
     Good += Row.IsGood ? Count : 0;
     Other -= Count;
   }
-  Write(ModuleName::MemPatternOther, Other);
-  Write(ModuleName::GoodLocality, Good);
-  Write(ModuleName::BadLocality, Groups.size() - Good);
+  addNamedInt(M, ModuleName::MemPatternOther, Other);
+  addNamedInt(M, ModuleName::GoodLocality, Good);
+  addNamedInt(M, ModuleName::BadLocality, Groups.size() - Good);
 }
 
 //===----------------------------------------------------------------------===//

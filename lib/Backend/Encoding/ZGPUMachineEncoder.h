@@ -31,8 +31,6 @@ struct EncodedShader {
   bool HasMetaInfo;
 };
 
-/// What a function of zgpu.substate.list needs: the record of SECT_SUBSTATES.
-
 class ZGPUMachineEncoder {
 public:
   ZGPUMachineEncoder(const ZGPUTargetMachine &TM, const EncodedShader &Shader)

@@ -21,16 +21,12 @@ llvm::ModulePass *createZGPUCallGraphSCCPass(const ZGPUTargetMachine *TM);
 
 /// Lays out local memory, once for the module.
 llvm::FunctionPass *createZGPULocalAddrAlloc();
-/// Writes a0 again where something has spoilt it; see AddressWrites.cpp.
-llvm::FunctionPass *createZGPUPostSchedFixups();
-/// Lets the scalar pipe run the preamble before the shader starts; see ZGPUEarlyPreamble.h.
-llvm::FunctionPass *createZGPUEarlyPreamble();
-/// Places symbols in constant registers, once for the module, and names these in the operands.
-llvm::FunctionPass *createZGPUConstRegAlloc();
-/// Lets the hardware interpolate and fetch before the shader starts; see FirstInstructions.h.
-llvm::FunctionPass *createZGPUPixelInterpolatorOptimizer();
 /// Deletes instructions whose results nobody reads; see DeadMI.cpp.
 llvm::FunctionPass *createDeadMI();
+/// Computes before a loop what doesn't change in it; see LoopInvariants.cpp.
+llvm::FunctionPass *createLoopInvariants();
+/// Computes before a branch what all its ways compute; see CodeHoisting.cpp.
+llvm::FunctionPass *createMachineGCHPass();
 /// Computes equal values once; see CommonInstructions.cpp.
 enum class CommonScope {
   Everything,
@@ -39,15 +35,18 @@ enum class CommonScope {
 };
 /// Most: how many instructions of a function go at most.
 llvm::FunctionPass *createCommonInstructions(CommonScope Scope, unsigned Most);
-/// Computes before a loop what doesn't change in it; see LoopInvariants.cpp.
-llvm::FunctionPass *createLoopInvariants();
-/// Computes before a branch what all its ways compute; see CodeHoisting.cpp.
-llvm::FunctionPass *createMachineGCHPass();
-
 /// Computes values where they are read, and kills fibers early; see ZGPUMachineSink.cpp.
 llvm::FunctionPass *createZGPUMachineSink();
 /// Moves numbers and constants next to their readers; see CheapMoves.cpp.
 llvm::FunctionPass *createCheapMoves();
+/// Writes a0 again where something has spoilt it; see AddressWrites.cpp.
+llvm::FunctionPass *createZGPUPostSchedFixups();
+/// Lets the scalar pipe run the preamble before the shader starts; see ZGPUEarlyPreamble.h.
+llvm::FunctionPass *createZGPUEarlyPreamble();
+/// Places symbols in constant registers, once for the module, and names these in the operands.
+llvm::FunctionPass *createZGPUConstRegAlloc();
+/// Lets the hardware interpolate and fetch before the shader starts; see FirstInstructions.h.
+llvm::FunctionPass *createZGPUPixelInterpolatorOptimizer();
 /// Marks where arithmetic reads a register for the last time; see FastKillFlags.cpp.
 llvm::FunctionPass *createFastKillFlags();
 /// Before LLVM's elimination of PHIs.
@@ -66,12 +65,11 @@ llvm::FunctionPass *createZGPUPostRAFixups();
 /// Turns allocated code into code that the encoder knows; see ZGPURegRewriter.h.
 llvm::FunctionPass *createZGPURegRewriterPass();
 
-/// Puts blocks where ways meet behind all these ways; see JoinsLast.cpp.
-llvm::FunctionPass *createJoinsLast();
-
 /// Around LLVM's merging of equal block ends.
 llvm::FunctionPass *createTailMergeMarks();
 llvm::FunctionPass *createMergedResources();
+/// Puts blocks where ways meet behind all these ways; see JoinsLast.cpp.
+llvm::FunctionPass *createJoinsLast();
 /// Moves the block that ends the function to the end of the layout.
 llvm::FunctionPass *createExitBlockLast();
 
@@ -85,10 +83,10 @@ llvm::FunctionPass *createProfilingInstrumentation();
 llvm::FunctionPass *createZGPUAttrInserter();
 /// Lets every instruction wait for everything before it, in place of the latency handler.
 llvm::FunctionPass *createZGPUSafeModeNopInserter();
-/// Counts waiting groups of fibers again, now by the final layout.
-llvm::FunctionPass *createZGPUFinalResumeCount();
 /// Counts what the choice between single and double waves depends on.
 llvm::FunctionPass *createCollectWaveSizeStats();
+/// Counts waiting groups of fibers again, now by the final layout.
+llvm::FunctionPass *createZGPUFinalResumeCount();
 /// Notes which registers a called function touches; see RegisterUsage.cpp.
 llvm::FunctionPass *createRegisterUsage();
 

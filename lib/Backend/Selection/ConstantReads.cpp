@@ -25,8 +25,7 @@ using namespace llvm;
 
 namespace zgpu {
 
-/// Stable numbers of the first full and half constant component.
-/// The number of a component below that.
+/// The bits of a stable number that say which component it is.
 static constexpr uint32_t ComponentMask = 0x0FFFFFFF;
 
 static const ConstantInt *getNodeInt(const MDNode *Node, unsigned Operand) {

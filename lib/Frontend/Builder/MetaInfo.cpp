@@ -97,12 +97,6 @@ static void emitRecord(CodeGenHelper &Builder, StringRef Name, ArrayRef<uint32_t
   GV->setAlignment(Align(16));
 }
 
-static void addVectorNode(CodeGenHelper &Builder, StringRef List, ArrayRef<uint32_t> Words) {
-  Constant *Vector = ConstantDataVector::get(Builder.getContext(), Words);
-  Builder.getModule()->getOrInsertNamedMetadata(List)->addOperand(
-      MDNode::get(Builder.getContext(), ConstantAsMetadata::get(Vector)));
-}
-
 void emitShaderMetaInfo(CodeGenHelper &Builder, uint32_t OutputSlotCount, uint32_t NumViews) {
   Builder.mDXMetaInfo.sourceChecksum = Builder.getStageOptions().ShaderCRC;
   if (Builder.mShaderType <= ZGLC_SHADERTYPE_TessellationEval) {
@@ -162,20 +156,21 @@ void emitASMetaInfo(CodeGenHelper &Builder) {
   Builder.getModule()->addModuleFlag(Module::Override, ModuleName::AmplificatilonShader, 1);
   Builder.mASMetaInfo.payloadBytes =
       getPayloadSize(Builder.getModule()->getDataLayout(), Builder.mMeshPayloads);
-  addVectorNode(Builder, ModuleName::AsMetadata, getMetaWords(Builder.mASMetaInfo));
+  addNamedWords(*Builder.getModule(), ModuleName::AsMetadata, getMetaWords(Builder.mASMetaInfo));
 }
 
 void emitMSMetaInfo(CodeGenHelper &Builder) {
   Builder.getModule()->addModuleFlag(Module::Override, ModuleName::MeshShader, 1);
   Builder.mMSMetaInfo.payloadBytes =
       getPayloadSize(Builder.getModule()->getDataLayout(), Builder.mMeshPayloads);
-  addVectorNode(Builder, ModuleName::MsMetadata, getMetaWords(Builder.mMSMetaInfo));
+  addNamedWords(*Builder.getModule(), ModuleName::MsMetadata, getMetaWords(Builder.mMSMetaInfo));
   if (Builder.getCompileData().EnableDeviceIndexAsViewIndex)
     Builder.getModule()->addModuleFlag(Module::Override, ModuleName::HasDeviceIndexAsViewIndex, 1);
 }
 
 void emitMSPrimAttrEnabled(CodeGenHelper &Builder) {
-  addVectorNode(Builder, ModuleName::MsPrimAttrEnabled, getMetaWords(Builder.mMSPrimAttrEnabled));
+  addNamedWords(*Builder.getModule(), ModuleName::MsPrimAttrEnabled,
+                getMetaWords(Builder.mMSPrimAttrEnabled));
 }
 
 //===----------------------------------------------------------------------===//

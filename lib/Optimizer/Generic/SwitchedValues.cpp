@@ -65,7 +65,7 @@ private:
 /// What a PHI behind a switch gets from it.
 struct Choice {
   PHINode *Phi;
-  Value *Otherwise; ///< null when there is a case for each value that can be
+  Value *Otherwise; ///< null when only cases lead here
   SmallVector<Value *, 8> ByCase;
   bool IsTable = false;
   Value *Result = nullptr;
@@ -95,8 +95,10 @@ private:
   void readTables(IRBuilder<> &Builder);
   void selectCases(IRBuilder<> &Builder, size_t Begin, size_t End);
 
+  enum class Rest { CannotBe, MeetsCases, LeadsElsewhere };
+
   SwitchInst &Switch;
-  BasicBlock *Default; ///< what is no case; null when it can't be, or leads elsewhere
+  Rest OtherValues;    ///< those that are no case
   BasicBlock *Meeting; ///< of all ways; null when there is more to do than to choose values
   SmallVector<ConstantInt *, 8> Cases; ///< from the smallest to the largest
   uint64_t Places = 0;                 ///< from the smallest case to the largest
@@ -138,7 +140,7 @@ bool ValueSwitch::isRange() const {
 
 /// Is Way only for what is no case, and doesn't lead to where the others meet?
 bool ValueSwitch::isElsewhere(const BasicBlock &Way) const {
-  return !Default && &Way == Switch.getDefaultDest() && !isUnreachable(Way);
+  return OtherValues == Rest::LeadsElsewhere && &Way == Switch.getDefaultDest();
 }
 
 /// The first block to which all ways of the switch lead, or null when there is more to do on them.
@@ -156,11 +158,11 @@ BasicBlock *ValueSwitch::findMeetingPoint() {
   for (auto Case : Switch.cases())
     LeaveWhatIsOn(Case.getCaseSuccessor());
   const SmallVector<BasicBlock *, 8> OfCases(Common);
-  if (Default)
-    LeaveWhatIsOn(Default);
+  if (OtherValues == Rest::MeetsCases)
+    LeaveWhatIsOn(Switch.getDefaultDest());
   if (Common.empty() && isRange()) {
     Common = OfCases;
-    Default = nullptr;
+    OtherValues = Rest::LeadsElsewhere;
   }
   return Common.empty() || Common[0] == Head ? nullptr : Common[0];
 }
@@ -188,7 +190,9 @@ Value *ValueSwitch::getValue(PHINode &Phi, BasicBlock *Way) const {
 
 void ValueSwitch::collectChoices() {
   for (PHINode &Phi : Meeting->phis()) {
-    Choice C{&Phi, Default ? getValue(Phi, Default) : nullptr, {}};
+    Choice C{&Phi, nullptr, {}};
+    if (OtherValues == Rest::MeetsCases)
+      C.Otherwise = getValue(Phi, Switch.getDefaultDest());
     for (ConstantInt *Case : Cases)
       C.ByCase.push_back(getValue(Phi, Switch.findCaseValue(Case)->getCaseSuccessor()));
     Choices.push_back(std::move(C));
@@ -197,7 +201,7 @@ void ValueSwitch::collectChoices() {
 
 ValueSwitch::ValueSwitch(SwitchInst &Switch)
     : Switch(Switch),
-      Default(isUnreachable(*Switch.getDefaultDest()) ? nullptr : Switch.getDefaultDest()) {
+      OtherValues(isUnreachable(*Switch.getDefaultDest()) ? Rest::CannotBe : Rest::MeetsCases) {
   for (auto Case : Switch.cases())
     Cases.push_back(Case.getCaseValue());
   sort(Cases,
@@ -317,18 +321,16 @@ void ValueSwitch::replace() {
     selectCases(Builder, 0, Cases.size());
   }
 
-  BasicBlock *Rest = Switch.getDefaultDest();
-  const bool IsApart = isElsewhere(*Rest);
   for (BasicBlock *Way : successors(Head))
-    if (!IsApart || Way != Rest)
+    if (!isElsewhere(*Way))
       Way->removePredecessor(Head, /*KeepOneInputPHIs=*/true);
   for (const Choice &C : Choices)
     C.Phi->addIncoming(C.Result, Head);
-  if (IsApart)
+  if (OtherValues == Rest::LeadsElsewhere)
     Builder.CreateCondBr(
         Builder.CreateICmpULE(Builder.CreateSub(Switch.getCondition(), Cases.front()),
                               Builder.getInt(Cases.back()->getValue() - Cases.front()->getValue())),
-        Meeting, Rest);
+        Meeting, Switch.getDefaultDest());
   else
     Builder.CreateBr(Meeting);
   Switch.eraseFromParent();

@@ -21,6 +21,7 @@
 #include "Analysis/GpuPredicates.h"
 #include "Analysis/KnownBits.h"
 #include "Analysis/UniformityAnalysis.h"
+#include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Pipeline/OneHotSums.h"
@@ -326,13 +327,8 @@ bool InstPatternMatch::shareGradients(CallInst &Sample) {
 
 /// From now on the shader runs with subgroups of this size.
 static void setSubgroupSize(Module &M, unsigned Size) {
-  auto Set = [&](StringRef Name, unsigned Number) {
-    auto *Value = ConstantInt::get(Type::getInt32Ty(M.getContext()), Number);
-    M.getOrInsertNamedMetadata(Name)->addOperand(
-        MDNode::get(M.getContext(), ConstantAsMetadata::get(Value)));
-  };
-  Set(ModuleName::Subgroupsize, Size);
-  Set(ModuleName::SubgroupsizeLog2, Log2_32(Size));
+  addNamedInt(M, ModuleName::Subgroupsize, Size);
+  addNamedInt(M, ModuleName::SubgroupsizeLog2, Log2_32(Size));
 }
 
 /// The distance that Index is away from Lane, the same for all fibers.

@@ -16,6 +16,7 @@
 #include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Scalar/Passes.h"
+#include "Optimizer/Support/ZGPUInstMap.h"
 #include "llvm/ADT/EquivalenceClasses.h"
 #include "llvm/ADT/MapVector.h"
 #include "llvm/ADT/PostOrderIterator.h"
@@ -335,14 +336,6 @@ bool ScalarSizeReduction::isProfitable(const Group &Members) const {
   return Gain >= ConversionCost * (Entries.size() + Exits);
 }
 
-/// Where V is there for the first time.
-static Instruction *getPointBehind(Value *V, Function &F) {
-  auto *I = dyn_cast<Instruction>(V);
-  if (!I)
-    return &*F.getEntryBlock().getFirstInsertionPt();
-  return isa<PHINode>(I) ? &*I->getParent()->getFirstInsertionPt() : I->getNextNode();
-}
-
 /// The lowest Width bits of V.
 Value *ScalarSizeReduction::getNarrow(Value *V, unsigned Width) {
   if (auto *Constant = dyn_cast<ConstantInt>(V))
@@ -356,7 +349,7 @@ Value *ScalarSizeReduction::getNarrow(Value *V, unsigned Width) {
   if (!Source)
     Source = V;
   Function &F = I ? *I->getFunction() : *cast<Argument>(V)->getParent();
-  IRBuilder<> B(getPointBehind(Source, F));
+  IRBuilder<> B(getPlaceBehind(Source, F));
   Type *Narrow = B.getIntNTy(Width);
   auto *Choice = dyn_cast<SelectInst>(Source);
   if (Source != V && !(Candidates.find(I)->second.Windows & Unsigned))

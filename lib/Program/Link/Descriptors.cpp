@@ -17,13 +17,6 @@ namespace zcc {
 
 constexpr unsigned NumAuxDescriptorTypes = 5;
 
-/// Appends a node that holds one vector.
-static void appendWords(Module &M, StringRef List, ArrayRef<uint32_t> Words) {
-  LLVMContext &C = M.getContext();
-  M.getOrInsertNamedMetadata(List)->addOperand(
-      MDNode::get(C, ConstantAsMetadata::get(ConstantDataVector::get(C, Words))));
-}
-
 static Metadata *getNumber(LLVMContext &C, uint32_t Number) {
   return ConstantAsMetadata::get(ConstantInt::get(Type::getInt32Ty(C), Number));
 }
@@ -105,10 +98,10 @@ bool DescriptorAssignment::findEntries(PlacedResource &R) {
     R.Symbol.binding = 0;
   for (const BindGroupElement *Entry :
        Layout.Bindings.find(R.Symbol.bindingSet, R.Symbol.binding)) {
-    appendWords(M, ModuleName::ResourceBindlessInfo,
-                {0, uint32_t(Entry->elementType), Entry->bindlessIndex, Entry->elementOffset,
-                 Entry->slotType, Entry->bindlessIndex, Entry->descriptorSetOffset,
-                 Entry->elementCount});
+    addNamedWords(M, ModuleName::ResourceBindlessInfo,
+                  {0, uint32_t(Entry->elementType), Entry->bindlessIndex, Entry->elementOffset,
+                   Entry->slotType, Entry->bindlessIndex, Entry->descriptorSetOffset,
+                   Entry->elementCount});
     R.Entries.push_back(*Entry);
     // Texture and sampler can have types of their own.
     const bool IsPart =
@@ -254,8 +247,8 @@ void DescriptorAssignment::placeSpecialImage(PlacedResource &R) {
                                          Symbol.binding, Entry.hwSlot,
                                          Symbol.has(RecordFlag::InputAttachment)});
   if (R.ElementType == ElementType::StorageImage && Symbol.imageAttachmentIndex != ~0u)
-    appendWords(M, ModuleName::ImageAttachment,
-                {Symbol.imageAttachmentIndex, Symbol.bindingSet, Symbol.binding, Entry.hwSlot});
+    addNamedWords(M, ModuleName::ImageAttachment,
+                  {Symbol.imageAttachmentIndex, Symbol.bindingSet, Symbol.binding, Entry.hwSlot});
 }
 
 void DescriptorAssignment::writeLocation(PlacedResource &R, MDNode *Node) {

@@ -27,12 +27,6 @@ template <typename T> T readRecord(const GlobalVariable &Global) {
   return Record;
 }
 
-void addNumber(Module &M, StringRef List, uint32_t Number) {
-  Constant *Value = ConstantInt::get(Type::getInt32Ty(M.getContext()), Number);
-  M.getOrInsertNamedMetadata(List)->addOperand(
-      MDNode::get(M.getContext(), ConstantAsMetadata::get(Value)));
-}
-
 /// Each of two stages gets the other one's record beside its own.
 void copyRecord(const GlobalVariable &From, Module &To) {
   auto *Copy = new GlobalVariable(To, From.getValueType(), true, GlobalValue::ExternalLinkage,
@@ -53,19 +47,19 @@ void Linker::exchangeTessellationMetaInfo(uint32_t I, uint32_t PatchBytes, uint3
   // Levels that nobody reads only go to the tessellator.
   if (uint32_t ReadBytes = 0;
       readNamedMDInteger(Evaluation, ModuleName::GlslTesReadTessfactorSize, ReadBytes))
-    addNumber(Control, ModuleName::GlslTesReadTessfactorSize, ReadBytes);
+    addNamedInt(Control, ModuleName::GlslTesReadTessfactorSize, ReadBytes);
 }
 
 void Linker::passGeometryInputVertexCount(uint32_t I) {
   GlobalVariable *metaGSGV = stages[I + 1].module->getNamedGlobal(ModuleName::GSMetaInfo);
   assert(metaGSGV && "metaGV is null");
-  addNumber(*stages[I].module, ModuleName::TcsgsVertexCount,
-            readRecord<GeometryStageRecord>(*metaGSGV).inputVertices);
+  addNamedInt(*stages[I].module, ModuleName::TcsgsVertexCount,
+              readRecord<GeometryStageRecord>(*metaGSGV).inputVertices);
 }
 
 void Linker::recordPreviousVertexSize(uint32_t I, uint32_t VertexSize, uint32_t BuiltInSize) {
   Module &M = *stages[I].module;
-  addNumber(M, ModuleName::PreviousVertexSize, VertexSize);
+  addNamedInt(M, ModuleName::PreviousVertexSize, VertexSize);
   // A stage that names no built-ins has them in its vertices all the same.
   const NamedMDNode *Semantics = M.getNamedMetadata(ModuleName::InputGlPervertexSemantic);
   if (Semantics && !Semantics->getNumOperands())

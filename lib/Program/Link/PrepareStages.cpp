@@ -1,6 +1,7 @@
 //===- PrepareStages.cpp - What stages must know of each other first ------===//
 
 #include "Foundation/Chips.h"
+#include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Program/Link/Descriptors.h"
 #include "Program/Link/Linker.h"
@@ -44,21 +45,15 @@ bool Linker::collectBindlessFlags() {
   return true;
 }
 
-static void addNumber(Module &M, StringRef List, uint32_t Number) {
-  Constant *Value = ConstantInt::get(Type::getInt32Ty(M.getContext()), Number);
-  M.getOrInsertNamedMetadata(List)->addOperand(
-      MDNode::get(M.getContext(), ConstantAsMetadata::get(Value)));
-}
-
 void Linker::setControlPointCounts() {
   uint32_t Count = mCompileData.VulkanPatchCPCount;
   if (!isVulkan || !Count)
     return;
   for (uint32_t I = 0; I != mNumInShaders; ++I) {
     if (stages[I].kind == Stage::TessControl)
-      addNumber(*stages[I].module, ModuleName::TcsInputControlpoints, Count);
+      addNamedInt(*stages[I].module, ModuleName::TcsInputControlpoints, Count);
     if (stages[I].kind == Stage::Vertex && getNextKind(I) == Stage::TessControl)
-      addNumber(*stages[I].module, ModuleName::TcsgsVertexCount, Count);
+      addNamedInt(*stages[I].module, ModuleName::TcsgsVertexCount, Count);
   }
 }
 

@@ -73,7 +73,6 @@ private:
   static void pack(MutableArrayRef<MeshVarying> Varyings);
   uint32_t countComponents(const GL_SYMBOL &Output) const;
   uint32_t getInterpolationGroup(const MeshVarying &V) const;
-  void appendWords(StringRef List, ArrayRef<uint32_t> Words);
   void recordOffset(StringRef Name, uint32_t Offset);
   std::string getName(const GL_SYMBOL &Symbol, const MeshVarying &V, uint32_t Location) const;
   void roundUp() { Next = alignTo(Next, SlotComponents); }
@@ -106,12 +105,6 @@ bool isPrimitiveId(const GL_SYMBOL &Output) {
 //===----------------------------------------------------------------------===//
 // Lists of the module
 //===----------------------------------------------------------------------===//
-
-void MeshLayout::appendWords(StringRef List, ArrayRef<uint32_t> Words) {
-  LLVMContext &C = M.getContext();
-  M.getOrInsertNamedMetadata(List)->addOperand(
-      MDNode::get(C, ConstantAsMetadata::get(ConstantDataVector::get(C, Words))));
-}
 
 /// The shader's stores to a variable go there.
 void MeshLayout::recordOffset(StringRef Name, uint32_t Offset) {
@@ -257,8 +250,8 @@ void MeshLayout::placeVertexAttributes() {
     }
   for (const SlotUse &Slot : Slots)
     if (Slot.End) {
-      appendWords(ModuleName::MsVertAttr,
-                  describeAttribute(Slot.First, Slot.End - Slot.First, 0, Slot.First));
+      addNamedWords(M, ModuleName::MsVertAttr,
+                    describeAttribute(Slot.First, Slot.End - Slot.First, 0, Slot.First));
       TakenSlots |= 1u << Slot.First / SlotComponents;
     }
   VertexBytes = Next * ComponentBytes;
@@ -296,8 +289,9 @@ void MeshLayout::placeDistances() {
     if (!Global)
       break;
     uint32_t Count = getVectorLength(Global->getValueType());
-    appendWords(ModuleName::MsVertAttr, describeAttribute(Next, Count, FirstSemantic + K,
-                                                          chooseHardwarePlace("gl_ClipDistance")));
+    addNamedWords(
+        M, ModuleName::MsVertAttr,
+        describeAttribute(Next, Count, FirstSemantic + K, chooseHardwarePlace("gl_ClipDistance")));
     recordOffset(Name, Next * ComponentBytes);
     for (uint32_t I = 0; I != Count; ++I)
       Places.push_back(Next++);
@@ -316,7 +310,7 @@ void MeshLayout::moveDistanceInputs(uint16_t Id, uint32_t Mask, ArrayRef<uint32_
   for (uint32_t I = 0; IsSeparate && I != Count; ++I) {
     const uint32_t Place =
         checkFixedPlace(getFixedPlace(Id, I), IsClip ? "gl_ClipDistance" : "gl_CullDistance");
-    appendWords(ModuleName::MsVertAttr, describeAttribute(Places[First + I], 1, 0, Place));
+    addNamedWords(M, ModuleName::MsVertAttr, describeAttribute(Places[First + I], 1, 0, Place));
   }
   const GL_SYMBOL *Input = Inputs.findBuiltIn(Id);
   if (!Input)
@@ -337,8 +331,8 @@ void MeshLayout::placeVertexBuiltIns() {
       if (Output.symbolID != Id || !Output.has(RecordFlag::Used))
         continue;
       uint32_t Count = Id == BuiltInIndex::Position ? 4 : 1;
-      appendWords(
-          ModuleName::MsVertAttr,
+      addNamedWords(
+          M, ModuleName::MsVertAttr,
           describeAttribute(Next, Count,
                             Id == BuiltInIndex::Position ? Semantic::Position : Semantic::PointSize,
                             chooseHardwarePlace(Output.getName())));
@@ -450,7 +444,7 @@ void MeshLayout::placePrimitiveAttributes() {
       }
     }
   if (Fitting) {
-    appendWords(ModuleName::MsPrimAttr, {0, 0, Fitting / ComponentBytes, Next});
+    addNamedWords(M, ModuleName::MsPrimAttr, {0, 0, Fitting / ComponentBytes, Next});
     Next += Fitting / ComponentBytes;
   }
   if (IsInMemory) {
@@ -481,7 +475,7 @@ void MeshLayout::placePrimitivesByLocation() {
       recordOffset(getName(*V.Output, V, L),
                    ((V.Slot + L) * SlotComponents + V.Component - First) * ComponentBytes);
   PrimitiveBytes = (End - First) * ComponentBytes;
-  appendWords(ModuleName::MsPrimAttr, {0, 0, End - First, First});
+  addNamedWords(M, ModuleName::MsPrimAttr, {0, 0, End - First, First});
 }
 
 /// Separate fragment shaders read them there: see SeparateInputs.cpp.
@@ -489,9 +483,10 @@ void MeshLayout::placePrimitivesInMemory() {
   for (MeshVarying &V : collect(SymbolKind::PatchOutput, SymbolKind::PatchInput)) {
     if (isPrimitiveId(*V.Output)) {
       recordOffset(V.Output->getName(), 0);
-      appendWords(ModuleName::MsPrimAttr,
-                  {0, 0, 1,
-                   checkFixedPlace(getFixedPlace(BuiltInIndex::PrimitiveId), V.Output->getName())});
+      addNamedWords(
+          M, ModuleName::MsPrimAttr,
+          {0, 0, 1,
+           checkFixedPlace(getFixedPlace(BuiltInIndex::PrimitiveId), V.Output->getName())});
       PrimitiveBytes = std::max(PrimitiveBytes, SeparatePrimitive::LocationBytes);
       continue;
     }

@@ -2,6 +2,7 @@
 
 #include "Assembly/Assembler/Checks/AluFlags.h"
 #include "Assembly/Assembler/Checks/Checks.h"
+#include "Assembly/Assembler/Checks/MemoryOperands.h"
 #include "llvm/Support/MathExtras.h"
 
 using namespace llvm;
@@ -77,7 +78,6 @@ private:
 
   bool checkRangeBound(std::optional<uint32_t> &Bound, const AsmOperand &Operand);
   bool checkLaneId(const AsmOperand &Operand);
-  bool checkNoFlags(const AsmOperand &Operand, const char *Name);
   bool trackFootprint();
   bool checkShuffleOperand(RegisterRef &Register, const AsmOperand &Operand, Datatype Type,
                            uint32_t AdditionalComponents);
@@ -499,24 +499,10 @@ bool MoveCheck::checkNamedFloat(const AsmOperand &Operand, const AsmImmediate &I
 // Bounds and lanes
 //===----------------------------------------------------------------------===//
 
-bool MoveCheck::checkNoFlags(const AsmOperand &Operand, const char *Name) {
-  return Operand.modifiers.empty() ||
-         A.error(DiagnosticKind::IllegalSourceFlag, Operand.modifiers.front().location, Name,
-                 " of ", Mnemonic, " does not support any flags");
-}
-
-/// The value of an operand that is a decimal integer.
-static const int64_t *getDecimal(const AsmOperand &Operand) {
-  const auto *Immediate = Operand.getAs<AsmImmediate>();
-  return Immediate && Immediate->precision == Precision::Full
-             ? std::get_if<int64_t>(&Immediate->value)
-             : nullptr;
-}
-
 bool MoveCheck::checkRangeBound(std::optional<uint32_t> &Bound, const AsmOperand &Operand) {
-  if (!checkNoFlags(Operand, "Range bound operand"))
+  if (!checkOperandHasNoFlags(A, Operand, Mnemonic, "Range bound operand"))
     return false;
-  const int64_t *Value = getDecimal(Operand);
+  const int64_t *Value = getDecimalImmediate(Operand);
   if (!Value)
     return A.error(DiagnosticKind::IllegalSource, Operand.location,
                    "Range bound operand must be an integer immediate");
@@ -527,13 +513,13 @@ bool MoveCheck::checkRangeBound(std::optional<uint32_t> &Bound, const AsmOperand
 }
 
 bool MoveCheck::checkLaneId(const AsmOperand &Operand) {
-  if (!checkNoFlags(Operand, "Lane ID"))
+  if (!checkOperandHasNoFlags(A, Operand, Mnemonic, "Lane ID"))
     return false;
   if (const auto *Register = Operand.getAs<AsmRegister>()) {
     if (!checkRegister(A, *Register, Operand.location))
       return false;
     Fields.laneIdIsA0 = Register->kind == RegisterKind::A && Register->number == 0;
-  } else if (const int64_t *Value = getDecimal(Operand)) {
+  } else if (const int64_t *Value = getDecimalImmediate(Operand)) {
     Fields.laneId = uint32_t(*Value);
     return (0 <= *Value && *Value <= 127) ||
            A.report(DiagnosticKind::OutOfRangeImmediate, Operand.location,

@@ -31,12 +31,6 @@ namespace zcc {
 // What a node does itself
 //===----------------------------------------------------------------------===//
 
-static SymbolNode *getVariable(TypedNode *Node) {
-  while (BinaryNode *Part = Node->getAsBinaryNode())
-    Node = Part->getLeft();
-  return Node->getAsSymbolNode();
-}
-
 /// Nobody sees what a function does to its own variables.
 static bool isLocalVariable(TypedNode *Node) {
   SymbolNode *Variable = getVariable(Node);

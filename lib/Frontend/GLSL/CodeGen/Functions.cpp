@@ -151,13 +151,6 @@ struct Codegen::CallArgument {
   bool IsAliased = false;       ///< another argument that is written names the same variable
 };
 
-/// The variable that an expression is a part of; null for a value.
-static SymbolNode *getVariable(TypedNode *Node) {
-  while (BinaryNode *Part = Node->getAsBinaryNode())
-    Node = Part->getLeft();
-  return Node->getAsSymbolNode();
-}
-
 Operand *Codegen::visitFunctionCall(AggregateNode *Node) {
   bool IsBuiltIn = false;
   SymbolBase *Found = Context.symbolTable.find(Node->getName(), &IsBuiltIn);

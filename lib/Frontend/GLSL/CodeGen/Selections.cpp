@@ -167,18 +167,12 @@ void Codegen::visitSwitch(SelectionNode *Node) {
   Builder.setInsertBlock(Exit);
 }
 
-static BranchNode *getLabel(IntermNode *Node) {
-  BranchNode *Branch = Node->getAsBranchNode();
-  bool IsLabel = Branch && (Branch->getFlowOp() == EOpCase || Branch->getFlowOp() == EOpDefault);
-  return IsLabel ? Branch : nullptr;
-}
-
 /// Each group of labels starts a block. What stands before it falls into that block unless it has
 /// left the switch.
 void Codegen::visitSwitchBody(AggregateNode *Body, SwitchInst *Switch) {
   bool IsReachable = false, IsBehindLabel = false;
   for (IntermNode *Statement : Body->getSequence()) {
-    if (BranchNode *Label = getLabel(Statement)) {
+    if (BranchNode *Label = getAsLabel(Statement)) {
       if (!IsBehindLabel) {
         BasicBlock *Block = Builder.createBasicBlock();
         if (IsReachable)

@@ -11,11 +11,6 @@ using namespace zcc;
 // Variables
 //===----------------------------------------------------------------------===//
 
-static bool isInterface(unsigned Qualifier) {
-  return Qualifier == EvqVaryingIn || Qualifier == EvqVaryingOut || Qualifier == EvqInput ||
-         Qualifier == EvqOutput || Qualifier == EvqPatchInput || Qualifier == EvqPatchOutput;
-}
-
 /// A structure between two stages, which is taken apart.
 bool GlslActions::isInterfaceStruct(const ParsedType &Type) const {
   return Es3 && Type.basicType == BasicType::Structure && isInterface(Type.qualifier);

@@ -107,12 +107,6 @@ bool ParseContext::checkQualifierPair(uint32_t Location, StringRef Token, const 
 // Switch
 //===----------------------------------------------------------------------===//
 
-static BranchNode *getAsLabel(IntermNode *Node) {
-  BranchNode *Branch = Node->getAsBranchNode();
-  bool IsLabel = Branch && (Branch->getFlowOp() == EOpCase || Branch->getFlowOp() == EOpDefault);
-  return IsLabel ? Branch : nullptr;
-}
-
 bool ParseContext::validateSwitchBody(AggregateNode *Body) {
   if (!Body || Body->getSequence().empty())
     return false;

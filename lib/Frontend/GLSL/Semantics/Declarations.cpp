@@ -28,11 +28,6 @@ static bool holdsType(const GlslType &Type, bool (*IsSuch)(unsigned)) {
           any_of(*Type.structure, [&](auto &Member) { return holdsType(*Member.type, IsSuch); }));
 }
 
-static bool isInterface(unsigned Qualifier) {
-  return Qualifier == EvqVaryingIn || Qualifier == EvqVaryingOut || Qualifier == EvqInput ||
-         Qualifier == EvqOutput || Qualifier == EvqPatchInput || Qualifier == EvqPatchOutput;
-}
-
 //===----------------------------------------------------------------------===//
 // Checks of names and types
 //===----------------------------------------------------------------------===//

@@ -14,6 +14,12 @@
 
 namespace zcc {
 
+/// Does a variable with this qualifier come from the stage before, or go to the next one?
+constexpr bool isInterface(unsigned Qualifier) {
+  return Qualifier == EvqVaryingIn || Qualifier == EvqVaryingOut || Qualifier == EvqInput ||
+         Qualifier == EvqOutput || Qualifier == EvqPatchInput || Qualifier == EvqPatchOutput;
+}
+
 /// The kinds of qualifiers in front of a declaration. ParsedType::qualifierMask has bit 1 << kind.
 enum QualifierCategory : unsigned {
   LayoutCategory = 1,

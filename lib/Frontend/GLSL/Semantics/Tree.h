@@ -422,6 +422,20 @@ inline SelectionNode *IntermNode::getAsSelectionNode() {
   return Kind == ENodeSelection ? static_cast<SelectionNode *>(this) : nullptr;
 }
 
+/// The node as a `case` or `default` of a switch; null for another one.
+inline BranchNode *getAsLabel(IntermNode *Node) {
+  BranchNode *Branch = Node->getAsBranchNode();
+  bool IsLabel = Branch && (Branch->getFlowOp() == EOpCase || Branch->getFlowOp() == EOpDefault);
+  return IsLabel ? Branch : nullptr;
+}
+
+/// The variable that an expression is a part of; null for a value.
+inline SymbolNode *getVariable(TypedNode *Node) {
+  while (BinaryNode *Part = Node->getAsBinaryNode())
+    Node = Part->getLeft();
+  return Node->getAsSymbolNode();
+}
+
 /// A node and the rest of its row.
 template <typename NodeT> llvm::SmallVector<NodeT *, 8> getRow(NodeT *Node) {
   llvm::SmallVector<NodeT *, 8> Row = {Node};

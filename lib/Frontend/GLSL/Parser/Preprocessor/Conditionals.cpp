@@ -15,10 +15,6 @@ static constexpr unsigned MaxGroups = 64;
 static constexpr unsigned MaxOperandDepth = 256;
 static constexpr int UnaryPrecedence = 12;
 
-static bool isAtEnd(int Token) {
-  return Token == PpToken::EndOfLine || Token == PpToken::EndOfInput;
-}
-
 /// A group beyond the limit is refused, but counts as open: its #endif will come.
 void CppStruct::openGroup() {
   if (elseSeen.size() >= MaxGroups)

@@ -11,10 +11,6 @@ using namespace zcc;
 
 static constexpr unsigned MaxExtensionName = 79;
 
-static bool isAtEnd(int Token) {
-  return Token == PpToken::EndOfLine || Token == PpToken::EndOfInput;
-}
-
 CppStruct::CppStruct(ParseContext &Context, bool Es3Grammar, bool PrecisionHigh)
     : version(Context.getVersion()), Context(Context), Es3Grammar(Es3Grammar),
       versionBit(getVersionClass(version)) {

@@ -19,6 +19,11 @@ enum : int {
 };
 } // namespace PpToken
 
+/// Does a directive end here?
+constexpr bool isAtEnd(int Token) {
+  return Token == PpToken::EndOfLine || Token == PpToken::EndOfInput;
+}
+
 /// What comes with a token.
 struct PpTokenValue {
   /// The spelling; of a string literal what stands between the quotes.

@@ -12,7 +12,7 @@ and behind.
 import sys
 
 import random_modules
-from random_modules import INPUTS, Module
+from random_modules import Module
 
 MOST_ROUNDS = 8
 KINDS = ["i8", "i16", "i32", "i32", "i32", "i64"]

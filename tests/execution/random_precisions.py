@@ -21,7 +21,7 @@ import random_blocks
 import random_shaders
 from feature_rows import ATOMICS, OUT_ROWS, ROWS
 from feature_types import Type, find, list_uniforms, make_array, make_value, to_word, write_uniform
-from random_shaders import COMPARISONS, OPERATIONS, combine, components, name_type, to_uint
+from random_shaders import COMPARISONS, OPERATIONS, combine, components, name_type
 
 NUMBERS = {'float': [0.0, 1.0, 2.0, 3.0, -1.0, 0.5, 0.25, -1.5, 4.0, -2.0, 7.0, 2.5, -0.75, 31.0],
            'int': [0, 1, 2, 3, -1, -2, 5, 7, -9, 16, 100, -300, 1000, 20000, 32767, -32768],

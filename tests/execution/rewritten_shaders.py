@@ -23,7 +23,7 @@ import tempfile
 
 import shader_files
 import seeds
-from glsl_tree import BASES, NotRead, OPAQUE, Tree, element, matrix, split, vector
+from glsl_tree import NotRead, OPAQUE, Tree, matrix, split, vector
 from random_modules import CHIPS
 from random_shaders import choose_options
 

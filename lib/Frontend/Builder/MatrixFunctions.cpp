@@ -131,7 +131,8 @@ static Term getDeterminant(const PairMinors &First, const PairMinors &Second) {
 
 Operand *generateDeterminant(CodeGenHelper &Builder, Operand *Matrix) {
   LLVMOperand Record = loadMatrixIntoRecord(Builder, Matrix);
-  assert(Record.mRowSize == Record.mColSize && "Invalid determinant matrix size");
+  assert(Record.mRowSize && Record.mRowSize == Record.mColSize &&
+         "Invalid determinant matrix size");
   SquareMatrix M{Builder, Record};
   Value *Result;
   switch (Record.mRowSize) {
@@ -190,7 +191,8 @@ static Operand *invert4x4(const SquareMatrix &M, int Width) {
 
 Operand *generateInverse(CodeGenHelper &Builder, Operand *Matrix) {
   LLVMOperand Record = loadMatrixIntoRecord(Builder, Matrix);
-  assert(Record.mRowSize == Record.mColSize && "only square matrices have an inverse");
+  assert(Record.mRowSize && Record.mRowSize == Record.mColSize &&
+         "only square matrices have an inverse");
   const SquareMatrix M{Builder, Record};
   switch (Record.mRowSize) {
   case 2:

@@ -31,7 +31,59 @@ std::pair<uint32_t, uint32_t> SPVCodegen::getShape(uint32_t typeId) const {
   return {1, 1};
 }
 
+/// The kind of numbers that an instruction of those below is for.
+static SPVTypeKind getOperandKind(uint32_t opcode) {
+  switch (opcode) {
+  case OpAny:
+  case OpAll:
+    return SPVTypeKind::Bool;
+  case OpTranspose:
+  case OpFNegate:
+  case OpFAdd:
+  case OpFSub:
+  case OpFMul:
+  case OpFDiv:
+  case OpFRem:
+  case OpFMod:
+    return SPVTypeKind::Float;
+  }
+  if (opcode >= OpLogicalEqual && opcode <= OpLogicalNot)
+    return SPVTypeKind::Bool;
+  const bool IsFloat = (opcode >= OpVectorTimesScalar && opcode <= OpDot) ||
+                       (opcode >= OpIsNan && opcode <= OpUnordered) ||
+                       (opcode >= OpFOrdEqual && opcode <= OpFUnordGreaterThanEqual) ||
+                       (opcode >= OpDPdx && opcode <= OpFwidthCoarse);
+  return IsFloat ? SPVTypeKind::Float : SPVTypeKind::Int;
+}
+
+/// Are they numbers of the kind that the instruction is for? What is built for others isn't valid.
+void SPVCodegen::checkKinds(SPVWords operands, uint32_t opcode) const {
+  const bool GivesTruth = opcode >= OpAny && opcode <= OpFUnordGreaterThanEqual;
+  const bool HasTwoResults = opcode >= OpIAddCarry && opcode <= OpSMulExtended;
+  const SPVTypeRecord &Result = getType(operands[0]);
+  // Cooperative matrices can have integers.
+  const SPVTypeKind Kind = opcode == OpMatrixTimesScalar && Result.kind != SPVTypeKind::Matrix
+                               ? getScalarType(Result).kind
+                               : getOperandKind(opcode);
+  if (HasTwoResults)
+    assert(Result.kind == SPVTypeKind::Struct && Result.data1 == 2 &&
+           Result.members[0].typeId == Result.members[1].typeId &&
+           isSameInMemory(Result.members[0].typeId, getTypeIdOf(operands[2])) &&
+           "the instruction gives two numbers like its operands");
+  else
+    assert(getScalarType(Result).kind == (GivesTruth ? SPVTypeKind::Bool : Kind) &&
+           "the instruction gives another kind of numbers");
+
+  SPVWords Ids = operands.drop_front(2);
+  if (opcode >= OpSDotKHR) // the format of packed numbers may follow
+    Ids = Ids.take_front(opcode >= OpSDotAccSatKHR ? 3 : 2);
+  for (uint32_t Id : Ids)
+    assert(getScalarType(getTypeOf(Id)).kind == Kind &&
+           "the instruction is for another kind of numbers");
+}
+
 void SPVCodegen::checkShapes(SPVWords operands, uint32_t opcode) const {
+  checkKinds(operands, opcode);
   using Shape = std::pair<uint32_t, uint32_t>;
   constexpr Shape Scalar{1, 1};
   const SPVWords Ids = operands.drop_front(2);
@@ -246,12 +298,6 @@ bool SPVCodegen::generateBinaryOp(SPVWords operands, uint32_t opcode) {
   if (Row == std::end(BinaryOperators))
     return false;
   const SPVResult R = readResultHeader(operands);
-  static constexpr uint32_t OfFloats[] = {OpFAdd, OpFSub, OpFMul, OpFDiv, OpVectorTimesScalar};
-  const bool IsFloat = is_contained(OfFloats, opcode);
-  for (uint32_t TypeId : {R.typeId, getTypeIdOf(operands[0]), getTypeIdOf(operands[1])})
-    assert(getScalarType(getType(TypeId)).kind ==
-               (IsFloat ? SPVTypeKind::Float : SPVTypeKind::Int) &&
-           "the instruction is for another kind of numbers");
   Operand *A = getIdOperand(operands[0]), *B = getIdOperand(operands[1]);
   applyFloatControls(R.id, {R.typeId, getTypeIdOf(operands[0])});
   if (opcode != OpFMul || !mCGHelper.getCompileData().EnableMathHighP ||

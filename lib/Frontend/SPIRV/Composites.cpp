@@ -28,6 +28,7 @@ bool SPVCodegen::visitCompositeInst(SPVWords operands, uint32_t opcode) {
   case OpCopyObject:
     return emitCopyObject(operands);
   case OpTranspose:
+    checkShapes(operands, opcode);
     return emitUnaryOperation(operands, opcode);
   case OpCopyLogical:
     return emitCopyLogical(operands);

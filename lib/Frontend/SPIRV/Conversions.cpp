@@ -28,6 +28,11 @@ bool SPVCodegen::visitConversionInst(SPVWords operands, uint32_t opcode) {
   const uint32_t SourceId = operands[0];
   const int Width = getWidthCode(R.flags);
   const uint32_t Rounding = getRoundingMode(R.id);
+  const bool TakesFloat = opcode == OpConvertFToU || opcode == OpConvertFToS ||
+                          opcode == OpFConvert || opcode == OpQuantizeToF16;
+  assert((opcode >= OpConvertPtrToU || getScalarType(getTypeOf(SourceId)).kind ==
+                                           (TakesFloat ? SPVTypeKind::Float : SPVTypeKind::Int)) &&
+         "a conversion of another type than its operand has");
   applyFloatControls(R.id, {R.typeId, getTypeIdOf(SourceId)});
 
   auto Convert = [&](Operator Code, uint32_t Mode = 0) {
@@ -110,6 +115,8 @@ bool SPVCodegen::emitBitcast(const SPVResult &R, uint32_t sourceId) {
     return Type.kind == SPVTypeKind::Vector ? Type.data2 : 1;
   };
   const SPVTypeRecord &From = getScalarType(SourceType), &To = getScalarType(*R.type);
+  assert(From.kind != SPVTypeKind::Bool && To.kind != SPVTypeKind::Bool &&
+         "a truth value has no bits");
   assert(Count(SourceType) * getComponentSize(From) == Count(*R.type) * getComponentSize(To) &&
          "a bit cast between values of different size");
   const bool FromInteger = From.kind == SPVTypeKind::Int, ToInteger = To.kind == SPVTypeKind::Int;
@@ -141,6 +148,8 @@ bool SPVCodegen::emitBitcast(const SPVResult &R, uint32_t sourceId) {
 /// Pointers to physical memory are numbers of 64 bits, or two of 32.
 Operand *SPVCodegen::convertPointerInteger(const SPVResult &R, Operand *Source, bool toPointer) {
   llvm::Type *Ty = getLLVMTypeForTypeId(mCGHelper, R.typeId, false);
+  assert((toPointer ? Ty->isPointerTy() : Source->getAddress() != nullptr) &&
+         "only a pointer is one");
   if (toPointer) {
     Value *Bits = mCGHelper.getOperandAsValue(Source);
     if (Bits->getType()->isVectorTy())

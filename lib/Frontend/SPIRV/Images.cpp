@@ -110,6 +110,9 @@ bool SPVCodegen::emitSampledImage(SPVWords operands) {
 
 bool SPVCodegen::emitImage(SPVWords operands) {
   const SPVResult R = readResultHeader(operands);
+  assert(R.type->kind == SPVTypeKind::Image &&
+         getTypeOf(operands[0]).kind == SPVTypeKind::SampledImage &&
+         "an image comes from a texture with its sampler");
   Operand *Sampled = getIdOperand(operands[0]);
   Operand *O = mCGHelper.createOperand(*Sampled->getLLVMOperand(), R.flags, Sampled->getSymbol());
   O->mFlags |= Sampled->mFlags & OperandFlag::WidthMask;
@@ -127,8 +130,9 @@ ImageInfo SPVCodegen::getImageInfo(uint32_t id) const {
 
 /// A coordinate, level or the like. Long integers are taken for those of an image's texels.
 Operand *SPVCodegen::getPlaceOperand(uint32_t id) {
-  [[maybe_unused]] const SPVTypeKind Kind = getTypeOf(id).kind;
-  assert((Kind == SPVTypeKind::Int || Kind == SPVTypeKind::Float || Kind == SPVTypeKind::Vector) &&
+  const SPVTypeRecord &Type = getTypeOf(id);
+  const SPVTypeKind Kind = (Type.kind == SPVTypeKind::Vector ? getType(Type.data1) : Type).kind;
+  assert((Kind == SPVTypeKind::Int || Kind == SPVTypeKind::Float) &&
          "a place in an image is a number or a vector");
   Operand *O = getIdOperand(id);
   return O->getWidth() == E_WIDTH_DOUBLE ? convertOperandWidth(mCGHelper, O, E_WIDTH_SINGLE) : O;
@@ -228,6 +232,9 @@ bool SPVCodegen::emitImageSample(SPVWords operands, uint32_t opcode, uint32_t fl
 
   Operand *Coordinate = getPlaceOperand(operands[0]);
   SmallVector<uint32_t, 3> TypeIds{R.typeId, getTypeIdOf(operands[0])};
+  assert((!(flags & Projects) ||
+          (getTypeOf(operands[0]).kind == SPVTypeKind::Vector && !Coordinate->isInteger())) &&
+         "a place that is projected has a divisor");
   operands = operands.drop_front();
   if (flags & QueriesLod)
     return setValue(R.id,
@@ -235,6 +242,9 @@ bool SPVCodegen::emitImageSample(SPVWords operands, uint32_t opcode, uint32_t fl
 
   Operand *Reference = nullptr;
   if (flags & (Compares | Gathers)) {
+    assert(getTypeOf(operands[0]).kind ==
+               (flags & Compares ? SPVTypeKind::Float : SPVTypeKind::Int) &&
+           "a texture is compared with a float, and its components have numbers");
     Reference = getIdOperand(operands[0]);
     TypeIds.push_back(getTypeIdOf(operands[0]));
     operands = operands.drop_front();

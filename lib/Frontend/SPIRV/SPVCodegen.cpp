@@ -207,6 +207,12 @@ bool SPVCodegen::setValue(uint32_t id, Operand *O) {
       const auto [Rows, Columns] = getShape(TypeId->second);
       assert(uint32_t(O->getLLVMOperand()->mSize) == Rows * Columns &&
              "the result has another type than the instruction says");
+      const llvm::Value *First = O->getLLVMOperand()->mValues[0];
+      const SPVTypeKind Kind = getScalarType(Type).kind;
+      assert(
+          (!First || (First->getType()->isFPOrFPVectorTy() == (Kind == SPVTypeKind::Float) &&
+                      (!First->getType()->isIntOrIntVectorTy(1) || Kind == SPVTypeKind::Bool))) &&
+          "the result is of another kind than the instruction says");
     }
     if (Type.kind == SPVTypeKind::CooperativeMatrix)
       setWholeMatrix(*O);

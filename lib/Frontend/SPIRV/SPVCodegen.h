@@ -461,7 +461,8 @@ private:
 
   /// Rows and columns of a number, 1 and 1 for a scalar.
   std::pair<uint32_t, uint32_t> getShape(uint32_t typeId) const;
-  /// Ends the compile when the operands are no numbers that the instruction could combine.
+  /// These end the compile when the operands are no numbers that the instruction could combine.
+  void checkKinds(SPVWords operands, uint32_t opcode) const;
   void checkShapes(SPVWords operands, uint32_t opcode) const;
   bool generateBinaryOp(SPVWords operands, uint32_t opcode);
   bool emitBinaryOperation(SPVWords operands, uint32_t opcode);

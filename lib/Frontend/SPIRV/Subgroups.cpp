@@ -119,6 +119,8 @@ LLVMOperand SPVCodegen::getSubgroupValue(uint32_t id) {
 /// Back to truth values, and to the width of the result.
 Operand *SPVCodegen::createSubgroupResult(const SPVResult &R, LLVMOperand Record) {
   const SPVTypeRecord &Scalar = getScalarType(*R.type);
+  assert(Record.mValues[0]->getType()->isFloatingPointTy() == (Scalar.kind == SPVTypeKind::Float) &&
+         "the result is of another kind than the instruction says");
   if (Scalar.kind == SPVTypeKind::Bool)
     for (int I = 0; I != Record.mSize; ++I)
       Record.mValues[I] = mCGHelper.convertToBool(Record.mValues[I]);

@@ -706,6 +706,16 @@ TEST(SPVCodegen, RefusesWhatCannotBe) {
        "lacks an operand"},
       {"%glsl = OpExtInstImport \"GLSL.std.450\"", "%x = OpExtInst %uint %glsl 48 %0 %0",
        "needs a float"},
+      {"%glsl = OpExtInstImport \"GLSL.std.450\"\n%c = OpConstantComposite %vec2 %f1 %f1",
+       "%x = OpExtInst %vec2 %glsl 34 %c", "only square matrices"},
+      {"", "%x = OpFUnordLessThan %float %f1 %f2", "gives another kind of numbers"},
+      {"", "%x = OpIsInf %bool %1", "is for another kind of numbers"},
+      {"%Pair = OpTypeStruct %uint %float", "%x = OpIAddCarry %Pair %1 %2", "gives two numbers"},
+      {"%c = OpConstantComposite %vec2 %f1 %f1", "%x = OpCompositeExtract %uint %c 0",
+       "the result is of another kind"},
+      {"", "%x = OpQuantizeToF16 %float %1", "another type than its operand"},
+      {"%true = OpConstantTrue %bool", "%x = OpBitcast %uint %true", "a truth value has no bits"},
+      {"%ulong = OpTypeInt 64 0", "%x = OpConvertPtrToU %ulong %1", "only a pointer is one"},
       {"%image = OpTypeImage %float 1 0 0 0 1 0\n%texture = OpTypeSampledImage %image\n"
        "%PTexture = OpTypePointer UniformConstant %texture\n"
        "%t = OpVariable %PTexture UniformConstant\n%vec4 = OpTypeVector %float 4\n"

@@ -48,6 +48,7 @@ STATISTIC(NumPartlyConverted, "Number of MIR partial if conversion performed.");
 static cl::opt<bool> PreRACCHoist("pre-ra-cc-hoist",
                                   cl::desc("Perform pre-RA cross cfg hoist optimization"),
                                   cl::init(true));
+// Callers still pass this one; nothing reads it.
 static cl::opt<bool> PrintCFG("print-cc-hoist-cfg",
                               cl::desc("Print CFG graphical view using viewCFGOnly API"),
                               cl::init(false));

@@ -1,6 +1,6 @@
 // The smallest driver: it compiles a fragment shader and prints what the compiler says.
 //
-//   c++ -std=c++17 -Iinclude examples/driver.cpp build/release/libzcc.so -Wl,-rpath,build/release -o driver
+//   c++ -std=c++17 -Iinclude examples/driver.cpp build/product/libzcc.so -Wl,-rpath,build/product -o driver
 //   ./driver examples/water.frag
 //
 // A driver goes on with a link (RequestKind::ZGLCLink), which gives the programs; examples/program.cpp does that.

@@ -101,6 +101,10 @@ bool SPVCodegen::visitImageInst(SPVWords operands, uint32_t opcode) {
 /// The operand has the image's record and, beside it, the sampler's.
 bool SPVCodegen::emitSampledImage(SPVWords operands) {
   const SPVResult R = readResultHeader(operands);
+  assert(R.type->kind == SPVTypeKind::SampledImage &&
+         getTypeOf(operands[0]).kind == SPVTypeKind::Image &&
+         getTypeOf(operands[1]).kind == SPVTypeKind::Sampler &&
+         "a texture with its sampler consists of both");
   Operand *Image = getIdOperand(operands[0]), *Sampler = getIdOperand(operands[1]);
   Operand *O = mCGHelper.createOperand(*Image->getLLVMOperand(), R.flags, Image->getSymbol());
   O->mSampler = Sampler;

@@ -729,6 +729,8 @@ TEST(SPVCodegen, RefusesWhatCannotBe) {
        "%c = OpConstantComposite %pair %f1 %f1",
        "%x = OpLoad %texture %t\n%y = OpImageSampleImplicitLod %vec4 %x %c",
        "a place in an image is a number or a vector"},
+      {"%image = OpTypeImage %float 1 0 0 0 1 0\n%texture = OpTypeSampledImage %image",
+       "%x = OpSampledImage %texture %1 %2", "consists of both"},
       {"OpDecorate %Rows Block\nOpMemberDecorate %Rows 0 Offset 0\nOpMemberDecorate %Rows 0 "
        "RowMajor\n"
        "OpMemberDecorate %Rows 0 MatrixStride 16\n%mat = OpTypeMatrix %vec2 2\n"

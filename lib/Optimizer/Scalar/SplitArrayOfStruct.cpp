@@ -13,11 +13,15 @@
 //
 // LLVM's SROA then takes apart the arrays whose indices are all known. For each that is gone it
 // looks through the list of all others, so in functions with thousands of them it is done here.
+// Where an array is copied whole, SROA copies each element that somebody uses by itself. A thousand
+// copies of a thousand elements would take it ten seconds, so they are counted here.
 //
 //===----------------------------------------------------------------------===//
 
 #include "Optimizer/Scalar/SplitArrayOfStruct.h"
+#include "Foundation/InstructionBudget.h"
 #include "Foundation/PassEntry.h"
+#include "llvm/ADT/DenseSet.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/PatternMatch.h"
@@ -189,7 +193,46 @@ static bool splitIntoElements(AllocaInst &Array, SmallVectorImpl<AllocaInst *> &
   return true;
 }
 
+/// How many copies SROA makes of those that there are of the whole array.
+static uint64_t countSplitCopies(const AllocaInst &Array, const DataLayout &DL) {
+  uint64_t Copies = 0;
+  DenseSet<int64_t> Elements; // by their offsets
+  SmallVector<std::pair<const Value *, int64_t>, 16> Addresses{{&Array, 0}};
+  while (!Addresses.empty()) {
+    const auto [Address, Offset] = Addresses.pop_back_val();
+    for (const User *U : Address->users()) {
+      APInt Distance(DL.getIndexTypeSizeInBits(Address->getType()), Offset, /*isSigned=*/true);
+      if (auto *Inner = dyn_cast<GEPOperator>(U)) {
+        if (Inner->accumulateConstantOffset(DL, Distance))
+          Addresses.emplace_back(U, Distance.getSExtValue());
+      } else if (isa<BitCastInst>(U)) {
+        Addresses.emplace_back(U, Offset);
+      } else if (isa<MemTransferInst>(U)) {
+        ++Copies;
+      } else if (isa<LoadInst, StoreInst>(U)) {
+        Elements.insert(Offset);
+      }
+    }
+  }
+  return Copies * Elements.size();
+}
+
+static void checkCopies(const Function &F) {
+  constexpr uint64_t FewBytes = 64;
+  const DataLayout &DL = F.getParent()->getDataLayout();
+  uint64_t Copies = 0;
+  for (const Instruction &I : F.getEntryBlock()) {
+    auto *Array = dyn_cast<AllocaInst>(&I);
+    if (Array && DL.getTypeAllocSize(Array->getAllocatedType()) > FewBytes)
+      Copies += countSplitCopies(*Array, DL);
+  }
+  if (Copies > Most::SplitCopies)
+    refuseLargeShader("its copies of arrays have more than " + Twine(Most::SplitCopies) +
+                      " elements");
+}
+
 bool SplitArrayOfStruct::runOnFunction(Function &F) {
+  checkCopies(F);
   constexpr size_t ManyVariables = 1000;
   SmallVector<AllocaInst *, 8> Worklist;
   for (Instruction &I : F.getEntryBlock())

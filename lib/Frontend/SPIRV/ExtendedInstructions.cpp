@@ -126,13 +126,18 @@ bool SPVCodegen::generateGLSLStd450(const SPVResult &R, uint32_t instruction, SP
     const bool Interpolates =
         instruction >= StdInterpolateAtCentroid && instruction <= StdInterpolateAtOffset;
     if (I == 0 && Interpolates) {
-      getPointeeId(TypeIds.back());
+      assert(getScalarType(getType(getPointeeId(TypeIds.back()))).kind == SPVTypeKind::Float &&
+             "only floats are interpolated");
       continue;
     }
     assert((!takesFloat(instruction, I) ||
             getScalarType(getType(TypeIds.back())).kind == SPVTypeKind::Float) &&
            "a function of GLSL needs a float");
     const auto Shape = getShape(TypeIds.back());
+    if (instruction == StdInterpolateAtOffset)
+      assert(Shape == std::pair(2u, 1u) &&
+             getScalarType(getType(TypeIds.back())).kind == SPVTypeKind::Float &&
+             "an offset in a pixel has two floats");
     const bool IsScalar = I == 2 && instruction == StdRefract;
     assert((I == 0 || Interpolates ||
             Shape == (IsScalar ? std::pair(1u, 1u) : getShape(TypeIds[1]))) &&

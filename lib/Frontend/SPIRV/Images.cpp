@@ -317,6 +317,10 @@ bool SPVCodegen::emitImageReadWrite(SPVWords operands, uint32_t opcode) {
   const uint32_t ImageId = operands[0];
   Operand *Image = getIdOperand(ImageId), *Coordinate = getPlaceOperand(operands[1]);
   Operand *Texel = IsRead ? nullptr : getIdOperand(operands[2]);
+  const SPVTypeRecord &TexelType = getScalarType(getType(getTypeOf(ImageId).data1));
+  assert((IsRead || (getShape(getTypeIdOf(operands[2])).second == 1 &&
+                     getScalarType(getTypeOf(operands[2])).kind == TexelType.kind)) &&
+         "an image has texels of another kind");
   const ImageInfo Info = getImageInfo(ImageId);
   const ImageOperands Extra = readImageOperands(operands.drop_front(IsRead ? 2 : 3));
   assert(!(Extra.mask & (OperandBias | OperandLod | OperandGrad | OperandConstOffsets)) &&
@@ -352,7 +356,7 @@ bool SPVCodegen::emitImageReadWrite(SPVWords operands, uint32_t opcode) {
 
   const unsigned Code =
       getImageLoadOperator(Info) + (IsRead ? 0 : EOpImageStore1D - EOpImageLoad1D);
-  const bool Is64Bit = getScalarType(getType(getTypeOf(ImageId).data1)).data1 == 64;
+  const bool Is64Bit = TexelType.data1 == 64;
   Operand *Result = generateImageLoadStore(
       mCGHelper, {Code, Image, Coordinate, Extra.level, Texel, Image->is16Bit(), Is64Bit,
                   bool(Extra.mask & OperandSignExtend),

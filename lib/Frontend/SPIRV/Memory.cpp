@@ -417,14 +417,19 @@ bool SPVCodegen::emitCopyObject(SPVWords operands) {
 }
 
 bool SPVCodegen::haveSameLayout(uint32_t typeA, uint32_t typeB) const {
+  if (typeA == typeB)
+    return true;
   const SPVTypeRecord &A = getType(typeA), &B = getType(typeB);
   assert(A.kind == B.kind && "OpCopyLogical with different types ");
   if (A.kind == SPVTypeKind::Array) {
     assert(A.data2 == B.data2 && "OpCopyLogical with different types ");
     return getElementStride(A) == getElementStride(B) && haveSameLayout(A.data1, B.data1);
   }
-  if (A.kind != SPVTypeKind::Struct)
+  if (A.kind != SPVTypeKind::Struct) {
+    assert((A.kind > SPVTypeKind::Matrix || isSameInMemory(typeA, typeB)) &&
+           "OpCopyLogical with different types ");
     return true;
+  }
   assert(A.data1 == B.data1 && "OpCopyLogical with different types ");
   for (uint32_t I = 0; I != A.data1; ++I) {
     const SPVStructMember &X = A.members[I], &Y = B.members[I];
@@ -438,7 +443,7 @@ bool SPVCodegen::haveSameLayout(uint32_t typeA, uint32_t typeB) const {
 bool SPVCodegen::emitCopyLogical(SPVWords operands) {
   SPVWords Rest = operands;
   const SPVResult R = readResultHeader(Rest);
-  if (!isAggregate(*R.type) || haveSameLayout(R.typeId, getTypeIdOf(Rest[0])))
+  if (haveSameLayout(R.typeId, getTypeIdOf(Rest[0])))
     return emitCopyObject(operands);
   return setValue(R.id, createValueOperand(getWholeValue(Rest[0]), R));
 }

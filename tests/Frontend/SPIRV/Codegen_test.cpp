@@ -731,6 +731,14 @@ TEST(SPVCodegen, RefusesWhatCannotBe) {
        "a place in an image is a number or a vector"},
       {"%image = OpTypeImage %float 1 0 0 0 1 0\n%texture = OpTypeSampledImage %image",
        "%x = OpSampledImage %texture %1 %2", "consists of both"},
+      {"%image = OpTypeImage %float 1 0 0 0 2 1\n%PImage = OpTypePointer UniformConstant %image\n"
+       "%i = OpVariable %PImage UniformConstant\n%c = OpConstantComposite %vec2 %f1 %f1",
+       "%x = OpLoad %image %i\nOpImageWrite %x %c %1", "texels of another kind"},
+      {"%glsl = OpExtInstImport \"GLSL.std.450\"\nOpDecorate %in Location 0\n"
+       "%PInput = OpTypePointer Input %float\n"
+       "%in = OpVariable %PInput Input",
+       "%x = OpExtInst %float %glsl 78 %in %f1", "an offset in a pixel has two floats"},
+      {"", "%x = OpCopyLogical %float %1", "OpCopyLogical with different types"},
       {"OpDecorate %Rows Block\nOpMemberDecorate %Rows 0 Offset 0\nOpMemberDecorate %Rows 0 "
        "RowMajor\n"
        "OpMemberDecorate %Rows 0 MatrixStride 16\n%mat = OpTypeMatrix %vec2 2\n"

@@ -118,7 +118,12 @@ bool SPVCodegen::generateGLSLStd450(const SPVResult &R, uint32_t instruction, SP
   for (unsigned I = 0; I != operandIds.size(); ++I) {
     TypeIds.push_back(getTypeIdOf(operandIds[I]));
     if (I == 1 && HasTwoResults) { // it is stored when it is known
-      Operands[I] = createLocalVariable(getPointeeId(TypeIds.back()), false);
+      const uint32_t SecondId = getPointeeId(TypeIds.back());
+      assert(getShape(SecondId) == getShape(TypeIds[1]) &&
+             getScalarType(getType(SecondId)).kind ==
+                 (instruction == StdModf ? SPVTypeKind::Float : SPVTypeKind::Int) &&
+             "the second result is of another kind");
+      Operands[I] = createLocalVariable(SecondId, false);
       continue;
     }
     Operands[I] = getIdOperand(operandIds[I]);

@@ -215,6 +215,8 @@ bool SPVCodegen::emitFunctionCall(SPVWords operands) {
   assert(FunctionId != mEntryPointId && "the entry function is called");
   applyFloatControls(R.id, R.typeId);
   Function *Callee = getCallee(FunctionId);
+  assert(isSameInMemory(R.typeId, getType(mScan.mFunctionTypeMap.lookup(FunctionId)).data1) &&
+         "a call has another type than its function returns");
   FunctionType *Ty = Callee->getFunctionType();
   const ArrayRef<SPVModuleScan::Parameter> Parameters = getParameters(FunctionId);
   assert(operands.size() == Parameters.size() && "a call has other arguments than its function");

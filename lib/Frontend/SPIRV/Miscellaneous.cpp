@@ -33,6 +33,9 @@ bool SPVCodegen::visitMiscellaneous(SPVWords operands, uint32_t opcode) {
   }
   case OpExpectKHR: {
     const SPVResult R = readResultHeader(operands);
+    assert(isSameInMemory(getTypeIdOf(operands[0]), R.typeId) &&
+           isSameInMemory(getTypeIdOf(operands[1]), R.typeId) &&
+           "a value of another type is expected");
     LLVMOperand Record = mCGHelper.getOperandValue(getIdOperand(operands[0]));
     const LLVMOperand Expected = mCGHelper.getOperandValue(getIdOperand(operands[1]));
     for (int I = 0; I != Record.mSize; ++I) {

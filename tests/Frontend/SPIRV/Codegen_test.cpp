@@ -739,6 +739,11 @@ TEST(SPVCodegen, RefusesWhatCannotBe) {
        "%in = OpVariable %PInput Input",
        "%x = OpExtInst %float %glsl 78 %in %f1", "an offset in a pixel has two floats"},
       {"", "%x = OpCopyLogical %float %1", "OpCopyLogical with different types"},
+      {"%glsl = OpExtInstImport \"GLSL.std.450\"\n%PLocal = OpTypePointer Function %vec2",
+       "%p = OpVariable %PLocal Function\n%x = OpExtInst %float %glsl 35 %f1 %p",
+       "the second result is of another kind"},
+      {"%c = OpConstantComposite %vec2 %f1 %f1", "%x = OpExpectKHR %vec2 %c %f1",
+       "a value of another type is expected"},
       {"OpDecorate %Rows Block\nOpMemberDecorate %Rows 0 Offset 0\nOpMemberDecorate %Rows 0 "
        "RowMajor\n"
        "OpMemberDecorate %Rows 0 MatrixStride 16\n%mat = OpTypeMatrix %vec2 2\n"

@@ -12,7 +12,7 @@ import random
 
 import random_shaders
 
-MOST_VERTICES, NOTE = 40, 7
+MOST_VERTICES, NOTE, SMALLEST_WAVE = 40, 7, 32
 TABLE = [3, 1, 4, 1, 5, 9, 2, 6]
 BEGINS, LAYER_SHIFT = 4, 7  # of the word that tells the GPU how a vertex is emitted
 
@@ -204,7 +204,7 @@ class Shader:
             invocations = [self.emit(run, invocation, notes) for invocation in range(2)]
             most = max(map(len, invocations)) + self.random.randrange(3)
             # A run for each vertex writes the same notes, which looks like a race between waves.
-            if all(invocations) and not (self.notes and 2 * most > 64):
+            if all(invocations) and not (self.notes and 2 * most > SMALLEST_WAVE):
                 return f'''#version 320 es
 {self.write_test(invocations, most, notes)}precision highp int;
 layout(points, invocations = 2) in;

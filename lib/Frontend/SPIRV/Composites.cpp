@@ -26,6 +26,7 @@ bool SPVCodegen::visitCompositeInst(SPVWords operands, uint32_t opcode) {
   case OpCompositeInsert:
     return generateCompositeInsert(operands);
   case OpCopyObject:
+    assert(haveSameLayout(operands[0], getTypeIdOf(operands[2])) && "a copy has another type");
     return emitCopyObject(operands);
   case OpTranspose:
     checkShapes(operands, opcode);

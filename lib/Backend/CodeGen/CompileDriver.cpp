@@ -252,8 +252,10 @@ static void runIRPasses(CompileJob &Job, ZGPUTargetMachine *TM) {
   if (!isOwnGraphicsModule(&Job.M) || Job.Options.ForceRayTracing ||
       Job.M.getModuleFlag(ModuleName::HasI64Capability))
     Plan.add(createZGPUScalarizationPass);
-  if (isKernelModule(&Job.M) || isForeignModule(&Job.M))
+  if (isKernelModule(&Job.M) || isForeignModule(&Job.M)) {
+    Plan.add(createGlobalDCEPass); // nobody may call a function any more whose result isn't used
     Plan.add([TM] { return createZGPUCallGraphSCCPass(TM); });
+  }
   Plan.add(createZGPUOptimizePass);
   Plan.add([TM] { return createZGPUPreamblePreload(TM); });
   if (isBalanced(Job))

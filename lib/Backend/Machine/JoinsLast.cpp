@@ -36,6 +36,10 @@ public:
   bool runOnMachineFunction(MachineFunction &MF) override;
 
 private:
+  MachineBasicBlock *getFallThrough(MachineBasicBlock &MBB) const;
+  std::vector<MachineBasicBlock *> getJoinsBehindSides(MachineFunction &MF) const;
+  std::vector<MachineBasicBlock *> getOrder(MachineFunction &MF,
+                                            const MachineLoopInfo &Loops) const;
   bool joinBackEdges(MachineLoop &Loop, MachineLoopInfo &Loops,
                      ArrayRef<MachineBasicBlock *> Order);
   void keepNeighbours(std::vector<MachineBasicBlock *> &Order);
@@ -52,6 +56,12 @@ static bool isKnown(const TargetInstrInfo &TII, MachineBasicBlock &MBB) {
   MachineBasicBlock *True = nullptr, *False = nullptr;
   SmallVector<MachineOperand, 4> Condition;
   return !TII.analyzeBranch(MBB, True, False, Condition);
+}
+
+/// The next block, when the branch in front of it is one that LLVM doesn't know.
+MachineBasicBlock *JoinsLast::getFallThrough(MachineBasicBlock &MBB) const {
+  MachineBasicBlock *Next = FormerNext.lookup(&MBB);
+  return !isKnown(*TII, MBB) && MBB.canFallThrough() && MBB.isSuccessor(Next) ? Next : nullptr;
 }
 
 static bool endsInWayOut(MachineBasicBlock *MBB) { return any_of(MBB->terminators(), isWayOut); }
@@ -141,11 +151,8 @@ static SmallVector<MachineBasicBlock *, 4> getPieces(MachineBasicBlock &First) {
 ///   jump will do.
 void JoinsLast::keepNeighbours(std::vector<MachineBasicBlock *> &Order) {
   for (size_t I = 0; I != Order.size(); ++I) {
-    MachineBasicBlock *MBB = Order[I], *Next = nullptr;
-    const bool IsUnknown = !isKnown(*TII, *MBB);
-    if (IsUnknown && MBB->canFallThrough() && MBB->isSuccessor(FormerNext[MBB]))
-      Next = FormerNext[MBB];
-    else if (ZGPUInstrInfo::blockEndsWithGetOneOrLast(*MBB))
+    MachineBasicBlock *MBB = Order[I], *FallThrough = getFallThrough(*MBB), *Next = FallThrough;
+    if (!Next && ZGPUInstrInfo::blockEndsWithGetOneOrLast(*MBB))
       for (MachineBasicBlock *Successor : MBB->successors())
         if (!isTarget(*MBB, *Successor))
           Next = Successor;
@@ -157,7 +164,7 @@ void JoinsLast::keepNeighbours(std::vector<MachineBasicBlock *> &Order) {
         Pieces = getPieces(*Next);
       std::stable_partition(Order.begin() + I + 1, Order.end(),
                             [&](MachineBasicBlock *Block) { return is_contained(Pieces, Block); });
-    } else if (IsUnknown && MBB->canFallThrough()) {
+    } else if (FallThrough) {
       Order.insert(Order.begin() + I + 1, insertJump(*MBB, *Next));
     }
   }
@@ -180,8 +187,9 @@ MachineBasicBlock *JoinsLast::insertJump(MachineBasicBlock &MBB, MachineBasicBlo
 }
 
 /// Reverse post-order that leaves the sides of a branch in the order in which they stand: some of
-/// them must fall through to the join.
-static std::vector<MachineBasicBlock *> getJoinsBehindSides(MachineFunction &MF) {
+/// them must fall through to the join. A side that the branch falls through to is the first one,
+/// or only its first block would come to stand there.
+std::vector<MachineBasicBlock *> JoinsLast::getJoinsBehindSides(MachineFunction &MF) const {
   struct Visit {
     MachineBasicBlock *Block;
     SmallVector<MachineBasicBlock *, 2> Next;
@@ -194,8 +202,9 @@ static std::vector<MachineBasicBlock *> getJoinsBehindSides(MachineFunction &MF)
       return;
     Seen.set(Block->getNumber());
     Stack.push_back({Block, {Block->succ_begin(), Block->succ_end()}});
-    llvm::sort(Stack.back().Next, [](const MachineBasicBlock *A, const MachineBasicBlock *B) {
-      return A->getNumber() < B->getNumber();
+    llvm::sort(Stack.back().Next, [First = getFallThrough(*Block)](const MachineBasicBlock *A,
+                                                                   const MachineBasicBlock *B) {
+      return std::pair(A != First, A->getNumber()) < std::pair(B != First, B->getNumber());
     });
   };
   Enter(&MF.front());
@@ -212,8 +221,8 @@ static std::vector<MachineBasicBlock *> getJoinsBehindSides(MachineFunction &MF)
 }
 
 /// What belongs to a loop stands together from its header on.
-static std::vector<MachineBasicBlock *> getOrder(MachineFunction &MF,
-                                                 const MachineLoopInfo &Loops) {
+std::vector<MachineBasicBlock *> JoinsLast::getOrder(MachineFunction &MF,
+                                                     const MachineLoopInfo &Loops) const {
   using Item = PointerUnion<MachineBasicBlock *, MachineLoop *>;
   DenseMap<MachineLoop *, std::vector<Item>> Parts; // of a loop; of the function for null
   for (MachineBasicBlock *MBB : getJoinsBehindSides(MF)) {

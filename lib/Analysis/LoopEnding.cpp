@@ -256,6 +256,33 @@ static bool isIntegerCounter(const LoopEnd &End, unsigned I, const Loop &L, Scal
          !SCEVExprContains(Last, Differs) && !SCEVExprContains(Counter, Differs);
 }
 
+/// Does operand I of End go by known steps to a steady limit, both from a start and to a limit that
+/// are the same for all? Only looks at the loop itself, so it tells in no time.
+static bool isPlainCounter(const LoopEnd &End, unsigned I, const Loop &L,
+                           LazyUniformityAnalysis &Known) {
+  const APInt *Step, *First, *Last;
+  Value *Counter = End.Compare->getOperand(I);
+  const Value *const Limit = End.Compare->getOperand(1 - I);
+  match(Counter,
+        m_CombineOr(m_Add(m_Value(Counter), m_APInt(Step)), // it's compared behind its step
+                    m_Sub(m_Value(Counter), m_APInt(Step))));
+  auto *Phi = dyn_cast<PHINode>(Counter);
+  if (!Phi || Phi->getParent() != L.getHeader() || !isSteady(Limit, L) || Known.isNotUniform(Limit))
+    return false;
+  const bool GoesDown = goesOn(End, I, APInt(32, 2), APInt(32, 1));
+  return all_of(Phi->blocks(), [&](const BasicBlock *From) {
+    const Value *const Value = Phi->getIncomingValueForBlock(From);
+    if (L.contains(From)) {
+      const bool IsDifference = match(Value, m_Sub(m_Specific(Phi), m_APInt(Step)));
+      return (IsDifference || match(Value, m_Add(m_Specific(Phi), m_APInt(Step)))) &&
+             !Step->isZero() && (Step->isNegative() != IsDifference) == GoesDown;
+    }
+    if (match(Value, m_APInt(First)) && match(Limit, m_APInt(Last)))
+      return (*First - *Last).abs().ule(MostRounds);
+    return !Known.isNotUniform(Value);
+  });
+}
+
 /// Does the loop end soon whatever an invocation has in its own variables?
 static bool endsForAll(const Loop &L, ScalarEvolution &SE, const DominatorTree &Tree,
                        LazyUniformityAnalysis &Known) {
@@ -269,7 +296,11 @@ static bool endsForAll(const Loop &L, ScalarEvolution &SE, const DominatorTree &
 
 LoopEnding getEnding(const Loop &L, ScalarEvolution &SE, const DominatorTree &Tree,
                      LazyUniformityAnalysis &Known, bool AreMany) {
-  if ((!AreMany || isCountedAlone(L)) && endsForAll(L, SE, Tree, Known))
+  if (!AreMany || isCountedAlone(L) ? endsForAll(L, SE, Tree, Known)
+                                    : anyEnd(L, Tree, [&](const LoopEnd &End, unsigned I) {
+                                        return End.Compare->isRelational() &&
+                                               isPlainCounter(End, I, L, Known);
+                                      }))
     return LoopEnding::Ends;
   const bool IsCounted = anyEnd(L, Tree, [&](const LoopEnd &End, unsigned I) {
     Value *const Counter = End.Compare->getOperand(I);

@@ -6,6 +6,7 @@ were, with textures, derivatives and writes to buffers all around, and runs them
   random_drops.py --run 1 200 [PROCESSES]     runs these seeds; prints those that fail
 
   ctest random_drops: --run 1 40
+  ctest random_drops_in_many_loops: --run 85900684 85900684  # a loop that a uniform and a variable end, among 150 others
 """
 import random
 

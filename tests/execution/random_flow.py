@@ -979,7 +979,7 @@ class Module(ModuleWriter):
         self.block.words += encode(62, self.colour, value.id)
 
         def store(lane, values):
-            lane['colour'] = check(values[value.id])
+            lane['colour'] = whole(values[value.id])
         self.block.steps.append((None, store))
 
     def write_switch(self, depth):

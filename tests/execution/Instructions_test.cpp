@@ -294,6 +294,17 @@ TEST(Instructions, SavedWithoutValue) {
   }
 }
 
+/// The size of a buffer is one number, but takes the registers of three, as that of an image does.
+TEST(Instructions, BufferSizes) {
+  Words W("resinfo.untyped.u32.1d.mode0.base0 r1.x, 0; (sy)add.u r2.x, r1.y, r1.z; end;",
+          {{0, 0, 0, 0, 7, 7, 7}});
+  W.Mem.Buffers[0].resize(5);
+  W.run();
+  EXPECT_EQ(W.faults(), "");
+  EXPECT_EQ(W.get(4), 5u);
+  EXPECT_EQ(W.get(8), 0u);
+}
+
 /// What the scalar ALU writes for all lanes, each of them has seen.
 TEST(Instructions, SharedResults) {
   Words W("mov.s32s32 sr48.x, 5; nop; (nop1)add.u sr48.x, sr48.x, 2; "

@@ -649,20 +649,22 @@ void Machine::shuffle(const ISAInstruction &I, Wave &W, LaneList &Active) {
     write(*L, I.dsts[0], Value);
 }
 
-/// The size of an image, or how many elements a buffer has.
+/// The size of an image, or how many elements a buffer has. The answer takes three registers.
 void Machine::measureResource(const ISAInstruction &I, Lane &L) {
   const auto &M = std::get<ISALdstModifiers>(I.modifiers);
   const uint32_t Slot = getSlot(M, L, I.srcs.back().value, false);
+  uint32_t Size[3] = {};
   if (auto Image = Mem.Images.find(Slot); Image != Mem.Images.end()) {
-    const uint32_t Size[3] = {Image->second.Width, Image->second.Height, Image->second.Layers};
-    for (unsigned N = 0; N != 3; ++N)
-      write(L, I.dsts[0], Size[N], N);
-    return;
-  }
-  std::vector<uint32_t> *const Buffer = Mem.findBuffer(Slot);
-  if (!Buffer)
+    Size[0] = Image->second.Width;
+    Size[1] = Image->second.Height;
+    Size[2] = Image->second.Layers;
+  } else if (const std::vector<uint32_t> *Buffer = Mem.findBuffer(Slot)) {
+    Size[0] = Buffer->size() * sizeof(uint32_t) / Mem.BufferElementBytes;
+  } else {
     cannotRun("the test has no such buffer");
-  write(L, I.dsts[0], Buffer->size() * sizeof(uint32_t) / Mem.BufferElementBytes);
+  }
+  for (unsigned N = 0; N != 3; ++N)
+    write(L, I.dsts[0], Size[N], N);
 }
 
 void Machine::executeMemory(const ISAInstruction &I, Wave &W, LaneList &Active) {

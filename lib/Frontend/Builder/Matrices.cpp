@@ -21,6 +21,15 @@ static bool isInvariant(const Operand *O) {
   return O->mSymbol && O->mSymbol->has(SymbolFlag::isInvariant);
 }
 
+/// The numbers of a literal matrix, or null. If they were loaded, LLVM would read them while it
+/// takes in the function, and round those of medium precision to halves.
+static Constant *getLiteral(const Operand *Matrix) {
+  auto *Table = dyn_cast_or_null<GlobalVariable>(Matrix->getLLVMOperand()->mAddrPointer);
+  const bool IsLiteral =
+      Table && !Matrix->mSymbol && Table->isConstant() && Table->hasPrivateLinkage();
+  return IsLiteral ? Table->getInitializer() : nullptr;
+}
+
 void getMatrixComponents(CodeGenHelper &Builder, Operand *Matrix, MatrixElements &Elements,
                          Instruction *Before) {
   const LLVMOperand &Record = *Matrix->getLLVMOperand();
@@ -34,6 +43,8 @@ void getMatrixComponents(CodeGenHelper &Builder, Operand *Matrix, MatrixElements
   };
 
   Value *Address = Record.mAddrPointer;
+  if (Constant *Literal = getLiteral(Matrix))
+    Address = Literal;
   if (!Address || !Address->getType()->isPointerTy()) {
     if (!Address && unsigned(Record.mSize) == Rows * Columns) {
       std::copy_n(Record.mValues, Record.mSize, Elements);

@@ -244,6 +244,8 @@ Value *convertLoadedScalar(CodeGenHelper &Builder, const Operand *O, Value *V,
     Wanted = IntegerType::get(Builder.getContext(), Ty->getScalarSizeInBits());
   if (!Wanted || Wanted == Ty)
     return V;
+  if (isa<ConstantFP>(V) && Wanted == Builder.mFloat16Ty && !Before) // it keeps its digits
+    return Builder.createImplicitCast(V, Wanted, true, true);
   Instruction::CastOps Op = Ty->isIntegerTy() == Wanted->isIntegerTy()
                                 ? CastInst::getCastOpcode(V, !O->isUint(), Wanted, !O->isUint())
                                 : Instruction::BitCast;

@@ -17,6 +17,7 @@
 #include "Optimizer/Pipeline/Passes.h"
 #include "Optimizer/Support/FastMath.h"
 #include "llvm/ADT/SetVector.h"
+#include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/Module.h"
 
@@ -49,7 +50,8 @@ static bool hasShortIntegers(Type *T) {
          (T->isAggregateType() && any_of(T->subtypes(), hasShortIntegers));
 }
 
-/// Is the address only used to read and write numbers?
+/// Is the address only used to read and write numbers? Variables of functions that were taken in
+/// have marks of their lifetime, too.
 static bool isOnlyAccessed(const Value &Address) {
   return all_of(Address.users(), [&](const User *U) {
     if (auto *Load = dyn_cast<LoadInst>(U))
@@ -57,7 +59,8 @@ static bool isOnlyAccessed(const Value &Address) {
     if (auto *Store = dyn_cast<StoreInst>(U))
       return Store->isSimple() && Store->getPointerOperand() == &Address &&
              Store->getValueOperand()->getType()->isSingleValueType();
-    return isa<GetElementPtrInst>(U) && isOnlyAccessed(*U);
+    return (isa<GetElementPtrInst>(U) && isOnlyAccessed(*U)) ||
+           (isa<BitCastInst>(U) && onlyUsedByLifetimeMarkers(U));
   });
 }
 
@@ -109,6 +112,14 @@ static void moveAccesses(Instruction &Narrow, Value *Wide, bool IsUnsigned) {
                                          : Builder.CreateGEP(T, Wide, Indices),
                    IsUnsigned);
       I->eraseFromParent();
+      continue;
+    }
+    if (isa<BitCastInst>(I)) {
+      I->setOperand(0, Wide);
+      const uint64_t Bytes = I->getModule()->getDataLayout().getTypeAllocSize(
+          Wide->getType()->getPointerElementType());
+      for (User *Mark : I->users())
+        cast<CallInst>(Mark)->setArgOperand(0, Builder.getInt64(Bytes));
       continue;
     }
     auto *Store = dyn_cast<StoreInst>(I);

@@ -4,11 +4,11 @@
 // near 1e-6
 // groups 1 1 1
 // buffer A f32 0.1 0.7 0.33333 2.2 1e-5 3.0
-// buffer R f32 28 * 9
-// result R f32 28 * 0
+// buffer R f32 30 * 9
+// result R f32 30 * 0
 layout(local_size_x = 1) in;
 layout(std430, binding = 0) readonly buffer A { highp float tenth, seven, third, gamma, tiny, three; };
-layout(std430, binding = 1) writeonly buffer R { highp float r[28]; };
+layout(std430, binding = 1) writeonly buffer R { highp float r[30]; };
 precision mediump float;
 
 const float Weights[3] = float[](0.1, 0.7, 0.33333);
@@ -19,6 +19,8 @@ float whole = 0.7;
 
 float scale(float x) { return x * 0.1; }
 float choose(int i) { if (i > 2) return 0.1; return 0.7; }
+float turn(vec2 v) { return (mat2(0.1, 0.7, 0.33333, 2.2) * v).x; }
+float own(int i) { mat2 m = mat2(0.1); return m[i].x; }
 void set(out float x, inout vec2 y) { x = 0.33333; y += vec2(0.1, 0.7); }
 
 void main() {
@@ -70,4 +72,6 @@ void main() {
   r[26] = abs((mat2(0.1, 0.7, 0.33333, 2.2) * vec2(t, 1.0)).x - (a * t + c)) < 1e-6 ? 0.0 : 1.0;
   mat2 m = mat2(0.1);
   r[27] = m[i - 3].x - a;
+  r[28] = abs(turn(vec2(t, 1.0)) - (a * t + c)) < 1e-6 ? 0.0 : 1.0;
+  r[29] = own(i - 3) - a;
 }

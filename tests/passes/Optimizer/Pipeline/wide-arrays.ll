@@ -19,6 +19,25 @@ define half @small(<2 x half> %x, i32 %i) {
   ret half %v
 }
 
+; The variable of a function that was taken in lives for a while.
+; CHECK-LABEL: define half @taken_in
+; CHECK: [[A:%.*]] = alloca [2 x float]
+; CHECK: [[M:%.*]] = bitcast [2 x float]* [[A]] to i8*
+; CHECK: call void @llvm.lifetime.start.p0i8(i64 8, i8* [[M]])
+; CHECK: store float
+define half @taken_in(half %x, i32 %i) {
+  %a = alloca [2 x half]
+  %m = bitcast [2 x half]* %a to i8*
+  call void @llvm.lifetime.start.p0i8(i64 4, i8* %m)
+  %p = getelementptr [2 x half], [2 x half]* %a, i32 0, i32 %i
+  store half %x, half* %p
+  %v = load half, half* %p
+  call void @llvm.lifetime.end.p0i8(i64 4, i8* %m)
+  ret half %v
+}
+declare void @llvm.lifetime.start.p0i8(i64, i8*)
+declare void @llvm.lifetime.end.p0i8(i64, i8*)
+
 declare void @look(i8*)
 
 ; CHECK-LABEL: define void @large_and_known

@@ -465,6 +465,10 @@ TEST_F(Command, SaysWhatIsWrongInShaders) {
   EXPECT_EQ(run("a.frag"), 0);
   EXPECT_EQ(read("err"),
             "a.frag:3: warning: a zero byte ends the shader; there is text behind it\n?\n^\n");
+  EXPECT_EQ(run(zgpu::inClone("tests/execution/programs/chosen-set.comp.spv") +
+                " --option EnableBindlessUAV=1"),
+            0);
+  EXPECT_TRUE(StringRef(read("err")).contains(".spv: warning: variable pointers")) << read("err");
   // Each type has its own line.
   write("a.frag", "#version 310 es\nin vec3 n;\nuniform sampler3D s; void main() {}");
   EXPECT_EQ(run("a.frag"), 1);

@@ -307,14 +307,14 @@ struct LogLine {
 } // namespace
 
 LogLine::LogLine(StringRef Line) {
-  if (Line.consume_front("WARNING: "))
+  if (Line.consume_front_insensitive("warning: "))
     Severity = "warning";
   else if (Line.consume_front("NOTE: "))
     Severity = "note";
   else if (Line.consume_front("INTERNAL ERROR: "))
     Severity = isMistakeInShader(Line) ? "error" : "error: a check in the compiler has failed";
-  else if (!Line.consume_front("ERROR: "))
-    Line.consume_front("Error: ");
+  else
+    Line.consume_front_insensitive("error: ");
 
   unsigned String;
   Text = Line;

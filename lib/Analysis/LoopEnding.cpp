@@ -261,11 +261,11 @@ static bool isIntegerCounter(const LoopEnd &End, unsigned I, const Loop &L, Scal
 static bool isPlainCounter(const LoopEnd &End, unsigned I, const Loop &L,
                            LazyUniformityAnalysis &Known) {
   const APInt *Step, *First, *Last;
-  Value *Counter = End.Compare->getOperand(I);
+  Value *Counter = End.Compare->getOperand(I), *Before;
   const Value *const Limit = End.Compare->getOperand(1 - I);
-  match(Counter,
-        m_CombineOr(m_Add(m_Value(Counter), m_APInt(Step)), // it's compared behind its step
-                    m_Sub(m_Value(Counter), m_APInt(Step))));
+  if (match(Counter, m_CombineOr(m_Add(m_Value(Before), m_APInt(Step)),
+                                 m_Sub(m_Value(Before), m_APInt(Step)))))
+    Counter = Before; // it's compared behind its step
   auto *Phi = dyn_cast<PHINode>(Counter);
   if (!Phi || Phi->getParent() != L.getHeader() || !isSteady(Limit, L) || Known.isNotUniform(Limit))
     return false;
@@ -299,7 +299,9 @@ LoopEnding getEnding(const Loop &L, ScalarEvolution &SE, const DominatorTree &Tr
   if (!AreMany || isCountedAlone(L) ? endsForAll(L, SE, Tree, Known)
                                     : anyEnd(L, Tree, [&](const LoopEnd &End, unsigned I) {
                                         return End.Compare->isRelational() &&
-                                               isPlainCounter(End, I, L, Known);
+                                               (isa<FCmpInst>(End.Compare)
+                                                    ? isFloatCounter(End, I, L, Known)
+                                                    : isPlainCounter(End, I, L, Known));
                                       }))
     return LoopEnding::Ends;
   const bool IsCounted = anyEnd(L, Tree, [&](const LoopEnd &End, unsigned I) {

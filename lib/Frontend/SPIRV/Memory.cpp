@@ -416,6 +416,7 @@ bool SPVCodegen::emitCopyObject(SPVWords operands) {
   return true;
 }
 
+/// All parts are looked at, also behind a difference: each may be of another type.
 bool SPVCodegen::haveSameLayout(uint32_t typeA, uint32_t typeB) const {
   if (typeA == typeB)
     return true;
@@ -423,7 +424,7 @@ bool SPVCodegen::haveSameLayout(uint32_t typeA, uint32_t typeB) const {
   assert(A.kind == B.kind && "OpCopyLogical with different types ");
   if (A.kind == SPVTypeKind::Array) {
     assert(A.data2 == B.data2 && "OpCopyLogical with different types ");
-    return getElementStride(A) == getElementStride(B) && haveSameLayout(A.data1, B.data1);
+    return haveSameLayout(A.data1, B.data1) && getElementStride(A) == getElementStride(B);
   }
   if (A.kind != SPVTypeKind::Struct) {
     assert((A.kind > SPVTypeKind::Matrix || isSameInMemory(typeA, typeB)) &&
@@ -431,13 +432,13 @@ bool SPVCodegen::haveSameLayout(uint32_t typeA, uint32_t typeB) const {
     return true;
   }
   assert(A.data1 == B.data1 && "OpCopyLogical with different types ");
+  bool IsSame = true;
   for (uint32_t I = 0; I != A.data1; ++I) {
     const SPVStructMember &X = A.members[I], &Y = B.members[I];
-    if (X.offset != Y.offset || X.matrixStride != Y.matrixStride || X.rowMajor != Y.rowMajor ||
-        !haveSameLayout(X.typeId, Y.typeId))
-      return false;
+    IsSame &= haveSameLayout(X.typeId, Y.typeId) && X.offset == Y.offset &&
+              X.matrixStride == Y.matrixStride && X.rowMajor == Y.rowMajor;
   }
-  return true;
+  return IsSame;
 }
 
 bool SPVCodegen::emitCopyLogical(SPVWords operands) {

@@ -739,6 +739,10 @@ TEST(SPVCodegen, RefusesWhatCannotBe) {
        "%in = OpVariable %PInput Input",
        "%x = OpExtInst %float %glsl 78 %in %f1", "an offset in a pixel has two floats"},
       {"", "%x = OpCopyLogical %float %1", "OpCopyLogical with different types"},
+      {"OpMemberDecorate %Placed 0 Offset 4\nOpMemberDecorate %Placed 1 Offset 16\n"
+       "%Placed = OpTypeStruct %uint %vec2\n%Plain = OpTypeStruct %uint %uint\n"
+       "%c = OpConstantNull %Placed",
+       "%x = OpCopyLogical %Plain %c", "OpCopyLogical with different types"},
       {"%glsl = OpExtInstImport \"GLSL.std.450\"\n%PLocal = OpTypePointer Function %vec2",
        "%p = OpVariable %PLocal Function\n%x = OpExtInst %float %glsl 35 %f1 %p",
        "the second result is of another kind"},

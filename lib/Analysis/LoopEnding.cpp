@@ -283,26 +283,25 @@ static bool isPlainCounter(const LoopEnd &End, unsigned I, const Loop &L,
   });
 }
 
-/// Does the loop end soon whatever an invocation has in its own variables?
+/// Does the loop end soon whatever an invocation has in its own variables? Where there are many
+/// loops, LLVM is only asked for those that are counted soon.
 static bool endsForAll(const Loop &L, ScalarEvolution &SE, const DominatorTree &Tree,
-                       LazyUniformityAnalysis &Known) {
-  const unsigned Most = SE.getSmallConstantMaxTripCount(&L);
+                       LazyUniformityAnalysis &Known, bool AreMany) {
+  const bool AsksLLVM = !AreMany || isCountedAlone(L);
+  const unsigned Most = AsksLLVM ? SE.getSmallConstantMaxTripCount(&L) : 0;
   return (Most != 0 && Most <= MostRounds) || anyEnd(L, Tree, [&](const LoopEnd &End, unsigned I) {
-           return End.Compare->isRelational() &&
-                  (isa<FCmpInst>(End.Compare) ? isFloatCounter(End, I, L, Known)
-                                              : isIntegerCounter(End, I, L, SE, Known));
+           if (!End.Compare->isRelational())
+             return false;
+           if (isa<FCmpInst>(End.Compare))
+             return isFloatCounter(End, I, L, Known);
+           return AsksLLVM ? isIntegerCounter(End, I, L, SE, Known)
+                           : isPlainCounter(End, I, L, Known);
          });
 }
 
 LoopEnding getEnding(const Loop &L, ScalarEvolution &SE, const DominatorTree &Tree,
                      LazyUniformityAnalysis &Known, bool AreMany) {
-  if (!AreMany || isCountedAlone(L) ? endsForAll(L, SE, Tree, Known)
-                                    : anyEnd(L, Tree, [&](const LoopEnd &End, unsigned I) {
-                                        return End.Compare->isRelational() &&
-                                               (isa<FCmpInst>(End.Compare)
-                                                    ? isFloatCounter(End, I, L, Known)
-                                                    : isPlainCounter(End, I, L, Known));
-                                      }))
+  if (endsForAll(L, SE, Tree, Known, AreMany))
     return LoopEnding::Ends;
   const bool IsCounted = anyEnd(L, Tree, [&](const LoopEnd &End, unsigned I) {
     Value *const Counter = End.Compare->getOperand(I);

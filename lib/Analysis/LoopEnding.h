@@ -34,8 +34,8 @@ class LazyUniformityAnalysis;
 
 enum class LoopEnding { Ends, Unknown, MayNotEnd };
 
-/// Where there are many loops (LoopRounds.h), those that go on with the numbers of others have an
-/// unknown end: to know it would take seconds.
+/// Where there are many loops (LoopRounds.h), those that go on with the numbers of others only end
+/// when they show it by themselves: to know more would take seconds.
 LoopEnding getEnding(const llvm::Loop &L, llvm::ScalarEvolution &SE,
                      const llvm::DominatorTree &Tree, LazyUniformityAnalysis &Known,
                      bool AreMany = false);

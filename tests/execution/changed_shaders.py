@@ -266,12 +266,7 @@ def is_slow(result):
 
 def run_batch(batch):
     with tempfile.TemporaryDirectory() as folder:
-        files = {}
-        for seed in batch:
-            data, ending = write(seed)
-            files[f'{folder}/{seed}{ending}'] = seed
-            with open(f'{folder}/{seed}{ending}', 'wb') as file:
-                file.write(data)
+        files = seeds.save_each(write, batch, folder)
         options = [[], *OPTIONS][batch[0] // BATCH % 4]
         first = growing_shaders.save(folder, 'first', growing_shaders.growing_texts.write_main(''))
 
@@ -289,10 +284,8 @@ def run_batch(batch):
             if code in (0, 1) and not is_slow(result) and megabytes <= MOST_MEGABYTES and not (
                     growing_shaders.FAILED_CHECK in message and is_valid(file)):
                 continue
-            reports.append(f'{os.path.basename(file)}: ends with {code} after {seconds:.1f} s with {megabytes} MB '
-                           f'{" ".join(options)} {message[:200]}')
-            os.makedirs('damaged', exist_ok=True)
-            os.replace(file, f'damaged/{os.path.basename(file)}')
+            reports.append(seeds.keep_damaged(file, f'ends with {code} after {seconds:.1f} s with {megabytes} MB '
+                                                    f'{" ".join(options)} {message[:200]}'))
         return reports
 
 

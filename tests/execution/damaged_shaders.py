@@ -110,18 +110,13 @@ def write(seed):
         word, count = r.choice(['(', '{', '[', '-', '!', 'if(true)', 'a.', '1+', 'f(', 'x?', 'struct S{']), 10 ** r.randint(3, 5)
         place = r.randrange(len(text) + 1)
         text = text[:place] + word * count + text[place:]
-    return text, stage
+    return text, f'.{stage}'
 
 
 def run_batch(batch):
     options = ['--chip', CHIPS[batch[0] // BATCH % len(CHIPS)], f'-O{batch[0] // BATCH % 4}']
     with tempfile.TemporaryDirectory() as folder:
-        files = []
-        for seed in batch:
-            text, stage = write(seed)
-            files.append(f'{folder}/{seed}.{stage}')
-            with open(files[-1], 'w') as file:
-                file.write(text)
+        files = seeds.save_each(write, batch, folder)
         files.sort(key=lambda name: name.rsplit('.', 1)[1])  # or they would make programs
         return seeds.compile_damaged(files, options, SECONDS, 4, FAULTS)
 

@@ -136,6 +136,23 @@ def save(files, folder):
             file.write(data if isinstance(data, bytes) else data.encode())
 
 
+def save_each(write, batch, folder):
+    """What write(seed) gives for each seed: the contents of a file, and the ending of its name. Returns where they are."""
+    files = []
+    for seed in batch:
+        data, ending = write(seed)
+        save({f'{seed}{ending}': data}, folder)
+        files.append(os.path.join(folder, f'{seed}{ending}'))
+    return files
+
+
+def keep_damaged(file, problem):
+    """Moves a bad file to damaged/. Returns the line that reports it."""
+    os.makedirs('damaged', exist_ok=True)
+    shutil.move(file, os.path.join('damaged', os.path.basename(file)))
+    return f'{os.path.basename(file)}: {problem}'
+
+
 def run_programs(write, tool, first, count, arguments):
     """write(seed) gives the programs of a seed: the contents of their files by the names. Those that go wrong stay in
     FAILED. Returns whether there are any. The arguments may be a function of the seed, too."""

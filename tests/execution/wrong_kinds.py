@@ -230,20 +230,13 @@ def is_refused_rightly(file, message):
 
 def run_batch(batch):
     with tempfile.TemporaryDirectory() as folder:
-        files = []
-        for seed in batch:
-            data, ending = write(seed)
-            files.append(f'{folder}/{seed}{ending}')
-            with open(files[-1], 'wb') as file:
-                file.write(data)
+        files = seeds.save_each(write, batch, folder)
         results, reports = growing_shaders.compile_all(files), []
         for file in files:
             code, seconds, _, message, _ = results.get(file, (-1, 0, 0, 'no result', 0))
             if code == 0 and seconds < 5 or code == 1 and is_refused_rightly(file, message):
                 continue
-            reports.append(f'{os.path.basename(file)}: ends with {code} after {seconds:.1f} s: {message[:200]}')
-            os.makedirs('damaged', exist_ok=True)
-            os.replace(file, f'damaged/{os.path.basename(file)}')
+            reports.append(seeds.keep_damaged(file, f'ends with {code} after {seconds:.1f} s: {message[:200]}'))
         return reports
 
 

@@ -79,6 +79,11 @@ static bool goesOn(const LoopEnd &End, unsigned I, const Number &Count, const Nu
                                : Comparison::compare(Limit, Count, Predicate));
 }
 
+/// Does the loop go on above the limit, and end below it?
+static bool goesDown(const LoopEnd &End, unsigned I) {
+  return goesOn(End, I, APInt(32, 2), APInt(32, 1));
+}
+
 /// What a float counter does in each round: an opcode and its other operand.
 using FloatStep = std::pair<unsigned, Value *>;
 
@@ -235,6 +240,19 @@ static const SCEVAddRecExpr *getSteps(Value *V, const Loop &L, ScalarEvolution &
   return Steps && Steps->getLoop() == &L ? Steps : nullptr;
 }
 
+/// Could a counter at operand I of End step over its limit and the end of its type, and begin anew?
+/// Null stands for what only run time knows: a limit close to 0, and a step of up to a quarter of
+/// all numbers.
+static bool mayBeginAnew(const LoopEnd &End, unsigned I, const APInt *Limit, const APInt *Step) {
+  const unsigned Bits = End.Compare->getOperand(0)->getType()->getScalarSizeInBits();
+  const bool IsSigned = End.Compare->isSigned();
+  const APInt Least = IsSigned ? APInt::getSignedMinValue(Bits) : APInt::getMinValue(Bits);
+  const APInt To = Limit ? *Limit : APInt(Bits, 0);
+  const APInt Room = goesDown(End, I) ? To - Least : ~Least - To;
+  const APInt By = Step ? Step->abs() : APInt::getMaxValue(Bits).lshr(2);
+  return Room.ult(goesOn(End, I, To, To) ? By : By - 1);
+}
+
 /// Is operand I of End an integer that goes to a steady limit, and the same for all?
 static bool isIntegerCounter(const LoopEnd &End, unsigned I, const Loop &L, ScalarEvolution &SE,
                              LazyUniformityAnalysis &Known) {
@@ -243,16 +261,19 @@ static bool isIntegerCounter(const LoopEnd &End, unsigned I, const Loop &L, Scal
   if (!Counter || !isSteady(Limit, L))
     return false;
   const SCEV *const Last = SE.getSCEV(Limit), *const Step = Counter->getStepRecurrence(SE);
-  if (goesOn(End, I, APInt(32, 2), APInt(32, 1)) ? SE.isKnownPositive(Step)
-                                                 : SE.isKnownNegative(Step))
+  if (goesDown(End, I) ? SE.isKnownPositive(Step) : SE.isKnownNegative(Step))
     return false; // it goes away from its limit
   auto IsNumber = [](const SCEV *S) { return isa<SCEVConstant>(S); };
+  auto GetNumber = [&](const SCEV *S) {
+    return IsNumber(S) ? &cast<SCEVConstant>(S)->getAPInt() : nullptr;
+  };
   auto Differs = [&](const SCEV *S) {
     auto *Unknown = dyn_cast<SCEVUnknown>(S);
     return Unknown && Known.isNotUniform(Unknown->getValue());
   };
   // With numbers alone, LLVM would have told that it ends soon.
   return !(IsNumber(Last) && all_of(Counter->operands(), IsNumber)) &&
+         !mayBeginAnew(End, I, GetNumber(Last), GetNumber(Step)) &&
          !SCEVExprContains(Last, Differs) && !SCEVExprContains(Counter, Differs);
 }
 
@@ -263,22 +284,24 @@ static bool isPlainCounter(const LoopEnd &End, unsigned I, const Loop &L,
   const APInt *Step, *First, *Last;
   Value *Counter = End.Compare->getOperand(I), *Before;
   const Value *const Limit = End.Compare->getOperand(1 - I);
+  const APInt *const KnownLimit = match(Limit, m_APInt(Last)) ? Last : nullptr;
   if (match(Counter, m_CombineOr(m_Add(m_Value(Before), m_APInt(Step)),
                                  m_Sub(m_Value(Before), m_APInt(Step)))))
     Counter = Before; // it's compared behind its step
   auto *Phi = dyn_cast<PHINode>(Counter);
   if (!Phi || Phi->getParent() != L.getHeader() || !isSteady(Limit, L) || Known.isNotUniform(Limit))
     return false;
-  const bool GoesDown = goesOn(End, I, APInt(32, 2), APInt(32, 1));
+  const bool GoesDown = goesDown(End, I);
   return all_of(Phi->blocks(), [&](const BasicBlock *From) {
     const Value *const Value = Phi->getIncomingValueForBlock(From);
     if (L.contains(From)) {
       const bool IsDifference = match(Value, m_Sub(m_Specific(Phi), m_APInt(Step)));
       return (IsDifference || match(Value, m_Add(m_Specific(Phi), m_APInt(Step)))) &&
-             !Step->isZero() && (Step->isNegative() != IsDifference) == GoesDown;
+             !Step->isZero() && (Step->isNegative() != IsDifference) == GoesDown &&
+             !mayBeginAnew(End, I, KnownLimit, Step);
     }
-    if (match(Value, m_APInt(First)) && match(Limit, m_APInt(Last)))
-      return (*First - *Last).abs().ule(MostRounds);
+    if (KnownLimit && match(Value, m_APInt(First)))
+      return (*First - *KnownLimit).abs().ule(MostRounds);
     return !Known.isNotUniform(Value);
   });
 }

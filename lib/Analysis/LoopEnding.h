@@ -5,7 +5,8 @@
 // 65,536 rounds, when
 //
 //   1. LLVM knows how many rounds there are at most;
-//   2. an integer goes to a steady limit, both the same for all invocations;
+//   2. an integer goes to a steady limit, both the same for all invocations, and can't step over it
+//      and begin anew at the other end of its type: `for (uint i = n; i > 1u; i -= 4u)` can;
 //   3. a float goes there by sums: that takes (limit - start) / step rounds, unless a step is too
 //      small for the largest float on the way;
 //   4. or by products: that takes log(limit / start) / log(factor) rounds, unless they end among

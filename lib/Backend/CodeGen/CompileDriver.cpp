@@ -207,6 +207,7 @@ static void runIRPasses(CompileJob &Job, ZGPUTargetMachine *TM) {
   if (isKernelModule(&Job.M))
     Plan.add(createKernelCallsPass);
   const bool Waits = isKernelModule(&Job.M) && mayWait(Job.M);
+  const bool TakesTurns = isForeignModule(&Job.M) && isCalled(Job.M, {Intrinsic::zgpu_getone});
   if (markForInlining(Job.M, Waits)) {
     Plan.add(createGlobalDCEPass); // inliners leave functions that only unused ones call
     if (hasManyCopies(Job.M))
@@ -225,9 +226,9 @@ static void runIRPasses(CompileJob &Job, ZGPUTargetMachine *TM) {
   }
   // Where nothing is reached, an instruction may be its own operand, which no later pass expects.
   Plan.add(createUnreachableBlockEliminationPass);
-  if (Waits || isCalled(Job.M, {Intrinsic::zgpu_get_pipe_info}))
+  if (Waits || TakesTurns || isCalled(Job.M, {Intrinsic::zgpu_get_pipe_info}))
     Plan.add(createVariablesToValuesPass);
-  if (Waits)
+  if (Waits || TakesTurns)
     Plan.add(createHeldLocksPass);
   if (hasMaskedAccesses(Job.M))
     Plan.add(createScalarizeMaskedMemIntrinLegacyPass);
@@ -266,6 +267,13 @@ static void runIRPasses(CompileJob &Job, ZGPUTargetMachine *TM) {
   runPasses(Plan, Job.M);
 }
 
+/// Nobody calls a program's entry, so passes would remove one that isn't visible elsewhere.
+static void showEntries(Module &M) {
+  for (Function &F : M)
+    if (F.hasLocalLinkage() && F.use_empty() && (F.getName() == ModuleName::Main || isKernel(F)))
+      F.setLinkage(GlobalValue::ExternalLinkage);
+}
+
 /// Functions that nobody can call. They come from inlining, and the call graph doesn't know them.
 static void eraseUnusedFunctions(Module &M) {
   auto IsLocal = [](const Function &F) { return !F.isDeclaration() && F.hasLocalLinkage(); };
@@ -274,8 +282,7 @@ static void eraseUnusedFunctions(Module &M) {
       if (!F.isDeclaration())
         EliminateUnreachableBlocks(F);
   auto IsUnused = [](const Function &F) {
-    return F.hasLocalLinkage() && F.use_empty() && F.getName() != ModuleName::Main &&
-           !isKernel(F) && !F.getName().startswith("__tessaly_");
+    return F.hasLocalLinkage() && F.use_empty() && !F.getName().startswith("__tessaly_");
   };
   bool Changed;
   do {
@@ -673,6 +680,7 @@ static uint32_t compile(CompileJob &Job, ZGPUTargetMachine &TM, OverheadTimer &O
   if (std::string Problem = findImpossibleUse(M); !Problem.empty())
     jumpToRecoveryPoint(("the shader can't run: " + Problem).c_str());
 
+  showEntries(M);
   eraseUnusedFunctions(M);
   CompileOptions &Opts = TM.getCompileOptions();
   fillCompileOptionsFromCommandLine(TM, M, Job.Options.ChipID);

@@ -23,6 +23,9 @@
 // branches share what both end with. Then those who have the lock get a copy of all from there to
 // the release.
 //
+// `getone` lets one invocation through at a time, like a lock. What it does then ends with the last
+// of its changes to memory.
+//
 //===----------------------------------------------------------------------===//
 
 #include "Analysis/GpuPredicates.h"
@@ -129,7 +132,7 @@ namespace {
 struct Wait {
   const Loop *L;
   BasicBlock *Behind;
-  const Value *Address; ///< of what the rounds ask
+  const Value *Address; ///< of what the rounds ask; null when they ask for their turn
 };
 
 } // namespace
@@ -192,7 +195,32 @@ static bool changesWhatItRead(const Loop &L) {
   return From && Changed && isSameValue(From, Changed);
 }
 
+/// Is Condition only Answer for the one that `getone` has let through?
+static bool isForOne(const Value *Condition, bool Answer) {
+  const Value *A, *B;
+  if (match(Condition, m_Not(m_Value(A))))
+    return isForOne(A, !Answer);
+  if (Answer ? match(Condition, m_LogicalAnd(m_Value(A), m_Value(B)))
+             : match(Condition, m_LogicalOr(m_Value(A), m_Value(B))))
+    return isForOne(A, Answer) || isForOne(B, Answer);
+  return Answer && getIntrinsicID(Condition) == Intrinsic::zgpu_getone;
+}
+
+static Optional<Wait> findTurn(const Loop &L) {
+  SmallVector<BasicBlock *, 4> Exiting;
+  L.getExitingBlocks(Exiting);
+  for (const BasicBlock *Block : Exiting) {
+    auto *Branch = dyn_cast<BranchInst>(Block->getTerminator());
+    const bool Leaves = Branch && !L.contains(Branch->getSuccessor(0));
+    if (Branch && isForOne(Branch->getCondition(), Leaves) && L.isInnermost())
+      return Wait{&L, Branch->getSuccessor(!Leaves), nullptr};
+  }
+  return None;
+}
+
 static Optional<Wait> findWait(const Loop &L) {
+  if (const Optional<Wait> Turn = findTurn(L))
+    return Turn;
   BasicBlock *Behind = L.getUniqueExitBlock();
   if (!Behind)
     return None;
@@ -282,7 +310,15 @@ private:
 
 } // namespace
 
+static bool changesMemory(const Instruction &I) {
+  auto *Store = dyn_cast<StoreInst>(&I);
+  return writesGlobalMemory(&I) ||
+         (Store && !isa<AllocaInst>(getUnderlyingObject(Store->getPointerOperand())));
+}
+
 HeldLocks::Change HeldLocks::getChange(const Instruction &I, const Wait &W) const {
+  if (!W.Address)
+    return changesMemory(I) ? OfPlace : None;
   const Value *Address = isa<LoadInst>(I) ? nullptr : getSharedAddress(I);
   if (auto *Phi = dyn_cast_or_null<PHINode>(Address)) // who waits comes from the loop
     for (const BasicBlock *Before : Phi->blocks())
@@ -299,7 +335,7 @@ void HeldLocks::collect(const BasicBlock &Block, const Wait &W, Findings &Found)
     Found.NeedsOthers |= needsOthers(I);
     Found.Release = std::max(Found.Release, getChange(I, W));
     const Value *Address = getSharedAddress(I);
-    Asks |= Address && mayMeet(Address, W.Address);
+    Asks |= Address && W.Address && mayMeet(Address, W.Address);
   }
   Found.HasLoop |= Asks && Loops.getLoopFor(&Block) != W.L->getParentLoop();
 }
@@ -623,7 +659,10 @@ static void closeLoop(const Release &R) {
 }
 
 bool HeldLocks::runOnFunction(Function &F) {
-  if (F.size() < 2 || none_of(instructions(F), getSharedAddress))
+  auto MayWait = [](const Instruction &I) {
+    return getSharedAddress(I) || getIntrinsicID(&I) == Intrinsic::zgpu_getone;
+  };
+  if (F.size() < 2 || none_of(instructions(F), MayWait))
     return false;
   constexpr unsigned MostCopies = 512;
   auto IsShared = [](const Release &R) { return R.Shared; };

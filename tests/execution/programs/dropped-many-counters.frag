@@ -1,12 +1,13 @@
 #version 320 es
-// Among 193 loops, a uniform ends those with floats also for a dropped pixel, whose neighbour needs its sum. The last
-// one would never end for it: what it counts is compared together with something that grows as fast.
+// Among 194 loops, a uniform ends those with floats also for a dropped pixel, whose neighbour needs its sum. The last
+// two would never end for it: what one counts is compared together with something that grows as fast, and the other one
+// counts below 0.
 // run --all
 // input v f32 0 | 1 | 2 | 3
 // uniform m f32 8
 // uniform n i32 8
 // texture s 1x1 1 1 1 1
-// result o f32 1536 1 | 1536 1 | 1536 1 | dropped
+// result o f32 1536 3 | 1536 3 | 1536 3 | dropped
 precision highp float;
 precision highp int;
 uniform float m;
@@ -26,4 +27,6 @@ void main() {
     own += 1;
     if (v < 3.0) o.y += 0.5;
   }
+  for (uint i = uint(n); i > 1u && o.y != 3.0; i -= 5u)
+    if (v < 3.0) o.y += 0.5;
 }

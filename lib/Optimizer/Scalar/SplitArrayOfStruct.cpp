@@ -203,8 +203,9 @@ static uint64_t countSplitCopies(const AllocaInst &Array, const DataLayout &DL) 
     for (const User *U : Address->users()) {
       APInt Distance(DL.getIndexTypeSizeInBits(Address->getType()), Offset, /*isSigned=*/true);
       if (auto *Inner = dyn_cast<GEPOperator>(U)) {
-        if (Inner->accumulateConstantOffset(DL, Distance))
-          Addresses.emplace_back(U, Distance.getSExtValue());
+        if (!Inner->accumulateConstantOffset(DL, Distance))
+          return 0; // it stays whole
+        Addresses.emplace_back(U, Distance.getSExtValue());
       } else if (isa<BitCastInst>(U)) {
         Addresses.emplace_back(U, Offset);
       } else if (isa<MemTransferInst>(U)) {

@@ -40,21 +40,21 @@ bool readTestValues(ArrayRef<StringRef> Words, bool IsFloat, TestValues &Values)
     Value.Bits = Number;
     return true;
   };
-  if (Words.size() == 3 && Words[1] == "*") {
-    unsigned Count;
+  while (!Words.empty()) {
     TestValue Value;
-    if (Words[0].getAsInteger(10, Count) || !Read(Words[2], Value))
-      return false;
-    Values.insert(Values.end(), Count, Value);
-    return true;
-  }
-  for (StringRef Word : Words) {
-    TestValue Value;
-    if (Word == "|")
+    unsigned Count = 1;
+    if (Words.size() > 2 && Words[1] == "*") {
+      if (Words[0].getAsInteger(10, Count))
+        return false;
+      Words = Words.drop_front(2);
+    }
+    const StringRef Word = Words.front();
+    Words = Words.drop_front();
+    if (Word == "|" && Count == 1)
       continue;
     if (!Read(Word, Value))
       return false;
-    Values.push_back(Value);
+    Values.insert(Values.end(), Count, Value);
   }
   return true;
 }

@@ -84,6 +84,10 @@ TEST(GlslCodegen, Instructions) {
       {"void f(out vec2 a, inout vec2 b) { a = b; b = vec2(1.0); }\n"
        "void main() { vec2 x = v.xy; f(x, x); o = x.xyxy; }",
        {"call void @\"$f.vf2.vf2\"(<2 x float>* %"}},
+      // Nor is there one where it only reads.
+      {"float f(float a[9], int i) { return a[i]; }\n"
+       "void main() { float x[9]; x[k.y] = v.x; o = vec4(f(x, k.x)); }",
+       {"@main() {\n  %1 = alloca [9 x float], align 4\n  %2 = load"}},
       {"mat3 f(mat3 m) { return m; }\nvoid main() { o.xyz = f(mat3(v.x))[k.x]; }",
        {"@\"$f.mf3x3\"([3 x <3 x float>]* ", "sret([3 x <3 x float>])"}},
       {"layout(std140, row_major) uniform B { mat3 m; };\nvoid main() { o.xyz = m[1]; }",

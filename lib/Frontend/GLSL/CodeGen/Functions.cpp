@@ -90,6 +90,26 @@ static void markResultPointer(Function &F, const GlslType &Result) {
                           F.getContext(), F.getArg(0)->getType()->getPointerElementType()));
 }
 
+/// Whether nobody writes to what Address leads to.
+static bool isOnlyRead(const Value &Address) {
+  return all_of(Address.uses(), [](const Use &U) {
+    const User *Reader = U.getUser();
+    if (isa<GetElementPtrInst>(Reader) || isa<BitCastInst>(Reader))
+      return isOnlyRead(*Reader);
+    auto *Call = dyn_cast<CallInst>(Reader);
+    return isa<LoadInst>(Reader) ||
+           (Call && Call->isArgOperand(&U) &&
+            Call->paramHasAttr(Call->getArgOperandNo(&U), Attribute::ReadOnly));
+  });
+}
+
+/// Calls needn't copy what the function doesn't change.
+static void markReadArguments(Function &F) {
+  for (Argument &A : F.args())
+    if (A.getType()->isPointerTy() && !A.hasStructRetAttr() && isOnlyRead(A))
+      A.addAttr(Attribute::ReadOnly);
+}
+
 void Codegen::visitFunctionDefinition(AggregateNode *Node) {
   const GlslType &Result = Node->getType();
   CurrentReturnType = &Result;
@@ -121,6 +141,7 @@ void Codegen::visitFunctionDefinition(AggregateNode *Node) {
   Builder.appendBlockToFunction(Builder.mCurrentExitBB);
   if (IsMain)
     finishMain();
+  markReadArguments(*F);
   Builder.invalidateValueCaches();
   Builder.mGlobalScopeCode = true;
 }
@@ -149,6 +170,7 @@ struct Codegen::CallArgument {
   Operand *CopyBack = nullptr;  ///< what the function has written, in place of the argument
   TypedNode *Members = nullptr; ///< a structure whose members are variables; Node is a copy of it
   bool IsAliased = false;       ///< another argument that is written names the same variable
+  bool IsOnlyRead = false;      ///< nothing changes it before the function returns
 };
 
 Operand *Codegen::visitFunctionCall(AggregateNode *Node) {
@@ -187,8 +209,13 @@ Operand *Codegen::visitFunctionCall(AggregateNode *Node) {
     ResultSlot = Builder.createEntryAlloca(getLLVMTypeForGlslType(Builder, ResultType));
     Values.push_back(ResultSlot);
   }
-  for (auto [Argument, Parameter] : zip(Arguments, Parameters))
+  for (auto [Argument, Parameter] : zip(Arguments, Parameters)) {
+    Argument.IsOnlyRead =
+        F->hasParamAttribute(Values.size(), Attribute::ReadOnly) &&
+        none_of(ArrayRef<CallArgument>(Arguments).drop_front(&Argument - Arguments.begin()),
+                [](const CallArgument &Next) { return Next.Node->sideEffect; });
     Values.push_back(passArgument(Argument, *Parameter));
+  }
   F->addFnAttr(Attribute::AlwaysInline);
   F->addFnAttr(Attribute::InlineHint);
   CallInst *Call = Builder.createCall(F, Values);
@@ -209,7 +236,7 @@ Operand *Codegen::visitFunctionCall(AggregateNode *Node) {
   return makeVariable(ResultSlot, ResultType);
 }
 
-/// Whether the function may write into the argument itself: a variable of this function, of the
+/// Whether the function may have the argument itself: a variable of this function, of the
 /// parameter's type, that it can't reach by another name.
 bool Codegen::canPassAddress(const CallArgument &Argument, const GlslType &Parameter) const {
   SymbolNode *Variable = getVariable(Argument.Node);
@@ -231,7 +258,7 @@ Value *Codegen::passArgument(CallArgument &Argument, const GlslType &Parameter) 
   Argument.Value = evaluate(Argument.Node);
   if (!isPassedByPointer(Parameter))
     return passByValue(Argument.Value, Parameter);
-  if (isWritten(Parameter) && canPassAddress(Argument, Parameter))
+  if ((isWritten(Parameter) || Argument.IsOnlyRead) && canPassAddress(Argument, Parameter))
     return Argument.Value->getAddress();
 
   // A copy, which the function may change.

@@ -175,6 +175,8 @@ static bool isFloatCounter(const LoopEnd &End, unsigned I, const Loop &L,
   const APFloat *From, *To;
   const bool HasKnownEnds =
       Starts.size() == 1 && match(Starts[0], m_APFloat(From)) && match(Limit, m_APFloat(To));
+  SmallVector<const Value *, 4> Ends(Starts);
+  Ends.push_back(Limit);
   auto Differs = [&](const Value *V) { return Known.isNotUniform(V); };
   auto MayCount = [&](const FloatStep &Step) {
     const APFloat *By;
@@ -183,13 +185,15 @@ static bool isFloatCounter(const LoopEnd &End, unsigned I, const Loop &L,
     if (HasKnownEnds)
       return countRounds(End, I, Last ? change(*From, Step.first, *By) : *From, *To, Step.first,
                          *By) <= MostRounds;
-    const APFloat Near =
-        isSum(Step.first) && match(Limit, m_APFloat(To)) ? *To : APFloat(By->getSemantics(), 1);
-    const APFloat Next = change(Near, Step.first, *By);
-    return Next != Near && !goesOn(End, I, Next, Near); // else it goes away from its limit
+    APFloat Most(By->getSemantics(), 1); // what only run time knows isn't taken for more
+    for (const Value *V : Ends)
+      if (isSum(Step.first) && match(V, m_APFloat(To)))
+        Most = maxnum(Most, abs(*To));
+    const APFloat Next = change(Most, Step.first, *By);
+    const double Size = Most.convertToDouble(), Way = Next.convertToDouble() - Size;
+    return std::abs(Way) * MostRounds >= Size && !goesOn(End, I, Next, Most);
   };
-  return !Differs(Limit) && none_of(Starts, Differs) && all_of(Steps, MayCount) &&
-         isSteady(Limit, L);
+  return none_of(Ends, Differs) && all_of(Steps, MayCount) && isSteady(Limit, L);
 }
 
 /// Finds the comparisons of which each ends the loop by itself, when it goes on if Condition is
@@ -240,6 +244,11 @@ static const SCEVAddRecExpr *getSteps(Value *V, const Loop &L, ScalarEvolution &
   return Steps && Steps->getLoop() == &L ? Steps : nullptr;
 }
 
+/// A counter that begins or ends far from 0 may need too many rounds when run time knows the rest.
+static bool isFar(const APInt *Number, const LoopEnd &End) {
+  return Number && (End.Compare->isUnsigned() ? *Number : Number->abs()).ugt(MostRounds);
+}
+
 /// Could a counter at operand I of End step over its limit and the end of its type, and begin anew?
 /// Null stands for what only run time knows: a limit close to 0, and a step of up to a quarter of
 /// all numbers.
@@ -273,6 +282,7 @@ static bool isIntegerCounter(const LoopEnd &End, unsigned I, const Loop &L, Scal
   };
   // With numbers alone, LLVM would have told that it ends soon.
   return !(IsNumber(Last) && all_of(Counter->operands(), IsNumber)) &&
+         !isFar(GetNumber(Last), End) && !isFar(GetNumber(Counter->getStart()), End) &&
          !mayBeginAnew(End, I, GetNumber(Last), GetNumber(Step)) &&
          !SCEVExprContains(Last, Differs) && !SCEVExprContains(Counter, Differs);
 }
@@ -291,6 +301,8 @@ static bool isPlainCounter(const LoopEnd &End, unsigned I, const Loop &L,
   auto *Phi = dyn_cast<PHINode>(Counter);
   if (!Phi || Phi->getParent() != L.getHeader() || !isSteady(Limit, L) || Known.isNotUniform(Limit))
     return false;
+  if (isFar(KnownLimit, End))
+    return false;
   const bool GoesDown = goesDown(End, I);
   return all_of(Phi->blocks(), [&](const BasicBlock *From) {
     const Value *const Value = Phi->getIncomingValueForBlock(From);
@@ -300,9 +312,7 @@ static bool isPlainCounter(const LoopEnd &End, unsigned I, const Loop &L,
              !Step->isZero() && (Step->isNegative() != IsDifference) == GoesDown &&
              !mayBeginAnew(End, I, KnownLimit, Step);
     }
-    if (KnownLimit && match(Value, m_APInt(First)))
-      return (*First - *KnownLimit).abs().ule(MostRounds);
-    return !Known.isNotUniform(Value);
+    return !Known.isNotUniform(Value) && !(match(Value, m_APInt(First)) && isFar(First, End));
   });
 }
 

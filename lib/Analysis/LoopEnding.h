@@ -14,6 +14,9 @@
 //   5. a float does either from a start, to a limit or by steps that only run time knows, but that
 //      are the same for all. The steps that are known mustn't lead away from the limit.
 //
+// Numbers that only run time knows are taken for small ones in 2 and 5. So those that are known
+// there must be within 65,536 steps of them.
+//
 // What counts is compared in each round, and its answer alone must end the loop. A loop may not end
 // when nothing changes by itself there. Of all others nobody knows: each invocation may have a
 // counter of its own, that goes away from its limit or stays where its steps are too small.

@@ -416,27 +416,37 @@ bool SPVCodegen::emitCopyObject(SPVWords operands) {
   return true;
 }
 
-/// All parts are looked at, also behind a difference: each may be of another type.
+/// All parts are looked at, also behind a difference: each may be of another type. Structures may
+/// double theirs again and again, so each pair of types is looked at once.
 bool SPVCodegen::haveSameLayout(uint32_t typeA, uint32_t typeB) const {
-  if (typeA == typeB)
-    return true;
-  const SPVTypeRecord &A = getType(typeA), &B = getType(typeB);
-  assert(A.kind == B.kind && "OpCopyLogical with different types ");
-  if (A.kind == SPVTypeKind::Array) {
-    assert(A.data2 == B.data2 && "OpCopyLogical with different types ");
-    return haveSameLayout(A.data1, B.data1) && getElementStride(A) == getElementStride(B);
-  }
-  if (A.kind != SPVTypeKind::Struct) {
-    assert((A.kind > SPVTypeKind::Matrix || isSameInMemory(typeA, typeB)) &&
-           "OpCopyLogical with different types ");
-    return true;
-  }
-  assert(A.data1 == B.data1 && "OpCopyLogical with different types ");
   bool IsSame = true;
-  for (uint32_t I = 0; I != A.data1; ++I) {
-    const SPVStructMember &X = A.members[I], &Y = B.members[I];
-    IsSame &= haveSameLayout(X.typeId, Y.typeId) && X.offset == Y.offset &&
-              X.matrixStride == Y.matrixStride && X.rowMajor == Y.rowMajor;
+  SmallSetVector<std::pair<uint32_t, uint32_t>, 8> Pairs;
+  Pairs.insert({typeA, typeB});
+  for (size_t N = 0; N != Pairs.size(); ++N) {
+    const auto [IdA, IdB] = Pairs[N];
+    if (IdA == IdB)
+      continue;
+    const SPVTypeRecord &A = getType(IdA), &B = getType(IdB);
+    assert(A.kind == B.kind && "OpCopyLogical with different types ");
+    if (!isAggregate(A)) {
+      assert((A.kind > SPVTypeKind::Matrix || isSameInMemory(IdA, IdB)) &&
+             "OpCopyLogical with different types ");
+      continue;
+    }
+    const bool IsArray = A.kind == SPVTypeKind::Array;
+    assert((IsArray ? A.data2 == B.data2 : A.data1 == B.data1) &&
+           "OpCopyLogical with different types ");
+    if (IsArray) {
+      Pairs.insert({A.data1, B.data1});
+      IsSame &= getElementStride(A) == getElementStride(B);
+      continue;
+    }
+    for (uint32_t I = 0; I != A.data1; ++I) {
+      const SPVStructMember &X = A.members[I], &Y = B.members[I];
+      Pairs.insert({X.typeId, Y.typeId});
+      IsSame &=
+          X.offset == Y.offset && X.matrixStride == Y.matrixStride && X.rowMajor == Y.rowMajor;
+    }
   }
   return IsSame;
 }

@@ -796,4 +796,17 @@ TEST(SPVCodegen, DoesNotCountAMillionMembers) {
   }
 }
 
+/// Here 60 hold one another twice, and the innermost ones are empty.
+TEST(SPVCodegen, ComparesEqualPartsOfTypesOnce) {
+  std::string Types = "%A0 = OpTypeStruct\n%B0 = OpTypeStruct\n";
+  for (unsigned I = 1; I != 60; ++I)
+    for (const char *Name : {"%A", "%B"}) {
+      const std::string Inner = Name + std::to_string(I - 1);
+      Types += Name + std::to_string(I) + " = OpTypeStruct " + Inner + " " + Inner + "\n";
+    }
+  Shader S;
+  EXPECT_TRUE(S.compile(makeModule(Types + "%a = OpUndef %A59", "%b = OpCopyLogical %B59 %a")))
+      << S.Log;
+}
+
 } // namespace

@@ -24,7 +24,7 @@
 // the release.
 //
 // `getone` lets one invocation through at a time, like a lock. What it does then ends with the last
-// of its changes to memory.
+// of its changes to memory, or in front of a loop that may wait for others.
 //
 //===----------------------------------------------------------------------===//
 
@@ -133,6 +133,13 @@ struct Wait {
   const Loop *L;
   BasicBlock *Behind;
   const Value *Address; ///< of what the rounds ask; null when they ask for their turn
+  /// The innermost loop that goes on behind L: who leaves may leave several at once.
+  const Loop *getAround() const {
+    const Loop *Around = L->getParentLoop();
+    while (Around && !Around->contains(Behind))
+      Around = Around->getParentLoop();
+    return Around;
+  }
 };
 
 } // namespace
@@ -273,7 +280,8 @@ private:
   enum Change { None, OfVariable, OfPlace };  ///< that the rounds ask
   /// What stands in some blocks.
   struct Findings {
-    bool NeedsOthers = false, HasLoop = false; ///< that reads or changes the variable, too
+    bool NeedsOthers = false;
+    bool HasLoop = false; ///< that reads or changes the variable, too; in a turn, one that may wait
     Change Release = None;
     BasicBlock *Shared = nullptr; ///< the first one that others come by, too
   };
@@ -330,14 +338,21 @@ HeldLocks::Change HeldLocks::getChange(const Instruction &I, const Wait &W) cons
 }
 
 void HeldLocks::collect(const BasicBlock &Block, const Wait &W, Findings &Found) const {
+  const Loop *const Around = W.getAround(), *const Inner = Loops.getLoopFor(&Block);
   bool Asks = false;
+  SmallPtrSet<const Value *, 2> Answers;
   for (const Instruction &I : Block) {
     Found.NeedsOthers |= needsOthers(I);
     Found.Release = std::max(Found.Release, getChange(I, W));
     const Value *Address = getSharedAddress(I);
     Asks |= Address && W.Address && mayMeet(Address, W.Address);
+    if (Address && !W.Address)
+      Answers.insert(&I);
   }
-  Found.HasLoop |= Asks && Loops.getLoopFor(&Block) != W.L->getParentLoop();
+  Found.HasLoop |= Asks && Inner != Around;
+  if (!Answers.empty())
+    for (const Loop *L = Inner; L != Around; L = L->getParentLoop())
+      Found.HasLoop |= decides(Answers, *L) && !changesWhatItRead(*L);
 }
 
 /// The blocks that come next. Nobody takes the way back of a way out.
@@ -348,7 +363,7 @@ static iterator_range<succ_iterator> getNext(BasicBlock &Block) {
 /// The blocks between From and the one where all its ways meet. False when some lead elsewhere.
 bool HeldLocks::collectUpTo(const BasicBlock *Join, BasicBlock &From, const Wait &W,
                             Findings &Found, unsigned &Blocks) const {
-  const Loop *Around = W.L->getParentLoop();
+  const Loop *Around = W.getAround();
   SmallSetVector<BasicBlock *, 16> Between;
   Between.insert(getNext(From).begin(), getNext(From).end());
   for (unsigned N = 0; N != Between.size(); ++N) {
@@ -370,7 +385,7 @@ bool HeldLocks::collectUpTo(const BasicBlock *Join, BasicBlock &From, const Wait
 /// The ways from a block don't all meet in this round of the loop around. Does each have a release
 /// of its own?
 bool HeldLocks::findOnEachWay(const Wait &W, const Way &Here, Search &S) const {
-  const Loop *Around = W.L->getParentLoop();
+  const Loop *Around = W.getAround();
   const Search Before = S;
   auto HasRelease = [&](BasicBlock *Next) {
     if (Around && (!Around->contains(Next) || Next == Around->getHeader()))
@@ -392,7 +407,7 @@ bool HeldLocks::findOnEachWay(const Wait &W, const Way &Here, Search &S) const {
 /// Finds the last place on a way where all that have the lock have released it. False when there is
 /// none behind those that the way already has.
 bool HeldLocks::findRelease(const Wait &W, Way Here, Search &S) const {
-  const Loop *Around = W.L->getParentLoop();
+  const Loop *Around = W.getAround();
   const Instruction *Before = Here.getEnd();
   auto SetEnd = [&](Change Release, Instruction *Behind) {
     if (Release == OfPlace || (Release && !Here.IsKnown && !Here.Shared))
@@ -426,7 +441,7 @@ bool HeldLocks::findRelease(const Wait &W, Way Here, Search &S) const {
         return true;
       break;
     }
-    if (Found.NeedsOthers || (Found.HasLoop && (Here.Ends[OfPlace] || Here.Shared)))
+    if (Found.NeedsOthers || (Found.HasLoop && (!W.Address || Here.Ends[OfPlace] || Here.Shared)))
       break;
     Here.IsKnown |= Found.HasLoop && Here.Ends[OfVariable];
     Here.OnSomeWay = std::max(Here.OnSomeWay, Found.Release);

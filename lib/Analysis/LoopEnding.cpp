@@ -255,6 +255,8 @@ static bool isFar(const APInt *Number, const LoopEnd &End) {
 static bool mayBeginAnew(const LoopEnd &End, unsigned I, const APInt *Limit, const APInt *Step) {
   const unsigned Bits = End.Compare->getOperand(0)->getType()->getScalarSizeInBits();
   const bool IsSigned = End.Compare->isSigned();
+  if (!IsSigned && goesDown(End, I) && !isa<PHINode>(End.Compare->getOperand(I)))
+    return true; // `--i > 0u` does so from 0
   const APInt Least = IsSigned ? APInt::getSignedMinValue(Bits) : APInt::getMinValue(Bits);
   const APInt To = Limit ? *Limit : APInt(Bits, 0);
   const APInt Room = goesDown(End, I) ? To - Least : ~Least - To;

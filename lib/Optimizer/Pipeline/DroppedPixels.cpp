@@ -15,7 +15,8 @@
 //   kill(true)      =>  rounds = max(rounds, 1.0);  kill(true)
 //   br label %loop  =>  rounds *= 1 + 1 / 32;  br i1 (rounds > 2^46), label %exit, label %loop
 //
-// So they leave them after some 1,000 rounds. For the others the number stays 0.
+// So they leave them after some 1,000 rounds, of each loop and those in it. For the others the number
+// stays 0.
 //
 // The pixels beside a triangle's edge are helpers from the start. Where a loop waits for memory,
 // and a neighbour is asked in it or behind it, they count their rounds as well.
@@ -46,6 +47,7 @@
 #include "llvm/IR/PatternMatch.h"
 #include "llvm/Transforms/Utils/BasicBlockUtils.h"
 #include "llvm/Transforms/Utils/Local.h"
+#include "llvm/Transforms/Utils/LoopSimplify.h"
 #include "llvm/Transforms/Utils/LoopUtils.h"
 #include "llvm/Transforms/Utils/PromoteMemToReg.h"
 
@@ -308,6 +310,15 @@ AllocaInst *DroppedPixels::limitRounds(Function &F, LoopAnalyses &Analyses) {
   }
   if (!Waiting.empty())
     countFromStart(*Rounds);
+  // Loops in a row may have as many rounds together as they like.
+  for (const auto &[L, Exit] : drop_begin(Limited)) {
+    if (L->getParentLoop())
+      continue;
+    Builder.SetInsertPoint(
+        InsertPreheaderForLoop(L, &Tree, &Loops, nullptr, /*PreserveLCSSA=*/true)->getTerminator());
+    Value *const Known = Builder.CreateLoad(Float, Rounds);
+    Builder.CreateStore(Builder.CreateMinNum(Known, ConstantFP::get(Float, 1)), Rounds);
+  }
   for (const auto &[L, Exit] : Limited) {
     SmallVector<BasicBlock *, 4> Latches;
     L->getLoopLatches(Latches);

@@ -108,6 +108,8 @@ void ZGPUPassConfig::addIRPasses() {
   const bool StepsLoops = isOptimizing() && !ZTM.getCompileOptions().DisableLoopStrengthReduce &&
                           !getDisableFlags().LoopStrengthReduce;
   addIndexLimits(); // while loops still count as the shader does
+  if (isOptimizing())
+    addPass(createWrittenElements());
   if (StepsLoops) {
     addPass(createStepLoops());
     if (isFlagSet("print-lsr-output"))

@@ -52,6 +52,9 @@ llvm::FunctionPass *createSharedCases();
 /// TidyBlocks.cpp.
 llvm::FunctionPass *createTidyBlocks(bool JoinsBlocks);
 
+/// Arrays in registers are written in place also under a condition; see WrittenElements.cpp.
+llvm::FunctionPass *createWrittenElements();
+
 /// Loops step what they compute of their counters; see StepLoops.cpp.
 llvm::FunctionPass *createStepLoops();
 

@@ -142,11 +142,11 @@ bool ZGPUISelPrepare::visitVectorSelect(SelectInst &S) {
   return true;
 }
 
+/// A longer one is an array in registers. Its elements would live on beside the array that a branch
+/// changes, and be copied there and back in each round.
 bool ZGPUISelPrepare::visitVectorPHI(PHINode &P) {
-  constexpr unsigned MaxElements = 4; // more only where vectors go from PHI to PHI
-  if (!getCreateMapIntrinsic(P.getType()) ||
-      (getNumElements(P) > MaxElements &&
-       none_of(P.users(), [](const User *U) { return isa<PHINode>(U); })))
+  constexpr unsigned MaxElements = 4;
+  if (!getCreateMapIntrinsic(P.getType()) || getNumElements(P) > MaxElements)
     return false;
   scalarizeVectorPHI(P);
   return true;

@@ -327,6 +327,7 @@ private:
   bool splitBeforeVectorUse(GRALiveInterval &Cur);
   void computeCopyHint(const PerAllocCtx &Ctx, GRALiveInterval &Cur);
   unsigned findPHIPartner(const GRALiveInterval &Cur) const;
+  bool letOthersPass(const PerAllocCtx &Ctx, GRALiveInterval &Cur);
   bool isUndefined(llvm::Register VReg) const;
   llvm::Register getOnlyInput(const llvm::MachineInstr &PHI) const;
   GRALiveInterval *findMovedValue(const GRALiveInterval &E) const;
@@ -556,6 +557,8 @@ private:
   std::vector<std::pair<llvm::Register, llvm::Register>> HalfRegAliases; ///< half, full
 
   GRAQueue Unhandled;
+  llvm::DenseSet<const GRALiveInterval *>
+      HaveWaited; ///< or could have, for arrays that have a better place
   std::vector<unsigned> SpillWeights[NumRCs];
   std::vector<GRALiveInterval *> PendingEvictions;
   std::set<std::vector<uint64_t>> EvictionHistory;

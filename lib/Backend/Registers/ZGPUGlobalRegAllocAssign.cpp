@@ -50,6 +50,8 @@ void ZGPUGlobalRegAlloc::allocateUnhandled() {
     if (applyAliasOrPrefHint(Ctx, Cur))
       continue;
     splitForVectorContext(Ctx, Cur);
+    if (letOthersPass(Ctx, Cur))
+      continue;
     if (tryAssignFreeReg(Ctx, Cur)) {
       Cur.SpillStatus = GRALiveInterval::InRegister;
       continue;
@@ -328,8 +330,19 @@ unsigned ZGPUGlobalRegAlloc::findPHIPartner(const GRALiveInterval &Cur) const {
   if (!Cur.root()->IsAliveBetweenBlocks)
     return 0;
   unsigned Seen = 0;
+  // Variables that begin with the same value are alive together behind it.
+  auto StartsSeveral = [&](Register Reg) {
+    SmallDenseMap<const MachineBasicBlock *, const MachineInstr *, 4> First;
+    unsigned Uses = 0;
+    return any_of(MRI->use_nodbg_instructions(Reg), [&](const MachineInstr &PHI) {
+      return ++Uses > MaxUses ||
+             (PHI.isPHI() && First.insert({PHI.getParent(), &PHI}).first->second != &PHI);
+    });
+  };
   SmallVector<Register, MaxPartners> Partners = {Cur.Reg};
   for (unsigned I = 0; I != Partners.size(); ++I) {
+    if (I && StartsSeveral(Partners[I]))
+      continue;
     const GRALiveInterval *LI =
         I ? findLiveInterval(getAliasTarget(Partners[I]), FirstPiece) : nullptr;
     if (LI && LI->location()) {
@@ -353,6 +366,33 @@ unsigned ZGPUGlobalRegAlloc::findPHIPartner(const GRALiveInterval &Cur) const {
     }
   }
   return 0;
+}
+
+/// Arrays begin together where a loop does. Those that needn't be moved into it get their places
+/// first, or another one may lie there.
+bool ZGPUGlobalRegAlloc::letOthersPass(const PerAllocCtx &Ctx, GRALiveInterval &Cur) {
+  constexpr unsigned MostPHIs = 256;
+  const GRALiveInterval &Head = *Ctx.LIs[Ctx.firstElement()];
+  const MachineInstr *Def = MRI->getUniqueVRegDef(Head.Reg);
+  if (!HasPHIs || !AllowPHICoalescing || !Ctx.isVectorReg || !Def || !Def->isPHI() ||
+      !HaveWaited.insert(&Cur).second || findPHIPartner(Head))
+    return false;
+  unsigned Behind = Cur.Priority, Seen = 0;
+  for (const MachineInstr &PHI : Def->getParent()->phis()) {
+    if (++Seen > MostPHIs)
+      break;
+    const Register Other = PHI.getOperand(0).getReg();
+    if (!Other.isVirtual() || hintType(Other) != ZGPURI::RegMustVec ||
+        vectorHint(Other).VecHeadDistance())
+      continue;
+    const GRALiveInterval *LI = findLiveInterval(Other, FirstPiece);
+    if (LI && !LI->location() && LI->Priority < Behind && findPHIPartner(*LI))
+      Behind = LI->Priority;
+  }
+  if (Behind == Cur.Priority)
+    return false;
+  Unhandled.push(Behind - 1, &Cur);
+  return true;
 }
 
 /// Is it an input that any value will do for?

@@ -112,4 +112,24 @@ define void @combines(i32* %p, i32 %n) {
 declare void @llvm.zgpu.icombine5.i32(i32, i32, i32, i32, i32)
 declare void @llvm.zgpu.icombine3.i32(i32, i32, i32)
 
+; An array stays whole from one PHI to the next, and is changed in place.
+; CHECK-LABEL: @array
+; CHECK: %a = phi <8 x i32>
+; CHECK: %d = phi <8 x i32> [ %b, %change ], [ %a, %loop ]
+define <8 x i32> @array(<8 x i32> %start, i32 %i, i1 %c, i1 %end) {
+entry:
+  br label %loop
+loop:
+  %a = phi <8 x i32> [ %start, %entry ], [ %d, %next ]
+  br i1 %c, label %change, label %next
+change:
+  %b = insertelement <8 x i32> %a, i32 1, i32 %i
+  br label %next
+next:
+  %d = phi <8 x i32> [ %b, %change ], [ %a, %loop ]
+  br i1 %end, label %exit, label %loop
+exit:
+  ret <8 x i32> %d
+}
+
 ; CHECK: !zgpu.iselprepare.done = !{}

@@ -214,6 +214,11 @@ bool SPVCodegen::setValue(uint32_t id, Operand *O) {
                       (!First->getType()->isIntOrIntVectorTy(1) || Kind == SPVTypeKind::Bool))) &&
           "the result is of another kind than the instruction says");
     }
+    if (Type.kind == SPVTypeKind::Array || Type.kind == SPVTypeKind::Struct) {
+      const llvm::Value *Whole = O->getLLVMOperand()->mValues[0];
+      assert((!Whole || Whole->getType()->isAggregateType()) &&
+             "the result is a number, where the instruction says that it has parts");
+    }
     if (Type.kind == SPVTypeKind::CooperativeMatrix)
       setWholeMatrix(*O);
   }

@@ -714,6 +714,9 @@ TEST(SPVCodegen, RefusesWhatCannotBe) {
       {"%c = OpConstantComposite %vec2 %f1 %f1", "%x = OpCompositeExtract %uint %c 0",
        "the result is of another kind"},
       {"", "%x = OpQuantizeToF16 %float %1", "another type than its operand"},
+      {"%Pair = OpTypeStruct %uint %uint\n%c = OpSpecConstantOp %Pair 113 %1",
+       "%x = OpCompositeExtract %uint %c 1",
+       "the instruction says that it has parts"},
       {"%true = OpConstantTrue %bool", "%x = OpBitcast %uint %true", "a truth value has no bits"},
       {"%ulong = OpTypeInt 64 0", "%x = OpConvertPtrToU %ulong %1", "only a pointer is one"},
       {"%image = OpTypeImage %float 1 0 0 0 1 0\n%texture = OpTypeSampledImage %image\n"

@@ -36,7 +36,7 @@ MOST_BYTES, MOST_SECONDS, MOST_MEGABYTES = 64 << 10, 5, 1024
 MOST_GROWTH = 2.5
 SMALLEST, LARGEST, STEP = 128, 1 << 16, 8
 LEAST_WORK = 1_000_000  # less than this above a shader without the construct says nothing
-KNOWN = ['structures that double by value', 'columns read in a loop', 'one structure in another', 'equal arrays', 'dimensions', 'functions with arrays in a chain',
+KNOWN = ['structures that double by value', 'and of elements', 'columns read in a loop', 'one structure in another', 'equal arrays', 'dimensions', 'functions with arrays in a chain',
          'row of r[0][0] = determinant(r);', 'row of x += atan(v.x, float($));',
          'row of for (int k = 0; k < n; ++k) x += @;', 'SPIR-V: structures twice in one another',
          'kernel: functions that call twice beside a lock', 'kernel: structures from functions that call twice',

@@ -190,6 +190,7 @@ SHADERS = {
     'comma': lambda n: write_main('x += 1.0' + repeat(', x += v.x * $.0', n) + ';'),
     'and': lambda n: write_main('if (x > 0.0' + repeat(' && v.x < $.0 + x', n) + ') x = 1.0;'),
     'and of calls': lambda n: write_main('if (x > 0.0' + repeat(' && f(x) < $.0', n) + ') x = 1.0;'),
+    'and of elements': lambda n: write_main('if (x > 0.0' + repeat(' && a[(n + $) & 7] < $.0', n) + ') x = 1.0;'),
     'conditions': lambda n: write_main('x = ' + repeat('v.x > $.0 ? $.5 :', n) + ' x;'),
     'constructor of an array': lambda n: write_main(f'float y[{n}] = float[{n}](' + repeat('v.x * $.0,', n)[:-1] + '); x = y[n];'),
     'constant array': lambda n: write_main(f'const float y[{n}] = float[{n}](' + repeat('$.0,', n)[:-1] + '); x = y[n];'),

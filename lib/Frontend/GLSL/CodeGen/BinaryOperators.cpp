@@ -365,20 +365,32 @@ Operand *Codegen::visitLogicalOp(BinaryNode *Node, Operand *LeftOperand) {
                  ? Builder.createSelect(Left, Right, ConstantInt::getFalse(Builder.getContext()))
                  : Builder.createSelect(Left, ConstantInt::getTrue(Builder.getContext()), Right);
   } else {
-    BasicBlock *From = Builder.ensureOpenBlock();
-    BasicBlock *Then = Builder.createBasicBlock(), *Join = Builder.createBasicBlock();
-    bool IsAnd = Op == EOpLogicalAnd;
-    Builder.createCondBranch(From, IsAnd ? Then : Join, IsAnd ? Join : Then, Left);
+    const bool IsAnd = Op == EOpLogicalAnd;
+    Constant *const Decided = ConstantInt::getBool(Builder.getContext(), !IsAnd);
+    BasicBlock *From = Builder.ensureOpenBlock(), *Join = From;
+    // In `a && b && c`, what decides goes straight to the end of the row.
+    BinaryNode *Row = Node->getLeft()->getAsBinaryNode();
+    auto *Phi = dyn_cast<PHINode>(Left);
+    if (Row && Row->getOp() == Op && Phi && Phi->getParent() == From && From->size() == 1) {
+      const unsigned Last = Phi->getNumIncomingValues() - 1;
+      From = Phi->getIncomingBlock(Last);
+      Left = Phi->getIncomingValue(Last);
+      Phi->setIncomingValue(Last, Decided);
+      From->getTerminator()->eraseFromParent();
+    } else {
+      Join = Builder.createBasicBlock();
+      Phi = PHINode::Create(Builder.mInt1Ty, 2, "", Join);
+      Phi->addIncoming(Decided, From);
+    }
     Builder.pushInsertBeforeBlock(Join);
+    BasicBlock *Then = Builder.createBasicBlock();
+    Builder.createCondBranch(From, IsAnd ? Then : Join, IsAnd ? Join : Then, Left);
     Builder.setInsertBlock(Then);
     Value *Right = evaluateCondition(Node->getRight());
-    BasicBlock *End = Builder.getCurrentBlock();
+    Phi->addIncoming(Right, Builder.getCurrentBlock());
     Builder.createBranch(Join);
     Builder.popInsertBeforeBlock();
     Builder.setInsertBlock(Join);
-    PHINode *Phi = PHINode::Create(Builder.mInt1Ty, 2, "", Join);
-    Phi->addIncoming(ConstantInt::getBool(Builder.getContext(), !IsAnd), From);
-    Phi->addIncoming(Right, End);
     Result = Phi;
   }
   Operand *O = Builder.createOperand(LLVMOperand(Result), TypeFlag::Integer);

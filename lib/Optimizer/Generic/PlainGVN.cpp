@@ -35,14 +35,17 @@
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/Dominators.h"
+#include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/Module.h"
+#include "llvm/IR/PatternMatch.h"
 #include "llvm/Transforms/Utils.h"
 #include "llvm/Transforms/Utils/Local.h"
 #include <algorithm>
 #include <functional>
 
 using namespace llvm;
+using namespace llvm::PatternMatch;
 
 namespace zgpu {
 
@@ -147,6 +150,7 @@ private:
   bool isDeadWay(const BasicBlock &Before, const BasicBlock &Block) const;
   void visit(BasicBlock &Block);
   void visitStore(StoreInst &Store);
+  Value *findElement(const Computation &Read) const;
   Value *simplify(Instruction &I);
   void visit(Instruction &I);
   void replaceReaders(Instruction &I, Value &Same);
@@ -163,6 +167,8 @@ private:
   std::vector<bool> IsAlive; ///< blocks; a known condition can keep the others from running
   /// Instructions that got another operand.
   SmallPtrSet<const User *, 32> Touched;
+  /// Vectors that are still known though one of their elements was written.
+  SmallVector<WeakTrackingVH, 8> MadeOfParts;
   bool HasChanged = false;
 };
 
@@ -308,24 +314,65 @@ Value *PlainGVN::getOnlyValue(const PHINode &PHI) const {
   return IsAnyMissing && Only && !DT->dominates(Only, &PHI) ? nullptr : Only;
 }
 
+/// How many bits at V's end are zeros for sure, as far as that is easy to see.
+static unsigned countZerosAtEnd(const Value &V) {
+  const APInt *Number;
+  if (match(&V, m_Shl(m_Value(), m_APInt(Number))))
+    return Number->getLimitedValue(V.getType()->getScalarSizeInBits());
+  return match(&V, m_Mul(m_Value(), m_APInt(Number))) ? Number->countTrailingZeros() : 0;
+}
+
 namespace {
 /// A place at a fixed distance from an address, as the elements of an array have.
 struct FixedPlace {
   int64_t Offset = 0;
   const Value *Base;
   uint64_t Size;
+  unsigned Space;
 
   FixedPlace(const Computation &C, const DataLayout &DL)
       : Base(GetPointerBaseWithConstantOffset(C.First, Offset, DL)),
-        Size(DL.getTypeStoreSize(C.Contents).getFixedSize()) {}
+        Size(DL.getTypeStoreSize(C.Contents).getFixedSize()),
+        Space(C.First->getType()->getPointerAddressSpace()) {
+    // Buffers have numbers for addresses. A sum of fewer bits than an address may wrap.
+    const Value *Sum, *Start;
+    const APInt *Number;
+    if (!match(Base, m_IntToPtr(m_Value(Sum))))
+      return;
+    const bool IsSum = (match(Sum, m_Add(m_Value(Start), m_APInt(Number))) &&
+                        Number->getBitWidth() == DL.getPointerSizeInBits(Space)) ||
+                       (match(Sum, m_Or(m_Value(Start), m_APInt(Number))) &&
+                        Number->getActiveBits() <= countZerosAtEnd(*Start));
+    Base = IsSum ? Start : Sum;
+    Offset += IsSum ? Number->getSExtValue() : 0;
+  }
+  bool hasBaseOf(const FixedPlace &Other) const {
+    return Base == Other.Base && Space == Other.Space;
+  }
   /// LLVM's alias analysis knows that, too, but takes twenty times as long.
   bool isBeside(const FixedPlace &Other) const {
-    return Base == Other.Base &&
+    return hasBaseOf(Other) &&
            (Offset < Other.Offset ? Other.Offset - Offset >= int64_t(Size)
                                   : Offset - Other.Offset >= int64_t(Other.Size));
   }
 };
 } // namespace
+
+/// The number of the element of a vector that Part is, if it is one.
+static Optional<unsigned> getElement(const Computation &Part, const Computation &Whole,
+                                     const DataLayout &DL) {
+  auto *Vector = dyn_cast<FixedVectorType>(Whole.Contents);
+  if (!Vector || Vector->getElementType() != Part.Contents ||
+      !DL.typeSizeEqualsStoreSize(Part.Contents) ||
+      Part.First->getType()->getPointerAddressSpace() !=
+          Whole.First->getType()->getPointerAddressSpace())
+    return None;
+  const FixedPlace A(Part, DL), B(Whole, DL);
+  const int64_t Distance = A.Offset - B.Offset;
+  if (!A.hasBaseOf(B) || Distance < 0 || Distance >= int64_t(B.Size) || Distance % A.Size)
+    return None;
+  return Distance / A.Size;
+}
 
 /// What is known of other places stays so.
 void PlainGVN::visitStore(StoreInst &Store) {
@@ -342,15 +389,34 @@ void PlainGVN::visitStore(StoreInst &Store) {
   const FixedPlace Here(*Written, DL);
   for (auto &[Contents, Value] : reverse(Neighbours)) {
     const unsigned State = Memory->getState(*Contents.First);
-    if (Contents.State == State ||
-        (!Here.isBeside(FixedPlace(Contents, DL)) &&
-         !AA->isNoAlias(MemoryLocation::get(&Store), MemoryLocation::get(Contents.I))))
+    if (Contents.State == State)
       continue;
+    if (Optional<unsigned> Element = getElement(*Written, Contents, DL)) {
+      IRBuilder<> Builder(Store.getNextNode());
+      Value = Builder.CreateInsertElement(Value, Store.getValueOperand(), *Element);
+      MadeOfParts.push_back(Value);
+    } else if (!Here.isBeside(FixedPlace(Contents, DL)) &&
+               !AA->isNoAlias(MemoryLocation::get(&Store), MemoryLocation::get(Contents.I))) {
+      continue;
+    }
     Contents.State = State;
     Contents.Hash = getContentsHash(Contents);
     Known->add(Contents, Value);
   }
   Known->add(*Written, Store.getValueOperand());
+}
+
+/// An element of a vector that is known, or null.
+Value *PlainGVN::findElement(const Computation &Read) const {
+  auto *Load = dyn_cast<LoadInst>(Read.I);
+  if (!Load || Read.Contents->isVectorTy() || IsLong)
+    return nullptr;
+  const DataLayout &DL = Load->getModule()->getDataLayout();
+  for (const auto &[Contents, Value] : Known->getContents(MostNeighbours))
+    if (Contents.State == Read.State)
+      if (Optional<unsigned> Element = getElement(Read, Contents, DL))
+        return IRBuilder<>(const_cast<LoadInst *>(Load)).CreateExtractElement(Value, *Element);
+  return nullptr;
 }
 
 /// What was written at the index that Read reads. LLVM looks for constant indices only.
@@ -403,6 +469,8 @@ void PlainGVN::visit(Instruction &I) {
   if (!C)
     return;
   Value *Same = Known->find(*C);
+  if (!Same)
+    Same = findElement(*C);
   if (!Same) {
     Known->add(*C, &I);
     return;
@@ -518,6 +586,8 @@ bool PlainGVN::runOnFunction(Function &F) {
   IsAlive.assign(Blocks.size(), false);
   walk(Blocks);
   Touched.clear();
+  RecursivelyDeleteTriviallyDeadInstructionsPermissive(MadeOfParts);
+  MadeOfParts.clear();
   return defineMissingValues(F) || HasChanged;
 }
 

@@ -131,3 +131,51 @@ define float @written_element(<4 x float> %v, float %x, i32 %i) {
   %r = extractelement <4 x float> %w, i32 %b
   ret float %r
 }
+
+; A vector is known when one of its elements was written, and what lies beside it; so are the elements of a vector that
+; was written.
+; CHECK-LABEL: define <4 x float> @parts
+; CHECK: %v = load <4 x float>
+; CHECK: store float %x, float addrspace(1)* %y
+; CHECK-NEXT: %[[W:.*]] = insertelement <4 x float> %v, float %x, i{{.*}} 1
+; CHECK: store float %x, float addrspace(1)* %before
+; CHECK-NEXT: ret <4 x float> %[[W]]
+define <4 x float> @parts(i32 %n, float %x) {
+  %i = shl i32 %n, 5
+  %a = or i32 %i, 16
+  %p = inttoptr i32 %a to <4 x float> addrspace(1)*
+  %v = load <4 x float>, <4 x float> addrspace(1)* %p
+  %y = getelementptr <4 x float>, <4 x float> addrspace(1)* %p, i32 0, i32 1
+  store float %x, float addrspace(1)* %y
+  %b = or i32 %i, 12
+  %before = inttoptr i32 %b to float addrspace(1)*
+  store float %x, float addrspace(1)* %before
+  %w = load <4 x float>, <4 x float> addrspace(1)* %p
+  ret <4 x float> %w
+}
+; CHECK-LABEL: define float @element
+; CHECK: store <4 x float> %v
+; CHECK: %[[E:.*]] = extractelement <4 x float> %v, i{{.*}} 2
+; CHECK-NEXT: ret float %[[E]]
+define float @element(<4 x float> addrspace(1)* %p, <4 x float> %v) {
+  store <4 x float> %v, <4 x float> addrspace(1)* %p
+  %z = getelementptr <4 x float>, <4 x float> addrspace(1)* %p, i32 0, i32 2
+  %e = load float, float addrspace(1)* %z
+  ret float %e
+}
+; Another index can lead anywhere.
+; CHECK-LABEL: define <4 x float> @elsewhere
+; CHECK: store float %x
+; CHECK-NEXT: %w = load <4 x float>
+define <4 x float> @elsewhere(i32 %n, i32 %m, float %x) {
+  %n4 = shl i32 %n, 4
+  %p = inttoptr i32 %n4 to <4 x float> addrspace(1)*
+  %v = load <4 x float>, <4 x float> addrspace(1)* %p
+  %beside = or i32 %n4, 4
+  %i = add i32 %beside, %m
+  %q = inttoptr i32 %i to float addrspace(1)*
+  store float %x, float addrspace(1)* %q
+  %w = load <4 x float>, <4 x float> addrspace(1)* %p
+  %s = fadd <4 x float> %v, %w
+  ret <4 x float> %s
+}

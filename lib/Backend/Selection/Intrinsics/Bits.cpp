@@ -5,6 +5,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Analysis/KnownBits.h"
 #include "Backend/Selection/Intrinsics/Lowering.h"
 #include "Backend/Selection/Values.h"
 #include "Backend/Selection/ZGPUFastISel.h"
@@ -84,14 +85,21 @@ bool ZGPUHandlePopCount(ZGPUFastISel &S, const CallInst &Call, bool Saturate) {
     S.buildInstr_r(ZGPU::CBITSr, Dst, Src, Mods);
     return true;
   case 32: {
-    // The instruction counts 16 bits.
-    Register Low =
-        S.emitInst_rr(ZGPU::CVTr, Half, Src, Source::imm(conversion(ZGPU::U32, ZGPU::U16)), Mods);
-    Register High = S.emitInst_rr(ZGPU::ISHRri, Half, Src, Source::imm(16),
-                                  Mod::ComponentX | Mod::SwapPrecision);
-    Register LowCount = S.emitInst_r(ZGPU::CBITSr, Half, Low, Mods);
-    Register HighCount = S.emitInst_r(ZGPU::CBITSr, Half, High, Mods);
-    Register Sum = S.emitInst_rr(ZGPU::IADDrr, Half, LowCount, HighCount, Mods);
+    // The instruction counts 16 bits. Often the others are known to be zeros.
+    const KnownBits Known = gpuKnownBits(Call.getArgOperand(0), S.DL);
+    const bool HasHigh = Known.countMinLeadingZeros() < 16;
+    SmallVector<Register, 2> Counts;
+    if (!HasHigh || Known.countMinTrailingZeros() < 16)
+      Counts.push_back(S.emitInst_rr(ZGPU::CVTr, Half, Src,
+                                     Source::imm(conversion(ZGPU::U32, ZGPU::U16)), Mods));
+    if (HasHigh)
+      Counts.push_back(S.emitInst_rr(ZGPU::ISHRri, Half, Src, Source::imm(16),
+                                     Mod::ComponentX | Mod::SwapPrecision));
+    for (Register &Part : Counts)
+      Part = S.emitInst_r(ZGPU::CBITSr, Half, Part, Mods);
+    Register Sum = Counts.size() == 1
+                       ? Counts[0]
+                       : S.emitInst_rr(ZGPU::IADDrr, Half, Counts[0], Counts[1], Mods);
     S.buildInstr(ZGPU::CVTr, Dst, Sum, Source::imm(ZeroExtendShort), Mods);
     return true;
   }

@@ -1,7 +1,8 @@
 //===- MemoryOrder.cpp - Accesses that must keep their order --------------===//
 //
-// Reads of one kind of memory may change places, a write keeps its place among all accesses. So
-// does a fence or a barrier, among those of every kind; arithmetic passes it.
+// Reads of one kind of memory may change places, a write keeps its place among all accesses, but
+// for those that lie at a fixed distance from it. So does a fence or a barrier, among those of
+// every kind; arithmetic passes it.
 //
 // Buffers that no other variable overlaps are kinds of memory of their own: in an unrolled loop
 // that reads one and writes another, all reads are issued before the first of them is waited for.
@@ -48,7 +49,7 @@ Optional<BufferPlace> SchedGraphBuilder::getBuffer(const MachineInstr &MI) {
 
 /// Buffers that nothing overlaps have an order each, all others share one. Null for what may be in
 /// any of them.
-SchedGraphBuilder::AccessOrder *SchedGraphBuilder::findBufferOrder(const MachineInstr &MI) {
+SchedGraphBuilder::AddressOrder *SchedGraphBuilder::findBufferOrder(const MachineInstr &MI) {
   constexpr unsigned MostOrders = 8;
   if (UnaliasedBuffers.empty())
     return nullptr;
@@ -61,16 +62,104 @@ SchedGraphBuilder::AccessOrder *SchedGraphBuilder::findBufferOrder(const Machine
       return &Known.Order;
   if (Global.size() > MostOrders)
     return nullptr;
-  const AccessOrder SoFar = Global.front().Order;
+  const AddressOrder SoFar = Global.front().Order;
   Global.push_back({Key, SoFar});
   return &Global.back().Order;
 }
 
+namespace {
+/// Words of a buffer, from a register on.
+struct BufferWords {
+  Register Start;
+  int64_t First = 0, Count = 0; ///< without Count it isn't known where they are
+  int64_t Mode = 0;
+
+  BufferWords(const MachineInstr &MI, const MachineRegisterInfo &MRI) {
+    // Three coordinates, the buffer, perhaps a distance, the mode, the count, and three numbers.
+    const bool HasDistance = ZGPUInstrInfo::isLdibStibWithImmOffset(MI.getOpcode());
+    if (LDSTInstrInfo::isPredicated(MI) || !isInWords(MI.getOpcode()))
+      return;
+    const unsigned Buffer = MI.getNumExplicitOperands() - 6 - HasDistance;
+    for (unsigned I : {Buffer - 1, Buffer - 2})
+      if (!ZGPURegisterInfo::isNullRegister(MI.getOperand(I).getReg()))
+        return;
+    Start = MI.getOperand(Buffer - 3).getReg();
+    First = HasDistance ? MI.getOperand(Buffer + 1).getImm() : 0;
+    const MachineInstr *Sum = Start.isVirtual() ? MRI.getUniqueVRegDef(Start) : nullptr;
+    if (Sum && Sum->getOpcode() == ZGPU::IADDri && Sum->getOperand(1).isReg() &&
+        Sum->getOperand(1).getReg().isVirtual() && Sum->getOperand(2).isImm()) {
+      Start = Sum->getOperand(1).getReg();
+      First += int32_t(Sum->getOperand(2).getImm());
+    }
+    Mode = MI.getOperand(Buffer + 1 + HasDistance).getImm();
+    Count = Start.isVirtual() ? MI.getOperand(Buffer + 2 + HasDistance).getImm() : 0;
+  }
+
+  static bool isInWords(unsigned Opcode) {
+    switch (Opcode) {
+    case ZGPU::FLDIBAi:
+    case ZGPU::FLDIBOi:
+    case ZGPU::ILDIBAi:
+    case ZGPU::ILDIBOi:
+    case ZGPU::ULDIBAi:
+    case ZGPU::ULDIBOi:
+    case ZGPU::FSTIBAi:
+    case ZGPU::FSTIBOi:
+    case ZGPU::ISTIBAi:
+    case ZGPU::ISTIBOi:
+    case ZGPU::USTIBAi:
+    case ZGPU::USTIBOi:
+      return true;
+    }
+    return false;
+  }
+  bool isBeside(const BufferWords &Other) const {
+    const int64_t Distance = Other.First - First;
+    return Count && Other.Count && Start == Other.Start && Mode == Other.Mode &&
+           (Distance >= Count || -Distance >= Other.Count);
+  }
+};
+} // namespace
+
+/// Reads and writes are compared, writes stay in their order: others may wait for the last one.
+/// When a write may meet all that is below it, everything above only has to come before this one.
+void SchedGraphBuilder::addBufferAccess(AddressOrder &Order, unsigned Node, bool IsWrite) {
+  constexpr unsigned MostCompared = 16;
+  const MachineInstr &MI = *getNode(Node).MI;
+  const Optional<BufferPlace> Buffer = IsPostRA ? None : getBuffer(MI);
+  const ArrayRef<unsigned> Compared = IsWrite ? Order.Reads : Order.Writes;
+  const bool IsComparable =
+      Buffer && (!IsWrite || std::max(Order.Reads.size(), Order.Writes.size()) < MostCompared);
+  SmallVector<unsigned, 16> Met;
+  for (unsigned Below : Compared) {
+    const MachineInstr &Other = *getNode(Below).MI;
+    const Optional<BufferPlace> OtherBuffer = IsComparable ? getBuffer(Other) : None;
+    if (!OtherBuffer || !(*OtherBuffer == *Buffer) ||
+        !BufferWords(MI, MRI).isBeside(BufferWords(Other, MRI)))
+      Met.push_back(Below);
+  }
+  const bool MeetsAll = Met.size() == Compared.size();
+  if (IsWrite && !Order.Writes.empty())
+    Met.push_back(Order.Writes.back());
+  for (unsigned Below : Met)
+    Graph->addOrder(Node, Below);
+  if (Met.empty() && Order.Barrier != NodeLists::None)
+    Graph->addOrder(Node, Order.Barrier);
+  if (!IsWrite) {
+    Order.Reads.push_back(Node);
+  } else if (MeetsAll) {
+    Order = AddressOrder();
+    Order.Barrier = Node;
+  } else {
+    Order.Writes.push_back(Node);
+  }
+}
+
 void SchedGraphBuilder::addGlobalAccess(unsigned Node, bool IsWrite) {
-  const AccessOrder *Own = findBufferOrder(*getNode(Node).MI);
+  const AddressOrder *Own = findBufferOrder(*getNode(Node).MI);
   for (BufferOrder &Known : Global)
     if (!Own || Own == &Known.Order)
-      IsWrite ? addWrite(Known.Order, Node) : addRead(Known.Order, Node);
+      addBufferAccess(Known.Order, Node, IsWrite);
 }
 
 /// From now on everything above only has to come before this one.

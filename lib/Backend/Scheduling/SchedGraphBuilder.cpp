@@ -17,7 +17,7 @@ SchedGraphBuilder::SchedGraphBuilder(const MachineFunction &MF, bool IsPostRA)
   Uses.setNumPlaces(NumRegUnits + NumVirtRegs);
   for (unsigned Index = 0; Index != NumVirtRegs && !HasAliases; ++Index)
     HasAliases = ZGPURI::hasRegAliasHint(MF, Register::index2VirtReg(Index));
-  Global.assign(1, {AnyBuffer, AccessOrder()});
+  Global.assign(1, {AnyBuffer, AddressOrder()});
   UnaliasedBuffers = getUnaliasedBuffers(*MF.getFunction().getParent());
 }
 
@@ -34,7 +34,7 @@ void SchedGraphBuilder::build(SchedGraph &Result, MachineBasicBlock::iterator Be
   Defs.clear();
   Uses.clear();
   LocalChain = AccessOrder();
-  Global.assign(1, {AnyBuffer, AccessOrder()});
+  Global.assign(1, {AnyBuffer, AddressOrder()});
   Local = Private = AddressOrder();
   Kills.clear();
   Questions.clear();

@@ -100,7 +100,7 @@ private:
   /// Accesses to a buffer that no other one overlaps, or to all others.
   struct BufferOrder {
     BufferPlace Buffer;
-    AccessOrder Order;
+    AddressOrder Order;
   };
   static constexpr BufferPlace AnyBuffer = {~0u, 0}, OtherBuffers = {~0u, 1};
 
@@ -127,8 +127,9 @@ private:
   // Memory and everything else that must keep its order: MemoryOrder.cpp.
 
   void addMemoryOrder(unsigned Node);
-  AccessOrder *findBufferOrder(const MachineInstr &MI);
+  AddressOrder *findBufferOrder(const MachineInstr &MI);
   void addGlobalAccess(unsigned Node, bool IsWrite);
+  void addBufferAccess(AddressOrder &Order, unsigned Node, bool IsWrite);
   void addRead(AccessOrder &Order, unsigned Node);
   void addWrite(AccessOrder &Order, unsigned Node);
   using Comparison = ZGPUInstrInfo::Dependence(const MachineInstr &, const MachineInstr &);

@@ -44,7 +44,7 @@ public:
     auto *Dominators = getAnalysisIfAvailable<DominatorTreeWrapperPass>();
     bool Changed = false;
     for (BasicBlock &Block : make_early_inc_range(drop_begin(F))) {
-      const BasicBlock *Before = Block.getSinglePredecessor();
+      const BasicBlock *Before = Block.getUniquePredecessor(); // by one case or several
       if (!MergeBlockIntoPredecessor(&Block))
         continue;
       if (Dominators)

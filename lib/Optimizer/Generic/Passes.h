@@ -57,6 +57,8 @@ llvm::FunctionPass *createLoopsInOrderPass();
 /// Makes the passes behind it faster; see InstructionsInOrder.cpp.
 llvm::FunctionPass *createInstructionsInOrderPass();
 llvm::FunctionPass *createUnreachedBlocksPass();
+/// Behind the unrolling of loops; see PossibleCases.cpp.
+llvm::FunctionPass *createPossibleCasesPass();
 
 // Branches.
 

@@ -48,15 +48,8 @@ bool UnreachedBlocks::runOnFunction(Function &F) {
     HasKnownBranch |= mayBeKnown(*Block.getTerminator()) && ConstantFoldTerminator(&Block);
   if (!EliminateUnreachableBlocks(F) && !HasKnownBranch)
     return false;
-  auto *Tree = getAnalysisIfAvailable<DominatorTreeWrapperPass>();
-  auto *Loops = getAnalysisIfAvailable<LoopInfoWrapperPass>();
-  if (HasKnownBranch && Tree)
-    Tree->getDomTree().recalculate(F);
-  if (HasKnownBranch && Loops) {
-    const DominatorTree Own(F);
-    Loops->getLoopInfo().releaseMemory();
-    Loops->getLoopInfo().analyze(Own);
-  }
+  if (HasKnownBranch)
+    recalculateLoops(*this, F);
   return true;
 }
 

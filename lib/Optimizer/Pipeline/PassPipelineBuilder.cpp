@@ -155,6 +155,7 @@ void PassPipelineBuilder::populateUnrolling(PassPlan &Plan) const {
   // Some loops inside have fixed bounds only now: for (j = 0; j < i; ++j).
   Plan.add(createUnreachedBlocksPass);
   Plan.add([] { return createLoopUnrollPass(); });
+  Plan.add(createPossibleCasesPass);
   if (DisableScalarRepl)
     return;
   // Arrays that loops counted through have known indices now.

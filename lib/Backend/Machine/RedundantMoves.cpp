@@ -288,7 +288,9 @@ struct PrivateAccess {
     if ((!IsLoad && !IsStore) || !MI.getOperand(IsLoad ? 1 : 0).isFI())
       return;
     FirstData = MI.getOperand(IsLoad ? 0 : 2).getReg();
-    NumData = LDSTInstrInfo::getNumComponents(MI);
+    // Instructions that aren't rewritten yet may need the temporary registers, too.
+    if (FirstData != ZGPU::HW_TREG32 && FirstData != ZGPU::HW_TREG16)
+      NumData = LDSTInstrInfo::getNumComponents(MI);
   }
 
   explicit operator bool() const { return NumData; }

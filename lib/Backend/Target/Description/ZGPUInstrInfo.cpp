@@ -70,9 +70,10 @@ const MCInstrDesc &ZGPUInstrInfo::twin(unsigned Opcode, MCID::Flag Flag) const {
   static std::mutex Lock;
   static std::map<std::pair<unsigned, unsigned>, MCInstrDesc> Twins;
   const HeldLock<std::mutex> Guard(Lock);
-  MCInstrDesc &Desc = Twins.insert({{Opcode, Flag}, get(Opcode)}).first->second;
-  Desc.Flags |= 1ull << Flag;
-  return Desc;
+  const auto [Twin, IsNew] = Twins.insert({{Opcode, Flag}, get(Opcode)});
+  if (IsNew) // other threads read the ones that are there
+    Twin->second.Flags |= 1ull << Flag;
+  return Twin->second;
 }
 
 const MCInstrDesc &ZGPUInstrInfo::getInnerEnd() const {

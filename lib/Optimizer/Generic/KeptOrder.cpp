@@ -209,14 +209,22 @@ static bool readsQuotient(const Instruction &Product) {
 }
 
 /// LLVM computes in halves what reads and gives only halves, with what I allows. Other readers may
-/// be gone by then.
+/// be gone by then, and a row of numbers is one: (x * 0.5) * 640.0 is x * 320.0.
 static bool becomesHalf(const Instruction &I) {
+  constexpr unsigned MostValues = 8;
   auto IsHalf = [](const Value *V) { return V->getType()->getScalarType()->isHalfTy(); };
-  auto WasHalf = [&](const Value *V) {
-    return isa<Constant>(V) || (isa<FPExtInst>(V) && IsHalf(cast<User>(V)->getOperand(0)));
-  };
-  return all_of(I.operands(), WasHalf) &&
-         any_of(I.users(), [&](const User *U) { return isa<FPTruncInst>(U) && IsHalf(U); });
+  if (none_of(I.users(), [&](const User *U) { return isa<FPTruncInst>(U) && IsHalf(U); }))
+    return false;
+  SmallVector<const Value *, MostValues> Values(I.value_op_begin(), I.value_op_end());
+  for (unsigned N = 0; N != Values.size() && N != MostValues; ++N) {
+    auto *Made = dyn_cast<Instruction>(Values[N]);
+    if (Made && isa<BinaryOperator, UnaryOperator>(Made))
+      Values.append(Made->value_op_begin(), Made->value_op_end());
+    else if (Made ? !isa<FPExtInst>(Made) || !IsHalf(Made->getOperand(0))
+                  : !isa<Constant>(Values[N]))
+      return false;
+  }
+  return true;
 }
 
 /// Does I give the same in each order, but for its last digits? All that isn't known to do so keeps

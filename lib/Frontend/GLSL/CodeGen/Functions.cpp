@@ -169,9 +169,25 @@ struct Codegen::CallArgument {
   Operand *Value = nullptr;
   Operand *CopyBack = nullptr;  ///< what the function has written, in place of the argument
   TypedNode *Members = nullptr; ///< a structure whose members are variables; Node is a copy of it
-  bool IsAliased = false;       ///< another argument that is written names the same variable
+  bool IsAliased = false;       ///< another argument may change the same variable
   bool IsOnlyRead = false;      ///< nothing changes it before the function returns
 };
+
+/// May evaluating Node change the variable, as in f(a, a++)?
+static bool mayChange(TypedNode *Node, SymbolNode *Variable) {
+  struct Search : TreeTraverser {
+    uint32_t Id;
+    bool IsFound = false;
+  } Names;
+  Names.Id = Variable->getId();
+  Names.visitSymbol = [](SymbolNode *Node, TreeTraverser *This) {
+    auto &Names = *static_cast<Search *>(This);
+    Names.IsFound |= Node->getId() == Names.Id;
+  };
+  if (Node->sideEffect)
+    Node->traverse(Names);
+  return Names.IsFound;
+}
 
 Operand *Codegen::visitFunctionCall(AggregateNode *Node) {
   bool IsBuiltIn = false;
@@ -195,11 +211,14 @@ Operand *Codegen::visitFunctionCall(AggregateNode *Node) {
   for (auto [Child, Parameter] : zip(Node->getSequence(), Parameters)) {
     Arguments.push_back({Child->getAsTyped()});
     SymbolNode *Variable = getVariable(Arguments.back().Node);
-    for (size_t I = 0; Variable && I + 1 < Arguments.size(); ++I) {
+    for (size_t I = 0; I + 1 < Arguments.size(); ++I) {
       SymbolNode *Other = getVariable(Arguments[I].Node);
-      if (Other && Other->getId() == Variable->getId() &&
+      if (!Other)
+        continue;
+      if (Variable && Other->getId() == Variable->getId() &&
           (isWritten(*Parameter) || isWritten(*Parameters[I])))
         Arguments.back().IsAliased = Arguments[I].IsAliased = true;
+      Arguments[I].IsAliased |= mayChange(Arguments.back().Node, Other);
     }
   }
 
@@ -210,10 +229,7 @@ Operand *Codegen::visitFunctionCall(AggregateNode *Node) {
     Values.push_back(ResultSlot);
   }
   for (auto [Argument, Parameter] : zip(Arguments, Parameters)) {
-    Argument.IsOnlyRead =
-        F->hasParamAttribute(Values.size(), Attribute::ReadOnly) &&
-        none_of(ArrayRef<CallArgument>(Arguments).drop_front(&Argument - Arguments.begin()),
-                [](const CallArgument &Next) { return Next.Node->sideEffect; });
+    Argument.IsOnlyRead = F->hasParamAttribute(Values.size(), Attribute::ReadOnly);
     Values.push_back(passArgument(Argument, *Parameter));
   }
   F->addFnAttr(Attribute::AlwaysInline);

@@ -4,12 +4,17 @@ and the compiler must say so: it never crashes, hangs or ends without a message.
 
   wrong_kinds.py 17                              prints the words of the module of seed 17
   wrong_kinds.py --run FIRST LAST [PROCESSES]    compiles these seeds; keeps the bad ones in damaged/
+  wrong_kinds.py --exchange FIRST LAST [PROCESSES] [MODULE...]
+                                                 does so with modules of all stages in which some words are exchanged
 
 The instructions come from the compiler's tables. Each has operands of one kind by chance; the result and some of the operands
-are of another one. Every eighth module calculates with specialization constants.
+are of another one. Every eighth module calculates with specialization constants. The other modules are those that are here:
+an id stands for another one of any type, a number for any other, an instruction for another of its category.
 
   ctest wrong_kinds: --run 1 150
+  ctest exchanged_kinds: --exchange 1 300
 """
+import collections
 import functools
 import os
 import random
@@ -19,11 +24,13 @@ import tempfile
 
 import changed_shaders
 import growing_shaders
+import rewritten_modules as modules
 import seeds
 from spirv_writer import FUNCTION, ModuleWriter, encode, encode_text
 
 TABLES = os.path.join(os.path.dirname(os.path.realpath(__file__)), '../../lib/Frontend/SPIRV/')
 BATCH = 100
+TYPES = {*range(19, 40), 4456, 4472, 5341}
 CAPABILITIES = [1, 9, 10, 11, 12, 22, 25, 39, 43, 44, 50, 51, 52, 55, 56, *range(61, 69), 4423, 4431, 4442, 5629, 6016, 6018, 6019, 6026]
 EXTENSIONS = ['SPV_KHR_shader_ballot', 'SPV_KHR_subgroup_vote', 'SPV_KHR_expect_assume', 'SPV_KHR_subgroup_rotate']
 MISSING = re.compile('Floats of 64 bits are not supported|take integers of 32 bits')  # what no chip has
@@ -240,7 +247,86 @@ def run_batch(batch):
         return reports
 
 
+def find_modules():
+    here = os.path.dirname(os.path.realpath(__file__))
+    return sorted(os.path.join(path, name) for folder in ('programs', 'rays', 'modules', '../../examples')
+                  for path, _, names in os.walk(os.path.join(here, folder)) for name in names if name.endswith('.spv'))
+
+
+class Exchange:
+    """Ids by their sort, and then by the type of a value or the kind of a type. So each kind is as likely as the others."""
+
+    def __init__(self, data, rng):
+        self.random, self.module = rng, modules.Module(data)
+        self.code = self.module.code
+        types, self.sorts, self.places = set(), {}, {}
+        for place, i in enumerate(self.code):
+            if i[0] in TYPES:
+                types.add(i[1])
+            if i[0] in TYPES or i[0] == modules.LABEL:
+                self.add(i[1], place, i[0] in TYPES, i[0])
+            elif len(i) > 2 and i[1] in types:
+                self.add(i[2], place, modules.FUNCTION if i[0] == modules.FUNCTION else 'value', i[1])
+
+    def add(self, new, place, *sort):
+        self.sorts[new], self.places[new] = sort, place
+
+    def choose_id(self, old, place):
+        """What stands behind the place isn't known yet, but for labels and functions."""
+        sort, found = self.sorts[old][0], collections.defaultdict(list)
+        is_first = place < min(self.places.values())
+        for new, (other, kind) in self.sorts.items():
+            if other == sort and (is_first or sort in (False, modules.FUNCTION) or self.places[new] < place):
+                found[kind].append(new)
+        return self.random.choice(self.random.choice(list(found.values()) or [[old]]))
+
+    def change(self):
+        opcode = self.random.choice(sorted({i[0] for i in self.code} - {3, 4, 5, 6, 7}))
+        place = self.random.choice([n for n, i in enumerate(self.code) if i[0] == opcode])
+        i, how = self.code[place], self.random.random()
+        if how < .05:
+            del self.code[place]
+        elif how < .1:
+            self.code.insert(place, list(i))
+        elif how < .2:
+            i[0] = self.random.choice(find_alike(opcode))
+        elif len(i) > 1:
+            word = self.random.randrange(1, len(i))
+            is_id = i[word] in self.sorts and self.places[i[word]] != place
+            i[word] = self.choose_id(i[word], place) if is_id else self.random.choice(changed_shaders.NUMBERS + [i[word]] * 5)
+
+
+@functools.cache
+def find_alike(opcode):
+    """The instructions of its category."""
+    with open(TABLES + 'Opcodes.def') as file:
+        category = {int(number): kind for number, kind in re.findall(r'SPV_OPCODE\((\d+), \w+, (\w+)', file.read())}
+    return [other for other, kind in category.items() if kind == category.get(opcode)] or [opcode]
+
+
+def run_exchanges(batch, files):
+    """Ray shaders would be one pipeline, so each has a process of its own."""
+    def write(seed):
+        rng = random.Random(seed)
+        name = rng.choice(files)
+        with open(name, 'rb') as file:
+            exchange = Exchange(file.read(), rng)
+        for _ in range(rng.choice([1, 1, 1, 2, 3])):
+            exchange.change()
+        return exchange.module.pack(), '.' + '.'.join(name.split('.')[-2:])
+
+    with tempfile.TemporaryDirectory() as folder:
+        names = seeds.save_each(write, batch, folder)
+        rays = [[name] for name in names if '.r' in os.path.basename(name)]
+        others = sorted((name for name in names if [name] not in rays), key=lambda name: name.split('.')[-2:])
+        return [report for part in [others, *rays] if part for report in seeds.compile_damaged(part, [], 10, 4)]
+
+
 if __name__ == '__main__':
+    if sys.argv[1] == '--exchange':
+        first, last, *processes = map(int, sys.argv[2:5])
+        files = sys.argv[5:] or find_modules()
+        sys.exit(bool(seeds.run_batches(lambda batch: run_exchanges(batch, files), first, last, 20, *(processes or [2]), 'modules')))
     if sys.argv[1] == '--run':
         first, last, *processes = map(int, sys.argv[2:])
         sys.exit(bool(seeds.run_batches(run_batch, first, last, BATCH, *(processes or [2]), 'modules')))

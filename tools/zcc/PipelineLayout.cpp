@@ -103,12 +103,20 @@ struct PipelineLayout::Declarations {
       else if (((Code >= OpTypeImage && Code <= OpTypePointer) ||
                 Code == OpTypeAccelerationStructure) &&
                Length >= 2)
-        Definitions[Instruction[1]] = Instruction;
+        define(Instruction[1], Instruction);
       else if ((Code == OpConstant || Code == OpSpecConstant) && Length >= 4)
-        Definitions[Instruction[2]] = Instruction;
+        define(Instruction[2], Instruction);
       else if (Code == OpVariable && Length >= 4)
         Variables.push_back(Instruction);
     }
+  }
+
+  /// Arrays are made of what stands before them, or their elements would have no end.
+  void define(uint32_t Id, ArrayRef<uint32_t> Instruction) {
+    const uint32_t Code = getSpirvOpcode(Instruction);
+    const bool IsArray = Code == OpTypeArray || Code == OpTypeRuntimeArray;
+    if (!IsArray || (Instruction.size() > 2 && Definitions.count(Instruction[2])))
+      Definitions.try_emplace(Id, Instruction);
   }
 
   /// 0 for what isn't there.

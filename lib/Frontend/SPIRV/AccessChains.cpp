@@ -52,6 +52,28 @@ struct SPVCodegen::Chain {
   }
 };
 
+/// What the indices lead to must be what the result points to, or others would read other bytes.
+void SPVCodegen::checkChain(const SPVResult &R, uint32_t baseId, SPVWords indices) const {
+  assert(R.type->data1 == getTypeOf(baseId).data1 && "a chain leads into other memory");
+  uint32_t TypeId = getPointeeId(getTypeIdOf(baseId));
+  for (uint32_t Id : indices) {
+    const SPVTypeRecord &Type = getType(TypeId);
+    assert(getTypeOf(Id).kind == SPVTypeKind::Int && "an index is no integer");
+    if (Type.kind == SPVTypeKind::Struct) {
+      const uint64_t Member = getConstantValue(Id);
+      assert(Member < Type.members.size() && "a structure has no such member");
+      TypeId = Type.members[Member].typeId;
+      continue;
+    }
+    assert((isAggregate(Type) || Type.kind == SPVTypeKind::Vector ||
+            Type.kind == SPVTypeKind::Matrix || Type.kind == SPVTypeKind::CooperativeMatrix) &&
+           "a chain has more indices than its type has levels");
+    TypeId = Type.data1;
+  }
+  assert(isSameInMemory(TypeId, getPointeeId(R.typeId)) &&
+         "the type of a chain isn't that of the element");
+}
+
 bool SPVCodegen::generateAccessChain(SPVWords operands, uint32_t opcode) {
   const SPVWords Whole = operands;
   const SPVResult R = readResultHeader(operands);
@@ -64,6 +86,7 @@ bool SPVCodegen::generateAccessChain(SPVWords operands, uint32_t opcode) {
   } else if (operands.empty()) { // the base itself, which may select a component
     return emitCopyObject(Whole);
   }
+  checkChain(R, BaseId, operands);
   const uint32_t PointeeId = getPointeeId(R.typeId);
   Chain C{R,
           opcode,
@@ -102,18 +125,13 @@ bool SPVCodegen::generateAccessChain(SPVWords operands, uint32_t opcode) {
   return true;
 }
 
-/// What a chain ends at must be what its type says, or loads would read other bytes.
 void SPVCodegen::finishChain(Chain &C, Operand *O) {
-  assert(C.indices.empty() && "a chain has more indices than its type has levels");
-  const SPVTypeRecord &Declared = getType(getPointeeId(C.R.typeId)), &Reached = getType(C.typeId);
-  assert(Declared.kind == Reached.kind && "the type of a chain isn't that of the element");
-  (void)Reached;
-
   if (C.component >= 0) {
     const uint32_t Swizzle[4] = {uint32_t(C.component), NoComponent, NoComponent, NoComponent};
     O->setSwizzle(Swizzle);
     mCGHelper.mFragCoordUsed |= C.symbol && C.symbol->qualifier == EvqFragCoord && C.component == 3;
   }
+  const SPVTypeRecord &Declared = getType(getPointeeId(C.R.typeId));
   if (Declared.kind == SPVTypeKind::Image || Declared.kind == SPVTypeKind::Sampler ||
       Declared.kind == SPVTypeKind::SampledImage)
     O->getLLVMOperand()->mSymbolPointer = C.base->getLLVMOperand()->mSymbolPointer;
@@ -276,9 +294,7 @@ bool SPVCodegen::selectBlockMember(Chain &C) {
       C.typeId = Type.data1;
       continue;
     }
-    assert(Type.kind == SPVTypeKind::Struct && "a chain has more indices than its type has levels");
     const uint64_t Member = getConstantValue(C.takeIndex());
-    assert(Member < Type.members.size() && "a structure has no such member");
     Parts = Parts.select(Member);
     C.typeId = Type.members[Member].typeId;
     assert(!Parts.mBlockMemberSymbols.empty() && "a built-in variable isn't supported");

@@ -150,7 +150,7 @@ bool SPVCodegen::visitAtomicInst(SPVWords operands, uint32_t opcode) {
     if (Pointer != Address->getAddress())
       Address = createPointerOperand(Pointer, PointeeId, 0, Address->getSymbol());
     const SPVTypeRecord &PointerType = getTypeOf(PointerId);
-    notePhysicalAccess(PointerId, !IsStore, !IsLoad);
+    noteAccess(PointerId, !IsStore, !IsLoad);
     if (isVkPointerType(mCGHelper, Pointer->getType()))
       Result = generateVkPointerAtomic(mCGHelper, Address, Operation,
                                        getLLVMTypeForTypeId(mCGHelper, PointeeId, false));

@@ -103,8 +103,22 @@ bool SPVCodegen::emitVectorInsertDynamic(SPVWords operands) {
 // Construction
 //===----------------------------------------------------------------------===//
 
+/// Each is like its element. Only vectors can be made of others that are shorter.
+void SPVCodegen::checkConstituents(const SPVResult &R, SPVWords constituents) const {
+  for (unsigned I = 0; I != constituents.size(); ++I) {
+    uint32_t TypeId = getTypeIdOf(constituents[I]);
+    if (R.type->kind == SPVTypeKind::Vector && getType(TypeId).kind == SPVTypeKind::Vector)
+      TypeId = getType(TypeId).data1;
+    const bool IsStruct = R.type->kind == SPVTypeKind::Struct;
+    assert((!IsStruct || I < R.type->data1) && "a structure has no such member");
+    assert(isSameInMemory(TypeId, IsStruct ? R.type->members[I].typeId : R.type->data1) &&
+           "a constituent has another type than its element");
+  }
+}
+
 bool SPVCodegen::emitCompositeConstruct(SPVWords operands) {
   const SPVResult R = readResultHeader(operands);
+  checkConstituents(R, operands);
   SmallVector<uint32_t, 8> TypeIds{R.typeId};
   for (uint32_t Id : operands)
     TypeIds.push_back(getTypeIdOf(Id));
@@ -171,8 +185,6 @@ Value *SPVCodegen::buildAggregateValue(const SPVResult &R, SPVWords constituents
   llvm::Type *Ty = getLLVMTypeForTypeId(mCGHelper, R.typeId, mRelaxedPrecision);
   Value *Result = UndefValue::get(Ty);
   for (unsigned I = 0; I != constituents.size(); ++I) {
-    assert(getTypeIdOf(constituents[I]) == (IsStruct ? R.type->members[I].typeId : R.type->data1) &&
-           "a constituent has another type than its element");
     Value *V = getStoredValue(constituents[I]);
     V = castTo(V, ExtractValueInst::getIndexedType(Ty, I),
                !getIdOperand(constituents[I])->isUint());

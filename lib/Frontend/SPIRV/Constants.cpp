@@ -185,6 +185,7 @@ void SPVCodegen::noteLocalSize(uint32_t id, uint32_t specId) {
 
 bool SPVCodegen::generateNullConstant(SPVWords operands) {
   const SPVResult R = readResultHeader(operands);
+  assert(R.type->kind != SPVTypeKind::Void && "a constant of no type");
   Value *Null;
   if (isWorkgroupPointerTypeId(mCGHelper, R.typeId)) {
     // Address 0 is a variable.
@@ -216,6 +217,7 @@ bool SPVCodegen::generateNullConstant(SPVWords operands) {
 
 bool SPVCodegen::generateConstantComposite(SPVWords operands) {
   const SPVResult R = readResultHeader(operands);
+  checkConstituents(R, operands);
   const bool KeepsDigits =
       R.type->kind == SPVTypeKind::Vector && getScalarType(*R.type).kind == SPVTypeKind::Float;
   const bool IsNarrow = mRelaxedPrecision && !KeepsDigits;

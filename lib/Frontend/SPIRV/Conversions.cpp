@@ -30,9 +30,12 @@ bool SPVCodegen::visitConversionInst(SPVWords operands, uint32_t opcode) {
   const uint32_t Rounding = getRoundingMode(R.id);
   const bool TakesFloat = opcode == OpConvertFToU || opcode == OpConvertFToS ||
                           opcode == OpFConvert || opcode == OpQuantizeToF16;
-  assert((opcode >= OpConvertPtrToU || getScalarType(getTypeOf(SourceId)).kind ==
-                                           (TakesFloat ? SPVTypeKind::Float : SPVTypeKind::Int)) &&
-         "a conversion of another type than its operand has");
+  const SPVTypeRecord &SourceType = getTypeOf(SourceId);
+  assert(
+      (opcode >= OpConvertPtrToU ||
+       (SourceType.kind <= SPVTypeKind::Vector &&
+        getScalarType(SourceType).kind == (TakesFloat ? SPVTypeKind::Float : SPVTypeKind::Int))) &&
+      "a conversion of another type than its operand has");
   applyFloatControls(R.id, {R.typeId, getTypeIdOf(SourceId)});
 
   auto Convert = [&](Operator Code, uint32_t Mode = 0) {
@@ -115,6 +118,8 @@ bool SPVCodegen::emitBitcast(const SPVResult &R, uint32_t sourceId) {
     return Type.kind == SPVTypeKind::Vector ? Type.data2 : 1;
   };
   const SPVTypeRecord &From = getScalarType(SourceType), &To = getScalarType(*R.type);
+  assert(SourceType.kind <= SPVTypeKind::Vector && R.type->kind <= SPVTypeKind::Vector &&
+         "a bit cast takes numbers and vectors");
   assert(From.kind != SPVTypeKind::Bool && To.kind != SPVTypeKind::Bool &&
          "a truth value has no bits");
   assert(Count(SourceType) * getComponentSize(From) == Count(*R.type) * getComponentSize(To) &&
@@ -148,7 +153,8 @@ bool SPVCodegen::emitBitcast(const SPVResult &R, uint32_t sourceId) {
 /// Pointers to physical memory are numbers of 64 bits, or two of 32.
 Operand *SPVCodegen::convertPointerInteger(const SPVResult &R, Operand *Source, bool toPointer) {
   llvm::Type *Ty = getLLVMTypeForTypeId(mCGHelper, R.typeId, false);
-  assert((toPointer ? Ty->isPointerTy() : Source->getAddress() != nullptr) &&
+  assert((toPointer ? R.type->kind == SPVTypeKind::PhysicalPointer
+                    : Source->getAddress() != nullptr) &&
          "only a pointer is one");
   if (toPointer) {
     Value *Bits = mCGHelper.getOperandAsValue(Source);

@@ -28,6 +28,7 @@ enum MatrixAccess : uint64_t {
 } // namespace
 
 bool SPVCodegen::visitCooperativeMatrixInst(SPVWords operands, uint32_t opcode) {
+  checkSignature(operands, opcode);
   getModule()->getOrInsertNamedMetadata(zgpu::ModuleName::HasCoopMat);
   switch (opcode) {
   case OpCooperativeMatrixLengthKHR:
@@ -126,7 +127,7 @@ bool SPVCodegen::emitCoopMatLoad(SPVWords operands) {
   const SPVResult R = readResultHeader(operands);
   const uint64_t Access =
       getCoopMatAccess(operands[0], operands.drop_front(std::min<size_t>(operands.size(), 3)));
-  notePhysicalAccess(operands[0], true, false);
+  noteAccess(operands[0], true, false);
   Value *Matrix = generateCoopMatLoad(
       mCGHelper, Access, getIdOperand(operands[0]),
       operands.size() > 2 ? getIdOperand(operands[2]) : nullptr, getIdOperand(operands[1]),
@@ -137,7 +138,7 @@ bool SPVCodegen::emitCoopMatLoad(SPVWords operands) {
 bool SPVCodegen::emitCoopMatStore(SPVWords operands) {
   const uint64_t Access =
       getCoopMatAccess(operands[0], operands.drop_front(std::min<size_t>(operands.size(), 4)));
-  notePhysicalAccess(operands[0], false, true);
+  noteAccess(operands[0], false, true);
   generateCoopMatStore(
       mCGHelper, Access, getIdOperand(operands[0]), getAnnotatedCoopMatValue(operands[1]),
       operands.size() > 3 ? getIdOperand(operands[3]) : nullptr, getIdOperand(operands[2]));
@@ -146,6 +147,15 @@ bool SPVCodegen::emitCoopMatStore(SPVWords operands) {
 
 bool SPVCodegen::emitCoopMatMulAdd(SPVWords operands) {
   const SPVResult R = readResultHeader(operands);
+  auto GetSide = [&](const SPVTypeRecord &Type, unsigned I) {
+    return getConstantValue(Type.data3[I]);
+  };
+  const SPVTypeRecord &A = getTypeOf(operands[0]), &B = getTypeOf(operands[1]);
+  assert(GetSide(A, 1) == GetSide(B, 0) &&
+         "a row is as long as the columns that it is multiplied with");
+  for (const SPVTypeRecord *Sum : {&getTypeOf(operands[2]), R.type})
+    assert(GetSide(*Sum, 0) == GetSide(A, 0) && GetSide(*Sum, 1) == GetSide(B, 1) &&
+           "a sum is as large as the product");
   Value *Values[3];
   for (unsigned I = 0; I != 3; ++I)
     Values[I] = getAnnotatedCoopMatValue(operands[I]);

@@ -10,7 +10,6 @@
 #include "Frontend/Builder/Conversions.h"
 #include "Frontend/Builder/Interpolation.h"
 #include "Frontend/Builder/MeshShaders.h"
-#include "Frontend/Builder/RayQueries.h"
 #include "Frontend/Builder/SPIRVTypes.h"
 #include "Frontend/SPIRV/VariableInfo.h"
 #include "Symbols/BuiltInVariables.h"
@@ -40,6 +39,7 @@ bool SPVCodegen::visitMemoryInst(SPVWords operands, uint32_t opcode) {
   case OpVariable:
     return visitVariable(operands);
   case OpImageTexelPointer: {
+    checkSignature(operands, opcode);
     const SPVResult R = readResultHeader(operands);
     mImageTexelPointers[R.id] = {operands[0], operands[1], operands[2]};
     return true;
@@ -62,17 +62,20 @@ bool SPVCodegen::visitMemoryInst(SPVWords operands, uint32_t opcode) {
   case OpPtrDiff:
     return emitPtrDiff(operands);
   case OpRayQueryInitializeKHR:
-    return emitRayQueryInitialize(operands);
   case OpRayQueryConfirmIntersectionKHR:
-    callRayQueryFunction(mCGHelper, "confirm_intersection", getRayQuery(operands[0]), nullptr);
-    return true;
+    return visitRayTracingInst(operands, opcode);
   default:
     return reportUnsupportedInstruction(opcode);
   }
 }
 
 /// The driver must know of a shader that goes to memory by addresses.
-void SPVCodegen::notePhysicalAccess(uint32_t pointerId, bool reads, bool writes) {
+void SPVCodegen::noteAccess(uint32_t pointerId, bool reads, bool writes) {
+  const uint32_t Class = getTypeOf(pointerId).data1;
+  assert(!(writes && Class == StorageClassInput) && "an input can't be written");
+  assert(!(writes && (Class == StorageClassUniform || Class == StorageClassPushConstant) &&
+           getIdOperand(pointerId)->has(OperandFlag::Constant)) &&
+         "a uniform block can't be written");
   if (getTypeOf(pointerId).kind != SPVTypeKind::PhysicalPointer)
     return;
   if (reads)
@@ -124,7 +127,7 @@ bool SPVCodegen::load(const SPVResult &R, uint32_t pointerId, const PointerLayou
 
   Operand *Source = getIdOperand(pointerId);
   const SPVTypeRecord &Pointer = getTypeOf(pointerId);
-  notePhysicalAccess(pointerId, true, false);
+  noteAccess(pointerId, true, false);
 
   switch (R.type->kind) {
   case SPVTypeKind::Image:
@@ -312,13 +315,13 @@ bool SPVCodegen::emitStore(SPVWords operands) {
 }
 
 bool SPVCodegen::store(uint32_t pointerId, uint32_t objectId, const PointerLayout &Layout) {
+  const uint32_t PointeeId = getPointeeId(getTypeIdOf(pointerId));
+  assert(isSameInMemory(getTypeIdOf(objectId), PointeeId) &&
+         "a value of another type than its pointer says");
   if (mMeshOutputIndices.count(pointerId))
     return storeMeshOutput(pointerId, objectId);
   if (isMeshOutput(pointerId))
     return storeMeshOutputs(pointerId, getWholeValue(objectId));
-  const uint32_t PointeeId = getPointeeId(getTypeIdOf(pointerId));
-  assert(isSameInMemory(getTypeIdOf(objectId), PointeeId) &&
-         "a value of another type than its pointer says");
   checkCarriedPointer(objectId);
   applyFloatControls(objectId, getTypeIdOf(objectId));
   assert(!mBlockArraySymbols.count(pointerId) && "an array of buffers is written at once");
@@ -327,7 +330,7 @@ bool SPVCodegen::store(uint32_t pointerId, uint32_t objectId, const PointerLayou
     storeBlockParts(Parts->second, PointeeId, getWholeValue(objectId));
   else
     storeOperand(getIdOperand(pointerId), PointeeId, Layout, objectId);
-  notePhysicalAccess(pointerId, false, true);
+  noteAccess(pointerId, false, true);
   return true;
 }
 
@@ -482,8 +485,8 @@ bool SPVCodegen::emitCopyMemory(SPVWords operands) {
                       getResultFlags(SourceTypeId, UnnamedId)};
     return load(R, SourceId, Source, {}) && store(TargetId, UnnamedId, Target);
   }
-  notePhysicalAccess(SourceId, true, false);
-  notePhysicalAccess(TargetId, false, true);
+  noteAccess(SourceId, true, false);
+  noteAccess(TargetId, false, true);
   auto TargetParts = mBlockParts.find(TargetId), SourceParts = mBlockParts.find(SourceId);
   if (TargetParts == mBlockParts.end() && SourceParts == mBlockParts.end() &&
       !isMeshOutput(TargetId)) {

@@ -17,6 +17,7 @@ using namespace llvm;
 namespace zcc {
 
 bool SPVCodegen::visitMiscellaneous(SPVWords operands, uint32_t opcode) {
+  checkSignature(operands, opcode);
   switch (opcode) {
   case OpNop:
   case OpAssumeTrueKHR:
@@ -63,6 +64,7 @@ bool SPVCodegen::visitMiscellaneous(SPVWords operands, uint32_t opcode) {
 
 bool SPVCodegen::emitUndef(SPVWords operands) {
   const SPVResult R = readResultHeader(operands);
+  assert(R.type->kind != SPVTypeKind::Void && "a value of no type");
   mNullConstants.insert(R.id); // any value will do
   if (R.type->kind == SPVTypeKind::Image || R.type->kind == SPVTypeKind::Sampler ||
       R.type->kind == SPVTypeKind::SampledImage) {
@@ -130,6 +132,7 @@ void SPVCodegen::setMeshOutputs(SPVWords operands) {
 //===----------------------------------------------------------------------===//
 
 bool SPVCodegen::visitReservedInst(SPVWords operands, uint32_t opcode) {
+  checkSignature(operands, opcode);
   const SPVResult R = readResultHeader(operands);
   if (opcode == OpReadClockKHR) {
     const uint64_t Scope = getConstantValue(operands[0]);

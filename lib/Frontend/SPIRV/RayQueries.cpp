@@ -52,17 +52,23 @@ static constexpr RayQuestion Questions[] = {
 };
 
 bool SPVCodegen::visitRayTracingInst(SPVWords operands, uint32_t opcode) {
+  checkSignature(operands, opcode);
   switch (opcode) {
+  case OpRayQueryInitializeKHR:
+    return emitRayQueryInitialize(operands);
+  case OpRayQueryConfirmIntersectionKHR:
+    callRayQueryFunction(mCGHelper, "confirm_intersection", getIdOperand(operands[0]), nullptr);
+    return true;
   case OpRayQueryTerminateKHR:
-    generateRayQueryTerminate(mCGHelper, getRayQuery(operands[0]));
+    generateRayQueryTerminate(mCGHelper, getIdOperand(operands[0]));
     return true;
   case OpRayQueryGenerateIntersectionKHR:
-    callRayQueryFunction(mCGHelper, "generate_intersection", getRayQuery(operands[0]),
+    callRayQueryFunction(mCGHelper, "generate_intersection", getIdOperand(operands[0]),
                          getIdOperand(operands[1]));
     return true;
   case OpRayQueryProceedKHR: {
     const SPVResult R = readResultHeader(operands);
-    Value *V = generateRayQueryProceed(mCGHelper, getRayQuery(operands[0]));
+    Value *V = generateRayQueryProceed(mCGHelper, getIdOperand(operands[0]));
     return setValue(R.id, mCGHelper.createOperand(LLVMOperand(V), R.flags));
   }
   case OpConvertUToAccelerationStructureKHR: {
@@ -81,19 +87,9 @@ bool SPVCodegen::visitRayTracingInst(SPVWords operands, uint32_t opcode) {
   }
 }
 
-/// The variable of a query, or an element of an array of them.
-Operand *SPVCodegen::getRayQuery(uint32_t id) {
-  const SPVTypeRecord &Type = getTypeOf(id);
-  assert(Type.kind == SPVTypeKind::Pointer && getType(Type.data2).kind == SPVTypeKind::RayQuery &&
-         "a ray query is expected");
-  return getIdOperand(id);
-}
-
 bool SPVCodegen::emitRayQueryInitialize(SPVWords operands) {
-  SmallVector<Operand *, 8> Operands = {getRayQuery(operands[0])};
-  assert(getTypeOf(operands[1]).kind == SPVTypeKind::AccelerationStructure &&
-         "a ray query searches an acceleration structure");
-  for (uint32_t Id : operands.drop_front())
+  SmallVector<Operand *, 8> Operands;
+  for (uint32_t Id : operands)
     Operands.push_back(getIdOperand(Id));
   generateRayQueryInitialize(mCGHelper, Operands);
   noteCurrentBlock();
@@ -107,7 +103,7 @@ bool SPVCodegen::emitRayQuestion(SPVWords operands, uint32_t opcode) {
     return reportUnsupportedInstruction(opcode);
 
   const SPVResult R = readResultHeader(operands);
-  Operand *Query = getRayQuery(operands[0]);
+  Operand *Query = getIdOperand(operands[0]);
   Operand *Hit = Question->AsksHit ? getIdOperand(operands[1]) : nullptr;
   const bool IsShifted = mCGHelper.getCompileData().EnableBlasObjShift;
   switch (opcode) {

@@ -132,7 +132,9 @@ private:
   /// Signs don't count.
   bool isSameInMemory(uint32_t typeA, uint32_t typeB) const {
     llvm::Type *A = mTypeManager.getCachedLLVMType(typeA, false);
-    return typeA == typeB || (A && A == mTypeManager.getCachedLLVMType(typeB, false));
+    return typeA == typeB ||
+           (A && A == mTypeManager.getCachedLLVMType(typeB, false) &&
+            !((getType(typeA).typeFlags ^ getType(typeB).typeFlags) & TypeFlag::Boolean));
   }
   bool isAggregate(const SPVTypeRecord &Type) const {
     return Type.kind == SPVTypeKind::Array || Type.kind == SPVTypeKind::Struct;
@@ -201,6 +203,7 @@ private:
   void finishTypeDeclaration(uint32_t Id, std::unique_ptr<SPVTypeRecord> Owned);
   void declareNumberType(SPVTypeRecord &Record, uint32_t opcode, SPVWords operands);
   void declareArrayType(SPVTypeRecord &Record, uint32_t id, uint32_t elementId, uint32_t length);
+  void declareCooperativeMatrixType(SPVTypeRecord &Record, SPVWords Words);
   void declareStructType(SPVTypeRecord &Record, uint32_t id, SPVWords members);
   void buildLLVMType(uint32_t id, const SPVTypeRecord &Record);
   void computeStructLayout(uint32_t structId, SPVTypeRecord &Record);
@@ -339,6 +342,7 @@ private:
   struct Chain;
   class ByteOffset;
   bool generateAccessChain(SPVWords operands, uint32_t opcode);
+  void checkChain(const SPVResult &R, uint32_t baseId, SPVWords indices) const;
   /// False when the chain is complete with it.
   bool takeVertexIndex(Chain &C);
   void classifyMeshOutputAccess(uint32_t chainId, uint32_t baseId);
@@ -364,7 +368,7 @@ private:
   bool emitLoad(SPVWords operands);
   /// Next are the module's words behind the load: a value may stay where it is for a store there.
   bool load(const SPVResult &R, uint32_t pointerId, const PointerLayout &Layout, SPVWords next);
-  void notePhysicalAccess(uint32_t pointerId, bool reads, bool writes);
+  void noteAccess(uint32_t pointerId, bool reads, bool writes);
   Operand *loadScalarOrVector(const SPVResult &R, Operand *Source, const PointerLayout &Layout);
   Operand *loadPointer(const SPVResult &R, Operand *Source, const PointerLayout &Layout);
   llvm::Value *loadBlockArray(uint32_t variableId, const PointerLayout &Layout);
@@ -464,6 +468,9 @@ private:
   /// These end the compile when the operands are no numbers that the instruction could combine.
   void checkKinds(SPVWords operands, uint32_t opcode) const;
   void checkShapes(SPVWords operands, uint32_t opcode) const;
+  /// The same for instructions that take nothing else: Signatures.cpp.
+  void checkSignature(SPVWords operands, uint32_t opcode) const;
+  bool isOfKind(uint32_t typeId, llvm::StringRef kind) const;
   bool generateBinaryOp(SPVWords operands, uint32_t opcode);
   bool emitBinaryOperation(SPVWords operands, uint32_t opcode);
   /// The matrices whose product this is, from left to right: only itself when it is none.
@@ -482,6 +489,7 @@ private:
   bool generateVectorShuffle(SPVWords operands);
   bool generateCompositeExtract(SPVWords operands);
   bool generateCompositeInsert(SPVWords operands);
+  void checkConstituents(const SPVResult &R, SPVWords constituents) const;
   bool emitCompositeConstruct(SPVWords operands);
   llvm::Value *getStoredValue(uint32_t id);
   llvm::Value *buildAggregateValue(const SPVResult &R, SPVWords constituents);
@@ -539,7 +547,6 @@ private:
 
   //===--- Ray queries: RayQueries.cpp --------------------------------------------===//
 
-  Operand *getRayQuery(uint32_t id);
   bool emitRayQueryInitialize(SPVWords operands);
   bool emitRayQuestion(SPVWords operands, uint32_t opcode);
 

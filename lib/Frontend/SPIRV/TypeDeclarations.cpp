@@ -87,7 +87,12 @@ static void declareFunctionType(SPVTypeRecord &Record, SPVWords Words) {
   Record.operands = Words.drop_front().vec();
 }
 
-static void declareCooperativeMatrixType(SPVTypeRecord &Record, SPVWords Words) {
+void SPVCodegen::declareCooperativeMatrixType(SPVTypeRecord &Record, SPVWords Words) {
+  const SPVTypeKind Component = getType(Words[0]).kind;
+  assert((Component == SPVTypeKind::Int || Component == SPVTypeKind::Float) &&
+         "a matrix is made of numbers");
+  for (uint32_t Id : Words.drop_front())
+    getConstantValue(Id); // or this ends the compile
   Record.kind = SPVTypeKind::CooperativeMatrix;
   Record.data1 = Words[0];
   Record.data2 = Words[1];

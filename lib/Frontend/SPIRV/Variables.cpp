@@ -34,9 +34,8 @@ bool SPVCodegen::visitVariable(SPVWords operands) {
          "the type of a variable is no pointer of its storage class");
   assert((StorageClass == StorageClassFunction) == (mCurrentFunctionId != NoId) &&
          "a variable stands where its storage class can't be");
-  assert((Initializer.empty() ||
-          (Initializer.size() == 1 &&
-           getType(getTypeIdOf(Initializer[0])).kind == getType(R.type->data2).kind)) &&
+  assert((Initializer.empty() || (Initializer.size() == 1 &&
+                                  isSameInMemory(getTypeIdOf(Initializer[0]), R.type->data2))) &&
          "the initial value of a variable has another type");
   // A mesh shader has such a value for each vertex, and writes only some.
   const bool IsPerVertex = mExecutionModel == ModelMeshEXT && StorageClass == StorageClassOutput &&

@@ -3,11 +3,15 @@
 // The dominator tree is made anew behind the last loop. To keep it up to date at each one would
 // visit all blocks behind the loop, so that a thousand loops in a row would take a second.
 //
+// Deep inside of others, one of a single round isn't a loop any more. LLVM finds that out later,
+// and then looks at all that stands in the loops around.
+//
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Generic/Passes.h"
 #include "llvm/Analysis/AssumptionCache.h"
+#include "llvm/Analysis/ConstantFolding.h"
 #include "llvm/Analysis/InstructionSimplify.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/TargetTransformInfo.h"
@@ -18,6 +22,51 @@
 using namespace llvm;
 
 namespace zgpu {
+
+/// What V is in the first round, when that is an integer or a comparison of some; else null.
+static Constant *getFirst(Value *V, const Loop &L, unsigned Depth = 0) {
+  constexpr unsigned MostSteps = 4;
+  if (isa<ConstantInt>(V))
+    return cast<ConstantInt>(V);
+  auto *I = dyn_cast<Instruction>(V);
+  if (!I || !L.contains(I) || Depth == MostSteps)
+    return nullptr;
+  if (auto *PHI = dyn_cast<PHINode>(I))
+    return PHI->getParent() == L.getHeader()
+               ? dyn_cast<ConstantInt>(PHI->getIncomingValueForBlock(L.getLoopPreheader()))
+               : nullptr;
+  if (!isa<BinaryOperator, ICmpInst>(I))
+    return nullptr;
+  Constant *A = getFirst(I->getOperand(0), L, Depth + 1);
+  Constant *B = A ? getFirst(I->getOperand(1), L, Depth + 1) : nullptr;
+  if (!B)
+    return nullptr;
+  const DataLayout &DL = I->getModule()->getDataLayout();
+  auto *Comparison = dyn_cast<ICmpInst>(I);
+  return dyn_cast_or_null<ConstantInt>(
+      Comparison ? ConstantFoldCompareInstOperands(Comparison->getPredicate(), A, B, DL)
+                 : ConstantFoldBinaryOpOperands(I->getOpcode(), A, B, DL));
+}
+
+/// Takes the way back from a loop that never goes it.
+static bool endAfterFirstRound(Loop &L, LoopInfo &Loops) {
+  constexpr unsigned FewLoops = 2;
+  if (L.getLoopDepth() <= FewLoops)
+    return false;
+  BasicBlock *Latch = L.getLoopLatch();
+  auto *Branch = Latch ? dyn_cast<BranchInst>(Latch->getTerminator()) : nullptr;
+  if (!Branch || !Branch->isConditional() || !L.getLoopPreheader() || !L.isLoopExiting(Latch))
+    return false;
+  auto *Condition = dyn_cast_or_null<ConstantInt>(getFirst(Branch->getCondition(), L));
+  BasicBlock *Next = Condition ? Branch->getSuccessor(Condition->isZero()) : nullptr;
+  if (!Next || L.contains(Next))
+    return false;
+  L.getHeader()->removePredecessor(Latch, /*KeepOneInputPHIs=*/true);
+  BranchInst::Create(Next, Branch);
+  Branch->eraseFromParent();
+  Loops.erase(&L);
+  return true;
+}
 
 namespace {
 
@@ -49,10 +98,12 @@ public:
                               &Assumptions);
     const SmallVector<Loop *, 4> OuterFirst = Loops.getLoopsInPreorder();
     bool Changed = false;
-    for (Loop *L : reverse(OuterFirst))
+    for (Loop *L : reverse(OuterFirst)) {
       Changed |= LoopRotation(L, &Loops, &Costs, &Assumptions, /*DT=*/nullptr, /*SE=*/nullptr,
                               /*MSSAU=*/nullptr, Query, /*RotationOnly=*/false, MaxHeaderSize,
                               /*IsUtilMode=*/false);
+      Changed |= endAfterFirstRound(*L, Loops);
+    }
     if (Changed)
       Dominators.recalculate(F);
     return Changed;

@@ -104,7 +104,8 @@ class Shader(random_shaders.Retrying):
         ways = [(v, way) for v in seen.values() for way in v.type.find(wanted)]
         if not ways:
             return None
-        v, way = self.random.choice(ways)
+        own = [(v, way) for v, way in ways if not v.is_global]
+        v, way = self.random.choice(own if own and self.chance(.5) else ways)
         text, type_, at, indices = v.name, v.type, 0, []
         others = {name: other for name, other in seen.items() if other is not v}
         for number in way:
@@ -204,8 +205,9 @@ class Shader(random_shaders.Retrying):
         f = self.random.choice(functions)
         texts, arguments, rest = [], [], dict(seen)
         for way, parameter in zip(f.ways, f.parameters):
-            if way == 'in':
-                text, value = self.write_value(parameter.type, seen, depth - 1)
+            if way == 'in':  # often one that changes what stands in front of it
+                changed = {name: v for name, v in seen.items() if name not in rest}
+                text, value = self.write_value(parameter.type, changed if changed and self.chance(.5) else seen, depth - 1)
             else:  # which result would be the last one is open
                 place = self.write_place(rest, depth, parameter.type)
                 if not place:

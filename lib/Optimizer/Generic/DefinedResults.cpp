@@ -15,6 +15,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/PassEntry.h"
+#include "Optimizer/Generic/ConstantFolding.h"
 #include "Optimizer/Generic/Passes.h"
 #include "llvm/Analysis/InstructionSimplify.h"
 #include "llvm/IR/IRBuilder.h"
@@ -73,6 +74,12 @@ static MutableArrayRef<Use> getNumbers(Instruction &I) {
   MutableArrayRef<Use> Operands(I.op_begin(), I.op_end());
   if (computesNumber(I) || isa<BranchInst, SwitchInst, ExtractElementInst>(I))
     return Operands;
+  if (auto *Call = dyn_cast<CallInst>(&I)) { // of a function like `min`, whose result is known, too
+    const Function *Callee = Call->getCalledFunction();
+    return Callee && canConstantFoldCallTo(*Callee, /*ExcludeCrossLane=*/true)
+               ? Operands.take_front(Call->arg_size())
+               : MutableArrayRef<Use>();
+  }
   if (isa<SelectInst>(I)) // for the arms see shareArm
     return Operands.take_front(1);
   if (isa<InsertElementInst>(I)) // the index

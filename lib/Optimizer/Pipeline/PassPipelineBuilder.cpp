@@ -245,6 +245,7 @@ void PassPipelineBuilder::populateOptimizationPipeline(PassPlan &Plan) {
     Plan.add(createMemCpyOptPass);
   if (!DisableScalarRepl) {
     Plan.add(createKnownIndicesPass);
+    Plan.add(createPrivateCopiesPass);
     Plan.add(createArrayCopyElisionPass);
     Plan.add(createSplitArrayOfStructPass);
     if (MayHaveLongChains)

@@ -14,6 +14,9 @@ namespace zgpu {
 /// Divisions and upper halves of products of 64-bit integers become code of the runtime library.
 llvm::ModulePass *createReplaceIDIVPass();
 
+/// Copies of private variables that are only read go; see PrivateCopies.cpp.
+llvm::FunctionPass *createPrivateCopiesPass();
+
 /// Copies of shared arrays go when nobody writes to them; see ArrayCopies.cpp.
 llvm::FunctionPass *createArrayCopyElisionPass();
 

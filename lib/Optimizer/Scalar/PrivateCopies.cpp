@@ -1,0 +1,153 @@
+//===- PrivateCopies.cpp - Copies of variables that are only read ---------===//
+//
+// A function has its own copy of each variable that it is called with. For an array in private
+// memory that may take longer than all that the function does:
+//
+//   memcpy(parameter, a, 1200)        =>
+//   x = parameter[i]                      x = a[i]
+//
+// The copy goes when
+//   1. nothing else writes to it, and it is as large as the variable;
+//   2. it is made on each way to a read;
+//   3. nothing writes to the variable between the copy and a read;
+//   4. nobody else has the address of either.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Foundation/PassEntry.h"
+#include "Optimizer/Scalar/Passes.h"
+#include "llvm/ADT/SmallPtrSet.h"
+#include "llvm/IR/Dominators.h"
+#include "llvm/IR/Instructions.h"
+#include "llvm/IR/IntrinsicInst.h"
+#include "llvm/Pass.h"
+
+using namespace llvm;
+
+namespace zgpu {
+
+/// Each write is followed through the function.
+static constexpr unsigned MostUses = 512, MostWrites = 32, MostBlocks = 1024;
+
+namespace {
+
+/// What happens to a variable of the function.
+struct VariableUses {
+  SmallVector<Instruction *, 16> Reads, Writes;
+  bool IsKnown = true;
+
+  explicit VariableUses(AllocaInst &Variable) {
+    SmallVector<Value *, 16> Addresses = {&Variable};
+    unsigned Seen = 0;
+    while (!Addresses.empty() && IsKnown)
+      for (Use &U : Addresses.pop_back_val()->uses()) {
+        auto *I = cast<Instruction>(U.getUser());
+        auto *Copy = dyn_cast<MemCpyInst>(I);
+        auto *Mark = dyn_cast<IntrinsicInst>(I);
+        if (isa<GetElementPtrInst, BitCastInst>(I))
+          Addresses.push_back(I);
+        else if (isa<LoadInst>(I) || (Copy && &Copy->getRawSourceUse() == &U))
+          Reads.push_back(I);
+        else if ((isa<StoreInst>(I) && U.getOperandNo() == StoreInst::getPointerOperandIndex()) ||
+                 (Copy && &Copy->getRawDestUse() == &U) || (Mark && Mark->isLifetimeStartOrEnd()))
+          Writes.push_back(I);
+        else
+          IsKnown = false;
+        IsKnown &= ++Seen <= MostUses;
+      }
+  }
+};
+
+class PrivateCopies : public FunctionPass {
+public:
+  static char ID;
+  PrivateCopies() : FunctionPass(ID) {}
+  void getAnalysisUsage(AnalysisUsage &AU) const override {
+    preserveCFG(AU);
+    AU.addRequired<DominatorTreeWrapperPass>();
+  }
+  bool runOnFunction(Function &F) override;
+
+private:
+  bool replaceByOriginal(AllocaInst &Variable);
+};
+
+} // namespace
+
+/// Does a way lead from Write to one of the reads without a new copy?
+static bool reachesRead(Instruction &Write, const MemCpyInst &Copy,
+                        const SmallPtrSetImpl<const Instruction *> &Reads) {
+  SmallPtrSet<const BasicBlock *, 16> Visited;
+  SmallVector<const BasicBlock *, 16> Worklist;
+  auto Follow = [&](BasicBlock::const_iterator I, const BasicBlock &Block) {
+    for (; I != Block.end(); ++I) {
+      if (Reads.count(&*I))
+        return true;
+      if (&*I == &Copy)
+        return false;
+    }
+    for (const BasicBlock *Next : successors(&Block))
+      if (Visited.insert(Next).second)
+        Worklist.push_back(Next);
+    return false;
+  };
+  if (Follow(std::next(Write.getIterator()), *Write.getParent()))
+    return true;
+  while (!Worklist.empty()) {
+    const BasicBlock *Block = Worklist.pop_back_val();
+    if (Visited.size() > MostBlocks || Follow(Block->begin(), *Block))
+      return true;
+  }
+  return false;
+}
+
+bool PrivateCopies::replaceByOriginal(AllocaInst &Variable) {
+  const VariableUses Uses(Variable);
+  auto *Copy =
+      Uses.IsKnown && Uses.Writes.size() == 1 ? dyn_cast<MemCpyInst>(Uses.Writes[0]) : nullptr;
+  if (!Copy || Copy->isVolatile() || Copy->getRawDest()->stripPointerCasts() != &Variable)
+    return false;
+  auto *Original = dyn_cast<AllocaInst>(Copy->getRawSource()->stripPointerCasts());
+  auto *Length = dyn_cast<ConstantInt>(Copy->getLength());
+  const DataLayout &DL = Variable.getModule()->getDataLayout();
+  if (!Original || Original == &Variable || !Length || !Original->isStaticAlloca() ||
+      Original->getType() != Variable.getType() ||
+      Original->getAllocatedType() != Variable.getAllocatedType() ||
+      Length->getValue().ult(DL.getTypeStoreSize(Variable.getAllocatedType()).getFixedSize()))
+    return false;
+  const DominatorTree &DT = getAnalysis<DominatorTreeWrapperPass>().getDomTree();
+  if (!all_of(Uses.Reads, [&](const Instruction *Read) { return DT.dominates(Copy, Read); }))
+    return false;
+  const VariableUses Others(*Original);
+  const SmallPtrSet<const Instruction *, 16> Reads(Uses.Reads.begin(), Uses.Reads.end());
+  if (!Others.IsKnown || Others.Writes.size() > MostWrites ||
+      any_of(Others.Writes, [&](Instruction *Write) { return reachesRead(*Write, *Copy, Reads); }))
+    return false;
+  Original->setAlignment(std::max(Original->getAlign(), Variable.getAlign()));
+  if (!DT.dominates(Original, &Variable))
+    Original->moveBefore(&Variable);
+  Copy->eraseFromParent();
+  Variable.replaceAllUsesWith(Original);
+  Variable.eraseFromParent();
+  return true;
+}
+
+bool PrivateCopies::runOnFunction(Function &F) {
+  SmallVector<AllocaInst *, 16> Variables;
+  for (Instruction &I : F.getEntryBlock())
+    if (auto *Variable = dyn_cast<AllocaInst>(&I);
+        Variable && Variable->isStaticAlloca() && Variable->getAllocatedType()->isAggregateType())
+      Variables.push_back(Variable);
+  bool Changed = false;
+  for (AllocaInst *Variable : Variables)
+    Changed |= replaceByOriginal(*Variable);
+  return Changed;
+}
+
+char PrivateCopies::ID = 0;
+
+static PassEntry<PrivateCopies> Entry("private-copies", "Copies of variables that are only read");
+
+FunctionPass *createPrivateCopiesPass() { return new PrivateCopies; }
+
+} // namespace zgpu

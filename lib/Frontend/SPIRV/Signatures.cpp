@@ -1,6 +1,7 @@
-//===- Signatures.cpp - Instructions whose operands are of known kinds ------===//
+//===- Signatures.cpp - Instructions and variables of known kinds -----------===//
 //
-// What they give and take, a word for each. The width of numbers is 32 bits:
+// What instructions give and take, and what built-in variables are, a word for each. The width of
+// numbers is 32 bits:
 //
 //   b i f      a truth value, an integer, a float
 //   3f  43f    a vector of three floats; a matrix of four such columns
@@ -128,6 +129,123 @@ void SPVCodegen::checkSignature(SPVWords operands, uint32_t opcode) const {
     assert((Kind == "*" || isOfKind(getTypeIdOf(operands[0]), Kind)) &&
            "the instruction is for another kind of operand");
   }
+}
+
+//===----------------------------------------------------------------------===//
+// Built-in variables
+//===----------------------------------------------------------------------===//
+
+namespace {
+struct BuiltInSignature {
+  uint32_t BuiltIn;
+  StringLiteral Kind;          ///< [] for an array
+  StringLiteral Reads, Writes; ///< the letters of the stages that may do so
+};
+} // namespace
+
+static char getStageLetter(uint32_t ExecutionModel) {
+  return isRayStage(ExecutionModel)       ? 'r'
+         : ExecutionModel == ModelTaskEXT ? 't'
+         : ExecutionModel == ModelMeshEXT ? 'm'
+                                          : "vcegfkk"[ExecutionModel];
+}
+
+/// Those that all stages have don't stand here, unless their type matters.
+static constexpr BuiltInSignature BuiltInSignatures[] = {
+    {BuiltInPosition, "4f", "ceg", "vcegm"},
+    {BuiltInPointSize, "f", "ceg", "vcegm"},
+    {BuiltInClipDistance, "f[]", "cegf", "vcegm"},
+    {BuiltInCullDistance, "f[]", "cegf", "vcegm"},
+    {BuiltInVertexId, "i", "v", ""},
+    {BuiltInInstanceId, "i", "vr", ""},
+    {BuiltInPrimitiveId, "i", "cegfr", "gm"},
+    {BuiltInInvocationId, "i", "cg", ""},
+    {BuiltInLayer, "i", "f", "vcegm"},
+    {BuiltInViewportIndex, "i", "f", "vcegm"},
+    {BuiltInTessLevelOuter, "f[]", "e", "c"},
+    {BuiltInTessLevelInner, "f[]", "e", "c"},
+    {BuiltInTessCoord, "3f", "e", ""},
+    {BuiltInPatchVertices, "i", "ce", ""},
+    {BuiltInFragCoord, "4f", "f", ""},
+    {BuiltInPointCoord, "2f", "f", ""},
+    {BuiltInFrontFacing, "b", "f", ""},
+    {BuiltInSampleId, "i", "f", ""},
+    {BuiltInSamplePosition, "2f", "f", ""},
+    {BuiltInSampleMask, "i[]", "f", "f"},
+    {BuiltInFragDepth, "f", "", "f"},
+    {BuiltInHelperInvocation, "b", "f", ""},
+    {BuiltInNumWorkgroups, "3i", "ktm", ""},
+    {BuiltInWorkgroupId, "3i", "ktm", ""},
+    {BuiltInLocalInvocationId, "3i", "ktm", ""},
+    {BuiltInGlobalInvocationId, "3i", "ktm", ""},
+    {BuiltInLocalInvocationIndex, "i", "ktm", ""},
+    {BuiltInSubgroupSize, "i", "vcegfktmr", ""},
+    {BuiltInNumSubgroups, "i", "ktm", ""},
+    {BuiltInSubgroupId, "i", "ktm", ""},
+    {BuiltInSubgroupLocalInvocationId, "i", "vcegfktmr", ""},
+    {BuiltInVertexIndex, "i", "v", ""},
+    {BuiltInInstanceIndex, "i", "v", ""},
+    {BuiltInSubgroupEqMask, "4i", "vcegfktmr", ""},
+    {BuiltInSubgroupGeMask, "4i", "vcegfktmr", ""},
+    {BuiltInSubgroupGtMask, "4i", "vcegfktmr", ""},
+    {BuiltInSubgroupLeMask, "4i", "vcegfktmr", ""},
+    {BuiltInSubgroupLtMask, "4i", "vcegfktmr", ""},
+    {BuiltInBaseVertex, "i", "v", ""},
+    {BuiltInBaseInstance, "i", "v", ""},
+    {BuiltInDrawIndex, "i", "vtm", ""},
+    {BuiltInPrimitiveShadingRateKHR, "i", "", "vegm"},
+    {BuiltInDeviceIndex, "i", "vcegfktmr", ""},
+    {BuiltInViewIndex, "i", "vcegftm", ""},
+    {BuiltInShadingRateKHR, "i", "f", ""},
+    {BuiltInFragStencilRefEXT, "i", "", "f"},
+    {BuiltInFullyCoveredEXT, "b", "f", ""},
+    {BuiltInBaryCoordKHR, "3f", "f", ""},
+    {BuiltInBaryCoordNoPerspKHR, "3f", "f", ""},
+    {BuiltInFragSizeEXT, "2i", "f", ""},
+    {BuiltInFragInvocationCountEXT, "i", "f", ""},
+    {BuiltInPrimitivePointIndicesEXT, "i", "", "m"},
+    {BuiltInPrimitiveLineIndicesEXT, "2i", "", "m"},
+    {BuiltInPrimitiveTriangleIndicesEXT, "3i", "", "m"},
+    {BuiltInCullPrimitiveEXT, "b", "", "m"},
+    {BuiltInLaunchIdKHR, "3i", "r", ""},
+    {BuiltInLaunchSizeKHR, "3i", "r", ""},
+    {BuiltInWorldRayOriginKHR, "3f", "r", ""},
+    {BuiltInWorldRayDirectionKHR, "3f", "r", ""},
+    {BuiltInObjectRayOriginKHR, "3f", "r", ""},
+    {BuiltInObjectRayDirectionKHR, "3f", "r", ""},
+    {BuiltInRayTminKHR, "f", "r", ""},
+    {BuiltInRayTmaxKHR, "f", "r", ""},
+    {BuiltInInstanceCustomIndexKHR, "i", "r", ""},
+    {BuiltInObjectToWorldKHR, "43f", "r", ""},
+    {BuiltInWorldToObjectKHR, "43f", "r", ""},
+    {BuiltInHitKindKHR, "i", "r", ""},
+    {BuiltInHitTriangleVertexPositionsKHR, "3f[]", "r", ""},
+    {BuiltInIncomingRayFlagsKHR, "i", "r", ""},
+    {BuiltInRayGeometryIndexKHR, "i", "r", ""},
+    {BuiltInCullMaskKHR, "i", "r", ""},
+};
+
+void SPVCodegen::checkBuiltIn(uint32_t builtIn, uint32_t typeId, uint32_t storageClass,
+                              bool isMember) const {
+  const BuiltInSignature *Row =
+      find_if(BuiltInSignatures, [&](const BuiltInSignature &S) { return S.BuiltIn == builtIn; });
+  if (Row == std::end(BuiltInSignatures))
+    return;
+  const char Stage = getStageLetter(mExecutionModel);
+  const bool IsOutput = storageClass == StorageClassOutput;
+  assert((IsOutput || storageClass == StorageClassInput) &&
+         (IsOutput ? Row->Writes : Row->Reads).contains(Stage) &&
+         "a built-in variable that the stage doesn't have");
+
+  // Each vertex or primitive may have its own.
+  const bool MayBeArrayed = !isMember && StringRef(IsOutput ? "cm" : "ceg").contains(Stage);
+  unsigned Dimensions = 0;
+  for (; getType(typeId).kind == SPVTypeKind::Array; typeId = getType(typeId).data1)
+    ++Dimensions;
+  StringRef Kind = Row->Kind;
+  const unsigned Own = Kind.consume_back("[]");
+  assert((Dimensions == Own || (MayBeArrayed && Dimensions == Own + 1)) && isOfKind(typeId, Kind) &&
+         "a built-in variable has another type");
 }
 
 } // namespace zcc

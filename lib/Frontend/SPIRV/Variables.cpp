@@ -37,6 +37,8 @@ bool SPVCodegen::visitVariable(SPVWords operands) {
   assert((Initializer.empty() || (Initializer.size() == 1 &&
                                   isSameInMemory(getTypeIdOf(Initializer[0]), R.type->data2))) &&
          "the initial value of a variable has another type");
+  if (const DecorationInfo *Decoration = findDecoration(R.id))
+    checkBuiltIn(Decoration->BuiltIn, R.type->data2, StorageClass, /*isMember=*/false);
   // A mesh shader has such a value for each vertex, and writes only some.
   const bool IsPerVertex = mExecutionModel == ModelMeshEXT && StorageClass == StorageClassOutput &&
                            getType(R.type->data2).kind == SPVTypeKind::Array;

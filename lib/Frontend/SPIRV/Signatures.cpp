@@ -175,6 +175,7 @@ static constexpr BuiltInSignature BuiltInSignatures[] = {
     {BuiltInFragDepth, "f", "", "f"},
     {BuiltInHelperInvocation, "b", "f", ""},
     {BuiltInNumWorkgroups, "3i", "ktm", ""},
+    {BuiltInWorkgroupSize, "3i", "", ""}, // a constant
     {BuiltInWorkgroupId, "3i", "ktm", ""},
     {BuiltInLocalInvocationId, "3i", "ktm", ""},
     {BuiltInGlobalInvocationId, "3i", "ktm", ""},

@@ -37,8 +37,12 @@ bool SPVCodegen::visitVariable(SPVWords operands) {
   assert((Initializer.empty() || (Initializer.size() == 1 &&
                                   isSameInMemory(getTypeIdOf(Initializer[0]), R.type->data2))) &&
          "the initial value of a variable has another type");
-  if (const DecorationInfo *Decoration = findDecoration(R.id))
+  if (const DecorationInfo *Decoration = findDecoration(R.id)) {
     checkBuiltIn(Decoration->BuiltIn, R.type->data2, StorageClass, /*isMember=*/false);
+    assert((!Decoration->has(DecoPatch) || mExecutionModel == ModelTessellationControl ||
+            mExecutionModel == ModelTessellationEvaluation) &&
+           "only tessellation has patches");
+  }
   // A mesh shader has such a value for each vertex, and writes only some.
   const bool IsPerVertex = mExecutionModel == ModelMeshEXT && StorageClass == StorageClassOutput &&
                            getType(R.type->data2).kind == SPVTypeKind::Array;
@@ -57,7 +61,9 @@ bool SPVCodegen::visitVariable(SPVWords operands) {
 
   PointerLayout &Layout = mPointerLayouts[R.id];
   Layout = getDefaultLayout(R.typeId);
-  Layout.isVolatile = !isOwnMemory(StorageClass) && isDecorated(R.id, DecoWatched);
+  // Others may change an image, but not which one it is.
+  Layout.isVolatile = !isOwnMemory(StorageClass) && StorageClass != StorageClassUniformConstant &&
+                      isDecorated(R.id, DecoWatched);
 
   switch (StorageClass) {
   case StorageClassUniform:

@@ -38,6 +38,7 @@ bool SPVCodegen::visitControlFlowInst(SPVWords operands, uint32_t opcode) {
     emitKill();
     break;
   case OpTerminateInvocation:
+    assert(mExecutionModel == ModelFragment && "only fragment shaders drop pixels");
     generateTerminateInvocation(mCGHelper);
     mCGHelper.createBranch(mCGHelper.mCurrentExitBB);
     break;

@@ -431,6 +431,8 @@ Operand *SPVCodegen::emitSubgroupArithmetic(const SPVResult &R, uint32_t opcode,
     reportLimit("partitioned subgroup operations are not supported");
     return nullptr;
   }
+  assert((Operation != ClusteredReduce || isPowerOf2_64(getConstantValue(operands[2]))) &&
+         "a cluster has 1, 2, 4 or more invocations");
   LLVMOperand Record = getSubgroupValue(ValueId);
   // Relaxed numbers can add up to more than 16 bits hold.
   if (Operand *O = getIdOperand(ValueId), *Fitting = R.isRelaxed() ? O : fitTo(R, O);

@@ -204,6 +204,7 @@ private:
   void declareNumberType(SPVTypeRecord &Record, uint32_t opcode, SPVWords operands);
   void declareArrayType(SPVTypeRecord &Record, uint32_t id, uint32_t elementId, uint32_t length);
   void declareCooperativeMatrixType(SPVTypeRecord &Record, SPVWords Words);
+  void declarePointerType(SPVTypeRecord &Record, uint32_t Id, SPVWords Words);
   void declareStructType(SPVTypeRecord &Record, uint32_t id, SPVWords members);
   void buildLLVMType(uint32_t id, const SPVTypeRecord &Record);
   void computeStructLayout(uint32_t structId, SPVTypeRecord &Record);

@@ -73,9 +73,14 @@ static void declareImageType(SPVTypeRecord &Record, const SPVTypeRecord &Sampled
   assert(Record.operands[0] <= DimSubpassData && "unsupported image type!");
 }
 
-static void declarePointerType(SPVTypeRecord &Record, SPVWords Words) {
-  Record.kind = Words[0] == StorageClassPhysicalStorageBuffer ? SPVTypeKind::PhysicalPointer
-                                                              : SPVTypeKind::Pointer;
+void SPVCodegen::declarePointerType(SPVTypeRecord &Record, uint32_t Id, SPVWords Words) {
+  const bool IsPhysical = Words[0] == StorageClassPhysicalStorageBuffer;
+  assert((mForwardPointers.count(Words[1]) || mTypeManager.getTypeRecord(Words[1])) &&
+         "a pointer to a type that isn't declared");
+  assert((!mForwardPointers.count(Id) ||
+          (IsPhysical && getType(Words[1]).kind == SPVTypeKind::Struct)) &&
+         "an announced pointer leads to a structure in physical memory");
+  Record.kind = IsPhysical ? SPVTypeKind::PhysicalPointer : SPVTypeKind::Pointer;
   Record.data1 = Words[0];
   Record.data2 = Words[1];
 }
@@ -177,9 +182,7 @@ bool SPVCodegen::visitTypeDeclaration(SPVWords operands, uint32_t opcode) {
     break;
   case OpTypePointer:
     Contain(Words[1]);
-    if (!mForwardPointers.count(Words[1]))
-      getType(Words[1]);
-    declarePointerType(Record, Words);
+    declarePointerType(Record, Id, Words);
     break;
   case OpTypeFunction:
     getType(Words[0]);

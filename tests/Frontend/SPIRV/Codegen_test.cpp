@@ -715,8 +715,7 @@ TEST(SPVCodegen, RefusesWhatCannotBe) {
        "the result is of another kind"},
       {"", "%x = OpQuantizeToF16 %float %1", "another type than its operand"},
       {"%Pair = OpTypeStruct %uint %uint\n%c = OpSpecConstantOp %Pair 113 %1",
-       "%x = OpCompositeExtract %uint %c 1",
-       "the instruction says that it has parts"},
+       "%x = OpCompositeExtract %uint %c 1", "the instruction says that it has parts"},
       {"%true = OpConstantTrue %bool", "%x = OpBitcast %uint %true", "a truth value has no bits"},
       {"%ulong = OpTypeInt 64 0", "%x = OpConvertPtrToU %ulong %1", "only a pointer is one"},
       {"%image = OpTypeImage %float 1 0 0 0 1 0\n%texture = OpTypeSampledImage %image\n"
@@ -762,7 +761,15 @@ TEST(SPVCodegen, RefusesWhatCannotBe) {
        "a column of a row-major matrix"},
       {"OpDecorate %cull BuiltIn CullPrimitiveEXT\n%true = OpConstantTrue %bool\n"
        "%PBool = OpTypePointer Output %bool\n%cull = OpVariable %PBool Output",
-       "OpStore %cull %true", "ZGLC_SHADERTYPE_Mesh"},
+       "OpStore %cull %true", "a built-in variable that the stage doesn't have"},
+      {"OpDecorate %id BuiltIn LocalInvocationId\n%PInput = OpTypePointer Input %uint\n"
+       "%id = OpVariable %PInput Input",
+       "%x = OpLoad %uint %id", "a built-in variable has another type"},
+      {"OpTypeForwardPointer %PNodes PhysicalStorageBuffer\n%Node = OpTypeStruct %PNodes\n"
+       "%Nodes = OpTypeRuntimeArray %Node\n%PNodes = OpTypePointer PhysicalStorageBuffer %Nodes\n"
+       "%PKept = OpTypePointer Function %PNodes",
+       "%kept = OpVariable %PKept Function", "an announced pointer leads to a structure"},
+      {"%none = OpConstantNull %void", "%x = OpIAdd %uint %none %1", "a constant of no type"},
   };
   for (const auto &Case : Cases) {
     Shader S;

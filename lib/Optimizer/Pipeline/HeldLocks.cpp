@@ -14,7 +14,7 @@
 // 1. The loop's rounds do nothing but try: each the same, until memory says something else.
 //    A round may also poll until the lock looks free.
 // 2. The release is the last access behind the loop that changes what the rounds ask, before
-//    another loop does so, or waits for it. On all ways to it, invocations only work for
+//    another loop does so, or waits for anything. On all ways to it, invocations only work for
 //    themselves: no barrier, vote or derivative.
 // 3. It is in the same round of a loop around. Where some leave that loop, and release the
 //    lock first, each way has a last release of its own, and the loop goes on up to all of them.
@@ -225,12 +225,10 @@ static Optional<Wait> findTurn(const Loop &L) {
   return None;
 }
 
-static Optional<Wait> findWait(const Loop &L) {
+/// One for each way out: some may only lead away from a lock that somebody else has.
+static SmallVector<Wait, 2> findWaits(const Loop &L) {
   if (const Optional<Wait> Turn = findTurn(L))
-    return Turn;
-  BasicBlock *Behind = L.getUniqueExitBlock();
-  if (!Behind)
-    return None;
+    return {*Turn};
   const Value *Address = nullptr;
   SmallPtrSet<const Value *, 2> Answers;
   for (const BasicBlock *Block : L.blocks())
@@ -240,19 +238,25 @@ static Optional<Wait> findWait(const Loop &L) {
       const Value *Asked = getSharedAddress(I);
       if (needsOthers(I) || isa<StoreInst>(I) ||
           (!Asked && I.mayWriteToMemory() && !isa<FenceInst>(I)))
-        return None;
+        return {};
       if (!Asked)
         continue;
       if ((Address && !mayMeet(Asked, Address)) || !all_of(I.operands(), [&](const Value *V) {
             return isSameInAllRounds(V, L, V != Asked);
           }))
-        return None;
-      Address = Asked;
+        return {};
+      if (!Address || !(isa<LoadInst>(I) || isAtomicRead(I))) // the lock, not what else is read
+        Address = Asked;
       Answers.insert(&I);
     }
   if (!Address || !decides(Answers, L) || changesWhatItRead(L))
-    return None;
-  return Wait{&L, Behind, Address};
+    return {};
+  SmallVector<Wait, 2> Waits;
+  SmallVector<BasicBlock *, 2> Exits;
+  L.getUniqueExitBlocks(Exits);
+  for (BasicBlock *Behind : Exits)
+    Waits.push_back({&L, Behind, Address});
+  return Waits;
 }
 
 //===----------------------------------------------------------------------===//
@@ -281,7 +285,8 @@ private:
   /// What stands in some blocks.
   struct Findings {
     bool NeedsOthers = false;
-    bool HasLoop = false; ///< that reads or changes the variable, too; in a turn, one that may wait
+    bool HasLoop = false; ///< that reads or changes the variable, too
+    bool MayWait = false; ///< in a loop, for any variable
     Change Release = None;
     BasicBlock *Shared = nullptr; ///< the first one that others come by, too
   };
@@ -346,13 +351,13 @@ void HeldLocks::collect(const BasicBlock &Block, const Wait &W, Findings &Found)
     Found.Release = std::max(Found.Release, getChange(I, W));
     const Value *Address = getSharedAddress(I);
     Asks |= Address && W.Address && mayMeet(Address, W.Address);
-    if (Address && !W.Address)
+    if (Address)
       Answers.insert(&I);
   }
   Found.HasLoop |= Asks && Inner != Around;
   if (!Answers.empty())
     for (const Loop *L = Inner; L != Around; L = L->getParentLoop())
-      Found.HasLoop |= decides(Answers, *L) && !changesWhatItRead(*L);
+      Found.MayWait |= decides(Answers, *L) && !changesWhatItRead(*L);
 }
 
 /// The blocks that come next. Nobody takes the way back of a way out.
@@ -441,7 +446,8 @@ bool HeldLocks::findRelease(const Wait &W, Way Here, Search &S) const {
         return true;
       break;
     }
-    if (Found.NeedsOthers || (Found.HasLoop && (!W.Address || Here.Ends[OfPlace] || Here.Shared)))
+    if (Found.NeedsOthers || (Found.HasLoop && Here.Shared) ||
+        ((Found.HasLoop || Found.MayWait) && (Here.Ends[OfPlace] || !W.Address)))
       break;
     Here.IsKnown |= Found.HasLoop && Here.Ends[OfVariable];
     Here.OnSomeWay = std::max(Here.OnSomeWay, Found.Release);
@@ -464,14 +470,15 @@ SmallVector<Release, 4> HeldLocks::findReleases(Function &F) {
   Loops.analyze(Dominators);
   SmallVector<Release, 4> Releases;
   bool KnowsJoins = false;
-  for (const Loop *L : Loops.getLoopsInPreorder())
-    if (const Optional<Wait> W = findWait(*L)) {
+  for (const Loop *L : Loops.getLoopsInPreorder()) {
+    Search S;
+    for (const Wait &W : findWaits(*L)) {
       if (!std::exchange(KnowsJoins, true))
         PostDominators.recalculate(F);
-      Search S;
-      if (findRelease(*W, Way{W->Behind}, S))
-        Releases.append(S.Releases);
+      findRelease(W, Way{W.Behind}, S);
     }
+    Releases.append(S.Releases);
+  }
   return Releases;
 }
 

@@ -151,10 +151,14 @@ void PassPipelineBuilder::populateInitialPipeline(PassPlan &Plan) {
 }
 
 void PassPipelineBuilder::populateUnrolling(PassPlan &Plan) const {
-  Plan.add([] { return createLoopUnrollPass(); });
+  // To forget all that is known of counters takes less time than to find what reads them.
+  const auto MakeUnroller = [] {
+    return createLoopUnrollPass(/*OptLevel=*/2, /*OnlyWhenForced=*/false, /*ForgetAllSCEV=*/true);
+  };
+  Plan.add(MakeUnroller);
   // Some loops inside have fixed bounds only now: for (j = 0; j < i; ++j).
   Plan.add(createUnreachedBlocksPass);
-  Plan.add([] { return createLoopUnrollPass(); });
+  Plan.add(MakeUnroller);
   Plan.add(createPossibleCasesPass);
   if (DisableScalarRepl)
     return;

@@ -61,7 +61,48 @@ static constexpr unsigned MostSignedShifts = 64;
 /// How many known places a store is compared with, in functions that aren't so long.
 static constexpr unsigned MostNeighbours = 16;
 
+/// How many bits at V's end are zeros for sure, as far as that is easy to see.
+static unsigned countZerosAtEnd(const Value &V) {
+  const APInt *Number;
+  if (match(&V, m_Shl(m_Value(), m_APInt(Number))))
+    return Number->getLimitedValue(V.getType()->getScalarSizeInBits());
+  return match(&V, m_Mul(m_Value(), m_APInt(Number))) ? Number->countTrailingZeros() : 0;
+}
+
 namespace {
+/// A place at a fixed distance from an address, as the elements of an array have.
+struct FixedPlace {
+  int64_t Offset = 0;
+  const Value *Base;
+  uint64_t Size;
+  unsigned Space;
+
+  FixedPlace(const Value &Pointer, Type *Contents, const DataLayout &DL)
+      : Base(GetPointerBaseWithConstantOffset(&Pointer, Offset, DL)),
+        Size(DL.getTypeStoreSize(Contents).getFixedSize()),
+        Space(Pointer.getType()->getPointerAddressSpace()) {
+    // Buffers have numbers for addresses. A sum of fewer bits than an address may wrap.
+    const Value *Sum, *Start;
+    const APInt *Number;
+    if (!match(Base, m_IntToPtr(m_Value(Sum))))
+      return;
+    const bool IsSum = (match(Sum, m_Add(m_Value(Start), m_APInt(Number))) &&
+                        Number->getBitWidth() == DL.getPointerSizeInBits(Space)) ||
+                       (match(Sum, m_Or(m_Value(Start), m_APInt(Number))) &&
+                        Number->getActiveBits() <= countZerosAtEnd(*Start));
+    Base = IsSum ? Start : Sum;
+    Offset += IsSum ? Number->getSExtValue() : 0;
+  }
+  bool hasBaseOf(const FixedPlace &Other) const {
+    return Base == Other.Base && Space == Other.Space;
+  }
+  /// LLVM's alias analysis knows that, too, but takes twenty times as long.
+  bool isBeside(const FixedPlace &Other) const {
+    return hasBaseOf(Other) &&
+           (Offset < Other.Offset ? Other.Offset - Offset >= int64_t(Size)
+                                  : Offset - Other.Offset >= int64_t(Other.Size));
+  }
+};
 
 /// What an instruction computes, so that equal ones are found.
 struct Computation {
@@ -71,7 +112,13 @@ struct Computation {
   unsigned State = 0;                              ///< of the memory that it reads
   Type *Contents = nullptr;                        ///< of the memory at First: a load or a store
   unsigned Hash = 0;
+  mutable Optional<FixedPlace> Place = None; ///< of these contents, once somebody has asked
 
+  const FixedPlace &getPlace(const DataLayout &DL) const {
+    if (!Place)
+      Place.emplace(*First, Contents, DL);
+    return *Place;
+  }
   bool operator==(const Computation &Other) const;
 };
 
@@ -314,50 +361,6 @@ Value *PlainGVN::getOnlyValue(const PHINode &PHI) const {
   return IsAnyMissing && Only && !DT->dominates(Only, &PHI) ? nullptr : Only;
 }
 
-/// How many bits at V's end are zeros for sure, as far as that is easy to see.
-static unsigned countZerosAtEnd(const Value &V) {
-  const APInt *Number;
-  if (match(&V, m_Shl(m_Value(), m_APInt(Number))))
-    return Number->getLimitedValue(V.getType()->getScalarSizeInBits());
-  return match(&V, m_Mul(m_Value(), m_APInt(Number))) ? Number->countTrailingZeros() : 0;
-}
-
-namespace {
-/// A place at a fixed distance from an address, as the elements of an array have.
-struct FixedPlace {
-  int64_t Offset = 0;
-  const Value *Base;
-  uint64_t Size;
-  unsigned Space;
-
-  FixedPlace(const Computation &C, const DataLayout &DL)
-      : Base(GetPointerBaseWithConstantOffset(C.First, Offset, DL)),
-        Size(DL.getTypeStoreSize(C.Contents).getFixedSize()),
-        Space(C.First->getType()->getPointerAddressSpace()) {
-    // Buffers have numbers for addresses. A sum of fewer bits than an address may wrap.
-    const Value *Sum, *Start;
-    const APInt *Number;
-    if (!match(Base, m_IntToPtr(m_Value(Sum))))
-      return;
-    const bool IsSum = (match(Sum, m_Add(m_Value(Start), m_APInt(Number))) &&
-                        Number->getBitWidth() == DL.getPointerSizeInBits(Space)) ||
-                       (match(Sum, m_Or(m_Value(Start), m_APInt(Number))) &&
-                        Number->getActiveBits() <= countZerosAtEnd(*Start));
-    Base = IsSum ? Start : Sum;
-    Offset += IsSum ? Number->getSExtValue() : 0;
-  }
-  bool hasBaseOf(const FixedPlace &Other) const {
-    return Base == Other.Base && Space == Other.Space;
-  }
-  /// LLVM's alias analysis knows that, too, but takes twenty times as long.
-  bool isBeside(const FixedPlace &Other) const {
-    return hasBaseOf(Other) &&
-           (Offset < Other.Offset ? Other.Offset - Offset >= int64_t(Size)
-                                  : Offset - Other.Offset >= int64_t(Other.Size));
-  }
-};
-} // namespace
-
 /// The number of the element of a vector that Part is, if it is one.
 static Optional<unsigned> getElement(const Computation &Part, const Computation &Whole,
                                      const DataLayout &DL) {
@@ -367,7 +370,7 @@ static Optional<unsigned> getElement(const Computation &Part, const Computation 
       Part.First->getType()->getPointerAddressSpace() !=
           Whole.First->getType()->getPointerAddressSpace())
     return None;
-  const FixedPlace A(Part, DL), B(Whole, DL);
+  const FixedPlace &A = Part.getPlace(DL), &B = Whole.getPlace(DL);
   const int64_t Distance = A.Offset - B.Offset;
   if (!A.hasBaseOf(B) || Distance < 0 || Distance >= int64_t(B.Size) || Distance % A.Size)
     return None;
@@ -386,7 +389,6 @@ void PlainGVN::visitStore(StoreInst &Store) {
   if (!Written)
     return;
   const DataLayout &DL = Store.getModule()->getDataLayout();
-  const FixedPlace Here(*Written, DL);
   for (auto &[Contents, Value] : reverse(Neighbours)) {
     const unsigned State = Memory->getState(*Contents.First);
     if (Contents.State == State)
@@ -395,7 +397,7 @@ void PlainGVN::visitStore(StoreInst &Store) {
       IRBuilder<> Builder(Store.getNextNode());
       Value = Builder.CreateInsertElement(Value, Store.getValueOperand(), *Element);
       MadeOfParts.push_back(Value);
-    } else if (!Here.isBeside(FixedPlace(Contents, DL)) &&
+    } else if (!Written->getPlace(DL).isBeside(Contents.getPlace(DL)) &&
                !AA->isNoAlias(MemoryLocation::get(&Store), MemoryLocation::get(Contents.I))) {
       continue;
     }

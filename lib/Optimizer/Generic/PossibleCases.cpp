@@ -11,10 +11,10 @@
 // there, and fewer where the switch before has led to the next one. LLVM finds that out, too, but
 // asks anew for each case, and took longer than for all the rest of such a shader.
 //
-// Each block is visited once, behind those that lead to it. For numbers below 63 it is known
+// Each block is visited once, behind those that lead to it. It is known
 //
-//   1. which ones a value can be: a constant, a sum with one, and what PHIs and selects make of
-//   them,
+//   1. which numbers a value can be: a constant, a sum with one, and what PHIs and selects make of
+//      these. Small numbers count, and the first large ones that are cases,
 //   2. which ones are left in a block behind a switch, and where several such ways meet.
 //
 //===----------------------------------------------------------------------===//
@@ -39,7 +39,7 @@ namespace {
 
 /// A bit for each number that a value may be. The last one stands for all others.
 using Numbers = uint64_t;
-constexpr unsigned Others = 63;
+constexpr unsigned Others = 63, SmallNumbers = 40;
 constexpr Numbers Any = ~Numbers(0), NoOthers = Any >> 1;
 
 class PossibleCases : public FunctionPass {
@@ -59,13 +59,22 @@ private:
     SmallVector<std::pair<const Value *, Numbers>, 4> Left;
   };
 
+  void collectLargeCases(const Function &F);
+  Numbers getNumber(uint64_t N) const;
+  Numbers getNumber(const ConstantInt &C) const {
+    return getNumber(C.getValue().getLimitedValue());
+  }
+  Numbers getCases(const SwitchInst &Switch, const BasicBlock &Block, Numbers Possible) const;
   Numbers getNumbers(const Value *V, const State &Here) const;
   Numbers getNumbersOnWay(const Value *V, const BasicBlock &From, const BasicBlock &To) const;
+  Numbers add(Numbers Before, const APInt &Step) const;
   Numbers compute(const Instruction &I, const State &Here) const;
   State enter(const BasicBlock &Block) const;
   void useNumbers(BasicBlock &Block, const State &Here);
   void simplify(SwitchInst &Switch, Numbers Possible);
 
+  /// The numbers of the bits behind those of small ones.
+  SmallVector<uint64_t, Others - SmallNumbers> LargeCases;
   DenseMap<const Value *, Numbers> Everywhere;
   DenseMap<const BasicBlock *, State> States; ///< of the blocks that have been visited
   bool HasChanged = false;
@@ -73,12 +82,28 @@ private:
 
 } // namespace
 
-static Numbers getNumber(const ConstantInt &C) {
-  return Numbers(1) << C.getValue().getLimitedValue(Others);
+void PossibleCases::collectLargeCases(const Function &F) {
+  LargeCases.clear();
+  for (const BasicBlock &Block : F)
+    if (auto *Switch = dyn_cast<SwitchInst>(Block.getTerminator()))
+      for (const auto &Case : Switch->cases()) {
+        const uint64_t N = Case.getCaseValue()->getValue().getLimitedValue();
+        if (N >= SmallNumbers && LargeCases.size() < Others - SmallNumbers &&
+            !is_contained(LargeCases, N))
+          LargeCases.push_back(N);
+      }
+}
+
+Numbers PossibleCases::getNumber(uint64_t N) const {
+  if (N < SmallNumbers)
+    return Numbers(1) << N;
+  const size_t Place = find(LargeCases, N) - LargeCases.begin();
+  return Numbers(1) << (Place == LargeCases.size() ? Others : SmallNumbers + Place);
 }
 
 /// The numbers with which Switch goes to Block.
-static Numbers getCases(const SwitchInst &Switch, const BasicBlock &Block, Numbers Possible) {
+Numbers PossibleCases::getCases(const SwitchInst &Switch, const BasicBlock &Block,
+                                Numbers Possible) const {
   Numbers Here = 0, Elsewhere = 0;
   for (const auto &Case : Switch.cases())
     (Case.getCaseSuccessor() == &Block ? Here : Elsewhere) |= getNumber(*Case.getCaseValue());
@@ -108,6 +133,18 @@ Numbers PossibleCases::getNumbersOnWay(const Value *V, const BasicBlock &From,
   return Switch && Switch->getCondition() == V ? getCases(*Switch, To, Possible) : Possible;
 }
 
+Numbers PossibleCases::add(Numbers Before, const APInt &Step) const {
+  if (Before >> Others || Step.getBitWidth() > 64)
+    return Any;
+  Numbers Sums = 0;
+  for (; Before; Before &= Before - 1) {
+    const unsigned Bit = countTrailingZeros(Before);
+    const uint64_t N = Bit < SmallNumbers ? Bit : LargeCases[Bit - SmallNumbers];
+    Sums |= getNumber((Step + N).getZExtValue());
+  }
+  return Sums;
+}
+
 Numbers PossibleCases::compute(const Instruction &I, const State &Here) const {
   if (auto *PHI = dyn_cast<PHINode>(&I)) {
     Numbers All = 0;
@@ -120,11 +157,7 @@ Numbers PossibleCases::compute(const Instruction &I, const State &Here) const {
     return getNumbers(I.getOperand(1), Here) | getNumbers(I.getOperand(2), Here);
   const Value *Base;
   const APInt *Step;
-  if (!match(&I, m_Add(m_Value(Base), m_APInt(Step))) || Step->uge(Others) ||
-      !isUIntN(Step->getBitWidth(), Others))
-    return Any;
-  const Numbers Before = getNumbers(Base, Here), Sum = Before << Step->getZExtValue();
-  return Before >> (Others - Step->getZExtValue()) ? Any : Sum;
+  return match(&I, m_Add(m_Value(Base), m_APInt(Step))) ? add(getNumbers(Base, Here), *Step) : Any;
 }
 
 /// What all ways to Block have in common.
@@ -163,7 +196,9 @@ void PossibleCases::useNumbers(BasicBlock &Block, const State &Here) {
   for (const auto &[V, Left] : Here.Left) {
     if (!isPowerOf2_64(Left & NoOthers) || Left >> Others)
       continue;
-    Constant *Only = ConstantInt::get(V->getType(), Log2_64(Left));
+    const unsigned Bit = Log2_64(Left);
+    Constant *Only =
+        ConstantInt::get(V->getType(), Bit < SmallNumbers ? Bit : LargeCases[Bit - SmallNumbers]);
     auto Replace = [&, V = V](Use &Operand) {
       if (Operand != V)
         return;
@@ -219,6 +254,7 @@ bool PossibleCases::runOnFunction(Function &F) {
   if (none_of(F, [](const BasicBlock &Block) { return isa<SwitchInst>(Block.getTerminator()); }))
     return false;
   HasChanged = false;
+  collectLargeCases(F);
   const ReversePostOrderTraversal<Function *> Order(&F);
   for (BasicBlock *Block : Order) {
     State Here = enter(*Block);

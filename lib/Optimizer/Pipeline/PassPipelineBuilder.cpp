@@ -204,6 +204,7 @@ void PassPipelineBuilder::addLoopPasses(PassPlan &Plan) const {
     // Jump threading moves all that it has merged so far for each further block of a row.
     Plan.add([] { return createMergeBlocksPass(/*KeepsMain=*/false); });
     Plan.add(createThreadJumpsPass);
+    Plan.add(createPossibleCasesPass);
   }
   Plan.add(createInstructionsInOrderPass);
 }

@@ -58,4 +58,28 @@ end:
   ret i32 %n
 }
 
+; Behind the large cases of one switch the next one finds only these.
+; CHECK-LABEL: @large
+; CHECK:       next:
+; CHECK-NEXT:  switch i32 %n, label %a [
+; CHECK-NEXT:    i32 -1, label %b
+; CHECK-NEXT:  ]
+; CHECK:       call void @f(i32 553)
+define void @large(i32 %n) {
+  switch i32 %n, label %end [ i32 553, label %next
+                              i32 -1, label %next ]
+next:
+  switch i32 %n, label %end [ i32 2, label %end
+                              i32 553, label %a
+                              i32 -1, label %b ]
+a:
+  call void @f(i32 %n)
+  br label %end
+b:
+  call void @f(i32 0)
+  br label %end
+end:
+  ret void
+}
+
 declare void @f(i32)

@@ -76,6 +76,16 @@ private:
     NumBranches += Node ? Node->getLevel() : 0;
     return NumBlocks > ManyBlocks || NumBranches > MostBranches;
   }
+  bool isBelow(const SCEV &Counted, uint64_t Count, const Instruction &I);
+  /// What ScalarEvolution has said in Asked, the block that was looked at last. The components of a
+  /// matrix have the same indices.
+  struct Answer {
+    const SCEV *Counted;
+    uint64_t Count;
+    bool IsBelow;
+  };
+  SmallVector<Answer, 8> Answers;
+  const BasicBlock *Asked = nullptr;
   const DominatorTree *Dominators = nullptr;
   size_t NumBlocks = 0, NumBranches = 0;
   bool HasManyLoops = false;
@@ -160,6 +170,20 @@ static Value *limitRow(IRBuilderBase &Builder, Value *Index, uint64_t Count, boo
                       : Row;
 }
 
+/// It takes ScalarEvolution ten microseconds and more to look at all branches in front of I.
+bool IndicesInRange::isBelow(const SCEV &Counted, uint64_t Count, const Instruction &I) {
+  if (std::exchange(Asked, I.getParent()) != I.getParent())
+    Answers.clear();
+  for (const Answer &Known : Answers)
+    if (Known.Counted == &Counted && Known.Count == Count)
+      return Known.IsBelow;
+  ScalarEvolution &SE = Evolution->get();
+  const SCEV *Length = SE.getConstant(Counted.getType(), Count);
+  const bool IsBelow = SE.isKnownPredicateAt(CmpInst::ICMP_ULT, &Counted, Length, &I);
+  Answers.push_back({&Counted, Count, IsBelow});
+  return IsBelow;
+}
+
 /// An index may be too large for Count elements; then it becomes the last one. I uses it.
 bool IndicesInRange::limit(Use &Index, uint64_t Count, Instruction &I) {
   Type *Ty = Index->getType();
@@ -184,7 +208,7 @@ bool IndicesInRange::limit(Use &Index, uint64_t Count, Instruction &I) {
     const auto IsInRange = [&] {
       return isTooLong(*I.getParent())
                  ? isa<SCEVAddRecExpr>(Counted) && SE.getUnsignedRangeMax(Counted).ult(Count)
-                 : SE.isKnownPredicateAt(CmpInst::ICMP_ULT, Counted, SE.getConstant(Ty, Count), &I);
+                 : isBelow(*Counted, Count, I);
     };
     // Early on, only what is counted is worth the question: unneeded limits go in the end.
     if (!(IsEarly && isa<SCEVUnknown>(Counted)) && IsInRange())
@@ -319,6 +343,7 @@ bool IndicesInRange::runOnFunction(Function &F) {
   Dominators = &getAnalysis<DominatorTreeWrapperPass>().getDomTree();
   NumBlocks = F.size(); // LLVM counts them each time
   NumBranches = 0;
+  Asked = nullptr;
   HasManyLoops = hasManyLoops(*Loops);
   Optional<DenseSet<unsigned>> WrittenSpaces; // few shaders ask for them
   auto IsWritten = [&](unsigned Space) {

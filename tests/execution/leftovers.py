@@ -20,6 +20,7 @@ too. Uniform and storage blocks are listed for the driver, used or not: behind t
 their order.
 
   ctest leftovers: --run -6 24
+  ctest numbers_like_ids: --run 88010932 88010932    # a number in another function looks like the id of an array that is copied
 """
 import functools
 import os

@@ -93,11 +93,11 @@ def run_in_one_process(options, files, folder):
     def run(programs, seconds):
         words = [*options, *(name for program in programs for name in program)]
         problem = find_problem([find_tool(), *words], folder, seconds)
-        return problem and f'{" ".join(words)}: {problem[:1000]}'
+        return problem and f'{" ".join(words)}: {problem}'
     if not (together := run(files, 600)):
         return []
     problems = [problem for program in files if (problem := run([program], 60))]
-    return [problem for problem in problems or [f'wrong only together: {together}'] if not REFUSALS.search(problem)]
+    return [problem[:2000] for problem in problems or [f'wrong only together: {together}'] if not REFUSALS.search(problem)]
 
 
 def compile_damaged(files, options, seconds, gigabytes, never=None):

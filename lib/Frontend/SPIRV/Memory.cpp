@@ -89,13 +89,24 @@ void SPVCodegen::noteAccess(uint32_t pointerId, bool reads, bool writes) {
 //===----------------------------------------------------------------------===//
 
 /// Is the store right behind its load the only one who needs a value? Next begins with the store
-/// and reaches to the end of the module. A number there that is no id, but looks like this one,
-/// only means that the value is loaded.
+/// and reaches to the end of the module.
 static bool isOnlyStored(uint32_t id, SPVWords next) {
   constexpr uint32_t StoreLength = 3;
-  return next.size() > StoreLength && (next[0] & 0xFFFF) == OpStore &&
-         next[0] >> 16 >= StoreLength && next[2] == id &&
-         !is_contained(next.drop_front(StoreLength), id);
+  if (next.size() <= StoreLength || (next[0] & 0xFFFF) != OpStore || next[0] >> 16 < StoreLength ||
+      next[2] != id)
+    return false;
+  if (!is_contained(next.drop_front(StoreLength), id))
+    return true;
+  bool IsOnly = true; // unless the word that looks like this id is one, and not a number
+  while (IsOnly) {
+    next = next.drop_front(std::min<size_t>(next[0] >> 16, next.size()));
+    const uint32_t Length = next.empty() ? 0 : next[0] >> 16;
+    if (!Length || Length > next.size() || (next[0] & 0xFFFF) == OpFunctionEnd)
+      break;
+    if (const SPVOpcodeInfo *Info = findOpcodeInfo(next[0] & 0xFFFF))
+      visitIds(*Info, next.slice(1, Length - 1), [&](uint32_t Id) { IsOnly &= Id != id; });
+  }
+  return IsOnly;
 }
 
 bool SPVCodegen::emitLoad(SPVWords operands) {

@@ -66,6 +66,15 @@ static bool negatesKept(const Instruction &I) {
   return Negated && !Negated->hasAllowReassoc();
 }
 
+/// `hit ? near : far` is a branch at first.
+static bool joinsTwoSides(const Value *V) {
+  auto *Phi = dyn_cast<PHINode>(V);
+  const BasicBlock *Fork = Phi ? Phi->getIncomingBlock(0)->getSinglePredecessor() : nullptr;
+  return Fork && all_of(Phi->blocks(), [&](const BasicBlock *Side) {
+           return Side->getSinglePredecessor() == Fork;
+         });
+}
+
 /// Does V choose among values, or round one, as float(int(x)) does?
 static bool choosesOrRounds(const Value *V) {
   switch (getIntrinsicID(V)) {
@@ -79,8 +88,15 @@ static bool choosesOrRounds(const Value *V) {
   case Intrinsic::zgpu_roundne:
     return true;
   default: // an integer made of a float is frozen
-    return isa<SelectInst, FPToSIInst, FPToUIInst, FreezeInst, SIToFPInst, UIToFPInst>(V);
+    return isa<SelectInst, FPToSIInst, FPToUIInst, FreezeInst, SIToFPInst, UIToFPInst>(V) ||
+           joinsTwoSides(V);
   }
+}
+
+/// Each use of a uniform or a buffer has a load of its own at first.
+static bool isSame(const Value *A, const Value *B) {
+  auto *First = dyn_cast<LoadInst>(A), *Second = dyn_cast<LoadInst>(B);
+  return A == B || (First && Second && First->getPointerOperand() == Second->getPointerOperand());
 }
 
 /// Is V chosen or rounded from X, or from a sum with it? Then it is mostly X itself, or near it.
@@ -90,7 +106,7 @@ static bool isNear(const Value *V, const Value *X) {
     return false;
   SmallVector<const Value *, MostValues> Values = {V};
   for (unsigned N = 0; N != Values.size() && N != MostValues; ++N) {
-    if (Values[N] == X)
+    if (isSame(Values[N], X))
       return true;
     auto *Made = dyn_cast<Instruction>(Values[N]);
     if (Made && (choosesOrRounds(Made) || isAddOrSub(*Made)))
@@ -103,7 +119,9 @@ static bool isNear(const Value *V, const Value *X) {
 static bool isRest(const Value *V) {
   const Value *X, *Y;
   auto IsOf = [](const Value *Part, const Value *Whole) {
-    return match(Part, m_c_FMul(m_Specific(Whole), m_Value())) || isNear(Part, Whole);
+    const Value *A, *B;
+    return isNear(Part, Whole) ||
+           (match(Part, m_FMul(m_Value(A), m_Value(B))) && (isSame(A, Whole) || isSame(B, Whole)));
   };
   return match(V, m_FSub(m_Value(X), m_Value(Y))) && (IsOf(Y, X) || IsOf(X, Y));
 }

@@ -229,7 +229,8 @@ static Optional<Wait> findTurn(const Loop &L) {
 static SmallVector<Wait, 2> findWaits(const Loop &L) {
   if (const Optional<Wait> Turn = findTurn(L))
     return {*Turn};
-  const Value *Address = nullptr;
+  const Value *Changed = nullptr, *Read = nullptr;
+  bool ReadsOthers = false;
   SmallPtrSet<const Value *, 2> Answers;
   for (const BasicBlock *Block : L.blocks())
     for (const Instruction &I : *Block) {
@@ -241,15 +242,18 @@ static SmallVector<Wait, 2> findWaits(const Loop &L) {
         return {};
       if (!Asked)
         continue;
-      if ((Address && !mayMeet(Asked, Address)) || !all_of(I.operands(), [&](const Value *V) {
-            return isSameInAllRounds(V, L, V != Asked);
-          }))
+      // The lock is what they change. What else they read may tell that nobody should wait.
+      const bool IsRead = isa<LoadInst>(I) || isAtomicRead(I);
+      if ((Changed && !IsRead && !mayMeet(Asked, Changed)) ||
+          !all_of(I.operands(),
+                  [&](const Value *V) { return isSameInAllRounds(V, L, V != Asked); }))
         return {};
-      if (!Address || !(isa<LoadInst>(I) || isAtomicRead(I))) // the lock, not what else is read
-        Address = Asked;
+      ReadsOthers |= IsRead && Read && !mayMeet(Asked, Read);
+      (IsRead ? Read : Changed) = Asked;
       Answers.insert(&I);
     }
-  if (!Address || !decides(Answers, L) || changesWhatItRead(L))
+  const Value *const Address = Changed ? Changed : Read;
+  if (!Address || (!Changed && ReadsOthers) || !decides(Answers, L) || changesWhatItRead(L))
     return {};
   SmallVector<Wait, 2> Waits;
   SmallVector<BasicBlock *, 2> Exits;

@@ -147,6 +147,7 @@ static char getStageLetter(uint32_t ExecutionModel) {
   return isRayStage(ExecutionModel)       ? 'r'
          : ExecutionModel == ModelTaskEXT ? 't'
          : ExecutionModel == ModelMeshEXT ? 'm'
+         : ExecutionModel > ModelKernel   ? '?'
                                           : "vcegfkk"[ExecutionModel];
 }
 

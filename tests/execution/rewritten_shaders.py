@@ -63,7 +63,7 @@ LEFT_OUT = re.compile(r'^\s*#\s*(if|undef|error|line)|__LINE__|constant_id|resul
                       r'|takes algebra|stay in a loop that counts|the shader begins with those|neighbours in a loop that counts'
                       r'|dropped at several places of two loops|share a location, and each|Two planes of bytes|local_size_x_id|GLAPIType=1|An array without a length'
                       r'|Rows of operators can be long|is taken and given back in a function'
-                      r'|Elements that nobody has written|nothing stays in memory|a limit that nobody reaches|with all its bits|Floats that don.t count the rounds|Counters that begin anywhere', re.M)
+                      r'|Elements that nobody has written|nothing stays in memory|a limit that nobody reaches|with all its bits|Floats that don.t count the rounds|Counters that (begin anywhere|have a way to go)', re.M)
 
 
 def layout_text(tokens):

@@ -17,7 +17,7 @@ import time
 HERE = os.path.dirname(os.path.abspath(__file__))
 # Programs that take some seconds together. The scripts want a first seed, and then the last one or how many there are.
 TO_LAST = {'changed_shaders': 100, 'fused_shaders': 60, 'leftovers': 200, 'random_arrays': 40, 'random_owners': 200,
-           'random_aliases': 400, 'random_blends': 200, 'random_copies': 200, 'random_counts': 400, 'random_cuts': 400,
+           'random_aliases': 400, 'random_blends': 200, 'random_copies': 200, 'random_counters': 400, 'random_counts': 400, 'random_cuts': 400,
            'random_declarations': 600, 'random_distances': 200, 'random_drops': 200, 'random_emissions': 200,
            'random_effects': 200, 'random_features': 200, 'random_flow': 200, 'random_fragments': 400, 'random_halves': 400,
            'random_indices': 200, 'random_meetings': 200, 'random_numbers': 200, 'random_open_values': 400, 'random_options': 20,

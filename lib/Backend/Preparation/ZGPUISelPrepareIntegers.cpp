@@ -58,9 +58,10 @@ static Value *multiply(Instruction &I, IRBuilder<> &B) {
     return B.CreateShl(X, Power->logBase2());
   if (match(Y, m_AllOnes())) // loops that count down
     return B.CreateNeg(X);
-  if (FitsInto(X, 24) && FitsInto(Y, 24))
+  const bool IsShort = FitsInto(X, 24); // it takes a while to find out
+  if (IsShort && FitsInto(Y, 24))
     return createCall(B, Intrinsic::zgpu_umul24, I.getType(), {X, Y});
-  if (FitsInto(X, 16))
+  if (IsShort && FitsInto(X, 16))
     std::swap(X, Y);
   if (isConstantRead(X) || !FitsInto(Y, 16))
     return nullptr;

@@ -48,12 +48,12 @@ static Value *narrowTo16Bit(Value *V, bool IsSigned) {
   return Narrow->getType() == Short ? Narrow : nullptr;
 }
 
-/// What holds V in its low half; null when V has more than that.
-static Value *getLowHalf(Value *V, const DataLayout &DL) {
+/// What holds V, which has so many Bits, in its low half; null when V has more than that.
+static Value *getLowHalf(Value *V, unsigned Bits) {
   Value *Whole;
   if (match(V, m_c_And(m_Value(Whole), m_SpecificInt(0xFFFF))))
     return Whole;
-  return gpuKnownBits(V, DL).countMaxActiveBits() <= ShortBits ? V : nullptr;
+  return Bits <= ShortBits ? V : nullptr;
 }
 
 Value *ZGPUOptimize::optimizeMul(Instruction &I, Builder &B) {
@@ -66,11 +66,12 @@ Value *ZGPUOptimize::optimizeMul(Instruction &I, Builder &B) {
     if (A && C)
       return createCall(B, IsSigned ? Intrinsic::zgpu_mul16 : Intrinsic::zgpu_umul16, {}, {A, C});
   }
-  if (Value *A = getLowHalf(X, DL))
-    if (Value *C = getLowHalf(Y, DL))
+  auto CountBits = [&](Value *V) { return gpuKnownBits(V, DL).countMaxActiveBits(); };
+  const unsigned Bits = CountBits(X);
+  if (Value *A = getLowHalf(X, Bits))
+    if (Value *C = getLowHalf(Y, CountBits(Y)))
       return createCall(B, Intrinsic::zgpu_umull16, I.getType(), {A, C});
-  auto HasFreeBits = [&](Value *V) { return gpuKnownBits(V, DL).countMinLeadingZeros() >= 8; };
-  if (HasFreeBits(X) && HasFreeBits(Y))
+  if (Bits <= 24 && CountBits(Y) <= 24)
     return createCall(B, Intrinsic::zgpu_umul24, I.getType(), {X, Y});
   auto HasSignBits = [&](Value *V) { return ComputeNumSignBits(V, DL) > 8; };
   if (HasSignBits(X) && HasSignBits(Y))

@@ -11,6 +11,7 @@
 #include "Optimizer/Generic/ConstantFolding.h"
 #include "Optimizer/Support/CountedIndices.h"
 #include "llvm/Analysis/LoopInfo.h"
+#include "llvm/Analysis/ScalarEvolution.h"
 #include "llvm/Analysis/TargetTransformInfo.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/IntrinsicInst.h"
@@ -219,14 +220,36 @@ static bool isSearchWithAtomics(const Loop &L) {
   });
 }
 
+/// Is there no count of Inner's rounds, and is it memory or an input that ends it? Then it stays,
+/// whatever is unrolled around it.
+static bool isOpen(const Loop &Inner, ScalarEvolution &SE) {
+  SmallVector<BasicBlock *, 4> Exits;
+  Inner.getExitingBlocks(Exits);
+  auto HasNoCount = [&](const BasicBlock *Exit) {
+    return isa<SCEVCouldNotCompute>(SE.getExitCount(&Inner, Exit));
+  };
+  return all_of(Exits, HasNoCount) && any_of(Exits, [](const BasicBlock *Exit) {
+           return !isCounted(Exit->getTerminator()->getOperand(0));
+         });
+}
+
+static SmallVector<const Loop *, 4> findOpenLoops(const Loop &L, ScalarEvolution &SE) {
+  SmallVector<const Loop *, 4> Found = L.getLoopsInPreorder();
+  erase_if(Found, [&](const Loop *Inner) { return Inner == &L || !isOpen(*Inner, SE); });
+  return Found;
+}
+
 /// Does a counter choose elements of an array that fits into registers? Only without the loop do
-/// they get there, and are found without a0.
-static bool countsElements(const Loop &L) {
+/// they get there, and are found without a0. What loops inside choose that are Open isn't counted.
+static bool countsElements(const Loop &L, ArrayRef<const Loop *> Open = {}) {
+  auto IsInOpen = [&](const BasicBlock &Block) {
+    return any_of(Open, [&](const Loop *Inner) { return Inner->contains(&Block); });
+  };
   auto IsCounted = [&](const Value *Index) {
-    return !L.isLoopInvariant(Index) && isCounted(Index);
+    return !L.isLoopInvariant(Index) && isCounted(Index, IsInOpen);
   };
   return any_of(L.blocks(), [&](const BasicBlock *Block) {
-    return any_of(*Block, [&](const Instruction &I) {
+    return !IsInOpen(*Block) && any_of(*Block, [&](const Instruction &I) {
       if (isa<ExtractElementInst>(I))
         return IsCounted(I.getOperand(1));
       if (isa<InsertElementInst>(I))
@@ -332,6 +355,13 @@ void GpuTTI::getUnrollingPreferences(Loop *L, ScalarEvolution &SE,
                                    MostOfComparisons, MostOfLoops, MostOfInstructions});
   Preferences.FullUnrollMaxCount =
       std::min({Preferences.FullUnrollMaxCount, MostOfBlocks, MostOfLoops, MostOfInstructions});
+
+  // A loop that stays does the same in all copies, more or less.
+  constexpr unsigned MostCopiesOfOpen = 10;
+  const SmallVector<const Loop *, 4> Open = findOpenLoops(*L, SE);
+  if (!Open.empty() && !countsElements(*L, Open))
+    Preferences.FullUnrollMaxCount =
+        std::min<unsigned>(Preferences.FullUnrollMaxCount, MostCopiesOfOpen / Open.size());
 
   if (countsElements(*L))
     Preferences.Threshold = hasRoomForRounds(*L, SE) ? MostOfElements : 0;

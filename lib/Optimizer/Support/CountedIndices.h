@@ -11,14 +11,19 @@
 #ifndef ZGPU_OPTIMIZER_SUPPORT_COUNTEDINDICES_H
 #define ZGPU_OPTIMIZER_SUPPORT_COUNTEDINDICES_H
 
+#include "llvm/ADT/STLExtras.h"
+
 namespace llvm {
+class BasicBlock;
 class Value;
-}
+} // namespace llvm
 
 namespace zgpu {
 
-/// Is V computed from constants alone, round by round? Constants themselves aren't counted.
-bool isCounted(const llvm::Value *V);
+/// Is V computed from constants alone, round by round? Constants themselves aren't counted, nor is
+/// what comes out of the PHIs of a block that IsOpen.
+bool isCounted(const llvm::Value *V,
+               llvm::function_ref<bool(const llvm::BasicBlock &)> IsOpen = nullptr);
 
 } // namespace zgpu
 

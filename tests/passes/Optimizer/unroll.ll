@@ -104,3 +104,25 @@ goes_on:
 end:
   ret i32 %i
 }
+
+; Memory ends the loop inside, which goes on to do the same in each copy.
+; CHECK-LABEL: @around_search
+; CHECK:         load volatile
+; CHECK-NOT:     load volatile
+; CHECK:         ret void
+define void @around_search(i32* %p) {
+  br label %outer
+outer:
+  %i = phi i32 [ 0, %0 ], [ %next, %found ]
+  br label %search
+search:
+  %x = load volatile i32, i32* %p
+  %more = icmp eq i32 %x, %i
+  br i1 %more, label %search, label %found
+found:
+  %next = add i32 %i, 1
+  %again = icmp ult i32 %next, 12
+  br i1 %again, label %outer, label %end
+end:
+  ret void
+}

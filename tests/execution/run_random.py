@@ -24,7 +24,8 @@ TO_LAST = {'changed_shaders': 100, 'fused_shaders': 60, 'leftovers': 200, 'rando
            'random_outside': 300, 'random_positions': 200, 'random_precisions': 400, 'random_pressure': 100, 'random_products': 200,
            'random_registers': 50, 'random_repeats': 200, 'random_searches': 400, 'random_shaders': 400, 'random_spirv': 400,
            'random_subgroups': 200, 'reworded_modules': 70, 'rewritten_modules': 100, 'rewritten_shaders': 100, 'damaged_shaders': 200,
-           'specialized_modules': 60, 'vulkan_shaders': 200, 'random_lost_pixels': 200, 'random_matrix_rows': 200, 'wrong_kinds': 400}
+           'specialized_modules': 60, 'vulkan_shaders': 200, 'random_lost_pixels': 200, 'random_matrix_rows': 200, 'wrong_kinds': 400,
+           'wrong_kinds --exchange': 400}
 COUNTED = {'random_c': 60, 'random_c_vectors': 10, 'random_loops': 100, 'random_modules': 100, 'random_vectors': 200,
            'damaged_modules': 40}
 WITH_TOOL = {'random_blocks': 40, 'random_interfaces': 60, 'random_judges': 20, 'random_matrices': 40, 'random_meshes': 60,
@@ -33,9 +34,10 @@ SEEDS = {**TO_LAST, **COUNTED, **WITH_TOOL}
 
 
 def get_command(script, seed, count, tools):
-    path = [sys.executable, os.path.join(HERE, script + '.py')]
+    name, *way = script.split()
+    path = [sys.executable, os.path.join(HERE, name + '.py')]
     if script in TO_LAST:
-        return [*path, '--run', seed, seed + count - 1, 1]
+        return [*path, *(way or ['--run']), seed, seed + count - 1, 1]
     if script == 'random_vectors':
         return [*path, '--run', seed, count]
     if script in ('random_c', 'random_c_vectors'):
@@ -71,7 +73,7 @@ def main(tools, first, minutes, processes=0):
                     programs[script] += int(numbers[1])
                     wrong[script] += int(numbers[2])
                 if not numbers or done.returncode:
-                    print(f'{script}.py, seeds from {seed}:', *reports, '' if numbers else last + done.stderr[-500:], sep='\n',
+                    print(f'{script}, seeds from {seed}:', *reports, '' if numbers else last + done.stderr[-500:], sep='\n',
                           flush=True)
                     if not numbers:
                         wrong[script] += 1

@@ -12,7 +12,7 @@ import random
 
 import random_shaders
 
-UNIFORMS, VERTICES, MOST = 'abc', [(1, 2), (-1, 1), (2, -1)], 1 << 16
+UNIFORMS, VERTICES, MOST = 'abc', [(1, 2), (-1, 1), (2, -1)], 1 << 24
 HEAD = '''uniform mat2 a, b, c;
 in vec2 v;
 out vec2 r;
@@ -29,9 +29,25 @@ class Variable:
         self.name, self.value = name, value
 
 
+class Whole(int):
+    """Knows how large the numbers can get on the way here when products are taken in another order. Shaders also add 1, and
+    multiply by 2."""
+
+    def __new__(cls, value, most=1):
+        number = super().__new__(cls, value)
+        number.most = max(abs(value), most)
+        return number
+
+    def __add__(self, other):
+        return Whole(int(self) + int(other), self.most + getattr(other, 'most', 1))
+
+    def __mul__(self, other):
+        return Whole(int(self) * int(other), self.most * getattr(other, 'most', 2))
+
+
 def check(numbers):
     numbers = tuple(numbers)
-    if any(abs(n) > MOST for n in numbers):
+    if any(n.most > MOST for n in numbers):
         raise random_shaders.TooLarge
     return numbers
 
@@ -144,12 +160,14 @@ class Shader(random_shaders.Retrying):
     def try_to_write(self):
         self.names = 0
         columns = ((0, 1), (1, 0), (1, 1), (-1, 0), (1, -1), (-1, -1))
-        self.uniforms = {n: Variable(n, (self.random.choice(columns), self.random.choice(columns))) for n in UNIFORMS}
+        choose = lambda: tuple(map(Whole, self.random.choice(columns)))
+        self.uniforms = {n: Variable(n, (choose(), choose())) for n in UNIFORMS}
         self.v, self.w, self.r = Variable('v'), Variable('w'), Variable('r')
         text, run = self.write_block(self.uniforms, {}, 2, 16)
         results = []
-        for self.v.value in VERTICES:
-            self.w.value, self.r.value = self.v.value, (0, 0)
+        for vertex in VERTICES:
+            self.v.value = tuple(map(Whole, vertex))
+            self.w.value, self.r.value = self.v.value, (Whole(0), Whole(0))
             run()
             results.append(self.r.value)
         write_rows = lambda rows, between=' | ': between.join(' '.join(map(str, row)) for row in rows)

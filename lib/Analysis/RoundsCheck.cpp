@@ -183,6 +183,8 @@ static LoopPicture takePicture(const Function &F, const LoopInfo &LI) {
     LoopPicture::Block &B = Picture.Blocks.emplace_back();
     for (const BasicBlock *Next : successors(&BB))
       B.Next.push_back(Blocks[Next]);
+    if (isa<UnreachableInst>(BB.getTerminator())) // nobody comes here, which is no end
+      B.Next.push_back(Blocks[&BB]);
     if (const Loop *L = LI.getLoopFor(&BB))
       B.Loop = Loops[L];
     for (const Instruction &I : BB) {

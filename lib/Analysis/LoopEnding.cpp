@@ -81,7 +81,8 @@ static bool goesOn(const LoopEnd &End, unsigned I, const Number &Count, const Nu
 
 /// Does the loop go on above the limit, and end below it?
 static bool goesDown(const LoopEnd &End, unsigned I) {
-  return goesOn(End, I, APInt(32, 2), APInt(32, 1));
+  return isa<FCmpInst>(End.Compare) ? goesOn(End, I, APFloat(2.f), APFloat(1.f))
+                                    : goesOn(End, I, APInt(32, 2), APInt(32, 1));
 }
 
 /// What a float counter does in each round: an opcode and its other operand.
@@ -180,8 +181,9 @@ static bool isFloatCounter(const LoopEnd &End, unsigned I, const Loop &L,
   auto Differs = [&](const Value *V) { return Known.isNotUniform(V); };
   auto MayCount = [&](const FloatStep &Step) {
     const APFloat *By;
-    if (!match(Step.second, m_APFloat(By)))
-      return !Differs(Step.second) && isSteady(Step.second, L);
+    if (!match(Step.second, m_APFloat(By))) // it's taken for more than 0
+      return !Differs(Step.second) && isSteady(Step.second, L) &&
+             (!isSum(Step.first) || goesDown(End, I) == (Step.first == Instruction::FSub));
     if (HasKnownEnds)
       return countRounds(End, I, Last ? change(*From, Step.first, *By) : *From, *To, Step.first,
                          *By) <= MostRounds;
@@ -264,6 +266,12 @@ static bool mayBeginAnew(const LoopEnd &End, unsigned I, const APInt *Limit, con
   return Room.ult(goesOn(End, I, To, To) ? By : By - 1);
 }
 
+/// Does a counter with such steps get smaller? What only run time knows is taken for more than 0.
+static bool leadsDown(const SCEV *Step, ScalarEvolution &SE) {
+  auto *Product = dyn_cast<SCEVMulExpr>(Step);
+  return SE.isKnownNegative(Product ? Product->getOperand(0) : Step);
+}
+
 /// Is operand I of End an integer that goes to a steady limit, and the same for all?
 static bool isIntegerCounter(const LoopEnd &End, unsigned I, const Loop &L, ScalarEvolution &SE,
                              LazyUniformityAnalysis &Known) {
@@ -272,7 +280,7 @@ static bool isIntegerCounter(const LoopEnd &End, unsigned I, const Loop &L, Scal
   if (!Counter || !isSteady(Limit, L))
     return false;
   const SCEV *const Last = SE.getSCEV(Limit), *const Step = Counter->getStepRecurrence(SE);
-  if (goesDown(End, I) ? SE.isKnownPositive(Step) : SE.isKnownNegative(Step))
+  if (goesDown(End, I) != leadsDown(Step, SE))
     return false; // it goes away from its limit
   auto IsNumber = [](const SCEV *S) { return isa<SCEVConstant>(S); };
   auto GetNumber = [&](const SCEV *S) {

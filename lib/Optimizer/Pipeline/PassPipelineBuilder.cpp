@@ -132,9 +132,11 @@ void PassPipelineBuilder::populateInitialPipeline(PassPlan &Plan) {
     Plan.add(std::exchange(MakeInliner, nullptr));
   }
   Plan.add(createGlobalDCEPass);
-  if (LowerDemoteAndTerminate) {
+  if (LowerDemoteAndTerminate) { // dropped pixels depend on what loops count, and up to where
+    if (!GeometryLoweringPass)   // it finds outputs by their globals
+      Plan.add([] { return createReplaceGlobalLoadStorePass(/*KeepsHelperFlag=*/true); });
     Plan.add(createVariablesToValuesPass);
-    addWideArithmetic(Plan, /*IsFirst=*/true); // the next pass wants to see what loops count
+    addWideArithmetic(Plan, /*IsFirst=*/true);
     Plan.add(createDroppedPixelsPass);
     Plan.add(createLowerToKillPass);
     Plan.add(createUnifyFunctionExitNodesPass);
@@ -146,7 +148,7 @@ void PassPipelineBuilder::populateInitialPipeline(PassPlan &Plan) {
     Plan.add([] { return createEarlyCSEPass(); });
   }
   addOnce(Plan, GeometryLoweringPass);
-  Plan.add(createReplaceGlobalLoadStorePass);
+  Plan.add([] { return createReplaceGlobalLoadStorePass(); });
   Plan.add(createKnownIndicesPass);
 }
 

@@ -11,7 +11,7 @@ class ModulePass;
 namespace zgpu {
 
 /// Globals that the shader reads and writes like locals become locals.
-llvm::ModulePass *createReplaceGlobalLoadStorePass();
+llvm::ModulePass *createReplaceGlobalLoadStorePass(bool KeepsHelperFlag = false);
 
 /// What an `invariant` or `precise` value depends on is computed as it is written.
 /// \p KeepMultiplyByOne lets a multiplication by 1.0 be folded all the same.

@@ -14,7 +14,8 @@
 // These globals stay as they are:
 //   1. those without uses, outside of private memory, or for resources;
 //   2. those whose elements go to `llvm.zgpu.set.mesh.attr`;
-//   3. those that another function uses, too, or the initial value of another global.
+//   3. those that another function uses, too, or the initial value of another global;
+//   4. what says whether a pixel is a helper, until dropped pixels have been looked after.
 // Calls of intrinsics, which read and write registers by a global's name, keep the name, also
 // with the place of an element.
 //
@@ -42,7 +43,8 @@ namespace {
 class ReplaceGlobalLoadStore : public ModulePass {
 public:
   static char ID;
-  ReplaceGlobalLoadStore() : ModulePass(ID) {}
+  explicit ReplaceGlobalLoadStore(bool KeepsHelperFlag = false)
+      : ModulePass(ID), KeepsHelperFlag(KeepsHelperFlag) {}
   StringRef getPassName() const override { return "Replace global load/store BC instructions"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override { preserveCFG(AU); }
   bool runOnModule(Module &M) override;
@@ -51,6 +53,7 @@ private:
   bool replace(GlobalVariable &G, bool KeepsOwnAddresses);
   void storeInitializer(Value *Pointer, Constant *Value);
 
+  const bool KeepsHelperFlag;
   Function *Entry = nullptr;
   Instruction *InsertPoint = nullptr; ///< slots and their first values go before it
 };
@@ -194,7 +197,8 @@ bool ReplaceGlobalLoadStore::runOnModule(Module &M) {
 
   SmallVector<std::pair<GlobalVariable *, bool>, 16> Candidates;
   for (GlobalVariable &G : M.globals()) {
-    if (G.use_empty() || G.getAddressSpace() != 0)
+    if (G.use_empty() || G.getAddressSpace() != 0 ||
+        (KeepsHelperFlag && G.getName() == ModuleName::IsHelperInvocation))
       continue;
     auto Category = Categories.find(&G);
     const bool IsResource = Category != Categories.end();
@@ -213,6 +217,8 @@ char ReplaceGlobalLoadStore::ID = 0;
 static PassEntry<ReplaceGlobalLoadStore>
     Entry("ReplaceGlobalLoadStore", "RODeza - replace global load/store BC instructions");
 
-ModulePass *createReplaceGlobalLoadStorePass() { return new ReplaceGlobalLoadStore(); }
+ModulePass *createReplaceGlobalLoadStorePass(bool KeepsHelperFlag) {
+  return new ReplaceGlobalLoadStore(KeepsHelperFlag);
+}
 
 } // namespace zgpu

@@ -62,6 +62,7 @@ struct TextureForm {
   unsigned Samples = 1;    ///< of a pixel, as layers in a row
   float LevelAdds = 0;     ///< what the texels of each level have more than those of the last one
   unsigned Components = 4; ///< that its format has: others stay as the test gives them
+  unsigned Elements = 1;   ///< of a storage buffer that each texel stands for; its size counts them
 };
 
 struct TestImage {

@@ -457,7 +457,8 @@ static void dropUntold(const StageRecords &Records, TestCase &Low) {
 
 /// A buffer that no stage writes can be a row of texels, with a word in each. A fetch of several
 /// components finds the words behind it.
-static void bindAsTexture(const Variable &Buffer, const TestValues &Words, TestCase &Low) {
+static void bindAsTexture(const Variable &Buffer, const TestValues &Words, unsigned ElementBytes,
+                          TestCase &Low) {
   constexpr uint8_t None = 0xFF;
   if (Buffer.textureSlot == None)
     return;
@@ -466,6 +467,7 @@ static void bindAsTexture(const Variable &Buffer, const TestValues &Words, TestC
   for (size_t I = 0; I != Texels.Values.size(); ++I)
     if (const size_t Word = I / 4 + I % 4; Word < Words.size())
       Texels.Values[I] = Words[Word];
+  Texels.Form.Elements = sizeof(uint32_t) / ElementBytes;
 }
 
 /// Where the shader samples what has this name: in a slot that the driver is told, or by a
@@ -509,7 +511,7 @@ void ProgramRun::bindResources(const StageRecords &Records, TestCase &Low) {
     if (std::optional<uint32_t> Slot = getBufferSlot(Records, Name))
       Low.Buffers[*Slot] = Given;
     if (const Variable *V = findVariable(Records, {Kind::BufferBlock}, Name))
-      bindAsTexture(*V, Given, Low);
+      bindAsTexture(*V, Given, Program.BufferElementBytes, Low);
   }
   for (const auto &[Name, Image] : Test.Textures)
     if (auto Slot =

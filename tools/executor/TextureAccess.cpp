@@ -407,7 +407,8 @@ void Machine::queryTexture(const ISAInstruction &I, Lane &L) {
   const uint32_t Levels = 1, Samples = T.Form.Samples;
   const uint32_t Layers = T.Layers / (T.Form.IsCube ? 6 : Samples);
   const bool IsFlat = std::get<ISATexModifiers>(I.modifiers).a || T.Form.IsCube;
-  std::array<uint32_t, 4> Values = {T.Width, T.Height, IsFlat ? 0 : Layers, Layers};
+  std::array<uint32_t, 4> Values = {T.Width * T.Form.Elements, T.Height, IsFlat ? 0 : Layers,
+                                    Layers};
   if (I.opcode == Opcode::GETINFO)
     Values = {0, 0, Levels, Samples};
   for (unsigned N = 0; N < 4; ++N)

@@ -1,5 +1,5 @@
 #version 320 es
-// result shown i32 336
+// result shown i32 339
 flat in highp int sum;
 layout(location = 0) out highp int shown;
 void main() { shown = sum; }

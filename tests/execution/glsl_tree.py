@@ -655,10 +655,17 @@ class Tree:
             return vector('uint', size)
         if name in ('intBitsToFloat', 'uintBitsToFloat'):
             return vector('float', size)
+        if name in ('not', 'bitfieldExtract', 'bitfieldInsert', 'bitfieldReverse'):
+            return vector(base, size) if size else None
+        chooses = name == 'mix' and split(types[-1])[0] == 'bool'
+        if chooses or name in ('abs', 'sign', 'min', 'max', 'clamp'):  # the others turn whole numbers into floats
+            bases = {split(type_)[0] for type_ in types[:2 if chooses else None]}
+            base = next((base for base in ('float', 'uint') if base in bases), base)
+            return vector(base, size) if size else None
         if name in '''radians degrees sin cos tan asin acos atan sinh cosh tanh asinh acosh atanh pow exp log exp2 log2 sqrt
-                inversesqrt abs sign floor trunc round roundEven ceil fract mod min max clamp mix step smoothstep normalize
-                faceforward reflect refract not bitfieldExtract bitfieldInsert bitfieldReverse fma dFdx dFdy fwidth'''.split():
-            return vector(split(types[0])[0], size) if size else None
+                inversesqrt floor trunc round roundEven ceil fract mod mix step smoothstep normalize faceforward reflect refract
+                fma dFdx dFdy fwidth'''.split():
+            return vector('float', size) if size else None
         return None
 
     # What functions and statements do

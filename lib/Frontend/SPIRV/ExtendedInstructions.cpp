@@ -56,7 +56,7 @@ void SPVCodegen::adaptExtendedOperands(const SPVResult &R, uint32_t instruction,
 }
 
 /// Does this operand have to be a float? What is built for others would compare integers as floats.
-static bool takesFloat(uint32_t instruction, unsigned operand) {
+static bool takesFloat(uint32_t instruction, unsigned operand, const Operand &Given) {
   switch (instruction) {
   case StdSAbs:
   case StdSSign:
@@ -69,7 +69,7 @@ static bool takesFloat(uint32_t instruction, unsigned operand) {
   case StdIMix:
     return false;
   case StdFMix: // some choose by a truth value
-    return operand < 2;
+    return operand < 2 || Given.isUint();
   case StdLdexp:
     return operand == 0;
   default:
@@ -135,7 +135,7 @@ bool SPVCodegen::generateGLSLStd450(const SPVResult &R, uint32_t instruction, SP
              "only floats are interpolated");
       continue;
     }
-    assert((!takesFloat(instruction, I) ||
+    assert((!takesFloat(instruction, I, *Operands[I]) ||
             getScalarType(getType(TypeIds.back())).kind == SPVTypeKind::Float) &&
            "a function of GLSL needs a float");
     const auto Shape = getShape(TypeIds.back());

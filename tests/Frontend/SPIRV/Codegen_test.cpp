@@ -706,6 +706,8 @@ TEST(SPVCodegen, RefusesWhatCannotBe) {
        "lacks an operand"},
       {"%glsl = OpExtInstImport \"GLSL.std.450\"", "%x = OpExtInst %uint %glsl 48 %0 %0",
        "needs a float"},
+      {"%glsl = OpExtInstImport \"GLSL.std.450\"", "%x = OpExtInst %float %glsl 46 %f1 %f2 %1",
+       "needs a float"},
       {"%glsl = OpExtInstImport \"GLSL.std.450\"\n%c = OpConstantComposite %vec2 %f1 %f1",
        "%x = OpExtInst %vec2 %glsl 34 %c", "only square matrices"},
       {"", "%x = OpFUnordLessThan %float %f1 %f2", "gives another kind of numbers"},

@@ -282,6 +282,7 @@ void ZGPUGlobalRegAlloc::releaseFunctionState() {
   CallSlots.clear();
   HalfRegAliases.clear();
   Unhandled = {};
+  HaveWaited.clear();
   PendingEvictions.clear();
   EvictionHistory.clear();
   PromisedRegs.fill(0);

@@ -86,7 +86,10 @@ struct BufferWords {
     Start = MI.getOperand(Buffer - 3).getReg();
     First = HasDistance ? MI.getOperand(Buffer + 1).getImm() : 0;
     const MachineInstr *Sum = Start.isVirtual() ? MRI.getUniqueVRegDef(Start) : nullptr;
-    if (Sum && Sum->getOpcode() == ZGPU::IADDri && Sum->getOperand(1).isReg() &&
+    constexpr uint64_t Changes = Mod::ShiftRight | Mod::Saturate | Mod::SwapPrecision |
+                                 Mod::source(0).mask() | Mod::source(1).mask();
+    if (Sum && Sum->getOpcode() == ZGPU::IADDri &&
+        !(ZGPUInstrInfo::getInstrModifiers(*Sum) & Changes) && Sum->getOperand(1).isReg() &&
         Sum->getOperand(1).getReg().isVirtual() && Sum->getOperand(2).isImm()) {
       Start = Sum->getOperand(1).getReg();
       First += int32_t(Sum->getOperand(2).getImm());
@@ -113,10 +116,10 @@ struct BufferWords {
     }
     return false;
   }
+  /// Indices have 32 bits, and wrap.
   bool isBeside(const BufferWords &Other) const {
-    const int64_t Distance = Other.First - First;
     return Count && Other.Count && Start == Other.Start && Mode == Other.Mode &&
-           (Distance >= Count || -Distance >= Other.Count);
+           uint32_t(Other.First - First) >= Count && uint32_t(First - Other.First) >= Other.Count;
   }
 };
 } // namespace

@@ -26,8 +26,9 @@ using namespace llvm;
 
 namespace zgpu {
 
-/// Each write is followed through the function.
-static constexpr unsigned MostUses = 512, MostWrites = 32, MostBlocks = 1024;
+static constexpr unsigned MostUses = 512;
+/// Instructions between a copy and what reads it.
+static constexpr unsigned MostBetween = 16'384;
 
 namespace {
 
@@ -74,29 +75,29 @@ private:
 
 } // namespace
 
-/// Does a way lead from Write to one of the reads without a new copy?
-static bool reachesRead(Instruction &Write, const MemCpyInst &Copy,
-                        const SmallPtrSetImpl<const Instruction *> &Reads) {
+/// Does one of the writes lie on a way from Copy to a read? Reads are close to it in most functions,
+/// so this goes up from them.
+static bool changesBehind(const MemCpyInst &Copy, ArrayRef<Instruction *> Reads,
+                          ArrayRef<Instruction *> Writes) {
+  const SmallPtrSet<const Instruction *, 16> IsRead(Reads.begin(), Reads.end()),
+      IsWrite(Writes.begin(), Writes.end());
   SmallPtrSet<const BasicBlock *, 16> Visited;
-  SmallVector<const BasicBlock *, 16> Worklist;
-  auto Follow = [&](BasicBlock::const_iterator I, const BasicBlock &Block) {
-    for (; I != Block.end(); ++I) {
-      if (Reads.count(&*I))
-        return true;
-      if (&*I == &Copy)
-        return false;
-    }
-    for (const BasicBlock *Next : successors(&Block))
-      if (Visited.insert(Next).second)
-        Worklist.push_back(Next);
-    return false;
-  };
-  if (Follow(std::next(Write.getIterator()), *Write.getParent()))
-    return true;
+  SmallVector<const Instruction *, 16> Worklist(Reads.begin(), Reads.end());
+  unsigned Seen = 0;
   while (!Worklist.empty()) {
-    const BasicBlock *Block = Worklist.pop_back_val();
-    if (Visited.size() > MostBlocks || Follow(Block->begin(), *Block))
-      return true;
+    const Instruction *I = Worklist.pop_back_val();
+    const BasicBlock &Block = *I->getParent();
+    for (I = I->getPrevNode(); I; I = I->getPrevNode()) {
+      if (IsWrite.count(I) || ++Seen > MostBetween)
+        return true;
+      if (I == &Copy || IsRead.count(I))
+        break; // others go on from there
+    }
+    if (I)
+      continue;
+    for (const BasicBlock *Before : predecessors(&Block))
+      if (Visited.insert(Before).second)
+        Worklist.push_back(Before->getTerminator());
   }
   return false;
 }
@@ -119,9 +120,7 @@ bool PrivateCopies::replaceByOriginal(AllocaInst &Variable) {
   if (!all_of(Uses.Reads, [&](const Instruction *Read) { return DT.dominates(Copy, Read); }))
     return false;
   const VariableUses Others(*Original);
-  const SmallPtrSet<const Instruction *, 16> Reads(Uses.Reads.begin(), Uses.Reads.end());
-  if (!Others.IsKnown || Others.Writes.size() > MostWrites ||
-      any_of(Others.Writes, [&](Instruction *Write) { return reachesRead(*Write, *Copy, Reads); }))
+  if (!Others.IsKnown || changesBehind(*Copy, Uses.Reads, Others.Writes))
     return false;
   Original->setAlignment(std::max(Original->getAlign(), Variable.getAlign()));
   if (!DT.dominates(Original, &Variable))

@@ -22,7 +22,7 @@ aggressive-demotion arraycopyelision carried-values correlated-propagation dead-
 gpu-choose-elements gpu-constprop gpu-id-ranges gpu-if-convert gvn indvars instcombine ir-taildup
 kill-merge licm loop-deletion loop-reroll loop-rotate loop-unroll lower-aggregates lowerswitch mapa mat mem2reg
 merge-blocks merge-derivatives merge-kills mergereturn move-into-branches narrow-fetches neighbouring-accesses
-plain-gvn post-inc precompute-loop-expr promote-type reassociate rotate-loops scalarvector-reassociate sccp
+plain-gvn possible-cases post-inc precompute-loop-expr promote-type reassociate rotate-loops scalarvector-reassociate sccp
 select-conversion simplifycfg sroa thread-jumps variables-to-values zgpu-step-loops zgpu-steps-last zgpu-unroll-loops'''.split()
 
 

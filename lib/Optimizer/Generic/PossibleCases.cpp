@@ -62,7 +62,7 @@ private:
   void collectLargeCases(const Function &F);
   Numbers getNumber(uint64_t N) const;
   Numbers getNumber(const ConstantInt &C) const {
-    return getNumber(C.getValue().getLimitedValue());
+    return C.getValue().isIntN(64) ? getNumber(C.getZExtValue()) : Numbers(1) << Others;
   }
   Numbers getCases(const SwitchInst &Switch, const BasicBlock &Block, Numbers Possible) const;
   Numbers getNumbers(const Value *V, const State &Here) const;

@@ -48,7 +48,8 @@ static Constant *getFirst(Value *V, const Loop &L, unsigned Depth = 0) {
                  : ConstantFoldBinaryOpOperands(I->getOpcode(), A, B, DL));
 }
 
-/// Takes the way back from a loop that never goes it.
+/// Takes the way back from a loop that never goes it. One that also ends the loop around it stays:
+/// its blocks would be none of that loop's any more, and read its values without PHIs.
 static bool endAfterFirstRound(Loop &L, LoopInfo &Loops) {
   constexpr unsigned FewLoops = 2;
   if (L.getLoopDepth() <= FewLoops)
@@ -59,7 +60,7 @@ static bool endAfterFirstRound(Loop &L, LoopInfo &Loops) {
     return false;
   auto *Condition = dyn_cast_or_null<ConstantInt>(getFirst(Branch->getCondition(), L));
   BasicBlock *Next = Condition ? Branch->getSuccessor(Condition->isZero()) : nullptr;
-  if (!Next || L.contains(Next))
+  if (!Next || L.contains(Next) || !L.getParentLoop()->contains(Next))
     return false;
   L.getHeader()->removePredecessor(Latch, /*KeepOneInputPHIs=*/true);
   BranchInst::Create(Next, Branch);

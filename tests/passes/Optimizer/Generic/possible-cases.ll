@@ -82,4 +82,17 @@ end:
   ret void
 }
 
+; Two numbers that have no room in 64 bits aren't the same.
+; CHECK-LABEL: @wide
+; CHECK:       a:
+; CHECK-NEXT:  ret i128 %n
+define i128 @wide(i128 %n) {
+  switch i128 %n, label %end [ i128 18446744073709551615, label %end
+                               i128 18446744073709551616, label %a ]
+a:
+  ret i128 %n
+end:
+  ret i128 0
+}
+
 declare void @f(i32)

@@ -13,15 +13,14 @@
 //
 // 1. The loop's rounds do nothing but try: each the same, until memory says something else.
 //    A round may also poll until the lock looks free.
-// 2. The release is the last access behind the loop that changes what the rounds ask, before
-//    another loop does so, or waits for anything. On all ways to it, invocations only work for
-//    themselves: no barrier, vote or derivative.
-// 3. It is in the same round of a loop around. Where some leave that loop, and release the
-//    lock first, each way has a last release of its own, and the loop goes on up to all of them.
+// 2. The loop goes on over all blocks from which the last change of what the rounds ask can still
+//    be reached. Wherever these lead elsewhere, they get a way out.
+// 3. A way ends in front of what needs all invocations (a barrier, a vote, a derivative) and of
+//    another round of a loop around. Who has released the lock also stops in front of loops that
+//    wait for anything. Where ways meet, all have released it when some have.
 //
 // Where a lock is taken in a branch, others may come by its release, too. Optimisers also let two
-// branches share what both end with. Then those who have the lock get a copy of all from there to
-// the release.
+// branches share what both end with. Then those who have the lock get copies of these blocks.
 //
 // `getone` lets one invocation through at a time, like a lock. What it does then ends with the last
 // of its changes to memory, or in front of a loop that may wait for others.
@@ -35,10 +34,10 @@
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Pipeline/Passes.h"
+#include "llvm/ADT/PostOrderIterator.h"
 #include "llvm/ADT/SetVector.h"
 #include "llvm/Analysis/ConstantFolding.h"
 #include "llvm/Analysis/LoopInfo.h"
-#include "llvm/Analysis/PostDominators.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/Dominators.h"
 #include "llvm/IR/InstIterator.h"
@@ -48,6 +47,7 @@
 #include "llvm/Transforms/Utils/Cloning.h"
 #include "llvm/Transforms/Utils/Local.h"
 #include "llvm/Transforms/Utils/PromoteMemToReg.h"
+#include <set>
 
 using namespace llvm;
 using namespace llvm::PatternMatch;
@@ -131,18 +131,33 @@ namespace {
 
 struct Wait {
   const Loop *L;
-  BasicBlock *Behind;
+  SmallVector<BasicBlock *, 2> Behind; ///< where ways out lead; some only away from another's lock
   const Value *Address; ///< of what the rounds ask; null when they ask for their turn
-  /// The innermost loop that goes on behind L: who leaves may leave several at once.
-  const Loop *getAround() const {
-    const Loop *Around = L->getParentLoop();
-    while (Around && !Around->contains(Behind))
-      Around = Around->getParentLoop();
-    return Around;
-  }
 };
 
 } // namespace
+
+/// The blocks that come next. Nobody takes the way back of a way out.
+static iterator_range<succ_iterator> getNext(BasicBlock &Block) {
+  return {succ_begin(&Block), isWayOut(Block) ? std::next(succ_begin(&Block)) : succ_end(&Block)};
+}
+
+using Blocks = SmallSetVector<BasicBlock *, 8>;
+
+/// The blocks from which another round begins. Others only lead out of the loop.
+static Blocks findRound(const Loop &L) {
+  Blocks Round;
+  auto AddBefore = [&](BasicBlock *Block) {
+    for (BasicBlock *Before : predecessors(Block))
+      if (L.contains(Before) && is_contained(getNext(*Before), Block))
+        Round.insert(Before);
+  };
+  AddBefore(L.getHeader());
+  for (unsigned N = 0; N != Round.size(); ++N)
+    if (Round[N] != L.getHeader())
+      AddBefore(Round[N]);
+  return Round;
+}
 
 /// Is V computed from nothing that a round changes, or only from what memory said there?
 static bool isSameInAllRounds(const Value *V, const Loop &L, bool MayAsk) {
@@ -160,28 +175,29 @@ static bool isSameInAllRounds(const Value *V, const Loop &L, bool MayAsk) {
   return true;
 }
 
-/// Does the answer to one of these decide where a round goes? That may be in front of the way out,
-/// or where a flag is set.
-static bool decides(const SmallPtrSetImpl<const Value *> &Answers, const Loop &L) {
+/// The addresses whose answers decide where these blocks of a loop lead. That may be in front of
+/// the way out, or where a flag is set.
+static SmallVector<const Value *, 2> findAsked(const Blocks &Tests, const Loop &L) {
+  SmallVector<const Value *, 2> Asked;
   SmallSetVector<const Value *, 16> Sources;
-  for (const BasicBlock *Block : L.blocks())
+  for (const BasicBlock *Block : Tests)
     Sources.insert(Block->getTerminator());
   for (unsigned N = 0; N != Sources.size(); ++N) {
     auto *I = dyn_cast<Instruction>(Sources[N]);
     if (!I || !L.contains(I))
       continue;
-    if (Answers.count(I))
-      return true;
+    if (const Value *Address = getSharedAddress(*I))
+      Asked.push_back(Address);
     Sources.insert(I->value_op_begin(), I->value_op_end());
   }
-  return false;
+  return Asked;
 }
 
 /// Does a round only fail when somebody else was faster? So sums of floats grow, by a swap that
 /// expects what the same round has read. Nobody holds them.
 static bool changesWhatItRead(const Loop &L) {
   const Value *Test = nullptr; // the only one
-  for (const BasicBlock *Block : L.blocks()) {
+  for (const BasicBlock *Block : findRound(L)) {
     auto *Branch = dyn_cast<BranchInst>(Block->getTerminator());
     if (!Branch || (Branch->isConditional() && !isWayOut(*Block) &&
                     std::exchange(Test, Branch->getCondition())))
@@ -220,19 +236,18 @@ static Optional<Wait> findTurn(const Loop &L) {
     auto *Branch = dyn_cast<BranchInst>(Block->getTerminator());
     const bool Leaves = Branch && !L.contains(Branch->getSuccessor(0));
     if (Branch && isForOne(Branch->getCondition(), Leaves) && L.isInnermost())
-      return Wait{&L, Branch->getSuccessor(!Leaves), nullptr};
+      return Wait{&L, {Branch->getSuccessor(!Leaves)}, nullptr};
   }
   return None;
 }
 
-/// One for each way out: some may only lead away from a lock that somebody else has.
-static SmallVector<Wait, 2> findWaits(const Loop &L) {
+static Optional<Wait> findWait(const Loop &L) {
   if (const Optional<Wait> Turn = findTurn(L))
-    return {*Turn};
+    return Turn;
   const Value *Changed = nullptr, *Read = nullptr;
   bool ReadsOthers = false;
-  SmallPtrSet<const Value *, 2> Answers;
-  for (const BasicBlock *Block : L.blocks())
+  const Blocks Round = findRound(L);
+  for (const BasicBlock *Block : Round)
     for (const Instruction &I : *Block) {
       if (isWayOut(I))
         continue;
@@ -250,30 +265,30 @@ static SmallVector<Wait, 2> findWaits(const Loop &L) {
         return {};
       ReadsOthers |= IsRead && Read && !mayMeet(Asked, Read);
       (IsRead ? Read : Changed) = Asked;
-      Answers.insert(&I);
     }
   const Value *const Address = Changed ? Changed : Read;
-  if (!Address || (!Changed && ReadsOthers) || !decides(Answers, L) || changesWhatItRead(L))
+  if (!Address || (!Changed && ReadsOthers) || findAsked(Round, L).empty() || changesWhatItRead(L))
     return {};
-  SmallVector<Wait, 2> Waits;
-  SmallVector<BasicBlock *, 2> Exits;
-  L.getUniqueExitBlocks(Exits);
-  for (BasicBlock *Behind : Exits)
-    Waits.push_back({&L, Behind, Address});
-  return Waits;
+  Blocks Behind;
+  for (BasicBlock *Block : Round)
+    for (BasicBlock *Next : getNext(*Block))
+      if (!Round.count(Next))
+        Behind.insert(Next);
+  return Wait{&L, {Behind.begin(), Behind.end()}, Address};
 }
 
 //===----------------------------------------------------------------------===//
-// The release
+// The way to the release
 //===----------------------------------------------------------------------===//
 
 namespace {
 
-struct Release {
-  BasicBlock *First = nullptr;  ///< of the loop
-  BasicBlock *Block = nullptr;  ///< where all that have the lock come by
-  Instruction *After = nullptr; ///< null for the start of the block
-  BasicBlock *Shared = nullptr; ///< the first block on the way there that others come by, too
+/// A loop in which invocations wait, and the blocks behind it that it goes on over.
+struct Lock {
+  BasicBlock *First = nullptr; ///< of the loop
+  SmallSetVector<BasicBlock *, 16> Held;
+  SmallPtrSet<const BasicBlock *, 16> GoOn;               ///< those that lead to others
+  SmallMapVector<BasicBlock *, Instruction *, 4> Changes; ///< the last one in each block
 };
 
 class HeldLocks : public FunctionPass {
@@ -284,45 +299,51 @@ public:
   bool runOnFunction(Function &F) override;
 
 private:
-  static constexpr unsigned MostBlocks = 200; ///< between a lock and its release
-  enum Change { None, OfVariable, OfPlace };  ///< that the rounds ask
-  /// What stands in some blocks.
-  struct Findings {
-    bool NeedsOthers = false;
-    bool HasLoop = false; ///< that reads or changes the variable, too
-    bool MayWait = false; ///< in a loop, for any variable
-    Change Release = None;
-    BasicBlock *Shared = nullptr; ///< the first one that others come by, too
+  /// What has been changed on a way from the loop: the lock, or something in its variable that may
+  /// be the lock. The latter no longer counts once others come by, too, or another loop asks the
+  /// variable. Never is for ways behind those that have ended.
+  enum Change : unsigned { Never, None, OfVariable, OfVariableBefore, OfPlace };
+  /// A block behind the loop.
+  struct Visit {
+    unsigned Changes = 0;                ///< on the ways there, a bit for each
+    SmallVector<BasicBlock *, 2> Before; ///< on these ways
+    bool Joins = false;                  ///< Is it the first one where others come by?
+    bool Leaves = false;                 ///< Is it the first one that isn't in the loop?
+    Instruction *Release = nullptr;      ///< the last change there
   };
+  /// What stands in the rounds of a loop.
+  struct Rounds {
+    Blocks All;
+    bool NeedOthers = false;
+    SmallVector<const Value *, 2> Asked; ///< addresses whose answers decide where a round goes
+  };
+
+  const SmallVector<Instruction *, 2> &getEvents(BasicBlock &Block);
+  const Rounds &getRounds(const Loop &L);
   Change getChange(const Instruction &I, const Wait &W) const;
-  void collect(const BasicBlock &Block, const Wait &W, Findings &Found) const;
-  bool collectUpTo(const BasicBlock *Join, BasicBlock &From, const Wait &W, Findings &Found,
-                   unsigned &Blocks) const;
-  /// What lies behind who has come to a block with the lock.
-  struct Way {
-    BasicBlock *Block;
-    BasicBlock *Shared = nullptr, *SharedBefore = nullptr; ///< the latter on some ways to Block
-    Instruction *Ends[3] = {nullptr, nullptr, nullptr};    ///< behind it, by what is changed there
-    bool IsKnown = false;    ///< a loop has come behind the last change
-    Change OnSomeWay = None; ///< to Block
-    Instruction *getEnd() const { return Ends[OfPlace] ? Ends[OfPlace] : Ends[OfVariable]; }
-  };
-  struct Search {
-    SmallVector<Release, 4> Releases;
-    SmallDenseMap<const BasicBlock *, bool> HasRelease; ///< the way that begins there
-    unsigned Blocks = 0;                                ///< that have been looked at
-  };
-  bool findOnEachWay(const Wait &W, const Way &Here, Search &S) const;
-  bool findRelease(const Wait &W, Way Here, Search &S) const;
-  SmallVector<Release, 4> findReleases(Function &F);
-  void endLongNest(SmallVectorImpl<Release> &Releases) const;
-  void copyWay(Function &F, const Release &R);
+  Change getChangeBehind(const BasicBlock *Block, const BasicBlock *Next, const Wait &W);
+  Change enter(const BasicBlock *Block, const Visit &V, const Wait &W);
+  void findHeld(const Wait &W, Lock &Found);
+  SmallVector<Lock, 4> findLocks(Function &F);
+  bool isShared(const Lock &L) const;
+  bool endBlocks(ArrayRef<Lock> Locks) const;
+
   bool computeBefore(Instruction &Branch, const BasicBlock *First) const;
-  bool enterWithLock(Function &F, const Release &R);
+  bool enterWithLock(const Lock &L);
+  void copyWay(const Lock &L);
+  bool separate(Function &F, ArrayRef<Lock> Locks);
 
   DominatorTree Dominators;
   LoopInfo Loops;
-  PostDominatorTree PostDominators;
+  DenseMap<const BasicBlock *, SmallVector<Instruction *, 2>> Events;
+  DenseMap<const Loop *, Rounds> KnownRounds;
+  DenseMap<const BasicBlock *, unsigned> Order;
+  /// While ways are copied: variables for what comes from one of two ways, and the blocks that have
+  /// been copied or lead elsewhere now.
+  SmallVector<AllocaInst *, 8> Variables;
+  SmallPtrSet<const BasicBlock *, 16> Copied, Redirected;
+  unsigned CopiedBlocks = 0;
+  SmallPtrSet<const BasicBlock *, 16> Separated; ///< first blocks of locks that have their own ways
 };
 
 } // namespace
@@ -333,10 +354,40 @@ static bool changesMemory(const Instruction &I) {
          (Store && !isa<AllocaInst>(getUnderlyingObject(Store->getPointerOperand())));
 }
 
+/// The instructions that matter on a way.
+const SmallVector<Instruction *, 2> &HeldLocks::getEvents(BasicBlock &Block) {
+  const auto [Known, IsNew] = Events.try_emplace(&Block);
+  if (IsNew)
+    for (Instruction &I : Block)
+      if (needsOthers(I) || getSharedAddress(I) || changesMemory(I))
+        Known->second.push_back(&I);
+  return Known->second;
+}
+
+const HeldLocks::Rounds &HeldLocks::getRounds(const Loop &L) {
+  const auto [Known, IsNew] = KnownRounds.try_emplace(&L);
+  Rounds &Found = Known->second;
+  if (!IsNew)
+    return Found;
+  SmallPtrSet<const Loop *, 4> Sums;
+  for (const Loop *Inner : L.getLoopsInPreorder())
+    if (changesWhatItRead(*Inner))
+      Sums.insert(Inner);
+  Blocks Tests;
+  Found.All = findRound(L);
+  for (BasicBlock *Block : Found.All) {
+    Found.NeedOthers |= any_of(getEvents(*Block), [](auto *I) { return needsOthers(*I); });
+    if (!Sums.count(Loops.getLoopFor(Block)))
+      Tests.insert(Block);
+  }
+  Found.Asked = findAsked(Tests, L);
+  return Found;
+}
+
 HeldLocks::Change HeldLocks::getChange(const Instruction &I, const Wait &W) const {
   if (!W.Address)
     return changesMemory(I) ? OfPlace : None;
-  const Value *Address = isa<LoadInst>(I) ? nullptr : getSharedAddress(I);
+  const Value *Address = isa<LoadInst>(I) || isAtomicRead(I) ? nullptr : getSharedAddress(I);
   if (auto *Phi = dyn_cast_or_null<PHINode>(Address)) // who waits comes from the loop
     for (const BasicBlock *Before : Phi->blocks())
       if (Dominators.dominates(W.L->getHeader(), Before))
@@ -346,158 +397,184 @@ HeldLocks::Change HeldLocks::getChange(const Instruction &I, const Wait &W) cons
   return isSameValue(Address, W.Address) ? OfPlace : OfVariable;
 }
 
-void HeldLocks::collect(const BasicBlock &Block, const Wait &W, Findings &Found) const {
-  const Loop *const Around = W.getAround(), *const Inner = Loops.getLoopFor(&Block);
-  bool Asks = false;
-  SmallPtrSet<const Value *, 2> Answers;
-  for (const Instruction &I : Block) {
-    Found.NeedsOthers |= needsOthers(I);
-    Found.Release = std::max(Found.Release, getChange(I, W));
-    const Value *Address = getSharedAddress(I);
-    Asks |= Address && W.Address && mayMeet(Address, W.Address);
-    if (Address)
-      Answers.insert(&I);
-  }
-  Found.HasLoop |= Asks && Inner != Around;
-  if (!Answers.empty())
-    for (const Loop *L = Inner; L != Around; L = L->getParentLoop())
-      Found.MayWait |= decides(Answers, *L) && !changesWhatItRead(*L);
+/// The outermost loop around Inner that isn't around the one that waits, too.
+static const Loop *getInner(const Loop *Inner, const Wait &W) {
+  if (!Inner || Inner->contains(W.L))
+    return nullptr;
+  while (Inner->getParentLoop() && !Inner->getParentLoop()->contains(W.L))
+    Inner = Inner->getParentLoop();
+  return Inner;
 }
 
-/// The blocks that come next. Nobody takes the way back of a way out.
-static iterator_range<succ_iterator> getNext(BasicBlock &Block) {
-  return {succ_begin(&Block), isWayOut(Block) ? std::next(succ_begin(&Block)) : succ_end(&Block)};
-}
-
-/// The blocks between From and the one where all its ways meet. False when some lead elsewhere.
-bool HeldLocks::collectUpTo(const BasicBlock *Join, BasicBlock &From, const Wait &W,
-                            Findings &Found, unsigned &Blocks) const {
-  const Loop *Around = W.getAround();
-  SmallSetVector<BasicBlock *, 16> Between;
-  Between.insert(getNext(From).begin(), getNext(From).end());
-  for (unsigned N = 0; N != Between.size(); ++N) {
-    BasicBlock *Block = Between[N];
-    if (++Blocks == MostBlocks)
-      return false;
-    if (Around && (!Around->contains(Block) || Block == Around->getHeader()))
-      return false;
-    if (Block == Join || Block == &From)
-      continue;
-    collect(*Block, W, Found);
-    if (!Found.Shared && !Dominators.dominates(W.L->getHeader(), Block))
-      Found.Shared = Block;
-    Between.insert(getNext(*Block).begin(), getNext(*Block).end());
-  }
-  return true;
-}
-
-/// The ways from a block don't all meet in this round of the loop around. Does each have a release
-/// of its own?
-bool HeldLocks::findOnEachWay(const Wait &W, const Way &Here, Search &S) const {
-  const Loop *Around = W.getAround();
-  const Search Before = S;
-  auto HasRelease = [&](BasicBlock *Next) {
-    if (Around && (!Around->contains(Next) || Next == Around->getHeader()))
-      return false;
-    const auto [Known, IsNew] = S.HasRelease.try_emplace(Next, true);
-    if (!IsNew)
-      return Known->second;
-    Way Side = Here;
-    Side.Block = Next;
-    return S.HasRelease[Next] = findRelease(W, Side, S);
-  };
-  if (!Here.Shared && !succ_empty(Here.Block) && all_of(getNext(*Here.Block), HasRelease))
-    return true;
-  S.Releases = Before.Releases;
-  S.HasRelease = Before.HasRelease;
-  return false;
-}
-
-/// Finds the last place on a way where all that have the lock have released it. False when there is
-/// none behind those that the way already has.
-bool HeldLocks::findRelease(const Wait &W, Way Here, Search &S) const {
-  const Loop *Around = W.getAround();
-  const Instruction *Before = Here.getEnd();
-  auto SetEnd = [&](Change Release, Instruction *Behind) {
-    if (Release == OfPlace || (Release && !Here.IsKnown && !Here.Shared))
-      Here.Ends[Release] = Behind;
-  };
-  while (S.Blocks < MostBlocks) {
-    BasicBlock *Block = Here.Block;
-    if (!Here.Shared && !Dominators.dominates(W.L->getHeader(), Block)) {
-      if (Here.getEnd() || (Around && Block == Around->getHeader()))
-        break;
-      Here.Shared = Here.SharedBefore ? Here.SharedBefore : Block;
-    }
-    const bool IsInside = Loops.getLoopFor(Block) != Around; // of a loop behind the first one
-    if (!IsInside)
-      SetEnd(std::exchange(Here.OnSomeWay, None), Block->getFirstNonPHI());
-    const auto NeedsOthers = find_if(*Block, needsOthers);
-    if (!IsInside)
-      for (Instruction &I : make_range(Block->begin(), NeedsOthers))
-        SetEnd(getChange(I, W), I.getNextNode());
-    if (NeedsOthers != Block->end())
-      break;
-
-    Findings Found;
-    if (IsInside)
-      collect(*Block, W, Found);
-    Here.OnSomeWay = std::max(Here.OnSomeWay, Found.Release);
-    auto *Next = PostDominators.getNode(Block)->getIDom();
-    BasicBlock *Join = isWayOut(*Block) ? *succ_begin(Block) : Next ? Next->getBlock() : nullptr;
-    if (!Join || !collectUpTo(Join, *Block, W, Found, S.Blocks)) {
-      if (findOnEachWay(W, Here, S))
-        return true;
-      break;
-    }
-    if (Found.NeedsOthers || (Found.HasLoop && Here.Shared) ||
-        ((Found.HasLoop || Found.MayWait) && (Here.Ends[OfPlace] || !W.Address)))
-      break;
-    Here.IsKnown |= Found.HasLoop && Here.Ends[OfVariable];
-    Here.OnSomeWay = std::max(Here.OnSomeWay, Found.Release);
-    Here.SharedBefore = Found.Shared;
-    Here.Block = Join;
-  }
-  Instruction *End = Here.getEnd();
-  if (End == Before)
+/// May a way from Block go on with Next? Not with another round, or outside of a loop around.
+static bool isSameRound(const BasicBlock *Block, const BasicBlock *Next, const Wait &W,
+                        const LoopInfo &Loops) {
+  const Loop *Inner = Loops.getLoopFor(Next), *Around = W.L;
+  if (Inner && Inner->getHeader() == Next && Inner->contains(W.L))
     return false;
-  BasicBlock *Block = End->getParent();
-  Instruction *After = End == Block->getFirstNonPHI() ? nullptr : End->getPrevNode();
-  if (none_of(S.Releases, [&](const Release &R) { return R.Block == Block && R.After == After; }))
-    S.Releases.push_back({W.L->getHeader(), Block, After, Here.Shared});
-  return true;
+  while (Around && !Around->contains(Block))
+    Around = Around->getParentLoop();
+  return !Around || Around == W.L || Around->contains(Next);
 }
 
-SmallVector<Release, 4> HeldLocks::findReleases(Function &F) {
+/// What has been changed when Block leaves a loop for Next, in any of its rounds.
+HeldLocks::Change HeldLocks::getChangeBehind(const BasicBlock *Block, const BasicBlock *Next,
+                                             const Wait &W) {
+  const Loop *Inner = getInner(Loops.getLoopFor(Block), W);
+  if (!Inner)
+    return Never;
+  const Blocks &Round = getRounds(*Inner).All;
+  auto Has = [&](const BasicBlock *B) { return Round.count(const_cast<BasicBlock *>(B)); };
+  Change Last = Never;
+  if (Has(Block) && !Has(Next))
+    for (BasicBlock *Each : Round)
+      for (const Instruction *I : getEvents(*Each))
+        Last = std::max(Last, getChange(*I, W));
+  return Last;
+}
+
+/// What has been changed by who comes to a block. Never when no way goes on there.
+HeldLocks::Change HeldLocks::enter(const BasicBlock *Block, const Visit &V, const Wait &W) {
+  Change Last = Change(Log2_32(V.Changes));
+  if ((Last == OfPlace && (V.Changes & 1 << Never || V.Joins || V.Leaves)) ||
+      (V.Joins && Separated.count(W.L->getHeader())))
+    return Never;
+  if (V.Joins)
+    Last = OfVariableBefore;
+  const Loop *Inner = getInner(Loops.getLoopFor(Block), W);
+  if (!Inner || Inner->getHeader() != Block)
+    return Last;
+  const Rounds &Found = getRounds(*Inner);
+  if (Found.NeedOthers || (!Found.Asked.empty() && (Last == OfPlace || !W.Address)))
+    return Never;
+  for (const Value *Address : Found.Asked)
+    if (mayMeet(Address, W.Address)) {
+      if (isSameValue(Address, W.Address))
+        return Never; // who has the lock can't wait for it
+      if (Last == OfVariable)
+        Last = OfVariableBefore;
+    }
+  return Last;
+}
+
+/// Follows all ways from the loop, each block behind those that lead there, and then goes back from
+/// the changes.
+void HeldLocks::findHeld(const Wait &W, Lock &Found) {
+  constexpr unsigned MostBlocks = 1000;
+  MapVector<BasicBlock *, Visit> Visits;
+  std::set<std::pair<unsigned, BasicBlock *>> Open; // in their order
+  unsigned Ways = 0;                                // of them that may have the lock
+  auto GoOn = [&](BasicBlock *Block, Change Last, BasicBlock *Next) {
+    const bool IsNextRound = Order[Next] <= Order[Block]; // of a loop on the way
+    if (!isSameRound(Block, Next, W, Loops) || (IsNextRound && !Visits.count(Next)))
+      return;
+    Visit &There = Visits[Next];
+    if (!IsNextRound) {
+      Open.insert({Order[Next], Next});
+      There.Changes |= 1 << Last;
+    }
+    if (Last == Never)
+      return;
+    Ways += !IsNextRound && There.Before.empty();
+    There.Before.push_back(Block);
+    There.Joins |=
+        !Dominators.dominates(Found.First, Next) && Dominators.dominates(Found.First, Block);
+    There.Leaves |= W.L->contains(Block) && !W.L->contains(Next);
+  };
+  for (BasicBlock *Behind : W.Behind)
+    GoOn(Found.First, None, Behind);
+  while (Ways && Visits.size() < MostBlocks) {
+    BasicBlock *Block = Open.begin()->second;
+    Open.erase(Open.begin());
+    Visit &Here = Visits[Block];
+    Ways -= !Here.Before.empty();
+    Change Last = enter(Block, Here, W);
+    for (Instruction *I : getEvents(*Block)) {
+      if (needsOthers(*I))
+        Last = Never;
+      if (Last == Never)
+        break;
+      const Change New = getChange(*I, W);
+      if (New == OfPlace || (New == OfVariable && Last <= OfVariable)) {
+        Last = New;
+        Here.Release = I;
+      }
+    }
+    for (BasicBlock *Next : getNext(*Block))
+      GoOn(Block, Last == Never ? Never : std::max(Last, getChangeBehind(Block, Next, W)), Next);
+  }
+
+  Blocks Held;
+  for (const auto &[Block, Here] : Visits)
+    if (Here.Release) {
+      Held.insert(Block);
+      Found.Changes[Block] = Here.Release;
+    }
+  for (unsigned N = 0; N != Held.size(); ++N)
+    for (BasicBlock *Before : Visits[Held[N]].Before)
+      if (Before != Found.First) {
+        Found.GoOn.insert(Before);
+        Held.insert(Before);
+      }
+  Found.Held.insert(Held.begin(), Held.end());
+}
+
+SmallVector<Lock, 4> HeldLocks::findLocks(Function &F) {
   Dominators.recalculate(F);
   Loops.releaseMemory();
   Loops.analyze(Dominators);
-  SmallVector<Release, 4> Releases;
-  bool KnowsJoins = false;
+  Events.clear();
+  KnownRounds.clear();
+  Order.clear();
+  for (const BasicBlock *Block : ReversePostOrderTraversal<Function *>(&F))
+    Order.insert({Block, Order.size()});
+  SmallVector<Lock, 4> Locks;
   for (const Loop *L : Loops.getLoopsInPreorder()) {
-    Search S;
-    for (const Wait &W : findWaits(*L)) {
-      if (!std::exchange(KnowsJoins, true))
-        PostDominators.recalculate(F);
-      findRelease(W, Way{W.Behind}, S);
-    }
-    Releases.append(S.Releases);
+    Lock Found;
+    Found.First = L->getHeader();
+    if (const Optional<Wait> W = findWait(*L))
+      findHeld(*W, Found);
+    if (!all_of(Found.Held, [&](const BasicBlock *Block) { return L->contains(Block); }))
+      Locks.push_back(std::move(Found));
   }
-  return Releases;
+  return Locks;
+}
+
+/// Do others come by on the way to the release?
+bool HeldLocks::isShared(const Lock &L) const {
+  return any_of(L.Held, [&](auto *Block) { return !Dominators.dominates(L.First, Block); });
+}
+
+/// Cuts blocks in two behind releases. Returns whether there are any.
+bool HeldLocks::endBlocks(ArrayRef<Lock> Locks) const {
+  bool Changed = false;
+  for (const Lock &L : Locks)
+    for (const auto &[Block, Release] : L.Changes) {
+      Instruction *Next = Release->getNextNode();
+      auto *Branch = dyn_cast<BranchInst>(Next);
+      if (L.GoOn.count(Block) || Loops.getLoopFor(L.First)->contains(Block) ||
+          (Branch && Branch->isUnconditional()))
+        continue;
+      Next->getParent()->splitBasicBlock(Next);
+      Changed = true;
+    }
+  return Changed;
 }
 
 /// A loop that goes on behind the next one will lie around it, and thousands in a row would all lie
 /// in one another. Nobody holds so many locks at once.
-void HeldLocks::endLongNest(SmallVectorImpl<Release> &Releases) const {
+static void endLongNest(SmallVectorImpl<Lock> &Locks) {
   constexpr unsigned MostNested = 50;
-  unsigned Nested = 0;
-  const BasicBlock *First = nullptr, *End = nullptr; // of the loop before
-  erase_if(Releases, [&](const Release &R) {
-    if (std::exchange(First, R.First) != R.First) // a loop may have many releases
-      Nested = End && Dominators.dominates(R.First, End) ? Nested + 1 : 0;
-    if (Nested >= MostNested)
+  DenseMap<const BasicBlock *, unsigned> Nested; // by the first block of loops
+  for (const Lock &L : Locks)
+    Nested[L.First] = 0;
+  erase_if(Locks, [&](const Lock &L) {
+    const unsigned Depth = Nested[L.First] + 1;
+    if (Depth > MostNested)
       return true;
-    End = R.Block;
+    for (const BasicBlock *Block : L.Held)
+      if (const auto Inner = Nested.find(Block); Inner != Nested.end())
+        Inner->second = std::max(Inner->second, Depth);
     return false;
   });
 }
@@ -517,13 +594,6 @@ static bool foldKnownTests(Function &F) {
   if (Changed)
     EliminateUnreachableBlocks(F);
   return Changed;
-}
-
-/// Cuts the block behind the release in two.
-static BasicBlock &endAtRelease(const Release &R) {
-  BasicBlock &Last = R.After ? *R.After->getParent() : *R.Block;
-  Last.splitBasicBlock(R.After ? R.After->getNextNode() : Last.getFirstNonPHI());
-  return Last;
 }
 
 /// What PHIs of Block choose goes through variables.
@@ -562,72 +632,115 @@ bool HeldLocks::computeBefore(Instruction &Branch, const BasicBlock *First) cons
 ///   if (!try()) while (!try());  work;      =>      for (got = try(); !got; got = try());  work;
 ///
 /// Who gets the lock there goes through the loop, too. False when others come by for other reasons.
-bool HeldLocks::enterWithLock(Function &F, const Release &R) {
-  BasicBlock *FirstTry = nullptr;
-  for (BasicBlock *Before : predecessors(R.Shared))
-    if (!Dominators.dominates(R.First, Before) && std::exchange(FirstTry, Before))
-      return false;
-  if (!FirstTry || !Dominators.dominates(FirstTry, R.First) ||
-      Loops.getLoopFor(R.First)->getUniqueExitBlock() != R.Shared ||
-      !computeBefore(*FirstTry->getTerminator(), R.First))
+bool HeldLocks::enterWithLock(const Lock &L) {
+  BasicBlock *First = L.First, *Behind = Loops.getLoopFor(First)->getUniqueExitBlock();
+  if (!Behind || Dominators.dominates(First, Behind))
     return false;
-  SmallVector<AllocaInst *, 8> Variables;
-  demotePHIs(*R.First, Variables);
-  demotePHIs(*R.Shared, Variables);
+  BasicBlock *FirstTry = nullptr;
+  for (BasicBlock *Before : predecessors(Behind))
+    if (!Dominators.getNode(Before) ||
+        (!Dominators.dominates(First, Before) && std::exchange(FirstTry, Before)))
+      return false;
+  if (!FirstTry || !Dominators.dominates(FirstTry, First) ||
+      !computeBefore(*FirstTry->getTerminator(), First))
+    return false;
+  demotePHIs(*First, Variables);
+  demotePHIs(*Behind, Variables);
 
-  LLVMContext &Context = F.getContext();
-  BasicBlock *Entry = BasicBlock::Create(Context, "", &F, R.First);
-  BasicBlock *WithLock = BasicBlock::Create(Context, "", &F, Entry);
+  LLVMContext &Context = First->getContext();
+  BasicBlock *Entry = BasicBlock::Create(Context, "", First->getParent(), First);
+  BasicBlock *WithLock = BasicBlock::Create(Context, "", First->getParent(), Entry);
   PHINode *Got = PHINode::Create(Type::getInt1Ty(Context), 3, "", Entry);
-  for (BasicBlock *Before : SmallVector<BasicBlock *, 4>(predecessors(R.First))) {
+  for (BasicBlock *Before : SmallVector<BasicBlock *, 4>(predecessors(First))) {
     Got->addIncoming(ConstantInt::getFalse(Context), Before);
-    Before->getTerminator()->replaceSuccessorWith(R.First, Entry);
+    Before->getTerminator()->replaceSuccessorWith(First, Entry);
+    Redirected.insert(Before);
   }
   Got->addIncoming(ConstantInt::getTrue(Context), WithLock);
-  FirstTry->getTerminator()->replaceSuccessorWith(R.Shared, WithLock);
+  FirstTry->getTerminator()->replaceSuccessorWith(Behind, WithLock);
+  Redirected.insert(FirstTry);
   BranchInst::Create(Entry, WithLock);
-  BranchInst::Create(R.Shared, R.First, Got, Entry);
-  Dominators.recalculate(F);
-  PromoteMemToReg(Variables, Dominators);
+  BranchInst::Create(Behind, First, Got, Entry);
   return true;
 }
 
 /// Who has the lock gets blocks of his own from where others come by up to the release.
-void HeldLocks::copyWay(Function &F, const Release &R) {
-  const BasicBlock &Last = endAtRelease(R);
+void HeldLocks::copyWay(const Lock &L) {
   SmallSetVector<BasicBlock *, 16> Way;
-  Way.insert(R.Shared);
-  for (unsigned N = 0; N != Way.size(); ++N)
-    if (Way[N] != &Last)
-      Way.insert(succ_begin(Way[N]), succ_end(Way[N]));
-
-  // What comes from one of two ways goes through a variable.
-  SmallVector<AllocaInst *, 8> Variables;
+  for (BasicBlock *Block : L.Held)
+    if (!Dominators.dominates(L.First, Block))
+      Way.insert(Block);
   auto IsElsewhere = [&](const BasicBlock *Block) {
     return !Way.count(const_cast<BasicBlock *>(Block));
   };
+  auto IsUsedElsewhere = [&](const Use &U) {
+    auto *Phi = dyn_cast<PHINode>(U.getUser());
+    return IsElsewhere(Phi ? Phi->getIncomingBlock(U)
+                           : cast<Instruction>(U.getUser())->getParent());
+  };
+  auto IsOwn = [&](const BasicBlock *Block) {
+    return Dominators.getNode(Block) && Dominators.dominates(L.First, Block);
+  };
+  if (none_of(Way, [&](BasicBlock *Block) {
+        return any_of(predecessors(Block),
+                      [&](auto *Before) { return IsElsewhere(Before) && !IsOwn(Before); });
+      }))
+    return; // all others have copies now
   for (BasicBlock *Block : Way) {
     if (any_of(predecessors(Block), IsElsewhere))
       demotePHIs(*Block, Variables);
     for (Instruction &I : make_early_inc_range(*Block))
-      if (any_of(I.users(),
-                 [&](const User *U) { return IsElsewhere(cast<Instruction>(U)->getParent()); }))
+      if (any_of(I.uses(), IsUsedElsewhere))
         Variables.push_back(DemoteRegToStack(I));
   }
 
   ValueToValueMapTy Copies;
   SmallVector<BasicBlock *, 16> NewBlocks;
   for (BasicBlock *Block : Way) {
-    NewBlocks.push_back(CloneBasicBlock(Block, Copies, ".held", &F));
+    NewBlocks.push_back(CloneBasicBlock(Block, Copies, ".held", Block->getParent()));
     Copies[Block] = NewBlocks.back();
   }
   remapInstructionsInBlocks(NewBlocks, Copies);
-  for (BasicBlock *Block : Way)
+  for (BasicBlock *Block : Way) {
+    auto *Copy = cast<BasicBlock>(Copies[Block]);
+    for (BasicBlock *Behind : SmallSetVector<BasicBlock *, 2>(succ_begin(Block), succ_end(Block)))
+      if (IsElsewhere(Behind))
+        for (PHINode &Phi : Behind->phis())
+          for (unsigned N = 0, End = Phi.getNumIncomingValues(); N != End; ++N)
+            if (Phi.getIncomingBlock(N) == Block) {
+              Value *Own = Copies.lookup(Phi.getIncomingValue(N));
+              Phi.addIncoming(Own ? Own : Phi.getIncomingValue(N), Copy);
+            }
     for (BasicBlock *Before : SmallVector<BasicBlock *, 4>(predecessors(Block)))
-      if (IsElsewhere(Before) && Dominators.dominates(R.First, Before))
-        Before->getTerminator()->replaceSuccessorWith(Block, cast<BasicBlock>(Copies[Block]));
+      if (IsElsewhere(Before) && IsOwn(Before)) {
+        Before->getTerminator()->replaceSuccessorWith(Block, Copy);
+        Redirected.insert(Before);
+      }
+  }
+  Copied.insert(Way.begin(), Way.end());
+  CopiedBlocks += Way.size();
+}
+
+/// Lets nobody else come by where a lock is held. What that changes for other locks waits for the
+/// next time. Locks that are all held at once, each by some, could double the shader again and
+/// again.
+bool HeldLocks::separate(Function &F, ArrayRef<Lock> Locks) {
+  constexpr unsigned MostCopied = 8192;
+  Copied.clear();
+  Redirected.clear();
+  for (const Lock &L : Locks)
+    if (CopiedBlocks < MostCopied && isShared(L) && !Copied.count(L.First) &&
+        none_of(L.Held, [&](const BasicBlock *Block) { return Redirected.count(Block); }))
+      // In shaders later passes would take the first try out again.
+      if (!isKernel(F) || !enterWithLock(L))
+        copyWay(L), Separated.insert(L.First);
+  if (Redirected.empty())
+    return false;
+  EliminateUnreachableBlocks(F);
   Dominators.recalculate(F);
   PromoteMemToReg(Variables, Dominators);
+  Variables.clear();
+  return true;
 }
 
 /// Does it matter how often I runs? Only sums grow: `atomicOr(lock, 0u)` and `atomicMax(lock, 0)`
@@ -676,12 +789,30 @@ static void endPolls(const Loop &L) {
   }
 }
 
-/// Of two locks that are released in one place, the first one's loop ends last.
-static void closeLoop(const Release &R) {
-  BasicBlock &Last = endAtRelease(R);
-  BasicBlock *Behind = Last.getSingleSuccessor();
-  Last.getTerminator()->eraseFromParent();
-  createWayOut(Last, *Behind, *R.First);
+/// Makes ways out wherever the blocks of a loop lead elsewhere now. NewBlocks have those of loops
+/// behind it, which end first.
+static void endLoop(Lock &L, const Loop &Waits, SmallPtrSetImpl<const BasicBlock *> &NewBlocks) {
+  SmallMapVector<BasicBlock *, SmallSetVector<BasicBlock *, 4>, 4> Ends; // and what leads there
+  for (unsigned N = 0; N != L.Held.size(); ++N) {
+    BasicBlock *Block = L.Held[N];
+    if (Waits.contains(Block))
+      continue;
+    for (BasicBlock *Next : getNext(*Block))
+      if (NewBlocks.count(Next))
+        L.Held.insert(Next);
+      else if (!L.Held.count(Next))
+        Ends[Next].insert(Block);
+  }
+  for (const auto &[Next, Before] : Ends) {
+    BasicBlock *Last = SplitBlockPredecessors(Next, Before.getArrayRef(), "");
+    // Who leaves for another loop has a place of his own to wait for memory.
+    BasicBlock *Behind = Last->splitBasicBlock(Last->getTerminator());
+    Last->getTerminator()->eraseFromParent();
+    createWayOut(*Last, *Behind, *L.First);
+    NewBlocks.insert(Behind);
+    if (!MergeBlockIntoPredecessor(Last))
+      NewBlocks.insert(Last);
+  }
 }
 
 bool HeldLocks::runOnFunction(Function &F) {
@@ -690,27 +821,25 @@ bool HeldLocks::runOnFunction(Function &F) {
   };
   if (F.size() < 2 || none_of(instructions(F), MayWait))
     return false;
-  constexpr unsigned MostCopies = 512;
-  auto IsShared = [](const Release &R) { return R.Shared; };
-  const bool HasKnownTests = foldKnownTests(F);
-  SmallVector<Release, 4> Releases = findReleases(F);
-  unsigned Copies = 0;
-  for (; Copies != MostCopies && any_of(Releases, IsShared); ++Copies) {
-    const Release &R = *find_if(Releases, IsShared);
-    // In shaders later passes would take the first try out again.
-    if (!isKernel(F) || !enterWithLock(F, R))
-      copyWay(F, R);
-    Releases = findReleases(F);
+  constexpr unsigned MostTimes = 64;
+  bool Changed = foldKnownTests(F);
+  Separated.clear();
+  CopiedBlocks = 0;
+  SmallVector<Lock, 4> Locks = findLocks(F);
+  for (unsigned N = 0; N != MostTimes && (endBlocks(Locks) || separate(F, Locks)); ++N) {
+    Locks = findLocks(F);
+    Changed = true;
   }
-  erase_if(Releases, IsShared);
-  endLongNest(Releases);
-  for (const Release &R : Releases)
-    endPolls(*Loops.getLoopFor(R.First));
-  for (const Release &R : Releases)
-    closeLoop(R);
-  if (!Releases.empty() && VerifyRounds)
+  erase_if(Locks, [&](const Lock &L) { return isShared(L); });
+  endLongNest(Locks);
+  for (const Lock &L : Locks)
+    endPolls(*Loops.getLoopFor(L.First));
+  SmallPtrSet<const BasicBlock *, 16> NewBlocks;
+  for (Lock &L : reverse(Locks))
+    endLoop(L, *Loops.getLoopFor(L.First), NewBlocks);
+  if (!Locks.empty() && VerifyRounds)
     forgetRounds(F);
-  return HasKnownTests || Copies || !Releases.empty();
+  return Changed || !Locks.empty();
 }
 
 char HeldLocks::ID = 0;

@@ -244,4 +244,30 @@ release:
   ret void
 }
 
+; Two ways lead out of the copy, each with a value of its own.
+; CHECK-LABEL: @chosen_behind_shared_work
+; CHECK: br i1 %taken, label %try, label %work.held
+; CHECK: phi i32 {{.*}}%work.held
+; CHECK-NEXT: %[[HERE:.*]] = call i1 @llvm.zgpu.subgroup.bany(i1 true)
+; CHECK-NEXT: br i1 %[[HERE]], label %{{.*}}, label %try
+define i32 @chosen_behind_shared_work(i1 %choice, i1 %more, i32* %lock, i32* %sum) {
+entry:
+  br i1 %choice, label %try, label %work
+try:
+  %was = atomicrmw xchg i32* %lock, i32 1 monotonic
+  %taken = icmp ne i32 %was, 0
+  br i1 %taken, label %try, label %work
+work:
+  %old = load i32, i32* %sum
+  br i1 %more, label %release, label %behind
+release:
+  %new = add i32 %old, 1
+  store i32 %new, i32* %sum
+  store atomic i32 0, i32* %lock monotonic, align 4
+  br label %behind
+behind:
+  %result = phi i32 [ %old, %work ], [ %new, %release ]
+  ret i32 %result
+}
+
 declare void @llvm.tessaly.barrier(i32)

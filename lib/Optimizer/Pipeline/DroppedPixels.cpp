@@ -5,7 +5,7 @@
 // for pixels that weren't dropped. So behind a `discard` or `demote`:
 //
 //   1. Where no neighbour asks it any more, by a derivative or a vote, it ends, if such a loop
-//      follows.
+//      follows. So do all together that a uniform drops, such as a step of 0, before any loop.
 //   2. Where they ask it only behind the loop in which it was discarded, it goes there at once.
 //   3. Any other dropped pixel goes on as if nothing had happened, since its neighbours rely on
 //      what it computes.
@@ -39,6 +39,7 @@
 #include "llvm/Analysis/AssumptionCache.h"
 #include "llvm/Analysis/CFG.h"
 #include "llvm/Analysis/LoopInfo.h"
+#include "llvm/Analysis/PostDominators.h"
 #include "llvm/Analysis/ScalarEvolution.h"
 #include "llvm/Analysis/TargetLibraryInfo.h"
 #include "llvm/IR/CFG.h"
@@ -135,6 +136,24 @@ static void addWaysTo(const BasicBlock &Block, BlockSet &Ways) {
     (void)Before;
 }
 
+/// Do all pixels get to Block, or none, as far as that is easy to see?
+static bool isForAll(const BasicBlock *Block, const DominatorTree &Tree,
+                     const PostDominatorTree &Joins, const LoopInfo &Loops,
+                     LazyUniformityAnalysis &Known) {
+  const DomTreeNode *Node = Tree.getNode(Block);
+  while (Node && (Node = Node->getIDom())) {
+    const BasicBlock *Before = Node->getBlock();
+    if (!Joins.dominates(Block, Before)) {
+      auto *Branch = dyn_cast<BranchInst>(Before->getTerminator());
+      if (!Branch || Block->getSinglePredecessor() != Before || Loops.getLoopFor(Block) ||
+          Known.isNotUniform(Branch->getCondition()))
+        return false;
+    }
+    Block = Before;
+  }
+  return true;
+}
+
 void DroppedPixels::findOpenLoops(Function &F, LoopAnalyses &Analyses) {
   Open.clear(), Uncounted.clear();
   auto &Uniformity = getAnalysis<LazyUniformityAnalysis>();
@@ -219,12 +238,19 @@ void DroppedPixels::findWaysOut(ArrayRef<CallInst *> Kills, ArrayRef<Edge> BackE
     return {Outermost, Exit == Exits.end() ? nullptr : *Exit};
   };
   DenseMap<Loop *, Way> Ways;
+  const PostDominatorTree Joins(F);
+  auto &Uniformity = getAnalysis<LazyUniformityAnalysis>();
 
   for (CallInst *Kill : Kills) {
     BasicBlock *Block = Kill->getParent();
     auto Leads = [&](const BlockSet &To) {
       return any_of(successors(Block), [&](const BasicBlock *Next) { return To.count(Next); });
     };
+    if (!Loops.getLoopFor(Block) && Leads(ToNextRounds) &&
+        isForAll(Block, Tree, Joins, Loops, Uniformity)) {
+      Leaving.push_back(Kill);
+      continue;
+    }
     const bool Waits = Leads(ToWrites) && Leads(ToNextRounds);
     if (!Waits && !Leads(ToOpenRounds))
       continue;

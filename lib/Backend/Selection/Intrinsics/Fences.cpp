@@ -70,8 +70,12 @@ bool emitWorkItemFence(ZGPUFastISel &S, unsigned Flags, unsigned Scope, unsigned
   assert(SyncScope >= FIRST_MEM_SCOPE && SyncScope < NUM_MEM_SCOPE);
 
   const unsigned Opcode = getGlobalFence(AtmOrdering, MemoryScope(Scope));
-  if (!Opcode)
+  if (!Opcode) {
+    // A wave sees its accesses in the order of the program, so that must stay.
+    if (MemoryScope(Scope) == MemoryScope::CrossSubgroup)
+      S.emit(ZGPU::NOP).addImm(0).addImm(Mod::ComponentX);
     return true;
+  }
   const bool InvalidatesCache = getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_CCINV) &&
                                 isIn(AtmOrdering, Acquires) &&
                                 MemoryScope(Scope) != MemoryScope::WorkGroup;

@@ -29,8 +29,8 @@ Value *emitAddressOffset(IRBuilderBase &Builder, const AddressTerms &Address) {
     Value *Number = V->getType()->isPointerTy()
                         ? Builder.CreatePtrToInt(V, Builder.getInt32Ty())
                         : Builder.CreateSExtOrTrunc(V, Builder.getInt32Ty());
-    if (int32_t(Scale) < 0 && isPowerOf2_32(-Scale) && Sum)
-      Sum = Builder.CreateSub(Sum, emitScaled(Builder, Number, -Scale));
+    if (int32_t(Scale) < 0 && isPowerOf2_32(-Scale))
+      Sum = Builder.CreateSub(Sum ? Sum : Builder.getInt32(0), emitScaled(Builder, Number, -Scale));
     else
       Add(emitScaled(Builder, Number, Scale));
   }

@@ -67,6 +67,20 @@ define float @wrapped.row(i32 %i) {
   ret float %x
 }
 
+; From the end on.
+; CHECK-LABEL: define float @backwards
+define float @backwards(i32 %i) {
+  ; CHECK: [[N:%.*]] = sub i32 0, %i
+  ; CHECK: [[E:%.*]] = add i32 [[N]], 2
+  ; CHECK: call <1 x float> @llvm.zgpu.load.uav.v1f32.i32(i32 2, i32 -1, i32 {{.*}}, i32 [[E]])
+  %left = sub i32 2, %i
+  %offset = shl i32 %left, 2
+  %anchor = call i32 @llvm.zgpu.ssbo.index(i32 %offset, i32 0, i32 0)
+  %at = inttoptr i32 %anchor to float addrspace(8388609)*
+  %x = load float, float addrspace(8388609)* %at, align 4
+  ret float %x
+}
+
 ; CHECK-LABEL: define void @buffers.access
 define void @buffers.access(i32 %block, i32 %i, <2 x half> %halves) {
   ; The block of an array, and 12-byte elements.

@@ -122,7 +122,7 @@ class Shader:
 
     def add_lock(self):
         r = self.random
-        lock, condition, form = r.choice(self.locks), self.choose_condition(), r.randrange(8)
+        lock, condition, form = r.choice(self.locks), self.choose_condition(), r.randrange(9)
         whole = lambda ways: (self.take(lock, 'return' in ways), self.add_section(lock, ways))
         if form == 0:
             self.add_block(f'if ({condition}) {{', f'if {condition}:', lambda: whole(['return']))
@@ -150,6 +150,12 @@ class Shader:
             self.add(r.choice([f'while (atomicAdd(served, 0u) != {ticket});', f'while (served != {ticket});']))
             self.work()
             self.add('atomicAdd(served, 1u);')
+        elif form == 5:  # the last round leaves the loop with the lock
+            n, rounds = self.get_name(), r.randint(0, 2)
+            self.add_block(f'for (uint {n} = 0u; true; ++{n}) {{', f'for {n} in range({rounds + 1}):',
+                           lambda: self.take(lock, True), self.work,
+                           lambda: self.add(f'if ({n} == {rounds}u) break;', f'if {n} == {rounds}: break'), lambda: self.release(lock))
+            self.add_section(lock, ['return'])
         else:
             whole(['return'])
 

@@ -133,6 +133,7 @@ struct Wait {
   const Loop *L;
   SmallVector<BasicBlock *, 2> Behind; ///< where ways out lead; some only away from another's lock
   const Value *Address; ///< of what the rounds ask; null when they ask for their turn
+  bool Takes = false;   ///< Do the rounds change it?
 };
 
 } // namespace
@@ -274,7 +275,7 @@ static Optional<Wait> findWait(const Loop &L) {
     for (BasicBlock *Next : getNext(*Block))
       if (!Round.count(Next))
         Behind.insert(Next);
-  return Wait{&L, {Behind.begin(), Behind.end()}, Address};
+  return Wait{&L, {Behind.begin(), Behind.end()}, Address, Changed != nullptr};
 }
 
 //===----------------------------------------------------------------------===//
@@ -300,15 +301,15 @@ public:
 
 private:
   /// What has been changed on a way from the loop: the lock, or something in its variable that may
-  /// be the lock. The latter no longer counts once others come by, too, or another loop asks the
-  /// variable. Never is for ways behind those that have ended.
+  /// be the lock. The latter no longer counts once others come by, too, another loop asks the
+  /// variable, or a loop around has ended. Never is for ways behind those that go no further.
   enum Change : unsigned { Never, None, OfVariable, OfVariableBefore, OfPlace };
   /// A block behind the loop.
   struct Visit {
     unsigned Changes = 0;                ///< on the ways there, a bit for each
     SmallVector<BasicBlock *, 2> Before; ///< on these ways
     bool Joins = false;                  ///< Is it the first one where others come by?
-    bool Leaves = false;                 ///< Is it the first one that isn't in the loop?
+    bool Leaves = false;                 ///< Is it the first one outside of a loop?
     Instruction *Release = nullptr;      ///< the last change there
   };
   /// What stands in the rounds of a loop.
@@ -406,15 +407,18 @@ static const Loop *getInner(const Loop *Inner, const Wait &W) {
   return Inner;
 }
 
-/// May a way from Block go on with Next? Not with another round, or outside of a loop around.
-static bool isSameRound(const BasicBlock *Block, const BasicBlock *Next, const Wait &W,
-                        const LoopInfo &Loops) {
-  const Loop *Inner = Loops.getLoopFor(Next), *Around = W.L;
-  if (Inner && Inner->getHeader() == Next && Inner->contains(W.L))
-    return false;
+/// Does another round of a loop around the one that waits begin with Next?
+static bool beginsRound(const BasicBlock *Next, const Wait &W, const LoopInfo &Loops) {
+  const Loop *Around = Loops.getLoopFor(Next);
+  return Around && Around->getHeader() == Next && Around->contains(W.L);
+}
+
+/// Does a way from Block to Next leave such a loop?
+static bool leavesLoopAround(const BasicBlock *Block, const BasicBlock *Next, const Wait &W) {
+  const Loop *Around = W.L;
   while (Around && !Around->contains(Block))
     Around = Around->getParentLoop();
-  return !Around || Around == W.L || Around->contains(Next);
+  return Around && Around != W.L && !Around->contains(Next);
 }
 
 /// What has been changed when Block leaves a loop for Next, in any of its rounds.
@@ -466,8 +470,12 @@ void HeldLocks::findHeld(const Wait &W, Lock &Found) {
   unsigned Ways = 0;                                // of them that may have the lock
   auto GoOn = [&](BasicBlock *Block, Change Last, BasicBlock *Next) {
     const bool IsNextRound = Order[Next] <= Order[Block]; // of a loop on the way
-    if (!isSameRound(Block, Next, W, Loops) || (IsNextRound && !Visits.count(Next)))
+    const bool IsOutside = leavesLoopAround(Block, Next, W);
+    if (beginsRound(Next, W, Loops) || (IsOutside && !W.Takes) ||
+        (IsNextRound && !Visits.count(Next)))
       return;
+    if (IsOutside && Last != Never)
+      Last = std::max(Last, OfVariableBefore);
     Visit &There = Visits[Next];
     if (!IsNextRound) {
       Open.insert({Order[Next], Next});
@@ -479,7 +487,7 @@ void HeldLocks::findHeld(const Wait &W, Lock &Found) {
     There.Before.push_back(Block);
     There.Joins |=
         !Dominators.dominates(Found.First, Next) && Dominators.dominates(Found.First, Block);
-    There.Leaves |= W.L->contains(Block) && !W.L->contains(Next);
+    There.Leaves |= IsOutside || (W.L->contains(Block) && !W.L->contains(Next));
   };
   for (BasicBlock *Behind : W.Behind)
     GoOn(Found.First, None, Behind);

@@ -136,12 +136,13 @@ static void addWaysTo(const BasicBlock &Block, BlockSet &Ways) {
     (void)Before;
 }
 
-/// Do all pixels get to Block, or none, as far as that is easy to see?
+/// Do all pixels get to Block, or none, as far as that is easy to see? Keeps the blocks ForAll.
 static bool isForAll(const BasicBlock *Block, const DominatorTree &Tree,
                      const PostDominatorTree &Joins, const LoopInfo &Loops,
-                     LazyUniformityAnalysis &Known) {
+                     LazyUniformityAnalysis &Known, SmallPtrSetImpl<const BasicBlock *> &ForAll) {
+  SmallVector<const BasicBlock *, 8> Passed = {Block};
   const DomTreeNode *Node = Tree.getNode(Block);
-  while (Node && (Node = Node->getIDom())) {
+  while (!ForAll.count(Block) && Node && (Node = Node->getIDom())) {
     const BasicBlock *Before = Node->getBlock();
     if (!Joins.dominates(Block, Before)) {
       auto *Branch = dyn_cast<BranchInst>(Before->getTerminator());
@@ -149,8 +150,9 @@ static bool isForAll(const BasicBlock *Block, const DominatorTree &Tree,
           Known.isNotUniform(Branch->getCondition()))
         return false;
     }
-    Block = Before;
+    Passed.push_back(Block = Before);
   }
+  ForAll.insert(Passed.begin(), Passed.end());
   return true;
 }
 
@@ -239,6 +241,7 @@ void DroppedPixels::findWaysOut(ArrayRef<CallInst *> Kills, ArrayRef<Edge> BackE
   };
   DenseMap<Loop *, Way> Ways;
   const PostDominatorTree Joins(F);
+  SmallPtrSet<const BasicBlock *, 8> ForAll;
   auto &Uniformity = getAnalysis<LazyUniformityAnalysis>();
 
   for (CallInst *Kill : Kills) {
@@ -247,7 +250,7 @@ void DroppedPixels::findWaysOut(ArrayRef<CallInst *> Kills, ArrayRef<Edge> BackE
       return any_of(successors(Block), [&](const BasicBlock *Next) { return To.count(Next); });
     };
     if (!Loops.getLoopFor(Block) && Leads(ToNextRounds) &&
-        isForAll(Block, Tree, Joins, Loops, Uniformity)) {
+        isForAll(Block, Tree, Joins, Loops, Uniformity, ForAll)) {
       Leaving.push_back(Kill);
       continue;
     }

@@ -103,6 +103,8 @@ bool ZGPUHandleSyncIntrinsic(ZGPUFastISel &S, const CallInst &Call) {
     break;
   case Intrinsic::zgpu_sub_group_barrier: // a wave is always together
     assert(ScopeOperand && "mem scope not costant in sub_group_barrier");
+    if (!(Flags & LocalFence))
+      emitOrder(S);
     break;
   case Intrinsic::zgpu_work_group_barrier:
     assert(ScopeOperand && "mem scope not costant in work_group_barrier");

@@ -56,6 +56,8 @@ static unsigned getGlobalFence(unsigned Ordering, MemoryScope Scope) {
   }
 }
 
+void emitOrder(ZGPUFastISel &S) { S.emit(ZGPU::NOP).addImm(0).addImm(Mod::ComponentX); }
+
 bool emitWorkItemFence(ZGPUFastISel &S, unsigned Flags, unsigned Scope, unsigned AtmOrdering,
                        bool WithCache) {
   constexpr unsigned FIRST_MEM_ORDER = 2, AcquireReleaseMakeVisible = 12;
@@ -64,16 +66,17 @@ bool emitWorkItemFence(ZGPUFastISel &S, unsigned Flags, unsigned Scope, unsigned
   S.ZTM.getCompileOptions().SingleBlockShader = false;
   assert(!(Flags & ~(LocalFence | GlobalFence | ImageFence)) &&
          "Unknown fence val in atomic_work_item_fence");
-  if (!(Flags & GlobalFence))
+  if (!(Flags & GlobalFence)) {
+    emitOrder(S);
     return true;
+  }
   assert(AtmOrdering >= FIRST_MEM_ORDER && AtmOrdering <= AcquireReleaseMakeVisible);
   assert(SyncScope >= FIRST_MEM_SCOPE && SyncScope < NUM_MEM_SCOPE);
 
   const unsigned Opcode = getGlobalFence(AtmOrdering, MemoryScope(Scope));
   if (!Opcode) {
-    // A wave sees its accesses in the order of the program, so that must stay.
     if (MemoryScope(Scope) == MemoryScope::CrossSubgroup)
-      S.emit(ZGPU::NOP).addImm(0).addImm(Mod::ComponentX);
+      emitOrder(S);
     return true;
   }
   const bool InvalidatesCache = getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_CCINV) &&

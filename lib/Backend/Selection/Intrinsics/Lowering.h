@@ -222,6 +222,8 @@ void emitPostAtomicFence(ZGPUFastISel &S, unsigned Space, unsigned Ordering, uns
 
 /// The kinds of memory that fences and barriers name.
 enum FenceFlag : unsigned { LocalFence = 1, GlobalFence = 2, ImageFence = 4 };
+/// Does nothing, but accesses stay on their side of it: a wave sees them in the program's order.
+void emitOrder(ZGPUFastISel &S);
 bool emitWorkItemFence(ZGPUFastISel &S, unsigned Flags, unsigned Scope, unsigned Ordering,
                        bool WithCache);
 /// One fence; two when Split is set and Flags name local and global memory.

@@ -81,6 +81,8 @@ private:
   };
   using Edge = std::pair<const BasicBlock *, const BasicBlock *>;
 
+  void separateReasons(SmallVectorImpl<CallInst *> &Kills, ArrayRef<Edge> BackEdges, Function &F,
+                       LoopAnalyses &Analyses);
   void findOpenLoops(Function &F, LoopAnalyses &Analyses);
   void findWaysOut(ArrayRef<CallInst *> Kills, ArrayRef<Edge> BackEdges, Function &F,
                    LoopAnalyses &Analyses);
@@ -154,6 +156,52 @@ static bool isForAll(const BasicBlock *Block, const DominatorTree &Tree,
   }
   ForAll.insert(Passed.begin(), Passed.end());
   return true;
+}
+
+/// What alone makes Condition true and is the same for all, or null.
+static Value *findUniformReason(Value *Condition, LazyUniformityAnalysis &Known,
+                                unsigned Depth = 0) {
+  Value *A, *B;
+  if (!Known.isNotUniform(Condition))
+    return Condition;
+  if (Depth == 8 || !match(Condition, m_LogicalOr(m_Value(A), m_Value(B))))
+    return nullptr;
+  Value *const First = findUniformReason(A, Known, Depth + 1);
+  return First ? First : findUniformReason(B, Known, Depth + 1);
+}
+
+/// `if (step <= 0.0 || x < y) discard` drops all pixels for one reason, and some for another. The
+/// first one gets a kill of its own.
+void DroppedPixels::separateReasons(SmallVectorImpl<CallInst *> &Kills, ArrayRef<Edge> BackEdges,
+                                    Function &F, LoopAnalyses &Analyses) {
+  auto &Uniformity = getAnalysis<LazyUniformityAnalysis>();
+  BlockSet ToNextRounds;
+  for (const auto &Edge : BackEdges)
+    addWaysTo(*Edge.first, ToNextRounds);
+  SmallVector<std::pair<Instruction *, Value *>, 4> Reasons;
+  for (const CallInst *Kill : Kills) {
+    const BasicBlock *Block = Kill->getParent(), *Before = Block->getSinglePredecessor();
+    auto *Branch = Before ? dyn_cast<BranchInst>(Before->getTerminator()) : nullptr;
+    if (!Branch || !Branch->isConditional() || Branch->getSuccessor(0) != Block ||
+        Analyses.Loops.getLoopFor(Block) || !ToNextRounds.count(Block))
+      continue;
+    Value *const Reason = findUniformReason(Branch->getCondition(), Uniformity);
+    if (Reason && Reason != Branch->getCondition())
+      Reasons.push_back({const_cast<BranchInst *>(Branch), Reason});
+  }
+  if (Reasons.empty())
+    return;
+  const PostDominatorTree Joins(F);
+  SmallPtrSet<const BasicBlock *, 8> ForAll;
+  erase_if(Reasons, [&](const auto &Found) {
+    return !isForAll(Found.first->getParent(), Analyses.Tree, Joins, Analyses.Loops, Uniformity,
+                     ForAll);
+  });
+  for (const auto &[Branch, Reason] : Reasons) {
+    IRBuilder<> Builder(SplitBlockAndInsertIfThen(Reason, Branch, /*Unreachable=*/false, nullptr,
+                                                  &Analyses.Tree, &Analyses.Loops));
+    Kills.push_back(createCall(Builder, Intrinsic::zgpu_kill, {}, {Builder.getTrue()}));
+  }
 }
 
 void DroppedPixels::findOpenLoops(Function &F, LoopAnalyses &Analyses) {
@@ -448,6 +496,7 @@ bool DroppedPixels::runOnFunction(Function &F) {
   LoopAnalyses Analyses{getAnalysis<DominatorTreeWrapperPass>().getDomTree(),
                         getAnalysis<LoopInfoWrapperPass>().getLoopInfo(),
                         getAnalysis<ScalarEvolutionWrapperPass>().getSE()};
+  separateReasons(Kills, BackEdges, F, Analyses);
   findWaysOut(Kills, BackEdges, F, Analyses);
   findRoundsToKeep(Analyses);
   AllocaInst *const Rounds =

@@ -75,8 +75,8 @@ private:
 
 } // namespace
 
-/// Does one of the writes lie on a way from Copy to a read? Most reads are close to it, so this goes
-/// up from them.
+/// Does one of the writes lie on a way from Copy to a read? Most reads are close to it, so this
+/// goes up from them.
 static bool changesBehind(const MemCpyInst &Copy, ArrayRef<Instruction *> Reads,
                           ArrayRef<Instruction *> Writes) {
   const SmallPtrSet<const Instruction *, 16> IsRead(Reads.begin(), Reads.end()),

@@ -19,7 +19,7 @@ IndicesInRange InstPatternMatch TidyBlocks MemoryCopies MemoryFenceOptimization 
 PartialDelinearization ReorderFunctionInSCCOrderPass ResourceVectorizer ScalarSizeReduction SharedCases
 SimplifyVectorAlloca SplitArrayOfStruct SplitTableLoads UnIfConv VROA ZGPUBreakComplexExpr ZGPUOptimize adce add-folds
 aggressive-demotion arraycopyelision carried-values correlated-propagation dead-stores early-cse fold-conversions gpu-adce
-gpu-choose-elements gpu-constprop gpu-id-ranges gpu-if-convert gvn indvars instcombine ir-taildup
+gpu-choose-elements gpu-constprop gpu-id-ranges gpu-if-convert gvn hoist-invariants indvars instcombine ir-taildup
 kill-merge licm loop-deletion loop-reroll loop-rotate loop-unroll lower-aggregates lowerswitch mapa mat mem2reg
 merge-blocks merge-derivatives merge-kills mergereturn move-into-branches narrow-fetches neighbouring-accesses
 plain-gvn possible-cases post-inc precompute-loop-expr promote-type reassociate rotate-loops scalarvector-reassociate sccp

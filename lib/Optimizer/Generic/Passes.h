@@ -112,6 +112,9 @@ llvm::FunctionPass *createRotateLoopsPass();
 /// Costly expressions of a loop's counter become tables.
 llvm::FunctionPass *createPrecomputeLoopPass();
 
+/// What is the same in all rounds is computed in front of the loop; see HoistInvariants.cpp.
+llvm::FunctionPass *createHoistInvariantsPass();
+
 } // namespace zgpu
 
 #endif

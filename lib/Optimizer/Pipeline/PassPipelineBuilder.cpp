@@ -188,8 +188,10 @@ void PassPipelineBuilder::addLoopPasses(PassPlan &Plan) const {
   Plan.add(createUniformsToValuesPass);
   Plan.add(createLoopsInOrderPass);
   // It walks back to the function's start for each load that it moves.
-  if (!ReducedOptimization && !SkipHoisting)
+  if (!ReducedOptimization && !SkipHoisting) {
+    Plan.add(createHoistInvariantsPass);
     Plan.add([] { return createLICMPass(); });
+  }
   Plan.add(createIndVarSimplifyPass);
   Plan.add(createLoopDeletionPass);
   Plan.add([] { return createPlainGVNPass(); });

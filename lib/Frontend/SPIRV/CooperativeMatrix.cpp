@@ -156,6 +156,9 @@ bool SPVCodegen::emitCoopMatMulAdd(SPVWords operands) {
   for (const SPVTypeRecord *Sum : {&getTypeOf(operands[2]), R.type})
     assert(GetSide(*Sum, 0) == GetSide(A, 0) && GetSide(*Sum, 1) == GetSide(B, 1) &&
            "a sum is as large as the product");
+  for (const SPVTypeRecord *Other : {&B, &getTypeOf(operands[2]), R.type})
+    assert(getType(Other->data1).kind == getType(A.data1).kind &&
+           "matrices of floats and of integers are multiplied");
   Value *Values[3];
   for (unsigned I = 0; I != 3; ++I)
     Values[I] = getAnnotatedCoopMatValue(operands[I]);

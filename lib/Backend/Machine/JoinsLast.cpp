@@ -146,7 +146,7 @@ static SmallVector<MachineBasicBlock *, 4> getPieces(MachineBasicBlock &First) {
 /// Some blocks need another one right behind them:
 ///
 /// - The fiber that `getone` lets through does its work before the others come back to ask again.
-///   Where that leads out of the loop, only its first part is sure to come before them.
+///   It stands in their loop, where HeldLocks.cpp has brought it if it led out.
 /// - Branches that LLVM doesn't know go on with the next block. Where that has other ways in, a
 ///   jump will do.
 void JoinsLast::keepNeighbours(std::vector<MachineBasicBlock *> &Order) {

@@ -32,11 +32,9 @@ public:
   static char ID;
   HoistInvariants() : FunctionPass(ID) {}
   void getAnalysisUsage(AnalysisUsage &AU) const override {
-    preserveCFG(AU);
+    preserveLoopForms(AU);
     AU.addRequiredID(LoopSimplifyID);
     AU.addRequiredID(LCSSAID);
-    AU.addPreservedID(LoopSimplifyID);
-    AU.addPreservedID(LCSSAID);
     AU.addRequired<DominatorTreeWrapperPass>();
     AU.addRequired<LoopInfoWrapperPass>();
     AU.addRequired<AAResultsWrapperPass>();
@@ -62,7 +60,7 @@ bool HoistInvariants::runOnFunction(Function &F) {
   MemorySSAUpdater Updater(&Memory);
   OptimizationRemarkEmitter Remarks(&F);
   bool Changed = false;
-  SmallVector<Loop *, 16> OuterFirst = Loops.getLoopsInPreorder();
+  const SmallVector<Loop *, 4> OuterFirst = Loops.getLoopsInPreorder();
   for (Loop *L : reverse(OuterFirst)) {
     if (hasDisableLICMTransformsHint(L) || !L->getLoopPreheader() || !L->hasDedicatedExits())
       continue;

@@ -15,8 +15,8 @@
 //   kill(true)      =>  rounds = max(rounds, 1.0);  kill(true)
 //   br label %loop  =>  rounds *= 1 + 1 / 32;  br i1 (rounds > 2^46), label %exit, label %loop
 //
-// So they leave them after some 1,000 rounds, of each loop and those in it. For the others the number
-// stays 0.
+// So they leave them after some 1,000 rounds, of each loop and those in it. For the others the
+// number stays 0.
 //
 // The pixels beside a triangle's edge are helpers from the start. Where a loop waits for memory,
 // and a neighbour is asked in it or behind it, they count their rounds as well.

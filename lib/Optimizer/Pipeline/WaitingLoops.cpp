@@ -1,0 +1,210 @@
+#include "Optimizer/Pipeline/WaitingLoops.h"
+#include "Analysis/GpuPredicates.h"
+#include "Foundation/IRExtensions.h"
+#include "Foundation/Meetings.h"
+#include "llvm/Analysis/ValueTracking.h"
+#include "llvm/IR/PatternMatch.h"
+
+using namespace llvm;
+using namespace llvm::PatternMatch;
+
+namespace zgpu {
+
+//===----------------------------------------------------------------------===//
+// Accesses that others see
+//===----------------------------------------------------------------------===//
+
+const Value *getSharedAddress(const Instruction &I) {
+  if (isAtomicIntrinsicCall(&I) || isa<AtomicRMWInst, AtomicCmpXchgInst>(I))
+    return I.getOperand(0);
+  return I.isAtomic() || I.isVolatile() ? getLoadStorePointerOperand(&I) : nullptr;
+}
+
+bool isSameValue(const Value *A, const Value *B) {
+  constexpr unsigned MostSteps = 64;
+  SmallSetVector<std::pair<const Value *, const Value *>, 16> Pairs;
+  Pairs.insert({A, B});
+  for (unsigned N = 0; N != Pairs.size(); ++N) {
+    auto [V, W] = Pairs[N];
+    auto *Phi = dyn_cast<PHINode>(V);
+    if (V == W || (Phi && is_contained(Phi->incoming_values(), W)))
+      continue;
+    auto *I = dyn_cast<Instruction>(V), *J = dyn_cast<Instruction>(W);
+    if (!I || !J || N == MostSteps || Phi || !I->isSameOperationAs(J))
+      return false;
+    for (auto Operands : zip(I->operands(), J->operands()))
+      Pairs.insert({std::get<0>(Operands), std::get<1>(Operands)});
+  }
+  return true;
+}
+
+/// The pointer that an address counts from. Addresses that a shader has as numbers are added up as
+/// such.
+static const Value *getStart(const Value *Address) {
+  const Value *Before;
+  const auto Number = m_PtrToInt(m_Value(Before));
+  while (match(Address = getUnderlyingObject(Address, /*MaxLookup=*/0),
+               m_IntToPtr(m_CombineOr(Number, m_Add(Number, m_Value())))))
+    Address = Before;
+  return Address;
+}
+
+bool isInSameVariable(const Value *A, const Value *B) {
+  const unsigned Space = A->getType()->getPointerAddressSpace();
+  if (Space != B->getType()->getPointerAddressSpace())
+    return false;
+  return isNamedAddressSpace(Space) || isSameValue(getStart(A), getStart(B));
+}
+
+bool needsOthers(const Instruction &I) {
+  if (isWayOut(I))
+    return false;
+  switch (getIntrinsicID(&I)) {
+  case Intrinsic::not_intrinsic:
+    return isa<CallBase>(I); // nobody has looked into it
+  case Intrinsic::tessaly_barrier:
+  case Intrinsic::zgpu_work_group_barrier:
+  case Intrinsic::zgpu_sub_group_barrier:
+    return true;
+  default:
+    return isSubgroupIntrinsicCall(&I) || isDerivativeIntrinsicCall(&I);
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// Loops that wait
+//===----------------------------------------------------------------------===//
+
+iterator_range<succ_iterator> getNext(BasicBlock &Block) {
+  return {succ_begin(&Block), isWayOut(Block) ? std::next(succ_begin(&Block)) : succ_end(&Block)};
+}
+
+Blocks findRound(const Loop &L) {
+  Blocks Round;
+  auto AddBefore = [&](BasicBlock *Block) {
+    for (BasicBlock *Before : predecessors(Block))
+      if (L.contains(Before) && is_contained(getNext(*Before), Block))
+        Round.insert(Before);
+  };
+  AddBefore(L.getHeader());
+  for (unsigned N = 0; N != Round.size(); ++N)
+    if (Round[N] != L.getHeader())
+      AddBefore(Round[N]);
+  return Round;
+}
+
+/// Is V computed from nothing that a round changes, or only from what memory said there?
+static bool isSameInAllRounds(const Value *V, const Loop &L, bool MayAsk) {
+  constexpr unsigned MostSteps = 64;
+  SmallSetVector<const Value *, 16> Sources;
+  Sources.insert(V);
+  for (unsigned N = 0; N != Sources.size(); ++N) {
+    auto *I = dyn_cast<Instruction>(Sources[N]);
+    if (!I || !L.contains(I))
+      continue;
+    if (N == MostSteps || isa<PHINode>(I) || (!MayAsk && getSharedAddress(*I)))
+      return false;
+    Sources.insert(I->value_op_begin(), I->value_op_end());
+  }
+  return true;
+}
+
+SmallVector<const Value *, 2> findAsked(const Blocks &Tests, const Loop &L) {
+  SmallVector<const Value *, 2> Asked;
+  SmallSetVector<const Value *, 16> Sources;
+  for (const BasicBlock *Block : Tests)
+    Sources.insert(Block->getTerminator());
+  for (unsigned N = 0; N != Sources.size(); ++N) {
+    auto *I = dyn_cast<Instruction>(Sources[N]);
+    if (!I || !L.contains(I))
+      continue;
+    if (const Value *Address = getSharedAddress(*I))
+      Asked.push_back(Address);
+    Sources.insert(I->value_op_begin(), I->value_op_end());
+  }
+  return Asked;
+}
+
+bool changesWhatItRead(const Loop &L) {
+  const Value *Test = nullptr; // the only one
+  for (const BasicBlock *Block : findRound(L)) {
+    auto *Branch = dyn_cast<BranchInst>(Block->getTerminator());
+    if (!Branch || (Branch->isConditional() && !isWayOut(*Block) &&
+                    std::exchange(Test, Branch->getCondition())))
+      return false;
+  }
+  ICmpInst::Predicate Predicate;
+  const Value *Answer, *Expected;
+  if (!Test || !match(Test, m_ICmp(Predicate, m_Value(Answer), m_Value(Expected))))
+    return false;
+  auto *Read = dyn_cast<Instruction>(Expected);
+  auto *Swap = dyn_cast<CallInst>(Answer);
+  if (!ICmpInst::isEquality(Predicate) || !Read || !L.contains(Read) || !Swap ||
+      !is_contained(Swap->args(), Read))
+    return false;
+  auto *Load = dyn_cast<LoadInst>(Read);
+  const Value *From = Load ? Load->getPointerOperand() : getSharedAddress(*Read);
+  const Value *Changed = getSharedAddress(*Swap);
+  return From && Changed && isSameValue(From, Changed);
+}
+
+/// Is Condition only Answer for the one that `getone` has let through?
+static bool isForOne(const Value *Condition, bool Answer) {
+  const Value *A, *B;
+  if (match(Condition, m_Not(m_Value(A))))
+    return isForOne(A, !Answer);
+  if (Answer ? match(Condition, m_LogicalAnd(m_Value(A), m_Value(B)))
+             : match(Condition, m_LogicalOr(m_Value(A), m_Value(B))))
+    return isForOne(A, Answer) || isForOne(B, Answer);
+  return Answer && getIntrinsicID(Condition) == Intrinsic::zgpu_getone;
+}
+
+static Optional<Wait> findTurn(const Loop &L) {
+  SmallVector<BasicBlock *, 4> Exiting;
+  L.getExitingBlocks(Exiting);
+  for (const BasicBlock *Block : Exiting) {
+    auto *Branch = dyn_cast<BranchInst>(Block->getTerminator());
+    const bool Leaves = Branch && !L.contains(Branch->getSuccessor(0));
+    if (Branch && isForOne(Branch->getCondition(), Leaves) && L.isInnermost())
+      return Wait{&L, {Branch->getSuccessor(!Leaves)}, nullptr};
+  }
+  return None;
+}
+
+Optional<Wait> findWait(const Loop &L) {
+  if (const Optional<Wait> Turn = findTurn(L))
+    return Turn;
+  const Value *Changed = nullptr, *Read = nullptr;
+  bool ReadsOthers = false;
+  const Blocks Round = findRound(L);
+  for (const BasicBlock *Block : Round)
+    for (const Instruction &I : *Block) {
+      if (isWayOut(I))
+        continue;
+      const Value *Asked = getSharedAddress(I);
+      if (needsOthers(I) || isa<StoreInst>(I) ||
+          (!Asked && I.mayWriteToMemory() && !isa<FenceInst>(I)))
+        return {};
+      if (!Asked)
+        continue;
+      // The lock is what they change. What else they read may tell that nobody should wait.
+      const bool IsRead = isa<LoadInst>(I) || isAtomicRead(I);
+      if ((Changed && !IsRead && !isInSameVariable(Asked, Changed)) ||
+          !all_of(I.operands(),
+                  [&](const Value *V) { return isSameInAllRounds(V, L, V != Asked); }))
+        return {};
+      ReadsOthers |= IsRead && Read && !isInSameVariable(Asked, Read);
+      (IsRead ? Read : Changed) = Asked;
+    }
+  const Value *const Address = Changed ? Changed : Read;
+  if (!Address || (!Changed && ReadsOthers) || findAsked(Round, L).empty() || changesWhatItRead(L))
+    return {};
+  Blocks Behind;
+  for (BasicBlock *Block : Round)
+    for (BasicBlock *Next : getNext(*Block))
+      if (!Round.count(Next))
+        Behind.insert(Next);
+  return Wait{&L, {Behind.begin(), Behind.end()}, Address, Changed != nullptr};
+}
+
+} // namespace zgpu

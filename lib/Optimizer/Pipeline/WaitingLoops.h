@@ -1,0 +1,52 @@
+//===- WaitingLoops.h - Loops in which invocations wait -------------------===//
+//
+// They ask memory in each round, for a lock or for what somebody else will write there, or ask for
+// their turn with `getone`. HeldLocks.cpp lets who gets it go on.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef ZGPU_OPTIMIZER_PIPELINE_WAITINGLOOPS_H
+#define ZGPU_OPTIMIZER_PIPELINE_WAITINGLOOPS_H
+
+#include "llvm/ADT/SetVector.h"
+#include "llvm/Analysis/LoopInfo.h"
+#include "llvm/IR/CFG.h"
+
+namespace zgpu {
+
+using Blocks = llvm::SmallSetVector<llvm::BasicBlock *, 8>;
+
+struct Wait {
+  const llvm::Loop *L;
+  /// Where ways out lead; some only away from another's lock.
+  llvm::SmallVector<llvm::BasicBlock *, 2> Behind;
+  const llvm::Value *Address; ///< of what the rounds ask; null when they ask for their turn
+  bool Takes = false;         ///< Do the rounds change it?
+};
+
+/// None when nobody waits in the loop.
+llvm::Optional<Wait> findWait(const llvm::Loop &L);
+
+/// The blocks that come next. Nobody takes the way back of a way out.
+llvm::iterator_range<llvm::succ_iterator> getNext(llvm::BasicBlock &Block);
+/// The blocks from which another round begins. Others only lead out of the loop.
+Blocks findRound(const llvm::Loop &L);
+/// The addresses whose answers decide where these blocks of a loop lead. That may be in front of
+/// the way out, or where a flag is set.
+llvm::SmallVector<const llvm::Value *, 2> findAsked(const Blocks &Tests, const llvm::Loop &L);
+/// Does a round only fail when somebody else was faster? So sums of floats grow, by a swap that
+/// expects what the same round has read. Nobody holds them.
+bool changesWhatItRead(const llvm::Loop &L);
+
+/// The address of an atomic or volatile access; null for any other instruction.
+const llvm::Value *getSharedAddress(const llvm::Instruction &I);
+/// Is A computed in the same way as B? Nobody has joined equal computations yet. Where branches
+/// meet, A may also be computed from what other branches have in B's place.
+bool isSameValue(const llvm::Value *A, const llvm::Value *B);
+bool isInSameVariable(const llvm::Value *A, const llvm::Value *B);
+/// A barrier, a vote, a derivative, or a call of which nobody knows.
+bool needsOthers(const llvm::Instruction &I);
+
+} // namespace zgpu
+
+#endif

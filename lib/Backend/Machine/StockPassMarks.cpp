@@ -26,6 +26,7 @@
 #include "Backend/Machine/InstrQueries.h"
 #include "Backend/Machine/Passes.h"
 #include "Backend/Machine/WaysOut.h"
+#include "Backend/Target/CompileOptions.h"
 #include "Backend/Target/Description/LDSTInstrInfo.h"
 #include "Backend/Target/Description/TEXInstrInfo.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
@@ -312,9 +313,15 @@ private:
   }
 
   /// On some chips nothing with an alias may stand between a write of a0 and its last reader, which
-  /// only a look at both can tell. So they stay in one block.
+  /// only a look at both can tell. So they stay in one block, at least when a profile will count
+  /// something at its end.
   void markIndexReaders(MachineFunction &MF) {
+    const bool CountsBlocks = getTargetMachine(MF).getCompileOptions().ShaderProfileFlags;
     for (MachineBasicBlock &MBB : MF) {
+      auto Write =
+          find_if(MBB, [](const MachineInstr &MI) { return ZGPUInstrInfo::isMoveToAddrReg(MI); });
+      if (CountsBlocks && Write != MBB.end())
+        mark(MBB, Write);
       auto Last = find_if(reverse(MBB),
                           [](const MachineInstr &MI) { return MI.readsRegister(ZGPU::HW_A0); });
       if (Last != MBB.rend() && !Last->isTerminator())

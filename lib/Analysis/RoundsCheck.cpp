@@ -245,6 +245,11 @@ public:
     const StringRef Fault = takePicture(F, Loops).findFault();
     if (!Fault.empty())
       report_fatal_error(Twine(PassName) + ": " + Fault, /*gen_crash_diag=*/false);
+    for (const Instruction &I : instructions(F))
+      for (const Use &U : I.operands())
+        if (isa<Instruction>(U) && !Tree.dominates(cast<Instruction>(U), U))
+          report_fatal_error(Twine(PassName) + ": a value is used where it may not be known",
+                             /*gen_crash_diag=*/false);
     setMarks(F, Loops);
     return false;
   }

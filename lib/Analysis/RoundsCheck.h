@@ -4,7 +4,8 @@
 // each function behind a pass with what it was before, and ends the compile when the pass has
 //
 // - put something behind a loop that was in the loop, and that others wait for;
-// - made one loop of two, so that nobody waits behind the inner one any more.
+// - made one loop of two, so that nobody waits behind the inner one any more;
+// - left a use of a value where some ways don't come by the value.
 //
 // A loop that was unrolled whole is no fault, nor is a copy of a round in front of its loop.
 //

@@ -457,10 +457,11 @@ void HeldLocks::copyWay(const Lock &L) {
   auto IsElsewhere = [&](const BasicBlock *Block) {
     return !Way.count(const_cast<BasicBlock *>(Block));
   };
-  auto IsUsedElsewhere = [&](const Use &U) {
+  // Who leaves the copies may come by the blocks themselves later.
+  auto IsUsedLater = [&](const Use &U) {
     auto *Phi = dyn_cast<PHINode>(U.getUser());
-    return IsElsewhere(Phi ? Phi->getIncomingBlock(U)
-                           : cast<Instruction>(U.getUser())->getParent());
+    return cast<Instruction>(U)->getParent() !=
+           (Phi ? Phi->getIncomingBlock(U) : cast<Instruction>(U.getUser())->getParent());
   };
   auto IsOwn = [&](const BasicBlock *Block) {
     return Dominators.getNode(Block) && Dominators.dominates(L.First, Block);
@@ -474,7 +475,7 @@ void HeldLocks::copyWay(const Lock &L) {
     if (any_of(predecessors(Block), IsElsewhere))
       demotePHIs(*Block, Variables);
     for (Instruction &I : make_early_inc_range(*Block))
-      if (any_of(I.uses(), IsUsedElsewhere))
+      if (any_of(I.uses(), IsUsedLater))
         Variables.push_back(DemoteRegToStack(I));
   }
 

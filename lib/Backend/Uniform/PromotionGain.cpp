@@ -154,6 +154,9 @@ void ZGPUUGPRPromote::keepFasterChains() {
   for (unsigned I = 0; I != Candidates.size(); ++I)
     if (!Candidates[I].IsDropped) {
       Chains.insert(I);
+      if (const CandidateInfo *First = // of its vector, which stays whole
+          Candidates[I].GroupSize ? getCandidate(Candidates[I].GroupStart) : nullptr)
+        Chains.unionSets(I, First - Candidates.data());
       for (const FoldTarget &T : Candidates[I].Targets)
         if (const CandidateInfo *Result = getResultCandidate(*T.UseMI))
           Chains.unionSets(I, Result - Candidates.data());

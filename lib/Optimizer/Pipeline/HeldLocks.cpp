@@ -99,6 +99,7 @@ private:
   const Rounds &getRounds(const Loop &L);
   Change getChange(const Instruction &I, const Wait &W) const;
   Change getChangeBehind(const BasicBlock *Block, const BasicBlock *Next, const Wait &W);
+  bool isInRound(const BasicBlock *Block, const Wait &W);
   Change enter(const BasicBlock *Block, const Visit &V, const Wait &W);
   void findHeld(const Wait &W, Lock &Found);
   SmallVector<Lock, 4> findLocks(Function &F);
@@ -213,6 +214,16 @@ HeldLocks::Change HeldLocks::getChangeBehind(const BasicBlock *Block, const Basi
   return Last;
 }
 
+/// Does a loop around the one that begins with Block lead back from there? Then it has been looked
+/// at with that one, and not when one can only leave from there.
+bool HeldLocks::isInRound(const BasicBlock *Block, const Wait &W) {
+  const Loop *Around = Loops.getLoopFor(Block)->getParentLoop();
+  for (; Around && !Around->contains(W.L); Around = Around->getParentLoop())
+    if (getRounds(*Around).All.count(const_cast<BasicBlock *>(Block)))
+      return true;
+  return false;
+}
+
 /// What has been changed by who comes to a block. Never when no way goes on there.
 HeldLocks::Change HeldLocks::enter(const BasicBlock *Block, const Visit &V, const Wait &W) {
   Change Last = Change(Log2_32(V.Changes));
@@ -221,8 +232,8 @@ HeldLocks::Change HeldLocks::enter(const BasicBlock *Block, const Visit &V, cons
     return Never;
   if (V.Joins)
     Last = OfVariableBefore;
-  const Loop *Inner = getInner(Loops.getLoopFor(Block), W);
-  if (!Inner || Inner->getHeader() != Block)
+  const Loop *Inner = Loops.getLoopFor(Block);
+  if (!Inner || Inner->getHeader() != Block || Inner->contains(W.L) || isInRound(Block, W))
     return Last;
   const Rounds &Found = getRounds(*Inner);
   if (Found.NeedOthers || (!Found.Asked.empty() && (Last == OfPlace || !W.Address)))

@@ -323,7 +323,8 @@ bool ScalarVectorReassociate::joinEqual(SmallVectorImpl<Part> &Parts, const Inst
       Value *Times = ConstantFP::get(Root.getType(), Single);
       Sum = Sum ? note(B.CreateFAdd(Sum, Times)) : Times;
     }
-    Joined.push_back({Shared, false, Sum});
+    if (Sum) // else others have taken all products with it
+      Joined.push_back({Shared, false, Sum});
   }
   if (Joined.empty())
     return false;

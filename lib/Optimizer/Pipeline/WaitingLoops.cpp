@@ -171,6 +171,30 @@ static Optional<Wait> findTurn(const Loop &L) {
   return None;
 }
 
+/// Does memory tell when to leave? A loop that only counts may ask it for something else.
+static bool isEndedByMemory(const Blocks &Round, const Loop &L) {
+  SmallSetVector<const Value *, 16> Sources;
+  for (BasicBlock *Block : Round)
+    if (any_of(getNext(*Block), [&](BasicBlock *Next) { return !Round.count(Next); }))
+      Sources.insert(Block->getTerminator());
+  for (unsigned N = 0; N != Sources.size(); ++N) {
+    auto *I = dyn_cast<Instruction>(Sources[N]);
+    if (!I || !L.contains(I))
+      continue;
+    if (getSharedAddress(*I))
+      return true;
+    SmallPtrSet<const Value *, 4> Next;
+    if (auto *Phi = dyn_cast<PHINode>(I))
+      for (const BasicBlock *Before : Phi->blocks())
+        if (L.contains(Before) && !isWayOut(*Before)) // from there nobody comes
+          Next.insert(Phi->getIncomingValueForBlock(Before));
+    if (Next.size() > 1) // any branch may choose between them
+      return !findAsked(Round, L).empty();
+    Sources.insert(I->value_op_begin(), I->value_op_end());
+  }
+  return false;
+}
+
 Optional<Wait> findWait(const Loop &L) {
   if (const Optional<Wait> Turn = findTurn(L))
     return Turn;
@@ -197,7 +221,7 @@ Optional<Wait> findWait(const Loop &L) {
       (IsRead ? Read : Changed) = Asked;
     }
   const Value *const Address = Changed ? Changed : Read;
-  if (!Address || (!Changed && ReadsOthers) || findAsked(Round, L).empty() || changesWhatItRead(L))
+  if (!Address || (!Changed && ReadsOthers) || !isEndedByMemory(Round, L) || changesWhatItRead(L))
     return {};
   Blocks Behind;
   for (BasicBlock *Block : Round)

@@ -270,4 +270,31 @@ behind:
   ret i32 %result
 }
 
+; What memory says decides something in this loop, but not when it ends. Nobody waits there.
+; CHECK-LABEL: @counts_three_rounds
+; CHECK-NOT: call i1
+; CHECK: ret void
+define void @counts_three_rounds(i32* %sums) {
+entry:
+  br label %round
+round:
+  %n = phi i32 [ 0, %entry ], [ %next, %again ]
+  %last = phi i32 [ 0, %entry ], [ %seen, %again ]
+  %more = icmp slt i32 %n, 3
+  br i1 %more, label %body, label %behind
+body:
+  %odd = trunc i32 %last to i1
+  br i1 %odd, label %again, label %change
+change:
+  %was = atomicrmw xor i32* %sums, i32 6 monotonic
+  br label %again
+again:
+  %seen = phi i32 [ %last, %body ], [ %was, %change ]
+  %next = add i32 %n, 1
+  br label %round
+behind:
+  atomicrmw add i32* %sums, i32 1 monotonic
+  ret void
+}
+
 declare void @llvm.tessaly.barrier(i32)

@@ -175,13 +175,19 @@ private:
 // Which values
 //===----------------------------------------------------------------------===//
 
+/// Whoever computes in 16 bits what is only read in 16 bits counts on it.
+static bool mayWrap(const Instruction &I) {
+  auto *Operator = dyn_cast<OverflowingBinaryOperator>(&I);
+  return Operator && !Operator->hasNoSignedWrap() && !Operator->hasNoUnsignedWrap();
+}
+
 /// Halves that stay in the shader's order have lost `reassoc`, but not `contract`.
 bool WideArithmetic::allowsMoreDigits(const Instruction &I) const {
   return Medium.Halves || I.hasAllowReassoc() || I.hasAllowContract();
 }
 
 bool WideArithmetic::canBeWide(const Instruction &I) const {
-  if (!isNarrow(&I) || (isa<TruncInst>(I) && !IsFirst))
+  if (!isNarrow(&I) || (!IsFirst && isShort(&I) && (isa<TruncInst>(I) || mayWrap(I))))
     return false;
   // A shader with halves of its own needs the registers.
   if (!Medium.Halves && (isLargeArray(&I) || any_of(I.operands(), isLargeArray)))

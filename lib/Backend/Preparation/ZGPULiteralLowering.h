@@ -124,7 +124,6 @@ private:
 
   void lowerConstantArrayAccesses(llvm::Function &F);
   void copyAddressedTables(llvm::Function &F);
-  llvm::Value *copyTableToStack(llvm::Function &F, llvm::GlobalVariable &G);
   void rewriteTableAccesses(llvm::Function &F);
   llvm::Constant &flatten(const llvm::GlobalVariable &G, llvm::Type *Scalar);
   bool lowerExtractToDCB(llvm::ExtractElementInst &E);

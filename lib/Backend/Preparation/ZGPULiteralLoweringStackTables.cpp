@@ -84,19 +84,6 @@ static SmallVector<Instruction *, 64> getInstructions(Function &F) {
   return Result;
 }
 
-/// Its values can be addresses of other tables.
-Value *ZGPULiteralLowering::copyTableToStack(Function &F, GlobalVariable &G) {
-  auto *Copy = new AllocaInst(G.getValueType(), m_module->getDataLayout().getAllocaAddrSpace(),
-                              nullptr, G.getAlign().valueOrOne(), "", &F.getEntryBlock().front());
-  IRBuilder<> B(&getFirstInstruction());
-  Value *Address = Copy;
-  if (Copy->getType() != G.getType())
-    Address = B.CreateIntToPtr(B.CreatePtrToInt(Copy, m_i32Ty), G.getType());
-  if (G.hasInitializer())
-    storeConstant(B, *G.getInitializer(), Copy);
-  return Address;
-}
-
 void ZGPULiteralLowering::copyAddressedTables(Function &F) {
   TableAddresses Addresses;
   SmallVector<GlobalVariable *, 4> Tables;
@@ -105,13 +92,30 @@ void ZGPULiteralLowering::copyAddressedTables(Function &F) {
       Tables.push_back(&G);
   if (Tables.empty())
     return;
-  SmallVector<Value *, 4> Copies;
-  for (GlobalVariable *G : Tables)
-    Copies.push_back(copyTableToStack(F, *G));
+  auto BreakAll = [&] {
+    for (const GlobalVariable *G : Tables)
+      for (Instruction *I : getInstructions(F))
+        breakExpressions(*I, *G);
+  };
+  BreakAll();
+  // In front of all that was an expression, and the addresses first: a table may hold them.
+  IRBuilder<> B(&getFirstInstruction());
+  SmallVector<std::pair<AllocaInst *, Value *>, 4> Copies;
+  for (const GlobalVariable *G : Tables) {
+    auto *Copy =
+        new AllocaInst(G->getValueType(), m_module->getDataLayout().getAllocaAddrSpace(), nullptr,
+                       G->getAlign().valueOrOne(), "", &F.getEntryBlock().front());
+    Value *Address = Copy;
+    if (Copy->getType() != G->getType())
+      Address = B.CreateIntToPtr(B.CreatePtrToInt(Copy, m_i32Ty), G->getType());
+    Copies.push_back({Copy, Address});
+  }
+  for (auto [G, Copy] : zip(Tables, Copies))
+    if (G->hasInitializer())
+      storeConstant(B, *G->getInitializer(), Copy.first);
+  BreakAll();
   for (auto [G, Copy] : zip(Tables, Copies)) {
-    for (Instruction *I : getInstructions(F))
-      breakExpressions(*I, *G);
-    G->replaceUsesWithIf(Copy, [&](Use &U) {
+    G->replaceUsesWithIf(Copy.second, [&](Use &U) {
       auto *I = dyn_cast<Instruction>(U.getUser());
       return I && I->getFunction() == &F && !Intrinsic::isGpuIntrinsic(getIntrinsicID(I));
     });

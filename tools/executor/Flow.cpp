@@ -23,6 +23,7 @@ Program::Program(const ShaderObject &Object) {
     if (Known.getChipId() == Object.header.chipId)
       Chip = &Known;
   IsKernel = Object.header.mode == 2;
+  IsGeometry = Object.header.shaderType == uint32_t(ObjectShaderType::Geometry);
   HasWideAddresses = Object.header.flags & 1;
   for (const ZGPUShaderInfo &Info : Object.records<ZGPUShaderInfo>(SECT_SHADER_INFO)) {
     Entry = Info.mainEntry;
@@ -67,7 +68,8 @@ void Machine::run(std::vector<Wave> &Group) {
   KnownSteps.clear();
   Steps = 0;
   Mem.ConstantWrites.clear(); // who made them has ended
-  HasManyWaves = Group.size() > 1;
+  // The runs of a geometry shader for other vertices read along while the last one changes memory.
+  HasManyWaves = Group.size() > 1 && !P.IsGeometry;
   if (Cycles)
     Cycles->begin(P, Group.size());
   try {

@@ -54,6 +54,7 @@ struct Program {
   bool HasMergedRegisters = false;  ///< halves lie inside the full registers
   bool HasPrivateRegisters = false; ///< HalfRegisters counts vector registers, from r32 on
   bool IsKernel = false;            ///< halves lie inside the full constants
+  bool IsGeometry = false;
   bool HasWideAddresses = false;    ///< global addresses take two registers
   bool ReadsLocalInPlace = false;   ///< the driver knows it, and the group isn't too large
   bool LendsRegisters = false;      ///< waves that wait at a barrier give theirs to others

@@ -34,7 +34,6 @@
 #include "Backend/Peephole/PeepholeOptions.h"
 #include "Backend/Peephole/SourceSlots.h"
 #include "Backend/Target/CompileOptions.h"
-#include "Foundation/ModuleNames.h"
 #include "llvm/ADT/SetVector.h"
 
 using namespace llvm;
@@ -103,7 +102,7 @@ static Row getRow(const Peephole &P, Register Reg) {
 /// Which rows can take the place of which others. Modules with matrices want fewer copies still.
 static bool mayBecome(const Peephole &P, unsigned To, unsigned From) {
   using namespace ZGPURI;
-  if (P.MF.getFunction().getParent()->getNamedMetadata(ModuleName::HasCoopMat))
+  if (P.HasMatrices)
     return (To == RegNone || To == RegMustVec || To == RegOpMustVec || To == RegMayVec ||
             To == RegPref) &&
            (From == RegNone || From == RegMustVec || From == RegIpMustVec || From == RegMayVec ||

@@ -1,5 +1,6 @@
 #include "Backend/Peephole/Peephole.h"
 #include "Backend/Target/Preamble.h"
+#include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 
 using namespace llvm;
@@ -11,7 +12,9 @@ Peephole::Peephole(MachineFunction &MF)
       Options(TM.getCompileOptions()), IsKernel(isKernelModule(MF.getFunction().getParent())),
       IsForeign(isForeignModule(MF.getFunction().getParent())),
       IsGraphics(isGraphicsModule(MF.getFunction().getParent())),
-      IsOwnGraphics(isOwnGraphicsModule(MF.getFunction().getParent())), Values(MRI), Kills(MRI) {
+      IsOwnGraphics(isOwnGraphicsModule(MF.getFunction().getParent())),
+      HasMatrices(MF.getFunction().getParent()->getNamedMetadata(ModuleName::HasCoopMat)),
+      Values(MRI), Kills(MRI) {
   MF.setDelegate(this);
 }
 

@@ -64,6 +64,7 @@ public:
   const ZGPUInstrInfo &ZII;
   const CompileOptions &Options;
   const bool IsKernel, IsForeign, IsGraphics, IsOwnGraphics; ///< see ModuleQueries.h
+  const bool HasMatrices;                                    ///< that invocations share
   KnownValues Values;                                        ///< as they were when the rule began
 
   //===--- Registers ------------------------------------------------------===//

@@ -111,6 +111,8 @@ static bool isPartlyUndefined(const Constant &C) {
 }
 
 bool defineOperands(Instruction &I) {
+  if (none_of(I.operand_values(), [](Value *V) { return isa<UndefValue, ConstantVector>(V); }))
+    return false;
   bool Changed = shareArm(I);
   for (Use &Operand : getNumbers(I)) {
     auto *Known = dyn_cast<Constant>(Operand);

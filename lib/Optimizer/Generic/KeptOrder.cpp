@@ -52,8 +52,11 @@ static bool hasExtremeNumbers(const Instruction &Product) {
     }
     V = Next;
   }
+  constexpr double LargeForHalf = 65504, SmallForHalf = 1.0 / (1 << 14);
+  if (LargestSum > LargestTerm || (Largest <= LargeForHalf && Smallest >= SmallForHalf))
+    return LargestSum > LargestTerm;
   const fltSemantics &Format = Product.getType()->getScalarType()->getFltSemantics();
-  return LargestSum > LargestTerm || Largest > APFloat::getLargest(Format).convertToDouble() ||
+  return Largest > APFloat::getLargest(Format).convertToDouble() ||
          Smallest < APFloat::getSmallestNormalized(Format).convertToDouble();
 }
 

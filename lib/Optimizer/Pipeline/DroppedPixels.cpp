@@ -230,6 +230,19 @@ void DroppedPixels::findOpenLoops(Function &F, LoopAnalyses &Analyses) {
   Ask(Tree, Loops, SE);
 }
 
+/// The exits of loops get a phi for each value that is read behind the loop. Dropped pixels may have
+/// 0 there, so it isn't the same for all.
+static void addExitPhis(Function &F, const DominatorTree &Tree, const LoopInfo &Loops) {
+  SmallVector<Instruction *, 64> Values; // all at once, or each loop looks at the one around it
+  for (BasicBlock &Block : F)
+    if (Loops.getLoopFor(&Block))
+      for (Instruction &I : Block)
+        if (I.isUsedOutsideOfBlock(&Block))
+          Values.push_back(&I);
+  IRBuilder<> Builder(F.getContext());
+  formLCSSAForInstructions(Values, Tree, Loops, nullptr, Builder);
+}
+
 /// Which kills end the invocation, or the loop that it is in?
 void DroppedPixels::findWaysOut(ArrayRef<CallInst *> Kills, ArrayRef<Edge> BackEdges, Function &F,
                                 LoopAnalyses &Analyses) {
@@ -238,10 +251,7 @@ void DroppedPixels::findWaysOut(ArrayRef<CallInst *> Kills, ArrayRef<Edge> BackE
   LoopInfo &Loops = Analyses.Loops;
   for (Loop *L : Loops.getLoopsInPreorder()) // a way out mustn't begin an outer loop anew
     formDedicatedExitBlocks(L, &Tree, &Loops, nullptr, /*PreserveLCSSA=*/false);
-  // Then the exits have a phi for each value that is read behind the loop. Dropped pixels may have
-  // 0 there, so it isn't the same for all.
-  for (Loop *L : Loops)
-    formLCSSARecursively(*L, Tree, &Loops, nullptr);
+  addExitPhis(F, Tree, Loops);
   Analyses.SE.forgetAllLoops(); // at once: one by one takes seconds in a row of thousands
   BlockSet ToQuestions, ToWrites, ToNextRounds, ToOpenRounds;
   for (const BasicBlock &Block : F) {

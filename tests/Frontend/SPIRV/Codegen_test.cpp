@@ -474,6 +474,32 @@ TEST(SPVCodegen, CopiesReadWhatOthersMayChange) {
   }
 }
 
+TEST(SPVCodegen, LongArraysAreCopiedAtOnce) {
+  for (unsigned Length : {255, 256}) {
+    Shader S;
+    ASSERT_TRUE(S.compile(assembleSPIRV(R"(
+      OpEntryPoint GLCompute %main "main"
+      OpExecutionMode %main LocalSize 1 1 1
+      %void = OpTypeVoid
+      %to_void = OpTypeFunction %void
+      %int = OpTypeInt 32 0
+      %length = OpConstant %int )" + std::to_string(Length) +
+                                        R"(
+      %Array = OpTypeArray %int %length
+      %PArray = OpTypePointer Function %Array
+      %main = OpFunction %void None %to_void
+      %begin = OpLabel
+      %from = OpVariable %PArray Function
+      %to = OpVariable %PArray Function
+      %all = OpLoad %Array %from
+      OpStore %to %all
+      OpReturn
+      OpFunctionEnd)")))
+        << S.Log;
+    EXPECT_EQ(S.getText().find("llvm.memcpy") != std::string::npos, Length == 256) << S.getText();
+  }
+}
+
 TEST(SPVCodegen, CopiesFindWhatLiesElsewhere) {
   Shader S(ZGLC_SHADERTYPE_Fragment);
   ASSERT_TRUE(S.compile(assembleSPIRV(R"(

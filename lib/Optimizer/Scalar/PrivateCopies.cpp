@@ -17,7 +17,7 @@
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Scalar/Passes.h"
 #include "llvm/ADT/SmallPtrSet.h"
-#include "llvm/IR/Dominators.h"
+#include "llvm/IR/CFG.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/IntrinsicInst.h"
 #include "llvm/Pass.h"
@@ -63,24 +63,18 @@ class PrivateCopies : public FunctionPass {
 public:
   static char ID;
   PrivateCopies() : FunctionPass(ID) {}
-  void getAnalysisUsage(AnalysisUsage &AU) const override {
-    preserveCFG(AU);
-    AU.addRequired<DominatorTreeWrapperPass>();
-  }
+  void getAnalysisUsage(AnalysisUsage &AU) const override { preserveCFG(AU); }
   bool runOnFunction(Function &F) override;
-
-private:
-  bool replaceByOriginal(AllocaInst &Variable);
 };
 
 } // namespace
 
-/// Does one of the writes lie on a way from Copy to a read? Most reads are close to it, so this
-/// goes up from them.
-static bool changesBehind(const MemCpyInst &Copy, ArrayRef<Instruction *> Reads,
+/// Does one of the writes lie on a way from a copy to a read, or a read where no copy was made?
+/// Most reads are close to one, so this goes up from them.
+static bool changesBehind(ArrayRef<MemCpyInst *> Copies, ArrayRef<Instruction *> Reads,
                           ArrayRef<Instruction *> Writes) {
-  const SmallPtrSet<const Instruction *, 16> IsRead(Reads.begin(), Reads.end()),
-      IsWrite(Writes.begin(), Writes.end());
+  const SmallPtrSet<const Instruction *, 16> IsCopy(Copies.begin(), Copies.end()),
+      IsRead(Reads.begin(), Reads.end()), IsWrite(Writes.begin(), Writes.end());
   SmallPtrSet<const BasicBlock *, 16> Visited;
   SmallVector<const Instruction *, 16> Worklist(Reads.begin(), Reads.end());
   unsigned Seen = 0;
@@ -90,11 +84,13 @@ static bool changesBehind(const MemCpyInst &Copy, ArrayRef<Instruction *> Reads,
     for (I = I->getPrevNode(); I; I = I->getPrevNode()) {
       if (IsWrite.count(I) || ++Seen > MostBetween)
         return true;
-      if (I == &Copy || IsRead.count(I))
+      if (IsCopy.count(I) || IsRead.count(I))
         break; // others go on from there
     }
     if (I)
       continue;
+    if (pred_empty(&Block))
+      return true;
     for (const BasicBlock *Before : predecessors(&Block))
       if (Visited.insert(Before).second)
         Worklist.push_back(Before->getTerminator());
@@ -102,30 +98,37 @@ static bool changesBehind(const MemCpyInst &Copy, ArrayRef<Instruction *> Reads,
   return false;
 }
 
-bool PrivateCopies::replaceByOriginal(AllocaInst &Variable) {
+/// Several calls may share the variable.
+static bool replaceByOriginal(AllocaInst &Variable) {
   const VariableUses Uses(Variable);
-  auto *Copy =
-      Uses.IsKnown && Uses.Writes.size() == 1 ? dyn_cast<MemCpyInst>(Uses.Writes[0]) : nullptr;
-  if (!Copy || Copy->isVolatile() || Copy->getRawDest()->stripPointerCasts() != &Variable)
-    return false;
-  auto *Original = dyn_cast<AllocaInst>(Copy->getRawSource()->stripPointerCasts());
-  auto *Length = dyn_cast<ConstantInt>(Copy->getLength());
   const DataLayout &DL = Variable.getModule()->getDataLayout();
-  if (!Original || Original == &Variable || !Length || !Original->isStaticAlloca() ||
+  const uint64_t Size = DL.getTypeStoreSize(Variable.getAllocatedType()).getFixedSize();
+  AllocaInst *Original = nullptr;
+  SmallVector<MemCpyInst *, 4> Copies;
+  for (Instruction *Write : Uses.Writes) {
+    if (Write->isLifetimeStartOrEnd())
+      continue;
+    auto *Copy = dyn_cast<MemCpyInst>(Write);
+    auto *Source = Copy ? dyn_cast<AllocaInst>(Copy->getRawSource()->stripPointerCasts()) : nullptr;
+    auto *Length = Copy ? dyn_cast<ConstantInt>(Copy->getLength()) : nullptr;
+    if (!Source || (Original && Source != Original) || Copy->isVolatile() || !Length ||
+        Length->getValue().ult(Size) || Copy->getRawDest()->stripPointerCasts() != &Variable)
+      return false;
+    Original = Source;
+    Copies.push_back(Copy);
+  }
+  if (!Uses.IsKnown || !Original || Original == &Variable || !Original->isStaticAlloca() ||
       Original->getType() != Variable.getType() ||
-      Original->getAllocatedType() != Variable.getAllocatedType() ||
-      Length->getValue().ult(DL.getTypeStoreSize(Variable.getAllocatedType()).getFixedSize()))
-    return false;
-  const DominatorTree &DT = getAnalysis<DominatorTreeWrapperPass>().getDomTree();
-  if (!all_of(Uses.Reads, [&](const Instruction *Read) { return DT.dominates(Copy, Read); }))
+      Original->getAllocatedType() != Variable.getAllocatedType())
     return false;
   const VariableUses Others(*Original);
-  if (!Others.IsKnown || changesBehind(*Copy, Uses.Reads, Others.Writes))
+  if (!Others.IsKnown || changesBehind(Copies, Uses.Reads, Others.Writes))
     return false;
   Original->setAlignment(std::max(Original->getAlign(), Variable.getAlign()));
-  if (!DT.dominates(Original, &Variable))
+  if (!Original->comesBefore(&Variable))
     Original->moveBefore(&Variable);
-  Copy->eraseFromParent();
+  for (Instruction *Write : Uses.Writes)
+    Write->eraseFromParent();
   Variable.replaceAllUsesWith(Original);
   Variable.eraseFromParent();
   return true;

@@ -66,3 +66,49 @@ define i32 @changed_copy(i32 %n) {
   %x = load i32, i32* %place
   ret i32 %x
 }
+
+; Two calls share the variable, as the inliner leaves it.
+; CHECK-LABEL: @called_twice
+; CHECK-NOT: memcpy
+; CHECK: ret
+define i32 @called_twice(i32 %n) {
+  %a = alloca [90 x i32]
+  %copy = alloca [90 x i32]
+  %place = getelementptr [90 x i32], [90 x i32]* %a, i32 0, i32 %n
+  store i32 %n, i32* %place
+  %to = bitcast [90 x i32]* %copy to i8*
+  %from = bitcast [90 x i32]* %a to i8*
+  %at = getelementptr [90 x i32], [90 x i32]* %copy, i32 0, i32 %n
+  call void @llvm.lifetime.start.p0i8(i64 360, i8* %to)
+  call void @llvm.memcpy.p0i8.p0i8.i32(i8* %to, i8* %from, i32 360, i1 false)
+  %x = load i32, i32* %at
+  call void @llvm.lifetime.end.p0i8(i64 360, i8* %to)
+  store i32 %x, i32* %place
+  call void @llvm.lifetime.start.p0i8(i64 360, i8* %to)
+  call void @llvm.memcpy.p0i8.p0i8.i32(i8* %to, i8* %from, i32 360, i1 false)
+  %y = load i32, i32* %at
+  call void @llvm.lifetime.end.p0i8(i64 360, i8* %to)
+  ret i32 %y
+}
+
+; One way leads past the copy.
+; CHECK-LABEL: @sometimes_copied
+; CHECK: memcpy
+define i32 @sometimes_copied(i32 %n, i1 %c) {
+entry:
+  %a = alloca [90 x i32]
+  %copy = alloca [90 x i32]
+  br i1 %c, label %copies, label %reads
+copies:
+  %to = bitcast [90 x i32]* %copy to i8*
+  %from = bitcast [90 x i32]* %a to i8*
+  call void @llvm.memcpy.p0i8.p0i8.i32(i8* %to, i8* %from, i32 360, i1 false)
+  br label %reads
+reads:
+  %at = getelementptr [90 x i32], [90 x i32]* %copy, i32 0, i32 %n
+  %x = load i32, i32* %at
+  ret i32 %x
+}
+
+declare void @llvm.lifetime.start.p0i8(i64, i8*)
+declare void @llvm.lifetime.end.p0i8(i64, i8*)

@@ -12,15 +12,27 @@
 //   3. nothing writes to the variable between the copy and a read;
 //   4. nobody else has the address of either.
 //
+// A uniform never changes. What a variable has from one is read there, when all elements that a
+// read may mean are equally far apart there:
+//
+//   vec4 parameter[8] = colours;      =>
+//   x = parameter[i]                      x = colours[i]
+//
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/PassEntry.h"
+#include "Optimizer/Generic/GpuAA.h"
+#include "Optimizer/Scalar/ArrayCopies.h"
 #include "Optimizer/Scalar/Passes.h"
+#include "llvm/ADT/MapVector.h"
 #include "llvm/ADT/SmallPtrSet.h"
 #include "llvm/IR/CFG.h"
+#include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/IntrinsicInst.h"
+#include "llvm/IR/Operator.h"
 #include "llvm/Pass.h"
+#include "llvm/Transforms/Utils/Local.h"
 
 using namespace llvm;
 
@@ -134,15 +146,135 @@ static bool replaceByOriginal(AllocaInst &Variable) {
   return true;
 }
 
+namespace {
+/// Where an element of a variable comes from.
+struct UniformElement {
+  int64_t Address = 0;
+  Type *Pointer = nullptr; ///< null when it has nothing from a uniform
+};
+/// By their distance from the variable's start.
+using UniformElements = DenseMap<int64_t, UniformElement>;
+
+/// What a read finds: the first element, or with an index others as far apart as Step says.
+struct UniformRow {
+  UniformElement First;
+  int64_t Step = 0;
+  Value *Index = nullptr;
+};
+} // namespace
+
+/// Empty when the variable has something else, too.
+static UniformElements findElements(const AllocaInst &Variable, ArrayRef<Instruction *> Writes,
+                                    const SmallSet<unsigned, 8> &Uniforms) {
+  const DataLayout &DL = Variable.getModule()->getDataLayout();
+  Type *Byte = Type::getInt8Ty(Variable.getContext());
+  UniformElements Elements;
+  for (Instruction *Write : Writes) {
+    if (Write->isLifetimeStartOrEnd())
+      continue;
+    auto *Store = dyn_cast<StoreInst>(Write);
+    auto *Load = Store ? dyn_cast<LoadInst>(Store->getValueOperand()) : nullptr;
+    if (!Load || !Store->isSimple() || !Load->isSimple() || Load->hasMetadataOtherThanDebugLoc() ||
+        !Uniforms.contains(Load->getPointerAddressSpace()))
+      return UniformElements();
+    Value *To, *From;
+    const Optional<int64_t> Place = getElement(Store->getPointerOperand(), To, Byte, DL),
+                            Address = getElement(Load->getPointerOperand(), From, Byte, DL);
+    if (!Place || !Address || To != &Variable || !isa<ConstantPointerNull>(From))
+      return UniformElements();
+    UniformElement &Element = Elements[*Place];
+    if (Element.Pointer &&
+        (Element.Address != *Address || Element.Pointer != Load->getPointerOperandType()))
+      return UniformElements();
+    Element = {*Address, Load->getPointerOperandType()};
+  }
+  return Elements;
+}
+
+static Optional<UniformRow> findRow(const LoadInst &Read, const AllocaInst &Variable,
+                                    const UniformElements &Elements) {
+  const DataLayout &DL = Read.getModule()->getDataLayout();
+  const unsigned Bits = DL.getIndexTypeSizeInBits(Variable.getType());
+  MapVector<Value *, APInt> Steps;
+  APInt Start(Bits, 0);
+  for (const Value *Address = Read.getPointerOperand(); Address != &Variable;
+       Address = cast<Instruction>(Address)->getOperand(0))
+    if (auto *GEP = dyn_cast<GEPOperator>(Address);
+        GEP && !GEP->collectOffset(DL, Bits, Steps, Start))
+      return None;
+  const int64_t Size = DL.getTypeAllocSize(Variable.getAllocatedType()),
+                First = Start.getSExtValue();
+  const int64_t Distance = Steps.empty() ? Size : Steps.front().second.getSExtValue();
+  if (Steps.size() > 1 || Distance <= 0)
+    return None;
+  UniformRow Row;
+  Row.First = Elements.lookup(First);
+  if (!Steps.empty()) {
+    Row.Index = Steps.front().first;
+    Row.Step = Elements.lookup(First + Distance).Address - Row.First.Address;
+  }
+  if (!Row.First.Pointer)
+    return None;
+  int64_t Address = Row.First.Address;
+  for (int64_t Place = First; Place < Size; Place += Distance, Address += Row.Step) {
+    const UniformElement Element = Elements.lookup(Place);
+    if (!Element.Pointer || Element.Pointer != Row.First.Pointer || Element.Address != Address ||
+        Element.Pointer->getPointerElementType() != Read.getType())
+      return None;
+  }
+  return Row;
+}
+
+/// Variables without an index become values anyway.
+static bool replaceByUniform(AllocaInst &Variable, const SmallSet<unsigned, 8> &Uniforms) {
+  const VariableUses Uses(Variable);
+  const UniformElements Elements =
+      Uses.IsKnown ? findElements(Variable, Uses.Writes, Uniforms) : UniformElements();
+  SmallVector<UniformRow, 16> Rows;
+  for (Instruction *Read : Uses.Reads) {
+    auto *Load = dyn_cast<LoadInst>(Read);
+    const Optional<UniformRow> Row =
+        Load && Load->isSimple() && !Elements.empty() ? findRow(*Load, Variable, Elements) : None;
+    if (!Row)
+      return false;
+    Rows.push_back(*Row);
+  }
+  if (none_of(Rows, [](const UniformRow &Row) { return Row.Index; }))
+    return false;
+  SmallVector<WeakTrackingVH, 64> Unused;
+  for (auto [Read, Row] : zip(Uses.Reads, Rows)) {
+    IRBuilder<> Builder(Read);
+    Value *Address = Builder.getInt32(Row.First.Address);
+    if (Row.Index)
+      Address = Builder.CreateAdd(
+          Builder.CreateMul(Builder.CreateSExtOrTrunc(Row.Index, Address->getType()),
+                            Builder.getInt32(Row.Step)),
+          Address);
+    Read->replaceAllUsesWith(Builder.CreateAlignedLoad(
+        Read->getType(), Builder.CreateIntToPtr(Address, Row.First.Pointer),
+        std::min(cast<LoadInst>(Read)->getAlign(), Align(4))));
+    Unused.push_back(Read);
+  }
+  for (Instruction *Write : Uses.Writes) {
+    Unused.append(Write->op_begin(), Write->op_end());
+    Write->eraseFromParent();
+  }
+  RecursivelyDeleteTriviallyDeadInstructionsPermissive(Unused);
+  return true;
+}
+
 bool PrivateCopies::runOnFunction(Function &F) {
   SmallVector<AllocaInst *, 16> Variables;
   for (Instruction &I : F.getEntryBlock())
     if (auto *Variable = dyn_cast<AllocaInst>(&I);
         Variable && Variable->isStaticAlloca() && Variable->getAllocatedType()->isAggregateType())
       Variables.push_back(Variable);
+  if (Variables.empty())
+    return false;
+  const SmallSet<unsigned, 8> Uniforms = findUniformSpaces(*F.getParent());
   bool Changed = false;
   for (AllocaInst *Variable : Variables)
-    Changed |= replaceByOriginal(*Variable);
+    Changed |= replaceByOriginal(*Variable) || replaceByUniform(*Variable, Uniforms);
   return Changed;
 }
 

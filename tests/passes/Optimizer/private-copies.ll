@@ -110,5 +110,51 @@ reads:
   ret i32 %x
 }
 
+; A uniform is read where it is. Its elements may be further apart, but equally far.
+@colours = addrspace(8388608) global [12 x float] zeroinitializer
+; CHECK-LABEL: @uniform
+; CHECK-NEXT: %[[I:.*]] = mul i32 %n, 16
+; CHECK-NEXT: %[[A:.*]] = add i32 %[[I]], 4
+; CHECK-NEXT: %[[P:.*]] = inttoptr i32 %[[A]] to float addrspace(8388608)*
+; CHECK-NEXT: load float, float addrspace(8388608)* %[[P]], align 4
+; CHECK-NEXT: ret
+; CHECK-LABEL: @other_distances
+; CHECK: alloca
+define float @uniform(i32 %n) {
+  %copy = alloca [3 x float]
+  %p0 = getelementptr [3 x float], [3 x float]* %copy, i32 0, i32 0
+  %p1 = getelementptr [3 x float], [3 x float]* %copy, i32 0, i32 1
+  %p2 = getelementptr [3 x float], [3 x float]* %copy, i32 0, i32 2
+  %a = load float, float addrspace(8388608)* inttoptr (i32 4 to float addrspace(8388608)*)
+  store float %a, float* %p0
+  %b = load float, float addrspace(8388608)* inttoptr (i32 20 to float addrspace(8388608)*)
+  store float %b, float* %p1
+  %c = load float, float addrspace(8388608)* inttoptr (i32 36 to float addrspace(8388608)*)
+  store float %c, float* %p2
+  %at = getelementptr [3 x float], [3 x float]* %copy, i32 0, i32 %n
+  %x = load float, float* %at
+  ret float %x
+}
+define float @other_distances(i32 %n) {
+  %copy = alloca [3 x float]
+  %p0 = getelementptr [3 x float], [3 x float]* %copy, i32 0, i32 0
+  %p1 = getelementptr [3 x float], [3 x float]* %copy, i32 0, i32 1
+  %p2 = getelementptr [3 x float], [3 x float]* %copy, i32 0, i32 2
+  %a = load float, float addrspace(8388608)* inttoptr (i32 4 to float addrspace(8388608)*)
+  store float %a, float* %p0
+  %b = load float, float addrspace(8388608)* inttoptr (i32 20 to float addrspace(8388608)*)
+  store float %b, float* %p1
+  %c = load float, float addrspace(8388608)* inttoptr (i32 24 to float addrspace(8388608)*)
+  store float %c, float* %p2
+  %at = getelementptr [3 x float], [3 x float]* %copy, i32 0, i32 %n
+  %x = load float, float* %at
+  ret float %x
+}
+
 declare void @llvm.lifetime.start.p0i8(i64, i8*)
 declare void @llvm.lifetime.end.p0i8(i64, i8*)
+
+!zgpu.named_addrspace.bases = !{!0}
+!zgpu.symbols.const = !{!1}
+!0 = !{[12 x float] addrspace(8388608)* @colours}
+!1 = !{[12 x float] addrspace(8388608)* @colours, i32 1, i32 1, i64 2684354560, i32 262152, i32 0, i32 undef, i32 0, i32 0, i32 -1, i32 0, i32 0}

@@ -24,7 +24,8 @@ class Shader:
     def __init__(self, seed):
         self.random = r = random.Random(f'locks of {seed}')
         self.glsl, self.python, self.depth, self.names = [], [], 1, 0
-        self.locks = r.choice([['lock0', 'lock1'], ['lock0', 'lock1'], ['locks[none]', 'locks[none + 1u]']])
+        self.locks = r.choice([['lock0', 'lock1'], ['locks[low]', 'locks[high]'], ['locks[none]', 'locks[none + 1u]']])
+        self.is_ring = 'locks[low]' in self.locks  # invocations share each lock with one neighbour
         self.meetings = 0
         for _ in range(r.randint(1, 4)):
             r.choice([self.add_lock, self.add_lock, self.add_lock, self.add_meeting, self.count])()
@@ -56,11 +57,12 @@ class Shader:
         self.add(f'atomicAdd(sums[{place}], 1u);', f'sums[{place}] += 1')
 
     def work(self):
-        """Only one at a time may do this."""
+        """Only one at a time may do this, if all have the same locks."""
         r = self.random
         for _ in range(r.randint(1, 2)):
             place, form = r.randrange(SUMS), r.randrange(4)
-            step = lambda: self.add(f'sums[{place}]++;', f'sums[{place}] += 1')
+            sum = f'atomicAdd(sums[{place}], 1u);' if self.is_ring else f'sums[{place}]++;'
+            step = lambda: self.add(sum, f'sums[{place}] += 1')
             if form == 0:
                 rounds, n = r.randint(1, 3), self.get_name()
                 self.add_block(f'for (uint {n} = 0u; {n} < {rounds}u; ++{n}) {{', f'for {n} in range({rounds}):', step)
@@ -167,18 +169,20 @@ class Shader:
         body = '\n'.join(self.glsl)
         for n, count in enumerate(there):
             body = body.replace(f'ALL{n}u', f'{count}u')
-        locks = 'lock0, lock1' if 'lock0' in self.locks else 'locks[2]'
+        number = LANES if self.is_ring else 2
+        locks = 'lock0, lock1' if 'lock0' in self.locks else f'locks[{number}]'
+        ring = f'\n  uint low = uint(min(id, (id + 1) % {LANES})), high = uint(max(id, (id + 1) % {LANES}));'
         return f'''#version 320 es
 // groups {GROUPS} 1 1
-// buffer Sums u32 {SUMS + 3} * 0
+// buffer Sums u32 {SUMS + number + 1} * 0
 // buffer There u32 {GROUPS * MEETINGS + 3} * 0
-// result Sums u32 0 0 {" ".join(str(GROUPS * n) for n in sums)} 0
+// result Sums u32 {number} * 0 {" ".join(str(GROUPS * n) for n in sums)} 0
 layout(local_size_x = {LANES}) in;
 layout(std430, binding = 0) coherent buffer Sums {{ uint {locks}, sums[{SUMS + 1}]; }};
 layout(std430, binding = 1) coherent buffer There {{ uint stop, next, served, there[{GROUPS * MEETINGS}]; }};
 void main() {{
   int id = int(gl_LocalInvocationID.x);
-  uint none = stop;
+  uint none = stop;{ring * self.is_ring}
 {body}
 }}
 '''

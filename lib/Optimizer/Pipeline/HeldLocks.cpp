@@ -98,6 +98,7 @@ private:
   const SmallVector<Instruction *, 2> &getEvents(BasicBlock &Block);
   const Rounds &getRounds(const Loop &L);
   Change getChange(const Instruction &I, const Wait &W) const;
+  bool givesBack(const Instruction &I, const Wait &W);
   Change getChangeBehind(const BasicBlock *Block, const BasicBlock *Next, const Wait &W);
   bool isInRound(const BasicBlock *Block, const Wait &W);
   Change enter(const BasicBlock *Block, const Visit &V, const Wait &W);
@@ -173,6 +174,21 @@ HeldLocks::Change HeldLocks::getChange(const Instruction &I, const Wait &W) cons
   if (!Address || !isInSameVariable(Address, W.Address))
     return None;
   return isSameValue(Address, W.Address) ? OfPlace : OfVariable;
+}
+
+/// Does I change what has been asked for in front of the loop? Then who waits there may have that
+/// lock, and others may wait for it in the same loop: `lock(a); lock(b); ... unlock(b); unlock(a)`.
+bool HeldLocks::givesBack(const Instruction &I, const Wait &W) {
+  const Value *const Address = getSharedAddress(I);
+  auto TakesIt = [&](const Instruction *Before) {
+    const Value *const Asked = Before->use_empty() ? nullptr : getSharedAddress(*Before);
+    return Asked && isSameValue(Address, Asked);
+  };
+  const DomTreeNode *Node = Dominators.getNode(W.L->getHeader());
+  while (I.use_empty() && (Node = Node->getIDom()))
+    if (any_of(getEvents(*Node->getBlock()), TakesIt))
+      return true;
+  return false;
 }
 
 /// The outermost loop around Inner that isn't around the one that waits, too.
@@ -290,8 +306,8 @@ void HeldLocks::findHeld(const Wait &W, Lock &Found) {
       if (Last == Never)
         break;
       const Change New = getChange(*I, W);
-      if (New == OfPlace || (New == OfVariable && Last <= OfVariable)) {
-        Last = New;
+      if (New == OfPlace || (New == OfVariable && (Last <= OfVariable || givesBack(*I, W)))) {
+        Last = std::max(Last, New);
         Here.Release = I;
       }
     }

@@ -101,6 +101,14 @@ static APFloat change(const APFloat &Count, unsigned Op, const APFloat &By) {
   }
 }
 
+/// Is V computed from numbers alone? Nobody has folded them yet.
+static bool isNumber(const Value *V, unsigned Depth = 0) {
+  auto *I = dyn_cast<Instruction>(V);
+  return I ? Depth < 8 && isa<CastInst, BinaryOperator>(I) &&
+                 all_of(I->operands(), [&](const Value *Op) { return isNumber(Op, Depth + 1); })
+           : isa<Constant>(V);
+}
+
 static bool isSum(unsigned Op) { return Op == Instruction::FAdd || Op == Instruction::FSub; }
 
 static constexpr double Endless = std::numeric_limits<double>::infinity();
@@ -149,7 +157,7 @@ static double countRounds(const LoopEnd &End, unsigned I, const APFloat &Count,
 /// Is operand I of End a float that changes by the same in each round, up to a steady limit, and
 /// the same for all?
 static bool isFloatCounter(const LoopEnd &End, unsigned I, const Loop &L,
-                           LazyUniformityAnalysis &Known) {
+                           LazyUniformityAnalysis &Known, bool TrustsSteps) {
   const Value *const Limit = End.Compare->getOperand(1 - I);
   auto *Counter = dyn_cast<PHINode>(End.Compare->getOperand(I));
   auto *Last = dyn_cast<BinaryOperator>(End.Compare->getOperand(I));
@@ -182,7 +190,8 @@ static bool isFloatCounter(const LoopEnd &End, unsigned I, const Loop &L,
   auto MayCount = [&](const FloatStep &Step) {
     const APFloat *By;
     if (!match(Step.second, m_APFloat(By))) // it's taken for more than 0
-      return !Differs(Step.second) && isSteady(Step.second, L) &&
+      return (TrustsSteps || isNumber(Step.second)) && !Differs(Step.second) &&
+             isSteady(Step.second, L) &&
              (!isSum(Step.first) || goesDown(End, I) == (Step.first == Instruction::FSub));
     if (HasKnownEnds)
       return countRounds(End, I, Last ? change(*From, Step.first, *By) : *From, *To, Step.first,
@@ -274,7 +283,7 @@ static bool leadsDown(const SCEV *Step, ScalarEvolution &SE) {
 
 /// Is operand I of End an integer that goes to a steady limit, and the same for all?
 static bool isIntegerCounter(const LoopEnd &End, unsigned I, const Loop &L, ScalarEvolution &SE,
-                             LazyUniformityAnalysis &Known) {
+                             LazyUniformityAnalysis &Known, bool TrustsSteps) {
   Value *const Limit = End.Compare->getOperand(1 - I);
   const SCEVAddRecExpr *const Counter = getSteps(End.Compare->getOperand(I), L, SE);
   if (!Counter || !isSteady(Limit, L))
@@ -291,7 +300,8 @@ static bool isIntegerCounter(const LoopEnd &End, unsigned I, const Loop &L, Scal
     return Unknown && Known.isNotUniform(Unknown->getValue());
   };
   // With numbers alone, LLVM would have told that it ends soon.
-  return !(IsNumber(Last) && all_of(Counter->operands(), IsNumber)) &&
+  return (TrustsSteps || IsNumber(Step)) &&
+         !(IsNumber(Last) && all_of(Counter->operands(), IsNumber)) &&
          !isFar(GetNumber(Last), End) && !isFar(GetNumber(Counter->getStart()), End) &&
          !mayBeginAnew(End, I, GetNumber(Last), GetNumber(Step)) &&
          !SCEVExprContains(Last, Differs) && !SCEVExprContains(Counter, Differs);
@@ -329,23 +339,25 @@ static bool isPlainCounter(const LoopEnd &End, unsigned I, const Loop &L,
 /// Does the loop end soon whatever an invocation has in its own variables? Where there are many
 /// loops, LLVM is only asked for those that are counted soon.
 static bool endsForAll(const Loop &L, ScalarEvolution &SE, const DominatorTree &Tree,
-                       LazyUniformityAnalysis &Known, bool AreMany) {
+                       LazyUniformityAnalysis &Known, bool AreMany, bool TrustsSteps) {
   const bool AsksLLVM = !AreMany || isCountedAlone(L);
   const unsigned Most = AsksLLVM ? SE.getSmallConstantMaxTripCount(&L) : 0;
   return (Most != 0 && Most <= MostRounds) || anyEnd(L, Tree, [&](const LoopEnd &End, unsigned I) {
            if (!End.Compare->isRelational())
              return false;
            if (isa<FCmpInst>(End.Compare))
-             return isFloatCounter(End, I, L, Known);
-           return AsksLLVM ? isIntegerCounter(End, I, L, SE, Known)
+             return isFloatCounter(End, I, L, Known, TrustsSteps);
+           return AsksLLVM ? isIntegerCounter(End, I, L, SE, Known, TrustsSteps)
                            : isPlainCounter(End, I, L, Known);
          });
 }
 
 LoopEnding getEnding(const Loop &L, ScalarEvolution &SE, const DominatorTree &Tree,
                      LazyUniformityAnalysis &Known, bool AreMany) {
-  if (endsForAll(L, SE, Tree, Known, AreMany))
+  if (endsForAll(L, SE, Tree, Known, AreMany, /*TrustsSteps=*/false))
     return LoopEnding::Ends;
+  if (endsForAll(L, SE, Tree, Known, AreMany, /*TrustsSteps=*/true))
+    return LoopEnding::EndsBySteps;
   const bool IsCounted = anyEnd(L, Tree, [&](const LoopEnd &End, unsigned I) {
     Value *const Counter = End.Compare->getOperand(I);
     return isSteady(End.Compare->getOperand(1 - I), L) &&

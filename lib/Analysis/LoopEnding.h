@@ -17,6 +17,8 @@
 // Numbers that only run time knows are taken for small ones in 2 and 5. So those that are known
 // there must be within 65,536 steps of them.
 //
+// Steps that only run time knows may be 0, though. A loop that ends by them then ends for nobody.
+//
 // What counts is compared in each round, and its answer alone must end the loop. A loop may not end
 // when nothing changes by itself there. Of all others nobody knows: each invocation may have a
 // counter of its own, that goes away from its limit or stays where its steps are too small.
@@ -36,7 +38,7 @@ namespace zgpu {
 
 class LazyUniformityAnalysis;
 
-enum class LoopEnding { Ends, Unknown, MayNotEnd };
+enum class LoopEnding { Ends, EndsBySteps, Unknown, MayNotEnd };
 
 /// Where there are many loops (LoopRounds.h), those that go on with the numbers of others only end
 /// when they show it by themselves: to know more would take seconds.

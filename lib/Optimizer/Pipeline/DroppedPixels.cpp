@@ -18,6 +18,11 @@
 // So they leave them after some 1,000 rounds, of each loop and those in it. For the others the
 // number stays 0.
 //
+// Other loops end unless a step is 0, and then for nobody. A shader may still do well, when all its
+// pixels are dropped before. So it's asked once, in front of them, whether anybody is left:
+//
+//   br i1 ball(rounds > 0.0), label %end, label %loop
+//
 // The pixels beside a triangle's edge are helpers from the start. Where a loop waits for memory,
 // and a neighbour is asked in it or behind it, they count their rounds as well.
 //
@@ -81,13 +86,13 @@ private:
   };
   using Edge = std::pair<const BasicBlock *, const BasicBlock *>;
 
-  void separateReasons(SmallVectorImpl<CallInst *> &Kills, ArrayRef<Edge> BackEdges, Function &F,
-                       LoopAnalyses &Analyses);
   void findOpenLoops(Function &F, LoopAnalyses &Analyses);
   void findWaysOut(ArrayRef<CallInst *> Kills, ArrayRef<Edge> BackEdges, Function &F,
                    LoopAnalyses &Analyses);
+  void findBeforeSteps(const PostDominatorTree &Joins, const LoopAnalyses &Analyses);
   void countFromStart(AllocaInst &Rounds) const;
   void findRoundsToKeep(const LoopAnalyses &Analyses);
+  void endWave(BasicBlock &Before, AllocaInst &Rounds, LoopAnalyses &Analyses) const;
   AllocaInst *limitRounds(Function &F, LoopAnalyses &Analyses);
   BasicBlock *getWayOut(const Loop *L, BasicBlock *Exit);
   void drop(CallInst &Kill, BasicBlock *Exit, const LoopInfo &Loops);
@@ -98,6 +103,8 @@ private:
   SmallVector<CallInst *, 4> Staying;          ///< kills behind which all goes on
   SmallSetVector<Loop *, 4> Open;              ///< loops that may not end for dropped pixels
   SmallPtrSet<const Loop *, 4> Uncounted;      ///< those of them that nothing counts
+  SmallSetVector<Loop *, 4> Stepping;          ///< others, which don't end when a step is 0
+  SmallSetVector<BasicBlock *, 4> BeforeSteps; ///< in front of them, where all pixels come by
   SmallPtrSet<const Loop *, 4> Waiting;        ///< those in which helpers may wait for memory
   SmallPtrSet<const BasicBlock *, 8> Meetings; ///< blocks in which pixels meet
   SmallPtrSet<const Loop *, 4> KeptRounds;     ///< loops that pixels leave by a way out
@@ -158,54 +165,8 @@ static bool isForAll(const BasicBlock *Block, const DominatorTree &Tree,
   return true;
 }
 
-/// What alone makes Condition true and is the same for all, or null.
-static Value *findUniformReason(Value *Condition, LazyUniformityAnalysis &Known,
-                                unsigned Depth = 0) {
-  Value *A, *B;
-  if (!Known.isNotUniform(Condition))
-    return Condition;
-  if (Depth == 8 || !match(Condition, m_LogicalOr(m_Value(A), m_Value(B))))
-    return nullptr;
-  Value *const First = findUniformReason(A, Known, Depth + 1);
-  return First ? First : findUniformReason(B, Known, Depth + 1);
-}
-
-/// `if (step <= 0.0 || x < y) discard` drops all pixels for one reason, and some for another. The
-/// first one gets a kill of its own.
-void DroppedPixels::separateReasons(SmallVectorImpl<CallInst *> &Kills, ArrayRef<Edge> BackEdges,
-                                    Function &F, LoopAnalyses &Analyses) {
-  auto &Uniformity = getAnalysis<LazyUniformityAnalysis>();
-  BlockSet ToNextRounds;
-  for (const auto &Edge : BackEdges)
-    addWaysTo(*Edge.first, ToNextRounds);
-  SmallVector<std::pair<Instruction *, Value *>, 4> Reasons;
-  for (const CallInst *Kill : Kills) {
-    const BasicBlock *Block = Kill->getParent(), *Before = Block->getSinglePredecessor();
-    auto *Branch = Before ? dyn_cast<BranchInst>(Before->getTerminator()) : nullptr;
-    if (!Branch || !Branch->isConditional() || Branch->getSuccessor(0) != Block ||
-        Analyses.Loops.getLoopFor(Block) || !ToNextRounds.count(Block))
-      continue;
-    Value *const Reason = findUniformReason(Branch->getCondition(), Uniformity);
-    if (Reason && Reason != Branch->getCondition())
-      Reasons.push_back({const_cast<BranchInst *>(Branch), Reason});
-  }
-  if (Reasons.empty())
-    return;
-  const PostDominatorTree Joins(F);
-  SmallPtrSet<const BasicBlock *, 8> ForAll;
-  erase_if(Reasons, [&](const auto &Found) {
-    return !isForAll(Found.first->getParent(), Analyses.Tree, Joins, Analyses.Loops, Uniformity,
-                     ForAll);
-  });
-  for (const auto &[Branch, Reason] : Reasons) {
-    IRBuilder<> Builder(SplitBlockAndInsertIfThen(Reason, Branch, /*Unreachable=*/false, nullptr,
-                                                  &Analyses.Tree, &Analyses.Loops));
-    Kills.push_back(createCall(Builder, Intrinsic::zgpu_kill, {}, {Builder.getTrue()}));
-  }
-}
-
 void DroppedPixels::findOpenLoops(Function &F, LoopAnalyses &Analyses) {
-  Open.clear(), Uncounted.clear();
+  Open.clear(), Uncounted.clear(), Stepping.clear();
   auto &Uniformity = getAnalysis<LazyUniformityAnalysis>();
   auto Ask = [&](const DominatorTree &Tree, const LoopInfo &Loops, ScalarEvolution &SE) {
     const bool AreMany = hasManyLoops(Loops);
@@ -214,7 +175,9 @@ void DroppedPixels::findOpenLoops(Function &F, LoopAnalyses &Analyses) {
       if (!Asked || Asked->getHeader() != L->getHeader())
         continue; // it only led back by a way out
       const LoopEnding Ending = getEnding(*Asked, SE, Tree, Uniformity, AreMany);
-      if (Ending != LoopEnding::Ends)
+      if (Ending == LoopEnding::EndsBySteps)
+        Stepping.insert(L);
+      else if (Ending != LoopEnding::Ends)
         Open.insert(L);
       if (Ending == LoopEnding::MayNotEnd)
         Uncounted.insert(L);
@@ -253,7 +216,7 @@ void DroppedPixels::findWaysOut(ArrayRef<CallInst *> Kills, ArrayRef<Edge> BackE
     formDedicatedExitBlocks(L, &Tree, &Loops, nullptr, /*PreserveLCSSA=*/false);
   addExitPhis(F, Tree, Loops);
   Analyses.SE.forgetAllLoops(); // at once: one by one takes seconds in a row of thousands
-  BlockSet ToQuestions, ToWrites, ToNextRounds, ToOpenRounds;
+  BlockSet ToQuestions, ToWrites, ToNextRounds, ToOpenRounds, ToSteps;
   for (const BasicBlock &Block : F) {
     if (any_of(Block, asksNeighbours))
       addWaysTo(Block, ToQuestions);
@@ -275,6 +238,8 @@ void DroppedPixels::findWaysOut(ArrayRef<CallInst *> Kills, ArrayRef<Edge> BackE
     addWaysTo(*Edge.first, ToNextRounds);
     if (HasOpenEnd(Loops.getLoopFor(Edge.second)))
       addWaysTo(*Edge.first, ToOpenRounds);
+    else if (Stepping.count(Loops.getLoopFor(Edge.second)))
+      addWaysTo(*Edge.first, ToSteps);
   }
 
   // The outermost loop that a pixel in the inner one may leave, and where it goes on, if anywhere.
@@ -313,14 +278,16 @@ void DroppedPixels::findWaysOut(ArrayRef<CallInst *> Kills, ArrayRef<Edge> BackE
       continue;
     }
     const bool Waits = Leads(ToWrites) && Leads(ToNextRounds);
-    if (!Waits && !Leads(ToOpenRounds))
+    const bool MayStay = Waits || Leads(ToOpenRounds);
+    if (!MayStay && !Leads(ToSteps))
       continue;
     const bool IsAskedHere = any_of(make_range(Kill->getIterator(), Block->end()), asksNeighbours);
     if (!IsAskedHere && !Leads(ToQuestions)) {
       Leaving.push_back(Kill);
       continue;
     }
-    if (IsAskedHere || getIntrinsicID(Kill) == Intrinsic::zgpu_demote_to_helper_invocation) {
+    if (!MayStay || IsAskedHere ||
+        getIntrinsicID(Kill) == Intrinsic::zgpu_demote_to_helper_invocation) {
       Staying.push_back(Kill);
       continue;
     }
@@ -336,6 +303,20 @@ void DroppedPixels::findWaysOut(ArrayRef<CallInst *> Kills, ArrayRef<Edge> BackE
     } else {
       Leaving.push_back(Kill);
     }
+  }
+  findBeforeSteps(Joins, Analyses);
+}
+
+void DroppedPixels::findBeforeSteps(const PostDominatorTree &Joins, const LoopAnalyses &Analyses) {
+  BeforeSteps.clear();
+  SmallPtrSet<const BasicBlock *, 8> ForAll;
+  auto &Uniformity = getAnalysis<LazyUniformityAnalysis>();
+  for (const Loop *L : Stepping) {
+    while (L->getParentLoop())
+      L = L->getParentLoop();
+    BasicBlock *const Before = L->getLoopPreheader();
+    if (Before && isForAll(Before, Analyses.Tree, Joins, Analyses.Loops, Uniformity, ForAll))
+      BeforeSteps.insert(Before);
   }
 }
 
@@ -355,6 +336,23 @@ void DroppedPixels::findRoundsToKeep(const LoopAnalyses &Analyses) {
   }
 }
 
+/// At the end of Before, a wave ends when all its pixels have been dropped.
+void DroppedPixels::endWave(BasicBlock &Before, AllocaInst &Rounds, LoopAnalyses &Analyses) const {
+  Instruction *const Last = Before.getTerminator();
+  IRBuilder<> Builder(Last);
+  Type *const Float = Rounds.getAllocatedType();
+  Value *const IsDropped =
+      Builder.CreateFCmpOGT(Builder.CreateLoad(Float, &Rounds), ConstantFP::get(Float, 0));
+  Value *const AreAll = createCall(Builder, Intrinsic::zgpu_ball, {},
+                                   {Builder.CreateZExt(IsDropped, Builder.getInt32Ty())});
+  Instruction *const End = SplitBlockAndInsertIfThen(AreAll, Last, /*Unreachable=*/true, nullptr,
+                                                     &Analyses.Tree, &Analyses.Loops);
+  Builder.SetInsertPoint(End);
+  createCall(Builder, Intrinsic::zgpu_terminate_invocation, {}, {});
+  Builder.CreateRetVoid();
+  End->eraseFromParent();
+}
+
 /// Ends the loops that may not end for pixels that stay or jump. Gives their number of rounds.
 AllocaInst *DroppedPixels::limitRounds(Function &F, LoopAnalyses &Analyses) {
   DominatorTree &Tree = Analyses.Tree;
@@ -368,6 +366,7 @@ AllocaInst *DroppedPixels::limitRounds(Function &F, LoopAnalyses &Analyses) {
     for_each(successors(Kill->getParent()), AddBehind);
   for (const auto &[Kill, Exit] : Jumping)
     AddBehind(Exit);
+  auto IsBehind = [&](const BasicBlock *Before) { return Behind.count(Before) != 0; };
   SmallVector<std::pair<Loop *, BasicBlock *>, 4> Limited; // and where it goes on
   for (Loop *L : Open) {
     if (!Behind.count(L->getHeader()) && !Waiting.count(L))
@@ -380,7 +379,7 @@ AllocaInst *DroppedPixels::limitRounds(Function &F, LoopAnalyses &Analyses) {
     }
     Limited.push_back({L, Exits.front()});
   }
-  if (Limited.empty())
+  if (Limited.empty() && none_of(BeforeSteps, IsBehind))
     return nullptr;
 
   IRBuilder<> Builder(&*F.getEntryBlock().getFirstInsertionPt());
@@ -397,8 +396,10 @@ AllocaInst *DroppedPixels::limitRounds(Function &F, LoopAnalyses &Analyses) {
   }
   if (!Waiting.empty())
     countFromStart(*Rounds);
+  for (BasicBlock *Before : make_filter_range(BeforeSteps, IsBehind))
+    endWave(*Before, *Rounds, Analyses);
   // Loops in a row may have as many rounds together as they like.
-  for (const auto &[L, Exit] : drop_begin(Limited)) {
+  for (const auto &[L, Exit] : drop_begin(Limited, !Limited.empty())) {
     if (L->getParentLoop())
       continue;
     Builder.SetInsertPoint(
@@ -506,7 +507,6 @@ bool DroppedPixels::runOnFunction(Function &F) {
   LoopAnalyses Analyses{getAnalysis<DominatorTreeWrapperPass>().getDomTree(),
                         getAnalysis<LoopInfoWrapperPass>().getLoopInfo(),
                         getAnalysis<ScalarEvolutionWrapperPass>().getSE()};
-  separateReasons(Kills, BackEdges, F, Analyses);
   findWaysOut(Kills, BackEdges, F, Analyses);
   findRoundsToKeep(Analyses);
   AllocaInst *const Rounds =

@@ -8,8 +8,12 @@
 // That keeps each side of a branch in one piece, too. With the other side in between, its
 // fibers would run before this one is through, and overwrite the registers that all share.
 //
+// A side in which fibers wait for memory comes last: who goes the other way may write what they
+// wait for, as when one of them makes something that all need.
+//
 //===----------------------------------------------------------------------===//
 
+#include "Analysis/GpuPredicates.h"
 #include "Backend/Machine/Passes.h"
 #include "Backend/Machine/WaysOut.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
@@ -36,6 +40,7 @@ public:
   bool runOnMachineFunction(MachineFunction &MF) override;
 
 private:
+  void findWaitingSides(MachineDominatorTree &Dominators, MachineLoopInfo &Loops);
   MachineBasicBlock *getFallThrough(MachineBasicBlock &MBB) const;
   std::vector<MachineBasicBlock *> getJoinsBehindSides(MachineFunction &MF) const;
   std::vector<MachineBasicBlock *> getOrder(MachineFunction &MF,
@@ -46,6 +51,7 @@ private:
   MachineBasicBlock *insertJump(MachineBasicBlock &MBB, MachineBasicBlock &Next);
 
   const TargetInstrInfo *TII;
+  SmallPtrSet<const MachineBasicBlock *, 4> Waiting; ///< where a side begins that waits for memory
   /// What stood behind a block, and where it goes on when no branch says otherwise.
   DenseMap<MachineBasicBlock *, MachineBasicBlock *> FormerNext;
 };
@@ -62,6 +68,37 @@ static bool isKnown(const TargetInstrInfo &TII, MachineBasicBlock &MBB) {
 MachineBasicBlock *JoinsLast::getFallThrough(MachineBasicBlock &MBB) const {
   MachineBasicBlock *Next = FormerNext.lookup(&MBB);
   return !isKnown(*TII, MBB) && MBB.canFallThrough() && MBB.isSuccessor(Next) ? Next : nullptr;
+}
+
+/// Only memory can end a loop that counts nothing, and only others can change it.
+static bool waitsForMemory(const MachineLoop &Loop) {
+  SmallPtrSet<const BasicBlock *, 4> Blocks;
+  for (const MachineBasicBlock *MBB : Loop.blocks())
+    Blocks.insert(MBB->getBasicBlock());
+  const BasicBlock *Header = Loop.getHeader()->getBasicBlock();
+  return !Blocks.count(nullptr) && Header->phis().empty() &&
+         any_of(predecessors(Header), [&](const BasicBlock *B) { return Blocks.count(B); }) &&
+         none_of(Blocks, [](const BasicBlock *Block) {
+           return any_of(*Block, [](const Instruction &I) {
+             return writesGlobalMemory(&I) && !isAtomicRead(I);
+           });
+         });
+}
+
+void JoinsLast::findWaitingSides(MachineDominatorTree &Dominators, MachineLoopInfo &Loops) {
+  Waiting.clear();
+  for (const MachineLoop *Loop : Loops.getBase().getLoopsInPreorder()) {
+    if (!waitsForMemory(*Loop))
+      continue;
+    const MachineDomTreeNode *Node = Dominators.getBase().getNode(Loop->getHeader());
+    const MachineBasicBlock *From = Loop->getLoopPredecessor();
+    while (const MachineDomTreeNode *Before = Node->getIDom()) {
+      if (From == Before->getBlock())
+        Waiting.insert(Node->getBlock());
+      Node = Before;
+      From = Node->getBlock()->pred_size() == 1 ? *Node->getBlock()->pred_begin() : nullptr;
+    }
+  }
 }
 
 static bool endsInWayOut(MachineBasicBlock *MBB) { return any_of(MBB->terminators(), isWayOut); }
@@ -188,7 +225,7 @@ MachineBasicBlock *JoinsLast::insertJump(MachineBasicBlock &MBB, MachineBasicBlo
 
 /// Reverse post-order that leaves the sides of a branch in the order in which they stand: some of
 /// them must fall through to the join. A side that the branch falls through to is the first one,
-/// or only its first block would come to stand there.
+/// or only its first block would come to stand there. Of the others, those that wait are last.
 std::vector<MachineBasicBlock *> JoinsLast::getJoinsBehindSides(MachineFunction &MF) const {
   struct Visit {
     MachineBasicBlock *Block;
@@ -202,10 +239,10 @@ std::vector<MachineBasicBlock *> JoinsLast::getJoinsBehindSides(MachineFunction 
       return;
     Seen.set(Block->getNumber());
     Stack.push_back({Block, {Block->succ_begin(), Block->succ_end()}});
-    llvm::sort(Stack.back().Next, [First = getFallThrough(*Block)](const MachineBasicBlock *A,
-                                                                   const MachineBasicBlock *B) {
-      return std::pair(A != First, A->getNumber()) < std::pair(B != First, B->getNumber());
-    });
+    auto GetPlace = [&, First = getFallThrough(*Block)](const MachineBasicBlock *Side) {
+      return std::tuple(Side != First, Waiting.count(Side), Side->getNumber());
+    };
+    llvm::sort(Stack.back().Next, [&](auto *A, auto *B) { return GetPlace(A) < GetPlace(B); });
   };
   Enter(&MF.front());
   while (!Stack.empty()) {
@@ -255,6 +292,7 @@ bool JoinsLast::runOnMachineFunction(MachineFunction &MF) {
     FormerNext[&MBB] = MBB.getNextNode();
   MachineDominatorTree Dominators(MF);
   MachineLoopInfo Loops(Dominators);
+  findWaitingSides(Dominators, Loops);
   std::vector<MachineBasicBlock *> Order = getOrder(MF, Loops);
   bool HasNewBlocks = false;
   for (MachineLoop *Loop : Loops.getBase().getLoopsInPreorder())

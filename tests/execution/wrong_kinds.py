@@ -35,17 +35,18 @@ CAPABILITIES = [1, 9, 10, 11, 12, 22, 25, 39, 43, 44, 50, 51, 52, 55, 56, *range
 EXTENSIONS = ['SPV_KHR_shader_ballot', 'SPV_KHR_subgroup_vote', 'SPV_KHR_expect_assume', 'SPV_KHR_subgroup_rotate']
 MISSING = re.compile('Floats of 64 bits are not supported|take integers of 32 bits')  # what no chip has
 NUMBERS = ['f32', 'u32', 'i32'] * 4 + ['bool'] * 2 + ['f16', 'u16', 'i16', 'f64', 'u64', 'i64', 'u8', 'i8']
+OTHERS = ['matrix', 'image', 'query', 'pointer', 'address']  # few instructions take them
 
-# The operands of instructions: v any value, p a pointer to one, q an input, t a texture, x its sampler, b both, m which operand of
-# an image follows, s the scope of a subgroup, o the operation of all its invocations, 0 no order of memory, n a number, l the block
-# before this one. What isn't here has values only.
+# The operands of instructions: v any value, p a pointer to one, a one to memory or a texel, q an input, t a texture, x its sampler, b both,
+# m which operand of an image follows, s the scope of a subgroup, o the operation of all its invocations, 0 no order of memory, n a
+# number, l the block before this one. What isn't here has values only.
 OPERANDS = [(re.compile(pattern), operands) for pattern, operands in {
     'Modf$|Frexp$': ['vp'], 'InterpolateAtCentroid': ['q'], 'InterpolateAt': ['qv'],
     'OpSampledImage': ['tx'], 'OpImageSparse': [], 'OpImageTexelPointer': ['pvv'], 'OpImage$': ['b'], 'OpImageQueryLod': ['bv'],
     'OpImageQuerySizeLod': ['tv'], 'OpImageFetch': ['tv', 'tvmv'], 'OpImageRead': ['tv'], 'OpImageWrite': ['tvv'],
     'OpImageQuery': ['t'], 'OpImage.*DrefExplicit': ['bvvmv'], 'OpImage.*Explicit': ['bvmv'], 'OpImage.*(Dref|Gather)': ['bvv', 'bvvmv'],
     'OpImage': ['bv', 'bvmv'],
-    'OpAtomicFlag': [], 'OpAtomic(Load|II|ID)': ['ps0'], 'OpAtomicCompare': ['ps00vv'], 'OpAtomic': ['ps0v'],
+    'OpAtomicFlag': [], 'OpAtomic(Load|II|ID)': ['as0'], 'OpAtomicCompare': ['as00vv'], 'OpAtomic': ['as0v'], 'OpReadClock': ['s'],
     'OpGroupNonUniformElect': ['s'], 'OpGroupNonUniform.*(Add|Mul|Min|Max|wise|Logical|BitCount)': ['sov'],
     'OpGroupNonUniform': ['sv', 'svv'], 'OpSubgroup': ['v', 'vv'],
     'OpVectorShuffle': ['vvnn', 'vvnnn'], 'OpCompositeExtract': ['vn', 'vnn'], 'OpCompositeInsert': ['vvn', 'vvnn'],
@@ -55,7 +56,8 @@ OPERANDS = [(re.compile(pattern), operands) for pattern, operands in {
     'OpPhi': ['vl'], 'OpExpect': ['vv'],
     'OpCopy|Op.*Negate|Op(Transpose|Any|All|Is.*|LogicalNot|Not|BitReverse|BitCount|SignBitSet)$': ['v']}.items()]
 CATEGORIES = {'Arithmetic': 'vv', 'RelationalAndLogical': 'vv', 'Bit': 'vv', 'Conversion': 'v', 'Derivative': 'v', 'Composite': 'vv',
-              'NonUniform': None, 'Atomic': None, 'Image': None, 'Memory': None, 'ControlFlow': None, 'Miscellaneous': None}
+              'NonUniform': None, 'Atomic': None, 'Image': None, 'Memory': None, 'ControlFlow': None, 'Miscellaneous': None,
+              'Reserved': None}
 
 
 @functools.cache
@@ -104,6 +106,14 @@ class Module(ModuleWriter):
         return self.interface[-1]
 
     def get_type(self, name):
+        if name == 'matrix':  # that a subgroup holds together
+            return self.declare(4456, self.get_type('f16'), *map(self.get_constant, (3, 16, 16, 0)))
+        if name == 'image':
+            return self.declare(25, self.get_type('f32'), 1, 0, 0, 0, 1, 0)
+        if name == 'query':
+            return self.declare(4472)
+        if name in OTHERS:
+            return self.declare(32, 12 if name == 'pointer' else 5349, self.uint)
         if name[0] in '[{':
             inner = self.get_type(name[1:])
             return self.declare(28, inner, self.get_constant(2)) if name[0] == '[' else self.declare(30, inner, inner)
@@ -123,8 +133,8 @@ class Module(ModuleWriter):
     def get_value(self, name):
         """From the buffer, of a constant, or of none."""
         type_id, how = self.get_type(name), self.random.random()
-        if how < .1:
-            return self.declare(1 if how < .03 else 46, result=type_id)
+        if how < .1 or name in OTHERS:
+            return self.declare(1 if how < .03 or how > .5 else 46, result=type_id)
         if name[0] in 'fui' and (how < .15 or self.is_constant):
             return self.add_global(50, *[1] * (1 + (name[1:] == '64')), result=type_id)
         if name[0] in '[{' or name[0].isdigit():
@@ -142,6 +152,9 @@ class Module(ModuleWriter):
 
     def use(self, name, value):
         """Stores the bits of a result."""
+        if name in OTHERS:
+            self.body += encode(62, self.add_local(self.get_type(name)), value)
+            return
         if name[0] in '[{' or name[0].isdigit():
             return self.use(name[1:], self.emit(81, self.get_type(name[1:]), value, 1))
         if name == 'bool':
@@ -175,7 +188,9 @@ def choose_kinds(rng, is_function):
         count = rng.choice(['', '', '2', '3', '4'])
         main = count + number
         near = [number, 'bool', count + 'bool', count + other, count + other, '4' + number, '{' + main, 'u32', count + 'i32']
-    return main, near + [rng.choice(['[', '{', '2', '3']) + other, rng.choice(['22f32', '43f32', '33f16'])]
+    if rng.random() < .05:
+        main = rng.choice(OTHERS)
+    return main, near + [rng.choice(['[', '{', '2', '3']) + other, rng.choice(['22f32', '43f32', '33f16'])] + [rng.choice(OTHERS)] * 2
 
 
 def write(seed):
@@ -192,7 +207,10 @@ def write(seed):
         kind = rng.choice(near) if place == odd else main
         if letter == 'v':
             return module.get_value(kind)
-        if letter in 'pq':
+        if letter == 'a' and rng.random() < .3:
+            image = module.add(0, module.declare(25, module.uint, 1, 0, 0, 0, 2, 33), (34, 0), (33, 1))
+            return module.emit(60, module.declare(32, 11, module.uint), image, module.get_value('2u32'), module.get_constant(0))
+        if letter in 'apq':
             storage = 1 if letter == 'q' else rng.choice([FUNCTION, 6 if is_fragment else 4])
             if storage == FUNCTION:
                 return module.add_local(module.get_type(kind))
@@ -205,7 +223,7 @@ def write(seed):
         if letter == 'l':
             return module.label
         if letter in 'nm':
-            return rng.choice([0, 0, 1, 1, 2, 3] if letter == 'n' else [1, 2, 2, 8, 16, 64])
+            return rng.choice([0, 0, 1, 1, 2, 3] if letter == 'n' else [1, 2, 2, 8, 16, 32, 64])
         return 0 if letter == 'o' else module.get_constant(3 if letter == 's' else 0)
 
     words = [choose_operand(place, letter) for place, letter in enumerate(rng.choice(operands))]

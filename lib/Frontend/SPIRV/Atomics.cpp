@@ -104,6 +104,13 @@ bool SPVCodegen::visitAtomicInst(SPVWords operands, uint32_t opcode) {
   assert((Type.kind == SPVTypeKind::Int || Type.kind == SPVTypeKind::Float) &&
          "an atomic operation on something else than a number");
 
+  if (!IsStore)
+    assert(isSameInMemory(R.typeId, PointeeId) && "an atomic operation gives what was in memory");
+  // The new value, and the one that it is compared with, stand behind the pointer and constants.
+  for (uint32_t Id : operands.drop_front(Row->Code == EOpAtomicCompSwap ? 4 : 3))
+    assert(isSameInMemory(getTypeIdOf(Id), PointeeId) &&
+           "an atomic operation with another type than memory has");
+
   const int Width = Type.data1 == 64 ? E_WIDTH_DOUBLE : E_WIDTH_SINGLE;
   if (Width == E_WIDTH_DOUBLE && getTypeOf(PointerId).data1 == StorageClassWorkgroup &&
       !zgpu::getTargetFeatureFlag(zgpu::ChipFlag::SupportRowanAtomic64))
@@ -222,6 +229,7 @@ void SPVCodegen::emitMemoryBarrier(uint32_t scope, uint32_t semantics) {
 //===----------------------------------------------------------------------===//
 
 bool SPVCodegen::visitPrimitiveInst(SPVWords operands, uint32_t opcode) {
+  assert(mExecutionModel == ModelGeometry && "only geometry shaders emit vertices");
   const bool HasStream = opcode == OpEmitStreamVertex || opcode == OpEndStreamPrimitive;
   const uint64_t Stream = HasStream ? getConstantValue(operands[0]) : 0;
   assert(Stream < GeometryRecord::NumStreams && "a vertex stream that isn't there");

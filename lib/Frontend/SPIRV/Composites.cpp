@@ -105,6 +105,9 @@ bool SPVCodegen::emitVectorInsertDynamic(SPVWords operands) {
 
 /// Each is like its element. Only vectors can be made of others that are shorter.
 void SPVCodegen::checkConstituents(const SPVResult &R, SPVWords constituents) const {
+  assert((isAggregate(*R.type) || R.type->kind == SPVTypeKind::Vector ||
+          R.type->kind == SPVTypeKind::Matrix || R.type->kind == SPVTypeKind::CooperativeMatrix) &&
+         "only a composite has constituents");
   for (unsigned I = 0; I != constituents.size(); ++I) {
     uint32_t TypeId = getTypeIdOf(constituents[I]);
     if (R.type->kind == SPVTypeKind::Vector && getType(TypeId).kind == SPVTypeKind::Vector)

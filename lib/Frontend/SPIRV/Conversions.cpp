@@ -158,9 +158,9 @@ Operand *SPVCodegen::convertPointerInteger(const SPVResult &R, Operand *Source, 
          "only a pointer is one");
   if (toPointer) {
     Value *Bits = mCGHelper.getOperandAsValue(Source);
+    assert(Bits->getType()->getPrimitiveSizeInBits() == 64 && "an address has 64 bits");
     if (Bits->getType()->isVectorTy())
       Bits = mCGHelper.createCast(Instruction::BitCast, Bits, mCGHelper.mInt64Ty);
-    assert(Bits->getType()->isIntegerTy(64) && "srcOP->getWidth() == E_WIDTH_DOUBLE");
     Value *Pointer = mCGHelper.createCast(Instruction::IntToPtr, Bits, Ty);
     return createPointerOperand(Pointer, R.type->data2, getResultFlags(R.type->data2, R.id));
   }

@@ -202,6 +202,7 @@ bool SPVCodegen::emitForEachElement(SPVWords operands, uint32_t opcode, Visitor 
   }
   assert(!Matrices.empty() && "a cooperative matrix is made of scalars");
 
+  mResultTypeIds[R.id] = R.type->data1; // for a while it is an element
   const unsigned Count = cast<FixedVectorType>(Matrices[0].first->getType())->getNumElements();
   Value *Result = nullptr;
   for (unsigned I = 0; I != Count; ++I) {
@@ -218,7 +219,7 @@ bool SPVCodegen::emitForEachElement(SPVWords operands, uint32_t opcode, Visitor 
       Result = UndefValue::get(FixedVectorType::get(Element->getType(), Count));
     Result = mCGHelper.insertElementAt(Result, Element, I);
   }
-  mResultTypeIds[R.id] = R.typeId; // for a while it was an element
+  mResultTypeIds[R.id] = R.typeId;
   return setCoopMatValue(R, Result);
 }
 

@@ -139,6 +139,7 @@ bool SPVCodegen::generateGLSLStd450(const SPVResult &R, uint32_t instruction, SP
             getScalarType(getType(TypeIds.back())).kind == SPVTypeKind::Float) &&
            "a function of GLSL needs a float");
     const auto Shape = getShape(TypeIds.back());
+    assert(Shape.second > 0 && "a function of GLSL takes no cooperative matrix");
     if (instruction == StdInterpolateAtOffset)
       assert(Shape == std::pair(2u, 1u) &&
              getScalarType(getType(TypeIds.back())).kind == SPVTypeKind::Float &&

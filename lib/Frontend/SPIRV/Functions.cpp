@@ -134,7 +134,7 @@ bool SPVCodegen::emitFunction(SPVWords operands) {
 void SPVCodegen::bindParameter(const SPVModuleScan::Parameter &Parameter,
                                Function::arg_iterator &Arg) {
   const SPVTypeRecord &Type = getType(Parameter.typeId);
-  mResultTypeIds[Parameter.id] = Parameter.typeId;
+  noteType(Parameter.id, Parameter.typeId);
   const ResourceKind Resource = getResourceKind(Parameter.typeId);
   if (Resource != ResourceKind::None) {
     Argument *Sampler = Resource == ResourceKind::Texture ? &*Arg++ : nullptr;

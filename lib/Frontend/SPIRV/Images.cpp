@@ -179,7 +179,10 @@ SPVCodegen::ImageOperands SPVCodegen::readImageOperands(SPVWords operands) {
     Result.flags |= HasOffset;
   }
   if (Result.mask & OperandConstOffsets) {
-    Result.offset = getIdOperand(operands[0]); // an array
+    const SPVTypeRecord &Type = getTypeOf(operands[0]);
+    assert(Type.kind == SPVTypeKind::Array && Type.data2 == 4 &&
+           getShape(Type.data1) == std::pair(2u, 1u) && "each of four texels has two offsets");
+    Result.offset = getIdOperand(operands[0]);
     operands = operands.drop_front();
     Result.flags |= HasOffset | HasFourOffsets;
   }

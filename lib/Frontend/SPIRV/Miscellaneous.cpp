@@ -96,6 +96,7 @@ bool SPVCodegen::emitUndef(SPVWords operands) {
 
 /// One invocation starts the mesh shaders for the whole work group.
 void SPVCodegen::emitMeshTasks(SPVWords operands) {
+  assert(mExecutionModel == ModelTaskEXT && "only task shaders start mesh shaders");
   SmallVector<Value *, 8> Arguments;
   for (unsigned I = 0; I != 3; ++I)
     Arguments.push_back(getIndexValue(operands[I])); // relaxed counts have 16 bits
@@ -107,7 +108,7 @@ void SPVCodegen::emitMeshTasks(SPVWords operands) {
   Function *Store = zgpu::Intrinsic::getDeclaration(
       getModule(), zgpu::Intrinsic::zgpu_store_ms_payload_counters, {});
   emitInFirstInvocation(mCGHelper, "mesh_emit_task", CallInst::Create(Store, Arguments),
-                        mExecutionModel == ModelMeshEXT, true);
+                        /*Multiview=*/false, true);
   noteCurrentBlock();
   // The instruction ends the invocation, and with it its block.
   mCGHelper.createBranch(mCGHelper.mCurrentExitBB);

@@ -110,6 +110,11 @@ void SPVCodegen::passOver(SPVSlots slots) {
 // Ids
 //===----------------------------------------------------------------------===//
 
+void SPVCodegen::noteType(uint32_t id, uint32_t typeId) {
+  const uint32_t Known = mResultTypeIds.insert({id, typeId}).first->second;
+  assert(Known == typeId && "an id is defined twice");
+}
+
 SPVResult SPVCodegen::readResultHeader(SPVWords &operands) {
   SPVResult R;
   R.typeId = operands[0];
@@ -118,7 +123,7 @@ SPVResult SPVCodegen::readResultHeader(SPVWords &operands) {
   assert(R.id != 0 && R.id < mIdBound && "the id of a result is out of bounds");
   R.type = &getType(R.typeId);
   R.flags = getResultFlags(R.typeId, R.id);
-  mResultTypeIds[R.id] = R.typeId;
+  noteType(R.id, R.typeId);
   return R;
 }
 
@@ -219,8 +224,18 @@ bool SPVCodegen::setValue(uint32_t id, Operand *O) {
       assert((!Whole || Whole->getType()->isAggregateType()) &&
              "the result is a number, where the instruction says that it has parts");
     }
-    if (Type.kind == SPVTypeKind::CooperativeMatrix)
+    if (Type.kind == SPVTypeKind::CooperativeMatrix) {
       setWholeMatrix(*O);
+      const auto *Ty = cast<VectorType>(mTypeManager.getCachedLLVMType(TypeId->second, false));
+      const llvm::Value *Matrix = O->getLLVMOperand()->mMap;
+      assert(Matrix &&
+             cast<VectorType>(Matrix->getType())->getElementCount() == Ty->getElementCount() &&
+             "the result is no cooperative matrix, as the instruction says");
+    }
+    assert((Type.kind <= SPVTypeKind::Matrix || isAggregate(Type) ||
+            Type.kind == SPVTypeKind::CooperativeMatrix ||
+            Type.kind == SPVTypeKind::AccelerationStructure) &&
+           "the result is a number, where the instruction says that it has an address");
   }
   mValues[id] = O;
   return true;

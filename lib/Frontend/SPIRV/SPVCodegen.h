@@ -115,6 +115,8 @@ private:
   bool mLimitReported = false;
   bool reportUnsupportedInstruction(uint32_t opcode);
 
+  /// Some handlers read their result twice. Another instruction with its id ends the compile.
+  void noteType(uint32_t id, uint32_t typeId);
   /// Takes the type and the id of the result off the operands.
   SPVResult readResultHeader(SPVWords &operands);
   /// RelaxedPrecision counts from the fragment stage on.

@@ -74,6 +74,12 @@ static constexpr Signature Signatures[] = {
     {OpCooperativeMatrixStoreKHR, "", "numbers matrix i ?i"},
     {OpCooperativeMatrixMulAddKHR, "matrix", "matrix matrix matrix"},
     {OpCooperativeMatrixLengthKHR, "i", "*"},
+    {OpBitCastArrayTESSALY, "array", "array"},
+    {OpCompositeConstructCoopMatTESSALY, "matrix", "array"},
+    {OpCompositeExtractCoopMatTESSALY, "array", "matrix"},
+    {OpExtractSubArrayTESSALY, "array", "array *"},
+
+    {OpReadClockKHR, "long", "i"},
 };
 
 bool SPVCodegen::isOfKind(uint32_t typeId, StringRef kind) const {
@@ -97,6 +103,14 @@ bool SPVCodegen::isOfKind(uint32_t typeId, StringRef kind) const {
     return Type.kind == SPVTypeKind::SampledImage || Type.kind == SPVTypeKind::Image;
   if (kind == "matrix")
     return Type.kind == SPVTypeKind::CooperativeMatrix;
+  if (kind == "array") {
+    if (Type.kind != SPVTypeKind::Array || !Type.data2)
+      return false;
+    const SPVTypeKind Element = getType(Type.data1).kind;
+    return Element == SPVTypeKind::Int || Element == SPVTypeKind::Float;
+  }
+  if (kind == "long")
+    return (Type.kind == SPVTypeKind::Int && Type.data1 == 64) || isOfKind(typeId, "2i");
   if (kind == "corners")
     return Type.kind == SPVTypeKind::Array && Type.data2 == 3 && isOfKind(Type.data1, "3f");
 
@@ -239,8 +253,10 @@ void SPVCodegen::checkBuiltIn(uint32_t builtIn, uint32_t typeId, uint32_t storag
          (IsOutput ? Row->Writes : Row->Reads).contains(Stage) &&
          "a built-in variable that the stage doesn't have");
 
-  // Each vertex or primitive may have its own.
-  const bool MayBeArrayed = !isMember && StringRef(IsOutput ? "cm" : "ceg").contains(Stage);
+  // Each vertex or primitive may have its own. Inputs are those that vertex shaders write.
+  const bool IsArrayed = IsOutput ? StringRef("cm").contains(Stage)
+                                  : StringRef("ceg").contains(Stage) && Row->Writes.contains('v');
+  const bool MayBeArrayed = !isMember && IsArrayed;
   unsigned Dimensions = 0;
   for (; getType(typeId).kind == SPVTypeKind::Array; typeId = getType(typeId).data1)
     ++Dimensions;

@@ -103,6 +103,7 @@ Operand *SPVCodegen::emitSubgroupOperation(const SPVResult &R, uint32_t opcode, 
 
 /// The components as the calls take them: truth values as i32, bytes with clean upper bits.
 LLVMOperand SPVCodegen::getSubgroupValue(uint32_t id) {
+  assert(getShape(getTypeIdOf(id)).second > 0 && "a subgroup shares numbers and truth values");
   Operand *O = getIdOperand(id);
   LLVMOperand Record = mCGHelper.getOperandValue(O);
   assert(Record.mSize > 0 && "src operand is expected");

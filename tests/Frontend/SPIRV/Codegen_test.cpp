@@ -798,12 +798,53 @@ TEST(SPVCodegen, RefusesWhatCannotBe) {
        "%PKept = OpTypePointer Function %PNodes",
        "%kept = OpVariable %PKept Function", "an announced pointer leads to a structure"},
       {"%none = OpConstantNull %void", "%x = OpIAdd %uint %none %1", "a constant of no type"},
+      {"", "%p = OpAccessChain %PWord %out %0 %0\n%x = OpAtomicIAdd %uint %p %1 %0 %f1",
+       "another type than memory has"},
+      {"", "%x = OpReadClockKHR %float %1", "gives another kind of value"},
+      {"", "OpEmitVertex", "only geometry shaders emit vertices"},
+      {"%image = OpTypeImage %float 1 0 0 0 1 0\n%c = OpConstantComposite %image",
+       "%x = OpCopyObject %image %c", "only a composite has constituents"},
+      {"", "%out = OpFAdd %float %f1 %f1", "an id is defined twice"},
+      {"%c = OpConstantComposite %vec3 %f1 %f1 %f1\n"
+       "%PPhysical = OpTypePointer PhysicalStorageBuffer %uint",
+       "%x = OpConvertUToPtr %PPhysical %c", "an address has 64 bits"},
+      {"", "%x = OpGroupNonUniformBroadcastFirst %PWord %3 %1", "that it has an address"},
+      {"%Matrix = OpTypeCooperativeMatrixKHR %uint %3 %7 %7 %2",
+       "%x = OpGroupNonUniformBroadcastFirst %Matrix %3 %1", "no cooperative matrix"},
+      {"%image = OpTypeImage %float 1 0 0 0 1 0\n%texture = OpTypeSampledImage %image\n"
+       "%PTexture = OpTypePointer UniformConstant %texture\n"
+       "%t = OpVariable %PTexture UniformConstant\n%vec4 = OpTypeVector %float 4\n"
+       "%c = OpConstantComposite %vec2 %f1 %f1\n%ivec2 = OpTypeVector %int 2\n"
+       "%Offsets = OpTypeArray %ivec2 %2\n%offsets = OpConstantNull %Offsets",
+       "%x = OpLoad %texture %t\n%y = OpImageGather %vec4 %x %c %0 0x20 %offsets",
+       "each of four texels has two offsets"},
   };
   for (const auto &Case : Cases) {
     Shader S;
     EXPECT_FALSE(S.compile(makeModule(Case.Globals, Case.Body))) << Case.Globals << Case.Body;
     EXPECT_NE(S.Log.find(Case.Message), std::string::npos) << Case.Globals << Case.Body << S.Log;
   }
+}
+
+/// As they have positions.
+TEST(SPVCodegen, VerticesHaveNoSubgroups) {
+  Shader S(ZGLC_SHADERTYPE_Geometry);
+  EXPECT_FALSE(S.compile(assembleSPIRV(R"(
+    OpEntryPoint Geometry %main "main" %sizes
+    OpExecutionMode %main 22
+    OpDecorate %sizes BuiltIn SubgroupSize
+    %void = OpTypeVoid
+    %to_void = OpTypeFunction %void
+    %uint = OpTypeInt 32 0
+    %three = OpConstant %uint 3
+    %Sizes = OpTypeArray %uint %three
+    %PSizes = OpTypePointer Input %Sizes
+    %sizes = OpVariable %PSizes Input
+    %main = OpFunction %void None %to_void
+    %begin = OpLabel
+    OpReturn
+    OpFunctionEnd)")));
+  EXPECT_NE(S.Log.find("a built-in variable has another type"), std::string::npos) << S.Log;
 }
 
 TEST(SPVCodegen, NamesTheDepthOfTypes) {

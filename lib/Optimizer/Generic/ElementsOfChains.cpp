@@ -150,6 +150,11 @@ bool ElementsOfChains::read(ExtractElementInst &Extract) const {
 }
 
 bool ElementsOfChains::runOnFunction(Function &F) {
+  const unsigned Count = count_if(instructions(F), [](const Instruction &I) {
+    return isa<InsertElementInst, ShuffleVectorInst>(I);
+  });
+  if (Count <= LongestForLLVM)
+    return false;
   SmallVector<Instruction *, 16> Done; // a later write may name them
   for (Instruction &I : instructions(F))
     if (auto *Insert = dyn_cast<InsertElementInst>(&I))

@@ -18,15 +18,22 @@ using namespace llvm;
 
 namespace zgpu {
 
-/// What the merged block has dominated. The block itself is gone.
-static void moveToPredecessor(DominatorTree &Dominators, BasicBlock *Merged,
-                              const BasicBlock *Before) {
-  DomTreeNode *Node = Dominators.getNode(Merged), *Above = Dominators.getNode(Before);
-  if (!Node)
-    return; // nobody entered it
-  while (!Node->isLeaf())
-    Dominators.changeImmediateDominator(Node->back(), Above);
-  Dominators.eraseNode(Merged);
+/// A block that has gone, and the one that has taken it in.
+using Merged = std::pair<BasicBlock *, const BasicBlock *>;
+
+/// What merged blocks have dominated goes to those before them. The last of a row comes first, so
+/// that all that lies behind the row moves once.
+static void updateDominators(DominatorTree &Dominators, ArrayRef<Merged> Blocks) {
+  for (const auto &[Block, Before] : reverse(Blocks)) {
+    DomTreeNode *Node = Dominators.getNode(Block), *Above = Dominators.getNode(Before);
+    if (!Node)
+      continue; // nobody entered it
+    if (!Above)
+      Above = Node->getIDom(); // Before has gone later, and given away Node
+    while (!Node->isLeaf())
+      Dominators.changeImmediateDominator(Node->back(), Above);
+    Dominators.eraseNode(Block);
+  }
 }
 
 namespace {
@@ -42,16 +49,15 @@ public:
     if (KeepsMain && F.getName() == ModuleName::Main)
       return false;
     auto *Dominators = getAnalysisIfAvailable<DominatorTreeWrapperPass>();
-    bool Changed = false;
+    SmallVector<Merged, 16> Blocks;
     for (BasicBlock &Block : make_early_inc_range(drop_begin(F))) {
       const BasicBlock *Before = Block.getUniquePredecessor(); // by one case or several
-      if (!MergeBlockIntoPredecessor(&Block))
-        continue;
-      if (Dominators)
-        moveToPredecessor(Dominators->getDomTree(), &Block, Before);
-      Changed = true;
+      if (MergeBlockIntoPredecessor(&Block))
+        Blocks.emplace_back(&Block, Before);
     }
-    return Changed;
+    if (Dominators)
+      updateDominators(Dominators->getDomTree(), Blocks);
+    return !Blocks.empty();
   }
 
 private:

@@ -171,8 +171,7 @@ void PassPipelineBuilder::populateUnrolling(PassPlan &Plan) const {
   Plan.add(createSplitArrayOfStructPass);
   Plan.add(createSROAPass);
   addArrayReplacement(Plan);
-  if (MayHaveLongChains)
-    Plan.add(createElementsOfChainsPass);
+  Plan.add(createElementsOfChainsPass); // all rounds of a short loop write to the same array
   addIndexLimits(Plan);
   if (!IsForRays) // what is in registers while a ray is on its way must be saved
     Plan.add(createCarriedElementsPass);
@@ -205,7 +204,9 @@ void PassPipelineBuilder::addLoopPasses(PassPlan &Plan) const {
     populateUnrolling(Plan);
   }
   if (!ReducedOptimization) {
-    // Jump threading moves all that it has merged so far for each further block of a row.
+    // Jump threading moves all that it has merged so far for each further block of a row. Rows of
+    // rounds have known branches between them.
+    Plan.add(createUnreachedBlocksPass);
     Plan.add([] { return createMergeBlocksPass(/*KeepsMain=*/false); });
     Plan.add(createThreadJumpsPass);
     Plan.add(createPossibleCasesPass);

@@ -170,11 +170,28 @@ static Register ZGPUPrepareDerivativeSource(ZGPUFastISel &S, Register Reg) {
   return Reg;
 }
 
+/// fwidth(x) looks both ways, and both read the same pair. Blocks are selected from their end: the
+/// constant beside x stands below, and must be there earlier now.
+static bool sharesPair(ZGPUFastISel &S, Register Reg) {
+  if (!ZGPURI::isMustVecHint(S.getHintType(Reg)) ||
+      !ZGPURI::VecRegHint{S.getHintWord(Reg)}.VecTailDistance())
+    return false;
+  MachineInstr *Constant = S.MRI.getUniqueVRegDef(Reg + 1);
+  if (!Constant || Constant->getParent() != S.FuncInfo.MBB ||
+      (Constant->getOpcode() != ZGPU::IMOVri && Constant->getOpcode() != ZGPU::HIMOVri))
+    return false;
+  if (S.FuncInfo.InsertPt == Constant->getIterator())
+    ++S.FuncInfo.InsertPt;
+  else
+    S.FuncInfo.MBB->splice(S.FuncInfo.InsertPt, S.FuncInfo.MBB, Constant->getIterator());
+  return true;
+}
+
 /// Derivatives of one to three components.
 static void emitDerivative(ZGPUFastISel &S, const DerivativeRow &Row, Register Dst, Register Src,
                            unsigned Count, bool IsHalf, uint64_t Mods) {
   constexpr unsigned TwoCoordinates = 128, ThreeCoordinates = 64;
-  if (Count == 1) {
+  if (Count == 1 && !sharesPair(S, Src)) {
     Src = ZGPUPrepareDerivativeSource(S, Src);
     S.buildInstr_r(IsHalf ? ZGPU::HIMOVri : ZGPU::IMOVri, Src + 1, Source::imm(0), 0);
   }

@@ -33,7 +33,8 @@ BATCH = 100
 TYPES = {*range(19, 40), 4456, 4472, 5341}
 CAPABILITIES = [1, 9, 10, 11, 12, 22, 25, 39, 43, 44, 50, 51, 52, 55, 56, *range(61, 69), 4423, 4431, 4442, 5629, 6016, 6018, 6019, 6026]
 EXTENSIONS = ['SPV_KHR_shader_ballot', 'SPV_KHR_subgroup_vote', 'SPV_KHR_expect_assume', 'SPV_KHR_subgroup_rotate']
-MISSING = re.compile('Floats of 64 bits are not supported|take integers of 32 bits')  # what no chip has
+# What no chip has, and casts of pointers to variables, which spirv-val lets pass.
+MISSING = re.compile('Floats of 64 bits are not supported|take integers of 32 bits|a bit cast takes numbers')
 NUMBERS = ['f32', 'u32', 'i32'] * 4 + ['bool'] * 2 + ['f16', 'u16', 'i16', 'f64', 'u64', 'i64', 'u8', 'i8']
 OTHERS = ['matrix', 'image', 'query', 'pointer', 'address']  # few instructions take them
 

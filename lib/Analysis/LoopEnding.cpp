@@ -352,11 +352,19 @@ static bool endsForAll(const Loop &L, ScalarEvolution &SE, const DominatorTree &
          });
 }
 
+/// Is there only one way out, and one comparison that decides on it? Then all invocations leave in
+/// the same round when it is the same for all.
+static bool hasOneEnd(const Loop &L) {
+  const BasicBlock *const Last = L.getExitingBlock();
+  auto *Branch = Last ? dyn_cast<BranchInst>(Last->getTerminator()) : nullptr;
+  return Branch && match(Branch->getCondition(), m_CombineOr(m_Cmp(), m_Not(m_Cmp())));
+}
+
 LoopEnding getEnding(const Loop &L, ScalarEvolution &SE, const DominatorTree &Tree,
                      LazyUniformityAnalysis &Known, bool AreMany) {
   if (endsForAll(L, SE, Tree, Known, AreMany, /*TrustsSteps=*/false))
     return LoopEnding::Ends;
-  if (endsForAll(L, SE, Tree, Known, AreMany, /*TrustsSteps=*/true))
+  if (hasOneEnd(L) && endsForAll(L, SE, Tree, Known, AreMany, /*TrustsSteps=*/true))
     return LoopEnding::EndsBySteps;
   const bool IsCounted = anyEnd(L, Tree, [&](const LoopEnd &End, unsigned I) {
     Value *const Counter = End.Compare->getOperand(I);

@@ -17,7 +17,8 @@
 // Numbers that only run time knows are taken for small ones in 2 and 5. So those that are known
 // there must be within 65,536 steps of them.
 //
-// Steps that only run time knows may be 0, though. A loop that ends by them then ends for nobody.
+// Steps that only run time knows may be 0, though, or lead away from the limit. They only count
+// where nothing else ends the loop: then it does so for everybody, or for nobody.
 //
 // What counts is compared in each round, and its answer alone must end the loop. A loop may not end
 // when nothing changes by itself there. Of all others nobody knows: each invocation may have a

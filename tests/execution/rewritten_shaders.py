@@ -62,7 +62,7 @@ LEFT_OUT = re.compile(r'^\s*#\s*(if|undef|error|line)|__LINE__|constant_id|resul
                       r'|while ?\([^;]*atomic(CompSwap|Exchange)|a lock look in many ways'
                       r'|\b(?P<type>[A-Za-z]\w*) (?P=type) =|\[\d{4,}\]|calcBlockInfo|goes on to the end'
                       r'|takes algebra|43758|stay in a loop that counts|have a way to go|the shader begins with those|neighbours in a loop that counts'
-                      r'|dropped at several places of two loops|share a location, and each|Two planes of bytes|local_size_x_id|GLAPIType=1|An array without a length'
+                      r'|dropped at several places of two loops|a loop that has no end for it|share a location, and each|Two planes of bytes|local_size_x_id|GLAPIType=1|An array without a length'
                       r'|Rows of operators can be long|is taken and given back in a function'
                       r'|Elements that nobody has written|nothing stays in memory|a limit that nobody reaches|with all its bits|Floats that don.t count the rounds|Counters that (begin anywhere|have a way to go)', re.M)
 

@@ -185,7 +185,8 @@ uint32_t TypeManager::countElements(uint32_t Id, CountCache Cache, bool ColumnsC
   std::optional<uint32_t> &Count = Record.*Cache;
   if (Count)
     return *Count;
-  uint32_t Sum = 0;
+  uint32_t Sum = Cache == &SPVTypeRecord::partCount && Record.kind == SPVTypeKind::Struct &&
+                 Record.members.empty();
   if (Record.kind == SPVTypeKind::Array)
     Sum = SaturatingMultiply(Record.data2, countElements(Record.data1, Cache, ColumnsCount));
   for (const SPVStructMember &Member : Record.members)
@@ -200,6 +201,10 @@ uint32_t TypeManager::getComponentCount(uint32_t Id) const {
 
 uint32_t TypeManager::getLeafElementCount(uint32_t Id) const {
   return countElements(Id, &SPVTypeRecord::leafElementCount, false);
+}
+
+uint32_t TypeManager::getPartCount(uint32_t Id) const {
+  return countElements(Id, &SPVTypeRecord::partCount, false);
 }
 
 bool TypeManager::isSamplerType(const SPVTypeRecord *Record) const {

@@ -76,7 +76,7 @@ struct SPVTypeRecord {
   std::vector<SPVStructMember> members;
 
   /// Counted once: structures may nest so that there are far more elements than types.
-  std::optional<uint32_t> componentCount, leafElementCount;
+  std::optional<uint32_t> componentCount, leafElementCount, partCount;
 };
 
 struct ImageInfo {
@@ -108,6 +108,8 @@ public:
   uint32_t getComponentCount(uint32_t Id) const;
   /// Scalars, vectors and matrices of the type.
   uint32_t getLeafElementCount(uint32_t Id) const;
+  /// The same with structures that have no members: what moves a value goes over them, too.
+  uint32_t getPartCount(uint32_t Id) const;
   /// Of an image or an array of images.
   void getImageInfo(const SPVTypeRecord *ImageType, ImageInfo &Info) const;
 

@@ -207,6 +207,14 @@ def write_loops(is_nested):
     return write
 
 
+def move_empty(size):
+    m = Module()
+    kind = m.add_global(28, m.add_global(30), m.number(min(size ** 3, 1 << 30)))
+    variable = m.make_variable(kind)
+    m.body += encode(62, variable, m.emit(61, kind, m.make_variable(kind)))
+    return m.finish(m.x)
+
+
 def write_names(size):
     m = Module()
     for k in range(size):
@@ -256,6 +264,7 @@ MODULES = {
     'structures twice in one another': move_nested(2),
     'arrays in one another': move_nested(1, 1),
     'arrays twice in one another': move_nested(1, 2),
+    'empty structures in an array': move_empty,
     'constants twice in one another': write_doubled_constant,
     'functions that call twice': write_calls,
     'decorations': write_names,

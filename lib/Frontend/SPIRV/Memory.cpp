@@ -153,7 +153,7 @@ bool SPVCodegen::load(const SPVResult &R, uint32_t pointerId, const PointerLayou
         (Pointer.data1 == StorageClassUniform && Source->has(OperandFlag::Constant));
     // A long array that is only stored is copied from place to place.
     const bool IsCopied = Pointer.kind != SPVTypeKind::PhysicalPointer &&
-                          mTypeManager.getLeafElementCount(R.typeId) >= LongestUnrolledCopy &&
+                          mTypeManager.getPartCount(R.typeId) >= LongestUnrolledCopy &&
                           isOnlyStored(R.id, next) && none_of(mPhis, [&](const Phi &P) {
                             return is_contained(P.Incoming, R.id); // in the next round of a loop
                           });

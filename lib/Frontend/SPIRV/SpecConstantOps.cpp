@@ -222,7 +222,7 @@ SPVCodegen::FoldedParts SPVCodegen::foldConstantOp(uint32_t opcode, const SPVRes
                             : operands.size();
   SmallVector<FoldedParts, 3> Values;
   for (uint32_t Id : operands.take_front(NumIds)) {
-    if (mTypeManager.getLeafElementCount(getTypeIdOf(Id)) > MostParts)
+    if (mTypeManager.getPartCount(getTypeIdOf(Id)) > MostParts)
       return {};
     Values.push_back(getFoldedParts(Id));
   }

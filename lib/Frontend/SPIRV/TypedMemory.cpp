@@ -20,7 +20,7 @@ namespace Most = zgpu::Most;
 namespace zcc {
 
 void SPVCodegen::checkElementCount(uint32_t typeId) const {
-  if (mTypeManager.getLeafElementCount(typeId) > Most::MovedParts)
+  if (mTypeManager.getPartCount(typeId) > Most::MovedParts)
     refuseLargeShader("it copies a value with more than " + Twine(Most::MovedParts) +
                       " numbers and vectors");
 }
@@ -271,7 +271,7 @@ void SPVCodegen::copyTypedMemory(uint32_t toTypeId, Value *to, const PointerLayo
 
   uint32_t First = 0;
   if (Type.kind == SPVTypeKind::Array && Count > 1 &&
-      mTypeManager.getLeafElementCount(toTypeId) > LongestUnrolledCopy) {
+      mTypeManager.getPartCount(toTypeId) > LongestUnrolledCopy) {
     auto GetElement = [&](const SPVTypeRecord &Array, Value *Base, const PointerLayout &Layout,
                           Value *Index) -> Value * {
       if (!Layout.byteOffsets)
@@ -283,7 +283,7 @@ void SPVCodegen::copyTypedMemory(uint32_t toTypeId, Value *to, const PointerLayo
       return createByteOffsetPointer(
           mCGHelper, Base, Offset, PointerType::get(Ty, Base->getType()->getPointerAddressSpace()));
     };
-    const uint64_t ElementSize = mTypeManager.getLeafElementCount(Type.data1);
+    const uint64_t ElementSize = mTypeManager.getPartCount(Type.data1);
     First = copyInLoop(mCGHelper, Count, ElementSize, [&](Value *Index) {
       copyTypedMemory(Type.data1, GetElement(Type, to, toLayout, Index), toLayout, FromType.data1,
                       GetElement(FromType, from, fromLayout, Index), fromLayout);

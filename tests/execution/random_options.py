@@ -34,8 +34,10 @@ LEFT_OUT = {
     'texel buffers have no descriptors here': 'EmulateTypedBufAsTexture',
     'the driver puts the data of uniform blocks elsewhere': 'EnableLDGK',
 }
-# With NumViews=2 and 3, mesh shaders write more values, and attachments are read in the layer of the view that is drawn.
-DIFFERS_BY_VIEW = re.compile(r'\.mesh\b|\battachment\.frag')
+# What these options change in these programs. With several views, mesh shaders write more values, attachments are read in the
+# layer of the view that is drawn, and a vertex shader may give another view. Some programs count on subgroups of 64.
+DIFFERS = [(re.compile('NumViews=|GLViewMask='), re.compile(r'\.mesh\b|\battachment\.frag|\bone-vertex\.vert')),
+           (re.compile('SubgroupSizeMode=4'), re.compile(r'\bfull-subgroups\.'))]
 # With robust access, offsets that the driver gives for each draw come with limits.
 NOT_WITH_LIMITS = 'EnableUBODynamicOffsetPatching'
 TOGETHER = 24
@@ -92,9 +94,9 @@ def reduce(chip, options, files):
 
 def judge(chip, options, programs):
     """A line for each program that is right only without the options. None may crash."""
-    has_views = any(option.startswith('NumViews=') for option in options)
+    differing = [names for option, names in DIFFERS if any(map(option.match, options))]
     for files in programs:
-        if has_views and any(map(DIFFERS_BY_VIEW.search, files)):
+        if any(names.search(file) for names in differing for file in files):
             continue
         problem = run(chip, options, files)
         if is_wrong(problem) and (problem.startswith('ends with -') or not run(chip, [], files)):

@@ -4,9 +4,13 @@
 // the last block. LLVM lays out blocks by how often they run, and may put others
 // behind the one that ends the function.
 //
+// Nobody comes to a block that LLVM takes for unreachable, such as one behind a loop that can only
+// end by itself or never. It has no code, and must not stand at the end either.
+//
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Machine/Passes.h"
+#include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/CodeGen/TargetInstrInfo.h"
@@ -18,6 +22,12 @@ namespace zgpu {
 
 namespace {
 
+/// Also when the next stage goes on in the same wave.
+bool isExit(const MachineBasicBlock &MBB) {
+  return MBB.isReturnBlock() ||
+         any_of(MBB, [](const MachineInstr &MI) { return MI.getOpcode() == ZGPU::CHSH; });
+}
+
 class ExitBlockLast : public MachineFunctionPass {
 public:
   static char ID;
@@ -25,7 +35,7 @@ public:
   StringRef getPassName() const override { return "Exit block last"; }
 
   bool runOnMachineFunction(MachineFunction &MF) override {
-    auto Exit = find_if(MF, [](const MachineBasicBlock &MBB) { return MBB.isReturnBlock(); });
+    auto Exit = find_if(MF, isExit);
     if (Exit == MF.end() || &*Exit == &MF.back())
       return false;
     const TargetInstrInfo &TII = *MF.getSubtarget().getInstrInfo();

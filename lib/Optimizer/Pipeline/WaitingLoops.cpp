@@ -171,8 +171,11 @@ static Optional<Wait> findTurn(const Loop &L) {
   return None;
 }
 
-/// Does memory tell when to leave? A loop that only counts may ask it for something else.
-static bool isEndedByMemory(const Blocks &Round, const Loop &L) {
+static bool isSharedRead(const Instruction &I) { return isa<LoadInst>(I) || isAtomicRead(I); }
+
+/// Does memory tell when to leave? A loop that only counts may ask it for something else. Where
+/// rounds change memory, the answer to a change must tell: else they take a lock and give it back.
+static bool isEndedByMemory(const Blocks &Round, const Loop &L, bool HasChanges) {
   SmallSetVector<const Value *, 16> Sources;
   for (BasicBlock *Block : Round)
     if (any_of(getNext(*Block), [&](BasicBlock *Next) { return !Round.count(Next); }))
@@ -181,7 +184,7 @@ static bool isEndedByMemory(const Blocks &Round, const Loop &L) {
     auto *I = dyn_cast<Instruction>(Sources[N]);
     if (!I || !L.contains(I))
       continue;
-    if (getSharedAddress(*I))
+    if (getSharedAddress(*I) && !(HasChanges && isSharedRead(*I)))
       return true;
     SmallPtrSet<const Value *, 4> Next;
     if (auto *Phi = dyn_cast<PHINode>(I))
@@ -212,7 +215,7 @@ Optional<Wait> findWait(const Loop &L) {
       if (!Asked)
         continue;
       // The lock is what they change. What else they read may tell that nobody should wait.
-      const bool IsRead = isa<LoadInst>(I) || isAtomicRead(I);
+      const bool IsRead = isSharedRead(I);
       if ((Changed && !IsRead && !isInSameVariable(Asked, Changed)) ||
           !all_of(I.operands(),
                   [&](const Value *V) { return isSameInAllRounds(V, L, V != Asked); }))
@@ -221,7 +224,8 @@ Optional<Wait> findWait(const Loop &L) {
       (IsRead ? Read : Changed) = Asked;
     }
   const Value *const Address = Changed ? Changed : Read;
-  if (!Address || (!Changed && ReadsOthers) || !isEndedByMemory(Round, L) || changesWhatItRead(L))
+  if (!Address || (!Changed && ReadsOthers) || !isEndedByMemory(Round, L, Changed) ||
+      changesWhatItRead(L))
     return {};
   Blocks Behind;
   for (BasicBlock *Block : Round)

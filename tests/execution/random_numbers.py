@@ -138,8 +138,9 @@ class Shader:
             fits = fits.replace('own_', 'highp_')
             for part in ([''] if size == 1 else ['.x', '.y', '.z'][:size]):
                 high, medium = f'highp{i}{part}', f'mediump{i}{part}'
-                # An int that was a float has its digits.
-                differs = (f'abs(float({high}) - float({medium})) > abs(float({high})) * 0.00002'
+                # An int that was a float has its digits. A dot product is computed, with the digits of a half.
+                digits = '0.001' if 'dot(' in value else '0.00002'
+                differs = (f'abs(float({high}) - float({medium})) > abs(float({high})) * {digits}'
                            if kind == 'float' or self.floats else f'{high} != {medium}')
                 checks += f'  if ({differs}{fits}) ++wrong[{i}];\n'
         defaults = {'highp': ('highp', 'highp'), 'mediump': (self.float, self.int)}

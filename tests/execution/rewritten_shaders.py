@@ -62,7 +62,7 @@ LEFT_OUT = re.compile(r'^\s*#\s*(if|undef|error|line)|__LINE__|constant_id|resul
                       r'|while ?\([^;]*atomic(CompSwap|Exchange)|a lock look in many ways'
                       r'|\b(?P<type>[A-Za-z]\w*) (?P=type) =|\[\d{4,}\]|calcBlockInfo|goes on to the end'
                       r'|takes algebra|43758|stay in a loop that counts|have a way to go|the shader begins with those|neighbours in a loop that counts'
-                      r'|dropped at several places of two loops|a loop that has no end for it|share a location, and each|Two planes of bytes|local_size_x_id|GLAPIType=1|An array without a length'
+                      r'|dropped at several places of two loops|a loop that has no end for it|wait for what others write on the other side|share a location, and each|Two planes of bytes|local_size_x_id|GLAPIType=1|An array without a length'
                       r'|Rows of operators can be long|is taken and given back in a function'
                       r'|Elements that nobody has written|nothing stays in memory|a limit that nobody reaches|with all its bits|Floats that don.t count the rounds|Counters that (begin anywhere|have a way to go)', re.M)
 
@@ -269,7 +269,7 @@ class Rewriter:
             if ('const' in v.qualifiers and v.role == 'local') or '[]' in v.type or self.is_opaque(v.type) or (
                     v.type.split('[')[0] in self.tree.local_types) or ('[' in v.type and self.tree.version < 300):
                 return None
-            way = 'inout' if v in written else 'in' if 'const' in v.qualifiers or self.chance(.7) else 'inout'
+            way = 'in' if 'const' in v.qualifiers or (v not in written and self.chance(.7)) else 'inout'
             words.append(f'{way} {v.precision} {v.type} {v.name}')
         return ', '.join(words)
 

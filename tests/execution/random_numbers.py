@@ -10,6 +10,7 @@ by these rules must be the same below all defaults.
   ctest random_numbers_lost: --run 41000117 41000117
 """
 import random
+import re
 
 import random_shaders
 from random_shaders import name_type
@@ -138,8 +139,8 @@ class Shader:
             fits = fits.replace('own_', 'highp_')
             for part in ([''] if size == 1 else ['.x', '.y', '.z'][:size]):
                 high, medium = f'highp{i}{part}', f'mediump{i}{part}'
-                # An int that was a float has its digits. A dot product is computed, with the digits of a half.
-                digits = '0.001' if 'dot(' in value else '0.00002'
+                # An int that was a float has its digits. What is computed has those of a half.
+                digits = '0.001' if re.search(r'\b(dot|mix)\(', value) else '0.00002'
                 differs = (f'abs(float({high}) - float({medium})) > abs(float({high})) * {digits}'
                            if kind == 'float' or self.floats else f'{high} != {medium}')
                 checks += f'  if ({differs}{fits}) ++wrong[{i}];\n'

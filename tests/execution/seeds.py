@@ -15,7 +15,7 @@ REFUSALS = re.compile("The hardware can't (sample with|process the image)|single
                       "Bindless AccelerationStructure are supported|Shader profiling only supports|"
                       "enableFSFovPatching and enableVKPreRotationPatching can't be|This chip has subgroups of|"
                       "the chip has no buffers of bytes|has more than 65536 components|lie too deep in one another|TextureFormatForSSBO must be 0|"
-                      "the GPU has no subgroup operations for clusters|location or component exceeds max allowed")
+                      "the GPU has no subgroup operations for clusters|with the functions that take the place of their calls|location or component exceeds max allowed")
 
 
 def find_tool(name='zgpu-exec'):

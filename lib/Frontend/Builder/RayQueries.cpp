@@ -19,6 +19,7 @@
 #include "Request/CompileData.h"
 #include "Symbols/DriverSymbols.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
+#include "llvm/ADT/SetVector.h"
 #include "llvm/Transforms/Utils/Cloning.h"
 
 using namespace llvm;
@@ -216,29 +217,32 @@ static Value *createHandle(CodeGenHelper &Builder, const Symbol &Sym, GlobalVari
       {ConstantInt::get(Int32, Sym.bindingSet), Place, Builder.mConstI32Zero}, Before);
 }
 
-/// A call that gets all of an array, or an array that is an element of it.
-static CallInst *findReader(Value &Array) {
-  for (User *U : Array.users()) {
+/// Calls that get all of an array, or an array that is an element of it.
+static void findReaders(Value &Array, SmallSetVector<CallInst *, 8> &Readers) {
+  for (User *U : Array.users())
     if (auto *Call = dyn_cast<CallInst>(U))
-      return Call;
-    if (auto *Gep = dyn_cast<GetElementPtrInst>(U); Gep && Gep->getResultElementType()->isArrayTy())
-      if (CallInst *Call = findReader(*Gep))
-        return Call;
-  }
-  return nullptr;
+      Readers.insert(Call); // once, also when it gets the array twice
+    else if (auto *Gep = dyn_cast<GetElementPtrInst>(U);
+             Gep && Gep->getResultElementType()->isArrayTy())
+      findReaders(*Gep, Readers);
 }
 
 /// Functions that get a whole array take the places of their calls right now: the set of a handle
 /// must be known, which it isn't when it is read from a copy of the array at a computed index.
 static void takeInReaders(GlobalVariable &Array) {
   uint64_t Size = 0;
-  while (CallInst *Call = findReader(Array)) {
-    if ((Size += zgpu::getGeneratedSize(*Call->getCalledFunction())) >
-        zgpu::MostGeneratedInstructions)
-      zgpu::refuseInlinedFunctions();
-    InlineFunctionInfo Info;
-    [[maybe_unused]] const InlineResult Result = InlineFunction(*Call, Info);
-    assert(Result.isSuccess() && "a function that reads acceleration structures can't be inlined");
+  SmallSetVector<CallInst *, 8> Readers;
+  while (findReaders(Array, Readers), !Readers.empty()) {
+    for (CallInst *Call : Readers) {
+      if ((Size += zgpu::getGeneratedSize(*Call->getCalledFunction())) >
+          zgpu::MostGeneratedInstructions)
+        zgpu::refuseInlinedFunctions();
+      InlineFunctionInfo Info;
+      [[maybe_unused]] const InlineResult Result = InlineFunction(*Call, Info);
+      assert(Result.isSuccess() &&
+             "a function that reads acceleration structures can't be inlined");
+    }
+    Readers.clear();
     zgpu::materializeConstantUsers(Array); // a known index makes them
   }
 }

@@ -41,6 +41,10 @@ static Value *foldNeutral(const Instruction &I) {
   auto Is = [&](const auto &Pattern) { return match(&I, Pattern); };
   bool IsNeutral = Is(m_c_FMul(m_Value(X), m_FPOne())) || Is(m_FDiv(m_Value(X), m_FPOne())) ||
                    Is(m_Select(m_Value(), m_Value(X), m_Deferred(X)));
+  if (I.getType()->isIntOrIntVectorTy() && I.isBinaryOp() &&
+      I.getOperand(1) == ConstantExpr::getBinOpIdentity(I.getOpcode(), I.getType(),
+                                                        /*AllowRHSConstant=*/true))
+    return I.getOperand(0) != &I ? I.getOperand(0) : nullptr;
   if (!IsNeutral && isa<FPMathOperator>(I) && I.hasNoSignedZeros())
     IsNeutral = Is(m_c_FAdd(m_Value(X), m_AnyZeroFP())) || Is(m_FSub(m_Value(X), m_AnyZeroFP()));
   if (!IsNeutral && isa<FPMathOperator>(I) && I.hasAllowReassoc())
@@ -139,6 +143,7 @@ public:
     }
     while (!Readers.empty())
       Fold(*Readers.pop_back_val());
+    Changed |= defineMissingValues(F); // also those that a loop only hands on
     for (Instruction &I : instructions(F)) {
       keepOrder(I);
       putMuchReadValueOnTheRight(I);

@@ -56,7 +56,7 @@ static constexpr char Help[] =
     "  --jobs N      so many processes at a time; one for each core without it\n"
     "  --plain       only the runs of a folder that have no options of their own\n"
     "  --list        print the runs of a folder, and start none\n"
-    "  --verify      check the machine code behind each pass\n"
+    "  --verify      check the code behind each pass\n"
     "  --interpret   print the results that the module's IR gives, and compile nothing\n"
     "  --entry NAME  run this entry point of a SPIR-V module\n"
     "  --cycles      print for each stage where the time of a wave goes: work, gaps, waits, the\n"

@@ -166,7 +166,7 @@ const HeldLocks::Rounds &HeldLocks::getRounds(const Loop &L) {
 HeldLocks::Change HeldLocks::getChange(const Instruction &I, const Wait &W) const {
   if (!W.Address)
     return changesMemory(I) ? OfPlace : None;
-  const Value *Address = isa<LoadInst>(I) || isAtomicRead(I) ? nullptr : getSharedAddress(I);
+  const Value *Address = isSharedRead(I) ? nullptr : getSharedAddress(I);
   if (auto *Phi = dyn_cast_or_null<PHINode>(Address)) // who waits comes from the loop
     for (const BasicBlock *Before : Phi->blocks())
       if (Dominators.dominates(W.L->getHeader(), Before))

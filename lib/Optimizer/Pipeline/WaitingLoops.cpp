@@ -20,6 +20,8 @@ const Value *getSharedAddress(const Instruction &I) {
   return I.isAtomic() || I.isVolatile() ? getLoadStorePointerOperand(&I) : nullptr;
 }
 
+bool isSharedRead(const Instruction &I) { return isa<LoadInst>(I) || isAtomicRead(I); }
+
 bool isSameValue(const Value *A, const Value *B) {
   constexpr unsigned MostSteps = 64;
   SmallSetVector<std::pair<const Value *, const Value *>, 16> Pairs;
@@ -170,8 +172,6 @@ static Optional<Wait> findTurn(const Loop &L) {
   }
   return None;
 }
-
-static bool isSharedRead(const Instruction &I) { return isa<LoadInst>(I) || isAtomicRead(I); }
 
 /// Does memory tell when to leave? A loop that only counts may ask it for something else. Where
 /// rounds change memory, the answer to a change must tell: else they take a lock and give it back.

@@ -40,6 +40,8 @@ bool changesWhatItRead(const llvm::Loop &L);
 
 /// The address of an atomic or volatile access; null for any other instruction.
 const llvm::Value *getSharedAddress(const llvm::Instruction &I);
+/// Does such an access leave memory as it is?
+bool isSharedRead(const llvm::Instruction &I);
 /// Is A computed in the same way as B? Nobody has joined equal computations yet. Where branches
 /// meet, A may also be computed from what other branches have in B's place.
 bool isSameValue(const llvm::Value *A, const llvm::Value *B);

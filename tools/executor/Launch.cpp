@@ -764,10 +764,10 @@ void Launch::runInvocations() {
   Mem.Local = Test.Memory.Local;
   Mem.IsLocalSet = Test.Memory.IsLocalSet;
   ArrayRef<ZGPUObjSymbol> Inputs = Object.records<ZGPUObjSymbol>(SECT_INPUT_SYMBOLS);
-  size_t Count = 0;
+  size_t Count = Test.NumInvocations;
   for (const ZGPUObjSymbol &Symbol : Inputs) {
     auto Values = Test.Inputs.find(getName(Symbol).str());
-    if (Values != Test.Inputs.end())
+    if (!Test.NumInvocations && Values != Test.Inputs.end())
       Count = std::max<size_t>(Count, Values->second.size() / std::max(1u, Symbol.numComponents));
   }
   if (!Count)

@@ -113,7 +113,9 @@ struct TestCase {
   StageMemory Memory;                        ///< as the stages before have left it
   TestValues Registers; ///< constants that the driver puts into the first registers
   std::map<unsigned, uint32_t> Constants; ///< others of its constants, by component
-  unsigned PatchSize = 1;                 ///< so many invocations never lie in several waves
+  /// Vertices or pixels. Without them, the inputs that the shader reads say how many there are.
+  size_t NumInvocations = 0;
+  unsigned PatchSize = 1; ///< so many invocations never lie in several waves
   /// A source may do so where it doesn't matter, such as between the members of a structure.
   bool ReadsUnsetVariables = false;
   std::string Error; ///< a line that can't be read

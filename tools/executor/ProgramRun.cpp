@@ -193,7 +193,7 @@ private:
   std::optional<TestValue> getHiddenInput(StringRef Name, uint32_t Stage, size_t Invocation) const;
   bool feedsMemory(uint32_t Stage) const;
   void passInputs(const ShaderObject &Object, uint32_t Stage, TestCase &Low) const;
-  void takeOutputs(const ShaderObject &Object, bool HasInputs, const Outcome &O);
+  void takeOutputs(const ShaderObject &Object, const Outcome &O);
   void selectView(const StageRecords &Records);
   void addBuiltInPlaces(const StageRecords &Records);
   void clearUnwrittenBuiltIns(const StageRecords &Records);
@@ -710,7 +710,7 @@ std::optional<TestValue> ProgramRun::getHiddenInput(StringRef Name, uint32_t Sta
 }
 
 void ProgramRun::passInputs(const ShaderObject &Object, uint32_t Stage, TestCase &Low) const {
-  const size_t NumInvocations = Values.NumRows * Copies;
+  const size_t NumInvocations = Low.NumInvocations;
   for (const ZGPUObjSymbol &Symbol : Object.records<ZGPUObjSymbol>(SECT_INPUT_SYMBOLS)) {
     std::string Name(Symbol.name, strnlen(Symbol.name, sizeof(Symbol.name)));
     TestValues &Passed = Low.Inputs[Name];
@@ -762,12 +762,12 @@ void ProgramRun::passInputs(const ShaderObject &Object, uint32_t Stage, TestCase
 }
 
 /// Of invocations that are alike the first one counts.
-void ProgramRun::takeOutputs(const ShaderObject &Object, bool HasInputs, const Outcome &O) {
+void ProgramRun::takeOutputs(const ShaderObject &Object, const Outcome &O) {
   Values.Places.clear();
   Values.Named.clear();
   Values.IsDropped.assign(Values.NumRows, false);
   for (size_t Row = 0; Row != Values.NumRows; ++Row)
-    if (const size_t Invocation = HasInputs ? Row * Copies : 0; Invocation < O.IsKilled.size())
+    if (const size_t Invocation = Row * Copies; Invocation < O.IsKilled.size())
       Values.IsDropped[Row] = O.IsKilled[Invocation];
   for (const ZGPUObjSymbol &Symbol : Object.records<ZGPUObjSymbol>(SECT_OUTPUT_SYMBOLS)) {
     std::string Name(Symbol.name, strnlen(Symbol.name, sizeof(Symbol.name)));
@@ -783,7 +783,7 @@ void ProgramRun::takeOutputs(const ShaderObject &Object, bool HasInputs, const O
     }
     bool IsPlace = StringRef(Name).startswith("place ");
     for (size_t Row = 0; Row != Values.NumRows; ++Row) {
-      const size_t Invocation = HasInputs ? Row * Copies : 0;
+      const size_t Invocation = Row * Copies;
       if (Invocation >= Invocations.size())
         break;
       std::array<TestValue, 4> Vector = {};
@@ -946,12 +946,13 @@ void ProgramRun::runStage(uint32_t Stage, const StageRecords &Records, bool IsFi
   }
   if (Stage == FragmentStage)
     clearUnwrittenBuiltIns(Records);
+  Low.NumInvocations = Values.NumRows * Copies;
   passInputs(Object, Stage, Low);
   Outcome O = runObject(Object, Low, Trace, getCycles(Stage));
   for (const std::string &Problem : O.Problems)
     Problems.push_back(Problem);
   keepBuffers(*Program.Stages.at(Stage), O);
-  takeOutputs(Object, !Low.Inputs.empty(), O);
+  takeOutputs(Object, O);
   if (Stage < FragmentStage && !FeedsMemory) {
     selectView(Records);
     addBuiltInPlaces(Records);

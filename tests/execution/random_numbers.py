@@ -139,8 +139,10 @@ class Shader:
             fits = fits.replace('own_', 'highp_')
             for part in ([''] if size == 1 else ['.x', '.y', '.z'][:size]):
                 high, medium = f'highp{i}{part}', f'mediump{i}{part}'
-                # An int that was a float has its digits. What is computed has those of a half.
-                digits = '0.001' if re.search(r'\b(dot|mix)\(', value) else '0.00002'
+                # An int that was a float has its digits. What is computed has those of a half, and so has any number that a
+                # medium variable makes medium.
+                is_medium = re.search(r'\b(dot|mix)\(', value) or self.float == 'mediump' and 'own_' in value
+                digits = '0.001' if is_medium else '0.00002'
                 differs = (f'abs(float({high}) - float({medium})) > abs(float({high})) * {digits}'
                            if kind == 'float' or self.floats else f'{high} != {medium}')
                 checks += f'  if ({differs}{fits}) ++wrong[{i}];\n'

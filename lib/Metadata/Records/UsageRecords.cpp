@@ -82,21 +82,31 @@ uint32_t getSlotWithConstants(const MetadataContext &Context) {
   return IsShared ? Slot - 1 : Slot;
 }
 
+/// Reads the shader's own record. With the constants of its rendering variant, a binning object
+/// also needs their registers and the place for them.
+static uint32_t getInfoWithConstants(MetadataContext &Context, ZGPUShaderInfo &Info) {
+  if (uint32_t Failure = Context.getRecord(SECT_SHADER_INFO, Info))
+    return Failure;
+  uint32_t Slot = getSlotWithConstants(Context);
+  if (Slot == Context.getStage())
+    return MetadataResult::Success;
+  ObjectSection Section;
+  if (uint32_t Failure =
+          Context.getSectionOfObject(SECT_SHADER_INFO, Context.getKey(), Slot, Section))
+    return Failure;
+  if (!Section.empty()) {
+    ZGPUShaderInfo Rendering = Section.get<ZGPUShaderInfo>();
+    Info.constRegs = std::max(Info.constRegs, Rendering.constRegs);
+    Info.constRamMode = std::max(Info.constRamMode, Rendering.constRamMode);
+  }
+  return MetadataResult::Success;
+}
+
 uint32_t fillCRegisterUsage(Filling &F, metadata::PAVONA_SHADER_CREGISTER_USAGE &Record) {
   ZGPUShaderInfo Info;
-  if (uint32_t Failure = F.Context.getRecord(SECT_SHADER_INFO, Info))
+  if (uint32_t Failure = getInfoWithConstants(F.Context, Info))
     return Failure;
   Record.numFullConstRegistersUsed = Info.constRegs;
-  uint32_t Slot = getSlotWithConstants(F.Context);
-  if (Slot == F.Context.getStage())
-    return MetadataResult::Success;
-  ObjectSection Rendering;
-  if (uint32_t Failure =
-          F.Context.getSectionOfObject(SECT_SHADER_INFO, F.Context.getKey(), Slot, Rendering))
-    return Failure;
-  if (!Rendering.empty())
-    Record.numFullConstRegistersUsed =
-        std::max(Record.numFullConstRegistersUsed, Rendering.get<ZGPUShaderInfo>().constRegs);
   return MetadataResult::Success;
 }
 
@@ -306,7 +316,7 @@ uint32_t fillHwSpecific(Filling &F, metadata::PAVONA_HW_SPECIFIC &Record) {
   ZGPUShaderInfo Info;
   if (uint32_t Failure = F.Context.getRecord(SECT_STAGE_META_INFO, Stage))
     return Failure;
-  if (uint32_t Failure = F.Context.getRecord(SECT_SHADER_INFO, Info))
+  if (uint32_t Failure = getInfoWithConstants(F.Context, Info))
     return Failure;
   Record.disableInstancePacking = bool(Info.flags & ShaderUsesInstanceUniforms);
   Record.enableSharedConstant = bool(Stage.flags & StageFlag::SharesConstants);

@@ -250,6 +250,8 @@ void ZGPURegAlloc::reserveRegisters() {
       HasFull |= isFullClass(classOf(Reg));
       HasHalf |= isHalfClass(classOf(Reg));
     }
+  if (IsGraphics && HasHalf && !MergedRegFile)
+    ExtraHalfRegs = 1; // for halves that change places
   const bool IsAlone = countDefinedFunctions(M) == 1;
   if (IsGraphics) {
     MinFullRegs = HasFull ? 8 : MinFullRegs;

@@ -6,6 +6,7 @@ registers that a driver may allow, and for each family of chips. None may be ref
   random_registers.py --run 1 200 [PROCESSES]   runs them; prints those that fail
 
   ctest random_registers: --run 1 30
+  ctest random_registers_fetches: --run 89501688 89501688  # jump threading copies the place of a texture without a sampler
 """
 import random
 import sys

@@ -319,6 +319,19 @@ static const GlobalVariable *getQueriedVariable(const Value *V, uint64_t Type) {
   return dyn_cast<GlobalVariable>(Query->getArgOperand(0)->stripPointerCasts());
 }
 
+/// Texel fetches need no sampler. Jump threading can put PHIs between a map and its samples.
+static bool isSampled(const Value *Map) {
+  SmallSetVector<const Value *, 4> Maps;
+  Maps.insert(Map);
+  for (unsigned I = 0; I != Maps.size(); ++I)
+    for (const User *U : Maps[I]->users())
+      if (isa<PHINode>(U))
+        Maps.insert(U);
+      else if (getIntrinsicID(U) != Intrinsic::zgpu_isample)
+        return true;
+  return false;
+}
+
 SmallVector<SampledTexture, 8> collectSampledTextures(const Module &M) {
   SmallVector<SampledTexture, 8> Pairs;
   for (const Function &F : M) {
@@ -329,9 +342,7 @@ SmallVector<SampledTexture, 8> collectSampledTextures(const Module &M) {
           getQueriedVariable(Map->getOperand(0), LocationType::TextureSlot),
           getQueriedVariable(Map->getOperand(1), LocationType::SamplerSlot),
           getIntrinsicID(F) == Intrinsic::zgpu_icreate_map3};
-      if (Pair.Texture && Pair.Sampler && any_of(Map->users(), [](const User *U) {
-            return getIntrinsicID(U) != Intrinsic::zgpu_isample;
-          }))
+      if (Pair.Texture && Pair.Sampler && isSampled(Map))
         Pairs.push_back(Pair);
     }
   }

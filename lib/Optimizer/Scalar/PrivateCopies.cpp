@@ -12,62 +12,61 @@
 //   3. nothing writes to the variable between the copy and a read;
 //   4. nobody else has the address of either.
 //
-// A uniform never changes. What a variable has from one is read there, when all elements that a
-// read may mean are equally far apart there:
+// It may also be made element by element, one behind the other. Where a table is copied, which has
+// all its values from the start, the order doesn't matter, and a loop may do it.
 //
-//   vec4 parameter[8] = colours;      =>
-//   x = parameter[i]                      x = colours[i]
+// What has been copied from a uniform is read there: see `UniformCopies.cpp`.
 //
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Generic/GpuAA.h"
-#include "Optimizer/Scalar/ArrayCopies.h"
 #include "Optimizer/Scalar/Passes.h"
-#include "llvm/ADT/MapVector.h"
+#include "Optimizer/Scalar/VariableUses.h"
+#include "llvm/ADT/BitVector.h"
 #include "llvm/ADT/SmallPtrSet.h"
 #include "llvm/IR/CFG.h"
-#include "llvm/IR/IRBuilder.h"
-#include "llvm/IR/Instructions.h"
 #include "llvm/IR/IntrinsicInst.h"
-#include "llvm/IR/Operator.h"
+#include "llvm/IR/ValueHandle.h"
 #include "llvm/Pass.h"
-#include "llvm/Transforms/Utils/Local.h"
+#include <map>
 
 using namespace llvm;
 
 namespace zgpu {
 
-static constexpr unsigned MostUses = 512;
-/// Instructions between a copy and what reads it.
-static constexpr unsigned MostBetween = 16'384;
+/// Writes to a variable that changes, and instructions between a copy and what reads it.
+static constexpr unsigned MostWrites = 512, MostBetween = 16'384;
 
 namespace {
 
-/// What happens to a variable of the function.
-struct VariableUses {
-  SmallVector<Instruction *, 16> Reads, Writes;
-  bool IsKnown = true;
+/// A variable that others may be copies of.
+struct Original {
+  SmallVector<Instruction *, 16> Writes;
+  const Instruction *Last = nullptr; ///< of the writes, when the function begins with all of them
+  bool IsKnown;
 
-  explicit VariableUses(AllocaInst &Variable) {
-    SmallVector<Value *, 16> Addresses = {&Variable};
-    unsigned Seen = 0;
-    while (!Addresses.empty() && IsKnown)
-      for (Use &U : Addresses.pop_back_val()->uses()) {
-        auto *I = cast<Instruction>(U.getUser());
-        auto *Copy = dyn_cast<MemCpyInst>(I);
-        auto *Mark = dyn_cast<IntrinsicInst>(I);
-        if (isa<GetElementPtrInst, BitCastInst>(I))
-          Addresses.push_back(I);
-        else if (isa<LoadInst>(I) || (Copy && &Copy->getRawSourceUse() == &U))
-          Reads.push_back(I);
-        else if ((isa<StoreInst>(I) && U.getOperandNo() == StoreInst::getPointerOperandIndex()) ||
-                 (Copy && &Copy->getRawDestUse() == &U) || (Mark && Mark->isLifetimeStartOrEnd()))
-          Writes.push_back(I);
-        else
-          IsKnown = false;
-        IsKnown &= ++Seen <= MostUses;
-      }
+  explicit Original(AllocaInst &Variable) {
+    VariableUses Uses(Variable);
+    IsKnown = Uses.IsKnown;
+    Writes = std::move(Uses.Writes);
+    if (all_of(Writes, [](const Instruction *I) { return I->getParent()->isEntryBlock(); }))
+      for (const Instruction *Write : Writes)
+        if (!Last || Last->comesBefore(Write))
+          Last = Write;
+  }
+  bool isWrittenBefore(const Instruction &I) const {
+    return Last && (!I.getParent()->isEntryBlock() || Last->comesBefore(&I));
+  }
+};
+
+/// What has been copied to a variable, from one other.
+struct Copies {
+  AllocaInst *Source = nullptr;
+  SmallVector<const Instruction *, 4> Whole; ///< of the variable at once
+  SmallVector<StoreInst *, 16> Elements;
+  const LoadInst &getOrigin(const StoreInst &Element) const {
+    return *cast<LoadInst>(Element.getValueOperand());
   }
 };
 
@@ -77,16 +76,118 @@ public:
   PrivateCopies() : FunctionPass(ID) {}
   void getAnalysisUsage(AnalysisUsage &AU) const override { preserveCFG(AU); }
   bool runOnFunction(Function &F) override;
+
+private:
+  bool replaceByOriginal(AllocaInst &Variable);
+
+  std::map<AllocaInst *, Original> Originals; ///< hundreds of calls may copy the same one
 };
 
 } // namespace
 
+//===----------------------------------------------------------------------===//
+// What is copied
+//===----------------------------------------------------------------------===//
+
+/// The variable that Write copies, all of it or an element to the same place.
+static AllocaInst *findSource(Instruction &Write, const AllocaInst &Variable) {
+  const DataLayout &DL = Write.getModule()->getDataLayout();
+  if (auto *Copy = dyn_cast<MemCpyInst>(&Write)) {
+    const uint64_t Size = DL.getTypeStoreSize(Variable.getAllocatedType()).getFixedSize();
+    auto *Length = dyn_cast<ConstantInt>(Copy->getLength());
+    const bool IsWhole = Length && Length->getValue().uge(Size) && !Copy->isVolatile() &&
+                         Copy->getRawDest()->stripPointerCasts() == &Variable;
+    return IsWhole ? dyn_cast<AllocaInst>(Copy->getRawSource()->stripPointerCasts()) : nullptr;
+  }
+  auto *Store = dyn_cast<StoreInst>(&Write);
+  auto *Load = Store ? dyn_cast<LoadInst>(Store->getValueOperand()) : nullptr;
+  if (!Load || !Store->isSimple() || !Load->isSimple())
+    return nullptr;
+  const Place To(Store->getPointerOperand(), DL), From(Load->getPointerOperand(), DL);
+  if (To.Variable != &Variable || !From.Variable)
+    return nullptr;
+  const AddressTerms Target = To.getTerms(DL), Origin = From.getTerms(DL);
+  return Target.Offset == Origin.Offset && Target.Terms == Origin.Terms ? From.Variable : nullptr;
+}
+
+/// Source is null when something else is written, too.
+static Copies findCopies(const AllocaInst &Variable, ArrayRef<Instruction *> Writes) {
+  Copies C;
+  for (Instruction *Write : Writes) {
+    if (Write->isLifetimeStartOrEnd())
+      continue;
+    AllocaInst *Next = findSource(*Write, Variable);
+    if (!Next || (C.Source && C.Source != Next))
+      return {};
+    C.Source = Next;
+    if (auto *Element = dyn_cast<StoreInst>(Write))
+      C.Elements.push_back(Element);
+    else
+      C.Whole.push_back(Write);
+  }
+  return C;
+}
+
+//===----------------------------------------------------------------------===//
+// Between the copy and the reads
+//===----------------------------------------------------------------------===//
+
+using Instructions = SmallPtrSet<const Instruction *, 16>;
+
+/// Without the gaps between members.
+static uint64_t countBytes(const Type &T, const DataLayout &DL) {
+  if (T.isArrayTy())
+    return T.getArrayNumElements() * countBytes(*T.getArrayElementType(), DL);
+  if (!T.isStructTy())
+    return DL.getTypeStoreSize(const_cast<Type *>(&T));
+  uint64_t Sum = 0;
+  for (const Type *Member : cast<StructType>(T).elements())
+    Sum += countBytes(*Member, DL);
+  return Sum;
+}
+
+/// Elements that are copied one behind the other are one copy, which is made with the last. Returns
+/// false when some are missing, or when Others lie between them.
+static bool joinElements(Copies &C, const Instructions &Others) {
+  const DataLayout &DL = C.Source->getModule()->getDataLayout();
+  Type *T = C.Source->getAllocatedType();
+  const uint64_t All = countBytes(*T, DL);
+  sort(C.Elements, [](const StoreInst *A, const StoreInst *B) {
+    return A->getParent() != B->getParent() ? A->getParent() < B->getParent() : A->comesBefore(B);
+  });
+  BitVector Copied(DL.getTypeAllocSize(T));
+  uint64_t Count = 0;
+  const Instruction *First = nullptr;
+  for (const StoreInst *Element : C.Elements) {
+    const LoadInst &Origin = C.getOrigin(*Element);
+    const Place To(const_cast<Value *>(Element->getPointerOperand()), DL);
+    const uint64_t End = To.Start + DL.getTypeStoreSize(Origin.getType());
+    if (!To.Indices.empty() || To.Start < 0 || End > Copied.size() ||
+        Copied.find_first_in(To.Start, End) != -1 || Origin.getParent() != Element->getParent() ||
+        (First && First->getParent() != Element->getParent()))
+      return false;
+    Copied.set(To.Start, End);
+    Count += End - To.Start;
+    if (!First || Origin.comesBefore(First))
+      First = &Origin;
+    if (Count != All)
+      continue;
+    for (const Instruction *I = Element; I != First; I = I->getPrevNode())
+      if (Others.count(I))
+        return false;
+    C.Whole.push_back(Element);
+    Copied.reset();
+    Count = 0;
+    First = nullptr;
+  }
+  return !First;
+}
+
 /// Does one of the writes lie on a way from a copy to a read, or a read where no copy was made?
 /// Most reads are close to one, so this goes up from them.
-static bool changesBehind(ArrayRef<MemCpyInst *> Copies, ArrayRef<Instruction *> Reads,
-                          ArrayRef<Instruction *> Writes) {
-  const SmallPtrSet<const Instruction *, 16> IsCopy(Copies.begin(), Copies.end()),
-      IsRead(Reads.begin(), Reads.end()), IsWrite(Writes.begin(), Writes.end());
+static bool changesBehind(ArrayRef<const Instruction *> Copies, ArrayRef<Instruction *> Reads,
+                          const Instructions &IsWrite) {
+  const Instructions IsCopy(Copies.begin(), Copies.end()), IsRead(Reads.begin(), Reads.end());
   SmallPtrSet<const BasicBlock *, 16> Visited;
   SmallVector<const Instruction *, 16> Worklist(Reads.begin(), Reads.end());
   unsigned Seen = 0;
@@ -110,171 +211,66 @@ static bool changesBehind(ArrayRef<MemCpyInst *> Copies, ArrayRef<Instruction *>
   return false;
 }
 
+/// Has From what it will have for good, before anybody copies it?
+static bool isTable(const Original &From, const Copies &C) {
+  return all_of(C.Whole, [&](const Instruction *I) { return From.isWrittenBefore(*I); }) &&
+         all_of(C.Elements,
+                [&](const StoreInst *I) { return From.isWrittenBefore(C.getOrigin(*I)); });
+}
+
+/// Does each read find what the original has then?
+static bool readsOriginal(Copies &C, ArrayRef<Instruction *> Reads, const Original &From) {
+  if (isTable(From, C))
+    return true;
+  if (From.Writes.size() > MostWrites)
+    return false;
+  const Instructions Writes(From.Writes.begin(), From.Writes.end());
+  Instructions Others = Writes;
+  Others.insert(Reads.begin(), Reads.end());
+  return (C.Elements.empty() || joinElements(C, Others)) && !changesBehind(C.Whole, Reads, Writes);
+}
+
+//===----------------------------------------------------------------------===//
+// The pass
+//===----------------------------------------------------------------------===//
+
 /// Several calls may share the variable.
-static bool replaceByOriginal(AllocaInst &Variable) {
+bool PrivateCopies::replaceByOriginal(AllocaInst &Variable) {
   const VariableUses Uses(Variable);
-  const DataLayout &DL = Variable.getModule()->getDataLayout();
-  const uint64_t Size = DL.getTypeStoreSize(Variable.getAllocatedType()).getFixedSize();
-  AllocaInst *Original = nullptr;
-  SmallVector<MemCpyInst *, 4> Copies;
-  for (Instruction *Write : Uses.Writes) {
-    if (Write->isLifetimeStartOrEnd())
-      continue;
-    auto *Copy = dyn_cast<MemCpyInst>(Write);
-    auto *Source = Copy ? dyn_cast<AllocaInst>(Copy->getRawSource()->stripPointerCasts()) : nullptr;
-    auto *Length = Copy ? dyn_cast<ConstantInt>(Copy->getLength()) : nullptr;
-    if (!Source || (Original && Source != Original) || Copy->isVolatile() || !Length ||
-        Length->getValue().ult(Size) || Copy->getRawDest()->stripPointerCasts() != &Variable)
-      return false;
-    Original = Source;
-    Copies.push_back(Copy);
-  }
-  if (!Uses.IsKnown || !Original || Original == &Variable || !Original->isStaticAlloca() ||
-      Original->getType() != Variable.getType() ||
-      Original->getAllocatedType() != Variable.getAllocatedType())
+  Copies C = Uses.IsKnown ? findCopies(Variable, Uses.Writes) : Copies();
+  if (!C.Source || C.Source == &Variable || !C.Source->isStaticAlloca() ||
+      C.Source->getType() != Variable.getType() ||
+      C.Source->getAllocatedType() != Variable.getAllocatedType())
     return false;
-  const VariableUses Others(*Original);
-  if (!Others.IsKnown || changesBehind(Copies, Uses.Reads, Others.Writes))
+  const Original &From = Originals.try_emplace(C.Source, *C.Source).first->second;
+  if (!From.IsKnown || !readsOriginal(C, Uses.Reads, From))
     return false;
-  Original->setAlignment(std::max(Original->getAlign(), Variable.getAlign()));
-  if (!Original->comesBefore(&Variable))
-    Original->moveBefore(&Variable);
-  for (Instruction *Write : Uses.Writes)
-    Write->eraseFromParent();
-  Variable.replaceAllUsesWith(Original);
+  C.Source->setAlignment(std::max(C.Source->getAlign(), Variable.getAlign()));
+  if (!C.Source->comesBefore(&Variable))
+    C.Source->moveBefore(&Variable);
+  Variable.replaceAllUsesWith(C.Source);
   Variable.eraseFromParent();
-  return true;
-}
-
-namespace {
-/// Where an element of a variable comes from.
-struct UniformElement {
-  int64_t Address = 0;
-  Type *Pointer = nullptr; ///< null when it has nothing from a uniform
-};
-/// By their distance from the variable's start.
-using UniformElements = DenseMap<int64_t, UniformElement>;
-
-/// What a read finds: the first element, or with an index others as far apart as Step says.
-struct UniformRow {
-  UniformElement First;
-  int64_t Step = 0;
-  Value *Index = nullptr;
-};
-} // namespace
-
-/// Empty when the variable has something else, too.
-static UniformElements findElements(const AllocaInst &Variable, ArrayRef<Instruction *> Writes,
-                                    const SmallSet<unsigned, 8> &Uniforms) {
-  const DataLayout &DL = Variable.getModule()->getDataLayout();
-  Type *Byte = Type::getInt8Ty(Variable.getContext());
-  UniformElements Elements;
-  for (Instruction *Write : Writes) {
-    if (Write->isLifetimeStartOrEnd())
-      continue;
-    auto *Store = dyn_cast<StoreInst>(Write);
-    auto *Load = Store ? dyn_cast<LoadInst>(Store->getValueOperand()) : nullptr;
-    if (!Load || !Store->isSimple() || !Load->isSimple() || Load->hasMetadataOtherThanDebugLoc() ||
-        !Uniforms.contains(Load->getPointerAddressSpace()))
-      return UniformElements();
-    Value *To, *From;
-    const Optional<int64_t> Place = getElement(Store->getPointerOperand(), To, Byte, DL),
-                            Address = getElement(Load->getPointerOperand(), From, Byte, DL);
-    if (!Place || !Address || To != &Variable || !isa<ConstantPointerNull>(From))
-      return UniformElements();
-    UniformElement &Element = Elements[*Place];
-    if (Element.Pointer &&
-        (Element.Address != *Address || Element.Pointer != Load->getPointerOperandType()))
-      return UniformElements();
-    Element = {*Address, Load->getPointerOperandType()};
-  }
-  return Elements;
-}
-
-static Optional<UniformRow> findRow(const LoadInst &Read, const AllocaInst &Variable,
-                                    const UniformElements &Elements) {
-  const DataLayout &DL = Read.getModule()->getDataLayout();
-  const unsigned Bits = DL.getIndexTypeSizeInBits(Variable.getType());
-  MapVector<Value *, APInt> Steps;
-  APInt Start(Bits, 0);
-  for (const Value *Address = Read.getPointerOperand(); Address != &Variable;
-       Address = cast<Instruction>(Address)->getOperand(0))
-    if (auto *GEP = dyn_cast<GEPOperator>(Address);
-        GEP && !GEP->collectOffset(DL, Bits, Steps, Start))
-      return None;
-  const int64_t Size = DL.getTypeAllocSize(Variable.getAllocatedType()),
-                First = Start.getSExtValue();
-  const int64_t Distance = Steps.empty() ? Size : Steps.front().second.getSExtValue();
-  if (Steps.size() > 1 || Distance <= 0)
-    return None;
-  UniformRow Row;
-  Row.First = Elements.lookup(First);
-  if (!Steps.empty()) {
-    Row.Index = Steps.front().first;
-    Row.Step = Elements.lookup(First + Distance).Address - Row.First.Address;
-  }
-  if (!Row.First.Pointer)
-    return None;
-  int64_t Address = Row.First.Address;
-  for (int64_t Place = First; Place < Size; Place += Distance, Address += Row.Step) {
-    const UniformElement Element = Elements.lookup(Place);
-    if (!Element.Pointer || Element.Pointer != Row.First.Pointer || Element.Address != Address ||
-        Element.Pointer->getPointerElementType() != Read.getType())
-      return None;
-  }
-  return Row;
-}
-
-/// Variables without an index become values anyway.
-static bool replaceByUniform(AllocaInst &Variable, const SmallSet<unsigned, 8> &Uniforms) {
-  const VariableUses Uses(Variable);
-  const UniformElements Elements =
-      Uses.IsKnown ? findElements(Variable, Uses.Writes, Uniforms) : UniformElements();
-  SmallVector<UniformRow, 16> Rows;
-  for (Instruction *Read : Uses.Reads) {
-    auto *Load = dyn_cast<LoadInst>(Read);
-    const Optional<UniformRow> Row =
-        Load && Load->isSimple() && !Elements.empty() ? findRow(*Load, Variable, Elements) : None;
-    if (!Row)
-      return false;
-    Rows.push_back(*Row);
-  }
-  if (none_of(Rows, [](const UniformRow &Row) { return Row.Index; }))
-    return false;
-  SmallVector<WeakTrackingVH, 64> Unused;
-  for (auto [Read, Row] : zip(Uses.Reads, Rows)) {
-    IRBuilder<> Builder(Read);
-    Value *Address = Builder.getInt32(Row.First.Address);
-    if (Row.Index)
-      Address = Builder.CreateAdd(
-          Builder.CreateMul(Builder.CreateSExtOrTrunc(Row.Index, Address->getType()),
-                            Builder.getInt32(Row.Step)),
-          Address);
-    Read->replaceAllUsesWith(Builder.CreateAlignedLoad(
-        Read->getType(), Builder.CreateIntToPtr(Address, Row.First.Pointer),
-        std::min(cast<LoadInst>(Read)->getAlign(), Align(4))));
-    Unused.push_back(Read);
-  }
-  for (Instruction *Write : Uses.Writes) {
-    Unused.append(Write->op_begin(), Write->op_end());
-    Write->eraseFromParent();
-  }
-  RecursivelyDeleteTriviallyDeadInstructionsPermissive(Unused);
+  eraseWrites(Uses.Writes);
   return true;
 }
 
 bool PrivateCopies::runOnFunction(Function &F) {
-  SmallVector<AllocaInst *, 16> Variables;
+  SmallVector<WeakVH, 16> Variables;
   for (Instruction &I : F.getEntryBlock())
     if (auto *Variable = dyn_cast<AllocaInst>(&I);
         Variable && Variable->isStaticAlloca() && Variable->getAllocatedType()->isAggregateType())
       Variables.push_back(Variable);
   if (Variables.empty())
     return false;
+  const size_t Count = Variables.size();
+  erase_if(Variables, [&](WeakVH &Variable) {
+    return !Variable || replaceByOriginal(*cast<AllocaInst>(Variable));
+  });
+  Originals.clear();
+  bool Changed = Variables.size() != Count;
   const SmallSet<unsigned, 8> Uniforms = findUniformSpaces(*F.getParent());
-  bool Changed = false;
-  for (AllocaInst *Variable : Variables)
-    Changed |= replaceByOriginal(*Variable) || replaceByUniform(*Variable, Uniforms);
+  for (WeakVH &Variable : Variables)
+    Changed |= Variable && replaceByUniform(*cast<AllocaInst>(Variable), Uniforms);
   return Changed;
 }
 

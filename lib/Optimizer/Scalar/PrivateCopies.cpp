@@ -269,8 +269,9 @@ bool PrivateCopies::runOnFunction(Function &F) {
   Originals.clear();
   bool Changed = Variables.size() != Count;
   const SmallSet<unsigned, 8> Uniforms = findUniformSpaces(*F.getParent());
+  unsigned Seen = 0;
   for (WeakVH &Variable : Variables)
-    Changed |= Variable && replaceByUniform(*cast<AllocaInst>(Variable), Uniforms);
+    Changed |= Variable && replaceByUniform(*cast<AllocaInst>(Variable), Uniforms, Seen);
   return Changed;
 }
 

@@ -212,7 +212,7 @@ end:
 ; CHECK-LABEL: @uniform
 ; CHECK-NEXT: %[[N:.*]] = call i32 @llvm.zgpu.imin.i32(i32 %n, i32 2147483647)
 ; CHECK-NEXT: %[[I:.*]] = mul i32 %[[N]], 16
-; CHECK-NEXT: %[[A:.*]] = add i32 4, %[[I]]
+; CHECK-NEXT: %[[A:.*]] = add i32 %[[I]], 4
 ; CHECK-NEXT: %[[P:.*]] = inttoptr i32 %[[A]] to float addrspace(8388608)*
 ; CHECK-NEXT: load float, float addrspace(8388608)* %[[P]], align 4
 ; CHECK-NEXT: ret
@@ -254,7 +254,7 @@ define float @other_distances(i32 %n) {
 ; CHECK-NOT: alloca
 ; CHECK: %[[N:.*]] = call i32 @llvm.zgpu.imin.i32(i32 %n, i32 2147483647)
 ; CHECK-NEXT: %[[I:.*]] = mul i32 %[[N]], 16
-; CHECK-NEXT: %[[A:.*]] = add i32 4, %[[I]]
+; CHECK-NEXT: %[[A:.*]] = add i32 %[[I]], 4
 ; CHECK-NEXT: inttoptr i32 %[[A]] to float addrspace(8388608)*
 define float @uniform_in_loop(i32 %n) {
 entry:

@@ -27,11 +27,12 @@ Symbol::Symbol(const SymbolType &Type, unsigned Identifier)
 }
 
 void Symbol::setLocation(int Location, int Component) {
-  location = Location;
   if (Location == -1) {
+    location = NoLocation;
     component = Component == -1 ? -1 : Component & 15;
     return;
   }
+  location = std::min<uint32_t>(Location, NoLocation - 1); // still beyond every limit
   component = Component == -1 ? 0 : Component & 15;
   flags |= SymbolFlag::hasLocationQualifier;
 }

@@ -217,6 +217,8 @@ TEST(Link, StagesThatCannotBeOneProgram) {
                  "void main() { gl_Position = gl_in[0].gl_Position; EmitVertex(); }"},
         {"frag", Fragment}},
        "tessellation makes lines, and the geometry shader takes others"},
+      {{{"frag", "layout(location = 65536) uniform vec4 u; out vec4 o; void main() { o = u; }"}},
+       "uniform u location or component exceeds max allowed."},
   };
   for (const auto &Case : Cases)
     expectInOrder(link(Case.Shaders), {Case.Message});

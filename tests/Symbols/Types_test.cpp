@@ -163,6 +163,8 @@ TEST_F(Pool, SymbolsKeepTheirLists) {
   S->setLocation(2, -1);
   EXPECT_EQ(S->component, 0);
   EXPECT_TRUE(S->hasLowLocation() && S->has(SymbolFlag::hasLocationQualifier));
+  S->setLocation(65536, 0);
+  EXPECT_EQ(S->location, 65534) << "no limit is so high";
 
   Manager.addUnknownSymbol(S);
   EXPECT_EQ(Manager.getSymbolList(19).front(), S);

@@ -29,7 +29,7 @@ void SPVCodegen::createPrimitiveInput(VariableInfo &Info) {
   Info.slot = mSymbolManager.mPatchInputSlotCount;
   mSymbolManager.mPatchInputSlotCount += Info.type.getLocationCount();
   mSymbolManager.addPatchInput(Info.symbol);
-  Info.symbol->setLocation(int16_t(Info.decoration.Location), int8_t(Info.decoration.Component));
+  Info.symbol->setLocation(Info.decoration.Location, int8_t(Info.decoration.Component));
   Info.symbol->flags |= SymbolFlag::isInterpolatedInput | SymbolFlag::isFlat;
   markUsed(Info.symbol);
   Info.setInterpolation(InterpolationMode::Flat);
@@ -48,7 +48,7 @@ void SPVCodegen::createUserInput(VariableInfo &Info) {
   Info.setInputSlot(mSymbolManager.mInputSlotCount);
   mSymbolManager.mInputSlotCount += mTypeManager.getComponentCount(Info.pointeeId);
   mSymbolManager.addInputSymbol(Info.symbol);
-  Info.symbol->setLocation(int16_t(Decoration.Location), int8_t(Decoration.Component));
+  Info.symbol->setLocation(Decoration.Location, int8_t(Decoration.Component));
   if (mExecutionModel == ModelFragment) {
     Info.symbol->flags |= SymbolFlag::isInterpolatedInput;
     Info.interpolated = true;
@@ -81,7 +81,7 @@ void SPVCodegen::createPrimitiveOutput(VariableInfo &Info) {
   Info.slot = mSymbolManager.mPatchOutputSlotCount;
   mSymbolManager.mPatchOutputSlotCount += Info.type.getLocationCount();
   mSymbolManager.addPatchOutput(Info.symbol);
-  Info.symbol->setLocation(int16_t(Info.decoration.Location), int8_t(Info.decoration.Component));
+  Info.symbol->setLocation(Info.decoration.Location, int8_t(Info.decoration.Component));
   markUsed(Info.symbol);
   Info.category = zgpu::LGT_VARYING;
 }
@@ -93,7 +93,7 @@ void SPVCodegen::createUserOutput(VariableInfo &Info) {
   mSymbolManager.mOutputSlotCount += mTypeManager.getComponentCount(Info.pointeeId);
   mSymbolManager.addOutputSymbol(Info.symbol);
   markUsed(Info.symbol);
-  Info.symbol->setLocation(int16_t(Decoration.Location), int8_t(Decoration.Component));
+  Info.symbol->setLocation(Decoration.Location, int8_t(Decoration.Component));
   if (Decoration.has(DecoFlat))
     Info.symbol->flags |= SymbolFlag::isFlat;
   if (Decoration.has(DecoCentroid))

@@ -331,7 +331,7 @@ bool SPVCodegen::createResourceSymbol(VariableInfo &Info) {
       Info.symbol->flags |= SymbolFlag::isVolatile;
     Info.symbol->flags |= SymbolFlag::useUAVSlot;
     Info.symbol->numLocations = Info.type.getLocationCount();
-    Info.symbol->setLocation(int16_t(Decoration.Location), int8_t(Decoration.Component));
+    Info.symbol->setLocation(Decoration.Location, int8_t(Decoration.Component));
     Info.symbol->formatCode = mapImageFormat(Image.format);
     Info.symbol->imageAttachmentIndex = Decoration.WeightTexture;
     SetBinding();
@@ -342,7 +342,7 @@ bool SPVCodegen::createResourceSymbol(VariableInfo &Info) {
 
   Info.symbol = mSymbolManager.createSymbol(Info.type, 15);
   Info.symbol->m_containingUBO = getOrCreateUniformBlock(mCGHelper, "$DefaultUBO", nullptr, 15);
-  Info.symbol->setLocation(int16_t(Decoration.Location), int8_t(Decoration.Component));
+  Info.symbol->setLocation(Decoration.Location, int8_t(Decoration.Component));
   Info.symbol->numLocations = Info.symbol->numSubelements =
       mTypeManager.getLeafElementCount(Info.pointeeId);
   Info.symbol->structMemberIndex = mSymbolManager.mDefaultMemberCount++;

@@ -144,6 +144,17 @@ TEST_F(Updater, PositionIsWrittenOnce) {
   EXPECT_NE(findRegisterSetCall(M->getNamedGlobal("gl_Position")), nullptr);
 }
 
+TEST_F(Updater, EndlessShadersHaveNoDistances) {
+  auto M = make(Stage::Vertex, "define void @main() {\n br label %l\nl:\n br label %l\n}\n");
+  char Name[] = "gl_ClipDistance";
+  GL_SYMBOL Clip = {};
+  Clip.name = Name;
+  Clip.arraySize = 2;
+  const auto Failure =
+      zgpu::runProtected([&] { U.combineClipCullDistances(&Clip, nullptr, false); });
+  EXPECT_EQ(zgpu::getWordsOfCheck(Failure.value_or("")), "the shader doesn't return");
+}
+
 TEST_F(Updater, DriverValuesAreReadByName) {
   auto M = make(Stage::Vertex, "define void @main() {\n ret void\n}\n");
   StageSymbolTable Table = {};

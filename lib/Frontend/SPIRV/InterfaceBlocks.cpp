@@ -215,7 +215,8 @@ static bool isLongVector(const llvm::Type *T) {
 bool SPVCodegen::declareBlockMember(BlockWalk &Walk, uint32_t structId, uint32_t Index,
                                     const DecorationInfo &Decoration, std::string Name) {
   const uint32_t TypeId = getType(structId).members[Index].typeId;
-  checkBuiltIn(Decoration.BuiltIn, TypeId, Walk.storageClass, /*isMember=*/true);
+  if (!checkBuiltIn(Decoration.BuiltIn, TypeId, Walk.storageClass, /*isMember=*/true))
+    return false;
   const char *BuiltInName =
       Decoration.BuiltIn < NumCoreBuiltIns ? getBuiltInName(Decoration.BuiltIn) : nullptr;
   if (BuiltInName)

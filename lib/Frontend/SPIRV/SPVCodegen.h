@@ -473,7 +473,8 @@ private:
   void checkShapes(SPVWords operands, uint32_t opcode) const;
   /// The same for instructions that take nothing else: Signatures.cpp.
   void checkSignature(SPVWords operands, uint32_t opcode) const;
-  void checkBuiltIn(uint32_t builtIn, uint32_t typeId, uint32_t storageClass, bool isMember) const;
+  /// False, with a message, for those that we don't know.
+  bool checkBuiltIn(uint32_t builtIn, uint32_t typeId, uint32_t storageClass, bool isMember);
   bool isOfKind(uint32_t typeId, llvm::StringRef kind) const;
   bool generateBinaryOp(SPVWords operands, uint32_t opcode);
   bool emitBinaryOperation(SPVWords operands, uint32_t opcode);

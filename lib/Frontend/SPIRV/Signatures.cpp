@@ -165,7 +165,7 @@ static char getStageLetter(uint32_t ExecutionModel) {
                                           : "vcegfkk"[ExecutionModel];
 }
 
-/// Those that all stages have don't stand here, unless their type matters.
+/// All but those that only kernels have.
 static constexpr BuiltInSignature BuiltInSignatures[] = {
     {BuiltInPosition, "4f", "ceg", "vcegm"},
     {BuiltInPointSize, "f", "ceg", "vcegm"},
@@ -239,14 +239,18 @@ static constexpr BuiltInSignature BuiltInSignatures[] = {
     {BuiltInIncomingRayFlagsKHR, "i", "r", ""},
     {BuiltInRayGeometryIndexKHR, "i", "r", ""},
     {BuiltInCullMaskKHR, "i", "r", ""},
+    {BuiltInTileOffsetTESSALY, "2i", "vcegfktmr", ""},
+    {BuiltInTileDimensionTESSALY, "3i", "vcegfktmr", ""},
+    {BuiltInTileApronSizeTESSALY, "2i", "vcegfktmr", ""},
 };
 
-void SPVCodegen::checkBuiltIn(uint32_t builtIn, uint32_t typeId, uint32_t storageClass,
-                              bool isMember) const {
+bool SPVCodegen::checkBuiltIn(uint32_t builtIn, uint32_t typeId, uint32_t storageClass,
+                              bool isMember) {
   const BuiltInSignature *Row =
       find_if(BuiltInSignatures, [&](const BuiltInSignature &S) { return S.BuiltIn == builtIn; });
-  if (Row == std::end(BuiltInSignatures))
-    return;
+  if (Row == std::end(BuiltInSignatures)) // those of kernels are passed over
+    return builtIn == NoId || getBuiltInName(builtIn) ||
+           reportLimit("Built-in variable " + Twine(builtIn) + " not supported");
   const char Stage = getStageLetter(mExecutionModel);
   const bool IsOutput = storageClass == StorageClassOutput;
   assert((IsOutput || storageClass == StorageClassInput) &&
@@ -264,6 +268,7 @@ void SPVCodegen::checkBuiltIn(uint32_t builtIn, uint32_t typeId, uint32_t storag
   const unsigned Own = Kind.consume_back("[]");
   assert((Dimensions == Own || (MayBeArrayed && Dimensions == Own + 1)) && isOfKind(typeId, Kind) &&
          "a built-in variable has another type");
+  return true;
 }
 
 } // namespace zcc

@@ -38,7 +38,8 @@ bool SPVCodegen::visitVariable(SPVWords operands) {
                                   isSameInMemory(getTypeIdOf(Initializer[0]), R.type->data2))) &&
          "the initial value of a variable has another type");
   if (const DecorationInfo *Decoration = findDecoration(R.id)) {
-    checkBuiltIn(Decoration->BuiltIn, R.type->data2, StorageClass, /*isMember=*/false);
+    if (!checkBuiltIn(Decoration->BuiltIn, R.type->data2, StorageClass, /*isMember=*/false))
+      return false;
     assert((!Decoration->has(DecoPatch) || mExecutionModel == ModelTessellationControl ||
             mExecutionModel == ModelTessellationEvaluation) &&
            "only tessellation has patches");

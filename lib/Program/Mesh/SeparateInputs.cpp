@@ -36,7 +36,7 @@ uint32_t getFixedSlots() {
 uint32_t SeparatePrimitive::getOffset(const GL_SYMBOL &Symbol, uint32_t Location) {
   constexpr uint32_t ComponentBytes = 4;
   const uint32_t Slot = uint16_t(Symbol.location) + Location;
-  assert(Slot < NumSlots && "a varying of a primitive has no location below 32");
+  assert(Slot < NumSlots && "the location of a per-primitive input or output isn't below 32");
   return (1 + Slot) * LocationBytes + std::max<int32_t>(Symbol.component, 0) * ComponentBytes;
 }
 

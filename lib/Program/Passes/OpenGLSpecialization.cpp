@@ -205,16 +205,17 @@ void OpenGLSpecialization::materializeSpecConstant(CallInst &Call) {
 
 /// Sizes that the shader itself gives beside those of the request.
 void OpenGLSpecialization::findLiteralSizes(const Module &M) {
-  // Without any from the request there is nothing new to write down.
-  if (!WorkGroupSize[0] && !WorkGroupSize[1] && !WorkGroupSize[2])
-    return;
+  const bool IsGiven = WorkGroupSize[0] || WorkGroupSize[1] || WorkGroupSize[2];
   for (const Function &F : M)
     if (getIntrinsicID(F) == Intrinsic::opencl_reqd_work_group_size)
       for (const User *U : F.users())
         for (unsigned I = 0; I != 3; ++I)
-          if (auto *Size = dyn_cast<ConstantInt>(U->getOperand(I)))
-            if (!WorkGroupSize[I])
+          if (auto *Size = dyn_cast<ConstantInt>(U->getOperand(I))) {
+            assert(!Size->isZero() && "the shader has a work group of no invocations");
+            // Without any from the request there is nothing new to write down.
+            if (IsGiven && !WorkGroupSize[I])
               WorkGroupSize[I] = Size->getZExtValue();
+          }
 }
 
 static void addNumbersOnce(Module &M, StringRef List, ArrayRef<uint32_t> Numbers) {

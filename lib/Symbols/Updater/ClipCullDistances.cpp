@@ -79,6 +79,8 @@ static void packGroup(ModuleUpdaterHelper &Updater, ArrayRef<Distance> Group, un
       continue;
     GlobalVariable *Element =
         M.getNamedGlobal(makeArrayElementName(Group[I].Symbol->getName(), Group[I].Element));
+    if (!Element)
+      getReturnBlock(*Updater.getMain()); // without an end there are no outputs
     assert(Element && "can't find corresponding sub GV!");
     if (Updater.getStage() == Stage::Mesh)
       redirectMeshAttributeWrites(*Element, *Combined, I);

@@ -793,6 +793,9 @@ TEST(SPVCodegen, RefusesWhatCannotBe) {
       {"OpDecorate %id BuiltIn LocalInvocationId\n%PInput = OpTypePointer Input %uint\n"
        "%id = OpVariable %PInput Input",
        "%x = OpLoad %uint %id", "a built-in variable has another type"},
+      {"OpDecorate %id BuiltIn 64\n%PInput = OpTypePointer Input %uint\n"
+       "%id = OpVariable %PInput Input",
+       "%x = OpLoad %uint %id", "Built-in variable 64 not supported"},
       {"OpTypeForwardPointer %PNodes PhysicalStorageBuffer\n%Node = OpTypeStruct %PNodes\n"
        "%Nodes = OpTypeRuntimeArray %Node\n%PNodes = OpTypePointer PhysicalStorageBuffer %Nodes\n"
        "%PKept = OpTypePointer Function %PNodes",

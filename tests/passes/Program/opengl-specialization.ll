@@ -2,6 +2,9 @@
 ; group that hangs on one becomes known, with the literal sizes beside it.
 ;
 ; RUN: zgpu-run -run-pass=opengl-specialization %s | FileCheck %s
+; RUN: sed 's/i32 8)$/i32 0)/' %s > %t.ll
+; RUN: not zgpu-run -run-pass=opengl-specialization %t.ll 2>&1 | FileCheck %s --check-prefix=EMPTY
+; EMPTY: the shader has a work group of no invocations
 
 declare i32 @llvm.zgpu.get.special.const.int.i32.i32(i32, i32)
 declare float @llvm.zgpu.get.special.const.float.f32.f32(i32, float)

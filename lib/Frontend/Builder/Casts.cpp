@@ -113,6 +113,8 @@ Value *castAggregateValue(CodeGenHelper &Builder, Type *Ty, Value *V, bool Sourc
   assert(!From->isPointerTy() && !Ty->isPointerTy() && "pointers aren't converted");
   if (From == Ty)
     return V;
+  if (isa<ConstantAggregateZero, UndefValue>(V)) // of any size
+    return convertAggregate(Builder, cast<Constant>(V), Ty, SourceSigned);
   if (auto *Vector = dyn_cast<FixedVectorType>(Ty)) {
     assert(From->isVectorTy() && "srcTy->isVectorTy()");
     assert(cast<FixedVectorType>(From)->getNumElements() == Vector->getNumElements() &&

@@ -286,6 +286,7 @@ bool SPVCodegen::generateCompositeInsert(SPVWords operands) {
   assert(R.typeId == getTypeIdOf(CompositeId) && "the result has another type than the composite");
   const bool IsAggregate =
       R.type->kind != SPVTypeKind::Vector && R.type->kind != SPVTypeKind::Matrix;
+  checkElementCount(R.typeId); // a constant becomes as many
   Value *Composite = IsAggregate
                          ? getWholeValue(CompositeId)
                          : getWholeValue(fitTo(R, getIdOperand(CompositeId)), R.typeId, nullptr);

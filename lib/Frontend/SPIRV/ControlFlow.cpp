@@ -184,12 +184,12 @@ void SPVCodegen::emitLoopMerge(SPVWords operands) {
 }
 
 bool SPVCodegen::emitSelectionMerge(SPVWords operands) {
-  // The next instruction follows in the module's words.
-  const uint32_t *Next = operands.data() + operands.size();
-  if (Next == mSpirvWords.end())
-    return false;
-  const uint32_t Opcode = *Next & 0xFFFF;
-  if (Opcode != OpBranchConditional && Opcode != OpSwitch)
+  // The next instruction follows in the module's words. Some tools put the branch's line between.
+  SPVWords Next(operands.end(), mSpirvWords.end());
+  auto GetOpcode = [&] { return Next.empty() ? uint32_t(OpNop) : Next[0] & 0xFFFF; };
+  while (GetOpcode() == OpLine || GetOpcode() == OpNoLine)
+    Next = Next.drop_front(std::min<size_t>(GetOpcode() == OpLine ? 4 : 1, Next.size()));
+  if (GetOpcode() != OpBranchConditional && GetOpcode() != OpSwitch)
     return false;
   BasicBlock *Merge = getLabelBlock(operands[0]);
   mSelectionMergeMap[operands[0]] = Merge;

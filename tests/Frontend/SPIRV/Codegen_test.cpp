@@ -312,6 +312,16 @@ const Computation Computations[] = {
         write %sum
         write %i)",
      "0:24 4:4"}, // ((1 + 5) * 2) * 2
+    {"a line between a selection and its branch", "%true = OpConstantTrue %bool",
+     R"(OpSelectionMerge %end None
+        OpLine %out 7 1
+        OpNoLine
+        OpBranchConditional %true %then %end
+        %then = OpLabel
+        write %3
+        OpBranch %end
+        %end = OpLabel)",
+     "0:3"},
     {"functions",
      R"(%to_uint = OpTypeFunction %uint %FUint %uint
         %S = OpTypeStruct %uint %float
@@ -707,6 +717,8 @@ TEST(SPVCodegen, RefusesWhatCannotBe) {
       {"%A = OpTypeArray %uint %none", "%x = OpUndef %A", "(OpTypeArray)"},
       {"%A = OpTypeArray %uint %-1\n%B = OpTypeArray %A %-1\n%C = OpTypeArray %B %-1",
        "%x = OpUndef %C", "The shader is too large: an array has more than 2147483648 bytes"},
+      {"%n = OpConstant %uint 268435456\n%A = OpTypeArray %uint %n\n%zeros = OpConstantNull %A",
+       "%x = OpCompositeInsert %A %1 %zeros 5", "it copies a value with more than"},
       {"%v = OpTypeVector %vec2 2", "%x = OpUndef %v", "(OpTypeVector)"},
       {"%uint = OpTypeInt 32 0", "%x = OpUndef %uint", "(OpTypeInt)"},
       {"", "%x = OpIAdd %uint %1 %nothing", "(OpIAdd)"},

@@ -200,6 +200,13 @@ Type *getCoopMatVectorType(const CodeGenHelper &Builder, Type *ComponentTy) {
 // Functions
 //===----------------------------------------------------------------------===//
 
+/// Textures, images and arrays of them.
+static bool isResource(const TypeManager &Types, const SPVTypeRecord *Type) {
+  while (Type->kind == SPVTypeKind::Array)
+    Type = Types.getTypeRecord(Type->data1);
+  return Types.isSamplerType(Type) || Type->kind == SPVTypeKind::Image;
+}
+
 FunctionType *getLLVMFunctionType(CodeGenHelper &Builder, const SPVTypeRecord *Record, bool Relaxed,
                                   ArrayRef<bool> ParameterRelaxed) {
   const SPVTypeRecord *Returned = Builder.mTypeManager->getTypeRecord(Record->data1);
@@ -233,8 +240,7 @@ FunctionType *getLLVMFunctionType(CodeGenHelper &Builder, const SPVTypeRecord *R
     else if (isWorkgroupPointerType(Builder, Parameter))
       Parameters.push_back(
           getWorkgroupPointerTypeForTypeId(Builder, Id, false)); // memory that others see
-    else if (Builder.mTypeManager->isSamplerType(Parameter) ||
-             Parameter->kind == SPVTypeKind::Image)
+    else if (isResource(*Builder.mTypeManager, Parameter))
       Parameters.push_back(getLLVMTypeForTypeId(Builder, Id, false)->getPointerTo());
     else
       Parameters.push_back(getLLVMTypeForTypeId(Builder, Id, IsRelaxed));

@@ -372,7 +372,8 @@ void SPVCodegen::emitTypedAccessChain(Chain &C) {
   uint32_t Flags = C.flags;
   if (C.base->is16Bit() && !(Flags & (TypeFlag::Bits8 | TypeFlag::Bits64)))
     Flags |= TypeFlag::Bits16;
-  const bool KeepsSymbol = C.storageClass != StorageClassFunction;
+  const bool KeepsSymbol =
+      C.storageClass != StorageClassFunction || isResource(getScalarType(getType(C.typeId)));
   finishChain(C, createPointerOperand(C.address, getPointeeId(C.R.typeId), Flags,
                                       KeepsSymbol ? C.base->getSymbol() : nullptr));
 }

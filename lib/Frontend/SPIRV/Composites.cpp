@@ -229,9 +229,10 @@ bool SPVCodegen::generateCompositeExtract(SPVWords operands) {
       }
       TypeId = IsStruct ? Type.members[Indices[0]].typeId : Type.data1;
     }
-    if (InMemory && isAggregate(getType(TypeId))) { // still nobody needs the value
-      mPointerLayouts[R.id] = Layout;
+    if (InMemory && (isAggregate(getType(TypeId)) || isResource(getType(TypeId)))) {
+      mPointerLayouts[R.id] = Layout; // still nobody needs the value
       Operand *O = createPointerOperand(V, TypeId, 0, Composite->getSymbol());
+      O->getLLVMOperand()->mSymbolPointer = Composite->getLLVMOperand()->mSymbolPointer;
       O->set(OperandFlag::Constant);
       return setValue(R.id, O);
     }

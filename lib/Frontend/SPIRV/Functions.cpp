@@ -65,6 +65,8 @@ FunctionType *SPVCodegen::getFunctionType(uint32_t functionId) {
   assert(TypeId != mScan.mFunctionTypeMap.end() && "a function that isn't there is called");
   const SPVTypeRecord &Type = getType(TypeId->second);
   assert(Type.kind == SPVTypeKind::Function && "the type of a function is none of a function");
+  assert(!isResource(getScalarType(getType(Type.data1))) &&
+         "a function can't return textures or images");
   const ArrayRef<SPVModuleScan::Parameter> Parameters = getParameters(functionId);
   assert(Parameters.size() == Type.operands.size() &&
          "a function has other parameters than its type");

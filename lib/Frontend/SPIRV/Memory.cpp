@@ -140,11 +140,9 @@ bool SPVCodegen::load(const SPVResult &R, uint32_t pointerId, const PointerLayou
   const SPVTypeRecord &Pointer = getTypeOf(pointerId);
   noteAccess(pointerId, true, false);
 
+  if (isResource(getScalarType(*R.type)))
+    return setValue(R.id, Source); // a resource is its own value, and so is an array of them
   switch (R.type->kind) {
-  case SPVTypeKind::Image:
-  case SPVTypeKind::Sampler:
-  case SPVTypeKind::SampledImage:
-    return setValue(R.id, Source); // a resource is its own value
   case SPVTypeKind::Array:
   case SPVTypeKind::Struct: {
     // What nobody writes can stay where it is. Elements are read when somebody needs them.
@@ -353,14 +351,12 @@ void SPVCodegen::storeOperand(Operand *Destination, uint32_t typeId, const Point
   assert(Address && "Pointer type not supported");
   const bool IsDescriptor = isVkPointerType(mCGHelper, Address->getType());
 
-  switch (Type.kind) {
-  case SPVTypeKind::Image:
-  case SPVTypeKind::Sampler:
-  case SPVTypeKind::SampledImage:
-    // The variable now names the same resource.
+  if (isResource(getScalarType(Type))) { // the variable now names the same
     *Destination->getLLVMOperand() = *Object->getLLVMOperand();
     Destination->mSymbol = Object->mSymbol;
     return;
+  }
+  switch (Type.kind) {
   case SPVTypeKind::Pointer:
   case SPVTypeKind::PhysicalPointer:
     if (isBufferPointerType(&Type)) {

@@ -141,6 +141,10 @@ private:
   bool isAggregate(const SPVTypeRecord &Type) const {
     return Type.kind == SPVTypeKind::Array || Type.kind == SPVTypeKind::Struct;
   }
+  bool isResource(const SPVTypeRecord &Type) const {
+    return Type.kind == SPVTypeKind::Image || Type.kind == SPVTypeKind::Sampler ||
+           Type.kind == SPVTypeKind::SampledImage;
+  }
 
   /// The operand that stands for an id. A variable counts as used from now on.
   Operand *getIdOperand(uint32_t id);

@@ -78,7 +78,7 @@ constexpr uint32_t MovedParts = 1 << 14;         ///< of a value that SPIR-V loa
 constexpr uint32_t MovedWords = 1 << 23;         ///< of structures and arrays that are copied whole
 constexpr uint32_t SplitCopies = 1 << 20;    ///< of single elements, where arrays are copied whole
 constexpr uint32_t CopiedElements = 1 << 16; ///< between two layouts of a block
-constexpr uint32_t UniformMembers = 1 << 16; ///< of all blocks and structures in GLSL
+constexpr uint32_t UniformMembers = 1 << 16; ///< of all blocks, and in GLSL of structures
 constexpr uint32_t BlockMembers = 1 << 14;   ///< of a block in SPIR-V
 constexpr uint32_t ChosenImages = 1000, AccessesToChosenImages = 10'000;
 constexpr uint32_t MatrixAccesses = 1 << 15;        ///< of lanes to elements of shared matrices

@@ -218,8 +218,9 @@ private:
   bool hasAllLLVMTypes(const SPVTypeRecord &Record) const;
 
   bool isWorkgroupBlockPointer(uint32_t typeId) const;
-  /// Each member of a block gets a symbol. Structures that hold each other twice have millions.
-  void checkMemberCount(uint32_t blockId) const;
+  /// Each member of a block gets a symbol. Structures that hold each other twice have millions, and
+  /// thousands of blocks can be of one type.
+  void checkMemberCount(uint32_t blockId);
   bool isArrayOfBlocks(const SPVTypeRecord &Type) const;
   bool is32BitScalarType(const SPVTypeRecord &Type) const;
   /// The numbers that the type is made of.
@@ -682,6 +683,7 @@ private:
   bool mRelaxedOutputs = false;
 
   // Variables.
+  uint32_t mNumBlockMembers = 0; ///< of all blocks
   uint32_t mWorkgroupBlockSize = 0;
   bool mSampleShading = false;
   bool mHasAddresses = false; ///< shaders can compute addresses of buffers

@@ -309,9 +309,13 @@ void SPVCodegen::declareStructType(SPVTypeRecord &Record, uint32_t id, SPVWords 
   }
 }
 
-void SPVCodegen::checkMemberCount(uint32_t blockId) const {
-  if (mMemberCounts.lookup(blockId) > Most::BlockMembers)
+void SPVCodegen::checkMemberCount(uint32_t blockId) {
+  const uint32_t Count = mMemberCounts.lookup(blockId);
+  if (Count > Most::BlockMembers)
     refuseLargeShader("a block has more than " + Twine(Most::BlockMembers) + " members");
+  mNumBlockMembers += Count;
+  if (mNumBlockMembers > Most::UniformMembers)
+    refuseLargeShader("its blocks have more than " + Twine(Most::UniformMembers) + " members");
 }
 
 //===----------------------------------------------------------------------===//

@@ -890,6 +890,21 @@ TEST(SPVCodegen, DoesNotCountAMillionMembers) {
   }
 }
 
+TEST(SPVCodegen, CountsTheMembersOfAllBlocks) {
+  constexpr unsigned Members = 1 << 13, Blocks = 9;
+  std::string Types = "OpDecorate %S Block\n%S = OpTypeStruct", Body;
+  for (unsigned I = 0; I != Members; ++I)
+    Types += " %uint";
+  Types += "\n%P = OpTypePointer StorageBuffer %S\n";
+  for (unsigned I = 0; I != Blocks; ++I) {
+    Types += "%v" + std::to_string(I) + " = OpVariable %P StorageBuffer\n";
+    Body += "%x" + std::to_string(I) + " = OpCopyObject %P %v" + std::to_string(I) + "\n";
+  }
+  Shader S;
+  EXPECT_FALSE(S.compile(makeModule(Types, Body)));
+  EXPECT_NE(S.Log.find("its blocks have more than 65536 members"), std::string::npos) << S.Log;
+}
+
 /// Here 60 hold one another twice, and the innermost ones are empty.
 TEST(SPVCodegen, ComparesEqualPartsOfTypesOnce) {
   std::string Types = "%A0 = OpTypeStruct\n%B0 = OpTypeStruct\n";

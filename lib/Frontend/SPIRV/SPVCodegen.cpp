@@ -252,15 +252,17 @@ uint64_t SPVCodegen::getConstantValue(uint32_t id) const {
 //===----------------------------------------------------------------------===//
 
 bool SPVCodegen::visitDebug(SPVWords operands, uint32_t opcode) {
+  constexpr size_t LongestName = 1024; // each member of a block repeats that of the block
   switch (opcode) {
   case OpName:
     // A name in the form of our own could be that of something else.
     if (const StringRef Name = readText(operands.drop_front());
-        !Name.empty() && !Name.contains(UniqueEnding))
+        !Name.empty() && Name.size() <= LongestName && !Name.contains(UniqueEnding))
       mNames[operands[0]] = Name.data();
     return true;
   case OpMemberName:
-    mTypeManager.setMemberName(operands[0], operands[1], readText(operands.drop_front(2)));
+    if (const StringRef Name = readText(operands.drop_front(2)); Name.size() <= LongestName)
+      mTypeManager.setMemberName(operands[0], operands[1], Name);
     return true;
   case OpLine: // file, line, column
     pushLineInfo(operands[1], true);

@@ -905,6 +905,13 @@ TEST(SPVCodegen, CountsTheMembersOfAllBlocks) {
   EXPECT_NE(S.Log.find("its blocks have more than 65536 members"), std::string::npos) << S.Log;
 }
 
+TEST(SPVCodegen, DoesNotRepeatLongNames) {
+  Shader S;
+  EXPECT_TRUE(S.compile(makeModule("OpName %out \"" + std::string(1025, 'x') + "\"", "write %1")));
+  for (const auto &Sym : S.Codegen->getSymbolManager().getAllSymbols())
+    EXPECT_LT(Sym->name.size(), 1025u);
+}
+
 /// Here 60 hold one another twice, and the innermost ones are empty.
 TEST(SPVCodegen, ComparesEqualPartsOfTypesOnce) {
   std::string Types = "%A0 = OpTypeStruct\n%B0 = OpTypeStruct\n";

@@ -215,6 +215,30 @@ def move_empty(size):
     return m.finish(m.x)
 
 
+def make_table(m, size, opcode=COMPOSITE):
+    """An array of two numbers in turn: (its type, its value)."""
+    kind = m.declare(28, m.float, m.number(size))
+    numbers = [(m.one, m.declare(CONSTANT, 0x40000000, result=m.float))[k % 2] for k in range(size)]
+    return kind, m.add_global(COMPOSITE, *numbers, result=kind) if opcode == COMPOSITE else m.emit(opcode, kind, *numbers)
+
+
+def write_table(size):
+    """The shader puts it together."""
+    m = Module()
+    return m.finish(m.emit(81, m.float, make_table(m, size, 80)[1], 0))
+
+
+def write_table_argument(size):
+    """The function takes it with medium precision."""
+    m = Module()
+    kind, table = make_table(m, size)
+    function, argument, result = (m.new_id() for _ in range(3))
+    m.decorate(argument, 0)
+    m.functions += (encode(54, m.float, function, 0, m.declare(33, m.float, kind)) + encode(55, kind, argument) + encode(248, m.new_id())
+                    + encode(81, m.float, result, argument, 0) + encode(254, result) + encode(56))
+    return m.finish(m.emit(57, m.float, function, table))
+
+
 def write_names(size):
     m = Module()
     for k in range(size):
@@ -266,6 +290,8 @@ MODULES = {
     'arrays twice in one another': move_nested(1, 2),
     'empty structures in an array': move_empty,
     'constants twice in one another': write_doubled_constant,
+    'table': write_table,
+    'table for a medium parameter': write_table_argument,
     'functions that call twice': write_calls,
     'decorations': write_names,
     'variables': write_variables,

@@ -107,6 +107,19 @@ LLVMOperand castOperandComponents(CodeGenHelper &Builder, const LLVMOperand &Sou
   return Result;
 }
 
+/// The constants among the elements go in together: for each change LLVM makes a new constant.
+Value *createAggregate(CodeGenHelper &Builder, Type *Ty, ArrayRef<Value *> Elements) {
+  SmallVector<Constant *, 8> Constants;
+  for (Value *V : Elements)
+    Constants.push_back(isa<Constant>(V) ? cast<Constant>(V) : UndefValue::get(V->getType()));
+  Value *Result = Ty->isStructTy() ? ConstantStruct::get(cast<StructType>(Ty), Constants)
+                                   : ConstantArray::get(cast<ArrayType>(Ty), Constants);
+  for (unsigned I = 0; I != Elements.size(); ++I)
+    if (!isa<Constant>(Elements[I]))
+      Result = Builder.createInsertValue(Result, Elements[I], I);
+  return Result;
+}
+
 Value *castAggregateValue(CodeGenHelper &Builder, Type *Ty, Value *V, bool SourceSigned,
                           bool DestinationSigned) {
   Type *From = V->getType();
@@ -140,14 +153,12 @@ Value *castAggregateValue(CodeGenHelper &Builder, Type *Ty, Value *V, bool Sourc
   };
   uint64_t Count = CountMembers(Ty);
   assert(CountMembers(From) == Count && "aggregates of different length");
-  Value *Result = UndefValue::get(Ty);
+  SmallVector<Value *, 8> Elements;
   for (unsigned I = 0; I < Count; ++I)
-    Result = Builder.createInsertValue(
-        Result,
-        castAggregateValue(Builder, GetElementPtrInst::getTypeAtIndex(Ty, I),
-                           Builder.createExtractValue(V, I), SourceSigned, DestinationSigned),
-        I);
-  return Result;
+    Elements.push_back(castAggregateValue(Builder, GetElementPtrInst::getTypeAtIndex(Ty, I),
+                                          Builder.createExtractValue(V, I), SourceSigned,
+                                          DestinationSigned));
+  return createAggregate(Builder, Ty, Elements);
 }
 
 Constant *convertAggregate(CodeGenHelper &Builder, Constant *C, Type *Ty, bool IsSigned) {

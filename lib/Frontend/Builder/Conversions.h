@@ -11,6 +11,9 @@
 
 namespace zcc {
 
+/// An array or a structure of these elements.
+llvm::Value *createAggregate(CodeGenHelper &Builder, llvm::Type *Ty,
+                             llvm::ArrayRef<llvm::Value *> Elements);
 /// Aggregates member by member.
 llvm::Value *castAggregateValue(CodeGenHelper &Builder, llvm::Type *Ty, llvm::Value *V,
                                 bool SourceSigned, bool DestinationSigned);

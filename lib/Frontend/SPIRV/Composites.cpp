@@ -1,5 +1,6 @@
 //===- Composites.cpp - Building values and taking them apart --------------===//
 
+#include "Foundation/InstructionBudget.h"
 #include "Frontend/Builder/Assignment.h"
 #include "Frontend/Builder/BufferPointers.h"
 #include "Frontend/Builder/Conversions.h"
@@ -8,6 +9,8 @@
 #include "Symbols/BuiltInVariables.h"
 
 using namespace llvm;
+using zgpu::refuseLargeShader;
+namespace Most = zgpu::Most;
 
 namespace zcc {
 
@@ -186,14 +189,13 @@ Value *SPVCodegen::buildAggregateValue(const SPVResult &R, SPVWords constituents
   assert(constituents.size() == (IsStruct ? R.type->data1 : R.type->data2) &&
          "a composite needs a constituent for each element");
   llvm::Type *Ty = getLLVMTypeForTypeId(mCGHelper, R.typeId, mRelaxedPrecision);
-  Value *Result = UndefValue::get(Ty);
+  SmallVector<Value *, 8> Elements;
   for (unsigned I = 0; I != constituents.size(); ++I) {
     Value *V = getStoredValue(constituents[I]);
-    V = castTo(V, ExtractValueInst::getIndexedType(Ty, I),
-               !getIdOperand(constituents[I])->isUint());
-    Result = mCGHelper.createInsertValue(Result, V, I);
+    Elements.push_back(castTo(V, ExtractValueInst::getIndexedType(Ty, I),
+                              !getIdOperand(constituents[I])->isUint()));
   }
-  return Result;
+  return createAggregate(mCGHelper, Ty, Elements);
 }
 
 //===----------------------------------------------------------------------===//
@@ -312,6 +314,12 @@ bool SPVCodegen::generateCompositeInsert(SPVWords operands) {
   }
   if (!Path.empty())
     Object = mCGHelper.createInsertValue(Composite, castTo(Object, Ty, IsSigned), Path);
+  if (IsAggregate && isa<Constant>(Object)) {
+    mNumConstantParts += mTypeManager.getPartCount(R.typeId);
+    if (mNumConstantParts > Most::MovedWords)
+      refuseLargeShader("it changes constants with more than " + Twine(Most::MovedWords) +
+                        " numbers and vectors");
+  }
   return setValue(R.id, narrowFor(R, createValueOperand(Object, R)));
 }
 

@@ -695,6 +695,7 @@ private:
   std::vector<RayVariable> mRayVariables;
 
   IdMap<llvm::SmallVector<uint32_t, 4>> mFactors; ///< of products of matrices
+  uint32_t mNumConstantParts = 0; ///< of changed constants: LLVM keeps each on the way
 
   // The function at hand.
   uint32_t mCurrentFunctionId = NoId;

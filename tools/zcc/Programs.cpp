@@ -72,16 +72,30 @@ std::vector<SpirvEntryPoint> getEntryPoints(StringRef Module) {
   return Found;
 }
 
+/// The first one of this name, or of any. Stages may share a name, and then the file's name
+/// decides: `a.frag.spv`. Null when there is none that can stand in a program.
+static const SpirvEntryPoint *findEntryPoint(ArrayRef<SpirvEntryPoint> Entries, StringRef File,
+                                             StringRef Name) {
+  const uint32_t Wanted = getStageOfExtension(sys::path::stem(File));
+  const SpirvEntryPoint *Found = nullptr;
+  for (const SpirvEntryPoint &Entry : Entries) {
+    const uint32_t Stage = getStageOfModel(Entry.Model);
+    if (Stage != ShaderStage::None && (Name.empty() || Entry.Name == Name) &&
+        (!Found || (Stage == Wanted && getStageOfModel(Found->Model) != Wanted)))
+      Found = &Entry;
+  }
+  return Found;
+}
+
 uint32_t getShaderStage(const std::string &File, StringRef EntryPoint) {
   if (!StringRef(File).endswith(".spv"))
     return getStageOfExtension(File);
   ErrorOr<std::unique_ptr<MemoryBuffer>> Buffer = MemoryBuffer::getFile(File);
   if (!Buffer)
     return ShaderStage::None;
-  for (const SpirvEntryPoint &Entry : getEntryPoints((*Buffer)->getBuffer()))
-    if (EntryPoint.empty() || Entry.Name == EntryPoint)
-      return getStageOfModel(Entry.Model);
-  return ShaderStage::None;
+  const std::vector<SpirvEntryPoint> Entries = getEntryPoints((*Buffer)->getBuffer());
+  const SpirvEntryPoint *Entry = findEntryPoint(Entries, File, EntryPoint);
+  return Entry ? getStageOfModel(Entry->Model) : uint32_t(ShaderStage::None);
 }
 
 //===----------------------------------------------------------------------===//
@@ -97,16 +111,15 @@ static bool readSpirv(ShaderSource &Shader, StringRef EntryPoint) {
     return false;
   }
   Shader.IsSpirv = true;
-  std::string Names;
-  for (const auto &[Name, Model] : getEntryPoints(Module)) {
-    Names += (Names.empty() ? "" : ", ") + Name;
-    if (Shader.Stage != ShaderStage::None || (!EntryPoint.empty() && Name != EntryPoint))
-      continue;
-    Shader.EntryPoint = Name;
-    Shader.Stage = getStageOfModel(Model);
-  }
-  if (Shader.Stage != ShaderStage::None)
+  const std::vector<SpirvEntryPoint> Entries = getEntryPoints(Module);
+  if (const SpirvEntryPoint *Entry = findEntryPoint(Entries, Shader.File, EntryPoint)) {
+    Shader.EntryPoint = Entry->Name;
+    Shader.Stage = getStageOfModel(Entry->Model);
     return true;
+  }
+  std::string Names;
+  for (const SpirvEntryPoint &Entry : Entries)
+    Names += (Names.empty() ? "" : ", ") + Entry.Name;
   printError(Shader.File, 0,
              Names.empty()        ? "the module has no entry point"
              : EntryPoint.empty() ? "its entry point is for a stage that can't stand in a program"

@@ -162,6 +162,7 @@ bool SPVCodegen::emitCompositeConstruct(SPVWords operands) {
   }
   case SPVTypeKind::Array:
   case SPVTypeKind::Struct:
+    checkElementCount(R.typeId); // each may be made of the last one, twice
     return setValue(R.id, createValueOperand(buildAggregateValue(R, operands), R));
   case SPVTypeKind::CooperativeMatrix: {
     llvm::Type *Ty = getLLVMTypeForTypeId(mCGHelper, R.typeId, R.isRelaxed());

@@ -719,6 +719,9 @@ TEST(SPVCodegen, RefusesWhatCannotBe) {
        "%x = OpUndef %C", "The shader is too large: an array has more than 2147483648 bytes"},
       {"%n = OpConstant %uint 268435456\n%A = OpTypeArray %uint %n\n%zeros = OpConstantNull %A",
        "%x = OpCompositeInsert %A %1 %zeros 5", "it copies a value with more than"},
+      {"%n = OpConstant %uint 268435456\n%A = OpTypeArray %uint %n\n%zeros = OpConstantNull %A\n"
+       "%S = OpTypeStruct %A %uint",
+       "%x = OpCompositeConstruct %S %zeros %1", "it copies a value with more than"},
       {"%v = OpTypeVector %vec2 2", "%x = OpUndef %v", "(OpTypeVector)"},
       {"%uint = OpTypeInt 32 0", "%x = OpUndef %uint", "(OpTypeInt)"},
       {"", "%x = OpIAdd %uint %1 %nothing", "(OpIAdd)"},

@@ -207,6 +207,27 @@ def write_loops(is_nested):
     return write
 
 
+DOUBLINGS = 28  # more numbers have no place in SPIR-V's memory
+
+
+def use_large_variable(size):
+    m = Module()
+    depth = min(size, DOUBLINGS)
+    place = m.emit(65, m.declare(32, PRIVATE, m.float), m.make_variable(nest_type(m, depth, 2)), *[m.number(0)] * depth)
+    m.body += encode(62, place, m.x)
+    return m.finish(m.emit(61, m.float, place))
+
+
+def use_large_value(size):
+    """Each structure is put together of the last one, twice."""
+    m = Module()
+    depth, kind, value = min(size, DOUBLINGS), m.float, m.x
+    for _ in range(depth):
+        kind = m.add_global(30, kind, kind)
+        value = m.emit(80, kind, value, value)
+    return m.finish(m.emit(81, m.float, value, *[0] * depth))
+
+
 def move_empty(size):
     m = Module()
     kind = m.add_global(28, m.add_global(30), m.number(min(size ** 3, 1 << 30)))
@@ -288,6 +309,8 @@ MODULES = {
     'structures twice in one another': move_nested(2),
     'arrays in one another': move_nested(1, 1),
     'arrays twice in one another': move_nested(1, 2),
+    'variable with many millions of numbers': use_large_variable,
+    'value with many millions of numbers': use_large_value,
     'empty structures in an array': move_empty,
     'constants twice in one another': write_doubled_constant,
     'table': write_table,

@@ -164,10 +164,13 @@ private:
 bool WideArrays::isWidened(const AllocaInst &Variable) const {
   // Larger ones of a shader that has asked for 16 bits itself need the memory.
   const uint64_t Largest = (Medium.Halves ? 0x2000 : 64) * sizeof(float);
-  Type *T = Variable.getAllocatedType(), *Wide = getWideType(T);
-  if (Wide == T || Variable.isArrayAllocation() ||
-      Variable.getModule()->getDataLayout().getTypeAllocSize(Wide) > Largest ||
-      !isOnlyAccessed(Variable))
+  const DataLayout &DL = Variable.getModule()->getDataLayout();
+  Type *T = Variable.getAllocatedType();
+  const uint64_t Bytes = DL.getTypeAllocSize(T);
+  if (!Bytes || Bytes > Largest || Variable.isArrayAllocation())
+    return false; // a few nested types can have billions of members
+  Type *Wide = getWideType(T);
+  if (Wide == T || DL.getTypeAllocSize(Wide) > Largest || !isOnlyAccessed(Variable))
     return false;
   if (!hasShortIntegers(T))
     return true;

@@ -883,6 +883,18 @@ TEST_F(Command, ExchangedRowsStayInTheirArray) {
   EXPECT_LE(StringRef(Program).count("mov.s32s32"), NumElements);
 }
 
+/// Four calls ask for the same uniform, in a shader without loops.
+TEST_F(Command, QuestionsInARowAreAskedOnce) {
+  write("a.frag", "#version 300 es\nprecision highp float;\n"
+                  "uniform bool first; in vec4 v, w; out vec4 o;\n"
+                  "float f(vec2 x) {\n"
+                  "  if (first) return x.x / (x.y + sin(x.x) + v.z);\n"
+                  "  return x.y * cos(w.y) + exp(x.x); }\n"
+                  "void main() { o = vec4(f(v.xy), f(v.yz), f(w.xy), f(w.zw)); }\n");
+  ASSERT_EQ(run("a.frag"), 0) << read("err");
+  EXPECT_EQ(StringRef(read("out")).count("br p0.x"), 1u);
+}
+
 /// Nor does the work group decide how the instructions of others are ordered.
 TEST_F(Command, KernelsAreOrderedForTheirOwnRegisters) {
   std::string Sums, Sum = "0.0";

@@ -306,6 +306,8 @@ void PassPipelineBuilder::addGeneralPasses(PassPlan &Plan) {
   } else {
     Plan.add([] { return createPlainGVNPass(); });
   }
+  if (!ReducedOptimization && DisableLoopPasses) // a row of branches asks for the same value now
+    Plan.add(createThreadJumpsPass);
   if (!ReducedOptimization)
     Plan.add(createCallsOfBothArmsPass);
   Plan.add(createDerivativeMergingPass);

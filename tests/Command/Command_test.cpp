@@ -895,6 +895,26 @@ TEST_F(Command, QuestionsInARowAreAskedOnce) {
   EXPECT_EQ(StringRef(read("out")).count("br p0.x"), 1u);
 }
 
+/// A row of ifs costs what a switch does, also behind a call with as many returns.
+TEST_F(Command, RowsOfIfsAreSwitches) {
+  auto CountBranches = [&](StringRef Begin, StringRef Case, StringRef BehindCase, StringRef End) {
+    std::string Cases;
+    for (int I = 0; I != 12; ++I)
+      Cases += (Case + Twine(I) + BehindCase + " return sin(a * " + Twine(I) + ".5) / b;\n").str();
+    write("a.frag",
+          "#version 300 es\nprecision highp float;\n"
+          "uniform int m; in vec4 v; out vec4 o;\n"
+          "float f(int mode, float a, float b) { " +
+              (Begin + Cases + End).str() +
+              " return a; }\n"
+              "void main() { o = vec4(f(m, v.x, v.w), f(m, v.y, v.w), f(m, v.z, 2), 1); }\n");
+    EXPECT_EQ(run("a.frag"), 0) << read("err");
+    return StringRef(read("out")).count("br p");
+  };
+  EXPECT_EQ(CountBranches("", "if (mode == ", ")", ""),
+            CountBranches("switch (mode) {", "case ", ":", "}"));
+}
+
 /// Nor does the work group decide how the instructions of others are ordered.
 TEST_F(Command, KernelsAreOrderedForTheirOwnRegisters) {
   std::string Sums, Sum = "0.0";

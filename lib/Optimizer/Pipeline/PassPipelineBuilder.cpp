@@ -111,6 +111,17 @@ void PassPipelineBuilder::addCFGSimplification(PassPlan &Plan) const {
   Plan.add([] { return createCFGSimplificationPass(SimplifyCFGOptions()); });
 }
 
+/// if (mode == 0) return a; if (mode == 1) return b; ...
+static bool hasManyCases(const Function &F) {
+  constexpr unsigned ManyCases = 8;
+  return any_of(F.args(), [](const Argument &A) {
+    return count_if(A.users(), [](const User *U) {
+             const auto *Compare = dyn_cast<ICmpInst>(U);
+             return Compare && Compare->isEquality() && isa<ConstantInt>(Compare->getOperand(1));
+           }) >= ManyCases;
+  });
+}
+
 void PassPipelineBuilder::populateInitialPipeline(PassPlan &Plan) {
   if (VerifyFirst)
     Plan.add([] { return createVerifierPass(/*IsFatal=*/false); });
@@ -129,6 +140,10 @@ void PassPipelineBuilder::populateInitialPipeline(PassPlan &Plan) {
     Plan.add(createVariablesToValuesPass);
     Plan.add(createDefinedResultsPass);
     Plan.add([] { return createMergeBlocksPass(/*KeepsMain=*/true); });
+    // LLVM makes a switch of many cases only where few blocks lead to it. Behind a call with many
+    // returns it would make two.
+    if (!ReducedOptimization)
+      Plan.add([] { return createCFGSimplificationPass(SimplifyCFGOptions(), hasManyCases); });
     Plan.add(std::exchange(MakeInliner, nullptr));
   }
   Plan.add(createGlobalDCEPass);

@@ -915,6 +915,21 @@ TEST_F(Command, RowsOfIfsAreSwitches) {
             CountBranches("switch (mode) {", "case ", ":", "}"));
 }
 
+/// LLVM would make two loops of one with several ways back, and neither could be written out.
+TEST_F(Command, WhileIsAsGoodAsFor) {
+  auto Compile = [&](StringRef Loop, StringRef Step) {
+    write("a.frag", ("#version 300 es\nprecision highp float;\n"
+                     "uniform vec4 a[8]; uniform int n; in vec4 v; out vec4 o;\n"
+                     "void main() { float s = 0.0; int i = 0;\n" +
+                     Loop + " { float d = distance(v, a[i]); " + Step +
+                     " if (d > 9.0) continue; s += exp(-d); }\n  o = vec4(s); }\n")
+                        .str());
+    EXPECT_EQ(run("a.frag"), 0) << read("err");
+    return read("out");
+  };
+  EXPECT_EQ(Compile("while (i < n)", "i++;"), Compile("for (; i < n; i++)", ""));
+}
+
 /// Nor does the work group decide how the instructions of others are ordered.
 TEST_F(Command, KernelsAreOrderedForTheirOwnRegisters) {
   std::string Sums, Sum = "0.0";

@@ -80,10 +80,9 @@ void Codegen::visitTestFirstLoop(LoopNode *Node) {
 
   BasicBlock *Exit = Builder.createBasicBlock();
   Builder.pushInsertBeforeBlock(Exit);
-  BasicBlock *Continue = Node->getTerminal() ? Builder.createBasicBlock() : nullptr;
-  if (Continue)
-    Builder.pushInsertBeforeBlock(Continue);
-  Builder.mLoopTargetStack.push_back({Exit, Continue ? Continue : Test});
+  BasicBlock *Continue = Builder.createBasicBlock();
+  Builder.pushInsertBeforeBlock(Continue);
+  Builder.mLoopTargetStack.push_back({Exit, Continue});
   Loops.push_back({Test, Exit, Builder.mCurrentExitBB});
   BasicBlock *Body = Builder.createBasicBlock();
   Builder.createCondBranch(TestEnd, Body, Exit, Condition);
@@ -91,12 +90,11 @@ void Codegen::visitTestFirstLoop(LoopNode *Node) {
   Builder.setInsertBlock(Body);
   if (Node->getBody())
     traverseNode(Node->getBody());
-  if (Continue) {
-    Builder.createBranch(Continue);
-    Builder.popInsertBeforeBlock();
-    Builder.setInsertBlock(Continue);
+  Builder.createBranch(Continue);
+  Builder.popInsertBeforeBlock();
+  Builder.setInsertBlock(Continue);
+  if (Node->getTerminal())
     traverseNode(Node->getTerminal());
-  }
   Builder.createBranch(Test);
   --LoopDepth;
   Builder.mLoopTargetStack.pop_back();

@@ -350,7 +350,7 @@ void PassPipelineBuilder::addFinalPasses(PassPlan &Plan) {
     Plan.add(createKnownIndicesPass);
   Plan.add(createReorderFunctionInSCCOrderPass);
   if (!DisableExtraPasses) {
-    Plan.add(createOptionalPartsPass);
+    Plan.add(createShortChoicesPass);
     Plan.add(createSquaredLengthsPass);
     Plan.add(createSharedFactorsPass);
   }

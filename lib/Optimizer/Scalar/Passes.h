@@ -49,8 +49,8 @@ llvm::FunctionPass *createArithmeticChoicesPass();
 /// Lengths that are only compared or squared need no root; see SquaredLengths.cpp.
 llvm::FunctionPass *createSquaredLengthsPass();
 
-/// `if (c) sum += 1.0;` adds a number that is chosen; see OptionalParts.cpp.
-llvm::FunctionPass *createOptionalPartsPass();
+/// `if (lit) sum += 1.0;` and `if (d < best) best = d;` wait less in a row; see ShortChoices.cpp.
+llvm::FunctionPass *createShortChoicesPass();
 
 /// For products of a switch and a texture; see UnIfConversion.cpp. The second pass belongs behind
 /// it, and behind LLVM's loop-simplify.

@@ -22,6 +22,10 @@ bool LazyUniformityAnalysis::runOnFunction(Function &F) {
   return false;
 }
 
+bool LazyUniformityAnalysis::isPerShaderUniform(const Value *V) {
+  return getLevel(V) == Level::PerShader;
+}
+
 bool LazyUniformityAnalysis::isQuadUniform(const Value *V) {
   return getLevel(V) < Level::NotUniform;
 }

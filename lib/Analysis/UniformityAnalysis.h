@@ -215,6 +215,7 @@ public:
   bool runOnFunction(llvm::Function &F) override;
 
   // As in UniformityAnalysis, but constants are uniform here.
+  bool isPerShaderUniform(const llvm::Value *V);
   bool isQuadUniform(const llvm::Value *V);
   bool isNotUniform(const llvm::Value *V);
 

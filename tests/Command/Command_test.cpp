@@ -930,6 +930,23 @@ TEST_F(Command, WhileIsAsGoodAsFor) {
   EXPECT_EQ(Compile("while (i < n)", "i++;"), Compile("for (; i < n; i++)", ""));
 }
 
+/// A uniform that each round of a loop asks for costs what it does in front of the loop.
+TEST_F(Command, UniformsChooseLoops) {
+  auto Compile = [&](StringRef Main) {
+    write("a.frag", ("#version 300 es\nprecision highp float;\n"
+                     "uniform vec4 a[8]; uniform bool soft; in vec4 v; out vec4 o;\n"
+                     "float d(int i) { return distance(v, a[i]); }\n"
+                     "void main() { float s = 0.0;\n" +
+                     Main + "\n  o = vec4(s); }\n")
+                        .str());
+    EXPECT_EQ(run("a.frag"), 0) << read("err");
+    return read("out");
+  };
+  EXPECT_EQ(Compile("for (int i = 0; i < 8; i++) if (soft) s += exp(-d(i)); else s += sin(d(i));"),
+            Compile("if (soft) for (int i = 0; i < 8; i++) s += exp(-d(i));\n"
+                    "else for (int i = 0; i < 8; i++) s += sin(d(i));"));
+}
+
 /// Nor does the work group decide how the instructions of others are ordered.
 TEST_F(Command, KernelsAreOrderedForTheirOwnRegisters) {
   std::string Sums, Sum = "0.0";

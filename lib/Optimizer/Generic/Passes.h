@@ -115,6 +115,9 @@ llvm::FunctionPass *createPrecomputeLoopPass();
 /// What is the same in all rounds is computed in front of the loop; see HoistInvariants.cpp.
 llvm::FunctionPass *createHoistInvariantsPass();
 
+/// What uniforms decide in each round is decided in front of the loop; see LoopsPerUniform.cpp.
+llvm::FunctionPass *createLoopsPerUniformPass();
+
 } // namespace zgpu
 
 #endif

@@ -211,6 +211,8 @@ void PassPipelineBuilder::addLoopPasses(PassPlan &Plan) const {
   Plan.add([] { return createPlainGVNPass(); });
   Plan.add(createValuesToUniformsPass);
   if (unrollsLoops()) {
+    if (!UnrollFactor::limitsCopies(LoopUnrollFactor))
+      Plan.add(createLoopsPerUniformPass);
     // Before anybody asks for ScalarEvolution: it would have to forget each value that gets a PHI
     // here, one by one.
     Plan.add(createLCSSAPass);

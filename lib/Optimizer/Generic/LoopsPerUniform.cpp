@@ -35,12 +35,10 @@ using namespace llvm;
 
 namespace zgpu {
 
-/// Instructions of a loop, times the loops that it becomes.
+/// All copies of a function's loops.
 static constexpr size_t MostInstructions = 400;
 /// One of them and the way on. A select does as well.
 static constexpr size_t ShortWay = 2;
-/// For a function.
-static constexpr unsigned MostChoices = 8;
 
 static size_t countInstructions(const Loop &L) {
   size_t Number = 0;
@@ -65,6 +63,8 @@ public:
 private:
   Instruction *findChoice(const Loop &L, size_t Size);
   bool divide(Function &F, const LoopInfo &Loops);
+
+  size_t Copied = 0; ///< instructions
 };
 
 } // namespace
@@ -88,7 +88,7 @@ Instruction *LoopsPerUniform::findChoice(const Loop &L, size_t Size) {
         !Choice->getMetadata(ModuleName::PreserveCfg) &&
         all_of(successors(Block), [&](const BasicBlock *Way) { return L.contains(Way); }) &&
         any_of(successors(Block), IsWorth) &&
-        Size * Choice->getNumSuccessors() <= MostInstructions &&
+        Copied + Size * (Choice->getNumSuccessors() - 1) <= MostInstructions &&
         getAnalysis<LazyUniformityAnalysis>().isPerShaderUniform(Condition))
       return Choice;
   }
@@ -125,7 +125,7 @@ static SmallVector<BasicBlock *, 16> copyLoop(const Loop &L, Value *Condition) {
 bool LoopsPerUniform::divide(Function &F, const LoopInfo &Loops) {
   for (Loop *L : Loops.getLoopsInPreorder()) {
     const size_t Size = countInstructions(*L);
-    if (Size > MostInstructions / 2 || !L->isLoopSimplifyForm() || !L->isSafeToClone())
+    if (Copied + Size > MostInstructions || !L->isLoopSimplifyForm() || !L->isSafeToClone())
       continue;
     Instruction *Choice = findChoice(*L, Size);
     if (!Choice)
@@ -152,6 +152,7 @@ bool LoopsPerUniform::divide(Function &F, const LoopInfo &Loops) {
     for (BasicBlock &Block : F)
       ConstantFoldTerminator(&Block);
     removeUnreachableBlocks(F);
+    Copied += Size;
     return true;
   }
   return false;
@@ -159,17 +160,17 @@ bool LoopsPerUniform::divide(Function &F, const LoopInfo &Loops) {
 
 bool LoopsPerUniform::runOnFunction(Function &F) {
   const LoopInfo &Loops = getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
-  if (Loops.empty() || !divide(F, Loops))
+  Copied = 0;
+  if (!divide(F, Loops))
     return false;
-  for (unsigned N = 1; N != MostChoices; ++N) {
+  while (true) {
     DominatorTree Dominators(F);
     LoopInfo Divided(Dominators);
     for (Loop *L : Divided)
       simplifyLoop(L, &Dominators, &Divided, nullptr, nullptr, nullptr, /*PreserveLCSSA=*/false);
     if (!divide(F, Divided))
-      break;
+      return true;
   }
-  return true;
 }
 
 char LoopsPerUniform::ID = 0;

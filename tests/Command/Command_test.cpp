@@ -885,14 +885,18 @@ TEST_F(Command, ExchangedRowsStayInTheirArray) {
 
 /// Four calls ask for the same uniform, in a shader without loops.
 TEST_F(Command, QuestionsInARowAreAskedOnce) {
-  write("a.frag", "#version 300 es\nprecision highp float;\n"
-                  "uniform bool first; in vec4 v, w; out vec4 o;\n"
-                  "float f(vec2 x) {\n"
-                  "  if (first) return x.x / (x.y + sin(x.x) + v.z);\n"
-                  "  return x.y * cos(w.y) + exp(x.x); }\n"
-                  "void main() { o = vec4(f(v.xy), f(v.yz), f(w.xy), f(w.zw)); }\n");
-  ASSERT_EQ(run("a.frag"), 0) << read("err");
-  EXPECT_EQ(StringRef(read("out")).count("br p0.x"), 1u);
+  for (StringRef Before : {"", "x = normalize(x + w.xy) * dot(v, w);"}) {
+    write("a.frag", ("#version 300 es\nprecision highp float;\n"
+                     "uniform bool first; in vec4 v, w; out vec4 o;\n"
+                     "float f(vec2 x) { " +
+                     Before +
+                     "\n  if (first) return x.x / (x.y + sin(x.x) + v.z);\n"
+                     "  return x.y * cos(w.y) + exp(x.x); }\n"
+                     "void main() { o = vec4(f(v.xy), f(v.yz), f(w.xy), f(w.zw)); }\n")
+                        .str());
+    ASSERT_EQ(run("a.frag"), 0) << read("err");
+    EXPECT_EQ(StringRef(read("out")).count("br p0.x"), 1u);
+  }
 }
 
 /// A row of ifs costs what a switch does, also behind a call with as many returns.

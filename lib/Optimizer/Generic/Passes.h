@@ -115,8 +115,8 @@ llvm::FunctionPass *createPrecomputeLoopPass();
 /// What is the same in all rounds is computed in front of the loop; see HoistInvariants.cpp.
 llvm::FunctionPass *createHoistInvariantsPass();
 
-/// What uniforms decide in each round is decided in front of the loop; see LoopsPerUniform.cpp.
-llvm::FunctionPass *createLoopsPerUniformPass();
+/// What uniforms decide in each round or again and again is decided once; see UniformChoices.cpp.
+llvm::FunctionPass *createUniformChoicesPass(bool LeavesLoops);
 
 } // namespace zgpu
 

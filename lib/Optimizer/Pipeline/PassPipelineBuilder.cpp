@@ -212,7 +212,7 @@ void PassPipelineBuilder::addLoopPasses(PassPlan &Plan) const {
   Plan.add(createValuesToUniformsPass);
   if (unrollsLoops()) {
     if (!UnrollFactor::limitsCopies(LoopUnrollFactor))
-      Plan.add(createLoopsPerUniformPass);
+      Plan.add([] { return createUniformChoicesPass(/*LeavesLoops=*/false); });
     // Before anybody asks for ScalarEvolution: it would have to forget each value that gets a PHI
     // here, one by one.
     Plan.add(createLCSSAPass);
@@ -323,8 +323,11 @@ void PassPipelineBuilder::addGeneralPasses(PassPlan &Plan) {
   } else {
     Plan.add([] { return createPlainGVNPass(); });
   }
-  if (!ReducedOptimization && DisableLoopPasses) // a row of branches asks for the same value now
-    Plan.add(createThreadJumpsPass);
+  if (!ReducedOptimization) { // a row of branches asks for the same value now
+    if (DisableLoopPasses)
+      Plan.add(createThreadJumpsPass);
+    Plan.add([] { return createUniformChoicesPass(/*LeavesLoops=*/true); });
+  }
   if (!ReducedOptimization)
     Plan.add(createCallsOfBothArmsPass);
   Plan.add(createDerivativeMergingPass);

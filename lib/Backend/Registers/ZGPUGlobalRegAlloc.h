@@ -6,6 +6,8 @@
 //   number the instructions, find out where each value is alive     ...Liveness
 //   join what can share a register: PHIs, halves, constants         ...Hints, ...PHIs, ...Remat
 //   take the intervals by priority and give each a register         ...Assign
+//     where it saves moves, if there is such a place                ...Moves
+//     or a general one, when uniform registers run out              ...Uniform
 //     or make room by cutting others, or send it to the stack       ...Spill
 //   move the values that change place between or inside blocks      ...Transfers
 //   write the places into the code                                  ...Rewrite
@@ -325,20 +327,6 @@ private:
   bool tryPlaceAt(GRALiveInterval &LI, const GRALiveInterval &Partner);
   void splitForVectorContext(PerAllocCtx &Ctx, GRALiveInterval &Cur);
   bool splitBeforeVectorUse(GRALiveInterval &Cur);
-  void computeCopyHint(const PerAllocCtx &Ctx, GRALiveInterval &Cur);
-  unsigned findPHIPartner(const GRALiveInterval &Cur) const;
-  bool letOthersPass(const PerAllocCtx &Ctx, GRALiveInterval &Cur);
-  bool isUndefined(llvm::Register VReg) const;
-  llvm::Register getOnlyInput(const llvm::MachineInstr &PHI) const;
-  GRALiveInterval *findMovedValue(const GRALiveInterval &E) const;
-  GRALiveInterval *findCarrier(const GRALiveInterval &E) const;
-  bool waitsAlone(const GRALiveInterval &LI) const;
-  bool suitsMovedValue(const GRALiveInterval &Value, GRAPhysReg R) const;
-  unsigned countMoves(llvm::ArrayRef<GRALiveInterval *> MovedValues, GRAPhysReg Start) const;
-  llvm::SmallVector<GRALiveInterval *, 4>
-  findMovedGroup(llvm::ArrayRef<GRALiveInterval *> Output) const;
-  bool suitsMovedGroup(llvm::ArrayRef<GRALiveInterval *> Group, GRAPhysReg Start) const;
-  void placeMovedValues(llvm::ArrayRef<GRALiveInterval *> MovedValues, GRAPhysReg Start);
   bool tryAssignFreeReg(PerAllocCtx &Ctx, GRALiveInterval &Cur);
   unsigned countFreeRegs(unsigned RCID, unsigned Needed) const;
   llvm::Optional<unsigned> chooseFreeReg(PerAllocCtx &Ctx, GRALiveInterval &Cur,
@@ -346,12 +334,8 @@ private:
   bool fitsRegFileLimits(GRAPhysReg R) const;
   bool isFreeOfLatencyWindows(const GRALiveInterval &LI, GRAPhysReg R, unsigned NumRegs,
                               unsigned &Wait) const;
-  void separateLanes();
-  GRALiveInterval *findDemotableFor(const GRALiveInterval &Cur);
-  void demoteUniformInterval(GRALiveInterval &L);
   void reserveAggregateGroup(GRALiveInterval &L);
   void preassignVectorGroup(GRALiveInterval &L);
-  void coalesceMovSources();
 
   void assignRegister(GRALiveInterval &LI, unsigned PhysReg);
   /// Takes LI out of its register, if it has one.
@@ -360,6 +344,30 @@ private:
   void requeue(GRALiveInterval &LI);
   void noteUsedReg(GRAPhysReg Last);
   llvm::ArrayRef<llvm::MCPhysReg> getAllocationOrder(const RegClass *RC) const;
+
+  //===--- Places that save moves -----------------------------------------===//
+
+  void computeCopyHint(const PerAllocCtx &Ctx, GRALiveInterval &Cur);
+  unsigned findPHIPartner(const GRALiveInterval &Cur) const;
+  bool letOthersPass(const PerAllocCtx &Ctx, GRALiveInterval &Cur);
+  bool isUndefined(llvm::Register VReg) const;
+  llvm::Register getOnlyInput(const llvm::MachineInstr &PHI) const;
+  GRALiveInterval *findCarrier(const GRALiveInterval &E) const;
+  bool waitsAlone(const GRALiveInterval &LI) const;
+  GRALiveInterval *findMovedValue(const GRALiveInterval &E) const;
+  bool suitsMovedValue(const GRALiveInterval &Value, GRAPhysReg R) const;
+  unsigned countMoves(llvm::ArrayRef<GRALiveInterval *> MovedValues, GRAPhysReg Start) const;
+  void placeMovedValues(llvm::ArrayRef<GRALiveInterval *> MovedValues, GRAPhysReg Start);
+  llvm::SmallVector<GRALiveInterval *, 4>
+  findMovedGroup(llvm::ArrayRef<GRALiveInterval *> Output) const;
+  bool suitsMovedGroup(llvm::ArrayRef<GRALiveInterval *> Group, GRAPhysReg Start) const;
+  void coalesceMovSources();
+
+  //===--- When uniform registers run out ---------------------------------===//
+
+  void separateLanes();
+  GRALiveInterval *findDemotableFor(const GRALiveInterval &Cur);
+  void demoteUniformInterval(GRALiveInterval &L);
 
   //===--- Making room ----------------------------------------------------===//
 

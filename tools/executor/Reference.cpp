@@ -115,6 +115,126 @@ static void visitScalars(const DataLayout &Layout, Type *T, uint64_t Offset,
   }
 }
 
+void Interpreter::leave(Invocation &L, const Step &S) {
+  if (L.Stack.size() == 1) {
+    L.State = Invocation::Ended;
+    return;
+  }
+  const Frame Done = std::move(L.Stack.back());
+  L.Stack.pop_back();
+  L.Private.resize(Done.PrivateSize);
+  if (!S.Operands.empty()) {
+    const uint64_t *From = get(Done, S.Operands[0]);
+    std::copy(From, From + countElements(S.I->getOperand(0)->getType()),
+              L.Stack.back().Values.data() + Done.Result);
+  }
+}
+
+void Interpreter::load(Invocation &L, Frame &F, const Step &S) {
+  uint64_t *Out = F.Values.data() + S.Result;
+  auto Get = [&](unsigned Operand) { return get(F, S.Operands[Operand]); };
+  if (S.I->getType()->isAggregateType()) {
+    Type *const T = S.I->getType();
+    const uint8_t *From = findBytes(L, S.I->getOperand(0)->getType()->getPointerAddressSpace(),
+                                    *Get(0), Layout.getTypeStoreSize(T));
+    visitScalars(Layout, T, 0, [&](uint64_t Offset, unsigned Bits) {
+      *Out = 0;
+      memcpy(Out, From + Offset, divideCeil(Bits, 8));
+      *Out = cut(*Out, Bits);
+      ++Out;
+    });
+    return;
+  }
+  const unsigned Bytes = divideCeil(S.Bits, 8);
+  const uint8_t *From = findBytes(L, S.I->getOperand(0)->getType()->getPointerAddressSpace(),
+                                  *Get(0), Bytes * S.Count);
+  for (unsigned N = 0; N < S.Count; ++N) {
+    Out[N] = 0;
+    memcpy(&Out[N], From + N * Bytes, Bytes);
+    Out[N] = cut(Out[N], S.Bits);
+  }
+}
+
+void Interpreter::store(Invocation &L, const Frame &F, const Step &S) {
+  auto Get = [&](unsigned Operand) { return get(F, S.Operands[Operand]); };
+  if (Type *const T = S.I->getOperand(0)->getType(); T->isAggregateType()) {
+    uint8_t *To = findBytes(L, S.I->getOperand(1)->getType()->getPointerAddressSpace(), *Get(1),
+                            Layout.getTypeStoreSize(T));
+    const uint64_t *Value = Get(0);
+    if (!L.IsKilled || *Get(1) >= PrivateBase)
+      visitScalars(Layout, T, 0, [&](uint64_t Offset, unsigned Bits) {
+        memcpy(To + Offset, Value++, divideCeil(Bits, 8));
+      });
+    return;
+  }
+  const unsigned Bytes = divideCeil(S.SourceBits, 8);
+  const unsigned Count = countElements(S.I->getOperand(0)->getType());
+  uint8_t *To =
+      findBytes(L, S.I->getOperand(1)->getType()->getPointerAddressSpace(), *Get(1), Bytes * Count);
+  if (!L.IsKilled || *Get(1) >= PrivateBase)
+    for (unsigned N = 0; N < Count; ++N)
+      memcpy(To + N * Bytes, Get(0) + N, Bytes);
+}
+
+uint64_t Interpreter::computeAddress(const Frame &F, const Step &S) const {
+  auto Get = [&](unsigned Operand) { return get(F, S.Operands[Operand]); };
+  auto *Address = cast<GEPOperator>(S.I);
+  int64_t Sum = *Get(0);
+  unsigned N = 1;
+  for (auto I = gep_type_begin(Address), E = gep_type_end(Address); I != E; ++I, ++N) {
+    if (StructType *Struct = I.getStructTypeOrNull())
+      Sum += Layout.getStructLayout(Struct)->getElementOffset(*Get(N));
+    else
+      Sum += SignExtend64(*Get(N), I.getOperand()->getType()->getIntegerBitWidth()) *
+             int64_t(Layout.getTypeAllocSize(I.getIndexedType()));
+  }
+  return cut(Sum, S.Bits);
+}
+
+/// What lies in another space becomes the null pointer.
+static uint64_t castAddress(const Instruction &I, uint64_t Given) {
+  const unsigned From = I.getOperand(0)->getType()->getPointerAddressSpace(),
+                 To = I.getType()->getPointerAddressSpace();
+  const uint64_t Address = Given + (From == 3 ? LocalBase : 0);
+  const bool IsPrivate = Address >= PrivateBase, IsLocal = !IsPrivate && Address >= LocalBase;
+  if (To == 3)
+    return IsLocal ? Address - LocalBase : 0xFFFFFFFF;
+  if (To == 0)
+    return IsPrivate ? Address : 0xFFFFFFFF;
+  return To == 1 && (IsPrivate || IsLocal) ? 0 : Address;
+}
+
+/// Elements are put together and taken apart again by their bits.
+static void castBits(const uint64_t *From, const Step &S, unsigned SourceCount, uint64_t *Out) {
+  if (SourceCount == S.Count) {
+    std::copy(From, From + S.Count, Out);
+    return;
+  }
+  for (unsigned N = 0; N < S.Count; ++N) {
+    Out[N] = 0;
+    for (unsigned Bit = 0; Bit < S.Bits; ++Bit) {
+      const unsigned At = N * S.Bits + Bit;
+      Out[N] |= (From[At / S.SourceBits] >> At % S.SourceBits & 1) << Bit;
+    }
+  }
+}
+
+void Interpreter::call(Invocation &L, Frame &F, const Step &S) {
+  const Function *Callee = cast<CallInst>(S.I)->getCalledFunction();
+  if (Callee->isDeclaration()) {
+    callIntrinsic(L, F, S);
+    return;
+  }
+  std::vector<uint64_t> Arguments;
+  for (unsigned N = 0; N < Callee->arg_size(); ++N) {
+    const uint64_t *From = get(F, S.Operands[N]);
+    Arguments.insert(Arguments.end(), From, From + countElements(Callee->getArg(N)->getType()));
+  }
+  enter(L, *Callee, S.Result);
+  llvm::copy(Arguments, L.Stack.back().Values.begin());
+  copyStructures(L, *Callee);
+}
+
 void Interpreter::runInvocation(Invocation &L) {
   while (L.State == Invocation::Running) {
     Frame &F = L.Stack.back();
@@ -141,70 +261,21 @@ void Interpreter::runInvocation(Invocation &L) {
     }
     case Instruction::Unreachable:
       throw Refused{"an unreachable place is reached"};
-    case Instruction::Ret: {
-      if (L.Stack.size() == 1) {
-        L.State = Invocation::Ended;
-        break;
-      }
-      const Frame Done = std::move(F);
-      L.Stack.pop_back();
-      L.Private.resize(Done.PrivateSize);
-      if (!S.Operands.empty()) {
-        const uint64_t *From = get(Done, S.Operands[0]);
-        std::copy(From, From + countElements(S.I->getOperand(0)->getType()),
-                  L.Stack.back().Values.data() + Done.Result);
-      }
+    case Instruction::Ret:
+      leave(L, S);
       break;
-    }
     case Instruction::Alloca: {
       const uint64_t Bytes = Layout.getTypeAllocSize(cast<AllocaInst>(S.I)->getAllocatedType());
       *Out = PrivateBase + alignTo(L.Private.size(), 16);
       L.Private.resize(alignTo(L.Private.size(), 16) + Bytes * *Get(0), 0xCD);
       break;
     }
-    case Instruction::Load: {
-      if (S.I->getType()->isAggregateType()) {
-        Type *const T = S.I->getType();
-        const uint8_t *From = findBytes(L, S.I->getOperand(0)->getType()->getPointerAddressSpace(),
-                                        *Get(0), Layout.getTypeStoreSize(T));
-        visitScalars(Layout, T, 0, [&](uint64_t Offset, unsigned Bits) {
-          *Out = 0;
-          memcpy(Out, From + Offset, divideCeil(Bits, 8));
-          *Out = cut(*Out, Bits);
-          ++Out;
-        });
-        break;
-      }
-      const unsigned Bytes = divideCeil(S.Bits, 8);
-      const uint8_t *From = findBytes(L, S.I->getOperand(0)->getType()->getPointerAddressSpace(),
-                                      *Get(0), Bytes * S.Count);
-      for (unsigned N = 0; N < S.Count; ++N) {
-        Out[N] = 0;
-        memcpy(&Out[N], From + N * Bytes, Bytes);
-        Out[N] = cut(Out[N], S.Bits);
-      }
+    case Instruction::Load:
+      load(L, F, S);
       break;
-    }
-    case Instruction::Store: {
-      if (Type *const T = S.I->getOperand(0)->getType(); T->isAggregateType()) {
-        uint8_t *To = findBytes(L, S.I->getOperand(1)->getType()->getPointerAddressSpace(), *Get(1),
-                                Layout.getTypeStoreSize(T));
-        const uint64_t *Value = Get(0);
-        if (!L.IsKilled || *Get(1) >= PrivateBase)
-          visitScalars(Layout, T, 0, [&](uint64_t Offset, unsigned Bits) {
-            memcpy(To + Offset, Value++, divideCeil(Bits, 8));
-          });
-        break;
-      }
-      const unsigned Bytes = divideCeil(S.SourceBits, 8);
-      const unsigned Count = countElements(S.I->getOperand(0)->getType());
-      uint8_t *To = findBytes(L, S.I->getOperand(1)->getType()->getPointerAddressSpace(), *Get(1),
-                              Bytes * Count);
-      if (!L.IsKilled || *Get(1) >= PrivateBase)
-        for (unsigned N = 0; N < Count; ++N)
-          memcpy(To + N * Bytes, Get(0) + N, Bytes);
+    case Instruction::Store:
+      store(L, F, S);
       break;
-    }
     case Instruction::AtomicRMW: {
       auto *Update = cast<AtomicRMWInst>(S.I);
       uint8_t *At = findBytes(L, Update->getPointerAddressSpace(), *Get(0), S.Bits / 8);
@@ -233,51 +304,15 @@ void Interpreter::runInvocation(Invocation &L) {
     case Instruction::Freeze:
       std::copy(Get(0), Get(0) + S.Count, Out);
       break;
-    case Instruction::GetElementPtr: {
-      auto *Address = cast<GEPOperator>(S.I);
-      int64_t Sum = *Get(0);
-      unsigned N = 1;
-      for (auto I = gep_type_begin(Address), E = gep_type_end(Address); I != E; ++I, ++N) {
-        if (StructType *Struct = I.getStructTypeOrNull())
-          Sum += Layout.getStructLayout(Struct)->getElementOffset(*Get(N));
-        else
-          Sum += SignExtend64(*Get(N), I.getOperand()->getType()->getIntegerBitWidth()) *
-                 int64_t(Layout.getTypeAllocSize(I.getIndexedType()));
-      }
-      *Out = cut(Sum, S.Bits);
+    case Instruction::GetElementPtr:
+      *Out = computeAddress(F, S);
       break;
-    }
-    case Instruction::AddrSpaceCast: {
-      const unsigned From = S.I->getOperand(0)->getType()->getPointerAddressSpace(),
-                     To = S.I->getType()->getPointerAddressSpace();
-      const uint64_t Address = *Get(0) + (From == 3 ? LocalBase : 0);
-      const bool IsPrivate = Address >= PrivateBase, IsLocal = !IsPrivate && Address >= LocalBase;
-      // What lies in another space becomes the null pointer.
-      if (To == 3)
-        *Out = IsLocal ? Address - LocalBase : 0xFFFFFFFF;
-      else if (To == 0)
-        *Out = IsPrivate ? Address : 0xFFFFFFFF;
-      else
-        *Out = To == 1 && (IsPrivate || IsLocal) ? 0 : Address;
+    case Instruction::AddrSpaceCast:
+      *Out = castAddress(*S.I, *Get(0));
       break;
-    }
-    case Instruction::BitCast: {
-      // Elements are put together and taken apart again by their bits.
-      const unsigned SourceCount = countElements(S.I->getOperand(0)->getType());
-      const uint64_t *From = Get(0);
-      if (SourceCount == S.Count) {
-        std::copy(From, From + S.Count, Out);
-        break;
-      }
-      for (unsigned N = 0; N < S.Count; ++N) {
-        Out[N] = 0;
-        for (unsigned Bit = 0; Bit < S.Bits; ++Bit) {
-          const unsigned At = N * S.Bits + Bit;
-          Out[N] |= (From[At / S.SourceBits] >> At % S.SourceBits & 1) << Bit;
-        }
-      }
+    case Instruction::BitCast:
+      castBits(Get(0), S, countElements(S.I->getOperand(0)->getType()), Out);
       break;
-    }
     case Instruction::Select: {
       const bool IsVector = S.I->getOperand(0)->getType()->isVectorTy();
       for (unsigned N = 0; N < S.Count; ++N)
@@ -320,23 +355,9 @@ void Interpreter::runInvocation(Invocation &L) {
       std::copy(Get(1), Get(1) + Count, Out + Place);
       break;
     }
-    case Instruction::Call: {
-      const Function *Callee = cast<CallInst>(S.I)->getCalledFunction();
-      if (Callee->isDeclaration()) {
-        callIntrinsic(L, F, S);
-        break;
-      }
-      const Frame *Caller = &F;
-      std::vector<uint64_t> Arguments;
-      for (unsigned N = 0; N < Callee->arg_size(); ++N) {
-        const uint64_t *From = get(*Caller, S.Operands[N]);
-        Arguments.insert(Arguments.end(), From, From + countElements(Callee->getArg(N)->getType()));
-      }
-      enter(L, *Callee, S.Result);
-      llvm::copy(Arguments, L.Stack.back().Values.begin());
-      copyStructures(L, *Callee);
+    case Instruction::Call:
+      call(L, F, S);
       break;
-    }
     default:
       for (unsigned N = 0; N < S.Count; ++N)
         computeElement(F, S, N);

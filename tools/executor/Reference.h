@@ -15,8 +15,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef ZGPU_TESTS_EXECUTION_REFERENCE_H
-#define ZGPU_TESTS_EXECUTION_REFERENCE_H
+#ifndef ZGPU_TOOLS_EXECUTOR_REFERENCE_H
+#define ZGPU_TOOLS_EXECUTOR_REFERENCE_H
 
 #include "Foundation/MathEmulation.h"
 #include "Launch.h"
@@ -135,7 +135,14 @@ private:
   void enter(Invocation &L, const llvm::Function &F, int Result);
   void copyStructures(Invocation &L, const llvm::Function &Callee);
   void jump(Frame &F, const llvm::BasicBlock *To, unsigned At);
+  void load(Invocation &L, Frame &F, const Step &S);
+  void store(Invocation &L, const Frame &F, const Step &S);
+  uint64_t computeAddress(const Frame &F, const Step &S) const;
+  void call(Invocation &L, Frame &F, const Step &S);
+  void leave(Invocation &L, const Step &S);
   bool callIntrinsic(Invocation &L, Frame &F, const Step &S); ///< false: it waits
+  void callLLVMIntrinsic(Invocation &L, Frame &F, const Step &S);
+  void readTexels(Frame &F, const Step &S);
   void computeElement(Frame &F, const Step &S, unsigned N);
   void finishQuads();
 

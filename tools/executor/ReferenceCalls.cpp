@@ -49,6 +49,116 @@ const TestImage &Interpreter::findTexture(unsigned Slot, unsigned Form) {
 // Intrinsics
 //===----------------------------------------------------------------------===//
 
+/// What an atomic operation of the GPU leaves in a word.
+static uint32_t update(uint64_t Operation, uint32_t Old, uint32_t X, uint32_t Expected,
+                       bool IsSigned) {
+  const bool IsBelow = IsSigned ? int32_t(X) < int32_t(Old) : X < Old;
+  switch (Operation) {
+  case 1:
+    return Old + 1;
+  case 2:
+    return Old - 1;
+  case 3:
+    return Old + X;
+  case 5:
+    return X;
+  case 6:
+    return Old == Expected ? X : Old;
+  case 7:
+    return Old & X;
+  case 8:
+    return Old | X;
+  case 9:
+    return Old ^ X;
+  case 10:
+    return IsBelow ? X : Old;
+  case 11:
+    return IsBelow ? Old : X;
+  }
+  throw Refused{"this atomic operation isn't known"};
+}
+
+void Interpreter::readTexels(Frame &F, const Step &S) {
+  uint64_t *Out = F.Values.data() + S.Result;
+  auto Get = [&](unsigned Operand, unsigned Element = 0) {
+    return get(F, S.Operands[Operand])[Element];
+  };
+  constexpr unsigned HasOffsets = 1 << 9, ComparesDepth = 1 << 11;
+  const TestImage &Image = findTexture(Get(3), Get(0) & ~(HasOffsets | ComparesDepth));
+  const int MoveX = Get(0) & HasOffsets ? int32_t(Get(6)) : 0;
+  const int MoveY = Get(0) & HasOffsets ? int32_t(Get(6, 1)) : 0;
+  auto ReadTexel = [&](double X, double Y, unsigned Component) {
+    X += MoveX;
+    Y += MoveY;
+    if (X < 0 || Y < 0 || X >= Image.Width || Y >= Image.Height)
+      throw Refused{"there is no such texel"};
+    const size_t Texel = size_t(Y) * Image.Width + size_t(X);
+    const float Value = BitsToFloat(Image.Values[Texel * 4 + Component].Bits);
+    if (Get(0) & ComparesDepth)
+      return fromDouble(BitsToFloat(Get(5, 2)) <= Value, S.Bits);
+    return fromDouble(Value, S.Bits, RoundTowardZero);
+  };
+  if (S.Call == Gpu::Fetch) {
+    for (unsigned N = 0; N < S.Count; ++N)
+      Out[N] = ReadTexel(int32_t(Get(5)), int32_t(Get(5, 1)), N);
+    return;
+  }
+  const float X = BitsToFloat(Get(5)) * Image.Width, Y = BitsToFloat(Get(5, 1)) * Image.Height;
+  for (unsigned N = 0; N < S.Count; ++N)
+    Out[N] = S.Call == Gpu::Sample ? ReadTexel(std::floor(X), std::floor(Y), N)
+                                   : ReadTexel(std::floor(X - 0.5f) + (N == 1 || N == 2),
+                                               std::floor(Y - 0.5f) + (N < 2), Get(4));
+}
+
+void Interpreter::callLLVMIntrinsic(Invocation &L, Frame &F, const Step &S) {
+  uint64_t *Out = F.Values.data() + S.Result;
+  auto Get = [&](unsigned Operand) { return *get(F, S.Operands[Operand]); };
+  switch (S.Id) {
+  case Intrinsic::lifetime_start:
+  case Intrinsic::lifetime_end:
+  case Intrinsic::assume:
+  case Intrinsic::dbg_value:
+  case Intrinsic::dbg_declare:
+    return;
+  case Intrinsic::sadd_with_overflow:
+  case Intrinsic::smul_with_overflow:
+  case Intrinsic::ssub_with_overflow:
+  case Intrinsic::uadd_with_overflow:
+  case Intrinsic::umul_with_overflow:
+  case Intrinsic::usub_with_overflow: {
+    const APInt A(S.SourceBits, Get(0)), B(S.SourceBits, Get(1));
+    bool Overflows;
+    const APInt Result = S.Id == Intrinsic::sadd_with_overflow   ? A.sadd_ov(B, Overflows)
+                         : S.Id == Intrinsic::smul_with_overflow ? A.smul_ov(B, Overflows)
+                         : S.Id == Intrinsic::ssub_with_overflow ? A.ssub_ov(B, Overflows)
+                         : S.Id == Intrinsic::uadd_with_overflow ? A.uadd_ov(B, Overflows)
+                         : S.Id == Intrinsic::umul_with_overflow ? A.umul_ov(B, Overflows)
+                                                                 : A.usub_ov(B, Overflows);
+    Out[0] = Result.getZExtValue();
+    Out[1] = Overflows;
+    return;
+  }
+  case Intrinsic::memset:
+  case Intrinsic::memcpy:
+  case Intrinsic::memmove: {
+    const unsigned Bytes = Get(2);
+    if (!Bytes)
+      return;
+    uint8_t *To =
+        findBytes(L, S.I->getOperand(0)->getType()->getPointerAddressSpace(), Get(0), Bytes);
+    if (S.Id == Intrinsic::memset)
+      memset(To, Get(1), Bytes);
+    else
+      memmove(To,
+              findBytes(L, S.I->getOperand(1)->getType()->getPointerAddressSpace(), Get(1), Bytes),
+              Bytes);
+    return;
+  }
+  }
+  for (unsigned N = 0; N < S.Count; ++N)
+    computeElement(F, S, N);
+}
+
 bool Interpreter::callIntrinsic(Invocation &L, Frame &F, const Step &S) {
   uint64_t *Out = F.Values.data() + S.Result;
   auto Get = [&](unsigned Operand, unsigned Element = 0) {
@@ -98,44 +208,12 @@ bool Interpreter::callIntrinsic(Invocation &L, Frame &F, const Step &S) {
   case Gpu::UpdateBuffer: {
     constexpr unsigned Signed = 64;
     uint32_t *At = findBuffer(Get(2), Get(4), 1);
-    const uint32_t Old = *At, X = Get(5);
-    const bool IsBelow = Get(0) & Signed ? int32_t(X) < int32_t(Old) : X < Old;
+    const uint32_t Old = *At;
     *Out = Old;
     if (L.IsKilled)
       return true;
-    switch (Get(3)) {
-    case 1:
-      *At = Old + 1;
-      return true;
-    case 2:
-      *At = Old - 1;
-      return true;
-    case 3:
-      *At = Old + X;
-      return true;
-    case 5:
-      *At = X;
-      return true;
-    case 6:
-      *At = Old == Get(6) ? X : Old;
-      return true;
-    case 7:
-      *At = Old & X;
-      return true;
-    case 8:
-      *At = Old | X;
-      return true;
-    case 9:
-      *At = Old ^ X;
-      return true;
-    case 10:
-      *At = IsBelow ? X : Old;
-      return true;
-    case 11:
-      *At = IsBelow ? Old : X;
-      return true;
-    }
-    throw Refused{"this atomic operation isn't known"};
+    *At = update(Get(3), Old, Get(5), S.Operands.size() > 6 ? Get(6) : 0, Get(0) & Signed);
+    return true;
   }
   case Gpu::LoadUniformRow:
   case Gpu::LoadUniformWord: {
@@ -178,34 +256,9 @@ bool Interpreter::callIntrinsic(Invocation &L, Frame &F, const Step &S) {
     return true;
   case Gpu::Sample:
   case Gpu::Fetch:
-  case Gpu::Gather: {
-    constexpr unsigned HasOffsets = 1 << 9, ComparesDepth = 1 << 11;
-    const TestImage &Image = findTexture(Get(3), Get(0) & ~(HasOffsets | ComparesDepth));
-    const int MoveX = Get(0) & HasOffsets ? int32_t(Get(6)) : 0;
-    const int MoveY = Get(0) & HasOffsets ? int32_t(Get(6, 1)) : 0;
-    auto ReadTexel = [&](double X, double Y, unsigned Component) {
-      X += MoveX;
-      Y += MoveY;
-      if (X < 0 || Y < 0 || X >= Image.Width || Y >= Image.Height)
-        throw Refused{"there is no such texel"};
-      const size_t Texel = size_t(Y) * Image.Width + size_t(X);
-      const float Value = BitsToFloat(Image.Values[Texel * 4 + Component].Bits);
-      if (Get(0) & ComparesDepth)
-        return fromDouble(BitsToFloat(Get(5, 2)) <= Value, S.Bits);
-      return fromDouble(Value, S.Bits, RoundTowardZero);
-    };
-    if (S.Call == Gpu::Fetch) {
-      for (unsigned N = 0; N < S.Count; ++N)
-        Out[N] = ReadTexel(int32_t(Get(5)), int32_t(Get(5, 1)), N);
-      return true;
-    }
-    const float X = BitsToFloat(Get(5)) * Image.Width, Y = BitsToFloat(Get(5, 1)) * Image.Height;
-    for (unsigned N = 0; N < S.Count; ++N)
-      Out[N] = S.Call == Gpu::Sample ? ReadTexel(std::floor(X), std::floor(Y), N)
-                                     : ReadTexel(std::floor(X - 0.5f) + (N == 1 || N == 2),
-                                                 std::floor(Y - 0.5f) + (N < 2), Get(4));
+  case Gpu::Gather:
+    readTexels(F, S);
     return true;
-  }
   case Gpu::GetSize: {
     const TestImage &Image = findTexture(Get(2), 32);
     Out[0] = Image.Width;
@@ -214,54 +267,9 @@ bool Interpreter::callIntrinsic(Invocation &L, Frame &F, const Step &S) {
     return true;
   }
   default:
-    break;
-  }
-
-  switch (S.Id) {
-  case Intrinsic::lifetime_start:
-  case Intrinsic::lifetime_end:
-  case Intrinsic::assume:
-  case Intrinsic::dbg_value:
-  case Intrinsic::dbg_declare:
-    return true;
-  case Intrinsic::sadd_with_overflow:
-  case Intrinsic::smul_with_overflow:
-  case Intrinsic::ssub_with_overflow:
-  case Intrinsic::uadd_with_overflow:
-  case Intrinsic::umul_with_overflow:
-  case Intrinsic::usub_with_overflow: {
-    const APInt A(S.SourceBits, Get(0)), B(S.SourceBits, Get(1));
-    bool Overflows;
-    const APInt Result = S.Id == Intrinsic::sadd_with_overflow   ? A.sadd_ov(B, Overflows)
-                         : S.Id == Intrinsic::smul_with_overflow ? A.smul_ov(B, Overflows)
-                         : S.Id == Intrinsic::ssub_with_overflow ? A.ssub_ov(B, Overflows)
-                         : S.Id == Intrinsic::uadd_with_overflow ? A.uadd_ov(B, Overflows)
-                         : S.Id == Intrinsic::umul_with_overflow ? A.umul_ov(B, Overflows)
-                                                                 : A.usub_ov(B, Overflows);
-    Out[0] = Result.getZExtValue();
-    Out[1] = Overflows;
+    callLLVMIntrinsic(L, F, S);
     return true;
   }
-  case Intrinsic::memset:
-  case Intrinsic::memcpy:
-  case Intrinsic::memmove: {
-    const unsigned Bytes = Get(2);
-    if (!Bytes)
-      return true;
-    uint8_t *To =
-        findBytes(L, S.I->getOperand(0)->getType()->getPointerAddressSpace(), Get(0), Bytes);
-    if (S.Id == Intrinsic::memset)
-      memset(To, Get(1), Bytes);
-    else
-      memmove(To,
-              findBytes(L, S.I->getOperand(1)->getType()->getPointerAddressSpace(), Get(1), Bytes),
-              Bytes);
-    return true;
-  }
-  }
-  for (unsigned N = 0; N < S.Count; ++N)
-    computeElement(F, S, N);
-  return true;
 }
 
 } // namespace zgpu::execution::reference

@@ -82,6 +82,97 @@ static uint64_t convertToFloat(uint64_t Magnitude, bool IsNegative, unsigned Bit
   return fromDouble(IsNegative ? -double(Magnitude) : double(Magnitude), Bits, Rounding);
 }
 
+/// What a function of single numbers gives.
+static uint64_t computeCall(const Step &S, uint64_t A, uint64_t B, uint64_t C) {
+  const unsigned Bits = S.Bits;
+  const int64_t SA = S.SourceBits ? SignExtend64(A, S.SourceBits) : 0;
+  const int64_t SB = S.SourceBits ? SignExtend64(B, S.SourceBits) : 0;
+  auto FA = [&] { return toDouble(A, S.SourceBits); };
+  auto FB = [&] { return toDouble(B, S.SourceBits); };
+  const uint64_t Most = maskTrailingOnes<uint64_t>(Bits);
+  const int64_t MostSigned = Most >> 1, LeastSigned = -MostSigned - 1;
+  auto Clamp = [&](__int128 X) {
+    return cut(X > MostSigned ? MostSigned : X < LeastSigned ? LeastSigned : int64_t(X), Bits);
+  };
+  if (S.Integer)
+    return cut(S.Integer(A, B, C), Bits);
+  if (S.Float)
+    return fromDouble(S.Float(FA(), FB(), toDouble(C, Bits)), Bits);
+  switch (S.Id) {
+  case Intrinsic::smax:
+    return SA > SB ? A : B;
+  case Intrinsic::smin:
+    return SA < SB ? A : B;
+  case Intrinsic::umax:
+    return std::max(A, B);
+  case Intrinsic::umin:
+    return std::min(A, B);
+  case Intrinsic::abs:
+    return cut(SA < 0 ? -uint64_t(SA) : SA, Bits);
+  case Intrinsic::uadd_sat:
+    return (unsigned __int128)A + B > Most ? Most : A + B;
+  case Intrinsic::usub_sat:
+    return A < B ? 0 : A - B;
+  case Intrinsic::sadd_sat:
+    return Clamp((__int128)SA + SB);
+  case Intrinsic::ssub_sat:
+    return Clamp((__int128)SA - SB);
+  case Intrinsic::ushl_sat:
+    return (unsigned __int128)A << B > Most ? Most : A << B;
+  case Intrinsic::sshl_sat:
+    return Clamp((__int128)SA * ((__int128)1 << B));
+  case Intrinsic::fptosi_sat:
+  case Intrinsic::fptoui_sat:
+    return convertToInteger(FA(), Bits, S.Id == Intrinsic::fptosi_sat);
+  case Intrinsic::ctpop:
+    return countPopulation(A);
+  case Intrinsic::bitreverse:
+    return reverseBits(A) >> (64 - Bits);
+  case Intrinsic::bswap:
+    return ByteSwap_64(A) >> (64 - Bits);
+  case Intrinsic::ctlz:
+    return countLeadingZeros(A) - (64 - Bits);
+  case Intrinsic::cttz:
+    return std::min<unsigned>(countTrailingZeros(A), Bits);
+  case Intrinsic::fshl:
+  case Intrinsic::fshr: {
+    const unsigned Distance = C % Bits;
+    const unsigned __int128 Both = (unsigned __int128)A << Bits | B;
+    return cut(S.Id == Intrinsic::fshl ? uint64_t(Both >> (Bits - Distance))
+                                       : uint64_t(Both >> Distance),
+               Bits);
+  }
+  case Intrinsic::minnum:
+    return fromDouble(std::fmin(FA(), FB()), Bits);
+  case Intrinsic::maxnum:
+    return fromDouble(std::fmax(FA(), FB()), Bits);
+  case Intrinsic::fabs:
+    return A & Most >> 1;
+  case Intrinsic::floor:
+    return fromDouble(std::floor(FA()), Bits);
+  case Intrinsic::ceil:
+    return fromDouble(std::ceil(FA()), Bits);
+  case Intrinsic::trunc:
+    return fromDouble(std::trunc(FA()), Bits);
+  case Intrinsic::rint:
+  case Intrinsic::nearbyint:
+  case Intrinsic::roundeven:
+    return fromDouble(std::nearbyint(FA()), Bits);
+  case Intrinsic::sqrt:
+    return fromDouble(std::sqrt(FA()), Bits);
+  case Intrinsic::copysign:
+    return (A & Most >> 1) | (B & ~(Most >> 1) & Most);
+  case Intrinsic::fmuladd:
+    return fromDouble(toDouble(fromDouble(FA() * FB(), Bits), Bits) + toDouble(C, Bits), Bits);
+  case Intrinsic::fma:
+    return Bits == 32
+               ? FloatToBits(flush(std::fma(float(FA()), float(FB()), flush(BitsToFloat(C)))))
+               : fromDouble(std::fma(FA(), FB(), toDouble(C, Bits)), Bits);
+  default:
+    throw Refused{cast<CallInst>(S.I)->getCalledFunction()->getName().str() + " isn't known"};
+  }
+}
+
 void Interpreter::computeElement(Frame &F, const Step &S, unsigned N) {
   auto Get = [&](unsigned Operand) { return get(F, S.Operands[Operand])[N]; };
   const unsigned Bits = S.Bits;
@@ -202,125 +293,10 @@ void Interpreter::computeElement(Frame &F, const Step &S, unsigned N) {
     Out = cut(A, Bits);
     return;
   case Instruction::Call:
-    break;
+    Out = computeCall(S, A, B, S.Operands.size() > 2 ? Get(2) : 0);
+    return;
   default:
     throw Refused{std::string(S.I->getOpcodeName()) + " isn't known"};
-  }
-
-  const uint64_t C = S.Operands.size() > 2 ? Get(2) : 0;
-  const uint64_t Most = maskTrailingOnes<uint64_t>(Bits);
-  const int64_t MostSigned = Most >> 1, LeastSigned = -MostSigned - 1;
-  auto Clamp = [&](__int128 X) {
-    return cut(X > MostSigned ? MostSigned : X < LeastSigned ? LeastSigned : int64_t(X), Bits);
-  };
-  if (S.Integer) {
-    Out = cut(S.Integer(A, B, C), Bits);
-    return;
-  }
-  if (S.Float) {
-    Out = fromDouble(S.Float(FA(), FB(), toDouble(C, Bits)), Bits);
-    return;
-  }
-  switch (S.Id) {
-  case Intrinsic::smax:
-    Out = SA > SB ? A : B;
-    return;
-  case Intrinsic::smin:
-    Out = SA < SB ? A : B;
-    return;
-  case Intrinsic::umax:
-    Out = std::max(A, B);
-    return;
-  case Intrinsic::umin:
-    Out = std::min(A, B);
-    return;
-  case Intrinsic::abs:
-    Out = cut(SA < 0 ? -uint64_t(SA) : SA, Bits);
-    return;
-  case Intrinsic::uadd_sat:
-    Out = (unsigned __int128)A + B > Most ? Most : A + B;
-    return;
-  case Intrinsic::usub_sat:
-    Out = A < B ? 0 : A - B;
-    return;
-  case Intrinsic::sadd_sat:
-    Out = Clamp((__int128)SA + SB);
-    return;
-  case Intrinsic::ssub_sat:
-    Out = Clamp((__int128)SA - SB);
-    return;
-  case Intrinsic::ushl_sat:
-    Out = (unsigned __int128)A << B > Most ? Most : A << B;
-    return;
-  case Intrinsic::sshl_sat:
-    Out = Clamp((__int128)SA * ((__int128)1 << B));
-    return;
-  case Intrinsic::fptosi_sat:
-  case Intrinsic::fptoui_sat:
-    Out = convertToInteger(FA(), Bits, S.Id == Intrinsic::fptosi_sat);
-    return;
-  case Intrinsic::ctpop:
-    Out = countPopulation(A);
-    return;
-  case Intrinsic::bitreverse:
-    Out = reverseBits(A) >> (64 - Bits);
-    return;
-  case Intrinsic::bswap:
-    Out = ByteSwap_64(A) >> (64 - Bits);
-    return;
-  case Intrinsic::ctlz:
-    Out = countLeadingZeros(A) - (64 - Bits);
-    return;
-  case Intrinsic::cttz:
-    Out = std::min<unsigned>(countTrailingZeros(A), Bits);
-    return;
-  case Intrinsic::fshl:
-  case Intrinsic::fshr: {
-    const unsigned Distance = C % Bits;
-    const unsigned __int128 Both = (unsigned __int128)A << Bits | B;
-    Out = cut(S.Id == Intrinsic::fshl ? uint64_t(Both >> (Bits - Distance))
-                                      : uint64_t(Both >> Distance),
-              Bits);
-    return;
-  }
-  case Intrinsic::minnum:
-    Out = fromDouble(std::fmin(FA(), FB()), Bits);
-    return;
-  case Intrinsic::maxnum:
-    Out = fromDouble(std::fmax(FA(), FB()), Bits);
-    return;
-  case Intrinsic::fabs:
-    Out = A & Most >> 1;
-    return;
-  case Intrinsic::floor:
-    Out = fromDouble(std::floor(FA()), Bits);
-    return;
-  case Intrinsic::ceil:
-    Out = fromDouble(std::ceil(FA()), Bits);
-    return;
-  case Intrinsic::trunc:
-    Out = fromDouble(std::trunc(FA()), Bits);
-    return;
-  case Intrinsic::rint:
-  case Intrinsic::nearbyint:
-  case Intrinsic::roundeven:
-    Out = fromDouble(std::nearbyint(FA()), Bits);
-    return;
-  case Intrinsic::sqrt:
-    Out = fromDouble(std::sqrt(FA()), Bits);
-    return;
-  case Intrinsic::copysign:
-    Out = (A & Most >> 1) | (B & ~(Most >> 1) & Most);
-    return;
-  case Intrinsic::fmuladd:
-    Out = fromDouble(toDouble(fromDouble(FA() * FB(), Bits), Bits) + toDouble(C, Bits), Bits);
-    return;
-  case Intrinsic::fma:
-    Out = Bits == 32 ? FloatToBits(flush(std::fma(float(FA()), float(FB()), flush(BitsToFloat(C)))))
-                     : fromDouble(std::fma(FA(), FB(), toDouble(C, Bits)), Bits);
-    return;
-  default:
-    throw Refused{cast<CallInst>(S.I)->getCalledFunction()->getName().str() + " isn't known"};
   }
 }
 

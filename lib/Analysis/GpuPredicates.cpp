@@ -1,5 +1,6 @@
 #include "Analysis/GpuPredicates.h"
 #include "Foundation/IRExtensions.h"
+#include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/NamedPointer.h"
 #include "llvm/IR/Constants.h"
@@ -97,22 +98,14 @@ bool readsImageAsTexture(const Instruction *I) {
   return Attributes && Attributes->getValue()[ReadsImage];
 }
 
-/// The variable of operand 0 of a node, or null.
-static const GlobalVariable *getListedGlobal(const MDNode *Node) {
-  return Node->getNumOperands() ? mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0))
-                                : nullptr;
-}
-
 bool accessesNamedBuffer(const Instruction *I) {
   const Value *Pointer = getLoadStorePointerOperand(I);
   const Module &M = *I->getModule();
-  const NamedMDNode *Buffers = M.getNamedMetadata(ModuleName::SymbolsBuffer);
-  if (!Buffers || !Pointer || !isNamedAddressSpace(Pointer->getType()->getPointerAddressSpace()))
+  const NamedMDNode *Bases = M.getNamedMetadata(ModuleName::NamedAddrspaceBases);
+  if (!Bases || !Pointer || !isNamedAddressSpace(Pointer->getType()->getPointerAddressSpace()))
     return false;
-  const GlobalVariable *Base = ZGPUNamedPointer::getAddrSpaceBase(
-      Pointer->getType(), M.getNamedMetadata(ModuleName::NamedAddrspaceBases));
-  return Base && any_of(Buffers->operands(),
-                        [&](const MDNode *Node) { return getListedGlobal(Node) == Base; });
+  return isListed(M, ModuleName::SymbolsBuffer,
+                  ZGPUNamedPointer::getAddrSpaceBase(Pointer->getType(), Bases));
 }
 
 bool writesGlobalMemory(const Instruction *I) {
@@ -138,7 +131,8 @@ bool isConstantBufferLocationLoad(const Instruction *I) {
   const GlobalVariable *Base =
       ZGPUNamedPointer::getAddrSpaceBase(Load->getPointerOperandType(), Bases);
   // Only the first node counts: one of another buffer ends the search.
-  return Base && Locations->getNumOperands() && getListedGlobal(Locations->getOperand(0)) == Base &&
+  return Base && Locations->getNumOperands() &&
+         getListedVariable(Locations->getOperand(0)) == Base &&
          isa<ConstantExpr>(Load->getPointerOperand());
 }
 

@@ -14,7 +14,7 @@ using namespace llvm;
 namespace zgpu {
 
 bool getSubgroupSize(const Module &M, unsigned &Size) {
-  const unsigned ChipSize = getTargetFeatures().getUnsignedValue(ChipValue::ZV_SUBGROUP_SIZE);
+  const unsigned ChipSize = getChipValue(ChipValue::ZV_SUBGROUP_SIZE);
   if (!isForeignModule(&M) && getTargetFeatureFlag(ChipFlag::ZF_HAS_FIXED_SUBGROUP_SIZE)) {
     Size = ChipSize;
     return true;

@@ -1,3 +1,5 @@
+//===- LazyUniformityAnalysis.cpp - Uniformity of a few values ------------===//
+
 #include "Analysis/UniformityAnalysis.h"
 #include "Foundation/PassEntry.h"
 #include "llvm/Analysis/CFG.h"

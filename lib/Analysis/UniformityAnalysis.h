@@ -206,6 +206,7 @@ private:
   bool IsPending = false;
 };
 
+/// The same for a few values, without a look at the whole function.
 class LazyUniformityAnalysis : public UniformityAnalysisBase {
 public:
   static char ID;

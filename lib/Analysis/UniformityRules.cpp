@@ -10,6 +10,7 @@
 #include "Analysis/UniformityAnalysis.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/NamedPointer.h"
@@ -52,17 +53,11 @@ void UniformityAnalysisBase::readModuleInputs(Module &Module) {
   InstanceSymbol = nullptr;
   readInstancePolicy();
 
-  auto GetVariable = [](const MDNode *Node) -> GlobalVariable * {
-    assert(Node && "MDNode is Null");
-    return Node->getNumOperands()
-               ? mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0))
-               : nullptr;
-  };
   for (const MDNode *Node : M->getOrInsertNamedMetadata(ModuleName::SymbolsConst)->operands())
-    if (GlobalVariable *Variable = GetVariable(Node))
+    if (GlobalVariable *Variable = getListedVariable(Node))
       UniformGlobals.insert(Variable);
   for (const MDNode *Node : M->getOrInsertNamedMetadata(ModuleName::PreambleConst)->operands())
-    if (GlobalVariable *Variable = GetVariable(Node))
+    if (GlobalVariable *Variable = getListedVariable(Node))
       PreambleConstants.insert(Variable);
 
   // All read-only buffers stand in one node.

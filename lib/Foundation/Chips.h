@@ -7,7 +7,7 @@
 // at the same time. A question costs a few loads:
 //
 //   if (getTargetFeatureFlag(ChipFlag::ZF_NEEDS_STSC)) ...
-//   unsigned Waves = getTargetFeatures().getValue(ChipValue::MaxWaves);
+//   unsigned Waves = getChipValue(ChipValue::MaxWaves);
 //
 //===----------------------------------------------------------------------===//
 
@@ -133,6 +133,7 @@ bool selectChip(uint32_t ChipId);
 /// The calling thread's chip.
 const GpuCapabilities &getTargetFeatures();
 inline bool getTargetFeatureFlag(ChipFlag F) { return getTargetFeatures().getFlag(F); }
+inline uint32_t getChipValue(ChipValue V) { return getTargetFeatures().getUnsignedValue(V); }
 /// Can a uniform register have half precision?
 inline bool hasHalfUniformRegisters() {
   return getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_HALF_UGPRS) &&

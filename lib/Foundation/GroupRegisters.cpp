@@ -8,7 +8,6 @@ using namespace llvm;
 
 namespace zgpu {
 
-static unsigned chipValue(ChipValue V) { return getTargetFeatures().getUnsignedValue(V); }
 /// Chips without a value have 0 or -1 there; such a quotient counts as 0.
 static unsigned divide(unsigned A, unsigned B) { return B ? A / B : 0; }
 static unsigned divideUp(unsigned A, unsigned B) { return B ? (A + B - 1) / B : 0; }
@@ -17,19 +16,19 @@ bool hasLowRegisterBudget(unsigned Items) {
   constexpr unsigned AlwaysFits = 256, EnoughRegisters = 12;
   if (Items <= AlwaysFits)
     return false;
-  const unsigned Units = chipValue(ChipValue::ProcessorCount);
-  const unsigned DoubleWave = 2 * chipValue(ChipValue::FibersPerWave);
+  const unsigned Units = getChipValue(ChipValue::ProcessorCount);
+  const unsigned DoubleWave = 2 * getChipValue(ChipValue::FibersPerWave);
   const unsigned FibersPerUnit = divideUp(divideUp(Items, DoubleWave), Units) * DoubleWave;
-  const unsigned Registers = divide(chipValue(ChipValue::ZV_REGISTER_FILE_SIZE), Units);
+  const unsigned Registers = divide(getChipValue(ChipValue::ZV_REGISTER_FILE_SIZE), Units);
   return divide(Registers, FibersPerUnit) < EnoughRegisters;
 }
 
 unsigned getRegistersPerItem(unsigned Items, bool CanLend) {
   constexpr unsigned MaxRegisters = 48;
-  const unsigned Units = chipValue(ChipValue::ProcessorCount);
-  const unsigned Registers = divide(chipValue(ChipValue::ZV_REGISTER_FILE_SIZE), Units);
-  const unsigned Single = chipValue(ChipValue::FibersPerWave), Double = 2 * Single;
-  const bool FitsSingleWaves = chipValue(ChipValue::MaxWaves) * Single >= Items;
+  const unsigned Units = getChipValue(ChipValue::ProcessorCount);
+  const unsigned Registers = divide(getChipValue(ChipValue::ZV_REGISTER_FILE_SIZE), Units);
+  const unsigned Single = getChipValue(ChipValue::FibersPerWave), Double = 2 * Single;
+  const bool FitsSingleWaves = getChipValue(ChipValue::MaxWaves) * Single >= Items;
 
   if (CanLend && hasLowRegisterBudget(Items)) {
     const unsigned WavesPerUnit = Units < 2 ? 4 : 2;

@@ -94,6 +94,17 @@ inline bool isCreateMapIntrinsic(unsigned ID) {
          (ID >= zgpu_icreate_map10 && ID <= zgpu_icreate_map9);
 }
 
+/// Of an input or a uniform that lies in registers.
+inline bool isRegisterRead(unsigned ID) {
+  return ID == zgpu_global_fget_reg || ID == zgpu_global_iget_reg;
+}
+
+/// Of an output.
+inline bool isRegisterWrite(unsigned ID) {
+  return ID == zgpu_global_fset_reg || ID == zgpu_global_iset_reg ||
+         ID == zgpu_global_scalar_fset_reg || ID == zgpu_global_scalar_iset_reg;
+}
+
 /// What the catalogue says about one of our intrinsics.
 const GpuIntrinsicInfo &getInfo(unsigned ID);
 
@@ -160,6 +171,13 @@ inline unsigned getIntrinsicID(const llvm::Value *V) {
   return Callee ? getIntrinsicID(*Callee) : 0;
 }
 unsigned getIntrinsicID(const llvm::Function *) = delete; // it's no call: pass a reference
+
+inline bool isCombineCall(const llvm::Value *V) {
+  return Intrinsic::isCombineIntrinsic(getIntrinsicID(V));
+}
+inline bool isCreateMapCall(const llvm::Value *V) {
+  return Intrinsic::isCreateMapIntrinsic(getIntrinsicID(V));
+}
 
 /// Does M call one of these? Its declarations tell, so nobody need walk over a shader for nothing.
 bool isCalled(const llvm::Module &M, std::initializer_list<unsigned> IDs);

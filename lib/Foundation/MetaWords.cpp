@@ -41,6 +41,18 @@ const Constant *getConstantOperand(const MDNode *Node, unsigned I) {
              : nullptr;
 }
 
+GlobalVariable *getListedVariable(const MDNode *Node) {
+  return Node && Node->getNumOperands()
+             ? mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0))
+             : nullptr;
+}
+
+bool isListed(const Module &M, StringRef List, const GlobalVariable *Variable) {
+  const NamedMDNode *Nodes = Variable ? M.getNamedMetadata(List) : nullptr;
+  return Nodes && any_of(Nodes->operands(),
+                         [&](const MDNode *Node) { return getListedVariable(Node) == Variable; });
+}
+
 std::optional<uint32_t> getIntOperand(const MDNode *Node, unsigned I) {
   if (auto *Value = dyn_cast_or_null<ConstantInt>(getConstantOperand(Node, I)))
     return Value->getLimitedValue();

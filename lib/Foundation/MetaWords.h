@@ -17,6 +17,7 @@
 
 namespace llvm {
 class Constant;
+class GlobalVariable;
 class MDNode;
 class Module;
 } // namespace llvm
@@ -45,6 +46,10 @@ const llvm::Constant *getGlobalInitializer(const llvm::Module &M, llvm::StringRe
 
 /// Operand I of a node as a constant, or null.
 const llvm::Constant *getConstantOperand(const llvm::MDNode *Node, unsigned I);
+/// The variable that a node is about, its first operand; null when an optimiser has removed it.
+llvm::GlobalVariable *getListedVariable(const llvm::MDNode *Node);
+/// Is one of a list's nodes about the variable? Null is in no list.
+bool isListed(const llvm::Module &M, llvm::StringRef List, const llvm::GlobalVariable *Variable);
 /// Operand I of a node as a number; nothing when it is none.
 std::optional<uint32_t> getIntOperand(const llvm::MDNode *Node, unsigned I);
 /// The first number of the first node in a named list.

@@ -1,4 +1,5 @@
 #include "Foundation/NamedPointer.h"
+#include "Foundation/MetaWords.h"
 #include "llvm/IR/Constants.h"
 
 using namespace llvm;
@@ -15,9 +16,7 @@ GlobalVariable *ZGPUNamedPointer::getAddrSpaceBase(const Type *PointerType,
   if (Index >= addrSpaceToSymbolMD->getNumOperands())
     return nullptr;
   const MDNode *Node = addrSpaceToSymbolMD->getOperand(Index);
-  return Node && Node->getNumOperands()
-             ? mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0))
-             : nullptr;
+  return getListedVariable(Node);
 }
 
 } // namespace zgpu

@@ -1,4 +1,5 @@
 #include "Foundation/SymbolLookups.h"
+#include "Foundation/MetaWords.h"
 #include "Foundation/SymbolInfo.h"
 #include "llvm/IR/Constants.h"
 
@@ -22,7 +23,7 @@ bool decodeCBLocation(const MDNode *Node, CBLocation &Location) {
     return false;
   if (!Node->getNumOperands())
     return true;
-  Location.Global = mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0));
+  Location.Global = getListedVariable(Node);
   if (!Location.Global)
     return false;
   if (Node->getNumOperands() < 2)

@@ -49,8 +49,8 @@ uint32_t RayPipeline::generateCode() {
   auto Compile = [&](Module &M, std::vector<char> &Object) -> uint32_t {
     addNamedInt(M, ModuleName::ConstantStoreLimits, 256);
     addNamedInt(M, ModuleName::ConstantStoreRegIndexLimits,
-                getTargetFeatures().getUnsignedValue(ChipValue::ZV_CONST_LIMIT) -
-                    getTargetFeatures().getUnsignedValue(ChipValue::ZV_CONST_RESERVE));
+                getChipValue(ChipValue::ZV_CONST_LIMIT) -
+                    getChipValue(ChipValue::ZV_CONST_RESERVE));
     if (Data.EnableRayPipelineDCB)
       M.addModuleFlag(Module::Error, ModuleName::RayPipelineEnableDcb, 1);
     if (Data.EnableRegRenamer)

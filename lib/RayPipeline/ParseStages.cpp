@@ -110,8 +110,7 @@ static uint32_t getPushConstantSize(const StageSymbolTable &Symbols) {
 /// All shaders of a pipeline get the same push constants, so these lie in a part of the constant
 /// store that the shaders share, if they fit there.
 void RayPipeline::shareConstants() {
-  const uint32_t Most =
-      getTargetFeatures().getUnsignedValue(ChipValue::ZV_MAX_HW_SHARED_CONSTANTS_SIZE_IN_BYTES);
+  const uint32_t Most = getChipValue(ChipValue::ZV_MAX_HW_SHARED_CONSTANTS_SIZE_IN_BYTES);
   if (any_of(modules, [&](const RayModule &M) { return getPushConstantSize(M.symbols) > Most; }))
     return;
   for (RayModule &Entry : modules)

@@ -43,8 +43,7 @@ void CompilerContext::getSymbolLimits(uint32_t SymbolKind, int32_t Stage, uint32
   auto getStageLimit = [&](ShaderLimit First) { return shaderLimits[unsigned(First) + Stage]; };
   auto setForAllStages = [&](ShaderLimit Limit) {
     StageLimit = getLimit(Limit);
-    CombinedLimit =
-        StageLimit * zgpu::getTargetFeatures().getUnsignedValue(zgpu::ChipValue::ZV_STAGE_COUNT);
+    CombinedLimit = StageLimit * zgpu::getChipValue(zgpu::ChipValue::ZV_STAGE_COUNT);
   };
 
   switch (SymbolKind) {

@@ -8,8 +8,10 @@
 #ifndef ZGPU_SHADEROBJECT_RECORDS_H
 #define ZGPU_SHADEROBJECT_RECORDS_H
 
+#include "llvm/ADT/StringRef.h"
 #include <array>
 #include <cstdint>
+#include <cstring>
 
 namespace zgpu {
 
@@ -96,6 +98,8 @@ struct ZGPUObjSymbol {
   uint32_t flags;
   uint32_t aliasMask; ///< components that reach the output without the shader
   uint32_t reserved37[5];
+
+  llvm::StringRef getName() const { return {name, strnlen(name, sizeof(name))}; }
 };
 static_assert(sizeof(ZGPUObjSymbol) == 168);
 

@@ -243,6 +243,7 @@ struct GlslType : PoolObject {
     return BasicType::getKind(basicType) == BasicType::Kind::UintImage;
   }
   bool isAtomicCounter() const { return basicType == BasicType::AtomicCounter; }
+  bool isOpaque() const { return BasicType::isOpaque(basicType); }
   /// A sampler of textures that are sharp in places only.
   bool hasSamplerMark() const { return subsampled; }
   /// A number or a truth value, or several.

@@ -3,6 +3,7 @@
 #include "Symbols/LocationRewrites.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/LocationField.h"
+#include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/NamedPointer.h"
 #include "Foundation/SymbolInfo.h"
@@ -22,19 +23,15 @@ void buildGlobalToMetadataMap(GlobalNodeMap &Nodes, const NamedMDNode *List) {
   if (!List)
     return;
   for (const MDNode *Node : List->operands())
-    if (Node->getNumOperands())
-      if (auto *Global = mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0)))
-        Nodes[Global] = const_cast<MDNode *>(Node);
+    if (auto *Global = getListedVariable(Node))
+      Nodes[Global] = const_cast<MDNode *>(Node);
 }
 
 //===----------------------------------------------------------------------===//
 // Reads of an input
 //===----------------------------------------------------------------------===//
 
-static bool isRegisterGet(const Value *V) {
-  unsigned ID = getIntrinsicID(V);
-  return ID == Intrinsic::zgpu_global_fget_reg || ID == Intrinsic::zgpu_global_iget_reg;
-}
+static bool isRegisterGet(const Value *V) { return Intrinsic::isRegisterRead(getIntrinsicID(V)); }
 
 /// Which operand of an instruction that consumes a register read is the location; -1 for others.
 static int getLocationOperand(const Value *Consumer) {
@@ -323,8 +320,7 @@ static bool collectDeadReads(CallInst &Read, bool IsScalar, SmallVectorImpl<Call
     if (getLocationOperand(U) == -1)
       return false;
     for (User *Combine : U->users()) {
-      if (IsScalar || !Intrinsic::isCombineIntrinsic(getIntrinsicID(Combine)) ||
-          !Combine->use_empty())
+      if (IsScalar || !isCombineCall(Combine) || !Combine->use_empty())
         return false;
       if (!is_contained(Dead, Combine))
         Dead.push_back(cast<CallInst>(Combine));
@@ -335,22 +331,12 @@ static bool collectDeadReads(CallInst &Read, bool IsScalar, SmallVectorImpl<Call
   return true;
 }
 
-static bool isListed(const Module &M, StringRef List, const GlobalVariable *Global) {
-  const NamedMDNode *Nodes = M.getNamedMetadata(List);
-  return Nodes && any_of(Nodes->operands(), [&](const MDNode *Node) {
-           return Node->getNumOperands() &&
-                  mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0)) == Global;
-         });
-}
-
 bool isReadByQueries(const Module &M, StringRef InputName) {
   const GlobalVariable *Global = M.getNamedGlobal(InputName);
   const GlobalVariable *Whole = M.getNamedGlobal(InputName.split('[').first);
   return any_of(
       ArrayRef<StringRef>{ModuleName::SymbolsInterpolateAt, ModuleName::SymbolsPervertexKHR},
-      [&](StringRef List) {
-        return (Global && isListed(M, List, Global)) || (Whole && isListed(M, List, Whole));
-      });
+      [&](StringRef List) { return isListed(M, List, Global) || isListed(M, List, Whole); });
 }
 
 bool updateInterpolateAtUses(Module &M, StringRef InputName, uint32_t ShaderStage) {
@@ -371,9 +357,8 @@ bool updateInterpolateAtUses(Module &M, StringRef InputName, uint32_t ShaderStag
       return false;
   }
   // A combine of several reads is found with the first of them, so it goes before all.
-  std::stable_partition(Dead.begin(), Dead.end(), [](const CallInst *Call) {
-    return Intrinsic::isCombineIntrinsic(getIntrinsicID(Call));
-  });
+  std::stable_partition(Dead.begin(), Dead.end(),
+                        [](const CallInst *Call) { return isCombineCall(Call); });
   for (CallInst *Call : Dead)
     Call->eraseFromParent();
   Global->eraseFromParent();

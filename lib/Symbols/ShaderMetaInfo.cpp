@@ -194,8 +194,7 @@ MDNode *updateCBLocationNode(Module &M, MDNode *Node, StringRef GlobalName,
                           Update.Slot <= int32_t(UniformBlockSlot::PushConstants);
   GlobalVariable *Global = M.getNamedGlobal(GlobalName);
   if (!Node || !Global || Update.Slot < -1 || Update.Slot >= NumSlots || IsOfDriver ||
-      Node->getNumOperands() < 2 ||
-      mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0)) != Global)
+      Node->getNumOperands() < 2 || zgpu::getListedVariable(Node) != Global)
     return Node;
 
   std::array<uint32_t, 13> Old = {};

@@ -222,9 +222,7 @@ bool Packer::canMergeReads(ArrayRef<Member> Members) const {
       return true;
     return !Part.Global->getAddressSpace() && !isReadByQueries(Target, Part.Global->getName()) &&
            all_of(Part.Global->users(), [&](const User *U) {
-             unsigned ID = getIntrinsicID(U);
-             return (ID == Intrinsic::zgpu_global_fget_reg ||
-                     ID == Intrinsic::zgpu_global_iget_reg) &&
+             return Intrinsic::isRegisterRead(getIntrinsicID(U)) &&
                     (Part.Count == 1 || isa<ConstantInt>(U->getOperand(1)));
            });
   });

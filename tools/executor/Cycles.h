@@ -6,8 +6,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef ZGPU_TESTS_EXECUTION_CYCLES_H
-#define ZGPU_TESTS_EXECUTION_CYCLES_H
+#ifndef ZGPU_TOOLS_EXECUTOR_CYCLES_H
+#define ZGPU_TOOLS_EXECUTOR_CYCLES_H
 
 #include "Assembly/Disassembler/ISAInstruction.h"
 #include "llvm/Support/raw_ostream.h"

@@ -6,8 +6,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef ZGPU_TESTS_EXECUTION_DRIVERVIEW_H
-#define ZGPU_TESTS_EXECUTION_DRIVERVIEW_H
+#ifndef ZGPU_TOOLS_EXECUTOR_DRIVERVIEW_H
+#define ZGPU_TOOLS_EXECUTOR_DRIVERVIEW_H
 
 #include "ShaderObject/ShaderObject.h"
 #include "zcc/Metadata/Records.h"

@@ -622,10 +622,6 @@ void Launch::runKernel() {
 // Vertices and pixels
 //===----------------------------------------------------------------------===//
 
-static StringRef getName(const ZGPUObjSymbol &Symbol) {
-  return StringRef(Symbol.name, strnlen(Symbol.name, sizeof(Symbol.name)));
-}
-
 /// The register of each of the symbol's components, or the slot of each that is interpolated. They
 /// follow each other, from one register into the next.
 static SmallVector<uint32_t, 4> getComponents(const ZGPUObjSymbol &Symbol) {
@@ -729,8 +725,8 @@ void Launch::setBarycentrics(Wave &W, Lane &L) {
   static constexpr float Offsets[3][2] = {{0, 0}, {0.25f, 0.125f}, {-0.125f, -0.375f}};
   for (const ZGPUObjSymbol &Symbol : Object.records<ZGPUObjSymbol>(SECT_SPECIAL_INPUT_SYMBOLS)) {
     unsigned Kind = 0; // each with perspective and without
-    if (getName(Symbol).startswith("ij "))
-      getName(Symbol).drop_front(3).getAsInteger(10, Kind);
+    if (Symbol.getName().startswith("ij "))
+      Symbol.getName().drop_front(3).getAsInteger(10, Kind);
     const SmallVector<uint32_t, 4> Components = getComponents(Symbol);
     const bool IsHalf = Symbol.registerClass == SymbolInHalfGPR;
     for (unsigned N = 0; N < std::min<size_t>(2, Components.size()); ++N)
@@ -766,7 +762,7 @@ void Launch::runInvocations() {
   ArrayRef<ZGPUObjSymbol> Inputs = Object.records<ZGPUObjSymbol>(SECT_INPUT_SYMBOLS);
   size_t Count = Test.NumInvocations;
   for (const ZGPUObjSymbol &Symbol : Inputs) {
-    auto Values = Test.Inputs.find(getName(Symbol).str());
+    auto Values = Test.Inputs.find(Symbol.getName().str());
     if (!Test.NumInvocations && Values != Test.Inputs.end())
       Count = std::max<size_t>(Count, Values->second.size() / std::max(1u, Symbol.numComponents));
   }
@@ -786,7 +782,7 @@ void Launch::runInvocations() {
     L.Pixel = getPixelInTriangle(I);
     setBarycentrics(W, L);
     for (const ZGPUObjSymbol &Symbol : Inputs) {
-      auto Values = Test.Inputs.find(getName(Symbol).str());
+      auto Values = Test.Inputs.find(Symbol.getName().str());
       if (Values == Test.Inputs.end())
         continue;
       const SmallVector<uint32_t, 4> Components = getComponents(Symbol);
@@ -830,7 +826,7 @@ void Launch::checkConstantColor(const ZGPUObjSymbol &Symbol, ArrayRef<TestValue>
     for (size_t N = 0; N < Values.size(); ++N)
       if (Record[1 + N] != Values[N].Bits)
         Problems.push_back("the object says that component " + std::to_string(N) + " of " +
-                           getName(Symbol).str() + " is always " +
+                           Symbol.getName().str() + " is always " +
                            printValue({Record[1 + N], Values[N].IsFloat}) +
                            ", but the shader writes " + printValue(Values[N]));
   }
@@ -839,7 +835,7 @@ void Launch::checkConstantColor(const ZGPUObjSymbol &Symbol, ArrayRef<TestValue>
 void Launch::readOutputs(const Lane &L, uint32_t Invocation) {
   IsKilled.push_back(L.IsKilled);
   for (const ZGPUObjSymbol &Symbol : Object.records<ZGPUObjSymbol>(SECT_OUTPUT_SYMBOLS)) {
-    const std::string Name = getName(Symbol).str();
+    const std::string Name = Symbol.getName().str();
     TestValues &Values = Outputs[Name];
     if (L.IsKilled) {
       Values.push_back({0, false, true});

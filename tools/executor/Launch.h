@@ -10,8 +10,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef ZGPU_TESTS_EXECUTION_LAUNCH_H
-#define ZGPU_TESTS_EXECUTION_LAUNCH_H
+#ifndef ZGPU_TOOLS_EXECUTOR_LAUNCH_H
+#define ZGPU_TOOLS_EXECUTOR_LAUNCH_H
 
 #include "ShaderObject/ShaderObject.h"
 #include "llvm/ADT/ArrayRef.h"

@@ -16,8 +16,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef ZGPU_TESTS_EXECUTION_MACHINE_H
-#define ZGPU_TESTS_EXECUTION_MACHINE_H
+#ifndef ZGPU_TOOLS_EXECUTOR_MACHINE_H
+#define ZGPU_TOOLS_EXECUTOR_MACHINE_H
 
 #include "Assembly/Disassembler/ISAInstruction.h"
 #include "Foundation/Chips.h"

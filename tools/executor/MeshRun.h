@@ -5,8 +5,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef ZGPU_TESTS_EXECUTION_MESHRUN_H
-#define ZGPU_TESTS_EXECUTION_MESHRUN_H
+#ifndef ZGPU_TOOLS_EXECUTOR_MESHRUN_H
+#define ZGPU_TOOLS_EXECUTOR_MESHRUN_H
 
 #include "ShaderTest.h"
 #include "llvm/ADT/STLExtras.h"

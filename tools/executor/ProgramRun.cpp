@@ -712,7 +712,7 @@ std::optional<TestValue> ProgramRun::getHiddenInput(StringRef Name, uint32_t Sta
 void ProgramRun::passInputs(const ShaderObject &Object, uint32_t Stage, TestCase &Low) const {
   const size_t NumInvocations = Low.NumInvocations;
   for (const ZGPUObjSymbol &Symbol : Object.records<ZGPUObjSymbol>(SECT_INPUT_SYMBOLS)) {
-    std::string Name(Symbol.name, strnlen(Symbol.name, sizeof(Symbol.name)));
+    const std::string Name = Symbol.getName().str();
     TestValues &Passed = Low.Inputs[Name];
     if (getHiddenInput(Name, Stage, 0)) {
       for (size_t I = 0; I != NumInvocations; ++I)
@@ -770,7 +770,7 @@ void ProgramRun::takeOutputs(const ShaderObject &Object, const Outcome &O) {
     if (const size_t Invocation = Row * Copies; Invocation < O.IsKilled.size())
       Values.IsDropped[Row] = O.IsKilled[Invocation];
   for (const ZGPUObjSymbol &Symbol : Object.records<ZGPUObjSymbol>(SECT_OUTPUT_SYMBOLS)) {
-    std::string Name(Symbol.name, strnlen(Symbol.name, sizeof(Symbol.name)));
+    const std::string Name = Symbol.getName().str();
     auto Given = O.Outputs.find(Name);
     if (Given == O.Outputs.end())
       continue;

@@ -5,8 +5,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef ZGPU_TESTS_EXECUTION_RAYRUN_H
-#define ZGPU_TESTS_EXECUTION_RAYRUN_H
+#ifndef ZGPU_TOOLS_EXECUTOR_RAYRUN_H
+#define ZGPU_TOOLS_EXECUTOR_RAYRUN_H
 
 #include "../zcc/RayPrograms.h"
 #include "ShaderTest.h"

@@ -27,8 +27,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef ZGPU_TESTS_EXECUTION_SHADERTEST_H
-#define ZGPU_TESTS_EXECUTION_SHADERTEST_H
+#ifndef ZGPU_TOOLS_EXECUTOR_SHADERTEST_H
+#define ZGPU_TOOLS_EXECUTOR_SHADERTEST_H
 
 #include "../zcc/PipelineLayout.h"
 #include "Cycles.h"

@@ -11,6 +11,7 @@
 #include "Backend/Target/BackendSwitches.h"
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/VectorLength.h"
@@ -34,9 +35,8 @@ public:
   explicit ModuleStatistics(const Module &M) {
     if (const NamedMDNode *Outputs = M.getNamedMetadata(ModuleName::SymbolsOutput))
       for (const MDNode *Node : Outputs->operands())
-        if (Node->getNumOperands())
-          if (auto *Var = mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0)))
-            OutputSymbols.insert(Var);
+        if (auto *Var = getListedVariable(Node))
+          OutputSymbols.insert(Var);
     for (const Function &F : M)
       for (const BasicBlock &BB : F)
         scan(BB);

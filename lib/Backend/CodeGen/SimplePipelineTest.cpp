@@ -161,8 +161,7 @@ bool isSimplePipelineCandidate(const Module &M, CompileOptions &Opts) {
   constexpr unsigned FrontEndLimit = 50; // for modules that say themselves what they need
   unsigned Limit = isForeignModule(&M) ? FrontEndLimit : BackendSwitch::SimplePipelineSize;
   const BasicBlock &BB = F.front();
-  unsigned Instructions = count_if(
-      BB, [](const Instruction &I) { return !Intrinsic::isCombineIntrinsic(getIntrinsicID(&I)); });
+  unsigned Instructions = count_if(BB, [](const Instruction &I) { return !isCombineCall(&I); });
   // Base pointers are computed by instructions that come later.
   unsigned BasePointers = !M.getNamedMetadata(ModuleName::NoBasePointers)        ? 0
                           : getTargetFeatureFlag(ChipFlag::ZF_HAS_KITE_ENCODING) ? 3

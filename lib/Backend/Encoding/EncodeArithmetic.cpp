@@ -43,11 +43,6 @@ bool isRelative(const ZGPUOprndInfo &Info) {
          (Info.RelativeBase != ZGPUOprndInfo::NoRegister || Info.Offset);
 }
 
-bool isDirectConst(const ZGPUOprndInfo &Info) {
-  return Info.kind == ZGPUOprndInfo::Register && !isRelative(Info) &&
-         ZGPURegisterInfo::isConstRegisterClass(Info.trc);
-}
-
 uint64_t getSourceKind(const ZGPUOprndInfo &Info) {
   if (isImmediate(Info))
     return uint64_t(isa::SourceKind::Immediate);

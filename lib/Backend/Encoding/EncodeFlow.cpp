@@ -43,9 +43,8 @@ unsigned getBranchKind(const MachineInstr &MI) {
 
 /// The number of a predicate register, 0 for a source that is none.
 uint32_t getPredicate(const MachineInstr &MI, unsigned Source) {
-  ZGPUOprndInfo Info;
-  ZGPUInstrInfo::getSrcOprndInfo(Info, MI, Source, true, true);
-  if (Info.kind != ZGPUOprndInfo::Register)
+  const ZGPUOprndInfo Info = getSource(MI, Source);
+  if (!isRegister(Info))
     return 0;
   if (!ZGPURegisterInfo::isPredRegisterClass(Info.trc))
     ENCODE_FATAL_ERROR("BRANCH src0 has to be predicate register ");

@@ -25,19 +25,6 @@ const MachineOperand &fromEnd(const MachineInstr &MI, unsigned Places) {
   return MI.getOperand(MI.getNumExplicitOperands() - Places);
 }
 
-ZGPUOprndInfo getSource(const MachineInstr &MI, unsigned Index) {
-  ZGPUOprndInfo Info;
-  ZGPUInstrInfo::getSrcOprndInfo(Info, MI, Index, true, true);
-  return Info;
-}
-
-ZGPUOprndInfo getResult(const MachineInstr &MI, unsigned Index = 0) {
-  ZGPUOprndInfo Info;
-  ZGPUInstrInfo::getDstOprndInfo(Info, MI, Index, true, true);
-  return Info;
-}
-
-bool isRegister(const ZGPUOprndInfo &Info) { return Info.kind == ZGPUOprndInfo::Register; }
 bool isImmediate(const ZGPUOprndInfo &Info) { return Info.kind == ZGPUOprndInfo::IntImmediate; }
 bool isDiscarded(const ZGPUOprndInfo &Info) { return Info.Reg == ZGPU::HW_R63; }
 

@@ -18,6 +18,23 @@ using namespace llvm;
 
 namespace zgpu {
 
+ZGPUOprndInfo getSource(const MachineInstr &MI, unsigned Index) {
+  ZGPUOprndInfo Info;
+  ZGPUInstrInfo::getSrcOprndInfo(Info, MI, Index, /*WantClass=*/true, /*WantEncoding=*/true);
+  return Info;
+}
+
+ZGPUOprndInfo getResult(const MachineInstr &MI, unsigned Index) {
+  ZGPUOprndInfo Info;
+  ZGPUInstrInfo::getDstOprndInfo(Info, MI, Index, /*WantClass=*/true, /*WantEncoding=*/true);
+  return Info;
+}
+
+bool isDirectConst(const ZGPUOprndInfo &Info) {
+  return isRegister(Info) && Info.RelativeBase == ZGPUOprndInfo::NoRegister && !Info.Offset &&
+         ZGPURegisterInfo::isConstRegisterClass(Info.trc);
+}
+
 //===----------------------------------------------------------------------===//
 // Immediates
 //===----------------------------------------------------------------------===//

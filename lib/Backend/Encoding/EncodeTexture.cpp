@@ -50,19 +50,6 @@ enum : unsigned {
   BroadcastOpcode = 31
 };
 
-ZGPUOprndInfo getSource(const MachineInstr &MI, unsigned Index) {
-  ZGPUOprndInfo Info;
-  ZGPUInstrInfo::getSrcOprndInfo(Info, MI, Index, true, true);
-  return Info;
-}
-
-bool isRegister(const ZGPUOprndInfo &Info) { return Info.kind == ZGPUOprndInfo::Register; }
-
-bool isDirectConst(const ZGPUOprndInfo &Info) {
-  return isRegister(Info) && Info.RelativeBase == ZGPUOprndInfo::NoRegister && !Info.Offset &&
-         ZGPURegisterInfo::isConstRegisterClass(Info.trc);
-}
-
 bool isImm(const MachineOperand *Op) { return Op && Op->isImm(); }
 bool isReg(const MachineOperand *Op) { return Op && Op->isReg(); }
 
@@ -328,8 +315,7 @@ uint64_t ZGPUMachineEncoder::encodeTexInstr(const MachineInstr &MI) {
   const uint64_t Mods = ZGPUInstrInfo::getInstrModifiers(MI);
   const uint64_t Attributes = TEXInstrInfo::getSamplerAttrs(MI);
   const ZGPUOprndInfo First = getSource(MI, 0), Second = getSource(MI, 1);
-  ZGPUOprndInfo Result;
-  ZGPUInstrInfo::getDstOprndInfo(Result, MI, 0, true, true);
+  const ZGPUOprndInfo Result = getResult(MI);
   const bool IsDiscarded = isRegister(Result) && Result.Reg == ZGPU::HW_R63;
   if (!(InPreamble && HasEarlyPreamble) && !IsDiscarded) // others only fetch descriptors
     Facts.UsesDerivatives |= TEXInstrInfo::isDerivativeInst(MI, &Facts.FineDerivatives);
@@ -458,8 +444,7 @@ uint64_t ZGPUMachineEncoder::encodeBindlessImage(const MachineInstr &MI) {
     Word |= BindlessSrc.put(encodeSrcOperand(MI, getSource(MI, 2), 0, InTexture));
   }
 
-  ZGPUOprndInfo Result;
-  ZGPUInstrInfo::getDstOprndInfo(Result, MI, 0, true, true);
+  const ZGPUOprndInfo Result = getResult(MI);
   const unsigned Mask = Mod::Components.get(Mods);
   return Word | Dst.put(encodeMaskedRegister(MI, Result.Reg, Mask)) | WriteMask.put(Mask);
 }

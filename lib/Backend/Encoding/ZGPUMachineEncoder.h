@@ -162,6 +162,14 @@ private:
   std::set<unsigned> ExcludedRegisters;
 };
 
+// What the hardware's instruction reads and writes, with classes and hardware numbers.
+
+ZGPUOprndInfo getSource(const llvm::MachineInstr &MI, unsigned Index);
+ZGPUOprndInfo getResult(const llvm::MachineInstr &MI, unsigned Index = 0);
+inline bool isRegister(const ZGPUOprndInfo &Info) { return Info.kind == ZGPUOprndInfo::Register; }
+/// A constant register, not reached through a0?
+bool isDirectConst(const ZGPUOprndInfo &Info);
+
 /// Ends the compile: the instruction has no word.
 [[noreturn]] void reportEncodeFatalError(const char *Message, const char *File, unsigned Line);
 #define ENCODE_FATAL_ERROR(Message) reportEncodeFatalError(Message, __FILE__, __LINE__)

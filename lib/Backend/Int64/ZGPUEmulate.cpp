@@ -232,7 +232,7 @@ static void eraseDeadWords(Function &F) {
       Worklist.push_back(&I);
   };
   for (Instruction &I : instructions(F))
-    if (Intrinsic::isCombineIntrinsic(getIntrinsicID(&I)))
+    if (isCombineCall(&I))
       Combines.push_back(&I);
     else if (!wouldInstructionBeTriviallyDead(&I))
       MarkLive(I);

@@ -141,7 +141,7 @@ void ZGPUEmulate::emulateIntToPtr(IntToPtrInst &I) {
 
 /// Element E of a vector that has been put together from scalars, or null.
 static Value *findElement(Value *Vector, unsigned E) {
-  if (Intrinsic::isCreateMapIntrinsic(getIntrinsicID(Vector)))
+  if (isCreateMapCall(Vector))
     return cast<CallInst>(Vector)->getArgOperand(E);
   return findScalarElement(Vector, E);
 }

@@ -214,8 +214,7 @@ void ZGPUPostLatencyPass::padPredicationEnd() {
 void ZGPUPostLatencyPass::limitOutstandingMemoryAccesses() {
   if (!hasFault(Workaround::LimitOutstandingMemoryAccesses))
     return;
-  const unsigned Limit =
-      getTargetFeatures().getUnsignedValue(ChipValue::MaxOutstandingMemoryAccesses);
+  const unsigned Limit = getChipValue(ChipValue::MaxOutstandingMemoryAccesses);
   unsigned Outstanding = 0;
   for (MachineBasicBlock &MBB : *MF)
     for (MachineInstr &MI : MBB) {

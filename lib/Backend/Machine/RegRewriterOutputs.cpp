@@ -11,6 +11,7 @@
 #include "Backend/Machine/InstrQueries.h"
 #include "Backend/Machine/ZGPURegRewriter.h"
 #include "Backend/Target/Description/OpcodeFlags.h"
+#include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Module.h"
@@ -26,9 +27,8 @@ static SmallPtrSet<const Value *, 8> getMappedGlobals(const Module &M) {
   SmallPtrSet<const Value *, 8> Mapped;
   if (const NamedMDNode *List = M.getNamedMetadata(ModuleName::GvMapping))
     for (const MDNode *Node : List->operands())
-      if (Node->getNumOperands())
-        if (auto *G = mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0)))
-          Mapped.insert(G);
+      if (auto *G = getListedVariable(Node))
+        Mapped.insert(G);
   return Mapped;
 }
 

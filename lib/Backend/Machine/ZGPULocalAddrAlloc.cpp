@@ -13,6 +13,7 @@
 #include "Backend/Target/ZGPUTargetMachine.h"
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
+#include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
@@ -87,11 +88,7 @@ private:
   }
 
   bool mustKeepStartFree(const GlobalVariable &G) const {
-    const NamedMDNode *List = M.getNamedMetadata(ModuleName::OffsetLocalAddrAlloc);
-    return List && any_of(List->operands(), [&](const MDNode *Node) {
-             return Node->getNumOperands() &&
-                    mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0)) == &G;
-           });
+    return isListed(M, ModuleName::OffsetLocalAddrAlloc, &G);
   }
 
   /// Variables that the compiler itself has made lie at the start.

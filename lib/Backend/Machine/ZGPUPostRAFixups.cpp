@@ -72,7 +72,7 @@ bool ZGPUPostRAFixups::runOnMachineFunction(MachineFunction &Fn) {
 
   NumFullRegs =
       ZGPURegisterInfo::getRegFootprint(*MF, TM->Waves.getRegFileMode() == RegFile_Merged);
-  if (getTargetFeatures().getUnsignedValue(ChipValue::ZV_REGISTER_CAPACITY) < 2 * NumFullRegs) {
+  if (getChipValue(ChipValue::ZV_REGISTER_CAPACITY) < 2 * NumFullRegs) {
     applyPerFiberWaveSize(*TM, F);
     TM->Waves.setWaveMode(Wavesize_Single);
   }

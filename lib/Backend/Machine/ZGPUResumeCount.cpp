@@ -132,7 +132,7 @@ bool ZGPUResumeCount::runOnMachineFunction(MachineFunction &Function) {
 
 unsigned ZGPUResumeCount::countFibers() const {
   const Module &M = *MF->getFunction().getParent();
-  const uint64_t Wave = uint64_t(getTargetFeatures().getUnsignedValue(ChipValue::FibersPerWave))
+  const uint64_t Wave = uint64_t(getChipValue(ChipValue::FibersPerWave))
                         << (TM->Waves.getWaveMode() == Wavesize_Double);
   if (!hasComputeRegisters(&M) && !isKernelModule(&M))
     return Wave;

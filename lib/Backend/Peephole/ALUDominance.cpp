@@ -1,3 +1,5 @@
+//===- ALUDominance.cpp - Kernels that do hardly anything but arithmetic --===//
+
 #include "Backend/Peephole/Peephole.h"
 #include "Backend/Peephole/PeepholeOptions.h"
 
@@ -5,7 +7,7 @@ using namespace llvm;
 
 namespace zgpu {
 
-/// Does a kernel do hardly anything but arithmetic? The allocator of groups asks.
+/// The allocator of groups asks for it.
 bool findALUDominance(Peephole &P) {
   unsigned NumInstrs = 0, NumOthers = 0;
   bool HasTextures = false;

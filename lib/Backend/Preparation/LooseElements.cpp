@@ -112,7 +112,7 @@ Value *ArrayFamily::getElement(Value *Vector, unsigned Index, Instruction &Befor
   if (auto *Known = dyn_cast<Constant>(Vector))
     if (Constant *Element = Known->getAggregateElement(Index))
       return Element;
-  if (Intrinsic::isCreateMapIntrinsic(getIntrinsicID(Vector)))
+  if (isCreateMapCall(Vector))
     return cast<CallInst>(Vector)->getArgOperand(Index);
   return IRBuilder<>(&Before).CreateExtractElement(Vector, Index);
 }

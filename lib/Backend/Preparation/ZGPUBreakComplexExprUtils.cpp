@@ -66,7 +66,7 @@ bool isRegisterOperand(const Value *V) {
       V = I->getOperand(0);
       continue;
     }
-    if (ID == Intrinsic::zgpu_global_fget_reg || ID == Intrinsic::zgpu_global_iget_reg)
+    if (Intrinsic::isRegisterRead(ID))
       return I->getOperand(0)->getType()->getPointerAddressSpace() != AddressSpace::Constant;
     // An element of a row that a pass has put into constant registers.
     auto *Extract = dyn_cast<ExtractElementInst>(I);
@@ -234,9 +234,8 @@ static Value *combineScaledSum(Instruction &I, const Product &P, bool NegatesPro
 
 /// Is V only read once, apart from a wish for neighbouring registers?
 static bool hasOneReader(const Value &V) {
-  return V.hasOneUse() || (V.hasNUses(2) && any_of(V.users(), [](const User *U) {
-                             return Intrinsic::isCombineIntrinsic(getIntrinsicID(U));
-                           }));
+  return V.hasOneUse() ||
+         (V.hasNUses(2) && any_of(V.users(), [](const User *U) { return isCombineCall(U); }));
 }
 
 static bool isLink(const Value *V) {
@@ -264,7 +263,7 @@ static bool combineChain(Instruction &I, CombineResult *R) {
   Value *Sum = T;
   for (CallInst *M : Chain) {
     for (User *U : make_early_inc_range(M->users()))
-      if (Intrinsic::isCombineIntrinsic(getIntrinsicID(U)))
+      if (isCombineCall(U))
         cast<CallInst>(U)->eraseFromParent(); // it stands before the new place
     Sum = call(I, Intrinsic::zgpu_mad, {M->getArgOperand(0), M->getArgOperand(1), Sum});
     M->replaceAllUsesWith(Sum);

@@ -137,9 +137,8 @@ bool ZGPUISelPrepare::visitInstruction(Instruction &I) {
     return visitVectorPHI(cast<PHINode>(I)) || visitScalarPHI(cast<PHINode>(I));
   case Instruction::Call:
     return visitLostQuestion(cast<CallInst>(I)) ||
-           (Intrinsic::isCreateMapIntrinsic(getIntrinsicID(&I))
-                ? visitCreateMap(cast<CallInst>(I))
-                : visitScalar(I) || sinkNegation(I));
+           (isCreateMapCall(&I) ? visitCreateMap(cast<CallInst>(I))
+                                : visitScalar(I) || sinkNegation(I));
   case Instruction::ICmp:
   case Instruction::FCmp:
     return visitScalar(I) || copyToReaders(I); // a branch takes the result of its own block at once

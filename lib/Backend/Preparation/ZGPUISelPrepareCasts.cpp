@@ -20,8 +20,6 @@ using namespace llvm::PatternMatch;
 
 namespace zgpu {
 
-static bool isCombine(const Value *V) { return Intrinsic::isCombineIntrinsic(getIntrinsicID(V)); }
-
 /// All truncations of one value become one, right behind it.
 bool ZGPUISelPrepare::mergeTruncations(CastInst &I) {
   auto *X = dyn_cast<Instruction>(I.getOperand(0));
@@ -29,7 +27,7 @@ bool ZGPUISelPrepare::mergeTruncations(CastInst &I) {
     return false;
   SmallVector<Instruction *, 4> Same;
   for (User *U : X->users()) {
-    if (isCombine(U))
+    if (isCombineCall(U))
       continue;
     auto *Cast = dyn_cast<CastInst>(U);
     if (!Cast || Cast->getOpcode() != I.getOpcode() || Cast->getType() != I.getType() ||

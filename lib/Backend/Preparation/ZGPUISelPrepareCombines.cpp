@@ -30,8 +30,6 @@ static cl::opt<bool>
     EnableStrictCombine("enable-strict-combine", cl::init(true), cl::Hidden,
                         cl::desc("Make combine intrinsics have only instruction operands"));
 
-static bool isCombine(const Value *V) { return Intrinsic::isCombineIntrinsic(getIntrinsicID(V)); }
-
 void ZGPUISelPrepare::replaceUses(Instruction &I, Value *New) {
   for (User *U : I.users())
     if (isa<ExtractElementInst>(U))
@@ -59,7 +57,7 @@ static bool hasNoEffect(Instruction &I) {
 static bool isDeadExceptForCombines(Instruction &I) {
   if (!I.use_empty() && any_of(I.operands(), [](const Value *V) { return isa<Argument>(V); }))
     return false;
-  return all_of(I.users(), isCombine) && hasNoEffect(I);
+  return all_of(I.users(), isCombineCall) && hasNoEffect(I);
 }
 
 /// Deletes I and what only I has read.
@@ -80,7 +78,7 @@ bool ZGPUISelPrepare::eraseDeadCombineAware(Instruction &I) {
       X->replaceAllUsesWith(UndefValue::get(X->getType()));
     eraseInstruction(*X);
     for (Instruction *O : Operands)
-      if (all_of(O->users(), isCombine) && hasNoEffect(*O))
+      if (all_of(O->users(), isCombineCall) && hasNoEffect(*O))
         Dead.insert(O);
   }
   return true;
@@ -89,7 +87,7 @@ bool ZGPUISelPrepare::eraseDeadCombineAware(Instruction &I) {
 bool ZGPUISelPrepare::visitDead(Instruction &I) {
   if (!EnableCombineAwareDCE)
     return false;
-  if (!isCombine(&I))
+  if (!isCombineCall(&I))
     return I.use_empty() && eraseDeadCombineAware(I);
   CombineCalls.push_back(&I);
   bool Changed = false;
@@ -141,7 +139,7 @@ static bool isCarriedAround(const Value *V) {
     return false;
   const User *Reader = nullptr;
   for (const User *U : P->users()) {
-    if (isCombine(U))
+    if (isCombineCall(U))
       continue;
     if (Reader)
       return false;

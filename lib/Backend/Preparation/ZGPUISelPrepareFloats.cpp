@@ -212,8 +212,7 @@ Value *ZGPUISelPrepare::visitFloat(Instruction &I, IRBuilder<> &B) {
 bool isConstantRead(const Value *V) {
   if (isa<Constant>(V))
     return true;
-  const unsigned ID = getIntrinsicID(V);
-  if (ID != Intrinsic::zgpu_global_fget_reg && ID != Intrinsic::zgpu_global_iget_reg)
+  if (!Intrinsic::isRegisterRead(getIntrinsicID(V)))
     return false;
   auto *Read = cast<CallInst>(V);
   return Read->getArgOperand(0)->getType()->getPointerAddressSpace() == AddressSpace::Constant &&

@@ -100,9 +100,7 @@ static Value *joinWithShift(Instruction &I, IRBuilder<> &B) {
 
 /// Combine calls don't count.
 static bool hasOtherReader(const Value &V, const Instruction &Reader) {
-  return any_of(V.users(), [&](const User *U) {
-    return U != &Reader && !Intrinsic::isCombineIntrinsic(getIntrinsicID(U));
-  });
+  return any_of(V.users(), [&](const User *U) { return U != &Reader && !isCombineCall(U); });
 }
 
 /// (x + k) + l = x + (k + l), when nobody else needs x + k

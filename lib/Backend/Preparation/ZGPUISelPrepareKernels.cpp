@@ -74,8 +74,7 @@ static Value *lowerFiberID(CallInst &I, IRBuilder<> &B, bool IsKernel) {
   Size->setMetadata(
       LLVMContext::MD_range,
       MDBuilder(I.getContext())
-          .createRange(APInt(Bits, 0), APInt(Bits, 2 * getTargetFeatures().getUnsignedValue(
-                                                           ChipValue::FibersPerWave))));
+          .createRange(APInt(Bits, 0), APInt(Bits, 2 * getChipValue(ChipValue::FibersPerWave))));
   return B.CreateAnd(LinearID, B.CreateSub(Size, ConstantInt::get(I.getType(), 1)));
 }
 

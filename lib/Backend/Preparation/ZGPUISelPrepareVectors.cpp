@@ -55,15 +55,11 @@ static Value *buildVectorFromElements(Type *Ty, ArrayRef<Value *> Elements, Inst
   return IRBuilder<>(Before).CreateCall(Map, Elements);
 }
 
-static bool isCreateMap(const Value *V) {
-  return Intrinsic::isCreateMapIntrinsic(getIntrinsicID(V));
-}
-
 Value *ZGPUISelPrepare::extract(Value *V, unsigned Index, Instruction *InsertBefore) {
   if (auto *C = dyn_cast<Constant>(V))
     if (Constant *Element = C->getAggregateElement(Index))
       return Element;
-  if (isCreateMap(V))
+  if (isCreateMapCall(V))
     return cast<CallInst>(V)->getArgOperand(Index);
   IRBuilder<> B(InsertBefore);
   Value *New = B.CreateExtractElement(V, B.getInt32(Index), V->getName() + "_" + Twine(Index));
@@ -176,7 +172,7 @@ void ZGPUISelPrepare::scalarizeVectorPHI(PHINode &P) {
 bool ZGPUISelPrepare::visitExtract(ExtractElementInst &X) {
   auto *Index = dyn_cast<ConstantInt>(X.getIndexOperand());
   auto *Map = dyn_cast<CallInst>(X.getVectorOperand());
-  if (!Index || !Map || !isCreateMap(Map) || Index->getValue().uge(Map->arg_size()))
+  if (!Index || !Map || !isCreateMapCall(Map) || Index->getValue().uge(Map->arg_size()))
     return false;
   Value *Element = Map->getArgOperand(Index->getZExtValue());
   if (Element->getType() != X.getType() || Element == &X)

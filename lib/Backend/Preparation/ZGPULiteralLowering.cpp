@@ -102,7 +102,7 @@ void ZGPULiteralLowering::readModule(Module &M) {
   m_isLang8to13 = Language >= 8 && Language <= 13;
   m_isGraphics = m_isLang8to13 || isOwnGraphicsModule(Language);
   m_isRegAllocLang = hasComputeRegisters(&M);
-  m_slotGranule = getTargetFeatures().getUnsignedValue(ChipValue::ZV_CONST_GRANULE);
+  m_slotGranule = getChipValue(ChipValue::ZV_CONST_GRANULE);
   m_i32Ty = Type::getInt32Ty(M.getContext());
   m_floatTy = Type::getFloatTy(M.getContext());
 

@@ -12,6 +12,7 @@
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/LocationField.h"
+#include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/SymbolInfo.h"
 #include "Foundation/VectorLength.h"
@@ -98,7 +99,7 @@ MDNode *ZGPULiteralLowering::addLiteralSymbol(GlobalVariable &G) {
 //===----------------------------------------------------------------------===//
 
 CallInst *ZGPULiteralLowering::makeLoad(MDNode &Symbol, Type *Ty, Value *X, unsigned Count) {
-  auto *G = mdconst::dyn_extract_or_null<GlobalVariable>(Symbol.getOperand(0));
+  auto *G = getListedVariable(&Symbol);
   assert(G && "literal lowering internal crash!");
   const unsigned ID =
       Ty->isIntOrIntVectorTy() ? Intrinsic::zgpu_global_iget_reg : Intrinsic::zgpu_global_fget_reg;
@@ -128,8 +129,7 @@ void ZGPULiteralLowering::appendToEntryLoads(CallInst &Load) {
     Load.insertAfter(m_lastEntryLoad);
   } else {
     Instruction *First = &m_function->getEntryBlock().front();
-    while (getIntrinsicID(First) == Intrinsic::zgpu_global_fget_reg ||
-           getIntrinsicID(First) == Intrinsic::zgpu_global_iget_reg)
+    while (Intrinsic::isRegisterRead(getIntrinsicID(First)))
       First = First->getNextNode();
     Load.insertBefore(First);
   }

@@ -275,7 +275,7 @@ unsigned ZGPULiteralLowering::promoteKernelArguments() {
   }
 
   const unsigned Start = alignTo(MaxEnd, 4), End = placePreambleConstants(Start);
-  const unsigned FileBytes = getTargetFeatures().getUnsignedValue(ChipValue::ZV_CONST_FILE_BYTES);
+  const unsigned FileBytes = getChipValue(ChipValue::ZV_CONST_FILE_BYTES);
   const int64_t Rest = FileBytes > End * 4 ? int64_t(Total) - End : 0;
   int64_t GlobalBudget = std::max<int64_t>(Rest - 4, 0);
   unsigned Next = alignTo(End, 4), Sum = 0;

@@ -350,12 +350,12 @@ static void lowerKernelArguments(ZGPUFastISel &S, const Function &F,
   }
 
   if (Places.Next > ZGPU::NUM_CONST_FULL) // what fits here, but not into the chip, is refused later
-    jumpToRecoveryPoint(
-        ("the kernel '" + F.getName() + "' has arguments for " + Twine(Places.Next) +
-         " components of constant registers, and the limit is " +
-         Twine(getTargetFeatures().getUnsignedValue(ChipValue::ZV_CONST_REGS_CLASS3) * 4))
-            .str()
-            .c_str());
+    jumpToRecoveryPoint(("the kernel '" + F.getName() + "' has arguments for " +
+                         Twine(Places.Next) +
+                         " components of constant registers, and the limit is " +
+                         Twine(getChipValue(ChipValue::ZV_CONST_REGS_CLASS3) * 4))
+                            .str()
+                            .c_str());
 
   numLoweredKernelArgs(S) += F.arg_size();
   if (S.ZTM.Constants.getMaxConstRegUsed() < FullConstants + Places.Next)

@@ -14,6 +14,7 @@
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/LocationField.h"
+#include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 #include "Optimizer/Pipeline/ImageReadMarker.h"
@@ -301,7 +302,7 @@ static void readBroadcastControl(ZGPUFastISel &S) {
   if (!List)
     return;
   for (const MDNode *Node : List->operands()) {
-    auto *GV = mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0));
+    auto *GV = getListedVariable(Node);
     auto *V = mdconst::dyn_extract_or_null<ConstantInt>(Node->getOperand(1));
     assert(GV && V && V->getZExtValue() <= 2);
     S.LMBroadcastSets[V->getZExtValue()].insert(GV);

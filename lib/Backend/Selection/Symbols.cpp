@@ -17,6 +17,7 @@
 #include "Backend/Target/ValueTypes.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/LocationField.h"
+#include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/Recovery.h"
 #include "Foundation/Semantics.h"
@@ -81,9 +82,7 @@ void initSymbolRegs(ZGPUFastISel &S, const Module &M) {
       continue;
     for (unsigned I = List->getNumOperands(); I--;) {
       const MDNode *Node = List->getOperand(I);
-      auto *G = Node->getNumOperands()
-                    ? mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0))
-                    : nullptr;
+      auto *G = getListedVariable(Node);
       if (!G)
         continue; // an optimiser has removed it
       S.SymbolNodes[G] = Node;
@@ -174,7 +173,7 @@ static void findSymbolUses(const Value *V, SymbolUses &Uses) {
 static Optional<unsigned> findMappingIndex(const GlobalVariable &G) {
   if (const NamedMDNode *List = G.getParent()->getNamedMetadata(ModuleName::GvMapping))
     for (const MDNode *Node : List->operands())
-      if (mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0)) == &G)
+      if (getListedVariable(Node) == &G)
         return mdconst::extract<ConstantInt>(Node->getOperand(1))->getZExtValue();
   return None;
 }
@@ -336,12 +335,7 @@ Register getRegForGetRegCall(ZGPUFastISel &S, const Instruction *I) {
   return Result;
 }
 
-static bool isSetRegCall(const Value *V) {
-  unsigned ID = getIntrinsicID(V);
-  return ID == Intrinsic::zgpu_global_fset_reg || ID == Intrinsic::zgpu_global_iset_reg ||
-         ID == Intrinsic::zgpu_global_scalar_fset_reg ||
-         ID == Intrinsic::zgpu_global_scalar_iset_reg;
-}
+static bool isSetRegCall(const Value *V) { return Intrinsic::isRegisterWrite(getIntrinsicID(V)); }
 
 static bool feedsInterpolation(ZGPUFastISel &S, const Instruction &I) {
   return any_of(I.users(), [&](const User *U) {

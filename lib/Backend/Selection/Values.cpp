@@ -24,10 +24,6 @@ using namespace llvm;
 
 namespace zgpu {
 
-bool isCreateMapCall(const Value *V) { return Intrinsic::isCreateMapIntrinsic(getIntrinsicID(V)); }
-
-bool isCombineCall(const Value *V) { return Intrinsic::isCombineIntrinsic(getIntrinsicID(V)); }
-
 bool leavesBlock(const Instruction &I) {
   if (isa<PHINode>(I))
     return !I.use_empty();

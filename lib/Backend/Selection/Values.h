@@ -29,8 +29,6 @@ bool isSignedImmUser(const llvm::Instruction &I);
 unsigned addFoldedUses(ZGPUFastISel &S, const llvm::Instruction &I, int Delta);
 /// Does some use still need I's own result? Uses by combine calls count only with CountAll.
 bool useCountDiffers(ZGPUFastISel &S, const llvm::Instruction &I, bool CountAll);
-bool isCreateMapCall(const llvm::Value *V);
-bool isCombineCall(const llvm::Value *V);
 /// The components of V that its users read.
 unsigned getUsedComponentMask(const llvm::Value *V);
 

@@ -186,7 +186,7 @@ unsigned getConstsPerGlobal(const ZGPUTargetMachine &TM, const Module &M, int Bu
         Components += alignTo(getArgConstComponents(A), TM.is64Bit() ? 2 : 1);
     Arguments = std::max(Arguments, Components);
   }
-  const unsigned Ordinary = getTargetFeatures().getUnsignedValue(ChipValue::ZV_CONSTS_PER_GLOBAL);
+  const unsigned Ordinary = getChipValue(ChipValue::ZV_CONSTS_PER_GLOBAL);
   const int Needed = ReservedComponents + countConstantGlobals(M) * Ordinary + Arguments;
   return Needed < Budget ? Ordinary : std::min(Ordinary, TM.is64Bit() ? 2u : 1u);
 }

@@ -16,8 +16,6 @@ namespace zgpu {
 /// The most quads that a fiber can use.
 static constexpr unsigned MaxQuads = 48;
 
-static unsigned chipValue(ChipValue V) { return getTargetFeatures().getUnsignedValue(V); }
-
 //===----------------------------------------------------------------------===//
 // Footprint
 //===----------------------------------------------------------------------===//
@@ -279,7 +277,7 @@ static bool decideBudgetWithFrontEndLimits(const ZGPUTargetMachine &TM, const Fu
                                            unsigned Footprint, unsigned Extra) {
   const Module &M = *F.getParent();
   unsigned &Budget = TM.getCompileOptions().MinRegisterFootprint;
-  unsigned Capacity = chipValue(ChipValue::ZV_REGISTER_CAPACITY);
+  unsigned Capacity = getChipValue(ChipValue::ZV_REGISTER_CAPACITY);
   unsigned Cap =
       std::min(TM.Waves.getWaveMode() == Wavesize_Double ? Capacity / 2 : Capacity, MaxQuads);
   if (!TM.Functions.getFunctionAttribute(&F, FuncHasBarrier) || !hasComputeRegisters(&M)) {
@@ -307,7 +305,7 @@ static bool decideBudgetWithFrontEndLimits(const ZGPUTargetMachine &TM, const Fu
   bool Keep = Extra >= GroupBudget && 5 * uint64_t(Extra - GroupBudget) > GroupBudget;
   constexpr unsigned SmallRegisterFile = 6144, SmallBlock = 1024;
   TM.getCompileOptions().SmallShader =
-      !Keep && chipValue(ChipValue::ZV_REGISTER_FILE_SIZE) <= SmallRegisterFile &&
+      !Keep && getChipValue(ChipValue::ZV_REGISTER_FILE_SIZE) <= SmallRegisterFile &&
       all_of(F, [](const BasicBlock &BB) { return BB.size() <= SmallBlock; });
   if (!Keep)
     Budget = std::min(GroupBudget, Limit);
@@ -347,7 +345,7 @@ bool decideRegisterBudget(const ZGPUTargetMachine &TM, const Function &F, unsign
   unsigned &Budget = TM.getCompileOptions().MinRegisterFootprint;
   unsigned Default = MaxQuads;
   if (IsCompute && TM.Functions.getFunctionAttribute(&F, FuncBudgetMode) == 1) {
-    Default = std::min(chipValue(ChipValue::ZV_REGISTER_CAPACITY) / 2, MaxQuads);
+    Default = std::min(getChipValue(ChipValue::ZV_REGISTER_CAPACITY) / 2, MaxQuads);
     if (!PerItem)
       PerItem = Default;
   }
@@ -377,7 +375,7 @@ bool decideRegisterBudget(const ZGPUTargetMachine &TM, const Function &F, unsign
 bool hasLowRegBudgetForWorkGroup(unsigned Items) { return hasLowRegisterBudget(Items); }
 
 unsigned getMaxGPRComponents() {
-  return std::min(chipValue(ChipValue::ZV_REGISTER_CAPACITY) / 2, MaxQuads) * 4;
+  return std::min(getChipValue(ChipValue::ZV_REGISTER_CAPACITY) / 2, MaxQuads) * 4;
 }
 
 unsigned getAvailableQuads(const ZGPUTargetMachine &TM, const Module &M) {
@@ -417,13 +415,13 @@ unsigned estimateRuns(unsigned LoopDepth) {
 }
 
 unsigned getNumWaves(unsigned Footprint, unsigned Mode) {
-  unsigned Most = chipValue(ChipValue::MaxWaves);
+  unsigned Most = getChipValue(ChipValue::MaxWaves);
   if (!Footprint)
     return Most;
   if (Mode == Wavesize_Double)
     Footprint *= 2;
-  return std::min(Most, chipValue(ChipValue::ZV_REGISTER_CAPACITY) / Footprint *
-                            chipValue(ChipValue::ProcessorCount));
+  return std::min(Most, getChipValue(ChipValue::ZV_REGISTER_CAPACITY) / Footprint *
+                            getChipValue(ChipValue::ProcessorCount));
 }
 
 unsigned getFreeQuads(const ZGPUTargetMachine &TM, unsigned UnifiedQuadCount, unsigned Mode) {

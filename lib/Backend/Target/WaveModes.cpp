@@ -16,7 +16,6 @@ namespace zgpu {
 
 static constexpr unsigned MaxQuads = 48;
 
-static unsigned chipValue(ChipValue V) { return getTargetFeatures().getUnsignedValue(V); }
 static unsigned divide(unsigned A, unsigned B) { return B ? A / B : 0; }
 static float ratio(float A, float B) { return B ? A / B : 0; }
 
@@ -117,10 +116,10 @@ struct WaveRuleInput {
   unsigned Registers;  ///< in quads, 0 while unknown
   unsigned Items;      ///< of a compute shader's work group
   unsigned GroupItems; ///< the same, whatever the stage
-  unsigned Capacity = chipValue(ChipValue::ZV_REGISTER_CAPACITY);
-  unsigned WaveSize = chipValue(ChipValue::FibersPerWave);
-  unsigned MaxWaves = chipValue(ChipValue::MaxWaves);
-  unsigned Processors = chipValue(ChipValue::ProcessorCount);
+  unsigned Capacity = getChipValue(ChipValue::ZV_REGISTER_CAPACITY);
+  unsigned WaveSize = getChipValue(ChipValue::FibersPerWave);
+  unsigned MaxWaves = getChipValue(ChipValue::MaxWaves);
+  unsigned Processors = getChipValue(ChipValue::ProcessorCount);
 
   bool isFragment() const { return Stage == ShaderType::Fragment; }
   bool isCompute() const { return Stage == ShaderType::Compute; }
@@ -145,23 +144,23 @@ void loadWorkGroupSize(const MachineFunction &MF) {
 }
 
 unsigned getWaveSize(unsigned Mode) {
-  return chipValue(ChipValue::FibersPerWave) << (Mode == Wavesize_Double);
+  return getChipValue(ChipValue::FibersPerWave) << (Mode == Wavesize_Double);
 }
 
 unsigned getForcedWaveSize(unsigned Stage, unsigned Registers, unsigned Items, bool HasBarrier,
                            bool LowBudget) {
   if (Stage != ShaderType::Compute && Stage != ShaderType::Fragment)
     return Wavesize_Single;
-  unsigned WaveSize = chipValue(ChipValue::FibersPerWave);
-  unsigned Processors = chipValue(ChipValue::ProcessorCount);
-  if (Registers > std::min(chipValue(ChipValue::ZV_REGISTER_CAPACITY) / 2, MaxQuads))
+  unsigned WaveSize = getChipValue(ChipValue::FibersPerWave);
+  unsigned Processors = getChipValue(ChipValue::ProcessorCount);
+  if (Registers > std::min(getChipValue(ChipValue::ZV_REGISTER_CAPACITY) / 2, MaxQuads))
     return Wavesize_Single;
   unsigned FibersOfLargestGroup = WaveSize * (Processors < 2 ? 8 : 4);
-  unsigned FileSize = divide(chipValue(ChipValue::ZV_REGISTER_FILE_SIZE), Processors);
+  unsigned FileSize = divide(getChipValue(ChipValue::ZV_REGISTER_FILE_SIZE), Processors);
   if (LowBudget && Registers && Registers > divide(FileSize, FibersOfLargestGroup))
     return Wavesize_Single;
   // A barrier needs the whole work group at once.
-  bool FitsSingleWaves = Items <= chipValue(ChipValue::MaxWaves) * WaveSize;
+  bool FitsSingleWaves = Items <= getChipValue(ChipValue::MaxWaves) * WaveSize;
   return HasBarrier && !FitsSingleWaves ? Wavesize_Double : Wavesize_Unknown;
 }
 
@@ -309,13 +308,14 @@ unsigned getNumWavesForWorkGroup(unsigned Registers, unsigned Items, unsigned Lo
   unsigned ByRegisters = getNumWaves(Registers, Mode);
   if (!Items || !HasBarrier || SharesRegisters)
     return ByRegisters;
-  unsigned Most = chipValue(ChipValue::MaxWaves), WaveSize = getWaveSize(Mode);
+  unsigned Most = getChipValue(ChipValue::MaxWaves), WaveSize = getWaveSize(Mode);
   unsigned GroupWaves = divide(Items + WaveSize - 1, WaveSize);
   if (!getTargetFeatureFlag(ChipFlag::ZF_COUNTS_WORK_GROUP_WAVES))
     return std::min(Most, GroupWaves);
   unsigned ByMemory =
-      LocalMemBytes ? GroupWaves * (1 + chipValue(ChipValue::ZV_SHARED_MEM_BYTES) / LocalMemBytes)
-                    : Most;
+      LocalMemBytes
+          ? GroupWaves * (1 + getChipValue(ChipValue::ZV_SHARED_MEM_BYTES) / LocalMemBytes)
+          : Most;
   return std::min({Most, ByRegisters, ByMemory});
 }
 

@@ -35,7 +35,7 @@ static unsigned getPreviousVertexSize(const Module &M) {
 /// pass vertices on, what fits into the buffer between them.
 static unsigned computeMaxWaves(const MachineFunction &MF) {
   constexpr unsigned BufferSize = 256;
-  const unsigned ChipWaves = getTargetFeatures().getUnsignedValue(ChipValue::MaxWaves);
+  const unsigned ChipWaves = getChipValue(ChipValue::MaxWaves);
   const Module &M = *MF.getFunction().getParent();
   const unsigned Kind = getShaderKind(&M);
   // Where any stage may follow, most vertices go to none that needs the buffer.

@@ -61,7 +61,7 @@ void setupWorkgroupPacking(CodeGenHelper &Builder, SymbolManager &Symbols) {
   for (const auto &Sym : Symbols.getAllSymbols())
     if (Sym->category == LGT_SHARED)
       SharedBytes += Sym->type.getSize();
-  if (SharedBytes * Factor > getTargetFeatures().getUnsignedValue(ChipValue::ZV_SHARED_MEM_BYTES))
+  if (SharedBytes * Factor > getChipValue(ChipValue::ZV_SHARED_MEM_BYTES))
     return;
   CS.packFactor[1] = Factor;
   Builder.getModule()->getOrInsertNamedMetadata(ModuleName::EnableWgPackingGl);

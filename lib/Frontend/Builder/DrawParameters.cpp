@@ -26,9 +26,9 @@ static void declareConstRamGlobal(CodeGenHelper &Builder, StringRef Name, FixedV
     return;
   std::optional<uint32_t> &Next = Builder.mNextConstRamSlot;
   if (!Next)
-    Next = getTargetFeatures().getUnsignedValue(Builder.getCompileData().GLAPIType == 1
-                                                    ? ChipValue::ZV_FIRST_CONST_RAM_SLOT
-                                                    : ChipValue::ZV_FIRST_CONST_RAM_SLOT_ALT);
+    Next = getChipValue(Builder.getCompileData().GLAPIType == 1
+                            ? ChipValue::ZV_FIRST_CONST_RAM_SLOT
+                            : ChipValue::ZV_FIRST_CONST_RAM_SLOT_ALT);
   ZGPUSymbolInfo Info;
   Info.Var = new GlobalVariable(*Builder.getModule(), Ty, true, GlobalValue::ExternalLinkage,
                                 nullptr, Name);

@@ -2,6 +2,7 @@
 
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/MetaWords.h"
 #include "Frontend/Builder/Addresses.h"
 #include "Frontend/Builder/AggregateCopies.h"
 #include "Frontend/Builder/OperandValues.h"
@@ -25,7 +26,7 @@ static void trackVec2x32Alignment(CodeGenHelper &Builder, Type *ElementTy, uint6
   unsigned Number = zgpu::getNamedAddressSpaceNumber(Space);
   if (Number >= Bases->getNumOperands())
     return;
-  auto *GV = mdconst::dyn_extract_or_null<GlobalVariable>(Bases->getOperand(Number)->getOperand(0));
+  auto *GV = zgpu::getListedVariable(Bases->getOperand(Number));
   if (!GV || GV->getAddressSpace() != Space)
     return;
   if (Alignment % 8 == 0 && !Builder.mVec2x32Blocked.lookup(GV)) {

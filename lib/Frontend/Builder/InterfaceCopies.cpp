@@ -16,6 +16,7 @@
 #include "Frontend/Builder/InterfaceCopies.h"
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
+#include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/Semantics.h"
 #include "Foundation/SymbolInfo.h"
@@ -70,8 +71,7 @@ void initInterfacePatching(CodeGenHelper &Builder, Operand *PositionRotation,
   Builder.mNamedSpaceOfGlobal.clear();
   const NamedMDNode *Bases = Builder.mIREmitter.getNamedAddrSpaceList();
   for (unsigned I = 0; I < Bases->getNumOperands(); ++I)
-    if (auto *GV =
-            mdconst::dyn_extract_or_null<GlobalVariable>(Bases->getOperand(I)->getOperand(0)))
+    if (auto *GV = getListedVariable(Bases->getOperand(I)))
       Builder.mNamedSpaceOfGlobal[GV] = zgpu::getNamedAddressSpace(I);
 }
 

@@ -286,13 +286,12 @@ const char *Blender::run() {
 
 bool Blender::updateRecords() {
   const uint32_t Quads = divideCeil(Next, 4), Modes = std::max(Info.waveSize >> 16, 1u);
-  const auto Get = [](ChipValue V) { return getTargetFeatures().getUnsignedValue(V); };
-  const uint32_t Waves = Get(ChipValue::ZV_REGISTER_CAPACITY) / (Quads * Modes);
+  const uint32_t Waves = getChipValue(ChipValue::ZV_REGISTER_CAPACITY) / (Quads * Modes);
   if (Next > MaxRegisters || !Waves)
     return false;
   Info.fullComponents = Next;
   Info.fullRegs = Quads;
-  Info.maxWaves = std::min(Info.maxWaves, Waves * Get(ChipValue::ProcessorCount));
+  Info.maxWaves = std::min(Info.maxWaves, Waves * getChipValue(ChipValue::ProcessorCount));
   const ZGPUShaderInfo &Other = Blending.records<ZGPUShaderInfo>(SECT_SHADER_INFO).front();
   Info.halfComponents = std::max(Info.halfComponents, Other.halfComponents);
   Info.halfRegs = std::max(Info.halfRegs, Other.halfRegs);

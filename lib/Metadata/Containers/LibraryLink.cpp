@@ -58,10 +58,6 @@ void replaceRecords(ShaderObject &Object, SectionType Section, ArrayRef<ZGPUObjS
     Object.appendRecord(Section, Record);
 }
 
-StringRef getName(const ZGPUObjSymbol &Symbol) {
-  return {Symbol.name, strnlen(Symbol.name, sizeof(Symbol.name))};
-}
-
 /// Where clip and cull distances are among the eight that a stage writes.
 struct DistanceMasks {
   uint32_t Clip = 0, Cull = 0;
@@ -91,7 +87,7 @@ constexpr uint32_t Unwritten = ~0u;
 std::optional<std::pair<uint32_t, uint32_t>> findBuiltIn(const ZGPUObjSymbol &Input,
                                                          DistanceMasks Distances, bool HasMesh) {
   constexpr uint32_t GroupSize = 4;
-  StringRef Name = getName(Input);
+  StringRef Name = Input.getName();
   if (Name == "gl_Layer")
     return std::make_pair(uint32_t(Semantic::Layer), 0u);
   if (Name == "gl_ViewportIndex")
@@ -162,7 +158,7 @@ bool matchLibraryInterfaces(const CompileSlot &Fragment, CompileSlot &Before,
     return false;
   const DistanceMasks Distances = getDistanceMasks(Writer);
   auto IsWrittenBy = [](const ZGPUObjSymbol &Output, uint32_t BuiltIn) {
-    return BuiltIn == Semantic::PrimitiveId ? getName(Output) == "gl_PrimitiveID"
+    return BuiltIn == Semantic::PrimitiveId ? Output.getName() == "gl_PrimitiveID"
                                             : Output.type == BuiltIn;
   };
 
@@ -177,10 +173,10 @@ bool matchLibraryInterfaces(const CompileSlot &Fragment, CompileSlot &Before,
     const auto Found = findBuiltIn(Input, Distances, false);
     if (!Found)
       continue;
-    const bool IsCull = getName(Input).startswith("gl_Cull");
+    const bool IsCull = Input.getName().startswith("gl_Cull");
     if (Found->first == Unwritten && (IsCull ? Distances.Cull : Distances.Clip)) {
       InfoLog +=
-          ("Error: input " + getName(Input) + " is behind the end of the output array.\n").str();
+          ("Error: input " + Input.getName() + " is behind the end of the output array.\n").str();
       return false;
     }
     if (Slot < Found->second)

@@ -179,8 +179,7 @@ uint32_t fillColorSpaceConversionInfo(Filling &F,
 //===----------------------------------------------------------------------===//
 
 uint32_t fillDxShaderModelVersion(Filling &, metadata::DX_SHADER_MODEL_VERSION &Record) {
-  Record.maxShaderModelVersionSupported =
-      getTargetFeatures().getUnsignedValue(ChipValue::ZV_MAX_SHADER_MODEL);
+  Record.maxShaderModelVersionSupported = getChipValue(ChipValue::ZV_MAX_SHADER_MODEL);
   return MetadataResult::Success;
 }
 

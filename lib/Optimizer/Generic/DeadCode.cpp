@@ -17,6 +17,7 @@
 
 #include "Analysis/GpuPredicates.h"
 #include "Foundation/KeptWork.h"
+#include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
 #include "Foundation/SymbolInfo.h"
@@ -34,8 +35,7 @@ using namespace llvm;
 namespace zgpu {
 
 static bool readsRegister(const Instruction &I) {
-  const unsigned ID = getIntrinsicID(&I);
-  return ID == Intrinsic::zgpu_global_fget_reg || ID == Intrinsic::zgpu_global_iget_reg;
+  return Intrinsic::isRegisterRead(getIntrinsicID(&I));
 }
 
 /// Null when the address isn't that of a variable.
@@ -104,7 +104,7 @@ void DeadCode::markPinnedInputs(const Module &M) {
       continue;
     const bool IsPinned = Name != ModuleName::SymbolsInput && Name != ModuleName::SymbolsConst;
     for (const MDNode *Node : List->operands()) {
-      auto *Variable = mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0));
+      auto *Variable = getListedVariable(Node);
       auto Read = Variable ? Inputs.find(getArrayName(*Variable)) : Inputs.end();
       if (Read == Inputs.end() || Read->second.IsLive)
         continue;

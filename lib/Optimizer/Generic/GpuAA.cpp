@@ -2,6 +2,7 @@
 #include "Foundation/Context.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/NamedPointer.h"
 #include "Foundation/SymbolInfo.h"
@@ -33,15 +34,9 @@ bool mayNamedAddrSpacesAlias(const Module &M, unsigned First, unsigned Second) {
 
 const GlobalVariable *findSymbol(const Module &M, const Type *PointerType, StringRef List) {
   const NamedMDNode *Bases = M.getNamedMetadata(ModuleName::NamedAddrspaceBases);
-  const NamedMDNode *Symbols = M.getNamedMetadata(List);
   const GlobalVariable *Base =
       Bases ? ZGPUNamedPointer::getAddrSpaceBase(PointerType, Bases) : nullptr;
-  const bool IsListed =
-      Base && Symbols && any_of(Symbols->operands(), [&](const MDNode *Node) {
-        return Node->getNumOperands() &&
-               mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0)) == Base;
-      });
-  return IsListed ? Base : nullptr;
+  return isListed(M, List, Base) ? Base : nullptr;
 }
 
 bool isSharedSymbol(const Module &M, const Type *PointerType) {

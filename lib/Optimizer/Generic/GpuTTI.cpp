@@ -98,7 +98,7 @@ static void takeElements(InstCombiner &IC, IntrinsicInst &Map) {
 }
 
 Optional<Instruction *> GpuTTI::instCombineIntrinsic(InstCombiner &IC, IntrinsicInst &II) const {
-  if (Intrinsic::isCreateMapIntrinsic(getIntrinsicID(&II))) {
+  if (isCreateMapCall(&II)) {
     takeElements(IC, II);
     return None;
   }

@@ -1,5 +1,6 @@
 #include "Optimizer/Generic/ReadableVariables.h"
 #include "Foundation/IRExtensions.h"
+#include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/NamedPointer.h"
 #include "Foundation/SymbolLookups.h"
@@ -17,7 +18,7 @@ ReadableVariables::ReadableVariables(const Module &M)
   const DataLayout &DL = M.getDataLayout();
   if (const NamedMDNode *Inputs = M.getNamedMetadata(ModuleName::SymbolsInput))
     for (const MDNode *Symbol : Inputs->operands())
-      if (auto *Variable = mdconst::dyn_extract_or_null<GlobalVariable>(Symbol->getOperand(0)))
+      if (auto *Variable = getListedVariable(Symbol))
         Sizes[Variable] = DL.getTypeAllocSize(Variable->getValueType());
   const bool AllBound = !M.getModuleFlag(ModuleName::NotAllResourcesBound);
   if (const NamedMDNode *Locations = M.getNamedMetadata(ModuleName::CbLocations))

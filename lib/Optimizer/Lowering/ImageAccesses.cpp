@@ -11,6 +11,7 @@
 #include "Foundation/Chips.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/Meetings.h"
+#include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/SymbolInfo.h"
 #include "Optimizer/Lowering/ImageLowering.h"
@@ -51,9 +52,7 @@ ImageLowering::ImageLowering(Module &M, const KernelResourceIDs *Kernel)
     }
   if (const NamedMDNode *List = M.getNamedMetadata(ModuleName::ReadOnlyImage))
     for (const MDNode *Node : List->operands())
-      if (auto *Image = Node->getNumOperands()
-                            ? mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0))
-                            : nullptr)
+      if (auto *Image = getListedVariable(Node))
         ReadOnlyImages.insert(Image);
   if (const NamedMDNode *List = M.getNamedMetadata(ModuleName::AuxSamplerInfo)) {
     auto GetNumber = [&](unsigned Node) -> uint32_t {

@@ -84,9 +84,7 @@ private:
 static Value *getCoordinate(const CallInst &Sample, unsigned Index) {
   Value *Vector = Sample.getArgOperand(Coordinate);
   auto *Map = dyn_cast<CallInst>(Vector);
-  return Map && Intrinsic::isCreateMapIntrinsic(getIntrinsicID(Map))
-             ? Map->getArgOperand(Index)
-             : findScalarElement(Vector, Index);
+  return Map && isCreateMapCall(Map) ? Map->getArgOperand(Index) : findScalarElement(Vector, Index);
 }
 
 /// The only component that anyone reads.

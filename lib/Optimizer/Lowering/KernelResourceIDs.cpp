@@ -66,7 +66,7 @@ uint32_t KernelResourceIDs::allocSlot(ResourceKind Kind, unsigned Count) {
       {ChipValue::ZV_MAX_TEXTURE_SLOTS, "images that it reads"},
       {ChipValue::ZV_MAX_UAV_SLOTS, "images that it writes"}};
   if (Kind != Pointer) {
-    const uint32_t Limit = getTargetFeatures().getUnsignedValue(Limits[Kind].first);
+    const uint32_t Limit = getChipValue(Limits[Kind].first);
     if (NextSlot[Kind] + Count > Limit)
       jumpToRecoveryPoint(("the kernel '" + F.getName() + "' has more than " + Twine(Limit) + " " +
                            Limits[Kind].second)
@@ -131,7 +131,7 @@ void KernelResourceIDs::assignSamplerLiteral(const CallInst &Call) {
 }
 
 void KernelResourceIDs::assignSlots() {
-  NextSlot[Pointer] = getTargetFeatures().getUnsignedValue(ChipValue::ZV_FIRST_POINTER_SLOT);
+  NextSlot[Pointer] = getChipValue(ChipValue::ZV_FIRST_POINTER_SLOT);
   const SmallVector<uint32_t, 4> Promoted = getPromotedArguments(F);
   for (Argument &A : F.args())
     assignArgument(A, is_contained(Promoted, A.getArgNo()));

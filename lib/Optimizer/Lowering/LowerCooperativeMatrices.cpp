@@ -687,7 +687,7 @@ bool LowerCooperativeMatrices::runOnFunction(Function &F) {
   Module &M = *F.getParent();
   NumAccesses = 0;
   LoweredProducts.clear();
-  SubgroupSize = getTargetFeatures().getUnsignedValue(ChipValue::ZV_SUBGROUP_SIZE);
+  SubgroupSize = getChipValue(ChipValue::ZV_SUBGROUP_SIZE);
   setNamedInt(M, ModuleName::Subgroupsize, SubgroupSize);
   setNamedInt(M, ModuleName::SubgroupsizeLog2, Log2_32(SubgroupSize));
   M.getOrInsertNamedMetadata(ModuleName::HasSubgroup);

@@ -300,7 +300,7 @@ static bool removeIdleKills(Function &F) {
 bool InstPatternMatch::isSharedByQuads(Value *Vector, unsigned First) {
   auto &Uniformity = getAnalysis<LazyUniformityAnalysis>();
   const unsigned Count = cast<FixedVectorType>(Vector->getType())->getNumElements();
-  const bool IsMap = Intrinsic::isCreateMapIntrinsic(getIntrinsicID(Vector));
+  const bool IsMap = isCreateMapCall(Vector);
   for (unsigned I = First; I < Count; ++I) {
     Value *Element =
         IsMap ? cast<CallInst>(Vector)->getArgOperand(I) : findScalarElement(Vector, I);

@@ -16,6 +16,7 @@
 #include "Optimizer/Pipeline/OpenGLWorkarounds.h"
 #include "Foundation/Context.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/NamedPointer.h"
 #include "Foundation/PassEntry.h"
@@ -270,7 +271,7 @@ bool OpenGLWorkarounds::runOnFunction(Function &F) {
   if (const NamedMDNode *Symbols = M.getNamedMetadata(ModuleName::SymbolsInput);
       Symbols && Switches.AllowFPConvFolding)
     for (const MDNode *Symbol : Symbols->operands())
-      if (auto *Variable = mdconst::dyn_extract_or_null<GlobalVariable>(Symbol->getOperand(0)))
+      if (auto *Variable = getListedVariable(Symbol))
         Inputs.insert(Variable);
 
   bool Changed = Switches.CalculateBlockInfo && removeBlockInfoCalls(F);

@@ -149,8 +149,7 @@ static bool mayMove(const Instruction &I, bool IsUniform, bool IsBeforeWrite) {
 }
 
 static bool isFree(const Instruction &I) {
-  return isa<ExtractElementInst, InsertElementInst, BitCastInst>(I) ||
-         Intrinsic::isCreateMapIntrinsic(getIntrinsicID(&I));
+  return isa<ExtractElementInst, InsertElementInst, BitCastInst>(I) || isCreateMapCall(&I);
 }
 
 /// All that is only done for the products of R, in order. Empty when it is too little.

@@ -23,9 +23,7 @@ static const GlobalVariable *findScreenPosition(const Module &M) {
   constexpr unsigned IdOperand = 13;
   if (const NamedMDNode *Variables = M.getNamedMetadata(ModuleName::VariableInfo))
     for (const MDNode *Node : Variables->operands()) {
-      auto *Variable = Node->getNumOperands() > IdOperand
-                           ? mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0))
-                           : nullptr;
+      auto *Variable = Node->getNumOperands() > IdOperand ? getListedVariable(Node) : nullptr;
       auto *Id = Variable ? mdconst::dyn_extract_or_null<ConstantInt>(Node->getOperand(IdOperand))
                           : nullptr;
       if (Id && Id->equalsInt(Semantic::Position))

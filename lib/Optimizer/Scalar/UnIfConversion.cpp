@@ -15,6 +15,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/Intrinsics.h"
+#include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/NamedPointer.h"
 #include "Foundation/PassEntry.h"
@@ -47,14 +48,9 @@ using Products = SmallVector<Instruction *, 4>;
 /// Does the load read a uniform that has an address space of its own?
 static bool readsUniform(const LoadInst &Load) {
   const Module &M = *Load.getModule();
-  const NamedMDNode *Symbols = M.getNamedMetadata(ModuleName::SymbolsConst);
   const NamedMDNode *Bases = M.getNamedMetadata(ModuleName::NamedAddrspaceBases);
-  const GlobalVariable *Base =
-      Bases ? ZGPUNamedPointer::getAddrSpaceBase(Load.getPointerOperandType(), Bases) : nullptr;
-  return Base && Symbols && any_of(Symbols->operands(), [&](const MDNode *Node) {
-           return Node->getNumOperands() &&
-                  mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0)) == Base;
-         });
+  return Bases && isListed(M, ModuleName::SymbolsConst,
+                           ZGPUNamedPointer::getAddrSpaceBase(Load.getPointerOperandType(), Bases));
 }
 
 /// Does V come from a sample, in at most three steps?

@@ -9,6 +9,7 @@
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/MetaWords.h"
 #include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Transpose/Passes.h"
@@ -87,7 +88,7 @@ void MemoryAccessTranspose::findArrays(const Function &F) {
   if (HasOwnSpaces) {
     if (const NamedMDNode *List = M.getNamedMetadata(ModuleName::SymbolsShared))
       for (const MDNode *Node : List->operands())
-        if (auto *Array = mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0)))
+        if (auto *Array = getListedVariable(Node))
           addArray(Array, Array->getValueType());
     return;
   }

@@ -232,8 +232,7 @@ void TransposeCandidate::mergeAccesses(ArrayRef<Instruction *> Run) {
 
 /// Accesses that follow one another in the code and in the array become vectors.
 void TransposeCandidate::vectorizeGroup(const TransposeFacts &Facts, const AccessGroup &Group) {
-  const unsigned MaxElements =
-      getTargetFeatures().getUnsignedValue(ChipValue::LocalAccessMaxElements);
+  const unsigned MaxElements = getChipValue(ChipValue::LocalAccessMaxElements);
   SmallVector<Instruction *, 4> Run;
   const TermList *Last = nullptr;
   auto Close = [&] {

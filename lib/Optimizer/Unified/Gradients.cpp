@@ -103,8 +103,7 @@ bool GradientHoister::hoistDerivative(CallInst &Call) {
 bool GradientHoister::isComputedByAll(const Instruction &Coordinate) const {
   if (Uniformity.isInUniformRegion(Coordinate.getParent()))
     return true;
-  if (!Intrinsic::isCreateMapIntrinsic(getIntrinsicID(&Coordinate)) &&
-      !isa<InsertElementInst>(Coordinate))
+  if (!isCreateMapCall(&Coordinate) && !isa<InsertElementInst>(Coordinate))
     return false;
   return all_of(Coordinate.operands(), [&](const Value *V) {
     auto *I = dyn_cast<Instruction>(V);
@@ -147,7 +146,7 @@ bool GradientHoister::sampleWithExplicitGradients(CallInst &Sample, Instruction 
   Builder.SetCurrentDebugLocation(Sample.getDebugLoc());
   Type *T = Vector->getElementType();
   SmallVector<Value *, 10> Parts;
-  if (Intrinsic::isCreateMapIntrinsic(getIntrinsicID(&Coordinate)))
+  if (isCreateMapCall(&Coordinate))
     Parts.append(Coordinate.op_begin(), Coordinate.op_begin() + Vector->getNumElements());
   else
     for (unsigned I = 0; I != Vector->getNumElements(); ++I)

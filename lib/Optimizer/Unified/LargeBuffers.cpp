@@ -60,7 +60,7 @@ static uint32_t getAttributes(const CallInst &Call) {
 
 /// Of a vector or a map, the first element.
 static Value *getFirstElement(IRBuilder<> &B, Value *V) {
-  if (Intrinsic::isCreateMapIntrinsic(getIntrinsicID(V)))
+  if (isCreateMapCall(V))
     return cast<CallInst>(V)->getArgOperand(0);
   return V->getType()->isVectorTy() ? B.CreateExtractElement(V, uint64_t(0)) : V;
 }

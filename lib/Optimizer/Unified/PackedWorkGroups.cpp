@@ -56,7 +56,7 @@ bool decideWorkGroupPacking(Module &M, const UnifiedExpansionOptions &Options) {
   if (Groups < 2 || Groups * Threads != WaveSize)
     return false;
   const uint64_t SharedBytes = getNamedInt(M, ModuleName::LocalScratchMemUsed).value_or(0);
-  if (SharedBytes * Groups > getTargetFeatures().getUnsignedValue(ChipValue::ZV_SHARED_MEM_BYTES) ||
+  if (SharedBytes * Groups > getChipValue(ChipValue::ZV_SHARED_MEM_BYTES) ||
       (SharedBytes && !Options.IsVulkan))
     return false;
   if (!IsFixed) {

@@ -33,9 +33,8 @@ public:
   DescriptorReader(CallInst &Call, bool AsConstants)
       : Builder(&Call), AsConstants(AsConstants && !NoConstantLoads), Array(Call.getArgOperand(1)) {
     assert(isa<ConstantInt>(Call.getArgOperand(0)) && "attributeCI");
-    Offset = Builder.CreateMul(
-        Call.getArgOperand(2),
-        Builder.getInt32(getTargetFeatures().getUnsignedValue(ChipValue::ZV_DESCRIPTOR_BYTES)));
+    Offset = Builder.CreateMul(Call.getArgOperand(2),
+                               Builder.getInt32(getChipValue(ChipValue::ZV_DESCRIPTOR_BYTES)));
   }
 
   Value *getWord(unsigned I) {

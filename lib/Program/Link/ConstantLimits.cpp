@@ -66,12 +66,9 @@ void Linker::applyConstantBufferLocations(uint32_t I) {
 
 namespace {
 bool isComputeKind(uint32_t Kind) { return Kind >= Stage::Compute && Kind <= Stage::Mesh; }
-uint32_t getValue(ChipValue V) { return getTargetFeatures().getUnsignedValue(V); }
 
 void addLimit(Module &M, uint32_t Limit) {
-  Constant *Value = ConstantInt::get(Type::getInt32Ty(M.getContext()), Limit);
-  M.getOrInsertNamedMetadata(ModuleName::ConstantStoreRegIndexLimits)
-      ->addOperand(MDNode::get(M.getContext(), ConstantAsMetadata::get(Value)));
+  addNamedInt(M, ModuleName::ConstantStoreRegIndexLimits, Limit);
 }
 
 void markSharedConstants(Module &M) {
@@ -85,10 +82,8 @@ void markSharedConstants(Module &M) {
 } // namespace
 
 void setConstantRamMode(Module &M, uint32_t Mode, bool IsForced) {
-  NamedMDNode *List = M.getOrInsertNamedMetadata(ModuleName::UseConstantRamMode);
   for (uint32_t Number : {uint32_t(IsForced), Mode})
-    List->addOperand(MDNode::get(M.getContext(), ConstantAsMetadata::get(ConstantInt::get(
-                                                     Type::getInt32Ty(M.getContext()), Number))));
+    addNamedInt(M, ModuleName::UseConstantRamMode, Number);
 }
 
 /// Push constants of all stages lie in one part of the store. Returns a bit for each entry that has
@@ -119,7 +114,7 @@ std::optional<uint32_t> Linker::layoutSharedConstants(ConstantBudgets &Budgets) 
       break;
     }
   }
-  if (Largest <= getValue(ChipValue::ZV_MAX_HW_SHARED_CONSTANTS_SIZE_IN_BYTES))
+  if (Largest <= getChipValue(ChipValue::ZV_MAX_HW_SHARED_CONSTANTS_SIZE_IN_BYTES))
     return Users;
   reportLinkError(LinkStatus::ExceedsMaximum, "PushConstant", LargestName);
   return std::nullopt;
@@ -136,13 +131,14 @@ uint32_t Linker::computeConstantLimits(ConstantBudgets &Budgets) {
         return Entry.kind >= Stage::TessControl && Entry.kind <= Stage::Geometry;
       });
   bool IsWide = !Budgets.isLoneCompute && !HasMiddleStages;
-  uint32_t Limit = getValue(IsWide ? ChipValue::ZV_CONST_LIMIT_WIDE : ChipValue::ZV_CONST_LIMIT) -
-                   getValue(ChipValue::ZV_CONST_RESERVE);
+  uint32_t Limit =
+      getChipValue(IsWide ? ChipValue::ZV_CONST_LIMIT_WIDE : ChipValue::ZV_CONST_LIMIT) -
+      getChipValue(ChipValue::ZV_CONST_RESERVE);
   bool IsReserved = !getTargetFeatureFlag(ChipFlag::ZF_NEEDS_STSC) &&
                     (*Users || (mCompileData.ReserveSharedConstant &&
                                 getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_PUSH_CONSTANTS)));
   if (IsReserved)
-    Limit -= getValue(ChipValue::ZV_SHARED_CONST_RESERVE);
+    Limit -= getChipValue(ChipValue::ZV_SHARED_CONST_RESERVE);
 
   for (uint32_t I = 0; I != mNumInShaders; ++I)
     for (bool IsBinning : {false, true})
@@ -169,7 +165,7 @@ void Linker::limitLoneCompute(uint32_t &Limit, uint32_t &SecondLimit, bool IsRes
       {ChipValue::ZV_CONST_REGS_CLASS1, ChipValue::ZV_LOCAL_MEM_CLASS1},
       {ChipValue::ZV_CONST_REGS_CLASS2, ChipValue::ZV_LOCAL_MEM_CLASS2},
       {ChipValue::ZV_CONST_REGS_CLASS3, ChipValue::ZV_LOCAL_MEM_CLASS3}};
-  uint32_t Most = getValue(ChipValue::ZV_CONST_LIMIT_COMPUTE);
+  uint32_t Most = getChipValue(ChipValue::ZV_CONST_LIMIT_COMPUTE);
   if (getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_CONST_RAM_MODES)) {
     const StageOptions &Options = mCompileData.stages[stages[0].stage];
     Module *currentModule = mCompileData.slots[stageSlot(stages[0].stage)].module;
@@ -178,15 +174,15 @@ void Linker::limitLoneCompute(uint32_t &Limit, uint32_t &SecondLimit, bool IsRes
     if (!Options.ForceConstantRAMMode) {
       uint32_t LocalMemory =
           divideCeil(getNamedInt(*currentModule, ModuleName::LocalScratchMemUsed).value_or(0), 16);
-      for (Mode = 3; Mode && LocalMemory > getValue(Classes[Mode].LocalMemory);)
+      for (Mode = 3; Mode && LocalMemory > getChipValue(Classes[Mode].LocalMemory);)
         --Mode;
     }
     if (Mode < std::size(Classes))
-      Limit = getValue(Classes[Mode].Constants);
+      Limit = getChipValue(Classes[Mode].Constants);
     SecondLimit = std::min(Limit, Most);
     setConstantRamMode(*currentModule, Mode, Options.ForceConstantRAMMode);
   } else {
-    Limit = isVulkan ? getValue(ChipValue::ZV_CONST_LIMIT_VULKAN_COMPUTE) : Most;
+    Limit = isVulkan ? getChipValue(ChipValue::ZV_CONST_LIMIT_VULKAN_COMPUTE) : Most;
     SecondLimit = Most;
   }
   if (IsReserved) {

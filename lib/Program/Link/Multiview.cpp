@@ -159,7 +159,7 @@ void Linker::linkMultiview() {
   LinkedStage &Producer = stages[Last];
   Module *Fragment = EndsWithFragment ? stages[mNumInShaders - 1].module : nullptr;
   uint32_t NumViews = getViewCount(*Producer.module);
-  if (!NumViews || NumViews > getTargetFeatures().getUnsignedValue(ChipValue::ZV_MAX_VIEWS) ||
+  if (!NumViews || NumViews > getChipValue(ChipValue::ZV_MAX_VIEWS) ||
       !findSymbol(*Producer.module, ModuleName::SymbolsOutput, Semantic::Position).Node)
     return;
 
@@ -215,7 +215,7 @@ static uint32_t getEndOfInputs(const Module &M) {
 /// Each stage is prepared for a partner that isn't there yet.
 void Linker::linkSeparateMultiview() {
   constexpr uint32_t MostViews = 16; // that an application can ask for
-  if (MostViews > getTargetFeatures().getUnsignedValue(ChipValue::ZV_MAX_VIEWS))
+  if (MostViews > getChipValue(ChipValue::ZV_MAX_VIEWS))
     return;
   for (uint32_t I = 0; I != mNumInShaders; ++I)
     for (ModuleUpdaterHelper *Updater : {&stages[I].updater, &stages[I].binningUpdater}) {
@@ -258,7 +258,7 @@ bool Linker::linkLayeredFramebufferFetch(uint32_t I) {
   const Module &First = *stages[0].module;
   uint32_t NumViews = isVulkan ? mCompileData.NumViews : getProgramViewCount(First);
   bool HasViews = NumViews && hasHardwareViews(mCompileData) &&
-                  NumViews <= getTargetFeatures().getUnsignedValue(ChipValue::ZV_MAX_VIEWS);
+                  NumViews <= getChipValue(ChipValue::ZV_MAX_VIEWS);
   bool HasGeometry = I && stages[I - 1].kind == Stage::Geometry;
   if (!HasViews && !HasGeometry)
     return true;

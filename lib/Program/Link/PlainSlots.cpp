@@ -79,7 +79,7 @@ static void closeGaps(BindlessLinkContext &Context) {
 
 /// Returns whether the shader samples with more samplers than the hardware has.
 static bool reportExcessSampler(BindlessLinkContext &Context) {
-  const uint32_t NumSlots = getTargetFeatures().getUnsignedValue(ChipValue::ZV_MAX_SAMPLER_SLOTS);
+  const uint32_t NumSlots = getChipValue(ChipValue::ZV_MAX_SAMPLER_SLOTS);
   StringMap<const GL_SYMBOL *> Excess;
   for (const GL_SYMBOL &Symbol : Context.symbols[SymbolKind::Sampler])
     if (!DriverType::isTexture(Symbol.dataType) &&

@@ -57,15 +57,14 @@ bool fitsLocalMemory(const Module &M) {
     Sizes.push_back(MatrixMemory);
   if (List)
     for (const MDNode *Node : List->operands())
-      if (Node->getNumOperands())
-        if (auto *G = mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0))) {
-          Type *T = G->getValueType();
-          Sizes.push_back(M.getDataLayout().getTypeAllocSize(T));
-          Alignment = std::max(Alignment, M.getDataLayout().getABITypeAlign(T).value());
-        }
+      if (auto *G = getListedVariable(Node)) {
+        Type *T = G->getValueType();
+        Sizes.push_back(M.getDataLayout().getTypeAllocSize(T));
+        Alignment = std::max(Alignment, M.getDataLayout().getABITypeAlign(T).value());
+      }
   for (uint64_t Bytes : Sizes)
     Size += alignTo(Bytes, Alignment);
-  return Size <= getTargetFeatures().getUnsignedValue(ChipValue::ZV_SHARED_MEM_BYTES);
+  return Size <= getChipValue(ChipValue::ZV_SHARED_MEM_BYTES);
 }
 
 } // namespace

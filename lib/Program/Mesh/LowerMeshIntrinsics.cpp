@@ -258,9 +258,7 @@ Value *Lowering::getDrawIndex(CallInst &Call) {
   assert(Buffer && Buffer->bufferLocation == BufferLocation::InRegisters &&
          "Failed to convert drawId in MS into shared constant");
   assert(uint64_t(Buffer->bufferOffset) + Buffer->bufferSize <=
-             getTargetFeatures().getUnsignedValue(
-                 ChipValue::ZV_MAX_HW_SHARED_CONSTANTS_SIZE_IN_BYTES) /
-                 4 &&
+             getChipValue(ChipValue::ZV_MAX_HW_SHARED_CONSTANTS_SIZE_IN_BYTES) / 4 &&
          "Exceeds SC limit");
   IRBuilder<> Builder(&Call);
   Type *Registers = FixedVectorType::get(Builder.getInt32Ty(), Buffer->bufferSize);

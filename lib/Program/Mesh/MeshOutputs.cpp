@@ -59,7 +59,7 @@ MeshOutputs::MeshOutputs(MeshStage &Stage) : Stage(Stage) {
   assert(Sizes.maxVertices <= 1 << 16 && "a mesh shader has more vertices than can be numbered");
   if (const NamedMDNode *Offsets = Stage.M.getNamedMetadata(ModuleName::MsGvOffsetMap))
     for (const MDNode *Node : Offsets->operands())
-      if (auto *Global = mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0)))
+      if (auto *Global = getListedVariable(Node))
         AttributeOffsets[Global] = getIntOperand(Node, 1).value_or(0);
 }
 
@@ -148,8 +148,7 @@ void MeshOutputs::initializeCounts() {
 /// Any invocation may change what another one has initialized.
 static void waitForOtherWaves(const MeshStage &Stage, Instruction &Before) {
   constexpr uint32_t WithMemory = 2;
-  const uint32_t WaveSize =
-      getTargetFeatures().getUnsignedValue(ChipValue::ZV_FULL_PRECISION_WAVE_SIZE);
+  const uint32_t WaveSize = getChipValue(ChipValue::ZV_FULL_PRECISION_WAVE_SIZE);
   IRBuilder<> Builder(&Before);
   if (Stage.getWorkgroupSize() <= WaveSize)
     return;

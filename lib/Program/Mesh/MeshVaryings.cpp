@@ -174,7 +174,7 @@ uint32_t MeshLayout::getInterpolationGroup(const MeshVarying &V) const {
     return getInterpolationMode(*V.Output);
   if (const NamedMDNode *List = F->getNamedMetadata(ModuleName::SymbolsPervertexKHR))
     for (const MDNode *Node : List->operands())
-      if (auto *Global = mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0));
+      if (auto *Global = getListedVariable(Node);
           Global && Global->getName().split('[').first == V.Input->getName())
         return AtVertices;
   return getInterpolationMode(*V.Input);

@@ -13,6 +13,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/Chips.h"
+#include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
 #include "Foundation/RayStages.h"
@@ -299,7 +300,7 @@ void Lowering::findReadOnlyBuffers() {
   if (!List || !State.Options.ReadOnlyBuffersAreTextures)
     return;
   for (const MDNode *Node : List->operands())
-    ReadOnlyBuffers.insert(mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0)));
+    ReadOnlyBuffers.insert(zgpu::getListedVariable(Node));
   for (Function &F : State.M)
     for (Instruction &I : instructions(F))
       if (isa<LoadInst>(I) && (I.getMetadata(ModuleName::ReadOnlyGlobalUniformLoad) ||
@@ -361,9 +362,7 @@ void Lowering::markCoherentBuffers(Function &F) {
 void Lowering::replaceBases() {
   SmallVector<GlobalVariable *, 32> Named;
   for (const MDNode *Node : State.Bases->operands())
-    if (auto *Old = Node->getNumOperands()
-                        ? mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0))
-                        : nullptr;
+    if (auto *Old = zgpu::getListedVariable(Node);
         Old && zgpu::isNamedAddressSpace(Old->getAddressSpace()))
       Named.push_back(Old);
 

@@ -38,9 +38,7 @@ bool lowerPerViewConstant(LoweringState &State, LoadInst *Load, const GlobalVari
     return false;
   uint32_t scOffset = Buffer->bufferOffset, scSize = Buffer->bufferSize;
   [[maybe_unused]] uint32_t maxSize =
-      zgpu::getTargetFeatures().getUnsignedValue(
-          zgpu::ChipValue::ZV_MAX_HW_SHARED_CONSTANTS_SIZE_IN_BYTES) /
-      4;
+      zgpu::getChipValue(zgpu::ChipValue::ZV_MAX_HW_SHARED_CONSTANTS_SIZE_IN_BYTES) / 4;
   assert((scOffset + scSize <= maxSize) && "Exceeds SC limit");
 
   IRBuilder<> Builder(Load);

@@ -31,7 +31,7 @@ SharedVariables::SharedVariables(LoweringState &State, ConstantBuffers &Constant
     : State(State), Constants(Constants) {
   if (!State.IsComputeLike)
     return;
-  LocalLimit = zgpu::getTargetFeatures().getUnsignedValue(ChipValue::ZV_SHARED_MEM_BYTES);
+  LocalLimit = zgpu::getChipValue(ChipValue::ZV_SHARED_MEM_BYTES);
   readNamedMDInteger(State.M, ModuleName::LocalScratchMemUsed, LocalUsed);
   uint32_t Reserved = 0;
   if (readNamedMDInteger(State.M, ModuleName::Reserve2kLmForCoopMat, Reserved))
@@ -57,7 +57,7 @@ SharedVariables::SharedVariables(LoweringState &State, ConstantBuffers &Constant
   SmallPtrSet<GlobalVariable *, 8> Zeroed;
   if (const NamedMDNode *List = State.M.getNamedMetadata(ModuleName::ZeroiinitializedSymbol))
     for (const MDNode *Node : List->operands())
-      if (auto *Variable = mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0)))
+      if (auto *Variable = zgpu::getListedVariable(Node))
         Zeroed.insert(Variable);
   if (State.Options.IsUntrusted)
     for (const auto &Variable : Accesses)

@@ -203,9 +203,7 @@ void ApiPatcher::patchTileShadingBuiltin(LoadInst &Load, uint32_t Id) {
     assert(Buffer->bufferSize == getVectorLength(Load.getType()) &&
            "Incorrect shared constant reg size programmed");
     assert(uint64_t(Buffer->bufferOffset) + Buffer->bufferSize <=
-               getTargetFeatures().getUnsignedValue(
-                   ChipValue::ZV_MAX_HW_SHARED_CONSTANTS_SIZE_IN_BYTES) /
-                   4 &&
+               getChipValue(ChipValue::ZV_MAX_HW_SHARED_CONSTANTS_SIZE_IN_BYTES) / 4 &&
            "Compilation failure as we are exceeding SC limit");
     unsigned ID = Load.getType()->getScalarType()->isFloatTy() ? Intrinsic::zgpu_fget_sc_reg
                                                                : Intrinsic::zgpu_iget_sc_reg;

@@ -14,6 +14,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/Intrinsics.h"
+#include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
 #include "Foundation/SymbolIdWord.h"
@@ -352,7 +353,7 @@ bool LowerInt64InputOutput::runOnModule(Module &M) {
                              std::make_pair(Outputs, StringRef(ModuleName::SymbolsOutput))})
     if (const NamedMDNode *List = Sizes ? M.getNamedMetadata(Name) : nullptr)
       for (const MDNode *Node : List->operands())
-        if (auto *Global = mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0));
+        if (auto *Global = getListedVariable(Node);
             Global && isOfSize(Global->getValueType(), Sizes) && !isBuiltIn(*Node))
           Wide.insert(Global);
   if (Wide.empty())

@@ -19,6 +19,7 @@
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
 #include "Foundation/Semantics.h"
@@ -73,17 +74,9 @@ void ViewLoop::keepInputsAndOutputsOutside(const GlobalVariable *PerView) {
     I->moveBefore(Exit->getTerminator());
 }
 
-bool isInputRead(const Value *Call) {
-  unsigned ID = getIntrinsicID(Call);
-  return ID == Intrinsic::zgpu_global_fget_reg || ID == Intrinsic::zgpu_global_iget_reg;
-}
+bool isInputRead(const Value *Call) { return Intrinsic::isRegisterRead(getIntrinsicID(Call)); }
 
-bool isOutputWrite(const Value *Call) {
-  unsigned ID = getIntrinsicID(Call);
-  return ID == Intrinsic::zgpu_global_fset_reg || ID == Intrinsic::zgpu_global_iset_reg ||
-         ID == Intrinsic::zgpu_global_scalar_fset_reg ||
-         ID == Intrinsic::zgpu_global_scalar_iset_reg;
-}
+bool isOutputWrite(const Value *Call) { return Intrinsic::isRegisterWrite(getIntrinsicID(Call)); }
 
 GlobalVariable *getWrittenOutput(const Value *Call) {
   return isOutputWrite(Call)
@@ -102,11 +95,11 @@ ViewDependence::ViewDependence(Function &Main, const CtrlDepGraph &Branches)
   if (const NamedMDNode *Inputs = M.getNamedMetadata(ModuleName::SymbolsInput)) {
     ViewInput = findSymbolGlobalById(Inputs, Semantic::ViewId);
     for (const MDNode *Node : Inputs->operands())
-      Constants.insert(mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0)));
+      Constants.insert(getListedVariable(Node));
   }
   if (const NamedMDNode *Uniforms = M.getNamedMetadata(ModuleName::CbLocations))
     for (const MDNode *Node : Uniforms->operands())
-      Constants.insert(mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0)));
+      Constants.insert(getListedVariable(Node));
   Constants.erase(nullptr);
   if (ViewInput)
     for (Instruction &I : instructions(Main))
@@ -155,7 +148,7 @@ bool ViewDependence::differs(ArrayRef<Value *> Values) const {
 }
 
 bool fitsViewLimit(const Module &M, uint32_t NumViews) {
-  uint32_t Limit = getTargetFeatures().getUnsignedValue(ChipValue::ZV_MAX_EXPANDED_VIEWS);
+  uint32_t Limit = getChipValue(ChipValue::ZV_MAX_EXPANDED_VIEWS);
   const NamedMDNode *Outputs = M.getNamedMetadata(ModuleName::SymbolsOutput);
   if (Outputs && getTargetFeatureFlag(ChipFlag::ZF_OUTPUTS_LOWER_VIEW_LIMIT)) {
     auto Has = [&](uint32_t Id) { return findSymbolGlobalById(Outputs, Id) != nullptr; };

@@ -67,7 +67,7 @@ bool OptimizeNamedPointerIO::runOnModule(Module &M) {
   SmallPtrSet<GlobalVariable *, 16> Outputs;
   if (const NamedMDNode *Nodes = M.getNamedMetadata(List))
     for (const MDNode *Node : Nodes->operands()) {
-      auto *Global = mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0));
+      auto *Global = getListedVariable(Node);
       uint32_t Kind = 0;
       readMetaWords(getConstantOperand(Node, 1), Kind);
       if (!Global)

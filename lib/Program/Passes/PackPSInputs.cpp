@@ -82,8 +82,7 @@ void PackPSInputs::collectInputs(Module &M) {
 bool PackPSInputs::collectRead(CallInst &Call) {
   const unsigned ID = getIntrinsicID(&Call);
   const bool Interpolates = ID == Intrinsic::zgpu_interpolate;
-  const bool IsRegister =
-      ID == Intrinsic::zgpu_global_fget_reg || ID == Intrinsic::zgpu_global_iget_reg;
+  const bool IsRegister = Intrinsic::isRegisterRead(ID);
   if (ID == Intrinsic::zgpu_gl_vk_ldlv)
     return false;
   if (!Interpolates && !IsRegister && ID != Intrinsic::zgpu_ldlv)
@@ -91,9 +90,7 @@ bool PackPSInputs::collectRead(CallInst &Call) {
 
   const unsigned SourceOperand = Interpolates;
   auto *Register = IsRegister ? &Call : dyn_cast<CallInst>(Call.getArgOperand(SourceOperand));
-  const unsigned RegisterID = getIntrinsicID(Register);
-  if (RegisterID != Intrinsic::zgpu_global_fget_reg &&
-      RegisterID != Intrinsic::zgpu_global_iget_reg)
+  if (!Intrinsic::isRegisterRead(getIntrinsicID(Register)))
     return false;
   auto *Global = dyn_cast<GlobalVariable>(Register->getArgOperand(0)->stripPointerCasts());
   auto *First = dyn_cast<ConstantInt>(Register->getArgOperand(1));

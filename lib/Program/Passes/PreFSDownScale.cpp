@@ -67,9 +67,7 @@ static MapVector<GlobalVariable *, WideOutput> findWideOutputs(Module &M) {
   for (Function &F : M)
     for (Instruction &I : instructions(F)) {
       const unsigned ID = getIntrinsicID(&I);
-      if (ID != Intrinsic::zgpu_global_fset_reg && ID != Intrinsic::zgpu_global_iset_reg &&
-          ID != Intrinsic::zgpu_global_scalar_fset_reg &&
-          ID != Intrinsic::zgpu_global_scalar_iset_reg)
+      if (!Intrinsic::isRegisterWrite(ID))
         continue;
       auto &Write = cast<CallInst>(I);
       auto Found =

@@ -13,6 +13,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Foundation/Intrinsics.h"
+#include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/NamedPointer.h"
 #include "Foundation/SymbolInfo.h"
@@ -56,9 +57,8 @@ private:
 template <typename Function> void forEachGlobal(const Module &M, StringRef List, Function Do) {
   if (const NamedMDNode *Nodes = M.getNamedMetadata(List))
     for (const MDNode *Node : Nodes->operands())
-      if (Node->getNumOperands())
-        if (auto *Global = mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0)))
-          Do(Global, const_cast<MDNode *>(Node));
+      if (auto *Global = getListedVariable(Node))
+        Do(Global, const_cast<MDNode *>(Node));
 }
 
 } // namespace

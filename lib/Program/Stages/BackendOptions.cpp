@@ -29,7 +29,7 @@ static uint32_t getGprLimit(const CompileData &Data, const StageOptions &Own,
                             const BackendStageInfo &Info) {
   uint32_t Limit = Own.StageAvailableGprLimits;
   if (!Limit && !Info.directStageSettings)
-    Limit = getTargetFeatures().getUnsignedValue(ChipValue::ZV_DEFAULT_GPR_LIMIT);
+    Limit = getChipValue(ChipValue::ZV_DEFAULT_GPR_LIMIT);
   // Two registers stay free for what a later link adds to the fragment stage of a library.
   bool IsLibrary = Data.ClientID == RequestKind::ZGLCCreateLib;
   if (IsLibrary && Info.apiFlag && !Data.RetainLTO && Info.stage == Stage::Fragment && Limit >= 2)

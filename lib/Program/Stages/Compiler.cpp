@@ -102,11 +102,6 @@ void ShaderData::read(const Module &M) {
   isAdvancedBlendingEnabled = Words[2] & BlendsAdvanced;
 }
 
-static void addNode(Module &M, StringRef List, Constant *Value) {
-  M.getOrInsertNamedMetadata(List)->addOperand(
-      MDNode::get(M.getContext(), ConstantAsMetadata::get(Value)));
-}
-
 static void addNumbers(Module &M, StringRef List, ArrayRef<uint32_t> Numbers) {
   SmallVector<Metadata *, 8> Operands;
   for (uint32_t Number : Numbers)
@@ -119,7 +114,7 @@ void ShaderData::write(Module &M) const {
   uint32_t Flags = (castUniformsToFloat ? CastsUniformsToFloat : 0) |
                    (isAdvancedBlendingEnabled ? BlendsAdvanced : 0);
   uint32_t Words[] = {shaderVersion, numViews, Flags};
-  addNode(M, ModuleName::ShaderData, ConstantDataVector::get(M.getContext(), Words));
+  addNamedWords(M, ModuleName::ShaderData, Words);
 }
 
 /// How many constant registers of four words a stage has when the driver doesn't say it.

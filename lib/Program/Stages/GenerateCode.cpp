@@ -64,8 +64,7 @@ uint32_t getWaveSizeMode(const Module &M, const StageOptions &Options) {
     unsigned SubgroupSize;
     if (!getSubgroupSize(M, SubgroupSize))
       return 1;
-    uint32_t ChipSize =
-        getTargetFeatures().getUnsignedValue(ChipValue::ZV_FULL_PRECISION_WAVE_SIZE);
+    uint32_t ChipSize = getChipValue(ChipValue::ZV_FULL_PRECISION_WAVE_SIZE);
     uint32_t waveSize = ChipSize ? SubgroupSize / ChipSize : 0;
     assert(((waveSize == 1) || (waveSize == 2)) && "incorrect waveSizeMode picked up");
     return waveSize;
@@ -140,8 +139,7 @@ uint32_t runBackend(const LlcInterface &LLC, LlcOptions *Options, Module &M,
 
 /// Whether the chip has subgroups of the size that the driver wants.
 static bool checkSubgroupSize(const Module &M, std::string &Log) {
-  const uint32_t ChipSize =
-      getTargetFeatures().getUnsignedValue(ChipValue::ZV_FULL_PRECISION_WAVE_SIZE);
+  const uint32_t ChipSize = getChipValue(ChipValue::ZV_FULL_PRECISION_WAVE_SIZE);
   unsigned Size;
   if (!M.getNamedMetadata(ModuleName::HasSubgroup) || !zgpu::getSubgroupSize(M, Size) ||
       Size == ChipSize || Size == 2 * ChipSize)

@@ -65,16 +65,12 @@ private:
   raw_ostream &OS;
 };
 
-StringRef getName(const ZGPUObjSymbol &Symbol) {
-  return {Symbol.name, strnlen(Symbol.name, sizeof(Symbol.name))};
-}
-
 } // namespace
 
 void RegisterListing::printRegisters(const ZGPUObjSymbol &Symbol) {
   const bool IsInterpolated = Symbol.registerClass == SymbolIsInterpolated;
   std::string Places;
-  OS << getName(Symbol) << ": ";
+  OS << Symbol.getName() << ": ";
   for (uint32_t I = 0; I != std::min(Symbol.numComponents, NumComponents); ++I) {
     OS << (I ? ", " : "");
     if (IsInterpolated) {
@@ -98,7 +94,7 @@ void RegisterListing::printInputs(uint32_t ShaderType) {
   const bool IsPixel = ShaderType == uint32_t(ObjectShaderType::Fragment);
   for (const ZGPUObjSymbol &Input : getRecords<ZGPUObjSymbol>(SECT_INPUT_SYMBOLS)) {
     // What the hardware tells a stage of its place in a patch.
-    const StringRef Name = getName(Input);
+    const StringRef Name = Input.getName();
     const bool IsHidden = ShaderType == 0 || ShaderType == 4 || ShaderType == 5
                               ? Name == "vMisc" || Name == "vRelPatchId"
                               : ShaderType == 3 && Name == "vMisc";
@@ -111,7 +107,7 @@ void RegisterListing::printInputs(uint32_t ShaderType) {
 void RegisterListing::printOutputs(uint32_t ShaderType) {
   for (const ZGPUObjSymbol &Output : getRecords<ZGPUObjSymbol>(SECT_OUTPUT_SYMBOLS))
     if (Output.firstRegister < FirstSpecialRegister &&
-        !(ShaderType == 3 && getName(Output) == "oMisc"))
+        !(ShaderType == 3 && Output.getName() == "oMisc"))
       printRegisters(Output);
 }
 

@@ -182,7 +182,7 @@ uint32_t ZGLLinker::linkTransformFeedback(uint32_t I) {
   };
   uint32_t UsedBuffers = 0, NumLocations = 0;
   for (const MDNode *Node : pTFMetadata->operands()) {
-    auto *Global = mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0));
+    auto *Global = getListedVariable(Node);
     if (!Global)
       continue; // all that was written to it is undefined
     uint32_t Numbers[4];

@@ -23,11 +23,6 @@ using namespace zgpu;
 namespace zcc {
 namespace Intrinsic = zgpu::Intrinsic;
 
-static GlobalVariable *getNodeGlobal(const MDNode *Node) {
-  return Node->getNumOperands() ? mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0))
-                                : nullptr;
-}
-
 //===----------------------------------------------------------------------===//
 // Is a copy worth it?
 //===----------------------------------------------------------------------===//
@@ -74,9 +69,9 @@ bool stripNonPositionOutputs(ModuleUpdaterHelper &Updater, const CaptureMap *Cap
     SmallPtrSet<GlobalVariable *, 16> Inputs;
     if (const NamedMDNode *List = M.getNamedMetadata(ModuleName::SymbolsInput))
       for (const MDNode *Node : List->operands())
-        Inputs.insert(getNodeGlobal(Node));
+        Inputs.insert(getListedVariable(Node));
     for (const MDNode *Node : Packed->operands())
-      if (GlobalVariable *Global = getNodeGlobal(Node);
+      if (GlobalVariable *Global = getListedVariable(Node);
           Global && !Inputs.contains(Global) && !(Captures && hasCapturedMember(*Node, *Captures)))
         Unneeded.push_back(Global);
   }
@@ -85,7 +80,7 @@ bool stripNonPositionOutputs(ModuleUpdaterHelper &Updater, const CaptureMap *Cap
   if (const NamedMDNode *Outputs = M.getNamedMetadata(ModuleName::SymbolsOutput)) {
     SmallPtrSet<GlobalVariable *, 16> PackedOnes(Unneeded.begin(), Unneeded.end());
     for (const MDNode *Node : Outputs->operands()) {
-      GlobalVariable *Global = getNodeGlobal(Node);
+      GlobalVariable *Global = getListedVariable(Node);
       if (!Global || PackedOnes.contains(Global))
         continue;
       StringRef Name = Global->getName();
@@ -128,7 +123,7 @@ static SmallPtrSet<GlobalVariable *, 16> collectStageIo(const Module &M, StringR
     for (const MDNode *Node : Io->operands()) {
       uint32_t Number = 0;
       readMetaWords(getConstantOperand(Node, 1), Number);
-      if (GlobalVariable *Global = getNodeGlobal(Node); Global && Number == Kind)
+      if (GlobalVariable *Global = getListedVariable(Node); Global && Number == Kind)
         Globals.insert(Global);
     }
   return Globals;

@@ -10,6 +10,7 @@
 
 #include "Foundation/Intrinsics.h"
 #include "Foundation/LocationField.h"
+#include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ResourceUsage.h"
 #include "Foundation/Semantics.h"
@@ -208,11 +209,8 @@ ImageArray::ImageArray(const ModuleUpdaterHelper &Updater, GlobalVariable &Globa
     IsTexture = isTexture(Image);
     FirstPlace = IsTexture ? Image.textureSlot : Image.UAVSlot;
   }
-  if (NamedMDNode *List = M.getNamedMetadata(ModuleName::ReadOnlyImage))
-    if (any_of(List->operands(), [&](const MDNode *Node) {
-          return mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0)) == &Global;
-        }))
-      ReadOnlyImages = List;
+  if (isListed(M, ModuleName::ReadOnlyImage, &Global))
+    ReadOnlyImages = M.getNamedMetadata(ModuleName::ReadOnlyImage);
 }
 
 /// The element that Address denotes. The first index steps over whole variables: it is 0.

@@ -169,9 +169,7 @@ Constant *ModuleUpdaterHelper::getPointerTo(GlobalVariable &Global) {
   const NamedMDNode *Bases = getNamedAddressSpaceList(*Global.getParent());
   unsigned Space = 0;
   for (unsigned I = 0, E = Bases->getNumOperands(); I != E && !Space; ++I)
-    if (const MDNode *Node = Bases->getOperand(I);
-        Node->getNumOperands() &&
-        mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0)) == &Global)
+    if (const MDNode *Node = Bases->getOperand(I); zgpu::getListedVariable(Node) == &Global)
       Space = zgpu::getNamedAddressSpace(I);
   if (!Space)
     Space = appendNamedAddressSpace(&Global);

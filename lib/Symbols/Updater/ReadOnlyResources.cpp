@@ -97,9 +97,7 @@ BufferUses collectBufferUses(const Module &M) {
   if (const NamedMDNode *Bases = M.getNamedMetadata(ModuleName::NamedAddrspaceBases)) {
     Uses.reserve(Bases->getNumOperands()); // no entry moves
     for (const MDNode *Node : Bases->operands()) {
-      auto *Variable = Node->getNumOperands()
-                           ? mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0))
-                           : nullptr;
+      auto *Variable = getListedVariable(Node);
       UseOfSpace.push_back(Variable ? &Uses[Variable] : nullptr);
     }
   }
@@ -229,13 +227,11 @@ template <typename Key> void BufferClassifier<Key>::run() {
   if (!List || !Bases)
     return;
   for (const MDNode *Node : List->operands())
-    if (auto *Buffer = mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0)))
+    if (auto *Buffer = getListedVariable(Node))
       Buffers.insert({Buffer, 0});
   for (unsigned I = 0, E = Bases->getNumOperands(); I != E; ++I) {
     const MDNode *Node = Bases->getOperand(I);
-    auto *Global = Node->getNumOperands()
-                       ? mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0))
-                       : nullptr;
+    auto *Global = getListedVariable(Node);
     if (auto Found = Buffers.find(Global); Found != Buffers.end())
       BufferOfSpace[Found->second = getNamedAddressSpace(I)] = Global;
   }

@@ -50,7 +50,7 @@ uint32_t getMutableResourceSlotType(const GlobalVariable &Global) {
   assert(List && "Need this metadata to continue");
   StringRef Name = Global.getName();
   for (const MDNode *Node : List->operands()) {
-    auto *Resource = mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0));
+    auto *Resource = getListedVariable(Node);
     // An element of an array has the type of the array.
     if (Resource && (Resource->getName() == Name || Resource->getName() == Name.split('[').first))
       if (std::optional<uint32_t> Type = getIntOperand(Node, 3); Type && *Type != ~0u)
@@ -155,7 +155,7 @@ void removeDummyResourceAccesses(Module &M) {
   SmallSetVector<CallInst *, 8> Accesses;
   SmallSetVector<Instruction *, 8> Places;
   for (const MDNode *Node : Dummies->operands()) {
-    auto *Dummy = mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0));
+    auto *Dummy = getListedVariable(Node);
     if (!Dummy)
       continue;
     for (User *Query : Dummy->users())

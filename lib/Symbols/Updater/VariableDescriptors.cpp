@@ -53,7 +53,7 @@ static unsigned getDescriptorArgument(const Instruction &I) {
 
 /// The sets that Descriptor can be, or all that the chip has. Code generation refuses others.
 static SmallVector<uint64_t, 8> collectDescriptorSets(Value *Descriptor) {
-  const unsigned Last = getTargetFeatures().getUnsignedValue(ChipValue::ZV_MAX_BINDLESS_BASE);
+  const unsigned Last = getChipValue(ChipValue::ZV_MAX_BINDLESS_BASE);
   SmallSetVector<uint64_t, 8> Sets;
   SmallSetVector<Value *, 8> Sources;
   Sources.insert(Descriptor);

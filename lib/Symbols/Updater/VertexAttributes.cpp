@@ -138,7 +138,7 @@ static void markPerVertexInputs(Module &M) {
     return;
   SmallPtrSet<const GlobalVariable *, 8> PerVertex;
   for (const MDNode *Node : List->operands()) {
-    auto *Global = mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0));
+    auto *Global = getListedVariable(Node);
     if (!Global)
       continue;
     uint64_t Count = 1;

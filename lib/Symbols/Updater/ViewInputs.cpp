@@ -9,6 +9,7 @@
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
 #include "Foundation/LocationField.h"
+#include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/Semantics.h"
 #include "Foundation/SymbolIdWord.h"
@@ -82,8 +83,7 @@ void indexPerViewArrays(ModuleUpdaterHelper &Updater) {
       if (!isNamedAddressSpace(Space) || Index >= Bases->getNumOperands() ||
           !Bases->getOperand(Index)->getNumOperands())
         continue;
-      auto *Global =
-          mdconst::dyn_extract_or_null<GlobalVariable>(Bases->getOperand(Index)->getOperand(0));
+      auto *Global = getListedVariable(Bases->getOperand(Index));
       if (Arrays.contains(Global))
         Loads.emplace_back(Load, Global);
     }
@@ -178,8 +178,7 @@ void replaceGetRegInterpolation(ModuleUpdaterHelper &Updater, GlobalVariable &In
                                 uint32_t Offset) {
   SmallVector<CallInst *, 8> Reads;
   for (User *U : Input.users())
-    if (unsigned ID = getIntrinsicID(U);
-        ID == Intrinsic::zgpu_global_fget_reg || ID == Intrinsic::zgpu_global_iget_reg)
+    if (Intrinsic::isRegisterRead(getIntrinsicID(U)))
       Reads.push_back(cast<CallInst>(U));
   for (CallInst *Read : Reads) {
     for (User *U : make_early_inc_range(Read->users())) {

@@ -28,8 +28,6 @@ using KernelArg = ZGPUObjKernelArgSymbol;
 
 static constexpr uint32_t SingleWave = 8, DoubleWave = 16;
 
-static uint32_t chipValue(ChipValue V) { return getTargetFeatures().getUnsignedValue(V); }
-
 template <typename FunctionT> void ZGPUMachineObjWriter::forEachKernel(FunctionT Visit) {
   std::vector<uint8_t> &Bytes = Object.sections[SECT_KERNELS].bytes;
   const uint32_t Count = reinterpret_cast<KernelSectionHeader *>(Bytes.data())->numKernels;
@@ -114,8 +112,8 @@ void ZGPUMachineObjWriter::appendKernel(std::vector<uint8_t> &Section, Function 
   K.stackSize = Info.get_stack_size();
   K.callDepth = TM.Functions.getCallDepth(F);
   K.localMemoryBytes =
-      std::min(TM.Functions.getLocalMemSize(Name), chipValue(ChipValue::ZV_SHARED_MEM_BYTES) -
-                                                       chipValue(ChipValue::ExtraLocalMemBytes));
+      std::min(TM.Functions.getLocalMemSize(Name), getChipValue(ChipValue::ZV_SHARED_MEM_BYTES) -
+                                                       getChipValue(ChipValue::ExtraLocalMemBytes));
   K.nameLength = Name.size();
   K.listCount = Samplers.size() / 2;
   K.listOffset = alignTo(sizeof(K) + Name.size(), 4);
@@ -374,8 +372,8 @@ void ZGPUMachineObjWriter::appendArgument(std::vector<uint8_t> &Section, Functio
 /// Kernels whose waves are few, or that rather compute than load, run double waves.
 static uint32_t chooseKernelWaveSize(const ZGPUTargetMachine &TM, const Function &F,
                                      const CodeFacts &Facts, uint32_t FullRegs, uint32_t HalfRegs) {
-  const uint32_t Registers = chipValue(ChipValue::ZV_KERNEL_REGISTERS);
-  const uint32_t MaxWaves = chipValue(ChipValue::MaxWaves);
+  const uint32_t Registers = getChipValue(ChipValue::ZV_KERNEL_REGISTERS);
+  const uint32_t MaxWaves = getChipValue(ChipValue::MaxWaves);
   const uint32_t ALU = TM.Functions.getFunctionAttribute(&F, FuncALUWork);
   const uint32_t Flow = TM.Functions.getFunctionAttribute(&F, FuncFlowWork);
   const uint32_t Memory = TM.Functions.getFunctionAttribute(&F, FuncLoadStoreWork);
@@ -387,7 +385,7 @@ static uint32_t chooseKernelWaveSize(const ZGPUTargetMachine &TM, const Function
       return SingleWave;
     const uint32_t Used = HalfRegs + 2 * FullRegs;
     const uint32_t Waves =
-        chipValue(ChipValue::ProcessorCount) * (Used ? Registers / Used : MaxWaves);
+        getChipValue(ChipValue::ProcessorCount) * (Used ? Registers / Used : MaxWaves);
     const uint32_t All = ALU + Flow + Memory;
     if (Waves < FewWaves || (6 * Flow > ALU && All * 0.14 < Memory))
       return SingleWave;
@@ -408,7 +406,7 @@ static uint32_t chooseKernelWaveSize(const ZGPUTargetMachine &TM, const Function
 /// Now that the kernel's registers are known: how large its waves are, and how many run at once.
 void ZGPUMachineObjWriter::setKernelWaves(ZGPUObjKernelSymbol &K, const Function &F) {
   const uint32_t NetFootPrint = K.fullRegs + (K.halfRegs + 1) / 2;
-  const uint32_t Capacity = chipValue(ChipValue::ZV_REGISTER_CAPACITY);
+  const uint32_t Capacity = getChipValue(ChipValue::ZV_REGISTER_CAPACITY);
   constexpr uint32_t CanRunDoubleWaves = 1 << 2;
   // A subroutine tells all kernels the same size.
   const bool NeedsSingleWave = any_of(WaveSizeReaders, [&](const Function *Reader) {
@@ -451,8 +449,8 @@ uint32_t ZGPUMachineObjWriter::limitKernelWaves(ZGPUObjKernelSymbol &K, const Fu
     ReqdMaxSubgroups =
         ReqdMaxSubgroups ? std::min(ReqdMaxSubgroups, SafeForCompareSwaps) : SafeForCompareSwaps;
   if (ReqdMaxSubgroups && ReqdMaxSubgroups < NumWaves) {
-    const uint32_t Capacity = chipValue(ChipValue::ZV_REGISTER_CAPACITY);
-    const uint32_t PerProcessor = ReqdMaxSubgroups / chipValue(ChipValue::ProcessorCount);
+    const uint32_t Capacity = getChipValue(ChipValue::ZV_REGISTER_CAPACITY);
+    const uint32_t PerProcessor = ReqdMaxSubgroups / getChipValue(ChipValue::ProcessorCount);
     const uint32_t ReqdMinFootPrint = PerProcessor ? (Capacity >> (Mode - 1)) / PerProcessor : 0;
     assert(ReqdMinFootPrint >= NetFootPrint &&
            "Cannot achieve target number of waves by increasing footprint");

@@ -18,8 +18,6 @@ namespace zgpu {
 
 static constexpr uint32_t BeforeFirstConstant = 0x1FFFFFFF;
 
-static uint32_t chipValue(ChipValue V) { return getTargetFeatures().getUnsignedValue(V); }
-
 /// How the constant file and local memory share their place: more constants leave less memory.
 uint32_t ZGPUMachineObjWriter::getConstantRamMode(uint32_t NumRegisters) const {
   if (const NamedMDNode *Forced = M.getNamedMetadata(ModuleName::UseConstantRamMode)) {
@@ -32,11 +30,11 @@ uint32_t ZGPUMachineObjWriter::getConstantRamMode(uint32_t NumRegisters) const {
       return *intVal;
     }
   }
-  if (NumRegisters <= chipValue(ChipValue::ZV_CONST_REGS_CLASS0))
+  if (NumRegisters <= getChipValue(ChipValue::ZV_CONST_REGS_CLASS0))
     return 0;
-  if (NumRegisters <= chipValue(ChipValue::ZV_CONST_REGS_CLASS1))
+  if (NumRegisters <= getChipValue(ChipValue::ZV_CONST_REGS_CLASS1))
     return 1;
-  return NumRegisters > chipValue(ChipValue::ZV_CONST_REGS_CLASS2) ? 3 : 2;
+  return NumRegisters > getChipValue(ChipValue::ZV_CONST_REGS_CLASS2) ? 3 : 2;
 }
 
 /// Hints for the driver's choice of clocks and wave counts, from the mix of instructions.
@@ -141,7 +139,7 @@ void ZGPUMachineObjWriter::writeStageFlags() {
 /// Waves share the registers. Between geometry stages they also share the memory for vertices.
 void ZGPUMachineObjWriter::writeWaves(ZGPUShaderInfo &Info, unsigned Footprint) {
   const unsigned Mode = TM.Waves.getWaveMode(), WaveSize = getWaveSize(Wavesize_Single);
-  Info.chipMaxWaves = chipValue(ChipValue::MaxWaves);
+  Info.chipMaxWaves = getChipValue(ChipValue::MaxWaves);
   Info.maxWaves = Footprint ? getNumWaves(Footprint, Mode) : Info.chipMaxWaves;
   if (auto *Compute = findRecord<ComputeStageRecord>(SECT_COMPUTE_STAGE);
       Compute && isKind(ObjectShaderType::Compute)) {
@@ -152,7 +150,7 @@ void ZGPUMachineObjWriter::writeWaves(ZGPUShaderInfo &Info, unsigned Footprint) 
   }
   Info.waveSize = WaveSize | Mode << 16;
 
-  const uint32_t Limit = chipValue(ChipValue::ZV_GEOMETRY_FIBER_LIMIT);
+  const uint32_t Limit = getChipValue(ChipValue::ZV_GEOMETRY_FIBER_LIMIT);
   if (isKind(ObjectShaderType::Geometry) || isKind(ObjectShaderType::Hull)) {
     uint32_t Unit = getNamedInt(M, ModuleName::PreviousVertexSize).value_or(1) * WaveSize;
     if (Unit && Unit <= Limit)
@@ -164,7 +162,7 @@ void ZGPUMachineObjWriter::writeWaves(ZGPUShaderInfo &Info, unsigned Footprint) 
     if (Glue && !Glue->getNumOperands() && Unit && Unit <= Limit)
       Info.maxWaves = std::min(Info.maxWaves, Limit / Unit);
   }
-  if (uint32_t Processors = chipValue(ChipValue::ProcessorCount); Processors && Info.maxWaves)
+  if (uint32_t Processors = getChipValue(ChipValue::ProcessorCount); Processors && Info.maxWaves)
     Info.wavesPerProcessor = (Info.maxWaves - 1) / Processors + 1;
 }
 
@@ -228,7 +226,7 @@ void ZGPUMachineObjWriter::writeShaderInfo() {
 
   // Constants
   Info.constComponents = TM.Constants.getMaxConstRegUsed() - BeforeFirstConstant;
-  if (const uint32_t Limit = chipValue(ChipValue::ZV_CONST_REGS_CLASS3) * 4;
+  if (const uint32_t Limit = getChipValue(ChipValue::ZV_CONST_REGS_CLASS3) * 4;
       Info.constComponents > Limit) {
     const Function *Entry = getComputeEntry();
     jumpToRecoveryPoint(("the shader '" + (Entry ? Entry->getName() : StringRef(ModuleName::Main)) +

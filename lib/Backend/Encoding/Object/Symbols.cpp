@@ -414,7 +414,7 @@ void ZGPUMachineObjWriter::writeVMMappings() {
   auto FindLast = [this](SectionType Section, StringRef Name) -> std::optional<uint32_t> {
     ArrayRef<ZGPUObjSymbol> Symbols = Object.records<ZGPUObjSymbol>(Section);
     for (uint32_t I = Symbols.size(); I--;)
-      if (Name == StringRef(Symbols[I].name, strnlen(Symbols[I].name, sizeof(Symbols[I].name))))
+      if (Name == Symbols[I].getName())
         return I;
     return std::nullopt;
   };

@@ -14,10 +14,8 @@ namespace zgpu {
 static bool isAlignedHalfRepeat(const MachineInstr &MI) {
   if (ZGPUInstrInfo::isRelativeAddressing(MI))
     return false;
-  ZGPUOprndInfo Result;
-  ZGPUInstrInfo::getDstOprndInfo(Result, MI, 0, true, true);
-  if (Result.kind != ZGPUOprndInfo::Register ||
-      !ZGPURegisterInfo::isHalfPrecisionRegisterClass(Result.trc))
+  const ZGPUOprndInfo Result = getResult(MI);
+  if (!isRegister(Result) || !ZGPURegisterInfo::isHalfPrecisionRegisterClass(Result.trc))
     return false;
 
   const uint64_t Mods = ZGPUInstrInfo::getInstrModifiers(MI);
@@ -25,10 +23,8 @@ static bool isAlignedHalfRepeat(const MachineInstr &MI) {
     unsigned NumHalves = 0;
     Qualifies = false;
     for (unsigned I = 0; I < ZGPUInstrInfo::getNumISASrcOpds(MI.getOpcode()); ++I) {
-      ZGPUOprndInfo Source;
-      ZGPUInstrInfo::getSrcOprndInfo(Source, MI, I, true, true);
-      if (Source.kind != ZGPUOprndInfo::Register ||
-          ZGPURegisterInfo::isConstRegisterClass(Source.trc))
+      const ZGPUOprndInfo Source = getSource(MI, I);
+      if (!isRegister(Source) || ZGPURegisterInfo::isConstRegisterClass(Source.trc))
         continue;
       if (!ZGPURegisterInfo::isHalfPrecisionRegisterClass(Source.trc) || ++NumHalves > 2)
         return false; // no element can qualify

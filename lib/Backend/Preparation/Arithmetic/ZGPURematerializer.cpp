@@ -165,7 +165,7 @@ static bool isRepeatable(const Instruction &I) {
   }
   default: {
     auto &Call = cast<CallBase>(I);
-    return Intrinsic::isCreateMapIntrinsic(getIntrinsicID(&I)) ||
+    return isCreateMapCall(&I) ||
            (Call.getCalledFunction() && canConstantFoldCallTo(&Call, Call.getCalledFunction()));
   }
   }

@@ -115,9 +115,7 @@ private:
 
   /// An unused read of a register says that it must keep its value. Constant ones do so anyway.
   bool isUnusedConstantRead(const Instruction &I) const {
-    const unsigned ID = getIntrinsicID(&I);
-    if (!I.use_empty() ||
-        (ID != Intrinsic::zgpu_global_fget_reg && ID != Intrinsic::zgpu_global_iget_reg))
+    if (!I.use_empty() || !Intrinsic::isRegisterRead(getIntrinsicID(&I)))
       return false;
     auto *G = dyn_cast<GlobalVariable>(I.getOperand(0));
     return G && (State.ConstantSymbols.count(G) || G->getAddressSpace() == AddressSpace::Constant);

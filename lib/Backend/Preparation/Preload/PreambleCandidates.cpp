@@ -512,7 +512,7 @@ bool PreambleCandidates::isNeededByShader(const Instruction &I) const {
   return any_of(I.users(), [&](const User *U) {
     auto *Reader = const_cast<Instruction *>(dyn_cast<Instruction>(U));
     return Reader && !Candidates.count(Reader) && !State.PreambleInserts.count(Reader) &&
-           !Intrinsic::isCombineIntrinsic(getIntrinsicID(Reader));
+           !isCombineCall(Reader);
   });
 }
 

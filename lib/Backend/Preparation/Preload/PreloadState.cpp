@@ -129,8 +129,7 @@ PreloadState::PreloadState(Module &M, const ZGPUTargetMachine &TM)
     : M(M), TM(TM), Options(TM.getCompileOptions()), Cursor(TM.Constants.getConstSlotCursor()),
       Stage(getShaderLangFirstElement(&M)), Language(getShaderKind(&M)),
       IsKernelModule(isKernelModule(&M)), IsComputeKind(isForeignModule(&M)),
-      IsGraphicsKind(isOwnGraphicsModule(&M)),
-      Unit(getTargetFeatures().getUnsignedValue(ChipValue::ZV_CONST_GRANULE)),
+      IsGraphicsKind(isOwnGraphicsModule(&M)), Unit(getChipValue(ChipValue::ZV_CONST_GRANULE)),
       SharesDrawConstants(M.getNamedMetadata(ModuleName::CbScs)),
       HasSharedConstants(getTargetFeatureFlag(ChipFlag::ZF_SUPPORTS_SHARED_CONSTANTS) &&
                          M.getNamedMetadata(ModuleName::EnableSharedConstant)),

@@ -34,7 +34,7 @@ bool SelectorScheduleDAG::isGeometryStage(unsigned Stage) {
 
 /// Does something else than registers keep the function from having all waves?
 bool SelectorScheduleDAG::wantsMoreWaves() const {
-  return getTargetFeatures().getUnsignedValue(ChipValue::MaxWaves) > Queue.PerFiberLimit;
+  return getChipValue(ChipValue::MaxWaves) > Queue.PerFiberLimit;
 }
 
 /// Are long-latency units grouped before they are ordered?

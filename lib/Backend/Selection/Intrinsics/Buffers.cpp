@@ -25,7 +25,7 @@ namespace zgpu {
 static void checkHeap(const CallInst &Call, BufferDescriptor Descriptor) {
   const uint64_t Heap = cast<ConstantInt>(Call.getArgOperand(1))->getZExtValue();
   assert((!Descriptor.has(BufferDescriptor::Bindless) ||
-          Heap <= getTargetFeatures().getUnsignedValue(ChipValue::ZV_MAX_BINDLESS_BASE)) &&
+          Heap <= getChipValue(ChipValue::ZV_MAX_BINDLESS_BASE)) &&
          "Unsupported Bindless Base value (the chip reads and writes buffers in the first sets "
          "only)");
 }

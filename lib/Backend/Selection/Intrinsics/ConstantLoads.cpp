@@ -130,8 +130,7 @@ bool ZGPUHandleLdc(ZGPUFastISel &S, const CallInst &Call) {
       uint32_t(cast<ConstantInt>(Call.getArgOperand(1))->getZExtValue()) != NoHeap;
   ResourceAccess Buffer = getResourceAccess(S, Call, IsBindless);
   if (!IsBindless && !Buffer.isInRegister() &&
-      uint64_t(Buffer.Number) >=
-          getTargetFeatures().getUnsignedValue(ChipValue::ZV_MAX_CONST_BUFFER_SLOTS))
+      uint64_t(Buffer.Number) >= getChipValue(ChipValue::ZV_MAX_CONST_BUFFER_SLOTS))
     Buffer.Reg = materializeInt(S, MVT::i32, Buffer.Number);
   const Row At = getRow(S, Call, IsBindless);
   const bool WantsUniform = wantsUniformRegs(S, Call, Range->Dst);

@@ -18,6 +18,7 @@
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
 #include "Foundation/Intrinsics.h"
+#include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/ModuleQueries.h"
 
@@ -28,10 +29,6 @@ namespace zgpu {
 static const TargetRegisterClass *const Full = &ZGPU::FullRCRegClass;
 
 static constexpr unsigned NUM_CHANNELS = 4;
-
-static uint64_t getNumber(const CallInst &Call, unsigned Argument) {
-  return cast<ConstantInt>(Call.getArgOperand(Argument))->getZExtValue();
-}
 
 //===----------------------------------------------------------------------===//
 // Where the data goes
@@ -96,7 +93,7 @@ static const GlobalVariable &getPreloadGlobal(const CallInst &Call, unsigned Len
   constexpr unsigned NumCompToCopyField = 6;
   const MDNode *MD = Call.getMetadata(ModuleName::LdckDef);
   assert(MD && "LDCK without MetaData?");
-  auto *GV = mdconst::dyn_extract_or_null<GlobalVariable>(MD->getOperand(0));
+  auto *GV = getListedVariable(MD);
   assert(GV && "Missing GV in meta-data from literal lowering");
   auto *initializer =
       GV->hasInitializer() ? dyn_cast<ConstantDataSequential>(GV->getInitializer()) : nullptr;

@@ -88,6 +88,10 @@ unsigned getIntrinsicDescriptorWord(const Instruction &I) {
   }
 }
 
+uint64_t getNumber(const CallInst &Call, unsigned Argument) {
+  return cast<ConstantInt>(Call.getArgOperand(Argument))->getZExtValue();
+}
+
 //===----------------------------------------------------------------------===//
 // Groups
 //===----------------------------------------------------------------------===//
@@ -179,7 +183,7 @@ bool ZGPUHandleClamp(ZGPUFastISel &S, const CallInst &Clamp) {
 //===----------------------------------------------------------------------===//
 
 bool materializeResourceIndex(ZGPUFastISel &S, unsigned Index, Register &Reg) {
-  if (Index < getTargetFeatures().getUnsignedValue(ChipValue::ZV_MAX_IMMEDIATE_RESOURCE))
+  if (Index < getChipValue(ChipValue::ZV_MAX_IMMEDIATE_RESOURCE))
     return false;
   Reg = S.createResultRegs(&ZGPU::FullRCRegClass, 1, ZGPURI::RegNone);
   S.emit(ZGPU::IMOVri, Reg).addImm(Index).addImm(0);

@@ -123,8 +123,7 @@ static void applyDirective(ZGPUFastISel &S, const DirectiveRow &Row, const Value
     constexpr unsigned CommonBytes = 32768;
     S.ZTM.Functions.addLocalMemSize(F->getName(), Value);
     const unsigned Bytes = S.ZTM.Functions.getLocalMemSize(F->getName());
-    assert(Bytes <=
-               CommonBytes + getTargetFeatures().getUnsignedValue(ChipValue::ExtraLocalMemBytes) &&
+    assert(Bytes <= CommonBytes + getChipValue(ChipValue::ExtraLocalMemBytes) &&
            "LM allocated exceeds architecture limit");
     if (Bytes > CommonBytes)
       S.ZTM.Functions.setFunctionAttribute(F, FuncNeedsMoreLocalMem, 1);

@@ -36,6 +36,8 @@ enum class MemoryScope : unsigned;
 bool canFoldResultModifier(const llvm::Instruction &I);
 /// The word that describes the access to a texture or a buffer; 0 for other instructions.
 unsigned getIntrinsicDescriptorWord(const llvm::Instruction &I);
+/// An argument that must be a number.
+uint64_t getNumber(const llvm::CallInst &Call, unsigned Argument);
 /// The registers of V, as an instruction reads several at once: general ones, one behind the other.
 llvm::Register getValueGroup(ZGPUFastISel &S, const llvm::Value *V);
 bool ZGPUHandleClamp(ZGPUFastISel &S, const llvm::CallInst &Call);

@@ -16,6 +16,7 @@
 #include "Backend/Selection/ZGPUFastISel.h"
 #include "Foundation/Chips.h"
 #include "Foundation/IRExtensions.h"
+#include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 
 using namespace llvm;
@@ -96,7 +97,7 @@ bool ZGPUHandleLdgk(ZGPUFastISel &S, const CallInst &Call) {
 
 bool ZGPUHandleLoadReadOnlyMemory(ZGPUFastISel &S, const CallInst &Call) {
   const MDNode *Node = Call.getMetadata(ModuleName::Ldgk);
-  auto *GV = Node ? mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0)) : nullptr;
+  auto *GV = getListedVariable(Node);
   uint32_t GVStartReg = GV ? ZGPU::toStableReg(getSymbolValueReg(S, GV)) : 0;
   assert(GVStartReg != 0);
   auto *StartByteOffsetCI = dyn_cast<ConstantInt>(Call.getArgOperand(2));
@@ -161,8 +162,7 @@ bool ZGPUHandleStsc(ZGPUFastISel &S, const CallInst &Call) {
   auto *Offset = cast<ConstantInt>(Call.getArgOperand(1));
   auto *SizeCI = cast<ConstantInt>(Call.getArgOperand(2));
   assert(SizeCI->getZExtValue() <=
-         getTargetFeatures().getUnsignedValue(ChipValue::ZV_MAX_HW_SHARED_CONSTANTS_SIZE_IN_BYTES) /
-             sizeof(uint32_t));
+         getChipValue(ChipValue::ZV_MAX_HW_SHARED_CONSTANTS_SIZE_IN_BYTES) / sizeof(uint32_t));
   const Register First = S.getRegForValue(GV);
   InstrBuilder MIB = S.emit(ZGPU::FSTOREsc);
   addConstResults(MIB, First, SizeCI->getZExtValue(), NumResults);

@@ -157,9 +157,7 @@ static Register findSharableRegs(ZGPUFastISel &S, const CallInst &Call) {
   for (unsigned I = 0; I != cast<CallInst>(V)->arg_size(); ++I) {
     const Value *Component = cast<CallInst>(V)->getArgOperand(I);
     assert(Component && "MapOpd");
-    unsigned ID = getIntrinsicID(Component);
-    if ((ID != Intrinsic::zgpu_global_fget_reg && ID != Intrinsic::zgpu_global_iget_reg) ||
-        !Component->hasOneUse())
+    if (!Intrinsic::isRegisterRead(getIntrinsicID(Component)) || !Component->hasOneUse())
       return Register();
     Register Reg = S.getRegForValue(Component);
     if (I == 0)

@@ -173,10 +173,6 @@ static bool readDividedGroupId(ZGPUFastISel &S, const CallInst &Call) {
 // How a kernel starts
 //===----------------------------------------------------------------------===//
 
-static unsigned getNumber(const CallInst &Call, unsigned Argument) {
-  return cast<ConstantInt>(Call.getArgOperand(Argument))->getZExtValue();
-}
-
 static unsigned getNumItems(const CallInst &Call) {
   return getNumber(Call, 0) * getNumber(Call, 1) * getNumber(Call, 2);
 }
@@ -210,7 +206,7 @@ static void setSizeHint(ZGPUFastISel &S, const CallInst &Call) {
 
 static void setMaxSubgroups(ZGPUFastISel &S, const CallInst &Call) {
   const unsigned maxGroups = getNumber(Call, 0);
-  const unsigned NumEUs = getTargetFeatures().getUnsignedValue(ChipValue::ProcessorCount);
+  const unsigned NumEUs = getChipValue(ChipValue::ProcessorCount);
   assert(maxGroups >= NumEUs && "Max concurrent subgroups attribute lower than HW supported value");
   S.ZTM.Functions.setFunctionAttribute(S.FuncInfo.Fn, FuncMaxSubgroups, maxGroups);
 }

@@ -13,13 +13,9 @@ using namespace llvm;
 
 namespace zcc {
 
-static bool isResource(const GlslType &Type) {
-  return Type.isSamplerOrTexture() || Type.isImage() || Type.isAtomicCounter();
-}
-
 static bool holdsResource(const GlslType &Type) {
   if (!Type.structure)
-    return isResource(Type);
+    return Type.isOpaque();
   return any_of(*Type.structure, [](const TypeListEntry &M) { return holdsResource(*M.type); });
 }
 
@@ -52,7 +48,7 @@ IntermNode *ResourceArguments::rewrite(IntermNode *Root) {
   SmallVector<IntermNode *, 32> Open;
   SmallVector<AggregateNode *, 8> Calls;
   auto Resolve = [&](IntermNode *Node) {
-    if (TypedNode *Typed = Node->getAsTyped(); Typed && isResource(Typed->getType()))
+    if (TypedNode *Typed = Node->getAsTyped(); Typed && Typed->getType().isOpaque())
       Node = resolve(Typed);
     return Open.emplace_back(Node);
   };
@@ -141,7 +137,7 @@ void ResourceArguments::addArgument(Call &C, TypedNode *Argument, SymbolNode *Pa
     return;
   }
   TypedNode *Resource = Argument;
-  const bool IsStructure = !isResource(Parameter->getType());
+  const bool IsStructure = !Parameter->getType().isOpaque();
   if (IsStructure) {
     // The values of a structure are passed as before. No index is computed twice.
     for (BinaryNode *Part = Argument->getAsBinaryNode(); Part;
@@ -202,7 +198,7 @@ void ResourceArguments::makeCopy(AggregateNode &Function, const Call &C, StringR
   auto NextResource = C.Resources.begin();
   for (auto [Parameter, Declared] : zip(getParameters(*Copy), Original->parameters)) {
     const GlslType &Type = Parameter->getAsTyped()->getType();
-    if (!isResource(Type))
+    if (!Type.isOpaque())
       Add(Parameter, Declared);
     if (!holdsResource(Type))
       continue;

@@ -60,12 +60,8 @@ BinaryNode *Codegen::selectSlot(SymbolNode *Array, ArrayRef<std::pair<TypedNode 
 // Arrays of arrays
 //===----------------------------------------------------------------------===//
 
-static bool isOpaqueType(const GlslType &Type) {
-  return Type.isSamplerOrTexture() || Type.isImage() || Type.isAtomicCounter();
-}
-
 bool Codegen::isNestedOpaqueIndex(BinaryNode *Node) {
-  if (!isOpaqueType(Node->getType()))
+  if (!Node->getType().isOpaque())
     return false;
   if (Node->isArray())
     return Node->isAtomicCounter();
@@ -74,7 +70,7 @@ bool Codegen::isNestedOpaqueIndex(BinaryNode *Node) {
     if (Base->getOp() != EOpIndexDirect && Base->getOp() != EOpIndexIndirect)
       return false;
     if (Base->getLeft()->getAsSymbolNode())
-      return isOpaqueType(Base->getLeft()->getType());
+      return Base->getLeft()->getType().isOpaque();
   }
   return false;
 }

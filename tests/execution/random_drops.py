@@ -6,11 +6,11 @@ were, with textures, derivatives and writes to buffers all around, and runs them
   random_drops.py --run 1 200 [PROCESSES]     runs these seeds; prints those that fail
 
   ctest random_drops: --run 1 40
-  ctest random_drops_in_many_loops: --run 85900684 85900684  # a loop that a uniform and a variable end, among 150 others
 """
 import random
 
 import random_shaders
+from statement_writer import Statements, run_round
 
 MOST_STEPS = 400
 GOOD = [1.0, 2.0, 3.0]
@@ -21,23 +21,11 @@ class Dropped(Exception):
     """The pixel was discarded."""
 
 
-class Returned(Exception):
-    """The function has returned."""
-
-
-class Broken(Exception):
-    """A `break`."""
-
-
-class Continued(Exception):
-    """A `continue`."""
-
-
 class Endless(Exception):
     """The pixel needs too many steps."""
 
 
-class Shader:
+class Shader(Statements):
     def __init__(self, seed):
         self.random, self.count = random.Random(f'drops {seed}'), 0
 
@@ -96,11 +84,11 @@ class Shader:
             env[name] = (env[name] * 2 + value(env)) % 32
         return f'{name} = mod({name} * 2.0 + {text}, 32.0);', run
 
-    def write_loop(self, depth):
+    def write_loop(self, depth, ways_out):
         r = self.random
         self.count += 1
         t = f't{self.count}'
-        body = self.write_block(depth - 1, True)
+        body = self.write_block(depth - 1, ['break', 'continue', *ways_out])
         start, test, step, first, goes_on, further = r.choice([
             (f'float {t} = 0.0', f'{t} != x', f'{t} += 1.0', lambda e: 0, lambda e, v: v != e['x'], lambda e, v: v + 1),
             (f'float {t} = 0.0', f'{t} < 6.0', f'{t} += x', lambda e: 0, lambda e, v: v < 6, lambda e, v: v + e['x']),
@@ -131,12 +119,8 @@ class Shader:
                     raise Endless
                 if form:
                     value = further(env, value)
-                try:
-                    body[1](env)
-                except Broken:
+                if not run_round(body[1], env):
                     break
-                except Continued:
-                    pass
                 if not form:
                     value = further(env, value)
         if form == 0:
@@ -162,69 +146,37 @@ class Shader:
                 env['a'] = (env['a'] + 1) % 32
         return f'for ({head}) {{\n{body[0]}a = mod(a + dFdx(p), 32.0);\n}}', run
 
-    def write_branch(self, depth, in_loop):
-        condition, (then, other) = self.write_condition(), [self.write_block(depth - 1, in_loop) for _ in range(2)]
-        if self.random.random() < 0.3:
-            value, inner = self.write_value(), [self.write_block(depth - 1, False) for _ in range(3)]
-
-            def run(env):
-                inner[min(int(value[1](env)) & 3, 2)][1](env)
-            return (f'switch (int({value[0]}) & 3) {{\ncase 0: {inner[0][0]}break;\ncase 1: {inner[1][0]}break;\n'
-                    f'default: {inner[2][0]}}}', run)
-        return (f'if ({condition[0]}) {{\n{then[0]}}} else {{\n{other[0]}}}',
-                lambda env: (then if condition[1](env) else other)[1](env))
-
-    def write_jump(self, in_loop):
-        condition = self.write_condition()
-        words = [('break', Broken), ('continue', Continued)] * 2 * in_loop + [('return', Returned)] * (not self.is_main)
-        word, error = self.random.choice(words)
+    def write_switch(self, depth, ways_out):
+        (text, value), cases = self.write_value(), [self.write_block(depth - 1, ways_out) for _ in range(3)]
 
         def run(env):
-            if condition[1](env):
-                raise error
-        return f'if ({condition[0]}) {word};', run
+            cases[min(int(value(env)) & 3, 2)][1](env)
+        return (f'switch (int({text}) & 3) {{\ncase 0: {cases[0][0]}break;\ncase 1: {cases[1][0]}break;\n'
+                f'default: {cases[2][0]}}}', run)
 
-    def write_statement(self, depth, in_loop):
+    def write_statement(self, depth, ways_out):
         choice = self.random.random()
         if depth == 3 and choice < 0.1:  # in main() itself, where all neighbours are there
             return f'a += dFdx({self.write_value()[0]}) > 1e30 ? 1.0 : 0.0;', lambda env: None
         if depth == 3 and choice < 0.2:
             return self.write_rounds()
         if depth and choice < 0.35:
-            return self.write_loop(depth)
+            return self.write_loop(depth, [way for way in ways_out if way == 'return'])
+        if depth and choice < 0.45:
+            return self.write_branch(depth, ways_out)
         if depth and choice < 0.5:
-            return self.write_branch(depth, in_loop)
+            return self.write_switch(depth, [way for way in ways_out if way != 'break'])
         if choice < 0.6:
             return self.write_discard()
-        if choice < 0.66 and (in_loop or not self.is_main):
-            return self.write_jump(in_loop)
+        if choice < 0.66 and ways_out:
+            return self.write_jump(ways_out)
         if self.functions and choice < 0.72:
-            name, function = self.random.choice(self.functions)
-
-            def run(env):
-                try:
-                    function(env)
-                except Returned:
-                    pass
-            return f'{name}();', run
+            return self.write_call()
         return self.write_assignment()
-
-    def write_block(self, depth, in_loop=False, most=3):
-        statements = [self.write_statement(depth, in_loop) for _ in range(self.random.randint(1, most))]
-
-        def run(env):
-            for _, statement in statements:
-                statement(env)
-        return ''.join(text + '\n' for text, _ in statements), run
 
     def write(self):
         while True:
-            self.functions, texts, self.is_main = [], '', False
-            for i in range(self.random.randrange(3)):
-                text, run = self.write_block(2)
-                texts += f'void f{i}() {{\n{text}}}\n'
-                self.functions.append((f'f{i}', run))
-            self.is_main = True
+            texts = self.write_functions(self.random.randrange(3), 2)
             body, run = self.write_block(3, most=7)
             for _ in range(5):
                 if test := self.find_results(run):

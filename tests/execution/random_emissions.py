@@ -11,21 +11,20 @@ here.
 import random
 
 import random_shaders
+from statement_writer import Left, Statements, run_round
 
 MOST_VERTICES, NOTE, SMALLEST_WAVE = 40, 7, 32
 TABLE = [3, 1, 4, 1, 5, 9, 2, 6]
 BEGINS, LAYER_SHIFT = 4, 7  # of the word that tells the GPU how a vertex is emitted
 
 
-class Left(Exception):
-    """A `break`, `continue` or `return`."""
-
-
 class TooMany(Exception):
     """The shader emits more than it should."""
 
 
-class Shader:
+class Shader(Statements):
+    longest = 4
+
     def __init__(self, seed):
         self.random, self.count = random.Random(f'emissions {seed}'), 0
 
@@ -116,19 +115,9 @@ class Shader:
 
         def run(env):
             for env[i] in numbers(env):
-                try:
-                    body(env)
-                except Left as way:
-                    if str(way) == 'return':
-                        raise
-                    if str(way) == 'break':
-                        break
+                if not run_round(body, env):
+                    break
         return f'for ({head}) {{\n{text}}}', run
-
-    def write_branch(self, depth, ways_out):
-        (condition, test), (then, run_then), (other, run_other) = self.write_condition(), *(
-            self.write_block(depth - 1, ways_out) for _ in range(2))
-        return f'if ({condition}) {{\n{then}}} else {{\n{other}}}', lambda env: (run_then if test(env) else run_other)(env)
 
     def write_switch(self, depth, ways_out):
         """Chooses values for a range of cases, and does something else for the rest."""
@@ -144,24 +133,6 @@ class Shader:
             else:
                 run_rest(env)
         return f'switch ({text}) {{\n{cases}default:\n{rest}}}', run
-
-    def write_jump(self, ways_out):
-        (condition, test), word = self.write_condition(), self.random.choice(ways_out)
-
-        def run(env):
-            if test(env):
-                raise Left(word)
-        return f'if ({condition}) {word};', run
-
-    def write_call(self):
-        name, function = self.random.choice(self.functions)
-
-        def run(env):
-            try:
-                function(env)
-            except Left:
-                pass
-        return f'{name}();', run
 
     def write_statement(self, depth, ways_out):
         choice = self.random.random()
@@ -183,23 +154,12 @@ class Shader:
             return self.write_note()
         return self.write_assignment()
 
-    def write_block(self, depth, ways_out=('return',), most=4):
-        statements = [self.write_statement(depth, ways_out) for _ in range(self.random.randint(1, most))]
-
-        def run(env):
-            for _, statement in statements:
-                statement(env)
-        return ''.join(text + '\n' for text, _ in statements), run
-
     def write(self):
         self.notes = self.random.choice([*7 * [''], 'counted', 'listed', 'read'])
         while True:
-            self.functions, self.counters, texts = [], [], ''
-            for i in range(self.random.choice([0, 0, 1, 2])):
-                text, run = self.write_block(1)
-                texts += f'void f{i}() {{\n{text}}}\n'
-                self.functions.append((f'f{i}', run))
-            body, run = self.write_block(2, most=7)
+            self.counters = []
+            texts = self.write_functions(self.random.choice([0, 0, 1, 2]), 1)
+            body, run = self.write_block(2, ['return'], 7)
             notes = [*8 * [0], NOTE, *9 * [0]]
             invocations = [self.emit(run, invocation, notes) for invocation in range(2)]
             most = max(map(len, invocations)) + self.random.randrange(3)

@@ -11,8 +11,9 @@ give is computed while they are written down.
 import random
 
 import random_shaders
+from random_matrix_rows import Number, add, multiply, transpose
 
-UNIFORMS, VERTICES, MOST = 'abc', [(1, 2), (-1, 1), (2, -1)], 1 << 24
+UNIFORMS, VERTICES = 'abc', [(1, 2), (-1, 1), (2, -1)]
 HEAD = '''uniform mat2 a, b, c;
 in vec2 v;
 out vec2 r;
@@ -23,49 +24,14 @@ vec2 move(mat2 m, vec2 x) { mat2 n = c * m; return n * x; }
 
 
 class Variable:
-    """A matrix as its two columns, or a vector. No function calls itself, so each variable has one place."""
+    """A matrix, or a vector as its only column. No function calls itself, so each variable has one place."""
 
     def __init__(self, name, value=None):
         self.name, self.value = name, value
 
 
-class Whole(int):
-    """Knows how large the numbers can get on the way here when products are taken in another order. Shaders also add 1, and
-    multiply by 2."""
-
-    def __new__(cls, value, most=1):
-        number = super().__new__(cls, value)
-        number.most = max(abs(value), most)
-        return number
-
-    def __add__(self, other):
-        return Whole(int(self) + int(other), self.most + getattr(other, 'most', 1))
-
-    def __mul__(self, other):
-        return Whole(int(self) * int(other), self.most * getattr(other, 'most', 2))
-
-
-def check(numbers):
-    numbers = tuple(numbers)
-    if any(n.most > MOST for n in numbers):
-        raise random_shaders.TooLarge
-    return numbers
-
-
-def transform(m, x):
-    return check(m[0][i] * x[0] + m[1][i] * x[1] for i in range(2))
-
-
-def multiply(m, n):
-    return tuple(transform(m, column) for column in n)
-
-
-def add(x, y):
-    return check(i + j for i, j in zip(x, y))
-
-
-def scale(x, by):
-    return check(i * by for i in x)
+def make_vector(*numbers):
+    return [[Number(n) for n in numbers]]
 
 
 class Shader(random_shaders.Retrying):
@@ -88,24 +54,24 @@ class Shader(random_shaders.Retrying):
         if choice < .7:  # `a * b * c` is a row, `a * (b * c)` isn't
             return f'{a} * {b if b.isalnum() else f"({b})"}', lambda: multiply(x(), y())
         if choice < .82:
-            return f'({a} + {b})', lambda: tuple(map(add, x(), y()))
+            return f'({a} + {b})', lambda: add(x(), y())
         if choice < .94:
-            return f'2.0 * {a if a.isalnum() else f"({a})"}', lambda: tuple(scale(column, 2) for column in x())
-        return f'transpose({a})', lambda: tuple(zip(*x()))
+            return f'2.0 * {a if a.isalnum() else f"({a})"}', lambda: multiply([[Number(2)]], x())
+        return f'transpose({a})', lambda: transpose(x())
 
     def write_vector(self, seen, depth=1):
         """`w` is only written by the last factor, and never read but there."""
         choice, (a, x) = self.random.random(), self.write_matrix(seen)
         b, y = self.write_vector(seen, depth - 1) if depth and choice < .4 else ('v', lambda: self.v.value)
         if choice < .2:
-            return f'move({a}, {b})', lambda: transform(multiply(self.uniforms['c'].value, x()), y())
+            return f'move({a}, {b})', lambda: multiply(multiply(self.uniforms['c'].value, x()), y())
         if choice > .8:
             def step():
                 m = x()
-                self.w.value = add(self.w.value, (1, 1))
-                return transform(m, self.w.value)
+                self.w.value = add(self.w.value, make_vector(1, 1))
+                return multiply(m, self.w.value)
             return f'{a} * (w += 1.0)', step
-        return f'{a} * {b if b.isalnum() else f"({b})"}', lambda: transform(x(), y())
+        return f'{a} * {b if b.isalnum() else f"({b})"}', lambda: multiply(x(), y())
 
     def write_statement(self, seen, own, depth):
         """`own` are the variables among those that are seen."""
@@ -126,10 +92,10 @@ class Shader(random_shaders.Retrying):
         if choice < .8:
             return f'fill({m.name});', lambda: setattr(m, 'value', multiply(self.uniforms['a'].value, self.uniforms['c'].value))
         if choice < .87 or not depth:
-            return f'{m.name}[1] = v;', lambda: setattr(m, 'value', (m.value[0], self.v.value))
+            return f'{m.name}[1] = v;', lambda: setattr(m, 'value', [m.value[0], self.v.value[0]])
         if choice < .94:
             (a, x), (b, y) = (self.write_block(seen, own, depth - 1) for _ in range(2))
-            return f'if (v.x > 0.0) {a} else {b}', lambda: x() if self.v.value[0] > 0 else y()
+            return f'if (v.x > 0.0) {a} else {b}', lambda: x() if self.v.value[0][0].value > 0 else y()
         # The variable gets its first value in the loop.
         first, i = Variable(self.new_name()), self.new_name()
         a, x = self.write_matrix(seen)
@@ -158,20 +124,21 @@ class Shader(random_shaders.Retrying):
         return '{\n' + '\n'.join(text for text, _ in lines) + '\n}', run
 
     def try_to_write(self):
-        self.names = 0
+        self.names, Number.limit = 0, 1 << 24
         columns = ((0, 1), (1, 0), (1, 1), (-1, 0), (1, -1), (-1, -1))
-        choose = lambda: tuple(map(Whole, self.random.choice(columns)))
-        self.uniforms = {n: Variable(n, (choose(), choose())) for n in UNIFORMS}
+        choose = lambda: make_vector(*self.random.choice(columns))
+        self.uniforms = {n: Variable(n, choose() + choose()) for n in UNIFORMS}
         self.v, self.w, self.r = Variable('v'), Variable('w'), Variable('r')
         text, run = self.write_block(self.uniforms, {}, 2, 16)
-        results = []
+        given, results = [], []
         for vertex in VERTICES:
-            self.v.value = tuple(map(Whole, vertex))
-            self.w.value, self.r.value = self.v.value, (Whole(0), Whole(0))
+            self.v.value = self.w.value = make_vector(*vertex)
+            self.r.value = make_vector(0, 0)
             run()
-            results.append(self.r.value)
-        write_rows = lambda rows, between=' | ': between.join(' '.join(map(str, row)) for row in rows)
-        return ('#version 310 es\n' + f'// input v f32 {write_rows(VERTICES)}\n// result r f32 {write_rows(results)}\n'
+            given += self.v.value
+            results += self.r.value
+        write_rows = lambda rows, between=' | ': between.join(' '.join(str(x.value) for x in row) for row in rows)
+        return ('#version 310 es\n' + f'// input v f32 {write_rows(given)}\n// result r f32 {write_rows(results)}\n'
                 + ''.join(f'// uniform {n} f32 {write_rows(m.value, " ")}\n' for n, m in self.uniforms.items())
                 + f'{HEAD}void main() {{\nvec2 w = v;\nr = vec2(0.0);\ngl_Position = vec4(0.0);\n{text}\n}}\n')
 

@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""Keeps the rooms of lib/ in order: who may include whom, that every pass has somebody who makes it, that nobody
+"""Keeps the folders of lib/ in order: who may include whom, that every pass has somebody who makes it, that nobody
 writes the name of a module's mark by hand, and that a function has at most 100 lines.
 
   house.py      prints what breaks a rule

@@ -3,6 +3,7 @@
 #include "Foundation/MetaWords.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/NamedPointer.h"
+#include "llvm/Analysis/VectorUtils.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/Module.h"
@@ -31,63 +32,91 @@ bool isDerivativeIntrinsicCall(const Instruction *I) {
   }
 }
 
-/// What atomic operations on images do.
-enum ImageOperation : unsigned { AddToImage = 3, OrIntoImage = 8, XorIntoImage = 9 };
+namespace {
 
-/// None when only run time knows.
-static Optional<unsigned> getImageOperation(const Instruction &I) {
-  const bool Is64Bit = getIntrinsicID(&I) == Intrinsic::zgpu_image_atomics64;
-  auto *Code = dyn_cast<ConstantInt>(I.getOperand(Is64Bit ? 6 : 5));
-  return Code ? Optional<unsigned>(Code->getZExtValue()) : None;
-}
+/// The numbers of atomic operations in intrinsics, as far as they matter here.
+enum AtomicCode : uint64_t { OtherAtomic = 0, Add = 3, CompareExchange = 6, And, Or, Xor };
 
-const Value *getAtomicAddend(const Instruction &I) {
+struct AtomicOperation {
+  uint64_t Code = OtherAtomic;
+  const Value *Data = nullptr, *Expected = nullptr;
+};
+
+} // namespace
+
+static AtomicOperation getAtomicOperation(const Instruction &I) {
+  auto GetCode = [&](unsigned Operand) {
+    auto *Code = dyn_cast<ConstantInt>(I.getOperand(Operand));
+    return Code ? Code->getZExtValue() : Add; // when only run time knows
+  };
+  if (auto *Swap = dyn_cast<AtomicCmpXchgInst>(&I))
+    return {CompareExchange, Swap->getNewValOperand(), Swap->getCompareOperand()};
   if (auto *Change = dyn_cast<AtomicRMWInst>(&I))
     switch (Change->getOperation()) {
     case AtomicRMWInst::Add:
     case AtomicRMWInst::Sub:
-    case AtomicRMWInst::Xor:
     case AtomicRMWInst::FAdd:
     case AtomicRMWInst::FSub:
-      return Change->getValOperand();
+      return {Add, Change->getValOperand()};
+    case AtomicRMWInst::And:
+      return {And, Change->getValOperand()};
+    case AtomicRMWInst::Or:
+      return {Or, Change->getValOperand()};
+    case AtomicRMWInst::Xor:
+      return {Xor, Change->getValOperand()};
     default:
-      return nullptr;
+      return {};
     }
   switch (getIntrinsicID(&I)) {
   case Intrinsic::zgpu_atomic_add_oob:
-  case Intrinsic::zgpu_atomic_xor_oob:
   case Intrinsic::zgpu_atomic64_add_oob:
+    return {Add, I.getOperand(1)};
+  case Intrinsic::zgpu_atomic_and_oob:
+  case Intrinsic::zgpu_atomic64_and_oob:
+    return {And, I.getOperand(1)};
+  case Intrinsic::zgpu_atomic_or_oob:
+  case Intrinsic::zgpu_atomic64_or_oob:
+    return {Or, I.getOperand(1)};
+  case Intrinsic::zgpu_atomic_xor_oob:
   case Intrinsic::zgpu_atomic64_xor_oob:
-    return I.getOperand(1);
+    return {Xor, I.getOperand(1)};
+  case Intrinsic::zgpu_atomic_cmp_xchg_oob:
+  case Intrinsic::zgpu_atomic64_cmp_xchg_oob:
+    return {CompareExchange, I.getOperand(1), I.getOperand(2)};
+  case Intrinsic::zgpu_atomic_op_uav:
+  case Intrinsic::zgpu_atomic64_op_uav:
+    return {GetCode(3), I.getOperand(5), I.getOperand(6)};
   case Intrinsic::zgpu_image_atomics:
-  case Intrinsic::zgpu_image_atomics64: {
-    const unsigned Operation = getImageOperation(I).getValueOr(AddToImage);
-    return Operation == AddToImage || Operation == XorIntoImage ? I.getOperand(3) : nullptr;
-  }
+    return {GetCode(5), findScalarElement(I.getOperand(3), 0),
+            findScalarElement(I.getOperand(3), 1)};
+  case Intrinsic::zgpu_image_atomics64:
+    return {GetCode(6), I.getOperand(3), I.getOperand(4)};
   default:
-    return nullptr;
+    return {};
   }
 }
 
-/// The bits that an atomic operation sets; null for all others.
-static const Value *getAtomicBits(const Instruction &I) {
-  if (auto *Change = dyn_cast<AtomicRMWInst>(&I))
-    return Change->getOperation() == AtomicRMWInst::Or ? Change->getValOperand() : nullptr;
-  switch (getIntrinsicID(&I)) {
-  case Intrinsic::zgpu_atomic_or_oob:
-  case Intrinsic::zgpu_atomic64_or_oob:
-    return I.getOperand(1);
-  case Intrinsic::zgpu_image_atomics:
-  case Intrinsic::zgpu_image_atomics64:
-    return getImageOperation(I) == unsigned(OrIntoImage) ? I.getOperand(3) : nullptr;
-  default:
-    return nullptr;
-  }
+const Value *getAtomicAddend(const Instruction &I) {
+  const AtomicOperation Operation = getAtomicOperation(I);
+  return Operation.Code == Add || Operation.Code == Xor ? Operation.Data : nullptr;
 }
 
 bool isAtomicRead(const Instruction &I) {
-  const Value *Addend = getAtomicAddend(I), *Change = Addend ? Addend : getAtomicBits(I);
-  return Change && match(Change, PatternMatch::m_Zero());
+  const AtomicOperation Operation = getAtomicOperation(I);
+  if (!Operation.Data)
+    return false;
+  switch (Operation.Code) {
+  case Add:
+  case Or:
+  case Xor:
+    return match(Operation.Data, PatternMatch::m_Zero());
+  case And:
+    return match(Operation.Data, PatternMatch::m_AllOnes());
+  case CompareExchange:
+    return Operation.Data == Operation.Expected;
+  default:
+    return false;
+  }
 }
 
 bool readsImageAsTexture(const Instruction *I) {

@@ -35,7 +35,8 @@ inline bool isAtomicIntrinsicCall(const llvm::Instruction *I) {
 /// What an atomic operation adds to memory, or changes there by exclusive or; null for all others.
 const llvm::Value *getAtomicAddend(const llvm::Instruction &I);
 
-/// Does an atomic operation leave memory as it is, as `atomicAdd(x, 0)` and `atomicOr(x, 0)` do?
+/// Does an atomic operation leave memory as it is, as `atomicAdd(x, 0)` and `atomicCompSwap(x, 1, 1)`
+/// do?
 bool isAtomicRead(const llvm::Instruction &I);
 
 /// Reads an image through the texture unit. The shader may write the same image by another name.

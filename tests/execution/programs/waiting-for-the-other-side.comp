@@ -2,10 +2,10 @@
 // On one side of each branch invocations wait for what others write on the other side.
 // run --all
 // groups 1 1 1
-// buffer B u32 12 * 0
-// result B u32 2 42 8 * 42 0 3
+// buffer B u32 14 * 0
+// result B u32 2 42 8 * 42 0 3 0 3
 layout(local_size_x = 8) in;
-layout(std430, binding = 0) coherent volatile buffer B { uint state, value, results[8], there, turn; };
+layout(std430, binding = 0) coherent volatile buffer B { uint state, value, results[8], there, turn, here, next; };
 void main() {
   uint id = gl_LocalInvocationID.x, old = atomicCompSwap(state, 0u, 1u);
   if (old == 1u) { // the first one computes it for all
@@ -28,4 +28,13 @@ void main() {
       while (turn == now);
     }
   }
+  for (uint r = 0u; r < 3u; ++r) // the same, and those who wait ask by atomic operations
+    if (atomicAdd(here, 1u) != 7u) {
+      if (r == 0u) while (atomicCompSwap(next, 0u, 0u) == r);
+      else while (atomicAdd(next, 0u) == r);
+    } else {
+      here = 0u;
+      memoryBarrier();
+      atomicAdd(next, 1u);
+    }
 }

@@ -14,7 +14,7 @@ namespace zgpu {
 bool isMeeting(const Instruction &I) {
   if (isWayOut(I))
     return false;
-  if (I.isAtomic() || I.isVolatile() || isVolatileRead(I))
+  if (I.isAtomic() || I.isVolatile() || isVolatileCall(I))
     return true;
   const unsigned ID = getIntrinsicID(&I);
   switch (ID) {
@@ -36,38 +36,45 @@ bool asksMemory(const Instruction &I) {
   return !I.use_empty() && I.mayReadFromMemory() && isMeeting(I);
 }
 
-bool mayWait(const Module &M) {
+SmallSetVector<Instruction *, 8> findRepeatedQuestions(Module &M) {
+  SmallSetVector<Instruction *, 8> Questions;
   if (none_of(M, [](const Function &F) { return any_of(instructions(F), asksMemory); }))
-    return false;
-  auto MayAsk = [](const Instruction &I) {
+    return Questions;
+  SmallSetVector<Function *, 8> Repeated;
+  auto Repeat = [&](Instruction &I) {
     auto *Call = dyn_cast<CallBase>(&I);
-    return asksMemory(I) ||
-           (Call && Call->getCalledFunction() && !Call->getCalledFunction()->isDeclaration());
+    if (asksMemory(I))
+      Questions.insert(&I);
+    else if (Call && Call->getCalledFunction())
+      Repeated.insert(Call->getCalledFunction());
   };
-  for (const Function &F : M)
+  for (Function &F : M)
     if (!F.isDeclaration())
       for (auto Blocks = scc_begin(&F); !Blocks.isAtEnd(); ++Blocks)
-        if (Blocks.hasCycle() &&
-            any_of(*Blocks, [&](const BasicBlock *Block) { return any_of(*Block, MayAsk); }))
-          return true;
-  return false;
+        if (Blocks.hasCycle())
+          for (BasicBlock *Block : *Blocks)
+            for_each(*Block, Repeat);
+  for (unsigned N = 0; N != Repeated.size(); ++N)
+    for (Instruction &I : instructions(*Repeated[N]))
+      Repeat(I);
+  return Questions;
 }
 
 /// LLVM takes a call with operands that it doesn't know for one that may change memory. So each
-/// read stays one, and keeps its place.
+/// access stays one, and keeps its place.
 static constexpr StringLiteral VolatileBundle = "volatile";
 
-bool isVolatileRead(const Instruction &I) {
+bool isVolatileCall(const Instruction &I) {
   auto *Call = dyn_cast<CallBase>(&I);
   return Call && Call->getOperandBundle(VolatileBundle);
 }
 
-CallInst *makeVolatile(CallInst &Read) {
-  CallInst *New =
-      CallInst::Create(&Read, OperandBundleDef(VolatileBundle.str(), ArrayRef<Value *>()), &Read);
-  New->copyMetadata(Read);
-  Read.replaceAllUsesWith(New);
-  Read.eraseFromParent();
+CallInst *makeVolatile(CallInst &Access) {
+  CallInst *New = CallInst::Create(
+      &Access, OperandBundleDef(VolatileBundle.str(), ArrayRef<Value *>()), &Access);
+  New->copyMetadata(Access);
+  Access.replaceAllUsesWith(New);
+  Access.eraseFromParent();
   return New;
 }
 

@@ -37,6 +37,7 @@
 #ifndef ZGPU_FOUNDATION_MEETINGS_H
 #define ZGPU_FOUNDATION_MEETINGS_H
 
+#include "llvm/ADT/SetVector.h"
 #include "llvm/IR/Instructions.h"
 
 namespace zgpu {
@@ -52,13 +53,15 @@ bool mayMeet(const llvm::Instruction &I);
 /// Is this an access to memory that others change, whose answer somebody needs?
 bool asksMemory(const llvm::Instruction &I);
 
-/// May invocations wait for one another in a loop, also by functions that it calls?
-bool mayWait(const llvm::Module &M);
+/// Such accesses that loops repeat, also in functions that they call.
+llvm::SmallSetVector<llvm::Instruction *, 8> findRepeatedQuestions(llvm::Module &M);
+/// May invocations wait for one another in a loop?
+inline bool mayWait(llvm::Module &M) { return !findRepeatedQuestions(M).empty(); }
 
-/// Is this call a read of memory that others may change at any time?
-bool isVolatileRead(const llvm::Instruction &I);
-/// Puts such a call in Read's place.
-llvm::CallInst *makeVolatile(llvm::CallInst &Read);
+/// Does this call read or write an image that others may change at any time?
+bool isVolatileCall(const llvm::Instruction &I);
+/// Puts such a call in Access's place.
+llvm::CallInst *makeVolatile(llvm::CallInst &Access);
 
 /// Does the block end in a way out of a loop?
 bool isWayOut(const llvm::BasicBlock &Block);

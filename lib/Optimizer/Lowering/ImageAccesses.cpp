@@ -122,7 +122,7 @@ CallInst *ImageLowering::replaceCall(CallInst &Old, unsigned ID, ArrayRef<Type *
   CallInst *New = Builder.CreateCall(Intrinsic::getDeclaration(&M, ID, Types), Operands);
   New->addFnAttr(Attribute::NoUnwind);
   New->setMetadata(ModuleName::ResourceUsage, Old.getMetadata(ModuleName::ResourceUsage));
-  return isVolatileRead(Old) ? makeVolatile(*New) : New;
+  return isVolatileCall(Old) ? makeVolatile(*New) : New;
 }
 
 /// The coordinate, with the number of the sample behind it for multisampled images.

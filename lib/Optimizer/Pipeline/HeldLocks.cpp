@@ -92,7 +92,7 @@ private:
   struct Rounds {
     Blocks All;
     bool NeedOthers = false;
-    SmallVector<const Value *, 2> Asked; ///< addresses whose answers decide where a round goes
+    SmallVector<Place, 2> Asked; ///< Their answers decide where a round goes.
   };
 
   const SmallVector<Instruction *, 2> &getEvents(BasicBlock &Block);
@@ -138,7 +138,7 @@ const SmallVector<Instruction *, 2> &HeldLocks::getEvents(BasicBlock &Block) {
   const auto [Known, IsNew] = Events.try_emplace(&Block);
   if (IsNew)
     for (Instruction &I : Block)
-      if (needsOthers(I) || getSharedAddress(I) || changesMemory(I))
+      if (needsOthers(I) || getSharedPlace(I) || changesMemory(I))
         Known->second.push_back(&I);
   return Known->second;
 }
@@ -164,25 +164,26 @@ const HeldLocks::Rounds &HeldLocks::getRounds(const Loop &L) {
 }
 
 HeldLocks::Change HeldLocks::getChange(const Instruction &I, const Wait &W) const {
-  if (!W.Address)
+  if (!W.Asked)
     return changesMemory(I) ? OfPlace : None;
-  const Value *Address = isSharedRead(I) ? nullptr : getSharedAddress(I);
-  if (auto *Phi = dyn_cast_or_null<PHINode>(Address)) // who waits comes from the loop
-    for (const BasicBlock *Before : Phi->blocks())
-      if (Dominators.dominates(W.L->getHeader(), Before))
-        Address = Phi->getIncomingValueForBlock(Before);
-  if (!Address || !isInSameVariable(Address, W.Address))
+  Place Changed = isSharedRead(I) ? Place() : getSharedPlace(I);
+  for (const Value **V : {&Changed.Address, &Changed.InImage})
+    if (auto *Phi = dyn_cast_or_null<PHINode>(*V)) // who waits comes from the loop
+      for (const BasicBlock *Before : Phi->blocks())
+        if (Dominators.dominates(W.L->getHeader(), Before))
+          *V = Phi->getIncomingValueForBlock(Before);
+  if (!Changed || !isInSameVariable(Changed, W.Asked))
     return None;
-  return isSameValue(Address, W.Address) ? OfPlace : OfVariable;
+  return isSamePlace(Changed, W.Asked) ? OfPlace : W.IsAnother ? None : OfVariable;
 }
 
 /// Does I change what has been asked for in front of the loop? Then who waits there may have that
 /// lock, and others may wait for it in the same loop: `lock(a); lock(b); ... unlock(b); unlock(a)`.
 bool HeldLocks::givesBack(const Instruction &I, const Wait &W) {
-  const Value *const Address = getSharedAddress(I);
+  const Place Changed = getSharedPlace(I);
   auto TakesIt = [&](const Instruction *Before) {
-    const Value *const Asked = Before->use_empty() ? nullptr : getSharedAddress(*Before);
-    return Asked && isSameValue(Address, Asked);
+    const Place Asked = Before->use_empty() ? Place() : getSharedPlace(*Before);
+    return Asked && isSamePlace(Changed, Asked);
   };
   const DomTreeNode *Node = Dominators.getNode(W.L->getHeader());
   while (I.use_empty() && (Node = Node->getIDom()))
@@ -252,11 +253,11 @@ HeldLocks::Change HeldLocks::enter(const BasicBlock *Block, const Visit &V, cons
   if (!Inner || Inner->getHeader() != Block || Inner->contains(W.L) || isInRound(Block, W))
     return Last;
   const Rounds &Found = getRounds(*Inner);
-  if (Found.NeedOthers || (!Found.Asked.empty() && (Last == OfPlace || !W.Address)))
+  if (Found.NeedOthers || (!Found.Asked.empty() && (Last == OfPlace || !W.Asked)))
     return Never;
-  for (const Value *Address : Found.Asked)
-    if (isInSameVariable(Address, W.Address)) {
-      if (isSameValue(Address, W.Address))
+  for (const Place &Asked : Found.Asked)
+    if (isInSameVariable(Asked, W.Asked)) {
+      if (isSamePlace(Asked, W.Asked))
         return Never; // who has the lock can't wait for it
       if (Last == OfVariable)
         Last = OfVariableBefore;
@@ -631,7 +632,7 @@ static void endLoop(Lock &L, const Loop &Waits, SmallPtrSetImpl<const BasicBlock
 
 bool HeldLocks::runOnFunction(Function &F) {
   auto MayWait = [](const Instruction &I) {
-    return getSharedAddress(I) || getIntrinsicID(&I) == Intrinsic::zgpu_getone;
+    return getSharedPlace(I) || getIntrinsicID(&I) == Intrinsic::zgpu_getone;
   };
   if (F.size() < 2 || none_of(instructions(F), MayWait))
     return false;

@@ -14,15 +14,34 @@ namespace zgpu {
 // Accesses that others see
 //===----------------------------------------------------------------------===//
 
-const Value *getSharedAddress(const Instruction &I) {
-  if (isAtomicIntrinsicCall(&I) || isa<AtomicRMWInst, AtomicCmpXchgInst>(I))
-    return I.getOperand(0);
-  return I.isAtomic() || I.isVolatile() ? getLoadStorePointerOperand(&I) : nullptr;
+Place getSharedPlace(const Instruction &I) {
+  switch (getIntrinsicID(&I)) {
+  case Intrinsic::zgpu_image_atomics:
+  case Intrinsic::zgpu_image_atomics64:
+    return {I.getOperand(0), I.getOperand(1)};
+  case Intrinsic::zgpu_image_load:
+  case Intrinsic::zgpu_image_store:
+    return isVolatileCall(I) ? Place{I.getOperand(0), I.getOperand(1)} : Place();
+  case Intrinsic::zgpu_atomic_op_uav:
+  case Intrinsic::zgpu_atomic64_op_uav:
+    return {I.getOperand(2), I.getOperand(4)};
+  case Intrinsic::zgpu_load_uav:
+  case Intrinsic::zgpu_store_uav:
+    return isVolatileCall(I) ? Place{I.getOperand(2), I.getOperand(3)} : Place();
+  default:
+    if (isAtomicIntrinsicCall(&I) || isa<AtomicRMWInst, AtomicCmpXchgInst>(I))
+      return {I.getOperand(0)};
+    return {I.isAtomic() || I.isVolatile() ? getLoadStorePointerOperand(&I) : nullptr};
+  }
 }
 
-bool isSharedRead(const Instruction &I) { return isa<LoadInst>(I) || isAtomicRead(I); }
+bool isSharedRead(const Instruction &I) {
+  return isa<LoadInst>(I) || isAtomicRead(I) || (isVolatileCall(I) && !I.getType()->isVoidTy());
+}
 
-bool isSameValue(const Value *A, const Value *B) {
+/// Is A computed in the same way as B? Nobody has joined equal computations yet. Where branches
+/// meet, A may also be computed from what other branches have in B's place.
+static bool isSameValue(const Value *A, const Value *B) {
   constexpr unsigned MostSteps = 64;
   SmallSetVector<std::pair<const Value *, const Value *>, 16> Pairs;
   Pairs.insert({A, B});
@@ -51,11 +70,20 @@ static const Value *getStart(const Value *Address) {
   return Address;
 }
 
-bool isInSameVariable(const Value *A, const Value *B) {
-  const unsigned Space = A->getType()->getPointerAddressSpace();
-  if (Space != B->getType()->getPointerAddressSpace())
+bool isSamePlace(const Place &A, const Place &B) {
+  return isSameValue(A.Address, B.Address) &&
+         (A.InImage == B.InImage || (A.InImage && B.InImage && isSameValue(A.InImage, B.InImage)));
+}
+
+bool isInSameVariable(const Place &A, const Place &B) {
+  auto GetSpace = [](const Place &P) {
+    auto *Type = dyn_cast<PointerType>(P.Address->getType());
+    return Type ? Type->getAddressSpace() : 0;
+  };
+  const unsigned Space = GetSpace(A);
+  if (Space != GetSpace(B))
     return false;
-  return isNamedAddressSpace(Space) || isSameValue(getStart(A), getStart(B));
+  return isNamedAddressSpace(Space) || isSameValue(getStart(A.Address), getStart(B.Address));
 }
 
 bool needsOthers(const Instruction &I) {
@@ -104,15 +132,15 @@ static bool isSameInAllRounds(const Value *V, const Loop &L, bool MayAsk) {
     auto *I = dyn_cast<Instruction>(Sources[N]);
     if (!I || !L.contains(I))
       continue;
-    if (N == MostSteps || isa<PHINode>(I) || (!MayAsk && getSharedAddress(*I)))
+    if (N == MostSteps || isa<PHINode>(I) || (!MayAsk && getSharedPlace(*I)))
       return false;
     Sources.insert(I->value_op_begin(), I->value_op_end());
   }
   return true;
 }
 
-SmallVector<const Value *, 2> findAsked(const Blocks &Tests, const Loop &L) {
-  SmallVector<const Value *, 2> Asked;
+SmallVector<Place, 2> findAsked(const Blocks &Tests, const Loop &L) {
+  SmallVector<Place, 2> Asked;
   SmallSetVector<const Value *, 16> Sources;
   for (const BasicBlock *Block : Tests)
     Sources.insert(Block->getTerminator());
@@ -120,8 +148,8 @@ SmallVector<const Value *, 2> findAsked(const Blocks &Tests, const Loop &L) {
     auto *I = dyn_cast<Instruction>(Sources[N]);
     if (!I || !L.contains(I))
       continue;
-    if (const Value *Address = getSharedAddress(*I))
-      Asked.push_back(Address);
+    if (const Place P = getSharedPlace(*I))
+      Asked.push_back(P);
     Sources.insert(I->value_op_begin(), I->value_op_end());
   }
   return Asked;
@@ -145,9 +173,9 @@ bool changesWhatItRead(const Loop &L) {
       !is_contained(Swap->args(), Read))
     return false;
   auto *Load = dyn_cast<LoadInst>(Read);
-  const Value *From = Load ? Load->getPointerOperand() : getSharedAddress(*Read);
-  const Value *Changed = getSharedAddress(*Swap);
-  return From && Changed && isSameValue(From, Changed);
+  const Place From = Load ? Place{Load->getPointerOperand()} : getSharedPlace(*Read);
+  const Place Changed = getSharedPlace(*Swap);
+  return From && Changed && isSamePlace(From, Changed);
 }
 
 /// Is Condition only Answer for the one that `getone` has let through?
@@ -168,7 +196,7 @@ static Optional<Wait> findTurn(const Loop &L) {
     auto *Branch = dyn_cast<BranchInst>(Block->getTerminator());
     const bool Leaves = Branch && !L.contains(Branch->getSuccessor(0));
     if (Branch && isForOne(Branch->getCondition(), Leaves) && L.isInnermost())
-      return Wait{&L, {Branch->getSuccessor(!Leaves)}, nullptr};
+      return Wait{&L, {Branch->getSuccessor(!Leaves)}, Place()};
   }
   return None;
 }
@@ -184,7 +212,7 @@ static bool isEndedByMemory(const Blocks &Round, const Loop &L, bool HasChanges)
     auto *I = dyn_cast<Instruction>(Sources[N]);
     if (!I || !L.contains(I))
       continue;
-    if (getSharedAddress(*I) && !(HasChanges && isSharedRead(*I)))
+    if (getSharedPlace(*I) && !(HasChanges && isSharedRead(*I)))
       return true;
     SmallPtrSet<const Value *, 4> Next;
     if (auto *Phi = dyn_cast<PHINode>(I))
@@ -201,30 +229,38 @@ static bool isEndedByMemory(const Blocks &Round, const Loop &L, bool HasChanges)
 Optional<Wait> findWait(const Loop &L) {
   if (const Optional<Wait> Turn = findTurn(L))
     return Turn;
-  const Value *Changed = nullptr, *Read = nullptr;
-  bool ReadsOthers = false;
+  Place Changed, Read;
+  bool ReadsOthers = false, IsAnother = false;
   const Blocks Round = findRound(L);
   for (const BasicBlock *Block : Round)
     for (const Instruction &I : *Block) {
       if (isWayOut(I))
         continue;
-      const Value *Asked = getSharedAddress(I);
-      if (needsOthers(I) || isa<StoreInst>(I) ||
-          (!Asked && I.mayWriteToMemory() && !isa<FenceInst>(I)))
+      const Place Asked = getSharedPlace(I);
+      if (needsOthers(I) ||
+          ((!Asked || I.getType()->isVoidTy()) && I.mayWriteToMemory() && !isa<FenceInst>(I)))
         return {};
       if (!Asked)
         continue;
+      bool IsSamePlace = true, IsSameTry = true;
+      for (const Value *V : I.operands())
+        if (V == Asked.Address || V == Asked.InImage)
+          IsSamePlace &= isSameInAllRounds(V, L, /*MayAsk=*/false);
+        else
+          IsSameTry &= isSameInAllRounds(V, L, /*MayAsk=*/true);
       // The lock is what they change. What else they read may tell that nobody should wait.
-      const bool IsRead = isSharedRead(I);
-      if ((Changed && !IsRead && !isInSameVariable(Asked, Changed)) ||
-          !all_of(I.operands(),
-                  [&](const Value *V) { return isSameInAllRounds(V, L, V != Asked); }))
+      if (isSharedRead(I)) {
+        ReadsOthers |= !IsSamePlace || !IsSameTry || (Read && !isInSameVariable(Asked, Read));
+        Read = Asked;
+        continue;
+      }
+      IsAnother |= !IsSamePlace;
+      if (!IsSameTry || (Changed && !(IsAnother ? isSamePlace : isInSameVariable)(Asked, Changed)))
         return {};
-      ReadsOthers |= IsRead && Read && !isInSameVariable(Asked, Read);
-      (IsRead ? Read : Changed) = Asked;
+      Changed = Asked;
     }
-  const Value *const Address = Changed ? Changed : Read;
-  if (!Address || (!Changed && ReadsOthers) || !isEndedByMemory(Round, L, Changed) ||
+  const Place Asked = Changed ? Changed : Read;
+  if (!Asked || (!Changed && ReadsOthers) || !isEndedByMemory(Round, L, bool(Changed)) ||
       changesWhatItRead(L))
     return {};
   Blocks Behind;
@@ -232,7 +268,7 @@ Optional<Wait> findWait(const Loop &L) {
     for (BasicBlock *Next : getNext(*Block))
       if (!Round.count(Next))
         Behind.insert(Next);
-  return Wait{&L, {Behind.begin(), Behind.end()}, Address, Changed != nullptr};
+  return Wait{&L, {Behind.begin(), Behind.end()}, Asked, bool(Changed), IsAnother};
 }
 
 } // namespace zgpu

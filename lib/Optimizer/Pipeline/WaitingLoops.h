@@ -16,12 +16,20 @@ namespace zgpu {
 
 using Blocks = llvm::SmallSetVector<llvm::BasicBlock *, 8>;
 
+/// Where an access goes.
+struct Place {
+  const llvm::Value *Address = nullptr; ///< or the image
+  const llvm::Value *InImage = nullptr; ///< the coordinates there
+  explicit operator bool() const { return Address; }
+};
+
 struct Wait {
   const llvm::Loop *L;
   /// Where ways out lead; some only away from another's lock.
   llvm::SmallVector<llvm::BasicBlock *, 2> Behind;
-  const llvm::Value *Address; ///< of what the rounds ask; null when they ask for their turn
-  bool Takes = false;         ///< Do the rounds change it?
+  Place Asked;            ///< by the rounds; null when they ask for their turn
+  bool Takes = false;     ///< Do the rounds change it?
+  bool IsAnother = false; ///< Does each round try another place, until one is free?
 };
 
 /// None when nobody waits in the loop.
@@ -31,21 +39,20 @@ llvm::Optional<Wait> findWait(const llvm::Loop &L);
 llvm::iterator_range<llvm::succ_iterator> getNext(llvm::BasicBlock &Block);
 /// The blocks from which another round begins. Others only lead out of the loop.
 Blocks findRound(const llvm::Loop &L);
-/// The addresses whose answers decide where these blocks of a loop lead. That may be in front of
-/// the way out, or where a flag is set.
-llvm::SmallVector<const llvm::Value *, 2> findAsked(const Blocks &Tests, const llvm::Loop &L);
+/// The places whose answers decide where these blocks of a loop lead. That may be in front of the
+/// way out, or where a flag is set.
+llvm::SmallVector<Place, 2> findAsked(const Blocks &Tests, const llvm::Loop &L);
 /// Does a round only fail when somebody else was faster? So sums of floats grow, by a swap that
 /// expects what the same round has read. Nobody holds them.
 bool changesWhatItRead(const llvm::Loop &L);
 
-/// The address of an atomic or volatile access; null for any other instruction.
-const llvm::Value *getSharedAddress(const llvm::Instruction &I);
+/// The place of an atomic or volatile access; null for any other instruction.
+Place getSharedPlace(const llvm::Instruction &I);
 /// Does such an access leave memory as it is?
 bool isSharedRead(const llvm::Instruction &I);
-/// Is A computed in the same way as B? Nobody has joined equal computations yet. Where branches
-/// meet, A may also be computed from what other branches have in B's place.
-bool isSameValue(const llvm::Value *A, const llvm::Value *B);
-bool isInSameVariable(const llvm::Value *A, const llvm::Value *B);
+/// Where branches meet, A may also be the place that other branches have for B.
+bool isSamePlace(const Place &A, const Place &B);
+bool isInSameVariable(const Place &A, const Place &B);
 /// A barrier, a vote, a derivative, or a call of which nobody knows.
 bool needsOthers(const llvm::Instruction &I);
 

@@ -297,4 +297,22 @@ behind:
   ret void
 }
 
+; Kernels have locks in images by the image's slot, and another lock at other coordinates.
+; CHECK-LABEL: @locks_of_an_image
+; CHECK: i32 5, i32 %a, i32 0,
+; CHECK-NEXT: call i1 @llvm.zgpu.subgroup.bany(i1 true)
+define void @locks_of_an_image(i32 %a, i32 %b) {
+entry:
+  br label %try
+try:
+  %was = call i32 @llvm.zgpu.atomic.op.uav.i32(i32 16, i32 -1, i32 2, i32 5, i32 %a, i32 1, i32 undef, i32 0)
+  %taken = icmp ne i32 %was, 0
+  br i1 %taken, label %try, label %work
+work:
+  call i32 @llvm.zgpu.atomic.op.uav.i32(i32 16, i32 -1, i32 2, i32 5, i32 %b, i32 0, i32 undef, i32 0)
+  call i32 @llvm.zgpu.atomic.op.uav.i32(i32 16, i32 -1, i32 2, i32 5, i32 %a, i32 0, i32 undef, i32 0)
+  ret void
+}
+
+declare i32 @llvm.zgpu.atomic.op.uav.i32(i32, i32, i32, i32, i32, i32, i32, i32)
 declare void @llvm.tessaly.barrier(i32)

@@ -1,0 +1,49 @@
+#version 320 es
+// Locks in shared memory, in a buffer that nobody calls coherent and in an image are given back by plain stores.
+// run --all
+// groups 2 1 1
+// image locks 4x2  0 0 0 0 | 0 0 0 0 | 0 0 0 0 | 0 0 0 0 | 0 0 0 0 | 0 0 0 0 | 0 0 0 0 | 0 0 0 0
+// buffer Sums u32 12 * 0
+// result Sums u32 16 0 16  8 8 8 8  0 8 8 8 8
+precision highp int;
+layout(local_size_x = 8) in;
+layout(std430, binding = 0) buffer Sums { uint sum, taken, served, ring[4], unused, counts[4]; };
+layout(r32ui, binding = 0) coherent uniform highp uimage2D locks;
+shared uint own, both;
+
+void lock(uint i) { while (imageAtomicExchange(locks, ivec2(i, 0), 1u) != 0u); }
+void unlock(uint i) { imageStore(locks, ivec2(i, 0), uvec4(0u)); }
+
+void main() {
+  uint id = gl_LocalInvocationIndex, a = id % 4u, b = (a + 1u) % 4u;
+  own = both = 0u;
+  barrier();
+  for (bool done = false; !done;)
+    if (atomicCompSwap(own, 0u, 1u) == 0u) {
+      ++both;
+      own = 0u;
+      done = true;
+    }
+  while (atomicExchange(own, 1u) == 1u);
+  ++both;
+  own = 0u;
+  barrier();
+  if (id == 0u) sum += both / 2u;
+
+  while (atomicCompSwap(taken, 0u, 1u) != 0u);
+  ++served;
+  taken = 0u;
+
+  lock(min(a, b)); // each has two of a ring
+  lock(max(a, b));
+  ++ring[a];
+  ++ring[b];
+  unlock(max(a, b));
+  unlock(min(a, b));
+
+  uint ticket = imageAtomicAdd(locks, ivec2(0, 1), 1u);
+  while (imageLoad(locks, ivec2(1, 1)).x != ticket);
+  ++counts[a];
+  ++counts[b];
+  imageStore(locks, ivec2(1, 1), uvec4(ticket + 1u));
+}

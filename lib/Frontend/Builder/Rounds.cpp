@@ -1,7 +1,6 @@
 #include "Frontend/Builder/Rounds.h"
-#include "Foundation/IRExtensions.h"
-#include "Foundation/Intrinsics.h"
 #include "Foundation/Meetings.h"
+#include "Frontend/Builder/SharedAccesses.h"
 #include "llvm/ADT/DenseMap.h"
 #include "llvm/ADT/SetVector.h"
 #include "llvm/ADT/SmallPtrSet.h"
@@ -17,26 +16,6 @@ using namespace llvm;
 namespace zcc {
 
 using BlockSet = SmallSetVector<BasicBlock *, 16>;
-
-/// A plain store may be what others wait for: `lock = 0u` gives a lock back, also where nobody has
-/// said `coherent`. So what loops ask by atomic operations is written by volatile stores.
-static void tellOthers(Module &M) {
-  SmallPtrSet<const Value *, 4> Images;
-  SmallPtrSet<const Type *, 4> Variables; // a type has its variable's address space
-  for (const Instruction *Question : zgpu::findRepeatedQuestions(M)) {
-    Images.insert(Question->getOperand(0));
-    Variables.insert(Question->getOperand(0)->getType());
-  }
-  for (Function &F : M)
-    for (Instruction &I : make_early_inc_range(instructions(F)))
-      if (auto *Store = dyn_cast<StoreInst>(&I))
-        Store->setVolatile(Store->isVolatile() ||
-                           (Variables.count(Store->getPointerOperandType()) &&
-                            zgpu::isNamedAddressSpace(Store->getPointerAddressSpace())));
-      else if (zgpu::getIntrinsicID(&I) == zgpu::Intrinsic::zgpu_image_store &&
-               Images.count(I.getOperand(0)))
-        zgpu::makeVolatile(cast<CallInst>(I));
-}
 
 /// Blocks in which invocations meet, by themselves or in a function that is called there. Partial
 /// gets the calls of functions in which perhaps not all do.
@@ -174,7 +153,7 @@ static bool isLedByInnerLoops(const BlockSet &Body,
 void keepRoundsInside(Module &M, ArrayRef<SourceLoop> Loops) {
   if (Loops.empty())
     return;
-  tellOthers(M);
+  shareAccesses(M, Loops);
   SmallPtrSet<const BasicBlock *, 16> Partial, Meetings = findMeetings(M, Partial);
   if (Meetings.empty())
     return;

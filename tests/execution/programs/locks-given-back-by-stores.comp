@@ -1,22 +1,23 @@
 #version 320 es
-// Locks in shared memory, in a buffer that nobody calls coherent and in an image are given back by plain stores.
+// Locks in shared memory, in a buffer that nobody calls coherent and in an image are given back by plain stores, and who has
+// a ticket reads plainly whose turn it is.
 // run --all
 // groups 2 1 1
 // image locks 4x2  0 0 0 0 | 0 0 0 0 | 0 0 0 0 | 0 0 0 0 | 0 0 0 0 | 0 0 0 0 | 0 0 0 0 | 0 0 0 0
 // buffer Sums u32 12 * 0
-// result Sums u32 16 0 16  8 8 8 8  0 8 8 8 8
+// result Sums u32 24 0 16  8 8 8 8  0 8 8 8 8
 precision highp int;
 layout(local_size_x = 8) in;
 layout(std430, binding = 0) buffer Sums { uint sum, taken, served, ring[4], unused, counts[4]; };
 layout(r32ui, binding = 0) coherent uniform highp uimage2D locks;
-shared uint own, both;
+shared uint own, both, next, now;
 
 void lock(uint i) { while (imageAtomicExchange(locks, ivec2(i, 0), 1u) != 0u); }
 void unlock(uint i) { imageStore(locks, ivec2(i, 0), uvec4(0u)); }
 
 void main() {
   uint id = gl_LocalInvocationIndex, a = id % 4u, b = (a + 1u) % 4u;
-  own = both = 0u;
+  own = both = next = now = 0u;
   barrier();
   for (bool done = false; !done;)
     if (atomicCompSwap(own, 0u, 1u) == 0u) {
@@ -27,6 +28,10 @@ void main() {
   while (atomicExchange(own, 1u) == 1u);
   ++both;
   own = 0u;
+  uint turn = atomicAdd(next, 1u);
+  while (now != turn);
+  ++both;
+  ++now;
   barrier();
   if (id == 0u) sum += both / 2u;
 

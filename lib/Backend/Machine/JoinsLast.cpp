@@ -13,8 +13,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Analysis/GpuPredicates.h"
 #include "Backend/Machine/Passes.h"
+#include "Backend/Machine/WaitingSides.h"
 #include "Backend/Machine/WaysOut.h"
 #include "Backend/Target/Description/ZGPUInstrInfo.h"
 #include "Foundation/PassEntry.h"
@@ -40,7 +40,6 @@ public:
   bool runOnMachineFunction(MachineFunction &MF) override;
 
 private:
-  void findWaitingSides(MachineDominatorTree &Dominators, MachineLoopInfo &Loops);
   MachineBasicBlock *getFallThrough(MachineBasicBlock &MBB) const;
   std::vector<MachineBasicBlock *> getJoinsBehindSides(MachineFunction &MF) const;
   std::vector<MachineBasicBlock *> getOrder(MachineFunction &MF,
@@ -70,49 +69,7 @@ MachineBasicBlock *JoinsLast::getFallThrough(MachineBasicBlock &MBB) const {
   return !isKnown(*TII, MBB) && MBB.canFallThrough() && MBB.isSuccessor(Next) ? Next : nullptr;
 }
 
-/// Only memory can end a loop that counts nothing, and only others can change it.
-static bool waitsForMemory(const MachineLoop &Loop) {
-  SmallPtrSet<const BasicBlock *, 4> Blocks;
-  for (const MachineBasicBlock *MBB : Loop.blocks())
-    Blocks.insert(MBB->getBasicBlock());
-  const BasicBlock *Header = Loop.getHeader()->getBasicBlock();
-  return !Blocks.count(nullptr) && Header->phis().empty() &&
-         any_of(predecessors(Header), [&](const BasicBlock *B) { return Blocks.count(B); }) &&
-         none_of(Blocks, [](const BasicBlock *Block) {
-           return any_of(*Block, [](const Instruction &I) {
-             return writesGlobalMemory(&I) && !isAtomicRead(I);
-           });
-         });
-}
-
-void JoinsLast::findWaitingSides(MachineDominatorTree &Dominators, MachineLoopInfo &Loops) {
-  Waiting.clear();
-  for (const MachineLoop *Loop : Loops.getBase().getLoopsInPreorder()) {
-    if (!waitsForMemory(*Loop))
-      continue;
-    const MachineDomTreeNode *Node = Dominators.getBase().getNode(Loop->getHeader());
-    const MachineBasicBlock *From = Loop->getLoopPredecessor();
-    while (const MachineDomTreeNode *Before = Node->getIDom()) {
-      if (From == Before->getBlock())
-        Waiting.insert(Node->getBlock());
-      Node = Before;
-      From = Node->getBlock()->pred_size() == 1 ? *Node->getBlock()->pred_begin() : nullptr;
-    }
-  }
-}
-
 static bool endsInWayOut(MachineBasicBlock *MBB) { return any_of(MBB->terminators(), isWayOut); }
-
-/// Is this the way back that nobody takes? For a loop around, the other way can lead back.
-static bool isUntaken(MachineBasicBlock &From, const MachineBasicBlock &To) {
-  auto WayOut = find_if(From.terminators(), isWayOut);
-  return WayOut != From.end() && FLOWInstrInfo::getBranchTargetMBB(*WayOut) != &To;
-}
-
-static bool comesFromWayOut(MachineBasicBlock &Latch, const MachineBasicBlock &Header) {
-  return isUntaken(Latch, Header) ||
-         (Latch.pred_size() == 1 && isUntaken(**Latch.pred_begin(), Latch));
-}
 
 /// Does a fiber that `getone` has let through come by alone, while others wait for their turn?
 static bool isTurnOfOne(const MachineBasicBlock &Latch) {
@@ -292,7 +249,7 @@ bool JoinsLast::runOnMachineFunction(MachineFunction &MF) {
     FormerNext[&MBB] = MBB.getNextNode();
   MachineDominatorTree Dominators(MF);
   MachineLoopInfo Loops(Dominators);
-  findWaitingSides(Dominators, Loops);
+  Waiting = findWaitingSides(Dominators, Loops);
   std::vector<MachineBasicBlock *> Order = getOrder(MF, Loops);
   bool HasNewBlocks = false;
   for (MachineLoop *Loop : Loops.getBase().getLoopsInPreorder())

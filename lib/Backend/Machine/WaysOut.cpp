@@ -111,6 +111,17 @@ bool WaysOut::runOnMachineFunction(MachineFunction &MF) {
   return !Found.empty();
 }
 
+/// Is this the way back that nobody takes? For a loop around, the other way can lead back.
+static bool isUntaken(MachineBasicBlock &From, const MachineBasicBlock &To) {
+  auto WayOut = find_if(From.terminators(), isWayOut);
+  return WayOut != From.end() && FLOWInstrInfo::getBranchTargetMBB(*WayOut) != &To;
+}
+
+bool comesFromWayOut(MachineBasicBlock &Latch, const MachineBasicBlock &Header) {
+  return isUntaken(Latch, Header) ||
+         (Latch.pred_size() == 1 && isUntaken(**Latch.pred_begin(), Latch));
+}
+
 bool removeJumpsToNextBlock(MachineFunction &MF) {
   bool Changed = false;
   for (MachineBasicBlock &MBB : MF)

@@ -13,6 +13,7 @@
 
 namespace llvm {
 class FunctionPass;
+class MachineBasicBlock;
 class MachineFunction;
 class MachineLoopInfo;
 } // namespace llvm
@@ -25,11 +26,14 @@ inline bool isWayOut(const llvm::MachineInstr &MI) {
   return MI.getOpcode() == llvm::ZGPU::BANY && !MI.getOperand(0).getReg();
 }
 
+/// Does only a way out lead from Latch to the loop's first block? Nobody goes back there.
+bool comesFromWayOut(llvm::MachineBasicBlock &Latch, const llvm::MachineBasicBlock &Header);
+
 /// Makes jumps of them.
 llvm::FunctionPass *createWaysOut();
 
-/// Branch folding leaves them behind branches that it doesn't know, such as GETONE, and a block that
-/// goes may leave one, too.
+/// Branch folding leaves them behind branches that it doesn't know, such as GETONE, and a block
+/// that goes may leave one, too.
 bool removeJumpsToNextBlock(llvm::MachineFunction &MF);
 
 /// When an inner loop begins the rounds of an outer one, the outer one's first block is often

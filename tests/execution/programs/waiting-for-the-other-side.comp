@@ -2,14 +2,15 @@
 // On one side of each branch invocations wait for what others write on the other side.
 // run --all
 // groups 1 1 1
-// buffer B u32 14 * 0
-// result B u32 2 42 8 * 42 0 3 0 3
+// buffer B u32 15 * 0
+// result B u32 2 42 8 * 42 0 3 0 3 294
 layout(local_size_x = 8) in;
-layout(std430, binding = 0) coherent volatile buffer B { uint state, value, results[8], there, turn, here, next; };
+layout(std430, binding = 0) coherent volatile buffer B { uint state, value, results[8], there, turn, here, next, used; };
 void main() {
   uint id = gl_LocalInvocationID.x, old = atomicCompSwap(state, 0u, 1u);
   if (old == 1u) { // the first one computes it for all
-    while (state != 2u);
+    for (uint tries = 0u; state != 2u && tries < 1000000u; ++tries);
+    atomicAdd(used, value);
   } else if (old == 0u) {
     uint sum = 0u;
     for (uint i = 0u; i < 7u; ++i) sum += 2u * i;
